@@ -1,0 +1,47 @@
+// Between the kernel's own files. Nobody else includes it.
+#pragma once
+
+#include "platform/kernel/sched.h"
+#include "platform/kernel/world.h"
+
+namespace kern::detail {
+
+// Each part starts with the kernel, ends with it, counts what it holds, and tells it in words.
+struct Part {
+    void (*boot)(const Options &);
+    void (*shutdown)();
+    void (*count)(Ledger &);
+    void (*describe)(std::string &); // a line for each thing alive, with its origin
+};
+extern const Part sched_part;  // sched*.cpp: threads, timers, tasklets, lines
+extern const Part memory_part; // memory.cpp, packet.cpp: blocks, fragments, packets
+extern const Part pci_part;    // pci.cpp: regions, coherent blocks, mappings
+extern const Part netdev_part; // netdev.cpp
+extern const Part file_part;   // file.cpp
+extern const Part log_part;    // log.cpp
+
+// sched: memory goes away or is handed out anew. Reports a live timer, a queued tasklet, a held lock or a
+// waiter that lies in it.
+void memory_ends(const void *start, std::size_t size);
+
+// sched: runs the function as a thread of its own that counts as a user's process, and waits for it. The
+// thread that calls into the kernel from outside (main, a test) is such a process already.
+bool in_thread_context();
+
+// sched: lets everything happen that falls due within this time.
+void run_for(u64 us);
+
+// pci: a plugged card's line, and what the driver core does with a module that comes and goes.
+void pci_probe_new(int slot);
+
+// netdev: packets queued for the stack, delivered outside any driver lock when softirqs are served.
+void netdev_softirq();
+bool netdev_softirq_pending();
+
+// The caller's return address as "function+0x12", for %pS, reports and the ledger.
+std::string symbol(const void *address);
+
+// world: counts one use, and answers whether this one has to fail.
+bool fails(u64 Faults::*n_th, u64 Faults::*counter = nullptr);
+
+} // namespace kern::detail

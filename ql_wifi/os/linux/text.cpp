@@ -1,0 +1,33 @@
+#include "ql_wifi/os/linux/text.h"
+
+#include "platform/kernel/log.h"
+
+#include <cstring>
+
+u8 BtoH(char ch)
+{
+    if (ch >= '0' && ch <= '9')
+        return u8(ch - '0');
+    if (ch >= 'A' && ch <= 'F')
+        return u8(ch - 'A' + 10);
+    if (ch >= 'a' && ch <= 'f')
+        return u8(ch - 'a' + 10);
+    return NOT_HEX;
+}
+
+u32 AtoH(const char *src, u8 *dest, u32 dest_len)
+{
+    for (u32 i = 0; i < dest_len; i++, src += 2) {
+        if (src[0] == 0 || src[1] == 0)
+            return i;
+        dest[i] = u8((BtoH(src[0]) << 4) + BtoH(src[1]));
+    }
+    return dest_len;
+}
+
+const char *vsstrchr(const char *text, int ch) { return std::strchr(text, ch); }
+const char *os_str_chr(const char *text, int ch) { return std::strchr(text, ch); }
+const char *os_str_pbrk(const char *text, const char *set) { return std::strpbrk(text, set); }
+const char *os_str_str(const char *text, const char *part) { return std::strstr(text, part); }
+u32 os_str_spn(const char *text, const char *set) { return u32(std::strspn(text, set)); }
+s32 os_str_tol(const char *text, char **end, u32 base) { return kern::simple_strtol(text, end, base); }

@@ -1,0 +1,15 @@
+// Text and number helpers of the command and profile readers.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+constexpr u8 NOT_HEX = 255;
+
+u8 BtoH(char ch);                                  // one hexadecimal digit, NOT_HEX for anything else
+u32 AtoH(const char *src, u8 *dest, u32 dest_len); // high digit first; bytes written, fewer when the text ends early
+const char *vsstrchr(const char *text, int ch);    // up to and including the terminator; null when absent
+const char *os_str_chr(const char *text, int ch);
+const char *os_str_pbrk(const char *text, const char *set);
+const char *os_str_str(const char *text, const char *part);
+u32 os_str_spn(const char *text, const char *set);
+s32 os_str_tol(const char *text, char **end, u32 base);

@@ -1,0 +1,57 @@
+// The kernel's plain halves under the driver's names: all that a record needs of the OS.
+#pragma once
+
+#include "platform/kernel/netdev.h"
+#include "platform/kernel/objects.h"
+#include "platform/kernel/packet.h"
+#include "platform/kernel/types.h"
+
+#include <array>
+#include <type_traits>
+
+using BOOLEAN = u8;
+constexpr BOOLEAN TRUE = 1;
+constexpr BOOLEAN FALSE = 0;
+
+constexpr int NDIS_STATUS_SUCCESS = 0;
+constexpr int NDIS_STATUS_FAILURE = 1;
+constexpr int NDIS_STATUS_RESOURCES = 3;
+
+constexpr u32 MAC_ADDR_LEN = 6;
+
+using NDIS_PACKET = kern::Packet;
+using NET_DEV = kern::NetDevice;
+using OS_LOCK = kern::SpinLock;
+using OS_TIMER = kern::Timer;
+using OS_TASKLET = kern::Tasklet;
+using OS_WAIT_QUEUE = kern::WaitQueue;
+using OS_COMPLETION = kern::Completion;
+using OS_SEM = kern::Semaphore;
+
+// Little-endian integers as the chip, the firmware and the air have them. Made of bytes: alignment 1, so a
+// plain struct of them has no hidden padding and may lie anywhere.
+template <class T>
+struct LittleEndian {
+    u8 byte[sizeof(T)];
+
+    LittleEndian() = default;
+    constexpr LittleEndian(T value) : byte{}
+    {
+        for (std::size_t i = 0; i < sizeof(T); i++)
+            byte[i] = u8(value >> (8 * i));
+    }
+    constexpr operator T() const
+    {
+        T value = 0;
+        for (std::size_t i = 0; i < sizeof(T); i++)
+            value = T(value | T(byte[i]) << (8 * i));
+        return value;
+    }
+};
+using le16 = LittleEndian<u16>;
+using le32 = LittleEndian<u32>;
+using le64 = LittleEndian<u64>;
+
+template <class P>
+concept Wire = std::is_trivially_copyable_v<P> && alignof(P) == 1;
+#define WIRE_SIZE(T, N) static_assert(Wire<T> && sizeof(T) == (N), #T " is not " #N " bytes")
