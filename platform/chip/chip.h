@@ -1,0 +1,86 @@
+// The QL5290 seen from its pins: a register window, an interrupt line, a DMA engine, and two processors
+// behind it. It is the other side of the wire: it reads bytes by its own offsets and includes nothing of
+// the driver.
+//
+// A register changes at once (stored, cleared by writing one, window moved). What the chip does because of
+// it comes later, from the event queue, never inside the register access.
+#pragma once
+
+#include "platform/chip/state.h"
+#include "platform/kernel/pci.h"
+
+#include <functional>
+#include <memory>
+#include <span>
+#include <vector>
+
+namespace chip {
+
+enum class Down : u8 { Tx0, Tx1, Command, Download }; // rings that the host fills
+enum class Up : u8 { Rx0, Rx1 };                      // rings that the chip fills
+
+struct Options {
+    int card = 0;             // 0 to 2: which default address the eFuse holds
+    bool powered = true;      // off: the identity reads 0
+    bool efuse_blank = false; // a card whose eFuse holds no image
+};
+
+class Firmware; // firmware.h: commands, events, download, records
+class DataPath; // data_path.h: frames and their tokens
+
+class Chip final : public kern::Card {
+  public:
+    explicit Chip(Options = {});
+    ~Chip() override;
+
+    // --- the slot's side -----------------------------------------------------------------------------
+    void plugged(kern::Bus &) override;
+    u32 config(u32 offset) const override;
+    u32 barSize() const override;
+    u32 read(u32 offset) override;
+    void write(u32 offset, u32 value) override;
+
+    // --- for the chip's own parts, and for tests -----------------------------------------------------
+    // Words without side effects: by offset in the window, or by the address that the processors use.
+    u32 peek(u32 offset) const;
+    void poke(u32 offset, u32 value);
+    u32 peekAt(u32 chip_address) const;
+    void pokeAt(u32 chip_address, u32 value);
+
+    // Words that live. What a read handler returns is read; what a write handler returns is stored.
+    void onRead(u32 offset, std::function<u32(u32 stored)>);
+    void onWrite(u32 offset, std::function<u32(u32 stored, u32 written)>);
+    // The same for a word outside the window, reached through the remap windows.
+    void onReadAt(u32 chip_address, std::function<u32(u32 stored)>);
+    void onWriteAt(u32 chip_address, std::function<u32(u32 stored, u32 written)>);
+
+    void latch(u32 sources); // interrupt sources, also while masked
+
+    // One buffer to the host, in order. No free slot: one that must arrive (event, report) waits, a frame is
+    // dropped and counted.
+    void toHost(Up ring, std::span<const u8> buffer, bool must_arrive);
+    bool readHost(u32 bus_address, std::span<u8>);
+
+    // Something the chip does a moment later. Forgotten when the card is gone or reset by its watchdog.
+    void later(u64 us, std::function<void()>);
+    u64 now() const; // µs
+
+    // The watchdog of the N9 processor: back to ROM.
+    void watchdogReset();
+
+    State state{};
+    std::unique_ptr<Firmware> firmware;
+    std::unique_ptr<DataPath> data;
+
+    // --- settings of a test ----------------------------------------------------------------------------
+    void vanish();                  // gone from now on: all ones everywhere
+    void vanishAfter(u64 accesses); // from the n-th register access on
+    bool gone() const;
+    u64 accesses() const;
+
+  private:
+    struct Inside;
+    std::unique_ptr<Inside> in;
+};
+
+} // namespace chip
