@@ -9,24 +9,24 @@
 #include <array>
 #include <type_traits>
 
-using BOOLEAN = u8;
-constexpr BOOLEAN TRUE = 1;
-constexpr BOOLEAN FALSE = 0;
+// Answers of command handlers and of the bring-up's functions.
+constexpr int TRUE = 1;
+constexpr int FALSE = 0;
 
-constexpr int NDIS_STATUS_SUCCESS = 0;
-constexpr int NDIS_STATUS_FAILURE = 1;
-constexpr int NDIS_STATUS_RESOURCES = 3;
+// Statuses of the OS layer, the allocations and the firmware channel.
+constexpr int STATUS_OK = 0;
+constexpr int STATUS_FAIL = 1;
+constexpr int STATUS_NO_RESOURCE = 3;
 
-constexpr u32 MAC_ADDR_LEN = 6;
+constexpr u32 ADDR_LEN = 6;
 
 using NDIS_PACKET = kern::Packet;
-using NET_DEV = kern::NetDevice;
-using OS_LOCK = kern::SpinLock;
-using OS_TIMER = kern::Timer;
-using OS_TASKLET = kern::Tasklet;
-using OS_WAIT_QUEUE = kern::WaitQueue;
-using OS_COMPLETION = kern::Completion;
-using OS_SEM = kern::Semaphore;
+using kern::Completion;
+using kern::NetDevice;
+using kern::Semaphore;
+using kern::SpinLock;
+using kern::Tasklet;
+using kern::WaitQueue;
 
 // Little-endian integers as the chip, the firmware and the air have them. Made of bytes: alignment 1, so a
 // plain struct of them has no hidden padding and may lie anywhere.

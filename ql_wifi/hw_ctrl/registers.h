@@ -1,0 +1,63 @@
+// The chip's registers: one 32-bit word each, by their offset in the window.
+#pragma once
+
+#include "ql_wifi/records/adapter.h"
+
+#include "platform/kernel/pci.h"
+
+inline u32 reg_read(const VSMP_ADAPTER *pAd, u32 offset)
+{
+    return pAd->bRegAccessBlocked ? 0 : kern::io_read32(pAd->PciHif.CSRBaseAddress + offset);
+}
+
+inline void reg_write(const VSMP_ADAPTER *pAd, u32 offset, u32 value)
+{
+    if (!pAd->bRegAccessBlocked)
+        kern::io_write32(pAd->PciHif.CSRBaseAddress + offset, value);
+}
+
+// Changes the bits of the mask and keeps the rest. A value wider than its field does not spill.
+inline void reg_update(const VSMP_ADAPTER *pAd, u32 offset, u32 mask, u32 value)
+{
+    reg_write(pAd, offset, (reg_read(pAd, offset) & ~mask) | (value & mask));
+}
+
+constexpr u32 field_get(u32 word, u32 mask) { return (word & mask) >> __builtin_ctz(mask); }
+constexpr u32 field_set(u32 word, u32 mask, u32 value)
+{
+    return (word & ~mask) | (value << __builtin_ctz(mask) & mask);
+}
+
+// Reaches chip addresses outside the window by moving one of its two remap windows, and moves it back.
+class RemapWindow {
+  public:
+    enum Number { Window1, Window2 }; // 256 KB at 0x40000, 512 KB at 0x80000
+
+    RemapWindow(VSMP_ADAPTER *pAd, Number, u32 chip_address);
+    ~RemapWindow();
+    RemapWindow(const RemapWindow &) = delete;
+
+    bool covers(u32 chip_address) const; // the base that the chip accepted may be another than asked
+    u32 read(u32 chip_address) const;    // 0 where it does not cover
+    void write(u32 chip_address, u32 value) const;
+
+  private:
+    VSMP_ADAPTER *pAd;
+    u32 reg, offset, size, saved, base;
+};
+
+// The same for a single word.
+u32 chip_read(VSMP_ADAPTER *, u32 chip_address);
+void chip_write(VSMP_ADAPTER *, u32 chip_address, u32 value);
+
+enum : u32 {
+    REG_INT_SOURCE = 0x4200,
+    REG_INT_MASK = 0x4204,
+    REG_DMA_GLO_CFG = 0x4208,
+    REG_DMA_RESET_IDX = 0x420C,
+    REG_DMA_DELAY = 0x4210,
+    REG_MCU_INT_STATUS = 0x4234,
+    REG_REMAP_1 = 0x2500,
+    REG_REMAP_2 = 0x2504,
+    REG_TOP_MISC2 = 0x1134,
+};

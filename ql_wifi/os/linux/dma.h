@@ -1,0 +1,31 @@
+// DMA memory and buffer mapping of the card.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+#include "platform/kernel/pci.h"
+
+struct VSMP_ADAPTER;
+
+enum : u32 { // directions: the driver's codes; the kernel's own are taken as well
+    OS_DMA_TO_DEVICE = 0xFF00,
+    OS_DMA_FROM_DEVICE = 0xFF01,
+};
+
+void VsmpAllocDescBuf(kern::PciDev *, u32 index, u32 length, u8 cacheable, void **va, u32 *pa); // zeroed; may sleep
+void VsmpFreeDescBuf(kern::PciDev *, u32 length, void *va, u32 pa);
+void VSMP_AllocateFirstTxBuffer(kern::PciDev *, u32 index, u32 length, u8 cacheable, void **va, u32 *pa);
+void VSMP_FreeFirstTxBuffer(kern::PciDev *, u32 length, u8 cacheable, void *va, u32 pa);
+u32 linux_pci_map_single(kern::PciDev *, void *va, u32 length, u32 index, u32 direction);
+void linux_pci_unmap_single(kern::PciDev *, u32 pa, u32 length, u32 direction); // length 0 does nothing
+bool dma_mapping_error(u32 pa);
+
+// Receive buffers, mapped from the device. A bare one lies RX_FRAG_HEADROOM into a page fragment.
+constexpr u32 RX_FRAG_HEADROOM = 96;
+constexpr u32 rx_frag_size(u32 length)
+{
+    const u32 size = ((length + 31) & ~31u) + RX_FRAG_HEADROOM + kern::PACKET_TRAILER;
+    return size < 1984 ? 1984 : size;
+}
+NDIS_PACKET *VSMP_AllocateRxPacketBuffer(VSMP_ADAPTER *, kern::PciDev *, u32 length, u8 cacheable, void **va, u32 *pa);
+u8 *VSMP_AllocateRxPacketBufferOnly(VSMP_ADAPTER *, kern::PciDev *, u32 length, u8 cacheable, void **va, u32 *pa);

@@ -1,0 +1,74 @@
+// Locks, the bits that every context shares, completions and semaphores. One CPU: a lock keeps out what it disables.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+#include "platform/kernel/sched.h"
+
+// Against softirqs: timers, tasklets, the transmit path. Nests.
+class BhLock {
+  public:
+    explicit BhLock(SpinLock &lock) : lock(lock) { kern::spin_lock_bh(lock); }
+    ~BhLock() { kern::spin_unlock_bh(lock); }
+    BhLock(const BhLock &) = delete;
+
+  private:
+    SpinLock &lock;
+};
+
+// Against interrupts as well. Restores what was before.
+class IrqLock {
+  public:
+    explicit IrqLock(SpinLock &lock) : lock(lock), state(kern::spin_lock_irqsave(lock)) {}
+    ~IrqLock() { kern::spin_unlock_irqrestore(lock, state); }
+    IrqLock(const IrqLock &) = delete;
+
+  private:
+    SpinLock &lock;
+    u32 state;
+};
+
+// The same without a lock of its own.
+class BhOff {
+  public:
+    BhOff() { kern::local_bh_disable(); }
+    ~BhOff() { kern::local_bh_enable(); }
+    BhOff(const BhOff &) = delete;
+};
+class IrqOff {
+  public:
+    IrqOff() : state(kern::local_irq_save()) {}
+    ~IrqOff() { kern::local_irq_restore(state); }
+    IrqOff(const IrqOff &) = delete;
+
+  private:
+    u32 state;
+};
+
+inline void OS_SPIN_LOCK_IRQSAVE(SpinLock &lock, u32 *state) { *state = kern::spin_lock_irqsave(lock); }
+inline void OS_SPIN_UNLOCK_IRQRESTORE(SpinLock &lock, u32 state) { kern::spin_unlock_irqrestore(lock, state); }
+inline void OS_SPIN_LOCK_IRQ(SpinLock &) { kern::local_irq_disable(); }
+inline void OS_SPIN_UNLOCK_IRQ(SpinLock &) { kern::local_irq_enable(); }
+inline void OS_SPIN_LOCK(SpinLock &) {}
+inline void OS_SPIN_UNLOCK(SpinLock &) {}
+
+inline int OS_TEST_BIT(u32 bit, const u32 *words) { return words[bit / 32] >> (bit % 32) & 1; }
+inline int OS_SET_BIT(u32 bit, u32 *words)
+{
+    __atomic_fetch_or(&words[bit / 32], 1u << (bit % 32), __ATOMIC_RELAXED);
+    return TRUE;
+}
+inline int OS_CLEAR_BIT(u32 bit, u32 *words)
+{
+    __atomic_fetch_and(&words[bit / 32], ~(1u << (bit % 32)), __ATOMIC_RELAXED);
+    return TRUE;
+}
+
+// Flag words that the interrupt handler changes too.
+inline void flags_set(u32 *word, u32 bits) { __atomic_fetch_or(word, bits, __ATOMIC_RELAXED); }
+inline void flags_clear(u32 *word, u32 bits) { __atomic_fetch_and(word, ~bits, __ATOMIC_RELAXED); }
+inline bool flags_any(const u32 *word, u32 bits) { return __atomic_load_n(word, __ATOMIC_RELAXED) & bits; }
+inline void write_barrier() { __atomic_thread_fence(__ATOMIC_RELEASE); }
+
+inline bool in_interrupt() { return kern::in_interrupt(); }
+inline bool tasklet_schedule(Tasklet &tasklet) { return kern::tasklet_schedule(tasklet); }

@@ -1,0 +1,78 @@
+// The driver's log: one test, and no argument evaluated for a line that will not print.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+#include "platform/kernel/log.h"
+
+enum : u32 { // categories: one bit each of DebugCategory
+    LOG_OS = 0x1,
+    LOG_HW = 0x2,
+    LOG_FW = 0x4,
+    LOG_HIF = 0x8,
+    LOG_INT = 0x10,
+    LOG_BF = 0x20,
+    LOG_SEC = 0x80,
+    LOG_CLIENT = 0x100,
+    LOG_TX = 0x200,
+    LOG_RX = 0x400,
+    LOG_CFG = 0x800,
+    LOG_TMR = 0x2000,
+    LOG_PROTO = 0x8000,
+    LOG_POWER = 0x10000,
+    LOG_TOKEN = 0x80000,
+    LOG_ANY = 0xFFFFFFFF, // prints while any category is on
+};
+enum : u32 { LOG_OFF = 0, LOG_ERROR = 1, LOG_WARN = 2, LOG_TRACE = 3, LOG_INFO = 4, LOG_LOUD = 6 }; // 0 always prints
+
+extern u32 DebugLevel;
+extern u32 DebugCategory;
+extern u32 DebugSubCategory[32]; // all ones, or the sub-categories that print
+
+inline bool log_wanted(u32 category, u32 level, u32 sub_category = 0)
+{
+    if (level > DebugLevel || !(category & DebugCategory))
+        return false;
+    if (category == LOG_ANY)
+        return true;
+    const u32 wanted = DebugSubCategory[__builtin_ctz(category)];
+    return wanted == 0xFFFFFFFF || (wanted & sub_category);
+}
+
+// A text without a line end is a whole line, and the call ends it; a piece of a line is left as it is.
+void log_line(u32 category, u32 level, const char *text, std::span<const kern::Arg> = {});
+void log_piece(u32 category, u32 level, const char *text, std::span<const kern::Arg> = {});
+
+template <auto Write, class... Args>
+void log_args(u32 category, u32 level, const char *text, const Args &...args)
+{
+    if constexpr (sizeof...(args) == 0) {
+        Write(category, level, text, {});
+    } else {
+        const kern::Arg list[] = {kern::Arg(args)...};
+        Write(category, level, text, list);
+    }
+}
+
+#define LOG(category, level, ...)                                                                                      \
+    do {                                                                                                               \
+        if (log_wanted(category, level))                                                                               \
+            log_args<log_line>(category, level, __VA_ARGS__);                                                          \
+    } while (0)
+#define LOG_SUB(category, sub_category, level, ...)                                                                    \
+    do {                                                                                                               \
+        if (log_wanted(category, level, sub_category))                                                                 \
+            log_args<log_line>(category, level, __VA_ARGS__);                                                          \
+    } while (0)
+#define LOG_PIECE(category, level, ...)                                                                                \
+    do {                                                                                                               \
+        if (log_wanted(category, level))                                                                               \
+            log_args<log_piece>(category, level, __VA_ARGS__);                                                         \
+    } while (0)
+
+// Prints place and expression, dumps the stack and carries on: the code behind it guards the same condition.
+void assertion_failed(const char *file, int line, const char *expression);
+#define ASSERT(expression) ((expression) ? (void)0 : assertion_failed(__FILE__, __LINE__, #expression))
+#define ASSERT_TEXT(expression, text) ((expression) ? (void)0 : assertion_failed(__FILE__, __LINE__, text))
+
+void hex_dump(const char *title, const void *data, u32 len); // trace level only

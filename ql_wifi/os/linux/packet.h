@@ -1,0 +1,73 @@
+// Packets: allocation, copies, header conversion and the hand-off to the network stack.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+struct VSMP_ADAPTER;
+
+// The driver's own bytes of a packet's control block. Cleared when a packet enters from the stack.
+struct PacketMarks {
+    u8 user_priority;
+    u8 fragments;
+    u8 wcid; // of the station; read signed where "none" is negative
+    u8 wdev_idx;
+    u8 apcli_idx;   // repeater client, 255 none
+    u8 tx_type;     // frame type of a management packet: 1 group
+    u8 kind;        // PKT_KIND_*
+    u8 is_mgmt;     // prepared by the driver, descriptor in front
+    u8 clear_frame; // leaves unprotected
+    u8 more_data, eosp;
+    u8 ether_type[2]; // low byte first
+    u8 tx_class;      // 1 group frame, 2 ARP, DHCP or EAPOL
+    u8 txs_pid;
+    u8 spare[11];
+};
+constexpr u32 PACKET_MARKS_AT = 10;
+static_assert(sizeof(PacketMarks) == 26 && alignof(PacketMarks) == 1);
+
+enum : u8 {
+    PKT_KIND_ARP_DHCP = 0x01,
+    PKT_KIND_EAPOL = 0x02,
+    PKT_KIND_IPV4 = 0x04,
+    PKT_KIND_VLAN = 0x10,
+    PKT_KIND_LLC_SNAP = 0x20,
+};
+
+inline PacketMarks &packet_marks(NDIS_PACKET *pkt)
+{
+    return *reinterpret_cast<PacketMarks *>(pkt->cb + PACKET_MARKS_AT);
+}
+inline s8 VSMP_GET_PACKET_WCID(NDIS_PACKET *pkt) { return s8(packet_marks(pkt).wcid); }
+
+struct PACKET_INFO {
+    u32 BufferCount, PhysicalBufferCount, TotalPacketLength;
+    u8 *pFirstBuffer;
+};
+
+NDIS_PACKET *VsmpOSNetPktAlloc(VSMP_ADAPTER *, u32 size); // 2 more, so that an IP header is aligned
+NDIS_PACKET *VSMP_AllocateFragPacketBuffer(VSMP_ADAPTER *, u32 size);
+int VSMPAllocateNdisPacket(VSMP_ADAPTER *, NDIS_PACKET **, const u8 *header, u32 header_len, const u8 *data,
+                           u32 data_len);
+void VSMPFreeNdisPacket(VSMP_ADAPTER *, NDIS_PACKET *); // null is fine
+void VSMPFreeNdisPacketIRQ(VSMP_ADAPTER *, NDIS_PACKET *);
+u32 VSMP_QueryPacketInfo(NDIS_PACKET *, PACKET_INFO *, u8 **data, u32 *len);
+void VsmpOsPktInit(NDIS_PACKET *, NetDevice *, u8 *data, u32 len);
+NetDevice *VsmpOsPktNetDevGet(NDIS_PACKET *);
+NDIS_PACKET *ClonePacket(VSMP_ADAPTER *, NDIS_PACKET *, u8 *data, u32 len);
+NDIS_PACKET *DuplicatePacket(NetDevice *, NDIS_PACKET *);
+// What they take they return, or free when they return another or none.
+NDIS_PACKET *duplicate_pkt_with_TKIP_MIC(VSMP_ADAPTER *, NDIS_PACKET *);
+NDIS_PACKET *ExpandPacket(VSMP_ADAPTER *, NDIS_PACKET *, u32 headroom, u32 tailroom);
+
+u32 VLAN_8023_Header_Copy(u16 vlan_vid, u16 vlan_priority, const u8 *header, u32 header_len, u8 *dest, const u8 *tpid);
+void wlan_802_11_to_802_3_packet(NetDevice *, u8 op_mode, u16 vlan_vid, u16 vlan_priority, NDIS_PACKET *, u8 *data,
+                                 u32 len, const u8 *header_802_3, const u8 *tpid);
+NDIS_PACKET *duplicate_pkt_vlan(NetDevice *, u16 vlan_vid, u16 vlan_priority, const u8 *header, u32 header_len,
+                                const u8 *data, u32 data_len, const u8 *tpid);
+using L2SendFunction = void (*)(VSMP_ADAPTER *, NDIS_PACKET *, u8 argument);
+int VSMPL2FrameTxAction(VSMP_ADAPTER *, NetDevice *, L2SendFunction, u8 if_idx, const u8 *frame, u32 len, u8 argument);
+NDIS_PACKET *VsmpOsPktIappMakeUp(NetDevice *, const u8 *station);
+void VsmpOsPktProtocolAssign(NDIS_PACKET *);
+void VsmpOsPktRcvHandle(NDIS_PACKET *);
+void announce_802_3_packet(VSMP_ADAPTER *, NDIS_PACKET *, u8 op_mode);
+void VSMP_IndicateMediaState(VSMP_ADAPTER *, u32 state);

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+constexpr u32 OS_HZ = 100; // ticks per second
+
+u32 VSMP_GetCurrentSystemTime(u32 *time); // ticks; stored too unless null
+u32 VSMP_GetCurrentSystemTick(u32 *now);
+u32 VSMPMsecsToJiffies(u32 ms); // rounded up
+void VsmpusecDelay(u32 us);     // busy
+void VsmpOsMsDelay(u32 ms);     // busy
+inline void os_usec_delay(u32 us) { VsmpusecDelay(us); }
+inline void os_msec_delay(u32 ms) { VsmpOsMsDelay(ms); }
+u32 QlRandom32();
+
+// Ticks wrap: compare through the difference.
+constexpr bool time_after(u32 a, u32 b) { return s32(b - a) < 0; }
+constexpr bool time_passed(u32 now, u32 since, u32 ticks) { return now - since >= ticks; }

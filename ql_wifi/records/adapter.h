@@ -1,0 +1,46 @@
+// The one record of a card, put together from what each topic knows. Flat to its users: pAd->TxRing. A
+// "void *" cookie is made from the adapter itself, never from one of its topics.
+#pragma once
+
+#include "ql_wifi/records/adapter_flags.h"
+#include "ql_wifi/records/ap.h"
+#include "ql_wifi/records/chip.h"
+#include "ql_wifi/records/common_cfg.h"
+#include "ql_wifi/records/cut_through.h"
+#include "ql_wifi/records/eeprom.h"
+#include "ql_wifi/records/frame.h"
+#include "ql_wifi/records/fw_cmd.h"
+#include "ql_wifi/records/hdev.h"
+#include "ql_wifi/records/host_interface.h"
+#include "ql_wifi/records/hw_ctrl.h"
+#include "ql_wifi/records/mac_table.h"
+#include "ql_wifi/records/mib.h"
+#include "ql_wifi/records/wlan.h"
+#include "ql_wifi/records/wsc.h"
+
+struct Stations {
+    MAC_TABLE MacTab;
+};
+
+struct InterfaceSlots {
+    WPF_CTRL wpf_ctrl;
+    WIFISYS_INFO WifiSysInfo;
+};
+
+struct VSMP_ADAPTER : AdapterFrame,
+                      HostInterface,
+                      FastPath,
+                      FirmwareChannel,
+                      ChipTables,
+                      HardwareResources,
+                      HardwareControl,
+                      InterfaceSlots,
+                      CommonConfiguration,
+                      EepromState,
+                      MacCounters,
+                      Stations,
+                      AccessPoint,
+                      ProtectedSetup {};
+
+static_assert(std::is_trivially_copyable_v<VSMP_ADAPTER> && std::is_trivially_default_constructible_v<VSMP_ADAPTER>,
+              "zeroed memory is a valid adapter");

@@ -1,0 +1,330 @@
+// The chip described: what it can do, and the tables of operations that the generic layers call.
+#pragma once
+
+#include "ql_wifi/records/fw_cmd.h"
+#include "ql_wifi/records/hdev.h"
+#include "ql_wifi/records/rx_blk.h"
+#include "ql_wifi/records/tx_blk.h"
+#include "ql_wifi/records/wifisys.h"
+
+struct SEC_KEY_REQUEST;
+struct RA_PARAM;
+struct BAOriEntry;
+struct BARecEntry;
+struct TXBF_CAP_CFG;
+
+enum : u32 { // asic_feature_flags
+    ASIC_CAP_MCS_LUT = 0x008,
+    ASIC_CAP_DBDC = 0x020,
+    ASIC_CAP_MAC_CR_EXTRA = 0x080,
+    ASIC_CAP_HW_DAMSDU = 0x100,
+    ASIC_CAP_HOST_REORDER = 0x200,
+    ASIC_CAP_MCAST_TABLE = 0x400,
+    ASIC_CAP_WMM_DETECT = 0x800,
+};
+enum : u32 { // phy_feature_flags
+    PHY_CAP_24G = 0x0001,
+    PHY_CAP_5G = 0x0002,
+    PHY_CAP_HT = 0x0010,
+    PHY_CAP_VHT = 0x0020,
+    PHY_CAP_TXBF = 0x0200,
+    PHY_CAP_BW160 = 0xC000,
+};
+
+struct CHIP_CAP {
+    u8 txd_size, rxd_size;
+    u8 tx_hw_hdr_len, rx_hw_hdr_len;
+    u32 asic_feature_flags, phy_feature_flags;
+    u32 hif_type;       // HIF_*
+    u32 mcu_kind_flags; // bit 0x4: runs downloadable firmware
+    u32 rf_reg_access_type;
+    u8 bbpRegTbSize;
+    u32 rf_reg_count;
+    u32 wtbl_entry_num;
+    u8 mbss_max_num;
+    u8 vco_cal_mode;
+    u8 txbf_support, snr_formula, max_path_num;
+    u8 vht_tx_mcs_max, vht_rx_mcs_max;
+    u16 efuse_map_start, efuse_map_end;
+    u8 efuse_map_blocks, efuse_min_blocks;
+    const u8 *default_bin_image;
+    const char *default_bin_file;
+    u16 eeprom_size;
+    u8 flash_image_loaded;
+    u8 WPDMABurstSIZE;
+    u8 pmf_enc_mode;
+    u8 mcu_type, fwdl_hook_type;
+    u8 need_load_fw, need_load_rom_patch;
+    u32 rom_patch_addr;
+    u8 fw_dl_type;
+    u8 cmd_header_len, cmd_padding_len;
+    u8 fw_from_file; // 0: the images held in the module, 1: files below /lib/firmware
+    const u8 *fw_image;
+    const char *fw_bin_file_name;
+    const u8 *rom_patch_image;
+    const char *rom_patch_bin_file_name;
+    u32 rom_patch_len, fw_len;
+    const u8 *cr4_fw_image;
+    u32 cr4_fw_len;
+    // Own-MACs: hardware ones, the end of their range, and where the extended BSSs and the repeaters begin.
+    u8 omac_hw_num, omac_range_end, omac_ext_bss_start, omac_rept_start;
+    u8 max_rept_num;
+    u8 bcn_offload;
+    u8 TmrVer;
+    u8 ht_ba_win_size_max, ht_ampdu_factor;
+    u8 vht_max_mpdu_len, vht_ampdu_exp;
+    u8 g_band_vht, fw_rate_adapt;
+    u16 tx_burst_txop;
+    u8 wmm_set_num;
+    u16 ext_cmd_port_queue;
+    u8 hw_amsdu, auto_ba, ps_handling;
+    u8 rx_ddone_check;    // a received frame may span several descriptors
+    u16 tx_first_buf_max; // payload bytes of a cut-through frame that travel in segment 1
+};
+
+// --- records that the operations take -----------------------------------------------------------------------
+struct CHANNEL_SWITCH_CFG {
+    u8 ControlChannel;
+    u8 ControlChannel2; // centre of the second 80 MHz segment of 80+80
+    u8 CentralChannel;
+    u8 Bw; // BW_*
+    u8 TxStream, RxStream;
+    u8 bScan;
+    u8 bDnlCal; // TX calibration is bypassed on this DFS channel
+    u8 BandIdx;
+    u8 Channel_Band; // test mode: not 0 for 5 GHz
+    u32 OutbandFreq;
+};
+
+struct STA_REC_CFG {
+    u8 BssIndex, WlanIdx, ConnectionState, MuarIdx;
+    u32 ConnectionType, EnableFeature;
+    u8 IsNewSta;
+    WDEV *pWdev;
+    MAC_TABLE_ENTRY *pEntry;
+    const RA_PARAM *pRaParam;
+};
+
+enum : u32 { BA_SESSION_ORIGINATOR = 1, BA_SESSION_RECIPIENT = 2 };
+
+struct BA_CTRL { // block-ack request for the station table
+    u8 Wcid, Tid, BaWinSize, isAdd, band_idx;
+    u32 BaSessionType;
+    u8 PeerAddr[ADDR_LEN];
+    u16 Sn;
+};
+
+struct STA_REC_BA_CFG {
+    u8 MuarIdx, BssIdx, WlanIdx, Tid;
+    u8 BaDirection;       // BA_SESSION_*
+    u8 BaEnable;          // the TID's bit while the agreement stands
+    const void *pBaEntry; // BAOriEntry or BARecEntry
+};
+
+struct WCID_TABLE_INFO { // one peer's entry of the station table
+    u16 Wcid, Aid;
+    u8 BssIdx, MacAddrIdx, SmpsMode, MpduDensity, MaxRAmpduFactor, AadOmByte;
+    u32 EntryKind;
+    u8 Addr[ADDR_LEN];
+    u32 CipherSuit;
+    u8 PfmuIdx, SpeIdx, Gid;
+    u8 TiBf, TeBf, TiBfVht, TeBfVht;
+    u8 SupportHT, SupportVHT, SupportRDG, SupportQos;
+    u8 DisRxHdrTrans, IsReset;
+};
+
+struct PROTECT_CFG {
+    u8 band, long_nav, mm, gf, bw40, rifs, bw80, bw160, erp, reserved;
+};
+
+struct TX_CNT_INFO {
+    u32 TxCount, TxFailCount;
+};
+
+// --- the chip's own hooks. An empty slot is asked for before it is called ------------------------------------
+struct CHIP_OPS {
+    int (*eeinit)(VSMP_ADAPTER *);
+    int (*eeread)(VSMP_ADAPTER *, u16 offset, u16 *value);
+    int (*eewrite)(VSMP_ADAPTER *, u16 offset, u16 value);
+    int (*eeread_with_range)(VSMP_ADAPTER *, u16 start, u16 length, u8 *data);
+    int (*eewrite_with_range)(VSMP_ADAPTER *, u16 start, u16 length, const u8 *data);
+    void (*ITxBfDivCal)(VSMP_ADAPTER *);
+    int (*LoadRomPatch)(VSMP_ADAPTER *);
+    int (*EraseRomPatch)(VSMP_ADAPTER *);
+    int (*LoadFw)(VSMP_ADAPTER *);
+    int (*EraseFw)(VSMP_ADAPTER *);
+    int (*FwRestartCheck)(VSMP_ADAPTER *);
+    int (*ResetMcuViaWdt)(VSMP_ADAPTER *);
+    void (*AsicRfInit)(VSMP_ADAPTER *);
+    int (*AsicBbpInit)(VSMP_ADAPTER *);
+    int (*AsicMacInit)(VSMP_ADAPTER *);
+    void (*AsicRfTurnOff)(VSMP_ADAPTER *);
+    void (*AsicRadioOn)(VSMP_ADAPTER *, u8 stage);
+    void (*AsicHaltAction)(VSMP_ADAPTER *);
+    void (*EnableGreenAP)(VSMP_ADAPTER *);
+    void (*DisableGreenAP)(VSMP_ADAPTER *);
+    void (*ChipBBPAdjust)(VSMP_ADAPTER *, u8 channel);
+    void (*ChipAGCInit)(VSMP_ADAPTER *, u8 bandwidth);
+    void (*ChipBbpInitFromEEPROM)(VSMP_ADAPTER *);
+    int (*ChipSwitchChannel)(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG);
+    void (*AntennaDefaultReset)(VSMP_ADAPTER *, u16 *antenna);
+    void (*AsicSetRxAntHook)(VSMP_ADAPTER *, u8 ant);
+    int (*CheckIsCalFreeIC)(VSMP_ADAPTER *);
+    void (*CalFreeDataGet)(VSMP_ADAPTER *);
+    int (*CheckCalFreeMerge)(VSMP_ADAPTER *);
+    int (*MCUCtrlInit)(VSMP_ADAPTER *);
+    void (*MCUCtrlExit)(VSMP_ADAPTER *);
+    void (*FwInit)(VSMP_ADAPTER *);
+    void (*FwExit)(VSMP_ADAPTER *);
+    int (*KickOutCmdMsg)(VSMP_ADAPTER *, CMD_MSG *);
+    void (*FillCmdHeader)(CMD_MSG *, NDIS_PACKET *);
+    int (*PatchChecksumCalc)(VSMP_ADAPTER *, u32 length);
+    u16 (*PatchChecksumGet)(VSMP_ADAPTER *);
+    void (*RxEventHandler)(VSMP_ADAPTER *, const u8 *event, NDIS_PACKET *);
+    void (*ShowPwrInfo)(VSMP_ADAPTER *);
+    int (*FillEfuseBufferMode)(VSMP_ADAPTER *, void *payload);
+    int (*SendCmdMsg)(VSMP_ADAPTER *, CMD_MSG *);
+    void (*FwPrepare)(VSMP_ADAPTER *);
+    u8 (*GetRfIcByBand)(VSMP_ADAPTER *, u32 band);
+    void (*TxBFInit)(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const void *peer_caps);
+    int (*ClientSupportsETxBF)(VSMP_ADAPTER *, const void *ht_txbf_cap);
+    int (*ClientSupportsVhtETxBF)(VSMP_ADAPTER *, const void *vht_cap_info);
+    void (*SetETxBFCap)(VSMP_ADAPTER *, TXBF_CAP_CFG *);
+    void (*SetVHTETxBFCap)(VSMP_ADAPTER *, TXBF_CAP_CFG *);
+    void (*BfStaRecUpdate)(VSMP_ADAPTER *, u8 phy_mode, u8 bss_idx, u8 wcid);
+    void (*BfStaRecRelease)(VSMP_ADAPTER *, u8 wcid);
+    int (*BfPfmuMemAlloc)(VSMP_ADAPTER *, u8 su_mu, u8 wcid);
+    int (*BfPfmuMemRelease)(VSMP_ADAPTER *, u8 wcid);
+    int (*TxBfHwEnStatusUpdate)(VSMP_ADAPTER *, u8 ebf, u8 ibf);
+    int (*TxBfTxApplyCtrl)(VSMP_ADAPTER *, u8 wcid, u8 ebf, u8 ibf, u8 mu_tx, u8 phase_cal);
+    int (*TxBfApClientCluster)(VSMP_ADAPTER *, u8 wcid, u8 cmm_wcid);
+    int (*TxBfReptClonedStaToNormalSta)(VSMP_ADAPTER *, u8 wcid, u8 cli_idx);
+    void (*SmartCarrierSense)(VSMP_ADAPTER *);
+    void (*SetSCS)(VSMP_ADAPTER *, u8 band, u32 value);
+    void (*HeartBeatCheck)(VSMP_ADAPTER *);
+};
+
+// --- one function for each MAC operation -----------------------------------------------------------------------
+struct ARCH_OPS {
+    u32 (*archGetCrcErrCnt)(VSMP_ADAPTER *);
+    u32 (*archGetCCACnt)(VSMP_ADAPTER *);
+    u32 (*archGetChBusyCnt)(VSMP_ADAPTER *, u8 band);
+    int (*archSetAutoFallBack)(VSMP_ADAPTER *, int enable);
+    int (*archAutoFallbackInit)(VSMP_ADAPTER *);
+    int (*archUpdateProtect)(VSMP_ADAPTER *, const PROTECT_CFG *);
+    int (*archUpdateRtsThld)(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
+    int (*archSetRDG)(VSMP_ADAPTER *, const void *rdg);
+    void (*archSwitchChannel)(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG);
+    void (*archResetBBPAgent)(VSMP_ADAPTER *);
+    int (*archDevInfoUpdate)(VSMP_ADAPTER *, u8 omac, const u8 *addr, u8 band, u8 active, u32 features);
+    int (*archBssInfoUpdate)(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
+    int (*archStaRecUpdate)(VSMP_ADAPTER *, STA_REC_CFG);
+    void (*archDelWcidTab)(VSMP_ADAPTER *, u8 wcid);
+    void (*archSetWcidAAD_OM)(VSMP_ADAPTER *, u8 wcid, u8 value);
+    void (*archAddRemoveKeyTab)(VSMP_ADAPTER *, const SEC_KEY_REQUEST *);
+    int (*archEnableBeacon)(VSMP_ADAPTER *);
+    int (*archDisableBeacon)(VSMP_ADAPTER *);
+    void (*archSetMbssMode)(VSMP_ADAPTER *, u8 num);
+    int (*archSetReptFuncEnable)(VSMP_ADAPTER *, u8 enable);
+    void (*archInsertRepeaterEntry)(VSMP_ADAPTER *, u8 cli_idx, const u8 *addr);
+    void (*archRemoveRepeaterEntry)(VSMP_ADAPTER *, u8 cli_idx);
+    void (*archInsertRepeaterRootEntry)(VSMP_ADAPTER *, u8 muar_pair, const u8 *addr, u8 rept_idx);
+    int (*archSetRxFilter)(VSMP_ADAPTER *, const void *filter);
+    int (*archSetPiggyBack)(VSMP_ADAPTER *, int enable);
+    int (*archSetPreTbtt)(VSMP_ADAPTER *, int enable);
+    int (*archSetGPTimer)(VSMP_ADAPTER *, int enable, u32 value);
+    int (*archSetChBusyStat)(VSMP_ADAPTER *, int enable);
+    int (*archGetTsfTime)(VSMP_ADAPTER *, u32 *high, u32 *low, u8 hw_bssid);
+    void (*archDisableSync)(VSMP_ADAPTER *, u8 band);
+    void (*archSetSyncModeAndEnable)(VSMP_ADAPTER *, const void *sync);
+    int (*archDisableBcnSntReq)(VSMP_ADAPTER *, WDEV *);
+    int (*archEnableBcnSntReq)(VSMP_ADAPTER *, WDEV *);
+    int (*archSetWmmParam)(VSMP_ADAPTER *, u8 wmm_set, u32 ac, u32 type, u32 value);
+    void (*archSetEdcaParm)(VSMP_ADAPTER *, const EDCA_SET *);
+    u32 (*archGetWmmParam)(VSMP_ADAPTER *, u32 ac, u32 type);
+    int (*archSetRetryLimit)(VSMP_ADAPTER *, u32 type, u32 limit);
+    u32 (*archGetRetryLimit)(VSMP_ADAPTER *, u32 type);
+    void (*archSetSlotTime)(VSMP_ADAPTER *, u8 slot, u8 sifs, u8 band);
+    int (*archSetMacMaxLen)(VSMP_ADAPTER *);
+    void (*archGetTxTsc)(VSMP_ADAPTER *, WDEV *, u8 *tsc);
+    void (*archAddSharedKeyEntry)(VSMP_ADAPTER *, u8 bss, u8 key_idx, const void *key);
+    void (*archRemoveSharedKeyEntry)(VSMP_ADAPTER *, u8 bss, u8 key_idx);
+    void (*archAddPairwiseKeyEntry)(VSMP_ADAPTER *, u8 wcid, const void *key);
+    void (*archRemovePairwiseKeyEntry)(VSMP_ADAPTER *, u8 wcid);
+    int (*archUpdateWCIDIVEIV)(VSMP_ADAPTER *, u8 wcid, u32 iv, u32 eiv);
+    int (*archUpdateWcidAttributeEntry)(VSMP_ADAPTER *, u8 bss, u8 key_idx, u32 cipher, u8 wcid, u8 key_type);
+    int (*archSetRtsSignalTA)(VSMP_ADAPTER *, u8 band, u8 enable);
+    int (*archSetRxStream)(VSMP_ADAPTER *, u32 streams, u8 band);
+    int (*archSetTxStream)(VSMP_ADAPTER *, u32 streams, u8 band);
+    void (*archSetBW)(VSMP_ADAPTER *, int bw, u8 band);
+    int (*archSetCtrlCh)(VSMP_ADAPTER *, u8 ext_cha);
+    int (*archWaitMacTxRxIdle)(VSMP_ADAPTER *);
+    int (*archSetMacTxRx)(VSMP_ADAPTER *, int path, u8 enable, u8 band);
+    int (*archWaitPDMAIdle)(VSMP_ADAPTER *, int rounds, int delay_us);
+    int (*archCheckDMAIdle)(VSMP_ADAPTER *);
+    int (*archSetMacWD)(VSMP_ADAPTER *);
+    int (*archTOPInit)(VSMP_ADAPTER *);
+    int (*archSetTmrCR)(VSMP_ADAPTER *, u8 role, u8 band);
+    void (*archSetMbssWdevIfAddr)(VSMP_ADAPTER *, int idx, u8 *addr, int opmode);
+    int (*archSetMbssHwCRSetting)(VSMP_ADAPTER *, u8 idx, u8 enable);
+    int (*archSetExtTTTTHwCRSetting)(VSMP_ADAPTER *, u8 idx, u8 enable);
+    int (*archSetExtMbssEnableCR)(VSMP_ADAPTER *, u8 idx, u8 enable);
+    int (*archSetDbdcCtrl)(VSMP_ADAPTER *, DBDC_BAND_CTRL *);
+    int (*archGetDbdcCtrl)(VSMP_ADAPTER *, DBDC_BAND_CTRL *);
+    void (*archUpdateWtblVhtInfo)(VSMP_ADAPTER *, u8 wcid, const u8 *vht);
+    void (*archUpdateRxWCIDTable)(VSMP_ADAPTER *, WCID_TABLE_INFO);
+    void (*archUpdateClientBfCap)(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
+    void (*archUpdateBASession)(VSMP_ADAPTER *, BA_CTRL);
+    u16 (*archGetTidSn)(VSMP_ADAPTER *, u8 wcid, u8 tid);
+    int (*archUpdateStaRecBa)(VSMP_ADAPTER *, STA_REC_BA_CFG);
+    void (*archSetSMPS)(VSMP_ADAPTER *, u8 wcid, u8 smps);
+    int (*archRxHeaderTransCtl)(VSMP_ADAPTER *, u8 enable, u8 bssid, u8 sta, u8 rm_vlan, u8 swap);
+    int (*archRxHeaderTaranBLCtl)(VSMP_ADAPTER *, u32 index, u8 enable, u32 ether_type);
+    u16 (*archFillRxBlkAndPktProcess)(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
+    int (*archMcastEntryInsert)(VSMP_ADAPTER *, const u8 *group, u8 bss, u8 type, const u8 *member, NetDevice *);
+    int (*archMcastEntryDelete)(VSMP_ADAPTER *, const u8 *group, u8 bss, const u8 *member, NetDevice *);
+    int (*archRtsOnOff)(VSMP_ADAPTER *, u8 band, u32 pkt_thld, u32 len_thld, u8 enable);
+    int (*archAmpduEfficiencyAdjust)(VSMP_ADAPTER *, u32 wmm_set, u32 aifs);
+};
+
+// --- the PHY ------------------------------------------------------------------------------------------------------
+struct PHY_OPS {
+    int (*bbp_is_ready)(VSMP_ADAPTER *);
+    u8 (*get_random_seed)(VSMP_ADAPTER *);
+    int (*filter_coefficient_ctrl)(VSMP_ADAPTER *, u8 channel);
+    u8 (*bbp_set_agc)(VSMP_ADAPTER *, u8 agc, u8 chain);
+    int (*bbp_get_agc)(VSMP_ADAPTER *, s8 *agc, u8 chain);
+    int (*bbp_set_mmps)(VSMP_ADAPTER *, int reduce);
+    int (*bbp_set_bw)(VSMP_ADAPTER *, u8 bw, u8 band);
+    int (*bbp_set_ctrlch)(VSMP_ADAPTER *, u8 ext_cha);
+    int (*bbp_set_rxpath)(VSMP_ADAPTER *, int paths);
+    int (*bbp_set_txdac)(VSMP_ADAPTER *, int dac);
+    int (*bbp_tx_comp_init)(VSMP_ADAPTER *, int mode);
+    int (*bbp_get_temp)(VSMP_ADAPTER *, s8 *temperature);
+    int (*bbp_init)(VSMP_ADAPTER *);
+    int (*ShowPartialBBP)(VSMP_ADAPTER *, u32 start, u32 end);
+    int (*ShowAllBBP)(VSMP_ADAPTER *);
+    int (*ShowPartialRF)(VSMP_ADAPTER *, u32 start, u32 end);
+    int (*ShowAllRF)(VSMP_ADAPTER *);
+    u8 (*AutoCh)(VSMP_ADAPTER *, u32 alg);
+    int (*Smart_Carrier_Sense)(VSMP_ADAPTER *);
+};
+
+constexpr u32 STA_REC_HISTORY_NUM = 200;
+struct STA_REC_HISTORY { // plain values: what they point to may be gone
+    u8 BssIndex, WlanIdx, ConnectionState, MuarIdx;
+    u32 ConnectionType, EnableFeature;
+};
+
+struct ChipTables {
+    u32 ChipID;     // identification words
+    u32 MACVersion; // the hardware's version
+    u32 HwRevision, FwVersion;
+    CHIP_CAP chipCap;
+    CHIP_OPS chipOps;
+    ARCH_OPS archOps;
+    const PHY_OPS *phy_op;
+    u8 CurBw; // BW_*
+    u32 StaRecTotal, StaRecIdx;
+    STA_REC_HISTORY StaRecHistory[STA_REC_HISTORY_NUM];
+};

@@ -1,0 +1,51 @@
+// The adapter's frame: what the driver frame itself reads and writes.
+#pragma once
+
+#include "ql_wifi/records/adapter_flags.h"
+#include "ql_wifi/records/task.h"
+
+struct WDEV;
+struct iw_statistics;
+struct RLM_CAL_CACHE;
+
+constexpr u32 SCAN_IE_BUFFER_SIZE = 1024;
+constexpr u32 BSS_INFO_IDX_FIRST_MAP = 32;
+
+struct AdapterFrame {
+    OS_HANDLE *OS_Handle;
+    NetDevice *net_dev; // the main interface's
+    u32 Flags;          // fVSMP_ADAPTER_*: through the atomic functions only
+    u32 Flags2;
+    u32 OpStatusFlags; // OP_STATUS_*
+    u32 infType;       // INF_TYPE_*
+    u32 HifType;       // HIF_*
+    u8 OpMode;         // OPMODE_*
+    u32 dev_idx;       // the card: 0 to 2, 3 when it is not listed
+
+    s32 VirtualIfCnt; // network devices that are open
+    SpinLock VirtualIfLock;
+
+    Semaphore AutoRateLock;
+    kern::NetStats *stats;
+    iw_statistics *iw_stats;
+    u8 *ScanIeBuffer[MAX_LEN_OF_BSS_TABLE]; // one for each scan entry; null: that entry keeps no elements
+    ListLink IpAssembleHead[2];             // fragments of IP packets
+    u8 QueueBusy[2];
+    RLM_CAL_CACHE *rlmCalCache;
+
+    WDEV *wdev_list[WDEV_NUM_MAX];
+    SpinLock WdevListLock; // bottom halves
+    u32 BssInfoIdxBitMap[2];
+    SpinLock BssInfoIdxBitMapLock; // bottom halves
+
+    CMD_QUEUE CmdQ;
+    VSMP_OS_TASK wscTask, mlmeTask;
+
+    TIMER_LIST TimerList;
+    SpinLock TimerLock; // bottom halves
+
+    u8 TxAggAdjsut;
+    u8 LanNatSpeedUpEn, LanNatSpeedUpNext;
+    s32 LanNatWords[2];
+    u8 ba_flush_pending;
+};

@@ -1,0 +1,80 @@
+// The firmware command channel: messages, their attributes and the control that moves them.
+#pragma once
+
+#include "ql_wifi/records/lists.h"
+
+struct VSMP_ADAPTER;
+struct CMD_MSG;
+
+using RspHandler = void (*)(CMD_MSG *, const u8 *data, u16 len);
+
+enum : u8 { // ctrl flags
+    CMD_FLAG_NEED_RSP = 0x01,
+    CMD_FLAG_RESERVED_02 = 0x02,
+    CMD_FLAG_NEED_WAIT = 0x04,
+    CMD_FLAG_SET = 0x08,
+    CMD_FLAG_NA = 0x10,
+    CMD_FLAG_RSP_LEN_GE = 0x20,
+};
+
+enum : u32 { // states
+    CMD_MSG_TX_START = 1,
+    CMD_MSG_TX_FAIL = 2,
+    CMD_MSG_TX_TIMEOUT = 3,
+    CMD_MSG_TX_RETRANSMIT = 4,
+    CMD_MSG_TX_DONE = 5,
+    CMD_MSG_WAIT_ACK = 7,
+    CMD_MSG_WAIT_ACK_KICKED = 8,
+    CMD_MSG_RX_DROP = 10,
+    CMD_MSG_RX_PROCESS = 11,
+};
+
+enum : u16 { MCU_DEST_N9 = 0, MCU_DEST_CR4 = 1 };
+
+struct CMD_MSG_ATTR {
+    u16 mcu_dest;
+    u8 cmd_type, ext_cmd_type;
+    u8 ctrl_flags;
+    u16 expect_size; // 0xFFFF: any
+    u16 wait_time;   // ms; 0: 3000
+    void *rsp_buf;
+    u16 rsp_buf_len; // what fits there
+    RspHandler rsp_handler;
+};
+
+// Only its own sender frees a message that is waited for; everybody else unlinks it, marks it and completes
+// it. The packet is the message's until a ring takes it, and the ring's from then on.
+struct CMD_MSG {
+    CMD_MSG_ATTR attr;
+    u16 pq_id;
+    u8 seq; // 1 to 15 while waited for, else 0
+    u8 retry_times;
+    u32 state; // CMD_MSG_*
+    u8 refused, closed, answered;
+    VSMP_ADAPTER *pAd;
+    NDIS_PACKET *net_pkt;
+    u32 send_time, receive_time; // ticks
+    ListLink list;
+    Completion ack_done;
+    u32 result; // station-record update: the firmware's status
+};
+
+enum : u16 { // firmware state
+    FW_STATE_IDLE = 0,
+};
+
+struct DUVOZ_CTRL {
+    u8 seq;    // the last one handed out
+    u32 state; // bit 0: up
+    Tasklet msg_tasklet;
+    ListLink txq, rxq, ackq, kickq, tx_doneq, rx_doneq;
+    SpinLock lock; // bottom halves: guards all six
+    s64 tx_kickout_fail_count, tx_timeout_fail_count, rx_receive_fail_count, alloc_cmd_msg, free_cmd_msg;
+    u16 fw_state; // FW_STATE_*
+    u8 patch_sem_status;
+    VSMP_ADAPTER *pAd;
+};
+
+struct FirmwareChannel {
+    DUVOZ_CTRL ctl;
+};

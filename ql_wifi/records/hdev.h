@@ -1,0 +1,132 @@
+// Bands and what is bound to them: own-MACs, WMM sets and station-table entries.
+#pragma once
+
+#include "ql_wifi/records/lists.h"
+
+struct VSMP_ADAPTER;
+struct HDEV_CFG;
+
+constexpr u32 HDEV_BAND_NUM = 2;
+constexpr u32 HDEV_OBJ_NUM = 18;
+constexpr u32 HDEV_DEFAULT_MAX_STA_NUM = 75;
+constexpr u32 WMM_SET_NUM = 4;
+constexpr u32 WMM_QUE_NUM = 4;
+
+enum : u8 { RF_CAP_2G = 1, RF_CAP_5G = 2 };
+enum : u8 { RADIO_STAT_ON = 1, RADIO_STAT_OFF = 2 };
+enum : u8 { EXT_CHA_NONE = 0, EXT_CHA_ABOVE = 1, EXT_CHA_BELOW = 3, EXT_CHA_UNASSIGNED = 15 };
+
+struct EDCA_SET { // configured parameters of an interface, and the hardware's sets; order BE, BK, VI, VO
+    u8 bValid;
+    u8 reserved[5];
+    u8 ParamSetCount;
+    u8 Aifsn[4], Cwmin[4], Cwmax[4];
+    u16 Txop[4]; // units of 32 us
+    u8 Acm[4];
+    u8 BandIdx;
+    u8 WmmSet; // its own index
+    u8 RfCnt;  // interfaces that use it
+};
+
+struct HDEV_RADIO_CTRL {
+    u8 BandIdx;
+    u8 CurStat; // RADIO_STAT_*
+    u8 PhyMode;
+    u8 Channel, Channel2, CentralCh;
+    u8 Bw;
+    u8 ExtCha;
+    u8 IsBfCap; // this band owns the beamforming and MU-MIMO engines
+    u8 GreenAPActive;
+};
+
+// Owned by the access point, kept for each band; their fields come with the automatic channel choice.
+struct AUTO_CH_CTRL {
+    u8 AutoChSelAlg;
+};
+struct QLOAD_CTRL {
+    u8 FlgQloadAlarm;
+};
+
+struct HDEV_PHY_CTRL {
+    u8 RfCap;
+    AUTO_CH_CTRL AutoChCtrl;
+    QLOAD_CTRL QloadCtrl;
+    HDEV_RADIO_CTRL RadioCtrl;
+};
+
+struct HDEV {
+    u32 HdevIdx;
+    HDEV_RADIO_CTRL *pRadioCtrl;
+    ListLink DevObjList;
+    u8 ObjNum;
+    HDEV_CFG *pHdevCfg;
+};
+
+struct HD_REPT_ENRTY { // a repeater's proxy station on an interface's band object
+    u8 CliIdx, ReptOmacIdx;
+    ListLink list;
+};
+
+struct HDEV_OBJ {
+    u8 ObjIdx; // the interface's slot
+    u8 Type;   // the low byte of its WDEV_TYPE_*
+    u8 OmacIdx;
+    u8 WmmIdx;
+    u8 bWmmAcquired;
+    HDEV *pHdev;
+    ListLink ReptList;
+    ListLink list; // of the band
+    u8 RefCnt;     // repeater entries
+    SpinLock RefCntLock;
+};
+
+enum : u8 { WTC_STATE_FREE = 0, WTC_STATE_SW = 1, WTC_STATE_HW = 2, WTC_STATE_RELEASE_PENDING = 3 };
+
+struct WTC_ENTRY {
+    u8 State; // WTC_STATE_*
+    u8 LinkToOmacIdx, LinkToWdevType;
+    u8 Wcid;
+};
+
+struct WTC_CTRL {
+    u8 MaxUcastEntryNum, MinMcastWcid;
+    u8 McastWaiting;
+    WTC_ENTRY Entry[128];
+    Completion McastWaitDone;
+    SpinLock lock; // bottom halves
+};
+
+struct HDEV_CFG {
+    HDEV Hdev[HDEV_BAND_NUM];
+    HDEV_PHY_CTRL PhyCtrl[HDEV_BAND_NUM];
+    EDCA_SET *pWmmSet;
+    u32 OmacBitmap, ReptOmacBitmap;
+    WTC_CTRL WcidCtrl;
+    u8 BandNum;
+    HDEV_OBJ *pObj[HDEV_OBJ_NUM]; // null: that interface holds no band object
+    HDEV_OBJ Obj[HDEV_OBJ_NUM];
+    VSMP_ADAPTER *pAd; // its chipCap and chipOps are read where they are
+};
+
+enum : u8 {
+    BAND_CTRL_TYPE_WMM = 0,
+    BAND_CTRL_TYPE_MGMT = 1,
+    BAND_CTRL_TYPE_BSS = 2,
+    BAND_CTRL_TYPE_MBSS = 3,
+    BAND_CTRL_TYPE_REPEATER = 4,
+    BAND_CTRL_TYPE_MU = 5,
+    BAND_CTRL_TYPE_BF = 6,
+    BAND_CTRL_TYPE_PTA = 7,
+};
+struct BAND_CTRL_ENTRY {
+    u8 Type, Index, BandIdx;
+};
+struct DBDC_BAND_CTRL {
+    u8 DbdcEnable;
+    u32 TotalNum; // entries that follow
+    BAND_CTRL_ENTRY Entry[64];
+};
+
+struct HardwareResources {
+    HDEV_CFG *pHdevCfg;
+};

@@ -1,0 +1,104 @@
+// Lists that records are linked into. A link lies in the record; nothing is allocated.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+// A circular list: the head links to itself when it is empty. An element whose links are null is on no list.
+struct ListLink {
+    ListLink *next, *prev;
+};
+
+inline void list_init(ListLink *list) { list->next = list->prev = list; }
+inline bool list_empty(const ListLink *list) { return list->next == list; }
+inline bool list_linked(const ListLink *item) { return item->next != nullptr; }
+
+inline void list_add_tail(ListLink *list, ListLink *item)
+{
+    item->next = list;
+    item->prev = list->prev;
+    list->prev->next = item;
+    list->prev = item;
+}
+
+inline void list_add_head(ListLink *list, ListLink *item) { list_add_tail(list->next, item); }
+
+inline void list_del(ListLink *item)
+{
+    item->prev->next = item->next;
+    item->next->prev = item->prev;
+    item->next = item->prev = nullptr;
+}
+
+// The record that holds the link: list_entry<&CMD_MSG::list>(link).
+template <class Record, class Link>
+Record *list_owner(Link *link, Link Record::*member)
+{
+    constexpr uptr somewhere = 0x10000;
+    const uptr offset = reinterpret_cast<uptr>(&(reinterpret_cast<Record *>(somewhere)->*member)) - somewhere;
+    return reinterpret_cast<Record *>(reinterpret_cast<u8 *>(link) - offset);
+}
+template <auto Member>
+auto *list_entry(ListLink *link)
+{
+    return list_owner(link, Member);
+}
+
+// The elements in order; the current one may be unlinked meanwhile:
+//     for (CMD_MSG &msg : ListEach<&CMD_MSG::list>(&ctl->txq))
+template <auto Member>
+struct ListEach {
+    ListLink *head;
+    explicit ListEach(ListLink *list) : head(list) {}
+
+    struct Iterator {
+        ListLink *at, *next;
+        auto &operator*() const { return *list_entry<Member>(at); }
+        Iterator &operator++()
+        {
+            at = next;
+            next = at->next;
+            return *this;
+        }
+        bool operator!=(const Iterator &other) const { return at != other.at; }
+    };
+    Iterator begin() const { return {head->next, head->next->next}; }
+    Iterator end() const { return {head, nullptr}; }
+};
+
+// Packets, linked through the packet itself. Whoever holds the list owns the packets.
+struct PacketList {
+    NDIS_PACKET *head, *tail;
+    u32 Number;
+};
+
+inline void packet_list_init(PacketList *list) { *list = {nullptr, nullptr, 0}; }
+
+inline void packet_list_add_tail(PacketList *list, NDIS_PACKET *pkt)
+{
+    pkt->next = nullptr;
+    (list->tail ? list->tail->next : list->head) = pkt;
+    list->tail = pkt;
+    list->Number++;
+}
+
+inline void packet_list_add_head(PacketList *list, NDIS_PACKET *pkt)
+{
+    pkt->next = list->head;
+    list->head = pkt;
+    if (!list->tail)
+        list->tail = pkt;
+    list->Number++;
+}
+
+inline NDIS_PACKET *packet_list_take(PacketList *list) // null when empty
+{
+    NDIS_PACKET *pkt = list->head;
+    if (!pkt)
+        return nullptr;
+    list->head = pkt->next;
+    if (!list->head)
+        list->tail = nullptr;
+    pkt->next = nullptr;
+    list->Number--;
+    return pkt;
+}

@@ -1,0 +1,114 @@
+// Stations, by WCID.
+#pragma once
+
+#include "ql_wifi/records/adapter_flags.h"
+#include "ql_wifi/records/rate_adapt.h"
+#include "ql_wifi/records/security.h"
+#include "ql_wifi/records/wifisys.h"
+
+struct WDEV;
+struct MBSS_ENTRY;
+struct APCLI_ENTRY;
+
+enum : u32 { // EntryType
+    ENTRY_TYPE_FREE = 0,
+    ENTRY_CAT_MCAST = 0x400,
+    ENTRY_TYPE_STA_CLIENT = 0x20001,
+    ENTRY_TYPE_APCLI_ROOT = 0x4001,
+    ENTRY_TYPE_REPEATER_CLI = 0x40001,
+};
+enum : u32 { SST_NOT_AUTH = 0, SST_AUTH = 1, SST_ASSOC = 2 };
+
+constexpr u32 CLI_IDX_NONE = 255;
+
+struct VENDOR_CAP { // from a peer's vendor elements
+    u32 vn_cap, qlm_cap, ext_vendor_cap;
+    u8 vn_ie_seen, qlm_ie_seen;
+};
+
+struct MAC_TABLE_ENTRY {
+    u32 EntryType;
+    u32 InUse;
+    WDEV *wdev;
+    VSMP_ADAPTER *pAd;
+    MAC_TABLE_ENTRY *pNext; // same hash chain
+    TX_RATE_WORD HTPhyMode, MaxHTPhyMode, MinHTPhyMode;
+    u8 wcid, tr_tb_idx, func_tb_idx;
+    u8 Addr[ADDR_LEN];
+    MBSS_ENTRY *pMbss;
+    APCLI_ENTRY *pApCli;
+    u8 ReptCliIdx; // CLI_IDX_NONE: no repeater client
+    u16 Aid;
+    u32 Sst, AuthState;
+    SEC_CONFIG SecConfig;
+    u32 PMKIDCacheIdx, PrivacyFilter;
+    u8 bssid[ADDR_LEN];
+    u32 IdleSeconds, AssocTimeout, StaIdleTimeout;
+    u8 Is4x4Peer, Support256QamOn24G;
+    VENDOR_CAP VendorCap;
+    u8 WscPeer, WscCapable;
+    u32 ConnectionType; // CONN_TYPE_*
+
+    // Capabilities that the peer announced.
+    u32 CapFlags; // client-status flags: 0x1 WMM, 0x200 RDG, 0x4000000 HT, 0x8000000 VHT
+    u8 MmpsMode;  // 0 static, 1 dynamic, 3 off
+    u8 MpduDensity, MaxRAmpduFactor;
+    u16 HtCapInfo;
+    u8 HtMcsSet[16];
+    u32 HtTxBfCap;
+    u32 VhtCapInfo;
+    u16 VhtRxMcsMap, VhtTxMcsMap;
+    u8 AmsduEnable;
+    u8 ApsdTrigger[4], ApsdDelivery[4], MaxSPLength;
+    u8 LinkModeFlags[4]; // of an AP-client link
+
+    // Block ack: index of each TID's session, 0 none.
+    u16 BAOriWcidArray[8], BARecWcidArray[8];
+
+    // Rate adaptation.
+    u8 SupportRateMode, SupportCCKMCS, SupportOFDMMCS;
+    u32 SupportHTMCS;
+    u16 SupportVHTMCS1SS, SupportVHTMCS2SS, SupportVHTMCS3SS, SupportVHTMCS4SS;
+    u8 OpModeNotifyValid, OpModeChannelWidth, OpModeRxNss, OpModeRxNssType;
+    u8 fgAutoTxRateSwitch, SupRateNum;
+    RA_ENTRY_INFO RaEntry;
+    RA_INTERNAL_INFO RaInternal;
+    u32 TxRateAlg;
+
+    s8 AvgRssi[4], LastRssi[4];
+    u8 NonErpCounted;
+    u64 TxPackets, RxPackets, TxBytes, RxBytes;
+    u32 TxDropped, OneSecTxCount;
+    u32 Activity; // zeroed when a repeater client sends
+};
+
+struct TR_ENTRY {
+    u32 EntryType;
+    WDEV *wdev;
+    u8 wcid, func_tb_idx;
+    u8 Addr[ADDR_LEN];
+    u16 NonQosDataSeq, TxSeq[8];
+    PacketList tx_queue[4];
+    u32 TokenCount[4]; // WCID slots dropped from the software ring while packets remained
+    u32 QueuedPktNum;
+    PacketList ps_queue;
+    u32 deq_cnt, deq_bytes;
+    u8 enq_cap, deq_cap;
+    u8 bssid[ADDR_LEN];
+    u8 bIAmBadAtheros, isCached, PortSecured, PsMode;
+    u8 LockEntryTx, CurrTxRate;
+    u8 LastFrag[17];
+    s32 LastSeq[17], cacheSn[17];
+    u8 OmacIdx;
+    WIFISYS_STA_REC StaRec;
+};
+
+struct MAC_TABLE {
+    MAC_TABLE_ENTRY *Hash[256];
+    MAC_TABLE_ENTRY Content[MAX_LEN_OF_MAC_TABLE];
+    TR_ENTRY tr_entry[MAX_LEN_OF_TR_TABLE];
+    u16 Size;
+    PacketList McastPsQueue;
+    u8 fAnyStationInPsm;
+    u8 MGroupNum;
+};

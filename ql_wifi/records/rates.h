@@ -1,0 +1,25 @@
+// The 16-bit transmit setting of a station, a BSS or a frame.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+enum : u8 { MODE_CCK = 0, MODE_OFDM = 1, MODE_HTMIX = 2, MODE_HTGREENFIELD = 3, MODE_VHT = 4 };
+
+enum : u8 { BW_20 = 0, BW_40 = 1, BW_80 = 2, BW_160 = 3, BW_10 = 4, BW_5 = 5, BW_8080 = 6 };
+
+// For VHT the MCS field holds the MCS in its low four bits and the stream count - 1 in the high two.
+struct TX_RATE_WORD {
+    u16 MCS : 6;
+    u16 ldpc : 1;
+    u16 BW : 2;
+    u16 ShortGI : 1;
+    u16 STBC : 1;
+    u16 reserved : 2;
+    u16 MODE : 3;
+};
+static_assert(sizeof(TX_RATE_WORD) == 2);
+
+constexpr u16 rate_bits(TX_RATE_WORD rate)
+{
+    return u16(rate.MCS | rate.ldpc << 6 | rate.BW << 7 | rate.ShortGI << 9 | rate.STBC << 10 | rate.MODE << 13);
+}

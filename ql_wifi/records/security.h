@@ -1,0 +1,136 @@
+// The security configuration and handshake state of an interface or a peer.
+#pragma once
+
+#include "ql_wifi/records/task.h"
+
+enum : u32 { // AuthMode
+    AKM_OPEN = 0x1,
+    AKM_SHARED = 0x2,
+    AKM_WEPAUTO = 0x4,
+    AKM_WPA = 0x8,
+    AKM_WPAPSK = 0x10,
+    AKM_WPANONE = 0x20,
+    AKM_WPA2 = 0x40,
+    AKM_WPA2PSK = 0x80,
+    AKM_WPA1WPA2 = AKM_WPA | AKM_WPA2,
+    AKM_WPAPSKWPA2PSK = AKM_WPAPSK | AKM_WPA2PSK,
+    AKM_WPA2_SHA256 = 0x400,
+    AKM_WPA2PSK_SHA256 = 0x800,
+    AKM_TDLS = 0x1000,
+    AKM_SAE_SHA256 = 0x2000,
+    AKM_FT_SAE_SHA256 = 0x4000,
+    AKM_SUITEB_SHA256 = 0x8000,
+    AKM_SUITEB_SHA384 = 0x10000,
+    AKM_FT_8021X_SHA384 = 0x20000,
+};
+
+enum : u32 { // PairwiseCipher, GroupCipher
+    CIPHER_NONE = 0x001,
+    CIPHER_WEP40 = 0x002,
+    CIPHER_WEP104 = 0x004,
+    CIPHER_WEP128 = 0x008,
+    CIPHER_WEP = CIPHER_WEP40 | CIPHER_WEP104 | CIPHER_WEP128,
+    CIPHER_TKIP = 0x010,
+    CIPHER_CCMP128 = 0x020,
+    CIPHER_CCMP256 = 0x040,
+    CIPHER_GCMP128 = 0x080,
+    CIPHER_GCMP256 = 0x100,
+    CIPHER_TKIPCCMP128 = CIPHER_TKIP | CIPHER_CCMP128,
+};
+
+enum : u8 { PORT_SECURED = 1, PORT_NOT_SECURED = 2 };
+
+struct SEC_WEP_KEY {
+    u8 Key[80];
+    u8 KeyLen;
+};
+
+struct SEC_HANDSHAKE {
+    u8 AAddr[ADDR_LEN], SAddr[ADDR_LEN];
+    u8 ANonce[32], SNonce[32], GNonce[32];
+    u8 ReplayCounter[8];
+    u8 WpaState, GroupKeyState, MsgType;
+    u8 TxTsc[6];
+    VSMP_TIMER MsgRetryTimer;
+    u8 MsgRetryCounter;
+};
+
+enum : u8 { PMF_SA_QUERY_IDLE = 0, PMF_SA_QUERY_RESEND = 1, PMF_SA_QUERY_SENT = 2 };
+
+struct PMF_CONFIG { // protected management frames: in use, and as configured
+    u8 MFPC, Desired_MFPC;
+    u8 MFPR, Desired_MFPR;
+    u8 PMFSHA256, Desired_PMFSHA256;
+    u8 PmfInUse, Sha256InUse; // of a peer's association
+    u8 IGTK_KeyIdx;
+    u8 IGTK[2][16];
+    u8 IPN[2][6];
+    VSMP_TIMER SAQueryTimer, SAQueryConfirmTimer;
+    u8 SAQueryState; // PMF_SA_QUERY_*
+    u16 TransactionID;
+};
+
+struct RADIUS_SRV_INFO {
+    u32 radius_ip; // network order
+    u32 radius_port;
+    u8 radius_key[64];
+    u8 radius_key_len;
+};
+
+struct RSN_ELEMENT {
+    u32 type;
+    u8 eid, len;
+    u8 content[255];
+};
+
+struct SEC_CONFIG {
+    u32 AuthMode; // AKM_*
+    SEC_WEP_KEY WepKey[4];
+    u32 PairwiseCipher; // CIPHER_*
+    u8 DefaultKeyId;    // 0 to 3; for a peer its pairwise key index
+    char PSK[65];
+    u8 PMK[32];
+    u8 PTK[64];
+    u32 GroupCipher;
+    u8 GroupKeyId;
+    u8 GMK[32];
+    u8 GTK[32];
+    u32 RekeyMethod, RekeyInterval;
+    u32 RekeyCountDown;
+    u8 IsRekeying;
+    VSMP_TIMER Start4WayTimer, Start2WayTimer;
+    SEC_HANDSHAKE Handshake;
+    u32 BssIdx;
+    PMF_CONFIG PmfCfg;
+    u32 own_ip_addr; // network order
+    u32 reserved;
+    u32 session_timeout_interval, quiet_interval;
+    u8 EAPifname[16], EAPifname_len;
+    u8 PreAuthifname[16], PreAuthifname_len;
+    u8 PreAuth;
+    u8 NasId[16], NasId_len;
+    u8 radius_srv_num;
+    RADIUS_SRV_INFO radius_srv_info[2];
+    u32 PmkidIdx;
+    u8 IEEE8021X;
+    RSN_ELEMENT rsne[2]; // WPA, RSN
+};
+
+enum : u32 {
+    SEC_KEY_OP_ADD_PAIRWISE = 0,
+    SEC_KEY_OP_REMOVE_PAIRWISE = 1,
+    SEC_KEY_OP_ADD_GROUP = 2,
+    SEC_KEY_OP_REMOVE_GROUP = 3,
+};
+enum : u32 { SEC_KEY_DIR_TX = 0, SEC_KEY_DIR_RX = 1, SEC_KEY_DIR_BOTH = 2 };
+
+struct SEC_KEY_REQUEST {
+    u32 Operation, Direction;
+    u32 Cipher; // CIPHER_*
+    u8 Wcid, BssIndex, KeyIdx;
+    u8 Key[80]; // TKIP: its MIC keys at 32 and 40
+    u8 KeyLen;
+    u8 Igtk[32];
+    u8 IgtkLen;
+    u8 PeerAddr[ADDR_LEN];
+};

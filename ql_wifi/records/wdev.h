@@ -1,0 +1,113 @@
+// One interface of the driver: a BSS of the access point or an AP-client link.
+#pragma once
+
+#include "ql_wifi/records/lists.h"
+#include "ql_wifi/records/rates.h"
+#include "ql_wifi/records/security.h"
+#include "ql_wifi/records/wifisys.h"
+
+struct HDEV_OBJ;
+struct RX_BLK;
+struct TX_BLK;
+struct WLAN_CONFIG;
+struct WLAN_OPERATE;
+struct MAC_TABLE_ENTRY;
+
+enum : u32 {
+    WDEV_TYPE_AP = 1,
+    WDEV_TYPE_STA = 2,
+    WDEV_TYPE_ADHOC = 4,
+    WDEV_TYPE_WDS = 8,
+    WDEV_TYPE_MESH = 16,
+    WDEV_TYPE_GO = 32,
+    WDEV_TYPE_GC = 64,
+    WDEV_TYPE_APCLI = 128,
+    WDEV_TYPE_REPEATER = 256,
+    WDEV_TYPE_P2P_DEVICE = 512,
+};
+
+enum : u8 { // PhyMode: wireless-mode bits
+    WMODE_A = 0x01,
+    WMODE_B = 0x02,
+    WMODE_G = 0x04,
+    WMODE_GN = 0x08,
+    WMODE_AN = 0x10,
+    WMODE_AC = 0x20,
+    WMODE_2G = WMODE_B | WMODE_G | WMODE_GN,
+    WMODE_5G = WMODE_A | WMODE_AN | WMODE_AC,
+};
+
+enum : u32 { // ForbidTx: packets are dropped while any bit is set
+    FORBID_TX_NOT_READY = 0x1,
+    FORBID_TX_SUSPENDED = 0x2,
+};
+
+constexpr u8 BCN_TX_IDLE = 0;
+
+struct BCN_BUF {            // a frame template and where its moving parts lie
+    NDIS_PACKET *BeaconPkt; // the descriptor's room, then the frame
+    u8 enable;
+    u8 bcn_state; // BCN_TX_*
+    u16 tim_ie_pos, csa_ie_pos;
+    // Hands a rebuilt beacon over; installed with the buffer.
+    void (*update)(VSMP_ADAPTER *, WDEV *, u32 frame_len, u32 update_pos);
+};
+
+struct RX_TRACKING { // the last station that a client interface heard
+    u8 last_wcid, last_omac, last_tid;
+    u16 last_sn[8];
+    u32 switch_count;
+};
+
+struct WDEV {
+    NetDevice *if_dev;
+    void *func_dev; // the MBSS_ENTRY or APCLI_ENTRY that holds this record
+    VSMP_ADAPTER *sys_handle;
+    s8 wdev_idx; // slot in wdev_list; WDEV_NUM_MAX: not registered
+    u8 func_idx; // index within its kind
+    u8 tr_tb_idx;
+    u32 wdev_type; // one WDEV_TYPE_* bit
+    u8 PhyMode;    // WMODE_*
+    u8 channel;    // the primary one
+    u8 CentralChannel;
+    u8 if_addr[ADDR_LEN]; // its own address
+    u8 bssid[ADDR_LEN];
+    u32 if_up_down_state; // 1 while up
+    u8 allow_beacon;      // the BSS may send beacons
+    u8 bss_ready;         // associations are accepted
+    u8 bWmmCapable, EdcaIdx;
+    u8 IgmpSnoopEnable;
+    u8 rate_mode; // 7 on AP-client links
+    u32 ForbidTx;
+    u8 OmacIdx;
+    u8 csa_count;
+    HDEV_OBJ *pHObj; // its band object while it is bound
+    WLAN_CONFIG *wpf_cfg;
+    WLAN_OPERATE *wpf_op;
+
+    SEC_CONFIG SecConfig;
+    u8 PortSecured; // PORT_*
+
+    WIFISYS_DEV_INFO DevInfo;
+    BSS_INFO_ARGUMENT bss_info_argument;
+    RX_TRACKING rx_tracking;
+    BCN_BUF bcn_buf;
+    BCN_BUF tim_buf;
+
+    // The data path's operations, installed by type; null where a type has none.
+    u8 (*tx_pkt_checker)(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid); // TRUE: may be sent
+    int (*tx_pkt_handle)(VSMP_ADAPTER *, NDIS_PACKET *);                   // into the software queues
+    int (*wdev_hard_tx)(VSMP_ADAPTER *, TX_BLK *);
+    int (*rx_pkt_allowed)(VSMP_ADAPTER *, RX_BLK *);
+    int (*rx_unused)(VSMP_ADAPTER *, RX_BLK *);
+    int (*rx_ps_handle)(VSMP_ADAPTER *, RX_BLK *);
+    int (*rx_pkt_foward)(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *);
+    int (*tx_pkt_ct_handle)(VSMP_ADAPTER *, NDIS_PACKET *, u8 que_idx, u8 user_priority);
+
+    TX_RATE_WORD HTPhyMode; // the interface's own transmit setting
+    TX_RATE_WORD MgmtTxRate;
+    u16 non_erp_sta; // stations that speak 802.11b alone
+    u8 protection[3];
+    u32 reset_word;
+    u8 reset_byte;
+};

@@ -1,0 +1,127 @@
+// What the firmware is told of own addresses, BSSs and stations: the driver's copies, the lists of those in
+// force, and the block that carries a change to the hardware-control thread.
+#pragma once
+
+#include "ql_wifi/records/lists.h"
+#include "ql_wifi/records/rates.h"
+
+struct WDEV;
+struct TR_ENTRY;
+
+enum : u32 { DEVINFO_ACTIVE_FEATURE = 0x1 };
+
+enum : u32 {
+    BSS_INFO_STATE_NONE = 0,         // unlinked
+    BSS_INFO_STATE_INACTIVE = 1,     // linked, the BSS is down
+    BSS_INFO_STATE_ACTIVE = 2,       // link-up sent
+    BSS_INFO_STATE_ACTIVE_ACKED = 3, // confirmed by the firmware
+};
+
+enum : u32 { // BssInfoFeature
+    BSS_INFO_OWN_MAC = 0x001,
+    BSS_INFO_BASIC = 0x002,
+    BSS_INFO_RF_CH = 0x004,
+    BSS_INFO_PM = 0x008,
+    BSS_INFO_UAPSD = 0x010,
+    BSS_INFO_ROAM_DETECT = 0x020,
+    BSS_INFO_LQ_RM = 0x040,
+    BSS_INFO_EXT_BSS = 0x080,
+    BSS_INFO_BROADCAST_INFO = 0x100,
+    BSS_INFO_SYNC_MODE = 0x200,
+};
+
+enum : u32 {
+    NETWORK_INFRA = 0x10000,
+    NETWORK_P2P = 0x20000,
+    NETWORK_IBSS = 0x40000,
+    NETWORK_MESH = 0x80000,
+    NETWORK_BOW = 0x100000,
+    NETWORK_WDS = 0x200000,
+};
+
+enum : u32 {
+    CONN_TYPE_INFRA_STA = 0x10001,
+    CONN_TYPE_INFRA_AP = 0x10002,
+    CONN_TYPE_INFRA_BMC = 0x10020,
+    CONN_TYPE_P2P_GC = 0x20001,
+    CONN_TYPE_P2P_GO = 0x20002,
+    CONN_TYPE_IBSS_ADHOC = 0x40004,
+    CONN_TYPE_WDS = 0x200010,
+};
+
+enum : u8 { STA_REC_STATE_DISCONNECT = 0, STA_REC_STATE_CONNECT = 1, STA_REC_STATE_PORT_SECURE = 2 };
+
+enum : u32 { // EnableFeature of a station record
+    STA_REC_BASIC = 0x001,
+    STA_REC_RA = 0x002,
+    STA_REC_RA_COMM_CFG = 0x004,
+    STA_REC_RA_UPDATE = 0x008,
+    STA_REC_BF = 0x010,
+    STA_REC_AMSDU = 0x020,
+    STA_REC_BA = 0x040,
+    STA_REC_MODE_FLAGS = 0x100,
+    STA_REC_HT_INFO = 0x200,
+    STA_REC_VHT_INFO = 0x400,
+    STA_REC_AP_PS = 0x800,
+};
+
+struct WIFISYS_DEV_INFO {
+    u8 OwnMacIdx;
+    u8 OwnMacAddr[ADDR_LEN];
+    u8 BandIdx;
+    u8 Active;
+    u32 EnableFeature;
+    WDEV *pWdev;
+    ListLink list;
+};
+
+struct BSS_INFO_ARGUMENT {
+    u32 BssInfoDest; // 2 and 3: to the data-path processor
+    u32 State;       // BSS_INFO_STATE_*; listed exactly while 2 or 3
+    u8 OwnMacIdx;
+    u8 BssIndex; // 0xFF: none was free
+    u8 Bssid[ADDR_LEN];
+    u8 BcMcWlanIdx;
+    u8 PeerWlanIdx; // the root access point of an AP-client link
+    u32 NetworkType;
+    u32 ConnectionType;
+    u8 CipherSuit;
+    u8 WmmIdx;
+    u32 PrioBitmap;   // TX burst: priorities in force
+    u16 TxopArray[9]; // and the TXOP of each
+    u32 BssInfoFeature;
+    TX_RATE_WORD BcTransmit;
+    TX_RATE_WORD McTransmit;
+    WDEV *pWdev;
+    ListLink list;
+};
+
+struct WIFISYS_STA_REC {
+    u8 BssIndex;
+    u8 WlanIdx;
+    u32 ConnectionType;
+    u8 ConnectionState; // STA_REC_STATE_*
+    u32 EnableFeature;
+    u8 IsNewSta;
+    TR_ENTRY *pOwner;
+    ListLink list;
+};
+
+struct WIFISYS_REQ { // snapshots: a record with an empty feature word is not sent
+    WDEV *pWdev;
+    WIFISYS_DEV_INFO DevInfo;
+    WIFISYS_STA_REC StaRec;
+    BSS_INFO_ARGUMENT BssInfo;
+    void *pPeerInfo; // a copy that the request owns
+    u8 SkipTxBurst;
+};
+
+struct WIFISYS_INFO {
+    u32 DevInfoNum;
+    ListLink DevInfoHead;
+    u32 BssInfoNum;
+    ListLink BssInfoHead;
+    u32 StaRecNum;
+    ListLink StaRecHead;
+    SpinLock lock; // bottom halves: guards the lists, their counts and the records on them
+};
