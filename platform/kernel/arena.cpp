@@ -12,7 +12,7 @@
 
 namespace kern {
 
-std::string text(const Origin &origin)
+std::string text(Origin origin)
 {
     std::string line = detail::symbol(origin.place);
     if (origin.caller)
@@ -133,7 +133,7 @@ void close()
     std::memset(static_cast<void *>(&it), 0, sizeof it);
 }
 
-Block *take(Kind kind, std::size_t size, u32 trailer, const Origin &origin)
+Block *take(Kind kind, std::size_t size, u32 trailer, Origin origin)
 {
     if (size > SLAB - GAP - trailer - 8)
         return nullptr;
@@ -162,11 +162,17 @@ Block *take(Kind kind, std::size_t size, u32 trailer, const Origin &origin)
     return block;
 }
 
-void give_back(Block &block, const Origin &origin)
+[[noreturn, gnu::cold]] static void report_mapped(const Block &block, Origin origin)
 {
-    if (const Mapping *m = block.mappings)
-        fault("%s is freed by %s while a card may still reach it: %u bytes at bus address 0x%x, mapped by %s",
-              text(block).c_str(), kern::text(origin).c_str(), m->size, m->bus, kern::text(m->origin).c_str());
+    const Mapping &m = *block.mappings;
+    fault("%s is freed by %s while a card may still reach it: %u bytes at bus address 0x%x, mapped by %s",
+          text(block).c_str(), kern::text(origin).c_str(), m.size, m.bus, kern::text(m.origin).c_str());
+}
+
+void give_back(Block &block, Origin origin)
+{
+    if (block.mappings)
+        report_mapped(block, origin);
     it.alive[u32(block.kind)]--;
     block.kind = Kind::Free;
     block.users = 0;

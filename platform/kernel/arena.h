@@ -25,7 +25,7 @@ constexpr bool WATCHED = false;
 struct Origin {
     const void *place, *caller;
 };
-std::string text(const Origin &);
+std::string text(Origin);
 
 // Of the function that calls this.
 [[gnu::always_inline]] inline Origin called_from()
@@ -99,8 +99,8 @@ struct Block {
 void open();
 void close();
 
-Block *take(Kind, std::size_t size, u32 trailer, const Origin &); // null when the arena is full
-void give_back(Block &, const Origin &);                          // a fault while it is mapped
+Block *take(Kind, std::size_t size, u32 trailer, Origin); // null when the arena is full
+void give_back(Block &, Origin);                          // a fault while it is mapped
 
 // The block around an address, free or not. Null where there never was one.
 Block *find(const void *inside);

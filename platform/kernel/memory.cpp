@@ -39,7 +39,7 @@ std::string text(const HostBlock &block)
     return "a block of " + std::to_string(block.size) + " bytes from " + text(block.allocated);
 }
 
-void *take(std::size_t size, bool large, const Origin &origin)
+void *take(std::size_t size, bool large, Origin origin)
 {
     if (detail::fails(&Faults::allocation, &Faults::allocations) || size > (large ? LARGEST_VIRTUAL : LARGEST))
         return nullptr;
@@ -53,7 +53,7 @@ void *take(std::size_t size, bool large, const Origin &origin)
     return start;
 }
 
-[[noreturn]] void report_wrong_free(void *start, const Origin &origin)
+[[noreturn]] void report_wrong_free(void *start, Origin origin)
 {
     const std::string who = text(origin);
     for (auto &freed : heap.freed)
@@ -68,7 +68,7 @@ void *take(std::size_t size, bool large, const Origin &origin)
     fault("%s frees %p, which was never allocated", who.c_str(), start);
 }
 
-void give_back(void *start, bool large, const Origin &origin)
+void give_back(void *start, bool large, Origin origin)
 {
     if (!start)
         return;
@@ -86,7 +86,7 @@ void give_back(void *start, bool large, const Origin &origin)
     std::free(start);
 }
 
-arena::Block &live_fragment(u8 *inside, const char *what, const Origin &origin)
+arena::Block &live_fragment(u8 *inside, const char *what, Origin origin)
 {
     arena::Block *block = arena::find(inside);
     if (!block)

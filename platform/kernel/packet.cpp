@@ -62,18 +62,29 @@ std::string text(const Header &header)
     return line;
 }
 
-Header &live(const Packet *packet, const char *what, const Origin &origin)
+[[noreturn, gnu::cold]] void report_dead(const Header &header, const char *what, Origin origin)
 {
-    Header &header = *reinterpret_cast<Header *>(const_cast<Packet *>(packet));
-    if (header.state == Header::Live)
-        return header;
     if (header.state == Header::Freed)
-        fault("%s %s %p, which is free already: %s", text(origin).c_str(), what, static_cast<const void *>(packet),
+        fault("%s %s %p, which is free already: %s", text(origin).c_str(), what, static_cast<const void *>(&header),
               text(header).c_str());
-    fault("%s %s %p, which is no packet", text(origin).c_str(), what, static_cast<const void *>(packet));
+    fault("%s %s %p, which is no packet", text(origin).c_str(), what, static_cast<const void *>(&header));
 }
 
-Header *take_header(const Origin &origin)
+[[noreturn, gnu::cold]] void report_room(const Packet *packet, const char *what, u32 bytes, s64 room, Origin origin)
+{
+    fault("%s %s %u bytes of %s, which holds %u and has room for %d", text(origin).c_str(), what, bytes,
+          text(*reinterpret_cast<const Header *>(packet)).c_str(), packet->len, int(room));
+}
+
+inline Header &live(const Packet *packet, const char *what, Origin origin)
+{
+    Header &header = *reinterpret_cast<Header *>(const_cast<Packet *>(packet));
+    if (header.state != Header::Live)
+        report_dead(header, what, origin);
+    return header;
+}
+
+Header *take_header(Origin origin)
 {
     Header *header = pool.free.pop(HEADERS_AT_ONCE / 2);
     if (!header) {
@@ -92,7 +103,7 @@ Header *take_header(const Origin &origin)
     return header;
 }
 
-void give_header_back(Header &header, const Origin &origin)
+void give_header_back(Header &header, Origin origin)
 {
     header.state = Header::Freed;
     header.freed = origin;
@@ -101,7 +112,7 @@ void give_header_back(Header &header, const Origin &origin)
     pool.alive--;
 }
 
-Packet *around(arena::Block &block, u32 size, const Origin &origin)
+Packet *around(arena::Block &block, u32 size, Origin origin)
 {
     Packet &packet = take_header(origin)->packet;
     packet = {};
@@ -111,7 +122,7 @@ Packet *around(arena::Block &block, u32 size, const Origin &origin)
     return &packet;
 }
 
-Packet *allocate(std::size_t size, const Origin &origin)
+Packet *allocate(std::size_t size, Origin origin)
 {
     if (detail::fails(&Faults::allocation, &Faults::allocations))
         return nullptr;
@@ -127,15 +138,20 @@ void open_wrapper(arena::Block &block)
     ASAN_UNPOISON_MEMORY_REGION(block.start, block.size);
 }
 
+[[noreturn, gnu::cold]] void report_trailer(const Header &header)
+{
+    fault("somebody wrote behind the end of %s", text(header).c_str());
+}
+
 PacketData intact_trailer(const Packet *packet, const Header &header, s32 change)
 {
     const PacketData data = trailer(packet, change);
     if (data.mark != PacketData::INTACT)
-        fault("somebody wrote behind the end of %s", text(header).c_str());
+        report_trailer(header);
     return data;
 }
 
-void release(Packet *packet, const Origin &origin)
+void release(Packet *packet, Origin origin)
 {
     Header &header = live(packet, "frees", origin);
     if (packet->destructor)
@@ -151,30 +167,34 @@ void release(Packet *packet, const Origin &origin)
     give_header_back(header, origin);
 }
 
-void refuse_with_irqs_off(Packet *packet, const Origin &origin)
+[[noreturn, gnu::cold]] void report_irqs_off(const Packet *packet, Origin origin)
 {
-    if (irqs_disabled())
-        fault("%s frees %s with interrupts off, where only packet_free_irq may", text(origin).c_str(),
-              text(live(packet, "frees", origin)).c_str());
+    fault("%s frees %s with interrupts off, where only packet_free_irq may", text(origin).c_str(),
+          text(live(packet, "frees", origin)).c_str());
 }
 
 } // namespace
 
 Packet *packet_alloc(u32 size) { return allocate(size, called_from()); }
 
+[[noreturn, gnu::cold]] static void report_wrap(u8 *fragment, u32 size, const arena::Block *block, Origin origin)
+{
+    const std::string who = text(origin);
+    if (!block || block->kind != arena::Kind::Fragment || block->start != fragment)
+        fault("%s wraps a packet around %p, where no fragment starts", who.c_str(), static_cast<void *>(fragment));
+    fault("%s wraps a packet of %u bytes around %s%s", who.c_str(), size, arena::text(*block).c_str(),
+          block->wrapped    ? ", which has one already"
+          : block->mappings ? ", which a card may still reach"
+                            : "");
+}
+
 Packet *packet_wrap(u8 *fragment, u32 fragment_size)
 {
     const Origin origin = called_from();
     arena::Block *block = arena::find(fragment);
-    if (!block || block->kind != arena::Kind::Fragment || block->start != fragment)
-        fault("%s wraps a packet around %p, where no fragment starts", text(origin).c_str(),
-              static_cast<void *>(fragment));
-    if (block->wrapped || block->mappings)
-        fault("%s wraps a packet around %s, which %s", text(origin).c_str(), arena::text(*block).c_str(),
-              block->wrapped ? "has one already" : "a card may still reach");
-    if (fragment_size > block->size || fragment_size < PACKET_TRAILER)
-        fault("%s wraps a packet of %u bytes around %s", text(origin).c_str(), fragment_size,
-              arena::text(*block).c_str());
+    if (!block || block->kind != arena::Kind::Fragment || block->start != fragment || block->wrapped ||
+        block->mappings || fragment_size > block->size || fragment_size < PACKET_TRAILER)
+        report_wrap(fragment, fragment_size, block, origin);
     if (detail::fails(&Faults::allocation, &Faults::allocations))
         return nullptr;
 
@@ -202,7 +222,8 @@ void packet_unwrap(Packet *packet)
 
 void packet_free(Packet *packet)
 {
-    refuse_with_irqs_off(packet, called_from());
+    if (irqs_disabled())
+        report_irqs_off(packet, called_from());
     release(packet, called_from());
 }
 
@@ -210,16 +231,16 @@ void packet_free_irq(Packet *packet) { release(packet, called_from()); }
 
 void packet_consume(Packet *packet)
 {
-    refuse_with_irqs_off(packet, called_from());
+    if (irqs_disabled())
+        report_irqs_off(packet, called_from());
     release(packet, called_from());
 }
 
 u8 *packet_push(Packet *packet, u32 bytes)
 {
-    Header &header = live(packet, "pushes", called_from());
-    if (packet->data < packet->head || bytes > packet_headroom(packet))
-        fault("%s pushes %u bytes in front of %s, which has room for %d", text(called_from()).c_str(), bytes,
-              text(header).c_str(), int(packet->data - packet->head));
+    live(packet, "pushes", called_from());
+    if (const s64 room = packet->data - packet->head; room < bytes)
+        report_room(packet, "pushes", bytes, room, called_from());
     packet->data -= bytes;
     packet->len += bytes;
     return packet->data;
@@ -227,22 +248,20 @@ u8 *packet_push(Packet *packet, u32 bytes)
 
 u8 *packet_pull(Packet *packet, u32 bytes)
 {
-    Header &header = live(packet, "pulls", called_from());
+    live(packet, "pulls", called_from());
     if (bytes > packet->len)
         return nullptr;
-    if (bytes > packet->len - packet->data_len)
-        fault("%s pulls %u bytes of %s, whose linear part has %u", text(called_from()).c_str(), bytes,
-              text(header).c_str(), packet->len - packet->data_len);
+    if (const u32 linear = packet->len - packet->data_len; linear < bytes)
+        report_room(packet, "pulls", bytes, linear, called_from());
     packet->len -= bytes;
     return packet->data += bytes;
 }
 
 u8 *packet_put(Packet *packet, u32 bytes)
 {
-    Header &header = live(packet, "puts", called_from());
-    if (packet->tail > packet->end || bytes > packet_tailroom(packet))
-        fault("%s puts %u bytes behind %s, which has room for %d", text(called_from()).c_str(), bytes,
-              text(header).c_str(), packet->data_len ? 0 : int(packet->end - packet->tail));
+    live(packet, "puts", called_from());
+    if (const s64 room = packet->data_len ? 0 : packet->end - packet->tail; room < bytes)
+        report_room(packet, "puts", bytes, room, called_from());
     u8 *old = packet->tail;
     packet->tail += bytes;
     packet->len += bytes;
@@ -251,10 +270,9 @@ u8 *packet_put(Packet *packet, u32 bytes)
 
 void packet_reserve(Packet *packet, u32 bytes)
 {
-    Header &header = live(packet, "reserves", called_from());
-    if (packet->len || bytes > packet_tailroom(packet))
-        fault("%s reserves %u bytes of %s, which holds %u and has room for %u", text(called_from()).c_str(), bytes,
-              text(header).c_str(), packet->len, packet_tailroom(packet));
+    live(packet, "reserves", called_from());
+    if (const s64 room = packet->len ? 0 : packet->end - packet->tail; room < bytes)
+        report_room(packet, "reserves", bytes, room, called_from());
     packet->data += bytes;
     packet->tail += bytes;
 }

@@ -177,7 +177,7 @@ Slot *slot_of_window(const u8 *address)
 }
 
 // The card behind a register, or null when it doesn't answer.
-Card *card_at(const u8 *address, u32 ns, u32 &offset, const Origin &origin)
+Card *card_at(const u8 *address, u32 ns, u32 &offset, Origin origin)
 {
     Slot *slot = slot_of_window(address);
     offset = u32(uptr(address) - uptr(pci.windows)) % BAR_SIZE;
@@ -434,16 +434,24 @@ void dma_free_coherent(PciDev *dev, std::size_t size, void *start, u32 bus)
     arena::give_back(*block, origin);
 }
 
-u32 dma_map(PciDev *dev, void *start, std::size_t size, Dma direction)
+[[noreturn, gnu::cold]] static void report_map(const arena::Block *block, u8 *start, std::size_t size, Origin origin)
+{
+    const std::string who = text(origin);
+    if (!block || block->kind == arena::Kind::Free || block->kind == arena::Kind::Coherent)
+        fault("%s maps %p for a card: only packets and fragments can be mapped, and this is %s", who.c_str(),
+              static_cast<void *>(start), block ? arena::text(*block).c_str() : "other memory");
+    fault("%s maps %zu bytes for a card, from byte %td of %s, which has %u", who.c_str(), size, start - block->start,
+          arena::text(*block).c_str(), block->usable);
+}
+
+u32 dma_map(PciDev *dev, void *address, std::size_t size, Dma direction)
 {
     const Origin origin = called_from();
+    auto *start = static_cast<u8 *>(address);
     arena::Block *block = arena::find(start);
-    if (!block || block->kind == arena::Kind::Free || block->kind == arena::Kind::Coherent)
-        fault("%s maps %p for a card: only packets and fragments can be mapped, and this is %s", text(origin).c_str(),
-              start, block ? arena::text(*block).c_str() : "other memory");
-    if (size == 0 || std::size_t(static_cast<u8 *>(start) - block->start) + size > block->usable)
-        fault("%s maps %zu bytes for a card, from byte %td of %s, which has %u", text(origin).c_str(), size,
-              static_cast<u8 *>(start) - block->start, arena::text(*block).c_str(), block->usable);
+    if (!block || block->kind == arena::Kind::Free || block->kind == arena::Kind::Coherent || size == 0 ||
+        std::size_t(start - block->start) + size > block->usable)
+        report_map(block, start, size, origin);
     if (detail::fails(&Faults::mapping, &Faults::mappings))
         return MAPPING_ERROR;
 
@@ -459,6 +467,16 @@ u32 dma_map(PciDev *dev, void *start, std::size_t size, Dma direction)
     return mapping.bus;
 }
 
+[[noreturn, gnu::cold]] static void report_unmap(const arena::Block *block, u32 bus, std::size_t size, Dma direction,
+                                                 Origin origin)
+{
+    std::string there;
+    for (const Mapping *m = block ? block->mappings : nullptr; m; m = m->next)
+        there += "\n" + text(*m);
+    fault("%s unmaps %zu bytes at bus address 0x%x, %s, which are not mapped so. Mapped there:%s", text(origin).c_str(),
+          size, bus, name_of(direction), there.empty() ? " nothing" : there.c_str());
+}
+
 void dma_unmap(PciDev *dev, u32 bus, std::size_t size, Dma direction)
 {
     arena::Block *block = arena::find(bus);
@@ -471,12 +489,7 @@ void dma_unmap(PciDev *dev, u32 bus, std::size_t size, Dma direction)
         count_mapping(direction, -1u);
         return;
     }
-
-    std::string there;
-    for (const Mapping *m = block ? block->mappings : nullptr; m; m = m->next)
-        there += "\n" + text(*m);
-    fault("%s unmaps %zu bytes at bus address 0x%x, %s, which are not mapped so. Mapped there:%s",
-          text(called_from()).c_str(), size, bus, name_of(direction), there.empty() ? " nothing" : there.c_str());
+    report_unmap(block, bus, size, direction, called_from());
 }
 
 bool dma_mapping_error(u32 bus) { return bus == MAPPING_ERROR; }

@@ -88,7 +88,8 @@ TEST(MemoryDeathTest, MisuseIsReportedWithItsOrigin)
     Kernel kernel;
     auto *block = static_cast<u8 *>(alloc(40));
     u8 *fragment = frag_alloc(100);
-    EXPECT_DEATH((free(block), free(block)), "a second time: it was a block of 40 bytes from kern::Memory.*freed by kern::Memory");
+    EXPECT_DEATH((free(block), free(block)),
+                 "a second time: it was a block of 40 bytes from kern::Memory.*freed by kern::Memory");
     EXPECT_DEATH(free(block + 8), "lies inside a block of 40 bytes");
     EXPECT_DEATH(vfree(block), "other allocator");
     EXPECT_DEATH(free(fragment), "as a block, but it is a fragment of 100 bytes");

@@ -131,8 +131,8 @@ TEST(PacketDeathTest, MisuseIsReportedWithItsOrigin)
 {
     Kernel kernel;
     Packet *p = packet_with("abcd", 2, 2);
-    EXPECT_DEATH(packet_push(p, 3), "pushes 3 bytes in front of a packet from .*packet_with.* room for 2");
-    EXPECT_DEATH(packet_put(p, 3), "puts 3 bytes behind a packet .* room for 2");
+    EXPECT_DEATH(packet_push(p, 3), "pushes 3 bytes of a packet from .*packet_with.* room for 2");
+    EXPECT_DEATH(packet_put(p, 3), "puts 3 bytes of a packet .* room for 2");
     EXPECT_DEATH(packet_reserve(p, 1), "reserves 1 bytes");
     EXPECT_DEATH((packet_free(p), packet_free(p)), "free already: a packet from .*packet_with.*freed by");
     EXPECT_DEATH((packet_free(p), packet_put(p, 1)), "free already");

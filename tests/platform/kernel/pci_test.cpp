@@ -210,7 +210,8 @@ TEST_F(PciDeathTest, MisuseIsReportedWithItsOrigin)
             forget = true;
             kernel.plug(second);
         },
-        "failed probe of test left something behind:\n0000:02:00.0 is enabled by kern::probe.*\n.*is claimed.*\n.*window");
+        "failed probe of test left something behind:\n0000:02:00.0 is enabled by kern::probe.*\n.*is "
+        "claimed.*\n.*window");
     pci_unregister_driver(&driver);
 }
 
