@@ -12,13 +12,6 @@
 
 namespace kern {
 
-// Also in sched.h and internal.h once those are whole.
-void set_irq_line(int line, bool raised);
-namespace detail {
-int pci_plug(Card &);
-void pci_unplug(int slot);
-} // namespace detail
-
 using arena::Mapping;
 
 namespace {

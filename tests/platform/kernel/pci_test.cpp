@@ -1,6 +1,7 @@
 #include "platform/kernel/pci.h"
 
 #include "platform/kernel/memory.h"
+#include "platform/kernel/sched.h"
 #include "platform/kernel/world.h"
 
 #include <gtest/gtest.h>
@@ -125,6 +126,30 @@ TEST_F(Pci, RegistersAreReachedThroughTheWindow)
     EXPECT_EQ(11u, card.registers[1]);
     EXPECT_EQ(22u, io_read32(window + 4));
     EXPECT_NE(one, window);
+    pci_unregister_driver(&driver);
+}
+
+TEST_F(Pci, EachSlotHasItsOwnInterruptLine)
+{
+    TestCard second;
+    const int line = dev->irq;
+    kernel.plug(second);
+    ASSERT_NE(line, last_dev->irq);
+
+    static int served;
+    served = 0;
+    auto handler = [](int, void *cookie) {
+        static_cast<TestCard *>(cookie)->bus->interrupt(false);
+        return ++served;
+    };
+    ASSERT_EQ(0, request_irq(line, handler, true, "card", &card));
+    second.bus->interrupt(true);
+    kernel.run(10);
+    EXPECT_EQ(0, served);
+    card.bus->interrupt(true);
+    kernel.run(10);
+    EXPECT_EQ(1, served);
+    free_irq(line, &card);
     pci_unregister_driver(&driver);
 }
 
