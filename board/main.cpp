@@ -36,7 +36,8 @@ static std::optional<BoardOptions> read_arguments(int count, char **arguments)
                                      : name == "--seed"  ? read_number(value, ~u64(0), options.seed)
                                                          : false);
         if (!right) {
-            std::cerr << name << (value ? std::string(" ") + value : "") << ": not understood\n" << kUsage;
+            std::cerr << name << (value ? std::string(" ") + value : "")
+                      << (value && name == "--root" ? ": no such folder\n" : ": not understood\n") << kUsage;
             return std::nullopt;
         }
     }

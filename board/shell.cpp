@@ -94,8 +94,10 @@ void Shell::run(std::istream &in, bool prompt)
     for (std::string line; !over; run(line)) {
         if (prompt)
             out << "# " << std::flush;
-        if (!std::getline(in, line))
+        if (!std::getline(in, line)) {
+            out << (prompt ? "\n" : "") << std::flush;
             return;
+        }
     }
 }
 

@@ -40,6 +40,7 @@ void pci_unplug(int slot);
 // netdev: packets queued for the stack, delivered outside any driver lock when softirqs are served.
 void netdev_softirq();
 bool netdev_softirq_pending();
+void netdev_stack_ends(); // lets go of what the stack's side holds: queued packets, the board's own devices
 
 // wireless: an ioctl on a device, the network lock held. The record is the kernel's copy.
 int device_ioctl(NetDevice *, int command, iwreq &);

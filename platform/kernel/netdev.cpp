@@ -439,20 +439,16 @@ void netdev_softirq()
             hand_down(*net.registered[i]);
 }
 
-static void shutdown()
+void netdev_stack_ends()
 {
     free_all(net.backlog);
-    const std::vector<Interface *> ours = [] {
-        std::vector<Interface *> found;
-        std::copy_if(net.allocated.begin(), net.allocated.end(), std::back_inserter(found),
-                     [](Interface *i) { return i->ours; });
-        return found;
-    }();
-    for (Interface *i : ours) {
-        netdev_unregister(i);
-        netdev_free(i);
+    for (std::size_t i = net.allocated.size(); i-- > 0;) {
+        Interface *dev = net.allocated[i];
+        if (!dev->ours)
+            continue;
+        netdev_unregister(dev);
+        netdev_free(dev);
     }
-    net = {};
 }
 
 static void count(Ledger &ledger)
@@ -474,7 +470,7 @@ static void describe(std::string &text)
 }
 
 const Part netdev_part = {
-    .boot = [](const Options &) { net = {}; }, .shutdown = shutdown, .count = count, .describe = describe};
+    .boot = [](const Options &) { net = {}; }, .shutdown = [] { net = {}; }, .count = count, .describe = describe};
 
 } // namespace detail
 

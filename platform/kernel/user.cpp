@@ -115,9 +115,9 @@ int Kernel::ioctl(const std::string &name, int command, iwreq &request)
     rtnl_lock();
     NetDevice *dev = device(name);
     iwreq copy = request;
-    std::memcpy(copy.ifr_name, std::string(name).append(IFNAMSIZ, 0).data(), IFNAMSIZ);
     int result = -T_ENODEV;
     if (dev) {
+        std::memcpy(copy.ifr_name, dev->name, sizeof copy.ifr_name);
         close_memory(true);
         result = detail::device_ioctl(dev, command, copy);
         close_memory(false);

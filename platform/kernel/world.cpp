@@ -116,7 +116,7 @@ Kernel::~Kernel()
             fault("the module is still in use:\n%s", describe_all().c_str());
     }
 
-    detail::netdev_part.shutdown(); // what it holds for the stack is not the module's
+    detail::netdev_stack_ends();
     if (const Ledger left = ledger(); left != Ledger{})
         fault("still alive at the end:\n%s", describe(left).c_str());
     for (auto part = std::rbegin(kParts); part != std::rend(kParts); ++part)

@@ -188,7 +188,7 @@ TEST(Wireless, CoreMovesThePayloadAndKeepsTheRights)
     EXPECT_EQ(-T_EFAULT, call(SMALL_SET, user + 60, 11));
     EXPECT_EQ(-T_EFAULT, call(SMALL_SET, nullptr, 11));
     EXPECT_EQ(0, call(SMALL_STAT, user, 64)) << "the handler left more than its row allows";
-    EXPECT_EQ("12345678=36", std::string(reinterpret_cast<char *>(user)));
+    EXPECT_EQ("1234567836", std::string(reinterpret_cast<char *>(user)));
 
     EXPECT_EQ(0, call(SMALL_WITHOUT_HANDLER, nullptr, 0, &answer));
     EXPECT_EQ(u32(SMALL_WITHOUT_HANDLER), answer.u.mode);
@@ -207,6 +207,9 @@ TEST(Wireless, CoreMovesThePayloadAndKeepsTheRights)
     EXPECT_STREQ("show", reinterpret_cast<iw_priv_args *>(table)[1].name);
     EXPECT_EQ(0, call(SIOCGIWSTATS, table, sizeof(iw_statistics)));
     EXPECT_EQ(200, reinterpret_cast<iw_statistics *>(table)->qual.level);
+
+    small_driver.follows_user_pointers = true;
+    EXPECT_DEATH(call(SMALL_SHOW, user, 11), "use-after-poison");
 }
 
 TEST(Wireless, EventsKeepRecordAndPayload)
@@ -273,4 +276,9 @@ TEST(Module, TakesEverythingWithIt)
         kernel.unload();
     };
     EXPECT_DEATH(leave_memory_behind(), "memory blocks: 0 before, 1 now");
+    const auto forget_a_device = [] {
+        Kernel kernel;
+        netdev_alloc(0);
+    };
+    EXPECT_DEATH(forget_a_device(), "network devices: 1\nunregistered network device");
 }

@@ -68,6 +68,8 @@ static int private_command(NetDevice *dev, WirelessInfo *info, iwreq_data *data,
     case SMALL_SHOW: {
         EXPECT_EQ(reinterpret_cast<char *>(data), extra);
         char text[32] = {};
+        if (small_driver.follows_user_pointers)
+            text[0] = *static_cast<char *>(data->data.pointer);
         copy_from_user(text, data->data.pointer, std::min<u32>(data->data.length, sizeof text - 1));
         const Arg args[] = {text};
         log_write(1, 0, "%s: nothing to show\n", args);

@@ -11,6 +11,7 @@ struct SmallDriver {
     std::vector<std::size_t> sent;  // lengths
     std::size_t room;               // frames until it stops its queue; 0: no end
     void *leak;                     // left behind at its exit
+    bool follows_user_pointers;     // "show" does, without the copy functions
 };
 extern SmallDriver small_driver;
 extern const kern::Module small_module;
