@@ -36,6 +36,25 @@ struct Directive {
     bool left, plus, space, prefix, zeros;
     int width;
     int precision; // -1: none
+    char conversion;
+    bool as_symbol; // %pS
+};
+
+struct Reader {
+    const char *text;
+    std::span<const Arg> args;
+
+    const Arg *next()
+    {
+        if (args.empty())
+            return nullptr;
+        const Arg *first = &args.front();
+        args = args.subspan(1);
+        return first;
+    }
+
+    int number();
+    Directive directive(); // behind its "%"; leaves the text at a conversion that we don't know
 };
 
 void put_padded(Output &out, const Directive &d, std::string_view text)
@@ -93,10 +112,10 @@ void put_text(Output &out, const Directive &d, const Arg &a)
     put_padded(out, d, {a.text, d.precision < 0 ? std::strlen(a.text) : strnlen(a.text, std::size_t(d.precision))});
 }
 
-void put_pointer(Output &out, Directive d, const Arg &a, bool as_symbol)
+void put_pointer(Output &out, Directive d, const Arg &a)
 {
     const u64 bits = bits_of(a);
-    if (as_symbol)
+    if (d.as_symbol)
         return put_padded(out, d, detail::symbol(reinterpret_cast<const void *>(bits)));
     if (!bits)
         return put_padded(out, d, "(null)");
@@ -104,9 +123,9 @@ void put_pointer(Output &out, Directive d, const Arg &a, bool as_symbol)
     put_number(out, d, "", bits, 16, false);
 }
 
-void put_argument(Output &out, Directive &d, char conversion, const Arg &a)
+void put_argument(Output &out, const Directive &d, const Arg &a)
 {
-    switch (conversion) {
+    switch (d.conversion) {
     case 'd':
     case 'i': {
         const s64 value = signed_reading(a);
@@ -127,7 +146,53 @@ void put_argument(Output &out, Directive &d, char conversion, const Arg &a)
     }
     case 's':
         return put_text(out, d, a);
+    case 'p':
+        return put_pointer(out, d, a);
     }
+}
+
+int Reader::number()
+{
+    if (*text == '*') {
+        text++;
+        const Arg *a = next();
+        return a ? int(signed_reading(*a)) : 0;
+    }
+    int value = 0;
+    for (; *text >= '0' && *text <= '9'; text++)
+        value = value * 10 + (*text - '0');
+    return value;
+}
+
+Directive Reader::directive()
+{
+    Directive d{.precision = -1};
+    for (; *text && std::strchr("-+ #0", *text); text++) {
+        d.left |= *text == '-';
+        d.plus |= *text == '+';
+        d.space |= *text == ' ';
+        d.prefix |= *text == '#';
+        d.zeros |= *text == '0';
+    }
+    d.width = number();
+    if (d.width < 0) {
+        d.left = true;
+        d.width = -d.width;
+    }
+    if (*text == '.') {
+        text++;
+        d.precision = number();
+    }
+    while (*text && std::strchr("lhz", *text))
+        text++;
+
+    if (*text && std::strchr("%diuxXocsp", *text))
+        d.conversion = *text++;
+    if (d.conversion == 'p' && *text == 'S') {
+        d.as_symbol = true;
+        text++;
+    }
+    return d;
 }
 
 } // namespace
@@ -135,69 +200,24 @@ void put_argument(Output &out, Directive &d, char conversion, const Arg &a)
 std::size_t format(std::span<char> to, const char *text, std::span<const Arg> args)
 {
     Output out{to};
-    auto next = args.begin();
-    const auto number = [&](int otherwise) {
-        if (*text == '*') {
-            text++;
-            return next == args.end() ? otherwise : int(signed_reading(*next++));
-        }
-        int value = 0;
-        for (; *text >= '0' && *text <= '9'; text++)
-            value = value * 10 + (*text - '0');
-        return value;
-    };
+    Reader in{text, args};
 
-    while (*text) {
-        if (*text != '%') {
-            out.put(*text++);
+    while (*in.text) {
+        if (*in.text != '%') {
+            out.put(*in.text++);
             continue;
         }
-        const char *start = text++;
 
-        Directive d{.precision = -1};
-        for (;; text++) {
-            if (*text == '-')
-                d.left = true;
-            else if (*text == '+')
-                d.plus = true;
-            else if (*text == ' ')
-                d.space = true;
-            else if (*text == '#')
-                d.prefix = true;
-            else if (*text == '0')
-                d.zeros = true;
-            else
-                break;
-        }
-        d.width = number(0);
-        if (d.width < 0) {
-            d.left = true;
-            d.width = -d.width;
-        }
-        if (*text == '.') {
-            text++;
-            d.precision = number(-1);
-        }
-        while (*text && std::strchr("lhz", *text))
-            text++;
-
-        const char conversion = *text;
-        if (conversion == '%') {
+        const char *start = in.text++;
+        const Directive d = in.directive();
+        if (!d.conversion)
+            out.put({start, in.text}); // shown as it stands
+        else if (d.conversion == '%')
             out.put('%');
-            text++;
-        } else if (!conversion || !std::strchr("diuxXocsp", conversion)) {
-            out.put({start, text}); // nothing that we know: shown as it stands
-        } else if (next == args.end()) {
+        else if (const Arg *a = in.next())
+            put_argument(out, d, *a);
+        else
             out.put("(missing)");
-            text++;
-        } else if (conversion == 'p') {
-            const bool as_symbol = text[1] == 'S';
-            text += as_symbol ? 2 : 1;
-            put_pointer(out, d, *next++, as_symbol);
-        } else {
-            put_argument(out, d, conversion, *next++);
-            text++;
-        }
     }
 
     if (!to.empty())
