@@ -44,6 +44,7 @@ namespace detail {
 
 constexpr u64 NEVER = ~u64(0);
 constexpr u64 TICK_US = 1'000'000 / HZ;
+constexpr u32 PASS_NS = 1000; // the chip's time between two passes of softirqs
 constexpr u32 HARD = 0x10000;
 constexpr u32 MAX_HELD = 16;
 
@@ -83,6 +84,8 @@ struct Cpu {
     Thread *current;
 };
 extern Cpu cpu;
+
+inline u64 ticks_now() { return now_us() / TICK_US; }
 
 inline u64 lines_due() { return (cpu.lines_raised | cpu.lines_fired) & cpu.lines_taken & ~cpu.lines_running; }
 inline bool softirqs_due() { return cpu.tasklets > 0 || cpu.timers_due || netdev_softirq_pending(); }

@@ -58,24 +58,40 @@ static std::string owner(const Held &held)
     return text;
 }
 
-static void hold(const SpinLock &lock, const void *caller)
+[[noreturn, gnu::cold]] static void report_hold(const SpinLock &lock, const void *caller)
 {
-    for (u32 i = 0; i < cpu.held_count; i++)
-        if (cpu.held[i].lock == &lock) [[unlikely]]
+    for (const Held &held : std::span(cpu.held, cpu.held_count))
+        if (held.lock == &lock)
             fault("lock %p is taken twice: %s, while it is held, %s", static_cast<const void *>(&lock),
-                  where(caller).c_str(), owner(cpu.held[i]).c_str());
-    if (cpu.held_count == MAX_HELD) [[unlikely]]
-        fault("more than %u locks are held at once", MAX_HELD);
-    cpu.held[cpu.held_count++] = {&lock, caller, cpu.current, cpu.activity};
+                  where(caller).c_str(), owner(held).c_str());
+    fault("more than %u locks are held at once", MAX_HELD);
 }
 
+[[noreturn, gnu::cold]] static void report_free(const SpinLock &lock, const void *caller)
+{
+    fault("lock %p is released %s, but nobody holds it", static_cast<const void *>(&lock), where(caller).c_str());
+}
+
+static void hold(const SpinLock &lock, const void *caller)
+{
+    const u32 count = cpu.held_count;
+    for (u32 i = 0; i < count; i++)
+        if (cpu.held[i].lock == &lock) [[unlikely]]
+            report_hold(lock, caller);
+    if (count == MAX_HELD) [[unlikely]]
+        report_hold(lock, caller);
+    cpu.held[count] = {&lock, caller, cpu.current, cpu.activity};
+    cpu.held_count = count + 1;
+}
+
+// Mostly the last one taken, but any order is allowed.
 static void let_go(const SpinLock &lock, const void *caller)
 {
     u32 i = cpu.held_count;
     while (i > 0 && cpu.held[i - 1].lock != &lock)
         i--;
     if (i == 0) [[unlikely]]
-        fault("lock %p is released %s, but nobody holds it", static_cast<const void *>(&lock), where(caller).c_str());
+        report_free(lock, caller);
     for (cpu.held_count--; i <= cpu.held_count; i++)
         cpu.held[i - 1] = cpu.held[i];
 }

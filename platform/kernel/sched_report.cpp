@@ -52,12 +52,14 @@ void detail::report_endless_wait()
 
 // --- stacks -------------------------------------------------------------------------------------------
 
+// Frames without a name are the host's.
 static void print_stack(int skip)
 {
     void *frames[MAX_FRAMES];
     const int count = backtrace(frames, MAX_FRAMES);
     for (int i = skip; i < count; i++)
-        std::fprintf(stderr, "    %s\n", symbol(static_cast<const char *>(frames[i]) - 1).c_str());
+        if (const std::string name = symbol(static_cast<const char *>(frames[i]) - 1); !name.starts_with("0x"))
+            std::fprintf(stderr, "    %s\n", name.c_str());
 }
 
 static sem_t printed;
@@ -81,7 +83,7 @@ static void print_threads()
     sem_init(&printed, 0, 0);
     struct sigaction action = {};
     action.sa_handler = [](int) {
-        print_stack(3);
+        print_stack(2);
         sem_post(&printed);
     };
     sigaction(SIGUSR2, &action, nullptr);

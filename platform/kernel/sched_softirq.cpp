@@ -11,7 +11,6 @@ using namespace detail;
 constexpr u32 MAX_PASSES = 10;
 constexpr u32 MAX_TASKLETS = 256; // queued at once
 constexpr u32 KILL_PASSES = 10'000;
-constexpr u32 PASS_NS = 1000;
 
 static const void *address_of(void (*function)(uptr)) { return reinterpret_cast<const void *>(function); }
 
@@ -96,8 +95,6 @@ static std::map<const Timer *, Armed> armed;
 static std::map<Place, Timer *> due; // the same ones in the order of their time
 static u64 timers_armed;
 static Event clock_tick{[](void *) { cpu.timers_due = true; }, nullptr};
-
-static u64 ticks_now() { return now_us() / TICK_US; }
 
 static void set_clock()
 {

@@ -70,7 +70,31 @@ static std::vector<Function> read_functions()
     return functions;
 }
 
-// Without the parameters, which a kernel's C functions don't show either.
+// Where the last "(...)" begins, or the end.
+static std::size_t parameters(const std::string &name)
+{
+    int open = 0;
+    for (std::size_t i = name.size(); i-- > 0;) {
+        open += name[i] == ')' ? 1 : name[i] == '(' ? -1 : 0;
+        if (open == 0 && name[i] == '(')
+            return i;
+    }
+    return name.size();
+}
+
+// Behind the result type, which templates show.
+static std::size_t beginning(const std::string &name)
+{
+    int open = 0;
+    for (std::size_t i = name.size(); i-- > 0;) {
+        open += name[i] == '>' || name[i] == ')' ? 1 : name[i] == '<' || name[i] == '(' ? -1 : 0;
+        if (open == 0 && name[i] == ' ')
+            return i + 1;
+    }
+    return 0;
+}
+
+// The name alone, as the kernel shows its C functions.
 static std::string plain(const char *mangled)
 {
     char *readable = abi::__cxa_demangle(mangled, nullptr, nullptr, nullptr);
@@ -80,15 +104,8 @@ static std::string plain(const char *mangled)
     const std::string anonymous = "(anonymous namespace)::";
     for (std::size_t at; (at = name.find(anonymous)) != std::string::npos;)
         name.erase(at, anonymous.size());
-    int open = 0;
-    for (std::size_t i = name.rfind(')'); i != std::string::npos && i < name.size(); i--) {
-        open += name[i] == ')' ? 1 : name[i] == '(' ? -1 : 0;
-        if (open == 0) {
-            name.resize(i);
-            break;
-        }
-    }
-    return name;
+    name.resize(parameters(name));
+    return name.substr(beginning(name));
 }
 
 static std::string with_offset(const char *name, uptr offset)

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <deque>
+#include <thread>
 
 namespace kern {
 using namespace detail;
@@ -21,18 +22,25 @@ const std::vector<Thread *> &detail::all_threads() { return threads; }
 
 // --- the baton ----------------------------------------------------------------------------------------
 
+// It often comes back within microseconds, sooner than the host could put the thread to sleep and wake it.
 static void take_baton(Thread &self)
 {
+    static const int looks = std::thread::hardware_concurrency() > 1 ? 3000 : 0;
+    for (int i = 0; i < looks; i++)
+        if (sem_trywait(&self.baton) == 0)
+            return;
     while (sem_wait(&self.baton) != 0 && errno == EINTR) {}
 }
 
 static void look_for_hung_threads()
 {
     next_look_us = now_us() + HUNG_US / 10;
-    for (const Thread *thread : threads)
-        if (const Wait *wait = thread->wait;
-            wait && !wait->idle && wait->until_us == NEVER && now_us() - wait->since_us > HUNG_US)
+    for (const Thread *thread : threads) {
+        const Wait *wait = thread->wait;
+        const bool has_reason = !wait || wait->until_us != NEVER || (wait->idle && thread->body);
+        if (!has_reason && now_us() - wait->since_us > HUNG_US)
             fault("a thread hangs for %d minutes: %s", int(HUNG_US / 60'000'000), who_waits(*wait).c_str());
+    }
 }
 
 // Whoever sleeps last serves the clock, interrupts and softirqs until somebody is runnable.

@@ -8,7 +8,6 @@ using namespace detail;
 
 // The tick counter wraps while a test runs, so that every comparison of ticks is tested.
 constexpr u32 FIRST_TICK = u32(-5 * int(HZ));
-constexpr u32 PASS_NS = 1000;
 constexpr u32 MAX_EVENTS_AT_ONCE = 1'000'000;
 
 static std::vector<Event *> events; // a binary heap: the first one is due first
@@ -128,7 +127,7 @@ void udelay(u32 us)
 }
 
 u64 now_us() { return cpu.now_ns / 1000; }
-u32 jiffies() { return FIRST_TICK + u32(now_us() / TICK_US); }
+u32 jiffies() { return FIRST_TICK + u32(ticks_now()); }
 
 // Whoever queued them may outlive the kernel, and cancels them then.
 void detail::time_shutdown()

@@ -8,7 +8,7 @@ using namespace detail;
 
 static std::vector<Wait *> waits; // in the order of their coming
 
-static u64 after_ticks(u64 ticks) { return (now_us() / TICK_US + ticks) * TICK_US; }
+static u64 after_ticks(u64 ticks) { return (ticks_now() + ticks) * TICK_US; }
 
 // --- what all of them share ---------------------------------------------------------------------------
 
@@ -102,10 +102,10 @@ void wait_for_completion(Completion &completion) { wait_for(completion, NEVER, _
 
 u32 wait_for_completion_timeout(Completion &completion, u32 ticks)
 {
-    const u64 until = after_ticks(ticks);
-    if (!wait_for(completion, until, __builtin_return_address(0)))
+    const u64 end = ticks_now() + ticks;
+    if (!wait_for(completion, end * TICK_US, __builtin_return_address(0)))
         return 0;
-    return now_us() + TICK_US < until ? u32((until - now_us()) / TICK_US) : 1;
+    return end > ticks_now() ? u32(end - ticks_now()) : 1;
 }
 
 // --- the semaphore ------------------------------------------------------------------------------------

@@ -298,7 +298,7 @@ TEST_F(Sched, ACompletionCountsItsSignals)
     Body chip{[] { set_irq_line(1, true); }};
     request_irq(1, Body::irq, false, "chip", &handler);
     event_in(chip.event, 15'000);
-    EXPECT_EQ(8u, wait_for_completion_timeout(reply, 10)); // 85 ms left
+    EXPECT_EQ(9u, wait_for_completion_timeout(reply, 10)); // in the second tick
     EXPECT_EQ(45'000u, now_us());
     free_irq(1, &handler);
 }
@@ -355,6 +355,7 @@ TEST(SchedShuffle, TheSeedChoosesWhereInterruptsCome)
             spend_ns(50);
         }
         free_irq(1, &handler);
+        event_cancel(chip.event);
         return interrupted_at;
     };
     EXPECT_EQ(run(1), run(1));
