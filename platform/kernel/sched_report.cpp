@@ -2,7 +2,7 @@
 #include "platform/kernel/log.h"
 #include "platform/kernel/sched_cpu.h"
 
-#include <algorithm>
+#include <cerrno>
 #include <csignal>
 #include <cstdarg>
 #include <cstdio>
