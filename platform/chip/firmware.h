@@ -1,11 +1,28 @@
 // Both processors' firmware: the ROM code that loads images, and the commands and events of the running one.
+//
+// It is strict: a command that is unknown, of the wrong length or that does not fit what the chip knows is
+// answered with a failure, and the reason is kept in `refusals`. A test that did not ask for one ends with none.
 #pragma once
 
+#include "platform/chip/asked.h"
 #include "platform/chip/chip.h"
+#include "platform/chip/framing.h"
+#include "platform/chip/rom.h"
 
+#include <map>
+#include <optional>
 #include <string>
 
 namespace chip {
+
+// How the firmware treats one kind of command when a test wants it otherwise.
+struct Manner {
+    u32 times = 0xFFFFFFFF;    // so many commands, then as usual
+    bool mute = false;         // carried out, but not answered
+    u64 late_us = 0;           // answered later than usual
+    std::optional<u32> status; // not carried out, answered with this
+    std::optional<u16> length; // payload of the answer, cut or filled up with zeros
+};
 
 class Firmware {
   public:
@@ -16,9 +33,34 @@ class Firmware {
     void fromHost(Down ring, std::span<const u8> packet);
     void reset(); // the watchdog, or a restart command: ROM code again
 
+    // --- for tests -------------------------------------------------------------------------------------
+    std::vector<std::string> refusals;            // what did not fit, and why
+    std::function<void(const Command &)> watcher; // sees every command before it is carried out
+    Asked asked;                                  // what the host wants of the chip, apart from Chip::state
+    std::map<u16, Block> last;                    // payload of the newest command, by cid << 8 | extended id
+
+    void treat(u8 cid, u8 ext, const Manner &manner) { manners[id(cid, ext)] = manner; }
+    void treat(u8 ext, const Manner &manner) { treat(kExtended, ext, manner); }
+    void muteNth(u64 n) { mute_in = n; } // the n-th command from now on that waits for an answer (1: the next)
+    bool running() const { return rom.running(); }
+    static constexpr u16 id(u8 cid, u8 ext) { return static_cast<u16>(cid << 8 | ext); }
+
+    // --- for its own parts -----------------------------------------------------------------------------
+    // An event that no command asked for.
+    void report(u8 ext, std::span<const u8> payload, Core from = Core::N9);
+    void refuse(const std::string &why) { refusals.push_back(why); }
+    void later(u64 us, std::function<void()>); // unless the firmware restarts before
+
+    Chip &chip;
+
   private:
-    struct Inside;
-    std::unique_ptr<Inside> in;
+    void answer(const Command &, struct Reply);
+    struct Reply perform(const Command &);
+
+    Rom rom;
+    std::map<u16, Manner> manners;
+    u64 mute_in = 0;
+    u64 life = 0; // counts the restarts
 };
 
 } // namespace chip

@@ -1,0 +1,140 @@
+#include "platform/chip/firmware.h"
+
+#include "platform/chip/data_path.h"
+#include "platform/chip/operations.h"
+
+namespace chip {
+
+namespace {
+
+constexpr u64 kThinking = 30; // µs from a command to its answer
+
+constexpr const std::span<const Operation> *kGroups[] = {&kMiscellaneous};
+
+const Operation *find(const Command &command)
+{
+    for (const std::span<const Operation> *group : kGroups) {
+        for (const Operation &operation : *group) {
+            if (operation.cid == command.cid && operation.ext == command.ext)
+                return &operation;
+        }
+    }
+    return nullptr;
+}
+
+u8 eventFor(u8 cid)
+{
+    const bool loading = cid < 0x10 || cid == 0x20;
+    return loading ? 2 : cid == 0x10 ? 4 : cid;
+}
+
+bool served(Cores cores, Core core) { return cores == Cores::Both || (cores == Cores::CR4) == (core == Core::CR4); }
+
+// The LED's last state often comes when the firmware has been restarted already.
+bool leftOver(const Command &command) { return command.cid == kExtended && command.ext == 0x17 && !command.waits(); }
+
+std::string name(const Command &command)
+{
+    return text("%02x/%02x (%zu bytes): ", command.cid, command.ext, command.payload.size());
+}
+
+} // namespace
+
+Reply refuse(Firmware &firmware, const Command &command, const std::string &why, u32 status)
+{
+    firmware.refuse(name(command) + why);
+    return {.status = status};
+}
+
+Firmware::Firmware(Chip &its_chip) : chip(its_chip), rom(*this) { rom.reset(); }
+
+Firmware::~Firmware() = default;
+
+void Firmware::reset()
+{
+    life++;
+    rom.reset();
+    asked = {};
+    chip.state = {};
+    if (chip.data)
+        chip.data->reset();
+}
+
+void Firmware::later(u64 us, std::function<void()> action)
+{
+    chip.later(us, [this, born = life, action = std::move(action)] {
+        if (born == life)
+            action();
+    });
+}
+
+void Firmware::report(u8 ext, std::span<const u8> payload, Core from)
+{
+    chip.toHost(Up::Rx1, frame({.eid = kExtended, .ext = ext, .core = from}, payload), true);
+}
+
+void Firmware::fromHost(Down, std::span<const u8> packet)
+{
+    Command command;
+    if (const std::string wrong = readCommand(packet, command); !wrong.empty())
+        return refuse("framing: " + wrong);
+    if (watcher)
+        watcher(command);
+    if (command.cid == kScatter)
+        return rom.take(command.payload);
+
+    last[id(command.cid, command.ext)] = Block(command.payload);
+    answer(command, perform(command));
+}
+
+Reply Firmware::perform(const Command &command)
+{
+    const auto manner = manners.find(id(command.cid, command.ext));
+    if (manner != manners.end() && manner->second.status)
+        return {.status = *manner->second.status};
+
+    if (std::optional<Block> payload = rom.run(command))
+        return own(std::move(*payload));
+    if (!rom.running())
+        return leftOver(command) ? Reply{} : chip::refuse(*this, command, "no firmware runs", kUnknown);
+
+    const Operation *operation = find(command);
+    if (!operation || !served(operation->cores, command.core))
+        return chip::refuse(*this, command, text("unknown to processor %u", static_cast<u32>(command.core)), kUnknown);
+    if (!operation->length.allow(command.payload.size()))
+        return chip::refuse(*this, command, "a payload of the wrong length");
+    return operation->run ? operation->run(*this, command) : Reply{};
+}
+
+// Exactly the commands that carry a sequence number are answered.
+void Firmware::answer(const Command &command, Reply reply)
+{
+    if (!command.waits())
+        return;
+
+    const Event event{.eid = eventFor(command.cid),
+                      .ext = reply.own && command.cid == kExtended ? command.ext : u8{0},
+                      .seq = command.seq,
+                      .core = command.core};
+    Block payload = Block(4).byte(0, reply.status);
+    if (reply.own)
+        payload = std::move(*reply.own);
+    else if (command.cid == kExtended)
+        payload = Block(8).byte(0, command.ext).word(4, reply.status).append(reply.behind);
+
+    bool mute = mute_in && --mute_in == 0;
+    u64 late_us = 0;
+    if (const auto found = manners.find(id(command.cid, command.ext)); found != manners.end()) {
+        const Manner manner = found->second;
+        mute |= manner.mute;
+        late_us = manner.late_us;
+        if (manner.length)
+            payload.resize(*manner.length);
+        if (--found->second.times == 0)
+            manners.erase(found);
+    }
+    if (!mute)
+        later(kThinking + late_us, [this, buffer = frame(event, payload)] { chip.toHost(Up::Rx1, buffer, true); });
+}
+
+} // namespace chip
