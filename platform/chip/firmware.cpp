@@ -9,7 +9,8 @@ namespace {
 
 constexpr u64 kThinking = 30; // µs from a command to its answer
 
-constexpr const std::span<const Operation> *kGroups[] = {&kMiscellaneous};
+constexpr const std::span<const Operation> *kGroups[] = {
+    &kRecords, &kStationTable, &kRadio, &kRegisters, &kCalibration, &kBeamforming, &kMiscellaneous};
 
 const Operation *find(const Command &command)
 {
@@ -120,7 +121,9 @@ void Firmware::answer(const Command &command, Reply reply)
     if (reply.own)
         payload = std::move(*reply.own);
     else if (command.cid == kExtended)
-        payload = Block(8).byte(0, command.ext).word(4, reply.status).append(reply.behind);
+        payload = Block(8).byte(0, command.ext).word(4, reply.status);
+    if (const Operation *operation = find(command); operation && operation->echoes && command.core == Core::N9)
+        payload.append(command.payload);
 
     bool mute = mute_in && --mute_in == 0;
     u64 late_us = 0;

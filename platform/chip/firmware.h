@@ -39,6 +39,23 @@ class Firmware {
     Asked asked;                                  // what the host wants of the chip, apart from Chip::state
     std::map<u16, Block> last;                    // payload of the newest command, by cid << 8 | extended id
 
+    // What the firmware senses.
+    s32 temperature = 40;
+    std::array<std::array<u32, 4>, 32> waiting{}; // packets in the queues of each BSS: BK, BE, VI, VO
+
+    // What it tells by itself.
+    void log(const std::string &, Core = Core::N9);
+    void dump(const std::string &); // lines of an assertion
+    void beaconLost(const Address &, u8 reason);
+    void warmTo(s32 degrees); // with the report that the protection levels ask for
+    void recalibrates();      // because of the temperature
+    void burst(u8 state);
+    void radar(u8 detector);
+    void silenceOver(u8 detector);      // the channel is free of radar
+    void dataFlows(u8 station, u8 tid); // suggests an agreement, if the host wants that
+    void powerTable(std::span<const u8> bands); // compensation of both bands, 196 bytes each
+    void qam256(u8 station, bool supported);
+
     void treat(u8 cid, u8 ext, const Manner &manner) { manners[id(cid, ext)] = manner; }
     void treat(u8 ext, const Manner &manner) { treat(kExtended, ext, manner); }
     void muteNth(u64 n) { mute_in = n; } // the n-th command from now on that waits for an answer (1: the next)

@@ -7,13 +7,12 @@ namespace chip {
 
 constexpr u32 kFailed = 1, kUnknown = 0xFE; // results; 0 is success
 
-// A generic result with something behind it, or a payload of the operation's own.
+// A generic result, or a payload of the operation's own.
 struct Reply {
     u32 status = 0;
-    Block behind;
     std::optional<Block> own;
 };
-inline Reply own(Block payload) { return {.own = std::move(payload)}; }
+inline Reply own(Block payload) { return {.status = 0, .own = std::move(payload)}; }
 
 // Lengths that a payload may have: least, least + step ... most.
 struct Lengths {
@@ -29,9 +28,11 @@ struct Operation {
     Reply (*run)(Firmware &, const Command &) = nullptr; // none: kept in Firmware::last, and that is all
     Cores cores = Cores::N9;
     u8 cid = kExtended;
+    bool echoes = false; // behind the result the N9 repeats the command
 };
 
-extern const std::span<const Operation> kMiscellaneous;
+extern const std::span<const Operation> kRecords, kStationTable, kRadio, kRegisters, kCalibration, kBeamforming,
+    kMiscellaneous;
 
 // The failure of a command that does not fit, with its reason kept.
 Reply refuse(Firmware &, const Command &, const std::string &why, u32 status = kFailed);
