@@ -66,13 +66,12 @@ class Chip final : public kern::Card {
     void poke(u32 offset, u32 value);
     u32 peekAt(u32 chip_address) const;
     void pokeAt(u32 chip_address, u32 value);
-    u32 &word(u32 offset); // below 0x40000
-
-    void clearsOnRead(u32 offset);
+    u32 &word(u32 offset); // a register below 0x40000
 
     // Words that live. What a read handler returns is read; what a write handler returns is stored.
     void onRead(u32 offset, std::function<u32(u32 stored)>);
     void onWrite(u32 offset, std::function<u32(u32 stored, u32 written)>);
+    void clearsOnRead(u32 offset); // a counter
     // The same for a word outside the window, reached through the remap windows.
     void onReadAt(u32 chip_address, std::function<u32(u32 stored)>);
     void onWriteAt(u32 chip_address, std::function<u32(u32 stored, u32 written)>);
@@ -92,7 +91,7 @@ class Chip final : public kern::Card {
     void watchdogReset();
 
     // The driver broke a rule of the hardware.
-    void complain(const std::string &why);
+    void complain(const std::string &why, bool fatal = true);
     std::vector<std::string> complaints;
 
     State state{};
@@ -109,6 +108,7 @@ class Chip final : public kern::Card {
     void vanishAfter(u64 accesses); // from the n-th register access on
     bool gone() const;
     u64 accesses() const;
+    bool busyWithAccess() const; // a register access is being served: what it causes comes later
 
   private:
     struct Inside;
