@@ -28,9 +28,9 @@ struct Asked {
     };
     struct Peer {
         u32 connection_type;
-        u8 state;              // 0 gone, 1 connected, 2 port open
-        Block rates;           // the announced sets, as the element brought them
-        Key key;               // the newest
+        u8 state;                               // 0 gone, 1 connected, 2 port open
+        Block rates;                            // the announced sets, as the element brought them
+        Key key;                                // the newest
         std::array<u8, 8> sent_ba, received_ba; // window of each TID's agreement, 0: none
     };
     std::array<Peer, 128> stations;
@@ -71,16 +71,16 @@ struct Asked {
     bool dual_band;
     std::map<std::pair<u8, u8>, u8> band_of; // what belongs where: {type, index} to band
 
-    Block tables;                                  // calibration and power, as the host brought them
+    Block tables;                                    // calibration and power, as the host brought them
     std::map<std::pair<u32, u32>, u32> rf_registers; // by part and offset
-    u32 test_mode;                                 // 0: normal operation
+    u32 test_mode;                                   // 0: normal operation
 
-    std::map<u8, Block> test_functions;            // newest parameters
-    Block thermal;                                 // protection levels
-    std::map<std::pair<u8, u8>, u8> power;         // switches of the power rules, by action and band
-    std::map<std::pair<u8, u32>, Block> airtime;   // newest records, by extended id and what they are about
-    std::map<Block, std::set<u8>> groups;          // multicast address with its BSS: stations, 255 none in particular
-    bool suggests_agreements;                      // block acks, when data flows
+    std::map<u8, Block> test_functions;          // newest parameters
+    Block thermal;                               // protection levels
+    std::map<std::pair<u8, u8>, u8> power;       // switches of the power rules, by action and band
+    std::map<std::pair<u8, u32>, Block> airtime; // newest records, by extended id and what they are about
+    std::map<Block, std::set<u8>> groups;        // multicast address with its BSS: stations, 255 none in particular
+    bool suggests_agreements;                    // block acks, when data flows
 
     // Beamforming profiles, by the action that wrote them (0xFF: a station's record) and what they belong to.
     std::map<std::pair<u8, u32>, Block> profiles;
@@ -88,9 +88,9 @@ struct Asked {
 
     // Calibration that the host brought back, by extended id, then by frequency or channel group.
     std::map<std::pair<u8, u32>, Block> calibration;
-    bool translates;                    // received data into 802.3 frames
-    std::map<u8, u16> untranslated;     // by place in the list: EtherTypes that stay in 802.11 frames
-    std::map<u8, Address> repeated;     // further addresses of ours, by place in their table
+    bool translates;                // received data into 802.3 frames
+    std::map<u8, u16> untranslated; // by place in the list: EtherTypes that stay in 802.11 frames
+    std::map<u8, Address> repeated; // further addresses of ours, by place in their table
 };
 
 } // namespace chip

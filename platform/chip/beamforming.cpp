@@ -18,9 +18,10 @@ struct Action {
     std::size_t record = 0;
 };
 constexpr Action kActions[] = {
-    {12},         {12},          {8},           {4},          {4},       {4, 16, 28}, {68}, {8, 17, 20},
-    {24},         {4, 18, 20},   {36},          {4, 19, 768}, {4},       {8, 20, kRecord}, {8, 21, 44}, {40},
-    {4},          {516},         {4},           {4},          {4},       {4},
+    {12},        {12}, {8},         {4},   {4},          {4, 16, 28}, {68},
+    {8, 17, 20}, {24}, {4, 18, 20}, {36},  {4, 19, 768}, {4},         {8, 20, kRecord},
+    {8, 21, 44}, {40}, {4},         {516}, {4},          {4},         {4},
+    {4},
 };
 
 // A profile as it was written, by the bytes that name it.
@@ -92,21 +93,64 @@ Reply beamforming(Firmware &fw, const Command &command)
 
 struct Request {
     u32 id;
-    std::size_t length;      // of what follows the first word
-    std::size_t answer = 0;  // 0: nothing to answer
+    std::size_t length;     // of what follows the first word
+    std::size_t answer = 0; // 0: nothing to answer
     u32 event = 0;
     u32 set_by = 0xFFFFFFFF; // whose newest parameters are the answer
 };
 constexpr Request kMultiUser[] = {
-    {0, 1},          {1, 0, 8, 0, 0},     {2, 4},           {3, 4, 8, 1, 2},     {4, 16},        {5, 4, 20, 2, 4},
-    {6, 28},         {7, 4, 32, 3, 6},    {8, 2},           {9, 0, 8, 4, 8},     {10, 2},        {11, 0, 8, 5, 10},
-    {12, 2},         {13, 0, 8, 6, 12},   {14, 1},          {15, 0, 8, 8, 14},   {16, 4, 8, 16}, {17, 4, 20, 7, 4},
-    {18, 4},         {19, 0, 8, 9, 18},   {20, 2},          {21, 0, 8, 10, 20},  {22, 2},        {23, 0, 8, 11, 22},
-    {24, 2},         {25, 0, 8, 12, 24},  {26, 1},          {27, 0, 8, 13, 26},  {28, 4},        {29, 0, 8, 14, 28},
-    {30, 2, 36, 15}, {31, 32},            {32, 1},          {33, 1},             {34, 4},        {35, 2},
-    {36, 2},         {60, 24},            {70, 1},          {71, 1},             {72, 1},        {73, 1},
-    {74, 24},        {75, 480},           {76, 60},         {77, 16},            {78, 0, 84, 0x47}, {79, 16},
-    {80, 4, 20, 0x46}, {81, 1, 60, 0x49}, {82, 0, 24, 0x48}, {83, 12},
+    {0, 1},
+    {1, 0, 8, 0, 0},
+    {2, 4},
+    {3, 4, 8, 1, 2},
+    {4, 16},
+    {5, 4, 20, 2, 4},
+    {6, 28},
+    {7, 4, 32, 3, 6},
+    {8, 2},
+    {9, 0, 8, 4, 8},
+    {10, 2},
+    {11, 0, 8, 5, 10},
+    {12, 2},
+    {13, 0, 8, 6, 12},
+    {14, 1},
+    {15, 0, 8, 8, 14},
+    {16, 4, 8, 16},
+    {17, 4, 20, 7, 4},
+    {18, 4},
+    {19, 0, 8, 9, 18},
+    {20, 2},
+    {21, 0, 8, 10, 20},
+    {22, 2},
+    {23, 0, 8, 11, 22},
+    {24, 2},
+    {25, 0, 8, 12, 24},
+    {26, 1},
+    {27, 0, 8, 13, 26},
+    {28, 4},
+    {29, 0, 8, 14, 28},
+    {30, 2, 36, 15},
+    {31, 32},
+    {32, 1},
+    {33, 1},
+    {34, 4},
+    {35, 2},
+    {36, 2},
+    {60, 24},
+    {70, 1},
+    {71, 1},
+    {72, 1},
+    {73, 1},
+    {74, 24},
+    {75, 480},
+    {76, 60},
+    {77, 16},
+    {78, 0, 84, 0x47},
+    {79, 16},
+    {80, 4, 20, 0x46},
+    {81, 1, 60, 0x49},
+    {82, 0, 24, 0x48},
+    {83, 12},
 };
 constexpr Request kRateAdaptation[] = {
     {0, 2}, {1, 0, 864, 0}, {2, 4, 44, 1}, {3, 0, 100, 2}, {4, 1}, {5, 7}, {6, 2}, {7, 5}, {8, 4}, {9, 4},
@@ -133,15 +177,9 @@ Reply carryOut(Firmware &fw, const Command &command, std::span<const Request> re
     return own(answer);
 }
 
-Reply multiUser(Firmware &fw, const Command &command)
-{
-    return carryOut(fw, command, kMultiUser);
-}
+Reply multiUser(Firmware &fw, const Command &command) { return carryOut(fw, command, kMultiUser); }
 
-Reply rateAdaptation(Firmware &fw, const Command &command)
-{
-    return carryOut(fw, command, kRateAdaptation);
-}
+Reply rateAdaptation(Firmware &fw, const Command &command) { return carryOut(fw, command, kRateAdaptation); }
 
 constexpr Operation kRows[] = {
     {.ext = 0x1E, .length = {4, 516, 4}, .run = beamforming},

@@ -171,7 +171,8 @@ Reply readPower(Firmware &fw, const Command &command)
 
 Reply temperature(Firmware &fw, const Command &command)
 {
-    const u32 value = command.byte(0) == 0 ? static_cast<u32>(fw.temperature) : 0x200u + static_cast<u32>(fw.temperature);
+    const u32 value =
+        command.byte(0) == 0 ? static_cast<u32>(fw.temperature) : 0x200u + static_cast<u32>(fw.temperature);
     return own(Block(8).word(0, value));
 }
 

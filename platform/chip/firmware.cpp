@@ -1,7 +1,9 @@
 #include "platform/chip/firmware.h"
 
 #include "platform/chip/data_path.h"
+#include "platform/chip/mac_tables.h"
 #include "platform/chip/operations.h"
+#include "platform/chip/recovery.h"
 
 namespace chip {
 
@@ -9,8 +11,8 @@ namespace {
 
 constexpr u64 kThinking = 30; // µs from a command to its answer
 
-constexpr const std::span<const Operation> *kGroups[] = {
-    &kRecords, &kStationTable, &kRadio, &kRegisters, &kCalibration, &kBeamforming, &kMiscellaneous};
+constexpr const std::span<const Operation> *kGroups[] = {&kRecords,     &kStationTable, &kRadio,        &kRegisters,
+                                                         &kCalibration, &kBeamforming,  &kMiscellaneous};
 
 const Operation *find(const Command &command)
 {
@@ -57,8 +59,12 @@ void Firmware::reset()
     rom.reset();
     asked = {};
     chip.state = {};
-    if (chip.data)
-        chip.data->reset();
+    for (u32 station = 0; station < WTBL_ENTRIES; station++) {
+        chip.state.stations[station].own_mac = 15;
+        chip.mac->clear(station);
+    }
+    chip.recovery->reset();
+    chip.data->reset();
 }
 
 void Firmware::later(u64 us, std::function<void()> action)

@@ -51,8 +51,8 @@ class Firmware {
     void recalibrates();      // because of the temperature
     void burst(u8 state);
     void radar(u8 detector);
-    void silenceOver(u8 detector);      // the channel is free of radar
-    void dataFlows(u8 station, u8 tid); // suggests an agreement, if the host wants that
+    void silenceOver(u8 detector);              // the channel is free of radar
+    void dataFlows(u8 station, u8 tid);         // suggests an agreement, if the host wants that
     void powerTable(std::span<const u8> bands); // compensation of both bands, 196 bytes each
     void qam256(u8 station, bool supported);
 

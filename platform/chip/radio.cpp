@@ -11,10 +11,7 @@ namespace {
 
 constexpr u8 kScanVisit = 9; // reason of a channel switch
 
-Reply noBand(Firmware &fw, const Command &command, u8 band)
-{
-    return refuse(fw, command, text("no band %u", band));
-}
+Reply noBand(Firmware &fw, const Command &command, u8 band) { return refuse(fw, command, text("no band %u", band)); }
 
 // --- power management: kind 5 switches a band's radio ----------------------------------------------------
 
@@ -28,6 +25,7 @@ Reply powerState(Firmware &fw, const Command &command)
     if (wanted != 1 && wanted != 2)
         return refuse(fw, command, text("radio state %u", wanted));
     fw.chip.state.bands[band].on = wanted == 2;
+    fw.chip.data->wake();
     return {};
 }
 
@@ -212,8 +210,14 @@ Reply beacon(Firmware &fw, const Command &command)
         beacon.tim = frame;
         return {};
     }
-    beacon = {.enabled = enabled, .band = command.byte(3), .tim_at = command.half(10), .csa_at = command.half(6),
-              .csa_count = command.byte(524), .frame = frame, .tim = beacon.tim, .version = beacon.version + 1};
+    beacon = {.enabled = enabled,
+              .band = command.byte(3),
+              .tim_at = command.half(10),
+              .csa_at = command.half(6),
+              .csa_count = command.byte(524),
+              .frame = frame,
+              .tim = beacon.tim,
+              .version = beacon.version + 1};
     u32 interval = 100;
     for (std::size_t i = 0; i < fw.chip.state.bsses.size(); i++) {
         Bss &bss = fw.chip.state.bsses[i];
@@ -258,13 +262,13 @@ Reply headerTranslation(Firmware &fw, const Command &command)
 }
 
 constexpr Operation kRows[] = {
-    {.ext = 0x06, .length = {4}},  // no reception
+    {.ext = 0x06, .length = {4}}, // no reception
     {.ext = 0x07, .length = {32}, .run = powerState},
     {.ext = 0x08, .length = {76}, .run = switchChannel},
-    {.ext = 0x1B, .length = {4}},  // power-management bit of a station
+    {.ext = 0x1B, .length = {4}}, // power-management bit of a station
     {.ext = 0x27, .length = {4, 36, 8}, .run = queues},
     {.ext = 0x28, .length = {12}, .run = slotTime},
-    {.ext = 0x3A, .length = {4}},  // radar detector
+    {.ext = 0x3A, .length = {4}}, // radar detector
     {.ext = 0x3C, .length = {104}, .run = information},
     {.ext = 0x3E, .length = {12}, .run = protection},
     {.ext = 0x3F, .length = {12}}, // reverse direction grants
@@ -275,10 +279,10 @@ constexpr Operation kRows[] = {
     {.ext = 0x47, .length = {8}, .run = headerTranslation},
     {.ext = 0x48, .length = {12, 12 + 8 * 64, 8}, .run = addresses},
     {.ext = 0x49, .length = {528}, .run = beacon},
-    {.ext = 0x4D, .length = {4}},  // background scan
+    {.ext = 0x4D, .length = {4}}, // background scan
     {.ext = 0x4E, .length = {76}, .run = antennaPath},
-    {.ext = 0x70, .length = {4}},  // energy detection
-    {.ext = 0x73, .length = {4}},  // green access point
+    {.ext = 0x70, .length = {4}}, // energy detection
+    {.ext = 0x73, .length = {4}}, // green access point
 };
 
 } // namespace

@@ -18,7 +18,9 @@ struct Rate {
 u32 code(const Rate &rate)
 {
     constexpr u8 kOfdm[] = {11, 15, 10, 14, 9, 13, 8, 12};
-    const u32 streams = rate.mode == VHT ? rate.streams : rate.mode == HT || rate.mode == GREENFIELD ? rate.mcs / 8 + 1 : 1;
+    const u32 streams = rate.mode == VHT                             ? rate.streams
+                        : rate.mode == HT || rate.mode == GREENFIELD ? rate.mcs / 8 + 1
+                                                                     : 1;
     const u32 space_time = std::min(rate.stbc && streams == 1 ? 2u : streams, 4u);
     const u32 value = rate.mode == OFDM ? kOfdm[rate.mcs & 7] : rate.mcs;
     return value | rate.mode << 6 | (space_time - 1) << 9 | rate.stbc << 11;
@@ -41,17 +43,16 @@ void show(MacTables &mac, u32 station, Rate rate, bool fall_back)
     }
 }
 
-u8 highest(u32 set)
-{
-    return set ? static_cast<u8>(std::bit_width(set) - 1) : u8{0};
-}
+u8 highest(u32 set) { return set ? static_cast<u8>(std::bit_width(set) - 1) : u8{0}; }
 
 } // namespace
 
 void chooseRate(MacTables &mac, u32 station, View announced)
 {
     const u8 modes = announced.byte(21), at_most = std::min<u8>(announced.byte(36) ? announced.byte(38) + 1 : 4, 4);
-    Rate best{.mode = CCK, .width = std::min<u8>(announced.byte(48), 3), .short_gi = announced.byte(47) != 0,
+    Rate best{.mode = CCK,
+              .width = std::min<u8>(announced.byte(48), 3),
+              .short_gi = announced.byte(47) != 0,
               .ldpc = announced.byte(49) != 0};
     if (announced.byte(36))
         best.width = std::min(best.width, announced.byte(37));
@@ -76,9 +77,13 @@ void updateRate(MacTables &mac, u32 station, View change, View announced)
 {
     const u8 kind = change.byte(4);
     if (kind == 3 || kind == 4) { // mode, width, MCS, streams, short GI, short preamble, STBC, LDPC
-        const Rate fixed{.mode = change.byte(8), .mcs = change.byte(10), .streams = std::max<u8>(change.byte(11), 1),
-                         .width = std::min<u8>(change.byte(9), 3), .short_gi = change.byte(12) != 0,
-                         .ldpc = change.byte(15) != 0, .stbc = change.byte(14) != 0};
+        const Rate fixed{.mode = change.byte(8),
+                         .mcs = change.byte(10),
+                         .streams = std::max<u8>(change.byte(11), 1),
+                         .width = std::min<u8>(change.byte(9), 3),
+                         .short_gi = change.byte(12) != 0,
+                         .ldpc = change.byte(15) != 0,
+                         .stbc = change.byte(14) != 0};
         return show(mac, station, fixed, kind == 4);
     }
     if (announced.empty())

@@ -8,22 +8,13 @@ namespace {
 constexpr u8 kLog = 0x13, kBeaconLost = 0x1A, kThermal = 0x22, kDump = 0x23, kBurst = 0x2F, kRadar = 0x3A,
              kSilenceOver = 0x3E, kAgreement = 0x4E, kPower = 0x58, kQam256 = 0x6B;
 
-std::span<const u8> bytes(const std::string &text)
-{
-    return {reinterpret_cast<const u8 *>(text.data()), text.size()};
-}
+std::span<const u8> bytes(const std::string &text) { return {reinterpret_cast<const u8 *>(text.data()), text.size()}; }
 
 } // namespace
 
-void Firmware::log(const std::string &line, Core core)
-{
-    report(kLog, bytes(line), core);
-}
+void Firmware::log(const std::string &line, Core core) { report(kLog, bytes(line), core); }
 
-void Firmware::dump(const std::string &line)
-{
-    report(kDump, bytes(line));
-}
+void Firmware::dump(const std::string &line) { report(kDump, bytes(line)); }
 
 void Firmware::beaconLost(const Address &own_mac, u8 reason)
 {
@@ -49,25 +40,13 @@ void Firmware::warmTo(s32 degrees)
         tell(0, 1);
 }
 
-void Firmware::recalibrates()
-{
-    report(kThermal, Block{0, static_cast<u8>(temperature), 3});
-}
+void Firmware::recalibrates() { report(kThermal, Block{0, static_cast<u8>(temperature), 3}); }
 
-void Firmware::burst(u8 state)
-{
-    report(kBurst, Block{state});
-}
+void Firmware::burst(u8 state) { report(kBurst, Block{state}); }
 
-void Firmware::radar(u8 detector)
-{
-    report(kRadar, Block{detector});
-}
+void Firmware::radar(u8 detector) { report(kRadar, Block{detector}); }
 
-void Firmware::silenceOver(u8 detector)
-{
-    report(kSilenceOver, Block{detector});
-}
+void Firmware::silenceOver(u8 detector) { report(kSilenceOver, Block{detector}); }
 
 void Firmware::dataFlows(u8 station, u8 tid)
 {
@@ -75,14 +54,8 @@ void Firmware::dataFlows(u8 station, u8 tid)
         report(kAgreement, Block{station, tid}, Core::CR4);
 }
 
-void Firmware::powerTable(std::span<const u8> bands)
-{
-    report(kPower, Block{1, 0, 0, 0}.append(bands));
-}
+void Firmware::powerTable(std::span<const u8> bands) { report(kPower, Block{1, 0, 0, 0}.append(bands)); }
 
-void Firmware::qam256(u8 station, bool supported)
-{
-    report(kQam256, Block{station, supported});
-}
+void Firmware::qam256(u8 station, bool supported) { report(kQam256, Block{station, supported}); }
 
 } // namespace chip
