@@ -32,6 +32,7 @@ struct Asked {
         Block rates;                            // the announced sets, as the element brought them
         Key key;                                // the newest
         std::array<u8, 8> sent_ba, received_ba; // window of each TID's agreement, 0: none
+        std::array<u64, 8> suggest_again;       // when, in µs
     };
     std::array<Peer, 128> stations;
 
@@ -81,6 +82,7 @@ struct Asked {
     std::map<std::pair<u8, u32>, Block> airtime; // newest records, by extended id and what they are about
     std::map<Block, std::set<u8>> groups;        // multicast address with its BSS: stations, 255 none in particular
     bool suggests_agreements;                    // block acks, when data flows
+    u64 suggest_every_us;
 
     // Beamforming profiles, by the action that wrote them (0xFF: a station's record) and what they belong to.
     std::map<std::pair<u8, u32>, Block> profiles;

@@ -95,27 +95,44 @@ Reply restore(Firmware &fw, const Command &command)
 constexpr u8 kPowerReport = 0x58;
 constexpr std::size_t kPowerActions[] = {4, 4, 4, 28, 4, 8, 4, 4, 8, 4, 8, 4, 4};
 
-// The state of the power rules. Fixed places: 1 and 2 external amplifiers, 4 and 5 limits on, from 6 the limits of
-// band 0, 55 bytes later those of band 1; then, from 116, a byte for each switch of each band, the back-off tables,
-// the upper bound and the temperature; from 172 what the MAC's rate groups of both bands are set to.
+// The state of the power rules, a byte each; what a band has stands twice, for band 0 and then for band 1.
+enum Report : std::size_t {
+    Amplifier = 1, // external: 2.4 GHz, 5 GHz
+    LimitsOn = 4,  // of each band
+    Limits = 6,    // 49 rates and 4 stream offsets; band 1 follows 55 bytes later
+    PercentOn = 116,
+    PowerDrop = 118,
+    BackoffOn = 120,
+    BackoffWith = 122, // 10 values with beamforming, then 10 without it, then what the MAC is set to
+    BackoffWithout = 142,
+    BackoffNow = 162,
+    UpperBound = 182,   // on, value, value in the MAC
+    Compensation = 185, // of temperature: on, value
+    MacPower = 188,     // 49 rates, the highest and the lowest; band 1 follows 55 bytes later
+    ReportSize = 298,
+};
+
 Block powerReport(Firmware &fw)
 {
-    constexpr std::size_t kLimits = 6, kBand = 55, kRules = 116, kRateGroups = 172, kGroups = 40;
-    Block report(kRateGroups + 2 * kGroups);
-    report.byte(1, 1).byte(2, 1);
+    constexpr std::size_t kNextBand = 55;
+    constexpr u8 kMost = 63;
+    Block report(ReportSize);
+    report.byte(Amplifier, 1).byte(Amplifier + 1, 1);
     for (u8 band = 0; band < 2; band++) {
         const Asked::Band &asked = fw.asked.bands[band];
-        report.byte(4 + band, fw.asked.power[{0, band}]);
-        report.copy(kLimits + kBand * band, asked.channel.limits);
-        report.copy(kLimits + kBand * band + asked.channel.limits.size(), asked.channel.stream_deltas);
-        report.byte(kRules + band, fw.asked.power[{1, band}]).byte(kRules + 2 + band, asked.channel.power_drop);
-        report.byte(kRules + 4 + band, fw.asked.power[{2, band}]);
-        report.copy(kRules + 6 + 20 * band, asked.bf_backoff[0]).copy(kRules + 16 + 20 * band, asked.bf_backoff[1]);
-        for (std::size_t group = 0; group < kGroups; group++)
-            report.byte(kRateGroups + kGroups * band + group, asked.channel.limits[group]);
+        const auto &limits = asked.channel.limits;
+        const auto on = [&](u8 action) { return fw.asked.power[{action, band}]; };
+        report.byte(LimitsOn + band, on(0)).byte(PercentOn + band, on(1)).byte(BackoffOn + band, on(2));
+        report.byte(PowerDrop + band, asked.channel.power_drop);
+        report.copy(Limits + kNextBand * band, limits);
+        report.copy(Limits + kNextBand * band + limits.size(), asked.channel.stream_deltas);
+        report.copy(BackoffWith + 10 * band, asked.bf_backoff[0]);
+        report.copy(BackoffWithout + 10 * band, asked.bf_backoff[1]);
+        report.copy(BackoffNow + 10 * band, asked.bf_backoff[on(2) ? 0 : 1]);
+        report.copy(MacPower + kNextBand * band, limits).byte(MacPower + kNextBand * band + limits.size(), kMost);
     }
-    report.byte(kRules + 46, fw.asked.power[{4, 0}]).byte(kRules + 47, 63);
-    return report.byte(kRules + 48, 1).byte(kRules + 49, static_cast<u8>(fw.temperature));
+    report.byte(UpperBound, fw.asked.power[{4, 0}]).byte(UpperBound + 1, kMost).byte(UpperBound + 2, kMost);
+    return report.byte(Compensation, 1).byte(Compensation + 1, static_cast<u8>(fw.temperature));
 }
 
 Reply power(Firmware &fw, const Command &command)

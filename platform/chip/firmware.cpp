@@ -49,7 +49,7 @@ Reply refuse(Firmware &firmware, const Command &command, const std::string &why,
     return {.status = status};
 }
 
-Firmware::Firmware(Chip &its_chip) : chip(its_chip), rom(*this) { rom.reset(); }
+Firmware::Firmware(Chip &its_chip) : chip(its_chip), rom(*this), probe(its_chip) { rom.reset(); }
 
 Firmware::~Firmware() = default;
 
@@ -57,7 +57,7 @@ void Firmware::reset()
 {
     life++;
     rom.reset();
-    asked = {};
+    asked = Asked(); // zeroes all of it: g++ 12 leaves parts of "{}" unset
     chip.state = {};
     for (u32 station = 0; station < WTBL_ENTRIES; station++) {
         chip.state.stations[station].own_mac = 15;
@@ -91,15 +91,23 @@ void Firmware::fromHost(Down, std::span<const u8> packet)
         return rom.take(command.payload);
 
     last[id(command.cid, command.ext)] = Block(command.payload);
-    answer(command, perform(command));
+    const Manner wanted = manner(command);
+    answer(command, wanted.status ? Reply{.status = *wanted.status} : perform(command), wanted);
+}
+
+Manner Firmware::manner(const Command &command)
+{
+    const auto found = manners.find(id(command.cid, command.ext));
+    if (found == manners.end())
+        return {};
+    const Manner wanted = found->second;
+    if (--found->second.times == 0)
+        manners.erase(found);
+    return wanted;
 }
 
 Reply Firmware::perform(const Command &command)
 {
-    const auto manner = manners.find(id(command.cid, command.ext));
-    if (manner != manners.end() && manner->second.status)
-        return {.status = *manner->second.status};
-
     if (std::optional<Block> payload = rom.run(command))
         return own(std::move(*payload));
     if (!rom.running())
@@ -114,7 +122,7 @@ Reply Firmware::perform(const Command &command)
 }
 
 // Exactly the commands that carry a sequence number are answered.
-void Firmware::answer(const Command &command, Reply reply)
+void Firmware::answer(const Command &command, Reply reply, const Manner &manner)
 {
     if (!command.waits())
         return;
@@ -131,19 +139,14 @@ void Firmware::answer(const Command &command, Reply reply)
     if (const Operation *operation = find(command); operation && operation->echoes && command.core == Core::N9)
         payload.append(command.payload);
 
-    bool mute = mute_in && --mute_in == 0;
-    u64 late_us = 0;
-    if (const auto found = manners.find(id(command.cid, command.ext)); found != manners.end()) {
-        const Manner manner = found->second;
-        mute |= manner.mute;
-        late_us = manner.late_us;
-        if (manner.length)
-            payload.resize(*manner.length);
-        if (--found->second.times == 0)
-            manners.erase(found);
-    }
-    if (!mute)
-        later(kThinking + late_us, [this, buffer = frame(event, payload)] { chip.toHost(Up::Rx1, buffer, true); });
+    if (manner.length)
+        payload.resize(*manner.length);
+
+    const bool in_vain = mute_in && --mute_in == 0;
+    waited++;
+    if (!manner.mute && !in_vain)
+        later(kThinking + manner.late_us,
+              [this, buffer = frame(event, payload)] { chip.toHost(Up::Rx1, buffer, true); });
 }
 
 } // namespace chip

@@ -7,6 +7,7 @@
 #include "platform/chip/asked.h"
 #include "platform/chip/chip.h"
 #include "platform/chip/framing.h"
+#include "platform/chip/probe.h"
 #include "platform/chip/rom.h"
 
 #include <map>
@@ -17,7 +18,7 @@ namespace chip {
 
 // How the firmware treats one kind of command when a test wants it otherwise.
 struct Manner {
-    u32 times = 0xFFFFFFFF;    // so many commands, then as usual
+    u32 times = 0xFFFFFFFF;    // for so many commands
     bool mute = false;         // carried out, but not answered
     u64 late_us = 0;           // answered later than usual
     std::optional<u32> status; // not carried out, answered with this
@@ -52,13 +53,15 @@ class Firmware {
     void burst(u8 state);
     void radar(u8 detector);
     void silenceOver(u8 detector);              // the channel is free of radar
-    void dataFlows(u8 station, u8 tid);         // suggests an agreement, if the host wants that
+    void dataFlows(u8 station, u8 tid);         // suggests an agreement now and then, if the host wants that
     void powerTable(std::span<const u8> bands); // compensation of both bands, 196 bytes each
     void qam256(u8 station, bool supported);
 
     void treat(u8 cid, u8 ext, const Manner &manner) { manners[id(cid, ext)] = manner; }
     void treat(u8 ext, const Manner &manner) { treat(kExtended, ext, manner); }
-    void muteNth(u64 n) { mute_in = n; } // the n-th command from now on that waits for an answer (1: the next)
+    // The n-th command from now on that waits for an answer (1: the next) waits in vain.
+    void muteNth(u64 n) { mute_in = n; }
+    u64 waited = 0; // commands that waited for an answer so far
     bool running() const { return rom.running(); }
     static constexpr u16 id(u8 cid, u8 ext) { return static_cast<u16>(cid << 8 | ext); }
 
@@ -71,10 +74,12 @@ class Firmware {
     Chip &chip;
 
   private:
-    void answer(const Command &, struct Reply);
+    Manner manner(const Command &);
     struct Reply perform(const Command &);
+    void answer(const Command &, struct Reply, const Manner &);
 
     Rom rom;
+    Probe probe;
     std::map<u16, Manner> manners;
     u64 mute_in = 0;
     u64 life = 0; // counts the restarts

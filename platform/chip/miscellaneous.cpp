@@ -72,6 +72,7 @@ Reply leaveGroup(Firmware &fw, const Command &command)
 Reply agreementTrigger(Firmware &fw, const Command &command)
 {
     fw.asked.suggests_agreements = command.byte(0) != 0;
+    fw.asked.suggest_every_us = u64(command.word(4)) * 1000;
     return {};
 }
 

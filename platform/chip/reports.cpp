@@ -50,8 +50,13 @@ void Firmware::silenceOver(u8 detector) { report(kSilenceOver, Block{detector});
 
 void Firmware::dataFlows(u8 station, u8 tid)
 {
-    if (asked.suggests_agreements)
-        report(kAgreement, Block{station, tid}, Core::CR4);
+    if (!asked.suggests_agreements || station >= asked.stations.size() || tid > 7)
+        return;
+    Asked::Peer &peer = asked.stations[station];
+    if (peer.sent_ba[tid] || chip.now() < peer.suggest_again[tid])
+        return;
+    peer.suggest_again[tid] = chip.now() + asked.suggest_every_us;
+    report(kAgreement, Block{station, tid}, Core::CR4);
 }
 
 void Firmware::powerTable(std::span<const u8> bands) { report(kPower, Block{1, 0, 0, 0}.append(bands)); }

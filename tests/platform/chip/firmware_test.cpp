@@ -544,4 +544,33 @@ TEST_F(RunningFirmware, TellsOfHeatAndOfAFinishedCountdown)
     EXPECT_EQ(0x4F, events[0].ext);
     EXPECT_EQ(Block({0, 0}), events[0].payload);
 }
+
+TEST_F(RunningFirmware, SuggestsAnAgreementOnceInAWhile)
+{
+    const auto suggestions = [&] { return heard().size(); };
+    fw.dataFlows(5, 0);
+    EXPECT_EQ(0u, suggestions()) << "nobody wants it";
+    tell(0xED, 0x51, Block(8).byte(0, 1).word(4, 1000), Core::CR4);
+    for (int frame = 0; frame < 10; frame++)
+        fw.dataFlows(5, 0);
+    EXPECT_EQ(1u, suggestions());
+    time(1000000);
+    fw.dataFlows(5, 0);
+    EXPECT_EQ(1u, suggestions());
+}
+
+TEST_F(RunningFirmware, ItsProbeAnswersThroughTheWindow)
+{
+    chip.pokeAt(0x020A7004, 0x1234);
+    const auto at = [&](u32 address) { // the window moves to the address
+        chip.write(0x2500, address);
+        return 0x40000 + address - chip.read(0x2500);
+    };
+    const u32 before = chip.read(at(0x8206C064));
+    chip.write(at(0x8206C06C), 0x020A7004);
+    chip.write(at(0x8206C068), 0x1003);
+    time(100);
+    EXPECT_EQ((before + 1) % 16, chip.read(at(0x8206C064)) % 16);
+    EXPECT_EQ(0x1234u, chip.read(at(0x8206C06C)));
+}
 } // namespace
