@@ -79,7 +79,7 @@ Reply antennaPath(Firmware &fw, const Command &command)
 Reply queues(Firmware &fw, const Command &command)
 {
     const u8 count = command.byte(0);
-    if (command.payload.size() != 4 + 8u * count)
+    if (command.payload.size() != 4 + 8u * count || (count > 1 && count != 4)) // a set, one queue, or none
         return refuse(fw, command, text("%u entries", count));
     for (std::size_t at = 4; at < command.payload.size(); at += 8) {
         const View entry = command.payload.from(at, 8);

@@ -18,7 +18,8 @@ void Rom::reset()
 {
     sections.clear();
     semaphore_taken = patched = n9_runs = cr4_runs = false;
-    fw.chip.poke(kSync, kRomReady);
+    const bool powered = fw.chip.peek(0x1008) != 0; // else not even the chip's identity reads
+    fw.chip.poke(kSync, powered ? kRomReady : 0);
 }
 
 Block Rom::status(u32 value) const { return Block(4).byte(0, value); }

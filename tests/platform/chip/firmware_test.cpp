@@ -452,6 +452,22 @@ TEST_F(RunningFirmware, AnswersEachCommandWithItsLength)
     }
 }
 
+// Rates are 12 bits each from word 6 on: MCS, mode from bit 6, streams less one from bit 9.
+TEST_F(RunningFirmware, ChoosesRatesThatTheStationAnnounced)
+{
+    const auto rates = [&] { return chip.mac->wtbl(5, 6) & 0xFFFFFF; };
+    const auto update = [&](const Block &e) { EXPECT_EQ(0u, set(0x25, list({0, 5, 0, 0, 1, 0}, {e}))); };
+    const Block vht = element(1, 52, {{21, 0xE}, {23, 0xFF}, {24, 0xFF}, {28, 0xFF}, {29, 3}, {30, 0xFF}, {48, 2}});
+    update(vht);
+    EXPECT_EQ(0x306307u, rates()) << "two streams, MCS 7 and then 6";
+    update(element(3, 24, {{4, 1}, {8, 1}, {9, 2}, {10, 0}}));
+    EXPECT_EQ(0x108109u, rates()) << "it told that it receives one stream";
+    update(element(3, 24, {{4, 3}, {8, 1}, {10, 7}}));
+    EXPECT_EQ(0x04C04Cu, rates()) << "54 Mb/s, fixed";
+    update(element(3, 24, {{4, 4}, {8, 2}, {10, 15}}));
+    EXPECT_EQ(0x28E28Fu, rates()) << "fixed, with slower ones behind it";
+}
+
 TEST_F(RunningFirmware, RemembersChannelQueuesAndBands)
 {
     Block channel(76);
