@@ -51,7 +51,7 @@ HostDma::HostDma(Chip &c, kern::Bus *&b) : chip(c), bus(b)
         return written;
     };
     const auto keep = [](u32 stored, u32) { return stored; };
-    for (Down_ &ring : down) {
+    for (TxRing &ring : down) {
         chip.onWrite(ring.base + RING_CPU, look);
         chip.onWrite(ring.base + RING_DMA, keep);
         chip.onWrite(ring.base + RING_BASE, [this, &ring](u32, u32 written) {
@@ -63,7 +63,7 @@ HostDma::HostDma(Chip &c, kern::Bus *&b) : chip(c), bus(b)
             return written;
         });
     }
-    for (Up_ &ring : up) {
+    for (RxRing &ring : up) {
         chip.onWrite(ring.base + RING_CPU, [this](u32, u32 written) {
             wake(rx_event, VISIT_US);
             return written;
@@ -105,7 +105,7 @@ void HostDma::stop()
 
 void HostDma::forget()
 {
-    for (Up_ &ring : up)
+    for (RxRing &ring : up)
         ring.waiting.clear();
 }
 
@@ -131,12 +131,12 @@ u32 HostDma::config(u32 stored) const
 
 void HostDma::resetIndexes()
 {
-    for (Down_ &ring : down) {
+    for (TxRing &ring : down) {
         at(ring, RING_DMA) = 0;
         ring.broken = false;
         ring.length = 0;
     }
-    for (Up_ &ring : up) {
+    for (RxRing &ring : up) {
         at(ring, RING_DMA) = 0;
         ring.broken = false;
     }
@@ -180,7 +180,7 @@ void HostDma::transmit()
 }
 
 // One descriptor, and with its last segment the packet that ends there.
-bool HostDma::take(Down kind, Down_ &ring)
+bool HostDma::take(Down kind, TxRing &ring)
 {
     const u32 index = at(ring, RING_DMA), count = at(ring, RING_COUNT);
     if (index >= count || at(ring, RING_CPU) >= count)
@@ -226,7 +226,7 @@ bool HostDma::take(Down kind, Down_ &ring)
 
 void HostDma::toHost(Up which, std::span<const u8> buffer, bool must_arrive)
 {
-    Up_ &ring = up[u32(which)];
+    RxRing &ring = up[u32(which)];
     if (chip.gone() || buffer.empty())
         return;
     if (!chip.busyWithAccess() && drain(ring) && place(ring, buffer))
@@ -241,11 +241,11 @@ void HostDma::toHost(Up which, std::span<const u8> buffer, bool must_arrive)
 
 void HostDma::receive()
 {
-    for (Up_ &ring : up)
+    for (RxRing &ring : up)
         drain(ring);
 }
 
-bool HostDma::drain(Up_ &ring)
+bool HostDma::drain(RxRing &ring)
 {
     while (!ring.waiting.empty()) {
         if (!place(ring, ring.waiting.front()))
@@ -256,7 +256,7 @@ bool HostDma::drain(Up_ &ring)
 }
 
 // Into as many slots as it takes, or into none: a buffer is never left half told.
-bool HostDma::place(Up_ &ring, std::span<const u8> buffer)
+bool HostDma::place(RxRing &ring, std::span<const u8> buffer)
 {
     if (is_held || ring.broken || chip.settings.rx_stalled || !(chip.peek(CONFIG) & RX_ON))
         return false;
