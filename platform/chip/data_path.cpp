@@ -21,7 +21,7 @@ constexpr u32 TOKENS = 4096, TOKENS_AN_EVENT = 64, TOKEN_WAIT_US = 1000;
 constexpr u32 DESCRIPTOR = 32, TXP = 44, FRONT = 72; // of a slot's first buffer
 constexpr u32 NOBODY = 255, NO_OWN_MAC = 15;
 
-enum Report : u32 { TX_STATUS = 0, FRAME = 2, TIMING = 4, TX_FREE = 6 };
+enum Report : u32 { TX_STATUS = 0, VECTORS = 1, FRAME = 2, TIMING = 4, TX_FREE = 6 };
 
 // A frame between the ring and the air. The host still holds its bytes.
 struct Held {
@@ -143,7 +143,7 @@ struct DataPath::Inside {
         const u32 format = bits(frame.txd[1], 13, 2), header = 2 * bits(frame.txd[1], 8, 5);
         if (format != (frame.flags & 1 ? 2u : 0u))
             return "descriptor and TXP disagree on the kind of frame";
-        if (frame.flags & 1 && (header < 10 || header > frame.length))
+        if (frame.flags & 1 && header > frame.length)
             return "the descriptor's header length does not fit the frame";
         if (!(frame.flags & 1) && frame.length < 14)
             return "an 802.3 frame shorter than its header";
@@ -395,7 +395,7 @@ struct DataPath::Inside {
         const u8 *translated = nullptr;           // the 16 bytes that stand for the 802.11 header
     };
 
-    // Descriptor, RX vector and frame; afterwards the bytes of the sequence control are at "sequence_at".
+    // Descriptor, vector and frame, n times; the sequence number counts on.
     void up(u32 n, std::span<const u8> frame, const Heard &how, const Radio &radio, const u8 *receiver)
     {
         const u32 head = how.translated ? 56 : 40, pad = out.pad ? 2 : 0;
@@ -426,6 +426,16 @@ struct DataPath::Inside {
                 put16(control, get16(control) + 0x10);
         }
         out.counters.up += n;
+
+        // The host may ask for the vectors of all frames besides; two words stand before each.
+        const u32 wanted = 0x191u << 16 * radio.band;
+        if ((chip.peek(0x20C70) & wanted) != wanted)
+            return;
+        u8 report[4 + 44]{};
+        put32(report, sizeof report | 1u << 16 | VECTORS << 29);
+        vector(report + 4 + 8, radio);
+        for (u32 i = 0; i < n; i++)
+            chip.toHost(Up::Rx0, report, true);
     }
 
     static void vector(u8 *v, const Radio &radio)

@@ -16,6 +16,8 @@ constexpr u32 CONFIG = 0x4208, RESET_INDEX = 0x420C, PROBE = 0x4244;
 constexpr u32 TX_ON = 1u << 0, TX_BUSY = 1u << 1, RX_ON = 1u << 2, RX_BUSY = 1u << 3;
 constexpr u32 RX_COHERENT = 1u << 20, TX_COHERENT = 1u << 21;
 
+constexpr u8 TX_FREE = 6; // type of a buffer that goes up
+
 constexpr u32 PACKET_LIMIT = 0x8000; // what fits into the chip's packet memory as one packet
 constexpr u32 BURST = 32;            // descriptors of one ring in one visit
 constexpr u32 VISIT_US = 1, NEXT_VISIT_US = 5;
@@ -58,8 +60,10 @@ HostDma::HostDma(Chip &c, kern::Bus *&b) : chip(c), bus(b)
             ring.broken = false;
             ring.length = 0;
             // A ring in another place is another life: what the chip still held belonged to the former one.
-            if (&ring <= &down[1])
+            if (&ring <= &down[1]) {
                 chip.data->reset();
+                forgetTokens();
+            }
             return written;
         });
     }
@@ -109,15 +113,22 @@ void HostDma::forget()
         ring.waiting.clear();
 }
 
-u32 &HostDma::at(const Ring &ring, u32 offset) { return chip.word(ring.base + offset); }
+// Reports of returned tokens that never found a slot. Their numbers are given out anew.
+void HostDma::forgetTokens()
+{
+    for (RxRing &ring : up)
+        std::erase_if(ring.waiting, [](const auto &buffer) { return buffer.size() > 3 && buffer[3] >> 5 == TX_FREE; });
+}
 
-bool HostDma::pending(const Ring &ring) { return at(ring, RING_CPU) != at(ring, RING_DMA) && !ring.broken; }
+u32 &HostDma::at(const Ring &ring, u32 offset) const { return chip.word(ring.base + offset); }
+
+bool HostDma::pending(const Ring &ring) const { return at(ring, RING_CPU) != at(ring, RING_DMA) && !ring.broken; }
 
 bool HostDma::sending() const { return !is_held && !chip.gone() && chip.peek(CONFIG) & TX_ON; }
 
 std::size_t HostDma::waiting(Up ring) const { return up[u32(ring)].waiting.size(); }
 
-bool HostDma::idle(Down ring) const { return !const_cast<HostDma *>(this)->pending(down[u32(ring)]); }
+bool HostDma::idle(Down ring) const { return !pending(down[u32(ring)]); }
 
 // Busy is what has work in hand; after a switch-off the visit that was under way still ends.
 u32 HostDma::config(u32 stored) const
@@ -154,10 +165,8 @@ void HostDma::wake(kern::Event &event, u64 us)
 void HostDma::breaks(Ring &ring, u32 sources, const std::string &why)
 {
     ring.broken = true;
-    if (sources)
-        chip.latch(sources);
-    else
-        chip.complain(why);
+    chip.latch(sources);
+    chip.complain(why, !sources); // the hardware has a word of its own for some of it
 }
 
 // --- down: the TX engine ----------------------------------------------------------------------------------
@@ -191,7 +200,7 @@ bool HostDma::take(Down kind, TxRing &ring)
     if (!bus->read(address, bytes(d)))
         return breaks(ring, 0, "a TX descriptor lies in memory that is not mapped"), false;
     if (d.done())
-        return breaks(ring, TX_COHERENT, ""), false;
+        return breaks(ring, TX_COHERENT, "a TX descriptor was not handed over"), false;
 
     if (!ring.packet)
         ring.packet = std::make_unique_for_overwrite<u8[]>(PACKET_LIMIT);
@@ -277,7 +286,7 @@ bool HostDma::place(RxRing &ring, std::span<const u8> buffer)
         if (!bus->read(base + 16 * slot, bytes(d)))
             return breaks(ring, 0, "an RX descriptor lies in memory that is not mapped"), false;
         if (d.done())
-            return breaks(ring, RX_COHERENT, ""), false;
+            return breaks(ring, RX_COHERENT, "an RX descriptor was not handed over"), false;
         if (!d.length(0))
             return breaks(ring, 0, "an RX descriptor gives a buffer of no size"), false;
         room += d.length(0);

@@ -37,8 +37,9 @@ class HostDma {
         std::deque<std::vector<u8>> waiting;
     };
 
-    u32 &at(const Ring &, u32 offset);
-    bool pending(const Ring &);
+    u32 &at(const Ring &, u32 offset) const;
+    bool pending(const Ring &) const;
+    void forgetTokens();
     void breaks(Ring &, u32 sources, const std::string &why);
     u32 config(u32 stored) const;
     void resetIndexes();

@@ -247,6 +247,12 @@ TEST(ChipDataPath, DataOfAKnownStationComesTranslated)
     EXPECT_EQ(9u, word(up[3], 2) & 0xFF);
     EXPECT_EQ(1u, word(up[4], 1) >> 22 & 1);
     EXPECT_EQ(0x66, up[4][58]);
+
+    host.chip.write(0x20C70, 0x191); // RX vectors on
+    host.chip.data->receive(1, data);
+    const auto both = host.received();
+    ASSERT_EQ(2u, both.size());
+    EXPECT_EQ(48u | 1u << 16 | 1u << 29, word(both[1], 0));
 }
 
 TEST(ChipDataPath, AnAmsduComesInParts)
