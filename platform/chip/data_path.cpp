@@ -21,7 +21,7 @@ constexpr u32 TOKENS = 4096, TOKENS_AN_EVENT = 64, TOKEN_WAIT_US = 1000;
 constexpr u32 DESCRIPTOR = 32, TXP = 44, FRONT = 72; // of a slot's first buffer
 constexpr u32 NOBODY = 255, NO_OWN_MAC = 15;
 
-enum Report : u32 { TX_STATUS = 0, FRAME = 2, TIMING = 4, TX_FREE = 6 };
+enum Report : u32 { TX_STATUS = 0, VECTORS = 1, FRAME = 2, TIMING = 4, TX_FREE = 6 };
 
 // A frame between the ring and the air. The host still holds its bytes.
 struct Held {
@@ -38,35 +38,50 @@ u32 bits(u32 word, u32 lowest, u32 count) { return word >> lowest & ((1u << coun
 // Types that stay in 802.11 form: EAPOL, WAPI and TDLS.
 bool keepsItsHeader(u32 ether_type) { return ether_type == 0x888E || ether_type == 0x88B4 || ether_type == 0x890D; }
 
-// The access category of an 802.3 frame: BK 0, BE 1, VI 2, VO 3.
-u32 categoryOf(std::span<const u8> frame)
+// The user priority of an 802.3 frame, and the access category it means: BK 0, BE 1, VI 2, VO 3.
+u8 priorityOf(std::span<const u8> frame)
 {
-    constexpr u8 CATEGORY[8] = {1, 0, 0, 1, 2, 2, 3, 3};
     if (frame.size() < 16)
-        return 1;
+        return 0;
     const u32 type = getNet16(&frame[12]);
     if (type == 0x8100)
-        return CATEGORY[frame[14] >> 5];
+        return frame[14] >> 5;
     if (type == 0x0800)
-        return CATEGORY[frame[15] >> 5];
+        return frame[15] >> 5;
     if (type == 0x86DD)
-        return CATEGORY[frame[14] >> 1 & 7];
-    return 1;
+        return frame[14] >> 1 & 7;
+    return 0;
+}
+constexpr u8 CATEGORY[8] = {1, 0, 0, 1, 2, 2, 3, 3};
+
+// Time on the air in microseconds. Rates in 100 kbit/s; the MCS of one stream.
+u32 atRate(u32 rate, std::size_t length) { return u32(20 + length * 80 / rate); }
+constexpr u32 CCK[4] = {10, 20, 55, 110}, OFDM[8] = {60, 90, 120, 180, 240, 360, 480, 540};
+u32 htRate(u32 mcs, u32 streams, u32 bandwidth)
+{
+    constexpr u32 HT[10] = {65, 130, 195, 260, 390, 520, 585, 650, 780, 867};
+    return HT[std::min(mcs, 9u)] * std::max(streams, 1u) << (bandwidth & 3);
 }
 
-u32 microseconds(const Radio &radio, std::size_t length)
+u32 airtime(const Radio &radio, std::size_t length)
 {
-    constexpr u32 CCK[4] = {10, 20, 55, 110}, OFDM[8] = {60, 90, 120, 180, 240, 360, 480, 540};
-    constexpr u32 HT[10] = {65, 130, 195, 260, 390, 520, 585, 650, 780, 867};
-    u32 rate = 0; // in 100 kbit/s
     if (radio.mode == 0)
-        rate = CCK[radio.mcs & 3];
-    else if (radio.mode == 1)
-        rate = OFDM[radio.mcs & 7];
-    else
-        rate = HT[radio.mode == 4 ? std::min<u32>(radio.mcs, 9) : radio.mcs & 7] * std::max<u32>(radio.streams, 1)
-               << (radio.bandwidth & 3);
-    return u32(20 + length * 80 / rate);
+        return atRate(CCK[radio.mcs & 3], length);
+    if (radio.mode == 1)
+        return atRate(OFDM[radio.mcs & 7], length);
+    return atRate(htRate(radio.mcs, radio.streams, radio.bandwidth), length);
+}
+
+// By word 6 of a descriptor, whose OFDM codes are those of the air.
+u32 airtime(u32 rate_word, std::size_t length)
+{
+    constexpr u8 OFDM_CODES[8] = {6, 4, 2, 0, 7, 5, 3, 1};
+    const u32 code = bits(rate_word, 16, 12), mcs = code & 0x3F, mode = code >> 6 & 7;
+    if (mode == 0)
+        return atRate(CCK[mcs & 3], length);
+    if (mode == 1)
+        return atRate(OFDM[OFDM_CODES[mcs & 7]], length);
+    return atRate(htRate(mode == 4 ? mcs & 0xF : mcs & 7, (code >> 9 & 3) + 1, rate_word & 3), length);
 }
 
 } // namespace
@@ -84,6 +99,7 @@ struct DataPath::Inside {
     std::unique_ptr<u8[]> payload = std::make_unique_for_overwrite<u8[]>(0x10000 + 2);
     std::vector<u8> buffer; // of a frame on its way up
     u16 sequence = 0;
+    u32 life = 0; // counts the resets
     u8 last_station = 0;
     std::array<u8, 2> wrong_channel{};
 
@@ -127,7 +143,7 @@ struct DataPath::Inside {
         const u32 format = bits(frame.txd[1], 13, 2), header = 2 * bits(frame.txd[1], 8, 5);
         if (format != (frame.flags & 1 ? 2u : 0u))
             return "descriptor and TXP disagree on the kind of frame";
-        if (frame.flags & 1 && (header < 10 || header > frame.length))
+        if (frame.flags & 1 && header > frame.length)
             return "the descriptor's header length does not fit the frame";
         if (!(frame.flags & 1) && frame.length < 14)
             return "an 802.3 frame shorter than its header";
@@ -195,10 +211,14 @@ struct DataPath::Inside {
     // All that may leave does, in order; what a closed gate holds lets others pass.
     void send()
     {
+        const u32 born = life;
         std::size_t kept = 0;
-        for (std::size_t i = 0; i < held.size(); i++)
+        for (std::size_t i = 0; i < held.size(); i++) {
             if (!chip.dma->sending() || !leaves(held[i]))
                 held[kept++] = held[i];
+            if (life != born) // who heard the frame has reset the chip
+                return;
+        }
         held.resize(kept);
         if (chip.dma->idle(Down::Tx0) && chip.dma->idle(Down::Tx1))
             tellHost();
@@ -216,9 +236,10 @@ struct DataPath::Inside {
                   .token = frame.token};
         // The fast path names no queue: it follows from the frame.
         const std::span<const u8> front{frame.front, frame.front_length};
+        sent.tid = sent.ethernet ? priorityOf(front) : u8(bits(frame.txd[1], 21, 3));
         if (sent.ethernet && !bits(frame.txd[1], 8, 5)) {
             const u32 set = frame.bss < chip.state.bsses.size() ? chip.state.bsses[frame.bss].wmm_set & 3 : 0;
-            sent.queue = u8(4 * set + categoryOf(front));
+            sent.queue = u8(4 * set + CATEGORY[sent.tid]);
         }
         if (!chip.mac->gateOpen(frame.band, sent.queue))
             return false;
@@ -226,7 +247,7 @@ struct DataPath::Inside {
         u8 *bytes = payload.get();
         if (!chip.readHost(frame.pointer, {bytes, frame.length}))
             return refuseHeld(frame, "the frame's buffer is not mapped any more"), true;
-        if (!std::equal(front.begin(), front.end(), bytes, bytes + std::min<std::size_t>(frame.length, front.size())))
+        if (std::memcmp(frame.front, bytes, std::min<std::size_t>(frame.length, front.size())))
             return refuseHeld(frame, "the bytes behind the TXP are not the frame's first ones"), true;
 
         u32 length = frame.length;
@@ -244,16 +265,37 @@ struct DataPath::Inside {
         if (chip.state.bands[frame.band].on) {
             checkChannel(frame.band);
             out.counters.sent++;
-            if (sent.station < WTBL_ENTRIES)
-                chip.mac->sent(sent.station, 1, 0);
+            account(sent, length);
+            const u32 born = life;
             if (out.onAir)
                 out.onAir(sent, {bytes, length});
             else
                 out.sent.push_back({sent, {bytes, bytes + length}});
+            if (life != born)
+                return true;
         }
         report(frame, sent);
         giveBack(frame.token);
         return true;
+    }
+
+    // What the tables tell of a frame that leaves.
+    void account(Sent &sent, u32 length)
+    {
+        const u32 time = airtime(sent.rate, length);
+        chip.mac->count(sent.band, 0x98, time);
+        chip.mac->count(sent.band, 0x48, time);
+        if (sent.station >= WTBL_ENTRIES || !chip.state.stations[sent.station].known)
+            return;
+        chip.mac->sent(sent.station, 1, 0);
+        if (sent.ethernet)
+            sent.sequence = chip.mac->nextSequence(sent.station, sent.tid);
+        if (!sent.clear && chip.mac->field(sent.station, 2, 4, 4))
+            chip.mac->advancePacketNumber(sent.station);
+        if (chip.mac->field(sent.station, 4, 24 + sent.tid, 1)) { // part of an A-MPDU, and heard
+            chip.mac->count(sent.band, 0x40, 1);
+            chip.mac->count(sent.band, 0x44, 1);
+        }
     }
 
     void refuseHeld(const Held &frame, const char *why)
@@ -346,15 +388,15 @@ struct DataPath::Inside {
     }
 
     // --- up ------------------------------------------------------------------------------------------
-    struct Up_ {
+    struct Heard {
         u32 station = NOBODY, own_mac = NO_OWN_MAC;
         u32 header_length = 0, tid = 0, part = 0; // part: place in an A-MSDU
         u32 flags = 0;                            // of word 2
         const u8 *translated = nullptr;           // the 16 bytes that stand for the 802.11 header
     };
 
-    // Descriptor, RX vector and frame; afterwards the bytes of the sequence control are at "sequence_at".
-    void up(u32 n, std::span<const u8> frame, const Up_ &how, const Radio &radio, const u8 *receiver)
+    // Descriptor, vector and frame, n times; the sequence number counts on.
+    void up(u32 n, std::span<const u8> frame, const Heard &how, const Radio &radio, const u8 *receiver)
     {
         const u32 head = how.translated ? 56 : 40, pad = out.pad ? 2 : 0;
         buffer.resize(head + pad + frame.size());
@@ -384,6 +426,16 @@ struct DataPath::Inside {
                 put16(control, get16(control) + 0x10);
         }
         out.counters.up += n;
+
+        // The host may ask for the vectors of all frames besides; two words stand before each.
+        const u32 wanted = 0x191u << 16 * radio.band;
+        if ((chip.peek(0x20C70) & wanted) != wanted)
+            return;
+        u8 report[4 + 44]{};
+        put32(report, sizeof report | 1u << 16 | VECTORS << 29);
+        vector(report + 4 + 8, radio);
+        for (u32 i = 0; i < n; i++)
+            chip.toHost(Up::Rx0, report, true);
     }
 
     static void vector(u8 *v, const Radio &radio)
@@ -403,7 +455,9 @@ struct DataPath::Inside {
             return false;
         for (u32 i = 0; i < n; i++)
             chip.mac->detected(radio.band);
-        chip.mac->count(radio.band, 0x9C, n * microseconds(radio, length));
+        const u32 time = n * airtime(radio, length);
+        chip.mac->count(radio.band, 0x9C, time);
+        chip.mac->count(radio.band, 0x48, time);
         if (radio.fcs_error)
             chip.mac->count(radio.band, 0x14, n);
         return true;
@@ -419,7 +473,7 @@ struct DataPath::Inside {
     }
 
     // The 802.11 data frame's bodies as 802.3 frames. False: it has to stay as it is.
-    bool translate(u32 n, std::span<const u8> frame, Up_ how, const Radio &radio)
+    bool translate(u32 n, std::span<const u8> frame, Heard how, const Radio &radio)
     {
         const bool to_ds = frame[1] & 1, from_ds = frame[1] & 2, qos = frame[0] & 0x80;
         const bool amsdu = qos && frame[how.header_length - (frame[1] & 0x80 ? 6 : 2)] & 0x80;
@@ -452,7 +506,7 @@ struct DataPath::Inside {
         return true;
     }
 
-    bool bridge(u32 n, const u8 *destination, const u8 *source, std::span<const u8> body, const Up_ &how,
+    bool bridge(u32 n, const u8 *destination, const u8 *source, std::span<const u8> body, const Heard &how,
                 const Radio &radio, const u8 *receiver)
     {
         constexpr u8 SNAP[6] = {0xAA, 0xAA, 3, 0, 0, 0};
@@ -498,6 +552,7 @@ void DataPath::reset()
     in->held.clear();
     in->done.clear();
     in->tokens.reset();
+    in->life++;
 }
 
 u32 DataPath::inside() const { return u32(in->held.size()); }
@@ -510,7 +565,7 @@ void DataPath::receive(u32 n, std::span<const u8> frame, const Radio &radio)
     const u32 type = frame[0] >> 2 & 3, subtype = frame[0] >> 4;
     const bool data = type == 2, qos = data && subtype & 8, null = data && subtype & 4;
     const bool four_addresses = data && (frame[1] & 3) == 3;
-    Inside::Up_ how;
+    Inside::Heard how;
     how.header_length = type == 1 ? std::min<u32>(u32(frame.size()), 16) : 24 + 6 * four_addresses + 2 * qos;
     if (type != 1 && frame[1] & 0x80 && (qos || type == 0))
         how.header_length += 4;

@@ -27,7 +27,9 @@ struct Sent {
     bool ethernet; // an 802.3 frame, whose 802.11 header is the chip's work
     bool management;
     bool clear; // not to be encrypted
-    u32 rate;   // word 6 of the descriptor: its rate code in bits 16-27; the station's first one if none is fixed
+    u8 tid;
+    u16 sequence; // of an 802.3 frame to a known station; an 802.11 frame brings its own
+    u32 rate;     // word 6 of the descriptor: its rate code in bits 16-27; the station's first one if none is fixed
     u16 token;
 };
 

@@ -16,6 +16,8 @@ constexpr u32 CONFIG = 0x4208, RESET_INDEX = 0x420C, PROBE = 0x4244;
 constexpr u32 TX_ON = 1u << 0, TX_BUSY = 1u << 1, RX_ON = 1u << 2, RX_BUSY = 1u << 3;
 constexpr u32 RX_COHERENT = 1u << 20, TX_COHERENT = 1u << 21;
 
+constexpr u8 TX_FREE = 6; // type of a buffer that goes up
+
 constexpr u32 PACKET_LIMIT = 0x8000; // what fits into the chip's packet memory as one packet
 constexpr u32 BURST = 32;            // descriptors of one ring in one visit
 constexpr u32 VISIT_US = 1, NEXT_VISIT_US = 5;
@@ -51,19 +53,21 @@ HostDma::HostDma(Chip &c, kern::Bus *&b) : chip(c), bus(b)
         return written;
     };
     const auto keep = [](u32 stored, u32) { return stored; };
-    for (Down_ &ring : down) {
+    for (TxRing &ring : down) {
         chip.onWrite(ring.base + RING_CPU, look);
         chip.onWrite(ring.base + RING_DMA, keep);
         chip.onWrite(ring.base + RING_BASE, [this, &ring](u32, u32 written) {
             ring.broken = false;
             ring.length = 0;
             // A ring in another place is another life: what the chip still held belonged to the former one.
-            if (&ring <= &down[1])
+            if (&ring <= &down[1]) {
                 chip.data->reset();
+                forgetTokens();
+            }
             return written;
         });
     }
-    for (Up_ &ring : up) {
+    for (RxRing &ring : up) {
         chip.onWrite(ring.base + RING_CPU, [this](u32, u32 written) {
             wake(rx_event, VISIT_US);
             return written;
@@ -105,19 +109,26 @@ void HostDma::stop()
 
 void HostDma::forget()
 {
-    for (Up_ &ring : up)
+    for (RxRing &ring : up)
         ring.waiting.clear();
 }
 
-u32 &HostDma::at(const Ring &ring, u32 offset) { return chip.word(ring.base + offset); }
+// Reports of returned tokens that never found a slot. Their numbers are given out anew.
+void HostDma::forgetTokens()
+{
+    for (RxRing &ring : up)
+        std::erase_if(ring.waiting, [](const auto &buffer) { return buffer.size() > 3 && buffer[3] >> 5 == TX_FREE; });
+}
 
-bool HostDma::pending(const Ring &ring) { return at(ring, RING_CPU) != at(ring, RING_DMA) && !ring.broken; }
+u32 &HostDma::at(const Ring &ring, u32 offset) const { return chip.word(ring.base + offset); }
+
+bool HostDma::pending(const Ring &ring) const { return at(ring, RING_CPU) != at(ring, RING_DMA) && !ring.broken; }
 
 bool HostDma::sending() const { return !is_held && !chip.gone() && chip.peek(CONFIG) & TX_ON; }
 
 std::size_t HostDma::waiting(Up ring) const { return up[u32(ring)].waiting.size(); }
 
-bool HostDma::idle(Down ring) const { return !const_cast<HostDma *>(this)->pending(down[u32(ring)]); }
+bool HostDma::idle(Down ring) const { return !pending(down[u32(ring)]); }
 
 // Busy is what has work in hand; after a switch-off the visit that was under way still ends.
 u32 HostDma::config(u32 stored) const
@@ -131,12 +142,12 @@ u32 HostDma::config(u32 stored) const
 
 void HostDma::resetIndexes()
 {
-    for (Down_ &ring : down) {
+    for (TxRing &ring : down) {
         at(ring, RING_DMA) = 0;
         ring.broken = false;
         ring.length = 0;
     }
-    for (Up_ &ring : up) {
+    for (RxRing &ring : up) {
         at(ring, RING_DMA) = 0;
         ring.broken = false;
     }
@@ -154,10 +165,8 @@ void HostDma::wake(kern::Event &event, u64 us)
 void HostDma::breaks(Ring &ring, u32 sources, const std::string &why)
 {
     ring.broken = true;
-    if (sources)
-        chip.latch(sources);
-    else
-        chip.complain(why);
+    chip.latch(sources);
+    chip.complain(why, !sources); // the hardware has a word of its own for some of it
 }
 
 // --- down: the TX engine ----------------------------------------------------------------------------------
@@ -180,7 +189,7 @@ void HostDma::transmit()
 }
 
 // One descriptor, and with its last segment the packet that ends there.
-bool HostDma::take(Down kind, Down_ &ring)
+bool HostDma::take(Down kind, TxRing &ring)
 {
     const u32 index = at(ring, RING_DMA), count = at(ring, RING_COUNT);
     if (index >= count || at(ring, RING_CPU) >= count)
@@ -191,7 +200,7 @@ bool HostDma::take(Down kind, Down_ &ring)
     if (!bus->read(address, bytes(d)))
         return breaks(ring, 0, "a TX descriptor lies in memory that is not mapped"), false;
     if (d.done())
-        return breaks(ring, TX_COHERENT, ""), false;
+        return breaks(ring, TX_COHERENT, "a TX descriptor was not handed over"), false;
 
     if (!ring.packet)
         ring.packet = std::make_unique_for_overwrite<u8[]>(PACKET_LIMIT);
@@ -226,7 +235,7 @@ bool HostDma::take(Down kind, Down_ &ring)
 
 void HostDma::toHost(Up which, std::span<const u8> buffer, bool must_arrive)
 {
-    Up_ &ring = up[u32(which)];
+    RxRing &ring = up[u32(which)];
     if (chip.gone() || buffer.empty())
         return;
     if (!chip.busyWithAccess() && drain(ring) && place(ring, buffer))
@@ -241,11 +250,11 @@ void HostDma::toHost(Up which, std::span<const u8> buffer, bool must_arrive)
 
 void HostDma::receive()
 {
-    for (Up_ &ring : up)
+    for (RxRing &ring : up)
         drain(ring);
 }
 
-bool HostDma::drain(Up_ &ring)
+bool HostDma::drain(RxRing &ring)
 {
     while (!ring.waiting.empty()) {
         if (!place(ring, ring.waiting.front()))
@@ -256,7 +265,7 @@ bool HostDma::drain(Up_ &ring)
 }
 
 // Into as many slots as it takes, or into none: a buffer is never left half told.
-bool HostDma::place(Up_ &ring, std::span<const u8> buffer)
+bool HostDma::place(RxRing &ring, std::span<const u8> buffer)
 {
     if (is_held || ring.broken || chip.settings.rx_stalled || !(chip.peek(CONFIG) & RX_ON))
         return false;
@@ -277,7 +286,7 @@ bool HostDma::place(Up_ &ring, std::span<const u8> buffer)
         if (!bus->read(base + 16 * slot, bytes(d)))
             return breaks(ring, 0, "an RX descriptor lies in memory that is not mapped"), false;
         if (d.done())
-            return breaks(ring, RX_COHERENT, ""), false;
+            return breaks(ring, RX_COHERENT, "an RX descriptor was not handed over"), false;
         if (!d.length(0))
             return breaks(ring, 0, "an RX descriptor gives a buffer of no size"), false;
         room += d.length(0);

@@ -29,30 +29,31 @@ class HostDma {
         u32 done;    // its interrupt source
         bool broken; // until the rings are set up again
     };
-    struct Down_ : Ring {
+    struct TxRing : Ring {
         std::unique_ptr<u8[]> packet;
         u32 length; // of a packet that goes on in the next descriptor
     };
-    struct Up_ : Ring {
+    struct RxRing : Ring {
         std::deque<std::vector<u8>> waiting;
     };
 
-    u32 &at(const Ring &, u32 offset);
-    bool pending(const Ring &);
+    u32 &at(const Ring &, u32 offset) const;
+    bool pending(const Ring &) const;
+    void forgetTokens();
     void breaks(Ring &, u32 sources, const std::string &why);
     u32 config(u32 stored) const;
     void resetIndexes();
     void wake(kern::Event &, u64 us);
     void transmit();
-    bool take(Down, Down_ &);
+    bool take(Down, TxRing &);
     void receive();
-    bool place(Up_ &, std::span<const u8>);
-    bool drain(Up_ &);
+    bool place(RxRing &, std::span<const u8>);
+    bool drain(RxRing &);
 
     Chip &chip;
     kern::Bus *&bus;
-    std::array<Down_, 4> down;
-    std::array<Up_, 2> up;
+    std::array<TxRing, 4> down;
+    std::array<RxRing, 2> up;
     kern::Event tx_event{}, rx_event{};
     bool is_held = false;
 };

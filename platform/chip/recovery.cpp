@@ -55,7 +55,10 @@ u32 Recovery::answered(u32 answer)
             if (event == Stop)
                 chip.dma->hold(true);
             if (event != silent_after)
-                chip.later(row.after_us, [this, next = row.next] { tell(next); });
+                chip.later(row.after_us, [this, &row] {
+                    if (event == row.told) // not cut off meanwhile
+                        tell(row.next);
+                });
         }
     return answer;
 }

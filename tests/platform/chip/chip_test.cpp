@@ -117,6 +117,33 @@ TEST(ChipDma, ADescriptorThatWasNotHandedOverStopsItsRing)
     EXPECT_EQ(2u, host.chip.data->sent.size());
 }
 
+TEST(ChipDma, AStalledEngineGoesOnAfterItsReset)
+{
+    Host host;
+    chip::Chip &chip = host.chip;
+    chip.settings.tx_stalled = true;
+    host.send(0, ethernet(60), 1);
+    host.kick(0);
+    host.kernel.run(1000);
+    EXPECT_EQ(2u, chip.read(0x4208) & 0xA);
+    chip.write(0x4244, 0x98000000);
+    EXPECT_EQ(1u << 8, chip.read(0x4244) & 1u << 8);
+
+    chip.write(0x816C, 1);
+    EXPECT_EQ(1u, chip.read(0x816C));
+    host.kernel.run(1000);
+    EXPECT_EQ(2u, chip.read(0x816C));
+    chip.write(0x2504, 0);
+    chip.write(0x8E070, 1u << 16);
+    EXPECT_EQ(1u << 20 | 1u << 16, chip.read(0x8E070));
+    chip.write(0x8E070, 1u << 16 | 1);
+    EXPECT_EQ(3u << 20, chip.read(0x8E070) & 3u << 20);
+    chip.write(0x4208, 0x43000005);
+    host.kernel.run(1000);
+    EXPECT_EQ(1u, chip.data->sent.size());
+    EXPECT_EQ(1u, chip.read(0x430C)) << "none of this moves an index";
+}
+
 TEST(ChipDma, MemoryThatIsNotMappedIsNeverTouched)
 {
     Host host;
@@ -313,6 +340,7 @@ TEST(ChipRecovery, GoesStepByStepWithTheHost)
     chip.recovery->start();
     EXPECT_EQ(0x04u, event());
     chip.write(0x41F8, 1);
+    chip.toHost(Up::Rx0, std::vector<u8>{10, 0, 1, 0xC0, 0, 0, 0, 0, 7, 0}, true); // token 7 comes back too late
     host.send(0, ethernet(60), 1);
     host.kick(0);
     host.kernel.run(100'000);
@@ -328,5 +356,6 @@ TEST(ChipRecovery, GoesStepByStepWithTheHost)
     host.kick(0);
     host.kernel.run(1'000);
     EXPECT_EQ(1u, chip.data->sent.size());
+    EXPECT_EQ(1u, host.received().size());
     EXPECT_FALSE(chip.recovery->running());
 }

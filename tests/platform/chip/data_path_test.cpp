@@ -1,5 +1,7 @@
 #include "tests/platform/chip/host.h"
 
+#include "platform/chip/mac_tables.h"
+
 #include <gtest/gtest.h>
 
 #include <numeric>
@@ -170,6 +172,44 @@ TEST(ChipDataPath, FramesWaitForTheirGateAndForDma)
     EXPECT_EQ(std::vector<u16>{1}, tokens(host.received(Host::RX1)));
 }
 
+TEST(ChipDataPath, AFrameToAStationMovesItsCounters)
+{
+    Host host;
+    addStation(host);
+    host.chip.mac->setField(9, 2, 4, 4, 4); // has a key
+    host.chip.state.bands[0].control_channel = 6;
+    std::vector<u8> frame = ethernet(1000);
+    std::copy(STATION.begin(), STATION.end(), frame.begin());
+    host.send(0, frame, 1);
+    host.send(0, frame, 2);
+    host.kick(0);
+    host.kernel.run(2'000);
+    ASSERT_EQ(2u, host.chip.data->sent.size());
+    EXPECT_EQ(9, host.chip.data->sent[1].station);
+    EXPECT_EQ(1, host.chip.data->sent[1].sequence);
+    EXPECT_EQ(2u, host.chip.read(0x30000 + 256 * 9 + 4 * 9));
+    EXPECT_EQ(2u, host.chip.read(0x30000 + 256 * 9 + 4 * 16));
+    EXPECT_NE(0u, host.chip.read(0x24848));
+    EXPECT_EQ(1u, host.chip.complaints.size()) << "the primary channel was not set, told once";
+}
+
+TEST(ChipDataPath, TheChipMayVanishWhileAFrameIsHeard)
+{
+    Host host;
+    u32 heard = 0;
+    host.chip.data->onAir = [&](const chip::Sent &, std::span<const u8>) {
+        if (++heard == 3)
+            host.chip.vanish();
+    };
+    for (u16 i = 0; i < 9; i++)
+        host.send(0, ethernet(60), i);
+    host.kick(0);
+    host.kernel.run(5'000);
+    EXPECT_EQ(3u, heard);
+    EXPECT_EQ(0u, host.chip.data->inside());
+    EXPECT_TRUE(host.received().empty());
+}
+
 TEST(ChipDataPath, DataOfAKnownStationComesTranslated)
 {
     Host host;
@@ -207,6 +247,12 @@ TEST(ChipDataPath, DataOfAKnownStationComesTranslated)
     EXPECT_EQ(9u, word(up[3], 2) & 0xFF);
     EXPECT_EQ(1u, word(up[4], 1) >> 22 & 1);
     EXPECT_EQ(0x66, up[4][58]);
+
+    host.chip.write(0x20C70, 0x191); // RX vectors on
+    host.chip.data->receive(1, data);
+    const auto both = host.received();
+    ASSERT_EQ(2u, both.size());
+    EXPECT_EQ(48u | 1u << 16 | 1u << 29, word(both[1], 0));
 }
 
 TEST(ChipDataPath, AnAmsduComesInParts)
