@@ -1,10 +1,11 @@
 #include "ql_wifi/mac/ql_dmac.h"
 
-#include "ql_wifi/hw_ctrl/hdev.h"
+#include "ql_wifi/hw_ctrl/hdev_ctrl.h"
 #include "ql_wifi/hw_ctrl/hdev_resource.h"
 #include "ql_wifi/mac/tx_status.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/test_mode/ate.h"
@@ -34,7 +35,7 @@ struct Words {
 
 int refuse_wlan_idx(VSMP_ADAPTER *pAd, const TMAC_TXD *txd, u8 wlan_idx, u32 level)
 {
-    LOG(LOG_TX, level, "wrong wlan index = %d\n", wlan_idx);
+    LOG(LOG_HIF, level, "wrong wlan index = %d\n", wlan_idx);
     kern::dump_stack();
     dump_tmac_info(pAd, txd);
     return 1;
@@ -141,9 +142,9 @@ u8 data_own_mac(const VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk)
     const MAC_TABLE_ENTRY *entry = pTxBlk->pMacEntry;
     if (entry && pTxBlk->TR_Entry)
         return own_mac_of(*pTxBlk->TR_Entry, *entry, 0);
-    const WDEV *wdev = entry                               ? entry->wdev
+    const WDEV *wdev = entry                             ? entry->wdev
                        : pTxBlk->wdev_idx < WDEV_NUM_MAX ? pAd->wdev_list[pTxBlk->wdev_idx]
-                                                           : nullptr;
+                                                         : nullptr;
     return wdev ? wdev->OmacIdx : 0;
 }
 
@@ -201,7 +202,7 @@ u8 test_queue(const TEST_TX_INFO *info)
 {
     if (info->WmmSet < WMM_SET_NUM && info->QueIdx < WMM_QUE_NUM)
         return hw_queue(info->WmmSet, info->QueIdx);
-    LOG(LOG_TX, LOG_TRACE, "%s(): Non-WMM Q, TxInfo->WmmSet/QueIdx(%d/%d)!\n", "QlWriteTMacInfo", info->WmmSet,
+    LOG(LOG_HIF, LOG_TRACE, "%s(): Non-WMM Q, TxInfo->WmmSet/QueIdx(%d/%d)!\n", "QlWriteTMacInfo", info->WmmSet,
         info->QueIdx);
     return info->QueIdx;
 }
@@ -266,7 +267,8 @@ void set_test_words(Words &txd, const TEST_TX_INFO *info)
 
 } // namespace
 
-// --- rates ------------------------------------------------------------------------------------------------------------
+// --- rates
+// ------------------------------------------------------------------------------------------------------------
 
 u16 tx_rate_to_tmi_rate(u8 mode, u8 mcs, u8 nsts, u8 stbc, u8 preamble)
 {
@@ -285,7 +287,7 @@ u16 tx_rate_to_tmi_rate(u8 mode, u8 mcs, u8 nsts, u8 stbc, u8 preamble)
     case MODE_VHT:
         return u16((mcs & 0x3F) | mode << 6 | ((nsts - 1) << 9 & 0x600) | (stbc == 1) << 11);
     }
-    LOG(LOG_TX, LOG_ERROR, "%s():Invalid mode(mode=%d)\n", __func__, mode);
+    LOG(LOG_HIF, LOG_ERROR, "%s():Invalid mode(mode=%d)\n", __func__, mode);
     return 0;
 }
 
@@ -298,7 +300,8 @@ u8 get_nsts_by_mcs(u8 mode, u8 mcs, u8 stbc, u8 nss)
     return stbc && streams == 1 ? 2 : streams;
 }
 
-// --- writers ------------------------------------------------------------------------------------------------------------
+// --- writers
+// ------------------------------------------------------------------------------------------------------------
 
 int write_tmac_info(VSMP_ADAPTER *pAd, TMAC_TXD *out, const MGMT_TX_INFO *info, TX_RATE_WORD rate)
 {
@@ -311,7 +314,7 @@ int write_tmac_info(VSMP_ADAPTER *pAd, TMAC_TXD *out, const MGMT_TX_INFO *info, 
 
     Words txd{};
     const u8 queue = hw_queue(info->wmm_set, info->q_idx);
-    LOG(LOG_TX, LOG_INFO, "%s(%d): TxBlk->wmm_set= %d, QID = %d\n", __func__, __LINE__, info->wmm_set, queue);
+    LOG(LOG_HIF, LOG_INFO, "%s(%d): TxBlk->wmm_set= %d, QID = %d\n", __func__, __LINE__, info->wmm_set, queue);
     txd.set(txd::QueID, queue);
     txd.set(txd::TxByteCnt, info->length + TXD_LEN);
 
@@ -361,7 +364,7 @@ int ql_write_tmac_info_beacon(VSMP_ADAPTER *pAd, WDEV *wdev, TMAC_TXD *out, TX_R
                             .preamble = 1,
                             .sub_type = SUBTYPE_BEACON,
                             .omac_idx = wdev->OmacIdx,
-                            .bcn_offload = wdev->bcn_buf.update == VS54xx_UpdateBcnAndTimToMcu};
+                            .bcn_offload = pAd->chipCap.bcn_offload != 0};
     os_zero_mem(out, sizeof(*out));
     return write_tmac_info(pAd, out, &info, rate);
 }
@@ -398,7 +401,7 @@ int write_tmac_info_Data(VSMP_ADAPTER *pAd, TMAC_TXD *out, TX_BLK *pTxBlk)
 
 int write_tmac_info_Cache(VSMP_ADAPTER *pAd, TMAC_TXD *out, TX_BLK *pTxBlk)
 {
-    LOG(LOG_TX, LOG_ERROR, "%s(%d): Not Finish yet for HT_QL!!!!\n", __func__, __LINE__);
+    LOG(LOG_HIF, LOG_ERROR, "%s(%d): Not Finish yet for HT_QL!!!!\n", __func__, __LINE__);
     return write_tmac_info_Data(pAd, out, pTxBlk);
 }
 

@@ -13,8 +13,11 @@
 #include "ql_wifi/records/hdev.h"
 #include "ql_wifi/records/host_interface.h"
 #include "ql_wifi/records/hw_ctrl.h"
+#include "ql_wifi/records/mac_ctrl.h"
 #include "ql_wifi/records/mac_table.h"
 #include "ql_wifi/records/mib.h"
+#include "ql_wifi/records/tmr.h"
+#include "ql_wifi/records/tx_status.h"
 #include "ql_wifi/records/wlan.h"
 #include "ql_wifi/records/wsc.h"
 
@@ -37,7 +40,10 @@ struct VSMP_ADAPTER : AdapterFrame,
                       InterfaceSlots,
                       CommonConfiguration,
                       EepromState,
+                      MacControl,
                       MacCounters,
+                      TxStatusTables,
+                      TimingMeasurement,
                       Stations,
                       AccessPoint,
                       ProtectedSetup {};
