@@ -1,1 +1,65 @@
-int main() { return 0; }
+#include "board/board.h"
+#include "board/shell.h"
+#include "ql_wifi/os/linux/module.h"
+
+#include <charconv>
+#include <cstring>
+#include <iostream>
+#include <optional>
+#include <unistd.h>
+
+static constexpr const char *kUsage = "usage: run [--root DIR] [--cards N] [--debug N] [--seed N]\n"
+                                      "  --root DIR   the board's file system; without it the board brings its own\n"
+                                      "  --cards N    cards in its slots, 1 unless told otherwise\n"
+                                      "  --debug N    what the driver logs: 0 nothing but answers, 1 errors, up to 6\n"
+                                      "  --seed N     the same random numbers in each run\n"
+                                      "Commands come from the standard input. Try: help\n";
+
+template <class T>
+static bool read_number(const char *text, T most, T &value)
+{
+    const char *end = text + std::strlen(text);
+    const auto [stop, error] = std::from_chars(text, end, value);
+    return stop == end && error == std::errc{} && value >= 0 && value <= most;
+}
+
+// Nothing when the arguments are wrong.
+static std::optional<BoardOptions> read_arguments(int count, char **arguments)
+{
+    BoardOptions options = {.seed = 0};
+    for (int i = 1; i < count; i += 2) {
+        const std::string_view name = arguments[i];
+        const char *value = i + 1 < count ? arguments[i + 1] : nullptr;
+        const bool right = value && (name == "--root"    ? std::filesystem::is_directory(options.root = value)
+                                     : name == "--cards" ? read_number(value, 16, options.cards)
+                                     : name == "--debug" ? read_number(value, 6, options.debug)
+                                     : name == "--seed"  ? read_number(value, ~u64(0), options.seed)
+                                                         : false);
+        if (!right) {
+            std::cerr << name << (value ? std::string(" ") + value : "")
+                      << (value && name == "--root" ? ": no such folder\n" : ": not understood\n") << kUsage;
+            return std::nullopt;
+        }
+    }
+    return options;
+}
+
+int main(int count, char **arguments)
+{
+    if (count == 2 && std::string_view(arguments[1]) == "--help") {
+        std::cout << kUsage;
+        return 0;
+    }
+    auto options = read_arguments(count, arguments);
+    if (!options)
+        return 2;
+    options->console = [](std::string_view piece) { std::cout << piece; };
+
+    Board board(std::move(*options));
+    if (board.loaded)
+        std::cerr << "the driver answered " << board.loaded << " when it was loaded\n";
+    Shell shell(board.kernel, ql5290_module, std::cout, std::cerr);
+    shell.run(std::cin, isatty(STDIN_FILENO));
+    std::cout << std::flush;
+    return board.loaded || shell.failed();
+}

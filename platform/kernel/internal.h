@@ -19,6 +19,7 @@ extern const Part pci_part;    // pci.cpp: regions, coherent blocks, mappings
 extern const Part netdev_part; // netdev.cpp
 extern const Part file_part;   // file.cpp
 extern const Part log_part;    // log.cpp
+extern const Part user_part;   // user.cpp
 
 // sched: memory goes away or is handed out anew. Reports a live timer, a queued tasklet, a held lock or a
 // waiter that lies in it.
@@ -33,10 +34,16 @@ void run_for(u64 us);
 
 // pci: a plugged card's line, and what the driver core does with a module that comes and goes.
 void pci_probe_new(int slot);
+int pci_plug(Card &); // the slot's number
+void pci_unplug(int slot);
 
 // netdev: packets queued for the stack, delivered outside any driver lock when softirqs are served.
 void netdev_softirq();
 bool netdev_softirq_pending();
+void netdev_stack_ends(); // lets go of what the stack's side holds: queued packets, the board's own devices
+
+// wireless: an ioctl on a device, the network lock held. The record is the kernel's copy.
+int device_ioctl(NetDevice *, int command, iwreq &);
 
 // The caller's return address as "function+0x12", for %pS, reports and the ledger.
 std::string symbol(const void *address);

@@ -3,6 +3,7 @@
 
 #include "platform/kernel/packet.h"
 
+struct iw_priv_args;
 struct iw_statistics;
 struct iwreq;
 union iwreq_data;
@@ -40,7 +41,7 @@ struct WirelessHandlers {
     const WirelessHandler *standard; // from SIOCSIWCOMMIT on
     u16 num_standard, num_private;
     const WirelessHandler *priv; // from SIOCIWFIRSTPRIV on
-    const struct iw_priv_args *private_args;
+    const iw_priv_args *private_args;
     u16 num_private_args;
     iw_statistics *(*get_wireless_stats)(NetDevice *);
 };

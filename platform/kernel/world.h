@@ -16,7 +16,7 @@ namespace kern {
 
 struct Options {
     std::string root;     // the board's file system; empty: one that holds no file
-    u64 seed = 1;         // of the random source, and of the order of what may come in any order
+    u64 seed = 1;         // of the random source (0: the machine's own), and of what may come in any order
     bool shuffle = false; // interrupts and softirqs also come at other permitted moments
     std::function<void(std::string_view)> console; // each piece of the log as it comes
 };
@@ -66,7 +66,7 @@ class Kernel {
     int plug(Card &);         // the slot's number; before or after the driver is loaded
     void unplug(int slot);    // removes it from its driver first
     int load(const Module &); // its init's result
-    void unload();            // its exit, then the ledger must be as it was before load
+    int unload();             // its exit, then the ledger must be as it was; -T_EBUSY while a device is up
     Ledger ledger() const;
     std::string describe(const Ledger &) const; // what is alive and where it came from; empty when nothing
 
@@ -81,10 +81,14 @@ class Kernel {
 
     // The stack's side of a device.
     NetDevice *device(const std::string &name);
-    bool send(const std::string &device, std::span<const u8> frame);  // false: the queue is stopped
+    NetDevice *addDevice(const std::string &name); // a bridge, an Ethernet port: beside the driver's
+    // Goes down while the driver's queue runs, and waits for it otherwise. False, and the frame is gone: the
+    // device is down or has no carrier, or tx_queue_len others wait already.
+    bool send(const std::string &device, std::span<const u8> frame);
+    bool send(const std::string &device, Packet *);
     std::vector<std::vector<u8>> received(const std::string &device); // taken out; 802.3 header put back
     u64 receivedCount(const std::string &device) const;
-    std::function<void(Packet *)> onReceive; // instead of keeping them
+    std::function<void(Packet *)> onReceive; // instead of keeping them; the packet is only lent
 
     // User memory that a caller hands to an ioctl. Only the marked bytes can be read or written.
     u8 *userMap(std::size_t size, std::size_t readable, std::size_t writable);

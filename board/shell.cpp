@@ -1,0 +1,232 @@
+#include "board/shell.h"
+
+#include "board/iwpriv.h"
+#include "platform/kernel/sched.h"
+
+#include <algorithm>
+#include <iomanip>
+#include <istream>
+#include <ostream>
+
+using namespace kern;
+
+struct Shell::Command {
+    const char *name;
+    const char *usage;
+    const char *does;
+    std::size_t least, most; // words behind the name
+    void (Shell::*run)(const Words &);
+};
+
+const Shell::Command Shell::commands[] = {
+    {"ifconfig", "ifconfig [DEVICE up|down]", "lists the devices, or starts or stops one", 0, 2, &Shell::ifconfig},
+    {"iwpriv", "iwpriv DEVICE [set KEY=VALUE | show KEYWORD]", "the driver's own commands; alone it lists them", 1, 99,
+     &Shell::iwpriv},
+    {"insmod", "insmod", "loads the driver", 0, 1, &Shell::insmod},
+    {"rmmod", "rmmod", "removes the driver, and checks that it leaves nothing behind", 0, 1, &Shell::rmmod},
+    {"dmesg", "dmesg", "prints the kernel log", 0, 0, &Shell::dmesg},
+    {"wait", "wait 5s", "lets time pass on the board (us, ms, s)", 1, 1, &Shell::wait},
+    {"help", "help", "prints this list", 0, 0, &Shell::help},
+    {"exit", "exit", "ends the board", 0, 0, &Shell::exit},
+};
+
+namespace {
+
+std::string reason(int error)
+{
+    static const std::map<int, const char *> texts = {
+        {T_EPERM, "operation not permitted"},
+        {T_ENOENT, "no such file"},
+        {T_EINTR, "interrupted"},
+        {T_EIO, "input/output error"},
+        {T_E2BIG, "too long"},
+        {T_EAGAIN, "try again"},
+        {T_ENOMEM, "no memory"},
+        {T_EACCES, "no access"},
+        {T_EFAULT, "bad address"},
+        {T_EBUSY, "busy"},
+        {T_EEXIST, "exists already"},
+        {T_ENODEV, "no such device"},
+        {T_EINVAL, "invalid argument"},
+        {T_EOPNOTSUPP, "not supported"},
+        {T_ENETDOWN, "the network is down"},
+        {T_ENOTCONN, "not connected"},
+    };
+    const auto text = texts.find(-error);
+    return text == texts.end() ? "error " + std::to_string(error) : text->second;
+}
+
+// As a shell cuts a line: blanks part the words, quotes keep them together.
+std::vector<std::string> words_of(const std::string &line)
+{
+    std::vector<std::string> words;
+    bool inside = false;
+    char quote = 0;
+    for (char c : line) {
+        if (quote ? c == quote : c == '"' || c == '\'') {
+            quote = quote ? 0 : c;
+            if (!inside)
+                words.emplace_back();
+            inside = true;
+        } else if (!quote && (c == ' ' || c == '\t' || c == '\r')) {
+            inside = false;
+        } else if (!quote && !inside && c == '#') {
+            break;
+        } else {
+            if (!inside)
+                words.emplace_back();
+            inside = true;
+            words.back() += c;
+        }
+    }
+    return words;
+}
+
+} // namespace
+
+Shell::Shell(Kernel &kernel, const Module &module, std::ostream &answers, std::ostream &errors)
+    : kernel(kernel), module(module), out(answers), err(errors)
+{
+}
+
+void Shell::run(std::istream &in, bool prompt)
+{
+    for (std::string line; !over; run(line)) {
+        if (prompt)
+            out << "# " << std::flush;
+        if (!std::getline(in, line)) {
+            out << (prompt ? "\n" : "") << std::flush;
+            return;
+        }
+    }
+}
+
+void Shell::run(const std::string &line)
+{
+    const Words words = words_of(line);
+    if (words.empty())
+        return;
+
+    const auto command = std::ranges::find(commands, words[0], &Command::name);
+    if (command == std::end(commands))
+        return fail(words[0] + ": no such command; try help");
+    if (words.size() - 1 < command->least || words.size() - 1 > command->most)
+        return fail(std::string("usage: ") + command->usage);
+    (this->*command->run)(words);
+    out << std::flush;
+}
+
+void Shell::fail(const std::string &why)
+{
+    out << std::flush;
+    err << why << std::endl;
+    any_failed = true;
+}
+
+void Shell::check(int result, const std::string &what)
+{
+    if (result < 0)
+        fail(what + ": " + reason(result));
+    else if (result > 0)
+        fail(what + ": answered " + std::to_string(result));
+}
+
+void Shell::ifconfig(const Words &words)
+{
+    if (words.size() == 1)
+        return listDevices();
+    if (words.size() == 3 && words[2] == "up")
+        return check(kernel.ifUp(words[1]), "ifconfig: " + words[1]);
+    if (words.size() == 3 && words[2] == "down")
+        return check(kernel.ifDown(words[1]), "ifconfig: " + words[1]);
+    fail("usage: ifconfig [DEVICE up|down]");
+}
+
+void Shell::listDevices()
+{
+    rtnl_lock();
+    for (NetDevice *dev = netdev_next(nullptr); dev; dev = netdev_next(dev)) {
+        out << std::left << std::setw(8) << dev->name << std::right << (dev->flags & IFF_UP_ ? " up    " : " down  ");
+        out << std::hex << std::setfill('0');
+        for (int i = 0; i < 6; i++)
+            out << (i ? ":" : "") << std::setw(2) << int(dev->dev_addr[i]);
+        out << std::dec << std::setfill(' ');
+        const auto get_stats = dev->netdev_ops->get_stats;
+        if (const NetStats *stats = get_stats ? get_stats(dev) : nullptr)
+            out << "  received " << stats->rx_packets << ", sent " << stats->tx_packets;
+        out << "\n";
+    }
+    rtnl_unlock();
+}
+
+void Shell::iwpriv(const Words &words)
+{
+    const std::string &device = words[1];
+    if (!kernel.device(device))
+        return fail("iwpriv: " + device + ": no such device");
+    if (words.size() == 2)
+        return listPrivate(device);
+
+    std::string text;
+    for (std::size_t i = 3; i < words.size(); i++)
+        text += (i > 3 ? " " : "") + words[i];
+
+    const auto all = private_commands(kernel, device);
+    if (std::ranges::find(all, words[2], &PrivateCommand::name) == all.end())
+        return fail("iwpriv: " + device + " has no command " + words[2] + "; iwpriv " + device + " lists them");
+
+    const PrivateAnswer answer = ::iwpriv(kernel, device, words[2], text);
+    check(answer.result, "iwpriv: " + device + ": " + words[2] + (text.empty() ? "" : " " + text));
+    if (!answer.text.empty())
+        out << device << "  " << words[2] << ":" << answer.text << "\n";
+}
+
+void Shell::listPrivate(const std::string &device)
+{
+    const auto all = private_commands(kernel, device);
+    if (all.empty())
+        out << device << " has no commands of its own\n";
+    for (const PrivateCommand &command : all)
+        out << command.name << (command.takes_text ? " TEXT" : "") << (command.gives_text ? "  (answers)" : "") << "\n";
+}
+
+void Shell::insmod(const Words &) { check(kernel.load(module), std::string("insmod: ") + module.name); }
+
+void Shell::rmmod(const Words &)
+{
+    const int result = kernel.unload();
+    if (result == -T_ENOENT)
+        return fail(std::string("rmmod: ") + module.name + " is not loaded");
+    if (result == -T_EBUSY)
+        return fail(std::string("rmmod: ") + module.name + " is in use: set its devices down first");
+    out << module.name << " is gone and left nothing behind\n";
+}
+
+void Shell::dmesg(const Words &)
+{
+    for (const LogLine &line : kernel.log)
+        out << "[" << std::setw(5) << line.at_us / 1'000'000 << "." << std::setfill('0') << std::setw(6)
+            << line.at_us % 1'000'000 << std::setfill(' ') << "] " << line.text << "\n";
+}
+
+void Shell::wait(const Words &words)
+{
+    static const std::map<std::string, double> units = {{"us", 1}, {"ms", 1e3}, {"s", 1e6}, {"", 1e6}};
+    const std::string &text = words[1];
+    const std::size_t digits = std::min(text.find_first_not_of("0123456789."), text.size());
+    const auto unit = units.find(text.substr(digits));
+    char *end = nullptr;
+    const std::string number = text.substr(0, digits);
+    const double amount = std::strtod(number.c_str(), &end);
+    if (number.empty() || *end || unit == units.end() || amount * unit->second > 1e12)
+        return fail("usage: wait 5s");
+    kernel.run(u64(amount * unit->second));
+}
+
+void Shell::help(const Words &)
+{
+    for (const Command &command : commands)
+        out << std::left << std::setw(46) << command.usage << std::right << command.does << "\n";
+}
+
+void Shell::exit(const Words &) { over = true; }

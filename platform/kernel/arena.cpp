@@ -1,0 +1,218 @@
+#include "platform/kernel/arena.h"
+
+#include "platform/kernel/internal.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cstdlib>
+#include <cstring>
+#include <sanitizer/asan_interface.h>
+#include <sys/mman.h>
+
+namespace kern {
+
+std::string text(Origin origin)
+{
+    std::string line = detail::symbol(origin.place);
+    if (origin.caller)
+        line += " for " + detail::symbol(origin.caller);
+    return line;
+}
+
+void Report::add(std::string line)
+{
+    auto same = std::find_if(lines.begin(), lines.end(), [&](const Line &l) { return l.text == line; });
+    if (same == lines.end())
+        lines.push_back({std::move(line), 1});
+    else
+        same->count++;
+}
+
+Report::~Report()
+{
+    for (auto &line : lines)
+        out += (line.count > 1 ? std::to_string(line.count) + " times: " : "") + line.text + "\n";
+}
+
+namespace arena {
+namespace {
+
+constexpr u32 FIRST_BUS_ADDRESS = 0x40000000;
+constexpr u32 SLAB = 0x100000; // blocks of one size; also the largest block
+constexpr u32 SLABS = 1024;
+constexpr u32 GAP = 64; // between two blocks, at least
+constexpr u32 PAGE = 4096;
+constexpr u32 CLASSES = 49; // four for each doubling, from 256 bytes to a whole slab
+
+struct Slab {
+    u32 stride;
+    u32 cut; // blocks that were ever handed out
+    Block *blocks;
+};
+
+struct SizeClass {
+    FreeList<Block> free;
+    Slab *open;
+};
+
+struct Arena {
+    u8 *base;
+    u32 slabs_used;
+    std::array<u32, 4> alive;
+    std::array<Slab, SLABS> slabs;
+    std::array<SizeClass, CLASSES> classes;
+} it;
+
+u32 class_of(u32 bytes)
+{
+    const u32 last = (bytes - 1) / 64; // in units of 64 bytes
+    if (last < 4)
+        return 0;
+    const u32 shift = u32(std::bit_width(last)) - 3;
+    return shift * 4 + (last >> shift) - 3;
+}
+
+u32 stride_of(u32 size_class) { return (4 + size_class % 4) * 64 << size_class / 4; }
+
+Slab *open_slab(u32 stride)
+{
+    if (it.slabs_used == SLABS)
+        return nullptr;
+    u8 *start = it.base + std::size_t(it.slabs_used) * SLAB;
+    auto *blocks = static_cast<Block *>(std::calloc(SLAB / stride, sizeof(Block)));
+    if (!blocks || mprotect(start, SLAB, PROT_READ | PROT_WRITE) != 0)
+        fault("the machine has no memory left for the kernel's arena");
+
+    ASAN_POISON_MEMORY_REGION(start, SLAB);
+    Slab &slab = it.slabs[it.slabs_used++];
+    slab = {.stride = stride, .cut = 0, .blocks = blocks};
+    return &slab;
+}
+
+Block *cut_block(SizeClass &sizes, u32 stride)
+{
+    if (!sizes.open || sizes.open->cut == SLAB / stride)
+        sizes.open = open_slab(stride);
+    if (!sizes.open)
+        return nullptr;
+    Slab &slab = *sizes.open;
+    Block &block = slab.blocks[slab.cut];
+    block.start = it.base + std::size_t(&slab - it.slabs.data()) * SLAB + slab.cut * stride;
+    slab.cut++;
+    return &block;
+}
+
+Block *find_at(std::size_t offset)
+{
+    if (offset >= std::size_t(it.slabs_used) * SLAB)
+        return nullptr;
+    const Slab &slab = it.slabs[offset / SLAB];
+    const u32 index = u32(offset % SLAB) / slab.stride;
+    return index < slab.cut ? &slab.blocks[index] : nullptr;
+}
+
+} // namespace
+
+void open()
+{
+    void *range =
+        mmap(nullptr, std::size_t(SLABS) * SLAB, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    if (range == MAP_FAILED)
+        fault("the machine has no addresses left for the kernel's arena");
+    it.base = static_cast<u8 *>(range);
+}
+
+void close()
+{
+    // The sanitizer keeps its marks when the range goes, and whoever gets the addresses next would trip over them.
+    ASAN_UNPOISON_MEMORY_REGION(it.base, std::size_t(it.slabs_used) * SLAB);
+    for (u32 i = 0; i < it.slabs_used; i++)
+        std::free(it.slabs[i].blocks);
+    munmap(it.base, std::size_t(SLABS) * SLAB);
+    std::memset(static_cast<void *>(&it), 0, sizeof it);
+}
+
+Block *take(Kind kind, std::size_t size, u32 trailer, Origin origin)
+{
+    if (size > SLAB - GAP - trailer - 8)
+        return nullptr;
+    u32 bytes = u32(size + 7) / 8 * 8 + trailer + GAP;
+    if (kind == Kind::Coherent)
+        bytes = std::bit_ceil(std::max(bytes, PAGE)); // aligned to its size, at least to a page
+
+    const u32 size_class = class_of(bytes), stride = stride_of(size_class);
+    SizeClass &sizes = it.classes[size_class];
+    Block *block = sizes.free.pop(std::min(64u, SLAB / 2 / stride));
+    if (!block)
+        block = cut_block(sizes, stride);
+    if (!block)
+        block = sizes.free.pop(0);
+    if (!block)
+        return nullptr;
+
+    block->size = block->usable = u32(size);
+    block->users = 1;
+    block->kind = kind;
+    block->allocated = origin;
+    it.alive[u32(kind)]++;
+    ASAN_UNPOISON_MEMORY_REGION(block->start, size);
+    if (WATCHED)
+        std::memset(block->start, 0xA5, size); // nobody may rely on zeros
+    return block;
+}
+
+[[noreturn, gnu::cold]] static void report_mapped(const Block &block, Origin origin)
+{
+    const Mapping &m = *block.mappings;
+    fault("%s is freed by %s while a card may still reach it: %u bytes at bus address 0x%x, mapped by %s",
+          text(block).c_str(), kern::text(origin).c_str(), m.size, m.bus, kern::text(m.origin).c_str());
+}
+
+void give_back(Block &block, Origin origin)
+{
+    if (block.mappings)
+        report_mapped(block, origin);
+    it.alive[u32(block.kind)]--;
+    block.kind = Kind::Free;
+    block.users = 0;
+    block.freed = origin;
+    ASAN_POISON_MEMORY_REGION(block.start, (block.size + 7) / 8 * 8);
+    it.classes[class_of(it.slabs[std::size_t(block.start - it.base) / SLAB].stride)].free.push(block);
+}
+
+Block *find(const void *inside) { return find_at(std::size_t(static_cast<const u8 *>(inside) - it.base)); }
+Block *find(u32 bus) { return find_at(u32(bus - FIRST_BUS_ADDRESS)); }
+u32 bus_address(const void *inside) { return FIRST_BUS_ADDRESS + u32(static_cast<const u8 *>(inside) - it.base); }
+
+u32 alive(Kind kind) { return it.alive[u32(kind)]; }
+
+std::string text(const Block &block)
+{
+    static constexpr const char *names[] = {"freed memory", "a fragment", "packet data", "a coherent block"};
+    std::string line =
+        names[u32(block.kind)] + (" of " + std::to_string(block.size)) + " bytes from " + kern::text(block.allocated);
+    if (block.kind == Kind::Free)
+        line += ", freed by " + kern::text(block.freed);
+    return line;
+}
+
+void each(const std::function<void(const Block &)> &visit)
+{
+    for (u32 i = 0; i < it.slabs_used; i++)
+        for (u32 k = 0; k < it.slabs[i].cut; k++)
+            if (it.slabs[i].blocks[k].kind != Kind::Free)
+                visit(it.slabs[i].blocks[k]);
+}
+
+void describe(std::string &out, Kind kind)
+{
+    Report report{out};
+    each([&](const Block &block) {
+        if (block.kind == kind)
+            report.add(text(block));
+    });
+}
+
+} // namespace arena
+} // namespace kern

@@ -1,0 +1,241 @@
+// The board's file system lies below one folder of the machine, and nothing here leaves that folder: every
+// step of a path is looked at before the machine follows it. A link with an absolute target starts again at
+// the board's root, as on the board.
+#include "platform/kernel/file.h"
+#include "platform/kernel/internal.h"
+
+#include <cerrno>
+#include <climits>
+#include <deque>
+#include <fcntl.h>
+#include <list>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace kern {
+namespace {
+
+struct OpenFile : File {
+    std::string path;
+    const void *origin;
+};
+
+struct Image : Firmware {
+    std::string name;
+    const void *origin;
+    std::vector<u8> bytes;
+};
+
+struct Files {
+    std::string root;
+    std::list<OpenFile> open;
+    std::list<Image> images;
+} state;
+
+// Up to 34 the numbers are the same everywhere.
+int target_error(int host)
+{
+    switch (host) {
+    case ENAMETOOLONG:
+        return -T_ENAMETOOLONG;
+    case ELOOP:
+        return -T_ELOOP;
+    default:
+        return host <= 34 ? -host : -T_EIO;
+    }
+}
+
+void put_steps_in_front(std::deque<std::string> &steps, std::string_view path)
+{
+    std::vector<std::string> more;
+    while (!path.empty()) {
+        const std::size_t end = std::min(path.find('/'), path.size());
+        if (const auto step = path.substr(0, end); !step.empty() && step != ".")
+            more.emplace_back(step);
+        path.remove_prefix(std::min(end + 1, path.size()));
+    }
+    steps.insert(steps.begin(), more.begin(), more.end());
+}
+
+// The machine's path, free of links. 0 or -T_...
+int resolve(std::string_view path, bool follow_last, std::string &host)
+{
+    if (state.root.empty())
+        return -T_ENOENT;
+
+    std::deque<std::string> steps;
+    put_steps_in_front(steps, path);
+    if (std::find(steps.begin(), steps.end(), "..") != steps.end())
+        return -T_EACCES;
+
+    host = state.root;
+    for (int links = 0; !steps.empty();) {
+        const std::string step = std::move(steps.front());
+        steps.pop_front();
+        if (step == "..") { // from a link
+            if (host.size() == state.root.size())
+                return -T_EACCES;
+            host.erase(host.rfind('/'));
+            continue;
+        }
+
+        const std::string next = host + "/" + step;
+        char target[PATH_MAX];
+        const ssize_t length = readlink(next.c_str(), target, sizeof target);
+        if (length < 0) {
+            host = next;
+            continue;
+        }
+        if (++links > 40 || (steps.empty() && !follow_last))
+            return -T_ELOOP;
+        if (length > 0 && target[0] == '/')
+            host = state.root;
+        put_steps_in_front(steps, {target, std::size_t(length)});
+    }
+    return 0;
+}
+
+int host_flags(u32 flags)
+{
+    int host = O_CLOEXEC | O_NOFOLLOW;
+    host |= flags & T_O_RDWR ? O_RDWR : flags & T_O_WRONLY ? O_WRONLY : O_RDONLY;
+    host |= flags & T_O_CREAT ? O_CREAT : 0;
+    host |= flags & T_O_TRUNC ? O_TRUNC : 0;
+    return host;
+}
+
+int open_host(const char *path, u32 flags)
+{
+    std::string host;
+    if (const int refused = resolve(path, !(flags & T_O_NOFOLLOW), host))
+        return refused;
+    const int fd = open(host.c_str(), host_flags(flags), 0600);
+    return fd < 0 ? target_error(errno) : fd;
+}
+
+u64 size_of(int fd)
+{
+    struct stat about = {};
+    return fstat(fd, &about) == 0 ? u64(about.st_size) : 0;
+}
+
+} // namespace
+
+File *file_open(const char *path, u32 flags, int *error)
+{
+    might_sleep("file_open");
+
+    const int fd = open_host(path, flags);
+    *error = std::min(fd, 0);
+    if (fd < 0)
+        return nullptr;
+    return &state.open.emplace_back(OpenFile{{.size = size_of(fd), .host = fd}, path, __builtin_return_address(0)});
+}
+
+s64 file_read(File *file, void *to, std::size_t length)
+{
+    might_sleep("file_read");
+
+    const ssize_t n = pread(file->host, to, length, off_t(file->position));
+    if (n < 0)
+        return target_error(errno);
+    file->position += u64(n);
+    return n;
+}
+
+s64 file_write(File *file, const void *from, std::size_t length)
+{
+    might_sleep("file_write");
+    if (detail::fails(&Faults::file_write))
+        return -T_ENOSPC;
+
+    const ssize_t n = pwrite(file->host, from, length, off_t(file->position));
+    if (n < 0)
+        return target_error(errno);
+    file->position += u64(n);
+    return n;
+}
+
+void file_seek(File *file, s64 position) { file->position = u64(position); }
+
+int file_close(File *file)
+{
+    might_sleep("file_close");
+
+    const auto open = std::find_if(state.open.begin(), state.open.end(), [&](OpenFile &f) { return &f == file; });
+    if (open == state.open.end())
+        fault("file_close: %p is no open file", static_cast<void *>(file));
+
+    const int result = close(file->host) ? target_error(errno) : 0;
+    state.open.erase(open);
+    return kernel().faults.file_close ? -T_EIO : result;
+}
+
+int request_firmware(const Firmware **firmware, const char *name, Device *)
+{
+    might_sleep("request_firmware");
+    *firmware = nullptr;
+
+    const int fd = open_host((std::string("/lib/firmware/") + name).c_str(), T_O_RDONLY);
+    if (fd < 0)
+        return fd;
+
+    Image image = {{}, name, __builtin_return_address(0), std::vector<u8>(size_of(fd))};
+    const ssize_t n = pread(fd, image.bytes.data(), image.bytes.size(), 0);
+    const int error = n < 0 ? target_error(errno) : 0;
+    close(fd);
+    if (error)
+        return error;
+    if (detail::fails(&Faults::allocation, &Faults::allocations))
+        return -T_ENOMEM;
+
+    state.images.push_back(std::move(image));
+    Image &kept = state.images.back();
+    kept.data = kept.bytes.data();
+    kept.size = std::size_t(n);
+    *firmware = &kept;
+    return 0;
+}
+
+void release_firmware(const Firmware *firmware)
+{
+    if (firmware && !state.images.remove_if([&](const Image &image) { return &image == firmware; }))
+        fault("release_firmware: %p is no image of the loader", static_cast<const void *>(firmware));
+}
+
+namespace detail {
+
+static void boot(const Options &options)
+{
+    state.root = options.root;
+    while (state.root.ends_with('/'))
+        state.root.pop_back();
+    if (state.root.empty() && !options.root.empty())
+        state.root = "/.";
+}
+
+static void shutdown()
+{
+    for (const OpenFile &file : state.open)
+        close(file.host);
+    state = {};
+}
+
+static void describe(std::string &text)
+{
+    for (const OpenFile &file : state.open)
+        text += "file " + file.path + ", opened by " + symbol(file.origin) + "\n";
+    for (const Image &image : state.images)
+        text += "firmware image " + image.name + ", requested by " + symbol(image.origin) + "\n";
+}
+
+const Part file_part = {
+    .boot = boot,
+    .shutdown = shutdown,
+    .count = [](Ledger &ledger) { ledger.files += state.open.size() + state.images.size(); },
+    .describe = describe,
+};
+
+} // namespace detail
+
+} // namespace kern

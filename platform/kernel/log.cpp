@@ -1,0 +1,310 @@
+#include "platform/kernel/log.h"
+#include "platform/kernel/internal.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstdio>
+#include <cstring>
+
+namespace kern {
+namespace {
+
+// Counts everything and keeps what fits, so that the caller learns the whole length.
+struct Output {
+    std::span<char> to;
+    std::size_t length = 0;
+
+    void put(char c)
+    {
+        if (length + 1 < to.size())
+            to[length] = c;
+        length++;
+    }
+    void put(std::string_view text)
+    {
+        for (char c : text)
+            put(c);
+    }
+    void fill(char c, int times)
+    {
+        for (; times > 0; times--)
+            put(c);
+    }
+};
+
+struct Directive {
+    bool left, plus, space, prefix, zeros;
+    int width;
+    int precision; // -1: none
+    char conversion;
+    bool as_symbol; // %pS
+};
+
+struct Reader {
+    const char *text;
+    std::span<const Arg> args;
+
+    const Arg *next()
+    {
+        if (args.empty())
+            return nullptr;
+        const Arg *first = &args.front();
+        args = args.subspan(1);
+        return first;
+    }
+
+    int number();
+    Directive directive(); // behind its "%"; leaves the text at a conversion that we don't know
+};
+
+void put_padded(Output &out, const Directive &d, std::string_view text)
+{
+    const int room = d.width - int(text.size());
+    if (!d.left)
+        out.fill(' ', room);
+    out.put(text);
+    if (d.left)
+        out.fill(' ', room);
+}
+
+void put_number(Output &out, const Directive &d, std::string_view sign, u64 value, u32 base, bool upper)
+{
+    char digits[24];
+    char *const end = std::to_chars(digits, std::end(digits), value, int(base)).ptr;
+    const int count = int(end - digits);
+    if (upper)
+        std::transform(digits, end, digits, [](char c) { return c >= 'a' ? char(c - 'a' + 'A') : c; });
+
+    const int zeros = d.precision - count;
+    const int room = d.width - int(sign.size()) - std::max(zeros, 0) - count;
+    const bool zeros_for_room = d.zeros && !d.left && d.precision < 0;
+
+    if (!d.left && !zeros_for_room)
+        out.fill(' ', room);
+    out.put(sign);
+    out.fill('0', zeros_for_room ? room : zeros);
+    out.put({digits, end});
+    if (d.left)
+        out.fill(' ', room);
+}
+
+u64 bits_of(const Arg &a)
+{
+    return a.kind == Arg::Text ? reinterpret_cast<uptr>(a.text) : a.kind == Arg::Pointer ? uptr(a.pointer) : a.u;
+}
+
+// What a decimal shows. C passes nothing smaller than an int, so a small unsigned value stays positive.
+s64 signed_reading(const Arg &a)
+{
+    if (a.kind == Arg::Unsigned && a.bytes == 4)
+        return s32(a.u);
+    return s64(bits_of(a));
+}
+
+u64 cut(u64 value, u32 bytes) { return bytes >= 8 ? value : value & ((u64(1) << (8 * bytes)) - 1); }
+
+void put_text(Output &out, const Directive &d, const Arg &a)
+{
+    if (a.kind != Arg::Text)
+        return put_number(out, d, "", bits_of(a), a.kind == Arg::Pointer ? 16 : 10, false);
+    if (!a.text)
+        return put_padded(out, d, "(null)");
+    put_padded(out, d, {a.text, d.precision < 0 ? std::strlen(a.text) : strnlen(a.text, std::size_t(d.precision))});
+}
+
+void put_pointer(Output &out, Directive d, const Arg &a)
+{
+    const u64 bits = bits_of(a);
+    if (d.as_symbol)
+        return put_padded(out, d, detail::symbol(reinterpret_cast<const void *>(bits)));
+    if (!bits)
+        return put_padded(out, d, "(null)");
+    d.precision = 2 * sizeof(void *);
+    put_number(out, d, "", bits, 16, false);
+}
+
+void put_argument(Output &out, const Directive &d, const Arg &a)
+{
+    switch (d.conversion) {
+    case 'd':
+    case 'i': {
+        const s64 value = signed_reading(a);
+        const char *sign = value < 0 ? "-" : d.plus ? "+" : d.space ? " " : "";
+        return put_number(out, d, sign, value < 0 ? 0 - u64(value) : u64(value), 10, false);
+    }
+    case 'u':
+        return put_number(out, d, "", cut(bits_of(a), std::max<u32>(a.bytes, 4)), 10, false);
+    case 'x':
+        return put_number(out, d, d.prefix ? "0x" : "", cut(bits_of(a), a.bytes), 16, false);
+    case 'X':
+        return put_number(out, d, d.prefix ? "0X" : "", cut(bits_of(a), a.bytes), 16, true);
+    case 'o':
+        return put_number(out, d, d.prefix ? "0" : "", cut(bits_of(a), a.bytes), 8, false);
+    case 'c': {
+        const char c = char(bits_of(a));
+        return put_padded(out, d, {&c, 1});
+    }
+    case 's':
+        return put_text(out, d, a);
+    case 'p':
+        return put_pointer(out, d, a);
+    }
+}
+
+int Reader::number()
+{
+    if (*text == '*') {
+        text++;
+        const Arg *a = next();
+        return a ? int(signed_reading(*a)) : 0;
+    }
+    int value = 0;
+    for (; *text >= '0' && *text <= '9'; text++)
+        value = value * 10 + (*text - '0');
+    return value;
+}
+
+Directive Reader::directive()
+{
+    Directive d{.precision = -1};
+    for (; *text && std::strchr("-+ #0", *text); text++) {
+        d.left |= *text == '-';
+        d.plus |= *text == '+';
+        d.space |= *text == ' ';
+        d.prefix |= *text == '#';
+        d.zeros |= *text == '0';
+    }
+    d.width = number();
+    if (d.width < 0) {
+        d.left = true;
+        d.width = -d.width;
+    }
+    if (*text == '.') {
+        text++;
+        d.precision = number();
+    }
+    while (*text && std::strchr("lhz", *text))
+        text++;
+
+    if (*text && std::strchr("%diuxXocsp", *text))
+        d.conversion = *text++;
+    if (d.conversion == 'p' && *text == 'S') {
+        d.as_symbol = true;
+        text++;
+    }
+    return d;
+}
+
+} // namespace
+
+std::size_t format(std::span<char> to, const char *text, std::span<const Arg> args)
+{
+    Output out{to};
+    Reader in{text, args};
+
+    while (*in.text) {
+        if (*in.text != '%') {
+            out.put(*in.text++);
+            continue;
+        }
+
+        const char *start = in.text++;
+        const Directive d = in.directive();
+        if (!d.conversion)
+            out.put({start, in.text}); // shown as it stands
+        else if (d.conversion == '%')
+            out.put('%');
+        else if (const Arg *a = in.next())
+            put_argument(out, d, *a);
+        else
+            out.put("(missing)");
+    }
+
+    if (!to.empty())
+        to[std::min(out.length, to.size() - 1)] = 0;
+    return out.length;
+}
+
+// --- the log ----------------------------------------------------------------------------------------------
+
+namespace {
+
+constexpr std::size_t kMostLines = 200'000; // then the older half goes
+
+struct Log {
+    bool running;
+    std::function<void(std::string_view)> console;
+    LogLine line; // built from pieces, not ended yet
+    bool started;
+} state;
+
+void keep(std::string_view piece, u32 category, int level)
+{
+    std::vector<LogLine> &lines = kernel().log;
+
+    while (!piece.empty()) {
+        if (!state.started)
+            state.line = {category, level, now_us(), {}};
+        state.started = true;
+
+        const std::size_t end = piece.find('\n');
+        state.line.text += piece.substr(0, end);
+        if (end == piece.npos)
+            return;
+
+        if (lines.size() >= kMostLines)
+            lines.erase(lines.begin(), lines.begin() + kMostLines / 2);
+        lines.push_back(std::move(state.line));
+        state.started = false;
+        piece.remove_prefix(end + 1);
+    }
+}
+
+void take(std::string_view piece, u32 category, int level)
+{
+    if (!state.running) {
+        std::fwrite(piece.data(), 1, piece.size(), stderr);
+        return;
+    }
+    if (state.console)
+        state.console(piece);
+    keep(piece, category, level);
+}
+
+} // namespace
+
+void log_write(u32 category, int level, const char *text, std::span<const Arg> args)
+{
+    char piece[512];
+    const std::size_t length = format(piece, text, args);
+    if (length < sizeof piece)
+        return take({piece, length}, category, level);
+
+    std::string whole(length + 1, 0);
+    format(whole, text, args);
+    whole.pop_back();
+    take(whole, category, level);
+}
+
+std::size_t Kernel::countLogged(std::string_view part) const
+{
+    return std::size_t(std::count_if(log.begin(), log.end(),
+                                     [&](const LogLine &line) { return line.text.find(part) != line.text.npos; }));
+}
+
+bool Kernel::logged(std::string_view part) const
+{
+    return std::any_of(log.begin(), log.end(),
+                       [&](const LogLine &line) { return line.text.find(part) != line.text.npos; });
+}
+
+namespace detail {
+const Part log_part = {
+    .boot = [](const Options &options) { state = {.running = true, .console = options.console}; },
+    .shutdown = [] { state = {}; },
+    .count = [](Ledger &) {},
+    .describe = [](std::string &) {},
+};
+} // namespace detail
+
+} // namespace kern

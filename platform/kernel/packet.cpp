@@ -1,0 +1,366 @@
+#include "platform/kernel/packet.h"
+
+#include "platform/kernel/arena.h"
+#include "platform/kernel/internal.h"
+
+#include <cstring>
+#include <memory>
+#include <sanitizer/asan_interface.h>
+#include <vector>
+
+namespace kern {
+
+// Lies in the trailer, which is poisoned: only the functions below that say so may touch it.
+struct PacketData {
+    static constexpr u32 INTACT = 0x5AFEDA7A;
+    u32 mark;
+    u32 packets; // that share the bytes
+    arena::Block *block;
+};
+
+namespace {
+
+// A packet with what the kernel knows of it.
+struct Header {
+    Packet packet;
+    enum State : u32 { Live = 0x11FE11FE, Freed = 0xDEADDEAD } state;
+    Origin allocated, freed;
+    Header *next_free;
+};
+
+constexpr u32 HEADERS_AT_ONCE = 64;
+
+struct {
+    FreeList<Header> free;
+    std::vector<std::unique_ptr<Header[]>> chunks;
+    u32 alive;
+} pool;
+
+PacketData *trailer_at(const u8 *end) { return reinterpret_cast<PacketData *>((uptr(end) + 7) & ~uptr(7)); }
+
+[[gnu::no_sanitize("address")]] void write_trailer(const u8 *end, arena::Block *block)
+{
+    PacketData *data = trailer_at(end);
+    data->mark = PacketData::INTACT;
+    data->packets = 1;
+    data->block = block;
+}
+
+// Changes the count by that much.
+[[gnu::no_sanitize("address")]] PacketData trailer(const Packet *packet, s32 change = 0)
+{
+    PacketData *data = trailer_at(packet->end);
+    data->packets += u32(change);
+    return {data->mark, data->packets, data->block};
+}
+
+std::string text(const Header &header)
+{
+    std::string line = "a packet from " + text(header.allocated);
+    if (header.state == Header::Freed)
+        line += ", freed by " + text(header.freed);
+    return line;
+}
+
+[[noreturn, gnu::cold]] void report_dead(const Header &header, const char *what, Origin origin)
+{
+    if (header.state == Header::Freed)
+        fault("%s %s %p, which is free already: %s", text(origin).c_str(), what, static_cast<const void *>(&header),
+              text(header).c_str());
+    fault("%s %s %p, which is no packet", text(origin).c_str(), what, static_cast<const void *>(&header));
+}
+
+[[noreturn, gnu::cold]] void report_room(const Packet *packet, const char *what, u32 bytes, s64 room, Origin origin)
+{
+    fault("%s %s %u bytes of %s, which holds %u and has room for %d", text(origin).c_str(), what, bytes,
+          text(*reinterpret_cast<const Header *>(packet)).c_str(), packet->len, int(room));
+}
+
+inline Header &live(const Packet *packet, const char *what, Origin origin)
+{
+    Header &header = *reinterpret_cast<Header *>(const_cast<Packet *>(packet));
+    if (header.state != Header::Live)
+        report_dead(header, what, origin);
+    return header;
+}
+
+Header *take_header(Origin origin)
+{
+    Header *header = pool.free.pop(HEADERS_AT_ONCE / 2);
+    if (!header) {
+        Header *chunk = pool.chunks.emplace_back(new Header[HEADERS_AT_ONCE]).get();
+        for (u32 i = 0; i < HEADERS_AT_ONCE; i++) {
+            chunk[i].state = Header::Freed;
+            ASAN_POISON_MEMORY_REGION(&chunk[i].packet, sizeof(Packet));
+            pool.free.push(chunk[i]);
+        }
+        header = pool.free.pop(0);
+    }
+    ASAN_UNPOISON_MEMORY_REGION(&header->packet, sizeof(Packet));
+    header->state = Header::Live;
+    header->allocated = origin;
+    pool.alive++;
+    return header;
+}
+
+void give_header_back(Header &header, Origin origin)
+{
+    header.state = Header::Freed;
+    header.freed = origin;
+    ASAN_POISON_MEMORY_REGION(&header.packet, sizeof(Packet));
+    pool.free.push(header);
+    pool.alive--;
+}
+
+Packet *around(arena::Block &block, u32 size, Origin origin)
+{
+    Packet &packet = take_header(origin)->packet;
+    packet = {};
+    packet.head = packet.data = packet.tail = block.start;
+    packet.end = block.start + size;
+    write_trailer(packet.end, &block);
+    return &packet;
+}
+
+Packet *allocate(std::size_t size, Origin origin)
+{
+    if (detail::fails(&Faults::allocation, &Faults::allocations))
+        return nullptr;
+    arena::Block *block = arena::take(arena::Kind::PacketData, size, PACKET_TRAILER, origin);
+    return block ? around(*block, u32(size), origin) : nullptr;
+}
+
+// The fragment is a plain one again.
+void open_wrapper(arena::Block &block)
+{
+    block.wrapped = false;
+    block.usable = block.size;
+    ASAN_UNPOISON_MEMORY_REGION(block.start, block.size);
+}
+
+[[noreturn, gnu::cold]] void report_trailer(const Header &header)
+{
+    fault("somebody wrote behind the end of %s", text(header).c_str());
+}
+
+PacketData intact_trailer(const Packet *packet, const Header &header, s32 change)
+{
+    const PacketData data = trailer(packet, change);
+    if (data.mark != PacketData::INTACT)
+        report_trailer(header);
+    return data;
+}
+
+void release(Packet *packet, Origin origin)
+{
+    Header &header = live(packet, "frees", origin);
+    if (packet->destructor)
+        packet_orphan(packet);
+
+    const PacketData data = intact_trailer(packet, header, -1);
+    if (data.packets == 0) {
+        if (data.block->wrapped)
+            open_wrapper(*data.block);
+        if (--data.block->users == 0)
+            arena::give_back(*data.block, origin);
+    }
+    give_header_back(header, origin);
+}
+
+[[noreturn, gnu::cold]] void report_irqs_off(const Packet *packet, Origin origin)
+{
+    fault("%s frees %s with interrupts off, where only packet_free_irq may", text(origin).c_str(),
+          text(live(packet, "frees", origin)).c_str());
+}
+
+} // namespace
+
+Packet *packet_alloc(u32 size) { return allocate(size, called_from()); }
+
+[[noreturn, gnu::cold]] static void report_wrap(u8 *fragment, u32 size, const arena::Block *block, Origin origin)
+{
+    const std::string who = text(origin);
+    if (!block || block->kind != arena::Kind::Fragment || block->start != fragment)
+        fault("%s wraps a packet around %p, where no fragment starts", who.c_str(), static_cast<void *>(fragment));
+    fault("%s wraps a packet of %u bytes around %s%s", who.c_str(), size, arena::text(*block).c_str(),
+          block->wrapped    ? ", which has one already"
+          : block->mappings ? ", which a card may still reach"
+                            : "");
+}
+
+Packet *packet_wrap(u8 *fragment, u32 fragment_size)
+{
+    const Origin origin = called_from();
+    arena::Block *block = arena::find(fragment);
+    if (!block || block->kind != arena::Kind::Fragment || block->start != fragment || block->wrapped ||
+        block->mappings || fragment_size > block->size || fragment_size < PACKET_TRAILER)
+        report_wrap(fragment, fragment_size, block, origin);
+    if (detail::fails(&Faults::allocation, &Faults::allocations))
+        return nullptr;
+
+    const u32 usable = fragment_size - PACKET_TRAILER;
+    block->wrapped = true;
+    block->usable = usable;
+    ASAN_POISON_MEMORY_REGION(fragment + usable, block->size - usable);
+    return around(*block, usable, origin);
+}
+
+void packet_unwrap(Packet *packet)
+{
+    const Origin origin = called_from();
+    Header &header = live(packet, "unwraps", origin);
+    const PacketData data = intact_trailer(packet, header, 0);
+    if (!data.block->wrapped)
+        fault("%s unwraps %s, which is around no fragment", text(origin).c_str(), text(header).c_str());
+    if (data.packets > 1)
+        fault("%s unwraps %s, whose bytes a clone still uses", text(origin).c_str(), text(header).c_str());
+
+    packet_orphan(packet);
+    open_wrapper(*data.block);
+    give_header_back(header, origin);
+}
+
+void packet_free(Packet *packet)
+{
+    if (irqs_disabled())
+        report_irqs_off(packet, called_from());
+    release(packet, called_from());
+}
+
+void packet_free_irq(Packet *packet) { release(packet, called_from()); }
+
+void packet_consume(Packet *packet)
+{
+    if (irqs_disabled())
+        report_irqs_off(packet, called_from());
+    release(packet, called_from());
+}
+
+u8 *packet_push(Packet *packet, u32 bytes)
+{
+    live(packet, "pushes", called_from());
+    if (const s64 room = packet->data - packet->head; room < bytes)
+        report_room(packet, "pushes", bytes, room, called_from());
+    packet->data -= bytes;
+    packet->len += bytes;
+    return packet->data;
+}
+
+u8 *packet_pull(Packet *packet, u32 bytes)
+{
+    live(packet, "pulls", called_from());
+    if (bytes > packet->len)
+        return nullptr;
+    if (const u32 linear = packet->len - packet->data_len; linear < bytes)
+        report_room(packet, "pulls", bytes, linear, called_from());
+    packet->len -= bytes;
+    return packet->data += bytes;
+}
+
+u8 *packet_put(Packet *packet, u32 bytes)
+{
+    live(packet, "puts", called_from());
+    if (const s64 room = packet->data_len ? 0 : packet->end - packet->tail; room < bytes)
+        report_room(packet, "puts", bytes, room, called_from());
+    u8 *old = packet->tail;
+    packet->tail += bytes;
+    packet->len += bytes;
+    return old;
+}
+
+void packet_reserve(Packet *packet, u32 bytes)
+{
+    live(packet, "reserves", called_from());
+    if (const s64 room = packet->len ? 0 : packet->end - packet->tail; room < bytes)
+        report_room(packet, "reserves", bytes, room, called_from());
+    packet->data += bytes;
+    packet->tail += bytes;
+}
+
+void packet_trim(Packet *packet, u32 len)
+{
+    live(packet, "trims", called_from());
+    if (len >= packet->len)
+        return;
+    const u32 linear = packet->len - packet->data_len;
+    packet->len = len;
+    packet->data_len = len > linear ? len - linear : 0;
+    if (len <= linear)
+        packet->tail = packet->data + len;
+}
+
+Packet *packet_clone(Packet *packet)
+{
+    const Origin origin = called_from();
+    Header &header = live(packet, "clones", origin);
+    if (detail::fails(&Faults::allocation, &Faults::allocations))
+        return nullptr;
+    intact_trailer(packet, header, 1);
+    packet->cloned = 1;
+
+    Packet &clone = take_header(origin)->packet;
+    clone = *packet;
+    clone.next = clone.prev = nullptr;
+    clone.socket = nullptr;
+    clone.destructor = nullptr;
+    return &clone;
+}
+
+// A test makes a packet non-linear by setting data_len; the bytes still lie in one piece from "data" on.
+Packet *packet_copy(const Packet *packet, u32 headroom, u32 tailroom)
+{
+    const Origin origin = called_from();
+    Header &header = live(packet, "copies", origin);
+    if (packet->data < packet->head || packet->data > packet->end || packet->len > u32(packet->end - packet->data))
+        fault("%s copies %s, whose %u bytes leave its buffer", text(origin).c_str(), text(header).c_str(), packet->len);
+    Packet *copy = allocate(std::size_t(headroom) + packet->len + tailroom, origin);
+    if (!copy)
+        return nullptr;
+
+    copy->dev = packet->dev;
+    std::memcpy(copy->cb, packet->cb, sizeof copy->cb);
+    copy->priority = packet->priority;
+    copy->protocol = packet->protocol;
+    copy->queue_mapping = packet->queue_mapping;
+    copy->pkt_type = packet->pkt_type;
+    copy->ip_summed = packet->ip_summed;
+    copy->data += headroom;
+    std::memcpy(copy->data, packet->data, packet->len);
+    copy->len = packet->len;
+    copy->tail = copy->data + packet->len;
+    return copy;
+}
+
+bool packet_shared(const Packet *packet)
+{
+    return intact_trailer(packet, live(packet, "looks at", called_from()), 0).packets > 1;
+}
+
+void packet_orphan(Packet *packet)
+{
+    live(packet, "orphans", called_from());
+    if (auto *destructor = packet->destructor)
+        destructor(packet);
+    packet->destructor = nullptr;
+    packet->socket = nullptr;
+}
+
+void packets_close()
+{
+    for (auto &chunk : pool.chunks)
+        ASAN_UNPOISON_MEMORY_REGION(chunk.get(), sizeof(Header) * HEADERS_AT_ONCE);
+    pool = {};
+}
+
+u32 packets_alive() { return pool.alive; }
+
+void packets_describe(std::string &out)
+{
+    Report report{out};
+    for (auto &chunk : pool.chunks)
+        for (u32 i = 0; i < HEADERS_AT_ONCE; i++)
+            if (chunk[i].state == Header::Live)
+                report.add(text(chunk[i]));
+}
+
+} // namespace kern

@@ -1,0 +1,88 @@
+// Random bytes: the ChaCha20 key stream of a seed, so that a run can be repeated. Seed 0 takes the key from
+// the machine.
+#include "platform/kernel/log.h"
+#include "platform/kernel/world.h"
+
+#include <array>
+#include <bit>
+#include <cstring>
+#include <random>
+
+namespace kern {
+namespace {
+
+struct Stream {
+    std::array<u32, 16> input; // constants, key, block counter, nonce
+    std::array<u32, 16> block;
+    std::size_t used; // bytes of the block
+};
+Stream strong, plain;
+
+void quarter(std::array<u32, 16> &x, int a, int b, int c, int d)
+{
+    x[a] += x[b], x[d] = std::rotl(x[d] ^ x[a], 16);
+    x[c] += x[d], x[b] = std::rotl(x[b] ^ x[c], 12);
+    x[a] += x[b], x[d] = std::rotl(x[d] ^ x[a], 8);
+    x[c] += x[d], x[b] = std::rotl(x[b] ^ x[c], 7);
+}
+
+void next_block(Stream &s)
+{
+    s.block = s.input;
+    for (int i = 0; i < 10; i++) {
+        for (int column = 0; column < 4; column++)
+            quarter(s.block, column, column + 4, column + 8, column + 12);
+        for (int column = 0; column < 4; column++)
+            quarter(s.block, column, (column + 1) % 4 + 4, (column + 2) % 4 + 8, (column + 3) % 4 + 12);
+    }
+    for (int i = 0; i < 16; i++)
+        s.block[i] += s.input[i];
+    s.used = 0;
+    if (++s.input[12] == 0)
+        s.input[13]++;
+}
+
+void take(Stream &s, std::span<u8> out)
+{
+    while (!out.empty()) {
+        if (s.used == sizeof s.block)
+            next_block(s);
+        const std::size_t n = std::min(out.size(), sizeof s.block - s.used);
+        std::memcpy(out.data(), reinterpret_cast<const u8 *>(s.block.data()) + s.used, n);
+        s.used += n;
+        out = out.subspan(n);
+    }
+}
+
+Stream stream(const std::array<u32, 8> &key, u32 nonce)
+{
+    Stream s{.input = {0x61707865, 0x3320646E, 0x79622D32, 0x6B206574}, .used = sizeof s.block};
+    std::copy(key.begin(), key.end(), s.input.begin() + 4);
+    s.input[15] = nonce;
+    return s;
+}
+
+} // namespace
+
+void Kernel::seedRandom(u64 seed)
+{
+    std::array<u32, 8> key{u32(seed), u32(seed >> 32)};
+    if (!seed) {
+        std::random_device machine;
+        for (u32 &word : key)
+            word = machine();
+    }
+    strong = stream(key, 0);
+    plain = stream(key, 1); // of its own: who draws a dice doesn't move the keys of a repeated run
+}
+
+void random_bytes(std::span<u8> out) { take(strong, out); }
+
+u32 prandom_u32()
+{
+    u32 value;
+    take(plain, {reinterpret_cast<u8 *>(&value), sizeof value});
+    return value;
+}
+
+} // namespace kern

@@ -1,0 +1,207 @@
+// The hosted kernel as a whole: it starts and ends its parts, loads the one module, and looks at what that
+// module leaves behind.
+#include "platform/kernel/world.h"
+#include "platform/kernel/internal.h"
+
+#include <algorithm>
+#include <iterator>
+#include <set>
+#include <sstream>
+#include <utility>
+
+namespace kern {
+namespace {
+
+// In the order of their start. Later ones end first.
+const detail::Part *const kParts[] = {
+    &detail::log_part,  &detail::sched_part, &detail::memory_part, &detail::pci_part,
+    &detail::file_part, &detail::user_part,  &detail::netdev_part,
+};
+
+Kernel *running;
+
+struct Loaded {
+    const Module *module;
+    Ledger before;
+    std::multiset<std::string> alive_before; // a line for each thing
+} loaded;
+
+std::string describe_all()
+{
+    std::string text;
+    for (const detail::Part *part : kParts)
+        part->describe(text);
+    return text;
+}
+
+std::multiset<std::string> lines_of(const std::string &text)
+{
+    std::istringstream in(text);
+    std::multiset<std::string> lines;
+    for (std::string line; std::getline(in, line);)
+        lines.insert(line);
+    return lines;
+}
+
+struct Count {
+    const char *name;
+    std::size_t Ledger::*value;
+};
+constexpr Count kCounts[] = {
+    {"memory blocks", &Ledger::blocks},
+    {"bytes in them", &Ledger::bytes},
+    {"page fragments", &Ledger::fragments},
+    {"packets", &Ledger::packets},
+    {"coherent blocks", &Ledger::coherent},
+    {"mappings to the device", &Ledger::mapped_to},
+    {"mappings from the device", &Ledger::mapped_from},
+    {"threads", &Ledger::threads},
+    {"timers", &Ledger::timers},
+    {"tasklets", &Ledger::tasklets},
+    {"interrupt handlers", &Ledger::irqs},
+    {"network devices", &Ledger::netdevs},
+    {"register windows", &Ledger::regions},
+    {"files", &Ledger::files},
+    {"module references", &Ledger::module_refs},
+};
+
+// A module that goes, or that refused to start, takes everything with it.
+void look_behind(const std::string &module)
+{
+    const Ledger now = kernel().ledger();
+    if (now == loaded.before)
+        return;
+
+    std::string text;
+    for (const Count &count : kCounts)
+        if (now.*count.value != loaded.before.*count.value)
+            text += std::string(count.name) + ": " + std::to_string(loaded.before.*count.value) + " before, " +
+                    std::to_string(now.*count.value) + " now\n";
+    std::vector<std::string> left;
+    std::ranges::set_difference(lines_of(describe_all()), loaded.alive_before, std::back_inserter(left));
+    for (const std::string &line : left)
+        text += "  " + line + "\n";
+    fault("%s is gone and left something behind:\n%s", module.c_str(), text.c_str());
+}
+
+} // namespace
+
+Kernel &kernel()
+{
+    if (!running)
+        fault("no kernel runs");
+    return *running;
+}
+
+Kernel::Kernel(Options options)
+{
+    if (running)
+        fault("one kernel runs at a time");
+    running = this;
+    seedRandom(options.seed);
+    for (const detail::Part *part : kParts)
+        part->boot(options);
+}
+
+Kernel::~Kernel()
+{
+    onReceive = nullptr;
+    faults = {};
+    if (loaded.module) {
+        rtnl_lock();
+        for (NetDevice *dev = netdev_next(nullptr); dev; dev = netdev_next(dev))
+            netdev_close_locked(dev);
+        rtnl_unlock();
+        if (unload())
+            fault("the module is still in use:\n%s", describe_all().c_str());
+    }
+
+    detail::netdev_stack_ends();
+    if (const Ledger left = ledger(); left != Ledger{})
+        fault("still alive at the end:\n%s", describe(left).c_str());
+    for (auto part = std::rbegin(kParts); part != std::rend(kParts); ++part)
+        (*part)->shutdown();
+    running = nullptr;
+}
+
+int Kernel::plug(Card &card)
+{
+    const int slot = detail::pci_plug(card);
+    detail::pci_probe_new(slot);
+    return slot;
+}
+
+void Kernel::unplug(int slot) { detail::pci_unplug(slot); }
+
+int Kernel::load(const Module &module)
+{
+    if (loaded.module)
+        return -T_EEXIST;
+
+    loaded = {&module, ledger(), lines_of(describe_all())};
+    const int result = module.init();
+    if (result) {
+        loaded.module = nullptr;
+        look_behind(module.name);
+    }
+    return result;
+}
+
+int Kernel::unload()
+{
+    if (!loaded.module)
+        return -T_ENOENT;
+    if (ledger().module_refs)
+        return -T_EBUSY;
+
+    const Module &module = *std::exchange(loaded.module, nullptr);
+    module.exit();
+    look_behind(module.name);
+    return 0;
+}
+
+Ledger Kernel::ledger() const
+{
+    Ledger all = {};
+    for (const detail::Part *part : kParts)
+        part->count(all);
+    return all;
+}
+
+std::string Kernel::describe(const Ledger &ledger) const
+{
+    if (ledger == Ledger{})
+        return {};
+    std::string text;
+    for (const Count &count : kCounts)
+        if (ledger.*count.value)
+            text += std::string(count.name) + ": " + std::to_string(ledger.*count.value) + "\n";
+    return text + describe_all();
+}
+
+void Kernel::run(u64 us) { detail::run_for(us); }
+
+bool Kernel::runUntil(const std::function<bool()> &condition, u64 at_most_us)
+{
+    constexpr u64 kLook = 100; // µs between two looks
+    for (u64 left = at_most_us; !condition(); left -= std::min(left, kLook)) {
+        if (!left)
+            return false;
+        run(std::min(left, kLook));
+    }
+    return true;
+}
+
+void Kernel::fireIrq(int line) { fire_irq(line); }
+
+bool detail::fails(u64 Faults::*n_th, u64 Faults::*counter)
+{
+    if (!running)
+        return false;
+    Faults &faults = running->faults;
+    if (counter)
+        faults.*counter += 1;
+    return faults.*n_th && --(faults.*n_th) == 0;
+}
+
+} // namespace kern

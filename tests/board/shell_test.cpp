@@ -1,0 +1,73 @@
+#include "board/shell.h"
+
+#include "platform/kernel/sched.h"
+#include "tests/platform/kernel/small_driver.h"
+
+#include <gtest/gtest.h>
+#include <sstream>
+
+using namespace kern;
+
+struct ShellTest : testing::Test {
+    Kernel kernel;
+    std::ostringstream answers, errors;
+    Shell shell{kernel, small_module, answers, errors};
+
+    // What the command printed: its answer, or "! " and its error.
+    std::string operator()(const std::string &line)
+    {
+        answers.str({});
+        errors.str({});
+        shell.run(line);
+        return errors.str().empty() ? answers.str() : "! " + errors.str();
+    }
+};
+
+TEST_F(ShellTest, CommandsDoWhatTheySayAndFailuresAreTold)
+{
+    ShellTest &run = *this;
+    const struct {
+        const char *line, *answer;
+    } cases[] = {
+        {"", ""},
+        {"  # a comment", ""},
+        {"rmmod", "! rmmod: small is not loaded\n"},
+        {"insmod", ""},
+        {"insmod", "! insmod: small: exists already\n"},
+        {"ifconfig", "vn0      down  00:0c:43:00:00:01\n"},
+        {"ifconfig vn0 up", ""},
+        {"ifconfig", "vn0      up    00:0c:43:00:00:01\n"},
+        {"ifconfig vn1 up", "! ifconfig: vn1: no such device\n"},
+        {"ifconfig vn0 sideways", "! usage: ifconfig [DEVICE up|down]\n"},
+        {"iwpriv vn0 set \"SSID=my net\"", ""},
+        {"iwpriv vn0 set SSID='a  b'#", ""},
+        {"iwpriv vn0 set Channel=bad", "! iwpriv: vn0: set Channel=bad: invalid argument\n"},
+        {"iwpriv vn0 set SSID=more than sixteen", "! iwpriv: vn0: set SSID=more than sixteen: too long\n"},
+        {"iwpriv vn0 stat", "vn0  stat:12345678\n"},
+        {"iwpriv vn0 nonsense", "! iwpriv: vn0 has no command nonsense; iwpriv vn0 lists them\n"},
+        {"iwpriv vn0", "set TEXT\nshow TEXT\nstat TEXT  (answers)\n"},
+        {"iwpriv", "! usage: iwpriv DEVICE [set KEY=VALUE | show KEYWORD]\n"},
+        {"wait 5 s", "! usage: wait 5s\n"},
+        {"wait 5m", "! usage: wait 5s\n"},
+        {"wait 1.2.3s", "! usage: wait 5s\n"},
+        {"rmmod", "! rmmod: small is in use: set its devices down first\n"},
+        {"ifconfig vn0 down", ""},
+        {"rmmod", "small is gone and left nothing behind\n"},
+        {"hello", "! hello: no such command; try help\n"},
+    };
+    for (auto &c : cases)
+        EXPECT_EQ(c.answer, run(c.line)) << c.line;
+    EXPECT_EQ((std::vector<std::string>{"open", "set SSID=my net", "set SSID=a  b#", "set Channel=bad", "stop"}),
+              small_driver.calls);
+    EXPECT_TRUE(shell.failed());
+}
+
+TEST_F(ShellTest, AFileOfCommandsRunsInOrder)
+{
+    const u64 start = now_us();
+    std::istringstream file("insmod\r\nwait 1.5s\niwpriv vn0 show stainfo\ndmesg\nexit\nnonsense\n");
+    shell.run(file, false);
+    EXPECT_FALSE(shell.failed()) << errors.str();
+    EXPECT_GE(now_us(), start + 1'500'000);
+    EXPECT_NE(std::string::npos, answers.str().find("] stainfo: nothing to show\n")) << answers.str();
+}
