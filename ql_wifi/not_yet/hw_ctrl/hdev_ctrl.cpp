@@ -11,3 +11,13 @@ AUTO_CH_CTRL *HcGetAutoChCtrl(VSMP_ADAPTER *)
     static AUTO_CH_CTRL first_band;
     return &first_band;
 }
+
+int HcCfgInit(VSMP_ADAPTER *) { return 0; }
+void HcCfgExit(VSMP_ADAPTER *) {}
+int HcRadioInit(VSMP_ADAPTER *, u8, u8) { return 0; }
+int HcAcquireRadioForWdev(VSMP_ADAPTER *, WDEV *) { return 0; }
+u8 HcGetWmmIdx(VSMP_ADAPTER *, WDEV *) { return 0; }
+u8 HcGetRadioRfIC(VSMP_ADAPTER *) { return RF_CAP_2G; }
+u8 HcIsRfRun(VSMP_ADAPTER *, u8 rf_cap) { return rf_cap == RF_CAP_2G; }
+u8 HcGetPhyModeByRf(VSMP_ADAPTER *, u8) { return WMODE_2G; }
+void RxTrackingInit(WDEV *) {}

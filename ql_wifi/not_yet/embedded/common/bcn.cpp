@@ -1,0 +1,3 @@
+#include "ql_wifi/embedded/common/bcn.h"
+
+void bcn_buf_deinit(VSMP_ADAPTER *, BCN_BUF *) {}

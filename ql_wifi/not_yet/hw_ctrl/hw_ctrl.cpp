@@ -1,0 +1,4 @@
+#include "ql_wifi/hw_ctrl/hw_ctrl.h"
+
+int HwCtrlInit(VSMP_ADAPTER *) { return STATUS_OK; }
+void HwCtrlExit(VSMP_ADAPTER *) {}

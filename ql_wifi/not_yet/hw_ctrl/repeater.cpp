@@ -1,0 +1,3 @@
+#include "ql_wifi/not_yet/elsewhere.h"
+
+int AsicSetReptFuncEnable(VSMP_ADAPTER *, u8) { return 0; }
