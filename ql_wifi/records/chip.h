@@ -283,7 +283,7 @@ struct ARCH_OPS {
     int (*archDisableBcnSntReq)(VSMP_ADAPTER *, WDEV *);
     int (*archEnableBcnSntReq)(VSMP_ADAPTER *, WDEV *);
     int (*archSetWmmParam)(VSMP_ADAPTER *, u8 wmm_set, u32 ac, u32 type, u32 value);
-    void (*archSetEdcaParm)(VSMP_ADAPTER *, const EDCA_SET *);
+    int (*archSetEdcaParm)(VSMP_ADAPTER *, const EDCA_SET *);
     u32 (*archGetWmmParam)(VSMP_ADAPTER *, u32 ac, u32 type);
     int (*archSetRetryLimit)(VSMP_ADAPTER *, u32 type, u32 limit);
     u32 (*archGetRetryLimit)(VSMP_ADAPTER *, u32 type);
