@@ -1,8 +1,8 @@
 #include "ql_wifi/mac/ql_dmac.h"
 
-#include "ql_wifi/hw_ctrl/hdev_ctrl.h"
-#include "ql_wifi/hw_ctrl/hdev_resource.h"
+#include "ql_wifi/mac/tx_rate.h"
 #include "ql_wifi/mac/tx_status.h"
+#include "ql_wifi/not_yet/host_needs.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -73,7 +73,7 @@ void set_kind(Words &txd, u8 type, u8 sub_type)
     txd.set(txd::fid_frm_type, type);
 }
 
-// --- management frames ------------------------------------------------------------------------------------------
+// --- management frames -----------------------------------------------------------------------------------
 
 // A station in static power save listens with one chain.
 u8 mcs_that_it_hears(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, TX_RATE_WORD rate)
@@ -100,12 +100,12 @@ Rate mgmt_rate(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const MGMT
             .nsts = 1,
             .stbc = u8(rate.STBC),
             .preamble = rate.MODE == MODE_CCK ? info->preamble : u8(1),
-            .bw = u8(legacy ? BW_20 : rate.BW),
+            .bw = legacy ? u8(BW_20) : u8(rate.BW),
             .ldpc = u8(rate.ldpc),
             .short_gi = u8(rate.ShortGI)};
 }
 
-// --- data frames --------------------------------------------------------------------------------------------------
+// --- data frames -----------------------------------------------------------------------------------------
 
 u8 hdr_info_802_3(const TX_BLK *pTxBlk)
 {
@@ -160,7 +160,7 @@ Rate data_rate(const VSMP_ADAPTER *pAd, const TX_RATE_WORD *setting)
             .nsts = get_nsts_by_mcs(rate.MODE, rate.MCS, rate.STBC, nss),
             .stbc = u8(rate.STBC),
             .preamble = !short_preamble,
-            .bw = u8(rate.MODE < MODE_HTMIX ? BW_20 : rate.BW),
+            .bw = rate.MODE < MODE_HTMIX ? u8(BW_20) : u8(rate.BW),
             .ldpc = u8(rate.ldpc),
             .short_gi = u8(rate.ShortGI)};
 }
@@ -196,7 +196,7 @@ u32 data_byte_cnt(const TX_BLK *pTxBlk)
     return TXD_LEN + pTxBlk->MpduHeaderLen + pTxBlk->HdrPadLen + pTxBlk->SrcBufLen;
 }
 
-// --- test frames ----------------------------------------------------------------------------------------------------
+// --- test frames -----------------------------------------------------------------------------------------
 
 u8 test_queue(const TEST_TX_INFO *info)
 {
@@ -267,41 +267,7 @@ void set_test_words(Words &txd, const TEST_TX_INFO *info)
 
 } // namespace
 
-// --- rates
-// ------------------------------------------------------------------------------------------------------------
-
-u16 tx_rate_to_tmi_rate(u8 mode, u8 mcs, u8 nsts, u8 stbc, u8 preamble)
-{
-    constexpr u16 ofdm[] = {0x4B, 0x4F, 0x4A, 0x4E, 0x49, 0x4D, 0x48, 0x4C};
-    constexpr u16 cck_long[] = {0, 1, 2, 3}, cck_short[] = {5, 6, 7};
-
-    switch (mode) {
-    case MODE_CCK:
-        if (preamble)
-            return mcs < std::size(cck_long) ? cck_long[mcs] : 0;
-        return mcs < std::size(cck_short) ? cck_short[mcs] : 0;
-    case MODE_OFDM:
-        return mcs < std::size(ofdm) ? ofdm[mcs] : 0;
-    case MODE_HTMIX:
-    case MODE_HTGREENFIELD:
-    case MODE_VHT:
-        return u16((mcs & 0x3F) | mode << 6 | ((nsts - 1) << 9 & 0x600) | (stbc == 1) << 11);
-    }
-    LOG(LOG_HIF, LOG_ERROR, "%s():Invalid mode(mode=%d)\n", __func__, mode);
-    return 0;
-}
-
-u8 get_nsts_by_mcs(u8 mode, u8 mcs, u8 stbc, u8 nss)
-{
-    constexpr u8 ht_duplicate = 32;
-    if (mode < MODE_HTMIX || mode > MODE_VHT || (mode != MODE_VHT && mcs == ht_duplicate))
-        return 1;
-    const u8 streams = mode == MODE_VHT ? nss : u8(mcs / 8 + 1);
-    return stbc && streams == 1 ? 2 : streams;
-}
-
-// --- writers
-// ------------------------------------------------------------------------------------------------------------
+// --- writers ---------------------------------------------------------------------------------------------
 
 int write_tmac_info(VSMP_ADAPTER *pAd, TMAC_TXD *out, const MGMT_TX_INFO *info, TX_RATE_WORD rate)
 {

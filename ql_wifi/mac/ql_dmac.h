@@ -72,7 +72,7 @@ constexpr HwField pn_high{5, 0xFFFF0000};
 constexpr HwField bw{6, 0x00000007}; // BW_*, and bit 2 says that it is set
 constexpr HwField dyn_bw{6, 0x00000008};
 constexpr HwField ant_id{6, 0x0000FFF0};
-constexpr HwField tx_rate{6, 0x0FFF0000}; // see tx_rate_to_tmi_rate
+constexpr HwField tx_rate{6, 0x0FFF0000}; // the code of mac/tx_rate.h
 constexpr HwField TxBF{6, 0x10000000};
 constexpr HwField ldpc{6, 0x20000000};
 constexpr HwField GI{6, 0x40000000}; // 1: short
@@ -97,11 +97,6 @@ enum : u8 {
 };
 enum : u8 { HDR_PAD_BYTES = 1, HDR_PAD_MODE = 2 }; // two bytes follow the header; padding mode
 enum : u8 { PKT_FT_CUT_THROUGH = 0, PKT_FT_STORE_FORWARD = 1, PKT_FT_CMD = 2, PKT_FT_PDA_FW_DOWNLOAD = 3 };
-
-// The 12-bit rate code: rate index in bits 0-5, PHY mode in bits 6-8, space-time streams - 1 in bits 9-10, STBC in
-// bit 11. The station table holds the same code. 0 for a mode that does not exist.
-u16 tx_rate_to_tmi_rate(u8 mode, u8 mcs, u8 nsts, u8 stbc, u8 preamble); // preamble: 1 long
-u8 get_nsts_by_mcs(u8 mode, u8 mcs, u8 stbc, u8 nss);
 
 // A management, control, beacon or TIM frame. Start from a zeroed record.
 struct MGMT_TX_INFO {
@@ -151,3 +146,7 @@ int QlWriteTMacInfo(VSMP_ADAPTER *, TMAC_TXD *, const TEST_TX_INFO *);
 void write_tmac_info_ct(VSMP_ADAPTER *, TMAC_TXD *, const TX_BLK *);
 
 void dump_tmac_info(VSMP_ADAPTER *, const TMAC_TXD *);
+
+// The MAC at every bring-up.
+int ql_nic_asic_init(VSMP_ADAPTER *); // 0, or 1 when the card is gone
+void ql_chip_info_show(VSMP_ADAPTER *);

@@ -25,7 +25,7 @@ struct MIB_AMPDU_COUNTERS { // of one band
 struct RXV_STATISTIC { // of the last reported RX vector
     u32 FreqOffset;
     s32 Rcpi[4];
-    s32 FagcRssiIB[3], FagcRssiWB[3]; // in-band, wide-band
+    s32 FagcRssiIB[4], FagcRssiWB[4]; // in-band, wide-band
     s32 Snr;
 };
 

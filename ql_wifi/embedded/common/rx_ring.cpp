@@ -1,9 +1,9 @@
 #include "ql_wifi/embedded/common/rx_ring.h"
 
-#include "ql_wifi/embedded/common/cut_through.h"
 #include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
 #include "ql_wifi/hw_ctrl/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/registers.h"
+#include "ql_wifi/not_yet/host_needs.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -43,7 +43,7 @@ struct Reader {
     RING_CELL &head() { return ring.Cell[ring.RxSwReadIdx]; }
     static u32 word1(const RING_CELL &cell) { return __atomic_load_n(&cell.AllocVa->word1, __ATOMIC_ACQUIRE); }
 
-    // --- what is there ---------------------------------------------------------------------------------------------
+    // --- what is there -----------------------------------------------------------------------------------
 
     u32 done_slots()
     {
@@ -88,7 +88,7 @@ struct Reader {
         return ctrl->rx_token_short;
     }
 
-    // --- buffers -----------------------------------------------------------------------------------------------------
+    // --- buffers -----------------------------------------------------------------------------------------
 
     bool alloc(u32 size, Buffer *buffer)
     {
@@ -138,7 +138,7 @@ struct Reader {
         return true;
     }
 
-    // --- one frame ---------------------------------------------------------------------------------------------------
+    // --- one frame ---------------------------------------------------------------------------------------
 
     // Unread, but for tokens that it returns. False while its buffer can't be mapped again: an address of 0 says that
     // only this is still to be done.

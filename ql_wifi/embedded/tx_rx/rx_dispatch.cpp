@@ -1,10 +1,9 @@
 #include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
 
-#include "ql_wifi/embedded/common/cut_through.h"
 #include "ql_wifi/embedded/common/wdev.h"
-#include "ql_wifi/hw_ctrl/hdev_ctrl.h"
 #include "ql_wifi/mac/tmr.h"
 #include "ql_wifi/mac/tx_status.h"
+#include "ql_wifi/not_yet/host_needs.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/os/linux/time.h"
@@ -20,7 +19,7 @@ constexpr u8 FC_TO_DS = 0x01, FC_FROM_DS = 0x02, FC_BOTH_DS = FC_TO_DS | FC_FROM
 
 std::span<const u8> bytes_of(const NDIS_PACKET *pkt) { return {pkt->data, pkt->len}; }
 
-// --- reports ------------------------------------------------------------------------------------------------------
+// --- reports ---------------------------------------------------------------------------------------------
 
 u16 end_report(RX_BLK *pRxBlk)
 {
@@ -135,7 +134,7 @@ void take_tokens(VSMP_ADAPTER *pAd, std::span<const u8> event)
         LOG(LOG_RX, LOG_ERROR, "Invalid type(%d)!\n", kind);
 }
 
-// --- frames ----------------------------------------------------------------------------------------------------------
+// --- frames ----------------------------------------------------------------------------------------------
 
 // As far as the driver reads a header.
 u32 header_len(const u8 *frame)
@@ -294,8 +293,7 @@ u16 fill_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
 
 } // namespace
 
-// --- handlers
-// ----------------------------------------------------------------------------------------------------------
+// --- handlers --------------------------------------------------------------------------------------------
 
 int txs_handler(VSMP_ADAPTER *pAd, RX_BLK *, NDIS_PACKET *pkt)
 {
