@@ -25,8 +25,8 @@ extern const Part user_part;   // user.cpp
 // waiter that lies in it.
 void memory_ends(const void *start, std::size_t size);
 
-// sched: runs the function as a thread of its own that counts as a user's process, and waits for it. The
-// thread that calls into the kernel from outside (main, a test) is such a process already.
+// sched: thread code runs: no interrupt, no softirq, and bottom halves are on. The thread that calls into the
+// kernel from outside (main, a test) is a user's process.
 bool in_thread_context();
 
 // sched: lets everything happen that falls due within this time.

@@ -20,7 +20,6 @@ struct Timer {
     uptr data;
 };
 
-// "count" above 0 disables it. Zeroed memory with a function is an enabled tasklet.
 struct Tasklet {
     void (*function)(uptr data);
     uptr data;

@@ -24,7 +24,9 @@ constexpr u32 msecs_to_ticks(u32 ms) { return (ms + 9) / 10; } // a wait is neve
 void udelay(u32 us); // busy: the clock, the chip and whatever is enabled go on, no other thread runs
 void msleep(u32 ms); // sleeping 1 ms takes 1 ms
 
-// What one register access costs. Called by the bus; the chip's events that fall due meanwhile happen.
+// What one register access costs. Called by the bus before or after the card's own read or write, never from
+// inside it: the events that fall due meanwhile happen here. Interrupts wait for the next place that serves
+// them.
 void spend_ns(u32 ns);
 
 // --- events of the world outside the CPU (chip, air, tests) --------------------------------------------
@@ -73,6 +75,12 @@ int request_irq(int line, IrqHandler, bool shared, const char *name, void *cooki
 void free_irq(int line, void *cookie); // waits for running handlers; needs the cookie of the request
 void synchronize_irq(int line);
 
+// The outside of a line, for the bus. A level stays until it is lowered, and also reaches whoever requests the
+// line later.
+constexpr int IRQ_LINES = 64; // numbers 0 to 63
+void set_irq_line(int line, bool raised);
+void fire_irq(int line); // once, for "another device"; from a thread it is served at once
+
 // --- high-priority tasklets ---------------------------------------------------------------------------
 void tasklet_init(Tasklet &, void (*function)(uptr), uptr data); // again after a kill
 bool tasklet_schedule(Tasklet &);                                // test-and-set: false when it was scheduled already
@@ -93,7 +101,8 @@ int thread_stop(Thread *); // asks, wakes, waits for the end, gives the result; 
 bool thread_should_stop();
 Thread *current();
 const char *thread_name(const Thread *);
-void yield(); // lets the other runnable threads have their turn
+void yield(); // lets the other runnable threads have their turn; alone, it lets a microsecond pass
+void thread_signal(Thread *, bool pending); // as a user's ^C; ends interruptible sleeps
 
 // --- waits --------------------------------------------------------------------------------------------
 void completion_init(Completion &); // also again

@@ -1,0 +1,166 @@
+// Interrupt lines, and where interrupts and softirqs are served.
+#include "platform/kernel/sched_cpu.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+
+namespace kern {
+using namespace detail;
+
+constexpr u32 MAX_RUNS_RAISED = 1000;     // of a line's handlers that never lower it
+constexpr u32 MAX_RUNS_AT_ONCE = 100'000; // before anything else gets a turn
+
+struct Handler {
+    IrqHandler function;
+    void *cookie;
+    std::string name;
+    const void *caller;
+};
+struct Line {
+    std::vector<Handler> handlers;
+    bool shared;
+    u32 runs_raised;
+};
+static std::array<Line, IRQ_LINES> lines;
+
+static u64 bit(int line)
+{
+    if (line < 0 || line >= IRQ_LINES)
+        fault("there is no interrupt line %d", line);
+    return u64(1) << line;
+}
+
+int request_irq(int line, IrqHandler function, bool shared, const char *name, void *cookie)
+{
+    might_sleep("request_irq");
+    if (line < 0 || line >= IRQ_LINES || !function || (shared && !cookie))
+        return -T_EINVAL;
+    Line &l = lines[std::size_t(line)];
+    if (kernel().faults.irq || (!l.handlers.empty() && !(shared && l.shared)))
+        return -T_EBUSY;
+
+    l.shared = shared;
+    l.runs_raised = 0;
+    l.handlers.push_back({function, cookie, name, __builtin_return_address(0)});
+    cpu.lines_taken |= bit(line);
+    serve_if_due();
+    return 0;
+}
+
+// The caller is a thread, so no handler runs now that would have to be waited for.
+void free_irq(int line, void *cookie)
+{
+    might_sleep("free_irq");
+    const u64 mask = bit(line);
+    std::vector<Handler> &handlers = lines[std::size_t(line)].handlers;
+    const auto found = std::ranges::find(handlers, cookie, &Handler::cookie);
+    if (found == handlers.end())
+        fault("free_irq: nobody requested line %d with the cookie %p", line, cookie);
+
+    handlers.erase(found);
+    if (handlers.empty())
+        cpu.lines_taken &= ~mask;
+}
+
+void synchronize_irq(int line)
+{
+    bit(line);
+    might_sleep("synchronize_irq");
+}
+
+void set_irq_line(int line, bool raised)
+{
+    if (raised) {
+        cpu.lines_raised |= bit(line);
+    } else {
+        cpu.lines_raised &= ~bit(line);
+        lines[std::size_t(line)].runs_raised = 0;
+    }
+}
+
+void fire_irq(int line)
+{
+    cpu.lines_fired |= bit(line);
+    serve_if_due();
+}
+
+static void run_handlers(int number)
+{
+    Line &line = lines[std::size_t(number)];
+    cpu.lines_fired &= ~bit(number);
+    cpu.lines_running |= bit(number);
+    cpu.busy += HARD;
+    for (const Handler &handler : line.handlers) {
+        cpu.irq_off = true;
+        const Activity below =
+            std::exchange(cpu.activity, {"interrupt handler", reinterpret_cast<const void *>(handler.function)});
+        const u32 busy = cpu.busy, held = cpu.held_count;
+        handler.function(number, handler.cookie);
+        check_balance(busy, held, cpu.irq_off); // it may have enabled interrupts
+        cpu.activity = below;
+    }
+    cpu.busy -= HARD;
+    cpu.irq_off = false;
+    cpu.lines_running &= ~bit(number);
+    if (!(cpu.lines_raised & bit(number)))
+        line.runs_raised = 0;
+}
+
+[[noreturn]] static void report_storm(int number)
+{
+    const Handler &handler = lines[std::size_t(number)].handlers.front();
+    fault("interrupt storm: line %d stays raised whatever its handlers do (\"%s\", %s)", number, handler.name.c_str(),
+          symbol(reinterpret_cast<const void *>(handler.function)).c_str());
+}
+
+static int choose_line(u64 due)
+{
+    if (cpu.shuffle)
+        for (u32 skip = choose(u32(std::popcount(due))); skip > 0; skip--)
+            due &= due - 1;
+    return std::countr_zero(due);
+}
+
+// Level-triggered: a line is looked at again after its handlers ran.
+void detail::serve_lines()
+{
+    u32 runs = 0;
+    while (const u64 due = lines_due()) {
+        const int number = choose_line(due);
+        if (++lines[std::size_t(number)].runs_raised > MAX_RUNS_RAISED || ++runs > MAX_RUNS_AT_ONCE)
+            report_storm(number);
+        run_handlers(number);
+    }
+}
+
+void detail::serve()
+{
+    if (cpu.irq_off || cpu.in_event)
+        return;
+    serve_lines();
+    if (cpu.busy == 0)
+        serve_softirqs();
+}
+
+void detail::irq_shutdown()
+{
+    for (Line &line : lines)
+        line = {};
+}
+
+void detail::count_irqs(Ledger &ledger)
+{
+    for (const Line &line : lines)
+        ledger.irqs += line.handlers.size();
+}
+
+void detail::describe_irqs(std::string &text)
+{
+    for (int number = 0; number < IRQ_LINES; number++)
+        for (const Handler &handler : lines[std::size_t(number)].handlers)
+            text += "interrupt handler \"" + handler.name + "\" on line " + std::to_string(number) + ", requested " +
+                    where(handler.caller) + "\n";
+}
+
+} // namespace kern

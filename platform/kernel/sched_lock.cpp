@@ -1,0 +1,170 @@
+// What keeps others out on one CPU: interrupts off, bottom halves off, and locks that are watched.
+#include "platform/kernel/sched_cpu.h"
+
+namespace kern {
+using namespace detail;
+
+// --- contexts -----------------------------------------------------------------------------------------
+
+bool in_interrupt() { return cpu.busy > 0; }
+bool irqs_disabled() { return cpu.irq_off; }
+bool detail::in_thread_context() { return !in_interrupt() && !cpu.in_event; }
+
+void local_irq_disable()
+{
+    permitted_moment();
+    cpu.irq_off = true;
+}
+
+void local_irq_enable()
+{
+    cpu.irq_off = false;
+    serve_if_due();
+}
+
+u32 local_irq_save()
+{
+    permitted_moment();
+    return std::exchange(cpu.irq_off, true);
+}
+
+void local_irq_restore(u32 state)
+{
+    cpu.irq_off = state != 0;
+    serve_if_due();
+}
+
+void local_bh_disable()
+{
+    permitted_moment();
+    cpu.busy++;
+}
+
+void local_bh_enable()
+{
+    if ((cpu.busy & (HARD - 1)) == 0)
+        fault("bottom halves are enabled more often than they were disabled");
+    if (--cpu.busy == 0)
+        serve_if_due();
+}
+
+// --- locks --------------------------------------------------------------------------------------------
+
+static std::string owner(const Held &held)
+{
+    std::string text = "taken " + where(held.caller) + " by \"" + held.thread->name + "\"";
+    if (held.activity.kind)
+        text += std::string(", ") + held.activity.kind + " " + symbol(held.activity.function);
+    return text;
+}
+
+[[noreturn, gnu::cold]] static void report_hold(const SpinLock &lock, const void *caller)
+{
+    for (const Held &held : std::span(cpu.held, cpu.held_count))
+        if (held.lock == &lock)
+            fault("lock %p is taken twice: %s, while it is held, %s", static_cast<const void *>(&lock),
+                  where(caller).c_str(), owner(held).c_str());
+    fault("more than %u locks are held at once", MAX_HELD);
+}
+
+[[noreturn, gnu::cold]] static void report_free(const SpinLock &lock, const void *caller)
+{
+    fault("lock %p is released %s, but nobody holds it", static_cast<const void *>(&lock), where(caller).c_str());
+}
+
+static void hold(const SpinLock &lock, const void *caller)
+{
+    const u32 count = cpu.held_count;
+    for (u32 i = 0; i < count; i++)
+        if (cpu.held[i].lock == &lock) [[unlikely]]
+            report_hold(lock, caller);
+    if (count == MAX_HELD) [[unlikely]]
+        report_hold(lock, caller);
+    cpu.held[count] = {&lock, caller, cpu.current, cpu.activity};
+    cpu.held_count = count + 1;
+}
+
+// Mostly the last one taken, but any order is allowed.
+static void let_go(const SpinLock &lock, const void *caller)
+{
+    u32 i = cpu.held_count;
+    while (i > 0 && cpu.held[i - 1].lock != &lock)
+        i--;
+    if (i == 0) [[unlikely]]
+        report_free(lock, caller);
+    for (cpu.held_count--; i <= cpu.held_count; i++)
+        cpu.held[i - 1] = cpu.held[i];
+}
+
+void spin_lock(SpinLock &lock)
+{
+    permitted_moment();
+    hold(lock, __builtin_return_address(0));
+}
+
+void spin_unlock(SpinLock &lock)
+{
+    let_go(lock, __builtin_return_address(0));
+    permitted_moment();
+}
+
+void spin_lock_bh(SpinLock &lock)
+{
+    local_bh_disable();
+    hold(lock, __builtin_return_address(0));
+}
+
+void spin_unlock_bh(SpinLock &lock)
+{
+    let_go(lock, __builtin_return_address(0));
+    local_bh_enable();
+}
+
+u32 spin_lock_irqsave(SpinLock &lock)
+{
+    const u32 state = local_irq_save();
+    hold(lock, __builtin_return_address(0));
+    return state;
+}
+
+void spin_unlock_irqrestore(SpinLock &lock, u32 state)
+{
+    let_go(lock, __builtin_return_address(0));
+    local_irq_restore(state);
+}
+
+void detail::lock_memory_ends(uptr start, uptr end)
+{
+    for (u32 i = 0; i < cpu.held_count; i++) {
+        const uptr address = reinterpret_cast<uptr>(cpu.held[i].lock);
+        if (address >= start && address < end)
+            fault("memory ends with a held lock in it, %s", owner(cpu.held[i]).c_str());
+    }
+}
+
+// --- what may not be done here ------------------------------------------------------------------------
+
+void might_sleep(const char *what)
+{
+    if (cpu.busy == 0 && !cpu.irq_off && cpu.held_count == 0 && !cpu.in_event) [[likely]]
+        return;
+    if (cpu.activity.kind)
+        fault("%s may sleep, but is called in %s %s", what, cpu.activity.kind, symbol(cpu.activity.function).c_str());
+    if (cpu.held_count > 0)
+        fault("%s may sleep, but a lock is held, %s", what, owner(cpu.held[cpu.held_count - 1]).c_str());
+    fault("%s may sleep, but %s are disabled", what, cpu.irq_off ? "interrupts" : "bottom halves");
+}
+
+void detail::check_balance(u32 busy, u32 held, bool irq_off)
+{
+    if (cpu.held_count > held)
+        fault("a lock is still held at the end of its context, %s", owner(cpu.held[cpu.held_count - 1]).c_str());
+    if (cpu.held_count < held)
+        fault("a lock was released that the code below holds");
+    if (cpu.busy != busy)
+        fault("bottom halves are not as they were found: disabled %u times, before %u", cpu.busy % HARD, busy % HARD);
+    if (cpu.irq_off != irq_off)
+        fault("interrupts are left %s", cpu.irq_off ? "disabled" : "enabled");
+}
+
+} // namespace kern

@@ -1,0 +1,195 @@
+// What the kernel says when something is wrong, and the scheduler as a part of the kernel.
+#include "platform/kernel/log.h"
+#include "platform/kernel/sched_cpu.h"
+
+#include <cerrno>
+#include <csignal>
+#include <cstdarg>
+#include <cstdio>
+#include <cstdlib>
+#include <ctime>
+#include <execinfo.h>
+
+namespace kern {
+using namespace detail;
+
+constexpr int MAX_FRAMES = 64;
+
+// --- who waits for whom -------------------------------------------------------------------------------
+
+std::string detail::where(const void *caller) { return "in " + symbol(caller); }
+
+std::string detail::who_waits(const Wait &wait)
+{
+    std::string text = "\"" + wait.thread->name + "\" waits for " + wait.what;
+    if (const Thread *keeper = wait.keeper ? *wait.keeper : nullptr)
+        text += " \"" + keeper->name + "\"";
+    return text + " " + where(wait.caller);
+}
+
+static bool is_kept(const Thread &thread) { return thread.wait && !thread.wait->woken && thread.wait->keeper; }
+
+// Follows who has to act first. Tells the whole chain when it leads back to the thread.
+void detail::report_cycle(const Thread &first)
+{
+    std::string chain;
+    for (const Thread *thread = &first; thread && is_kept(*thread);) {
+        chain += (chain.empty() ? "" : "; ") + who_waits(*thread->wait);
+        thread = *thread->wait->keeper;
+        if (thread == &first)
+            fault("a wait that can never end: %s", chain.c_str());
+    }
+}
+
+void detail::report_endless_wait()
+{
+    std::string text;
+    for (const Thread *thread : all_threads())
+        if (thread->wait && thread->state == Thread::Asleep)
+            text += (text.empty() ? "" : "; ") + who_waits(*thread->wait);
+    fault("a wait that can never end, nothing is left to happen: %s", text.c_str());
+}
+
+// --- stacks -------------------------------------------------------------------------------------------
+
+// Frames without a name are the host's.
+static void print_stack(int skip)
+{
+    void *frames[MAX_FRAMES];
+    const int count = backtrace(frames, MAX_FRAMES);
+    for (int i = skip; i < count; i++)
+        if (const std::string name = symbol(static_cast<const char *>(frames[i]) - 1); !name.starts_with("0x"))
+            std::fprintf(stderr, "    %s\n", name.c_str());
+}
+
+static sem_t printed;
+
+// A thread prints its own stack: only it can. False when it does not answer, as after a fork.
+static bool print_stack_of(const Thread &thread)
+{
+    if (pthread_kill(thread.os, SIGUSR2) != 0)
+        return false;
+    timespec limit;
+    clock_gettime(CLOCK_REALTIME, &limit);
+    limit.tv_sec += 2;
+    while (sem_timedwait(&printed, &limit) != 0)
+        if (errno != EINTR)
+            return false;
+    return true;
+}
+
+static void print_threads()
+{
+    sem_init(&printed, 0, 0);
+    struct sigaction action = {};
+    action.sa_handler = [](int) {
+        print_stack(2);
+        sem_post(&printed);
+    };
+    sigaction(SIGUSR2, &action, nullptr);
+
+    for (const Thread *thread : all_threads()) {
+        if (thread == cpu.current || thread->state == Thread::Ended)
+            continue;
+        const bool asleep = thread->state == Thread::Asleep && thread->wait;
+        const std::string what = asleep ? who_waits(*thread->wait) : "\"" + thread->name + "\" is runnable";
+        std::fprintf(stderr, "  %s\n", what.c_str());
+        if (!print_stack_of(*thread))
+            std::fprintf(stderr, "    (no stack: it does not answer)\n");
+    }
+}
+
+void fault(const char *text, ...)
+{
+    static bool again;
+    if (std::exchange(again, true))
+        std::abort();
+
+    std::fflush(stdout);
+    std::fprintf(stderr, "\nkernel fault: ");
+    va_list arguments;
+    va_start(arguments, text);
+    std::vfprintf(stderr, text, arguments);
+    va_end(arguments);
+
+    std::fprintf(stderr, "\n  %.6f s after boot, \"%s\" runs", double(now_us()) / 1e6,
+                 cpu.current ? cpu.current->name.c_str() : "nobody");
+    if (cpu.activity.kind)
+        std::fprintf(stderr, ", and on top of it %s %s", cpu.activity.kind, symbol(cpu.activity.function).c_str());
+    std::fprintf(stderr, "\n");
+    print_stack(2);
+    print_threads();
+    std::abort();
+}
+
+void dump_stack()
+{
+    void *frames[MAX_FRAMES];
+    const int count = backtrace(frames, MAX_FRAMES);
+    log_write(0, 0, "Call Trace:\n", {});
+    for (int i = 1; i < count; i++) {
+        const Arg frame[] = {static_cast<const void *>(frames[i])};
+        log_write(0, 0, " %pS\n", frame);
+    }
+}
+
+// --- the scheduler as a part of the kernel ------------------------------------------------------------
+
+static u64 random_state;
+
+u32 detail::choose(u32 below)
+{
+    random_state = random_state * 6364136223846793005u + 1442695040888963407u;
+    return u32((random_state >> 33) % below);
+}
+
+void detail::perhaps_interrupted()
+{
+    if (cpu.in_event || choose(8) != 0)
+        return;
+    pass_time(cpu.now_ns + choose(3000));
+    serve_if_due();
+}
+
+void detail::memory_ends(const void *start, std::size_t size)
+{
+    const uptr from = reinterpret_cast<uptr>(start);
+    softirq_memory_ends(from, from + size);
+    lock_memory_ends(from, from + size);
+    wait_memory_ends(from, from + size);
+}
+
+static void boot(const Options &options)
+{
+    cpu.shuffle = options.shuffle;
+    random_state = options.seed;
+    thread_boot();
+}
+
+static void shutdown()
+{
+    irq_shutdown();
+    softirq_shutdown();
+    wait_shutdown();
+    thread_shutdown();
+    time_shutdown();
+    cpu = {};
+}
+
+static void count(Ledger &ledger)
+{
+    count_threads(ledger);
+    count_softirqs(ledger);
+    count_irqs(ledger);
+}
+
+static void describe(std::string &text)
+{
+    describe_threads(text);
+    describe_softirqs(text);
+    describe_irqs(text);
+}
+
+const Part detail::sched_part{boot, shutdown, count, describe};
+
+} // namespace kern

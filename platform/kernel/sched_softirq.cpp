@@ -1,0 +1,238 @@
+// Softirqs: tasklets first in, first out, then timers, then what the network stack takes in.
+#include "platform/kernel/sched_cpu.h"
+
+#include <array>
+#include <map>
+#include <set>
+
+namespace kern {
+using namespace detail;
+
+constexpr u32 MAX_PASSES = 10;
+constexpr u32 MAX_TASKLETS = 256; // queued at once
+constexpr u32 KILL_PASSES = 10'000;
+
+static const void *address_of(void (*function)(uptr)) { return reinterpret_cast<const void *>(function); }
+
+// --- tasklets -----------------------------------------------------------------------------------------
+
+struct Queued {
+    Tasklet *tasklet;
+    void (*function)(uptr);
+    const void *caller;
+};
+static std::array<Queued, MAX_TASKLETS> tasklets; // a ring: cpu.tasklets of them from "first_tasklet" on
+static u32 first_tasklet;
+
+static Queued &queued(u32 n) { return tasklets[(first_tasklet + n) % MAX_TASKLETS]; }
+
+static const Queued *find(const Tasklet &tasklet)
+{
+    for (u32 n = 0; n < cpu.tasklets; n++)
+        if (queued(n).tasklet == &tasklet)
+            return &queued(n);
+    return nullptr;
+}
+
+void tasklet_init(Tasklet &tasklet, void (*function)(uptr), uptr data)
+{
+    if (const Queued *q = find(tasklet))
+        fault("tasklet %s is initialised while it is queued, scheduled %s", symbol(address_of(q->function)).c_str(),
+              where(q->caller).c_str());
+    tasklet = {function, data};
+}
+
+bool tasklet_schedule(Tasklet &tasklet)
+{
+    if (find(tasklet))
+        return false;
+    if (!tasklet.function || cpu.tasklets == MAX_TASKLETS) [[unlikely]]
+        fault("a tasklet is scheduled %s, but %s", where(__builtin_return_address(0)).c_str(),
+              tasklet.function ? "too many are queued" : "was never initialised");
+    queued(cpu.tasklets) = {&tasklet, tasklet.function, __builtin_return_address(0)};
+    cpu.tasklets++;
+    return true;
+}
+
+void tasklet_kill(Tasklet &tasklet)
+{
+    might_sleep("tasklet_kill");
+    for (u32 passes = 0; find(tasklet); passes++) {
+        if (passes == KILL_PASSES)
+            fault("tasklet %s is killed, but schedules itself again and again",
+                  symbol(address_of(tasklet.function)).c_str());
+        yield();
+    }
+}
+
+// Those scheduled from now on run in the next pass.
+static void run_tasklets()
+{
+    for (u32 left = cpu.tasklets; left > 0; left--) {
+        const Queued next = queued(0);
+        first_tasklet = (first_tasklet + 1) % MAX_TASKLETS;
+        cpu.tasklets--;
+        if (next.tasklet->function != next.function)
+            fault("tasklet %s was cleared while it was queued, scheduled %s", symbol(address_of(next.function)).c_str(),
+                  where(next.caller).c_str());
+        run_on_top({"tasklet", address_of(next.function)}, [&] { next.function(next.tasklet->data); });
+        serve_if_due();
+    }
+}
+
+// --- timers -------------------------------------------------------------------------------------------
+
+struct Place {
+    u64 tick, sequence;
+    auto operator<=>(const Place &) const = default;
+};
+struct Armed {
+    Place place;
+    void (*function)(uptr);
+    const void *caller;
+};
+static std::map<const Timer *, Armed> armed;
+static std::map<Place, Timer *> due; // the same ones in the order of their time
+static u64 timers_armed;
+static Event clock_tick{[](void *) { cpu.timers_due = true; }, nullptr};
+
+static void set_clock()
+{
+    if (due.empty())
+        event_cancel(clock_tick);
+    else if (const u64 at = due.begin()->first.tick * TICK_US; !event_pending(clock_tick) || clock_tick.at_us != at)
+        event_at(clock_tick, at);
+}
+
+static void forget(std::map<const Timer *, Armed>::iterator timer)
+{
+    due.erase(timer->second.place);
+    armed.erase(timer);
+}
+
+// One that is due already comes with the next tick.
+static bool arm(Timer &timer, u32 expires, const void *caller)
+{
+    if (!timer.function)
+        fault("a timer is armed %s, but was never initialised", where(caller).c_str());
+    const auto old = armed.find(&timer);
+    const bool was_pending = old != armed.end();
+    if (was_pending)
+        forget(old);
+
+    timer.expires = expires;
+    const s32 ticks = s32(expires - jiffies());
+    const Place place{ticks_now() + u64(ticks > 0 ? ticks : 1), timers_armed++};
+    armed[&timer] = {place, timer.function, caller};
+    due[place] = &timer;
+    set_clock();
+    return was_pending;
+}
+
+static std::string name_of(const Armed &timer)
+{
+    return "timer " + symbol(address_of(timer.function)) + ", armed " + where(timer.caller);
+}
+
+void timer_init(Timer &timer, void (*function)(uptr), uptr data)
+{
+    if (const auto old = armed.find(&timer); old != armed.end())
+        fault("%s, is initialised while it is pending", name_of(old->second).c_str());
+    timer = {0, function, data};
+}
+
+bool timer_pending(const Timer &timer) { return armed.contains(&timer); }
+
+void timer_add(Timer &timer, u32 expires)
+{
+    if (const auto old = armed.find(&timer); old != armed.end())
+        fault("%s, is armed again %s while it is pending", name_of(old->second).c_str(),
+              where(__builtin_return_address(0)).c_str());
+    arm(timer, expires, __builtin_return_address(0));
+}
+
+bool timer_mod(Timer &timer, u32 expires) { return arm(timer, expires, __builtin_return_address(0)); }
+
+bool timer_del(Timer &timer)
+{
+    const auto found = armed.find(&timer);
+    if (found == armed.end())
+        return false;
+    forget(found);
+    set_clock();
+    return true;
+}
+
+static void run_timers()
+{
+    cpu.timers_due = false;
+    const u64 now = ticks_now();
+    while (!due.empty() && due.begin()->first.tick <= now) {
+        Timer &timer = *due.begin()->second;
+        const auto found = armed.find(&timer);
+        const Armed was = found->second;
+        forget(found);
+        if (!timer.function)
+            fault("%s, was cleared while it was pending", name_of(was).c_str());
+        run_on_top({"timer", address_of(timer.function)}, [&] { timer.function(timer.data); });
+        serve_if_due();
+    }
+    set_clock();
+}
+
+// --- both ---------------------------------------------------------------------------------------------
+
+// After ten passes whoever was interrupted gets a turn; the softirqs left come with the next occasion.
+void detail::serve_softirqs()
+{
+    for (u32 pass = 0; pass < MAX_PASSES && softirqs_due(); pass++) {
+        cpu.busy++;
+        if (pass > 0) {
+            pass_time(cpu.now_ns + PASS_NS);
+            serve_if_due();
+        }
+        run_tasklets();
+        if (cpu.timers_due)
+            run_timers();
+        if (netdev_softirq_pending())
+            run_on_top({"network softirq", reinterpret_cast<const void *>(netdev_softirq)}, netdev_softirq);
+        cpu.busy--;
+        serve_lines();
+    }
+}
+
+void detail::softirq_memory_ends(uptr start, uptr end)
+{
+    for (u32 n = 0; n < cpu.tasklets; n++)
+        if (const uptr address = reinterpret_cast<uptr>(queued(n).tasklet); address >= start && address < end)
+            fault("memory ends with a queued tasklet in it: %s, scheduled %s",
+                  symbol(address_of(queued(n).function)).c_str(), where(queued(n).caller).c_str());
+
+    const auto timer = armed.lower_bound(reinterpret_cast<const Timer *>(start));
+    if (timer != armed.end() && reinterpret_cast<uptr>(timer->first) < end)
+        fault("memory ends with a pending timer in it: %s", name_of(timer->second).c_str());
+}
+
+void detail::softirq_shutdown()
+{
+    first_tasklet = 0;
+    armed.clear();
+    due.clear();
+    timers_armed = 0;
+}
+
+void detail::count_softirqs(Ledger &ledger)
+{
+    ledger.tasklets += cpu.tasklets;
+    ledger.timers += armed.size();
+}
+
+void detail::describe_softirqs(std::string &text)
+{
+    for (u32 n = 0; n < cpu.tasklets; n++)
+        text += "tasklet " + symbol(address_of(queued(n).function)) + ", scheduled " + where(queued(n).caller) + "\n";
+    for (const auto &[place, timer] : due)
+        text += name_of(armed.at(timer)) + "\n";
+}
+
+} // namespace kern

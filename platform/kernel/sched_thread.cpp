@@ -1,0 +1,246 @@
+// Threads: operating-system threads that hand one baton round, so that exactly one runs.
+#include "platform/kernel/sched_cpu.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <deque>
+#include <thread>
+
+namespace kern {
+using namespace detail;
+
+Cpu detail::cpu;
+
+constexpr u64 HUNG_US = 600'000'000;
+constexpr u32 SETTLE_TURNS = 100;
+
+static std::vector<Thread *> threads; // the user's process first
+static std::deque<Thread *> ready;
+static u64 next_look_us; // for threads that hang while others keep the clock going
+
+const std::vector<Thread *> &detail::all_threads() { return threads; }
+
+// --- the baton ----------------------------------------------------------------------------------------
+
+// It often comes back within microseconds, sooner than the host could put the thread to sleep and wake it.
+static void take_baton(Thread &self)
+{
+    static const int looks = std::thread::hardware_concurrency() > 1 ? 3000 : 0;
+    for (int i = 0; i < looks; i++)
+        if (sem_trywait(&self.baton) == 0)
+            return;
+    while (sem_wait(&self.baton) != 0 && errno == EINTR) {}
+}
+
+static void look_for_hung_threads()
+{
+    next_look_us = now_us() + HUNG_US / 10;
+    for (const Thread *thread : threads) {
+        const Wait *wait = thread->wait;
+        const bool has_reason = !wait || wait->until_us != NEVER || (wait->idle && thread->body);
+        if (!has_reason && now_us() - wait->since_us > HUNG_US)
+            fault("a thread hangs for %d minutes: %s", int(HUNG_US / 60'000'000), who_waits(*wait).c_str());
+    }
+}
+
+// Whoever sleeps last serves the clock, interrupts and softirqs until somebody is runnable.
+static Thread &next_thread()
+{
+    serve_if_due();
+    while (ready.empty()) {
+        if (cpu.next_event_ns == NEVER && !softirqs_due())
+            report_endless_wait();
+        step(NEVER);
+        if (now_us() >= next_look_us)
+            look_for_hung_threads();
+    }
+    Thread &next = *ready.front();
+    ready.pop_front();
+    next.state = Thread::Running;
+    return next;
+}
+
+static void hand_over(Thread &next)
+{
+    cpu.current = &next;
+    sem_post(&next.baton);
+}
+
+void detail::schedule()
+{
+    Thread &self = *cpu.current;
+    if (!pthread_equal(self.os, pthread_self()))
+        fault("the kernel is called by a thread that it doesn't know, while \"%s\" runs", self.name.c_str());
+    Thread &next = next_thread();
+    if (&next == &self)
+        return;
+    hand_over(next);
+    take_baton(self);
+}
+
+void detail::wake(Thread &thread)
+{
+    if (thread.state != Thread::Asleep)
+        return;
+    thread.state = Thread::Ready;
+    ready.push_back(&thread);
+}
+
+// --- life ---------------------------------------------------------------------------------------------
+
+static Thread *new_thread(const char *name, int (*body)(void *), void *argument, const void *caller)
+{
+    Thread *thread = new Thread{.name = name, .body = body, .argument = argument, .caller = caller};
+    thread->alarm = {[](void *sleeper) { wake(*static_cast<Thread *>(sleeper)); }, thread};
+    sem_init(&thread->baton, 0, 0);
+    return thread;
+}
+
+static void delete_thread(Thread *thread)
+{
+    std::erase(threads, thread);
+    sem_destroy(&thread->baton);
+    delete thread;
+}
+
+static void *live(void *argument)
+{
+    Thread &self = *static_cast<Thread *>(argument);
+    take_baton(self);
+    self.result = self.body(self.argument);
+
+    might_sleep("the end of a thread");
+    if (rtnl_held())
+        fault("thread \"%s\" ends with the network lock held", self.name.c_str());
+    self.state = Thread::Ended;
+    wake_first(&self);
+    hand_over(next_thread());
+    return nullptr;
+}
+
+Thread *thread_run(int (*body)(void *), void *argument, const char *name)
+{
+    might_sleep("thread_run");
+    if (fails(&Faults::thread))
+        return nullptr;
+
+    Thread *thread = new_thread(name, body, argument, __builtin_return_address(0));
+    if (pthread_create(&thread->os, nullptr, live, thread) != 0) {
+        delete_thread(thread);
+        return nullptr;
+    }
+    pthread_setname_np(thread->os, thread->name.substr(0, 15).c_str());
+    threads.push_back(thread);
+    thread->state = Thread::Asleep;
+    wake(*thread);
+    return thread;
+}
+
+int thread_stop(Thread *thread)
+{
+    might_sleep("thread_stop");
+    if (std::ranges::find(threads, thread) == threads.end() || !thread->body)
+        fault("thread_stop: there is no such thread, or it was stopped before");
+
+    thread->stop = true;
+    wake(*thread);
+    if (thread->state != Thread::Ended) {
+        Wait wait{.object = thread, .what = "the end of", .caller = __builtin_return_address(0), .keeper = &thread};
+        sleep_on(wait, NEVER);
+    }
+    pthread_join(thread->os, nullptr);
+    const int result = thread->result;
+    delete_thread(thread);
+    return result;
+}
+
+bool thread_should_stop() { return cpu.current->stop; }
+Thread *current() { return cpu.current; }
+const char *thread_name(const Thread *thread) { return thread->name.c_str(); }
+bool signal_pending() { return cpu.current->signal; }
+
+void thread_signal(Thread *thread, bool pending)
+{
+    thread->signal = pending;
+    if (pending)
+        wake(*thread);
+}
+
+// --- giving way ---------------------------------------------------------------------------------------
+
+void yield()
+{
+    might_sleep("yield");
+    if (ready.empty())
+        step(cpu.now_ns + 1000);
+    cpu.current->state = Thread::Asleep;
+    wake(*cpu.current);
+    schedule();
+}
+
+static void sleep_us(u64 us, const void *caller)
+{
+    Wait wait{.what = "time", .caller = caller};
+    sleep_on(wait, now_us() + us);
+}
+
+void msleep(u32 ms)
+{
+    might_sleep("msleep");
+    sleep_us(u64(ms) * 1000, __builtin_return_address(0));
+}
+
+// What falls due in the last moment may wake threads: they belong to it.
+void detail::run_for(u64 us)
+{
+    might_sleep("run_for");
+    sleep_us(us, __builtin_return_address(0));
+    for (u32 turns = 0; !ready.empty() && turns < SETTLE_TURNS; turns++)
+        yield();
+}
+
+// --- begin and end of the kernel ----------------------------------------------------------------------
+
+void detail::thread_boot()
+{
+    Thread *process = new_thread("main", nullptr, nullptr, nullptr);
+    process->os = pthread_self();
+    process->state = Thread::Running;
+    threads.push_back(process);
+    cpu.current = process;
+    next_look_us = HUNG_US;
+}
+
+// A thread that is still alive can't be ended from outside: it never gets the baton again.
+void detail::thread_shutdown()
+{
+    static std::vector<Thread *> abandoned;
+    while (!threads.empty()) {
+        Thread *thread = threads.back();
+        if (thread->body && thread->state != Thread::Ended) {
+            pthread_detach(thread->os);
+            abandoned.push_back(thread);
+            threads.pop_back();
+            continue;
+        }
+        if (thread->body)
+            pthread_join(thread->os, nullptr);
+        delete_thread(thread);
+    }
+    ready.clear();
+}
+
+void detail::count_threads(Ledger &ledger)
+{
+    ledger.threads += std::size_t(std::ranges::count_if(
+        threads, [](const Thread *thread) { return thread->body && thread->state != Thread::Ended; }));
+}
+
+void detail::describe_threads(std::string &text)
+{
+    for (const Thread *thread : threads)
+        if (thread->body && thread->state != Thread::Ended)
+            text += "thread \"" + thread->name + "\", started " + where(thread->caller) + "\n";
+}
+
+} // namespace kern

@@ -1,0 +1,141 @@
+// The clock, and the queue of what happens outside the CPU.
+#include "platform/kernel/sched_cpu.h"
+
+#include <algorithm>
+
+namespace kern {
+using namespace detail;
+
+// The tick counter wraps while a test runs, so that every comparison of ticks is tested.
+constexpr u32 FIRST_TICK = u32(-5 * int(HZ));
+constexpr u32 MAX_EVENTS_AT_ONCE = 1'000'000;
+
+static std::vector<Event *> events; // a binary heap: the first one is due first
+static u64 event_count;
+
+static bool before(const Event *a, const Event *b)
+{
+    return a->at_us != b->at_us ? a->at_us < b->at_us : a->sequence < b->sequence;
+}
+
+static void place(Event *event, std::size_t at)
+{
+    events[at] = event;
+    event->slot = s32(at) + 1;
+}
+
+static void move_up(Event *event, std::size_t at)
+{
+    for (; at > 0 && before(event, events[(at - 1) / 2]); at = (at - 1) / 2)
+        place(events[(at - 1) / 2], at);
+    place(event, at);
+}
+
+static void move_down(Event *event, std::size_t at)
+{
+    for (std::size_t child = 2 * at + 1; child < events.size(); child = 2 * at + 1) {
+        if (child + 1 < events.size() && before(events[child + 1], events[child]))
+            child++;
+        if (before(event, events[child]))
+            break;
+        place(events[child], at);
+        at = child;
+    }
+    place(event, at);
+}
+
+static void note_first() { cpu.next_event_ns = events.empty() ? NEVER : events[0]->at_us * 1000; }
+
+void detail::event_at(Event &event, u64 at_us)
+{
+    event_cancel(event);
+    event.at_us = at_us;
+    event.sequence = event_count++;
+    events.push_back(&event);
+    move_up(&event, events.size() - 1);
+    note_first();
+}
+
+void event_in(Event &event, u64 us) { event_at(event, now_us() + us); }
+bool event_pending(const Event &event) { return event.slot != 0; }
+
+void event_cancel(Event &event)
+{
+    if (event.slot == 0)
+        return;
+    const std::size_t hole = std::size_t(event.slot) - 1;
+    Event *last = events.back();
+    events.pop_back();
+    event.slot = 0;
+    if (last != &event && hole > 0 && before(last, events[(hole - 1) / 2]))
+        move_up(last, hole);
+    else if (last != &event)
+        move_down(last, hole);
+    note_first();
+}
+
+static void run_event(Event &event)
+{
+    event_cancel(event);
+    cpu.in_event = true;
+    const Activity below = std::exchange(cpu.activity, {"event", reinterpret_cast<const void *>(event.run)});
+    event.run(event.owner);
+    cpu.activity = below;
+    cpu.in_event = false;
+}
+
+// Each event sees its own time.
+void detail::pass_time(u64 until_ns)
+{
+    if (cpu.in_event)
+        fault("an event of the outside world reads a register or waits, as only driver code does");
+
+    u32 at_once = 0;
+    while (cpu.next_event_ns <= until_ns) {
+        at_once = cpu.next_event_ns > cpu.now_ns ? 0 : at_once + 1;
+        if (at_once > MAX_EVENTS_AT_ONCE)
+            fault("events without end at one moment: time stands still");
+        cpu.now_ns = std::max(cpu.now_ns, cpu.next_event_ns);
+        run_event(*events[0]);
+    }
+    cpu.now_ns = std::max(cpu.now_ns, until_ns);
+}
+
+void detail::step(u64 until_ns)
+{
+    const bool softirqs_left = !cpu.irq_off && cpu.busy == 0 && softirqs_due();
+    pass_time(std::min(until_ns, softirqs_left ? cpu.now_ns + PASS_NS : cpu.next_event_ns));
+    serve_if_due();
+}
+
+void spend_ns(u32 ns)
+{
+    const u64 until = cpu.now_ns + ns;
+    if (until < cpu.next_event_ns && !cpu.in_event) [[likely]]
+        cpu.now_ns = until;
+    else
+        pass_time(until);
+    permitted_moment();
+}
+
+void udelay(u32 us)
+{
+    const u64 until = cpu.now_ns + u64(us) * 1000;
+    serve_if_due();
+    while (cpu.now_ns < until)
+        step(until);
+}
+
+u64 now_us() { return cpu.now_ns / 1000; }
+u32 jiffies() { return FIRST_TICK + u32(ticks_now()); }
+
+// Whoever queued them may outlive the kernel, and cancels them then.
+void detail::time_shutdown()
+{
+    for (Event *event : events)
+        event->slot = 0;
+    events.clear();
+    event_count = 0;
+}
+
+} // namespace kern

@@ -1,0 +1,364 @@
+#include "platform/kernel/internal.h"
+
+#include <gtest/gtest.h>
+
+using namespace kern;
+
+// What happened, in order.
+using Story = std::vector<std::string>;
+static Story story;
+
+static void tell(const char *what) { story.push_back(what); }
+static void teller(uptr what) { tell(reinterpret_cast<const char *>(what)); }
+static uptr text(const char *what) { return reinterpret_cast<uptr>(what); }
+
+class Sched : public testing::Test {
+  protected:
+    Sched() { story.clear(); }
+    Kernel kernel;
+};
+
+// A function that runs as a thread, an event or a handler.
+struct Body {
+    std::function<void()> run;
+    Event event{[](void *self) { static_cast<Body *>(self)->run(); }, this};
+    static int thread(void *self)
+    {
+        static_cast<Body *>(self)->run();
+        return 7;
+    }
+    static void softirq(uptr self) { reinterpret_cast<Body *>(self)->run(); }
+    static int irq(int, void *self)
+    {
+        static_cast<Body *>(self)->run();
+        return 1;
+    }
+};
+
+// --- time ---------------------------------------------------------------------------------------------
+
+TEST_F(Sched, TimePassesOnlyWhereSomethingWaits)
+{
+    const u64 start = now_us();
+    msleep(1);
+    EXPECT_EQ(start + 1000, now_us());
+    udelay(120);
+    EXPECT_EQ(start + 1120, now_us());
+    for (int i = 0; i < 10; i++)
+        spend_ns(100);
+    EXPECT_EQ(start + 1121, now_us());
+
+    const u32 tick = jiffies();
+    kernel.run(60'000'000);
+    EXPECT_EQ(tick + 6000, jiffies());
+    EXPECT_LT(jiffies(), tick); // the counter wrapped
+}
+
+TEST_F(Sched, EventsComeInOrderOfTimeThenOfQueueing)
+{
+    Event events[20];
+    static u64 times[20];
+    for (u32 i = 0; i < 20; i++) {
+        times[i] = 0;
+        events[i] = {[](void *at) {
+                         *static_cast<u64 *>(at) = now_us() * 100 + story.size();
+                         tell("x");
+                     },
+                     &times[i]};
+        event_in(events[i], 10 + (i * 7) % 5);
+    }
+    event_cancel(events[3]);
+    event_in(events[4], 20);
+    kernel.run(30);
+
+    EXPECT_EQ(19u, story.size());
+    EXPECT_EQ(0u, times[3]);
+    EXPECT_EQ(2000u + 18, times[4]);
+    for (u32 i = 0, last = 0; i < 20; i += 5, last = u32(times[i - 5]))
+        EXPECT_GT(times[i], last); // all at 10 µs, as they were queued
+    for (u32 i = 0; i < 20; i++)
+        EXPECT_FALSE(event_pending(events[i]));
+}
+
+// A poll without a delay ends because each register access costs a little time.
+TEST_F(Sched, TheChipGoesOnDuringRegisterAccessesAndWithInterruptsOff)
+{
+    bool ready = false;
+    Body chip{[&] {
+        ready = true;
+        set_irq_line(1, true);
+    }};
+    Body handler{[&] {
+        tell("interrupt");
+        set_irq_line(1, false);
+    }};
+    ASSERT_EQ(0, request_irq(1, Body::irq, false, "chip", &handler));
+
+    local_irq_disable();
+    event_in(chip.event, 5);
+    while (!ready)
+        spend_ns(100);
+    udelay(50);
+    EXPECT_EQ(Story{}, story);
+    local_irq_enable();
+    EXPECT_EQ(Story{"interrupt"}, story);
+    free_irq(1, &handler);
+}
+
+// --- interrupts and softirqs --------------------------------------------------------------------------
+
+TEST_F(Sched, InterruptsComeBeforeTaskletsBeforeTimers)
+{
+    Tasklet first, second;
+    Timer timer;
+    tasklet_init(first, teller, text("tasklet 1"));
+    tasklet_init(second, teller, text("tasklet 2"));
+    timer_init(timer, teller, text("timer"));
+    Body handler{[&] {
+        tell("interrupt");
+        EXPECT_TRUE(in_interrupt() && irqs_disabled());
+        set_irq_line(2, false);
+        EXPECT_TRUE(tasklet_schedule(second));
+        EXPECT_TRUE(tasklet_schedule(first));
+        EXPECT_FALSE(tasklet_schedule(second));
+    }};
+    ASSERT_EQ(0, request_irq(2, Body::irq, false, "chip", &handler));
+
+    local_bh_disable();
+    EXPECT_TRUE(in_interrupt());
+    timer_add(timer, jiffies() + 1);
+    udelay(10'000);
+    set_irq_line(2, true);
+    udelay(1);
+    EXPECT_EQ(Story{"interrupt"}, story);
+    local_bh_enable();
+    EXPECT_EQ((Story{"interrupt", "tasklet 2", "tasklet 1", "timer"}), story);
+    EXPECT_FALSE(in_interrupt());
+    free_irq(2, &handler);
+}
+
+// A line has a level: its handlers run until it is lowered, and whoever shares it is asked as well.
+TEST_F(Sched, ASharedLineIsServedUntilItIsLowered)
+{
+    int sources = 3, asked = 0;
+    Body chip{[&] { set_irq_line(5, --sources > 0); }};
+    Body neighbour{[&] { asked++; }};
+    set_irq_line(5, true); // before anybody listens
+    ASSERT_EQ(0, request_irq(5, Body::irq, true, "chip", &chip));
+    EXPECT_EQ(0, sources);
+    ASSERT_EQ(0, request_irq(5, Body::irq, true, "neighbour", &neighbour));
+    EXPECT_EQ(-T_EBUSY, request_irq(5, Body::irq, false, "alone", &neighbour));
+
+    sources = 1;
+    kernel.fireIrq(5);
+    EXPECT_EQ(1, asked);
+    EXPECT_EQ(2u, kernel.ledger().irqs);
+    free_irq(5, &chip);
+    kernel.fireIrq(5);
+    EXPECT_EQ(2, asked);
+    EXPECT_EQ(0, sources);
+    free_irq(5, &neighbour);
+}
+
+// A tasklet that schedules itself comes again after all others; after ten passes the thread gets its turn.
+TEST_F(Sched, ATaskletThatSchedulesItselfLetsOthersRun)
+{
+    Tasklet busy, other;
+    int runs = 0;
+    u64 started = now_us();
+    Body body{[&] {
+        if (++runs < 25)
+            tasklet_schedule(busy);
+        if (runs <= 2)
+            tell("busy");
+    }};
+    tasklet_init(busy, Body::softirq, reinterpret_cast<uptr>(&body));
+    tasklet_init(other, teller, text("other"));
+    local_bh_disable();
+    tasklet_schedule(busy);
+    tasklet_schedule(other);
+    local_bh_enable();
+    EXPECT_EQ((Story{"busy", "other", "busy"}), story);
+    EXPECT_EQ(10, runs);
+    EXPECT_GT(now_us(), started); // the chip had time between the passes
+
+    tasklet_kill(busy);
+    EXPECT_EQ(25, runs);
+    tasklet_kill(other); // neither queued nor running
+    EXPECT_EQ(0u, kernel.ledger().tasklets);
+}
+
+TEST_F(Sched, TimersComeWithTheirTickInOrderOfArming)
+{
+    Timer a, b, late, past;
+    Body body{[&] {
+        tell("a");
+        EXPECT_FALSE(timer_pending(a));
+        if (story.size() < 4)
+            timer_add(a, jiffies()); // 0 ticks: the next one
+    }};
+    timer_init(a, Body::softirq, reinterpret_cast<uptr>(&body));
+    timer_init(b, teller, text("b"));
+    timer_init(late, teller, text("late"));
+    timer_init(past, teller, text("past"));
+    timer_add(late, jiffies() + 2);
+    timer_add(b, jiffies() + 1);
+    timer_add(a, jiffies() + 1);
+    timer_add(past, jiffies() - 5);
+    EXPECT_TRUE(timer_mod(late, jiffies() + 3));
+
+    kernel.run(9'999);
+    EXPECT_EQ(Story{}, story);
+    kernel.run(1);
+    EXPECT_EQ((Story{"b", "a", "past"}), story);
+    kernel.run(10'000);
+    EXPECT_EQ((Story{"b", "a", "past", "a"}), story);
+    EXPECT_TRUE(timer_del(late));
+    EXPECT_FALSE(timer_del(late));
+    kernel.run(50'000);
+    EXPECT_EQ(4u, story.size());
+    EXPECT_EQ(0u, kernel.ledger().timers);
+}
+
+// --- threads and waits --------------------------------------------------------------------------------
+
+TEST_F(Sched, ThreadsRunInStartOrderAndEnterTheirBodyEvenWhenStoppedBefore)
+{
+    Body one{[] { tell(thread_name(current())); }};
+    Body two{[] { tell(thread_should_stop() ? "asked to stop" : "goes on"); }};
+    Thread *first = thread_run(Body::thread, &one, "one");
+    Thread *second = thread_run(Body::thread, &two, "two");
+    EXPECT_EQ(2u, kernel.ledger().threads);
+    EXPECT_EQ(Story{}, story);
+    EXPECT_EQ(7, thread_stop(second));
+    EXPECT_EQ((Story{"one", "asked to stop"}), story);
+    EXPECT_EQ(7, thread_stop(first));
+    EXPECT_STREQ("main", thread_name(current()));
+
+    kernel.faults.thread = 1;
+    EXPECT_EQ(nullptr, thread_run(Body::thread, &one, "refused"));
+    EXPECT_EQ(0u, kernel.ledger().threads);
+}
+
+// The driver's worker: it sleeps on a queue, and a wake-up only marks it runnable.
+TEST_F(Sched, AWakeUpIsNeitherLostNorSwitchesThreads)
+{
+    WaitQueue queue{};
+    int work = 0;
+    Body body{[&] {
+        while (wait_event_interruptible(queue, [&] { return work > 0; })) {
+            work--;
+            tell("worked");
+        }
+        tell("stopped");
+    }};
+    Thread *worker = thread_run(Body::thread, &body, "worker");
+    work = 1;
+    wake_up(queue); // before its first turn
+    yield();
+    EXPECT_EQ(Story{"worked"}, story);
+    work = 2;
+    wake_up(queue);
+    EXPECT_EQ(1u, story.size());
+    msleep(1);
+    EXPECT_EQ(3u, story.size());
+    thread_stop(worker);
+    EXPECT_EQ("stopped", story.back());
+
+    wait_prepare(queue);
+    wake_up(queue);
+    wait_sleep(queue, 0); // returns at once
+    const u64 start = now_us();
+    wait_sleep(queue, 2);
+    EXPECT_GT(now_us(), start + 10'000);
+    wait_finish(queue);
+    thread_signal(current(), true);
+    EXPECT_FALSE(wait_event_interruptible(queue, [] { return false; }));
+}
+
+// A command and its reply: the sleeper itself serves the interrupt, no other thread is needed.
+TEST_F(Sched, ACompletionCountsItsSignals)
+{
+    Completion reply;
+    completion_init(reply);
+    complete(reply);
+    complete(reply);
+    wait_for_completion(reply);
+    EXPECT_EQ(1u, wait_for_completion_timeout(reply, 0));
+    EXPECT_EQ(0u, wait_for_completion_timeout(reply, 3));
+    EXPECT_EQ(30'000u, now_us());
+
+    Tasklet done;
+    Body event{[&] { complete(reply); }};
+    tasklet_init(done, Body::softirq, reinterpret_cast<uptr>(&event));
+    Body handler{[&] {
+        set_irq_line(1, false);
+        tasklet_schedule(done);
+    }};
+    Body chip{[] { set_irq_line(1, true); }};
+    request_irq(1, Body::irq, false, "chip", &handler);
+    event_in(chip.event, 15'000);
+    EXPECT_EQ(9u, wait_for_completion_timeout(reply, 10)); // in the second tick
+    EXPECT_EQ(45'000u, now_us());
+    free_irq(1, &handler);
+}
+
+TEST_F(Sched, TheSemaphoreAndTheNetworkLockPassOnInOrder)
+{
+    Semaphore slots;
+    semaphore_init(slots, 1);
+    Body body{[&] {
+        down(slots);
+        rtnl_lock();
+        tell(thread_name(current()));
+        msleep(1);
+        rtnl_unlock();
+        up(slots);
+    }};
+    down(slots);
+    EXPECT_FALSE(down_trylock(slots));
+    Thread *a = thread_run(Body::thread, &body, "a"), *b = thread_run(Body::thread, &body, "b");
+    rtnl_lock();
+    msleep(1);
+    up(slots);
+    EXPECT_FALSE(down_trylock(slots)); // handed over, not up for grabs
+    msleep(1);
+    EXPECT_EQ(Story{}, story);
+    rtnl_unlock();
+    EXPECT_FALSE(rtnl_held());
+    thread_stop(a);
+    thread_stop(b);
+    EXPECT_EQ((Story{"a", "b"}), story);
+    EXPECT_TRUE(down_trylock(slots));
+}
+
+// The same seed gives the same run; other seeds interrupt the driver elsewhere.
+TEST(SchedShuffle, TheSeedChoosesWhereInterruptsCome)
+{
+    const auto run = [](u64 seed) {
+        Kernel kernel({.seed = seed, .shuffle = true});
+        std::vector<int> interrupted_at;
+        int step = 0;
+        Body handler{[&] {
+            set_irq_line(1, false);
+            interrupted_at.push_back(step);
+        }};
+        Body chip{[&] {
+            set_irq_line(1, true);
+            event_in(chip.event, 20);
+        }};
+        request_irq(1, Body::irq, false, "chip", &handler);
+        event_in(chip.event, 20);
+        SpinLock lock{};
+        for (; step < 1000; step++) {
+            spin_unlock_irqrestore(lock, spin_lock_irqsave(lock));
+            spend_ns(50);
+        }
+        free_irq(1, &handler);
+        event_cancel(chip.event);
+        return interrupted_at;
+    };
+    EXPECT_EQ(run(1), run(1));
+    EXPECT_NE(run(1), run(2));
+    EXPECT_GT(run(3).size(), 5u);
+}
