@@ -44,7 +44,7 @@ static void remove(kern::PciDev *dev)
 static constexpr kern::PciDeviceId ids[] = {{0x514C, 0x5290, kern::PCI_ANY_ID, kern::PCI_ANY_ID}, {}};
 static constexpr kern::PciDriver driver = {.name = "bare", .ids = ids, .probe = probe, .remove = remove};
 
-BareAdapter::BareAdapter()
+BareAdapter::BareAdapter(kern::Options options) : kernel(std::move(options))
 {
     DebugLevel = LOG_TRACE;
     kernel.plug(card);
@@ -57,6 +57,7 @@ BareAdapter::BareAdapter()
     pAd->OS_Handle->pci_dev = pci;
     pAd->OS_Handle->pDev = &pci->dev;
     pAd->OS_Handle->pAd = pAd;
+    pAd->ChipID = CHIP_ID_QL5290;
     pAd->PciHif.CSRBaseAddress = kern::ioremap(pci->bar_start, pci->bar_end - pci->bar_start + 1);
 }
 

@@ -29,7 +29,7 @@ class RegisterCard final : public kern::Card {
 };
 
 struct BareAdapter {
-    BareAdapter();
+    explicit BareAdapter(kern::Options = {});
     ~BareAdapter();
 
     kern::Kernel kernel;

@@ -8,6 +8,7 @@
 #include "ql_wifi/records/netdev.h"
 
 #include <cstring>
+#include <filesystem>
 #include <gtest/gtest.h>
 #include <linux/wireless.h>
 
@@ -61,19 +62,43 @@ TEST(Services, AnIoctlAnswerKeepsToTheCallersBuffer)
     board.kernel.userUnmap(user);
 }
 
-TEST(Services, FilesTellWhatFailedAndImagesBelongToTheCaller)
+TEST(Services, FilesAndImagesBelowTheBoardsRoot)
 {
-    BareAdapter board;
-    OS_FILE file;
-    EXPECT_EQ(-T_ENOENT, os_file_open(&file, "/etc/none", OS_FILE_RDONLY, 0));
-    EXPECT_EQ(1, file.failed);
-    EXPECT_TRUE(board.kernel.logged("VsmpOSFileOpen(): Error 2 opening /etc/none"));
+    char root[] = "/tmp/ql5290-XXXXXX";
+    ASSERT_TRUE(mkdtemp(root));
+    std::filesystem::create_directories(root + std::string("/lib/firmware"));
+    {
+        BareAdapter board{{.root = root}};
+        OS_FILE file;
+        ASSERT_EQ(0, os_file_open(&file, "/lib/firmware/a.bin", OS_FILE_DUMP, 0));
+        EXPECT_EQ(10, os_file_write(&file, "0123456789", 10));
+        EXPECT_EQ(-1, os_file_read(&file, root, 1)); // opened for writing alone
+        EXPECT_EQ(0, os_file_close(&file));
 
-    u32 length = 7;
-    u8 *image = &file.failed;
-    os_load_code_from_bin(board.pAd, &image, "none.bin", &length);
-    EXPECT_EQ(nullptr, image);
-    EXPECT_EQ(7u, length);
+        char text[8] = {};
+        ASSERT_EQ(0, os_file_open(&file, "/lib/firmware/a.bin", OS_FILE_RDONLY, 0));
+        EXPECT_EQ(10u, file.size);
+        os_file_seek(&file, 7);
+        EXPECT_EQ(3, os_file_read(&file, text, sizeof text));
+        EXPECT_STREQ("789", text);
+        EXPECT_EQ(0, os_file_close(&file));
+
+        u32 length = 7;
+        u8 *image = nullptr;
+        os_load_code_from_bin(board.pAd, &image, "a.bin", &length);
+        ASSERT_EQ(10u, length);
+        EXPECT_EQ(0, std::memcmp("0123456789", image, 10));
+        os_free_mem(image);
+
+        length = 7;
+        os_load_code_from_bin(board.pAd, &image, "none.bin", &length);
+        EXPECT_EQ(nullptr, image);
+        EXPECT_EQ(7u, length);
+        EXPECT_EQ(-T_ENOENT, os_file_open(&file, "/etc/none", OS_FILE_RDONLY, 0));
+        EXPECT_EQ(1, file.failed);
+        EXPECT_TRUE(board.kernel.logged("VsmpOSFileOpen(): Error 2 opening /etc/none"));
+    }
+    std::filesystem::remove_all(root);
 }
 
 TEST(Services, MaximumRateByPhyMode)
