@@ -352,6 +352,15 @@ static constexpr CLOSE_STEP kShutDown[] = {
     {OPEN_CONFIG, multi_profile_exit},
 };
 
+constexpr bool gives_everything_back()
+{
+    u32 undone = 0;
+    for (const CLOSE_STEP &step : kShutDown)
+        undone |= step.mark;
+    return undone == OPEN_ALL;
+}
+static_assert(gives_everything_back(), "a mark that no row of the shut-down undoes");
+
 int ql_wifi_init(VSMP_ADAPTER *pAd)
 {
     if (!pAd)
