@@ -12,7 +12,6 @@
 #include "ql_wifi/hw_ctrl/wifisys.h"
 #include "ql_wifi/hw_ctrl/wlan_config.h"
 #include "ql_wifi/mcu/mcu_hooks.h"
-#include "ql_wifi/not_yet/elsewhere.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
