@@ -1,11 +1,20 @@
 #include "ql_wifi/hw_ctrl/cmm_asic.h"
 
+#include "ql_wifi/embedded/ap/ap_dfs.h"
+#include "ql_wifi/embedded/ap/ap_qload.h"
+#include "ql_wifi/embedded/ap/ap_repeater.h"
+#include "ql_wifi/embedded/common/vow.h"
+#include "ql_wifi/embedded/common/wdev.h"
 #include "ql_wifi/hw_ctrl/cmm_asic_ql_wtbl.h"
 #include "ql_wifi/hw_ctrl/cmm_phy.h"
-#include "ql_wifi/not_yet/chip_needs.h"
+#include "ql_wifi/hw_ctrl/hdev_ctrl.h"
+#include "ql_wifi/hw_ctrl/hdev_resource.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl.h"
+#include "ql_wifi/hw_ctrl/wlan_config.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/test_mode/ate.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
 #include "ql_wifi/hw_ctrl/cmm_asic_ql_fw.h"
 
+#include "ql_wifi/hw_ctrl/hdev_ctrl.h"
 #include "ql_wifi/hw_ctrl/registers.h"
 #include "ql_wifi/mcu/cmd_mac.h"
 #include "ql_wifi/mcu/cmd_records.h"
 #include "ql_wifi/mcu/cmd_wtbl.h"
-#include "ql_wifi/not_yet/chip_needs.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 

@@ -1,10 +1,10 @@
 #include "ql_wifi/hw_ctrl/cmm_phy.h"
 
+#include "ql_wifi/embedded/ap/ap_auto_channel.h"
 #include "ql_wifi/hw_ctrl/cmm_asic_ql_host.h"
 #include "ql_wifi/hw_ctrl/cmm_asic_ql_mac.h"
 #include "ql_wifi/hw_ctrl/registers.h"
 #include "ql_wifi/mcu/fw_cmd_register.h"
-#include "ql_wifi/not_yet/chip_needs.h"
 #include "ql_wifi/os/linux/log.h"
 
 namespace {

@@ -8,6 +8,7 @@ int ql_phy_probe(VSMP_ADAPTER *); // installs the table
 int NICInitBBP(VSMP_ADAPTER *); // 0 or a status
 void InitRFRegisters(VSMP_ADAPTER *);
 int bbp_set_bw(VSMP_ADAPTER *, u8 bw, u8 band); // BW_*
+inline constexpr AsicOp VSMPSetAGCInitValue{nullptr, &CHIP_OPS::ChipAGCInit};
 inline constexpr AsicOp AsicBBPAdjust{nullptr, &CHIP_OPS::ChipBBPAdjust};
 
 inline constexpr AsicOp bbp_is_ready{nullptr, &PHY_OPS::bbp_is_ready};

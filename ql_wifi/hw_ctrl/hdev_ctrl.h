@@ -21,3 +21,19 @@ u8 HcGetRadioRfIC(VSMP_ADAPTER *);
 u8 HcIsRfRun(VSMP_ADAPTER *, u8 rf_cap);
 u8 HcGetPhyModeByRf(VSMP_ADAPTER *, u8 rf_cap);
 void RxTrackingInit(WDEV *);
+
+// Looked up by an interface, by a channel, or by the bands of frequencies that are wanted (RF_CAP_*).
+u8 HcGetBandByWdev(const WDEV *);
+u8 HcGetBandByChannel(VSMP_ADAPTER *, u8 channel);
+u8 HcGetChannelByRf(VSMP_ADAPTER *, u8 rf_cap); // 0: no such band
+u8 HcGetBw(VSMP_ADAPTER *, WDEV *);             // BW_*
+u8 HcIsBfCapSupport(const WDEV *);
+u8 HcIsRfSupport(VSMP_ADAPTER *, u8 rf_cap);
+u8 IsHcRadioCurStatOffByChannel(VSMP_ADAPTER *, u8 channel);
+
+// What a channel switch changes in the band that serves the channel.
+int HcSuspendMSDUTxByChannel(VSMP_ADAPTER *, u8 channel);
+int HcUpdateMSDUTxAllowByChannel(VSMP_ADAPTER *, u8 channel);
+int HcUpdateRadio(VSMP_ADAPTER *, u8 bw, u8 central_channel, u8 central_channel2);
+int HcUpdateExtCha(VSMP_ADAPTER *, u8 channel, u8 ext_cha);
+int HcBbpSetBwByChannel(VSMP_ADAPTER *, u8 bw, u8 channel);

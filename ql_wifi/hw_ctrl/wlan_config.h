@@ -40,3 +40,6 @@ void wlan_config_set_tx_stream(WDEV *, u8 streams);
 u8 wlan_config_get_rx_stream(WDEV *);
 void wlan_config_set_rx_stream(WDEV *, u8 streams);
 void wlan_config_set_edca_valid(WDEV *, u8 valid);
+
+u8 wlan_operate_get_rts_pkt_thld(WDEV *);
+u32 wlan_operate_get_rts_len_thld(WDEV *);

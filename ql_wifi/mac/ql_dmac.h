@@ -150,3 +150,4 @@ void dump_tmac_info(VSMP_ADAPTER *, const TMAC_TXD *);
 // The MAC at every bring-up.
 int ql_nic_asic_init(VSMP_ADAPTER *); // 0, or 1 when the card is gone
 void ql_chip_info_show(VSMP_ADAPTER *);
+inline int ql_mac_set_ctrlch(VSMP_ADAPTER *, u8) { return 0; } // nothing to program

@@ -8,3 +8,6 @@ struct GREENAP_CTRL;
 
 u8 greenap_get_capability(const GREENAP_CTRL *);
 void greenap_check_when_if_down_up(VSMP_ADAPTER *, GREENAP_CTRL *, u8 up);
+
+void enable_greenap(VSMP_ADAPTER *, u8 band);
+void disable_greenap(VSMP_ADAPTER *, u8 band);

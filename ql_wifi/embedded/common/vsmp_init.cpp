@@ -12,7 +12,6 @@
 #include "ql_wifi/hw_ctrl/wifisys.h"
 #include "ql_wifi/hw_ctrl/wlan_config.h"
 #include "ql_wifi/mcu/mcu_hooks.h"
-#include "ql_wifi/not_yet/elsewhere.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -22,7 +21,7 @@
 
 static constexpr const char *AP_DRIVER_VERSION = "4.4.1.2";
 
-// --- the record --------------------------------------------------------------------------------------------------
+// --- the record ------------------------------------------------------------------------------------------------
 int AdapterBlockAllocateMemory(OS_HANDLE *, void **block, u32 length)
 {
     *block = VsmpOsVmalloc(length);
@@ -109,7 +108,7 @@ void VSMPFreeAdapter(VSMP_ADAPTER *pAd)
     os_free_mem(handle);
 }
 
-// --- what a recognised chip needs before it can be opened ---------------------------------------------------------
+// --- what a recognised chip needs before it can be opened ------------------------------------------------------
 int VsmpRaDevCtrlInit(VSMP_ADAPTER *pAd, u32 inf_type)
 {
     pAd->infType = inf_type;

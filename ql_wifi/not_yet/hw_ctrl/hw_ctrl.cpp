@@ -2,3 +2,5 @@
 
 int HwCtrlInit(VSMP_ADAPTER *) { return STATUS_OK; }
 void HwCtrlExit(VSMP_ADAPTER *) {}
+
+int HwCtrlSetFlag(VSMP_ADAPTER *, u32) { return STATUS_OK; }

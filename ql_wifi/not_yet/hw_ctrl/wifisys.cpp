@@ -6,3 +6,6 @@ void WifiSysInfoDump(VSMP_ADAPTER *) {}
 int WifiSysOpen(VSMP_ADAPTER *, WDEV *) { return 0; }
 int WifiSysClose(VSMP_ADAPTER *, WDEV *) { return 0; }
 int WifiSysApLinkDown(VSMP_ADAPTER *, WDEV *) { return 0; }
+
+void WifiSysRaInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *) {}
+void WifiSysUpdateRa(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *) {}

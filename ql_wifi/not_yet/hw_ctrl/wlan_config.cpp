@@ -37,3 +37,6 @@ void wlan_config_set_tx_stream(WDEV *, u8) {}
 u8 wlan_config_get_rx_stream(WDEV *) { return 1; }
 void wlan_config_set_rx_stream(WDEV *, u8) {}
 void wlan_config_set_edca_valid(WDEV *, u8) {}
+
+u8 wlan_operate_get_rts_pkt_thld(WDEV *) { return 3; }
+u32 wlan_operate_get_rts_len_thld(WDEV *) { return 1000; }
