@@ -42,7 +42,7 @@
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/test_mode/ate.h"
-#include "ql_wifi/txbf/cmm_txbf.h"
+#include "ql_wifi/txbf/cmm_txbf_ql.h"
 
 // --- steps -----------------------------------------------------------------------------------------------------
 int run_steps(VSMP_ADAPTER *pAd, std::span<const OPEN_STEP> steps)
