@@ -4,6 +4,7 @@
 
 #include "ql_wifi/records/adapter_flags.h"
 #include "ql_wifi/records/ap.h"
+#include "ql_wifi/records/block_ack.h"
 #include "ql_wifi/records/chip.h"
 #include "ql_wifi/records/common_cfg.h"
 #include "ql_wifi/records/cut_through.h"
@@ -15,6 +16,9 @@
 #include "ql_wifi/records/hw_ctrl.h"
 #include "ql_wifi/records/mac_table.h"
 #include "ql_wifi/records/mib.h"
+#include "ql_wifi/records/mlme.h"
+#include "ql_wifi/records/power_limits.h"
+#include "ql_wifi/records/smart_carrier_sense.h"
 #include "ql_wifi/records/wlan.h"
 #include "ql_wifi/records/wsc.h"
 
@@ -38,7 +42,11 @@ struct VSMP_ADAPTER : AdapterFrame,
                       CommonConfiguration,
                       EepromState,
                       MacCounters,
+                      ManagementCore,
+                      PowerLimits,
+                      CarrierSense,
                       Stations,
+                      BlockAck,
                       AccessPoint,
                       ProtectedSetup {};
 
