@@ -1,28 +1,15 @@
 // What the host interface calls of files that are still to come.
 #pragma once
 
+#include "ql_wifi/embedded/common/cmm_mac_pci.h"
+#include "ql_wifi/embedded/common/cut_through.h"
+#include "ql_wifi/embedded/common/ring_monitor.h"
+#include "ql_wifi/hw_ctrl/hdev_ctrl.h"
 #include "ql_wifi/records/adapter.h"
-
-// embedded/common/cut_through.h
-u32 cut_through_get_mode(const u32 *CtMode);
-NDIS_PACKET *cut_through_tx_deq(CT_CTRL_BLOCK *, u32 token, u8 *type);
-u16 cut_through_rx_enq(CT_CTRL_BLOCK *, void *buffer, u8 type);
-void cut_through_rx_pkt_assign(CT_CTRL_BLOCK *, u32 token, NDIS_PACKET *);
-int cut_through_rx_mark_rxdone(CT_CTRL_BLOCK *, u32 token); // TRUE: marked
-u32 cut_through_rx_in_order(CT_CTRL_BLOCK *, u32 token);
-u32 cut_through_rx_drop(CT_CTRL_BLOCK *, u32 token);
-NDIS_PACKET *cut_through_rx_deq(CT_CTRL_BLOCK *, u32 token, u8 *type);
-void cut_through_tx_resume(CT_CTRL_BLOCK *); // after tokens came back
-
-// embedded/common/cmm_mac_pci.h
-void VSMPRingCleanUp(VSMP_ADAPTER *, u8 ring);
-int MonitorTxRing(VSMP_ADAPTER *); // TRUE: DMA is stuck
-int MonitorRxRing(VSMP_ADAPTER *);
 
 // hw_ctrl/hdev_ctrl.h
 u8 HcGetBandByWdev(const WDEV *);
 u8 HcGetBandByChannel(VSMP_ADAPTER *, u8 channel);
-u8 HcGetBcnQueueIdx(VSMP_ADAPTER *, WDEV *); // HW_QUEUE_BCN_*
 u8 HcGetAmountOfBand(VSMP_ADAPTER *);
 int HcSetRadioCurStatByChannel(VSMP_ADAPTER *, u8 channel, u8 state); // RADIO_STAT_*
 void HcSetAllSupportedBandsRadioOff(VSMP_ADAPTER *);

@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/common/cut_through.h"
 #include "ql_wifi/embedded/common/rx_ring.h"
 #include "ql_wifi/embedded/tx_rx/wdev_rx.h"
+#include "ql_wifi/os/linux/lock.h"
 #include "tests/embedded/common/ring_board.h"
 
 #include <gtest/gtest.h>
@@ -179,7 +180,8 @@ TEST_F(RxRing, WhatIsNoFrameIsDroppedWithAllItsSlots)
     EXPECT_TRUE(again);
     EXPECT_EQ(14u, ring.RxSwReadIdx);
     arrives(frame(50));
-    EXPECT_EQ(1900u - 16 + 50, next().size() + 0) << "joined as they came";
+    EXPECT_EQ(1900u - 16, next().size()) << "as long as its descriptor says";
+    EXPECT_EQ(16u, ring.RxSwReadIdx);
 }
 
 TEST_F(RxRing, TakesNothingFromACardThatIsGoneOrADriverThatIsNotReady)
