@@ -37,3 +37,7 @@ int HcUpdateMSDUTxAllowByChannel(VSMP_ADAPTER *, u8 channel);
 int HcUpdateRadio(VSMP_ADAPTER *, u8 bw, u8 central_channel, u8 central_channel2);
 int HcUpdateExtCha(VSMP_ADAPTER *, u8 channel, u8 ext_cha);
 int HcBbpSetBwByChannel(VSMP_ADAPTER *, u8 bw, u8 channel);
+
+// An interface's queues in the hardware, by its band.
+u8 HcGetTxRingIdx(VSMP_ADAPTER *, WDEV *);
+u8 HcGetBcnQueueIdx(VSMP_ADAPTER *, WDEV *);

@@ -42,7 +42,7 @@ enum : u32 { // ForbidTx: packets are dropped while any bit is set
     FORBID_TX_SUSPENDED = 0x2,
 };
 
-constexpr u8 BCN_TX_IDLE = 0;
+constexpr u8 BCN_TX_IDLE = 1; // 0: there is no buffer
 
 struct BCN_BUF {            // a frame template and where its moving parts lie
     NDIS_PACKET *BeaconPkt; // the descriptor's room, then the frame
@@ -51,6 +51,13 @@ struct BCN_BUF {            // a frame template and where its moving parts lie
     u16 tim_ie_pos, csa_ie_pos;
     // Hands a rebuilt beacon over; installed with the buffer.
     void (*update)(VSMP_ADAPTER *, WDEV *, u32 frame_len, u32 update_pos);
+};
+
+struct DESIRED_HT_PHY_INFO { // HT and VHT as the interface is to speak them
+    u8 HtEnable;
+    u8 MCSSet[16]; // one bit for each MCS
+    u8 VhtEnable;
+    u8 vht_bw; // VHT_BW_*
 };
 
 struct RX_TRACKING { // the last station that a client interface heard
@@ -106,6 +113,8 @@ struct WDEV {
 
     TX_RATE_WORD HTPhyMode; // the interface's own transmit setting
     TX_RATE_WORD MgmtTxRate;
+    u8 bAutoTxRateSwitch;
+    DESIRED_HT_PHY_INFO DesiredHtPhyInfo;
     u16 non_erp_sta; // stations that speak 802.11b alone
     u8 protection[3];
     u32 reset_word;

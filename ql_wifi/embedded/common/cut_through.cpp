@@ -280,38 +280,42 @@ static void cut_through_token_list_destroy(VSMP_ADAPTER *pAd, CT_TOKEN_QUEUE &qu
     queue.list = nullptr;
 }
 
-static bool make_nodes(VSMP_ADAPTER *pAd)
+static void reset_queues(VSMP_ADAPTER *pAd)
 {
     list_init(&pAd->FastPathTxQue);
     list_init(&pAd->FastPathTxMgmtQue);
     list_init(&pAd->FastPathTxFreeQue);
-    pAd->FastPathTxQueNum = pAd->FastPathTxMgmtQueNum = 0;
-    pAd->FPTxElementFreeNum = pAd->FPTxElementFullNum = 0;
+    pAd->FastPathTxQueNum = pAd->FastPathTxMgmtQueNum = pAd->FPTxElementFreeNum = 0;
+}
 
-    for (u32 i = 0; i < FP_TX_ELEMENT_NUM; i++) {
-        FPTxElement *node = os_alloc_zeroed<FPTxElement>(pAd);
-        if (!node) {
-            LOG(LOG_FW, LOG_ERROR, "can not allocate FPTxElement");
-            return false;
-        }
-        BhOff guard;
-        list_add_tail(&pAd->FastPathTxFreeQue, &node->list);
-        pAd->FPTxElementFreeNum++;
+static bool make_nodes(VSMP_ADAPTER *pAd)
+{
+    reset_queues(pAd);
+    pAd->FPTxElementFullNum = 0;
+    pAd->FPTxElements = static_cast<FPTxElement *>(VsmpOsVmalloc(FP_TX_ELEMENT_NUM * sizeof(FPTxElement)));
+    if (!pAd->FPTxElements) {
+        LOG(LOG_FW, LOG_ERROR, "can not allocate FPTxElement");
+        return false;
     }
-    pAd->MinFPTxElementFreeNum = pAd->FPTxElementFreeNum;
+    os_zero_mem(pAd->FPTxElements, FP_TX_ELEMENT_NUM * sizeof(FPTxElement));
+    BhOff guard;
+    for (u32 i = 0; i < FP_TX_ELEMENT_NUM; i++)
+        list_add_tail(&pAd->FastPathTxFreeQue, &pAd->FPTxElements[i].list);
+    pAd->FPTxElementFreeNum = pAd->MinFPTxElementFreeNum = FP_TX_ELEMENT_NUM;
     return true;
 }
 
 static void free_nodes(VSMP_ADAPTER *pAd)
 {
-    BhOff guard;
-    for (ListLink *queue : {&pAd->FastPathTxQue, &pAd->FastPathTxMgmtQue, &pAd->FastPathTxFreeQue})
-        for (FPTxElement &node : ListEach<&FPTxElement::list>(queue)) {
-            list_del(&node.list);
-            VSMPFreeNdisPacket(pAd, node.pkt); // none in a free node
-            os_free_mem(&node);
-        }
-    pAd->FastPathTxQueNum = pAd->FastPathTxMgmtQueNum = pAd->FPTxElementFreeNum = 0;
+    {
+        BhOff guard;
+        for (ListLink *queue : {&pAd->FastPathTxQue, &pAd->FastPathTxMgmtQue})
+            for (FPTxElement &node : ListEach<&FPTxElement::list>(queue))
+                VSMPFreeNdisPacket(pAd, node.pkt);
+        reset_queues(pAd);
+    }
+    VsmpOsVfree(pAd->FPTxElements);
+    pAd->FPTxElements = nullptr;
 }
 
 static void set_defaults(CT_CTRL_BLOCK &ctrl)

@@ -6,3 +6,4 @@
 struct VSMP_ADAPTER;
 
 void UAPSD_Init(VSMP_ADAPTER *);
+void UAPSD_SP_PacketCheck(VSMP_ADAPTER *, NDIS_PACKET *, const u8 *header); // a frame that has left

@@ -7,6 +7,7 @@ struct VSMP_ADAPTER;
 struct MAC_TABLE_ENTRY;
 struct WDEV;
 
+MAC_TABLE_ENTRY *MacTableLookup(VSMP_ADAPTER *, const u8 *addr); // null: unknown
 MAC_TABLE_ENTRY *MacTableLookup2(VSMP_ADAPTER *, const u8 *addr, WDEV *); // of that interface; null: of any
 
 void TRTableInsertMcastEntry(VSMP_ADAPTER *, u8 wcid, WDEV *);

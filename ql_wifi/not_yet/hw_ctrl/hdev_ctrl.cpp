@@ -34,3 +34,5 @@ int HcUpdateMSDUTxAllowByChannel(VSMP_ADAPTER *, u8) { return 0; }
 int HcUpdateRadio(VSMP_ADAPTER *, u8, u8, u8) { return 0; }
 int HcUpdateExtCha(VSMP_ADAPTER *, u8, u8) { return 0; }
 int HcBbpSetBwByChannel(VSMP_ADAPTER *, u8, u8) { return 0; }
+u8 HcGetTxRingIdx(VSMP_ADAPTER *, WDEV *) { return 0; }
+u8 HcGetBcnQueueIdx(VSMP_ADAPTER *, WDEV *) { return 18; }
