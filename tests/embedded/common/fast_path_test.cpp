@@ -265,9 +265,14 @@ TEST(FastPathOnABoard, PacketsOfTheNetworkStackReachTheAir)
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(board.kernel.device("vn0"));
     pAd->ApCfg.MBSSID[0].wdev.ForbidTx = 0;
     const u64 held = board.kernel.ledger().packets;
-    for (u32 i = 0; i < 3000; i++)
-        board.kernel.send("vn0", std::vector<u8>(1500, u8(8 + i % 200)));
+    {
+        BhOff burst;
+        for (u32 i = 0; i < 3000; i++)
+            board.kernel.send("vn0", std::vector<u8>(1500, u8(8 + i % 200)));
+    }
+    EXPECT_TRUE(kern::queue_stopped(board.kernel.device("vn0")));
     EXPECT_TRUE(board.kernel.runUntil([&] { return board.chip().data->sent.size() == 3000; }, 1000000));
     EXPECT_TRUE(board.kernel.runUntil([&] { return board.kernel.ledger().packets == held; }, 10000));
+    EXPECT_FALSE(kern::queue_stopped(board.kernel.device("vn0")));
     EXPECT_EQ(0, board.close("vn0"));
 }
