@@ -153,7 +153,6 @@ struct HostInterface {
     u8 MlmeRate, MlmeMcastRate; // legacy rate indexes of management frames
     u8 RDMode;                  // of a channel with radar: 0 in normal use, 1 it is being left, 2 listening first
     u32 TxDoneCount[4];
-    u8 FifoStatDivider;
     TX_SWQ tx_swq[4];
     u32 DeqNoTxDesc; // dequeue attempts that found too few free descriptors
 };

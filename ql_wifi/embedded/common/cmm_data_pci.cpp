@@ -15,7 +15,7 @@
 
 static u32 next_tx_slot(u32 idx) { return (idx + 1) & (TX_RING_SIZE - 1); }
 
-// --- writers ---------------------------------------------------------------------------------------------------------
+// --- writers -------------------------------------------------------------------------------------------------
 
 void ql_write_txd(VSMP_ADAPTER *, PCI_DMA_DESC *desc, u32 word1)
 {
@@ -129,7 +129,7 @@ u16 VsmpPCI_WriteFragTxResource(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u8 frag_num, 
     return hand_slot_over(pAd, pTxBlk, cell, len0, pTxBlk->SrcBufLen & DESC_SDLEN1, true, free_num);
 }
 
-// --- reclaim ---------------------------------------------------------------------------------------------------------
+// --- reclaim -------------------------------------------------------------------------------------------------
 
 u32 read_dma_idx(const VSMP_ADAPTER *pAd, const RING_REGS &ring, u32 ring_size)
 {
@@ -237,7 +237,7 @@ int VSMPFreeTXDUponTxDmaDone(VSMP_ADAPTER *pAd, u8 que_idx, u8 ring_idx)
     return FALSE;
 }
 
-// --- bottom halves ---------------------------------------------------------------------------------------------------
+// --- bottom halves -------------------------------------------------------------------------------------------
 
 int VSMPHandleTxRingDmaDoneInterrupt(VSMP_ADAPTER *pAd, u32 ring_set)
 {

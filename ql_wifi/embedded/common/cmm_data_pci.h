@@ -8,7 +8,7 @@ inline u32 tx_ring_free(const VSMP_ADAPTER *pAd, u32 ring)
     return ring_free(pAd->TxRing[ring].TxCpuIdx, pAd->TxRing[ring].TxSwFreeIdx, TX_RING_SIZE);
 }
 
-// --- writers: bottom halves are off, and the caller writes the ring's CPU index after the last frame ---------------
+// --- writers: bottom halves are off, and the caller writes the ring's CPU index after the last frame ---------
 
 // Everything else of the descriptor is written; word1 hands it to the DMA engine.
 void ql_write_txd(VSMP_ADAPTER *, PCI_DMA_DESC *, u32 word1);
@@ -21,7 +21,7 @@ u16 VsmpPCI_WriteMultiTxResource(VSMP_ADAPTER *, TX_BLK *, u8 frame_num, u16 *fr
 u16 VsmpPCI_WriteFragTxResource(VSMP_ADAPTER *, TX_BLK *, u8 frag_num, u16 *free_num);
 void VsmpPCI_FinalWriteTxResource(VSMP_ADAPTER *, TX_BLK *, u16 total_len, u16 first_slot); // ends an aggregate
 
-// --- reclaim ---------------------------------------------------------------------------------------------------------
+// --- reclaim -------------------------------------------------------------------------------------------------
 
 constexpr u32 DMA_IDX_NONE = 0xFFFFFFFF;
 // How far the engine got. DMA_IDX_NONE while registers are blocked, and when the card is gone.

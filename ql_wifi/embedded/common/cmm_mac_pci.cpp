@@ -19,7 +19,7 @@ static constexpr u32 RX_BUFFER_SIZE[RX_RING_NUM] = {RX_RING0_BUFFER_SIZE, RX_RIN
 
 static kern::PciDev *pci_dev(const VSMP_ADAPTER *pAd) { return pAd->OS_Handle->pci_dev; }
 
-// --- memory ----------------------------------------------------------------------------------------------------------
+// --- memory --------------------------------------------------------------------------------------------------
 
 static bool alloc_block(VSMP_ADAPTER *pAd, DMA_BLOCK *block, u32 index, u32 size, bool first_buffers = false)
 {
@@ -95,8 +95,7 @@ void VSMPFreeTxRxRingMemory(VSMP_ADAPTER *pAd)
     LOG(LOG_HIF, LOG_TRACE, "<-- VSMPFreeTxRxRingMemory");
 }
 
-// --- filling
-// -----------------------------------------------------------------------------------------------------------
+// --- filling -------------------------------------------------------------------------------------------------
 
 static PCI_DMA_DESC *init_cell(RING_CELL *cell, const DMA_BLOCK &descriptors, u32 slot)
 {
@@ -211,8 +210,7 @@ int VSMPInitTxRxRingMemory(VSMP_ADAPTER *pAd)
     return whole ? STATUS_OK : STATUS_NO_RESOURCE;
 }
 
-// --- the chip's side of it
-// -----------------------------------------------------------------------------------------------
+// --- the chip's side of it -----------------------------------------------------------------------------------
 
 static void program(VSMP_ADAPTER *pAd, RING_REGS *ring, u32 reg, u32 descriptors, u32 cpu_idx, u32 count)
 {
@@ -258,8 +256,7 @@ void ql_asic_init_txrx_ring(VSMP_ADAPTER *pAd)
     }
 }
 
-// --- emptying
-// ------------------------------------------------------------------------------------------------------------
+// --- emptying ------------------------------------------------------------------------------------------------
 
 static void reset_command_ring(VSMP_ADAPTER *pAd, CTRL_RING *ring)
 {
@@ -310,8 +307,7 @@ void VSMPResetTxRxRingMemory(VSMP_ADAPTER *pAd)
     pAd->FragFrame.pFragPacket = nullptr;
 }
 
-// --- after a reset of the DMA engine
-// -------------------------------------------------------------------------------------
+// --- after a reset of the DMA engine -------------------------------------------------------------------------
 
 // Frames that the engine never fetched: nobody else gives their tokens back.
 static void drop_unsent(VSMP_ADAPTER *pAd, TX_RING *ring, u32 dma_idx)
@@ -391,8 +387,7 @@ void VSMPRingCleanUp(VSMP_ADAPTER *pAd, u8 ring)
     }
 }
 
-// --- packet memory
-// -------------------------------------------------------------------------------------------------------
+// --- packet memory -------------------------------------------------------------------------------------------
 
 void DumpPseInfo(VSMP_ADAPTER *pAd)
 {

@@ -12,7 +12,7 @@
 
 #include <algorithm>
 
-// --- free identifiers: a ring with one position more than there are tokens ---------------------------------
+// --- free identifiers: a ring with one position more than there are tokens -----------------------------------
 
 static u16 next_position(u16 at) { return at == CT_TOKEN_NUM ? 0 : at + 1; }
 
@@ -175,7 +175,7 @@ NDIS_PACKET *cut_through_rx_deq(CT_CTRL_BLOCK *pCtCtrl, u32 token, u8 *type)
     return take_back(pCtCtrl->pAd, pCtCtrl->RxTokenQue, token, type, __func__);
 }
 
-// --- flow control ----------------------------------------------------------------------------------------------
+// --- flow control --------------------------------------------------------------------------------------------
 
 int cut_through_tx_state(const CT_CTRL_BLOCK *pCtCtrl, u8 bits, u8 ring)
 {
@@ -192,7 +192,9 @@ static int stop_device(CT_CTRL_BLOCK *pCtCtrl, NetDevice *dev, u8 bits, u8 ring)
         if (stopped.dev == dev)
             return 0;
 
-    TX_BLOCK_DEV *record = dev ? os_alloc_zeroed<TX_BLOCK_DEV>(pCtCtrl->pAd) : nullptr;
+    if (!dev)
+        return -1;
+    TX_BLOCK_DEV *record = os_alloc_zeroed<TX_BLOCK_DEV>(pCtCtrl->pAd);
     if (!record) {
         LOG(LOG_TOKEN, LOG_ERROR, "can not allocate TX_BLOCK_DEV");
         return -1;
@@ -238,7 +240,7 @@ void cut_through_tx_resume(CT_CTRL_BLOCK *pCtCtrl)
         cut_through_tx_flow_block(pCtCtrl, nullptr, CT_BLOCK_NO_TOKEN, FALSE, CT_BOTH_RINGS);
 }
 
-// --- life --------------------------------------------------------------------------------------------------------
+// --- life ----------------------------------------------------------------------------------------------------
 
 static bool cut_through_token_list_init(VSMP_ADAPTER *pAd, CT_TOKEN_QUEUE &queue)
 {
@@ -373,7 +375,7 @@ void cut_through_set_mode(u32 *CtMode, u32 mode) { *CtMode = mode <= (CT_MODE_TX
 
 u32 cut_through_get_mode(const u32 *CtMode) { return *CtMode; }
 
-// --- commands ------------------------------------------------------------------------------------------------------
+// --- commands ------------------------------------------------------------------------------------------------
 
 static void print_free_ids(const CT_TOKEN_LIST &list)
 {

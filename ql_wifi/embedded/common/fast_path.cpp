@@ -20,7 +20,7 @@
 static constexpr u32 ETH_HEADER_LEN = 14;
 static constexpr u32 MAT_REPEATER_CLIENT = 64; // interface index of a repeater's first client
 
-// --- nodes: a packet on its way to the tasklet. Bottom halves are off --------------------------------------------
+// --- nodes: a packet on its way to the tasklet. Bottom halves are off ----------------------------------------
 
 static FPTxElement *take_first(ListLink *queue)
 {
@@ -55,7 +55,7 @@ static void schedule(VSMP_ADAPTER *pAd)
         kern::tasklet_schedule(pAd->fp_tasklet);
 }
 
-// --- the ways in -----------------------------------------------------------------------------------------------------
+// --- the ways in ---------------------------------------------------------------------------------------------
 
 int FullOffloadFrameTx(VSMP_ADAPTER *pAd, NDIS_PACKET *pPacket, u8 que_idx, u8 user_priority)
 {
@@ -101,7 +101,7 @@ int VsmpPCIMgmtKickOut(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, u8 *
     return 0;
 }
 
-// --- one frame into a ring -------------------------------------------------------------------------------------------
+// --- one frame into a ring -----------------------------------------------------------------------------------
 
 // The fragments of a frame share its packet, which goes with the last of them.
 static int drop(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
@@ -201,7 +201,7 @@ int write_txp_info_data(VSMP_ADAPTER *pAd, u8 *txp, TX_BLK *pTxBlk)
 // What the block describes into its ring. REFUSED leaves the packet to the caller.
 static int hand_over(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
-    MAC_TABLE_ENTRY *entry = station_of(pAd, pTxBlk->cur_pkt); // a packet that was dropped names none
+    MAC_TABLE_ENTRY *entry = station_of(pAd, pTxBlk->cur_pkt); // while the packet is certainly there
     const int written = write_txp_info_data(pAd, pTxBlk->first_buf + pAd->chipCap.tx_hw_hdr_len, pTxBlk);
     if (written != TXP_WRITTEN)
         return written == TXP_REFUSED ? CT_TX_REFUSED : 0;
@@ -326,8 +326,7 @@ int CutThroughPktTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     return send_built(pAd, pTxBlk);
 }
 
-// --- the tasklet
-// -------------------------------------------------------------------------------------------------------
+// --- the tasklet ---------------------------------------------------------------------------------------------
 
 // The root access point knows only the link's own address, or the one that a client of the repeater has there. Gives
 // the packet to send; null when it is gone.
@@ -408,26 +407,38 @@ static void count(MAC_TABLE_ENTRY *pEntry, const TX_BLK *pTxBlk)
     }
 }
 
-// One frame, management first. False: nothing more goes now.
+struct Queue {
+    ListLink *list;
+    u32 *num;
+};
+
+static Queue next_queue(VSMP_ADAPTER *pAd) // management goes first
+{
+    if (!list_empty(&pAd->FastPathTxMgmtQue))
+        return {&pAd->FastPathTxMgmtQue, &pAd->FastPathTxMgmtQueNum};
+    return {&pAd->FastPathTxQue, &pAd->FastPathTxQueNum};
+}
+
+static u8 frame_type(NDIS_PACKET *pkt)
+{
+    const PacketMarks &marks = packet_marks(pkt);
+    if (!marks.is_mgmt)
+        return TX_OFFLOAD_FRAME;
+    return marks.tx_type == TX_BMC_FRAME ? TX_BMC_FRAME : TX_UNICAST_FRAME;
+}
+
+// One frame. False: nothing more goes now.
 static bool send_next(VSMP_ADAPTER *pAd, u32 *rings_used)
 {
-    TX_BLK blk;
-    os_zero_mem(&blk, sizeof blk);
-    ListLink *queue = &pAd->FastPathTxMgmtQue;
-    u32 *queued = &pAd->FastPathTxMgmtQueNum;
-    FPTxElement *node = take_first(queue);
-    if (node) {
-        blk.TxFrameType = packet_marks(node->pkt).tx_type == TX_BMC_FRAME ? TX_BMC_FRAME : TX_UNICAST_FRAME;
-    } else {
-        queue = &pAd->FastPathTxQue;
-        queued = &pAd->FastPathTxQueNum;
-        node = take_first(queue);
-        blk.TxFrameType = TX_OFFLOAD_FRAME;
-    }
+    const Queue queue = next_queue(pAd);
+    FPTxElement *node = take_first(queue.list);
     if (!node)
         return false;
-    (*queued)--;
+    (*queue.num)--;
 
+    TX_BLK blk;
+    os_zero_mem(&blk, sizeof blk);
+    blk.TxFrameType = frame_type(node->pkt);
     if (!prepare(pAd, node, &blk)) {
         give_back_node(pAd, node);
         return false;
@@ -439,8 +450,8 @@ static bool send_next(VSMP_ADAPTER *pAd, u32 *rings_used)
         result = CutThroughPktTx(pAd, &blk);
     }
     if (result == CT_TX_REFUSED) { // it stays the first of its queue
-        list_add_head(queue, &node->list);
-        (*queued)++;
+        list_add_head(queue.list, &node->list);
+        (*queue.num)++;
         return false;
     }
     count(entry, &blk);

@@ -9,8 +9,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/packet.h"
 
-// --- beacons
-// -----------------------------------------------------------------------------------------------------------
+// --- beacons -------------------------------------------------------------------------------------------------
 
 void VS54xx_UpdateBeaconToAsic(VSMP_ADAPTER *pAd, WDEV *wdev, u32 frame_len, u32)
 {
@@ -55,8 +54,7 @@ void VSMPHandlePreTBTTInterrupt(VSMP_ADAPTER *pAd)
         kern::tasklet_schedule(pAd->OS_Handle->tasklets.tbtt_tasklet);
 }
 
-// --- stalls
-// ------------------------------------------------------------------------------------------------------------
+// --- stalls --------------------------------------------------------------------------------------------------
 
 static constexpr u32 REG_DMA_DEBUG = 0x4244;
 static constexpr u32 DMA_DEBUG_STALLED = 1 << 8;
@@ -82,8 +80,7 @@ static int monitor(VSMP_ADAPTER *pAd, u8 *seen, u32 busy, u32 view)
 int MonitorTxRing(VSMP_ADAPTER *pAd) { return monitor(pAd, &pAd->TxDMACheckTimes, 1 << 1, 0x98000000); }
 int MonitorRxRing(VSMP_ADAPTER *pAd) { return monitor(pAd, &pAd->RxDMACheckTimes, 1 << 3, 0x28000000); }
 
-// --- printers
-// ----------------------------------------------------------------------------------------------------------
+// --- printers ------------------------------------------------------------------------------------------------
 
 void dump_txd(VSMP_ADAPTER *, const PCI_DMA_DESC *desc)
 {

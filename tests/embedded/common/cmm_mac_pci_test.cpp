@@ -42,12 +42,13 @@ TEST_F(RingMemory, EverySlotStartsWithItsOwnBuffer)
 // Whatever is refused, the status says so, and the teardown finds all that was made: the kernel tells what is left.
 TEST_F(RingMemory, AFailureLeavesNothingBehind)
 {
-    const u64 nodes = FP_TX_ELEMENT_NUM;
-    for (u64 nth : {u64(1), nodes / 2, nodes + 2, nodes + 3, nodes + 4, nodes + 500, nodes + 600, nodes + 1028}) {
+    // Control block, nodes, two lists of tokens; then buffers of both RX rings, and the reassembly packet.
+    constexpr u32 before_rings = 4;
+    for (u32 nth : {1, 2, 3, 4, 4 + 500, 4 + 600, 4 + 1025}) {
         VSMPResetTxRxRingMemory(pAd);
         board.kernel.faults.allocation = nth;
         EXPECT_EQ(STATUS_NO_RESOURCE, VSMPInitTxRxRingMemory(pAd)) << nth;
-        if (nth == nodes + 500) { // ring 0 stays short, the next one is filled all the same
+        if (nth == before_rings + 500) { // ring 0 stays short, the next one is filled all the same
             EXPECT_EQ(nullptr, pAd->RxRing[0].Cell[511].pNdisPacket);
             EXPECT_NE(nullptr, pAd->RxRing[1].Cell[511].pNdisPacket);
         }

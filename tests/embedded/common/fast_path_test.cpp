@@ -1,3 +1,4 @@
+#include "board/board.h"
 #include "tests/embedded/common/ring_board.h"
 
 #include "ql_wifi/embedded/common/cmm_data_pci.h"
@@ -7,6 +8,7 @@
 #include "ql_wifi/hw_ctrl/cmm_chip_ql.h"
 #include "ql_wifi/hw_ctrl/registers.h"
 #include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/packet.h"
 
 #include <gtest/gtest.h>
@@ -253,4 +255,24 @@ TEST_F(FastPathTx, OverAClientLinkAFrameGetsTheLinksAddress)
     EXPECT_EQ(std::vector<u8>(link.wdev.if_addr, link.wdev.if_addr + 6), std::vector(&sent.frame[6], &sent.frame[12]));
     EXPECT_EQ(1u, link.counters.TxCount);
     VSMPFreeNdisPacket(pAd, original);
+}
+
+// The same on a whole board, with its own interrupts.
+TEST(FastPathOnABoard, PacketsOfTheNetworkStackReachTheAir)
+{
+    Board board;
+    ASSERT_EQ(0, board.open("vn0"));
+    VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(board.kernel.device("vn0"));
+    pAd->ApCfg.MBSSID[0].wdev.ForbidTx = 0;
+    const u64 held = board.kernel.ledger().packets;
+    {
+        BhOff burst;
+        for (u32 i = 0; i < 3000; i++)
+            board.kernel.send("vn0", std::vector<u8>(1500, u8(8 + i % 200)));
+    }
+    EXPECT_TRUE(kern::queue_stopped(board.kernel.device("vn0")));
+    EXPECT_TRUE(board.kernel.runUntil([&] { return board.chip().data->sent.size() == 3000; }, 1000000));
+    EXPECT_TRUE(board.kernel.runUntil([&] { return board.kernel.ledger().packets == held; }, 10000));
+    EXPECT_FALSE(kern::queue_stopped(board.kernel.device("vn0")));
+    EXPECT_EQ(0, board.close("vn0"));
 }
