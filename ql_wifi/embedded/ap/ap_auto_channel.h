@@ -1,0 +1,11 @@
+// The choice of a channel by measurement.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+struct VSMP_ADAPTER;
+
+u8 APAutoSelectChannel(VSMP_ADAPTER *, u32 algorithm, u8 is_5g); // 0: none
+void AutoChSelInit(VSMP_ADAPTER *);
+void AutoChSelRelease(VSMP_ADAPTER *);
+u8 QLAPAutoSelectChannel(VSMP_ADAPTER *, u32 algorithm, u8 is_5g); // this chip's way

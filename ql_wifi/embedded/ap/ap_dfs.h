@@ -1,0 +1,9 @@
+// Radar, and the count-down to another channel.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+struct VSMP_ADAPTER;
+
+void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *);
+u8 DfsSwitchCheck(VSMP_ADAPTER *, u8 channel); // 1: TX calibration may be bypassed

@@ -1,0 +1,3 @@
+#include "ql_wifi/mcu/fw_cmd.h"
+
+int QlCmdSendMsg(VSMP_ADAPTER *, CMD_MSG *) { return 0; }
