@@ -1,3 +1,8 @@
 #include "ql_wifi/hw_ctrl/hdev_wmm.h"
 
-EDCA_SET *HcGetEdca(VSMP_ADAPTER *, const WDEV *) { return nullptr; }
+#include "ql_wifi/records/wdev.h"
+
+EDCA_SET *HcGetEdca(VSMP_ADAPTER *, const WDEV *wdev)
+{
+    return wdev->pHObj ? &wdev->pHObj->pHdev->pHdevCfg->pWmmSet[wdev->pHObj->WmmIdx] : nullptr;
+}
