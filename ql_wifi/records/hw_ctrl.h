@@ -147,9 +147,56 @@ struct HWCTRL_BLOCK {
     Completion SerOver; // signalled for the thread that keeps its queue meanwhile
 };
 
+// --- what handlers know --------------------------------------------------------------------------------------------
+enum : u32 { // ProtectModes
+    PROTECT_OFF = 0x001,
+    PROTECT_NON_MEMBER = 0x002,
+    PROTECT_HT20 = 0x004,
+    PROTECT_NON_HT_MIX = 0x008,
+    PROTECT_UNDEFINED = 0x010,
+    PROTECT_ERP = 0x020,
+    PROTECT_LONG_NAV = 0x040,
+    PROTECT_GF = 0x080,
+    PROTECT_RIFS = 0x100,
+    PROTECT_FORCE_RTS = 0x400,
+};
+
+constexpr u32 TX_BURST_PRIO_NUM = 9;
+
+struct IF_HW_CTRL { // what one interface asks for; the chip gets what all together ask for
+    u32 ProtectModes;                    // PROTECT_*
+    u32 TxBurstPrios;                    // a bit for each priority that asks for a burst
+    u16 TxBurstTxop[TX_BURST_PRIO_NUM];  // and its length, units of 32 us
+};
+
+struct STA_TX_COUNT { // a peer's transmissions as the firmware reports them
+    u8 ReadingNum;    // the first one only shows where the count stands
+    u32 SuccessCnt;
+};
+
+constexpr u8 LED_MODE_NOT_SET = 0xFF, LED_POLARITY = 0x80, LED_MODE_SIGNAL = 0x40;
+constexpr u8 LED_SIGNAL_NONE = 0xFF;
+
+struct LED_CONTROL {
+    u8 Mode;        // LED_MODE_*, with LED_POLARITY beside it
+    u16 Config[3];
+    u8 SignalLevel; // the last one sent
+    u8 Status;      // LED_STATUS_*
+};
+
 struct HardwareControl {
     HWCTRL_BLOCK HwCtrl;
     u32 SerCurStat; // SER_STAT_*
+
+    IF_HW_CTRL IfHwCtrl[WDEV_NUM_MAX]; // by the interface's slot
+    STA_TX_COUNT StaTxCount[MAX_LEN_OF_MAC_TABLE];
+    LED_CONTROL LedCtrl;
+
+    u8 TxBurst;    // "TxBurst": links ask for a burst
+    u8 ExtTxBurst; // and for a longer one
+    u8 TimOffload; // the firmware sends TIM frames
+    u8 vow_sta_dwrr_quantum[8]; // airtime quanta that stations choose from, units of 256 us
+    u8 vow_watf_quantum[4];     // those of the four levels of weighted fairness
 };
 
 // A recovery is in progress: everybody keeps away from the rings.
