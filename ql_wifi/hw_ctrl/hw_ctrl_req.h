@@ -47,7 +47,7 @@ int VSMP_SET_STA_DWRR_QUANTUM(VSMP_ADAPTER *, u8 restore, u8 quantum);
 // --- client links ------------------------------------------------------------------------------------------------
 int HW_APCLI_BF_CAP_CONFIG(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 int HW_APCLI_BF_REPEATER_CONFIG(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
-int HW_STA_BF_SOUNDING_ADJUST(VSMP_ADAPTER *, u32 connection_state, u32 wcid);
+int HW_STA_BF_SOUNDING_ADJUST(VSMP_ADAPTER *, u32, u32); // for chips that need it
 int HW_AP_TXBF_TX_APPLY(VSMP_ADAPTER *, u8 enable);
 int HW_ADD_REPT_ENTRY(VSMP_ADAPTER *, WDEV *, const u8 *addr); // counts as pending until it ran
 int HW_REMOVE_REPT_ENTRY(VSMP_ADAPTER *, u8 link, u8 cli_idx);

@@ -163,10 +163,10 @@ enum : u32 { // ProtectModes
 
 constexpr u32 TX_BURST_PRIO_NUM = 9;
 
-struct IF_HW_CTRL { // what one interface asks for; the chip gets what all together ask for
-    u32 ProtectModes;                    // PROTECT_*
-    u32 TxBurstPrios;                    // a bit for each priority that asks for a burst
-    u16 TxBurstTxop[TX_BURST_PRIO_NUM];  // and its length, units of 32 us
+struct IF_HW_CTRL {                     // what one interface asks for; the chip gets what all together ask for
+    u32 ProtectModes;                   // PROTECT_*
+    u32 TxBurstPrios;                   // a bit for each priority that asks for a burst
+    u16 TxBurstTxop[TX_BURST_PRIO_NUM]; // and its length, units of 32 us
 };
 
 struct STA_TX_COUNT { // a peer's transmissions as the firmware reports them
@@ -178,7 +178,7 @@ constexpr u8 LED_MODE_NOT_SET = 0xFF, LED_POLARITY = 0x80, LED_MODE_SIGNAL = 0x4
 constexpr u8 LED_SIGNAL_NONE = 0xFF;
 
 struct LED_CONTROL {
-    u8 Mode;        // LED_MODE_*, with LED_POLARITY beside it
+    u8 Mode; // LED_MODE_*, with LED_POLARITY beside it
     u16 Config[3];
     u8 SignalLevel; // the last one sent
     u8 Status;      // LED_STATUS_*
@@ -192,11 +192,12 @@ struct HardwareControl {
     STA_TX_COUNT StaTxCount[MAX_LEN_OF_MAC_TABLE];
     LED_CONTROL LedCtrl;
 
-    u8 TxBurst;    // "TxBurst": links ask for a burst
-    u8 ExtTxBurst; // and for a longer one
-    u8 TimOffload; // the firmware sends TIM frames
-    u8 vow_sta_dwrr_quantum[8]; // airtime quanta that stations choose from, units of 256 us
-    u8 vow_watf_quantum[4];     // those of the four levels of weighted fairness
+    u8 TxBurst;                           // "TxBurst": links ask for a burst
+    u8 ExtTxBurst;                        // and for a longer one
+    u8 TimOffload;                        // the firmware sends TIM frames
+    u32 ReptInsertPending[MAX_APCLI_NUM]; // of each client link: proxy stations that are still to be made
+    u8 vow_sta_dwrr_quantum[8];           // airtime quanta that stations choose from, units of 256 us
+    u8 vow_watf_quantum[4];               // those of the four levels of weighted fairness
 };
 
 // A recovery is in progress: everybody keeps away from the rings.

@@ -11,3 +11,4 @@ MAC_TABLE_ENTRY *MacTableLookup2(VSMP_ADAPTER *, const u8 *addr, WDEV *); // of 
 
 void TRTableInsertMcastEntry(VSMP_ADAPTER *, u8 wcid, WDEV *);
 void MgmtTableSetMcastEntry(VSMP_ADAPTER *, u8 wcid);
+void TRTableInsertEntry(VSMP_ADAPTER *, u8 wcid, MAC_TABLE_ENTRY *);
