@@ -16,6 +16,9 @@
 #include "ql_wifi/records/hw_ctrl.h"
 #include "ql_wifi/records/mac_table.h"
 #include "ql_wifi/records/mib.h"
+#include "ql_wifi/records/mlme.h"
+#include "ql_wifi/records/power_limits.h"
+#include "ql_wifi/records/smart_carrier_sense.h"
 #include "ql_wifi/records/wlan.h"
 #include "ql_wifi/records/wsc.h"
 
@@ -39,6 +42,9 @@ struct VSMP_ADAPTER : AdapterFrame,
                       CommonConfiguration,
                       EepromState,
                       MacCounters,
+                      ManagementCore,
+                      PowerLimits,
+                      CarrierSense,
                       Stations,
                       BlockAck,
                       AccessPoint,

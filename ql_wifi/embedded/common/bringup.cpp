@@ -42,9 +42,9 @@
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/test_mode/ate.h"
-#include "ql_wifi/txbf/cmm_txbf.h"
+#include "ql_wifi/txbf/cmm_txbf_ql.h"
 
-// --- steps ---------------------------------------------------------------------------------------------------------
+// --- steps -----------------------------------------------------------------------------------------------------
 int run_steps(VSMP_ADAPTER *pAd, std::span<const OPEN_STEP> steps)
 {
     for (const OPEN_STEP &step : steps) {
@@ -69,7 +69,7 @@ void undo_steps(VSMP_ADAPTER *pAd, std::span<const CLOSE_STEP> steps)
     pAd->OpenDone = 0;
 }
 
-// --- the interrupt line ----------------------------------------------------------------------------------------------
+// --- the interrupt line ----------------------------------------------------------------------------------------
 static void mask_interrupts(VSMP_ADAPTER *pAd)
 {
     if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_INTERRUPT_ACTIVE))
@@ -88,7 +88,7 @@ static int take_irq_line(VSMP_ADAPTER *pAd)
 static void release_irq_line(VSMP_ADAPTER *pAd) { ask_core(pAd, CMD_VSPRIV_IOCTL_IRQ_RELEASE); }
 static int init_irq_masks(VSMP_ADAPTER *pAd) { return ask_core(pAd, CMD_VSPRIV_IOCTL_IRQ_INIT); }
 
-// --- bringing the chip up --------------------------------------------------------------------------------------------
+// --- bringing the chip up --------------------------------------------------------------------------------------
 static constexpr u32 BA_REORDER_BLOCKS = 2048;
 static constexpr int MAC_PATH_TXRX = 3;
 
@@ -174,7 +174,7 @@ static int initialized(VSMP_ADAPTER *pAd)
 
 static int media_disconnected(VSMP_ADAPTER *pAd)
 {
-    flags_clear(&pAd->OpStatusFlags, OP_STATUS_MEDIA_CONNECTED);
+    pAd->OpStatusFlags &= ~OP_STATUS_MEDIA_CONNECTED;
     LOG(LOG_OS, LOG_TRACE, "NDIS_STATUS_MEDIA_DISCONNECT Event B!");
     return STATUS_OK;
 }
@@ -264,8 +264,7 @@ static constexpr OPEN_STEP kBringUp[] = {
     {.run = last_registers},
 };
 
-// --- and down again
-// ----------------------------------------------------------------------------------------------------
+// --- and down again --------------------------------------------------------------------------------------------
 static void announce_end(VSMP_ADAPTER *pAd)
 {
     flags_set(&pAd->Flags, fVSMP_ADAPTER_POLL_IDLE);
@@ -352,6 +351,15 @@ static constexpr CLOSE_STEP kShutDown[] = {
     {OPEN_CONFIG, multi_profile_exit},
 };
 
+constexpr bool gives_everything_back()
+{
+    u32 undone = 0;
+    for (const CLOSE_STEP &step : kShutDown)
+        undone |= step.mark;
+    return undone == OPEN_ALL;
+}
+static_assert(gives_everything_back(), "a mark that no row of the shut-down undoes");
+
 int ql_wifi_init(VSMP_ADAPTER *pAd)
 {
     if (!pAd)
@@ -388,8 +396,7 @@ void VSMPDrvOpen(VSMP_ADAPTER *pAd)
 
 void VSMPDrvClose(VSMP_ADAPTER *pAd) { undo_steps(pAd, kShutDown); }
 
-// --- first open and last close
-// -------------------------------------------------------------------------------------------
+// --- first open and last close ---------------------------------------------------------------------------------
 int ql_wifi_open(NetDevice *main_dev)
 {
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(main_dev);
@@ -421,8 +428,7 @@ void VSMPInfClose(VSMP_ADAPTER *pAd)
     WifiSysClose(pAd, wdev);
 }
 
-// --- for the access point
-// --------------------------------------------------------------------------------------------------
+// --- for the access point --------------------------------------------------------------------------------------
 void VSMPEnableRxTx(VSMP_ADAPTER *pAd)
 {
     VS54XXDMAEnable(pAd);

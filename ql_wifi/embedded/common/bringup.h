@@ -44,6 +44,7 @@ enum : u32 {
     OPEN_ACCESS_POINT = 1 << 17,
     OPEN_AUTO_CHANNEL = 1 << 18,
     OPEN_BACKGROUND_SCAN = 1 << 19,
+    OPEN_ALL = (1 << 20) - 1,
 };
 
 struct OPEN_STEP {

@@ -20,7 +20,7 @@
 
 int ioctl_to_come(VSMP_ADAPTER *, const IOCTL_CALL &) { return -T_EOPNOTSUPP; }
 
-// --- single values -------------------------------------------------------------------------------------------------
+// --- single values ---------------------------------------------------------------------------------------------
 template <class T>
 static int answer(const IOCTL_CALL &call, T value)
 {
@@ -104,7 +104,7 @@ static int e2p_mac_addr_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
     return 0;
 }
 
-// --- the card ------------------------------------------------------------------------------------------------------
+// --- the card --------------------------------------------------------------------------------------------------
 static int irq_init(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
 {
     vsmp_irq_init(pAd);
@@ -130,7 +130,7 @@ static int pcie_init(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
     return 0;
 }
 
-// --- the main device -----------------------------------------------------------------------------------------------
+// --- the main device -------------------------------------------------------------------------------------------
 static int inf_main_create(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     return answer(call, VsmpPhyNetDevMainCreate(pAd));
@@ -152,7 +152,7 @@ static int netdev_set(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
     return 0;
 }
 
-// --- devices that open and close -------------------------------------------------------------------------------------
+// --- devices that open and close -------------------------------------------------------------------------------
 static s32 VIRTUAL_IF_NUM(const VSMP_ADAPTER *pAd) { return pAd->VirtualIfCnt; }
 static s32 VIRTUAL_IF_INC(VSMP_ADAPTER *pAd)
 {
@@ -209,7 +209,7 @@ static int virtual_inf_down(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
     return 0;
 }
 
-// --- statistics ------------------------------------------------------------------------------------------------------
+// --- statistics ------------------------------------------------------------------------------------------------
 static const NET_COUNTERS *counters_of(VSMP_ADAPTER *pAd, const NetDevice *net_dev)
 {
     const u32 apidx = bss_of(pAd, net_dev);
@@ -258,7 +258,7 @@ static int wireless_stats_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
     return 0;
 }
 
-// --- the bit rate ----------------------------------------------------------------------------------------------------
+// --- the bit rate ----------------------------------------------------------------------------------------------
 struct RATE_SOURCE {
     TX_RATE_WORD rate;
     WDEV *wdev;
@@ -314,7 +314,7 @@ static int max_rate_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
     return 0;
 }
 
-// --- the codes -------------------------------------------------------------------------------------------------------
+// --- the codes -------------------------------------------------------------------------------------------------
 static constexpr u32 FIRST_UNKNOWN_CODE = CMD_VSPRIV_IOCTL_PROBE_HOOK + 1;
 
 static constexpr IOCTL_CODE_ROW kCodes[] = {

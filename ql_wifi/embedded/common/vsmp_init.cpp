@@ -21,7 +21,7 @@
 
 static constexpr const char *AP_DRIVER_VERSION = "4.4.1.2";
 
-// --- the record --------------------------------------------------------------------------------------------------
+// --- the record ------------------------------------------------------------------------------------------------
 int AdapterBlockAllocateMemory(OS_HANDLE *, void **block, u32 length)
 {
     *block = VsmpOsVmalloc(length);
@@ -108,7 +108,7 @@ void VSMPFreeAdapter(VSMP_ADAPTER *pAd)
     os_free_mem(handle);
 }
 
-// --- what a recognised chip needs before it can be opened ---------------------------------------------------------
+// --- what a recognised chip needs before it can be opened ------------------------------------------------------
 int VsmpRaDevCtrlInit(VSMP_ADAPTER *pAd, u32 inf_type)
 {
     pAd->infType = inf_type;

@@ -3,7 +3,6 @@
 #include "ql_wifi/embedded/ap/ap_apcli_inf.h"
 #include "ql_wifi/embedded/ap/ap_data.h"
 #include "ql_wifi/embedded/common/cmm_cfg.h"
-#include "ql_wifi/embedded/common/cmm_data.h"
 #include "ql_wifi/embedded/common/fast_path.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/sec_cfg.h"
@@ -17,15 +16,14 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/netdev.h"
-#include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/records/adapter.h"
-#include "ql_wifi/test_mode/ate.h"
 
+#include <algorithm>
 #include <cstring>
 
 static constexpr u8 FIRST_5G_CHANNEL = 15;
 
-// --- the registry ------------------------------------------------------------------------------------------------
+// --- the registry ----------------------------------------------------------------------------------------------
 static u32 find_slot(const VSMP_ADAPTER *pAd, const WDEV *held)
 {
     u32 slot = 0;
@@ -80,7 +78,7 @@ int vsmp_wdev_idx_unreg(VSMP_ADAPTER *pAd, WDEV *wdev)
     return -1;
 }
 
-// --- an interface's operations, by type --------------------------------------------------------------------------
+// --- an interface's operations, by type ------------------------------------------------------------------------
 static void install_ap_ops(WDEV *wdev)
 {
     wdev->tx_pkt_checker = ApAllowToSendPacket;
@@ -174,14 +172,15 @@ void wdev_if_up_down(VSMP_ADAPTER *pAd, NetDevice *net_dev, u8 up)
             wdev->if_up_down_state = up;
 }
 
-// --- the BSS record ----------------------------------------------------------------------------------------------
+// --- the BSS record --------------------------------------------------------------------------------------------
 static constexpr u8 BSS_IDX_NONE = 0xFF;
 
 static u8 GetBssIdx(VSMP_ADAPTER *pAd)
 {
     BhLock guard{pAd->BssInfoIdxBitMapLock};
-    const u32 last = pAd->chipCap.max_rept_num + WDEV_NUM_MAX;
-    for (u32 idx = 0; idx < BSS_INFO_IDX_FIRST_MAP || idx <= last; idx++) {
+    constexpr u32 bits = 8 * sizeof pAd->BssInfoIdxBitMap;
+    const u32 num = std::clamp(pAd->chipCap.max_rept_num + WDEV_NUM_MAX + 1, BSS_INFO_IDX_FIRST_MAP, bits);
+    for (u32 idx = 0; idx < num; idx++) {
         if (OS_TEST_BIT(idx, pAd->BssInfoIdxBitMap))
             continue;
         OS_SET_BIT(idx, pAd->BssInfoIdxBitMap);
@@ -268,7 +267,7 @@ u8 BssInfoArgumentUnLink(VSMP_ADAPTER *pAd, WDEV *wdev)
     return released;
 }
 
-// --- looking one up ----------------------------------------------------------------------------------------------
+// --- looking one up --------------------------------------------------------------------------------------------
 template <class Matches>
 static WDEV *search(VSMP_ADAPTER *pAd, const char *caller, u32 level, Matches matches)
 {
@@ -334,7 +333,7 @@ NetDevice *get_netdev_from_bssid(VSMP_ADAPTER *pAd, u32 wdev_idx)
     return dev_p;
 }
 
-// --- the target of a request -------------------------------------------------------------------------------------
+// --- the target of a request -----------------------------------------------------------------------------------
 struct IOCTL_TARGET {
     u32 idx;
     SEC_CONFIG *sec; // null: none
@@ -407,7 +406,7 @@ int VSMP_AP_IoctlPrepare(VSMP_ADAPTER *pAd, IOCTL_TARGET_QUERY *query)
     return 0;
 }
 
-// --- bandwidth and attributes ------------------------------------------------------------------------------------
+// --- bandwidth and attributes ----------------------------------------------------------------------------------
 u8 decide_phy_bw_by_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
     const u8 rf = channel < FIRST_5G_CHANNEL ? RF_CAP_2G : RF_CAP_5G;
@@ -441,7 +440,7 @@ void update_att_from_wdev(WDEV *dest, WDEV *source)
     wlan_operate_set_ext_cha(dest, wlan_operate_get_ext_cha(source));
 }
 
-// --- stations that need consideration ----------------------------------------------------------------------------
+// --- stations that need consideration --------------------------------------------------------------------------
 int tx_check_for_agg_adjust(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     return pAd->TxAggAdjsut && entry && entry->HtMcsSet[3] == 0 && entry->SupportVHTMCS4SS == 0 ? TRUE : FALSE;
@@ -462,87 +461,3 @@ u16 nonerp_sta_num(MAC_TABLE_ENTRY *entry, u8 leaves)
 }
 
 int nonerp_protection(const WDEV *wdev) { return wdev->non_erp_sta ? TRUE : FALSE; }
-
-// --- packets on their way down -----------------------------------------------------------------------------------
-static constexpr u32 ETH_HEADER_LEN = 14;
-static constexpr u8 WCID_UNKNOWN = MAX_LEN_OF_TR_TABLE; // what the checker has to replace
-static constexpr u8 DEQUE_ALL_QUEUES = 4;
-static constexpr u32 DEQUE_MAX_PACKETS = 1024;
-
-int check_if_fragment(WDEV *wdev, const NDIS_PACKET *pkt)
-{
-    return pkt->len - 6 >= wlan_operate_get_frag_thld(wdev) - 28 ? TRUE : FALSE;
-}
-
-int VSMPSendPackets(WDEV *wdev, NDIS_PACKET **packets, u32 count, u32 first_len)
-{
-    VSMP_ADAPTER *pAd = wdev->sys_handle;
-    ASSERT(wdev->sys_handle);
-    if (!pAd) {
-        for (u32 i = 0; i < count; i++)
-            VSMPFreeNdisPacket(nullptr, packets[i]);
-        return 0;
-    }
-
-    pAd->TxFromStack++;
-    if (!packets || count == 0)
-        return 0;
-    if (first_len < ETH_HEADER_LEN) {
-        hex_dump("bad packet", packets[0]->data, first_len);
-        VSMPFreeNdisPacket(pAd, packets[0]);
-        packets++, count--;
-    }
-    if (!ate_running(pAd))
-        return count ? wdev_tx_pkts(pAd, packets, count, wdev) : 0;
-    for (u32 i = 0; i < count; i++)
-        VSMPFreeNdisPacket(pAd, packets[i]);
-    return 0;
-}
-
-static bool may_send(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid)
-{
-    return flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED) &&
-           !flags_any(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS) && !IsStopingPdma(&pAd->SerCurStat) &&
-           wdev->ForbidTx == 0 && wdev->tx_pkt_checker && wdev->tx_pkt_checker(pAd, wdev, pkt, wcid) &&
-           *wcid < MAX_LEN_OF_TR_TABLE;
-}
-
-static int send_cut_through(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 wcid)
-{
-    u8 user_priority = 0, que_idx = 0;
-    if (!VSMPCheckEtherType(pAd, pkt, &pAd->MacTab.tr_entry[wcid], wdev, &user_priority, &que_idx)) {
-        VSMPFreeNdisPacket(pAd, pkt);
-        return 0;
-    }
-    LOG(LOG_OS, LOG_INFO, "%s():go through wdev->tx_pkt_ct_handle!", "wdev_tx_pkts");
-    return wdev->tx_pkt_ct_handle(pAd, pkt, que_idx, user_priority);
-}
-
-int wdev_tx_pkts(VSMP_ADAPTER *pAd, NDIS_PACKET **packets, u32 count, WDEV *wdev)
-{
-    int result = 0;
-    bool queued = false;
-    for (NDIS_PACKET *pkt : std::span(packets, count)) {
-        u8 wcid = WCID_UNKNOWN;
-        if (!may_send(pAd, wdev, pkt, &wcid)) {
-            VSMPFreeNdisPacket(pAd, pkt);
-            continue;
-        }
-        packet_marks(pkt).wdev_idx = u8(wdev->wdev_idx);
-        packet_marks(pkt).wcid = wcid;
-
-        if (wdev->tx_pkt_ct_handle && !check_if_fragment(wdev, pkt)) {
-            result = send_cut_through(pAd, wdev, pkt, wcid);
-        } else if (wdev->tx_pkt_handle) {
-            pAd->TxSoftwareQueued++;
-            wdev->tx_pkt_handle(pAd, pkt);
-            queued = true;
-        } else {
-            LOG(LOG_OS, LOG_ERROR, "%s():tx_pkt_handle not assigned!", __func__);
-            VSMPFreeNdisPacket(pAd, pkt);
-        }
-    }
-    if (queued)
-        VSMPDeQueuePacket(pAd, FALSE, DEQUE_ALL_QUEUES, WCID_NONE, DEQUE_MAX_PACKETS);
-    return result;
-}

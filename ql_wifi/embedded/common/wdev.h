@@ -37,8 +37,3 @@ int tx_check_for_agg_adjust(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 u16 nonerp_sta_num(MAC_TABLE_ENTRY *, u8 leaves);
 int nonerp_protection(const WDEV *);
 void wdev_protect_init(WDEV *);
-
-// The way down for packets of the network stack. Each is taken, whatever becomes of it.
-int check_if_fragment(WDEV *, const NDIS_PACKET *);
-int VSMPSendPackets(WDEV *, NDIS_PACKET **, u32 count, u32 first_len);
-int wdev_tx_pkts(VSMP_ADAPTER *, NDIS_PACKET **, u32 count, WDEV *);

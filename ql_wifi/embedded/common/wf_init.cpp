@@ -11,9 +11,9 @@
 #include "ql_wifi/hw_ctrl/hdev_ctrl.h"
 #include "ql_wifi/hw_ctrl/registers.h"
 #include "ql_wifi/mac/ql_dmac.h"
-#include "ql_wifi/mcu/cmd_radio.h"
-#include "ql_wifi/mcu/cmd_registers.h"
+#include "ql_wifi/mcu/cmd_eeprom.h"
 #include "ql_wifi/mcu/cmd_test.h"
+#include "ql_wifi/mcu/fw_cmd_register.h"
 #include "ql_wifi/mcu/fw_download.h"
 #include "ql_wifi/mcu/mcu_hooks.h"
 #include "ql_wifi/os/linux/irq.h"
@@ -22,7 +22,7 @@
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/test_mode/ate.h"
 
-// --- host interface ----------------------------------------------------------------------------------------------
+// --- host interface --------------------------------------------------------------------------------------------
 static constexpr u32 DMA_GLO_CFG_BIT_24 = 0x01000000, DMA_GLO_CFG_START = 0x10001870;
 
 static int WfTopInit(VSMP_ADAPTER *pAd) { return QlAsicTOPInit(pAd) == 1 ? STATUS_OK : STATUS_FAIL; }
@@ -63,7 +63,7 @@ void WfHifSysExit(VSMP_ADAPTER *pAd)
     FwOwn(pAd);
 }
 
-// --- firmware ------------------------------------------------------------------------------------------------------
+// --- firmware --------------------------------------------------------------------------------------------------
 static constexpr u32 REG_ICAP = 0x220C, ICAP_CAPTURE_BIT = 0x10;
 static constexpr int DOWNLOAD_ATTEMPTS = 3;
 
@@ -147,7 +147,7 @@ static int apply_calibration_cache(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-// --- EEPROM --------------------------------------------------------------------------------------------------------
+// --- EEPROM ----------------------------------------------------------------------------------------------------
 static constexpr u16 NIC_CONFIG_AUTO_TX_AGC = 0x2;
 
 static void ShowPhyModeByRf(VSMP_ADAPTER *pAd)
@@ -194,7 +194,7 @@ static int load_power_limits(VSMP_ADAPTER *pAd)
     return VSMPSetSingleSKUParameters(pAd) && VSMPSetBfBackOffParameters(pAd) ? STATUS_OK : STATUS_NO_RESOURCE;
 }
 
-// --- MAC and PHY -----------------------------------------------------------------------------------------------------
+// --- MAC and PHY -----------------------------------------------------------------------------------------------
 static int WfMacInit(VSMP_ADAPTER *pAd) { return pAd->HifType == HIF_QL ? ql_nic_asic_init(pAd) : STATUS_OK; }
 static int WfPhyInit(VSMP_ADAPTER *pAd) { return NICInitBBP(pAd); }
 
@@ -214,7 +214,7 @@ int NICInitializeAdapter(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-// --- all of it -------------------------------------------------------------------------------------------------------
+// --- all of it -------------------------------------------------------------------------------------------------
 static constexpr OPEN_STEP kStages[] = {
     {.run = WfTopInit, .done = "Top Init Done!"},
     {.mark = OPEN_RINGS, .run = WfHifInit, .done = "Hif Init Done!"},

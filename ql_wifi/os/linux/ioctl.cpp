@@ -50,7 +50,7 @@ static constexpr iw_priv_args ap_privtab[] = {
 };
 static_assert(sizeof ap_privtab == 312);
 
-// --- one request -----------------------------------------------------------------------------------------------------
+// --- one request -----------------------------------------------------------------------------------------------
 struct REQUEST {
     VSMP_ADAPTER *pAd;
     NetDevice *net_dev;
@@ -147,7 +147,7 @@ static int get_hardware_address(REQUEST &r)
     return ask_ap(r, CMD_VSPRIV_IOCTL_SIOCGIFHWADDR, nullptr);
 }
 
-// --- the numbers -----------------------------------------------------------------------------------------------------
+// --- the numbers -----------------------------------------------------------------------------------------------
 enum : u8 {
     IN_RECORD = 0x01,      // the answer fits into the request, which has no buffer
     UNPREPARED = 0x02,     // for no interface in particular: also while the chip is down
@@ -290,8 +290,7 @@ int vs54xx_ap_ioctl(NetDevice *net_dev, iwreq *request, int cmd)
     return result;
 }
 
-// --- through the wireless extensions
-// -----------------------------------------------------------------------------------
+// --- through the wireless extensions ---------------------------------------------------------------------------
 
 // How much the core takes back from a handler's buffer.
 static u32 answer_size(u16 cmd)

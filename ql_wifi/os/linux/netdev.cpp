@@ -7,6 +7,7 @@
 #include "ql_wifi/embedded/common/bringup.h"
 #include "ql_wifi/embedded/common/dev_names.h"
 #include "ql_wifi/embedded/common/wdev.h"
+#include "ql_wifi/embedded/common/wdev_tx.h"
 #include "ql_wifi/hw_ctrl/wlan_config.h"
 #include "ql_wifi/os/linux/ioctl.h"
 #include "ql_wifi/os/linux/log.h"
@@ -23,7 +24,7 @@ static constexpr int DEV_NUMBER_MAX = 31;
 
 static NET_DEV_PRIV *priv_of(const NetDevice *net_dev) { return static_cast<NET_DEV_PRIV *>(net_dev->priv); }
 
-// --- what hangs on a device --------------------------------------------------------------------------------------
+// --- what hangs on a device ------------------------------------------------------------------------------------
 void VsmpOsSetNetDevPriv(NetDevice *net_dev, VSMP_ADAPTER *pAd)
 {
     priv_of(net_dev)->pAd = pAd;
@@ -54,7 +55,7 @@ int VsmpOSNetDevAddrSet(VSMP_ADAPTER *, NetDevice *net_dev, const u8 *addr)
     return 0;
 }
 
-// --- a device's life ---------------------------------------------------------------------------------------------
+// --- a device's life -------------------------------------------------------------------------------------------
 int VsmpOsStatsAlloc(kern::NetStats **stats, iw_statistics **iw_stats)
 {
     *stats = os_alloc_zeroed<kern::NetStats>(nullptr);
@@ -216,7 +217,7 @@ int VsmpOSNetDevAttach(u8 op_mode, NetDevice *net_dev, const NET_DEV_HOOK *hook)
     return ret;
 }
 
-// --- the main device ---------------------------------------------------------------------------------------------
+// --- the main device -------------------------------------------------------------------------------------------
 NetDevice *VsmpPhyNetDevMainCreate(VSMP_ADAPTER *pAd)
 {
     const char *prefix = get_dev_name_prefix(pAd, IOCTL_IF_TYPE_MAIN);
@@ -321,7 +322,7 @@ static int interface_changes(NetDevice *net_dev, u8 up)
 int virtual_if_up_handler(NetDevice *net_dev) { return interface_changes(net_dev, TRUE); }
 int virtual_if_down_handler(NetDevice *net_dev) { return interface_changes(net_dev, FALSE); }
 
-// --- what the kernel asks of every device ------------------------------------------------------------------------
+// --- what the kernel asks of every device ----------------------------------------------------------------------
 int vs54xx_send_packets(NDIS_PACKET *pkt, NetDevice *net_dev)
 {
     if (!VsmpOSNetDevIsUp(net_dev)) {
@@ -333,7 +334,7 @@ int vs54xx_send_packets(NDIS_PACKET *pkt, NetDevice *net_dev)
     WDEV *wdev = VsmpOsGetNetDevWdev(net_dev);
     ASSERT(wdev);
     if (wdev)
-        VSMPSendPackets(wdev, &pkt, 1, pkt->len);
+        VSMPSendPackets(wdev, pkt);
     else
         VSMPFreeNdisPacket(VsmpOsGetNetDevPriv(net_dev), pkt);
     return 0;

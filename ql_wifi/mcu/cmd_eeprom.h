@@ -1,4 +1,4 @@
-// Commands to the firmware: radio and MAC.
+// Commands to the firmware: the EEPROM image.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
