@@ -23,6 +23,11 @@ struct RA_ENTRY_INFO {
     u8 Reserved64;
 };
 
+struct RA_PARAM { // a change that the firmware's rate adaptation is told of
+    u32 Type;
+    u8 Value[20]; // as the type has them
+};
+
 struct RA_INTERNAL_INFO { // the firmware's bookkeeping, reset here
     u8 data[32];
 };
