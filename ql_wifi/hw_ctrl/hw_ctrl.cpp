@@ -419,10 +419,10 @@ void HwCtrlExit(VSMP_ADAPTER *pAd)
         IrqLock guard{ctl.QueueLock};
         ctl.QueueState = HWCTRL_QUEUE_EXIT;
     }
-    kern::complete(ctl.SerOver);
+    ser_exit(pAd);
+    kern::complete(ctl.SerOver); // for a thread that keeps its queue over a recovery
     if (ctl.HwCtrlTask.kthread_task)
         VsmpOSTaskKill(&ctl.HwCtrlTask);
-    ser_exit(pAd);
 
     while (HWCTRL_REQ *req = take(ctl))
         end_request(pAd, req);

@@ -58,6 +58,8 @@ static void stop_rings(VSMP_ADAPTER *pAd)
 // The buffers go back to the system here: the engine must be off and idle first.
 static bool set_up_rings(VSMP_ADAPTER *pAd)
 {
+    if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD)) // a close ended the firmware and frees the rings
+        return false;
     VS54XXDMADisable(pAd);
     if (!AsicWaitPDMAIdle(pAd, 100, 1000))
         return false;

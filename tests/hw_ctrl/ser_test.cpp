@@ -52,13 +52,14 @@ TEST_F(Ser, RequestsWaitUntilTheChipIsBack)
 
 TEST_F(Ser, ARecoveryThatACloseCutsOffIsForgottenByTheNextOpen)
 {
-    recovery.start();
-    board.kernel.run(50'000);
-    ASSERT_EQ(SER_STAT_STOP_PDMA_DONE, pAd->SerCurStat);
-    EXPECT_EQ(0, board.close("vn0"));
-    open();
-    EXPECT_EQ(SER_STAT_IDLE, pAd->SerCurStat);
-    EXPECT_TRUE(recovers());
+    for (u32 ms = 0; ms <= 120; ms += 10) { // in each of its states
+        recovery.start();
+        board.kernel.run(1000 * ms + 100);
+        EXPECT_EQ(0, board.close("vn0"));
+        open();
+        EXPECT_EQ(SER_STAT_IDLE, pAd->SerCurStat) << ms;
+        EXPECT_TRUE(recovers()) << ms;
+    }
 }
 
 // Senders wait 2 s at most for a request; a chip that stays away must not hold all of them up for good.
