@@ -198,4 +198,4 @@ void ser_exit(VSMP_ADAPTER *pAd)
 // --- for others --------------------------------------------------------------------------------------------------
 int IsErrRecoveryInIdleStat(const VSMP_ADAPTER *pAd) { return !pAd || pAd->SerCurStat == SER_STAT_IDLE; }
 u32 ErrRecoveryCurStat(const u32 *SerCurStat) { return SerCurStat ? *SerCurStat : 0; }
-void ser_sys_reset(void *) {}
+void ser_sys_reset(const void *) {}

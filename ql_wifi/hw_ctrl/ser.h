@@ -15,4 +15,4 @@ void HwRecoveryFromError(VSMP_ADAPTER *);          // one step
 int IsErrRecoveryInIdleStat(const VSMP_ADAPTER *); // TRUE also without an adapter
 u32 ErrRecoveryCurStat(const u32 *SerCurStat);
 void SerTimeLogDump(const VSMP_ADAPTER *);
-void ser_sys_reset(void *data);
+void ser_sys_reset(const void *data);

@@ -7,7 +7,7 @@
 #include "ql_wifi/hw_ctrl/hdev.h"
 #include "ql_wifi/hw_ctrl/hdev_wmm.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
-#include "ql_wifi/hw_ctrl/ra_ctrl.h"
+#include "ql_wifi/hw_ctrl/rate_adapt.h"
 #include "ql_wifi/hw_ctrl/registers.h"
 #include "ql_wifi/hw_ctrl/wifi_sys_records.h"
 #include "ql_wifi/hw_ctrl/wifi_sys_req.h"

@@ -23,11 +23,6 @@ struct RA_ENTRY_INFO {
     u8 Reserved64;
 };
 
-struct RA_PARAM { // a change that the firmware's rate adaptation is told of
-    u32 Type;
-    u8 Value[20]; // as the type has them
-};
-
 struct RA_INTERNAL_INFO { // the firmware's bookkeeping, reset here
     u8 MinRatePER, reserved;
     u16 TpInterval;
