@@ -10,7 +10,7 @@
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/hw_ctrl/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/cmm_asic_ql_mac.h"
-#include "ql_wifi/hw_ctrl/hdev_ctrl.h"
+#include "ql_wifi/hw_ctrl/hdev.h"
 #include "ql_wifi/hw_ctrl/hdev_wmm.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl.h"
 #include "ql_wifi/hw_ctrl/led.h"

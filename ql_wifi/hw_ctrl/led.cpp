@@ -2,7 +2,7 @@
 
 #include "ql_wifi/hw_ctrl/chip_glue.h"
 #include "ql_wifi/hw_ctrl/cmm_asic.h"
-#include "ql_wifi/hw_ctrl/hdev_ctrl.h"
+#include "ql_wifi/hw_ctrl/hdev.h"
 #include "ql_wifi/mcu/cmd_offload.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/test_mode/ate.h"

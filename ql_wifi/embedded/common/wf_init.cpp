@@ -8,7 +8,7 @@
 #include "ql_wifi/hw_ctrl/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/cmm_chip_ql.h"
 #include "ql_wifi/hw_ctrl/cmm_phy.h"
-#include "ql_wifi/hw_ctrl/hdev_ctrl.h"
+#include "ql_wifi/hw_ctrl/hdev.h"
 #include "ql_wifi/hw_ctrl/registers.h"
 #include "ql_wifi/mac/ql_dmac.h"
 #include "ql_wifi/mcu/cmd_eeprom.h"
