@@ -8,6 +8,8 @@ TEST(Led, StatusAndSignalChooseTheCommand)
 {
     BareAdapter board;
     VSMP_ADAPTER *pAd = board.pAd;
+    HDEV_CFG bands{};
+    pAd->pHdevCfg = &bands;
     pAd->chipCap.hif_type = HIF_QL;
     pAd->infType = INF_TYPE_PCIE;
     vsmp_read_led_setting_from_eeprom(pAd); // no store: nothing is set
