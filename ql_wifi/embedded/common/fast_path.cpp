@@ -6,7 +6,7 @@
 #include "ql_wifi/embedded/common/cut_through.h"
 #include "ql_wifi/embedded/common/rx_ring.h"
 #include "ql_wifi/hw_ctrl/cmm_chip_ql.h"
-#include "ql_wifi/hw_ctrl/hdev_ctrl.h"
+#include "ql_wifi/hw_ctrl/hdev.h"
 #include "ql_wifi/hw_ctrl/registers.h"
 #include "ql_wifi/mac/ql_dmac.h"
 #include "ql_wifi/os/linux/dma.h"

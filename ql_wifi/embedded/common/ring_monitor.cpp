@@ -3,7 +3,7 @@
 #include "ql_wifi/embedded/common/bcn.h"
 #include "ql_wifi/embedded/common/cmm_data_pci.h"
 #include "ql_wifi/embedded/common/fast_path.h"
-#include "ql_wifi/hw_ctrl/hdev_ctrl.h"
+#include "ql_wifi/hw_ctrl/hdev.h"
 #include "ql_wifi/hw_ctrl/registers.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"

@@ -1,9 +1,9 @@
 #include "ql_wifi/embedded/common/rx_ring.h"
 
+#include "ql_wifi/embedded/common/cut_through.h"
 #include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
 #include "ql_wifi/hw_ctrl/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/registers.h"
-#include "ql_wifi/not_yet/host_needs.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"

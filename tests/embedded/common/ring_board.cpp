@@ -6,6 +6,7 @@
 #include "ql_wifi/embedded/common/rx_ring.h"
 #include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
 #include "ql_wifi/hw_ctrl/cmm_chip_ql.h"
+#include "ql_wifi/hw_ctrl/hdev.h"
 #include "ql_wifi/mac/ql_dmac.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
@@ -64,6 +65,7 @@ RingBoard::RingBoard()
     station.wdev = &bss.wdev;
     station.pMbss = &bss;
 
+    EXPECT_EQ(0, HcCfgInit(pAd));
     VSMPInitHifAdapterBlock(pAd);
     EXPECT_EQ(STATUS_OK, VSMPAllocTxRxRingMemory(pAd));
     EXPECT_EQ(STATUS_OK, VSMPInitTxRxRingMemory(pAd));
@@ -76,6 +78,7 @@ RingBoard::~RingBoard()
     VS54XXDMADisable(pAd);
     VSMPResetTxRxRingMemory(pAd);
     VSMPFreeTxRxRingMemory(pAd);
+    HcCfgExit(pAd);
     kern::netdev_free(dev);
     kern::iounmap(pAd->PciHif.CSRBaseAddress);
     os_free_mem(pAd->OS_Handle);
