@@ -139,10 +139,9 @@ TEST(WifiSys, AStationIsConnectedAsItsPortSays)
         tr.PortSecured = c.port;
         entry->SecConfig.AuthMode = c.akm;
         entry->SecConfig.IEEE8021X = c.ieee8021x;
-        pAd->chipCap.fw_rate_adapt = 0; // its start would connect everybody
         const ASSOC_REQ_INFO assoc{.bWscCapable = c.wps};
         WifiSysApPeerLinkUp(pAd, entry, &assoc);
-        EXPECT_EQ(c.connected ? "sta1:1 921 " : "sta1:0 921 ", radio.run());
+        EXPECT_EQ(c.connected ? "sta1:1 921 sta1:1 2 " : "sta1:0 921 ", radio.run());
 
         WifiSysUpdatePortSecur(pAd, entry);
         EXPECT_EQ(c.connected ? "sta1:2 1 " : "", radio.run());
@@ -207,4 +206,38 @@ TEST(WifiSys, ABssWithoutAnEntryForItsGroupKeyStaysDown)
     EXPECT_FALSE(radio.wdev(0)->bss_ready);
     EXPECT_EQ(0u, pAd->BssInfoIdxBitMap[0]);
     EXPECT_FALSE(HcGetEdca(pAd, radio.wdev(0)));
+}
+
+TEST(WifiSys, WhatARequestOwnsIsFreedWhateverBecomesOfIt)
+{
+    Radio radio;
+    VSMP_ADAPTER *pAd = radio.pAd;
+    WDEV *wdev = radio.wdev(0);
+    WifiSysOpen(pAd, wdev);
+    WifiSysApLinkUp(pAd, wdev);
+    radio.run();
+    kern::Faults &faults = radio.board.kernel.faults;
+    const kern::Ledger before = radio.board.kernel.ledger();
+    const auto visit = [&](const std::string &what) {
+        MAC_TABLE_ENTRY *entry = radio.join(wdev);
+        const RA_PARAM param{.Type = RA_PARAM_SMPS};
+        const int status = WifiSysUpdateRa(pAd, entry, &param);
+        radio.leave(entry);
+        radio.run();
+        EXPECT_EQ(before, radio.board.kernel.ledger()) << what << '\n' << radio.board.kernel.describe(before);
+        return status;
+    };
+
+    EXPECT_EQ(0, visit("all is well"));
+    u32 lost = 0;
+    for (u64 n = 1; n <= 6; n++) {
+        faults.allocation = n;
+        lost += visit("allocation " + std::to_string(n)) == STATUS_NO_RESOURCE;
+        EXPECT_EQ("", radio.refused);
+        EXPECT_EQ(std::set<u32>{127}, radio.stations);
+    }
+    EXPECT_EQ(1u, lost) << "a rate update without its parameters says nothing";
+    faults.allocation = 0;
+    pAd->Flags |= fVSMP_ADAPTER_NIC_NOT_EXIST;
+    EXPECT_NE(0, visit("the card is gone"));
 }
