@@ -1,5 +1,7 @@
 #include "ql_wifi/hw_ctrl/rate_adapt.h"
 
+#include "ql_wifi/hw_ctrl/wlan_config.h"
+
 #include "platform/chip/mac_tables.h"
 
 #include "tests/one_card.h"
@@ -60,9 +62,10 @@ TEST_F(FixedRate, ReachesTheStationsEntry)
 TEST(PeerRates, AreThoseThatBothSidesHave)
 {
     OneCard card;
-    WDEV wdev{};
-    wdev.sys_handle = card.pAd;
+    card.open("vn0");
+    WDEV &wdev = card.pAd->ApCfg.MBSSID[0].wdev;
     wdev.DesiredHtPhyInfo.VhtEnable = 1;
+    wlan_config_set_tx_stream(&wdev, 4);
     const auto entry = std::make_unique<MAC_TABLE_ENTRY>();
     entry->wdev = &wdev;
 
