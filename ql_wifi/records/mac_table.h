@@ -85,6 +85,7 @@ struct MAC_TABLE_ENTRY {
     u8 QuickResponse;
 
     s8 AvgRssi[4], LastRssi[4];
+    u8 ChannelQuality; // 0 to 100
     u8 NonErpCounted;
     u64 TxPackets, RxPackets, TxBytes, RxBytes;
     u32 TxDropped, OneSecTxCount;

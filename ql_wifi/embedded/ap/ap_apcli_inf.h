@@ -6,7 +6,8 @@
 struct VSMP_ADAPTER;
 struct WDEV;
 
-void ApCliIfDown(VSMP_ADAPTER *); // takes down the links that are not enabled, and waits for them
+s32 ApCliIfLookUp(VSMP_ADAPTER *, const u8 *own_addr); // the link with this address of its own, or -1
+void ApCliIfDown(VSMP_ADAPTER *);                      // takes down the links that are not enabled, and waits for them
 u8 ApCliAllowToSendPacket(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid);
 
 // The links' network devices.

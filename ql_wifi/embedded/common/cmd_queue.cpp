@@ -44,9 +44,10 @@ static APCLI_ENTRY *link_of(VSMP_ADAPTER *pAd, const CMDQ_ELEM *cmd)
 
 static int rescan_channels(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
 {
+    constexpr u32 algorithm = 1; // whatever the profile chose for the start
     const u8 mode = HcGetRadioPhyMode(pAd);
     const u8 rf = wmode_2_rfic(mode);
-    u8 channel = APAutoSelectChannel(pAd, HcGetAutoChCtrl(pAd)->AutoChSelAlg, rf == RF_CAP_5G);
+    u8 channel = APAutoSelectChannel(pAd, algorithm, rf & RF_CAP_5G ? TRUE : FALSE);
     if (channel == 0) // nothing was chosen
         channel = HcGetRadioChannel(pAd);
     LOG(LOG_CFG, LOG_TRACE, "cmd> Re-scan channel! \n");

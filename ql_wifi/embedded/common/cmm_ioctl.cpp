@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/cmm_ioctl.h"
 
+#include "ql_wifi/embedded/ap/ap_apcli_inf.h"
 #include "ql_wifi/embedded/common/mlme.h"
 #include "ql_wifi/embedded/common/wdev.h"
 #include "ql_wifi/embedded/common/wsc.h"
@@ -244,6 +245,14 @@ static int inf_stats_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
     return 0;
 }
 
+// The access point that a client link is connected to. Null for other devices, and while there is none.
+static const MAC_TABLE_ENTRY *root_ap(VSMP_ADAPTER *pAd, const WIRELESS_STATS_REQ &req)
+{
+    const s32 link = req.priv_flags == IOCTL_IF_TYPE_APCLI ? ApCliIfLookUp(pAd, req.dev_addr) : -1;
+    const s32 root = link < 0 ? -1 : pAd->ApCfg.ApCliTab[link].RootTabIdx;
+    return root < 0 ? nullptr : &pAd->MacTab.Content[root];
+}
+
 static int wireless_stats_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     auto *req = static_cast<WIRELESS_STATS_REQ *>(call.data);
@@ -252,8 +261,11 @@ static int wireless_stats_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
     if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED))
         return 1;
 
+    const MAC_TABLE_ENTRY *root = root_ap(pAd, *req);
+    req->qual = u8(std::min((root ? root->ChannelQuality : pAd->ChannelQuality) * 12 / 10 + 10, 100));
+    if (root)
+        req->level = u8(VSMPMaxRssi(pAd, root->AvgRssi[0], root->AvgRssi[1], root->AvgRssi[2]));
     const s8 *rssi = pAd->AvgRssi;
-    req->qual = u8(std::min(pAd->ChannelQuality * 12 / 10 + 10, 100));
     req->noise = u8(VSMPMaxRssi(pAd, rssi[0], rssi[1], rssi[2]) - VSMPMinSnr(pAd, pAd->AvgSnr[0], pAd->AvgSnr[1]));
     return 0;
 }

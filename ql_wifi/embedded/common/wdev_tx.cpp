@@ -59,7 +59,7 @@ static int send_cut_through(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 
 int wdev_tx_pkts(VSMP_ADAPTER *pAd, NDIS_PACKET **packets, u32 count, WDEV *wdev)
 {
     int result = 0;
-    bool queued = false;
+    u32 offloaded = 0;
     for (NDIS_PACKET *pkt : std::span(packets, count)) {
         u8 wcid = WCID_UNKNOWN;
         if (!may_send(pAd, wdev, pkt, &wcid)) {
@@ -71,16 +71,16 @@ int wdev_tx_pkts(VSMP_ADAPTER *pAd, NDIS_PACKET **packets, u32 count, WDEV *wdev
 
         if (wdev->tx_pkt_ct_handle && !check_if_fragment(wdev, pkt)) {
             result = send_cut_through(pAd, wdev, pkt, wcid);
+            offloaded++;
         } else if (wdev->tx_pkt_handle) {
             pAd->TxSoftwareQueued++;
             wdev->tx_pkt_handle(pAd, pkt);
-            queued = true;
         } else {
             LOG(LOG_OS, LOG_ERROR, "%s():tx_pkt_handle not assigned!", __func__);
             VSMPFreeNdisPacket(pAd, pkt);
         }
     }
-    if (queued)
+    if (offloaded < count)
         VSMPDeQueuePacket(pAd, FALSE, DEQUE_ALL_QUEUES, WCID_NONE, DEQUE_MAX_PACKETS);
     return result;
 }

@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/ap/ap_apcli_inf.h"
 
+s32 ApCliIfLookUp(VSMP_ADAPTER *, const u8 *) { return -1; }
 void ApCliIfDown(VSMP_ADAPTER *) {}
 void VS54xx_ApCli_Init(VSMP_ADAPTER *) {}
 void VS54xx_ApCli_Remove(VSMP_ADAPTER *) {}
