@@ -3,7 +3,9 @@
 #include "ql_wifi/os/linux/module.h"
 
 #include <charconv>
+#include <csignal>
 #include <cstring>
+#include <fcntl.h>
 #include <iostream>
 #include <optional>
 #include <unistd.h>
@@ -44,6 +46,19 @@ static std::optional<BoardOptions> read_arguments(int count, char **arguments)
     return options;
 }
 
+// ^C is the end of the input: the board goes down in order, and its own file system with it. A second one does not
+// wait for that.
+static void end_commands_on_signal()
+{
+    static const int nothing = open("/dev/null", O_RDONLY | O_CLOEXEC);
+    struct sigaction action = {};
+    action.sa_handler = [](int) { dup2(nothing, STDIN_FILENO); };
+    action.sa_flags = SA_RESETHAND;
+    for (const int number : {SIGINT, SIGTERM, SIGHUP})
+        sigaction(number, &action, nullptr);
+    signal(SIGPIPE, SIG_IGN);
+}
+
 int main(int count, char **arguments)
 {
     if (count == 2 && std::string_view(arguments[1]) == "--help") {
@@ -53,6 +68,7 @@ int main(int count, char **arguments)
     auto options = read_arguments(count, arguments);
     if (!options)
         return 2;
+    end_commands_on_signal();
     options->console = [](std::string_view piece) { std::cout << piece; };
 
     Board board(std::move(*options));

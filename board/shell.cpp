@@ -172,8 +172,11 @@ void Shell::iwpriv(const Words &words)
         text += (i > 3 ? " " : "") + words[i];
 
     const auto all = private_commands(kernel, device);
-    if (std::ranges::find(all, words[2], &PrivateCommand::name) == all.end())
+    const auto command = std::ranges::find(all, words[2], &PrivateCommand::name);
+    if (command == all.end())
         return fail("iwpriv: " + device + " has no command " + words[2] + "; iwpriv " + device + " lists them");
+    if (text.empty() && command->takes_text && !command->gives_text)
+        return fail("usage: iwpriv DEVICE [set KEY=VALUE | show KEYWORD]");
 
     const PrivateAnswer answer = ::iwpriv(kernel, device, words[2], text);
     check(answer.result, "iwpriv: " + device + ": " + words[2] + (text.empty() ? "" : " " + text));

@@ -45,6 +45,7 @@ TEST_F(ShellTest, CommandsDoWhatTheySayAndFailuresAreTold)
         {"iwpriv vn0 set SSID=more than sixteen", "! iwpriv: vn0: set SSID=more than sixteen: too long\n"},
         {"iwpriv vn0 stat", "vn0  stat:12345678\n"},
         {"iwpriv vn0 nonsense", "! iwpriv: vn0 has no command nonsense; iwpriv vn0 lists them\n"},
+        {"iwpriv vn0 set", "! usage: iwpriv DEVICE [set KEY=VALUE | show KEYWORD]\n"},
         {"iwpriv vn0", "set TEXT\nshow TEXT\nstat TEXT  (answers)\n"},
         {"iwpriv", "! usage: iwpriv DEVICE [set KEY=VALUE | show KEYWORD]\n"},
         {"wait 5 s", "! usage: wait 5s\n"},
