@@ -313,7 +313,7 @@ WDEV *get_wdev_by_idx(VSMP_ADAPTER *pAd, u32 idx)
         return &pAd->ApCfg.ApCliTab[idx - APCLI_IDX_BASE].wdev;
     if (idx < pAd->ApCfg.BssidNum && idx < pAd->chipCap.bcn_slot_num && idx < MAX_MBSSID_NUM)
         return &pAd->ApCfg.MBSSID[idx].wdev;
-    LOG(LOG_OS, LOG_INFO, "get_wdev_by_idx: invalid idx(%d)", idx);
+    LOG(LOG_MGMT, LOG_ERROR, "get_wdev_by_idx: invalid idx(%d)", idx);
     return nullptr;
 }
 
@@ -322,7 +322,7 @@ WDEV *get_wdev_by_ioctl_idx_and_iftype(VSMP_ADAPTER *pAd, u32 idx, u32 if_type)
     if (if_type == IOCTL_IF_TYPE_APCLI)
         idx += APCLI_IDX_BASE;
     else if (if_type != IOCTL_IF_TYPE_MAIN && if_type != IOCTL_IF_TYPE_MBSS)
-        LOG(LOG_OS, LOG_INFO, "%s: can not find ioctl_if_type(%d), if_idx(%d)", __func__, if_type, idx);
+        LOG(LOG_TX, LOG_ERROR, "%s: can not find ioctl_if_type(%d), if_idx(%d)", __func__, if_type, idx);
     return get_wdev_by_idx(pAd, idx);
 }
 

@@ -17,6 +17,7 @@ enum : u32 { // categories: one bit each of DebugCategory
     LOG_TX = 0x200,
     LOG_RX = 0x400,
     LOG_CFG = 0x800,
+    LOG_MGMT = 0x1000,
     LOG_TMR = 0x2000,
     LOG_PROTO = 0x8000,
     LOG_POWER = 0x10000,
