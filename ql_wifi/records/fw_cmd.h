@@ -3,10 +3,13 @@
 
 #include "ql_wifi/records/lists.h"
 
+#include <span>
+
 struct VSMP_ADAPTER;
 struct CMD_MSG;
 
-using RspHandler = void (*)(CMD_MSG *, const u8 *data, u16 len);
+// Gets the payload of the reply while the sender sleeps. False: it was too short to be used.
+using RspHandler = bool (*)(CMD_MSG *, std::span<const u8> reply);
 
 enum : u8 { // ctrl flags
     CMD_FLAG_NEED_RSP = 0x01,
@@ -29,17 +32,19 @@ enum : u32 { // states
     CMD_MSG_RX_PROCESS = 11,
 };
 
-enum : u16 { MCU_DEST_N9 = 0, MCU_DEST_CR4 = 1 };
+enum : u16 { MCU_DEST_N9 = 0, MCU_DEST_CR4 = 2 };
+constexpr u16 FW_ANY_LENGTH = 0xFFFF;
 
 struct CMD_MSG_ATTR {
     u16 mcu_dest;
     u8 cmd_type, ext_cmd_type;
     u8 ctrl_flags;
-    u16 expect_size; // 0xFFFF: any
+    u16 expect_size; // or FW_ANY_LENGTH
     u16 wait_time;   // ms; 0: 3000
     void *rsp_buf;
     u16 rsp_buf_len; // what fits there
     RspHandler rsp_handler;
+    u8 *unanswered; // or null: set to 1 when the message was sent and no usable reply came
 };
 
 // Only its own sender frees a message that is waited for; everybody else unlinks it, marks it and completes
@@ -49,10 +54,11 @@ struct CMD_MSG {
     u16 pq_id;
     u8 seq; // 1 to 15 while waited for, else 0
     u8 retry_times;
-    u32 state; // CMD_MSG_*
-    u8 refused, closed, answered;
+    u32 state;   // CMD_MSG_*
+    u8 closed;   // the channel went down while the sender waited
+    u8 answered; // a handler took the reply
     VSMP_ADAPTER *pAd;
-    NDIS_PACKET *net_pkt;
+    NDIS_PACKET *net_pkt;        // null once a ring has it
     u32 send_time, receive_time; // ticks
     ListLink list;
     Completion ack_done;
@@ -61,6 +67,18 @@ struct CMD_MSG {
 
 enum : u16 { // firmware state
     FW_STATE_IDLE = 0,
+    FW_STATE_DL_CMD = 1,
+    FW_STATE_RUNNING = 2, // both processors
+    FW_STATE_PATCH_DL_CMD = 3,
+    FW_STATE_DL_SCATTER = 4,
+    FW_STATE_PATCH_DL_SCATTER = 5,
+};
+
+enum : u8 { // patch_sem_status
+    PATCH_SEM_GET_FAIL = 0,
+    PATCH_IS_READY = 1,
+    PATCH_NOT_READY_SEM_GET = 2,
+    PATCH_SEM_RELEASED = 3,
 };
 
 struct DUVOZ_CTRL {

@@ -50,7 +50,7 @@ void log_args(u32 category, u32 level, const char *text, const Args &...args)
         Write(category, level, text, {});
     } else {
         const kern::Arg list[] = {kern::Arg(args)...};
-        Write(category, level, text, list);
+        Write(category, level, text, std::span<const kern::Arg>(list));
     }
 }
 
