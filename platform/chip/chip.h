@@ -12,6 +12,7 @@
 #include <functional>
 #include <memory>
 #include <span>
+#include <string>
 #include <vector>
 
 namespace chip {
@@ -25,8 +26,27 @@ struct Options {
     bool efuse_blank = false; // a card whose eFuse holds no image
 };
 
-class Firmware; // firmware.h: commands, events, download, records
-class DataPath; // data_path.h: frames and their tokens
+class Firmware;   // firmware.h: commands, events, download, records
+class DataPath;   // data_path.h: frames and their tokens
+class HostDma;    // host_dma.h: the rings
+struct MacTables; // mac_tables.h: stations, counters, gates, clock
+class Efuse;      // efuse.h: one-time memory, and the serial EEPROM beside the chip
+class Recovery;   // recovery.h: error recovery, started by a test
+
+// What a test makes the chip do wrong, or otherwise.
+struct Settings {
+    bool refuses_ownership = false; // until its watchdog resets it
+    bool silent_ownership = false;  // hands over without the notice
+    bool wtbl_busy = false;         // bit 31 of 0x23430 stays 1, and the command is lost
+    bool n9_dead = false;           // heart beats stop
+    bool cr4_dead = false;
+    bool tx_stalled = false; // what the DMA probe at 0x4244 and the busy bits tell
+    bool rx_stalled = false;
+    bool rx_pse_idle = true;
+    bool pse_reset_fails = false;
+    u32 pse_status = 0;               // 0x800C006C
+    bool complaints_are_fatal = true; // a rule that the driver clearly broke ends the process
+};
 
 class Chip final : public kern::Card {
   public:
@@ -46,10 +66,12 @@ class Chip final : public kern::Card {
     void poke(u32 offset, u32 value);
     u32 peekAt(u32 chip_address) const;
     void pokeAt(u32 chip_address, u32 value);
+    u32 &word(u32 offset); // a register below 0x40000
 
     // Words that live. What a read handler returns is read; what a write handler returns is stored.
     void onRead(u32 offset, std::function<u32(u32 stored)>);
     void onWrite(u32 offset, std::function<u32(u32 stored, u32 written)>);
+    void clearsOnRead(u32 offset); // a counter
     // The same for a word outside the window, reached through the remap windows.
     void onReadAt(u32 chip_address, std::function<u32(u32 stored)>);
     void onWriteAt(u32 chip_address, std::function<u32(u32 stored, u32 written)>);
@@ -65,18 +87,28 @@ class Chip final : public kern::Card {
     void later(u64 us, std::function<void()>);
     u64 now() const; // µs
 
-    // The watchdog of the N9 processor: back to ROM.
+    // The watchdog of the N9 processor: back to ROM, and the firmware owns the chip again.
     void watchdogReset();
+
+    // The driver broke a rule of the hardware.
+    void complain(const std::string &why, bool fatal = true);
+    std::vector<std::string> complaints;
 
     State state{};
     std::unique_ptr<Firmware> firmware;
     std::unique_ptr<DataPath> data;
+    std::unique_ptr<HostDma> dma;
+    std::unique_ptr<MacTables> mac;
+    std::unique_ptr<Efuse> efuse;
+    std::unique_ptr<Recovery> recovery;
+    Settings settings;
 
     // --- settings of a test ----------------------------------------------------------------------------
     void vanish();                  // gone from now on: all ones everywhere
     void vanishAfter(u64 accesses); // from the n-th register access on
     bool gone() const;
     u64 accesses() const;
+    bool busyWithAccess() const; // a register access is being served: what it causes comes later
 
   private:
     struct Inside;

@@ -1,11 +1,29 @@
 // Both processors' firmware: the ROM code that loads images, and the commands and events of the running one.
+//
+// It is strict: a command that is unknown, of the wrong length or that does not fit what the chip knows is
+// answered with a failure, and the reason is kept in `refusals`. A test that did not ask for one ends with none.
 #pragma once
 
+#include "platform/chip/asked.h"
 #include "platform/chip/chip.h"
+#include "platform/chip/framing.h"
+#include "platform/chip/probe.h"
+#include "platform/chip/rom.h"
 
+#include <map>
+#include <optional>
 #include <string>
 
 namespace chip {
+
+// How the firmware treats one kind of command when a test wants it otherwise.
+struct Manner {
+    u32 times = 0xFFFFFFFF;    // for so many commands
+    bool mute = false;         // carried out, but not answered
+    u64 late_us = 0;           // answered later than usual
+    std::optional<u32> status; // not carried out, answered with this
+    std::optional<u16> length; // payload of the answer, cut or filled up with zeros
+};
 
 class Firmware {
   public:
@@ -16,9 +34,55 @@ class Firmware {
     void fromHost(Down ring, std::span<const u8> packet);
     void reset(); // the watchdog, or a restart command: ROM code again
 
+    // --- for tests -------------------------------------------------------------------------------------
+    std::vector<std::string> refusals;            // what did not fit, and why
+    std::function<void(const Command &)> watcher; // sees every command before it is carried out
+    Asked asked;                                  // what the host wants of the chip, apart from Chip::state
+    std::map<u16, Block> last;                    // payload of the newest command, by cid << 8 | extended id
+
+    // What the firmware senses.
+    s32 temperature = 40;
+    std::array<std::array<u32, 4>, 32> waiting{}; // packets in the queues of each BSS: BK, BE, VI, VO
+
+    // What it tells by itself.
+    void log(const std::string &, Core = Core::N9);
+    void dump(const std::string &); // lines of an assertion
+    void beaconLost(const Address &, u8 reason);
+    void warmTo(s32 degrees); // with the report that the protection levels ask for
+    void recalibrates();      // because of the temperature
+    void burst(u8 state);
+    void radar(u8 detector);
+    void silenceOver(u8 detector);              // the channel is free of radar
+    void dataFlows(u8 station, u8 tid);         // suggests an agreement now and then, if the host wants that
+    void powerTable(std::span<const u8> bands); // compensation of both bands, 196 bytes each
+    void qam256(u8 station, bool supported);
+
+    void treat(u8 cid, u8 ext, const Manner &manner) { manners[id(cid, ext)] = manner; }
+    void treat(u8 ext, const Manner &manner) { treat(kExtended, ext, manner); }
+    // The n-th command from now on that waits for an answer (1: the next) waits in vain.
+    void muteNth(u64 n) { mute_in = n; }
+    u64 waited = 0; // commands that waited for an answer so far
+    bool running() const { return rom.running(); }
+    static constexpr u16 id(u8 cid, u8 ext) { return static_cast<u16>(cid << 8 | ext); }
+
+    // --- for its own parts -----------------------------------------------------------------------------
+    // An event that no command asked for.
+    void report(u8 ext, std::span<const u8> payload, Core from = Core::N9);
+    void refuse(const std::string &why) { refusals.push_back(why); }
+    void later(u64 us, std::function<void()>); // unless the firmware restarts before
+
+    Chip &chip;
+
   private:
-    struct Inside;
-    std::unique_ptr<Inside> in;
+    Manner manner(const Command &);
+    struct Reply perform(const Command &);
+    void answer(const Command &, struct Reply, const Manner &);
+
+    Rom rom;
+    Probe probe;
+    std::map<u16, Manner> manners;
+    u64 mute_in = 0;
+    u64 life = 0; // counts the restarts
 };
 
 } // namespace chip

@@ -37,7 +37,7 @@ struct Station {
 };
 
 struct Band {
-    bool on;
+    bool on = true; // until the host switches its radio off
     u8 control_channel, central_channel, central_channel2, bandwidth;
     u8 tx_streams, rx_streams;
     bool scanning; // on a visit to another channel

@@ -1,0 +1,318 @@
+// Calibration, transmit power, temperature, and the functions of the factory's test mode.
+#include "platform/chip/operations.h"
+
+#include <algorithm>
+
+namespace chip {
+
+namespace {
+
+bool blank(View bytes)
+{
+    return std::all_of(bytes.begin(), bytes.end(), [](u8 value) { return value == 0; });
+}
+
+// What a calibration run finds: never zero, and different for each channel.
+Block measured(std::size_t length, u32 seed)
+{
+    Block result(length);
+    for (u8 &value : result)
+        value = static_cast<u8>((seed = seed * 69069 + 1) >> 24 | 1);
+    return result;
+}
+
+// --- results of one channel: DC offset (59) and predistortion (60) ------------------------------------------
+
+Reply channelResult(Firmware &fw, const Command &command)
+{
+    constexpr u8 kToChip = 1, kByItself = 9; // at the latter: 1 when the chip is to calibrate by itself
+    const u16 frequency = command.half(4);
+    const View data = command.payload.from(12);
+    Block &kept = fw.asked.calibration[{command.ext, frequency}];
+
+    Block answer(command.payload.size());
+    answer.copy(0, command.payload.from(0, 9)).byte(9, 1);
+    if (command.byte(0) == kToChip) {
+        const bool by_itself = command.byte(kByItself) == 1;
+        if (!by_itself && blank(data))
+            return refuse(fw, command, text("a calibration of zeros for %u MHz", frequency));
+        kept = by_itself ? Block{} : Block(data);
+        return own(answer);
+    }
+    return own(answer.copy(12, kept.empty() ? measured(data.size(), frequency) : kept));
+}
+
+// --- results of a whole run (76), and how they come back (62 to 67) -----------------------------------------
+
+struct Item {
+    u8 ext;
+    std::size_t length;
+};
+constexpr Item kLowPass{0x62, 224}, kTxIq{0x63, 1300}, kTxDc{0x64, 1300}, kRxGroup{0x66, 1352}, kRxFilter{0x65, 868};
+
+// In this order, the last one closes the run. Items and channel groups are bit maps.
+Reply runCalibration(Firmware &fw, const Command &command)
+{
+    const u16 groups = command.half(0);
+    const u8 items = command.byte(2);
+    if (!(groups & 0x1FF) || groups > 0x1FF || !items || items > 0x1F)
+        return refuse(fw, command, text("items %x of groups %x", items, groups));
+
+    u64 when = 0;
+    const auto send = [&](const Item &item, u32 group) {
+        Block result = measured(item.length, item.ext + group);
+        result.byte(0, 1).byte(1, 1).half(2, groups); // to be stored, valid
+        if (item.ext == kRxGroup.ext)
+            result.word(4, group);
+        fw.later(when += 200, [&fw, ext = item.ext, result] { fw.report(ext, result); });
+    };
+    if (items & 1)
+        send(kLowPass, 0);
+    if (items & 2)
+        send(kTxIq, 0);
+    if (items & 4)
+        send(kTxDc, 0);
+    for (u32 group = 0; items & 0x10 && group < 9; group++) {
+        if (groups & 1 << group)
+            send(kRxGroup, group);
+    }
+    if (items & 8)
+        send(kRxFilter, 0);
+    return {};
+}
+
+Reply restore(Firmware &fw, const Command &command)
+{
+    const u32 group = command.ext == kRxGroup.ext ? command.word(4) : 0;
+    if (group > 8)
+        return refuse(fw, command, text("channel group %u", group));
+    fw.asked.calibration[{command.ext, group}] = Block(command.payload);
+    return {};
+}
+
+// --- transmit power (58): the first byte says what ----------------------------------------------------------
+
+constexpr u8 kPowerReport = 0x58;
+constexpr std::size_t kPowerActions[] = {4, 4, 4, 28, 4, 8, 4, 4, 8, 4, 8, 4, 4};
+
+// The state of the power rules, a byte each; what a band has stands twice, for band 0 and then for band 1.
+enum Report : std::size_t {
+    Amplifier = 1, // external: 2.4 GHz, 5 GHz
+    LimitsOn = 4,  // of each band
+    Limits = 6,    // 49 rates and 4 stream offsets; band 1 follows 55 bytes later
+    PercentOn = 116,
+    PowerDrop = 118,
+    BackoffOn = 120,
+    BackoffWith = 122, // 10 values with beamforming, then 10 without it, then what the MAC is set to
+    BackoffWithout = 142,
+    BackoffNow = 162,
+    UpperBound = 182,   // on, value, value in the MAC
+    Compensation = 185, // of temperature: on, value
+    MacPower = 188,     // 49 rates, the highest and the lowest; band 1 follows 55 bytes later
+    ReportSize = 298,
+};
+
+Block powerReport(Firmware &fw)
+{
+    constexpr std::size_t kNextBand = 55;
+    constexpr u8 kMost = 63;
+    Block report(ReportSize);
+    report.byte(Amplifier, 1).byte(Amplifier + 1, 1);
+    for (u8 band = 0; band < 2; band++) {
+        const Asked::Band &asked = fw.asked.bands[band];
+        const auto &limits = asked.channel.limits;
+        const auto on = [&](u8 action) { return fw.asked.power[{action, band}]; };
+        report.byte(LimitsOn + band, on(0)).byte(PercentOn + band, on(1)).byte(BackoffOn + band, on(2));
+        report.byte(PowerDrop + band, asked.channel.power_drop);
+        report.copy(Limits + kNextBand * band, limits);
+        report.copy(Limits + kNextBand * band + limits.size(), asked.channel.stream_deltas);
+        report.copy(BackoffWith + 10 * band, asked.bf_backoff[0]);
+        report.copy(BackoffWithout + 10 * band, asked.bf_backoff[1]);
+        report.copy(BackoffNow + 10 * band, asked.bf_backoff[on(2) ? 0 : 1]);
+        report.copy(MacPower + kNextBand * band, limits).byte(MacPower + kNextBand * band + limits.size(), kMost);
+    }
+    report.byte(UpperBound, fw.asked.power[{4, 0}]).byte(UpperBound + 1, kMost).byte(UpperBound + 2, kMost);
+    return report.byte(Compensation, 1).byte(Compensation + 1, static_cast<u8>(fw.temperature));
+}
+
+Reply power(Firmware &fw, const Command &command)
+{
+    const u8 action = command.byte(0);
+    if (action >= std::size(kPowerActions) || command.payload.size() != kPowerActions[action])
+        return refuse(fw, command, text("action %u", action));
+    switch (action) {
+    case 0:
+    case 1:
+    case 2: // switches of a band
+        if (command.byte(2) >= 2)
+            return refuse(fw, command, text("no band %u", command.byte(2)));
+        fw.asked.power[{action, command.byte(2)}] = command.byte(1);
+        return {};
+    case 3: {
+        if (command.byte(1) >= 2)
+            return refuse(fw, command, text("no band %u", command.byte(1)));
+        auto &tables = fw.asked.bands[command.byte(1)].bf_backoff;
+        std::copy_n(command.payload.begin() + 4, 10, tables[0].begin());
+        std::copy_n(command.payload.begin() + 16, 10, tables[1].begin());
+        return {};
+    }
+    case 7:
+        if (command.byte(1))
+            fw.later(100, [&fw] { fw.report(kPowerReport, powerReport(fw)); });
+        return {};
+    case 11: // a check of the external amplifiers
+        if (command.byte(1) == 0)
+            fw.later(100, [&fw] { fw.report(kPowerReport, Block{2, 1}); });
+        return {};
+    default:
+        fw.asked.power[{action, 0}] = command.byte(1);
+        return {};
+    }
+}
+
+Reply powerTable(Firmware &fw, const Command &command)
+{
+    fw.asked.tables = Block(command.payload.from(4));
+    return {};
+}
+
+Reply readPower(Firmware &fw, const Command &command)
+{
+    const u8 band = command.byte(2);
+    if (band >= 2)
+        return refuse(fw, command, text("no band %u", band));
+    return own(Block{command.byte(0), command.byte(1), fw.asked.bands[band].channel.limits[0], band});
+}
+
+// --- temperature ---------------------------------------------------------------------------------------------
+
+Reply temperature(Firmware &fw, const Command &command)
+{
+    const u32 value =
+        command.byte(0) == 0 ? static_cast<u32>(fw.temperature) : 0x200u + static_cast<u32>(fw.temperature);
+    return own(Block(8).word(0, value));
+}
+
+Reply thermalProtection(Firmware &fw, const Command &command)
+{
+    if (command.byte(11) > 1)
+        return refuse(fw, command, text("sub-command %u", command.byte(11)));
+    if (command.byte(11) == 0)
+        fw.asked.thermal = Block(command.payload);
+    return {};
+}
+
+// --- the factory's functions ---------------------------------------------------------------------------------
+
+// An RF function, or the operation mode. A calibration of everything reports more.
+Reply rfTest(Firmware &fw, const Command &command)
+{
+    if (command.byte(0) > 1)
+        return refuse(fw, command, text("action %u", command.byte(0)));
+    if (command.byte(0) == 0) {
+        fw.asked.test_mode = command.word(4);
+        return own(Block(8));
+    }
+    const u32 function = command.word(4);
+    if (function < 1 || function > 16)
+        return refuse(fw, command, text("function %u", function));
+    const bool everything = function <= 2 && command.word(8) == 0x80000000;
+    return own(Block(everything ? 112 : 8).word(0, function));
+}
+
+Reply testFunction(Firmware &fw, const Command &command)
+{
+    const u8 function = command.byte(1);
+    if (function > 27)
+        return refuse(fw, command, text("function %u", function));
+    auto &kept = fw.asked.test_functions;
+    switch (function) {
+    case 11: { // what function 10 set
+        const Block &offset = kept[10];
+        return own(Block(8).word(4, offset.empty() ? 0 : View(offset).word(4)));
+    }
+    case 12:
+    case 13:
+    case 14:
+    case 22: // is it on?
+        return own(Block(8).byte(0, function).byte(4, 1).byte(5, command.byte(4)));
+    default:
+        kept[function] = Block(command.payload);
+        return {};
+    }
+}
+
+Reply verify(Firmware &, const Command &)
+{
+    return own(Block(4).byte(0, 1)); // passed
+}
+
+// --- raw samples (56) ----------------------------------------------------------------------------------------
+
+Reply spectrum(Firmware &fw, const Command &command)
+{
+    constexpr u32 kStatus = 0x810C0090, kCapturing = 2; // what the host polls
+    constexpr u8 kSamples = 0x50;
+    const u32 function = command.word(0);
+    if (function == 0) {
+        fw.chip.pokeAt(kStatus, fw.chip.peekAt(kStatus) | kCapturing);
+        fw.later(2000, [&fw] { fw.chip.pokeAt(kStatus, fw.chip.peekAt(kStatus) & ~kCapturing); });
+        return {};
+    }
+    if (function != 2)
+        return refuse(fw, command, text("function %u", function));
+    for (u32 packet = 0; packet < 128; packet++) {
+        fw.later(100 + 50 * packet, [&fw, packet] {
+            Block samples(12 + 4 * 256);
+            samples.word(0, 2).word(8, packet);
+            for (u32 i = 0; i < 256; i++)
+                samples.word(12 + 4 * i, (packet << 8 | i) * 0x01010101u);
+            fw.report(kSamples, samples);
+        });
+    }
+    return {};
+}
+
+// --- time of flight --------------------------------------------------------------------------------------------
+
+Reply timing(Firmware &fw, const Command &command)
+{
+    constexpr u8 kTimingReport = 0x51;
+    if (command.byte(4))
+        fw.later(500, [&fw] { fw.report(kTimingReport, Block(52).word(0, 4u << 29 | 28).word(48, 1)); });
+    return {};
+}
+
+constexpr Operation kRows[] = {
+    {.ext = 0x04, .length = {52}, .run = rfTest},
+    {.ext = 0x11, .length = {912}, .run = powerTable},
+    {.ext = 0x12, .length = {20}}, // thermal sensor
+    {.ext = 0x1C, .length = {8}, .run = readPower},
+    {.ext = 0x23, .length = {16}, .run = thermalProtection},
+    {.ext = 0x24, .length = {4}}, // clock switching
+    {.ext = 0x2C, .length = {4}, .run = temperature},
+    {.ext = 0x2D, .length = {8}}, // timing measurement
+    {.ext = 0x3D, .length = {16}, .run = testFunction},
+    {.ext = 0x44, .length = {12}, .run = timing},
+    {.ext = 0x56, .length = {48}, .run = spectrum},
+    {.ext = 0x58, .length = {4, 28, 4}, .run = power},
+    {.ext = 0x59, .length = {268}, .run = channelResult},
+    {.ext = 0x60, .length = {228}, .run = channelResult},
+    {.ext = 0x61, .length = {4}, .run = verify},
+    {.ext = kLowPass.ext, .length = {kLowPass.length}, .run = restore},
+    {.ext = kTxIq.ext, .length = {kTxIq.length}, .run = restore},
+    {.ext = kTxDc.ext, .length = {kTxDc.length}, .run = restore},
+    {.ext = kRxFilter.ext, .length = {kRxFilter.length}, .run = restore},
+    {.ext = kRxGroup.ext, .length = {kRxGroup.length}, .run = restore},
+    {.ext = 0x67, .length = {4}}, // calibrate what is missing
+    {.ext = 0x6D, .length = {4}},
+    {.ext = 0x76, .length = {4}, .run = runCalibration},
+    {.ext = 0x77, .length = {24}}, // amplifier trim
+    {.ext = 0x79, .length = {4}},  // thermal calibration mode
+};
+
+} // namespace
+
+constinit const std::span<const Operation> kCalibration = kRows;
+
+} // namespace chip

@@ -1,0 +1,605 @@
+#include "platform/chip/data_path.h"
+
+#include "platform/chip/host_dma.h"
+#include "platform/chip/mac_tables.h"
+#include "platform/kernel/sched.h"
+
+#include <algorithm>
+#include <bitset>
+#include <cstring>
+
+namespace chip {
+namespace {
+
+u16 get16(const u8 *p) { return u16(p[0] | p[1] << 8); }
+u32 get32(const u8 *p) { return get16(p) | u32(get16(p + 2)) << 16; }
+u16 getNet16(const u8 *p) { return u16(p[0] << 8 | p[1]); }
+void put16(u8 *p, u32 value) { p[0] = u8(value), p[1] = u8(value >> 8); }
+void put32(u8 *p, u32 value) { put16(p, value), put16(p + 2, value >> 16); }
+
+constexpr u32 TOKENS = 4096, TOKENS_AN_EVENT = 64, TOKEN_WAIT_US = 1000;
+constexpr u32 DESCRIPTOR = 32, TXP = 44, FRONT = 72; // of a slot's first buffer
+constexpr u32 NOBODY = 255, NO_OWN_MAC = 15;
+
+enum Report : u32 { TX_STATUS = 0, VECTORS = 1, FRAME = 2, TIMING = 4, TX_FREE = 6 };
+
+// A frame between the ring and the air. The host still holds its bytes.
+struct Held {
+    u32 txd[8];
+    u16 token, flags;
+    u8 bss, peer, band;
+    u8 front_length;
+    u32 pointer, length;
+    u8 front[FRONT]; // what the descriptor's second segment brought
+};
+
+u32 bits(u32 word, u32 lowest, u32 count) { return word >> lowest & ((1u << count) - 1); }
+
+// Types that stay in 802.11 form: EAPOL, WAPI and TDLS.
+bool keepsItsHeader(u32 ether_type) { return ether_type == 0x888E || ether_type == 0x88B4 || ether_type == 0x890D; }
+
+// The user priority of an 802.3 frame, and the access category it means: BK 0, BE 1, VI 2, VO 3.
+u8 priorityOf(std::span<const u8> frame)
+{
+    if (frame.size() < 16)
+        return 0;
+    const u32 type = getNet16(&frame[12]);
+    if (type == 0x8100)
+        return frame[14] >> 5;
+    if (type == 0x0800)
+        return frame[15] >> 5;
+    if (type == 0x86DD)
+        return frame[14] >> 1 & 7;
+    return 0;
+}
+constexpr u8 CATEGORY[8] = {1, 0, 0, 1, 2, 2, 3, 3};
+
+// Time on the air in microseconds. Rates in 100 kbit/s; the MCS of one stream.
+u32 atRate(u32 rate, std::size_t length) { return u32(20 + length * 80 / rate); }
+constexpr u32 CCK[4] = {10, 20, 55, 110}, OFDM[8] = {60, 90, 120, 180, 240, 360, 480, 540};
+u32 htRate(u32 mcs, u32 streams, u32 bandwidth)
+{
+    constexpr u32 HT[10] = {65, 130, 195, 260, 390, 520, 585, 650, 780, 867};
+    return HT[std::min(mcs, 9u)] * std::max(streams, 1u) << (bandwidth & 3);
+}
+
+u32 airtime(const Radio &radio, std::size_t length)
+{
+    if (radio.mode == 0)
+        return atRate(CCK[radio.mcs & 3], length);
+    if (radio.mode == 1)
+        return atRate(OFDM[radio.mcs & 7], length);
+    return atRate(htRate(radio.mcs, radio.streams, radio.bandwidth), length);
+}
+
+// By word 6 of a descriptor, whose OFDM codes are those of the air.
+u32 airtime(u32 rate_word, std::size_t length)
+{
+    constexpr u8 OFDM_CODES[8] = {6, 4, 2, 0, 7, 5, 3, 1};
+    const u32 code = bits(rate_word, 16, 12), mcs = code & 0x3F, mode = code >> 6 & 7;
+    if (mode == 0)
+        return atRate(CCK[mcs & 3], length);
+    if (mode == 1)
+        return atRate(OFDM[OFDM_CODES[mcs & 7]], length);
+    return atRate(htRate(mode == 4 ? mcs & 0xF : mcs & 7, (code >> 9 & 3) + 1, rate_word & 3), length);
+}
+
+} // namespace
+
+struct DataPath::Inside {
+    explicit Inside(Chip &c, DataPath &o) : chip(c), out(o) {}
+
+    Chip &chip;
+    DataPath &out;
+
+    std::vector<Held> held;
+    std::bitset<TOKENS> tokens; // between their arrival and their return
+    std::vector<u16> done;      // to be told to the host
+    kern::Event air{}, tell{};
+    std::unique_ptr<u8[]> payload = std::make_unique_for_overwrite<u8[]>(0x10000 + 2);
+    std::vector<u8> buffer; // of a frame on its way up
+    u16 sequence = 0;
+    u32 life = 0; // counts the resets
+    u8 last_station = 0;
+    std::array<u8, 2> wrong_channel{};
+
+    // --- down ----------------------------------------------------------------------------------------
+    void refuse(const std::string &why, u32 token)
+    {
+        out.counters.refused++;
+        if (token < TOKENS && !tokens[token]) {
+            tokens[token] = true;
+            giveBack(u16(token));
+        }
+        chip.complain("token " + std::to_string(token) + ": " + why);
+    }
+
+    const char *whatIsWrong(std::span<const u8> packet, const Held &frame) const
+    {
+        const u8 *txp = &packet[DESCRIPTOR];
+        if (frame.token >= TOKENS)
+            return "there is no such token";
+        if (tokens[frame.token])
+            return "the chip still holds this token";
+        if (!bits(frame.txd[1], 15, 1))
+            return "a data frame needs the long descriptor";
+        if (frame.txd[0] >> 31)
+            return "a data ring's frame is addressed to a processor";
+        if (bits(frame.txd[1], 0, 8) >= WTBL_ENTRIES)
+            return "the descriptor names a station above 127";
+        if (frame.flags & ~0xDu)
+            return "unknown flags in the TXP";
+        if (txp[6])
+            return "TXP byte 6 must be 0";
+        if (txp[7] != 1)
+            return "a TXP names one buffer";
+        if (std::any_of(txp + 12, txp + 32, [](u8 b) { return b; }) ||
+            std::any_of(txp + 34, txp + 44, [](u8 b) { return b; }))
+            return "TXP buffers 1 to 5 must be 0";
+        if (!frame.length)
+            return "the TXP names an empty buffer";
+        if (packet.size() > DESCRIPTOR + TXP + FRONT)
+            return "more than 72 bytes of the frame behind the TXP";
+        const u32 format = bits(frame.txd[1], 13, 2), header = 2 * bits(frame.txd[1], 8, 5);
+        if (format != (frame.flags & 1 ? 2u : 0u))
+            return "descriptor and TXP disagree on the kind of frame";
+        if (frame.flags & 1 && header > frame.length)
+            return "the descriptor's header length does not fit the frame";
+        if (!(frame.flags & 1) && frame.length < 14)
+            return "an 802.3 frame shorter than its header";
+        if (bits(frame.txd[0], 0, 16) != ((DESCRIPTOR + frame.length) & 0xFFFF))
+            return "the descriptor's byte count is not that of descriptor and frame";
+        return nullptr;
+    }
+
+    void arrived(Down ring, std::span<const u8> packet)
+    {
+        out.counters.taken++;
+        if (packet.size() < DESCRIPTOR + TXP)
+            return refuse("shorter than descriptor and TXP", TOKENS);
+
+        Held frame;
+        for (u32 i = 0; i < 8; i++)
+            frame.txd[i] = get32(&packet[4 * i]);
+        const u8 *txp = &packet[DESCRIPTOR];
+        frame.flags = get16(txp);
+        frame.token = get16(txp + 2);
+        frame.bss = txp[4];
+        frame.peer = txp[5];
+        frame.band = ring == Down::Tx1;
+        frame.pointer = get32(txp + 8);
+        frame.length = get16(txp + 32);
+        if (const char *wrong = whatIsWrong(packet, frame))
+            return refuse(wrong, frame.token);
+
+        const auto front = packet.subspan(DESCRIPTOR + TXP);
+        frame.front_length = u8(front.size());
+        std::copy(front.begin(), front.end(), frame.front);
+        tokens[frame.token] = true;
+        held.push_back(frame);
+        if (!kern::event_pending(air))
+            kern::event_in(air, out.air_us);
+    }
+
+    u8 stationAt(const u8 *address, u32 bss)
+    {
+        const auto &stations = chip.state.stations;
+        const auto is = [&](u32 i) {
+            return stations[i].known && (bss == NOBODY || stations[i].bss == bss) &&
+                   !std::memcmp(stations[i].address.data(), address, 6);
+        };
+        if (is(last_station))
+            return last_station;
+        for (u32 i = 0; i < stations.size(); i++)
+            if (is(i))
+                return last_station = u8(i);
+        return NOBODY;
+    }
+
+    u8 receiverOf(const Held &frame, const u8 *destination)
+    {
+        if (frame.flags & 1)
+            return u8(bits(frame.txd[1], 0, 8));
+        if (frame.peer != NOBODY)
+            return frame.peer;
+        if (!(destination[0] & 1))
+            return stationAt(destination, frame.bss);
+        const Bss *bss = frame.bss < chip.state.bsses.size() ? &chip.state.bsses[frame.bss] : nullptr;
+        return bss && bss->active && bss->bmc_wlan_idx < WTBL_ENTRIES ? u8(bss->bmc_wlan_idx) : u8(NOBODY);
+    }
+
+    // All that may leave does, in order; what a closed gate holds lets others pass.
+    void send()
+    {
+        const u32 born = life;
+        std::size_t kept = 0;
+        for (std::size_t i = 0; i < held.size(); i++) {
+            if (!chip.dma->sending() || !leaves(held[i]))
+                held[kept++] = held[i];
+            if (life != born) // who heard the frame has reset the chip
+                return;
+        }
+        held.resize(kept);
+        if (chip.dma->idle(Down::Tx0) && chip.dma->idle(Down::Tx1))
+            tellHost();
+    }
+
+    bool leaves(const Held &frame)
+    {
+        Sent sent{.band = frame.band,
+                  .queue = u8(bits(frame.txd[0], 26, 5)),
+                  .own_mac = u8(bits(frame.txd[1], 26, 6)),
+                  .bss = frame.bss,
+                  .ethernet = !(frame.flags & 1),
+                  .management = bool(frame.flags & 4),
+                  .clear = bool(frame.flags & 8),
+                  .token = frame.token};
+        // The fast path names no queue: it follows from the frame.
+        const std::span<const u8> front{frame.front, frame.front_length};
+        sent.tid = sent.ethernet ? priorityOf(front) : u8(bits(frame.txd[1], 21, 3));
+        if (sent.ethernet && !bits(frame.txd[1], 8, 5)) {
+            const u32 set = frame.bss < chip.state.bsses.size() ? chip.state.bsses[frame.bss].wmm_set & 3 : 0;
+            sent.queue = u8(4 * set + CATEGORY[sent.tid]);
+        }
+        if (!chip.mac->gateOpen(frame.band, sent.queue))
+            return false;
+
+        u8 *bytes = payload.get();
+        if (!chip.readHost(frame.pointer, {bytes, frame.length}))
+            return refuseHeld(frame, "the frame's buffer is not mapped any more"), true;
+        if (std::memcmp(frame.front, bytes, std::min<std::size_t>(frame.length, front.size())))
+            return refuseHeld(frame, "the bytes behind the TXP are not the frame's first ones"), true;
+
+        u32 length = frame.length;
+        if (const u32 header = 2 * bits(frame.txd[1], 8, 5);
+            !sent.ethernet && bits(frame.txd[1], 17, 1) && length >= header + 2) {
+            std::memmove(bytes + 2, bytes, header);
+            bytes += 2;
+            length -= 2;
+        }
+        sent.station = receiverOf(frame, bytes);
+        sent.rate = frame.txd[6];
+        if (!(frame.txd[2] >> 31))
+            sent.rate = sent.station < WTBL_ENTRIES ? chip.mac->field(sent.station, 6, 0, 12) << 16 : 0;
+
+        if (chip.state.bands[frame.band].on) {
+            checkChannel(frame.band);
+            out.counters.sent++;
+            account(sent, length);
+            const u32 born = life;
+            if (out.onAir)
+                out.onAir(sent, {bytes, length});
+            else
+                out.sent.push_back({sent, {bytes, bytes + length}});
+            if (life != born)
+                return true;
+        }
+        report(frame, sent);
+        giveBack(frame.token);
+        return true;
+    }
+
+    // What the tables tell of a frame that leaves.
+    void account(Sent &sent, u32 length)
+    {
+        const u32 time = airtime(sent.rate, length);
+        chip.mac->count(sent.band, 0x98, time);
+        chip.mac->count(sent.band, 0x48, time);
+        if (sent.station >= WTBL_ENTRIES || !chip.state.stations[sent.station].known)
+            return;
+        chip.mac->sent(sent.station, 1, 0);
+        if (sent.ethernet)
+            sent.sequence = chip.mac->nextSequence(sent.station, sent.tid);
+        if (!sent.clear && chip.mac->field(sent.station, 2, 4, 4))
+            chip.mac->advancePacketNumber(sent.station);
+        if (chip.mac->field(sent.station, 4, 24 + sent.tid, 1)) { // part of an A-MPDU, and heard
+            chip.mac->count(sent.band, 0x40, 1);
+            chip.mac->count(sent.band, 0x44, 1);
+        }
+    }
+
+    void refuseHeld(const Held &frame, const char *why)
+    {
+        tokens[frame.token] = false;
+        refuse(why, frame.token);
+    }
+
+    // The host sets the primary channel itself, behind the firmware's channel switch.
+    void checkChannel(u32 band)
+    {
+        const Band &now = chip.state.bands[band];
+        const u8 written = u8(chip.peek(0x21230 + 0x100 * band));
+        if (!now.control_channel || now.scanning || written == now.control_channel) {
+            wrong_channel[band] = 0;
+        } else if (wrong_channel[band] != now.control_channel) {
+            wrong_channel[band] = now.control_channel;
+            chip.complain("a frame leaves on channel " + std::to_string(now.control_channel) +
+                              " while the primary channel is set to " + std::to_string(written),
+                          false);
+        }
+    }
+
+    // What the descriptor asks to be told about its frame.
+    void report(const Held &frame, const Sent &sent)
+    {
+        const u32 rate = bits(sent.rate, 16, 12), now = u32(chip.now());
+        if (bits(frame.txd[5], 10, 1)) {
+            u8 status[4 + 28]{};
+            put32(status, sizeof status | 1u << 16 | TX_STATUS << 29);
+            u8 *entry = status + 4;
+            const u32 to_mcu = bits(frame.txd[5], 9, 1), format = bits(frame.txd[5], 8, 1);
+            put16(entry, rate | (frame.txd[2] >> 31) << 12 | format << 13 | to_mcu << 14 | 1u << 15);
+            entry[3] = u8(frame.txd[5]);
+            entry[4] = 0x80; // the last MPDU
+            entry[5] = u8(bits(frame.txd[1], 21, 3) << 1 | bits(frame.txd[6], 0, 2) << 6);
+            put16(entry + 8, out.air_us);
+            entry[11] = sent.station;
+            put16(entry + 12, bits(frame.txd[3], 16, 12));
+            entry[15] = 1;
+            chip.toHost(Up::Rx0, status, true);
+        }
+        if (bits(frame.txd[2], 30, 1)) {
+            u8 timing[28]{};
+            const u32 type = bits(frame.txd[7], 20, 2), subtype = bits(frame.txd[7], 16, 4);
+            timing[2] = u8(type << 4 | (subtype & 3) << 6);
+            timing[3] = u8(subtype >> 2 | 0xC | 1 << 4 | TIMING << 5); // both times valid, initiator
+            put16(timing, sizeof timing);
+            if (sent.station < WTBL_ENTRIES) {
+                const Address ta = chip.mac->address(sent.station);
+                std::copy_n(ta.begin(), 2, timing + 8);
+                std::copy_n(ta.begin() + 2, 4, timing + 12);
+            }
+            put16(timing + 10, bits(frame.txd[3], 16, 12));
+            put32(timing + 16, now);
+            put32(timing + 20, now + 1);
+            chip.toHost(Up::Rx0, timing, true);
+        }
+    }
+
+    // --- tokens --------------------------------------------------------------------------------------
+    void giveBack(u16 token)
+    {
+        done.push_back(token);
+        if (done.size() >= TOKENS_AN_EVENT)
+            tellHost();
+        else if (!kern::event_pending(tell))
+            kern::event_in(tell, TOKEN_WAIT_US);
+    }
+
+    void tellHost()
+    {
+        if (out.hold_tokens || chip.gone())
+            return;
+        for (std::size_t start = 0; start < done.size(); start += TOKENS_AN_EVENT) {
+            const u32 n = u32(std::min<std::size_t>(done.size() - start, TOKENS_AN_EVENT));
+            u8 event[8 + 2 * TOKENS_AN_EVENT];
+            put32(event, (8 + 2 * n) | n << 16 | TX_FREE << 29);
+            put32(event + 4, 0);
+            for (u32 i = 0; i < n; i++) {
+                put16(event + 8 + 2 * i, done[start + i]);
+                tokens[done[start + i]] = false;
+            }
+            out.counters.tokens_returned += n;
+            out.counters.token_events++;
+            chip.toHost(out.token_ring, {event, 8 + 2 * n}, true);
+        }
+        done.clear();
+        kern::event_cancel(tell);
+    }
+
+    // --- up ------------------------------------------------------------------------------------------
+    struct Heard {
+        u32 station = NOBODY, own_mac = NO_OWN_MAC;
+        u32 header_length = 0, tid = 0, part = 0; // part: place in an A-MSDU
+        u32 flags = 0;                            // of word 2
+        const u8 *translated = nullptr;           // the 16 bytes that stand for the 802.11 header
+    };
+
+    // Descriptor, vector and frame, n times; the sequence number counts on.
+    void up(u32 n, std::span<const u8> frame, const Heard &how, const Radio &radio, const u8 *receiver)
+    {
+        const u32 head = how.translated ? 56 : 40, pad = out.pad ? 2 : 0;
+        buffer.resize(head + pad + frame.size());
+        u8 *const b = buffer.data();
+        std::fill_n(b, head + pad, u8(0));
+
+        const u32 kind =
+            receiver[0] & 1 ? std::all_of(receiver, receiver + 6, [](u8 x) { return x == 0xFF; }) ? 3 : 2 : 1;
+        const u32 security = how.station < WTBL_ENTRIES ? chip.mac->field(how.station, 2, 4, 4) : 0;
+        const u32 type_at = how.translated ? (head + pad + 12) / 2 : 0;
+        put32(b, (u32(buffer.size()) & 0xFFFF) | type_at << 16 | (how.translated ? 0xCu : 0x4u) << 25 | FRAME << 29);
+        put32(b + 4, kind << 1 | u32(chip.state.bands[radio.band].control_channel) << 8 | how.header_length << 16 |
+                         u32(out.pad) << 22 | u32(how.translated != nullptr) << 23 | how.part << 24 |
+                         how.own_mac << 26);
+        put32(b + 8, how.station | how.tid << 8 | security << 12 | u32(radio.fcs_error) << 17 | how.flags | 3u << 30);
+        if (how.translated)
+            std::copy_n(how.translated, 16, b + 16);
+        vector(b + head - 24, radio);
+        std::copy(frame.begin(), frame.end(), b + head + pad);
+
+        // Control frames carry no sequence number.
+        u8 *const control = how.translated ? b + 16 + 8 : b + head + pad + 22;
+        const bool counts = how.translated || (frame.size() >= 24 && (frame[0] & 0xC) != 4);
+        for (u32 i = 0; i < n; i++) {
+            chip.toHost(Up::Rx0, buffer, false);
+            if (counts)
+                put16(control, get16(control) + 0x10);
+        }
+        out.counters.up += n;
+
+        // The host may ask for the vectors of all frames besides; two words stand before each.
+        const u32 wanted = 0x191u << 16 * radio.band;
+        if ((chip.peek(0x20C70) & wanted) != wanted)
+            return;
+        u8 report[4 + 44]{};
+        put32(report, sizeof report | 1u << 16 | VECTORS << 29);
+        vector(report + 4 + 8, radio);
+        for (u32 i = 0; i < n; i++)
+            chip.toHost(Up::Rx0, report, true);
+    }
+
+    static void vector(u8 *v, const Radio &radio)
+    {
+        const u32 mcs = radio.mode == 2 || radio.mode == 3 ? radio.mcs + 8u * (radio.streams - 1) : radio.mcs;
+        v[0] = u8((mcs & 0x3F) | radio.stbc << 7);
+        v[1] = u8(radio.stbc | radio.ldpc << 1 | (radio.mode & 7) << 4 | (radio.bandwidth & 1) << 7);
+        v[2] = u8((radio.bandwidth >> 1 & 1) | radio.short_gi << 3);
+        v[7] = u8((radio.streams - 1) << 3 & 0x18);
+        for (u32 i = 0; i < 4; i++)
+            v[12 + i] = u8(2 * radio.dbm[i] + 220);
+    }
+
+    bool hears(const Radio &radio, std::size_t length, u32 n)
+    {
+        if (chip.gone() || !chip.state.bands[radio.band].on)
+            return false;
+        for (u32 i = 0; i < n; i++)
+            chip.mac->detected(radio.band);
+        const u32 time = n * airtime(radio, length);
+        chip.mac->count(radio.band, 0x9C, time);
+        chip.mac->count(radio.band, 0x48, time);
+        if (radio.fcs_error)
+            chip.mac->count(radio.band, 0x14, n);
+        return true;
+    }
+
+    u32 ownMacOf(const u8 *address) const
+    {
+        const auto &macs = chip.state.own_macs;
+        for (u32 i = 0; i < macs.size(); i++)
+            if (macs[i].active && !std::memcmp(macs[i].address.data(), address, 6))
+                return i;
+        return NO_OWN_MAC;
+    }
+
+    // The 802.11 data frame's bodies as 802.3 frames. False: it has to stay as it is.
+    bool translate(u32 n, std::span<const u8> frame, Heard how, const Radio &radio)
+    {
+        const bool to_ds = frame[1] & 1, from_ds = frame[1] & 2, qos = frame[0] & 0x80;
+        const bool amsdu = qos && frame[how.header_length - (frame[1] & 0x80 ? 6 : 2)] & 0x80;
+        u8 header[16]{};
+        std::copy_n(frame.begin(), 2, header);
+        std::copy_n(frame.begin() + 10, 6, header + 2);
+        std::copy_n(frame.begin() + 22, 2, header + 8);
+        how.translated = header;
+
+        const u8 *destination = &frame[to_ds ? 16 : 4];
+        const u8 *source = !from_ds ? &frame[10] : to_ds ? &frame[24] : &frame[16];
+        auto body = frame.subspan(how.header_length);
+        if (!amsdu)
+            return body.size() >= 8 && bridge(n, destination, source, body, how, radio, frame.data() + 4);
+
+        // Each part begins with its own addresses and length, and is filled up to a multiple of four.
+        for (how.part = 1; body.size() > 14; how.part = 2) {
+            const std::size_t length = getNet16(&body[12]), whole = 14 + length, next = (whole + 3) & ~std::size_t(3);
+            if (length < 8 || whole > body.size())
+                return how.part != 1;
+            const bool last = next + 14 >= body.size();
+            if (last)
+                how.part = 3;
+            if (!bridge(n, &body[0], &body[6], body.subspan(14, length), how, radio, frame.data() + 4))
+                return how.part != 1;
+            if (last)
+                break;
+            body = body.subspan(next);
+        }
+        return true;
+    }
+
+    bool bridge(u32 n, const u8 *destination, const u8 *source, std::span<const u8> body, const Heard &how,
+                const Radio &radio, const u8 *receiver)
+    {
+        constexpr u8 SNAP[6] = {0xAA, 0xAA, 3, 0, 0, 0};
+        const bool snap = std::equal(SNAP, SNAP + 6, body.begin());
+        if (snap && keepsItsHeader(getNet16(&body[6])))
+            return false;
+        if (snap)
+            body = body.subspan(6);
+        std::vector<u8> &e = ethernet;
+        e.resize(snap ? 12 : 14);
+        std::copy_n(destination, 6, e.begin());
+        std::copy_n(source, 6, e.begin() + 6);
+        if (!snap)
+            e[12] = u8(body.size() >> 8), e[13] = u8(body.size());
+        e.insert(e.end(), body.begin(), body.end());
+        up(n, e, how, radio, receiver);
+        return true;
+    }
+    std::vector<u8> ethernet;
+};
+
+DataPath::DataPath(Chip &chip) : in(std::make_unique<Inside>(chip, *this))
+{
+    in->air = {.run = [](void *self) { static_cast<Inside *>(self)->send(); }, .owner = in.get()};
+    in->tell = {.run = [](void *self) { static_cast<Inside *>(self)->tellHost(); }, .owner = in.get()};
+}
+
+DataPath::~DataPath() { reset(); }
+
+void DataPath::fromHost(Down ring, std::span<const u8> packet) { in->arrived(ring, packet); }
+
+void DataPath::wake()
+{
+    const bool something = !in->held.empty() || (!in->done.empty() && !hold_tokens);
+    if (something && !in->chip.gone() && !kern::event_pending(in->air))
+        kern::event_in(in->air, air_us);
+}
+
+void DataPath::reset()
+{
+    kern::event_cancel(in->air);
+    kern::event_cancel(in->tell);
+    in->held.clear();
+    in->done.clear();
+    in->tokens.reset();
+    in->life++;
+}
+
+u32 DataPath::inside() const { return u32(in->held.size()); }
+
+void DataPath::receive(u32 n, std::span<const u8> frame, const Radio &radio)
+{
+    if (frame.size() < 10 || !in->hears(radio, frame.size(), n))
+        return;
+
+    const u32 type = frame[0] >> 2 & 3, subtype = frame[0] >> 4;
+    const bool data = type == 2, qos = data && subtype & 8, null = data && subtype & 4;
+    const bool four_addresses = data && (frame[1] & 3) == 3;
+    Inside::Heard how;
+    how.header_length = type == 1 ? std::min<u32>(u32(frame.size()), 16) : 24 + 6 * four_addresses + 2 * qos;
+    if (type != 1 && frame[1] & 0x80 && (qos || type == 0))
+        how.header_length += 4;
+    const bool whole = frame.size() >= how.header_length;
+
+    if (frame.size() >= 16) {
+        how.station = in->stationAt(&frame[10], NOBODY);
+        how.own_mac = in->ownMacOf(&frame[4]);
+    }
+    if (how.station != NOBODY) {
+        how.own_mac = in->chip.state.stations[how.station].own_mac;
+        in->chip.mac->heard(how.station, radio.dbm);
+    }
+    if (qos && whole)
+        how.tid = frame[24 + 6 * four_addresses] & 0xF;
+    const bool fragment = type != 1 && frame.size() >= 24 && (frame[1] & 4 || frame[22] & 0xF);
+    how.flags = u32(fragment) << 27 | u32(null) << 28 | u32(!data || null) << 29;
+
+    const bool known = how.station != NOBODY && !in->chip.state.stations[how.station].untranslated;
+    if (data && !null && whole && known && !fragment && in->translate(n, frame, how, radio))
+        return;
+    in->up(n, frame, how, radio, &frame[4]);
+}
+
+void DataPath::receiveEthernet(u32 n, std::span<const u8> frame, u8 station, u8 own_mac, const Radio &radio)
+{
+    if (frame.size() < 14 || !in->hears(radio, frame.size(), n))
+        return;
+    u8 header[16] = {0x08, 0x01}; // data to the distribution system
+    std::copy_n(frame.begin() + 6, 6, header + 2);
+    put16(header + 8, u32(in->sequence) << 4);
+    in->sequence = u16((in->sequence + n) & 0xFFF);
+    constexpr u8 TO_US[6]{};
+    in->up(n, frame, {.station = station, .own_mac = own_mac, .header_length = 24, .translated = header}, radio, TO_US);
+}
+
+} // namespace chip

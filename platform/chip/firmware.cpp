@@ -1,0 +1,152 @@
+#include "platform/chip/firmware.h"
+
+#include "platform/chip/data_path.h"
+#include "platform/chip/mac_tables.h"
+#include "platform/chip/operations.h"
+#include "platform/chip/recovery.h"
+
+namespace chip {
+
+namespace {
+
+constexpr u64 kThinking = 30; // µs from a command to its answer
+
+constexpr const std::span<const Operation> *kGroups[] = {&kRecords,     &kStationTable, &kRadio,        &kRegisters,
+                                                         &kCalibration, &kBeamforming,  &kMiscellaneous};
+
+const Operation *find(const Command &command)
+{
+    for (const std::span<const Operation> *group : kGroups) {
+        for (const Operation &operation : *group) {
+            if (operation.cid == command.cid && operation.ext == command.ext)
+                return &operation;
+        }
+    }
+    return nullptr;
+}
+
+u8 eventFor(u8 cid)
+{
+    const bool loading = cid < 0x10 || cid == 0x20;
+    return loading ? 2 : cid == 0x10 ? 4 : cid;
+}
+
+bool served(Cores cores, Core core) { return cores == Cores::Both || (cores == Cores::CR4) == (core == Core::CR4); }
+
+// The LED's last state often comes when the firmware has been restarted already.
+bool leftOver(const Command &command) { return command.cid == kExtended && command.ext == 0x17 && !command.waits(); }
+
+std::string name(const Command &command)
+{
+    return text("%02x/%02x (%zu bytes): ", command.cid, command.ext, command.payload.size());
+}
+
+} // namespace
+
+Reply refuse(Firmware &firmware, const Command &command, const std::string &why, u32 status)
+{
+    firmware.refuse(name(command) + why);
+    return {.status = status};
+}
+
+Firmware::Firmware(Chip &its_chip) : chip(its_chip), rom(*this), probe(its_chip) { reset(); }
+
+Firmware::~Firmware() = default;
+
+void Firmware::reset()
+{
+    life++;
+    rom.reset();
+    asked = {};
+    chip.state = {};
+    for (u32 station = 0; station < WTBL_ENTRIES; station++) {
+        chip.state.stations[station].own_mac = 15;
+        chip.mac->clear(station);
+    }
+    chip.recovery->reset();
+    chip.data->reset();
+}
+
+void Firmware::later(u64 us, std::function<void()> action)
+{
+    chip.later(us, [this, born = life, action = std::move(action)] {
+        if (born == life)
+            action();
+    });
+}
+
+void Firmware::report(u8 ext, std::span<const u8> payload, Core from)
+{
+    chip.toHost(Up::Rx1, frame({.eid = kExtended, .ext = ext, .core = from}, payload), true);
+}
+
+void Firmware::fromHost(Down, std::span<const u8> packet)
+{
+    Command command;
+    if (const std::string wrong = readCommand(packet, command); !wrong.empty())
+        return refuse("framing: " + wrong);
+    if (watcher)
+        watcher(command);
+    if (command.cid == kScatter)
+        return rom.take(command.payload);
+
+    last[id(command.cid, command.ext)] = Block(command.payload);
+    const Manner wanted = manner(command);
+    answer(command, wanted.status ? Reply{.status = *wanted.status} : perform(command), wanted);
+}
+
+Manner Firmware::manner(const Command &command)
+{
+    const auto found = manners.find(id(command.cid, command.ext));
+    if (found == manners.end())
+        return {};
+    const Manner wanted = found->second;
+    if (--found->second.times == 0)
+        manners.erase(found);
+    return wanted;
+}
+
+Reply Firmware::perform(const Command &command)
+{
+    if (std::optional<Block> payload = rom.run(command))
+        return own(std::move(*payload));
+    if (!rom.running())
+        return leftOver(command) ? Reply{} : chip::refuse(*this, command, "no firmware runs", kUnknown);
+
+    const Operation *operation = find(command);
+    if (!operation || !served(operation->cores, command.core))
+        return chip::refuse(*this, command, text("unknown to processor %u", static_cast<u32>(command.core)), kUnknown);
+    if (!operation->length.allow(command.payload.size()))
+        return chip::refuse(*this, command, "a payload of the wrong length");
+    return operation->run ? operation->run(*this, command) : Reply{};
+}
+
+// Exactly the commands that carry a sequence number are answered.
+void Firmware::answer(const Command &command, Reply reply, const Manner &manner)
+{
+    if (!command.waits())
+        return;
+
+    const Event event{.eid = eventFor(command.cid),
+                      .ext = reply.own && command.cid == kExtended ? command.ext : u8{0},
+                      .seq = command.seq,
+                      .core = command.core};
+    Block payload = Block(4).byte(0, reply.status);
+    if (reply.own)
+        payload = std::move(*reply.own);
+    else if (command.cid == kExtended)
+        payload = Block(8).byte(0, command.ext).word(4, reply.status);
+    if (const Operation *operation = find(command); operation && operation->echoes && command.core == Core::N9)
+        payload.append(command.payload);
+
+    if (manner.length)
+        payload.resize(*manner.length);
+
+    const bool in_vain = mute_in && --mute_in == 0;
+    waited++;
+    if (!manner.mute && !in_vain)
+        later(kThinking + manner.late_us,
+              [this, buffer = frame(event, payload)] { chip.toHost(Up::Rx1, buffer, true); });
+}
+
+} // namespace chip

@@ -1,0 +1,91 @@
+#include "platform/chip/framing.h"
+
+#include <algorithm>
+#include <cstdarg>
+#include <cstdio>
+
+namespace chip {
+
+namespace {
+
+constexpr std::size_t kDescriptor = 32, kHeaders = 64;
+
+struct Marks {
+    u32 queue, format; // of the hardware descriptor: port and queue bits of word 0, and word 1
+    u16 port_queue;    // of the command header
+};
+constexpr Marks kCommand{0x80000000, 0x0200A000, 0x8000};
+constexpr Marks kImage{0xF8000000, 0x0300A000, 0xF800};
+
+bool zero(View bytes)
+{
+    return std::all_of(bytes.begin(), bytes.end(), [](u8 value) { return value == 0; });
+}
+
+// The replies of the loading ROM have a shorter header.
+bool isShort(u8 eid) { return eid == 1 || eid == 2 || eid == 4 || eid == 0xEF; }
+
+} // namespace
+
+std::string text(const char *format, ...)
+{
+    char line[256];
+    va_list arguments;
+    va_start(arguments, format);
+    std::vsnprintf(line, sizeof line, format, arguments);
+    va_end(arguments);
+    return line;
+}
+
+std::string readCommand(View packet, Command &command)
+{
+    const std::size_t size = packet.size();
+    if (size < kHeaders)
+        return text("a packet of %zu bytes is no command", size);
+
+    command = {.core = Core{packet.byte(42)},
+               .cid = packet.byte(36),
+               .ext = packet.byte(41),
+               .mode = packet.byte(38),
+               .seq = packet.byte(39),
+               .payload = packet.from(kHeaders)};
+    const Marks &marks = command.cid == kScatter ? kImage : kCommand;
+
+    if (packet.word(0) != (marks.queue | size))
+        return text("descriptor word 0 is %08x for %zu bytes", packet.word(0), size);
+    if (packet.word(4) != marks.format || !zero(packet.from(8, 24)))
+        return text("descriptor word 1 is %08x, or a later word is not 0", packet.word(4));
+    if (packet.half(32) != size - kDescriptor)
+        return text("the header counts %u bytes of %zu", packet.half(32), size - kDescriptor);
+    if (packet.half(34) != marks.port_queue || packet.byte(37) != 0xA0)
+        return text("port and queue %04x, packet type %02x", packet.half(34), packet.byte(37));
+    if (command.mode != 0 && command.mode != 1 && command.mode != 3)
+        return text("neither query nor set: %u", command.mode);
+    if (command.seq > 15)
+        return text("sequence number %u", command.seq);
+    if (command.core != Core::N9 && command.core != Core::CR4)
+        return text("no processor %u", packet.byte(42));
+    if (packet.byte(40) != 0 || !zero(packet.from(44, 20)))
+        return "reserved bytes are set";
+
+    // Whoever waits for an extended command must have asked for its answer.
+    const u8 wants_answer = packet.byte(43);
+    if (command.cid == kExtended ? wants_answer > 1 || (command.waits() && !wants_answer) : wants_answer != 0)
+        return text("answer flag %u with sequence number %u", wants_answer, command.seq);
+    return {};
+}
+
+Block frame(const Event &event, std::span<const u8> payload)
+{
+    const std::size_t header = isShort(event.eid) ? 8 : 12;
+    const u32 length = static_cast<u32>(header + payload.size());
+
+    Block buffer(16 + header);
+    buffer.word(0, 0xE0000000 | (16 + length));
+    buffer.half(16, length).byte(20, event.eid).byte(21, event.seq);
+    if (!isShort(event.eid))
+        buffer.byte(24, event.ext).byte(27, static_cast<u32>(event.core));
+    return buffer.append(payload);
+}
+
+} // namespace chip

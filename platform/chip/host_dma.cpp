@@ -1,0 +1,311 @@
+#include "platform/chip/host_dma.h"
+
+#include "platform/chip/data_path.h"
+#include "platform/chip/firmware.h"
+#include "platform/chip/mac_tables.h"
+
+#include <algorithm>
+
+namespace chip {
+namespace {
+
+// Registers of a ring, from its base.
+constexpr u32 RING_BASE = 0x0, RING_COUNT = 0x4, RING_CPU = 0x8, RING_DMA = 0xC;
+
+constexpr u32 CONFIG = 0x4208, RESET_INDEX = 0x420C, PROBE = 0x4244;
+constexpr u32 TX_ON = 1u << 0, TX_BUSY = 1u << 1, RX_ON = 1u << 2, RX_BUSY = 1u << 3;
+constexpr u32 RX_COHERENT = 1u << 20, TX_COHERENT = 1u << 21;
+
+constexpr u8 TX_FREE = 6; // type of a buffer that goes up
+
+constexpr u32 PACKET_LIMIT = 0x8000; // what fits into the chip's packet memory as one packet
+constexpr u32 BURST = 32;            // descriptors of one ring in one visit
+constexpr u32 VISIT_US = 1, NEXT_VISIT_US = 5;
+
+// A descriptor as it lies in the host's memory: four little-endian words.
+struct Descriptor {
+    u32 words[4];
+    u32 pointer(int segment) const { return words[segment ? 2 : 0]; }
+    u32 length(int segment) const { return words[1] >> (segment ? 0 : 16) & 0x3FFF; }
+    bool last(int segment) const { return words[1] >> (segment ? 14 : 30) & 1; }
+    bool done() const { return words[1] >> 31; }
+};
+
+std::span<u8> bytes(Descriptor &d) { return {reinterpret_cast<u8 *>(d.words), sizeof d.words}; }
+
+} // namespace
+
+HostDma::HostDma(Chip &c, kern::Bus *&b) : chip(c), bus(b)
+{
+    for (u32 i = 0; i < down.size(); i++) {
+        down[i].base = 0x4300 + 0x10 * i;
+        down[i].done = 1u << (4 + i);
+    }
+    for (u32 i = 0; i < up.size(); i++) {
+        up[i].base = 0x4400 + 0x10 * i;
+        up[i].done = 1u << i;
+    }
+    tx_event = {.run = [](void *self) { static_cast<HostDma *>(self)->transmit(); }, .owner = this};
+    rx_event = {.run = [](void *self) { static_cast<HostDma *>(self)->receive(); }, .owner = this};
+
+    const auto look = [this](u32, u32 written) {
+        wake(tx_event, VISIT_US);
+        return written;
+    };
+    const auto keep = [](u32 stored, u32) { return stored; };
+    for (TxRing &ring : down) {
+        chip.onWrite(ring.base + RING_CPU, look);
+        chip.onWrite(ring.base + RING_DMA, keep);
+        chip.onWrite(ring.base + RING_BASE, [this, &ring](u32, u32 written) {
+            ring.broken = false;
+            ring.length = 0;
+            // A ring in another place is another life: what the chip still held belonged to the former one.
+            if (&ring <= &down[1]) {
+                chip.data->reset();
+                forgetTokens();
+            }
+            return written;
+        });
+    }
+    for (RxRing &ring : up) {
+        chip.onWrite(ring.base + RING_CPU, [this](u32, u32 written) {
+            wake(rx_event, VISIT_US);
+            return written;
+        });
+        chip.onWrite(ring.base + RING_DMA, keep);
+        chip.onWrite(ring.base + RING_BASE, [&ring](u32, u32 written) {
+            ring.broken = false;
+            return written;
+        });
+    }
+
+    chip.onRead(CONFIG, [this](u32 stored) { return config(stored); });
+    chip.onWrite(CONFIG, [this](u32, u32 written) {
+        wake(tx_event, VISIT_US);
+        wake(rx_event, VISIT_US);
+        return written & ~(TX_BUSY | RX_BUSY);
+    });
+    chip.onWrite(RESET_INDEX, [this](u32, u32 written) {
+        if (written == 0xFFFFFFFF)
+            resetIndexes();
+        return 0u;
+    });
+    chip.onRead(PROBE, [this](u32 selector) {
+        const bool tx = selector == 0x98000000, rx = selector == 0x28000000;
+        if (!tx && !rx)
+            return selector;
+        const bool stalled = tx ? chip.settings.tx_stalled : chip.settings.rx_stalled;
+        return selector | u32(stalled) << 8 | u32(chip.settings.rx_pse_idle) << 9;
+    });
+}
+
+HostDma::~HostDma() { stop(); }
+
+void HostDma::stop()
+{
+    kern::event_cancel(tx_event);
+    kern::event_cancel(rx_event);
+}
+
+void HostDma::forget()
+{
+    for (RxRing &ring : up)
+        ring.waiting.clear();
+}
+
+// Reports of returned tokens that never found a slot. Their numbers are given out anew.
+void HostDma::forgetTokens()
+{
+    for (RxRing &ring : up)
+        std::erase_if(ring.waiting, [](const auto &buffer) { return buffer.size() > 3 && buffer[3] >> 5 == TX_FREE; });
+}
+
+u32 &HostDma::at(const Ring &ring, u32 offset) const { return chip.word(ring.base + offset); }
+
+bool HostDma::pending(const Ring &ring) const { return at(ring, RING_CPU) != at(ring, RING_DMA) && !ring.broken; }
+
+bool HostDma::sending() const { return !is_held && !chip.gone() && chip.peek(CONFIG) & TX_ON; }
+
+std::size_t HostDma::waiting(Up ring) const { return up[u32(ring)].waiting.size(); }
+
+bool HostDma::idle(Down ring) const { return !pending(down[u32(ring)]); }
+
+// Busy is what has work in hand; after a switch-off the visit that was under way still ends.
+u32 HostDma::config(u32 stored) const
+{
+    if (kern::event_pending(tx_event) || chip.settings.tx_stalled)
+        stored |= TX_BUSY;
+    if (kern::event_pending(rx_event) || chip.settings.rx_stalled)
+        stored |= RX_BUSY;
+    return stored;
+}
+
+void HostDma::resetIndexes()
+{
+    for (TxRing &ring : down) {
+        at(ring, RING_DMA) = 0;
+        ring.broken = false;
+        ring.length = 0;
+    }
+    for (RxRing &ring : up) {
+        at(ring, RING_DMA) = 0;
+        ring.broken = false;
+    }
+    is_held = false;
+}
+
+void HostDma::hold(bool still) { is_held = still; }
+
+void HostDma::wake(kern::Event &event, u64 us)
+{
+    if (!chip.gone() && !kern::event_pending(event))
+        kern::event_in(event, us);
+}
+
+void HostDma::breaks(Ring &ring, u32 sources, const std::string &why)
+{
+    ring.broken = true;
+    chip.latch(sources);
+    chip.complain(why, !sources); // the hardware has a word of its own for some of it
+}
+
+// --- down: the TX engine ----------------------------------------------------------------------------------
+
+void HostDma::transmit()
+{
+    if (!sending() || chip.settings.tx_stalled)
+        return;
+
+    bool more = false;
+    for (u32 i = 0; i < down.size(); i++) {
+        for (u32 n = 0; n < BURST && pending(down[i]); n++)
+            if (!take(Down(i), down[i]))
+                break;
+        more |= pending(down[i]);
+    }
+    if (more)
+        wake(tx_event, NEXT_VISIT_US);
+    chip.data->wake();
+}
+
+// One descriptor, and with its last segment the packet that ends there.
+bool HostDma::take(Down kind, TxRing &ring)
+{
+    const u32 index = at(ring, RING_DMA), count = at(ring, RING_COUNT);
+    if (index >= count || at(ring, RING_CPU) >= count)
+        return breaks(ring, 0, "a TX ring's index lies behind its end"), false;
+
+    const u32 address = at(ring, RING_BASE) + 16 * index;
+    Descriptor d;
+    if (!bus->read(address, bytes(d)))
+        return breaks(ring, 0, "a TX descriptor lies in memory that is not mapped"), false;
+    if (d.done())
+        return breaks(ring, TX_COHERENT, "a TX descriptor was not handed over"), false;
+
+    if (!ring.packet)
+        ring.packet = std::make_unique_for_overwrite<u8[]>(PACKET_LIMIT);
+    bool ends = false;
+    for (int segment = 0; segment < 2 && !ends; segment++) {
+        const u32 length = d.length(segment);
+        if (ring.length + length > PACKET_LIMIT)
+            return breaks(ring, 0, "a TX packet without an end"), false;
+        if (length && !bus->read(d.pointer(segment), {ring.packet.get() + ring.length, length}))
+            return breaks(ring, 0, "a TX descriptor names memory that is not mapped"), false;
+        ring.length += length;
+        ends = d.last(segment);
+    }
+
+    d.words[1] |= 1u << 31;
+    bus->write(address + 4, bytes(d).subspan(4, 4));
+    at(ring, RING_DMA) = index + 1 == count ? 0 : index + 1;
+    chip.latch(ring.done);
+
+    if (!ends)
+        return true;
+    const std::span<const u8> packet{ring.packet.get(), ring.length};
+    ring.length = 0;
+    if (kind == Down::Tx0 || kind == Down::Tx1)
+        chip.data->fromHost(kind, packet);
+    else
+        chip.firmware->fromHost(kind, packet);
+    return !chip.gone();
+}
+
+// --- up: the RX engine ------------------------------------------------------------------------------------
+
+void HostDma::toHost(Up which, std::span<const u8> buffer, bool must_arrive)
+{
+    RxRing &ring = up[u32(which)];
+    if (chip.gone() || buffer.empty())
+        return;
+    if (!chip.busyWithAccess() && drain(ring) && place(ring, buffer))
+        return;
+    if (must_arrive) {
+        ring.waiting.emplace_back(buffer.begin(), buffer.end());
+        wake(rx_event, VISIT_US);
+    } else {
+        chip.mac->count(0, 0x18, 1);
+    }
+}
+
+void HostDma::receive()
+{
+    for (RxRing &ring : up)
+        drain(ring);
+}
+
+bool HostDma::drain(RxRing &ring)
+{
+    while (!ring.waiting.empty()) {
+        if (!place(ring, ring.waiting.front()))
+            return false;
+        ring.waiting.pop_front();
+    }
+    return true;
+}
+
+// Into as many slots as it takes, or into none: a buffer is never left half told.
+bool HostDma::place(RxRing &ring, std::span<const u8> buffer)
+{
+    if (is_held || ring.broken || chip.settings.rx_stalled || !(chip.peek(CONFIG) & RX_ON))
+        return false;
+    const u32 base = at(ring, RING_BASE), count = at(ring, RING_COUNT), cpu = at(ring, RING_CPU);
+    u32 index = at(ring, RING_DMA);
+    if (index == cpu)
+        return false;
+    if (index >= count || cpu >= count)
+        return breaks(ring, 0, "an RX ring's index lies behind its end"), false;
+
+    std::array<Descriptor, 64> slots;
+    u32 used = 0;
+    for (u32 room = 0; room < buffer.size(); used++) {
+        const u32 slot = (index + used) % count;
+        if (slot == cpu || used == slots.size())
+            return false;
+        Descriptor &d = slots[used];
+        if (!bus->read(base + 16 * slot, bytes(d)))
+            return breaks(ring, 0, "an RX descriptor lies in memory that is not mapped"), false;
+        if (d.done())
+            return breaks(ring, RX_COHERENT, "an RX descriptor was not handed over"), false;
+        if (!d.length(0))
+            return breaks(ring, 0, "an RX descriptor gives a buffer of no size"), false;
+        room += d.length(0);
+    }
+
+    for (u32 i = 0; i < used; i++) {
+        Descriptor &d = slots[i];
+        const u32 length = u32(std::min<std::size_t>(d.length(0), buffer.size()));
+        if (!bus->write(d.pointer(0), buffer.first(length)))
+            return breaks(ring, 0, "an RX descriptor names memory that is not mapped"), false;
+        buffer = buffer.subspan(length);
+        d.words[1] = (d.words[1] & 0xFFFF) | length << 16 | u32(buffer.empty()) << 30 | 1u << 31;
+        d.words[3] = 0;
+        bus->write(base + 16 * index + 4, bytes(d).subspan(4));
+        index = index + 1 == count ? 0 : index + 1;
+        at(ring, RING_DMA) = index;
+        chip.latch(ring.done);
+    }
+    return true;
+}
+
+} // namespace chip

@@ -1,0 +1,61 @@
+// The DMA engine: takes what the host puts into the TX rings, and fills the buffers of the RX rings.
+#pragma once
+
+#include "platform/chip/chip.h"
+#include "platform/kernel/sched.h"
+
+#include <array>
+#include <deque>
+
+namespace chip {
+
+class HostDma {
+  public:
+    HostDma(Chip &, kern::Bus *&);
+    ~HostDma();
+
+    void toHost(Up, std::span<const u8> buffer, bool must_arrive);
+    bool sending() const; // may read the host's memory
+    void hold(bool);      // error recovery: both engines stand still
+    bool held() const { return is_held; }
+    void stop();   // the card is gone
+    void forget(); // what waits to go up, after a reset of the processors
+    std::size_t waiting(Up) const;
+    bool idle(Down) const; // everything that the host handed over was taken
+
+  private:
+    struct Ring {
+        u32 base;    // of its registers
+        u32 done;    // its interrupt source
+        bool broken; // until the rings are set up again
+    };
+    struct TxRing : Ring {
+        std::unique_ptr<u8[]> packet;
+        u32 length; // of a packet that goes on in the next descriptor
+    };
+    struct RxRing : Ring {
+        std::deque<std::vector<u8>> waiting;
+    };
+
+    u32 &at(const Ring &, u32 offset) const;
+    bool pending(const Ring &) const;
+    void forgetTokens();
+    void breaks(Ring &, u32 sources, const std::string &why);
+    u32 config(u32 stored) const;
+    void resetIndexes();
+    void wake(kern::Event &, u64 us);
+    void transmit();
+    bool take(Down, TxRing &);
+    void receive();
+    bool place(RxRing &, std::span<const u8>);
+    bool drain(RxRing &);
+
+    Chip &chip;
+    kern::Bus *&bus;
+    std::array<TxRing, 4> down;
+    std::array<RxRing, 2> up;
+    kern::Event tx_event{}, rx_event{};
+    bool is_held = false;
+};
+
+} // namespace chip

@@ -1,0 +1,86 @@
+#include "platform/chip/images.h"
+
+#include <string_view>
+
+namespace chip {
+
+namespace {
+
+constexpr std::size_t kPatchHeader = 30, kTrailer = 36;
+
+struct Section {
+    u32 address;
+    u8 chip, features;
+    std::string_view date; // 13 characters
+};
+constexpr Section kInstructions{0x00100000, 0x52, 0x01, "202503141200N"};
+constexpr Section kData{0x02090000, 0x52, 0x01, "202503141201D"};
+constexpr Section kCr4{0x00200000, 0x52, 0x02, "202503141202C"};
+
+std::span<const u8> bytes(std::string_view text) { return {reinterpret_cast<const u8 *>(text.data()), text.size()}; }
+
+// Bytes that differ at every place and in every section, with their CRC-32 at the end.
+Block filled(std::size_t length, u32 seed)
+{
+    Block section(length);
+    for (std::size_t i = 0; i + 4 < length; i++) {
+        seed = seed * 1664525 + 1013904223;
+        section.byte(i, seed >> 24);
+    }
+    return section.word(length - 4, crc32(std::span(section).first(length - 4)));
+}
+
+Block trailer(const Section &section, std::size_t length)
+{
+    Block block(kTrailer);
+    block.word(0, section.address).byte(4, section.chip).byte(5, section.features);
+    return block.copy(16, bytes(section.date)).word(32, static_cast<u32>(length - 4));
+}
+
+} // namespace
+
+u32 crc32(std::span<const u8> bytes)
+{
+    u32 crc = 0xFFFFFFFF;
+    for (u8 value : bytes) {
+        crc ^= value;
+        for (int bit = 0; bit < 8; bit++)
+            crc = crc & 1 ? crc >> 1 ^ 0xEDB88320 : crc >> 1;
+    }
+    return ~crc;
+}
+
+bool intact(std::span<const u8> section)
+{
+    if (section.size() < 4)
+        return false;
+    const std::size_t length = section.size() - 4;
+    return View(section).word(length) == crc32(section.first(length));
+}
+
+Block romPatch(std::size_t length)
+{
+    Block image(kPatchHeader);
+    image.copy(0, bytes("20250314115900a")).copy(16, bytes("QL52"));
+    image.copy(20, bytes("\x8a\x10\x8a\x10")).copy(24, bytes("\x01\x02\x03\x04"));
+    const Block data = filled(length - kPatchHeader, 1);
+    u16 sum = 0;
+    for (u8 value : data)
+        sum = static_cast<u16>(sum + value);
+    return image.half(28, sum).append(data);
+}
+
+Block n9Image(std::size_t length)
+{
+    const std::size_t data = (length - 2 * kTrailer) / 5, instructions = length - 2 * kTrailer - data;
+    Block image = filled(instructions, 2);
+    return image.append(filled(data, 3)).append(trailer(kInstructions, instructions)).append(trailer(kData, data));
+}
+
+Block cr4Image(std::size_t length)
+{
+    Block image = filled(length - kTrailer, 4);
+    return image.append(trailer(kCr4, length - kTrailer));
+}
+
+} // namespace chip

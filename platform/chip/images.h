@@ -1,0 +1,17 @@
+// Stand-in images for the chip's processors, in the layout that its ROM code loads. Each section ends with the
+// CRC-32 of what stands before it, so a lost piece or a wrong offset shows when the section is started.
+#pragma once
+
+#include "platform/chip/bytes.h"
+
+namespace chip {
+
+u32 crc32(std::span<const u8>);
+bool intact(std::span<const u8> section); // its last word fits the rest
+
+// Lengths are those of the whole image. The sizes of a real release: 11150, 459960 and 116516.
+Block romPatch(std::size_t length);
+Block n9Image(std::size_t length); // two sections: instructions, then data
+Block cr4Image(std::size_t length);
+
+} // namespace chip

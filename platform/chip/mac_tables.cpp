@@ -1,0 +1,165 @@
+#include "platform/chip/mac_tables.h"
+
+#include "platform/chip/data_path.h"
+
+#include <algorithm>
+
+namespace chip {
+namespace {
+
+constexpr u32 WTBL = 0x30000;
+constexpr u32 UPDATE = 0x23430, NEW_ADDRESS = 0x23010, NEW_CAPABILITY = 0x23020;
+constexpr u32 SET_GATES = 0x20D00, BAND_GATES = 0x20D10, CLOCK = 0x24210;
+constexpr u32 MIB = 0x24800, MIB_SIZE = 0x200;
+constexpr u32 PRE_BEACON_STATUS = 0x24654, PRE_BEACON_ENABLE = 0x24658, PRE_BEACON = 1u << 31;
+
+} // namespace
+
+MacTables::MacTables(Chip &c) : chip(c)
+{
+    // One command names an entry and what happens to it; bit 31 tells that the last one is still at work.
+    chip.onRead(UPDATE,
+                [this](u32 stored) { return chip.settings.wtbl_busy ? stored | 1u << 31 : stored & ~(1u << 31); });
+    chip.onWrite(UPDATE, [this](u32, u32 command) {
+        const u32 entry = command & 0xFF;
+        if (entry >= WTBL_ENTRIES || chip.settings.wtbl_busy)
+            return command;
+        if (command & 0x0800)
+            for (u32 i = 0; i < 2; i++)
+                wtbl(entry, i) = chip.word(NEW_ADDRESS + 4 * i);
+        if (command & 0x2000)
+            for (u32 i = 0; i < 4; i++)
+                wtbl(entry, 5 + i) = chip.word(NEW_CAPABILITY + 4 * i);
+        if (command & 0x4000)
+            for (u32 i = 14; i < 18; i++)
+                wtbl(entry, i) = 0;
+        if (command & 0x8000)
+            wtbl(entry, 28) = 0;
+        return command;
+    });
+
+    // Behind the control words each band's block is counters.
+    for (u32 band = 0; band < 2; band++)
+        for (u32 offset = 0x10; offset < MIB_SIZE; offset += 4)
+            chip.clearsOnRead(MIB + MIB_SIZE * band + offset);
+    chip.onWrite(0x215C4, [this](u32, u32 written) {
+        if (written >> 30)
+            chip.word(0x215D8) = chip.word(0x215DC) = 0;
+        return written;
+    });
+    for (u32 band = 0; band < 2; band++)
+        chip.onWrite(0x10614 + 0x200 * band, [this, band](u32, u32 written) {
+            if (written & 1u << 20)
+                chip.word(0x1020C + 0x200 * band) = 0;
+            if (written & 1u << 22)
+                chip.word(0x10220 + 0x200 * band) = 0;
+            return written;
+        });
+
+    for (u32 gate = SET_GATES; gate < BAND_GATES + 8; gate += 4) {
+        chip.poke(gate, gate < BAND_GATES ? 0x0F0F0F0F : 0x0F000F0F);
+        chip.onWrite(gate, [this](u32, u32 written) {
+            chip.data->wake();
+            return written;
+        });
+    }
+
+    chip.onWrite(CLOCK, [this](u32, u32 written) {
+        if ((written & 3) == 3) {
+            chip.word(CLOCK + 8) = u32(tsf());
+            chip.word(CLOCK + 12) = u32(tsf() >> 32);
+        }
+        return written;
+    });
+
+    chip.poke(PRE_BEACON_ENABLE, PRE_BEACON);
+    chip.onWrite(PRE_BEACON_STATUS, [](u32 stored, u32 written) { return stored & ~written; });
+}
+
+u32 &MacTables::wtbl(u32 entry, u32 word)
+{
+    return chip.word(WTBL + 4 * (WTBL_WORDS * std::min(entry, WTBL_ENTRIES - 1) + word % WTBL_WORDS));
+}
+
+u32 MacTables::field(u32 entry, u32 word, u32 lowest_bit, u32 bits)
+{
+    return u32(wtbl(entry, word) >> lowest_bit & ((u64(1) << bits) - 1));
+}
+
+void MacTables::setField(u32 entry, u32 word, u32 lowest_bit, u32 bits, u32 value)
+{
+    const u32 mask = u32((u64(1) << bits) - 1) << lowest_bit;
+    u32 &stored = wtbl(entry, word);
+    stored = (stored & ~mask) | (value << lowest_bit & mask);
+}
+
+void MacTables::clear(u32 entry) { std::fill_n(&wtbl(entry, 0), WTBL_WORDS, 0u); }
+
+void MacTables::setAddress(u32 entry, const Address &a)
+{
+    setField(entry, 0, 0, 16, u32(a[4] | a[5] << 8));
+    wtbl(entry, 1) = a[0] | a[1] << 8 | a[2] << 16 | u32(a[3]) << 24;
+}
+
+Address MacTables::address(u32 entry)
+{
+    const u32 high = wtbl(entry, 0), low = wtbl(entry, 1);
+    return {u8(low), u8(low >> 8), u8(low >> 16), u8(low >> 24), u8(high), u8(high >> 8)};
+}
+
+void MacTables::heard(u32 entry, const std::array<s8, 4> &dbm)
+{
+    for (u32 chain = 0; chain < 4; chain++)
+        setField(entry, 28, 8 * chain, 8, u32(2 * dbm[chain] + 220));
+}
+
+// Twelve bits a TID, back to back from word 11 on.
+u16 MacTables::nextSequence(u32 entry, u32 tid)
+{
+    const u32 first = 12 * (tid & 7), word = 11 + first / 32, shift = first % 32;
+    const u64 both = wtbl(entry, word) | u64(wtbl(entry, word + 1)) << 32;
+    const u64 now = both >> shift & 0xFFF, mask = u64(0xFFF) << shift;
+    const u64 next = (both & ~mask) | ((now + 1) & 0xFFF) << shift;
+    wtbl(entry, word) = u32(next);
+    if (next >> 32 != both >> 32)
+        wtbl(entry, word + 1) = u32(next >> 32);
+    return u16(now);
+}
+
+void MacTables::sent(u32 entry, u32 frames, u32 failed)
+{
+    setField(entry, 16, 0, 16, field(entry, 16, 0, 16) + frames);
+    setField(entry, 16, 16, 16, field(entry, 16, 16, 16) + failed);
+}
+
+void MacTables::advancePacketNumber(u32 entry)
+{
+    if (!++wtbl(entry, 9))
+        setField(entry, 10, 0, 16, field(entry, 10, 0, 16) + 1);
+}
+
+void MacTables::count(u32 band, u32 offset, u32 amount) { chip.word(MIB + MIB_SIZE * (band & 1) + offset) += amount; }
+
+void MacTables::detected(u32 band)
+{
+    chip.word(0x1020C + 0x200 * (band & 1))++;
+    chip.word(0x10220 + 0x200 * (band & 1))++;
+}
+
+bool MacTables::gateOpen(u32 band, u32 queue) const
+{
+    if (!(chip.peek(BAND_GATES + 4 * (band & 1)) & 0x0F000F0F))
+        return false;
+    return queue >= 16 || chip.peek(SET_GATES + 4 * (queue / 4)) >> 8 * (queue % 4) & 0xF;
+}
+
+u64 MacTables::tsf() const { return chip.now(); }
+
+void MacTables::preBeacon()
+{
+    chip.word(PRE_BEACON_STATUS) |= PRE_BEACON;
+    if (chip.word(PRE_BEACON_ENABLE) & PRE_BEACON)
+        chip.latch(1u << 27);
+}
+
+} // namespace chip

@@ -1,0 +1,44 @@
+// The MAC's tables as both sides of the chip see them: the table of stations (WTBL) with its indirect
+// access, counters that clear, the transmit gates and the clock.
+#pragma once
+
+#include "platform/chip/chip.h"
+
+namespace chip {
+
+constexpr u32 WTBL_ENTRIES = 128;
+constexpr u32 WTBL_WORDS = 64;
+
+struct MacTables {
+    explicit MacTables(Chip &);
+
+    // Plain words, those that the host reads at 0x30000 + 256 * entry. An entry above 127 is entry 127.
+    u32 &wtbl(u32 entry, u32 word);
+    u32 field(u32 entry, u32 word, u32 lowest_bit, u32 bits);
+    void setField(u32 entry, u32 word, u32 lowest_bit, u32 bits, u32 value);
+    void clear(u32 entry); // all its words
+    void setAddress(u32 entry, const Address &);
+    Address address(u32 entry);
+
+    // What a living station changes in its entry.
+    void heard(u32 entry, const std::array<s8, 4> &dbm);
+    u16 nextSequence(u32 entry, u32 tid); // the one to send now; counts on
+    void sent(u32 entry, u32 frames, u32 failed);
+    void advancePacketNumber(u32 entry);
+
+    // Counters of a band: by offset in its block (0x24800, 0x24A00), cleared by reading.
+    void count(u32 band, u32 offset, u32 amount);
+    void detected(u32 band); // a preamble, and the frame behind it
+
+    // A closed gate holds its queues' frames. Queue: 4 * set + access category; others are never held.
+    bool gateOpen(u32 band, u32 queue) const;
+
+    u64 tsf() const; // µs, of both bands
+
+    void preBeacon(); // the second-level interrupt some time before a beacon
+
+  private:
+    Chip &chip;
+};
+
+} // namespace chip

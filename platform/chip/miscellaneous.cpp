@@ -1,0 +1,127 @@
+// What stands on its own: logs, LEDs, statistics, airtime, early drop, multicast and the CR4's controls.
+#include "platform/chip/mac_tables.h"
+#include "platform/chip/operations.h"
+
+namespace chip {
+
+namespace {
+
+constexpr u8 kLogText = 0x13, kQueues = 0x52;
+
+Reply log(Firmware &fw, const Command &command)
+{
+    if (command.byte(0))
+        fw.log("log on", command.core);
+    return {};
+}
+
+Reply key(Firmware &fw, const Command &command)
+{
+    if (command.byte(2) >= fw.asked.stations.size() || command.byte(13) > 32)
+        return refuse(fw, command, text("%u bytes for station %u", command.byte(13), command.byte(2)));
+    return own(Block(12).word(0, command.byte(2)));
+}
+
+// What was sent to a station and what failed of it, as its entry of the table counts.
+Reply statistics(Firmware &fw, const Command &command)
+{
+    const u32 fields = command.word(0);
+    const u8 station = command.byte(4);
+    if (station >= WTBL_ENTRIES)
+        return refuse(fw, command, text("no station %u", station));
+    const u32 counts = fw.chip.mac->wtbl(station, 16);
+    Block answer = Block(36).word(0, fields);
+    if (fields & 1)
+        answer.word(4, counts & 0xFFFF).word(8, counts >> 16);
+    return own(answer);
+}
+
+// Airtime: the record comes back, with the result where each kind has it.
+Reply airtime(Firmware &fw, const Command &command)
+{
+    fw.asked.airtime[{command.ext, command.word(0)}] = Block(command.payload);
+    Block answer(command.payload);
+    if (command.ext == 0x36 || command.ext == 0x37)
+        answer.byte(5, 1);
+    return own(answer);
+}
+
+// Groups of stations that get a multicast one by one.
+Reply joinGroup(Firmware &fw, const Command &command)
+{
+    if (command.byte(8) > 1)
+        return refuse(fw, command, text("%u members", command.byte(8)));
+    const Block name(command.payload.from(0, 7));
+    fw.asked.groups[name].insert(command.byte(8) ? command.byte(18) : u8{255});
+    return {};
+}
+
+Reply leaveGroup(Firmware &fw, const Command &command)
+{
+    const auto group = fw.asked.groups.find(Block(command.payload.from(0, 7)));
+    if (command.byte(7) > 1)
+        return refuse(fw, command, text("%u members", command.byte(7)));
+    if (group == fw.asked.groups.end())
+        return {};
+    group->second.erase(command.byte(7) ? command.byte(14) : u8{255});
+    if (group->second.empty() || !command.byte(7))
+        fw.asked.groups.erase(group);
+    return {};
+}
+
+Reply agreementTrigger(Firmware &fw, const Command &command)
+{
+    fw.asked.suggests_agreements = command.byte(0) != 0;
+    fw.asked.suggest_every_us = u64(command.word(4)) * 1000;
+    return {};
+}
+
+// Option 18 asks how much waits in the queues of some BSSs: BK, BE, VI and VO of each.
+Reply question(Firmware &fw, const Command &command)
+{
+    if (command.word(0) != 18)
+        return {};
+    const u32 wanted = command.word(4);
+    Block answer = Block(4).word(0, wanted);
+    for (u32 bss = 0; bss < 32 && wanted >> bss & 1; bss++) {
+        for (u32 waiting : fw.waiting[bss])
+            answer.append(Block(4).word(0, waiting));
+    }
+    if (answer.size() > 4)
+        fw.later(50, [&fw, answer] { fw.report(kQueues, answer, Core::CR4); });
+    return {};
+}
+
+constexpr Operation kRows[] = {
+    {.ext = 0x10, .length = {64}, .run = key},
+    {.ext = kLogText, .length = {4}, .run = log, .cores = Cores::Both},
+    {.ext = 0x17, .length = {8}}, // LEDs
+    {.ext = 0x30, .length = {8}, .run = statistics},
+    {.ext = 0x36, .length = {20}, .run = airtime},
+    {.ext = 0x37, .length = {288}, .run = airtime},
+    {.ext = 0x38, .length = {40}, .run = airtime},
+    {.ext = 0x41, .length = {8}}, // error detection
+    {.ext = 0x4A, .length = {68}, .run = airtime},
+    {.ext = 0x4B, .length = {100}, .run = airtime},
+    {.ext = 0x4C, .length = {2}},
+    {.ext = 0x51, .length = {8}, .run = agreementTrigger, .cores = Cores::CR4},
+    {.ext = 0x52, .length = {4}, .cores = Cores::CR4},
+    {.ext = 0x53, .length = {20}, .run = joinGroup, .cores = Cores::CR4},
+    {.ext = 0x54, .length = {16}, .run = leaveGroup, .cores = Cores::CR4},
+    {.ext = 0x68, .length = {4}, .cores = Cores::Both}, // random early drop
+    {.ext = 0x69, .length = {4}, .cores = Cores::Both},
+    {.ext = 0x6A, .length = {4}, .cores = Cores::Both},
+    {.ext = 0x6C, .length = {28}, .cores = Cores::CR4}, // packet budget
+    {.ext = 0x6E, .length = {4}, .cores = Cores::Both},
+    {.ext = 0x75, .length = {4}, .cores = Cores::Both},
+    {.ext = 0, .length = {12}, .run = question, .cores = Cores::CR4, .cid = 0xC4},
+    {.ext = 1, .length = {12}, .cores = Cores::CR4, .cid = 0xC4},
+    {.ext = 2, .length = {4}, .cores = Cores::CR4, .cid = 0xC4},
+    {.ext = 3, .length = {4}, .cores = Cores::CR4, .cid = 0xC4},
+};
+
+} // namespace
+
+constinit const std::span<const Operation> kMiscellaneous = kRows;
+
+} // namespace chip

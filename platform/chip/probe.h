@@ -1,0 +1,21 @@
+// The debug probe of the N9 and the mailbox of the CR4: what a host asks when it suspects the firmware.
+#pragma once
+
+#include "platform/kernel/types.h"
+
+namespace chip {
+
+class Chip;
+
+class Probe {
+  public:
+    explicit Probe(Chip &);
+
+  private:
+    void carryOut(u32 command);
+    u32 askCr4(u32 command) const;
+
+    Chip &chip;
+};
+
+} // namespace chip

@@ -1,0 +1,292 @@
+// Bands, channels, queues and what else shapes the air: the running firmware's settings of the MAC.
+#include "platform/chip/data_path.h"
+#include "platform/chip/mac_tables.h"
+#include "platform/chip/operations.h"
+
+#include <algorithm>
+
+namespace chip {
+
+namespace {
+
+constexpr u8 kScanVisit = 9; // reason of a channel switch
+
+Reply noBand(Firmware &fw, const Command &command, u8 band) { return refuse(fw, command, text("no band %u", band)); }
+
+// --- power management: kind 5 switches a band's radio ----------------------------------------------------
+
+Reply powerState(Firmware &fw, const Command &command)
+{
+    const u8 kind = command.byte(0), wanted = command.byte(1), band = command.byte(20);
+    if (band >= 2)
+        return noBand(fw, command, band);
+    if (kind != 5)
+        return {};
+    if (wanted != 1 && wanted != 2)
+        return refuse(fw, command, text("radio state %u", wanted));
+    fw.chip.state.bands[band].on = wanted == 2;
+    fw.chip.data->wake();
+    return {};
+}
+
+// --- channels --------------------------------------------------------------------------------------------
+
+Asked::Tuning tuning(const Command &command)
+{
+    Asked::Tuning result{.reason = command.byte(5), .power_drop = command.byte(16)};
+    std::copy_n(command.payload.begin() + 20, result.limits.size(), result.limits.begin());
+    std::copy_n(command.payload.begin() + 69, result.stream_deltas.size(), result.stream_deltas.begin());
+    return result;
+}
+
+std::string unfit(const Command &command)
+{
+    if (command.byte(0) == 0 || command.byte(1) == 0 || command.byte(2) > 6 || command.byte(6) >= 2)
+        return text("channel %u, centre %u, width %u in band %u", command.byte(0), command.byte(1), command.byte(2),
+                    command.byte(6));
+    return {};
+}
+
+Reply switchChannel(Firmware &fw, const Command &command)
+{
+    if (const std::string why = unfit(command); !why.empty())
+        return refuse(fw, command, why);
+    Band &band = fw.chip.state.bands[command.byte(6)];
+    band.control_channel = command.byte(0);
+    band.central_channel = command.byte(1);
+    band.central_channel2 = command.byte(7);
+    band.bandwidth = command.byte(2);
+    band.tx_streams = command.byte(3);
+    band.rx_streams = command.byte(4);
+    band.scanning = command.byte(5) == kScanVisit;
+    fw.asked.bands[command.byte(6)].channel = tuning(command);
+    return {};
+}
+
+// Which antennas receive. A background scan tunes some of them elsewhere with it.
+Reply antennaPath(Firmware &fw, const Command &command)
+{
+    if (const std::string why = unfit(command); !why.empty())
+        return refuse(fw, command, why);
+    Asked::Tuning &path = fw.asked.bands[command.byte(6)].path = tuning(command);
+    path.rx_path = command.byte(4);
+    path.channel = command.byte(0);
+    return {};
+}
+
+// --- queues and times ------------------------------------------------------------------------------------
+
+Reply queues(Firmware &fw, const Command &command)
+{
+    const u8 count = command.byte(0);
+    if (command.payload.size() != 4 + 8u * count || (count > 1 && count != 4)) // a set, one queue, or none
+        return refuse(fw, command, text("%u entries", count));
+    for (std::size_t at = 4; at < command.payload.size(); at += 8) {
+        const View entry = command.payload.from(at, 8);
+        if (entry.byte(0) >= fw.asked.queues.size())
+            return refuse(fw, command, text("queue %u", entry.byte(0)));
+        Asked::Queue &queue = fw.asked.queues[entry.byte(0)];
+        const u8 marked = entry.byte(1);
+        if (marked & 1)
+            queue.aifsn = entry.byte(2);
+        if (marked & 2)
+            queue.cw_min = entry.byte(3);
+        if (marked & 4)
+            queue.cw_max = entry.half(4);
+        if (marked & 8)
+            queue.txop = entry.half(6);
+    }
+    return {};
+}
+
+Reply slotTime(Firmware &fw, const Command &command)
+{
+    if (command.byte(6) >= 2)
+        return noBand(fw, command, command.byte(6));
+    Asked::Band &band = fw.asked.bands[command.byte(6)];
+    band.slot_time = command.byte(0);
+    band.sifs = command.byte(1);
+    band.rifs = command.byte(2);
+    band.eifs = command.half(4);
+    return {};
+}
+
+Reply protection(Firmware &fw, const Command &command)
+{
+    const u8 kind = command.byte(0), band = command.byte(1);
+    if (kind < 1 || kind > 2 || band >= 2)
+        return refuse(fw, command, text("kind %u in band %u", kind, band));
+    auto &kept = kind == 1 ? fw.asked.bands[band].rts : fw.asked.bands[band].protection;
+    std::copy(command.payload.begin(), command.payload.end(), kept.begin());
+    return {};
+}
+
+// 0 off, 1 on, 2: may send again after the radar's silence.
+Reply macSwitch(Firmware &fw, const Command &command)
+{
+    if (command.byte(0) > 2 || command.byte(1) >= 2)
+        return refuse(fw, command, text("%u for band %u", command.byte(0), command.byte(1)));
+    fw.asked.bands[command.byte(1)].receives_and_sends = command.byte(0) != 0;
+    return {};
+}
+
+// --- what belongs to which band --------------------------------------------------------------------------
+
+Reply dualBand(Firmware &fw, const Command &command)
+{
+    const u8 count = command.byte(1);
+    if (count > 64)
+        return refuse(fw, command, text("%u entries", count));
+
+    Block answer = Block(4 * (count + 1u)).byte(0, fw.asked.dual_band).byte(1, count);
+    for (std::size_t at = 4; at < 4 + 4u * count; at += 4) {
+        const std::pair<u8, u8> what{command.byte(at), command.byte(at + 1)};
+        const u8 band = command.byte(at + 2);
+        if (what.first > 7 || band > 1)
+            return refuse(fw, command, text("type %u, index %u in band %u", what.first, what.second, band));
+        if (command.sets())
+            fw.asked.band_of[what] = band;
+        const auto known = fw.asked.band_of.find(what);
+        answer.byte(at, what.first).byte(at + 1, what.second);
+        answer.byte(at + 2, known == fw.asked.band_of.end() ? 0 : known->second);
+    }
+    if (!command.sets())
+        return own(answer);
+    fw.asked.dual_band = command.byte(0) != 0;
+    return {};
+}
+
+// --- questions about the MAC, by kind --------------------------------------------------------------------
+
+Reply information(Firmware &fw, const Command &command)
+{
+    const u16 kind = command.half(0);
+    const u8 index = command.byte(4);
+    MacTables &mac = *fw.chip.mac;
+    switch (kind) {
+    case 1: // how long the band's channel was busy
+        if (index >= 2)
+            return noBand(fw, command, index);
+        return own(Block(8).half(0, kind).word(4, fw.chip.peek(0x24848 + 0x200 * index) & 0xFFFFFF));
+    case 2:
+        return own(Block(12).half(0, kind).word(4, u32(mac.tsf())).word(8, u32(mac.tsf() >> 32)));
+    case 4: {
+        if (index > 24)
+            return refuse(fw, command, text("%u queues", index));
+        Block answer = Block(8 * (index + 1u)).half(0, kind).byte(4, index);
+        for (std::size_t i = 0; i < index; i++) {
+            const u32 number = command.word(8 + 4 * i);
+            if (number >= fw.asked.queues.size())
+                return refuse(fw, command, text("queue %u", number));
+            const Asked::Queue &queue = fw.asked.queues[number];
+            answer.byte(8 + 8 * i, number).byte(10 + 8 * i, queue.aifsn).byte(11 + 8 * i, queue.cw_min);
+            answer.half(12 + 8 * i, queue.cw_max).half(14 + 8 * i, queue.txop);
+        }
+        return own(answer);
+    }
+    case 5: // interrupts since the start; nothing here interrupts the processor
+        return own(Block(4 * (command.byte(5) + 2u)).half(0, kind).byte(4, command.byte(5)));
+    default:
+        return refuse(fw, command, text("kind %u", kind));
+    }
+}
+
+// --- beacons that the firmware sends by itself -------------------------------------------------------------
+
+constexpr u8 kCountdownOver = 0x4F;
+constexpr u32 kTimeUnit = 1024;
+
+Reply beacon(Firmware &fw, const Command &command)
+{
+    const u8 own_mac = command.byte(0);
+    const bool enabled = command.byte(1) != 0, tim = command.byte(4) != 0;
+    const u16 length = command.half(8);
+    if (own_mac >= fw.asked.beacons.size() || command.byte(3) >= 2 || length > 512)
+        return refuse(fw, command, text("%u bytes for own-MAC %u in band %u", length, own_mac, command.byte(3)));
+
+    Asked::Beacon &beacon = fw.asked.beacons[own_mac];
+    const Block frame(command.payload.from(12, length));
+    if (tim) {
+        beacon.tim = frame;
+        return {};
+    }
+    beacon = {.enabled = enabled,
+              .band = command.byte(3),
+              .tim_at = command.half(10),
+              .csa_at = command.half(6),
+              .csa_count = command.byte(524),
+              .frame = frame,
+              .tim = beacon.tim,
+              .version = beacon.version + 1};
+    u32 interval = 100;
+    for (std::size_t i = 0; i < fw.chip.state.bsses.size(); i++) {
+        Bss &bss = fw.chip.state.bsses[i];
+        if (bss.active && bss.own_mac == own_mac) {
+            bss.beacon = enabled;
+            interval = std::max<u32>(fw.asked.bsses[i].beacon_interval, 1);
+        }
+    }
+    // A channel switch is announced in so many beacons; a newer template begins anew.
+    if (enabled && beacon.csa_count) {
+        fw.later(u64(beacon.csa_count) * interval * kTimeUnit, [&fw, &beacon, own_mac, version = beacon.version] {
+            if (beacon.version == version)
+                fw.report(kCountdownOver, Block{own_mac, 0});
+        });
+    }
+    return {};
+}
+
+Reply addresses(Firmware &fw, const Command &command)
+{
+    if (command.payload.size() != 12 + 8u * command.byte(10))
+        return refuse(fw, command, text("%u addresses", command.byte(10)));
+    for (std::size_t at = 12; at < command.payload.size(); at += 8) {
+        Address &address = fw.asked.repeated[command.byte(at)];
+        std::copy_n(command.payload.begin() + static_cast<std::ptrdiff_t>(at) + 2, address.size(), address.begin());
+    }
+    return {};
+}
+
+// Settings, or a place in the list of EtherTypes that stay in 802.11 frames.
+Reply headerTranslation(Firmware &fw, const Command &command)
+{
+    if (command.byte(0) > 1)
+        return refuse(fw, command, text("kind %u", command.byte(0)));
+    if (command.byte(0) == 0)
+        fw.asked.translates = command.byte(1) != 0;
+    else if (command.byte(5))
+        fw.asked.untranslated[command.byte(4)] = command.half(6);
+    else
+        fw.asked.untranslated.erase(command.byte(4));
+    return {};
+}
+
+constexpr Operation kRows[] = {
+    {.ext = 0x06, .length = {4}}, // no reception
+    {.ext = 0x07, .length = {32}, .run = powerState},
+    {.ext = 0x08, .length = {76}, .run = switchChannel},
+    {.ext = 0x1B, .length = {4}}, // power-management bit of a station
+    {.ext = 0x27, .length = {4, 36, 8}, .run = queues},
+    {.ext = 0x28, .length = {12}, .run = slotTime},
+    {.ext = 0x3A, .length = {4}}, // radar detector
+    {.ext = 0x3C, .length = {104}, .run = information},
+    {.ext = 0x3E, .length = {12}, .run = protection},
+    {.ext = 0x3F, .length = {12}}, // reverse direction grants
+    {.ext = 0x42, .length = {8}},  // sniffer
+    {.ext = 0x43, .length = {8}},  // host interface
+    {.ext = 0x45, .length = {260}, .run = dualBand},
+    {.ext = 0x46, .length = {4}, .run = macSwitch},
+    {.ext = 0x47, .length = {8}, .run = headerTranslation},
+    {.ext = 0x48, .length = {12, 12 + 8 * 64, 8}, .run = addresses},
+    {.ext = 0x49, .length = {528}, .run = beacon},
+    {.ext = 0x4D, .length = {4}}, // background scan
+    {.ext = 0x4E, .length = {76}, .run = antennaPath},
+    {.ext = 0x70, .length = {4}}, // energy detection
+    {.ext = 0x73, .length = {4}}, // green access point
+};
+
+} // namespace
+
+constinit const std::span<const Operation> kRadio = kRows;
+
+} // namespace chip

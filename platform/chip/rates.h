@@ -1,0 +1,14 @@
+// The firmware's choice of a station's transmit rates, shown in words 6 to 8 of its entry.
+#pragma once
+
+#include "platform/chip/bytes.h"
+#include "platform/chip/mac_tables.h"
+
+namespace chip {
+
+// From the sets that the station announced (element 1 of its record).
+void chooseRate(MacTables &, u32 station, View announced);
+// After a change (element 3): an operating mode that the station told, or a rate that the host fixes.
+void updateRate(MacTables &, u32 station, View change, View announced);
+
+} // namespace chip

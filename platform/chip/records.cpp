@@ -1,0 +1,176 @@
+// The firmware's account of own-MACs, BSSs and stations. What does not fit together is refused.
+#include "platform/chip/elements.h"
+#include "platform/chip/operations.h"
+#include "platform/chip/rates.h"
+
+#include <algorithm>
+
+namespace chip {
+
+namespace {
+
+constexpr std::size_t kHeader = 8; // of each of the three records
+
+Address address(View bytes)
+{
+    Address result;
+    std::copy_n(bytes.begin(), result.size(), result.begin());
+    return result;
+}
+
+Reply device(Firmware &fw, const Command &command)
+{
+    constexpr u16 kLengths[] = {12};
+    std::string wrong;
+    const auto list = elements(command.payload.from(kHeader), command.half(2), kLengths, wrong);
+    const u8 index = command.byte(0);
+    State &state = fw.chip.state;
+
+    if (!wrong.empty())
+        return refuse(fw, command, wrong);
+    if (index >= state.own_macs.size())
+        return refuse(fw, command, text("no own-MAC %u", index));
+    if (list.empty())
+        return {};
+
+    const OwnMac wanted{.active = list[0].byte(4) != 0, .band = list[0].byte(5), .address = address(list[0].from(6))};
+    if (wanted.band >= state.bands.size())
+        return refuse(fw, command, text("own-MAC %u in band %u", index, wanted.band));
+    for (std::size_t bss = 0; bss < state.bsses.size(); bss++) {
+        if (!wanted.active && state.bsses[bss].active && state.bsses[bss].own_mac == index)
+            return refuse(fw, command, text("own-MAC %u closes while BSS %zu is up", index, bss));
+    }
+    state.own_macs[index] = wanted;
+    return {};
+}
+
+// What the elements say of a BSS, the rest as it was.
+void describe(Bss &bss, Asked::Bss &asked, std::span<const Element> list)
+{
+    for (const Element &e : list) {
+        switch (e.tag()) {
+        case 0:
+            bss.own_mac = e.byte(5);
+            asked.connection_type = e.word(8);
+            break;
+        case 1:
+            asked.network_type = e.word(4);
+            bss.active = e.byte(8) != 0;
+            asked.beacon_interval = e.half(10);
+            bss.bssid = address(e.from(12));
+            bss.wmm_set = e.byte(18);
+            asked.dtim_period = e.byte(19);
+            bss.bmc_wlan_idx = e.byte(20);
+            asked.cipher = e.byte(21);
+            break;
+        case 2:
+            asked.channel = e.byte(4);
+            asked.centre = e.byte(5);
+            asked.centre2 = e.byte(6);
+            asked.width = e.byte(7);
+            break;
+        case 7:
+            asked.tsf_offset = e.word(4);
+            break;
+        case 8:
+            asked.broadcast_rate = e.half(4);
+            asked.multicast_rate = e.half(6);
+            asked.short_preamble = e.byte(8) != 0;
+            break;
+        case 9:
+            asked.synchronised = e.byte(6) != 0;
+            break;
+        }
+    }
+}
+
+Reply bss(Firmware &fw, const Command &command)
+{
+    constexpr u16 kLengths[] = {16, 28, 8, 0, 12, 12, 0, 16, 16, 16};
+    std::string wrong;
+    const auto list = elements(command.payload.from(kHeader), command.half(2), kLengths, wrong);
+    const u8 index = command.byte(0);
+    State &state = fw.chip.state;
+
+    if (!wrong.empty())
+        return refuse(fw, command, wrong);
+    if (index >= state.bsses.size())
+        return refuse(fw, command, text("no BSS %u", index));
+
+    Bss wanted = state.bsses[index];
+    Asked::Bss asked = fw.asked.bsses[index];
+    describe(wanted, asked, list);
+    if (wanted.active) {
+        if (wanted.own_mac >= state.own_macs.size() || !state.own_macs[wanted.own_mac].active)
+            return refuse(fw, command, text("BSS %u on own-MAC %u, which is not open", index, wanted.own_mac));
+        for (std::size_t other = 0; other < state.bsses.size(); other++) {
+            if (other != index && state.bsses[other].active && state.bsses[other].own_mac == wanted.own_mac)
+                return refuse(fw, command, text("BSS %u on own-MAC %u of BSS %zu", index, wanted.own_mac, other));
+        }
+    }
+    state.bsses[index] = wanted;
+    fw.asked.bsses[index] = asked;
+    return {};
+}
+
+Reply station(Firmware &fw, const Command &command)
+{
+    constexpr u16 kLengths[] = {20, 52, 44, 24, 36, 8, 12, 0, 8, 8, 12, 12};
+    std::string wrong;
+    const auto list = elements(command.payload.from(kHeader), command.half(2), kLengths, wrong);
+    const u8 bss = command.byte(0), index = command.byte(1);
+    State &state = fw.chip.state;
+
+    if (!wrong.empty())
+        return refuse(fw, command, wrong);
+    if (index >= state.stations.size() || bss >= state.bsses.size())
+        return refuse(fw, command, text("no station %u of BSS %u", index, bss));
+
+    Station &known = state.stations[index];
+    Asked::Peer &asked = fw.asked.stations[index];
+    for (const Element &e : list) {
+        switch (e.tag()) {
+        case 0:
+            if (e.byte(8) > 2)
+                return refuse(fw, command, text("station %u in state %u", index, e.byte(8)));
+            if (e.byte(8) != 0 && !state.bsses[bss].active)
+                return refuse(fw, command, text("station %u joins BSS %u, which is down", index, bss));
+            known.connected = e.byte(8) != 0;
+            known.bss = bss;
+            known.qos = e.byte(9) != 0;
+            known.aid = e.half(10);
+            asked.connection_type = e.word(4);
+            asked.state = e.byte(8);
+            break;
+        case 1:
+            asked.rates = Block(e);
+            chooseRate(*fw.chip.mac, index, e);
+            break;
+        case 3:
+            updateRate(*fw.chip.mac, index, e, asked.rates);
+            break;
+        case 4:
+            fw.asked.profiles[{0xFF, index}] = Block(e.from(4));
+            break;
+        case 6:
+            if (e.byte(4) > 7 || (e.byte(5) != 1 && e.byte(5) != 2))
+                return refuse(fw, command, text("agreement of TID %u, direction %u", e.byte(4), e.byte(5)));
+            (e.byte(5) == 1 ? asked.sent_ba : asked.received_ba)[e.byte(4)] = e.byte(7) ? e.byte(10) : u8{0};
+            break;
+        }
+    }
+    return {};
+}
+
+constexpr Lengths kList{kHeader, kHeader + 304};
+constexpr Operation kRows[] = {
+    {.ext = 0x25, .length = kList, .run = station, .echoes = true},
+    {.ext = 0x26, .length = kList, .run = bss, .cores = Cores::Both, .echoes = true},
+    {.ext = 0x2A, .length = kList, .run = device, .echoes = true},
+};
+
+} // namespace
+
+constinit const std::span<const Operation> kRecords = kRows;
+
+} // namespace chip

@@ -1,0 +1,66 @@
+#include "platform/chip/recovery.h"
+
+#include "platform/chip/host_dma.h"
+
+namespace chip {
+namespace {
+
+constexpr u32 CAUSE = 0x4234, ANSWER = 0x41F8, STEP = 0x2204;
+constexpr u32 MCU_SOURCE = 1u << 30;
+
+struct Row {
+    Recovery::Event told;
+    u32 answer;
+    Recovery::Event next;
+    u32 after_us;
+};
+// Behind the stop the host waits 100 ms with its registers off, and an interrupt would end that early.
+constexpr Row ROWS[] = {
+    {Recovery::Stop, 1, Recovery::Reinit, 110'000},
+    {Recovery::Reinit, 2, Recovery::Done, 1'000},
+    {Recovery::Done, 8, Recovery::Resume, 1'000},
+};
+
+} // namespace
+
+Recovery::Recovery(Chip &c) : chip(c)
+{
+    chip.onWrite(ANSWER, [this](u32, u32 written) { return answered(written); });
+}
+
+void Recovery::start() { tell(Stop); }
+
+void Recovery::reset()
+{
+    event = None;
+    chip.word(STEP) = 0;
+    chip.word(CAUSE) = 0;
+    chip.dma->hold(false);
+}
+
+// Each event stands alone: with bit 0 beside it, it would read as a notice of ownership.
+void Recovery::tell(Event next)
+{
+    event = next;
+    chip.word(STEP) = chip.word(CAUSE) = next;
+    chip.latch(MCU_SOURCE);
+    if (next == Resume)
+        event = None;
+}
+
+u32 Recovery::answered(u32 answer)
+{
+    for (const Row &row : ROWS)
+        if (row.told == event && row.answer == answer) {
+            if (event == Stop)
+                chip.dma->hold(true);
+            if (event != silent_after)
+                chip.later(row.after_us, [this, &row] {
+                    if (event == row.told) // not cut off meanwhile
+                        tell(row.next);
+                });
+        }
+    return answer;
+}
+
+} // namespace chip

@@ -1,0 +1,111 @@
+// Registers, memory and one-time memory, through the firmware.
+#include "platform/chip/efuse.h"
+#include "platform/chip/operations.h"
+
+#include <algorithm>
+#include <string_view>
+
+namespace chip {
+
+namespace {
+
+Reply efuseBlock(Firmware &fw, const Command &command)
+{
+    const u32 address = command.word(0);
+    if (address % 16 || address >= 0x400)
+        return refuse(fw, command, text("block %x", address));
+    Efuse::Block data;
+    std::copy_n(command.payload.begin() + 8, data.size(), data.begin());
+    const bool valid = command.sets() ? fw.chip.efuse->write(address, data) : fw.chip.efuse->read(address, data);
+    Block answer(24);
+    answer.word(0, address).word(4, valid);
+    return own(valid ? answer.copy(8, data) : answer);
+}
+
+Reply freeBlocks(Firmware &fw, const Command &command)
+{
+    return own(Block(8).byte(0, command.ext).word(4, fw.chip.efuse->freeBlocks()));
+}
+
+// RF registers stand on their own: by part and offset.
+Reply rfRegister(Firmware &fw, const Command &command)
+{
+    u32 &value = fw.asked.rf_registers[{command.word(0), command.word(4)}];
+    if (command.sets())
+        value = command.word(8);
+    return own(Block(command.payload).word(8, value));
+}
+
+// Entries of {kind, address, value}; kind 0 is a register of the MAC, 1 one of the RF part in bits 8 to 15.
+Reply severalRegisters(Firmware &fw, const Command &command)
+{
+    Block answer = Block(20).byte(0, command.ext);
+    for (std::size_t at = 0; at < command.payload.size(); at += 12) {
+        const u32 kind = command.word(at), address = command.word(at + 4);
+        if ((kind & 0xFF) > 1)
+            return refuse(fw, command, text("register kind %x", kind));
+        u32 value = command.word(at + 8);
+        if (kind & 1) {
+            u32 &stored = fw.asked.rf_registers[{kind >> 8, address}];
+            value = command.sets() ? stored = value : stored;
+        } else if (command.sets()) {
+            fw.chip.pokeAt(address, value);
+        } else {
+            value = fw.chip.peekAt(address);
+        }
+        answer.append(Block(12).word(0, kind).word(4, address).word(8, value));
+    }
+    return own(command.sets() ? Block(32).byte(0, command.ext) : answer);
+}
+
+Reply memory(Firmware &fw, const Command &command)
+{
+    Block answer = Block(68).word(0, command.word(0));
+    for (u32 i = 0; i < 64; i += 4)
+        answer.word(4 + i, fw.chip.peekAt(command.word(0) + i));
+    return own(answer);
+}
+
+Reply versions(Firmware &, const Command &)
+{
+    constexpr std::string_view kText = "20250314120000a\0001.0.0.0\0\0\0\0";
+    return own(Block(28).copy(0, std::span(reinterpret_cast<const u8 *>(kText.data()), 28)));
+}
+
+// Where the firmware takes its calibration and power tables from: one-time memory, or what the host brings.
+Reply powerTables(Firmware &fw, const Command &command)
+{
+    const u16 length = command.half(2);
+    if (command.byte(0) > 1 || length > 908 || (command.byte(0) == 1) != (length != 0))
+        return refuse(fw, command, text("source %u with %u bytes", command.byte(0), length));
+    const Block tables(command.payload.from(4, length));
+    if (length && std::count(tables.begin(), tables.end(), 0) == length)
+        return refuse(fw, command, "tables of zeros");
+    fw.asked.tables = tables;
+    return {};
+}
+
+Reply singleRegister(Firmware &fw, const Command &command)
+{
+    const u32 address = command.word(0);
+    if (command.sets())
+        fw.chip.pokeAt(address, command.word(4));
+    return own(Block(8).word(0, address).word(4, fw.chip.peekAt(address)));
+}
+
+constexpr Operation kRows[] = {
+    {.ext = 0x01, .length = {24}, .run = efuseBlock},
+    {.ext = 0x02, .length = {12}, .run = rfRegister},
+    {.ext = 0x09, .length = {0}, .run = versions},
+    {.ext = 0x0E, .length = {12, 12 * 300, 12}, .run = severalRegisters},
+    {.ext = 0x21, .length = {912}, .run = powerTables},
+    {.ext = 0x4F, .length = {4}, .run = freeBlocks},
+    {.ext = 0x57, .length = {68}, .run = memory},
+    {.ext = 0, .length = {8}, .run = singleRegister, .cid = 0xC2},
+};
+
+} // namespace
+
+constinit const std::span<const Operation> kRegisters = kRows;
+
+} // namespace chip

@@ -1,0 +1,66 @@
+// What the firmware tells without being asked.
+#include "platform/chip/firmware.h"
+
+namespace chip {
+
+namespace {
+
+constexpr u8 kLog = 0x13, kBeaconLost = 0x1A, kThermal = 0x22, kDump = 0x23, kBurst = 0x2F, kRadar = 0x3A,
+             kSilenceOver = 0x3E, kAgreement = 0x4E, kPower = 0x58, kQam256 = 0x6B;
+
+std::span<const u8> bytes(const std::string &text) { return {reinterpret_cast<const u8 *>(text.data()), text.size()}; }
+
+} // namespace
+
+void Firmware::log(const std::string &line, Core core) { report(kLog, bytes(line), core); }
+
+void Firmware::dump(const std::string &line) { report(kDump, bytes(line)); }
+
+void Firmware::beaconLost(const Address &own_mac, u8 reason)
+{
+    report(kBeaconLost, Block(own_mac).append(Block{reason}));
+}
+
+// Levels as the host set them: above the first one less is sent, below the second all again, at the third the radio
+// must go off (reason 2).
+void Firmware::warmTo(s32 degrees)
+{
+    const s32 before = temperature;
+    temperature = degrees;
+    if (asked.thermal.empty())
+        return;
+    const View levels(asked.thermal);
+    const auto tell = [&](u8 type, u8 reason) { report(kThermal, Block{type, static_cast<u8>(degrees), reason}); };
+    const s32 high = levels.byte(1), low = static_cast<s8>(levels.byte(3)), off = static_cast<s8>(levels.byte(9));
+    if (levels.byte(8) && degrees >= off && before < off)
+        tell(1, 2);
+    else if (levels.byte(0) && degrees >= high && before < high)
+        tell(1, 0);
+    else if (levels.byte(2) && degrees <= low && before > low)
+        tell(0, 1);
+}
+
+void Firmware::recalibrates() { report(kThermal, Block{0, static_cast<u8>(temperature), 3}); }
+
+void Firmware::burst(u8 state) { report(kBurst, Block{state}); }
+
+void Firmware::radar(u8 detector) { report(kRadar, Block{detector}); }
+
+void Firmware::silenceOver(u8 detector) { report(kSilenceOver, Block{detector}); }
+
+void Firmware::dataFlows(u8 station, u8 tid)
+{
+    if (!asked.suggests_agreements || station >= asked.stations.size() || tid > 7)
+        return;
+    Asked::Peer &peer = asked.stations[station];
+    if (peer.sent_ba[tid] || chip.now() < peer.suggest_again[tid])
+        return;
+    peer.suggest_again[tid] = chip.now() + asked.suggest_every_us;
+    report(kAgreement, Block{station, tid}, Core::CR4);
+}
+
+void Firmware::powerTable(std::span<const u8> bands) { report(kPower, Block{1, 0, 0, 0}.append(bands)); }
+
+void Firmware::qam256(u8 station, bool supported) { report(kQam256, Block{station, supported}); }
+
+} // namespace chip

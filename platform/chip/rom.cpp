@@ -1,0 +1,170 @@
+#include "platform/chip/rom.h"
+
+#include "platform/chip/firmware.h"
+#include "platform/chip/images.h"
+
+namespace chip {
+
+namespace {
+
+constexpr u32 kSync = 0x1134; // what the host looks at to see who runs
+constexpr u32 kRomReady = 1, kN9Runs = 3, kBothRun = 7;
+constexpr u32 kPatchAddress = 0x80000;
+constexpr u32 kInvalid = 1, kWrongCrc = 2; // results of a start
+
+} // namespace
+
+void Rom::reset()
+{
+    sections.clear();
+    semaphore_taken = patched = n9_runs = cr4_runs = false;
+    const bool powered = fw.chip.peek(0x1008) != 0; // else not even the chip's identity reads
+    fw.chip.poke(kSync, powered ? kRomReady : 0);
+}
+
+Block Rom::status(u32 value) const { return Block(4).byte(0, value); }
+
+Block Rom::refuse(u32 value, const std::string &why) const
+{
+    fw.refuse("ROM: " + why);
+    return status(value);
+}
+
+void Rom::take(View piece)
+{
+    if (sections.empty() || sections.back().data.size() + piece.size() > sections.back().length)
+        return fw.refuse(text("ROM: %zu bytes of an image that nobody announced", piece.size()));
+    sections.back().data.append(piece);
+}
+
+std::optional<Block> Rom::run(const Command &command)
+{
+    struct Row {
+        u8 cid;
+        std::size_t length;
+    };
+    constexpr Row kRows[] = {{0x01, 12}, {0x02, 8}, {0x03, 12}, {0x05, 12}, {0x07, 0}, {0x10, 4}, {0xEF, 0}};
+    for (const Row &row : kRows) {
+        if (row.cid == command.cid && row.length != command.payload.size())
+            return refuse(kInvalid, text("command %02x with %zu bytes", command.cid, command.payload.size()));
+    }
+
+    switch (command.cid) {
+    case 0x01:
+        return announce(command, false);
+    case 0x02:
+        return start(command);
+    case 0x03:
+        return access(command);
+    case 0x05:
+        return announce(command, true);
+    case 0x07:
+        return finishPatch();
+    case 0x10:
+        return semaphore(command.word(0) == 1);
+    case 0x20: // a loop of the host interface; or a channel request, which nobody waits for
+        return status(0);
+    case 0xEF:
+        // The answer still leaves; then the ROM code starts anew.
+        fw.later(2000, [this] { fw.reset(); });
+        return status(0);
+    default:
+        return std::nullopt;
+    }
+}
+
+// 0 taken already, 1 patch is there, 2 patch wanted; 3 given back.
+Block Rom::semaphore(bool get)
+{
+    if (!get) {
+        semaphore_taken = false;
+        return status(3);
+    }
+    if (patched)
+        return status(1);
+    if (semaphore_taken)
+        return status(0);
+    semaphore_taken = true;
+    return status(2);
+}
+
+Block Rom::announce(const Command &command, bool patch)
+{
+    const Section section{command.word(0), command.word(4), command.word(8), {}};
+    const u32 protection = section.ofCr4() ? n9_protection : (section.mode & 1) << 3;
+
+    if (patch != (section.address == kPatchAddress))
+        return refuse(kInvalid, text("command %02x for address %08x", command.cid, section.address));
+    if (!sections.empty() && !sections.back().whole())
+        return refuse(kInvalid, text("a new section, %zu of %u bytes of the last one came", sections.back().data.size(),
+                                     sections.back().length));
+    if (patch && (!semaphore_taken || section.mode != 0x80000000))
+        return refuse(kInvalid, text("a patch with mode %08x, semaphore %d", section.mode, semaphore_taken));
+    if (!patch && ((section.mode & ~0x17u) != (0x80000000 | protection)))
+        return refuse(kInvalid, text("a section with mode %08x", section.mode));
+    if (section.ofCr4() ? cr4_runs : n9_runs)
+        return refuse(kInvalid, text("a section at %08x for a processor that runs", section.address));
+
+    sections.push_back(section);
+    return status(0);
+}
+
+Block Rom::finishPatch()
+{
+    if (sections.empty() || sections.back().address != kPatchAddress)
+        return refuse(kInvalid, "the end of a patch that never began");
+    const Section patch = std::move(sections.back());
+    sections.pop_back();
+    if (!patch.whole())
+        return refuse(kInvalid, text("%zu of %u bytes of the patch came", patch.data.size(), patch.length));
+    if (!intact(patch.data))
+        return refuse(kWrongCrc, "the patch is damaged");
+    patched = true;
+    return status(0);
+}
+
+// Option 1 starts the N9 with its two sections, option 4 the CR4 with its one.
+Block Rom::start(const Command &command)
+{
+    const u32 option = command.word(0), address = command.word(4);
+    const bool cr4 = option == 4;
+    if (option != 1 && option != 4)
+        return refuse(kInvalid, text("a start with option %u", option));
+    if (cr4 ? !n9_runs || cr4_runs : n9_runs)
+        return refuse(kInvalid, text("a start with option %u while sync is %u", option, fw.chip.peek(kSync)));
+
+    std::size_t ready = 0;
+    bool at_address = cr4 && address == 0;
+    for (const Section &section : sections) {
+        if (section.ofCr4() != cr4 || !section.whole())
+            return refuse(kInvalid, text("a start with %zu of %u bytes at %08x", section.data.size(), section.length,
+                                         section.address));
+        if (!intact(section.data))
+            return refuse(kWrongCrc, text("the section at %08x is damaged", section.address));
+        at_address |= section.address == address;
+        ready++;
+    }
+    if (ready != (cr4 ? 1 : 2) || !at_address)
+        return refuse(kInvalid, text("a start at %08x with %zu sections", address, ready));
+
+    if (!cr4)
+        n9_protection = sections.front().mode & 8;
+    sections.clear();
+    n9_runs = true;
+    fw.later(cr4 ? 3000 : 300, [this, cr4] {
+        cr4_runs = cr4;
+        fw.chip.poke(kSync, cr4 ? kBothRun : kN9Runs);
+    });
+    return status(0);
+}
+
+// A register, for a host without a window of its own.
+Block Rom::access(const Command &command) const
+{
+    const u32 address = command.word(4);
+    if (command.byte(0) == 1)
+        fw.chip.pokeAt(address, command.word(8));
+    return Block(8).word(0, address).word(4, fw.chip.peekAt(address));
+}
+
+} // namespace chip

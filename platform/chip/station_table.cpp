@@ -1,0 +1,177 @@
+// Command 32: the entries of the station table, element by element.
+#include "platform/chip/elements.h"
+#include "platform/chip/mac_tables.h"
+#include "platform/chip/operations.h"
+
+#include <algorithm>
+
+namespace chip {
+
+namespace {
+
+constexpr std::size_t kHeader = 8, kAnswerHeader = 28;
+constexpr u8 kResetAndSet = 1, kSet = 2, kQuery = 3, kResetAll = 4;
+enum Tag : u8 { Generic = 0, HeaderTranslation = 6, SecurityKey = 7, BlockAck = 8, RawWord = 14, Dump = 15 };
+constexpr u16 kLengths[] = {20, 12, 8, 8, 8, 8, 8, 44, 28, 8, 8, 8, 12, 8, 16, 260, 8};
+
+// Where a byte of an element lies in the entry.
+struct Field {
+    u8 tag, at;
+    u8 word, lowest_bit, bits;
+};
+constexpr Field kFields[] = {
+    {0, 10, 0, 16, 6}, {0, 11, 3, 31, 1}, {0, 13, 5, 19, 1}, {0, 16, 2, 16, 8}, {0, 17, 2, 24, 1}, {0, 19, 2, 3, 1},
+    {1, 4, 0, 25, 1},  {1, 5, 0, 22, 1},  {1, 6, 0, 29, 1},  {1, 7, 0, 28, 1},  {2, 4, 2, 29, 1},  {2, 5, 5, 14, 1},
+    {2, 6, 3, 24, 3},  {2, 7, 5, 16, 3},  {3, 4, 5, 15, 1},  {3, 5, 5, 22, 1},  {3, 6, 2, 30, 1},  {4, 4, 3, 28, 1},
+    {4, 5, 3, 29, 1},  {5, 4, 3, 30, 1},  {6, 4, 5, 21, 1},  {6, 5, 5, 20, 1},  {6, 6, 2, 1, 1},   {7, 5, 0, 26, 1},
+    {7, 6, 0, 27, 1},  {7, 7, 2, 4, 4},   {7, 8, 0, 23, 2},  {9, 4, 3, 14, 1},  {9, 5, 3, 15, 1},  {12, 4, 2, 25, 1},
+    {12, 5, 2, 26, 1}, {12, 6, 2, 27, 1}, {12, 7, 2, 28, 1}, {12, 9, 2, 8, 8},  {16, 4, 3, 16, 5},
+};
+
+struct Entry {
+    Firmware &fw;
+    MacTables &mac;
+    u32 index;
+    Station &station;
+    Asked::Peer &asked;
+
+    Entry(Firmware &firmware, u32 i)
+        : fw(firmware), mac(*firmware.chip.mac), index(i), station(firmware.chip.state.stations[i]),
+          asked(firmware.asked.stations[i])
+    {
+    }
+
+    // The station's record of command 25 has a life of its own.
+    void reset()
+    {
+        mac.clear(index);
+        station.known = station.untranslated = false;
+        station.address = {};
+        station.own_mac = 15;
+        asked.key = {};
+    }
+
+    void setGeneric(const Element &e)
+    {
+        std::copy_n(e.begin() + 4, 6, station.address.begin());
+        mac.setAddress(index, station.address);
+        station.own_mac = e.byte(10);
+        station.known = station.address != Address{} && !(station.address[0] & 1);
+    }
+
+    std::string setKey(const Element &e)
+    {
+        const u8 length = e.byte(9);
+        if (e.byte(4) > 1 || length > 32)
+            return text("a key of %u bytes, add or remove %u", length, e.byte(4));
+        asked.key = {};
+        if (e.byte(4) == 1) { // removed
+            mac.setField(index, 2, 4, 4, 0);
+            return {};
+        }
+        asked.key = {.algorithm = e.byte(7), .id = e.byte(8), .length = length};
+        std::copy_n(e.begin() + 12, length, asked.key.bytes.begin());
+        return {};
+    }
+
+    std::string setBlockAck(const Element &e)
+    {
+        const u8 tid = e.byte(4);
+        if (tid > 7)
+            return text("an agreement of TID %u", tid);
+        if (e.byte(5) != 2) { // as originator
+            mac.setField(index, 4, 24 + tid, 1, e.byte(10));
+            mac.setField(index, 4, 3 * tid, 3, e.byte(11));
+        }
+        return {};
+    }
+
+    // What does not fit; empty when the element was taken.
+    std::string set(const Element &e)
+    {
+        for (const Field &field : kFields) {
+            if (field.tag == e.tag())
+                mac.setField(index, field.word, field.lowest_bit, field.bits, e.byte(field.at));
+        }
+        switch (e.tag()) {
+        case Generic:
+            setGeneric(e);
+            return {};
+        case HeaderTranslation:
+            station.untranslated = e.byte(6) != 0;
+            return {};
+        case SecurityKey:
+            return setKey(e);
+        case BlockAck:
+            return setBlockAck(e);
+        case RawWord:
+            if (e.byte(4) != 1 || e.byte(5) >= WTBL_WORDS)
+                return text("word %u of segment %u", e.byte(5), e.byte(4));
+            mac.wtbl(index, e.byte(5)) = (mac.wtbl(index, e.byte(5)) & e.word(8)) | e.word(12);
+            return {};
+        case Dump:
+            return "a dump can only be asked for";
+        default:
+            return {};
+        }
+    }
+
+    Block query(const Element &e)
+    {
+        Block filled(e);
+        for (const Field &field : kFields) {
+            if (field.tag == e.tag())
+                filled.byte(field.at, mac.field(index, field.word, field.lowest_bit, field.bits));
+        }
+        if (e.tag() == Generic)
+            filled.copy(4, mac.address(index));
+        if (e.tag() == RawWord)
+            filled.word(12, mac.wtbl(index, e.byte(5)));
+        for (u32 word = 0; e.tag() == Dump && word < WTBL_WORDS; word++)
+            filled.word(4 + 4 * word, mac.wtbl(index, word));
+        return filled;
+    }
+};
+
+Reply update(Firmware &fw, const Command &command)
+{
+    std::string wrong;
+    const auto list = elements(command.payload.from(kHeader), command.half(2), kLengths, wrong);
+    const u8 index = command.byte(0), operation = command.byte(1);
+    if (!wrong.empty())
+        return refuse(fw, command, wrong);
+    if (index >= WTBL_ENTRIES)
+        return refuse(fw, command, text("no entry %u", index));
+    const bool wants_list = operation == kSet || operation == kQuery;
+    if (operation < kResetAndSet || operation > kResetAll || (wants_list && list.empty()) ||
+        (operation == kResetAll && !list.empty()))
+        return refuse(fw, command, text("operation %u with %zu elements", operation, list.size()));
+
+    Entry entry(fw, index);
+    if (operation == kQuery) {
+        Block answer = Block(kAnswerHeader).byte(0, command.ext).copy(8, command.payload.from(0, kHeader));
+        for (const Element &element : list)
+            answer.append(entry.query(element));
+        return own(answer);
+    }
+    if (operation == kResetAll) {
+        for (u32 i = 0; i < WTBL_ENTRIES; i++)
+            Entry(fw, i).reset();
+        return {};
+    }
+    if (operation == kResetAndSet)
+        entry.reset();
+    for (const Element &element : list) {
+        if (const std::string why = entry.set(element); !why.empty())
+            return refuse(fw, command, why);
+    }
+    return {};
+}
+
+constexpr Operation kRows[] = {{.ext = 0x32, .length = {kHeader, kHeader + 304}, .run = update}};
+
+} // namespace
+
+constinit const std::span<const Operation> kStationTable = kRows;
+
+} // namespace chip

@@ -1,0 +1,281 @@
+#include "tests/platform/chip/host.h"
+
+#include "platform/chip/mac_tables.h"
+
+#include <gtest/gtest.h>
+
+#include <numeric>
+
+namespace {
+
+constexpr u32 TX_FREE = 6;
+
+std::vector<u16> tokens(const std::vector<std::vector<u8>> &buffers)
+{
+    std::vector<u16> all;
+    for (const auto &b : buffers)
+        if (word(b, 0) >> 29 == TX_FREE) {
+            const u32 n = word(b, 0) >> 16 & 0x7F;
+            EXPECT_EQ(8 + 2 * n, b.size());
+            EXPECT_EQ(b.size(), word(b, 0) & 0xFFFF);
+            for (u32 i = 0; i < n; i++)
+                all.push_back(u16(b[8 + 2 * i] | b[9 + 2 * i] << 8));
+        }
+    return all;
+}
+
+// Data from a station to the distribution system: header, LLC/SNAP, payload.
+std::vector<u8> stationData(const chip::Address &bssid, const chip::Address &station, u16 type, std::size_t payload)
+{
+    std::vector<u8> f(34 + payload, 0x5A);
+    f[0] = 0x88, f[1] = 0x01, f[2] = f[3] = 0;
+    std::copy(bssid.begin(), bssid.end(), f.begin() + 4);
+    std::copy(station.begin(), station.end(), f.begin() + 10);
+    std::fill_n(f.begin() + 16, 6, u8(0x66));
+    f[22] = 0x30, f[23] = 0x12;
+    f[24] = 5, f[25] = 0;
+    const u8 snap[8] = {0xAA, 0xAA, 3, 0, 0, 0, u8(type >> 8), u8(type)};
+    std::copy_n(snap, 8, f.begin() + 26);
+    return f;
+}
+
+const chip::Address BSSID{0, 1, 2, 3, 4, 5}, STATION{0x10, 1, 2, 3, 4, 5};
+
+void addStation(Host &host)
+{
+    host.chip.state.own_macs[1] = {.active = true, .address = BSSID};
+    host.chip.state.stations[9] = {.known = true, .address = STATION, .bss = 0, .own_mac = 1};
+}
+
+} // namespace
+
+TEST(ChipDataPath, FramesLeaveWholeAndTheirTokensComeBackOnce)
+{
+    Host host;
+    std::vector<std::vector<u8>> frames;
+    std::vector<u16> expected(200);
+    std::iota(expected.begin(), expected.end(), u16(100));
+    for (u16 i = 0; i < 200; i++) {
+        frames.push_back(ethernet(15 + 11 * i, u8(i)));
+        host.send(0, frames.back(), expected[i]);
+    }
+    host.kick(0);
+    host.kernel.run(20);
+    EXPECT_TRUE(tokens(host.received()).empty());
+    host.kernel.run(2'000);
+
+    ASSERT_EQ(200u, host.chip.data->sent.size());
+    for (u32 i = 0; i < 200; i++)
+        ASSERT_EQ(frames[i], host.chip.data->sent[i].frame);
+    const auto events = host.received();
+    EXPECT_EQ(expected, tokens(events));
+    EXPECT_GE(7u, events.size()) << "many tokens share an event";
+    EXPECT_EQ(std::vector<std::string>{}, host.chip.complaints);
+}
+
+TEST(ChipDataPath, APaddedFrameGoesOutWithoutItsPad)
+{
+    Host host;
+    std::vector<u8> padded(26 + 2 + 100, 0x77);
+    std::iota(padded.begin(), padded.begin() + 28, u8(1));
+    Host::Slot slot = Host::slotFor(padded, 3, 26);
+    slot.txd[0] |= 5u << 26;
+    slot.txd[1] |= 1u << 17 | 9;
+    slot.txd[2] = 1u << 31;
+    slot.txd[5] = 1u << 10 | 0x2A; // wants to be told
+    slot.txd[6] = 0x4B << 16;
+    slot.txp[0] |= 4;
+    host.put(1, slot, padded, 3);
+    host.kick(1);
+    host.kernel.run(2'000);
+
+    ASSERT_EQ(1u, host.chip.data->sent.size());
+    const auto &sent = host.chip.data->sent[0];
+    std::vector<u8> expected = padded;
+    expected.erase(expected.begin() + 26, expected.begin() + 28);
+    EXPECT_EQ(expected, sent.frame);
+    EXPECT_TRUE(sent.station == 9 && sent.band == 1 && sent.queue == 5 && sent.management && !sent.ethernet);
+    EXPECT_EQ(0x4Bu, sent.rate >> 16);
+
+    const auto up = host.received();
+    ASSERT_EQ(2u, up.size());
+    EXPECT_EQ(32u | 1u << 16, word(up[0], 0)) << "the status report";
+    EXPECT_EQ(0x2A, up[0][7]);
+    EXPECT_EQ(9, up[0][15]);
+}
+
+TEST(ChipDataPath, RefusesWhatTheHostMustNotSend)
+{
+    using Slot = Host::Slot;
+    const struct {
+        const char *why;
+        void (*spoil)(Slot &);
+        bool returned = true;
+    } CASES[] = {
+        {"there is no such token", [](Slot &s) { s.txp[3] = 0x10; }, false},
+        {"TXP byte 6 must be 0", [](Slot &s) { s.txp[6] = 1; }},
+        {"TXP buffers 1 to 5 must be 0", [](Slot &s) { s.txp[31] = 1; }},
+        {"TXP buffers 1 to 5 must be 0", [](Slot &s) { s.txp[34] = 1; }},
+        {"a TXP names one buffer", [](Slot &s) { s.txp[7] = 2; }},
+        {"unknown flags in the TXP", [](Slot &s) { s.txp[0] = 2; }},
+        {"descriptor and TXP disagree on the kind of frame", [](Slot &s) { s.txp[0] = 1; }},
+        {"the descriptor's byte count is not that of descriptor and frame", [](Slot &s) { s.txd[0]++; }},
+        {"the descriptor names a station above 127", [](Slot &s) { s.txd[1] |= 128; }},
+        {"the frame's buffer is not mapped any more", [](Slot &s) { s.txp[11] = 0; }},
+        {"the bytes behind the TXP are not the frame's first ones", [](Slot &s) { s.txp[8]++; }},
+    };
+    Host host;
+    const std::vector<u8> frame = ethernet(100);
+    for (const auto &c : CASES) {
+        Slot slot = Host::slotFor(frame, 5);
+        c.spoil(slot);
+        host.put(0, slot, frame, 5);
+        host.kick(0);
+        host.kernel.run(2'000);
+        ASSERT_FALSE(host.chip.complaints.empty()) << c.why;
+        EXPECT_NE(std::string::npos, host.chip.complaints.back().find(c.why)) << host.chip.complaints.back();
+        EXPECT_EQ(c.returned ? 1u : 0u, tokens(host.received()).size()) << c.why;
+    }
+    EXPECT_TRUE(host.chip.data->sent.empty());
+
+    host.chip.data->hold_tokens = true;
+    host.send(0, frame, 5);
+    host.send(0, frame, 5);
+    host.kick(0);
+    host.kernel.run(2'000);
+    EXPECT_NE(std::string::npos, host.chip.complaints.back().find("still holds this token"));
+    host.chip.data->hold_tokens = false;
+    host.chip.data->wake();
+    host.kernel.run(2'000);
+    EXPECT_EQ(std::vector<u16>{5}, tokens(host.received()));
+}
+
+TEST(ChipDataPath, FramesWaitForTheirGateAndForDma)
+{
+    Host host;
+    host.chip.data->token_ring = chip::Up::Rx1;
+    host.chip.write(0x20D00, 0x0F0F000F); // best effort of the first set is shut
+    std::vector<u8> voice = ethernet(60);
+    voice[12] = 0x08, voice[13] = 0x00, voice[15] = 0xE0;
+    host.send(0, ethernet(60), 1);
+    host.send(0, voice, 2);
+    host.kick(0);
+    host.kernel.run(5'000);
+    EXPECT_EQ(std::vector<u16>{2}, tokens(host.received(Host::RX1)));
+
+    host.chip.write(0x4208, 4);
+    host.chip.write(0x20D00, 0x0F0F0F0F);
+    host.kernel.run(5'000);
+    EXPECT_EQ(1u, host.chip.data->inside());
+    host.chip.write(0x4208, 5);
+    host.kernel.run(5'000);
+    EXPECT_EQ(std::vector<u16>{1}, tokens(host.received(Host::RX1)));
+}
+
+TEST(ChipDataPath, AFrameToAStationMovesItsCounters)
+{
+    Host host;
+    addStation(host);
+    host.chip.mac->setField(9, 2, 4, 4, 4); // has a key
+    host.chip.state.bands[0].control_channel = 6;
+    std::vector<u8> frame = ethernet(1000);
+    std::copy(STATION.begin(), STATION.end(), frame.begin());
+    host.send(0, frame, 1);
+    host.send(0, frame, 2);
+    host.kick(0);
+    host.kernel.run(2'000);
+    ASSERT_EQ(2u, host.chip.data->sent.size());
+    EXPECT_EQ(9, host.chip.data->sent[1].station);
+    EXPECT_EQ(1, host.chip.data->sent[1].sequence);
+    EXPECT_EQ(2u, host.chip.read(0x30000 + 256 * 9 + 4 * 9));
+    EXPECT_EQ(2u, host.chip.read(0x30000 + 256 * 9 + 4 * 16));
+    EXPECT_NE(0u, host.chip.read(0x24848));
+    EXPECT_EQ(1u, host.chip.complaints.size()) << "the primary channel was not set, told once";
+}
+
+TEST(ChipDataPath, TheChipMayVanishWhileAFrameIsHeard)
+{
+    Host host;
+    u32 heard = 0;
+    host.chip.data->onAir = [&](const chip::Sent &, std::span<const u8>) {
+        if (++heard == 3)
+            host.chip.vanish();
+    };
+    for (u16 i = 0; i < 9; i++)
+        host.send(0, ethernet(60), i);
+    host.kick(0);
+    host.kernel.run(5'000);
+    EXPECT_EQ(3u, heard);
+    EXPECT_EQ(0u, host.chip.data->inside());
+    EXPECT_TRUE(host.received().empty());
+}
+
+TEST(ChipDataPath, DataOfAKnownStationComesTranslated)
+{
+    Host host;
+    const std::vector<u8> data = stationData(BSSID, STATION, 0x0800, 50);
+    host.chip.state.own_macs[1] = {.active = true, .address = BSSID};
+    host.chip.data->receive(1, data); // nobody knows the station yet
+    addStation(host);
+    host.chip.data->receive(2, data, {.mode = 4, .mcs = 9, .streams = 2, .bandwidth = 2, .short_gi = true});
+    host.chip.data->receive(1, stationData(BSSID, STATION, 0x888E, 50));
+    host.chip.data->pad = true;
+    host.chip.data->receive(1, data);
+
+    const auto up = host.received();
+    ASSERT_EQ(5u, up.size());
+    EXPECT_EQ(data, std::vector<u8>(up[0].begin() + 40, up[0].end()));
+    EXPECT_EQ(255u | 5u << 8, word(up[0], 2) & 0xFFF);
+    EXPECT_EQ(1u, word(up[0], 1) >> 26) << "its own-MAC";
+
+    for (u32 i = 1; i < 3; i++) {
+        EXPECT_EQ(0xCu, word(up[i], 0) >> 25 & 0xF);
+        EXPECT_EQ(1u, word(up[i], 1) >> 23 & 1);
+        EXPECT_EQ(9u, word(up[i], 2) & 0xFF);
+        EXPECT_EQ(0x0188u, word(up[i], 4) & 0xFFFF);
+        EXPECT_EQ(0x1230u + 0x10 * (i - 1), word(up[i], 6) & 0xFFFF) << "each frame counts on";
+        std::vector<u8> expected(6, 0x66);
+        expected.insert(expected.end(), STATION.begin(), STATION.end());
+        expected.insert(expected.end(), {0x08, 0x00});
+        expected.insert(expected.end(), 50, 0x5A);
+        EXPECT_EQ(expected, std::vector<u8>(up[i].begin() + 56, up[i].end()));
+        EXPECT_EQ((std::vector<u8>{9, 0x40, 0x09}), std::vector<u8>(up[i].begin() + 32, up[i].begin() + 35));
+        EXPECT_EQ(0x08, up[i][39]);
+        EXPECT_EQ(120, up[i][44]);
+    }
+    EXPECT_EQ(0u, word(up[3], 1) >> 23 & 1) << "EAPOL keeps its header";
+    EXPECT_EQ(9u, word(up[3], 2) & 0xFF);
+    EXPECT_EQ(1u, word(up[4], 1) >> 22 & 1);
+    EXPECT_EQ(0x66, up[4][58]);
+
+    host.chip.write(0x20C70, 0x191); // RX vectors on
+    host.chip.data->receive(1, data);
+    const auto both = host.received();
+    ASSERT_EQ(2u, both.size());
+    EXPECT_EQ(48u | 1u << 16 | 1u << 29, word(both[1], 0));
+}
+
+TEST(ChipDataPath, AnAmsduComesInParts)
+{
+    Host host;
+    addStation(host);
+    std::vector<u8> frame = stationData(BSSID, STATION, 0, 0);
+    frame.resize(26);
+    frame[24] |= 0x80;
+    for (u8 i = 0; i < 3; i++) {
+        std::vector<u8> part(14 + 8 + 10 + i, i);
+        part[12] = 0, part[13] = u8(part.size() - 14);
+        const u8 snap[8] = {0xAA, 0xAA, 3, 0, 0, 0, 0x08, 0x06};
+        std::copy_n(snap, 8, part.begin() + 14);
+        if (i < 2)
+            part.resize((part.size() + 3) / 4 * 4);
+        frame.insert(frame.end(), part.begin(), part.end());
+    }
+    host.chip.data->receive(1, frame);
+    const auto up = host.received();
+    ASSERT_EQ(3u, up.size());
+    for (u32 i = 0; i < 3; i++) {
+        EXPECT_EQ(56u + 14 + 10 + i, up[i].size());
+        EXPECT_EQ(i + 1, word(up[i], 1) >> 24 & 3);
+    }
+}

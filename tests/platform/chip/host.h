@@ -1,0 +1,136 @@
+// The host's side of the chip's pins for these tests: plain memory, rings set up by hand, and no driver.
+#pragma once
+
+#include "platform/chip/chip.h"
+#include "platform/chip/data_path.h"
+#include "platform/kernel/world.h"
+
+#include <cstring>
+
+struct Host : kern::Bus {
+    static constexpr u32 START = 0x10000000, SLOT = 2048; // a buffer belongs to each slot
+    static constexpr u32 RING[6] = {0x4300, 0x4310, 0x4320, 0x4330, 0x4400, 0x4410};
+    static constexpr u32 COUNT[6] = {1024, 1024, 128, 128, 512, 512};
+    static constexpr u32 RX0 = 4, RX1 = 5;
+
+    kern::Kernel kernel;
+    chip::Chip chip;
+    std::vector<u8> memory = std::vector<u8>(0x1000000);
+    u32 mapped = 0x1000000; // bytes from the start
+    bool line = false;
+    u32 next[6]{}; // slot to fill, or to read
+
+    explicit Host(chip::Options options = {}) : chip(options)
+    {
+        chip.settings.complaints_are_fatal = false;
+        chip.plugged(*this);
+        setUp();
+    }
+
+    bool read(u32 bus, std::span<u8> out) override
+    {
+        if (bus < START || bus - START + out.size() > mapped)
+            return false;
+        std::memcpy(out.data(), &memory[bus - START], out.size());
+        return true;
+    }
+    bool write(u32 bus, std::span<const u8> in) override
+    {
+        if (bus < START || bus - START + in.size() > mapped)
+            return false;
+        std::memcpy(&memory[bus - START], in.data(), in.size());
+        return true;
+    }
+    void interrupt(bool raised) override { line = raised; }
+
+    static u32 ringAt(u32 r) { return START + 0x10000 * r; }
+    static u32 bufferAt(u32 r, u32 slot) { return START + 0x100000 + 0x200000 * r + SLOT * slot; }
+    static u32 frameAt(u32 token) { return START + 0xE00000 + 0x1000 * (token % 256); }
+    u32 &at(u32 bus) { return *reinterpret_cast<u32 *>(&memory[bus - START]); }
+
+    void setUp()
+    {
+        chip.write(0x4208, 0);
+        chip.write(0x420C, 0xFFFFFFFF);
+        for (u32 r = 0; r < 6; r++) {
+            next[r] = 0;
+            for (u32 slot = 0; slot < COUNT[r]; slot++) {
+                at(ringAt(r) + 16 * slot) = bufferAt(r, slot);
+                at(ringAt(r) + 16 * slot + 4) = r < RX0 ? 1u << 31 : (r == RX0 ? 1900u : 1700u) << 16;
+            }
+            chip.write(RING[r], ringAt(r));
+            chip.write(RING[r] + 4, COUNT[r]);
+            chip.write(RING[r] + 8, r < RX0 ? 0 : 511);
+        }
+        chip.write(0x4208, 5);
+    }
+
+    // Fills the next slot of a data ring: descriptor, TXP and the frame's first bytes; the frame lies elsewhere.
+    struct Slot {
+        u32 txd[8]{};
+        u8 txp[44]{};
+    };
+    static Slot slotFor(std::span<const u8> frame, u16 token, u32 header_length = 0)
+    {
+        Slot slot;
+        slot.txd[0] = 32 + u32(frame.size());
+        slot.txd[1] = 1u << 15 | (header_length ? 2u << 13 | header_length / 2 << 8 : 0);
+        slot.txp[0] = header_length ? 1 : 0;
+        slot.txp[2] = u8(token), slot.txp[3] = u8(token >> 8);
+        slot.txp[5] = 0xFF;
+        slot.txp[7] = 1;
+        const u32 pointer = frameAt(token);
+        std::memcpy(slot.txp + 8, &pointer, 4);
+        slot.txp[32] = u8(frame.size()), slot.txp[33] = u8(frame.size() >> 8);
+        return slot;
+    }
+    void put(u32 ring, const Slot &slot, std::span<const u8> frame, u16 token)
+    {
+        std::memcpy(&memory[frameAt(token) - START], frame.data(), frame.size());
+        const u32 descriptor = ringAt(ring) + 16 * next[ring];
+        std::memcpy(&memory[bufferAt(ring, next[ring]) - START], &slot, sizeof slot);
+        const u32 second = u32(std::min<std::size_t>(frame.size(), 72));
+        at(descriptor + 8) = frameAt(token);
+        at(descriptor + 4) = sizeof slot << 16 | second | 1u << 14;
+        next[ring] = (next[ring] + 1) % COUNT[ring];
+    }
+    void send(u32 ring, std::span<const u8> frame, u16 token, u32 header_length = 0)
+    {
+        put(ring, slotFor(frame, token, header_length), frame, token);
+    }
+    void kick(u32 ring) { chip.write(RING[ring] + 8, next[ring]); }
+
+    // Takes what the chip has put up, joined over its slots, and gives the slots back.
+    std::vector<std::vector<u8>> received(u32 ring = RX0)
+    {
+        std::vector<std::vector<u8>> all;
+        bool whole = true;
+        for (u32 d; (d = ringAt(ring) + 16 * next[ring]), at(d + 4) >> 31;) {
+            if (whole)
+                all.emplace_back();
+            const u8 *bytes = &memory[at(d) - START];
+            all.back().insert(all.back().end(), bytes, bytes + (at(d + 4) >> 16 & 0x3FFF));
+            whole = at(d + 4) >> 30 & 1;
+            at(d + 4) = (ring == RX0 ? 1900u : 1700u) << 16;
+            chip.write(RING[ring] + 8, next[ring]);
+            next[ring] = (next[ring] + 1) % COUNT[ring];
+        }
+        return all;
+    }
+};
+
+inline u32 word(const std::vector<u8> &bytes, u32 number)
+{
+    return bytes[4 * number] | bytes[4 * number + 1] << 8 | bytes[4 * number + 2] << 16 |
+           u32(bytes[4 * number + 3]) << 24;
+}
+
+inline std::vector<u8> ethernet(std::size_t length, u8 seed = 1)
+{
+    std::vector<u8> frame(length);
+    for (std::size_t i = 0; i < length; i++)
+        frame[i] = u8(2 + i * 7 + seed);
+    frame[0] = 0x02;
+    frame[12] = 0x08, frame[13] = 0x06;
+    return frame;
+}
