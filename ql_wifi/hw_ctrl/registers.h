@@ -7,13 +7,20 @@
 
 inline u32 reg_read(const VSMP_ADAPTER *pAd, u32 offset)
 {
-    return pAd->bRegAccessBlocked ? 0 : kern::io_read32(pAd->PciHif.CSRBaseAddress + offset);
+    if (pAd->bRegAccessBlocked)
+        return 0;
+    if (pAd->chipOps.IoRead32Hook)
+        return pAd->chipOps.IoRead32Hook(pAd, offset);
+    return kern::io_read32(pAd->PciHif.CSRBaseAddress + offset);
 }
 
 inline void reg_write(const VSMP_ADAPTER *pAd, u32 offset, u32 value)
 {
-    if (!pAd->bRegAccessBlocked)
-        kern::io_write32(pAd->PciHif.CSRBaseAddress + offset, value);
+    if (pAd->bRegAccessBlocked)
+        return;
+    if (pAd->chipOps.IoWrite32Hook)
+        return pAd->chipOps.IoWrite32Hook(pAd, offset, value);
+    kern::io_write32(pAd->PciHif.CSRBaseAddress + offset, value);
 }
 
 // Changes the bits of the mask and keeps the rest. A value wider than its field does not spill.
@@ -46,11 +53,22 @@ class RemapWindow {
     u32 reg, offset, size, saved, base;
 };
 
-// The same for a single word.
+// A single word by its chip address, wherever it lies.
 u32 chip_read(VSMP_ADAPTER *, u32 chip_address);
 void chip_write(VSMP_ADAPTER *, u32 chip_address, u32 value);
 
+// Turns a chip address into its offset in the register window. TRUE, or FALSE where the window does not hold it.
+int ql_mac_cr_range_mapping(VSMP_ADAPTER *, u32 *address);
+
+inline bool is_ql5290(const VSMP_ADAPTER *pAd) { return u16(pAd->ChipID) == CHIP_ID_QL5290; }
+inline bool is_e3(const VSMP_ADAPTER *pAd) { return is_ql5290(pAd) && u8(pAd->MACVersion) >= CHIP_REV_E3; }
+inline bool is_early_revision(const VSMP_ADAPTER *pAd) { return is_ql5290(pAd) && !is_e3(pAd); }
+
 enum : u32 {
+    REG_HW_VERSION = 0x1000,
+    REG_FW_VERSION = 0x1004,
+    REG_CHIP_ID = 0x1008,
+    REG_TOP_CFG = 0x1010,
     REG_INT_SOURCE = 0x4200,
     REG_INT_MASK = 0x4204,
     REG_DMA_GLO_CFG = 0x4208,

@@ -9,16 +9,13 @@
 
 struct SEC_KEY_REQUEST;
 struct RA_PARAM;
-struct BAOriEntry;
-struct BARecEntry;
-struct TXBF_CAP_CFG;
 
 enum : u32 { // asic_feature_flags
     ASIC_CAP_MCS_LUT = 0x008,
-    ASIC_CAP_DBDC = 0x020,
+    ASIC_CAP_DBDC = 0x020, // both bands at once
     ASIC_CAP_MAC_CR_EXTRA = 0x080,
     ASIC_CAP_HW_DAMSDU = 0x100,
-    ASIC_CAP_HOST_REORDER = 0x200,
+    ASIC_CAP_HOST_REORDER = 0x200, // the host reorders what it receives
     ASIC_CAP_MCAST_TABLE = 0x400,
     ASIC_CAP_WMM_DETECT = 0x800,
 };
@@ -31,23 +28,26 @@ enum : u32 { // phy_feature_flags
     PHY_CAP_BW160 = 0xC000,
 };
 
+enum : u32 { MCU_KIND_DOWNLOAD = 0x4 }; // mcu_kind_flags: runs downloadable firmware
+constexpr u8 FW_DL_BY_DOWNLOAD_RING = 2;
+
 struct CHIP_CAP {
     u8 txd_size, rxd_size;
-    u8 tx_hw_hdr_len, rx_hw_hdr_len;
+    u8 tx_hw_hdr_len, rx_hw_hdr_len; // room that a frame builder leaves in front
     u32 asic_feature_flags, phy_feature_flags;
-    u32 hif_type;       // HIF_*
-    u32 mcu_kind_flags; // bit 0x4: runs downloadable firmware
+    u32 hif_type; // HIF_*
+    u32 mcu_kind_flags;
     u32 rf_reg_access_type;
     u8 bbpRegTbSize;
     u32 rf_reg_count;
     u32 wtbl_entry_num;
-    u8 mbss_max_num;
+    u8 mbss_max_num, bcn_slot_num;
     u8 vco_cal_mode;
     u8 txbf_support, snr_formula, max_path_num;
-    u8 vht_tx_mcs_max, vht_rx_mcs_max;
+    u8 vht_tx_mcs_max, vht_rx_mcs_max; // 2: up to MCS 9
     u16 efuse_map_start, efuse_map_end;
-    u8 efuse_map_blocks, efuse_min_blocks;
-    const u8 *default_bin_image;
+    u8 efuse_map_blocks, efuse_min_blocks; // more free blocks than the latter: the eFuse holds no image
+    const u8 *default_bin_image;           // eeprom_size bytes
     const char *default_bin_file;
     u16 eeprom_size;
     u8 flash_image_loaded;
@@ -76,8 +76,9 @@ struct CHIP_CAP {
     u8 g_band_vht, fw_rate_adapt;
     u16 tx_burst_txop;
     u8 wmm_set_num;
-    u16 ext_cmd_port_queue;
-    u8 hw_amsdu, auto_ba, ps_handling;
+    u16 ext_cmd_port_queue; // of download data
+    u8 hw_amsdu, auto_ba;
+    u8 ps_handling;       // 2: the firmware does power save
     u8 rx_ddone_check;    // a received frame may span several descriptors
     u16 tx_first_buf_max; // payload bytes of a cut-through frame that travel in segment 1
 };
@@ -85,7 +86,7 @@ struct CHIP_CAP {
 // --- records that the operations take -----------------------------------------------------------------------
 struct CHANNEL_SWITCH_CFG {
     u8 ControlChannel;
-    u8 ControlChannel2; // centre of the second 80 MHz segment of 80+80
+    u8 ControlChannel2; // not a control channel: the centre of the second 80 MHz segment of 80+80
     u8 CentralChannel;
     u8 Bw; // BW_*
     u8 TxStream, RxStream;
@@ -116,9 +117,21 @@ struct BA_CTRL { // block-ack request for the station table
 
 struct STA_REC_BA_CFG {
     u8 MuarIdx, BssIdx, WlanIdx, Tid;
-    u8 BaDirection;       // BA_SESSION_*
-    u8 BaEnable;          // the TID's bit while the agreement stands
-    const void *pBaEntry; // BAOriEntry or BARecEntry
+    u8 BaDirection; // BA_SESSION_*
+    u8 BaEnable;    // the TID's bit while the agreement stands, else 0
+    u8 AmsduCap;    // of an originator agreement
+    u16 BaStartSeq; // and the agreement's own values
+    u16 BaWinSize;
+};
+
+enum : u32 { // EntryKind
+    WCID_KIND_STA_OF_STA = 0,
+    WCID_KIND_STA_OF_AP = 1,
+    WCID_KIND_REPEATER = 2,
+    WCID_KIND_GROUP = 3,
+    WCID_KIND_GROUP_OF_APCLI = 4,
+    WCID_KIND_ROOT_AP = 5,
+    WCID_KIND_FOUR_ADDRESS = 6,
 };
 
 struct WCID_TABLE_INFO { // one peer's entry of the station table
@@ -133,16 +146,34 @@ struct WCID_TABLE_INFO { // one peer's entry of the station table
     u8 DisRxHdrTrans, IsReset;
 };
 
-struct PROTECT_CFG {
-    u8 band, long_nav, mm, gf, bw40, rifs, bw80, bw160, erp, reserved;
+struct PROTECT_CFG { // one band's
+    u8 band, long_nav, mm, gf, rifs, bw40, bw80, bw160;
+    u16 erp; // mask of the protected modes
 };
 
 struct TX_CNT_INFO {
     u32 TxCount, TxFailCount;
+    u16 RateCount[4]; // sent and failed at the first rate, sent and failed at the second
+};
+
+struct TXBF_CAP_CFG { // each caller fills what its operation reads
+    u8 PhyMode, Bw;
+    u16 Channel;
+    u8 TxPathNum, RxPathNum;
+    u8 ETxBfEn, ITxBfEn;
+    u16 Reserved, Wcid;
+    MAC_TABLE_ENTRY *pEntry;
+    WDEV *pWdev;
+    u8 *pHtTxBFCap;  // the 4 bytes of an HT transmit-beamforming capabilities field
+    u8 *pVhtCapInfo; // the 4 bytes of a VHT capabilities information field
+    u32 ETxBfEnCond; // 0 off, 2 beamformer only, 3 beamformee only, else both
+    u8 ETxBfNoncompress, ETxBfIncapable;
 };
 
 // --- the chip's own hooks. An empty slot is asked for before it is called ------------------------------------
 struct CHIP_OPS {
+    u32 (*IoRead32Hook)(const VSMP_ADAPTER *, u32 offset); // these two stand in for the register window
+    void (*IoWrite32Hook)(const VSMP_ADAPTER *, u32 offset, u32 value);
     int (*eeinit)(VSMP_ADAPTER *);
     int (*eeread)(VSMP_ADAPTER *, u16 offset, u16 *value);
     int (*eewrite)(VSMP_ADAPTER *, u16 offset, u16 value);
@@ -161,11 +192,12 @@ struct CHIP_OPS {
     void (*AsicRfTurnOff)(VSMP_ADAPTER *);
     void (*AsicRadioOn)(VSMP_ADAPTER *, u8 stage);
     void (*AsicHaltAction)(VSMP_ADAPTER *);
-    void (*EnableGreenAP)(VSMP_ADAPTER *);
-    void (*DisableGreenAP)(VSMP_ADAPTER *);
+    void (*EnableGreenAP)(VSMP_ADAPTER *, u8 band);
+    void (*DisableGreenAP)(VSMP_ADAPTER *, u8 band);
     void (*ChipBBPAdjust)(VSMP_ADAPTER *, u8 channel);
     void (*ChipAGCInit)(VSMP_ADAPTER *, u8 bandwidth);
     void (*ChipBbpInitFromEEPROM)(VSMP_ADAPTER *);
+    void (*ApPeriodicHook[3])(VSMP_ADAPTER *); // once a second
     int (*ChipSwitchChannel)(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG);
     void (*AntennaDefaultReset)(VSMP_ADAPTER *, u16 *antenna);
     void (*AsicSetRxAntHook)(VSMP_ADAPTER *, u8 ant);
@@ -180,24 +212,24 @@ struct CHIP_OPS {
     void (*FillCmdHeader)(CMD_MSG *, NDIS_PACKET *);
     int (*PatchChecksumCalc)(VSMP_ADAPTER *, u32 length);
     u16 (*PatchChecksumGet)(VSMP_ADAPTER *);
-    void (*RxEventHandler)(VSMP_ADAPTER *, const u8 *event, NDIS_PACKET *);
+    void (*RxEventHandler)(VSMP_ADAPTER *, const u8 *event, NDIS_PACKET *); // from FW_RXD on
     void (*ShowPwrInfo)(VSMP_ADAPTER *);
     int (*FillEfuseBufferMode)(VSMP_ADAPTER *, void *payload);
     int (*SendCmdMsg)(VSMP_ADAPTER *, CMD_MSG *);
     void (*FwPrepare)(VSMP_ADAPTER *);
     u8 (*GetRfIcByBand)(VSMP_ADAPTER *, u32 band);
-    void (*TxBFInit)(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const void *peer_caps);
-    int (*ClientSupportsETxBF)(VSMP_ADAPTER *, const void *ht_txbf_cap);
-    int (*ClientSupportsVhtETxBF)(VSMP_ADAPTER *, const void *vht_cap_info);
-    void (*SetETxBFCap)(VSMP_ADAPTER *, TXBF_CAP_CFG *);
-    void (*SetVHTETxBFCap)(VSMP_ADAPTER *, TXBF_CAP_CFG *);
-    void (*BfStaRecUpdate)(VSMP_ADAPTER *, u8 phy_mode, u8 bss_idx, u8 wcid);
-    void (*BfStaRecRelease)(VSMP_ADAPTER *, u8 wcid);
+    void (*TxBFInit)(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const void *peer_caps, u8 explicit_capable);
+    int (*ClientSupportsETxBF)(VSMP_ADAPTER *, const u8 *ht_txbf_cap);     // 4 bytes
+    int (*ClientSupportsVhtETxBF)(VSMP_ADAPTER *, const u8 *vht_cap_info); // 4 bytes
+    void (*SetETxBFCap)(VSMP_ADAPTER *, const TXBF_CAP_CFG *);
+    void (*SetVHTETxBFCap)(VSMP_ADAPTER *, const TXBF_CAP_CFG *);
+    int (*BfStaRecUpdate)(VSMP_ADAPTER *, WDEV *, u8 bss_idx, u8 wcid);
+    int (*BfStaRecRelease)(VSMP_ADAPTER *, u8 bss_idx, u8 wcid);
     int (*BfPfmuMemAlloc)(VSMP_ADAPTER *, u8 su_mu, u8 wcid);
     int (*BfPfmuMemRelease)(VSMP_ADAPTER *, u8 wcid);
     int (*TxBfHwEnStatusUpdate)(VSMP_ADAPTER *, u8 ebf, u8 ibf);
     int (*TxBfTxApplyCtrl)(VSMP_ADAPTER *, u8 wcid, u8 ebf, u8 ibf, u8 mu_tx, u8 phase_cal);
-    int (*TxBfApClientCluster)(VSMP_ADAPTER *, u8 wcid, u8 cmm_wcid);
+    int (*TxBfApClientCluster)(VSMP_ADAPTER *, u8 wcid, u8 pfmu_idx);
     int (*TxBfReptClonedStaToNormalSta)(VSMP_ADAPTER *, u8 wcid, u8 cli_idx);
     void (*SmartCarrierSense)(VSMP_ADAPTER *);
     void (*SetSCS)(VSMP_ADAPTER *, u8 band, u32 value);
@@ -213,7 +245,7 @@ struct ARCH_OPS {
     int (*archAutoFallbackInit)(VSMP_ADAPTER *);
     int (*archUpdateProtect)(VSMP_ADAPTER *, const PROTECT_CFG *);
     int (*archUpdateRtsThld)(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
-    int (*archSetRDG)(VSMP_ADAPTER *, const void *rdg);
+    int (*archSetRDG)(VSMP_ADAPTER *, u8 wcid, u8 band, u8 init, u8 responder);
     void (*archSwitchChannel)(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG);
     void (*archResetBBPAgent)(VSMP_ADAPTER *);
     int (*archDevInfoUpdate)(VSMP_ADAPTER *, u8 omac, const u8 *addr, u8 band, u8 active, u32 features);
@@ -231,12 +263,12 @@ struct ARCH_OPS {
     void (*archInsertRepeaterRootEntry)(VSMP_ADAPTER *, u8 muar_pair, const u8 *addr, u8 rept_idx);
     int (*archSetRxFilter)(VSMP_ADAPTER *, const void *filter);
     int (*archSetPiggyBack)(VSMP_ADAPTER *, int enable);
-    int (*archSetPreTbtt)(VSMP_ADAPTER *, int enable);
+    int (*archSetPreTbtt)(VSMP_ADAPTER *, u8 enable, u8 hw_bssid);
     int (*archSetGPTimer)(VSMP_ADAPTER *, int enable, u32 value);
     int (*archSetChBusyStat)(VSMP_ADAPTER *, int enable);
     int (*archGetTsfTime)(VSMP_ADAPTER *, u32 *high, u32 *low, u8 hw_bssid);
     void (*archDisableSync)(VSMP_ADAPTER *, u8 band);
-    void (*archSetSyncModeAndEnable)(VSMP_ADAPTER *, const void *sync);
+    void (*archSetSyncModeAndEnable)(VSMP_ADAPTER *, u16 beacon_period, u8 hw_bssid, u8 op_mode);
     int (*archDisableBcnSntReq)(VSMP_ADAPTER *, WDEV *);
     int (*archEnableBcnSntReq)(VSMP_ADAPTER *, WDEV *);
     int (*archSetWmmParam)(VSMP_ADAPTER *, u8 wmm_set, u32 ac, u32 type, u32 value);
@@ -255,7 +287,7 @@ struct ARCH_OPS {
     int (*archUpdateWcidAttributeEntry)(VSMP_ADAPTER *, u8 bss, u8 key_idx, u32 cipher, u8 wcid, u8 key_type);
     int (*archSetRtsSignalTA)(VSMP_ADAPTER *, u8 band, u8 enable);
     int (*archSetRxStream)(VSMP_ADAPTER *, u32 streams, u8 band);
-    int (*archSetTxStream)(VSMP_ADAPTER *, u32 streams, u8 band);
+    int (*archSetTxStream)(VSMP_ADAPTER *, u32 streams, u8 op_mode, u8 up);
     void (*archSetBW)(VSMP_ADAPTER *, int bw, u8 band);
     int (*archSetCtrlCh)(VSMP_ADAPTER *, u8 ext_cha);
     int (*archWaitMacTxRxIdle)(VSMP_ADAPTER *);
@@ -281,10 +313,11 @@ struct ARCH_OPS {
     int (*archRxHeaderTransCtl)(VSMP_ADAPTER *, u8 enable, u8 bssid, u8 sta, u8 rm_vlan, u8 swap);
     int (*archRxHeaderTaranBLCtl)(VSMP_ADAPTER *, u32 index, u8 enable, u32 ether_type);
     u16 (*archFillRxBlkAndPktProcess)(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
-    int (*archMcastEntryInsert)(VSMP_ADAPTER *, const u8 *group, u8 bss, u8 type, const u8 *member, NetDevice *);
-    int (*archMcastEntryDelete)(VSMP_ADAPTER *, const u8 *group, u8 bss, const u8 *member, NetDevice *);
+    u8 (*archMcastEntryInsert)(VSMP_ADAPTER *, const u8 *group, u8 bss, u8 type, const u8 *member, NetDevice *,
+                               u8 member_wcid);
+    u8 (*archMcastEntryDelete)(VSMP_ADAPTER *, const u8 *group, u8 bss, const u8 *member, NetDevice *, u8 member_wcid);
     int (*archRtsOnOff)(VSMP_ADAPTER *, u8 band, u32 pkt_thld, u32 len_thld, u8 enable);
-    int (*archAmpduEfficiencyAdjust)(VSMP_ADAPTER *, u32 wmm_set, u32 aifs);
+    int (*archAmpduEfficiencyAdjust)(VSMP_ADAPTER *, u32 wmm_set, u8 value);
 };
 
 // --- the PHY ------------------------------------------------------------------------------------------------------
@@ -306,7 +339,7 @@ struct PHY_OPS {
     int (*ShowAllBBP)(VSMP_ADAPTER *);
     int (*ShowPartialRF)(VSMP_ADAPTER *, u32 start, u32 end);
     int (*ShowAllRF)(VSMP_ADAPTER *);
-    u8 (*AutoCh)(VSMP_ADAPTER *, u32 alg);
+    u8 (*AutoCh)(VSMP_ADAPTER *, u32 alg, u8 is_5g);
     int (*Smart_Carrier_Sense)(VSMP_ADAPTER *);
 };
 
@@ -317,14 +350,15 @@ struct STA_REC_HISTORY { // plain values: what they point to may be gone
 };
 
 struct ChipTables {
-    u32 ChipID;     // identification words
-    u32 MACVersion; // the hardware's version
-    u32 HwRevision, FwVersion;
+    // Identification words. The low byte of MACVersion is the silicon's revision, CHIP_REV_E3 or earlier.
+    u32 ChipID, MACVersion, HwRevision, FwVersion;
     CHIP_CAP chipCap;
     CHIP_OPS chipOps;
     ARCH_OPS archOps;
     const PHY_OPS *phy_op;
-    u8 CurBw; // BW_*
+    u8 CurBw;      // BW_*
+    u8 ChBusyBand; // the one that the automatic channel selection measures
+    u8 SegmentedLogDump;
     u32 StaRecTotal, StaRecIdx;
     STA_REC_HISTORY StaRecHistory[STA_REC_HISTORY_NUM];
 };

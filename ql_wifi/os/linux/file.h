@@ -22,6 +22,12 @@ struct OS_FILE { // the handle record
     u64 size;
 };
 
+int VsmpOSFileOpen(kern::File **, const char *path, u32 flags, u32 mode); // 0, or -T_... and null
+int VsmpOSFileClose(kern::File *);                                        // a write may fail as late as here
+void VsmpOSFileSeek(kern::File *, s32 position);
+s32 VsmpOSFileRead(kern::File *, void *buf, u32 len); // bytes or -1
+s32 VsmpOSFileWrite(kern::File *, const void *buf, u32 len);
+
 int os_file_open(OS_FILE *, const char *path, u32 flags, u32 mode); // 0 or -T_...
 int os_file_close(OS_FILE *);
 s32 os_file_read(OS_FILE *, void *buf, u32 len); // bytes or negative

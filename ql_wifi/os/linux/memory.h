@@ -34,6 +34,10 @@ void os_move_mem(void *dest, const void *src, u32 len);  // areas may overlap
 int os_cmp_mem(const void *a, const void *b, u32 len);   // negative, zero or positive
 int os_equal_mem(const void *a, const void *b, u32 len); // TRUE when equal
 
+void VSMPZeroMemory(void *buf, u32 len);
+void VSMPMoveMemory(void *dest, const void *src, u32 len);
+u32 VSMPCompareMemory(const void *a, const void *b, u32 len); // 0 equal, 1 when a is greater, 2 when smaller
+
 // A record of its own, zeroed. Null when there is no memory.
 template <class T>
 T *os_alloc_zeroed(VSMP_ADAPTER *pAd)

@@ -31,3 +31,9 @@ const char *os_str_pbrk(const char *text, const char *set) { return std::strpbrk
 const char *os_str_str(const char *text, const char *part) { return std::strstr(text, part); }
 u32 os_str_spn(const char *text, const char *set) { return u32(std::strspn(text, set)); }
 s32 os_str_tol(const char *text, char **end, u32 base) { return kern::simple_strtol(text, end, base); }
+
+int VsmpOsCmdDisplayLenCheck(u32 len, u32 offset)
+{
+    constexpr u32 room = 2047;
+    return offset <= room && len <= room - offset;
+}

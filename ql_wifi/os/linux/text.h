@@ -13,3 +13,5 @@ const char *os_str_pbrk(const char *text, const char *set);
 const char *os_str_str(const char *text, const char *part);
 u32 os_str_spn(const char *text, const char *set);
 s32 os_str_tol(const char *text, char **end, u32 base);
+
+int VsmpOsCmdDisplayLenCheck(u32 len, u32 offset); // TRUE: fits into a private command's output from there on

@@ -1,0 +1,127 @@
+#include "ql_wifi/chip/ql5290.h"
+
+#include "ql_wifi/chip/ql5290_ops.h"
+#include "ql_wifi/hw_ctrl/cmm_asic_ql_host.h"
+#include "ql_wifi/hw_ctrl/registers.h"
+#include "ql_wifi/os/linux/log.h"
+
+namespace {
+
+// What every QL5290 has. The number of streams, the revision and the card add the rest.
+constexpr CHIP_CAP kCapabilities{
+    .txd_size = 32,
+    .rxd_size = 28,
+    .asic_feature_flags = 0xEF8,
+    .phy_feature_flags = 0xF733,
+    .hif_type = HIF_QL,
+    .mcu_kind_flags = 0xC,
+    .rf_reg_access_type = 3,
+    .rf_reg_count = 127,
+    .wtbl_entry_num = MAX_LEN_OF_MAC_TABLE,
+    .txbf_support = 1,
+    .snr_formula = 3,
+    .max_path_num = 4,
+    .vht_tx_mcs_max = 2,
+    .vht_rx_mcs_max = 2,
+    .efuse_map_start = 0x3C0,
+    .efuse_map_end = 0x3FB,
+    .efuse_map_blocks = 60,
+    .efuse_min_blocks = 59,
+    .eeprom_size = EEPROM_SIZE,
+    .WPDMABurstSIZE = 3,
+    .pmf_enc_mode = 2,
+    .mcu_type = 1,
+    .fwdl_hook_type = 1,
+    .need_load_fw = 1,
+    .need_load_rom_patch = 1,
+    .rom_patch_addr = 0x80000,
+    .fw_dl_type = FW_DL_BY_DOWNLOAD_RING,
+    .cmd_header_len = 64,
+    .fw_bin_file_name = "/etc/Wireless/WIFI_RAM_CODE_QL5290.bin",
+    .omac_hw_num = 4,
+    .omac_range_end = 5,
+    .omac_ext_bss_start = 0x10,
+    .omac_rept_start = 0x20,
+    .max_rept_num = 32,
+    .bcn_offload = 1,
+    .ht_ba_win_size_max = 64,
+    .ht_ampdu_factor = 3,
+    .vht_max_mpdu_len = 1,
+    .vht_ampdu_exp = 7,
+    .g_band_vht = 1,
+    .fw_rate_adapt = 1,
+    .tx_burst_txop = 0x60,
+    .wmm_set_num = WMM_SET_NUM,
+    .ext_cmd_port_queue = 0xF800,
+    .hw_amsdu = 1,
+    .auto_ba = 1,
+    .ps_handling = 2,
+    .tx_first_buf_max = 72,
+};
+
+// The stores, the firmware channel and the download install their own slots later.
+constexpr CHIP_OPS kChipOps{
+    .FwPrepare = ql5290_fw_prepare,
+};
+
+constexpr ARCH_OPS kArchOps{
+    .archGetCrcErrCnt = QlAsicGetCrcErrCnt,
+    .archGetCCACnt = QlAsicGetCCACnt,
+    .archGetChBusyCnt = QlAsicGetChBusyCnt,
+    .archUpdateWCIDIVEIV = QlAsicUpdateWCIDIVEIV,
+    .archUpdateWcidAttributeEntry = QlAsicUpdateWcidAttributeEntry,
+    .archWaitMacTxRxIdle = QlAsicWaitMacTxRxIdle,
+    .archWaitPDMAIdle = QlAsicWaitPDMAIdle,
+    .archCheckDMAIdle = QlAsicCheckDMAIdle,
+    .archSetMacWD = QlAsicSetMacWD,
+    .archTOPInit = QlAsicTOPInit,
+};
+
+constexpr u32 TOP_CFG_THREE_STREAMS = 1 << 24, TOP_CFG_NO_VHT = 1 << 25;
+constexpr u32 PHY_FEATURES_NO_VHT = 0x1313; // nor wide channels
+
+void count_streams(VSMP_ADAPTER *pAd)
+{
+    const u32 cfg = reg_read(pAd, REG_TOP_CFG);
+    if (!(cfg & TOP_CFG_THREE_STREAMS))
+        return;
+    pAd->chipCap.max_path_num = 3;
+    if (cfg & TOP_CFG_NO_VHT)
+        pAd->chipCap.phy_feature_flags = PHY_FEATURES_NO_VHT;
+}
+
+} // namespace
+
+void ql5290_init(VSMP_ADAPTER *pAd)
+{
+    LOG(LOG_HW, LOG_OFF, "%s()-->", __func__);
+    CHIP_CAP &cap = pAd->chipCap;
+    cap = kCapabilities;
+    count_streams(pAd);
+    cap.default_bin_image = ql5290_get_default_bin_image(pAd);
+    cap.default_bin_file = ql5290_get_default_bin_image_file(pAd);
+    ql5290_use_built_in_firmware(pAd);
+
+    pAd->chipOps = kChipOps;
+    Ql5290AsicArchOpsInit(pAd);
+
+    cap.tx_hw_hdr_len = cap.txd_size;
+    cap.rx_hw_hdr_len = cap.rxd_size;
+    pAd->RateAlg = 4;
+    ql_chip_bcn_parameter_init(pAd);
+    cap.TmrVer = cap.rx_ddone_check = is_e3(pAd);
+    pAd->SegmentedLogDump = 1;
+    LOG(LOG_HW, LOG_OFF, "<--%s()", __func__);
+}
+
+int Ql5290AsicArchOpsInit(VSMP_ADAPTER *pAd)
+{
+    pAd->archOps = kArchOps;
+    return 1;
+}
+
+void ql_chip_bcn_parameter_init(VSMP_ADAPTER *pAd)
+{
+    pAd->chipCap.mbss_max_num = MAX_MBSSID_NUM;
+    pAd->chipCap.bcn_slot_num = MAX_MBSSID_NUM;
+}

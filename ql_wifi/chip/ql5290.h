@@ -1,0 +1,8 @@
+// The QL5290 described: its capabilities, and the tables of operations that the generic layers call.
+#pragma once
+
+#include "ql_wifi/records/adapter.h"
+
+void ql5290_init(VSMP_ADAPTER *);                // fills all of it
+int Ql5290AsicArchOpsInit(VSMP_ADAPTER *);       // 1
+void ql_chip_bcn_parameter_init(VSMP_ADAPTER *); // how many BSSs have a beacon

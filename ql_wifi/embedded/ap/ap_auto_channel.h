@@ -1,0 +1,8 @@
+// The choice of a channel by measurement.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+struct VSMP_ADAPTER;
+
+u8 APAutoSelectChannel(VSMP_ADAPTER *, u32 algorithm, u8 is_5g); // 0: none

@@ -1,0 +1,9 @@
+// What the access point does about forged TKIP frames.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+struct VSMP_ADAPTER;
+struct MAC_TABLE_ENTRY;
+
+void HandleCounterMeasure(VSMP_ADAPTER *, MAC_TABLE_ENTRY *); // one MIC failure

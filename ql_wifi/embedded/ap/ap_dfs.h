@@ -1,0 +1,8 @@
+// Radar, and the count-down to another channel.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+struct VSMP_ADAPTER;
+
+void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *);

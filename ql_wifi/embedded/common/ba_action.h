@@ -1,0 +1,8 @@
+// Block-ack sessions and the reordering of received frames.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+struct VSMP_ADAPTER;
+
+void ba_timeout_flush(VSMP_ADAPTER *); // releases frames that waited too long; clears ba_flush_pending

@@ -1,0 +1,23 @@
+// The chip and its driver: who owns it, its host DMA, its interrupt sources, and mapped buffers.
+#pragma once
+
+#include "ql_wifi/records/adapter.h"
+
+// 0: the driver owns the chip; 1: it could not be had. Sleeps.
+int DriverOwn(VSMP_ADAPTER *);
+void FwOwn(VSMP_ADAPTER *);
+
+int vsmp_irq_init(VSMP_ADAPTER *); // what the driver listens to
+void VS54XXDMAEnable(VSMP_ADAPTER *);
+void VS54XXDMADisable(VSMP_ADAPTER *);
+
+int VSMPInitHifAdapterBlock(VSMP_ADAPTER *);
+int VSMPFreeHifAdapterBlock(VSMP_ADAPTER *);
+
+enum : u32 { MAP_BUFFER = 0, MAP_TX_BLK = 1 }; // kinds
+// The bus address, or 0. A TX_BLK's payload is mapped once and its address kept there; size is then not read.
+u32 VsmpDrvPciMapSingle(VSMP_ADAPTER *, void *buffer, u32 size, u32 kind, u32 direction);
+
+// Nothing to do on this host interface.
+int AsicCheckCommanOk(VSMP_ADAPTER *, u8 command);
+int VS54xxPciAsicRadioOff(VSMP_ADAPTER *, u8 level);

@@ -1,0 +1,3 @@
+#include "ql_wifi/embedded/ap/ap_apcli_inf.h"
+
+void ApCliIfDown(VSMP_ADAPTER *) {}

@@ -1,0 +1,5 @@
+#include "ql_wifi/embedded/common/ba_action.h"
+
+#include "ql_wifi/records/adapter.h"
+
+void ba_timeout_flush(VSMP_ADAPTER *pAd) { pAd->ba_flush_pending = 0; }

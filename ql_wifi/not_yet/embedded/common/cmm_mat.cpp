@@ -1,0 +1,4 @@
+#include "ql_wifi/embedded/common/cmm_mat.h"
+
+int MATPktRxNeedConvert(VSMP_ADAPTER *, NetDevice *) { return FALSE; }
+int MATEngineRxHandle(VSMP_ADAPTER *, NDIS_PACKET *) { return 0; }

@@ -1,0 +1,84 @@
+#include "ql_wifi/os/linux/event.h"
+
+#include "ql_wifi/hw_ctrl/registers.h"
+#include "ql_wifi/mcu/fw_cmd_register.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/records/netdev.h"
+
+#include <algorithm>
+#include <cstring>
+#include <linux/wireless.h>
+
+static u32 kernel_event(u32 type)
+{
+    switch (type) {
+    case VSMP_OS_WIRELESS_EVENT_CUSTOM:
+        return IWEVCUSTOM;
+    case VSMP_OS_WIRELESS_EVENT_AP_ADDR:
+        return SIOCGIWAP;
+    case VSMP_OS_WIRELESS_EVENT_ASSOC_REQ_IE:
+        return IWEVASSOCREQIE;
+    case VSMP_OS_WIRELESS_EVENT_SCAN_DONE:
+        return SIOCGIWSCAN;
+    case VSMP_OS_WIRELESS_EVENT_EXPIRED:
+        return IWEVEXPIRED;
+    }
+    LOG(LOG_OS, LOG_ERROR, "Unknown event: 0x%x\n", type);
+    return type;
+}
+
+int VsmpOSWrielessEventSendExt(NetDevice *dev, u32 type, int flags, const u8 *src_addr, const u8 *data, u32 data_len,
+                               u16 family)
+{
+    const u32 event = kernel_event(type);
+    iwreq_data request;
+    os_zero_mem(&request, sizeof request);
+
+    // An address and a length with its flags share their bytes: the kind of event says which it is.
+    if (event == SIOCGIWAP || event == IWEVEXPIRED || event == IWEVREGISTERED) {
+        request.ap_addr.sa_family = family;
+        if (src_addr)
+            os_move_mem(request.ap_addr.sa_data, src_addr, ADDR_LEN);
+    } else {
+        request.data.length = data ? u16(data_len) : 0;
+        request.data.flags = flags >= 0 ? u16(flags) : 0;
+    }
+    kern::wireless_send_event(dev, event, &request, reinterpret_cast<const char *>(data));
+    return 0;
+}
+
+int VsmpOSWrielessEventSend(NetDevice *dev, u32 type, int flags, const u8 *src_addr, const u8 *data, u32 data_len)
+{
+    return VsmpOSWrielessEventSendExt(dev, type, flags, src_addr, data, data_len, 0);
+}
+
+void AP_E2PROM_IOCTL_PostCtrl(IOCTL_REQ_DATA *request, const char *text)
+{
+    const u32 room = request->length;
+    request->length = u16(std::min<std::size_t>(std::strlen(text), room));
+    if (kern::user_ok(request->pointer, request->length) &&
+        kern::copy_to_user(request->pointer, text, request->length) != 0)
+        LOG(LOG_OS, LOG_TRACE, "%s: copy_to_user() fail\n", __func__);
+}
+
+int VsPrivIoctlSetVal() { return SIOCIWFIRSTPRIV + 2; }
+
+// --- for other modules ----------------------------------------------------------------------------------
+
+int VsmpOsMemIORead(VSMP_ADAPTER *pAd, u32 offset, u32 *value)
+{
+    *value = reg_read(pAd, offset);
+    return 0;
+}
+
+int VsmpOsRfRead(VSMP_ADAPTER *pAd, u32 rf_idx, u32 offset, u32 *value)
+{
+    return QlCmdRFRegAccessRead(pAd, rf_idx, offset, value);
+}
+
+int VsmpOsRfTest() { return 0; }
+
+// No hook is ever taken, so none can be given back. Other modules link against both.
+int VsmpOsTxRxHookRegister(void *) { return -1; }
+int VsmpOsTxRxHookUnRegister(void *) { return -1; }

@@ -1,0 +1,48 @@
+#include "ql_wifi/os/linux/log.h"
+
+#include <cstring>
+
+u32 DebugLevel = LOG_ERROR;
+u32 DebugCategory = 0xC0077DFF;
+
+static constexpr u32 kAll = 0xFFFFFFFF;
+u32 DebugSubCategory[32] = {kAll, kAll, kAll, kAll, kAll, kAll, kAll, kAll, kAll, kAll, kAll,
+                            kAll, kAll, kAll, kAll, kAll, kAll, kAll, kAll, kAll, kAll, kAll,
+                            kAll, kAll, kAll, kAll, kAll, kAll, kAll, kAll, kAll, kAll};
+
+void log_piece(u32 category, u32 level, const char *text, std::span<const kern::Arg> args)
+{
+    kern::log_write(category, int(level), text, args);
+}
+
+void log_line(u32 category, u32 level, const char *text, std::span<const kern::Arg> args)
+{
+    log_piece(category, level, text, args);
+    const std::size_t len = std::strlen(text);
+    if (len == 0 || text[len - 1] != '\n')
+        log_piece(category, level, "\n", {});
+}
+
+void assertion_failed(const char *file, int line, const char *expression)
+{
+    const char *place = std::strstr(file, "ql_wifi/"); // the same wherever the driver was built
+    LOG(LOG_ANY, LOG_WARN, "%s:%d assert %s failed\n", place ? place : file, line, expression);
+    kern::dump_stack();
+}
+
+void hex_dump(const char *title, const void *data, u32 len)
+{
+    if (!log_wanted(LOG_OS, LOG_TRACE))
+        return;
+
+    const u8 *bytes = static_cast<const u8 *>(data);
+    LOG(LOG_OS, LOG_TRACE, "%s: %p, len = %d\n", title, data, len);
+    for (u32 i = 0; i < len; i++) {
+        if (i % 16 == 0)
+            LOG_PIECE(LOG_OS, LOG_TRACE, "0x%04x : ", i);
+        LOG_PIECE(LOG_OS, LOG_TRACE, "%02x ", bytes[i]);
+        if (i % 16 == 15)
+            LOG_PIECE(LOG_OS, LOG_TRACE, "\n");
+    }
+    LOG_PIECE(LOG_OS, LOG_TRACE, "\n");
+}

@@ -1,0 +1,86 @@
+#include "ql_wifi/os/linux/task.h"
+
+#include "ql_wifi/os/linux/log.h"
+
+#include "platform/kernel/sched.h"
+
+#include <cstring>
+
+int VsmpOSTaskInit(VSMP_OS_TASK *task, const char *name, VSMP_ADAPTER *owner)
+{
+    ASSERT(task);
+    if (!task)
+        return STATUS_FAIL;
+
+    std::strncpy(task->name, name, sizeof task->name - 1);
+    task->name[sizeof task->name - 1] = 0;
+    task->owner = owner;
+    kern::waitqueue_init(task->kthread_q);
+    return STATUS_OK;
+}
+
+static int start_thread(VSMP_OS_TASK *task, int (*body)(void *), void *argument)
+{
+    if (task->kthread_task) {
+        LOG(LOG_OS, LOG_ERROR, "%s non-null kthread_task %s\n", "VsmpOSTaskAttach", task->name);
+        return STATUS_FAIL;
+    }
+    task->kthread_task = kern::thread_run(body, argument, task->name);
+    if (!task->kthread_task) {
+        LOG(LOG_OS, LOG_ERROR, "%s kthread_run %s err %ld\n", "VsmpOSTaskAttach", task->name, -T_ENOMEM);
+        return STATUS_FAIL;
+    }
+    return STATUS_OK;
+}
+
+int VsmpOSTaskAttach(VSMP_OS_TASK *task, int (*body)(void *), void *argument)
+{
+    task->killed = 0;
+    const int status = start_thread(task, body, argument);
+    LOG(LOG_OS, LOG_TRACE, "%s %s end %d\n", __func__, task->name, status);
+    return status;
+}
+
+int VsmpOSTaskWait(VSMP_ADAPTER *, VSMP_OS_TASK *task, s32 *status)
+{
+    kern::wait_event_interruptible(task->kthread_q, [task] { return task->woken != 0; });
+    task->woken = 0;
+    const bool stop = kern::thread_should_stop();
+    *status = stop ? -1 : 0;
+    return !stop && !task->killed;
+}
+
+int VsmpOsTaskWakeUp(VSMP_OS_TASK *task)
+{
+    if (!task->kthread_task)
+        return STATUS_FAIL;
+    VsmpOsCmdUp(task);
+    return STATUS_OK;
+}
+
+void VsmpOsCmdUp(VSMP_OS_TASK *task)
+{
+    task->woken = 1;
+    kern::wake_up(task->kthread_q);
+}
+
+void VsmpOsMlmeUp(VSMP_OS_TASK *task)
+{
+    if (!task || VsmpOsTaskWakeUp(task) != STATUS_OK)
+        LOG(LOG_OS, LOG_ERROR, "%s invalid pTask 0x%p or kthread_task 0x%p\n", __func__, task,
+            task ? task->kthread_task : nullptr);
+}
+
+int VsmpOSTaskKill(VSMP_OS_TASK *task)
+{
+    if (!task->kthread_task) {
+        LOG(LOG_OS, LOG_WARN, "%s null kthread_task %s\n", __func__, task->name);
+        return STATUS_FAIL;
+    }
+    kern::thread_stop(task->kthread_task);
+    task->kthread_task = nullptr;
+    return STATUS_OK;
+}
+
+int VsmpOSTaskNotifyToExit(VSMP_OS_TASK *) { return 0; }
+void VsmpOSTaskCustomize(VSMP_OS_TASK *) {}
