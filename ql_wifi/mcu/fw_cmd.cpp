@@ -26,13 +26,10 @@ void append_cmd(CMD_MSG *msg, std::span<const u8> piece) { DuvozAppendCmdMsg(msg
 
 int finish_cmd(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, CMD_MSG *msg)
 {
-    if (!msg) {
-        LOG(op.category, std::min<u32>(op.log, LOG_ERROR), op.result, name, STATUS_NO_RESOURCE);
-        return STATUS_NO_RESOURCE;
-    }
-    const int status = pAd->chipOps.SendCmdMsg(pAd, msg);
-    if (status || !op.quiet)
-        LOG(op.category, op.log, op.result, name, status);
+    const int status = msg ? pAd->chipOps.SendCmdMsg(pAd, msg) : STATUS_NO_RESOURCE;
+    const u32 level = msg ? op.log : std::min<u32>(op.log, LOG_ERROR);
+    if (op.result && (status || !op.quiet))
+        LOG(op.category, level, op.result, name, status);
     return status;
 }
 

@@ -24,7 +24,7 @@ struct FwOp {
     u8 log = LOG_INFO;  // its level
     bool quiet = false; // only a failure is told
     u32 category = LOG_FW;
-    const char *result = "%s:(ret = %d)";
+    const char *result = "%s:(ret = %d)"; // null: the builder tells it itself
 };
 constexpr char FW_RESULT_RET[] = "%s:(Ret = %d)"; // the other spelling of .result
 

@@ -20,14 +20,14 @@ enum : u8 { // ctrl flags
     CMD_FLAG_RSP_LEN_GE = 0x20,
 };
 
-enum : u32 { // states
-    CMD_MSG_TX_START = 1,
+enum : u32 {              // states
+    CMD_MSG_TX_START = 1, // on txq
     CMD_MSG_TX_FAIL = 2,
-    CMD_MSG_TX_TIMEOUT = 3,
+    CMD_MSG_TX_TIMEOUT = 3, // on tx_doneq
     CMD_MSG_TX_RETRANSMIT = 4,
-    CMD_MSG_TX_DONE = 5,
+    CMD_MSG_TX_DONE = 5, // on tx_doneq
     CMD_MSG_WAIT_ACK = 7,
-    CMD_MSG_WAIT_ACK_KICKED = 8,
+    CMD_MSG_WAIT_ACK_KICKED = 8, // on ackq: its sender sleeps
     CMD_MSG_RX_DROP = 10,
     CMD_MSG_RX_PROCESS = 11,
 };
@@ -52,8 +52,7 @@ struct CMD_MSG_ATTR {
 struct CMD_MSG {
     CMD_MSG_ATTR attr;
     u16 pq_id;
-    u8 seq; // 1 to 15 while waited for, else 0
-    u8 retry_times;
+    u8 seq;      // 1 to 15 while waited for, else 0
     u32 state;   // CMD_MSG_*
     u8 closed;   // the channel went down while the sender waited
     u8 answered; // a handler took the reply
