@@ -70,5 +70,5 @@ inline void flags_clear(u32 *word, u32 bits) { __atomic_fetch_and(word, ~bits, _
 inline bool flags_any(const u32 *word, u32 bits) { return __atomic_load_n(word, __ATOMIC_RELAXED) & bits; }
 inline void write_barrier() { __atomic_thread_fence(__ATOMIC_RELEASE); }
 
-inline bool in_interrupt() { return kern::in_interrupt(); }
-inline bool tasklet_schedule(Tasklet &tasklet) { return kern::tasklet_schedule(tasklet); }
+using kern::in_interrupt;
+using kern::tasklet_schedule;
