@@ -1,8 +1,14 @@
 #include "ql_wifi/chip/ql5290.h"
 
 #include "ql_wifi/chip/ql5290_ops.h"
+#include "ql_wifi/hw_ctrl/cmm_asic_ql_dmac.h"
+#include "ql_wifi/hw_ctrl/cmm_asic_ql_fw.h"
 #include "ql_wifi/hw_ctrl/cmm_asic_ql_host.h"
+#include "ql_wifi/hw_ctrl/cmm_asic_ql_mac.h"
+#include "ql_wifi/hw_ctrl/cmm_asic_ql_wtbl.h"
+#include "ql_wifi/hw_ctrl/cmm_phy.h"
 #include "ql_wifi/hw_ctrl/registers.h"
+#include "ql_wifi/mcu/cmd_mac.h"
 #include "ql_wifi/os/linux/log.h"
 
 namespace {
@@ -64,17 +70,64 @@ constexpr CHIP_OPS kChipOps{
     .FwPrepare = ql5290_fw_prepare,
 };
 
+// An operation that is missing here has nothing to do on this chip.
 constexpr ARCH_OPS kArchOps{
     .archGetCrcErrCnt = QlAsicGetCrcErrCnt,
     .archGetCCACnt = QlAsicGetCCACnt,
     .archGetChBusyCnt = QlAsicGetChBusyCnt,
+    .archSetAutoFallBack = QlAsicSetAutoFallBack,
+    .archAutoFallbackInit = QlAsicAutoFallbackInit,
+    .archUpdateProtect = QlAsicUpdateProtectByFw,
+    .archUpdateRtsThld = QlAsicUpdateRtsThldByFw,
+    .archDevInfoUpdate = QlAsicSetDevMacByFw,
+    .archBssInfoUpdate = QlAsicSetBssidByFw,
+    .archStaRecUpdate = QlAsicSetStaRecByFw,
+    .archDelWcidTab = QlAsicDelWcidTabByFw,
+    .archSetWcidAAD_OM = QlAsicSetWcidAAD_OMByFw,
+    .archAddRemoveKeyTab = QlAsicAddRemoveKeyTabByFw,
+    .archSetReptFuncEnable = QlAsicSetReptFuncEnableByFw,
+    .archInsertRepeaterEntry = QlAsicInsertRepeaterEntryByFw,
+    .archRemoveRepeaterEntry = QlAsicRemoveRepeaterEntryByFw,
+    .archInsertRepeaterRootEntry = QlAsicInsertRepeaterRootEntryByFw,
+    .archSetPiggyBack = QlAsicSetPiggyBack,
+    .archSetChBusyStat = QlAsicSetChBusyStat,
+    .archGetTsfTime = QlAsicGetTsfTimeByFirmware,
+    .archDisableBcnSntReq = Ql5290DisableBcnSntReq,
+    .archEnableBcnSntReq = Ql5290EnableBcnSntReq,
+    .archSetWmmParam = QlAsicSetWmmParam,
+    .archSetEdcaParm = QlAsicSetEdcaParm,
+    .archSetRetryLimit = QlAsicSetRetryLimit,
+    .archGetRetryLimit = QlAsicGetRetryLimit,
+    .archSetSlotTime = QlAsicSetSlotTime,
+    .archGetTxTsc = QlAsicGetTxTscByDriver,
     .archUpdateWCIDIVEIV = QlAsicUpdateWCIDIVEIV,
     .archUpdateWcidAttributeEntry = QlAsicUpdateWcidAttributeEntry,
+    .archSetRtsSignalTA = QlAsicSetRtsSignalTA,
+    .archSetBW = QlAsicSetBW,
     .archWaitMacTxRxIdle = QlAsicWaitMacTxRxIdle,
+    .archSetMacTxRx = QlAsicSetMacTxRxByFw,
     .archWaitPDMAIdle = QlAsicWaitPDMAIdle,
     .archCheckDMAIdle = QlAsicCheckDMAIdle,
     .archSetMacWD = QlAsicSetMacWD,
     .archTOPInit = QlAsicTOPInit,
+    .archSetTmrCR = QlSetTmrCRByFw,
+    .archSetMbssHwCRSetting = QlDmacSetMbssHwCRSetting,
+    .archSetExtTTTTHwCRSetting = QlDmacSetExtTTTTHwCRSetting,
+    .archSetExtMbssEnableCR = QlDmacSetExtMbssEnableCR,
+    .archSetDbdcCtrl = QlAsicSetDbdcCtrlByFw,
+    .archGetDbdcCtrl = QlAsicGetDbdcCtrlByFw,
+    .archUpdateWtblVhtInfo = update_wtbl_vht_info,
+    .archUpdateRxWCIDTable = QlAsicUpdateRxWCIDTableByFw,
+    .archUpdateBASession = QlAsicUpdateBASessionByFw,
+    .archGetTidSn = QlAsicGetTidSnByDriver,
+    .archUpdateStaRecBa = QlAsicUpdateStaRecBaByFw,
+    .archSetSMPS = QlAsicSetSMPSByFw,
+    .archRxHeaderTransCtl = QlAsicRxHeaderTransCtl,
+    .archRxHeaderTaranBLCtl = QlAsicRxHeaderTaranBLCtl,
+    .archMcastEntryInsert = CmdMcastEntryInsert,
+    .archMcastEntryDelete = CmdMcastEntryDelete,
+    .archRtsOnOff = QlAsicRTSOnOff,
+    .archAmpduEfficiencyAdjust = QlAsicAMPDUEfficiencyAdjust,
 };
 
 constexpr u32 TOP_CFG_THREE_STREAMS = 1 << 24, TOP_CFG_NO_VHT = 1 << 25;
@@ -104,6 +157,7 @@ void ql5290_init(VSMP_ADAPTER *pAd)
 
     pAd->chipOps = kChipOps;
     Ql5290AsicArchOpsInit(pAd);
+    ql_phy_probe(pAd);
 
     cap.tx_hw_hdr_len = cap.txd_size;
     cap.rx_hw_hdr_len = cap.rxd_size;

@@ -1,11 +1,8 @@
 #include "ql_wifi/chip/ql5290_ops.h"
 
+#include "ql_wifi/chip/ql5290_images.h"
 #include "ql_wifi/os/linux/log.h"
-
-#include <span>
-
-extern const std::span<const u8> ql5290_rom_patch, ql5290_fw_n9, ql5290_fw_cr4;
-u32 multi_inf_get_idx(const VSMP_ADAPTER *);
+#include "ql_wifi/os/linux/pci.h"
 
 namespace {
 

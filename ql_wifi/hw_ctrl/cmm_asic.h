@@ -1,54 +1,9 @@
 // The generic Asic layer: the rest of the driver programs the chip through these, whatever the chip is.
 #pragma once
 
+#include "ql_wifi/hw_ctrl/asic_op.h"
 #include "ql_wifi/hw_ctrl/cmm_asic_ql_host.h"
-#include "ql_wifi/records/adapter.h"
-
-// Only logs: this chip has nothing for the caller.
-void AsicNotSupportFunc(VSMP_ADAPTER *, const char *caller);
-
-// Where an operation is found: in one of the chip's tables, or it is the function itself.
-template <class F>
-F asic_find(const VSMP_ADAPTER *pAd, F ARCH_OPS::*slot)
-{
-    return pAd->archOps.*slot;
-}
-template <class F>
-F asic_find(const VSMP_ADAPTER *pAd, F CHIP_OPS::*slot)
-{
-    return pAd->chipOps.*slot;
-}
-template <class R, class... P>
-auto asic_find(const VSMP_ADAPTER *, R (*function)(VSMP_ADAPTER *, P...))
-{
-    return function;
-}
-
-// One operation of the layer, called like a function: AsicSetSMPS(pAd, wcid, mode). Where the chip has nothing
-// for it, that is logged and the neutral answer given; a row without a name does so silently.
-template <class Where, class F = decltype(asic_find(nullptr, Where{}))>
-struct AsicOp;
-
-template <class Where, class R, class... P>
-struct AsicOp<Where, R (*)(VSMP_ADAPTER *, P...)> {
-    const char *name;
-    Where where;
-    int neutral;
-
-    constexpr AsicOp(const char *name, Where where, int neutral = 0) : name(name), where(where), neutral(neutral) {}
-
-    R operator()(VSMP_ADAPTER *pAd, P... args) const
-    {
-        const auto operation = asic_find(pAd, where);
-        if (pAd->chipCap.hif_type == HIF_QL && operation)
-            return operation(pAd, args...);
-        if (name)
-            AsicNotSupportFunc(pAd, name);
-        return R(neutral);
-    }
-};
-template <class Where>
-AsicOp(const char *, Where, int = 0) -> AsicOp<Where>;
+#include "ql_wifi/mcu/cmd_mac.h"
 
 // --- host DMA and identity -------------------------------------------------------------------------------------
 enum : u32 { PDMA_TX = 0, PDMA_RX = 1, PDMA_TX_RX = 2 };
@@ -133,3 +88,36 @@ inline constexpr AsicOp AsicSendCommandToMcu{"AsicSendCommandToMcu", QlAsicSendC
 inline constexpr AsicOp AsicSetRxAnt{nullptr, &CHIP_OPS::AsicSetRxAntHook};
 inline constexpr AsicOp AsicBbpInitFromEEPROM{nullptr, &CHIP_OPS::ChipBbpInitFromEEPROM};
 inline void AsicLockChannel(VSMP_ADAPTER *, u8) {}
+
+// --- with a head of their own ----------------------------------------------------------------------------------------
+// Tunes the band that serves the channel. Exported to other modules. A radio that is off stays as it is.
+void AsicSwitchChannel(VSMP_ADAPTER *, u8 central_channel, u8 scan);
+int AsicSetChannel(VSMP_ADAPTER *, u8 central_channel, u8 bw, u8 control_channel, u8 scan);
+
+int AsicDevInfoUpdate(VSMP_ADAPTER *, u8 omac_idx, const u8 *addr, u8 band, u8 active, u32 features);
+int AsicBssInfoUpdate(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
+// 0, the firmware's status, or -1 for an entry without interface. Settles what the chip holds of the WCID.
+int AsicStaRecUpdate(VSMP_ADAPTER *, WDEV *, u8 bss_idx, u8 wcid, u32 connection_type, u8 connection_state,
+                     u32 features, u8 is_new);
+int AsicRaParamStaRecUpdate(VSMP_ADAPTER *, u8 wcid, const RA_PARAM *, u32 features);
+void AsicUpdateBASession(VSMP_ADAPTER *, u8 wcid, u8 tid, u16 sn, u8 win_size, u8 is_add, u32 session_type);
+void AsicUpdateRxWCIDTable(VSMP_ADAPTER *, u16 wcid, const u8 *addr, u8 is_group, u8 is_reset);
+
+void AsicSetEdcaParm(VSMP_ADAPTER *, const EDCA_SET *, WDEV *);
+void AsicSetSlotTime(VSMP_ADAPTER *, u8 use_short, u8 channel);
+void AsicUpdateProtect(VSMP_ADAPTER *); // redone by the thread that programs the chip
+int AsicUpdateRtsThld(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
+int AsicRtsOnOff(WDEV *, u8 enable);
+int AsicAmpduEfficiencyAdjust(WDEV *, u8 value);
+int AsicSetRDG(VSMP_ADAPTER *, u8 wcid, u8 band, u8 init, u8 responder);
+int AsicSetReptFuncEnable(VSMP_ADAPTER *, u8 enable);
+
+void AsicTxCntUpdate(VSMP_ADAPTER *, u8 wcid, TX_CNT_INFO *);
+void RssiUpdate(VSMP_ADAPTER *);
+
+int AsicRadioOnOffCtrl(VSMP_ADAPTER *, u8 band, u8 on);
+int AsicGreenAPOnOffCtrl(VSMP_ADAPTER *, u8 band, u8 on);
+int AsicThermalProtect(VSMP_ADAPTER *, u8 high_en, s8 high_th, u8 low_en, s8 low_th, u32 recheck_timer, u8 rf_off_en,
+                       s8 rf_off_th, u8 type);
+inline constexpr AsicOp AsicExtWifiHifCtrl{"AsicExtWifiHifCtrl", QlCmdWifiHifCtrl};
+inline constexpr AsicOp AsicThermalProtectAdmitDuty{"AsicThermalProtectAdmitDuty", QlCmdThermalProtectAdmitDuty};

@@ -261,29 +261,16 @@ int QlAsicSetDPD(VSMP_ADAPTER *pAd, u8 on, u8 wf_select)
     return 1;
 }
 
-int QlAsicSendCommandToMcu(VSMP_ADAPTER *, u8, u8, u8, u8)
+int not_for_hif_ql(const char *caller, int line, u32 level, int answer)
 {
-    LOG(LOG_HW, LOG_TRACE, "%s(%d): Not support for HIF_QL yet!", __func__, __LINE__);
-    return 0;
+    LOG(LOG_HW, level, "%s(%d): Not support for HIF_QL yet!", caller, line);
+    return answer;
 }
 
-int QlAsicSetTxPreamble(VSMP_ADAPTER *, u32)
-{
-    LOG(LOG_HW, LOG_OFF, "%s(%d): Not support for HIF_QL yet!", __func__, __LINE__);
-    return 0;
-}
-
-int QlAsicSetVesnorBurstMode(VSMP_ADAPTER *, u32)
-{
-    LOG(LOG_HW, LOG_OFF, "%s(%d): Not support for HIF_QL yet!", __func__, __LINE__);
-    return 0;
-}
-
-int QlAsicUpdateWCIDIVEIV(VSMP_ADAPTER *, u8, u32, u32)
-{
-    LOG(LOG_HW, LOG_INFO, "%s(%d): Not support for HIF_QL yet!", __func__, __LINE__);
-    return 0;
-}
+int QlAsicSendCommandToMcu(VSMP_ADAPTER *, u8, u8, u8, u8) { return not_for_hif_ql(__func__, __LINE__, LOG_TRACE); }
+int QlAsicSetTxPreamble(VSMP_ADAPTER *, u32) { return not_for_hif_ql(__func__, __LINE__, LOG_OFF); }
+int QlAsicSetVesnorBurstMode(VSMP_ADAPTER *, u32) { return not_for_hif_ql(__func__, __LINE__, LOG_OFF); }
+int QlAsicUpdateWCIDIVEIV(VSMP_ADAPTER *, u8, u32, u32) { return not_for_hif_ql(__func__, __LINE__, LOG_INFO); }
 
 int QlAsicUpdateWcidAttributeEntry(VSMP_ADAPTER *, u8 bss, u8 key_idx, u32, u8 wcid, u8)
 {
@@ -295,6 +282,5 @@ int QlAsicUpdateWcidAttributeEntry(VSMP_ADAPTER *, u8 bss, u8 key_idx, u32, u8 w
 int QlAsicReadAggCnt(VSMP_ADAPTER *, u32 *counts, u32 num)
 {
     os_zero_mem(counts, num * sizeof(u32));
-    LOG(LOG_HW, LOG_OFF, "%s(%d): Not support for HIF_QL yet!", __func__, __LINE__);
-    return 0;
+    return not_for_hif_ql(__func__, __LINE__, LOG_OFF);
 }

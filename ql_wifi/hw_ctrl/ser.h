@@ -6,3 +6,4 @@
 struct VSMP_ADAPTER;
 
 void VSMP_MAC_RECOVERY(VSMP_ADAPTER *, u32 event); // from the tasklet: wakes the recovery's thread
+void ser_sys_reset(const char *reason);            // the whole chip gave up

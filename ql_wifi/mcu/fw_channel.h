@@ -15,7 +15,6 @@ void DuvozForceFreeCmdMsg(CMD_MSG *);                             // with the pa
 // 0: sent and, where it waits, answered. 1: refused, not placed, or no usable reply. The station-record update
 // returns the firmware's status.
 int DuvozSendCmdMsg(VSMP_ADAPTER *, CMD_MSG *);
-int QlCmdSendMsg(VSMP_ADAPTER *, CMD_MSG *); // the chip's hook until the channel installs its own
 
 int DuvozCtrlInit(VSMP_ADAPTER *);
 void DuvozCtrlExit(VSMP_ADAPTER *); // wakes whoever waits for a reply

@@ -63,6 +63,8 @@ void append_cmd(CMD_MSG *msg, const P &piece)
 }
 int finish_cmd(VSMP_ADAPTER *, const char *name, const FwOp &, CMD_MSG *);
 
+int QlCmdSendMsg(VSMP_ADAPTER *, CMD_MSG *); // the chip's send hook until the channel installs its own
+
 // --- replies ---------------------------------------------------------------------------------------------------
 // A record within the reply, or null when the reply ends before it does.
 template <Wire T>

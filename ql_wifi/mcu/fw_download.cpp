@@ -476,7 +476,8 @@ void NICEraseFirmware(VSMP_ADAPTER *pAd)
     LOG(LOG_FW, LOG_TRACE, "%s", __func__);
 }
 
-int NICRestartFirmware(VSMP_ADAPTER *pAd)
+void NICRestartFirmware(VSMP_ADAPTER *pAd)
 {
-    return pAd->chipOps.FwRestartCheck ? pAd->chipOps.FwRestartCheck(pAd) : STATUS_OK;
+    if (pAd->chipOps.FwRestartCheck)
+        pAd->chipOps.FwRestartCheck(pAd);
 }

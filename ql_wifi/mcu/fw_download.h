@@ -8,7 +8,7 @@ int NICLoadRomPatch(VSMP_ADAPTER *);
 int NICLoadFirmware(VSMP_ADAPTER *);
 void NICEraseRomPatch(VSMP_ADAPTER *);
 void NICEraseFirmware(VSMP_ADAPTER *);
-int NICRestartFirmware(VSMP_ADAPTER *); // back to the ROM code
+void NICRestartFirmware(VSMP_ADAPTER *); // back to the ROM code
 
 void FwdlHookInit(VSMP_ADAPTER *); // the download's slots among the chip's hooks
 

@@ -4,6 +4,7 @@
 
 #include "ql_wifi/records/adapter_flags.h"
 #include "ql_wifi/records/ap.h"
+#include "ql_wifi/records/block_ack.h"
 #include "ql_wifi/records/chip.h"
 #include "ql_wifi/records/common_cfg.h"
 #include "ql_wifi/records/cut_through.h"
@@ -39,6 +40,7 @@ struct VSMP_ADAPTER : AdapterFrame,
                       EepromState,
                       MacCounters,
                       Stations,
+                      BlockAck,
                       AccessPoint,
                       ProtectedSetup {};
 

@@ -53,6 +53,17 @@ struct APCLI_ENTRY {
     NET_COUNTERS counters;
 };
 
+struct GREENAP_CTRL { // fewer receive chains while no station needs more
+    u8 greenap_cap, greenap_allow;
+    u32 suspend; // reasons, one bit each
+    SpinLock lock;
+};
+
+struct BGND_SCAN_CTRL {
+    u8 DfsZeroWaitSupport; // radar checks run beside the traffic
+    u8 ZeroWaitCh;         // the channel whose check does
+};
+
 struct AP_CFG {
     u8 BssidNum;
     MBSS_ENTRY MBSSID[MAX_MBSSID_NUM];
@@ -70,4 +81,6 @@ struct AP_CFG {
 
 struct AccessPoint {
     AP_CFG ApCfg;
+    GREENAP_CTRL GreenAp;
+    BGND_SCAN_CTRL BgndScanCtrl;
 };

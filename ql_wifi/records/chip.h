@@ -156,6 +156,17 @@ struct TX_CNT_INFO {
     u16 RateCount[4]; // sent and failed at the first rate, sent and failed at the second
 };
 
+struct TXBF_STAREC { // a beamformee, as the firmware has it
+    le16 u2PfmuId;   // 0xFFFF: none
+    u8 fgSU_MU, fgETxBfCap, ucSoundingPhy, ucNdpaRate, ucNdpRate, ucReptPollRate, ucTxMode;
+    u8 ucNc, ucNr, ucCBW, ucTotMemRequire, ucMemRequire20M;
+    u8 ucMemRow0, ucMemCol0, ucMemRow1, ucMemCol1, ucMemRow2, ucMemCol2, ucMemRow3, ucMemCol3;
+    le16 u2SmartAnt;
+    u8 ucSEIdx, reserved25;
+    u8 uciBfTimeOut, uciBfDBW, uciBfNcol, uciBfNrow;
+};
+WIRE_SIZE(TXBF_STAREC, 30);
+
 struct TXBF_CAP_CFG { // each caller fills what its operation reads
     u8 PhyMode, Bw;
     u16 Channel;
@@ -272,7 +283,7 @@ struct ARCH_OPS {
     int (*archDisableBcnSntReq)(VSMP_ADAPTER *, WDEV *);
     int (*archEnableBcnSntReq)(VSMP_ADAPTER *, WDEV *);
     int (*archSetWmmParam)(VSMP_ADAPTER *, u8 wmm_set, u32 ac, u32 type, u32 value);
-    void (*archSetEdcaParm)(VSMP_ADAPTER *, const EDCA_SET *);
+    int (*archSetEdcaParm)(VSMP_ADAPTER *, const EDCA_SET *);
     u32 (*archGetWmmParam)(VSMP_ADAPTER *, u32 ac, u32 type);
     int (*archSetRetryLimit)(VSMP_ADAPTER *, u32 type, u32 limit);
     u32 (*archGetRetryLimit)(VSMP_ADAPTER *, u32 type);
@@ -328,7 +339,7 @@ struct PHY_OPS {
     u8 (*bbp_set_agc)(VSMP_ADAPTER *, u8 agc, u8 chain);
     int (*bbp_get_agc)(VSMP_ADAPTER *, s8 *agc, u8 chain);
     int (*bbp_set_mmps)(VSMP_ADAPTER *, int reduce);
-    int (*bbp_set_bw)(VSMP_ADAPTER *, u8 bw, u8 band);
+    int (*bbp_set_bw)(VSMP_ADAPTER *, u8 bw); // TRUE: a bandwidth that the PHY has
     int (*bbp_set_ctrlch)(VSMP_ADAPTER *, u8 ext_cha);
     int (*bbp_set_rxpath)(VSMP_ADAPTER *, int paths);
     int (*bbp_set_txdac)(VSMP_ADAPTER *, int dac);
@@ -341,6 +352,16 @@ struct PHY_OPS {
     int (*ShowAllRF)(VSMP_ADAPTER *);
     u8 (*AutoCh)(VSMP_ADAPTER *, u32 alg, u8 is_5g);
     int (*Smart_Carrier_Sense)(VSMP_ADAPTER *);
+};
+
+struct THERMAL_PROTECT_CFG {
+    u8 HighEn;
+    s8 HighTempTh;
+    u8 LowEn;
+    s8 LowTempTh;
+    u32 RechkTimer;
+    u8 RFOffEn;
+    s8 RFOffTh;
 };
 
 constexpr u32 STA_REC_HISTORY_NUM = 200;
@@ -356,9 +377,14 @@ struct ChipTables {
     CHIP_OPS chipOps;
     ARCH_OPS archOps;
     const PHY_OPS *phy_op;
-    u8 CurBw;      // BW_*
-    u8 ChBusyBand; // the one that the automatic channel selection measures
+    u8 CurBw;                                     // BW_*
+    u32 ExtMbssOffsetBitmap, ExtTtttOffsetBitmap; // additional BSSs whose beacon times are programmed
+    u8 ChBusyBand;                                // the one that the automatic channel selection measures
     u8 SegmentedLogDump;
+    u8 RxHdrTrans;                      // received frames come translated to 802.3
+    TXBF_STAREC rStaRecBf;              // the last one that the firmware reported
+    u8 BfDefault;                       // the beamforming profile that a peer's entry starts with
+    THERMAL_PROTECT_CFG ThermalProtect; // as the firmware took them
     u32 StaRecTotal, StaRecIdx;
     STA_REC_HISTORY StaRecHistory[STA_REC_HISTORY_NUM];
 };

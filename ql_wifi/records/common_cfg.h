@@ -3,6 +3,7 @@
 
 #include "ql_wifi/records/hdev.h"
 #include "ql_wifi/records/rates.h"
+#include "ql_wifi/records/task.h"
 
 struct CHANNEL_ENTRY {
     u8 Channel;
@@ -11,6 +12,30 @@ struct CHANNEL_ENTRY {
     u8 Flags;
     u32 RemainingTimeForUse;
 };
+
+enum : u32 { // BACapability
+    BA_CAP_MPDU_DENSITY = 0x00380000,
+    BA_CAP_AMSDU_ENABLE = 0x00400000,
+    BA_CAP_AMSDU_SIZE = 0x00800000,
+    BA_CAP_MIMO_PS = 0x03000000,
+};
+
+struct DESIRED_HT_PHY {
+    u16 MimoPs : 2;
+    u16 GF : 1;
+    u16 ShortGI20 : 1;
+    u16 ShortGI40 : 1;
+    u16 TxSTBC : 1;
+    u16 RxSTBC : 2;
+    u16 AmsduEnable : 1;
+    u16 AmsduSize : 1;
+    u16 reserved : 6;
+    u16 MaxRAmpduFactor : 2;
+    u16 MpduDensity : 3;
+    u16 reserved2 : 11;
+};
+
+enum : u8 { ICAP_NONE = 0, ICAP_RF_TEST = 1, ICAP_CAPTURE = 2 };
 
 struct COMMON_CONFIG {
     u8 dbdc_mode;
@@ -26,9 +51,12 @@ struct COMMON_CONFIG {
     u32 TxPowerPercentage[HDEV_BAND_NUM];
     EDCA_SET APEdcaParm[WMM_SET_NUM];
     u8 DesiredHtMcs[16];
-    u8 HtCapInfo[2], HtCapParm;
-    u8 IcapMode;
-    u8 bRXVOn; // "TXRX_RXV_ON"
+    u8 HtCapInfo[2], HtCapParm; // as the HT Capabilities element has them
+    DESIRED_HT_PHY DesiredHtPhy;
+    u8 IcapMode;                 // spectrum capture: ICAP_*
+    u8 AutoTxAgc2G, AutoTxAgc5G; // bit 1 of NicConfig
+    u8 EDCCACtrl[HDEV_BAND_NUM]; // energy-detect CCA on
+    u8 bRXVOn;                   // "TXRX_RXV_ON"
     u16 NetTxqLen;
     u32 ETxBfEnCond, ITxBfEn;
     u8 CountryCodeSet; // "CountryCode" was applied in this run
@@ -36,6 +64,7 @@ struct COMMON_CONFIG {
 };
 
 constexpr u32 CHANNEL_NUM_MAX = 64;
+constexpr u8 COEX_FALLBACK_RUNNING = 0x1; // CoexFlags: the 20/40 coexistence timer is armed
 
 struct CommonConfiguration {
     COMMON_CONFIG CommonCfg;
@@ -47,5 +76,8 @@ struct CommonConfiguration {
     u16 Antenna; // low nibble RX paths, next one TX paths
     u8 DbdcTxPath[HDEV_BAND_NUM], DbdcRxPath[HDEV_BAND_NUM];
     u8 RfIcType;
+    u16 NicConfig; // EEPROM word 0x36
     u8 RateAlg;
+    VSMP_TIMER Bss2040CoexistTimer;
+    u8 CoexFlags; // COEX_*
 };

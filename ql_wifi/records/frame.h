@@ -22,6 +22,8 @@ struct AdapterFrame {
     u8 OpMode;         // OPMODE_*
     u32 dev_idx;       // the card: 0 to 2, 3 when it is not listed
 
+    u32 OpenDone; // what the open has to give back: OPEN_*
+
     s32 VirtualIfCnt; // network devices that are open
     SpinLock VirtualIfLock;
 

@@ -1,6 +1,5 @@
 #include "tests/mcu/fw_board.h"
 
-#include "ql_wifi/hw_ctrl/registers.h"
 #include "ql_wifi/mcu/fw_channel.h"
 #include "ql_wifi/mcu/fw_event.h"
 #include "ql_wifi/mcu/fw_hif.h"

@@ -43,7 +43,7 @@ TEST_F(FwDownload, OpensAndClosesAgainAndAgain)
     for (int open = 1; open <= 3; open++) {
         EXPECT_EQ(0, board.download());
         expectRunning("open " + std::to_string(open));
-        EXPECT_EQ(0, NICRestartFirmware(pAd));
+        NICRestartFirmware(pAd);
         EXPECT_EQ(1u, QlAsicGetFwSyncValue(pAd));
     }
     EXPECT_EQ(3u, board.kernel.countLogged("WiFI ROM Patch Download Success"));

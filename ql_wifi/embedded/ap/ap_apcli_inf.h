@@ -4,5 +4,11 @@
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
+struct WDEV;
 
 void ApCliIfDown(VSMP_ADAPTER *); // takes down the links that are not enabled, and waits for them
+u8 ApCliAllowToSendPacket(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid);
+
+// The links' network devices.
+void VS54xx_ApCli_Init(VSMP_ADAPTER *);
+void VS54xx_ApCli_Remove(VSMP_ADAPTER *);

@@ -6,3 +6,4 @@
 struct VSMP_ADAPTER;
 
 void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *);
+u8 DfsSwitchCheck(VSMP_ADAPTER *, u8 channel); // 1: TX calibration may be bypassed

@@ -7,3 +7,4 @@ struct VSMP_ADAPTER;
 
 void QBSS_LoadUpdate(VSMP_ADAPTER *, u32 now); // ticks, or 0
 void QBSS_LoadAlarmResume(VSMP_ADAPTER *);
+void QBSS_LoadStatusClear(VSMP_ADAPTER *, u8 channel);

@@ -7,3 +7,4 @@ struct VSMP_ADAPTER;
 
 int MATPktRxNeedConvert(VSMP_ADAPTER *, NetDevice *);
 int MATEngineRxHandle(VSMP_ADAPTER *, NDIS_PACKET *); // in place
+void MATEngineExit(VSMP_ADAPTER *);

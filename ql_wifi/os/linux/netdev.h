@@ -6,6 +6,8 @@
 NetDevice *VsmpOSNetDevCreate(s32 row, u32 *ioctl_if, int type, int first_num, u32 priv_size, const char *prefix);
 int VsmpOSNetDevAlloc(NetDevice **, u32 priv_size);
 int VsmpOSNetDevOpsAlloc(kern::NetDeviceOps **);
+int VsmpOsStatsAlloc(kern::NetStats **, iw_statistics **); // 0, or 1 with neither
+void VsmpOsStatsFree(kern::NetStats **, iw_statistics **);
 int VsmpOSNetDevAttach(u8 op_mode, NetDevice *, const NET_DEV_HOOK *);
 void VsmpOSNetDevDetach(NetDevice *); // the caller holds the network lock
 void VsmpOSNetDevProtect(int take);

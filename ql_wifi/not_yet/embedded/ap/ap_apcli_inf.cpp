@@ -1,3 +1,11 @@
 #include "ql_wifi/embedded/ap/ap_apcli_inf.h"
 
 void ApCliIfDown(VSMP_ADAPTER *) {}
+void VS54xx_ApCli_Init(VSMP_ADAPTER *) {}
+void VS54xx_ApCli_Remove(VSMP_ADAPTER *) {}
+
+u8 ApCliAllowToSendPacket(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid)
+{
+    *wcid = 1;
+    return TRUE;
+}

@@ -2,3 +2,5 @@
 
 void QBSS_LoadUpdate(VSMP_ADAPTER *, u32) {}
 void QBSS_LoadAlarmResume(VSMP_ADAPTER *) {}
+
+void QBSS_LoadStatusClear(VSMP_ADAPTER *, u8) {}

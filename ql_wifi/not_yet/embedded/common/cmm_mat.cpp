@@ -2,3 +2,4 @@
 
 int MATPktRxNeedConvert(VSMP_ADAPTER *, NetDevice *) { return FALSE; }
 int MATEngineRxHandle(VSMP_ADAPTER *, NDIS_PACKET *) { return 0; }
+void MATEngineExit(VSMP_ADAPTER *) {}

@@ -1,0 +1,16 @@
+// The access point's share of the data path.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+struct VSMP_ADAPTER;
+struct RX_BLK;
+struct TX_BLK;
+struct WDEV;
+
+u8 ApAllowToSendPacket(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid);
+int APSendPacket(VSMP_ADAPTER *, NDIS_PACKET *); // takes the packet
+int APHardTransmit(VSMP_ADAPTER *, TX_BLK *);
+int APRxPktAllow(VSMP_ADAPTER *, RX_BLK *);
+int APRxPsHandle(VSMP_ADAPTER *, RX_BLK *);
+int APRxFowardHandle(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *);

@@ -1,0 +1,13 @@
+// Power saved while no station needs every receive chain.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+struct VSMP_ADAPTER;
+struct GREENAP_CTRL;
+
+u8 greenap_get_capability(const GREENAP_CTRL *);
+void greenap_check_when_if_down_up(VSMP_ADAPTER *, GREENAP_CTRL *, u8 up);
+
+void enable_greenap(VSMP_ADAPTER *, u8 band);
+void disable_greenap(VSMP_ADAPTER *, u8 band);

@@ -1,0 +1,137 @@
+#include "ql_wifi/embedded/ap/ap_ioctl.h"
+
+#include "ql_wifi/embedded/ap/ap.h"
+#include "ql_wifi/embedded/ap/ap_security.h"
+#include "ql_wifi/embedded/common/priv_cmd.h"
+#include "ql_wifi/embedded/common/wdev.h"
+#include "ql_wifi/hw_ctrl/wifisys.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/user.h"
+#include "ql_wifi/records/adapter.h"
+
+static int nothing(VSMP_ADAPTER *, const IOCTL_CALL &) { return 0; }
+static int priv_set(VSMP_ADAPTER *pAd, const IOCTL_CALL &call) { return VSMPAPPrivIoctlSet(pAd, call.req); }
+static int priv_show(VSMP_ADAPTER *pAd, const IOCTL_CALL &call) { return VSMPAPPrivIoctlShow(pAd, call.req); }
+
+static int prepare(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+{
+    auto *query = static_cast<IOCTL_TARGET_QUERY *>(call.data);
+    query->status = VSMP_AP_IoctlPrepare(pAd, query);
+    return query->status ? 1 : 0;
+}
+
+// At the first open the chip's bring-up starts the main BSS instead.
+static int main_open(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
+{
+    MBSS_ENTRY &mbss = pAd->ApCfg.MBSSID[0];
+    mbss.wdev.allow_beacon = TRUE;
+    if (pAd->VirtualIfCnt != 0) {
+        WifiSysOpen(pAd, &mbss.wdev);
+        mbss.mbss_idx = 0;
+        APStartUpForMbss(pAd, &mbss);
+        APStartRekeyTimer(pAd, &mbss.wdev);
+    }
+    LOG(LOG_OS, LOG_TRACE, "AP interface up for vn_%x\n", 0);
+    return 0;
+}
+
+static const APCLI_ENTRY *connected_link(VSMP_ADAPTER *pAd) // of the request's interface, or null
+{
+    const u32 idx = pAd->OS_Handle->ioctl_if;
+    return idx < MAX_APCLI_NUM && pAd->ApCfg.ApCliTab[idx].bValid ? &pAd->ApCfg.ApCliTab[idx] : nullptr;
+}
+
+static const u8 *own_bssid(VSMP_ADAPTER *pAd) // of the request's BSS, or null
+{
+    const u32 apidx = pAd->OS_Handle->ioctl_if;
+    return apidx < pAd->chipCap.bcn_slot_num && apidx < MAX_MBSSID_NUM ? pAd->ApCfg.MBSSID[apidx].wdev.bssid : nullptr;
+}
+
+static int ap_address(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+{
+    auto *addr = static_cast<u8 *>(call.data);
+    os_zero_mem(addr, ADDR_LEN);
+    const u8 *from = nullptr;
+    if (call.extra == IOCTL_IF_TYPE_APCLI) {
+        const APCLI_ENTRY *link = connected_link(pAd);
+        if (!link || link->RootTabIdx < 0)
+            return 0;
+        from = pAd->MacTab.Content[link->RootTabIdx].Addr;
+    } else {
+        from = own_bssid(pAd);
+    }
+    if (from)
+        os_move_mem(addr, from, ADDR_LEN);
+    LOG(LOG_CFG, LOG_TRACE, "IOCTL::SIOCGIWAP(=%02x:%02x:%02x:%02x:%02x:%02x)\n", addr[0], addr[1], addr[2], addr[3],
+        addr[4], addr[5]);
+    return 0;
+}
+
+static int hardware_address(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+{
+    const u8 *bssid = own_bssid(pAd);
+    return !bssid || copy_to_user(call.req->pointer, bssid, ADDR_LEN) ? 0 : -T_EFAULT;
+}
+
+static int ssid_of(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+{
+    auto *req = static_cast<SSID_REQ *>(call.data);
+    req->ssid = nullptr;
+    req->length = 0;
+    if (req->priv_flags == IOCTL_IF_TYPE_APCLI) {
+        if (const APCLI_ENTRY *link = connected_link(pAd)) {
+            req->ssid = link->Ssid;
+            req->length = link->SsidLen;
+        }
+    } else if (req->index < MAX_MBSSID_NUM) {
+        req->ssid = pAd->ApCfg.MBSSID[req->index].Ssid;
+        req->length = pAd->ApCfg.MBSSID[req->index].SsidLen;
+    }
+    return 0;
+}
+
+static constexpr IOCTL_CODE_ROW kCodes[] = {
+    {CMD_VSPRIV_IOCTL_SET_WSC_OOB, ioctl_to_come},
+    {CMD_VSPRIV_IOCTL_GET_MAC_TABLE, ioctl_to_come},
+    {CMD_VSPRIV_IOCTL_GET_SITE_SURVEY, ioctl_to_come},
+    {CMD_VSPRIV_IOCTL_STATISTICS, ioctl_to_come},
+    {CMD_VSPRIV_IOCTL_RX_STATISTICS, ioctl_to_come},
+    {CMD_VSPRIV_IOCTL_GET_BA_TABLE, ioctl_to_come},
+    {CMD_VSPRIV_IOCTL_E2P, ioctl_to_come},
+    {CMD_VSPRIV_IOCTL_BBP, nothing},
+    {CMD_VSPRIV_IOCTL_MAC, ioctl_to_come},
+    {CMD_VSPRIV_IOCTL_RF, nothing},
+    {CMD_VSPRIV_IOCTL_INFORMATION, ioctl_to_come},
+    {CMD_VSPRIV_IOCTL_PRIV_SET, priv_set},
+    {CMD_VSPRIV_IOCTL_PRIV_SHOW, priv_show},
+    {CMD_VSPRIV_IOCTL_GET_MAC_TABLE_STAINFO, ioctl_to_come},
+    {CMD_VSPRIV_IOCTL_AP_BEACON_UPDATE, ioctl_to_come},
+    {CMD_VSPRIV_IOCTL_MBSS_OPEN, ioctl_to_come},
+    {CMD_VSPRIV_IOCTL_MBSS_CLOSE, ioctl_to_come},
+    {CMD_VSPRIV_IOCTL_MBSS_INIT, ioctl_to_come},
+    {CMD_VSPRIV_IOCTL_MBSS_REMOVE, ioctl_to_come},
+    {CMD_VSPRIV_IOCTL_MBSS_CR_ENABLE, ioctl_to_come},
+    {CMD_VSPRIV_IOCTL_MBSS_CR_DISABLE, ioctl_to_come},
+    {CMD_VSPRIV_IOCTL_GET_WSC_PROFILE, ioctl_to_come},
+    {CMD_VSPRIV_IOCTL_WSC_INIT, ioctl_to_come},
+    {CMD_VSPRIV_IOCTL_APC_UP, ioctl_to_come},
+    {CMD_VSPRIV_IOCTL_APC_DISCONNECT, ioctl_to_come},
+    {CMD_VSPRIV_IOCTL_APC_INIT, ioctl_to_come},
+    {CMD_VSPRIV_IOCTL_APC_OPEN, ioctl_to_come},
+    {CMD_VSPRIV_IOCTL_APC_CLOSE, ioctl_to_come},
+    {CMD_VSPRIV_IOCTL_APC_REMOVE, ioctl_to_come},
+    {CMD_VSPRIV_IOCTL_MAIN_OPEN, main_open},
+    {CMD_VSPRIV_IOCTL_PREPARE, prepare},
+    {CMD_VSPRIV_IOCTL_SIOCGIWAP, ap_address},
+    {CMD_VSPRIV_IOCTL_SIOCGIFHWADDR, hardware_address},
+    {CMD_VSPRIV_IOCTL_SIOCGIWESSID, ssid_of},
+    {CMD_VSPRIV_IOCTL_AP_MAX_RATE_GET, ioctl_to_come},
+};
+
+int VSMP_AP_IoctlHandle(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, u32 code, u32 subcode, void *data, uptr extra)
+{
+    const IOCTL_CODE_ROW *row = find_ioctl_code(kCodes, code);
+    return row ? row->handler(pAd, {req, u16(subcode), data, extra})
+               : VSMP_COM_IoctlHandle(pAd, req, code, subcode, data, extra);
+}

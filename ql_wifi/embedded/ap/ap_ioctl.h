@@ -1,0 +1,51 @@
+// What the OS layer asks of the access point. Codes that are not its own go on to the common ones.
+#pragma once
+
+#include "ql_wifi/embedded/common/cmm_ioctl.h"
+
+enum : u32 {
+    CMD_VSPRIV_IOCTL_SET_WSC_OOB = 1,
+    CMD_VSPRIV_IOCTL_GET_MAC_TABLE = 2,
+    CMD_VSPRIV_IOCTL_GET_SITE_SURVEY = 3,
+    CMD_VSPRIV_IOCTL_STATISTICS = 4,
+    CMD_VSPRIV_IOCTL_RX_STATISTICS = 5,
+    CMD_VSPRIV_IOCTL_GET_BA_TABLE = 6,
+    CMD_VSPRIV_IOCTL_E2P = 7,
+    CMD_VSPRIV_IOCTL_BBP = 8,
+    CMD_VSPRIV_IOCTL_MAC = 9,
+    CMD_VSPRIV_IOCTL_RF = 10,
+    CMD_VSPRIV_IOCTL_INFORMATION = 11,
+    CMD_VSPRIV_IOCTL_PRIV_SET = 12,
+    CMD_VSPRIV_IOCTL_PRIV_SHOW = 13,
+    CMD_VSPRIV_IOCTL_GET_MAC_TABLE_STAINFO = 18,
+    CMD_VSPRIV_IOCTL_AP_BEACON_UPDATE = 19,
+    CMD_VSPRIV_IOCTL_MBSS_OPEN = 20,
+    CMD_VSPRIV_IOCTL_MBSS_CLOSE = 21,
+    CMD_VSPRIV_IOCTL_MBSS_INIT = 22,
+    CMD_VSPRIV_IOCTL_MBSS_REMOVE = 23,
+    CMD_VSPRIV_IOCTL_MBSS_CR_ENABLE = 24,
+    CMD_VSPRIV_IOCTL_MBSS_CR_DISABLE = 25,
+    CMD_VSPRIV_IOCTL_GET_WSC_PROFILE = 26,
+    CMD_VSPRIV_IOCTL_WSC_INIT = 27,
+    CMD_VSPRIV_IOCTL_APC_UP = 28,
+    CMD_VSPRIV_IOCTL_APC_DISCONNECT = 29,
+    CMD_VSPRIV_IOCTL_APC_INIT = 30,
+    CMD_VSPRIV_IOCTL_APC_OPEN = 31,
+    CMD_VSPRIV_IOCTL_APC_CLOSE = 32,
+    CMD_VSPRIV_IOCTL_APC_REMOVE = 33,
+    CMD_VSPRIV_IOCTL_MAIN_OPEN = 34,
+    CMD_VSPRIV_IOCTL_PREPARE = 35,       // IOCTL_TARGET_QUERY
+    CMD_VSPRIV_IOCTL_SIOCGIWAP = 36,     // u8[6], out; extra: private flags
+    CMD_VSPRIV_IOCTL_SIOCGIFHWADDR = 37, // answers into the request's buffer
+    CMD_VSPRIV_IOCTL_SIOCGIWESSID = 38,  // SSID_REQ
+    CMD_VSPRIV_IOCTL_AP_MAX_RATE_GET = 39,
+};
+
+struct SSID_REQ {
+    u32 priv_flags;   // IOCTL_IF_TYPE_*
+    u32 index;        // of the interface
+    const char *ssid; // out, or null
+    u32 length;       // out
+};
+
+int VSMP_AP_IoctlHandle(VSMP_ADAPTER *, IOCTL_REQ_DATA *, u32 code, u32 subcode, void *data, uptr extra);

@@ -1,0 +1,18 @@
+// Beacons: their frames and how they reach the chip.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+struct VSMP_ADAPTER;
+struct BCN_BUF;
+struct WDEV;
+
+void bcn_buf_deinit(VSMP_ADAPTER *, BCN_BUF *);
+
+enum : u32 { // why a beacon is rebuilt
+    BCN_REASON_STATE_CHANGE = 0,
+    BCN_REASON_IE_CHANGE = 1,
+    BCN_REASON_RENEW_ALL = 2,
+    BCN_REASON_PERIODIC = 3,
+};
+void UpdateBeaconHandler(VSMP_ADAPTER *, WDEV *, u32 reason);

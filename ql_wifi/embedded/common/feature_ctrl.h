@@ -1,0 +1,10 @@
+// Features that the firmware runs and the driver switches.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+struct VSMP_ADAPTER;
+
+void red_is_enabled(VSMP_ADAPTER *);
+void cp_support_is_enabled(VSMP_ADAPTER *);
+void EDCCACtrlCmd(VSMP_ADAPTER *, u8 band, u8 enable);

@@ -1,0 +1,10 @@
+// The configuration's defaults.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+struct VSMP_ADAPTER;
+
+void UserCfgInit(VSMP_ADAPTER *);
+void UserCfgExit(VSMP_ADAPTER *);
+void CfgInitHook(VSMP_ADAPTER *);

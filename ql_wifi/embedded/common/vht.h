@@ -1,0 +1,6 @@
+// VHT: elements, channels and the settings of the interfaces.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+u8 vht_cent_ch_freq(u8 channel, u8 vht_bw); // centre of the block that holds the channel

@@ -1,0 +1,39 @@
+// The driver's interfaces: their registry, what is installed on them by type, and how one is found.
+#pragma once
+
+#include "ql_wifi/records/netdev.h"
+#include "ql_wifi/records/wdev.h"
+
+int wdev_init(VSMP_ADAPTER *, WDEV *, u32 wdev_type, NetDevice *, s32 func_idx, void *func_dev, VSMP_ADAPTER *owner);
+int wdev_deinit(VSMP_ADAPTER *, WDEV *);
+int wdev_attr_update(VSMP_ADAPTER *, WDEV *); // its own address into chip and device, then its radio
+int wdev_config_init(VSMP_ADAPTER *);
+void wdev_if_up_down(VSMP_ADAPTER *, NetDevice *, u8 up);
+int vsmp_wdev_idx_reg(VSMP_ADAPTER *, WDEV *); // its slot, or -1
+int vsmp_wdev_idx_unreg(VSMP_ADAPTER *, WDEV *);
+
+// The record of an interface's BSS that the firmware gets.
+int BssInfoArgumentLinker(VSMP_ADAPTER *, WDEV *);
+u8 BssInfoArgumentUnLink(VSMP_ADAPTER *, WDEV *);
+void ReleaseBssIdx(VSMP_ADAPTER *, u32 idx);
+
+// Null when there is none.
+WDEV *WdevSearchByAddress(VSMP_ADAPTER *, const u8 *addr);
+WDEV *WdevSearchByBssid(VSMP_ADAPTER *, const u8 *bssid);
+WDEV *WdevSearchByOmacIdx(VSMP_ADAPTER *, u8 omac_idx); // of those bound to a band
+WDEV *WdevSearchByWcid(VSMP_ADAPTER *, u8 wcid);
+constexpr u32 APCLI_IDX_BASE = 32;
+WDEV *get_wdev_by_idx(VSMP_ADAPTER *, u32 idx); // a BSS, or an AP-client link from APCLI_IDX_BASE on
+WDEV *get_wdev_by_ioctl_idx_and_iftype(VSMP_ADAPTER *, u32 idx, u32 if_type);
+NetDevice *get_netdev_from_bssid(VSMP_ADAPTER *, u32 wdev_idx);
+
+// Which interface is a request for? Leaves the answer in the OS record. 0 or -T_...
+int VSMP_AP_IoctlPrepare(VSMP_ADAPTER *, IOCTL_TARGET_QUERY *);
+
+u8 decide_phy_bw_by_channel(VSMP_ADAPTER *, u8 channel); // BW_*
+void update_att_from_wdev(WDEV *dest, WDEV *source);
+
+int tx_check_for_agg_adjust(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
+u16 nonerp_sta_num(MAC_TABLE_ENTRY *, u8 leaves);
+int nonerp_protection(const WDEV *);
+void wdev_protect_init(WDEV *);

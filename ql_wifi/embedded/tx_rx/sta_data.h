@@ -1,0 +1,11 @@
+// Frames received over a client link.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+struct VSMP_ADAPTER;
+struct RX_BLK;
+struct WDEV;
+
+int sta_rx_pkt_allow(VSMP_ADAPTER *, RX_BLK *);
+int sta_rx_fwd_hnd(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *);

@@ -1,0 +1,37 @@
+// MAC operations that the firmware carries out: the driver describes peers, BSSs and settings, the firmware writes the
+// chip's tables. Most wait for the answer, so they are for threads.
+#pragma once
+
+#include "ql_wifi/records/adapter.h"
+
+// --- devices, BSSs and stations ----------------------------------------------------------------------------------
+int QlAsicSetDevMacByFw(VSMP_ADAPTER *, u8 omac_idx, const u8 *addr, u8 band, u8 active, u32 features);
+int QlAsicSetBssidByFw(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
+int QlAsicSetStaRecByFw(VSMP_ADAPTER *, STA_REC_CFG); // the firmware's status
+int QlAsicUpdateStaRecBaByFw(VSMP_ADAPTER *, STA_REC_BA_CFG);
+
+// --- the station table ---------------------------------------------------------------------------------------------
+void QlAsicUpdateRxWCIDTableByFw(VSMP_ADAPTER *, WCID_TABLE_INFO);
+void QlAsicDelWcidTabByFw(VSMP_ADAPTER *, u8 wcid); // WCID_NONE: all
+void QlAsicSetWcidAAD_OMByFw(VSMP_ADAPTER *, u8 wcid, u8 on);
+void QlAsicUpdateBASessionByFw(VSMP_ADAPTER *, BA_CTRL);
+void QlAsicAddRemoveKeyTabByFw(VSMP_ADAPTER *, const SEC_KEY_REQUEST *);
+void QlAsicSetSMPSByFw(VSMP_ADAPTER *, u8 wcid, u8 smps);
+void update_wtbl_vht_info(VSMP_ADAPTER *, u8 wcid, const u8 *vht); // LDPC, dynamic bandwidth, VHT, TXOP power save
+void ql_wtbltlv_debug(VSMP_ADAPTER *, u8 wcid, u8 tag, u8 action); // 0 clears the element's fields, 1 sets, 2 asks
+
+// --- MAC settings ----------------------------------------------------------------------------------------------------
+int QlAsicUpdateProtectByFw(VSMP_ADAPTER *, const PROTECT_CFG *);
+int QlAsicUpdateRtsThldByFw(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
+int QlAsicSetDbdcCtrlByFw(VSMP_ADAPTER *, DBDC_BAND_CTRL *);
+int QlAsicGetDbdcCtrlByFw(VSMP_ADAPTER *, DBDC_BAND_CTRL *); // the band of everything that can be on one
+int QlAsicGetTsfTimeByFirmware(VSMP_ADAPTER *, u32 *high, u32 *low, u8 hw_bssid);
+int QlAsicSetMacTxRxByFw(VSMP_ADAPTER *, int path, u8 enable, u8 band);
+int QlSetTmrCRByFw(VSMP_ADAPTER *, u8 role, u8 band);
+int QlAsicAutoBATrigger(VSMP_ADAPTER *, u8 enable, u32 timeout_ms);
+
+// --- further own addresses, for the repeater's proxy clients --------------------------------------------------------
+int QlAsicSetReptFuncEnableByFw(VSMP_ADAPTER *, u8 enable);
+void QlAsicInsertRepeaterEntryByFw(VSMP_ADAPTER *, u8 cli_idx, const u8 *addr);
+void QlAsicRemoveRepeaterEntryByFw(VSMP_ADAPTER *, u8 cli_idx);
+void QlAsicInsertRepeaterRootEntryByFw(VSMP_ADAPTER *, u8 muar_pair, const u8 *addr, u8 rept_idx);

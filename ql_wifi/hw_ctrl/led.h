@@ -1,0 +1,9 @@
+// The card's LEDs.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+struct VSMP_ADAPTER;
+
+void VSMPInitLEDMode(VSMP_ADAPTER *);
+void VSMPExitLEDMode(VSMP_ADAPTER *);

@@ -1,0 +1,200 @@
+// The station table through the firmware: a list of typed elements for one WLAN index.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+struct VSMP_ADAPTER;
+
+struct TLV_HEADER {
+    le16 tag, length; // of the whole element
+};
+WIRE_SIZE(TLV_HEADER, 4);
+
+enum : u8 { // operations
+    WTBL_RESET_AND_SET = 1,
+    WTBL_SET = 2,
+    WTBL_QUERY = 3, // the firmware fills the elements
+    WTBL_RESET_ALL = 4,
+};
+
+// 0, 1: the operation does not take this list, 2: malformed, 3: no message, else what the send gave. Waits.
+int CmdExtWtblUpdate(VSMP_ADAPTER *, u8 wlan_idx, u8 operation, void *elements, u16 length);
+// One word of an entry: the bits of the mask stay, those of the value are set.
+int WtblDwSet(VSMP_ADAPTER *, u8 wlan_idx, u8 segment, u8 dw, u32 keep_mask, u32 value);
+u32 WtblDwQuery(VSMP_ADAPTER *, u8 wlan_idx, u8 segment, u8 dw);
+
+// Elements for one update, in the order in which they are added. The list sets their headers.
+template <u16 SIZE>
+class WtblList {
+  public:
+    template <class Element>
+    void add(Element element)
+    {
+        static_assert(Wire<Element> && sizeof(Element) <= SIZE);
+        if (used + sizeof(Element) > SIZE)
+            return;
+        element.header = {Element::TAG, sizeof(Element)};
+        __builtin_memcpy(bytes + used, &element, sizeof(Element));
+        used += sizeof(Element);
+    }
+    int send(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 operation)
+    {
+        return CmdExtWtblUpdate(pAd, wlan_idx, operation, bytes, used);
+    }
+
+  private:
+    u8 bytes[SIZE];
+    u16 used = 0;
+};
+
+template <class Element>
+int wtbl_set(VSMP_ADAPTER *pAd, u8 wlan_idx, const Element &element)
+{
+    WtblList<sizeof(Element)> list;
+    list.add(element);
+    return list.send(pAd, wlan_idx, WTBL_SET);
+}
+
+struct WtblGeneric {
+    static constexpr u16 TAG = 0;
+    TLV_HEADER header;
+    u8 peer_addr[ADDR_LEN];
+    u8 muar_idx, skip_tx, cf_ack, qos, reserved14, adm;
+    le16 partial_aid;
+    u8 reserved18, aad_om;
+};
+WIRE_SIZE(WtblGeneric, 20);
+
+struct WtblRx {
+    static constexpr u16 TAG = 1;
+    TLV_HEADER header;
+    u8 rcid, rca1, rca2, rv;
+    u8 reserved8[4];
+};
+WIRE_SIZE(WtblRx, 12);
+
+struct WtblHt {
+    static constexpr u16 TAG = 2;
+    TLV_HEADER header;
+    u8 ht, ldpc, af, mm;
+};
+WIRE_SIZE(WtblHt, 8);
+
+struct WtblVht {
+    static constexpr u16 TAG = 3;
+    TLV_HEADER header;
+    u8 ldpc_vht, dyn_bw, vht, txop_ps_cap;
+};
+WIRE_SIZE(WtblVht, 8);
+
+struct WtblPeerPs {
+    static constexpr u16 TAG = 4;
+    TLV_HEADER header;
+    u8 du_i_psm, i_psm, reserved6[2];
+};
+WIRE_SIZE(WtblPeerPs, 8);
+
+struct WtblTxPs {
+    static constexpr u16 TAG = 5;
+    TLV_HEADER header;
+    u8 tx_ps, reserved5[3];
+};
+WIRE_SIZE(WtblTxPs, 8);
+
+struct WtblHdrTrans {
+    static constexpr u16 TAG = 6;
+    TLV_HEADER header;
+    u8 to_ds, from_ds, dis_rx_hdr_trans, reserved7;
+};
+WIRE_SIZE(WtblHdrTrans, 8);
+
+enum : u8 { // algorithm
+    WTBL_CIPHER_NONE = 0,
+    WTBL_CIPHER_WEP40 = 1,
+    WTBL_CIPHER_TKIP = 2,
+    WTBL_CIPHER_CCMP128 = 4,
+    WTBL_CIPHER_WEP104 = 5,
+    WTBL_CIPHER_BIP = 6,
+    WTBL_CIPHER_WEP128 = 7,
+    WTBL_CIPHER_CCMP256 = 10,
+    WTBL_CIPHER_GCMP128 = 11,
+    WTBL_CIPHER_GCMP256 = 12,
+};
+struct WtblSecurityKey {
+    static constexpr u16 TAG = 7;
+    TLV_HEADER header;
+    u8 remove, rkv, ikv, algorithm, key_id, key_len, reserved10[2];
+    u8 key[32];
+};
+WIRE_SIZE(WtblSecurityKey, 44);
+
+struct WtblBa {
+    static constexpr u16 TAG = 8;
+    TLV_HEADER header;
+    u8 tid, session_type, reserved6[2]; // BA_SESSION_*
+    // Originator.
+    le16 sn;
+    u8 enable, size, reserved12[2];
+    // Recipient.
+    u8 peer_addr[ADDR_LEN];
+    u8 reset_tid, reset_sel, start_reset, band;
+    u8 reserved24[4];
+};
+WIRE_SIZE(WtblBa, 28);
+
+struct WtblRdg {
+    static constexpr u16 TAG = 9;
+    TLV_HEADER header;
+    u8 rdg_ba, r, reserved6[2];
+};
+WIRE_SIZE(WtblRdg, 8);
+
+struct WtblProtection {
+    static constexpr u16 TAG = 10;
+    TLV_HEADER header;
+    u8 rts, reserved5[3];
+};
+WIRE_SIZE(WtblProtection, 8);
+
+struct WtblClear {
+    static constexpr u16 TAG = 11;
+    TLV_HEADER header;
+    u8 clear, reserved5[3];
+};
+WIRE_SIZE(WtblClear, 8);
+
+struct WtblBf {
+    static constexpr u16 TAG = 12;
+    TLV_HEADER header;
+    u8 ti_bf, te_bf, ti_bf_vht, te_bf_vht, gid, pfmu_idx, reserved10[2];
+};
+WIRE_SIZE(WtblBf, 12);
+
+struct WtblSmps {
+    static constexpr u16 TAG = 13;
+    TLV_HEADER header;
+    u8 smps, reserved5[3];
+};
+WIRE_SIZE(WtblSmps, 8);
+
+struct WtblRawDataRw {
+    static constexpr u16 TAG = 14;
+    TLV_HEADER header;
+    u8 segment, dw, reserved6[2];
+    le32 keep_mask, value;
+};
+WIRE_SIZE(WtblRawDataRw, 16);
+
+struct WtblDump {
+    static constexpr u16 TAG = 15;
+    TLV_HEADER header;
+    u8 words[256];
+};
+WIRE_SIZE(WtblDump, 260);
+
+struct WtblSpe {
+    static constexpr u16 TAG = 16;
+    TLV_HEADER header;
+    u8 spe_idx, reserved5[3];
+};
+WIRE_SIZE(WtblSpe, 8);

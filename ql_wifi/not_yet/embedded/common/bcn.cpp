@@ -1,0 +1,5 @@
+#include "ql_wifi/embedded/common/bcn.h"
+
+void bcn_buf_deinit(VSMP_ADAPTER *, BCN_BUF *) {}
+
+void UpdateBeaconHandler(VSMP_ADAPTER *, WDEV *, u32) {}

@@ -1,0 +1,3 @@
+#include "ql_wifi/mcu/cmd_eeprom.h"
+
+int QlCmdEfusBufferModeSet(VSMP_ADAPTER *) { return STATUS_OK; }

@@ -1,0 +1,336 @@
+#include "ql_wifi/os/linux/ioctl.h"
+
+#include "ql_wifi/embedded/ap/ap_ioctl.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/os/linux/user.h"
+
+#include <algorithm>
+#include <linux/if_arp.h>
+#include <linux/sockios.h>
+#include <linux/wireless.h>
+#include <utility>
+
+enum : u16 { // private numbers
+    IWPRIV_OID = SIOCIWFIRSTPRIV + 0x01,
+    IWPRIV_SET = SIOCIWFIRSTPRIV + 0x02,
+    IWPRIV_BBP = SIOCIWFIRSTPRIV + 0x03,
+    IWPRIV_MAC = SIOCIWFIRSTPRIV + 0x05,
+    IWPRIV_E2P = SIOCIWFIRSTPRIV + 0x07,
+    IWPRIV_PQT = SIOCIWFIRSTPRIV + 0x08,
+    IWPRIV_STAT = SIOCIWFIRSTPRIV + 0x09,
+    IWPRIV_GET_SITE_SURVEY = SIOCIWFIRSTPRIV + 0x0D,
+    IWPRIV_OID_2 = SIOCIWFIRSTPRIV + 0x0E,
+    IWPRIV_GET_MAC_TABLE = SIOCIWFIRSTPRIV + 0x0F,
+    IWPRIV_SHOW = SIOCIWFIRSTPRIV + 0x11,
+    IWPRIV_GET_WSC_PROFILE = SIOCIWFIRSTPRIV + 0x12,
+    IWPRIV_RF = SIOCIWFIRSTPRIV + 0x13,
+    IWPRIV_GET_BA_TABLE = SIOCIWFIRSTPRIV + 0x16,
+    IWPRIV_SET_WSC_OOB = SIOCIWFIRSTPRIV + 0x19,
+    IWPRIV_RX = SIOCIWFIRSTPRIV + 0x1B,
+    IWPRIV_GET_MAC_TABLE_STA_INFO = SIOCIWFIRSTPRIV + 0x1F,
+};
+
+static constexpr u16 TEXT = IW_PRIV_TYPE_CHAR;
+static constexpr iw_priv_args ap_privtab[] = {
+    {IWPRIV_SET, TEXT | 1536, 0, "set"},
+    {IWPRIV_SHOW, TEXT | 1024, 0, "show"},
+    {IWPRIV_GET_SITE_SURVEY, TEXT | 1024, TEXT | 2047, "get_site_survey"},
+    {IWPRIV_SET_WSC_OOB, TEXT | 1024, TEXT | 1024, "set_wsc_oob"},
+    {IWPRIV_GET_MAC_TABLE, TEXT | 1024, TEXT | 1024, "get_mac_table"},
+    {IWPRIV_E2P, TEXT | 1024, TEXT | 1024, "e2p"},
+    {IWPRIV_BBP, TEXT | 1024, TEXT | 1024, "bbp"},
+    {IWPRIV_MAC, TEXT | 1024, TEXT | 1024, "mac"},
+    {IWPRIV_RF, TEXT | 1024, TEXT | 1024, "rf"},
+    {IWPRIV_GET_WSC_PROFILE, TEXT | 1024, TEXT | 1024, "get_wsc_profile"},
+    {IWPRIV_GET_BA_TABLE, TEXT | 1024, TEXT | 1024, "get_ba_table"},
+    {IWPRIV_STAT, TEXT | 1024, TEXT | 2047, "stat"},
+    {IWPRIV_RX, TEXT | 1024, TEXT | 1024, "rx"},
+};
+static_assert(sizeof ap_privtab == 312);
+
+// --- one request -----------------------------------------------------------------------------------------------
+struct REQUEST {
+    VSMP_ADAPTER *pAd;
+    NetDevice *net_dev;
+    iwreq_data &user;    // as the caller sent it, and as it goes back
+    IOCTL_REQ_DATA data; // its buffer
+    u32 priv_flags;      // IOCTL_IF_TYPE_* of the device
+    u32 index;           // of the interface that it is for
+};
+
+static int ask_ap(REQUEST &r, u32 code, void *data, uptr extra = 0)
+{
+    return VSMP_AP_IoctlHandle(r.pAd, &r.data, code, 0, data, extra);
+}
+
+static int get_name(REQUEST &r)
+{
+    LOG(LOG_CFG, LOG_TRACE, "IOCTL::SIOCGIWNAME\n");
+    return ask_core(r.pAd, CMD_VSPRIV_IOCTL_SIOCGIWNAME, r.user.name);
+}
+
+static int get_frequency(REQUEST &r)
+{
+    u32 channel = 0;
+    ask_core(r.pAd, CMD_VSPRIV_IOCTL_CHANNEL_GET, &channel, r.index);
+    r.user.freq = {};
+    r.user.freq.m = s32(channel);
+    return 0;
+}
+
+static int get_mode(REQUEST &r)
+{
+    r.user.mode = IW_MODE_INFRA;
+    return 0;
+}
+
+static int get_range(REQUEST &r)
+{
+    if (!user_ok(r.data.pointer, r.data.length))
+        return -T_EFAULT;
+    iw_range *range = os_alloc_zeroed<iw_range>(r.pAd);
+    if (!range) {
+        LOG(LOG_CFG, LOG_ERROR, "%s: Allocate memory fail!!!\n", "vs54xx_ap_ioctl");
+        return -T_ENOMEM;
+    }
+    range->we_version_compiled = 22;
+    range->we_version_source = 14;
+    range->max_qual.qual = 100;
+    const int copied = copy_to_user(r.data.pointer, range, std::min<u32>(r.data.length, sizeof *range));
+    os_free_mem(range);
+    return copied ? 0 : -T_EFAULT;
+}
+
+static int get_commands(REQUEST &r)
+{
+    if (!r.data.pointer)
+        return 0;
+    if (r.data.length < std::size(ap_privtab))
+        return -T_E2BIG;
+    r.data.length = std::size(ap_privtab);
+    return copy_to_user(r.data.pointer, ap_privtab, sizeof ap_privtab) ? 0 : -T_EFAULT;
+}
+
+static int get_ap_address(REQUEST &r)
+{
+    r.user.ap_addr.sa_family = ARPHRD_ETHER;
+    return ask_ap(r, CMD_VSPRIV_IOCTL_SIOCGIWAP, r.user.ap_addr.sa_data, r.priv_flags);
+}
+
+static int set_ssid(REQUEST &) { return 0; }
+
+static int get_ssid(REQUEST &r)
+{
+    SSID_REQ ssid = {.priv_flags = r.priv_flags, .index = r.index};
+    ask_ap(r, CMD_VSPRIV_IOCTL_SIOCGIWESSID, &ssid);
+    const u32 room = std::exchange(r.data.length, u16(ssid.length));
+    r.user.essid.flags = 1;
+    if (!r.data.pointer || !ssid.ssid)
+        return 0;
+    return copy_to_user(r.data.pointer, ssid.ssid, std::min(ssid.length, room)) ? 0 : -T_EFAULT;
+}
+
+static int get_rate(REQUEST &r)
+{
+    MAX_RATE_REQ rate = {.priv_flags = r.priv_flags, .rate = 0};
+    const int status = ask_core(r.pAd, CMD_VSPRIV_IOCTL_MAX_RATE_GET, &rate);
+    r.user.bitrate.value = s32(rate.rate);
+    r.user.bitrate.disabled = 0;
+    return status;
+}
+
+static int get_hardware_address(REQUEST &r)
+{
+    LOG(LOG_CFG, LOG_TRACE, "IOCTLIOCTLIOCTL::SIOCGIFHWADDR\n");
+    return ask_ap(r, CMD_VSPRIV_IOCTL_SIOCGIFHWADDR, nullptr);
+}
+
+// --- the numbers -----------------------------------------------------------------------------------------------
+enum : u8 {
+    IN_RECORD = 0x01,      // the answer fits into the request, which has no buffer
+    UNPREPARED = 0x02,     // for no interface in particular: also while the chip is down
+    WHOLE_BUFFER = 0x04,   // all of it is readable and writable, or nothing is done
+    ADMIN = 0x08,          // the core lets everybody send an odd private number
+    ADMIN_TO_WRITE = 0x10, // the same, for a text that writes: "address=value"
+};
+struct IOCTL_ROW {
+    u16 number;
+    u8 needs;
+    int (*serve)(REQUEST &);
+    u32 code = 0; // or the code that the core serves it by
+};
+static constexpr IOCTL_ROW kIoctls[] = {
+    {SIOCGIWNAME, IN_RECORD, get_name},
+    {SIOCGIWFREQ, IN_RECORD, get_frequency},
+    {SIOCGIWMODE, IN_RECORD, get_mode},
+    {SIOCGIWRANGE, 0, get_range},
+    {SIOCGIWPRIV, UNPREPARED, get_commands},
+    {SIOCGIWAP, IN_RECORD, get_ap_address},
+    {SIOCSIWESSID, 0, set_ssid},
+    {SIOCGIWESSID, 0, get_ssid},
+    {SIOCGIWRATE, IN_RECORD, get_rate},
+    {SIOCGIFHWADDR, 0, get_hardware_address},
+    {IWPRIV_OID, ADMIN, nullptr, CMD_VSPRIV_IOCTL_INFORMATION},
+    {IWPRIV_SET, WHOLE_BUFFER, nullptr, CMD_VSPRIV_IOCTL_PRIV_SET},
+    {IWPRIV_BBP, 0, nullptr, CMD_VSPRIV_IOCTL_BBP},
+    {IWPRIV_MAC, ADMIN_TO_WRITE, nullptr, CMD_VSPRIV_IOCTL_MAC},
+    {IWPRIV_E2P, ADMIN_TO_WRITE, nullptr, CMD_VSPRIV_IOCTL_E2P},
+    {IWPRIV_PQT, 0, nullptr, CMD_VSPRIV_IOCTL_PQT_CMD},
+    {IWPRIV_STAT, 0, nullptr, CMD_VSPRIV_IOCTL_STATISTICS},
+    {IWPRIV_GET_SITE_SURVEY, 0, nullptr, CMD_VSPRIV_IOCTL_GET_SITE_SURVEY},
+    {IWPRIV_OID_2, 0, nullptr, CMD_VSPRIV_IOCTL_INFORMATION},
+    {IWPRIV_GET_MAC_TABLE, 0, nullptr, CMD_VSPRIV_IOCTL_GET_MAC_TABLE},
+    {IWPRIV_SHOW, WHOLE_BUFFER, nullptr, CMD_VSPRIV_IOCTL_PRIV_SHOW},
+    {IWPRIV_GET_WSC_PROFILE, 0, nullptr, CMD_VSPRIV_IOCTL_GET_WSC_PROFILE},
+    {IWPRIV_RF, 0, nullptr, CMD_VSPRIV_IOCTL_RF},
+    {IWPRIV_GET_BA_TABLE, 0, nullptr, CMD_VSPRIV_IOCTL_GET_BA_TABLE},
+    {IWPRIV_SET_WSC_OOB, 0, nullptr, CMD_VSPRIV_IOCTL_SET_WSC_OOB},
+    {IWPRIV_RX, 0, nullptr, CMD_VSPRIV_IOCTL_RX_STATISTICS},
+    {IWPRIV_GET_MAC_TABLE_STA_INFO, 0, nullptr, CMD_VSPRIV_IOCTL_GET_MAC_TABLE_STAINFO},
+};
+
+static const IOCTL_ROW *find_ioctl(int number)
+{
+    const auto row = std::find_if(std::begin(kIoctls), std::end(kIoctls), [=](auto &r) { return r.number == number; });
+    return row == std::end(kIoctls) ? nullptr : row;
+}
+
+static int to_errno(int status)
+{
+    switch (status) {
+    case IOCTL_STATUS_EINVAL:
+        return -T_EINVAL;
+    case IOCTL_STATUS_EOPNOTSUPP:
+        return -T_EOPNOTSUPP;
+    case IOCTL_STATUS_EFAULT:
+        return -T_EFAULT;
+    case IOCTL_STATUS_E2BIG:
+        return -T_E2BIG;
+    case IOCTL_STATUS_ENOMEM:
+        return -T_ENOMEM;
+    case IOCTL_STATUS_EAGAIN:
+        return -T_EAGAIN;
+    case IOCTL_STATUS_ENOTCONN:
+        return -T_ENOTCONN;
+    default:
+        return status;
+    }
+}
+
+static bool text_writes(const IOCTL_REQ_DATA &data)
+{
+    char piece[64];
+    for (u32 at = 0; at < data.length; at += sizeof piece) {
+        const u32 len = std::min<u32>(data.length - at, sizeof piece);
+        copy_from_user(piece, static_cast<const char *>(data.pointer) + at, len);
+        if (std::find(piece, piece + len, '=') != piece + len)
+            return true;
+    }
+    return false;
+}
+
+static bool is_allowed(const IOCTL_ROW &row, const IOCTL_REQ_DATA &data)
+{
+    if (!(row.needs & (ADMIN | ADMIN_TO_WRITE)) || kern::capable_net_admin())
+        return true;
+    return (row.needs & ADMIN_TO_WRITE) && !text_writes(data);
+}
+
+// Finds the interface that the request is for. 0 or the error.
+static int resolve_target(REQUEST &r)
+{
+    IOCTL_TARGET_QUERY query = {
+        .net_dev = r.net_dev,
+        .wdev = VsmpOsGetNetDevWdev(r.net_dev),
+        .priv_flags = r.priv_flags,
+        .pData = r.data.pointer,
+        .command = IWPRIV_SET,
+        .if_dev = r.net_dev,
+    };
+    const int refused = VSMP_AP_IoctlHandle(r.pAd, nullptr, CMD_VSPRIV_IOCTL_PREPARE, 0, &query, 0);
+    r.index = query.index;
+    return refused ? to_errno(query.status) : 0;
+}
+
+static int serve(const IOCTL_ROW &row, REQUEST &r)
+{
+    if (row.serve)
+        return row.serve(r);
+    if ((row.needs & WHOLE_BUFFER) && !user_ok(r.data.pointer, r.data.length))
+        return -T_EFAULT;
+    const u32 subcode = row.code == CMD_VSPRIV_IOCTL_INFORMATION ? r.user.data.flags : 0;
+    return to_errno(VSMP_AP_IoctlHandle(r.pAd, &r.data, row.code, subcode, nullptr, 0));
+}
+
+int vs54xx_ap_ioctl(NetDevice *net_dev, iwreq *request, int cmd)
+{
+    VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev);
+    if (!pAd)
+        return -T_ENETDOWN;
+
+    const IOCTL_ROW *row = find_ioctl(cmd);
+    const iw_point &buffer = request->u.data;
+    REQUEST r = {pAd, net_dev, request->u, {}, VsmpDevPrivFlagsGet(net_dev), 0};
+    if (!row || !(row->needs & IN_RECORD))
+        r.data = {buffer.pointer, buffer.length};
+
+    const int unresolved = row && (row->needs & UNPREPARED) ? 0 : resolve_target(r);
+    if (unresolved)
+        return unresolved;
+    if (!row)
+        return -T_EOPNOTSUPP;
+    if (!is_allowed(*row, r.data))
+        return -T_EPERM;
+
+    const int result = serve(*row, r);
+    if (result == 0 && !(row->needs & IN_RECORD))
+        request->u.data.length = r.data.length;
+    return result;
+}
+
+// --- through the wireless extensions ---------------------------------------------------------------------------
+
+// How much the core takes back from a handler's buffer.
+static u32 answer_size(u16 cmd)
+{
+    if (cmd == SIOCGIWRANGE)
+        return sizeof(iw_range);
+    if (cmd == SIOCGIWESSID)
+        return IW_ESSID_MAX_SIZE;
+    for (const iw_priv_args &row : ap_privtab)
+        if (row.cmd == cmd)
+            return row.get_args & IW_PRIV_SIZE_MASK;
+    return 0;
+}
+
+static int vs54xx_ap_iw_handler(NetDevice *net_dev, kern::WirelessInfo *info, iwreq_data *data, char *extra)
+{
+    // The record that holds the union begins with the interface's name.
+    auto *request = reinterpret_cast<iwreq *>(reinterpret_cast<char *>(data) - IFNAMSIZ);
+    const int result = vs54xx_ap_ioctl(net_dev, request, info->cmd);
+
+    const u32 answered = std::min<u32>(data->data.length, answer_size(info->cmd));
+    if (extra && answered && data->data.pointer)
+        copy_from_user(extra, data->data.pointer, answered);
+    return result;
+}
+
+template <std::size_t N>
+struct SameHandler {
+    kern::WirelessHandler slot[N];
+    constexpr SameHandler() : slot{} { std::fill(std::begin(slot), std::end(slot), vs54xx_ap_iw_handler); }
+};
+static constexpr SameHandler<53> standard_handlers;
+static constexpr SameHandler<30> private_handlers;
+
+const kern::WirelessHandlers vs54xx_ap_iw_handler_def = {
+    .standard = standard_handlers.slot,
+    .num_standard = std::size(standard_handlers.slot),
+    .num_private = std::size(private_handlers.slot),
+    .priv = private_handlers.slot,
+    .private_args = ap_privtab,
+    .num_private_args = std::size(ap_privtab),
+    .get_wireless_stats = vs54xx_get_wireless_stats,
+};

@@ -1,0 +1,11 @@
+// The memory of the process that is being served.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+#include "platform/kernel/netdev.h"
+
+inline bool user_ok(const void *user, u32 len) { return kern::user_ok(user, len); } // readable and writable
+// TRUE when all of it was copied. What could not be read is zeroed.
+inline int copy_from_user(void *to, const void *user, u32 len) { return kern::copy_from_user(to, user, len) == 0; }
+inline int copy_to_user(void *user, const void *from, u32 len) { return kern::copy_to_user(user, from, len) == 0; }

@@ -1,0 +1,14 @@
+// Beamforming on the QL5290: who can, and the record that the firmware sounds a station by.
+#pragma once
+
+#include "ql_wifi/records/chip.h"
+
+void ql_WrapTxBFInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const void *peer_caps, u8 explicit_capable);
+int ql_WrapClientSupportsETxBF(VSMP_ADAPTER *, const u8 *ht_txbf_cap);
+int ql_WrapClientSupportsVhtETxBF(VSMP_ADAPTER *, const u8 *vht_cap_info);
+int ql_AsicBfStaRecUpdate(VSMP_ADAPTER *, WDEV *, u8 bss_idx, u8 wcid);
+int ql_AsicBfStaRecRelease(VSMP_ADAPTER *, u8 bss_idx, u8 wcid);
+void ql_AsicClientBfCap(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
+
+// Starts or ends the periodic sounding of stations.
+int ql_Trigger_Sounding_Packet(VSMP_ADAPTER *, u8 enable, u32 period, u8 type, u8 mu_num, const u8 *wlan_idx);

@@ -1,0 +1,199 @@
+// The driver on a whole board: cards come and go, devices open and close, and nothing is left behind.
+#include "board/board.h"
+
+#include "ql_wifi/embedded/common/bringup.h"
+#include "ql_wifi/embedded/common/cmm_ioctl.h"
+#include "ql_wifi/os/linux/module.h"
+#include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <gtest/gtest.h>
+
+using kern::Ledger;
+
+static VSMP_ADAPTER *adapter_of(Board &board) { return VsmpOsGetNetDevPriv(board.kernel.device("vn0")); }
+
+TEST(Cards, ThreeAreServedAndTheFourthIsRefused)
+{
+    const Ledger with_three = Board({.cards = 3}).kernel.ledger();
+
+    Board board({.cards = 4});
+    for (const char *name : {"vn0", "vni0", "vne0"})
+        EXPECT_TRUE(board.kernel.device(name)) << name;
+    EXPECT_TRUE(board.kernel.logged("adapt_list assign error"));
+    EXPECT_EQ(with_three, board.kernel.ledger()) << board.kernel.describe(with_three);
+
+    EXPECT_EQ(0, board.kernel.unload());
+    EXPECT_EQ(Ledger{}, board.kernel.ledger()) << board.kernel.describe({});
+}
+
+TEST(Cards, AProbeThatFailsLeavesNothing)
+{
+    Board board({.load_driver = false});
+    kern::Faults &faults = board.kernel.faults;
+    const auto probe = [&](const std::string &what) {
+        board.kernel.load(ql5290_module);
+        const bool served = board.kernel.device("vn0");
+        const Ledger left = served ? Ledger{} : board.kernel.ledger();
+        EXPECT_EQ(Ledger{}, left) << what << '\n' << board.kernel.describe({});
+        board.kernel.unload();
+        return served;
+    };
+    EXPECT_TRUE(probe("nothing fails"));
+    const u64 allocations = faults.allocations;
+
+    for (bool kern::Faults::*fault : {&kern::Faults::dma_mask, &kern::Faults::register_netdev}) {
+        faults = {};
+        faults.*fault = true;
+        EXPECT_FALSE(probe("a refusal of the kernel"));
+    }
+    for (u64 n = 1; n <= allocations; n++) {
+        faults = {};
+        faults.allocation = n;
+        probe("allocation " + std::to_string(n));
+    }
+    faults = {};
+    EXPECT_TRUE(probe("nothing fails any more"));
+}
+
+TEST(Cards, OneWithoutPowerIsNotBound)
+{
+    Board board({.card = [](int, chip::Options &card) { card.powered = false; }});
+    EXPECT_FALSE(board.kernel.device("vn0"));
+    EXPECT_EQ(Ledger{}, board.kernel.ledger()) << board.kernel.describe({});
+}
+
+TEST(Open, WhateverFailsIsUndoneAndTheNextOneWorks)
+{
+    Board board;
+    kern::Faults &faults = board.kernel.faults;
+    const Ledger closed = board.kernel.ledger();
+    const auto open_and_close = [&](const std::string &what) {
+        const bool opened = board.open("vn0") == 0;
+        EXPECT_EQ(0, opened ? board.close("vn0") : 0);
+        EXPECT_EQ(closed, board.kernel.ledger()) << what << '\n' << board.kernel.describe(closed);
+        EXPECT_FALSE(adapter_of(board)->OpenDone) << what;
+        return opened;
+    };
+    EXPECT_TRUE(open_and_close("nothing fails"));
+    const u64 allocations = faults.allocations;
+
+    for (bool kern::Faults::*fault : {&kern::Faults::irq, &kern::Faults::module_reference}) {
+        faults = {};
+        faults.*fault = true;
+        EXPECT_FALSE(open_and_close("a refusal of the kernel"));
+        EXPECT_FALSE(adapter_of(board)->ApCfg.MBSSID[0].wdev.allow_beacon);
+        faults = {};
+        EXPECT_TRUE(open_and_close("after it"));
+    }
+    for (u64 n = 1; n <= allocations; n++) {
+        faults = {};
+        faults.allocation = n;
+        open_and_close("allocation " + std::to_string(n));
+    }
+    faults = {};
+    faults.thread = 1;
+    EXPECT_FALSE(open_and_close("a thread"));
+    faults = {};
+    EXPECT_TRUE(open_and_close("after it"));
+}
+
+TEST(Open, ACardThatIsGoneFailsItAndCanBeRemoved)
+{
+    Board board;
+    board.open("vn0");
+    board.close("vn0");
+    board.chip().vanish();
+    EXPECT_EQ(-1, board.open("vn0"));
+    EXPECT_EQ(0, board.kernel.unload());
+    EXPECT_EQ(Ledger{}, board.kernel.ledger()) << board.kernel.describe({});
+}
+
+// A device beside the main one, as an additional BSS is.
+static VIRTUAL_INF_HOOK inf_of(NetDevice *dev)
+{
+    return {ql_wifi_open, ql_wifi_close, virtual_if_up_handler, virtual_if_down_handler, dev};
+}
+static int open_second(NetDevice *dev)
+{
+    VIRTUAL_INF_HOOK inf = inf_of(dev);
+    return ask_core(VsmpOsGetNetDevPriv(dev), CMD_VSPRIV_IOCTL_VIRTUAL_INF_UP, &inf);
+}
+static int close_second(NetDevice *dev)
+{
+    VIRTUAL_INF_HOOK inf = inf_of(dev);
+    return ask_core(VsmpOsGetNetDevPriv(dev), CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, &inf);
+}
+
+TEST(Open, TheFirstDeviceBringsTheChipUpAndTheLastOneDown)
+{
+    Board board;
+    NetDevice *second = VsmpOSNetDevCreate(0, nullptr, IOCTL_IF_TYPE_MBSS, 0, sizeof(NET_DEV_PRIV), "vn");
+    EXPECT_STREQ("vn1", second->name) << "vn0 is taken";
+    VsmpOsSetNetDevPriv(second, adapter_of(board));
+    const NET_DEV_HOOK hook = {.open = open_second, .stop = close_second, .priv_flags = IOCTL_IF_TYPE_MBSS};
+    ASSERT_EQ(0, VsmpOSNetDevAttach(OPMODE_AP, second, &hook));
+
+    const struct {
+        const char *device;
+        bool open;
+        u32 ups, downs;
+    } steps[] = {
+        {"vn1", true, 1, 0},  {"vn0", true, 1, 0}, {"vn1", false, 1, 0},
+        {"vn0", false, 1, 1}, {"vn0", true, 2, 1}, {"vn0", false, 2, 2},
+    };
+    for (auto &step : steps) {
+        EXPECT_EQ(0, step.open ? board.open(step.device) : board.close(step.device));
+        EXPECT_EQ(step.ups, board.kernel.countLogged("<==== ql_wifi_init, Status=0")) << step.device;
+        EXPECT_EQ(step.downs, board.kernel.countLogged("Set Fw Own")) << step.device;
+    }
+
+    VsmpOSNetDevProtect(1);
+    VsmpOSNetDevDetach(second);
+    VsmpOSNetDevProtect(0);
+    VsmpOSNetDevFree(second);
+}
+
+static u32 cut_through, queued;
+
+TEST(Transmit, EachPacketIsHandedOnOrFreed)
+{
+    Board board;
+    board.open("vn0");
+    VSMP_ADAPTER *pAd = adapter_of(board);
+    WDEV &wdev = pAd->ApCfg.MBSSID[0].wdev;
+    const auto take = [](u32 &count, VSMP_ADAPTER *pAd, NDIS_PACKET *pkt) {
+        count++;
+        EXPECT_EQ(1, packet_marks(pkt).wcid);
+        VSMPFreeNdisPacket(pAd, pkt);
+        return 0;
+    };
+    static const auto take_it = take;
+    wdev.tx_pkt_ct_handle = [](VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8, u8) { return take_it(cut_through, pAd, pkt); };
+    wdev.tx_pkt_handle = [](VSMP_ADAPTER *pAd, NDIS_PACKET *pkt) { return take_it(queued, pAd, pkt); };
+
+    const auto no_station = [](VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *) { return u8(TRUE); };
+    const struct {
+        const char *what;
+        std::function<void()> when;
+        std::size_t size;
+        u32 cut_through, queued;
+    } cases[] = {
+        {"before a station is there", [] {}, 60, 0, 0},
+        {"ready", [&] { wdev.ForbidTx = 0; }, 60, 1, 0},
+        {"a bare header", [] {}, 14, 1, 0},
+        {"less than a header", [] {}, 13, 0, 0},
+        {"too long for one frame", [] {}, 2324, 0, 1},
+        {"no fast path", [&] { wdev.tx_pkt_ct_handle = nullptr; }, 60, 0, 1},
+        {"no path at all", [&] { wdev.tx_pkt_handle = nullptr; }, 60, 0, 0},
+        {"the checker names no station", [&] { wdev.tx_pkt_checker = no_station; }, 60, 0, 0},
+    };
+    for (auto &c : cases) {
+        c.when();
+        cut_through = queued = 0;
+        EXPECT_TRUE(board.kernel.send("vn0", std::vector<u8>(c.size, 0x55))) << c.what;
+        EXPECT_EQ((std::pair{c.cut_through, c.queued}), (std::pair{cut_through, queued})) << c.what;
+        EXPECT_EQ(0u, board.kernel.ledger().packets) << c.what;
+    }
+}

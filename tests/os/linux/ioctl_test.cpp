@@ -1,0 +1,92 @@
+#include "ql_wifi/os/linux/ioctl.h"
+
+#include "board/board.h"
+#include "ql_wifi/os/linux/log.h"
+
+#include <cstring>
+#include <gtest/gtest.h>
+#include <linux/sockios.h>
+#include <linux/wireless.h>
+
+struct IoctlTest : testing::Test {
+    Board board;
+    u8 *user = board.kernel.userMap(4096, 4096, 4096);
+
+    ~IoctlTest() override { board.kernel.userUnmap(user); }
+
+    int operator()(int number, const char *text, u16 length, iwreq *answer = nullptr)
+    {
+        iwreq request = {};
+        std::memset(user, 0xEE, 4096);
+        if (text)
+            std::strcpy(reinterpret_cast<char *>(user), text);
+        request.u.data = {.pointer = user, .length = length};
+        const int result = board.kernel.ioctl("vn0", number, request);
+        if (answer)
+            *answer = request;
+        return result;
+    }
+};
+
+TEST_F(IoctlTest, EachNumberAnswersOrSaysWhyNot)
+{
+    enum : int { OID = 0x8BE1, SET = 0x8BE2, BBP = 0x8BE3, MAC = 0x8BE5, SHOW = 0x8BF1, STAT = 0x8BE9 };
+    IoctlTest &ioctl = *this;
+    EXPECT_EQ(-T_ENETDOWN, ioctl(SET, "Debug=3", 7)) << "the chip is down";
+    EXPECT_EQ(0, ioctl(SIOCGIWNAME, nullptr, 0)) << "and this needs none";
+    ASSERT_EQ(0, board.open("vn0"));
+
+    const struct {
+        int number;
+        const char *text;
+        u16 length;
+        bool administrator;
+        int result;
+    } cases[] = {
+        {SET, "Debug=3", 7, true, 0},
+        {SET, "Debug=3", 7, false, -T_EPERM},
+        {SET, "Passphras=very secret", 21, true, -T_EINVAL},
+        {SHOW, "timer_list", 10, false, 0},
+        {SHOW, "timer_list", 5000, false, -T_EFAULT},
+        {BBP, "", 0, true, 0},
+        {MAC, "1000=1", 6, false, -T_EPERM},
+        {MAC, "1000", 4, false, -T_EOPNOTSUPP},
+        {MAC, "1000=1", 6, true, -T_EOPNOTSUPP},
+        {OID, "", 16, false, -T_EPERM},
+        {STAT, "", 0, true, -T_EOPNOTSUPP},
+        {0x8BE4, "", 0, true, -T_EOPNOTSUPP},
+        {SIOCSIWESSID, "net", 3, true, 0},
+        {SIOCGIWFREQ, "", 0, true, 0},
+        {SIOCGIWSCAN, "", 1024, true, -T_EOPNOTSUPP},
+    };
+    DebugLevel = 3;
+    for (auto &c : cases)
+        board.kernel.asUser(c.administrator, [&] {
+            EXPECT_EQ(c.result, ioctl(c.number, c.text, c.length)) << std::hex << c.number << ' ' << c.text;
+        });
+    EXPECT_TRUE(board.kernel.logged("Command not Support [Passphras=***]"));
+    EXPECT_FALSE(board.kernel.logged("very secret"));
+}
+
+TEST_F(IoctlTest, AnswersComeBackWhereTheCallerLooksForThem)
+{
+    IoctlTest &ioctl = *this;
+    board.open("vn0");
+    iwreq answer;
+    ioctl(SIOCGIWNAME, nullptr, 0, &answer);
+    EXPECT_STREQ("DAZIRO ZevuZU", answer.u.name);
+    ioctl(SIOCGIWMODE, nullptr, 0, &answer);
+    EXPECT_EQ(2u, answer.u.mode);
+    ioctl(SIOCGIWAP, nullptr, 0, &answer);
+    EXPECT_EQ(1, answer.u.ap_addr.sa_family);
+
+    EXPECT_EQ(0, ioctl(SIOCGIWRANGE, nullptr, 1136, &answer)) << "twice its size, as tools ask for it";
+    const auto *range = reinterpret_cast<const iw_range *>(user);
+    EXPECT_EQ((std::pair{22, 14}), (std::pair<int, int>{range->we_version_compiled, range->we_version_source}));
+    EXPECT_EQ(0xEE, user[sizeof *range]);
+
+    EXPECT_EQ(-T_E2BIG, ioctl(SIOCGIWPRIV, nullptr, 12));
+    EXPECT_EQ(0, ioctl(SIOCGIWPRIV, nullptr, 13, &answer));
+    EXPECT_EQ(13, answer.u.data.length);
+    EXPECT_STREQ("rx", reinterpret_cast<const iw_priv_args *>(user)[12].name);
+}
