@@ -1,7 +1,7 @@
 // The chip's table of stations, and the MAC's switches.
 #pragma once
 
-#include "ql_wifi/records/adapter_flags.h"
+#include "ql_wifi/os/linux/types.h"
 
 struct MAC_CTRL {       // where the station table lies
     u32 wtbl_base_addr; // in the register window
@@ -11,6 +11,5 @@ struct MAC_CTRL {       // where the station table lies
 
 struct MacControl {
     MAC_CTRL mac_ctrl;
-    u8 ExtMbssAddr[MAX_MBSSID_NUM][ADDR_LEN]; // addresses of the additional BSSs; zero: not chosen yet
-    u8 HtMimoPs;                              // frames to a station that listens with one chain use one stream
+    u8 HtMimoPs; // frames to a station that listens with one chain use one stream
 };
