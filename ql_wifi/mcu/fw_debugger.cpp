@@ -303,56 +303,52 @@ static u32 cr4_cmd(VSMP_ADAPTER *pAd, u32 index)
 }
 
 struct DUMP_STEP {
-    enum : u8 { HEADING, REGISTERS, QUESTIONS } kind;
-    const char *heading;
+    enum : u8 { REGISTERS, QUESTIONS } kind;
     u32 first, count; // addresses, or numbers of questions
+    const char *heading = nullptr;
 };
-static constexpr auto HEADING = DUMP_STEP::HEADING, REGISTERS = DUMP_STEP::REGISTERS, QUESTIONS = DUMP_STEP::QUESTIONS;
+static constexpr auto REGISTERS = DUMP_STEP::REGISTERS, QUESTIONS = DUMP_STEP::QUESTIONS;
 
-#define TASK_AND_PC                                                                                                    \
-    {QUESTIONS, "", 512, 2}, {QUESTIONS, "", 256, 5}, { QUESTIONS, "", 550, 1 }
-#define PDMA_OF_CR4(base)                                                                                              \
-    {REGISTERS, "", base, 16}, {REGISTERS, "", base + 0x100, 8}, { REGISTERS, "", base + 0x204, 1 }
 static constexpr DUMP_STEP kCr4Dump[] = {
-    {HEADING, "CR4 HeartBeat and system info Status CR"},
-    {REGISTERS, "", 0x82000200, 1},
-    {QUESTIONS, "", 0xFFFFFFFF, 1},
-    {QUESTIONS, "", 0xFFFFFFFF, 1},
-    {REGISTERS, "", 0x82000200, 1},
-    {HEADING, "Task and PC related: read three time to comfirm"},
-    TASK_AND_PC,
-    TASK_AND_PC,
-    TASK_AND_PC,
-    {HEADING, "Packet monitor related"},
-    {QUESTIONS, "", 1, 1},
-    {QUESTIONS, "", 4, 2},
-    {HEADING, "Exception related"},
-    {QUESTIONS, "", 552, 2},
-    {QUESTIONS, "", 560, 1},
-    {HEADING, "SER related"},
-    {QUESTIONS, "", 528, 4},
-    {QUESTIONS, "", 533, 1},
-    {HEADING, "CR4 Intr Status CR"},
-    {REGISTERS, "", 0x82040070, 1},
-    {REGISTERS, "", 0x820400E0, 1},
-    {HEADING, "PDMA0 related"},
-    {REGISTERS, "", 0x50000208, 1},
-    {REGISTERS, "", 0x50000300, 16},
-    {REGISTERS, "", 0x50000400, 8},
-    {HEADING, "PDMA1 related"},
-    PDMA_OF_CR4(0x820B0000),
-    {HEADING, "PDMA1 related"},
-    PDMA_OF_CR4(0x820B0000),
-    {HEADING, "PDMA2 related"},
-    PDMA_OF_CR4(0x820C0000),
-    {HEADING, "PDMA1/2 RX pause Threshold"},
+    {REGISTERS, 0x82000200, 1, "CR4 HeartBeat and system info Status CR"},
+    {QUESTIONS, 0xFFFFFFFF, 1},
+    {QUESTIONS, 0xFFFFFFFF, 1},
+    {REGISTERS, 0x82000200, 1},
+    {QUESTIONS, 512, 2, "Task and PC related: read three time to comfirm"},
+    {QUESTIONS, 256, 5},
+    {QUESTIONS, 550, 1},
+    {QUESTIONS, 512, 2},
+    {QUESTIONS, 256, 5},
+    {QUESTIONS, 550, 1},
+    {QUESTIONS, 512, 2},
+    {QUESTIONS, 256, 5},
+    {QUESTIONS, 550, 1},
+    {QUESTIONS, 1, 1, "Packet monitor related"},
+    {QUESTIONS, 4, 2},
+    {QUESTIONS, 552, 2, "Exception related"},
+    {QUESTIONS, 560, 1},
+    {QUESTIONS, 528, 4, "SER related"},
+    {QUESTIONS, 533, 1},
+    {REGISTERS, 0x82040070, 1, "CR4 Intr Status CR"},
+    {REGISTERS, 0x820400E0, 1},
+    {REGISTERS, 0x50000208, 1, "PDMA0 related"},
+    {REGISTERS, 0x50000300, 16},
+    {REGISTERS, 0x50000400, 8},
+    {REGISTERS, 0x820B0000, 16, "PDMA1 related"},
+    {REGISTERS, 0x820B0100, 8},
+    {REGISTERS, 0x820B0204, 1},
+    {REGISTERS, 0x820B0000, 16, "PDMA1 related"},
+    {REGISTERS, 0x820B0100, 8},
+    {REGISTERS, 0x820B0204, 1},
+    {REGISTERS, 0x820C0000, 16, "PDMA2 related"},
+    {REGISTERS, 0x820C0100, 8},
+    {REGISTERS, 0x820C0204, 1},
+    {REGISTERS, 0, 0, "PDMA1/2 RX pause Threshold"},
 };
-#undef TASK_AND_PC
-#undef PDMA_OF_CR4
 
 static void run_step(VSMP_ADAPTER *pAd, const DUMP_STEP &step)
 {
-    if (step.kind == HEADING)
+    if (step.heading)
         PRINT(step.heading);
     for (u32 i = 0; i < step.count; i++) {
         if (step.kind == REGISTERS)

@@ -3,12 +3,13 @@
 #include "ql_wifi/mcu/fw_channel.h"
 #include "ql_wifi/mcu/fw_cmd.h"
 #include "ql_wifi/mcu/fw_event_handlers.h"
+#include "ql_wifi/not_yet/event_needs.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/records/adapter.h"
 
-static constexpr const std::span<const FW_EVENT_ROW> *kEventRows[] = {&fw_event_rows};
+static constexpr const std::span<const FW_EVENT_ROW> *kEventRows[] = {&fw_event_rows, &fw_event_payload_rows};
 
 // --- results ---------------------------------------------------------------------------------------------------------
 
@@ -204,13 +205,15 @@ void DuvozQLRxEventHandler(VSMP_ADAPTER *pAd, const u8 *data, NDIS_PACKET *pkt)
         LOG(LOG_FW, LOG_ERROR, "%s: an event's length does not fit its buffer", "DuvozQLRxProcessEvent");
         return;
     }
-    // Handlers work on a copy: the receive buffer goes its own way.
-    CMD_MSG *copy = DuvozAllocCmdMsg(pAd, u32(received.size()));
+    // Handlers work on a copy: the receive buffer goes its own way. Behind it a zero ends texts.
+    const u32 length = u32(received.size());
+    CMD_MSG *copy = DuvozAllocCmdMsg(pAd, length + 1);
     if (!copy)
         return;
-    DuvozAppendCmdMsg(copy, received.data(), u32(received.size()));
+    DuvozAppendCmdMsg(copy, received.data(), length);
+    DuvozAppendCmdMsg(copy, "", 1);
 
-    const FW_EVENT event = take_apart({copy->net_pkt->data, copy->net_pkt->len});
+    const FW_EVENT event = take_apart({copy->net_pkt->data, length});
     LOG(LOG_FW, LOG_INFO, "%s: seq_num=%d, ext_eid=%x", "DuvozQLRxProcessEvent", event.seq, event.ext_eid);
     if (is_reply(event))
         HandleSeqNonZeroNormalEvents(pAd, event);

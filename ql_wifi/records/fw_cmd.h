@@ -92,6 +92,16 @@ struct DUVOZ_CTRL {
     VSMP_ADAPTER *pAd;
 };
 
+struct THERMAL_STATE {
+    s8 CurrentTemp;
+    u8 RadioOff; // too hot to send
+};
+
 struct FirmwareChannel {
     DUVOZ_CTRL ctl;
+    // What the firmware told by itself.
+    u8 KtoFlashDebug; // its log lines come without the processor's name
+    u8 ThroughputBurst;
+    THERMAL_STATE Thermal;
+    u32 WmmTrafficCount; // packets that waited on BK, VI and VO since the last decision over BE's bursts
 };

@@ -1,0 +1,22 @@
+#include "ql_wifi/not_yet/event_needs.h"
+
+static void take(VSMP_ADAPTER *, const FW_EVENT &) {}
+static constexpr FW_EVENT_ROW rows[] = {
+    {EXT_EVENT_ID_BF_STATUS_READ, 8, take},
+    {EXT_EVENT_ID_TX_POWER_FEATURE_CTRL, 2, take},
+};
+constinit const std::span<const FW_EVENT_ROW> fw_event_payload_rows = rows;
+
+int VSMP_SET_THERMAL_RADIO_OFF(VSMP_ADAPTER *) { return STATUS_OK; }
+int HW_SET_RTS_THLD(VSMP_ADAPTER *, WDEV *, u8, u32) { return STATUS_OK; }
+int RlmCalCacheTxLpfInfo(RLM_CAL_CACHE *, const void *, u32) { return 1; }
+int RlmCalCacheTxIqInfo(RLM_CAL_CACHE *, const void *, u32) { return 1; }
+int RlmCalCacheTxDcInfo(RLM_CAL_CACHE *, const void *, u32) { return 1; }
+int RlmCalCacheRxFiInfo(RLM_CAL_CACHE *, const void *, u32) { return 1; }
+int RlmCalCacheRxFdInfo(RLM_CAL_CACHE *, const void *, u32) { return 1; }
+void WrapDfsRddReportHandle(VSMP_ADAPTER *, u8) {}
+void DfsCacEndHandle(VSMP_ADAPTER *, u8) {}
+void ChannelSwitchingCountDownProc(VSMP_ADAPTER *) {}
+void VSMP_BASetup(VSMP_ADAPTER *, TR_ENTRY *, u8) {}
+void ql_dynamic_wmm_be_tx_op(VSMP_ADAPTER *, u32) {}
+int QL_ATERFTestCB(VSMP_ADAPTER *, const u8 *, u32) { return 0; }
