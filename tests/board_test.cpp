@@ -57,6 +57,15 @@ TEST(Cards, AProbeThatFailsLeavesNothing)
     EXPECT_TRUE(probe("nothing fails any more"));
 }
 
+TEST(Cards, OneThatIsPluggedInAgainGetsANumberOfItsOwn)
+{
+    Board board;
+    board.kernel.unplug(0);
+    EXPECT_FALSE(board.kernel.device("vn0"));
+    board.kernel.plug(board.chip());
+    EXPECT_TRUE(board.kernel.device("vni0")) << "its record may lie where the first one lay";
+}
+
 TEST(Cards, OneWithoutPowerIsNotBound)
 {
     Board board({.card = [](int, chip::Options &card) { card.powered = false; }});

@@ -1,6 +1,12 @@
 #include "ql_wifi/chip/ql5290.h"
 
+#include "ql_wifi/chip/ql5290_bf_cap.h"
+#include "ql_wifi/chip/ql5290_bss.h"
+#include "ql_wifi/chip/ql5290_channel.h"
 #include "ql_wifi/chip/ql5290_ops.h"
+#include "ql_wifi/chip/ql5290_scs.h"
+#include "ql_wifi/embedded/ap/ap_greenap.h"
+#include "ql_wifi/embedded/tx_rx/rx_blk.h"
 #include "ql_wifi/hw_ctrl/cmm_asic_ql_dmac.h"
 #include "ql_wifi/hw_ctrl/cmm_asic_ql_fw.h"
 #include "ql_wifi/hw_ctrl/cmm_asic_ql_host.h"
@@ -8,8 +14,12 @@
 #include "ql_wifi/hw_ctrl/cmm_asic_ql_wtbl.h"
 #include "ql_wifi/hw_ctrl/cmm_phy.h"
 #include "ql_wifi/hw_ctrl/registers.h"
+#include "ql_wifi/mac/ql_dmac.h"
 #include "ql_wifi/mcu/cmd_mac.h"
+#include "ql_wifi/mcu/cmd_txbf.h"
+#include "ql_wifi/mcu/fw_cmd.h"
 #include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/txbf/cmm_txbf_ql.h"
 
 namespace {
 
@@ -67,7 +77,37 @@ constexpr CHIP_CAP kCapabilities{
 
 // The stores, the firmware channel and the download install their own slots later.
 constexpr CHIP_OPS kChipOps{
+    .AsicRfInit = ql5290_rf_init,
+    .AsicBbpInit = QL5290BBPInit,
+    .AsicMacInit = ql5290_init_mac_cr,
+    .EnableGreenAP = enable_greenap,
+    .DisableGreenAP = disable_greenap,
+    .ChipBBPAdjust = ql5290_bbp_adjust,
+    .ChipSwitchChannel = ql5290_switch_channel,
+    .AntennaDefaultReset = ql5290_antenna_default_reset,
+    .CheckIsCalFreeIC = ql5290_check_is_cal_free_ic,
+    .CalFreeDataGet = ql5290_cal_free_data_get,
+    .CheckCalFreeMerge = ql5290_check_cal_free_merge,
+    .FillEfuseBufferMode = ql5290_fill_efuse_buffer,
+    .SendCmdMsg = QlCmdSendMsg,
     .FwPrepare = ql5290_fw_prepare,
+    .GetRfIcByBand = ql5290_get_rf_ic_by_band,
+    .TxBFInit = ql_WrapTxBFInit,
+    .ClientSupportsETxBF = ql_WrapClientSupportsETxBF,
+    .ClientSupportsVhtETxBF = ql_WrapClientSupportsVhtETxBF,
+    .SetETxBFCap = ql5290_setETxBFCap,
+    .SetVHTETxBFCap = ql5290_setVHTETxBFCap,
+    .BfStaRecUpdate = ql_AsicBfStaRecUpdate,
+    .BfStaRecRelease = ql_AsicBfStaRecRelease,
+    .BfPfmuMemAlloc = CmdPfmuMemAlloc,
+    .BfPfmuMemRelease = CmdPfmuMemRelease,
+    .TxBfHwEnStatusUpdate = CmdTxBfHwEnableStatusUpdate,
+    .TxBfTxApplyCtrl = CmdTxBfTxApplyCtrl,
+    .TxBfApClientCluster = CmdTxBfApClientCluster,
+    .TxBfReptClonedStaToNormalSta = CmdTxBfReptClonedStaToNormalSta,
+    .SmartCarrierSense = ql5290_SmartCarrierSense,
+    .SetSCS = ql5290_SetSCS,
+    .HeartBeatCheck = ql5290_heart_beat_check,
 };
 
 // An operation that is missing here has nothing to do on this chip.
@@ -79,31 +119,41 @@ constexpr ARCH_OPS kArchOps{
     .archAutoFallbackInit = QlAsicAutoFallbackInit,
     .archUpdateProtect = QlAsicUpdateProtectByFw,
     .archUpdateRtsThld = QlAsicUpdateRtsThldByFw,
+    .archSwitchChannel = QlAsicSwitchChannel,
+    .archResetBBPAgent = QlAsicResetBBPAgent,
     .archDevInfoUpdate = QlAsicSetDevMacByFw,
     .archBssInfoUpdate = QlAsicSetBssidByFw,
     .archStaRecUpdate = QlAsicSetStaRecByFw,
     .archDelWcidTab = QlAsicDelWcidTabByFw,
     .archSetWcidAAD_OM = QlAsicSetWcidAAD_OMByFw,
     .archAddRemoveKeyTab = QlAsicAddRemoveKeyTabByFw,
+    .archSetMbssMode = QlAsicSetMbssMode,
     .archSetReptFuncEnable = QlAsicSetReptFuncEnableByFw,
     .archInsertRepeaterEntry = QlAsicInsertRepeaterEntryByFw,
     .archRemoveRepeaterEntry = QlAsicRemoveRepeaterEntryByFw,
     .archInsertRepeaterRootEntry = QlAsicInsertRepeaterRootEntryByFw,
     .archSetPiggyBack = QlAsicSetPiggyBack,
+    .archSetGPTimer = QlAsicSetGPTimer,
     .archSetChBusyStat = QlAsicSetChBusyStat,
     .archGetTsfTime = QlAsicGetTsfTimeByFirmware,
     .archDisableBcnSntReq = Ql5290DisableBcnSntReq,
     .archEnableBcnSntReq = Ql5290EnableBcnSntReq,
     .archSetWmmParam = QlAsicSetWmmParam,
     .archSetEdcaParm = QlAsicSetEdcaParm,
+    .archGetWmmParam = QlAsicGetWmmParam,
     .archSetRetryLimit = QlAsicSetRetryLimit,
     .archGetRetryLimit = QlAsicGetRetryLimit,
     .archSetSlotTime = QlAsicSetSlotTime,
     .archGetTxTsc = QlAsicGetTxTscByDriver,
+    .archAddSharedKeyEntry = QlAsicAddSharedKeyEntry,
+    .archRemoveSharedKeyEntry = QlAsicRemoveSharedKeyEntry,
+    .archAddPairwiseKeyEntry = QlAsicAddPairwiseKeyEntry,
+    .archRemovePairwiseKeyEntry = QlAsicRemovePairwiseKeyEntry,
     .archUpdateWCIDIVEIV = QlAsicUpdateWCIDIVEIV,
     .archUpdateWcidAttributeEntry = QlAsicUpdateWcidAttributeEntry,
     .archSetRtsSignalTA = QlAsicSetRtsSignalTA,
     .archSetBW = QlAsicSetBW,
+    .archSetCtrlCh = ql_mac_set_ctrlch,
     .archWaitMacTxRxIdle = QlAsicWaitMacTxRxIdle,
     .archSetMacTxRx = QlAsicSetMacTxRxByFw,
     .archWaitPDMAIdle = QlAsicWaitPDMAIdle,
@@ -111,6 +161,7 @@ constexpr ARCH_OPS kArchOps{
     .archSetMacWD = QlAsicSetMacWD,
     .archTOPInit = QlAsicTOPInit,
     .archSetTmrCR = QlSetTmrCRByFw,
+    .archSetMbssWdevIfAddr = QlAsicSetMbssWdevIfAddrGen2,
     .archSetMbssHwCRSetting = QlDmacSetMbssHwCRSetting,
     .archSetExtTTTTHwCRSetting = QlDmacSetExtTTTTHwCRSetting,
     .archSetExtMbssEnableCR = QlDmacSetExtMbssEnableCR,
@@ -118,12 +169,14 @@ constexpr ARCH_OPS kArchOps{
     .archGetDbdcCtrl = QlAsicGetDbdcCtrlByFw,
     .archUpdateWtblVhtInfo = update_wtbl_vht_info,
     .archUpdateRxWCIDTable = QlAsicUpdateRxWCIDTableByFw,
+    .archUpdateClientBfCap = ql_AsicClientBfCap,
     .archUpdateBASession = QlAsicUpdateBASessionByFw,
     .archGetTidSn = QlAsicGetTidSnByDriver,
     .archUpdateStaRecBa = QlAsicUpdateStaRecBaByFw,
     .archSetSMPS = QlAsicSetSMPSByFw,
     .archRxHeaderTransCtl = QlAsicRxHeaderTransCtl,
     .archRxHeaderTaranBLCtl = QlAsicRxHeaderTaranBLCtl,
+    .archFillRxBlkAndPktProcess = QLFillRxBlkAndPacketProcess,
     .archMcastEntryInsert = CmdMcastEntryInsert,
     .archMcastEntryDelete = CmdMcastEntryDelete,
     .archRtsOnOff = QlAsicRTSOnOff,
@@ -172,10 +225,4 @@ int Ql5290AsicArchOpsInit(VSMP_ADAPTER *pAd)
 {
     pAd->archOps = kArchOps;
     return 1;
-}
-
-void ql_chip_bcn_parameter_init(VSMP_ADAPTER *pAd)
-{
-    pAd->chipCap.mbss_max_num = MAX_MBSSID_NUM;
-    pAd->chipCap.bcn_slot_num = MAX_MBSSID_NUM;
 }

@@ -3,6 +3,5 @@
 
 #include "ql_wifi/records/adapter.h"
 
-void ql5290_init(VSMP_ADAPTER *);                // fills all of it
-int Ql5290AsicArchOpsInit(VSMP_ADAPTER *);       // 1
-void ql_chip_bcn_parameter_init(VSMP_ADAPTER *); // how many BSSs have a beacon
+void ql5290_init(VSMP_ADAPTER *);          // fills all of it
+int Ql5290AsicArchOpsInit(VSMP_ADAPTER *); // 1

@@ -1,7 +1,20 @@
 #include "ql_wifi/chip/ql5290_ops.h"
 
 #include "ql_wifi/chip/ql5290_images.h"
+#include "ql_wifi/embedded/common/cmd_queue.h"
+#include "ql_wifi/embedded/common/efuse.h"
+#include "ql_wifi/embedded/common/ht.h"
+#include "ql_wifi/embedded/common/vht.h"
+#include "ql_wifi/hw_ctrl/chip_glue.h"
+#include "ql_wifi/hw_ctrl/cmm_asic_ql_mac.h"
+#include "ql_wifi/hw_ctrl/hdev_ctrl.h"
+#include "ql_wifi/hw_ctrl/registers.h"
+#include "ql_wifi/hw_ctrl/ser.h"
+#include "ql_wifi/mcu/mcu_dump.h"
+#include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/pci.h"
 
 namespace {
@@ -29,6 +42,89 @@ constexpr DefaultImage kDefaultImages[] = {
     {QL5290_E2PImage2_ePAeLNA.data(), "Use 2nd ePAeLNA default bin.", "/etc/wlan/QL5290E_EEPROM2.bin"},
     {QL5290_E2PImage3_ePAeLNA.data(), "Use 3rd ePAeLNA default bin.", "/etc/wlan/QL5290E_EEPROM3.bin"},
 };
+
+// Where factory calibration lies in the EEPROM image. A chip has it when none of kCalFreeOffsets is blank.
+constexpr u16 kCalFreeOffsets[] = {
+    0x53,  0x54,  0x55,  0x56,  0x57,  0x5C,  0x5D,  0x62,  0x63,  0x68,  0x69,  0x6E,  0x6F,  0x73,
+    0x74,  0x78,  0x79,  0x82,  0x83,  0x87,  0x88,  0x8C,  0x8D,  0x91,  0x92,  0x96,  0x97,  0x9B,
+    0x9C,  0xA0,  0xA1,  0xAA,  0xAB,  0xAF,  0xB0,  0xB4,  0xB5,  0xB9,  0xBA,  0xF4,  0xF7,  0xFF,
+    0x140, 0x141, 0x145, 0x146, 0x14A, 0x14B, 0x154, 0x155, 0x159, 0x15A, 0x15E, 0x15F, 0x163, 0x164,
+    0x168, 0x169, 0x16D, 0x16E, 0x172, 0x173, 0x17C, 0x17D, 0x181, 0x182, 0x186, 0x187, 0x18B, 0x18C,
+};
+constexpr u16 kCalFreeGeneralOffsets[] = {0x118, 0x1B5, 0x1B6, 0x1B7, 0x3AC, 0x3AD, 0x3AE, 0x3AF, 0x3B0, 0x3B1, 0x3B2};
+static_assert(std::size(kCalFreeOffsets) == 70);
+
+bool efuse_byte(VSMP_ADAPTER *pAd, u16 offset, u8 *value)
+{
+    u16 word = 0;
+    if (vsmp_ee_efuse_read16(pAd, offset & ~1, &word) != 0)
+        return false;
+    *value = u8(offset & 1 ? word >> 8 : word);
+    return true;
+}
+
+void merge_from_efuse(VSMP_ADAPTER *pAd, std::span<const u16> offsets)
+{
+    for (const u16 offset : offsets) {
+        u8 value = 0;
+        if (efuse_byte(pAd, offset, &value))
+            pAd->e2p_buffer[offset] = value;
+    }
+}
+
+bool is_merged(VSMP_ADAPTER *pAd, std::span<const u16> offsets)
+{
+    for (const u16 offset : offsets) {
+        u8 value = 0;
+        if (!efuse_byte(pAd, offset, &value) || value != pAd->e2p_buffer[offset])
+            return false;
+    }
+    return true;
+}
+
+// The part of the image that the firmware takes.
+constexpr u32 BUFFER_MODE_START = 0x34, BUFFER_MODE_END = 0x3C0;
+struct BufferMode {
+    u8 source, reserved1;
+    le16 count;
+    u8 content[BUFFER_MODE_END - BUFFER_MODE_START];
+};
+WIRE_SIZE(BufferMode, 912);
+
+constexpr u16 EEPROM_ANTENNA = 0x34;
+constexpr u16 EEPROM_DBDC_PATHS = 0x12E; // high byte
+constexpr u8 RF_IC_TYPE_QL5290 = 25;
+
+constexpr u32 HEART_BEAT_ROUNDS = 250; // ticks of 100 ms between two looks
+constexpr u32 REG_N9_HEART_BEAT = 0xC2EC;
+constexpr u32 CR4_HEART_BEAT = 0x82000200; // chip address
+
+bool has_stopped(u32 *seen, u32 now)
+{
+    if (*seen == ~now)
+        return true;
+    *seen = *seen == now ? ~now : now;
+    return false;
+}
+
+// What the last open programmed is gone with the chip's state.
+void forget_chip_state(VSMP_ADAPTER *pAd)
+{
+    flags_clear(&pAd->OpStatusFlags, OP_STATUS_SHORT_SLOT);
+    pAd->ExtMbssOffsetBitmap = pAd->ExtTtttOffsetBitmap = 0;
+    os_zero_mem(&pAd->HeartBeat, sizeof(pAd->HeartBeat));
+    pAd->StaRecTotal = pAd->StaRecIdx = 0;
+    os_zero_mem(pAd->StaRecHistory, sizeof(pAd->StaRecHistory));
+}
+
+int heart_beat_lost(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+{
+    const char *reason = reinterpret_cast<const char *>(cmd->data);
+    show_fdb_n9_log(pAd, nullptr);
+    show_fdb_cr4_log(pAd, nullptr);
+    ser_sys_reset(reason);
+    return 0;
+}
 
 } // namespace
 
@@ -80,4 +176,176 @@ void ql5290_fw_prepare(VSMP_ADAPTER *pAd)
 
     ql5290_use_built_in_firmware(pAd);
     pAd->chipCap.fw_bin_file_name = "";
+    forget_chip_state(pAd);
 }
+
+int ql5290_init_mac_cr(VSMP_ADAPTER *pAd)
+{
+    for (const u32 bits : {0x82000000u, 0x41000000u}) { // the 2x and 1x clocks of D0, then of D1
+        reg_update(pAd, 0x20200, bits, bits);
+        LOG(LOG_HW, LOG_TRACE,
+            bits & 0x80000000 ? "%s: MAC D0 2x 1x initial(val=%x)" : "%s: MAC D1 2x 1x initial(val=%x)", __func__,
+            reg_read(pAd, 0x20200));
+    }
+
+    const bool extra = pAd->chipCap.asic_feature_flags & ASIC_CAP_MAC_CR_EXTRA;
+    reg_update(pAd, 0x21800, 0x00EC0000, extra ? 0x004C0000 : 0);
+    if (extra)
+        reg_update(pAd, 0x21804, 0x8000, 0x8000);
+
+    constexpr u32 TMAC_TRCR0 = 0x2109C, TMAC_TRCR1 = 0x21070;
+    reg_update(pAd, TMAC_TRCR0, 0xF0000000, 0x80000000);
+    const u32 trcr = reg_read(pAd, TMAC_TRCR0);
+    LOG(LOG_HW, LOG_OFF, "%s(): TMAC_TRCR0=0x%x", __func__, trcr);
+    reg_write(pAd, TMAC_TRCR1, trcr);
+    LOG(LOG_HW, LOG_OFF, "%s(): TMAC_TRCR1=0x%x", __func__, reg_read(pAd, TMAC_TRCR1));
+
+    constexpr struct {
+        u32 reg, mask, value;
+    } rows[] = {
+        {0x20A70, ~0u, 0x04B00496}, {0x20B70, ~0u, 0x04B00496}, {0x210F4, 0x6303F, 0x6303F},
+        {0x21880, 0x40, 0},         {0x11900, 0x300, 0x200},    {0x11D00, 0x300, 0x200},
+    };
+    for (const auto &row : rows)
+        reg_update(pAd, row.reg, row.mask, row.value);
+
+    constexpr u32 RTS_THRESHOLD = 0x20A5C;
+    if (is_early_revision(pAd) && pAd->CommonCfg.dbdc_mode) {
+        reg_write(pAd, RTS_THRESHOLD, 0xFE0FFFFF); // never
+    } else {
+        reg_write(pAd, RTS_THRESHOLD, 3 << 25 | 1000); // packets, bytes
+        reg_update(pAd, 0x20AFC, 8, 8);
+    }
+    return 0;
+}
+
+int QL5290BBPInit(VSMP_ADAPTER *pAd)
+{
+    const COMMON_CONFIG &cfg = pAd->CommonCfg;
+    LOG(LOG_HW, LOG_ERROR, "%s():BBP Initialization.....", __func__);
+    for (u32 band = 0; band < HDEV_BAND_NUM; band++)
+        LOG(LOG_HW, LOG_ERROR,
+            "\tBand %d: valid=%d, isDBDC=%d, Band=%d, CBW=%d, CentCh/PrimCh=%d/%d, prim_ch_idx=%d, txStream=%d", band,
+            band == 0 || cfg.dbdc_mode, cfg.dbdc_mode, band, pAd->CurBw, cfg.CentralChannel, cfg.Channel, 0,
+            pAd->Antenna >> 4 & 0xF);
+    LOG(LOG_HW, LOG_ERROR, "%s() todo ", __func__);
+    return 0;
+}
+
+void ql5290_rf_init(VSMP_ADAPTER *) {}
+
+void ql5290_bbp_adjust(VSMP_ADAPTER *pAd, u8 channel)
+{
+    COMMON_CONFIG &cfg = pAd->CommonCfg;
+    const bool is_5g = channel > 14;
+    const u8 rf_cap = is_5g ? RF_CAP_5G : RF_CAP_2G;
+    if (!HcIsRfSupport(pAd, rf_cap))
+        return;
+
+    u8 bw = BW_20, ext_cha = EXT_CHA_NONE;
+    if (!get_ht_cent_ch(pAd, &bw, &ext_cha, channel)) {
+        bw = BW_20;
+        ext_cha = EXT_CHA_NONE;
+        cfg.CentralChannel = channel;
+    }
+    if (HcGetPhyModeByRf(pAd, rf_cap) & WMODE_AC && is_5g && bw == BW_40 && cfg.vht_bw != VHT_BW_20_40M &&
+        cfg.vht_cent_ch != cfg.CentralChannel) {
+        constexpr u8 widths[] = {BW_40, BW_80, BW_160, BW_8080}; // by VHT_BW_*
+        bw = cfg.vht_bw < std::size(widths) ? widths[cfg.vht_bw] : u8(BW_40);
+        cfg.vht_cent_ch = vht_cent_ch_freq(channel, cfg.vht_bw);
+    }
+
+    LOG(LOG_HW, LOG_OFF, "%s():rf_bw=%d, ext_ch=%d, PrimCh=%d, HT-CentCh=%d, VHT-CentCh=%d", __func__, bw, ext_cha,
+        channel, cfg.CentralChannel, cfg.vht_cent_ch);
+    HcBbpSetBwByChannel(pAd, bw, channel);
+    LOG(LOG_HW, LOG_TRACE, "%s() : %s, ChannelWidth=%d, Channel=%d, ExtChanOffset=%d ", __func__, get_bw_str(bw), bw,
+        channel, ext_cha);
+}
+
+void ql5290_antenna_default_reset(VSMP_ADAPTER *pAd, u16 *antenna)
+{
+    const u8 most = pAd->chipCap.max_path_num;
+    const auto limited = [most](u8 paths) { return paths && paths < most ? paths : most; }; // a blank count: all
+    u16 word = 0;
+    vs54xx_eeprom_read16(pAd, EEPROM_ANTENNA, &word);
+    const u8 tx_paths = limited(word >> 4 & 0xF), rx_paths = limited(word & 0xF);
+    *antenna = u16(tx_paths << 4 | rx_paths);
+    pAd->RfIcType = RF_IC_TYPE_QL5290;
+    LOG(LOG_HW, LOG_ERROR, "%s(): TxPath = %d, RxPath = %d", __func__, tx_paths, rx_paths);
+
+    // Both bands at once share the paths, two each.
+    u16 shares = 0;
+    if (most == 4)
+        vs54xx_eeprom_read16(pAd, EEPROM_DBDC_PATHS, &shares);
+    const auto share = [most, shares](u32 bit) -> u8 {
+        const u8 paths = shares >> (8 + bit) & 3;
+        return most < 4 || paths == 1 ? 1 : 2;
+    };
+    for (u32 band = 0; band < HDEV_BAND_NUM; band++) {
+        pAd->DbdcRxPath[band] = share(4 * band);
+        pAd->DbdcTxPath[band] = share(4 * band + 2);
+    }
+    LOG(LOG_HW, LOG_ERROR, "%s(): DBDC 2G TxPath = %d, 2G RxPath = %d", __func__, pAd->DbdcTxPath[0],
+        pAd->DbdcRxPath[0]);
+    LOG(LOG_HW, LOG_ERROR, "%s(): DBDC 5G TxPath = %d, 5G RxPath = %d", __func__, pAd->DbdcTxPath[1],
+        pAd->DbdcRxPath[1]);
+}
+
+u8 ql5290_get_rf_ic_by_band(VSMP_ADAPTER *, u32 band)
+{
+    if (band >= HDEV_BAND_NUM)
+        return RF_CAP_2G | RF_CAP_5G;
+    return band == 0 ? RF_CAP_2G : RF_CAP_5G;
+}
+
+int ql5290_check_is_cal_free_ic(VSMP_ADAPTER *pAd)
+{
+    for (const u16 offset : kCalFreeOffsets) {
+        u8 value = 0;
+        if (!efuse_byte(pAd, offset, &value) || value == 0)
+            return 0;
+    }
+    return 1;
+}
+
+void ql5290_cal_free_data_get(VSMP_ADAPTER *pAd)
+{
+    LOG(LOG_HW, LOG_TRACE, "%s", __func__);
+    merge_from_efuse(pAd, kCalFreeOffsets);
+    merge_from_efuse(pAd, kCalFreeGeneralOffsets);
+}
+
+int ql5290_check_cal_free_merge(VSMP_ADAPTER *pAd)
+{
+    return is_merged(pAd, kCalFreeOffsets) && is_merged(pAd, kCalFreeGeneralOffsets);
+}
+
+int ql5290_fill_efuse_buffer(VSMP_ADAPTER *pAd, void *payload)
+{
+    BufferMode *buffer = static_cast<BufferMode *>(payload);
+    buffer->count = sizeof(buffer->content);
+    os_move_mem(buffer->content, pAd->e2p_buffer + BUFFER_MODE_START, sizeof(buffer->content));
+    return 0;
+}
+
+// Runs in the tick: it only looks at registers. The dumps wait for the chip, so the command thread does them.
+void ql5290_heart_beat_check(VSMP_ADAPTER *pAd)
+{
+    HEART_BEAT &beat = pAd->HeartBeat;
+    if (beat.Stopped || pAd->Mlme.PeriodicRound % HEART_BEAT_ROUNDS)
+        return;
+
+    const bool n9 = has_stopped(&beat.N9, reg_read(pAd, REG_N9_HEART_BEAT));
+    const bool cr4 = has_stopped(&beat.Cr4, chip_read(pAd, CR4_HEART_BEAT));
+    if (!n9 && !cr4)
+        return;
+
+    constexpr char reasons[][32] = {"CR4 heart beat stop!!\n", "N9 heart beat stop!!\n",
+                                    "N9 and CR4 heart beat stop!!\n"};
+    const char(&reason)[32] = reasons[n9 + (n9 && cr4)];
+    beat.Stopped = 1;
+    LOG(LOG_HW, LOG_OFF, "[%s]:%s", VsmpOsGetNetDevName(pAd->net_dev), reason);
+    VSEnqueueInternalCmd(pAd, CMDTHREAD_HEART_BEAT_LOST, reason, sizeof(reason));
+}
+
+const CMD_HDLR_ROW ql5290_commands[] = {{CMDTHREAD_HEART_BEAT_LOST, heart_beat_lost}, {CMDTHREAD_END}};

@@ -182,7 +182,7 @@ int QlAsicSetTxQ(VSMP_ADAPTER *pAd, u8 wmm_set, u8 band, u8 enable)
     return 1;
 }
 
-int set_get_fid(VSMP_ADAPTER *pAd, const char *queue)
+int set_get_fid(VSMP_ADAPTER *pAd, char *queue)
 {
     const u32 q_idx = queue ? os_str_tol(queue, nullptr, 10) : 0;
     reg_write(pAd, 0x8024, q_idx << 16 | 0x400000);
@@ -199,6 +199,8 @@ int set_get_fid(VSMP_ADAPTER *pAd, const char *queue)
     }
     return 1;
 }
+
+const PRIV_CMD_ENTRY chip_set_cmds[] = {{"get_fid", set_get_fid}, {}};
 
 u32 ch_busy_total(VSMP_ADAPTER *pAd, u8 band)
 {
@@ -278,6 +280,14 @@ int QlAsicUpdateWcidAttributeEntry(VSMP_ADAPTER *, u8 bss, u8 key_idx, u32, u8 w
         wcid, bss, key_idx);
     return 0;
 }
+
+void QlAsicSetMbssMode(VSMP_ADAPTER *, u8)
+{
+    LOG(LOG_HW, LOG_OFF, "%s(%d): No Function for HIF_QL!", __func__, __LINE__);
+}
+
+void QlAsicAddPairwiseKeyEntry(VSMP_ADAPTER *, u8, const void *) { not_for_hif_ql(__func__, __LINE__, LOG_OFF); }
+void QlAsicRemovePairwiseKeyEntry(VSMP_ADAPTER *pAd, u8 wcid) { QlAsicUpdateWcidAttributeEntry(pAd, 0, 0, 0, wcid, 0); }
 
 int QlAsicReadAggCnt(VSMP_ADAPTER *, u32 *counts, u32 num)
 {

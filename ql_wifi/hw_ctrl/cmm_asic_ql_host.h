@@ -1,6 +1,7 @@
 // The QL5290's host DMA, MAC path switches, counters and switches of the test mode, and what it does not offer.
 #pragma once
 
+#include "ql_wifi/embedded/common/priv_cmd.h"
 #include "ql_wifi/records/adapter.h"
 
 // --- host DMA ------------------------------------------------------------------------------------------------
@@ -19,7 +20,9 @@ u32 QlAsicGetFwSyncValue(VSMP_ADAPTER *); // bit 0: ROM code ready; 7: both proc
 enum : int { MAC_PATH_RXV = 4 };
 int QlAsicSetMacTxRx(VSMP_ADAPTER *, int path, u8 enable, u8 band); // only MAC_PATH_RXV
 int QlAsicSetTxQ(VSMP_ADAPTER *, u8 wmm_set, u8 band, u8 enable);   // a closed gate holds that set's frames
-int set_get_fid(VSMP_ADAPTER *, const char *queue);                 // dumps frames that wait in a PSE queue
+int set_get_fid(VSMP_ADAPTER *, char *queue);                       // dumps frames that wait in a PSE queue
+
+extern const PRIV_CMD_ENTRY chip_set_cmds[];
 
 // --- counters --------------------------------------------------------------------------------------------------
 // The busy time of a band in microseconds, as a total that runs on and wraps: the register restarts at every
@@ -44,6 +47,13 @@ inline int QlAsicTOPInit(VSMP_ADAPTER *) { return 1; }
 inline int QlAsicSetDmaByPassMode(VSMP_ADAPTER *) { return 1; }
 inline int QlAsicGetMcuStatus(VSMP_ADAPTER *) { return 1; }
 inline void QlAsicInitMac(VSMP_ADAPTER *) {}
+inline void QlAsicResetBBPAgent(VSMP_ADAPTER *) {}
+inline int QlAsicSetGPTimer(VSMP_ADAPTER *, int, u32) { return 0; }
+inline void QlAsicAddSharedKeyEntry(VSMP_ADAPTER *, u8, u8, const void *) {}
+inline void QlAsicRemoveSharedKeyEntry(VSMP_ADAPTER *, u8, u8) {}
+void QlAsicSetMbssMode(VSMP_ADAPTER *, u8 num);
+void QlAsicAddPairwiseKeyEntry(VSMP_ADAPTER *, u8 wcid, const void *key);
+void QlAsicRemovePairwiseKeyEntry(VSMP_ADAPTER *, u8 wcid);
 
 int QlAsicSendCommandToMcu(VSMP_ADAPTER *, u8 command, u8 token, u8 arg0, u8 arg1);
 int QlAsicSetTxPreamble(VSMP_ADAPTER *, u32 preamble);

@@ -66,6 +66,13 @@ int QlAsicSetWmmParam(VSMP_ADAPTER *pAd, u8 wmm_set, u32 hw_ac, u32 type, u32 va
     return 0;
 }
 
+u32 QlAsicGetWmmParam(VSMP_ADAPTER *pAd, u32 hw_queue, u32)
+{
+    CMD_EDCA query{.count = 1, .entry = {{.queue = u8(hw_queue)}}};
+    QlCmdGetEdca(pAd, &query);
+    return query.entry[0].txop;
+}
+
 void QlAsicSetSlotTime(VSMP_ADAPTER *pAd, u8 slot, u8 sifs, u8 band)
 {
     QlCmdSlotTimeSet(pAd, slot, sifs, RIFS, EIFS, band);

@@ -21,6 +21,7 @@ struct CMD_EDCA {
 WIRE_SIZE(CMD_EDCA, 196);
 
 int QlCmdEdcaParameterSet(VSMP_ADAPTER *, CMD_EDCA);
+int QlCmdGetEdca(VSMP_ADAPTER *, CMD_EDCA *); // fills the entries of the queues that are asked for
 int QlCmdSlotTimeSet(VSMP_ADAPTER *, u8 slot, u8 sifs, u8 rifs, u16 eifs, u8 band);
 
 // --- protection ------------------------------------------------------------------------------------------------

@@ -18,6 +18,9 @@
 #include "ql_wifi/records/mac_ctrl.h"
 #include "ql_wifi/records/mac_table.h"
 #include "ql_wifi/records/mib.h"
+#include "ql_wifi/records/mlme.h"
+#include "ql_wifi/records/power_limits.h"
+#include "ql_wifi/records/smart_carrier_sense.h"
 #include "ql_wifi/records/tmr.h"
 #include "ql_wifi/records/tx_status.h"
 #include "ql_wifi/records/wlan.h"
@@ -48,6 +51,9 @@ struct VSMP_ADAPTER : AdapterFrame,
                       ReceiveVectors,
                       TxStatusTables,
                       TimingMeasurement,
+                      ManagementCore,
+                      PowerLimits,
+                      CarrierSense,
                       Stations,
                       BlockAck,
                       AccessPoint,

@@ -1,6 +1,7 @@
 // The chip described: what it can do, and the tables of operations that the generic layers call.
 #pragma once
 
+#include "ql_wifi/records/adapter_flags.h"
 #include "ql_wifi/records/fw_cmd.h"
 #include "ql_wifi/records/hdev.h"
 #include "ql_wifi/records/rx_blk.h"
@@ -354,6 +355,11 @@ struct PHY_OPS {
     int (*Smart_Carrier_Sense)(VSMP_ADAPTER *);
 };
 
+struct HEART_BEAT { // each value as last seen, inverted after one look without change
+    u32 N9, Cr4;
+    u8 Stopped; // reported: no more looks until the next open
+};
+
 struct THERMAL_PROTECT_CFG {
     u8 HighEn;
     s8 HighTempTh;
@@ -378,13 +384,16 @@ struct ChipTables {
     ARCH_OPS archOps;
     const PHY_OPS *phy_op;
     u8 CurBw;                                     // BW_*
+    u8 TunedChannel;                              // centre of the last switch, also while scanning
     u32 ExtMbssOffsetBitmap, ExtTtttOffsetBitmap; // additional BSSs whose beacon times are programmed
     u8 ChBusyBand;                                // the one that the automatic channel selection measures
     u8 SegmentedLogDump;
-    u8 RxHdrTrans;                      // received frames come translated to 802.3
-    TXBF_STAREC rStaRecBf;              // the last one that the firmware reported
-    u8 BfDefault;                       // the beamforming profile that a peer's entry starts with
-    THERMAL_PROTECT_CFG ThermalProtect; // as the firmware took them
+    u8 MbssAddress[MAX_MBSSID_NUM][ADDR_LEN]; // "MacAddress1" and so on; zeros: not set
+    u8 RxHdrTrans;                            // received frames come translated to 802.3
+    TXBF_STAREC rStaRecBf;                    // the last one that the firmware reported
+    u8 BfDefault;                             // the beamforming profile that a peer's entry starts with
+    THERMAL_PROTECT_CFG ThermalProtect;       // as the firmware took them
+    HEART_BEAT HeartBeat;
     u32 StaRecTotal, StaRecIdx;
     STA_REC_HISTORY StaRecHistory[STA_REC_HISTORY_NUM];
 };

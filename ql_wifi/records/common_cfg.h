@@ -59,7 +59,11 @@ struct COMMON_CONFIG {
     u8 bRXVOn;                   // "TXRX_RXV_ON"
     u16 NetTxqLen;
     u32 ETxBfEnCond, ITxBfEn;
-    u8 CountryCodeSet; // "CountryCode" was applied in this run
+    u32 MUTxRxEnable;                          // 0 none, 1 MU beamformer, 2 MU beamformee, 3 both
+    u8 vht_bw;                                 // VHT_BW_*
+    u8 bAggregationCapable, bPiggyBackCapable; // "PktAggregate"
+    u8 HtRdg, GBand256Qam;                     // "HT_RDG", "G_BAND_256QAM"
+    u8 CountryCodeSet;                         // "CountryCode" was applied in this run
     u8 IEEE80211H;
 };
 

@@ -13,4 +13,8 @@ struct EepromState {
     u8 efuse_present;
     u8 e2p_buffer[EEPROM_SIZE];
     u8 e2p_loaded;
+
+    // Stored calibration, in flash and bin mode; a flag is set once its buffers hold what the store had.
+    u8 *CalDcocBuffer, *CalDpdBuffer1, *CalDpdBuffer2;
+    u8 bDCOCReloaded, bDPDReloaded;
 };

@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/cmd_queue.h"
 
+#include "ql_wifi/chip/ql5290_ops.h"
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/ap_apcli_inf.h"
 #include "ql_wifi/embedded/ap/ap_auto_channel.h"
@@ -125,7 +126,7 @@ static constexpr CMD_HDLR_ROW kCommands[] = {
     {CMDTHREAD_APCLI_IF_DOWN, link_if_down},         {CMDTHREAD_WSC_APCLI_LINK_DOWN, wsc_link_down},
     {CMDTHREAD_DOT11H_COUNT_DOWN, count_down_ended}, {CMDTHREAD_END},
 };
-static constexpr const CMD_HDLR_ROW *kTables[] = {kCommands, event_payload_commands};
+static constexpr const CMD_HDLR_ROW *kTables[] = {kCommands, event_payload_commands, ql5290_commands};
 
 // --- the queue --------------------------------------------------------------------------------------------
 

@@ -9,3 +9,4 @@ int VSMPSetSingleSKUParameters(VSMP_ADAPTER *); // 0 only when there was no memo
 int VSMPSetBfBackOffParameters(VSMP_ADAPTER *); // the same
 int VSMPResetSingleSKUParameters(VSMP_ADAPTER *);
 int VSMPResetBfBackOffTable(VSMP_ADAPTER *);
+void InitSkuRateDiffTable(VSMP_ADAPTER *); // how far each rate is from the reference, by the EEPROM image

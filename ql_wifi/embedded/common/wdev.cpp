@@ -18,6 +18,7 @@
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/records/adapter.h"
 
+#include <algorithm>
 #include <cstring>
 
 static constexpr u8 FIRST_5G_CHANNEL = 15;
@@ -177,8 +178,9 @@ static constexpr u8 BSS_IDX_NONE = 0xFF;
 static u8 GetBssIdx(VSMP_ADAPTER *pAd)
 {
     BhLock guard{pAd->BssInfoIdxBitMapLock};
-    const u32 last = pAd->chipCap.max_rept_num + WDEV_NUM_MAX;
-    for (u32 idx = 0; idx < BSS_INFO_IDX_FIRST_MAP || idx <= last; idx++) {
+    constexpr u32 bits = 8 * sizeof pAd->BssInfoIdxBitMap;
+    const u32 num = std::clamp(pAd->chipCap.max_rept_num + WDEV_NUM_MAX + 1, BSS_INFO_IDX_FIRST_MAP, bits);
+    for (u32 idx = 0; idx < num; idx++) {
         if (OS_TEST_BIT(idx, pAd->BssInfoIdxBitMap))
             continue;
         OS_SET_BIT(idx, pAd->BssInfoIdxBitMap);

@@ -1,6 +1,7 @@
 #include "ql_wifi/mcu/cmd_mac.h"
 
 int QlCmdEdcaParameterSet(VSMP_ADAPTER *, CMD_EDCA) { return 0; }
+int QlCmdGetEdca(VSMP_ADAPTER *, CMD_EDCA *) { return 0; }
 int QlCmdSlotTimeSet(VSMP_ADAPTER *, u8, u8, u8, u16, u8) { return 0; }
 int QlCmdUpdateProtect(VSMP_ADAPTER *, const void *) { return 0; }
 int QlCmdSetDbdcCtrl(VSMP_ADAPTER *, DBDC_BAND_CTRL *) { return 0; }

@@ -1,0 +1,68 @@
+#include "ql_wifi/chip/ql5290_bf_cap.h"
+
+#include "ql_wifi/os/linux/log.h"
+
+namespace {
+
+enum : u32 { BF_OFF = 0, BF_BEAMFORMER = 2, BF_BEAMFORMEE = 3 }; // ETxBfEnCond; anything else is both
+
+// Bits of a capabilities field, from the first one on.
+constexpr void put(u32 *field, u32 first, u32 width, u32 value)
+{
+    const u32 mask = ((1u << width) - 1) << first;
+    *field = (*field & ~mask) | (value << first & mask);
+}
+
+} // namespace
+
+void ql5290_setETxBFCap(VSMP_ADAPTER *, const TXBF_CAP_CFG *cfg)
+{
+    le32 *field = reinterpret_cast<le32 *>(cfg->pHtTxBFCap);
+    if (cfg->ETxBfEnCond == BF_OFF) {
+        *field = 0;
+        return;
+    }
+    const u32 paths = cfg->RxPathNum;
+    u32 cap = *field;
+    put(&cap, 2, 1, 0);                                               // receives staggered sounding
+    put(&cap, 3, 1, cfg->ETxBfEnCond != BF_BEAMFORMER);               // receives NDPs
+    put(&cap, 4, 1, cfg->ETxBfEnCond != BF_BEAMFORMEE && paths >= 2); // sends NDPs
+    put(&cap, 9, 1, 0);                                               // non-compressed steering
+    put(&cap, 10, 1, 1);                                              // compressed steering
+    put(&cap, 13, 2, 0);                                              // non-compressed feedback
+    put(&cap, 15, 2, 2);                                              // compressed feedback
+    put(&cap, 17, 2, 3);                                              // minimal grouping
+    put(&cap, 21, 2, 0);                                              // antennas, non-compressed
+    put(&cap, 23, 2, 3);                                              // antennas, compressed
+    put(&cap, 27, 2, paths - 1);                                      // channel estimation
+    *field = cap;
+}
+
+void ql5290_setVHTETxBFCap(VSMP_ADAPTER *pAd, const TXBF_CAP_CFG *cfg)
+{
+    le32 *field = reinterpret_cast<le32 *>(cfg->pVhtCapInfo);
+    u32 cap = *field;
+    if (cfg->ETxBfEnCond == BF_OFF) {
+        put(&cap, 11, 10, 0);
+        *field = cap;
+        return;
+    }
+
+    const u32 paths = cfg->TxPathNum;
+    const bool beamformer = cfg->ETxBfEnCond != BF_BEAMFORMEE && paths >= 2;
+    const bool beamformee = cfg->ETxBfEnCond != BF_BEAMFORMER;
+    const u32 sts = pAd->CommonCfg.vht_bw < VHT_BW_160M ? 3 : 1;
+    put(&cap, 11, 1, beamformer);
+    put(&cap, 12, 1, beamformee);
+    put(&cap, 13, 3, beamformee ? sts : 0);
+    put(&cap, 16, 3, paths - 1); // sounding dimensions
+
+    const u32 mu = pAd->CommonCfg.MUTxRxEnable; // bit 0 beamformer, bit 1 beamformee
+    if (mu <= 3) {
+        put(&cap, 19, 1, beamformer && mu & 1);
+        put(&cap, 20, 1, beamformee && mu & 2);
+    } else {
+        LOG(LOG_ANY, LOG_ERROR, "%s: set wrong parameters", __func__);
+    }
+    *field = cap;
+}

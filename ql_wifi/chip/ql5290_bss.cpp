@@ -1,0 +1,46 @@
+#include "ql_wifi/chip/ql5290_bss.h"
+
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+
+void ql_chip_bcn_parameter_init(VSMP_ADAPTER *pAd)
+{
+    pAd->chipCap.mbss_max_num = MAX_MBSSID_NUM;
+    pAd->chipCap.bcn_slot_num = MAX_MBSSID_NUM;
+}
+
+// Bits of byte 3 that the number leaves alone.
+static u8 kept_bits(u8 bss_num)
+{
+    if (bss_num < 3)
+        return 0xEF;
+    if (bss_num <= 4)
+        return 0xCF;
+    return bss_num <= 8 ? 0x8F : 0x0F;
+}
+
+static void derive_address(VSMP_ADAPTER *pAd, u8 idx, u8 *addr)
+{
+    const u8 *own = pAd->CurrentAddress;
+    const u8 kept = kept_bits(pAd->ApCfg.BssidNum);
+    os_move_mem(addr, own, ADDR_LEN);
+    addr[0] |= 0x02;
+    addr[3] = u8((own[3] & kept) | idx << 4);
+    if (os_equal_mem(addr, own, ADDR_LEN)) // a local address that has the number already
+        addr[3] = own[3] & kept;
+}
+
+void QlAsicSetMbssWdevIfAddrGen2(VSMP_ADAPTER *pAd, int idx, u8 *if_addr, int)
+{
+    constexpr u8 unset[ADDR_LEN] = {};
+    if (idx <= 0 || idx >= int(MAX_MBSSID_NUM)) {
+        os_move_mem(if_addr, pAd->CurrentAddress, ADDR_LEN);
+    } else {
+        u8 *entry = pAd->MbssAddress[idx];
+        if (os_equal_mem(entry, unset, ADDR_LEN))
+            derive_address(pAd, u8(idx), entry);
+        os_move_mem(if_addr, entry, ADDR_LEN);
+    }
+    LOG(LOG_FW, LOG_INFO, "%s-%s mbss_idx = %d, if_addr = %x %x %x %x %x %x\n", "ql5290_bss", __func__, idx, if_addr[0],
+        if_addr[1], if_addr[2], if_addr[3], if_addr[4], if_addr[5]);
+}

@@ -1,0 +1,313 @@
+#include "ql_wifi/chip/ql5290_cal.h"
+
+#include "ql_wifi/embedded/common/channel.h"
+#include "ql_wifi/hw_ctrl/chip_glue.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+
+#include <span>
+
+namespace {
+
+// The channels that have a record of each kind, by frequency and in the order of the records.
+constexpr u16 K_AllFreq[] = {
+    4980, 5805, 5905,                                     // 20 MHz
+    5190, 5230, 5270, 5310, 5350, 5390, 5430, 5470, 5510, // 40 MHz
+    5550, 5590, 5630, 5670, 5710, 5755, 5795, 5835, 5875, //
+    5210, 5290, 5370, 5450, 5530, 5610, 5690, 5775, 5855, // 80 MHz
+    2417, 2432, 2447, 2467,                               // 2.4 GHz
+};
+constexpr u32 K_ALL_SIZE = std::size(K_AllFreq), DPD_ALL_SIZE = 47;
+constexpr std::span<const u16> K_A40Freq{K_AllFreq + 3, 18}, K_A80Freq{K_AllFreq + 21, 9};
+
+constexpr std::array<u16, DPD_ALL_SIZE> dpd_frequencies()
+{
+    constexpr struct {
+        u16 first, last;
+    } ranges[] = {{4920, 4980}, {5040, 5080}, {5180, 5720}, {5745, 5905}, {2422, 2462}};
+    std::array<u16, DPD_ALL_SIZE> list{};
+    u32 used = 0;
+    for (const auto &range : ranges) {
+        for (u16 freq = range.first; freq <= range.last; freq += 20)
+            list[used++] = freq;
+    }
+    return list;
+}
+constexpr std::array<u16, DPD_ALL_SIZE> DPD_AllFreq = dpd_frequencies();
+static_assert(K_ALL_SIZE == 34 && DPD_AllFreq.back() == 2462);
+
+constexpr u32 DPD_RECORDS_IN_FIRST_BUFFER = 36;
+constexpr u32 CAL_OFFSET = 1024; // of the first record in the store
+
+constexpr u16 EEPROM_CAL_FLAGS = 0x52;
+constexpr u16 CAL_RESTORE_DPD = 0x1, CAL_RESTORE_DCOC = 0x2;
+constexpr u8 NO_CENTRE = 199;
+
+constexpr u32 freq_of(u8 channel) { return 5000 + 5 * channel; }
+constexpr bool is_split(u8 bw) { return bw == BW_160 || bw == BW_8080; }
+constexpr u32 distance(u32 a, u32 b) { return a > b ? a - b : b - a; }
+
+s32 index_of(std::span<const u16> list, u32 freq)
+{
+    for (u32 i = 0; i < list.size(); i++) {
+        if (list[i] == freq)
+            return s32(i);
+    }
+    return -1;
+}
+
+bool store_has_cal(VSMP_ADAPTER *pAd, const char *caller)
+{
+    if (pAd->E2pAccessMode == E2P_FLASH_MODE || pAd->E2pAccessMode == E2P_BIN_MODE)
+        return true;
+    LOG(LOG_HW, LOG_TRACE, "%s : Currently not in FLASH or BIN MODE,return. ", caller);
+    return false;
+}
+
+// The record that serves the channel, or 0.
+u32 dcoc_freq(const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre)
+{
+    const u8 centre = cfg.CentralChannel;
+    if (centre <= 14) {
+        constexpr u16 freqs[] = {2417, 2417, 2417, 2432, 2432, 2432, 2447, 2447, 2447, 2467, 2467, 2467, 2467, 2467};
+        if (centre > 0)
+            return freqs[centre - 1];
+        LOG(LOG_HW, LOG_ERROR, "%s() : can't find cent freq for CH %d , should not happen!!! ", "ql5290_apply_dcoc",
+            centre);
+        return 0;
+    }
+    const u32 freq = freq_of(is_split(cfg.Bw) ? segment_centre : centre);
+    switch (cfg.Bw) {
+    case BW_20:
+        if (centre == 161)
+            return 5805;
+        for (const u16 wide : K_A40Freq) {
+            if (distance(wide, freq) <= 10)
+                return wide;
+        }
+        LOG(LOG_HW, LOG_ERROR, "%s : UNEXPECTED. FREQ[%d] CANT FIND LEGAL CHANNEL TO APPLY, PLEASE CHECK!! ",
+            "ql5290_apply_dcoc", freq);
+        return 0;
+    case BW_40:
+    case BW_80:
+        if (index_of(cfg.Bw == BW_40 ? K_A40Freq : K_A80Freq, freq) >= 0)
+            return freq;
+        LOG(LOG_HW, LOG_ERROR, "%s : UNEXPECTED. FREQ[%d]@BW[%d] CANT FIND LEGAL CHANNEL TO APPLY, PLEASE CHECK!! ",
+            "ql5290_apply_dcoc", freq, cfg.Bw);
+        return 0;
+    default:
+        return freq;
+    }
+}
+
+u32 dpd_freq(const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre)
+{
+    const u8 centre = is_split(cfg.Bw) ? segment_centre : cfg.CentralChannel;
+    if (cfg.CentralChannel <= 14)
+        return centre <= 4 ? 2422 : centre <= 9 ? 2442 : 2462;
+    if (cfg.Bw == BW_20)
+        return freq_of(centre);
+
+    // The 20 MHz channel beside the centre that is calibrated together with it.
+    const u32 freq = freq_of(centre);
+    const s32 group = ChannelFreqToGroup(freq), above = ChannelFreqToGroup(freq + 10);
+    if (group == above)
+        return freq_of(centre + 2);
+    LOG(LOG_HW, LOG_TRACE, "==== Different Group Central %d @ group %d Central+10 @ group %d !! ", centre, group,
+        above);
+    return freq_of(centre - 2);
+}
+
+void log_reload(const char *caller, const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre, u32 freq, u32 offset)
+{
+    if (is_split(cfg.Bw))
+        LOG(LOG_HW, LOG_ERROR, "%s() : reload 160 Central CH [%d] BW [%d] from cetral freq [%d]  offset [%lx] ", caller,
+            segment_centre, cfg.Bw, freq, offset);
+    else
+        LOG(LOG_HW, LOG_ERROR, "%s() : reload Central CH [%d] BW [%d] from cetral freq [%d]  offset [%lx] ", caller,
+            cfg.CentralChannel, cfg.Bw, freq, offset);
+}
+
+CAL_TARGET target_of(const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre, u8 is_secondary, u32 freq)
+{
+    return {.Freq = u16(freq),
+            .CentralChannel = is_split(cfg.Bw) ? segment_centre : cfg.CentralChannel,
+            .Bw = cfg.Bw,
+            .Is5G = cfg.CentralChannel > 14,
+            .IsSecBW80 = is_secondary};
+}
+
+using Restore = void(VSMP_ADAPTER *, const CHANNEL_SWITCH_CFG &, u8 segment_centre, u8 is_secondary);
+
+void for_each_segment(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, Restore restore)
+{
+    u8 primary = 0, secondary = 0;
+    if (cfg.Bw == BW_160) {
+        find_both_central_for_bw160(cfg.ControlChannel, cfg.CentralChannel, &primary, &secondary);
+    } else if (cfg.Bw == BW_8080) {
+        const u32 to_first = distance(cfg.ControlChannel, cfg.CentralChannel);
+        const u32 to_second = distance(cfg.ControlChannel, cfg.ControlChannel2);
+        primary = to_first < to_second ? cfg.CentralChannel : cfg.ControlChannel2;
+        secondary = to_first < to_second ? cfg.ControlChannel2 : cfg.CentralChannel;
+        LOG(LOG_HW, LOG_TRACE,
+            "###### BW_8080 ControlCH %d ControlChannel2 %d  CentralChannel %d  [ABS %d , %d] => prim80 [%d] sec80 "
+            "[%d] ############",
+            cfg.ControlChannel, cfg.ControlChannel2, cfg.CentralChannel, to_first, to_second, primary, secondary);
+    }
+    restore(pAd, cfg, primary, 0);
+    if (is_split(cfg.Bw))
+        restore(pAd, cfg, secondary, 1);
+}
+
+} // namespace
+
+void ql5290_apply_cal_data(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
+{
+    if (!store_has_cal(pAd, __func__))
+        return;
+    u16 flags = 0;
+    vs54xx_eeprom_read16(pAd, EEPROM_CAL_FLAGS, &flags);
+
+    if (flags & CAL_RESTORE_DCOC)
+        for_each_segment(pAd, cfg, ql5290_apply_dcoc);
+    else
+        LOG(LOG_HW, LOG_ERROR, "%s() : eeprom 0x52 bit 1 is 0, do runtime cal , skip RX reload", __func__);
+    if (flags & CAL_RESTORE_DPD)
+        for_each_segment(pAd, cfg, ql5290_apply_dpd);
+    else
+        LOG(LOG_HW, LOG_ERROR, "%s() : eeprom 0x52 bit 0 is 0, do runtime cal , skip TX reload", __func__);
+}
+
+void ql5290_apply_dcoc(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre, u8 is_secondary)
+{
+    if (!store_has_cal(pAd, __func__))
+        return;
+    const u32 freq = dcoc_freq(cfg, segment_centre);
+    const s32 index = index_of(K_AllFreq, freq);
+    CAL_TARGET target = target_of(cfg, segment_centre, is_secondary, freq);
+    DCOC_RESULT result{};
+    if (freq && index < 0)
+        LOG(LOG_HW, LOG_ERROR, "%s : UNEXPECTED. FREQ[%d] CANT FIND LEGAL CHANNEL TO APPLY, PLEASE CHECK!! ", __func__,
+            freq);
+
+    // Zeros are no calibration: without stored data the firmware measures anew.
+    target.Online = index < 0 || !pAd->bDCOCReloaded;
+    if (!target.Online) {
+        const u32 at = sizeof(result.data) * index;
+        log_reload(__func__, cfg, segment_centre, freq, CAL_OFFSET + at);
+        os_move_mem(result.data, pAd->CalDcocBuffer + at, sizeof(result.data));
+        ShowDCOCData(pAd, &result);
+    }
+    QlCmdGetRXDCOCCalResult(pAd, CAL_TO_CHIP, target, &result);
+}
+
+void ql5290_apply_dpd(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre, u8 is_secondary)
+{
+    if (!store_has_cal(pAd, __func__))
+        return;
+    if (cfg.CentralChannel == 14) {
+        LOG(LOG_HW, LOG_TRACE, "%s() : CH 14 don't need DPD , return!!! ", __func__);
+        return;
+    }
+
+    const bool illegal = cfg.CentralChannel > 14 && ql5290_dpd_check_illegal(pAd, cfg, segment_centre);
+    const u32 freq = illegal ? 0 : dpd_freq(cfg, segment_centre);
+    const s32 index = index_of(DPD_AllFreq, freq);
+    CAL_TARGET target = target_of(cfg, segment_centre, is_secondary, freq);
+    DPD_RESULT result{};
+    if (!illegal && index < 0)
+        LOG(LOG_HW, LOG_ERROR, "%s : UNEXPECTED ONLINE CAL, FREQ[%d] CANT FIND LEGAL CHANNEL TO APPLY, PLEASE CHECK!! ",
+            __func__, freq);
+
+    target.Online = index < 0 || !pAd->bDPDReloaded;
+    if (!target.Online) {
+        const bool in_first = u32(index) < DPD_RECORDS_IN_FIRST_BUFFER;
+        const u8 *records = in_first ? pAd->CalDpdBuffer1 : pAd->CalDpdBuffer2;
+        const u32 at = sizeof(result.data) * (in_first ? index : index - DPD_RECORDS_IN_FIRST_BUFFER);
+        log_reload(__func__, cfg, segment_centre, freq,
+                   sizeof(DCOC_RESULT::data) * (K_ALL_SIZE + 4) + sizeof(result.data) * index);
+        os_move_mem(result.data, records + at, sizeof(result.data));
+        ShowDPDData(pAd, &result);
+    }
+    QlCmdGetTXDPDCalResult(pAd, CAL_TO_CHIP, target, &result);
+}
+
+int ql5290_dpd_check_illegal(VSMP_ADAPTER *, const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre)
+{
+    const u32 freq = freq_of(is_split(cfg.Bw) ? segment_centre : cfg.CentralChannel);
+    bool legal = true;
+    switch (cfg.Bw) {
+    case BW_20:
+        legal = index_of(DPD_AllFreq, freq) >= 0;
+        break;
+    case BW_40:
+        legal = index_of(K_A40Freq, freq) >= 0;
+        break;
+    case BW_80:
+    case BW_8080:
+        legal = index_of(K_A80Freq, freq) >= 0;
+        break;
+    case BW_160:
+        legal = segment_centre != NO_CENTRE;
+        break;
+    }
+    if (!legal)
+        LOG(LOG_HW, LOG_ERROR,
+            "%s : non-IEEE CH, ONLINE CAL, FREQ[%d] CANT FIND LEGAL CHANNEL TO APPLY, PLEASE CHECK!! ", __func__, freq);
+    return !legal;
+}
+
+int find_both_central_for_bw160(u8 control_channel, u8 centre, u8 *primary, u8 *secondary)
+{
+    constexpr u8 centres[] = {50, 82, 114, 163};
+    for (const u8 known : centres) {
+        if (known != centre)
+            continue;
+        *primary = control_channel < centre ? centre - 8 : centre + 8;
+        *secondary = control_channel < centre ? centre + 8 : centre - 8;
+        LOG(LOG_HW, LOG_TRACE, "%s() : ControlChannel [%d], CentralChannel [%d]  => PrimCentral [%d] , SecCentral [%d]",
+            __func__, control_channel, centre, *primary, *secondary);
+        return TRUE;
+    }
+    *primary = *secondary = NO_CENTRE;
+    LOG(LOG_HW, LOG_TRACE, "%s() : ERROR!!!! unknown bw160 central %d !!!! shall do online K", __func__, centre);
+    return FALSE;
+}
+
+void ShowDCOCData(VSMP_ADAPTER *pAd, const DCOC_RESULT *result)
+{
+    if (!store_has_cal(pAd, __func__) || !log_wanted(LOG_HW, LOG_TRACE))
+        return;
+    for (u32 i = 0; i < 4; i++) {
+        const u8 *entry = result->data + i;
+        for (u32 wf = 0; wf < 4; wf++) {
+            for (u32 sx = 0; sx <= 2; sx += 2, entry += 8)
+                LOG(LOG_HW, LOG_TRACE,
+                    "[WF%d SX%d]: ucDCOCTBL_I_WF%d_SX%d_LNA[%d] = 0x%x \tucDCOCTBL_Q_WF%d_SX%d_LNA[%d] = 0x%x ", wf, sx,
+                    wf, sx, i, entry[0], wf, sx, i, entry[4]);
+        }
+    }
+}
+
+void ShowDPDData(VSMP_ADAPTER *pAd, const DPD_RESULT *result)
+{
+    if (!store_has_cal(pAd, __func__) || !log_wanted(LOG_HW, LOG_TRACE))
+        return;
+    struct Gains {
+        le32 gain[6];
+    };
+    constexpr const char *gains[] = {"0_Prim", "1_Prim", "2_Prim", "2_Sec", "3_Prim", "3_Sec"};
+    for (u32 i = 0; i < std::size(gains); i++)
+        LOG(LOG_HW, LOG_TRACE, "[WF%c]: u4DPDG0_WF%s = 0x%x ", gains[i][0], gains[i],
+            u32(reinterpret_cast<const Gains *>(result->data)->gain[i]));
+
+    constexpr u32 ENTRIES = 16;
+    constexpr const char *parts[] = {"B0_6", "B16_23", "B8_14", "B24_31"}; // the first two paths have two of them
+    const u8 *entry = result->data + sizeof(Gains);
+    for (u32 wf = 0; wf < 4; wf++) {
+        for (u32 part = 0; part < (wf < 2 ? 2u : 4u); part++) {
+            for (u32 i = 0; i < ENTRIES; i++)
+                LOG(LOG_HW, LOG_TRACE, "[WF%d]: ucDPDLUTEntry_WF%d_%s[%d] = 0x%x ", wf, wf, parts[part], i, *entry++);
+        }
+    }
+}

@@ -1,0 +1,81 @@
+#include "ql_wifi/chip/ql5290_channel.h"
+
+#include "ql_wifi/chip/ql5290_cal.h"
+#include "ql_wifi/hw_ctrl/registers.h"
+#include "ql_wifi/mcu/cmd_channel.h"
+#include "ql_wifi/mcu/cmd_txbf.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/test_mode/ate.h"
+
+namespace {
+
+constexpr u32 REG_PRIMARY_CHANNEL[HDEV_BAND_NUM] = {0x21230, 0x21330};
+constexpr u8 BACKOFF_NONE = 0x3F;
+
+// How far above the channel's bound each kind of beamformed frame may go, by transmit paths: 2, 3, 4.
+constexpr s8 kBackOffs[3][BF_BACKOFF_NUM] = {
+    {6, 0, 6, -4, 2, 6, -6, 0, 3, 6},
+    {9, 3, 9, 0, 6, 9, -3, 3, 7, 9},
+    {12, 6, 12, 2, 8, 12, 0, 6, 9, 12},
+};
+
+void send_bf_backoff(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
+{
+    const u8 is_5g = cfg.Channel_Band || cfg.ControlChannel > 14;
+    u8 bounds[3] = {}; // for 4, 3 and 2 transmit paths; they stay 0 where the file has no row for the channel
+    ql_FillBFBackoff(pAd, cfg.ControlChannel, is_5g, bounds);
+    for (u32 i = 0; i < std::size(bounds); i++)
+        LOG(LOG_FW, LOG_INFO, "%s: BfBoundTable[%d]: 0x%x ", "ql5290_switch_channel", i, bounds[i]);
+
+    const u8 paths = pAd->CommonCfg.dbdc_mode ? pAd->DbdcTxPath[is_5g] : pAd->Antenna >> 4 & 0xF;
+    pAd->BFBackOffMode = paths;
+
+    u8 on[BF_BACKOFF_NUM], off[BF_BACKOFF_NUM];
+    os_fill_mem(on, sizeof(on), BACKOFF_NONE);
+    os_fill_mem(off, sizeof(off), BACKOFF_NONE);
+    const bool wanted = pAd->BfBackOffOn[cfg.BandIdx] && paths >= 2 && paths <= 4;
+    if (wanted && bounds[4 - paths]) {
+        for (u32 i = 0; i < BF_BACKOFF_NUM; i++)
+            on[i] = u8(bounds[4 - paths] + kBackOffs[paths - 2][i]);
+    }
+    for (u32 i = 0; i < BF_BACKOFF_NUM; i++)
+        LOG(LOG_FW, LOG_INFO, "aucTxPwrFccBfOnCase[%d]: 0x%x ", i, on[i]);
+    CmdTxBfTxPwrBackOff(pAd, cfg.BandIdx, on, off);
+}
+
+} // namespace
+
+void QlAsicSwitchChannel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
+{
+    cfg.BandIdx &= 1;
+    if (!pAd->chipOps.ChipSwitchChannel)
+        LOG(LOG_HW, LOG_ERROR, "For this chip, no specified channel switch function!");
+    else if (pAd->chipOps.ChipSwitchChannel(pAd, cfg) != 0)
+        return;
+    reg_update(pAd, REG_PRIMARY_CHANNEL[cfg.BandIdx], 0xFF, cfg.ControlChannel);
+}
+
+int ql5290_switch_channel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
+{
+    ql5290_apply_cal_data(pAd, cfg);
+
+    // Two neighbouring segments are one channel.
+    const s32 apart = cfg.ControlChannel2 - cfg.CentralChannel;
+    if (cfg.Bw == BW_8080 && (apart == 16 || apart == -16))
+        cfg.Bw = BW_160;
+
+    const int status = QlCmdChannelSwitch(pAd, cfg);
+    if (status != 0) {
+        LOG(LOG_HW, LOG_OFF, "%s(): the firmware did not switch to channel %d (centre %d), status %d", __func__,
+            cfg.ControlChannel, cfg.CentralChannel, status);
+        return status;
+    }
+    if (!cfg.bScan)
+        QlCmdSetTxRxPath(pAd, &cfg);
+    pAd->TunedChannel = cfg.CentralChannel;
+
+    if (!ate_running(pAd))
+        send_bf_backoff(pAd, cfg);
+    return 0;
+}

@@ -1,0 +1,7 @@
+// A channel switch: stored calibration, the firmware's commands, and the power of beamformed frames.
+#pragma once
+
+#include "ql_wifi/records/adapter.h"
+
+void QlAsicSwitchChannel(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG);
+int ql5290_switch_channel(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG); // not 0: the chip stays where it was

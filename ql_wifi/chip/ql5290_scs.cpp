@@ -1,0 +1,177 @@
+#include "ql_wifi/chip/ql5290_scs.h"
+
+#include "ql_wifi/hw_ctrl/registers.h"
+#include "ql_wifi/os/linux/log.h"
+
+namespace {
+
+constexpr s32 CCK_DEFAULT = 146, OFDM_DEFAULT = 316; // -110 and -98 dBm
+constexpr u32 TRAFFIC_THRESHOLD_MIN = 501;
+
+constexpr SMART_CARRIER_SENSE_CTRL kDefaults{
+    .TrafficThreshold = 250000,
+    .CckPdBlkTh = CCK_DEFAULT,
+    .OfdmPdBlkTh = OFDM_DEFAULT,
+    .MinRssiTolerance = 10,
+    .ThTolerance = 10,
+    .OfdmSupport = 1,
+    .CckUpBoundary = 500,
+    .CckLowBoundary = 50,
+    .OfdmUpBoundary = 500,
+    .OfdmLowBoundary = 50,
+    .FixedCckBoundary = 184,
+    .FixedOfdmBoundary = 368,
+};
+
+void write_cck(VSMP_ADAPTER *pAd, s32 threshold)
+{
+    reg_update(pAd, 0x12310, 0x1FE, u32(threshold) << 1);
+    reg_update(pAd, 0x12314, 0xFF000000, u32(threshold) << 24);
+}
+
+void write_ofdm(VSMP_ADAPTER *pAd, s32 threshold) { reg_update(pAd, 0x1229C, 0x1FF00000, u32(threshold) << 20); }
+
+void restore_defaults(VSMP_ADAPTER *pAd, SMART_CARRIER_SENSE_CTRL *ctrl)
+{
+    if (ctrl->CckPdBlkTh != CCK_DEFAULT) {
+        ctrl->CckPdBlkTh = CCK_DEFAULT;
+        write_cck(pAd, CCK_DEFAULT);
+    }
+    if (ctrl->OfdmPdBlkTh != OFDM_DEFAULT) {
+        ctrl->OfdmPdBlkTh = OFDM_DEFAULT;
+        write_ofdm(pAd, OFDM_DEFAULT);
+    }
+}
+
+// The hardware BSS with the most retries speaks for all.
+void count_rts(VSMP_ADAPTER *pAd, SMART_CARRIER_SENSE_CTRL *ctrl)
+{
+    ctrl->RtsCount = ctrl->RtsRtyCount = 0;
+    for (u32 reg = 0x24900; reg <= 0x24930; reg += 0x10) {
+        const u32 counts = reg_read(pAd, reg);
+        if (counts >> 16 > ctrl->RtsRtyCount) {
+            ctrl->RtsRtyCount = counts >> 16;
+            ctrl->RtsCount = u16(counts);
+        }
+    }
+}
+
+// Detections without a packet behind them. The counters are read one after the other: packets may be ahead.
+constexpr u32 false_alarms(u16 detected, u16 packets) { return detected > packets ? detected - packets : 0; }
+
+struct Receiver {
+    s32 lowest;       // also where it starts
+    s32 jump;         // the first step up leads here
+    bool jump_and_go; // and the same pass goes on from there
+    u32 alarms, up, low;
+    s32 bound; // a packet of the weakest station must still be heard
+};
+
+s32 raised(const Receiver &rx, s32 now)
+{
+    if (now == rx.lowest && rx.bound > rx.jump) {
+        now = rx.jump;
+        if (!rx.jump_and_go)
+            return now;
+    }
+    if (now + 2 <= rx.bound)
+        return now + 2;
+    return rx.bound < now ? rx.bound : now;
+}
+
+s32 lowered(const Receiver &rx, s32 now)
+{
+    if (now - 2 < rx.lowest)
+        return now;
+    return rx.bound < now - 2 ? rx.bound : now - 2;
+}
+
+s32 adjusted(const Receiver &rx, const SMART_CARRIER_SENSE_CTRL &ctrl, s32 now)
+{
+    if (rx.alarms > rx.up)
+        return ctrl.RtsCount > ctrl.RtsRtyCount + ctrl.RtsRtyCount / 2 ? raised(rx, now) : now;
+    if (rx.alarms < rx.low || ctrl.RtsRtyCount > ctrl.RtsCount + ctrl.RtsCount / 2)
+        return lowered(rx, now);
+    return rx.bound < now ? rx.bound : now;
+}
+
+constexpr s32 smaller(s32 a, s32 b) { return a < b ? a : b; }
+
+} // namespace
+
+void ql5290_scs_defaults(VSMP_ADAPTER *pAd)
+{
+    for (SMART_CARRIER_SENSE_CTRL &ctrl : pAd->SCSCtrl)
+        ctrl = kDefaults;
+    pAd->SCSCtrl[0].SCSEnable = 1;
+}
+
+void ql5290_SmartCarrierSense(VSMP_ADAPTER *pAd)
+{
+    SMART_CARRIER_SENSE_CTRL &ctrl = pAd->SCSCtrl[0];
+    const MIB_HALF_BUCKET &bucket = pAd->MibBucket;
+    const u32 detected = bucket.PdCount[0][bucket.CurrIdx & 1], packets = bucket.MdrdyCount[0][bucket.CurrIdx & 1];
+    count_rts(pAd, &ctrl);
+    ctrl.CckFalseCcaCount = false_alarms(u16(detected), u16(packets));
+    ctrl.OfdmFalseCcaCount = false_alarms(u16(detected >> 16), u16(packets >> 16));
+
+    if (ctrl.SCSEnable > 1)
+        return;
+    if (!ctrl.SCSEnable) {
+        restore_defaults(pAd, &ctrl);
+        return;
+    }
+    const bool traffic = ctrl.RtsCount || ctrl.RtsRtyCount;
+    const bool rx_only = 9 * ctrl.OneSecTxCount < ctrl.OneSecRxCount;
+    if (!traffic || rx_only) {
+        if (ctrl.CckPdBlkTh != CCK_DEFAULT)
+            LOG(LOG_HW, LOG_TRACE, "Disable SCS due to RtsCount=%d RxOnly=%d", ctrl.RtsCount, rx_only);
+        restore_defaults(pAd, &ctrl);
+        return;
+    }
+
+    const s32 weakest = ctrl.SCSMinRssi - ctrl.MinRssiTolerance + 256;
+    const Receiver cck{.lowest = CCK_DEFAULT,
+                       .jump = 166,
+                       .alarms = ctrl.CckFalseCcaCount,
+                       .up = ctrl.CckUpBoundary,
+                       .low = ctrl.CckLowBoundary,
+                       .bound = smaller(ctrl.FixedCckBoundary, weakest)};
+    const s32 cck_threshold = adjusted(cck, ctrl, ctrl.CckPdBlkTh);
+    if (cck_threshold != ctrl.CckPdBlkTh) {
+        ctrl.CckPdBlkTh = cck_threshold;
+        write_cck(pAd, cck_threshold);
+    }
+
+    const Receiver ofdm{.lowest = OFDM_DEFAULT,
+                        .jump = 332,
+                        .jump_and_go = true,
+                        .alarms = ctrl.OfdmFalseCcaCount,
+                        .up = ctrl.OfdmUpBoundary,
+                        .low = ctrl.OfdmLowBoundary,
+                        .bound = smaller(ctrl.FixedOfdmBoundary, 2 * weakest)};
+    const s32 ofdm_threshold = adjusted(ofdm, ctrl, ctrl.OfdmPdBlkTh);
+    if (ofdm_threshold != ctrl.OfdmPdBlkTh) {
+        ctrl.OfdmPdBlkTh = ofdm_threshold;
+        write_ofdm(pAd, ofdm_threshold);
+    }
+}
+
+void ql5290_SetSCS(VSMP_ADAPTER *pAd, u8 band, u32 value)
+{
+    LOG(LOG_ANY, LOG_OFF, "%s()  BandIdx=%d, SCSEnable=%d ", __func__, band, value);
+    if (band >= HDEV_BAND_NUM)
+        return;
+    SMART_CARRIER_SENSE_CTRL &ctrl = pAd->SCSCtrl[band];
+    if (value >= TRAFFIC_THRESHOLD_MIN) {
+        ctrl.TrafficThreshold = value;
+    } else if (value == 1) {
+        ctrl.SCSEnable = 1;
+    } else if (value == 0) {
+        ctrl.SCSEnable = ctrl.SCSStatus = 0;
+        if (band == 0) { // the other band's receivers are never changed
+            write_cck(pAd, CCK_DEFAULT);
+            write_ofdm(pAd, OFDM_DEFAULT);
+        }
+    }
+}
