@@ -342,7 +342,7 @@ void DuvozBhSchedule(VSMP_ADAPTER *pAd)
         kern::tasklet_schedule(ctl.msg_tasklet);
 }
 
-void DuvozRxProcessCmdMsg(VSMP_ADAPTER *pAd, CMD_MSG *msg)
+static void DuvozRxProcessCmdMsg(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
     RX_BLK rx_blk;
     os_zero_mem(&rx_blk, sizeof rx_blk);
