@@ -74,6 +74,8 @@ struct MAC_TABLE_ENTRY {
     RA_ENTRY_INFO RaEntry;
     RA_INTERNAL_INFO RaInternal;
     u32 TxRateAlg;
+    u32 LastTxRate; // a TX_RATE_WORD
+    u8 QuickResponse;
 
     s8 AvgRssi[4], LastRssi[4];
     u8 NonErpCounted;
