@@ -15,7 +15,7 @@ static constexpr u32 DEFAULT_WAIT_MS = 3000;
 
 static bool waits(const CMD_MSG *msg) { return msg->attr.ctrl_flags & CMD_FLAG_NEED_WAIT; }
 
-// --- a message ---------------------------------------------------------------------------------------------------
+// --- a message --------------------------------------------------------------------------------------------------
 
 static NDIS_PACKET *alloc_packet(VSMP_ADAPTER *pAd, u32 length)
 {
@@ -101,7 +101,7 @@ void DuvozForceFreeCmdMsg(CMD_MSG *msg)
     DuvozFreeCmdMsg(msg);
 }
 
-// --- the six lists -------------------------------------------------------------------------------------------------
+// --- the six lists ----------------------------------------------------------------------------------------------
 
 SpinLock *DuvozGetSpinLock(DUVOZ_CTRL *ctl, ListLink *list)
 {
@@ -183,7 +183,7 @@ void DuvozIncErrorCount(DUVOZ_CTRL *ctl, u32 type)
     }
 }
 
-// --- sending -------------------------------------------------------------------------------------------------------
+// --- sending ----------------------------------------------------------------------------------------------------
 
 // What forbids it, as the log tells it; null: nothing.
 static const char *refusal(const VSMP_ADAPTER *pAd)
@@ -333,7 +333,7 @@ int DuvozSendCmdMsg(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 
 int QlCmdSendMsg(VSMP_ADAPTER *pAd, CMD_MSG *msg) { return DuvozSendCmdMsg(pAd, msg); }
 
-// --- the bottom half: frees what is done ---------------------------------------------------------------------------
+// --- the bottom half: frees what is done ------------------------------------------------------------------------
 
 void DuvozBhSchedule(VSMP_ADAPTER *pAd)
 {
@@ -377,7 +377,7 @@ static void DuvozCmdMsgBh(uptr data)
     DuvozBhSchedule(pAd);
 }
 
-// --- the channel -----------------------------------------------------------------------------------------------------
+// --- the channel ------------------------------------------------------------------------------------------------
 
 static bool on_pci(const VSMP_ADAPTER *pAd)
 {

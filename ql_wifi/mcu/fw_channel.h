@@ -19,7 +19,7 @@ int DuvozSendCmdMsg(VSMP_ADAPTER *, CMD_MSG *);
 int DuvozCtrlInit(VSMP_ADAPTER *);
 void DuvozCtrlExit(VSMP_ADAPTER *); // wakes whoever waits for a reply
 
-// --- between the channel and its ring ------------------------------------------------------------------------
+// --- between the channel and its ring ---------------------------------------------------------------------------
 constexpr u32 INF_TYPE_ON_CHIP = 4; // a bus like the PCI ones
 constexpr u32 DUVOZ_CTRL_UP = 1;
 inline bool duvoz_ctrl_up(const DUVOZ_CTRL &ctl) { return ctl.state & DUVOZ_CTRL_UP; }

@@ -65,7 +65,7 @@ int finish_cmd(VSMP_ADAPTER *, const char *name, const FwOp &, CMD_MSG *);
 
 int QlCmdSendMsg(VSMP_ADAPTER *, CMD_MSG *); // the chip's send hook until the channel installs its own
 
-// --- replies ---------------------------------------------------------------------------------------------------
+// --- replies ----------------------------------------------------------------------------------------------------
 // A record within the reply, or null when the reply ends before it does.
 template <Wire T>
 const T *reply_at(std::span<const u8> reply, u32 offset = 0)
@@ -94,7 +94,7 @@ bool CmdExtPmMgtBitRsp(CMD_MSG *, std::span<const u8> reply);
 bool CmdExtPmStateCtrlRsp(CMD_MSG *, std::span<const u8> reply);
 bool CmdEfuseBufferModeRsp(CMD_MSG *, std::span<const u8> reply);
 
-// --- channels ----------------------------------------------------------------------------------------------------
+// --- channels ---------------------------------------------------------------------------------------------------
 constexpr u8 GetCfgBw2RawBw(u8 bw) { return bw <= 6 ? bw : 0; } // BW_* to the firmware's code
 
 struct CmdChanSwitch { // a channel with its power limits

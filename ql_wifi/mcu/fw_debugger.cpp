@@ -27,7 +27,7 @@ u32 HostAccessFwCr(VSMP_ADAPTER *pAd, u32 address, u32 operation, u32 value)
 
 static void print_register(VSMP_ADAPTER *pAd, u32 address) { PRINT("0x%x = 0x%x", address, read_cr(pAd, address)); }
 
-// --- the N9's probe --------------------------------------------------------------------------------------------------
+// --- the N9's probe ---------------------------------------------------------------------------------------------
 
 static constexpr u32 PROBE_STATUS = 0x8206C064, PROBE_COMMAND = 0x8206C068, PROBE_TRIGGER = 0x81040118;
 static constexpr u32 PROBE_ARG_0 = 0x8206C06C, PROBE_ARG_1 = 0x8206C070; // and the results
@@ -178,8 +178,7 @@ void fdb_enable(VSMP_ADAPTER *pAd)
     start(DI_HW_BREAKPOINT);
 }
 
-// --- the N9
-// ------------------------------------------------------------------------------------------------------------
+// --- the N9 -----------------------------------------------------------------------------------------------------
 
 // A script for a debugger elsewhere: registers, then the stack.
 static void dump_call_trace(VSMP_ADAPTER *pAd)
@@ -266,8 +265,7 @@ int show_fdb_n9_log(VSMP_ADAPTER *pAd, const char *text)
     return TRUE;
 }
 
-// --- the debugger's own commands
-// ------------------------------------------------------------------------------------------
+// --- the debugger's own commands --------------------------------------------------------------------------------
 
 static void print_help(VSMP_ADAPTER *)
 {
@@ -288,8 +286,7 @@ void intern_cmd(VSMP_ADAPTER *pAd, const char *keyword)
             cmd.run(pAd);
 }
 
-// --- the CR4
-// ---------------------------------------------------------------------------------------------------------------
+// --- the CR4 ----------------------------------------------------------------------------------------------------
 
 static u32 cr4_cmd(VSMP_ADAPTER *pAd, u32 index)
 {
@@ -373,8 +370,7 @@ int show_fdb_cr4_log(VSMP_ADAPTER *pAd, const char *)
     return TRUE;
 }
 
-// --- the DMA engines
-// ---------------------------------------------------------------------------------------------------------
+// --- the DMA engines --------------------------------------------------------------------------------------------
 
 struct PDMA {
     const char *info_title, *cr_title;

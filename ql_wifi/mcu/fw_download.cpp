@@ -8,7 +8,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 
-// --- who runs --------------------------------------------------------------------------------------------------------
+// --- who runs ---------------------------------------------------------------------------------------------------
 
 enum : u32 { // the sync value's bits
     SYNC_ROM_READY = 0x1,
@@ -93,8 +93,7 @@ static int DuvozResetMcuViaWdt(VSMP_ADAPTER *pAd)
     return STATUS_FAIL;
 }
 
-// --- images
-// ------------------------------------------------------------------------------------------------------------
+// --- images -----------------------------------------------------------------------------------------------------
 
 struct ROM_PATCH_HEADER {
     char build_date[16], platform[4];
@@ -123,13 +122,21 @@ struct IMAGE_PLACE {
     const u8 *CHIP_CAP::*image;
     u32 CHIP_CAP::*len;
     const char *CHIP_CAP::*file;
+    u8 *FirmwareChannel::*loaded;
     const char *loading, *length_text;
 };
-static constexpr IMAGE_PLACE kRomPatch{&CHIP_CAP::rom_patch_image, &CHIP_CAP::rom_patch_len,
-                                       &CHIP_CAP::rom_patch_bin_file_name, "load rom patch image from /lib/firmware/%s",
+static constexpr IMAGE_PLACE kRomPatch{&CHIP_CAP::rom_patch_image,
+                                       &CHIP_CAP::rom_patch_len,
+                                       &CHIP_CAP::rom_patch_bin_file_name,
+                                       &FirmwareChannel::RomPatchFile,
+                                       "load rom patch image from /lib/firmware/%s",
                                        "%s(%d), cap->rom_patch_len(%d)"};
-static constexpr IMAGE_PLACE kN9{&CHIP_CAP::fw_image, &CHIP_CAP::fw_len, &CHIP_CAP::fw_bin_file_name,
-                                 "load fw image from /lib/firmware/%s", "%s(%d), cap->fw_len(%d)"};
+static constexpr IMAGE_PLACE kN9{&CHIP_CAP::fw_image,
+                                 &CHIP_CAP::fw_len,
+                                 &CHIP_CAP::fw_bin_file_name,
+                                 &FirmwareChannel::FwFile,
+                                 "load fw image from /lib/firmware/%s",
+                                 "%s(%d), cap->fw_len(%d)"};
 
 // Empty when there is none. One that came from a file stays until erase_image.
 static std::span<const u8> take_image(VSMP_ADAPTER *pAd, const IMAGE_PLACE &place, const char *name)
@@ -137,9 +144,8 @@ static std::span<const u8> take_image(VSMP_ADAPTER *pAd, const IMAGE_PLACE &plac
     CHIP_CAP &cap = pAd->chipCap;
     if (cap.fw_from_file) {
         LOG(LOG_FW, LOG_OFF, place.loading, cap.*place.file);
-        u8 *loaded = nullptr;
-        os_load_code_from_bin(pAd, &loaded, cap.*place.file, &(cap.*place.len));
-        cap.*place.image = loaded;
+        os_load_code_from_bin(pAd, &(pAd->*place.loaded), cap.*place.file, &(cap.*place.len));
+        cap.*place.image = pAd->*place.loaded;
     }
     LOG(LOG_FW, LOG_OFF, place.length_text, name, __LINE__, cap.*place.len);
     if (cap.*place.image)
@@ -156,11 +162,12 @@ static std::span<const u8> take_image(VSMP_ADAPTER *pAd, const IMAGE_PLACE &plac
 // The built-in images stay for the next attempt.
 static int erase_image(VSMP_ADAPTER *pAd, const IMAGE_PLACE &place)
 {
-    CHIP_CAP &cap = pAd->chipCap;
-    if (cap.fw_from_file && cap.*place.image) {
-        os_free_mem(const_cast<u8 *>(cap.*place.image));
-        cap.*place.image = nullptr;
-    }
+    u8 *&loaded = pAd->*place.loaded;
+    if (!loaded)
+        return STATUS_OK;
+    os_free_mem(loaded);
+    loaded = nullptr;
+    pAd->chipCap.*place.image = nullptr;
     return STATUS_OK;
 }
 
@@ -178,8 +185,7 @@ static void expect_replies(VSMP_ADAPTER *pAd)
     pAd->RxDropCount = 10;
 }
 
-// --- the ROM patch
-// -----------------------------------------------------------------------------------------------------
+// --- the ROM patch ----------------------------------------------------------------------------------------------
 
 static constexpr u32 DATA_MODE = 0x80000000;
 
@@ -305,8 +311,7 @@ static int DuvozQLLoadRomPatch(VSMP_ADAPTER *pAd)
                                                              : unknown_method(pAd, __func__);
 }
 
-// --- the firmware
-// --------------------------------------------------------------------------------------------------------
+// --- the firmware -----------------------------------------------------------------------------------------------
 
 enum : u32 { N9_ILM, N9_DLM, N9_SECTIONS }; // instructions and data
 
@@ -424,8 +429,7 @@ static int DuvozQLLoadFw(VSMP_ADAPTER *pAd)
                                                              : unknown_method(pAd, __func__);
 }
 
-// --- hooks, and who runs them
-// ----------------------------------------------------------------------------------------------
+// --- hooks, and who runs them -----------------------------------------------------------------------------------
 
 static void DuvozQlFwdlHookInit(VSMP_ADAPTER *pAd)
 {

@@ -12,7 +12,7 @@ void NICRestartFirmware(VSMP_ADAPTER *); // back to the ROM code
 
 void FwdlHookInit(VSMP_ADAPTER *); // the download's slots among the chip's hooks
 
-// --- what the ROM code understands: 0, or the step failed or was refused -----------------------------------------
+// --- what the ROM code understands: 0, or the step failed or was refused ----------------------------------------
 int QlCmdAddressLenReq(VSMP_ADAPTER *, u32 address, u32 length, u32 data_mode);
 int QlCmdFwScatter(VSMP_ADAPTER *, std::span<const u8> data, u32 index);
 int QlCmdFwScatters(VSMP_ADAPTER *, std::span<const u8> data); // a section, in as many pieces as it takes

@@ -8,8 +8,7 @@
 static constexpr u8 ROM_FLAGS = CMD_FLAG_NEED_RSP | CMD_FLAG_RESERVED_02 | CMD_FLAG_NEED_WAIT | CMD_FLAG_NA;
 static constexpr u32 SCATTER_PACKET = 4096; // with its headers
 
-// --- answers: one status byte
-// ------------------------------------------------------------------------------------------
+// --- answers: one status byte -----------------------------------------------------------------------------------
 
 static bool CmdAddrellLenRsp(CMD_MSG *msg, std::span<const u8> reply)
 {
@@ -64,8 +63,7 @@ static bool CmdReStartDLRsp(CMD_MSG *, std::span<const u8> reply)
     return true;
 }
 
-// --- commands
-// ------------------------------------------------------------------------------------------------------------
+// --- commands ---------------------------------------------------------------------------------------------------
 
 // A step that the ROM code refused has failed, although its answer came.
 static int ask(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, std::span<const u8> payload)

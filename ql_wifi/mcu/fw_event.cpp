@@ -11,7 +11,7 @@
 
 static constexpr const std::span<const FW_EVENT_ROW> *kEventRows[] = {&fw_event_rows, &fw_event_payload_rows};
 
-// --- results ---------------------------------------------------------------------------------------------------------
+// --- results ----------------------------------------------------------------------------------------------------
 
 static constexpr u32 RESULT_SUCCESS = 0, RESULT_NOT_SUPPORTED = 0xFE;
 
@@ -58,7 +58,7 @@ void GenericEventHandler(u8 event_id, std::span<const u8> payload)
         LOG(LOG_FW, LOG_OFF, "%s: Unknown Event(%x)", __func__, event_id);
 }
 
-// --- replies ---------------------------------------------------------------------------------------------------------
+// --- replies ----------------------------------------------------------------------------------------------------
 
 static bool of_rom_code(u8 eid)
 {
@@ -129,8 +129,7 @@ static void HandleSeqNonZeroNormalEvents(VSMP_ADAPTER *pAd, const FW_EVENT &even
     kern::complete(msg->ack_done);
 }
 
-// --- events that nobody waits for
-// --------------------------------------------------------------------------------------
+// --- events that nobody waits for -------------------------------------------------------------------------------
 
 static const FW_EVENT_ROW *find_row(u8 ext_eid)
 {
@@ -163,8 +162,7 @@ static void UnsolicitedEventHandler(VSMP_ADAPTER *pAd, const FW_EVENT &event)
         LOG(LOG_FW, LOG_OFF, "%s: Unknown Event(%x)", __func__, event.eid);
 }
 
-// --- reception
-// -----------------------------------------------------------------------------------------------------------
+// --- reception --------------------------------------------------------------------------------------------------
 
 static constexpr u32 SHORT_HEADER = offsetof(FW_RXD, ext_eid);
 static u32 header_len(u8 eid) { return eid == EVENT_ID_CMD_RESULT || of_rom_code(eid) ? SHORT_HEADER : sizeof(FW_RXD); }

@@ -24,8 +24,7 @@ static void rf_test(VSMP_ADAPTER *pAd, const FW_EVENT &event)
     QL_ATERFTestCB(pAd, event.payload.data(), u32(event.payload.size()));
 }
 
-// --- texts
-// -------------------------------------------------------------------------------------------------------------
+// --- texts ------------------------------------------------------------------------------------------------------
 
 static const char *text_of(const FW_EVENT &event) { return reinterpret_cast<const char *>(event.payload.data()); }
 
@@ -63,8 +62,7 @@ static void text_dump(VSMP_ADAPTER *, const FW_EVENT &event)
     LOG(LOG_ANY, LOG_ERROR, "%s", text_of(event));
 }
 
-// --- the radio
-// -----------------------------------------------------------------------------------------------------------
+// --- the radio --------------------------------------------------------------------------------------------------
 
 struct BeaconLost {
     u8 own_mac[ADDR_LEN], reason;
@@ -141,8 +139,7 @@ static void timing_report(VSMP_ADAPTER *pAd, const FW_EVENT &event)
     TmrReportParser(pAd, reply_at<TMR_REPORT>(event.payload), *reply_at<le32>(event.payload, calibration_at));
 }
 
-// --- stations
-// ------------------------------------------------------------------------------------------------------------
+// --- stations ---------------------------------------------------------------------------------------------------
 
 static void ba_trigger(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
@@ -190,8 +187,7 @@ static void ExtEventBssAcQPktNumHandler(VSMP_ADAPTER *pAd, const FW_EVENT &event
     ql_dynamic_wmm_be_tx_op(pAd, be_threshold);
 }
 
-// --- measurements: files are written by the command thread
-// -----------------------------------------------------------------
+// --- measurements: files are written by the command thread ------------------------------------------------------
 
 static void spectrum_data(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {

@@ -12,7 +12,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/time.h"
 
-// --- headers -------------------------------------------------------------------------------------------------------
+// --- headers ----------------------------------------------------------------------------------------------------
 
 struct CMD_TXD { // the hardware's descriptor, as far as a command uses it
     le32 word0, word1, reserved[6];
@@ -63,7 +63,7 @@ void DuvozQLFillCmdHeader(CMD_MSG *msg, NDIS_PACKET *pkt)
         u32(words[2]), u16(fw_txd.length));
 }
 
-// --- onto a ring -----------------------------------------------------------------------------------------------------
+// --- onto a ring ------------------------------------------------------------------------------------------------
 
 // The ring owns the packet from here on, and frees it when the DMA engine has taken it.
 static void fill_slot(CTRL_RING &ring, NDIS_PACKET *pkt, u32 pa)
@@ -113,8 +113,7 @@ int DuvozQLPciKickOutCmdMsgFwDlRing(VSMP_ADAPTER *pAd, CMD_MSG *msg)
     return kick_out(pAd, msg, pAd->FwDwloRing, __func__);
 }
 
-// --- the host's side of the channel
-// ------------------------------------------------------------------------------------
+// --- the host's side of the channel -----------------------------------------------------------------------------
 
 void DuvozQLPciFwInit(VSMP_ADAPTER *pAd)
 {
@@ -142,8 +141,7 @@ void DuvozQLPciFwExit(VSMP_ADAPTER *pAd)
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_INTERRUPT_ACTIVE);
 }
 
-// --- hooks
-// -------------------------------------------------------------------------------------------------------------
+// --- hooks ------------------------------------------------------------------------------------------------------
 
 static void hook_host_interface(VSMP_ADAPTER *pAd)
 {

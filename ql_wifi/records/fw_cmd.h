@@ -99,6 +99,7 @@ struct THERMAL_STATE {
 
 struct FirmwareChannel {
     DUVOZ_CTRL ctl;
+    u8 *FwFile, *RomPatchFile; // images that came from files, as long as a download needs them
     // What the firmware told by itself.
     u8 KtoFlashDebug; // its log lines come without the processor's name
     u8 ThroughputBurst;
