@@ -1,8 +1,8 @@
 #include "ql_wifi/hw_ctrl/rate_adapt.h"
 
-#include "ql_wifi/hw_ctrl/hdev_ctrl.h"
-#include "ql_wifi/hw_ctrl/hdev_resource.h"
-#include "ql_wifi/hw_ctrl/wifisys.h"
+#include "ql_wifi/hw_ctrl/hdev.h"
+#include "ql_wifi/hw_ctrl/hdev_wcid.h"
+#include "ql_wifi/hw_ctrl/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/wlan_config.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"

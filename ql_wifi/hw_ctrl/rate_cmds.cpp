@@ -1,6 +1,6 @@
 // Private commands that fix a station's rate.
 #include "ql_wifi/hw_ctrl/cmm_asic_ql_wtbl.h"
-#include "ql_wifi/hw_ctrl/hdev_resource.h"
+#include "ql_wifi/hw_ctrl/hdev_wcid.h"
 #include "ql_wifi/hw_ctrl/rate_adapt.h"
 #include "ql_wifi/mac/wtbl.h"
 #include "ql_wifi/mac/tx_rate.h"

@@ -13,13 +13,6 @@ static constexpr FW_EVENT_ROW rows[] = {
 };
 constinit const std::span<const FW_EVENT_ROW> fw_event_payload_rows = rows;
 
-int VSMP_SET_THERMAL_RADIO_OFF(VSMP_ADAPTER *) { return STATUS_OK; }
-int HW_SET_RTS_THLD(VSMP_ADAPTER *, WDEV *, u8, u32) { return STATUS_OK; }
-int RlmCalCacheTxLpfInfo(RLM_CAL_CACHE *, const void *, u32) { return 1; }
-int RlmCalCacheTxIqInfo(RLM_CAL_CACHE *, const void *, u32) { return 1; }
-int RlmCalCacheTxDcInfo(RLM_CAL_CACHE *, const void *, u32) { return 1; }
-int RlmCalCacheRxFiInfo(RLM_CAL_CACHE *, const void *, u32) { return 1; }
-int RlmCalCacheRxFdInfo(RLM_CAL_CACHE *, const void *, u32) { return 1; }
 void WrapDfsRddReportHandle(VSMP_ADAPTER *, u8) {}
 void DfsCacEndHandle(VSMP_ADAPTER *, u8) {}
 void ChannelSwitchingCountDownProc(VSMP_ADAPTER *) {}

@@ -8,7 +8,6 @@
 #include "ql_wifi/records/chip.h"
 #include "ql_wifi/records/common_cfg.h"
 #include "ql_wifi/records/cut_through.h"
-#include "ql_wifi/records/dot11h.h"
 #include "ql_wifi/records/eeprom.h"
 #include "ql_wifi/records/frame.h"
 #include "ql_wifi/records/fw_cmd.h"
@@ -44,7 +43,6 @@ struct VSMP_ADAPTER : AdapterFrame,
                       HardwareControl,
                       InterfaceSlots,
                       CommonConfiguration,
-                      SpectrumManagement,
                       EepromState,
                       MacControl,
                       MacCounters,
