@@ -5,5 +5,3 @@ int VSMPHandleTxRing8DmaDoneInterrupt(VSMP_ADAPTER *) { return FALSE; }
 int VSMPHandleFwDwloCmdRingDmaDoneInterrupt(VSMP_ADAPTER *) { return FALSE; }
 int VSMPHandleMgmtRingDmaDoneInterrupt(VSMP_ADAPTER *) { return FALSE; }
 int VSMPHandleBcnDmaDoneInterrupt(VSMP_ADAPTER *) { return FALSE; }
-int RxRing1DoneInterruptHandle(VSMP_ADAPTER *) { return FALSE; }
-void VSMPHandleRxCoherentInterrupt(VSMP_ADAPTER *) {}
