@@ -1,10 +1,11 @@
 #include "ql_wifi/hw_ctrl/dma_watch.h"
 
+#include "ql_wifi/embedded/common/cmm_mac_pci.h"
+#include "ql_wifi/embedded/common/ring_monitor.h"
 #include "ql_wifi/embedded/common/rx_ring.h"
 #include "ql_wifi/hw_ctrl/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/cmm_chip_ql.h"
 #include "ql_wifi/hw_ctrl/registers.h"
-#include "ql_wifi/not_yet/host_needs.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/time.h"

@@ -1,11 +1,12 @@
 #include "ql_wifi/hw_ctrl/radio_power.h"
 
 #include "ql_wifi/embedded/ap/ap.h"
-#include "ql_wifi/embedded/common/cmm_cfg.h"
+#include "ql_wifi/embedded/common/wmode.h"
 #include "ql_wifi/embedded/common/rx_ring.h"
 #include "ql_wifi/hw_ctrl/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/cmm_chip_ql.h"
-#include "ql_wifi/not_yet/host_needs.h"
+#include "ql_wifi/hw_ctrl/hdev.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -42,14 +43,14 @@ bool drop_received(VSMP_ADAPTER *pAd, u32 *pending)
 
 void QLRadioOn(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    VSMP_RADIO_ON_OFF_CTRL(pAd, HcGetBandByChannel(pAd, wdev->channel), RADIO_STAT_ON);
+    VSMP_RADIO_ON_OFF_CTRL(pAd, HcGetBandByChannel(pAd, wdev->channel), RADIO_CTRL_ON);
     HcSetRadioCurStatByChannel(pAd, wdev->channel, RADIO_STAT_ON);
 }
 
 void QLRadioOff(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     HcSetRadioCurStatByChannel(pAd, wdev->channel, RADIO_STAT_OFF);
-    VSMP_RADIO_ON_OFF_CTRL(pAd, HcGetBandByChannel(pAd, wdev->channel), RADIO_STAT_OFF);
+    VSMP_RADIO_ON_OFF_CTRL(pAd, HcGetBandByChannel(pAd, wdev->channel), RADIO_CTRL_OFF);
 }
 
 void QLMlmeLpEnter(VSMP_ADAPTER *pAd, WDEV *wdev)
@@ -58,7 +59,7 @@ void QLMlmeLpEnter(VSMP_ADAPTER *pAd, WDEV *wdev)
     APStopByRf(pAd, wmode_2_rfic(wdev->PhyMode));
     HcSetAllSupportedBandsRadioOff(pAd);
     kern::msleep(1000);
-    VSMP_RADIO_ON_OFF_CTRL(pAd, ALL_BANDS, RADIO_STAT_OFF);
+    VSMP_RADIO_ON_OFF_CTRL(pAd, ALL_BANDS, RADIO_CTRL_OFF);
     QLHifPolling(pAd, HcGetBandByWdev(wdev));
     AsicSetWPDMA(pAd, PDMA_TX_RX, 0);
     FwOwn(pAd);
@@ -75,7 +76,7 @@ void QLMlmeLpExit(VSMP_ADAPTER *pAd)
     if (pAd->chipOps.MCUCtrlInit)
         pAd->chipOps.MCUCtrlInit(pAd);
     flags_set(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD);
-    VSMP_RADIO_ON_OFF_CTRL(pAd, ALL_BANDS, RADIO_STAT_ON);
+    VSMP_RADIO_ON_OFF_CTRL(pAd, ALL_BANDS, RADIO_CTRL_ON);
     HcSetAllSupportedBandsRadioOn(pAd);
     for_each_device<kern::queue_wake>(pAd);
 }

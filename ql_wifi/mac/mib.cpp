@@ -1,8 +1,8 @@
 #include "ql_wifi/mac/mib.h"
 
 #include "ql_wifi/hw_ctrl/cmm_asic_ql_host.h"
+#include "ql_wifi/hw_ctrl/hdev.h"
 #include "ql_wifi/hw_ctrl/registers.h"
-#include "ql_wifi/not_yet/host_needs.h"
 #include "ql_wifi/test_mode/ate.h"
 
 namespace {
@@ -126,7 +126,7 @@ int NICUpdateRawCounters(VSMP_ADAPTER *pAd)
 
     if (testing) {
         const ATE_MAC_STATISTIC statistic{.RxMacCount = received};
-        QL_ATEUpdateRxStatistic(pAd, 3, &statistic);
+        QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_MAC, &statistic);
     }
     return 0;
 }

@@ -1,8 +1,9 @@
 #include "ql_wifi/mac/ql_dmac.h"
 
+#include "ql_wifi/hw_ctrl/hdev.h"
+#include "ql_wifi/hw_ctrl/hdev_wcid.h"
 #include "ql_wifi/mac/tx_rate.h"
 #include "ql_wifi/mac/tx_status.h"
-#include "ql_wifi/not_yet/host_needs.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"

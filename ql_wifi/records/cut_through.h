@@ -79,6 +79,7 @@ constexpr u32 FP_TX_ELEMENT_NUM = 8192;
 
 struct FastPath {
     CT_CTRL_BLOCK *PktTokenCtrl; // null between close and the next open
+    FPTxElement *FPTxElements;   // all nodes, in one piece
     ListLink FastPathTxQue, FastPathTxMgmtQue, FastPathTxFreeQue;
     u32 FastPathTxQueNum, FastPathTxMgmtQueNum;
     u32 FPTxElementFreeNum, MinFPTxElementFreeNum, FPTxElementFullNum;

@@ -1,3 +1,5 @@
+#include "ql_wifi/hw_ctrl/hdev.h"
+#include "ql_wifi/hw_ctrl/hdev_wcid.h"
 #include "ql_wifi/mac/ql_dmac.h"
 #include "ql_wifi/mac/tx_status.h"
 #include "ql_wifi/os/linux/packet.h"
@@ -27,6 +29,8 @@ struct TxDescriptor : testing::Test {
 
     TxDescriptor()
     {
+        HcCfgInit(pAd);
+        HcSetMaxStaNum(pAd);
         wdev.OmacIdx = 2;
         station.EntryType = ENTRY_TYPE_STA_CLIENT;
         station.InUse = 1;
@@ -35,7 +39,11 @@ struct TxDescriptor : testing::Test {
         station.MmpsMode = 3;
         pAd->HtMimoPs = 1;
     }
-    ~TxDescriptor() override { VSMPFreeNdisPacket(pAd, pkt); }
+    ~TxDescriptor() override
+    {
+        VSMPFreeNdisPacket(pAd, pkt);
+        HcCfgExit(pAd);
+    }
 
     TX_BLK block;
     TX_BLK *dataBlock()

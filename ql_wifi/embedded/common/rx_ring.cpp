@@ -1,9 +1,9 @@
 #include "ql_wifi/embedded/common/rx_ring.h"
 
+#include "ql_wifi/embedded/common/cut_through.h"
 #include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
 #include "ql_wifi/hw_ctrl/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/registers.h"
-#include "ql_wifi/not_yet/host_needs.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -24,7 +24,9 @@ struct Buffer {  // mapped for the card
 
 struct Frame {
     u32 segments, len;
+    u32 word1; // of the first slot: descriptors are slow to read
     bool sound;
+    u32 first_len() const { return desc_len0(word1); }
 };
 
 // One look at a ring. Bottom halves are off.
@@ -64,7 +66,8 @@ struct Reader {
                 LOG(LOG_HIF, LOG_INFO, "DDONE=0!");
                 return false;
             }
-            frame->segments++;
+            if (frame->segments++ == 0)
+                frame->word1 = word;
             frame->len += desc_len0(word);
             if (desc_len0(word) > ring.BufferSize || frame->len > FRAME_LEN_MAX)
                 frame->sound = false;
@@ -147,7 +150,7 @@ struct Reader {
         RING_CELL &cell = head();
         if (cell.DmaBuf.AllocPa) {
             unmap(cell);
-            rx_take_notice(pAd, {cell.DmaBuf.AllocVa, frame.len});
+            rx_take_notice(pAd, {cell.DmaBuf.AllocVa, frame.first_len()});
         }
         if (!fresh)
             return map(cell);
@@ -157,40 +160,44 @@ struct Reader {
     }
 
     // The first slot's buffer as a packet, with room for the other segments. Null: the buffer is gone.
-    NDIS_PACKET *begin(const RING_CELL &cell, u32 first_len, const Frame &frame)
+    NDIS_PACKET *begin(const RING_CELL &cell, const Frame &frame)
     {
-        u8 *data = cell.DmaBuf.AllocVa;
-        NDIS_PACKET *pkt;
-        if (frames) {
-            u8 *fragment = static_cast<u8 *>(cell.pNdisPacket);
-            u32 size = cell.DmaBuf.AllocSize;
-            if (frame.segments > 1) {
-                fragment = ExpandPacketBuffer(pAd, fragment, first_len, room, frame.len);
-                if (!fragment)
-                    return nullptr;
-                data = fragment + RX_FRAG_HEADROOM + room;
-                size = room + frame.len;
-            }
-            pkt = rx_fragment_wrap(fragment, size);
-            if (!pkt) {
-                LOG(LOG_RX, LOG_WARN, "%s, build_skb return NULL", "GetPacketFromRxRing");
-                rx_fragment_free(fragment);
-                return nullptr;
-            }
-        } else {
-            pkt = static_cast<NDIS_PACKET *>(cell.pNdisPacket);
-            if (frame.segments > 1) {
-                NDIS_PACKET *first = pkt;
-                pkt = VsmpOSNetPktAlloc(pAd, frame.len);
-                if (pkt) {
-                    os_move_mem(pkt->data, data, first_len);
-                    data = pkt->data;
-                }
-                VSMPFreeNdisPacket(pAd, first);
-            }
+        return frames ? begin_frame(cell, frame) : begin_event(cell, frame);
+    }
+
+    NDIS_PACKET *begin_frame(const RING_CELL &cell, const Frame &frame)
+    {
+        u8 *fragment = static_cast<u8 *>(cell.pNdisPacket);
+        u32 size = cell.DmaBuf.AllocSize;
+        if (frame.segments > 1) {
+            fragment = ExpandPacketBuffer(pAd, fragment, frame.first_len(), room, frame.len);
+            size = room + frame.len;
         }
+        if (!fragment)
+            return nullptr;
+
+        u8 *data = fragment + RX_FRAG_HEADROOM + room;
+        NDIS_PACKET *pkt = rx_fragment_wrap(fragment, size);
+        if (!pkt) {
+            LOG(LOG_RX, LOG_WARN, "%s, build_skb return NULL", "GetPacketFromRxRing");
+            rx_take_notice(pAd, {data, frame.first_len()});
+            rx_fragment_free(fragment);
+            return nullptr;
+        }
+        VsmpOsPktInit(pkt, nullptr, data, frame.first_len());
+        return pkt;
+    }
+
+    NDIS_PACKET *begin_event(const RING_CELL &cell, const Frame &frame)
+    {
+        NDIS_PACKET *first = static_cast<NDIS_PACKET *>(cell.pNdisPacket);
+        VsmpOsPktInit(first, nullptr, cell.DmaBuf.AllocVa, frame.first_len());
+        if (frame.segments == 1)
+            return first;
+        NDIS_PACKET *pkt = VsmpOSNetPktAlloc(pAd, frame.len);
         if (pkt)
-            VsmpOsPktInit(pkt, nullptr, data, first_len);
+            os_move_mem(packet_append(pkt, first->len), first->data, first->len);
+        VSMPFreeNdisPacket(pAd, first);
         return pkt;
     }
 
@@ -211,9 +218,9 @@ struct Reader {
     NDIS_PACKET *take(const Frame &frame, const Buffer &fresh, RX_BLK **pRxBlk)
     {
         RING_CELL &cell = head();
-        const PCI_DMA_DESC desc = *cell.AllocVa;
+        const PCI_DMA_DESC desc{cell.DmaBuf.AllocPa, frame.word1, room ? cell.TokenId : 0u, cell.AllocVa->RxInfo};
         unmap(cell);
-        NDIS_PACKET *pkt = begin(cell, desc_len0(word1(cell)), frame);
+        NDIS_PACKET *pkt = begin(cell, frame);
         install(cell, fresh);
 
         u32 idx = ring.RxSwReadIdx;
@@ -229,7 +236,7 @@ struct Reader {
                 LOG(LOG_RX, LOG_WARN, "%s, Allocate buffer error, RxSwReadIdx[%d]", "rx_scatter_gather_buf_only", idx);
             return nullptr;
         }
-        if (ring.CutThroughRx)
+        if (room)
             *pRxBlk = move_to_token(pkt);
         os_move_mem((*pRxBlk)->hw_rx_info, &desc, sizeof(desc));
         return pkt;
@@ -253,9 +260,8 @@ struct Reader {
         bool kick = *pending == slots;
         *pending -= slots;
         while (slots--) {
-            PCI_DMA_DESC *desc = head().AllocVa;
-            __atomic_store_n(&desc->word1, (desc->word1 & DESC_LASTSEC0) | u32(ring.BufferSize) << 16,
-                             __ATOMIC_RELAXED);
+            const u32 last = slots ? 0 : DESC_LASTSEC0; // as the chip left it
+            __atomic_store_n(&head().AllocVa->word1, last | u32(ring.BufferSize) << 16, __ATOMIC_RELAXED);
             ring.RxCpuIdx = ring.RxSwReadIdx;
             ring.RxSwReadIdx = next(ring.RxSwReadIdx);
             kick |= ring.RxSwReadIdx % KICK_EVERY == 0;

@@ -1,6 +1,5 @@
 #include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
 #include "ql_wifi/hw_ctrl/registers.h"
-#include "ql_wifi/not_yet/host_needs.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/test_mode/ate.h"
 
@@ -98,6 +97,6 @@ void ParseRxVPacket(VSMP_ADAPTER *pAd, u8 kind, RX_BLK *pRxBlk, const void *vect
     if (pAd->RxvStatOn)
         ParseRxVStat(pAd, entry);
     if (ate_running(pAd))
-        QL_ATEUpdateRxStatistic(pAd, 0, entry);
+        QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_VECTOR, entry);
     set_rate(pRxBlk, entry->word + VECTOR_AT);
 }
