@@ -2,6 +2,7 @@
 
 #include "ql_wifi/chip/ql5290.h"
 #include "ql_wifi/hw_ctrl/cmm_chip_ql.h"
+#include "ql_wifi/hw_ctrl/hdev.h"
 #include "ql_wifi/hw_ctrl/registers.h"
 #include "ql_wifi/mcu/fw_download.h"
 #include "ql_wifi/mcu/fw_hif.h"
@@ -48,6 +49,7 @@ FwBoard::FwBoard(kern::Options options) : kernel(std::move(options))
     pAd->MACVersion = CHIP_REV_E3;
     ql5290_init(pAd);
     ChipOpsMCUHook(pAd, pAd->chipCap.mcu_kind_flags);
+    HcCfgInit(pAd);
 
     const auto ring = [this](auto &ring, u32 base, u32 count) {
         u32 bus;
@@ -91,6 +93,7 @@ FwBoard::~FwBoard()
         }
     for (const DMA_BLOCK &block : blocks)
         kern::dma_free_coherent(pci, block.AllocSize, block.AllocVa, block.AllocPa);
+    HcCfgExit(pAd);
     kern::iounmap(pAd->PciHif.CSRBaseAddress);
     os_free_mem(pAd->OS_Handle);
     VsmpOsVfree(pAd);
