@@ -6,6 +6,7 @@
 #include "ql_wifi/os/linux/module.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/os/linux/pci.h"
 #include "ql_wifi/records/adapter.h"
 
 #include <gtest/gtest.h>
@@ -57,13 +58,16 @@ TEST(Cards, AProbeThatFailsLeavesNothing)
     EXPECT_TRUE(probe("nothing fails any more"));
 }
 
+// Its record may lie where the first one lay.
 TEST(Cards, OneThatIsPluggedInAgainGetsANumberOfItsOwn)
 {
     Board board;
+    const VSMP_ADAPTER *gone = adapter_of(board);
     board.kernel.unplug(0);
     EXPECT_FALSE(board.kernel.device("vn0"));
+    EXPECT_EQ(3u, multi_inf_get_idx(gone));
     board.kernel.plug(board.chip());
-    EXPECT_TRUE(board.kernel.device("vni0")) << "its record may lie where the first one lay";
+    EXPECT_TRUE(board.kernel.device("vni0"));
 }
 
 TEST(Cards, OneWithoutPowerIsNotBound)
@@ -121,6 +125,44 @@ TEST(Open, ACardThatIsGoneFailsItAndCanBeRemoved)
     EXPECT_EQ(-1, board.open("vn0"));
     EXPECT_EQ(0, board.kernel.unload());
     EXPECT_EQ(Ledger{}, board.kernel.ledger()) << board.kernel.describe({});
+}
+
+// Pulled out while it is opened, works or is closed. What the driver then does is cut short, but undone as a whole.
+TEST(Open, ACardMayVanishAtAnyMoment)
+{
+    constexpr u64 moments = 16;
+    u64 accesses = moments; // of a whole life
+    for (u64 n = 0; n <= moments; n++) {
+        Board board;
+        const u64 before = board.chip().accesses();
+        if (n > 0)
+            board.chip().vanishAfter(n * accesses / moments);
+        const bool opened = board.open("vn0") == 0;
+        board.kernel.run(200'000);
+        EXPECT_EQ(0, opened ? board.close("vn0") : 0) << n;
+        if (n == 0)
+            accesses = board.chip().accesses() - before;
+        EXPECT_EQ(n > 0, board.chip().gone()) << n;
+        EXPECT_EQ(0, board.kernel.unload()) << n;
+    }
+}
+
+TEST(Open, ACardThatIsRemovedIsClosedFirst)
+{
+    Board board({.debug = 3});
+    board.open("vn0");
+    board.kernel.unplug(0);
+    EXPECT_TRUE(board.kernel.logged("WifiSysUpdateDevInfo(): Active=0")) << "the chip is told that the device goes";
+    EXPECT_EQ(Ledger{}, board.kernel.ledger()) << board.kernel.describe({});
+}
+
+TEST(Open, ACloseWaitsForTheDmaEngineBeforeTheBuffersGo)
+{
+    Board board;
+    board.open("vn0");
+    board.chip().settings.rx_stalled = true;
+    EXPECT_EQ(0, board.close("vn0"));
+    EXPECT_TRUE(board.kernel.logged("QLPciPollTxRxEmpty: RX DMA Busy"));
 }
 
 // A device beside the main one, as an additional BSS is.
