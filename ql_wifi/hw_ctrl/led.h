@@ -5,5 +5,6 @@
 
 struct VSMP_ADAPTER;
 
+void vsmp_read_led_setting_from_eeprom(VSMP_ADAPTER *);
 void VSMPInitLEDMode(VSMP_ADAPTER *);
 void VSMPExitLEDMode(VSMP_ADAPTER *);
