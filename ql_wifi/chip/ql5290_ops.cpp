@@ -7,7 +7,7 @@
 #include "ql_wifi/embedded/common/vht.h"
 #include "ql_wifi/hw_ctrl/chip_glue.h"
 #include "ql_wifi/hw_ctrl/cmm_asic_ql_mac.h"
-#include "ql_wifi/hw_ctrl/hdev_ctrl.h"
+#include "ql_wifi/hw_ctrl/hdev.h"
 #include "ql_wifi/hw_ctrl/registers.h"
 #include "ql_wifi/hw_ctrl/ser.h"
 #include "ql_wifi/mcu/mcu_dump.h"

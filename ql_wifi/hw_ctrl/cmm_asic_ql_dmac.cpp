@@ -1,7 +1,7 @@
 #include "ql_wifi/hw_ctrl/cmm_asic_ql_dmac.h"
 
 #include "ql_wifi/embedded/common/bcn.h"
-#include "ql_wifi/hw_ctrl/hdev_ctrl.h"
+#include "ql_wifi/hw_ctrl/hdev.h"
 #include "ql_wifi/hw_ctrl/registers.h"
 #include "ql_wifi/os/linux/log.h"
 

@@ -1,6 +1,6 @@
 #include "ql_wifi/hw_ctrl/cmm_asic_ql_fw.h"
 
-#include "ql_wifi/hw_ctrl/hdev_ctrl.h"
+#include "ql_wifi/hw_ctrl/hdev.h"
 #include "ql_wifi/hw_ctrl/registers.h"
 #include "ql_wifi/mcu/cmd_mac.h"
 #include "ql_wifi/mcu/cmd_records.h"

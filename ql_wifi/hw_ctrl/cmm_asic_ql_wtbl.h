@@ -8,7 +8,7 @@ constexpr u32 RATE_TABLE_SIZE = 8;
 
 struct TX_CAP_INFO { // a fixed rate's capabilities
     u8 ShortGi;
-    u8 Bw;   // 1: 20 MHz ... 4: 160 or 80+80 MHz
+    u8 Bw;   // BW_20 to BW_160; 4 counts as 160 MHz
     u8 Ldpc; // bit 0 for HT, bit 1 for VHT
 };
 

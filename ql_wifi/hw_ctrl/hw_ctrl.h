@@ -1,11 +1,57 @@
-// The thread that programs the chip, one request at a time.
+// The thread that programs the chip, one request at a time: firmware commands sleep, and most who want one may not.
+//
+// A request is a row beside its handler (type, id, what it does) and a record that its sender fills:
+//
+//     struct RTS_THLD_REQ { WDEV *pWdev; u32 PktThld, LenThld; };
+//     int HW_SET_RTS_THLD(...) { return queue_request(pAd, HWCMD_TYPE_RTS, HWCMD_ID_SET_RTS_THLD, RTS_THLD_REQ{...}); }
+//
+//     static void set_rts_thld(VSMP_ADAPTER *pAd, const RTS_THLD_REQ &req) { AsicUpdateRtsThld(pAd, ...); }
+//     HWCTRL_TABLE_ROW rts_requests[] = {{HWCMD_ID_SET_RTS_THLD, on_record<set_rts_thld>}, {HWCMD_ID_END}};
 #pragma once
 
-#include "ql_wifi/os/linux/types.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/records/hw_ctrl.h"
 
-struct VSMP_ADAPTER;
-
-int HwCtrlInit(VSMP_ADAPTER *); // 0, or 1 when its thread did not start
+int HwCtrlInit(VSMP_ADAPTER *); // 0, or 1 without a thread or the memory set aside for a shortage
 void HwCtrlExit(VSMP_ADAPTER *);
 
-int HwCtrlSetFlag(VSMP_ADAPTER *, u32 flags); // HWCTRL_FLAG_*; 0, or 1 when the card is gone
+// Copies the data, and takes over what it owns whatever the answer is. HWCTRL_STATUS_OK: queued, or done where the
+// sender waits. HWCTRL_STATUS_FAIL: refused, never run, or not done in time; it may then still run. Waiting is for
+// threads, and never for the one that serves the queue.
+int HwCtrlEnqueueCmd(VSMP_ADAPTER *, HWCTRL_REQ_DESC);
+int HW_CTRL_BASIC_ENQ(VSMP_ADAPTER *, u32 type, u32 id, u32 data_len, const void *data); // logs a refusal
+template <class Record>
+int queue_request(VSMP_ADAPTER *pAd, u32 type, u32 id, const Record &record)
+{
+    return HW_CTRL_BASIC_ENQ(pAd, type, id, sizeof record, &record);
+}
+
+// Work without data. Raised twice before the thread comes to it, it is done once.
+int HwCtrlSetFlag(VSMP_ADAPTER *, u32 flags); // HWCTRL_FLAG_*
+
+// --- for handlers ------------------------------------------------------------------------------------------------
+// A waiter that gave up took its buffer along: nothing is written then.
+void HwCtrlRespond(VSMP_ADAPTER *, const HWCTRL_REQ *, const void *rsp, u32 len);
+
+int request_too_short(const HWCTRL_REQ *, u32 expected);
+
+// Hands a handler the record that its sender filled.
+template <class Record, void (*Handler)(VSMP_ADAPTER *, const Record &)>
+int run_on_record(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
+{
+    if (req->DataLen < sizeof(Record))
+        return request_too_short(req, sizeof(Record));
+    Handler(pAd, *static_cast<const Record *>(req->pData));
+    return HWCTRL_STATUS_OK;
+}
+template <class Record>
+constexpr Record record_of(void (*)(VSMP_ADAPTER *, const Record &));
+template <auto Handler>
+inline constexpr auto on_record = run_on_record<decltype(record_of(Handler)), Handler>;
+
+// The rows of all requests, each array beside its handlers and ended by a row of HWCMD_ID_END.
+extern HWCTRL_TABLE_ROW asic_requests[], key_requests[], led_requests[], wtbl_requests[], raw_counter_requests[],
+    wifi_sys_requests[], tx_statistic_requests[], pbc_requests[], rts_requests[];
+extern HWCTRL_FLAG_ROW hw_ctrl_flags[]; // ended by HWCTRL_FLAG_END
+
+int Show_HwCtrlStatistic_Proc(VSMP_ADAPTER *, char *value); // "hwctrl"

@@ -50,6 +50,7 @@ int CmdExtSetTmrCR(VSMP_ADAPTER *, u8 role, u8 band);
 int CmdAutoBATrigger(VSMP_ADAPTER *, u8 enable, u32 timeout_ms);
 int CmdRxHdrTransUpdate(VSMP_ADAPTER *, u8 enable, u8 bssid, u8 sta, u8 rm_vlan, u8 swap);
 int CmdRxHdrTransBLUpdate(VSMP_ADAPTER *, u32 index, u8 enable, u32 ether_type);
+int CmdMcastCloneEnable(VSMP_ADAPTER *, u8 enable, u8 omac_idx); // group frames as unicast copies
 u8 CmdMcastEntryInsert(VSMP_ADAPTER *, const u8 *group, u8 bss, u8 type, const u8 *member, NetDevice *, u8 member_wcid);
 u8 CmdMcastEntryDelete(VSMP_ADAPTER *, const u8 *group, u8 bss, const u8 *member, NetDevice *, u8 member_wcid);
 

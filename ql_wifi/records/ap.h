@@ -2,6 +2,7 @@
 #pragma once
 
 #include "ql_wifi/records/adapter_flags.h"
+#include "ql_wifi/records/hdev.h"
 #include "ql_wifi/records/wdev.h"
 #include "ql_wifi/records/wsc.h"
 
@@ -49,6 +50,7 @@ struct APCLI_ENTRY {
     char Ssid[SSID_LEN_MAX + 1];
     u8 SsidLen;
     WSC_CTRL WscControl;
+    EDCA_SET Edca; // of the root access point
     u8 UapsdCapable;
     NET_COUNTERS counters;
 };
@@ -59,9 +61,20 @@ struct GREENAP_CTRL { // fewer receive chains while no station needs more
     SpinLock lock;
 };
 
+enum : u8 { ZERO_WAIT_CAC = 2 }; // ZeroWaitState: the check is running
+
 struct BGND_SCAN_CTRL {
     u8 DfsZeroWaitSupport; // radar checks run beside the traffic
     u8 ZeroWaitCh;         // the channel whose check does
+    u8 ZeroWaitState;      // ZERO_WAIT_*
+};
+
+enum : u8 { RD_NORMAL_MODE = 0, RD_SWITCHING_MODE = 1, RD_SILENCE_MODE = 2 }; // RDMode
+
+struct DOT11_H {          // radar and the way out of its channel
+    u8 CSCount, CSPeriod; // beacons that announced a switch, and how many are to
+    u8 RDMode;            // RD_*
+    u32 CsaAnnounceNum;   // announcements counted, over all BSSs
 };
 
 struct AP_CFG {
@@ -83,4 +96,5 @@ struct AccessPoint {
     AP_CFG ApCfg;
     GREENAP_CTRL GreenAp;
     BGND_SCAN_CTRL BgndScanCtrl;
+    DOT11_H Dot11_H;
 };

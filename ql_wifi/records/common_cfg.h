@@ -82,6 +82,8 @@ struct CommonConfiguration {
     u8 RfIcType;
     u16 NicConfig; // EEPROM word 0x36
     u8 RateAlg;
+    u8 MlmeRate;                    // rate index of management and group frames
+    u8 IgmpSnEnable[HDEV_BAND_NUM]; // as configured; an interface takes it over when it opens
     VSMP_TIMER Bss2040CoexistTimer;
     u8 CoexFlags; // COEX_*
 };

@@ -9,6 +9,7 @@ struct HDEV_CFG;
 constexpr u32 HDEV_BAND_NUM = 2;
 constexpr u32 HDEV_OBJ_NUM = 18;
 constexpr u32 HDEV_DEFAULT_MAX_STA_NUM = 75;
+constexpr u32 WTC_ENTRY_NUM = 128; // of the chip's station table
 constexpr u32 WMM_SET_NUM = 4;
 constexpr u32 WMM_QUE_NUM = 4;
 
@@ -72,7 +73,7 @@ struct HDEV_OBJ {
     u8 Type;   // the low byte of its WDEV_TYPE_*
     u8 OmacIdx;
     u8 WmmIdx;
-    u8 bWmmAcquired;
+    u8 bWmmAcquired; // holds the set WmmIdx
     HDEV *pHdev;
     ListLink ReptList;
     ListLink list; // of the band
@@ -84,14 +85,15 @@ enum : u8 { WTC_STATE_FREE = 0, WTC_STATE_SW = 1, WTC_STATE_HW = 2, WTC_STATE_RE
 
 struct WTC_ENTRY {
     u8 State; // WTC_STATE_*
-    u8 LinkToOmacIdx, LinkToWdevType;
+    u8 LinkToOmacIdx;
+    u8 LinkToWdevType; // as in HDEV_OBJ
     u8 Wcid;
 };
 
 struct WTC_CTRL {
-    u8 MaxUcastEntryNum, MinMcastWcid;
-    u8 McastWaiting;
-    WTC_ENTRY Entry[128];
+    u8 MaxUcastEntryNum, MinMcastWcid; // stations from below, group keys from above
+    u8 McastWaiting;                   // somebody waits for a group-key entry
+    WTC_ENTRY Entry[WTC_ENTRY_NUM];
     Completion McastWaitDone;
     SpinLock lock; // bottom halves
 };
@@ -100,9 +102,10 @@ struct HDEV_CFG {
     HDEV Hdev[HDEV_BAND_NUM];
     HDEV_PHY_CTRL PhyCtrl[HDEV_BAND_NUM];
     EDCA_SET *pWmmSet;
-    u32 OmacBitmap, ReptOmacBitmap;
+    u32 OmacBitmap;     // hardware own-MACs in use; bit 0 is the main BSS
+    u32 ReptOmacBitmap; // those of the repeater's stations
     WTC_CTRL WcidCtrl;
-    u8 BandNum;
+    u8 BandNum;                   // that run at once
     HDEV_OBJ *pObj[HDEV_OBJ_NUM]; // null: that interface holds no band object
     HDEV_OBJ Obj[HDEV_OBJ_NUM];
     VSMP_ADAPTER *pAd; // its chipCap and chipOps are read where they are
@@ -121,10 +124,11 @@ enum : u8 {
 struct BAND_CTRL_ENTRY {
     u8 Type, Index, BandIdx;
 };
-struct DBDC_BAND_CTRL {
+constexpr u32 BAND_CTRL_ENTRY_NUM = 64;
+struct DBDC_BAND_CTRL { // which of the chip's units serves which band
     u8 DbdcEnable;
     u32 TotalNum; // entries that follow
-    BAND_CTRL_ENTRY Entry[64];
+    BAND_CTRL_ENTRY Entry[BAND_CTRL_ENTRY_NUM];
 };
 
 struct HardwareResources {

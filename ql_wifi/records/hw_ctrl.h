@@ -1,15 +1,70 @@
 // The thread that programs the chip: its requests and tables, and the error recovery beside it.
 #pragma once
 
+#include "ql_wifi/records/adapter_flags.h"
 #include "ql_wifi/records/task.h"
 
 struct HWCTRL_REQ;
 
-enum : u32 {
+enum : u32 { // CmdType
     HWCMD_TYPE_ASIC = 0,
+    HWCMD_TYPE_KEY = 1,
+    HWCMD_TYPE_LED = 2,
+    HWCMD_TYPE_WTBL = 3,
+    HWCMD_TYPE_RAW_COUNTER = 4,
+    HWCMD_TYPE_WIFISYS = 5,
+    HWCMD_TYPE_PBC = 6,
+    HWCMD_TYPE_RTS = 7,
     HWCMD_TYPE_END = 8,
+};
+
+enum : u32 { // CmdId: one number space for all types
+    HWCMD_ID_NOP = 0,
+    HWCMD_ID_SET_LED_STATUS = 3,
+    HWCMD_ID_SET_WCID_SEC_INFO = 5,
+    HWCMD_ID_UPDATE_WCID_IVEIV = 6,
+    HWCMD_ID_UPDATE_WCID_ATTR = 7,
+    HWCMD_ID_DEL_ASIC_WCID = 8,
+    HWCMD_ID_SET_ASIC_WCID_AAD_OM = 9,
+    HWCMD_ID_ADDREMOVE_KEYTABLE = 10,
+    HWCMD_ID_STA_ENTRY_ADD = 11,
+    HWCMD_ID_TR_TABLE_INSERT = 14,
+    HWCMD_ID_UPDATE_RAW_COUNTER = 15,
+    HWCMD_ID_BECON_UPDATE = 16,
+    HWCMD_ID_GET_TEMPERATURE = 17,
+    HWCMD_ID_SET_SLOTTIME = 18,
+    HWCMD_ID_SET_TX_BURST = 19,
+    HWCMD_ID_APCLI_BF_CAP_CONFIG = 20,
+    HWCMD_ID_APCLI_BF_REPEATER_CONFIG = 21,
+    HWCMD_ID_STA_BF_SOUNDING_ADJUST = 22,
+    HWCMD_ID_AP_TXBF_TX_APPLY = 23,
+    HWCMD_ID_AP_ADJUST_EXP_ACK_TIME = 25,
+    HWCMD_ID_AP_RECOVER_EXP_ACK_TIME = 26,
+    HWCMD_ID_UPDATE_BSSINFO = 27,
+    HWCMD_ID_SET_BA_REC = 28,
+    HWCMD_ID_SET_STA_DWRR = 34,
+    HWCMD_ID_SET_STA_DWRR_QUANTUM = 35,
+    HWCMD_ID_SET_UPDATE_RSSI = 36,
+    HWCMD_ID_NIC_UPDATE_RAW_COUNTERS = 37,
+    HWCMD_ID_SET_BCN_OFFLOAD = 38,
+    HWCMD_ID_ADD_REPT_ENTRY = 39,
+    HWCMD_ID_REMOVE_REPT_ENTRY = 40,
+    HWCMD_ID_WIFISYS_LINKDOWN = 41,
+    HWCMD_ID_WIFISYS_LINKUP = 42,
+    HWCMD_ID_WIFISYS_OPEN = 43,
+    HWCMD_ID_WIFISYS_CLOSE = 44,
+    HWCMD_ID_WIFISYS_PEER_LINKUP = 45,
+    HWCMD_ID_WIFISYS_PEER_LINKDOWN = 46,
+    HWCMD_ID_WIFISYS_PEER_UPDATE = 47,
+    HWCMD_ID_SET_THERMAL_RADIO_OFF = 48,
+    HWCMD_ID_GET_TX_STATISTIC = 49,
+    HWCMD_ID_SET_PBC_CTRL = 50,
+    HWCMD_ID_RADIO_ON_OFF_CTRL = 51,
+    HWCMD_ID_GREENAP_ON_OFF_CTRL = 52,
+    HWCMD_ID_SET_RTS_THLD = 54,
     HWCMD_ID_END = 55,
 };
+
 enum : int { HWCTRL_STATUS_OK = 0, HWCTRL_STATUS_FAIL = 1, HWCTRL_STATUS_NO_RESOURCE = 3 };
 enum : u32 { HWCTRL_QUEUE_INIT = 1, HWCTRL_QUEUE_RUNNING = 2, HWCTRL_QUEUE_EXIT = 4 };
 enum : u32 { HWCTRL_FLAG_UPDATE_PROTECT = 1, HWCTRL_FLAG_END = 2 };
@@ -26,9 +81,10 @@ struct HWCTRL_REQ_DESC { // what a sender fills
     uptr CallbackArg;
 };
 
+// Belongs to the queue, then to the thread. A waiter that is still there when it ends gets it back.
 struct HWCTRL_REQ {
     u32 CmdType, CmdId;
-    void *pData; // the request's own copy, or null
+    void *pData; // the request's own copy, right behind it, or null
     u32 DataLen;
     u8 NeedWait;
     Completion CmdDone;
@@ -37,7 +93,8 @@ struct HWCTRL_REQ {
     void (*CallbackFun)(VSMP_ADAPTER *, uptr);
     uptr CallbackArg;
     u32 Abandoned; // its waiter gave up: the thread frees it
-    u8 Ran;        // its handler was entered
+    u8 Ended;      // CmdDone was signalled: the waiter frees it
+    u8 Ran;        // by its handler
     u8 Reserve;    // from the requests set aside for a shortage of memory
     HWCTRL_REQ *pNext;
 };
@@ -46,8 +103,8 @@ struct HWCTRL_TABLE_ROW {
     u32 CmdId;
     int (*CmdHdlr)(VSMP_ADAPTER *, HWCTRL_REQ *);
     u32 RfCnt;
-    // Gives back what the request's data owns when its handler never runs; null where it owns nothing.
-    void (*Release)(VSMP_ADAPTER *, HWCTRL_REQ *);
+    // Gives back what the data owns when the handler never runs, also after a refusal. Null: it owns nothing.
+    void (*Release)(VSMP_ADAPTER *, const void *data);
 };
 
 struct HWCTRL_FLAG_ROW {
@@ -85,12 +142,62 @@ struct HWCTRL_BLOCK {
     VSMP_OS_TASK SerTask;
     u32 SerTaskState;
     u32 SerEvent;
-    u32 SerTime[8];
+    u32 SerTime[8];     // us
+    u32 SerStart;       // tick at which the chip left the idle state
+    Completion SerOver; // signalled for the thread that keeps its queue meanwhile
+};
+
+// --- what handlers know --------------------------------------------------------------------------------------------
+enum : u32 { // ProtectModes
+    PROTECT_OFF = 0x001,
+    PROTECT_NON_MEMBER = 0x002,
+    PROTECT_HT20 = 0x004,
+    PROTECT_NON_HT_MIX = 0x008,
+    PROTECT_UNDEFINED = 0x010,
+    PROTECT_ERP = 0x020,
+    PROTECT_LONG_NAV = 0x040,
+    PROTECT_GF = 0x080,
+    PROTECT_RIFS = 0x100,
+    PROTECT_FORCE_RTS = 0x400,
+};
+
+constexpr u32 TX_BURST_PRIO_NUM = 9;
+
+struct IF_HW_CTRL {                     // what one interface asks for; the chip gets what all together ask for
+    u32 ProtectModes;                   // PROTECT_*
+    u32 TxBurstPrios;                   // a bit for each priority that asks for a burst
+    u16 TxBurstTxop[TX_BURST_PRIO_NUM]; // and its length, units of 32 us
+};
+
+struct STA_TX_COUNT { // a peer's transmissions as the firmware reports them
+    u8 ReadingNum;    // the first one only shows where the count stands
+    u32 SuccessCnt;
+};
+
+constexpr u8 LED_MODE_NOT_SET = 0xFF, LED_POLARITY = 0x80, LED_MODE_SIGNAL = 0x40;
+constexpr u8 LED_SIGNAL_NONE = 0xFF;
+
+struct LED_CONTROL {
+    u8 Mode; // LED_MODE_*, with LED_POLARITY beside it
+    u16 Config[3];
+    u8 SignalLevel; // the last one sent
+    u8 Status;      // LED_STATUS_*
 };
 
 struct HardwareControl {
     HWCTRL_BLOCK HwCtrl;
     u32 SerCurStat; // SER_STAT_*
+
+    IF_HW_CTRL IfHwCtrl[WDEV_NUM_MAX]; // by the interface's slot
+    STA_TX_COUNT StaTxCount[MAX_LEN_OF_MAC_TABLE];
+    LED_CONTROL LedCtrl;
+
+    u8 TxBurst;                           // "TxBurst": links ask for a burst
+    u8 ExtTxBurst;                        // and for a longer one
+    u8 TimOffload;                        // the firmware sends TIM frames
+    u32 ReptInsertPending[MAX_APCLI_NUM]; // of each client link: proxy stations that are still to be made
+    u8 vow_sta_dwrr_quantum[8];           // airtime quanta that stations choose from, units of 256 us
+    u8 vow_watf_quantum[4];               // those of the four levels of weighted fairness
 };
 
 // A recovery is in progress: everybody keeps away from the rings.

@@ -21,6 +21,13 @@ enum : u32 { SST_NOT_AUTH = 0, SST_AUTH = 1, SST_ASSOC = 2 };
 
 constexpr u32 CLI_IDX_NONE = 255;
 
+enum : u32 { // CapFlags: what a peer can do
+    STA_CAP_WMM = 0x1,
+    STA_CAP_RDG = 0x200,
+    STA_CAP_HT = 0x4000000,
+    STA_CAP_VHT = 0x8000000,
+};
+
 struct VENDOR_CAP { // from a peer's vendor elements
     u32 vn_cap, qlm_cap, ext_vendor_cap;
     u8 vn_ie_seen, qlm_ie_seen;
@@ -50,7 +57,7 @@ struct MAC_TABLE_ENTRY {
     u32 ConnectionType; // CONN_TYPE_*
 
     // Capabilities that the peer announced.
-    u32 CapFlags; // client-status flags: 0x1 WMM, 0x200 RDG, 0x4000000 HT, 0x8000000 VHT
+    u32 CapFlags; // STA_CAP_*
     u8 MmpsMode;  // 0 static, 1 dynamic, 3 off
     u8 MpduDensity, MaxRAmpduFactor;
     u16 HtCapInfo;
@@ -74,6 +81,8 @@ struct MAC_TABLE_ENTRY {
     RA_ENTRY_INFO RaEntry;
     RA_INTERNAL_INFO RaInternal;
     u32 TxRateAlg;
+    u32 LastTxRate; // a TX_RATE_WORD
+    u8 QuickResponse;
 
     s8 AvgRssi[4], LastRssi[4];
     u8 NonErpCounted;

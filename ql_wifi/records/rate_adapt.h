@@ -24,7 +24,9 @@ struct RA_ENTRY_INFO {
 };
 
 struct RA_INTERNAL_INFO { // the firmware's bookkeeping, reset here
-    u8 data[32];
+    u8 MinRatePER, reserved;
+    u16 TpInterval;
+    u8 data[28];
 };
 
 struct RA_COMMON_INFO {
@@ -35,4 +37,25 @@ struct RA_COMMON_INFO {
     u16 values[4];   // the last one 0
     u32 PhyCaps;
     u32 RateAdaptInterval, QuickResponseInterval; // ms
+};
+
+enum : u32 { // Type
+    RA_PARAM_OPERATING_MODE = 1,
+    RA_PARAM_FIXED_RATE = 3,
+    RA_PARAM_FIXED_RATE_WITH_FALLBACK = 4,
+    RA_PARAM_SMPS = 5,
+};
+struct RA_PARAM { // what of a station changed
+    u32 Type;
+    // A fixed rate. A short preamble is 0, LDPC is 3.
+    u8 Mode, Bw, Mcs, VhtNss, ShortGi, Preamble, Stbc, Ldpc, SpeEn;
+    u8 Is5G; // with fallback only
+    u8 reserved[10];
+};
+static_assert(sizeof(RA_PARAM) == 24);
+
+struct RateAdaptation {
+    u32 RateAdaptInterval, QuickResponseInterval; // ms; 0: off
+    u8 RateSwitchPending, QuickResponseRunning;
+    u32 LastTxRate; // a TX_RATE_WORD
 };

@@ -53,6 +53,13 @@ struct BCN_BUF {            // a frame template and where its moving parts lie
     void (*update)(VSMP_ADAPTER *, WDEV *, u32 frame_len, u32 update_pos);
 };
 
+struct DESIRED_HT_PHY_INFO { // HT and VHT as the interface is to speak them
+    u8 HtEnable;
+    u8 MCSSet[16]; // one bit for each MCS
+    u8 VhtEnable;
+    u8 vht_bw; // VHT_BW_*
+};
+
 struct RX_TRACKING { // the last station that a client interface heard
     u8 last_wcid, last_omac, last_tid;
     u16 last_sn[8];
@@ -106,6 +113,8 @@ struct WDEV {
 
     TX_RATE_WORD HTPhyMode; // the interface's own transmit setting
     TX_RATE_WORD MgmtTxRate;
+    u8 bAutoTxRateSwitch;
+    DESIRED_HT_PHY_INFO DesiredHtPhyInfo;
     u16 non_erp_sta; // stations that speak 802.11b alone
     u8 protection[3];
     u32 reset_word;

@@ -116,7 +116,7 @@ struct WIFISYS_REQ { // snapshots: a record with an empty feature word is not se
     u8 SkipTxBurst;
 };
 
-struct WIFISYS_INFO {
+struct WIFISYS_INFO { // the records in force
     u32 DevInfoNum;
     ListLink DevInfoHead;
     u32 BssInfoNum;
@@ -124,4 +124,8 @@ struct WIFISYS_INFO {
     u32 StaRecNum;
     ListLink StaRecHead;
     SpinLock lock; // bottom halves: guards the lists, their counts and the records on them
+
+    // Towards a root access point one peer is sounded for beamforming.
+    u8 BfPeerIsApCli; // the last beamforming peer was one of a client link
+    u8 ApCliBfValid, ApCliBfWcid;
 };

@@ -11,3 +11,4 @@ void greenap_check_when_if_down_up(VSMP_ADAPTER *, GREENAP_CTRL *, u8 up);
 
 void enable_greenap(VSMP_ADAPTER *, u8 band);
 void disable_greenap(VSMP_ADAPTER *, u8 band);
+void greenap_show(VSMP_ADAPTER *, const GREENAP_CTRL *);

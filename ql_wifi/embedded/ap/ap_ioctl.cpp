@@ -4,7 +4,7 @@
 #include "ql_wifi/embedded/ap/ap_security.h"
 #include "ql_wifi/embedded/common/priv_cmd.h"
 #include "ql_wifi/embedded/common/wdev.h"
-#include "ql_wifi/hw_ctrl/wifisys.h"
+#include "ql_wifi/hw_ctrl/wifi_sys.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/user.h"

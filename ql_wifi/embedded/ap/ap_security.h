@@ -4,6 +4,11 @@
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
+struct MAC_TABLE_ENTRY;
 struct WDEV;
 
 void APStartRekeyTimer(VSMP_ADAPTER *, WDEV *);
+void APStopRekeyTimer(VSMP_ADAPTER *, WDEV *);
+int APKeyTableInit(VSMP_ADAPTER *, WDEV *); // the BSS's group keys into the chip
+// A BSS's group frames may leave while one of its stations is secured. "secured": this one is.
+void CheckBMCPortSecured(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, u8 secured);

@@ -16,3 +16,4 @@ enum : u32 { // why a beacon is rebuilt
     BCN_REASON_PERIODIC = 3,
 };
 void UpdateBeaconHandler(VSMP_ADAPTER *, WDEV *, u32 reason);
+void MakeBeacon(VSMP_ADAPTER *, WDEV *, u8 is_periodic);

@@ -6,5 +6,5 @@
 struct VSMP_ADAPTER;
 struct WDEV;
 
-u8 wmode_2_rfic(u8 phy_mode); // RF_CAP_* of the bands that the modes are on
 int vsmp_set_channel(VSMP_ADAPTER *, WDEV *, u8 channel);
+int Set_RadioOn_Proc(VSMP_ADAPTER *, char *on); // of the band of the BSS that the command is for

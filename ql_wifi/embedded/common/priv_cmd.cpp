@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/common/eeprom_cmds.h"
 #include "ql_wifi/embedded/common/efuse_cmds.h"
 #include "ql_wifi/hw_ctrl/cmm_asic_ql_host.h"
+#include "ql_wifi/hw_ctrl/rate_adapt.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/user.h"
@@ -15,6 +16,7 @@ static const PRIV_CMD_ENTRY *const ap_set_cmd_tables[] = {
     chip_set_cmds,
     eeprom_set_cmds,
     efuse_set_cmds,
+    rate_set_cmds,
 };
 static const PRIV_CMD_ENTRY *const ap_show_cmd_tables[] = {
     cmm_info_show_cmds,

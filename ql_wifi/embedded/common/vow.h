@@ -9,3 +9,6 @@ struct EDCA_SET;
 
 void vow_init(VSMP_ADAPTER *);
 void vow_update_om_wmm(VSMP_ADAPTER *, WDEV *, const EDCA_SET *);
+int vow_set_client(VSMP_ADAPTER *, u8 group, u8 wcid);
+int vow_set_sta(VSMP_ADAPTER *, u8 wcid, u32 subcmd);
+int vow_watf_is_enabled(VSMP_ADAPTER *);

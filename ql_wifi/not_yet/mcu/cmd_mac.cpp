@@ -12,6 +12,7 @@ int CmdExtSetTmrCR(VSMP_ADAPTER *, u8, u8) { return 0; }
 int CmdAutoBATrigger(VSMP_ADAPTER *, u8, u32) { return 0; }
 int CmdRxHdrTransUpdate(VSMP_ADAPTER *, u8, u8, u8, u8, u8) { return 0; }
 int CmdRxHdrTransBLUpdate(VSMP_ADAPTER *, u32, u8, u32) { return 0; }
+int CmdMcastCloneEnable(VSMP_ADAPTER *, u8, u8) { return 0; }
 u8 CmdMcastEntryInsert(VSMP_ADAPTER *, const u8 *, u8, u8, const u8 *, NetDevice *, u8) { return 0; }
 u8 CmdMcastEntryDelete(VSMP_ADAPTER *, const u8 *, u8, const u8 *, NetDevice *, u8) { return 0; }
 int QlCmdMuarConfigSet(VSMP_ADAPTER *, const CMD_MUAR *) { return 0; }

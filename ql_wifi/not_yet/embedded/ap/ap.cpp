@@ -1,14 +1,50 @@
 #include "ql_wifi/embedded/ap/ap.h"
 
+#include "ql_wifi/embedded/common/bringup.h"
+#include "ql_wifi/hw_ctrl/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/cmm_phy.h"
+#include "ql_wifi/hw_ctrl/hdev.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/hw_ctrl/wifi_sys.h"
 #include "ql_wifi/records/adapter.h"
 
+static void list_running_channels(VSMP_ADAPTER *pAd)
+{
+    pAd->ChannelListNum = 0;
+    for (u8 rf : {RF_CAP_2G, RF_CAP_5G})
+        if (HcIsRfRun(pAd, rf))
+            pAd->ChannelList[pAd->ChannelListNum++] = {.Channel = HcGetChannelByRf(pAd, rf)};
+}
+
+// The main BSS alone, on the channel that it is configured for.
 int vsmp_ap_init(VSMP_ADAPTER *pAd)
 {
-    pAd->ChannelList[0] = {.Channel = 1};
-    pAd->ChannelListNum = 1;
+    WDEV *wdev = &pAd->ApCfg.MBSSID[0].wdev;
+    HcSetPhyMode(pAd, wdev->PhyMode);
+    WifiSysOpen(pAd, wdev);
+    list_running_channels(pAd);
+    HW_SET_DEL_ASIC_WCID(pAd, WCID_NONE);
+    WifiSysApLinkUp(pAd, wdev);
+    AsicBBPAdjust(pAd, wdev->channel);
+    AsicSwitchChannel(pAd, wdev->channel, FALSE);
+    VSMPEnableRxTx(pAd);
     return 0;
 }
-void APShutdown(VSMP_ADAPTER *) {}
-int APStartUpForMbss(VSMP_ADAPTER *, MBSS_ENTRY *) { return 0; }
+
+void APShutdown(VSMP_ADAPTER *pAd)
+{
+    for (WDEV *wdev : pAd->wdev_list) {
+        if (!wdev || wdev->wdev_type != WDEV_TYPE_AP)
+            continue;
+        WifiSysApLinkDown(pAd, wdev);
+        WifiSysClose(pAd, wdev);
+    }
+}
+
+int APStartUpForMbss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
+{
+    WifiSysApLinkUp(pAd, &mbss->wdev);
+    return 0;
+}
 void APStartUpByRf(VSMP_ADAPTER *, u8) {}
 void APStopByRf(VSMP_ADAPTER *, u8) {}

@@ -2,3 +2,5 @@
 
 void RepeaterCtrlInit(VSMP_ADAPTER *) {}
 void RepeaterCtrlExit(VSMP_ADAPTER *) {}
+void VSMPInsertRepeaterEntry(VSMP_ADAPTER *, WDEV *, const u8 *) {}
+void VSMPRemoveRepeaterEntry(VSMP_ADAPTER *, u8, u8) {}

@@ -1,5 +1,3 @@
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 
-MAC_TABLE_ENTRY *MacTableLookup2(VSMP_ADAPTER *, const u8 *, WDEV *) { return nullptr; }
-void TRTableInsertMcastEntry(VSMP_ADAPTER *, u8, WDEV *) {}
-void MgmtTableSetMcastEntry(VSMP_ADAPTER *, u8) {}
+void TRTableInsertEntry(VSMP_ADAPTER *, u8, MAC_TABLE_ENTRY *) {}

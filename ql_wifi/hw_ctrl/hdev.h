@@ -1,0 +1,71 @@
+// The radio's bands: which interface runs on which, on what channel, and whether it is on.
+#pragma once
+
+#include "ql_wifi/records/hdev.h"
+
+struct VSMP_ADAPTER;
+struct WDEV;
+
+int HcCfgInit(VSMP_ADAPTER *); // 0, or -1 without memory
+void HcCfgExit(VSMP_ADAPTER *);
+int HcRadioInit(VSMP_ADAPTER *, u8 rf_ic_type, u8 dbdc_mode); // nothing is bound afterwards
+
+int HcAcquireRadioForWdev(VSMP_ADAPTER *, WDEV *); // 0, or 1 when no band serves its modes
+int HcReleaseRadioForWdev(VSMP_ADAPTER *, WDEV *);
+int HcIsRadioAcq(const WDEV *);
+
+// Band 0's, whatever it serves.
+u8 HcGetRadioChannel(VSMP_ADAPTER *);
+u8 HcGetRadioPhyMode(VSMP_ADAPTER *);
+u8 HcGetRadioRfIC(VSMP_ADAPTER *); // RF_CAP_*
+AUTO_CH_CTRL *HcGetAutoChCtrl(VSMP_ADAPTER *);
+QLOAD_CTRL *HcGetQloadCtrl(VSMP_ADAPTER *);
+
+// Of the first band that serves one of these frequencies (RF_CAP_*).
+u8 HcGetChannelByRf(VSMP_ADAPTER *, u8 rf_cap); // 0: none
+u8 HcGetCentralChByRf(VSMP_ADAPTER *, u8 rf_cap);
+u8 HcGetPhyModeByRf(VSMP_ADAPTER *, u8 rf_cap);
+s8 HcGetBwByRf(VSMP_ADAPTER *, u8 rf_cap); // BW_*, or -1
+QLOAD_CTRL *HcGetQloadCtrlByRf(VSMP_ADAPTER *, u8 rf_cap);
+int HcIsRfSupport(VSMP_ADAPTER *, u8 rf_cap);
+int HcIsRfRun(VSMP_ADAPTER *, u8 rf_cap);
+
+// Of the interface's band. An interface that is bound to none counts as one of band 0.
+u8 HcGetBandByWdev(const WDEV *);
+u8 HcGetBw(VSMP_ADAPTER *, const WDEV *); // BW_*, or 255
+int HcIsBfCapSupport(const WDEV *);
+u8 HcGetMgmtQueueIdx(VSMP_ADAPTER *, const WDEV *);
+u8 HcGetBcnQueueIdx(VSMP_ADAPTER *, const WDEV *);
+u8 HcGetTxRingIdx(VSMP_ADAPTER *, const WDEV *);
+u8 HcGetWmmIdx(VSMP_ADAPTER *, const WDEV *);
+
+u8 HcGetBandByChannel(VSMP_ADAPTER *, u8 channel);
+u8 HcGetExtCha(VSMP_ADAPTER *, u8 channel);
+u8 HcGetAmountOfBand(VSMP_ADAPTER *);
+
+// Only noted here: the chip is switched by who asks for it.
+void HcSetRadioCurStatByChannel(VSMP_ADAPTER *, u8 channel, u8 state); // RADIO_STAT_*
+void HcSetAllSupportedBandsRadioOff(VSMP_ADAPTER *);
+void HcSetAllSupportedBandsRadioOn(VSMP_ADAPTER *);
+int IsHcRadioCurStatOffByWdev(const WDEV *);
+int IsHcRadioCurStatOffByChannel(VSMP_ADAPTER *, u8 channel);
+int IsHcAllSupportedBandsRadioOff(VSMP_ADAPTER *);
+void HcSetGreenAPActiveByBand(VSMP_ADAPTER *, u8 band, u8 active);
+u8 IsHcGreenAPActiveByBand(VSMP_ADAPTER *, u8 band);
+u8 IsHcGreenAPActiveByWdev(const WDEV *);
+
+// What a band takes over, and its interfaces with it. 0, or -1 when no band serves the mode or channel.
+int HcUpdatePhyMode(VSMP_ADAPTER *, u8 phy_mode);
+int HcSetPhyMode(VSMP_ADAPTER *, u8 phy_mode);
+int HcUpdateChannel(VSMP_ADAPTER *, u8 channel);
+int HcUpdateRadio(VSMP_ADAPTER *, u8 bw, u8 central_channel, u8 central_channel2);
+int HcUpdateExtCha(VSMP_ADAPTER *, u8 channel, u8 ext_cha);
+int HcBbpSetBwByChannel(VSMP_ADAPTER *, u8 bw, u8 channel); // to what its interfaces need, not to "bw"
+int HcUpdateCsaCntByChannel(VSMP_ADAPTER *, u8 channel);
+int HcSuspendMSDUTxByChannel(VSMP_ADAPTER *, u8 channel);
+int HcUpdateMSDUTxAllowByChannel(VSMP_ADAPTER *, u8 channel); // only who is on that channel may send
+// May the interface change its band to this width and extension channel, and is there need to? 0: yes.
+int hc_radio_acquire(const WDEV *, u8 bw, u8 ext_cha);
+
+void HcShowBandInfo(VSMP_ADAPTER *);
+void HdevCfgShow(HDEV_CFG *);

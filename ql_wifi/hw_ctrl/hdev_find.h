@@ -1,0 +1,35 @@
+// Finding a band, for the files that keep them.
+#pragma once
+
+#include "ql_wifi/records/adapter.h"
+
+// Null: none serves it.
+HDEV *RcGetHdevByRf(HDEV_CFG *, u8 rf_cap);       // the first with one of these frequencies (RF_CAP_*)
+HDEV *RcGetHdevByChannel(HDEV_CFG *, u8 channel); // a 2.4 GHz channel may find a band that has only 5 GHz
+HDEV *RcGetHdevByPhyMode(HDEV_CFG *, u8 phy_mode);
+
+constexpr u8 LAST_2G_CHANNEL = 14;
+constexpr u8 FIRST_CHANNEL_2G = 1, FIRST_CHANNEL_5G = 36; // of a band that has not been given one
+
+inline bool mode_fits_channel(u8 phy_mode, u8 channel)
+{
+    return phy_mode & (channel > LAST_2G_CHANNEL ? WMODE_5G : WMODE_2G);
+}
+
+inline u8 default_channel(u8 phy_mode)
+{
+    if (phy_mode & WMODE_2G)
+        return FIRST_CHANNEL_2G;
+    return phy_mode & WMODE_5G ? FIRST_CHANNEL_5G : 0;
+}
+
+inline HDEV *band_of(const WDEV *wdev) { return wdev->pHObj ? wdev->pHObj->pHdev : nullptr; }
+inline WDEV *wdev_of(const HDEV_OBJ *obj) { return obj->pHdev->pHdevCfg->pAd->wdev_list[obj->ObjIdx]; }
+
+template <class Do>
+void each_wdev(HDEV *band, Do act)
+{
+    for (const HDEV_OBJ &obj : ListEach<&HDEV_OBJ::list>(&band->DevObjList))
+        if (WDEV *wdev = wdev_of(&obj))
+            act(wdev);
+}

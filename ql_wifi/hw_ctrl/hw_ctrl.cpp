@@ -1,0 +1,445 @@
+#include "ql_wifi/hw_ctrl/hw_ctrl.h"
+
+#include "ql_wifi/hw_ctrl/ser.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/os/linux/task.h"
+#include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <algorithm>
+
+static constexpr u32 DEFAULT_WAIT_MS = 100;
+static constexpr u32 RECOVERY_WAIT_MS = 3000;
+
+// The arrays of each request type, in the order that the statistics list them.
+static HWCTRL_TABLE_ROW *const HwCmdTable[HWCMD_TYPE_END][2] = {
+    {asic_requests}, {key_requests},         {led_requests},
+    {wtbl_requests}, {raw_counter_requests}, {wifi_sys_requests, tx_statistic_requests},
+    {pbc_requests},  {rts_requests},
+};
+
+static HWCTRL_TABLE_ROW *find_row(u32 type, u32 id)
+{
+    if (type >= HWCMD_TYPE_END || id >= HWCMD_ID_END)
+        return nullptr;
+    for (HWCTRL_TABLE_ROW *row : HwCmdTable[type])
+        for (; row && row->CmdId != HWCMD_ID_END; row++)
+            if (row->CmdId == id)
+                return row;
+    return nullptr;
+}
+
+// --- memory ------------------------------------------------------------------------------------------------------
+// A link, peer, close or key request that is lost leaves the chip in another state than the driver's lists: those
+// find room also when memory is short.
+static constexpr u32 RESERVE_NUM = 128;
+static constexpr u32 RESERVE_ROOM = std::max(sizeof(WIFISYS_REQ), sizeof(SEC_KEY_REQUEST));
+
+static HWCTRL_REQ *pop(HWCTRL_REQ **list)
+{
+    HWCTRL_REQ *req = *list;
+    if (req)
+        *list = req->pNext;
+    return req;
+}
+
+static bool put_into_reserve(HWCTRL_BLOCK &ctl, HWCTRL_REQ *req)
+{
+    IrqLock guard{ctl.QueueLock};
+    if (ctl.QueueState == HWCTRL_QUEUE_EXIT)
+        return false;
+    req->pNext = ctl.ReserveHead;
+    ctl.ReserveHead = req;
+    return true;
+}
+
+static HWCTRL_REQ *take_from_reserve(HWCTRL_BLOCK &ctl)
+{
+    IrqLock guard{ctl.QueueLock};
+    return pop(&ctl.ReserveHead);
+}
+
+static bool set_reserve_aside(VSMP_ADAPTER *pAd)
+{
+    for (u32 i = 0; i < RESERVE_NUM; i++) {
+        HWCTRL_REQ *req;
+        if (os_alloc_mem_suspend(pAd, &req, sizeof *req + RESERVE_ROOM) != STATUS_OK)
+            return false;
+        put_into_reserve(pAd->HwCtrl, req);
+    }
+    return true;
+}
+
+static void free_reserve(HWCTRL_BLOCK &ctl)
+{
+    while (HWCTRL_REQ *req = take_from_reserve(ctl))
+        os_free_mem(req);
+}
+
+static HWCTRL_REQ *alloc_request(VSMP_ADAPTER *pAd, u32 data_len)
+{
+    HWCTRL_REQ *req;
+    const bool short_of_memory = os_alloc_mem(pAd, &req, sizeof *req + data_len) != STATUS_OK;
+    if (short_of_memory)
+        req = data_len <= RESERVE_ROOM ? take_from_reserve(pAd->HwCtrl) : nullptr;
+    if (!req)
+        return nullptr;
+    os_zero_mem(req, sizeof *req);
+    req->Reserve = short_of_memory;
+    return req;
+}
+
+static void free_request(HWCTRL_BLOCK &ctl, HWCTRL_REQ *req)
+{
+    if (!req->Reserve || !put_into_reserve(ctl, req))
+        os_free_mem(req);
+}
+
+static void release_data(VSMP_ADAPTER *pAd, u32 type, u32 id, const void *data)
+{
+    const HWCTRL_TABLE_ROW *row = find_row(type, id);
+    if (data && row && row->Release)
+        row->Release(pAd, data);
+}
+
+// --- the end of a request ----------------------------------------------------------------------------------------
+static bool hand_to_waiter(HWCTRL_BLOCK &ctl, HWCTRL_REQ *req)
+{
+    IrqLock guard{ctl.QueueLock};
+    if (!req->NeedWait || req->Abandoned)
+        return false;
+    req->Ended = 1;
+    kern::complete(req->CmdDone); // under the lock: the waiter may free the request right behind it
+    return true;
+}
+
+static void end_request(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
+{
+    if (!req->Ran)
+        release_data(pAd, req->CmdType, req->CmdId, req->pData);
+    if (!hand_to_waiter(pAd->HwCtrl, req))
+        free_request(pAd->HwCtrl, req);
+}
+
+// False when the request ended between the time-out and the lock.
+static bool abandon(HWCTRL_BLOCK &ctl, HWCTRL_REQ *req)
+{
+    IrqLock guard{ctl.QueueLock};
+    if (req->Ended)
+        return false;
+    req->Abandoned = 1;
+    return true;
+}
+
+static int wait_for_end(VSMP_ADAPTER *pAd, HWCTRL_REQ *req, const HWCTRL_REQ_DESC &desc)
+{
+    const u32 ticks = VSMPMsecsToJiffies(desc.WaitTimeMs ? desc.WaitTimeMs : DEFAULT_WAIT_MS);
+    if (!kern::wait_for_completion_timeout(req->CmdDone, ticks) && abandon(pAd->HwCtrl, req)) {
+        LOG(LOG_HW, LOG_ERROR, "%s(): HwCtrl CmdTimeout, TYPE:%d,ID:%d!!", "HwCtrlEnqueueCmd", desc.CmdType,
+            desc.CmdId);
+        return HWCTRL_STATUS_FAIL;
+    }
+    const int status = req->Ran ? HWCTRL_STATUS_OK : HWCTRL_STATUS_FAIL;
+    free_request(pAd->HwCtrl, req);
+    return status;
+}
+
+// --- the queue ---------------------------------------------------------------------------------------------------
+static HWCTRL_REQ *make_request(VSMP_ADAPTER *pAd, const HWCTRL_REQ_DESC &desc)
+{
+    HWCTRL_REQ *req = alloc_request(pAd, desc.DataLen);
+    if (!req)
+        return nullptr;
+    req->CmdType = desc.CmdType;
+    req->CmdId = desc.CmdId;
+    if (desc.DataLen) {
+        req->pData = req + 1;
+        req->DataLen = desc.DataLen;
+        os_move_mem(req->pData, desc.pData, desc.DataLen);
+    }
+    req->NeedWait = desc.NeedWait;
+    if (req->NeedWait)
+        kern::completion_init(req->CmdDone);
+    req->pRspBuf = desc.pRspBuf;
+    req->RspBufLen = desc.RspBufLen;
+    req->CallbackFun = desc.CallbackFun;
+    req->CallbackArg = desc.CallbackArg;
+    return req;
+}
+
+static bool append(HWCTRL_BLOCK &ctl, HWCTRL_REQ *req)
+{
+    IrqLock guard{ctl.QueueLock};
+    if (!(ctl.QueueState & (HWCTRL_QUEUE_INIT | HWCTRL_QUEUE_RUNNING)))
+        return false;
+    (ctl.Tail ? ctl.Tail->pNext : ctl.Head) = req;
+    ctl.Tail = req;
+    ctl.QueueMaxCount = std::max(ctl.QueueMaxCount, ++ctl.QueueCount);
+    return true;
+}
+
+static HWCTRL_REQ *take(HWCTRL_BLOCK &ctl)
+{
+    IrqLock guard{ctl.QueueLock};
+    HWCTRL_REQ *req = pop(&ctl.Head);
+    if (req && --ctl.QueueCount == 0)
+        ctl.Tail = nullptr;
+    return req;
+}
+
+static bool card_gone(VSMP_ADAPTER *pAd, const char *caller)
+{
+    if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST))
+        return false;
+    LOG(LOG_HW, LOG_TRACE, "--->%s - NIC is not exist!!", caller);
+    return true;
+}
+
+int HwCtrlEnqueueCmd(VSMP_ADAPTER *pAd, HWCTRL_REQ_DESC desc)
+{
+    const void *data = desc.DataLen ? desc.pData : nullptr;
+    if (card_gone(pAd, __func__)) {
+        release_data(pAd, desc.CmdType, desc.CmdId, data);
+        return HWCTRL_STATUS_FAIL;
+    }
+    HWCTRL_REQ *req = make_request(pAd, desc);
+    if (!req) {
+        release_data(pAd, desc.CmdType, desc.CmdId, data);
+        return HWCTRL_STATUS_NO_RESOURCE;
+    }
+    if (!append(pAd->HwCtrl, req)) {
+        release_data(pAd, desc.CmdType, desc.CmdId, data);
+        free_request(pAd->HwCtrl, req);
+        return HWCTRL_STATUS_FAIL;
+    }
+    VsmpOsCmdUp(&pAd->HwCtrl.HwCtrlTask);
+    return desc.NeedWait ? wait_for_end(pAd, req, desc) : HWCTRL_STATUS_OK;
+}
+
+int HW_CTRL_BASIC_ENQ(VSMP_ADAPTER *pAd, u32 type, u32 id, u32 data_len, const void *data)
+{
+    const int status = HwCtrlEnqueueCmd(pAd, {.CmdType = type, .CmdId = id, .pData = data, .DataLen = data_len});
+    if (status != HWCTRL_STATUS_OK)
+        LOG(LOG_PROTO, LOG_ERROR, "%s::Failed Ret(%d) CmdId(%d)", __func__, status, id);
+    return status;
+}
+
+int HwCtrlSetFlag(VSMP_ADAPTER *pAd, u32 flags)
+{
+    if (card_gone(pAd, __func__))
+        return HWCTRL_STATUS_FAIL;
+    HWCTRL_BLOCK &ctl = pAd->HwCtrl;
+    {
+        IrqLock guard{ctl.QueueLock};
+        ctl.FlagPending = 1;
+        ctl.FlagBits |= flags;
+    }
+    VsmpOsCmdUp(&ctl.HwCtrlTask);
+    return HWCTRL_STATUS_OK;
+}
+
+void HwCtrlRespond(VSMP_ADAPTER *pAd, const HWCTRL_REQ *req, const void *rsp, u32 len)
+{
+    IrqLock guard{pAd->HwCtrl.QueueLock};
+    if (req->NeedWait && !req->Abandoned && req->pRspBuf)
+        os_move_mem(req->pRspBuf, rsp, std::min(len, req->RspBufLen));
+}
+
+int request_too_short(const HWCTRL_REQ *req, u32 expected)
+{
+    LOG(LOG_HW, LOG_ERROR, "CMD %u Type %u has %u bytes of data, not %u", req->CmdId, req->CmdType, req->DataLen,
+        expected);
+    return HWCTRL_STATUS_FAIL;
+}
+
+// --- the thread --------------------------------------------------------------------------------------------------
+// The firmware refuses every command while the chip recovers from an error, and no handler learns that its own was:
+// requests wait until it is over. A chip that does not come back in time keeps nobody waiting any longer.
+static void outlast_recovery(VSMP_ADAPTER *pAd)
+{
+    HWCTRL_BLOCK &ctl = pAd->HwCtrl;
+    const u32 limit = VSMPMsecsToJiffies(RECOVERY_WAIT_MS);
+    while (IsStopingPdma(&pAd->SerCurStat) && ctl.QueueState == HWCTRL_QUEUE_RUNNING &&
+           !flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST)) {
+        const u32 spent = VSMP_GetCurrentSystemTick(nullptr) - ctl.SerStart;
+        if (spent >= limit || !kern::wait_for_completion_timeout(ctl.SerOver, limit - spent))
+            return;
+    }
+}
+
+static void run_flags(VSMP_ADAPTER *pAd)
+{
+    HWCTRL_BLOCK &ctl = pAd->HwCtrl;
+    u32 bits;
+    {
+        IrqLock guard{ctl.QueueLock};
+        bits = ctl.FlagPending ? ctl.FlagBits : 0;
+        ctl.FlagPending = 0;
+        ctl.FlagBits = 0;
+    }
+    if (flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST))
+        return;
+    if (bits > 2 * HWCTRL_FLAG_END) {
+        LOG(LOG_HW, LOG_ERROR, "FLAG ID(%x) is out of boundary", bits);
+        return;
+    }
+
+    for (HWCTRL_FLAG_ROW *row = hw_ctrl_flags; row->FlagId != HWCTRL_FLAG_END; row++)
+        if (bits & row->FlagId) {
+            row->RfCnt++;
+            bits &= ~row->FlagId;
+            row->FlagHdlr(pAd);
+        }
+    if (bits)
+        LOG(LOG_HW, LOG_ERROR, "No corresponding FlagHdlr for this FlagID(%x)", bits);
+}
+
+static void run_request(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
+{
+    if (req->CmdType >= HWCMD_TYPE_END) {
+        LOG(LOG_HW, LOG_ERROR, "CMD TPYE(%u) OOB error! HWCMD_TYPE_END %u", req->CmdType, HWCMD_TYPE_END);
+        return;
+    }
+    if (req->CmdId >= HWCMD_ID_END) {
+        LOG(LOG_HW, LOG_ERROR, "CMD ID(%u) OOB error! HWCMD_ID_END %u", req->CmdId, HWCMD_ID_END);
+        return;
+    }
+    if (!HwCmdTable[req->CmdType][0]) {
+        LOG(LOG_HW, LOG_ERROR, "No HwCmdTable entry for this CMD %u Type %u", req->CmdId, req->CmdType);
+        return;
+    }
+    HWCTRL_TABLE_ROW *row = find_row(req->CmdType, req->CmdId);
+    if (row)
+        row->RfCnt++;
+    if (!row || !row->CmdHdlr) {
+        LOG(LOG_HW, LOG_ERROR, "No corresponding CMDHdlr for this CMD %u Type %u", req->CmdId, req->CmdType);
+        return;
+    }
+
+    req->Ran = 1;
+    row->CmdHdlr(pAd, req);
+    if (req->CallbackFun)
+        req->CallbackFun(pAd, req->CallbackArg);
+}
+
+static bool chip_is_up(const VSMP_ADAPTER *pAd)
+{
+    return flags_any(&pAd->Flags, fVSMP_ADAPTER_START_UP) && !flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST);
+}
+
+static void run_queue(VSMP_ADAPTER *pAd)
+{
+    HWCTRL_BLOCK &ctl = pAd->HwCtrl;
+    while (ctl.Head) {
+        outlast_recovery(pAd);
+        if (ctl.QueueState != HWCTRL_QUEUE_RUNNING)
+            return;
+        HWCTRL_REQ *req = take(ctl);
+        if (chip_is_up(pAd))
+            run_request(pAd, req);
+        end_request(pAd, req);
+    }
+}
+
+// Only from one state to the next: a thread that is stopped before its first turn leaves the queue closed.
+static void advance(HWCTRL_BLOCK &ctl, u32 from, u32 to)
+{
+    IrqLock guard{ctl.QueueLock};
+    if (ctl.QueueState == from)
+        ctl.QueueState = to;
+}
+
+static int HwCtrlThread(void *argument)
+{
+    VSMP_OS_TASK *task = static_cast<VSMP_OS_TASK *>(argument);
+    VSMP_ADAPTER *pAd = task->owner;
+    HWCTRL_BLOCK &ctl = pAd->HwCtrl;
+
+    VsmpOSTaskCustomize(task);
+    advance(ctl, HWCTRL_QUEUE_INIT, HWCTRL_QUEUE_RUNNING);
+    s32 status;
+    while (ctl.QueueState == HWCTRL_QUEUE_RUNNING && VsmpOSTaskWait(pAd, task, &status)) {
+        outlast_recovery(pAd);
+        run_flags(pAd);
+        run_queue(pAd);
+        ctl.TotalCnt++;
+    }
+
+    flags_set(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
+    LOG(LOG_HW, LOG_ERROR, "<---%s", __func__);
+    VsmpOSTaskNotifyToExit(task);
+    return 0;
+}
+
+// --- start and stop ----------------------------------------------------------------------------------------------
+static void open_queue(HWCTRL_BLOCK &ctl)
+{
+    IrqLock guard{ctl.QueueLock};
+    ctl.Head = ctl.Tail = nullptr;
+    ctl.QueueCount = ctl.QueueMaxCount = 0;
+    ctl.FlagPending = 0;
+    ctl.FlagBits = 0;
+    ctl.TotalCnt = 0;
+    ctl.QueueState = HWCTRL_QUEUE_INIT;
+    kern::completion_init(ctl.SerOver);
+}
+
+static int start(VSMP_ADAPTER *pAd)
+{
+    if (!set_reserve_aside(pAd)) {
+        LOG(LOG_HW, LOG_ERROR, "%s: no memory to set aside for requests", "HwCtrlInit");
+        return HWCTRL_STATUS_FAIL;
+    }
+    VSMP_OS_TASK *task = &pAd->HwCtrl.HwCtrlTask;
+    VsmpOSTaskInit(task, "HwCtrlTask", pAd);
+    if (VsmpOSTaskAttach(task, HwCtrlThread, task) != STATUS_OK) {
+        LOG(LOG_HW, LOG_ERROR, "%s: unable to start %s", VsmpOsGetNetDevName(pAd->net_dev), "HwCtrlInit");
+        return HWCTRL_STATUS_FAIL;
+    }
+    return HWCTRL_STATUS_OK;
+}
+
+int HwCtrlInit(VSMP_ADAPTER *pAd)
+{
+    open_queue(pAd->HwCtrl);
+    const int status = start(pAd);
+    if (status == HWCTRL_STATUS_OK)
+        ser_init(pAd); // without it the chip does not recover, and all else works
+    else
+        HwCtrlExit(pAd);
+    return status;
+}
+
+void HwCtrlExit(VSMP_ADAPTER *pAd)
+{
+    HWCTRL_BLOCK &ctl = pAd->HwCtrl;
+    {
+        IrqLock guard{ctl.QueueLock};
+        ctl.QueueState = HWCTRL_QUEUE_EXIT;
+    }
+    ser_exit(pAd);
+    kern::complete(ctl.SerOver); // for a thread that keeps its queue over a recovery
+    if (ctl.HwCtrlTask.kthread_task)
+        VsmpOSTaskKill(&ctl.HwCtrlTask);
+
+    while (HWCTRL_REQ *req = take(ctl))
+        end_request(pAd, req);
+    free_reserve(ctl);
+}
+
+// --- statistics --------------------------------------------------------------------------------------------------
+int Show_HwCtrlStatistic_Proc(VSMP_ADAPTER *pAd, char *)
+{
+    LOG(LOG_ANY, LOG_OFF, "\tHwCtrlTask Totaol Ref. Cnt: %d", pAd->HwCtrl.TotalCnt);
+    LOG(LOG_ANY, LOG_OFF, "\tHwCtrlTask CMD Statistic:");
+    for (const auto &tables : HwCmdTable)
+        for (const HWCTRL_TABLE_ROW *row : tables)
+            for (; row && row->CmdId != HWCMD_ID_END; row++)
+                LOG(LOG_ANY, LOG_OFF, "\tCMDID: %d, Handler: %p, RfCnt: %d", row->CmdId, row->CmdHdlr, row->RfCnt);
+    LOG(LOG_ANY, LOG_OFF, "\tHwCtrlTask Flag Statistic:");
+    for (const HWCTRL_FLAG_ROW *row = hw_ctrl_flags; row->FlagId != HWCTRL_FLAG_END; row++)
+        LOG(LOG_ANY, LOG_OFF, "\tFLAGID: %d, Handler: %p, RfCnt: %d", row->FlagId, row->FlagHdlr, row->RfCnt);
+    return TRUE;
+}

@@ -1,0 +1,39 @@
+// What the firmware is told of own addresses, BSSs and stations. Each operation changes the driver's records at once
+// and queues a snapshot of what changed; the thread that programs the chip sends it.
+#pragma once
+
+#include "ql_wifi/records/wifisys.h"
+
+struct VSMP_ADAPTER;
+struct ASSOC_REQ_INFO;
+struct MAC_TABLE_ENTRY;
+struct RA_PARAM;
+
+void WifiSysInfoInit(VSMP_ADAPTER *);
+void WifiSysInfoReset(VSMP_ADAPTER *, WIFISYS_INFO *); // nothing is open or linked any more
+
+// --- interfaces --------------------------------------------------------------------------------------------------
+int WifiSysOpen(VSMP_ADAPTER *, WDEV *);  // 0, or not 0 also when it is open
+int WifiSysClose(VSMP_ADAPTER *, WDEV *); // 0, or 1 also when it is not open
+
+// --- a BSS of the access point and its stations ------------------------------------------------------------------
+void WifiSysApLinkUp(VSMP_ADAPTER *, WDEV *);
+int WifiSysApLinkDown(VSMP_ADAPTER *, WDEV *);
+void WifiSysApPeerLinkUp(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const ASSOC_REQ_INFO *);
+void WifiSysPeerLinkDown(VSMP_ADAPTER *, MAC_TABLE_ENTRY *); // also gives its WCID back
+void WifiSysUpdatePortSecur(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
+
+// --- a client link, or one of the repeater's stations on it ------------------------------------------------------
+constexpr u8 CLI_IDX_LINK = 255; // the link itself
+void WifiSysApCliLinkUp(VSMP_ADAPTER *, WDEV *, u8 cli_idx, MAC_TABLE_ENTRY *peer);
+void WifiSysApCliLinkDown(VSMP_ADAPTER *, WDEV *, u8 cli_idx);
+
+// --- rate adaptation of a station --------------------------------------------------------------------------------
+void WifiSysRaInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
+int WifiSysUpdateRa(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *); // 3: no memory, nothing is sent
+
+u32 WifiSysGetBssInfoState(VSMP_ADAPTER *, u8 bss_idx); // BSS_INFO_STATE_*
+void WifiSysUpdateBssInfoState(VSMP_ADAPTER *, u8 bss_idx, u32 state);
+
+void WifiSysInfoDump(VSMP_ADAPTER *);
+void WifiSysInfoBssInfoDump(VSMP_ADAPTER *);

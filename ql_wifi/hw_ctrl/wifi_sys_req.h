@@ -1,0 +1,18 @@
+// Requests that carry snapshots of device, BSS and station records to the thread that programs the chip. What a request
+// owns is given back there, whatever becomes of it. Each returns an HWCTRL_STATUS_*.
+#pragma once
+
+#include "ql_wifi/records/assoc_req.h"
+
+struct PEER_LINK_INFO { // pPeerInfo of a station that links up
+    ASSOC_REQ_INFO assoc;
+    u8 rdg; // it takes part in reverse-direction grants
+};
+
+int HW_WIFISYS_OPEN(VSMP_ADAPTER *, const WIFISYS_REQ *);  // waits, 2 s at most
+int HW_WIFISYS_CLOSE(VSMP_ADAPTER *, const WIFISYS_REQ *); // waits too
+int HW_WIFISYS_LINKUP(VSMP_ADAPTER *, const WIFISYS_REQ *);
+int HW_WIFISYS_LINKDOWN(VSMP_ADAPTER *, const WIFISYS_REQ *);
+int HW_WIFISYS_PEER_LINKUP(VSMP_ADAPTER *, const WIFISYS_REQ *);
+int HW_WIFISYS_PEER_LINKDOWN(VSMP_ADAPTER *, const WIFISYS_REQ *);
+int HW_WIFISYS_PEER_UPDATE(VSMP_ADAPTER *, const WIFISYS_REQ *); // waits too

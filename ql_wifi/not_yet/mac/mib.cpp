@@ -1,0 +1,3 @@
+#include "ql_wifi/mac/mib.h"
+
+int NICUpdateRawCounters(VSMP_ADAPTER *) { return STATUS_OK; }

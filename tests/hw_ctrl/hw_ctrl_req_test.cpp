@@ -1,0 +1,187 @@
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+
+#include "ql_wifi/embedded/common/cmd_queue.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl.h"
+#include "ql_wifi/os/linux/packet.h"
+#include "tests/os/linux/bare_adapter.h"
+
+#include <gtest/gtest.h>
+
+static std::string told; // to the chip
+template <class... Args>
+static void tell(const char *text, Args... args)
+{
+    char line[64];
+    snprintf(line, sizeof line, text, args...);
+    told += line;
+}
+
+// Two interfaces on the first band, which are one BSS to the firmware, and one on the second.
+struct HwCtrlReq : testing::Test {
+    HwCtrlReq()
+    {
+        pAd->Flags = fVSMP_ADAPTER_START_UP;
+        pAd->chipCap.hif_type = HIF_QL;
+        pAd->chipCap.wmm_set_num = WMM_SET_NUM;
+        pAd->CommonCfg.dbdc_mode = 1;
+        cfg = {.pWmmSet = sets, .BandNum = 2, .pAd = pAd};
+        pAd->pHdevCfg = &cfg;
+        for (u8 i = 0; i < 4; i++)
+            sets[i] = {.bValid = 1, .WmmSet = i};
+        for (u8 i = 0; i < 2; i++)
+            cfg.Hdev[i] = {.HdevIdx = i, .pHdevCfg = &cfg};
+        for (u8 slot = 0; slot < 3; slot++) { // the last one on the second band
+            WDEV &wdev = pAd->ApCfg.MBSSID[slot].wdev;
+            objects[slot] = {.ObjIdx = slot, .WmmIdx = slot, .bWmmAcquired = 1, .pHdev = &cfg.Hdev[slot == 2]};
+            wdev.wdev_idx = s8(slot);
+            wdev.if_up_down_state = 1;
+            wdev.wdev_type = WDEV_TYPE_AP;
+            wdev.pHObj = &objects[slot];
+            wdev.bss_info_argument.BssIndex = u8(slot == 2);
+            pAd->wdev_list[slot] = &wdev;
+        }
+        HwCtrlInit(pAd);
+        told.clear();
+    }
+    ~HwCtrlReq() override { HwCtrlExit(pAd); }
+    std::string run()
+    {
+        board.kernel.run(1000);
+        return std::exchange(told, {});
+    }
+    WDEV *wdev(u32 slot) { return pAd->wdev_list[slot]; }
+
+    EDCA_SET sets[WMM_SET_NUM]{};
+    HDEV_CFG cfg{};
+    HDEV_OBJ objects[3]{};
+    BareAdapter board;
+    VSMP_ADAPTER *pAd = board.pAd;
+};
+
+TEST_F(HwCtrlReq, TheHighestPriorityOfTheBssSetsTheTxBurst)
+{
+    pAd->archOps.archSetWmmParam = [](VSMP_ADAPTER *, u8 set, u32 ac, u32, u32 txop) {
+        tell("set %u ac %u txop %x ", set, ac, txop);
+        return 0;
+    };
+    const struct {
+        u32 slot;
+        u8 priority;
+        u16 txop;
+        u8 enable;
+        const char *told;
+    } requests[] = {
+        {0, 2, 0x60, TRUE, "set 0 ac 1 txop 60 "}, {1, 4, 0x80, TRUE, "set 1 ac 1 txop 80 "},
+        {2, 8, 0x20, TRUE, "set 2 ac 1 txop 20 "}, // another BSS
+        {1, 4, 0, FALSE, "set 1 ac 1 txop 60 "},   {1, 2, 0x90, TRUE, "set 1 ac 1 txop 90 "},
+        {1, 2, 0, FALSE, "set 1 ac 1 txop 60 "}, // what was withdrawn counts no more
+        {0, 2, 0, FALSE, "set 0 ac 1 txop 0 "},
+    };
+    for (const auto &r : requests) {
+        HW_SET_TX_BURST(pAd, wdev(r.slot), 2, r.priority, r.txop, r.enable);
+        EXPECT_EQ(r.told, run());
+    }
+}
+
+TEST_F(HwCtrlReq, EachBandIsProtectedAsItsInterfacesNeed)
+{
+    pAd->archOps.archUpdateProtect = [](VSMP_ADAPTER *, const PROTECT_CFG *p) {
+        tell("%u:%u%u%u%u%u%u%u/%u ", p->band, p->long_nav, p->mm, p->gf, p->rifs, p->bw40, p->bw80, p->bw160, p->erp);
+        return 0;
+    };
+    const struct {
+        u32 modes[3];
+        u8 dual_band;
+        const char *told;
+    } cases[] = {
+        {{PROTECT_ERP, PROTECT_HT20, PROTECT_GF}, 1, "0:0000100/31 1:0010010/0 "},
+        {{0, PROTECT_RIFS, PROTECT_NON_MEMBER}, 1, "0:1001000/0 1:0110110/0 "},
+        {{0, PROTECT_RIFS, PROTECT_NON_MEMBER}, 0, "0:1111100/0 "},
+        {{PROTECT_ERP, PROTECT_FORCE_RTS, 0}, 1, ""},
+    };
+    for (const auto &c : cases) {
+        for (u32 slot = 0; slot < 3; slot++)
+            if_hw_ctrl(pAd, wdev(slot))->ProtectModes = c.modes[slot];
+        pAd->CommonCfg.dbdc_mode = c.dual_band;
+        HwCtrlSetFlag(pAd, HWCTRL_FLAG_UPDATE_PROTECT);
+        EXPECT_EQ(c.told, run());
+    }
+}
+
+// 255 clears the whole table, and the numbers below it are nobody's.
+TEST_F(HwCtrlReq, WcidsWithoutAnEntryReachNoTable)
+{
+    pAd->archOps.archDelWcidTab = [](VSMP_ADAPTER *, u8 wcid) { tell("del %u ", wcid); };
+    pAd->archOps.archUpdateRxWCIDTable = [](VSMP_ADAPTER *, WCID_TABLE_INFO info) { tell("add %u ", info.Wcid); };
+    for (const u32 wcid : {127, 128, 254, 255, 256})
+        HW_SET_DEL_ASIC_WCID(pAd, wcid);
+    EXPECT_EQ("del 127 del 255 ", run());
+
+    const u8 addr[ADDR_LEN]{};
+    pAd->MacTab.Content[3].EntryType = ENTRY_TYPE_STA_CLIENT;
+    for (const u32 wcid : {3, 4, 128, 129}) {
+        EXPECT_EQ(0, VSMP_STA_ENTRY_ADD(pAd, wcid, addr, 0, 1));
+        EXPECT_EQ(wcid == 3 ? "add 3 " : "", std::exchange(told, {})); // a known peer's is waited for
+        EXPECT_EQ(wcid == 4 ? "add 4 " : wcid == 128 ? "add 128 " : "", run());
+    }
+}
+
+// 2 means off: taken for "not 0", it would switch the radio on.
+TEST_F(HwCtrlReq, TheRadioObeysBothOfItsSwitches)
+{
+    VSMP_RADIO_ON_OFF_CTRL(pAd, 1, RADIO_CTRL_OFF);
+    EXPECT_TRUE(board.kernel.logged("DbdcIdx=1 RadioOff"));
+    VSMP_RADIO_ON_OFF_CTRL(pAd, 1, RADIO_CTRL_ON);
+    EXPECT_TRUE(board.kernel.logged("DbdcIdx=1 RadioOn"));
+
+    VSInitializeCmdQ(&pAd->CmdQ); // a hot chip's radio goes off from a thread that may wait for this one
+    VSMP_SET_THERMAL_RADIO_OFF(pAd);
+    run();
+    ASSERT_TRUE(pAd->CmdQ.head);
+    EXPECT_EQ(CMDTHREAD_THERMAL_RADIO_OFF, pAd->CmdQ.head->command);
+    CMDHandler(pAd);
+}
+
+TEST_F(HwCtrlReq, ABeaconIsSentWholeOrNotAtAll)
+{
+    NDIS_PACKET *packet;
+    ASSERT_EQ(0, VSMPAllocateNdisPacket(pAd, &packet, nullptr, 0, nullptr, 636));
+    wdev(0)->bcn_buf.BeaconPkt = packet;
+    const struct {
+        u8 slot;
+        u32 len;
+        u8 enable, is_tim;
+        const char *refusal;
+    } cases[] = {
+        {0, 512, 1, 0, nullptr},
+        {0, 513, 1, 0, "no template of 513 bytes in slot 0"},
+        {1, 100, 1, 0, "no template of 100 bytes in slot 1"},
+        {1, 100, 0, 0, nullptr}, // to stop one needs no template
+        {3, 100, 1, 0, "no interface in slot 3"},
+        {40, 100, 1, 0, "no interface in slot 40"},
+        {0, 100, 1, 1, "tim_buf is NULL!"},
+    };
+    for (const auto &c : cases) {
+        board.kernel.log.clear();
+        HW_SET_BCN_OFFLOAD(pAd, c.slot, c.len, c.enable, c.is_tim, 60, 0);
+        run();
+        EXPECT_EQ(c.refusal != nullptr, board.kernel.logged(c.refusal ? c.refusal : "HwCtrlSetBcnOffload()")) << c.len;
+    }
+    VSMPFreeNdisPacket(pAd, packet);
+}
+
+// The repeater takes no further client while too many are pending: one that is never forgotten stops it for good.
+TEST_F(HwCtrlReq, PendingProxyStationsAreCountedUntilTheyEnd)
+{
+    const u8 addr[ADDR_LEN]{};
+    const u32 &pending = pAd->ReptInsertPending[0];
+    HW_ADD_REPT_ENTRY(pAd, wdev(0), addr);
+    EXPECT_EQ(1u, pending);
+    run();
+    EXPECT_EQ(0u, pending);
+    HW_ADD_REPT_ENTRY(pAd, wdev(0), addr);
+    HwCtrlExit(pAd);
+    EXPECT_EQ(0u, pending);
+    HW_ADD_REPT_ENTRY(pAd, wdev(0), addr);
+    EXPECT_EQ(0u, pending);
+}

@@ -1,0 +1,124 @@
+#include "ql_wifi/hw_ctrl/ser.h"
+
+#include "board/board.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl.h"
+#include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/records/adapter.h"
+
+#include "platform/chip/recovery.h"
+
+#include <gtest/gtest.h>
+
+using chip::Recovery;
+
+struct Ser : testing::Test {
+    Ser() { open(); }
+    void open()
+    {
+        ASSERT_EQ(0, board.open("vn0"));
+        pAd = VsmpOsGetNetDevPriv(board.kernel.device("vn0"));
+        board.kernel.run(1000); // the threads' first turn
+    }
+    bool recovers()
+    {
+        recovery.start();
+        return board.kernel.runUntil([&] { return !recovery.running() && pAd->SerCurStat == SER_STAT_IDLE; }, 500'000);
+    }
+    Board board{{.debug = 3}};
+    Recovery &recovery = *board.chip().recovery;
+    VSMP_ADAPTER *pAd;
+};
+
+static u32 ran;
+static int count(VSMP_ADAPTER *, HWCTRL_REQ *) { return int(ran++) * 0; }
+
+// The firmware refuses commands meanwhile: a key that is sent then would be lost for good.
+TEST_F(Ser, RequestsWaitUntilTheChipIsBack)
+{
+    led_requests[0].CmdHdlr = count;
+    recovery.start();
+    ASSERT_TRUE(board.kernel.runUntil([&] { return IsStopingPdma(&pAd->SerCurStat); }, 100'000));
+    EXPECT_EQ(0, HwCtrlEnqueueCmd(pAd, {.CmdType = HWCMD_TYPE_LED}));
+    ASSERT_TRUE(board.kernel.runUntil([&] { return pAd->SerCurStat == SER_STAT_WAIT_RECOVER_DONE; }, 200'000));
+    EXPECT_EQ(0u, ran);
+
+    board.kernel.run(20'000);
+    EXPECT_EQ(SER_STAT_IDLE, pAd->SerCurStat);
+    EXPECT_EQ(1u, ran);
+    EXPECT_FALSE(recovery.running());
+    EXPECT_EQ(pAd->HwCtrl.SerTime[4], pAd->HwCtrl.SerTime[5]);
+    EXPECT_TRUE(recovers()); // and once more
+}
+
+TEST_F(Ser, ARecoveryThatACloseCutsOffIsForgottenByTheNextOpen)
+{
+    for (u32 ms = 0; ms <= 120; ms += 10) { // in each of its states
+        recovery.start();
+        board.kernel.run(1000 * ms + 100);
+        EXPECT_EQ(0, board.close("vn0"));
+        open();
+        EXPECT_EQ(SER_STAT_IDLE, pAd->SerCurStat) << ms;
+        EXPECT_TRUE(recovers()) << ms;
+    }
+}
+
+// Senders wait 2 s at most for a request; a chip that stays away must not hold all of them up for good.
+TEST_F(Ser, AChipThatNeverComesBackHoldsRequestsForThreeSeconds)
+{
+    led_requests[0].CmdHdlr = count;
+    recovery.silent_after = Recovery::Reinit;
+    EXPECT_FALSE(recovers());
+    HwCtrlEnqueueCmd(pAd, {.CmdType = HWCMD_TYPE_LED});
+    board.kernel.run(2'200'000);
+    EXPECT_EQ(0u, ran);
+    board.kernel.run(400'000);
+    EXPECT_EQ(1u, ran);
+    EXPECT_EQ(0, HwCtrlEnqueueCmd(pAd, {.CmdType = HWCMD_TYPE_LED, .NeedWait = 1}));
+
+    EXPECT_EQ(0, board.close("vn0"));
+    recovery.silent_after = Recovery::None;
+    open();
+    EXPECT_TRUE(recovers());
+}
+
+// Buffers that are freed under a running engine are written to afterwards.
+TEST_F(Ser, RingsThatDoNotComeBackAreNotAcknowledged)
+{
+    const auto wait_idle = pAd->archOps.archWaitPDMAIdle;
+    pAd->archOps.archWaitPDMAIdle = [](VSMP_ADAPTER *, int, int) { return 0; };
+    EXPECT_FALSE(recovers());
+    EXPECT_EQ(SER_STAT_STOP_PDMA_DONE, pAd->SerCurStat);
+    EXPECT_EQ(Recovery::Reinit, recovery.last());
+
+    EXPECT_EQ(0, board.close("vn0"));
+    pAd->archOps.archWaitPDMAIdle = wait_idle;
+    open();
+    EXPECT_TRUE(recovers());
+}
+
+TEST_F(Ser, EachStateTakesItsOwnEventAlone)
+{
+    const struct {
+        u32 event, state, answer;
+    } steps[] = {
+        {0x08, SER_STAT_IDLE, 0},
+        {0x04, SER_STAT_STOP_PDMA_DONE, 1},
+        {0x10, SER_STAT_STOP_PDMA_DONE, 1},
+        {0x08, SER_STAT_REINIT_PDMA_DONE, 2},
+        {0x10, SER_STAT_WAIT_RECOVER_DONE, 8},
+        {0x04, SER_STAT_STOP_PDMA_DONE, 1}, // the chip failed again while it recovered
+        {0x08, SER_STAT_REINIT_PDMA_DONE, 2},
+        {0x10, SER_STAT_WAIT_RECOVER_DONE, 8},
+        {0x20, SER_STAT_IDLE, 8},
+    };
+    for (const auto &step : steps) {
+        VSMP_MAC_RECOVERY(pAd, step.event);
+        board.kernel.run(150'000);
+        EXPECT_EQ(step.state, pAd->SerCurStat) << step.event;
+        EXPECT_EQ(step.answer, board.chip().read(0x41F8)) << step.event;
+    }
+    EXPECT_TRUE(board.kernel.logged("!!! SER CurStat=0 Event=8!!!"));
+    EXPECT_TRUE(board.kernel.logged("!!! ERROR SER re-entry  CurStat=3 Event=4!!!"));
+    VSMP_MAC_RECOVERY(pAd, 0x20);
+    EXPECT_TRUE(board.kernel.logged("VSMP_MAC_RECOVERY::ERR! prev state=20, new stat=20"));
+}
