@@ -6,6 +6,7 @@
 #include "ql_wifi/embedded/common/eeprom_flash.h"
 #include "ql_wifi/embedded/common/eeprom_serial.h"
 #include "ql_wifi/embedded/common/power_limits.h"
+#include "ql_wifi/embedded/common/random_byte.h"
 #include "ql_wifi/hw_ctrl/cal_cache.h"
 #include "ql_wifi/hw_ctrl/chip_glue.h"
 #include "ql_wifi/hw_ctrl/led.h"
@@ -14,7 +15,6 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
-#include "ql_wifi/os/linux/random.h"
 #include "ql_wifi/os/linux/text.h"
 
 #include <algorithm>

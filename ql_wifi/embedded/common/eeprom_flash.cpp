@@ -1,10 +1,10 @@
 #include "ql_wifi/embedded/common/eeprom_flash.h"
 
 #include "ql_wifi/embedded/common/eeprom_image.h"
+#include "ql_wifi/embedded/common/random_byte.h"
 #include "ql_wifi/os/linux/file.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
-#include "ql_wifi/os/linux/random.h"
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>

@@ -101,15 +101,15 @@ static int set_eFuseBufferModeWriteBack_Proc(VSMP_ADAPTER *pAd, char *)
 
 static int show_efuseinfo_proc(VSMP_ADAPTER *pAd, char *)
 {
-    for (u16 offset = 0; offset < EEPROM_SIZE; offset += 2) {
-        u16 word;
-        if (vsmp_ee_efuse_read16(pAd, offset, &word) != 0)
-            word = 0xFFFF;
-        if (offset % 16 == 0)
-            LOG_PIECE(LOG_HW, LOG_OFF, "offset 0x%04x: ", offset);
-        LOG_PIECE(LOG_HW, LOG_OFF, "%02x %02x ", word & 0xFF, word >> 8);
-        if (offset % 16 == 14)
-            LOG_PIECE(LOG_HW, LOG_OFF, "\n");
+    for (u16 offset = 0; offset < EEPROM_SIZE; offset += 16) {
+        u16 words[8]; // read before they are printed: reading logs as well
+        for (u16 i = 0; i < std::size(words); i++)
+            if (vsmp_ee_efuse_read16(pAd, offset + 2 * i, &words[i]) != 0)
+                words[i] = 0xFFFF;
+        LOG_PIECE(LOG_HW, LOG_OFF, "offset 0x%04x: ", offset);
+        for (const u16 word : words)
+            LOG_PIECE(LOG_HW, LOG_OFF, "%02x %02x ", word & 0xFF, word >> 8);
+        LOG_PIECE(LOG_HW, LOG_OFF, "\n");
     }
     return TRUE;
 }

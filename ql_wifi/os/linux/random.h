@@ -1,15 +1,6 @@
-// The strong source of random bytes: keys are made of them.
+// Random bytes that nobody can guess.
 #pragma once
-
-#include "ql_wifi/os/linux/types.h"
 
 #include "platform/kernel/log.h"
 
-struct VSMP_ADAPTER;
-
-inline u8 RandomByte(VSMP_ADAPTER *)
-{
-    u8 byte;
-    kern::random_bytes({&byte, 1});
-    return byte;
-}
+inline void os_random_bytes(void *buf, u32 len) { kern::random_bytes({static_cast<u8 *>(buf), len}); }
