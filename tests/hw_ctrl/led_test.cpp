@@ -8,8 +8,6 @@ TEST(Led, StatusAndSignalChooseTheCommand)
 {
     BareAdapter board;
     VSMP_ADAPTER *pAd = board.pAd;
-    HDEV_CFG bands{};
-    pAd->pHdevCfg = &bands;
     pAd->chipCap.hif_type = HIF_QL;
     pAd->infType = INF_TYPE_PCIE;
     HDEV_CFG cfg{.pAd = pAd};
