@@ -235,7 +235,10 @@ TEST_F(FastPathTx, AnOwnHeaderAndItsPayloadBecomeOneFrame)
             frame.push_back(u8(0x80 + i));
     frame.insert(frame.end(), pkt->data + 14, pkt->data + 514);
 
-    board.kernel.faults.allocation = 2; // the middle one is lost, and the packet stays for the last
+    ctrl->TxTokenLowMark = CT_TOKEN_NUM + 1;
+    sendBuilt(pkt, FRAG_FIRST); // refused: lost, but the packet stays for the last
+    ctrl->TxTokenLowMark = 211;
+    board.kernel.faults.allocation = 2; // and so for the middle one
     for (u8 position : {FRAG_FIRST, FRAG_MIDDLE, FRAG_LAST})
         sendBuilt(pkt, position);
     sendBuilt(board.packet(514), FRAG_NONE);
