@@ -16,7 +16,7 @@ static int send_record(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, cons
     return send_cmd(pAd, name, op, *record, answer);
 }
 
-// --- stations and groups -----------------------------------------------------------------------------------------
+// --- stations and groups ----------------------------------------------------------------------------------------
 
 template <Wire Record>
 static bool take_share(const char *name, CMD_MSG *msg, std::span<const u8> reply)
@@ -64,7 +64,7 @@ int QlCmdSetVoWGroupCtrl(VSMP_ADAPTER *pAd, const VOW_GROUP_CTRL_T *record)
                      airtime_record<VOW_GROUP_CTRL_T>(EXT_CMD_ID_VOW_GROUP_CTRL, QlCmdSetVoWGroupCtrlRsp), record);
 }
 
-// --- features ------------------------------------------------------------------------------------------------------
+// --- features ---------------------------------------------------------------------------------------------------
 
 struct VowFeature {
     const char *text;
@@ -105,7 +105,7 @@ int QlCmdSetVoWFeatureCtrl(VSMP_ADAPTER *pAd, const VOW_FEATURE_CTRL_T *record)
     return send_record(pAd, __func__, op, record, &answer);
 }
 
-// --- received airtime, and the modules that watch ----------------------------------------------------------------
+// --- received airtime, and the modules that watch ---------------------------------------------------------------
 
 template <Wire Record>
 static void log_field(const char *name, const CMD_MSG *msg, const Record &answer)
@@ -172,7 +172,7 @@ int QlCmdSetVoWCounterCtrl(VSMP_ADAPTER *pAd, u8 command, u8 value)
     return send_cmd(pAd, __func__, op, std::array<u8, 2>{command, value});
 }
 
-// --- early drop and CP ---------------------------------------------------------------------------------------------
+// --- early drop and CP ------------------------------------------------------------------------------------------
 
 static int tell_value(VSMP_ADAPTER *pAd, const char *name, u8 ext, u16 mcu_dest, u32 value)
 {

@@ -7,7 +7,7 @@
 
 #include <algorithm>
 
-// --- one item of the cache -------------------------------------------------------------------------------------------
+// --- one item of the cache --------------------------------------------------------------------------------------
 
 struct RestoreHead { // what all items begin with
     u8 to_flash, valid;
@@ -15,74 +15,63 @@ struct RestoreHead { // what all items begin with
     le32 next; // of TX LPF the temperature, of RX FD the channel group
 };
 
-#define CAL_LINE "\33[35m%s: size %d, ucDataToFromFlash %d, ucDataValid %d, u2BitMap %x"
-constexpr char CAL_ITEM_LINE[] = CAL_LINE "\33[m";
-
-// Takes the payload.
-static int restore(VSMP_ADAPTER *pAd, const char *name, u8 ext, void *payload, u32 length, const char *line)
+static constexpr FwOp cal_item(u8 ext, const char *result = FwOp{}.result)
 {
-    const FwOp op{.ext = ext, .flags = CMD_FLAG_SET | CMD_FLAG_RESERVED_02, .log = LOG_OFF};
+    return {.ext = ext, .flags = CMD_FLAG_SET | CMD_FLAG_RESERVED_02, .log = LOG_OFF, .result = result};
+}
+
+// Alloc copies the item out of the cache.
+template <auto Alloc, class... Group>
+static int restore(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, const char *line, const RLM_CAL_CACHE *cache,
+                   Group... group)
+{
+    void *payload;
+    const u32 length = Alloc(pAd, cache, &payload, group...);
     if (length == 0)
         return STATUS_NO_RESOURCE;
-    const auto *head = static_cast<const RestoreHead *>(payload);
-    const u32 next = ext == EXT_CMD_ID_TXLPF_CAL_INFO ? u32(s8(head->next)) : u32(head->next);
-    LOG(LOG_ANY, LOG_TRACE, line, name, length, head->to_flash, head->valid, u16(head->group_map), s32(next));
+    if (const auto *head = reply_at<RestoreHead>({static_cast<const u8 *>(payload), length})) {
+        const bool is_signed_byte = op.ext == EXT_CMD_ID_TXLPF_CAL_INFO;
+        LOG(LOG_ANY, LOG_TRACE, line, name, length, head->to_flash, head->valid, u16(head->group_map),
+            is_signed_byte ? s8(head->next) : s32(head->next));
+    }
     const int ret = send_cmd(pAd, name, op, std::span(static_cast<const u8 *>(payload), length));
     os_free_mem(payload);
     return ret;
 }
 
+#define CAL_LINE "\33[35m%s: size %d, ucDataToFromFlash %d, ucDataValid %d, u2BitMap %x"
+
 int QlCmdSetTxLpfCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
 {
-    void *payload;
-    const u32 length = TxLpfCalInfoAlloc(pAd, cache, &payload);
-    return restore(pAd, __func__, EXT_CMD_ID_TXLPF_CAL_INFO, payload, length, CAL_LINE ", cPreCalTemp %d\33[m");
+    return restore<TxLpfCalInfoAlloc>(pAd, __func__, cal_item(EXT_CMD_ID_TXLPF_CAL_INFO),
+                                      CAL_LINE ", cPreCalTemp %d\33[m", cache);
 }
-
 int QlCmdSetTxIqCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
 {
-    void *payload;
-    const u32 length = TxIqCalInfoAlloc(pAd, cache, &payload);
-    return restore(pAd, __func__, EXT_CMD_ID_TXIQ_CAL_INFO, payload, length, CAL_ITEM_LINE);
+    return restore<TxIqCalInfoAlloc>(pAd, __func__, cal_item(EXT_CMD_ID_TXIQ_CAL_INFO), CAL_LINE "\33[m", cache);
 }
-
 int QlCmdSetTxDcCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
 {
-    void *payload;
-    const u32 length = TxDcCalInfoAlloc(pAd, cache, &payload);
-    return restore(pAd, __func__, EXT_CMD_ID_TXDC_CAL_INFO, payload, length, CAL_ITEM_LINE);
+    return restore<TxDcCalInfoAlloc>(pAd, __func__, cal_item(EXT_CMD_ID_TXDC_CAL_INFO), CAL_LINE "\33[m", cache);
 }
-
 int QlCmdSetRxFiCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
 {
-    void *payload;
-    const u32 length = RxFiCalInfoAlloc(pAd, cache, &payload);
-    return restore(pAd, __func__, EXT_CMD_ID_RXFI_CAL_INFO, payload, length, CAL_ITEM_LINE);
+    return restore<RxFiCalInfoAlloc>(pAd, __func__, cal_item(EXT_CMD_ID_RXFI_CAL_INFO), CAL_LINE "\33[m", cache);
 }
-
 int QlCmdSetRxFdCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache, u32 channel_group)
 {
-    void *payload;
-    const u32 length = RxFdCalInfoAlloc(pAd, cache, &payload, channel_group);
-    return restore(pAd, __func__, EXT_CMD_ID_RXFD_CAL_INFO, payload, length, CAL_LINE ", u4ChGroupId %d\33[m");
+    return restore<RxFdCalInfoAlloc>(pAd, __func__, cal_item(EXT_CMD_ID_RXFD_CAL_INFO),
+                                     CAL_LINE ", u4ChGroupId %d\33[m", cache, channel_group);
 }
 
+// Four bytes: no head to tell of.
 int QlCmdSetRlmPorCal(VSMP_ADAPTER *pAd)
 {
-    constexpr FwOp op{.ext = EXT_CMD_ID_POR_CAL_INFO,
-                      .flags = CMD_FLAG_SET | CMD_FLAG_RESERVED_02,
-                      .log = LOG_OFF,
-                      .result = "\33[41m %s: (ret = %d)\33[m "};
-    void *payload;
-    const u32 length = RlmPorCalInfoAlloc(pAd, pAd->rlmCalCache, &payload);
-    if (length == 0)
-        return STATUS_NO_RESOURCE;
-    const int ret = send_cmd(pAd, __func__, op, std::span(static_cast<const u8 *>(payload), length));
-    os_free_mem(payload);
-    return ret;
+    constexpr FwOp op = cal_item(EXT_CMD_ID_POR_CAL_INFO, "\33[41m %s: (ret = %d)\33[m ");
+    return restore<RlmPorCalInfoAlloc>(pAd, __func__, op, nullptr, pAd->rlmCalCache);
 }
 
-// --- all of them -----------------------------------------------------------------------------------------------------
+// --- all of them ------------------------------------------------------------------------------------------------
 
 // What the cache does not hold is left out.
 static void restore_all(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
@@ -104,8 +93,7 @@ int rlmCalCacheApply(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
     return QlCmdSetRlmPorCal(pAd);
 }
 
-// --- a stored factory run
-// ----------------------------------------------------------------------------------------------
+// --- a stored factory run ---------------------------------------------------------------------------------------
 
 struct StoredItem {
     const char *banner, *title;
@@ -196,8 +184,7 @@ int QlCmdPreCalReStoreProc(VSMP_ADAPTER *pAd, std::span<const u8> image)
     return STATUS_OK;
 }
 
-// --- trim of the amplifiers
-// --------------------------------------------------------------------------------------------
+// --- trim of the amplifiers -------------------------------------------------------------------------------------
 
 static constexpr FwOp long_setting(u8 ext)
 {
@@ -236,8 +223,7 @@ int QlCmdCalReStoreFromFileProc(VSMP_ADAPTER *pAd, u32 item)
     return STATUS_FAIL;
 }
 
-// --- one channel
-// -------------------------------------------------------------------------------------------------------
+// --- one channel ------------------------------------------------------------------------------------------------
 
 struct ChannelCal {
     u8 direction, is_sec_bw80, reserved2[2];
@@ -318,8 +304,7 @@ int QlCmdGetTXDPDCalResult(VSMP_ADAPTER *pAd, u8 direction, CAL_TARGET target, D
                        result);
 }
 
-// --- runs and modes
-// ------------------------------------------------------------------------------------------------------
+// --- runs and modes ---------------------------------------------------------------------------------------------
 
 struct PreCalRun {
     le16 groups;

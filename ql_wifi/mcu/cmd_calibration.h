@@ -8,7 +8,7 @@
 
 struct VSMP_ADAPTER;
 
-// --- given back ------------------------------------------------------------------------------------------------------
+// --- given back -------------------------------------------------------------------------------------------------
 int rlmCalCacheApply(VSMP_ADAPTER *, const RLM_CAL_CACHE *);           // 0 also when it is not wanted
 int QlCmdPreCalReStoreProc(VSMP_ADAPTER *, std::span<const u8> image); // a stored factory run: 1 without memory
 int QlCmdCalReStoreFromFileProc(VSMP_ADAPTER *, u32 item);             // 0: the amplifiers' trim. 1: another item
@@ -22,8 +22,7 @@ int QlCmdSetRxFiCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
 int QlCmdSetRxFdCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *, u32 channel_group);
 int QlCmdSetRlmPorCal(VSMP_ADAPTER *); // what is still missing, the firmware finds out itself
 
-// --- one channel
-// -------------------------------------------------------------------------------------------------------
+// --- one channel ------------------------------------------------------------------------------------------------
 struct CAL_TARGET {    // what a calibration result is for
     u16 Freq;          // MHz
     u8 CentralChannel; // as asked for
@@ -44,8 +43,7 @@ using DPD_RESULT = CAL_RESULT<216>;
 int QlCmdGetRXDCOCCalResult(VSMP_ADAPTER *, u8 direction, CAL_TARGET, DCOC_RESULT *);
 int QlCmdGetTXDPDCalResult(VSMP_ADAPTER *, u8 direction, CAL_TARGET, DPD_RESULT *);
 
-// --- runs and modes
-// ------------------------------------------------------------------------------------------------------
+// --- runs and modes ---------------------------------------------------------------------------------------------
 int QlCmdGetPreCalResult(VSMP_ADAPTER *, u8 items, u16 groups); // a factory run: bit maps. Its results come as events
 int QlCmdThermalReCalMode(VSMP_ADAPTER *, u8 mode);
 int QlCmdRDCE(VSMP_ADAPTER *, u8 type, u8 value1, u8 value2); // prints whether the check passed

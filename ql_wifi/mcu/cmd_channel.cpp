@@ -7,7 +7,7 @@
 
 #include <algorithm>
 
-// --- limits of a channel -----------------------------------------------------------------------------------------
+// --- limits of a channel ----------------------------------------------------------------------------------------
 
 static constexpr u8 NO_LIMIT = 63;
 
@@ -113,7 +113,20 @@ void ql_FillBFBackoff(VSMP_ADAPTER *pAd, u8 channel, u8 band, u8 power[3])
     for_channel<BF_BACKOFF_CH_POWER>(__func__, &pAd->BfBackOffPwrList, channel, band, fill);
 }
 
-// --- the channel -------------------------------------------------------------------------------------------------
+void ql_FillBfBackOffParameter(VSMP_ADAPTER *pAd, u8 nss, u8 gain[4])
+{
+    if (!list_linked(&pAd->BfGainList))
+        return;
+    for (const BF_GAIN &row : ListEach<&BF_GAIN::list>(&pAd->BfGainList)) {
+        const u8 *end = row.Nss + row.num;
+        if (row.StartNss <= nss && std::find(row.Nss, end, nss) != end) {
+            os_move_mem(gain, row.Gain, sizeof row.Gain);
+            return;
+        }
+    }
+}
+
+// --- the channel ------------------------------------------------------------------------------------------------
 
 enum : u8 { SWITCH_NORMAL = 0, SWITCH_DFS = 5, SWITCH_SCAN = 9 }; // reasons
 
@@ -199,7 +212,7 @@ int QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
     return send_cmd(pAd, __func__, op, cmd);
 }
 
-// --- its antennas ------------------------------------------------------------------------------------------------
+// --- its antennas -----------------------------------------------------------------------------------------------
 
 static u8 rx_path(const CHANNEL_SWITCH_CFG &cfg)
 {
@@ -226,7 +239,7 @@ int QlCmdSetTxRxPath(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG *cfg)
     return send_cmd(pAd, __func__, fw_set(EXT_CMD_ID_SET_RX_PATH), cmd);
 }
 
-// --- visits to other channels --------------------------------------------------------------------------------------
+// --- visits to other channels -----------------------------------------------------------------------------------
 
 int QlCmdBgndScan(VSMP_ADAPTER *pAd, u32 channel_word, u32 path_word)
 {

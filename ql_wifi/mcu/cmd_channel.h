@@ -15,3 +15,4 @@ int CmdChPrivilege(VSMP_ADAPTER *, u8 request, u8 control_channel, u8 central_ch
 constexpr u32 SKU_POWER_NUM = 53; // 49 rates, then what 1 to 4 streams take off
 void ql_FillSkuParameter(VSMP_ADAPTER *, u8 channel, u8 band, u8 tx_streams, u8 power[SKU_POWER_NUM]);
 void ql_FillBFBackoff(VSMP_ADAPTER *, u8 channel, u8 band, u8 power[3]); // for 4, 3 and 2 streams
+void ql_FillBfBackOffParameter(VSMP_ADAPTER *, u8 nss, u8 gain[4]);

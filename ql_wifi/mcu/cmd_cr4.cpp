@@ -9,7 +9,7 @@ static constexpr FwOp tell_cr4(u8 ext)
     return {.ext = ext, .flags = FW_TELL, .dest = MCU_DEST_CR4, .result = FW_RESULT_RET};
 }
 
-// --- multicast as unicast copies ---------------------------------------------------------------------------------
+// --- multicast as unicast copies --------------------------------------------------------------------------------
 
 int CmdMcastCloneEnable(VSMP_ADAPTER *pAd, u8 enable, u8 omac_idx)
 {
@@ -55,7 +55,7 @@ u8 CmdMcastEntryDelete(VSMP_ADAPTER *pAd, const u8 *group, u8 bss, const u8 *mem
                        McastDelete{.bss = bss, .member_wcid = member_wcid});
 }
 
-// --- traffic -----------------------------------------------------------------------------------------------------
+// --- traffic ----------------------------------------------------------------------------------------------------
 
 struct AutoBa {
     u8 enable, reserved1[3];
@@ -110,7 +110,7 @@ int QlCmdSetBWFEnable(VSMP_ADAPTER *pAd, u8 enable)
     return send_cmd(pAd, __func__, fw_tell(EXT_CMD_ID_BWF_LWC_ENABLE, MCU_DEST_CR4), cmd);
 }
 
-// --- controls ----------------------------------------------------------------------------------------------------
+// --- controls ---------------------------------------------------------------------------------------------------
 
 enum : u8 { CR4_QUERY = 0, CR4_SET = 1, CR4_CAPABILITY = 2, CR4_DEBUG = 3 }; // sub-commands
 

@@ -2,7 +2,7 @@
 
 #include "ql_wifi/mcu/cmd_kinds.h"
 
-// --- log and versions ------------------------------------------------------------------------------------------------
+// --- log and versions -------------------------------------------------------------------------------------------
 
 int QlCmdFwLog2Host(VSMP_ADAPTER *pAd, u8 mcu_dest, u32 control)
 {
@@ -43,7 +43,7 @@ int CmdNicCapability(VSMP_ADAPTER *pAd)
     return send_cmd(pAd, __func__, op);
 }
 
-// --- error detection -------------------------------------------------------------------------------------------------
+// --- error detection --------------------------------------------------------------------------------------------
 
 static bool CmdExtGeneralTestRsp(CMD_MSG *, std::span<const u8> reply)
 {
@@ -86,7 +86,7 @@ int CmdExtGeneralTestAPPWS(VSMP_ADAPTER *pAd, u8 action)
     return run_test(pAd, __func__, {.category = GENERAL_TEST_POWER_SAVE, .action = action});
 }
 
-// --- whatever a person types -----------------------------------------------------------------------------------------
+// --- whatever a person types ------------------------------------------------------------------------------------
 
 static bool CmdExtEventRsp(CMD_MSG *msg, std::span<const u8> reply)
 {

@@ -4,7 +4,7 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
 
-// --- the image ---------------------------------------------------------------------------------------------------
+// --- the image --------------------------------------------------------------------------------------------------
 
 struct EfuseBufferMode {
     u8 from_host, reserved1;
@@ -34,7 +34,7 @@ int QlCmdEfusBufferModeSet(VSMP_ADAPTER *pAd, u8 mode)
     return status;
 }
 
-// --- one-time memory -----------------------------------------------------------------------------------------------
+// --- one-time memory --------------------------------------------------------------------------------------------
 
 struct EfuseBlock {
     le32 address, valid;

@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-// --- EDCA and timing -------------------------------------------------------------------------------------------
+// --- EDCA and timing --------------------------------------------------------------------------------------------
 
 int QlCmdEdcaParameterSet(VSMP_ADAPTER *pAd, CMD_EDCA edca)
 {
@@ -30,7 +30,7 @@ int QlCmdSlotTimeSet(VSMP_ADAPTER *pAd, u8 slot, u8 sifs, u8 rifs, u16 eifs, u8 
                     SlotTime{.slot = slot, .sifs = sifs, .rifs = rifs, .eifs = eifs, .band = band});
 }
 
-// --- protection ------------------------------------------------------------------------------------------------
+// --- protection -------------------------------------------------------------------------------------------------
 
 static constexpr FwOp kProtect{.ext = EXT_CMD_ID_PROTECT_CTRL,
                                .flags = FW_SET,
@@ -53,7 +53,7 @@ int QlCmdSetRdg(VSMP_ADAPTER *pAd, std::span<const u8, 12> record)
     return send_cmd(pAd, __func__, op, std::span<const u8>(record));
 }
 
-// --- bands and the MAC's switches ------------------------------------------------------------------------------
+// --- bands and the MAC's switches -------------------------------------------------------------------------------
 
 struct BandEntry {
     u8 type, index, band, reserved3;
@@ -123,7 +123,7 @@ int QlCmdSetSnifferMode(VSMP_ADAPTER *pAd, std::span<const u8, 8> record)
     return ret;
 }
 
-// --- header translation of received frames ---
+// --- header translation of received frames ----------------------------------------------------------------------
 
 static bool log_translation(const char *name, std::span<const u8> reply)
 {
@@ -174,7 +174,7 @@ int CmdRxHdrTransBLUpdate(VSMP_ADAPTER *pAd, u32 index, u8 enable, u32 ether_typ
                                    .ether_type = u16(ether_type)});
 }
 
-// --- addresses and keys ---
+// --- addresses and keys -----------------------------------------------------------------------------------------
 
 int QlCmdMuarConfigSet(VSMP_ADAPTER *pAd, const CMD_MUAR *muar)
 {
@@ -209,7 +209,7 @@ int QlCmdSecKeyReq(VSMP_ADAPTER *pAd, const SEC_KEY_CMD &key)
     return send_cmd(pAd, __func__, op, cmd);
 }
 
-// --- questions ---------------------------------------------------------------------------------------------------
+// --- questions --------------------------------------------------------------------------------------------------
 
 enum : u16 { INFO_CH_BUSY = 1, INFO_TSF = 2, INFO_EDCA = 4, INFO_INTERRUPTS = 5 }; // kinds
 

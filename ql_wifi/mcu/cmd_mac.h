@@ -6,7 +6,7 @@
 
 #include <span>
 
-// --- EDCA and timing -------------------------------------------------------------------------------------------
+// --- EDCA and timing --------------------------------------------------------------------------------------------
 enum : u8 { EDCA_AIFSN = 0x1, EDCA_CWMIN = 0x2, EDCA_CWMAX = 0x4, EDCA_TXOP = 0x8, EDCA_ALL = 0xF }; // valid
 
 struct EdcaEntry {
@@ -27,7 +27,7 @@ int QlCmdEdcaParameterSet(VSMP_ADAPTER *, CMD_EDCA);
 int QlCmdGetEdca(VSMP_ADAPTER *, CMD_EDCA *); // fills the entries of the queues that are asked for
 int QlCmdSlotTimeSet(VSMP_ADAPTER *, u8 slot, u8 sifs, u8 rifs, u16 eifs, u8 band);
 
-// --- protection ------------------------------------------------------------------------------------------------
+// --- protection -------------------------------------------------------------------------------------------------
 enum : u8 { PROTECT_RTS_THRESHOLD = 1, PROTECT_MODES = 2 };
 
 struct CMD_RTS_THRESHOLD {
@@ -46,7 +46,7 @@ int QlCmdUpdateProtect(VSMP_ADAPTER *, const CMD_RTS_THRESHOLD *);
 int QlCmdUpdateProtect(VSMP_ADAPTER *, const CMD_PROTECT_MODES *);
 int QlCmdSetRdg(VSMP_ADAPTER *, std::span<const u8, 12> record); // reverse direction grants
 
-// --- bands and the MAC's switches ------------------------------------------------------------------------------
+// --- bands and the MAC's switches -------------------------------------------------------------------------------
 int QlCmdSetDbdcCtrl(VSMP_ADAPTER *, const DBDC_BAND_CTRL *);
 int QlCmdGetDbdcCtrl(VSMP_ADAPTER *, DBDC_BAND_CTRL *); // answers the band of each entry
 int QlCmdSetMacTxRx(VSMP_ADAPTER *, u8 band, u8 enable);
@@ -76,7 +76,7 @@ struct SEC_KEY_CMD {
 };
 int QlCmdSecKeyReq(VSMP_ADAPTER *, const SEC_KEY_CMD &);
 
-// --- questions ---------------------------------------------------------------------------------------------------
+// --- questions --------------------------------------------------------------------------------------------------
 int QlCmdGetTsfTime(VSMP_ADAPTER *, u8 hw_bssid, u32 tsf[2]); // low, high
 int QlCmdGetChBusyCnt(VSMP_ADAPTER *, u8 band, u32 *busy_time);
 int QlCmdGetWifiInterruptCnt(VSMP_ADAPTER *, u8 band, u8 count, u32 selector, u32 *counters);

@@ -3,7 +3,7 @@
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/mcu/cmd_kinds.h"
 
-// --- templates ---------------------------------------------------------------------------------------------------
+// --- templates --------------------------------------------------------------------------------------------------
 
 void VS54xx_UpdateBcnAndTimToMcu(VSMP_ADAPTER *pAd, WDEV *wdev, u32 frame_len, u32, u8 is_tim)
 {
@@ -34,7 +34,7 @@ int QlCmdBcnOffloadSet(VSMP_ADAPTER *pAd, BCN_OFFLOAD offload)
     return send_cmd(pAd, __func__, op, offload);
 }
 
-// --- LEDs --------------------------------------------------------------------------------------------------------
+// --- LEDs -------------------------------------------------------------------------------------------------------
 
 struct LedCtrl {
     le32 led;

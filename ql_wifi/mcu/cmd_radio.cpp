@@ -4,7 +4,7 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
 
-// --- power -----------------------------------------------------------------------------------------------------
+// --- power ------------------------------------------------------------------------------------------------------
 
 struct PmState {
     u8 number, state, addr[ADDR_LEN];
@@ -69,7 +69,7 @@ int QlCmdWifiHifCtrl(VSMP_ADAPTER *pAd, u8 band, u8 operation, le32 reply[2])
     return send_cmd(pAd, __func__, op, std::array<u8, 8>{operation, band}, std::span(reply, 2));
 }
 
-// --- temperature -------------------------------------------------------------------------------------------------
+// --- temperature ------------------------------------------------------------------------------------------------
 
 struct ThermalProtect {
     u8 high_en, high_th, low_en, low_th;
@@ -116,7 +116,7 @@ int QlCmdGetThermalSensorResult(VSMP_ADAPTER *pAd, u8 action, u32 *result)
     return send_cmd(pAd, __func__, op, std::array<u8, 4>{action}, result);
 }
 
-// --- detectors ---------------------------------------------------------------------------------------------------
+// --- detectors --------------------------------------------------------------------------------------------------
 
 int QlCmdRddCtrl(VSMP_ADAPTER *pAd, u8 control, u8 detector, u8 input)
 {
@@ -134,7 +134,7 @@ int QlCmdEDCCACtrl(VSMP_ADAPTER *pAd, u8 band, u8 on)
     return send_cmd(pAd, __func__, fw_tell(EXT_CMD_ID_EDCCA_CTRL), std::array<u8, 4>{on, band});
 }
 
-// --- timing measurement ------------------------------------------------------------------------------------------
+// --- timing measurement -----------------------------------------------------------------------------------------
 
 struct TmrCtrl {
     u8 reserved0, version, reserved2[2];

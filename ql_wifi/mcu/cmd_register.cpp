@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-// --- registers of the RF parts -------------------------------------------------------------------------------------
+// --- registers of the RF parts ----------------------------------------------------------------------------------
 
 struct RfRegister {
     le32 rf_idx, offset, value;
@@ -23,7 +23,7 @@ int QlCmdRFRegAccessWrite(VSMP_ADAPTER *pAd, u32 rf_idx, u32 offset, u32 value)
     return send_cmd(pAd, __func__, fw_tell(EXT_CMD_ID_RF_REG_ACCESS), RfRegister{rf_idx, offset, value});
 }
 
-// --- several at once -----------------------------------------------------------------------------------------------
+// --- several at once --------------------------------------------------------------------------------------------
 
 struct RegisterEntry {
     le32 kind, address, value; // 0: of the MAC; 1: of the RF part in bits 8 to 15
@@ -96,7 +96,7 @@ int QlCmdMultipleRfRegAccessWrite(VSMP_ADAPTER *pAd, u8 rf_idx, const REG_ACCESS
     });
 }
 
-// --- one, whether the firmware runs or not -------------------------------------------------------------------------
+// --- one, whether the firmware runs or not ----------------------------------------------------------------------
 
 int CmdIOWrite32(VSMP_ADAPTER *pAd, u32 address, u32 value)
 {
@@ -163,7 +163,7 @@ int CmdAccessRegRead(VSMP_ADAPTER *pAd, u32 address, u32 *value)
     return send_cmd(pAd, __func__, op, Register{address}, value);
 }
 
-// --- memory ----------------------------------------------------------------------------------------------------------
+// --- memory -----------------------------------------------------------------------------------------------------
 
 struct MemDump {
     le32 address;

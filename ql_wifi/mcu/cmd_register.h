@@ -6,11 +6,11 @@
 
 struct VSMP_ADAPTER;
 
-// --- registers of the RF parts -------------------------------------------------------------------------------------
+// --- registers of the RF parts ----------------------------------------------------------------------------------
 int QlCmdRFRegAccessRead(VSMP_ADAPTER *, u32 rf_idx, u32 offset, u32 *value);
 int QlCmdRFRegAccessWrite(VSMP_ADAPTER *, u32 rf_idx, u32 offset, u32 value);
 
-// --- several at once -----------------------------------------------------------------------------------------------
+// --- several at once --------------------------------------------------------------------------------------------
 struct REG_ACCESS {
     u32 Address, Value;
 };
@@ -18,7 +18,7 @@ int QlCmdMultipleMacRegAccessRead(VSMP_ADAPTER *, REG_ACCESS *list, u32 num); //
 int QlCmdMultipleMacRegAccessWrite(VSMP_ADAPTER *, const REG_ACCESS *list, u32 num);
 int QlCmdMultipleRfRegAccessWrite(VSMP_ADAPTER *, u8 rf_idx, const REG_ACCESS *list, u32 num);
 
-// --- one, whether the firmware runs or not -------------------------------------------------------------------------
+// --- one, whether the firmware runs or not ----------------------------------------------------------------------
 int CmdIOWrite32(VSMP_ADAPTER *, u32 address, u32 value);
 u32 CmdIORead32(VSMP_ADAPTER *, u32 address, u32 *value); // returns the value once the firmware runs, before a status
 int CmdInitAccessRegWrite(VSMP_ADAPTER *, u32 address, u32 value); // these two through the ROM code

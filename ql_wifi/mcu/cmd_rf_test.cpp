@@ -30,7 +30,7 @@ WIRE_SIZE(RF_TEST_CMD, 52);
 
 constexpr u16 RF_RSP_LEN = 8;
 
-// --- the command ---------------------------------------------------------------------------------------------------
+// --- the command ------------------------------------------------------------------------------------------------
 
 // Each report is the test mode's, whoever asked for it.
 static bool QlCmdATERFTestResp(CMD_MSG *msg, std::span<const u8> reply)
@@ -81,7 +81,7 @@ static RF_TEST_FUNC function(u32 func_idx, const Data &data)
     return func;
 }
 
-// --- transmission --------------------------------------------------------------------------------------------------
+// --- transmission -----------------------------------------------------------------------------------------------
 
 struct TxTone {
     u8 ant, type, freq, band_idx;
@@ -180,7 +180,7 @@ int CmdTxTonePower(VSMP_ADAPTER *pAd, u32 type, u8 antenna_sel, u8 decrement)
                     RF_TEST_CMD{.action = RF_FUNCTION, .func = function(type, std::array<u8, 2>{ant, decrement})});
 }
 
-// --- calibration and detectors -------------------------------------------------------------------------------------
+// --- calibration and detectors ----------------------------------------------------------------------------------
 
 struct Calibration {
     le32 items;
@@ -216,7 +216,7 @@ int QlCmdSetRDDTestExt(VSMP_ADAPTER *pAd, u32 detector, u32 input, u32 start)
                                RF_RSP_LEN);
 }
 
-// --- capture of samples --------------------------------------------------------------------------------------------
+// --- capture of samples -----------------------------------------------------------------------------------------
 
 struct IcapParam {
     le32 trigger, ring, event, node, len, stop_cycle, mac_event, addr_lsb, addr_msb, band;
@@ -264,7 +264,7 @@ int QlCmdRfTestIcapResultGet(VSMP_ADAPTER *pAd)
     return run_capture(pAd, __func__, RF_TEST_FUNC{.FuncIndex = RF_ICAP_RESULT});
 }
 
-// --- receiver tests --------------------------------------------------------------------------------------------------
+// --- receiver tests ---------------------------------------------------------------------------------------------
 
 #define CHECKING_LOG(tag)                                                                                              \
     "%s: " tag " Structure parser Checking Log \n"                                                                     \

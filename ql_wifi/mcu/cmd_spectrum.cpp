@@ -11,7 +11,7 @@
 static constexpr const char *kPaths[SPECTRUM_FILE_NUM] = {"/tmp/WifiSpectrum_IQ.txt", "/tmp/WifiSpectrum_LNA_LPF.txt"};
 enum : u8 { SAMPLES = 0, GAINS = 1 }; // File
 
-// --- the command -----------------------------------------------------------------------------------------------------
+// --- the command ------------------------------------------------------------------------------------------------
 
 enum : u32 { SPECTRUM_SET_PARAM = 0, SPECTRUM_DUMP = 2 }; // FuncIndex
 
@@ -35,8 +35,7 @@ int QlCmdWifiSpectrumParamSet(VSMP_ADAPTER *pAd, const ICAP_PARAM &icap)
     return QlCmdWifiSpectrum(pAd, icap_function(SPECTRUM_SET_PARAM, icap));
 }
 
-// --- has it ended?
-// -----------------------------------------------------------------------------------------------------
+// --- has it ended? ----------------------------------------------------------------------------------------------
 
 static constexpr u32 CAPTURE_STATUS = 0x810C0090, CAPTURE_RUNS = 0x2;
 static constexpr u32 CAPTURE_CONTROL = 0x810C00B8, CAPTURE_ENABLES = 0x1C000000;
@@ -63,8 +62,7 @@ int QlCmdWifiSpectrumResultGet(VSMP_ADAPTER *pAd)
     return ret;
 }
 
-// --- its samples
-// -------------------------------------------------------------------------------------------------------
+// --- its samples ------------------------------------------------------------------------------------------------
 
 // Those that are open. 0, or 1 when a close failed: what follows stays open.
 static int close_files(SPECTRUM_CAPTURE &capture)
@@ -137,14 +135,34 @@ static const SampleForm *form_of(u32 node)
 
 static s32 signed_bits(u32 word, u32 first, u32 bits) { return s32(word << (32 - first - bits)) >> (32 - bits); }
 
-static void write_line(SPECTRUM_CAPTURE &capture, u8 file, const char *text, s32 left, s32 right)
-{
-    char line[32];
-    const kern::Arg args[] = {left, right};
-    const s32 length = s32(kern::format(line, text, args));
-    if (VsmpOSFileWrite(capture.File[file], line, u32(length)) != length)
-        capture.WriteFailed = 1;
-}
+// Collects lines of two numbers: 65536 short writes take longer than the capture.
+class LineWriter {
+  public:
+    LineWriter(SPECTRUM_CAPTURE &capture, u8 file) : capture(capture), file(capture.File[file]) {}
+    ~LineWriter() { flush(); }
+    LineWriter(const LineWriter &) = delete;
+
+    void add(const char *format, s32 left, s32 right)
+    {
+        constexpr u32 longest = 32;
+        if (sizeof text - used < longest)
+            flush();
+        const kern::Arg args[] = {left, right};
+        used += u32(kern::format(std::span(text + used, longest), format, args));
+    }
+
+  private:
+    void flush()
+    {
+        if (VsmpOSFileWrite(file, text, used) != s32(used))
+            capture.WriteFailed = 1;
+        used = 0;
+    }
+    SPECTRUM_CAPTURE &capture;
+    kern::File *file;
+    u32 used = 0;
+    char text[512];
+};
 
 struct SamplePacket {
     u8 reserved0[8];
@@ -156,11 +174,11 @@ WIRE_SIZE(SamplePacket, 1036);
 static void write_samples(SPECTRUM_CAPTURE &capture, const SampleForm &form, const SamplePacket &packet)
 {
     constexpr const char *name = "ExtEventWifiSpectrumRawDataDumpHandler";
+    LineWriter samples(capture, SAMPLES), gains(capture, GAINS);
     for (const u32 sample : packet.sample) {
         LOG(LOG_ANY, LOG_TRACE, form.title, name);
-        write_line(capture, SAMPLES, form.line, signed_bits(sample, form.bits, form.bits),
-                   signed_bits(sample, 0, form.bits));
-        write_line(capture, GAINS, "%+04d\t%+04d\n", sample >> 28 & 0x3, sample >> 24 & 0xF);
+        samples.add(form.line, signed_bits(sample, form.bits, form.bits), signed_bits(sample, 0, form.bits));
+        gains.add("%+04d\t%+04d\n", sample >> 28 & 0x3, sample >> 24 & 0xF);
         LOG(LOG_ANY, LOG_TRACE, "%s : 0x%08x", name, sample);
     }
 }

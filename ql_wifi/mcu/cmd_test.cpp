@@ -23,7 +23,7 @@ enum : u8 { // function
     ATE_POWER_DROP = 27,
 };
 
-// --- the command ---------------------------------------------------------------------------------------------------
+// --- the command ------------------------------------------------------------------------------------------------
 
 int QlCmdATETest(VSMP_ADAPTER *pAd, const CMD_ATE_TEST &test)
 {
@@ -46,7 +46,7 @@ static constexpr FwOp question(RspHandler rsp)
     return {.ext = EXT_CMD_ID_ATE_TEST, .flags = FW_READ, .expect = 8, .rsp = rsp, .category = LOG_BF};
 }
 
-// --- what is on ------------------------------------------------------------------------------------------------------
+// --- what is on -------------------------------------------------------------------------------------------------
 
 int QlCmdCfgOnOff(VSMP_ADAPTER *pAd, u8 type, u32 enable, u8 band)
 {
@@ -89,7 +89,7 @@ int QlCmdGetCfgOnOff(VSMP_ADAPTER *pAd, u8 type, u32 band, u8 *enable)
     return send_cmd(pAd, __func__, question(QlCmdGetCfgStatRsp), function(pAd, number, le32(band)), enable);
 }
 
-// --- functions -------------------------------------------------------------------------------------------------------
+// --- functions --------------------------------------------------------------------------------------------------
 
 struct RxFilterLen {
     u8 enable, band, reserved2[2];

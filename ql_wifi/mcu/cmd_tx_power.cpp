@@ -107,7 +107,7 @@ int QlCmdTemperatureCtrl(VSMP_ADAPTER *pAd, u8 manual, s8 temperature)
     return send_cmd(pAd, __func__, kFeature, PowerAction{TX_POWER_ACTION_TEMPERATURE_CTRL, manual, u8(temperature)});
 }
 
-// --- external amplifiers and signal strength -----------------------------------------------------------------------
+// --- external amplifiers and signal strength --------------------------------------------------------------------
 
 static int switch_tssi(VSMP_ADAPTER *pAd, const char *name, u8 what, u8 enable)
 {
@@ -128,7 +128,7 @@ int QlTSSICompCfg(VSMP_ADAPTER *pAd)
     return send_cmd(pAd, __func__, kFeature, PowerAction{TX_POWER_ACTION_TSSI, TSSI_CONFIGURE});
 }
 
-// --- one power, and the whole table --------------------------------------------------------------------------------
+// --- one power, and the whole table -----------------------------------------------------------------------------
 
 static bool QlCmdGetTxPowerRsp(CMD_MSG *msg, std::span<const u8> reply)
 {

@@ -34,7 +34,7 @@ static constexpr FwOp kBfAction = fw_tell(EXT_CMD_ID_BF_ACTION);
 // Most are four bytes: the action, then its arguments in order.
 using BfAction = std::array<u8, 4>;
 
-// --- who is beamformed, and how ------------------------------------------------------------------------------------
+// --- who is beamformed, and how ---------------------------------------------------------------------------------
 
 int CmdTxBfTxApplyCtrl(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 ebf, u8 ibf, u8 mu_tx, u8 phase_cal)
 {
@@ -125,7 +125,7 @@ int CmdTxBfTxPwrBackOff(VSMP_ADAPTER *pAd, u8 band, const u8 on[BF_BACKOFF_NUM],
     return send_cmd(pAd, __func__, fw_tell(EXT_CMD_ID_TX_POWER_FEATURE_CTRL), cmd);
 }
 
-// --- profiles ------------------------------------------------------------------------------------------------------
+// --- profiles ---------------------------------------------------------------------------------------------------
 
 int CmdPfmuMemAlloc(VSMP_ADAPTER *pAd, u8 su_mu, u8 wlan_idx)
 {
@@ -238,7 +238,7 @@ int CmdETxBfPfmuProfilePnWrite(VSMP_ADAPTER *pAd, u8 pfmu_idx, u8 bw, const u8 *
     return send_cmd(pAd, __func__, kBfAction, cmd);
 }
 
-// --- calibration of implicit beamforming -------------------------------------------------------------------------
+// --- calibration of implicit beamforming ------------------------------------------------------------------------
 
 int CmdITxBfPhaseCal(VSMP_ADAPTER *pAd, u8 group, u8 group_l_m_h, u8 sx2, u8 value1, u8 value2)
 {

@@ -6,7 +6,7 @@
 
 struct VSMP_ADAPTER;
 
-// --- who is beamformed, and how ------------------------------------------------------------------------------------
+// --- who is beamformed, and how ---------------------------------------------------------------------------------
 int CmdTxBfTxApplyCtrl(VSMP_ADAPTER *, u8 wlan_idx, u8 ebf, u8 ibf, u8 mu_tx, u8 phase_cal);
 int CmdTxBfHwEnableStatusUpdate(VSMP_ADAPTER *, u8 ebf, u8 ibf);
 int CmdTxBfAwareCtrl(VSMP_ADAPTER *, u8 on);
@@ -21,7 +21,7 @@ int CmdETxBfSoundingPeriodicTriggerCtrl(VSMP_ADAPTER *, u8 enable, u32 interval,
 constexpr u32 BF_BACKOFF_NUM = 10;
 int CmdTxBfTxPwrBackOff(VSMP_ADAPTER *, u8 band, const u8 on[BF_BACKOFF_NUM], const u8 off[BF_BACKOFF_NUM]);
 
-// --- profiles (PFMU) -----------------------------------------------------------------------------------------------
+// --- profiles (PFMU) --------------------------------------------------------------------------------------------
 int CmdPfmuMemAlloc(VSMP_ADAPTER *, u8 su_mu, u8 wlan_idx);
 int CmdPfmuMemRelease(VSMP_ADAPTER *, u8 wlan_idx);
 int CmdPfmuMemAllocMapRead(VSMP_ADAPTER *);
@@ -34,7 +34,7 @@ int CmdETxBfPfmuProfilePnRead(VSMP_ADAPTER *, u8 pfmu_idx);
 int CmdETxBfPfmuProfilePnWrite(VSMP_ADAPTER *, u8 pfmu_idx, u8 bw,
                                const u8 *pn); // 20 bytes; 8 for bw 3. 1: bw above it
 
-// --- calibration of implicit beamforming -------------------------------------------------------------------------
+// --- calibration of implicit beamforming ------------------------------------------------------------------------
 int CmdITxBfPhaseCal(VSMP_ADAPTER *, u8 group, u8 group_l_m_h, u8 sx2, u8 value1, u8 value2);
 // Sends the adapter's phases of the group. 1: there is no such group.
 int CmdITxBfPhaseComp(VSMP_ADAPTER *, u8 bw, u8 value, u8 band, u8 group, u8 read_from_e2p, u8 value2);

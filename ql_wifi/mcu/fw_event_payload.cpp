@@ -11,7 +11,7 @@
 
 #include <algorithm>
 
-// --- factory calibration ---------------------------------------------------------------------------------------------
+// --- factory calibration ----------------------------------------------------------------------------------------
 
 struct PreCalItem {
     u8 header;
@@ -119,8 +119,7 @@ int ExtEventPreCalStoreProc(VSMP_ADAPTER *pAd, u32 item, std::span<const u8> pay
     return 1;
 }
 
-// --- the command thread's share
-// ----------------------------------------------------------------------------------------
+// --- the command thread's share ---------------------------------------------------------------------------------
 
 template <u32 Item>
 static int store_pre_cal(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
@@ -144,8 +143,7 @@ const CMD_HDLR_ROW event_payload_commands[] = {
     {CMDTHREAD_END},
 };
 
-// --- beamforming
-// -------------------------------------------------------------------------------------------------------
+// --- beamforming ------------------------------------------------------------------------------------------------
 
 enum : u8 { // kinds
     BF_TAG = 16,

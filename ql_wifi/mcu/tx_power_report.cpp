@@ -6,7 +6,7 @@
 
 enum : u8 { SHOW_INFO = 0, COMP_TABLE = 1, EPA_INFO = 2 }; // kinds
 
-// --- the state -------------------------------------------------------------------------------------------------------
+// --- the state --------------------------------------------------------------------------------------------------
 
 struct TxPowerState { // what a band has stands there for band 0, then for band 1
     u8 kind, epa_2g, epa_5g, reserved3;
@@ -110,8 +110,7 @@ static void EventTxPowerShowInfo(const TxPowerState &state)
     LOG(LOG_FW, LOG_OFF, RULE);
 }
 
-// --- for the driver
-// ----------------------------------------------------------------------------------------------------
+// --- for the driver ---------------------------------------------------------------------------------------------
 
 struct CompTables {
     u8 kind, reserved1[3];
