@@ -1,6 +1,4 @@
-#include "ql_wifi/hw_ctrl/cal_cache.h"
 #include "ql_wifi/mcu/cmd_calibration.h"
-#include "ql_wifi/os/linux/memory.h"
 #include "tests/mcu/commands.h"
 
 #include <algorithm>
@@ -20,7 +18,6 @@ TEST_F(Commands, TheCacheIsGivenBackWhenItIsCompleteAndWanted)
         firmware.watcher = nullptr;
         return list;
     };
-    rlmCalCacheInit(pAd, &pAd->rlmCalCache);
     RLM_CAL_CACHE &cache = *pAd->rlmCalCache;
     cache.done = CAL_DONE_RXFI | CAL_DONE_RXFD_ALL;
     for (u32 group = 0; group < CAL_GROUP_NUM; group++)
@@ -33,7 +30,6 @@ TEST_F(Commands, TheCacheIsGivenBackWhenItIsCompleteAndWanted)
     EXPECT_EQ("01", sent(EXT_CMD_ID_POR_CAL_INFO));
     EXPECT_EQ(3, QlCmdSetTxIqCal(pAd, &cache));
     EXPECT_EQ(0, QlCmdSetTxLpfCal(pAd, &cache));
-    rlmCalCacheDeinit(&pAd->rlmCalCache);
 }
 
 // Records of a stored run, as the driver writes them.

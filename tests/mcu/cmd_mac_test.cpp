@@ -63,7 +63,7 @@ TEST_F(Commands, WhatTheMacAnswersGoesNoFurtherThanTheQuestion)
     EXPECT_EQ(0u, counters[2]);
     EXPECT_EQ(1u, counters[3]);
 
-    board.chip.mac->sent(5, 8, 2);
+    board.qchip.mac->sent(5, 8, 2);
     TX_STATISTIC statistic{.last_rate = {6}};
     EXPECT_EQ(0, QlCmdGetTxStatistic(pAd, TX_STATISTIC_COUNTS, 5, &statistic));
     EXPECT_EQ(8u, statistic.total);

@@ -84,7 +84,7 @@ TEST_F(Commands, OneTimeMemoryIsReadByBlocks)
 TEST_F(Commands, OfAPersonLookingForFaults)
 {
     check(EXT_CMD_ID_FW_LOG_2_HOST, {{"02", SEND(QlCmdFwLog2Host(pAd, 2, 2))}});
-    EXPECT_TRUE(board.kernel.logged("CR4 LOG( ): log on"));
+    EXPECT_TRUE(board.kernel.logged("CR4 LOG(vn0): log on"));
     check(EXT_CMD_ID_GENERAL_TEST, {{"01 01 00 00 01", SEND(CmdExtGeneralTestOn(pAd, 1))},
                                     {"01 02 00 00 03 04", SEND(CmdExtGeneralTestMode(pAd, 3, 4))},
                                     {"02 05", SEND(CmdExtGeneralTestAPPWS(pAd, 5))}});

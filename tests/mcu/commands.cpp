@@ -2,7 +2,7 @@
 
 Commands::Commands()
 {
-    board.open();
+    board.start();
     list_init(&pAd->SingleSkuPwrList);
     list_init(&pAd->BfBackOffPwrList);
 }

@@ -17,7 +17,7 @@ constexpr u32 DEGREES = 40;
 struct FwChannel : testing::Test {
     FwChannel()
     {
-        board.open();
+        board.start();
         firmware.watcher = [this](const chip::Command &command) { numbers.push_back(command.seq); };
     }
     ~FwChannel() override { EXPECT_EQ(std::vector<std::string>{}, firmware.refusals); }

@@ -8,7 +8,7 @@
 TEST(FwDebugger, DumpsTheN9WhetherItLivesOrNot)
 {
     FwBoard board;
-    board.open();
+    board.start();
     kern::Kernel &kernel = board.kernel;
     constexpr u32 status = 0x8206C064, asserted = 1 << 10;
 
@@ -20,12 +20,12 @@ TEST(FwDebugger, DumpsTheN9WhetherItLivesOrNot)
     EXPECT_EQ(1u, kernel.countLogged("PC = 0xa1c"));
     EXPECT_TRUE(kernel.logged("g_boot_count(020a7004) = 0x0"));
 
-    board.chip.pokeAt(status, board.chip.peekAt(status) | asserted);
+    board.qchip.pokeAt(status, board.qchip.peekAt(status) | asserted);
     kernel.log.clear();
     show_fdb_n9_log(board.pAd, nullptr);
     EXPECT_TRUE(kernel.logged("exp_assert_state = 0x0"));
 
-    board.chip.settings.n9_dead = true;
+    board.qchip.settings.n9_dead = true;
     kernel.log.clear();
     const u64 start = kern::now_us();
     show_fdb_n9_log(board.pAd, nullptr);
@@ -38,13 +38,13 @@ TEST(FwDebugger, DumpsTheN9WhetherItLivesOrNot)
 TEST(FwDebugger, DumpsTheCr4AndTheDmaEngines)
 {
     FwBoard board;
-    board.open();
+    board.start();
     show_fdb_cr4_log(board.pAd, nullptr);
     EXPECT_EQ(3u, board.kernel.countLogged("cmd = 0x226, return = 0x226"));
     EXPECT_TRUE(board.kernel.logged("0x50000304 = 0x"));
     EXPECT_TRUE(board.kernel.logged("[Rx Ring1][M: 512,C:"));
 
     fdb_enable(board.pAd);
-    EXPECT_EQ(0x1103u, board.chip.peekAt(0x8206C068));
-    EXPECT_EQ(0x2860u, board.chip.peekAt(0x8206C070));
+    EXPECT_EQ(0x1103u, board.qchip.peekAt(0x8206C068));
+    EXPECT_EQ(0x2860u, board.qchip.peekAt(0x8206C070));
 }

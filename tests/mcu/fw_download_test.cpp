@@ -78,7 +78,7 @@ TEST_F(FwDownload, EveryStepMayFailOnce)
 // The driver died without stopping the chip, which then runs both processors, or the first one alone.
 TEST_F(FwDownload, TwoAttemptsAreEnoughAfterAnUncleanStop)
 {
-    board.open();
+    board.start();
     EXPECT_EQ(0, board.download()); // asked to stop, and loaded anew
     expectRunning("both ran");
 

@@ -8,7 +8,7 @@
 namespace {
 
 struct FwEvents : testing::Test {
-    FwEvents() { board.open(); }
+    FwEvents() { board.start(); }
 
     // What the driver logs because of it.
     std::vector<std::string> told(const std::function<void()> &happens)
@@ -37,10 +37,10 @@ struct FwEvents : testing::Test {
 TEST_F(FwEvents, AreToldToTheLog)
 {
     using Lines = std::vector<std::string>;
-    EXPECT_EQ(Lines{"N9 LOG( ): idle"}, told([&] { firmware.log("idle"); }));
-    EXPECT_EQ(Lines{"CR4 LOG( ): idle"}, told([&] { firmware.log("idle", chip::Core::CR4); }));
+    EXPECT_EQ(Lines{"N9 LOG(vn0): idle"}, told([&] { firmware.log("idle"); }));
+    EXPECT_EQ(Lines{"CR4 LOG(vn0): idle"}, told([&] { firmware.log("idle", chip::Core::CR4); }));
     pAd->KtoFlashDebug = 1;
-    EXPECT_EQ(Lines{"( ): idle"}, told([&] { firmware.log("idle"); }));
+    EXPECT_EQ(Lines{"(vn0): idle"}, told([&] { firmware.log("idle"); }));
     EXPECT_EQ((Lines{"ExtEventBeaconLostHandler::FW LOG, Beacon lost (02:00:00:00:00:01), Reason 0x12",
                      "  Beacon lost - Error!!! Re-issue BCN_OFFLOAD cmd"}),
               told([&] {
