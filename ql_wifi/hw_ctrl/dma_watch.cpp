@@ -2,7 +2,6 @@
 
 #include "ql_wifi/embedded/common/cmm_mac_pci.h"
 #include "ql_wifi/embedded/common/ring_monitor.h"
-#include "ql_wifi/embedded/common/rx_ring.h"
 #include "ql_wifi/hw_ctrl/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/cmm_chip_ql.h"
 #include "ql_wifi/hw_ctrl/registers.h"
@@ -90,7 +89,6 @@ void reset_client(VSMP_ADAPTER *pAd)
 
 void clean_rings(VSMP_ADAPTER *pAd)
 {
-    rx_ring_take_notices(pAd);
     for (const u8 ring : {QID_BE, QID_BK, QID_VI, QID_VO, QID_MGMT, QID_CTRL, QID_BCN, QID_BMC, QID_RX})
         VSMPRingCleanUp(pAd, ring);
 }
