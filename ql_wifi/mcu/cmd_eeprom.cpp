@@ -20,12 +20,12 @@ int QlCmdEfusBufferModeSet(VSMP_ADAPTER *pAd, u8 mode)
                       .expect = sizeof(ExtCmdResult),
                       .rsp = CmdEfuseBufferModeRsp,
                       .wait_ms = 60000};
-    if (mode != EFUSE_MODE && mode != BUFFER_MODE)
+    if (mode != EFUSE_MODE_OWN && mode != EFUSE_MODE_BUFFER)
         return STATUS_FAIL;
     auto *cmd = os_alloc_zeroed<EfuseBufferMode>(pAd);
     if (!cmd)
         return STATUS_NO_RESOURCE;
-    if (mode == BUFFER_MODE && pAd->chipOps.FillEfuseBufferMode) {
+    if (mode == EFUSE_MODE_BUFFER && pAd->chipOps.FillEfuseBufferMode) {
         cmd->from_host = 1;
         pAd->chipOps.FillEfuseBufferMode(pAd, cmd);
     }

@@ -5,8 +5,7 @@
 
 struct VSMP_ADAPTER;
 
-enum : u8 { EFUSE_MODE = 1, BUFFER_MODE = 2 }; // where the firmware takes the image from: its own memory, or the host
-int QlCmdEfusBufferModeSet(VSMP_ADAPTER *, u8 mode);
+int QlCmdEfusBufferModeSet(VSMP_ADAPTER *, u8 mode); // EFUSE_MODE_*: where the firmware takes the image from
 
 constexpr u32 EFUSE_BLOCK_SIZE = 16;
 // The block that holds the offset. A block that was never written is not valid.

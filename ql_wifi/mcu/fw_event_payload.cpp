@@ -1,5 +1,7 @@
 #include "ql_wifi/mcu/fw_event_payload.h"
 
+#include "ql_wifi/embedded/common/eeprom_bin.h"
+#include "ql_wifi/embedded/common/eeprom_flash.h"
 #include "ql_wifi/hw_ctrl/chip_glue.h"
 #include "ql_wifi/mcu/cmd_spectrum.h"
 #include "ql_wifi/mcu/fw_cmd.h"
@@ -51,7 +53,7 @@ static bool append_record(VSMP_ADAPTER *pAd, u32 item, std::span<const u8> paylo
 
     const u32 keep = form.header ? blocks_to_keep(pAd, item, *head) : 0;
     const u32 data_len = form.header + u32(__builtin_popcount(keep)) * form.block;
-    if (pAd->PreCalWriteOffset + sizeof(PRE_CAL_RECORD) + data_len > PRE_CAL_STORE_SIZE)
+    if (pAd->PreCalWriteOffset + sizeof(PRE_CAL_RECORD) + data_len > CAL_PRECAL_SIZE)
         return false;
 
     u8 *to = pAd->PreCalStoreBuffer + pAd->PreCalWriteOffset;
@@ -73,18 +75,16 @@ static bool append_record(VSMP_ADAPTER *pAd, u32 item, std::span<const u8> paylo
 // The image says that it has such a run only when the store took it.
 static void store_run(VSMP_ADAPTER *pAd)
 {
-    constexpr u32 run_at = 47 * 216 + 34 * 256 + 1024; // behind the results of single channels
-    constexpr u16 cal_flags_at = 0x52, has_run = 0x4;
     if (pAd->E2pAccessMode == E2P_FLASH_MODE)
-        flash_bin_write(pAd->PreCalStoreBuffer, run_at, pAd->PreCalWriteOffset);
+        flash_bin_write(pAd->PreCalStoreBuffer, CAL_PRECAL_OFFSET, pAd->PreCalWriteOffset);
     const bool stored =
         pAd->E2pAccessMode == E2P_FLASH_MODE ||
         (pAd->E2pAccessMode == E2P_BIN_MODE &&
-         vsmp_cal_write_to_bin(pAd, pAd->PreCalStoreBuffer, run_at, pAd->PreCalWriteOffset) == STATUS_OK);
+         vsmp_cal_write_to_bin(pAd, pAd->PreCalStoreBuffer, CAL_PRECAL_OFFSET, pAd->PreCalWriteOffset) == STATUS_OK);
     if (stored && pAd->chipOps.eewrite) {
         u16 flags = 0;
-        vs54xx_eeprom_read16(pAd, cal_flags_at, &flags);
-        pAd->chipOps.eewrite(pAd, cal_flags_at, flags | has_run);
+        vs54xx_eeprom_read16(pAd, E2P_CAL_FLAGS, &flags);
+        pAd->chipOps.eewrite(pAd, E2P_CAL_FLAGS, flags | E2P_CAL_PRECAL);
     }
     pAd->PreCalWriteOffset = 0;
     pAd->PreCalRxFdCount = 0;

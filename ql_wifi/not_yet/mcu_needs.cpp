@@ -3,8 +3,6 @@
 #include "ql_wifi/hw_ctrl/registers.h"
 
 void DfsSetScanRunning(VSMP_ADAPTER *, u8) {}
-void flash_bin_write(const u8 *, u32, u32) {}
-int vsmp_cal_write_to_bin(VSMP_ADAPTER *, const u8 *, u32, u32) { return STATUS_OK; }
 u8 TxPowerGetChBand(u8 band, u8 central_channel) { return band || central_channel > 13; }
 u32 Get_Icap_WifiSpec_Capture_Node_Info(VSMP_ADAPTER *pAd) { return reg_read(pAd, 0x10C04) & 0xFFFF; }
 u32 QlATEGetTxPwrGroup(u8, u8, u8) { return 0; }

@@ -8,10 +8,6 @@ struct VSMP_ADAPTER;
 // embedded/ap/ap_dfs.h
 void DfsSetScanRunning(VSMP_ADAPTER *, u8 running);
 
-// embedded/common/eeprom_store.h
-void flash_bin_write(const u8 *data, u32 offset, u32 length);
-int vsmp_cal_write_to_bin(VSMP_ADAPTER *, const u8 *data, u32 offset, u32 length); // 0 or 1
-
 // embedded/common/tx_power_cfg.h
 u8 TxPowerGetChBand(u8 band, u8 central_channel); // 1: 5 GHz
 

@@ -8,6 +8,7 @@
 #include "ql_wifi/records/chip.h"
 #include "ql_wifi/records/common_cfg.h"
 #include "ql_wifi/records/cut_through.h"
+#include "ql_wifi/records/dfs.h"
 #include "ql_wifi/records/eeprom.h"
 #include "ql_wifi/records/frame.h"
 #include "ql_wifi/records/fw_cmd.h"
@@ -46,6 +47,7 @@ struct VSMP_ADAPTER : AdapterFrame,
                       HardwareControl,
                       InterfaceSlots,
                       CommonConfiguration,
+                      RadarDetection,
                       EepromState,
                       MacControl,
                       MacCounters,

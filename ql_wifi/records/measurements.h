@@ -7,7 +7,6 @@ namespace kern {
 struct File;
 }
 
-constexpr u32 PRE_CAL_STORE_SIZE = 16384;
 enum : u32 { // item
     PRE_CAL_TXLPF = 0,
     PRE_CAL_TXIQ = 1,
@@ -38,7 +37,7 @@ struct IBF_PHASES { // of implicit beamforming, by channel group
 };
 
 struct Measurements {
-    u8 *PreCalStoreBuffer; // records of the run so far; PRE_CAL_STORE_SIZE bytes
+    u8 *PreCalStoreBuffer; // records of the run so far; CAL_PRECAL_SIZE bytes
     u16 PreCalWriteOffset, PreCalGroupMask;
     u8 PreCalRxFdCount;
     SPECTRUM_CAPTURE Spectrum;

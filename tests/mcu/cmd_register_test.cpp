@@ -55,11 +55,11 @@ TEST_F(Commands, SeveralRegistersComeInTheirOrder)
 TEST_F(Commands, TheFirmwareTakesTheImageFromTheHostOrFromItsOwnMemory)
 {
     pAd->e2p_buffer[52] = 0xAB;
-    check(EXT_CMD_ID_EFUSE_BUFFER_MODE, {{"01 00 8c 03 ab", SEND(QlCmdEfusBufferModeSet(pAd, BUFFER_MODE))},
-                                         {"", SEND(QlCmdEfusBufferModeSet(pAd, EFUSE_MODE))},
+    check(EXT_CMD_ID_EFUSE_BUFFER_MODE, {{"01 00 8c 03 ab", SEND(QlCmdEfusBufferModeSet(pAd, EFUSE_MODE_BUFFER))},
+                                         {"", SEND(QlCmdEfusBufferModeSet(pAd, EFUSE_MODE_OWN))},
                                          {nullptr, SEND(QlCmdEfusBufferModeSet(pAd, 3)), 1}});
     pAd->chipOps.FillEfuseBufferMode = nullptr;
-    check(EXT_CMD_ID_EFUSE_BUFFER_MODE, {{"", SEND(QlCmdEfusBufferModeSet(pAd, BUFFER_MODE))}});
+    check(EXT_CMD_ID_EFUSE_BUFFER_MODE, {{"", SEND(QlCmdEfusBufferModeSet(pAd, EFUSE_MODE_BUFFER))}});
 }
 
 TEST_F(Commands, OneTimeMemoryIsReadByBlocks)

@@ -99,8 +99,8 @@ TEST_F(Capture, AFactoryRunComesBackAsItWasMeasured)
     };
     for (u16 groups : {0x1FF, 0x0ED}) { // all nine, or six
         flags = 0x10;
-        os_alloc_mem(pAd, &pAd->PreCalStoreBuffer, PRE_CAL_STORE_SIZE);
-        os_zero_mem(pAd->PreCalStoreBuffer, PRE_CAL_STORE_SIZE);
+        os_alloc_mem(pAd, &pAd->PreCalStoreBuffer, CAL_PRECAL_SIZE);
+        os_zero_mem(pAd->PreCalStoreBuffer, CAL_PRECAL_SIZE);
         pAd->PreCalGroupMask = groups;
         EXPECT_EQ(0, QlCmdGetPreCalResult(pAd, 0x1F, groups));
         card.kernel.run(100'000);
@@ -109,7 +109,7 @@ TEST_F(Capture, AFactoryRunComesBackAsItWasMeasured)
         EXPECT_EQ(0, pAd->PreCalWriteOffset);
 
         firmware.asked.calibration.clear();
-        EXPECT_EQ(0, QlCmdPreCalReStoreProc(pAd, {pAd->PreCalStoreBuffer, PRE_CAL_STORE_SIZE}));
+        EXPECT_EQ(0, QlCmdPreCalReStoreProc(pAd, {pAd->PreCalStoreBuffer, CAL_PRECAL_SIZE}));
         card.kernel.run(10'000);
         EXPECT_EQ(4u + u32(__builtin_popcount(groups)), firmware.asked.calibration.size());
         const chip::Block &iq = firmware.asked.calibration[{EXT_CMD_ID_TXIQ_CAL_INFO, 0}];
@@ -131,7 +131,7 @@ TEST_F(Commands, AResultThatDoesNotFitIsNotStored)
         return pAd->PreCalWriteOffset - before;
     };
     EXPECT_EQ(0u, store(PRE_CAL_TXIQ, 5, 1300)); // no buffer
-    std::vector<u8> buffer(PRE_CAL_STORE_SIZE);
+    std::vector<u8> buffer(CAL_PRECAL_SIZE);
     pAd->PreCalStoreBuffer = buffer.data();
     EXPECT_EQ(0u, store(PRE_CAL_TXIQ, 5, 1299));
     EXPECT_EQ(12u + 2 * 144, store(PRE_CAL_TXIQ, 5, 1300));
@@ -141,7 +141,7 @@ TEST_F(Commands, AResultThatDoesNotFitIsNotStored)
     for (u32 i = 0; i < 6; i++)
         EXPECT_EQ(16u + 1344, store(PRE_CAL_RXFD, 0x1FF, 1352));
     EXPECT_EQ(16u, store(PRE_CAL_RXFD, 0x1FF, 1352));
-    pAd->PreCalWriteOffset = PRE_CAL_STORE_SIZE - 100;
+    pAd->PreCalWriteOffset = CAL_PRECAL_SIZE - 100;
     EXPECT_EQ(0u, store(PRE_CAL_TXIQ, 5, 1300));
     pAd->PreCalStoreBuffer = nullptr;
 }

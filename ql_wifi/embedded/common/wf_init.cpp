@@ -163,7 +163,7 @@ static void WfEPROMSysInit(VSMP_ADAPTER *pAd)
     NICReadEEPROMParameters(pAd, module_param_mac);
     HcRadioInit(pAd, pAd->RfIcType, pAd->CommonCfg.dbdc_mode);
     if (!ate_running(pAd))
-        QlCmdEfusBufferModeSet(pAd, pAd->e2p_cur_mode > E2P_EFUSE_MODE ? BUFFER_MODE : EFUSE_MODE);
+        QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode));
     LOG(LOG_HW, LOG_ERROR, "%s():PhyCtrl=>RfIcType/rf_band_cap = 0x%x/0x%x", __func__, pAd->RfIcType,
         HcGetRadioRfIC(pAd));
     ShowPhyModeByRf(pAd);
