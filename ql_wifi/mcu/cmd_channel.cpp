@@ -90,8 +90,8 @@ void ql_FillSkuParameter(VSMP_ADAPTER *pAd, u8 channel, u8 band, u8 tx_streams, 
         LOG(LOG_FW, LOG_INFO, "TxOffset = %d ", offset);
         const u8 *bytes = reinterpret_cast<const u8 *>(&limits);
         for (u32 rate = 0; rate < TX_POWER_COMP_NUM; rate++) {
-            const u32 behind = rate - u32(std::size(kLimitOfRate));
-            const u8 limit = bytes[rate < std::size(kLimitOfRate) ? kLimitOfRate[rate] : VHT20 + behind];
+            constexpr u32 listed = std::size(kLimitOfRate);
+            const u8 limit = bytes[rate < listed ? kLimitOfRate[rate] : VHT20 + rate - listed];
             power[rate] = limit ? u8(limit + offset) : NO_LIMIT;
         }
         os_move_mem(power + TX_POWER_COMP_NUM, limits.PwrTxNSSDelta, sizeof(limits.PwrTxNSSDelta));

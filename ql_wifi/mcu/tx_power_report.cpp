@@ -44,11 +44,11 @@ static void print_title(const char *title)
     LOG(LOG_FW, LOG_OFF, RULE);
 }
 
-static void print_value(const char *name, u8 value) { LOG(LOG_FW, LOG_OFF, "| %-26s: 0x%02x%38s|", name, value, ""); }
+static void print_value(const char *name, u8 value) { LOG(LOG_FW, LOG_OFF, "| %-26s: 0x%02x%37s|", name, value, ""); }
 
 static void print_bands(const char *name, u8 band0, u8 band1)
 {
-    LOG(LOG_FW, LOG_OFF, "| Band0 %-20s: 0x%02x | Band1 %-20s: 0x%02x   |", name, band0, name, band1);
+    LOG(LOG_FW, LOG_OFF, "| Band0 %-20s: 0x%02x | Band1 %-20s: 0x%02x  |", name, band0, name, band1);
 }
 
 static void print_limits(const TxPowerState &state)
