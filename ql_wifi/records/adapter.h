@@ -12,11 +12,13 @@
 #include "ql_wifi/records/eeprom.h"
 #include "ql_wifi/records/frame.h"
 #include "ql_wifi/records/fw_cmd.h"
+#include "ql_wifi/records/fw_settings.h"
 #include "ql_wifi/records/hdev.h"
 #include "ql_wifi/records/host_interface.h"
 #include "ql_wifi/records/hw_ctrl.h"
 #include "ql_wifi/records/mac_ctrl.h"
 #include "ql_wifi/records/mac_table.h"
+#include "ql_wifi/records/measurements.h"
 #include "ql_wifi/records/mib.h"
 #include "ql_wifi/records/mlme.h"
 #include "ql_wifi/records/power_limits.h"
@@ -39,6 +41,7 @@ struct VSMP_ADAPTER : AdapterFrame,
                       HostInterface,
                       FastPath,
                       FirmwareChannel,
+                      FirmwareSettings,
                       ChipTables,
                       HardwareResources,
                       HardwareControl,
@@ -51,6 +54,7 @@ struct VSMP_ADAPTER : AdapterFrame,
                       ReceiveVectors,
                       TxStatusTables,
                       TimingMeasurement,
+                      Measurements,
                       ManagementCore,
                       PowerLimits,
                       CarrierSense,

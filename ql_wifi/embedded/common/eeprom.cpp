@@ -11,7 +11,7 @@
 #include "ql_wifi/hw_ctrl/chip_glue.h"
 #include "ql_wifi/hw_ctrl/led.h"
 #include "ql_wifi/hw_ctrl/wlan_config.h"
-#include "ql_wifi/mcu/cmd_cal_restore.h"
+#include "ql_wifi/mcu/cmd_calibration.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"

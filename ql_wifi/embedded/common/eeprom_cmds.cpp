@@ -5,7 +5,7 @@
 #include "ql_wifi/embedded/common/eeprom_efuse.h"
 #include "ql_wifi/embedded/common/eeprom_flash.h"
 #include "ql_wifi/embedded/common/eeprom_serial.h"
-#include "ql_wifi/mcu/fw_cmd_efuse.h"
+#include "ql_wifi/mcu/cmd_eeprom.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"

@@ -5,7 +5,7 @@
 #include "ql_wifi/embedded/common/eeprom_image.h"
 #include "ql_wifi/hw_ctrl/chip_glue.h"
 #include "ql_wifi/hw_ctrl/registers.h"
-#include "ql_wifi/mcu/fw_cmd_efuse.h"
+#include "ql_wifi/mcu/cmd_eeprom.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"

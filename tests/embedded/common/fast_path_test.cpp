@@ -288,7 +288,7 @@ TEST(FastPathOnABoard, PacketsOfTheNetworkStackReachTheAir)
         for (u32 i = 0; i < 3000; i++)
             board.kernel.send("vn0", std::vector<u8>(1500, u8(8 + i % 200)));
     }
-    EXPECT_TRUE(kern::queue_stopped(board.kernel.device("vn0")));
+    EXPECT_LT(0u, pAd->PktTokenCtrl->TxRingFullNum); // each time the device stops until the chip has taken some
     EXPECT_TRUE(board.kernel.runUntil([&] { return board.chip().data->sent.size() == 3000; }, 1000000));
     EXPECT_TRUE(board.kernel.runUntil([&] { return board.kernel.ledger().packets == held; }, 10000));
     EXPECT_FALSE(kern::queue_stopped(board.kernel.device("vn0")));
