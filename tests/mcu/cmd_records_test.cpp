@@ -12,7 +12,7 @@
 
 namespace {
 
-// A header and its elements: "01 ... | 0000 1400 ... | ".
+// The header, then a line for each element: "tag/length content".
 std::string text(chip::View payload)
 {
     std::string list;
@@ -95,8 +95,7 @@ TEST_F(Records, OfAStationSayWhatItsEntrySays)
               "5/8 00010000\n"
               "8/8 01000000\n"
               "9/8 ef010000\n"
-              "10/12 b2018033faff"
-              "f5ff\n"
+              "10/12 b2018033fafff5ff\n"
               "11/12 0c01040000000000",
               last(EXT_CMD_ID_STAREC_UPDATE));
 
@@ -207,13 +206,11 @@ TEST_F(Records, OfABssHoldTheElementsThatTheyCount)
     bss.McTransmit = {.MCS = 7, .BW = BW_40, .MODE = MODE_HTMIX};
     pAd->OpStatusFlags |= OP_STATUS_SHORT_PREAMBLE;
 
-    // Sent again as it is, but for the beacon's times.
     bss.BssInfoFeature = 0x307;
     EXPECT_EQ(0, CmdExtBssInfoUpdate(pAd, bss));
     EXPECT_EQ("0000050001000000\n"
               "0/16 000000000200010000000000\n"
-              "1/28 00000100010064000200000000120003"
-              "7f00000000000000\n"
+              "1/28 000001000100640002000000001200037f00000000000000\n"
               "2/8 01010100\n"
               "8/16 002087400100000000000000\n"
               "9/16 640001030000000000000000",
