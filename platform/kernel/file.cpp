@@ -101,6 +101,7 @@ int host_flags(u32 flags)
     host |= flags & T_O_RDWR ? O_RDWR : flags & T_O_WRONLY ? O_WRONLY : O_RDONLY;
     host |= flags & T_O_CREAT ? O_CREAT : 0;
     host |= flags & T_O_TRUNC ? O_TRUNC : 0;
+    host |= flags & T_O_NONBLOCK ? O_NONBLOCK : 0;
     return host;
 }
 
@@ -157,6 +158,12 @@ s64 file_write(File *file, const void *from, std::size_t length)
 }
 
 void file_seek(File *file, s64 position) { file->position = u64(position); }
+
+bool file_is_regular(const File *file)
+{
+    struct stat about = {};
+    return fstat(file->host, &about) == 0 && S_ISREG(about.st_mode);
+}
 
 int file_close(File *file)
 {

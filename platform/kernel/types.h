@@ -41,6 +41,7 @@ constexpr int T_ENOTCONN = 134;
 constexpr u32 T_O_RDONLY = 0x0;
 constexpr u32 T_O_WRONLY = 0x1;
 constexpr u32 T_O_RDWR = 0x2;
+constexpr u32 T_O_NONBLOCK = 0x80;
 constexpr u32 T_O_CREAT = 0x100;
 constexpr u32 T_O_TRUNC = 0x200;
 constexpr u32 T_O_NOFOLLOW = 0x20000;

@@ -15,7 +15,7 @@
 #include "ql_wifi/hw_ctrl/cmm_phy.h"
 #include "ql_wifi/hw_ctrl/registers.h"
 #include "ql_wifi/mac/ql_dmac.h"
-#include "ql_wifi/mcu/cmd_mac.h"
+#include "ql_wifi/mcu/cmd_cr4.h"
 #include "ql_wifi/mcu/cmd_txbf.h"
 #include "ql_wifi/mcu/fw_cmd.h"
 #include "ql_wifi/os/linux/log.h"

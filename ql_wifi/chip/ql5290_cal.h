@@ -1,7 +1,7 @@
 // Stored calibration, given back to the chip for the channel it goes to. Only flash and bin stores hold any.
 #pragma once
 
-#include "ql_wifi/mcu/cmd_channel.h"
+#include "ql_wifi/mcu/cmd_calibration.h"
 #include "ql_wifi/records/adapter.h"
 
 void ql5290_apply_cal_data(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG);

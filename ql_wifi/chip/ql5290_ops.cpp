@@ -2,7 +2,7 @@
 
 #include "ql_wifi/chip/ql5290_images.h"
 #include "ql_wifi/embedded/common/cmd_queue.h"
-#include "ql_wifi/embedded/common/efuse.h"
+#include "ql_wifi/embedded/common/eeprom_efuse.h"
 #include "ql_wifi/embedded/common/ht.h"
 #include "ql_wifi/embedded/common/vht.h"
 #include "ql_wifi/hw_ctrl/chip_glue.h"

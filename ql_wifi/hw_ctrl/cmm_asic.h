@@ -3,7 +3,7 @@
 
 #include "ql_wifi/hw_ctrl/asic_op.h"
 #include "ql_wifi/hw_ctrl/cmm_asic_ql_host.h"
-#include "ql_wifi/mcu/cmd_mac.h"
+#include "ql_wifi/mcu/cmd_radio.h"
 
 // --- host DMA and identity -------------------------------------------------------------------------------------
 enum : u32 { PDMA_TX = 0, PDMA_RX = 1, PDMA_TX_RX = 2 };

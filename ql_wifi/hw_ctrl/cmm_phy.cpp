@@ -4,7 +4,7 @@
 #include "ql_wifi/hw_ctrl/cmm_asic_ql_host.h"
 #include "ql_wifi/hw_ctrl/cmm_asic_ql_mac.h"
 #include "ql_wifi/hw_ctrl/registers.h"
-#include "ql_wifi/mcu/fw_cmd_register.h"
+#include "ql_wifi/mcu/cmd_register.h"
 #include "ql_wifi/os/linux/log.h"
 
 namespace {

@@ -12,7 +12,7 @@
 #include "ql_wifi/hw_ctrl/wifi_sys_records.h"
 #include "ql_wifi/hw_ctrl/wifi_sys_req.h"
 #include "ql_wifi/hw_ctrl/wlan_config.h"
-#include "ql_wifi/mcu/cmd_mac.h"
+#include "ql_wifi/mcu/cmd_cr4.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/assoc_req.h"

@@ -1,29 +1,18 @@
-// Commands to the firmware: a channel with its power limits and its stored calibration.
+// Commands to the firmware: a channel with its power limits, its antennas, and visits to other channels.
 #pragma once
 
 #include "ql_wifi/records/chip.h"
 
+// 0, or the status of what went wrong; -1 for a central channel of 0.
 int QlCmdChannelSwitch(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG);
-int QlCmdSetTxRxPath(VSMP_ADAPTER *, const CHANNEL_SWITCH_CFG *);
+int QlCmdSetTxRxPath(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG *); // at 160 MHz also settles the number of TX streams
+// Control channel, central channel, bandwidth and TX streams; antennas, reason and band: a byte each, from bit 0 on.
+int QlCmdBgndScan(VSMP_ADAPTER *, u32 channel_word, u32 path_word);
+int QlCmdBgndScanNotify(VSMP_ADAPTER *, u32 function_and_status); // a byte each
+int CmdChPrivilege(VSMP_ADAPTER *, u8 request, u8 control_channel, u8 central_channel, u8 bw);
 
-// Three powers of the back-off list's row for the channel; untouched where no row has it.
-void ql_FillBFBackoff(VSMP_ADAPTER *, u8 channel, u8 is_5g, u8 power[3]);
-
-struct CAL_TARGET {    // what a calibration result is for
-    u16 Freq;          // MHz
-    u8 CentralChannel; // as asked for
-    u8 Bw;             // BW_*
-    u8 Is5G, IsSecBW80;
-    u8 Online; // 1: the firmware calibrates, no result is restored
-};
-enum : u8 { CAL_FROM_CHIP = 0, CAL_TO_CHIP = 1 }; // direction
-
-template <u32 SIZE>
-struct CAL_RESULT {
-    u8 header[8];
-    u8 data[SIZE];
-};
-using DCOC_RESULT = CAL_RESULT<256>;
-using DPD_RESULT = CAL_RESULT<216>;
-int QlCmdGetRXDCOCCalResult(VSMP_ADAPTER *, u8 direction, CAL_TARGET, DCOC_RESULT *);
-int QlCmdGetTXDPDCalResult(VSMP_ADAPTER *, u8 direction, CAL_TARGET, DPD_RESULT *);
+// From the tables for a channel of one band (0: 2.4 GHz, 1: 5 GHz); untouched where no row has it.
+constexpr u32 SKU_POWER_NUM = 53; // 49 rates, then what 1 to 4 streams take off
+void ql_FillSkuParameter(VSMP_ADAPTER *, u8 channel, u8 band, u8 tx_streams, u8 power[SKU_POWER_NUM]);
+void ql_FillBFBackoff(VSMP_ADAPTER *, u8 channel, u8 band, u8 power[3]); // for 4, 3 and 2 streams
+void ql_FillBfBackOffParameter(VSMP_ADAPTER *, u8 nss, u8 gain[4]);

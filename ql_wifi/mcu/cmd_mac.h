@@ -1,9 +1,12 @@
-// Commands to the firmware: MAC settings. Each returns 0, or the status of what went wrong; most wait for the answer.
+// Commands to the firmware: MAC settings and what it knows of the MAC. Each returns 0, or the status of what went
+// wrong; most wait for the answer. A question that is not answered leaves its result as it was.
 #pragma once
 
 #include "ql_wifi/records/hdev.h"
 
-// --- EDCA and timing -------------------------------------------------------------------------------------------
+#include <span>
+
+// --- EDCA and timing --------------------------------------------------------------------------------------------
 enum : u8 { EDCA_AIFSN = 0x1, EDCA_CWMIN = 0x2, EDCA_CWMAX = 0x4, EDCA_TXOP = 0x8, EDCA_ALL = 0xF }; // valid
 
 struct EdcaEntry {
@@ -24,7 +27,7 @@ int QlCmdEdcaParameterSet(VSMP_ADAPTER *, CMD_EDCA);
 int QlCmdGetEdca(VSMP_ADAPTER *, CMD_EDCA *); // fills the entries of the queues that are asked for
 int QlCmdSlotTimeSet(VSMP_ADAPTER *, u8 slot, u8 sifs, u8 rifs, u16 eifs, u8 band);
 
-// --- protection ------------------------------------------------------------------------------------------------
+// --- protection -------------------------------------------------------------------------------------------------
 enum : u8 { PROTECT_RTS_THRESHOLD = 1, PROTECT_MODES = 2 };
 
 struct CMD_RTS_THRESHOLD {
@@ -39,20 +42,18 @@ struct CMD_PROTECT_MODES {
 };
 WIRE_SIZE(CMD_PROTECT_MODES, 12);
 
-int QlCmdUpdateProtect(VSMP_ADAPTER *, const void *record); // 12 bytes: one of the two
+int QlCmdUpdateProtect(VSMP_ADAPTER *, const CMD_RTS_THRESHOLD *);
+int QlCmdUpdateProtect(VSMP_ADAPTER *, const CMD_PROTECT_MODES *);
+int QlCmdSetRdg(VSMP_ADAPTER *, std::span<const u8, 12> record); // reverse direction grants
 
-// --- bands and the MAC's switches ------------------------------------------------------------------------------
-int QlCmdSetDbdcCtrl(VSMP_ADAPTER *, DBDC_BAND_CTRL *);
+// --- bands and the MAC's switches -------------------------------------------------------------------------------
+int QlCmdSetDbdcCtrl(VSMP_ADAPTER *, const DBDC_BAND_CTRL *);
 int QlCmdGetDbdcCtrl(VSMP_ADAPTER *, DBDC_BAND_CTRL *); // answers the band of each entry
 int QlCmdSetMacTxRx(VSMP_ADAPTER *, u8 band, u8 enable);
-int QlCmdGetTsfTime(VSMP_ADAPTER *, u8 hw_bssid, u32 tsf[2]); // low, high
-int CmdExtSetTmrCR(VSMP_ADAPTER *, u8 role, u8 band);
-int CmdAutoBATrigger(VSMP_ADAPTER *, u8 enable, u32 timeout_ms);
+int QlCmdSetDfsTxStart(VSMP_ADAPTER *, u8 band);                        // the channel was silent long enough
+int QlCmdSetSnifferMode(VSMP_ADAPTER *, std::span<const u8, 8> record); // the mode is its first byte
 int CmdRxHdrTransUpdate(VSMP_ADAPTER *, u8 enable, u8 bssid, u8 sta, u8 rm_vlan, u8 swap);
 int CmdRxHdrTransBLUpdate(VSMP_ADAPTER *, u32 index, u8 enable, u32 ether_type);
-int CmdMcastCloneEnable(VSMP_ADAPTER *, u8 enable, u8 omac_idx); // group frames as unicast copies
-u8 CmdMcastEntryInsert(VSMP_ADAPTER *, const u8 *group, u8 bss, u8 type, const u8 *member, NetDevice *, u8 member_wcid);
-u8 CmdMcastEntryDelete(VSMP_ADAPTER *, const u8 *group, u8 bss, const u8 *member, NetDevice *, u8 member_wcid);
 
 struct MuarEntry {
     u8 index, reserved1;
@@ -66,16 +67,27 @@ struct CMD_MUAR { // the table of further own addresses
 WIRE_SIZE(CMD_MUAR, 28);
 int QlCmdMuarConfigSet(VSMP_ADAPTER *, const CMD_MUAR *);
 
-// --- power -----------------------------------------------------------------------------------------------------
-struct PM_STATE_CFG {
-    u8 PmNumber, PmState;
-    u8 Addr[ADDR_LEN];
-    u8 ValueA, ValueB;
-    u8 DbdcIdx;
+// A key by itself; those of stations go with their entry of the station table.
+struct SEC_KEY_CMD {
+    u8 Add, WlanIdx;
+    u8 PeerAddr[ADDR_LEN];
+    u8 Value11, Value12, Value14; // as the firmware has them
+    std::span<const u8> Key;      // 32 bytes at most
 };
-int QlCmdExtPmStateCtrl(VSMP_ADAPTER *, PM_STATE_CFG);
-int QlCmdExtGreenAPOnOffCtrl(VSMP_ADAPTER *, u32 band_and_on); // band in bits 0 to 7, on in bit 8
-int QlCmdWifiHifCtrl(VSMP_ADAPTER *, u8 band, u8 operation, void *reply);
-int QlCmdThermalProtect(VSMP_ADAPTER *, u8 high_en, s8 high_th, u8 low_en, s8 low_th, u32 recheck_timer, u8 rf_off_en,
-                        s8 rf_off_th, u8 type);
-int QlCmdThermalProtectAdmitDuty(VSMP_ADAPTER *, u32 duty0, u32 duty1, u32 duty2, u32 duty3);
+int QlCmdSecKeyReq(VSMP_ADAPTER *, const SEC_KEY_CMD &);
+
+// --- questions --------------------------------------------------------------------------------------------------
+int QlCmdGetTsfTime(VSMP_ADAPTER *, u8 hw_bssid, u32 tsf[2]); // low, high
+int QlCmdGetChBusyCnt(VSMP_ADAPTER *, u8 band, u32 *busy_time);
+int QlCmdGetWifiInterruptCnt(VSMP_ADAPTER *, u8 band, u8 count, u32 selector, u32 *counters);
+
+struct TX_STATISTIC { // of one station; only the fields that were asked for are filled
+    le32 fields;      // TX_STATISTIC_*
+    le32 total, failed;
+    u8 reserved12[8];
+    u8 last_rate[8];
+    le32 cur_bw_total, other_bw_total;
+};
+WIRE_SIZE(TX_STATISTIC, 36);
+enum : u32 { TX_STATISTIC_COUNTS = 0x1, TX_STATISTIC_RESERVED = 0x2, TX_STATISTIC_RATE = 0x4 }; // fields
+int QlCmdGetTxStatistic(VSMP_ADAPTER *, u32 fields, u8 wcid, TX_STATISTIC *);

@@ -3,7 +3,7 @@
 #include "ql_wifi/mcu/fw_channel.h"
 #include "ql_wifi/mcu/fw_cmd.h"
 #include "ql_wifi/mcu/fw_event_handlers.h"
-#include "ql_wifi/not_yet/event_needs.h"
+#include "ql_wifi/mcu/fw_event_payload.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/time.h"

@@ -1,12 +1,10 @@
 // What the firmware's events call of files that are still to come.
 #pragma once
 
-#include "ql_wifi/mcu/fw_event.h"
+#include "ql_wifi/os/linux/types.h"
 
+struct VSMP_ADAPTER;
 struct TR_ENTRY;
-
-// mcu/fw_event_payload.h: beamforming status and TX-power reports
-extern const std::span<const FW_EVENT_ROW> fw_event_payload_rows;
 
 // embedded/ap/ap_dfs.h
 void WrapDfsRddReportHandle(VSMP_ADAPTER *, u8 detector);

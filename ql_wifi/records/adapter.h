@@ -8,14 +8,17 @@
 #include "ql_wifi/records/chip.h"
 #include "ql_wifi/records/common_cfg.h"
 #include "ql_wifi/records/cut_through.h"
+#include "ql_wifi/records/dfs.h"
 #include "ql_wifi/records/eeprom.h"
 #include "ql_wifi/records/frame.h"
 #include "ql_wifi/records/fw_cmd.h"
+#include "ql_wifi/records/fw_settings.h"
 #include "ql_wifi/records/hdev.h"
 #include "ql_wifi/records/host_interface.h"
 #include "ql_wifi/records/hw_ctrl.h"
 #include "ql_wifi/records/mac_ctrl.h"
 #include "ql_wifi/records/mac_table.h"
+#include "ql_wifi/records/measurements.h"
 #include "ql_wifi/records/mib.h"
 #include "ql_wifi/records/mlme.h"
 #include "ql_wifi/records/power_limits.h"
@@ -38,17 +41,20 @@ struct VSMP_ADAPTER : AdapterFrame,
                       HostInterface,
                       FastPath,
                       FirmwareChannel,
+                      FirmwareSettings,
                       ChipTables,
                       HardwareResources,
                       HardwareControl,
                       InterfaceSlots,
                       CommonConfiguration,
+                      RadarDetection,
                       EepromState,
                       MacControl,
                       MacCounters,
                       ReceiveVectors,
                       TxStatusTables,
                       TimingMeasurement,
+                      Measurements,
                       ManagementCore,
                       PowerLimits,
                       CarrierSense,

@@ -149,9 +149,7 @@ struct HostInterface {
     u32 TxRCntr, RxRCounter, PDMARFailCount;
     u32 RCounter, PSETriggerType1Count, PSETriggerType2Count, PSERFailCount;
 
-    u16 mgmt_seq;               // 0 to 4095
-    u8 MlmeMcastRate; // legacy rate index of management frames to a group
-    u8 RDMode;                  // of a channel with radar: 0 in normal use, 1 it is being left, 2 listening first
+    u16 mgmt_seq; // 0 to 4095
     u32 TxDoneCount[4];
     TX_SWQ tx_swq[4];
     u32 DeqNoTxDesc; // dequeue attempts that found too few free descriptors

@@ -29,10 +29,18 @@ struct BF_BACKOFF_CH_POWER : POWER_ROW {
     } limits;
 };
 
+struct BF_GAIN { // of some numbers of streams
+    ListLink list;
+    u8 StartNss, num;
+    u8 Nss[4];
+    u8 Gain[4];
+};
+
 constexpr u32 TX_POWER_COMP_NUM = 49;
 
 struct PowerLimits {
     ListLink SingleSkuPwrList, BfBackOffPwrList;
+    ListLink BfGainList; // no file fills it yet
     u8 SkuTableIdx;
     s8 SkuRateDiffTable[18];
     s8 TxPowerCompTable[HDEV_BAND_NUM][TX_POWER_COMP_NUM][4]; // reported by the firmware, by stream count

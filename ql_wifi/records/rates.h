@@ -19,7 +19,11 @@ struct TX_RATE_WORD {
 };
 static_assert(sizeof(TX_RATE_WORD) == 2);
 
+constexpr u16 rate_bits(u32 mcs, u32 ldpc, u32 bw, u32 short_gi, u32 stbc, u32 mode)
+{
+    return u16(mcs | ldpc << 6 | bw << 7 | short_gi << 9 | stbc << 10 | mode << 13);
+}
 constexpr u16 rate_bits(TX_RATE_WORD rate)
 {
-    return u16(rate.MCS | rate.ldpc << 6 | rate.BW << 7 | rate.ShortGI << 9 | rate.STBC << 10 | rate.MODE << 13);
+    return rate_bits(rate.MCS, rate.ldpc, rate.BW, rate.ShortGI, rate.STBC, rate.MODE);
 }

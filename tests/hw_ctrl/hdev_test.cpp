@@ -72,7 +72,7 @@ TEST_F(Hdev, OwnMacsFollowTheInterfaceAndComeBack)
 
     for (u32 slot : {Radio::LINK, 0u, 1u, 5u})
         HcReleaseRadioForWdev(pAd, radio.wdev(slot));
-    EXPECT_EQ("", radio.taken());
+    EXPECT_EQ("", radio.taken() + radio.known());
     EXPECT_EQ(1, HcAddRepeaterEntry(link, 7));
 }
 

@@ -9,6 +9,7 @@
 #include "ql_wifi/hw_ctrl/wlan_config.h"
 #include "ql_wifi/records/assoc_req.h"
 
+#include <random>
 #include <utility>
 
 static Radio *radio;
@@ -73,7 +74,7 @@ static int band_record(VSMP_ADAPTER *, DBDC_BAND_CTRL *list)
 }
 
 // --- the card ----------------------------------------------------------------------------------------------------
-Radio::Radio(u8 dual_band)
+Radio::Radio(u8 dual_band) : Interfaces(board.pAd)
 {
     radio = this;
     ql5290_init(pAd);
@@ -91,16 +92,7 @@ Radio::Radio(u8 dual_band)
     WifiSysInfoInit(pAd);
     wpf_config_init(pAd);
     wpf_init(pAd);
-    for (u32 slot = 0; slot < WDEV_NUM_MAX; slot++) {
-        const u32 idx = slot % MAX_MBSSID_NUM;
-        const bool is_link = slot >= LINK;
-        WDEV &wdev = is_link ? pAd->ApCfg.ApCliTab[idx].wdev : pAd->ApCfg.MBSSID[idx].wdev;
-        const bool on_5g = is_link ? idx == 1 : idx >= 8;
-        wdev.PhyMode = on_5g ? WMODE_5G : WMODE_2G;
-        wdev.channel = on_5g ? 36 : 6;
-        wdev.if_addr[5] = u8(slot);
-        wdev_init(pAd, &wdev, is_link ? WDEV_TYPE_APCLI : WDEV_TYPE_AP, &devices[slot], s32(idx), nullptr, pAd);
-    }
+    enlist();
     HwCtrlInit(pAd);
     start(dual_band);
     run();
@@ -110,14 +102,6 @@ Radio::~Radio()
 {
     HwCtrlExit(pAd);
     HcCfgExit(pAd);
-}
-
-void Radio::start(u8 dual_band)
-{
-    pAd->CommonCfg.dbdc_mode = dual_band;
-    WifiSysInfoReset(pAd, &pAd->WifiSysInfo);
-    HcSetMaxStaNum(pAd);
-    HcRadioInit(pAd, 0, dual_band);
 }
 
 std::string Radio::entries()
@@ -136,8 +120,90 @@ std::string Radio::run()
     return std::exchange(told, {});
 }
 
+std::string Radio::known()
+{
+    std::string list;
+    if (!own_macs.empty() || !bsses.empty() || !stations.empty())
+        add(list, "in the firmware %zu %zu %zu\n", own_macs.size(), bsses.size(), stations.size());
+    return list;
+}
+
+// --- the interfaces ----------------------------------------------------------------------------------------------
+void Interfaces::enlist()
+{
+    for (u32 slot = 0; slot < WDEV_NUM_MAX; slot++) {
+        const u32 idx = slot % MAX_MBSSID_NUM;
+        const bool is_link = slot >= LINK;
+        WDEV &wdev = is_link ? pAd->ApCfg.ApCliTab[idx].wdev : pAd->ApCfg.MBSSID[idx].wdev;
+        const bool on_5g = is_link ? idx == 1 : idx >= 8;
+        wdev.PhyMode = on_5g ? WMODE_5G : WMODE_2G;
+        wdev.channel = on_5g ? 36 : 6;
+        if (pAd->wdev_list[slot])
+            continue;
+        wdev.if_addr[5] = u8(slot);
+        wdev_init(pAd, &wdev, is_link ? WDEV_TYPE_APCLI : WDEV_TYPE_AP, &devices[slot], s32(idx), nullptr, pAd);
+    }
+}
+
+void Interfaces::start(u8 dual_band)
+{
+    pAd->CommonCfg.dbdc_mode = dual_band;
+    WifiSysInfoReset(pAd, &pAd->WifiSysInfo);
+    HcSetMaxStaNum(pAd);
+    HcRadioInit(pAd, 0, dual_band);
+}
+
+void Interfaces::live(u32 seed, const std::function<void()> &let_the_chip_work)
+{
+    std::mt19937 random(seed);
+    struct {
+        bool open, linked;
+        std::vector<MAC_TABLE_ENTRY *> stations;
+    } state[WDEV_NUM_MAX] = {};
+    const auto unlink = [&](u32 slot) {
+        for (MAC_TABLE_ENTRY *entry : std::exchange(state[slot].stations, {}))
+            leave(entry);
+        if (slot >= LINK)
+            WifiSysApCliLinkDown(pAd, wdev(slot), CLI_IDX_LINK);
+        else
+            WifiSysApLinkDown(pAd, wdev(slot));
+        state[slot].linked = false;
+    };
+    const auto link = [&](u32 slot) {
+        if (slot < LINK) {
+            WifiSysApLinkUp(pAd, wdev(slot));
+        } else if (MAC_TABLE_ENTRY *root = insert(wdev(slot), ENTRY_TYPE_APCLI_ROOT)) {
+            pAd->ApCfg.ApCliTab[slot - LINK].RootWcid = root->wcid;
+            state[slot].stations = {root};
+            WifiSysApCliLinkUp(pAd, wdev(slot), CLI_IDX_LINK, root);
+        }
+        state[slot].linked = true;
+    };
+
+    for (u32 step = 0; step < 60; step++) {
+        const u32 slot = random() % WDEV_NUM_MAX;
+        auto &it = state[slot];
+        if (!it.open)
+            it.open = WifiSysOpen(pAd, wdev(slot)) == 0;
+        else if (!it.linked)
+            random() % 4 ? link(slot) : void(it.open = WifiSysClose(pAd, wdev(slot)) != 0);
+        else if (slot < LINK && random() % 4)
+            it.stations.push_back(join(wdev(slot)));
+        else
+            unlink(slot);
+        if (random() % 4 == 0)
+            let_the_chip_work();
+    }
+    for (u32 slot = 0; slot < WDEV_NUM_MAX; slot++) {
+        if (state[slot].linked)
+            unlink(slot);
+        WifiSysClose(pAd, wdev(slot));
+    }
+    let_the_chip_work();
+}
+
 // --- stations ----------------------------------------------------------------------------------------------------
-MAC_TABLE_ENTRY *Radio::insert(WDEV *wdev, u32 type)
+MAC_TABLE_ENTRY *Interfaces::insert(WDEV *wdev, u32 type)
 {
     const u8 wcid = HcAcquireUcastWcid(pAd, wdev);
     if (wcid >= MAX_LEN_OF_MAC_TABLE)
@@ -150,7 +216,7 @@ MAC_TABLE_ENTRY *Radio::insert(WDEV *wdev, u32 type)
     return &entry;
 }
 
-MAC_TABLE_ENTRY *Radio::join(WDEV *wdev)
+MAC_TABLE_ENTRY *Interfaces::join(WDEV *wdev)
 {
     MAC_TABLE_ENTRY *entry = insert(wdev);
     const ASSOC_REQ_INFO assoc{.HtCapLen = 26};
@@ -159,13 +225,13 @@ MAC_TABLE_ENTRY *Radio::join(WDEV *wdev)
     return entry;
 }
 
-void Radio::leave(MAC_TABLE_ENTRY *entry)
+void Interfaces::leave(MAC_TABLE_ENTRY *entry)
 {
     WifiSysPeerLinkDown(pAd, entry);
     entry->EntryType = ENTRY_TYPE_FREE;
 }
 
-std::string Radio::taken()
+std::string Interfaces::taken()
 {
     const HDEV_CFG &cfg = *pAd->pHdevCfg;
     const WIFISYS_INFO &info = pAd->WifiSysInfo;
@@ -184,7 +250,5 @@ std::string Radio::taken()
             add(list, "band object %u\n", obj->ObjIdx);
     if (info.DevInfoNum || info.BssInfoNum || info.StaRecNum)
         add(list, "records %u %u %u\n", info.DevInfoNum, info.BssInfoNum, info.StaRecNum);
-    if (!own_macs.empty() || !bsses.empty() || !stations.empty())
-        add(list, "in the firmware %zu %zu %zu\n", own_macs.size(), bsses.size(), stations.size());
     return list;
 }

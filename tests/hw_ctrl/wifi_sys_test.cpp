@@ -6,64 +6,16 @@
 #include "tests/hw_ctrl/radio.h"
 
 #include <gtest/gtest.h>
-#include <random>
 
 // The firmware refuses nothing, however late the chip's thread is, and nothing stays taken.
 TEST(WifiSys, AnySequenceOfInterfacesLinksAndStationsEndsWhereItBegan)
 {
     Radio radio;
-    VSMP_ADAPTER *pAd = radio.pAd;
     const kern::Ledger before = radio.board.kernel.ledger();
-
     for (u32 seed = 1; seed <= 100; seed++) {
-        std::mt19937 random(seed);
-        struct {
-            bool open, linked;
-            std::vector<MAC_TABLE_ENTRY *> stations;
-        } state[WDEV_NUM_MAX] = {};
-        const auto unlink = [&](u32 slot) {
-            for (MAC_TABLE_ENTRY *entry : std::exchange(state[slot].stations, {}))
-                radio.leave(entry);
-            if (slot >= Radio::LINK)
-                WifiSysApCliLinkDown(pAd, radio.wdev(slot), CLI_IDX_LINK);
-            else
-                WifiSysApLinkDown(pAd, radio.wdev(slot));
-            state[slot].linked = false;
-        };
-        const auto link = [&](u32 slot) {
-            WDEV *wdev = radio.wdev(slot);
-            if (slot < Radio::LINK) {
-                WifiSysApLinkUp(pAd, wdev);
-            } else if (MAC_TABLE_ENTRY *root = radio.insert(wdev, ENTRY_TYPE_APCLI_ROOT)) {
-                pAd->ApCfg.ApCliTab[slot - Radio::LINK].RootWcid = root->wcid;
-                state[slot].stations = {root};
-                WifiSysApCliLinkUp(pAd, wdev, CLI_IDX_LINK, root);
-            }
-            state[slot].linked = true;
-        };
-
-        for (u32 step = 0; step < 60; step++) {
-            const u32 slot = random() % WDEV_NUM_MAX;
-            auto &it = state[slot];
-            if (!it.open)
-                it.open = WifiSysOpen(pAd, radio.wdev(slot)) == 0;
-            else if (!it.linked)
-                random() % 4 ? link(slot) : void(it.open = WifiSysClose(pAd, radio.wdev(slot)) != 0);
-            else if (slot < Radio::LINK && random() % 4)
-                it.stations.push_back(radio.join(radio.wdev(slot)));
-            else
-                unlink(slot);
-            if (random() % 4 == 0)
-                radio.run();
-        }
-        for (u32 slot = 0; slot < WDEV_NUM_MAX; slot++) {
-            if (state[slot].linked)
-                unlink(slot);
-            WifiSysClose(pAd, radio.wdev(slot));
-        }
-        radio.run();
+        radio.live(seed, [&] { radio.run(); });
         ASSERT_EQ("", radio.refused) << "seed " << seed;
-        ASSERT_EQ("", radio.taken()) << "seed " << seed;
+        ASSERT_EQ("", radio.taken() + radio.known()) << "seed " << seed;
     }
     EXPECT_EQ(before, radio.board.kernel.ledger()) << radio.board.kernel.describe(before);
 }
@@ -109,7 +61,7 @@ TEST(WifiSys, EachKindOfInterfaceTellsTheFirmwareWhatItNeeds)
         EXPECT_EQ(0, WifiSysClose(pAd, wdev));
         EXPECT_EQ(1, WifiSysClose(pAd, wdev)) << "it is closed";
         EXPECT_EQ(c.closed, radio.run());
-        EXPECT_EQ("", radio.taken());
+        EXPECT_EQ("", radio.taken() + radio.known());
     }
 }
 
@@ -170,7 +122,7 @@ TEST(WifiSys, WhatACloseCouldNotGiveBackTheNextOpenTakesBack)
     radio.own_macs = radio.stations = {};
     radio.bsses = {};
     radio.start(TRUE);
-    EXPECT_EQ("", radio.taken());
+    EXPECT_EQ("", radio.taken() + radio.known());
     for (u32 slot : {0u, 3u, 9u}) {
         EXPECT_EQ(0, WifiSysOpen(pAd, radio.wdev(slot)));
         WifiSysApLinkUp(pAd, radio.wdev(slot));

@@ -6,4 +6,6 @@
 struct VSMP_ADAPTER;
 
 void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *);
+void DfsSetCalibration(VSMP_ADAPTER *, u8 off);
+void DFsSetFalseAlarmPrevent(VSMP_ADAPTER *, u8 on);
 u8 DfsSwitchCheck(VSMP_ADAPTER *, u8 channel); // 1: TX calibration may be bypassed

@@ -1,6 +1,6 @@
 #include "ql_wifi/embedded/common/cmm_info.h"
 
-#include "ql_wifi/mcu/fw_cmd_register.h"
+#include "ql_wifi/mcu/cmd_debug.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/os/linux/timer.h"

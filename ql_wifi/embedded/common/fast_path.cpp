@@ -485,7 +485,7 @@ void FastPathDequeBh(uptr data)
     while (pAd->fp_tasklet_ready && tx_tokens_ready(pAd->PktTokenCtrl) && send_next(pAd, &rings_used)) {}
     if (rings_used)
         kick(pAd, rings_used);
-    // Nothing else tells when a slot of ring 0 comes free: a refused frame asks again.
-    if (pAd->fp_tasklet_ready && waiting(pAd))
+    // Nothing else tells when a slot of ring 0 comes free: a refused frame asks again, while there is a card to ask.
+    if (waiting(pAd) && read_dma_idx(pAd, pAd->TxRing[0], TX_RING_SIZE) != DMA_IDX_NONE)
         schedule(pAd);
 }

@@ -80,7 +80,8 @@ MAC_TABLE_ENTRY *entry_on_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, u8 cl
 
 bool radar_forbids(const VSMP_ADAPTER *pAd, const WDEV *wdev, const FrameHeader &header)
 {
-    return wdev->channel > 14 && pAd->CommonCfg.IEEE80211H && pAd->RDMode && (header.fc0 & 0xF0) != FC_PROBE_REQ;
+    return wdev->channel > 14 && pAd->CommonCfg.IEEE80211H && pAd->Dot11_H.RDMode != RD_NORMAL_MODE &&
+           (header.fc0 & 0xF0) != FC_PROBE_REQ;
 }
 
 // The station's entry in the chip's table. False: there is none to send with.
@@ -168,7 +169,7 @@ int MlmeHardTransmitTxRing(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket)
     if (!find_wcid(wdev, entry, *header, &wcid))
         return 1;
 
-    u8 rate = header->to_group() ? pAd->MlmeMcastRate : pAd->MlmeRate;
+    u8 rate = pAd->MlmeRate;
     if (wdev->channel > 14 && rate < RATE_6M) {
         rate = RATE_6M;
         wdev->MgmtTxRate.MODE = MODE_OFDM;

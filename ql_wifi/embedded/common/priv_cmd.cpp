@@ -1,6 +1,8 @@
 #include "ql_wifi/embedded/common/priv_cmd.h"
 
 #include "ql_wifi/embedded/common/cmm_info.h"
+#include "ql_wifi/embedded/common/eeprom_cmds.h"
+#include "ql_wifi/embedded/common/efuse_cmds.h"
 #include "ql_wifi/hw_ctrl/cmm_asic_ql_host.h"
 #include "ql_wifi/hw_ctrl/rate_adapt.h"
 #include "ql_wifi/os/linux/log.h"
@@ -12,10 +14,14 @@
 static const PRIV_CMD_ENTRY *const ap_set_cmd_tables[] = {
     cmm_info_set_cmds,
     chip_set_cmds,
+    eeprom_set_cmds,
+    efuse_set_cmds,
     rate_set_cmds,
 };
 static const PRIV_CMD_ENTRY *const ap_show_cmd_tables[] = {
     cmm_info_show_cmds,
+    eeprom_show_cmds,
+    efuse_show_cmds,
 };
 
 static PRIV_CMD_PROC find_handler(PRIV_CMD_LIST tables, const char *keyword)

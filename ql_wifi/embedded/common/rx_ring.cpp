@@ -218,7 +218,7 @@ struct Reader {
     NDIS_PACKET *take(const Frame &frame, const Buffer &fresh, RX_BLK **pRxBlk)
     {
         RING_CELL &cell = head();
-        const PCI_DMA_DESC desc{cell.DmaBuf.AllocPa, frame.word1, room ? cell.TokenId : 0u, cell.AllocVa->RxInfo};
+        const u32 pa = cell.DmaBuf.AllocPa;
         unmap(cell);
         NDIS_PACKET *pkt = begin(cell, frame);
         install(cell, fresh);
@@ -238,7 +238,11 @@ struct Reader {
         }
         if (room)
             *pRxBlk = move_to_token(pkt);
-        os_move_mem((*pRxBlk)->hw_rx_info, &desc, sizeof(desc));
+        u32 *info = (*pRxBlk)->hw_rx_info;
+        info[0] = pa;
+        info[1] = frame.word1;
+        info[2] = (*pRxBlk)->token_id;
+        info[3] = cell.AllocVa->RxInfo;
         return pkt;
     }
 

@@ -11,9 +11,9 @@
 #include "ql_wifi/hw_ctrl/hdev.h"
 #include "ql_wifi/hw_ctrl/registers.h"
 #include "ql_wifi/mac/ql_dmac.h"
+#include "ql_wifi/mcu/cmd_calibration.h"
 #include "ql_wifi/mcu/cmd_eeprom.h"
-#include "ql_wifi/mcu/cmd_test.h"
-#include "ql_wifi/mcu/fw_cmd_register.h"
+#include "ql_wifi/mcu/cmd_rf_test.h"
 #include "ql_wifi/mcu/fw_download.h"
 #include "ql_wifi/mcu/fw_hif.h"
 #include "ql_wifi/os/linux/irq.h"
@@ -163,7 +163,7 @@ static void WfEPROMSysInit(VSMP_ADAPTER *pAd)
     NICReadEEPROMParameters(pAd, module_param_mac);
     HcRadioInit(pAd, pAd->RfIcType, pAd->CommonCfg.dbdc_mode);
     if (!ate_running(pAd))
-        QlCmdEfusBufferModeSet(pAd);
+        QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode));
     LOG(LOG_HW, LOG_ERROR, "%s():PhyCtrl=>RfIcType/rf_band_cap = 0x%x/0x%x", __func__, pAd->RfIcType,
         HcGetRadioRfIC(pAd));
     ShowPhyModeByRf(pAd);

@@ -27,16 +27,12 @@ s32 as_signed(u32 byte) { return s8(byte); }
 void set_rate(RX_BLK *pRxBlk, const le32 *vector)
 {
     const u32 words[] = {vector[0], vector[1]};
-    const auto get = [&words](HwField field) { return u16(field_get(words, field)); };
-    TX_RATE_WORD rate{.MCS = get(rxv::Mcs),
-                      .ldpc = get(rxv::Ldpc),
-                      .BW = get(rxv::Bw),
-                      .ShortGI = get(rxv::ShortGi),
-                      .STBC = u16(get(rxv::StbcLow) | get(rxv::StbcHigh)),
-                      .MODE = get(rxv::Mode)};
-    if (rate.MODE == MODE_VHT && !rate.STBC)
-        rate.MCS = u16((rate.MCS & 0xF) | get(rxv::Streams) << 4);
-    pRxBlk->rx_rate = rate_bits(rate);
+    const auto get = [&words](HwField field) { return field_get(words, field); };
+    const u32 mode = get(rxv::Mode), stbc = get(rxv::StbcLow) | get(rxv::StbcHigh);
+    u32 mcs = get(rxv::Mcs);
+    if (mode == MODE_VHT && !stbc)
+        mcs = (mcs & 0xF) | get(rxv::Streams) << 4;
+    pRxBlk->rx_rate = rate_bits(mcs, get(rxv::Ldpc), get(rxv::Bw), get(rxv::ShortGi), stbc, mode);
 }
 
 // The collection ends with the tenth number.

@@ -1,7 +1,7 @@
 #include "ql_wifi/os/linux/event.h"
 
 #include "ql_wifi/hw_ctrl/registers.h"
-#include "ql_wifi/mcu/fw_cmd_register.h"
+#include "ql_wifi/mcu/cmd_register.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/netdev.h"

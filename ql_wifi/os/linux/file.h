@@ -33,6 +33,7 @@ int os_file_close(OS_FILE *);
 s32 os_file_read(OS_FILE *, void *buf, u32 len); // bytes or negative
 s32 os_file_write(OS_FILE *, const void *buf, u32 len);
 void os_file_seek(OS_FILE *, s32 position);
+inline bool os_file_is_regular(const OS_FILE *handle) { return kern::file_is_regular(handle->file); }
 
 // The caller frees the buffer with os_free_mem; null when there is no such image, or no memory.
 void os_load_code_from_bin(VSMP_ADAPTER *, u8 **image, const char *name, u32 *length);

@@ -5,6 +5,8 @@
 
 #include "platform/kernel/netdev.h"
 
+using kern::capable_net_admin; // the process
+
 inline bool user_ok(const void *user, u32 len) { return kern::user_ok(user, len); } // readable and writable
 // TRUE when all of it was copied. What could not be read is zeroed.
 inline int copy_from_user(void *to, const void *user, u32 len) { return kern::copy_from_user(to, user, len) == 0; }

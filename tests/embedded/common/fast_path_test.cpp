@@ -75,6 +75,21 @@ TEST_F(FastPathTx, TheChipIsToldOnceForEachBurst)
     expectOnAir();
 }
 
+// Each band has a ring of its own.
+TEST_F(FastPathTx, OnlyTheRingThatWasUsedIsKicked)
+{
+    HDEV_OBJ on_band1 = {.pHdev = &pAd->pHdevCfg->Hdev[1]};
+    on_band1.pHdev->HdevIdx = 1;
+    send(100);
+    board.bss.wdev.pHObj = &on_band1;
+    send(100);
+    send(100);
+    EXPECT_EQ(1u, board.card.peek(pAd->TxRing[0].RegCpuIdx));
+    EXPECT_EQ(2u, board.card.peek(pAd->TxRing[1].RegCpuIdx));
+    board.served();
+    expectAllBack();
+}
+
 TEST_F(FastPathTx, ManagementGoesFirst)
 {
     NDIS_PACKET *beacon = board.managementPacket(100);
@@ -220,7 +235,10 @@ TEST_F(FastPathTx, AnOwnHeaderAndItsPayloadBecomeOneFrame)
             frame.push_back(u8(0x80 + i));
     frame.insert(frame.end(), pkt->data + 14, pkt->data + 514);
 
-    board.kernel.faults.allocation = 2; // the middle one is lost, and the packet stays for the last
+    ctrl->TxTokenLowMark = CT_TOKEN_NUM + 1;
+    sendBuilt(pkt, FRAG_FIRST); // refused: lost, but the packet stays for the last
+    ctrl->TxTokenLowMark = 211;
+    board.kernel.faults.allocation = 2; // and so for the middle one
     for (u8 position : {FRAG_FIRST, FRAG_MIDDLE, FRAG_LAST})
         sendBuilt(pkt, position);
     sendBuilt(board.packet(514), FRAG_NONE);
@@ -270,9 +288,25 @@ TEST(FastPathOnABoard, PacketsOfTheNetworkStackReachTheAir)
         for (u32 i = 0; i < 3000; i++)
             board.kernel.send("vn0", std::vector<u8>(1500, u8(8 + i % 200)));
     }
-    EXPECT_TRUE(kern::queue_stopped(board.kernel.device("vn0")));
+    EXPECT_LT(0u, pAd->PktTokenCtrl->TxRingFullNum); // each time the device stops until the chip has taken some
     EXPECT_TRUE(board.kernel.runUntil([&] { return board.chip().data->sent.size() == 3000; }, 1000000));
     EXPECT_TRUE(board.kernel.runUntil([&] { return board.kernel.ledger().packets == held; }, 10000));
     EXPECT_FALSE(kern::queue_stopped(board.kernel.device("vn0")));
     EXPECT_EQ(0, board.close("vn0"));
+}
+
+TEST(FastPathOnABoard, ACardThatGoesInTheMiddleOfABurstLeavesNothing)
+{
+    Board board;
+    ASSERT_EQ(0, board.open("vn0"));
+    VsmpOsGetNetDevPriv(board.kernel.device("vn0"))->ApCfg.MBSSID[0].wdev.ForbidTx = 0;
+    for (u32 i = 0; i < 4000; i++) {
+        board.kernel.send("vn0", std::vector<u8>(1500, 0x55));
+        if (i == 1000)
+            board.chip().vanish();
+    }
+    board.kernel.run(100000);
+    board.close("vn0");
+    EXPECT_EQ(0, board.kernel.unload());
+    EXPECT_EQ(kern::Ledger{}, board.kernel.ledger()) << board.kernel.describe({});
 }

@@ -72,11 +72,11 @@ TEST_F(MlmeTx, WhatMayNotLeaveIsRefused)
 
     wdev.channel = 52;
     pAd->CommonCfg.IEEE80211H = 1;
-    pAd->RDMode = 2;
+    pAd->Dot11_H.RDMode = RD_SILENCE_MODE;
     EXPECT_EQ(1, send(0x50, STATION)) << "the channel is being listened to";
     EXPECT_EQ(0, send(0x40, ALL));
     EXPECT_EQ(MODE_OFDM, wdev.MgmtTxRate.MODE) << "there is no CCK at 5 GHz";
-    pAd->RDMode = 0;
+    pAd->Dot11_H.RDMode = RD_NORMAL_MODE;
 
     wdev.bss_info_argument.BcMcWlanIdx = 0xFF;
     EXPECT_EQ(1, send(0xB0, STATION));

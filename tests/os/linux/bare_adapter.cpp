@@ -1,5 +1,6 @@
 #include "tests/os/linux/bare_adapter.h"
 
+#include "ql_wifi/mcu/fw_channel.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 
@@ -58,6 +59,10 @@ BareAdapter::BareAdapter(kern::Options options) : kernel(std::move(options))
     pAd->OS_Handle->pDev = &pci->dev;
     pAd->OS_Handle->pAd = pAd;
     pAd->ChipID = CHIP_ID_QL5290;
+    pAd->chipOps.SendCmdMsg = [](VSMP_ADAPTER *, CMD_MSG *msg) { // no firmware listens
+        DuvozForceFreeCmdMsg(msg);
+        return STATUS_OK;
+    };
     pAd->PciHif.CSRBaseAddress = kern::ioremap(pci->bar_start, pci->bar_end - pci->bar_start + 1);
 }
 

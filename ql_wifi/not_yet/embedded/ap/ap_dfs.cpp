@@ -2,4 +2,6 @@
 
 void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *) {}
 
+void DfsSetCalibration(VSMP_ADAPTER *, u8) {}
+void DFsSetFalseAlarmPrevent(VSMP_ADAPTER *, u8) {}
 u8 DfsSwitchCheck(VSMP_ADAPTER *, u8) { return 0; }

@@ -1,0 +1,21 @@
+// What the stores share: the image in memory, what fills it when a store has none, and the calibration beside it.
+#pragma once
+
+#include "ql_wifi/records/eeprom.h"
+
+struct VSMP_ADAPTER;
+
+// Offsets come from user space: nothing reaches past the image.
+constexpr bool e2p_holds(u32 offset, u32 length) { return offset + length <= EEPROM_SIZE; }
+int e2p_get_word(const EepromState *, u16 offset, u16 *value); // TRUE: blank, 0x0000 or 0xFFFF
+int e2p_set_word(EepromState *, u16 offset, u16 value);        // 0, or 1 outside
+
+void e2p_came_from(EepromState *, u8 source, const char *name);
+bool use_default_image(VSMP_ADAPTER *); // the chip's, if it has one
+
+// Some chips left the factory calibrated: their eFuse holds bytes that belong into every image.
+void merge_factory_calibration(VSMP_ADAPTER *);
+
+// Reads from behind the card's image and tells how many bytes came.
+using CAL_READER = u32 (*)(VSMP_ADAPTER *, u8 *to, u32 offset, u32 length);
+void load_calibration(VSMP_ADAPTER *, const char *caller, CAL_READER);

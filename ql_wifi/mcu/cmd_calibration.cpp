@@ -1,0 +1,367 @@
+#include "ql_wifi/mcu/cmd_calibration.h"
+
+#include "ql_wifi/hw_ctrl/cal_cache.h"
+#include "ql_wifi/hw_ctrl/chip_glue.h"
+#include "ql_wifi/mcu/cmd_kinds.h"
+#include "ql_wifi/os/linux/memory.h"
+
+#include <algorithm>
+
+// --- one item of the cache --------------------------------------------------------------------------------------
+
+struct RestoreHead { // what all items begin with
+    u8 to_flash, valid;
+    le16 group_map;
+    le32 next; // of TX LPF the temperature, of RX FD the channel group
+};
+
+static constexpr FwOp cal_item(u8 ext, const char *result = FwOp{}.result)
+{
+    return {.ext = ext, .flags = CMD_FLAG_SET | CMD_FLAG_RESERVED_02, .log = LOG_OFF, .result = result};
+}
+
+// Alloc copies the item out of the cache.
+template <auto Alloc, class... Group>
+static int restore(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, const char *line, const RLM_CAL_CACHE *cache,
+                   Group... group)
+{
+    void *payload;
+    const u32 length = Alloc(pAd, cache, &payload, group...);
+    if (length == 0)
+        return STATUS_NO_RESOURCE;
+    if (const auto *head = reply_at<RestoreHead>({static_cast<const u8 *>(payload), length})) {
+        const bool is_signed_byte = op.ext == EXT_CMD_ID_TXLPF_CAL_INFO;
+        LOG(LOG_ANY, LOG_TRACE, line, name, length, head->to_flash, head->valid, u16(head->group_map),
+            is_signed_byte ? s8(head->next) : s32(head->next));
+    }
+    const int ret = send_cmd(pAd, name, op, std::span(static_cast<const u8 *>(payload), length));
+    os_free_mem(payload);
+    return ret;
+}
+
+#define CAL_LINE "\33[35m%s: size %d, ucDataToFromFlash %d, ucDataValid %d, u2BitMap %x"
+
+int QlCmdSetTxLpfCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
+{
+    return restore<TxLpfCalInfoAlloc>(pAd, __func__, cal_item(EXT_CMD_ID_TXLPF_CAL_INFO),
+                                      CAL_LINE ", cPreCalTemp %d\33[m", cache);
+}
+int QlCmdSetTxIqCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
+{
+    return restore<TxIqCalInfoAlloc>(pAd, __func__, cal_item(EXT_CMD_ID_TXIQ_CAL_INFO), CAL_LINE "\33[m", cache);
+}
+int QlCmdSetTxDcCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
+{
+    return restore<TxDcCalInfoAlloc>(pAd, __func__, cal_item(EXT_CMD_ID_TXDC_CAL_INFO), CAL_LINE "\33[m", cache);
+}
+int QlCmdSetRxFiCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
+{
+    return restore<RxFiCalInfoAlloc>(pAd, __func__, cal_item(EXT_CMD_ID_RXFI_CAL_INFO), CAL_LINE "\33[m", cache);
+}
+int QlCmdSetRxFdCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache, u32 channel_group)
+{
+    return restore<RxFdCalInfoAlloc>(pAd, __func__, cal_item(EXT_CMD_ID_RXFD_CAL_INFO),
+                                     CAL_LINE ", u4ChGroupId %d\33[m", cache, channel_group);
+}
+
+// Four bytes: no head to tell of.
+int QlCmdSetRlmPorCal(VSMP_ADAPTER *pAd)
+{
+    constexpr FwOp op = cal_item(EXT_CMD_ID_POR_CAL_INFO, "\33[41m %s: (ret = %d)\33[m ");
+    return restore<RlmPorCalInfoAlloc>(pAd, __func__, op, nullptr, pAd->rlmCalCache);
+}
+
+// --- all of them ------------------------------------------------------------------------------------------------
+
+// What the cache does not hold is left out.
+static void restore_all(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
+{
+    QlCmdSetTxLpfCal(pAd, cache);
+    QlCmdSetTxIqCal(pAd, cache);
+    QlCmdSetTxDcCal(pAd, cache);
+    QlCmdSetRxFiCal(pAd, cache);
+    for (u32 group = 0; group < CAL_GROUP_NUM; group++)
+        QlCmdSetRxFdCal(pAd, cache, group);
+}
+
+int rlmCalCacheApply(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
+{
+    if (!pAd->CommonCfg.CalCacheApply && !pAd->CommonCfg.dbdc_mode)
+        return STATUS_OK;
+    if (rlmCalCacheDone(cache))
+        restore_all(pAd, cache);
+    return QlCmdSetRlmPorCal(pAd);
+}
+
+// --- a stored factory run ---------------------------------------------------------------------------------------
+
+struct StoredItem {
+    const char *banner, *title;
+    u32 item;
+    u32 at, size, done;
+    u8 header;
+    u16 block; // of each channel group
+};
+#define STORED(member) offsetof(RLM_CAL_CACHE, member), sizeof(RLM_CAL_CACHE::member)
+#define BANNER(name) "\33[41m %s " name " ------------>\33[m"
+static constexpr StoredItem kTransmit[] = {
+    {BANNER("PRECAL_TXLPF"), "PRECAL_TXLPF: ", PRE_CAL_TXLPF, STORED(txlpf), CAL_DONE_TXLPF, 8, 24},
+    {BANNER("PRECAL_TXIQ"), "PRECAL_TXIQ: ", PRE_CAL_TXIQ, STORED(txiq), CAL_DONE_TXIQ, 4, 144},
+    {BANNER("PRECAL_TXDC"), "PRECAL_TXDC: ", PRE_CAL_TXDC, STORED(txdc), CAL_DONE_TXDC, 4, 144},
+};
+static constexpr StoredItem kRxFi{
+    BANNER("PRECAL_RXFI"), "PRECAL_RXFI: ", PRE_CAL_RXFI, STORED(rxfi), CAL_DONE_RXFI, 4, 96};
+
+// The next record's header and channel groups, taken off the image. Empty when the next one is something else, or does
+// not fit: then nothing behind it counts either.
+static std::span<const u8> take_record(std::span<const u8> &image, u32 item)
+{
+    const auto *head = reply_at<PRE_CAL_RECORD>(image);
+    if (!head || head->item != item || head->length < sizeof(head->length) ||
+        head->length > image.size() - sizeof(head->item))
+        return {};
+    const auto record = image.first(sizeof(head->item) + head->length);
+    image = image.subspan(record.size());
+    return record.subspan(sizeof(PRE_CAL_RECORD));
+}
+
+// The image has only the groups that are there, the cache has room for each.
+static void load_item(const char *name, std::span<const u8> &image, const StoredItem &row, RLM_CAL_CACHE *cache)
+{
+    std::span<const u8> record = take_record(image, row.item);
+    if (record.size() < row.header)
+        return;
+    LOG(LOG_CFG, LOG_TRACE, row.banner, name);
+    u8 *to = reinterpret_cast<u8 *>(cache) + row.at;
+    os_move_mem(to, record.data(), row.header);
+    const u16 groups = reinterpret_cast<const RestoreHead *>(to)->group_map;
+    record = record.subspan(row.header);
+    for (u32 group = 0; group < CAL_GROUP_NUM && record.size() >= row.block; group++) {
+        if (!(groups >> group & 1))
+            continue;
+        os_move_mem(to + row.header + group * row.block, record.data(), row.block);
+        record = record.subspan(row.block);
+    }
+    cache->done |= row.done;
+    hex_dump(row.title, to, row.size);
+}
+
+static void load_rx_fd(const char *name, std::span<const u8> &image, RLM_CAL_CACHE *cache)
+{
+    constexpr u32 header = offsetof(RXFD_CAL_INFO_T, data);
+    for (u32 slot = 0; slot < CAL_GROUP_NUM; slot++) {
+        const std::span<const u8> record = take_record(image, PRE_CAL_RXFD);
+        const auto *head = reply_at<RestoreHead>(record);
+        if (!head)
+            return;
+        if (head->next >= CAL_GROUP_NUM)
+            continue;
+        LOG(LOG_CFG, LOG_TRACE, BANNER("PRECAL_RXFD"), name);
+        RXFD_CAL_INFO_T &to = cache->rxfd[slot];
+        os_move_mem(&to, record.data(), header);
+        if (head->group_map >> head->next & 1 && record.size() >= sizeof to)
+            os_move_mem(to.data, record.data() + header, sizeof to.data);
+        cache->done |= CAL_DONE_RXFD << slot;
+        hex_dump("PRECAL_RXFD: ", &to, sizeof to);
+    }
+}
+
+int QlCmdPreCalReStoreProc(VSMP_ADAPTER *pAd, std::span<const u8> image)
+{
+    LOG(LOG_CFG, LOG_TRACE, "%s----------------->", __func__);
+    auto *cache = os_alloc_zeroed<RLM_CAL_CACHE>(pAd);
+    if (!cache) {
+        LOG(LOG_CFG, LOG_OFF, "\33[41m %s: Not enough memory for dynamic allocating !!!! \33[m", __func__);
+        return STATUS_FAIL;
+    }
+    for (const StoredItem &row : kTransmit)
+        load_item(__func__, image, row, cache);
+    load_rx_fd(__func__, image, cache);
+    load_item(__func__, image, kRxFi, cache);
+    restore_all(pAd, cache);
+    os_free_mem(cache);
+    LOG(LOG_CFG, LOG_TRACE, "%s<-----------------", __func__);
+    return STATUS_OK;
+}
+
+// --- trim of the amplifiers -------------------------------------------------------------------------------------
+
+static constexpr FwOp long_setting(u8 ext)
+{
+    return {.ext = ext, .flags = FW_SET, .expect = FW_ANY_LENGTH, .rsp = EventExtCmdResult, .wait_ms = 60000};
+}
+
+struct PaTrim {
+    le32 item, length;
+    le16 value[8];
+};
+WIRE_SIZE(PaTrim, 24);
+
+int QlCmdPATrimReStoreProc(VSMP_ADAPTER *pAd)
+{
+    constexpr u16 offsets[] = {0x338, 0x33A, 0x33C, 0x33E, 0x3B3, 0x3B5, 0x3B7, 0x3B9};
+    PaTrim cmd{.item = 0, .length = sizeof cmd.value};
+    for (u32 i = 0; i < std::size(offsets); i++) {
+        u16 value = 0;
+        vs54xx_eeprom_read16(pAd, offsets[i], &value);
+        cmd.value[i] = value;
+    }
+    for (u32 wf = 0; wf < std::size(offsets) / 2; wf++)
+        LOG(LOG_FW, LOG_OFF, "\33[32m%s: WF%d = 0x%08x \33[m", __func__, wf,
+            cmd.value[2 * wf] | u32(cmd.value[2 * wf + 1]) << 16);
+    FwOp op = long_setting(EXT_CMD_ID_PA_TRIM_RESTORE);
+    op.log = LOG_ERROR;
+    op.result = "%s:(Status = %d)";
+    return send_cmd(pAd, __func__, op, cmd);
+}
+
+int QlCmdCalReStoreFromFileProc(VSMP_ADAPTER *pAd, u32 item)
+{
+    if (item == 0)
+        return QlCmdPATrimReStoreProc(pAd);
+    LOG(LOG_CFG, LOG_OFF, "\33[41m%s : Not support for restoring this item !!\33[m", __func__);
+    return STATUS_FAIL;
+}
+
+// --- one channel ------------------------------------------------------------------------------------------------
+
+struct ChannelCal {
+    u8 direction, is_sec_bw80, reserved2[2];
+    le16 freq;
+    u8 central_channel, bw, is_5g, online, dbdc_mode, reserved11;
+};
+WIRE_SIZE(ChannelCal, 12);
+
+struct ChannelCalAnswer {
+    u8 direction, reserved1[3];
+    le16 freq; // the result begins here
+    u8 bw, reserved7[2], valid;
+};
+
+template <class Result>
+static bool take_result(const char *name, CMD_MSG *msg, std::span<const u8> reply)
+{
+    constexpr u32 result_at = offsetof(ChannelCalAnswer, freq);
+    const auto *answer = reply_at<ChannelCalAnswer>(reply);
+    if (!answer)
+        return false;
+    const bool to_chip = answer->direction == CAL_TO_CHIP;
+    if (!answer->valid)
+        LOG(LOG_CFG, LOG_ERROR,
+            to_chip ? "%s:(ret = %d) write CR for CH %d ,BW %d FAILED!"
+                    : "%s:(ret = %d) calibration for CH %d ,BW %d FAILED!",
+            name, 0, u16(answer->freq), answer->bw);
+    if (to_chip || !answer->valid)
+        return answer->valid;
+    LOG(LOG_CFG, LOG_ERROR, "========== %s GOT result ========", name);
+    return copy_reply_part(msg, reply, result_at, sizeof(Result));
+}
+static bool QlCmdGetRXDCOCCalResultRsp(CMD_MSG *msg, std::span<const u8> reply)
+{
+    return take_result<DCOC_RESULT>(__func__, msg, reply);
+}
+static bool QlCmdGetTXDPDCalResultRsp(CMD_MSG *msg, std::span<const u8> reply)
+{
+    return take_result<DPD_RESULT>(__func__, msg, reply);
+}
+
+template <class Result>
+static int channel_cal(VSMP_ADAPTER *pAd, const char *name, u8 ext, RspHandler rsp, u8 direction, CAL_TARGET target,
+                       Result *result)
+{
+    struct Command {
+        ChannelCal head;
+        u8 data[sizeof(Result::data)];
+    };
+    if (pAd->E2pAccessMode != E2P_FLASH_MODE && pAd->E2pAccessMode != E2P_BIN_MODE) {
+        LOG(LOG_CFG, LOG_ERROR, "%s : Currently not in FLASH or BIN MODE,return. ", name);
+        return STATUS_OK;
+    }
+    LOG(LOG_CFG, LOG_TRACE, "%s: send cmd Direction[%s] Freq [%d] Input Cent[%d] BW[%d] Band[%d] SecBW80[%d]", name,
+        direction == CAL_TO_CHIP ? "ToCR" : "FromCR", target.Freq, target.CentralChannel, target.Bw, target.Is5G,
+        target.IsSecBW80);
+    Command cmd{.head = {.direction = direction,
+                         .is_sec_bw80 = target.IsSecBW80,
+                         .freq = target.Freq,
+                         .central_channel = target.CentralChannel,
+                         .bw = target.Bw,
+                         .is_5g = target.Is5G,
+                         .online = target.Online,
+                         .dbdc_mode = pAd->CommonCfg.dbdc_mode}};
+    if (direction == CAL_TO_CHIP)
+        os_move_mem(cmd.data, result->data, sizeof cmd.data);
+    return send_cmd(pAd, name, fw_read(ext, sizeof cmd, rsp), cmd, result);
+}
+
+int QlCmdGetRXDCOCCalResult(VSMP_ADAPTER *pAd, u8 direction, CAL_TARGET target, DCOC_RESULT *result)
+{
+    return channel_cal(pAd, __func__, EXT_CMD_ID_RXDCOC_CAL_RESULT, QlCmdGetRXDCOCCalResultRsp, direction, target,
+                       result);
+}
+int QlCmdGetTXDPDCalResult(VSMP_ADAPTER *pAd, u8 direction, CAL_TARGET target, DPD_RESULT *result)
+{
+    return channel_cal(pAd, __func__, EXT_CMD_ID_TXDPD_CAL_RESULT, QlCmdGetTXDPDCalResultRsp, direction, target,
+                       result);
+}
+
+// --- runs and modes ---------------------------------------------------------------------------------------------
+
+struct PreCalRun {
+    le16 groups;
+    u8 items, reserved3;
+};
+
+int QlCmdGetPreCalResult(VSMP_ADAPTER *pAd, u8 items, u16 groups)
+{
+    LOG(LOG_CFG, LOG_TRACE, "%s----------------->", __func__);
+    const int ret = send_cmd(pAd, __func__, long_setting(EXT_CMD_ID_GET_PRECAL_RESULT), PreCalRun{groups, items});
+    LOG(LOG_CFG, LOG_TRACE, "%s<-----------------", __func__);
+    return ret;
+}
+
+int QlCmdThermalReCalMode(VSMP_ADAPTER *pAd, u8 mode)
+{
+    return send_cmd(pAd, __func__, long_setting(EXT_CMD_ID_THERMAL_RECAL_MODE), std::array<u8, 4>{mode});
+}
+
+static bool QlCmdRDCERsp(CMD_MSG *, std::span<const u8> reply)
+{
+    if (reply.empty())
+        return false;
+    LOG(LOG_ANY, LOG_ERROR, reply[0] ? "%s:(ret = %d) RDCE VERIFY [PASS]" : "%s:(ret = %d) RDCE VERIFY [FAIL]",
+        __func__, reply[0]);
+    return true;
+}
+
+int QlCmdRDCE(VSMP_ADAPTER *pAd, u8 type, u8 value1, u8 value2)
+{
+    return send_cmd(pAd, __func__, fw_read(EXT_CMD_ID_RDCE, 4, QlCmdRDCERsp),
+                    std::array<u8, 4>{0, type, value1, value2});
+}
+
+struct ThermoCal {
+    u8 enable, source_mode, rf_diff_temp, value3, value4, value5, value6, reserved7;
+    struct ImageByte {
+        le16 offset;
+        u8 value, reserved3;
+    } image[3];
+};
+WIRE_SIZE(ThermoCal, 20);
+
+int QlCmdThermoCal(VSMP_ADAPTER *pAd, const THERMO_CFG &cfg)
+{
+    constexpr u16 first_offset = 0x53;
+    LOG(LOG_FW, LOG_TRACE, "%s: IsEnable = %d, SourceMode = %d, RFDiffTemp = %d", __func__, cfg.Enable, cfg.SourceMode,
+        cfg.RFDiffTemp);
+    ThermoCal cmd{.enable = cfg.Enable,
+                  .source_mode = cfg.SourceMode,
+                  .rf_diff_temp = cfg.RFDiffTemp,
+                  .value3 = cfg.Value3,
+                  .value4 = cfg.Value4,
+                  .value5 = u8(cfg.Value5),
+                  .value6 = u8(cfg.Value6)};
+    for (u16 i = 0; i < std::size(cmd.image); i++)
+        cmd.image[i] = {u16(first_offset + i), pAd->e2p_buffer[first_offset + i]};
+    LOG(LOG_FW, LOG_TRACE, "%s: sizeof(Thermo) = %lu", __func__, sizeof cmd);
+    return send_cmd(pAd, __func__, fw_set(EXT_CMD_ID_THERMO_CAL), cmd);
+}

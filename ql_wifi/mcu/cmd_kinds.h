@@ -1,0 +1,20 @@
+// The kinds of command that most rows are.
+#pragma once
+
+#include "ql_wifi/mcu/fw_cmd.h"
+
+enum : u8 { // flags
+    FW_READ = CMD_FLAG_NEED_RSP | CMD_FLAG_RESERVED_02 | CMD_FLAG_NEED_WAIT,
+    FW_SET = FW_READ | CMD_FLAG_SET, // waits for the result
+    FW_TELL = CMD_FLAG_SET,          // nobody waits
+};
+
+constexpr FwOp fw_read(u8 ext, u16 expect, RspHandler rsp)
+{
+    return {.ext = ext, .flags = FW_READ, .expect = expect, .rsp = rsp};
+}
+constexpr FwOp fw_set(u8 ext)
+{
+    return {.ext = ext, .flags = FW_SET, .expect = sizeof(ExtCmdResult), .rsp = EventExtCmdResult};
+}
+constexpr FwOp fw_tell(u8 ext, u16 dest = MCU_DEST_N9) { return {.ext = ext, .flags = FW_TELL, .dest = dest}; }

@@ -1,0 +1,333 @@
+#include "ql_wifi/mcu/cmd_mac.h"
+
+#include "ql_wifi/mcu/cmd_kinds.h"
+#include "ql_wifi/os/linux/memory.h"
+
+#include <algorithm>
+
+// --- EDCA and timing --------------------------------------------------------------------------------------------
+
+int QlCmdEdcaParameterSet(VSMP_ADAPTER *pAd, CMD_EDCA edca)
+{
+    if (edca.count > EDCA_ENTRY_MAX) {
+        LOG(LOG_FW, LOG_ERROR, "%s: %d queues are too many", __func__, edca.count);
+        return STATUS_FAIL;
+    }
+    const u32 length = offsetof(CMD_EDCA, entry) + edca.count * sizeof(EdcaEntry);
+    return send_cmd(pAd, __func__, fw_set(EXT_CMD_ID_EDCA_SET), std::span(reinterpret_cast<const u8 *>(&edca), length));
+}
+
+struct SlotTime {
+    u8 slot, sifs, rifs, reserved3;
+    le16 eifs;
+    u8 band, reserved7[5];
+};
+WIRE_SIZE(SlotTime, 12);
+
+int QlCmdSlotTimeSet(VSMP_ADAPTER *pAd, u8 slot, u8 sifs, u8 rifs, u16 eifs, u8 band)
+{
+    return send_cmd(pAd, __func__, fw_set(EXT_CMD_ID_SLOT_TIME_SET),
+                    SlotTime{.slot = slot, .sifs = sifs, .rifs = rifs, .eifs = eifs, .band = band});
+}
+
+// --- protection -------------------------------------------------------------------------------------------------
+
+static constexpr FwOp kProtect{.ext = EXT_CMD_ID_PROTECT_CTRL,
+                               .flags = FW_SET,
+                               .expect = sizeof(ExtCmdResult),
+                               .rsp = EventExtCmdResult,
+                               .category = LOG_BF};
+
+int QlCmdUpdateProtect(VSMP_ADAPTER *pAd, const CMD_RTS_THRESHOLD *record)
+{
+    return send_cmd(pAd, __func__, kProtect, *record);
+}
+int QlCmdUpdateProtect(VSMP_ADAPTER *pAd, const CMD_PROTECT_MODES *record)
+{
+    return send_cmd(pAd, __func__, kProtect, *record);
+}
+
+int QlCmdSetRdg(VSMP_ADAPTER *pAd, std::span<const u8, 12> record)
+{
+    constexpr FwOp op{.ext = EXT_CMD_ID_RDG_CTRL, .flags = FW_TELL, .quiet = true, .category = LOG_BF};
+    return send_cmd(pAd, __func__, op, std::span<const u8>(record));
+}
+
+// --- bands and the MAC's switches -------------------------------------------------------------------------------
+
+struct BandEntry {
+    u8 type, index, band, reserved3;
+};
+struct BandCtrl {
+    u8 enable, count, reserved2[2];
+    BandEntry entry[BAND_CTRL_ENTRY_NUM];
+};
+WIRE_SIZE(BandCtrl, 260);
+
+static u8 entries_of(const DBDC_BAND_CTRL *ctrl) { return u8(std::min(ctrl->TotalNum, BAND_CTRL_ENTRY_NUM)); }
+
+static BandCtrl band_ctrl(const DBDC_BAND_CTRL *ctrl, bool with_bands)
+{
+    BandCtrl cmd{.enable = ctrl->DbdcEnable, .count = entries_of(ctrl)};
+    for (u32 i = 0; i < cmd.count; i++) {
+        const BAND_CTRL_ENTRY &entry = ctrl->Entry[i];
+        cmd.entry[i] = {entry.Type, entry.Index, with_bands ? entry.BandIdx : u8(0)};
+    }
+    return cmd;
+}
+
+int QlCmdSetDbdcCtrl(VSMP_ADAPTER *pAd, const DBDC_BAND_CTRL *ctrl)
+{
+    return send_cmd(pAd, __func__, fw_set(EXT_CMD_ID_DBDC_CTRL), band_ctrl(ctrl, true));
+}
+
+// The caller's record says how many entries it asked for: no more come back.
+static bool QlCmdGetDbdcCtrlRsp(CMD_MSG *msg, std::span<const u8> reply)
+{
+    if (reply.size() < offsetof(BandCtrl, entry))
+        return false;
+    auto *ctrl = static_cast<DBDC_BAND_CTRL *>(msg->attr.rsp_buf);
+    const u32 room = u32((reply.size() - offsetof(BandCtrl, entry)) / sizeof(BandEntry));
+    const auto *answer = reinterpret_cast<const BandCtrl *>(reply.data());
+    log_args<log_line>(LOG_ANY, LOG_OFF, "Enable=%d,TotalNum=%d", answer->enable, answer->count);
+    ctrl->DbdcEnable = answer->enable;
+    ctrl->TotalNum = std::min<u32>({answer->count, room, entries_of(ctrl)});
+    for (u32 i = 0; i < ctrl->TotalNum; i++)
+        ctrl->Entry[i] = {answer->entry[i].type, answer->entry[i].index, answer->entry[i].band};
+    return true;
+}
+
+int QlCmdGetDbdcCtrl(VSMP_ADAPTER *pAd, DBDC_BAND_CTRL *ctrl)
+{
+    const u16 expect = u16((entries_of(ctrl) + 1) * sizeof(BandEntry));
+    return send_cmd(pAd, __func__, fw_read(EXT_CMD_ID_DBDC_CTRL, expect, QlCmdGetDbdcCtrlRsp), band_ctrl(ctrl, false),
+                    ctrl);
+}
+
+int QlCmdSetMacTxRx(VSMP_ADAPTER *pAd, u8 band, u8 enable)
+{
+    return send_cmd(pAd, __func__, fw_set(EXT_CMD_ID_MAC_ENABLE_CTRL), std::array<u8, 4>{enable, band});
+}
+
+int QlCmdSetDfsTxStart(VSMP_ADAPTER *pAd, u8 band)
+{
+    constexpr u8 dfs_tx_start = 2;
+    return send_cmd(pAd, __func__, fw_set(EXT_CMD_ID_MAC_ENABLE_CTRL), std::array<u8, 4>{dfs_tx_start, band});
+}
+
+int QlCmdSetSnifferMode(VSMP_ADAPTER *pAd, std::span<const u8, 8> record)
+{
+    constexpr FwOp op{.ext = EXT_CMD_ID_SNIFFER_MODE, .flags = FW_SET, .rsp = EventExtCmdResult, .result = nullptr};
+    const int ret = send_cmd(pAd, __func__, op, std::span<const u8>(record));
+    LOG(LOG_BF, LOG_OFF, "%s:(ret = %d) sniffer_mode:%d", __func__, ret, record[0]);
+    return ret;
+}
+
+// --- header translation of received frames ----------------------------------------------------------------------
+
+static bool log_translation(const char *name, std::span<const u8> reply)
+{
+    const auto *result = reply_at<ExtCmdResult>(reply);
+    if (!result)
+        return false;
+    LOG(LOG_FW, LOG_TRACE, "%s: EventExtCmdResult.ucExTenCID = 0x%x", name, result->ext_cid);
+    if (result->status)
+        LOG(LOG_FW, LOG_ERROR, "%s::BUG::EventExtCmdResult.u4Status = 0x%x", name, u32(result->status));
+    else
+        LOG(LOG_FW, LOG_TRACE, "%s: EventExtCmdResult.u4Status = 0x%x", name, u32(result->status));
+    return true;
+}
+static bool CmdRxHdrTransUpdateRsp(CMD_MSG *, std::span<const u8> reply) { return log_translation(__func__, reply); }
+static bool CmdRxHdrTransBLUpdateRsp(CMD_MSG *, std::span<const u8> reply) { return log_translation(__func__, reply); }
+
+static constexpr FwOp header_translation(RspHandler rsp)
+{
+    return {.ext = EXT_CMD_ID_RX_HDR_TRANS,
+            .flags = FW_SET,
+            .expect = sizeof(ExtCmdResult),
+            .rsp = rsp,
+            .result = FW_RESULT_RET};
+}
+enum : u8 { TRANSLATION_SETTINGS = 0, TRANSLATION_BLACK_LIST = 1 }; // types
+
+int CmdRxHdrTransUpdate(VSMP_ADAPTER *pAd, u8 enable, u8 bssid, u8 sta, u8 rm_vlan, u8 swap)
+{
+    const u8 keep_order = swap == 0;
+    return send_cmd(pAd, __func__, header_translation(CmdRxHdrTransUpdateRsp),
+                    std::array<u8, 8>{TRANSLATION_SETTINGS, enable, bssid, sta, rm_vlan, keep_order});
+}
+
+struct BlackListEntry {
+    u8 type, value, reserved2[2];
+    u8 index, enable;
+    le16 ether_type;
+};
+WIRE_SIZE(BlackListEntry, 8);
+
+int CmdRxHdrTransBLUpdate(VSMP_ADAPTER *pAd, u32 index, u8 enable, u32 ether_type)
+{
+    return send_cmd(pAd, __func__, header_translation(CmdRxHdrTransBLUpdateRsp),
+                    BlackListEntry{.type = TRANSLATION_BLACK_LIST,
+                                   .value = 1,
+                                   .index = u8(index),
+                                   .enable = enable,
+                                   .ether_type = u16(ether_type)});
+}
+
+// --- addresses and keys -----------------------------------------------------------------------------------------
+
+int QlCmdMuarConfigSet(VSMP_ADAPTER *pAd, const CMD_MUAR *muar)
+{
+    LOG(LOG_ANY, LOG_INFO, "%s:ucMuarModeSel = %d, ucForceClear = %d, ucEntryCnt = %d, ucAccessMode = %d", __func__,
+        muar->mode, muar->force_clear, muar->count, muar->access_mode);
+    if (muar->count > std::size(muar->entry))
+        return STATUS_FAIL;
+    const u32 length = offsetof(CMD_MUAR, entry) + muar->count * sizeof(MuarEntry);
+    return send_cmd(pAd, __func__, fw_tell(EXT_CMD_ID_MUAR_CONFIG),
+                    std::span(reinterpret_cast<const u8 *>(muar), length));
+}
+
+struct SecKey {
+    u8 add, reserved1, wlan_idx, reserved3;
+    u8 peer_addr[ADDR_LEN], reserved10;
+    u8 value11, value12, key_len, value14, reserved15[17];
+    u8 key[32];
+};
+WIRE_SIZE(SecKey, 64);
+
+int QlCmdSecKeyReq(VSMP_ADAPTER *pAd, const SEC_KEY_CMD &key)
+{
+    constexpr FwOp op{.ext = EXT_CMD_ID_SEC_KEY, .flags = CMD_FLAG_SET | CMD_FLAG_NEED_RSP};
+    SecKey cmd{.add = key.Add,
+               .wlan_idx = key.WlanIdx,
+               .value11 = key.Value11,
+               .value12 = key.Value12,
+               .key_len = u8(std::min(key.Key.size(), sizeof(SecKey::key))),
+               .value14 = key.Value14};
+    os_move_mem(cmd.peer_addr, key.PeerAddr, ADDR_LEN);
+    os_move_mem(cmd.key, key.Key.data(), cmd.key_len);
+    return send_cmd(pAd, __func__, op, cmd);
+}
+
+// --- questions --------------------------------------------------------------------------------------------------
+
+enum : u16 { INFO_CH_BUSY = 1, INFO_TSF = 2, INFO_EDCA = 4, INFO_INTERRUPTS = 5 }; // kinds
+
+struct MacInfo {
+    le16 kind;
+    u8 reserved2[2];
+    u8 index; // band or BSS; of EDCA: the number of queues
+    u8 count, reserved6[2];
+    le32 wanted[EDCA_ENTRY_MAX];
+};
+WIRE_SIZE(MacInfo, 104);
+
+static constexpr FwOp mac_info(u16 expect, RspHandler rsp) { return fw_read(EXT_CMD_ID_GET_MAC_INFO, expect, rsp); }
+
+int QlCmdGetTsfTime(VSMP_ADAPTER *pAd, u8 hw_bssid, u32 tsf[2])
+{
+    return send_cmd(pAd, __func__, mac_info(12, copy_reply<4, 8>), MacInfo{.kind = INFO_TSF, .index = hw_bssid},
+                    std::span(tsf, 2));
+}
+
+int QlCmdGetChBusyCnt(VSMP_ADAPTER *pAd, u8 band, u32 *busy_time)
+{
+    return send_cmd(pAd, __func__, mac_info(8, copy_reply<4, 4>), MacInfo{.kind = INFO_CH_BUSY, .index = band},
+                    busy_time);
+}
+
+struct EdcaAnswer {
+    u8 reserved0[4], count, reserved5[3];
+    EdcaEntry entry[EDCA_ENTRY_MAX];
+};
+
+// "valid" says what a setting changes: it stays as the caller has it.
+static bool QlCmdGetEdcaRsp(CMD_MSG *msg, std::span<const u8> reply)
+{
+    if (reply.size() < offsetof(EdcaAnswer, entry))
+        return false;
+    auto *edca = static_cast<CMD_EDCA *>(msg->attr.rsp_buf);
+    const u32 room = u32((reply.size() - offsetof(EdcaAnswer, entry)) / sizeof(EdcaEntry));
+    const auto *answer = reinterpret_cast<const EdcaAnswer *>(reply.data());
+    edca->count = u8(std::min<u32>({answer->count, room, edca->count, EDCA_ENTRY_MAX}));
+    for (u32 i = 0; i < edca->count; i++) {
+        const u8 valid = edca->entry[i].valid;
+        edca->entry[i] = answer->entry[i];
+        edca->entry[i].valid = valid;
+    }
+    return true;
+}
+
+int QlCmdGetEdca(VSMP_ADAPTER *pAd, CMD_EDCA *edca)
+{
+    MacInfo cmd{.kind = INFO_EDCA, .index = u8(std::min<u32>(edca->count, EDCA_ENTRY_MAX))};
+    for (u32 i = 0; i < cmd.index; i++)
+        cmd.wanted[i] = edca->entry[i].queue;
+    const u16 expect = u16((cmd.index + 1) * sizeof(EdcaEntry));
+    return send_cmd(pAd, __func__, mac_info(expect, QlCmdGetEdcaRsp), cmd, edca);
+}
+
+struct InterruptCounts {
+    le32 kind;
+    u8 count, reserved5[3];
+};
+
+static bool QlCmdGetWifiInterruptCntRsp(CMD_MSG *msg, std::span<const u8> reply)
+{
+    const auto *counts = reply_at<InterruptCounts>(reply);
+    if (!counts || counts->kind != INFO_INTERRUPTS) {
+        LOG(LOG_FW, LOG_OFF, "%s:Get Wifi Interrupt Counter Error!", __func__);
+        return false;
+    }
+    const u32 length = std::min<u32>(counts->count * sizeof(u32), msg->attr.rsp_buf_len);
+    return copy_reply_part(msg, reply, sizeof(InterruptCounts), length);
+}
+
+int QlCmdGetWifiInterruptCnt(VSMP_ADAPTER *pAd, u8 band, u8 count, u32 selector, u32 *counters)
+{
+    const u16 expect = u16((count + 2) * sizeof(u32));
+    return send_cmd(pAd, __func__, mac_info(expect, QlCmdGetWifiInterruptCntRsp),
+                    MacInfo{.kind = INFO_INTERRUPTS, .index = band, .count = count, .wanted = {selector}},
+                    std::span(counters, count));
+}
+
+struct TxStatisticFields {
+    u32 bit;
+    u8 from, length;
+};
+static constexpr TxStatisticFields kTxStatistic[] = {
+    {TX_STATISTIC_COUNTS, offsetof(TX_STATISTIC, total), 8},
+    {TX_STATISTIC_COUNTS, offsetof(TX_STATISTIC, cur_bw_total), 8},
+    {TX_STATISTIC_RESERVED, offsetof(TX_STATISTIC, reserved12), 8},
+    {TX_STATISTIC_RATE, offsetof(TX_STATISTIC, last_rate), 8},
+};
+
+static bool QlCmdGetTxStatisticRsp(CMD_MSG *msg, std::span<const u8> reply)
+{
+    const auto *answer = reply_at<TX_STATISTIC>(reply);
+    if (!answer)
+        return false;
+    auto *statistic = static_cast<TX_STATISTIC *>(msg->attr.rsp_buf);
+    statistic->fields = answer->fields;
+    for (const TxStatisticFields &row : kTxStatistic)
+        if (answer->fields & row.bit)
+            os_move_mem(reinterpret_cast<u8 *>(statistic) + row.from, reply.data() + row.from, row.length);
+    return true;
+}
+
+struct TxStatisticQuery {
+    le32 fields;
+    u8 wcid, reserved5[3];
+};
+WIRE_SIZE(TxStatisticQuery, 8);
+
+int QlCmdGetTxStatistic(VSMP_ADAPTER *pAd, u32 fields, u8 wcid, TX_STATISTIC *statistic)
+{
+    constexpr FwOp op{.ext = EXT_CMD_ID_GET_TX_STATISTIC,
+                      .flags = FW_READ,
+                      .expect = sizeof(TX_STATISTIC),
+                      .rsp = QlCmdGetTxStatisticRsp,
+                      .quiet = true};
+    LOG(LOG_FW, LOG_INFO, "%s:u4Field=0x%8x, ucWcid=%d", __func__, fields, wcid);
+    return send_cmd(pAd, __func__, op, TxStatisticQuery{.fields = fields, .wcid = wcid}, statistic);
+}

@@ -1,0 +1,74 @@
+#include "ql_wifi/mcu/cmd_offload.h"
+
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/mcu/cmd_kinds.h"
+
+// --- templates --------------------------------------------------------------------------------------------------
+
+void VS54xx_UpdateBcnAndTimToMcu(VSMP_ADAPTER *pAd, WDEV *wdev, u32 frame_len, u32, u8 is_tim)
+{
+    if (!wdev) {
+        LOG(LOG_FW, LOG_ERROR, "%s(): wdev is NULL!", __func__);
+        return;
+    }
+    if (is_tim && pAd->OpMode != OPMODE_AP) {
+        LOG(LOG_FW, LOG_ERROR, "%s(): tim_buf is NULL!", __func__);
+        return;
+    }
+    const BCN_BUF &buf = is_tim ? wdev->tim_buf : wdev->bcn_buf;
+    if (!buf.BeaconPkt) {
+        LOG(LOG_FW, LOG_ERROR, "%s(): BeaconPkt is NULL!", __func__);
+        return;
+    }
+    const u32 descriptor = pAd->chipCap.tx_hw_hdr_len;
+    HW_SET_BCN_OFFLOAD(pAd, u8(wdev->wdev_idx), frame_len + descriptor, buf.enable, is_tim, buf.tim_ie_pos + descriptor,
+                       buf.csa_ie_pos + descriptor);
+}
+
+int QlCmdBcnOffloadSet(VSMP_ADAPTER *pAd, BCN_OFFLOAD offload)
+{
+    constexpr FwOp op{
+        .ext = EXT_CMD_ID_BCN_OFFLOAD, .flags = FW_SET, .expect = FW_ANY_LENGTH, .rsp = EventExtCmdResult};
+    LOG(LOG_ANY, LOG_INFO, "%s(): Enable = %d, OwnMacIdx = %d, WlanIdx = %d, Band = %d, Len = %d", __func__,
+        offload.enable, offload.omac_idx, offload.wlan_idx, offload.band, u16(offload.len));
+    return send_cmd(pAd, __func__, op, offload);
+}
+
+// --- LEDs -------------------------------------------------------------------------------------------------------
+
+struct LedCtrl {
+    le32 led;
+    u8 command, value1, value2;
+    u8 mode_and_flags; // bits 0 and 1, and 7 down to 5
+};
+WIRE_SIZE(LedCtrl, 8);
+
+int DuvozLedEnhanceOP(VSMP_ADAPTER *pAd, u8 led, u8 flag1, u8 flag2, u8 flag3, u8 mode, u8 value1, u8 value2,
+                      u8 command)
+{
+    const LedCtrl cmd{
+        .led = led,
+        .command = command,
+        .value1 = value1,
+        .value2 = value2,
+        .mode_and_flags = u8((mode & 3) | (flag3 != 0) << 5 | (flag2 != 0) << 6 | (flag1 != 0) << 7),
+    };
+    hex_dump("DuvozLedOPEnhance: ", &cmd, sizeof cmd);
+    FwOp op = fw_tell(EXT_CMD_ID_LED_CTRL);
+    op.result = nullptr;
+    const int ret = send_cmd(pAd, __func__, op, cmd);
+    LOG(LOG_FW, ret ? LOG_ERROR : LOG_INFO, ret ? "%s: Fail!" : "%s: Success!", __func__);
+    LOG(LOG_FW, LOG_INFO, "%s:(ret = %d)", __func__, ret);
+    return ret;
+}
+
+struct LedBehaviour {
+    le32 led, behaviour;
+};
+
+int QlCmdLEDCtrl(VSMP_ADAPTER *pAd, u32 led, u32 behaviour)
+{
+    constexpr FwOp op{.ext = EXT_CMD_ID_LED_CTRL, .flags = 0};
+    LOG(LOG_FW, LOG_INFO, "%s: --> LEDNumber: %x, LEDBehavior: %d", __func__, led, behaviour);
+    return send_cmd(pAd, __func__, op, LedBehaviour{led, behaviour});
+}

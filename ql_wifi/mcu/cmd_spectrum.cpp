@@ -1,0 +1,218 @@
+#include "ql_wifi/mcu/cmd_spectrum.h"
+
+#include "ql_wifi/mcu/cmd_kinds.h"
+#include "ql_wifi/mcu/cmd_register.h"
+#include "ql_wifi/not_yet/mcu_needs.h"
+#include "ql_wifi/os/linux/file.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/records/adapter.h"
+
+static constexpr const char *kPaths[SPECTRUM_FILE_NUM] = {"/tmp/WifiSpectrum_IQ.txt", "/tmp/WifiSpectrum_LNA_LPF.txt"};
+enum : u8 { SAMPLES = 0, GAINS = 1 }; // File
+
+// --- the command ------------------------------------------------------------------------------------------------
+
+enum : u32 { SPECTRUM_SET_PARAM = 0, SPECTRUM_DUMP = 2 }; // FuncIndex
+
+static int QlCmdWifiSpectrum(VSMP_ADAPTER *pAd, const RF_TEST_FUNC &func)
+{
+    constexpr FwOp op{.ext = EXT_CMD_ID_WIFI_SPECTRUM,
+                      .flags = FW_SET,
+                      .expect = FW_ANY_LENGTH,
+                      .rsp = EventExtCmdResult,
+                      .wait_ms = 5000,
+                      .log = LOG_TRACE};
+    LOG(LOG_CFG, LOG_TRACE, "%s----------------->", __func__);
+    LOG(LOG_FW, LOG_TRACE, "%s: FuncIndex = %d", __func__, u32(func.FuncIndex));
+    const int ret = send_cmd(pAd, __func__, op, func);
+    LOG(LOG_CFG, LOG_TRACE, "%s<-----------------", __func__);
+    return ret;
+}
+
+int QlCmdWifiSpectrumParamSet(VSMP_ADAPTER *pAd, const ICAP_PARAM &icap)
+{
+    return QlCmdWifiSpectrum(pAd, icap_function(SPECTRUM_SET_PARAM, icap));
+}
+
+// --- has it ended? ----------------------------------------------------------------------------------------------
+
+static constexpr u32 CAPTURE_STATUS = 0x810C0090, CAPTURE_RUNS = 0x2;
+static constexpr u32 CAPTURE_CONTROL = 0x810C00B8, CAPTURE_ENABLES = 0x1C000000;
+
+// What can't be read counts as running, and is left as it is.
+static bool capture_runs(VSMP_ADAPTER *pAd)
+{
+    REG_ACCESS status{CAPTURE_STATUS, 0}, control{CAPTURE_CONTROL, 0};
+    if (QlCmdMultipleMacRegAccessRead(pAd, &status, 1) || status.Value & CAPTURE_RUNS)
+        return true;
+    if (QlCmdMultipleMacRegAccessRead(pAd, &control, 1))
+        return true;
+    control.Value &= ~CAPTURE_ENABLES;
+    QlCmdMultipleMacRegAccessWrite(pAd, &control, 1);
+    return false;
+}
+
+int QlCmdWifiSpectrumResultGet(VSMP_ADAPTER *pAd)
+{
+    LOG(LOG_CFG, LOG_TRACE, "%s----------------->", __func__);
+    const int ret = capture_runs(pAd);
+    LOG(LOG_FW, LOG_TRACE, "%s:(ret = %d)", __func__, ret);
+    LOG(LOG_CFG, LOG_TRACE, "%s<-----------------", __func__);
+    return ret;
+}
+
+// --- its samples ------------------------------------------------------------------------------------------------
+
+// Those that are open. 0, or 1 when a close failed: what follows stays open.
+static int close_files(SPECTRUM_CAPTURE &capture)
+{
+    for (u32 i = 0; i < SPECTRUM_FILE_NUM; i++) {
+        const int error = capture.File[i] ? VsmpOSFileClose(capture.File[i]) : 0;
+        if (error) {
+            LOG(LOG_ANY, LOG_ERROR, "--> Error %d closing %s", -error, kPaths[i]);
+            return STATUS_FAIL;
+        }
+        capture.File[i] = nullptr;
+    }
+    return STATUS_OK;
+}
+
+static int open_files(SPECTRUM_CAPTURE &capture)
+{
+    constexpr u32 owner_only = 0600;
+    for (u32 i = 0; i < SPECTRUM_FILE_NUM; i++) {
+        if (VsmpOSFileOpen(&capture.File[i], kPaths[i], OS_FILE_DUMP, owner_only) == 0)
+            continue;
+        LOG(LOG_ANY, LOG_ERROR, "--> Error opening %s", kPaths[i]);
+        close_files(capture);
+        return STATUS_FAIL;
+    }
+    return STATUS_OK;
+}
+
+static int dump_samples(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 wait_ms = 5000;
+    SPECTRUM_CAPTURE &capture = pAd->Spectrum;
+    kern::completion_init(capture.Done);
+    capture.WriteFailed = 0;
+    Get_Icap_WifiSpec_Capture_Node_Info(pAd);
+    if (open_files(capture))
+        return STATUS_FAIL;
+    QlCmdWifiSpectrum(pAd, RF_TEST_FUNC{.FuncIndex = SPECTRUM_DUMP});
+    if (kern::wait_for_completion_timeout(capture.Done, VSMPMsecsToJiffies(wait_ms)))
+        return int(capture.Status);
+    LOG(LOG_ANY, LOG_ERROR, "Dump data timeout");
+    capture.DataCounter = 0;
+    close_files(capture);
+    return STATUS_FAIL;
+}
+
+int QlCmdWifiSpectrumRawDataProc(VSMP_ADAPTER *pAd)
+{
+    LOG(LOG_CFG, LOG_TRACE, "%s----------------->", __func__);
+    const int ret = dump_samples(pAd);
+    LOG(LOG_FW, LOG_TRACE, "%s:(ret = %d)", __func__, ret);
+    LOG(LOG_CFG, LOG_TRACE, "%s<-----------------", __func__);
+    return ret;
+}
+
+// How the node that was captured packs its samples: I above Q. None: no file gets any.
+struct SampleForm {
+    u8 bits; // of each, in two's complement
+    const char *title, *line;
+};
+static const SampleForm *form_of(u32 node)
+{
+    static constexpr SampleForm rx_adc{10, "%s : Dump 1-way RXADC", "%+04d\t%+04d\n"};
+    static constexpr SampleForm rx_iqc{12, "%s : Dump 1-way RXIQC", "%+05d\t%+05d\n"};
+    const u32 iqc_node = node & ~0x1000u;
+    if (node >= 11 && node <= 14)
+        return &rx_adc;
+    return iqc_node >= 0x200B && iqc_node <= 0x200E ? &rx_iqc : nullptr;
+}
+
+static s32 signed_bits(u32 word, u32 first, u32 bits) { return s32(word << (32 - first - bits)) >> (32 - bits); }
+
+// Collects lines of two numbers: 65536 short writes take longer than the capture.
+class LineWriter {
+  public:
+    LineWriter(SPECTRUM_CAPTURE &capture, u8 file) : capture(capture), file(capture.File[file]) {}
+    ~LineWriter() { flush(); }
+    LineWriter(const LineWriter &) = delete;
+
+    void add(const char *format, s32 left, s32 right)
+    {
+        constexpr u32 longest = 32;
+        if (sizeof text - used < longest)
+            flush();
+        const kern::Arg args[] = {left, right};
+        used += u32(kern::format(std::span(text + used, longest), format, args));
+    }
+
+  private:
+    void flush()
+    {
+        if (VsmpOSFileWrite(file, text, used) != s32(used))
+            capture.WriteFailed = 1;
+        used = 0;
+    }
+    SPECTRUM_CAPTURE &capture;
+    kern::File *file;
+    u32 used = 0;
+    char text[512];
+};
+
+struct SamplePacket {
+    u8 reserved0[8];
+    le32 number;
+    le32 sample[256];
+};
+WIRE_SIZE(SamplePacket, 1036);
+
+static void write_samples(SPECTRUM_CAPTURE &capture, const SampleForm &form, const SamplePacket &packet)
+{
+    constexpr const char *name = "ExtEventWifiSpectrumRawDataDumpHandler";
+    LineWriter samples(capture, SAMPLES), gains(capture, GAINS);
+    for (const u32 sample : packet.sample) {
+        LOG(LOG_ANY, LOG_TRACE, form.title, name);
+        samples.add(form.line, signed_bits(sample, form.bits, form.bits), signed_bits(sample, 0, form.bits));
+        gains.add("%+04d\t%+04d\n", sample >> 28 & 0x3, sample >> 24 & 0xF);
+        LOG(LOG_ANY, LOG_TRACE, "%s : 0x%08x", name, sample);
+    }
+}
+
+static void take_packet(VSMP_ADAPTER *pAd, const SamplePacket &packet)
+{
+    constexpr u8 packet_num = 128;
+    SPECTRUM_CAPTURE &capture = pAd->Spectrum;
+    capture.Status = 1;
+    if (!capture.File[SAMPLES] || !capture.File[GAINS]) {
+        LOG(LOG_ANY, LOG_ERROR, "\33[41mfile already closed!!\33[m");
+        return;
+    }
+    if (packet.number > capture.DataCounter) {
+        LOG(LOG_ANY, LOG_ERROR, "\33[41mpacket out of order: Pkt num%d, DataCounter %d\33[m", u32(packet.number),
+            capture.DataCounter);
+        return;
+    }
+    if (const SampleForm *form = form_of(Get_Icap_WifiSpec_Capture_Node_Info(pAd)))
+        write_samples(capture, *form, packet);
+    if (++capture.DataCounter < packet_num)
+        return;
+
+    LOG(LOG_ANY, LOG_ERROR, "\33[41mDump 128K done !!\33[m");
+    capture.DataCounter = 0;
+    capture.Status = capture.WriteFailed;
+    if (close_files(capture) == STATUS_OK)
+        kern::complete(capture.Done);
+}
+
+void ExtEventWifiSpectrumRawDataDumpHandler(VSMP_ADAPTER *pAd, std::span<const u8> payload)
+{
+    LOG(LOG_ANY, LOG_TRACE, "%s----------------->", __func__);
+    if (const auto *packet = reply_at<SamplePacket>(payload))
+        take_packet(pAd, *packet);
+    LOG(LOG_ANY, LOG_TRACE, "%s<-----------------", __func__);
+}

@@ -1,0 +1,200 @@
+#include "ql_wifi/mcu/fw_event_payload.h"
+
+#include "ql_wifi/embedded/common/eeprom_bin.h"
+#include "ql_wifi/embedded/common/eeprom_flash.h"
+#include "ql_wifi/hw_ctrl/chip_glue.h"
+#include "ql_wifi/mcu/cmd_spectrum.h"
+#include "ql_wifi/mcu/fw_cmd.h"
+#include "ql_wifi/mcu/tx_power_report.h"
+#include "ql_wifi/not_yet/mcu_needs.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/records/cal_cache.h"
+#include "ql_wifi/test_mode/ate.h"
+
+#include <algorithm>
+
+// --- factory calibration ----------------------------------------------------------------------------------------
+
+struct PreCalItem {
+    u8 header;
+    u16 block; // of each channel group
+};
+static constexpr PreCalItem kPreCalItems[] = {{8, 24}, {4, 144}, {4, 144}, {4, 96}, {8, 1344}}; // by PRE_CAL_*
+
+struct PreCalHead {
+    u8 reserved0[2];
+    le16 groups; // that are there
+    u8 group;    // of PRE_CAL_RXFD
+};
+
+// Those of the event's channel groups that a run keeps: a bit for each block of its payload.
+static u32 blocks_to_keep(VSMP_ADAPTER *pAd, u32 item, const PreCalHead &head)
+{
+    const u32 limit = pAd->PreCalGroupMask == PRE_CAL_ALL_GROUPS ? CAL_GROUP_NUM : 6;
+    if (item == PRE_CAL_RXFD)
+        return pAd->PreCalRxFdCount < limit && head.group < CAL_GROUP_NUM && head.groups >> head.group & 1;
+    u32 keep = 0;
+    for (u32 group = 0, kept = 0; group < CAL_GROUP_NUM && kept < limit; group++)
+        if (head.groups >> group & 1) {
+            keep |= 1u << group;
+            kept++;
+        }
+    return keep;
+}
+
+// False, and nothing written, when the event is too short or the buffer is full.
+static bool append_record(VSMP_ADAPTER *pAd, u32 item, std::span<const u8> payload)
+{
+    const PreCalItem form = item < std::size(kPreCalItems) ? kPreCalItems[item] : PreCalItem{};
+    const auto *head = reply_at<PreCalHead>(payload);
+    const u32 blocks = item == PRE_CAL_RXFD ? 1 : CAL_GROUP_NUM;
+    if (!head || payload.size() < form.header + blocks * form.block)
+        return false;
+
+    const u32 keep = form.header ? blocks_to_keep(pAd, item, *head) : 0;
+    const u32 data_len = form.header + u32(__builtin_popcount(keep)) * form.block;
+    if (pAd->PreCalWriteOffset + sizeof(PRE_CAL_RECORD) + data_len > CAL_PRECAL_SIZE)
+        return false;
+
+    u8 *to = pAd->PreCalStoreBuffer + pAd->PreCalWriteOffset;
+    const auto put = [&to](const void *data, u32 length) {
+        os_move_mem(to, data, length);
+        to += length;
+    };
+    const PRE_CAL_RECORD record{.item = item, .length = u32(sizeof(PRE_CAL_RECORD::length)) + data_len};
+    put(&record, sizeof record);
+    put(payload.data(), form.header);
+    for (u32 block = 0; block < blocks; block++)
+        if (keep >> block & 1)
+            put(payload.data() + form.header + block * form.block, form.block);
+    pAd->PreCalWriteOffset = u16(to - pAd->PreCalStoreBuffer);
+    pAd->PreCalRxFdCount += item == PRE_CAL_RXFD && keep;
+    return true;
+}
+
+// The image says that it has such a run only when the store took it.
+static void store_run(VSMP_ADAPTER *pAd)
+{
+    if (pAd->E2pAccessMode == E2P_FLASH_MODE)
+        flash_bin_write(pAd->PreCalStoreBuffer, CAL_PRECAL_OFFSET, pAd->PreCalWriteOffset);
+    const bool stored =
+        pAd->E2pAccessMode == E2P_FLASH_MODE ||
+        (pAd->E2pAccessMode == E2P_BIN_MODE &&
+         vsmp_cal_write_to_bin(pAd, pAd->PreCalStoreBuffer, CAL_PRECAL_OFFSET, pAd->PreCalWriteOffset) == STATUS_OK);
+    if (stored && pAd->chipOps.eewrite) {
+        u16 flags = 0;
+        vs54xx_eeprom_read16(pAd, E2P_CAL_FLAGS, &flags);
+        pAd->chipOps.eewrite(pAd, E2P_CAL_FLAGS, flags | E2P_CAL_PRECAL);
+    }
+    pAd->PreCalWriteOffset = 0;
+    pAd->PreCalRxFdCount = 0;
+    LOG(LOG_ANY, LOG_OFF, "Pre-calibration done !!");
+}
+
+static void take_result(VSMP_ADAPTER *pAd, const char *name, u32 item, std::span<const u8> payload)
+{
+    if (item >= std::size(kPreCalItems))
+        LOG(LOG_CFG, LOG_ERROR, "\33[41mNot support this calibration item !!!!\33[m");
+    if (!pAd->PreCalStoreBuffer) {
+        LOG(LOG_ANY, LOG_ERROR, "\33[41mPreCalStoreBuffer is NULL !!\33[m");
+        return;
+    }
+    if (!append_record(pAd, item, payload)) {
+        LOG(LOG_ANY, LOG_ERROR, "\33[41m%s: item %d of %d bytes does not fit !!\33[m", name, item, payload.size());
+        return;
+    }
+    const auto &head = *reply_at<PreCalHead>(payload);
+    LOG(LOG_ANY, LOG_TRACE, "\33[33m%s: EventID = %d, Bitmp = %x\33[m", name, item, u16(head.groups));
+    if (item == PRE_CAL_RXFD)
+        LOG(LOG_ANY, LOG_TRACE, "\33[33m%s: RXFD ChGroupId %d\33[m", name, head.group);
+    if (item == PRE_CAL_RXFI)
+        store_run(pAd);
+}
+
+int ExtEventPreCalStoreProc(VSMP_ADAPTER *pAd, u32 item, std::span<const u8> payload)
+{
+    LOG(LOG_ANY, LOG_TRACE, "\33[41m%s----------------->\33[m", __func__);
+    take_result(pAd, __func__, item, payload);
+    LOG(LOG_ANY, LOG_TRACE, "\33[41m%s<-----------------\33[m", __func__);
+    return 1;
+}
+
+// --- the command thread's share ---------------------------------------------------------------------------------
+
+template <u32 Item>
+static int store_pre_cal(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+{
+    return ExtEventPreCalStoreProc(pAd, Item, {cmd->data, cmd->data_len});
+}
+
+static int WifiSpectrumRawDataDumpHandler(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+{
+    ExtEventWifiSpectrumRawDataDumpHandler(pAd, {cmd->data, cmd->data_len});
+    return 0;
+}
+
+const CMD_HDLR_ROW event_payload_commands[] = {
+    {CMDTHREAD_WIFI_SPECTRUM_RAW_DATA_DUMP, WifiSpectrumRawDataDumpHandler},
+    {CMDTHREAD_PRECAL_TXLPF, store_pre_cal<PRE_CAL_TXLPF>},
+    {CMDTHREAD_PRECAL_TXIQ, store_pre_cal<PRE_CAL_TXIQ>},
+    {CMDTHREAD_PRECAL_TXDC, store_pre_cal<PRE_CAL_TXDC>},
+    {CMDTHREAD_PRECAL_RXFI, store_pre_cal<PRE_CAL_RXFI>},
+    {CMDTHREAD_PRECAL_RXFD, store_pre_cal<PRE_CAL_RXFD>},
+    {CMDTHREAD_END},
+};
+
+// --- beamforming ------------------------------------------------------------------------------------------------
+
+enum : u8 { // kinds
+    BF_TAG = 16,
+    BF_DATA = 17,
+    BF_PN = 18,
+    BF_MEMORY = 19,
+    BF_STATION = 20,
+    BF_PHASES = 21,
+};
+
+// Bytes of the record that each kind has behind its head.
+static u32 bf_record_len(u8 kind, u8 pn_bw)
+{
+    constexpr u16 lengths[] = {28, 20, 20, 768, sizeof(TXBF_STAREC), 42};
+    constexpr u32 pn_of_160 = 8;
+    if (kind == BF_PN && pn_bw == BW_160)
+        return pn_of_160;
+    return kind >= BF_TAG && kind <= BF_PHASES ? lengths[kind - BF_TAG] : 0;
+}
+
+static void ExtEventBfStatusRead(VSMP_ADAPTER *pAd, const FW_EVENT &event)
+{
+    const std::span<const u8> payload = event.payload;
+    if (ate_running(pAd))
+        PQT_BF_INFO_CB(pAd, payload.data(), u32(payload.size()));
+
+    const u8 *head = payload.data(), *record = head + 8;
+    if (payload.size() < 8 + bf_record_len(head[0], head[1])) {
+        LOG(LOG_FW, LOG_ERROR, "%s: kind %d of %d bytes is too short", __func__, head[0], payload.size());
+        return;
+    }
+    switch (head[0]) {
+    case BF_TAG:
+        return TxBfProfileTagPrint(pAd, head[4], record);
+    case BF_DATA:
+        return TxBfProfileDataPrint(pAd, u16(head[2] | head[3] << 8), record);
+    case BF_PN:
+        return TxBfProfilePnPrint(head[1], record);
+    case BF_MEMORY:
+        return TxBfProfileMemAllocMap(record);
+    case BF_STATION:
+        return StaRecBfRead(pAd, record);
+    case BF_PHASES:
+        return iBFPhaseCalReport(pAd, head[1], head[2], head[3], head[4], head[5], record);
+    }
+}
+
+static void EventTxPowerHandler(VSMP_ADAPTER *pAd, const FW_EVENT &event) { take_tx_power_report(pAd, event.payload); }
+
+static constexpr FW_EVENT_ROW kRows[] = {
+    {EXT_EVENT_ID_BF_STATUS_READ, 8, ExtEventBfStatusRead},
+    {EXT_EVENT_ID_TX_POWER_FEATURE_CTRL, 2, EventTxPowerHandler},
+};
+constinit const std::span<const FW_EVENT_ROW> fw_event_payload_rows = kRows;

@@ -1,0 +1,119 @@
+#include "ql_wifi/mcu/cmd_calibration.h"
+#include "tests/mcu/commands.h"
+
+#include <algorithm>
+#include <cstring>
+
+TEST_F(Commands, TheCacheIsGivenBackWhenItIsCompleteAndWanted)
+{
+    const auto given_back = [this] {
+        std::string list;
+        firmware.watcher = [&list](const chip::Command &command) {
+            char text[8];
+            snprintf(text, sizeof text, "%02x ", command.ext);
+            list += text;
+        };
+        EXPECT_EQ(0, rlmCalCacheApply(pAd, pAd->rlmCalCache));
+        board.kernel.run(1000);
+        firmware.watcher = nullptr;
+        return list;
+    };
+    RLM_CAL_CACHE &cache = *pAd->rlmCalCache;
+    cache.done = CAL_DONE_RXFI | CAL_DONE_RXFD_ALL;
+    for (u32 group = 0; group < CAL_GROUP_NUM; group++)
+        cache.rxfd[group].channel_group = group;
+    EXPECT_EQ("", given_back());
+    pAd->CommonCfg.dbdc_mode = 1;
+    EXPECT_EQ("65 66 66 66 66 66 66 66 66 66 67 ", given_back()); // none of the TX items is there
+    cache.done = CAL_DONE_TXLPF | CAL_DONE_RXFI;
+    EXPECT_EQ("67 ", given_back());
+    EXPECT_EQ("01", sent(EXT_CMD_ID_POR_CAL_INFO));
+    EXPECT_EQ(3, QlCmdSetTxIqCal(pAd, &cache));
+    EXPECT_EQ(0, QlCmdSetTxLpfCal(pAd, &cache));
+}
+
+// Records of a stored run, as the driver writes them.
+struct Image {
+    std::vector<u8> bytes;
+    Image &add(u32 item, u32 length, u16 groups, u32 group, u32 data_len, u8 value)
+    {
+        const le32 head[] = {item, length};
+        const le16 header[] = {0, groups};
+        append(head, sizeof head);
+        append(header, sizeof header);
+        if (item == PRE_CAL_TXLPF || item == PRE_CAL_RXFD) {
+            const le32 more(group);
+            append(&more, sizeof more);
+        }
+        bytes.insert(bytes.end(), data_len, value);
+        return *this;
+    }
+    void append(const void *data, std::size_t length)
+    {
+        const u8 *from = static_cast<const u8 *>(data);
+        bytes.insert(bytes.end(), from, from + length);
+    }
+};
+
+TEST_F(Commands, AStoredRunIsReadUpToItsFirstFaultyRecord)
+{
+    const auto restored = [this](const Image &image) {
+        firmware.asked.calibration.clear();
+        EXPECT_EQ(0, QlCmdPreCalReStoreProc(pAd, image.bytes));
+        board.kernel.run(1000);
+        std::string list;
+        for (const auto &[what, payload] : firmware.asked.calibration)
+            list += std::to_string(what.first) + "/" + std::to_string(what.second) + " ";
+        return list;
+    };
+    // The first one is missing; of the second one groups 0 and 2 are there, and come back to their places.
+    Image image;
+    image.add(PRE_CAL_TXIQ, 8 + 2 * 144, 0x5, 0, 2 * 144, 7).add(PRE_CAL_RXFD, 12 + 1344, 0x8, 3, 1344, 9);
+    EXPECT_EQ("99/0 102/3 ", restored(image));
+    const chip::Block &iq = firmware.asked.calibration[{EXT_CMD_ID_TXIQ_CAL_INFO, 0}];
+    EXPECT_EQ((std::vector<u8>{7, 0, 7, 0}), (std::vector<u8>{iq[4 + 143], iq[4 + 144], iq[4 + 288], iq[4 + 432]}));
+    EXPECT_EQ(9, (firmware.asked.calibration[{EXT_CMD_ID_RXFD_CAL_INFO, 3}][1351]));
+
+    EXPECT_EQ("", restored(Image().add(PRE_CAL_TXIQ, 0xFFFFFFFC, 0x1, 0, 144, 7)));  // too long
+    EXPECT_EQ("", restored(Image().add(PRE_CAL_TXLPF, 3, 0x1, 0, 24, 7)));           // too short
+    EXPECT_EQ("", restored(Image().add(PRE_CAL_RXFD, 12 + 1344, 0x8, 40, 1344, 9))); // no such group
+    EXPECT_EQ("98/0 ", restored(Image().add(PRE_CAL_TXLPF, 12 + 24, 0x1FF, 0, 24, 7).add(9, 4, 0, 0, 0, 0))); // cut off
+    EXPECT_EQ("", restored(Image()));
+}
+
+TEST_F(Commands, ResultsOfOneChannelNeedAStoreThatHoldsThem)
+{
+    const CAL_TARGET target{.Freq = 5190, .CentralChannel = 38, .Bw = BW_40, .Is5G = 1};
+    DCOC_RESULT result{}, nothing{};
+    EXPECT_EQ(0, QlCmdGetRXDCOCCalResult(pAd, CAL_FROM_CHIP, target, &result));
+    EXPECT_EQ(0, result.data[0]);
+    pAd->E2pAccessMode = E2P_BIN_MODE;
+    EXPECT_EQ(0, QlCmdGetRXDCOCCalResult(pAd, CAL_FROM_CHIP, target, &result));
+    EXPECT_EQ(0, std::count(result.data, std::end(result.data), 0));
+    EXPECT_EQ(0, QlCmdGetRXDCOCCalResult(pAd, CAL_TO_CHIP, target, &result));
+    const chip::Block &kept = firmware.asked.calibration[{EXT_CMD_ID_RXDCOC_CAL_RESULT, 5190}];
+    EXPECT_EQ(0, std::memcmp(result.data, kept.data(), sizeof result.data));
+
+    EXPECT_EQ(1, QlCmdGetRXDCOCCalResult(pAd, CAL_TO_CHIP, target, &nothing));
+    EXPECT_EQ(1u, std::exchange(firmware.refusals, {}).size());
+    DPD_RESULT dpd{};
+    EXPECT_EQ(0, QlCmdGetTXDPDCalResult(pAd, CAL_FROM_CHIP, target, &dpd));
+    EXPECT_EQ(1, dpd.header[5]); // valid
+}
+
+TEST_F(Commands, OfCalibration)
+{
+    pAd->chipOps.eeread = [](VSMP_ADAPTER *, u16 offset, u16 *value) {
+        *value = offset;
+        return 0;
+    };
+    check(EXT_CMD_ID_PA_TRIM_RESTORE, {{"00 00 00 00 10 00 00 00 38 03 3a 03 3c 03 3e 03 b3 03 b5 03 b7 03 b9 03",
+                                        SEND(QlCmdCalReStoreFromFileProc(pAd, 0))},
+                                       {nullptr, SEND(QlCmdCalReStoreFromFileProc(pAd, 1)), 1}});
+    check(EXT_CMD_ID_THERMAL_RECAL_MODE, {{"02", SEND(QlCmdThermalReCalMode(pAd, 2))}});
+    check(EXT_CMD_ID_RDCE, {{"00 01 02 03", SEND(QlCmdRDCE(pAd, 1, 2, 3))}});
+    EXPECT_TRUE(board.kernel.logged("QlCmdRDCERsp:(ret = 1) RDCE VERIFY [PASS]"));
+    pAd->e2p_buffer[0x54] = 0xAB;
+    check(EXT_CMD_ID_THERMO_CAL,
+          {{"01 02 03 04 05 fa 07 00 53 00 00 00 54 00 ab 00 55", SEND(QlCmdThermoCal(pAd, {1, 2, 3, 4, 5, -6, 7}))}});
+}

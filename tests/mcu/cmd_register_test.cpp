@@ -1,0 +1,98 @@
+#include "ql_wifi/mcu/cmd_debug.h"
+#include "ql_wifi/mcu/cmd_eeprom.h"
+#include "ql_wifi/mcu/cmd_register.h"
+#include "tests/mcu/commands.h"
+
+constexpr u32 SOMEWHERE = 0x810C00B8;
+
+TEST_F(Commands, RegistersAreReachedWhetherTheFirmwareRunsOrNot)
+{
+    u32 value = 0;
+    EXPECT_EQ(0, CmdIOWrite32(pAd, SOMEWHERE, 0x1234));
+    EXPECT_EQ("00 00 00 00 b8 00 0c 81 34 12", sent(EXT_CMD_ID_MULTIPLE_REG_ACCESS));
+    EXPECT_EQ(0x1234u, CmdIORead32(pAd, SOMEWHERE, &value)); // not a status
+    EXPECT_EQ(0x1234u, value);
+    firmware.treat(EXT_CMD_ID_MULTIPLE_REG_ACCESS, {.times = 1, .mute = true});
+    EXPECT_EQ(0u, CmdIORead32(pAd, SOMEWHERE, &value));
+
+    EXPECT_EQ(0, CmdAccessRegWrite(pAd, SOMEWHERE, 0x77));
+    EXPECT_EQ(0, CmdAccessRegRead(pAd, SOMEWHERE, &value));
+    EXPECT_EQ(0x77u, value);
+
+    pAd->ctl.fw_state = FW_STATE_IDLE;
+    EXPECT_EQ(0, CmdIOWrite32(pAd, SOMEWHERE, 0x99));
+    EXPECT_EQ("01 00 00 00 b8 00 0c 81 99", sent(0, CMD_ID_INIT_ACCESS_REG));
+    EXPECT_EQ(0u, CmdIORead32(pAd, SOMEWHERE, &value));
+    EXPECT_EQ(0x99u, value);
+}
+
+TEST_F(Commands, SeveralRegistersComeInTheirOrder)
+{
+    const REG_ACCESS written[] = {{SOMEWHERE, 1}, {SOMEWHERE + 4, 2}, {SOMEWHERE + 8, 3}};
+    REG_ACCESS list[] = {{SOMEWHERE + 8, 9}, {SOMEWHERE, 9}, {1, 9}};
+    EXPECT_EQ(0, QlCmdMultipleMacRegAccessWrite(pAd, written, 3));
+    EXPECT_EQ(0, QlCmdMultipleMacRegAccessRead(pAd, list, 2));
+    EXPECT_EQ(3u, list[0].Value);
+    EXPECT_EQ(1u, list[1].Value);
+    EXPECT_EQ(9u, list[2].Value);
+    firmware.treat(EXT_CMD_ID_MULTIPLE_REG_ACCESS, {.times = 1, .length = 20}); // of another length: no answer
+    EXPECT_EQ(1, QlCmdMultipleMacRegAccessRead(pAd, list, 2));
+
+    u32 value = 0;
+    EXPECT_EQ(0, QlCmdRFRegAccessWrite(pAd, 2, 0x48, 0xABCD));
+    EXPECT_EQ(0, QlCmdRFRegAccessRead(pAd, 2, 0x48, &value));
+    EXPECT_EQ(0xABCDu, value);
+    const REG_ACCESS rf{0x48, 0x5555};
+    EXPECT_EQ(0, QlCmdMultipleRfRegAccessWrite(pAd, 2, &rf, 1));
+    EXPECT_EQ(0, QlCmdRFRegAccessRead(pAd, 2, 0x48, &value));
+    EXPECT_EQ(0x5555u, value);
+
+    u8 memory[MEM_DUMP_SIZE];
+    EXPECT_EQ(0, QlCmdMemDump(pAd, SOMEWHERE, memory));
+    EXPECT_EQ(2, memory[4]);
+}
+
+TEST_F(Commands, TheFirmwareTakesTheImageFromTheHostOrFromItsOwnMemory)
+{
+    pAd->e2p_buffer[52] = 0xAB;
+    check(EXT_CMD_ID_EFUSE_BUFFER_MODE, {{"01 00 8c 03 ab", SEND(QlCmdEfusBufferModeSet(pAd, EFUSE_MODE_BUFFER))},
+                                         {"", SEND(QlCmdEfusBufferModeSet(pAd, EFUSE_MODE_OWN))},
+                                         {nullptr, SEND(QlCmdEfusBufferModeSet(pAd, 3)), 1}});
+    pAd->chipOps.FillEfuseBufferMode = nullptr;
+    check(EXT_CMD_ID_EFUSE_BUFFER_MODE, {{"", SEND(QlCmdEfusBufferModeSet(pAd, EFUSE_MODE_BUFFER))}});
+}
+
+TEST_F(Commands, OneTimeMemoryIsReadByBlocks)
+{
+    u8 block[EFUSE_BLOCK_SIZE] = {1, 2, 3}, read[EFUSE_BLOCK_SIZE] = {};
+    u32 valid = 7, before = 0, after = 0;
+    EXPECT_EQ(0, QlCmdEfuseFreeBlockCount(pAd, 0, &before));
+    EXPECT_EQ(0, QlCmdEfuseAccessWrite(pAd, 0x1F7, block));
+    EXPECT_EQ(0, QlCmdEfuseFreeBlockCount(pAd, 0, &after));
+    EXPECT_EQ(before - 1, after);
+    EXPECT_EQ(0, QlCmdEfuseAccessRead(pAd, 0x1FF, read, &valid));
+    EXPECT_EQ("f0 01", sent(EXT_CMD_ID_EFUSE_ACCESS));
+    EXPECT_EQ(1u, valid);
+    EXPECT_EQ(3, read[2]);
+
+    firmware.treat(EXT_CMD_ID_EFUSE_ACCESS, {.times = 1, .mute = true});
+    EXPECT_EQ(1, QlCmdEfuseAccessRead(pAd, 0x10, read, &valid));
+    EXPECT_EQ(1u, valid);
+    EXPECT_EQ(3, read[2]);
+}
+
+TEST_F(Commands, OfAPersonLookingForFaults)
+{
+    check(EXT_CMD_ID_FW_LOG_2_HOST, {{"02", SEND(QlCmdFwLog2Host(pAd, 2, 2))}});
+    EXPECT_TRUE(board.kernel.logged("CR4 LOG(vn0): log on"));
+    check(EXT_CMD_ID_GENERAL_TEST, {{"01 01 00 00 01", SEND(CmdExtGeneralTestOn(pAd, 1))},
+                                    {"01 02 00 00 03 04", SEND(CmdExtGeneralTestMode(pAd, 3, 4))},
+                                    {"02 05", SEND(CmdExtGeneralTestAPPWS(pAd, 5))}});
+    EXPECT_EQ(0, CmdNicCapability(pAd));
+    EXPECT_TRUE(board.kernel.logged("The data code of firmware:20250314120000a"));
+    check(0, {{"34 12 01", SEND(CmdHIFLoopbackReq(pAd, 0x1234, 1))}}, CMD_ID_CH_PRIVILEGE);
+
+    const std::array<u8, 4> question{1};
+    EXPECT_EQ(0, QlCmdSendRaw(pAd, EXT_CMD_ID_GET_THERMAL_SENSOR, question, FALSE));
+    EXPECT_TRUE(board.kernel.logged("CmdEID=0x2c, EVENT[8] = 0x28 0x2 0x0 0x0 "));
+}

@@ -1,0 +1,196 @@
+#include "ql_wifi/mcu/cmd_calibration.h"
+#include "ql_wifi/mcu/cmd_offload.h"
+#include "ql_wifi/mcu/cmd_spectrum.h"
+#include "ql_wifi/mcu/cmd_tx_power.h"
+#include "ql_wifi/mcu/fw_event_payload.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/packet.h"
+#include "tests/mcu/commands.h"
+#include "tests/one_card.h"
+
+#include <filesystem>
+#include <fstream>
+
+// --- captured samples -------------------------------------------------------------------------------------------
+
+struct Capture : testing::Test {
+    Capture() { card.open("vn0"); }
+    static constexpr u32 NODE = 0x10C04;
+
+    std::filesystem::path path(const char *name) const { return card.root + "/tmp/WifiSpectrum_" + name + ".txt"; }
+    // How many lines, and the second one.
+    std::pair<u32, std::string> file(const char *name) const
+    {
+        std::ifstream in(path(name));
+        std::string line, second;
+        u32 lines = 0;
+        while (std::getline(in, line))
+            if (++lines == 2)
+                second = line;
+        return {lines, second};
+    }
+    OneCard card;
+    VSMP_ADAPTER *pAd = card.pAd;
+    chip::Firmware &firmware = *card.qchip.firmware;
+};
+
+TEST_F(Capture, FillsBothFilesByTheFormOfItsNode)
+{
+    const struct {
+        u32 node, lines;
+        const char *sample;
+    } nodes[] = {{12, 32768, "+064\t+257"}, {0x300B, 32768, "+0016\t+0257"}, {5, 0, ""}};
+    for (const auto &n : nodes) {
+        card.qchip.poke(NODE, n.node);
+        EXPECT_EQ(0, QlCmdWifiSpectrumRawDataProc(pAd));
+        EXPECT_EQ(std::pair(n.lines, std::string(n.sample)), file("IQ"));
+        EXPECT_EQ(std::pair(n.lines, std::string(n.lines ? "+000\t+001" : "")), file("LNA_LPF"));
+    }
+}
+
+TEST_F(Capture, ThatFailsLeavesNoFileOpen)
+{
+    card.qchip.poke(NODE, 12);
+    card.kernel.faults.file_write = 9; // the disk is full
+    EXPECT_EQ(1, QlCmdWifiSpectrumRawDataProc(pAd));
+    EXPECT_EQ(nullptr, pAd->Spectrum.File[0]);
+
+    firmware.treat(EXT_CMD_ID_WIFI_SPECTRUM, {.times = 1, .status = 1}); // no samples come
+    EXPECT_EQ(1, QlCmdWifiSpectrumRawDataProc(pAd));
+    EXPECT_TRUE(card.kernel.logged("Dump data timeout"));
+
+    // A link that somebody planted is not followed, and nothing is asked for.
+    std::filesystem::remove(path("LNA_LPF"));
+    std::filesystem::create_symlink("elsewhere", path("LNA_LPF"));
+    firmware.last.clear();
+    EXPECT_EQ(1, QlCmdWifiSpectrumRawDataProc(pAd));
+    EXPECT_TRUE(firmware.last[0xED00 | EXT_CMD_ID_WIFI_SPECTRUM].empty());
+    EXPECT_FALSE(std::filesystem::exists(path("elsewhere")));
+    EXPECT_EQ(nullptr, pAd->Spectrum.File[0]);
+}
+
+TEST_F(Capture, EndsWhenItsStatusSaysSo)
+{
+    constexpr u32 control = 0x810C00B8;
+    card.qchip.pokeAt(control, 0xFFFFFFFF);
+    EXPECT_EQ(0, QlCmdWifiSpectrumParamSet(pAd, {.Trigger = 1, .CaptureNode = 12}));
+    EXPECT_EQ(1, QlCmdWifiSpectrumResultGet(pAd));
+    card.kernel.run(3000);
+    firmware.treat(EXT_CMD_ID_MULTIPLE_REG_ACCESS, {.times = 1, .mute = true}); // can't be told
+    EXPECT_EQ(1, QlCmdWifiSpectrumResultGet(pAd));
+    EXPECT_EQ(0xFFFFFFFF, card.qchip.peekAt(control));
+    EXPECT_EQ(0, QlCmdWifiSpectrumResultGet(pAd));
+    EXPECT_EQ(0xE3FFFFFF, card.qchip.peekAt(control));
+}
+
+// --- factory calibration ----------------------------------------------------------------------------------------
+
+TEST_F(Capture, AFactoryRunComesBackAsItWasMeasured)
+{
+    static u16 flags;
+    pAd->E2pAccessMode = E2P_BIN_MODE;
+    pAd->chipOps.eeread = [](VSMP_ADAPTER *, u16, u16 *value) {
+        *value = flags;
+        return 0;
+    };
+    pAd->chipOps.eewrite = [](VSMP_ADAPTER *, u16, u16 value) {
+        flags = value;
+        return 0;
+    };
+    for (u16 groups : {0x1FF, 0x0ED}) { // all nine, or six
+        flags = 0x10;
+        os_alloc_mem(pAd, &pAd->PreCalStoreBuffer, CAL_PRECAL_SIZE);
+        os_zero_mem(pAd->PreCalStoreBuffer, CAL_PRECAL_SIZE);
+        pAd->PreCalGroupMask = groups;
+        EXPECT_EQ(0, QlCmdGetPreCalResult(pAd, 0x1F, groups));
+        card.kernel.run(100'000);
+        EXPECT_TRUE(card.kernel.logged("Pre-calibration done !!"));
+        EXPECT_EQ(0x14, flags);
+        EXPECT_EQ(0, pAd->PreCalWriteOffset);
+
+        firmware.asked.calibration.clear();
+        EXPECT_EQ(0, QlCmdPreCalReStoreProc(pAd, {pAd->PreCalStoreBuffer, CAL_PRECAL_SIZE}));
+        card.kernel.run(10'000);
+        EXPECT_EQ(4u + u32(__builtin_popcount(groups)), firmware.asked.calibration.size());
+        const chip::Block &iq = firmware.asked.calibration[{EXT_CMD_ID_TXIQ_CAL_INFO, 0}];
+        for (u32 group = 0; group < CAL_GROUP_NUM; group++) // what is measured is never zero
+            EXPECT_EQ(groups >> group & 1, iq[4 + 144 * group] != 0) << group;
+        os_free_mem(pAd->PreCalStoreBuffer);
+        pAd->PreCalStoreBuffer = nullptr;
+        card.kernel.log.clear();
+    }
+}
+
+TEST_F(Commands, AResultThatDoesNotFitIsNotStored)
+{
+    std::vector<u8> event(1352, 7);
+    const auto store = [&](u32 item, u16 groups, u32 length) {
+        event[2] = u8(groups), event[3] = u8(groups >> 8), event[4] = 5;
+        const u32 before = pAd->PreCalWriteOffset;
+        EXPECT_EQ(1, ExtEventPreCalStoreProc(pAd, item, std::span(event).first(length)));
+        return pAd->PreCalWriteOffset - before;
+    };
+    EXPECT_EQ(0u, store(PRE_CAL_TXIQ, 5, 1300)); // no buffer
+    std::vector<u8> buffer(CAL_PRECAL_SIZE);
+    pAd->PreCalStoreBuffer = buffer.data();
+    EXPECT_EQ(0u, store(PRE_CAL_TXIQ, 5, 1299));
+    EXPECT_EQ(12u + 2 * 144, store(PRE_CAL_TXIQ, 5, 1300));
+    EXPECT_EQ(8u + 2 * 144, buffer[4] | buffer[5] << 8);
+    EXPECT_EQ(12u + 6 * 144, store(PRE_CAL_TXDC, 0x1FF, 1300)); // of nine, without the mask for all
+    EXPECT_EQ(16u, store(PRE_CAL_RXFD, 0x1DF, 1352));           // group 5 is not in its own map
+    for (u32 i = 0; i < 6; i++)
+        EXPECT_EQ(16u + 1344, store(PRE_CAL_RXFD, 0x1FF, 1352));
+    EXPECT_EQ(16u, store(PRE_CAL_RXFD, 0x1FF, 1352));
+    pAd->PreCalWriteOffset = CAL_PRECAL_SIZE - 100;
+    EXPECT_EQ(0u, store(PRE_CAL_TXIQ, 5, 1300));
+    pAd->PreCalStoreBuffer = nullptr;
+}
+
+// --- beamforming and transmit power -----------------------------------------------------------------------------
+
+TEST_F(Commands, ReportsOfTransmitPower)
+{
+    const auto logged = [this](const char *text) {
+        board.kernel.run(1000);
+        return board.kernel.logged(text);
+    };
+    chip::Block tables(392);
+    tables[0] = 0xFE, tables[391] = 5;
+    firmware.powerTable(tables);
+    EXPECT_EQ(0, QlEPAcheck(pAd));
+    EXPECT_EQ(0, QlCmdTxPwrShowInfo(pAd, 1));
+    EXPECT_TRUE(logged("| BF Backoff Info"));
+    EXPECT_TRUE(logged("| Upper Bound               : 0x3f"));
+    EXPECT_EQ(-2, pAd->TxPowerCompTable[0][0][0]);
+    EXPECT_EQ(5, pAd->TxPowerCompTable[1][48][3]);
+    EXPECT_EQ(1, pAd->EPAInfo);
+
+    board.kernel.log.clear();
+    firmware.report(EXT_EVENT_ID_TX_POWER_FEATURE_CTRL, chip::Block(297));
+    firmware.report(EXT_EVENT_ID_TX_POWER_FEATURE_CTRL, chip::Block(395).byte(0, 1));
+    firmware.report(EXT_EVENT_ID_BF_STATUS_READ, chip::Block(8 + 767).byte(0, 19));
+    EXPECT_TRUE(logged("ExtEventBfStatusRead: kind 19 of 775 bytes is too short"));
+    EXPECT_FALSE(logged("EPPROME Info"));
+    EXPECT_EQ(5, pAd->TxPowerCompTable[1][48][3]);
+}
+
+// --- templates --------------------------------------------------------------------------------------------------
+
+TEST_F(Capture, ATemplateIsHandedOverWithItsDescriptor)
+{
+    WDEV &wdev = pAd->ApCfg.MBSSID[0].wdev;
+    const BCN_BUF before = wdev.bcn_buf;
+    wdev.bcn_buf = {.BeaconPkt = VsmpOSNetPktAlloc(pAd, 300), .enable = 1, .tim_ie_pos = 60, .csa_ie_pos = 0};
+    VS54xx_UpdateBcnAndTimToMcu(pAd, &wdev, 100, 0, FALSE);
+    card.kernel.run(10'000);
+    const chip::Block &sent = firmware.last[0xED00 | EXT_CMD_ID_BCN_OFFLOAD];
+    ASSERT_EQ(528u, sent.size());
+    EXPECT_EQ(132, chip::View(sent).half(8));
+    EXPECT_EQ(92, chip::View(sent).half(10));
+    EXPECT_EQ(32, chip::View(sent).half(6));
+    VSMPFreeNdisPacket(pAd, wdev.bcn_buf.BeaconPkt);
+    wdev.bcn_buf = before;
+
+    VS54xx_UpdateBcnAndTimToMcu(pAd, nullptr, 100, 0, FALSE);
+    EXPECT_TRUE(card.kernel.logged("VS54xx_UpdateBcnAndTimToMcu(): wdev is NULL!"));
+}

@@ -1,0 +1,89 @@
+// Own addresses, BSSs and stations on the way from an interface's life to the firmware's account of them.
+#include "tests/hw_ctrl/radio.h"
+#include "tests/one_card.h"
+
+#include "ql_wifi/embedded/common/wdev.h"
+#include "ql_wifi/hw_ctrl/wifi_sys.h"
+
+#include "platform/chip/firmware.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// What is open, up or connected in the firmware's eyes, and what it refused.
+std::string account(const chip::Chip &chip)
+{
+    std::string list;
+    char line[64];
+    const auto add = [&](const char *text, auto... args) {
+        snprintf(line, sizeof line, text, args...);
+        list += line;
+    };
+    const chip::State &state = chip.state;
+    for (u32 i = 0; i < state.own_macs.size(); i++)
+        if (state.own_macs[i].active)
+            add("own-MAC %u on band %u\n", i, state.own_macs[i].band);
+    for (u32 i = 0; i < state.bsses.size(); i++)
+        if (state.bsses[i].active)
+            add("BSS %u of own-MAC %u, group entry %u\n", i, state.bsses[i].own_mac, state.bsses[i].bmc_wlan_idx);
+    for (u32 i = 0; i < state.stations.size(); i++)
+        if (state.stations[i].connected)
+            add("station %u of BSS %u, own-MAC %u\n", i, state.stations[i].bss, state.stations[i].own_mac);
+    for (const std::string &why : chip.firmware->refusals)
+        list += "refused: " + why + '\n';
+    return list;
+}
+
+// A card in use, with the interfaces beside the main one made by hand.
+struct AllOfACard : OneCard, Interfaces {
+    AllOfACard() : Interfaces(OneCard::pAd)
+    {
+        open("vn0");
+        WDEV *main = wdev(0);
+        WifiSysApLinkDown(pAd, main);
+        WifiSysClose(pAd, main);
+        pAd->ApCfg.BssidNum = MAX_MBSSID_NUM;
+        enlist();
+        start(TRUE);
+    }
+    ~AllOfACard()
+    {
+        for (u32 slot = 1; slot < WDEV_NUM_MAX; slot++)
+            wdev_deinit(pAd, wdev(slot));
+        close("vn0");
+    }
+    VSMP_ADAPTER *pAd = OneCard::pAd;
+};
+
+} // namespace
+
+TEST(RecordsOnBoard, TheFirmwareKnowsTheOpenDevice)
+{
+    OneCard board;
+    EXPECT_EQ(0, board.open("vn0"));
+    board.kernel.run(1000);
+    EXPECT_EQ("own-MAC 0 on band 0\n"
+              "BSS 0 of own-MAC 0, group entry 127\n"
+              "station 127 of BSS 0, own-MAC 14\n",
+              account(board.qchip));
+    const WDEV &wdev = board.pAd->ApCfg.MBSSID[0].wdev;
+    EXPECT_EQ(std::to_array(wdev.if_addr), board.qchip.state.own_macs[0].address);
+    EXPECT_NE(chip::Address{}, board.qchip.state.own_macs[0].address);
+    EXPECT_EQ(std::to_array(wdev.bssid), board.qchip.state.bsses[0].bssid);
+    EXPECT_EQ(BSS_INFO_STATE_ACTIVE_ACKED, wdev.bss_info_argument.State);
+
+    board.close("vn0");
+    EXPECT_EQ("", account(board.qchip));
+}
+
+// The firmware refuses nothing, however late the chip's thread is, and both ends hold nothing when all are closed.
+TEST(RecordsOnBoard, AnySequenceOfInterfacesLinksAndStationsEndsWhereItBegan)
+{
+    AllOfACard card;
+    for (u32 seed = 1; seed <= 100; seed++) {
+        card.live(seed, [&] { card.kernel.run(1000); });
+        ASSERT_EQ("", account(card.qchip)) << "seed " << seed;
+        ASSERT_EQ("", card.taken()) << "seed " << seed;
+    }
+}
