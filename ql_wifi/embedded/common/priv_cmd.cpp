@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/common/priv_cmd.h"
 
 #include "ql_wifi/embedded/common/cmm_info.h"
+#include "ql_wifi/embedded/common/cut_through.h"
 #include "ql_wifi/embedded/common/eeprom_cmds.h"
 #include "ql_wifi/embedded/common/efuse_cmds.h"
 #include "ql_wifi/hw_ctrl/cmm_asic_ql_host.h"
@@ -12,11 +13,7 @@
 #include <cstring>
 
 static const PRIV_CMD_ENTRY *const ap_set_cmd_tables[] = {
-    cmm_info_set_cmds,
-    chip_set_cmds,
-    eeprom_set_cmds,
-    efuse_set_cmds,
-    rate_set_cmds,
+    cmm_info_set_cmds, chip_set_cmds, eeprom_set_cmds, efuse_set_cmds, rate_set_cmds, cut_through_set_cmds,
 };
 static const PRIV_CMD_ENTRY *const ap_show_cmd_tables[] = {
     cmm_info_show_cmds,

@@ -282,6 +282,8 @@ TEST(FastPathOnABoard, PacketsOfTheNetworkStackReachTheAir)
     ASSERT_EQ(0, board.open("vn0"));
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(board.kernel.device("vn0"));
     pAd->ApCfg.MBSSID[0].wdev.ForbidTx = 0;
+    EXPECT_EQ(0, board.set("vn0", "CtLowWaterMark=300"));
+    EXPECT_EQ(600u, pAd->PktTokenCtrl->TxTokenHighMark);
     const u64 held = board.kernel.ledger().packets;
     {
         BhOff burst;
