@@ -15,6 +15,7 @@ struct StationTable : testing::Test {
     VSMP_ADAPTER *pAd = card.pAd;
     chip::MacTables &mac = *card.qchip.mac;
     u32 word(u32 dw) { return mac.wtbl(WCID, dw); }
+    StationTable() { pAd->mac_ctrl = {.wtbl_base_addr = 0x30000, .wtbl_entry_size = 256, .wtbl_entry_cnt = 128}; }
 };
 
 TEST_F(StationTable, TakesEightRatesOfTwelveBits)
