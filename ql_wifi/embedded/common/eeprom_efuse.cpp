@@ -209,7 +209,7 @@ int vsmp_ee_efuse_write16(VSMP_ADAPTER *pAd, u16 offset, u16 value)
 bool efuse_copy_image(VSMP_ADAPTER *pAd)
 {
     u8 *image;
-    if (os_alloc_mem(pAd, &image, EEPROM_SIZE) != STATUS_OK)
+    if (os_alloc_mem_suspend(pAd, &image, EEPROM_SIZE) != STATUS_OK)
         return false;
     const bool read = eFuseRead(pAd, 0, image, EEPROM_SIZE) == 0;
     if (read)
