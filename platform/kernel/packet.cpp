@@ -38,7 +38,7 @@ struct {
 
 PacketData *trailer_at(const u8 *end) { return reinterpret_cast<PacketData *>((uptr(end) + 7) & ~uptr(7)); }
 
-[[gnu::no_sanitize("address")]] void write_trailer(const u8 *end, arena::Block *block)
+__attribute__((no_sanitize("address"))) void write_trailer(const u8 *end, arena::Block *block)
 {
     PacketData *data = trailer_at(end);
     data->mark = PacketData::INTACT;
@@ -47,7 +47,7 @@ PacketData *trailer_at(const u8 *end) { return reinterpret_cast<PacketData *>((u
 }
 
 // Changes the count by that much.
-[[gnu::no_sanitize("address")]] PacketData trailer(const Packet *packet, s32 change = 0)
+__attribute__((no_sanitize("address"))) PacketData trailer(const Packet *packet, s32 change = 0)
 {
     PacketData *data = trailer_at(packet->end);
     data->packets += u32(change);

@@ -10,6 +10,7 @@
 #include "ql_wifi/hw_ctrl/hdev.h"
 #include "ql_wifi/hw_ctrl/registers.h"
 #include "ql_wifi/hw_ctrl/ser.h"
+#include "ql_wifi/mcu/cmd_eeprom.h"
 #include "ql_wifi/mcu/fw_debugger.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
@@ -82,14 +83,7 @@ bool is_merged(VSMP_ADAPTER *pAd, std::span<const u16> offsets)
     return true;
 }
 
-// The part of the image that the firmware takes.
-constexpr u32 BUFFER_MODE_START = 0x34, BUFFER_MODE_END = 0x3C0;
-struct BufferMode {
-    u8 source, reserved1;
-    le16 count;
-    u8 content[BUFFER_MODE_END - BUFFER_MODE_START];
-};
-WIRE_SIZE(BufferMode, 912);
+constexpr u32 BUFFER_MODE_START = 0x34; // of the part of the image that the firmware takes
 
 constexpr u16 EEPROM_ANTENNA = 0x34;
 constexpr u16 EEPROM_DBDC_PATHS = 0x12E; // high byte
@@ -322,8 +316,8 @@ int ql5290_check_cal_free_merge(VSMP_ADAPTER *pAd)
 
 int ql5290_fill_efuse_buffer(VSMP_ADAPTER *pAd, void *payload)
 {
-    BufferMode *buffer = static_cast<BufferMode *>(payload);
-    buffer->count = sizeof(buffer->content);
+    CMD_EFUSE_BUFFER_MODE *buffer = static_cast<CMD_EFUSE_BUFFER_MODE *>(payload);
+    buffer->length = sizeof(buffer->content);
     os_move_mem(buffer->content, pAd->e2p_buffer + BUFFER_MODE_START, sizeof(buffer->content));
     return 0;
 }

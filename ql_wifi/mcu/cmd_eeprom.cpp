@@ -6,13 +6,6 @@
 
 // --- the image --------------------------------------------------------------------------------------------------
 
-struct EfuseBufferMode {
-    u8 from_host, reserved1;
-    le16 length;
-    u8 image[908];
-};
-WIRE_SIZE(EfuseBufferMode, 912);
-
 int QlCmdEfusBufferModeSet(VSMP_ADAPTER *pAd, u8 mode)
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_EFUSE_BUFFER_MODE,
@@ -22,7 +15,7 @@ int QlCmdEfusBufferModeSet(VSMP_ADAPTER *pAd, u8 mode)
                       .wait_ms = 60000};
     if (mode != EFUSE_MODE_OWN && mode != EFUSE_MODE_BUFFER)
         return STATUS_FAIL;
-    auto *cmd = os_alloc_zeroed<EfuseBufferMode>(pAd);
+    auto *cmd = os_alloc_zeroed<CMD_EFUSE_BUFFER_MODE>(pAd);
     if (!cmd)
         return STATUS_NO_RESOURCE;
     if (mode == EFUSE_MODE_BUFFER && pAd->chipOps.FillEfuseBufferMode) {

@@ -5,6 +5,12 @@
 
 struct VSMP_ADAPTER;
 
+struct CMD_EFUSE_BUFFER_MODE { // the chip's own operation fills length and content
+    u8 from_host, reserved1;
+    le16 length;
+    u8 content[908];
+};
+WIRE_SIZE(CMD_EFUSE_BUFFER_MODE, 912);
 int QlCmdEfusBufferModeSet(VSMP_ADAPTER *, u8 mode); // EFUSE_MODE_*: where the firmware takes the image from
 
 constexpr u32 EFUSE_BLOCK_SIZE = 16;

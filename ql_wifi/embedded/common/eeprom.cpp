@@ -48,49 +48,64 @@ static u8 configured_store(VSMP_ADAPTER *pAd, u32 inf_type, u8 by_default)
     return mode;
 }
 
+struct STORE {
+    int (*init)(VSMP_ADAPTER *);
+    int (*read)(VSMP_ADAPTER *, u16 offset, u16 *value);
+    int (*write)(VSMP_ADAPTER *, u16 offset, u16 value);
+    const char *text;
+};
+static constexpr STORE kStores[] = {
+    // by E2P_*_MODE
+    {},
+    {eFuse_init, vsmp_ee_efuse_read16, vsmp_ee_efuse_write16, "NVM is EFUSE mode\n"},
+    {vsmp_nv_init, vsmp_ee_flash_read, vsmp_ee_flash_write, "NVM is FLASH mode. dev_idx [%d] FLASH OFFSET [0x%X]\n"},
+    {vsmp_ee_prom_init, vsmp_ee_prom_read16, vsmp_ee_prom_write16, "NVM is EEPROM mode\n"},
+    {vsmp_ee_bin_init, vsmp_ee_bin_read16, vsmp_ee_bin_write16, "NVM is BIN mode\n"},
+};
+
+static void use_store(VSMP_ADAPTER *pAd, const STORE &store)
+{
+    CHIP_OPS &ops = pAd->chipOps;
+    ops.eeinit = store.init;
+    ops.eeread = store.read;
+    ops.eewrite = store.write;
+}
+
 static void use_flash(VSMP_ADAPTER *pAd)
 {
     constexpr u32 offsets[] = {0, 0x4000, 0x8000};
-    CHIP_OPS &ops = pAd->chipOps;
-    ops.eeinit = vsmp_nv_init;
-    ops.eeread = vsmp_ee_flash_read;
-    ops.eewrite = vsmp_ee_flash_write;
-    ops.eeread_with_range = vsmp_ee_flash_read_with_range;
-    ops.eewrite_with_range = vsmp_ee_flash_write_with_range;
+    pAd->chipOps.eeread_with_range = vsmp_ee_flash_read_with_range;
+    pAd->chipOps.eewrite_with_range = vsmp_ee_flash_write_with_range;
     pAd->flash_offset = pAd->dev_idx < std::size(offsets) ? offsets[pAd->dev_idx] : 0x40000;
-    LOG(LOG_HW, LOG_OFF, "NVM is FLASH mode. dev_idx [%d] FLASH OFFSET [0x%X]\n", pAd->dev_idx, pAd->flash_offset);
-}
-
-static void use_efuse(VSMP_ADAPTER *pAd)
-{
-    CHIP_OPS &ops = pAd->chipOps;
-    ops.eeinit = eFuse_init;
-    ops.eeread = vsmp_ee_efuse_read16;
-    ops.eewrite = vsmp_ee_efuse_write16;
-    LOG(LOG_HW, LOG_OFF, "NVM is EFUSE mode\n");
+    use_store(pAd, kStores[E2P_FLASH_MODE]);
 }
 
 static void use_serial_device(VSMP_ADAPTER *pAd, u32 inf_type)
 {
-    CHIP_OPS &ops = pAd->chipOps;
-    if (inf_type == INF_TYPE_PCI || inf_type == INF_TYPE_PCIE) {
-        vsmp_ee_prom_find_width(pAd);
-        ops.eeinit = vsmp_ee_prom_init;
-        ops.eeread = vsmp_ee_prom_read16;
-        ops.eewrite = vsmp_ee_prom_write16;
-    } else {
+    if (inf_type != INF_TYPE_PCI && inf_type != INF_TYPE_PCIE) {
         LOG(LOG_HW, LOG_ERROR, "%s::hook failed\n", "VsmpChipOpsEepromHook");
+        return;
     }
-    LOG(LOG_HW, LOG_OFF, "NVM is EEPROM mode\n");
+    vsmp_ee_prom_find_width(pAd);
+    use_store(pAd, kStores[E2P_EEPROM_MODE]);
 }
 
-static void use_file(VSMP_ADAPTER *pAd)
+static u8 choose_store(VSMP_ADAPTER *pAd, u32 inf_type, u32 forced_mode)
 {
-    CHIP_OPS &ops = pAd->chipOps;
-    ops.eeinit = vsmp_ee_bin_init;
-    ops.eeread = vsmp_ee_bin_read16;
-    ops.eewrite = vsmp_ee_bin_write16;
-    LOG(LOG_HW, LOG_OFF, "NVM is BIN mode\n");
+    u8 mode = u8(forced_mode), by_default = E2P_NONE;
+    if (is_store(forced_mode)) {
+        LOG(LOG_HW, LOG_OFF, "%s::forceMode: %d , infType: %d\n", "VsmpChipOpsEepromHook", mode, inf_type);
+    } else {
+        LOG(LOG_HW, LOG_OFF, "%s::e2p_type=%d, inf_Type=%d\n", "VsmpChipOpsEepromHook", pAd->E2pAccessMode, inf_type);
+        by_default = VsmpEepromGetDefault(pAd, inf_type);
+        mode = configured_store(pAd, inf_type, by_default);
+    }
+    LOG(LOG_HW, LOG_OFF, "%s: E2P type(%d), E2pAccessMode = %d, E2P default = %d\n", "VsmpChipOpsEepromHook", mode,
+        pAd->E2pAccessMode, by_default);
+    if (mode != E2P_EFUSE_MODE || pAd->efuse_present)
+        return mode;
+    LOG(LOG_HW, LOG_ERROR, "%s::hook efuse mode failed\n", "VsmpChipOpsEepromHook");
+    return E2P_EEPROM_MODE;
 }
 
 int VsmpChipOpsEepromHook(VSMP_ADAPTER *pAd, u32 inf_type, u32 forced_mode)
@@ -99,31 +114,16 @@ int VsmpChipOpsEepromHook(VSMP_ADAPTER *pAd, u32 inf_type, u32 forced_mode)
         return -1;
     efuse_probe(pAd);
 
-    u8 mode = u8(forced_mode), by_default = E2P_NONE;
-    if (is_store(forced_mode)) {
-        LOG(LOG_HW, LOG_OFF, "%s::forceMode: %d , infType: %d\n", __func__, mode, inf_type);
-    } else {
-        LOG(LOG_HW, LOG_OFF, "%s::e2p_type=%d, inf_Type=%d\n", __func__, pAd->E2pAccessMode, inf_type);
-        by_default = VsmpEepromGetDefault(pAd, inf_type);
-        mode = configured_store(pAd, inf_type, by_default);
-    }
-    LOG(LOG_HW, LOG_OFF, "%s: E2P type(%d), E2pAccessMode = %d, E2P default = %d\n", __func__, mode, pAd->E2pAccessMode,
-        by_default);
-    if (mode == E2P_EFUSE_MODE && !pAd->efuse_present) {
-        LOG(LOG_HW, LOG_ERROR, "%s::hook efuse mode failed\n", __func__);
-        mode = E2P_EEPROM_MODE;
-    }
-
+    const u8 mode = choose_store(pAd, inf_type, forced_mode);
     pAd->efuse_buffer_mode = mode == E2P_EFUSE_MODE ? EFUSE_MODE_OWN : EFUSE_MODE_BUFFER;
     pAd->e2p_cur_mode = mode;
     if (mode == E2P_FLASH_MODE)
         use_flash(pAd);
-    else if (mode == E2P_EFUSE_MODE)
-        use_efuse(pAd);
     else if (mode == E2P_EEPROM_MODE)
         use_serial_device(pAd, inf_type);
     else
-        use_file(pAd);
+        use_store(pAd, kStores[mode]);
+    LOG(LOG_HW, LOG_OFF, kStores[mode].text, pAd->dev_idx, pAd->flash_offset);
     return 0;
 }
 

@@ -168,7 +168,16 @@ static bool read_block(VSMP_ADAPTER *pAd, u16 offset, EFUSE_BLOCK *block, u32 *v
     return QlCmdEfuseAccessRead(pAd, offset, block->byte, valid) == STATUS_OK;
 }
 
-// Looks at the block again: a written bit stays written, and a full eFuse takes nothing.
+// A written bit stays written: burnt over another block, the wrong bytes would stay for ever.
+static bool can_become(const EFUSE_BLOCK &old, const EFUSE_BLOCK &wanted)
+{
+    for (u32 i = 0; i < EFUSE_BLOCK_SIZE; i++)
+        if (old.byte[i] & ~wanted.byte[i])
+            return false;
+    return true;
+}
+
+// Looks at the block again: a full eFuse takes nothing.
 static bool burn_block(VSMP_ADAPTER *pAd, u16 offset, const EFUSE_BLOCK &block)
 {
     EFUSE_BLOCK burnt;
@@ -195,21 +204,22 @@ int vsmp_ee_efuse_read16(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
 
 int vsmp_ee_efuse_write16(VSMP_ADAPTER *pAd, u16 offset, u16 value)
 {
-    EFUSE_BLOCK block;
+    EFUSE_BLOCK old;
     u32 valid;
-    if (!one_block_holds(offset) || !read_block(pAd, offset, &block, &valid))
+    if (!one_block_holds(offset) || !read_block(pAd, offset, &old, &valid))
         return 1;
+    EFUSE_BLOCK block = old;
     u8 *word = block.byte + offset % EFUSE_BLOCK_SIZE;
     word[0] = u8(value);
     word[1] = u8(value >> 8);
-    return burn_block(pAd, offset, block) ? 0 : 1;
+    return can_become(old, block) && burn_block(pAd, offset, block) ? 0 : 1;
 }
 
 // --- the whole image ---------------------------------------------------------------------------------------------
 bool efuse_copy_image(VSMP_ADAPTER *pAd)
 {
     u8 *image;
-    if (os_alloc_mem(pAd, &image, EEPROM_SIZE) != STATUS_OK)
+    if (os_alloc_mem_suspend(pAd, &image, EEPROM_SIZE) != STATUS_OK)
         return false;
     const bool read = eFuseRead(pAd, 0, image, EEPROM_SIZE) == 0;
     if (read)
@@ -249,14 +259,25 @@ struct EFUSE_IMAGE {
     EFUSE_BLOCK block[EEPROM_SIZE / EFUSE_BLOCK_SIZE];
 };
 
-static bool burn_changes(VSMP_ADAPTER *pAd, const EFUSE_IMAGE &wanted, EFUSE_IMAGE &old)
+static bool read_all(VSMP_ADAPTER *pAd, const EFUSE_IMAGE &wanted, EFUSE_IMAGE &old)
 {
-    // What is burnt stays, so nothing is before all of it could be compared.
     u32 valid;
-    for (u32 i = 0; i < std::size(wanted.block); i++)
-        if (!is_blank(wanted.block[i]) && !read_block(pAd, u16(i * EFUSE_BLOCK_SIZE), &old.block[i], &valid))
+    for (u32 i = 0; i < std::size(wanted.block); i++) {
+        const u16 offset = u16(i * EFUSE_BLOCK_SIZE);
+        if (is_blank(wanted.block[i]))
+            continue;
+        if (!read_block(pAd, offset, &old.block[i], &valid))
             return false;
+        if (!can_become(old.block[i], wanted.block[i])) {
+            LOG(LOG_HW, LOG_ERROR, "offset 0x%04x: bits of the eFuse can't be cleared\n", offset);
+            return false;
+        }
+    }
+    return true;
+}
 
+static bool burn_changes(VSMP_ADAPTER *pAd, const EFUSE_IMAGE &wanted, const EFUSE_IMAGE &old)
+{
     for (u32 i = 0; i < std::size(wanted.block); i++) {
         const u16 offset = u16(i * EFUSE_BLOCK_SIZE);
         if (is_blank(wanted.block[i]))
@@ -276,7 +297,8 @@ int vsmp_ee_write_to_efuse(VSMP_ADAPTER *pAd)
     EFUSE_IMAGE *old = os_alloc_zeroed<EFUSE_IMAGE>(pAd);
     if (!old)
         return FALSE;
-    const bool burnt = burn_changes(pAd, *reinterpret_cast<const EFUSE_IMAGE *>(pAd->e2p_buffer), *old);
+    const EFUSE_IMAGE &wanted = *reinterpret_cast<const EFUSE_IMAGE *>(pAd->e2p_buffer);
+    const bool burnt = read_all(pAd, wanted, *old) && burn_changes(pAd, wanted, *old);
     os_free_mem(old);
     return burnt;
 }

@@ -104,7 +104,7 @@ static bool is_valid(VSMP_ADAPTER *pAd)
 
 static bool load_replacement(VSMP_ADAPTER *pAd)
 {
-    constexpr char path[] = "/etc/wlan/QL5290_EEPROM.bin";
+    static constexpr char path[] = "/etc/wlan/QL5290_EEPROM.bin"; // outlives the call as the source's name
     OS_FILE file;
     if (os_file_open(&file, path, OS_FILE_RDONLY, 0) != 0) {
         LOG(LOG_HW, LOG_TRACE, "--> Error opening file %s\n", path);
