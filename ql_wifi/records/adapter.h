@@ -8,6 +8,8 @@
 #include "ql_wifi/records/chip.h"
 #include "ql_wifi/records/common_cfg.h"
 #include "ql_wifi/records/cut_through.h"
+#include "ql_wifi/records/dfs.h"
+#include "ql_wifi/records/dot11h.h"
 #include "ql_wifi/records/eeprom.h"
 #include "ql_wifi/records/frame.h"
 #include "ql_wifi/records/fw_cmd.h"
@@ -18,7 +20,9 @@
 #include "ql_wifi/records/mib.h"
 #include "ql_wifi/records/mlme.h"
 #include "ql_wifi/records/power_limits.h"
+#include "ql_wifi/records/profile.h"
 #include "ql_wifi/records/smart_carrier_sense.h"
+#include "ql_wifi/records/vow.h"
 #include "ql_wifi/records/wlan.h"
 #include "ql_wifi/records/wsc.h"
 
@@ -40,6 +44,10 @@ struct VSMP_ADAPTER : AdapterFrame,
                       HardwareControl,
                       InterfaceSlots,
                       CommonConfiguration,
+                      ProfileFiles,
+                      SpectrumManagement,
+                      RadarDetection,
+                      Airtime,
                       EepromState,
                       MacCounters,
                       ManagementCore,

@@ -14,6 +14,10 @@ struct CHANNEL_ENTRY {
 };
 
 enum : u32 { // BACapability
+    BA_CAP_RX_WINDOW = 0x000000FF,
+    BA_CAP_TX_WINDOW = 0x0000FF00,
+    BA_CAP_AUTO = 0x00010000,
+    BA_CAP_POLICY = 0x00060000, // 1 immediate, 2 none
     BA_CAP_MPDU_DENSITY = 0x00380000,
     BA_CAP_AMSDU_ENABLE = 0x00400000,
     BA_CAP_AMSDU_SIZE = 0x00800000,
@@ -34,6 +38,8 @@ struct DESIRED_HT_PHY {
     u16 MpduDensity : 3;
     u16 reserved2 : 11;
 };
+
+constexpr u32 HT_OPER_GREENFIELD = 0x00010000; // HtOperMode
 
 enum : u8 { ICAP_NONE = 0, ICAP_RF_TEST = 1, ICAP_CAPTURE = 2 };
 
@@ -65,6 +71,40 @@ struct COMMON_CONFIG {
     u8 HtRdg, GBand256Qam;                     // "HT_RDG", "G_BAND_256QAM"
     u8 CountryCodeSet;                         // "CountryCode" was applied in this run
     u8 IEEE80211H;
+
+    u8 CfgMode;                           // WMODE_*: as last configured
+    u8 CountryRegion, CountryRegionABand; // bit 7: fixed by the EEPROM
+    char CountryCode[4];
+    u8 RDRegion; // RD_REGION_*
+    u8 EtherTrafficBand, WfFwdDisabled;
+    u8 CalCacheApply;
+    u8 TxPowerSKUEn[HDEV_BAND_NUM], TxPowerPercentEn[HDEV_BAND_NUM];
+
+    u8 DisableOLBC; // legacy BSSs beside us are not looked for
+    u8 bEnableTxBurst, RaBurstMode;
+    u8 AckPolicy[WMM_QUE_NUM];
+    u32 ETxBfTimeout, ITxBfTimeout;
+    u8 ETxBfNoncompress, ETxBfIncapable;
+    u8 SpatialExtensionOff, AntennaIndex;
+
+    u32 HtOperMode; // HT_OPER_*
+    u8 TxBASize;    // frames of a transmit window - 1
+    u8 BADecline, HtDisallowTKIP, HtMimoPs;
+    u8 bForty_Mhz_Intolerant;
+    u8 bBssCoexEnable, BssCoexApCntThr;
+    // As in the Overlapping BSS Scan Parameters element.
+    u16 Dot11OBssScanPassiveDwell, Dot11OBssScanActiveDwell, Dot11BssWidthTriggerScanInt;
+    u16 Dot11OBssScanPassiveTotalPerChannel, Dot11OBssScanActiveTotalPerChannel;
+    u16 Dot11BssWidthChanTranDelayFactor, Dot11OBssScanActivityThre;
+    u32 Dot11BssWidthChanTranDelay; // s
+
+    u8 vht_bw_saved; // as configured
+    u8 vht_sgi;      // short guard interval at 80 and 160 MHz
+    u8 vht_bw_signal, bNonVhtDisallow;
+
+    u8 PsRetrieve;
+    u32 HTC_ICV_Err_TH, DhcpUcEnable;
+    u8 CNUpdate; // "cn_update"
 };
 
 constexpr u32 CHANNEL_NUM_MAX = 64;

@@ -1,0 +1,49 @@
+// Radar on 5 GHz: what is configured, and how the detectors stand.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+constexpr u32 DFS_CHANNEL_NUM = 59;
+
+enum : u8 { RD_REGION_CE = 0, RD_REGION_FCC = 1, RD_REGION_JAP = 2, RD_REGION_JAP_W53 = 3, RD_REGION_JAP_W56 = 4 };
+
+struct DFS_CHANNEL {
+    u8 Channel;
+    u16 NonOccupancy; // seconds left
+    u8 Flags;
+};
+
+struct DFS_PARAMETERS {
+    // Taken from the band before each decision.
+    u8 Band0Ch, Band1Ch; // the lower and the upper 80 MHz segment; Band1Ch only for 80+80
+    u8 PrimCh, PrimBand;
+    u8 Bw; // BW_*
+    u8 RDRegion;
+    DFS_CHANNEL DfsChannelList[DFS_CHANNEL_NUM];
+    u8 ChannelListNum;
+    u8 IEEE80211H;
+    u8 DfsChBand[2], RadarDetected[2];
+    u8 RDMode; // RD_*
+
+    u8 RddTpState;  // 1 suspended for throughput, 2 resumed
+    u8 DetRateMode; // detector test: bit 0 and 1
+    u8 RddStarted;
+    u8 CountryRegionChanged;
+    u8 PulseDbgMode;
+    u8 dbdc_mode;
+    u8 DfsStopWifi; // no usable channel is left
+    u8 DfsScanRunning;
+    u8 Class2DeauthDisable;
+    u8 ZeroWaitState;
+    u8 ZeroWaitCacSecond;
+    u8 MbssOpening;
+
+    // "DfsEnable" and the keys beside it.
+    u8 DfsEnable, DfsCalibration, DfsFalseAlarmPrevent;
+    u8 DfsZeroWaitSupport;
+    u8 DfsZeroWaitCacTime; // minutes, 255: by channel
+};
+
+struct RadarDetection {
+    DFS_PARAMETERS DfsParameter;
+};
