@@ -5,6 +5,7 @@
 #include "ql_wifi/records/adapter_flags.h"
 #include "ql_wifi/records/ap.h"
 #include "ql_wifi/records/block_ack.h"
+#include "ql_wifi/records/capture.h"
 #include "ql_wifi/records/chip.h"
 #include "ql_wifi/records/common_cfg.h"
 #include "ql_wifi/records/cut_through.h"
@@ -48,6 +49,7 @@ struct VSMP_ADAPTER : AdapterFrame,
                       SpectrumManagement,
                       RadarDetection,
                       Airtime,
+                      SpectrumCapture,
                       EepromState,
                       MacCounters,
                       ManagementCore,

@@ -104,7 +104,8 @@ struct COMMON_CONFIG {
 
     u8 PsRetrieve;
     u32 HTC_ICV_Err_TH, DhcpUcEnable;
-    u8 CNUpdate; // "cn_update"
+    u8 CNUpdate;     // "cn_update"
+    u8 NdpaInterval; // of the announcements that sounding begins with
 };
 
 constexpr u32 CHANNEL_NUM_MAX = 64;

@@ -38,6 +38,11 @@ enum : u32 { // PairwiseCipher, GroupCipher
     CIPHER_TKIPCCMP128 = CIPHER_TKIP | CIPHER_CCMP128,
 };
 
+enum : u32 {
+    REKEY_METHOD_NONE = 0,
+    REKEY_METHOD_TIME = 1,
+    REKEY_METHOD_PKT = 2
+}; // RekeyMethod: by seconds, by thousands of packets
 enum : u8 { PORT_SECURED = 1, PORT_NOT_SECURED = 2 };
 
 struct SEC_WEP_KEY {

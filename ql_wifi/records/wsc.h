@@ -44,6 +44,7 @@ struct NDIS_802_11_SSID {
 };
 
 struct WSC_CTRL {
+    VSMP_ADAPTER *pAd;
     u32 WscConfMode; // WSC_ENROLLEE and so on; 0: off
     u32 WscMode;
     u8 WscConfStatus;

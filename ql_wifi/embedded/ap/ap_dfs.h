@@ -5,5 +5,6 @@
 
 struct VSMP_ADAPTER;
 
+void DfsParamInit(VSMP_ADAPTER *); // the state of the detectors; what is configured stays
 void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *);
 u8 DfsSwitchCheck(VSMP_ADAPTER *, u8 channel); // 1: TX calibration may be bypassed

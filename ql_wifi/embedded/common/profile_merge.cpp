@@ -550,6 +550,10 @@ u8 profile_bss_num(const char *text)
 
 int merge_profiles(VSMP_ADAPTER *pAd, BAND_PROFILES *from, char *out)
 {
+    for (const char *text : from->text)
+        if (!VSMPFindSection(text))
+            return STATUS_FAIL;
+
     MERGE *m;
     if (os_alloc_mem_suspend(pAd, &m, sizeof *m) != STATUS_OK)
         return STATUS_FAIL;
