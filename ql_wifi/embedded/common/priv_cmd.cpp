@@ -1,6 +1,10 @@
 #include "ql_wifi/embedded/common/priv_cmd.h"
 
+#include "ql_wifi/embedded/ap/ap_apcli_pmf.h"
+#include "ql_wifi/embedded/ap/ap_cfg.h"
 #include "ql_wifi/embedded/common/cmm_info.h"
+#include "ql_wifi/embedded/security/sec_cmm.h"
+#include "ql_wifi/embedded/security/sec_pmf_cfg.h"
 #include "ql_wifi/hw_ctrl/cmm_asic_ql_host.h"
 #include "ql_wifi/hw_ctrl/rate_adapt.h"
 #include "ql_wifi/os/linux/log.h"
@@ -10,9 +14,8 @@
 #include <cstring>
 
 static const PRIV_CMD_ENTRY *const ap_set_cmd_tables[] = {
-    cmm_info_set_cmds,
-    chip_set_cmds,
-    rate_set_cmds,
+    cmm_info_set_cmds, chip_set_cmds,   rate_set_cmds,      sec_set_cmds,
+    sec_pmf_set_cmds,  ap_cfg_set_cmds, apcli_pmf_set_cmds,
 };
 static const PRIV_CMD_ENTRY *const ap_show_cmd_tables[] = {
     cmm_info_show_cmds,

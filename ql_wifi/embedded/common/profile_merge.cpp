@@ -219,14 +219,16 @@ void texts(MERGE &m, const MERGE_RULE &rule)
         const bool list_counts = wins == LIST_WINS || !any_numbered(m, file, rule);
         for (u32 i = 0; i < m.from->bss_num[file]; i++) {
             const KEY_NAME key(rule.key, i + rule.first), to(rule.key, i + rule.first + first_bss(m, file));
+            const auto read_text = [&](u32 nth) {
+                return (list_counts && read_place(m, file, rule.list, i, nth)) || read(m, file, key, KEEP_SPACES, nth);
+            };
+            u32 lines = Lines;
+            while (lines > 0 && !read_text(lines - 1))
+                lines--;
             remove_all(m, to);
-            for (u32 nth = 0; nth < Lines; nth++) {
-                const bool found =
-                    (list_counts && read_place(m, file, rule.list, i, nth)) || read(m, file, key, KEEP_SPACES, nth);
-                if (!found && Lines == 1)
-                    continue;
+            for (u32 nth = 0; nth < lines; nth++) {
                 begin(m);
-                add(m, found ? m.value : "");
+                add(m, read_text(nth) ? m.value : "");
                 write(m, to, VSMPAddKeyParameter);
             }
         }
@@ -404,7 +406,7 @@ constexpr MERGE_RULE kRules[] = {
     {.key = "Key4Str%d", .apply = texts<LINES_WIN>, .list = "Key4Str"},
     {.key = "AccessPolicy%d", .apply = renumber, .first = 0},
     {.key = "AccessControlList%d", .apply = renumber, .first = 0},
-    {"RADIUS_Server", radius_lines, OFF},
+    {"RADIUS_Server", radius_lines, "-"},
     {"RADIUS_Port", radius_lines, OFF},
     {.key = "RADIUS_Key%d", .apply = texts<LIST_WINS, RADIUS_LINES>, .list = "RADIUS_Key"},
     {"PMFMFPC", each_bss, OFF},
