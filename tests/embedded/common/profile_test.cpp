@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/common/multi_profile.h"
 #include "ql_wifi/embedded/common/profile_text.h"
 #include "ql_wifi/hw_ctrl/wlan_config.h"
+#include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/records/adapter.h"
 
@@ -21,7 +22,8 @@ static std::string sample(const std::string &name)
 }
 
 struct Profile : testing::Test {
-    Board board;
+    std::string log;
+    Board board{{.debug = LOG_LOUD, .console = [this](std::string_view piece) { log += piece; }}};
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(board.kernel.device("vn0"));
     AP_CFG &ap = pAd->ApCfg;
     COMMON_CONFIG &cfg = pAd->CommonCfg;
@@ -133,6 +135,8 @@ TEST_F(Profile, TwoBandsComeTogetherAndEachBssKeepsWhatItsFileSays)
     EXPECT_NE(std::string::npos, text.find("\nBssidNum=5\n"));
     EXPECT_EQ(std::string::npos, text.find("stale"));
     EXPECT_EQ(std::string::npos, text.find("xxx"));
+    for (const char *secret : {"Pippi's", "welcome", "the stream", "0123456789ab"})
+        EXPECT_EQ(std::string::npos, log.find(secret)) << secret;
 }
 
 TEST_F(Profile, OnlyAMissingFileOrItsOwnerLeadsBackToTheSingleOne)
