@@ -215,8 +215,7 @@ static constexpr PROFILE_KEY kBeamforming[] = {
     {"ETxBfIncapable", 32, TRIM, one_value, common<&COMMON_CONFIG::ETxBfIncapable>, "ETxBfIncapable = %d\n"},
 };
 
-// --- radar
-// -------------------------------------------------------------------------------------------------------------
+// --- radar ----------------------------------------------------------------------------------------------------------
 static void spectrum_management(const PROFILE &p, const PROFILE_KEY &row)
 {
     const VALUE_LIST values = split_values(p.value);
@@ -274,8 +273,7 @@ void read_access_point_keys(const PROFILE &p)
     read_keys(p, kRadar);
 }
 
-// --- access lists
-// --------------------------------------------------------------------------------------------------------
+// --- access lists ---------------------------------------------------------------------------------------------------
 static void fill_access_list(ACCESS_CONTROL_LIST &list, char *value)
 {
     for (char *token = rstrtok(value, ";"); token; token = rstrtok(nullptr, ";")) {

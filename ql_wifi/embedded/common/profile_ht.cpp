@@ -139,8 +139,7 @@ static constexpr PROFILE_KEY kBlockAck[] = {
     {"HT_BAWinSize", 25, TRIM, one_value, set_window, "HT: BA Windw Size = %d\n"},
 };
 
-// --- HT, interface by interface
-// ----------------------------------------------------------------------------------------
+// --- HT, interface by interface -------------------------------------------------------------------------------------
 static s32 set_greenfield(VSMP_ADAPTER *pAd, u32, char *text)
 {
     const bool on = profile_number(text) == 1;
@@ -218,8 +217,7 @@ static constexpr PROFILE_KEY kInterfaces[] = {
      "(IF-vn%d) HT: Rx Stream = %d\n"},
 };
 
-// --- coexistence
-// -------------------------------------------------------------------------------------------------------
+// --- coexistence ----------------------------------------------------------------------------------------------------
 static s32 set_green_ap(VSMP_ADAPTER *pAd, u32, char *text)
 {
     greenap_set_capability(&pAd->GreenAp, profile_number(text) != 0);
@@ -303,8 +301,7 @@ static constexpr PROFILE_KEY kCoexistence[] = {
     {"TXRX_RXV_ON", 25, TRIM, one_value, set_rx_vectors, "TXRX_RXV_ON = %s\n", LOG_TRACE, kOn},
 };
 
-// --- VHT
-// -------------------------------------------------------------------------------------------------------------------
+// --- VHT ------------------------------------------------------------------------------------------------------------
 static s32 set_vht_bw(VSMP_ADAPTER *pAd, u32, char *text)
 {
     COMMON_CONFIG &cfg = pAd->CommonCfg;

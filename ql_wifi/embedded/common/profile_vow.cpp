@@ -157,8 +157,7 @@ void vsmp_read_vow_parms_from_file(VSMP_ADAPTER *pAd, char *value, const char *t
     read_filled_keys(p, kFairRoundRobin);
 }
 
-// --- queues
-// ------------------------------------------------------------------------------------------------------------
+// --- queues ---------------------------------------------------------------------------------------------------------
 static s32 set_red(VSMP_ADAPTER *pAd, u32, char *text) { return pAd->red_en = profile_number(text) != 0; }
 static s32 set_cp(VSMP_ADAPTER *pAd, u32, char *text) { return pAd->cp_support = u8(profile_number(text)); }
 

@@ -147,8 +147,7 @@ void vsmp_read_wsc_user_parms_from_file(VSMP_ADAPTER *pAd, char *value, const ch
     vsmp_read_wsc_user_parms(&pAd->ApCfg.ApCliTab[0].WscControl, value, text);
 }
 
-// --- PINs and the rest
-// -------------------------------------------------------------------------------------------------
+// --- PINs and the rest ----------------------------------------------------------------------------------------------
 static s32 set_vendor_pin(VSMP_ADAPTER *pAd, u32, char *text)
 {
     trim_end(text);

@@ -139,8 +139,7 @@ static void access_point_defaults(VSMP_ADAPTER *pAd)
         link_defaults(pAd, link);
 }
 
-// --- radar
-// -------------------------------------------------------------------------------------------------------------
+// --- radar ----------------------------------------------------------------------------------------------------------
 static void radar_defaults(VSMP_ADAPTER *pAd)
 {
     constexpr u8 by_channel = 255;

@@ -195,8 +195,7 @@ void ReadWPAParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *text)
     read_passphrases(p);
 }
 
-// --- 802.1X: all 16 BSSs, whether in use or not
-// ------------------------------------------------------------------------
+// --- 802.1X: all 16 BSSs, whether in use or not ---------------------------------------------------------------------
 int SetWdevOwnIPAddr(SEC_CONFIG *sec, const char *text)
 {
     u32 addr;
@@ -289,8 +288,8 @@ static void read_switches(const PROFILE &p)
     }
 }
 
-// --- RADIUS servers
-// ------------------------------------------------------------------------------------------------------ A BSS has two.
+// --- RADIUS servers -------------------------------------------------------------------------------------------------
+// A BSS has two.
 // These keys stand on a line for each: what a BSS finds in the n-th line is about its n-th server.
 constexpr u32 SERVER_NUM = 2;
 
@@ -378,8 +377,7 @@ void ReadRadiusParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *tex
     read_nas_ids(p);
 }
 
-// --- AP-client links
-// -------------------------------------------------------------------------------------------------------
+// --- AP-client links ------------------------------------------------------------------------------------------------
 static void read_link_wep_key(const PROFILE &p, u8 key)
 {
     if (!read_key(p, KEY_NAME("ApCliKey%dType", key + 1), PROFILE_VALUE_SIZE, KEEP_SPACES))
