@@ -77,6 +77,9 @@ TEST(Open, WhateverFailsIsUndoneAndTheNextOneWorks)
 {
     Board board;
     kern::Faults &faults = board.kernel.faults;
+    board.open("vn0");
+    board.close("vn0");
+    faults = {};
     const Ledger closed = board.kernel.ledger();
     const auto open_and_close = [&](const std::string &what) {
         const bool opened = board.open("vn0") == 0;
@@ -96,7 +99,8 @@ TEST(Open, WhateverFailsIsUndoneAndTheNextOneWorks)
         faults = {};
         EXPECT_TRUE(open_and_close("after it"));
     }
-    for (u64 n = 1; n <= allocations; n++) {
+    const u64 buffers = 2 * RX_RING_SIZE; // in a row, and all alike: a few of them will do
+    for (u64 n = 1; n <= allocations; n += n > 100 && n + buffers / 8 < allocations - 100 ? buffers / 8 : 1) {
         faults = {};
         faults.allocation = n;
         open_and_close("allocation " + std::to_string(n));
@@ -179,6 +183,7 @@ TEST(Transmit, EachPacketIsHandedOnOrFreed)
         return 0;
     };
     static const auto take_it = take;
+    const std::size_t in_rings = board.kernel.ledger().packets;
     wdev.tx_pkt_ct_handle = [](VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8, u8) { return take_it(cut_through, pAd, pkt); };
     wdev.tx_pkt_handle = [](VSMP_ADAPTER *pAd, NDIS_PACKET *pkt) { return take_it(queued, pAd, pkt); };
 
@@ -203,6 +208,6 @@ TEST(Transmit, EachPacketIsHandedOnOrFreed)
         cut_through = queued = 0;
         EXPECT_TRUE(board.kernel.send("vn0", std::vector<u8>(c.size, 0x55))) << c.what;
         EXPECT_EQ((std::pair{c.cut_through, c.queued}), (std::pair{cut_through, queued})) << c.what;
-        EXPECT_EQ(0u, board.kernel.ledger().packets) << c.what;
+        EXPECT_EQ(in_rings, board.kernel.ledger().packets) << c.what;
     }
 }

@@ -90,6 +90,7 @@ struct Chip::Inside {
 
     bool raised = false;
     bool gone = false;
+    bool asked_for = false; // by the host, and not handed over yet
     u64 accesses = 0, vanish_at = 0;
     int depth = 0; // of register accesses being served
 
@@ -177,24 +178,13 @@ Chip::Chip(Options options) : in(std::make_unique<Inside>())
         return written;
     });
 
-    const auto hand_over = [this] {
-        later(OWNERSHIP_US, [this] {
-            if (settings.refuses_ownership)
-                return;
-            word(OWNERSHIP) &= ~1u;
-            if (settings.silent_ownership)
-                return;
-            word(MCU_STATUS) = 1; // alone: other bits would read as an error recovery
-            latch(MCU_SOURCE);
-        });
-    };
-    onWrite(OWNERSHIP, [hand_over](u32 stored, u32 written) {
+    onWrite(OWNERSHIP, [this](u32 stored, u32 written) {
         if (written == 2)
-            hand_over();
+            handOver();
         return written == 1 ? stored | 1 : stored;
     });
-    onWrite(ASK_EARLY, [hand_over](u32 stored, u32) {
-        hand_over();
+    onWrite(ASK_EARLY, [this](u32 stored, u32) {
+        handOver();
         return stored;
     });
     onWrite(GIVE_EARLY, [this](u32 stored, u32) {
@@ -377,6 +367,22 @@ void Chip::later(u64 us, std::function<void()> run)
 
 u64 Chip::now() const { return kern::now_us(); }
 
+// The request outlives a watchdog reset: the ROM code finds it and answers.
+void Chip::handOver()
+{
+    in->asked_for = true;
+    later(OWNERSHIP_US, [this] {
+        if (settings.refuses_ownership)
+            return;
+        in->asked_for = false;
+        word(OWNERSHIP) &= ~1u;
+        if (settings.silent_ownership)
+            return;
+        word(MCU_STATUS) = 1; // alone: other bits would read as an error recovery
+        latch(MCU_SOURCE);
+    });
+}
+
 void Chip::watchdogReset()
 {
     in->deeds.clear();
@@ -387,6 +393,8 @@ void Chip::watchdogReset()
     dma->forget();
     data->reset();
     firmware->reset();
+    if (in->asked_for)
+        handOver();
 }
 
 void Chip::complain(const std::string &why, bool fatal)

@@ -111,6 +111,8 @@ class Chip final : public kern::Card {
     bool busyWithAccess() const; // a register access is being served: what it causes comes later
 
   private:
+    void handOver(); // the ownership, a moment later
+
     struct Inside;
     std::unique_ptr<Inside> in;
 };

@@ -6,7 +6,7 @@
 #include "ql_wifi/chip/ql5290_ops.h"
 #include "ql_wifi/chip/ql5290_scs.h"
 #include "ql_wifi/embedded/ap/ap_greenap.h"
-#include "ql_wifi/embedded/tx_rx/rx_blk.h"
+#include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
 #include "ql_wifi/hw_ctrl/cmm_asic_ql_dmac.h"
 #include "ql_wifi/hw_ctrl/cmm_asic_ql_fw.h"
 #include "ql_wifi/hw_ctrl/cmm_asic_ql_host.h"

@@ -118,14 +118,11 @@ u32 dpd_freq(const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre)
     return freq_of(centre - 2);
 }
 
-void log_reload(const char *caller, const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre, u32 freq, u32 offset)
+// What the restores of RX and TX say for a channel of two segments.
+void log_reload_160(const char *caller, const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre, u32 freq, u32 offset)
 {
-    if (is_split(cfg.Bw))
-        LOG(LOG_HW, LOG_ERROR, "%s() : reload 160 Central CH [%d] BW [%d] from cetral freq [%d]  offset [%lx] ", caller,
-            segment_centre, cfg.Bw, freq, offset);
-    else
-        LOG(LOG_HW, LOG_ERROR, "%s() : reload Central CH [%d] BW [%d] from cetral freq [%d]  offset [%lx] ", caller,
-            cfg.CentralChannel, cfg.Bw, freq, offset);
+    LOG(LOG_HW, LOG_ERROR, "%s() : reload 160 Central CH [%d] BW [%d] from cetral freq [%d]  offset [%lx] ", caller,
+        segment_centre, cfg.Bw, freq, offset);
 }
 
 CAL_TARGET target_of(const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre, u8 is_secondary, u32 freq)
@@ -194,7 +191,11 @@ void ql5290_apply_dcoc(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segm
     target.Online = index < 0 || !pAd->bDCOCReloaded;
     if (!target.Online) {
         const u32 at = sizeof(result.data) * index;
-        log_reload(__func__, cfg, segment_centre, freq, CAL_OFFSET + at);
+        if (is_split(cfg.Bw))
+            log_reload_160(__func__, cfg, segment_centre, freq, CAL_OFFSET + at);
+        else
+            LOG(LOG_HW, LOG_ERROR, "%s() : reload Central CH [%d] BW [%d] from cetral freq [%d]  offset [%lx] ",
+                __func__, cfg.CentralChannel, cfg.Bw, freq, CAL_OFFSET + at);
         os_move_mem(result.data, pAd->CalDcocBuffer + at, sizeof(result.data));
         ShowDCOCData(pAd, &result);
     }
@@ -224,8 +225,12 @@ void ql5290_apply_dpd(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segme
         const bool in_first = u32(index) < DPD_RECORDS_IN_FIRST_BUFFER;
         const u8 *records = in_first ? pAd->CalDpdBuffer1 : pAd->CalDpdBuffer2;
         const u32 at = sizeof(result.data) * (in_first ? index : index - DPD_RECORDS_IN_FIRST_BUFFER);
-        log_reload(__func__, cfg, segment_centre, freq,
-                   sizeof(DCOC_RESULT::data) * (K_ALL_SIZE + 4) + sizeof(result.data) * index);
+        const u32 offset = sizeof(DCOC_RESULT::data) * (K_ALL_SIZE + 4) + sizeof(result.data) * index;
+        if (is_split(cfg.Bw))
+            log_reload_160(__func__, cfg, segment_centre, freq, offset);
+        else
+            LOG(LOG_HW, LOG_ERROR, "%s() : reload Central CH [%d] BW [%d] from cetral freq [%d] i[%d] offset [%x] ",
+                __func__, cfg.CentralChannel, cfg.Bw, freq, index, offset);
         os_move_mem(result.data, records + at, sizeof(result.data));
         ShowDPDData(pAd, &result);
     }

@@ -209,10 +209,12 @@ int AsicSetMacTxRx(VSMP_ADAPTER *pAd, int path, u8 enable)
 void AsicSwitchChannel(VSMP_ADAPTER *pAd, u8 central_channel, u8 scan)
 {
     const bool is_5g = central_channel > LAST_2G_CHANNEL;
-    const u8 band_channel = HcGetChannelByRf(pAd, is_5g ? RF_CAP_5G : RF_CAP_2G);
+    const u8 rf_cap = is_5g ? RF_CAP_5G : RF_CAP_2G;
+    const u8 band_channel = HcGetChannelByRf(pAd, rf_cap);
     if (IsHcRadioCurStatOffByChannel(pAd, central_channel))
         return;
-    if ((band_channel > LAST_2G_CHANNEL) != is_5g && !band_can_leave(pAd, central_channel)) {
+    const bool serves = HcIsRfSupport(pAd, rf_cap) && (band_channel > LAST_2G_CHANNEL) == is_5g;
+    if (!serves && !band_can_leave(pAd, central_channel)) {
         LOG(LOG_HW, LOG_ERROR, "%s(): Channel is not match!", __func__);
         return;
     }

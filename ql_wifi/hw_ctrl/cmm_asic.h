@@ -61,8 +61,7 @@ inline constexpr AsicOp AsicRemoveRepeaterEntry{"AsicRemoveRepeaterEntry", &ARCH
 inline constexpr AsicOp AsicInsertRepeaterRootEntry{"AsicInsertRepeaterRootEntry",
                                                     &ARCH_OPS::archInsertRepeaterRootEntry};
 
-// --- beamforming
-// -------------------------------------------------------------------------------------------------------
+// --- beamforming -------------------------------------------------------------------------------------------------
 inline constexpr AsicOp AsicUpdateClientBfCap{"AsicUpdateClientBfCap", &ARCH_OPS::archUpdateClientBfCap};
 inline constexpr AsicOp AsicBfStaRecUpdate{"AsicBfStaRecUpdate", &CHIP_OPS::BfStaRecUpdate};
 inline constexpr AsicOp AsicBfStaRecRelease{"AsicBfStaRecRelease", &CHIP_OPS::BfStaRecRelease};

@@ -427,7 +427,7 @@ static void HwCtrlUpdateProtect(VSMP_ADAPTER *pAd)
         if (!wdev->if_up_down_state)
             continue;
         const u32 modes = pAd->IfHwCtrl[wdev->wdev_idx].ProtectModes;
-        if (modes & PROTECT_FORCE_RTS) // set by hand, in the registers themselves
+        if (modes & PROTECT_FORCE_RTS) // forced by hand: both bands stay as they are
             return;
         add_protection(pAd, modes, &cfg[both_bands && HcGetBandByWdev(wdev) == 1]);
     }

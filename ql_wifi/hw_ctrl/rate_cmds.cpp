@@ -2,7 +2,7 @@
 #include "ql_wifi/hw_ctrl/cmm_asic_ql_wtbl.h"
 #include "ql_wifi/hw_ctrl/hdev_wcid.h"
 #include "ql_wifi/hw_ctrl/rate_adapt.h"
-#include "ql_wifi/mac/ql_dmac.h"
+#include "ql_wifi/mac/wtbl.h"
 #include "ql_wifi/mac/tx_rate.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"

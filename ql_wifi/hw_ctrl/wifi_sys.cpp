@@ -204,8 +204,8 @@ void WifiSysApPeerLinkUp(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const ASSOC_
         req.pPeerInfo = info;
     }
     HW_WIFISYS_PEER_LINKUP(pAd, &req);
-    if (is_ql5290(pAd))
-        RAInit(pAd, entry);
+    if (is_ql5290(pAd) && req.StaRec.ConnectionState != STA_REC_STATE_DISCONNECT)
+        RAInit(pAd, entry); // connects it in any case
 
     if (pAd->BgndScanCtrl.DfsZeroWaitSupport && pAd->BgndScanCtrl.ZeroWaitState == ZERO_WAIT_CAC) {
         LOG(LOG_OS, LOG_ERROR, "[%s][ZeroWait]In CAC period, Disable TXBF Apply ", __func__);

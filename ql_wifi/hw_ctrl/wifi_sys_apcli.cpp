@@ -46,7 +46,7 @@ static u32 client_bf_feature(VSMP_ADAPTER *pAd, const WDEV *wdev, const MAC_TABL
 
 static void link_client_bss(VSMP_ADAPTER *pAd, WDEV *wdev, BSS_INFO_ARGUMENT *snapshot)
 {
-    APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[wdev->func_idx % MAX_APCLI_NUM];
+    APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[wdev->func_idx];
     BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
     HcAcquiredEdca(pAd, wdev, &link.Edca);
     BssInfoArgumentLinker(pAd, wdev);
@@ -92,7 +92,7 @@ void WifiSysApCliLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev, u8 cli_idx, MAC_TABLE_ENT
 static TR_ENTRY *client_peer(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 cli_idx)
 {
     if (cli_idx == CLI_IDX_LINK) {
-        const u8 root = pAd->ApCfg.ApCliTab[wdev->func_idx % MAX_APCLI_NUM].RootWcid;
+        const u8 root = pAd->ApCfg.ApCliTab[wdev->func_idx].RootWcid;
         return root < MAX_LEN_OF_TR_TABLE ? &pAd->MacTab.tr_entry[root] : nullptr;
     }
     for (const MAC_TABLE_ENTRY &entry : pAd->MacTab.Content)

@@ -29,5 +29,5 @@ inline bool beamforms_to(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 
 inline TR_ENTRY &tr_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
-    return pAd->MacTab.tr_entry[entry->tr_tb_idx % MAX_LEN_OF_TR_TABLE];
+    return pAd->MacTab.tr_entry[entry->tr_tb_idx];
 }

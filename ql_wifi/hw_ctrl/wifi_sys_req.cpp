@@ -92,7 +92,8 @@ static void link_down(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
     send_records(pAd, req);
     if (!req.SkipTxBurst)
         set_link_tx_burst(pAd, req.pWdev, FALSE);
-    if (req.BssInfo.BssInfoFeature)
+    // A link that came up again meanwhile has chosen its set already.
+    if (req.BssInfo.BssInfoFeature && req.pWdev->bss_info_argument.State == BSS_INFO_STATE_NONE)
         HcReleaseEdca(pAd, req.pWdev);
 }
 

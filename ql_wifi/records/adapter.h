@@ -17,12 +17,15 @@
 #include "ql_wifi/records/hdev.h"
 #include "ql_wifi/records/host_interface.h"
 #include "ql_wifi/records/hw_ctrl.h"
+#include "ql_wifi/records/mac_ctrl.h"
 #include "ql_wifi/records/mac_table.h"
 #include "ql_wifi/records/mib.h"
 #include "ql_wifi/records/mlme.h"
 #include "ql_wifi/records/power_limits.h"
 #include "ql_wifi/records/profile.h"
 #include "ql_wifi/records/smart_carrier_sense.h"
+#include "ql_wifi/records/tmr.h"
+#include "ql_wifi/records/tx_status.h"
 #include "ql_wifi/records/vow.h"
 #include "ql_wifi/records/wlan.h"
 #include "ql_wifi/records/wsc.h"
@@ -51,7 +54,11 @@ struct VSMP_ADAPTER : AdapterFrame,
                       Airtime,
                       SpectrumCapture,
                       EepromState,
+                      MacControl,
                       MacCounters,
+                      ReceiveVectors,
+                      TxStatusTables,
+                      TimingMeasurement,
                       ManagementCore,
                       PowerLimits,
                       CarrierSense,

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "ql_wifi/records/lists.h"
+#include "ql_wifi/records/repeater.h"
 
 struct VSMP_ADAPTER;
 
@@ -14,8 +15,8 @@ enum : u8 { CT_BLOCK_NO_TOKEN = 0x1, CT_BLOCK_RING_FULL = 0x2 };
 constexpr u8 CT_BOTH_RINGS = 2;
 
 struct CT_TOKEN {
-    NDIS_PACKET *pkt; // none: the token is free
-    void *rx_buffer;  // RX: the raw ring buffer until a packet is assigned; never owned
+    NDIS_PACKET *pkt; // owned. TX: none while the token is free; RX: none until a packet is assigned
+    void *rx_buffer;  // RX: the ring buffer that the token was taken for; never owned
     u32 rxDone, InOrder, DropMark;
     u8 type; // CT_TYPE_*
     u32 rxDone_time, mark_time;
@@ -41,7 +42,7 @@ struct TX_BLOCK_DEV { // a device whose transmit queue was stopped for a ring
 };
 
 struct CT_CTRL_BLOCK {
-    u32 CtMode; // CT_MODE_*
+    u32 CtMode; // CT_MODE_*. Frames in flight and buffers in the ring keep to what was theirs
     VSMP_ADAPTER *pAd;
     CT_TOKEN_QUEUE TxTokenQue, RxTokenQue;
     u32 TxRingLowMark, TxRingUnblockMark;
@@ -78,6 +79,7 @@ constexpr u32 FP_TX_ELEMENT_NUM = 8192;
 
 struct FastPath {
     CT_CTRL_BLOCK *PktTokenCtrl; // null between close and the next open
+    FPTxElement *FPTxElements;   // all nodes, in one piece
     ListLink FastPathTxQue, FastPathTxMgmtQue, FastPathTxFreeQue;
     u32 FastPathTxQueNum, FastPathTxMgmtQueNum;
     u32 FPTxElementFreeNum, MinFPTxElementFreeNum, FPTxElementFullNum;
@@ -88,4 +90,5 @@ struct FastPath {
     u32 TxSoftwareQueued;
     u64 TxCutThrough;
     u32 TxCutThroughSec;
+    REPT_CLI_ENTRY *pRepeaterCliPool; // by client index; null while there is no repeater
 };

@@ -68,7 +68,7 @@ struct RING_REGS { // offsets of the ring's registers
     u32 RegBase, RegCount, RegCpuIdx, RegDmaIdx;
 };
 
-struct TX_RING : RING_REGS {
+struct TX_RING : RING_REGS { // one slot stays empty, else a full ring would look like an empty one
     RING_CELL Cell[TX_RING_SIZE];
     u32 TxCpuIdx;    // next slot the host fills
     u32 TxDmaIdx;    // as last read back
@@ -89,12 +89,22 @@ struct RX_RING : RING_REGS {
     u32 RxDmaIdx;    // as last read back
     u32 RxSwReadIdx; // next slot the host reads
     u16 RingSize, BufferSize;
+    // Fixed when the ring is filled, whatever the cut-through mode becomes: each buffer starts with room for its
+    // frame's RX_BLK, which the DMA area follows, and has an RX token. Ring 0 alone.
+    u8 CutThroughRx;
 };
 
 constexpr u32 ring_free(u32 cpu_idx, u32 free_idx, u32 size)
 {
     return (cpu_idx < free_idx ? free_idx : free_idx + size) - cpu_idx - 1;
 }
+
+// The order in which stations queued packets on one access category: a WCID for each packet, 0 for a free slot.
+constexpr u32 TX_SWQ_SIZE = 512;
+struct TX_SWQ {
+    u8 swq[TX_SWQ_SIZE];
+    u32 EnqIdx, DeqIdx;
+};
 
 struct PCI_HIF {
     u8 *CSRBaseAddress; // the register window
@@ -130,12 +140,19 @@ struct HostInterface {
     DMA_BLOCK RxDescRing[RX_RING_NUM];
     FRAG_FRAME FragFrame;
 
-    u8 bPdmaReset;                                        // received buffers go back unread
-    u32 RxDropCount;                                      // how many did
-    u8 TxDMACheckTimes, RxDMACheckTimes, RxPseCheckTimes; // of the watchdogs
+    u8 bPdmaReset;   // received buffers go back unread
+    u32 RxDropCount; // how many did
 
-    u16 mgmt_seq; // 0 to 4095
+    // The watchdogs: stalls seen in a row, resets that followed, and their steps that timed out.
+    u8 PDMAMonitorEn, PSEMonitorEn;
+    u8 TxDMACheckTimes, RxDMACheckTimes, RxPseCheckTimes;
+    u32 TxRCntr, RxRCounter, PDMARFailCount;
+    u32 RCounter, PSETriggerType1Count, PSETriggerType2Count, PSERFailCount;
+
+    u16 mgmt_seq;               // 0 to 4095
+    u8 MlmeMcastRate; // legacy rate index of management frames to a group
+    u8 RDMode;                  // of a channel with radar: 0 in normal use, 1 it is being left, 2 listening first
     u32 TxDoneCount[4];
-    u8 FifoStatDivider;
+    TX_SWQ tx_swq[4];
     u32 DeqNoTxDesc; // dequeue attempts that found too few free descriptors
 };

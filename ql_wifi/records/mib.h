@@ -17,15 +17,43 @@ struct MIB_HALF_BUCKET {
     u32 MdrdyCount[HDEV_BAND_NUM][2];
 };
 
+struct MIB_AMPDU_COUNTERS { // of one band
+    u32 Success, Fail;
+    u32 Range[4]; // aggregates by their number of frames
+};
+
+struct RXV_STATISTIC { // of the last reported RX vector
+    u32 FreqOffset;
+    s32 Rcpi[4];
+    s32 FagcRssiIB[4], FagcRssiWB[4]; // in-band, wide-band
+    s32 Snr;
+};
+
+constexpr u32 CONDITION_NUMBER_NUM = 10; // one collection
+
+struct ReceiveVectors {
+    u8 RxvStatOn; // the statistics are wanted
+    RXV_STATISTIC RxvStat;
+    u32 RxvFcsErr[HDEV_BAND_NUM], RxvMdrdy[HDEV_BAND_NUM];
+    u8 ConditionNumberCount; // collected so far
+    s32 ConditionNumber[CONDITION_NUMBER_NUM];
+};
+
 struct MacCounters {
     MIB_SECOND_BUCKET OneSecMibBucket;
     MIB_HALF_BUCKET MibBucket;
+    u32 MibBusySeen[HDEV_BAND_NUM]; // busy total at the last sample
+    MIB_AMPDU_COUNTERS Ampdu[HDEV_BAND_NUM];
     // The busy-time registers restart at every read and have several readers: one running total for each band.
     u64 ChBusyTotal[HDEV_BAND_NUM];
     u64 RxWithCrc, RealFcsErrCount;
     u32 OneSecRxFcsErrCnt, RxNoResource;
     u32 OneSecTxNoRetryOkCount, OneSecTxRetryOkCount, OneSecTxFailCount;
     u64 TxSuccessCount, TxFailCount;
+    u64 ReceivedFragmentCount;
+    u64 RxFrameCnt, RxByteCnt;
+    u32 OneSecRxFrameCnt, OneSecRxByteCnt;
+    u32 RxErrorCnt;
     u8 ChannelQuality;
     s8 AvgRssi[4], LastRssi[4], AvgSnr[2];
 };

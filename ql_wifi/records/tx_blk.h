@@ -76,6 +76,7 @@ struct TX_BLK {
     u8 wdev_idx;
     u8 txs_pid;   // TX-status packet id, 0: none
     u32 txs_priv; // kept with it
+    u8 has_token; // ct_token owns cur_pkt and its mapping
     u16 ct_token;
     APCLI_ENTRY *pApCliEntry;
     MBSS_ENTRY *pMbss;

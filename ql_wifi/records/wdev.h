@@ -42,7 +42,7 @@ enum : u32 { // ForbidTx: packets are dropped while any bit is set
     FORBID_TX_SUSPENDED = 0x2,
 };
 
-constexpr u8 BCN_TX_IDLE = 0;
+constexpr u8 BCN_TX_IDLE = 1; // 0: there is no buffer
 
 struct BCN_BUF {            // a frame template and where its moving parts lie
     NDIS_PACKET *BeaconPkt; // the descriptor's room, then the frame

@@ -9,3 +9,13 @@ int vsmp_ate_init(VSMP_ADAPTER *);
 void ATEExit(VSMP_ADAPTER *);
 bool ate_running(const VSMP_ADAPTER *); // normal traffic rests meanwhile
 void VSMPCfgTssiGainFromEEPROM(VSMP_ADAPTER *);
+
+int QL_ATETxControl(VSMP_ADAPTER *, u32 band, NDIS_PACKET *); // counts a frame that left
+
+// What it learns of the receiver: a reported RX vector (RXV_ENTRY), or the MAC's counters.
+enum : u32 { ATE_RX_STAT_VECTOR = 0, ATE_RX_STAT_MAC = 3 };
+struct ATE_MAC_STATISTIC {
+    u32 reserved0[24];
+    u32 RxMacCount;
+};
+u32 QL_ATEUpdateRxStatistic(VSMP_ADAPTER *, u32 request, const void *record);

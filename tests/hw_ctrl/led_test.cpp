@@ -8,10 +8,10 @@ TEST(Led, StatusAndSignalChooseTheCommand)
 {
     BareAdapter board;
     VSMP_ADAPTER *pAd = board.pAd;
-    HDEV_CFG bands{};
-    pAd->pHdevCfg = &bands;
     pAd->chipCap.hif_type = HIF_QL;
     pAd->infType = INF_TYPE_PCIE;
+    HDEV_CFG cfg{.pAd = pAd};
+    pAd->pHdevCfg = &cfg;
     vsmp_read_led_setting_from_eeprom(pAd); // no store: nothing is set
     VSMPInitLEDMode(pAd);
     EXPECT_EQ(1, pAd->LedCtrl.Mode);

@@ -5,6 +5,7 @@
 
 struct VSMP_ADAPTER;
 struct RX_BLK;
+struct TR_ENTRY;
 struct TX_BLK;
 struct WDEV;
 
@@ -14,3 +15,7 @@ int APHardTransmit(VSMP_ADAPTER *, TX_BLK *);
 int APRxPktAllow(VSMP_ADAPTER *, RX_BLK *);
 int APRxPsHandle(VSMP_ADAPTER *, RX_BLK *);
 int APRxFowardHandle(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *);
+
+// What a packet carries: its protocol into its marks, its priority and queue into the last two. FALSE: don't send it.
+int VSMPCheckEtherType(VSMP_ADAPTER *, NDIS_PACKET *, TR_ENTRY *, WDEV *, u8 *user_priority, u8 *que_idx);
+int VSMP_OffloadFillTxBlkInfo(VSMP_ADAPTER *, TX_BLK *); // 1: the block describes cur_pkt

@@ -1,15 +1,40 @@
-// Frames in and out of the DMA rings.
+// The TX rings: frames into their slots, and the slots back when the DMA engine is done with them.
 #pragma once
 
-#include "ql_wifi/os/linux/types.h"
+#include "ql_wifi/records/adapter.h"
 
-struct VSMP_ADAPTER;
+inline u32 tx_ring_free(const VSMP_ADAPTER *pAd, u32 ring)
+{
+    return ring_free(pAd->TxRing[ring].TxCpuIdx, pAd->TxRing[ring].TxSwFreeIdx, TX_RING_SIZE);
+}
 
-// The bottom halves of the rings. TRUE: there is more to do.
-int VSMPHandleTxRingDmaDoneInterrupt(VSMP_ADAPTER *, u32 ring_set); // 0x1, 0x2: TX rings, 0x40: group frames
+// --- writers: bottom halves are off, and the caller writes the ring's CPU index after the last frame ---------
+
+// Everything else of the descriptor is written; word1 hands it to the DMA engine.
+void ql_write_txd(VSMP_ADAPTER *, PCI_DMA_DESC *, u32 word1);
+u16 write_first_buf(VSMP_ADAPTER *, const TX_BLK *, u8 *first_buf); // bytes copied
+
+// The slot that was filled. TX_SLOT_NONE: none, nothing has changed, and the packet is still the caller's.
+constexpr u16 TX_SLOT_NONE = 0xFFFF;
+u16 VsmpPCI_WriteSingleTxResource(VSMP_ADAPTER *, TX_BLK *, u8 bIsLast, u16 *free_num);
+u16 VsmpPCI_WriteMultiTxResource(VSMP_ADAPTER *, TX_BLK *, u8 frame_num, u16 *free_num); // of an aggregate
+u16 VsmpPCI_WriteFragTxResource(VSMP_ADAPTER *, TX_BLK *, u8 frag_num, u16 *free_num);
+void VsmpPCI_FinalWriteTxResource(VSMP_ADAPTER *, TX_BLK *, u16 total_len, u16 first_slot); // ends an aggregate
+
+// --- reclaim -------------------------------------------------------------------------------------------------
+
+constexpr u32 DMA_IDX_NONE = 0xFFFFFFFF;
+// How far the engine got. DMA_IDX_NONE while registers are blocked, and when the card is gone.
+u32 read_dma_idx(const VSMP_ADAPTER *, const RING_REGS &, u32 ring_size);
+
+int VSMPFreeTXDUponTxDmaDone(VSMP_ADAPTER *, u8 que_idx, u8 ring);  // TRUE: put off to a later pass
+void free_tx_slot(VSMP_ADAPTER *, RING_CELL *, const char *caller); // what the cell itself holds
+void free_command_slot(VSMP_ADAPTER *, RING_CELL *, const char *caller);
+void tx_ring_unblock(VSMP_ADAPTER *, u8 ring); // wakes the devices that waited for slots, when there are enough
+
+// The bottom halves. TRUE: run again.
+int VSMPHandleTxRingDmaDoneInterrupt(VSMP_ADAPTER *, u32 ring_set); // 0x1, 0x2: the rings; 0x40: group frames
 int VSMPHandleTxRing8DmaDoneInterrupt(VSMP_ADAPTER *);              // firmware commands
 int VSMPHandleFwDwloCmdRingDmaDoneInterrupt(VSMP_ADAPTER *);
-int VSMPHandleMgmtRingDmaDoneInterrupt(VSMP_ADAPTER *);
+int VSMPHandleMgmtRingDmaDoneInterrupt(VSMP_ADAPTER *); // rings that this chip does not have
 int VSMPHandleBcnDmaDoneInterrupt(VSMP_ADAPTER *);
-int RxRing1DoneInterruptHandle(VSMP_ADAPTER *); // firmware events
-void VSMPHandleRxCoherentInterrupt(VSMP_ADAPTER *);

@@ -1,15 +1,16 @@
-// Beacons by way of the host interface, and the rings' monitors.
+// The DMA rings' memory: made at probe, filled at every open, emptied at every close.
 #pragma once
 
-#include "ql_wifi/os/linux/types.h"
+#include "ql_wifi/records/adapter.h"
 
-struct VSMP_ADAPTER;
-
-void VSMPHandlePreTBTTInterrupt(VSMP_ADAPTER *);
-
-// The rings' memory: made at probe, filled at every open, emptied at every close.
-int VSMPAllocTxRxRingMemory(VSMP_ADAPTER *); // 0 or a status
+int VSMPAllocTxRxRingMemory(VSMP_ADAPTER *); // 0, or a status; what was made is freed by the next
 void VSMPFreeTxRxRingMemory(VSMP_ADAPTER *); // what was never made is fine
 int VSMPInitTxRxRingMemory(VSMP_ADAPTER *);  // 0 or a status
 void VSMPResetTxRxRingMemory(VSMP_ADAPTER *);
-void ql_asic_init_txrx_ring(VSMP_ADAPTER *);
+
+void ql_asic_init_txrx_ring(VSMP_ADAPTER *); // tells the chip where the rings are
+
+// After the DMA engine was reset: the ring goes on where the engine stands. QID_RX means both RX rings.
+void VSMPRingCleanUp(VSMP_ADAPTER *, u8 ring);
+
+void DumpPseInfo(VSMP_ADAPTER *); // links of frames and pages in the chip's packet memory

@@ -1,8 +1,23 @@
-// The fast transmit path: from an interface to a ring by way of its tasklet.
+// The fast transmit path: an interface's frames and all management frames queue for one tasklet, which writes them
+// into the rings and tells the chip once for each burst.
 #pragma once
 
-#include "ql_wifi/os/linux/types.h"
+#include "ql_wifi/records/adapter.h"
 
-struct VSMP_ADAPTER;
+// Both take the packet, whatever becomes of it.
+int FullOffloadFrameTx(VSMP_ADAPTER *, NDIS_PACKET *, u8 que_idx, u8 user_priority);
+int VsmpPCIMgmtKickOut(VSMP_ADAPTER *, u8 que_idx, NDIS_PACKET *, u8 *data); // its descriptor in front
 
-int FullOffloadFrameTx(VSMP_ADAPTER *, NDIS_PACKET *, u8 que_idx, u8 user_priority); // takes the packet
+void FastPathDequeBh(uptr pAd); // the tasklet
+
+// One frame or fragment into its interface's ring, bottom halves off; the caller writes the ring's CPU index.
+constexpr int CT_TX_REFUSED = 16; // the packet is still the caller's; all else was taken: 0
+int CutThroughPktTx(VSMP_ADAPTER *, TX_BLK *);
+
+// The TXP behind the descriptor, and the frame's token.
+enum : int {
+    TXP_REFUSED = FALSE, // no slot or no token now
+    TXP_WRITTEN = TRUE,
+    TXP_DROPPED, // can't be sent at all: the packet is gone
+};
+int write_txp_info_data(VSMP_ADAPTER *, u8 *txp, TX_BLK *);

@@ -1,8 +1,8 @@
-// From a received frame to its delivery.
+// From RX ring 0 to the frame's own path.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
 
-int vsmp_rx_done_handle(VSMP_ADAPTER *); // RX ring 0; TRUE: there is more to do
+int vsmp_rx_done_handle(VSMP_ADAPTER *); // TRUE: there is more to do

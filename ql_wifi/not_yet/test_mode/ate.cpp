@@ -4,3 +4,5 @@ int vsmp_ate_init(VSMP_ADAPTER *) { return 0; }
 void ATEExit(VSMP_ADAPTER *) {}
 bool ate_running(const VSMP_ADAPTER *) { return false; }
 void VSMPCfgTssiGainFromEEPROM(VSMP_ADAPTER *) {}
+int QL_ATETxControl(VSMP_ADAPTER *, u32, NDIS_PACKET *) { return 0; }
+u32 QL_ATEUpdateRxStatistic(VSMP_ADAPTER *, u32, const void *) { return 0; }

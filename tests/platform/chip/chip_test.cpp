@@ -47,8 +47,7 @@ TEST(ChipPins, WatchdogOfTheProcessorFreesAChipThatKeepsItself)
     host.chip.write(0x2500, 0x81080044);
     EXPECT_EQ(0x81080000u, host.chip.read(0x2500));
     host.chip.write(0x40044, 0x1209);
-    host.kernel.run(100);
-    host.chip.write(0x41F0, 2);
+    host.chip.write(0x41F0, 2); // asked again before the reset has happened
     host.kernel.run(1000);
     EXPECT_EQ(0u, host.chip.read(0x41F0));
 }

@@ -1,0 +1,20 @@
+// Received buffers out of the RX rings: frames and the MAC's reports on ring 0, firmware events on ring 1.
+#pragma once
+
+#include "ql_wifi/records/adapter.h"
+
+// The next packet, which is the caller's to free, or null. The block was zeroed by the caller; it comes filled, and
+// the pointer may lead to another one. What the chip reported is dealt with when the call returns: NoFrame is set.
+// pRxPending is the caller's: 0 when a run starts. Null with more pending: a buffer was dropped, go on.
+// bReschedule: come again even if no interrupt follows.
+NDIS_PACKET *GetPacketFromRxRing(VSMP_ADAPTER *, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending, u8 RxRingNo);
+void free_received(VSMP_ADAPTER *, const RX_BLK *, NDIS_PACKET *); // and takes it out of its token
+
+int RxRing1DoneInterruptHandle(VSMP_ADAPTER *); // TRUE: run again
+void VSMPHandleRxCoherentInterrupt(VSMP_ADAPTER *);
+
+// Before ring 0 starts anew: what it still holds goes unread, except that returned tokens are taken.
+void rx_ring_take_notices(VSMP_ADAPTER *);
+
+// A longer buffer with the first part of a frame in it. The old one is gone in every case.
+u8 *ExpandPacketBuffer(VSMP_ADAPTER *, u8 *buffer, u32 first_len, u32 headroom, u32 total_len);

@@ -1,0 +1,9 @@
+// Protected management frames.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+struct VSMP_ADAPTER;
+
+// Protects what has to be. The length counts the descriptor in front of the header; prot becomes a PROT_* value.
+int PMF_PerformTxFrameAction(VSMP_ADAPTER *, u8 *header, u32 len, u8 descriptor_len, u8 *prot);

@@ -1,0 +1,28 @@
+// What a received buffer is: a frame, whose RX_BLK is filled, or one of the chip's reports, which is dealt with here.
+#pragma once
+
+#include "ql_wifi/records/adapter.h"
+#include "ql_wifi/records/rxd.h"
+
+#include <span>
+
+// The descriptor's length, which is then off the packet. 0: it was a report.
+u16 QLFillRxBlkAndPacketProcess(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
+
+// A buffer that goes back unread: only tokens that it returns are taken.
+int pkt_alloc_fail_handle(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
+void rx_take_notice(VSMP_ADAPTER *, std::span<const u8> buffer);
+
+// The reports. The packet stays the caller's.
+int txs_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
+int rxv_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
+int tmr_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
+int tx_free_event_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
+int rx_mcu_event_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
+
+// Rate and signal into the block.
+enum : u8 { RXV_OF_REPORT = 1, RXV_OF_FRAME = 2 }; // an RXV_ENTRY, an RXD_VECTOR
+void ParseRxVPacket(VSMP_ADAPTER *, u8 kind, RX_BLK *, const void *vector);
+void ParseRxVStat(VSMP_ADAPTER *, const RXV_ENTRY *);
+
+void dump_rxblk(VSMP_ADAPTER *, const RX_BLK *);

@@ -1,0 +1,14 @@
+// The radio of a band on and off, and the chip's low-power mode, in which its firmware owns it.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+struct VSMP_ADAPTER;
+struct WDEV;
+
+// All may sleep.
+void QLRadioOn(VSMP_ADAPTER *, WDEV *); // of the interface's band
+void QLRadioOff(VSMP_ADAPTER *, WDEV *);
+void QLMlmeLpEnter(VSMP_ADAPTER *, WDEV *);
+void QLMlmeLpExit(VSMP_ADAPTER *);
+void QLHifPolling(VSMP_ADAPTER *, u8 band); // until nothing is left on its way to the host

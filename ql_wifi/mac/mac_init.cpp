@@ -1,0 +1,52 @@
+#include "ql_wifi/hw_ctrl/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/cmm_asic_ql_fw.h"
+#include "ql_wifi/hw_ctrl/cmm_asic_ql_mac.h"
+#include "ql_wifi/hw_ctrl/registers.h"
+#include "ql_wifi/mac/ql_dmac.h"
+#include "ql_wifi/mac/wtbl.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+
+static int ql_mac_pse_init(VSMP_ADAPTER *pAd)
+{
+    reg_write(pAd, REG_REMAP_2, 0x82000000);
+    LOG(LOG_HW, LOG_TRACE, "%s(%d): Don't Support this now!\n", __func__, 2787);
+    return 0;
+}
+
+static int ql_mac_init(VSMP_ADAPTER *pAd)
+{
+    LOG(LOG_HW, LOG_TRACE, "%s()-->\n", __func__);
+    ql_mac_pse_init(pAd);
+    QlAsicInitMac(pAd);
+    if (pAd->chipOps.AsicMacInit)
+        pAd->chipOps.AsicMacInit(pAd);
+    QlAsicAutoFallbackInit(pAd);
+    QlAsicSetMacMaxLen(pAd);
+    LOG(LOG_HW, LOG_TRACE, "<--%s()\n", __func__);
+    return 1;
+}
+
+int ql_nic_asic_init(VSMP_ADAPTER *pAd)
+{
+    // Frames with these types stay in 802.11 form: EAPOL, WAPI, TDLS.
+    constexpr u16 untranslated[] = {0x888E, 0x88B4, 0x890D};
+    constexpr u32 ba_trigger_timeout = 1000;
+
+    if (!QlAsicWaitPDMAIdle(pAd, 100, 1000) && flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST))
+        return 1;
+    LOG(LOG_HW, LOG_TRACE, "%s():device act as PCI%s driver\n", __func__, "");
+    ql_mac_init(pAd);
+    ql_hw_tb_init(pAd, TRUE);
+
+    AsicRxHeaderTransCtl(pAd, 1, 0, 0, 1, 0);
+    for (u32 i = 0; i < std::size(untranslated); i++)
+        AsicRxHeaderTaranBLCtl(pAd, i, 1, untranslated[i]);
+    QlAsicAutoBATrigger(pAd, 1, ba_trigger_timeout);
+    return 0;
+}
+
+void ql_chip_info_show(VSMP_ADAPTER *pAd)
+{
+    LOG(LOG_HW, LOG_TRACE, "MAC[Ver:Rev/ID=0x%08x : 0x%08x]\n", pAd->MACVersion, pAd->ChipID);
+}

@@ -1,0 +1,132 @@
+#include "ql_wifi/mac/mib.h"
+
+#include "ql_wifi/hw_ctrl/cmm_asic_ql_host.h"
+#include "ql_wifi/hw_ctrl/hdev.h"
+#include "ql_wifi/hw_ctrl/registers.h"
+#include "ql_wifi/test_mode/ate.h"
+
+namespace {
+
+// A register of band 0, and how far that of band 1 lies behind it.
+struct BandRegister {
+    u32 offset, stride;
+    u32 read(const VSMP_ADAPTER *pAd, u32 band) const { return reg_read(pAd, offset + band * stride); }
+};
+constexpr u32 MIB_STRIDE = 0x200;
+constexpr BandRegister FCS_ERR{0x24814, MIB_STRIDE}, FIFO_FULL{0x24818, MIB_STRIDE}, MDRDY{0x24830, MIB_STRIDE};
+constexpr BandRegister AMPDU_MPDUS{0x24840, MIB_STRIDE}, AMPDU_SUCCESS{0x24844, MIB_STRIDE};
+constexpr BandRegister AGG_RANGE_LOW{0x248A8, MIB_STRIDE}, AGG_RANGE_HIGH{0x248AC, MIB_STRIDE};
+
+// What both buckets hold. The busy time comes from its running total.
+struct Sample {
+    u32 (MIB_HALF_BUCKET::*half)[HDEV_BAND_NUM][2];
+    u32 (MIB_SECOND_BUCKET::*second)[HDEV_BAND_NUM];
+    BandRegister reg;
+};
+constexpr Sample kBusy{&MIB_HALF_BUCKET::ChannelBusyTime, &MIB_SECOND_BUCKET::ChannelBusyTime};
+constexpr Sample kAirtimes[] = {
+    {&MIB_HALF_BUCKET::OBSSAirtime, &MIB_SECOND_BUCKET::OBSSAirtime, {0x215D8, 4}},
+    {&MIB_HALF_BUCKET::MyTxAirtime, &MIB_SECOND_BUCKET::MyTxAirtime, {0x24898, MIB_STRIDE}},
+    {&MIB_HALF_BUCKET::MyRxAirtime, &MIB_SECOND_BUCKET::MyRxAirtime, {0x2489C, MIB_STRIDE}},
+    {&MIB_HALF_BUCKET::EDCCAtime, &MIB_SECOND_BUCKET::EDCCAtime, {0x24850, MIB_STRIDE}},
+};
+constexpr Sample kPreambles[] = {
+    {&MIB_HALF_BUCKET::PdCount, &MIB_SECOND_BUCKET::PdCount, {0x1020C, 0x200}},
+    {&MIB_HALF_BUCKET::MdrdyCount, &MIB_SECOND_BUCKET::MdrdyCount, {0x10220, 0x200}},
+};
+
+// Written, they let their counters start anew.
+constexpr u32 REG_OBSS_CTRL = 0x215C4, OBSS_RESTART = 0xC0000000;
+constexpr BandRegister PHY_COUNT_CTRL{0x10614, 0x200};
+constexpr u32 PHY_COUNT_MASK = 0x00700000, PHY_COUNT_RESTART = 0x00500000;
+
+void sample_band(VSMP_ADAPTER *pAd, u32 band)
+{
+    MIB_HALF_BUCKET &bucket = pAd->MibBucket;
+    const u32 busy = ch_busy_total(pAd, u8(band));
+    (bucket.*kBusy.half)[band][bucket.CurrIdx] = busy - pAd->MibBusySeen[band];
+    pAd->MibBusySeen[band] = busy;
+
+    for (const Sample &sample : kAirtimes)
+        (bucket.*sample.half)[band][bucket.CurrIdx] = sample.reg.read(pAd, band);
+    reg_update(pAd, REG_OBSS_CTRL, OBSS_RESTART, OBSS_RESTART);
+    for (const Sample &sample : kPreambles)
+        (bucket.*sample.half)[band][bucket.CurrIdx] = sample.reg.read(pAd, band);
+    reg_update(pAd, PHY_COUNT_CTRL.offset + band * PHY_COUNT_CTRL.stride, PHY_COUNT_MASK, PHY_COUNT_RESTART);
+}
+
+void count_aggregates(VSMP_ADAPTER *pAd, u32 band)
+{
+    constexpr u32 mask = 0xFFFFFF;
+    MIB_AMPDU_COUNTERS &count = pAd->Ampdu[band];
+    const u32 mpdus = AMPDU_MPDUS.read(pAd, band) & mask, success = AMPDU_SUCCESS.read(pAd, band) & mask;
+    count.Success += success;
+    if (mpdus > success) // the two registers are not read at one moment
+        count.Fail += mpdus - success;
+
+    const u32 low = AGG_RANGE_LOW.read(pAd, band), high = AGG_RANGE_HIGH.read(pAd, band);
+    const u32 ranges[] = {low & 0xFFFF, low >> 16, high & 0xFFFF, high >> 16};
+    for (u32 i = 0; i < std::size(ranges); i++)
+        count.Range[i] += ranges[i];
+}
+
+} // namespace
+
+void Update_Mib_Bucket_500Ms(VSMP_ADAPTER *pAd)
+{
+    MIB_HALF_BUCKET &bucket = pAd->MibBucket;
+    bucket.CurrIdx = !bucket.CurrIdx;
+    if (bucket.Enabled != 1)
+        return;
+    for (u32 band = 0; band < HcGetAmountOfBand(pAd); band++)
+        sample_band(pAd, band);
+}
+
+void Update_Mib_Bucket_One_Sec(VSMP_ADAPTER *pAd)
+{
+    MIB_SECOND_BUCKET &second = pAd->OneSecMibBucket;
+    const MIB_HALF_BUCKET &bucket = pAd->MibBucket;
+    for (u32 band = 0; band < HcGetAmountOfBand(pAd); band++) {
+        if (second.Enabled[band] != 1)
+            continue;
+        const auto add_up = [&](const Sample &sample) {
+            const u32(&halves)[2] = (bucket.*sample.half)[band];
+            (second.*sample.second)[band] = halves[0] + halves[1];
+        };
+        add_up(kBusy);
+        for (const Sample &sample : kAirtimes)
+            add_up(sample);
+        for (const Sample &sample : kPreambles)
+            add_up(sample);
+    }
+}
+
+int NICUpdateRawCounters(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 mdrdy_mask = 0x3FFFFFF;
+    if (IsStopingPdma(&pAd->SerCurStat))
+        return 0;
+
+    const u32 errors = FCS_ERR.read(pAd, 0) & 0xFFFF;
+    pAd->OneSecRxFcsErrCnt += 2 * errors; // the channel's quality is reckoned with both
+    pAd->RxWithCrc += errors;
+    pAd->RealFcsErrCount += errors;
+    pAd->RxNoResource += FIFO_FULL.read(pAd, 0) & 0xFFFF;
+
+    const bool testing = ate_running(pAd);
+    const u32 received = pAd->RxvStatOn || testing ? MDRDY.read(pAd, 0) & mdrdy_mask : 0;
+    if (pAd->RxvStatOn) {
+        pAd->RxvFcsErr[0] += errors;
+        pAd->RxvMdrdy[0] += received;
+        pAd->RxvFcsErr[1] += FCS_ERR.read(pAd, 1) & 0xFFFF;
+        pAd->RxvMdrdy[1] += MDRDY.read(pAd, 1) & mdrdy_mask;
+    }
+    for (u32 band = 0; band < HDEV_BAND_NUM; band++)
+        count_aggregates(pAd, band);
+
+    if (testing) {
+        const ATE_MAC_STATISTIC statistic{.RxMacCount = received};
+        QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_MAC, &statistic);
+    }
+    return 0;
+}

@@ -1,0 +1,134 @@
+#include "ql_wifi/hw_ctrl/registers.h"
+#include "ql_wifi/mac/mib.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/text.h"
+
+namespace {
+
+#define PRINT(...) LOG(LOG_HIF, LOG_OFF, __VA_ARGS__)
+
+struct Row {
+    u32 offset; // in the band's block
+    u32 mask;
+    const char *text;
+};
+constexpr u32 ALL = 0xFFFFFFFF, LOW = 0x0000FFFF, HIGH = 0xFFFF0000, BITS_24 = 0x00FFFFFF;
+
+constexpr Row kControl[] = {
+    {0x00, ALL, "MIB Status Control=0x%x\n"},
+    {0x04, ALL, "MIB Per-BSS Status Control=0x%x\n"},
+};
+constexpr Row kTiming[] = {
+    {0x20, ALL, "\tChannelIdleCnt=0x%x\n"},      {0x2C, BITS_24, "\tCCA_NAV_Tx_Time=0x%x\n"},
+    {0x30, 0x03FFFFFF, "\tRx_MDRDY_CNT=0x%x\n"}, {0x34, LOW, "\tCCK_MDRDY=0x%x\n"},
+    {0x38, LOW, "\tOFDM_MDRDY=0x%x\n"},          {0x38, HIGH, "\tOFDM_GREEN_MDRDY=0x%x\n"},
+    {0x4C, BITS_24, "\tSCCA_TIME=0x%x\n"},       {0x50, BITS_24, "\tPED_TIME=0x%x\n"},
+};
+constexpr Row kTx[] = {
+    {0x10, LOW, "\tBeaconTxCnt=0x%x\n"},
+    {0x54, LOW, "\tTx 40MHz Cnt=0x%x\n"},
+    {0x58, LOW, "\tTx 80MHz Cnt=0x%x\n"},
+    {0x5C, LOW, "\tTx 160MHz Cnt=0x%x\n"},
+};
+constexpr Row kAmpdu[] = {
+    {0x3C, LOW, "\tAMPDU Pkt Cnt=0x%x\n"},
+    {0x40, BITS_24, "\tAMPDU MPDU Pkt Cnt=0x%x\n"},
+    {0x44, BITS_24, "\tAMPDU MPDU Ack Pkt Cnt=0x%x\n"},
+    {0xA8, LOW, "\tTx Agg Range 1=0x%x\n"},
+    {0xA8, HIGH, "\tTx Agg Range 2~5=0x%x\n"},
+    {0xAC, LOW, "\tTx Agg Range 6~15=0x%x\n"},
+    {0xAC, HIGH, "\tTx Agg Range 16~22=0x%x\n"},
+    {0xB0, LOW, "\tTx Agg Range 23~33=0x%x\n"},
+    {0xB0, HIGH, "\tTx Agg Range 34~49=0x%x\n"},
+    {0xB4, LOW, "\tTx Agg Range 50~57=0x%x\n"},
+    {0xB4, HIGH, "\tTx Agg Range 58~64=0x%x\n"},
+};
+constexpr Row kMu[] = {
+    {0x90, LOW, "\tMUBF Tx Cnt=0x%x\n"},
+    {0x90, HIGH, "\tMU Tx Success MPDU Cnt=0x%x\n"},
+    {0x94, LOW, "\tMU to SU PPDU Cnt=0x%x\n"},
+};
+constexpr Row kRx[] = {
+    {0x1C, HIGH, "\tVector Mismatch Cnt=0x%x\n"}, {0x1C, LOW, "\tDelimiter Fail Cnt=0x%x\n"},
+    {0x14, LOW, "\tRxFCSErrCnt=0x%x\n"},          {0x18, LOW, "\tRxFifoFullCnt=0x%x\n"},
+    {0x18, HIGH, "\tRxLenMismatch=0x%x\n"},       {0x24, ALL, "\tRxMPDUCnt=0x%x\n"},
+    {0x28, LOW, "\tRx PF Drop=0x%x\n"},
+};
+constexpr Row kDelimiters[] = {
+    {0xB8, LOW, "\tDummy delimiter insertion range 0=0x%x\n"},
+    {0xB8, HIGH, "\tDummy delimiter insertion range 1=0x%x\n"},
+    {0xBC, LOW, "\tDummy delimiter insertion range 2=0x%x\n"},
+    {0xBC, HIGH, "\tDummy delimiter insertion range 3=0x%x\n"},
+};
+
+constexpr u32 BSS_COUNTERS = 0x100, BSS_NUM = 4;    // four words each: TX and RX frames, TX and RX bytes
+constexpr u32 MBSS_COUNTERS = 0x140, MBSS_NUM = 16; // a word each: TX frames below, RX frames above
+
+struct Section {
+    const char *title;
+    std::span<const Row> rows;
+};
+constexpr Section kSections[] = {
+    {nullptr, kControl},
+    {"===Phy/Timing Related Counters===\n", kTiming},
+    {"===Tx Related Counters(Generic)===\n", kTx},
+    {"===AMPDU Related Counters===\n", kAmpdu},
+    {"===MU Related Counters===\n", kMu},
+    {"===Rx Related Counters(Generic)===\n", kRx},
+};
+
+// A register that holds two counters is read once: reading clears it.
+void print_rows(VSMP_ADAPTER *pAd, u32 base, std::span<const Row> rows)
+{
+    u32 value = 0;
+    const Row *last = nullptr;
+    for (const Row &row : rows) {
+        if (!last || last->offset != row.offset)
+            value = reg_read(pAd, base + row.offset);
+        PRINT(row.text, field_get(value, row.mask));
+        last = &row;
+    }
+}
+
+void print_bsses(VSMP_ADAPTER *pAd, u32 base)
+{
+    PRINT("===Per-BSS Related Tx/Rx Counters===\n");
+    PRINT("BSS Idx   TxCnt/DataCnt  TxByteCnt  RxOkCnt/DataCnt  RxByteCnt\n");
+    for (u32 bss = 0; bss < BSS_NUM; bss++) {
+        const u32 at = base + BSS_COUNTERS + 16 * bss;
+        PRINT("%d\t0x%x\t0x%x\t0x%x\t0x%x\n", bss, reg_read(pAd, at), reg_read(pAd, at + 4), reg_read(pAd, at + 8),
+              reg_read(pAd, at + 12));
+    }
+    PRINT("===Per-MBSS Related MIB Counters===\n");
+    PRINT("MBSSIdx   TxOkCnt  RxOkCnt\n");
+    for (u32 bss = 0; bss < MBSS_NUM; bss++) {
+        const u32 value = reg_read(pAd, base + MBSS_COUNTERS + 4 * bss);
+        PRINT("%d\t0x%x\t0x%x\n", bss, value & 0xFFFF, value >> 16);
+    }
+}
+
+void print_band(VSMP_ADAPTER *pAd, u32 band)
+{
+    const u32 base = 0x24800 + 0x200 * band;
+    PRINT("Band %d MIB Status\n", band);
+    for (const Section &section : kSections) {
+        if (section.title)
+            PRINT(section.title);
+        print_rows(pAd, base, section.rows);
+    }
+    print_bsses(pAd, base);
+    PRINT("===Dummy delimiter insertion result===\n");
+    print_rows(pAd, base, kDelimiters);
+}
+
+} // namespace
+
+int dump_dmac_mib_info(VSMP_ADAPTER *pAd, const char *band)
+{
+    const bool all = !band || !*band;
+    const u32 wanted = all ? 0 : u32(os_str_tol(band, nullptr, 10));
+    for (u32 i = 0; i < HDEV_BAND_NUM; i++)
+        if (all || i == wanted)
+            print_band(pAd, i);
+    return TRUE;
+}

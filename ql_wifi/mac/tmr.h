@@ -1,0 +1,26 @@
+// Timing measurement: switched on as initiator or responder, and what the chip reports of it.
+#pragma once
+
+#include "ql_wifi/records/hw_field.h"
+#include "ql_wifi/records/tmr.h"
+
+struct VSMP_ADAPTER;
+
+struct TMR_REPORT { // times of departure and arrival: 48 bits in two parts
+    le32 head;
+    u8 reserved4, fine;
+    u8 reserved6[2];
+    u8 ta_low[2];
+    le16 sn;
+    u8 ta_high[4];
+    le32 tod_low, toa_low;
+    le16 tod_high, toa_high;
+};
+WIRE_SIZE(TMR_REPORT, 28);
+
+int TmrCtrl(VSMP_ADAPTER *, u8 role);     // TMR_*
+int TmrCtrlInit(VSMP_ADAPTER *, u8 role); // 0, or a status: no memory
+void TmrCtrlExit(VSMP_ADAPTER *);
+
+void TmrReportParser(VSMP_ADAPTER *, const TMR_REPORT *, u32 TOAECalibrationResult);
+void tmr_raw_dump(const char *title, const void *data, u32 len);

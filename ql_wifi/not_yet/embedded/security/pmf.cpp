@@ -1,0 +1,3 @@
+#include "ql_wifi/embedded/security/pmf.h"
+
+int PMF_PerformTxFrameAction(VSMP_ADAPTER *, u8 *, u32, u8, u8 *) { return TRUE; }

@@ -1,0 +1,17 @@
+// Received frames in bare page fragments: the packet is built around one once a frame has arrived.
+#pragma once
+
+#include "ql_wifi/os/linux/dma.h"
+
+#include "platform/kernel/memory.h"
+
+// Around the fragment that was allocated for a buffer of this length. Takes it, unless the result is null.
+inline NDIS_PACKET *rx_fragment_wrap(u8 *fragment, u32 buffer_len)
+{
+    return kern::packet_wrap(fragment, rx_frag_size(buffer_len));
+}
+inline void rx_fragment_unwrap(NDIS_PACKET *pkt) { kern::packet_unwrap(pkt); } // and keeps the fragment
+inline u8 *rx_fragment_alloc(u32 buffer_len) { return kern::frag_alloc(rx_frag_size(buffer_len)); }
+inline void rx_fragment_free(u8 *fragment) { kern::frag_put(fragment); }
+
+inline u8 *packet_append(NDIS_PACKET *pkt, u32 len) { return kern::packet_put(pkt, len); }

@@ -1,0 +1,99 @@
+// What every buffer from the chip starts with: a received frame's descriptor, or the head of a report.
+#pragma once
+
+#include "ql_wifi/records/hw_field.h"
+
+struct RMAC_RXD { // the groups that are there follow: 4, 1, 2, 3
+    le32 word[4];
+};
+WIRE_SIZE(RMAC_RXD, 16);
+
+namespace rxd {                             // fields of RMAC_RXD
+constexpr HwField RxByteCnt{0, 0x0000FFFF}; // descriptor, padding and frame
+constexpr HwField EtherTypeOffset{0, 0x007F0000};
+constexpr HwField IP{0, 0x00800000};
+constexpr HwField UT{0, 0x01000000};
+constexpr HwField GroupValid{0, 0x1E000000}; // RXD_GROUP_*
+constexpr HwField PktType{0, 0xE0000000};    // RMAC_RX_PKT_TYPE_*
+
+constexpr HwField HTC{1, 0x00000001};
+constexpr HwField AddrClass{1, 0x00000006}; // RXD_ADDR_*
+constexpr HwField BeaconBMCast{1, 0x00000010};
+constexpr HwField BeaconUcast{1, 0x00000020};
+constexpr HwField KeyID{1, 0x000000C0};
+constexpr HwField ChFrequency{1, 0x0000FF00}; // the channel
+constexpr HwField HdrLength{1, 0x003F0000};
+constexpr HwField HdrOffset{1, 0x00400000}; // two bytes lie between descriptor and frame
+constexpr HwField HdrTrans{1, 0x00800000};  // the frame has become an 802.3 one
+constexpr HwField PayloadFormat{1, 0x03000000};
+constexpr HwField BSSID{1, 0xFC000000}; // own-MAC index, RXD_BSS_NONE
+
+constexpr HwField WlanIndex{2, 0x000000FF};
+constexpr HwField TID{2, 0x00000F00};
+constexpr HwField SecMode{2, 0x0000F000};
+constexpr HwField SwBit{2, 0x00010000};
+constexpr HwField FcsErr{2, 0x00020000};
+constexpr HwField CipherMis{2, 0x00040000};
+constexpr HwField CipherLenMis{2, 0x00080000};
+constexpr HwField IcvErr{2, 0x00100000};
+constexpr HwField TkipMicErr{2, 0x00200000};
+constexpr HwField LenMis{2, 0x00400000};
+constexpr HwField DeAmsduFail{2, 0x00800000};
+constexpr HwField ExceedLen{2, 0x01000000};
+constexpr HwField HdrTransFail{2, 0x02000000};
+constexpr HwField Interested{2, 0x04000000};
+constexpr HwField Fragment{2, 0x08000000};
+constexpr HwField Null{2, 0x10000000};
+constexpr HwField NoData{2, 0x20000000};
+constexpr HwField NonAmpduSubframe{2, 0x40000000};
+constexpr HwField NonAmpdu{2, 0x80000000};
+
+// The head of a report of TX status or RX vectors.
+constexpr HwField ReportNum{0, 0x001F0000}; // entries, from byte 4 on
+// The head of a report of returned tokens.
+constexpr HwField TokenNum{0, 0x007F0000};    // 16-bit tokens, from byte 8 on
+constexpr HwField TokenReport{0, 0x1F800000}; // TOKEN_REPORT_*
+} // namespace rxd
+
+enum : u8 { // PktType
+    RMAC_RX_PKT_TYPE_RX_TXS = 0,
+    RMAC_RX_PKT_TYPE_RX_TXRXV = 1,
+    RMAC_RX_PKT_TYPE_RX_NORMAL = 2,
+    RMAC_RX_PKT_TYPE_RX_DUP_RFB = 3,
+    RMAC_RX_PKT_TYPE_RX_TMR = 4,
+    RMAC_RX_PKT_TYPE_TX_FREE_NOTIFY = 6,
+    RMAC_RX_PKT_TYPE_RX_EVENT = 7,
+};
+enum : u8 { RXD_ADDR_UC2ME = 1, RXD_ADDR_MC = 2, RXD_ADDR_BC = 3 };
+enum : u8 { TOKEN_REPORT_TX_FREE = 0, TOKEN_REPORT_RX_ORDER = 1 };
+constexpr u8 RXD_BSS_NONE = 15;
+
+enum : u8 { RXD_GROUP_1 = 1, RXD_GROUP_2 = 2, RXD_GROUP_3 = 4, RXD_GROUP_4 = 8 };
+constexpr u32 rxd_len(u32 group_valid)
+{
+    constexpr u8 len[16] = {16, 32, 24, 40, 40, 56, 48, 64, 32, 48, 40, 56, 56, 72, 64, 80};
+    return len[group_valid];
+}
+
+struct RXD_HEADER { // group 4: what a translated frame's 802.11 header said
+    le16 frame_ctrl;
+    u8 ta[ADDR_LEN];
+    le16 seq_ctrl;
+    u8 reserved10[6];
+};
+WIRE_SIZE(RXD_HEADER, 16);
+
+struct RXD_VECTOR { // group 3: how the frame was received
+    le32 word[6];
+};
+WIRE_SIZE(RXD_VECTOR, 24);
+inline const RXD_HEADER *rxd_header(const RMAC_RXD *rxd) { return reinterpret_cast<const RXD_HEADER *>(rxd + 1); }
+inline const RXD_VECTOR *rxd_vector(const RMAC_RXD *rxd, u32 group_valid) // always the last group
+{
+    return reinterpret_cast<const RXD_VECTOR *>(reinterpret_cast<const u8 *>(rxd) + rxd_len(group_valid)) - 1;
+}
+
+struct RXV_ENTRY { // of a report: two words of its own, then the vector in full
+    le32 word[11];
+};
+WIRE_SIZE(RXV_ENTRY, 44);

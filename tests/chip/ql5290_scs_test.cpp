@@ -1,0 +1,55 @@
+#include "ql_wifi/chip/ql5290_scs.h"
+
+#include "ql_wifi/chip/ql5290.h"
+
+#include "tests/os/linux/bare_adapter.h"
+
+#include <gtest/gtest.h>
+
+TEST(CarrierSense, ThresholdsFollowWhatDisturbsAndWhoIsHeard)
+{
+    constexpr u32 noisy = 600, quiet = 10, between = 200;
+    constexpr u32 answered = 100 | 10 << 16, retried = 10 | 100 << 16, silent = 0;
+    struct Thresholds {
+        s32 cck, ofdm;
+        bool operator==(const Thresholds &) const = default;
+    };
+    const struct {
+        const char *what;
+        u32 alarms, rts;
+        s8 weakest;
+        Thresholds before, after;
+        u32 enable = 1;
+    } cases[] = {
+        {"disturbed: a jump at first", noisy, answered, -76, {146, 316}, {166, 334}},
+        {"then step by step", noisy, answered, -76, {166, 334}, {168, 336}},
+        {"up to the weakest station", noisy, answered, -76, {170, 340}, {170, 340}},
+        {"which has come closer to the edge", between, answered, -110, {146, 316}, {136, 272}},
+        {"no station: up to the fixed bounds", noisy, answered, 0, {184, 368}, {184, 368}},
+        {"nothing disturbs any more", quiet, answered, 0, {168, 336}, {166, 334}},
+        {"but not below the default", quiet, answered, 0, {146, 316}, {146, 316}},
+        {"frames are lost", noisy, retried, 0, {168, 336}, {168, 336}},
+        {"no traffic", noisy, silent, 0, {168, 336}, {146, 316}},
+        {"off", noisy, answered, 0, {168, 336}, {146, 316}, 0},
+        {"frozen", noisy, answered, 0, {168, 336}, {168, 336}, 2},
+    };
+    for (auto &c : cases) {
+        BareAdapter bare;
+        ql5290_scs_defaults(bare.pAd);
+        SMART_CARRIER_SENSE_CTRL &ctrl = bare.pAd->SCSCtrl[0];
+        ctrl.SCSEnable = u8(c.enable);
+        ctrl.SCSMinRssi = c.weakest;
+        ctrl.CckPdBlkTh = c.before.cck;
+        ctrl.OfdmPdBlkTh = c.before.ofdm;
+        bare.card.registers[0x24910] = c.rts;
+        bare.pAd->MibBucket.PdCount[0][0] = c.alarms | c.alarms << 16;
+
+        ql5290_SmartCarrierSense(bare.pAd);
+        EXPECT_EQ(c.after, (Thresholds{ctrl.CckPdBlkTh, ctrl.OfdmPdBlkTh}))
+            << c.what << ": " << ctrl.CckPdBlkTh << ", " << ctrl.OfdmPdBlkTh;
+        if (c.after.cck != c.before.cck) {
+            EXPECT_EQ(u32(c.after.cck), bare.card.registers[0x12310] >> 1 & 0xFF) << c.what;
+            EXPECT_EQ(u32(c.after.ofdm), bare.card.registers[0x1229C] >> 20 & 0x1FF) << c.what;
+        }
+    }
+}

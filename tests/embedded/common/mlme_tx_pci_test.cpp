@@ -1,0 +1,92 @@
+#include "tests/embedded/common/ring_board.h"
+
+#include "ql_wifi/embedded/common/mlme_tx_pci.h"
+#include "ql_wifi/os/linux/packet.h"
+
+#include <cstring>
+#include <gtest/gtest.h>
+
+struct MlmeTx : testing::Test {
+    MlmeTx()
+    {
+        memcpy(wdev.if_addr, "\x02\x0C\x43\x00\x00\x01", 6);
+        wdev.wdev_type = WDEV_TYPE_AP;
+        wdev.bss_info_argument.BcMcWlanIdx = 120;
+    }
+
+    // From the BSS, with 0x50 in its duration and sequence control. The answer, and the frame as it left.
+    int send(u8 fc0, const char *to, std::size_t length = 40)
+    {
+        NDIS_PACKET *pkt = VsmpOSNetPktAlloc(pAd, 32 + length);
+        u8 *frame = kern::packet_put(pkt, 32 + length) + 32;
+        memset(frame - 32, 0, 32 + length);
+        frame[0] = fc0;
+        frame[2] = 0x50;
+        if (length >= 16) {
+            memcpy(frame + 4, to, 6);
+            memcpy(frame + 10, wdev.if_addr, 6);
+        }
+        if (length >= 24)
+            frame[22] = 0x50;
+        packet_marks(pkt).apcli_idx = CLI_IDX_NONE;
+        const int result = MlmeHardTransmitTxRing(pAd, 16, pkt);
+        if (result)
+            VSMPFreeNdisPacket(pAd, pkt);
+        board.served(1000);
+        const auto &sent = board.card.data->sent;
+        sent_frame = sent.size() > before ? sent.back().frame : std::vector<u8>();
+        before = sent.size();
+        return result;
+    }
+
+    RingBoard board;
+    VSMP_ADAPTER *pAd = board.pAd;
+    WDEV &wdev = board.bss.wdev;
+    std::vector<u8> sent_frame;
+    std::size_t before = 0;
+};
+
+static const char STATION[] = "\x02\x11\x22\x33\x44\x55", ALL[] = "\xFF\xFF\xFF\xFF\xFF\xFF";
+
+TEST_F(MlmeTx, SequenceNumbersGoToManagementAndDataOnly)
+{
+    pAd->mgmt_seq = 4095;
+    EXPECT_EQ(0, send(0xB0, STATION)); // authentication
+    EXPECT_EQ(0xF0, sent_frame[22]);
+    EXPECT_EQ(0xFF, sent_frame[23]);
+    EXPECT_EQ(0, send(0x80, ALL));
+    EXPECT_EQ(0, sent_frame[22] | sent_frame[23]);
+    EXPECT_EQ(0, sent_frame[2]) << "nobody answers to a group frame";
+
+    EXPECT_EQ(0, send(0xA4, STATION, 24)); // PS-Poll: its association id stays
+    EXPECT_EQ(0x50, sent_frame[2]);
+    EXPECT_EQ(0x50, sent_frame[22]);
+    EXPECT_EQ(1, pAd->mgmt_seq);
+}
+
+TEST_F(MlmeTx, WhatMayNotLeaveIsRefused)
+{
+    EXPECT_EQ(1, send(0xD0, STATION)) << "an action frame to nobody known";
+    EXPECT_EQ(1, send(0xB0, STATION, 23)) << "shorter than its header";
+    EXPECT_EQ(1, send(0xB0, STATION, 2));
+
+    wdev.channel = 52;
+    pAd->CommonCfg.IEEE80211H = 1;
+    pAd->RDMode = 2;
+    EXPECT_EQ(1, send(0x50, STATION)) << "the channel is being listened to";
+    EXPECT_EQ(0, send(0x40, ALL));
+    EXPECT_EQ(MODE_OFDM, wdev.MgmtTxRate.MODE) << "there is no CCK at 5 GHz";
+    pAd->RDMode = 0;
+
+    wdev.bss_info_argument.BcMcWlanIdx = 0xFF;
+    EXPECT_EQ(1, send(0xB0, STATION));
+    wdev.wdev_type = WDEV_TYPE_APCLI;
+    EXPECT_EQ(0, send(0xB0, STATION));
+}
+
+TEST_F(MlmeTx, PsPoll)
+{
+    u8 frame[PS_POLL_LEN];
+    ComposePsPoll(pAd, frame, 5, wdev.if_addr, reinterpret_cast<const u8 *>(STATION));
+    EXPECT_EQ(0, memcmp("\xA4\x00\x05\xC0\x02\x0C\x43\x00\x00\x01\x02\x11\x22\x33\x44\x55", frame, sizeof frame));
+}

@@ -1,0 +1,224 @@
+#include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
+#include "ql_wifi/os/linux/packet.h"
+#include "tests/os/linux/bare_adapter.h"
+
+#include <gtest/gtest.h>
+
+// What the chip puts into a buffer, and what the driver makes of it.
+struct RxDispatch : testing::Test {
+    BareAdapter card;
+    VSMP_ADAPTER *pAd = card.pAd;
+    RX_BLK block{};
+    NDIS_PACKET *pkt = VsmpOSNetPktAlloc(pAd, 4000);
+    WDEV wdev{};
+
+    static constexpr u8 STATION = 3;
+
+    RxDispatch()
+    {
+        pAd->MacTab.tr_entry[STATION].wdev = &wdev;
+        const u8 bssid[] = {2, 0, 0, 0, 0, 0xB5}, own[] = {2, 0, 0, 0, 0, 0x01};
+        std::copy_n(bssid, 6, wdev.bssid);
+        std::copy_n(own, 6, wdev.if_addr);
+    }
+    ~RxDispatch() override { VSMPFreeNdisPacket(pAd, pkt); }
+
+    u16 receive(const std::vector<u8> &buffer)
+    {
+        VsmpOsPktInit(pkt, nullptr, pkt->head, u32(buffer.size()));
+        std::copy(buffer.begin(), buffer.end(), pkt->data);
+        block = {};
+        return QLFillRxBlkAndPacketProcess(pAd, &block, pkt);
+    }
+
+    static void put32(std::vector<u8> &to, u32 value)
+    {
+        for (u32 i = 0; i < 4; i++)
+            to.push_back(u8(value >> 8 * i));
+    }
+
+    // Every group holds its number, so that a mixed-up order shows.
+    static std::vector<u8> frame(u32 groups, u32 word1, u32 word2, const std::vector<u8> &payload, u32 type = 2)
+    {
+        constexpr u32 order[] = {4, 1, 2, 3}, size[] = {0, 16, 8, 24, 16};
+        std::vector<u8> all;
+        put32(all, 0);
+        put32(all, word1);
+        put32(all, word2);
+        put32(all, 0);
+        for (const u32 group : order)
+            if (groups >> (group - 1) & 1)
+                all.insert(all.end(), size[group], u8(group));
+        if (word1 >> 22 & 1)
+            all.insert(all.end(), 2, 0xEE);
+        all.insert(all.end(), payload.begin(), payload.end());
+        const u32 word0 = u32(all.size()) | groups << 25 | type << 29;
+        for (u32 i = 0; i < 4; i++)
+            all[i] = u8(word0 >> 8 * i);
+        return all;
+    }
+};
+
+static const std::vector<u8> DATA = {0x08, 0x00, 0x34, 0x12, 1, 1, 1, 1, 1, 1,    2,    2,    2,
+                                     2,    2,    2,    3,    3, 3, 3, 3, 3, 0xA7, 0x5B, 0xDA, 0x7A};
+
+TEST_F(RxDispatch, FindsTheFrameBehindAnyDescriptor)
+{
+    constexpr u32 lengths[] = {16, 32, 24, 40, 40, 56, 48, 64, 32, 48, 40, 56, 56, 72, 64, 80};
+    for (const u32 pad : {0, 2})
+        for (u32 groups = 0; groups < 16; groups++) {
+            EXPECT_EQ(lengths[groups] + pad, receive(frame(groups, pad ? 1 << 22 : 0, 255, DATA, pad ? 3 : 2)));
+            EXPECT_EQ(DATA, std::vector<u8>(block.pData, block.pData + block.DataSize)) << groups;
+            EXPECT_EQ(pkt->data, block.pData);
+            EXPECT_EQ(DATA.size(), pkt->len);
+        }
+    EXPECT_EQ(0x1234, block.Duration);
+    EXPECT_EQ(7, block.FN);
+    EXPECT_EQ(0x5BA, block.SN);
+    EXPECT_EQ(3, *block.Addr3);
+    EXPECT_EQ(nullptr, block.Addr4);
+}
+
+TEST_F(RxDispatch, FillsTheBlockFromDescriptorAndVector)
+{
+    std::vector<u8> auth = DATA;
+    auth[0] = 0xB0;
+    // HT control, unicast, key 2, BSS 5; station 3, TID 6, cipher 4, ICV error, A-MPDU.
+    std::vector<u8> buffer = frame(4, 1 | 1 << 1 | 2 << 6 | 5 << 26, STATION | 6 << 8 | 4 << 12 | 1 << 20, auth);
+    // VHT MCS 9 of two streams, 80 MHz, short GI, LDPC; -40 dBm and less.
+    const u8 vector[] = {9, 0x42, 0x09, 0, 0, 0, 0, 0x08, 0, 0, 0, 0, 140, 120, 100, 60};
+    std::copy(std::begin(vector), std::end(vector), buffer.begin() + 16);
+    EXPECT_EQ(40, receive(buffer));
+
+    const RX_INFO &info = *block.pRxInfo;
+    EXPECT_TRUE(info.DATA && info.U2M && info.MyBss && info.HTC && info.AMPDU && info.Decrypted);
+    EXPECT_FALSE(info.Mcast || info.Bcast || info.Crc || info.FRAG || info.NULLDATA || info.L2PAD);
+    EXPECT_EQ(1u, info.CipherErr);
+    EXPECT_EQ(STATION, block.wcid);
+    EXPECT_EQ(5, block.bss_idx);
+    EXPECT_EQ(2, block.key_idx);
+    EXPECT_EQ(6, block.TID);
+    EXPECT_EQ((std::vector<int>{-40, -50, -60, -80, 0, 0}), std::vector<int>(block.rx_signal, block.rx_signal + 6));
+    EXPECT_EQ(rate_bits({.MCS = 0x19, .ldpc = 1, .BW = BW_80, .ShortGI = 1, .MODE = MODE_VHT}), block.rx_rate);
+
+    receive(frame(4, 15u << 26, 255, DATA));
+    EXPECT_FALSE(block.pRxInfo->MyBss);
+    EXPECT_EQ(0, block.rx_signal[0]) << "data frames bring no signal";
+}
+
+TEST_F(RxDispatch, TranslatedFramesKeepTheirAddresses)
+{
+    const std::vector<u8> ethernet = {0xD, 0xD, 0xD, 0xD, 0xD, 0xD, 0x5, 0x5, 0x5, 0x5, 0x5, 0x5, 8, 0, 0x45};
+    constexpr u8 D = 0x0D, S = 0x05, B = 0xB5, OWN = 0x01, TA = 0x77; // the last byte of each address
+    const struct {
+        u8 ds;
+        int addr[4];
+    } cases[] = {{0, {D, S, B, -1}}, {2, {D, B, S, -1}}, {1, {B, S, D, -1}}, {3, {OWN, TA, D, S}}};
+    for (const auto &c : cases) {
+        std::vector<u8> buffer = frame(0xC, 1 << 23, STATION, ethernet);
+        const u8 header[] = {0x88, c.ds, 0x77, 0x77, 0x77, 0x77, 0x77, 0x77, 0x12, 0x34};
+        std::copy(std::begin(header), std::end(header), buffer.begin() + 16);
+        EXPECT_EQ(56, receive(buffer));
+        EXPECT_TRUE(block.Flags & fRX_HDR_TRANS);
+        EXPECT_EQ(0x341, block.SN);
+        const u8 *addr[] = {block.Addr1, block.Addr2, block.Addr3, block.Addr4};
+        for (u32 i = 0; i < 4; i++)
+            EXPECT_EQ(c.addr[i], addr[i] ? int(addr[i][5]) : -1) << int(c.ds) << " address " << i + 1;
+    }
+}
+
+// A buffer that can't be what it says is no frame: nobody may look at it further.
+TEST_F(RxDispatch, MalformedFramesAndReportsGoNoFurther)
+{
+    const auto cut = [](std::vector<u8> buffer, std::size_t len) {
+        buffer.resize(len);
+        return buffer;
+    };
+    const auto header = [](std::initializer_list<u8> control, std::size_t len) {
+        std::vector<u8> bytes = control;
+        bytes.resize(len);
+        return frame(0, 0, 255, bytes);
+    };
+    const std::vector<u8> whole = frame(4, 0, 255, DATA);
+    std::vector<u8> short_count = whole;
+    short_count[0] = 39;
+    const std::vector<u8> wrong[] = {
+        cut(whole, 0),
+        cut(whole, 3),
+        cut(whole, 15),
+        cut(whole, 41), // less than it announces
+        short_count,    // and less than its descriptor
+        frame(0, 0, 255, {}),
+        header({0x08, 0x00}, 23),
+        header({0x08, 0x03}, 29),
+        header({0x88, 0x00}, 25),
+        header({0x84, 0x00}, 19),
+        header({0xA4, 0x00}, 15),
+        header({0xD4, 0x00}, 9),
+        frame(0xC, 1 << 23, STATION, std::vector<u8>(13)),
+        frame(0x4, 1 << 23, STATION, DATA), // translated, and no header was kept
+        frame(0xC, 1 << 23, 100, DATA),     // of nobody's station and nobody's BSS
+        frame(0, 0, 0, DATA, 5),
+    };
+    for (const std::vector<u8> &buffer : wrong) {
+        EXPECT_EQ(0, receive(buffer)) << buffer.size();
+        EXPECT_TRUE(block.NoFrame && block.DataSize == 0);
+    }
+    for (const auto &[first, len] : {std::pair<u8, u32>{0x84, 20}, {0xA4, 16}, {0xD4, 10}})
+        EXPECT_NE(0, receive(header({first, 0}, len))) << "long enough";
+}
+
+TEST_F(RxDispatch, ReportsOfStatusAndVectorsAreCheckedForTheirLength)
+{
+    const auto report = [](u32 type, u32 num, u32 len, std::size_t size) {
+        std::vector<u8> bytes;
+        put32(bytes, len | num << 16 | type << 29);
+        bytes.resize(size);
+        return bytes;
+    };
+    std::vector<u8> status = report(0, 2, 60, 60);
+    receive(status);
+    EXPECT_FALSE(card.kernel.logged("Previous received TxS has error"));
+    status[4 + 28 + 2] = 1 << 5; // the second one's station dozes
+    receive(status);
+    EXPECT_TRUE(card.kernel.logged("Previous received TxS has error"));
+
+    // Rate and condition number come from behind the first two words of an entry.
+    std::vector<u8> vectors = report(1, 3, 136, 136);
+    vectors[4 + 2 * 44 + 8] = 7, vectors[4 + 2 * 44 + 9] = 0x20;
+    vectors[4 + 2 * 44 + 15] = 1 << 3;
+    vectors[4 + 2 * 44 + 39] = 0x40;
+    receive(vectors);
+    EXPECT_EQ(rate_bits({.MCS = 7, .MODE = MODE_HTMIX}), block.rx_rate);
+    EXPECT_EQ(1, pAd->ConditionNumberCount);
+    EXPECT_EQ(0x100, pAd->ConditionNumber[0]);
+
+    const struct {
+        std::vector<u8> bytes;
+        const char *text;
+    } wrong[] = {{report(1, 3, 140, 140), "not equal rxv_entry"},
+                 {report(1, 3, 136, 100), "not equal rxv_entry"},
+                 {report(0, 2, 59, 60), "not equal txs_entry"}};
+    for (const auto &w : wrong) {
+        const std::size_t before = card.kernel.countLogged(w.text);
+        receive(w.bytes);
+        EXPECT_EQ(before + 1, card.kernel.countLogged(w.text));
+    }
+    EXPECT_EQ(1, pAd->ConditionNumberCount);
+}
+
+TEST_F(RxDispatch, FirmwareEventsGoToTheirHookFromTheirOwnHeaderOn)
+{
+    static std::vector<u8> seen;
+    pAd->chipOps.RxEventHandler = [](VSMP_ADAPTER *, const u8 *event, NDIS_PACKET *pkt) {
+        seen = {event, static_cast<const u8 *>(pkt->data + pkt->len)};
+    };
+    std::vector<u8> event = frame(0, 0, 0, {1, 2, 3}, 7);
+    receive(event);
+    EXPECT_EQ((std::vector<u8>{1, 2, 3}), seen);
+    EXPECT_TRUE(block.Flags & fRX_EVENT_TAKEN);
+    event.resize(16);
+    seen.clear();
+    receive(event);
+    EXPECT_TRUE(seen.empty()) << "no header at all";
+}

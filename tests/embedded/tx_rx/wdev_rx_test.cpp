@@ -1,0 +1,57 @@
+#include "tests/one_card.h"
+
+#include "platform/chip/data_path.h"
+
+#include <gtest/gtest.h>
+
+// From the chip to the network stack, with the card's own interrupts.
+TEST(Receive, FramesOfEveryLengthComeUpUnchangedAndInOrder)
+{
+    OneCard card;
+    ASSERT_EQ(0, card.open("vn0"));
+    const u64 packets = card.kernel.ledger().packets;
+    for (const bool pad : {false, true}) {
+        card.qchip.data->pad = pad;
+        std::vector<std::vector<u8>> frames;
+        for (std::size_t length = 14; length <= 4000; length += 37) {
+            std::vector<u8> frame(length);
+            for (std::size_t i = 0; i < length; i++)
+                frame[i] = u8(i * length >> 3);
+            frame[0] = 2;
+            frames.push_back(frame);
+            card.qchip.data->receiveEthernet(1, frame);
+        }
+        card.kernel.run(10000);
+        EXPECT_EQ(frames, card.kernel.received("vn0"));
+    }
+    EXPECT_EQ(packets, card.kernel.ledger().packets);
+    EXPECT_EQ(0, card.close("vn0"));
+}
+
+TEST(Receive, ABurstLongerThanTheRingLosesOnlyWhatFoundNoSlot)
+{
+    OneCard card;
+    ASSERT_EQ(0, card.open("vn0"));
+    card.qchip.data->receiveEthernet(2000, std::vector<u8>(1500, 2));
+    card.kernel.run(100000);
+    const u64 first = card.kernel.receivedCount("vn0");
+    EXPECT_GE(first, 511u - 65);
+    for (u32 i = 0; i < 2000; i++) {
+        card.qchip.data->receiveEthernet(1, std::vector<u8>(1500, 2));
+        card.kernel.run(10);
+    }
+    card.kernel.run(10000);
+    EXPECT_EQ(first + 2000, card.kernel.receivedCount("vn0"));
+    EXPECT_EQ(0, card.close("vn0"));
+}
+
+TEST(Receive, ACardThatVanishesInABurstLeavesNothingBehind)
+{
+    OneCard card;
+    ASSERT_EQ(0, card.open("vn0"));
+    card.qchip.data->receiveEthernet(400, std::vector<u8>(1500, 2));
+    card.qchip.vanishAfter(20);
+    card.kernel.run(100000);
+    card.close("vn0");
+    EXPECT_EQ(0, card.kernel.unload());
+}

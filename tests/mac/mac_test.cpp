@@ -1,0 +1,122 @@
+#include "ql_wifi/hw_ctrl/cmm_asic_ql_host.h"
+#include "ql_wifi/mac/mib.h"
+#include "ql_wifi/mac/ql_dmac.h"
+#include "ql_wifi/mac/tmr.h"
+#include "ql_wifi/mac/wtbl.h"
+#include "tests/one_card.h"
+
+#include "platform/chip/mac_tables.h"
+
+#include <gtest/gtest.h>
+
+// The MAC's tables and counters on the chip that holds them.
+struct Mac : testing::Test {
+    OneCard card;
+    VSMP_ADAPTER *pAd = card.pAd;
+    chip::MacTables &mac = *card.qchip.mac;
+    std::size_t logged(const char *text) { return card.kernel.countLogged(text); }
+};
+
+TEST_F(Mac, AirtimeIsSampledTwiceASecondWhoeverElseReadsIt)
+{
+    pAd->pHdevCfg->BandNum = 1;
+    pAd->MibBucket.Enabled = 1;
+    pAd->OneSecMibBucket.Enabled[0] = 1;
+    mac.count(0, 0x48, 300);
+    mac.count(0, 0x98, 100);
+    Update_Mib_Bucket_500Ms(pAd);
+    mac.count(0, 0x48, 50);
+    ch_busy_total(pAd, 0); // another reader comes in between
+    mac.count(0, 0x48, 20);
+    mac.count(0, 0x98, 7);
+    Update_Mib_Bucket_500Ms(pAd);
+    Update_Mib_Bucket_One_Sec(pAd);
+    EXPECT_EQ(370u, pAd->OneSecMibBucket.ChannelBusyTime[0]);
+    EXPECT_EQ(107u, pAd->OneSecMibBucket.MyTxAirtime[0]);
+
+    pAd->MibBucket.Enabled = 0;
+    mac.count(0, 0x98, 1000);
+    Update_Mib_Bucket_500Ms(pAd);
+    Update_Mib_Bucket_One_Sec(pAd);
+    EXPECT_EQ(107u, pAd->OneSecMibBucket.MyTxAirtime[0]);
+}
+
+TEST_F(Mac, CountersAddUpAndNeverRunBackwards)
+{
+    mac.count(0, 0x14, 4);
+    mac.count(0, 0x40, 10);
+    mac.count(0, 0x44, 7);
+    mac.count(0, 0xAC, 5 << 16 | 2);
+    NICUpdateRawCounters(pAd);
+    mac.count(0, 0x44, 3); // heard of before the frames were counted
+    NICUpdateRawCounters(pAd);
+    EXPECT_EQ(8u, pAd->OneSecRxFcsErrCnt);
+    EXPECT_EQ(4u, pAd->RealFcsErrCount);
+    EXPECT_EQ(10u, pAd->Ampdu[0].Success);
+    EXPECT_EQ(3u, pAd->Ampdu[0].Fail);
+    EXPECT_EQ(2u, pAd->Ampdu[0].Range[2]);
+    EXPECT_EQ(5u, pAd->Ampdu[0].Range[3]);
+
+    dump_dmac_mib_info(pAd, "1");
+    EXPECT_EQ(0u, logged("Band 0 MIB"));
+    dump_dmac_mib_info(pAd, nullptr);
+    EXPECT_EQ(2u, logged("Band 1 MIB"));
+}
+
+TEST_F(Mac, StationEntriesAreFoundAndPrinted)
+{
+    pAd->mac_ctrl = {};
+    WTBL_ENTRY entry;
+    EXPECT_EQ(0, ql_wtbl_get_entry234(pAd, 1, &entry));
+    ql_hw_tb_init(pAd, 1);
+    EXPECT_EQ(1, ql_wtbl_get_entry234(pAd, 200, &entry));
+    EXPECT_EQ(0x37F00u, entry.wtbl_addr);
+
+    mac.wtbl(5, 0) = 0x6655 | 3 << 16;
+    mac.wtbl(5, 1) = 0x44332211;
+    mac.wtbl(5, 6) = 0x04B | 0x1F << 24; // the third rate lies over two words: 0xC1F
+    mac.wtbl(5, 7) = 0xC;
+    mac.wtbl(5, 8) = 0x319u << 20;
+    dump_wtbl_info(pAd, 5);
+    EXPECT_EQ(1u, logged("Addr: 11:22:33:44:55:66("));
+    EXPECT_EQ(1u, logged("MUAR_Idx(D0[B16~21]):3"));
+    EXPECT_EQ(1u, logged("Rate1(0x4b):TxMode=1(OFDM), TxRate=11(6M), Nsts=1, STBC=0"));
+    EXPECT_EQ(1u, logged("Rate3(0xc1f):"));
+    EXPECT_EQ(1u, logged("Rate8(0x319):TxMode=4(VHT), TxRate=25(MCS), Nsts=2, STBC=0"));
+    dump_wtbl_info(pAd, 128);
+    EXPECT_EQ(1u, logged("Invalid WTBL index(128)"));
+    dump_wtbl_info(pAd, 255);
+    EXPECT_EQ(129u, logged("Dump WTBL SW Entry["));
+}
+
+TEST_F(Mac, TimingReportsTellWhatIsNew)
+{
+    TMR_REPORT report{.sn = 9, .tod_low = 1000, .toa_low = 400};
+    TmrReportParser(pAd, &report, 0);
+    EXPECT_EQ(0u, logged("TMR RAW data")) << "it is off";
+
+    EXPECT_EQ(0, TmrCtrl(pAd, TMR_INITIATOR));
+    EXPECT_EQ(0, TmrCtrl(pAd, TMR_RESPONDER));
+    EXPECT_EQ(TMR_RESPONDER, pAd->pTmrCtrlStruct->role);
+    TmrReportParser(pAd, &report, 0);
+    TmrReportParser(pAd, &report, 0); // the same arrival again
+    EXPECT_EQ(2u, logged("TMR RAW data"));
+    EXPECT_EQ(1u, logged("TMR Report: ir = 0, delta_high = 0, delta_low = -600"));
+
+    report.head = 1u << 28;
+    TmrReportParser(pAd, &report, 0);
+    EXPECT_EQ(1u, logged("TMR Report: ir = 1, delta_high = 0, delta_low = 600"));
+    TmrCtrl(pAd, TMR_DISABLE);
+    EXPECT_EQ(nullptr, pAd->pTmrCtrlStruct);
+}
+
+TEST_F(Mac, PrintsFramesThatAreLinkedInTheSwitchEngine)
+{
+    card.qchip.poke(0xC028, 0x123); // behind every frame
+    card.qchip.onRead(0xC028, [left = 1](u32 stored) mutable { return left-- > 0 ? stored : stored | 0xFFF; });
+    dump_dmac_pse_data(pAd, 7, 5);
+    EXPECT_EQ(1u, logged("FID:0x7"));
+    EXPECT_LE(logged("FID:0x"), 2u);
+    dump_dmac_pse_info(pAd);
+    EXPECT_EQ(1u, logged("Free page counter(0x82068100)"));
+}
