@@ -10,7 +10,7 @@
 #include "ql_wifi/hw_ctrl/hdev.h"
 #include "ql_wifi/hw_ctrl/registers.h"
 #include "ql_wifi/hw_ctrl/ser.h"
-#include "ql_wifi/mcu/mcu_dump.h"
+#include "ql_wifi/mcu/fw_debugger.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"

@@ -2,8 +2,9 @@
 
 #include "ql_wifi/hw_ctrl/hdev.h"
 #include "ql_wifi/hw_ctrl/registers.h"
+#include "ql_wifi/mcu/cmd_bss_info.h"
 #include "ql_wifi/mcu/cmd_mac.h"
-#include "ql_wifi/mcu/cmd_records.h"
+#include "ql_wifi/mcu/cmd_sta_rec.h"
 #include "ql_wifi/mcu/cmd_wtbl.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"

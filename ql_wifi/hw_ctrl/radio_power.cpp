@@ -1,8 +1,8 @@
 #include "ql_wifi/hw_ctrl/radio_power.h"
 
 #include "ql_wifi/embedded/ap/ap.h"
-#include "ql_wifi/embedded/common/wmode.h"
 #include "ql_wifi/embedded/common/rx_ring.h"
+#include "ql_wifi/embedded/common/wmode.h"
 #include "ql_wifi/hw_ctrl/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/cmm_chip_ql.h"
 #include "ql_wifi/hw_ctrl/hdev.h"

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "ql_wifi/embedded/common/priv_cmd.h"
-#include "ql_wifi/mcu/cmd_wtbl.h"
+#include "ql_wifi/mcu/cmd_elements.h"
 #include "ql_wifi/records/adapter.h"
 
 void RAInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);                          // at association

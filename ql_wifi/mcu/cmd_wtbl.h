@@ -1,50 +1,25 @@
 // The station table through the firmware: a list of typed elements for one WLAN index.
 #pragma once
 
-#include "ql_wifi/os/linux/types.h"
-
-struct VSMP_ADAPTER;
-
-struct TLV_HEADER {
-    le16 tag, length; // of the whole element
-};
-WIRE_SIZE(TLV_HEADER, 4);
+#include "ql_wifi/mcu/cmd_elements.h"
 
 enum : u8 { // operations
     WTBL_RESET_AND_SET = 1,
     WTBL_SET = 2,
-    WTBL_QUERY = 3, // the firmware fills the elements
-    WTBL_RESET_ALL = 4,
+    WTBL_QUERY = 3,     // the firmware fills the elements
+    WTBL_RESET_ALL = 4, // takes none
 };
 
-// 0, 1: the operation does not take this list, 2: malformed, 3: no message, else what the send gave. Waits.
+constexpr int WTBL_LIST_MALFORMED = 2;
+// 0, 1: the operation does not take this list, or what the send gave, 2: malformed, 3: no message. Waits.
 int CmdExtWtblUpdate(VSMP_ADAPTER *, u8 wlan_idx, u8 operation, void *elements, u16 length);
-// One word of an entry: the bits of the mask stay, those of the value are set.
-int WtblDwSet(VSMP_ADAPTER *, u8 wlan_idx, u8 segment, u8 dw, u32 keep_mask, u32 value);
-u32 WtblDwQuery(VSMP_ADAPTER *, u8 wlan_idx, u8 segment, u8 dw);
 
-// Elements for one update, in the order in which they are added. The list sets their headers.
 template <u16 SIZE>
-class WtblList {
-  public:
-    template <class Element>
-    void add(Element element)
-    {
-        static_assert(Wire<Element> && sizeof(Element) <= SIZE);
-        if (used + sizeof(Element) > SIZE)
-            return;
-        element.header = {Element::TAG, sizeof(Element)};
-        __builtin_memcpy(bytes + used, &element, sizeof(Element));
-        used += sizeof(Element);
-    }
+struct WtblList : TlvList<SIZE> {
     int send(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 operation)
     {
-        return CmdExtWtblUpdate(pAd, wlan_idx, operation, bytes, used);
+        return CmdExtWtblUpdate(pAd, wlan_idx, operation, this->bytes, u16(this->used));
     }
-
-  private:
-    u8 bytes[SIZE];
-    u16 used = 0;
 };
 
 template <class Element>
@@ -198,3 +173,13 @@ struct WtblSpe {
     u8 spe_idx, reserved5[3];
 };
 WIRE_SIZE(WtblSpe, 8);
+
+// --- single words of an entry: the bits of the mask stay, those of the value are set --------------------------------
+struct WTBL_DW {
+    u8 dw;
+    u32 keep_mask, value;
+};
+int WtblDwSet(VSMP_ADAPTER *, u8 wlan_idx, u8 segment, u8 dw, u32 keep_mask, u32 value);
+u32 WtblDwQuery(VSMP_ADAPTER *, u8 wlan_idx, u8 segment, u8 dw); // 0 also when it fails
+// Starts from an empty entry. The status of the last word.
+int WtblResetAndDWsSet(VSMP_ADAPTER *, u8 wlan_idx, u8 segment, std::span<const WTBL_DW>);

@@ -1,11 +1,24 @@
 // ROM patch and firmware: downloaded at an open, stopped at a close.
 #pragma once
 
-#include "ql_wifi/os/linux/types.h"
+#include "ql_wifi/records/fw_cmd.h"
 
-struct VSMP_ADAPTER;
-
-int NICLoadRomPatch(VSMP_ADAPTER *); // 0 or a status
-int NICLoadFirmware(VSMP_ADAPTER *); // 0 or a status
+// 0, or a status: the step failed, and a reset of the processors may help.
+int NICLoadRomPatch(VSMP_ADAPTER *);
+int NICLoadFirmware(VSMP_ADAPTER *);
+void NICEraseRomPatch(VSMP_ADAPTER *);
 void NICEraseFirmware(VSMP_ADAPTER *);
-void NICRestartFirmware(VSMP_ADAPTER *); // back to its ROM code
+void NICRestartFirmware(VSMP_ADAPTER *); // back to the ROM code
+
+void FwdlHookInit(VSMP_ADAPTER *); // the download's slots among the chip's hooks
+
+// --- what the ROM code understands: 0, or the step failed or was refused ----------------------------------------
+int QlCmdAddressLenReq(VSMP_ADAPTER *, u32 address, u32 length, u32 data_mode);
+int QlCmdFwScatter(VSMP_ADAPTER *, std::span<const u8> data, u32 index);
+int QlCmdFwScatters(VSMP_ADAPTER *, std::span<const u8> data); // a section, in as many pieces as it takes
+int QlCmdFwStartReq(VSMP_ADAPTER *, u32 override_option, u32 address);
+int QlCmdPatchSemGet(VSMP_ADAPTER *, u32 get); // 1 get, 0 release: the outcome is ctl.patch_sem_status
+int QlCmdPatchFinishReq(VSMP_ADAPTER *);
+int QlCmdRestartDLReq(VSMP_ADAPTER *);
+int QlCmdHIFLoopBackTest(VSMP_ADAPTER *, u16 start, u16 flag);
+inline int QlCmdPowerOnWiFiSys(VSMP_ADAPTER *) { return STATUS_OK; } // this chip has power as soon as the card has

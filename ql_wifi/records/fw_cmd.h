@@ -3,10 +3,13 @@
 
 #include "ql_wifi/records/lists.h"
 
+#include <span>
+
 struct VSMP_ADAPTER;
 struct CMD_MSG;
 
-using RspHandler = void (*)(CMD_MSG *, const u8 *data, u16 len);
+// Gets the payload of the reply while the sender sleeps. False: it was too short to be used.
+using RspHandler = bool (*)(CMD_MSG *, std::span<const u8> reply);
 
 enum : u8 { // ctrl flags
     CMD_FLAG_NEED_RSP = 0x01,
@@ -17,29 +20,31 @@ enum : u8 { // ctrl flags
     CMD_FLAG_RSP_LEN_GE = 0x20,
 };
 
-enum : u32 { // states
-    CMD_MSG_TX_START = 1,
+enum : u32 {              // states
+    CMD_MSG_TX_START = 1, // on txq
     CMD_MSG_TX_FAIL = 2,
-    CMD_MSG_TX_TIMEOUT = 3,
+    CMD_MSG_TX_TIMEOUT = 3, // on tx_doneq
     CMD_MSG_TX_RETRANSMIT = 4,
-    CMD_MSG_TX_DONE = 5,
+    CMD_MSG_TX_DONE = 5, // on tx_doneq
     CMD_MSG_WAIT_ACK = 7,
-    CMD_MSG_WAIT_ACK_KICKED = 8,
+    CMD_MSG_WAIT_ACK_KICKED = 8, // on ackq: its sender sleeps
     CMD_MSG_RX_DROP = 10,
     CMD_MSG_RX_PROCESS = 11,
 };
 
-enum : u16 { MCU_DEST_N9 = 0, MCU_DEST_CR4 = 1 };
+enum : u16 { MCU_DEST_N9 = 0, MCU_DEST_CR4 = 2 };
+constexpr u16 FW_ANY_LENGTH = 0xFFFF;
 
 struct CMD_MSG_ATTR {
     u16 mcu_dest;
     u8 cmd_type, ext_cmd_type;
     u8 ctrl_flags;
-    u16 expect_size; // 0xFFFF: any
+    u16 expect_size; // or FW_ANY_LENGTH
     u16 wait_time;   // ms; 0: 3000
     void *rsp_buf;
     u16 rsp_buf_len; // what fits there
     RspHandler rsp_handler;
+    u8 *unanswered; // or null: set to 1 when the message was sent and no usable reply came
 };
 
 // Only its own sender frees a message that is waited for; everybody else unlinks it, marks it and completes
@@ -47,12 +52,12 @@ struct CMD_MSG_ATTR {
 struct CMD_MSG {
     CMD_MSG_ATTR attr;
     u16 pq_id;
-    u8 seq; // 1 to 15 while waited for, else 0
-    u8 retry_times;
-    u32 state; // CMD_MSG_*
-    u8 refused, closed, answered;
+    u8 seq;      // 1 to 15 while waited for, else 0
+    u32 state;   // CMD_MSG_*
+    u8 closed;   // the channel went down while the sender waited
+    u8 answered; // a handler took the reply
     VSMP_ADAPTER *pAd;
-    NDIS_PACKET *net_pkt;
+    NDIS_PACKET *net_pkt;        // null once a ring has it
     u32 send_time, receive_time; // ticks
     ListLink list;
     Completion ack_done;
@@ -61,6 +66,18 @@ struct CMD_MSG {
 
 enum : u16 { // firmware state
     FW_STATE_IDLE = 0,
+    FW_STATE_DL_CMD = 1,
+    FW_STATE_RUNNING = 2, // both processors
+    FW_STATE_PATCH_DL_CMD = 3,
+    FW_STATE_DL_SCATTER = 4,
+    FW_STATE_PATCH_DL_SCATTER = 5,
+};
+
+enum : u8 { // patch_sem_status
+    PATCH_SEM_GET_FAIL = 0,
+    PATCH_IS_READY = 1,
+    PATCH_NOT_READY_SEM_GET = 2,
+    PATCH_SEM_RELEASED = 3,
 };
 
 struct DUVOZ_CTRL {
@@ -75,6 +92,17 @@ struct DUVOZ_CTRL {
     VSMP_ADAPTER *pAd;
 };
 
+struct THERMAL_STATE {
+    s8 CurrentTemp;
+    u8 RadioOff; // too hot to send
+};
+
 struct FirmwareChannel {
     DUVOZ_CTRL ctl;
+    u8 *FwFile, *RomPatchFile; // images that came from files, as long as a download needs them
+    // What the firmware told by itself.
+    u8 KtoFlashDebug; // its log lines come without the processor's name
+    u8 ThroughputBurst;
+    THERMAL_STATE Thermal;
+    u32 WmmTrafficCount; // packets that waited on BK, VI and VO since the last decision over BE's bursts
 };

@@ -1,6 +1,7 @@
 // Beamforming on the QL5290: who can, and the record that the firmware sounds a station by.
 #pragma once
 
+#include "ql_wifi/mcu/cmd_elements.h"
 #include "ql_wifi/records/chip.h"
 
 void ql_WrapTxBFInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const void *peer_caps, u8 explicit_capable);
@@ -12,3 +13,17 @@ void ql_AsicClientBfCap(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 
 // Starts or ends the periodic sounding of stations.
 int ql_Trigger_Sounding_Packet(VSMP_ADAPTER *, u8 enable, u32 period, u8 type, u8 mu_num, const u8 *wlan_idx);
+
+struct CMD_STAREC_BF_T { // a TXBF_STAREC in a station's record
+    static constexpr u16 TAG = 4;
+    TLV_HEADER header;
+    le16 u2PfmuId;
+    u8 fgSU_MU, fgETxBfCap, ucSoundingPhy, ucNdpaRate, ucNdpRate, ucReptPollRate, ucTxMode;
+    u8 ucNc, ucNr, ucCBW, ucTotMemRequire, ucMemRequire20M;
+    u8 ucMemRow0, ucMemCol0, ucMemRow1, ucMemCol1, ucMemRow2, ucMemCol2, ucMemRow3, ucMemCol3;
+    le16 u2SmartAnt;
+    u8 ucSEIdx, reserved29;
+    u8 uciBfTimeOut, uciBfDBW, uciBfNcol, uciBfNrow, reserved34[2];
+};
+WIRE_SIZE(CMD_STAREC_BF_T, 36);
+int StaRecBfUpdate(const MAC_TABLE_ENTRY *, CMD_STAREC_BF_T *); // not 0: nothing to tell

@@ -11,7 +11,7 @@
 #include "ql_wifi/hw_ctrl/hdev.h"
 #include "ql_wifi/hw_ctrl/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/wlan_config.h"
-#include "ql_wifi/mcu/mcu_hooks.h"
+#include "ql_wifi/mcu/fw_hif.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"

@@ -15,7 +15,7 @@
 #include "ql_wifi/mcu/cmd_test.h"
 #include "ql_wifi/mcu/fw_cmd_register.h"
 #include "ql_wifi/mcu/fw_download.h"
-#include "ql_wifi/mcu/mcu_hooks.h"
+#include "ql_wifi/mcu/fw_hif.h"
 #include "ql_wifi/os/linux/irq.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/module.h"

@@ -1,0 +1,306 @@
+#include "ql_wifi/mcu/cmd_sta_rec.h"
+
+#include "ql_wifi/embedded/common/wdev.h"
+#include "ql_wifi/hw_ctrl/rate_adapt.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/txbf/cmm_txbf_ql.h"
+
+namespace {
+
+// --- elements -----------------------------------------------------------------------------------------------------
+struct StaRecBasic {
+    static constexpr u16 TAG = 0;
+    TLV_HEADER header;
+    le32 connection_type;
+    u8 connection_state, is_qbss;
+    le16 aid;
+    u8 peer_addr[ADDR_LEN];
+    le16 extra_info;
+};
+WIRE_SIZE(StaRecBasic, 20);
+
+struct StaRecAmsdu {
+    static constexpr u16 TAG = 5;
+    TLV_HEADER header;
+    u8 limit, enable, reserved6[2];
+};
+WIRE_SIZE(StaRecAmsdu, 8);
+
+struct StaRecBa {
+    static constexpr u16 TAG = 6;
+    TLV_HEADER header;
+    u8 tid, direction, amsdu_cap, enable;
+    le16 start_seq, win_size;
+};
+WIRE_SIZE(StaRecBa, 12);
+
+struct StaRecModeFlags {
+    static constexpr u16 TAG = 8;
+    TLV_HEADER header;
+    le32 flags;
+};
+WIRE_SIZE(StaRecModeFlags, 8);
+
+struct StaRecHtInfo {
+    static constexpr u16 TAG = 9;
+    TLV_HEADER header;
+    le16 cap;
+    u8 reserved6[2];
+};
+WIRE_SIZE(StaRecHtInfo, 8);
+
+struct StaRecVhtInfo {
+    static constexpr u16 TAG = 10;
+    TLV_HEADER header;
+    le32 cap;
+    le16 rx_mcs_map, tx_mcs_map;
+};
+WIRE_SIZE(StaRecVhtInfo, 12);
+
+struct StaRecApPs {
+    static constexpr u16 TAG = 11;
+    TLV_HEADER header;
+    u8 delivery_acs, trigger_acs, sp_len, reserved7;
+    le16 listen_interval;
+    u8 reserved10[2];
+};
+WIRE_SIZE(StaRecApPs, 12);
+
+using StaRecList = TlvList<sizeof(StaRecBasic) + sizeof(StaRecRa) + sizeof(StaRecRaCommCfg) + sizeof(StaRecRaUpdate) +
+                           sizeof(CMD_STAREC_BF_T) + sizeof(StaRecAmsdu) + sizeof(StaRecModeFlags) +
+                           sizeof(StaRecHtInfo) + sizeof(StaRecVhtInfo) + sizeof(StaRecApPs)>;
+
+// --- their fillers ------------------------------------------------------------------------------------------------
+void StaRecUpdateBasic(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
+{
+    constexpr u16 KNOWN = 1, NEW = 2;
+    StaRecBasic basic{.connection_type = cfg.ConnectionType,
+                      .connection_state = cfg.ConnectionState,
+                      .peer_addr = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF},
+                      .extra_info = u16(cfg.IsNewSta ? KNOWN | NEW : KNOWN)};
+    if (const MAC_TABLE_ENTRY *entry = cfg.pEntry) {
+        basic.is_qbss = (entry->CapFlags & STA_CAP_WMM) != 0;
+        basic.aid = entry->Aid;
+        os_move_mem(basic.peer_addr, entry->Addr, ADDR_LEN);
+    }
+    list.add(basic);
+}
+
+void auto_rate(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
+{
+    StaRecRa element{};
+    if (StaRecAutoRateParamSet(&cfg.pEntry->RaEntry, &element) == 0)
+        list.add(element);
+}
+
+void auto_rate_common(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg, StaRecList &list)
+{
+    RA_COMMON_INFO info;
+    StaRecRaCommCfg element{};
+    raWrapperConfigSet(pAd, cfg.pWdev, &info);
+    if (StaRecAutoRateCommCfgSet(&info, &element) == 0)
+        list.add(element);
+}
+
+void auto_rate_update(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
+{
+    StaRecRaUpdate element{};
+    if (cfg.pRaParam && StaRecAutoRateUpdate(&cfg.pEntry->RaEntry, cfg.pRaParam, &element) == 0)
+        list.add(element);
+}
+
+void beamforming(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
+{
+    CMD_STAREC_BF_T element{};
+    if (StaRecBfUpdate(cfg.pEntry, &element) == 0)
+        list.add(element);
+}
+
+void amsdu(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg, StaRecList &list)
+{
+    constexpr u8 FEW_FRAMES = 3;
+    const MAC_TABLE_ENTRY &entry = *cfg.pEntry;
+    if (!tx_check_for_agg_adjust(pAd, &entry)) {
+        list.add(StaRecAmsdu{.enable = entry.AmsduEnable});
+        return;
+    }
+    const bool upwards = entry.EntryType == ENTRY_TYPE_APCLI_ROOT || entry.EntryType == ENTRY_TYPE_REPEATER_CLI;
+    list.add(StaRecAmsdu{.limit = upwards ? FEW_FRAMES : u8(0)});
+}
+
+void mode_flags(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
+{
+    constexpr u32 ALWAYS = 0x1, OF_CLIENT = 0x8, LINK_MODES[] = {0x10, 0x20, 0x40, 0x80};
+    const MAC_TABLE_ENTRY *entry = cfg.pEntry;
+    u32 flags = ALWAYS;
+    if (entry && entry->wdev && (entry->wdev->wdev_type & (WDEV_TYPE_STA | WDEV_TYPE_APCLI | WDEV_TYPE_REPEATER))) {
+        flags |= OF_CLIENT;
+        for (u32 i = 0; i < std::size(LINK_MODES); i++)
+            flags |= entry->LinkModeFlags[i] == 1 ? LINK_MODES[i] : 0;
+    }
+    list.add(StaRecModeFlags{.flags = flags});
+}
+
+void ht_info(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
+{
+    list.add(StaRecHtInfo{.cap = cfg.pEntry->HtCapInfo});
+}
+
+void vht_info(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
+{
+    const MAC_TABLE_ENTRY &entry = *cfg.pEntry;
+    list.add(StaRecVhtInfo{.cap = entry.VhtCapInfo, .rx_mcs_map = entry.VhtRxMcsMap, .tx_mcs_map = entry.VhtTxMcsMap});
+}
+
+void StaRecUpdateApPs(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
+{
+    const MAC_TABLE_ENTRY &entry = *cfg.pEntry;
+    StaRecApPs element{.sp_len = entry.MaxSPLength};
+    for (u32 ac = 0; ac < std::size(entry.ApsdDelivery); ac++) {
+        element.delivery_acs |= entry.ApsdDelivery[ac] ? 1 << ac : 0;
+        element.trigger_acs |= entry.ApsdTrigger[ac] ? 1 << ac : 0;
+    }
+    list.add(element);
+}
+
+// --- the record ---------------------------------------------------------------------------------------------------
+enum class Of : u8 { Anybody, Station }; // the latter has an entry in the driver's table
+constexpr struct {
+    Of whom;
+    void (*append)(VSMP_ADAPTER *, const STA_REC_CFG &, StaRecList &);
+} kElements[] = {
+    // by tag, which is also the bit that asks for it
+    {Of::Anybody, StaRecUpdateBasic}, {Of::Station, auto_rate},   {Of::Anybody, auto_rate_common},
+    {Of::Station, auto_rate_update},  {Of::Station, beamforming}, {Of::Station, amsdu},
+    {Of::Anybody, nullptr},           {Of::Anybody, nullptr},     {Of::Anybody, mode_flags},
+    {Of::Station, ht_info},           {Of::Station, vht_info},    {Of::Station, StaRecUpdateApPs},
+};
+
+void append_elements(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg, StaRecList &list)
+{
+    for (u32 tag = 0; tag < std::size(kElements); tag++) {
+        const auto &row = kElements[tag];
+        if (!(cfg.EnableFeature & 1u << tag))
+            continue;
+        if (!row.append)
+            LOG(LOG_FW, LOG_INFO, "%s: StaRecTag = %d no corresponding function handler.", "CmdExtStaRecUpdate", tag);
+        else if (cfg.pEntry || row.whom == Of::Anybody)
+            row.append(pAd, cfg, list);
+    }
+    LOG(LOG_FW, LOG_INFO, "%s: u2TLVNumber(%d)", "CmdExtStaRecUpdate", list.count);
+}
+
+// The chip has let go of a station that the driver had forgotten before: its place in the table is free.
+void free_left_entry(VSMP_ADAPTER *pAd, u8 wlan_idx)
+{
+    if (wlan_idx >= MAX_LEN_OF_MAC_TABLE)
+        return;
+    BhOff off;
+    MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wlan_idx];
+    if (entry.EntryType == ENTRY_TYPE_FREE && entry.InUse == 1)
+        entry.InUse = 0;
+}
+
+bool CmdExtStaRecUpdateRsp(CMD_MSG *msg, std::span<const u8> reply)
+{
+    const auto *answer = reply_at<RecordReply>(reply);
+    if (!answer)
+        return false;
+    LOG(LOG_FW, LOG_INFO, "%s::EventExtCmdResult.ucExTenCID = 0x%x", __func__, answer->result.ext_cid);
+    msg->result = answer->result.status;
+    if (msg->result) {
+        LOG(LOG_FW, LOG_ERROR, "%s::ERROR::EventExtCmdResult.u4Status = 0x%x", __func__, msg->result);
+        return true;
+    }
+    const RecordHeader &record = answer->record;
+    LOG(LOG_FW, LOG_INFO, "%s::EventExtCmdResult.u4Status = 0x%x", __func__, msg->result);
+    LOG(LOG_FW, LOG_INFO, "%s::ucBssInfoIdx(%d), ucWlanIdx(%d), u2TotalElementNum(%d)", __func__, record.index,
+        record.wlan_idx, u16(record.count));
+
+    const auto *first = reply_at<StaRecBasic>(reply, sizeof(RecordReply));
+    if (record.count > 0 && first && first->header.tag == StaRecBasic::TAG &&
+        first->connection_state == STA_REC_STATE_DISCONNECT)
+        free_left_entry(msg->pAd, record.wlan_idx);
+    return true;
+}
+
+constexpr FwOp kStaRec{.ext = EXT_CMD_ID_STAREC_UPDATE,
+                       .flags = 0x27,
+                       .expect = sizeof(RecordReply),
+                       .rsp = CmdExtStaRecUpdateRsp,
+                       .result = nullptr};
+
+struct Outcome {
+    int status;
+    bool built, unanswered;
+};
+
+Outcome send_station(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg)
+{
+    StaRecList list;
+    append_elements(pAd, cfg, list);
+    CMD_MSG *msg =
+        start_record(pAd, kStaRec, {.index = cfg.BssIndex, .wlan_idx = cfg.WlanIdx, .muar_idx = cfg.MuarIdx}, list);
+    if (!msg)
+        return {.status = STATUS_NO_RESOURCE};
+    u8 unanswered = 0;
+    msg->attr.unanswered = &unanswered;
+    const int status = finish_cmd(pAd, "CmdExtStaRecUpdate", kStaRec, msg);
+    return {.status = status, .built = true, .unanswered = unanswered != 0};
+}
+
+} // namespace
+
+int CmdExtStaRecUpdate(VSMP_ADAPTER *pAd, STA_REC_CFG cfg)
+{
+    const STA_REC_CFG disconnected{.BssIndex = cfg.BssIndex,
+                                   .WlanIdx = cfg.WlanIdx,
+                                   .ConnectionState = STA_REC_STATE_DISCONNECT,
+                                   .MuarIdx = cfg.MuarIdx,
+                                   .ConnectionType = cfg.ConnectionType,
+                                   .EnableFeature = STA_REC_BASIC,
+                                   .pEntry = cfg.pEntry};
+    bool whole = true;
+    for (u32 retries = 3;;) {
+        const Outcome sent = send_station(pAd, whole ? cfg : disconnected);
+        if (sent.status == 0 && !whole) {
+            whole = true;
+            continue;
+        }
+        // Without an answer nobody knows whether it holds: a station that was accepted must not be disconnected.
+        if (sent.status == 0 || sent.unanswered || (whole && !sent.built) || retries == 0) {
+            LOG(LOG_FW, LOG_INFO, FW_RESULT_RET, __func__, sent.status);
+            return sent.status;
+        }
+        LOG(LOG_FW, LOG_WARN, "%s:(FW Ret = 0x%x retry=%d)", __func__, sent.status, retries);
+        retries--;
+        whole = false;
+    }
+}
+
+int CmdExtStaRecBaUpdate(VSMP_ADAPTER *pAd, STA_REC_BA_CFG cfg)
+{
+    const bool originator = cfg.BaDirection == BA_SESSION_ORIGINATOR;
+    if (!originator && cfg.BaDirection != BA_SESSION_RECIPIENT) {
+        LOG(LOG_FW, LOG_ERROR, "%s:Invalid BaDirection (baDirection = %d)", __func__, cfg.BaDirection);
+        return STATUS_OK;
+    }
+    TlvList<sizeof(StaRecBa)> list;
+    list.add(StaRecBa{.tid = cfg.Tid,
+                      .direction = cfg.BaDirection,
+                      .amsdu_cap = originator ? cfg.AmsduCap : u8(0),
+                      .enable = cfg.BaEnable,
+                      .start_seq = cfg.BaStartSeq,
+                      .win_size = cfg.BaWinSize});
+    LOG(LOG_FW, LOG_INFO, "%s: ucBssIndex=%d, ucWlanIdx=%d, ucMuarIdx=%d, u2TotalElementNum=%d", __func__, cfg.BssIdx,
+        cfg.WlanIdx, cfg.MuarIdx, list.count);
+    LOG(LOG_FW, LOG_INFO,
+        "%s: u2Tag=%d, u2Length=%d, ucTid=%d, u2BaDirectin=%d, BaEnable=%d, u2BaStartSeq=%d, u2BaWinSize=%d, "
+        "ucAmsduCap=%d",
+        __func__, StaRecBa::TAG, sizeof(StaRecBa), cfg.Tid, cfg.BaDirection, cfg.BaEnable, cfg.BaStartSeq,
+        cfg.BaWinSize, originator ? cfg.AmsduCap : u8(0));
+    return finish_cmd(
+        pAd, __func__, kStaRec,
+        start_record(pAd, kStaRec, {.index = cfg.BssIdx, .wlan_idx = cfg.WlanIdx, .muar_idx = cfg.MuarIdx}, list));
+}

@@ -1,0 +1,232 @@
+#include "ql_wifi/mcu/cmd_wtbl.h"
+
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/records/chip.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr u32 ELEMENTS_MAX = 304;
+
+struct UpdateHeader {
+    u8 wlan_idx, operation;
+    le16 count;
+    u8 reserved4[4];
+};
+WIRE_SIZE(UpdateHeader, 8);
+
+struct QueryReply { // and the elements, filled
+    ExtCmdResult result;
+    UpdateHeader update;
+    u8 reserved16[12];
+};
+WIRE_SIZE(QueryReply, 28);
+
+// --- the log ------------------------------------------------------------------------------------------------------
+// Elements whose fields are the bytes behind the header.
+constexpr const char *kBytes[] = {
+    nullptr,
+    "%s(WTBL_RX), ucRcid = %d, ucRca1 = %d, ucRca2 = %d, ucRv = %d",
+    "%s(WTBL_HT), ucHt = %d, ucLdpc = %d, ucAf = %d, ucMm = %d",
+    "%s(WTBL_VHT), ucLdpcVht = %d, ucDynBw = %d, ucVht = %d, ucTxopPsCap = %d",
+    "%s(WTBL_PEER_PS), ucDuIPsm = %d, ucIPsm = %d",
+    "%s(WTBL_TX_PS), ucTxPs = %d",
+    "%s(WTBL_HDR_TRANS), ucTd = %d, ucFd = %d, ucDisRhtr = %d",
+    nullptr,
+    nullptr,
+    "%s(WTBL_RDG), ucRdgBa = %d, ucR = %d",
+    "%s(WTBL_PROTECTION), ucRts = %d",
+    "%s(WTBL_CLEAR), ucClear = %d",
+    "%s(WTBL_BF), ucTiBf = %d, ucTeBf = %d, ucTibfVht = %d, ucTebfVht = %d, ucGid = %d, ucPfmuIdx = %d",
+    "%s(WTBL_SMPS), ucSmPs = %d",
+    nullptr,
+    nullptr,
+    "%s(WTBL_BF), ucSpeIdx = %d",
+};
+
+void log_fields(const char *name, const WtblGeneric &e)
+{
+    LOG(LOG_FW, LOG_INFO,
+        "%s(WTBL_GENERIC), aucPeerAddress = %02x:%02x:%02x:%02x:%02x:%02x, ucMUARIndex = %d, ucSkipTx = %d, "
+        "ucCfAck = %d, ucQos = %d, ucQos = %d, ucAdm = %d, u2PartialAID = %d",
+        name, e.peer_addr[0], e.peer_addr[1], e.peer_addr[2], e.peer_addr[3], e.peer_addr[4], e.peer_addr[5],
+        e.muar_idx, e.skip_tx, e.cf_ack, e.qos, e.reserved14, e.adm, u16(e.partial_aid));
+}
+
+void log_fields(const char *name, const WtblSecurityKey &e) // the key itself is nobody's business
+{
+    LOG(LOG_FW, LOG_INFO, "%s(WTBL_SECURITY_KEY), ucAddRemove = %d, ucAlgorithmId = %d, ucKeyId = %d, ucKeyLen = %d",
+        name, e.remove, e.algorithm, e.key_id, e.key_len);
+}
+
+void log_fields(const char *name, const WtblBa &e)
+{
+    if (e.session_type == BA_SESSION_RECIPIENT)
+        LOG(LOG_FW, LOG_INFO,
+            "%s(WTBL_BA), Recipient, ucTid = %d, ucBaSessionType = %d, aucPeerAddress = %02x:%02x:%02x:%02x:%02x:%02x, "
+            "ucRstBaTid = %d, ucRstBaSel = %d, ucStartRstBaSb = %d",
+            name, e.tid, e.session_type, e.peer_addr[0], e.peer_addr[1], e.peer_addr[2], e.peer_addr[3], e.peer_addr[4],
+            e.peer_addr[5], e.reset_tid, e.reset_sel, e.start_reset);
+    else
+        LOG(LOG_FW, LOG_INFO,
+            "%s(WTBL_BA), Originator, ucTid = %d, ucBaSessionType = %d, u2Sn = %d, ucBaEn = %d, ucBaSize = %d", name,
+            e.tid, e.session_type, u16(e.sn), e.enable, e.size);
+}
+
+void log_set_fields(const char *name, u16 tag, const u8 *element)
+{
+    switch (tag) {
+    case WtblGeneric::TAG:
+        return log_fields(name, *reinterpret_cast<const WtblGeneric *>(element));
+    case WtblSecurityKey::TAG:
+        return log_fields(name, *reinterpret_cast<const WtblSecurityKey *>(element));
+    case WtblBa::TAG:
+        return log_fields(name, *reinterpret_cast<const WtblBa *>(element));
+    case WtblDump::TAG:
+        LOG(LOG_FW, LOG_INFO, "%s(WTBL_DUMP), WTBL_BUFFER_SIZE = %d", name, sizeof(WtblDump::words));
+        return;
+    default:
+        LOG(LOG_FW, LOG_INFO, kBytes[tag], name, element[4], element[5], element[6], element[7], element[8],
+            element[9]);
+    }
+}
+
+void log_element(const char *name, u8 operation, std::span<const u8> element)
+{
+    u8 shown[sizeof(WtblSecurityKey)] = {}; // whatever its length is
+    os_move_mem(shown, element.data(), u32(std::min(element.size(), sizeof shown)));
+    const u16 tag = reinterpret_cast<const TLV_HEADER *>(shown)->tag;
+    LOG(LOG_FW, LOG_INFO, "%s, TLV(%d, %d)", name, tag, element.size());
+
+    const auto &raw = *reinterpret_cast<const WtblRawDataRw *>(shown);
+    if (tag == WtblRawDataRw::TAG)
+        LOG(LOG_FW, LOG_INFO, "%s(WTBL_RAW_DATA_RW), ucWtblIdx = %d, ucWhichDW = %d, u4DwMask = 0x%x, u4DwValue = 0x%x",
+            name, raw.segment, raw.dw, u32(raw.keep_mask), u32(raw.value));
+    else if (tag >= std::size(kBytes))
+        LOG(LOG_FW, LOG_INFO, "%s, Unknown WTBL TLV Tag(%d)", name, tag);
+    else if (operation == WTBL_RESET_AND_SET || operation == WTBL_SET)
+        log_set_fields(name, tag, shown);
+}
+
+// --- the list -----------------------------------------------------------------------------------------------------
+struct Summary {
+    u8 count;
+    u32 features; // a bit for each tag below 32
+};
+
+// False: an element does not end where it says.
+bool summarize(const char *name, std::span<const u8> list, Summary *summary)
+{
+    while (!list.empty()) {
+        const auto *header = reply_at<TLV_HEADER>(list);
+        const u32 tag = header ? u16(header->tag) : 0, length = header ? u16(header->length) : 0;
+        if (length < sizeof(TLV_HEADER) || length > list.size()) {
+            LOG(LOG_FW, LOG_ERROR, "%s, fail to handle T(%d), L(%d)", name, tag, length);
+            return false;
+        }
+        summary->features |= tag < 32 ? 1u << tag : 0;
+        summary->count++;
+        list = list.subspan(length);
+    }
+    LOG(LOG_FW, LOG_INFO, "%s, ucTLVNumber = %d", name, summary->count);
+    return true;
+}
+
+bool takes(u8 operation, bool has_list)
+{
+    switch (operation) {
+    case WTBL_RESET_AND_SET:
+        return true;
+    case WTBL_SET:
+    case WTBL_QUERY:
+        return has_list;
+    default:
+        return operation == WTBL_RESET_ALL && !has_list;
+    }
+}
+
+void log_update(const char *name, const UpdateHeader &update, u32 features, std::span<const u8> list)
+{
+    if (!log_wanted(LOG_FW, LOG_INFO))
+        return;
+    LOG(LOG_FW, LOG_INFO, "%s, ucWlanIdx = %d, ucOperation = %d, u4EnableFeature = 0x%x", name, update.wlan_idx,
+        update.operation, features);
+    LOG(LOG_FW, LOG_INFO, "%s, ucRemainingTLVNumber = %d, u2RemainingTLVBufLen = %d", name, u16(update.count),
+        list.size());
+    while (!list.empty()) {
+        const u16 length = reply_at<TLV_HEADER>(list)->length;
+        log_element(name, update.operation, list.first(length));
+        list = list.subspan(length);
+    }
+}
+
+bool CmdExtWtblUpdateCb(CMD_MSG *msg, std::span<const u8> reply)
+{
+    if (!msg->attr.rsp_buf)
+        return log_ext_result(__func__, LOG_INFO, reply);
+    LOG(LOG_FW, LOG_INFO, "%s: Copy query result to buffer", __func__);
+    return reply.size() > sizeof(QueryReply) &&
+           copy_reply_part(msg, reply, sizeof(QueryReply), u32(reply.size() - sizeof(QueryReply)));
+}
+
+} // namespace
+
+int CmdExtWtblUpdate(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 operation, void *elements, u16 length)
+{
+    const std::span<u8> list{static_cast<u8 *>(elements), elements ? length : 0u};
+    Summary summary{};
+    if (!elements && length)
+        LOG(LOG_FW, LOG_ERROR, "%s, pWtblGenericTlv is NULL", __func__);
+    if ((!elements && length) || list.size() > ELEMENTS_MAX || !summarize(__func__, list, &summary)) {
+        LOG(LOG_FW, LOG_INFO, "%s:(Ret = %d)", __func__, WTBL_LIST_MALFORMED);
+        return WTBL_LIST_MALFORMED;
+    }
+    if (!takes(operation, elements))
+        return STATUS_FAIL;
+
+    const bool query = operation == WTBL_QUERY;
+    const FwOp op{.ext = EXT_CMD_ID_WTBL_UPDATE,
+                  .flags = 0x0F,
+                  .expect = u16(query ? sizeof(QueryReply) + length : sizeof(ExtCmdResult)),
+                  .rsp = CmdExtWtblUpdateCb,
+                  .result = FW_RESULT_RET};
+    const UpdateHeader update{.wlan_idx = wlan_idx, .operation = operation, .count = summary.count};
+    log_update(__func__, update, summary.features, list);
+
+    CMD_MSG *msg = start_cmd(pAd, op, sizeof update + ELEMENTS_MAX, query ? FwReply(list) : FwReply{});
+    append_cmd(msg, update);
+    append_cmd(msg, list);
+    return finish_cmd(pAd, __func__, op, msg);
+}
+
+// --- single words -------------------------------------------------------------------------------------------------
+int WtblDwSet(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 segment, u8 dw, u32 keep_mask, u32 value)
+{
+    return wtbl_set(pAd, wlan_idx, WtblRawDataRw{.segment = segment, .dw = dw, .keep_mask = keep_mask, .value = value});
+}
+
+u32 WtblDwQuery(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 segment, u8 dw)
+{
+    WtblList<sizeof(WtblRawDataRw)> list;
+    list.add(WtblRawDataRw{.segment = segment, .dw = dw});
+    list.send(pAd, wlan_idx, WTBL_QUERY);
+    return reply_at<WtblRawDataRw>(list.bytes)->value;
+}
+
+int WtblResetAndDWsSet(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 segment, std::span<const WTBL_DW> words)
+{
+    int status = STATUS_OK;
+    u8 operation = WTBL_RESET_AND_SET;
+    for (const WTBL_DW &word : words) {
+        WtblList<sizeof(WtblRawDataRw)> list;
+        list.add(WtblRawDataRw{.segment = segment, .dw = word.dw, .keep_mask = word.keep_mask, .value = word.value});
+        status = list.send(pAd, wlan_idx, operation);
+        operation = WTBL_SET;
+        LOG(LOG_BF, LOG_OFF,
+            "%s: cmd_cnt/WlanIdx/Tag/Length/WtblIdx/WhichDW/DwMask/DwValue/ret=%d/%d/%d/%d/%d/%d/0x%x/0x%x/%d \n",
+            __func__, words.size(), wlan_idx, WtblRawDataRw::TAG, sizeof(WtblRawDataRw), segment, word.dw,
+            word.keep_mask, word.value, status);
+    }
+    return status;
+}

@@ -1,0 +1,487 @@
+#include "ql_wifi/mcu/fw_download.h"
+
+#include "ql_wifi/hw_ctrl/cmm_asic_ql_host.h"
+#include "ql_wifi/hw_ctrl/registers.h"
+#include "ql_wifi/mcu/fw_hif.h"
+#include "ql_wifi/os/linux/file.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+
+// --- who runs ---------------------------------------------------------------------------------------------------
+
+enum : u32 { // the sync value's bits
+    SYNC_ROM_READY = 0x1,
+    SYNC_BOTH_RUN = 0x6,
+    SYNC_MASK = 0x7,
+};
+static constexpr u32 POLLS = 1500; // one each millisecond
+
+// Reads the sync value until the bits of the mask have this value. Returns the last one read.
+static u32 poll_sync(VSMP_ADAPTER *pAd, u32 mask, u32 value, u32 polls)
+{
+    u32 sync = QlAsicGetFwSyncValue(pAd);
+    while ((sync & mask) != value && --polls) {
+        kern::msleep(1);
+        sync = QlAsicGetFwSyncValue(pAd);
+    }
+    return sync;
+}
+
+static int stop_firmware(VSMP_ADAPTER *pAd)
+{
+    const int ret = QlCmdRestartDLReq(pAd);
+    if (ret) {
+        LOG(LOG_FW, LOG_ERROR, "%s: QlCmdRestartDLReq fail(ret = %d)", "DuvozRestartCheck", ret);
+        return STATUS_FAIL;
+    }
+    LOG(LOG_FW, LOG_TRACE, "%s: 2. power on WiFi SYS", "DuvozRestartCheck");
+    QlCmdPowerOnWiFiSys(pAd);
+    const u32 sync = poll_sync(pAd, SYNC_MASK, SYNC_ROM_READY, POLLS + 1);
+    if ((sync & SYNC_MASK) != SYNC_ROM_READY) {
+        LOG(LOG_FW, LOG_ERROR, "%s: TOP_MISC2 is not at init. state (TOP_MISC2 = %d)", "DuvozRestartCheck", sync);
+        return STATUS_FAIL;
+    }
+    LOG(LOG_FW, LOG_ERROR, "%s:  TOP_MISC2(%d)", "DuvozRestartCheck", sync);
+    return STATUS_OK;
+}
+
+static int power_on(VSMP_ADAPTER *pAd)
+{
+    LOG(LOG_FW, LOG_TRACE, "%s: 1. power on WiFi SYS", "DuvozRestartCheck");
+    if (QlCmdPowerOnWiFiSys(pAd)) {
+        LOG(LOG_FW, LOG_ERROR, "%s: failed to power on WiFi SYS", "DuvozRestartCheck");
+        return STATUS_FAIL;
+    }
+    const u32 sync = poll_sync(pAd, SYNC_ROM_READY, SYNC_ROM_READY, POLLS + 1);
+    if (sync & SYNC_ROM_READY)
+        return STATUS_OK;
+    LOG(LOG_FW, LOG_ERROR, "%s: 1. TOP_MISC2 is not at init. state (TOP_MISC2 = %d)", "DuvozRestartCheck", sync);
+    return STATUS_FAIL;
+}
+
+// 0: the ROM code waits for a download.
+static int DuvozRestartCheck(VSMP_ADAPTER *pAd)
+{
+    const u32 sync = QlAsicGetFwSyncValue(pAd);
+    LOG(LOG_FW, LOG_ERROR, "%s: Current TOP_MISC2(0x%x)", __func__, sync);
+    if ((sync & SYNC_MASK) == SYNC_MASK)
+        return stop_firmware(pAd);
+    if (!(sync & SYNC_ROM_READY))
+        return power_on(pAd);
+    LOG(LOG_FW, LOG_OFF, "%s: (TOP_MISC2 = %d), ready to continue...RET(%d)", __func__, sync, STATUS_OK);
+    return STATUS_OK;
+}
+
+static int DuvozResetMcuViaWdt(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 watchdog = 0x81080044, restart = 0x1209;
+    reg_update(pAd, 0x1100, 0x3, 0);
+    reg_update(pAd, 0x1104, 0x3, 0);
+    reg_update(pAd, 0x1130, 1u << 30, 0);
+    RemapWindow(pAd, RemapWindow::Window1, watchdog).write(watchdog, restart);
+
+    for (u32 count = 0; count < POLLS; count++) {
+        const u32 sync = QlAsicGetFwSyncValue(pAd);
+        if (sync == SYNC_ROM_READY) {
+            LOG(LOG_HW, LOG_OFF, "%s: polling count = %d, QlAsicGetFwSyncValue = %d", __func__, count, sync);
+            return STATUS_OK;
+        }
+        kern::msleep(1);
+    }
+    LOG(LOG_HW, LOG_OFF, "%s: Reach polling Max count, QlAsicGetFwSyncValue = %d", __func__, QlAsicGetFwSyncValue(pAd));
+    return STATUS_FAIL;
+}
+
+// --- images -----------------------------------------------------------------------------------------------------
+
+struct ROM_PATCH_HEADER {
+    char build_date[16], platform[4];
+    u8 hw_sw_version[4], patch_version[4];
+    le16 checksum;
+};
+WIRE_SIZE(ROM_PATCH_HEADER, 30);
+
+struct FW_IMAGE_TRAILER { // behind the sections it describes
+    le32 address;
+    u8 chip_info, feature_set;
+    u8 reserved6[10];
+    char build_date[13];
+    u8 reserved29[3];
+    le32 length; // less the section's last word
+};
+WIRE_SIZE(FW_IMAGE_TRAILER, 36);
+
+struct FW_SECTION {
+    const FW_IMAGE_TRAILER *trailer;
+    std::span<const u8> data;
+};
+
+// Where the chip keeps one of its images, and how its steps name it.
+struct IMAGE_PLACE {
+    const u8 *CHIP_CAP::*image;
+    u32 CHIP_CAP::*len;
+    const char *CHIP_CAP::*file;
+    u8 *FirmwareChannel::*loaded;
+    const char *loading, *length_text;
+};
+static constexpr IMAGE_PLACE kRomPatch{&CHIP_CAP::rom_patch_image,
+                                       &CHIP_CAP::rom_patch_len,
+                                       &CHIP_CAP::rom_patch_bin_file_name,
+                                       &FirmwareChannel::RomPatchFile,
+                                       "load rom patch image from /lib/firmware/%s",
+                                       "%s(%d), cap->rom_patch_len(%d)"};
+static constexpr IMAGE_PLACE kN9{&CHIP_CAP::fw_image,
+                                 &CHIP_CAP::fw_len,
+                                 &CHIP_CAP::fw_bin_file_name,
+                                 &FirmwareChannel::FwFile,
+                                 "load fw image from /lib/firmware/%s",
+                                 "%s(%d), cap->fw_len(%d)"};
+
+// Empty when there is none. One that came from a file stays until erase_image.
+static std::span<const u8> take_image(VSMP_ADAPTER *pAd, const IMAGE_PLACE &place, const char *name)
+{
+    CHIP_CAP &cap = pAd->chipCap;
+    if (cap.fw_from_file) {
+        LOG(LOG_FW, LOG_OFF, place.loading, cap.*place.file);
+        os_load_code_from_bin(pAd, &(pAd->*place.loaded), cap.*place.file, &(cap.*place.len));
+        cap.*place.image = pAd->*place.loaded;
+    }
+    LOG(LOG_FW, LOG_OFF, place.length_text, name, __LINE__, cap.*place.len);
+    if (cap.*place.image)
+        return {cap.*place.image, cap.*place.len};
+
+    if (cap.fw_from_file)
+        LOG(LOG_FW, LOG_ERROR, "%s:Please assign a fw image(/lib/firmware/%s), load_method(%d)", name, cap.*place.file,
+            cap.fw_from_file);
+    else
+        LOG(LOG_FW, LOG_ERROR, "%s:Please assign a fw image, load_method(%d)", name, cap.fw_from_file);
+    return {};
+}
+
+// The built-in images stay for the next attempt.
+static int erase_image(VSMP_ADAPTER *pAd, const IMAGE_PLACE &place)
+{
+    u8 *&loaded = pAd->*place.loaded;
+    if (!loaded)
+        return STATUS_OK;
+    os_free_mem(loaded);
+    loaded = nullptr;
+    pAd->chipCap.*place.image = nullptr;
+    return STATUS_OK;
+}
+
+static int DuvozQLEraseFw(VSMP_ADAPTER *pAd) { return erase_image(pAd, kN9); }
+static int DuvozQLEraseRomPatch(VSMP_ADAPTER *pAd)
+{
+    LOG(LOG_FW, LOG_OFF, "%s", __func__);
+    return erase_image(pAd, kRomPatch);
+}
+
+// After a reset of the rings the first buffers are thrown away unread. The ROM code's replies must not be.
+static void expect_replies(VSMP_ADAPTER *pAd)
+{
+    pAd->bPdmaReset = 0;
+    pAd->RxDropCount = 10;
+}
+
+// --- the ROM patch ----------------------------------------------------------------------------------------------
+
+static constexpr u32 DATA_MODE = 0x80000000;
+
+static void log_patch(const ROM_PATCH_HEADER &head, u32 len)
+{
+    const u8 *hw = head.hw_sw_version, *patch = head.patch_version;
+    LOG(LOG_FW, LOG_OFF, "Build Date:%.16s", head.build_date);
+    LOG(LOG_FW, LOG_OFF, "platform = %.4s", head.platform);
+    LOG(LOG_FW, LOG_OFF, "hw/sw version = %02x%02x%02x%02x", hw[0], hw[1], hw[2], hw[3]);
+    LOG(LOG_FW, LOG_OFF, "patch version = %02x%02x%02x%02x", patch[0], patch[1], patch[2], patch[3]);
+    LOG(LOG_FW, LOG_INFO, "download len = %d", len);
+}
+
+// Only where the chip can sum up what arrived.
+static int compare_checksum(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head, u32 len)
+{
+    const CHIP_OPS &ops = pAd->chipOps;
+    if (!ops.PatchChecksumCalc || !ops.PatchChecksumGet)
+        return STATUS_OK;
+    ops.PatchChecksumCalc(pAd, len);
+    kern::msleep(20);
+    const u16 checksum = ops.PatchChecksumGet(pAd);
+    const bool same = checksum == head.checksum;
+    if (!same)
+        LOG(LOG_FW, LOG_OFF, "checksum fail!, local(0x%x) <> fw(0x%x)", u16(head.checksum), checksum);
+    LOG(LOG_FW, LOG_OFF, "checksum=0x%x", checksum);
+    return same ? STATUS_OK : STATUS_FAIL;
+}
+
+static int send_patch(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head, std::span<const u8> data)
+{
+    if (QlCmdAddressLenReq(pAd, pAd->chipCap.rom_patch_addr, u32(data.size()), DATA_MODE))
+        return STATUS_FAIL;
+    pAd->ctl.fw_state = FW_STATE_PATCH_DL_SCATTER;
+    const int status = QlCmdFwScatters(pAd, data);
+    pAd->ctl.fw_state = FW_STATE_PATCH_DL_CMD;
+    if (status)
+        return STATUS_FAIL;
+
+    const int finished = QlCmdPatchFinishReq(pAd);
+    LOG(LOG_FW, LOG_OFF, "Send checksum req..");
+    return finished ? STATUS_FAIL : compare_checksum(pAd, head, u32(data.size()));
+}
+
+// The semaphore says whether the patch is wanted, and keeps others from sending theirs meanwhile.
+static int patch_as_wanted(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head, std::span<const u8> data)
+{
+    DUVOZ_CTRL &ctl = pAd->ctl;
+    if (QlCmdPatchSemGet(pAd, 1))
+        return STATUS_FAIL;
+
+    const u8 answer = ctl.patch_sem_status;
+    switch (answer) {
+    case PATCH_SEM_GET_FAIL:
+        LOG(LOG_FW, LOG_OFF, "Patch is not ready && get semaphore fail, SemStatus(%d)", answer);
+        ctl.fw_state = FW_STATE_IDLE;
+        return STATUS_FAIL;
+    case PATCH_IS_READY:
+        LOG(LOG_FW, LOG_OFF, "Patch is ready, continue to ILM/DLM DL, SemStatus(%d)", answer);
+        ctl.fw_state = FW_STATE_IDLE;
+        return STATUS_OK;
+    case PATCH_NOT_READY_SEM_GET:
+        LOG(LOG_FW, LOG_OFF, "Patch is not ready && get semaphore success, SemStatus(%d)", answer);
+        return send_patch(pAd, head, data);
+    case PATCH_SEM_RELEASED:
+        LOG(LOG_FW, LOG_OFF, "Release patch semaphore, SemStatus(%d), Error", answer);
+        return STATUS_FAIL;
+    }
+    LOG(LOG_FW, LOG_OFF, "Unknown SemStatus(%d), Error", answer);
+    return STATUS_FAIL;
+}
+
+static int release_semaphore(VSMP_ADAPTER *pAd)
+{
+    QlCmdPatchSemGet(pAd, 0);
+    const u8 answer = pAd->ctl.patch_sem_status;
+    const bool released = answer == PATCH_SEM_RELEASED;
+    LOG(LOG_FW, LOG_OFF,
+        released ? "Release patch semaphore, SemStatus(%d)" : "Release patch semaphore, SemStatus(%d), Error", answer);
+    return released ? STATUS_OK : STATUS_FAIL;
+}
+
+static int patch_rom(VSMP_ADAPTER *pAd, std::span<const u8> image)
+{
+    if (QlAsicGetFwSyncValue(pAd) != SYNC_ROM_READY) // a firmware runs
+        return STATUS_OK;
+    if (DuvozRestartCheck(pAd))
+        return STATUS_FAIL;
+
+    const auto &head = *reinterpret_cast<const ROM_PATCH_HEADER *>(image.data());
+    const std::span<const u8> data = image.subspan(sizeof head);
+    log_patch(head, u32(data.size()));
+    const int patched = patch_as_wanted(pAd, head, data);
+    const int released = release_semaphore(pAd);
+    return patched || released ? STATUS_FAIL : STATUS_OK;
+}
+
+static int DuvozQLLoadRomMethodFwDlRing(VSMP_ADAPTER *pAd)
+{
+    const std::span<const u8> image = take_image(pAd, kRomPatch, __func__);
+    int status = STATUS_FAIL;
+    if (image.size() >= sizeof(ROM_PATCH_HEADER)) {
+        pAd->chipOps.KickOutCmdMsg = DuvozQLPciKickOutCmdMsgFwDlRing;
+        pAd->ctl.fw_state = FW_STATE_PATCH_DL_CMD;
+        expect_replies(pAd);
+        status = patch_rom(pAd, image);
+    } else if (!image.empty()) {
+        LOG(LOG_FW, LOG_ERROR, "%s: the patch is shorter than its header", __func__);
+    }
+    NICEraseRomPatch(pAd);
+    return status;
+}
+
+static int unknown_method(VSMP_ADAPTER *pAd, const char *name)
+{
+    LOG(LOG_FW, LOG_ERROR, "%s: unknown download type(%d)", name, pAd->chipCap.fw_dl_type);
+    return -1;
+}
+
+static int DuvozQLLoadRomPatch(VSMP_ADAPTER *pAd)
+{
+    return pAd->chipCap.fw_dl_type == FW_DL_BY_DOWNLOAD_RING ? DuvozQLLoadRomMethodFwDlRing(pAd)
+                                                             : unknown_method(pAd, __func__);
+}
+
+// --- the firmware -----------------------------------------------------------------------------------------------
+
+enum : u32 { N9_ILM, N9_DLM, N9_SECTIONS }; // instructions and data
+
+struct FIRMWARE {
+    FW_SECTION n9[N9_SECTIONS], cr4[1];
+};
+
+// Sections lie one behind the other, and their trailers at the image's end. False: they don't fit into it.
+static bool cut_sections(std::span<const u8> image, std::span<FW_SECTION> sections)
+{
+    const std::size_t trailers = sections.size() * sizeof(FW_IMAGE_TRAILER);
+    if (image.size() < trailers)
+        return false;
+    std::span<const u8> data = image.first(image.size() - trailers);
+    const auto *trailer = reinterpret_cast<const FW_IMAGE_TRAILER *>(data.data() + data.size());
+    for (FW_SECTION &section : sections) {
+        const u64 len = u64(u32(trailer->length)) + 4;
+        if (len > data.size())
+            return false;
+        section = {trailer++, data.first(len)};
+        data = data.subspan(len);
+    }
+    return true;
+}
+
+static void log_section(const char *title, const FW_SECTION &section)
+{
+    const FW_IMAGE_TRAILER &trailer = *section.trailer;
+    LOG(LOG_FW, LOG_TRACE, title);
+    LOG(LOG_FW, LOG_TRACE, "target address = %x", u32(trailer.address));
+    LOG(LOG_FW, LOG_TRACE, "chip information = %x", trailer.chip_info);
+    LOG(LOG_FW, LOG_TRACE, "feature set = %x", trailer.feature_set);
+    LOG(LOG_FW, LOG_OFF, "Build Date:%.13s", trailer.build_date);
+    LOG(LOG_FW, LOG_TRACE, "download len = %d", section.data.size());
+}
+
+// Protection goes by the N9's instructions, for both processors.
+static constexpr u32 CR4_MODE = 1 << 4;
+static u32 data_mode(const FW_SECTION &section, const FW_SECTION &protection)
+{
+    return DATA_MODE | (section.trailer->feature_set & 7) | (protection.trailer->feature_set & 1) << 3;
+}
+
+static int announce(VSMP_ADAPTER *pAd, const FW_SECTION &section, u32 mode)
+{
+    return QlCmdAddressLenReq(pAd, section.trailer->address, u32(section.data.size()), mode);
+}
+
+static bool failed(int ret, const char *text)
+{
+    if (ret)
+        LOG(LOG_FW, LOG_ERROR, text, "DuvozQLLoadFwMethodFwDlRing", ret);
+    return ret;
+}
+
+static int load_n9(VSMP_ADAPTER *pAd, const FW_SECTION &ilm, const FW_SECTION &dlm)
+{
+    return failed(announce(pAd, ilm, data_mode(ilm, ilm)), "%s: 1. N9 iLm CmdAddressLenReq Command fail (Ret = %d)") ||
+           failed(QlCmdFwScatters(pAd, ilm.data), "%s: 2. N9 iLm QlCmdFwScatters Command fail (Ret = %d)") ||
+           failed(announce(pAd, dlm, data_mode(dlm, dlm)), "%s: 3. N9 dLm CmdAddressLenReq Command fail (Ret = %d)") ||
+           failed(QlCmdFwScatters(pAd, dlm.data), "%s: 4. N9 dLm QlCmdFwScatters Command fail (Ret = %d)") ||
+           failed(QlCmdFwStartReq(pAd, 1, ilm.trailer->address), "%s: 5. N9 dLm CmdFwStartReq Fail (Ret = %d)");
+}
+
+static int load_cr4(VSMP_ADAPTER *pAd, const FW_SECTION &cr4, const FW_SECTION &ilm)
+{
+    log_section("CR4:", cr4);
+    return failed(announce(pAd, cr4, data_mode(cr4, ilm) | CR4_MODE),
+                  "%s: 6. CR4 CmdAddressLenReq Command fail (Ret = %d)") ||
+           failed(QlCmdFwScatters(pAd, cr4.data), "%s: 7. CR4 QlCmdFwScatters Command fail (Ret = %d)") ||
+           failed(QlCmdFwStartReq(pAd, 4, 0), "%s: 8. CR4 start Fail (Ret = %d)");
+}
+
+static int wait_until_both_run(VSMP_ADAPTER *pAd)
+{
+    const u32 sync = poll_sync(pAd, SYNC_BOTH_RUN, SYNC_BOTH_RUN, POLLS);
+    if ((sync & SYNC_BOTH_RUN) != SYNC_BOTH_RUN) {
+        LOG(LOG_FW, LOG_OFF, "check firmware running fail (0x%x\n)", sync);
+        pAd->ctl.fw_state = FW_STATE_IDLE;
+        return STATUS_FAIL;
+    }
+    pAd->ctl.fw_state = FW_STATE_RUNNING;
+    pAd->chipOps.KickOutCmdMsg = DuvozQLPciKickOutCmdMsg;
+    return STATUS_OK;
+}
+
+static int run_firmware(VSMP_ADAPTER *pAd, const FIRMWARE &fw)
+{
+    pAd->ctl.fw_state = FW_STATE_DL_CMD;
+    log_section("iLM:", fw.n9[N9_ILM]);
+    log_section("dLM:", fw.n9[N9_DLM]);
+    pAd->chipOps.KickOutCmdMsg = DuvozQLPciKickOutCmdMsgFwDlRing;
+    expect_replies(pAd);
+    return DuvozRestartCheck(pAd) || load_n9(pAd, fw.n9[N9_ILM], fw.n9[N9_DLM]) ||
+           load_cr4(pAd, fw.cr4[0], fw.n9[N9_ILM]) || wait_until_both_run(pAd);
+}
+
+static int DuvozQLLoadFwMethodFwDlRing(VSMP_ADAPTER *pAd)
+{
+    const std::span<const u8> n9 = take_image(pAd, kN9, __func__);
+    const std::span<const u8> cr4{pAd->chipCap.cr4_fw_image, pAd->chipCap.cr4_fw_len};
+    FIRMWARE fw;
+    int status = STATUS_FAIL;
+    if (cut_sections(n9, fw.n9) && cut_sections(cr4, fw.cr4))
+        status = run_firmware(pAd, fw);
+    else if (!n9.empty())
+        LOG(LOG_FW, LOG_ERROR, "%s: an image is shorter than its sections", __func__);
+    NICEraseFirmware(pAd);
+    return status;
+}
+
+static int DuvozQLLoadFw(VSMP_ADAPTER *pAd)
+{
+    return pAd->chipCap.fw_dl_type == FW_DL_BY_DOWNLOAD_RING ? DuvozQLLoadFwMethodFwDlRing(pAd)
+                                                             : unknown_method(pAd, __func__);
+}
+
+// --- hooks, and who runs them -----------------------------------------------------------------------------------
+
+static void DuvozQlFwdlHookInit(VSMP_ADAPTER *pAd)
+{
+    CHIP_OPS &ops = pAd->chipOps;
+    if (pAd->chipCap.need_load_fw) {
+        ops.LoadFw = DuvozQLLoadFw;
+        ops.EraseFw = DuvozQLEraseFw;
+        ops.FwRestartCheck = DuvozRestartCheck;
+        ops.ResetMcuViaWdt = DuvozResetMcuViaWdt;
+    }
+    if (pAd->chipCap.need_load_rom_patch) {
+        ops.LoadRomPatch = DuvozQLLoadRomPatch;
+        ops.EraseRomPatch = DuvozQLEraseRomPatch;
+    }
+}
+
+void FwdlHookInit(VSMP_ADAPTER *pAd)
+{
+    if (pAd->chipCap.hif_type == HIF_QL)
+        DuvozQlFwdlHookInit(pAd);
+}
+
+int NICLoadRomPatch(VSMP_ADAPTER *pAd)
+{
+    const int status = pAd->chipOps.LoadRomPatch ? pAd->chipOps.LoadRomPatch(pAd) : STATUS_OK;
+    LOG(LOG_ANY, LOG_TRACE, "%s::load Rom Patch %s", __func__, status ? "FAIL" : "SUCCESS");
+    return status;
+}
+
+int NICLoadFirmware(VSMP_ADAPTER *pAd)
+{
+    const int status = pAd->chipOps.LoadFw ? pAd->chipOps.LoadFw(pAd) : STATUS_OK;
+    LOG(LOG_ANY, LOG_TRACE, "%s::load fw %s", __func__, status ? "FAIL" : "SUCCESS");
+    return status;
+}
+
+void NICEraseRomPatch(VSMP_ADAPTER *pAd)
+{
+    if (pAd->chipOps.EraseRomPatch)
+        pAd->chipOps.EraseRomPatch(pAd);
+    LOG(LOG_FW, LOG_TRACE, "%s", __func__);
+}
+
+void NICEraseFirmware(VSMP_ADAPTER *pAd)
+{
+    if (pAd->chipOps.EraseFw)
+        pAd->chipOps.EraseFw(pAd);
+    LOG(LOG_FW, LOG_TRACE, "%s", __func__);
+}
+
+void NICRestartFirmware(VSMP_ADAPTER *pAd)
+{
+    if (pAd->chipOps.FwRestartCheck)
+        pAd->chipOps.FwRestartCheck(pAd);
+}

@@ -1,0 +1,221 @@
+#include "ql_wifi/mcu/fw_event.h"
+
+#include "ql_wifi/mcu/fw_channel.h"
+#include "ql_wifi/mcu/fw_cmd.h"
+#include "ql_wifi/mcu/fw_event_handlers.h"
+#include "ql_wifi/not_yet/event_needs.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/records/adapter.h"
+
+static constexpr const std::span<const FW_EVENT_ROW> *kEventRows[] = {&fw_event_rows, &fw_event_payload_rows};
+
+// --- results ----------------------------------------------------------------------------------------------------
+
+static constexpr u32 RESULT_SUCCESS = 0, RESULT_NOT_SUPPORTED = 0xFE;
+
+struct CmdResult { // of event 1
+    u8 status, cid;
+};
+WIRE_SIZE(CmdResult, 2);
+
+static void log_result(const char *name, u32 level, u32 status, const char *failure)
+{
+    if (status == RESULT_SUCCESS)
+        LOG(LOG_FW, level, "%s: CMD Success", name);
+    else if (status == RESULT_NOT_SUPPORTED)
+        LOG(LOG_FW, level, "%s: CMD Non-Support", name);
+    else
+        LOG(LOG_FW, level, failure, name, status);
+}
+
+static void EventGenericEventHandler(std::span<const u8> payload)
+{
+    const auto *result = reply_at<CmdResult>(payload);
+    if (!result)
+        return;
+    LOG(LOG_FW, LOG_INFO, "%s: EventCmdResult.ucCID = 0x%x", __func__, result->cid);
+    log_result(__func__, LOG_OFF, result->status, "%s: CMD Fail!, EventCmdResult.ucStatus = 0x%x");
+}
+
+static void EventExtGenericEventHandler(std::span<const u8> payload)
+{
+    const auto *result = reply_at<ExtCmdResult>(payload);
+    if (!result)
+        return;
+    LOG(LOG_FW, LOG_INFO, "%s: EventExtCmdResult.ucExTenCID = 0x%x", __func__, result->ext_cid);
+    log_result(__func__, LOG_INFO, result->status, "%s: CMD Fail!, EventExtCmdResult.u4Status = 0x%x");
+}
+
+void GenericEventHandler(u8 event_id, std::span<const u8> payload)
+{
+    if (event_id == EVENT_ID_CMD_RESULT)
+        EventGenericEventHandler(payload);
+    else if (event_id == EVENT_ID_EXT_EVENT)
+        EventExtGenericEventHandler(payload);
+    else
+        LOG(LOG_FW, LOG_OFF, "%s: Unknown Event(%x)", __func__, event_id);
+}
+
+// --- replies ----------------------------------------------------------------------------------------------------
+
+static bool of_rom_code(u8 eid)
+{
+    return eid == EVENT_ID_DL_RSP_2 || eid == EVENT_ID_DL_RSP_4 || eid == EVENT_ID_DL_RSP_EF;
+}
+
+static void FillRspPayloadLenAndDumpExpectLenAndRspLenInfo(const FW_EVENT &event, CMD_MSG *msg)
+{
+    CMD_MSG_ATTR &attr = msg->attr;
+    LOG(LOG_FW, LOG_ERROR, "expect response len(%d), command response len(%zd) invalid", attr.expect_size,
+        event.payload.size());
+    LOG(LOG_FW, LOG_ERROR, "%s:cmd_type = 0x%x, ext_cmd_type = 0x%x, FW_RXD_EXT_EID = 0x%x", __func__, attr.cmd_type,
+        attr.ext_cmd_type, event.ext_eid);
+    attr.expect_size = u16(event.payload.size());
+}
+
+static void CallEventHookHandlerOrDumpErrorMsg(const FW_EVENT &event, CMD_MSG *msg)
+{
+    const CMD_MSG_ATTR &attr = msg->attr;
+    if (attr.rsp_handler) {
+        msg->answered = attr.rsp_handler(msg, event.payload);
+        return;
+    }
+    LOG(LOG_FW, LOG_ERROR, "%s(): rsp_handler is NULL!!!!(cmd_type = 0x%x, ext_cmd_type = 0x%x, FW_RXD_EXT_EID = 0x%x)",
+        __func__, attr.cmd_type, attr.ext_cmd_type, event.ext_eid);
+    if (event.ext_eid == EXT_EVENT_ID_CMD_RESULT)
+        GenericEventHandler(event.eid, event.payload);
+}
+
+static void take_reply(const FW_EVENT &event, CMD_MSG *msg)
+{
+    if (event.eid == EVENT_ID_CMD_RESULT)
+        GenericEventHandler(event.eid, event.payload);
+    else if (of_rom_code(event.eid))
+        msg->answered = msg->attr.rsp_handler && msg->attr.rsp_handler(msg, event.payload);
+    else if (reply_fits(event.eid, u32(event.payload.size()), msg->attr))
+        CallEventHookHandlerOrDumpErrorMsg(event, msg);
+    else
+        FillRspPayloadLenAndDumpExpectLenAndRspLenInfo(event, msg);
+}
+
+static CMD_MSG *find_waiting(DUVOZ_CTRL &ctl, u8 seq_num)
+{
+    BhLock guard{ctl.lock};
+    for (CMD_MSG &msg : ListEach<&CMD_MSG::list>(&ctl.ackq)) {
+        LOG(LOG_FW, LOG_INFO, "%s: msg->seq=%x, field.seq_num=%x, msg->attr.ctrl.expect_size=%d",
+            "HandleSeqNonZeroNormalEvents", msg.seq, seq_num, msg.attr.expect_size);
+        if (msg.seq == seq_num)
+            return &msg;
+    }
+    return nullptr;
+}
+
+// The sender sleeps, or is about to: it takes the message off the list and frees it, in this order. None waits
+// any longer: the reply came too late.
+static void HandleSeqNonZeroNormalEvents(VSMP_ADAPTER *pAd, const FW_EVENT &event)
+{
+    CMD_MSG *msg = find_waiting(pAd->ctl, event.seq);
+    if (!msg)
+        return;
+
+    LOG(LOG_FW, LOG_INFO, "%s (seq=%d)", __func__, msg->seq);
+    VSMP_GetCurrentSystemTime(&msg->receive_time);
+    LOG(LOG_FW, LOG_INFO, "%s: CMD_ID(0x%x 0x%x),total spent %ld ms", __func__, msg->attr.cmd_type,
+        msg->attr.ext_cmd_type, (msg->receive_time - msg->send_time) * 1000 / OS_HZ);
+    take_reply(event, msg);
+    LOG(LOG_FW, LOG_INFO, "%s: need_wait=%d", __func__, msg->attr.ctrl_flags & CMD_FLAG_NEED_WAIT ? 1 : 0);
+    kern::complete(msg->ack_done);
+}
+
+// --- events that nobody waits for -------------------------------------------------------------------------------
+
+static const FW_EVENT_ROW *find_row(u8 ext_eid)
+{
+    for (const auto *rows : kEventRows)
+        for (const FW_EVENT_ROW &row : *rows)
+            if (row.ext_eid == ext_eid)
+                return &row;
+    return nullptr;
+}
+
+static void EventExtEventHandler(VSMP_ADAPTER *pAd, const FW_EVENT &event)
+{
+    const FW_EVENT_ROW *row = find_row(event.ext_eid);
+    if (!row)
+        LOG(LOG_FW, LOG_OFF, "%s: Unknown Ext Event(%x)", __func__, event.ext_eid);
+    else if (event.payload.size() < row->min_len)
+        LOG(LOG_FW, LOG_ERROR, "%s: Ext Event(%x) of %d bytes is too short", __func__, event.ext_eid,
+            event.payload.size());
+    else
+        row->handler(pAd, event);
+}
+
+static void UnsolicitedEventHandler(VSMP_ADAPTER *pAd, const FW_EVENT &event)
+{
+    if (event.eid == EVENT_ID_EXT_EVENT)
+        EventExtEventHandler(pAd, event);
+    else if (event.eid == EVENT_ID_CH_PRIVILEGE)
+        LOG(LOG_FW, LOG_INFO, "%s", "EventChPrivilegeHandler");
+    else
+        LOG(LOG_FW, LOG_OFF, "%s: Unknown Event(%x)", __func__, event.eid);
+}
+
+// --- reception --------------------------------------------------------------------------------------------------
+
+static constexpr u32 SHORT_HEADER = offsetof(FW_RXD, ext_eid);
+static u32 header_len(u8 eid) { return eid == EVENT_ID_CMD_RESULT || of_rom_code(eid) ? SHORT_HEADER : sizeof(FW_RXD); }
+
+// The event within what was received, cut to its own length. Empty when the two don't agree.
+static std::span<const u8> cut_event(std::span<const u8> received)
+{
+    if (received.size() < SHORT_HEADER)
+        return {};
+    const auto *rxd = reinterpret_cast<const FW_RXD *>(received.data());
+    const u32 length = rxd->length;
+    return length >= header_len(rxd->eid) && length <= received.size() ? received.first(length) : std::span<const u8>{};
+}
+
+static FW_EVENT take_apart(std::span<const u8> event)
+{
+    const auto byte = [event](std::size_t at) { return at < event.size() ? event[at] : u8(0); };
+    const u8 eid = byte(offsetof(FW_RXD, eid));
+    return {.eid = eid,
+            .seq = byte(offsetof(FW_RXD, seq_num)),
+            .ext_eid = byte(offsetof(FW_RXD, ext_eid)), // whatever the event
+            .s2d_index = byte(offsetof(FW_RXD, s2d_index)),
+            .payload = event.subspan(header_len(eid))};
+}
+
+static bool is_reply(const FW_EVENT &event)
+{
+    return event.seq != 0 && event.ext_eid != EXT_EVENT_ID_FW_LOG_2_HOST &&
+           event.ext_eid != EXT_EVENT_ID_THERMAL_PROTECT && event.ext_eid != EXT_EVENT_ID_FW_TEXT_DUMP;
+}
+
+void DuvozQLRxEventHandler(VSMP_ADAPTER *pAd, const u8 *data, NDIS_PACKET *pkt)
+{
+    if (!duvoz_ctrl_up(pAd->ctl))
+        return;
+    const std::span<const u8> received = cut_event({data, pkt->data + pkt->len});
+    if (received.empty()) {
+        LOG(LOG_FW, LOG_ERROR, "%s: an event's length does not fit its buffer", "DuvozQLRxProcessEvent");
+        return;
+    }
+    // Handlers work on a copy: the receive buffer goes its own way. Behind it a zero ends texts.
+    const u32 length = u32(received.size());
+    CMD_MSG *copy = DuvozAllocCmdMsg(pAd, length + 1);
+    if (!copy)
+        return;
+    DuvozAppendCmdMsg(copy, received.data(), length);
+    DuvozAppendCmdMsg(copy, "", 1);
+
+    const FW_EVENT event = take_apart({copy->net_pkt->data, length});
+    LOG(LOG_FW, LOG_INFO, "%s: seq_num=%d, ext_eid=%x", "DuvozQLRxProcessEvent", event.seq, event.ext_eid);
+    if (is_reply(event))
+        HandleSeqNonZeroNormalEvents(pAd, event);
+    else
+        UnsolicitedEventHandler(pAd, event);
+    DuvozForceFreeCmdMsg(copy);
+}

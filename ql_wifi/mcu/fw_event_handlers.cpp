@@ -1,0 +1,249 @@
+#include "ql_wifi/mcu/fw_event_handlers.h"
+
+#include "ql_wifi/embedded/common/bcn.h"
+#include "ql_wifi/embedded/common/cmd_queue.h"
+#include "ql_wifi/embedded/common/wdev.h"
+#include "ql_wifi/hw_ctrl/cal_cache.h"
+#include "ql_wifi/hw_ctrl/hdev.h"
+#include "ql_wifi/hw_ctrl/hdev_wcid.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/hw_ctrl/wlan_config.h"
+#include "ql_wifi/mac/tmr.h"
+#include "ql_wifi/mcu/fw_cmd.h"
+#include "ql_wifi/not_yet/event_needs.h"
+#include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <cstring>
+
+static void command_result(VSMP_ADAPTER *, const FW_EVENT &event)
+{
+    log_ext_result("EventExtCmdResult", LOG_TRACE, event.payload);
+}
+
+static void rf_test(VSMP_ADAPTER *pAd, const FW_EVENT &event)
+{
+    QL_ATERFTestCB(pAd, event.payload.data(), u32(event.payload.size()));
+}
+
+// --- texts ------------------------------------------------------------------------------------------------------
+
+static const char *text_of(const FW_EVENT &event) { return reinterpret_cast<const char *>(event.payload.data()); }
+
+static const char *device_name(const VSMP_ADAPTER *pAd)
+{
+    constexpr u32 longest = 15;
+    const char *name = pAd->net_dev ? VsmpOsGetNetDevName(pAd->net_dev) : nullptr;
+    return name && *name && std::strlen(name) <= longest ? name : " ";
+}
+
+static void ExtEventFwLog2HostHandler(VSMP_ADAPTER *pAd, const FW_EVENT &event)
+{
+    constexpr u8 n9 = 0, cr4 = 2;
+    LOG(LOG_FW, LOG_INFO, "%s: s2d_index = 0x%x", __func__, event.s2d_index);
+    const char *text = "unknow MCU LOG(%s): %s";
+    if (event.s2d_index == n9)
+        text = pAd->KtoFlashDebug ? "(%s): %s" : "N9 LOG(%s): %s";
+    else if (event.s2d_index == cr4)
+        text = "CR4 LOG(%s): %s";
+    LOG(LOG_FW, LOG_OFF, text, device_name(pAd), text_of(event));
+}
+
+// An assertion's lines. What comes after the first ones says nothing new.
+static void text_dump(VSMP_ADAPTER *, const FW_EVENT &event)
+{
+    constexpr u32 lines = 130;
+    static u32 max_line = lines;
+    if (max_line == 0)
+        return;
+    if (max_line == lines) {
+        LOG(LOG_ANY, LOG_ERROR, "**************************************************");
+        LOG(LOG_ANY, LOG_ERROR, "\n");
+    }
+    max_line--;
+    LOG(LOG_ANY, LOG_ERROR, "%s", text_of(event));
+}
+
+// --- the radio --------------------------------------------------------------------------------------------------
+
+struct BeaconLost {
+    u8 own_mac[ADDR_LEN], reason;
+};
+WIRE_SIZE(BeaconLost, 7);
+
+static void ExtEventBeaconLostHandler(VSMP_ADAPTER *pAd, const FW_EVENT &event)
+{
+    enum : u8 { AP_DISABLED = 0x10, RECOVERY = 0x11, ERROR = 0x12 };
+    const auto &lost = *reply_at<BeaconLost>(event.payload);
+    const u8 *mac = lost.own_mac;
+    LOG(LOG_FW, LOG_OFF, "%s::FW LOG, Beacon lost (%02x:%02x:%02x:%02x:%02x:%02x), Reason 0x%x", __func__, mac[0],
+        mac[1], mac[2], mac[3], mac[4], mac[5], lost.reason);
+    if (lost.reason == AP_DISABLED)
+        LOG(LOG_FW, LOG_OFF, "  Beacon lost - AP disabled!!!");
+    if (lost.reason == RECOVERY)
+        LOG(LOG_FW, LOG_OFF, "  Beacon lost - SER happened!!!");
+    if (lost.reason == ERROR) {
+        LOG(LOG_FW, LOG_OFF, "  Beacon lost - Error!!! Re-issue BCN_OFFLOAD cmd");
+        UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
+    }
+}
+
+static void EventThermalProtect(VSMP_ADAPTER *pAd, const FW_EVENT &event)
+{
+    enum : u8 { RADIO_OFF = 2, RECALIBRATION = 3 };
+    const u8 level_type = event.payload[0], reason = event.payload[2];
+    pAd->Thermal.CurrentTemp = s8(event.payload[1]);
+    LOG(LOG_FW, LOG_OFF, "%s: HLType = %d, CurrentTemp = %d, Reason = %d", __func__, level_type,
+        pAd->Thermal.CurrentTemp, reason);
+    if (reason == RADIO_OFF) {
+        pAd->Thermal.RadioOff = 1;
+        VSMP_SET_THERMAL_RADIO_OFF(pAd);
+        LOG(LOG_FW, LOG_OFF, "Radio Off due to too high temperature. ");
+    }
+    if (reason == RECALIBRATION)
+        LOG(LOG_FW, LOG_OFF, "======== Thermal Re-Calibration due to Temperature Diff ===== ");
+}
+
+// In a burst no frame is protected by RTS.
+static void ExtEventThroughputBurst(VSMP_ADAPTER *pAd, const FW_EVENT &event)
+{
+    const u8 state = pAd->ThroughputBurst = event.payload[0];
+    const u8 bss = pAd->OS_Handle->ioctl_if; // the one that the last private command was for
+    if (bss < MAX_MBSSID_NUM) {
+        WDEV *wdev = &pAd->ApCfg.MBSSID[bss].wdev;
+        if (state == 0)
+            HW_SET_RTS_THLD(pAd, wdev, wlan_operate_get_rts_pkt_thld(wdev), wlan_operate_get_rts_len_thld(wdev));
+        else
+            HW_SET_RTS_THLD(pAd, wdev, 255, 0xFFFFF);
+    }
+    LOG(LOG_FW, LOG_TRACE, "%s::%d", __func__, state);
+}
+
+static void radar_found(VSMP_ADAPTER *pAd, const FW_EVENT &event) { WrapDfsRddReportHandle(pAd, event.payload[0]); }
+static void cac_end(VSMP_ADAPTER *pAd, const FW_EVENT &event) { DfsCacEndHandle(pAd, event.payload[0]); }
+
+// The firmware counted its beacons down itself, so the driver's own count ends at once.
+static void csa_countdown(VSMP_ADAPTER *pAd, const FW_EVENT &event)
+{
+    WDEV *wdev = WdevSearchByOmacIdx(pAd, event.payload[0]);
+    if (!wdev)
+        return;
+    wdev->csa_count = event.payload[1];
+    if (!HcIsRfSupport(pAd, RF_CAP_5G) || !pAd->CommonCfg.IEEE80211H || pAd->Dot11_H.RDMode != RD_SWITCHING_MODE)
+        return;
+    pAd->Dot11_H.CSCount = pAd->Dot11_H.CSPeriod;
+    ChannelSwitchingCountDownProc(pAd);
+}
+
+static void timing_report(VSMP_ADAPTER *pAd, const FW_EVENT &event)
+{
+    constexpr u32 calibration_at = 48;
+    TmrReportParser(pAd, reply_at<TMR_REPORT>(event.payload), *reply_at<le32>(event.payload, calibration_at));
+}
+
+// --- stations ---------------------------------------------------------------------------------------------------
+
+static void ba_trigger(VSMP_ADAPTER *pAd, const FW_EVENT &event)
+{
+    constexpr u8 tids = 8;
+    const u8 wcid = event.payload[0], tid = event.payload[1];
+    LOG(LOG_ANY, LOG_INFO, "RX P_CMD_BA_TRIGGER_EVENT_T: Wcid=%d, Tid=%d", wcid, tid);
+    if (wcid < HcGetMaxStaNum(pAd) && wcid < MAX_LEN_OF_TR_TABLE && tid < tids)
+        VSMP_BASetup(pAd, &pAd->MacTab.tr_entry[wcid], tid);
+}
+
+static void ExtEventGBand256QamProbeResule(VSMP_ADAPTER *pAd, const FW_EVENT &event)
+{
+    const u8 wcid = event.payload[0], supported = event.payload[1];
+    if (wcid >= MAX_LEN_OF_MAC_TABLE)
+        return;
+    MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
+    if (entry.EntryType == ENTRY_TYPE_FREE) {
+        LOG(LOG_FW, LOG_ERROR, "%s:: pEntry is NONE", __func__);
+    } else if (supported == 1) {
+        entry.Support256QamOn24G = 1;
+        LOG(LOG_FW, LOG_TRACE, "%s::Gband256QAMSupport = %d", __func__, entry.Support256QamOn24G);
+    }
+}
+
+struct BssQueues { // packets that wait
+    le32 bk, be, vi, vo;
+};
+WIRE_SIZE(BssQueues, 16);
+
+static void ExtEventBssAcQPktNumHandler(VSMP_ADAPTER *pAd, const FW_EVENT &event)
+{
+    constexpr u32 bss_num = 24, be_threshold = 50;
+    const u32 map = *reply_at<le32>(event.payload);
+    LOG(LOG_FW, LOG_INFO, "RX %s: u4BssMap=0x%08X", __func__, map);
+    for (u32 bss = 0; bss < bss_num && map >> bss & 1; bss++) {
+        const auto *waiting = reply_at<BssQueues>(event.payload, sizeof(le32) + bss * sizeof(BssQueues));
+        if (!waiting)
+            break;
+        const u32 count = waiting->bk + waiting->vi + waiting->vo;
+        pAd->WmmTrafficCount += count;
+        if (count)
+            LOG(LOG_FW, LOG_INFO, "BSS[%d], AC_BK = %d, AC_BE = %d, AC_VI = %d, AC_VO = %d", bss, u32(waiting->bk),
+                u32(waiting->be), u32(waiting->vi), u32(waiting->vo));
+    }
+    ql_dynamic_wmm_be_tx_op(pAd, be_threshold);
+}
+
+// --- measurements: files are written by the command thread ------------------------------------------------------
+
+static void spectrum_data(VSMP_ADAPTER *pAd, const FW_EVENT &event)
+{
+    VSEnqueueInternalCmd(pAd, CMDTHREAD_WIFI_SPECTRUM_RAW_DATA_DUMP, event.payload.data(), u32(event.payload.size()));
+}
+
+struct CAL_INFO {
+    const char *title;
+    u32 command;
+    int (*keep)(RLM_CAL_CACHE *, const void *, u32);
+    const char *kept = "%s: Not store to flash !! ";
+};
+static constexpr CAL_INFO kTxLpf{"P_TXLPF_CAL_INFO", CMDTHREAD_PRECAL_TXLPF, RlmCalCacheTxLpfInfo};
+static constexpr CAL_INFO kTxIq{"P_TXIQ_CAL_INFO", CMDTHREAD_PRECAL_TXIQ, RlmCalCacheTxIqInfo};
+static constexpr CAL_INFO kTxDc{"P_TXDC_CAL_INFO", CMDTHREAD_PRECAL_TXDC, RlmCalCacheTxDcInfo};
+static constexpr CAL_INFO kRxFi{"P_RXFI_CAL_INFO", CMDTHREAD_PRECAL_RXFI, RlmCalCacheRxFiInfo, "%s: not to flash "};
+static constexpr CAL_INFO kRxFd{"P_RXFD_CAL_INFO", CMDTHREAD_PRECAL_RXFD, RlmCalCacheRxFdInfo};
+
+// Results of a factory run are stored for good, others until the next restart of the firmware.
+template <const CAL_INFO &Info>
+static void calibration(VSMP_ADAPTER *pAd, const FW_EVENT &event)
+{
+    const u8 *data = event.payload.data();
+    const u32 len = u32(event.payload.size());
+    const bool to_flash = data[0] == 1;
+    hex_dump(Info.title, data, len);
+    if (to_flash) {
+        VSEnqueueInternalCmd(pAd, Info.command, data, len);
+    } else {
+        Info.keep(pAd->rlmCalCache, data, len);
+        LOG(LOG_FW, LOG_TRACE, Info.kept, "EventExtEventHandler");
+    }
+}
+
+static constexpr FW_EVENT_ROW kRows[] = {
+    {EXT_EVENT_ID_CMD_RESULT, sizeof(ExtCmdResult), command_result},
+    {EXT_EVENT_ID_RF_TEST, 4, rf_test},
+    {EXT_EVENT_ID_FW_LOG_2_HOST, 1, ExtEventFwLog2HostHandler},
+    {EXT_EVENT_ID_BEACON_LOST, sizeof(BeaconLost), ExtEventBeaconLostHandler},
+    {EXT_EVENT_ID_THERMAL_PROTECT, 3, EventThermalProtect},
+    {EXT_EVENT_ID_FW_TEXT_DUMP, 1, text_dump},
+    {EXT_EVENT_ID_THROUGHPUT_BURST, 1, ExtEventThroughputBurst},
+    {EXT_EVENT_ID_RDD_REPORT, 1, radar_found},
+    {EXT_EVENT_ID_CAC_END, 1, cac_end},
+    {EXT_EVENT_ID_BA_TRIGGER, 2, ba_trigger},
+    {EXT_EVENT_ID_CSA_COUNTDOWN, 2, csa_countdown},
+    {EXT_EVENT_ID_WIFI_SPECTRUM_DATA, 1036, spectrum_data},
+    {EXT_EVENT_ID_TMR_REPORT, 52, timing_report},
+    {EXT_EVENT_ID_BSS_AC_QPKT_NUM, 4, ExtEventBssAcQPktNumHandler},
+    {EXT_EVENT_ID_TXLPF_CAL_INFO, 224, calibration<kTxLpf>},
+    {EXT_EVENT_ID_TXIQ_CAL_INFO, 1300, calibration<kTxIq>},
+    {EXT_EVENT_ID_TXDC_CAL_INFO, 1300, calibration<kTxDc>},
+    {EXT_EVENT_ID_RXFI_CAL_INFO, 868, calibration<kRxFi>},
+    {EXT_EVENT_ID_RXFD_CAL_INFO, 1352, calibration<kRxFd>},
+    {EXT_EVENT_ID_G_BAND_256QAM_PROBE_RESULT, 2, ExtEventGBand256QamProbeResule},
+};
+constinit const std::span<const FW_EVENT_ROW> fw_event_rows = kRows;

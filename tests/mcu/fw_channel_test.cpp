@@ -1,0 +1,271 @@
+#include "tests/mcu/fw_board.h"
+
+#include "ql_wifi/mcu/fw_channel.h"
+#include "ql_wifi/mcu/fw_event.h"
+#include "ql_wifi/mcu/fw_hif.h"
+#include "ql_wifi/os/linux/log.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+namespace {
+
+constexpr u8 TEMPERATURE = EXT_CMD_ID_GET_THERMAL_SENSOR;
+constexpr u32 DEGREES = 40;
+
+struct FwChannel : testing::Test {
+    FwChannel()
+    {
+        board.start();
+        firmware.watcher = [this](const chip::Command &command) { numbers.push_back(command.seq); };
+    }
+    ~FwChannel() override { EXPECT_EQ(std::vector<std::string>{}, firmware.refusals); }
+
+    // The wait counts whole ticks: 10 ms.
+    u64 milliseconds(const std::function<void()> &action)
+    {
+        const u64 start = kern::now_us();
+        action();
+        return (kern::now_us() - start) / 1000;
+    }
+
+    FwBoard board;
+    chip::Firmware &firmware = board.firmware;
+    VSMP_ADAPTER *pAd = board.pAd;
+    std::vector<u32> numbers; // sequence numbers in the order of arrival
+};
+
+constexpr FwOp kSlotTime{.ext = EXT_CMD_ID_SLOT_TIME_SET, .flags = 0x08, .expect = 8, .rsp = EventExtCmdResult};
+int setSlotTime(VSMP_ADAPTER *pAd) // does not wait
+{
+    const u8 payload[12] = {9, 16, 2, 0, 104, 1};
+    return send_cmd(pAd, __func__, kSlotTime, payload);
+}
+
+} // namespace
+
+// A reply that is taken with the wrong length is read beyond its end; one that is refused costs its caller the value.
+TEST(FwReplies, AreTakenByLengthAndKind)
+{
+    constexpr u8 ext = EVENT_ID_EXT_EVENT, other = 0xC2, longer = CMD_FLAG_RSP_LEN_GE;
+    struct Case {
+        u8 eid, flags;
+        u16 expect;
+        u32 length;
+        bool taken;
+    };
+    for (const Case &c : std::initializer_list<Case>{
+             {ext, 0, 8, 8, true},
+             {ext, 0, 8, 12, false},
+             {ext, longer, 8, 12, true},
+             {ext, longer, 8, 7, false},
+             {ext, 0, 0, 0, false},
+             {ext, longer, 0, 8, false},
+             {ext, 0, FW_ANY_LENGTH, 3, true},
+             {other, 0, 8, 8, false},
+             {other, longer, 8, 8, true},
+             {other, longer, 8, 9, true},
+             {other, longer, 8, 7, false},
+             {other, 0, 0, 8, false},
+             {other, 0, FW_ANY_LENGTH, 8, true},
+         })
+        EXPECT_EQ(c.taken, reply_fits(c.eid, c.length, {.ctrl_flags = c.flags, .expect_size = c.expect}))
+            << int(c.eid) << " flags " << int(c.flags) << " expected " << c.expect << " came " << c.length;
+}
+
+// A reader that gets success without a reply works with rubbish.
+TEST_F(FwChannel, ReaderLearnsWhetherItsValueCame)
+{
+    struct Case {
+        const char *name;
+        chip::Manner manner;
+        int status;
+        u32 value;
+        u64 from_ms, to_ms;
+    };
+    for (const Case &c : std::initializer_list<Case>{
+             {"answered", {}, 0, DEGREES, 0, 1},
+             {"mute", {.mute = true}, 1, FwBoard::NOTHING, 2990, 3000},
+             {"late", {.late_us = 3'100'000}, 1, FwBoard::NOTHING, 2990, 3000},
+             {"short", {.length = 4}, 1, FwBoard::NOTHING, 0, 1},
+             {"long", {.length = 12}, 1, FwBoard::NOTHING, 0, 1},
+         }) {
+        firmware.treat(TEMPERATURE, c.manner);
+        FwBoard::Read read;
+        const u64 took = milliseconds([&] { read = board.read(); });
+        EXPECT_EQ(c.status, read.status) << c.name;
+        EXPECT_EQ(c.value, read.value) << c.name;
+        EXPECT_TRUE(took >= c.from_ms && took <= c.to_ms) << c.name << " " << took;
+    }
+    firmware.treat(TEMPERATURE, {});
+    board.kernel.run(200'000); // the late reply comes, and belongs to nobody
+    EXPECT_EQ(DEGREES, board.read().value);
+}
+
+// The chip may answer before the sender sleeps.
+TEST_F(FwChannel, ReplyBeforeTheWaitIsNotLost)
+{
+    pAd->chipOps.KickOutCmdMsg = [](VSMP_ADAPTER *pAd, CMD_MSG *msg) {
+        const int status = DuvozQLPciKickOutCmdMsg(pAd, msg);
+        kern::udelay(500);
+        return status;
+    };
+    EXPECT_EQ(0, board.read().status);
+}
+
+// Several wait at once, and a bottom half sends meanwhile: each gets what is its own.
+TEST_F(FwChannel, EachSenderGetsItsOwnReply)
+{
+    FwBoard::Read slow, quick;
+    firmware.treat(TEMPERATURE, {.times = 1, .late_us = 50'000});
+    board.readInThread(slow);
+    board.kernel.run(1000);
+    firmware.temperature = 70;
+
+    static int from_bottom_half;
+    kern::Tasklet tasklet{};
+    kern::tasklet_init(
+        tasklet, [](uptr adapter) { from_bottom_half = setSlotTime(reinterpret_cast<VSMP_ADAPTER *>(adapter)); },
+        uptr(pAd));
+    from_bottom_half = -1;
+    kern::tasklet_schedule(tasklet);
+    board.readInThread(quick);
+    board.kernel.run(1000);
+    EXPECT_EQ(0, from_bottom_half);
+    EXPECT_EQ(0, quick.status);
+    EXPECT_EQ(70u, quick.value);
+    EXPECT_EQ(-1, slow.status);
+
+    board.kernel.run(100'000);
+    EXPECT_EQ(0, slow.status);
+    EXPECT_EQ(DEGREES, slow.value);
+    EXPECT_EQ((std::vector<u32>{10, 0, 11}), numbers);
+    kern::tasklet_kill(tasklet);
+}
+
+// Fifteen numbers tell replies apart. The sixteenth sender must neither hang nor take a number in use.
+TEST_F(FwChannel, SixteenthSenderIsRefused)
+{
+    firmware.treat(TEMPERATURE, {.mute = true});
+    std::array<FwBoard::Read, 15> reads;
+    for (FwBoard::Read &read : reads)
+        board.readInThread(read);
+    board.kernel.run(10'000);
+    std::ranges::sort(numbers);
+    EXPECT_EQ((std::vector<u32>{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15}), numbers);
+
+    EXPECT_EQ(0u, milliseconds([&] { EXPECT_EQ(1, board.read().status); }));
+    EXPECT_EQ(0, setSlotTime(pAd)); // needs no number
+
+    board.kernel.run(4'000'000);
+    for (const FwBoard::Read &read : reads)
+        EXPECT_EQ(1, read.status);
+    firmware.treat(TEMPERATURE, {});
+    EXPECT_EQ(0, board.read().status);
+}
+
+TEST_F(FwChannel, ClosingWakesWhoeverWaits)
+{
+    firmware.treat(TEMPERATURE, {.mute = true});
+    FwBoard::Read read;
+    board.readInThread(read);
+    board.kernel.run(1000);
+    MCUSysExit(pAd);
+    board.kernel.run(1000);
+    EXPECT_EQ(1, read.status);
+    EXPECT_EQ(1, board.read().status);
+}
+
+// A refused message is freed with its packet, at once.
+TEST_F(FwChannel, NothingIsSentWhereItCannotBe)
+{
+    const auto refused = [&](const char *why) {
+        board.kernel.log.clear();
+        board.read(); // frees what the one before left to the bottom half
+        const kern::Ledger before = board.kernel.ledger();
+        EXPECT_EQ(1, board.read().status) << why;
+        EXPECT_EQ(before, board.kernel.ledger()) << why;
+        EXPECT_EQ(*why != 0, board.kernel.logged(why)) << why;
+    };
+    const u32 flags = pAd->Flags;
+    pAd->Flags = flags & ~fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD;
+    refused("due to diablefVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD");
+    pAd->Flags = flags | fVSMP_ADAPTER_NIC_NOT_EXIST;
+    refused("due to fVSMP_ADAPTER_NIC_NOT_EXIST");
+    pAd->Flags = flags | fVSMP_ADAPTER_SUSPEND;
+    refused("due to fVSMP_ADAPTER_SUSPEND");
+    pAd->Flags = flags;
+    kern::local_bh_disable();
+    refused("is called from invalid context");
+    kern::local_bh_enable();
+    pAd->SerCurStat = 1;
+    refused("");
+    pAd->SerCurStat = SER_STAT_IDLE;
+    EXPECT_EQ(0, board.read().status);
+
+    std::vector<u8> long_payload(16320);
+    EXPECT_EQ(3, send_cmd(pAd, "long", kSlotTime, long_payload));
+}
+
+TEST_F(FwChannel, LackOfMemoryLeavesNothingBehind)
+{
+    board.kernel.faults.mapping = 1;
+    EXPECT_EQ(1, board.read().status);
+
+    // The message with its packet; the receive buffer's successor; the event's copy with its packet.
+    std::vector<int> statuses;
+    for (u64 nth = 1; nth <= 6; nth++) {
+        board.kernel.faults.allocation = nth;
+        statuses.push_back(board.read(100).status);
+        board.kernel.faults.allocation = 0;
+    }
+    EXPECT_EQ((std::vector{3, 3, 1, 1, 1, 0}), statuses);
+}
+
+// 1 from the transport and 1 from the firmware ask for different things of the station's record.
+TEST_F(FwChannel, StationRecordTellsTheFirmwaresStatusFromSilence)
+{
+    constexpr FwOp op{
+        .ext = EXT_CMD_ID_STAREC_UPDATE, .flags = 0x27, .expect = 16, .rsp = [](CMD_MSG *msg, auto reply) {
+            msg->result = reply_at<ExtCmdResult>(reply)->status;
+            return true;
+        }};
+    u8 unanswered;
+    const auto update = [&] {
+        CMD_MSG *msg = start_cmd(pAd, op, 8);
+        append_cmd(msg, le64(1ull << 32)); // no elements
+        msg->attr.unanswered = &(unanswered = 0);
+        return finish_cmd(pAd, "update", op, msg);
+    };
+    EXPECT_EQ(0, update());
+    firmware.treat(EXT_CMD_ID_STAREC_UPDATE, {.status = 7});
+    EXPECT_EQ(7, update());
+    EXPECT_EQ(0, unanswered);
+    firmware.treat(EXT_CMD_ID_STAREC_UPDATE, {.mute = true});
+    EXPECT_EQ(1, update());
+    EXPECT_EQ(1, unanswered);
+    pAd->SerCurStat = 1;
+    EXPECT_EQ(1, update());
+    EXPECT_EQ(0, unanswered);
+}
+
+// Events come from another processor: their own length is not to be believed.
+TEST_F(FwChannel, EventsAreCutToWhatCame)
+{
+    const auto receive = [&](std::vector<u8> bytes) {
+        NDIS_PACKET *pkt = kern::packet_alloc(u32(bytes.size()));
+        std::ranges::copy(bytes, kern::packet_put(pkt, u32(bytes.size())));
+        board.kernel.log.clear();
+        DuvozQLRxEventHandler(pAd, pkt->data, pkt);
+        kern::packet_free(pkt);
+        return std::string(board.kernel.log.empty() ? "" : board.kernel.log.back().text);
+    };
+    const std::string wrong = "DuvozQLRxProcessEvent: an event's length does not fit its buffer";
+    EXPECT_EQ(wrong, receive({12, 0, 0, 0}));                               // less than a header
+    EXPECT_EQ(wrong, receive({13, 0, 0, 0, 0xED, 0, 0, 0, 0x7F, 0, 0, 0})); // longer than what came
+    EXPECT_EQ(wrong, receive({8, 0, 0, 0, 0xED, 0, 0, 0, 0x7F, 0, 0, 0}));  // shorter than its header
+    EXPECT_EQ("UnsolicitedEventHandler: Unknown Event(2)", receive({8, 0, 0, 0, 2, 0, 0, 0})); // a short header will do
+    EXPECT_EQ("EventExtEventHandler: Unknown Ext Event(7f)", receive({12, 0, 0, 0, 0xED, 0, 0, 0, 0x7F, 0, 0, 0}));
+    EXPECT_EQ("", receive({12, 0, 0, 0, 0xED, 5, 0, 0, 0x7F, 0, 0, 0})); // a reply that nobody waits for
+}

@@ -1,0 +1,159 @@
+#include "tests/mcu/fw_board.h"
+
+#include "ql_wifi/hw_ctrl/cmm_asic_ql_host.h"
+#include "ql_wifi/mcu/fw_download.h"
+#include "ql_wifi/mcu/fw_hif.h"
+
+#include "platform/chip/images.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+namespace {
+
+struct FwDownload : testing::Test {
+    int reset() { return pAd->chipOps.ResetMcuViaWdt(pAd); }
+    void expectRunning(const std::string &when)
+    {
+        EXPECT_EQ(7u, QlAsicGetFwSyncValue(pAd)) << when;
+        EXPECT_EQ(FW_STATE_RUNNING, pAd->ctl.fw_state) << when;
+        EXPECT_EQ(0, board.read().status) << when;
+    }
+    // Images of a test's own.
+    void use(std::span<const u8> patch, std::span<const u8> n9, std::span<const u8> cr4)
+    {
+        CHIP_CAP &cap = pAd->chipCap;
+        cap.rom_patch_image = patch.data(), cap.rom_patch_len = u32(patch.size());
+        cap.fw_image = n9.data(), cap.fw_len = u32(n9.size());
+        cap.cr4_fw_image = cr4.data(), cap.cr4_fw_len = u32(cr4.size());
+        pAd->chipOps.FwPrepare = [](VSMP_ADAPTER *) {};
+    }
+
+    FwBoard board;
+    chip::Firmware &firmware = board.firmware;
+    VSMP_ADAPTER *pAd = board.pAd;
+};
+
+} // namespace
+
+TEST_F(FwDownload, OpensAndClosesAgainAndAgain)
+{
+    for (int open = 1; open <= 3; open++) {
+        EXPECT_EQ(0, board.download());
+        expectRunning("open " + std::to_string(open));
+        NICRestartFirmware(pAd);
+        EXPECT_EQ(1u, QlAsicGetFwSyncValue(pAd));
+    }
+    EXPECT_EQ(3u, board.kernel.countLogged("WiFI ROM Patch Download Success"));
+    EXPECT_EQ(std::vector<std::string>{}, firmware.refusals);
+}
+
+// Each of the nine steps that wait for an answer gets a refusal, then silence. A step whose failure goes unnoticed
+// leaves the access point with half a firmware.
+TEST_F(FwDownload, EveryStepMayFailOnce)
+{
+    for (const chip::Manner &manner : {chip::Manner{.times = 1, .status = 1}, chip::Manner{.times = 1, .mute = true}}) {
+        for (u32 step = 1; step <= 9; step++) {
+            const std::string what = (manner.mute ? "silence at step " : "refusal at step ") + std::to_string(step);
+            firmware.watcher = [&, count = 0u](const chip::Command &command) mutable {
+                if (command.waits() && ++count == step)
+                    firmware.treat(command.cid, 0, manner);
+            };
+            if (step == 1 && !manner.mute) // 1 says that the patch is there already
+                firmware.watcher = [&](const chip::Command &) { firmware.treat(0x10, 0, {.times = 1, .status = 0}); };
+            EXPECT_NE(0, board.download()) << what;
+            firmware.watcher = nullptr;
+            firmware.treat(0x10, 0, {});
+
+            EXPECT_EQ(0, reset()) << what;
+            EXPECT_EQ(0, board.download()) << what;
+            expectRunning(what);
+            EXPECT_EQ(0, reset()) << what;
+        }
+    }
+}
+
+// The driver died without stopping the chip, which then runs both processors, or the first one alone.
+TEST_F(FwDownload, TwoAttemptsAreEnoughAfterAnUncleanStop)
+{
+    board.start();
+    EXPECT_EQ(0, board.download()); // asked to stop, and loaded anew
+    expectRunning("both ran");
+
+    EXPECT_EQ(0, reset());
+    firmware.watcher = [&](const chip::Command &command) {
+        if (command.cid == CMD_ID_FW_START_REQ && command.word(0) == 4)
+            firmware.treat(command.cid, 0, {.times = 1, .status = 1});
+    };
+    EXPECT_EQ(1, board.download());
+    board.kernel.run(1000);
+    EXPECT_EQ(3u, QlAsicGetFwSyncValue(pAd));
+    firmware.watcher = nullptr;
+    EXPECT_EQ(1, board.download());
+    EXPECT_EQ(0, reset());
+    EXPECT_EQ(0, board.download());
+    expectRunning("the N9 ran");
+}
+
+// More pieces than the ring has slots, so those that the chip has read must come back meanwhile.
+TEST_F(FwDownload, LoadsImagesOfARealRelease)
+{
+    const chip::Block patch = chip::romPatch(11150), n9 = chip::n9Image(459960), cr4 = chip::cr4Image(116516);
+    use(patch, n9, cr4);
+    EXPECT_EQ(0, board.download());
+    expectRunning("real sizes");
+    EXPECT_EQ(std::vector<std::string>{}, firmware.refusals);
+}
+
+// Images may be files, and their own lengths wrong.
+TEST_F(FwDownload, DamagedImagesSendNothing)
+{
+    const chip::Block patch = chip::romPatch(1230), n9 = chip::n9Image(6072), cr4 = chip::cr4Image(1536);
+    const auto refused = [&](std::span<const u8> patch, std::span<const u8> n9, std::span<const u8> cr4, int loaded) {
+        use(patch, n9, cr4);
+        EXPECT_EQ(loaded, NICLoadRomPatch(pAd));
+        const u64 commands = firmware.waited;
+        EXPECT_EQ(1, NICLoadFirmware(pAd));
+        EXPECT_EQ(commands, firmware.waited);
+    };
+    refused(std::span(patch).first(29), std::span(n9).first(71), cr4, 1);
+    refused({}, {}, cr4, 1);
+    const auto longer = [](chip::Block image, std::size_t trailer, u32 length) {
+        return image.word(image.size() - trailer + 32, length);
+    };
+    refused(patch, longer(n9, 72, 0xFFFFFFFF), cr4, 0);
+    refused(patch, longer(n9, 36, 6072), cr4, 0);
+    refused(patch, n9, longer(cr4, 36, 1536 - 39), 0);
+    refused(patch, n9, {}, 0);
+}
+
+TEST(FwDownloadFromFiles, LoadsAndReleasesThem)
+{
+    char root[] = "/tmp/ql5290-XXXXXX";
+    ASSERT_TRUE(mkdtemp(root));
+    const std::filesystem::path folder = std::string(root) + "/lib/firmware";
+    std::filesystem::create_directories(folder);
+    const auto write = [&](const char *name, const chip::Block &image) {
+        std::ofstream(folder / name, std::ios::binary)
+            .write(reinterpret_cast<const char *>(image.data()), image.size());
+    };
+    write("patch.bin", chip::romPatch(5000));
+    write("n9.bin", chip::n9Image(9000));
+    {
+        FwBoard board{{.root = root}};
+        CHIP_CAP &cap = board.pAd->chipCap;
+        cap.fw_from_file = 1;
+        cap.rom_patch_bin_file_name = "patch.bin";
+        cap.fw_bin_file_name = "n9.bin";
+        EXPECT_EQ(0, NICLoadRomPatch(board.pAd));
+        EXPECT_EQ(0, NICLoadFirmware(board.pAd));
+        EXPECT_EQ(0, board.read().status);
+
+        cap.fw_bin_file_name = "none.bin";
+        EXPECT_EQ(1, NICLoadFirmware(board.pAd));
+        EXPECT_TRUE(board.kernel.logged("Please assign a fw image(/lib/firmware/none.bin), load_method(1)"));
+    }
+    std::filesystem::remove_all(root);
+}
