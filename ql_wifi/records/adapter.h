@@ -5,10 +5,12 @@
 #include "ql_wifi/records/adapter_flags.h"
 #include "ql_wifi/records/ap.h"
 #include "ql_wifi/records/block_ack.h"
+#include "ql_wifi/records/capture.h"
 #include "ql_wifi/records/chip.h"
 #include "ql_wifi/records/common_cfg.h"
 #include "ql_wifi/records/cut_through.h"
 #include "ql_wifi/records/dfs.h"
+#include "ql_wifi/records/dot11h.h"
 #include "ql_wifi/records/eeprom.h"
 #include "ql_wifi/records/frame.h"
 #include "ql_wifi/records/fw_cmd.h"
@@ -22,9 +24,11 @@
 #include "ql_wifi/records/mib.h"
 #include "ql_wifi/records/mlme.h"
 #include "ql_wifi/records/power_limits.h"
+#include "ql_wifi/records/profile.h"
 #include "ql_wifi/records/smart_carrier_sense.h"
 #include "ql_wifi/records/tmr.h"
 #include "ql_wifi/records/tx_status.h"
+#include "ql_wifi/records/vow.h"
 #include "ql_wifi/records/wlan.h"
 #include "ql_wifi/records/wsc.h"
 
@@ -47,7 +51,11 @@ struct VSMP_ADAPTER : AdapterFrame,
                       HardwareControl,
                       InterfaceSlots,
                       CommonConfiguration,
+                      ProfileFiles,
+                      SpectrumManagement,
                       RadarDetection,
+                      Airtime,
+                      SpectrumCapture,
                       EepromState,
                       MacControl,
                       MacCounters,

@@ -6,12 +6,27 @@
 #include "ql_wifi/records/wdev.h"
 #include "ql_wifi/records/wsc.h"
 
-constexpr u32 ACL_ENTRY_MAX = 128;
+constexpr u32 MAX_NUM_OF_ACL_LIST = 64;
 
-struct ACCESS_CONTROL_LIST {
-    u32 Policy; // 0 off, 1 only these, 2 all but these
+struct ACL_ENTRY {
+    u8 Addr[ADDR_LEN];
+    u16 reserved;
+};
+
+struct ACCESS_CONTROL_LIST { // a query hands it out as it stands
+    u32 Policy;              // 0 off, 1 only these, 2 all but these
     u32 Num;
-    u8 Entry[ACL_ENTRY_MAX][ADDR_LEN];
+    ACL_ENTRY Entry[MAX_NUM_OF_ACL_LIST];
+};
+static_assert(sizeof(ACCESS_CONTROL_LIST) == 520);
+
+constexpr u8 MCS_AUTO = 33;
+
+struct DESIRED_TX_SETTING { // of a BSS or a link; overrules the rate adaptation
+    u16 MCS : 7;            // MCS_AUTO: none
+    u16 reserved : 4;
+    u16 FixedTxMode : 3; // FIXED_TXMODE_*
+    u16 reserved2 : 2;
 };
 
 struct NET_COUNTERS { // as the statistics callback reports them
@@ -24,6 +39,10 @@ struct MBSS_ENTRY { // the interface comes first: a pointer to one is a pointer 
     char Ssid[SSID_LEN_MAX + 1];
     u8 SsidLen;
     u8 HideSSID;
+    u32 NoForwarding; // between its own stations
+    u8 bDLSCapable, UapsdCapable;
+    u8 bWmmCapableSaved; // as configured, for when the wireless mode allows it again
+    DESIRED_TX_SETTING DesiredTxSetting;
     u16 CapabilityInfo;
     ACCESS_CONTROL_LIST AccessControlList;
     WSC_CTRL WscControl;
@@ -52,6 +71,7 @@ struct APCLI_ENTRY {
     WSC_CTRL WscControl;
     EDCA_SET Edca; // of the root access point
     u8 UapsdCapable;
+    DESIRED_TX_SETTING DesiredTxSetting;
     NET_COUNTERS counters;
 };
 
@@ -63,19 +83,16 @@ struct GREENAP_CTRL { // fewer receive chains while no station needs more
 
 enum : u8 { ZERO_WAIT_CAC = 2 }; // ZeroWaitState: the check is running
 
+constexpr u32 BGND_SCAN_SKIP_NUM = 25;
+
 struct BGND_SCAN_CTRL {
     u8 DfsZeroWaitSupport; // radar checks run beside the traffic
     u8 ZeroWaitCh;         // the channel whose check does
     u8 ZeroWaitState;      // ZERO_WAIT_*
+    u8 SkipChannelNum, SkipChannel[BGND_SCAN_SKIP_NUM];
 };
 
-enum : u8 { RD_NORMAL_MODE = 0, RD_SWITCHING_MODE = 1, RD_SILENCE_MODE = 2 }; // RDMode
-
-struct DOT11_H {          // radar and the way out of its channel
-    u8 CSCount, CSPeriod; // beacons that announced a switch, and how many are to
-    u8 RDMode;            // RD_*
-    u32 CsaAnnounceNum;   // announcements counted, over all BSSs
-};
+constexpr u32 AUTO_CH_SKIP_NUM = 10;
 
 struct AP_CFG {
     u8 BssidNum;
@@ -83,18 +100,22 @@ struct AP_CFG {
     APCLI_ENTRY ApCliTab[MAX_APCLI_NUM];
     u8 ApCliNum, ApCliInfInit;
     u8 MbssIfInitDone;
+    u32 NoForwardingBTNBSSID; // between the BSSs
+    u32 AutoChannelMask;      // a bit for each BSS that was given no channel
     u8 AutoChannelAtBootup;
     u32 AutoChannelAlg;
+    u8 AutoChannelSkipListNum, AutoChannelSkipList[AUTO_CH_SKIP_NUM];
+    u32 ACSCheckTime[HDEV_BAND_NUM], ACSCheckCount[HDEV_BAND_NUM]; // seconds between choices, and those passed
     u8 ErpIeContent;
     u8 DtimCount, DtimPeriod;
     u32 StaIdleTimeout;
     u16 EntryLifeCheck;
-    u8 RepeaterEnable;
+    u8 RepeaterEnable, MACRepeaterOuiMode;
+    u8 ApCliUapsdSet; // the links have a setting of their own
 };
 
 struct AccessPoint {
     AP_CFG ApCfg;
     GREENAP_CTRL GreenAp;
     BGND_SCAN_CTRL BgndScanCtrl;
-    DOT11_H Dot11_H;
 };

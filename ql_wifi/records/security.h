@@ -38,6 +38,11 @@ enum : u32 { // PairwiseCipher, GroupCipher
     CIPHER_TKIPCCMP128 = CIPHER_TKIP | CIPHER_CCMP128,
 };
 
+enum : u32 {
+    REKEY_METHOD_NONE = 0,
+    REKEY_METHOD_TIME = 1,
+    REKEY_METHOD_PKT = 2
+}; // RekeyMethod: by seconds, by thousands of packets
 enum : u8 { PORT_SECURED = 1, PORT_NOT_SECURED = 2 };
 
 struct SEC_WEP_KEY {
@@ -77,12 +82,6 @@ struct RADIUS_SRV_INFO {
     u8 radius_key_len;
 };
 
-struct RSN_ELEMENT {
-    u32 type;
-    u8 eid, len;
-    u8 content[255];
-};
-
 struct SEC_CONFIG {
     u32 AuthMode; // AKM_*
     SEC_WEP_KEY WepKey[4];
@@ -113,7 +112,11 @@ struct SEC_CONFIG {
     RADIUS_SRV_INFO radius_srv_info[2];
     u32 PmkidIdx;
     u8 IEEE8021X;
-    RSN_ELEMENT rsne[2]; // WPA, RSN
+
+    // The interface's elements: WPA, RSN.
+    u32 RSNE_Type[2]; // 0: none, 1: WPA, 2: RSN
+    u8 RSNE_EID[2], RSNE_Len[2];
+    u8 RSNE_Content[2][255];
 };
 
 enum : u32 {

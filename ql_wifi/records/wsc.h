@@ -1,19 +1,77 @@
 // Wi-Fi Protected Setup of a BSS or an AP-client link.
 #pragma once
 
+#include "ql_wifi/records/adapter_flags.h"
 #include "ql_wifi/records/task.h"
 
+enum : u32 { WSC_ENROLLEE = 1, WSC_PROXY = 2, WSC_REGISTRAR = 4 }; // WscConfMode
+enum : u32 { WSC_PIN_MODE = 1, WSC_PBC_MODE = 2 };                 // WscMode
+enum : u8 { WSC_CONF_STATUS_UNCONFIGURED = 1, WSC_CONF_STATUS_CONFIGURED = 2 };
+
+enum : u8 { // UserSetDeviceInfo: texts that the profile gives
+    WSC_USER_MANUFACTURER = 0x01,
+    WSC_USER_MODEL_NAME = 0x02,
+    WSC_USER_DEVICE_NAME = 0x04,
+    WSC_USER_MODEL_NUMBER = 0x08,
+    WSC_USER_SERIAL_NUMBER = 0x10,
+};
+
+struct WSC_DEV_INFO { // one side of an exchange; 16- and 32-bit fields as they travel
+    u8 Version, Version2;
+    u8 Uuid[16];
+    u8 MacAddr[ADDR_LEN];
+    char DeviceName[32];
+    u8 PriDeviceType[8];
+    u8 AuthTypeFlags[2], EncrTypeFlags[2];
+    u8 ConnTypeFlags;
+    u8 ConfigMethods[2];
+    u8 ScState;
+    char Manufacturer[64], ModelName[32], ModelNumber[32], SerialNumber[32];
+    u8 RfBand;
+    u8 OsVersion[4];
+    u8 AssocState[2], DevPwdId[2];
+    u16 ConfigError; // host order
+    u8 Ssid[32];
+};
+
+struct WSC_REG_DATA {
+    WSC_DEV_INFO SelfInfo;
+};
+
+struct NDIS_802_11_SSID {
+    u32 SsidLength;
+    char Ssid[SSID_LEN_MAX];
+};
+
 struct WSC_CTRL {
-    u8 WscConfMode, WscConfStatus, WscMode;
+    VSMP_ADAPTER *pAd;
+    u32 WscConfMode; // WSC_ENROLLEE and so on; 0: off
+    u32 WscMode;
+    u8 WscConfStatus;
     u16 WscConfigMethods;
-    u32 WscEnrolleePinCode;
-    u32 WscPinCode;
-    u8 WscPinCodeLen, Wsc4digitPinCode;
-    u8 WscV2Support;
+    u32 WscPinCode; // the peer's, for this run
+    u8 WscPinCodeLen;
+    u8 Wsc4digitPinCode;
+    u32 WscEnrolleePinCode; // the interface's own
+    u8 WscEnrolleePinCodeLen;
+    WSC_REG_DATA RegData;
+
+    char WpaPsk[64]; // the passphrase to hand on
+    u32 WpaPskLen;
+    u32 WscKeyASCII; // form of a generated one: 0 hexadecimal, 1 of any length, else the length
+    NDIS_802_11_SSID WscDefaultSSID;
+    u8 WscSecurityMode;
+    u8 Wsc_Uuid_E[16];
+    char Wsc_Uuid_Str[39];
+    u8 UserSetDeviceInfo; // WSC_USER_*
+    u8 bWpsEnable, bWCNTest, bWscAutoTriggerDisable, bCheckMultiByte;
+    u8 WscApCliScanMode;
+
+    u8 bEnableWpsV2;
+    u8 MaxPinAttack;
+    u32 SetupLockTime; // minutes
     u8 bWscFragment;
     u16 WscFragSize;
-    u32 WscSetupLockTime;
-    u8 WscMaxPinAttack;
 };
 
 struct ProtectedSetup {

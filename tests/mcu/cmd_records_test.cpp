@@ -75,6 +75,7 @@ TEST_F(Records, OfAStationSayWhatItsEntrySays)
     entry = {.EntryType = ENTRY_TYPE_STA_CLIENT, .wdev = &wdev, .Addr = {2, 0, 0, 0, 0, 5}, .Aid = 0x123};
     entry.CapFlags = STA_CAP_WMM;
     entry.HtCapInfo = 0x01EF;
+    entry.HtMcsSet[3] = 0xFF; // with fewer than four streams its A-MSDUs are switched off
     entry.VhtCapInfo = 0x338001B2;
     entry.VhtRxMcsMap = 0xFFFA;
     entry.VhtTxMcsMap = 0xFFF5;
@@ -211,7 +212,7 @@ TEST_F(Records, OfABssHoldTheElementsThatTheyCount)
     EXPECT_EQ("0000050001000000\n"
               "0/16 000000000200010000000000\n"
               "1/28 000001000100640002000000001200037f00000000000000\n"
-              "2/8 01010100\n"
+              "2/8 24242400\n" // the board's profile says channel 36
               "8/16 002087400100000000000000\n"
               "9/16 640001030000000000000000",
               last(EXT_CMD_ID_BSSINFO_UPDATE));

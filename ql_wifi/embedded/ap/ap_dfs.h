@@ -5,6 +5,7 @@
 
 struct VSMP_ADAPTER;
 
+void DfsParamInit(VSMP_ADAPTER *); // the state of the detectors; what is configured stays
 void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *);
 void DfsSetCalibration(VSMP_ADAPTER *, u8 off);
 void DFsSetFalseAlarmPrevent(VSMP_ADAPTER *, u8 on);

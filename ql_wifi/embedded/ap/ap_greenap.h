@@ -6,6 +6,8 @@
 struct VSMP_ADAPTER;
 struct GREENAP_CTRL;
 
+void greenap_init(GREENAP_CTRL *);
+void greenap_set_capability(GREENAP_CTRL *, u8 on);
 u8 greenap_get_capability(const GREENAP_CTRL *);
 void greenap_check_when_if_down_up(VSMP_ADAPTER *, GREENAP_CTRL *, u8 up);
 

@@ -5,6 +5,7 @@
 
 struct VSMP_ADAPTER;
 
+void BATableInit(VSMP_ADAPTER *);      // no sessions
 void ba_timeout_flush(VSMP_ADAPTER *); // releases frames that waited too long; clears ba_flush_pending
 int ba_reordering_resource_init(VSMP_ADAPTER *, u32 blocks); // TRUE or FALSE
 void ba_reordering_resource_release(VSMP_ADAPTER *);

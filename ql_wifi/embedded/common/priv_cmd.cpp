@@ -1,9 +1,13 @@
 #include "ql_wifi/embedded/common/priv_cmd.h"
 
+#include "ql_wifi/embedded/ap/ap_apcli_pmf.h"
+#include "ql_wifi/embedded/ap/ap_cfg.h"
 #include "ql_wifi/embedded/common/cmm_info.h"
 #include "ql_wifi/embedded/common/cut_through.h"
 #include "ql_wifi/embedded/common/eeprom_cmds.h"
 #include "ql_wifi/embedded/common/efuse_cmds.h"
+#include "ql_wifi/embedded/security/sec_cmm.h"
+#include "ql_wifi/embedded/security/sec_pmf_cfg.h"
 #include "ql_wifi/hw_ctrl/cmm_asic_ql_host.h"
 #include "ql_wifi/hw_ctrl/rate_adapt.h"
 #include "ql_wifi/os/linux/log.h"
@@ -12,14 +16,17 @@
 
 #include <cstring>
 
+// clang-format off: a line for each file that brings commands
 static const PRIV_CMD_ENTRY *const ap_set_cmd_tables[] = {
-    cmm_info_set_cmds, chip_set_cmds, eeprom_set_cmds, efuse_set_cmds, rate_set_cmds, cut_through_set_cmds,
+    cmm_info_set_cmds,    chip_set_cmds, eeprom_set_cmds,  efuse_set_cmds,  rate_set_cmds,
+    cut_through_set_cmds, sec_set_cmds,  sec_pmf_set_cmds, ap_cfg_set_cmds, apcli_pmf_set_cmds,
 };
 static const PRIV_CMD_ENTRY *const ap_show_cmd_tables[] = {
     cmm_info_show_cmds,
     eeprom_show_cmds,
     efuse_show_cmds,
 };
+// clang-format on
 
 static PRIV_CMD_PROC find_handler(PRIV_CMD_LIST tables, const char *keyword)
 {

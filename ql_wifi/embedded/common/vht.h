@@ -4,3 +4,4 @@
 #include "ql_wifi/os/linux/types.h"
 
 u8 vht_cent_ch_freq(u8 channel, u8 vht_bw); // centre of the block that holds the channel
+const char *VhtBw2Str(u8 vht_bw);           // "80" and so on

@@ -1,6 +1,5 @@
 #include "ql_wifi/embedded/ap/ap_greenap.h"
 
-u8 greenap_get_capability(const GREENAP_CTRL *) { return FALSE; }
 void greenap_check_when_if_down_up(VSMP_ADAPTER *, GREENAP_CTRL *, u8) {}
 
 void enable_greenap(VSMP_ADAPTER *, u8) {}

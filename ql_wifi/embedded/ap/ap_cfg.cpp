@@ -1,0 +1,37 @@
+#include "ql_wifi/embedded/ap/ap_cfg.h"
+
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <algorithm>
+
+int ApCfg_Set_PerMbssMaxStaNum_Proc(VSMP_ADAPTER *pAd, u32 bss, const char *text)
+{
+    if (bss >= MAX_MBSSID_NUM)
+        return FALSE;
+    MBSS_ENTRY &entry = pAd->ApCfg.MBSSID[bss];
+    entry.MaxStaNum = u8(os_str_tol(text, nullptr, 10));
+    LOG(LOG_CFG, LOG_TRACE, "IF(vn%d) %s::(MaxStaNum=%d)\n", bss, __func__, entry.MaxStaNum);
+    return TRUE;
+}
+
+int ApCfg_Set_IdleTimeout_Proc(VSMP_ADAPTER *pAd, const char *text)
+{
+    constexpr s32 shortest = 60;
+    pAd->ApCfg.StaIdleTimeout = u32(std::max(os_str_tol(text, nullptr, 10), shortest));
+    LOG(LOG_CFG, LOG_TRACE, "%s : IdleTimeout=%d\n", __func__, pAd->ApCfg.StaIdleTimeout);
+    return TRUE;
+}
+
+static int Set_AP_PerMbssMaxStaNum_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    return ApCfg_Set_PerMbssMaxStaNum_Proc(pAd, pAd->OS_Handle->ioctl_if, text);
+}
+static int Set_AP_IdleTimeout_Proc(VSMP_ADAPTER *pAd, char *text) { return ApCfg_Set_IdleTimeout_Proc(pAd, text); }
+
+const PRIV_CMD_ENTRY ap_cfg_set_cmds[] = {
+    {"MbssMaxStaNum", Set_AP_PerMbssMaxStaNum_Proc},
+    {"IdleTimeout", Set_AP_IdleTimeout_Proc},
+    {},
+};

@@ -1,0 +1,11 @@
+// Keys of the profile: what a device says of itself while it is set up. The same for every BSS and the first link.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+struct VSMP_ADAPTER;
+struct WSC_CTRL;
+
+// "value" has room for PROFILE_VALUE_SIZE bytes.
+void vsmp_read_wsc_user_parms(WSC_CTRL *, char *value, const char *text);
+void vsmp_read_wsc_user_parms_from_file(VSMP_ADAPTER *, char *value, const char *text);

@@ -1,0 +1,287 @@
+#include "ql_wifi/embedded/security/sec_cmm.h"
+
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <algorithm>
+#include <cstring>
+
+// --- keywords ----------------------------------------------------------------------------------------------------
+struct KEYWORD {
+    const char *text;
+    u32 auth_mode, cipher; // 0: it names none
+};
+static constexpr KEYWORD kKeywords[] = {
+    {"OPEN", AKM_OPEN, 0},
+    {"SHARED", AKM_SHARED, 0},
+    {"WEPAUTO", AKM_OPEN | AKM_WEPAUTO, 0},
+    {"WPA", AKM_WPA, 0},
+    {"WPAPSK", AKM_WPAPSK, 0},
+    {"WPANONE", AKM_WPANONE, 0},
+    {"WPA2", AKM_WPA2, 0},
+    {"WPA2PSK", AKM_WPA2PSK, 0},
+    {"WPA1WPA2", AKM_WPA1WPA2, 0},
+    {"WPAPSKWPA2PSK", AKM_WPAPSKWPA2PSK, 0},
+    {"NONE", 0, CIPHER_NONE},
+    {"WEP", 0, CIPHER_WEP},
+    {"TKIP", 0, CIPHER_TKIP},
+    {"AES", 0, CIPHER_CCMP128},
+    {"CCMP128", 0, CIPHER_CCMP128},
+    {"CCMP256", 0, CIPHER_CCMP256},
+    {"GCMP128", 0, CIPHER_GCMP128},
+    {"GCMP256", 0, CIPHER_GCMP256},
+    {"TKIPAES", 0, CIPHER_TKIPCCMP128},
+    {"TKIPCCMP128", 0, CIPHER_TKIPCCMP128},
+    {"WPA_AES_WPA2_TKIPAES", AKM_WPAPSKWPA2PSK, CIPHER_TKIPCCMP128},
+    {"WPA_AES_WPA2_TKIP", AKM_WPAPSKWPA2PSK, CIPHER_TKIPCCMP128},
+    {"WPA_TKIP_WPA2_AES", AKM_WPAPSKWPA2PSK, CIPHER_TKIPCCMP128},
+    {"WPA_TKIP_WPA2_TKIPAES", AKM_WPAPSKWPA2PSK, CIPHER_TKIPCCMP128},
+    {"WPA_TKIPAES_WPA2_AES", AKM_WPAPSKWPA2PSK, CIPHER_TKIPCCMP128},
+    {"WPA_TKIPAES_WPA2_TKIPAES", AKM_WPAPSKWPA2PSK, CIPHER_TKIPCCMP128},
+    {"WPA_TKIPAES_WPA2_TKIP", AKM_WPAPSKWPA2PSK, CIPHER_TKIPCCMP128},
+};
+
+static char upper(char c) { return c >= 'a' && c <= 'z' ? char(c - 'a' + 'A') : c; }
+
+// Files with other line ends leave a carriage return behind the last word of a line. A protected BSS must not come up
+// open for it.
+static bool is_keyword(const char *text, const char *keyword)
+{
+    constexpr const char *blanks = " \t\r";
+    text += std::strspn(text, blanks);
+    for (; *keyword; text++, keyword++)
+        if (upper(*text) != *keyword)
+            return false;
+    return text[std::strspn(text, blanks)] == 0;
+}
+
+static u32 find_keyword(const char *text, u32 KEYWORD::*kind)
+{
+    for (const KEYWORD &keyword : kKeywords)
+        if (keyword.*kind && is_keyword(text, keyword.text))
+            return keyword.*kind;
+    return 0;
+}
+
+void SetWdevAuthMode(SEC_CONFIG *sec, const char *text)
+{
+    const u32 auth_mode = find_keyword(text, &KEYWORD::auth_mode);
+    if (auth_mode)
+        sec->AuthMode = auth_mode;
+    else
+        LOG(LOG_CFG, LOG_ERROR, "%s:: Not support (AuthMode=%s, len=%d)\n", __func__, text, std::strlen(text));
+    LOG(LOG_CFG, LOG_TRACE, "%s::AuthMode=0x%x\n", __func__, sec->AuthMode);
+}
+
+void SetWdevEncrypMode(SEC_CONFIG *sec, const char *text)
+{
+    const u32 cipher = find_keyword(text, &KEYWORD::cipher);
+    if (cipher) {
+        sec->PairwiseCipher = cipher;
+        sec->GroupCipher = 0; // found when the BSS starts
+    } else {
+        LOG(LOG_CFG, LOG_ERROR, "%s:: Not support (EncrypType=%s, len=%d)\n", __func__, text, std::strlen(text));
+    }
+    LOG(LOG_CFG, LOG_TRACE, "%s::PairwiseCipher=0x%x\n", __func__, sec->PairwiseCipher);
+}
+
+// --- names and old numbers -----------------------------------------------------------------------------------------
+constexpr u32 NO_OLD_NUMBER = ~0u;
+
+struct MODE_NAME { // the first row whose bits are all set; "any": whose bits are not all clear
+    u32 bits;
+    const char *name;
+    u32 old_number = NO_OLD_NUMBER;
+    bool any = false;
+};
+
+template <std::size_t N>
+static const MODE_NAME *find_name(const MODE_NAME (&names)[N], u32 bits)
+{
+    const auto matches = [bits](const MODE_NAME &row) {
+        return row.any ? (bits & row.bits) != 0 : (bits & row.bits) == row.bits;
+    };
+    const MODE_NAME *row = std::find_if(std::begin(names), std::end(names), matches);
+    return row == std::end(names) ? nullptr : row;
+}
+
+static constexpr MODE_NAME kAuthNames[] = {
+    {AKM_OPEN, "OPEN", 0},       {AKM_SHARED, "SHARED", 1},     {AKM_WEPAUTO, "WEPAUTO", 2},
+    {AKM_WPANONE, "WPANONE", 5}, {AKM_WPA1WPA2, "WPA1WPA2", 8}, {AKM_WPAPSKWPA2PSK, "WPAPSKWPA2PSK", 9},
+    {AKM_WPA, "WPA", 3},         {AKM_WPAPSK, "WPAPSK", 4},     {AKM_WPA2, "WPA2", 6},
+    {AKM_WPA2PSK, "WPA2PSK", 7},
+};
+static constexpr MODE_NAME kCipherNames[] = {
+    {CIPHER_NONE, "NONE", 1},    {CIPHER_WEP, "WEP", 0, true}, {CIPHER_TKIPCCMP128, "TKIPAES", 11},
+    {CIPHER_TKIP, "TKIP", 4},    {CIPHER_CCMP128, "AES", 6},   {CIPHER_CCMP256, "CCMP256"},
+    {CIPHER_GCMP128, "GCMP128"}, {CIPHER_GCMP256, "GCMP256"},
+};
+
+const char *GetAuthModeStr(u32 auth_mode)
+{
+    const MODE_NAME *row = find_name(kAuthNames, auth_mode);
+    return row ? row->name : "UNKNOW";
+}
+
+const char *GetEncryModeStr(u32 cipher)
+{
+    const MODE_NAME *row = find_name(kCipherNames, cipher);
+    return row ? row->name : "UNKNOW";
+}
+
+u32 SecAuthModeNewToOld(u32 auth_mode)
+{
+    const MODE_NAME *row = find_name(kAuthNames, auth_mode);
+    return row ? row->old_number : 0;
+}
+
+u32 SecAuthModeOldToNew(u32 old_mode)
+{
+    for (const MODE_NAME &row : kAuthNames)
+        if (row.old_number == old_mode)
+            return row.bits;
+    return 0;
+}
+
+u32 SecEncryModeOldToNew(u32 old_mode)
+{
+    for (const MODE_NAME &row : kCipherNames)
+        if (row.old_number == old_mode)
+            return row.bits;
+    return 0;
+}
+
+// --- keys ------------------------------------------------------------------------------------------------------------
+int ParseWebKey(SEC_CONFIG *sec, const char *text, u8 key_idx, u8 len)
+{
+    if (len == 0)
+        len = u8(std::min<std::size_t>(std::strlen(text), 0xFF));
+    const bool hex = len == 10 || len == 26 || len == 32;
+    if (!hex && len != 5 && len != 13 && len != 16) {
+        LOG(LOG_CFG, LOG_TRACE, "%s::(KeyIdx=%d): no key of this length\n", __func__, key_idx);
+        return FALSE;
+    }
+    if (hex && std::any_of(text, text + len, [](char c) { return BtoH(c) == NOT_HEX; }))
+        return FALSE;
+
+    SEC_WEP_KEY &key = sec->WepKey[key_idx % std::size(sec->WepKey)];
+    os_zero_mem(&key, sizeof key);
+    key.KeyLen = hex ? len / 2 : len;
+    if (hex)
+        AtoH(text, key.Key, key.KeyLen);
+    else
+        os_move_mem(key.Key, text, key.KeyLen);
+    LOG(LOG_CFG, LOG_TRACE, "%s::(KeyIdx=%d, Alg=0x%x)\n", __func__, key_idx, sec->PairwiseCipher);
+    return TRUE;
+}
+
+bool sec_set_passphrase(SEC_CONFIG *sec, const char *text)
+{
+    os_zero_mem(sec->PSK, sizeof sec->PSK);
+    const std::size_t len = std::strlen(text);
+    if (len > PASSPHRASE_LEN_MAX)
+        return false;
+    os_move_mem(sec->PSK, text, u32(len));
+    return true;
+}
+
+// --- commands --------------------------------------------------------------------------------------------------------
+// The record of the interface that the command is for. "shown" is what the log may say of the argument.
+static SEC_CONFIG *target(VSMP_ADAPTER *pAd, const char *handler, const char *shown)
+{
+    SEC_CONFIG *sec = pAd->OS_Handle->pSecConfig;
+    if (!sec)
+        LOG(LOG_CFG, LOG_OFF, "%s:: pSecConfig == NULL, arg=%s\n", handler, shown);
+    return sec;
+}
+
+static int Set_SecAuthMode_Proc(VSMP_ADAPTER *pAd, char *arg)
+{
+    SEC_CONFIG *sec = target(pAd, __func__, arg);
+    if (sec)
+        SetWdevAuthMode(sec, arg);
+    return sec ? TRUE : FALSE;
+}
+
+static int Set_SecEncrypType_Proc(VSMP_ADAPTER *pAd, char *arg)
+{
+    SEC_CONFIG *sec = target(pAd, __func__, arg);
+    if (sec)
+        SetWdevEncrypMode(sec, arg);
+    return sec ? TRUE : FALSE;
+}
+
+static int Set_SecDefaultKeyID_Proc(VSMP_ADAPTER *pAd, char *arg)
+{
+    SEC_CONFIG *sec = target(pAd, __func__, arg);
+    const s32 id = os_str_tol(arg, nullptr, 10);
+    if (!sec || id < 1 || id > 4)
+        return FALSE;
+    sec->DefaultKeyId = u8(id - 1);
+    LOG(LOG_CFG, LOG_TRACE, "%s ==> DefaultKeyId=%d \n", __func__, sec->DefaultKeyId);
+    return TRUE;
+}
+
+template <u8 key_idx>
+static int Set_SecWEPKey_Proc(VSMP_ADAPTER *pAd, char *arg)
+{
+    SEC_CONFIG *sec = target(pAd, __func__, "");
+    if (!sec)
+        return FALSE;
+    LOG(LOG_CFG, LOG_TRACE, "%s::(KeyIdx=%d)\n", __func__, key_idx);
+    return ParseWebKey(sec, arg, key_idx, 0);
+}
+static constexpr PRIV_CMD_PROC Set_SecKey1_Proc = Set_SecWEPKey_Proc<0>;
+static constexpr PRIV_CMD_PROC Set_SecKey2_Proc = Set_SecWEPKey_Proc<1>;
+static constexpr PRIV_CMD_PROC Set_SecKey3_Proc = Set_SecWEPKey_Proc<2>;
+static constexpr PRIV_CMD_PROC Set_SecKey4_Proc = Set_SecWEPKey_Proc<3>;
+
+// The setup that hands the passphrase on; null for other kinds of interfaces.
+static WSC_CTRL *setup_of_target(VSMP_ADAPTER *pAd)
+{
+    const OS_HANDLE &os = *pAd->OS_Handle;
+    const bool is_bss = os.ioctl_if_type == IOCTL_IF_TYPE_MAIN || os.ioctl_if_type == IOCTL_IF_TYPE_MBSS;
+    if (is_bss && os.ioctl_if < MAX_MBSSID_NUM)
+        return &pAd->ApCfg.MBSSID[os.ioctl_if].WscControl;
+    if (os.ioctl_if_type == IOCTL_IF_TYPE_APCLI && os.ioctl_if < MAX_APCLI_NUM)
+        return &pAd->ApCfg.ApCliTab[os.ioctl_if].WscControl;
+    return nullptr;
+}
+
+static int Set_SecWPAPSK_Proc(VSMP_ADAPTER *pAd, char *arg)
+{
+    SEC_CONFIG *sec = target(pAd, __func__, "");
+    const std::size_t len = std::strlen(arg);
+    if (!sec || len > PASSPHRASE_LEN_MAX)
+        return FALSE;
+    sec_set_passphrase(sec, arg);
+    if (WSC_CTRL *wsc = setup_of_target(pAd)) {
+        os_zero_mem(wsc->WpaPsk, sizeof wsc->WpaPsk);
+        os_move_mem(wsc->WpaPsk, arg, u32(len));
+        wsc->WpaPskLen = u32(len);
+    }
+    LOG(LOG_CFG, LOG_TRACE, "%s::(len=%d)\n", __func__, len);
+    return TRUE;
+}
+
+const PRIV_CMD_ENTRY sec_set_cmds[] = {
+    {"AuthMode", Set_SecAuthMode_Proc},
+    {"EncrypType", Set_SecEncrypType_Proc},
+    {"DefaultKeyID", Set_SecDefaultKeyID_Proc},
+    {"Key1", Set_SecKey1_Proc},
+    {"Key2", Set_SecKey2_Proc},
+    {"Key3", Set_SecKey3_Proc},
+    {"Key4", Set_SecKey4_Proc},
+    {"WPAPSK", Set_SecWPAPSK_Proc},
+    {"ApCliAuthMode", Set_SecAuthMode_Proc},
+    {"ApCliEncrypType", Set_SecEncrypType_Proc},
+    {"ApCliDefaultKeyID", Set_SecDefaultKeyID_Proc},
+    {"ApCliKey1", Set_SecKey1_Proc},
+    {"ApCliKey2", Set_SecKey2_Proc},
+    {"ApCliKey3", Set_SecKey3_Proc},
+    {"ApCliKey4", Set_SecKey4_Proc},
+    {"ApCliWPAPSK", Set_SecWPAPSK_Proc},
+    {},
+};

@@ -1,0 +1,27 @@
+// Security settings of an interface: modes and ciphers by keyword, WEP keys and passphrases, and the commands that set
+// them.
+#pragma once
+
+#include "ql_wifi/embedded/common/priv_cmd.h"
+
+struct SEC_CONFIG;
+
+// By keyword, whatever its case and the blanks around it. What is none changes nothing.
+void SetWdevAuthMode(SEC_CONFIG *, const char *text);
+void SetWdevEncrypMode(SEC_CONFIG *, const char *text);
+
+const char *GetAuthModeStr(u32 auth_mode); // AKM_*
+const char *GetEncryModeStr(u32 cipher);   // CIPHER_*
+
+// The numbers of the query and set information codes.
+u32 SecAuthModeOldToNew(u32 old_mode);
+u32 SecEncryModeOldToNew(u32 old_mode);
+u32 SecAuthModeNewToOld(u32 auth_mode);
+
+// 5, 13 or 16 characters, or twice as many hexadecimal digits. "len" 0: the text's own. FALSE: no key.
+int ParseWebKey(SEC_CONFIG *, const char *text, u8 key_idx, u8 len);
+
+constexpr u32 PASSPHRASE_LEN_MAX = 64;
+bool sec_set_passphrase(SEC_CONFIG *, const char *text); // false: too long, and there is none now
+
+extern const PRIV_CMD_ENTRY sec_set_cmds[];

@@ -1,0 +1,17 @@
+#include "ql_wifi/embedded/security/sec_defaults.h"
+
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/records/security.h"
+
+// The record lies in an interface that outlives a close, and its timers belong to whoever started them.
+void sec_defaults(SEC_CONFIG *sec)
+{
+    VSMP_TIMER *const timers[] = {&sec->Start4WayTimer, &sec->Start2WayTimer, &sec->Handshake.MsgRetryTimer,
+                                  &sec->PmfCfg.SAQueryTimer, &sec->PmfCfg.SAQueryConfirmTimer};
+    VSMP_TIMER kept[std::size(timers)];
+    for (u32 i = 0; i < std::size(timers); i++)
+        kept[i] = *timers[i];
+    os_zero_mem(sec, sizeof *sec);
+    for (u32 i = 0; i < std::size(timers); i++)
+        *timers[i] = kept[i];
+}

@@ -1,0 +1,418 @@
+#include "ql_wifi/embedded/security/sec_profile.h"
+
+#include "ql_wifi/embedded/common/profile_keys.h"
+#include "ql_wifi/embedded/security/sec_cmm.h"
+#include "ql_wifi/embedded/security/sec_pmf_cfg.h"
+#include "ql_wifi/os/linux/memory.h"
+
+#include <algorithm>
+#include <cstring>
+
+static constexpr const char *VN = "vn"; // what the log calls a BSS
+
+static SEC_CONFIG &sec_of(VSMP_ADAPTER *pAd, u32 bss) { return pAd->ApCfg.MBSSID[bss].wdev.SecConfig; }
+
+static VALUE_LIST read_list(const PROFILE &p, const char *key)
+{
+    return read_key(p, key, PROFILE_VALUE_SIZE, KEEP_SPACES) ? split_values(p.value) : VALUE_LIST{};
+}
+
+// A list in which one value is for all BSSs.
+static const char *own_or_single(const VALUE_LIST &values, u32 i)
+{
+    return values.num == 1 ? values.at[0] : i < values.num ? values.at[i] : nullptr;
+}
+
+static s32 trimmed_number(const char *text) { return profile_number(text + std::strspn(text, " \t")); }
+
+// --- modes and WEP keys ------------------------------------------------------------------------------------------
+static void read_modes(const PROFILE &p)
+{
+    AP_CFG &ap = p.pAd->ApCfg;
+    const VALUE_LIST auth = read_list(p, "AuthMode");
+    for (u32 i = 0; i < std::min<u32>(auth.num, ap.BssidNum); i++) {
+        LOG_PIECE(LOG_CFG, LOG_TRACE, "I/F(%s%d) ==> ", VN, i);
+        SetWdevAuthMode(&sec_of(p.pAd, i), auth.at[i]);
+        ap.MBSSID[i].wdev.PortSecured = PORT_NOT_SECURED;
+    }
+    const VALUE_LIST ciphers = read_list(p, "EncrypType");
+    for (u32 i = 0; i < std::min<u32>(ciphers.num, ap.BssidNum); i++)
+        SetWdevEncrypMode(&sec_of(p.pAd, i), ciphers.at[i]);
+}
+
+static u8 key_id(const char *text)
+{
+    const s32 id = trimmed_number(text);
+    return id >= 1 && id <= 4 ? u8(id - 1) : 0;
+}
+
+static void read_default_key_ids(const PROFILE &p)
+{
+    const VALUE_LIST ids = read_list(p, "DefaultKeyID");
+    for (u32 i = 0; i < std::min<u32>(ids.num, p.pAd->ApCfg.BssidNum); i++) {
+        sec_of(p.pAd, i).DefaultKeyId = key_id(ids.at[i]);
+        LOG(LOG_CFG, LOG_TRACE, "I/F(%s%d)) ==> DefaultKeyId=%d \n", VN, i, sec_of(p.pAd, i).DefaultKeyId);
+    }
+}
+
+static bool read_numbered_wep_keys(const PROFILE &p, u8 key)
+{
+    bool any = false;
+    for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
+        if (!read_key(p, KEY_NAME("Key%dStr%d", key + 1, i + 1), PROFILE_VALUE_SIZE, KEEP_SPACES))
+            continue;
+        ParseWebKey(&sec_of(p.pAd, i), p.value, key, 0);
+        any = true;
+    }
+    return any;
+}
+
+static void read_wep_key(const PROFILE &p, u8 key)
+{
+    if (!read_key(p, KEY_NAME("Key%dType", key + 1), PROFILE_VALUE_SIZE, KEEP_SPACES))
+        return; // its value says nothing, but it must be there
+    if (read_numbered_wep_keys(p, key))
+        return;
+    if (!read_key(p, KEY_NAME("Key%dStr", key + 1), PROFILE_VALUE_SIZE, KEEP_SPACES))
+        return;
+    if (p.pAd->ApCfg.BssidNum == 1) { // it may hold a ";"
+        ParseWebKey(&sec_of(p.pAd, 0), p.value, key, 0);
+        return;
+    }
+    const VALUE_LIST keys = split_values(p.value);
+    for (u32 i = 0; i < std::min<u32>(keys.num, p.pAd->ApCfg.BssidNum); i++)
+        ParseWebKey(&sec_of(p.pAd, i), keys.at[i], key, 0);
+}
+
+void ReadSecurityParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *text)
+{
+    const PROFILE p{.pAd = pAd, .value = value, .text = text};
+    read_modes(p);
+    read_default_key_ids(p);
+    for (u8 key = 0; key < 4; key++)
+        read_wep_key(p, key);
+    ReadWPAParameterFromFile(pAd, value, text);
+    ReadRadiusParameterFromFile(pAd, value, text);
+    ReadApcliSecParameterFromFile(pAd, value, text);
+    vsmp_read_pmf_parameters_from_file(pAd, value, text);
+}
+
+// --- WPA -----------------------------------------------------------------------------------------------------------
+static void read_mixed_ciphers(const PROFILE &p)
+{
+    const VALUE_LIST values = read_list(p, "WpaMixPairCipher");
+    for (u32 i = 0; i < std::min<u32>(values.num, p.pAd->ApCfg.BssidNum); i++) {
+        SetWdevAuthMode(&sec_of(p.pAd, i), values.at[i]);
+        SetWdevEncrypMode(&sec_of(p.pAd, i), values.at[i]);
+    }
+}
+
+static u32 rekey_method(char *text)
+{
+    trim_end(text);
+    text += std::strspn(text, " \t");
+    return vsstrcasecmp(text, "TIME")  ? REKEY_METHOD_TIME
+           : vsstrcasecmp(text, "PKT") ? REKEY_METHOD_PKT
+                                       : REKEY_METHOD_NONE;
+}
+
+static u32 rekey_interval(const char *text)
+{
+    constexpr s32 least = 10, most = 67108862, usual = 3600;
+    const s32 interval = trimmed_number(text);
+    return u32(interval >= least && interval <= most ? interval : usual);
+}
+
+static void read_rekeying(const PROFILE &p)
+{
+    const u32 num = p.pAd->ApCfg.BssidNum;
+    const VALUE_LIST methods = read_list(p, "RekeyMethod");
+    for (u32 i = 0; i < (methods.num == 1 ? num : std::min(methods.num, num)); i++) {
+        sec_of(p.pAd, i).RekeyMethod = rekey_method(methods.at[methods.num == 1 ? 0 : i]);
+        LOG(LOG_CFG, LOG_TRACE, "I/F(%s%d) GroupKey ReKeyMethod=%x\n", VN, i, sec_of(p.pAd, i).RekeyMethod);
+    }
+
+    const VALUE_LIST intervals = read_list(p, "RekeyInterval");
+    for (u32 i = 0; i < num; i++) {
+        const char *interval = own_or_single(intervals, i);
+        if (!interval)
+            break;
+        sec_of(p.pAd, i).RekeyInterval = rekey_interval(interval);
+        if (i < intervals.num)
+            LOG(LOG_CFG, LOG_TRACE, "I/F(%s%d) GroupKey ReKeyInterval=%ld seconds\n", VN, i,
+                sec_of(p.pAd, i).RekeyInterval);
+        else
+            LOG(LOG_CFG, LOG_TRACE, "I/F(%s%d) ReKeyInterval=%ld\n", VN, i, sec_of(p.pAd, i).RekeyInterval);
+    }
+}
+
+static void read_pmk_cache_period(const PROFILE &p)
+{
+    constexpr u32 minute = 6000; // ticks
+    const VALUE_LIST periods = read_list(p, "PMKCachePeriod");
+    for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
+        const char *period = own_or_single(periods, i);
+        if (!period)
+            return;
+        MBSS_ENTRY &bss = p.pAd->ApCfg.MBSSID[i];
+        bss.PMKCachePeriod = u32(trimmed_number(period)) * minute;
+        LOG(LOG_CFG, LOG_TRACE, "I/F(%s%d) PMKCachePeriod=%ld\n", VN, i, bss.PMKCachePeriod);
+    }
+}
+
+static void set_passphrase(MBSS_ENTRY &bss, const char *text)
+{
+    constexpr u32 shortest = 8;
+    sec_set_passphrase(&bss.wdev.SecConfig, text);
+
+    WSC_CTRL &wsc = bss.WscControl;
+    const u32 len = u32(std::strlen(text));
+    os_zero_mem(wsc.WpaPsk, sizeof wsc.WpaPsk);
+    wsc.WpaPskLen = len >= shortest && len <= PASSPHRASE_LEN_MAX ? len : 0;
+    os_move_mem(wsc.WpaPsk, text, wsc.WpaPskLen);
+}
+
+// With one more than a passphrase has, one that is too long is seen to be so.
+static constexpr u32 PASSPHRASE_SIZE = PASSPHRASE_LEN_MAX + 2;
+
+static void read_passphrases(const PROFILE &p)
+{
+    AP_CFG &ap = p.pAd->ApCfg;
+    for (u32 i = 0; i < ap.BssidNum; i++)
+        if (read_key(p, KEY_NAME("WPAPSK%d", i + 1), PASSPHRASE_SIZE, KEEP_SPACES))
+            set_passphrase(ap.MBSSID[i], p.value);
+    const VALUE_LIST passphrases = read_list(p, "WPAPSK");
+    for (u32 i = 0; i < std::min<u32>(passphrases.num, ap.BssidNum); i++)
+        set_passphrase(ap.MBSSID[i], passphrases.at[i]);
+}
+
+void ReadWPAParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *text)
+{
+    const PROFILE p{.pAd = pAd, .value = value, .text = text};
+    read_mixed_ciphers(p);
+    read_rekeying(p);
+    read_pmk_cache_period(p);
+    read_passphrases(p);
+}
+
+// --- 802.1X: all 16 BSSs, whether in use or not ---------------------------------------------------------------------
+int SetWdevOwnIPAddr(SEC_CONFIG *sec, const char *text)
+{
+    u32 addr;
+    if (!vsinet_aton(text, &addr))
+        return TRUE;
+    sec->own_ip_addr = addr;
+    LOG(LOG_CFG, LOG_TRACE, "own_ip_addr=%s(%x)\n", text, addr);
+    return TRUE;
+}
+
+static void read_own_address(const PROFILE &p)
+{
+    const VALUE_LIST values = read_list(p, "own_ip_addr");
+    for (u32 i = 0; i < std::min(values.num, MAX_MBSSID_NUM); i++) {
+        LOG_PIECE(LOG_CFG, LOG_TRACE, "I/F(%s%d) ==> ", VN, i);
+        SetWdevOwnIPAddr(&sec_of(p.pAd, i), values.at[i]);
+    }
+    for (u32 i = 1; values.num && i < MAX_MBSSID_NUM; i++)
+        sec_of(p.pAd, i).own_ip_addr = sec_of(p.pAd, 0).own_ip_addr;
+}
+
+struct DOT1X_NUMBER {
+    const char *key, *line;
+    u32 SEC_CONFIG::*field;
+};
+static constexpr DOT1X_NUMBER kTimes[] = {
+    {"session_timeout_interval", "I/F(%s%d) ==> session_timeout_interval=%d\n", &SEC_CONFIG::session_timeout_interval},
+    {"quiet_interval", "I/F(%s%d) ==> quiet_interval=%d\n", &SEC_CONFIG::quiet_interval},
+};
+
+static void read_times(const PROFILE &p)
+{
+    for (const DOT1X_NUMBER &row : kTimes) {
+        const VALUE_LIST values = read_list(p, row.key);
+        for (u32 i = 0; i < MAX_MBSSID_NUM; i++) {
+            const char *value = own_or_single(values, i);
+            if (!value)
+                break;
+            sec_of(p.pAd, i).*row.field = u32(trimmed_number(value));
+            LOG(LOG_CFG, LOG_TRACE, row.line, VN, i, sec_of(p.pAd, i).*row.field);
+        }
+    }
+}
+
+static void set_name(u8 (&name)[16], u8 &len, const char *text)
+{
+    os_zero_mem(name, sizeof name);
+    len = u8(std::min(std::strlen(text), sizeof name));
+    os_move_mem(name, text, len);
+}
+
+static void read_interface_names(const PROFILE &p)
+{
+    const VALUE_LIST eap = read_list(p, "EAPifname");
+    for (u32 i = 0; i < std::min(eap.num, MAX_MBSSID_NUM); i++) {
+        SEC_CONFIG &sec = sec_of(p.pAd, i);
+        if (std::strlen(eap.at[i]) > sizeof sec.EAPifname)
+            continue;
+        set_name(sec.EAPifname, sec.EAPifname_len, eap.at[i]);
+        LOG(LOG_CFG, LOG_TRACE, "I/F(%s%d) ==> EAPifname=%s, len=%d\n", VN, i, eap.at[i], sec.EAPifname_len);
+    }
+    const VALUE_LIST pre_auth = read_list(p, "PreAuthifname");
+    for (u32 i = 0; i < std::min(pre_auth.num, MAX_MBSSID_NUM); i++) {
+        SEC_CONFIG &sec = sec_of(p.pAd, i);
+        if (std::strlen(pre_auth.at[i]) > sizeof sec.PreAuthifname)
+            continue;
+        set_name(sec.PreAuthifname, sec.PreAuthifname_len, pre_auth.at[i]);
+        LOG(LOG_CFG, LOG_TRACE, "I/F(%s%d) ==> PreAuthifname=%s, len=%d\n", VN, i, pre_auth.at[i],
+            sec.PreAuthifname_len);
+    }
+}
+
+struct DOT1X_SWITCH {
+    const char *key, *line;
+    u8 SEC_CONFIG::*field;
+};
+static constexpr DOT1X_SWITCH kSwitches[] = {
+    {"PreAuth", "I/F(%s%d) ==> PreAuth=%d\n", &SEC_CONFIG::PreAuth},
+    {"IEEE8021X", "IF(%s%d) ==> IEEE8021X=%d\n", &SEC_CONFIG::IEEE8021X},
+};
+
+static void read_switches(const PROFILE &p)
+{
+    for (const DOT1X_SWITCH &row : kSwitches) {
+        const VALUE_LIST values = read_list(p, row.key);
+        for (u32 i = 0; i < std::min(values.num, MAX_MBSSID_NUM); i++) {
+            sec_of(p.pAd, i).*row.field = trimmed_number(values.at[i]) != 0;
+            LOG(LOG_CFG, LOG_TRACE, row.line, VN, i, sec_of(p.pAd, i).*row.field);
+        }
+    }
+}
+
+// --- RADIUS servers -------------------------------------------------------------------------------------------------
+// A BSS has two.
+// These keys stand on a line for each: what a BSS finds in the n-th line is about its n-th server.
+constexpr u32 SERVER_NUM = 2;
+
+template <class Set>
+static void each_line(const PROFILE &p, const char *key, Set set)
+{
+    u16 offset = 0;
+    for (u32 line = 0; VSMPGetKeyParameterWithOffset(key, p.value, &offset, PROFILE_VALUE_SIZE, p.text, KEEP_SPACES);
+         line++) {
+        const VALUE_LIST values = split_values(p.value);
+        for (u32 i = 0; i < std::min(values.num, MAX_MBSSID_NUM); i++)
+            set(i, line, values.at[i]);
+    }
+}
+
+static void read_servers(const PROFILE &p)
+{
+    each_line(p, "RADIUS_Server", [&p](u32 bss, u32, char *text) {
+        SEC_CONFIG &sec = sec_of(p.pAd, bss);
+        u32 addr;
+        text += std::strspn(text, " \t");
+        if (sec.radius_srv_num >= SERVER_NUM || !vsinet_aton(text, &addr))
+            return;
+        LOG(LOG_CFG, LOG_TRACE, "IF(%s%d) ==> radius_ip(seq-%d)=%s\n", VN, bss, sec.radius_srv_num, text);
+        sec.radius_srv_info[sec.radius_srv_num++].radius_ip = addr;
+    });
+    each_line(p, "RADIUS_Port", [&p](u32 bss, u32 line, char *text) {
+        if (line >= SERVER_NUM)
+            return;
+        RADIUS_SRV_INFO &server = sec_of(p.pAd, bss).radius_srv_info[line];
+        server.radius_port = u32(trimmed_number(text));
+        LOG(LOG_CFG, LOG_TRACE, "IF(%s%d) ==> radius_port(seq-%d)=%d\n", VN, bss, line, server.radius_port);
+    });
+}
+
+static void set_server_key(const PROFILE &p, u32 bss, u32 line, const char *text)
+{
+    if (line >= SERVER_NUM || !text[0])
+        return;
+    RADIUS_SRV_INFO &server = sec_of(p.pAd, bss).radius_srv_info[line];
+    server.radius_key_len = u8(std::min(std::strlen(text), sizeof server.radius_key));
+    os_zero_mem(server.radius_key, sizeof server.radius_key);
+    os_move_mem(server.radius_key, text, server.radius_key_len);
+    LOG(LOG_CFG, LOG_TRACE, "IF(%s%d) ==> radius_key(seq-%d), len=%d\n", VN, bss, line, server.radius_key_len);
+}
+
+static void read_server_keys(const PROFILE &p)
+{
+    bool any = false;
+    each_line(p, "RADIUS_Key", [&](u32 bss, u32 line, const char *text) {
+        set_server_key(p, bss, line, text);
+        any = true;
+    });
+    if (any)
+        return;
+    for (u32 bss = 0; bss < MAX_MBSSID_NUM; bss++) {
+        const KEY_NAME key("RADIUS_Key%d", bss + 1);
+        u16 offset = 0;
+        for (u32 line = 0;
+             VSMPGetKeyParameterWithOffset(key, p.value, &offset, PROFILE_VALUE_SIZE, p.text, KEEP_SPACES); line++)
+            set_server_key(p, bss, line, p.value);
+    }
+}
+
+static void read_nas_ids(const PROFILE &p)
+{
+    for (u32 i = 0; i < MAX_MBSSID_NUM; i++) {
+        if (!read_key(p, KEY_NAME("NasId%d", i + 1), PROFILE_VALUE_SIZE, KEEP_SPACES))
+            continue;
+        SEC_CONFIG &sec = sec_of(p.pAd, i);
+        set_name(sec.NasId, sec.NasId_len, p.value);
+        LOG(LOG_CFG, LOG_TRACE, "IF(%s%d) ==> NAS-ID=%s, len=%d\n", VN, i, p.value, sec.NasId_len);
+    }
+}
+
+void ReadRadiusParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *text)
+{
+    const PROFILE p{.pAd = pAd, .value = value, .text = text};
+    read_own_address(p);
+    read_times(p);
+    read_interface_names(p);
+    read_switches(p);
+    read_servers(p);
+    read_server_keys(p);
+    read_nas_ids(p);
+}
+
+// --- AP-client links ------------------------------------------------------------------------------------------------
+static void read_link_wep_key(const PROFILE &p, u8 key)
+{
+    if (!read_key(p, KEY_NAME("ApCliKey%dType", key + 1), PROFILE_VALUE_SIZE, KEEP_SPACES))
+        return;
+    for (u32 link = 0; link < MAX_APCLI_NUM; link++)
+        if (read_key(p, KEY_NAME(link ? "ApCliKey%dStr%d" : "ApCliKey%dStr", key + 1, link), PROFILE_VALUE_SIZE,
+                     KEEP_SPACES))
+            ParseWebKey(&p.pAd->ApCfg.ApCliTab[link].wdev.SecConfig, p.value, key, 0);
+}
+
+void ReadApcliSecParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *text)
+{
+    const PROFILE p{.pAd = pAd, .value = value, .text = text};
+    const auto sec = [pAd](u32 link) { return &pAd->ApCfg.ApCliTab[link].wdev.SecConfig; };
+
+    const VALUE_LIST auth = read_list(p, "ApCliAuthMode");
+    for (u32 i = 0; i < std::min(auth.num, MAX_APCLI_NUM); i++) {
+        LOG_PIECE(LOG_CFG, LOG_TRACE, "I/F(apcli%d) ==> ", i);
+        SetWdevAuthMode(sec(i), auth.at[i]);
+    }
+    const VALUE_LIST ciphers = read_list(p, "ApCliEncrypType");
+    for (u32 i = 0; i < std::min(ciphers.num, MAX_APCLI_NUM); i++) {
+        LOG_PIECE(LOG_CFG, LOG_TRACE, "I/F(apcli%d) ==> ", i);
+        SetWdevEncrypMode(sec(i), ciphers.at[i]);
+    }
+
+    for (u32 link = 0; link < MAX_APCLI_NUM; link++) // the second one's keys have a 1 behind their name
+        if (read_key(p, KEY_NAME(link ? "ApCliWPAPSK%d" : "ApCliWPAPSK", link), PASSPHRASE_SIZE, KEEP_SPACES))
+            sec_set_passphrase(sec(link), value);
+
+    const VALUE_LIST ids = read_list(p, "ApCliDefaultKeyID");
+    for (u32 i = 0; i < std::min(ids.num, MAX_APCLI_NUM); i++) {
+        sec(i)->DefaultKeyId = key_id(ids.at[i]);
+        LOG(LOG_CFG, LOG_TRACE, "I/F(apcli%d)) ==> DefaultKeyId=%d \n", i, sec(i)->DefaultKeyId);
+    }
+    for (u8 key = 0; key < 4; key++)
+        read_link_wep_key(p, key);
+}

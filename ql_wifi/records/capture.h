@@ -1,0 +1,8 @@
+// Spectrum capture: where the samples are written.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+struct SpectrumCapture {
+    const char *IqDumpPath, *GainDumpPath;
+};

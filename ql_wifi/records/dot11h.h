@@ -1,0 +1,24 @@
+// Spectrum management: whether the 5 GHz band may be used, and its move to another channel.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+enum : u8 { // RDMode
+    RD_NORMAL_MODE = 0,
+    RD_SWITCHING_MODE = 1, // beacons announce the new channel
+    RD_SILENCE_MODE = 2,   // listening for radar before it is used
+};
+
+struct DOT11_H {
+    u8 RDMode;
+    u8 CSCount, CSPeriod;     // beacons that announced the move, and how many do
+    u16 RDCount;              // seconds of silence so far,
+    u16 ChMovingTime;         // and how many there must be
+    u16 ZeroWaitChMovingTime; // while radar is checked beside the traffic
+    u8 OrgCh, NewCh;
+    u32 CsaAnnounceNum; // announcements counted, over all BSSs
+};
+
+struct SpectrumManagement {
+    DOT11_H Dot11_H;
+};

@@ -1,0 +1,83 @@
+// Airtime fairness: who may use how much of the air. Quanta and waits are in 256 us.
+#pragma once
+
+#include "ql_wifi/records/adapter_flags.h"
+#include "ql_wifi/records/hdev.h"
+
+constexpr u32 VOW_GROUP_NUM = 16; // one for each BSS
+constexpr u32 VOW_QUANTUM_NUM = 8;
+constexpr u32 VOW_WATF_LEVEL_NUM = 4;
+constexpr u32 VOW_WATF_ENTRY_NUM = 128;
+
+struct VOW_STA_CFG {
+    u8 dwrr_quantum[WMM_QUE_NUM]; // index into the eight quanta: BK, BE, VI, VO
+    u8 group;
+    u8 reserved;
+    u8 ac_change_rule; // 0 none, 1 to BE, 2 to BK
+    u8 paused;
+};
+
+struct VOW_GROUP_CFG {
+    u16 min_rate, max_rate;                              // Mbit/s
+    u8 min_ratio, max_ratio;                             // percent of the air
+    u16 min_rate_bucket_size, max_rate_bucket_size;      // KB
+    u16 max_backlog_size;                                // KB
+    u8 min_airtime_bucket_size, max_airtime_bucket_size; // 1.024 ms
+    u8 max_wait_time;                                    // 1.024 ms
+    u8 dwrr_quantum;
+    u16 min_rate_token, max_rate_token;       // 1/8 byte for each refill
+    u16 min_airtime_token, max_airtime_token; // 1/8 us for each refill
+    u8 band;
+    u8 rate_ctrl_en, airtime_ctrl_en;
+};
+
+struct VOW_WATF_LIST { // stations of one weight
+    u8 vow_watf_num;
+    u8 addr[VOW_WATF_ENTRY_NUM][ADDR_LEN];
+};
+
+struct VOW_FEATURE_CFG {
+    u8 en_bw_ctrl, en_bw_refill;
+    u8 en_airtime_fairness;
+    u8 en_txop_no_change_bss;
+    u8 dbdc0_search_rule, dbdc1_search_rule; // 0 by access category, 1 by WMM set
+    u8 refill_period;                        // 2^n us
+    u16 bss_enable;                          // a bit for each group
+    u8 sta_max_wait_time, group_max_wait_time;
+    u8 vow_sta_dwrr_quantum[VOW_QUANTUM_NUM];
+    u8 at_estimator_en;
+    u16 at_monitor_period; // ms
+    u8 bad_node_en;
+    u16 bad_node_monitor_period, bad_node_fallback_th, bad_node_per_th;
+
+    u8 vow_dvt_en; // the display of each second, and how far it goes
+    u8 vow_monitor_sta, vow_monitor_bss, vow_monitor_mbss;
+    u16 vow_avg_num;
+    u32 vow_show_sta, vow_show_mbss;
+
+    u8 vow_watf_en; // weighted: a station's level decides its quantum
+    u8 vow_watf_q_lv[VOW_WATF_LEVEL_NUM];
+    u8 vow_sta_frr_quantum;
+};
+
+struct VOW_RX_AT_CFG {
+    u8 ed_offset; // 1.024 us
+    u16 obss_backoff, non_qos_backoff;
+    u8 om_wmm_sel[WMM_SET_NUM];
+    u16 wmm_backoff[WMM_SET_NUM][WMM_QUE_NUM]; // BK, BE, VI, VO
+    u16 om_wmm_backoff[WMM_QUE_NUM], repeater_wmm_backoff[WMM_QUE_NUM];
+    u8 bss2wmm_map[VOW_GROUP_NUM];
+    u8 rx_airtime_en;
+};
+
+struct Airtime {
+    VOW_STA_CFG vow_sta_cfg[MAX_LEN_OF_MAC_TABLE];
+    VOW_GROUP_CFG vow_bss_cfg[VOW_GROUP_NUM];
+    VOW_FEATURE_CFG vow_cfg;
+    VOW_RX_AT_CFG vow_rx_time_cfg;
+    VOW_WATF_LIST vow_watf_list[VOW_WATF_LEVEL_NUM];
+
+    u8 red_en; // "RED_Enable": random early drop in the firmware's queues
+    u8 red_next;
+    u8 cp_support; // "CP_SUPPORT": 1 to 3
+};

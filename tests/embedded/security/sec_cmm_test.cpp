@@ -1,0 +1,113 @@
+#include "ql_wifi/embedded/security/sec_cmm.h"
+
+#include "board/board.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <gtest/gtest.h>
+
+TEST(SecurityModes, KeywordsNamesAndOldNumbers)
+{
+    constexpr u32 SAME = 0x800000;
+    const struct {
+        const char *keyword;
+        u32 auth_mode, cipher; // SAME: it names none
+        const char *auth_name, *cipher_name;
+    } cases[] = {
+        {"OPEN", 0x1, SAME, "OPEN", "UNKNOW"},
+        {"wepauto", 0x5, SAME, "OPEN", "UNKNOW"},
+        {" Wpa2Psk\r", 0x80, SAME, "WPA2PSK", "UNKNOW"},
+        {"WPAPSKWPA2PSK", 0x90, SAME, "WPAPSKWPA2PSK", "UNKNOW"},
+        {"WPA_TKIP_WPA2_AES", 0x90, 0x30, "WPAPSKWPA2PSK", "TKIPAES"},
+        {"WEP", SAME, 0x0E, "UNKNOW", "WEP"},
+        {"aes", SAME, 0x20, "UNKNOW", "AES"},
+        {"GCMP256", SAME, 0x100, "UNKNOW", "GCMP256"},
+        {"WPA2PSKX", SAME, SAME, "UNKNOW", "UNKNOW"},
+        {"WPA2 PSK", SAME, SAME, "UNKNOW", "UNKNOW"},
+        {"", SAME, SAME, "UNKNOW", "UNKNOW"},
+    };
+    for (auto &c : cases) {
+        SEC_CONFIG sec = {.AuthMode = SAME, .PairwiseCipher = SAME, .GroupCipher = SAME};
+        SetWdevAuthMode(&sec, c.keyword);
+        SetWdevEncrypMode(&sec, c.keyword);
+        EXPECT_EQ(c.auth_mode, sec.AuthMode) << c.keyword;
+        EXPECT_EQ(c.cipher, sec.PairwiseCipher) << c.keyword;
+        EXPECT_EQ(c.cipher == SAME ? SAME : 0, sec.GroupCipher) << c.keyword;
+        EXPECT_STREQ(c.auth_name, GetAuthModeStr(sec.AuthMode));
+        EXPECT_STREQ(c.cipher_name, GetEncryModeStr(sec.PairwiseCipher));
+    }
+
+    for (u32 old = 0; old < 10; old++)
+        EXPECT_EQ(old, SecAuthModeNewToOld(SecAuthModeOldToNew(old)));
+    EXPECT_EQ(0u, SecAuthModeOldToNew(10));
+    const u32 ciphers[] = {0x0E, 1, 0, 0, 0x10, 0, 0x20, 0, 0, 0, 0, 0x30, 0};
+    for (u32 old = 0; old < std::size(ciphers); old++)
+        EXPECT_EQ(ciphers[old], SecEncryModeOldToNew(old)) << old;
+}
+
+struct SecurityCommands : testing::Test {
+    std::string log;
+    Board board{{.debug = LOG_LOUD, .console = [this](std::string_view piece) { log += piece; }}};
+    VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(board.kernel.device("vn0"));
+    AP_CFG &cfg = pAd->ApCfg;
+
+    bool run(std::string command)
+    {
+        static const PRIV_CMD_ENTRY *const tables[] = {sec_set_cmds};
+        return run_set_commands(pAd, tables, command.data()) == 0;
+    }
+    void aim(u16 if_type, u8 idx, SEC_CONFIG *sec)
+    {
+        pAd->OS_Handle->ioctl_if_type = if_type;
+        pAd->OS_Handle->ioctl_if = idx;
+        pAd->OS_Handle->pSecConfig = sec;
+    }
+};
+
+TEST_F(SecurityCommands, KeysAreWholeAndPassphrasesReachTheSetupOfTheirInterface)
+{
+    SEC_CONFIG &sec = cfg.MBSSID[2].wdev.SecConfig;
+    aim(IOCTL_IF_TYPE_MBSS, 2, &sec);
+    const struct {
+        const char *command;
+        bool taken;
+        u8 key_len, first;
+    } keys[] = {
+        {"Key3=abcde", true, 5, 'a'},
+        {"Key3=12345678ag", false, 5, 'a'},
+        {"Key3=123456", false, 5, 'a'},
+        {"Key3=c123456789", true, 5, 0xC1},
+        {"Key3=0123456789abc", true, 13, '0'},
+        {"Key3=f123456789abcdef0123456789abcdef", true, 16, 0xF1},
+        {"Key3=f123456789abcdef0123456789abcdef0", false, 16, 0xF1},
+        {"Key3=", false, 16, 0xF1},
+    };
+    for (auto &c : keys) {
+        EXPECT_EQ(c.taken, run(c.command)) << c.command;
+        EXPECT_EQ(c.key_len, sec.WepKey[2].KeyLen) << c.command;
+        EXPECT_EQ(c.first, sec.WepKey[2].Key[0]) << c.command;
+    }
+
+    EXPECT_TRUE(run("DefaultKeyID=4,AuthMode=WPA2PSK,EncrypType=AES,WPAPSK=correct horse"));
+    EXPECT_FALSE(run("DefaultKeyID=0") || run("DefaultKeyID=5"));
+    EXPECT_EQ(3, sec.DefaultKeyId);
+    EXPECT_EQ(0x80u, sec.AuthMode);
+    EXPECT_STREQ("correct horse", sec.PSK);
+    EXPECT_EQ(13u, cfg.MBSSID[2].WscControl.WpaPskLen);
+    EXPECT_FALSE(run("WPAPSK=" + std::string(65, 'x')));
+    EXPECT_STREQ("correct horse", sec.PSK);
+
+    aim(IOCTL_IF_TYPE_APCLI, 1, &cfg.ApCliTab[1].wdev.SecConfig);
+    EXPECT_TRUE(run("ApCliWPAPSK=" + std::string(64, 'f')));
+    EXPECT_EQ(64u, cfg.ApCliTab[1].WscControl.WpaPskLen);
+}
+
+TEST_F(SecurityCommands, WithoutARecordNothingIsSetAndNoSecretShown)
+{
+    aim(IOCTL_IF_TYPE_MAIN, 0, nullptr);
+    for (const char *command : {"WPAPSK=hunter22", "Key1=hunt2", "AuthMode=OPEN", "EncrypType=AES", "DefaultKeyID=1"})
+        EXPECT_FALSE(run(command)) << command;
+    EXPECT_NE(std::string::npos, log.find("pSecConfig == NULL"));
+    EXPECT_EQ(std::string::npos, log.find("hunt"));
+}
