@@ -75,13 +75,13 @@ TEST_F(Records, OfAStationSayWhatItsEntrySays)
     entry = {.EntryType = ENTRY_TYPE_STA_CLIENT, .wdev = &wdev, .Addr = {2, 0, 0, 0, 0, 5}, .Aid = 0x123};
     entry.CapFlags = STA_CAP_WMM;
     entry.HtCapInfo = 0x01EF;
-    entry.HtMcsSet[3] = 0xFF; // with fewer than four streams its A-MSDUs are switched off
     entry.VhtCapInfo = 0x338001B2;
     entry.VhtRxMcsMap = 0xFFFA;
     entry.VhtTxMcsMap = 0xFFF5;
     entry.AmsduEnable = 1;
     entry.ApsdDelivery[3] = entry.ApsdDelivery[2] = entry.ApsdTrigger[0] = 1;
     entry.MaxSPLength = 4;
+    pAd->TxAggAdjsut = 0; // else A-MSDUs are switched off below four streams
     STA_REC_CFG cfg{.WlanIdx = 5,
                     .ConnectionState = STA_REC_STATE_CONNECT,
                     .ConnectionType = CONN_TYPE_INFRA_STA,
