@@ -443,3 +443,5 @@ int Show_HwCtrlStatistic_Proc(VSMP_ADAPTER *pAd, char *)
         LOG(LOG_ANY, LOG_OFF, "\tFLAGID: %d, Handler: %p, RfCnt: %d", row->FlagId, row->FlagHdlr, row->RfCnt);
     return TRUE;
 }
+
+const PRIV_CMD_ENTRY hw_ctrl_show_cmds[] = {{"hwctrl", Show_HwCtrlStatistic_Proc}, {}};

@@ -101,6 +101,7 @@ u16 cut_through_tx_enq(CT_CTRL_BLOCK *pCtCtrl, NDIS_PACKET *pPkt, u8 type, u32 p
     token.type = type;
     token.pkt_pa = pkt_pa;
     token.pkt_len = pkt_len;
+    token.mark_time = VSMP_GetCurrentSystemTick(nullptr);
     return id;
 }
 
