@@ -145,9 +145,8 @@ struct Reader {
 
     // Unread, but for tokens that it returns. False while its buffer can't be mapped again: an address of 0 says that
     // only this is still to be done.
-    bool recycle(const Frame &frame, const Buffer *fresh)
+    bool recycle(RING_CELL &cell, const Frame &frame, const Buffer *fresh)
     {
-        RING_CELL &cell = head();
         if (cell.DmaBuf.AllocPa) {
             unmap(cell);
             rx_take_notice(pAd, {cell.DmaBuf.AllocVa, frame.first_len()});
@@ -215,9 +214,8 @@ struct Reader {
         return true;
     }
 
-    NDIS_PACKET *take(const Frame &frame, const Buffer &fresh, RX_BLK **pRxBlk)
+    NDIS_PACKET *take(RING_CELL &cell, const Frame &frame, const Buffer &fresh, RX_BLK **pRxBlk)
     {
-        RING_CELL &cell = head();
         const u32 pa = cell.DmaBuf.AllocPa;
         unmap(cell);
         NDIS_PACKET *pkt = begin(cell, frame);
@@ -237,7 +235,7 @@ struct Reader {
             return nullptr;
         }
         if (room)
-            *pRxBlk = move_to_token(pkt);
+            *pRxBlk = move_to_token(cell, pkt);
         u32 *info = (*pRxBlk)->hw_rx_info;
         info[0] = pa;
         info[1] = frame.word1;
@@ -247,9 +245,8 @@ struct Reader {
     }
 
     // The frame's token gets the packet, and its block lies in front of the data, so that both stay together.
-    RX_BLK *move_to_token(NDIS_PACKET *pkt)
+    RX_BLK *move_to_token(RING_CELL &cell, NDIS_PACKET *pkt)
     {
-        RING_CELL &cell = head();
         RX_BLK *pRxBlk = reinterpret_cast<RX_BLK *>(pkt->data - sizeof(RX_BLK));
         os_zero_mem(pRxBlk, sizeof(*pRxBlk));
         pRxBlk->token_id = cell.TokenId;
@@ -325,11 +322,11 @@ NDIS_PACKET *GetPacketFromRxRing(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bResche
         return nullptr;
     }
 
-    const DMA_BLOCK &buffer = reader.head().DmaBuf;
+    RING_CELL &cell = reader.head();
     Buffer fresh;
-    const bool replaced = reader.alloc(buffer.AllocSize, &fresh);
-    if (!replaced || pAd->bPdmaReset || !buffer.AllocPa) {
-        if (reader.recycle(frame, replaced ? &fresh : nullptr)) {
+    const bool replaced = reader.alloc(cell.DmaBuf.AllocSize, &fresh);
+    if (!replaced || pAd->bPdmaReset || !cell.DmaBuf.AllocPa) {
+        if (reader.recycle(cell, frame, replaced ? &fresh : nullptr)) {
             count_drop(pAd);
             reader.hand_back(frame.segments, pRxPending);
         } else {
@@ -338,7 +335,7 @@ NDIS_PACKET *GetPacketFromRxRing(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bResche
         return nullptr;
     }
 
-    NDIS_PACKET *pkt = reader.take(frame, fresh, pRxBlk);
+    NDIS_PACKET *pkt = reader.take(cell, frame, fresh, pRxBlk);
     reader.hand_back(frame.segments, pRxPending);
     if (!pkt)
         return nullptr;
@@ -390,7 +387,7 @@ void rx_ring_take_notices(VSMP_ADAPTER *pAd)
     Reader reader(pAd, 0);
     Frame frame;
     for (u32 pending = reader.done_slots(); pending && reader.measure(pending, &frame);) {
-        if (frame.sound && !reader.recycle(frame, nullptr))
+        if (frame.sound && !reader.recycle(reader.head(), frame, nullptr))
             return;
         reader.hand_back(frame.segments, &pending);
     }
