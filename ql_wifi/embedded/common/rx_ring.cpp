@@ -29,15 +29,17 @@ struct Frame {
     u32 first_len() const { return desc_len0(word1); }
 };
 
-// One look at a ring. Bottom halves are off.
+// One look at a ring, whose number the compiler knows: every frame passes here. Bottom halves are off.
+template <u8 Number>
 struct Reader {
+    static constexpr bool frames = Number == 0; // in bare fragments; the other ring brings events in packets
+
     VSMP_ADAPTER *pAd;
     RX_RING &ring;
-    bool frames; // ring 0: bare fragments
-    u32 room;    // in front of each DMA area
+    u32 room; // in front of each DMA area
 
-    Reader(VSMP_ADAPTER *pAd, u8 number)
-        : pAd(pAd), ring(pAd->RxRing[number]), frames(number == 0), room(ring.CutThroughRx ? sizeof(RX_BLK) : 0)
+    explicit Reader(VSMP_ADAPTER *pAd)
+        : pAd(pAd), ring(pAd->RxRing[Number]), room(frames && ring.CutThroughRx ? sizeof(RX_BLK) : 0)
     {
     }
 
@@ -282,28 +284,10 @@ void count_drop(VSMP_ADAPTER *pAd)
     pAd->RxDropCount = 0;
 }
 
-} // namespace
-
-u8 *ExpandPacketBuffer(VSMP_ADAPTER *, u8 *buffer, u32 first_len, u32 headroom, u32 total_len)
+template <u8 Number>
+NDIS_PACKET *take_next(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending)
 {
-    u8 *expanded = rx_fragment_alloc(headroom + total_len);
-    if (expanded)
-        os_move_mem(expanded + RX_FRAG_HEADROOM + headroom, buffer + RX_FRAG_HEADROOM + headroom, first_len);
-    else
-        LOG(LOG_RX, LOG_WARN, "Extend Rx buffer %d size packet failed! drop pkt.", headroom + total_len);
-    rx_fragment_free(buffer);
-    return expanded;
-}
-
-NDIS_PACKET *GetPacketFromRxRing(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending, u8 RxRingNo)
-{
-    if (!pRxBlk || !*pRxBlk) {
-        LOG(LOG_HIF, LOG_ERROR, "%s:() Error! _pRxBlk is null", __func__);
-        return nullptr;
-    }
-
-    BhOff guard;
-    Reader reader(pAd, RxRingNo);
+    Reader<Number> reader(pAd);
     *bReschedule = 0;
     if (*pRxPending == 0)
         *pRxPending = reader.done_slots();
@@ -317,7 +301,8 @@ NDIS_PACKET *GetPacketFromRxRing(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bResche
         return nullptr;
     }
     if (!frame.sound) {
-        LOG(LOG_RX, LOG_WARN, "%s: %d bytes in %d buffers are no frame", __func__, frame.len, frame.segments);
+        LOG(LOG_RX, LOG_WARN, "%s: %d bytes in %d buffers are no frame", "GetPacketFromRxRing", frame.len,
+            frame.segments);
         reader.hand_back(frame.segments, pRxPending);
         return nullptr;
     }
@@ -344,12 +329,36 @@ NDIS_PACKET *GetPacketFromRxRing(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bResche
 
     AsicFillRxBlkAndPktProcess(pAd, *pRxBlk, pkt);
     if (reader.frames && !flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED)) {
-        LOG(LOG_RX, LOG_INFO, "%s(): system is not ready, rx pkt drop it!!len=%d", __func__, frame.len);
+        LOG(LOG_RX, LOG_INFO, "%s(): system is not ready, rx pkt drop it!!len=%d", "GetPacketFromRxRing", frame.len);
         free_received(pAd, *pRxBlk, pkt);
         return nullptr;
     }
     *bReschedule = 0;
     return pkt;
+}
+
+} // namespace
+
+u8 *ExpandPacketBuffer(VSMP_ADAPTER *, u8 *buffer, u32 first_len, u32 headroom, u32 total_len)
+{
+    u8 *expanded = rx_fragment_alloc(headroom + total_len);
+    if (expanded)
+        os_move_mem(expanded + RX_FRAG_HEADROOM + headroom, buffer + RX_FRAG_HEADROOM + headroom, first_len);
+    else
+        LOG(LOG_RX, LOG_WARN, "Extend Rx buffer %d size packet failed! drop pkt.", headroom + total_len);
+    rx_fragment_free(buffer);
+    return expanded;
+}
+
+NDIS_PACKET *GetPacketFromRxRing(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending, u8 RxRingNo)
+{
+    if (!pRxBlk || !*pRxBlk) {
+        LOG(LOG_HIF, LOG_ERROR, "%s:() Error! _pRxBlk is null", __func__);
+        return nullptr;
+    }
+    BhOff guard;
+    return RxRingNo == 0 ? take_next<0>(pAd, pRxBlk, bReschedule, pRxPending)
+                         : take_next<1>(pAd, pRxBlk, bReschedule, pRxPending);
 }
 
 void free_received(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, NDIS_PACKET *pkt)
@@ -384,7 +393,7 @@ void VSMPHandleRxCoherentInterrupt(VSMP_ADAPTER *) { LOG(LOG_HIF, LOG_TRACE, "==
 void rx_ring_take_notices(VSMP_ADAPTER *pAd)
 {
     BhOff guard;
-    Reader reader(pAd, 0);
+    Reader<0> reader(pAd);
     Frame frame;
     for (u32 pending = reader.done_slots(); pending && reader.measure(pending, &frame);) {
         if (frame.sound && !reader.recycle(reader.head(), frame, nullptr))
