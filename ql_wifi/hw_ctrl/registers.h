@@ -1,9 +1,8 @@
 // The chip's registers: one 32-bit word each, by their offset in the window.
 #pragma once
 
+#include "ql_wifi/os/linux/pci.h"
 #include "ql_wifi/records/adapter.h"
-
-#include "platform/kernel/pci.h"
 
 inline u32 reg_read(const VSMP_ADAPTER *pAd, u32 offset)
 {
@@ -11,7 +10,7 @@ inline u32 reg_read(const VSMP_ADAPTER *pAd, u32 offset)
         return 0;
     if (pAd->chipOps.IoRead32Hook)
         return pAd->chipOps.IoRead32Hook(pAd, offset);
-    return kern::io_read32(pAd->PciHif.CSRBaseAddress + offset);
+    return io_read32(pAd->PciHif.CSRBaseAddress + offset);
 }
 
 inline void reg_write(const VSMP_ADAPTER *pAd, u32 offset, u32 value)
@@ -20,7 +19,7 @@ inline void reg_write(const VSMP_ADAPTER *pAd, u32 offset, u32 value)
         return;
     if (pAd->chipOps.IoWrite32Hook)
         return pAd->chipOps.IoWrite32Hook(pAd, offset, value);
-    kern::io_write32(pAd->PciHif.CSRBaseAddress + offset, value);
+    io_write32(pAd->PciHif.CSRBaseAddress + offset, value);
 }
 
 // Changes the bits of the mask and keeps the rest. A value wider than its field does not spill.

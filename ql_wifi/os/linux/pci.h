@@ -14,5 +14,8 @@ void multi_inf_adapt_retire(const VSMP_ADAPTER *); // keeps the slot taken, so t
 u32 multi_inf_get_idx(const VSMP_ADAPTER *);       // 0 to 2, 3 when it is not listed
 kern::Device *vsmp_get_dev(VSMP_ADAPTER *);
 
+using kern::io_read32; // words of the mapped window
+using kern::io_write32;
+
 int VsmpOSIRQRequest(NetDevice *); // 0 or the kernel's error
 int VsmpOSIRQRelease(NetDevice *, u32 inf_type, kern::PciDev *);
