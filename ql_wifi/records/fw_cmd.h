@@ -61,7 +61,7 @@ struct CMD_MSG {
     u32 send_time, receive_time; // ticks
     ListLink list;
     Completion ack_done;
-    u32 result; // station-record update: the firmware's status
+    u32 result; // the firmware's status, for station records and channel switches
 };
 
 enum : u16 { // firmware state
