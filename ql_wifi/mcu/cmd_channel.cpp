@@ -1,7 +1,7 @@
 #include "ql_wifi/mcu/cmd_channel.h"
 
+#include "ql_wifi/embedded/ap/ap_dfs.h"
 #include "ql_wifi/mcu/cmd_kinds.h"
-#include "ql_wifi/not_yet/mcu_needs.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
 
