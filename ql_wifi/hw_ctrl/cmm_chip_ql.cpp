@@ -50,6 +50,15 @@ int driver_own_early(VSMP_ADAPTER *pAd)
 
 bool owned_by_firmware(VSMP_ADAPTER *pAd) { return reg_read(pAd, REG_OWNERSHIP) & OWNERSHIP_IS_FW; }
 
+u32 map_buffer(VSMP_ADAPTER *pAd, void *buffer, u32 size, u32 direction)
+{
+    const u32 pa = linux_pci_map_single(pAd->OS_Handle->pci_dev, buffer, size, MAP_BUFFER, direction);
+    if (!dma_mapping_error(pa))
+        return pa;
+    LOG(LOG_HIF, LOG_OFF, "%s: dma mapping error", "VsmpDrvPciMapSingle");
+    return 0;
+}
+
 u32 map_payload(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u32 direction)
 {
     if (pTxBlk->SrcBufLen == 0)
@@ -57,7 +66,7 @@ u32 map_payload(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u32 direction)
     if (pTxBlk->bSrcBufMapped)
         return pTxBlk->SrcBufPa;
 
-    const u32 pa = VsmpDrvPciMapSingle(pAd, pTxBlk->pSrcBufData, pTxBlk->SrcBufLen, MAP_BUFFER, direction);
+    const u32 pa = map_buffer(pAd, pTxBlk->pSrcBufData, pTxBlk->SrcBufLen, direction);
     if (pa) {
         pTxBlk->SrcBufPa = pa;
         pTxBlk->bSrcBufMapped = 1;
@@ -158,11 +167,7 @@ u32 VsmpDrvPciMapSingle(VSMP_ADAPTER *pAd, void *buffer, u32 size, u32 kind, u32
     if (kind == MAP_TX_BLK)
         return map_payload(pAd, static_cast<TX_BLK *>(buffer), direction);
 
-    const u32 pa = linux_pci_map_single(pAd->OS_Handle->pci_dev, buffer, size, kind, direction);
-    if (!dma_mapping_error(pa))
-        return pa;
-    LOG(LOG_HIF, LOG_OFF, "%s: dma mapping error", __func__);
-    return 0;
+    return map_buffer(pAd, buffer, size, direction);
 }
 
 int AsicCheckCommanOk(VSMP_ADAPTER *pAd, u8)

@@ -2,6 +2,7 @@
 #include "board/board.h"
 
 #include "platform/chip/data_path.h"
+#include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/records/adapter.h"
 
@@ -40,13 +41,17 @@ struct Rig {
     }
     ~Rig() { board.close("vn0"); }
 
+    // As a router forwards what its Ethernet port brought: the driver's tasklet follows the whole burst.
     void down(u32 n)
     {
-        for (u32 i = 0; i < n; i++) {
-            kern::Packet *packet = kern::packet_alloc(FRAME + 64);
-            kern::packet_reserve(packet, 64);
-            std::memcpy(kern::packet_put(packet, FRAME), frame.data(), FRAME);
-            board.kernel.send("vn0", packet);
+        {
+            BhOff burst;
+            for (u32 i = 0; i < n; i++) {
+                kern::Packet *packet = kern::packet_alloc(FRAME + 64);
+                kern::packet_reserve(packet, 64);
+                std::memcpy(kern::packet_put(packet, FRAME), frame.data(), FRAME);
+                board.kernel.send("vn0", packet);
+            }
         }
         arrive(n);
     }

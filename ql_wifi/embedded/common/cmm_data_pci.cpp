@@ -46,21 +46,24 @@ static RING_CELL *take_slot(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u32 end_of_segmen
     if (pTxBlk->QueIdx >= TX_RING_NUM || end_of_segment0 > TX_FIRST_BUF_SIZE || !tx_ring_free(pAd, pTxBlk->QueIdx))
         return nullptr;
 
-    u32 pa = pTxBlk->SrcBufPa; // the token's
-    if (!pTxBlk->has_token) {
-        pa = VsmpDrvPciMapSingle(pAd, pTxBlk, 0, MAP_TX_BLK, OS_DMA_TO_DEVICE);
+    TX_RING &ring = pAd->TxRing[pTxBlk->QueIdx];
+    RING_CELL *cell = &ring.Cell[ring.TxCpuIdx];
+    if (pTxBlk->has_token) { // packet and mapping are the token's
+        cell->TokenId = pTxBlk->ct_token;
+        cell->pNdisPacket = nullptr;
+        cell->PacketPa = pTxBlk->SrcBufPa;
+        cell->PacketLen = 0;
+    } else {
+        const u32 pa = VsmpDrvPciMapSingle(pAd, pTxBlk, 0, MAP_TX_BLK, OS_DMA_TO_DEVICE);
         if (!pa && pTxBlk->SrcBufLen)
             return nullptr;
         pTxBlk->bSrcBufMapped = 0; // the slot's from here on
+        cell->TokenId = CT_TOKEN_NONE;
+        cell->pNdisPacket = pTxBlk->cur_pkt;
+        cell->PacketPa = pa;
+        cell->PacketLen = pTxBlk->SrcBufLen;
     }
-
-    TX_RING &ring = pAd->TxRing[pTxBlk->QueIdx];
-    RING_CELL *cell = &ring.Cell[ring.TxCpuIdx];
-    cell->TokenId = pTxBlk->has_token ? pTxBlk->ct_token : CT_TOKEN_NONE;
-    cell->pNdisPacket = pTxBlk->has_token ? nullptr : pTxBlk->cur_pkt;
     cell->pNextNdisPacket = nullptr;
-    cell->PacketPa = pa;
-    cell->PacketLen = pTxBlk->has_token ? 0 : pTxBlk->SrcBufLen;
     return cell;
 }
 

@@ -358,20 +358,20 @@ static NDIS_PACKET *take_own_address(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *p
     return pkt;
 }
 
-// False: the packet is gone.
-static bool prepare(VSMP_ADAPTER *pAd, FPTxElement *node, TX_BLK *pTxBlk)
+// The frame's station. Null: the packet is gone.
+static MAC_TABLE_ENTRY *prepare(VSMP_ADAPTER *pAd, FPTxElement *node, TX_BLK *pTxBlk)
 {
     MAC_TABLE_ENTRY *entry = station_of(pAd, node->pkt);
     if (!entry) {
         LOG(LOG_TX, LOG_INFO, "%s(): WCID is invalid", "FastPathDequeBh");
         VSMPFreeNdisPacket(pAd, node->pkt);
-        return false;
+        return nullptr;
     }
     if (pTxBlk->TxFrameType == TX_OFFLOAD_FRAME && over_client_link(entry)) {
         if (!node->translated)
             node->pkt = take_own_address(pAd, entry, node->pkt);
         if (!node->pkt)
-            return false;
+            return nullptr;
         node->translated = 1; // a refused frame comes here again
         pTxBlk->pMacEntry = entry;
         pTxBlk->blk_flags |= TXBLK_F_APCLI_PEER;
@@ -384,7 +384,7 @@ static bool prepare(VSMP_ADAPTER *pAd, FPTxElement *node, TX_BLK *pTxBlk)
     pTxBlk->cur_pkt = node->pkt;
     packet_list_add_tail(&pTxBlk->TxPacketList, node->pkt);
     VSMP_OffloadFillTxBlkInfo(pAd, pTxBlk);
-    return true;
+    return entry;
 }
 
 static void count(MAC_TABLE_ENTRY *pEntry, const TX_BLK *pTxBlk)
@@ -439,11 +439,11 @@ static bool send_next(VSMP_ADAPTER *pAd, u32 *rings_used)
     TX_BLK blk;
     os_zero_mem(&blk, sizeof blk);
     blk.TxFrameType = frame_type(node->pkt);
-    if (!prepare(pAd, node, &blk)) {
+    MAC_TABLE_ENTRY *entry = prepare(pAd, node, &blk);
+    if (!entry) {
         give_back_node(pAd, node);
         return false;
     }
-    MAC_TABLE_ENTRY *entry = station_of(pAd, node->pkt);
     int result;
     {
         BhLock guard{pAd->fp_ring_lock};

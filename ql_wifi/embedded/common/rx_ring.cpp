@@ -29,15 +29,17 @@ struct Frame {
     u32 first_len() const { return desc_len0(word1); }
 };
 
-// One look at a ring. Bottom halves are off.
+// One look at a ring, whose number the compiler knows: every frame passes here. Bottom halves are off.
+template <u8 Number>
 struct Reader {
+    static constexpr bool frames = Number == 0; // in bare fragments; the other ring brings events in packets
+
     VSMP_ADAPTER *pAd;
     RX_RING &ring;
-    bool frames; // ring 0: bare fragments
-    u32 room;    // in front of each DMA area
+    u32 room; // in front of each DMA area
 
-    Reader(VSMP_ADAPTER *pAd, u8 number)
-        : pAd(pAd), ring(pAd->RxRing[number]), frames(number == 0), room(ring.CutThroughRx ? sizeof(RX_BLK) : 0)
+    explicit Reader(VSMP_ADAPTER *pAd)
+        : pAd(pAd), ring(pAd->RxRing[Number]), room(frames && ring.CutThroughRx ? sizeof(RX_BLK) : 0)
     {
     }
 
@@ -145,9 +147,8 @@ struct Reader {
 
     // Unread, but for tokens that it returns. False while its buffer can't be mapped again: an address of 0 says that
     // only this is still to be done.
-    bool recycle(const Frame &frame, const Buffer *fresh)
+    bool recycle(RING_CELL &cell, const Frame &frame, const Buffer *fresh)
     {
-        RING_CELL &cell = head();
         if (cell.DmaBuf.AllocPa) {
             unmap(cell);
             rx_take_notice(pAd, {cell.DmaBuf.AllocVa, frame.first_len()});
@@ -215,9 +216,8 @@ struct Reader {
         return true;
     }
 
-    NDIS_PACKET *take(const Frame &frame, const Buffer &fresh, RX_BLK **pRxBlk)
+    NDIS_PACKET *take(RING_CELL &cell, const Frame &frame, const Buffer &fresh, RX_BLK **pRxBlk)
     {
-        RING_CELL &cell = head();
         const u32 pa = cell.DmaBuf.AllocPa;
         unmap(cell);
         NDIS_PACKET *pkt = begin(cell, frame);
@@ -237,7 +237,7 @@ struct Reader {
             return nullptr;
         }
         if (room)
-            *pRxBlk = move_to_token(pkt);
+            *pRxBlk = move_to_token(cell, pkt);
         u32 *info = (*pRxBlk)->hw_rx_info;
         info[0] = pa;
         info[1] = frame.word1;
@@ -247,9 +247,8 @@ struct Reader {
     }
 
     // The frame's token gets the packet, and its block lies in front of the data, so that both stay together.
-    RX_BLK *move_to_token(NDIS_PACKET *pkt)
+    RX_BLK *move_to_token(RING_CELL &cell, NDIS_PACKET *pkt)
     {
-        RING_CELL &cell = head();
         RX_BLK *pRxBlk = reinterpret_cast<RX_BLK *>(pkt->data - sizeof(RX_BLK));
         os_zero_mem(pRxBlk, sizeof(*pRxBlk));
         pRxBlk->token_id = cell.TokenId;
@@ -285,6 +284,59 @@ void count_drop(VSMP_ADAPTER *pAd)
     pAd->RxDropCount = 0;
 }
 
+template <u8 Number>
+NDIS_PACKET *take_next(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending)
+{
+    Reader<Number> reader(pAd);
+    *bReschedule = 0;
+    if (*pRxPending == 0)
+        *pRxPending = reader.done_slots();
+    if (*pRxPending == 0)
+        return nullptr;
+
+    *bReschedule = 1;
+    Frame frame;
+    if (!reader.measure(*pRxPending, &frame) || reader.short_of_tokens()) {
+        *pRxPending = 0;
+        return nullptr;
+    }
+    if (!frame.sound) {
+        LOG(LOG_RX, LOG_WARN, "%s: %d bytes in %d buffers are no frame", "GetPacketFromRxRing", frame.len,
+            frame.segments);
+        reader.hand_back(frame.segments, pRxPending);
+        return nullptr;
+    }
+
+    RING_CELL &cell = reader.head();
+    Buffer fresh;
+    const bool replaced = reader.alloc(cell.DmaBuf.AllocSize, &fresh);
+    if (!replaced || pAd->bPdmaReset || !cell.DmaBuf.AllocPa) {
+        if (reader.recycle(cell, frame, replaced ? &fresh : nullptr)) {
+            count_drop(pAd);
+            reader.hand_back(frame.segments, pRxPending);
+        } else {
+            *pRxPending = 0;
+        }
+        return nullptr;
+    }
+
+    NDIS_PACKET *pkt = reader.take(cell, frame, fresh, pRxBlk);
+    reader.hand_back(frame.segments, pRxPending);
+    if (!pkt)
+        return nullptr;
+    if (*pRxPending && reader.frames)
+        __builtin_prefetch(reader.head().DmaBuf.AllocVa);
+
+    AsicFillRxBlkAndPktProcess(pAd, *pRxBlk, pkt);
+    if (reader.frames && !flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED)) {
+        LOG(LOG_RX, LOG_INFO, "%s(): system is not ready, rx pkt drop it!!len=%d", "GetPacketFromRxRing", frame.len);
+        free_received(pAd, *pRxBlk, pkt);
+        return nullptr;
+    }
+    *bReschedule = 0;
+    return pkt;
+}
+
 } // namespace
 
 u8 *ExpandPacketBuffer(VSMP_ADAPTER *, u8 *buffer, u32 first_len, u32 headroom, u32 total_len)
@@ -304,55 +356,9 @@ NDIS_PACKET *GetPacketFromRxRing(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bResche
         LOG(LOG_HIF, LOG_ERROR, "%s:() Error! _pRxBlk is null", __func__);
         return nullptr;
     }
-
     BhOff guard;
-    Reader reader(pAd, RxRingNo);
-    *bReschedule = 0;
-    if (*pRxPending == 0)
-        *pRxPending = reader.done_slots();
-    if (*pRxPending == 0)
-        return nullptr;
-
-    *bReschedule = 1;
-    Frame frame;
-    if (!reader.measure(*pRxPending, &frame) || reader.short_of_tokens()) {
-        *pRxPending = 0;
-        return nullptr;
-    }
-    if (!frame.sound) {
-        LOG(LOG_RX, LOG_WARN, "%s: %d bytes in %d buffers are no frame", __func__, frame.len, frame.segments);
-        reader.hand_back(frame.segments, pRxPending);
-        return nullptr;
-    }
-
-    const DMA_BLOCK &buffer = reader.head().DmaBuf;
-    Buffer fresh;
-    const bool replaced = reader.alloc(buffer.AllocSize, &fresh);
-    if (!replaced || pAd->bPdmaReset || !buffer.AllocPa) {
-        if (reader.recycle(frame, replaced ? &fresh : nullptr)) {
-            count_drop(pAd);
-            reader.hand_back(frame.segments, pRxPending);
-        } else {
-            *pRxPending = 0;
-        }
-        return nullptr;
-    }
-
-    NDIS_PACKET *pkt = reader.take(frame, fresh, pRxBlk);
-    reader.hand_back(frame.segments, pRxPending);
-    if (!pkt)
-        return nullptr;
-    if (*pRxPending && reader.frames)
-        __builtin_prefetch(reader.head().DmaBuf.AllocVa);
-
-    AsicFillRxBlkAndPktProcess(pAd, *pRxBlk, pkt);
-    if (reader.frames && !flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED)) {
-        LOG(LOG_RX, LOG_INFO, "%s(): system is not ready, rx pkt drop it!!len=%d", __func__, frame.len);
-        free_received(pAd, *pRxBlk, pkt);
-        return nullptr;
-    }
-    *bReschedule = 0;
-    return pkt;
+    return RxRingNo == 0 ? take_next<0>(pAd, pRxBlk, bReschedule, pRxPending)
+                         : take_next<1>(pAd, pRxBlk, bReschedule, pRxPending);
 }
 
 void free_received(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, NDIS_PACKET *pkt)
@@ -387,10 +393,10 @@ void VSMPHandleRxCoherentInterrupt(VSMP_ADAPTER *) { LOG(LOG_HIF, LOG_TRACE, "==
 void rx_ring_take_notices(VSMP_ADAPTER *pAd)
 {
     BhOff guard;
-    Reader reader(pAd, 0);
+    Reader<0> reader(pAd);
     Frame frame;
     for (u32 pending = reader.done_slots(); pending && reader.measure(pending, &frame);) {
-        if (frame.sound && !reader.recycle(frame, nullptr))
+        if (frame.sound && !reader.recycle(reader.head(), frame, nullptr))
             return;
         reader.hand_back(frame.segments, &pending);
     }

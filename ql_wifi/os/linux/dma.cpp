@@ -21,32 +21,6 @@ void VSMP_FreeFirstTxBuffer(kern::PciDev *dev, u32 length, u8, void *va, u32 pa)
     VsmpFreeDescBuf(dev, length, va, pa);
 }
 
-static kern::Dma direction_of(u32 code)
-{
-    switch (code) {
-    case OS_DMA_TO_DEVICE:
-    case 1:
-        return kern::Dma::ToDevice;
-    case OS_DMA_FROM_DEVICE:
-    case 2:
-        return kern::Dma::FromDevice;
-    }
-    return kern::Dma::Both;
-}
-
-u32 linux_pci_map_single(kern::PciDev *dev, void *va, u32 length, u32, u32 direction)
-{
-    return kern::dma_map(dev, va, length, direction_of(direction));
-}
-
-void linux_pci_unmap_single(kern::PciDev *dev, u32 pa, u32 length, u32 direction)
-{
-    if (length)
-        kern::dma_unmap(dev, pa, length, direction_of(direction));
-}
-
-bool dma_mapping_error(u32 pa) { return kern::dma_mapping_error(pa); }
-
 static bool map_received(kern::PciDev *dev, u8 *data, u32 length, void **va, u32 *pa)
 {
     *pa = linux_pci_map_single(dev, data, length, 0, OS_DMA_FROM_DEVICE);

@@ -16,9 +16,30 @@ void VsmpAllocDescBuf(kern::PciDev *, u32 index, u32 length, u8 cacheable, void 
 void VsmpFreeDescBuf(kern::PciDev *, u32 length, void *va, u32 pa);
 void VSMP_AllocateFirstTxBuffer(kern::PciDev *, u32 index, u32 length, u8 cacheable, void **va, u32 *pa);
 void VSMP_FreeFirstTxBuffer(kern::PciDev *, u32 length, u8 cacheable, void *va, u32 pa);
-u32 linux_pci_map_single(kern::PciDev *, void *va, u32 length, u32 index, u32 direction);
-void linux_pci_unmap_single(kern::PciDev *, u32 pa, u32 length, u32 direction); // length 0 does nothing
-bool dma_mapping_error(u32 pa);
+
+// Each frame passes here, with a direction that the compiler knows.
+constexpr kern::Dma dma_direction(u32 code)
+{
+    switch (code) {
+    case OS_DMA_TO_DEVICE:
+    case 1:
+        return kern::Dma::ToDevice;
+    case OS_DMA_FROM_DEVICE:
+    case 2:
+        return kern::Dma::FromDevice;
+    }
+    return kern::Dma::Both;
+}
+inline u32 linux_pci_map_single(kern::PciDev *dev, void *va, u32 length, u32 /* index */, u32 direction)
+{
+    return kern::dma_map(dev, va, length, dma_direction(direction));
+}
+inline void linux_pci_unmap_single(kern::PciDev *dev, u32 pa, u32 length, u32 direction) // length 0 does nothing
+{
+    if (length)
+        kern::dma_unmap(dev, pa, length, dma_direction(direction));
+}
+inline bool dma_mapping_error(u32 pa) { return kern::dma_mapping_error(pa); }
 
 // Receive buffers, mapped from the device. A bare one lies RX_FRAG_HEADROOM into a page fragment.
 constexpr u32 RX_FRAG_HEADROOM = 96;

@@ -63,14 +63,6 @@ u32 VSMP_QueryPacketInfo(NDIS_PACKET *pkt, PACKET_INFO *info, u8 **data, u32 *le
     return pkt->len;
 }
 
-void VsmpOsPktInit(NDIS_PACKET *pkt, NetDevice *dev, u8 *data, u32 len)
-{
-    pkt->dev = dev;
-    pkt->data = data;
-    pkt->len = len;
-    pkt->tail = data + len;
-}
-
 NetDevice *VsmpOsPktNetDevGet(NDIS_PACKET *pkt) { return pkt->dev; }
 
 // --- copies ---------------------------------------------------------------------------------------------

@@ -55,7 +55,13 @@ using kern::packet_orphan; // its sender no longer waits for it
 using kern::packet_push;
 using kern::packet_put;
 using kern::packet_reserve;
-void VsmpOsPktInit(NDIS_PACKET *, NetDevice *, u8 *data, u32 len);
+inline void VsmpOsPktInit(NDIS_PACKET *pkt, NetDevice *dev, u8 *data, u32 len)
+{
+    pkt->dev = dev;
+    pkt->data = data;
+    pkt->len = len;
+    pkt->tail = data + len;
+}
 NetDevice *VsmpOsPktNetDevGet(NDIS_PACKET *);
 NDIS_PACKET *ClonePacket(VSMP_ADAPTER *, NDIS_PACKET *, u8 *data, u32 len);
 NDIS_PACKET *DuplicatePacket(NetDevice *, NDIS_PACKET *);

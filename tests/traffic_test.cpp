@@ -1,0 +1,130 @@
+// Frames through a whole board, both ways at once, with the card's own interrupts.
+#include "tests/one_card.h"
+
+#include "platform/chip/data_path.h"
+#include "ql_wifi/embedded/common/cmm_data_pci.h"
+#include "ql_wifi/embedded/common/cut_through.h"
+#include "ql_wifi/hw_ctrl/dma_watch.h"
+
+#include <gtest/gtest.h>
+
+using Frames = std::vector<std::vector<u8>>;
+
+struct Traffic : testing::Test {
+    OneCard card;
+    VSMP_ADAPTER *pAd = card.pAd;
+    chip::DataPath &air = *card.qchip.data;
+    u32 tokens = 0;
+    u64 packets = 0;
+    Frames down, up, arrived;
+
+    void SetUp() override
+    {
+        ASSERT_EQ(0, card.open("vn0"));
+        pAd->ApCfg.MBSSID[0].wdev.ForbidTx = 0;
+        card.kernel.run(10000);
+        tokens = free_tokens();
+        packets = card.kernel.ledger().packets;
+    }
+
+    u32 free_tokens() const { return pAd->PktTokenCtrl->TxTokenQue.list->FreeTokenNum; }
+    std::vector<u8> frame(std::size_t length)
+    {
+        std::vector<u8> bytes(length);
+        for (std::size_t i = 0; i < length; i++)
+            bytes[i] = u8(number >> 8 * (i % 3) ^ i);
+        bytes[0] = 2;                       // to one station
+        bytes[12] = 0x88, bytes[13] = 0xB5; // for experiments
+        number++;
+        return bytes;
+    }
+    void send(std::size_t length)
+    {
+        down.push_back(frame(length));
+        ASSERT_TRUE(card.kernel.send("vn0", down.back()));
+    }
+    void hear(std::size_t length)
+    {
+        up.push_back(frame(length));
+        air.receiveEthernet(1, up.back());
+    }
+    Frames sent() const
+    {
+        Frames frames;
+        for (const auto &kept : air.sent)
+            frames.push_back(kept.frame);
+        return frames;
+    }
+    void expectAllBack()
+    {
+        EXPECT_TRUE(card.kernel.runUntil([&] { return free_tokens() == tokens; }, 1'000'000)) << free_tokens();
+        card.kernel.run(10000);
+        arrived = card.kernel.received("vn0");
+        EXPECT_EQ(packets, card.kernel.ledger().packets);
+    }
+
+  private:
+    u32 number = 0;
+};
+
+// How many of the given frames are missing; those that came must be whole and in order.
+static std::size_t lost(const Frames &given, const Frames &came)
+{
+    std::size_t next = 0;
+    for (const auto &frame : given)
+        next += next < came.size() && frame == came[next];
+    EXPECT_EQ(came.size(), next) << "a frame was changed, doubled or overtaken";
+    return given.size() - next;
+}
+
+// 2309 frames down at once are more than the ring takes, and the firmware keeps their tokens for a while.
+TEST_F(Traffic, EveryLengthPassesBothWaysWithTokensShort)
+{
+    EXPECT_EQ(0, card.set("vn0", "CtLowWaterMark=2047"));
+    air.hold_tokens = true;
+    for (std::size_t length = 15; length <= 2323; length++)
+        send(length);
+    for (std::size_t length = 14; length <= 4000; length++) {
+        hear(length);
+        card.kernel.run(25);
+    }
+    EXPECT_LT(0u, pAd->PktTokenCtrl->TxTokenFullNum);
+    EXPECT_GT(down.size(), air.sent.size());
+
+    air.hold_tokens = false;
+    air.wake();
+    expectAllBack();
+    EXPECT_EQ(0u, lost(down, sent()));
+    EXPECT_EQ(0u, lost(up, arrived));
+}
+
+TEST_F(Traffic, ADmaResetLosesOnlyWhatWasInTheRings)
+{
+    u32 in_ring = 0;
+    for (u32 i = 0; i < 3000; i++) {
+        send(15 + i % 1500);
+        if (i < 2000)
+            hear(14 + i % 3000);
+        if (i % 64 == 0)
+            card.kernel.run(160);
+        if (i == 1400)
+            card.qchip.settings.tx_stalled = true;
+        if (i == 1500) {
+            for (u32 ring = 0; ring < TX_RING_NUM; ring++)
+                in_ring += TX_RING_SIZE - 1 - tx_ring_free(pAd, ring);
+            PDMAResetAndRecovery(pAd);
+            card.qchip.settings.tx_stalled = false;
+        }
+    }
+    expectAllBack();
+    EXPECT_LT(0u, in_ring);
+    EXPECT_GE(in_ring, lost(down, sent()));
+    EXPECT_GT(std::size_t(RX_RING_SIZE), lost(up, arrived));
+
+    down.clear(), up.clear(), air.sent.clear();
+    for (u32 i = 0; i < 200; i++)
+        send(1500), hear(1500);
+    expectAllBack();
+    EXPECT_EQ(down, sent());
+    EXPECT_EQ(up, arrived);
+}
