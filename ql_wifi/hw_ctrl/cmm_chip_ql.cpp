@@ -48,15 +48,6 @@ int driver_own_early(VSMP_ADAPTER *pAd)
     return 0;
 }
 
-void n9_wdt_reset(VSMP_ADAPTER *pAd)
-{
-    reg_update(pAd, 0x1100, 0x3, 0);
-    reg_update(pAd, 0x1104, 0x3, 0);
-    reg_update(pAd, 0x1130, 1u << 30, 0);
-    RemapWindow(pAd, RemapWindow::Window1, 0x81080044).write(0x81080044, 0x1209);
-    LOG(LOG_HW, LOG_ERROR, "%s()::N9 WDT reset down", __func__);
-}
-
 bool owned_by_firmware(VSMP_ADAPTER *pAd) { return reg_read(pAd, REG_OWNERSHIP) & OWNERSHIP_IS_FW; }
 
 u32 map_buffer(VSMP_ADAPTER *pAd, void *buffer, u32 size, u32 direction)
@@ -85,6 +76,15 @@ u32 map_payload(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u32 direction)
 
 } // namespace
 
+void fire_mcu_watchdog(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 watchdog = 0x81080044, restart = 0x1209;
+    reg_update(pAd, 0x1100, 0x3, 0);
+    reg_update(pAd, 0x1104, 0x3, 0);
+    reg_update(pAd, 0x1130, 1u << 30, 0);
+    RemapWindow(pAd, RemapWindow::Window1, watchdog).write(watchdog, restart);
+}
+
 int DriverOwn(VSMP_ADAPTER *pAd)
 {
     if (is_early_revision(pAd))
@@ -110,7 +110,8 @@ int DriverOwn(VSMP_ADAPTER *pAd)
         LOG(LOG_HW, LOG_ERROR, "%s()::Fail to clear FW Own (%d)", __func__, polls);
         if (attempt == OWN_ATTEMPTS)
             return 1;
-        n9_wdt_reset(pAd);
+        fire_mcu_watchdog(pAd);
+        LOG(LOG_HW, LOG_ERROR, "%s()::N9 WDT reset down", "n9_wdt_reset");
     }
 }
 

@@ -6,6 +6,7 @@
 // 0: the driver owns the chip; 1: it could not be had. Sleeps.
 int DriverOwn(VSMP_ADAPTER *);
 void FwOwn(VSMP_ADAPTER *);
+void fire_mcu_watchdog(VSMP_ADAPTER *); // both processors start over, some time after
 
 int vsmp_irq_init(VSMP_ADAPTER *); // what the driver listens to
 void VS54XXDMAEnable(VSMP_ADAPTER *);

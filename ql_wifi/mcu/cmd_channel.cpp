@@ -1,7 +1,7 @@
 #include "ql_wifi/mcu/cmd_channel.h"
 
+#include "ql_wifi/embedded/ap/ap_dfs.h"
 #include "ql_wifi/mcu/cmd_kinds.h"
-#include "ql_wifi/not_yet/mcu_needs.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
 
@@ -188,12 +188,21 @@ static void keep_limits(VSMP_ADAPTER *pAd, const char *name, const CmdChanSwitch
         LOG(LOG_FW, LOG_INFO, "%s: pAd->TxPowerSKU[%d]: 0x%x ", name, i, pAd->TxPowerSKU[i]);
 }
 
+// Who asked for the channel must know whether it is his.
+static bool ChannelSwitchRsp(CMD_MSG *msg, std::span<const u8> reply)
+{
+    if (!EventExtCmdResult(msg, reply))
+        return false;
+    msg->result = reply_at<ExtCmdResult>(reply)->status;
+    return true;
+}
+
 int QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_CHANNEL_SWITCH,
                       .flags = FW_SET,
                       .expect = sizeof(ExtCmdResult),
-                      .rsp = EventExtCmdResult,
+                      .rsp = ChannelSwitchRsp,
                       .wait_ms = 5000};
     if (!has_centre(__func__, cfg.CentralChannel))
         return -1;

@@ -268,7 +268,8 @@ int QlCmdGetEdca(VSMP_ADAPTER *pAd, CMD_EDCA *edca)
 }
 
 struct InterruptCounts {
-    le32 kind;
+    le16 kind;
+    u8 reserved2[2];
     u8 count, reserved5[3];
 };
 

@@ -62,8 +62,11 @@ static bool CmdWifiHifCtrlRsp(CMD_MSG *msg, std::span<const u8> reply)
 
 int QlCmdWifiHifCtrl(VSMP_ADAPTER *pAd, u8 band, u8 operation, le32 reply[2])
 {
-    constexpr FwOp op{
-        .ext = EXT_CMD_ID_WIFI_HIF_CTRL, .flags = FW_SET, .expect = sizeof(ExtCmdResult), .rsp = CmdWifiHifCtrlRsp};
+    constexpr FwOp op{.ext = EXT_CMD_ID_WIFI_HIF_CTRL,
+                      .flags = FW_SET,
+                      .expect = sizeof(ExtCmdResult),
+                      .rsp = CmdWifiHifCtrlRsp,
+                      .reads_result = true};
     if (pAd->ChipID != CHIP_ID_QL5290)
         return STATUS_OK;
     return send_cmd(pAd, __func__, op, std::array<u8, 8>{operation, band}, std::span(reply, 2));

@@ -1,9 +1,9 @@
 #include "ql_wifi/mcu/cmd_rf_test.h"
 
 #include "ql_wifi/mcu/cmd_kinds.h"
-#include "ql_wifi/not_yet/event_needs.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
+#include "ql_wifi/test_mode/ate_cal.h"
 
 enum : u32 { // FuncIndex
     RF_TX_TONE_START = 3,

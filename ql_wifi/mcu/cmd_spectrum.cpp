@@ -1,8 +1,8 @@
 #include "ql_wifi/mcu/cmd_spectrum.h"
 
+#include "ql_wifi/embedded/common/spectrum_cfg.h"
 #include "ql_wifi/mcu/cmd_kinds.h"
 #include "ql_wifi/mcu/cmd_register.h"
-#include "ql_wifi/not_yet/mcu_needs.h"
 #include "ql_wifi/os/linux/file.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/text.h"

@@ -1,7 +1,7 @@
 #include "ql_wifi/mcu/cmd_tx_power.h"
 
+#include "ql_wifi/embedded/common/tx_power_cfg.h"
 #include "ql_wifi/mcu/cmd_kinds.h"
-#include "ql_wifi/not_yet/mcu_needs.h"
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/test_mode/ate.h"
 

@@ -285,14 +285,15 @@ static void log_timeout(VSMP_ADAPTER *pAd, const CMD_MSG *msg, u32 wait_ms)
 // Whoever reads a buffer or a status must not take an old one for the reply.
 static int reply_status(const CMD_MSG *msg, bool in_time)
 {
-    const bool station_record = msg->attr.ext_cmd_type == EXT_CMD_ID_STAREC_UPDATE;
-    const bool is_read = msg->attr.rsp_buf || station_record;
+    const u8 ext = msg->attr.ext_cmd_type;
+    const bool result_counts = ext == EXT_CMD_ID_STAREC_UPDATE || ext == EXT_CMD_ID_CHANNEL_SWITCH;
+    const bool is_read = msg->attr.rsp_buf || result_counts;
     if (!in_time || (is_read && !msg->answered)) {
         if (msg->attr.unanswered)
             *msg->attr.unanswered = 1;
         return STATUS_FAIL;
     }
-    return station_record ? int(msg->result) : STATUS_OK;
+    return result_counts ? int(msg->result) : STATUS_OK;
 }
 
 // Asleep, the sender owns the message still. The bottom half frees it in the end.

@@ -18,7 +18,8 @@ CMD_MSG *start_cmd(VSMP_ADAPTER *pAd, const FwOp &op, u32 room, FwReply reply)
                               .wait_time = op.wait_ms,
                               .rsp_buf = reply.buf,
                               .rsp_buf_len = reply.len,
-                              .rsp_handler = op.rsp});
+                              .rsp_handler = op.rsp,
+                              .reads_result = op.reads_result});
     return msg;
 }
 

@@ -19,6 +19,7 @@ struct FwOp {
     u16 wait_ms = 0; // 0: 3000
     u16 dest = MCU_DEST_N9;
     u8 cmd = CMD_ID_EXT_CMD;
+    bool reads_result = false; // the generic result is what the caller wants to read
 
     // The line that tells the status.
     u8 log = LOG_INFO;  // its level

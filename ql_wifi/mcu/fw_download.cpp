@@ -1,6 +1,7 @@
 #include "ql_wifi/mcu/fw_download.h"
 
 #include "ql_wifi/hw_ctrl/cmm_asic_ql_host.h"
+#include "ql_wifi/hw_ctrl/cmm_chip_ql.h"
 #include "ql_wifi/hw_ctrl/registers.h"
 #include "ql_wifi/mcu/fw_hif.h"
 #include "ql_wifi/os/linux/file.h"
@@ -76,12 +77,7 @@ static int DuvozRestartCheck(VSMP_ADAPTER *pAd)
 
 static int DuvozResetMcuViaWdt(VSMP_ADAPTER *pAd)
 {
-    constexpr u32 watchdog = 0x81080044, restart = 0x1209;
-    reg_update(pAd, 0x1100, 0x3, 0);
-    reg_update(pAd, 0x1104, 0x3, 0);
-    reg_update(pAd, 0x1130, 1u << 30, 0);
-    RemapWindow(pAd, RemapWindow::Window1, watchdog).write(watchdog, restart);
-
+    fire_mcu_watchdog(pAd);
     for (u32 count = 0; count < POLLS; count++) {
         const u32 sync = QlAsicGetFwSyncValue(pAd);
         if (sync == SYNC_ROM_READY) {

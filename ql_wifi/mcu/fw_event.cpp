@@ -88,9 +88,16 @@ static void CallEventHookHandlerOrDumpErrorMsg(const FW_EVENT &event, CMD_MSG *m
         GenericEventHandler(event.eid, event.payload);
 }
 
+// A read that the firmware refuses is answered with the generic result, which may well have the value's length.
+static bool refuses_read(const FW_EVENT &event, const CMD_MSG_ATTR &attr)
+{
+    return attr.rsp_buf && !attr.reads_result && event.eid == EVENT_ID_EXT_EVENT &&
+           event.ext_eid == EXT_EVENT_ID_CMD_RESULT && event.payload.size() == sizeof(ExtCmdResult);
+}
+
 static void take_reply(const FW_EVENT &event, CMD_MSG *msg)
 {
-    if (event.eid == EVENT_ID_CMD_RESULT)
+    if (event.eid == EVENT_ID_CMD_RESULT || refuses_read(event, msg->attr))
         GenericEventHandler(event.eid, event.payload);
     else if (of_rom_code(event.eid))
         msg->answered = msg->attr.rsp_handler && msg->attr.rsp_handler(msg, event.payload);

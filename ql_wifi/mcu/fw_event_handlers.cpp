@@ -1,8 +1,11 @@
 #include "ql_wifi/mcu/fw_event_handlers.h"
 
+#include "ql_wifi/embedded/ap/ap_dfs.h"
+#include "ql_wifi/embedded/common/ba_action.h"
 #include "ql_wifi/embedded/common/bcn.h"
 #include "ql_wifi/embedded/common/cmd_queue.h"
 #include "ql_wifi/embedded/common/wdev.h"
+#include "ql_wifi/embedded/common/wmm_tuning.h"
 #include "ql_wifi/hw_ctrl/cal_cache.h"
 #include "ql_wifi/hw_ctrl/hdev.h"
 #include "ql_wifi/hw_ctrl/hdev_wcid.h"
@@ -10,9 +13,9 @@
 #include "ql_wifi/hw_ctrl/wlan_config.h"
 #include "ql_wifi/mac/tmr.h"
 #include "ql_wifi/mcu/fw_cmd.h"
-#include "ql_wifi/not_yet/event_needs.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/records/adapter.h"
+#include "ql_wifi/test_mode/ate_cal.h"
 
 #include <cstring>
 

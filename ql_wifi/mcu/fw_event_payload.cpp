@@ -6,10 +6,10 @@
 #include "ql_wifi/mcu/cmd_spectrum.h"
 #include "ql_wifi/mcu/fw_cmd.h"
 #include "ql_wifi/mcu/tx_power_report.h"
-#include "ql_wifi/not_yet/mcu_needs.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/cal_cache.h"
 #include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/txbf/cmm_txbf.h"
 
 #include <algorithm>
 
@@ -167,6 +167,7 @@ static u32 bf_record_len(u8 kind, u8 pn_bw)
 static void ExtEventBfStatusRead(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
     const std::span<const u8> payload = event.payload;
+    LOG(LOG_FW, LOG_TRACE, "%s: EXT_EVENT_ID_BF_STATUS_READ", "EventExtEventHandler");
     if (ate_running(pAd))
         PQT_BF_INFO_CB(pAd, payload.data(), u32(payload.size()));
 

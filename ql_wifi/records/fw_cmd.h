@@ -44,6 +44,7 @@ struct CMD_MSG_ATTR {
     void *rsp_buf;
     u16 rsp_buf_len; // what fits there
     RspHandler rsp_handler;
+    u8 reads_result; // rsp_buf is for the generic result itself, which else says that a read was refused
     u8 *unanswered; // or null: set to 1 when the message was sent and no usable reply came
 };
 
@@ -61,7 +62,7 @@ struct CMD_MSG {
     u32 send_time, receive_time; // ticks
     ListLink list;
     Completion ack_done;
-    u32 result; // station-record update: the firmware's status
+    u32 result; // the firmware's status, for station records and channel switches
 };
 
 enum : u16 { // firmware state

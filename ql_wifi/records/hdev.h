@@ -42,7 +42,6 @@ struct HDEV_RADIO_CTRL {
 
 // Owned by the access point, kept for each band; their fields come with the automatic channel choice.
 struct AUTO_CH_CTRL {
-    u8 AutoChSelAlg;
 };
 struct QLOAD_CTRL {
     u8 FlgQloadAlarm;

@@ -19,3 +19,6 @@ struct ATE_MAC_STATISTIC {
     u32 RxMacCount;
 };
 u32 QL_ATEUpdateRxStatistic(VSMP_ADAPTER *, u32 request, const void *record);
+
+u32 QlATEGetTxPwrGroup(u8 channel, u8 channel_band, u8 antenna); // offset in the EEPROM image, or 0
+void PQT_BF_INFO_CB(VSMP_ADAPTER *, const u8 *payload, u32 length);

@@ -2,8 +2,11 @@
 
 #include "ql_wifi/chip/ql5290_cal.h"
 
+#include "platform/chip/firmware.h"
+
 #include "tests/one_card.h"
 
+#include <fstream>
 #include <gtest/gtest.h>
 
 static int answer;
@@ -71,4 +74,94 @@ TEST(Calibration, EachSegmentTakesTheRecordOfItsNeighbourhood)
                 from.push_back(std::stoi(line.text.substr(at + 18)));
         EXPECT_EQ(c.from, from) << c.kind << ": " << int(c.control) << " in " << int(c.centre) << ", " << int(c.bw);
     }
+}
+
+// The limits lie in a file, the calibration where the flash's would: both arrive in the chip, or what stands in for
+// them.
+struct WholeBoard : testing::Test {
+    OneCard card;
+    VSMP_ADAPTER *pAd = card.pAd;
+    chip::Firmware &firmware = *card.qchip.firmware;
+    const chip::Band &band = card.qchip.state.bands[0];
+    const chip::Asked::Tuning &tuning = firmware.asked.bands[0].channel;
+    std::vector<u8> dcoc = std::vector<u8>(64 * 1024, 0x5C), dpd = std::vector<u8>(64 * 1024, 0x5D);
+
+    void open(const std::string &limits)
+    {
+        const std::string folder = card.root + "/etc/wireless/ql5290";
+        std::filesystem::create_directories(folder);
+        std::ofstream(folder + "/ql5290-sku.dat") << limits;
+        if (limits.empty())
+            std::filesystem::remove(folder + "/ql5290-sku.dat");
+        ASSERT_EQ(0, card.open("vn0"));
+        card.kernel.run(1000);
+        pAd->E2pAccessMode = E2P_FLASH_MODE;
+        pAd->chipOps.eeread = [](VSMP_ADAPTER *, u16, u16 *value) {
+            *value = 3; // the store has both calibrations
+            return 0;
+        };
+        firmware.asked.calibration.clear();
+    }
+    ~WholeBoard()
+    {
+        pAd->CalDcocBuffer = pAd->CalDpdBuffer1 = pAd->CalDpdBuffer2 = nullptr;
+        card.close("vn0");
+    }
+};
+
+TEST_F(WholeBoard, TunesAsAsked)
+{
+    open("Ch6 17 18 19\n"
+         "Band: 5\n"
+         "Ch36 20 21 22\n");
+    pAd->CalDcocBuffer = dcoc.data();
+    pAd->CalDpdBuffer1 = pAd->CalDpdBuffer2 = dpd.data();
+    pAd->bDCOCReloaded = pAd->bDPDReloaded = 1;
+
+    constexpr u8 none = 63;
+    const struct {
+        u8 control, centre, second, bw;
+        u8 width, cck, ofdm; // in the chip: its own number of the width, and limits in half dBm
+        std::size_t results; // of calibration: for each segment two
+    } cases[] = {
+        {6, 6, 0, BW_20, 0, 34, 38, 2},         {6, 8, 0, BW_40, 1, none, none, 2},
+        {36, 36, 0, BW_20, 0, none, 40, 2},     {36, 38, 0, BW_40, 1, none, 40, 2},
+        {36, 42, 0, BW_80, 2, none, 40, 2},     {36, 50, 0, BW_160, 3, none, 40, 4},
+        {36, 42, 155, BW_8080, 6, none, 40, 4}, {149, 149, 0, BW_20, 0, none, none, 2},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(std::to_string(c.control) + " in " + std::to_string(c.centre) + ", " + std::to_string(c.bw));
+        firmware.asked.calibration.clear();
+        QlAsicSwitchChannel(pAd, {.ControlChannel = c.control,
+                                  .ControlChannel2 = c.second,
+                                  .CentralChannel = c.centre,
+                                  .Bw = c.bw,
+                                  .TxStream = 4,
+                                  .RxStream = 4});
+        EXPECT_EQ((std::array{c.control, c.centre, c.second, c.width}),
+                  (std::array{band.control_channel, band.central_channel, band.central_channel2, band.bandwidth}));
+        EXPECT_EQ((std::array{c.cck, c.ofdm}), (std::array{tuning.limits[0], tuning.limits[2]}));
+        EXPECT_EQ(c.results, firmware.asked.calibration.size());
+        for (const auto &[what, data] : firmware.asked.calibration)
+            EXPECT_EQ(what.first == 0x59 ? 0x5C : 0x5D, data.empty() ? 0 : data[0]) << what.second << " MHz";
+    }
+    EXPECT_EQ(std::vector<std::string>{}, firmware.refusals);
+}
+
+TEST_F(WholeBoard, GoesOnWithoutFilesAndAfterARefusal)
+{
+    open("");
+    QlAsicSwitchChannel(pAd, {.ControlChannel = 40, .CentralChannel = 40, .TxStream = 4, .RxStream = 4});
+    EXPECT_EQ(40, band.control_channel);
+    EXPECT_EQ(63, tuning.limits[0]) << "no limit";
+    for (const auto &[what, data] : firmware.asked.calibration)
+        EXPECT_TRUE(data.empty()) << "measured anew: " << what.second << " MHz";
+
+    constexpr u8 channel_switch = 0x08;
+    firmware.treat(channel_switch, {.times = 1, .status = 1});
+    QlAsicSwitchChannel(pAd, {.ControlChannel = 44, .CentralChannel = 44, .TxStream = 4, .RxStream = 4});
+    EXPECT_EQ(40, pAd->TunedChannel);
+    EXPECT_EQ(40u, card.qchip.peek(0x21230) & 0xFF);
+    QlAsicSwitchChannel(pAd, {.ControlChannel = 44, .CentralChannel = 44, .TxStream = 4, .RxStream = 4});
+    EXPECT_EQ(44, pAd->TunedChannel);
 }

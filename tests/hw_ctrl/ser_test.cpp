@@ -5,14 +5,21 @@
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/records/adapter.h"
 
+#include "platform/chip/data_path.h"
 #include "platform/chip/recovery.h"
 
 #include <gtest/gtest.h>
 
 using chip::Recovery;
 
+static u32 ran; // requests
+
 struct Ser : testing::Test {
-    Ser() { open(); }
+    Ser()
+    {
+        ran = 0;
+        open();
+    }
     void open()
     {
         ASSERT_EQ(0, board.open("vn0"));
@@ -29,8 +36,37 @@ struct Ser : testing::Test {
     VSMP_ADAPTER *pAd;
 };
 
-static u32 ran;
 static int count(VSMP_ADAPTER *, HWCTRL_REQ *) { return int(ran++) * 0; }
+
+// Frames that were under way may be lost; those before and after it may not, nor what carried any of them.
+TEST_F(Ser, TrafficGoesOn)
+{
+    chip::DataPath &air = *board.chip().data;
+    pAd->ApCfg.MBSSID[0].wdev.ForbidTx = 0;
+    std::vector<u8> frame(600, 2);
+    frame[12] = 0x88, frame[13] = 0xB5; // for experiments
+    const auto pass = [&](std::size_t count, u64 us) {
+        air.sent.clear();
+        for (std::size_t i = 0; i < count; i++) {
+            board.kernel.send("vn0", frame);
+            air.receiveEthernet(1, frame);
+        }
+        board.kernel.run(us);
+        return std::pair(air.sent.size(), board.kernel.received("vn0").size());
+    };
+    const auto all = std::pair<std::size_t, std::size_t>(100, 100);
+    EXPECT_EQ(all, pass(100, 50'000));
+    const u64 packets = board.kernel.ledger().packets;
+    for (u32 round = 0; round < 5; round++) {
+        recovery.start();
+        pass(100, 200 * round); // it comes upon them in the middle
+        EXPECT_TRUE(
+            board.kernel.runUntil([&] { return pAd->SerCurStat == SER_STAT_IDLE && !recovery.running(); }, 500'000));
+        board.kernel.run(100'000);
+        EXPECT_EQ(all, pass(100, 50'000)) << round;
+        EXPECT_EQ(packets, board.kernel.ledger().packets) << round;
+    }
+}
 
 // The firmware refuses commands meanwhile: a key that is sent then would be lost for good.
 TEST_F(Ser, RequestsWaitUntilTheChipIsBack)

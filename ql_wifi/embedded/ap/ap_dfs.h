@@ -10,3 +10,8 @@ void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *);
 void DfsSetCalibration(VSMP_ADAPTER *, u8 off);
 void DFsSetFalseAlarmPrevent(VSMP_ADAPTER *, u8 on);
 u8 DfsSwitchCheck(VSMP_ADAPTER *, u8 channel); // 1: TX calibration may be bypassed
+
+void DfsSetScanRunning(VSMP_ADAPTER *, u8 running);
+void WrapDfsRddReportHandle(VSMP_ADAPTER *, u8 detector);
+void DfsCacEndHandle(VSMP_ADAPTER *, u8 event);
+void ChannelSwitchingCountDownProc(VSMP_ADAPTER *); // ends the count-down when it is through

@@ -4,8 +4,11 @@
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
+struct TR_ENTRY;
 
 void BATableInit(VSMP_ADAPTER *);      // no sessions
 void ba_timeout_flush(VSMP_ADAPTER *); // releases frames that waited too long; clears ba_flush_pending
 int ba_reordering_resource_init(VSMP_ADAPTER *, u32 blocks); // TRUE or FALSE
 void ba_reordering_resource_release(VSMP_ADAPTER *);
+
+void VSMP_BASetup(VSMP_ADAPTER *, TR_ENTRY *, u8 user_priority); // as originator
