@@ -50,7 +50,7 @@ static bool take_if_free(WTC_CTRL &ctrl, u32 wcid, const HDEV_OBJ *obj)
 static u8 no_band(const char *caller)
 {
     LOG(LOG_ANY, LOG_ERROR, "%s: unexpected NULL please check!!", caller);
-    kern::dump_stack();
+    dump_stack();
     return WCID_NONE;
 }
 
@@ -78,7 +78,7 @@ static u8 take_group_entry(WTC_CTRL &ctrl, const HDEV_OBJ *obj)
             "wtc_acquire_groupkey_wcid", wcid, obj->Type, obj->OmacIdx, obj->Type);
         return u8(wcid);
     }
-    kern::completion_init(ctrl.McastWaitDone);
+    completion_init(ctrl.McastWaitDone);
     ctrl.McastWaiting = TRUE;
     return WCID_NONE;
 }
@@ -92,7 +92,7 @@ u8 WtcAcquireGroupKeyWcid(HDEV_CFG *cfg, const HDEV_OBJ *obj)
     if (wcid != WCID_NONE)
         return wcid;
     LOG(LOG_ANY, LOG_ERROR, "%s: no available wtbl_idx for WDEV_TYPE:%d", __func__, obj->Type);
-    if (!kern::wait_for_completion_timeout(ctrl.McastWaitDone, MCAST_WAIT_TICKS))
+    if (!wait_for_completion_timeout(ctrl.McastWaitDone, MCAST_WAIT_TICKS))
         LOG_SUB(LOG_CLIENT, LOG_SUB_REPEATER, LOG_ERROR, "(%s) mcast wait can't done.", "wtc_mcast_wait_complete");
     return take_group_entry(ctrl, obj);
 }
@@ -145,7 +145,7 @@ void WtcHwReleaseWcid(HDEV_CFG *cfg, u8 wcid)
     case WTC_STATE_RELEASE_PENDING:
         entry = {};
         if (wcid >= ctrl.MinMcastWcid && ctrl.McastWaiting)
-            kern::complete(ctrl.McastWaitDone);
+            complete(ctrl.McastWaitDone);
         break;
     case WTC_STATE_HW:
         entry.State = WTC_STATE_SW; // disconnected there, in use here

@@ -111,7 +111,7 @@ static bool hand_to_waiter(HWCTRL_BLOCK &ctl, HWCTRL_REQ *req)
     if (!req->NeedWait || req->Abandoned)
         return false;
     req->Ended = 1;
-    kern::complete(req->CmdDone); // under the lock: the waiter may free the request right behind it
+    complete(req->CmdDone); // under the lock: the waiter may free the request right behind it
     return true;
 }
 
@@ -136,7 +136,7 @@ static bool abandon(HWCTRL_BLOCK &ctl, HWCTRL_REQ *req)
 static int wait_for_end(VSMP_ADAPTER *pAd, HWCTRL_REQ *req, const HWCTRL_REQ_DESC &desc)
 {
     const u32 ticks = VSMPMsecsToJiffies(desc.WaitTimeMs ? desc.WaitTimeMs : DEFAULT_WAIT_MS);
-    if (!kern::wait_for_completion_timeout(req->CmdDone, ticks) && abandon(pAd->HwCtrl, req)) {
+    if (!wait_for_completion_timeout(req->CmdDone, ticks) && abandon(pAd->HwCtrl, req)) {
         LOG(LOG_HW, LOG_ERROR, "%s(): HwCtrl CmdTimeout, TYPE:%d,ID:%d!!", "HwCtrlEnqueueCmd", desc.CmdType,
             desc.CmdId);
         return HWCTRL_STATUS_FAIL;
@@ -161,7 +161,7 @@ static HWCTRL_REQ *make_request(VSMP_ADAPTER *pAd, const HWCTRL_REQ_DESC &desc)
     }
     req->NeedWait = desc.NeedWait;
     if (req->NeedWait)
-        kern::completion_init(req->CmdDone);
+        completion_init(req->CmdDone);
     req->pRspBuf = desc.pRspBuf;
     req->RspBufLen = desc.RspBufLen;
     req->CallbackFun = desc.CallbackFun;
@@ -264,7 +264,7 @@ static void outlast_recovery(VSMP_ADAPTER *pAd)
     while (IsStopingPdma(&pAd->SerCurStat) && ctl.QueueState == HWCTRL_QUEUE_RUNNING &&
            !flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST)) {
         const u32 spent = VSMP_GetCurrentSystemTick(nullptr) - ctl.SerStart;
-        if (spent >= limit || !kern::wait_for_completion_timeout(ctl.SerOver, limit - spent))
+        if (spent >= limit || !wait_for_completion_timeout(ctl.SerOver, limit - spent))
             return;
     }
 }
@@ -383,7 +383,7 @@ static void open_queue(HWCTRL_BLOCK &ctl)
     ctl.FlagBits = 0;
     ctl.TotalCnt = 0;
     ctl.QueueState = HWCTRL_QUEUE_INIT;
-    kern::completion_init(ctl.SerOver);
+    completion_init(ctl.SerOver);
 }
 
 static int start(VSMP_ADAPTER *pAd)
@@ -420,7 +420,7 @@ void HwCtrlExit(VSMP_ADAPTER *pAd)
         ctl.QueueState = HWCTRL_QUEUE_EXIT;
     }
     ser_exit(pAd);
-    kern::complete(ctl.SerOver); // for a thread that keeps its queue over a recovery
+    complete(ctl.SerOver); // for a thread that keeps its queue over a recovery
     if (ctl.HwCtrlTask.kthread_task)
         VsmpOSTaskKill(&ctl.HwCtrlTask);
 
@@ -443,3 +443,5 @@ int Show_HwCtrlStatistic_Proc(VSMP_ADAPTER *pAd, char *)
         LOG(LOG_ANY, LOG_OFF, "\tFLAGID: %d, Handler: %p, RfCnt: %d", row->FlagId, row->FlagHdlr, row->RfCnt);
     return TRUE;
 }
+
+const PRIV_CMD_ENTRY hw_ctrl_show_cmds[] = {{"hwctrl", Show_HwCtrlStatistic_Proc}, {}};

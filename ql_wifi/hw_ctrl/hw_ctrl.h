@@ -9,6 +9,7 @@
 //     HWCTRL_TABLE_ROW rts_requests[] = {{HWCMD_ID_SET_RTS_THLD, on_record<set_rts_thld>}, {HWCMD_ID_END}};
 #pragma once
 
+#include "ql_wifi/embedded/common/priv_cmd.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/records/hw_ctrl.h"
 
@@ -54,4 +55,5 @@ extern HWCTRL_TABLE_ROW asic_requests[], key_requests[], led_requests[], wtbl_re
     wifi_sys_requests[], tx_statistic_requests[], pbc_requests[], rts_requests[];
 extern HWCTRL_FLAG_ROW hw_ctrl_flags[]; // ended by HWCTRL_FLAG_END
 
-int Show_HwCtrlStatistic_Proc(VSMP_ADAPTER *, char *value); // "hwctrl"
+int Show_HwCtrlStatistic_Proc(VSMP_ADAPTER *, char *value);
+extern const PRIV_CMD_ENTRY hw_ctrl_show_cmds[]; // "hwctrl"

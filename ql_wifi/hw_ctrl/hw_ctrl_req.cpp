@@ -388,7 +388,7 @@ void set_link_tx_burst(VSMP_ADAPTER *pAd, WDEV *wdev, u8 enable)
     if (!wdev)
         return;
     const TX_BURST_REQ req{
-        .pWdev = wdev, .Ac = 2, .Txop = enable && pAd->TxBurst ? burst_txop(pAd) : u16(0), .Enable = enable};
+        .pWdev = wdev, .Ac = 2, .Txop = enable && pAd->CommonCfg.bEnableTxBurst ? burst_txop(pAd) : u16(0), .Enable = enable};
     LOG(LOG_HW, LOG_TRACE, "<caller: %pS>\n -%s: prio=%x, level=%x, enable=%x", __builtin_return_address(0), __func__,
         req.Priority, req.Txop, enable);
     HwCtrlSetTxBurst(pAd, req);
@@ -598,11 +598,12 @@ int VSMP_SET_STA_DWRR_QUANTUM(VSMP_ADAPTER *pAd, u8 restore, u8 quantum)
 static void HwCtrlSetStaDWRRQuantum(VSMP_ADAPTER *pAd, const DWRR_QUANTUM_REQ &req)
 {
     LOG(LOG_HW, LOG_TRACE, "\33[31m%s: restore %d, quantum %d\33[m", __func__, req.Restore, req.Quantum);
+    VOW_FEATURE_CFG &cfg = pAd->vow_cfg;
     if (req.Restore)
-        os_move_mem(pAd->vow_sta_dwrr_quantum, vow_watf_is_enabled(pAd) ? pAd->vow_watf_quantum : STA_QUANTA,
+        os_move_mem(cfg.vow_sta_dwrr_quantum, vow_watf_is_enabled(pAd) ? cfg.vow_watf_q_lv : STA_QUANTA,
                     sizeof STA_QUANTA);
     else
-        os_fill_mem(pAd->vow_sta_dwrr_quantum, sizeof STA_QUANTA, req.Quantum);
+        os_fill_mem(cfg.vow_sta_dwrr_quantum, sizeof STA_QUANTA, req.Quantum);
     const int status = vow_set_sta(pAd, WCID_NONE, VOW_DRR_QUANTUM_ALL);
     LOG(LOG_HW, LOG_TRACE, "\33[31m%s: ret %d\33[m", __func__, status);
 }

@@ -10,6 +10,7 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/time.h"
 
 namespace {
@@ -55,10 +56,10 @@ void QLRadioOff(VSMP_ADAPTER *pAd, WDEV *wdev)
 
 void QLMlmeLpEnter(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    for_each_device<kern::queue_stop>(pAd);
+    for_each_device<queue_stop>(pAd);
     APStopByRf(pAd, wmode_2_rfic(wdev->PhyMode));
     HcSetAllSupportedBandsRadioOff(pAd);
-    kern::msleep(1000);
+    msleep(1000);
     VSMP_RADIO_ON_OFF_CTRL(pAd, ALL_BANDS, RADIO_CTRL_OFF);
     QLHifPolling(pAd, HcGetBandByWdev(wdev));
     AsicSetWPDMA(pAd, PDMA_TX_RX, 0);
@@ -78,7 +79,7 @@ void QLMlmeLpExit(VSMP_ADAPTER *pAd)
     flags_set(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD);
     VSMP_RADIO_ON_OFF_CTRL(pAd, ALL_BANDS, RADIO_CTRL_ON);
     HcSetAllSupportedBandsRadioOn(pAd);
-    for_each_device<kern::queue_wake>(pAd);
+    for_each_device<queue_wake>(pAd);
 }
 
 void QLHifPolling(VSMP_ADAPTER *pAd, u8 band)
@@ -88,7 +89,7 @@ void QLHifPolling(VSMP_ADAPTER *pAd, u8 band)
     u32 pending = 0;
     for (u32 empty = 0; empty < empty_polls;) {
         if (drop_received(pAd, &pending))
-            kern::msleep(10);
+            msleep(10);
         else
             empty++;
     }

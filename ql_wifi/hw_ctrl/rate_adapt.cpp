@@ -300,10 +300,10 @@ void APMlmeDynamicTxRateSwitching(VSMP_ADAPTER *pAd)
 {
     if (ate_running(pAd))
         return;
-    kern::down(pAd->AutoRateLock);
+    down(pAd->AutoRateLock);
     for_each_switching(pAd, DynamicTxRateSwitchingAdaptQL);
     pAd->RateSwitchPending = 0;
-    kern::up(pAd->AutoRateLock);
+    up(pAd->AutoRateLock);
 }
 
 void APQuickResponeForRateUpExec(void *, void *context, void *, void *)

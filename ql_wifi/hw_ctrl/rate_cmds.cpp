@@ -2,8 +2,8 @@
 #include "ql_wifi/hw_ctrl/cmm_asic_ql_wtbl.h"
 #include "ql_wifi/hw_ctrl/hdev_wcid.h"
 #include "ql_wifi/hw_ctrl/rate_adapt.h"
-#include "ql_wifi/mac/wtbl.h"
 #include "ql_wifi/mac/tx_rate.h"
+#include "ql_wifi/mac/wtbl.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
@@ -136,9 +136,9 @@ int set_fixed_rate(VSMP_ADAPTER *pAd, char *value, bool fallback, const char *ca
         return FALSE;
     }
 
-    kern::down(pAd->AutoRateLock);
+    down(pAd->AutoRateLock);
     apply(pAd, rate, fallback);
-    kern::up(pAd->AutoRateLock);
+    up(pAd->AutoRateLock);
     dump_wtbl_info(pAd, rate[Wcid]);
     return TRUE;
 }

@@ -97,7 +97,7 @@ static void resume_traffic(VSMP_ADAPTER *pAd)
     HWCTRL_BLOCK &ctl = pAd->HwCtrl;
     ctl.SerTime[6] = tsf_us(pAd);
     pAd->SerCurStat = SER_STAT_IDLE;
-    kern::complete(ctl.SerOver);
+    complete(ctl.SerOver);
     UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
     ctl.SerTime[7] = tsf_us(pAd);
     SerTimeLogDump(pAd);

@@ -37,7 +37,7 @@ struct Words {
 int refuse_wlan_idx(VSMP_ADAPTER *pAd, const TMAC_TXD *txd, u8 wlan_idx, u32 level)
 {
     LOG(LOG_HIF, level, "wrong wlan index = %d\n", wlan_idx);
-    kern::dump_stack();
+    dump_stack();
     dump_tmac_info(pAd, txd);
     return 1;
 }
@@ -80,7 +80,7 @@ void set_kind(Words &txd, u8 type, u8 sub_type)
 u8 mcs_that_it_hears(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, TX_RATE_WORD rate)
 {
     constexpr u8 mmps_static = 0;
-    if (!entry || !entry->InUse || entry->MmpsMode != mmps_static || !pAd->HtMimoPs || ate_running(pAd))
+    if (!entry || !entry->InUse || entry->MmpsMode != mmps_static || !pAd->CommonCfg.HtMimoPs || ate_running(pAd))
         return rate.MCS;
     if (rate.MODE < MODE_HTMIX || rate.MODE > MODE_VHT)
         return rate.MCS;

@@ -5,6 +5,7 @@
 #include "ql_wifi/not_yet/mcu_needs.h"
 #include "ql_wifi/os/linux/file.h"
 #include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/records/adapter.h"
 
@@ -95,13 +96,13 @@ static int dump_samples(VSMP_ADAPTER *pAd)
 {
     constexpr u32 wait_ms = 5000;
     SPECTRUM_CAPTURE &capture = pAd->Spectrum;
-    kern::completion_init(capture.Done);
+    completion_init(capture.Done);
     capture.WriteFailed = 0;
     Get_Icap_WifiSpec_Capture_Node_Info(pAd);
     if (open_files(capture))
         return STATUS_FAIL;
     QlCmdWifiSpectrum(pAd, RF_TEST_FUNC{.FuncIndex = SPECTRUM_DUMP});
-    if (kern::wait_for_completion_timeout(capture.Done, VSMPMsecsToJiffies(wait_ms)))
+    if (wait_for_completion_timeout(capture.Done, VSMPMsecsToJiffies(wait_ms)))
         return int(capture.Status);
     LOG(LOG_ANY, LOG_ERROR, "Dump data timeout");
     capture.DataCounter = 0;
@@ -147,8 +148,7 @@ class LineWriter {
         constexpr u32 longest = 32;
         if (sizeof text - used < longest)
             flush();
-        const kern::Arg args[] = {left, right};
-        used += u32(kern::format(std::span(text + used, longest), format, args));
+        used += os_format(std::span(text + used, longest), format, left, right);
     }
 
   private:
@@ -206,7 +206,7 @@ static void take_packet(VSMP_ADAPTER *pAd, const SamplePacket &packet)
     capture.DataCounter = 0;
     capture.Status = capture.WriteFailed;
     if (close_files(capture) == STATUS_OK)
-        kern::complete(capture.Done);
+        complete(capture.Done);
 }
 
 void ExtEventWifiSpectrumRawDataDumpHandler(VSMP_ADAPTER *pAd, std::span<const u8> payload)

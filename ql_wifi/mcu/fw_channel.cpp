@@ -26,7 +26,7 @@ static NDIS_PACKET *alloc_packet(VSMP_ADAPTER *pAd, u32 length)
         return nullptr;
     NDIS_PACKET *pkt = VsmpOSNetPktAlloc(pAd, overhead + length);
     if (pkt)
-        kern::packet_reserve(pkt, cap.cmd_header_len);
+        packet_reserve(pkt, cap.cmd_header_len);
     return pkt;
 }
 
@@ -66,19 +66,19 @@ void DuvozInitCmdMsg(CMD_MSG *msg, CMD_MSG_ATTR attr)
     msg->pq_id = GetRealPortQueueID(msg, attr.cmd_type);
     msg->attr = attr;
     if (waits(msg))
-        kern::completion_init(msg->ack_done);
+        completion_init(msg->ack_done);
 }
 
 void DuvozAppendCmdMsg(CMD_MSG *msg, const void *data, u32 len)
 {
     if (msg && data)
-        os_move_mem(kern::packet_put(msg->net_pkt, len), data, len);
+        os_move_mem(packet_put(msg->net_pkt, len), data, len);
 }
 
 void DuvozAppendHeadCmdMsg(CMD_MSG *msg, const void *data, u32 len)
 {
     if (data)
-        os_move_mem(kern::packet_push(msg->net_pkt, len), data, len);
+        os_move_mem(packet_push(msg->net_pkt, len), data, len);
 }
 
 void DuvozFreeCmdMsg(CMD_MSG *msg)
@@ -312,7 +312,7 @@ static int wait_for_reply(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
     DUVOZ_CTRL &ctl = pAd->ctl;
     const u32 wait_ms = msg->attr.wait_time ? msg->attr.wait_time : DEFAULT_WAIT_MS;
-    const bool in_time = kern::wait_for_completion_timeout(msg->ack_done, VSMPMsecsToJiffies(wait_ms));
+    const bool in_time = wait_for_completion_timeout(msg->ack_done, VSMPMsecsToJiffies(wait_ms));
     const bool closed = msg->closed;
     if (!in_time && !closed) {
         log_timeout(pAd, msg, wait_ms);
@@ -352,7 +352,7 @@ void DuvozBhSchedule(VSMP_ADAPTER *pAd)
 {
     DUVOZ_CTRL &ctl = pAd->ctl;
     if (duvoz_ctrl_up(ctl) && (!list_empty(&ctl.rx_doneq) || !list_empty(&ctl.tx_doneq)))
-        kern::tasklet_schedule(ctl.msg_tasklet);
+        tasklet_schedule(ctl.msg_tasklet);
 }
 
 static void DuvozRxProcessCmdMsg(VSMP_ADAPTER *pAd, CMD_MSG *msg)
@@ -405,7 +405,7 @@ int DuvozCtrlInit(VSMP_ADAPTER *pAd)
 
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD);
     os_zero_mem(&ctl, sizeof ctl);
-    kern::tasklet_init(ctl.msg_tasklet, DuvozCmdMsgBh, uptr(pAd));
+    tasklet_init(ctl.msg_tasklet, DuvozCmdMsgBh, uptr(pAd));
     for (ListLink *list : {&ctl.txq, &ctl.rxq, &ctl.ackq, &ctl.kickq, &ctl.tx_doneq, &ctl.rx_doneq})
         list_init(list);
     LOG(LOG_FW, LOG_OFF, "ctl->txq = %p", &ctl.txq);
@@ -425,7 +425,7 @@ static void DuvozCleanupCmdMsg(VSMP_ADAPTER *pAd, ListLink *list)
     while (CMD_MSG *msg = DuvozDequeueCmdMsg(&pAd->ctl, list)) {
         if (msg->state == CMD_MSG_WAIT_ACK_KICKED) {
             msg->closed = 1;
-            kern::complete(msg->ack_done);
+            complete(msg->ack_done);
         } else {
             DuvozForceFreeCmdMsg(msg);
         }
@@ -441,7 +441,7 @@ void DuvozCtrlExit(VSMP_ADAPTER *pAd)
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD);
     DuvozBhSchedule(pAd);
     ctl.state = 0;
-    kern::tasklet_kill(ctl.msg_tasklet);
+    tasklet_kill(ctl.msg_tasklet);
     for (ListLink *list : {&ctl.txq, &ctl.ackq, &ctl.rxq, &ctl.kickq, &ctl.tx_doneq, &ctl.rx_doneq})
         DuvozCleanupCmdMsg(pAd, list);
 

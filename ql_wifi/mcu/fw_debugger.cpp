@@ -5,6 +5,7 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/os/linux/time.h"
 
 #include <cstring>
 
@@ -125,7 +126,7 @@ static bool wait_until_done(VSMP_ADAPTER *pAd)
             fdb.cmd_done_cnt = next;
             return true;
         }
-        kern::msleep(DONE_CHECK_MS);
+        msleep(DONE_CHECK_MS);
     }
     return false;
 }
@@ -167,7 +168,7 @@ void fdb_enable(VSMP_ADAPTER *pAd)
     const auto start = [pAd](u32 code) {
         write_cr(pAd, PROBE_COMMAND, code);
         write_cr(pAd, PROBE_TRIGGER, 1);
-        kern::msleep(settle_ms);
+        msleep(settle_ms);
         read_cr(pAd, PROBE_STATUS);
     };
     PRINT("%s()", __func__);
@@ -224,9 +225,9 @@ static void dump_pc(VSMP_ADAPTER *pAd)
         if (pc == idle)
             return;
         debug_probe_cmd(pAd, DI_CONTINUE);
-        kern::msleep(50);
+        msleep(50);
         debug_probe_cmd(pAd, DI_STOP);
-        kern::msleep(20);
+        msleep(20);
     }
 }
 
@@ -293,7 +294,7 @@ static u32 cr4_cmd(VSMP_ADAPTER *pAd, u32 index)
     constexpr u32 command = 0x82000208, doorbell = 0x820400C0, result = 0x8200020C;
     write_cr(pAd, command, index);
     write_cr(pAd, doorbell, 16);
-    kern::msleep(50);
+    msleep(50);
     const u32 answer = read_cr(pAd, result);
     write_cr(pAd, result, 0);
     return answer;

@@ -7,6 +7,7 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/time.h"
 
 // --- who runs ---------------------------------------------------------------------------------------------------
 
@@ -22,7 +23,7 @@ static u32 poll_sync(VSMP_ADAPTER *pAd, u32 mask, u32 value, u32 polls)
 {
     u32 sync = QlAsicGetFwSyncValue(pAd);
     while ((sync & mask) != value && --polls) {
-        kern::msleep(1);
+        msleep(1);
         sync = QlAsicGetFwSyncValue(pAd);
     }
     return sync;
@@ -87,7 +88,7 @@ static int DuvozResetMcuViaWdt(VSMP_ADAPTER *pAd)
             LOG(LOG_HW, LOG_OFF, "%s: polling count = %d, QlAsicGetFwSyncValue = %d", __func__, count, sync);
             return STATUS_OK;
         }
-        kern::msleep(1);
+        msleep(1);
     }
     LOG(LOG_HW, LOG_OFF, "%s: Reach polling Max count, QlAsicGetFwSyncValue = %d", __func__, QlAsicGetFwSyncValue(pAd));
     return STATUS_FAIL;
@@ -206,7 +207,7 @@ static int compare_checksum(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head, u32
     if (!ops.PatchChecksumCalc || !ops.PatchChecksumGet)
         return STATUS_OK;
     ops.PatchChecksumCalc(pAd, len);
-    kern::msleep(20);
+    msleep(20);
     const u16 checksum = ops.PatchChecksumGet(pAd);
     const bool same = checksum == head.checksum;
     if (!same)

@@ -126,7 +126,7 @@ static void HandleSeqNonZeroNormalEvents(VSMP_ADAPTER *pAd, const FW_EVENT &even
         msg->attr.ext_cmd_type, (msg->receive_time - msg->send_time) * 1000 / OS_HZ);
     take_reply(event, msg);
     LOG(LOG_FW, LOG_INFO, "%s: need_wait=%d", __func__, msg->attr.ctrl_flags & CMD_FLAG_NEED_WAIT ? 1 : 0);
-    kern::complete(msg->ack_done);
+    complete(msg->ack_done);
 }
 
 // --- events that nobody waits for -------------------------------------------------------------------------------

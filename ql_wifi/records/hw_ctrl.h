@@ -192,12 +192,9 @@ struct HardwareControl {
     STA_TX_COUNT StaTxCount[MAX_LEN_OF_MAC_TABLE];
     LED_CONTROL LedCtrl;
 
-    u8 TxBurst;                           // "TxBurst": links ask for a burst
-    u8 ExtTxBurst;                        // and for a longer one
+    u8 ExtTxBurst;                        // links that ask for a burst ask for a longer one
     u8 TimOffload;                        // the firmware sends TIM frames
     u32 ReptInsertPending[MAX_APCLI_NUM]; // of each client link: proxy stations that are still to be made
-    u8 vow_sta_dwrr_quantum[8];           // airtime quanta that stations choose from, units of 256 us
-    u8 vow_watf_quantum[4];               // those of the four levels of weighted fairness
 };
 
 // A recovery is in progress: everybody keeps away from the rings.

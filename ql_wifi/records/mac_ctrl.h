@@ -11,5 +11,4 @@ struct MAC_CTRL {       // where the station table lies
 
 struct MacControl {
     MAC_CTRL mac_ctrl;
-    u8 HtMimoPs; // frames to a station that listens with one chain use one stream
 };

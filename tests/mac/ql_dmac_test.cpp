@@ -37,7 +37,7 @@ struct TxDescriptor : testing::Test {
         station.wcid = 7;
         station.wdev = &wdev;
         station.MmpsMode = 3;
-        pAd->HtMimoPs = 1;
+        pAd->CommonCfg.HtMimoPs = 1;
     }
     ~TxDescriptor() override
     {
@@ -167,7 +167,7 @@ TEST_F(TxDescriptor, StaticPowerSaveHearsOneStream)
                  {MODE_HTMIX, 15, 0, 0, 0x08F}};
     for (const auto &c : cases) {
         station.MmpsMode = c.mmps;
-        pAd->HtMimoPs = c.setting;
+        pAd->CommonCfg.HtMimoPs = c.setting;
         station.HTPhyMode.MODE = c.mode;
         const MGMT_TX_INFO info{.wcid = 7};
         EXPECT_EQ(0, write_tmac_info(pAd, &txd, &info, TX_RATE_WORD{.MCS = c.mcs, .MODE = c.mode}));

@@ -252,6 +252,7 @@ static constexpr OPEN_STEP kBringUp[] = {
     {.mark = OPEN_TX_STATUS, .run = make_tx_status_tables},
     {.run = lan_nat_speed_up_off},
     {.run = WfInit, .failed = "WfInit faild!!, ret=%d"}, // marks its own stages
+    {.run = VSMPApplyProfileToChip},
     {.mark = OPEN_MLME, .run = MlmeInit, .failed = "MlmeInit failed, Status[=0x%08x]"},
     {.run = initialized},
     {.mark = OPEN_LEDS, .run = do_step<VSMPInitLEDMode>},

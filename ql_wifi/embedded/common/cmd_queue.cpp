@@ -12,6 +12,7 @@
 #include "ql_wifi/embedded/common/wmode.h"
 #include "ql_wifi/embedded/common/wsc.h"
 #include "ql_wifi/hw_ctrl/hdev.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/mcu/fw_event_payload.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
@@ -128,7 +129,7 @@ static constexpr CMD_HDLR_ROW kCommands[] = {
     {CMDTHREAD_APCLI_IF_DOWN, link_if_down},         {CMDTHREAD_WSC_APCLI_LINK_DOWN, wsc_link_down},
     {CMDTHREAD_DOT11H_COUNT_DOWN, count_down_ended}, {CMDTHREAD_END},
 };
-static constexpr const CMD_HDLR_ROW *kTables[] = {kCommands, event_payload_commands, ql5290_commands};
+static constexpr const CMD_HDLR_ROW *kTables[] = {kCommands, event_payload_commands, ql5290_commands, hw_ctrl_commands};
 
 // --- the queue --------------------------------------------------------------------------------------------
 

@@ -255,7 +255,7 @@ int VSMPHandleTxRingDmaDoneInterrupt(VSMP_ADAPTER *pAd, u32 ring_set)
     constexpr u8 all_queues = 4;
     VSMPDeQueuePacket(pAd, FALSE, all_queues, WCID_NONE, 1024);
     if (pAd->fp_tasklet_ready)
-        kern::tasklet_schedule(pAd->fp_tasklet);
+        tasklet_schedule(pAd->fp_tasklet);
     return again;
 }
 

@@ -5,6 +5,7 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/os/linux/time.h"
@@ -101,6 +102,7 @@ u16 cut_through_tx_enq(CT_CTRL_BLOCK *pCtCtrl, NDIS_PACKET *pPkt, u8 type, u32 p
     token.type = type;
     token.pkt_pa = pkt_pa;
     token.pkt_len = pkt_len;
+    token.mark_time = VSMP_GetCurrentSystemTick(nullptr);
     return id;
 }
 
@@ -201,7 +203,7 @@ static int stop_device(CT_CTRL_BLOCK *pCtCtrl, NetDevice *dev, u8 bits, u8 ring)
     }
     record->dev = dev;
     list_add_tail(&pCtCtrl->tx_block_list[ring], &record->list);
-    kern::queue_stop(dev);
+    queue_stop(dev);
     return 0;
 }
 
@@ -212,7 +214,7 @@ static void wake_devices(CT_CTRL_BLOCK *pCtCtrl, u8 bits, u8 ring)
         return;
     for (TX_BLOCK_DEV &stopped : ListEach<&TX_BLOCK_DEV::list>(&pCtCtrl->tx_block_list[ring])) {
         list_del(&stopped.list);
-        kern::queue_wake(stopped.dev);
+        queue_wake(stopped.dev);
         os_free_mem(&stopped);
     }
 }
@@ -349,7 +351,7 @@ int cut_through_init(CT_CTRL_BLOCK **ppCtCtrl, VSMP_ADAPTER *pAd)
         return FALSE;
     }
     *ppCtCtrl = ctrl;
-    kern::tasklet_init(pAd->fp_tasklet, FastPathDequeBh, uptr(pAd));
+    tasklet_init(pAd->fp_tasklet, FastPathDequeBh, uptr(pAd));
     pAd->fp_tasklet_ready = 1;
     return TRUE;
 }
@@ -360,7 +362,7 @@ void cut_through_deinit(CT_CTRL_BLOCK **ppCtCtrl)
     VSMP_ADAPTER *pAd = ctrl->pAd;
     if (pAd->fp_tasklet_ready) {
         pAd->fp_tasklet_ready = 0; // so that it does not schedule itself again
-        kern::tasklet_kill(pAd->fp_tasklet);
+        tasklet_kill(pAd->fp_tasklet);
     }
 
     cut_through_token_list_destroy(pAd, ctrl->TxTokenQue);

@@ -6,6 +6,7 @@
 #include "ql_wifi/embedded/common/eeprom_flash.h"
 #include "ql_wifi/embedded/common/eeprom_serial.h"
 #include "ql_wifi/embedded/common/power_limits.h"
+#include "ql_wifi/embedded/common/profile_text.h"
 #include "ql_wifi/embedded/common/random_byte.h"
 #include "ql_wifi/hw_ctrl/cal_cache.h"
 #include "ql_wifi/hw_ctrl/chip_glue.h"
@@ -15,7 +16,6 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
-#include "ql_wifi/os/linux/text.h"
 
 #include <algorithm>
 #include <cstring>
@@ -215,19 +215,9 @@ static void read_permanent_address(VSMP_ADAPTER *pAd)
         addr[5]);
 }
 
-// "00:11:22:33:44:55", with anything between the pairs.
-static bool parse_address(const char *text, u8 *addr)
+static bool is_given(const char *mac, u8 *addr)
 {
-    constexpr u32 TEXT_LENGTH = 17;
-    if (!text || std::strlen(text) != TEXT_LENGTH || std::strcmp(text, "00:00:00:00:00:00") == 0)
-        return false;
-    for (u32 i = 0; i < ADDR_LEN; i++) {
-        const u8 high = BtoH(text[3 * i]), low = BtoH(text[3 * i + 1]);
-        if (high == NOT_HEX || low == NOT_HEX)
-            return false;
-        addr[i] = u8(high << 4 | low);
-    }
-    return true;
+    return mac && std::strcmp(mac, "00:00:00:00:00:00") != 0 && parse_mac(mac, addr);
 }
 
 static void choose_address(VSMP_ADAPTER *pAd, const char *mac)
@@ -235,7 +225,7 @@ static void choose_address(VSMP_ADAPTER *pAd, const char *mac)
     u8 addr[ADDR_LEN];
     if (pAd->bLocalAdminMAC) {
         LOG(LOG_HW, LOG_TRACE, "Use the MAC address what is assigned from Configuration file(.dat). \n");
-    } else if (parse_address(mac, addr)) {
+    } else if (is_given(mac, addr)) {
         os_move_mem(pAd->CurrentAddress, addr, ADDR_LEN);
         LOG(LOG_HW, LOG_TRACE, "Use the MAC address what is assigned from Moudle Parameter. \n");
     } else {

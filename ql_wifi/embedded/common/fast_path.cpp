@@ -52,7 +52,7 @@ static void give_back_node(VSMP_ADAPTER *pAd, FPTxElement *node)
 static void schedule(VSMP_ADAPTER *pAd)
 {
     if (pAd->fp_tasklet_ready)
-        kern::tasklet_schedule(pAd->fp_tasklet);
+        tasklet_schedule(pAd->fp_tasklet);
 }
 
 // --- the ways in ---------------------------------------------------------------------------------------------
@@ -73,7 +73,7 @@ int FullOffloadFrameTx(VSMP_ADAPTER *pAd, NDIS_PACKET *pPacket, u8 que_idx, u8 u
         VSMPFreeNdisPacket(pAd, pPacket);
         return 0;
     }
-    kern::packet_orphan(pPacket); // its sender need not wait for the air
+    packet_orphan(pPacket); // its sender need not wait for the air
     node->QueIdx = que_idx;
     node->UserPriority = user_priority;
     node->pkt = pPacket;

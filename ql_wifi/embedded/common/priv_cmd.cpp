@@ -9,6 +9,7 @@
 #include "ql_wifi/embedded/security/sec_cmm.h"
 #include "ql_wifi/embedded/security/sec_pmf_cfg.h"
 #include "ql_wifi/hw_ctrl/cmm_asic_ql_host.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl.h"
 #include "ql_wifi/hw_ctrl/rate_adapt.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -25,6 +26,7 @@ static const PRIV_CMD_ENTRY *const ap_show_cmd_tables[] = {
     cmm_info_show_cmds,
     eeprom_show_cmds,
     efuse_show_cmds,
+    hw_ctrl_show_cmds,
 };
 // clang-format on
 

@@ -51,7 +51,7 @@ void VSMPHandlePreTBTTInterrupt(VSMP_ADAPTER *pAd)
     if (pAd->OpMode == OPMODE_AP)
         UpdateBeaconHandler(pAd, nullptr, BCN_REASON_PERIODIC);
     if (pAd->chipCap.hif_type == HIF_QL)
-        kern::tasklet_schedule(pAd->OS_Handle->tasklets.tbtt_tasklet);
+        tasklet_schedule(pAd->OS_Handle->tasklets.tbtt_tasklet);
 }
 
 // --- stalls --------------------------------------------------------------------------------------------------

@@ -48,6 +48,8 @@ static void radio_defaults(VSMP_ADAPTER *pAd)
     pAd->TxAggAdjsut = TRUE;
     pAd->RateAdaptInterval = 500;
     pAd->QuickResponseInterval = 100;
+    os_zero_mem(pAd->PbcUpBound, sizeof pAd->PbcUpBound);
+    pAd->PbcUpBound[4] = 32;
 
     pAd->bLocalAdminMAC = FALSE; // addresses come from the EEPROM until the profile says otherwise
     pAd->E2pAccessMode = 0;

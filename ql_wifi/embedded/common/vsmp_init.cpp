@@ -12,6 +12,7 @@
 #include "ql_wifi/hw_ctrl/registers.h"
 #include "ql_wifi/hw_ctrl/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/wlan_config.h"
+#include "ql_wifi/mac/tmr.h"
 #include "ql_wifi/mcu/fw_hif.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
@@ -58,6 +59,7 @@ static void free_record(VSMP_ADAPTER *pAd)
     if (pAd->HifType == HIF_QL && pAd->OpMode == OPMODE_AP)
         bcn_buf_deinit(pAd, &pAd->ApCfg.MBSSID[0].wdev.bcn_buf);
     VSMPFreeHifAdapterBlock(pAd);
+    TmrCtrlExit(pAd);
     multi_inf_adapt_retire(pAd);
     VsmpOsVfree(pAd);
 }

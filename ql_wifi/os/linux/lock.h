@@ -70,5 +70,12 @@ inline void flags_clear(u32 *word, u32 bits) { __atomic_fetch_and(word, ~bits, _
 inline bool flags_any(const u32 *word, u32 bits) { return __atomic_load_n(word, __ATOMIC_RELAXED) & bits; }
 inline void write_barrier() { __atomic_thread_fence(__ATOMIC_RELEASE); }
 
+using kern::complete;
+using kern::completion_init;
+using kern::down;
 using kern::in_interrupt;
+using kern::tasklet_init;
+using kern::tasklet_kill;
 using kern::tasklet_schedule;
+using kern::up;
+using kern::wait_for_completion_timeout; // in ticks; 0: too late

@@ -76,4 +76,5 @@ void assertion_failed(const char *file, int line, const char *expression);
 #define ASSERT(expression) ((expression) ? (void)0 : assertion_failed(__FILE__, __LINE__, #expression))
 #define ASSERT_TEXT(expression, text) ((expression) ? (void)0 : assertion_failed(__FILE__, __LINE__, text))
 
+using kern::dump_stack;
 void hex_dump(const char *title, const void *data, u32 len); // trace level only

@@ -15,6 +15,8 @@ void VsmpOSNetDevClose(NetDevice *);
 void VsmpOSNetDevFree(NetDevice *);
 void VsmpOSNetDeviceRefPut(NetDevice *);
 int VsmpOSNetDevAddrSet(VSMP_ADAPTER *, NetDevice *, const u8 *addr);
+using kern::queue_stop; // the stack keeps its packets until the wake-up
+using kern::queue_wake;
 int VsmpOSNetDevIsUp(const NetDevice *);
 
 void VsmpOsSetNetDevPriv(NetDevice *, VSMP_ADAPTER *); // clears the private flags

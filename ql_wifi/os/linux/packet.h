@@ -51,6 +51,10 @@ int VSMPAllocateNdisPacket(VSMP_ADAPTER *, NDIS_PACKET **, const u8 *header, u32
 void VSMPFreeNdisPacket(VSMP_ADAPTER *, NDIS_PACKET *); // null is fine
 void VSMPFreeNdisPacketIRQ(VSMP_ADAPTER *, NDIS_PACKET *);
 u32 VSMP_QueryPacketInfo(NDIS_PACKET *, PACKET_INFO *, u8 **data, u32 *len);
+using kern::packet_orphan; // its sender no longer waits for it
+using kern::packet_push;
+using kern::packet_put;
+using kern::packet_reserve;
 void VsmpOsPktInit(NDIS_PACKET *, NetDevice *, u8 *data, u32 len);
 NetDevice *VsmpOsPktNetDevGet(NDIS_PACKET *);
 NDIS_PACKET *ClonePacket(VSMP_ADAPTER *, NDIS_PACKET *, u8 *data, u32 len);

@@ -3,6 +3,8 @@
 
 #include "ql_wifi/os/linux/types.h"
 
+#include "platform/kernel/log.h"
+
 constexpr u8 NOT_HEX = 255;
 
 u8 BtoH(char ch);                                  // one hexadecimal digit, NOT_HEX for anything else
@@ -13,5 +15,13 @@ const char *os_str_pbrk(const char *text, const char *set);
 const char *os_str_str(const char *text, const char *part);
 u32 os_str_spn(const char *text, const char *set);
 s32 os_str_tol(const char *text, char **end, u32 base);
+
+// What does not fit is cut off, always terminated. Returns the length of the whole text.
+template <class... Args>
+u32 os_format(std::span<char> out, const char *text, const Args &...args)
+{
+    const kern::Arg list[] = {kern::Arg(args)...};
+    return u32(kern::format(out, text, list));
+}
 
 int VsmpOsCmdDisplayLenCheck(u32 len, u32 offset); // TRUE: fits into a private command's output from there on

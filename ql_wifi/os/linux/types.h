@@ -7,6 +7,7 @@
 #include "platform/kernel/types.h"
 
 #include <array>
+#include <bit>
 #include <type_traits>
 
 // Answers of command handlers and of the bring-up's functions.
@@ -35,19 +36,10 @@ struct LittleEndian {
     u8 byte[sizeof(T)];
 
     LittleEndian() = default;
-    constexpr LittleEndian(T value) : byte{}
-    {
-        for (std::size_t i = 0; i < sizeof(T); i++)
-            byte[i] = u8(value >> (8 * i));
-    }
-    constexpr operator T() const
-    {
-        T value = 0;
-        for (std::size_t i = 0; i < sizeof(T); i++)
-            value = T(value | T(byte[i]) << (8 * i));
-        return value;
-    }
+    constexpr LittleEndian(T value) : LittleEndian(std::bit_cast<LittleEndian>(value)) {}
+    constexpr operator T() const { return std::bit_cast<T>(*this); }
 };
+static_assert(std::endian::native == std::endian::little, "the board and its hosts are");
 using le16 = LittleEndian<u16>;
 using le32 = LittleEndian<u32>;
 using le64 = LittleEndian<u64>;

@@ -24,7 +24,6 @@ struct StoreCard : OneCard {
                    .card = [=](int, chip::Options &card) { card.efuse_blank = blank_efuse; }})
     {
         std::filesystem::create_directories(root + "/etc/wlan");
-        pAd->E2pAccessMode = u8(mode); // the profile's word, as long as nobody reads it
     }
     void store(const char *path, const Bytes &bytes)
     {
@@ -210,8 +209,6 @@ TEST(EepromStore, TheAddressIsTheProfilesThenTheModulesThenTheCards)
     };
     for (const auto &c : cases) {
         OneCard card({.profile = c.profile});
-        card.pAd->bLocalAdminMAC = *c.profile != 0;
-        card.pAd->CurrentAddress[5] = 0x01;
         module_param_mac = c.parameter;
         card.open("vn0");
         module_param_mac = "";
