@@ -20,6 +20,7 @@ static std::unique_ptr<Board> open_board()
     auto board = std::make_unique<Board>(BoardOptions{.debug = 0});
     check(board->open("vn0") == 0);
     board->kernel.run(100'000);
+    board->kernel.describe({}); // the table of names must outlive the board, whose close at the end is part of the test
     return board;
 }
 
