@@ -60,7 +60,7 @@ Board::Folder::~Folder()
 
 Board::Board(BoardOptions options)
     : folder(options), chips(make_chips(options)), root(folder.path.string()),
-      kernel({.root = root, .seed = options.seed, .console = options.console})
+      kernel({.root = root, .seed = options.seed, .shuffle = options.shuffle, .console = options.console})
 {
     if (options.debug >= 0)
         DebugLevel = u32(options.debug);

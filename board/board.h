@@ -10,8 +10,9 @@ struct BoardOptions {
     std::string root;    // its file system; empty: one of its own, gone with the board
     std::string profile; // more lines for the profile of its own file system: "Channel=40\nHideSSID=1\n"
     int cards = 1;
-    int debug = -1; // the driver's DebugLevel; -1: as the driver has it
-    u64 seed = 1;   // 0: random bytes of the machine
+    int debug = -1;       // the driver's DebugLevel; -1: as the driver has it
+    u64 seed = 1;         // 0: random bytes of the machine
+    bool shuffle = false; // interrupts and softirqs also come at other permitted moments, chosen by the seed
     bool load_driver = true;
     std::function<void(std::string_view)> console;
     std::function<void(int card, chip::Options &)> card; // a last look at each card's settings

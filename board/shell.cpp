@@ -113,6 +113,7 @@ void Shell::run(const std::string &line)
     if (words.size() - 1 < command->least || words.size() - 1 > command->most)
         return fail(std::string("usage: ") + command->usage);
     (this->*command->run)(words);
+    kernel.run(1000); // its process ends, and whoever it woke gets a turn
     out << std::flush;
 }
 

@@ -1,6 +1,7 @@
 #include "ql_wifi/mcu/fw_channel.h"
 
 #include "ql_wifi/hw_ctrl/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/registers.h"
 #include "ql_wifi/mcu/fw_ids.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
@@ -282,6 +283,17 @@ static void log_timeout(VSMP_ADAPTER *pAd, const CMD_MSG *msg, u32 wait_ms)
     LOG(LOG_FW, LOG_ERROR, "%s: msg state = %d", "DuvozSendCmdMsg", msg->state);
 }
 
+// A card that was pulled out raises no interrupt that tells it. The first command in vain does, and spares the wait of
+// all that follow.
+static void look_for_card(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 nobody = 0xFFFFFFFF;
+    if (flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) || reg_read(pAd, REG_CHIP_ID) != nobody)
+        return;
+    flags_set(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST);
+    LOG(LOG_FW, LOG_ERROR, "%s: the card is gone", "DuvozSendCmdMsg");
+}
+
 // Whoever reads a buffer or a status must not take an old one for the reply.
 static int reply_status(const CMD_MSG *msg, bool in_time)
 {
@@ -306,6 +318,7 @@ static int wait_for_reply(VSMP_ADAPTER *pAd, CMD_MSG *msg)
     if (!in_time && !closed) {
         log_timeout(pAd, msg, wait_ms);
         DuvozIncErrorCount(&ctl, CMD_MSG_TIMEOUT_FAIL);
+        look_for_card(pAd);
     }
 
     DuvozUnlinkCmdMsg(msg, &ctl.ackq);

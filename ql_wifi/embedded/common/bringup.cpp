@@ -230,6 +230,12 @@ static int last_registers(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
+// Most steps only ask, and go on without an answer.
+static int still_there(VSMP_ADAPTER *pAd)
+{
+    return flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST) ? STATUS_FAIL : STATUS_OK;
+}
+
 static constexpr OPEN_STEP kLine[] = {
     {.mark = OPEN_IRQ_LINE, .run = take_irq_line},
     {.run = init_irq_masks},
@@ -263,6 +269,7 @@ static constexpr OPEN_STEP kBringUp[] = {
     {.run = detect_energy},
     {.mark = OPEN_BACKGROUND_SCAN, .run = do_step<BackgroundScanInit>},
     {.run = last_registers},
+    {.run = still_there},
 };
 
 // --- and down again --------------------------------------------------------------------------------------------

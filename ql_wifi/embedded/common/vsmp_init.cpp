@@ -9,6 +9,7 @@
 #include "ql_wifi/hw_ctrl/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/cmm_chip_ql.h"
 #include "ql_wifi/hw_ctrl/hdev.h"
+#include "ql_wifi/hw_ctrl/registers.h"
 #include "ql_wifi/hw_ctrl/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/wlan_config.h"
 #include "ql_wifi/mac/tmr.h"
@@ -121,7 +122,8 @@ int VsmpRaDevCtrlInit(VSMP_ADAPTER *pAd, u32 inf_type)
 
     os_zero_mem(&pAd->chipOps, sizeof pAd->chipOps);
     os_zero_mem(&pAd->chipCap, sizeof pAd->chipCap);
-    if (VsmpChipOpsHook(pAd) != 0) {
+    // A card that went while it told who it is has no operations, and can't be opened.
+    if (VsmpChipOpsHook(pAd) != 0 || !is_ql5290(pAd)) {
         LOG(LOG_OS, LOG_ERROR, "chipOps hook error");
         return STATUS_FAIL;
     }

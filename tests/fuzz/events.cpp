@@ -1,0 +1,69 @@
+// What a broken firmware may put on both receive rings: anything, of any length, also while a command waits.
+// An input is a row of buffers, each with 7 bytes in front: how it is made, its length (2), and for an event its
+// number, extended number, sequence number and core. Seeds: events.seeds
+#include "board/board.h"
+
+#include "ql_wifi/mcu/fw_cmd.h"
+#include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/records/adapter.h"
+
+#include "platform/chip/firmware.h"
+
+static void check(bool sound)
+{
+    if (!sound)
+        __builtin_trap();
+}
+
+static std::unique_ptr<Board> open_board()
+{
+    auto board = std::make_unique<Board>(BoardOptions{.debug = 0});
+    check(board->open("vn0") == 0);
+    board->kernel.run(100'000);
+    board->kernel.describe({}); // the table of names must outlive the board, whose close at the end is part of the test
+    return board;
+}
+
+static std::vector<u8> buffer_of(const u8 *head, std::span<const u8> content)
+{
+    if (head[0] & 2) {
+        const auto event = chip::frame(
+            {.eid = head[3], .ext = head[4], .seq = head[5], .core = head[6] % 2 ? chip::Core::CR4 : chip::Core::N9},
+            content);
+        return {event.begin(), event.end()};
+    }
+    std::vector<u8> buffer(content.begin(), content.end());
+    if (head[0] & 4 && buffer.size() >= 4) { // its descriptor tells the right length, and any kind of packet
+        buffer[0] = u8(buffer.size());
+        buffer[1] = u8(buffer.size() >> 8);
+    }
+    return buffer;
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
+{
+    constexpr std::size_t HEAD = 7, LONGEST = 1900;
+    static const auto board = open_board();
+    static VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(board->kernel.device("vn0"));
+    static const kern::Ledger before = board->kernel.ledger();
+
+    std::span<const u8> input(data, size);
+    while (input.size() > HEAD) {
+        const u8 *head = input.data();
+        input = input.subspan(HEAD);
+        const std::size_t length = std::min<std::size_t>((head[1] | head[2] << 8) % LONGEST + 1, input.size());
+        const std::vector<u8> buffer = buffer_of(head, input.first(length));
+        board->chip().toHost(head[0] & 1 ? chip::Up::Rx1 : chip::Up::Rx0, buffer, false);
+        input = input.subspan(length);
+    }
+    const FwOp temperature{.ext = EXT_CMD_ID_GET_THERMAL_SENSOR, .flags = 0x07, .expect = 8, .rsp = copy_reply<0, 4>};
+    u32 value;
+    send_cmd(pAd, "fuzz", temperature, le32(0), &value);
+    board->kernel.run(20'000);
+
+    check(board->kernel.ledger().packets == before.packets);
+    board->kernel.log.clear();
+    board->kernel.events.clear();
+    board->kernel.received("vn0");
+    return 0;
+}

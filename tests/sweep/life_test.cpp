@@ -1,0 +1,133 @@
+// One thing goes wrong at any moment of a card's life: it is reported and undone, and the next open works.
+#include "tests/sweep/sweep.h"
+
+#include "platform/chip/firmware.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+void survive(const kern::Ledger &closed, const std::function<void(Life &)> &harm)
+{
+    Life life;
+    harm(life);
+    life.whole();
+    life.worksAgain(closed);
+    life.ends();
+}
+
+} // namespace
+
+// More than a few seconds would mean commands that nobody answers.
+TEST(Life, IsOneRoadInOrder)
+{
+    Board board({.debug = 3});
+    ASSERT_EQ(0, board.open("vn0"));
+    board.kernel.run(20'000);
+    std::size_t at = 0;
+    const std::vector<kern::LogLine> &log = board.kernel.log;
+    for (const char *stage :
+         {"Success to clear FW Own", "Top Init Done!", "Hif Init Done!", "load Rom Patch SUCCESS", "load fw SUCCESS",
+          "MCU Init Done!", "E2PROM MAC: =00:51:4c:52:90:10", "EEPROM Init Done!", "MAC Init Done!", "PHY Init Done!",
+          "AsicDevInfoUpdate(): Set OwnMac=00:51:4c:52:90:10", "<==== ql_wifi_init, Status=0"}) {
+        while (at < log.size() && log[at].text.find(stage) == std::string::npos)
+            at++;
+        EXPECT_LT(at, log.size()) << stage << " is missing, or comes too early";
+    }
+    EXPECT_LT(board.chip().now(), 2'000'000u);
+    EXPECT_EQ(std::vector<std::string>{}, board.chip().firmware->refusals);
+    EXPECT_EQ(0, board.close("vn0"));
+}
+
+TEST(Life, TenOpensLookLikeOne)
+{
+    Life life;
+    ASSERT_TRUE(life.load());
+    const auto once = [&] {
+        const u64 commands = life.chip().firmware->waited, start = life.chip().now();
+        life.kernel.faults = {};
+        EXPECT_TRUE(life.open());
+        EXPECT_TRUE(life.onAir());
+        const kern::Ledger open = life.kernel.ledger();
+        life.traffic();
+        life.close();
+        return std::tuple{open,
+                          life.kernel.ledger(),
+                          life.kernel.faults.allocations,
+                          life.kernel.faults.mappings,
+                          life.chip().firmware->waited - commands,
+                          (life.chip().now() - start) / 100'000};
+    };
+    once(); // makes what stays until the driver goes
+    const auto second = once();
+    for (int n = 3; n <= 10; n++)
+        EXPECT_EQ(second, once()) << n;
+    life.ends();
+}
+
+TEST(Sweep, AnAllocationFails)
+{
+    const Counts counts = healthy();
+    sweep(counts.allocations, 30,
+          [&](u64 n) { survive(counts.closed, [&](Life &life) { life.kernel.faults.allocation = n; }); });
+}
+
+TEST(Sweep, AMappingFails)
+{
+    const Counts counts = healthy();
+    sweep(counts.mappings, 20,
+          [&](u64 n) { survive(counts.closed, [&](Life &life) { life.kernel.faults.mapping = n; }); });
+}
+
+// The n-th one that waits for an answer, of whatever kind it is.
+static void treat_nth(Life &life, u64 n, const chip::Manner &manner)
+{
+    chip::Firmware &firmware = *life.chip().firmware;
+    firmware.watcher = [&firmware, n, manner](const chip::Command &command) mutable {
+        if (command.waits() && --n == 0)
+            firmware.treat(command.cid, command.ext, manner);
+    };
+}
+
+TEST(Sweep, ACommandIsAnsweredLateWrongOrNever)
+{
+    static constexpr chip::Manner manners[] = {
+        {.times = 1, .mute = true},     {.times = 1, .late_us = 100'000}, {.times = 1, .late_us = 6'000'000},
+        {.times = 1, .length = u16(0)}, {.times = 1, .length = u16(3)},   {.times = 1, .length = u16(1500)},
+        {.times = 1, .status = 1},
+    };
+    constexpr u64 kinds = std::size(manners);
+    const Counts counts = healthy();
+    sweep(counts.commands * kinds, 35, [&](u64 n) {
+        survive(counts.closed, [&](Life &life) { treat_nth(life, (n + kinds - 1) / kinds, manners[n % kinds]); });
+    });
+}
+
+TEST(Sweep, TheCardIsGone)
+{
+    constexpr u64 probe = 12; // accesses of it, and each of them counts
+    const auto gone = [](u64 n) {
+        Life life;
+        life.chip().vanishAfter(n);
+        life.whole();
+        life.ends();
+    };
+    sweep(probe, probe, gone);
+    sweep(healthy().accesses, 40, gone);
+}
+
+TEST(Sweep, InterruptsComeAtOtherMoments)
+{
+    const Counts counts = healthy();
+    sweep(100, 20, [&](u64 seed) {
+        Life life(true, seed);
+        ASSERT_TRUE(life.load());
+        ASSERT_TRUE(life.open());
+        EXPECT_TRUE(life.onAir());
+        life.traffic();
+        EXPECT_EQ(std::vector<std::string>{}, life.chip().firmware->refusals);
+        life.close();
+        life.worksAgain(counts.closed);
+        life.ends();
+    });
+}

@@ -1,0 +1,188 @@
+#include "tests/sweep/sweep.h"
+
+#include "ql_wifi/os/linux/module.h"
+
+#include "platform/chip/data_path.h"
+#include "platform/chip/firmware.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <sys/mman.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace {
+
+struct Running {
+    u64 moment;
+    std::FILE *output;
+};
+
+constexpr unsigned kSeconds = 50;        // of real time that a life may take
+constexpr u64 kClock = 100'000'000;      // and of the board's clock, in µs
+constexpr std::size_t kToldBytes = 3000; // of what a failed one wrote
+
+// Lives side by side. What they tell becomes this process's failure at the end: a fork inherits those.
+class Lives {
+  public:
+    void start(u64 moment, const std::function<void(u64)> &life)
+    {
+        std::FILE *output = std::tmpfile();
+        std::fflush(nullptr);
+        const pid_t child = fork();
+        if (child == 0) {
+            dup2(fileno(output), STDOUT_FILENO);
+            dup2(fileno(output), STDERR_FILENO);
+            alarm(kSeconds);
+            life(moment);
+            std::fflush(nullptr);
+            _exit(testing::Test::HasFailure());
+        }
+        running[child] = {moment, output};
+    }
+
+    void awaitOne()
+    {
+        int status = 0;
+        const auto ended = running.find(wait(&status));
+        if (ended == running.end())
+            return;
+        const auto [moment, output] = ended->second;
+        if (status)
+            failures += "\nmoment " + std::to_string(moment) + ": " +
+                        (WIFSIGNALED(status) ? strsignal(WTERMSIG(status)) : "failed") + '\n' + told(output);
+        std::fclose(output);
+        running.erase(ended);
+    }
+
+    void end()
+    {
+        while (!running.empty())
+            awaitOne();
+        if (!failures.empty())
+            ADD_FAILURE() << failures;
+    }
+
+    std::size_t size() const { return running.size(); }
+
+  private:
+    static std::string told(std::FILE *output)
+    {
+        std::string text(kToldBytes, 0);
+        std::fseek(output, 0, SEEK_SET);
+        text.resize(std::fread(text.data(), 1, text.size(), output));
+        return text;
+    }
+
+    std::map<pid_t, Running> running;
+    std::string failures;
+};
+
+// The driver goes without some of what it could not have when it was loaded.
+bool no_more(const kern::Ledger &left, const kern::Ledger &usual)
+{
+    using Fields = std::array<std::size_t, sizeof(kern::Ledger) / sizeof(std::size_t)>;
+    const auto a = std::bit_cast<Fields>(left), b = std::bit_cast<Fields>(usual);
+    return std::ranges::equal(a, b, std::less_equal{});
+}
+
+} // namespace
+
+void sweep(u64 last, u64 some, const std::function<void(u64)> &life)
+{
+    const char *wish = std::getenv("SWEEP");
+    const bool whole = wish && std::string_view(wish) == "whole";
+    if (wish && !whole)
+        return life(std::strtoull(wish, nullptr, 10));
+
+    ASSERT_GT(last, 0u);
+    const u64 count = whole ? last : std::min(some, last);
+    Lives lives;
+    for (u64 i = 1; i <= count; i++) {
+        lives.start(i * last / count, life);
+        if (lives.size() >= (whole ? 4 : 2))
+            lives.awaitOne();
+    }
+    lives.end();
+}
+
+Counts healthy()
+{
+    void *shared = mmap(nullptr, sizeof(Counts), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    Counts &counts = *static_cast<Counts *>(shared);
+    Lives lives;
+    lives.start(0, [&](u64) {
+        Life life;
+        life.whole();
+        const kern::Faults &seen = life.kernel.faults;
+        counts = {seen.allocations, seen.mappings, life.chip().firmware->waited, life.chip().accesses(),
+                  life.kernel.ledger()};
+    });
+    lives.end();
+    const Counts result = counts;
+    munmap(shared, sizeof(Counts));
+    return result;
+}
+
+Life::Life(bool shuffle, u64 seed) : Board({.seed = seed, .shuffle = shuffle, .load_driver = false}) {}
+
+bool Life::load()
+{
+    kernel.load(ql5290_module);
+    return kernel.device("vn0");
+}
+
+bool Life::open()
+{
+    const bool opened = Board::open("vn0") == 0;
+    kernel.run(20'000);
+    return opened;
+}
+
+void Life::traffic()
+{
+    const std::vector<u8> frame(1000, 0x55);
+    chip().data->receiveEthernet(100, frame);
+    for (int i = 0; i < 20; i++)
+        kernel.send("vn0", frame);
+    kernel.run(20'000);
+    show("vn0", "e2pinfo");
+}
+
+void Life::close() { Board::close("vn0"); }
+
+void Life::whole()
+{
+    if (!load() || !open())
+        return;
+    traffic();
+    close();
+}
+
+bool Life::onAir() { return chip().state.own_macs[0].active && chip().state.bsses[0].active; }
+
+void Life::worksAgain(const kern::Ledger &closed)
+{
+    kernel.faults = {};
+    if (!kernel.device("vn0")) {
+        kernel.unload();
+        ASSERT_TRUE(load());
+    }
+    EXPECT_TRUE(open());
+    EXPECT_TRUE(onAir());
+    close();
+    EXPECT_TRUE(no_more(kernel.ledger(), closed)) << kernel.describe(kernel.ledger());
+}
+
+void Life::ends()
+{
+    kernel.unload();
+    EXPECT_EQ(kern::Ledger{}, kernel.ledger()) << kernel.describe({});
+    EXPECT_LT(chip().now(), kClock);
+}

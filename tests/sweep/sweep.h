@@ -1,0 +1,33 @@
+// The life of a card, over and over, each time with the fault at another moment.
+#pragma once
+
+#include "board/board.h"
+
+#include <functional>
+
+// One life for each moment from 1 to `last`, each in a process of its own: the driver is freshly loaded, and a report
+// of the kernel's watch ends only that one. `some` of them, spread over all, unless the environment says SWEEP=whole;
+// SWEEP=17 is that moment alone.
+void sweep(u64 last, u64 some, const std::function<void(u64 moment)> &life);
+
+// What a healthy life counts, to know how many moments there are, and what is alive after its close.
+struct Counts {
+    u64 allocations, mappings, commands, accesses;
+    kern::Ledger closed;
+};
+Counts healthy();
+
+// A card from its slot to its last close, as far as it comes. Its driver is not loaded yet.
+struct Life : Board {
+    explicit Life(bool shuffle = false, u64 seed = 1);
+
+    bool load(); // the driver serves the card
+    bool open();
+    void traffic(); // a burst of frames both ways, and a command
+    void close();
+    void whole(); // all of them
+    bool onAir(); // the firmware knows its address and its BSS
+    void worksAgain(
+        const kern::Ledger &closed); // without a fault: the next open does, and its close leaves no more than this
+    void ends();                     // nothing is left, and it did not take for ever
+};
