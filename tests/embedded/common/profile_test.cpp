@@ -4,9 +4,12 @@
 #include "ql_wifi/embedded/common/multi_profile.h"
 #include "ql_wifi/embedded/common/profile_text.h"
 #include "ql_wifi/hw_ctrl/wlan_config.h"
+#include "ql_wifi/mcu/fw_ids.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/records/adapter.h"
+
+#include "platform/chip/firmware.h"
 
 #include <gtest/gtest.h>
 
@@ -294,6 +297,15 @@ TEST_F(Keys, ValuesAreCutReplacedAndSpreadByTheirOwnRules)
         open(std::string("Default\n") + c.lines + "\n");
         EXPECT_EQ(c.expected, c.value()) << c.lines;
     }
+}
+
+// The profile is read before any firmware runs: what it asks of the chip would be lost.
+TEST_F(Profile, TheChipLearnsOfTheRepeaterOnceItsFirmwareRuns)
+{
+    const u32 id = chip::Firmware::id(CMD_ID_EXT_CMD, EXT_CMD_ID_MUAR_CONFIG);
+    open("Default\nMACRepeaterEn=1\n");
+    ASSERT_FALSE(board.chip().firmware->last[id].empty());
+    EXPECT_EQ(1, board.chip().firmware->last[id][0]);
 }
 
 TEST_F(Profile, NonsenseConfiguresNothing)
