@@ -165,6 +165,11 @@ bool file_is_regular(const File *file)
     return fstat(file->host, &about) == 0 && S_ISREG(about.st_mode);
 }
 
+int file_set_mode(File *file, u32 mode)
+{
+    return fchmod(file->host, mode) == 0 ? 0 : errno == EPERM ? -T_EPERM : -T_EIO;
+}
+
 int file_close(File *file)
 {
     might_sleep("file_close");

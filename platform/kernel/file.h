@@ -17,7 +17,8 @@ File *file_open(const char *path, u32 flags, int *error);
 s64 file_read(File *, void *, std::size_t);        // bytes, 0 at the end, or -T_...
 s64 file_write(File *, const void *, std::size_t); // bytes or -T_...
 void file_seek(File *, s64 position);
-bool file_is_regular(const File *);            // no device, pipe or folder
-int file_close(File *); // 0 or -T_...: a write may fail as late as here
+bool file_is_regular(const File *);  // no device, pipe or folder
+int file_set_mode(File *, u32 mode); // who may read and write it; 0 or -T_...
+int file_close(File *);              // 0 or -T_...: a write may fail as late as here
 
 } // namespace kern

@@ -1,7 +1,6 @@
 #include "ql_wifi/embedded/common/profile_file.h"
 
 #include "ql_wifi/os/linux/file.h"
-#include "ql_wifi/os/linux/file_mode.h"
 #include "ql_wifi/os/linux/log.h"
 
 #include <algorithm>

@@ -35,5 +35,11 @@ s32 os_file_write(OS_FILE *, const void *buf, u32 len);
 void os_file_seek(OS_FILE *, s32 position);
 inline bool os_file_is_regular(const OS_FILE *handle) { return kern::file_is_regular(handle->file); }
 
+constexpr u32 FILE_MODE_OWNER_ONLY = 0600;
+inline int os_file_set_mode(OS_FILE *handle, u32 mode) // 0 or -T_...
+{
+    return kern::file_set_mode(handle->file, mode);
+}
+
 // The caller frees the buffer with os_free_mem; null when there is no such image, or no memory.
 void os_load_code_from_bin(VSMP_ADAPTER *, u8 **image, const char *name, u32 *length);
