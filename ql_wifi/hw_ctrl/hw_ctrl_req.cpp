@@ -387,8 +387,10 @@ void set_link_tx_burst(VSMP_ADAPTER *pAd, WDEV *wdev, u8 enable)
 {
     if (!wdev)
         return;
-    const TX_BURST_REQ req{
-        .pWdev = wdev, .Ac = 2, .Txop = enable && pAd->CommonCfg.bEnableTxBurst ? burst_txop(pAd) : u16(0), .Enable = enable};
+    const TX_BURST_REQ req{.pWdev = wdev,
+                           .Ac = 2,
+                           .Txop = enable && pAd->CommonCfg.bEnableTxBurst ? burst_txop(pAd) : u16(0),
+                           .Enable = enable};
     LOG(LOG_HW, LOG_TRACE, "<caller: %pS>\n -%s: prio=%x, level=%x, enable=%x", __builtin_return_address(0), __func__,
         req.Priority, req.Txop, enable);
     HwCtrlSetTxBurst(pAd, req);

@@ -45,7 +45,7 @@ struct CMD_MSG_ATTR {
     u16 rsp_buf_len; // what fits there
     RspHandler rsp_handler;
     u8 reads_result; // rsp_buf is for the generic result itself, which else says that a read was refused
-    u8 *unanswered; // or null: set to 1 when the message was sent and no usable reply came
+    u8 *unanswered;  // or null: set to 1 when the message was sent and no usable reply came
 };
 
 // Only its own sender frees a message that is waited for; everybody else unlinks it, marks it and completes

@@ -41,8 +41,7 @@ struct HDEV_RADIO_CTRL {
 };
 
 // Owned by the access point, kept for each band; their fields come with the automatic channel choice.
-struct AUTO_CH_CTRL {
-};
+struct AUTO_CH_CTRL {};
 struct QLOAD_CTRL {
     u8 FlgQloadAlarm;
 };
