@@ -27,7 +27,6 @@ constexpr u32 READ_NS = 300, WRITE_NS = 50;
 // Configuration space.
 constexpr u32 CONFIG_ID = 0x00, CONFIG_COMMAND = 0x04, CONFIG_CLASS = 0x08, CONFIG_BAR0 = 0x10, CONFIG_SUBSYSTEM = 0x2C;
 constexpr u32 COMMAND_MEMORY = 0x2, COMMAND_MASTER = 0x4;
-constexpr u32 CONFIG_SIZE = 256;
 
 struct Window {
     u32 offset, length;
@@ -44,8 +43,7 @@ struct Slot final : Bus {
     u32 bound = 0; // when, to remove in reverse
     u32 enabled = 0;
     u32 command = 0;
-    std::array<u32, CONFIG_SIZE / 4> scratch{}; // configuration words that a driver wrote
-    std::string region_owner;                   // empty: not claimed
+    std::string region_owner; // empty: not claimed
     Origin region_origin{}, enable_origin{};
     std::vector<Window> windows;
 
@@ -211,7 +209,6 @@ int detail::pci_plug(Card &card)
     slot->name = name;
     slot->card = &card;
     slot->command = 0;
-    slot->scratch = {};
     slot->dev = {.dev = {slot->name.c_str()},
                  .irq = FIRST_LINE + int(number),
                  .bar_start = start,
@@ -320,23 +317,11 @@ u32 Slot::config(u32 offset) const
     case CONFIG_BAR0:
         return u32(dev.bar_start);
     default:
-        return offset < CONFIG_SIZE && scratch[offset / 4] ? scratch[offset / 4] : word;
+        return word;
     }
 }
 
 u16 pci_read_config16(PciDev *dev, u32 offset) { return u16(dev->slot->config(offset & ~3u) >> (offset & 2) * 8); }
-
-u32 pci_read_config32(PciDev *dev, u32 offset) { return dev->slot->config(offset & ~3u); }
-
-void pci_write_config32(PciDev *dev, u32 offset, u32 value)
-{
-    offset &= ~3u;
-    if (offset == CONFIG_COMMAND)
-        dev->slot->command = value & 0xFFFF;
-    else if (offset != CONFIG_ID && offset != CONFIG_CLASS && offset != CONFIG_BAR0 && offset != CONFIG_SUBSYSTEM &&
-             offset < CONFIG_SIZE)
-        dev->slot->scratch[offset / 4] = value;
-}
 
 // --- register windows -----------------------------------------------------------------------------------
 

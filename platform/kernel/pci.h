@@ -44,8 +44,6 @@ void pci_release_regions(PciDev *);
 void pci_set_master(PciDev *);            // no DMA before it
 int pci_set_dma_mask(PciDev *, u64 mask); // refusable
 u16 pci_read_config16(PciDev *, u32 offset);
-u32 pci_read_config32(PciDev *, u32 offset);
-void pci_write_config32(PciDev *, u32 offset, u32 value);
 
 // The register window. The addresses are reserved but hold no memory: only these functions reach the chip,
 // and every access costs a little time.

@@ -36,32 +36,34 @@ int QlCmdWifiSpectrumParamSet(VSMP_ADAPTER *pAd, const ICAP_PARAM &icap)
     return QlCmdWifiSpectrum(pAd, icap_function(SPECTRUM_SET_PARAM, icap));
 }
 
+static int traced(VSMP_ADAPTER *pAd, const char *name, int (*run)(VSMP_ADAPTER *))
+{
+    LOG(LOG_CFG, LOG_TRACE, "%s----------------->", name);
+    const int ret = run(pAd);
+    LOG(LOG_FW, LOG_TRACE, "%s:(ret = %d)", name, ret);
+    LOG(LOG_CFG, LOG_TRACE, "%s<-----------------", name);
+    return ret;
+}
+
 // --- has it ended? ----------------------------------------------------------------------------------------------
 
 static constexpr u32 CAPTURE_STATUS = 0x810C0090, CAPTURE_RUNS = 0x2;
 static constexpr u32 CAPTURE_CONTROL = 0x810C00B8, CAPTURE_ENABLES = 0x1C000000;
 
 // What can't be read counts as running, and is left as it is.
-static bool capture_runs(VSMP_ADAPTER *pAd)
+static int capture_runs(VSMP_ADAPTER *pAd)
 {
     REG_ACCESS status{CAPTURE_STATUS, 0}, control{CAPTURE_CONTROL, 0};
     if (QlCmdMultipleMacRegAccessRead(pAd, &status, 1) || status.Value & CAPTURE_RUNS)
-        return true;
+        return TRUE;
     if (QlCmdMultipleMacRegAccessRead(pAd, &control, 1))
-        return true;
+        return TRUE;
     control.Value &= ~CAPTURE_ENABLES;
     QlCmdMultipleMacRegAccessWrite(pAd, &control, 1);
-    return false;
+    return FALSE;
 }
 
-int QlCmdWifiSpectrumResultGet(VSMP_ADAPTER *pAd)
-{
-    LOG(LOG_CFG, LOG_TRACE, "%s----------------->", __func__);
-    const int ret = capture_runs(pAd);
-    LOG(LOG_FW, LOG_TRACE, "%s:(ret = %d)", __func__, ret);
-    LOG(LOG_CFG, LOG_TRACE, "%s<-----------------", __func__);
-    return ret;
-}
+int QlCmdWifiSpectrumResultGet(VSMP_ADAPTER *pAd) { return traced(pAd, __func__, capture_runs); }
 
 // --- its samples ------------------------------------------------------------------------------------------------
 
@@ -110,14 +112,7 @@ static int dump_samples(VSMP_ADAPTER *pAd)
     return STATUS_FAIL;
 }
 
-int QlCmdWifiSpectrumRawDataProc(VSMP_ADAPTER *pAd)
-{
-    LOG(LOG_CFG, LOG_TRACE, "%s----------------->", __func__);
-    const int ret = dump_samples(pAd);
-    LOG(LOG_FW, LOG_TRACE, "%s:(ret = %d)", __func__, ret);
-    LOG(LOG_CFG, LOG_TRACE, "%s<-----------------", __func__);
-    return ret;
-}
+int QlCmdWifiSpectrumRawDataProc(VSMP_ADAPTER *pAd) { return traced(pAd, __func__, dump_samples); }
 
 // How the node that was captured packs its samples: I above Q. None: no file gets any.
 struct SampleForm {

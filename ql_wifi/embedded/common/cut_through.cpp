@@ -84,6 +84,18 @@ static NDIS_PACKET *take_back(VSMP_ADAPTER *pAd, CT_TOKEN_QUEUE &queue, u32 id, 
     return pkt;
 }
 
+// A free one, rid of what it still held. Null: none is free. Bottom halves are off.
+static CT_TOKEN *take_token(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, u8 type, u16 *id)
+{
+    *id = take_id(list);
+    if (*id == CT_TOKEN_NONE)
+        return nullptr;
+    CT_TOKEN *token = &list.PktToken[*id];
+    free_packet_of(pAd, *token);
+    token->type = type;
+    return token;
+}
+
 u16 cut_through_tx_enq(CT_CTRL_BLOCK *pCtCtrl, NDIS_PACKET *pPkt, u8 type, u32 pkt_pa, u32 pkt_len)
 {
     CT_TOKEN_LIST *list = list_of(pCtCtrl->TxTokenQue);
@@ -93,16 +105,13 @@ u16 cut_through_tx_enq(CT_CTRL_BLOCK *pCtCtrl, NDIS_PACKET *pPkt, u8 type, u32 p
         return CT_TOKEN_NONE;
 
     BhOff guard;
-    const u16 id = take_id(*list);
-    if (id == CT_TOKEN_NONE)
-        return CT_TOKEN_NONE;
-    CT_TOKEN &token = list->PktToken[id];
-    free_packet_of(pCtCtrl->pAd, token);
-    token.pkt = pPkt;
-    token.type = type;
-    token.pkt_pa = pkt_pa;
-    token.pkt_len = pkt_len;
-    token.mark_time = VSMP_GetCurrentSystemTick(nullptr);
+    u16 id;
+    if (CT_TOKEN *token = take_token(pCtCtrl->pAd, *list, type, &id)) {
+        token->pkt = pPkt;
+        token->pkt_pa = pkt_pa;
+        token->pkt_len = pkt_len;
+        token->mark_time = VSMP_GetCurrentSystemTick(nullptr);
+    }
     return id;
 }
 
@@ -120,13 +129,9 @@ u16 cut_through_rx_enq(CT_CTRL_BLOCK *pCtCtrl, void *buffer, u8 type)
         return CT_TOKEN_NONE;
 
     BhOff guard;
-    const u16 id = take_id(*list);
-    if (id == CT_TOKEN_NONE)
-        return CT_TOKEN_NONE;
-    CT_TOKEN &token = list->PktToken[id];
-    free_packet_of(pCtCtrl->pAd, token);
-    token.rx_buffer = buffer;
-    token.type = type;
+    u16 id;
+    if (CT_TOKEN *token = take_token(pCtCtrl->pAd, *list, type, &id))
+        token->rx_buffer = buffer;
     return id;
 }
 

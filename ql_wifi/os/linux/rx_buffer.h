@@ -10,7 +10,6 @@ inline NDIS_PACKET *rx_fragment_wrap(u8 *fragment, u32 buffer_len)
 {
     return kern::packet_wrap(fragment, rx_frag_size(buffer_len));
 }
-inline void rx_fragment_unwrap(NDIS_PACKET *pkt) { kern::packet_unwrap(pkt); } // and keeps the fragment
 inline u8 *rx_fragment_alloc(u32 buffer_len) { return kern::frag_alloc(rx_frag_size(buffer_len)); }
 inline void rx_fragment_free(u8 *fragment) { kern::frag_put(fragment); }
 

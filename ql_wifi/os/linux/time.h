@@ -15,7 +15,3 @@ using kern::msleep;             // others run meanwhile
 inline void os_usec_delay(u32 us) { VsmpusecDelay(us); }
 inline void os_msec_delay(u32 ms) { VsmpOsMsDelay(ms); }
 u32 QlRandom32();
-
-// Ticks wrap: compare through the difference.
-constexpr bool time_after(u32 a, u32 b) { return s32(b - a) < 0; }
-constexpr bool time_passed(u32 now, u32 since, u32 ticks) { return now - since >= ticks; }

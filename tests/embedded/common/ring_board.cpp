@@ -16,48 +16,14 @@
 #include <cstring>
 #include <gtest/gtest.h>
 
-static kern::PciDev *bound;
-
-static int probe(kern::PciDev *dev, const kern::PciDeviceId *)
+RingBoard::RingBoard()
+    : bound(kernel, card), dev(kern::netdev_alloc(0)), bss(pAd->ApCfg.MBSSID[0]), station(pAd->MacTab.Content[STATION])
 {
-    bound = dev;
-    kern::pci_enable_device(dev);
-    kern::pci_request_regions(dev, "rings");
-    kern::pci_set_master(dev);
-    return 0;
-}
-
-static void remove(kern::PciDev *dev)
-{
-    kern::pci_release_regions(dev);
-    kern::pci_disable_device(dev);
-}
-
-static constexpr kern::PciDeviceId ids[] = {{0x514C, 0x5290, kern::PCI_ANY_ID, kern::PCI_ANY_ID}, {}};
-static constexpr kern::PciDriver driver = {.name = "rings", .ids = ids, .probe = probe, .remove = remove};
-
-static VSMP_ADAPTER *make_adapter(kern::Kernel &kernel, chip::Chip &card)
-{
-    kernel.plug(card);
-    kern::pci_register_driver(&driver, "rings");
-
-    auto *pAd = static_cast<VSMP_ADAPTER *>(VsmpOsVmalloc(sizeof(VSMP_ADAPTER)));
-    os_zero_mem(pAd, sizeof(VSMP_ADAPTER));
-    pAd->OS_Handle = os_alloc_zeroed<OS_HANDLE>(pAd);
-    pAd->OS_Handle->pci_dev = bound;
-    pAd->PciHif.CSRBaseAddress = kern::ioremap(bound->bar_start, bound->bar_end - bound->bar_start + 1);
-    pAd->ChipID = CHIP_ID_QL5290;
     pAd->MACVersion = CHIP_REV_E3;
     ql5290_init(pAd);
     pAd->archOps.archFillRxBlkAndPktProcess = QLFillRxBlkAndPacketProcess;
     pAd->Flags = fVSMP_ADAPTER_START_UP | fVSMP_ADAPTER_MLME_INITIALIZED;
-    return pAd;
-}
 
-RingBoard::RingBoard()
-    : dev(kern::netdev_alloc(0)), pAd(make_adapter(kernel, card)), bss(pAd->ApCfg.MBSSID[0]),
-      station(pAd->MacTab.Content[STATION])
-{
     bss.wdev.if_dev = dev;
     pAd->wdev_list[0] = &bss.wdev;
     station.EntryType = ENTRY_TYPE_STA_CLIENT;
@@ -80,10 +46,6 @@ RingBoard::~RingBoard()
     VSMPFreeTxRxRingMemory(pAd);
     HcCfgExit(pAd);
     kern::netdev_free(dev);
-    kern::iounmap(pAd->PciHif.CSRBaseAddress);
-    os_free_mem(pAd->OS_Handle);
-    VsmpOsVfree(pAd);
-    kern::pci_unregister_driver(&driver);
 }
 
 static void fill(u8 *bytes, std::size_t length)

@@ -2,11 +2,10 @@
 // interrupts.
 #pragma once
 
-#include "ql_wifi/records/adapter.h"
+#include "tests/os/linux/bound_card.h"
 
 #include "platform/chip/chip.h"
 #include "platform/chip/data_path.h"
-#include "platform/kernel/world.h"
 
 struct RingBoard {
     RingBoard();
@@ -23,8 +22,9 @@ struct RingBoard {
 
     kern::Kernel kernel;
     chip::Chip card;
+    BoundCard bound;
     NetDevice *dev;
-    VSMP_ADAPTER *pAd;
+    VSMP_ADAPTER *pAd = bound.pAd;
     MBSS_ENTRY &bss;
     MAC_TABLE_ENTRY &station;
 };

@@ -1,9 +1,7 @@
 // An adapter on a card that is nothing but registers: what the OS layer needs, without the rest of the driver.
 #pragma once
 
-#include "ql_wifi/records/adapter.h"
-
-#include "platform/kernel/world.h"
+#include "tests/os/linux/bound_card.h"
 
 #include <map>
 
@@ -30,10 +28,10 @@ class RegisterCard final : public kern::Card {
 
 struct BareAdapter {
     explicit BareAdapter(kern::Options = {});
-    ~BareAdapter();
 
     kern::Kernel kernel;
     RegisterCard card;
-    kern::PciDev *pci;
-    VSMP_ADAPTER *pAd;
+    BoundCard bound;
+    kern::PciDev *pci = bound.pci;
+    VSMP_ADAPTER *pAd = bound.pAd;
 };
