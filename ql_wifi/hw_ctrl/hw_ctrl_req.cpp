@@ -40,6 +40,12 @@ static int queue_quietly(VSMP_ADAPTER *pAd, u32 id, const Record &record, u32 wa
                                   .DataLen = sizeof record});
 }
 
+int HW_SETTLE(VSMP_ADAPTER *pAd)
+{
+    return HwCtrlEnqueueCmd(pAd,
+                            {.CmdType = HWCMD_TYPE_LED, .CmdId = HWCMD_ID_NOP, .NeedWait = TRUE, .WaitTimeMs = 30'000});
+}
+
 static int queue_bare(VSMP_ADAPTER *pAd, u32 id) { return HwCtrlEnqueueCmd(pAd, {HWCMD_TYPE_ASIC, id}); }
 
 static int do_nothing(VSMP_ADAPTER *, HWCTRL_REQ *) { return 0; }

@@ -3,6 +3,8 @@
 
 #include "ql_wifi/records/adapter.h"
 
+int HW_SETTLE(VSMP_ADAPTER *); // waits until all that was asked before is done, 30 s at most
+
 // --- stations ----------------------------------------------------------------------------------------------------
 // Waits for the entry of a peer that the driver knows, 2 s at most. WCID 128 is a group entry.
 int VSMP_STA_ENTRY_ADD(VSMP_ADAPTER *, u32 wcid, const u8 *addr, u8 is_group, u8 is_reset);

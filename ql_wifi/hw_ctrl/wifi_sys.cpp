@@ -58,6 +58,18 @@ int WifiSysClose(VSMP_ADAPTER *pAd, WDEV *wdev)
     return HW_WIFISYS_CLOSE(pAd, &req);
 }
 
+int WifiSysConfirm(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    HW_SETTLE(pAd);
+    const WIFISYS_DEV_INFO &dev = wdev->DevInfo;
+    const BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
+    if ((!dev.Active || dev.Acked) && bss.State != BSS_INFO_STATE_ACTIVE)
+        return STATUS_OK;
+    LOG(LOG_OS, LOG_ERROR, "%s(): the firmware did not take wdev idx = %d, address %d, BSS state %d", __func__,
+        wdev->wdev_idx, dev.Acked, bss.State);
+    return STATUS_FAIL;
+}
+
 // --- a BSS of the access point -----------------------------------------------------------------------------------
 static constexpr u16 REASON_INACTIVITY = 4;
 static constexpr u8 kBroadcast[ADDR_LEN] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};

@@ -15,6 +15,8 @@ void WifiSysInfoReset(VSMP_ADAPTER *, WIFISYS_INFO *); // nothing is open or lin
 // --- interfaces --------------------------------------------------------------------------------------------------
 int WifiSysOpen(VSMP_ADAPTER *, WDEV *);  // 0, or not 0 also when it is open
 int WifiSysClose(VSMP_ADAPTER *, WDEV *); // 0, or 1 also when it is not open
+// Waits for what was asked so far. Not 0: the firmware did not take the interface's address, or its BSS.
+int WifiSysConfirm(VSMP_ADAPTER *, const WDEV *);
 
 // --- a BSS of the access point and its stations ------------------------------------------------------------------
 void WifiSysApLinkUp(VSMP_ADAPTER *, WDEV *);

@@ -82,6 +82,7 @@ void WifiSysUpdateDevInfo(VSMP_ADAPTER *pAd, WDEV *wdev, u8 active, WIFISYS_DEV_
     dev.BandIdx = HcGetBandByWdev(wdev);
     dev.Active = active;
     dev.EnableFeature = DEVINFO_ACTIVE_FEATURE;
+    dev.Acked = FALSE;
     snapshot_of(dev, snapshot);
 
     {

@@ -64,8 +64,11 @@ static void send_station(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req, u32 features
 static void send_records(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 {
     const WIFISYS_DEV_INFO &dev = req.DevInfo;
-    if (dev.EnableFeature)
-        AsicDevInfoUpdate(pAd, dev.OwnMacIdx, dev.OwnMacAddr, dev.BandIdx, dev.Active, dev.EnableFeature);
+    if (dev.EnableFeature) {
+        const int status =
+            AsicDevInfoUpdate(pAd, dev.OwnMacIdx, dev.OwnMacAddr, dev.BandIdx, dev.Active, dev.EnableFeature);
+        req.pWdev->DevInfo.Acked = dev.Active && status == STATUS_OK;
+    }
     if (req.BssInfo.BssInfoFeature)
         AsicBssInfoUpdate(pAd, req.BssInfo);
     send_station(pAd, req, req.StaRec.EnableFeature);

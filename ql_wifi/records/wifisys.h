@@ -71,6 +71,7 @@ struct WIFISYS_DEV_INFO {
     u8 BandIdx;
     u8 Active;
     u32 EnableFeature;
+    u8 Acked; // the firmware took it while it is active
     WDEV *pWdev;
     ListLink list;
 };

@@ -161,6 +161,7 @@ void Life::whole()
 {
     if (!load() || !open())
         return;
+    EXPECT_TRUE(onAir()) << "an open that reports success";
     traffic();
     close();
 }

@@ -230,6 +230,9 @@ static int last_registers(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
+// The access point's start only asks for it.
+static int main_bss_is_up(VSMP_ADAPTER *pAd) { return WifiSysConfirm(pAd, &pAd->ApCfg.MBSSID[0].wdev); }
+
 // Most steps only ask, and go on without an answer.
 static int still_there(VSMP_ADAPTER *pAd)
 {
@@ -269,6 +272,7 @@ static constexpr OPEN_STEP kBringUp[] = {
     {.run = detect_energy},
     {.mark = OPEN_BACKGROUND_SCAN, .run = do_step<BackgroundScanInit>},
     {.run = last_registers},
+    {.run = main_bss_is_up},
     {.run = still_there},
 };
 
