@@ -3,10 +3,11 @@
 
 #include "ql_wifi/os/linux/types.h"
 
-#include "platform/kernel/pci.h"
-
 struct VSMP_ADAPTER;
 struct WDEV;
+namespace kern {
+struct PciDev;
+}
 
 enum : u16 { IOCTL_IF_TYPE_MAIN = 0x100, IOCTL_IF_TYPE_MBSS = 0x200, IOCTL_IF_TYPE_APCLI = 0x400 };
 

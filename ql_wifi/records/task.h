@@ -3,13 +3,13 @@
 
 #include "ql_wifi/records/lists.h"
 
-#include "platform/kernel/pci.h"
-
 struct VSMP_ADAPTER;
 struct SEC_CONFIG;
 namespace kern {
+struct Device;
+struct PciDev;
 struct Thread;
-}
+} // namespace kern
 
 struct VSMP_OS_TASK {
     char name[16];

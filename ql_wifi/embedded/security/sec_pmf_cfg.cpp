@@ -4,8 +4,6 @@
 
 #include <algorithm>
 
-static constexpr u32 LOG_PMF = 0x4000;
-
 // The BSS is the one that the command is for; null when that is none.
 static PMF_CONFIG *bss_of_request(VSMP_ADAPTER *pAd)
 {

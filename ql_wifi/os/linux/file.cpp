@@ -4,6 +4,8 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
 
+#include "platform/kernel/pci.h"
+
 static u32 open_flags(u32 code)
 {
     switch (code) {

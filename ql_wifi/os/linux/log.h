@@ -19,6 +19,7 @@ enum : u32 { // categories: one bit each of DebugCategory
     LOG_CFG = 0x800,
     LOG_MGMT = 0x1000,
     LOG_TMR = 0x2000,
+    LOG_PMF = 0x4000,
     LOG_PROTO = 0x8000,
     LOG_POWER = 0x10000,
     LOG_TOKEN = 0x80000,

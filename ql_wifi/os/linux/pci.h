@@ -3,6 +3,8 @@
 
 #include "ql_wifi/records/netdev.h"
 
+#include "platform/kernel/pci.h"
+
 int vs_pci_probe(kern::PciDev *, const kern::PciDeviceId *);
 void vs_pci_remove(kern::PciDev *);
 void VSMPInitPCIeDevice(PCIE_INIT_REQ *, VSMP_ADAPTER *);
