@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string_view>
 
 namespace {
 
@@ -142,8 +143,10 @@ void join(MERGE &m, const MERGE_RULE &rule, const u8 (&count)[FILE_NUM])
     if (!has(rule.key, m.from->text[FILE_5G]) && !has(rule.key, m.from->text[FILE_2G]))
         return;
     begin(m);
-    if (add_list(m, FILE_5G, rule, count[FILE_5G]) && add_list(m, FILE_2G, rule, count[FILE_2G]))
-        write(m, rule.key);
+    if (!add_list(m, FILE_5G, rule, count[FILE_5G]))
+        return;
+    add_list(m, FILE_2G, rule, count[FILE_2G]); // without one, its BSSs keep the defaults
+    write(m, rule.key);
 }
 
 void each_bss(MERGE &m, const MERGE_RULE &rule) { join(m, rule, m.from->bss_num); }
@@ -257,6 +260,8 @@ bool begin_with_lists(MERGE &m, u32 file, const EdcaLists &keys, const char *in_
         if (!read(m, file, keys[i], KEEP_SPACES))
             return false;
         trim_end(m.value);
+        if (!m.value[0]) // a line that lacks a field stops the reader
+            return false;
         multi_profile_replace(m.value, ';', ',');
         add(m, i ? ";" : "");
         add(m, m.value);
@@ -375,7 +380,10 @@ void ack_policies(MERGE &m, const MERGE_RULE &rule)
 constexpr auto from_5g = from<FILE_5G>;
 constexpr auto from_2g = from<FILE_2G>;
 constexpr const char *OFF = "0";
+constexpr const char *ON = "1";
 constexpr const char *UNSAID = " "; // no keyword: the default stays
+constexpr const char *NO_NAME = "-- longer than any name can be --";
+static_assert(std::string_view(NO_NAME).size() > SSID_LEN_MAX);
 
 constexpr MERGE_RULE kRules[] = {
     {"BssidNum", bss_sum},
@@ -444,14 +452,14 @@ constexpr MERGE_RULE kRules[] = {
     {"VOW_Group_Backlog", each_bss},
     {"VOW_Group_Max_Wait_Time", each_bss},
     {"VOW_Group_DWRR_Quantum", each_bss},
-    {"WscV2Support", each_bss, OFF},
+    {"WscV2Support", each_bss, ON},
     {"WscConfMode", each_bss, OFF},
     {"WscConfStatus", each_bss, OFF},
 
     {"MACRepeaterEn", from_5g},
     {"MACRepeaterOuiMode", from_5g},
     {"ApCliEnable", each_band, OFF},
-    {"ApCliSsid", each_band, UNSAID, KEEP_SPACES},
+    {"ApCliSsid", each_band, NO_NAME, KEEP_SPACES},
     {"ApCliWirelessMode", each_band, OFF},
     {"ApCliBssid", each_band, OFF},
     {"ApCliAuthMode", each_band, UNSAID, KEEP_SPACES},
