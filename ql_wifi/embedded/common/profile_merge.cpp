@@ -31,6 +31,7 @@ struct MERGE_RULE {
     u8 trim = TRIM;               // blanks in front of a list
     u8 first = 1;                 // of numbered keys: the main BSS's number
     const char *list = nullptr;   // of numbered keys: the key that names all BSSs, or the main one, at once
+    const char *silent = nullptr; // without a filler: what a file that lacks the key counts as
 };
 
 // --- reading and writing ---------------------------------------------------------------------------------------
@@ -127,13 +128,14 @@ bool add_list(MERGE &m, u32 file, const MERGE_RULE &rule, u32 count, u32 nth = 0
 {
     Values values;
     const u32 num = read_list(m, file, rule.key, rule.trim, values, nth);
-    if (num == 0 && !rule.filler)
+    const char *rest = rule.filler ? rule.filler : num ? values[num - 1] : rule.silent;
+    if (!rest)
         return false;
 
     for (u32 i = 0; i < count; i++) {
         if (m.len)
             add(m, ";");
-        add(m, i < num ? values[i] : rule.filler ? rule.filler : values[num - 1]);
+        add(m, i < num ? values[i] : rest);
     }
     return true;
 }
@@ -399,9 +401,9 @@ constexpr MERGE_RULE kRules[] = {
     {"PreAuth", each_bss, OFF},
     {"AuthMode", each_bss, UNSAID, KEEP_SPACES},
     {"EncrypType", each_bss, UNSAID, KEEP_SPACES},
-    {"RekeyMethod", each_bss},
-    {"RekeyInterval", each_bss},
-    {"PMKCachePeriod", each_bss},
+    {.key = "RekeyMethod", .apply = each_bss, .silent = UNSAID},
+    {.key = "RekeyInterval", .apply = each_bss, .silent = "3600"},
+    {.key = "PMKCachePeriod", .apply = each_bss, .silent = "10"},
     {.key = "WPAPSK%d", .apply = texts<LIST_WINS>, .list = "WPAPSK"},
     {"DefaultKeyID", each_bss, OFF},
     {"Key1Type", each_bss, OFF},
@@ -425,16 +427,16 @@ constexpr MERGE_RULE kRules[] = {
     {"StationKeepAlive", each_bss, OFF},
     {"HideSSID", each_bss, OFF},
     {"HT_EXTCHA", each_bss},
-    {"HT_TxStream", each_bss},
-    {"HT_RxStream", each_bss},
-    {"HT_MCS", each_bss},
-    {"HT_BW", each_bss},
-    {"HT_STBC", each_bss},
-    {"HT_LDPC", each_bss},
-    {"VHT_STBC", each_bss},
-    {"VHT_LDPC", each_bss},
+    {.key = "HT_TxStream", .apply = each_bss, .silent = OFF},
+    {.key = "HT_RxStream", .apply = each_bss, .silent = OFF},
+    {.key = "HT_MCS", .apply = each_bss, .silent = "33"},
+    {.key = "HT_BW", .apply = each_bss, .silent = OFF},
+    {.key = "HT_STBC", .apply = each_bss, .silent = ON},
+    {.key = "HT_LDPC", .apply = each_bss, .silent = ON},
+    {.key = "VHT_STBC", .apply = each_bss, .silent = ON},
+    {.key = "VHT_LDPC", .apply = each_bss, .silent = ON},
     {"MbssMaxStaNum", each_bss, OFF},
-    {"APSDCapable", each_bss},
+    {.key = "APSDCapable", .apply = each_bss, .silent = OFF},
     {"EdcaIdx", edca_sets},
     {"BSSEdca%d", bss_edca},
     {.key = "APAckPolicy%d", .apply = ack_policies, .list = "AckPolicy"},
@@ -483,11 +485,11 @@ constexpr MERGE_RULE kRules[] = {
     {"ApCliPMFMFPR", each_band, OFF},
     {"ApCliPMFSHA256", each_band, OFF},
 
-    {"HT_GI", each_band},
-    {"RTSPktThreshold", each_band},
-    {"RTSThreshold", each_band},
-    {"HT_PROTECT", each_band},
-    {"FragThreshold", each_band},
+    {"HT_GI", each_band, ON},
+    {"RTSPktThreshold", each_band, "2"},
+    {"RTSThreshold", each_band, "2347"},
+    {"HT_PROTECT", each_band, ON},
+    {"FragThreshold", each_band, "2346"},
 
     {"VHT_BW", from_5g},
     {"VHT_SGI", from_5g},
@@ -538,12 +540,12 @@ constexpr MERGE_RULE kRules[] = {
     {"VOW_RX_En", from_2g},
     {"RED_Enable", from_2g},
 
-    {"SKUenable", each_band},
-    {"PERCENTAGEenable", each_band},
-    {"BFBACKOFFenable", each_band},
-    {"TxPower", each_band},
-    {"IgmpSnEnable", each_band},
-    {"EDCCAEnable", each_band},
+    {"SKUenable", each_band, OFF},
+    {"PERCENTAGEenable", each_band, OFF},
+    {"BFBACKOFFenable", each_band, OFF},
+    {"TxPower", each_band, "100"},
+    {"IgmpSnEnable", each_band, OFF},
+    {"EDCCAEnable", each_band, ON},
 };
 
 } // namespace

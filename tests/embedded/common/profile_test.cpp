@@ -145,13 +145,15 @@ TEST_F(Profile, TwoBandsComeTogetherAndEachBssKeepsWhatItsFileSays)
         EXPECT_EQ(std::string::npos, log.find(secret)) << secret;
 }
 
-TEST_F(Profile, AListMergedForManyBsssReachesTheLastOne)
+TEST_F(Profile, AMergeLosesNeitherTheEndOfAListNorWhatOnlyOneFileSays)
 {
     const std::string four = "Default\nBssidNum=4\nAPSDCapable=1\n";
     write(BAND_5G, four);
-    write(BAND_2G, four);
+    write(BAND_2G, four + "HT_BW=1\nTxPower=50\n");
     ASSERT_EQ(0, board.open("vn0"));
     EXPECT_EQ("1 1 1 1 1 1 1 1 ", each([](auto &bss) { return bss.UapsdCapable; }, 8));
+    EXPECT_EQ("0 0 0 0 1 1 1 1 ", each([](auto &bss) { return wlan_config_get_ht_bw(&bss.wdev); }, 8));
+    EXPECT_EQ((std::pair{50u, 100u}), (std::pair{cfg.TxPowerPercentage[0], cfg.TxPowerPercentage[1]}));
 }
 
 TEST_F(Profile, OnlyAMissingFileOrItsOwnerLeadsBackToTheSingleOne)
