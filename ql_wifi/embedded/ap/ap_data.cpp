@@ -118,7 +118,8 @@ int VSMPCheckEtherType(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, TR_ENTRY *, WDEV *wd
     if (!wdev->bWmmCapable)
         return TRUE;
     const u8 queue = WMM_UP2AC_MAP[priority];
-    if (pAd->CommonCfg.APEdcaParm[wdev->EdcaIdx % WMM_SET_NUM].Acm[queue]) // nobody was admitted
+    const u8 set = wdev->EdcaIdx < WMM_SET_NUM ? wdev->EdcaIdx : 0;
+    if (pAd->CommonCfg.APEdcaParm[set].Acm[queue]) // nobody was admitted
         return TRUE;
     *user_priority = priority;
     *que_idx = queue;

@@ -9,10 +9,16 @@ bool read_key(const PROFILE &p, const char *key, u32 size, u8 trim)
     return VSMPGetKeyParameter(key, p.value, size, p.text, trim);
 }
 
+// A merged list names the BSSs of two files. What the last of them gets would be cut off.
+static u32 value_size(const PROFILE &p, const PROFILE_KEY &row)
+{
+    return is_multi_profile_enable(p.pAd) ? PROFILE_VALUE_SIZE : row.size;
+}
+
 void read_keys(const PROFILE &p, std::span<const PROFILE_KEY> rows)
 {
     for (const PROFILE_KEY &row : rows)
-        if (read_key(p, row.key, row.size, row.trim))
+        if (read_key(p, row.key, value_size(p, row), row.trim))
             row.read(p, row);
 }
 

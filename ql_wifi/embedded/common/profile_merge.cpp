@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string_view>
 
 namespace {
 
@@ -30,6 +31,7 @@ struct MERGE_RULE {
     u8 trim = TRIM;               // blanks in front of a list
     u8 first = 1;                 // of numbered keys: the main BSS's number
     const char *list = nullptr;   // of numbered keys: the key that names all BSSs, or the main one, at once
+    const char *silent = nullptr; // without a filler: what a file that lacks the key counts as
 };
 
 // --- reading and writing ---------------------------------------------------------------------------------------
@@ -126,13 +128,14 @@ bool add_list(MERGE &m, u32 file, const MERGE_RULE &rule, u32 count, u32 nth = 0
 {
     Values values;
     const u32 num = read_list(m, file, rule.key, rule.trim, values, nth);
-    if (num == 0 && !rule.filler)
+    const char *rest = rule.filler ? rule.filler : num ? values[num - 1] : rule.silent;
+    if (!rest)
         return false;
 
     for (u32 i = 0; i < count; i++) {
         if (m.len)
             add(m, ";");
-        add(m, i < num ? values[i] : rule.filler ? rule.filler : values[num - 1]);
+        add(m, i < num ? values[i] : rest);
     }
     return true;
 }
@@ -142,8 +145,10 @@ void join(MERGE &m, const MERGE_RULE &rule, const u8 (&count)[FILE_NUM])
     if (!has(rule.key, m.from->text[FILE_5G]) && !has(rule.key, m.from->text[FILE_2G]))
         return;
     begin(m);
-    if (add_list(m, FILE_5G, rule, count[FILE_5G]) && add_list(m, FILE_2G, rule, count[FILE_2G]))
-        write(m, rule.key);
+    if (!add_list(m, FILE_5G, rule, count[FILE_5G]))
+        return;
+    add_list(m, FILE_2G, rule, count[FILE_2G]); // without one, its BSSs keep the defaults
+    write(m, rule.key);
 }
 
 void each_bss(MERGE &m, const MERGE_RULE &rule) { join(m, rule, m.from->bss_num); }
@@ -257,6 +262,8 @@ bool begin_with_lists(MERGE &m, u32 file, const EdcaLists &keys, const char *in_
         if (!read(m, file, keys[i], KEEP_SPACES))
             return false;
         trim_end(m.value);
+        if (!m.value[0]) // a line that lacks a field stops the reader
+            return false;
         multi_profile_replace(m.value, ';', ',');
         add(m, i ? ";" : "");
         add(m, m.value);
@@ -375,7 +382,10 @@ void ack_policies(MERGE &m, const MERGE_RULE &rule)
 constexpr auto from_5g = from<FILE_5G>;
 constexpr auto from_2g = from<FILE_2G>;
 constexpr const char *OFF = "0";
+constexpr const char *ON = "1";
 constexpr const char *UNSAID = " "; // no keyword: the default stays
+constexpr const char *NO_NAME = "-- longer than any name can be --";
+static_assert(std::string_view(NO_NAME).size() > SSID_LEN_MAX);
 
 constexpr MERGE_RULE kRules[] = {
     {"BssidNum", bss_sum},
@@ -391,9 +401,9 @@ constexpr MERGE_RULE kRules[] = {
     {"PreAuth", each_bss, OFF},
     {"AuthMode", each_bss, UNSAID, KEEP_SPACES},
     {"EncrypType", each_bss, UNSAID, KEEP_SPACES},
-    {"RekeyMethod", each_bss},
-    {"RekeyInterval", each_bss},
-    {"PMKCachePeriod", each_bss},
+    {.key = "RekeyMethod", .apply = each_bss, .silent = UNSAID},
+    {.key = "RekeyInterval", .apply = each_bss, .silent = "3600"},
+    {.key = "PMKCachePeriod", .apply = each_bss, .silent = "10"},
     {.key = "WPAPSK%d", .apply = texts<LIST_WINS>, .list = "WPAPSK"},
     {"DefaultKeyID", each_bss, OFF},
     {"Key1Type", each_bss, OFF},
@@ -417,16 +427,16 @@ constexpr MERGE_RULE kRules[] = {
     {"StationKeepAlive", each_bss, OFF},
     {"HideSSID", each_bss, OFF},
     {"HT_EXTCHA", each_bss},
-    {"HT_TxStream", each_bss},
-    {"HT_RxStream", each_bss},
-    {"HT_MCS", each_bss},
-    {"HT_BW", each_bss},
-    {"HT_STBC", each_bss},
-    {"HT_LDPC", each_bss},
-    {"VHT_STBC", each_bss},
-    {"VHT_LDPC", each_bss},
+    {.key = "HT_TxStream", .apply = each_bss, .silent = OFF},
+    {.key = "HT_RxStream", .apply = each_bss, .silent = OFF},
+    {.key = "HT_MCS", .apply = each_bss, .silent = "33"},
+    {.key = "HT_BW", .apply = each_bss, .silent = OFF},
+    {.key = "HT_STBC", .apply = each_bss, .silent = ON},
+    {.key = "HT_LDPC", .apply = each_bss, .silent = ON},
+    {.key = "VHT_STBC", .apply = each_bss, .silent = ON},
+    {.key = "VHT_LDPC", .apply = each_bss, .silent = ON},
     {"MbssMaxStaNum", each_bss, OFF},
-    {"APSDCapable", each_bss},
+    {.key = "APSDCapable", .apply = each_bss, .silent = OFF},
     {"EdcaIdx", edca_sets},
     {"BSSEdca%d", bss_edca},
     {.key = "APAckPolicy%d", .apply = ack_policies, .list = "AckPolicy"},
@@ -444,14 +454,14 @@ constexpr MERGE_RULE kRules[] = {
     {"VOW_Group_Backlog", each_bss},
     {"VOW_Group_Max_Wait_Time", each_bss},
     {"VOW_Group_DWRR_Quantum", each_bss},
-    {"WscV2Support", each_bss, OFF},
+    {"WscV2Support", each_bss, ON},
     {"WscConfMode", each_bss, OFF},
     {"WscConfStatus", each_bss, OFF},
 
     {"MACRepeaterEn", from_5g},
     {"MACRepeaterOuiMode", from_5g},
     {"ApCliEnable", each_band, OFF},
-    {"ApCliSsid", each_band, UNSAID, KEEP_SPACES},
+    {"ApCliSsid", each_band, NO_NAME, KEEP_SPACES},
     {"ApCliWirelessMode", each_band, OFF},
     {"ApCliBssid", each_band, OFF},
     {"ApCliAuthMode", each_band, UNSAID, KEEP_SPACES},
@@ -475,11 +485,11 @@ constexpr MERGE_RULE kRules[] = {
     {"ApCliPMFMFPR", each_band, OFF},
     {"ApCliPMFSHA256", each_band, OFF},
 
-    {"HT_GI", each_band},
-    {"RTSPktThreshold", each_band},
-    {"RTSThreshold", each_band},
-    {"HT_PROTECT", each_band},
-    {"FragThreshold", each_band},
+    {"HT_GI", each_band, ON},
+    {"RTSPktThreshold", each_band, "2"},
+    {"RTSThreshold", each_band, "2347"},
+    {"HT_PROTECT", each_band, ON},
+    {"FragThreshold", each_band, "2346"},
 
     {"VHT_BW", from_5g},
     {"VHT_SGI", from_5g},
@@ -530,12 +540,12 @@ constexpr MERGE_RULE kRules[] = {
     {"VOW_RX_En", from_2g},
     {"RED_Enable", from_2g},
 
-    {"SKUenable", each_band},
-    {"PERCENTAGEenable", each_band},
-    {"BFBACKOFFenable", each_band},
-    {"TxPower", each_band},
-    {"IgmpSnEnable", each_band},
-    {"EDCCAEnable", each_band},
+    {"SKUenable", each_band, OFF},
+    {"PERCENTAGEenable", each_band, OFF},
+    {"BFBACKOFFenable", each_band, OFF},
+    {"TxPower", each_band, "100"},
+    {"IgmpSnEnable", each_band, OFF},
+    {"EDCCAEnable", each_band, ON},
 };
 
 } // namespace

@@ -81,6 +81,8 @@ TEST_F(Profile, TwoBandsComeTogetherAndEachBssKeepsWhatItsFileSays)
     EXPECT_EQ("0 1 0 1 0 ", each([](auto &bss) { return bss.NoForwarding; }));
     EXPECT_EQ("0 0 0 0 1 ", each([](auto &bss) { return bss.HideSSID; }));
     EXPECT_EQ("7 0 0 0 0 ", each([](auto &bss) { return bss.WscControl.WscConfMode; }));
+    EXPECT_EQ("1 0 1 1 1 ", each([](auto &bss) { return bss.WscControl.bEnableWpsV2; }));
+    EXPECT_EQ("1 1 0 0 0 ", each([](auto &bss) { return bss.UapsdCapable; }));
     EXPECT_EQ(0x10, pAd->CurrentAddress[5]);
     EXPECT_EQ(0x20, pAd->MbssAddress[2][5]) << "not the one that the 5 GHz file has for a BSS it doesn't have";
 
@@ -121,6 +123,7 @@ TEST_F(Profile, TwoBandsComeTogetherAndEachBssKeepsWhatItsFileSays)
     EXPECT_EQ("1 0 1 0 0 ", each([](auto &bss) { return bss.wdev.SecConfig.radius_srv_num; }));
 
     EXPECT_EQ((std::pair{0, 1}), (std::pair{+ap.ApCliTab[0].Enable, +ap.ApCliTab[1].Enable}));
+    EXPECT_EQ(0, ap.ApCliTab[0].WantedSsidLen) << "its file names no network";
     EXPECT_STREQ("Upstream", ap.ApCliTab[1].WantedSsid);
     EXPECT_STREQ("up the stream", ap.ApCliTab[1].wdev.SecConfig.PSK);
     EXPECT_EQ(WMODE_2G, ap.ApCliTab[1].wdev.PhyMode);
@@ -140,6 +143,17 @@ TEST_F(Profile, TwoBandsComeTogetherAndEachBssKeepsWhatItsFileSays)
     EXPECT_EQ(std::string::npos, text.find("xxx"));
     for (const char *secret : {"Pippi's", "welcome", "the stream", "0123456789ab"})
         EXPECT_EQ(std::string::npos, log.find(secret)) << secret;
+}
+
+TEST_F(Profile, AMergeLosesNeitherTheEndOfAListNorWhatOnlyOneFileSays)
+{
+    const std::string four = "Default\nBssidNum=4\nAPSDCapable=1\n";
+    write(BAND_5G, four);
+    write(BAND_2G, four + "HT_BW=1\nTxPower=50\n");
+    ASSERT_EQ(0, board.open("vn0"));
+    EXPECT_EQ("1 1 1 1 1 1 1 1 ", each([](auto &bss) { return bss.UapsdCapable; }, 8));
+    EXPECT_EQ("0 0 0 0 1 1 1 1 ", each([](auto &bss) { return wlan_config_get_ht_bw(&bss.wdev); }, 8));
+    EXPECT_EQ((std::pair{50u, 100u}), (std::pair{cfg.TxPowerPercentage[0], cfg.TxPowerPercentage[1]}));
 }
 
 TEST_F(Profile, OnlyAMissingFileOrItsOwnerLeadsBackToTheSingleOne)
