@@ -217,11 +217,11 @@ void QlAsicAddRemoveKeyTabByFw(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *request
     if (request->Direction == SEC_KEY_DIR_RX || request->Direction == SEC_KEY_DIR_BOTH) {
         key.rkv = 1;
         key.ikv = request->Cipher & CIPHER_BIP || with_integrity_key;
-        if (with_integrity_key) {
-            key.algorithm = WTBL_CIPHER_CCMP256;
-            wtbl_set(pAd, request->Wcid, key);
-            key.algorithm = WTBL_CIPHER_CCMP128; // the one that stays in the entry
-        }
+    }
+    if (with_integrity_key) {
+        key.algorithm = WTBL_CIPHER_CCMP256;
+        wtbl_set(pAd, request->Wcid, key);
+        key.algorithm = WTBL_CIPHER_CCMP128; // the one that stays in the entry
     }
     wtbl_set(pAd, request->Wcid, key);
 }
