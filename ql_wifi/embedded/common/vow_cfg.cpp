@@ -1,6 +1,5 @@
 #include "ql_wifi/embedded/common/vow_cfg.h"
 
-#include "ql_wifi/embedded/common/profile_text.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/text.h"
@@ -63,6 +62,7 @@ static constexpr VOW_FEATURE_CFG kFeature{
     .group_max_wait_time = 64,
     .vow_sta_dwrr_quantum = {6, 12, 16, 20, 24, 28, 32, 36},
     .vow_avg_num = 30,
+    .vow_watf_q_lv = {6, 12, 16, 20},
     .vow_sta_frr_quantum = 2,
 };
 
@@ -108,12 +108,28 @@ static bool listed(const VOW_WATF_LIST &list, const u8 *addr)
     return false;
 }
 
+// "2-11:22:33:44:55:66"; a byte may have one digit.
+static bool parse_entry(const char *text, u32 *level, u8 *addr)
+{
+    char *at;
+    *level = u32(os_str_tol(text, &at, 10));
+    if (at == text || *level >= VOW_WATF_LEVEL_NUM)
+        return false;
+    for (u32 i = 0; i < ADDR_LEN; i++) {
+        if (*at++ != (i ? ':' : '-') || BtoH(*at) == NOT_HEX)
+            return false;
+        addr[i] = BtoH(*at++);
+        if (BtoH(*at) != NOT_HEX)
+            addr[i] = u8(addr[i] << 4 | BtoH(*at++));
+    }
+    return at[os_str_spn(at, " \t\r")] == 0;
+}
+
 int set_vow_watf_add_entry(VSMP_ADAPTER *pAd, char *text)
 {
-    char *rest = text;
-    const u32 level = text ? u32(os_str_tol(text, &rest, 10)) : VOW_WATF_LEVEL_NUM;
+    u32 level;
     u8 addr[ADDR_LEN];
-    if (level >= VOW_WATF_LEVEL_NUM || rest == text || *rest != '-' || !parse_mac(rest + 1, addr)) {
+    if (!text || !parse_entry(text, &level, addr)) {
         LOG(LOG_CFG, LOG_ERROR,
             "Wrong format, vow_watf_add_entry=[Level]-[Addr]:[Addr]:[Addr]:[Addr]:[Addr]:[Addr]\n[Level] should be "
             "among 0 to 3 !\n");

@@ -106,9 +106,13 @@ TEST_F(CmmCfg, AWeightedStationIsInOneList)
 {
     const auto add = [&](std::string text) { return set_vow_watf_add_entry(pAd, text.data()); };
     VOW_WATF_LIST *lists = pAd->vow_watf_list;
-    for (const char *text : {"", "4-11:22:33:44:55:66", "-1-11:22:33:44:55:66", "-11:22:33:44:55:66", "2-11:22:33"})
+    for (const char *text : {"", "4-11:22:33:44:55:66", "-1-11:22:33:44:55:66", "-11:22:33:44:55:66", "2-11:22:33",
+                             "2-11-22-33-44-55-66", "2-11:22:33:44:55:667"})
         EXPECT_EQ(FALSE, add(text)) << text;
     EXPECT_EQ(TRUE, add("2-11:22:33:44:55:66"));
+    EXPECT_EQ(TRUE, add("2-11:22:33:44:55:66 ")) << "known";
+    EXPECT_EQ(TRUE, add("1-2:0:0:A:0:1"));
+    EXPECT_EQ(0x0A, lists[1].addr[0][3]);
     EXPECT_EQ(TRUE, add("3-11:22:33:44:55:66"));
     EXPECT_EQ((std::pair{1, 0}), (std::pair{+lists[2].vow_watf_num, +lists[3].vow_watf_num}));
 
