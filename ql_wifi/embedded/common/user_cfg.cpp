@@ -76,6 +76,8 @@ static void interface_defaults(WDEV &wdev)
     wdev.channel = kCommon.Channel;
     wdev.bWmmCapable = wdev.EdcaIdx = wdev.IgmpSnoopEnable = 0;
     wdev.bAutoTxRateSwitch = TRUE;
+    wdev.HTPhyMode = wdev.MgmtTxRate = {};
+    wdev.non_erp_sta = 0; // the station table, which says who was counted, is cleared as well
     sec_defaults(&wdev.SecConfig);
     wdev.PortSecured = 0;
 }
