@@ -7,7 +7,7 @@
 
 void vsmp_read_igmp_snoop_from_file(VSMP_ADAPTER *pAd, char *value, const char *text)
 {
-    if (!VSMPGetKeyParameter("IgmpSnEnable", value, 128, text, TRIM))
+    if (!VSMPGetKeyParameter("IgmpSnEnable", value, 128, text, KEEP_SPACES))
         return;
     const VALUE_LIST values = split_values(value);
     for (u32 i = 0; i < std::min(values.num, HDEV_BAND_NUM); i++) {
