@@ -7,8 +7,9 @@
 // Null for an empty text, and for a request that came from no link.
 static SEC_CONFIG *link_of_request(VSMP_ADAPTER *pAd, const char *text)
 {
-    const u8 link = pAd->OS_Handle->ioctl_if;
-    return text && text[0] && link < MAX_APCLI_NUM ? &pAd->ApCfg.ApCliTab[link].wdev.SecConfig : nullptr;
+    const OS_HANDLE &os = *pAd->OS_Handle;
+    const bool is_link = os.ioctl_if_type == IOCTL_IF_TYPE_APCLI && os.ioctl_if < MAX_APCLI_NUM;
+    return text && text[0] && is_link ? &pAd->ApCfg.ApCliTab[os.ioctl_if].wdev.SecConfig : nullptr;
 }
 
 static bool wanted(const char *text) { return os_str_tol(text, nullptr, 10) != 0; }

@@ -148,7 +148,7 @@ u32 SecAuthModeOldToNew(u32 old_mode)
 u32 SecEncryModeOldToNew(u32 old_mode)
 {
     for (const MODE_NAME &row : kCipherNames)
-        if (row.old_number == old_mode)
+        if (row.old_number == old_mode && old_mode != NO_OLD_NUMBER)
             return row.bits;
     return 0;
 }

@@ -3,12 +3,13 @@
 #include "ql_wifi/embedded/common/profile_keys.h"
 
 #include <algorithm>
+#include <cstring>
 
 // The BSS is the one that the command is for; null when that is none.
 static PMF_CONFIG *bss_of_request(VSMP_ADAPTER *pAd)
 {
     const u8 bss = pAd->OS_Handle->ioctl_if;
-    return bss < MAX_MBSSID_NUM ? &pAd->ApCfg.MBSSID[bss].wdev.SecConfig.PmfCfg : nullptr;
+    return bss < pAd->ApCfg.BssidNum ? &pAd->ApCfg.MBSSID[bss].wdev.SecConfig.PmfCfg : nullptr;
 }
 
 static int set_desired(VSMP_ADAPTER *pAd, const char *text, u8 PMF_CONFIG::*field)
@@ -63,12 +64,12 @@ void vsmp_read_pmf_parameters_from_file(VSMP_ADAPTER *pAd, char *value, const ch
     }
 
     for (const PRIV_CMD_ENTRY *key = sec_pmf_set_cmds; key->keyword; key++) { // keys and commands have the same names
-        if (!VSMPGetKeyParameter(key->keyword, value, PROFILE_VALUE_SIZE, text, TRIM))
+        if (!VSMPGetKeyParameter(key->keyword, value, PROFILE_VALUE_SIZE, text, KEEP_SPACES))
             continue;
         const VALUE_LIST values = split_values(value);
         for (u32 i = 0; i < std::min(values.num, num); i++) {
             const RequestFor bss(pAd, i ? IOCTL_IF_TYPE_MBSS : IOCTL_IF_TYPE_MAIN, i);
-            key->handler(pAd, values.at[i]);
+            key->handler(pAd, values.at[i] + std::strspn(values.at[i], " \t"));
         }
     }
 }

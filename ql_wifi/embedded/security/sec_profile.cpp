@@ -211,7 +211,7 @@ static void read_own_address(const PROFILE &p)
     const VALUE_LIST values = read_list(p, "own_ip_addr");
     for (u32 i = 0; i < std::min(values.num, MAX_MBSSID_NUM); i++) {
         LOG_PIECE(LOG_CFG, LOG_TRACE, "I/F(%s%d) ==> ", VN, i);
-        SetWdevOwnIPAddr(&sec_of(p.pAd, i), values.at[i]);
+        SetWdevOwnIPAddr(&sec_of(p.pAd, i), values.at[i] + std::strspn(values.at[i], " \t"));
     }
     for (u32 i = 1; values.num && i < MAX_MBSSID_NUM; i++)
         sec_of(p.pAd, i).own_ip_addr = sec_of(p.pAd, 0).own_ip_addr;

@@ -198,10 +198,10 @@ TEST_F(Profile, ASingleFileIsReadAsItWasMeant)
          "WirelessMode=9\r\nChannel=11;0\r\nAuthMode=WPA2PSK; WPAPSK\r\nEncrypType=AES;TKIP\r\n"
          "WPAPSK=first words;second words\r\nRekeyMethod=time\r\nRekeyInterval=5\r\nPMKCachePeriod=10\r\n"
          "AccessPolicy1=2\r\nAccessControlList1=00:11:22:33:44:55;nonsense;00:11:22:33:44:56\r\n"
-         "MacAddress=00:0c:43:28:80:33\r\nIEEE8021X=0;1\r\nPMFMFPC=0;1\r\n"
+         "MacAddress=00:0c:43:28:80:33\r\nIEEE8021X=0;1\r\nPMFMFPC= ; 1\r\n"
          "Key2Type=0\r\nKey2Str1=12345\nKey2Str2=0102030405\n"
          "RADIUS_Server=10.0.0.1;10.0.0.2\nRADIUS_Server=10.0.0.3\nRADIUS_Port=1812;1813\nRADIUS_Port=1814\n"
-         "RADIUS_Key=a;b\nRADIUS_Key=c\nEAPifname=br0;br1\nown_ip_addr=10.0.0.9\n"
+         "RADIUS_Key=a;b\nRADIUS_Key=c\nEAPifname=br0;br1\nown_ip_addr= 10.0.0.9\n"
          "WscVendorPinCode=12345670\r\nMcastPhyMode=3\r\nMcastMcs=7;8\r\nHT_AutoBA=1\r\nMACRepeaterEn=1\r\n"
          "VOW_Group_Min_Rate=100\r\nVOW_Refill_Period=3\r\nVOW_Sta_BE_DWRR_Quantum=3\r\nVOW_Sta_BK_DWRR_Quantum=9\r\n"
          "VOW_WATF_Enable=1\r\nVOW_WATF_Q_LV2=40\r\nVOW_WATF_MAC_LV1=00:11:22:33:44:55,short,00:11:22:33:44:57\r\n");
@@ -225,7 +225,7 @@ TEST_F(Profile, ASingleFileIsReadAsItWasMeant)
     EXPECT_EQ("1812 1813 ", each([](auto &bss) { return bss.wdev.SecConfig.radius_srv_info[0].radius_port; }, 2));
     EXPECT_EQ((std::pair{1814u, u8('c')}),
               (std::pair{sec.radius_srv_info[1].radius_port, sec.radius_srv_info[1].radius_key[0]}));
-    EXPECT_EQ(bss(15).SecConfig.own_ip_addr, sec.own_ip_addr);
+    EXPECT_EQ(__builtin_bswap32(0x0A000009), bss(15).SecConfig.own_ip_addr);
 
     EXPECT_EQ(12345670u, ap.MBSSID[0].WscControl.WscEnrolleePinCode);
     EXPECT_EQ(MODE_HTMIX, cfg.McastTransmit5G.MODE);

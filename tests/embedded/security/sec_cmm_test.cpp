@@ -1,6 +1,8 @@
 #include "ql_wifi/embedded/security/sec_cmm.h"
 
 #include "board/board.h"
+#include "ql_wifi/embedded/ap/ap_apcli_pmf.h"
+#include "ql_wifi/embedded/security/sec_pmf_cfg.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/records/adapter.h"
@@ -44,6 +46,7 @@ TEST(SecurityModes, KeywordsNamesAndOldNumbers)
     const u32 ciphers[] = {0x0E, 1, 0, 0, 0x10, 0, 0x20, 0, 0, 0, 0, 0x30, 0};
     for (u32 old = 0; old < std::size(ciphers); old++)
         EXPECT_EQ(ciphers[old], SecEncryModeOldToNew(old)) << old;
+    EXPECT_EQ(0u, SecEncryModeOldToNew(~0u));
 }
 
 struct SecurityCommands : testing::Test {
@@ -54,7 +57,7 @@ struct SecurityCommands : testing::Test {
 
     bool run(std::string command)
     {
-        static const PRIV_CMD_ENTRY *const tables[] = {sec_set_cmds};
+        static const PRIV_CMD_ENTRY *const tables[] = {sec_set_cmds, sec_pmf_set_cmds, apcli_pmf_set_cmds};
         return run_set_commands(pAd, tables, command.data()) == 0;
     }
     void aim(u16 if_type, u8 idx, SEC_CONFIG *sec)
@@ -110,4 +113,27 @@ TEST_F(SecurityCommands, WithoutARecordNothingIsSetAndNoSecretShown)
         EXPECT_FALSE(run(command)) << command;
     EXPECT_NE(std::string::npos, log.find("pSecConfig == NULL"));
     EXPECT_EQ(std::string::npos, log.find("hunt"));
+}
+
+TEST_F(SecurityCommands, ProtectionOfManagementFramesIsSetWhereTheCommandCameFrom)
+{
+    cfg.BssidNum = 1;
+    const struct {
+        u16 if_type;
+        u8 idx;
+        const char *command;
+        bool taken;
+    } cases[] = {
+        {IOCTL_IF_TYPE_MAIN, 0, "PMFMFPC=1", true},       {IOCTL_IF_TYPE_MAIN, 0, "PMFMFPC=", false},
+        {IOCTL_IF_TYPE_MAIN, 0, "ApCliPMFMFPC=1", false}, // a BSS is no link
+        {IOCTL_IF_TYPE_APCLI, 1, "PMFMFPC=1", false},     // there is no second BSS
+        {IOCTL_IF_TYPE_APCLI, 1, "ApCliPMFMFPC=1", true}, {IOCTL_IF_TYPE_APCLI, 1, "ApCliPMFMFPC=", false},
+    };
+    for (auto &c : cases) {
+        aim(c.if_type, c.idx, nullptr);
+        EXPECT_EQ(c.taken, run(c.command)) << c.command << " from " << c.if_type;
+    }
+    const auto wanted = [](const WDEV &wdev) { return wdev.SecConfig.PmfCfg.Desired_MFPC; };
+    EXPECT_TRUE(wanted(cfg.MBSSID[0].wdev) && wanted(cfg.ApCliTab[1].wdev));
+    EXPECT_FALSE(wanted(cfg.MBSSID[1].wdev) || wanted(cfg.ApCliTab[0].wdev));
 }
