@@ -31,7 +31,7 @@ Reply channelResult(Firmware &fw, const Command &command)
     Block &kept = fw.asked.calibration[{command.ext, frequency}];
 
     Block answer(command.payload.size());
-    answer.copy(0, command.payload.from(0, 9)).byte(9, 1);
+    answer.byte(0, command.byte(0)).half(4, frequency).byte(6, command.byte(7)).byte(9, 1); // with the width, and valid
     if (command.byte(0) == kToChip) {
         const bool by_itself = command.byte(kByItself) == 1;
         if (!by_itself && blank(data))

@@ -64,39 +64,43 @@ bool store_has_cal(VSMP_ADAPTER *pAd, const char *caller)
     return false;
 }
 
-// The record that serves the channel, or 0.
-u32 dcoc_freq(const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre)
+// The frequency of the record that serves the channel, or the channel's own where none does.
+struct DcocFreq {
+    u32 freq;
+    bool has_record;
+};
+DcocFreq dcoc_freq(const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre)
 {
     const u8 centre = cfg.CentralChannel;
     if (centre <= 14) {
         constexpr u16 freqs[] = {2417, 2417, 2417, 2432, 2432, 2432, 2447, 2447, 2447, 2467, 2467, 2467, 2467, 2467};
         if (centre > 0)
-            return freqs[centre - 1];
+            return {freqs[centre - 1], true};
         LOG(LOG_HW, LOG_ERROR, "%s() : can't find cent freq for CH %d , should not happen!!! ", "ql5290_apply_dcoc",
             centre);
-        return 0;
+        return {0, false};
     }
     const u32 freq = freq_of(is_split(cfg.Bw) ? segment_centre : centre);
     switch (cfg.Bw) {
     case BW_20:
         if (centre == 161)
-            return 5805;
+            return {5805, true};
         for (const u16 wide : K_A40Freq) {
             if (distance(wide, freq) <= 10)
-                return wide;
+                return {wide, true};
         }
         LOG(LOG_HW, LOG_ERROR, "%s : UNEXPECTED. FREQ[%d] CANT FIND LEGAL CHANNEL TO APPLY, PLEASE CHECK!! ",
             "ql5290_apply_dcoc", freq);
-        return 0;
+        return {freq, false};
     case BW_40:
     case BW_80:
         if (index_of(cfg.Bw == BW_40 ? K_A40Freq : K_A80Freq, freq) >= 0)
-            return freq;
+            return {freq, true};
         LOG(LOG_HW, LOG_ERROR, "%s : UNEXPECTED. FREQ[%d]@BW[%d] CANT FIND LEGAL CHANNEL TO APPLY, PLEASE CHECK!! ",
             "ql5290_apply_dcoc", freq, cfg.Bw);
-        return 0;
+        return {freq, false};
     default:
-        return freq;
+        return {freq, true};
     }
 }
 
@@ -179,11 +183,11 @@ void ql5290_apply_dcoc(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segm
 {
     if (!store_has_cal(pAd, __func__))
         return;
-    const u32 freq = dcoc_freq(cfg, segment_centre);
-    const s32 index = index_of(K_AllFreq, freq);
+    const auto [freq, has_record] = dcoc_freq(cfg, segment_centre);
+    const s32 index = has_record ? index_of(K_AllFreq, freq) : -1;
     CAL_TARGET target = target_of(cfg, segment_centre, is_secondary, freq);
     DCOC_RESULT result{};
-    if (freq && index < 0)
+    if (has_record && index < 0)
         LOG(LOG_HW, LOG_ERROR, "%s : UNEXPECTED. FREQ[%d] CANT FIND LEGAL CHANNEL TO APPLY, PLEASE CHECK!! ", __func__,
             freq);
 

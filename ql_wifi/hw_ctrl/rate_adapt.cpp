@@ -298,9 +298,9 @@ u8 raStbcSettingCheck(u8 stbc, u8 mode, u8 mcs, u8 vht_nss, u8 override1, u8 ove
 
 void APMlmeDynamicTxRateSwitching(VSMP_ADAPTER *pAd)
 {
-    if (ate_running(pAd))
+    // The tick can't wait: while a command fixes a rate, it leaves the stations to the next one.
+    if (ate_running(pAd) || !down_trylock(pAd->AutoRateLock))
         return;
-    down(pAd->AutoRateLock);
     for_each_switching(pAd, DynamicTxRateSwitchingAdaptQL);
     pAd->RateSwitchPending = 0;
     up(pAd->AutoRateLock);

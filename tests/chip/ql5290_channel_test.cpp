@@ -151,6 +151,8 @@ TEST_F(WholeBoard, TunesAsAsked)
 TEST_F(WholeBoard, GoesOnWithoutFilesAndAfterARefusal)
 {
     open("");
+    QlAsicSwitchChannel(pAd, {.ControlChannel = 181, .CentralChannel = 181, .TxStream = 4, .RxStream = 4});
+    EXPECT_TRUE(firmware.asked.calibration.contains({0x59, 5905})) << "a channel without a record of its own";
     QlAsicSwitchChannel(pAd, {.ControlChannel = 40, .CentralChannel = 40, .TxStream = 4, .RxStream = 4});
     EXPECT_EQ(40, band.control_channel);
     EXPECT_EQ(63, tuning.limits[0]) << "no limit";

@@ -1,6 +1,7 @@
 #include "ql_wifi/hw_ctrl/rate_adapt.h"
 
 #include "ql_wifi/hw_ctrl/wlan_config.h"
+#include "ql_wifi/os/linux/lock.h"
 
 #include "platform/chip/mac_tables.h"
 
@@ -57,6 +58,12 @@ TEST_F(FixedRate, ReachesTheStationsEntry)
     chip::MacTables &mac = *card.qchip.mac;
     EXPECT_EQ((std::array{0x09309309u, 0x93093093u, 0x30930930u}),
               (std::array{mac.wtbl(1, 6), mac.wtbl(1, 7), mac.wtbl(1, 8)}));
+
+    station.wdev->bAutoTxRateSwitch = 1;
+    station.Sst = SST_ASSOC;
+    BhOff tick;
+    APMlmeDynamicTxRateSwitching(card.pAd);
+    EXPECT_EQ(0x19, station.HTPhyMode.MCS) << "there is no table to choose another from";
 }
 
 TEST(PeerRates, AreThoseThatBothSidesHave)

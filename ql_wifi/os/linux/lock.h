@@ -73,6 +73,7 @@ inline void write_barrier() { __atomic_thread_fence(__ATOMIC_RELEASE); }
 using kern::complete;
 using kern::completion_init;
 using kern::down;
+using kern::down_trylock; // false: somebody has it
 using kern::in_interrupt;
 using kern::tasklet_init;
 using kern::tasklet_kill;

@@ -509,9 +509,9 @@ TEST_F(RunningFirmware, CalibrationComesInOrderAndGoesBack)
                   {0x62, 224}, {0x63, 1300}, {0x64, 1300}, {0x66, 1352}, {0x66, 1352}, {0x65, 868}}),
               results);
 
-    Block channel = Block(268).half(4, 5180);
+    Block channel = Block(268).half(4, 5210).byte(6, 42).byte(7, 2);
     const Heard found = ask(0xED, 0x59, channel, 0);
-    EXPECT_EQ(1, found.payload[9]);
+    EXPECT_EQ((std::pair{2, 1}), (std::pair{int(found.payload[6]), int(found.payload[9])})) << "width, valid";
     Block back(found.payload);
     back.byte(0, 1).byte(9, 0);
     EXPECT_EQ(1, ask(0xED, 0x59, back, 0).payload[9]);
