@@ -107,7 +107,7 @@ TEST_F(HwCtrlReq, EachBandIsProtectedAsItsInterfacesNeed)
     };
     for (const auto &c : cases) {
         for (u32 slot = 0; slot < 3; slot++)
-            if_hw_ctrl(pAd, wdev(slot))->ProtectModes = c.modes[slot];
+            wdev(slot)->asked.ProtectModes = c.modes[slot];
         pAd->CommonCfg.dbdc_mode = c.dual_band;
         HwCtrlSetFlag(pAd, HWCTRL_FLAG_UPDATE_PROTECT);
         EXPECT_EQ(c.told, run());
