@@ -2,6 +2,8 @@
 #include "platform/chip/mac_tables.h"
 #include "platform/chip/operations.h"
 
+#include <utility>
+
 namespace chip {
 
 namespace {
@@ -22,17 +24,18 @@ Reply key(Firmware &fw, const Command &command)
     return own(Block(12).word(0, command.byte(2)));
 }
 
-// What was sent to a station and what failed of it, as its entry of the table counts.
+// What was sent to a station and what failed of it since the last question, as its entry of the table counts.
 Reply statistics(Firmware &fw, const Command &command)
 {
     const u32 fields = command.word(0);
     const u8 station = command.byte(4);
     if (station >= WTBL_ENTRIES)
         return refuse(fw, command, text("no station %u", station));
-    const u32 counts = fw.chip.mac->wtbl(station, 16);
     Block answer = Block(36).word(0, fields);
-    if (fields & 1)
+    if (fields & 1) {
+        const u32 counts = std::exchange(fw.chip.mac->wtbl(station, 16), 0);
         answer.word(4, counts & 0xFFFF).word(8, counts >> 16);
+    }
     return own(answer);
 }
 

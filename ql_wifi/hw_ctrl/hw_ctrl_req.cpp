@@ -178,11 +178,6 @@ static void HwCtrlGetTxStatistic(VSMP_ADAPTER *pAd, const TX_STATISTIC_REQ &req)
 }
 
 // --- interfaces --------------------------------------------------------------------------------------------------
-IF_HW_CTRL *if_hw_ctrl(VSMP_ADAPTER *pAd, const WDEV *wdev)
-{
-    return wdev && u8(wdev->wdev_idx) < WDEV_NUM_MAX ? &pAd->IfHwCtrl[wdev->wdev_idx] : nullptr;
-}
-
 int HW_UPDATE_BSSINFO(VSMP_ADAPTER *pAd, BSS_INFO_ARGUMENT bss)
 {
     return queue_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_UPDATE_BSSINFO, bss);
@@ -360,7 +355,7 @@ static void merge_tx_burst(VSMP_ADAPTER *pAd, BSS_INFO_ARGUMENT *bss)
             return;
         if (wdev->bss_info_argument.BssIndex != bss->BssIndex)
             continue;
-        const IF_HW_CTRL &asked = pAd->IfHwCtrl[wdev->wdev_idx];
+        const IF_HW_CTRL &asked = wdev->asked;
         bss->PrioBitmap |= asked.TxBurstPrios;
         for (u32 prio = 0; prio < TX_BURST_PRIO_NUM; prio++)
             if (asked.TxBurstPrios >> prio & 1)
@@ -370,14 +365,14 @@ static void merge_tx_burst(VSMP_ADAPTER *pAd, BSS_INFO_ARGUMENT *bss)
 
 static void HwCtrlSetTxBurst(VSMP_ADAPTER *pAd, const TX_BURST_REQ &req)
 {
-    IF_HW_CTRL *asked = if_hw_ctrl(pAd, req.pWdev);
-    if (!asked || req.Priority >= TX_BURST_PRIO_NUM)
+    if (!req.pWdev || req.Priority >= TX_BURST_PRIO_NUM)
         return;
+    IF_HW_CTRL &asked = req.pWdev->asked;
     if (req.Enable) {
-        asked->TxBurstPrios |= 1u << req.Priority;
-        asked->TxBurstTxop[req.Priority] = req.Txop;
+        asked.TxBurstPrios |= 1u << req.Priority;
+        asked.TxBurstTxop[req.Priority] = req.Txop;
     } else {
-        asked->TxBurstPrios &= ~(1u << req.Priority);
+        asked.TxBurstPrios &= ~(1u << req.Priority);
     }
     const EDCA_SET *edca = HcGetEdca(pAd, req.pWdev);
     if (!edca)
@@ -437,7 +432,7 @@ static void HwCtrlUpdateProtect(VSMP_ADAPTER *pAd)
             break;
         if (!wdev->if_up_down_state)
             continue;
-        const u32 modes = pAd->IfHwCtrl[wdev->wdev_idx].ProtectModes;
+        const u32 modes = wdev->asked.ProtectModes;
         if (modes & PROTECT_FORCE_RTS) // forced by hand: both bands stay as they are
             return;
         add_protection(pAd, modes, &cfg[both_bands && HcGetBandByWdev(wdev) == 1]);

@@ -54,7 +54,4 @@ int HW_AP_TXBF_TX_APPLY(VSMP_ADAPTER *, u8 enable);
 int HW_ADD_REPT_ENTRY(VSMP_ADAPTER *, WDEV *, const u8 *addr); // counts as pending until it ran
 int HW_REMOVE_REPT_ENTRY(VSMP_ADAPTER *, u8 link, u8 cli_idx);
 
-// The interface's own share of what the chip is asked for; null while it has no slot.
-IF_HW_CTRL *if_hw_ctrl(VSMP_ADAPTER *, const WDEV *);
-
 extern const CMD_HDLR_ROW hw_ctrl_commands[]; // for the internal command thread

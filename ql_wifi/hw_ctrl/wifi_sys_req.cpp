@@ -114,8 +114,7 @@ static void peer_up(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 static void forget_protection(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     constexpr u8 HT_PROTECTION = 0x3;
-    if (IF_HW_CTRL *share = if_hw_ctrl(pAd, wdev))
-        share->ProtectModes = 0;
+    wdev->asked.ProtectModes = 0;
     if (u8 *addht = wlan_operate_get_addht(wdev))
         addht[2] &= u8(~HT_PROTECTION);
     UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);

@@ -161,14 +161,6 @@ enum : u32 { // ProtectModes
     PROTECT_FORCE_RTS = 0x400,
 };
 
-constexpr u32 TX_BURST_PRIO_NUM = 9;
-
-struct IF_HW_CTRL {                     // what one interface asks for; the chip gets what all together ask for
-    u32 ProtectModes;                   // PROTECT_*
-    u32 TxBurstPrios;                   // a bit for each priority that asks for a burst
-    u16 TxBurstTxop[TX_BURST_PRIO_NUM]; // and its length, units of 32 us
-};
-
 struct STA_TX_COUNT { // a peer's transmissions as the firmware reports them
     u8 ReadingNum;    // the first one only shows where the count stands
     u32 SuccessCnt;
@@ -188,7 +180,6 @@ struct HardwareControl {
     HWCTRL_BLOCK HwCtrl;
     u32 SerCurStat; // SER_STAT_*
 
-    IF_HW_CTRL IfHwCtrl[WDEV_NUM_MAX]; // by the interface's slot
     STA_TX_COUNT StaTxCount[MAX_LEN_OF_MAC_TABLE];
     LED_CONTROL LedCtrl;
 

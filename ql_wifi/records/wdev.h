@@ -60,6 +60,14 @@ struct DESIRED_HT_PHY_INFO { // HT and VHT as the interface is to speak them
     u8 vht_bw; // VHT_BW_*
 };
 
+constexpr u32 TX_BURST_PRIO_NUM = 9;
+
+struct IF_HW_CTRL {                     // what one interface asks for; the chip gets what all together ask for
+    u32 ProtectModes;                   // PROTECT_*
+    u32 TxBurstPrios;                   // a bit for each priority that asks for a burst
+    u16 TxBurstTxop[TX_BURST_PRIO_NUM]; // and its length, units of 32 us
+};
+
 struct RX_TRACKING { // the last station that a client interface heard
     u8 last_wcid, last_omac, last_tid;
     u16 last_sn[8];
@@ -97,6 +105,7 @@ struct WDEV {
 
     WIFISYS_DEV_INFO DevInfo;
     BSS_INFO_ARGUMENT bss_info_argument;
+    IF_HW_CTRL asked;
     RX_TRACKING rx_tracking;
     BCN_BUF bcn_buf;
     BCN_BUF tim_buf;

@@ -2,8 +2,14 @@
 
 #include "ql_wifi/embedded/common/cmd_queue.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl.h"
+#include "ql_wifi/mcu/cmd_mac.h"
+#include "ql_wifi/mcu/fw_ids.h"
 #include "ql_wifi/os/linux/packet.h"
+#include "tests/one_card.h"
 #include "tests/os/linux/bare_adapter.h"
+
+#include "platform/chip/firmware.h"
+#include "platform/chip/mac_tables.h"
 
 #include <gtest/gtest.h>
 
@@ -101,7 +107,7 @@ TEST_F(HwCtrlReq, EachBandIsProtectedAsItsInterfacesNeed)
     };
     for (const auto &c : cases) {
         for (u32 slot = 0; slot < 3; slot++)
-            if_hw_ctrl(pAd, wdev(slot))->ProtectModes = c.modes[slot];
+            wdev(slot)->asked.ProtectModes = c.modes[slot];
         pAd->CommonCfg.dbdc_mode = c.dual_band;
         HwCtrlSetFlag(pAd, HWCTRL_FLAG_UPDATE_PROTECT);
         EXPECT_EQ(c.told, run());
@@ -184,4 +190,29 @@ TEST_F(HwCtrlReq, PendingProxyStationsAreCountedUntilTheyEnd)
     EXPECT_EQ(0u, pending);
     HW_ADD_REPT_ENTRY(pAd, wdev(0), addr);
     EXPECT_EQ(0u, pending);
+}
+
+TEST(HwCtrlReqOnBoard, WhatTheFirmwareMeasuredComesBackToWhoAsked)
+{
+    OneCard card;
+    ASSERT_EQ(0, card.open("vn0"));
+    chip::Firmware &firmware = *card.qchip.firmware;
+    u32 degrees = 1;
+    firmware.temperature = 57;
+    EXPECT_EQ(0, VSMP_GET_TEMPERATURE(card.pAd, &degrees));
+    EXPECT_EQ(57u, degrees);
+    firmware.treat(EXT_CMD_ID_GET_THERMAL_SENSOR, {.times = 1, .late_us = 150'000});
+    EXPECT_EQ(1, VSMP_GET_TEMPERATURE(card.pAd, &degrees));
+    card.kernel.run(100'000);
+    EXPECT_EQ(0u, degrees);
+
+    const struct {
+        u32 sent, failed, successes;
+    } readings[] = {{100, 1, 0}, {8, 2, 6}, {3, 3, 6}, {0, 0, 6}, {5, 0, 11}}; // the first one is of who knows when
+    for (const auto &r : readings) {
+        card.qchip.mac->sent(5, r.sent, r.failed);
+        HW_GET_TX_STATISTIC(card.pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RESERVED, 5);
+        card.kernel.run(1000);
+        EXPECT_EQ(r.successes, card.pAd->StaTxCount[5].SuccessCnt) << r.sent;
+    }
 }

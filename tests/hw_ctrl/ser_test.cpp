@@ -2,6 +2,7 @@
 
 #include "board/board.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl.h"
+#include "ql_wifi/os/linux/module.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/records/adapter.h"
 
@@ -9,6 +10,8 @@
 #include "platform/chip/recovery.h"
 
 #include <gtest/gtest.h>
+
+#include <list>
 
 using chip::Recovery;
 
@@ -24,46 +27,51 @@ struct Ser : testing::Test {
     {
         ASSERT_EQ(0, board.open("vn0"));
         pAd = VsmpOsGetNetDevPriv(board.kernel.device("vn0"));
+        pAd->ApCfg.MBSSID[0].wdev.ForbidTx = 0;
         board.kernel.run(1000); // the threads' first turn
+    }
+    // How many of a hundred frames came through, down and up.
+    std::pair<std::size_t, std::size_t> pass(u64 us = 50'000)
+    {
+        chip::DataPath &air = *card->data;
+        std::vector<u8> frame(600, 2);
+        frame[12] = 0x88, frame[13] = 0xB5; // for experiments
+        air.sent.clear();
+        for (u32 i = 0; i < 100; i++) {
+            board.kernel.send("vn0", frame);
+            air.receiveEthernet(1, frame);
+        }
+        board.kernel.run(us);
+        return {air.sent.size(), board.kernel.received("vn0").size()};
     }
     bool recovers()
     {
         recovery.start();
         return board.kernel.runUntil([&] { return !recovery.running() && pAd->SerCurStat == SER_STAT_IDLE; }, 500'000);
     }
+    std::list<chip::Chip> spares; // cards for the slot of one that is gone
     Board board{{.debug = 3}};
-    Recovery &recovery = *board.chip().recovery;
+    chip::Chip *card = &board.chip();
+    Recovery &recovery = *card->recovery;
     VSMP_ADAPTER *pAd;
 };
+
+static const std::pair<std::size_t, std::size_t> ALL{100, 100};
 
 static int count(VSMP_ADAPTER *, HWCTRL_REQ *) { return int(ran++) * 0; }
 
 // Frames that were under way may be lost; those before and after it may not, nor what carried any of them.
 TEST_F(Ser, TrafficGoesOn)
 {
-    chip::DataPath &air = *board.chip().data;
-    pAd->ApCfg.MBSSID[0].wdev.ForbidTx = 0;
-    std::vector<u8> frame(600, 2);
-    frame[12] = 0x88, frame[13] = 0xB5; // for experiments
-    const auto pass = [&](std::size_t count, u64 us) {
-        air.sent.clear();
-        for (std::size_t i = 0; i < count; i++) {
-            board.kernel.send("vn0", frame);
-            air.receiveEthernet(1, frame);
-        }
-        board.kernel.run(us);
-        return std::pair(air.sent.size(), board.kernel.received("vn0").size());
-    };
-    const auto all = std::pair<std::size_t, std::size_t>(100, 100);
-    EXPECT_EQ(all, pass(100, 50'000));
+    EXPECT_EQ(ALL, pass());
     const u64 packets = board.kernel.ledger().packets;
     for (u32 round = 0; round < 5; round++) {
         recovery.start();
-        pass(100, 200 * round); // it comes upon them in the middle
+        pass(200 * round); // it comes upon them in the middle
         EXPECT_TRUE(
             board.kernel.runUntil([&] { return pAd->SerCurStat == SER_STAT_IDLE && !recovery.running(); }, 500'000));
         board.kernel.run(100'000);
-        EXPECT_EQ(all, pass(100, 50'000)) << round;
+        EXPECT_EQ(ALL, pass()) << round;
         EXPECT_EQ(packets, board.kernel.ledger().packets) << round;
     }
 }
@@ -90,11 +98,32 @@ TEST_F(Ser, ARecoveryThatACloseCutsOffIsForgottenByTheNextOpen)
 {
     for (u32 ms = 0; ms <= 120; ms += 10) { // in each of its states
         recovery.start();
-        board.kernel.run(1000 * ms + 100);
+        pass(1000 * ms + 100);
         EXPECT_EQ(0, board.close("vn0"));
         open();
         EXPECT_EQ(SER_STAT_IDLE, pAd->SerCurStat) << ms;
+        EXPECT_EQ(ALL, pass()) << ms;
         EXPECT_TRUE(recovers()) << ms;
+    }
+}
+
+// Its buffers are given back for an engine that no longer answers.
+TEST_F(Ser, ACardThatGoesInTheMiddleMakesRoomForAnother)
+{
+    int slot = 0;
+    for (u32 ms = 0; ms <= 120; ms += 20) {
+        card->recovery->start();
+        pass(1000 * ms + 100);
+        card->vanish();
+        pass();
+        board.close("vn0");
+        ASSERT_EQ(0, board.kernel.unload());
+        board.kernel.unplug(slot);
+        card = &spares.emplace_back();
+        slot = board.kernel.plug(*card);
+        board.kernel.load(ql5290_module);
+        open();
+        EXPECT_EQ(ALL, pass()) << ms;
     }
 }
 
@@ -117,19 +146,25 @@ TEST_F(Ser, AChipThatNeverComesBackHoldsRequestsForThreeSeconds)
     EXPECT_TRUE(recovers());
 }
 
-// Buffers that are freed under a running engine are written to afterwards.
+// Buffers that are freed under a running engine are written to afterwards, and half a ring serves nobody.
 TEST_F(Ser, RingsThatDoNotComeBackAreNotAcknowledged)
 {
     const auto wait_idle = pAd->archOps.archWaitPDMAIdle;
-    pAd->archOps.archWaitPDMAIdle = [](VSMP_ADAPTER *, int, int) { return 0; };
-    EXPECT_FALSE(recovers());
-    EXPECT_EQ(SER_STAT_STOP_PDMA_DONE, pAd->SerCurStat);
-    EXPECT_EQ(Recovery::Reinit, recovery.last());
+    for (const u64 allocation : {0, 3, 600}) { // that fails; 0: the engine does not come to rest
+        if (allocation == 0)
+            pAd->archOps.archWaitPDMAIdle = [](VSMP_ADAPTER *, int, int) { return 0; };
+        board.kernel.faults.allocation = allocation;
+        EXPECT_FALSE(recovers());
+        EXPECT_EQ(SER_STAT_STOP_PDMA_DONE, pAd->SerCurStat);
+        EXPECT_EQ(Recovery::Reinit, recovery.last());
+        pass();
 
-    EXPECT_EQ(0, board.close("vn0"));
-    pAd->archOps.archWaitPDMAIdle = wait_idle;
-    open();
-    EXPECT_TRUE(recovers());
+        EXPECT_EQ(0, board.close("vn0"));
+        pAd->archOps.archWaitPDMAIdle = wait_idle;
+        open();
+        EXPECT_EQ(ALL, pass()) << allocation;
+        EXPECT_TRUE(recovers());
+    }
 }
 
 TEST_F(Ser, EachStateTakesItsOwnEventAlone)

@@ -4,6 +4,8 @@
 
 #include "ql_wifi/embedded/common/wdev.h"
 #include "ql_wifi/hw_ctrl/wifi_sys.h"
+#include "ql_wifi/mcu/cmd_offload.h"
+#include "ql_wifi/os/linux/packet.h"
 
 #include "platform/chip/firmware.h"
 
@@ -85,5 +87,44 @@ TEST(RecordsOnBoard, AnySequenceOfInterfacesLinksAndStationsEndsWhereItBegan)
         card.live(seed, [&] { card.kernel.run(1000); });
         ASSERT_EQ("", account(card.qchip)) << "seed " << seed;
         ASSERT_EQ("", card.taken()) << "seed " << seed;
+    }
+}
+
+// A beacon under another BSS's address, or in the wrong band, is no beacon.
+TEST(RecordsOnBoard, EachBssHasItsOwnBeaconOnTheAir)
+{
+    AllOfACard card;
+    const struct {
+        u32 slot;
+        u8 own_mac, band;
+    } cases[] = {{0, 0, 0}, {9, 0x19, 1}};
+    for (const auto &c : cases) {
+        WDEV *wdev = card.wdev(c.slot);
+        WifiSysOpen(card.pAd, wdev);
+        WifiSysApLinkUp(card.pAd, wdev);
+        NDIS_PACKET *packet;
+        ASSERT_EQ(0, VSMPAllocateNdisPacket(card.pAd, &packet, nullptr, 0, nullptr, 636));
+        std::vector<u8> frame(332); // with its descriptor
+        for (u32 i = 0; i < frame.size(); i++)
+            packet->data[i] = frame[i] = u8(i * 7 + c.slot);
+        wdev->bcn_buf = {.BeaconPkt = packet, .enable = TRUE};
+        wdev->csa_count = 3;
+        VS54xx_UpdateBcnAndTimToMcu(card.pAd, wdev, 300, 0, FALSE);
+        card.kernel.run(1000);
+
+        const chip::Asked::Beacon &beacon = card.qchip.firmware->asked.beacons[c.own_mac];
+        EXPECT_TRUE(beacon.enabled);
+        EXPECT_EQ(c.band, beacon.band);
+        EXPECT_EQ(3, beacon.csa_count);
+        EXPECT_EQ(frame, beacon.frame);
+
+        wdev->bcn_buf.enable = FALSE;
+        VS54xx_UpdateBcnAndTimToMcu(card.pAd, wdev, 300, 0, FALSE);
+        card.kernel.run(1000);
+        EXPECT_FALSE(beacon.enabled);
+        wdev->bcn_buf = {};
+        VSMPFreeNdisPacket(card.pAd, packet);
+        WifiSysApLinkDown(card.pAd, wdev);
+        WifiSysClose(card.pAd, wdev);
     }
 }
