@@ -74,6 +74,8 @@ TEST(FirmwareFailures, EachCallerLearnsOfThemInTimeAndNothingIsLeftBehind)
     card.kernel.run(1'000'000);
     chip::Firmware &firmware = *card.qchip.firmware;
     VSMP_ADAPTER *pAd = card.pAd;
+    u32 temperature;
+    kCalls[0].send(pAd, &temperature); // the last one that was waited for is freed by the next
 
     for (const Call &call : kCalls)
         for (const Failure &failure : kFailures) {

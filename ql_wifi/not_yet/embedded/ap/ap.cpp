@@ -5,6 +5,7 @@
 #include "ql_wifi/hw_ctrl/cmm_phy.h"
 #include "ql_wifi/hw_ctrl/hdev.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/hw_ctrl/radio_power.h"
 #include "ql_wifi/hw_ctrl/wifi_sys.h"
 #include "ql_wifi/records/adapter.h"
 
@@ -27,6 +28,7 @@ int vsmp_ap_init(VSMP_ADAPTER *pAd)
     WifiSysApLinkUp(pAd, wdev);
     AsicBBPAdjust(pAd, wdev->channel);
     AsicSwitchChannel(pAd, wdev->channel, FALSE);
+    QLRadioOn(pAd, wdev);
     VSMPEnableRxTx(pAd);
     return 0;
 }
