@@ -224,8 +224,11 @@ TEST_F(Profile, ASingleFileIsReadAsItWasMeant)
     EXPECT_EQ(40, pAd->vow_cfg.vow_watf_q_lv[2]);
     EXPECT_EQ(2, pAd->vow_watf_list[1].vow_watf_num);
 
+    const u8 rate_alg = pAd->RateAlg;
+    board.set("vn0", "RateAlg=1");
     open("Default\nSSID=Home\n");
     EXPECT_EQ("", psk(0)) << "an open starts from the defaults";
+    EXPECT_EQ(rate_alg, pAd->RateAlg) << "whatever a command has set";
     EXPECT_EQ("0 0 ", each([](auto &bss) { return bss.wdev.SecConfig.AuthMode; }, 2));
     EXPECT_EQ("0 0 ", each([](auto &bss) { return bss.wdev.SecConfig.radius_srv_num; }, 2));
     EXPECT_FALSE(ap.RepeaterEnable);
