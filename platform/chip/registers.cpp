@@ -17,9 +17,9 @@ Reply efuseBlock(Firmware &fw, const Command &command)
     Efuse::Block data;
     std::copy_n(command.payload.begin() + 8, data.size(), data.begin());
     const bool valid = command.sets() ? fw.chip.efuse->write(address, data) : fw.chip.efuse->read(address, data);
-    Block answer(24);
-    answer.word(0, address).word(4, valid);
-    return own(valid ? answer.copy(8, data) : answer);
+    if (!valid)
+        data.fill(0xFF); // means nothing
+    return own(Block(24).word(0, address).word(4, valid).copy(8, data));
 }
 
 Reply freeBlocks(Firmware &fw, const Command &command)

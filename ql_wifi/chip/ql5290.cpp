@@ -66,6 +66,7 @@ constexpr CHIP_CAP kCapabilities{
     .vht_ampdu_exp = 7,
     .g_band_vht = 1,
     .fw_rate_adapt = 1,
+    .rate_alg = 4,
     .tx_burst_txop = 0x60,
     .wmm_set_num = WMM_SET_NUM,
     .ext_cmd_port_queue = 0xF800,
@@ -214,7 +215,7 @@ void ql5290_init(VSMP_ADAPTER *pAd)
 
     cap.tx_hw_hdr_len = cap.txd_size;
     cap.rx_hw_hdr_len = cap.rxd_size;
-    pAd->RateAlg = 4;
+    pAd->RateAlg = cap.rate_alg;
     ql_chip_bcn_parameter_init(pAd);
     cap.TmrVer = cap.rx_ddone_check = is_e3(pAd);
     pAd->SegmentedLogDump = 1;

@@ -75,6 +75,7 @@ struct CHIP_CAP {
     u8 ht_ba_win_size_max, ht_ampdu_factor;
     u8 vht_max_mpdu_len, vht_ampdu_exp;
     u8 g_band_vht, fw_rate_adapt;
+    u8 rate_alg; // that an open begins with
     u16 tx_burst_txop;
     u8 wmm_set_num;
     u16 ext_cmd_port_queue; // of download data

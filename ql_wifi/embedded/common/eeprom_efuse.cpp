@@ -160,12 +160,15 @@ struct EFUSE_BLOCK {
     u8 byte[EFUSE_BLOCK_SIZE];
 };
 
-// A block that is not in use yet reads 0.
+// A block that is not in use yet counts as zeros, whatever the firmware sends with that answer.
 static bool read_block(VSMP_ADAPTER *pAd, u16 offset, EFUSE_BLOCK *block, u32 *valid)
 {
     *valid = 0;
-    os_zero_mem(block, sizeof *block);
-    return QlCmdEfuseAccessRead(pAd, offset, block->byte, valid) == STATUS_OK;
+    if (QlCmdEfuseAccessRead(pAd, offset, block->byte, valid) != STATUS_OK)
+        return false;
+    if (!*valid)
+        os_zero_mem(block, sizeof *block);
+    return true;
 }
 
 // A written bit stays written: burnt over another block, the wrong bytes would stay for ever.

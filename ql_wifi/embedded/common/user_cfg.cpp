@@ -46,6 +46,7 @@ static void radio_defaults(VSMP_ADAPTER *pAd)
     pAd->RfIcType = 1;
     pAd->BfDefault = beamforming;
     pAd->TxAggAdjsut = TRUE;
+    pAd->RateAlg = pAd->chipCap.rate_alg;
     pAd->RateAdaptInterval = 500;
     pAd->QuickResponseInterval = 100;
     os_zero_mem(pAd->PbcUpBound, sizeof pAd->PbcUpBound);

@@ -238,10 +238,13 @@ TEST_F(Profile, ASingleFileIsReadAsItWasMeant)
     EXPECT_EQ(40, pAd->vow_cfg.vow_watf_q_lv[2]);
     EXPECT_EQ(2, pAd->vow_watf_list[1].vow_watf_num);
 
+    const u8 rate_alg = pAd->RateAlg;
+    board.set("vn0", "RateAlg=1");
     ap.MBSSID[0].wdev.non_erp_sta = 1;
     ap.MBSSID[0].wdev.MgmtTxRate.MODE = MODE_OFDM;
     open("Default\nSSID=Home\n");
     EXPECT_EQ("", psk(0)) << "an open starts from the defaults";
+    EXPECT_EQ(rate_alg, pAd->RateAlg) << "whatever a command has set";
     EXPECT_EQ((std::pair{0, 0}), (std::pair{+ap.MBSSID[0].wdev.non_erp_sta, +ap.MBSSID[0].wdev.MgmtTxRate.MODE}));
     EXPECT_EQ("0 0 ", each([](auto &bss) { return bss.wdev.SecConfig.AuthMode; }, 2));
     EXPECT_EQ("0 0 ", each([](auto &bss) { return bss.wdev.SecConfig.radius_srv_num; }, 2));
