@@ -1,6 +1,7 @@
 // Keys of the profile: WMM and its access parameters.
 #include "ql_wifi/embedded/common/profile_edca.h"
 
+#include "ql_wifi/embedded/common/mlme_edca.h"
 #include "ql_wifi/embedded/common/profile_keys.h"
 #include "ql_wifi/hw_ctrl/wlan_config.h"
 
@@ -16,12 +17,23 @@ static void set_valid(VSMP_ADAPTER *pAd, u32 bss, u8 valid)
         wlan_config_set_edca_valid(&pAd->ApCfg.MBSSID[bss].wdev, valid);
 }
 
+// A valid set that no list fills would be all zeros: whoever has it never backs off. Whether it is valid, the main
+// BSS's value says.
+static void start_with_usual_parameters(VSMP_ADAPTER *pAd)
+{
+    set_default_ap_edca_param(&pAd->CommonCfg.APEdcaParm[0]);
+    for (WPF_ENTRY &slot : pAd->wpf_ctrl.entry)
+        set_default_sta_edca_param(&slot.config.ht.edca);
+}
+
 void read_wmm_key(const PROFILE &p)
 {
     if (!read_key(p, "WmmCapable", 32, TRIM))
         return;
     const VALUE_LIST values = split_values(p.value);
     bool any = false; // the shared set stays valid as long as one BSS before had WMM
+    if (values.num)
+        start_with_usual_parameters(p.pAd);
     for (u32 i = 0; i < std::min<u32>(values.num, p.pAd->ApCfg.BssidNum); i++) {
         MBSS_ENTRY &bss = p.pAd->ApCfg.MBSSID[i];
         const bool on = profile_number(values.at[i]) != 0;

@@ -196,7 +196,7 @@ static s32 set_mcs(VSMP_ADAPTER *pAd, u32 idx, char *text)
     return mcs;
 }
 
-static s32 streams(s32 value) { return u8(value) > 4 ? 1 : u8(value); }
+static s32 streams(s32 value) { return value < 0 || value > 4 ? 1 : value; }
 
 static constexpr const char *kOperation[] = {"Mixed Mode", "Green Field"};
 static constexpr const char *kWidth[] = {"20 MHz", "40 MHz"};

@@ -9,6 +9,14 @@ bool read_key(const PROFILE &p, const char *key, u32 size, u8 trim)
     return VSMPGetKeyParameter(key, p.value, size, p.text, trim);
 }
 
+bool read_filled_key(const PROFILE &p, const char *key, u32 size)
+{
+    if (!read_key(p, key, size, TRIM))
+        return false;
+    trim_end(p.value); // another system's line end is no value
+    return p.value[0];
+}
+
 // A merged list names the BSSs of two files. What the last of them gets would be cut off.
 static u32 value_size(const PROFILE &p, const PROFILE_KEY &row)
 {

@@ -26,6 +26,7 @@ struct PROFILE_KEY {
 };
 
 bool read_key(const PROFILE &, const char *key, u32 size, u8 trim); // false: absent
+bool read_filled_key(const PROFILE &, const char *key, u32 size);   // false: absent, or nothing behind it
 void read_keys(const PROFILE &, std::span<const PROFILE_KEY>);
 void log_value(const PROFILE_KEY &, s32 value);
 

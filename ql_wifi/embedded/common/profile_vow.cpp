@@ -113,7 +113,7 @@ static constexpr PROFILE_KEY kFairRoundRobin[] = {
 static void read_filled_keys(const PROFILE &p, std::span<const PROFILE_KEY> rows)
 {
     for (const PROFILE_KEY &row : rows)
-        if (read_key(p, row.key, row.size, row.trim) && p.value[0])
+        if (read_filled_key(p, row.key, row.size))
             row.read(p, row);
 }
 
@@ -122,7 +122,7 @@ static void read_level(const PROFILE &p, u32 level)
 {
     VOW_FEATURE_CFG &cfg = p.pAd->vow_cfg;
     const KEY_NAME quantum("VOW_WATF_Q_LV%d", level);
-    if (read_key(p, quantum, PROFILE_VALUE_SIZE, TRIM) && p.value[0]) {
+    if (read_filled_key(p, quantum, PROFILE_VALUE_SIZE)) {
         cfg.vow_watf_q_lv[level] = cfg.vow_sta_dwrr_quantum[level] = u8(profile_number(p.value));
         LOG(LOG_CFG, LOG_OFF, "%s --> %d\n", quantum.text, cfg.vow_watf_q_lv[level]);
     } else {

@@ -190,7 +190,7 @@ void read_wsc_keys(const PROFILE &p)
 
 void read_queue_length(const PROFILE &p)
 {
-    if (!read_key(p, "NET_TXQ_LEN", 128, TRIM) || !p.value[0])
+    if (!read_filled_key(p, "NET_TXQ_LEN", 128))
         return;
     p.pAd->CommonCfg.NetTxqLen = u16(profile_number(p.value));
     LOG(LOG_CFG, LOG_TRACE, "TX queue len --> %u\n", p.pAd->CommonCfg.NetTxqLen);

@@ -279,6 +279,11 @@ TEST_F(Keys, ValuesAreCutReplacedAndSpreadByTheirOwnRules)
         {"APEdca0=1;3,7,1,1;4,4,3,2;6,10,4,3;0,0,94,47;0,0,0,0\nAPEdca1=1;2;3;4;5\nAPEdca2=1;9;9;9;9;9", 3,
          [&] { return cfg.APEdcaParm[0].Aifsn[0] + cfg.APEdcaParm[2].Aifsn[0]; }},
         {"BssidNum=2\nWmmCapable=1;0", 1, [&] { return cfg.APEdcaParm[0].bValid; }},
+        {"WmmCapable=1\nAPAifsn=5", 5 + 6 + 10,
+         [&] {
+             const EDCA_SET &ours = cfg.APEdcaParm[0], &theirs = *wlan_config_get_ht_edca(&ap.MBSSID[0].wdev);
+             return ours.Aifsn[0] + ours.Cwmax[0] + theirs.Cwmax[0];
+         }}, // what no list says is as usual
         {"APSDCapable=1", 1, [&] { return ap.MBSSID[15].UapsdCapable; }},
         {"MbssMaxStaNum=300", 44, [&] { return ap.MBSSID[0].MaxStaNum; }},
         {"IdleTimeout=30", 60, [&] { return ap.StaIdleTimeout; }},
@@ -312,6 +317,7 @@ TEST_F(Keys, ValuesAreCutReplacedAndSpreadByTheirOwnRules)
          [&] { return ap.ApCliTab[0].wdev.SecConfig.PmfCfg.MFPC; }},
         {"WPAPSK1=0123456789abcdef0123456789abcdef0123456789abcdef0123456789abcdef0", 0, [&] { return psk(0).size(); }},
         {"NET_TXQ_LEN=", 3000, [&] { return cfg.NetTxqLen; }},
+        {"RED_Enable=\r\nVOW_RX_En=\r", 2, [&] { return pAd->red_en + pAd->vow_rx_time_cfg.rx_airtime_en; }},
     };
     for (auto &c : cases) {
         open(std::string("Default\n") + c.lines + "\n");
