@@ -211,6 +211,10 @@ int QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
     LOG(LOG_FW, LOG_ERROR, "BW = %d,TXStream = %d, RXStream = %d, scan(%d)", cfg.Bw, cfg.TxStream, cfg.RxStream,
         cfg.bScan);
 
+    CMD_MSG *msg = start_cmd(pAd, op, sizeof(CmdChanSwitch));
+    if (!msg) // the old channel stays, and its limits
+        return finish_cmd(pAd, __func__, op, msg);
+
     DfsSetScanRunning(pAd, cfg.bScan != 0);
     CmdChanSwitch cmd = channel_record(pAd, cfg, is_5g(cfg) ? cfg.ControlChannel : cfg.CentralChannel, NO_LIMIT);
     cmd.outband_freq = cfg.OutbandFreq;
@@ -218,7 +222,8 @@ int QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
     LOG(LOG_FW, LOG_INFO, " TxPowerDrop = 0x%x ", cmd.tx_power_drop);
     keep_limits(pAd, __func__, cmd);
     pAd->LastSwitch = cfg;
-    return send_cmd(pAd, __func__, op, cmd);
+    append_cmd(msg, cmd);
+    return finish_cmd(pAd, __func__, op, msg);
 }
 
 // --- its antennas -----------------------------------------------------------------------------------------------

@@ -67,18 +67,19 @@ int QlCmdWifiSpectrumResultGet(VSMP_ADAPTER *pAd) { return traced(pAd, __func__,
 
 // --- its samples ------------------------------------------------------------------------------------------------
 
-// Those that are open. 0, or 1 when a close failed: what follows stays open.
+// Those that are open. 1 when one could not write its rest: closed it is all the same.
 static int close_files(SPECTRUM_CAPTURE &capture)
 {
+    int status = STATUS_OK;
     for (u32 i = 0; i < SPECTRUM_FILE_NUM; i++) {
         const int error = capture.File[i] ? VsmpOSFileClose(capture.File[i]) : 0;
+        capture.File[i] = nullptr;
         if (error) {
             LOG(LOG_ANY, LOG_ERROR, "--> Error %d closing %s", -error, kPaths[i]);
-            return STATUS_FAIL;
+            status = STATUS_FAIL;
         }
-        capture.File[i] = nullptr;
     }
-    return STATUS_OK;
+    return status;
 }
 
 static int open_files(SPECTRUM_CAPTURE &capture)

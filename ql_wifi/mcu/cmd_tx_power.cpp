@@ -157,17 +157,17 @@ WIRE_SIZE(PowerTable, 912);
 int QlCmdSetTxPowerCtrl(VSMP_ADAPTER *pAd, u8 antenna, u8 power, u8 channel, u8 band, u8 channel_band)
 {
     constexpr FwOp op = fw_set(EXT_CMD_ID_SET_TX_POWER_CTRL);
+    CMD_MSG *msg = start_cmd(pAd, op, sizeof(PowerTable));
+    if (!msg) // then the image stays as it is, too
+        return finish_cmd(pAd, __func__, op, msg);
+
     const u32 changed = QlATEGetTxPwrGroup(channel, channel_band, antenna);
     u8 *image = pAd->e2p_buffer + POWER_TABLE_START;
     if (ate_running(pAd) && changed >= POWER_TABLE_START && changed < POWER_TABLE_START + sizeof(PowerTable::image))
         pAd->e2p_buffer[changed] = power;
     for (u32 i = 0; i < sizeof(PowerTable::image); i++)
         LOG(LOG_BF, LOG_INFO, "[0x%x]%x ", POWER_TABLE_START + i, image[i]);
-
-    CMD_MSG *msg = start_cmd(pAd, op, sizeof(PowerTable));
-    if (msg) {
-        append_cmd(msg, std::array<u8, offsetof(PowerTable, image)>{channel, band, channel_band});
-        append_cmd(msg, std::span<const u8>(image, sizeof(PowerTable::image)));
-    }
+    append_cmd(msg, std::array<u8, offsetof(PowerTable, image)>{channel, band, channel_band});
+    append_cmd(msg, std::span<const u8>(image, sizeof(PowerTable::image)));
     return finish_cmd(pAd, __func__, op, msg);
 }

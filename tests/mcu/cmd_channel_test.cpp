@@ -40,6 +40,10 @@ TEST_F(Commands, AChannelSwitchCarriesTheLimitsOfItsChannel)
     EXPECT_EQ(8, pAd->LastSwitch.CentralChannel);
     EXPECT_EQ(5, firmware.last[0xED08][12]);
 
+    board.kernel.faults.allocation = 1; // then the old channel stays, and its limits
+    EXPECT_EQ(3, QlCmdChannelSwitch(pAd, {.ControlChannel = 11, .CentralChannel = 11}));
+    EXPECT_EQ(75, pAd->TxPowerSKU[0]);
+
     // The antennas take the limits of the control channel, and that row has none.
     EXPECT_EQ(0, QlCmdSetTxRxPath(pAd, &cfg));
     EXPECT_EQ(63, firmware.asked.bands[0].path.limits[0]);

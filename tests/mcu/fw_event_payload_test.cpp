@@ -55,6 +55,10 @@ TEST_F(Capture, ThatFailsLeavesNoFileOpen)
     EXPECT_EQ(1, QlCmdWifiSpectrumRawDataProc(pAd));
     EXPECT_EQ(nullptr, pAd->Spectrum.File[0]);
 
+    card.kernel.faults.file_close = true; // it tells so as late as here
+    EXPECT_EQ(1, QlCmdWifiSpectrumRawDataProc(pAd));
+    card.kernel.faults.file_close = false;
+
     firmware.treat(EXT_CMD_ID_WIFI_SPECTRUM, {.times = 1, .status = 1}); // no samples come
     EXPECT_EQ(1, QlCmdWifiSpectrumRawDataProc(pAd));
     EXPECT_TRUE(card.kernel.logged("Dump data timeout"));
