@@ -40,19 +40,20 @@ constexpr u32 REG_OBSS_CTRL = 0x215C4, OBSS_RESTART = 0xC0000000;
 constexpr BandRegister PHY_COUNT_CTRL{0x10614, 0x200};
 constexpr u32 PHY_COUNT_MASK = 0x00700000, PHY_COUNT_RESTART = 0x00500000;
 
-void sample_band(VSMP_ADAPTER *pAd, u32 band)
+void sample_busy_time(VSMP_ADAPTER *pAd, u32 band)
 {
     MIB_HALF_BUCKET &bucket = pAd->MibBucket;
     const u32 busy = ch_busy_total(pAd, u8(band));
     (bucket.*kBusy.half)[band][bucket.CurrIdx] = busy - pAd->MibBusySeen[band];
     pAd->MibBusySeen[band] = busy;
+}
 
-    for (const Sample &sample : kAirtimes)
+template <std::size_t N>
+void take_samples(VSMP_ADAPTER *pAd, const Sample (&samples)[N], u32 band)
+{
+    MIB_HALF_BUCKET &bucket = pAd->MibBucket;
+    for (const Sample &sample : samples)
         (bucket.*sample.half)[band][bucket.CurrIdx] = sample.reg.read(pAd, band);
-    reg_update(pAd, REG_OBSS_CTRL, OBSS_RESTART, OBSS_RESTART);
-    for (const Sample &sample : kPreambles)
-        (bucket.*sample.half)[band][bucket.CurrIdx] = sample.reg.read(pAd, band);
-    reg_update(pAd, PHY_COUNT_CTRL.offset + band * PHY_COUNT_CTRL.stride, PHY_COUNT_MASK, PHY_COUNT_RESTART);
 }
 
 void count_aggregates(VSMP_ADAPTER *pAd, u32 band)
@@ -78,8 +79,16 @@ void Update_Mib_Bucket_500Ms(VSMP_ADAPTER *pAd)
     bucket.CurrIdx = !bucket.CurrIdx;
     if (bucket.Enabled != 1)
         return;
-    for (u32 band = 0; band < HcGetAmountOfBand(pAd); band++)
-        sample_band(pAd, band);
+    const u32 bands = HcGetAmountOfBand(pAd);
+    for (u32 band = 0; band < bands; band++) {
+        sample_busy_time(pAd, band);
+        take_samples(pAd, kAirtimes, band);
+    }
+    reg_update(pAd, REG_OBSS_CTRL, OBSS_RESTART, OBSS_RESTART); // one for both bands: the second is read by now
+    for (u32 band = 0; band < bands; band++) {
+        take_samples(pAd, kPreambles, band);
+        reg_update(pAd, PHY_COUNT_CTRL.offset + band * PHY_COUNT_CTRL.stride, PHY_COUNT_MASK, PHY_COUNT_RESTART);
+    }
 }
 
 void Update_Mib_Bucket_One_Sec(VSMP_ADAPTER *pAd)

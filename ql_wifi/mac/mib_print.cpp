@@ -1,3 +1,4 @@
+#include "ql_wifi/hw_ctrl/cmm_asic_ql_host.h"
 #include "ql_wifi/hw_ctrl/registers.h"
 #include "ql_wifi/mac/mib.h"
 #include "ql_wifi/os/linux/log.h"
@@ -12,6 +13,7 @@ struct Row {
     u32 mask;
     const char *text;
 };
+constexpr u32 CH_BUSY = 0x48;
 constexpr u32 ALL = 0xFFFFFFFF, LOW = 0x0000FFFF, HIGH = 0xFFFF0000, BITS_24 = 0x00FFFFFF;
 
 constexpr Row kControl[] = {
@@ -22,7 +24,8 @@ constexpr Row kTiming[] = {
     {0x20, ALL, "\tChannelIdleCnt=0x%x\n"},      {0x2C, BITS_24, "\tCCA_NAV_Tx_Time=0x%x\n"},
     {0x30, 0x03FFFFFF, "\tRx_MDRDY_CNT=0x%x\n"}, {0x34, LOW, "\tCCK_MDRDY=0x%x\n"},
     {0x38, LOW, "\tOFDM_MDRDY=0x%x\n"},          {0x38, HIGH, "\tOFDM_GREEN_MDRDY=0x%x\n"},
-    {0x4C, BITS_24, "\tSCCA_TIME=0x%x\n"},       {0x50, BITS_24, "\tPED_TIME=0x%x\n"},
+    {CH_BUSY, ALL, "\tPCCA_TIME=0x%x\n"},        {0x4C, BITS_24, "\tSCCA_TIME=0x%x\n"},
+    {0x50, BITS_24, "\tPED_TIME=0x%x\n"},
 };
 constexpr Row kTx[] = {
     {0x10, LOW, "\tBeaconTxCnt=0x%x\n"},
@@ -77,21 +80,33 @@ constexpr Section kSections[] = {
     {"===Rx Related Counters(Generic)===\n", kRx},
 };
 
+u32 block_of(u32 band) { return 0x24800 + 0x200 * band; }
+
+// The busy time has other readers, who find what is taken here in its running total.
+u32 read_counter(VSMP_ADAPTER *pAd, u32 band, u32 offset)
+{
+    if (offset != CH_BUSY)
+        return reg_read(pAd, block_of(band) + offset);
+    const u32 before = u32(pAd->ChBusyTotal[band]);
+    return ch_busy_total(pAd, u8(band)) - before;
+}
+
 // A register that holds two counters is read once: reading clears it.
-void print_rows(VSMP_ADAPTER *pAd, u32 base, std::span<const Row> rows)
+void print_rows(VSMP_ADAPTER *pAd, u32 band, std::span<const Row> rows)
 {
     u32 value = 0;
     const Row *last = nullptr;
     for (const Row &row : rows) {
         if (!last || last->offset != row.offset)
-            value = reg_read(pAd, base + row.offset);
+            value = read_counter(pAd, band, row.offset);
         PRINT(row.text, field_get(value, row.mask));
         last = &row;
     }
 }
 
-void print_bsses(VSMP_ADAPTER *pAd, u32 base)
+void print_bsses(VSMP_ADAPTER *pAd, u32 band)
 {
+    const u32 base = block_of(band);
     PRINT("===Per-BSS Related Tx/Rx Counters===\n");
     PRINT("BSS Idx   TxCnt/DataCnt  TxByteCnt  RxOkCnt/DataCnt  RxByteCnt\n");
     for (u32 bss = 0; bss < BSS_NUM; bss++) {
@@ -109,16 +124,15 @@ void print_bsses(VSMP_ADAPTER *pAd, u32 base)
 
 void print_band(VSMP_ADAPTER *pAd, u32 band)
 {
-    const u32 base = 0x24800 + 0x200 * band;
     PRINT("Band %d MIB Status\n", band);
     for (const Section &section : kSections) {
         if (section.title)
             PRINT(section.title);
-        print_rows(pAd, base, section.rows);
+        print_rows(pAd, band, section.rows);
     }
-    print_bsses(pAd, base);
+    print_bsses(pAd, band);
     PRINT("===Dummy delimiter insertion result===\n");
-    print_rows(pAd, base, kDelimiters);
+    print_rows(pAd, band, kDelimiters);
 }
 
 } // namespace

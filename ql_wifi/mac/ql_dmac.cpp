@@ -118,7 +118,8 @@ u8 hdr_info_802_3(const TX_BLK *pTxBlk)
         info |= HDR_INFO_EOSP;
     if (marks.kind & PKT_KIND_VLAN)
         info |= HDR_INFO_VLAN;
-    if ((marks.ether_type[0] | marks.ether_type[1] << 8) >= ETHER_TYPE_MIN)
+    // Behind a length and LLC/SNAP the mark holds the inner type.
+    if (!(marks.kind & PKT_KIND_LLC_SNAP) && (marks.ether_type[0] | marks.ether_type[1] << 8) >= ETHER_TYPE_MIN)
         info |= HDR_INFO_ETYP;
     return info;
 }
@@ -151,9 +152,7 @@ u8 data_own_mac(const VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk)
 
 Rate data_rate(const VSMP_ADAPTER *pAd, const TX_RATE_WORD *setting)
 {
-    if (!setting)
-        return {.nsts = 1, .preamble = 1};
-    const TX_RATE_WORD rate = *setting;
+    const TX_RATE_WORD rate = setting ? *setting : TX_RATE_WORD{};
     const u8 nss = rate.MODE == MODE_VHT ? (rate.MCS >> 4) + 1 : 1;
     const bool short_preamble = rate.MODE == MODE_CCK && flags_any(&pAd->OpStatusFlags, OP_STATUS_SHORT_PREAMBLE);
     return {.mode = u8(rate.MODE),

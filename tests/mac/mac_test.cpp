@@ -19,20 +19,24 @@ struct Mac : testing::Test {
 
 TEST_F(Mac, AirtimeIsSampledTwiceASecondWhoeverElseReadsIt)
 {
-    pAd->pHdevCfg->BandNum = 1;
+    pAd->pHdevCfg->BandNum = 2;
     pAd->MibBucket.Enabled = 1;
-    pAd->OneSecMibBucket.Enabled[0] = 1;
+    pAd->OneSecMibBucket.Enabled[0] = pAd->OneSecMibBucket.Enabled[1] = 1;
+    card.qchip.poke(0x215D8, 30), card.qchip.poke(0x215DC, 40); // other networks, by band
     mac.count(0, 0x48, 300);
     mac.count(0, 0x98, 100);
     Update_Mib_Bucket_500Ms(pAd);
     mac.count(0, 0x48, 50);
-    ch_busy_total(pAd, 0); // another reader comes in between
+    ch_busy_total(pAd, 0); // other readers come in between
     mac.count(0, 0x48, 20);
+    dump_dmac_mib_info(pAd, "0");
     mac.count(0, 0x98, 7);
     Update_Mib_Bucket_500Ms(pAd);
     Update_Mib_Bucket_One_Sec(pAd);
     EXPECT_EQ(370u, pAd->OneSecMibBucket.ChannelBusyTime[0]);
     EXPECT_EQ(107u, pAd->OneSecMibBucket.MyTxAirtime[0]);
+    EXPECT_EQ(30u, pAd->OneSecMibBucket.OBSSAirtime[0]);
+    EXPECT_EQ(40u, pAd->OneSecMibBucket.OBSSAirtime[1]) << "one write restarts the counters of both bands";
 
     pAd->MibBucket.Enabled = 0;
     mac.count(0, 0x98, 1000);

@@ -95,6 +95,10 @@ TEST_F(TxDescriptor, DataFramesWithEitherHeader)
                      0,    0, 0, 0,    0, 0x20, 0, 0, 0, 0, 0, 0, 0, 0,    0x28, 0}),
               bytes(txd));
 
+    packet_marks(pkt).kind = PKT_KIND_LLC_SNAP;
+    EXPECT_EQ(0, write_tmac_info_Data(pAd, &txd, block));
+    EXPECT_EQ(HDR_INFO_MRD | HDR_INFO_RMVL, field_get(txd.word, txd::HdrInfo)) << "a length stands before the type";
+
     const TX_RATE_WORD vht{.MCS = 0x19, .ldpc = 1, .BW = BW_80, .ShortGI = 1, .MODE = MODE_VHT};
     block = dataBlock();
     block->QueIdx = QID_BK;

@@ -14,7 +14,7 @@ namespace {
 
 constexpr u32 ETH_HEADER_LEN = 14;
 constexpr u32 RXD_PAD = 2;
-constexpr u8 FC_TYPE = 0x0C, FC_TYPE_CTRL = 0x04, FC_TYPE_DATA = 0x08; // frame control, first byte
+constexpr u8 FC_KIND = 0xFC, FC_TYPE = 0x0C, FC_TYPE_CTRL = 0x04; // frame control, first byte
 constexpr u8 FC_AUTH = 0xB0, FC_BAR = 0x84, FC_PS_POLL = 0xA4, FC_QOS_DATA = 0x88;
 constexpr u8 FC_TO_DS = 0x01, FC_FROM_DS = 0x02, FC_BOTH_DS = FC_TO_DS | FC_FROM_DS; // second byte
 
@@ -140,8 +140,9 @@ void take_tokens(VSMP_ADAPTER *pAd, std::span<const u8> event)
 // As far as the driver reads a header.
 u32 header_len(const u8 *frame)
 {
-    if ((frame[0] & FC_TYPE) == FC_TYPE_CTRL)
-        return frame[0] == FC_BAR ? 20 : frame[0] == FC_PS_POLL ? 16 : 10;
+    const u8 kind = frame[0] & FC_KIND;
+    if ((kind & FC_TYPE) == FC_TYPE_CTRL)
+        return kind == FC_BAR ? 20 : kind == FC_PS_POLL ? 16 : 10;
     u32 len = 24;
     if ((frame[1] & FC_BOTH_DS) == FC_BOTH_DS)
         len += ADDR_LEN;
@@ -220,9 +221,9 @@ void mark_decrypted(RX_BLK *pRxBlk)
 void track_transmitter(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     const u8 *header = pRxBlk->pHeader;
-    if ((header[0] & 0xFC) == FC_QOS_DATA)
+    if ((header[0] & FC_KIND) == FC_QOS_DATA)
         TaTidRecAndCmp(pAd, pRxBlk, pRxBlk->SN, pRxBlk->TID);
-    else if ((header[0] & 0xFC) == FC_BAR)
+    else if ((header[0] & FC_KIND) == FC_BAR)
         TaTidRecAndCmp(pAd, pRxBlk, u16(header[18] | header[19] << 8) >> 4, header[17] >> 4);
 }
 

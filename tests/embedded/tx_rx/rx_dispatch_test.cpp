@@ -153,6 +153,7 @@ TEST_F(RxDispatch, MalformedFramesAndReportsGoNoFurther)
         header({0x08, 0x03}, 29),
         header({0x88, 0x00}, 25),
         header({0x84, 0x00}, 19),
+        header({0x85, 0x00}, 19), // of another protocol version
         header({0xA4, 0x00}, 15),
         header({0xD4, 0x00}, 9),
         frame(0xC, 1 << 23, STATION, std::vector<u8>(13)),
