@@ -134,17 +134,16 @@ Block Rom::start(const Command &command)
         return refuse(kInvalid, text("a start with option %u while sync is %u", option, fw.chip.peek(kSync)));
 
     std::size_t ready = 0;
-    bool at_address = cr4 && address == 0;
+    const u32 entry = cr4 || sections.empty() ? 0 : sections.front().address; // the N9 begins with its instructions
     for (const Section &section : sections) {
         if (section.ofCr4() != cr4 || !section.whole())
             return refuse(kInvalid, text("a start with %zu of %u bytes at %08x", section.data.size(), section.length,
                                          section.address));
         if (!intact(section.data))
             return refuse(kWrongCrc, text("the section at %08x is damaged", section.address));
-        at_address |= section.address == address;
         ready++;
     }
-    if (ready != (cr4 ? 1 : 2) || !at_address)
+    if (ready != (cr4 ? 1 : 2) || address != entry)
         return refuse(kInvalid, text("a start at %08x with %zu sections", address, ready));
 
     if (!cr4)

@@ -204,13 +204,18 @@ static void dump_call_trace(VSMP_ADAPTER *pAd)
 
 static void dump_exception(VSMP_ADAPTER *pAd, u32 status)
 {
+    const auto print = [pAd](const char *text, u32 code, u32 address) {
+        const u32 value = debug_probe_cmd(pAd, code, address);
+        if (!fdb.silent)
+            PRINT(text, value);
+    };
     PRINT("ASSERT: %d", status & STATUS_ASSERT ? 1 : 0);
     PRINT("EXCEPTION: %d", status & STATUS_EXCEPTION ? 1 : 0);
     debug_probe_cmd(pAd, DI_STOP);
     if (status & STATUS_ASSERT)
-        PRINT("exp_assert_state = 0x%x", debug_probe_cmd(pAd, DI_READ_BYTE, 0x02090667));
+        print("exp_assert_state = 0x%x", DI_READ_BYTE, 0x02090667);
     if (status & STATUS_EXCEPTION)
-        PRINT("exception_entry = 0x%x", debug_probe_cmd(pAd, DI_READ_WORD, 0x0209A460));
+        print("exception_entry = 0x%x", DI_READ_WORD, 0x0209A460);
 }
 
 static void dump_pc(VSMP_ADAPTER *pAd)

@@ -95,9 +95,20 @@ static bool refuses_read(const FW_EVENT &event, const CMD_MSG_ATTR &attr)
            event.ext_eid == EXT_EVENT_ID_CMD_RESULT && event.payload.size() == sizeof(ExtCmdResult);
 }
 
+// No handler gets event 1. A step of the download still learns its status, which lies where the ROM code's other
+// answers have it.
+static void take_command_result(const FW_EVENT &event, CMD_MSG *msg)
+{
+    GenericEventHandler(event.eid, event.payload);
+    if (msg->attr.ctrl_flags & CMD_FLAG_NA)
+        msg->answered = copy_reply_part(msg, event.payload, offsetof(CmdResult, status), sizeof(CmdResult::status));
+}
+
 static void take_reply(const FW_EVENT &event, CMD_MSG *msg)
 {
-    if (event.eid == EVENT_ID_CMD_RESULT || refuses_read(event, msg->attr))
+    if (event.eid == EVENT_ID_CMD_RESULT)
+        take_command_result(event, msg);
+    else if (refuses_read(event, msg->attr))
         GenericEventHandler(event.eid, event.payload);
     else if (of_rom_code(event.eid))
         msg->answered = msg->attr.rsp_handler && msg->attr.rsp_handler(msg, event.payload);

@@ -51,6 +51,8 @@ static bool append_record(VSMP_ADAPTER *pAd, u32 item, std::span<const u8> paylo
     if (!head || payload.size() < form.header + blocks * form.block)
         return false;
 
+    if (pAd->PreCalWriteOffset == 0) // a new run; the one before may have broken off
+        pAd->PreCalRxFdCount = 0;
     const u32 keep = form.header ? blocks_to_keep(pAd, item, *head) : 0;
     const u32 data_len = form.header + u32(__builtin_popcount(keep)) * form.block;
     if (pAd->PreCalWriteOffset + sizeof(PRE_CAL_RECORD) + data_len > CAL_PRECAL_SIZE)

@@ -31,6 +31,7 @@ TEST(FwDebugger, DumpsTheN9WhetherItLivesOrNot)
     show_fdb_n9_log(board.pAd, nullptr);
     EXPECT_LT(kern::now_us() - start, 1'100'000u);
     EXPECT_FALSE(kernel.logged("[T32]"));
+    EXPECT_FALSE(kernel.logged("exp_assert_state"));
     EXPECT_TRUE(kernel.logged("SER_TRIGGER_REASON"));
     EXPECT_EQ("============== SER dump end=============", kernel.log.back().text);
 }

@@ -75,6 +75,23 @@ TEST_F(FwDownload, EveryStepMayFailOnce)
     }
 }
 
+// The ROM code may answer with a command's generic result, too.
+TEST_F(FwDownload, AStepTakesEitherKindOfAnswer)
+{
+    for (u8 status : {0, 1}) {
+        firmware.watcher = [&](const chip::Command &command) {
+            if (command.cid != CMD_ID_PATCH_FINISH_REQ)
+                return;
+            firmware.treat(command.cid, 0, {.times = 1, .mute = true});
+            board.qchip.toHost(
+                chip::Up::Rx1,
+                chip::frame({.eid = EVENT_ID_CMD_RESULT, .seq = command.seq}, chip::Block{status, command.cid}), true);
+        };
+        EXPECT_EQ(status, board.download());
+        EXPECT_EQ(0, reset());
+    }
+}
+
 // The driver died without stopping the chip, which then runs both processors, or the first one alone.
 TEST_F(FwDownload, TwoAttemptsAreEnoughAfterAnUncleanStop)
 {

@@ -145,6 +145,8 @@ TEST_F(Commands, AResultThatDoesNotFitIsNotStored)
     for (u32 i = 0; i < 6; i++)
         EXPECT_EQ(16u + 1344, store(PRE_CAL_RXFD, 0x1FF, 1352));
     EXPECT_EQ(16u, store(PRE_CAL_RXFD, 0x1FF, 1352));
+    pAd->PreCalWriteOffset = 0; // that run broke off
+    EXPECT_EQ(16u + 1344, store(PRE_CAL_RXFD, 0x1FF, 1352));
     pAd->PreCalWriteOffset = CAL_PRECAL_SIZE - 100;
     EXPECT_EQ(0u, store(PRE_CAL_TXIQ, 5, 1300));
     pAd->PreCalStoreBuffer = nullptr;
