@@ -319,6 +319,8 @@ static void serve_mcu(VSMP_ADAPTER *pAd)
 static bool is_served(VSMP_ADAPTER *pAd, u32 *status)
 {
     constexpr u32 during_halt = INT_MAC_3 | INT_RX_0 | INT_RX_1 | INT_CTRL_2;
+    // Also when nobody is served: a source that blocked registers hide keeps the line raised for good.
+    pAd->bRegAccessBlocked = 0;
     if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_START_UP))
         return false;
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS)) {
@@ -326,7 +328,6 @@ static bool is_served(VSMP_ADAPTER *pAd, u32 *status)
         if (*status == 0)
             return false;
     }
-    pAd->bRegAccessBlocked = 0;
     if (*status == 0xFFFFFFFF) { // the card is gone
         flags_set(&pAd->Flags, fVSMP_ADAPTER_GONE);
         return false;

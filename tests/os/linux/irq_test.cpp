@@ -63,22 +63,26 @@ TEST_F(Irq, EverySourceOfARingComesBack)
     EXPECT_TRUE(kernel.logged("-->rx_done_tasklet():"));
 }
 
-// The order is: acknowledge, started, halt, access back on, all ones. Whatever ends it early, the pre-TBTT group is
-// switched on again, or no beacon would ever be refreshed.
+// Whatever ends it early, the pre-TBTT group is switched on again, or no beacon would ever be refreshed. So is the
+// access to the registers: a source that they hide can't be acknowledged, and the line would stay raised for good.
 TEST_F(Irq, AnEarlyEndStillAcknowledgesAndRestoresThePreTbttGroup)
 {
     const struct {
         u32 flags, source;
         u32 served; // what is marked pending afterwards
+        bool blocked = false;
     } cases[] = {
         {0, INT_MAC_3 | INT_RX_0, 0},
         {fVSMP_ADAPTER_START_UP | fVSMP_ADAPTER_HALT_IN_PROGRESS, INT_TX_1, 0},
         {fVSMP_ADAPTER_START_UP | fVSMP_ADAPTER_HALT_IN_PROGRESS, INT_MAC_3 | INT_TX_1, INT_MAC_3},
         {fVSMP_ADAPTER_START_UP, INT_MAC_3, INT_MAC_3},
+        {0, INT_RX_0, 0, true},
+        {fVSMP_ADAPTER_START_UP | fVSMP_ADAPTER_HALT_IN_PROGRESS, INT_TX_1, 0, true},
     };
     for (auto &c : cases) {
         pAd->Flags = c.flags;
         pAd->int_pending = 0;
+        pAd->bRegAccessBlocked = c.blocked;
         card.registers[MAC_ENABLE_3] = 0x80000001;
         card.registers[MAC_STATUS_3] = 1; // not the pre-TBTT itself: nothing to schedule
         fire(c.source);
