@@ -273,6 +273,20 @@ TEST_F(FastPathTx, OverAClientLinkAFrameGetsTheLinksAddress)
     EXPECT_EQ(std::vector<u8>(link.wdev.if_addr, link.wdev.if_addr + 6), std::vector(&sent.frame[6], &sent.frame[12]));
     EXPECT_EQ(1u, link.counters.TxCount);
     VSMPFreeNdisPacket(pAd, original);
+
+    // A client of the repeater has an address of its own there, and counts as idle until it sends.
+    REPT_CLI_ENTRY client = {.FakeMac = {2, 4, 6, 8, 10, 12}};
+    pAd->pRepeaterCliPool = &client;
+    pAd->ApCfg.RepeaterEnable = 1;
+    board.station.EntryType = ENTRY_TYPE_REPEATER_CLI;
+    board.station.Activity = 479;
+    FullOffloadFrameTx(pAd, board.packet(100), QID_BE, 0);
+    board.served();
+    ASSERT_EQ(2u, onAir());
+    const auto &frame = board.card.data->sent[1].frame;
+    EXPECT_EQ(std::vector<u8>({2, 4, 6, 8, 10, 12}), std::vector(&frame[6], &frame[12]));
+    EXPECT_EQ(0u, board.station.Activity);
+    EXPECT_EQ(200u, board.station.OneSecTxBytes);
 }
 
 // The same on a whole board, with its own interrupts.
