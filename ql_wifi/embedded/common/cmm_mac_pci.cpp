@@ -357,8 +357,7 @@ static void clean_rx_ring(VSMP_ADAPTER *pAd, u8 r)
     const u32 dma_idx = read_dma_idx(pAd, ring, RX_RING_SIZE);
     if (dma_idx == DMA_IDX_NONE)
         return;
-    if (r == 0)
-        rx_ring_take_notices(pAd);
+    rx_ring_take_notices(pAd, r);
     if (!ring.Cell[ring.RxSwReadIdx].DmaBuf.AllocPa)
         return; // its reader has yet to map that buffer again, and goes on from there
     for (RING_CELL &cell : ring.Cell)
