@@ -20,14 +20,21 @@ constexpr u32 OWN_ATTEMPTS = 4;
 constexpr u32 INT_ENABLE_QL5290 = 0xFFF000E3;
 constexpr u32 INT_ENABLE_QL = 0x3FFBFFEF;
 
+// Early silicon tells in no other way, and the interrupt of its notice is masked while the chip comes up.
+bool early_notice(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 card_gone = 0xFFFFFFFF;
+    const u32 status = is_early_revision(pAd) ? reg_read(pAd, REG_MCU_INT_STATUS) : 0;
+    return status != card_gone && status & MCU_STATUS_DRIVER_OWN;
+}
+
 u32 wait_for_ownership(VSMP_ADAPTER *pAd) // polls it took
 {
     u32 polls = 0;
     while (polls < OWN_POLLS && !pAd->bDrvOwn) {
         os_usec_delay(OWN_POLL_US);
         polls++;
-        // Early silicon tells in no other way, and the interrupt of its notice is masked while the chip comes up.
-        if (is_early_revision(pAd) && reg_read(pAd, REG_MCU_INT_STATUS) & MCU_STATUS_DRIVER_OWN)
+        if (early_notice(pAd))
             pAd->bDrvOwn = 1;
     }
     return polls;

@@ -93,7 +93,11 @@ void clean_rings(VSMP_ADAPTER *pAd)
         VSMPRingCleanUp(pAd, ring);
 }
 
-bool is_up(const VSMP_ADAPTER *pAd) { return flags_any(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED); }
+// An error recovery takes the rings down and sets them up itself; one that failed leaves them empty.
+bool has_rings(const VSMP_ADAPTER *pAd)
+{
+    return flags_any(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED) && !IsStopingPdma(&pAd->SerCurStat);
+}
 
 } // namespace
 
@@ -123,7 +127,7 @@ void PDMAWatchDog(VSMP_ADAPTER *pAd)
 
 void PDMAResetAndRecovery(VSMP_ADAPTER *pAd)
 {
-    if (!is_up(pAd))
+    if (!has_rings(pAd))
         return;
     flags_set(&pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
     reg_write(pAd, REG_INT_MASK, 0);
@@ -182,7 +186,7 @@ int PciMonitorRxPse(VSMP_ADAPTER *pAd)
 
 void PSEResetAndRecovery(VSMP_ADAPTER *pAd)
 {
-    if (!is_up(pAd))
+    if (!has_rings(pAd))
         return;
     {
         BhOff guard;

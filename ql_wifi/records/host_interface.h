@@ -88,7 +88,8 @@ struct RX_RING : RING_REGS {
     u32 RxCpuIdx;    // last slot handed to the hardware
     u32 RxDmaIdx;    // as last read back
     u32 RxSwReadIdx; // next slot the host reads
-    u16 RingSize, BufferSize;
+    u16 RingSize;    // 0 unless every slot has its buffer: whoever looks then finds nothing
+    u16 BufferSize;
     // Fixed when the ring is filled, whatever the cut-through mode becomes: each buffer starts with room for its
     // frame's RX_BLK, which the DMA area follows, and has an RX token. Ring 0 alone.
     u8 CutThroughRx;

@@ -88,8 +88,9 @@ struct MAC_TABLE_ENTRY {
     u8 ChannelQuality; // 0 to 100
     u8 NonErpCounted;
     u64 TxPackets, RxPackets, TxBytes, RxBytes;
-    u32 TxDropped, OneSecTxCount;
-    u32 Activity; // zeroed when a repeater client sends
+    u32 TxDropped;
+    u32 OneSecTxCount, OneSecTxBytes; // read and cleared every second
+    u32 Activity;                     // seconds since a repeater client sent: an idle one is given up
 };
 
 struct TR_ENTRY {

@@ -64,9 +64,13 @@ TEST(Ownership, OfEarlySiliconIsSeenWithoutAnInterrupt)
     EXPECT_EQ(0, DriverOwn(bare.pAd));
     EXPECT_EQ(1u, asked);
 
-    bare.pAd->bDrvOwn = 0;
-    bare.pAd->chipOps.IoRead32Hook = [](const VSMP_ADAPTER *, u32) { return 0u; };
-    EXPECT_EQ(1, DriverOwn(bare.pAd));
+    static u32 answer;
+    bare.pAd->chipOps.IoRead32Hook = [](const VSMP_ADAPTER *, u32) { return answer; };
+    for (u32 no_notice : {0u, 0xFFFFFFFFu}) { // the card is gone
+        answer = no_notice;
+        bare.pAd->bDrvOwn = 0;
+        EXPECT_EQ(1, DriverOwn(bare.pAd)) << answer;
+    }
 }
 
 TEST(DmaMapping, OfAPayloadIsMadeOnce)

@@ -43,7 +43,7 @@ TEST_F(DmaWatch, AStallThatLastsIsResetAndNothingStaysBehind)
     EXPECT_EQ(before + 20, board.card.data->sent.size());
 }
 
-TEST_F(DmaWatch, TheSwitchEngineIsResetAfterTenLooksAndNeverOnAClosedCard)
+TEST_F(DmaWatch, TheSwitchEngineIsResetAfterTenLooksAndNeverWithoutRings)
 {
     chip.rx_pse_idle = false;
     chip.pse_status = 0xC0010000;
@@ -58,8 +58,12 @@ TEST_F(DmaWatch, TheSwitchEngineIsResetAfterTenLooksAndNeverOnAClosedCard)
     EXPECT_EQ(1u, pAd->PSERFailCount);
     EXPECT_TRUE(pAd->bPdmaReset) << "the DMA engine follows also then";
 
-    flags_clear(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED);
     const u64 accesses = board.card.accesses();
+    pAd->SerCurStat = SER_STAT_STOP_PDMA_DONE;
+    PSEResetAndRecovery(pAd);
+    PDMAResetAndRecovery(pAd);
+    pAd->SerCurStat = SER_STAT_IDLE;
+    flags_clear(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED);
     PSEResetAndRecovery(pAd);
     PDMAResetAndRecovery(pAd);
     EXPECT_EQ(accesses, board.card.accesses());

@@ -177,13 +177,13 @@ static bool init_rx_ring(VSMP_ADAPTER *pAd, u32 r)
     os_zero_mem(ring.Cell, sizeof ring.Cell);
     ring.RxCpuIdx = RX_RING_SIZE - 1;
     ring.RxSwReadIdx = 0;
-    ring.RingSize = RX_RING_SIZE;
     ring.BufferSize = RX_BUFFER_SIZE[r];
     ring.CutThroughRx = cut_through && r == 0;
 
     for (u32 slot = 0; slot < RX_RING_SIZE; slot++)
         if (!fill_rx_slot(pAd, r, slot, ring.BufferSize + (cut_through ? sizeof(RX_BLK) : 0)))
             return false;
+    ring.RingSize = RX_RING_SIZE;
     return true;
 }
 
@@ -289,6 +289,7 @@ static void reset_rx_ring(VSMP_ADAPTER *pAd, u32 r)
             VSMPFreeNdisPacket(pAd, static_cast<NDIS_PACKET *>(cell.pNdisPacket));
     }
     os_zero_mem(ring.Cell, sizeof ring.Cell);
+    ring.RingSize = 0;
 }
 
 void VSMPResetTxRxRingMemory(VSMP_ADAPTER *pAd)
@@ -354,11 +355,10 @@ static void clean_command_ring(VSMP_ADAPTER *pAd)
 static void clean_rx_ring(VSMP_ADAPTER *pAd, u8 r)
 {
     RX_RING &ring = pAd->RxRing[r];
-    const u32 dma_idx = read_dma_idx(pAd, ring, RX_RING_SIZE);
+    const u32 dma_idx = read_dma_idx(pAd, ring, ring.RingSize);
     if (dma_idx == DMA_IDX_NONE)
         return;
-    if (r == 0)
-        rx_ring_take_notices(pAd);
+    rx_ring_take_notices(pAd, r);
     if (!ring.Cell[ring.RxSwReadIdx].DmaBuf.AllocPa)
         return; // its reader has yet to map that buffer again, and goes on from there
     for (RING_CELL &cell : ring.Cell)

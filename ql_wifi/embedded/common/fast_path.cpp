@@ -219,6 +219,7 @@ static int hand_over(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
         entry->TxPackets++;
         entry->OneSecTxCount++;
         entry->TxBytes += pTxBlk->SrcBufLen;
+        entry->OneSecTxBytes += pTxBlk->SrcBufLen;
     }
     pAd->TxCutThrough++;
     pAd->TxCutThroughSec++;
@@ -373,6 +374,8 @@ static MAC_TABLE_ENTRY *prepare(VSMP_ADAPTER *pAd, FPTxElement *node, TX_BLK *pT
         if (!node->pkt)
             return nullptr;
         node->translated = 1; // a refused frame comes here again
+        if (entry->EntryType == ENTRY_TYPE_REPEATER_CLI)
+            entry->Activity = 0;
         pTxBlk->pMacEntry = entry;
         pTxBlk->blk_flags |= TXBLK_F_APCLI_PEER;
     }

@@ -63,7 +63,8 @@ bool over_client_link(const MAC_TABLE_ENTRY *pEntry)
     return pEntry->EntryType == ENTRY_TYPE_APCLI_ROOT || pEntry->EntryType == ENTRY_TYPE_REPEATER_CLI;
 }
 
-// Toward one root access point there is an entry for the link and one for each client of the repeater.
+// Toward one root access point there is an entry for the link and one for each client of the repeater, and its address
+// may lead to any of them.
 MAC_TABLE_ENTRY *entry_on_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, u8 client_idx)
 {
     if (client_idx != CLI_IDX_NONE && pAd->pRepeaterCliPool) {
@@ -71,7 +72,7 @@ MAC_TABLE_ENTRY *entry_on_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, u8 cl
         if (client.CliInUse && client.CliValid && client.RootWcid < MAX_LEN_OF_MAC_TABLE)
             return &pAd->MacTab.Content[client.RootWcid];
     }
-    if (pEntry->EntryType != ENTRY_TYPE_APCLI_ROOT)
+    if (pEntry->EntryType != ENTRY_TYPE_REPEATER_CLI)
         return pEntry;
     const u8 link = pEntry->wdev && pEntry->wdev->func_idx < MAX_APCLI_NUM ? pEntry->wdev->func_idx : 0;
     const u8 wcid = pAd->ApCfg.ApCliTab[link].RootWcid;

@@ -337,6 +337,18 @@ NDIS_PACKET *take_next(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 
     return pkt;
 }
 
+template <u8 Number>
+void take_notices(VSMP_ADAPTER *pAd)
+{
+    Reader<Number> reader(pAd);
+    Frame frame;
+    for (u32 pending = reader.done_slots(); pending && reader.measure(pending, &frame);) {
+        if (frame.sound && !reader.recycle(reader.head(), frame, nullptr))
+            return;
+        reader.hand_back(frame.segments, &pending);
+    }
+}
+
 } // namespace
 
 u8 *ExpandPacketBuffer(VSMP_ADAPTER *, u8 *buffer, u32 first_len, u32 headroom, u32 total_len)
@@ -390,14 +402,11 @@ int RxRing1DoneInterruptHandle(VSMP_ADAPTER *pAd)
 
 void VSMPHandleRxCoherentInterrupt(VSMP_ADAPTER *) { LOG(LOG_HIF, LOG_TRACE, "==> VSMPHandleRxCoherentInterrupt "); }
 
-void rx_ring_take_notices(VSMP_ADAPTER *pAd)
+void rx_ring_take_notices(VSMP_ADAPTER *pAd, u8 RxRingNo)
 {
     BhOff guard;
-    Reader<0> reader(pAd);
-    Frame frame;
-    for (u32 pending = reader.done_slots(); pending && reader.measure(pending, &frame);) {
-        if (frame.sound && !reader.recycle(reader.head(), frame, nullptr))
-            return;
-        reader.hand_back(frame.segments, &pending);
-    }
+    if (RxRingNo == 0)
+        take_notices<0>(pAd);
+    else
+        take_notices<1>(pAd);
 }

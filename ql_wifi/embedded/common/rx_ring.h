@@ -13,8 +13,8 @@ void free_received(VSMP_ADAPTER *, const RX_BLK *, NDIS_PACKET *); // and takes 
 int RxRing1DoneInterruptHandle(VSMP_ADAPTER *); // TRUE: run again
 void VSMPHandleRxCoherentInterrupt(VSMP_ADAPTER *);
 
-// Before ring 0 starts anew: what it still holds goes unread, except that returned tokens are taken.
-void rx_ring_take_notices(VSMP_ADAPTER *);
+// Before a ring starts anew: what it still holds goes unread, except that returned tokens are taken.
+void rx_ring_take_notices(VSMP_ADAPTER *, u8 RxRingNo);
 
 // A longer buffer with the first part of a frame in it. The old one is gone in every case.
 u8 *ExpandPacketBuffer(VSMP_ADAPTER *, u8 *buffer, u32 first_len, u32 headroom, u32 total_len);

@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/common/cmm_mac_pci.h"
 #include "ql_wifi/embedded/common/cut_through.h"
+#include "ql_wifi/embedded/common/rx_ring.h"
 #include "ql_wifi/os/linux/dma.h"
 
 #include <gtest/gtest.h>
@@ -48,6 +49,13 @@ TEST_F(RingMemory, AFailureLeavesNothingBehind)
         VSMPResetTxRxRingMemory(pAd);
         board.kernel.faults.allocation = nth;
         EXPECT_EQ(STATUS_NO_RESOURCE, VSMPInitTxRxRingMemory(pAd)) << nth;
+        // An error recovery ends here with the adapter open, and others still look at the rings.
+        board.card.poke(0x440C, 510);
+        VSMPRingCleanUp(pAd, QID_RX);
+        RX_BLK block{}, *pRxBlk = &block;
+        u8 again;
+        u32 pending = 0;
+        EXPECT_EQ(nullptr, GetPacketFromRxRing(pAd, &pRxBlk, &again, &pending, 0));
         if (nth == before_rings + 500) { // ring 0 stays short, the next one is filled all the same
             EXPECT_EQ(nullptr, pAd->RxRing[0].Cell[511].pNdisPacket);
             EXPECT_NE(nullptr, pAd->RxRing[1].Cell[511].pNdisPacket);

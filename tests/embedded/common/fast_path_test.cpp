@@ -166,27 +166,31 @@ TEST_F(FastPathTx, ShortOfTokensFramesWaitInOrder)
     expectAllBack();
 }
 
-// The engine stands still with frames in the ring, and reports of returned tokens lie unread.
+// The engine stands still with frames in the ring, and reports of returned tokens lie unread on either ring.
 TEST_F(FastPathTx, AResetOfTheDmaEngineLosesOnlyWhatItDrops)
 {
-    for (u32 i = 0; i < 700; i++)
-        send(100);
-    board.kernel.run(10000);
-    EXPECT_EQ(700u, onAir());
-    EXPECT_EQ(CT_TOKEN_NUM - 700, board.tokensFree());
+    for (const chip::Up reports : {chip::Up::Rx0, chip::Up::Rx1}) {
+        board.card.data->token_ring = reports;
+        const u32 before = onAir();
+        for (u32 i = 0; i < 700; i++)
+            send(100);
+        board.kernel.run(10000);
+        EXPECT_EQ(before + 700, onAir());
+        EXPECT_EQ(CT_TOKEN_NUM - 700, board.tokensFree());
 
-    VS54XXDMADisable(pAd);
-    for (u32 i = 0; i < 600; i++) // past the ring's end, and more than fit
-        FullOffloadFrameTx(pAd, board.packet(100), QID_BE, 0);
-    board.kernel.run(1000);
-    for (u8 ring : {+QID_BE, +QID_BK, +QID_CTRL, +QID_RX, +QID_MGMT})
-        VSMPRingCleanUp(pAd, ring);
-    VS54XXDMAEnable(pAd);
+        VS54XXDMADisable(pAd);
+        for (u32 i = 0; i < 600; i++) // past the ring's end, and more than fit
+            FullOffloadFrameTx(pAd, board.packet(100), QID_BE, 0);
+        board.kernel.run(1000);
+        for (u8 ring : {+QID_BE, +QID_BK, +QID_CTRL, +QID_RX, +QID_MGMT})
+            VSMPRingCleanUp(pAd, ring);
+        VS54XXDMAEnable(pAd);
 
-    send(101);
-    board.served();
-    EXPECT_EQ(expected.back(), board.card.data->sent.back().frame);
-    expectAllBack();
+        send(101);
+        board.served();
+        EXPECT_EQ(expected.back(), board.card.data->sent.back().frame);
+        expectAllBack();
+    }
 }
 
 // All registers read as ones: nothing is taken for done, and the fixture's end finds everything in its place.
@@ -273,6 +277,20 @@ TEST_F(FastPathTx, OverAClientLinkAFrameGetsTheLinksAddress)
     EXPECT_EQ(std::vector<u8>(link.wdev.if_addr, link.wdev.if_addr + 6), std::vector(&sent.frame[6], &sent.frame[12]));
     EXPECT_EQ(1u, link.counters.TxCount);
     VSMPFreeNdisPacket(pAd, original);
+
+    // A client of the repeater has an address of its own there, and counts as idle until it sends.
+    REPT_CLI_ENTRY client = {.FakeMac = {2, 4, 6, 8, 10, 12}};
+    pAd->pRepeaterCliPool = &client;
+    pAd->ApCfg.RepeaterEnable = 1;
+    board.station.EntryType = ENTRY_TYPE_REPEATER_CLI;
+    board.station.Activity = 479;
+    FullOffloadFrameTx(pAd, board.packet(100), QID_BE, 0);
+    board.served();
+    ASSERT_EQ(2u, onAir());
+    const auto &frame = board.card.data->sent[1].frame;
+    EXPECT_EQ(std::vector<u8>({2, 4, 6, 8, 10, 12}), std::vector(&frame[6], &frame[12]));
+    EXPECT_EQ(0u, board.station.Activity);
+    EXPECT_EQ(200u, board.station.OneSecTxBytes);
 }
 
 // The same on a whole board, with its own interrupts.

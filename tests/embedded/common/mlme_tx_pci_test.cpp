@@ -1,6 +1,7 @@
 #include "tests/embedded/common/ring_board.h"
 
 #include "ql_wifi/embedded/common/mlme_tx_pci.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/os/linux/packet.h"
 
 #include <cstring>
@@ -28,7 +29,7 @@ struct MlmeTx : testing::Test {
         }
         if (length >= 24)
             frame[22] = 0x50;
-        packet_marks(pkt).apcli_idx = CLI_IDX_NONE;
+        packet_marks(pkt).apcli_idx = client_idx;
         const int result = MlmeHardTransmitTxRing(pAd, 16, pkt);
         if (result)
             VSMPFreeNdisPacket(pAd, pkt);
@@ -44,6 +45,7 @@ struct MlmeTx : testing::Test {
     WDEV &wdev = board.bss.wdev;
     std::vector<u8> sent_frame;
     std::size_t before = 0;
+    u8 client_idx = CLI_IDX_NONE; // of the repeater
 };
 
 static const char STATION[] = "\x02\x11\x22\x33\x44\x55", ALL[] = "\xFF\xFF\xFF\xFF\xFF\xFF";
@@ -82,6 +84,31 @@ TEST_F(MlmeTx, WhatMayNotLeaveIsRefused)
     EXPECT_EQ(1, send(0xB0, STATION));
     wdev.wdev_type = WDEV_TYPE_APCLI;
     EXPECT_EQ(0, send(0xB0, STATION));
+}
+
+// One address, two entries: the link's own, and that of a repeater client, which the look-up finds first.
+TEST_F(MlmeTx, TowardARootAccessPointTheLinkAndItsClientsKeepTheirEntries)
+{
+    constexpr u8 link = 2, client = 3;
+    for (u8 wcid : {link, client}) {
+        MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
+        entry.EntryType = wcid == link ? ENTRY_TYPE_APCLI_ROOT : ENTRY_TYPE_REPEATER_CLI;
+        entry.wcid = wcid;
+        entry.wdev = &wdev;
+        memcpy(entry.Addr, STATION, 6);
+        entry.pNext = pAd->MacTab.Hash[0x13];
+        pAd->MacTab.Hash[0x13] = &entry;
+    }
+    pAd->ApCfg.ApCliTab[0].RootWcid = link;
+    ASSERT_EQ(client, MacTableLookup(pAd, reinterpret_cast<const u8 *>(STATION))->wcid);
+
+    REPT_CLI_ENTRY pool = {.CliInUse = 1, .CliValid = 1, .RootWcid = client};
+    pAd->pRepeaterCliPool = &pool;
+    EXPECT_EQ(0, send(0xB0, STATION));
+    EXPECT_EQ(link, board.card.data->sent.back().station);
+    client_idx = 0;
+    EXPECT_EQ(0, send(0xB0, STATION));
+    EXPECT_EQ(client, board.card.data->sent.back().station);
 }
 
 TEST_F(MlmeTx, PsPoll)
