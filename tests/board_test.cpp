@@ -3,11 +3,14 @@
 
 #include "ql_wifi/embedded/common/bringup.h"
 #include "ql_wifi/embedded/common/cmm_ioctl.h"
+#include "ql_wifi/mcu/fw_ids.h"
 #include "ql_wifi/os/linux/module.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/os/linux/pci.h"
 #include "ql_wifi/records/adapter.h"
+
+#include "platform/chip/firmware.h"
 
 #include <gtest/gtest.h>
 
@@ -203,6 +206,15 @@ TEST(Open, TheFirstDeviceBringsTheChipUpAndTheLastOneDown)
         EXPECT_EQ(step.ups, board.kernel.countLogged("<==== ql_wifi_init, Status=0")) << step.device;
         EXPECT_EQ(step.downs, board.kernel.countLogged("Set Fw Own")) << step.device;
     }
+
+    for (const char *device : {"vn1", "vn0"})
+        EXPECT_EQ(0, board.open(device));
+    board.close("vn0");
+    board.chip().firmware->treat(EXT_CMD_ID_BSSINFO_UPDATE, {.times = 1, .status = 1});
+    EXPECT_EQ(-1, board.open("vn0")) << "it would be dead";
+    EXPECT_EQ(0, board.open("vn0"));
+    for (const char *device : {"vn1", "vn0"})
+        EXPECT_EQ(0, board.close(device));
 
     VsmpOSNetDevProtect(1);
     VsmpOSNetDevDetach(second);

@@ -79,6 +79,10 @@ static void interface_defaults(WDEV &wdev)
     wdev.bAutoTxRateSwitch = TRUE;
     wdev.HTPhyMode = wdev.MgmtTxRate = {};
     wdev.non_erp_sta = 0; // the station table, which says who was counted, is cleared as well
+    wdev.ForbidTx = FORBID_TX_NOT_READY;
+    wdev.csa_count = 0;
+    os_zero_mem(&wdev.asked, sizeof wdev.asked);
+    wdev_protect_init(&wdev);
     sec_defaults(&wdev.SecConfig);
     wdev.PortSecured = 0;
 }

@@ -372,13 +372,9 @@ static bool find_client_link(VSMP_ADAPTER *pAd, const IOCTL_TARGET_QUERY *query,
 
 int VSMP_AP_IoctlPrepare(VSMP_ADAPTER *pAd, IOCTL_TARGET_QUERY *query)
 {
-    if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED)) {
-        if (query->pData) { // its handler would reach into what a close has taken down
-            VsPrivIoctlSetVal();
-            return -T_ENETDOWN;
-        }
-        if (query->priv_flags == IOCTL_IF_TYPE_MAIN)
-            return 0;
+    if (query->pData && !flags_any(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED)) {
+        VsPrivIoctlSetVal(); // its handler would reach into what a close has taken down
+        return -T_ENETDOWN;
     }
 
     OS_HANDLE *os = pAd->OS_Handle;

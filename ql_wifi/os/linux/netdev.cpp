@@ -8,6 +8,7 @@
 #include "ql_wifi/embedded/common/dev_names.h"
 #include "ql_wifi/embedded/common/wdev.h"
 #include "ql_wifi/embedded/common/wdev_tx.h"
+#include "ql_wifi/hw_ctrl/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/wlan_config.h"
 #include "ql_wifi/os/linux/ioctl.h"
 #include "ql_wifi/os/linux/log.h"
@@ -269,6 +270,13 @@ static VIRTUAL_INF_HOOK virtual_inf(NetDevice *net_dev)
     return {ql_wifi_open, ql_wifi_close, virtual_if_up_handler, virtual_if_down_handler, net_dev};
 }
 
+static int give_up_open(VSMP_ADAPTER *pAd, VIRTUAL_INF_HOOK inf) // no stop follows a failed open
+{
+    VSMPInfClose(pAd);
+    ask_core(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, &inf);
+    return -1;
+}
+
 int MainVirtualIF_open(NetDevice *net_dev)
 {
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev);
@@ -281,11 +289,11 @@ int MainVirtualIF_open(NetDevice *net_dev)
         pAd->ApCfg.MBSSID[0].wdev.allow_beacon = FALSE;
         return -1;
     }
-    if (!kern::module_get()) { // no stop follows a failed open
+    if (WifiSysConfirm(pAd, &pAd->ApCfg.MBSSID[0].wdev) != STATUS_OK) // where another device had brought the chip up
+        return give_up_open(pAd, inf);
+    if (!kern::module_get()) {
         LOG(LOG_OS, LOG_ERROR, "%s: cannot reserve module", __func__);
-        VSMPInfClose(pAd);
-        ask_core(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, &inf);
-        return -1;
+        return give_up_open(pAd, inf);
     }
 
     kern::queue_start(net_dev);

@@ -240,12 +240,16 @@ TEST_F(Profile, ASingleFileIsReadAsItWasMeant)
 
     const u8 rate_alg = pAd->RateAlg;
     board.set("vn0", "RateAlg=1");
-    ap.MBSSID[0].wdev.non_erp_sta = 1;
-    ap.MBSSID[0].wdev.MgmtTxRate.MODE = MODE_OFDM;
+    WDEV &main_bss = ap.MBSSID[0].wdev;
+    main_bss.non_erp_sta = 1;
+    main_bss.MgmtTxRate.MODE = MODE_OFDM;
+    main_bss.ForbidTx = FORBID_TX_SUSPENDED;
+    main_bss.asked.ProtectModes = PROTECT_FORCE_RTS;
     open("Default\nSSID=Home\n");
     EXPECT_EQ("", psk(0)) << "an open starts from the defaults";
     EXPECT_EQ(rate_alg, pAd->RateAlg) << "whatever a command has set";
-    EXPECT_EQ((std::pair{0, 0}), (std::pair{+ap.MBSSID[0].wdev.non_erp_sta, +ap.MBSSID[0].wdev.MgmtTxRate.MODE}));
+    EXPECT_EQ((std::pair{0, 0}), (std::pair{+main_bss.non_erp_sta, +main_bss.MgmtTxRate.MODE}));
+    EXPECT_EQ((std::pair{+FORBID_TX_NOT_READY, 0u}), (std::pair{main_bss.ForbidTx, main_bss.asked.ProtectModes}));
     EXPECT_EQ("0 0 ", each([](auto &bss) { return bss.wdev.SecConfig.AuthMode; }, 2));
     EXPECT_EQ("0 0 ", each([](auto &bss) { return bss.wdev.SecConfig.radius_srv_num; }, 2));
     EXPECT_FALSE(ap.RepeaterEnable);

@@ -49,13 +49,13 @@ TEST_F(WdevTest, ARequestFindsItsInterface)
         u32 index;
         const SEC_CONFIG *sec;
     } cases[] = {
-        {pAd->net_dev, IOCTL_IF_TYPE_MAIN, nullptr, false, 0, 0, nullptr},
         {pAd->net_dev, IOCTL_IF_TYPE_MAIN, text, false, -T_ENETDOWN, 0, nullptr},
         {second, IOCTL_IF_TYPE_MBSS, text, false, -T_ENETDOWN, 0, nullptr},
         {second, IOCTL_IF_TYPE_MBSS, text, true, 0, 2, &cfg.MBSSID[2].wdev.SecConfig},
         {pAd->net_dev, IOCTL_IF_TYPE_MBSS, text, true, 0, 0, nullptr},
         {link, IOCTL_IF_TYPE_MBSS, text, true, -T_ENETDOWN, 0, nullptr},
         {link, IOCTL_IF_TYPE_APCLI, text, true, 0, 1, &cfg.ApCliTab[1].wdev.SecConfig},
+        {pAd->net_dev, IOCTL_IF_TYPE_MAIN, nullptr, false, 0, 0, &cfg.MBSSID[0].wdev.SecConfig},
         {second, IOCTL_IF_TYPE_APCLI, text, true, -T_ENETDOWN, 0, nullptr},
         {pAd->net_dev, IOCTL_IF_TYPE_MAIN, text, true, 0, 0, &cfg.MBSSID[0].wdev.SecConfig},
         {pAd->net_dev, 0x800, text, true, -T_EOPNOTSUPP, 0, nullptr},
