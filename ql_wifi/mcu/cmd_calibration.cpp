@@ -125,7 +125,8 @@ static std::span<const u8> take_record(std::span<const u8> &image, u32 item)
     return record.subspan(sizeof(PRE_CAL_RECORD));
 }
 
-// The image has only the groups that are there, the cache has room for each.
+// The image has only the groups that are there, the cache has room for each. One that the map names and the record
+// lacks is taken off the map: the firmware would calibrate with zeros.
 static void load_item(const char *name, std::span<const u8> &image, const StoredItem &row, RLM_CAL_CACHE *cache)
 {
     std::span<const u8> record = take_record(image, row.item);
@@ -134,11 +135,15 @@ static void load_item(const char *name, std::span<const u8> &image, const Stored
     LOG(LOG_CFG, LOG_TRACE, row.banner, name);
     u8 *to = reinterpret_cast<u8 *>(cache) + row.at;
     os_move_mem(to, record.data(), row.header);
-    const u16 groups = reinterpret_cast<const RestoreHead *>(to)->group_map;
+    le16 &groups = reinterpret_cast<RestoreHead *>(to)->group_map;
     record = record.subspan(row.header);
-    for (u32 group = 0; group < CAL_GROUP_NUM && record.size() >= row.block; group++) {
+    for (u32 group = 0; group < CAL_GROUP_NUM; group++) {
         if (!(groups >> group & 1))
             continue;
+        if (record.size() < row.block) {
+            groups = u16(groups & ~(1u << group));
+            continue;
+        }
         os_move_mem(to + row.header + group * row.block, record.data(), row.block);
         record = record.subspan(row.block);
     }
@@ -156,10 +161,13 @@ static void load_rx_fd(const char *name, std::span<const u8> &image, RLM_CAL_CAC
             return;
         if (head->next >= CAL_GROUP_NUM)
             continue;
+        const bool has_data = head->group_map >> head->next & 1;
+        if (has_data && record.size() < sizeof(RXFD_CAL_INFO_T))
+            continue;
         LOG(LOG_CFG, LOG_TRACE, BANNER("PRECAL_RXFD"), name);
         RXFD_CAL_INFO_T &to = cache->rxfd[slot];
         os_move_mem(&to, record.data(), header);
-        if (head->group_map >> head->next & 1 && record.size() >= sizeof to)
+        if (has_data)
             os_move_mem(to.data, record.data() + header, sizeof to.data);
         cache->done |= CAL_DONE_RXFD << slot;
         hex_dump("PRECAL_RXFD: ", &to, sizeof to);

@@ -22,7 +22,7 @@ enum : u8 { // what can be switched; above 8 an empty function is sent
     ATE_CFG_ONOFF_BF_BACKOFF = 8,
 };
 int QlCmdCfgOnOff(VSMP_ADAPTER *, u8 type, u32 enable, u8 band);
-int QlCmdGetCfgOnOff(VSMP_ADAPTER *, u8 type, u32 band, u8 *enable); // the first three have an answer
+int QlCmdGetCfgOnOff(VSMP_ADAPTER *, u8 type, u32 band, u8 *enable); // 0, 1 and 3 have an answer
 
 int QlCmdRxFilterPktLen(VSMP_ADAPTER *, u8 enable, u8 band, u32 length);
 int QlCmdSetFreqOffset(VSMP_ADAPTER *, u32 offset);

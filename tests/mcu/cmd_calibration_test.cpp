@@ -77,7 +77,9 @@ TEST_F(Commands, AStoredRunIsReadUpToItsFirstFaultyRecord)
     EXPECT_EQ("", restored(Image().add(PRE_CAL_TXIQ, 0xFFFFFFFC, 0x1, 0, 144, 7)));  // too long
     EXPECT_EQ("", restored(Image().add(PRE_CAL_TXLPF, 3, 0x1, 0, 24, 7)));           // too short
     EXPECT_EQ("", restored(Image().add(PRE_CAL_RXFD, 12 + 1344, 0x8, 40, 1344, 9))); // no such group
+    EXPECT_EQ("", restored(Image().add(PRE_CAL_RXFD, 12, 0x8, 3, 0, 0)));            // nothing of its group
     EXPECT_EQ("98/0 ", restored(Image().add(PRE_CAL_TXLPF, 12 + 24, 0x1FF, 0, 24, 7).add(9, 4, 0, 0, 0, 0))); // cut off
+    EXPECT_EQ(1, chip::View(firmware.asked.calibration[{EXT_CMD_ID_TXLPF_CAL_INFO, 0}]).half(2)); // the group that came
     EXPECT_EQ("", restored(Image()));
 }
 
