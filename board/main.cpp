@@ -2,20 +2,24 @@
 #include "board/shell.h"
 #include "ql_wifi/os/linux/module.h"
 
+#include <algorithm>
 #include <charconv>
 #include <csignal>
 #include <cstring>
 #include <fcntl.h>
 #include <iostream>
 #include <optional>
+#include <system_error>
 #include <unistd.h>
 
-static constexpr const char *kUsage = "usage: run [--root DIR] [--cards N] [--debug N] [--seed N]\n"
-                                      "  --root DIR   the board's file system; without it the board brings its own\n"
-                                      "  --cards N    cards in its slots, 1 unless told otherwise\n"
-                                      "  --debug N    what the driver logs: 0 nothing but answers, 1 errors, up to 6\n"
-                                      "  --seed N     the same random numbers in each run\n"
-                                      "Commands come from the standard input. Try: help\n";
+static constexpr const char *kUsage =
+    "usage: run [--root DIR] [--cards N] [--debug N] [--seed N]\n"
+    "  --root DIR   the board's file system; without it the board brings its own\n"
+    "  --cards N    cards in its slots, 1 unless told otherwise; the driver takes 3\n"
+    "  --debug N    how much the driver logs: 0 the least, 1 errors, 3 its steps, 6 all;\n"
+    "               3 unless told otherwise\n"
+    "  --seed N     the same random numbers in each run\n"
+    "Commands come from the standard input. Try: help\n";
 
 template <class T>
 static bool read_number(const char *text, T most, T &value)
@@ -28,7 +32,7 @@ static bool read_number(const char *text, T most, T &value)
 // Nothing when the arguments are wrong.
 static std::optional<BoardOptions> read_arguments(int count, char **arguments)
 {
-    BoardOptions options = {.seed = 0};
+    BoardOptions options = {.debug = 3, .seed = 0};
     for (int i = 1; i < count; i += 2) {
         const std::string_view name = arguments[i];
         const char *value = i + 1 < count ? arguments[i + 1] : nullptr;
@@ -60,8 +64,8 @@ static void end_commands_on_signal()
 }
 
 int main(int count, char **arguments)
-{
-    if (count == 2 && std::string_view(arguments[1]) == "--help") {
+try {
+    if (std::find(arguments, arguments + count, std::string_view("--help")) != arguments + count) {
         std::cout << kUsage;
         return 0;
     }
@@ -78,4 +82,7 @@ int main(int count, char **arguments)
     shell.run(std::cin, isatty(STDIN_FILENO));
     std::cout << std::flush;
     return board.loaded || shell.failed();
+} catch (const std::system_error &error) { // a folder that cannot be read or made
+    std::cerr << error.what() << "\n";
+    return 1;
 }
