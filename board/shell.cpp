@@ -22,8 +22,8 @@ const Shell::Command Shell::commands[] = {
     {"ifconfig", "ifconfig [DEVICE up|down]", "lists the devices, or starts or stops one", 0, 2, &Shell::ifconfig},
     {"iwpriv", "iwpriv DEVICE [set KEY=VALUE | show KEYWORD]", "the driver's own commands; alone it lists them", 1, 99,
      &Shell::iwpriv},
-    {"insmod", "insmod", "loads the driver", 0, 1, &Shell::insmod},
-    {"rmmod", "rmmod", "removes the driver, and checks that it leaves nothing behind", 0, 1, &Shell::rmmod},
+    {"insmod", "insmod [MODULE]", "loads the driver", 0, 1, &Shell::insmod},
+    {"rmmod", "rmmod [MODULE]", "removes the driver, and checks that it leaves nothing behind", 0, 1, &Shell::rmmod},
     {"dmesg", "dmesg", "prints the kernel log", 0, 0, &Shell::dmesg},
     {"wait", "wait 5s", "lets time pass on the board (us, ms, s)", 1, 1, &Shell::wait},
     {"help", "help", "prints this list", 0, 0, &Shell::help},
@@ -35,7 +35,7 @@ namespace {
 std::string reason(int error)
 {
     static const std::map<int, const char *> texts = {
-        {T_EPERM, "operation not permitted"},
+        {T_EPERM, "operation not permitted; see dmesg"},
         {T_ENOENT, "no such file"},
         {T_EINTR, "interrupted"},
         {T_EIO, "input/output error"},
@@ -194,10 +194,17 @@ void Shell::listPrivate(const std::string &device)
         out << command.name << (command.takes_text ? " TEXT" : "") << (command.gives_text ? "  (answers)" : "") << "\n";
 }
 
-void Shell::insmod(const Words &) { check(kernel.load(module), std::string("insmod: ") + module.name); }
-
-void Shell::rmmod(const Words &)
+void Shell::insmod(const Words &words)
 {
+    if (words.size() > 1 && words[1] != module.name)
+        return fail("insmod: " + words[1] + ": no such module; there is " + module.name);
+    check(kernel.load(module), std::string("insmod: ") + module.name);
+}
+
+void Shell::rmmod(const Words &words)
+{
+    if (words.size() > 1 && words[1] != module.name)
+        return fail("rmmod: " + words[1] + " is not loaded");
     const int result = kernel.unload();
     if (result == -T_ENOENT)
         return fail(std::string("rmmod: ") + module.name + " is not loaded");

@@ -32,7 +32,8 @@ TEST_F(ShellTest, CommandsDoWhatTheySayAndFailuresAreTold)
         {"", ""},
         {"  # a comment", ""},
         {"rmmod", "! rmmod: small is not loaded\n"},
-        {"insmod", ""},
+        {"insmod big", "! insmod: big: no such module; there is small\n"},
+        {"insmod small", ""},
         {"insmod", "! insmod: small: exists already\n"},
         {"ifconfig", "vn0      down  00:0c:43:00:00:01\n"},
         {"ifconfig vn0 up", ""},
@@ -53,6 +54,7 @@ TEST_F(ShellTest, CommandsDoWhatTheySayAndFailuresAreTold)
         {"wait 1.2.3s", "! usage: wait 5s\n"},
         {"rmmod", "! rmmod: small is in use: set its devices down first\n"},
         {"ifconfig vn0 down", ""},
+        {"rmmod big", "! rmmod: big is not loaded\n"},
         {"rmmod", "small is gone and left nothing behind\n"},
         {"hello", "! hello: no such command; try help\n"},
     };
