@@ -98,8 +98,11 @@ void sweep(u64 last, u64 some, const std::function<void(u64)> &life)
 {
     const char *wish = std::getenv("SWEEP");
     const bool whole = wish && std::string_view(wish) == "whole";
-    if (wish && !whole)
-        return life(std::strtoull(wish, nullptr, 10));
+    if (wish && !whole) {
+        const u64 moment = std::strtoull(wish, nullptr, 10);
+        ASSERT_GT(moment, 0u) << "SWEEP=" << wish << " is neither \"whole\" nor a moment's number";
+        return life(moment);
+    }
 
     ASSERT_GT(last, 0u);
     const u64 count = whole ? last : std::min(some, last);
