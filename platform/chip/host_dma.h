@@ -52,8 +52,8 @@ class HostDma {
 
     Chip &chip;
     kern::Bus *&bus;
-    std::array<TxRing, 4> down;
-    std::array<RxRing, 2> up;
+    std::array<TxRing, 4> down{};
+    std::array<RxRing, 2> up{};
     kern::Event tx_event{}, rx_event{};
     bool is_held = false;
 };

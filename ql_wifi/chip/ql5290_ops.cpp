@@ -44,43 +44,25 @@ constexpr DefaultImage kDefaultImages[] = {
     {QL5290_E2PImage3_ePAeLNA.data(), "Use 3rd ePAeLNA default bin.", "/etc/wlan/QL5290E_EEPROM3.bin"},
 };
 
-// Where factory calibration lies in the EEPROM image. A chip has it when none of kCalFreeOffsets is blank.
+// Where factory calibration lies in the EEPROM image. A chip has it when none of kNeverBlank is blank.
 constexpr u16 kCalFreeOffsets[] = {
     0x53,  0x54,  0x55,  0x56,  0x57,  0x5C,  0x5D,  0x62,  0x63,  0x68,  0x69,  0x6E,  0x6F,  0x73,
     0x74,  0x78,  0x79,  0x82,  0x83,  0x87,  0x88,  0x8C,  0x8D,  0x91,  0x92,  0x96,  0x97,  0x9B,
     0x9C,  0xA0,  0xA1,  0xAA,  0xAB,  0xAF,  0xB0,  0xB4,  0xB5,  0xB9,  0xBA,  0xF4,  0xF7,  0xFF,
     0x140, 0x141, 0x145, 0x146, 0x14A, 0x14B, 0x154, 0x155, 0x159, 0x15A, 0x15E, 0x15F, 0x163, 0x164,
     0x168, 0x169, 0x16D, 0x16E, 0x172, 0x173, 0x17C, 0x17D, 0x181, 0x182, 0x186, 0x187, 0x18B, 0x18C,
+    0x118, 0x1B5, 0x1B6, 0x1B7, 0x3AC, 0x3AD, 0x3AE, 0x3AF, 0x3B0, 0x3B1, 0x3B2,
 };
-constexpr u16 kCalFreeGeneralOffsets[] = {0x118, 0x1B5, 0x1B6, 0x1B7, 0x3AC, 0x3AD, 0x3AE, 0x3AF, 0x3B0, 0x3B1, 0x3B2};
-static_assert(std::size(kCalFreeOffsets) == 70);
+constexpr std::span<const u16> kNeverBlank{kCalFreeOffsets, 70};
+static_assert(std::size(kCalFreeOffsets) == 81);
 
-bool efuse_byte(VSMP_ADAPTER *pAd, u16 offset, u8 *value)
+int efuse_byte(VSMP_ADAPTER *pAd, u16 offset, u8 *value) // 0, or why there is none
 {
     u16 word = 0;
-    if (vsmp_ee_efuse_read16(pAd, offset & ~1, &word) != 0)
-        return false;
-    *value = u8(offset & 1 ? word >> 8 : word);
-    return true;
-}
-
-void merge_from_efuse(VSMP_ADAPTER *pAd, std::span<const u16> offsets)
-{
-    for (const u16 offset : offsets) {
-        u8 value = 0;
-        if (efuse_byte(pAd, offset, &value))
-            pAd->e2p_buffer[offset] = value;
-    }
-}
-
-bool is_merged(VSMP_ADAPTER *pAd, std::span<const u16> offsets)
-{
-    for (const u16 offset : offsets) {
-        u8 value = 0;
-        if (!efuse_byte(pAd, offset, &value) || value != pAd->e2p_buffer[offset])
-            return false;
-    }
-    return true;
+    const int status = vsmp_ee_efuse_read16(pAd, offset & ~1, &word);
+    if (status == 0)
+        *value = u8(offset & 1 ? word >> 8 : word);
+    return status;
 }
 
 constexpr u32 BUFFER_MODE_START = 0x34; // of the part of the image that the firmware takes
@@ -294,24 +276,37 @@ u8 ql5290_get_rf_ic_by_band(VSMP_ADAPTER *, u32 band)
 
 int ql5290_check_is_cal_free_ic(VSMP_ADAPTER *pAd)
 {
-    for (const u16 offset : kCalFreeOffsets) {
+    for (const u16 offset : kNeverBlank) {
         u8 value = 0;
-        if (!efuse_byte(pAd, offset, &value) || value == 0)
+        if (efuse_byte(pAd, offset, &value) != 0 || value == 0)
             return 0;
     }
     return 1;
 }
 
-void ql5290_cal_free_data_get(VSMP_ADAPTER *pAd)
+// All of it or nothing. To ask a deaf firmware for each byte would take minutes.
+int ql5290_cal_free_data_get(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_HW, LOG_TRACE, "%s", __func__);
-    merge_from_efuse(pAd, kCalFreeOffsets);
-    merge_from_efuse(pAd, kCalFreeGeneralOffsets);
+    u8 values[std::size(kCalFreeOffsets)];
+    for (u32 i = 0; i < std::size(values); i++) {
+        values[i] = pAd->e2p_buffer[kCalFreeOffsets[i]]; // where the eFuse has no block
+        if (efuse_byte(pAd, kCalFreeOffsets[i], &values[i]) == EFUSE_NO_ANSWER)
+            return 0;
+    }
+    for (u32 i = 0; i < std::size(values); i++)
+        pAd->e2p_buffer[kCalFreeOffsets[i]] = values[i];
+    return 1;
 }
 
 int ql5290_check_cal_free_merge(VSMP_ADAPTER *pAd)
 {
-    return is_merged(pAd, kCalFreeOffsets) && is_merged(pAd, kCalFreeGeneralOffsets);
+    for (const u16 offset : kCalFreeOffsets) {
+        u8 value = 0;
+        if (efuse_byte(pAd, offset, &value) != 0 || value != pAd->e2p_buffer[offset])
+            return 0;
+    }
+    return 1;
 }
 
 int ql5290_fill_efuse_buffer(VSMP_ADAPTER *pAd, void *payload)

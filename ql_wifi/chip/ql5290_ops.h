@@ -20,7 +20,7 @@ u8 ql5290_get_rf_ic_by_band(VSMP_ADAPTER *, u32 band);           // RF_CAP_*
 // --- EEPROM image ------------------------------------------------------------------------------------------------
 // Factory calibration lies in the eFuse of some chips, at fixed places of the image.
 int ql5290_check_is_cal_free_ic(VSMP_ADAPTER *);             // 1: all of it is there
-void ql5290_cal_free_data_get(VSMP_ADAPTER *);               // into the image
+int ql5290_cal_free_data_get(VSMP_ADAPTER *);                // 1: it is in the image now
 int ql5290_check_cal_free_merge(VSMP_ADAPTER *);             // 1: the image holds it
 int ql5290_fill_efuse_buffer(VSMP_ADAPTER *, void *payload); // 912 bytes: what the firmware gets of the image
 

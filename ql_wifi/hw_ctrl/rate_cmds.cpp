@@ -81,11 +81,12 @@ void write_to_station_table(VSMP_ADAPTER *pAd, const FixedRate &rate, u8 stbc)
     QlAsicTxCapAndRateTableUpdate(pAd, rate[Wcid], &cap, rates, rate[SpeEn] != 0);
 }
 
-void apply(VSMP_ADAPTER *pAd, const FixedRate &rate, bool fallback)
+// False: there is no such station.
+bool apply(VSMP_ADAPTER *pAd, const FixedRate &rate, bool fallback)
 {
     MAC_TABLE_ENTRY *entry = &pAd->MacTab.Content[rate[Wcid]];
     if (entry->EntryType == ENTRY_TYPE_FREE || !entry->wdev)
-        return;
+        return false;
 
     const bool vht = rate[Mode] == MODE_VHT;
     const u8 stbc = raStbcSettingCheck(rate[Stbc] != 0, rate[Mode], rate[Mcs], rate[VhtNss], 0, 0);
@@ -99,7 +100,7 @@ void apply(VSMP_ADAPTER *pAd, const FixedRate &rate, bool fallback)
 
     if (!pAd->chipCap.fw_rate_adapt) {
         write_to_station_table(pAd, rate, stbc);
-        return;
+        return true;
     }
     entry->fgAutoTxRateSwitch = 0;
     const RA_PARAM param{.Type = fallback ? RA_PARAM_FIXED_RATE_WITH_FALLBACK : RA_PARAM_FIXED_RATE,
@@ -114,6 +115,7 @@ void apply(VSMP_ADAPTER *pAd, const FixedRate &rate, bool fallback)
                          .SpeEn = rate[SpeEn] != 0,
                          .Is5G = rate[Is5G] != 0};
     RAParamUpdate(pAd, entry, &param);
+    return true;
 }
 
 int set_fixed_rate(VSMP_ADAPTER *pAd, char *value, bool fallback, const char *caller)
@@ -137,10 +139,10 @@ int set_fixed_rate(VSMP_ADAPTER *pAd, char *value, bool fallback, const char *ca
     }
 
     down(pAd->AutoRateLock);
-    apply(pAd, rate, fallback);
+    const bool applied = apply(pAd, rate, fallback);
     up(pAd->AutoRateLock);
     dump_wtbl_info(pAd, rate[Wcid]);
-    return TRUE;
+    return applied;
 }
 
 int Set_Fixed_Rate_Proc(VSMP_ADAPTER *pAd, char *value) { return set_fixed_rate(pAd, value, false, __func__); }
@@ -152,13 +154,14 @@ int Set_Fixed_Rate_With_FallBack_Proc(VSMP_ADAPTER *pAd, char *value)
 int Set_RateAlg_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const s32 alg = value ? os_str_tol(value, nullptr, 10) : -1;
-    if (alg >= 0 && alg <= RATE_ALG_MAX && alg != pAd->RateAlg) {
+    const bool known = alg >= 0 && alg <= RATE_ALG_MAX;
+    if (known && alg != pAd->RateAlg) {
         pAd->RateAlg = u8(alg);
         for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content)
             entry.TxRateAlg = alg;
     }
     LOG(LOG_ANY, LOG_OFF, "%s: Set Alg = %d\n", __func__, pAd->RateAlg);
-    return TRUE;
+    return known;
 }
 
 } // namespace

@@ -215,7 +215,7 @@ struct CHIP_OPS {
     void (*AntennaDefaultReset)(VSMP_ADAPTER *, u16 *antenna);
     void (*AsicSetRxAntHook)(VSMP_ADAPTER *, u8 ant);
     int (*CheckIsCalFreeIC)(VSMP_ADAPTER *);
-    void (*CalFreeDataGet)(VSMP_ADAPTER *);
+    int (*CalFreeDataGet)(VSMP_ADAPTER *);
     int (*CheckCalFreeMerge)(VSMP_ADAPTER *);
     int (*MCUCtrlInit)(VSMP_ADAPTER *);
     void (*MCUCtrlExit)(VSMP_ADAPTER *);

@@ -45,6 +45,7 @@ TEST_F(FixedRate, IsTakenWhenThePeerCouldReceiveIt)
         EXPECT_EQ(c.complaint == nullptr, card.set("vn0", std::string("FixedRate=") + c.numbers) == 0) << c.numbers;
         EXPECT_TRUE(!c.complaint || card.kernel.logged(c.complaint)) << c.numbers;
     }
+    EXPECT_EQ(-T_EINVAL, card.set("vn0", "FixedRate=2-4-2-9-2-1-1-1-1-0")) << "nobody is there";
 }
 
 TEST_F(FixedRate, ReachesTheStationsEntry)

@@ -13,10 +13,11 @@ static constexpr u32 DEBUG_LEVEL_MAX = 6;
 static int Set_Debug_Proc(VSMP_ADAPTER *, char *value)
 {
     const u32 level = u32(os_str_tol(value, nullptr, 10));
-    if (level <= DEBUG_LEVEL_MAX)
+    const bool known = level <= DEBUG_LEVEL_MAX;
+    if (known)
         DebugLevel = level;
     log_args<log_line>(LOG_ANY, LOG_OFF, "%s(): (DebugLevel = %d)\n", __func__, DebugLevel);
-    return TRUE;
+    return known;
 }
 
 static int Set_DebugCategory_Proc(VSMP_ADAPTER *, char *value)
@@ -28,16 +29,14 @@ static int Set_DebugCategory_Proc(VSMP_ADAPTER *, char *value)
 
 static int Set_ErrDetectOn_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    CmdExtGeneralTestOn(pAd, os_str_tol(value, nullptr, 10) ? TRUE : FALSE);
-    return TRUE;
+    return CmdExtGeneralTestOn(pAd, os_str_tol(value, nullptr, 10) ? TRUE : FALSE) == STATUS_OK;
 }
 
 static int Set_ErrDetectMode_Proc(VSMP_ADAPTER *pAd, char *value) // "module_submodule"
 {
     const char *second = std::strchr(value, '_');
     const s32 sub_module = second ? os_str_tol(second + 1, nullptr, 10) : 0;
-    CmdExtGeneralTestMode(pAd, u8(os_str_tol(value, nullptr, 10)), u8(sub_module));
-    return TRUE;
+    return CmdExtGeneralTestMode(pAd, u8(os_str_tol(value, nullptr, 10)), u8(sub_module)) == STATUS_OK;
 }
 
 static int Show_timer_list_proc(VSMP_ADAPTER *pAd, char *)

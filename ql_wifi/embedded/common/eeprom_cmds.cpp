@@ -59,11 +59,11 @@ static int Set_LoadCalFreeData_Proc(VSMP_ADAPTER *pAd, char *value)
     const s32 how = number(value);
     if ((how != 1 && how != 2) || !ops.CalFreeDataGet)
         return FALSE;
-    if (how == 1 && !(ops.CheckIsCalFreeIC && ops.CheckIsCalFreeIC(pAd))) {
+    const bool has_data = how == 2 || (ops.CheckIsCalFreeIC && ops.CheckIsCalFreeIC(pAd));
+    if (!has_data || !ops.CalFreeDataGet(pAd)) {
         LOG(LOG_HW, LOG_OFF, "Merge fail\n");
         return FALSE;
     }
-    ops.CalFreeDataGet(pAd);
     pAd->e2p_source |= E2P_SRC_EFUSE;
     const bool flash = how == 1 && pAd->e2p_cur_mode == E2P_FLASH_MODE;
     LOG(LOG_HW, LOG_OFF, flash ? "Merge successfully,plz write back to flash\n" : "Merge successfully\n");

@@ -194,11 +194,12 @@ static bool one_block_holds(u16 offset) { return e2p_holds(offset, 2) && offset 
 int vsmp_ee_efuse_read16(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
 {
     EFUSE_BLOCK block;
-    u32 valid;
+    u32 valid = 0;
     *value = 0xFFFF;
-    if (!one_block_holds(offset) || !read_block(pAd, offset, &block, &valid) || !valid) {
+    const bool answered = !one_block_holds(offset) || read_block(pAd, offset, &block, &valid);
+    if (!valid) {
         LOG(LOG_HW, LOG_INFO, "%s:  Not found valid block for this offset (%x)\n", __func__, offset);
-        return 1;
+        return answered ? 1 : EFUSE_NO_ANSWER;
     }
     const u8 *word = block.byte + offset % EFUSE_BLOCK_SIZE;
     *value = u16(word[0] | word[1] << 8);

@@ -10,7 +10,8 @@ void efuse_probe(VSMP_ADAPTER *); // finds out whether the chip has a usable one
 
 // The store's operations.
 int eFuse_init(VSMP_ADAPTER *);                                   // ends with an image in memory, whatever it found
-int vsmp_ee_efuse_read16(VSMP_ADAPTER *, u16 offset, u16 *value); // 0, or 1 when no block holds the word
+int vsmp_ee_efuse_read16(VSMP_ADAPTER *, u16 offset, u16 *value); // 0, 1 when no block holds the word, or this:
+constexpr int EFUSE_NO_ANSWER = -1;                               // of the firmware
 int vsmp_ee_efuse_write16(VSMP_ADAPTER *, u16 offset, u16 value); // 0, or 1 when it did not arrive
 
 bool efuse_holds_image(VSMP_ADAPTER *);

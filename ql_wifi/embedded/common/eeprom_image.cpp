@@ -47,8 +47,8 @@ void merge_factory_calibration(VSMP_ADAPTER *pAd)
         return;
     }
     LOG(LOG_ANY, LOG_ERROR, "Cal Free IC!!\n");
-    ops.CalFreeDataGet(pAd);
-    pAd->e2p_source |= E2P_SRC_EFUSE;
+    if (ops.CalFreeDataGet(pAd))
+        pAd->e2p_source |= E2P_SRC_EFUSE;
 }
 
 // --- calibration -------------------------------------------------------------------------------------------------

@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/common/eeprom_cmds.h"
 #include "ql_wifi/embedded/common/eeprom_efuse.h"
+#include "ql_wifi/mcu/cmd_eeprom.h"
 #include "ql_wifi/os/linux/file.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -99,16 +100,17 @@ static int set_eFuseBufferModeWriteBack_Proc(VSMP_ADAPTER *pAd, char *)
     return Set_EepromBufferWriteBack_Proc(pAd, efuse);
 }
 
+// One command for a line, which is a block. A firmware that does not answer ends it: the network's configuration waits.
 static int show_efuseinfo_proc(VSMP_ADAPTER *pAd, char *)
 {
-    for (u16 offset = 0; offset < EEPROM_SIZE; offset += 16) {
-        u16 words[8]; // read before they are printed: reading logs as well
-        for (u16 i = 0; i < std::size(words); i++)
-            if (vsmp_ee_efuse_read16(pAd, offset + 2 * i, &words[i]) != 0)
-                words[i] = 0xFFFF;
+    for (u16 offset = 0; offset < EEPROM_SIZE; offset += EFUSE_BLOCK_SIZE) {
+        u8 block[EFUSE_BLOCK_SIZE];
+        u32 valid;
+        if (QlCmdEfuseAccessRead(pAd, offset, block, &valid) != STATUS_OK)
+            return FALSE;
         LOG_PIECE(LOG_HW, LOG_OFF, "offset 0x%04x: ", offset);
-        for (const u16 word : words)
-            LOG_PIECE(LOG_HW, LOG_OFF, "%02x %02x ", word & 0xFF, word >> 8);
+        for (const u8 byte : block)
+            LOG_PIECE(LOG_HW, LOG_OFF, "%02x ", valid ? byte : 0xFF);
         LOG_PIECE(LOG_HW, LOG_OFF, "\n");
     }
     return TRUE;

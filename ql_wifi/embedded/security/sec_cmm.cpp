@@ -65,7 +65,7 @@ static u32 find_keyword(const char *text, u32 KEYWORD::*kind)
     return 0;
 }
 
-void SetWdevAuthMode(SEC_CONFIG *sec, const char *text)
+bool SetWdevAuthMode(SEC_CONFIG *sec, const char *text)
 {
     const u32 auth_mode = find_keyword(text, &KEYWORD::auth_mode);
     if (auth_mode)
@@ -73,9 +73,10 @@ void SetWdevAuthMode(SEC_CONFIG *sec, const char *text)
     else
         LOG(LOG_CFG, LOG_ERROR, "%s:: Not support (AuthMode=%s, len=%d)\n", __func__, text, std::strlen(text));
     LOG(LOG_CFG, LOG_TRACE, "%s::AuthMode=0x%x\n", __func__, sec->AuthMode);
+    return auth_mode != 0;
 }
 
-void SetWdevEncrypMode(SEC_CONFIG *sec, const char *text)
+bool SetWdevEncrypMode(SEC_CONFIG *sec, const char *text)
 {
     const u32 cipher = find_keyword(text, &KEYWORD::cipher);
     if (cipher) {
@@ -85,6 +86,7 @@ void SetWdevEncrypMode(SEC_CONFIG *sec, const char *text)
         LOG(LOG_CFG, LOG_ERROR, "%s:: Not support (EncrypType=%s, len=%d)\n", __func__, text, std::strlen(text));
     }
     LOG(LOG_CFG, LOG_TRACE, "%s::PairwiseCipher=0x%x\n", __func__, sec->PairwiseCipher);
+    return cipher != 0;
 }
 
 // --- names and old numbers -----------------------------------------------------------------------------------------
@@ -200,17 +202,13 @@ static SEC_CONFIG *target(VSMP_ADAPTER *pAd, const char *handler, const char *sh
 static int Set_SecAuthMode_Proc(VSMP_ADAPTER *pAd, char *arg)
 {
     SEC_CONFIG *sec = target(pAd, __func__, arg);
-    if (sec)
-        SetWdevAuthMode(sec, arg);
-    return sec ? TRUE : FALSE;
+    return sec && SetWdevAuthMode(sec, arg);
 }
 
 static int Set_SecEncrypType_Proc(VSMP_ADAPTER *pAd, char *arg)
 {
     SEC_CONFIG *sec = target(pAd, __func__, arg);
-    if (sec)
-        SetWdevEncrypMode(sec, arg);
-    return sec ? TRUE : FALSE;
+    return sec && SetWdevEncrypMode(sec, arg);
 }
 
 static int Set_SecDefaultKeyID_Proc(VSMP_ADAPTER *pAd, char *arg)

@@ -6,9 +6,9 @@
 
 struct SEC_CONFIG;
 
-// By keyword, whatever its case and the blanks around it. What is none changes nothing.
-void SetWdevAuthMode(SEC_CONFIG *, const char *text);
-void SetWdevEncrypMode(SEC_CONFIG *, const char *text);
+// By keyword, whatever its case and the blanks around it. False: it is none, and nothing has changed.
+bool SetWdevAuthMode(SEC_CONFIG *, const char *text);
+bool SetWdevEncrypMode(SEC_CONFIG *, const char *text);
 
 const char *GetAuthModeStr(u32 auth_mode); // AKM_*
 const char *GetEncryModeStr(u32 cipher);   // CIPHER_*

@@ -321,3 +321,19 @@ TEST(EfuseCommands, PrintImageFilesOfTheBoardForItsAdministrator)
         EXPECT_EQ(c.result, card.set("vn0", "efuseLoadFromBin=" + c.path)) << c.path;
     card.kernel.asUser(false, [&] { EXPECT_NE(0, card.set("vn0", "efuseLoadFromBin=/etc/right.bin")); });
 }
+
+// The network's configuration stands still meanwhile.
+TEST(EfuseCommands, DoNotAskADeafFirmwareForEachWord)
+{
+    StoreCard card(1);
+    card.open("vn0");
+    EXPECT_EQ(0, card.show("vn0", "efuseinfo"));
+    EXPECT_TRUE(card.kernel.logged("offset 0x0000: 90 52 "));
+    EXPECT_EQ(0, card.set("vn0", "bufferLoadFromCalFree=2"));
+
+    card.qchip.firmware->treat(0x01, {.mute = true});
+    const u64 start = card.qchip.now();
+    EXPECT_EQ(-T_EINVAL, card.show("vn0", "efuseinfo"));
+    EXPECT_EQ(-T_EINVAL, card.set("vn0", "bufferLoadFromCalFree=2"));
+    EXPECT_GT(start + 8'000'000, card.qchip.now());
+}

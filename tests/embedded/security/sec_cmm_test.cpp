@@ -93,7 +93,7 @@ TEST_F(SecurityCommands, KeysAreWholeAndPassphrasesReachTheSetupOfTheirInterface
     }
 
     EXPECT_TRUE(run("DefaultKeyID=4,AuthMode=WPA2PSK,EncrypType=AES,WPAPSK=correct horse"));
-    EXPECT_FALSE(run("DefaultKeyID=0") || run("DefaultKeyID=5"));
+    EXPECT_FALSE(run("DefaultKeyID=0") || run("DefaultKeyID=5") || run("AuthMode=WPA3") || run("EncrypType=AESS"));
     EXPECT_EQ(3, sec.DefaultKeyId);
     EXPECT_EQ(0x80u, sec.AuthMode);
     EXPECT_STREQ("correct horse", sec.PSK);
