@@ -29,6 +29,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
 {
     static Board board;
     static VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(board.kernel.device("vn0"));
+    board.kernel.log.clear();
 
     // As long as a file can be, each in memory of its own.
     const std::string both(reinterpret_cast<const char *>(data), size);
