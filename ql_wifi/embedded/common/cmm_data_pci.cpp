@@ -15,7 +15,7 @@
 
 static u32 next_tx_slot(u32 idx) { return (idx + 1) & (TX_RING_SIZE - 1); }
 
-// --- writers -------------------------------------------------------------------------------------------------
+// --- writers: each frame passes here, so what they share is inline -------------------------------------------
 
 void ql_write_txd(VSMP_ADAPTER *, PCI_DMA_DESC *desc, u32 word1)
 {
@@ -29,7 +29,7 @@ static u32 first_buf_end(const VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk)
     return pTxBlk->MpduHeaderLen + pTxBlk->HdrPadLen + pAd->chipCap.tx_hw_hdr_len;
 }
 
-u16 write_first_buf(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk, u8 *first_buf)
+static inline u16 write_first_buf(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk, u8 *first_buf) // bytes copied
 {
     const u32 len = first_buf_end(pAd, pTxBlk) - pTxBlk->hw_rsv_len;
     if (pTxBlk->blk_flags & TXBLK_F_PRINT_FIRST_BUF)
@@ -39,36 +39,43 @@ u16 write_first_buf(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk, u8 *first_buf)
     return u16(len);
 }
 
+// Packet and mapping become the slot's. False, and nothing has changed: the payload can't be mapped.
+static bool give_to_slot(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, RING_CELL *cell)
+{
+    const u32 pa = VsmpDrvPciMapSingle(pAd, pTxBlk, 0, MAP_TX_BLK, OS_DMA_TO_DEVICE);
+    if (!pa && pTxBlk->SrcBufLen)
+        return false;
+    pTxBlk->bSrcBufMapped = 0;
+    cell->TokenId = CT_TOKEN_NONE;
+    cell->pNdisPacket = pTxBlk->cur_pkt;
+    cell->pNextNdisPacket = nullptr;
+    cell->PacketPa = pa;
+    cell->PacketLen = pTxBlk->SrcBufLen;
+    return true;
+}
+
 // The next slot, holding what the block holds. Null, and nothing has changed, when the block's build area is too
 // small for the end of segment 0, the ring is full or the payload can't be mapped.
-static RING_CELL *take_slot(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u32 end_of_segment0)
+static inline RING_CELL *take_slot(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u32 end_of_segment0)
 {
-    if (pTxBlk->QueIdx >= TX_RING_NUM || end_of_segment0 > TX_FIRST_BUF_SIZE || !tx_ring_free(pAd, pTxBlk->QueIdx))
+    if (pTxBlk->QueIdx >= TX_RING_NUM || end_of_segment0 > TX_FIRST_BUF_SIZE)
+        return nullptr;
+    TX_RING &ring = pAd->TxRing[pTxBlk->QueIdx];
+    if (!tx_ring_free(ring))
         return nullptr;
 
-    TX_RING &ring = pAd->TxRing[pTxBlk->QueIdx];
-    RING_CELL *cell = &ring.Cell[ring.TxCpuIdx];
-    if (pTxBlk->has_token) { // packet and mapping are the token's
-        cell->TokenId = pTxBlk->ct_token;
-        cell->pNdisPacket = nullptr;
-        cell->PacketPa = pTxBlk->SrcBufPa;
-        cell->PacketLen = 0;
-    } else {
-        const u32 pa = VsmpDrvPciMapSingle(pAd, pTxBlk, 0, MAP_TX_BLK, OS_DMA_TO_DEVICE);
-        if (!pa && pTxBlk->SrcBufLen)
-            return nullptr;
-        pTxBlk->bSrcBufMapped = 0; // the slot's from here on
-        cell->TokenId = CT_TOKEN_NONE;
-        cell->pNdisPacket = pTxBlk->cur_pkt;
-        cell->PacketPa = pa;
-        cell->PacketLen = pTxBlk->SrcBufLen;
-    }
-    cell->pNextNdisPacket = nullptr;
+    RING_CELL *cell = ring.Cell + ring.TxCpuIdx;
+    if (!pTxBlk->has_token)
+        return give_to_slot(pAd, pTxBlk, cell) ? cell : nullptr;
+    cell->TokenId = pTxBlk->ct_token; // packet and mapping stay the token's
+    cell->pNdisPacket = cell->pNextNdisPacket = nullptr;
+    cell->PacketPa = pTxBlk->SrcBufPa;
+    cell->PacketLen = 0;
     return cell;
 }
 
-static u16 hand_slot_over(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk, const RING_CELL *cell, u32 len0, u32 len1,
-                          bool is_last, u16 *free_num)
+static inline u16 hand_slot_over(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk, const RING_CELL *cell, u32 len0, u32 len1,
+                                 bool is_last, u16 *free_num)
 {
     const u32 ends = !len1 ? DESC_LASTSEC0 : is_last ? DESC_LASTSEC1 : 0;
     cell->AllocVa->SDPtr0 = cell->DmaBuf.AllocPa;

@@ -3,16 +3,13 @@
 
 #include "ql_wifi/records/adapter.h"
 
-inline u32 tx_ring_free(const VSMP_ADAPTER *pAd, u32 ring)
-{
-    return ring_free(pAd->TxRing[ring].TxCpuIdx, pAd->TxRing[ring].TxSwFreeIdx, TX_RING_SIZE);
-}
+inline u32 tx_ring_free(const TX_RING &ring) { return ring_free(ring.TxCpuIdx, ring.TxSwFreeIdx, TX_RING_SIZE); }
+inline u32 tx_ring_free(const VSMP_ADAPTER *pAd, u32 ring) { return tx_ring_free(pAd->TxRing[ring]); }
 
 // --- writers: bottom halves are off, and the caller writes the ring's CPU index after the last frame ---------
 
 // Everything else of the descriptor is written; word1 hands it to the DMA engine.
 void ql_write_txd(VSMP_ADAPTER *, PCI_DMA_DESC *, u32 word1);
-u16 write_first_buf(VSMP_ADAPTER *, const TX_BLK *, u8 *first_buf); // bytes copied
 
 // The slot that was filled. TX_SLOT_NONE: none, nothing has changed, and the packet is still the caller's.
 constexpr u16 TX_SLOT_NONE = 0xFFFF;

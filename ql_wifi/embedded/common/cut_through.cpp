@@ -56,7 +56,7 @@ static void free_packet_of(VSMP_ADAPTER *pAd, CT_TOKEN &token)
     token.pkt = nullptr;
 }
 
-static NDIS_PACKET *take_back(VSMP_ADAPTER *pAd, CT_TOKEN_QUEUE &queue, u32 id, u8 *type, const char *caller)
+static inline NDIS_PACKET *take_back(VSMP_ADAPTER *pAd, CT_TOKEN_QUEUE &queue, u32 id, u8 *type, const char *caller)
 {
     CT_TOKEN_LIST *list = list_of(queue);
     if (!list)
@@ -68,31 +68,30 @@ static NDIS_PACKET *take_back(VSMP_ADAPTER *pAd, CT_TOKEN_QUEUE &queue, u32 id, 
     }
 
     BhOff guard;
-    CT_TOKEN &token = list->PktToken[id];
-    NDIS_PACKET *pkt = token.pkt;
+    CT_TOKEN *token = list->PktToken + id;
+    NDIS_PACKET *pkt = token->pkt;
     if (!pkt) {
         LOG(LOG_TOKEN, LOG_OFF, "%s(): buggy here? token ID(%d) without pkt!", caller, id);
         return nullptr;
     }
-    *type = token.type;
-    unmap(pAd, token);
-    token.pkt = nullptr;
-    token.rx_buffer = nullptr;
-    token.InOrder = token.rxDone = token.DropMark = 0;
-    token.type = 0;
+    *type = token->type;
+    unmap(pAd, *token);
+    token->pkt = nullptr;
+    token->rx_buffer = nullptr;
+    token->InOrder = token->rxDone = token->DropMark = 0;
+    token->type = 0;
     return_id(*list, u16(id));
     return pkt;
 }
 
 // A free one, rid of what it still held. Null: none is free. Bottom halves are off.
-static CT_TOKEN *take_token(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, u8 type, u16 *id)
+static inline CT_TOKEN *take_token(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, u16 *id)
 {
     *id = take_id(list);
     if (*id == CT_TOKEN_NONE)
         return nullptr;
-    CT_TOKEN *token = &list.PktToken[*id];
+    CT_TOKEN *token = list.PktToken + *id;
     free_packet_of(pAd, *token);
-    token->type = type;
     return token;
 }
 
@@ -106,8 +105,9 @@ u16 cut_through_tx_enq(CT_CTRL_BLOCK *pCtCtrl, NDIS_PACKET *pPkt, u8 type, u32 p
 
     BhOff guard;
     u16 id;
-    if (CT_TOKEN *token = take_token(pCtCtrl->pAd, *list, type, &id)) {
+    if (CT_TOKEN *token = take_token(pCtCtrl->pAd, *list, &id)) {
         token->pkt = pPkt;
+        token->type = type;
         token->pkt_pa = pkt_pa;
         token->pkt_len = pkt_len;
         token->mark_time = VSMP_GetCurrentSystemTick(nullptr);
@@ -130,8 +130,10 @@ u16 cut_through_rx_enq(CT_CTRL_BLOCK *pCtCtrl, void *buffer, u8 type)
 
     BhOff guard;
     u16 id;
-    if (CT_TOKEN *token = take_token(pCtCtrl->pAd, *list, type, &id))
+    if (CT_TOKEN *token = take_token(pCtCtrl->pAd, *list, &id)) {
         token->rx_buffer = buffer;
+        token->type = type;
+    }
     return id;
 }
 

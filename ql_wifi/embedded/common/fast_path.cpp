@@ -149,7 +149,13 @@ static bool token_available(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk)
     return list->FreeTokenNum >= ctrl->TxTokenLowMark || refuse(ctrl, pTxBlk, CT_BLOCK_NO_TOKEN, &ctrl->TxTokenFullNum);
 }
 
-int write_txp_info_data(VSMP_ADAPTER *pAd, u8 *txp, TX_BLK *pTxBlk)
+// The TXP behind the descriptor, and the frame's token.
+enum : int {
+    TXP_REFUSED = FALSE, // no slot or no token now
+    TXP_WRITTEN = TRUE,
+    TXP_DROPPED, // can't be sent at all: the packet is gone
+};
+static inline int write_txp_info_data(VSMP_ADAPTER *pAd, u8 *txp, TX_BLK *pTxBlk, const MAC_TABLE_ENTRY *pEntry)
 {
     if (!slot_available(pAd, pTxBlk))
         return TXP_REFUSED;
@@ -179,22 +185,22 @@ int write_txp_info_data(VSMP_ADAPTER *pAd, u8 *txp, TX_BLK *pTxBlk)
         flags |= TXP_F_80211;
     if (pTxBlk->blk_flags & TXBLK_F_NO_ENCRYPT)
         flags |= TXP_F_CLEAR;
-    const MAC_TABLE_ENTRY *entry = station_of(pAd, pTxBlk->cur_pkt);
 
-    auto &info = *reinterpret_cast<CT_TxP_Info *>(txp);
-    os_zero_mem(&info, sizeof info);
-    info.type_and_flags = flags;
-    info.msdu_token = token;
-    info.bss_index = pTxBlk->wdev->bss_info_argument.BssIndex;
-    info.peer_wcid = entry && over_client_link(entry) ? u8(VSMP_GET_PACKET_WCID(pTxBlk->cur_pkt)) : WCID_NONE;
-    info.buf_num = 1;
-    info.buf_ptr[0] = pa;
-    info.buf_len[0] = u16(pTxBlk->SrcBufLen);
+    const bool to_root_ap = pEntry && over_client_link(pEntry);
+    *reinterpret_cast<CT_TxP_Info *>(txp) = {
+        .type_and_flags = flags,
+        .msdu_token = token,
+        .bss_index = pTxBlk->wdev->bss_info_argument.BssIndex,
+        .peer_wcid = to_root_ap ? u8(VSMP_GET_PACKET_WCID(pTxBlk->cur_pkt)) : WCID_NONE,
+        .buf_num = 1,
+        .buf_ptr = {pa},
+        .buf_len = {u16(pTxBlk->SrcBufLen)},
+    };
 
     pTxBlk->ct_token = token;
     pTxBlk->has_token = 1;
     pTxBlk->SrcBufPa = pa;
-    pTxBlk->MpduHeaderLen += sizeof info;
+    pTxBlk->MpduHeaderLen += sizeof(CT_TxP_Info);
     return TXP_WRITTEN;
 }
 
@@ -202,12 +208,12 @@ int write_txp_info_data(VSMP_ADAPTER *pAd, u8 *txp, TX_BLK *pTxBlk)
 static int hand_over(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     MAC_TABLE_ENTRY *entry = station_of(pAd, pTxBlk->cur_pkt); // while the packet is certainly there
-    const int written = write_txp_info_data(pAd, pTxBlk->first_buf + pAd->chipCap.tx_hw_hdr_len, pTxBlk);
+    const int written = write_txp_info_data(pAd, pTxBlk->first_buf + pAd->chipCap.tx_hw_hdr_len, pTxBlk, entry);
     if (written != TXP_WRITTEN)
         return written == TXP_REFUSED ? CT_TX_REFUSED : 0;
 
     LOG(LOG_TX, LOG_INFO, "%s(): Ring Idx = %d", "CutThroughPktTx", pTxBlk->QueIdx);
-    u16 free_num = u16(tx_ring_free(pAd, pTxBlk->QueIdx));
+    u16 free_num = 0; // counts for those who write several frames at once
     if (VsmpPCI_WriteSingleTxResource(pAd, pTxBlk, TRUE, &free_num) == TX_SLOT_NONE) {
         u8 type;
         VSMPFreeNdisPacket(pAd, cut_through_tx_deq(pAd->PktTokenCtrl, pTxBlk->ct_token, &type));
@@ -316,10 +322,10 @@ int CutThroughPktTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
         return drop(pAd, pTxBlk);
     }
     pTxBlk->wdev = wdev;
-    pTxBlk->WMM_Set = HcGetWmmIdx(pAd, wdev);
-
     if (pTxBlk->TxFrameType == TX_OFFLOAD_FRAME)
         return send_offloaded(pAd, pTxBlk);
+
+    pTxBlk->WMM_Set = HcGetWmmIdx(pAd, wdev);
     if (packet_marks(pTxBlk->cur_pkt).is_mgmt)
         return send_management(pAd, pTxBlk);
     if (pTxBlk->blk_flags & TXBLK_F_HDR_TRANS)
@@ -380,12 +386,13 @@ static MAC_TABLE_ENTRY *prepare(VSMP_ADAPTER *pAd, FPTxElement *node, TX_BLK *pT
         pTxBlk->blk_flags |= TXBLK_F_APCLI_PEER;
     }
 
+    NDIS_PACKET *pkt = node->pkt;
     pTxBlk->QueIdx = node->QueIdx;
     pTxBlk->UserPriority = node->UserPriority;
     pTxBlk->TotalFrameNum = pTxBlk->TotalFragNum = 1;
-    pTxBlk->TotalFrameBytes = u16(node->pkt->len);
-    pTxBlk->cur_pkt = node->pkt;
-    packet_list_add_tail(&pTxBlk->TxPacketList, node->pkt);
+    pTxBlk->TotalFrameBytes = u16(pkt->len);
+    pTxBlk->cur_pkt = pkt;
+    packet_list_add_tail(&pTxBlk->TxPacketList, pkt);
     VSMP_OffloadFillTxBlkInfo(pAd, pTxBlk);
     return entry;
 }

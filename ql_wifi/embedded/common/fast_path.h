@@ -13,11 +13,3 @@ void FastPathDequeBh(uptr pAd); // the tasklet
 // One frame or fragment into its interface's ring, bottom halves off; the caller writes the ring's CPU index.
 constexpr int CT_TX_REFUSED = 16; // the packet is still the caller's; all else was taken: 0
 int CutThroughPktTx(VSMP_ADAPTER *, TX_BLK *);
-
-// The TXP behind the descriptor, and the frame's token.
-enum : int {
-    TXP_REFUSED = FALSE, // no slot or no token now
-    TXP_WRITTEN = TRUE,
-    TXP_DROPPED, // can't be sent at all: the packet is gone
-};
-int write_txp_info_data(VSMP_ADAPTER *, u8 *txp, TX_BLK *);

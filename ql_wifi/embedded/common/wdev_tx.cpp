@@ -47,7 +47,7 @@ static bool may_send(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid)
 
 static int send_cut_through(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 wcid)
 {
-    u8 user_priority = 0, que_idx = 0;
+    u8 user_priority, que_idx; // set in any case
     if (!VSMPCheckEtherType(pAd, pkt, &pAd->MacTab.tr_entry[wcid], wdev, &user_priority, &que_idx)) {
         VSMPFreeNdisPacket(pAd, pkt);
         return 0;
