@@ -29,19 +29,18 @@ struct Frame {
     u32 first_len() const { return desc_len0(word1); }
 };
 
-// One look at a ring, whose number the compiler knows: every frame passes here. Bottom halves are off.
-template <u8 Number>
+enum class Carries { Frames, FramesWithTokens, Events };
+
+// One look at a ring, of which the compiler knows what it carries: every frame passes here. Bottom halves are off.
+template <Carries What>
 struct Reader {
-    static constexpr bool frames = Number == 0; // in bare fragments; the other ring brings events in packets
+    static constexpr bool frames = What != Carries::Events; // in bare fragments; events come in packets
+    static constexpr u32 room = What == Carries::FramesWithTokens ? sizeof(RX_BLK) : 0; // in front of each DMA area
 
     VSMP_ADAPTER *pAd;
     RX_RING &ring;
-    u32 room; // in front of each DMA area
 
-    explicit Reader(VSMP_ADAPTER *pAd)
-        : pAd(pAd), ring(pAd->RxRing[Number]), room(frames && ring.CutThroughRx ? sizeof(RX_BLK) : 0)
-    {
-    }
+    explicit Reader(VSMP_ADAPTER *pAd) : pAd(pAd), ring(pAd->RxRing[frames ? 0 : 1]) {}
 
     u32 next(u32 idx) const { return idx + 1 == ring.RingSize ? 0 : idx + 1; }
     RING_CELL &head() { return ring.Cell[ring.RxSwReadIdx]; }
@@ -82,7 +81,7 @@ struct Reader {
 
     bool short_of_tokens() const
     {
-        if (!ring.CutThroughRx)
+        if (!room)
             return false;
         CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
         const u32 free = ctrl->RxTokenQue.list->FreeTokenNum;
@@ -270,12 +269,13 @@ struct Reader {
             free_slot(last, 0);
         free_slot(last, DESC_LASTSEC0); // as the chip left it
 
+        const u32 following = next(last);
         ring.RxCpuIdx = last;
-        ring.RxSwReadIdx = next(last);
+        ring.RxSwReadIdx = following;
         *pending -= slots;
-        if (*pending == 0 || ring.RxSwReadIdx / KICK_EVERY != first / KICK_EVERY) {
+        if (*pending == 0 || following / KICK_EVERY != first / KICK_EVERY) {
             write_barrier();
-            reg_write(pAd, ring.RegCpuIdx, ring.RxCpuIdx);
+            reg_write(pAd, ring.RegCpuIdx, last);
         }
     }
 };
@@ -288,10 +288,10 @@ void count_drop(VSMP_ADAPTER *pAd)
     pAd->RxDropCount = 0;
 }
 
-template <u8 Number>
+template <Carries What>
 void take_notices(VSMP_ADAPTER *pAd)
 {
-    Reader<Number> reader(pAd);
+    Reader<What> reader(pAd);
     Frame frame;
     for (u32 pending = reader.done_slots(); pending && reader.measure(pending, &frame);) {
         if (frame.sound && !reader.recycle(reader.head(), frame.first_len(), {}))
@@ -300,12 +300,10 @@ void take_notices(VSMP_ADAPTER *pAd)
     }
 }
 
-} // namespace
-
-template <u8 Number>
-NDIS_PACKET *rx_ring_take_next(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending)
+template <Carries What>
+NDIS_PACKET *take_next(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending)
 {
-    Reader<Number> reader(pAd);
+    Reader<What> reader(pAd);
     *bReschedule = 0;
     if (*pRxPending == 0)
         *pRxPending = reader.done_slots();
@@ -354,8 +352,17 @@ NDIS_PACKET *rx_ring_take_next(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedu
     return pkt;
 }
 
-template NDIS_PACKET *rx_ring_take_next<0>(VSMP_ADAPTER *, RX_BLK **, u8 *, u32 *);
-template NDIS_PACKET *rx_ring_take_next<1>(VSMP_ADAPTER *, RX_BLK **, u8 *, u32 *);
+} // namespace
+
+NDIS_PACKET *rx_ring_next_frame(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending)
+{
+    return pAd->RxRing[0].CutThroughRx ? take_next<Carries::FramesWithTokens>(pAd, pRxBlk, bReschedule, pRxPending)
+                                       : take_next<Carries::Frames>(pAd, pRxBlk, bReschedule, pRxPending);
+}
+NDIS_PACKET *rx_ring_next_event(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending)
+{
+    return take_next<Carries::Events>(pAd, pRxBlk, bReschedule, pRxPending);
+}
 
 u8 *ExpandPacketBuffer(VSMP_ADAPTER *, u8 *buffer, u32 first_len, u32 headroom, u32 total_len)
 {
@@ -400,8 +407,10 @@ void VSMPHandleRxCoherentInterrupt(VSMP_ADAPTER *) { LOG(LOG_HIF, LOG_TRACE, "==
 void rx_ring_take_notices(VSMP_ADAPTER *pAd, u8 RxRingNo)
 {
     BhOff guard;
-    if (RxRingNo == 0)
-        take_notices<0>(pAd);
+    if (RxRingNo == 1)
+        take_notices<Carries::Events>(pAd);
+    else if (pAd->RxRing[0].CutThroughRx)
+        take_notices<Carries::FramesWithTokens>(pAd);
     else
-        take_notices<1>(pAd);
+        take_notices<Carries::Frames>(pAd);
 }

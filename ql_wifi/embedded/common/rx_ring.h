@@ -9,8 +9,8 @@
 // the pointer may lead to another one. What the chip reported is dealt with when the call returns: NoFrame is set.
 // pRxPending is the caller's: 0 when a run starts. Null with more pending: a buffer was dropped, go on.
 // bReschedule: come again even if no interrupt follows.
-template <u8 RxRingNo>
-NDIS_PACKET *rx_ring_take_next(VSMP_ADAPTER *, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending);
+NDIS_PACKET *rx_ring_next_frame(VSMP_ADAPTER *, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending);
+NDIS_PACKET *rx_ring_next_event(VSMP_ADAPTER *, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending);
 inline NDIS_PACKET *GetPacketFromRxRing(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending,
                                         u8 RxRingNo)
 {
@@ -19,8 +19,8 @@ inline NDIS_PACKET *GetPacketFromRxRing(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *
         return nullptr;
     }
     BhOff guard;
-    return RxRingNo == 0 ? rx_ring_take_next<0>(pAd, pRxBlk, bReschedule, pRxPending)
-                         : rx_ring_take_next<1>(pAd, pRxBlk, bReschedule, pRxPending);
+    return RxRingNo == 0 ? rx_ring_next_frame(pAd, pRxBlk, bReschedule, pRxPending)
+                         : rx_ring_next_event(pAd, pRxBlk, bReschedule, pRxPending);
 }
 void free_received(VSMP_ADAPTER *, const RX_BLK *, NDIS_PACKET *); // and takes it out of its token
 
