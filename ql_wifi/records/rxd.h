@@ -37,6 +37,7 @@ constexpr HwField CipherMis{2, 0x00040000};
 constexpr HwField CipherLenMis{2, 0x00080000};
 constexpr HwField IcvErr{2, 0x00100000};
 constexpr HwField TkipMicErr{2, 0x00200000};
+constexpr HwField CipherErr{2, 0x00300000}; // both of them
 constexpr HwField LenMis{2, 0x00400000};
 constexpr HwField DeAmsduFail{2, 0x00800000};
 constexpr HwField ExceedLen{2, 0x01000000};
@@ -69,11 +70,8 @@ enum : u8 { TOKEN_REPORT_TX_FREE = 0, TOKEN_REPORT_RX_ORDER = 1 };
 constexpr u8 RXD_BSS_NONE = 15;
 
 enum : u8 { RXD_GROUP_1 = 1, RXD_GROUP_2 = 2, RXD_GROUP_3 = 4, RXD_GROUP_4 = 8 };
-constexpr u32 rxd_len(u32 group_valid)
-{
-    constexpr u8 len[16] = {16, 32, 24, 40, 40, 56, 48, 64, 32, 48, 40, 56, 56, 72, 64, 80};
-    return len[group_valid];
-}
+constexpr u8 RXD_LEN[16] = {16, 32, 24, 40, 40, 56, 48, 64, 32, 48, 40, 56, 56, 72, 64, 80};
+constexpr u32 rxd_len(u32 group_valid) { return RXD_LEN[group_valid]; }
 
 struct RXD_HEADER { // group 4: what a translated frame's 802.11 header said
     le16 frame_ctrl;

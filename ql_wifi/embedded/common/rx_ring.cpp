@@ -29,19 +29,18 @@ struct Frame {
     u32 first_len() const { return desc_len0(word1); }
 };
 
-// One look at a ring, whose number the compiler knows: every frame passes here. Bottom halves are off.
-template <u8 Number>
+enum class Carries { Frames, FramesWithTokens, Events };
+
+// One look at a ring, of which the compiler knows what it carries: every frame passes here. Bottom halves are off.
+template <Carries What>
 struct Reader {
-    static constexpr bool frames = Number == 0; // in bare fragments; the other ring brings events in packets
+    static constexpr bool frames = What != Carries::Events; // in bare fragments; events come in packets
+    static constexpr u32 room = What == Carries::FramesWithTokens ? sizeof(RX_BLK) : 0; // in front of each DMA area
 
     VSMP_ADAPTER *pAd;
     RX_RING &ring;
-    u32 room; // in front of each DMA area
 
-    explicit Reader(VSMP_ADAPTER *pAd)
-        : pAd(pAd), ring(pAd->RxRing[Number]), room(frames && ring.CutThroughRx ? sizeof(RX_BLK) : 0)
-    {
-    }
+    explicit Reader(VSMP_ADAPTER *pAd) : pAd(pAd), ring(pAd->RxRing[frames ? 0 : 1]) {}
 
     u32 next(u32 idx) const { return idx + 1 == ring.RingSize ? 0 : idx + 1; }
     RING_CELL &head() { return ring.Cell[ring.RxSwReadIdx]; }
@@ -73,7 +72,7 @@ struct Reader {
             frame->len += desc_len0(word);
             if (desc_len0(word) > ring.BufferSize || frame->len > FRAME_LEN_MAX)
                 frame->sound = false;
-            if (!pAd->chipCap.rx_ddone_check || word & DESC_LASTSEC0)
+            if (!pAd->chipCap.rx_ddone_check || word & DESC_LASTSEC0) [[likely]] // most frames have one slot
                 return true;
         }
         frame->sound = false;
@@ -82,7 +81,7 @@ struct Reader {
 
     bool short_of_tokens() const
     {
-        if (!ring.CutThroughRx)
+        if (!room)
             return false;
         CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
         const u32 free = ctrl->RxTokenQue.list->FreeTokenNum;
@@ -95,19 +94,18 @@ struct Reader {
 
     // --- buffers -----------------------------------------------------------------------------------------
 
-    bool alloc(u32 size, Buffer *buffer)
+    Buffer alloc(u32 size) // without an owner: there is none
     {
         kern::PciDev *dev = pAd->OS_Handle->pci_dev;
-        void *va = nullptr;
+        void *owner, *va;
+        u32 pa;
         if (frames)
-            buffer->owner = VSMP_AllocateRxPacketBufferOnly(pAd, dev, size, FALSE, &va, &buffer->pa);
+            owner = VSMP_AllocateRxPacketBufferOnly(pAd, dev, size, FALSE, &va, &pa);
         else
-            buffer->owner = VSMP_AllocateRxPacketBuffer(pAd, dev, size, FALSE, &va, &buffer->pa);
-        if (!buffer->owner)
-            return false;
-        buffer->va = static_cast<u8 *>(va) + room;
-        buffer->pa += room;
-        return true;
+            owner = VSMP_AllocateRxPacketBuffer(pAd, dev, size, FALSE, &va, &pa);
+        if (!owner)
+            return {};
+        return {.owner = owner, .va = static_cast<u8 *>(va) + room, .pa = pa + room};
     }
 
     void free(void *owner)
@@ -130,7 +128,6 @@ struct Reader {
     {
         linux_pci_unmap_single(pAd->OS_Handle->pci_dev, cell.DmaBuf.AllocPa - room, cell.DmaBuf.AllocSize,
                                OS_DMA_FROM_DEVICE);
-        cell.DmaBuf.AllocPa = 0;
     }
 
     bool map(RING_CELL &cell)
@@ -147,16 +144,17 @@ struct Reader {
 
     // Unread, but for tokens that it returns. False while its buffer can't be mapped again: an address of 0 says that
     // only this is still to be done.
-    bool recycle(RING_CELL &cell, const Frame &frame, const Buffer *fresh)
+    bool recycle(RING_CELL &cell, u32 len, Buffer fresh)
     {
         if (cell.DmaBuf.AllocPa) {
             unmap(cell);
-            rx_take_notice(pAd, {cell.DmaBuf.AllocVa, frame.first_len()});
+            cell.DmaBuf.AllocPa = 0;
+            rx_take_notice(pAd, {cell.DmaBuf.AllocVa, len});
         }
-        if (!fresh)
+        if (!fresh.owner)
             return map(cell);
         free(cell.pNdisPacket);
-        install(cell, *fresh);
+        install(cell, fresh);
         return true;
     }
 
@@ -205,8 +203,8 @@ struct Reader {
     // A slot that finds no other buffer keeps its own, untouched.
     bool append(NDIS_PACKET *pkt, RING_CELL &cell)
     {
-        Buffer fresh;
-        if (!alloc(cell.DmaBuf.AllocSize, &fresh))
+        const Buffer fresh = alloc(cell.DmaBuf.AllocSize);
+        if (!fresh.owner)
             return false;
         const u32 len = desc_len0(word1(cell));
         unmap(cell);
@@ -258,20 +256,26 @@ struct Reader {
         return pRxBlk;
     }
 
+    void free_slot(u32 idx, u32 last_sec)
+    {
+        __atomic_store_n(&ring.Cell[idx].AllocVa->word1, last_sec | u32(ring.BufferSize) << 16, __ATOMIC_RELAXED);
+    }
+
     void hand_back(u32 slots, u32 *pending)
     {
-        bool kick = *pending == slots;
+        const u32 first = ring.RxSwReadIdx;
+        u32 last = first;
+        for (u32 left = slots; left > 1; left--, last = next(last))
+            free_slot(last, 0);
+        free_slot(last, DESC_LASTSEC0); // as the chip left it
+
+        const u32 following = next(last);
+        ring.RxCpuIdx = last;
+        ring.RxSwReadIdx = following;
         *pending -= slots;
-        while (slots--) {
-            const u32 last = slots ? 0 : DESC_LASTSEC0; // as the chip left it
-            __atomic_store_n(&head().AllocVa->word1, last | u32(ring.BufferSize) << 16, __ATOMIC_RELAXED);
-            ring.RxCpuIdx = ring.RxSwReadIdx;
-            ring.RxSwReadIdx = next(ring.RxSwReadIdx);
-            kick |= ring.RxSwReadIdx % KICK_EVERY == 0;
-        }
-        if (kick) {
+        if (*pending == 0 || following / KICK_EVERY != first / KICK_EVERY) {
             write_barrier();
-            reg_write(pAd, ring.RegCpuIdx, ring.RxCpuIdx);
+            reg_write(pAd, ring.RegCpuIdx, last);
         }
     }
 };
@@ -284,10 +288,22 @@ void count_drop(VSMP_ADAPTER *pAd)
     pAd->RxDropCount = 0;
 }
 
-template <u8 Number>
+template <Carries What>
+void take_notices(VSMP_ADAPTER *pAd)
+{
+    Reader<What> reader(pAd);
+    Frame frame;
+    for (u32 pending = reader.done_slots(); pending && reader.measure(pending, &frame);) {
+        if (frame.sound && !reader.recycle(reader.head(), frame.first_len(), {}))
+            return;
+        reader.hand_back(frame.segments, &pending);
+    }
+}
+
+template <Carries What>
 NDIS_PACKET *take_next(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending)
 {
-    Reader<Number> reader(pAd);
+    Reader<What> reader(pAd);
     *bReschedule = 0;
     if (*pRxPending == 0)
         *pRxPending = reader.done_slots();
@@ -308,10 +324,9 @@ NDIS_PACKET *take_next(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 
     }
 
     RING_CELL &cell = reader.head();
-    Buffer fresh;
-    const bool replaced = reader.alloc(cell.DmaBuf.AllocSize, &fresh);
-    if (!replaced || pAd->bPdmaReset || !cell.DmaBuf.AllocPa) {
-        if (reader.recycle(cell, frame, replaced ? &fresh : nullptr)) {
+    const Buffer fresh = reader.alloc(cell.DmaBuf.AllocSize);
+    if (!fresh.owner || pAd->bPdmaReset || !cell.DmaBuf.AllocPa) {
+        if (reader.recycle(cell, frame.first_len(), fresh)) {
             count_drop(pAd);
             reader.hand_back(frame.segments, pRxPending);
         } else {
@@ -337,19 +352,17 @@ NDIS_PACKET *take_next(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 
     return pkt;
 }
 
-template <u8 Number>
-void take_notices(VSMP_ADAPTER *pAd)
-{
-    Reader<Number> reader(pAd);
-    Frame frame;
-    for (u32 pending = reader.done_slots(); pending && reader.measure(pending, &frame);) {
-        if (frame.sound && !reader.recycle(reader.head(), frame, nullptr))
-            return;
-        reader.hand_back(frame.segments, &pending);
-    }
-}
-
 } // namespace
+
+NDIS_PACKET *rx_ring_next_frame(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending)
+{
+    return pAd->RxRing[0].CutThroughRx ? take_next<Carries::FramesWithTokens>(pAd, pRxBlk, bReschedule, pRxPending)
+                                       : take_next<Carries::Frames>(pAd, pRxBlk, bReschedule, pRxPending);
+}
+NDIS_PACKET *rx_ring_next_event(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending)
+{
+    return take_next<Carries::Events>(pAd, pRxBlk, bReschedule, pRxPending);
+}
 
 u8 *ExpandPacketBuffer(VSMP_ADAPTER *, u8 *buffer, u32 first_len, u32 headroom, u32 total_len)
 {
@@ -360,17 +373,6 @@ u8 *ExpandPacketBuffer(VSMP_ADAPTER *, u8 *buffer, u32 first_len, u32 headroom, 
         LOG(LOG_RX, LOG_WARN, "Extend Rx buffer %d size packet failed! drop pkt.", headroom + total_len);
     rx_fragment_free(buffer);
     return expanded;
-}
-
-NDIS_PACKET *GetPacketFromRxRing(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending, u8 RxRingNo)
-{
-    if (!pRxBlk || !*pRxBlk) {
-        LOG(LOG_HIF, LOG_ERROR, "%s:() Error! _pRxBlk is null", __func__);
-        return nullptr;
-    }
-    BhOff guard;
-    return RxRingNo == 0 ? take_next<0>(pAd, pRxBlk, bReschedule, pRxPending)
-                         : take_next<1>(pAd, pRxBlk, bReschedule, pRxPending);
 }
 
 void free_received(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, NDIS_PACKET *pkt)
@@ -405,8 +407,10 @@ void VSMPHandleRxCoherentInterrupt(VSMP_ADAPTER *) { LOG(LOG_HIF, LOG_TRACE, "==
 void rx_ring_take_notices(VSMP_ADAPTER *pAd, u8 RxRingNo)
 {
     BhOff guard;
-    if (RxRingNo == 0)
-        take_notices<0>(pAd);
+    if (RxRingNo == 1)
+        take_notices<Carries::Events>(pAd);
+    else if (pAd->RxRing[0].CutThroughRx)
+        take_notices<Carries::FramesWithTokens>(pAd);
     else
-        take_notices<1>(pAd);
+        take_notices<Carries::Frames>(pAd);
 }

@@ -1,13 +1,27 @@
 // Received buffers out of the RX rings: frames and the MAC's reports on ring 0, firmware events on ring 1.
 #pragma once
 
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/records/adapter.h"
 
 // The next packet, which is the caller's to free, or null. The block was zeroed by the caller; it comes filled, and
 // the pointer may lead to another one. What the chip reported is dealt with when the call returns: NoFrame is set.
 // pRxPending is the caller's: 0 when a run starts. Null with more pending: a buffer was dropped, go on.
 // bReschedule: come again even if no interrupt follows.
-NDIS_PACKET *GetPacketFromRxRing(VSMP_ADAPTER *, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending, u8 RxRingNo);
+NDIS_PACKET *rx_ring_next_frame(VSMP_ADAPTER *, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending);
+NDIS_PACKET *rx_ring_next_event(VSMP_ADAPTER *, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending);
+inline NDIS_PACKET *GetPacketFromRxRing(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending,
+                                        u8 RxRingNo)
+{
+    if (!pRxBlk || !*pRxBlk) {
+        LOG(LOG_HIF, LOG_ERROR, "%s:() Error! _pRxBlk is null", __func__);
+        return nullptr;
+    }
+    BhOff guard;
+    return RxRingNo == 0 ? rx_ring_next_frame(pAd, pRxBlk, bReschedule, pRxPending)
+                         : rx_ring_next_event(pAd, pRxBlk, bReschedule, pRxPending);
+}
 void free_received(VSMP_ADAPTER *, const RX_BLK *, NDIS_PACKET *); // and takes it out of its token
 
 int RxRing1DoneInterruptHandle(VSMP_ADAPTER *); // TRUE: run again

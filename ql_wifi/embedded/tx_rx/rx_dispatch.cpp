@@ -227,22 +227,22 @@ void track_transmitter(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         TaTidRecAndCmp(pAd, pRxBlk, u16(header[18] | header[19] << 8) >> 4, header[17] >> 4);
 }
 
+constexpr RX_INFO kAddressed[] = {{}, {.U2M = 1}, {.Mcast = 1}, {.Bcast = 1}}; // by RXD_ADDR_*
+
 RX_INFO rx_info(u32 word1, u32 word2)
 {
     const u32 words[] = {0, word1, word2};
     const auto get = [&words](HwField field) { return field_get(words, field); };
-    const u32 addr = get(rxd::AddrClass);
-    return {.DATA = !get(rxd::NoData),
-            .NULLDATA = get(rxd::Null),
-            .FRAG = get(rxd::Fragment),
-            .U2M = addr == RXD_ADDR_UC2ME,
-            .Mcast = addr == RXD_ADDR_MC,
-            .Bcast = addr == RXD_ADDR_BC,
-            .MyBss = get(rxd::BSSID) != RXD_BSS_NONE,
-            .Crc = get(rxd::FcsErr),
-            .CipherErr = get(rxd::IcvErr) | get(rxd::TkipMicErr) << 1,
-            .HTC = get(rxd::HTC),
-            .AMPDU = !get(rxd::NonAmpdu)};
+    RX_INFO info = kAddressed[get(rxd::AddrClass)];
+    info.DATA = !get(rxd::NoData);
+    info.NULLDATA = get(rxd::Null);
+    info.FRAG = get(rxd::Fragment);
+    info.MyBss = get(rxd::BSSID) != RXD_BSS_NONE;
+    info.Crc = get(rxd::FcsErr);
+    info.CipherErr = get(rxd::CipherErr);
+    info.HTC = get(rxd::HTC);
+    info.AMPDU = !get(rxd::NonAmpdu);
+    return info;
 }
 
 u16 fill_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
@@ -263,7 +263,8 @@ u16 fill_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
     pRxBlk->rmac_info = rxd;
     pRxBlk->pRxInfo = reinterpret_cast<RX_INFO *>(&pRxBlk->hw_rx_info[3]);
     *pRxBlk->pRxInfo = rx_info(words[1], words[2]);
-    pRxBlk->DataSize = pRxBlk->MPDUtotalByteCnt = u16(byte_cnt - head);
+    const u16 size = u16(byte_cnt - head);
+    pRxBlk->DataSize = pRxBlk->MPDUtotalByteCnt = size;
     pRxBlk->wcid = get(rxd::WlanIndex);
     pRxBlk->bss_idx = get(rxd::BSSID);
     pRxBlk->key_idx = get(rxd::KeyID);
@@ -278,7 +279,7 @@ u16 fill_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
         LOG(LOG_RX, LOG_INFO, "%s(): Error! HdrTrans=%d, GrpVld=%d, HdrTransFail=%d\n", "QLFillRxBlkAndPacketProcess",
             translated, groups, failed);
 
-    VsmpOsPktInit(pkt, pkt->dev, pkt->data + head, pRxBlk->DataSize);
+    VsmpOsPktInit(pkt, pkt->dev, pkt->data + head, size);
     pRxBlk->pRxPacket = pkt;
     pRxBlk->pData = pkt->data;
     if (!(translated ? fill_translated(pAd, pRxBlk, groups) : fill_untranslated(pRxBlk)))

@@ -6,7 +6,7 @@
 namespace {
 
 namespace rxv { // fields of an RX vector
-constexpr HwField Mcs{0, 0x0000003F}, StbcLow{0, 0x00000080}, StbcHigh{0, 0x00000100}, Ldpc{0, 0x00000200};
+constexpr HwField Mcs{0, 0x0000003F}, Stbc{0, 0x00000180}, Ldpc{0, 0x00000200};
 constexpr HwField Mode{0, 0x00007000}, Bw{0, 0x00018000}, ShortGi{0, 0x00080000};
 constexpr HwField Streams{1, 0x18000000}; // less one
 constexpr HwField Rcpi{3, 0xFFFFFFFF};    // a byte for each chain
@@ -28,7 +28,8 @@ void set_rate(RX_BLK *pRxBlk, const le32 *vector)
 {
     const u32 words[] = {vector[0], vector[1]};
     const auto get = [&words](HwField field) { return field_get(words, field); };
-    const u32 mode = get(rxv::Mode), stbc = get(rxv::StbcLow) | get(rxv::StbcHigh);
+    const u32 mode = get(rxv::Mode);
+    const bool stbc = get(rxv::Stbc);
     u32 mcs = get(rxv::Mcs);
     if (mode == MODE_VHT && !stbc)
         mcs = (mcs & 0xF) | get(rxv::Streams) << 4;
@@ -68,25 +69,20 @@ void ParseRxVStat(VSMP_ADAPTER *pAd, const RXV_ENTRY *entry)
     stat.Snr = s32(get(rxv_entry::SnrCode) / 4) - 16;
 }
 
-void ParseRxVPacket(VSMP_ADAPTER *pAd, u8 kind, RX_BLK *pRxBlk, const void *vector)
+static void parse_frame_vector(RX_BLK *pRxBlk, const RXD_VECTOR *vector)
 {
     constexpr u8 type_mask = 0x0C, data = 0x08;
-    if (kind == RXV_OF_FRAME) {
-        const auto *frame = static_cast<const RXD_VECTOR *>(vector);
-        if ((pRxBlk->pHeader[0] & type_mask) != data) {
-            const u32 rcpi = field_get(frame->word, rxv::Rcpi);
-            for (u32 chain = 0; chain < 4; chain++)
-                pRxBlk->rx_signal[chain] = s8(dbm(u8(rcpi >> 8 * chain)));
-        }
-        set_rate(pRxBlk, frame->word);
-        return;
+    if ((pRxBlk->pHeader[0] & type_mask) != data) {
+        const u32 rcpi = field_get(vector->word, rxv::Rcpi);
+        for (u32 chain = 0; chain < 4; chain++)
+            pRxBlk->rx_signal[chain] = s8(dbm(u8(rcpi >> 8 * chain)));
     }
-    if (kind != RXV_OF_REPORT) {
-        LOG(LOG_RX, LOG_ERROR, "%s(): invalid Type %u\n", __func__, kind);
-        return;
-    }
+    set_rate(pRxBlk, vector->word);
+}
 
-    const auto *entry = static_cast<const RXV_ENTRY *>(vector);
+// Apart, so that the vector of a frame, which is on the data path, pays for nothing of this.
+[[gnu::noinline]] static void parse_report_vector(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, const RXV_ENTRY *entry)
+{
     for (u32 i = 0; i < std::size(pRxBlk->rxv_words); i++)
         pRxBlk->rxv_words[i] = entry->word[8 + i];
     collect_condition_number(pAd, entry);
@@ -95,4 +91,14 @@ void ParseRxVPacket(VSMP_ADAPTER *pAd, u8 kind, RX_BLK *pRxBlk, const void *vect
     if (ate_running(pAd))
         QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_VECTOR, entry);
     set_rate(pRxBlk, entry->word + VECTOR_AT);
+}
+
+void ParseRxVPacket(VSMP_ADAPTER *pAd, u8 kind, RX_BLK *pRxBlk, const void *vector)
+{
+    if (kind == RXV_OF_FRAME)
+        parse_frame_vector(pRxBlk, static_cast<const RXD_VECTOR *>(vector));
+    else if (kind == RXV_OF_REPORT)
+        parse_report_vector(pAd, pRxBlk, static_cast<const RXV_ENTRY *>(vector));
+    else
+        LOG(LOG_RX, LOG_ERROR, "%s(): invalid Type %u\n", __func__, kind);
 }

@@ -46,14 +46,13 @@ static bool must_stop(const VSMP_ADAPTER *pAd)
     return (gone && !flags_any(&pAd->Flags, fVSMP_ADAPTER_POLL_IDLE)) || IsStopingPdma(&pAd->SerCurStat);
 }
 
-int vsmp_rx_done_handle(VSMP_ADAPTER *pAd)
+// TRUE: there may be more.
+static int take_frames(VSMP_ADAPTER *pAd)
 {
-    int more = TRUE;
     u32 pending = 0;
-    for (u32 taken = 0; taken < RING_MAX_PER_RUN && more; taken++) {
-        more = FALSE;
+    for (u32 taken = 0; taken < RING_MAX_PER_RUN; taken++) {
         if (must_stop(pAd))
-            break;
+            return FALSE;
 
         RX_BLK block;
         RX_BLK *pRxBlk = &block;
@@ -62,8 +61,15 @@ int vsmp_rx_done_handle(VSMP_ADAPTER *pAd)
         NDIS_PACKET *pkt = GetPacketFromRxRing(pAd, &pRxBlk, &reschedule, &pending, 0);
         if (pkt)
             receive(pAd, pRxBlk, pkt);
-        more = pkt || pending;
+        else if (!pending)
+            return FALSE;
     }
+    return TRUE;
+}
+
+int vsmp_rx_done_handle(VSMP_ADAPTER *pAd)
+{
+    const int more = take_frames(pAd);
     UAPSD_SP_CloseInRVDone(pAd);
     return more;
 }

@@ -2,8 +2,6 @@
 
 #include "ql_wifi/os/linux/log.h"
 
-#include "platform/kernel/memory.h"
-
 void VsmpAllocDescBuf(kern::PciDev *dev, u32, u32 length, u8, void **va, u32 *pa)
 {
     *va = kern::dma_alloc_coherent(dev, length, pa);
@@ -21,16 +19,7 @@ void VSMP_FreeFirstTxBuffer(kern::PciDev *dev, u32 length, u8, void *va, u32 pa)
     VsmpFreeDescBuf(dev, length, va, pa);
 }
 
-static bool map_received(kern::PciDev *dev, u8 *data, u32 length, void **va, u32 *pa)
-{
-    *pa = linux_pci_map_single(dev, data, length, 0, OS_DMA_FROM_DEVICE);
-    if (dma_mapping_error(*pa))
-        return false;
-    *va = data;
-    return true;
-}
-
-static void no_buffer(u32 length, void **va, u32 *pa)
+void no_rx_buffer(u32 length, void **va, u32 *pa)
 {
     LOG(LOG_OS, LOG_ERROR, "can't allocate rx %ld size packet\n", length);
     *va = nullptr;
@@ -44,17 +33,6 @@ NDIS_PACKET *VSMP_AllocateRxPacketBuffer(VSMP_ADAPTER *, kern::PciDev *dev, u32 
         return pkt;
     if (pkt)
         kern::packet_free(pkt);
-    no_buffer(length, va, pa);
-    return nullptr;
-}
-
-u8 *VSMP_AllocateRxPacketBufferOnly(VSMP_ADAPTER *, kern::PciDev *dev, u32 length, u8, void **va, u32 *pa)
-{
-    u8 *fragment = kern::frag_alloc(rx_frag_size(length));
-    if (fragment && map_received(dev, fragment + RX_FRAG_HEADROOM, length, va, pa))
-        return fragment;
-    if (fragment)
-        kern::frag_put(fragment);
-    no_buffer(length, va, pa);
+    no_rx_buffer(length, va, pa);
     return nullptr;
 }
