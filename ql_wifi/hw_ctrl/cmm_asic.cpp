@@ -21,7 +21,7 @@ namespace {
 constexpr u8 MUAR_IDX_NONE = 14;
 constexpr u8 TID_NUM = 8;
 constexpr u8 LAST_2G_CHANNEL = 14;
-constexpr u32 CAP_WMM = 0x1, CAP_RDG = 0x200, CAP_HTC = 0x100000; // CapFlags
+constexpr u32 CAP_WMM = 0x1, CAP_RDG = 0x200, CAP_VENDOR_CHIPSET = 0x100000; // CapFlags
 
 constexpr u8 SLOT_SHORT = 9, SLOT_LONG = 20, SIFS = 10; // us
 constexpr u32 RTS_OFF_PKT_THLD = 255, RTS_OFF_LEN_THLD = 0xFFFFFF;
@@ -147,7 +147,7 @@ void describe_peer(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, WCID_TABLE_I
     info->Aid = entry->Aid;
     info->PfmuIdx = pAd->BfDefault;
     info->SupportQos = (entry->CapFlags & CAP_WMM) != 0;
-    info->AadOmByte = (entry->CapFlags & (CAP_RDG | CAP_HTC)) == (CAP_RDG | CAP_HTC);
+    info->AadOmByte = (entry->CapFlags & (CAP_RDG | CAP_VENDOR_CHIPSET)) == (CAP_RDG | CAP_VENDOR_CHIPSET);
     info->DisRxHdrTrans = (entry->SecConfig.PairwiseCipher & CIPHER_TKIP) != 0;
     if (!ht)
         return;

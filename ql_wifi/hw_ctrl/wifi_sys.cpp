@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/ap/ap_assoc.h"
 #include "ql_wifi/embedded/ap/ap_security.h"
 #include "ql_wifi/embedded/common/bcn.h"
+#include "ql_wifi/embedded/common/mlme_edca.h"
 #include "ql_wifi/embedded/common/wdev.h"
 #include "ql_wifi/hw_ctrl/hdev.h"
 #include "ql_wifi/hw_ctrl/hdev_wmm.h"
@@ -79,15 +80,10 @@ static TR_ENTRY *group_entry(VSMP_ADAPTER *pAd, const WDEV *wdev) // null: it ha
     return wdev->tr_tb_idx < MAX_LEN_OF_TR_TABLE ? &pAd->MacTab.tr_entry[wdev->tr_tb_idx] : nullptr;
 }
 
-static EDCA_SET *configured_edca(VSMP_ADAPTER *pAd, const WDEV *wdev)
-{
-    return &pAd->CommonCfg.APEdcaParm[wdev->EdcaIdx < WMM_SET_NUM ? wdev->EdcaIdx : 0];
-}
-
 // False: the station table has no entry left for its group key.
 static bool link_bss(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    HcAcquiredEdca(pAd, wdev, configured_edca(pAd, wdev));
+    HcAcquiredEdca(pAd, wdev, ap_edca_of(pAd, wdev));
     BssInfoArgumentLinker(pAd, wdev);
     if (group_entry(pAd, wdev))
         return true;

@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/ap/ap_data.h"
 
+#include "ql_wifi/embedded/common/mlme_edca.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/records/adapter.h"
@@ -118,8 +119,7 @@ int VSMPCheckEtherType(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, TR_ENTRY *, WDEV *wd
     if (!wdev->bWmmCapable)
         return TRUE;
     const u8 queue = WMM_UP2AC_MAP[priority];
-    const u8 set = wdev->EdcaIdx < WMM_SET_NUM ? wdev->EdcaIdx : 0;
-    if (pAd->CommonCfg.APEdcaParm[set].Acm[queue]) // nobody was admitted
+    if (ap_edca_of(pAd, wdev)->Acm[queue]) // nobody was admitted
         return TRUE;
     *user_priority = priority;
     *que_idx = queue;

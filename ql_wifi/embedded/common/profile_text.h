@@ -40,6 +40,13 @@ int delimitcnt(const char *text, const char *set);
 // those that don't fit are only counted.
 u32 split_tokens(char *text, const char *set, std::span<char *> tokens);
 void trim_end(char *text); // of blanks, tabs and carriage returns
+template <class Char>
+Char *skip_blanks(Char *text) // and tabs, in front
+{
+    while (*text == ' ' || *text == '\t')
+        text++;
+    return text;
+}
 
 const char *vsstrstr(const char *text, const char *pattern);
 int vsstrcasecmp(const char *a, const char *b); // 1: equal but for the case of letters

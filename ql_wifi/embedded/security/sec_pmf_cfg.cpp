@@ -3,7 +3,6 @@
 #include "ql_wifi/embedded/common/profile_keys.h"
 
 #include <algorithm>
-#include <cstring>
 
 // The BSS is the one that the command is for; null when that is none.
 static PMF_CONFIG *bss_of_request(VSMP_ADAPTER *pAd)
@@ -69,7 +68,7 @@ void vsmp_read_pmf_parameters_from_file(VSMP_ADAPTER *pAd, char *value, const ch
         const VALUE_LIST values = split_values(value);
         for (u32 i = 0; i < std::min(values.num, num); i++) {
             const RequestFor bss(pAd, i ? IOCTL_IF_TYPE_MBSS : IOCTL_IF_TYPE_MAIN, i);
-            key->handler(pAd, values.at[i] + std::strspn(values.at[i], " \t"));
+            key->handler(pAd, skip_blanks(values.at[i]));
         }
     }
 }

@@ -23,7 +23,7 @@ static const char *own_or_single(const VALUE_LIST &values, u32 i)
     return values.num == 1 ? values.at[0] : i < values.num ? values.at[i] : nullptr;
 }
 
-static s32 trimmed_number(const char *text) { return profile_number(text + std::strspn(text, " \t")); }
+static s32 trimmed_number(const char *text) { return profile_number(skip_blanks(text)); }
 
 // --- modes and WEP keys ------------------------------------------------------------------------------------------
 static void read_modes(const PROFILE &p)
@@ -110,7 +110,7 @@ static void read_mixed_ciphers(const PROFILE &p)
 static u32 rekey_method(char *text)
 {
     trim_end(text);
-    text += std::strspn(text, " \t");
+    text = skip_blanks(text);
     return vsstrcasecmp(text, "TIME")  ? REKEY_METHOD_TIME
            : vsstrcasecmp(text, "PKT") ? REKEY_METHOD_PKT
                                        : REKEY_METHOD_NONE;
@@ -211,7 +211,7 @@ static void read_own_address(const PROFILE &p)
     const VALUE_LIST values = read_list(p, "own_ip_addr");
     for (u32 i = 0; i < std::min(values.num, MAX_MBSSID_NUM); i++) {
         LOG_PIECE(LOG_CFG, LOG_TRACE, "I/F(%s%d) ==> ", VN, i);
-        SetWdevOwnIPAddr(&sec_of(p.pAd, i), values.at[i] + std::strspn(values.at[i], " \t"));
+        SetWdevOwnIPAddr(&sec_of(p.pAd, i), skip_blanks(values.at[i]));
     }
     for (u32 i = 1; values.num && i < MAX_MBSSID_NUM; i++)
         sec_of(p.pAd, i).own_ip_addr = sec_of(p.pAd, 0).own_ip_addr;
@@ -310,7 +310,7 @@ static void read_servers(const PROFILE &p)
     each_line(p, "RADIUS_Server", [&p](u32 bss, u32, char *text) {
         SEC_CONFIG &sec = sec_of(p.pAd, bss);
         u32 addr;
-        text += std::strspn(text, " \t");
+        text = skip_blanks(text);
         if (sec.radius_srv_num >= SERVER_NUM || !vsinet_aton(text, &addr))
             return;
         LOG(LOG_CFG, LOG_TRACE, "IF(%s%d) ==> radius_ip(seq-%d)=%s\n", VN, bss, sec.radius_srv_num, text);
