@@ -1,8 +1,8 @@
 // The driver on a whole board: cards come and go, devices open and close, and nothing is left behind.
 #include "board/board.h"
 
-#include "ql_wifi/embedded/common/bringup.h"
-#include "ql_wifi/embedded/common/cmm_ioctl.h"
+#include "ql_wifi/embedded/common/commands/cmm_ioctl.h"
+#include "ql_wifi/embedded/common/start_stop/bringup.h"
 #include "ql_wifi/mcu/fw_ids.h"
 #include "ql_wifi/os/linux/module.h"
 #include "ql_wifi/os/linux/netdev.h"

@@ -1,10 +1,10 @@
 // Frames through a whole board, both ways at once, with the card's own interrupts.
-#include "tests/one_card.h"
+#include "tests/fixtures/one_card.h"
 
 #include "platform/chip/data_path.h"
-#include "ql_wifi/embedded/common/cmm_data_pci.h"
-#include "ql_wifi/embedded/common/cut_through.h"
-#include "ql_wifi/hw_ctrl/dma_watch.h"
+#include "ql_wifi/embedded/common/rings/cmm_data_pci.h"
+#include "ql_wifi/embedded/common/rings/cut_through.h"
+#include "ql_wifi/hw_ctrl/access/dma_watch.h"
 
 #include <gtest/gtest.h>
 

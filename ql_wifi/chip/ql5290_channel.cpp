@@ -1,7 +1,7 @@
 #include "ql_wifi/chip/ql5290_channel.h"
 
 #include "ql_wifi/chip/ql5290_cal.h"
-#include "ql_wifi/hw_ctrl/registers.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/mcu/cmd_channel.h"
 #include "ql_wifi/mcu/cmd_txbf.h"
 #include "ql_wifi/os/linux/log.h"

@@ -1,6 +1,6 @@
 #include "ql_wifi/chip/ql5290_scs.h"
 
-#include "ql_wifi/hw_ctrl/registers.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/os/linux/log.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #include "ql_wifi/hw_ctrl/hw_ctrl.h"
 
-#include "ql_wifi/hw_ctrl/ser.h"
+#include "ql_wifi/hw_ctrl/access/ser.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/netdev.h"

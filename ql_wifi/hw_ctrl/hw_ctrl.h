@@ -9,7 +9,7 @@
 //     HWCTRL_TABLE_ROW rts_requests[] = {{HWCMD_ID_SET_RTS_THLD, on_record<set_rts_thld>}, {HWCMD_ID_END}};
 #pragma once
 
-#include "ql_wifi/embedded/common/priv_cmd.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/records/hw_ctrl.h"
 

@@ -1,8 +1,8 @@
 #include "ql_wifi/mac/mib.h"
 
-#include "ql_wifi/hw_ctrl/cmm_asic_ql_host.h"
-#include "ql_wifi/hw_ctrl/hdev.h"
-#include "ql_wifi/hw_ctrl/registers.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_host.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/test_mode/ate.h"
 
 namespace {

@@ -1,5 +1,5 @@
-#include "ql_wifi/hw_ctrl/cmm_asic_ql_host.h"
-#include "ql_wifi/hw_ctrl/registers.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_host.h"
 #include "ql_wifi/mac/mib.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"

@@ -1,4 +1,4 @@
-#include "ql_wifi/hw_ctrl/registers.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/mac/mib.h"
 #include "ql_wifi/mac/ql_dmac.h"
 #include "ql_wifi/os/linux/log.h"

@@ -1,7 +1,7 @@
 #include "ql_wifi/mac/ql_dmac.h"
 
-#include "ql_wifi/hw_ctrl/hdev.h"
-#include "ql_wifi/hw_ctrl/hdev_wcid.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/mac/tx_rate.h"
 #include "ql_wifi/mac/tx_status.h"
 #include "ql_wifi/os/linux/lock.h"

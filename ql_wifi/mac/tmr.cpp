@@ -1,7 +1,7 @@
 #include "ql_wifi/mac/tmr.h"
 
-#include "ql_wifi/hw_ctrl/cmm_asic.h"
-#include "ql_wifi/hw_ctrl/cmm_asic_ql_mac.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_mac.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"

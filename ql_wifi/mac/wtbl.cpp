@@ -1,7 +1,7 @@
 #include "ql_wifi/mac/wtbl.h"
 
+#include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
-#include "ql_wifi/hw_ctrl/registers.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/hw_field.h"

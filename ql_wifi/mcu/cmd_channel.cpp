@@ -1,6 +1,6 @@
 #include "ql_wifi/mcu/cmd_channel.h"
 
-#include "ql_wifi/embedded/ap/ap_dfs.h"
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/mcu/cmd_kinds.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"

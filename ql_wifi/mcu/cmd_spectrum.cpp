@@ -1,6 +1,6 @@
 #include "ql_wifi/mcu/cmd_spectrum.h"
 
-#include "ql_wifi/embedded/common/spectrum_cfg.h"
+#include "ql_wifi/embedded/common/commands/spectrum_cfg.h"
 #include "ql_wifi/mcu/cmd_kinds.h"
 #include "ql_wifi/mcu/cmd_register.h"
 #include "ql_wifi/os/linux/file.h"

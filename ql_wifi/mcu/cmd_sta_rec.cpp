@@ -1,7 +1,7 @@
 #include "ql_wifi/mcu/cmd_sta_rec.h"
 
-#include "ql_wifi/embedded/common/wdev.h"
-#include "ql_wifi/hw_ctrl/rate_adapt.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/txbf/cmm_txbf_ql.h"

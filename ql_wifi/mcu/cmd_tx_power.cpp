@@ -1,6 +1,6 @@
 #include "ql_wifi/mcu/cmd_tx_power.h"
 
-#include "ql_wifi/embedded/common/tx_power_cfg.h"
+#include "ql_wifi/embedded/common/power/tx_power_cfg.h"
 #include "ql_wifi/mcu/cmd_kinds.h"
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/test_mode/ate.h"

@@ -1,7 +1,7 @@
 #include "ql_wifi/mcu/fw_channel.h"
 
-#include "ql_wifi/hw_ctrl/cmm_asic.h"
-#include "ql_wifi/hw_ctrl/registers.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/mcu/fw_ids.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"

@@ -1,7 +1,7 @@
 #include "ql_wifi/mcu/fw_debugger.h"
 
 #include "ql_wifi/chip/ql5290_images.h"
-#include "ql_wifi/hw_ctrl/registers.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"

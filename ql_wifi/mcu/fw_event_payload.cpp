@@ -1,8 +1,8 @@
 #include "ql_wifi/mcu/fw_event_payload.h"
 
-#include "ql_wifi/embedded/common/eeprom_bin.h"
-#include "ql_wifi/embedded/common/eeprom_flash.h"
-#include "ql_wifi/hw_ctrl/chip_glue.h"
+#include "ql_wifi/embedded/common/eeprom/eeprom_bin.h"
+#include "ql_wifi/embedded/common/eeprom/eeprom_flash.h"
+#include "ql_wifi/hw_ctrl/access/chip_glue.h"
 #include "ql_wifi/mcu/cmd_spectrum.h"
 #include "ql_wifi/mcu/fw_cmd.h"
 #include "ql_wifi/mcu/tx_power_report.h"

@@ -1,8 +1,8 @@
 #include "ql_wifi/mcu/fw_hif.h"
 
-#include "ql_wifi/hw_ctrl/cmm_asic_ql_host.h"
-#include "ql_wifi/hw_ctrl/cmm_chip_ql.h"
-#include "ql_wifi/hw_ctrl/registers.h"
+#include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_host.h"
 #include "ql_wifi/mcu/fw_channel.h"
 #include "ql_wifi/mcu/fw_download.h"
 #include "ql_wifi/mcu/fw_event.h"

@@ -1,6 +1,6 @@
 #include "ql_wifi/chip/ql5290_bf_cap.h"
 
-#include "tests/os/linux/bare_adapter.h"
+#include "tests/fixtures/bare_adapter.h"
 
 #include <gtest/gtest.h>
 

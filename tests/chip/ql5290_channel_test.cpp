@@ -4,7 +4,7 @@
 
 #include "platform/chip/firmware.h"
 
-#include "tests/one_card.h"
+#include "tests/fixtures/one_card.h"
 
 #include <fstream>
 #include <gtest/gtest.h>

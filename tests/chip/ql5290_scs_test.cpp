@@ -2,7 +2,7 @@
 
 #include "ql_wifi/chip/ql5290.h"
 
-#include "tests/os/linux/bare_adapter.h"
+#include "tests/fixtures/bare_adapter.h"
 
 #include <gtest/gtest.h>
 

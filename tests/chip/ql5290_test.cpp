@@ -2,8 +2,8 @@
 
 #include "ql_wifi/chip/ql5290_ops.h"
 
-#include "tests/one_card.h"
-#include "tests/os/linux/bare_adapter.h"
+#include "tests/fixtures/bare_adapter.h"
+#include "tests/fixtures/one_card.h"
 
 #include <gtest/gtest.h>
 

@@ -1,10 +1,10 @@
 // A profile that anybody wrote, or, with a zero between them, those of two bands. Seeds: profile.seeds
 #include "board/board.h"
 
-#include "ql_wifi/embedded/common/cmm_profile.h"
-#include "ql_wifi/embedded/common/profile_merge.h"
-#include "ql_wifi/embedded/common/profile_text.h"
-#include "ql_wifi/embedded/common/user_cfg.h"
+#include "ql_wifi/embedded/common/profile/cmm_profile.h"
+#include "ql_wifi/embedded/common/profile/profile_merge.h"
+#include "ql_wifi/embedded/common/profile/profile_text.h"
+#include "ql_wifi/embedded/common/start_stop/user_cfg.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/records/adapter.h"
 

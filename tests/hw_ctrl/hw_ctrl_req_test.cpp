@@ -1,12 +1,12 @@
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 
-#include "ql_wifi/embedded/common/cmd_queue.h"
+#include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl.h"
 #include "ql_wifi/mcu/cmd_mac.h"
 #include "ql_wifi/mcu/fw_ids.h"
 #include "ql_wifi/os/linux/packet.h"
-#include "tests/one_card.h"
-#include "tests/os/linux/bare_adapter.h"
+#include "tests/fixtures/bare_adapter.h"
+#include "tests/fixtures/one_card.h"
 
 #include "platform/chip/firmware.h"
 #include "platform/chip/mac_tables.h"

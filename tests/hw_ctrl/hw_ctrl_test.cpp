@@ -1,7 +1,7 @@
 #include "ql_wifi/hw_ctrl/hw_ctrl.h"
 
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
-#include "tests/os/linux/bare_adapter.h"
+#include "tests/fixtures/bare_adapter.h"
 
 #include "platform/kernel/sched.h"
 

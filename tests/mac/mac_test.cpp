@@ -1,9 +1,9 @@
-#include "ql_wifi/hw_ctrl/cmm_asic_ql_host.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_host.h"
 #include "ql_wifi/mac/mib.h"
 #include "ql_wifi/mac/ql_dmac.h"
 #include "ql_wifi/mac/tmr.h"
 #include "ql_wifi/mac/wtbl.h"
-#include "tests/one_card.h"
+#include "tests/fixtures/one_card.h"
 
 #include "platform/chip/mac_tables.h"
 

@@ -1,9 +1,9 @@
-#include "ql_wifi/hw_ctrl/hdev.h"
-#include "ql_wifi/hw_ctrl/hdev_wcid.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/mac/ql_dmac.h"
 #include "ql_wifi/mac/tx_status.h"
 #include "ql_wifi/os/linux/packet.h"
-#include "tests/os/linux/bare_adapter.h"
+#include "tests/fixtures/bare_adapter.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
 #include "ql_wifi/mcu/cmd_calibration.h"
-#include "tests/mcu/commands.h"
+#include "tests/fixtures/commands.h"
 
 #include <algorithm>
 #include <cstring>

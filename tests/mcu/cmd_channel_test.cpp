@@ -1,5 +1,5 @@
 #include "ql_wifi/mcu/cmd_channel.h"
-#include "tests/mcu/commands.h"
+#include "tests/fixtures/commands.h"
 
 #include <cstring>
 

@@ -1,5 +1,5 @@
 // A firmware that fails its host, on a card in use: what each caller learns of it, when, and what is left behind.
-#include "tests/one_card.h"
+#include "tests/fixtures/one_card.h"
 
 #include "ql_wifi/mcu/cmd_eeprom.h"
 #include "ql_wifi/mcu/cmd_mac.h"

@@ -1,6 +1,6 @@
 #include "ql_wifi/mcu/cmd_cr4.h"
 #include "ql_wifi/mcu/cmd_mac.h"
-#include "tests/mcu/commands.h"
+#include "tests/fixtures/commands.h"
 
 #include "platform/chip/mac_tables.h"
 

@@ -1,6 +1,6 @@
 #include "ql_wifi/mcu/cmd_offload.h"
 #include "ql_wifi/mcu/cmd_radio.h"
-#include "tests/mcu/commands.h"
+#include "tests/fixtures/commands.h"
 
 TEST_F(Commands, OfTheRadio)
 {

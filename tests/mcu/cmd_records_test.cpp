@@ -1,4 +1,4 @@
-#include "tests/one_card.h"
+#include "tests/fixtures/one_card.h"
 
 #include "ql_wifi/mcu/cmd_bss_info.h"
 #include "ql_wifi/mcu/cmd_sta_rec.h"

@@ -1,7 +1,7 @@
 #include "ql_wifi/mcu/cmd_debug.h"
 #include "ql_wifi/mcu/cmd_eeprom.h"
 #include "ql_wifi/mcu/cmd_register.h"
-#include "tests/mcu/commands.h"
+#include "tests/fixtures/commands.h"
 
 constexpr u32 SOMEWHERE = 0x810C00B8;
 

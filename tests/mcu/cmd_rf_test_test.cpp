@@ -1,7 +1,7 @@
 #include "ql_wifi/mcu/cmd_rf_test.h"
 #include "ql_wifi/mcu/cmd_test.h"
 #include "ql_wifi/mcu/cmd_tx_power.h"
-#include "tests/mcu/commands.h"
+#include "tests/fixtures/commands.h"
 
 TEST_F(Commands, OfTheRfTests)
 {

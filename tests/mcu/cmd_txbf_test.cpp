@@ -1,6 +1,6 @@
 #include "ql_wifi/mcu/cmd_airtime.h"
 #include "ql_wifi/mcu/cmd_txbf.h"
-#include "tests/mcu/commands.h"
+#include "tests/fixtures/commands.h"
 
 static constexpr u8 counting[512] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20};
 

@@ -1,4 +1,4 @@
-#include "tests/mcu/fw_board.h"
+#include "tests/fixtures/fw_board.h"
 
 #include "ql_wifi/mcu/cmd_wtbl.h"
 #include "ql_wifi/os/linux/log.h"

@@ -1,4 +1,4 @@
-#include "tests/mcu/fw_board.h"
+#include "tests/fixtures/fw_board.h"
 
 #include "ql_wifi/mcu/fw_channel.h"
 #include "ql_wifi/mcu/fw_event.h"

@@ -1,6 +1,6 @@
-#include "tests/mcu/fw_board.h"
+#include "tests/fixtures/fw_board.h"
 
-#include "ql_wifi/hw_ctrl/cmm_asic_ql_host.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_host.h"
 #include "ql_wifi/mcu/fw_download.h"
 #include "ql_wifi/mcu/fw_hif.h"
 

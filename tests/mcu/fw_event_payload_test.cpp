@@ -5,8 +5,8 @@
 #include "ql_wifi/mcu/fw_event_payload.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
-#include "tests/mcu/commands.h"
-#include "tests/one_card.h"
+#include "tests/fixtures/commands.h"
+#include "tests/fixtures/one_card.h"
 
 #include <filesystem>
 #include <fstream>

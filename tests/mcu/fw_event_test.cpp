@@ -1,6 +1,6 @@
-#include "tests/mcu/fw_board.h"
+#include "tests/fixtures/fw_board.h"
 
-#include "ql_wifi/embedded/common/cmd_queue.h"
+#include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/mcu/fw_event.h"
 
 #include <gtest/gtest.h>

@@ -1,9 +1,9 @@
 // Own addresses, BSSs and stations on the way from an interface's life to the firmware's account of them.
-#include "tests/hw_ctrl/radio.h"
-#include "tests/one_card.h"
+#include "tests/fixtures/one_card.h"
+#include "tests/fixtures/radio.h"
 
-#include "ql_wifi/embedded/common/wdev.h"
-#include "ql_wifi/hw_ctrl/wifi_sys.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/mcu/cmd_offload.h"
 #include "ql_wifi/os/linux/packet.h"
 

@@ -1,6 +1,6 @@
 #include "ql_wifi/embedded/ap/ap_data.h"
 
-#include "ql_wifi/embedded/common/mlme_edca.h"
+#include "ql_wifi/embedded/common/transmit/mlme_edca.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/records/adapter.h"

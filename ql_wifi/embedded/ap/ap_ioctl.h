@@ -1,7 +1,7 @@
 // What the OS layer asks of the access point. Codes that are not its own go on to the common ones.
 #pragma once
 
-#include "ql_wifi/embedded/common/cmm_ioctl.h"
+#include "ql_wifi/embedded/common/commands/cmm_ioctl.h"
 
 enum : u32 {
     CMD_VSPRIV_IOCTL_SET_WSC_OOB = 1,

@@ -2,7 +2,7 @@
 // them.
 #pragma once
 
-#include "ql_wifi/embedded/common/priv_cmd.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 
 struct SEC_CONFIG;
 

@@ -1,6 +1,6 @@
 #include "ql_wifi/embedded/security/sec_pmf_cfg.h"
 
-#include "ql_wifi/embedded/common/profile_keys.h"
+#include "ql_wifi/embedded/common/profile/profile_keys.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 // What is wanted of protected management frames. What is in force follows when the BSS starts.
 #pragma once
 
-#include "ql_wifi/embedded/common/priv_cmd.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 
 int Set_PMFMFPC_Proc(VSMP_ADAPTER *, char *text); // capable. FALSE for an empty text
 int Set_PMFMFPR_Proc(VSMP_ADAPTER *, char *text); // required

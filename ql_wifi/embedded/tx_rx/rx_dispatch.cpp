@@ -1,8 +1,8 @@
 #include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
 
-#include "ql_wifi/embedded/common/cut_through.h"
-#include "ql_wifi/embedded/common/wdev.h"
-#include "ql_wifi/hw_ctrl/rx_tracking.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/rings/cut_through.h"
+#include "ql_wifi/hw_ctrl/resources/rx_tracking.h"
 #include "ql_wifi/mac/tmr.h"
 #include "ql_wifi/mac/tx_status.h"
 #include "ql_wifi/os/linux/log.h"

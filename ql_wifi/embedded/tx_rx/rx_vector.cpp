@@ -1,5 +1,5 @@
 #include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
-#include "ql_wifi/hw_ctrl/registers.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/test_mode/ate.h"
 

@@ -1,8 +1,8 @@
 #include "ql_wifi/embedded/tx_rx/wdev_rx.h"
 
-#include "ql_wifi/embedded/common/cut_through.h"
-#include "ql_wifi/embedded/common/rx_ring.h"
-#include "ql_wifi/embedded/common/uapsd.h"
+#include "ql_wifi/embedded/common/power_save/uapsd.h"
+#include "ql_wifi/embedded/common/rings/cut_through.h"
+#include "ql_wifi/embedded/common/rings/rx_ring.h"
 #include "ql_wifi/embedded/tx_rx/rx_frame.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/memory.h"

@@ -1,6 +1,6 @@
 #include "ql_wifi/os/linux/event.h"
 
-#include "ql_wifi/hw_ctrl/registers.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/mcu/cmd_register.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"

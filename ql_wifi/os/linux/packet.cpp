@@ -1,6 +1,6 @@
 #include "ql_wifi/os/linux/packet.h"
 
-#include "ql_wifi/embedded/common/cmm_mat.h"
+#include "ql_wifi/embedded/common/address_translation/cmm_mat.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"

@@ -1,7 +1,7 @@
 #include "ql_wifi/embedded/ap/ap_data.h"
 
 #include "ql_wifi/os/linux/packet.h"
-#include "tests/os/linux/bare_adapter.h"
+#include "tests/fixtures/bare_adapter.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
 #include "ql_wifi/embedded/security/sec_cmm.h"
 
 #include "board/board.h"
-#include "ql_wifi/embedded/ap/ap_apcli_pmf.h"
+#include "ql_wifi/embedded/ap/client/ap_apcli_pmf.h"
 #include "ql_wifi/embedded/security/sec_pmf_cfg.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/netdev.h"

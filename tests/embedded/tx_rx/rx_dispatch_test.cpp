@@ -1,6 +1,6 @@
 #include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
 #include "ql_wifi/os/linux/packet.h"
-#include "tests/os/linux/bare_adapter.h"
+#include "tests/fixtures/bare_adapter.h"
 
 #include <gtest/gtest.h>
 

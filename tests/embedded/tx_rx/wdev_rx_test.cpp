@@ -1,4 +1,4 @@
-#include "tests/one_card.h"
+#include "tests/fixtures/one_card.h"
 
 #include "platform/chip/data_path.h"
 

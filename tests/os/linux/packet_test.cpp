@@ -1,4 +1,4 @@
-#include "tests/os/linux/bare_adapter.h"
+#include "tests/fixtures/bare_adapter.h"
 
 #include "ql_wifi/os/linux/dma.h"
 #include "ql_wifi/os/linux/packet.h"

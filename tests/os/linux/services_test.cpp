@@ -1,4 +1,4 @@
-#include "tests/os/linux/bare_adapter.h"
+#include "tests/fixtures/bare_adapter.h"
 
 #include "ql_wifi/os/linux/event.h"
 #include "ql_wifi/os/linux/file.h"

@@ -1,12 +1,12 @@
 #include "ql_wifi/embedded/ap/ap.h"
 
-#include "ql_wifi/embedded/common/bringup.h"
-#include "ql_wifi/hw_ctrl/cmm_asic.h"
-#include "ql_wifi/hw_ctrl/cmm_phy.h"
-#include "ql_wifi/hw_ctrl/hdev.h"
+#include "ql_wifi/embedded/common/start_stop/bringup.h"
+#include "ql_wifi/hw_ctrl/access/radio_power.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
-#include "ql_wifi/hw_ctrl/radio_power.h"
-#include "ql_wifi/hw_ctrl/wifi_sys.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/records/adapter.h"
 
 static void list_running_channels(VSMP_ADAPTER *pAd)

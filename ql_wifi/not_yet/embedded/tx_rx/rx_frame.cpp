@@ -1,7 +1,7 @@
 #include "ql_wifi/embedded/tx_rx/rx_frame.h"
 
-#include "ql_wifi/embedded/common/rx_ring.h"
-#include "ql_wifi/embedded/common/wdev.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/rings/rx_ring.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/packet.h"
 

@@ -1,0 +1,83 @@
+#include "ql_wifi/embedded/ap/client/ap_apcli_pmf.h"
+
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/records/adapter.h"
+
+// Null for an empty text, and for a request that came from no link.
+static SEC_CONFIG *link_of_request(VSMP_ADAPTER *pAd, const char *text)
+{
+    const OS_HANDLE &os = *pAd->OS_Handle;
+    const bool is_link = os.ioctl_if_type == IOCTL_IF_TYPE_APCLI && os.ioctl_if < MAX_APCLI_NUM;
+    return text && text[0] && is_link ? &pAd->ApCfg.ApCliTab[os.ioctl_if].wdev.SecConfig : nullptr;
+}
+
+static bool wanted(const char *text) { return os_str_tol(text, nullptr, 10) != 0; }
+
+static void apply(SEC_CONFIG *sec, const char *handler)
+{
+    PMF_CONFIG &pmf = sec->PmfCfg;
+    const bool possible = (sec->AuthMode & (AKM_WPA2 | AKM_WPA2PSK)) && (sec->PairwiseCipher & CIPHER_CCMP128);
+    if (possible) {
+        pmf.PMFSHA256 = pmf.Desired_PMFSHA256;
+        if (pmf.Desired_MFPC) {
+            pmf.MFPC = TRUE;
+            pmf.MFPR = pmf.Desired_MFPR;
+            pmf.PMFSHA256 |= pmf.MFPR;
+        }
+    } else if (pmf.Desired_MFPC) {
+        LOG(LOG_CLIENT, LOG_ERROR, "[PMF]%s:: Security is not WPA2/WPA2PSK AES", handler);
+    }
+}
+
+static int tell(const SEC_CONFIG *sec, const char *handler)
+{
+    const PMF_CONFIG &pmf = sec->PmfCfg;
+    LOG(LOG_CLIENT, LOG_ERROR, "[PMF]%s:: MFPC=%d, MFPR=%d, SHA256=%d", handler, pmf.MFPC, pmf.MFPR, pmf.PMFSHA256);
+    return TRUE;
+}
+
+int Set_ApCliPMFMFPC_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    SEC_CONFIG *sec = link_of_request(pAd, text);
+    if (!sec)
+        return FALSE;
+    PMF_CONFIG &pmf = sec->PmfCfg;
+    pmf.Desired_MFPC = wanted(text);
+    if (!pmf.Desired_MFPC)
+        pmf.MFPC = pmf.MFPR = FALSE;
+    apply(sec, __func__);
+    LOG(LOG_CLIENT, LOG_ERROR, "[PMF]%s:: Desired MFPC=%d", __func__, pmf.Desired_MFPC);
+    return tell(sec, __func__);
+}
+
+int Set_ApCliPMFMFPR_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    SEC_CONFIG *sec = link_of_request(pAd, text);
+    if (!sec)
+        return FALSE;
+    PMF_CONFIG &pmf = sec->PmfCfg;
+    pmf.Desired_MFPR = wanted(text);
+    if (!pmf.Desired_MFPR)
+        pmf.MFPR = FALSE;
+    apply(sec, __func__);
+    LOG(LOG_CLIENT, LOG_ERROR, "[PMF]%s:: Desired MFPR=%d", __func__, pmf.Desired_MFPR);
+    return tell(sec, __func__);
+}
+
+int Set_ApCliPMFSHA256_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    SEC_CONFIG *sec = link_of_request(pAd, text);
+    if (!sec)
+        return FALSE;
+    sec->PmfCfg.Desired_PMFSHA256 = wanted(text);
+    LOG(LOG_CLIENT, LOG_ERROR, "[PMF]%s:: Desired PMFSHA256=%d", __func__, sec->PmfCfg.Desired_PMFSHA256);
+    return TRUE;
+}
+
+const PRIV_CMD_ENTRY apcli_pmf_set_cmds[] = {
+    {"ApCliPMFMFPC", Set_ApCliPMFMFPC_Proc},
+    {"ApCliPMFMFPR", Set_ApCliPMFMFPR_Proc},
+    {"ApCliPMFSHA256", Set_ApCliPMFSHA256_Proc},
+    {},
+};

@@ -1,0 +1,58 @@
+#include "ql_wifi/embedded/common/commands/cmm_info.h"
+
+#include "ql_wifi/mcu/cmd_debug.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/os/linux/timer.h"
+
+#include <cstring>
+
+static constexpr u32 DEBUG_LEVEL_MAX = 6;
+
+// Both tell what is in force now, whatever that is.
+static int Set_Debug_Proc(VSMP_ADAPTER *, char *value)
+{
+    const u32 level = u32(os_str_tol(value, nullptr, 10));
+    const bool known = level <= DEBUG_LEVEL_MAX;
+    if (known)
+        DebugLevel = level;
+    log_args<log_line>(LOG_ANY, LOG_OFF, "%s(): (DebugLevel = %d)\n", __func__, DebugLevel);
+    return known;
+}
+
+static int Set_DebugCategory_Proc(VSMP_ADAPTER *, char *value)
+{
+    DebugCategory = u32(os_str_tol(value, nullptr, 16));
+    log_args<log_line>(LOG_ANY, LOG_OFF, "%s(): Set DebugCategory = 0x%lx\n", __func__, DebugCategory);
+    return TRUE;
+}
+
+static int Set_ErrDetectOn_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    return CmdExtGeneralTestOn(pAd, os_str_tol(value, nullptr, 10) ? TRUE : FALSE) == STATUS_OK;
+}
+
+static int Set_ErrDetectMode_Proc(VSMP_ADAPTER *pAd, char *value) // "module_submodule"
+{
+    const char *second = std::strchr(value, '_');
+    const s32 sub_module = second ? os_str_tol(second + 1, nullptr, 10) : 0;
+    return CmdExtGeneralTestMode(pAd, u8(os_str_tol(value, nullptr, 10)), u8(sub_module)) == STATUS_OK;
+}
+
+static int Show_timer_list_proc(VSMP_ADAPTER *pAd, char *)
+{
+    VSMPShowTimerList(pAd);
+    return TRUE;
+}
+
+const PRIV_CMD_ENTRY cmm_info_set_cmds[] = {
+    {"Debug", Set_Debug_Proc},
+    {"DebugCat", Set_DebugCategory_Proc},
+    {"ErrDetectOn", Set_ErrDetectOn_Proc},
+    {"ErrDetectMode", Set_ErrDetectMode_Proc},
+    {},
+};
+const PRIV_CMD_ENTRY cmm_info_show_cmds[] = {
+    {"timer_list", Show_timer_list_proc},
+    {},
+};

@@ -1,0 +1,167 @@
+#include "ql_wifi/embedded/common/eeprom/eeprom_bin.h"
+
+#include "ql_wifi/embedded/common/eeprom/eeprom_efuse.h"
+#include "ql_wifi/embedded/common/eeprom/eeprom_image.h"
+#include "ql_wifi/os/linux/file.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/records/adapter.h"
+
+// --- words -------------------------------------------------------------------------------------------------------
+int vsmp_ee_bin_read16(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
+{
+    LOG(LOG_HW, LOG_INFO, "%s::Read from EEPROM buffer\n", __func__);
+    return e2p_get_word(pAd, offset, value);
+}
+
+int vsmp_ee_bin_write16(VSMP_ADAPTER *pAd, u16 offset, u16 value)
+{
+    LOG(LOG_HW, LOG_INFO, "%s::Write to EEPROM buffer\n", __func__);
+    return e2p_set_word(pAd, offset, value);
+}
+
+// --- files -------------------------------------------------------------------------------------------------------
+static const char *image_path(const VSMP_ADAPTER *pAd)
+{
+    const char *of_card = pAd->chipCap.default_bin_file;
+    return of_card ? of_card : "/etc/VS64xxEEPROM.bin";
+}
+
+static const char *calibration_path(const VSMP_ADAPTER *pAd)
+{
+    constexpr const char *paths[] = {"/etc/wireless/VS5460/CALDATA1.bin", "/etc/wireless/oVex/CALDATA2.bin"};
+    return pAd->dev_idx < std::size(paths) ? paths[pAd->dev_idx] : "/etc/CALDATA_default.bin";
+}
+
+static bool open_file(OS_FILE *file, const char *caller, const char *path, u32 flags)
+{
+    if (!*path) {
+        LOG(LOG_HW, LOG_OFF, "%s::Error src or srcf is null\n", caller);
+        return false;
+    }
+    if (os_file_open(file, path, flags, 0) == 0)
+        return true;
+    LOG(LOG_HW, LOG_TRACE, "%s::Error opening %s\n", caller, path);
+    return false;
+}
+
+static bool close_file(OS_FILE *file, const char *caller, const char *path)
+{
+    const int error = os_file_close(file);
+    if (error)
+        LOG(LOG_HW, LOG_OFF, "%s::Error %d closing %s\n", caller, -error, path);
+    return error == 0;
+}
+
+// The bytes that came; 0 when it failed, or when the file ends before the offset.
+static u32 read_and_close(OS_FILE *file, const char *caller, const char *path, u8 *to, u32 offset, u32 length)
+{
+    os_file_seek(file, s32(offset));
+    const s32 got = os_file_read(file, to, length);
+    if (got < 1)
+        LOG(LOG_HW, LOG_OFF, "%s::Read file \"%s\" failed(errCode=%d)!\n", caller, path, got);
+    close_file(file, caller, path);
+    return got < 1 ? 0 : u32(got);
+}
+
+// Keeps what the file holds around the new bytes. True when all of them have arrived.
+static bool write_part(const char *caller, const char *path, const u8 *from, u32 offset, u32 length)
+{
+    OS_FILE file;
+    if (!open_file(&file, caller, path, T_O_WRONLY | T_O_CREAT))
+        return false;
+    os_file_seek(&file, s32(offset));
+    const s32 written = os_file_write(&file, from, length);
+    if (written != s32(length))
+        LOG(LOG_HW, LOG_OFF, "%s::Write file \"%s\" failed(errCode=%d)!\n", caller, path, written);
+    return close_file(&file, caller, path) && written == s32(length);
+}
+
+// --- the image ---------------------------------------------------------------------------------------------------
+static void load_without_file(VSMP_ADAPTER *pAd, bool create)
+{
+    if (efuse_holds_image(pAd)) {
+        LOG(LOG_HW, LOG_OFF, "Can't find bin file, Load EEPROM Buffer from efuse.\n");
+        if (efuse_copy_image(pAd)) {
+            e2p_came_from(pAd, E2P_SRC_EFUSE, "EFUSE");
+            if (!create)
+                return;
+            LOG(LOG_HW, LOG_OFF, "Can't find bin file, Create one from efuse.\n");
+            vsmp_ee_write_to_bin(pAd);
+            return;
+        }
+    }
+    if (use_default_image(pAd))
+        LOG(LOG_HW, LOG_OFF, "Can't find bin file and Efuse is no good, Load EEPROM Buffer from default BIN.\n");
+}
+
+int vsmp_ee_load_from_bin(VSMP_ADAPTER *pAd)
+{
+    const char *path = image_path(pAd);
+    pAd->e2p_cur_mode = E2P_BIN_MODE;
+    LOG(LOG_HW, LOG_OFF, "%s::src FileName=%s\n", __func__, path);
+
+    OS_FILE file;
+    if (!open_file(&file, __func__, path, OS_FILE_RDONLY)) {
+        load_without_file(pAd, true);
+        return FALSE;
+    }
+    const u32 got = read_and_close(&file, __func__, path, pAd->e2p_buffer, 0, EEPROM_SIZE);
+    if (!got) { // something is wrong with it, but it is the owner's
+        load_without_file(pAd, false);
+        return FALSE;
+    }
+    os_zero_mem(pAd->e2p_buffer + got, EEPROM_SIZE - got);
+    LOG(LOG_HW, LOG_OFF, "Load EEPROM Buffer from %s\n", path);
+    e2p_came_from(pAd, E2P_SRC_BIN, path);
+    return TRUE;
+}
+
+int vsmp_ee_write_to_bin(VSMP_ADAPTER *pAd)
+{
+    const char *path = image_path(pAd);
+    LOG(LOG_HW, LOG_TRACE, "%s::src FileName=%s\n", __func__, path);
+    return write_part(__func__, path, pAd->e2p_buffer, 0, EEPROM_SIZE);
+}
+
+// --- calibration -------------------------------------------------------------------------------------------------
+int vsmp_cal_load_from_bin(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 length, u32 *got)
+{
+    const char *path = calibration_path(pAd);
+    LOG(LOG_HW, LOG_OFF, "%s::FileName=%s\n", __func__, path);
+
+    OS_FILE file;
+    if (!open_file(&file, __func__, path, OS_FILE_RDONLY)) {
+        LOG(LOG_HW, LOG_OFF, "\33[0;31m Run RXDCOC/TXDPD/PRECAL cmds to generate caldata files\33[m\n");
+        return 1;
+    }
+    const u32 bytes = read_and_close(&file, __func__, path, to, offset, length);
+    if (!bytes)
+        return 1;
+    LOG(LOG_HW, LOG_OFF, "Load from %s (Read = %d)\n", path, bytes);
+    if (got)
+        *got = bytes;
+    return 0;
+}
+
+int vsmp_cal_write_to_bin(VSMP_ADAPTER *pAd, const u8 *from, u32 offset, u32 length)
+{
+    const char *path = calibration_path(pAd);
+    LOG(LOG_HW, LOG_OFF, "%s::FileName=%s\n", __func__, path);
+    return write_part(__func__, path, from, offset, length) ? 0 : 1;
+}
+
+static u32 read_calibration(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 length)
+{
+    u32 got = 0;
+    vsmp_cal_load_from_bin(pAd, to, offset, length, &got);
+    return got;
+}
+
+int vsmp_ee_bin_init(VSMP_ADAPTER *pAd)
+{
+    vsmp_ee_load_from_bin(pAd);
+    load_calibration(pAd, __func__, read_calibration);
+    merge_factory_calibration(pAd);
+    return 0;
+}

@@ -1,0 +1,164 @@
+#include "ql_wifi/embedded/common/eeprom/eeprom_flash.h"
+
+#include "ql_wifi/embedded/common/eeprom/eeprom_image.h"
+#include "ql_wifi/embedded/security/random_byte.h"
+#include "ql_wifi/os/linux/file.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <algorithm>
+
+constexpr u16 LAST_MAC_WORD = E2P_MAC_ADDRESS + 4;
+
+// --- the flash ---------------------------------------------------------------------------------------------------
+
+// A file begins at each of these places. The last one holds all that follows.
+u32 flash_bin_read(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 length)
+{
+    constexpr u32 PART_SIZE = 0x4000;
+    constexpr const char *files[] = {"ql5290.1.eeprom.bin", "ql5290.2.eeprom.bin", "ql5290.3.eeprom.bin"};
+    const u32 part = std::min<u32>(offset / PART_SIZE, std::size(files) - 1), at = offset - part * PART_SIZE;
+
+    u8 *image = nullptr;
+    u32 size = 0;
+    os_load_code_from_bin(pAd, &image, files[part], &size);
+    if (!image)
+        return 0;
+    const u32 got = at < size ? std::min(length, size - at) : 0;
+    os_move_mem(to, image + at, got);
+    os_free_mem(image);
+    return got;
+}
+
+void flash_bin_write(const u8 *, u32 offset, u32 length)
+{
+    LOG(LOG_HW, LOG_OFF, "The driver does not write the flash (0x%x, %d bytes): the test-mode daemon does\n", offset,
+        length);
+}
+
+// --- the image in memory -----------------------------------------------------------------------------------------
+static bool is_loaded(const VSMP_ADAPTER *pAd) { return pAd->chipCap.flash_image_loaded; }
+
+static void announce_change(VSMP_ADAPTER *pAd) { flash_bin_write(pAd->e2p_buffer, pAd->flash_offset, EEPROM_SIZE); }
+
+int vsmp_ee_flash_read(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
+{
+    if (is_loaded(pAd))
+        return e2p_get_word(pAd, offset, value);
+    *value = 0xFFFF;
+    return TRUE;
+}
+
+int vsmp_ee_flash_write(VSMP_ADAPTER *pAd, u16 offset, u16 value)
+{
+    if (!is_loaded(pAd) || e2p_set_word(pAd, offset, value) != 0)
+        return 1;
+    announce_change(pAd);
+    return 0;
+}
+
+int vsmp_ee_flash_read_with_range(VSMP_ADAPTER *pAd, u16 offset, u16 length, u8 *to)
+{
+    if (is_loaded(pAd) && e2p_holds(offset, length))
+        os_move_mem(to, pAd->e2p_buffer + offset, length);
+    else
+        os_fill_mem(to, length, 0xFF);
+
+    u8 bits = 0;
+    for (u32 i = 0; i < length; i++)
+        bits |= to[i];
+    return bits == 0x00 || bits == 0xFF;
+}
+
+int vsmp_ee_flash_write_with_range(VSMP_ADAPTER *pAd, u16 offset, u16 length, const u8 *from)
+{
+    if (!is_loaded(pAd) || !e2p_holds(offset, length))
+        return 1;
+    os_move_mem(pAd->e2p_buffer + offset, from, length);
+    announce_change(pAd);
+    return 0;
+}
+
+int vsmp_ee_flash_write_all(VSMP_ADAPTER *pAd, const u8 *image)
+{
+    if (!is_loaded(pAd))
+        return FALSE;
+    os_move_mem(pAd->e2p_buffer, image, EEPROM_SIZE);
+    announce_change(pAd);
+    return TRUE;
+}
+
+// --- loading it --------------------------------------------------------------------------------------------------
+static u32 read_calibration(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 length)
+{
+    return flash_bin_read(pAd, to, pAd->flash_offset + offset, length);
+}
+
+static bool is_valid(VSMP_ADAPTER *pAd)
+{
+    u16 id;
+    e2p_get_word(pAd, E2P_CHIP_ID, &id);
+    return id == CHIP_ID_QL5290;
+}
+
+static bool load_replacement(VSMP_ADAPTER *pAd)
+{
+    static constexpr char path[] = "/etc/wlan/QL5290_EEPROM.bin"; // outlives the call as the source's name
+    OS_FILE file;
+    if (os_file_open(&file, path, OS_FILE_RDONLY, 0) != 0) {
+        LOG(LOG_HW, LOG_TRACE, "--> Error opening file %s\n", path);
+        return false;
+    }
+
+    const s32 got = os_file_read(&file, pAd->e2p_buffer, EEPROM_SIZE);
+    if (got > 0) {
+        os_zero_mem(pAd->e2p_buffer + got, EEPROM_SIZE - u32(got));
+        e2p_came_from(pAd, E2P_SRC_BIN, path);
+        LOG(LOG_HW, LOG_TRACE, "--> vsmp_ee_flash_reset copy %s to eeprom buffer\n", path);
+    } else {
+        LOG(LOG_HW, LOG_TRACE, "--> Read %s error %d\n", path, -got);
+    }
+    const int error = os_file_close(&file);
+    if (error)
+        LOG(LOG_HW, LOG_TRACE, "--> Error %d closing %s\n", -error, path);
+    return got > 0;
+}
+
+// Boards that start from the same replacement must not share an address.
+static void renumber(VSMP_ADAPTER *pAd)
+{
+    u16 word;
+    e2p_get_word(pAd, LAST_MAC_WORD, &word);
+    e2p_set_word(pAd, LAST_MAC_WORD, u16((RandomByte(pAd) & 0xF8) << 8 | (word & 0xFF)));
+}
+
+static int replace_image(VSMP_ADAPTER *pAd)
+{
+    if (!load_replacement(pAd)) {
+        if (!use_default_image(pAd)) {
+            LOG(LOG_HW, LOG_ERROR, "vsmp_ee_init(): vsmp_ee_flash_init() failed\n");
+            return 1;
+        }
+        LOG(LOG_HW, LOG_OFF, "Load EEPROM Buffer from default BIN.\n");
+    }
+    merge_factory_calibration(pAd);
+    renumber(pAd);
+    LOG(LOG_HW, LOG_ERROR, "The EEPROM in Flash is wrong, use default\n");
+    vsmp_ee_flash_write_all(pAd, pAd->e2p_buffer);
+    if (is_valid(pAd))
+        return 0;
+    LOG(LOG_HW, LOG_ERROR, "vsmp_ee_flash_init(): invalid eeprom\n");
+    return 1;
+}
+
+int vsmp_nv_init(VSMP_ADAPTER *pAd)
+{
+    LOG(LOG_HW, LOG_TRACE, "--> vsmp_nv_init\n");
+    const bool whole = flash_bin_read(pAd, pAd->e2p_buffer, pAd->flash_offset, EEPROM_SIZE) == EEPROM_SIZE;
+    load_calibration(pAd, __func__, read_calibration);
+    pAd->e2p_cur_mode = E2P_FLASH_MODE;
+    e2p_came_from(pAd, E2P_SRC_FLASH, nullptr);
+    pAd->chipCap.flash_image_loaded = TRUE;
+    return whole && is_valid(pAd) ? 0 : replace_image(pAd);
+}

@@ -1,0 +1,122 @@
+#include "ql_wifi/embedded/common/eeprom/eeprom_serial.h"
+
+#include "ql_wifi/embedded/common/eeprom/eeprom_image.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/os/linux/time.h"
+
+// --- the three wires ---------------------------------------------------------------------------------------------
+static constexpr u32 E2P_CSR = 0x0004;
+static constexpr u32 CLOCK = 0x1, SELECT = 0x2, TO_DEVICE = 0x4, FROM_DEVICE = 0x8, WIDE_ADDRESS = 0x30;
+
+static u32 raise_clock(VSMP_ADAPTER *pAd)
+{
+    reg_update(pAd, E2P_CSR, CLOCK, CLOCK);
+    os_usec_delay(1);
+    return reg_read(pAd, E2P_CSR);
+}
+static void lower_clock(VSMP_ADAPTER *pAd, u32 lines)
+{
+    reg_write(pAd, E2P_CSR, lines & ~CLOCK);
+    os_usec_delay(1);
+}
+static void pulse_clock(VSMP_ADAPTER *pAd) { lower_clock(pAd, raise_clock(pAd)); }
+
+static void begin(VSMP_ADAPTER *pAd) { reg_update(pAd, E2P_CSR, CLOCK | SELECT | TO_DEVICE | FROM_DEVICE, SELECT); }
+static void end(VSMP_ADAPTER *pAd)
+{
+    reg_update(pAd, E2P_CSR, SELECT | TO_DEVICE, 0);
+    pulse_clock(pAd);
+}
+
+// Most significant bit first, both ways.
+static void send(VSMP_ADAPTER *pAd, u32 bits, u32 count)
+{
+    while (count--) {
+        reg_update(pAd, E2P_CSR, TO_DEVICE, bits >> count & 1 ? TO_DEVICE : 0);
+        pulse_clock(pAd);
+    }
+}
+static u16 receive(VSMP_ADAPTER *pAd)
+{
+    u16 value = 0;
+    for (u32 bit = 0; bit < 16; bit++) {
+        const u32 lines = raise_clock(pAd);
+        lower_clock(pAd, lines);
+        value = u16(value << 1 | (lines & FROM_DEVICE ? 1 : 0));
+    }
+    return value;
+}
+
+// --- its commands: a start bit, then two bits that tell which -----------------------------------------------------
+enum : u32 { READ = 0b110, WRITE = 0b101, ENABLE_WRITES = 0b10011, DISABLE_WRITES = 0b10000 };
+
+static void allow_writes(VSMP_ADAPTER *pAd, u32 command)
+{
+    begin(pAd);
+    pulse_clock(pAd);
+    send(pAd, command, 5);
+    send(pAd, 0, 6);
+    end(pAd);
+}
+
+static u32 words(const VSMP_ADAPTER *pAd) { return 1u << pAd->e2p_addr_width; }
+static bool device_holds(const VSMP_ADAPTER *pAd, u16 offset) { return offset / 2u < words(pAd); }
+
+void vsmp_ee_prom_find_width(VSMP_ADAPTER *pAd) { pAd->e2p_addr_width = reg_read(pAd, E2P_CSR) & WIDE_ADDRESS ? 8 : 6; }
+
+int vsmp_ee_prom_read16(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
+{
+    if (!device_holds(pAd, offset)) {
+        e2p_get_word(pAd, offset, value);
+        return 1;
+    }
+    begin(pAd);
+    send(pAd, READ, 3);
+    send(pAd, offset / 2, pAd->e2p_addr_width);
+    *value = receive(pAd);
+    end(pAd);
+    return 1;
+}
+
+int vsmp_ee_prom_write16(VSMP_ADAPTER *pAd, u16 offset, u16 value)
+{
+    constexpr u32 WRITE_CYCLE_MS = 10;
+    if (!device_holds(pAd, offset))
+        return 1;
+    allow_writes(pAd, ENABLE_WRITES);
+    begin(pAd);
+    send(pAd, WRITE, 3);
+    send(pAd, offset / 2, pAd->e2p_addr_width);
+    send(pAd, value, 16);
+    end(pAd);
+    os_msec_delay(WRITE_CYCLE_MS);
+    allow_writes(pAd, DISABLE_WRITES);
+    end(pAd);
+    return e2p_set_word(pAd, offset, value);
+}
+
+// --- the whole image ---------------------------------------------------------------------------------------------
+int vsmp_ee_prom_init(VSMP_ADAPTER *pAd)
+{
+    use_default_image(pAd);
+    for (u16 offset = 0; device_holds(pAd, offset); offset += 2) {
+        u16 word;
+        vsmp_ee_prom_read16(pAd, offset, &word);
+        e2p_set_word(pAd, offset, word);
+    }
+    e2p_came_from(pAd, E2P_SRC_EEPROM, nullptr);
+    return 0;
+}
+
+int vsmp_ee_write_to_prom(VSMP_ADAPTER *pAd)
+{
+    if (!pAd->e2p_source)
+        return FALSE;
+    vsmp_ee_prom_find_width(pAd);
+    for (u16 offset = 0; device_holds(pAd, offset); offset += 2) {
+        u16 word;
+        e2p_get_word(pAd, offset, &word);
+        vsmp_ee_prom_write16(pAd, offset, word);
+    }
+    return TRUE;
+}

@@ -1,0 +1,39 @@
+#include "ql_wifi/embedded/common/power/power_limits.h"
+
+#include "ql_wifi/hw_ctrl/access/chip_glue.h"
+#include "ql_wifi/hw_ctrl/radio/power_tables.h"
+
+int VSMPSetSingleSKUParameters(VSMP_ADAPTER *pAd) { return QlSingleSkuLoadParam(pAd); }
+int VSMPSetBfBackOffParameters(VSMP_ADAPTER *pAd) { return QlBfBackOffLoadTable(pAd); }
+
+int VSMPResetSingleSKUParameters(VSMP_ADAPTER *pAd)
+{
+    QlSingleSkuUnloadParam(pAd);
+    return 0;
+}
+
+int VSMPResetBfBackOffTable(VSMP_ADAPTER *pAd)
+{
+    QlBfBackOffUnloadTable(pAd);
+    return 0;
+}
+
+// Powers of 6 bits, in two's complement.
+static s8 power_of(u8 byte)
+{
+    const s8 value = s8(byte);
+    return value >= 32 ? value - 64 : value;
+}
+
+void InitSkuRateDiffTable(VSMP_ADAPTER *pAd)
+{
+    constexpr u16 FIRST_WORD = 222, REFERENCE_WORD = 226;
+    u16 word = 0;
+    vs54xx_eeprom_read16(pAd, REFERENCE_WORD, &word);
+    const s8 reference = power_of(word >> 8);
+    for (u32 i = 0; i < std::size(pAd->SkuRateDiffTable); i += 2) {
+        vs54xx_eeprom_read16(pAd, FIRST_WORD + i, &word);
+        pAd->SkuRateDiffTable[i] = power_of(u8(word)) - reference;
+        pAd->SkuRateDiffTable[i + 1] = power_of(word >> 8) - reference;
+    }
+}

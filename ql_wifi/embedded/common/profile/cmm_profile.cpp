@@ -1,0 +1,65 @@
+#include "ql_wifi/embedded/common/profile/cmm_profile.h"
+
+#include "ql_wifi/embedded/common/interfaces/dev_names.h"
+#include "ql_wifi/embedded/common/profile/multi_profile.h"
+#include "ql_wifi/embedded/common/profile/profile_apcli.h"
+#include "ql_wifi/embedded/common/profile/profile_file.h"
+#include "ql_wifi/embedded/common/profile/profile_igmp.h"
+#include "ql_wifi/embedded/common/profile/profile_keys.h"
+#include "ql_wifi/embedded/common/profile/profile_vow.h"
+#include "ql_wifi/embedded/security/sec_profile.h"
+
+#include <algorithm>
+
+static constexpr const char *kPaths[] = {
+    // by card; the last one for a card that is not listed
+    "/etc/wireless/VS5460/VS5460.dat",
+    "/etc/wireless/oVex/oVex_ap.dat",
+    "/etc/wireless/WIFI3/VS5470AP.dat",
+    "/etc/wireless/VS5460AP/VS5460AP.dat",
+};
+
+static int read_single_profile(VSMP_ADAPTER *pAd, char *text)
+{
+    const char *path = kPaths[std::min<u32>(get_dev_config_idx(pAd), std::size(kPaths) - 1)];
+    if (const int status = read_profile(path, text))
+        return status == PROFILE_MISSING ? STATUS_FAIL : status;
+    pAd->ProfileSource[0] = {.path = path, .first_bss = 0, .bss_num = MAX_MBSSID_NUM};
+    return STATUS_OK;
+}
+
+int VSMPReadParametersHook(VSMP_ADAPTER *pAd)
+{
+    os_zero_mem(pAd->ProfileSource, sizeof pAd->ProfileSource);
+    const SecretText text(pAd, PROFILE_TEXT_SIZE);
+    if (!text)
+        return STATUS_FAIL;
+
+    int status = multi_profile_check(pAd, text);
+    if (status == PROFILE_NOT_MERGED)
+        status = read_single_profile(pAd, text);
+    return status ? status : VSMPSetProfileParameters(pAd, text);
+}
+
+// Each step may rely on those before it: the bands on DBDC_MODE, the links on the BSSs, the repeater on DFS.
+int VSMPSetProfileParameters(VSMP_ADAPTER *pAd, const char *text)
+{
+    const SecretText value(pAd, PROFILE_VALUE_SIZE);
+    if (!value)
+        return STATUS_FAIL;
+
+    const PROFILE p{.pAd = pAd, .value = value, .text = text};
+    read_bss_keys(p);
+    read_access_point_keys(p);
+    ReadSecurityParameterFromFile(pAd, value, text);
+    read_access_lists(p);
+    vsmp_read_apcli_parms_from_file(pAd, value, text);
+    vsmp_read_igmp_snoop_from_file(pAd, value, text);
+    read_ht_keys(p);
+    read_wsc_keys(p);
+    vsmp_read_vow_parms_from_file(pAd, value, text);
+    vsmp_read_red_parms_from_file(pAd, value, text);
+    vsmp_read_cp_parms_from_file(pAd, value, text);
+    read_queue_length(p);
+    return STATUS_OK;
+}

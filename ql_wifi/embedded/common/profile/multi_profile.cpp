@@ -1,0 +1,140 @@
+#include "ql_wifi/embedded/common/profile/multi_profile.h"
+
+#include "ql_wifi/embedded/common/interfaces/dev_names.h"
+#include "ql_wifi/embedded/common/profile/profile_file.h"
+#include "ql_wifi/embedded/common/profile/profile_merge.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <cstring>
+
+struct BAND_FILES { // of a card
+    const char *path_2g, *path_5g, *merged;
+    const char *prefix; // of the second band's devices
+};
+static constexpr BAND_FILES kFiles[] = {
+    {"/etc/wireless/ql5290/ql5290.1.2G.dat", "/etc/wireless/ql5290/ql5290.1.5G.dat",
+     "/etc/wireless/ql5290/.ql5290.1.dbdc.dat", "vnx"},
+    {"/etc/wireless/ql5290/ql5290.2.2G.dat", "/etc/wireless/ql5290/ql5290.2.5G.dat",
+     "/etc/wireless/ql5290/.ql5290.2.dbdc.dat", "vny"},
+    {"/etc/wireless/ql5290/ql5290.3.2G.dat", "/etc/wireless/ql5290/ql5290.3.5G.dat",
+     "/etc/wireless/ql5290/.ql5290.3.dbdc.dat", "vnz"},
+};
+static constexpr u32 NAME_SIZE = 32;
+
+// --- merging -----------------------------------------------------------------------------------------------------
+enum class Dbdc { Unsaid, Off, On };
+
+static Dbdc dbdc_mode(const char *text)
+{
+    char value[25];
+    if (!VSMPGetKeyParameter("DBDC_MODE", value, sizeof value, text, TRIM))
+        return Dbdc::Unsaid;
+    if (u8(os_str_tol(value, nullptr, 10)))
+        return Dbdc::On;
+    LOG(LOG_CFG, LOG_ERROR, "DBDC_MODE is not enable! Not need to merge.\n");
+    return Dbdc::Off;
+}
+
+static bool merge_wanted(const char *text_5g, const char *text_2g)
+{
+    return dbdc_mode(text_5g) == Dbdc::On || dbdc_mode(text_2g) != Dbdc::Off;
+}
+
+// 0; or what multi_profile_check answers at once.
+static int read_band(const char *path, char *text)
+{
+    if (!text)
+        return PROFILE_FAILED;
+    const int status = read_profile(path, text);
+    return status == 0 ? 0 : status == PROFILE_MISSING ? PROFILE_NOT_MERGED : PROFILE_FAILED;
+}
+
+static void remember(VSMP_ADAPTER *pAd, const BAND_FILES &files, const u8 (&num)[2])
+{
+    pAd->MultiProfile = {
+        .enable = TRUE, .devname_en = TRUE, .pf1_num = num[0], .pf2_num = num[1], .total = u8(num[0] + num[1])};
+    pAd->ProfileSource[0] = {.path = files.path_5g, .first_bss = 0, .bss_num = num[0]};
+    pAd->ProfileSource[1] = {.path = files.path_2g, .first_bss = num[0], .bss_num = num[1]};
+    LOG(LOG_CFG, LOG_OFF, "multi-profile merge success, en:%d,pf1_num:%d,pf2_num:%d,total:%d\n",
+        pAd->MultiProfile.enable, pAd->MultiProfile.pf1_num, pAd->MultiProfile.pf2_num, pAd->MultiProfile.total);
+}
+
+int multi_profile_check(VSMP_ADAPTER *pAd, char *text)
+{
+    multi_profile_exit(pAd); // a failed open may have left it
+    const u32 card = get_dev_config_idx(pAd);
+    if (card >= std::size(kFiles))
+        return PROFILE_NOT_MERGED;
+
+    const BAND_FILES &files = kFiles[card];
+    const SecretText text_5g(pAd, PROFILE_TEXT_SIZE);
+    if (const int answer = read_band(files.path_5g, text_5g))
+        return answer;
+    const SecretText text_2g(pAd, PROFILE_TEXT_SIZE);
+    if (const int answer = read_band(files.path_2g, text_2g))
+        return answer;
+    if (!merge_wanted(text_5g, text_2g))
+        return PROFILE_NOT_MERGED;
+
+    BAND_PROFILES bands = {.text = {text_5g, text_2g}};
+    if (merge_profiles(pAd, &bands, text) != STATUS_OK) {
+        LOG(LOG_CFG, LOG_ERROR, "%s(): the profiles of both bands do not merge\n", __func__);
+        return PROFILE_FAILED;
+    }
+    remember(pAd, files, bands.bss_num);
+    write_profile(files.merged, text); // for whoever looks after the card; the driver never reads it
+    return PROFILE_MERGED;
+}
+
+void multi_profile_exit(VSMP_ADAPTER *pAd) { os_zero_mem(&pAd->MultiProfile, sizeof pAd->MultiProfile); }
+
+// --- asked later -------------------------------------------------------------------------------------------------
+u8 is_multi_profile_enable(const VSMP_ADAPTER *pAd) { return pAd->MultiProfile.enable; }
+u8 multi_profile_get_pf1_num(const VSMP_ADAPTER *pAd) { return pAd->MultiProfile.pf1_num; }
+u8 multi_profile_get_pf2_num(const VSMP_ADAPTER *pAd) { return pAd->MultiProfile.pf2_num; }
+
+// Null: the card's interfaces all have the first band's names.
+static const char *second_prefix(VSMP_ADAPTER *pAd)
+{
+    const MULTI_PROFILE_INFO &info = pAd->MultiProfile;
+    const u32 card = info.enable && info.devname_en ? get_dev_config_idx(pAd) : u32(std::size(kFiles));
+    return card < std::size(kFiles) ? kFiles[card].prefix : nullptr;
+}
+
+int multi_profile_devname_req(VSMP_ADAPTER *pAd, char *name, u8 *bss)
+{
+    const char *prefix = second_prefix(pAd);
+    if (!prefix || *bss < pAd->MultiProfile.pf1_num)
+        return 0;
+    os_move_mem(name, prefix, u32(std::strlen(prefix)) + 1);
+    *bss = u8(*bss - pAd->MultiProfile.pf1_num);
+    return 0;
+}
+
+int multi_profile_apcli_devname_req(VSMP_ADAPTER *pAd, char *name, u32 link)
+{
+    const char *prefix = second_prefix(pAd);
+    const std::size_t len = std::strlen(name);
+    if (!prefix || link != 1 || len + 1 >= NAME_SIZE)
+        return 0;
+    name[len] = prefix[2];
+    name[len + 1] = 0;
+    return 0;
+}
+
+u8 vsmp_band_index_get_by_order(const VSMP_ADAPTER *pAd, u32 order)
+{
+    if (order > 1)
+        return 0;
+    return is_multi_profile_enable(pAd) ? u8(1 - order) : u8(order);
+}
+
+u8 vsmp_band_wmode_match_by_order(const VSMP_ADAPTER *pAd, u8 wmode, u32 order)
+{
+    if (order > 1)
+        return FALSE;
+    const bool is_5g = is_multi_profile_enable(pAd) ? order == 0 : order == 1;
+    return wmode & (is_5g ? WMODE_5G : WMODE_2G) ? TRUE : FALSE;
+}

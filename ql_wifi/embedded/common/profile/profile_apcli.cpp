@@ -1,0 +1,156 @@
+#include "ql_wifi/embedded/common/profile/profile_apcli.h"
+
+#include "ql_wifi/embedded/ap/client/ap_apcli_pmf.h"
+#include "ql_wifi/embedded/common/commands/cmm_cfg.h"
+#include "ql_wifi/embedded/common/profile/profile_keys.h"
+#include "ql_wifi/os/linux/memory.h"
+
+#include <algorithm>
+#include <cstring>
+
+template <auto Field, NumberFilter filter>
+static s32 link_wsc(VSMP_ADAPTER *pAd, u32 idx, char *text)
+{
+    return store(pAd->ApCfg.ApCliTab[idx].WscControl, Field, filter(profile_number(text)));
+}
+
+// --- whom to join --------------------------------------------------------------------------------------------------
+static s32 set_enable(VSMP_ADAPTER *pAd, u32 idx, char *text)
+{
+    return pAd->ApCfg.ApCliTab[idx].Enable = text[0] == '1';
+}
+
+static s32 set_ssid(VSMP_ADAPTER *pAd, u32 idx, char *text)
+{
+    APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[idx];
+    const std::size_t len = std::strlen(text);
+    if (len > SSID_LEN_MAX) {
+        link.WantedSsidLen = 0;
+        return 0;
+    }
+    os_zero_mem(link.WantedSsid, sizeof link.WantedSsid);
+    os_move_mem(link.WantedSsid, text, u32(len));
+    link.WantedSsidLen = u8(len);
+    link.bValid = FALSE;
+    LOG(LOG_CFG, LOG_TRACE, "ApCliEntry[%d].CfgSsidLen=%d, CfgSsid=%s\n", idx, len, text);
+    return s32(len);
+}
+
+static s32 set_wireless_mode(VSMP_ADAPTER *pAd, u32 idx, char *text)
+{
+    return pAd->ApCfg.ApCliTab[idx].wdev.PhyMode = cfgmode_2_wmode(u8(profile_number(text)));
+}
+
+static s32 set_bssid(VSMP_ADAPTER *pAd, u32 idx, char *text)
+{
+    APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[idx];
+    trim_end(text);
+    if (std::strcmp(text, "00:00:00:00:00:00") != 0 && parse_mac(text, link.WantedBssid))
+        link.bValid = FALSE;
+    return 0;
+}
+
+static constexpr PROFILE_KEY kTargets[] = {
+    {"ApCliEnable", 128, TRIM, each_link, set_enable, "ApCliEntry[%d].Enable=%d\n"},
+    {"ApCliSsid", PROFILE_VALUE_SIZE, KEEP_SPACES, each_link, set_ssid},
+    {"ApCliWirelessMode", PROFILE_VALUE_SIZE, KEEP_SPACES, each_link, set_wireless_mode,
+     "ApCliEntry[%d].wdev.PhyMode=%d\n"},
+};
+
+// The first link is on the main BSS's band, the second one on the other. A mode that none of the band's BSSs has gives
+// way to the widest of theirs.
+static void check_bands(VSMP_ADAPTER *pAd)
+{
+    AP_CFG &ap = pAd->ApCfg;
+    u8 band = ap.MBSSID[0].wdev.PhyMode & WMODE_2G ? WMODE_2G : WMODE_5G;
+    for (u32 idx = 0; idx < MAX_APCLI_NUM; idx++) {
+        u8 &mode = ap.ApCliTab[idx].wdev.PhyMode;
+        u8 widest = 0;
+        bool served = false;
+        for (u32 i = 0; i < ap.BssidNum; i++) {
+            const u8 bss_mode = ap.MBSSID[i].wdev.PhyMode;
+            if (!(bss_mode & band))
+                continue;
+            served |= bss_mode == mode;
+            widest = std::max(widest, bss_mode);
+        }
+        if (!served)
+            mode = widest;
+        LOG(LOG_CFG, LOG_TRACE, "Sanity check in DBDC :ApCliEntry[%d].wdev.PhyMode=%d\n", idx, mode);
+        band = band == WMODE_2G ? WMODE_5G : WMODE_2G;
+    }
+}
+
+// --- how to speak --------------------------------------------------------------------------------------------------
+static s32 set_tx_mode(VSMP_ADAPTER *pAd, u32 idx, char *text)
+{
+    trim_end(text);
+    return pAd->ApCfg.ApCliTab[idx].DesiredTxSetting.FixedTxMode = VS_CfgSetFixedTxPhyMode(text) & 7;
+}
+
+static s32 set_mcs(VSMP_ADAPTER *pAd, u32 idx, char *text)
+{
+    APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[idx];
+    const u8 mcs = VS_CfgSetTxMCSProc(text, &link.wdev.bAutoTxRateSwitch);
+    link.DesiredTxSetting.MCS = mcs & 0x7F;
+    LOG(LOG_CFG, LOG_TRACE, "I/F(apcli%d) Tx MCS = %s(%d)\n", idx, mcs == MCS_AUTO ? "AUTO" : "", mcs);
+    return mcs;
+}
+
+static s32 set_uapsd(VSMP_ADAPTER *pAd, u32 idx, char *text)
+{
+    pAd->ApCfg.ApCliUapsdSet = TRUE;
+    return pAd->ApCfg.ApCliTab[idx].UapsdCapable = u8(profile_number(text));
+}
+
+static s32 set_num(VSMP_ADAPTER *pAd, u32, char *text)
+{
+    const u8 num = u8(profile_number(text));
+    if (num <= MAX_APCLI_NUM) {
+        pAd->ApCfg.ApCliNum = num;
+        LOG(LOG_CFG, LOG_TRACE, "I/F(apcli) ApCliNum=%d\n", num);
+    }
+    return num;
+}
+
+static s32 scan_mode(s32 value) { return u8(value) == 1; }
+
+static constexpr PROFILE_KEY kLinks[] = {
+    {"ApCliBssid", PROFILE_VALUE_SIZE, TRIM, each_link, set_bssid},
+    {"ApCliTxMode", 25, TRIM, each_link, set_tx_mode, "I/F(apcli%d) Tx Mode = %d\n"},
+    {"ApCliTxMcs", 50, TRIM, each_link, set_mcs},
+    {"ApCli_Wsc4digitPinCode", 32, TRIM, each_link, link_wsc<&WSC_CTRL::Wsc4digitPinCode, on_off>,
+     "I/F(apcli%d) ApCli_Wsc4digitPinCode=%d\n"},
+    {"ApCliWscScanMode", 32, TRIM, each_link, link_wsc<&WSC_CTRL::WscApCliScanMode, scan_mode>,
+     "I/F(apcli%d) WscApCliScanMode=%d\n"},
+    {"ApCliAPSDCapable", 10, TRIM, each_link, set_uapsd, "ApCliAPSDCapable[%d]=%d\n", LOG_ERROR},
+    {"ApCliNum", 10, TRIM, one_value, set_num},
+};
+
+// --- protected management frames -------------------------------------------------------------------------------------
+template <auto Handler>
+static s32 as_command(VSMP_ADAPTER *pAd, u32 idx, char *text)
+{
+    const RequestFor link(pAd, IOCTL_IF_TYPE_APCLI, idx); // no lock: an open holds the network lock already
+    return Handler(pAd, text);
+}
+
+static constexpr PROFILE_KEY kPmf[] = {
+    {"ApCliPMFMFPC", 32, TRIM, each_link, as_command<Set_ApCliPMFMFPC_Proc>},
+    {"ApCliPMFMFPR", 32, TRIM, each_link, as_command<Set_ApCliPMFMFPR_Proc>},
+    {"ApCliPMFSHA256", 32, TRIM, each_link, as_command<Set_ApCliPMFSHA256_Proc>},
+};
+
+void vsmp_read_apcli_parms_from_file(VSMP_ADAPTER *pAd, char *value, const char *text)
+{
+    const PROFILE p{.pAd = pAd, .value = value, .text = text};
+    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
+        PMF_CONFIG &pmf = link.wdev.SecConfig.PmfCfg;
+        pmf.Desired_MFPC = pmf.Desired_MFPR = pmf.Desired_PMFSHA256 = FALSE;
+    }
+    read_keys(p, kTargets);
+    check_bands(pAd);
+    read_keys(p, kLinks);
+    pAd->ApCfg.ApCliNum = pAd->CommonCfg.dbdc_mode ? 2 : 1;
+    read_keys(p, kPmf);
+}

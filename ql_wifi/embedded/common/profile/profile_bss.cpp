@@ -1,0 +1,295 @@
+// Keys of the profile: BSSs, addresses, regions and the radio.
+#include "ql_wifi/embedded/common/commands/cmm_cfg.h"
+#include "ql_wifi/embedded/common/profile/cmm_profile.h"
+#include "ql_wifi/embedded/common/profile/profile_keys.h"
+#include "ql_wifi/os/linux/memory.h"
+
+#include <algorithm>
+#include <cstring>
+
+// --- how many, and their addresses -------------------------------------------------------------------------------
+static s32 set_bss_num(VSMP_ADAPTER *pAd, u32, char *text)
+{
+    const u8 num = u8(profile_number(text));
+    pAd->ApCfg.BssidNum = u8(std::clamp<u32>(num, 1, MAX_MBSSID_NUM));
+    if (num > MAX_MBSSID_NUM)
+        LOG(LOG_CFG, LOG_TRACE, "BssidNum=%d(MAX_MBSSID_NUM is %d)\n", MAX_MBSSID_NUM, MAX_MBSSID_NUM);
+    else
+        LOG(LOG_CFG, LOG_TRACE, "BssidNum=%d\n", pAd->ApCfg.BssidNum);
+    return num;
+}
+
+static void read_addresses(const PROFILE &p)
+{
+    constexpr u32 size = 25;
+    VSMP_ADAPTER *pAd = p.pAd;
+    for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++) {
+        if (!read_key(p, i ? KEY_NAME("MacAddress%d", i).text : "MacAddress", size, TRIM))
+            continue;
+        trim_end(p.value);
+        if (!VS_CfgSetMacAddress(pAd, p.value, i))
+            continue;
+        const u8 *addr = i ? pAd->MbssAddress[i] : pAd->CurrentAddress;
+        if (i)
+            LOG(LOG_CFG, LOG_OFF, "MacAddress%d = %02x:%02x:%02x:%02x:%02x:%02x\n", i, addr[0], addr[1], addr[2],
+                addr[3], addr[4], addr[5]);
+        else
+            LOG(LOG_CFG, LOG_TRACE, "MacAddress = %02x:%02x:%02x:%02x:%02x:%02x\n", addr[0], addr[1], addr[2], addr[3],
+                addr[4], addr[5]);
+    }
+}
+
+// --- region ------------------------------------------------------------------------------------------------------
+static s32 set_region_2g(VSMP_ADAPTER *pAd, u32, char *text)
+{
+    VS_CfgSetCountryRegion(pAd, text, REGION_2G);
+    return pAd->CommonCfg.CountryRegion;
+}
+
+static s32 set_region_5g(VSMP_ADAPTER *pAd, u32, char *text)
+{
+    VS_CfgSetCountryRegion(pAd, text, REGION_5G);
+    return pAd->CommonCfg.CountryRegionABand;
+}
+
+static s32 set_e2p_mode(VSMP_ADAPTER *pAd, u32, char *text) { return pAd->E2pAccessMode = u8(profile_number(text)); }
+
+void VSMPSetCountryCode(VSMP_ADAPTER *pAd, const char *text)
+{
+    COMMON_CONFIG &cfg = pAd->CommonCfg;
+    std::strncpy(cfg.CountryCode, text, 2);
+    cfg.CountryCode[2] = ' ';
+    if (cfg.CountryCode[0])
+        cfg.CountryCodeSet = TRUE;
+    LOG(LOG_CFG, LOG_TRACE, "CountryCode=%s\n", cfg.CountryCode);
+}
+
+static s32 set_country(VSMP_ADAPTER *pAd, u32, char *text)
+{
+    if (!pAd->CommonCfg.CountryCodeSet)
+        VSMPSetCountryCode(pAd, text);
+    return 0;
+}
+
+// --- names -------------------------------------------------------------------------------------------------------
+static void set_ssid(MBSS_ENTRY &bss, const char *text)
+{
+    const u32 len = std::min(u32(std::strlen(text)), SSID_LEN_MAX);
+    os_zero_mem(bss.Ssid, sizeof bss.Ssid);
+    os_move_mem(bss.Ssid, text, len);
+    bss.SsidLen = u8(len);
+}
+
+static bool read_numbered_ssids(const PROFILE &p)
+{
+    bool any = false;
+    for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
+        if (!read_key(p, KEY_NAME("SSID%d", i + 1), SSID_LEN_MAX + 1, KEEP_SPACES))
+            continue;
+        any = true;
+        MBSS_ENTRY &bss = p.pAd->ApCfg.MBSSID[i];
+        p.value[std::strcspn(p.value, ";")] = 0;
+        set_ssid(bss, p.value);
+        LOG(LOG_CFG, LOG_OFF, "SSID[%d]=%s, EdcaIdx=%d\n", i, bss.Ssid, bss.wdev.EdcaIdx);
+    }
+    return any;
+}
+
+static void read_ssid_list(const PROFILE &p)
+{
+    if (!read_key(p, "SSID", 256, KEEP_SPACES))
+        return;
+    AP_CFG &ap = p.pAd->ApCfg;
+    const int num = delimitcnt(p.value, ";") + 1;
+    if (num != ap.BssidNum)
+        LOG(LOG_CFG, LOG_ERROR, "Your no. of SSIDs( = %d) does not match your BssidNum( = %d)!\n", num, ap.BssidNum);
+
+    if (ap.BssidNum < 2) {
+        const std::size_t len = std::strlen(p.value);
+        if (len == 0 || len > SSID_LEN_MAX)
+            return;
+        set_ssid(ap.MBSSID[0], p.value);
+        LOG(LOG_CFG, LOG_TRACE, "SSID=%s\n", ap.MBSSID[0].Ssid);
+        return;
+    }
+    const VALUE_LIST names = split_values(p.value);
+    for (u32 i = 0; i < std::min<u32>(names.num, ap.BssidNum); i++) {
+        set_ssid(ap.MBSSID[i], names.at[i]);
+        LOG(LOG_CFG, LOG_TRACE, "SSID[%d]=%s\n", i, ap.MBSSID[i].Ssid);
+    }
+}
+
+// --- channels and modes --------------------------------------------------------------------------------------------
+template <auto Field>
+static s32 wdev(VSMP_ADAPTER *pAd, u32 idx, char *text)
+{
+    return store(pAd->ApCfg.MBSSID[idx].wdev, Field, u8(profile_number(text)));
+}
+
+template <auto Field>
+static s32 dfs(VSMP_ADAPTER *pAd, u32, char *text)
+{
+    return store(pAd->DfsParameter, Field, u8(profile_number(text)));
+}
+
+static s32 set_dbdc(VSMP_ADAPTER *pAd, u32, char *text)
+{
+    pAd->CommonCfg.dbdc_mode = profile_number(text) != 0;
+    LOG(LOG_CFG, LOG_OFF, "%s(): DBDC Mode=%d\n", "VSMPSetProfileParameters", pAd->CommonCfg.dbdc_mode);
+    return 0;
+}
+
+static s32 set_channel(VSMP_ADAPTER *pAd, u32 idx, char *text)
+{
+    const u8 channel = u8(profile_number(text));
+    pAd->ApCfg.MBSSID[idx].wdev.channel = channel;
+    if (channel == 0)
+        pAd->ApCfg.AutoChannelMask |= 1u << idx;
+    return channel;
+}
+
+static void channels(const PROFILE &p, const PROFILE_KEY &row)
+{
+    p.pAd->ApCfg.AutoChannelMask = 0;
+    each_bss(p, row);
+}
+
+static s32 set_traffic_band(VSMP_ADAPTER *pAd, u32, char *text)
+{
+    const u8 band = u8(profile_number(text));
+    pAd->CommonCfg.EtherTrafficBand = std::min<u8>(band, 1);
+    return band;
+}
+
+static s32 set_wireless_mode(VSMP_ADAPTER *pAd, u32 idx, char *text)
+{
+    AP_CFG &ap = pAd->ApCfg;
+    const u8 wmode = cfgmode_2_wmode(u8(profile_number(text)));
+    ap.MBSSID[idx].wdev.PhyMode = wmode;
+    LOG(LOG_CFG, LOG_TRACE, "BSS%d PhyMode=%d\n", idx, wmode);
+    if (idx > 0)
+        return VS_CfgSetMbssWirelessMode(pAd, text);
+
+    for (u32 i = 1; i < MAX_MBSSID_NUM; i++)
+        ap.MBSSID[i].wdev.PhyMode = wmode;
+    for (APCLI_ENTRY &link : ap.ApCliTab)
+        link.wdev.PhyMode = wmode;
+    return VS_CfgSetWirelessMode(pAd, text, &ap.MBSSID[0].wdev);
+}
+
+static void wireless_modes(const PROFILE &p, const PROFILE_KEY &row)
+{
+    each_bss(p, row);
+
+    AP_CFG &ap = p.pAd->ApCfg;
+    for (u32 i = 1; i < ap.BssidNum; i++)
+        if (ap.MBSSID[i].wdev.PhyMode == 0)
+            ap.MBSSID[i].wdev.PhyMode = ap.MBSSID[0].wdev.PhyMode;
+    LOG(LOG_CFG, LOG_TRACE, "PhyMode=%d\n", ap.MBSSID[ap.BssidNum - 1].wdev.PhyMode);
+}
+
+// --- rates, beacons and power ----------------------------------------------------------------------------------------
+static s32 set_basic_rates(VSMP_ADAPTER *pAd, u32, char *text)
+{
+    const s32 rates = profile_number(text);
+    pAd->CommonCfg.BasicRateBitmap = pAd->CommonCfg.BasicRateBitmapOld = u32(rates);
+    return rates;
+}
+
+static s32 set_beacon_period(VSMP_ADAPTER *pAd, u32, char *text)
+{
+    constexpr u16 usual = 100; // time units
+    const s32 period = profile_number(text);
+    return pAd->CommonCfg.BeaconPeriod = period >= 20 && period <= 1000 ? u16(period) : usual;
+}
+
+static s32 set_dtim_period(VSMP_ADAPTER *pAd, u32, char *text)
+{
+    const u8 period = u8(profile_number(text));
+    if (period) // 0 would never come round
+        pAd->ApCfg.DtimPeriod = period;
+    return pAd->ApCfg.DtimPeriod;
+}
+
+struct POWER_KEY { // a value for each band: with both bands on, band 1 comes first
+    const char *key;
+    u16 size;
+    void (*set)(VSMP_ADAPTER *, u32 band, s32 value);
+    const char *both_bands, *one_band;
+};
+
+template <auto Field>
+static void band_value(VSMP_ADAPTER *pAd, u32 band, s32 value)
+{
+    (pAd->CommonCfg.*Field)[band] = std::remove_reference_t<decltype((pAd->CommonCfg.*Field)[0])>(value);
+}
+static void set_back_off(VSMP_ADAPTER *pAd, u32 band, s32 value) { pAd->BfBackOffOn[band] = u8(value); }
+
+static constexpr POWER_KEY kPowerKeys[] = {
+    {"TxPower", 10, band_value<&COMMON_CONFIG::TxPowerPercentage>, "\33[34m[TxPower] BAND0: %ld, BAND1: %ld \n\33[0m",
+     "\33[34m[TxPower] BAND0: %ld \n\33[0m"},
+    {"SKUenable", 32, band_value<&COMMON_CONFIG::TxPowerSKUEn>, "\33[34m[SKUenable] BAND0: %d, BAND1: %d \n\33[0m",
+     "\33[34m[SKUenable] BAND0: %d \n\33[0m"},
+    {"PERCENTAGEenable", 32, band_value<&COMMON_CONFIG::TxPowerPercentEn>,
+     "\33[34m[PERCENTAGEenable] BAND0: %d, BAND1: %d \n\33[0m", "\33[34m[PERCENTAGEenable] BAND0: %d \n\33[0m"},
+    {"BFBACKOFFenable", 32, set_back_off, "\33[34m[BFBACKOFFenable] BAND0: %d, BAND1: %d \n\33[0m",
+     "\33[34m[BFBACKOFFenable] BAND0: %d \n\33[0m"},
+};
+
+static void read_power_keys(const PROFILE &p)
+{
+    const u32 bands = p.pAd->CommonCfg.dbdc_mode ? 2 : 1;
+    for (const POWER_KEY &row : kPowerKeys) {
+        if (!read_key(p, row.key, row.size, TRIM))
+            continue;
+        const VALUE_LIST values = split_values(p.value);
+        s32 stored[HDEV_BAND_NUM] = {};
+        for (u32 i = 0; i < std::min(values.num, bands); i++) {
+            const u32 band = bands - 1 - i;
+            stored[band] = profile_number(values.at[i]);
+            row.set(p.pAd, band, stored[band]);
+        }
+        LOG(LOG_CFG, LOG_OFF, bands == 2 ? row.both_bands : row.one_band, stored[0], stored[1]);
+    }
+}
+
+// --- the step --------------------------------------------------------------------------------------------------------
+static constexpr PROFILE_KEY kBssNum[] = {{"BssidNum", 25, TRIM, one_value, set_bss_num}};
+
+static constexpr PROFILE_KEY kRegion[] = {
+    {"CountryRegion", 25, TRIM, one_value, set_region_2g, "CountryRegion=%d\n"},
+    {"CountryRegionABand", 25, TRIM, one_value, set_region_5g, "CountryRegionABand=%d\n"},
+    {"E2pAccessMode", 25, TRIM, one_value, set_e2p_mode, "E2pAccessMode=%d\n", LOG_OFF},
+    {"CountryCode", 25, TRIM, one_value, set_country},
+};
+
+static constexpr PROFILE_KEY kRadio[] = {
+    {"EdcaIdx", 256, KEEP_SPACES, each_bss, wdev<&WDEV::EdcaIdx>},
+    {"DBDC_MODE", 25, TRIM, one_value, set_dbdc},
+    {"DfsCalibration", 25, TRIM, one_value, dfs<&DFS_PARAMETERS::DfsCalibration>},
+    {"DfsEnable", 25, TRIM, one_value, dfs<&DFS_PARAMETERS::DfsEnable>},
+    {"DfsFalseAlarmPrevent", 25, TRIM, one_value, dfs<&DFS_PARAMETERS::DfsFalseAlarmPrevent>},
+    {"Channel", 100, TRIM, channels, set_channel, "BSS%d Channel=%d\n"},
+    {"EtherTrafficBand", 10, TRIM, one_value, set_traffic_band, "EtherTrafficBand=%d\n"},
+    {"WfFwdDisabled", 10, TRIM, one_value, common<&COMMON_CONFIG::WfFwdDisabled>, "WfFwdDisabled=%d\n", LOG_OFF},
+    {"WirelessMode", 100, TRIM, wireless_modes, set_wireless_mode},
+    {"BasicRate", 10, TRIM, one_value, set_basic_rates, "BasicRate=%ld\n"},
+    {"BeaconPeriod", 10, TRIM, one_value, set_beacon_period, "BeaconPeriod=%d\n"},
+    {"DtimPeriod", 10, TRIM, one_value, set_dtim_period, "DtimPeriod=%d\n"},
+};
+
+static constexpr PROFILE_KEY kCalibration[] = {
+    {"CalCacheApply", 32, TRIM, one_value, common<&COMMON_CONFIG::CalCacheApply>, "CalCacheApply = %d \n", LOG_OFF},
+};
+
+void read_bss_keys(const PROFILE &p)
+{
+    read_keys(p, kBssNum);
+    read_addresses(p);
+    read_keys(p, kRegion);
+    if (!read_numbered_ssids(p))
+        read_ssid_list(p);
+    read_keys(p, kRadio);
+    read_power_keys(p);
+    read_keys(p, kCalibration);
+}

@@ -1,0 +1,187 @@
+// Keys of the profile: WMM and its access parameters.
+#include "ql_wifi/embedded/common/profile/profile_edca.h"
+
+#include "ql_wifi/embedded/common/profile/profile_keys.h"
+#include "ql_wifi/embedded/common/transmit/mlme_edca.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+
+#include <algorithm>
+
+// --- is WMM on? --------------------------------------------------------------------------------------------------
+static void set_valid(VSMP_ADAPTER *pAd, u32 bss, u8 valid)
+{
+    pAd->CommonCfg.APEdcaParm[0].bValid = valid;
+    if (bss == 0)
+        wlan_config_set_edca_valid_all(&pAd->wpf_ctrl, valid);
+    else
+        wlan_config_set_edca_valid(&pAd->ApCfg.MBSSID[bss].wdev, valid);
+}
+
+// A valid set that no list fills would be all zeros: whoever has it never backs off. Whether it is valid, the main
+// BSS's value says.
+static void start_with_usual_parameters(VSMP_ADAPTER *pAd)
+{
+    set_default_ap_edca_param(&pAd->CommonCfg.APEdcaParm[0]);
+    for (WPF_ENTRY &slot : pAd->wpf_ctrl.entry)
+        set_default_sta_edca_param(&slot.config.ht.edca);
+}
+
+void read_wmm_key(const PROFILE &p)
+{
+    if (!read_key(p, "WmmCapable", 32, TRIM))
+        return;
+    const VALUE_LIST values = split_values(p.value);
+    bool any = false; // the shared set stays valid as long as one BSS before had WMM
+    if (values.num)
+        start_with_usual_parameters(p.pAd);
+    for (u32 i = 0; i < std::min<u32>(values.num, p.pAd->ApCfg.BssidNum); i++) {
+        MBSS_ENTRY &bss = p.pAd->ApCfg.MBSSID[i];
+        const bool on = profile_number(values.at[i]) != 0;
+        bss.wdev.bWmmCapable = bss.bWmmCapableSaved = on;
+        any |= on;
+        if (on || !any)
+            set_valid(p.pAd, i, on);
+        LOG(LOG_CFG, LOG_TRACE, "I/F(vn%d) WmmCapable=%d\n", i, on);
+    }
+}
+
+// --- lists of four: a value for each access category -------------------------------------------------------------
+struct EDCA_LIST {
+    const char *ap_key, *ap_line;
+    const char *bss_key, *bss_line;
+    void (*set)(EDCA_SET &, u32 ac, s32 value);
+};
+
+template <auto Field>
+static void edca(EDCA_SET &set, u32 ac, s32 value)
+{
+    (set.*Field)[ac] = std::remove_reference_t<decltype((set.*Field)[ac])>(value);
+}
+
+static constexpr EDCA_LIST kLists[] = {
+    {"APAifsn", "APAifsn[%d]=%d\n", "BSSAifsn", "BSSAifsn[%d]=%d\n", edca<&EDCA_SET::Aifsn>},
+    {"APCwmin", "APCwmin[%d]=%d\n", "BSSCwmin", "BSSCwmin[%d]=%d\n", edca<&EDCA_SET::Cwmin>},
+    {"APCwmax", "APCwmax[%d]=%d\n", "BSSCwmax", "BSSCwmax[%d]=%d\n", edca<&EDCA_SET::Cwmax>},
+    {"APTxop", "APTxop[%d]=%d\n", "BSSTxop", "BSSTxop[%d]=%d\n", edca<&EDCA_SET::Txop>},
+    {"APACM", "APACM[%d]=%d\n", "BSSACM", "BSSACM[%d]=%d\n", edca<&EDCA_SET::Acm>},
+};
+
+static void set_list(EDCA_SET &set, const EDCA_LIST &list, const VALUE_LIST &values, const char *line, u32 level)
+{
+    for (u32 ac = 0; ac < std::min(values.num, WMM_QUE_NUM); ac++) {
+        const s32 value = profile_number(values.at[ac]);
+        list.set(set, ac, value);
+        LOG(LOG_CFG, level, line, ac, value);
+    }
+}
+
+// All five in one line. The first ones are always shown.
+static void set_fields(EDCA_SET &set, const VALUE_LIST &fields, u32 first, const char *EDCA_LIST::*line)
+{
+    for (u32 i = 0; i < std::size(kLists); i++)
+        set_list(set, kLists[i], split_values(fields.at[first + i], ","), kLists[i].*line, i ? LOG_TRACE : LOG_OFF);
+}
+
+// False: malformed, and the sets behind it are not read.
+static bool read_set(const PROFILE &p, u32 idx)
+{
+    const KEY_NAME key("APEdca%d", idx);
+    LOG(LOG_CFG, LOG_OFF, "%s\n", key.text);
+    if (!read_key(p, key, 128, TRIM))
+        return true;
+
+    const VALUE_LIST fields = split_values(p.value);
+    if (fields.num != 1 + std::size(kLists)) {
+        LOG(LOG_CFG, LOG_ERROR, "Input parameter incorrect\n");
+        return false;
+    }
+    EDCA_SET &set = p.pAd->CommonCfg.APEdcaParm[idx];
+    set.bValid = u8(profile_number(fields.at[0]));
+    LOG(LOG_CFG, LOG_OFF, "Valid=%d\n", set.bValid);
+    set_fields(set, fields, 1, &EDCA_LIST::ap_line);
+    return true;
+}
+
+// --- acknowledgement ---------------------------------------------------------------------------------------------
+static u32 read_policies(char *value, u8 (&policy)[WMM_QUE_NUM])
+{
+    const VALUE_LIST values = split_values(value);
+    const u32 num = std::min(values.num, WMM_QUE_NUM);
+    for (u32 ac = 0; ac < num; ac++)
+        policy[ac] = u8(profile_number(values.at[ac]));
+    return num;
+}
+
+static void read_bss_ack_policies(const PROFILE &p)
+{
+    for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
+        if (!read_key(p, KEY_NAME("APAckPolicy%d", i), 128, TRIM))
+            continue;
+        u8 policy[WMM_QUE_NUM] = {};
+        read_policies(p.value, policy);
+        wlan_config_set_ack_policy(&p.pAd->ApCfg.MBSSID[i].wdev, policy);
+    }
+}
+
+void read_ack_policy(const PROFILE &p)
+{
+    if (!read_key(p, "AckPolicy", 32, TRIM))
+        return;
+    u8(&policy)[WMM_QUE_NUM] = p.pAd->CommonCfg.AckPolicy;
+    const u32 num = read_policies(p.value, policy);
+    for (u32 ac = 0; ac < num; ac++)
+        LOG(LOG_CFG, LOG_TRACE, "AckPolicy[%d]=%d\n", ac, policy[ac]);
+    wlan_config_set_ack_policy_all(&p.pAd->wpf_ctrl, policy);
+}
+
+// --- the sets, then what overrules them --------------------------------------------------------------------------
+void read_edca_sets(const PROFILE &p)
+{
+    for (u32 idx = 0; idx < WMM_SET_NUM; idx++)
+        if (!read_set(p, idx))
+            return;
+    read_bss_ack_policies(p);
+}
+
+void read_shared_edca_lists(const PROFILE &p)
+{
+    for (const EDCA_LIST &list : kLists)
+        if (read_key(p, list.ap_key, 32, TRIM))
+            set_list(p.pAd->CommonCfg.APEdcaParm[0], list, split_values(p.value), list.ap_line, LOG_TRACE);
+}
+
+static void read_bss_lists(const PROFILE &p)
+{
+    for (const EDCA_LIST &list : kLists) {
+        if (!read_key(p, list.bss_key, 32, TRIM))
+            continue;
+        const VALUE_LIST values = split_values(p.value);
+        for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
+            EDCA_SET *set = wlan_config_get_ht_edca(&p.pAd->ApCfg.MBSSID[i].wdev);
+            if (!set)
+                continue;
+            LOG(LOG_CFG, LOG_TRACE, "BSS[%d]:\n", i);
+            set_list(*set, list, values, list.bss_line, LOG_TRACE);
+        }
+    }
+}
+
+void read_bss_edca(const PROFILE &p)
+{
+    read_bss_lists(p);
+    for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
+        if (!read_key(p, KEY_NAME("BSSEdca%d", i), 128, TRIM))
+            continue;
+        EDCA_SET *set = wlan_config_get_ht_edca(&p.pAd->ApCfg.MBSSID[i].wdev);
+        if (!set) {
+            LOG(LOG_CFG, LOG_ERROR, "BSS[%d]: Invalid pBssEdca\n", i);
+            return;
+        }
+        const VALUE_LIST fields = split_values(p.value);
+        if (fields.num != std::size(kLists)) {
+            LOG(LOG_CFG, LOG_ERROR, "Input parameter incorrect\n");
+            return;
+        }
+        set_fields(*set, fields, 0, &EDCA_LIST::bss_line);
+    }
+}

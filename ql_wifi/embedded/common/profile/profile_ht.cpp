@@ -1,0 +1,358 @@
+// Keys of the profile: repeater, antenna, HT and VHT.
+#include "ql_wifi/embedded/ap/channel/ap_greenap.h"
+#include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "ql_wifi/embedded/common/commands/cmm_cfg.h"
+#include "ql_wifi/embedded/common/modes/vht.h"
+#include "ql_wifi/embedded/common/profile/cmm_profile.h"
+#include "ql_wifi/embedded/common/profile/profile_keys.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+
+#include <algorithm>
+
+static constexpr const char *kEnable[] = {"Disable", "Enable"};
+static constexpr const char *kOn[] = {"OFF", "ON"};
+
+// --- repeater and antenna ------------------------------------------------------------------------------------------
+static s32 set_repeater(VSMP_ADAPTER *pAd, u32, char *text)
+{
+    const u8 on = profile_number(text) != 0;
+    if (on != pAd->ApCfg.RepeaterEnable) {
+        if (on)
+            RepeaterCtrlInit(pAd);
+        else
+            RepeaterCtrlExit(pAd);
+        pAd->ApCfg.RepeaterEnable = on; // the chip is told when its firmware runs
+    }
+    LOG(LOG_CFG, LOG_TRACE, "MACRepeaterEn=%d\n", on);
+    if (on) {
+        pAd->BgndScanCtrl.DfsZeroWaitSupport = pAd->DfsParameter.DfsZeroWaitSupport = FALSE;
+        LOG(LOG_CFG, LOG_OFF, "\33[31m%s:Disable DfsZeroWait\33[m\n", "VSMPSetProfileParameters");
+    }
+    return on;
+}
+
+int VSMPApplyProfileToChip(VSMP_ADAPTER *pAd)
+{
+    if (pAd->ApCfg.RepeaterEnable && pAd->archOps.archSetReptFuncEnable)
+        pAd->archOps.archSetReptFuncEnable(pAd, TRUE);
+    return STATUS_OK;
+}
+
+static s32 set_spatial_extension(VSMP_ADAPTER *pAd, u32, char *text)
+{
+    pAd->CommonCfg.SpatialExtensionOff = profile_number(text) != 0;
+    LOG(LOG_CFG, LOG_OFF, "%s(): SE_OFF=%d\n", "VSMPSetProfileParameters", pAd->CommonCfg.SpatialExtensionOff);
+    return 0;
+}
+
+static s32 set_antenna(VSMP_ADAPTER *pAd, u32, char *text)
+{
+    const s32 index = profile_number(text);
+    const bool known = (index >= 0 && index <= 23) || (index >= 26 && index <= 28);
+    pAd->CommonCfg.AntennaIndex = known ? u8(index) : 0;
+    LOG(LOG_CFG, LOG_OFF, "%s(): antenna_index=%d\n", "VSMPSetProfileParameters", pAd->CommonCfg.AntennaIndex);
+    return 0;
+}
+
+static constexpr PROFILE_KEY kRepeater[] = {
+    {"MACRepeaterEn", 10, KEEP_SPACES, one_value, set_repeater},
+    {"MACRepeaterOuiMode", 10, KEEP_SPACES, one_value, ap<&AP_CFG::MACRepeaterOuiMode, one_or_two>,
+     "MACRepeaterOuiMode=%d\n"},
+    {"SE_OFF", 25, TRIM, one_value, set_spatial_extension},
+    {"AntennaIndex", 25, TRIM, one_value, set_antenna},
+};
+
+static constexpr const char *kGuard[] = {"GI_800", "GI_400"};
+static constexpr BAND_KEY kHtBands[] = {
+    {"HT_PROTECT", 3, low_byte, wlan<wlan_config_set_ht_protect_en>, "HT_PROTECT=%s\n", LOG_TRACE, kEnable},
+    {"HT_GI", 3, low_byte, wlan<wlan_config_set_ht_gi>, "HT_GI = %s\n", LOG_TRACE, kGuard, is_one},
+};
+
+// --- block ack -------------------------------------------------------------------------------------------------------
+static void set_ba(VSMP_ADAPTER *pAd, u32 field, u32 value)
+{
+    pAd->CommonCfg.BACapability = field_set(pAd->CommonCfg.BACapability, field, value);
+}
+static void set_both_ba(VSMP_ADAPTER *pAd, u32 field, u32 value)
+{
+    set_ba(pAd, field, value);
+    pAd->CommonCfg.REGBACapability = field_set(pAd->CommonCfg.REGBACapability, field, value);
+}
+
+static s32 set_mimo_ps(VSMP_ADAPTER *pAd, u32, char *text)
+{
+    constexpr u32 off = 3; // whatever the key says
+    set_ba(pAd, BA_CAP_MIMO_PS, off);
+    return profile_number(text);
+}
+
+static s32 set_auto_ba(VSMP_ADAPTER *pAd, u32, char *text)
+{
+    constexpr u32 immediate = 1, none = 2;
+    const bool on = profile_number(text) != 0;
+    set_both_ba(pAd, BA_CAP_AUTO, on);
+    set_both_ba(pAd, BA_CAP_POLICY, on ? immediate : none);
+    return on;
+}
+
+static s32 set_amsdu(VSMP_ADAPTER *pAd, u32, char *text)
+{
+    const bool on = profile_number(text) != 0;
+    set_ba(pAd, BA_CAP_AMSDU_ENABLE, on);
+    return on;
+}
+
+static s32 set_density(VSMP_ADAPTER *pAd, u32, char *text)
+{
+    constexpr u32 usual = 4;
+    const s32 density = profile_number(text);
+    const bool known = density >= 0 && density <= 7;
+    set_ba(pAd, BA_CAP_MPDU_DENSITY, known ? u32(density) : usual);
+    if (known)
+        LOG(LOG_CFG, LOG_TRACE, "HT: MPDU Density = %d\n", density);
+    else
+        LOG(LOG_CFG, LOG_TRACE, "HT: MPDU Density = %d (Default)\n", usual);
+    return 0;
+}
+
+static s32 set_window(VSMP_ADAPTER *pAd, u32, char *text)
+{
+    constexpr u32 most = 64;
+    const s32 wanted = profile_number(text);
+    const u32 size =
+        std::min<u32>(wanted >= 1 && wanted <= s32(most) ? u32(wanted) : most, pAd->chipCap.ht_ba_win_size_max);
+    set_both_ba(pAd, BA_CAP_RX_WINDOW, size);
+    set_both_ba(pAd, BA_CAP_TX_WINDOW, size);
+    return s32(size);
+}
+
+static constexpr const char *kRdg[] = {"Disable", "Enable(+HTC)"};
+static constexpr PROFILE_KEY kBlockAck[] = {
+    {"HT_MIMOPSMode", 25, TRIM, one_value, set_mimo_ps, "HT: MIMOPS Mode  = %d\n"},
+    {"HT_BADecline", 25, TRIM, one_value, common<&COMMON_CONFIG::BADecline, on_off>, "HT: BA Decline  = %s\n",
+     LOG_TRACE, kEnable},
+    {"HT_AutoBA", 25, TRIM, one_value, set_auto_ba, "HT: Auto BA  = %s\n", LOG_TRACE, kEnable},
+    {"HT_RDG", 25, TRIM, one_value, common<&COMMON_CONFIG::HtRdg, on_off>, "HT: RDG = %s\n", LOG_TRACE, kRdg},
+    {"HT_AMSDU", 25, TRIM, one_value, set_amsdu, "HT: Tx A-MSDU = %s\n", LOG_TRACE, kEnable},
+    {"HT_MpduDensity", 25, TRIM, one_value, set_density},
+    {"HT_BAWinSize", 25, TRIM, one_value, set_window, "HT: BA Windw Size = %d\n"},
+};
+
+// --- HT, interface by interface -------------------------------------------------------------------------------------
+static s32 set_greenfield(VSMP_ADAPTER *pAd, u32, char *text)
+{
+    const bool on = profile_number(text) == 1;
+    pAd->CommonCfg.HtOperMode = field_set(pAd->CommonCfg.HtOperMode, HT_OPER_GREENFIELD, on);
+    return on;
+}
+
+static s32 set_fixed_mode(VSMP_ADAPTER *pAd, u32 idx, char *text)
+{
+    trim_end(text);
+    return pAd->ApCfg.MBSSID[idx].DesiredTxSetting.FixedTxMode = VS_CfgSetFixedTxPhyMode(text);
+}
+
+static void set_mcast_bw(TX_RATE_WORD &rate, bool wide) { rate.BW = wide ? BW_40 : BW_20; }
+
+// The first value is the card's, and each BSS then has its own.
+static void ht_bandwidths(const PROFILE &p, const PROFILE_KEY &row)
+{
+    const VALUE_LIST values = split_values(p.value);
+    if (values.num == 0)
+        return;
+    const bool wide = profile_number(values.at[0]) == 1;
+    wlan_config_set_ht_bw_all(&p.pAd->wpf_ctrl, wide ? HT_BW_40M : HT_BW_20M);
+    set_mcast_bw(p.pAd->CommonCfg.McastTransmit2G, wide);
+    set_mcast_bw(p.pAd->CommonCfg.McastTransmit5G, wide);
+    log_value(row, wide);
+    for (u32 i = 0; i < std::min(values.num, MAX_MBSSID_NUM); i++)
+        row.set(p.pAd, i, values.at[i]);
+}
+
+static s32 set_ext_cha(VSMP_ADAPTER *pAd, u32 idx, char *text)
+{
+    const bool above = profile_number(text) != 0;
+    wlan_config_set_ext_cha(&pAd->ApCfg.MBSSID[idx].wdev, above ? EXT_CHA_ABOVE : EXT_CHA_BELOW);
+    LOG(LOG_CFG, LOG_OFF, "HT: Ext Channel = %s\n", above ? "ABOVE" : "BELOW");
+    return above;
+}
+
+static void ext_channels(const PROFILE &p, const PROFILE_KEY &row)
+{
+    each_slot(p, row);
+    AP_CFG &ap = p.pAd->ApCfg;
+    for (u32 i = 0; i < ap.BssidNum; i++)
+        if (wlan_config_get_ext_cha(&ap.MBSSID[i].wdev) == EXT_CHA_UNASSIGNED)
+            wlan_config_set_ext_cha(&ap.MBSSID[i].wdev, wlan_config_get_ext_cha(&ap.MBSSID[0].wdev));
+}
+
+static s32 set_mcs(VSMP_ADAPTER *pAd, u32 idx, char *text)
+{
+    const s32 wanted = profile_number(text);
+    const u8 mcs = wanted < 0 || wanted > 32 ? MCS_AUTO : u8(wanted);
+    pAd->ApCfg.MBSSID[idx].DesiredTxSetting.MCS = mcs & 0x7F;
+    LOG(LOG_CFG, LOG_TRACE, "(IF-vn%d) HT: MCS = %s(%d)\n", idx, mcs == MCS_AUTO ? "AUTO" : "Fixed", mcs);
+    return mcs;
+}
+
+static s32 streams(s32 value) { return value < 0 || value > 4 ? 1 : value; }
+
+static constexpr const char *kOperation[] = {"Mixed Mode", "Green Field"};
+static constexpr const char *kWidth[] = {"20 MHz", "40 MHz"};
+static constexpr PROFILE_KEY kInterfaces[] = {
+    {"HT_LDPC", 25, TRIM, each_slot, bss_wlan<wlan_config_set_ht_ldpc>, "(IF-vn%d) HT: HT_LDPC = %d\n"},
+    {"HT_OpMode", 25, TRIM, one_value, set_greenfield, "HT: Operate Mode = %s\n", LOG_TRACE, kOperation},
+    {"FixedTxMode", 25, TRIM, each_slot, set_fixed_mode, "(IF-vn%d) Fixed Tx Mode = %d\n"},
+    {"HT_BW", 25, TRIM, ht_bandwidths, bss_wlan<wlan_config_set_ht_bw, is_one>, "HT: Channel Width = %s\n", LOG_TRACE,
+     kWidth},
+    {"HT_EXTCHA", 25, TRIM, ext_channels, set_ext_cha},
+    {"HT_MCS", 50, TRIM, each_slot, set_mcs},
+    {"HT_STBC", 25, TRIM, each_slot, bss_wlan<wlan_config_set_ht_stbc>, "(IF-vn%d) HT: HT_STBC = %d\n"},
+    {"HT_40MHZ_INTOLERANT", 25, TRIM, one_value, common<&COMMON_CONFIG::bForty_Mhz_Intolerant, on_off>,
+     "HT: 40MHZ INTOLERANT = %d\n"},
+    {"HT_TxStream", 10, TRIM, each_slot, bss_wlan<wlan_config_set_tx_stream, streams>,
+     "(IF-vn%d) HT: Tx Stream = %d\n"},
+    {"HT_RxStream", 10, TRIM, each_slot, bss_wlan<wlan_config_set_rx_stream, streams>,
+     "(IF-vn%d) HT: Rx Stream = %d\n"},
+};
+
+// --- coexistence ----------------------------------------------------------------------------------------------------
+static s32 set_green_ap(VSMP_ADAPTER *pAd, u32, char *text)
+{
+    greenap_set_capability(&pAd->GreenAp, profile_number(text) != 0);
+    return greenap_get_capability(&pAd->GreenAp);
+}
+
+struct OBSS_PARAM {
+    u16 COMMON_CONFIG::*field;
+    u32 least, most;
+    u16 usual;
+    const char *taken, *refused; // null: nothing is
+};
+static constexpr OBSS_PARAM kObssParams[] = {
+    {&COMMON_CONFIG::Dot11OBssScanPassiveDwell, 5, 1000, 20, "OBSSScanParam for Dot11OBssScanPassiveDwell=%d\n",
+     "Invalid OBSSScanParam for Dot11OBssScanPassiveDwell(%d), should in range 5~1000\n"},
+    {&COMMON_CONFIG::Dot11OBssScanActiveDwell, 10, 1000, 10, "OBSSScanParam for Dot11OBssScanActiveDwell=%d\n",
+     "Invalid OBSSScanParam for Dot11OBssScanActiveDwell(%d), should in range 10~1000\n"},
+    {&COMMON_CONFIG::Dot11BssWidthTriggerScanInt, 0, ~0u, 300, "OBSSScanParam for Dot11BssWidthTriggerScanInt=%d\n"},
+    {&COMMON_CONFIG::Dot11OBssScanPassiveTotalPerChannel, 200, 10000, 200,
+     "OBSSScanParam for Dot11OBssScanPassiveTotalPerChannel=%d\n",
+     "Invalid OBSSScanParam for Dot11OBssScanPassiveTotalPerChannel(%d), should in range 200~10000\n"},
+    {&COMMON_CONFIG::Dot11OBssScanActiveTotalPerChannel, 20, 10000, 20,
+     "OBSSScanParam for Dot11OBssScanActiveTotalPerChannel=%d\n",
+     "Invalid OBSSScanParam for Dot11OBssScanActiveTotalPerChannel(%d), should in range 20~10000\n"},
+    {&COMMON_CONFIG::Dot11BssWidthChanTranDelayFactor, 0, ~0u, 5,
+     "OBSSScanParam for Dot11BssWidthChanTranDelayFactor=%d\n"},
+    {&COMMON_CONFIG::Dot11OBssScanActivityThre, 0, ~0u, 25, "OBSSScanParam for Dot11BssWidthChanTranDelayFactor=%d\n"},
+};
+
+static void update_transition_delay(COMMON_CONFIG &cfg)
+{
+    cfg.Dot11BssWidthChanTranDelay = cfg.Dot11BssWidthTriggerScanInt * u32(cfg.Dot11BssWidthChanTranDelayFactor);
+}
+
+void obss_scan_defaults(COMMON_CONFIG *cfg)
+{
+    for (const OBSS_PARAM &param : kObssParams)
+        cfg->*(param.field) = param.usual;
+    update_transition_delay(*cfg);
+}
+
+static void obss_scan_params(const PROFILE &p, const PROFILE_KEY &)
+{
+    COMMON_CONFIG &cfg = p.pAd->CommonCfg;
+    const VALUE_LIST values = split_values(p.value);
+    for (u32 i = 0; i < std::min(values.num, u32(std::size(kObssParams))); i++) {
+        const OBSS_PARAM &param = kObssParams[i];
+        const u32 value = u32(profile_number(values.at[i]));
+        if (value < param.least || value > param.most) {
+            LOG(LOG_CFG, LOG_ERROR, param.refused, value);
+            continue;
+        }
+        cfg.*param.field = u16(value);
+        LOG(LOG_CFG, LOG_TRACE, param.taken, value);
+    }
+    if (values.num != std::size(kObssParams)) {
+        LOG(LOG_CFG, LOG_ERROR, "Wrong OBSSScanParamtetrs format in dat file!!!!! Use default value.\n");
+        obss_scan_defaults(&cfg);
+    }
+    update_transition_delay(cfg);
+    LOG(LOG_CFG, LOG_TRACE, "OBSSScanParam for Dot11BssWidthChanTranDelay=%ld\n", cfg.Dot11BssWidthChanTranDelay);
+}
+
+static s32 set_rx_vectors(VSMP_ADAPTER *pAd, u32, char *text)
+{
+    const s32 value = profile_number(text);
+    pAd->CommonCfg.bRXVOn = u8(value);
+    return value == 1;
+}
+
+static constexpr PROFILE_KEY kCoexistence[] = {
+    {"GreenAP", 10, TRIM, one_value, set_green_ap, "HT: greenap_cap = %d\n", LOG_OFF},
+    {"HT_DisallowTKIP", 25, TRIM, one_value, common<&COMMON_CONFIG::HtDisallowTKIP, is_one>,
+     "HT: Disallow TKIP mode = %s\n", LOG_TRACE, kOn},
+    {"OBSSScanParam", 32, TRIM, obss_scan_params},
+    {"HT_BSSCoexistence", 25, TRIM, one_value, common<&COMMON_CONFIG::bBssCoexEnable, is_one>,
+     "HT: 20/40 BssCoexSupport = %s\n", LOG_TRACE, kOn},
+    {"HT_BSSCoexApCntThr", 25, TRIM, one_value, common<&COMMON_CONFIG::BssCoexApCntThr>,
+     "HT: 20/40 BssCoexApCntThr = %d\n"},
+    {"BurstMode", 25, TRIM, one_value, common<&COMMON_CONFIG::RaBurstMode, is_one>, "HT: RaBurstMode= %d\n"},
+    {"TXRX_RXV_ON", 25, TRIM, one_value, set_rx_vectors, "TXRX_RXV_ON = %s\n", LOG_TRACE, kOn},
+};
+
+// --- VHT ------------------------------------------------------------------------------------------------------------
+static s32 set_vht_bw(VSMP_ADAPTER *pAd, u32, char *text)
+{
+    COMMON_CONFIG &cfg = pAd->CommonCfg;
+    const s32 wanted = profile_number(text);
+    u8 bw = wanted >= VHT_BW_20_40M && wanted <= VHT_BW_80P80M ? u8(wanted) : u8(VHT_BW_20_40M);
+    if (cfg.dbdc_mode) // each band has half of the chip
+        bw = std::min<u8>(bw, VHT_BW_80M);
+    cfg.vht_bw = cfg.vht_bw_saved = bw;
+    wlan_config_set_vht_bw_all(&pAd->wpf_ctrl, bw);
+    LOG(LOG_CFG, LOG_TRACE, "VHT: Channel Width = %s MHz\n", VhtBw2Str(bw));
+    return bw;
+}
+
+static s32 bw_signal(s32 value) { return value == 1 ? 1 : 0; }
+
+static s32 set_second_segment(VSMP_ADAPTER *pAd, u32, char *text)
+{
+    const s32 channel = profile_number(text);
+    pAd->CommonCfg.vht_cent_ch2 = vht_cent_ch_freq(u8(channel), VHT_BW_80M);
+    LOG(LOG_CFG, LOG_TRACE, "VHT: Secondary80 = %ld, Center = %d\n", channel, pAd->CommonCfg.vht_cent_ch2);
+    return channel;
+}
+
+static s32 set_256qam(VSMP_ADAPTER *pAd, u32, char *text)
+{
+    const s32 value = profile_number(text);
+    pAd->CommonCfg.GBand256Qam = value != 0;
+    return value;
+}
+
+static constexpr const char *kVhtGuard[] = {"Disabled", "Enable"};
+static constexpr PROFILE_KEY kVht[] = {
+    {"VHT_BW", 25, TRIM, one_value, set_vht_bw},
+    {"VHT_SGI", 25, TRIM, one_value, common<&COMMON_CONFIG::vht_sgi, on_off>, "VHT: Short GI for 80Mhz/160Mhz  = %s\n",
+     LOG_TRACE, kVhtGuard},
+    {"VHT_STBC", 25, TRIM, each_slot, bss_wlan<wlan_config_set_vht_stbc>, "(IF-vn%d) VHT: VHT_STBC = %d\n"},
+    {"VHT_BW_SIGNAL", 25, TRIM, one_value, common<&COMMON_CONFIG::vht_bw_signal, bw_signal>,
+     "VHT: BW SIGNALING = %d\n"},
+    {"VHT_DisallowNonVHT", 25, TRIM, one_value, common<&COMMON_CONFIG::bNonVhtDisallow, on_off>,
+     "VHT: VHT_DisallowNonVHT = %d\n"},
+    {"VHT_LDPC", 25, TRIM, each_slot, bss_wlan<wlan_config_set_vht_ldpc>, "(IF-vn%d) VHT: VHT_LDPC = %d\n"},
+    {"VHT_Sec80_Channel", 25, TRIM, one_value, set_second_segment},
+    {"G_BAND_256QAM", 25, TRIM, one_value, set_256qam, "VHT: G_BAND_256QAM = %ld\n"},
+};
+
+void read_ht_keys(const PROFILE &p)
+{
+    read_keys(p, kRepeater);
+    read_band_keys(p, kHtBands);
+    read_keys(p, kBlockAck);
+    read_keys(p, kInterfaces);
+    read_keys(p, kCoexistence);
+    read_keys(p, kVht);
+}

@@ -1,0 +1,88 @@
+#include "ql_wifi/embedded/common/profile/profile_keys.h"
+
+#include "ql_wifi/embedded/common/profile/multi_profile.h"
+
+#include <algorithm>
+
+bool read_key(const PROFILE &p, const char *key, u32 size, u8 trim)
+{
+    return VSMPGetKeyParameter(key, p.value, size, p.text, trim);
+}
+
+bool read_filled_key(const PROFILE &p, const char *key, u32 size)
+{
+    if (!read_key(p, key, size, TRIM))
+        return false;
+    trim_end(p.value); // another system's line end is no value
+    return p.value[0];
+}
+
+// A merged list names the BSSs of two files. What the last of them gets would be cut off.
+static u32 value_size(const PROFILE &p, const PROFILE_KEY &row)
+{
+    return is_multi_profile_enable(p.pAd) ? PROFILE_VALUE_SIZE : row.size;
+}
+
+void read_keys(const PROFILE &p, std::span<const PROFILE_KEY> rows)
+{
+    for (const PROFILE_KEY &row : rows)
+        if (read_key(p, row.key, value_size(p, row), row.trim))
+            row.read(p, row);
+}
+
+void log_value(const PROFILE_KEY &row, s32 value)
+{
+    if (row.names)
+        LOG(LOG_CFG, row.level, row.line, row.names[value != 0]);
+    else if (row.line)
+        LOG(LOG_CFG, row.level, row.line, value);
+}
+
+void one_value(const PROFILE &p, const PROFILE_KEY &row) { log_value(row, row.set(p.pAd, 0, p.value)); }
+
+VALUE_LIST split_values(char *text, const char *set)
+{
+    VALUE_LIST list;
+    list.num = std::min(split_tokens(text, set, list.at), u32(std::size(list.at)));
+    return list;
+}
+
+static void each_of(const PROFILE &p, const PROFILE_KEY &row, u32 most)
+{
+    const VALUE_LIST values = split_values(p.value);
+    for (u32 i = 0; i < std::min(values.num, most); i++) {
+        const s32 stored = row.set(p.pAd, i, values.at[i]);
+        if (row.line)
+            LOG(LOG_CFG, row.level, row.line, i, stored);
+    }
+}
+
+void each_bss(const PROFILE &p, const PROFILE_KEY &row) { each_of(p, row, p.pAd->ApCfg.BssidNum); }
+void each_slot(const PROFILE &p, const PROFILE_KEY &row) { each_of(p, row, MAX_MBSSID_NUM); }
+void each_link(const PROFILE &p, const PROFILE_KEY &row) { each_of(p, row, MAX_APCLI_NUM); }
+
+static void read_band_key(const PROFILE &p, const BAND_KEY &row)
+{
+    constexpr u32 size = 128;
+    if (!read_key(p, row.key, size, KEEP_SPACES))
+        return;
+    const VALUE_LIST values = split_values(p.value);
+    for (u32 position = 0; position < std::min(values.num, row.most); position++) {
+        const s32 value = row.filter(profile_number(values.at[position]));
+        for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
+            WDEV *wdev = &p.pAd->ApCfg.MBSSID[i].wdev;
+            if (vsmp_band_wmode_match_by_order(p.pAd, wdev->PhyMode, position))
+                row.set(wdev, value);
+        }
+        if (row.names)
+            LOG(LOG_CFG, row.level, row.line, row.names[row.second_name(value)]);
+        else if (row.line)
+            LOG(LOG_CFG, row.level, row.line, position, value);
+    }
+}
+
+void read_band_keys(const PROFILE &p, std::span<const BAND_KEY> rows)
+{
+    for (const BAND_KEY &row : rows)
+        read_band_key(p, row);
+}

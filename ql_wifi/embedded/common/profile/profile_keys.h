@@ -1,0 +1,144 @@
+// The profile's keys, a row each: how the value is read, who stores it and what the log says. A file brings the
+// rows of one step.
+#pragma once
+
+#include "ql_wifi/embedded/common/profile/profile_text.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/records/adapter.h"
+
+struct PROFILE {
+    VSMP_ADAPTER *pAd;
+    char *value; // PROFILE_VALUE_SIZE bytes that every value is read into
+    const char *text;
+};
+
+struct PROFILE_KEY {
+    const char *key;
+    u16 size; // of the value, with its terminator: what is longer is cut
+    u8 trim;
+    void (*read)(const PROFILE &, const PROFILE_KEY &); // one_value, each_bss and so on
+    // Takes the value, of a list one element with its place. Answers what the log line shows.
+    s32 (*set)(VSMP_ADAPTER *, u32 idx, char *text);
+    const char *line = nullptr; // with what was stored, in lists with the place before it; null: the setter logs
+    u8 level = LOG_TRACE;
+    const char *const *names = nullptr; // two texts for a line that shows "off" or "on"
+};
+
+bool read_key(const PROFILE &, const char *key, u32 size, u8 trim); // false: absent
+bool read_filled_key(const PROFILE &, const char *key, u32 size);   // false: absent, or nothing behind it
+void read_keys(const PROFILE &, std::span<const PROFILE_KEY>);
+void log_value(const PROFILE_KEY &, s32 value);
+
+// --- how a value is cut up -------------------------------------------------------------------------------------
+void one_value(const PROFILE &, const PROFILE_KEY &);
+void each_bss(const PROFILE &, const PROFILE_KEY &);  // of those in use
+void each_slot(const PROFILE &, const PROFILE_KEY &); // all 16, whether in use or not
+void each_link(const PROFILE &, const PROFILE_KEY &); // of the AP client
+
+struct VALUE_LIST { // collected before a setter cuts up its element
+    char *at[32];
+    u32 num;
+};
+VALUE_LIST split_values(char *text, const char *set = ";");
+
+// --- numbers ---------------------------------------------------------------------------------------------------
+inline s32 profile_number(const char *text) { return os_str_tol(text, nullptr, 10); } // 0 for what is none
+
+constexpr s32 as_read(s32 value) { return value; }
+constexpr s32 low_byte(s32 value) { return u8(value); }
+constexpr s32 on_off(s32 value) { return value != 0; }
+constexpr s32 is_one(s32 value) { return value == 1; }
+constexpr s32 one_or_two(s32 value) { return value == 1 || value == 2 ? value : 0; }
+
+using NumberFilter = s32 (*)(s32);
+
+template <class Record, class Value>
+s32 store(Record &record, Value Record::*field, s32 value)
+{
+    record.*field = Value(value);
+    return value;
+}
+
+// By band, 2.4 GHz first, for a merged profile 5 GHz first: a value goes to every BSS whose wireless mode is on that
+// band.
+struct BAND_KEY {
+    const char *key;
+    u32 most; // values
+    s32 (*filter)(s32);
+    void (*set)(WDEV *, s32 value);
+    const char *line = nullptr; // position and value; or one of two names
+    u8 level = LOG_TRACE;
+    const char *const *names = nullptr;
+    NumberFilter second_name = on_off; // for which values
+};
+void read_band_keys(const PROFILE &, std::span<const BAND_KEY>);
+
+template <auto Set>
+void wlan(WDEV *wdev, s32 value)
+{
+    Set(wdev, value);
+}
+
+// --- setters of one field ----------------------------------------------------------------------------------------
+template <auto Field, NumberFilter filter = low_byte>
+s32 common(VSMP_ADAPTER *pAd, u32, char *text)
+{
+    return store(pAd->CommonCfg, Field, filter(profile_number(text)));
+}
+template <auto Field, NumberFilter filter = low_byte>
+s32 ap(VSMP_ADAPTER *pAd, u32, char *text)
+{
+    return store(pAd->ApCfg, Field, filter(profile_number(text)));
+}
+template <auto Field, NumberFilter filter = low_byte>
+s32 bss(VSMP_ADAPTER *pAd, u32 idx, char *text)
+{
+    return store(pAd->ApCfg.MBSSID[idx], Field, filter(profile_number(text)));
+}
+template <auto Field, NumberFilter filter = low_byte>
+s32 bss_wsc(VSMP_ADAPTER *pAd, u32 idx, char *text)
+{
+    return store(pAd->ApCfg.MBSSID[idx].WscControl, Field, filter(profile_number(text)));
+}
+// Through an accessor of the interface's configured values.
+template <auto Set, NumberFilter filter = on_off>
+s32 bss_wlan(VSMP_ADAPTER *pAd, u32 idx, char *text)
+{
+    const s32 value = filter(profile_number(text));
+    Set(&pAd->ApCfg.MBSSID[idx].wdev, value);
+    return value;
+}
+
+void obss_scan_defaults(COMMON_CONFIG *);
+
+// Handlers of private commands act on the interface that the request came from. Here it is this one, for a while.
+class RequestFor {
+  public:
+    RequestFor(VSMP_ADAPTER *pAd, u16 if_type, u32 idx)
+        : os(*pAd->OS_Handle), old_type(os.ioctl_if_type), old_if(os.ioctl_if)
+    {
+        os.ioctl_if_type = if_type;
+        os.ioctl_if = u8(idx);
+    }
+    ~RequestFor()
+    {
+        os.ioctl_if_type = old_type;
+        os.ioctl_if = old_if;
+    }
+    RequestFor(const RequestFor &) = delete;
+
+  private:
+    OS_HANDLE &os;
+    const u16 old_type;
+    const u8 old_if;
+};
+
+// --- the steps -------------------------------------------------------------------------------------------------------
+void read_bss_keys(const PROFILE &);          // BssidNum to CalCacheApply
+void read_access_point_keys(const PROFILE &); // BGProtection to RDRegion
+void read_access_lists(const PROFILE &);
+void read_ht_keys(const PROFILE &); // MACRepeaterEn to G_BAND_256QAM
+void read_wsc_keys(const PROFILE &);
+void read_mcast_keys(const PROFILE &); // in the middle of them
+void read_queue_length(const PROFILE &);

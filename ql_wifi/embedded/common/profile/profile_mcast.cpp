@@ -1,0 +1,99 @@
+// Keys of the profile: how multicast frames are sent. 2.4 GHz comes first, whatever the order of the bands elsewhere.
+#include "ql_wifi/embedded/common/profile/profile_keys.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+
+#include <algorithm>
+
+enum : u8 { MCAST_DISABLE = 0, MCAST_CCK = 1, MCAST_OFDM = 2, MCAST_HTMIX = 3, MCAST_VHT = 4 };
+
+static void set_legacy(TX_RATE_WORD &rate, u8 mode)
+{
+    rate.MODE = mode;
+    rate.BW = BW_20;
+}
+
+static void set_mode(TX_RATE_WORD &rate, bool is_5g, u8 mode)
+{
+    switch (mode) {
+    case MCAST_DISABLE:
+        rate = {};
+        set_legacy(rate, is_5g ? MODE_OFDM : MODE_CCK);
+        return;
+    case MCAST_CCK:
+        if (is_5g)
+            LOG(LOG_CFG, LOG_OFF, "Could not set CCK mode for 5G band so set OFDM!\n");
+        set_legacy(rate, is_5g ? MODE_OFDM : MODE_CCK);
+        return;
+    case MCAST_OFDM:
+        set_legacy(rate, MODE_OFDM);
+        return;
+    case MCAST_HTMIX:
+        rate.MODE = MODE_HTMIX;
+        return;
+    case MCAST_VHT:
+        rate.MODE = MODE_VHT;
+        return;
+    default:
+        LOG(LOG_CFG, LOG_OFF, "Unknown Multicast PhyMode %d.\n", mode);
+        LOG(LOG_CFG, LOG_OFF, "Set the default mode, MCAST_CCK!\n");
+        set_legacy(rate, MODE_CCK);
+    }
+}
+
+static void read_modes(const PROFILE &p, TX_RATE_WORD *const (&rates)[HDEV_BAND_NUM])
+{
+    const VALUE_LIST values = read_key(p, "McastPhyMode", 32, TRIM) ? split_values(p.value) : VALUE_LIST{};
+    for (u32 i = 0; i < std::min(values.num, HDEV_BAND_NUM); i++) {
+        const s32 mode = profile_number(values.at[i]);
+        log_args<log_line>(LOG_ANY, LOG_OFF, "%s: Mcast frame, i=%d,  Mode=%d!\n", "VSMPSetProfileParameters", i, mode);
+        rates[i]->BW = wlan_config_get_ht_bw(&p.pAd->ApCfg.MBSSID[0].wdev) & 3;
+        set_mode(*rates[i], i == 1, u8(mode));
+    }
+    if (values.num == 0)
+        *rates[0] = *rates[1] = {};
+    if (values.num == 1) {
+        *rates[1] = *rates[0];
+        if (rates[1]->MODE == MODE_CCK)
+            rates[1]->MODE = MODE_OFDM;
+    }
+}
+
+static bool mcs_fits(const TX_RATE_WORD &rate, bool is_5g, u8 mcs)
+{
+    constexpr u8 short_preamble = 0x8;
+    if (rate.MODE == MODE_CCK && is_5g) {
+        LOG(LOG_CFG, LOG_OFF, "Could not set CCK mode for 5G band!\n");
+        return false;
+    }
+    if (rate.MODE == MODE_CCK && (mcs & ~short_preamble) >= 4) {
+        LOG(LOG_CFG, LOG_OFF, "MCS must in range of 0 ~ 3 and 8 ~ 11 for CCK Mode.\n");
+        return false;
+    }
+    if (rate.MODE == MODE_OFDM && mcs >= 8) {
+        LOG(LOG_CFG, LOG_OFF, "MCS must in range from 0 to 7 for OFDM Mode.\n");
+        return false;
+    }
+    return true;
+}
+
+static void read_mcs(const PROFILE &p, TX_RATE_WORD *const (&rates)[HDEV_BAND_NUM])
+{
+    if (!read_key(p, "McastMcs", 32, TRIM)) {
+        rates[0]->MCS = rates[1]->MCS = 0;
+        return;
+    }
+    const VALUE_LIST values = split_values(p.value);
+    for (u32 i = 0; i < std::min(values.num, HDEV_BAND_NUM); i++) {
+        const s32 mcs = profile_number(values.at[i]);
+        log_args<log_line>(LOG_ANY, LOG_OFF, "%s: Mcast frame, i=%d,  MCS=%d!\n", "VSMPSetProfileParameters", i, mcs);
+        if (mcs_fits(*rates[i], i == 1, u8(mcs)))
+            rates[i]->MCS = mcs & 0x3F;
+    }
+}
+
+void read_mcast_keys(const PROFILE &p)
+{
+    TX_RATE_WORD *const rates[] = {&p.pAd->CommonCfg.McastTransmit2G, &p.pAd->CommonCfg.McastTransmit5G};
+    read_modes(p, rates);
+    read_mcs(p, rates);
+}

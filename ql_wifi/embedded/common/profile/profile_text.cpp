@@ -1,0 +1,252 @@
+#include "ql_wifi/embedded/common/profile/profile_text.h"
+
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/text.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+
+KEY_NAME::KEY_NAME(const char *format, u32 first, u32 second)
+{
+    char *to = text;
+    char *const end = text + sizeof text - 1;
+    while (*format && to < end) {
+        if (format[0] != '%' || format[1] != 'd') {
+            *to++ = *format++;
+            continue;
+        }
+        to = std::to_chars(to, end, first).ptr;
+        first = second;
+        format += 2;
+    }
+    *to = 0;
+}
+
+// --- lines -----------------------------------------------------------------------------------------------------
+const char *VSMPFindSection(const char *text)
+{
+    const char *marker = std::strstr(text, "Default");
+    return marker ? marker + 1 : nullptr;
+}
+
+// The key's next line that begins behind "from"; null when there is none.
+static const char *find_line(const char *key, const char *from)
+{
+    const std::size_t len = std::strlen(key);
+    for (const char *end = std::strchr(from, '\n'); end; end = std::strchr(end + 1, '\n'))
+        if (std::strncmp(end + 1, key, len) == 0 && end[1 + len] == '=')
+            return end + 1;
+    return nullptr;
+}
+
+static const char *line_end(const char *line) { return line + std::strcspn(line, "\n"); }
+
+static void copy_value(const char *line, char *dest, u32 size, u8 trim)
+{
+    const char *end = std::min(line_end(line), line + PROFILE_LINE_MAX);
+    const char *value = std::min(std::strchr(line, '=') + 1, end);
+    while (value < end && (*value == '\t' || (trim && *value == ' ')))
+        value++;
+
+    os_zero_mem(dest, size);
+    os_move_mem(dest, value, std::min(u32(end - value), size - 1));
+}
+
+int VSMPGetKeyParameter(const char *key, char *dest, u32 size, const char *text, u8 trim)
+{
+    const char *section = VSMPFindSection(text);
+    const char *line = section ? find_line(key, section) : nullptr;
+    if (!line)
+        return 0;
+    copy_value(line, dest, size, trim);
+    return 1;
+}
+
+int VSMPGetKeyParameterWithOffset(const char *key, char *dest, u16 *offset, u32 size, const char *text, u8 trim)
+{
+    const char *section = VSMPFindSection(text);
+    if (!section || *offset >= PROFILE_TEXT_SIZE || *offset > std::strlen(text))
+        return 0;
+    const char *line = find_line(key, *offset ? text + *offset : section);
+    if (!line)
+        return 0;
+    copy_value(line, dest, size, trim);
+    *offset = u16(line_end(line) - text);
+    return 1;
+}
+
+// --- writing them ----------------------------------------------------------------------------------------------
+struct NEW_LINE {
+    const char *key, *value;
+    bool behind_open_line; // the last line lacks its end
+    std::size_t size() const { return behind_open_line + std::strlen(key) + 1 + std::strlen(value) + 1; }
+};
+
+static char *put(char *to, const char *text)
+{
+    const std::size_t len = std::strlen(text);
+    std::memcpy(to, text, len + 1);
+    return to + len;
+}
+
+static void append(char *end, const NEW_LINE &line)
+{
+    if (line.behind_open_line)
+        end = put(end, "\n");
+    put(put(put(put(end, line.key), "="), line.value), "\n");
+}
+
+int VSMPAddKeyParameter(const char *key, const char *value, u32, char *text)
+{
+    const std::size_t len = std::strlen(text);
+    const NEW_LINE line{key, value, len > 0 && text[len - 1] != '\n'};
+    if (len + line.size() >= PROFILE_TEXT_SIZE)
+        return 0;
+    append(text + len, line);
+    return 1;
+}
+
+static void remove_line(char *line, char *text_end)
+{
+    const char *next = line_end(line);
+    next += *next == '\n';
+    const std::size_t rest = std::size_t(text_end - next);
+    std::memmove(line, next, rest);
+    std::memset(line + rest, 0, std::size_t(next - line));
+}
+
+void profile_remove_key(const char *key, char *text)
+{
+    const char *section = VSMPFindSection(text);
+    const char *line = section ? find_line(key, section) : nullptr;
+    if (line)
+        remove_line(text + (line - text), text + std::strlen(text));
+}
+
+int VSMPSetKeyParameter(const char *key, const char *value, u32, char *text)
+{
+    const char *section = VSMPFindSection(text);
+    if (!section)
+        return 0;
+
+    const std::size_t len = std::strlen(text);
+    const char *old = find_line(key, section);
+    const char *old_end = old ? line_end(old) : nullptr;
+    const std::size_t removed = old ? std::size_t(old_end - old) + (*old_end == '\n') : 0;
+    const bool last_one_stays = !old || *old_end == '\n';
+    const NEW_LINE line{key, value, last_one_stays && text[len - 1] != '\n'};
+    if (len - removed + line.size() >= PROFILE_TEXT_SIZE)
+        return 0;
+
+    profile_remove_key(key, text);
+    append(text + len - removed, line);
+    return 1;
+}
+
+// --- tokens ----------------------------------------------------------------------------------------------------
+char *__rstrtok;
+
+char *rstrtok(char *text, const char *set)
+{
+    char *token = text ? text : __rstrtok;
+    __rstrtok = nullptr;
+    if (!token)
+        return nullptr;
+    token += std::strspn(token, set);
+    if (!*token)
+        return nullptr;
+
+    char *end = token + std::strcspn(token, set);
+    if (*end) {
+        *end = 0;
+        __rstrtok = end + 1;
+    }
+    return token;
+}
+
+int delimitcnt(const char *text, const char *set)
+{
+    int count = 0;
+    for (; *text; text++)
+        count += std::strchr(set, *text) != nullptr;
+    return count;
+}
+
+u32 split_tokens(char *text, const char *set, std::span<char *> tokens)
+{
+    u32 count = 0;
+    for (char *token = rstrtok(text, set); token; token = rstrtok(nullptr, set), count++)
+        if (count < tokens.size())
+            tokens[count] = token;
+    return count;
+}
+
+void trim_end(char *text)
+{
+    std::size_t len = std::strlen(text);
+    while (len > 0 && std::strchr(" \t\r", text[len - 1]))
+        text[--len] = 0;
+}
+
+// --- comparing and converting ----------------------------------------------------------------------------------
+const char *vsstrstr(const char *text, const char *pattern) { return std::strstr(text, pattern); }
+
+static char lower(char c) { return c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c; }
+
+int vsstrcasecmp(const char *a, const char *b)
+{
+    for (; lower(*a) == lower(*b); a++, b++)
+        if (!*a)
+            return 1;
+    return 0;
+}
+
+// One part of a dotted address: "0x" for hexadecimal, "0" for octal. Too large a number stays too large.
+static u64 address_part(const char **text)
+{
+    u32 base = 10;
+    if (**text == '0') {
+        const bool hex = lower((*text)[1]) == 'x';
+        base = hex ? 16 : 8;
+        *text += hex ? 2 : 1;
+    }
+    u64 value = 0;
+    for (; BtoH(**text) < (base == 16 ? 16 : 10); ++*text)
+        value = std::min<u64>(value * base + BtoH(**text), u64(1) << 32);
+    return value;
+}
+
+int vsinet_aton(const char *text, u32 *addr)
+{
+    u32 upper = 0; // the parts in front of the last one, a byte each
+    u32 parts = 0;
+    u64 last = address_part(&text);
+    for (; *text == '.'; parts++) {
+        if (parts == 3 || last > 0xFF)
+            return 0;
+        upper |= u32(last) << (24 - 8 * parts);
+        text++;
+        last = address_part(&text);
+    }
+    if (text[std::strspn(text, " \t\r\n\v\f")] || last > (0xFFFFFFFFu >> (8 * parts)))
+        return 0;
+
+    *addr = __builtin_bswap32(upper | u32(last));
+    return 1;
+}
+
+bool parse_mac(const char *text, u8 *addr)
+{
+    if (std::strlen(text) != MAC_TEXT_LEN)
+        return false;
+    u8 bytes[ADDR_LEN];
+    for (u32 i = 0; i < ADDR_LEN; i++) {
+        const u8 high = BtoH(text[3 * i]), low = BtoH(text[3 * i + 1]);
+        if (high == NOT_HEX || low == NOT_HEX)
+            return false;
+        bytes[i] = u8(high << 4 | low);
+    }
+    os_move_mem(addr, bytes, ADDR_LEN);
+    return true;
+}

@@ -1,0 +1,176 @@
+#include "ql_wifi/embedded/common/profile/profile_vow.h"
+
+#include "ql_wifi/embedded/common/profile/profile_keys.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/txbf/airtime/vow_cfg.h"
+
+#include <algorithm>
+#include <cstring>
+
+// --- setters ---------------------------------------------------------------------------------------------------------
+template <auto Field, NumberFilter filter = low_byte>
+static s32 feature(VSMP_ADAPTER *pAd, u32, char *text)
+{
+    return store(pAd->vow_cfg, Field, filter(profile_number(text)));
+}
+
+template <auto Field, NumberFilter filter = low_byte>
+static s32 group(VSMP_ADAPTER *pAd, u32 idx, char *text)
+{
+    return store(pAd->vow_bss_cfg[idx], Field, filter(profile_number(text)));
+}
+
+static s32 set_rx(VSMP_ADAPTER *pAd, u32, char *text)
+{
+    return pAd->vow_rx_time_cfg.rx_airtime_en = profile_number(text) != 0;
+}
+
+// A limit and the token that it comes to with the refill period in force.
+template <auto Field, auto Token, auto Convert, u8 which, NumberFilter filter>
+static s32 limit(VSMP_ADAPTER *pAd, u32 idx, char *text)
+{
+    const s32 value = group<Field, filter>(pAd, idx, text);
+    pAd->vow_bss_cfg[idx].*Token = Convert(pAd, which, u8(idx));
+    return value;
+}
+constexpr u8 LEAST = 0, MOST = 1;
+constexpr s32 low_word(s32 value) { return u16(value); }
+
+static constexpr auto set_min_rate =
+    limit<&VOW_GROUP_CFG::min_rate, &VOW_GROUP_CFG::min_rate_token, vow_convert_rate_token, LEAST, low_word>;
+static constexpr auto set_max_rate =
+    limit<&VOW_GROUP_CFG::max_rate, &VOW_GROUP_CFG::max_rate_token, vow_convert_rate_token, MOST, low_word>;
+static constexpr auto set_min_ratio =
+    limit<&VOW_GROUP_CFG::min_ratio, &VOW_GROUP_CFG::min_airtime_token, vow_convert_airtime_token, LEAST, low_byte>;
+static constexpr auto set_max_ratio =
+    limit<&VOW_GROUP_CFG::max_ratio, &VOW_GROUP_CFG::max_airtime_token, vow_convert_airtime_token, MOST, low_byte>;
+
+// Of every station; it is an index, so what is no quantum changes nothing.
+template <u32 ac>
+static s32 set_quantum(VSMP_ADAPTER *pAd, u32, char *text)
+{
+    const u8 quantum = u8(profile_number(text));
+    for (VOW_STA_CFG &sta : pAd->vow_sta_cfg)
+        if (quantum < VOW_QUANTUM_NUM)
+            sta.dwrr_quantum[ac] = quantum;
+    return pAd->vow_sta_cfg[0].dwrr_quantum[ac];
+}
+
+// --- rows ------------------------------------------------------------------------------------------------------------
+static constexpr u16 USUAL = 128;
+
+static constexpr PROFILE_KEY kAirtime[] = {
+    {"VOW_BW_Ctrl", USUAL, TRIM, one_value, feature<&VOW_FEATURE_CFG::en_bw_ctrl, on_off>, "VOW_BW_Ctrl --> %d\n"},
+    {"VOW_Airtime_Fairness_En", USUAL, TRIM, one_value, feature<&VOW_FEATURE_CFG::en_airtime_fairness, on_off>,
+     "VOW_Airtime_Fairness_En --> %d\n"},
+    {"VOW_Airtime_Ctrl_En", USUAL, TRIM, each_bss, group<&VOW_GROUP_CFG::airtime_ctrl_en, on_off>,
+     "BSS(%d) VOW_Airtime_Ctrl_En --> %d\n"},
+    {"VOW_Rate_Ctrl_En", USUAL, TRIM, each_bss, group<&VOW_GROUP_CFG::rate_ctrl_en, on_off>,
+     "BSS(%d) VOW_Rate_Ctrl_En --> %d\n"},
+    {"VOW_RX_En", USUAL, TRIM, one_value, set_rx, "VOW_RX_En --> %d\n"},
+    {"VOW_Group_Min_Rate", USUAL, TRIM, each_bss, set_min_rate, "BSS(%d) VOW_Group_Min_Rate --> %d\n"},
+    {"VOW_Group_Max_Rate", USUAL, TRIM, each_bss, set_max_rate, "BSS(%d) VOW_Group_Max_Rate --> %d\n"},
+    {"VOW_Group_Min_Ratio", USUAL, TRIM, each_bss, set_min_ratio, "BSS(%d) VOW_Group_Min_Ratio --> %d\n"},
+    {"VOW_Group_Max_Ratio", USUAL, TRIM, each_bss, set_max_ratio, "BSS(%d) VOW_Group_Max_Ratio --> %d\n"},
+    {"VOW_Refill_Period", USUAL, TRIM, one_value, feature<&VOW_FEATURE_CFG::refill_period>,
+     "VOW_Refill_Period --> %d\n"},
+    {"VOW_Group_Min_Rate_Bucket_Size", USUAL, TRIM, each_bss, group<&VOW_GROUP_CFG::min_rate_bucket_size, low_word>,
+     "BSS(%d) VOW_Group_Min_Rate_Bucket_Size --> %d\n"},
+    {"VOW_Group_Max_Rate_Bucket_Size", USUAL, TRIM, each_bss, group<&VOW_GROUP_CFG::max_rate_bucket_size, low_word>,
+     "BSS(%d) VOW_Group_Max_Rate_Bucket_Size --> %d\n"},
+    {"VOW_Group_Min_Airtime_Bucket_Size", USUAL, TRIM, each_bss, group<&VOW_GROUP_CFG::min_airtime_bucket_size>,
+     "BSS(%d) VOW_Group_Min_Airtime_Bucket_Size --> %d\n"},
+    {"VOW_Group_Max_Airtime_Bucket_Size", USUAL, TRIM, each_bss, group<&VOW_GROUP_CFG::max_airtime_bucket_size>,
+     "BSS(%d) VOW_Group_Max_Airtime_Bucket_Size --> %d\n"},
+    {"VOW_Group_Backlog", USUAL, TRIM, each_bss, group<&VOW_GROUP_CFG::max_backlog_size, low_word>,
+     "BSS(%d) VOW_Group_Backlog --> %d\n"},
+    {"VOW_Group_Max_Wait_Time", USUAL, TRIM, each_bss, group<&VOW_GROUP_CFG::max_wait_time>,
+     "BSS(%d) VOW_Group_Max_Wait_Time --> %d\n"},
+    {"VOW_Group_DWRR_Quantum", USUAL, TRIM, each_bss, group<&VOW_GROUP_CFG::dwrr_quantum>,
+     "BSS(%d) VOW_Group_DWRR_Quantum --> %d\n"},
+    {"VOW_Sta_VO_DWRR_Quantum", USUAL, TRIM, one_value, set_quantum<3>, "VOW_Sta_VO_DWRR_Quantum --> %d\n"},
+    {"VOW_Sta_VI_DWRR_Quantum", USUAL, TRIM, one_value, set_quantum<2>, "VOW_Sta_VI_DWRR_Quantum --> %d\n"},
+    {"VOW_Sta_BE_DWRR_Quantum", USUAL, TRIM, one_value, set_quantum<1>, "VOW_Sta_BE_DWRR_Quantum --> %d\n"},
+    {"VOW_Sta_BK_DWRR_Quantum", USUAL, TRIM, one_value, set_quantum<0>, "VOW_Sta_BK_DWRR_Quantum --> %d\n"},
+    {"VOW_WMM_Search_Rule_Band0", USUAL, TRIM, one_value, feature<&VOW_FEATURE_CFG::dbdc0_search_rule, on_off>,
+     "VOW_WMM_Search_Rule_Band0 --> %d\n"},
+    {"VOW_WMM_Search_Rule_Band1", USUAL, TRIM, one_value, feature<&VOW_FEATURE_CFG::dbdc1_search_rule, on_off>,
+     "VOW_WMM_Search_Rule_Band1 --> %d\n"},
+    {"VOW_Sta_DWRR_Max_Wait_Time", USUAL, TRIM, one_value, feature<&VOW_FEATURE_CFG::sta_max_wait_time>,
+     "VOW_Sta_DWRR_Max_Wait_Time --> %d\n"},
+    {"VOW_Group_DWRR_Max_Wait_Time", USUAL, TRIM, one_value, feature<&VOW_FEATURE_CFG::group_max_wait_time>,
+     "VOW_Group_DWRR_Max_Wait_Time --> %d\n"},
+    {"VOW_WATF_Enable", PROFILE_VALUE_SIZE, TRIM, one_value, feature<&VOW_FEATURE_CFG::vow_watf_en>,
+     "VOW_WATF_Enable --> %d\n"},
+};
+
+static constexpr PROFILE_KEY kFairRoundRobin[] = {
+    {"VOW_STA_FRR_QUANTUM", PROFILE_VALUE_SIZE, TRIM, one_value, feature<&VOW_FEATURE_CFG::vow_sta_frr_quantum>,
+     "VOW_STA_FRR_QUANTUM --> %d\n"},
+};
+
+// An empty value is none.
+static void read_filled_keys(const PROFILE &p, std::span<const PROFILE_KEY> rows)
+{
+    for (const PROFILE_KEY &row : rows)
+        if (read_filled_key(p, row.key, row.size))
+            row.read(p, row);
+}
+
+// --- weighted stations -----------------------------------------------------------------------------------------------
+static void read_level(const PROFILE &p, u32 level)
+{
+    VOW_FEATURE_CFG &cfg = p.pAd->vow_cfg;
+    const KEY_NAME quantum("VOW_WATF_Q_LV%d", level);
+    if (read_filled_key(p, quantum, PROFILE_VALUE_SIZE)) {
+        cfg.vow_watf_q_lv[level] = cfg.vow_sta_dwrr_quantum[level] = u8(profile_number(p.value));
+        LOG(LOG_CFG, LOG_OFF, "%s --> %d\n", quantum.text, cfg.vow_watf_q_lv[level]);
+    } else {
+        cfg.vow_watf_q_lv[level] = u8(4 * (level + 1));
+    }
+}
+
+static void read_stations(const PROFILE &p, u32 level)
+{
+    if (!read_key(p, KEY_NAME("VOW_WATF_MAC_LV%d", level), PROFILE_VALUE_SIZE, TRIM))
+        return;
+    for (char *token = rstrtok(p.value, ","); token; token = rstrtok(nullptr, ",")) {
+        char entry[2 + MAC_TEXT_LEN + 1] = {char('0' + level), '-'};
+        trim_end(token);
+        if (std::strlen(token) != MAC_TEXT_LEN)
+            continue;
+        os_move_mem(entry + 2, token, MAC_TEXT_LEN);
+        set_vow_watf_add_entry(p.pAd, entry);
+        LOG(LOG_CFG, LOG_OFF, "%d-%s", level, token);
+    }
+}
+
+void vsmp_read_vow_parms_from_file(VSMP_ADAPTER *pAd, char *value, const char *text)
+{
+    const PROFILE p{.pAd = pAd, .value = value, .text = text};
+    LOG(LOG_CFG, LOG_TRACE, "%s: begin --> \n", __func__);
+    read_filled_keys(p, kAirtime);
+    for (u32 level = 0; pAd->vow_cfg.vow_watf_en && level < VOW_WATF_LEVEL_NUM; level++)
+        read_level(p, level);
+    for (u32 level = 0; pAd->vow_cfg.vow_watf_en && level < VOW_WATF_LEVEL_NUM; level++)
+        read_stations(p, level);
+    read_filled_keys(p, kFairRoundRobin);
+}
+
+// --- queues ---------------------------------------------------------------------------------------------------------
+static s32 set_red(VSMP_ADAPTER *pAd, u32, char *text) { return pAd->red_en = profile_number(text) != 0; }
+static s32 set_cp(VSMP_ADAPTER *pAd, u32, char *text) { return pAd->cp_support = u8(profile_number(text)); }
+
+void vsmp_read_red_parms_from_file(VSMP_ADAPTER *pAd, char *value, const char *text)
+{
+    constexpr PROFILE_KEY row = {"RED_Enable", USUAL, TRIM, one_value, set_red, "RED_Enable --> %d\n"};
+    LOG(LOG_CFG, LOG_TRACE, "%s: begin --> \n", __func__);
+    read_filled_keys({.pAd = pAd, .value = value, .text = text}, {&row, 1});
+}
+
+void vsmp_read_cp_parms_from_file(VSMP_ADAPTER *pAd, char *value, const char *text)
+{
+    constexpr PROFILE_KEY row = {"CP_SUPPORT", USUAL, TRIM, one_value, set_cp, "CP_SUPPORT --> %d\n"};
+    LOG(LOG_CFG, LOG_TRACE, "%s: begin --> \n", __func__);
+    read_filled_keys({.pAd = pAd, .value = value, .text = text}, {&row, 1});
+}

@@ -1,0 +1,197 @@
+// Keys of the profile: Wi-Fi Protected Setup, and the switches behind it.
+#include "ql_wifi/embedded/common/profile/profile_wsc.h"
+#include "ql_wifi/embedded/common/commands/cmm_cfg.h"
+#include "ql_wifi/embedded/common/profile/profile_keys.h"
+#include "ql_wifi/os/linux/memory.h"
+
+#include <algorithm>
+#include <cstring>
+
+// --- BSS by BSS ------------------------------------------------------------------------------------------------------
+static void read_default_ssids(const PROFILE &p)
+{
+    for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
+        if (!read_key(p, KEY_NAME("WscDefaultSSID%d", i + 1), SSID_LEN_MAX + 1, KEEP_SPACES))
+            continue;
+        NDIS_802_11_SSID &ssid = p.pAd->ApCfg.MBSSID[i].WscControl.WscDefaultSSID;
+        os_zero_mem(&ssid, sizeof ssid);
+        ssid.SsidLength = u32(std::strlen(p.value));
+        os_move_mem(ssid.Ssid, p.value, ssid.SsidLength);
+        LOG(LOG_CFG, LOG_TRACE, "WscDefaultSSID[%d]=%s\n", i, p.value);
+    }
+}
+
+static s32 conf_mode(s32 value) { return value >= 1 && value <= 7 ? value : 0; }
+static s32 key_format(s32 value)
+{
+    constexpr s32 usual = 8;
+    return value == 0 || value == 1 || (value >= 8 && value <= 63) ? value : usual;
+}
+
+static s32 set_conf_methods(VSMP_ADAPTER *pAd, u32 idx, char *text)
+{
+    return pAd->ApCfg.MBSSID[idx].WscControl.WscConfigMethods = u16(os_str_tol(text, nullptr, 16));
+}
+
+static s32 set_key_format(VSMP_ADAPTER *pAd, u32 idx, char *text)
+{
+    const s32 format = bss_wsc<&WSC_CTRL::WscKeyASCII, key_format>(pAd, idx, text);
+    LOG(LOG_CFG, LOG_WARN, "WscKeyASCII=%d\n", format);
+    return format;
+}
+
+static s32 set_security_mode(VSMP_ADAPTER *pAd, u32 idx, char *text)
+{
+    u8 &stored = pAd->ApCfg.MBSSID[idx].WscControl.WscSecurityMode;
+    const u8 mode = u8(profile_number(text));
+    if (mode < 4)
+        stored = mode;
+    return stored;
+}
+
+static void security_modes(const PROFILE &p, const PROFILE_KEY &row)
+{
+    for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++)
+        p.pAd->ApCfg.MBSSID[i].WscControl.WscSecurityMode = 3;
+    each_bss(p, row);
+}
+
+// One switch for all: on, unless the value begins with "0".
+template <auto Field>
+static s32 set_all(VSMP_ADAPTER *pAd, u32, char *text)
+{
+    const u8 on = text[0] != '0';
+    for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++)
+        pAd->ApCfg.MBSSID[i].WscControl.*Field = on;
+    return on;
+}
+
+static void read_uuid_texts(const PROFILE &p)
+{
+    for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
+        if (!read_key(p, KEY_NAME("WSC_UUID_Str%d", i + 1), 40, KEEP_SPACES))
+            continue;
+        char(&uuid)[39] = p.pAd->ApCfg.MBSSID[i].WscControl.Wsc_Uuid_Str;
+        os_zero_mem(uuid, sizeof uuid);
+        os_move_mem(uuid, p.value, std::min(u32(std::strlen(p.value)), u32(sizeof uuid) - 1));
+        LOG(LOG_CFG, LOG_TRACE, "UUID_Str[%d]=%s\n", i, uuid);
+    }
+}
+
+static void read_uuids(const PROFILE &p)
+{
+    constexpr u32 digits = 32;
+    for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
+        if (!read_key(p, KEY_NAME("WSC_UUID_E%d", i + 1), 40, KEEP_SPACES))
+            continue;
+        if (os_str_spn(p.value, "0123456789abcdefABCDEF") < digits)
+            continue; // a number out of anything would be worse than the one that is made up later
+        u8(&uuid)[16] = p.pAd->ApCfg.MBSSID[i].WscControl.Wsc_Uuid_E;
+        AtoH(p.value, uuid, sizeof uuid);
+        LOG(LOG_CFG, LOG_TRACE, "Wsc_Uuid_E[%d]", i);
+        hex_dump("", uuid, sizeof uuid);
+    }
+}
+
+static constexpr PROFILE_KEY kModes[] = {
+    {"WscConfMode", 32, TRIM, each_bss, bss_wsc<&WSC_CTRL::WscConfMode, conf_mode>, "I/F(vn%d) WscConfMode=%d\n"},
+    {"WscConfStatus", 32, TRIM, each_bss, bss_wsc<&WSC_CTRL::WscConfStatus>, "I/F(vn%d) WscConfStatus=%d\n"},
+    {"WscConfMethods", 32, TRIM, each_bss, set_conf_methods, "I/F(vn%d) WscConfMethods=0x%x\n"},
+    {"WscKeyASCII", 10, TRIM, each_bss, set_key_format},
+    {"WscSecurityMode", 50, TRIM, security_modes, set_security_mode,
+     "VSMPSetProfileParameters I/F(vn%d) WscSecurityMode=%d\n"},
+    {"WCNTest", 10, TRIM, one_value, set_all<&WSC_CTRL::bWCNTest>, "WCNTest=%d\n"},
+};
+
+static constexpr PROFILE_KEY kTrigger[] = {
+    {"WscAutoTriggerDisable", 10, TRIM, one_value, set_all<&WSC_CTRL::bWscAutoTriggerDisable>,
+     "bWscAutoTriggerDisable=%d\n"},
+};
+
+// --- what a device says of itself ------------------------------------------------------------------------------------
+struct DEVICE_TEXT {
+    const char *key;
+    char *(*field)(WSC_DEV_INFO &);
+    u8 size;
+    u8 flag;
+};
+template <auto Field>
+static char *text_of(WSC_DEV_INFO &info)
+{
+    return info.*Field;
+}
+static constexpr DEVICE_TEXT kDeviceTexts[] = {
+    {"WscManufacturer", text_of<&WSC_DEV_INFO::Manufacturer>, 64, WSC_USER_MANUFACTURER},
+    {"WscModelName", text_of<&WSC_DEV_INFO::ModelName>, 32, WSC_USER_MODEL_NAME},
+    {"WscDeviceName", text_of<&WSC_DEV_INFO::DeviceName>, 32, WSC_USER_DEVICE_NAME},
+    {"WscModelNumber", text_of<&WSC_DEV_INFO::ModelNumber>, 32, WSC_USER_MODEL_NUMBER},
+    {"WscSerialNumber", text_of<&WSC_DEV_INFO::SerialNumber>, 32, WSC_USER_SERIAL_NUMBER},
+};
+
+void vsmp_read_wsc_user_parms(WSC_CTRL *wsc, char *value, const char *text)
+{
+    for (const DEVICE_TEXT &row : kDeviceTexts) {
+        if (!VSMPGetKeyParameter(row.key, value, row.size, text, TRIM))
+            continue;
+        char *field = row.field(wsc->RegData.SelfInfo);
+        os_move_mem(field, value, row.size); // zeros and all
+        if (field[0])
+            wsc->UserSetDeviceInfo |= row.flag;
+    }
+}
+
+void vsmp_read_wsc_user_parms_from_file(VSMP_ADAPTER *pAd, char *value, const char *text)
+{
+    for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++)
+        vsmp_read_wsc_user_parms(&pAd->ApCfg.MBSSID[i].WscControl, value, text);
+    vsmp_read_wsc_user_parms(&pAd->ApCfg.ApCliTab[0].WscControl, value, text);
+}
+
+// --- PINs and the rest ----------------------------------------------------------------------------------------------
+static s32 set_vendor_pin(VSMP_ADAPTER *pAd, u32, char *text)
+{
+    trim_end(text);
+    const int valid = VS_CfgSetWscPinCode(pAd, text, &pAd->ApCfg.MBSSID[0].WscControl);
+    if (valid)
+        LOG(LOG_CFG, LOG_TRACE, "%s - WscVendorPinCode= (%d)\n", "VSMPSetProfileParameters", valid);
+    else
+        LOG(LOG_CFG, LOG_ERROR, "%s - WscVendorPinCode is refused\n", "VSMPSetProfileParameters");
+    return valid;
+}
+
+static s32 life_check(s32 value)
+{
+    constexpr s32 usual = 1024;
+    return value >= 1 && value <= 65535 ? value : usual;
+}
+
+static constexpr PROFILE_KEY kPins[] = {
+    {"Wsc4digitPinCode", 32, TRIM, each_bss, bss_wsc<&WSC_CTRL::Wsc4digitPinCode, on_off>,
+     "I/F(vn%d) Wsc4digitPinCode=%d\n"},
+    {"WscVendorPinCode", 256, TRIM, one_value, set_vendor_pin},
+    {"WscV2Support", 32, TRIM, each_bss, bss_wsc<&WSC_CTRL::bEnableWpsV2>, "I/F(vn%d) WscV2Support=%d\n"},
+    {"EntryLifeCheck", 256, TRIM, one_value, ap<&AP_CFG::EntryLifeCheck, life_check>, "EntryLifeCheck=%ld\n",
+     LOG_ERROR},
+    {"PS_RETRIEVE", 10, TRIM, one_value, common<&COMMON_CONFIG::PsRetrieve, as_read>, "PS_RETRIEVE = %lx\n", LOG_OFF},
+    {"IcapMode", 10, TRIM, one_value, common<&COMMON_CONFIG::IcapMode>, "IcapMode = %d\n", LOG_OFF},
+};
+
+void read_wsc_keys(const PROFILE &p)
+{
+    read_default_ssids(p);
+    read_keys(p, kModes);
+    read_uuid_texts(p);
+    read_uuids(p);
+    read_keys(p, kTrigger);
+    read_mcast_keys(p);
+    vsmp_read_wsc_user_parms_from_file(p.pAd, p.value, p.text);
+    read_keys(p, kPins);
+}
+
+void read_queue_length(const PROFILE &p)
+{
+    if (!read_filled_key(p, "NET_TXQ_LEN", 128))
+        return;
+    p.pAd->CommonCfg.NetTxqLen = u16(profile_number(p.value));
+    LOG(LOG_CFG, LOG_TRACE, "TX queue len --> %u\n", p.pAd->CommonCfg.NetTxqLen);
+}

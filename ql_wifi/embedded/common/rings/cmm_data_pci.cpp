@@ -1,0 +1,294 @@
+#include "ql_wifi/embedded/common/rings/cmm_data_pci.h"
+
+#include "ql_wifi/embedded/common/power_save/uapsd.h"
+#include "ql_wifi/embedded/common/rings/cut_through.h"
+#include "ql_wifi/embedded/common/transmit/cmm_data.h"
+#include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/os/linux/dma.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/packet.h"
+
+#include <algorithm>
+
+static u32 next_tx_slot(u32 idx) { return (idx + 1) & (TX_RING_SIZE - 1); }
+
+// --- writers: each frame passes here, so what they share is inline -------------------------------------------
+
+void ql_write_txd(VSMP_ADAPTER *, PCI_DMA_DESC *desc, u32 word1)
+{
+    write_barrier();
+    __atomic_store_n(&desc->word1, word1 & ~DESC_DMADONE, __ATOMIC_RELAXED);
+}
+
+// Where segment 0 ends in the block's build area; it begins behind what is reserved for the hardware.
+static u32 first_buf_end(const VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk)
+{
+    return pTxBlk->MpduHeaderLen + pTxBlk->HdrPadLen + pAd->chipCap.tx_hw_hdr_len;
+}
+
+static inline u16 write_first_buf(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk, u8 *first_buf) // bytes copied
+{
+    const u32 len = first_buf_end(pAd, pTxBlk) - pTxBlk->hw_rsv_len;
+    if (pTxBlk->blk_flags & TXBLK_F_PRINT_FIRST_BUF)
+        LOG(LOG_TX, LOG_OFF, "%s(): first_buf_len=%d, HwHdrLen=%d, pTxBlk->MpduHdrLen=%d, HdrPadLen=%d, HwRsvLen=%d",
+            __func__, len, pAd->chipCap.tx_hw_hdr_len, pTxBlk->MpduHeaderLen, pTxBlk->HdrPadLen, pTxBlk->hw_rsv_len);
+    os_move_mem(first_buf, pTxBlk->first_buf + pTxBlk->hw_rsv_len, len);
+    return u16(len);
+}
+
+// Packet and mapping become the slot's. False, and nothing has changed: the payload can't be mapped.
+static bool give_to_slot(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, RING_CELL *cell)
+{
+    const u32 pa = VsmpDrvPciMapSingle(pAd, pTxBlk, 0, MAP_TX_BLK, OS_DMA_TO_DEVICE);
+    if (!pa && pTxBlk->SrcBufLen)
+        return false;
+    pTxBlk->bSrcBufMapped = 0;
+    cell->TokenId = CT_TOKEN_NONE;
+    cell->pNdisPacket = pTxBlk->cur_pkt;
+    cell->pNextNdisPacket = nullptr;
+    cell->PacketPa = pa;
+    cell->PacketLen = pTxBlk->SrcBufLen;
+    return true;
+}
+
+// The next slot, holding what the block holds. Null, and nothing has changed, when the block's build area is too
+// small for the end of segment 0, the ring is full or the payload can't be mapped.
+static inline RING_CELL *take_slot(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u32 end_of_segment0)
+{
+    if (pTxBlk->QueIdx >= TX_RING_NUM || end_of_segment0 > TX_FIRST_BUF_SIZE)
+        return nullptr;
+    TX_RING &ring = pAd->TxRing[pTxBlk->QueIdx];
+    if (!tx_ring_free(ring))
+        return nullptr;
+
+    RING_CELL *cell = ring.Cell + ring.TxCpuIdx;
+    if (!pTxBlk->has_token)
+        return give_to_slot(pAd, pTxBlk, cell) ? cell : nullptr;
+    cell->TokenId = pTxBlk->ct_token; // packet and mapping stay the token's
+    cell->pNdisPacket = cell->pNextNdisPacket = nullptr;
+    cell->PacketPa = pTxBlk->SrcBufPa;
+    cell->PacketLen = 0;
+    return cell;
+}
+
+static inline u16 hand_slot_over(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk, const RING_CELL *cell, u32 len0, u32 len1,
+                                 bool is_last, u16 *free_num)
+{
+    const u32 ends = !len1 ? DESC_LASTSEC0 : is_last ? DESC_LASTSEC1 : 0;
+    cell->AllocVa->SDPtr0 = cell->DmaBuf.AllocPa;
+    cell->AllocVa->SDPtr1 = cell->PacketPa;
+    ql_write_txd(pAd, cell->AllocVa, len0 << 16 | len1 | ends);
+
+    TX_RING &ring = pAd->TxRing[pTxBlk->QueIdx];
+    const u16 slot = u16(ring.TxCpuIdx);
+    ring.TxCpuIdx = next_tx_slot(slot);
+    (*free_num)--;
+    return slot;
+}
+
+u16 VsmpPCI_WriteSingleTxResource(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u8 bIsLast, u16 *free_num)
+{
+    RING_CELL *cell = take_slot(pAd, pTxBlk, first_buf_end(pAd, pTxBlk));
+    if (!cell)
+        return TX_SLOT_NONE;
+
+    const u32 len0 = write_first_buf(pAd, pTxBlk, cell->DmaBuf.AllocVa);
+    // With a token the TXP names the whole payload; only its first bytes travel along.
+    const u32 len1 = pTxBlk->has_token ? std::min<u32>(pTxBlk->SrcBufLen, pAd->chipCap.tx_first_buf_max)
+                                       : pTxBlk->SrcBufLen & DESC_SDLEN1;
+    return hand_slot_over(pAd, pTxBlk, cell, len0, len1, bIsLast, free_num);
+}
+
+u16 VsmpPCI_WriteMultiTxResource(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u8 frame_num, u16 *free_num)
+{
+    constexpr u32 build_offset = 4;
+    ASSERT(pTxBlk->TxFrameType == TX_AMSDU_FRAME || pTxBlk->TxFrameType == TX_VESNOR_FRAME);
+    const u32 len0 = frame_num ? pTxBlk->MpduHeaderLen : first_buf_end(pAd, pTxBlk);
+    RING_CELL *cell = take_slot(pAd, pTxBlk, build_offset + len0);
+    if (!cell)
+        return TX_SLOT_NONE;
+
+    os_move_mem(cell->DmaBuf.AllocVa, pTxBlk->first_buf + build_offset, len0);
+    return hand_slot_over(pAd, pTxBlk, cell, len0, pTxBlk->SrcBufLen & DESC_SDLEN1,
+                          frame_num + 1 == pTxBlk->TotalFrameNum, free_num);
+}
+
+void VsmpPCI_FinalWriteTxResource(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u16 total_len, u16 first_slot)
+{
+    if (first_slot >= TX_RING_SIZE || pAd->chipCap.hif_type != HIF_QL)
+        return;
+    const le16 len = total_len;
+    os_move_mem(pAd->TxRing[pTxBlk->QueIdx].Cell[first_slot].DmaBuf.AllocVa, &len, sizeof len);
+}
+
+u16 VsmpPCI_WriteFragTxResource(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u8 frag_num, u16 *free_num)
+{
+    RING_CELL *cell = take_slot(pAd, pTxBlk, first_buf_end(pAd, pTxBlk));
+    if (!cell)
+        return TX_SLOT_NONE;
+
+    if (frag_num != pTxBlk->TotalFragNum) { // the packet goes with the last fragment
+        cell->pNdisPacket = nullptr;
+        cell->TokenId = CT_TOKEN_NONE;
+    }
+    pTxBlk->TotalFrameBytes += u16(pTxBlk->SrcBufLen);
+    const u32 len0 = write_first_buf(pAd, pTxBlk, cell->DmaBuf.AllocVa);
+    return hand_slot_over(pAd, pTxBlk, cell, len0, pTxBlk->SrcBufLen & DESC_SDLEN1, true, free_num);
+}
+
+// --- reclaim -------------------------------------------------------------------------------------------------
+
+u32 read_dma_idx(const VSMP_ADAPTER *pAd, const RING_REGS &ring, u32 ring_size)
+{
+    if (pAd->bRegAccessBlocked)
+        return DMA_IDX_NONE;
+    const u32 idx = reg_read(pAd, ring.RegDmaIdx);
+    return idx < ring_size ? idx : DMA_IDX_NONE;
+}
+
+static void free_second_packet(VSMP_ADAPTER *pAd, RING_CELL *cell, const char *caller)
+{
+    if (!cell->pNextNdisPacket)
+        return;
+    LOG(LOG_HIF, LOG_OFF, "%s():ERR!!5290 shall not has one TxD with 2 pkt buffer!", caller);
+    VSMPFreeNdisPacket(pAd, cell->pNextNdisPacket);
+    cell->pNextNdisPacket = nullptr;
+}
+
+void free_tx_slot(VSMP_ADAPTER *pAd, RING_CELL *cell, const char *caller)
+{
+    linux_pci_unmap_single(pAd->OS_Handle->pci_dev, cell->PacketPa, cell->PacketLen, OS_DMA_TO_DEVICE);
+    cell->PacketLen = 0;
+    VSMPFreeNdisPacket(pAd, static_cast<NDIS_PACKET *>(cell->pNdisPacket));
+    cell->pNdisPacket = nullptr;
+    free_second_packet(pAd, cell, caller);
+}
+
+void free_command_slot(VSMP_ADAPTER *pAd, RING_CELL *cell, const char *caller)
+{
+    if (cell->pNdisPacket) {
+        const PCI_DMA_DESC *desc = cell->AllocVa;
+        linux_pci_unmap_single(pAd->OS_Handle->pci_dev, desc->SDPtr0, desc_len0(desc->word1), OS_DMA_TO_DEVICE);
+        VSMPFreeNdisPacket(pAd, static_cast<NDIS_PACKET *>(cell->pNdisPacket));
+        cell->pNdisPacket = nullptr;
+    }
+    free_second_packet(pAd, cell, caller);
+}
+
+// A station that lost its place in the software queue's order while it still had packets gets one back.
+static void queue_station_again(VSMP_ADAPTER *pAd, u8 que_idx, s8 wcid)
+{
+    if (que_idx > QID_VO || wcid < 0)
+        return;
+    TR_ENTRY &station = pAd->MacTab.tr_entry[wcid];
+    if (!station.tx_queue[que_idx].Number) {
+        station.TokenCount[que_idx] = 0;
+        return;
+    }
+    TX_SWQ &order = pAd->tx_swq[que_idx];
+    if (station.PsMode || !station.TokenCount[que_idx] || order.swq[order.EnqIdx] || !station.enq_cap)
+        return;
+    order.swq[order.EnqIdx] = u8(wcid);
+    order.EnqIdx = (order.EnqIdx + 1) % TX_SWQ_SIZE;
+    station.TokenCount[que_idx]--;
+}
+
+static void sent_from_slot(VSMP_ADAPTER *pAd, u8 que_idx, RING_CELL *cell)
+{
+    auto *pkt = static_cast<NDIS_PACKET *>(cell->pNdisPacket);
+    if (pkt) {
+        UAPSD_SP_PacketCheck(pAd, pkt, cell->DmaBuf.AllocVa + pAd->chipCap.tx_hw_hdr_len);
+        queue_station_again(pAd, que_idx, VSMP_GET_PACKET_WCID(pkt));
+    }
+    free_tx_slot(pAd, cell, "VSMPFreeTXDUponTxDmaDone");
+}
+
+void tx_ring_unblock(VSMP_ADAPTER *pAd, u8 ring)
+{
+    CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
+    if (ctrl && tx_ring_free(pAd, ring) > ctrl->TxRingUnblockMark &&
+        cut_through_tx_state(ctrl, CT_BLOCK_RING_FULL, ring))
+        cut_through_tx_flow_block(ctrl, nullptr, CT_BLOCK_RING_FULL, FALSE, ring);
+}
+
+int VSMPFreeTXDUponTxDmaDone(VSMP_ADAPTER *pAd, u8 que_idx, u8 ring_idx)
+{
+    if (que_idx == QID_BMC)
+        return FALSE; // this chip has no ring for group frames
+    ASSERT(ring_idx < TX_RING_NUM);
+    if (ring_idx >= TX_RING_NUM) {
+        LOG(LOG_HIF, LOG_ERROR, "%s: RingIdx=%d", __func__, ring_idx);
+        return FALSE;
+    }
+
+    TX_RING &ring = pAd->TxRing[ring_idx];
+    if (++ring.ReclaimCnt < ring.ReclaimThreshold)
+        return TRUE;
+    ring.ReclaimCnt = 0;
+    const u32 dma_idx = read_dma_idx(pAd, ring, TX_RING_SIZE);
+    if (dma_idx == DMA_IDX_NONE)
+        return FALSE;
+    ring.TxDmaIdx = dma_idx;
+
+    while (ring.TxSwFreeIdx != dma_idx) {
+        if (IsStopingPdma(&pAd->SerCurStat))
+            return FALSE;
+        RING_CELL *cell = &ring.Cell[ring.TxSwFreeIdx];
+        if (cell->TokenId == CT_TOKEN_NONE) // else the token has everything
+            sent_from_slot(pAd, que_idx, cell);
+        if (que_idx <= QID_VO)
+            pAd->TxDoneCount[que_idx]++;
+        ring.TxSwFreeIdx = next_tx_slot(ring.TxSwFreeIdx);
+    }
+    tx_ring_unblock(pAd, ring_idx);
+    return FALSE;
+}
+
+// --- bottom halves -------------------------------------------------------------------------------------------
+
+int VSMPHandleTxRingDmaDoneInterrupt(VSMP_ADAPTER *pAd, u32 ring_set)
+{
+    int again = FALSE;
+    {
+        BhOff guard;
+        if (ring_set & 0x1)
+            again |= VSMPFreeTXDUponTxDmaDone(pAd, QID_BE, 0);
+        if (ring_set & 0x2)
+            again |= VSMPFreeTXDUponTxDmaDone(pAd, QID_BK, 1);
+        if (ring_set & 0x40)
+            again |= VSMPFreeTXDUponTxDmaDone(pAd, QID_BMC, 0);
+    }
+
+    constexpr u8 all_queues = 4;
+    VSMPDeQueuePacket(pAd, FALSE, all_queues, WCID_NONE, 1024);
+    if (pAd->fp_tasklet_ready)
+        tasklet_schedule(pAd->fp_tasklet);
+    return again;
+}
+
+static int reclaim_commands(VSMP_ADAPTER *pAd, CTRL_RING &ring, const char *caller)
+{
+    BhOff guard;
+    const u32 dma_idx = read_dma_idx(pAd, ring, CTRL_RING_SIZE);
+    if (dma_idx == DMA_IDX_NONE)
+        return 0;
+    ring.TxDmaIdx = dma_idx;
+    while (ring.TxSwFreeIdx != dma_idx) {
+        free_command_slot(pAd, &ring.Cell[ring.TxSwFreeIdx], caller);
+        ring.TxSwFreeIdx = (ring.TxSwFreeIdx + 1) % CTRL_RING_SIZE;
+    }
+    return 0;
+}
+
+int VSMPHandleTxRing8DmaDoneInterrupt(VSMP_ADAPTER *pAd) { return reclaim_commands(pAd, pAd->CtrlRing, __func__); }
+
+int VSMPHandleFwDwloCmdRingDmaDoneInterrupt(VSMP_ADAPTER *pAd)
+{
+    return reclaim_commands(pAd, pAd->FwDwloRing, __func__);
+}
+
+int VSMPHandleMgmtRingDmaDoneInterrupt(VSMP_ADAPTER *) { return FALSE; }
+int VSMPHandleBcnDmaDoneInterrupt(VSMP_ADAPTER *) { return FALSE; }

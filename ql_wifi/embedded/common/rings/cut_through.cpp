@@ -1,0 +1,471 @@
+#include "ql_wifi/embedded/common/rings/cut_through.h"
+
+#include "ql_wifi/embedded/common/transmit/fast_path.h"
+#include "ql_wifi/os/linux/dma.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <algorithm>
+
+// --- free identifiers: a ring with one position more than there are tokens -----------------------------------
+
+static u16 next_position(u16 at) { return at == CT_TOKEN_NUM ? 0 : at + 1; }
+
+static u16 take_id(CT_TOKEN_LIST &list)
+{
+    const u16 id = list.FreeIdPool[list.id_head];
+    if (id >= CT_TOKEN_NUM)
+        return CT_TOKEN_NONE;
+    list.FreeIdPool[list.id_head] = CT_TOKEN_NONE;
+    list.id_head = next_position(list.id_head);
+    list.FreeTokenNum--;
+    list.TotalTxUsedTokenNum++;
+    return id;
+}
+
+static void return_id(CT_TOKEN_LIST &list, u16 id)
+{
+    list.FreeIdPool[list.id_tail] = id;
+    list.id_tail = next_position(list.id_tail);
+    list.FreeTokenNum++;
+    list.TotalTxBackTokenNum++;
+}
+
+// --- tokens --------------------------------------------------------------------------------------------------
+
+static CT_TOKEN_LIST *list_of(const CT_TOKEN_QUEUE &queue) { return queue.inited ? queue.list : nullptr; }
+
+// RX tokens have no mapping: their length is 0.
+static void unmap(VSMP_ADAPTER *pAd, const CT_TOKEN &token)
+{
+    linux_pci_unmap_single(pAd->OS_Handle->pci_dev, token.pkt_pa, token.pkt_len, OS_DMA_TO_DEVICE);
+}
+
+static void free_packet_of(VSMP_ADAPTER *pAd, CT_TOKEN &token)
+{
+    if (!token.pkt)
+        return;
+    unmap(pAd, token);
+    VSMPFreeNdisPacket(pAd, token.pkt);
+    token.pkt = nullptr;
+}
+
+static inline NDIS_PACKET *take_back(VSMP_ADAPTER *pAd, CT_TOKEN_QUEUE &queue, u32 id, u8 *type, const char *caller)
+{
+    CT_TOKEN_LIST *list = list_of(queue);
+    if (!list)
+        return nullptr;
+    ASSERT_TEXT(id < CT_TOKEN_NUM, "token < PKT_TX_TOKEN_ID_CNT");
+    if (id >= CT_TOKEN_NUM) {
+        LOG(LOG_TOKEN, LOG_OFF, "%s(): Invalid token ID(%d)", caller, id);
+        return nullptr;
+    }
+
+    BhOff guard;
+    CT_TOKEN *token = list->PktToken + id;
+    NDIS_PACKET *pkt = token->pkt;
+    if (!pkt) {
+        LOG(LOG_TOKEN, LOG_OFF, "%s(): buggy here? token ID(%d) without pkt!", caller, id);
+        return nullptr;
+    }
+    *type = token->type;
+    unmap(pAd, *token);
+    token->pkt = nullptr;
+    token->rx_buffer = nullptr;
+    token->InOrder = token->rxDone = token->DropMark = 0;
+    token->type = 0;
+    return_id(*list, u16(id));
+    return pkt;
+}
+
+// A free one, rid of what it still held. Null: none is free. Bottom halves are off.
+static inline CT_TOKEN *take_token(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, u16 *id)
+{
+    *id = take_id(list);
+    if (*id == CT_TOKEN_NONE)
+        return nullptr;
+    CT_TOKEN *token = list.PktToken + *id;
+    free_packet_of(pAd, *token);
+    return token;
+}
+
+u16 cut_through_tx_enq(CT_CTRL_BLOCK *pCtCtrl, NDIS_PACKET *pPkt, u8 type, u32 pkt_pa, u32 pkt_len)
+{
+    CT_TOKEN_LIST *list = list_of(pCtCtrl->TxTokenQue);
+    ASSERT(pPkt);
+    ASSERT(list);
+    if (!pPkt || !list)
+        return CT_TOKEN_NONE;
+
+    BhOff guard;
+    u16 id;
+    if (CT_TOKEN *token = take_token(pCtCtrl->pAd, *list, &id)) {
+        token->pkt = pPkt;
+        token->type = type;
+        token->pkt_pa = pkt_pa;
+        token->pkt_len = pkt_len;
+        token->mark_time = VSMP_GetCurrentSystemTick(nullptr);
+    }
+    return id;
+}
+
+NDIS_PACKET *cut_through_tx_deq(CT_CTRL_BLOCK *pCtCtrl, u32 token, u8 *type)
+{
+    return take_back(pCtCtrl->pAd, pCtCtrl->TxTokenQue, token, type, __func__);
+}
+
+u16 cut_through_rx_enq(CT_CTRL_BLOCK *pCtCtrl, void *buffer, u8 type)
+{
+    CT_TOKEN_LIST *list = list_of(pCtCtrl->RxTokenQue);
+    ASSERT(buffer);
+    ASSERT(list);
+    if (!buffer || !list)
+        return CT_TOKEN_NONE;
+
+    BhOff guard;
+    u16 id;
+    if (CT_TOKEN *token = take_token(pCtCtrl->pAd, *list, &id)) {
+        token->rx_buffer = buffer;
+        token->type = type;
+    }
+    return id;
+}
+
+// An RX token, or null.
+static CT_TOKEN *rx_token(CT_CTRL_BLOCK *pCtCtrl, u32 id, const char *caller)
+{
+    CT_TOKEN_LIST *list = list_of(pCtCtrl->RxTokenQue);
+    if (!list)
+        return nullptr;
+    if (id < CT_TOKEN_NUM)
+        return &list->PktToken[id];
+    LOG(LOG_TOKEN, LOG_OFF, "%s(): Invalid token ID(%d)", caller, id);
+    return nullptr;
+}
+
+void cut_through_rx_pkt_assign(CT_CTRL_BLOCK *pCtCtrl, u32 token, NDIS_PACKET *pPkt)
+{
+    BhOff guard;
+    if (CT_TOKEN *found = rx_token(pCtCtrl, token, __func__))
+        found->pkt = pPkt;
+}
+
+int cut_through_rx_mark_rxdone(CT_CTRL_BLOCK *pCtCtrl, u32 token)
+{
+    BhOff guard;
+    CT_TOKEN *found = rx_token(pCtCtrl, token, __func__);
+    if (!found)
+        return FALSE;
+    found->rxDone = 1;
+    VSMP_GetCurrentSystemTime(&found->rxDone_time);
+    return TRUE;
+}
+
+u32 cut_through_rx_in_order(CT_CTRL_BLOCK *pCtCtrl, u32 token)
+{
+    const CT_TOKEN *found = rx_token(pCtCtrl, token, __func__);
+    return found ? found->InOrder : 0;
+}
+
+u32 cut_through_rx_drop(CT_CTRL_BLOCK *pCtCtrl, u32 token)
+{
+    const CT_TOKEN *found = rx_token(pCtCtrl, token, __func__);
+    return found ? found->DropMark : 0;
+}
+
+NDIS_PACKET *cut_through_rx_deq(CT_CTRL_BLOCK *pCtCtrl, u32 token, u8 *type)
+{
+    return take_back(pCtCtrl->pAd, pCtCtrl->RxTokenQue, token, type, __func__);
+}
+
+// --- flow control --------------------------------------------------------------------------------------------
+
+int cut_through_tx_state(const CT_CTRL_BLOCK *pCtCtrl, u8 bits, u8 ring)
+{
+    const auto blocked = [&](u32 r) { return (pCtCtrl->tx_flow_state[r] & bits) == bits; };
+    if (ring == CT_BOTH_RINGS)
+        return blocked(0) || blocked(1);
+    return ring < TX_RING_NUM && blocked(ring);
+}
+
+static int stop_device(CT_CTRL_BLOCK *pCtCtrl, NetDevice *dev, u8 bits, u8 ring)
+{
+    pCtCtrl->tx_flow_state[ring] |= bits;
+    for (const TX_BLOCK_DEV &stopped : ListEach<&TX_BLOCK_DEV::list>(&pCtCtrl->tx_block_list[ring]))
+        if (stopped.dev == dev)
+            return 0;
+
+    if (!dev)
+        return -1;
+    TX_BLOCK_DEV *record = os_alloc_zeroed<TX_BLOCK_DEV>(pCtCtrl->pAd);
+    if (!record) {
+        LOG(LOG_TOKEN, LOG_ERROR, "can not allocate TX_BLOCK_DEV");
+        return -1;
+    }
+    record->dev = dev;
+    list_add_tail(&pCtCtrl->tx_block_list[ring], &record->list);
+    queue_stop(dev);
+    return 0;
+}
+
+static void wake_devices(CT_CTRL_BLOCK *pCtCtrl, u8 bits, u8 ring)
+{
+    pCtCtrl->tx_flow_state[ring] &= u8(~bits);
+    if (pCtCtrl->tx_flow_state[ring])
+        return;
+    for (TX_BLOCK_DEV &stopped : ListEach<&TX_BLOCK_DEV::list>(&pCtCtrl->tx_block_list[ring])) {
+        list_del(&stopped.list);
+        queue_wake(stopped.dev);
+        os_free_mem(&stopped);
+    }
+}
+
+int cut_through_tx_flow_block(CT_CTRL_BLOCK *pCtCtrl, NetDevice *dev, u8 bits, u8 block, u8 ring)
+{
+    int result = 0;
+    BhOff guard;
+    for (u8 r = 0; r < TX_RING_NUM; r++) {
+        if (ring != r && ring != CT_BOTH_RINGS)
+            continue;
+        if (!block)
+            wake_devices(pCtCtrl, bits, r);
+        else if (stop_device(pCtCtrl, dev, bits, r))
+            result = -1;
+    }
+    return result;
+}
+
+void cut_through_tx_resume(CT_CTRL_BLOCK *pCtCtrl)
+{
+    const CT_TOKEN_LIST *list = list_of(pCtCtrl->TxTokenQue);
+    if (list && list->FreeTokenNum > pCtCtrl->TxTokenHighMark &&
+        cut_through_tx_state(pCtCtrl, CT_BLOCK_NO_TOKEN, CT_BOTH_RINGS))
+        cut_through_tx_flow_block(pCtCtrl, nullptr, CT_BLOCK_NO_TOKEN, FALSE, CT_BOTH_RINGS);
+}
+
+// --- life ----------------------------------------------------------------------------------------------------
+
+static bool cut_through_token_list_init(VSMP_ADAPTER *pAd, CT_TOKEN_QUEUE &queue)
+{
+    if (queue.inited) {
+        LOG(LOG_TOKEN, LOG_ERROR, "%s(): TokenList already inited!shall not happened!", __func__);
+        if (queue.list)
+            LOG(LOG_TOKEN, LOG_ERROR, "\tlist.id_head=%d, list.id_tail=%d", queue.list->id_head, queue.list->id_tail);
+        else
+            LOG(LOG_TOKEN, LOG_ERROR, "%s(): TokenList is NULL!", __func__);
+        return false;
+    }
+
+    CT_TOKEN_LIST *list = queue.list = os_alloc_zeroed<CT_TOKEN_LIST>(pAd);
+    if (!list) {
+        LOG(LOG_TOKEN, LOG_ERROR, "%s(): AllocMem failed!", __func__);
+        return false;
+    }
+    for (u32 i = 0; i <= CT_TOKEN_NUM; i++)
+        list->FreeIdPool[i] = u16(i);
+    list->id_tail = CT_TOKEN_NUM;
+    list->FreeTokenNum = CT_TOKEN_NUM;
+    queue.inited = 1;
+    LOG(LOG_TOKEN, LOG_OFF, "%s(): TokenList inited done!id_head/tail=%d/%d", __func__, list->id_head, list->id_tail);
+    return true;
+}
+
+static void cut_through_token_list_destroy(VSMP_ADAPTER *pAd, CT_TOKEN_QUEUE &queue)
+{
+    if (!queue.inited)
+        return;
+    LOG(LOG_TOKEN, LOG_OFF, "%s(): %p,%p", __func__, &queue, queue.list);
+    {
+        BhOff guard;
+        queue.inited = 0;
+    }
+    for (CT_TOKEN &token : queue.list->PktToken)
+        free_packet_of(pAd, token);
+    os_free_mem(queue.list);
+    queue.list = nullptr;
+}
+
+static void reset_queues(VSMP_ADAPTER *pAd)
+{
+    list_init(&pAd->FastPathTxQue);
+    list_init(&pAd->FastPathTxMgmtQue);
+    list_init(&pAd->FastPathTxFreeQue);
+    pAd->FastPathTxQueNum = pAd->FastPathTxMgmtQueNum = pAd->FPTxElementFreeNum = 0;
+}
+
+static bool make_nodes(VSMP_ADAPTER *pAd)
+{
+    reset_queues(pAd);
+    pAd->FPTxElementFullNum = 0;
+    pAd->FPTxElements = static_cast<FPTxElement *>(VsmpOsVmalloc(FP_TX_ELEMENT_NUM * sizeof(FPTxElement)));
+    if (!pAd->FPTxElements) {
+        LOG(LOG_FW, LOG_ERROR, "can not allocate FPTxElement");
+        return false;
+    }
+    os_zero_mem(pAd->FPTxElements, FP_TX_ELEMENT_NUM * sizeof(FPTxElement));
+    BhOff guard;
+    for (u32 i = 0; i < FP_TX_ELEMENT_NUM; i++)
+        list_add_tail(&pAd->FastPathTxFreeQue, &pAd->FPTxElements[i].list);
+    pAd->FPTxElementFreeNum = pAd->MinFPTxElementFreeNum = FP_TX_ELEMENT_NUM;
+    return true;
+}
+
+static void free_nodes(VSMP_ADAPTER *pAd)
+{
+    {
+        BhOff guard;
+        for (ListLink *queue : {&pAd->FastPathTxQue, &pAd->FastPathTxMgmtQue})
+            for (FPTxElement &node : ListEach<&FPTxElement::list>(queue))
+                VSMPFreeNdisPacket(pAd, node.pkt);
+        reset_queues(pAd);
+    }
+    VsmpOsVfree(pAd->FPTxElements);
+    pAd->FPTxElements = nullptr;
+}
+
+static void set_defaults(CT_CTRL_BLOCK &ctrl)
+{
+    ctrl.CtMode = CT_MODE_TX;
+    ctrl.TxRingLowMark = 5;
+    ctrl.TxRingUnblockMark = 5;
+    ctrl.TxTokenLowMark = 211;
+    ctrl.TxTokenHighMark = 216;
+    ctrl.RxTokenLowMark = 5;
+    ctrl.RxTokenHighMark = 10;
+    for (ListLink &list : ctrl.tx_block_list)
+        list_init(&list);
+}
+
+int cut_through_init(CT_CTRL_BLOCK **ppCtCtrl, VSMP_ADAPTER *pAd)
+{
+    CT_CTRL_BLOCK *ctrl = os_alloc_zeroed<CT_CTRL_BLOCK>(pAd);
+    if (!ctrl) {
+        LOG(LOG_TOKEN, LOG_ERROR, "%s os_alloc_mem fail", __func__);
+        return FALSE;
+    }
+    ctrl->pAd = pAd;
+    set_defaults(*ctrl);
+
+    if (!make_nodes(pAd) || !cut_through_token_list_init(pAd, ctrl->TxTokenQue) ||
+        !cut_through_token_list_init(pAd, ctrl->RxTokenQue)) {
+        cut_through_deinit(&ctrl);
+        return FALSE;
+    }
+    *ppCtCtrl = ctrl;
+    tasklet_init(pAd->fp_tasklet, FastPathDequeBh, uptr(pAd));
+    pAd->fp_tasklet_ready = 1;
+    return TRUE;
+}
+
+void cut_through_deinit(CT_CTRL_BLOCK **ppCtCtrl)
+{
+    CT_CTRL_BLOCK *ctrl = *ppCtCtrl;
+    VSMP_ADAPTER *pAd = ctrl->pAd;
+    if (pAd->fp_tasklet_ready) {
+        pAd->fp_tasklet_ready = 0; // so that it does not schedule itself again
+        tasklet_kill(pAd->fp_tasklet);
+    }
+
+    cut_through_token_list_destroy(pAd, ctrl->TxTokenQue);
+    cut_through_token_list_destroy(pAd, ctrl->RxTokenQue);
+    free_nodes(pAd);
+    cut_through_tx_flow_block(ctrl, nullptr, 0xFF, FALSE, CT_BOTH_RINGS);
+    *ppCtCtrl = nullptr;
+    os_free_mem(ctrl);
+}
+
+void cut_through_set_mode(u32 *CtMode, u32 mode) { *CtMode = mode <= (CT_MODE_TX | CT_MODE_RX) ? mode : 0; }
+
+u32 cut_through_get_mode(const u32 *CtMode) { return *CtMode; }
+
+// --- commands ------------------------------------------------------------------------------------------------
+
+static void print_free_ids(const CT_TOKEN_LIST &list)
+{
+    u32 printed = 0;
+    for (u32 i = 0; i <= CT_TOKEN_NUM; i++) {
+        if (list.FreeIdPool[i] == CT_TOKEN_NONE)
+            continue;
+        if (printed % 8 == 0)
+            LOG_PIECE(LOG_CFG, LOG_OFF, printed ? "\n\t\t" : "\t\t");
+        LOG_PIECE(LOG_CFG, LOG_OFF, "ID[%d]=%d ", i, list.FreeIdPool[i]);
+        printed++;
+    }
+    if (printed)
+        LOG_PIECE(LOG_CFG, LOG_OFF, "\n");
+}
+
+static void print_tokens(const CT_TOKEN_LIST &list)
+{
+    LOG(LOG_CFG, LOG_OFF, "CutThrough Tx Token Queue Status:");
+    LOG(LOG_CFG, LOG_OFF, "\tFree ID Head/Tail = %d/%d", list.id_head, list.id_tail);
+    LOG(LOG_CFG, LOG_OFF, "\tFree ID Pool List:");
+    print_free_ids(list);
+    LOG(LOG_CFG, LOG_OFF, "\tPkt Token Pool List:");
+    for (u32 i = 0; i < CT_TOKEN_NUM; i++) {
+        const CT_TOKEN &token = list.PktToken[i];
+        if (token.pkt || token.InOrder || token.rxDone)
+            LOG(LOG_CFG, LOG_OFF, "\t\tPktToken[%d]=0x%p, InOrder/rxDone=%d/%d", i, token.pkt, token.InOrder,
+                token.rxDone);
+    }
+}
+
+static void dump_queue(VSMP_ADAPTER *pAd, const CT_TOKEN_QUEUE &queue, const char *not_yet)
+{
+    if (!list_of(queue)) {
+        LOG(LOG_CFG, LOG_OFF, not_yet);
+        return;
+    }
+    // Printing takes long: from a copy, so that frames go on.
+    CT_TOKEN_LIST *copy = nullptr;
+    if (os_alloc_mem(pAd, &copy, sizeof *copy)) {
+        LOG(LOG_CFG, LOG_ERROR, "%s():alloc memory failed", "dump_ct_token_list");
+        return;
+    }
+    {
+        BhOff guard;
+        os_move_mem(copy, queue.list, sizeof *copy);
+    }
+    print_tokens(*copy);
+    os_free_mem(copy);
+}
+
+void dump_ct_token_list(CT_CTRL_BLOCK *pCtCtrl, u32 type)
+{
+    if (!(type & 0x3))
+        LOG(LOG_CFG, LOG_ERROR, "%s(): Unkown type(%d)", __func__, type);
+    if (type & 0x1)
+        dump_queue(pCtCtrl->pAd, pCtCtrl->TxTokenQue, "CutThrough TX Token Queue not init yet!");
+    if (type & 0x2)
+        dump_queue(pCtCtrl->pAd, pCtCtrl->RxTokenQue, "CutThrough RX Token Queue not init yet!");
+}
+
+int Set_CtLowWaterMark_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
+    if (!ctrl || !value)
+        return FALSE;
+
+    // Sending goes on above twice the mark: more than half of the tokens would stop it for good.
+    const s32 asked = os_str_tol(value, nullptr, 10);
+    const s32 mark = std::clamp(asked, 1, s32(CT_TOKEN_NUM / 2 - 1));
+    if (mark != asked)
+        LOG(LOG_CFG, LOG_OFF, "CtLowWaterMark: %d is not within 1 to %d", asked, CT_TOKEN_NUM / 2 - 1);
+
+    ctrl->TxTokenLowMark = ctrl->RxTokenLowMark = u32(mark);
+    ctrl->TxTokenHighMark = 2 * u32(mark);
+    ctrl->RxTokenHighMark = std::min(2 * u32(mark), CT_TOKEN_NUM - RX_RING_SIZE - 1); // the ring's buffers hold theirs
+    LOG(LOG_CFG, LOG_OFF, "Set CtLowWaterMark: %d", mark);
+    return TRUE;
+}
+
+const PRIV_CMD_ENTRY cut_through_set_cmds[] = {
+    {"CtLowWaterMark", Set_CtLowWaterMark_Proc},
+    {nullptr, nullptr},
+};

@@ -1,0 +1,41 @@
+// Tokens: the chip knows a frame by its token while the packet waits here. And what stops the network's queues when
+// tokens or ring slots run short.
+#pragma once
+
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/records/cut_through.h"
+
+// Makes the control block with its tokens, the fast path's queues and its tasklet. TRUE, or FALSE with nothing made.
+int cut_through_init(CT_CTRL_BLOCK **, VSMP_ADAPTER *);
+void cut_through_deinit(CT_CTRL_BLOCK **); // and frees every packet that one of them holds
+
+void cut_through_set_mode(u32 *CtMode, u32 mode); // CT_MODE_*
+u32 cut_through_get_mode(const u32 *CtMode);
+
+// A token owns its packet and what of it is mapped. CT_TOKEN_NONE: the packet stays the caller's.
+u16 cut_through_tx_enq(CT_CTRL_BLOCK *, NDIS_PACKET *, u8 type, u32 pkt_pa, u32 pkt_len);
+// The packet, no longer mapped, and the kind of frame that it was. Null for a token that holds none.
+NDIS_PACKET *cut_through_tx_deq(CT_CTRL_BLOCK *, u32 token, u8 *type);
+
+// Received frames: a token is taken for a ring buffer, which stays the ring's, and owns the packet assigned later.
+u16 cut_through_rx_enq(CT_CTRL_BLOCK *, void *buffer, u8 type);
+void cut_through_rx_pkt_assign(CT_CTRL_BLOCK *, u32 token, NDIS_PACKET *);
+int cut_through_rx_mark_rxdone(CT_CTRL_BLOCK *, u32 token); // TRUE: marked
+u32 cut_through_rx_in_order(CT_CTRL_BLOCK *, u32 token);
+u32 cut_through_rx_drop(CT_CTRL_BLOCK *, u32 token);
+NDIS_PACKET *cut_through_rx_deq(CT_CTRL_BLOCK *, u32 token, u8 *type);
+
+// Flow control of a TX ring, by CT_BLOCK_* bits. Devices that were stopped for it run again when the last bit goes.
+int cut_through_tx_state(const CT_CTRL_BLOCK *, u8 bits, u8 ring); // TRUE: all are set; CT_BOTH_RINGS: on either one
+int cut_through_tx_flow_block(CT_CTRL_BLOCK *, NetDevice *, u8 bits, u8 block, u8 ring); // -1: a block was not recorded
+void cut_through_tx_resume(CT_CTRL_BLOCK *);                                             // after tokens came back
+
+void dump_ct_token_list(CT_CTRL_BLOCK *, u32 type); // 1: TX, 2: RX
+
+int Set_CtLowWaterMark_Proc(VSMP_ADAPTER *, char *value);
+extern const PRIV_CMD_ENTRY cut_through_set_cmds[];
+
+inline bool tx_tokens_ready(const CT_CTRL_BLOCK *pCtCtrl)
+{
+    return pCtCtrl && pCtCtrl->TxTokenQue.inited && pCtCtrl->TxTokenQue.list;
+}

@@ -1,0 +1,416 @@
+#include "ql_wifi/embedded/common/rings/rx_ring.h"
+
+#include "ql_wifi/embedded/common/rings/cut_through.h"
+#include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/os/linux/rx_buffer.h"
+
+namespace {
+
+constexpr u32 FRAME_LEN_MAX = 16383;
+constexpr u32 PDMA_RESET_DROPS = 11;
+constexpr u32 KICK_EVERY = 32; // slots: in a long burst the chip gets them back in portions
+
+struct Buffer {  // mapped for the card
+    void *owner; // as a cell has it
+    u8 *va;
+    u32 pa;
+};
+
+struct Frame {
+    u32 segments, len;
+    u32 word1; // of the first slot: descriptors are slow to read
+    bool sound;
+    u32 first_len() const { return desc_len0(word1); }
+};
+
+enum class Carries { Frames, FramesWithTokens, Events };
+
+// One look at a ring, of which the compiler knows what it carries: every frame passes here. Bottom halves are off.
+template <Carries What>
+struct Reader {
+    static constexpr bool frames = What != Carries::Events; // in bare fragments; events come in packets
+    static constexpr u32 room = What == Carries::FramesWithTokens ? sizeof(RX_BLK) : 0; // in front of each DMA area
+
+    VSMP_ADAPTER *pAd;
+    RX_RING &ring;
+
+    explicit Reader(VSMP_ADAPTER *pAd) : pAd(pAd), ring(pAd->RxRing[frames ? 0 : 1]) {}
+
+    u32 next(u32 idx) const { return idx + 1 == ring.RingSize ? 0 : idx + 1; }
+    RING_CELL &head() { return ring.Cell[ring.RxSwReadIdx]; }
+    static u32 word1(const RING_CELL &cell) { return __atomic_load_n(&cell.AllocVa->word1, __ATOMIC_ACQUIRE); }
+
+    // --- what is there -----------------------------------------------------------------------------------
+
+    u32 done_slots()
+    {
+        const u32 idx = reg_read(pAd, ring.RegDmaIdx);
+        if (idx >= ring.RingSize) // the card is gone
+            return 0;
+        ring.RxDmaIdx = idx;
+        return idx >= ring.RxSwReadIdx ? idx - ring.RxSwReadIdx : idx + ring.RingSize - ring.RxSwReadIdx;
+    }
+
+    // False while the chip is still at it.
+    bool measure(u32 done, Frame *frame) const
+    {
+        *frame = {.sound = true};
+        for (u32 idx = ring.RxSwReadIdx; frame->segments < done; idx = next(idx)) {
+            const u32 word = word1(ring.Cell[idx]);
+            if (!(word & DESC_DMADONE)) {
+                LOG(LOG_HIF, LOG_INFO, "DDONE=0!");
+                return false;
+            }
+            if (frame->segments++ == 0)
+                frame->word1 = word;
+            frame->len += desc_len0(word);
+            if (desc_len0(word) > ring.BufferSize || frame->len > FRAME_LEN_MAX)
+                frame->sound = false;
+            if (!pAd->chipCap.rx_ddone_check || word & DESC_LASTSEC0) [[likely]] // most frames have one slot
+                return true;
+        }
+        frame->sound = false;
+        return frame->segments + 1 == ring.RingSize; // a full ring without an end
+    }
+
+    bool short_of_tokens() const
+    {
+        if (!room)
+            return false;
+        CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
+        const u32 free = ctrl->RxTokenQue.list->FreeTokenNum;
+        if (free < ctrl->RxTokenLowMark)
+            ctrl->rx_token_short = 1;
+        else if (free > ctrl->RxTokenHighMark)
+            ctrl->rx_token_short = 0;
+        return ctrl->rx_token_short;
+    }
+
+    // --- buffers -----------------------------------------------------------------------------------------
+
+    Buffer alloc(u32 size) // without an owner: there is none
+    {
+        kern::PciDev *dev = pAd->OS_Handle->pci_dev;
+        void *owner, *va;
+        u32 pa;
+        if (frames)
+            owner = VSMP_AllocateRxPacketBufferOnly(pAd, dev, size, FALSE, &va, &pa);
+        else
+            owner = VSMP_AllocateRxPacketBuffer(pAd, dev, size, FALSE, &va, &pa);
+        if (!owner)
+            return {};
+        return {.owner = owner, .va = static_cast<u8 *>(va) + room, .pa = pa + room};
+    }
+
+    void free(void *owner)
+    {
+        if (frames)
+            rx_fragment_free(static_cast<u8 *>(owner));
+        else
+            VSMPFreeNdisPacket(pAd, static_cast<NDIS_PACKET *>(owner));
+    }
+
+    void install(RING_CELL &cell, const Buffer &buffer)
+    {
+        cell.pNdisPacket = buffer.owner;
+        cell.DmaBuf.AllocVa = buffer.va;
+        cell.DmaBuf.AllocPa = buffer.pa;
+        cell.AllocVa->SDPtr0 = buffer.pa;
+    }
+
+    void unmap(RING_CELL &cell)
+    {
+        linux_pci_unmap_single(pAd->OS_Handle->pci_dev, cell.DmaBuf.AllocPa - room, cell.DmaBuf.AllocSize,
+                               OS_DMA_FROM_DEVICE);
+    }
+
+    bool map(RING_CELL &cell)
+    {
+        const u32 pa = linux_pci_map_single(pAd->OS_Handle->pci_dev, cell.DmaBuf.AllocVa - room, cell.DmaBuf.AllocSize,
+                                            0, OS_DMA_FROM_DEVICE);
+        if (dma_mapping_error(pa))
+            return false;
+        cell.DmaBuf.AllocPa = cell.AllocVa->SDPtr0 = pa + room;
+        return true;
+    }
+
+    // --- one frame ---------------------------------------------------------------------------------------
+
+    // Unread, but for tokens that it returns. False while its buffer can't be mapped again: an address of 0 says that
+    // only this is still to be done.
+    bool recycle(RING_CELL &cell, u32 len, Buffer fresh)
+    {
+        if (cell.DmaBuf.AllocPa) {
+            unmap(cell);
+            cell.DmaBuf.AllocPa = 0;
+            rx_take_notice(pAd, {cell.DmaBuf.AllocVa, len});
+        }
+        if (!fresh.owner)
+            return map(cell);
+        free(cell.pNdisPacket);
+        install(cell, fresh);
+        return true;
+    }
+
+    // The first slot's buffer as a packet, with room for the other segments. Null: the buffer is gone.
+    NDIS_PACKET *begin(const RING_CELL &cell, const Frame &frame)
+    {
+        return frames ? begin_frame(cell, frame) : begin_event(cell, frame);
+    }
+
+    NDIS_PACKET *begin_frame(const RING_CELL &cell, const Frame &frame)
+    {
+        u8 *fragment = static_cast<u8 *>(cell.pNdisPacket);
+        u32 size = cell.DmaBuf.AllocSize;
+        if (frame.segments > 1) {
+            fragment = ExpandPacketBuffer(pAd, fragment, frame.first_len(), room, frame.len);
+            size = room + frame.len;
+        }
+        if (!fragment)
+            return nullptr;
+
+        u8 *data = fragment + RX_FRAG_HEADROOM + room;
+        NDIS_PACKET *pkt = rx_fragment_wrap(fragment, size);
+        if (!pkt) {
+            LOG(LOG_RX, LOG_WARN, "%s, build_skb return NULL", "GetPacketFromRxRing");
+            rx_take_notice(pAd, {data, frame.first_len()});
+            rx_fragment_free(fragment);
+            return nullptr;
+        }
+        VsmpOsPktInit(pkt, nullptr, data, frame.first_len());
+        return pkt;
+    }
+
+    NDIS_PACKET *begin_event(const RING_CELL &cell, const Frame &frame)
+    {
+        NDIS_PACKET *first = static_cast<NDIS_PACKET *>(cell.pNdisPacket);
+        VsmpOsPktInit(first, nullptr, cell.DmaBuf.AllocVa, frame.first_len());
+        if (frame.segments == 1)
+            return first;
+        NDIS_PACKET *pkt = VsmpOSNetPktAlloc(pAd, frame.len);
+        if (pkt)
+            os_move_mem(packet_append(pkt, first->len), first->data, first->len);
+        VSMPFreeNdisPacket(pAd, first);
+        return pkt;
+    }
+
+    // A slot that finds no other buffer keeps its own, untouched.
+    bool append(NDIS_PACKET *pkt, RING_CELL &cell)
+    {
+        const Buffer fresh = alloc(cell.DmaBuf.AllocSize);
+        if (!fresh.owner)
+            return false;
+        const u32 len = desc_len0(word1(cell));
+        unmap(cell);
+        os_move_mem(packet_append(pkt, len), cell.DmaBuf.AllocVa, len);
+        free(cell.pNdisPacket);
+        install(cell, fresh);
+        return true;
+    }
+
+    NDIS_PACKET *take(RING_CELL &cell, const Frame &frame, const Buffer &fresh, RX_BLK **pRxBlk)
+    {
+        const u32 pa = cell.DmaBuf.AllocPa;
+        unmap(cell);
+        NDIS_PACKET *pkt = begin(cell, frame);
+        install(cell, fresh);
+
+        u32 idx = ring.RxSwReadIdx;
+        for (u32 segment = 1; pkt && segment < frame.segments; segment++) {
+            idx = next(idx);
+            if (append(pkt, ring.Cell[idx]))
+                continue;
+            VSMPFreeNdisPacket(pAd, pkt);
+            pkt = nullptr;
+        }
+        if (!pkt) {
+            if (frame.segments > 1)
+                LOG(LOG_RX, LOG_WARN, "%s, Allocate buffer error, RxSwReadIdx[%d]", "rx_scatter_gather_buf_only", idx);
+            return nullptr;
+        }
+        if (room)
+            *pRxBlk = move_to_token(cell, pkt);
+        u32 *info = (*pRxBlk)->hw_rx_info;
+        info[0] = pa;
+        info[1] = frame.word1;
+        info[2] = (*pRxBlk)->token_id;
+        info[3] = cell.AllocVa->RxInfo;
+        return pkt;
+    }
+
+    // The frame's token gets the packet, and its block lies in front of the data, so that both stay together.
+    RX_BLK *move_to_token(RING_CELL &cell, NDIS_PACKET *pkt)
+    {
+        RX_BLK *pRxBlk = reinterpret_cast<RX_BLK *>(pkt->data - sizeof(RX_BLK));
+        os_zero_mem(pRxBlk, sizeof(*pRxBlk));
+        pRxBlk->token_id = cell.TokenId;
+        cut_through_rx_pkt_assign(pAd->PktTokenCtrl, cell.TokenId, pkt);
+        cell.TokenId = cut_through_rx_enq(pAd->PktTokenCtrl, cell.pNdisPacket, CT_TYPE_RX);
+        cell.AllocVa->SDPtr1 = cell.TokenId;
+        return pRxBlk;
+    }
+
+    void free_slot(u32 idx, u32 last_sec)
+    {
+        __atomic_store_n(&ring.Cell[idx].AllocVa->word1, last_sec | u32(ring.BufferSize) << 16, __ATOMIC_RELAXED);
+    }
+
+    void hand_back(u32 slots, u32 *pending)
+    {
+        const u32 first = ring.RxSwReadIdx;
+        u32 last = first;
+        for (u32 left = slots; left > 1; left--, last = next(last))
+            free_slot(last, 0);
+        free_slot(last, DESC_LASTSEC0); // as the chip left it
+
+        const u32 following = next(last);
+        ring.RxCpuIdx = last;
+        ring.RxSwReadIdx = following;
+        *pending -= slots;
+        if (*pending == 0 || following / KICK_EVERY != first / KICK_EVERY) {
+            write_barrier();
+            reg_write(pAd, ring.RegCpuIdx, last);
+        }
+    }
+};
+
+void count_drop(VSMP_ADAPTER *pAd)
+{
+    if (++pAd->RxDropCount < PDMA_RESET_DROPS)
+        return;
+    pAd->bPdmaReset = 0;
+    pAd->RxDropCount = 0;
+}
+
+template <Carries What>
+void take_notices(VSMP_ADAPTER *pAd)
+{
+    Reader<What> reader(pAd);
+    Frame frame;
+    for (u32 pending = reader.done_slots(); pending && reader.measure(pending, &frame);) {
+        if (frame.sound && !reader.recycle(reader.head(), frame.first_len(), {}))
+            return;
+        reader.hand_back(frame.segments, &pending);
+    }
+}
+
+template <Carries What>
+NDIS_PACKET *take_next(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending)
+{
+    Reader<What> reader(pAd);
+    *bReschedule = 0;
+    if (*pRxPending == 0)
+        *pRxPending = reader.done_slots();
+    if (*pRxPending == 0)
+        return nullptr;
+
+    *bReschedule = 1;
+    Frame frame;
+    if (!reader.measure(*pRxPending, &frame) || reader.short_of_tokens()) {
+        *pRxPending = 0;
+        return nullptr;
+    }
+    if (!frame.sound) {
+        LOG(LOG_RX, LOG_WARN, "%s: %d bytes in %d buffers are no frame", "GetPacketFromRxRing", frame.len,
+            frame.segments);
+        reader.hand_back(frame.segments, pRxPending);
+        return nullptr;
+    }
+
+    RING_CELL &cell = reader.head();
+    const Buffer fresh = reader.alloc(cell.DmaBuf.AllocSize);
+    if (!fresh.owner || pAd->bPdmaReset || !cell.DmaBuf.AllocPa) {
+        if (reader.recycle(cell, frame.first_len(), fresh)) {
+            count_drop(pAd);
+            reader.hand_back(frame.segments, pRxPending);
+        } else {
+            *pRxPending = 0;
+        }
+        return nullptr;
+    }
+
+    NDIS_PACKET *pkt = reader.take(cell, frame, fresh, pRxBlk);
+    reader.hand_back(frame.segments, pRxPending);
+    if (!pkt)
+        return nullptr;
+    if (*pRxPending && reader.frames)
+        __builtin_prefetch(reader.head().DmaBuf.AllocVa);
+
+    AsicFillRxBlkAndPktProcess(pAd, *pRxBlk, pkt);
+    if (reader.frames && !flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED)) {
+        LOG(LOG_RX, LOG_INFO, "%s(): system is not ready, rx pkt drop it!!len=%d", "GetPacketFromRxRing", frame.len);
+        free_received(pAd, *pRxBlk, pkt);
+        return nullptr;
+    }
+    *bReschedule = 0;
+    return pkt;
+}
+
+} // namespace
+
+NDIS_PACKET *rx_ring_next_frame(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending)
+{
+    return pAd->RxRing[0].CutThroughRx ? take_next<Carries::FramesWithTokens>(pAd, pRxBlk, bReschedule, pRxPending)
+                                       : take_next<Carries::Frames>(pAd, pRxBlk, bReschedule, pRxPending);
+}
+NDIS_PACKET *rx_ring_next_event(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending)
+{
+    return take_next<Carries::Events>(pAd, pRxBlk, bReschedule, pRxPending);
+}
+
+u8 *ExpandPacketBuffer(VSMP_ADAPTER *, u8 *buffer, u32 first_len, u32 headroom, u32 total_len)
+{
+    u8 *expanded = rx_fragment_alloc(headroom + total_len);
+    if (expanded)
+        os_move_mem(expanded + RX_FRAG_HEADROOM + headroom, buffer + RX_FRAG_HEADROOM + headroom, first_len);
+    else
+        LOG(LOG_RX, LOG_WARN, "Extend Rx buffer %d size packet failed! drop pkt.", headroom + total_len);
+    rx_fragment_free(buffer);
+    return expanded;
+}
+
+void free_received(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, NDIS_PACKET *pkt)
+{
+    u8 type;
+    if (pAd->RxRing[0].CutThroughRx)
+        pkt = cut_through_rx_deq(pAd->PktTokenCtrl, pRxBlk->token_id, &type);
+    VSMPFreeNdisPacket(pAd, pkt);
+}
+
+int RxRing1DoneInterruptHandle(VSMP_ADAPTER *pAd)
+{
+    u8 reschedule = FALSE;
+    u32 pending = 0;
+    for (u32 events = 0; events < RING_MAX_PER_RUN; events++) {
+        if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_START_UP) || IsStopingPdma(&pAd->SerCurStat))
+            return reschedule;
+
+        RX_BLK block;
+        RX_BLK *pRxBlk = &block;
+        os_zero_mem(pRxBlk, sizeof(*pRxBlk));
+        NDIS_PACKET *pkt = GetPacketFromRxRing(pAd, &pRxBlk, &reschedule, &pending, 1);
+        if (!pkt && !pending)
+            return reschedule;
+        VSMPFreeNdisPacket(pAd, pkt); // whoever wanted the event has copied it
+    }
+    return TRUE;
+}
+
+void VSMPHandleRxCoherentInterrupt(VSMP_ADAPTER *) { LOG(LOG_HIF, LOG_TRACE, "==> VSMPHandleRxCoherentInterrupt "); }
+
+void rx_ring_take_notices(VSMP_ADAPTER *pAd, u8 RxRingNo)
+{
+    BhOff guard;
+    if (RxRingNo == 1)
+        take_notices<Carries::Events>(pAd);
+    else if (pAd->RxRing[0].CutThroughRx)
+        take_notices<Carries::FramesWithTokens>(pAd);
+    else
+        take_notices<Carries::Frames>(pAd);
+}

@@ -1,0 +1,460 @@
+#include "ql_wifi/embedded/common/start_stop/bringup.h"
+
+#include "ql_wifi/embedded/ap/ap.h"
+#include "ql_wifi/embedded/ap/ap_mbss.h"
+#include "ql_wifi/embedded/ap/ap_periodic.h"
+#include "ql_wifi/embedded/ap/channel/ap_auto_channel.h"
+#include "ql_wifi/embedded/ap/channel/ap_bgndscan.h"
+#include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
+#include "ql_wifi/embedded/common/address_translation/cmm_mat.h"
+#include "ql_wifi/embedded/common/block_ack/ba_action.h"
+#include "ql_wifi/embedded/common/channels/spectrum.h"
+#include "ql_wifi/embedded/common/commands/cmm_ioctl.h"
+#include "ql_wifi/embedded/common/commands/feature_ctrl.h"
+#include "ql_wifi/embedded/common/eeprom/eeprom.h"
+#include "ql_wifi/embedded/common/power/power_limits.h"
+#include "ql_wifi/embedded/common/power_save/uapsd.h"
+#include "ql_wifi/embedded/common/profile/cmm_profile.h"
+#include "ql_wifi/embedded/common/profile/multi_profile.h"
+#include "ql_wifi/embedded/common/start_stop/user_cfg.h"
+#include "ql_wifi/embedded/common/start_stop/wf_init.h"
+#include "ql_wifi/embedded/common/tasks/cmd_queue.h"
+#include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/hw_ctrl/access/chip_glue.h"
+#include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
+#include "ql_wifi/hw_ctrl/access/dma_watch.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys.h"
+#include "ql_wifi/hw_ctrl/radio/led.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/mac/ql_dmac.h"
+#include "ql_wifi/mac/tx_status.h"
+#include "ql_wifi/mcu/fw_download.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/os/linux/pci.h"
+#include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/os/linux/timer.h"
+#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/txbf/airtime/vow.h"
+#include "ql_wifi/txbf/cmm_txbf_ql.h"
+
+// --- steps -----------------------------------------------------------------------------------------------------
+int run_steps(VSMP_ADAPTER *pAd, std::span<const OPEN_STEP> steps)
+{
+    for (const OPEN_STEP &step : steps) {
+        pAd->OpenDone |= step.mark;
+        const int status = step.run(pAd);
+        if (status) {
+            if (step.failed)
+                LOG(LOG_OS, LOG_ERROR, step.failed, status);
+            return status;
+        }
+        if (step.done)
+            LOG(LOG_OS, LOG_TRACE, step.done);
+    }
+    return STATUS_OK;
+}
+
+void undo_steps(VSMP_ADAPTER *pAd, std::span<const CLOSE_STEP> steps)
+{
+    for (const CLOSE_STEP &step : steps)
+        if (!step.mark || (pAd->OpenDone & step.mark))
+            step.undo(pAd);
+    pAd->OpenDone = 0;
+}
+
+// --- the interrupt line ----------------------------------------------------------------------------------------
+static void mask_interrupts(VSMP_ADAPTER *pAd)
+{
+    if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_INTERRUPT_ACTIVE))
+        return;
+    reg_write(pAd, REG_INT_MASK, 0);
+    flags_clear(&pAd->Flags, fVSMP_ADAPTER_INTERRUPT_ACTIVE);
+}
+
+static int take_irq_line(VSMP_ADAPTER *pAd)
+{
+    const int refused = VsmpOSIRQRequest(pAd->net_dev);
+    if (refused)
+        pAd->OpenDone &= ~OPEN_IRQ_LINE; // a line that was never taken can't be given back
+    return refused;
+}
+static void release_irq_line(VSMP_ADAPTER *pAd) { ask_core(pAd, CMD_VSPRIV_IOCTL_IRQ_RELEASE); }
+static int init_irq_masks(VSMP_ADAPTER *pAd) { return ask_core(pAd, CMD_VSPRIV_IOCTL_IRQ_INIT); }
+
+// --- bringing the chip up --------------------------------------------------------------------------------------
+static constexpr u32 BA_REORDER_BLOCKS = 2048;
+static constexpr int MAC_PATH_TXRX = 3;
+
+static int take_chip(VSMP_ADAPTER *pAd)
+{
+    if (DriverOwn(pAd) != 0)
+        return STATUS_FAIL;
+    ql_chip_info_show(pAd);
+    return STATUS_OK;
+}
+
+static int forget_last_open(VSMP_ADAPTER *pAd)
+{
+    mask_interrupts(pAd);
+    flags_clear(&pAd->Flags, ~0u);
+    WifiSysInfoReset(pAd, &pAd->WifiSysInfo);
+    WifiSysInfoDump(pAd);
+    return STATUS_OK;
+}
+
+// The block-ack capability word decides what the HT elements announce.
+static void announce_ba_capability(COMMON_CONFIG &cfg)
+{
+    const u32 density = field_get(cfg.BACapability, BA_CAP_MPDU_DENSITY);
+    const u32 amsdu_size = field_get(cfg.BACapability, BA_CAP_AMSDU_SIZE);
+    const u32 mimo_ps = field_get(cfg.BACapability, BA_CAP_MIMO_PS);
+    cfg.HtCapInfo[0] = u8(field_set(cfg.HtCapInfo[0], 0x0C, mimo_ps));
+    cfg.HtCapInfo[1] = u8(field_set(cfg.HtCapInfo[1], 0x08, amsdu_size));
+    cfg.HtCapParm = u8(field_set(cfg.HtCapParm, 0x1C, density));
+    cfg.DesiredHtPhy.MpduDensity = density & 7;
+    cfg.DesiredHtPhy.AmsduSize = amsdu_size & 1;
+    cfg.DesiredHtPhy.AmsduEnable = field_get(cfg.BACapability, BA_CAP_AMSDU_ENABLE) & 1;
+    cfg.DesiredHtPhy.MimoPs = mimo_ps & 3;
+}
+
+int vsmp_cfg_init(VSMP_ADAPTER *pAd)
+{
+    UserCfgInit(pAd);
+    CfgInitHook(pAd);
+    if (pAd->RfIcType == 0) {
+        pAd->RfIcType = 0xFF;
+        LOG(LOG_OS, LOG_ERROR, "%s(): Invalid RfIcType, reset it first", __func__);
+    }
+
+    const int status = VSMPReadParametersHook(pAd);
+    if (status) {
+        LOG(LOG_OS, LOG_ERROR, "VSMPReadParametersHook failed, Status[=0x%08x]", status);
+        return FALSE;
+    }
+    HcSetMaxStaNum(pAd);
+    announce_ba_capability(pAd->CommonCfg);
+    return TRUE;
+}
+
+static int configure(VSMP_ADAPTER *pAd) { return vsmp_cfg_init(pAd) ? STATUS_OK : STATUS_FAIL; }
+
+static int make_reorder_pool(VSMP_ADAPTER *pAd)
+{
+    return ba_reordering_resource_init(pAd, BA_REORDER_BLOCKS) ? STATUS_OK : STATUS_FAIL;
+}
+
+static int make_tx_status_tables(VSMP_ADAPTER *pAd)
+{
+    InitTxSTypeTable(pAd);
+    if (pAd->HifType == HIF_QL)
+        InitTxSCommonCallBack(pAd);
+    return STATUS_OK;
+}
+
+static int lan_nat_speed_up_off(VSMP_ADAPTER *pAd)
+{
+    pAd->LanNatSpeedUpEn = pAd->LanNatSpeedUpNext = 0;
+    pAd->LanNatWords[0] = pAd->LanNatWords[1] = -1;
+    return STATUS_OK;
+}
+
+static int initialized(VSMP_ADAPTER *pAd)
+{
+    flags_set(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED);
+    NICInitializeAsic(pAd);
+    return STATUS_OK;
+}
+
+static int media_disconnected(VSMP_ADAPTER *pAd)
+{
+    pAd->OpStatusFlags &= ~OP_STATUS_MEDIA_CONNECTED;
+    LOG(LOG_OS, LOG_TRACE, "NDIS_STATUS_MEDIA_DISCONNECT Event B!");
+    return STATUS_OK;
+}
+
+static int enable_mac(VSMP_ADAPTER *pAd)
+{
+    reg_write(pAd, 0x1229C, reg_read(pAd, 0x1229C) | 0x80000);
+    reg_write(pAd, 0x10084, (reg_read(pAd, 0x10084) & 0xFE00FFFF) | 0x033C0000);
+    AsicSetMacTxRx(pAd, MAC_PATH_TXRX, TRUE);
+    return STATUS_OK;
+}
+
+static int need_a_channel(VSMP_ADAPTER *pAd)
+{
+    if (pAd->ChannelListNum == 0) {
+        LOG(LOG_OS, LOG_ERROR,
+            "Wrong configuration. No valid channel found. Check \"ContryCode\" and \"ChannelGeography\" setting.");
+        return STATUS_FAIL;
+    }
+    const u8 *mcs = pAd->CommonCfg.DesiredHtMcs;
+    LOG(LOG_OS, LOG_ERROR, "MCS Set = %02x %02x %02x %02x %02x", mcs[0], mcs[1], mcs[2], mcs[3], mcs[4]);
+    return STATUS_OK;
+}
+
+static int measure_airtime(VSMP_ADAPTER *pAd)
+{
+    os_fill_mem(pAd->OneSecMibBucket.Enabled, HDEV_BAND_NUM, TRUE);
+    pAd->MibBucket.Enabled = TRUE;
+    LOG(LOG_OS, LOG_ERROR, "<==== ql_wifi_init, Status=%x", STATUS_OK);
+    return STATUS_OK;
+}
+
+static int start_beamforming(VSMP_ADAPTER *pAd)
+{
+    constexpr u8 sounding_type = 4;
+    const COMMON_CONFIG &cfg = pAd->CommonCfg;
+    ql_Trigger_Sounding_Packet(pAd, TRUE, 0, sounding_type, 0, nullptr);
+    AsicTxBfHwEnStatusUpdate(pAd, u8(cfg.ETxBfEnCond), u8(cfg.ITxBfEn));
+    return STATUS_OK;
+}
+
+static int detect_energy(VSMP_ADAPTER *pAd)
+{
+    for (u8 band = 0; band < HDEV_BAND_NUM; band++)
+        EDCCACtrlCmd(pAd, band, pAd->CommonCfg.EDCCACtrl[band]);
+    return STATUS_OK;
+}
+
+static int last_registers(VSMP_ADAPTER *pAd)
+{
+    reg_write(pAd, 0x12230, reg_read(pAd, 0x12230) | 0x20040000);
+    reg_write(pAd, 0x10614, reg_read(pAd, 0x10614) | 0x5000);
+    return STATUS_OK;
+}
+
+// The access point's start only asks for it.
+static int main_bss_is_up(VSMP_ADAPTER *pAd) { return WifiSysConfirm(pAd, &pAd->ApCfg.MBSSID[0].wdev); }
+
+// Most steps only ask, and go on without an answer.
+static int still_there(VSMP_ADAPTER *pAd)
+{
+    return flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST) ? STATUS_FAIL : STATUS_OK;
+}
+
+static constexpr OPEN_STEP kLine[] = {
+    {.mark = OPEN_IRQ_LINE, .run = take_irq_line},
+    {.run = init_irq_masks},
+};
+static constexpr OPEN_STEP kBringUp[] = {
+    {.mark = OPEN_OWNERSHIP, .run = take_chip},
+    {.run = forget_last_open},
+    {.mark = OPEN_CMD_THREAD, .run = VsmpMgmtTaskInit},
+    {.mark = OPEN_HW_CTRL, .run = HwCtrlInit},
+    {.mark = OPEN_CONFIG, .run = configure},
+    {.mark = OPEN_BA_POOL, .run = make_reorder_pool},
+    {.mark = OPEN_MEASURE_REQ, .run = MeasureReqTabInit, .failed = "MeasureReqTabInit failed, Status[=0x%08x]"},
+    {.mark = OPEN_TPC_REQ, .run = TpcReqTabInit, .failed = "TpcReqTabInit failed, Status[=0x%08x]"},
+    {.mark = OPEN_TX_STATUS, .run = make_tx_status_tables},
+    {.run = lan_nat_speed_up_off},
+    {.run = WfInit, .failed = "WfInit faild!!, ret=%d"}, // marks its own stages
+    {.run = VSMPApplyProfileToChip},
+    {.mark = OPEN_MLME, .run = MlmeInit, .failed = "MlmeInit failed, Status[=0x%08x]"},
+    {.run = initialized},
+    {.mark = OPEN_LEDS, .run = do_step<VSMPInitLEDMode>},
+    {.run = do_step<tx_pwr_comp_init>},
+    {.mark = OPEN_TEST_MODE, .run = do_step<vsmp_ate_init>},
+    {.run = media_disconnected},
+    {.run = enable_mac},
+    {.mark = OPEN_ACCESS_POINT, .run = do_step<vsmp_ap_init>},
+    {.run = need_a_channel},
+    {.run = do_step<UAPSD_Init>},
+    {.mark = OPEN_AUTO_CHANNEL, .run = do_step<AutoChSelInit>},
+    {.run = measure_airtime},
+    {.run = start_beamforming},
+    {.run = detect_energy},
+    {.mark = OPEN_BACKGROUND_SCAN, .run = do_step<BackgroundScanInit>},
+    {.run = last_registers},
+    {.run = main_bss_is_up},
+    {.run = still_there},
+};
+
+// --- and down again --------------------------------------------------------------------------------------------
+static void announce_end(VSMP_ADAPTER *pAd)
+{
+    flags_set(&pAd->Flags, fVSMP_ADAPTER_POLL_IDLE);
+    if (pAd->HifType != HIF_QL)
+        flags_set(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
+    pAd->CommonCfg.CountryCodeSet = FALSE; // the next profile may say another country
+}
+
+static void stop_coexistence_fallback(VSMP_ADAPTER *pAd)
+{
+    if (!(pAd->CoexFlags & COEX_FALLBACK_RUNNING))
+        return;
+    u8 cancelled;
+    VSMPCancelTimer(&pAd->Bss2040CoexistTimer, &cancelled);
+    pAd->CoexFlags &= u8(~COEX_FALLBACK_RUNNING);
+}
+
+static void radio_off(VSMP_ADAPTER *pAd)
+{
+    if (pAd->infType != INF_TYPE_PCI && pAd->infType != INF_TYPE_PCIE)
+        return;
+    if (!VS54xxPciAsicRadioOff(pAd, 2))
+        LOG(LOG_OS, LOG_ERROR, "%s call VS54xxPciAsicRadioOff fail !!", "VSMPDrvClose");
+}
+
+static void not_initialized(VSMP_ADAPTER *pAd) { flags_clear(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED); }
+
+// The engine is off by now, but may still finish a transfer into a buffer that is about to go.
+static void drain_dma(VSMP_ADAPTER *pAd)
+{
+    QLPciPollTxRxEmpty(pAd);
+    flags_set(&pAd->Flags, fVSMP_ADAPTER_POLL_IDLE);
+}
+
+static void end_halt(VSMP_ADAPTER *pAd) { flags_clear(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS); }
+
+static void free_tx_status_tables(VSMP_ADAPTER *pAd)
+{
+    if (pAd->HifType == HIF_QL)
+        ExitTxSTypeTable(pAd);
+}
+
+// Stations hold timers: those end first.
+static void forget_stations(VSMP_ADAPTER *pAd)
+{
+    flags_clear(&pAd->Flags, fVSMP_ADAPTER_START_UP);
+    VsmpusecDelay(2000);
+    VSMP_AllTimerListRelease(pAd);
+    os_zero_mem(&pAd->MacTab, sizeof pAd->MacTab);
+}
+
+static constexpr CLOSE_STEP kShutDown[] = {
+    {0, announce_end},
+    {0, stop_coexistence_fallback},
+    {OPEN_ACCESS_POINT, undo_step<MATEngineExit>},
+    {OPEN_ACCESS_POINT, undo_step<APShutdown>},
+    {OPEN_TEST_MODE, undo_step<ATEExit>},
+    {OPEN_MLME, MlmeHalt},
+    {OPEN_FIRMWARE, NICRestartFirmware},
+    {OPEN_MEASURE_REQ, MeasureReqTabExit},
+    {OPEN_TPC_REQ, TpcReqTabExit},
+    {OPEN_LEDS, VSMPExitLEDMode},
+    {OPEN_CMD_THREAD, VsmpMgmtTaskExit},
+    {0, mask_interrupts},
+    {OPEN_OWNERSHIP, radio_off},
+    {OPEN_IRQ_LINE, release_irq_line},
+    {0, not_initialized},
+    {OPEN_POWER_LIMITS, undo_step<VSMPResetSingleSKUParameters>},
+    {OPEN_POWER_LIMITS, undo_step<VSMPResetBfBackOffTable>},
+    {OPEN_FW_CHANNEL, WfMcuSysExit},
+    {OPEN_RINGS, drain_dma},
+    {OPEN_RINGS, WfHifSysExit},
+    {OPEN_FIRMWARE, NICEraseFirmware},
+    {0, end_halt},
+    {OPEN_BA_POOL, ba_reordering_resource_release},
+    {OPEN_CONFIG, UserCfgExit},
+    {OPEN_TX_STATUS, free_tx_status_tables},
+    {OPEN_BACKGROUND_SCAN, BackgroundScanDeInit},
+    {OPEN_AUTO_CHANNEL, AutoChSelRelease},
+    {0, forget_stations},
+    {OPEN_OWNERSHIP, FwOwn},
+    {OPEN_HW_CTRL, HwCtrlExit},
+    {OPEN_EEPROM, FreeCalibrationBuffers},
+    {OPEN_CONFIG, multi_profile_exit},
+};
+
+constexpr bool gives_everything_back()
+{
+    u32 undone = 0;
+    for (const CLOSE_STEP &step : kShutDown)
+        undone |= step.mark;
+    return undone == OPEN_ALL;
+}
+static_assert(gives_everything_back(), "a mark that no row of the shut-down undoes");
+
+int ql_wifi_init(VSMP_ADAPTER *pAd)
+{
+    if (!pAd)
+        return FALSE;
+    if (run_steps(pAd, kBringUp) == STATUS_OK)
+        return TRUE;
+    undo_steps(pAd, kShutDown);
+    LOG(LOG_OS, LOG_ERROR, "!!! ql_wifi_init  fail !!!");
+    return FALSE;
+}
+
+void VSMPDrvOpen(VSMP_ADAPTER *pAd)
+{
+    flags_clear(&pAd->Flags2, 0x20);
+    HcSetMaxStaNum(pAd);
+    flags_set(&pAd->Flags, fVSMP_ADAPTER_START_UP);
+    WSC_HDR_BTN_Init(pAd);
+
+    const bool ql5290 = u16(pAd->ChipID) == CHIP_ID_QL5290;
+    if (ql5290)
+        vow_init(pAd);
+    if (pAd->OpMode == OPMODE_AP)
+        red_is_enabled(pAd);
+    cp_support_is_enabled(pAd);
+    if (!ql5290)
+        return;
+
+    const BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    LOG(LOG_OS, LOG_TRACE, "Trigger DFS Zero wait procedure Support=%d, DfsZeroWaitChannel=%d", scan.DfsZeroWaitSupport,
+        scan.ZeroWaitCh);
+    if (scan.DfsZeroWaitSupport == 1 && scan.ZeroWaitCh)
+        DfsZeroWaitStart(pAd, TRUE);
+}
+
+void VSMPDrvClose(VSMP_ADAPTER *pAd) { undo_steps(pAd, kShutDown); }
+
+// --- first open and last close ---------------------------------------------------------------------------------
+int ql_wifi_open(NetDevice *main_dev)
+{
+    VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(main_dev);
+    if (!pAd)
+        return -1;
+
+    ask_core(pAd, CMD_VSPRIV_IOCTL_FLAG2_CLEAR);
+    if (run_steps(pAd, kLine) != STATUS_OK || !ql_wifi_init(pAd))
+        return -1;
+    VS54xx_MBSS_Init(pAd);
+    VS54xx_ApCli_Init(pAd);
+    VSMPDrvOpen(pAd);
+    return 0;
+}
+
+int ql_wifi_close(NetDevice *main_dev)
+{
+    VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(main_dev);
+    if (pAd)
+        VSMPDrvClose(pAd);
+    return 0;
+}
+
+void VSMPInfClose(VSMP_ADAPTER *pAd)
+{
+    WDEV *wdev = &pAd->ApCfg.MBSSID[0].wdev;
+    wdev->allow_beacon = FALSE;
+    WifiSysApLinkDown(pAd, wdev);
+    WifiSysClose(pAd, wdev);
+}
+
+// --- for the access point --------------------------------------------------------------------------------------
+void VSMPEnableRxTx(VSMP_ADAPTER *pAd)
+{
+    VS54XXDMAEnable(pAd);
+    AsicSetRxFilter(pAd, nullptr);
+    AsicSetMacTxRx(pAd, pAd->CommonCfg.bRXVOn ? int(MAC_PATH_RXV) : MAC_PATH_TXRX, TRUE);
+}
+
+void VSMP_11N_D3_TimerInit(VSMP_ADAPTER *pAd)
+{
+    VSMPInitTimer(pAd, &pAd->Bss2040CoexistTimer, vsmp_timer<Bss2040CoexistTimeOut>, pAd, FALSE);
+}
+
+void VSMP_11N_D3_TimerRelease(VSMP_ADAPTER *pAd)
+{
+    u8 cancelled;
+    VSMPReleaseTimer(&pAd->Bss2040CoexistTimer, &cancelled);
+}

@@ -1,0 +1,193 @@
+#include "ql_wifi/embedded/common/start_stop/user_cfg.h"
+
+#include "ql_wifi/chip/ql5290_scs.h"
+#include "ql_wifi/embedded/ap/channel/ap_greenap.h"
+#include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/embedded/common/block_ack/ba_action.h"
+#include "ql_wifi/embedded/common/channels/scan.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/profile/profile_keys.h"
+#include "ql_wifi/embedded/common/transmit/tx_swq.h"
+#include "ql_wifi/embedded/security/random_byte.h"
+#include "ql_wifi/embedded/security/sec_defaults.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/txbf/airtime/vow_cfg.h"
+
+#include <algorithm>
+
+// --- the radio -------------------------------------------------------------------------------------------------------
+static constexpr COMMON_CONFIG kCommon{
+    .Channel = 1,
+    .BeaconPeriod = 100,
+    .TxPreamble = 2, // automatic
+    .BasicRateBitmap = 0xF,
+    .BasicRateBitmapOld = 0xF, // 1, 2, 5.5 and 11 Mbit/s
+    .EDCCACtrl = {TRUE, TRUE},
+    .NetTxqLen = 3000,
+    .bEnableTxBurst = TRUE,
+    .TxBASize = 7,
+    .HtDisallowTKIP = TRUE,
+    .HtMimoPs = TRUE,
+    .bBssCoexEnable = TRUE,
+    .PsRetrieve = TRUE,
+    .HTC_ICV_Err_TH = 5,
+    .CNUpdate = 0xFF,
+    .NdpaInterval = 10,
+};
+
+static void radio_defaults(VSMP_ADAPTER *pAd)
+{
+    constexpr u8 beamforming = 90;
+    os_move_mem(&pAd->CommonCfg, &kCommon, sizeof kCommon);
+    obss_scan_defaults(&pAd->CommonCfg);
+    pAd->RfIcType = 1;
+    pAd->BfDefault = beamforming;
+    pAd->TxAggAdjsut = TRUE;
+    pAd->RateAlg = pAd->chipCap.rate_alg;
+    pAd->RateAdaptInterval = 500;
+    pAd->QuickResponseInterval = 100;
+    os_zero_mem(pAd->PbcUpBound, sizeof pAd->PbcUpBound);
+    pAd->PbcUpBound[4] = 32;
+
+    pAd->bLocalAdminMAC = FALSE; // addresses come from the EEPROM until the profile says otherwise
+    pAd->E2pAccessMode = 0;
+    os_zero_mem(pAd->MbssAddress, sizeof pAd->MbssAddress);
+    os_zero_mem(pAd->BfBackOffOn, sizeof pAd->BfBackOffOn);
+    os_zero_mem(pAd->IgmpSnEnable, sizeof pAd->IgmpSnEnable);
+}
+
+static void block_ack_defaults(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 window = 64, immediate = 1, mimo_ps_off = 3;
+    u32 capability = field_set(0, BA_CAP_RX_WINDOW, window) | field_set(0, BA_CAP_TX_WINDOW, window);
+    capability |= field_set(0, BA_CAP_POLICY, immediate) | field_set(0, BA_CAP_MIMO_PS, mimo_ps_off) | BA_CAP_AUTO;
+    LOG(LOG_CFG, LOG_TRACE, "--> UserCfgInit. BACapability = 0x%x", capability);
+    pAd->CommonCfg.BACapability = pAd->CommonCfg.REGBACapability = capability & ~BA_CAP_AUTO;
+    BATableInit(pAd);
+}
+
+// --- BSSs and links --------------------------------------------------------------------------------------------------
+// What an interface record holds of the last configuration. Its device, its slot and its operations stay.
+static void interface_defaults(WDEV &wdev)
+{
+    wdev.PhyMode = WMODE_2G;
+    wdev.channel = kCommon.Channel;
+    wdev.bWmmCapable = wdev.EdcaIdx = wdev.IgmpSnoopEnable = 0;
+    wdev.bAutoTxRateSwitch = TRUE;
+    wdev.HTPhyMode = wdev.MgmtTxRate = {};
+    wdev.non_erp_sta = 0; // the station table, which says who was counted, is cleared as well
+    wdev.ForbidTx = FORBID_TX_NOT_READY;
+    wdev.csa_count = 0;
+    os_zero_mem(&wdev.asked, sizeof wdev.asked);
+    wdev_protect_init(&wdev);
+    sec_defaults(&wdev.SecConfig);
+    wdev.PortSecured = 0;
+}
+
+static void setup_defaults(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
+{
+    os_zero_mem(&wsc, sizeof wsc);
+    wsc.pAd = pAd;
+    wsc.WscConfigMethods = 0x238C;
+    wsc.WscSecurityMode = 3;
+    wsc.bWpsEnable = wsc.bEnableWpsV2 = wsc.bWCNTest = wsc.bCheckMultiByte = TRUE;
+    wsc.WscFragSize = 128;
+    wsc.SetupLockTime = 60;
+    wsc.MaxPinAttack = 3;
+}
+
+static void bss_defaults(VSMP_ADAPTER *pAd, MBSS_ENTRY &bss)
+{
+    interface_defaults(bss.wdev);
+    u8 *const behind_interface = reinterpret_cast<u8 *>(&bss) + sizeof bss.wdev;
+    os_zero_mem(behind_interface, sizeof bss - sizeof bss.wdev);
+    setup_defaults(pAd, bss.WscControl);
+    bss.DesiredTxSetting.MCS = MCS_AUTO;
+    bss.PMKCachePeriod = 60000; // ticks
+    for (u8 &byte : bss.SecRandom)
+        byte = RandomByte(pAd);
+    for (u8 &byte : bss.SecRandomTail)
+        byte = RandomByte(pAd);
+}
+
+static void link_defaults(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+{
+    interface_defaults(link.wdev);
+    setup_defaults(pAd, link.WscControl);
+    link.Enable = link.bValid = link.UapsdCapable = FALSE;
+    os_zero_mem(link.WantedSsid, sizeof link.WantedSsid);
+    os_zero_mem(link.WantedBssid, sizeof link.WantedBssid);
+    link.WantedSsidLen = 0;
+    link.DesiredTxSetting = {.MCS = MCS_AUTO};
+}
+
+static void access_point_defaults(VSMP_ADAPTER *pAd)
+{
+    AP_CFG &ap = pAd->ApCfg;
+    ap.BssidNum = 1;
+    ap.ApCliNum = 1;
+    ap.DtimPeriod = 1;
+    ap.StaIdleTimeout = 480;
+    ap.EntryLifeCheck = 1024;
+    ap.NoForwardingBTNBSSID = ap.AutoChannelMask = 0;
+    ap.AutoChannelAtBootup = ap.AutoChannelSkipListNum = 0;
+    ap.AutoChannelAlg = 0;
+    os_zero_mem(ap.ACSCheckTime, sizeof ap.ACSCheckTime);
+    os_zero_mem(ap.ACSCheckCount, sizeof ap.ACSCheckCount);
+    ap.ApCliUapsdSet = ap.MACRepeaterOuiMode = 0;
+    if (ap.RepeaterEnable)
+        RepeaterCtrlExit(pAd);
+    ap.RepeaterEnable = FALSE;
+
+    for (u32 i = 0; i < std::min<u32>(pAd->chipCap.bcn_slot_num, MAX_MBSSID_NUM); i++)
+        bss_defaults(pAd, ap.MBSSID[i]);
+    for (APCLI_ENTRY &link : ap.ApCliTab)
+        link_defaults(pAd, link);
+}
+
+// --- radar ----------------------------------------------------------------------------------------------------------
+static void radar_defaults(VSMP_ADAPTER *pAd)
+{
+    constexpr u8 by_channel = 255;
+    pAd->Dot11_H = {.RDMode = RD_SILENCE_MODE, .CSPeriod = 10, .ChMovingTime = 65};
+    os_zero_mem(&pAd->DfsParameter, sizeof pAd->DfsParameter);
+    pAd->DfsParameter.DfsZeroWaitCacTime = by_channel;
+    os_zero_mem(&pAd->BgndScanCtrl, sizeof pAd->BgndScanCtrl);
+    DfsParamInit(pAd);
+}
+
+// The slots of interface values stay bound over a close, and would keep what the last profile said.
+static void fresh_interface_values(VSMP_ADAPTER *pAd)
+{
+    wpf_exit(pAd);
+    wpf_config_init(pAd);
+    wpf_init(pAd);
+}
+
+void UserCfgInit(VSMP_ADAPTER *pAd)
+{
+    LOG(LOG_CFG, LOG_TRACE, "--> UserCfgInit");
+    fresh_interface_values(pAd);
+    radio_defaults(pAd);
+    block_ack_defaults(pAd);
+    vsmp_tx_swq_init(pAd);
+    pAd->OpStatusFlags &= ~(OP_STATUS_EDCA_SILENT | OP_STATUS_SHORT_PREAMBLE);
+    pAd->OpStatusFlags |= OP_STATUS_DEFAULTS;
+    greenap_init(&pAd->GreenAp);
+    access_point_defaults(pAd);
+    os_zero_mem(&pAd->MacTab, sizeof pAd->MacTab);
+    pAd->bRegAccessBlocked = FALSE;
+    radar_defaults(pAd);
+    PartialScanInit(pAd);
+    vow_defaults(pAd);
+    pAd->IqDumpPath = "/tmp/WifiSpectrum_IQ.txt";
+    pAd->GainDumpPath = "/tmp/WifiSpectrum_LNA_LPF.txt";
+    ql5290_scs_defaults(pAd);
+    LOG(LOG_CFG, LOG_TRACE, "<-- UserCfgInit");
+}
+
+void UserCfgExit(VSMP_ADAPTER *pAd) { wdev_config_init(pAd); }
+void CfgInitHook(VSMP_ADAPTER *) {}

@@ -1,0 +1,152 @@
+#include "ql_wifi/embedded/common/start_stop/vsmp_init.h"
+
+#include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/embedded/common/interfaces/dev_names.h"
+#include "ql_wifi/embedded/common/rings/cmm_mac_pci.h"
+#include "ql_wifi/embedded/common/start_stop/wf_init.h"
+#include "ql_wifi/hw_ctrl/access/chip_glue.h"
+#include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/radio/cal_cache.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/mac/tmr.h"
+#include "ql_wifi/mcu/fw_hif.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/os/linux/pci.h"
+#include "ql_wifi/records/adapter.h"
+
+static constexpr const char *AP_DRIVER_VERSION = "4.4.1.2";
+
+// --- the record ------------------------------------------------------------------------------------------------
+int AdapterBlockAllocateMemory(OS_HANDLE *, void **block, u32 length)
+{
+    *block = VsmpOsVmalloc(length);
+    if (!*block)
+        return STATUS_FAIL;
+    os_zero_mem(*block, length);
+    return STATUS_OK;
+}
+
+static void alloc_scan_buffers(VSMP_ADAPTER *pAd)
+{
+    for (u8 *&buffer : pAd->ScanIeBuffer)
+        if (os_alloc_mem(pAd, &buffer, SCAN_IE_BUFFER_SIZE) == STATUS_OK)
+            os_zero_mem(buffer, SCAN_IE_BUFFER_SIZE);
+}
+
+static void free_scan_buffers(VSMP_ADAPTER *pAd)
+{
+    for (u8 *&buffer : pAd->ScanIeBuffer) {
+        if (buffer)
+            os_free_mem(buffer);
+        buffer = nullptr;
+    }
+}
+
+static void free_record(VSMP_ADAPTER *pAd)
+{
+    rlmCalCacheDeinit(&pAd->rlmCalCache);
+    if (pAd->ApCfg.RepeaterEnable)
+        AsicSetReptFuncEnable(pAd, FALSE);
+    os_zero_mem(pAd->QueueBusy, sizeof pAd->QueueBusy);
+    VsmpOsStatsFree(&pAd->stats, &pAd->iw_stats);
+    if (pAd->HifType == HIF_QL && pAd->OpMode == OPMODE_AP)
+        bcn_buf_deinit(pAd, &pAd->ApCfg.MBSSID[0].wdev.bcn_buf);
+    VSMPFreeHifAdapterBlock(pAd);
+    TmrCtrlExit(pAd);
+    multi_inf_adapt_retire(pAd);
+    VsmpOsVfree(pAd);
+}
+
+int VSMPAllocAdapterBlock(OS_HANDLE *handle, VSMP_ADAPTER **adapter)
+{
+    LOG(LOG_OS, LOG_TRACE, "--> VSMPAllocAdapterBlock");
+    *adapter = nullptr;
+
+    void *block;
+    if (AdapterBlockAllocateMemory(handle, &block, sizeof(VSMP_ADAPTER)) != STATUS_OK) {
+        LOG(LOG_OS, LOG_ERROR, "Failed to allocate memory - ADAPTER");
+        return STATUS_FAIL;
+    }
+    auto *pAd = static_cast<VSMP_ADAPTER *>(block);
+    pAd->OS_Handle = handle;
+    handle->pAd = pAd;
+    LOG(LOG_OS, LOG_ERROR, "\n=== pAd = %p, size = %zu ===\n\n", pAd, sizeof(VSMP_ADAPTER));
+
+    if (VsmpOsStatsAlloc(&pAd->stats, &pAd->iw_stats) != STATUS_OK) {
+        VsmpOsVfree(pAd);
+        return STATUS_FAIL;
+    }
+    VSMPInitHifAdapterBlock(pAd);
+    rlmCalCacheInit(pAd, &pAd->rlmCalCache);
+    alloc_scan_buffers(pAd);
+    for (ListLink &head : pAd->IpAssembleHead)
+        list_init(&head);
+    WifiSysInfoInit(pAd);
+    wpf_config_init(pAd);
+
+    const int status = multi_inf_adapt_reg(pAd);
+    LOG(LOG_OS, LOG_TRACE, "<-- VSMPAllocAdapterBlock, Status=%x", status);
+    if (status == STATUS_OK) {
+        *adapter = pAd;
+        return STATUS_OK;
+    }
+    handle->pAd = nullptr;
+    free_scan_buffers(pAd);
+    wpf_config_exit(pAd);
+    free_record(pAd);
+    return status;
+}
+
+void VSMPFreeAdapter(VSMP_ADAPTER *pAd)
+{
+    OS_HANDLE *handle = pAd->OS_Handle;
+    free_record(pAd);
+    os_free_mem(handle);
+}
+
+// --- what a recognised chip needs before it can be opened ------------------------------------------------------
+int VsmpRaDevCtrlInit(VSMP_ADAPTER *pAd, u32 inf_type)
+{
+    pAd->infType = inf_type;
+    pAd->OpMode = OPMODE_AP;
+    LOG(LOG_OS, LOG_TRACE, "AP Driver version-%s", AP_DRIVER_VERSION);
+    LOG(LOG_OS, LOG_TRACE, "pAd->infType=%d", pAd->infType);
+    semaphore_init(pAd->AutoRateLock, 1);
+
+    os_zero_mem(&pAd->chipOps, sizeof pAd->chipOps);
+    os_zero_mem(&pAd->chipCap, sizeof pAd->chipCap);
+    // A card that went while it told who it is has no operations, and can't be opened.
+    if (VsmpChipOpsHook(pAd) != 0 || !is_ql5290(pAd)) {
+        LOG(LOG_OS, LOG_ERROR, "chipOps hook error");
+        return STATUS_FAIL;
+    }
+    ChipOpsMCUHook(pAd, pAd->chipCap.mcu_kind_flags);
+    get_dev_config_idx(pAd);
+    AsicGetMacInfo(pAd, &pAd->ChipID, &pAd->HwRevision, &pAd->FwVersion);
+    if (HcCfgInit(pAd) != 0)
+        return STATUS_FAIL;
+    if (VSMPAllocTxRxRingMemory(pAd) != 0) {
+        LOG(LOG_OS, LOG_ERROR, "Failed to allocate memory - TxRxRing");
+        return STATUS_FAIL;
+    }
+    if (pAd->chipCap.asic_feature_flags & ASIC_CAP_MCS_LUT)
+        LOG(LOG_OS, LOG_WARN, "%s(): MCS_LUT not used becasue MacTb size(%d) > 128!", __func__, MAX_LEN_OF_MAC_TABLE);
+    return pAd->HifType == HIF_QL ? STATUS_OK : load_patch(pAd);
+}
+
+int VsmpRaDevCtrlExit(VSMP_ADAPTER *pAd)
+{
+    free_scan_buffers(pAd);
+    VSMPFreeTxRxRingMemory(pAd);
+    HcCfgExit(pAd);
+    wpf_config_exit(pAd);
+    VSMPFreeAdapter(pAd);
+    return TRUE;
+}

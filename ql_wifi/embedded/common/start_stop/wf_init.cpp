@@ -1,0 +1,236 @@
+#include "ql_wifi/embedded/common/start_stop/wf_init.h"
+
+#include "ql_wifi/embedded/common/eeprom/eeprom.h"
+#include "ql_wifi/embedded/common/power/power_limits.h"
+#include "ql_wifi/embedded/common/rings/cmm_mac_pci.h"
+#include "ql_wifi/embedded/common/start_stop/bringup.h"
+#include "ql_wifi/embedded/common/tasks/irq.h"
+#include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
+#include "ql_wifi/hw_ctrl/radio/cal_cache.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/mac/ql_dmac.h"
+#include "ql_wifi/mcu/cmd_calibration.h"
+#include "ql_wifi/mcu/cmd_eeprom.h"
+#include "ql_wifi/mcu/cmd_rf_test.h"
+#include "ql_wifi/mcu/fw_download.h"
+#include "ql_wifi/mcu/fw_hif.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/module.h"
+#include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/test_mode/ate.h"
+
+// --- host interface --------------------------------------------------------------------------------------------
+static constexpr u32 DMA_GLO_CFG_BIT_24 = 0x01000000, DMA_GLO_CFG_START = 0x10001870;
+
+static int WfTopInit(VSMP_ADAPTER *pAd) { return QlAsicTOPInit(pAd) == 1 ? STATUS_OK : STATUS_FAIL; }
+
+static int WfHifSysInit(VSMP_ADAPTER *pAd)
+{
+    VS54XXDMADisable(pAd);
+    LOG(LOG_HW, LOG_TRACE, "%s():Disable WPDMA", __func__);
+    LOG(LOG_HW, LOG_ERROR, "Use dev_alloc_skb");
+    const int status = VSMPInitTxRxRingMemory(pAd);
+    if (status)
+        LOG(LOG_HW, LOG_ERROR, "VSMPAllocTxRxMemory failed, Status[=0x%08x]", status);
+    return status;
+}
+
+static void WfHifHwInit(VSMP_ADAPTER *pAd)
+{
+    if (pAd->HifType != HIF_QL || pAd->bRegAccessBlocked)
+        return;
+    reg_update(pAd, REG_DMA_GLO_CFG, DMA_GLO_CFG_BIT_24, DMA_GLO_CFG_BIT_24);
+    ql_asic_init_txrx_ring(pAd);
+    reg_write(pAd, REG_DMA_GLO_CFG, DMA_GLO_CFG_START);
+}
+
+int WfHifInit(VSMP_ADAPTER *pAd)
+{
+    const int status = WfHifSysInit(pAd);
+    if (status)
+        LOG(LOG_HW, LOG_ERROR, "<--%s(), Err! status=%d", __func__, status);
+    else
+        WfHifHwInit(pAd);
+    return status;
+}
+
+void WfHifSysExit(VSMP_ADAPTER *pAd)
+{
+    VSMPResetTxRxRingMemory(pAd);
+    FwOwn(pAd);
+}
+
+// --- firmware --------------------------------------------------------------------------------------------------
+static constexpr u32 REG_ICAP = 0x220C, ICAP_CAPTURE_BIT = 0x10;
+static constexpr int DOWNLOAD_ATTEMPTS = 3;
+
+static int WfMcuSysInit(VSMP_ADAPTER *pAd)
+{
+    const CHIP_OPS &ops = pAd->chipOps;
+    int status = VsmpNetTaskInit(pAd);
+    if (status == STATUS_OK && ops.MCUCtrlInit)
+        status = ops.MCUCtrlInit(pAd);
+    if (status) {
+        LOG(LOG_HW, LOG_ERROR, "<--%s(), Err! status=%d", "WfMcuInit", status);
+        return status;
+    }
+    if (pAd->HifType == HIF_QL && ops.FwInit)
+        ops.FwInit(pAd);
+    return STATUS_OK;
+}
+
+void WfMcuSysExit(VSMP_ADAPTER *pAd)
+{
+    MCUSysExit(pAd);
+    VsmpNetTaskExit(pAd);
+}
+
+static int download(VSMP_ADAPTER *pAd)
+{
+    int status = NICLoadRomPatch(pAd);
+    if (status) {
+        LOG(LOG_HW, LOG_ERROR, "%s: NICLoadRomPatch failed, Status[=0x%08x]", "WfMcuInit", status);
+        return status;
+    }
+
+    const u8 icap = pAd->CommonCfg.IcapMode;
+    LOG(LOG_HW, LOG_ERROR, "%s: Before NICLoadFirmware, check IcapMode=%d", "WfMcuInit", icap);
+    reg_update(pAd, REG_ICAP, ICAP_CAPTURE_BIT, icap == ICAP_CAPTURE ? ICAP_CAPTURE_BIT : 0);
+    status = NICLoadFirmware(pAd);
+    if (status)
+        LOG(LOG_HW, LOG_ERROR, "%s: NICLoadFirmware failed, Status[=0x%08x]", "WfMcuInit", status);
+    return status;
+}
+
+// After an unclean stop the first attempt may find the old firmware running, and the reset behind it mends that.
+static int start_firmware(VSMP_ADAPTER *pAd)
+{
+    const CHIP_OPS &ops = pAd->chipOps;
+    if (ops.FwPrepare)
+        ops.FwPrepare(pAd);
+
+    int status = download(pAd);
+    for (int attempt = 1; status && attempt < DOWNLOAD_ATTEMPTS; attempt++) {
+        if (ops.ResetMcuViaWdt)
+            ops.ResetMcuViaWdt(pAd);
+        status = download(pAd);
+    }
+    if (status) {
+        LOG(LOG_HW, LOG_ERROR, "<--%s(), Err! status=%d", "WfMcuInit", status);
+        return status;
+    }
+
+    LOG(LOG_HW, LOG_ERROR, "%s: NICLoadFirmware OK, Check IcapMode=%d", "WfMcuInit", pAd->CommonCfg.IcapMode);
+    if (pAd->CommonCfg.IcapMode == ICAP_RF_TEST)
+        QlCmdRfTestSwitchMode(pAd, 2, 0, 8);
+    return STATUS_OK;
+}
+
+int load_patch(VSMP_ADAPTER *pAd)
+{
+    if (!pAd->chipOps.LoadRomPatch)
+        return STATUS_OK;
+    const u32 start = VSMP_GetCurrentSystemTime(nullptr);
+    const int status = NICLoadRomPatch(pAd);
+    const u32 ticks = VSMP_GetCurrentSystemTime(nullptr) - start;
+    LOG(LOG_HW, LOG_ERROR, "load rom patch spent %ldms", ticks * 1000 / OS_HZ);
+    return status;
+}
+
+static int apply_calibration_cache(VSMP_ADAPTER *pAd)
+{
+    if (rlmCalCacheDone(pAd->rlmCalCache))
+        rlmCalCacheApply(pAd, pAd->rlmCalCache);
+    return STATUS_OK;
+}
+
+// --- EEPROM ----------------------------------------------------------------------------------------------------
+static constexpr u16 NIC_CONFIG_AUTO_TX_AGC = 0x2;
+
+static void ShowPhyModeByRf(VSMP_ADAPTER *pAd)
+{
+    for (u8 rf : {RF_CAP_2G, RF_CAP_5G})
+        if (HcIsRfRun(pAd, rf))
+            LOG(LOG_HW, LOG_ERROR, "Band Rf: %d, Phy Mode: %d", rf, HcGetPhyModeByRf(pAd, rf));
+}
+
+static void WfEPROMSysInit(VSMP_ADAPTER *pAd)
+{
+    VsmpChipOpsEepromHook(pAd, pAd->infType, 0);
+    NICReadEEPROMParameters(pAd, module_param_mac);
+    HcRadioInit(pAd, pAd->RfIcType, pAd->CommonCfg.dbdc_mode);
+    if (!ate_running(pAd))
+        QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode));
+    LOG(LOG_HW, LOG_ERROR, "%s():PhyCtrl=>RfIcType/rf_band_cap = 0x%x/0x%x", __func__, pAd->RfIcType,
+        HcGetRadioRfIC(pAd));
+    ShowPhyModeByRf(pAd);
+}
+
+void NICInitAsicFromEEPROM(VSMP_ADAPTER *pAd)
+{
+    LOG(LOG_HW, LOG_OFF, "%s(%d): Not support for HIF_QL yet!", "AntCfgInit", __LINE__);
+    InitRFRegisters(pAd);
+    const u8 auto_agc = pAd->NicConfig & NIC_CONFIG_AUTO_TX_AGC ? TRUE : FALSE;
+    pAd->CommonCfg.AutoTxAgc2G = pAd->CommonCfg.AutoTxAgc5G = auto_agc;
+    VSMPCfgTssiGainFromEEPROM(pAd);
+    AsicBbpInitFromEEPROM(pAd);
+    LOG(LOG_HW, LOG_ERROR, "TxPath = %d, RxPath = %d, RFIC=%d", pAd->Antenna >> 4 & 0xF, pAd->Antenna & 0xF,
+        pAd->RfIcType);
+}
+
+static int WfEPROMInit(VSMP_ADAPTER *pAd)
+{
+    WfEPROMSysInit(pAd);
+    NICInitAsicFromEEPROM(pAd);
+    return STATUS_OK;
+}
+
+// A missing file is fine. Without the memory for one the card would send above its legal limits.
+static int load_power_limits(VSMP_ADAPTER *pAd)
+{
+    return VSMPSetSingleSKUParameters(pAd) && VSMPSetBfBackOffParameters(pAd) ? STATUS_OK : STATUS_NO_RESOURCE;
+}
+
+// --- MAC and PHY -----------------------------------------------------------------------------------------------
+static int WfMacInit(VSMP_ADAPTER *pAd) { return pAd->HifType == HIF_QL ? ql_nic_asic_init(pAd) : STATUS_OK; }
+static int WfPhyInit(VSMP_ADAPTER *pAd) { return NICInitBBP(pAd); }
+
+void NICInitializeAsic(VSMP_ADAPTER *)
+{
+    LOG(LOG_HW, LOG_OFF, "%s(%d): Not support for HIF_QL yet!", __func__, __LINE__);
+}
+
+int NICInitializeAdapter(VSMP_ADAPTER *pAd)
+{
+    if (WfMacInit(pAd) != 0)
+        return STATUS_FAIL;
+    LOG(LOG_HW, LOG_TRACE, "MAC Init Done!");
+    if (WfPhyInit(pAd) != 0)
+        return STATUS_FAIL;
+    NICInitializeAsic(pAd);
+    return STATUS_OK;
+}
+
+// --- all of it -------------------------------------------------------------------------------------------------
+static constexpr OPEN_STEP kStages[] = {
+    {.run = WfTopInit, .done = "Top Init Done!"},
+    {.mark = OPEN_RINGS, .run = WfHifInit, .done = "Hif Init Done!"},
+    {.mark = OPEN_FW_CHANNEL, .run = WfMcuSysInit},
+    {.mark = OPEN_FIRMWARE, .run = start_firmware, .done = "MCU Init Done!"},
+    {.run = apply_calibration_cache},
+    {.mark = OPEN_EEPROM, .run = WfEPROMInit, .done = "EEPROM Init Done!"},
+    {.mark = OPEN_POWER_LIMITS, .run = load_power_limits},
+    {.run = WfMacInit, .done = "MAC Init Done!"},
+    {.run = WfPhyInit, .done = "PHY Init Done!"},
+};
+
+int WfInit(VSMP_ADAPTER *pAd)
+{
+    const int status = run_steps(pAd, kStages);
+    if (status)
+        LOG(LOG_HW, LOG_ERROR, "%s(): initial faild!! ret=%d", __func__, status);
+    return status;
+}

@@ -1,0 +1,302 @@
+#include "ql_wifi/embedded/common/tasks/cmd_queue.h"
+
+#include "ql_wifi/chip/ql5290_ops.h"
+#include "ql_wifi/embedded/ap/ap.h"
+#include "ql_wifi/embedded/ap/channel/ap_auto_channel.h"
+#include "ql_wifi/embedded/ap/channel/ap_qload.h"
+#include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/embedded/ap/stations/ap_counter_measure.h"
+#include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/commands/cmm_cfg.h"
+#include "ql_wifi/embedded/common/modes/wmode.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/mcu/fw_event_payload.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/task.h"
+#include "ql_wifi/records/adapter.h"
+
+// --- handlers -------------------------------------------------------------------------------------------
+
+// The command's data as the record that its handler knows. Null, and logged, when it is shorter.
+template <class T>
+static T *data_of(const CMDQ_ELEM *cmd)
+{
+    if (cmd->data_len >= sizeof(T))
+        return reinterpret_cast<T *>(cmd->data);
+    LOG(LOG_CFG, LOG_ERROR, "CMD(%x) has %d bytes of data, not %d\n", cmd->command, cmd->data_len, sizeof(T));
+    return nullptr;
+}
+
+static APCLI_ENTRY *link_of(VSMP_ADAPTER *pAd, const CMDQ_ELEM *cmd)
+{
+    const u8 *idx = data_of<u8>(cmd);
+    if (!idx)
+        return nullptr;
+    if (*idx < MAX_APCLI_NUM)
+        return &pAd->ApCfg.ApCliTab[*idx];
+    LOG(LOG_CFG, LOG_ERROR, "CMD(%x) names AP-client link %d\n", cmd->command, *idx);
+    return nullptr;
+}
+
+static int rescan_channels(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
+{
+    constexpr u32 algorithm = 1; // whatever the profile chose for the start
+    const u8 mode = HcGetRadioPhyMode(pAd);
+    const u8 rf = wmode_2_rfic(mode);
+    u8 channel = APAutoSelectChannel(pAd, algorithm, rf & RF_CAP_5G ? TRUE : FALSE);
+    if (channel == 0) // nothing was chosen
+        channel = HcGetRadioChannel(pAd);
+    LOG(LOG_CFG, LOG_TRACE, "cmd> Re-scan channel! \n");
+
+    N_ChannelCheck(pAd, mode, channel);
+    HcUpdateChannel(pAd, channel);
+    LOG(LOG_CFG, LOG_TRACE, "cmd> Switch to %d! \n", channel);
+
+    APStopByRf(pAd, rf);
+    APStartUpByRf(pAd, rf);
+    QBSS_LoadAlarmResume(pAd);
+    return 0;
+}
+
+static int counter_measure(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+{
+    if (auto *entry = data_of<MAC_TABLE_ENTRY>(cmd))
+        HandleCounterMeasure(pAd, entry);
+    return 0;
+}
+
+static int restart_ap(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+{
+    const u8 *rf = data_of<u8>(cmd);
+    if (!rf)
+        return 0;
+    LOG(LOG_CFG, LOG_TRACE, "cmd> ApSoftReStart: RfIC = %d\n", *rf);
+    APStopByRf(pAd, *rf);
+    APStartUpByRf(pAd, *rf);
+    return 0;
+}
+
+static int pbc_timeout(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+{
+    const auto *timeout = data_of<PBC_TIMEOUT_CMD>(cmd);
+    APCLI_ENTRY *link = timeout ? link_of(pAd, cmd) : nullptr;
+    if (!link)
+        return 0;
+    LOG(LOG_CFG, LOG_TRACE, "cmd> channel=%d CMDTHREAD_APCLI_PBC_TIMEOUT! \n", timeout->channel);
+    vsmp_set_channel(pAd, &link->wdev, timeout->channel);
+    return 0;
+}
+
+static int link_if_down(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+{
+    APCLI_ENTRY *link = link_of(pAd, cmd);
+    if (!link)
+        return 0;
+    const u8 enable = link->Enable;
+    LOG(LOG_CFG, LOG_TRACE, "cmd>  CMDTHREAD_APCLI_IF_DOWN! apidx=%u, apcliEn=%d\n", *cmd->data, enable);
+    if (enable != 1)
+        return 0;
+    link->Enable = 0; // only links that are not enabled go down; it joins again afterwards
+    ApCliIfDown(pAd);
+    link->Enable = enable;
+    return 0;
+}
+
+static int wsc_link_down(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+{
+    if (!link_of(pAd, cmd))
+        return 0;
+    LOG(LOG_CFG, LOG_TRACE, "cmd>  CMDTHREAD_WSC_APCLI_LINK_DOWN! apidx=%u\n", *cmd->data);
+    WscApCliLinkDownById(pAd, *cmd->data);
+    return 0;
+}
+
+static int count_down_ended(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
+{
+    Dot11HCntDownTimeoutAction(pAd);
+    return 0;
+}
+
+// Rows live beside their handlers: a file brings its own array, which ends with a row of CMDTHREAD_END.
+static constexpr CMD_HDLR_ROW kCommands[] = {
+    {CMDTHREAD_CHAN_RESCAN, rescan_channels},        {CMDTHREAD_COUNTER_MEASURE, counter_measure},
+    {CMDTHREAD_AP_SOFT_RESTART, restart_ap},         {CMDTHREAD_APCLI_PBC_TIMEOUT, pbc_timeout},
+    {CMDTHREAD_APCLI_IF_DOWN, link_if_down},         {CMDTHREAD_WSC_APCLI_LINK_DOWN, wsc_link_down},
+    {CMDTHREAD_DOT11H_COUNT_DOWN, count_down_ended}, {CMDTHREAD_END},
+};
+static constexpr const CMD_HDLR_ROW *kTables[] = {kCommands, event_payload_commands, ql5290_commands, hw_ctrl_commands};
+
+// --- the queue --------------------------------------------------------------------------------------------
+
+void VSInitializeCmdQ(CMD_QUEUE *queue)
+{
+    queue->head = queue->tail = nullptr;
+    queue->size = 0;
+    queue->state = CMDQ_INITIALIZED;
+}
+
+u32 VSThreadDequeueCmd(CMD_QUEUE *queue, CMDQ_ELEM **cmd)
+{
+    *cmd = queue->head;
+    if (!*cmd)
+        return queue->size;
+    queue->head = (*cmd)->next;
+    if (!queue->head)
+        queue->tail = nullptr;
+    return --queue->size;
+}
+
+static CMDQ_ELEM *take(CMD_QUEUE *queue)
+{
+    CMDQ_ELEM *cmd;
+    IrqLock guard{queue->lock};
+    VSThreadDequeueCmd(queue, &cmd);
+    return cmd;
+}
+
+static void free_cmd(CMDQ_ELEM *cmd)
+{
+    if (cmd->data && (cmd->data_owned || cmd->data_len))
+        os_free_mem(cmd->data);
+    os_free_mem(cmd);
+}
+
+static void drop_all(CMD_QUEUE *queue)
+{
+    while (CMDQ_ELEM *cmd = take(queue))
+        free_cmd(cmd);
+}
+
+static void set_state(CMD_QUEUE *queue, u32 state)
+{
+    IrqLock guard{queue->lock};
+    queue->state = state;
+}
+
+static CMDQ_ELEM *make_cmd(VSMP_ADAPTER *pAd, u32 command, const void *data, u32 data_len)
+{
+    CMDQ_ELEM *cmd = os_alloc_zeroed<CMDQ_ELEM>(pAd);
+    if (!cmd)
+        return nullptr;
+    cmd->command = command;
+    if (data_len) {
+        if (os_alloc_mem(pAd, &cmd->data, data_len) != STATUS_OK) {
+            os_free_mem(cmd);
+            return nullptr;
+        }
+        os_move_mem(cmd->data, data, data_len);
+        cmd->data_len = data_len;
+    }
+    return cmd;
+}
+
+static bool append(CMD_QUEUE *queue, CMDQ_ELEM *cmd)
+{
+    IrqLock guard{queue->lock};
+    if (!(queue->state & (CMDQ_INITIALIZED | CMDQ_RUNNING)))
+        return false;
+    (queue->tail ? queue->tail->next : queue->head) = cmd;
+    queue->tail = cmd;
+    queue->size++;
+    return true;
+}
+
+int VSEnqueueInternalCmd(VSMP_ADAPTER *pAd, u32 command, const void *data, u32 data_len)
+{
+    if (flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST)) {
+        LOG(LOG_CFG, LOG_TRACE, "--->VSEnqueueInternalCmd - NIC is not exist!!\n");
+        return STATUS_FAIL;
+    }
+    CMDQ_ELEM *cmd = make_cmd(pAd, command, data, data_len);
+    if (!cmd)
+        return STATUS_NO_RESOURCE;
+    if (append(&pAd->CmdQ, cmd))
+        VsmpOsCmdUp(&pAd->CmdQ.task);
+    else
+        free_cmd(cmd);
+    return STATUS_OK;
+}
+
+static void run(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+{
+    const s16 number = s16(cmd->command);
+    if (number > s16(CMDTHREAD_END)) {
+        LOG(LOG_CFG, LOG_ERROR, "CMD(%x) is out of boundary\n", cmd->command);
+        return;
+    }
+    for (const CMD_HDLR_ROW *row : kTables)
+        for (; row->command != CMDTHREAD_END; row++)
+            if (s16(row->command) == number) {
+                row->handler(pAd, cmd);
+                return;
+            }
+    LOG(LOG_CFG, LOG_ERROR, "No corresponding CMDHdlr for this CMD(%x)\n", cmd->command);
+}
+
+void CMDHandler(VSMP_ADAPTER *pAd)
+{
+    while (CMDQ_ELEM *cmd = take(&pAd->CmdQ)) {
+        if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE))
+            run(pAd, cmd);
+        free_cmd(cmd);
+    }
+}
+
+// --- its thread -------------------------------------------------------------------------------------------
+
+static int VSPCICmdThread(void *argument)
+{
+    VSMP_OS_TASK *task = static_cast<VSMP_OS_TASK *>(argument);
+    VSMP_ADAPTER *pAd = task->owner;
+    CMD_QUEUE *queue = &pAd->CmdQ;
+
+    VsmpOSTaskCustomize(task);
+    set_state(queue, CMDQ_RUNNING);
+    while (queue->state == CMDQ_RUNNING) {
+        s32 status;
+        if (!VsmpOSTaskWait(pAd, task, &status)) {
+            flags_set(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
+            break;
+        }
+        if (queue->state == CMDQ_EXITING)
+            break;
+        CMDHandler(pAd);
+    }
+
+    set_state(queue, CMDQ_EXITING);
+    drop_all(queue);
+    LOG(LOG_HIF, LOG_TRACE, "<---VSPCICmdThread\n");
+    VsmpOSTaskNotifyToExit(task);
+    return 0;
+}
+
+int VsmpMgmtTaskInit(VSMP_ADAPTER *pAd)
+{
+    CMD_QUEUE *queue = &pAd->CmdQ;
+    VSInitializeCmdQ(queue);
+    VsmpOSTaskInit(&queue->task, "VsmpCmdQTask", pAd);
+    if (VsmpOSTaskAttach(&queue->task, VSPCICmdThread, &queue->task) != STATUS_OK) {
+        LOG(LOG_HIF, LOG_ERROR, "Unable to start VSPCICmdThread!\n");
+        return STATUS_FAIL;
+    }
+    WscThreadInit(pAd);
+    return STATUS_OK;
+}
+
+void VsmpMgmtTaskExit(VSMP_ADAPTER *pAd)
+{
+    CMD_QUEUE *queue = &pAd->CmdQ;
+    if (queue->task.kthread_task) {
+        set_state(queue, CMDQ_EXITING);
+        if (VsmpOSTaskKill(&queue->task) != STATUS_OK)
+            LOG(LOG_HIF, LOG_ERROR, "Kill command task fail!\n");
+    }
+    set_state(queue, CMDQ_STOPPED);
+    drop_all(queue); // a queue without a thread took commands too
+    WscThreadExit(pAd);
+}

@@ -1,0 +1,451 @@
+#include "ql_wifi/embedded/common/tasks/irq.h"
+
+#include "ql_wifi/embedded/ap/channel/ap_qload.h"
+#include "ql_wifi/embedded/common/block_ack/ba_action.h"
+#include "ql_wifi/embedded/common/rings/cmm_data_pci.h"
+#include "ql_wifi/embedded/common/rings/ring_monitor.h"
+#include "ql_wifi/embedded/common/rings/rx_ring.h"
+#include "ql_wifi/embedded/common/transmit/cmm_data.h"
+#include "ql_wifi/embedded/tx_rx/wdev_rx.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/access/ser.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/os/linux/text.h"
+
+#include <utility>
+
+// --- masks: interrupts are off ----------------------------------------------------------------------------
+
+static u32 write_mask(VSMP_ADAPTER *pAd)
+{
+    const u32 enabled = pAd->int_enable_reg & ~pAd->int_disable_mask;
+    reg_write(pAd, REG_INT_MASK, enabled);
+    return enabled;
+}
+
+static void mask(VSMP_ADAPTER *pAd, u32 sources)
+{
+    pAd->int_disable_mask |= sources;
+    write_mask(pAd);
+    if (pAd->bRegAccessBlocked || reg_read(pAd, REG_INT_MASK) == 0)
+        flags_clear(&pAd->Flags, fVSMP_ADAPTER_INTERRUPT_ACTIVE);
+}
+
+static void unmask(VSMP_ADAPTER *pAd, u32 sources)
+{
+    pAd->int_disable_mask &= ~sources;
+    if (write_mask(pAd))
+        flags_set(&pAd->Flags, fVSMP_ADAPTER_INTERRUPT_ACTIVE);
+}
+
+static void schedule(VSMP_ADAPTER *pAd, Tasklet TASKLET_SET::*tasklet)
+{
+    kern::tasklet_schedule(pAd->OS_Handle->tasklets.*tasklet);
+}
+
+// --- bottom halves ------------------------------------------------------------------------------------------
+
+void run_bottom_half(VSMP_ADAPTER *pAd, const BOTTOM_HALF &half)
+{
+    if (half.first && half.first(pAd, half))
+        return;
+    if (flags_any(&pAd->Flags, half.refusal.flags) || (half.refusal.recovery && IsStopingPdma(&pAd->SerCurStat))) {
+        IrqOff off;
+        pAd->int_disable_mask &= ~half.source; // the chip learns it with the next mask that somebody writes
+        return;
+    }
+
+    {
+        IrqOff off;
+        pAd->int_pending &= ~half.source;
+    }
+    const int more = half.work ? half.work(pAd) : FALSE;
+
+    IrqOff off;
+    if (more || (pAd->int_pending & half.source)) { // it fired again meanwhile, and stays masked
+        if (half.again.category)
+            LOG(half.again.category, half.again.level, "<--%s():pAd->int_pending=0x%x, bReschedule=%d\n", half.name,
+                pAd->int_pending, more);
+        schedule(pAd, half.tasklet);
+    } else if (half.end == BOTTOM_HALF::UNMASKS) {
+        unmask(pAd, half.source);
+    }
+}
+
+// The block-ack monitor schedules this tasklet too, to have frames released that waited too long.
+static bool rx_done_first(VSMP_ADAPTER *pAd, const BOTTOM_HALF &half)
+{
+    LOG(LOG_INT, LOG_LOUD, "-->%s():\n", half.name);
+    if (!pAd->ba_flush_pending)
+        return false;
+    ba_timeout_flush(pAd);
+    return !((pAd->int_pending | pAd->int_disable_mask) & INT_RX_0);
+}
+
+template <u32 RingSet>
+static int tx_rings_done(VSMP_ADAPTER *pAd)
+{
+    return VSMPHandleTxRingDmaDoneInterrupt(pAd, RingSet);
+}
+
+static bool mac_group_first(VSMP_ADAPTER *, const BOTTOM_HALF &half)
+{
+    LOG(LOG_INT, LOG_LOUD, "-->%s()\n", half.name);
+    return false;
+}
+
+static bool pre_tbtt_first(VSMP_ADAPTER *pAd, const BOTTOM_HALF &half)
+{
+    if (flags_any(&pAd->Flags, half.refusal.flags))
+        LOG(LOG_INT, LOG_LOUD, "<--%s():HALT in progress(Flags=%lu)!\n", half.name, pAd->Flags);
+    return false;
+}
+
+static int pre_tbtt(VSMP_ADAPTER *pAd)
+{
+    VSMPHandlePreTBTTInterrupt(pAd);
+    return FALSE;
+}
+
+static int recover(VSMP_ADAPTER *pAd)
+{
+    u32 status;
+    {
+        IrqLock guard{pAd->ser_status_lock};
+        status = pAd->ser_int_status;
+        pAd->ser_int_status = 0;
+    }
+    VSMP_MAC_RECOVERY(pAd, status);
+    return FALSE;
+}
+
+// A notice that came through the MCU's status masked that source as well. A recovery that waits lets it in itself.
+static int driver_owns(VSMP_ADAPTER *pAd)
+{
+    IrqLock guard{pAd->ser_status_lock};
+    if (!pAd->ser_int_status)
+        pAd->int_disable_mask &= ~INT_MCU;
+    return FALSE;
+}
+
+static int dequeue(VSMP_ADAPTER *pAd)
+{
+    constexpr u8 all_queues = 4;
+    VSMPDeQueuePacket(pAd, FALSE, all_queues, WCID_NONE, 1024);
+    return FALSE;
+}
+
+// Group frames wait while a station dozes, and leave behind the beacon that announced them.
+static void release_group_frames(VSMP_ADAPTER *pAd, u32 bss)
+{
+    MBSS_ENTRY *mbss = pAd->ApCfg.MBSSID;
+    const u8 wcid = mbss[bss].wdev.bss_info_argument.BcMcWlanIdx;
+    if (wcid >= MAX_LEN_OF_TR_TABLE)
+        return;
+
+    const TR_ENTRY &entry = pAd->MacTab.tr_entry[wcid];
+    if (const u32 waiting = entry.ps_queue.Number) {
+        VSMPDeQueuePacket(pAd, FALSE, QID_BE, wcid, waiting);
+        LOG(LOG_CFG, LOG_INFO, "%s: bss:%d, deq_cnt = %d\n", "tbtt_tasklet", bss, waiting);
+    }
+    if ((mbss[bss].TimBitmap[0] & 1) && entry.ps_queue.Number == 0 && entry.EntryType == ENTRY_CAT_MCAST &&
+        entry.func_tb_idx < MAX_MBSSID_NUM) {
+        mbss[entry.func_tb_idx].TimBitmap[0] &= u8(~1);
+        LOG(LOG_PROTO, LOG_WARN, "%s: clear MCAST/BCAST TIM bit \n", "tbtt_tasklet");
+    }
+}
+
+static int beacon_sent(VSMP_ADAPTER *pAd)
+{
+    if (pAd->OpMode != OPMODE_AP)
+        return FALSE;
+    QBSS_LoadUpdate(pAd, 0);
+    if (pAd->ApCfg.DtimCount != 0 || pAd->MacTab.fAnyStationInPsm != 1)
+        return FALSE;
+    for (u32 bss = 0; bss < pAd->ApCfg.BssidNum && bss < MAX_MBSSID_NUM; bss++)
+        release_group_frames(pAd, bss);
+    return FALSE;
+}
+
+static constexpr REFUSAL NEVER{};
+static constexpr REFUSAL ABSENT{fVSMP_ADAPTER_NIC_NOT_EXIST, false};
+static constexpr REFUSAL ABSENT_BUSY{fVSMP_ADAPTER_NIC_NOT_EXIST, true};
+static constexpr REFUSAL GONE{fVSMP_ADAPTER_GONE, false};
+static constexpr REFUSAL GONE_BUSY{fVSMP_ADAPTER_GONE, true};
+static constexpr LOG_PLACE LOUD{LOG_INT, LOG_LOUD}, ALWAYS{LOG_HIF, LOG_OFF};
+
+// clang-format off
+#define TASKLET(tasklet) #tasklet, &TASKLET_SET::tasklet
+static constexpr auto UNMASKS = BOTTOM_HALF::UNMASKS, LEAVES_MASK = BOTTOM_HALF::LEAVES_MASK;
+static constexpr BOTTOM_HALF kBottomHalves[] = {
+    {TASKLET(rx_done_tasklet),       INT_RX_0,    UNMASKS,     ABSENT,      vsmp_rx_done_handle, rx_done_first},
+    {TASKLET(rx1_done_tasklet),      INT_RX_1,    UNMASKS,     ABSENT,      RxRing1DoneInterruptHandle},
+    {TASKLET(ac0_dma_done_tasklet),  INT_TX_0,    UNMASKS,     GONE_BUSY,   tx_rings_done<0x1>, {}, LOUD},
+    {TASKLET(ac1_dma_done_tasklet),  INT_TX_1,    UNMASKS,     GONE_BUSY,   tx_rings_done<0x2>},
+    {TASKLET(bmc_dma_done_tasklet),  INT_BMC,     UNMASKS,     GONE_BUSY,   tx_rings_done<0x40>, {}, LOUD},
+    {TASKLET(ctrl_dma_done_tasklet), INT_CTRL,    UNMASKS,     GONE_BUSY,   VSMPHandleTxRing8DmaDoneInterrupt},
+    {TASKLET(ctrl2_dma_done_tasklet), INT_CTRL_2, UNMASKS,     ABSENT_BUSY, VSMPHandleTxRing8DmaDoneInterrupt},
+    {TASKLET(fwdl_dma_done_tasklet), INT_FWDL,    UNMASKS,     GONE_BUSY,   VSMPHandleFwDwloCmdRingDmaDoneInterrupt},
+    {TASKLET(mgmt_dma_done_tasklet), INT_MGMT,    UNMASKS,     GONE_BUSY,   VSMPHandleMgmtRingDmaDoneInterrupt},
+    {TASKLET(bcn_dma_done_tasklet),  INT_BCN,     UNMASKS,     GONE,        VSMPHandleBcnDmaDoneInterrupt},
+    {TASKLET(ql_mac_int_0_tasklet),  INT_MAC_0,   UNMASKS,     GONE,        nullptr, mac_group_first, LOUD},
+    {TASKLET(ql_mac_int_1_tasklet),  INT_MAC_1,   UNMASKS,     GONE,        nullptr, mac_group_first, LOUD},
+    {TASKLET(ql_mac_int_2_tasklet),  INT_MAC_2,   UNMASKS,     GONE,        nullptr, mac_group_first, ALWAYS},
+    {TASKLET(ql_mac_int_3_tasklet),  INT_MAC_3,   LEAVES_MASK, GONE,        pre_tbtt, pre_tbtt_first}, // unmasked already
+    {TASKLET(ql_mac_int_4_tasklet),  INT_MAC_4,   UNMASKS,     GONE,        nullptr, mac_group_first, LOUD},
+    {TASKLET(ser_tasklet),           INT_MCU,     UNMASKS,     NEVER,       recover},
+    {TASKLET(drv_own_tasklet),       INT_DRV_OWN, UNMASKS,     NEVER,       driver_owns},
+    {TASKLET(fifo_stat_tasklet),     0,           UNMASKS,     GONE},
+    {TASKLET(tbtt_tasklet),          0,           LEAVES_MASK, NEVER,       beacon_sent},
+    {TASKLET(dequeue_tasklet),       0,           LEAVES_MASK, NEVER,       dequeue},
+    {TASKLET(null_tasklet),          0,           LEAVES_MASK, NEVER},
+};
+#undef TASKLET
+// clang-format on
+static_assert(std::size(kBottomHalves) * sizeof(Tasklet) == sizeof(TASKLET_SET), "a tasklet has no row");
+
+template <std::size_t Row>
+static void bottom_half(uptr data)
+{
+    run_bottom_half(reinterpret_cast<VSMP_ADAPTER *>(data), kBottomHalves[Row]);
+}
+
+template <std::size_t... Row>
+static void init_tasklets(VSMP_ADAPTER *pAd, std::index_sequence<Row...>)
+{
+    (kern::tasklet_init(pAd->OS_Handle->tasklets.*kBottomHalves[Row].tasklet, bottom_half<Row>, uptr(pAd)), ...);
+}
+
+int VsmpNetTaskInit(VSMP_ADAPTER *pAd)
+{
+    init_tasklets(pAd, std::make_index_sequence<std::size(kBottomHalves)>{});
+    return STATUS_OK;
+}
+
+void VsmpNetTaskExit(VSMP_ADAPTER *pAd)
+{
+    for (const BOTTOM_HALF &half : kBottomHalves)
+        kern::tasklet_kill(pAd->OS_Handle->tasklets.*half.tasklet);
+}
+
+// --- the hard handler: interrupts are off -------------------------------------------------------------------
+
+static constexpr char kHandler[] = "VSMPHandleInterrupt";
+
+// The MAC's interrupts come in five groups, each with a status and an enable register behind one source.
+static constexpr u32 mac_status(u32 group) { return 0x2463C + 8 * group; }
+static constexpr u32 mac_enable(u32 group) { return 0x24640 + 8 * group; }
+static constexpr u32 PRE_TBTT = 0x80000000; // in group 3
+
+// Nobody serves these groups: what fired is told and switched off.
+static void quiet_mac_group(VSMP_ADAPTER *pAd, u32 group, const char *text)
+{
+    const u32 fired = reg_read(pAd, mac_status(group));
+    reg_write(pAd, mac_enable(group), reg_read(pAd, mac_enable(group)) & ~fired);
+    LOG(LOG_HIF, LOG_OFF, text, kHandler, fired);
+}
+
+struct RING_SOURCE {
+    u32 source;
+    Tasklet TASKLET_SET::*tasklet;
+    bool late; // masked together with others at the end, in one write
+};
+static constexpr RING_SOURCE kBeaconRings[] = {
+    {INT_BCN, &TASKLET_SET::bcn_dma_done_tasklet},
+    {INT_BMC, &TASKLET_SET::bmc_dma_done_tasklet},
+};
+static constexpr RING_SOURCE kRings[] = {
+    {INT_MGMT, &TASKLET_SET::mgmt_dma_done_tasklet},  {INT_RX_0, &TASKLET_SET::rx_done_tasklet, true},
+    {INT_RX_1, &TASKLET_SET::rx1_done_tasklet, true}, {INT_CTRL_2, &TASKLET_SET::ctrl2_dma_done_tasklet},
+    {INT_FWDL, &TASKLET_SET::fwdl_dma_done_tasklet},  {INT_CTRL, &TASKLET_SET::ctrl_dma_done_tasklet},
+    {INT_TX_1, &TASKLET_SET::ac1_dma_done_tasklet},   {INT_TX_0, &TASKLET_SET::ac0_dma_done_tasklet, true},
+};
+
+// Returns the sources to mask late.
+static u32 serve_rings(VSMP_ADAPTER *pAd, u32 status, std::span<const RING_SOURCE> rings)
+{
+    u32 late = 0;
+    for (const RING_SOURCE &ring : rings) {
+        if (!(status & ring.source))
+            continue;
+        if (ring.source & (INT_RX_0 | INT_RX_1))
+            pAd->RxDMACheckTimes = pAd->RxPseCheckTimes = 0;
+        else
+            pAd->TxDMACheckTimes = 0;
+
+        if (!(pAd->int_disable_mask & ring.source)) {
+            if (ring.late)
+                late |= ring.source;
+            else
+                mask(pAd, ring.source);
+            schedule(pAd, ring.tasklet);
+        }
+        pAd->int_pending |= ring.source;
+    }
+    return late;
+}
+
+static void driver_owns_chip(VSMP_ADAPTER *pAd)
+{
+    LOG(LOG_HIF, LOG_OFF, "%s::DriverOwn = TRUE\n", kHandler);
+    pAd->bDrvOwn = 1;
+    schedule(pAd, &TASKLET_SET::drv_own_tasklet);
+}
+
+static void serve_mcu(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 ownership = 0x1;
+    const u32 cause = reg_read(pAd, REG_MCU_INT_STATUS);
+    if (cause & SER_EVENT_MASK) {
+        mask(pAd, INT_MCU);
+        {
+            IrqLock guard{pAd->ser_status_lock};
+            pAd->ser_int_status = cause;
+        }
+        schedule(pAd, &TASKLET_SET::ser_tasklet);
+        LOG(LOG_ANY, LOG_OFF, "%s,::E  R  , status=0x%08X\n", kHandler, cause);
+        VSMPHandleInterruptSerDump(pAd);
+    }
+    if (cause & ownership) {
+        mask(pAd, INT_MCU);
+        reg_write(pAd, REG_MCU_INT_STATUS, cause & ~ownership);
+        driver_owns_chip(pAd);
+    }
+}
+
+// False when nobody is there to serve. During a halt only the sources stay that its end still needs.
+static bool is_served(VSMP_ADAPTER *pAd, u32 *status)
+{
+    constexpr u32 during_halt = INT_MAC_3 | INT_RX_0 | INT_RX_1 | INT_CTRL_2;
+    // Also when nobody is served: a source that blocked registers hide keeps the line raised for good.
+    pAd->bRegAccessBlocked = 0;
+    if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_START_UP))
+        return false;
+    if (flags_any(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS)) {
+        *status &= during_halt;
+        if (*status == 0)
+            return false;
+    }
+    if (*status == 0xFFFFFFFF) { // the card is gone
+        flags_set(&pAd->Flags, fVSMP_ADAPTER_GONE);
+        return false;
+    }
+    return true;
+}
+
+struct MAC_GROUP {
+    u32 fired, enabled;
+};
+
+static void serve_pre_tbtt(VSMP_ADAPTER *pAd, MAC_GROUP group)
+{
+    const bool idle = !(pAd->int_disable_mask & INT_MAC_3);
+    if (idle)
+        mask(pAd, INT_MAC_3);
+    reg_write(pAd, mac_enable(3), group.enabled);
+    if (idle) {
+        if (group.fired & PRE_TBTT)
+            schedule(pAd, &TASKLET_SET::ql_mac_int_3_tasklet);
+        unmask(pAd, INT_MAC_3);
+    }
+    pAd->int_pending |= INT_MAC_3;
+}
+
+// Nothing is left to do but to say so: the source stays masked.
+static void coherent_error(VSMP_ADAPTER *pAd, u32 source, const char *text)
+{
+    LOG(LOG_HIF, LOG_ERROR, text);
+    VSMPHandleRxCoherentInterrupt(pAd);
+    mask(pAd, source);
+}
+
+static void serve(VSMP_ADAPTER *pAd, u32 status, MAC_GROUP pre_tbtt)
+{
+    if (status & INT_MAC_0)
+        quiet_mac_group(pAd, 0, "%s(): StatusRegister 0x2443c = 0x%x, \n");
+    if (status & INT_MAC_1)
+        quiet_mac_group(pAd, 1, "%s(): StatusRegister 0x24444 = 0x%x, \n");
+    if (status & INT_MAC_2)
+        quiet_mac_group(pAd, 2, "%s(): StatusRegister 0x2444c = 0x%x, \n");
+    if (status & INT_MAC_3)
+        serve_pre_tbtt(pAd, pre_tbtt);
+    if (status & INT_MAC_4)
+        quiet_mac_group(pAd, 4, "%s(): StatusRegister 0x2445c = 0x%x, \n");
+
+    serve_rings(pAd, status, kBeaconRings);
+    if (status & INT_TX_COHERENT)
+        coherent_error(pAd, INT_TX_COHERENT, ">>>TxCoherent<<<\n");
+    if (status & INT_RX_COHERENT)
+        coherent_error(pAd, INT_RX_COHERENT, ">>>RxCoherent<<<\n");
+
+    mask(pAd, serve_rings(pAd, status, kRings)); // also when none is late: the mask is written anew each time
+    if (status & INT_MCU)
+        serve_mcu(pAd);
+    if (status & INT_DRV_OWN) {
+        mask(pAd, INT_DRV_OWN);
+        driver_owns_chip(pAd);
+    }
+}
+
+void VSMPHandleInterrupt(VSMP_ADAPTER *pAd)
+{
+    IrqOff off;
+    u32 status = reg_read(pAd, REG_INT_SOURCE);
+
+    MAC_GROUP pre_tbtt{};
+    const bool group_held = status & INT_MAC_3;
+    if (group_held) {
+        pre_tbtt = {reg_read(pAd, mac_status(3)), reg_read(pAd, mac_enable(3))};
+        reg_write(pAd, mac_enable(3), ~(pre_tbtt.fired & pre_tbtt.enabled)); // the chip wants the complement
+        reg_write(pAd, mac_status(3), pre_tbtt.fired);
+    }
+    reg_write(pAd, REG_INT_SOURCE, status); // acknowledged, whatever follows
+
+    if (is_served(pAd, &status))
+        serve(pAd, status, pre_tbtt);
+    else if (group_held)
+        reg_write(pAd, mac_enable(3), pre_tbtt.enabled);
+}
+
+int vs5460_interrupt(int, void *net_dev)
+{
+    VSMPHandleInterrupt(VsmpOsGetNetDevPriv(static_cast<NetDevice *>(net_dev)));
+    return 1;
+}
+
+// --- what the chip says about an error ----------------------------------------------------------------------
+
+// Registers by their addresses as they are printed, for each step of the firmware's recovery.
+static constexpr const char *kStep1[] = {"0x8206c064", "0x8206c068", "0x8206c06C", "0x82060244",
+                                         "0x82060248", "0x82060258", "0x8206025C"};
+static constexpr const char *kStep16[] = {"0x8206c064", "0x8206c068", "0x8206c06C", "0x8206c070"};
+static constexpr const char *kStep32[] = {
+    "0x820F6020", "0x820F6024", "0x820F6028", "0x820F602C", "0x820F6030", "0x820F6034", "0x820F6038", "0x820F603C",
+    "0x820F1024", "0x820F1124", "0x820F1224", "0x820F1324", "0x820F1020", "0x820F1120", "0x820F1220", "0x820F1320",
+    "0x820F1040", "0x820F1044", "0x820F1048", "0x820F104C", "0x820F1140", "0x820F1144", "0x820F1148", "0x820F114C",
+    "0x820681e4", "0x820681e8", "0x820682e8", "0x820682ec", "0x820f20fc"};
+
+static std::span<const char *const> registers_of(u32 step)
+{
+    switch (step) {
+    case 1:
+        return kStep1;
+    case 16:
+        return kStep16;
+    case 32:
+        return kStep32;
+    }
+    return {};
+}
+
+void VSMPHandleInterruptSerDump(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 MCU_COM_REG1 = 0x2204;
+    const u32 step = reg_read(pAd, MCU_COM_REG1);
+    LOG(LOG_ANY, LOG_OFF, "%s,::E  R\t, MCU_COM_REG1=0x%08X\n", __func__, step);
+    for (const char *address : registers_of(step))
+        LOG(LOG_ANY, LOG_OFF, "%s,::E  R\t, %s=0x%08X\n", __func__, address,
+            chip_read(pAd, u32(os_str_tol(address, nullptr, 16))));
+}

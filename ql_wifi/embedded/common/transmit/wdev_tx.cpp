@@ -1,0 +1,86 @@
+#include "ql_wifi/embedded/common/transmit/wdev_tx.h"
+
+#include "ql_wifi/embedded/common/transmit/cmm_data.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/records/adapter.h"
+#include "ql_wifi/test_mode/ate.h"
+
+static constexpr u32 ETH_HEADER_LEN = 14;
+static constexpr u8 WCID_UNKNOWN = MAX_LEN_OF_TR_TABLE; // what the checker has to replace
+static constexpr u8 DEQUE_ALL_QUEUES = 4;
+static constexpr u32 DEQUE_MAX_PACKETS = 1024;
+
+int check_if_fragment(WDEV *wdev, const NDIS_PACKET *pkt)
+{
+    return pkt->len - 6 >= wlan_operate_get_frag_thld(wdev) - 28 ? TRUE : FALSE;
+}
+
+int VSMPSendPackets(WDEV *wdev, NDIS_PACKET *pkt)
+{
+    VSMP_ADAPTER *pAd = wdev->sys_handle;
+    ASSERT(wdev->sys_handle);
+    if (!pAd) {
+        VSMPFreeNdisPacket(pAd, pkt);
+        return 0;
+    }
+
+    pAd->TxFromStack++;
+    const bool too_short = pkt->len < ETH_HEADER_LEN;
+    if (too_short)
+        hex_dump("bad packet", pkt->data, pkt->len);
+    if (!too_short && !ate_running(pAd))
+        return wdev_tx_pkts(pAd, &pkt, 1, wdev);
+    VSMPFreeNdisPacket(pAd, pkt);
+    return 0;
+}
+
+static bool may_send(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid)
+{
+    return flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED) &&
+           !flags_any(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS) && !IsStopingPdma(&pAd->SerCurStat) &&
+           wdev->ForbidTx == 0 && wdev->tx_pkt_checker && wdev->tx_pkt_checker(pAd, wdev, pkt, wcid) &&
+           *wcid < MAX_LEN_OF_TR_TABLE;
+}
+
+static int send_cut_through(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 wcid)
+{
+    u8 user_priority, que_idx; // set in any case
+    if (!VSMPCheckEtherType(pAd, pkt, &pAd->MacTab.tr_entry[wcid], wdev, &user_priority, &que_idx)) {
+        VSMPFreeNdisPacket(pAd, pkt);
+        return 0;
+    }
+    LOG(LOG_OS, LOG_INFO, "%s():go through wdev->tx_pkt_ct_handle!", "wdev_tx_pkts");
+    return wdev->tx_pkt_ct_handle(pAd, pkt, que_idx, user_priority);
+}
+
+int wdev_tx_pkts(VSMP_ADAPTER *pAd, NDIS_PACKET **packets, u32 count, WDEV *wdev)
+{
+    int result = 0;
+    u32 offloaded = 0;
+    for (NDIS_PACKET *pkt : std::span(packets, count)) {
+        u8 wcid = WCID_UNKNOWN;
+        if (!may_send(pAd, wdev, pkt, &wcid)) {
+            VSMPFreeNdisPacket(pAd, pkt);
+            continue;
+        }
+        packet_marks(pkt).wdev_idx = u8(wdev->wdev_idx);
+        packet_marks(pkt).wcid = wcid;
+
+        if (wdev->tx_pkt_ct_handle && !check_if_fragment(wdev, pkt)) {
+            result = send_cut_through(pAd, wdev, pkt, wcid);
+            offloaded++;
+        } else if (wdev->tx_pkt_handle) {
+            pAd->TxSoftwareQueued++;
+            wdev->tx_pkt_handle(pAd, pkt);
+        } else {
+            LOG(LOG_OS, LOG_ERROR, "%s():tx_pkt_handle not assigned!", __func__);
+            VSMPFreeNdisPacket(pAd, pkt);
+        }
+    }
+    if (offloaded < count)
+        VSMPDeQueuePacket(pAd, FALSE, DEQUE_ALL_QUEUES, WCID_NONE, DEQUE_MAX_PACKETS);
+    return result;
+}

@@ -1,0 +1,192 @@
+#include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
+
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/os/linux/dma.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/time.h"
+
+namespace {
+
+constexpr u32 REG_HIF_SYS_REV = 0x4000, REG_HIF_FUN_CAP = 0x4004; // ownership on early silicon
+constexpr u32 REG_OWNERSHIP = 0x41F0;
+constexpr u32 OWNERSHIP_TO_FW = 1, OWNERSHIP_TO_DRIVER = 2, OWNERSHIP_IS_FW = 1;
+constexpr u32 MCU_STATUS_DRIVER_OWN = 1; // the notice, in REG_MCU_INT_STATUS
+
+constexpr u32 OWN_POLLS = 300, OWN_POLL_US = 1000;
+constexpr u32 OWN_ATTEMPTS = 4;
+
+constexpr u32 INT_ENABLE_QL5290 = 0xFFF000E3;
+constexpr u32 INT_ENABLE_QL = 0x3FFBFFEF;
+
+// Early silicon tells in no other way, and the interrupt of its notice is masked while the chip comes up.
+bool early_notice(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 card_gone = 0xFFFFFFFF;
+    const u32 status = is_early_revision(pAd) ? reg_read(pAd, REG_MCU_INT_STATUS) : 0;
+    return status != card_gone && status & MCU_STATUS_DRIVER_OWN;
+}
+
+u32 wait_for_ownership(VSMP_ADAPTER *pAd) // polls it took
+{
+    u32 polls = 0;
+    while (polls < OWN_POLLS && !pAd->bDrvOwn) {
+        os_usec_delay(OWN_POLL_US);
+        polls++;
+        if (early_notice(pAd))
+            pAd->bDrvOwn = 1;
+    }
+    return polls;
+}
+
+int driver_own_early(VSMP_ADAPTER *pAd)
+{
+    LOG(LOG_HW, LOG_TRACE, "%s(): Wirte any value to HIF_SYS_REV to clear FW own", "DriverOwn");
+    reg_update(pAd, REG_MCU_INT_STATUS, MCU_STATUS_DRIVER_OWN, 0);
+    reg_write(pAd, REG_HIF_SYS_REV, 1);
+
+    const u32 polls = wait_for_ownership(pAd);
+    if (!pAd->bDrvOwn) {
+        LOG(LOG_HW, LOG_ERROR, "%s(): Fail to clear FW own (%d)", "DriverOwn", polls);
+        return 1;
+    }
+    LOG(LOG_HW, LOG_TRACE, "%s(): Successed to clear FW own", "DriverOwn");
+    return 0;
+}
+
+bool owned_by_firmware(VSMP_ADAPTER *pAd) { return reg_read(pAd, REG_OWNERSHIP) & OWNERSHIP_IS_FW; }
+
+u32 map_buffer(VSMP_ADAPTER *pAd, void *buffer, u32 size, u32 direction)
+{
+    const u32 pa = linux_pci_map_single(pAd->OS_Handle->pci_dev, buffer, size, MAP_BUFFER, direction);
+    if (!dma_mapping_error(pa))
+        return pa;
+    LOG(LOG_HIF, LOG_OFF, "%s: dma mapping error", "VsmpDrvPciMapSingle");
+    return 0;
+}
+
+u32 map_payload(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u32 direction)
+{
+    if (pTxBlk->SrcBufLen == 0)
+        return 0;
+    if (pTxBlk->bSrcBufMapped)
+        return pTxBlk->SrcBufPa;
+
+    const u32 pa = map_buffer(pAd, pTxBlk->pSrcBufData, pTxBlk->SrcBufLen, direction);
+    if (pa) {
+        pTxBlk->SrcBufPa = pa;
+        pTxBlk->bSrcBufMapped = 1;
+    }
+    return pa;
+}
+
+} // namespace
+
+void fire_mcu_watchdog(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 watchdog = 0x81080044, restart = 0x1209;
+    reg_update(pAd, 0x1100, 0x3, 0);
+    reg_update(pAd, 0x1104, 0x3, 0);
+    reg_update(pAd, 0x1130, 1u << 30, 0);
+    RemapWindow(pAd, RemapWindow::Window1, watchdog).write(watchdog, restart);
+}
+
+int DriverOwn(VSMP_ADAPTER *pAd)
+{
+    if (is_early_revision(pAd))
+        return driver_own_early(pAd);
+
+    for (u32 attempt = 1;; attempt++) {
+        if (pAd->bDrvOwn) {
+            LOG(LOG_HW, LOG_ERROR, "%s()::Return since already in Driver Own...", __func__);
+            return 0;
+        }
+
+        LOG(LOG_HW, LOG_ERROR, "%s()::Try to Clear FW Own...", __func__);
+        reg_write(pAd, REG_OWNERSHIP, OWNERSHIP_TO_DRIVER);
+        const u32 polls = wait_for_ownership(pAd);
+        // No notice came, yet the register may show that the firmware let go.
+        if (!pAd->bDrvOwn && !owned_by_firmware(pAd))
+            pAd->bDrvOwn = 1;
+        if (pAd->bDrvOwn) {
+            LOG(LOG_HW, LOG_ERROR, "%s()::Success to clear FW Own", __func__);
+            return 0;
+        }
+
+        LOG(LOG_HW, LOG_ERROR, "%s()::Fail to clear FW Own (%d)", __func__, polls);
+        if (attempt == OWN_ATTEMPTS)
+            return 1;
+        fire_mcu_watchdog(pAd);
+        LOG(LOG_HW, LOG_ERROR, "%s()::N9 WDT reset down", "n9_wdt_reset");
+    }
+}
+
+void FwOwn(VSMP_ADAPTER *pAd)
+{
+    if (is_early_revision(pAd)) {
+        LOG(LOG_HW, LOG_ERROR, "%s(): Wirte any value to HIF_FUN_CAP to set FW own", __func__);
+        reg_write(pAd, REG_HIF_FUN_CAP, 1);
+        pAd->bDrvOwn = 0;
+        return;
+    }
+    if (!pAd->bDrvOwn) {
+        LOG(LOG_HW, LOG_ERROR, "%s()::Return since already in Fw Own...", __func__);
+        return;
+    }
+    reg_write(pAd, REG_OWNERSHIP, OWNERSHIP_TO_FW);
+    pAd->bDrvOwn = 0;
+    LOG(LOG_HW, LOG_ERROR, "%s()::Set Fw Own", __func__);
+}
+
+int vsmp_irq_init(VSMP_ADAPTER *pAd)
+{
+    IrqOff guard;
+    if (pAd->chipCap.hif_type != HIF_QL)
+        pAd->int_enable_reg = 0;
+    else
+        pAd->int_enable_reg = is_ql5290(pAd) ? INT_ENABLE_QL5290 : INT_ENABLE_QL;
+    pAd->int_disable_mask = 0;
+    pAd->int_pending = 0;
+    return 0;
+}
+
+void VS54XXDMADisable(VSMP_ADAPTER *pAd) { AsicSetWPDMA(pAd, PDMA_TX_RX, 0); }
+
+void VS54XXDMAEnable(VSMP_ADAPTER *pAd)
+{
+    AsicWaitPDMAIdle(pAd, 200, 1000);
+    os_usec_delay(50);
+    AsicSetWPDMA(pAd, PDMA_TX_RX, 1);
+    LOG(LOG_HIF, LOG_TRACE, "<== %s(): WPDMABurstSIZE = %d", __func__, pAd->chipCap.WPDMABurstSIZE);
+}
+
+int VSMPInitHifAdapterBlock(VSMP_ADAPTER *pAd)
+{
+    pAd->FwDwloRing.RingSize = CTRL_RING_SIZE;
+    return 0;
+}
+
+int VSMPFreeHifAdapterBlock(VSMP_ADAPTER *) { return 0; }
+
+u32 VsmpDrvPciMapSingle(VSMP_ADAPTER *pAd, void *buffer, u32 size, u32 kind, u32 direction)
+{
+    if (kind == MAP_TX_BLK)
+        return map_payload(pAd, static_cast<TX_BLK *>(buffer), direction);
+
+    return map_buffer(pAd, buffer, size, direction);
+}
+
+int AsicCheckCommanOk(VSMP_ADAPTER *pAd, u8)
+{
+    if (pAd->chipCap.hif_type == HIF_QL)
+        LOG(LOG_HIF, LOG_OFF, "%s(%d): Not support for HIF_QL yet!", __func__, 2622);
+    return 0;
+}
+
+int VS54xxPciAsicRadioOff(VSMP_ADAPTER *pAd, u8)
+{
+    if (pAd->chipCap.hif_type == HIF_QL)
+        LOG(LOG_HIF, LOG_OFF, "%s(): Not support for HIF_QL yet!", __func__);
+    return 1;
+}

@@ -1,0 +1,106 @@
+#include "ql_wifi/hw_ctrl/access/radio_power.h"
+
+#include "ql_wifi/embedded/ap/ap.h"
+#include "ql_wifi/embedded/common/modes/wmode.h"
+#include "ql_wifi/embedded/common/rings/rx_ring.h"
+#include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/os/linux/time.h"
+
+namespace {
+
+constexpr u8 ALL_BANDS = 2;
+
+// The main device and those of the additional BSSs.
+template <void (*Do)(NetDevice *)>
+void for_each_device(VSMP_ADAPTER *pAd)
+{
+    Do(pAd->net_dev);
+    for (u32 bss = 1; bss < pAd->chipCap.mbss_max_num && bss < MAX_MBSSID_NUM; bss++)
+        if (NetDevice *dev = pAd->ApCfg.MBSSID[bss].wdev.if_dev)
+            Do(dev);
+}
+
+// False when ring 0 has nothing.
+bool drop_received(VSMP_ADAPTER *pAd, u32 *pending)
+{
+    RX_BLK block;
+    RX_BLK *pRxBlk = &block;
+    os_zero_mem(pRxBlk, sizeof(*pRxBlk));
+    u8 reschedule;
+    NDIS_PACKET *pkt = GetPacketFromRxRing(pAd, &pRxBlk, &reschedule, pending, 0);
+    if (pkt)
+        free_received(pAd, pRxBlk, pkt);
+    return pkt || *pending;
+}
+
+} // namespace
+
+void QLRadioOn(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    VSMP_RADIO_ON_OFF_CTRL(pAd, HcGetBandByChannel(pAd, wdev->channel), RADIO_CTRL_ON);
+    HcSetRadioCurStatByChannel(pAd, wdev->channel, RADIO_STAT_ON);
+}
+
+void QLRadioOff(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    HcSetRadioCurStatByChannel(pAd, wdev->channel, RADIO_STAT_OFF);
+    VSMP_RADIO_ON_OFF_CTRL(pAd, HcGetBandByChannel(pAd, wdev->channel), RADIO_CTRL_OFF);
+}
+
+void QLMlmeLpEnter(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    for_each_device<queue_stop>(pAd);
+    APStopByRf(pAd, wmode_2_rfic(wdev->PhyMode));
+    HcSetAllSupportedBandsRadioOff(pAd);
+    msleep(1000);
+    VSMP_RADIO_ON_OFF_CTRL(pAd, ALL_BANDS, RADIO_CTRL_OFF);
+    QLHifPolling(pAd, HcGetBandByWdev(wdev));
+    AsicSetWPDMA(pAd, PDMA_TX_RX, 0);
+    FwOwn(pAd);
+}
+
+void QLMlmeLpExit(VSMP_ADAPTER *pAd)
+{
+    DriverOwn(pAd);
+    LOG(LOG_HW, LOG_TRACE, "%s(%d)::PDMA\n", __func__, __LINE__);
+    AsicSetWPDMA(pAd, PDMA_TX_RX, 1);
+    os_msec_delay(100);
+    LOG(LOG_HW, LOG_TRACE, "%s(%d)::bDrvOwn(%d)\n", __func__, __LINE__, pAd->bDrvOwn);
+
+    if (pAd->chipOps.MCUCtrlInit)
+        pAd->chipOps.MCUCtrlInit(pAd);
+    flags_set(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD);
+    VSMP_RADIO_ON_OFF_CTRL(pAd, ALL_BANDS, RADIO_CTRL_ON);
+    HcSetAllSupportedBandsRadioOn(pAd);
+    for_each_device<queue_wake>(pAd);
+}
+
+void QLHifPolling(VSMP_ADAPTER *pAd, u8 band)
+{
+    constexpr u32 empty_polls = 10, queries = 10;
+    constexpr u8 ask_for_state = 1;
+    u32 pending = 0;
+    for (u32 empty = 0; empty < empty_polls;) {
+        if (drop_received(pAd, &pending))
+            msleep(10);
+        else
+            empty++;
+    }
+
+    for (u32 query = 1; query <= queries; query++) {
+        le32 reply[2] = {0, 0};
+        AsicExtWifiHifCtrl(pAd, band, ask_for_state, reply);
+        if (reply[1] == 0)
+            return;
+        while (drop_received(pAd, &pending)) {}
+        if (query == 2)
+            assertion_failed(__FILE__, 278, "FALSE");
+    }
+}

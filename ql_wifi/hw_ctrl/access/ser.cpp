@@ -1,0 +1,201 @@
+#include "ql_wifi/hw_ctrl/access/ser.h"
+
+#include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/embedded/common/rings/cmm_mac_pci.h"
+#include "ql_wifi/embedded/common/start_stop/wf_init.h"
+#include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_dmac.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/os/linux/task.h"
+#include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/test_mode/ate.h"
+
+static constexpr u32 REG_SER_ANSWER = 0x41F8, REG_SER_STORED = 0x4224;
+static constexpr u32 ANSWER_STOPPED = 1, ANSWER_REINIT_DONE = 2, ANSWER_RECOVER_SEEN = 8;
+
+// --- time --------------------------------------------------------------------------------------------------------
+static u32 tsf_us(VSMP_ADAPTER *pAd)
+{
+    u32 high, low;
+    QlAsicGetTsfTimeByDriver(pAd, &high, &low);
+    return low;
+}
+
+void SerTimeLogDump(const VSMP_ADAPTER *pAd)
+{
+    if (!pAd)
+        return;
+    const u32 *time = pAd->HwCtrl.SerTime;
+    for (u32 i = 0; i < 8; i++)
+        LOG(LOG_ANY, LOG_OFF, "%s,::E  R  , Time[%d](us)=%u", __func__, i, time[i]);
+    for (u32 i = 1; i < 8; i++)
+        LOG(LOG_ANY, LOG_OFF, "%s,::E  R  , T%d - T%d(us)=%u", __func__, i, i - 1, time[i] - time[i - 1]);
+    LOG(LOG_ANY, LOG_OFF, "%s,::E  R  , Total Time(us)=%u", __func__, time[7] - time[0]);
+}
+
+// --- the steps: what the firmware announced, and the host's answer -----------------------------------------------
+static void stop_rings(VSMP_ADAPTER *pAd)
+{
+    HWCTRL_BLOCK &ctl = pAd->HwCtrl;
+    os_zero_mem(ctl.SerTime, sizeof ctl.SerTime);
+    ctl.SerTime[0] = tsf_us(pAd);
+    if (pAd->SerCurStat == SER_STAT_IDLE)
+        ctl.SerStart = VSMP_GetCurrentSystemTick(nullptr);
+    pAd->SerCurStat = SER_STAT_STOP_PDMA_DONE;
+    reg_write(pAd, REG_SER_ANSWER, ANSWER_STOPPED);
+
+    pAd->bRegAccessBlocked = TRUE; // the chip is left alone while it resets its engines
+    os_usec_delay(100'000);
+    pAd->bRegAccessBlocked = FALSE;
+    ctl.SerTime[1] = tsf_us(pAd);
+}
+
+// The buffers go back to the system here: the engine must be off and idle first.
+static bool set_up_rings(VSMP_ADAPTER *pAd)
+{
+    if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD)) // a close ended the firmware and frees the rings
+        return false;
+    VS54XXDMADisable(pAd);
+    if (!AsicWaitPDMAIdle(pAd, 100, 1000))
+        return false;
+    VSMPResetTxRxRingMemory(pAd);
+    if (WfHifInit(pAd) != STATUS_OK)
+        return false;
+    VS54XXDMAEnable(pAd);
+    return true;
+}
+
+static void reinit_rings(VSMP_ADAPTER *pAd)
+{
+    u32 *time = pAd->HwCtrl.SerTime;
+    time[2] = tsf_us(pAd);
+    if (!set_up_rings(pAd)) {
+        LOG(LOG_HW, LOG_ERROR, "%s: the rings are not back, traffic rests until the next open", "HwRecoveryFromError");
+        return;
+    }
+    reg_write(pAd, REG_SER_STORED, 0);
+    pAd->SerCurStat = SER_STAT_REINIT_PDMA_DONE;
+    reg_write(pAd, REG_SER_ANSWER, ANSWER_REINIT_DONE);
+    time[3] = tsf_us(pAd);
+}
+
+static void mac_is_back(VSMP_ADAPTER *pAd)
+{
+    u32 *time = pAd->HwCtrl.SerTime;
+    time[4] = time[5] = tsf_us(pAd);
+    pAd->SerCurStat = SER_STAT_WAIT_RECOVER_DONE;
+    reg_write(pAd, REG_SER_ANSWER, ANSWER_RECOVER_SEEN);
+}
+
+static void resume_traffic(VSMP_ADAPTER *pAd)
+{
+    HWCTRL_BLOCK &ctl = pAd->HwCtrl;
+    ctl.SerTime[6] = tsf_us(pAd);
+    pAd->SerCurStat = SER_STAT_IDLE;
+    complete(ctl.SerOver);
+    UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
+    ctl.SerTime[7] = tsf_us(pAd);
+    SerTimeLogDump(pAd);
+    // What arrived meanwhile raised its interrupt before anybody listened.
+    tasklet_schedule(pAd->OS_Handle->tasklets.rx1_done_tasklet);
+    tasklet_schedule(pAd->OS_Handle->tasklets.rx_done_tasklet);
+}
+
+static void start_again(VSMP_ADAPTER *pAd)
+{
+    HWCTRL_BLOCK &ctl = pAd->HwCtrl;
+    ctl.SerTime[6] = tsf_us(pAd);
+    LOG(LOG_HW, LOG_ERROR, "!!! ERROR SER re-entry  CurStat=%u Event=%x!!!", pAd->SerCurStat, ctl.SerEvent);
+    ctl.SerTime[7] = tsf_us(pAd);
+    SerTimeLogDump(pAd);
+    pAd->SerCurStat = SER_STAT_REENTRY;
+    HwRecoveryFromError(pAd);
+}
+
+struct SER_STEP {
+    u32 state, event;
+    void (*run)(VSMP_ADAPTER *);
+};
+static constexpr SER_STEP kSteps[] = {
+    {SER_STAT_IDLE, SER_EVENT_STOP_PDMA, stop_rings},
+    {SER_STAT_REENTRY, SER_EVENT_STOP_PDMA, stop_rings},
+    {SER_STAT_STOP_PDMA_DONE, SER_EVENT_REINIT_PDMA, reinit_rings},
+    {SER_STAT_REINIT_PDMA_DONE, SER_EVENT_RECOVER_DONE, mac_is_back},
+    {SER_STAT_WAIT_RECOVER_DONE, SER_EVENT_RESUME, resume_traffic},
+    {SER_STAT_WAIT_RECOVER_DONE, SER_EVENT_STOP_PDMA, start_again},
+};
+
+void HwRecoveryFromError(VSMP_ADAPTER *pAd)
+{
+    const u32 state = pAd->SerCurStat, event = pAd->HwCtrl.SerEvent;
+    if (ate_running(pAd)) {
+        LOG(LOG_HW, LOG_ERROR, "Ser():The driver is in ATE mode now");
+        return;
+    }
+    LOG(LOG_ANY, LOG_OFF, "Ser                       ,::E  R  , stat=0x%08X", state);
+    for (const SER_STEP &step : kSteps)
+        if (step.state == state && (event & step.event)) {
+            step.run(pAd);
+            return;
+        }
+    LOG(LOG_HW, LOG_ERROR, "!!! SER CurStat=%u Event=%x!!!", state, event);
+}
+
+// --- the thread --------------------------------------------------------------------------------------------------
+void VSMP_MAC_RECOVERY(VSMP_ADAPTER *pAd, u32 status)
+{
+    HWCTRL_BLOCK &ctl = pAd->HwCtrl;
+    if (ctl.SerTaskState != SER_TASK_RUNNING) {
+        LOG(LOG_HW, LOG_ERROR, "%s::ERR! SER func not ready(%d)", __func__, ctl.SerTaskState);
+        return;
+    }
+    const u32 event = status & SER_EVENT_MASK;
+    if (event == ctl.SerEvent) {
+        LOG(LOG_HW, LOG_ERROR, "%s::ERR! prev state=%x, new stat=%x", __func__, ctl.SerEvent, event);
+        return;
+    }
+    ctl.SerEvent = event;
+    VsmpOsTaskWakeUp(&ctl.SerTask);
+}
+
+static int ser_task(void *argument)
+{
+    VSMP_OS_TASK *task = static_cast<VSMP_OS_TASK *>(argument);
+    VSMP_ADAPTER *pAd = task->owner;
+
+    VsmpOSTaskCustomize(task);
+    pAd->HwCtrl.SerTaskState = SER_TASK_RUNNING;
+    s32 status;
+    while (VsmpOSTaskWait(pAd, task, &status))
+        HwRecoveryFromError(pAd);
+    pAd->HwCtrl.SerTaskState = 0;
+    return 0;
+}
+
+int ser_init(VSMP_ADAPTER *pAd)
+{
+    HWCTRL_BLOCK &ctl = pAd->HwCtrl;
+    pAd->SerCurStat = SER_STAT_IDLE; // the last close may have cut a recovery off
+    ctl.SerEvent = 0;
+    ctl.SerTaskState = SER_TASK_INIT;
+    VsmpOSTaskInit(&ctl.SerTask, "ser_task", pAd);
+    if (VsmpOSTaskAttach(&ctl.SerTask, ser_task, &ctl.SerTask) != STATUS_OK)
+        LOG(LOG_HW, LOG_ERROR, "%s: unable to start %s", VsmpOsGetNetDevName(pAd->net_dev), __func__);
+    return 1;
+}
+
+void ser_exit(VSMP_ADAPTER *pAd)
+{
+    if (pAd->HwCtrl.SerTask.kthread_task)
+        VsmpOSTaskKill(&pAd->HwCtrl.SerTask);
+}
+
+// --- for others --------------------------------------------------------------------------------------------------
+int IsErrRecoveryInIdleStat(const VSMP_ADAPTER *pAd) { return !pAd || pAd->SerCurStat == SER_STAT_IDLE; }
+u32 ErrRecoveryCurStat(const u32 *SerCurStat) { return SerCurStat ? *SerCurStat : 0; }
+void ser_sys_reset(const void *) {}

@@ -1,0 +1,532 @@
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+
+#include "ql_wifi/embedded/ap/channel/ap_qload.h"
+#include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_wtbl.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/txbf/airtime/vow.h"
+
+namespace {
+
+constexpr u8 MUAR_IDX_NONE = 14;
+constexpr u8 TID_NUM = 8;
+constexpr u8 LAST_2G_CHANNEL = 14;
+constexpr u32 CAP_WMM = 0x1, CAP_RDG = 0x200, CAP_VENDOR_CHIPSET = 0x100000; // CapFlags
+
+constexpr u8 SLOT_SHORT = 9, SLOT_LONG = 20, SIFS = 10; // us
+constexpr u32 RTS_OFF_PKT_THLD = 255, RTS_OFF_LEN_THLD = 0xFFFFFF;
+
+MAC_TABLE_ENTRY *entry_of(VSMP_ADAPTER *pAd, u16 wcid)
+{
+    return wcid < HcGetMaxStaNum(pAd) ? &pAd->MacTab.Content[wcid] : nullptr;
+}
+
+// Which own address the peer is served by.
+u8 muar_idx_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+{
+    if (!entry || entry->EntryType == ENTRY_TYPE_FREE)
+        return MUAR_IDX_NONE;
+    if (entry->EntryType == ENTRY_TYPE_APCLI_ROOT)
+        return pAd->MacTab.tr_entry[entry->tr_tb_idx].OmacIdx;
+    return entry->wdev->OmacIdx;
+}
+
+// -1: an entry without interface, which goes nowhere.
+int send_sta_rec(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg)
+{
+    STA_REC_HISTORY &history = pAd->StaRecHistory[pAd->StaRecIdx % STA_REC_HISTORY_NUM];
+    history = {cfg.BssIndex, cfg.WlanIdx, cfg.ConnectionState, cfg.MuarIdx, cfg.ConnectionType, cfg.EnableFeature};
+    pAd->StaRecIdx = (pAd->StaRecIdx % STA_REC_HISTORY_NUM) + 1;
+    pAd->StaRecTotal++;
+    return pAd->archOps.archStaRecUpdate(pAd, cfg);
+}
+
+bool wants_bf_record(const MAC_TABLE_ENTRY *entry, u32 features)
+{
+    if (!(features & STA_REC_BF) || !entry || entry->EntryType == ENTRY_TYPE_FREE)
+        return false;
+    const u32 type = entry->EntryType;
+    const bool beamformee =
+        type == ENTRY_TYPE_STA_CLIENT || type == ENTRY_TYPE_REPEATER_CLI || type == ENTRY_TYPE_APCLI_ROOT || type & 0x2;
+    return beamformee && HcIsBfCapSupport(entry->wdev) == 1;
+}
+
+bool any_wmm_set_valid(const VSMP_ADAPTER *pAd)
+{
+    for (u32 i = 0; pAd->pHdevCfg && pAd->pHdevCfg->pWmmSet && i < pAd->chipCap.wmm_set_num; i++) {
+        if (pAd->pHdevCfg->pWmmSet[i].bValid)
+            return true;
+    }
+    return false;
+}
+
+void print_edca(const VSMP_ADAPTER *pAd, const EDCA_SET *edca)
+{
+    if (flags_any(&pAd->OpStatusFlags, OP_STATUS_EDCA_SILENT))
+        return;
+    LOG(LOG_HW, LOG_TRACE, "EDCA [#%d]: AIFSN CWmin CWmax  TXOP(us)  ACM, WMM Set: %d, BandIdx: %d",
+        edca->ParamSetCount, edca->WmmSet, edca->BandIdx);
+    constexpr const char *lines[] = {
+        "     AC_BE      %2d     %2d     %2d      %4d     %d",
+        "     AC_BK      %2d     %2d     %2d      %4d     %d",
+        "     AC_VI      %2d     %2d     %2d      %4d     %d",
+        "     AC_VO      %2d     %2d     %2d      %4d     %d",
+    };
+    for (u32 ac = 0; ac < WMM_QUE_NUM; ac++)
+        LOG(LOG_HW, LOG_TRACE, lines[ac], edca->Aifsn[ac], edca->Cwmin[ac], edca->Cwmax[ac], edca->Txop[ac] * 32,
+            edca->Acm[ac]);
+}
+
+// The requested channel lies on the other side of 5 GHz than the band that would serve it: does it work there too?
+bool band_can_leave(VSMP_ADAPTER *pAd, u8 channel)
+{
+    const u8 phy_mode = HcGetPhyModeByRf(pAd, RF_CAP_2G | RF_CAP_5G);
+    return phy_mode & (channel > LAST_2G_CHANNEL ? WMODE_5G : WMODE_2G);
+}
+
+void tune(VSMP_ADAPTER *pAd, u8 central_channel, u8 band_channel, u8 scan)
+{
+    const u8 bw = scan ? u8(BW_20) : decide_phy_bw_by_channel(pAd, central_channel);
+    QBSS_LoadStatusClear(pAd, central_channel);
+
+    CHANNEL_SWITCH_CFG cfg{};
+    cfg.ControlChannel = bw == BW_20 ? central_channel : band_channel;
+    cfg.ControlChannel2 = bw == BW_8080 ? pAd->CommonCfg.vht_cent_ch2 : 0;
+    cfg.CentralChannel = central_channel;
+    cfg.Bw = bw;
+    cfg.bScan = scan;
+    cfg.BandIdx = HcGetBandByChannel(pAd, central_channel);
+    cfg.TxStream = pAd->CommonCfg.dbdc_mode ? pAd->DbdcTxPath[cfg.BandIdx] : pAd->Antenna >> 4 & 0xF;
+    cfg.RxStream = pAd->CommonCfg.dbdc_mode ? pAd->DbdcRxPath[cfg.BandIdx] : pAd->Antenna & 0xF;
+    cfg.bDnlCal = DfsSwitchCheck(pAd, cfg.ControlChannel);
+
+    HcSuspendMSDUTxByChannel(pAd, cfg.ControlChannel);
+    if (!scan) {
+        u8 ext_cha = EXT_CHA_NONE;
+        if (central_channel != cfg.ControlChannel)
+            ext_cha = central_channel < cfg.ControlChannel ? EXT_CHA_BELOW : EXT_CHA_ABOVE;
+        HcUpdateRadio(pAd, bw, central_channel, cfg.ControlChannel2);
+        HcUpdateExtCha(pAd, central_channel, ext_cha);
+        pAd->CurBw = bw;
+    }
+    pAd->archOps.archSwitchChannel(pAd, cfg);
+    HcUpdateMSDUTxAllowByChannel(pAd, cfg.ControlChannel);
+}
+
+u32 wcid_kind_of(const MAC_TABLE_ENTRY *entry)
+{
+    switch (entry->EntryType) {
+    case ENTRY_TYPE_STA_CLIENT:
+        return entry->wdev->wdev_type == WDEV_TYPE_STA ? WCID_KIND_STA_OF_STA : WCID_KIND_STA_OF_AP;
+    case ENTRY_TYPE_REPEATER_CLI:
+        return WCID_KIND_REPEATER;
+    case ENTRY_TYPE_APCLI_ROOT:
+        return WCID_KIND_ROOT_AP;
+    default:
+        return entry->EntryType & 0x4 ? WCID_KIND_FOUR_ADDRESS : WCID_KIND_STA_OF_AP;
+    }
+}
+
+void describe_peer(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, WCID_TABLE_INFO *info)
+{
+    const u8 mode = entry->MaxHTPhyMode.MODE;
+    const bool vht = mode == MODE_VHT, ht = vht || mode == MODE_HTMIX || mode == MODE_HTGREENFIELD;
+
+    info->EntryKind = wcid_kind_of(entry);
+    info->MacAddrIdx = muar_idx_of(pAd, entry);
+    info->Aid = entry->Aid;
+    info->PfmuIdx = pAd->BfDefault;
+    info->SupportQos = (entry->CapFlags & CAP_WMM) != 0;
+    info->AadOmByte = (entry->CapFlags & (CAP_RDG | CAP_VENDOR_CHIPSET)) == (CAP_RDG | CAP_VENDOR_CHIPSET);
+    info->DisRxHdrTrans = (entry->SecConfig.PairwiseCipher & CIPHER_TKIP) != 0;
+    if (!ht)
+        return;
+
+    info->SupportHT = 1;
+    info->SupportRDG = (entry->CapFlags & CAP_RDG) != 0;
+    info->SmpsMode = entry->MmpsMode;
+    info->MaxRAmpduFactor = entry->MaxRAmpduFactor;
+    info->MpduDensity = entry->MpduDensity;
+
+    const CHIP_OPS &ops = pAd->chipOps;
+    const u8 *ht_cap = reinterpret_cast<const u8 *>(&entry->HtTxBfCap);
+    const u8 *vht_cap = reinterpret_cast<const u8 *>(&entry->VhtCapInfo);
+    const bool explicit_ht = ops.ClientSupportsETxBF && ops.ClientSupportsETxBF(pAd, ht_cap);
+    info->TiBf = pAd->CommonCfg.ITxBfEn && !explicit_ht;
+    info->TeBf = pAd->CommonCfg.ETxBfEnCond == 1 && explicit_ht;
+    if (!vht)
+        return;
+
+    const bool explicit_vht = ops.ClientSupportsVhtETxBF && ops.ClientSupportsVhtETxBF(pAd, vht_cap);
+    info->TiBfVht = pAd->CommonCfg.ITxBfEn && !explicit_vht;
+    info->TeBfVht = pAd->CommonCfg.ETxBfEnCond == 1 && explicit_vht;
+    info->SupportVHT = 1;
+    info->Gid = 0x3F; // single user
+}
+
+void set_avg_rssi(VSMP_ADAPTER *pAd, const s8 (&rssi)[4])
+{
+    os_move_mem(pAd->AvgRssi, rssi, sizeof(rssi));
+    os_move_mem(pAd->LastRssi, rssi, sizeof(rssi));
+}
+
+} // namespace
+
+void AsicNotSupportFunc(VSMP_ADAPTER *pAd, const char *caller)
+{
+    constexpr const char *arch[] = {"HIF_VSMP", "HIF_KWT", "HIF_QL"};
+    const u32 hif = pAd->chipCap.hif_type;
+    LOG(LOG_HW, LOG_TRACE, "%s(): NotSupportedFunc for this arch(%s)!", caller, hif <= HIF_QL ? arch[hif] : "");
+}
+
+int AsicSetWPDMA(VSMP_ADAPTER *pAd, u32 path, u8 enable)
+{
+    constexpr AsicOp set{"AsicSetWPDMA", QlAsicSetWPDMA};
+    return set(pAd, path, enable, pAd->chipCap.WPDMABurstSIZE);
+}
+
+int AsicSetMacTxRx(VSMP_ADAPTER *pAd, int path, u8 enable)
+{
+    constexpr AsicOp set{"AsicSetMacTxRx", &ARCH_OPS::archSetMacTxRx};
+    int status = set(pAd, path, enable, 0);
+    if (status == 0 && pAd->CommonCfg.dbdc_mode)
+        status = set(pAd, path, enable, 1);
+    if (status != 0)
+        LOG(LOG_HW, LOG_ERROR, "%s(): SetMacTxRx failed!", __func__);
+    return status;
+}
+
+void AsicSwitchChannel(VSMP_ADAPTER *pAd, u8 central_channel, u8 scan)
+{
+    const bool is_5g = central_channel > LAST_2G_CHANNEL;
+    const u8 rf_cap = is_5g ? RF_CAP_5G : RF_CAP_2G;
+    const u8 band_channel = HcGetChannelByRf(pAd, rf_cap);
+    if (IsHcRadioCurStatOffByChannel(pAd, central_channel))
+        return;
+    const bool serves = HcIsRfSupport(pAd, rf_cap) && (band_channel > LAST_2G_CHANNEL) == is_5g;
+    if (!serves && !band_can_leave(pAd, central_channel)) {
+        LOG(LOG_HW, LOG_ERROR, "%s(): Channel is not match!", __func__);
+        return;
+    }
+
+    if (pAd->chipCap.hif_type == HIF_QL && pAd->archOps.archSwitchChannel)
+        tune(pAd, central_channel, band_channel, scan);
+    VSMPSetAGCInitValue(pAd, scan ? u8(BW_20) : pAd->CurBw);
+}
+
+int AsicSetChannel(VSMP_ADAPTER *pAd, u8 central_channel, u8 bw, u8 control_channel, u8 scan)
+{
+    HcBbpSetBwByChannel(pAd, bw, central_channel);
+    bbp_set_ctrlch(pAd, control_channel);
+    AsicSetCtrlCh(pAd, control_channel);
+    AsicSwitchChannel(pAd, central_channel, scan);
+    return 0;
+}
+
+int AsicDevInfoUpdate(VSMP_ADAPTER *pAd, u8 omac_idx, const u8 *addr, u8 band, u8 active, u32 features)
+{
+    constexpr AsicOp update{"AsicDevInfoUpdate", &ARCH_OPS::archDevInfoUpdate};
+    LOG(LOG_HW, LOG_TRACE, "%s(): Set OwnMac=%02x:%02x:%02x:%02x:%02x:%02x", __func__, addr[0], addr[1], addr[2],
+        addr[3], addr[4], addr[5]);
+    return update(pAd, omac_idx, addr, band, active, features);
+}
+
+int AsicBssInfoUpdate(VSMP_ADAPTER *pAd, BSS_INFO_ARGUMENT info)
+{
+    constexpr AsicOp update{"AsicBssInfoUpdate", &ARCH_OPS::archBssInfoUpdate};
+    LOG(LOG_HW, LOG_TRACE, "%s(): Set Bssid=%02x:%02x:%02x:%02x:%02x:%02x, BssIndex(%d)", __func__, info.Bssid[0],
+        info.Bssid[1], info.Bssid[2], info.Bssid[3], info.Bssid[4], info.Bssid[5], info.BssIndex);
+    return update(pAd, info);
+}
+
+int AsicStaRecUpdate(VSMP_ADAPTER *pAd, WDEV *wdev, u8 bss_idx, u8 wcid, u32 connection_type, u8 connection_state,
+                     u32 features, u8 is_new)
+{
+    if (!pAd->archOps.archStaRecUpdate) {
+        AsicNotSupportFunc(pAd, __func__);
+        return 0;
+    }
+    LOG(LOG_HW, LOG_INFO, "%s::Wcid(%d), u4EnableFeature(%d)", __func__, wcid, features);
+
+    MAC_TABLE_ENTRY *entry = entry_of(pAd, wcid);
+    if (entry && entry->EntryType != ENTRY_TYPE_FREE && !entry->wdev) {
+        ASSERT_TEXT(entry->wdev, "pEntry->wdev");
+        return -1;
+    }
+    if (wants_bf_record(entry, features))
+        AsicBfStaRecUpdate(pAd, entry->wdev, bss_idx, wcid);
+
+    const int status = send_sta_rec(pAd, {.BssIndex = bss_idx,
+                                          .WlanIdx = wcid,
+                                          .ConnectionState = connection_state,
+                                          .MuarIdx = muar_idx_of(pAd, entry),
+                                          .ConnectionType = connection_type,
+                                          .EnableFeature = features,
+                                          .IsNewSta = is_new,
+                                          .pWdev = wdev,
+                                          .pEntry = entry});
+    // Also after a failure, else the WCID is lost.
+    if (connection_state)
+        HcHwAcquireWcid(pAd, wcid);
+    else
+        HcHwReleaseWcid(pAd, wcid);
+    return status;
+}
+
+int AsicRaParamStaRecUpdate(VSMP_ADAPTER *pAd, u8 wcid, const RA_PARAM *param, u32 features)
+{
+    if (!pAd->archOps.archStaRecUpdate) {
+        AsicNotSupportFunc(pAd, __func__);
+        return 0;
+    }
+    MAC_TABLE_ENTRY *entry = entry_of(pAd, wcid);
+    if (entry && entry->EntryType != ENTRY_TYPE_FREE && !entry->wdev) {
+        ASSERT_TEXT(entry->wdev, "pEntry->wdev");
+        return -1;
+    }
+    WDEV *wdev = entry ? entry->wdev : nullptr;
+    return send_sta_rec(pAd, {.BssIndex = wdev ? wdev->bss_info_argument.BssIndex : u8(0),
+                              .WlanIdx = wcid,
+                              .ConnectionState = STA_REC_STATE_CONNECT,
+                              .MuarIdx = muar_idx_of(pAd, entry),
+                              .EnableFeature = features,
+                              .pWdev = wdev,
+                              .pEntry = entry,
+                              .pRaParam = param});
+}
+
+void AsicUpdateBASession(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u16 sn, u8 win_size, u8 is_add, u32 session_type)
+{
+    if (!pAd) {
+        LOG(LOG_HW, LOG_ERROR, "%s():Unexpected pAd NULL!", __func__);
+        return;
+    }
+    if (tid >= TID_NUM || wcid >= MAX_LEN_OF_MAC_TABLE) {
+        LOG(LOG_HW, LOG_ERROR, "%s(): no agreement for WCID %d, TID %d", __func__, wcid, tid);
+        return;
+    }
+
+    const MAC_TABLE_ENTRY *entry = &pAd->MacTab.Content[wcid];
+    BA_CTRL ctrl{
+        .Wcid = wcid, .Tid = tid, .BaWinSize = win_size, .isAdd = is_add, .BaSessionType = session_type, .Sn = sn};
+    if (entry->wdev) {
+        ctrl.band_idx = HcGetBandByWdev(entry->wdev);
+        LOG(LOG_HW, LOG_TRACE, "%s(): mac_entry=%p!mac_entry->wdev=%p, Set BaCtrl.band_idx=%d", __func__, entry,
+            entry->wdev, ctrl.band_idx);
+    } else {
+        LOG(LOG_HW, LOG_TRACE, "%s(): mac_entry=%p!Set BaCtrl.band_idx=%d", __func__, entry, ctrl.band_idx);
+    }
+    if (is_add && session_type == BA_SESSION_RECIPIENT)
+        os_move_mem(ctrl.PeerAddr, entry->Addr, ADDR_LEN);
+
+    constexpr AsicOp update{"AsicUpdateBASession", &ARCH_OPS::archUpdateBASession};
+    update(pAd, ctrl);
+    if (!pAd->archOps.archUpdateStaRecBa || !entry->wdev)
+        return;
+
+    STA_REC_BA_CFG cfg{.MuarIdx = muar_idx_of(pAd, entry),
+                       .BssIdx = entry->wdev->bss_info_argument.BssIndex,
+                       .WlanIdx = wcid,
+                       .Tid = tid,
+                       .BaDirection = u8(session_type),
+                       .BaEnable = u8((is_add != 0) << tid)};
+    if (session_type == BA_SESSION_ORIGINATOR) {
+        BAOriEntry &agreement = pAd->BATable.BAOriEntry[entry->BAOriWcidArray[tid] % BA_ENTRY_NUM];
+        if (pAd->CommonCfg.dbdc_mode && !(entry->wdev->PhyMode & WMODE_AC))
+            agreement.AMSDUCap = 0;
+        cfg.AmsduCap = agreement.AMSDUCap;
+        cfg.BaStartSeq = agreement.Sequence;
+        cfg.BaWinSize = agreement.BAWinSize;
+    } else {
+        const BARecEntry &agreement = pAd->BATable.BARecEntry[entry->BARecWcidArray[tid] % BA_ENTRY_NUM];
+        cfg.BaStartSeq = agreement.LastIndSeq;
+        cfg.BaWinSize = agreement.BAWinSize;
+    }
+    pAd->archOps.archUpdateStaRecBa(pAd, cfg);
+}
+
+void AsicUpdateRxWCIDTable(VSMP_ADAPTER *pAd, u16 wcid, const u8 *addr, u8 is_group, u8 is_reset)
+{
+    WCID_TABLE_INFO info{.Wcid = wcid};
+    os_move_mem(info.Addr, addr, ADDR_LEN);
+    info.IsReset = is_reset;
+
+    if (is_group == 1 || wcid == MAX_LEN_OF_MAC_TABLE) {
+        const bool apcli = HcGetWcidLinkType(pAd, wcid) == WDEV_TYPE_APCLI;
+        info.MacAddrIdx = MUAR_IDX_NONE;
+        info.EntryKind = apcli ? WCID_KIND_GROUP_OF_APCLI : WCID_KIND_GROUP;
+    } else {
+        const MAC_TABLE_ENTRY *entry = entry_of(pAd, wcid);
+        if (entry && entry->wdev)
+            describe_peer(pAd, entry, &info);
+        else
+            LOG(LOG_HW, LOG_ERROR, "%s():mac_entry is NULL!", __func__);
+    }
+
+    constexpr AsicOp update{"AsicUpdateRxWCIDTable", &ARCH_OPS::archUpdateRxWCIDTable};
+    update(pAd, info);
+}
+
+void AsicSetEdcaParm(VSMP_ADAPTER *pAd, const EDCA_SET *edca, WDEV *wdev)
+{
+    if (edca && edca->bValid) {
+        flags_set(&pAd->OpStatusFlags, OP_STATUS_WMM);
+        print_edca(pAd, edca);
+    } else {
+        LOG(LOG_HW, LOG_TRACE, "%s(): NoEDCAParam", __func__);
+        // Other interfaces go on with sets of their own.
+        for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
+            if (wdev && entry.wdev == wdev && entry.EntryType != ENTRY_TYPE_FREE)
+                entry.CapFlags &= ~CAP_WMM;
+        }
+        if (!any_wmm_set_valid(pAd))
+            flags_clear(&pAd->OpStatusFlags, OP_STATUS_WMM);
+    }
+
+    constexpr AsicOp set{"AsicSetEdcaParm", &ARCH_OPS::archSetEdcaParm};
+    vow_update_om_wmm(pAd, wdev, edca);
+    set(pAd, edca);
+}
+
+void AsicSetSlotTime(VSMP_ADAPTER *pAd, u8 use_short, u8 channel)
+{
+    if (flags_any(&pAd->OpStatusFlags, OP_STATUS_SHORT_SLOT) == (use_short != 0))
+        return;
+    if (use_short)
+        flags_set(&pAd->OpStatusFlags, OP_STATUS_SHORT_SLOT);
+    else
+        flags_clear(&pAd->OpStatusFlags, OP_STATUS_SHORT_SLOT);
+
+    constexpr AsicOp set{"AsicSetSlotTime", &ARCH_OPS::archSetSlotTime};
+    set(pAd, use_short ? SLOT_SHORT : SLOT_LONG, SIFS, HcGetBandByChannel(pAd, channel));
+}
+
+void AsicUpdateProtect(VSMP_ADAPTER *pAd)
+{
+    if (!ate_running(pAd))
+        HwCtrlSetFlag(pAd, HWCTRL_FLAG_UPDATE_PROTECT);
+}
+
+int AsicUpdateRtsThld(VSMP_ADAPTER *pAd, WDEV *wdev, u8 pkt_thld, u32 len_thld)
+{
+    constexpr AsicOp update{"AsicUpdateRtsThld", &ARCH_OPS::archUpdateRtsThld};
+    return ate_running(pAd) ? 0 : update(pAd, wdev, pkt_thld, len_thld);
+}
+
+int AsicRtsOnOff(WDEV *wdev, u8 enable)
+{
+    constexpr AsicOp set{"AsicRtsOnOff", &ARCH_OPS::archRtsOnOff};
+    if (!wdev)
+        return 0;
+    const u8 band = HcGetBandByWdev(wdev);
+    if (!enable)
+        return set(wdev->sys_handle, band, RTS_OFF_PKT_THLD, RTS_OFF_LEN_THLD, 0);
+    return set(wdev->sys_handle, band, wlan_operate_get_rts_pkt_thld(wdev), wlan_operate_get_rts_len_thld(wdev), 1);
+}
+
+int AsicAmpduEfficiencyAdjust(WDEV *wdev, u8 value)
+{
+    constexpr AsicOp adjust{"AsicAmpduEfficiencyAdjust", &ARCH_OPS::archAmpduEfficiencyAdjust};
+    return wdev ? adjust(wdev->sys_handle, HcGetWmmIdx(wdev->sys_handle, wdev), value) : 0;
+}
+
+int AsicSetRDG(VSMP_ADAPTER *pAd, u8 wcid, u8 band, u8 init, u8 responder)
+{
+    constexpr AsicOp set{nullptr, &ARCH_OPS::archSetRDG};
+    const int done = set(pAd, wcid, band, init, responder);
+    if (done && init && responder)
+        flags_set(&pAd->Flags, fVSMP_ADAPTER_RDG_ACTIVE);
+    else if (done)
+        flags_clear(&pAd->Flags, fVSMP_ADAPTER_RDG_ACTIVE);
+    return done;
+}
+
+int AsicSetReptFuncEnable(VSMP_ADAPTER *pAd, u8 enable)
+{
+    if (!pAd->archOps.archSetReptFuncEnable) {
+        AsicNotSupportFunc(pAd, __func__);
+        return 0;
+    }
+    if (enable)
+        RepeaterCtrlInit(pAd);
+    else
+        RepeaterCtrlExit(pAd);
+    pAd->ApCfg.RepeaterEnable = enable;
+    return pAd->archOps.archSetReptFuncEnable(pAd, enable);
+}
+
+void AsicTxCntUpdate(VSMP_ADAPTER *pAd, u8 wcid, TX_CNT_INFO *count)
+{
+    os_zero_mem(count, sizeof(*count));
+    constexpr AsicOp read{"AsicTxCntUpdate", QlAsicTxCntUpdate};
+    read(pAd, wcid, count);
+
+    // The two counters are read one after the other: failures may be ahead.
+    const u32 sent = count->TxCount, failed = count->TxFailCount;
+    pAd->TxSuccessCount += sent > failed ? sent - failed : 0;
+    pAd->TxFailCount += failed;
+    pAd->OneSecTxFailCount += failed;
+    (failed ? pAd->OneSecTxRetryOkCount : pAd->OneSecTxNoRetryOkCount) += sent;
+}
+
+void RssiUpdate(VSMP_ADAPTER *pAd)
+{
+    s32 sum[4] = {}, heard = 0;
+    for (u32 wcid = 1; pAd->MacTab.Size && wcid < HcGetMaxStaNum(pAd); wcid++) {
+        MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
+        if (entry.EntryType == ENTRY_TYPE_FREE)
+            continue;
+        QlRssiGet(pAd, wcid, entry.AvgRssi);
+        os_move_mem(entry.LastRssi, entry.AvgRssi, sizeof(entry.LastRssi));
+        for (u32 chain = 0; chain < 4; chain++)
+            sum[chain] += entry.AvgRssi[chain];
+        heard++;
+    }
+
+    s8 average[4] = {-127, -127, -127, -127};
+    for (u32 chain = 0; heard && chain < 4; chain++)
+        average[chain] = s8(sum[chain] / heard);
+    set_avg_rssi(pAd, average);
+    if (!heard) {
+        os_move_mem(pAd->MacTab.Content[0].AvgRssi, average, sizeof(average));
+        os_move_mem(pAd->MacTab.Content[0].LastRssi, average, sizeof(average));
+    }
+}
+
+int AsicRadioOnOffCtrl(VSMP_ADAPTER *pAd, u8 band, u8 on)
+{
+    constexpr AsicOp set{"AsicRadioOnOffCtrl", QlCmdExtPmStateCtrl};
+    constexpr u8 PM_RADIO = 5, PM_RADIO_OFF = 1, PM_RADIO_ON = 2;
+    LOG(LOG_HW, LOG_TRACE, on ? "%s(): DbdcIdx=%d RadioOn" : "%s(): DbdcIdx=%d RadioOff", __func__, band);
+    return set(pAd, {.PmNumber = PM_RADIO, .PmState = on ? PM_RADIO_ON : PM_RADIO_OFF, .DbdcIdx = band});
+}
+
+int AsicGreenAPOnOffCtrl(VSMP_ADAPTER *pAd, u8 band, u8 on)
+{
+    constexpr AsicOp set{"AsicGreenAPOnOffCtrl", QlCmdExtGreenAPOnOffCtrl};
+    return set(pAd, band | (on != 0) << 8);
+}
+
+int AsicThermalProtect(VSMP_ADAPTER *pAd, u8 high_en, s8 high_th, u8 low_en, s8 low_th, u32 recheck_timer, u8 rf_off_en,
+                       s8 rf_off_th, u8 type)
+{
+    if (pAd->chipCap.hif_type != HIF_QL) {
+        AsicNotSupportFunc(pAd, __func__);
+        return 0;
+    }
+    const int status =
+        QlCmdThermalProtect(pAd, high_en, high_th, low_en, low_th, recheck_timer, rf_off_en, rf_off_th, type);
+    if (status == 0)
+        pAd->ThermalProtect = {high_en, high_th, low_en, low_th, recheck_timer, rf_off_en, rf_off_th};
+    return status;
+}

@@ -1,0 +1,122 @@
+// The generic Asic layer: the rest of the driver programs the chip through these, whatever the chip is.
+#pragma once
+
+#include "ql_wifi/hw_ctrl/asic/asic_op.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_host.h"
+#include "ql_wifi/mcu/cmd_radio.h"
+
+// --- host DMA and identity -------------------------------------------------------------------------------------
+enum : u32 { PDMA_TX = 0, PDMA_RX = 1, PDMA_TX_RX = 2 };
+int AsicSetWPDMA(VSMP_ADAPTER *, u32 path, u8 enable);
+inline constexpr AsicOp AsicWaitPDMAIdle{"AsicWaitPDMAIdle", &ARCH_OPS::archWaitPDMAIdle};
+inline constexpr AsicOp AsicGetMacInfo{"AsicGetMacInfo", QlAsicGetMacInfo};
+
+// --- MAC -------------------------------------------------------------------------------------------------------
+int AsicSetMacTxRx(VSMP_ADAPTER *, int path, u8 enable); // both bands
+inline constexpr AsicOp AsicSetMacWD{"AsicSetMacWD", &ARCH_OPS::archSetMacWD};
+inline constexpr AsicOp AsicSetBW{"AsicSetBW", &ARCH_OPS::archSetBW};
+inline constexpr AsicOp AsicSetCtrlCh{"AsicSetCtrlCh", &ARCH_OPS::archSetCtrlCh};
+inline constexpr AsicOp AsicSetWmmParam{"AsicSetWmmParam", &ARCH_OPS::archSetWmmParam, 1};
+inline constexpr AsicOp AsicSetTmrCR{"AsicSetTmrCR", &ARCH_OPS::archSetTmrCR};
+inline constexpr AsicOp AsicGetTsfTime{"AsicGetTsfTime", &ARCH_OPS::archGetTsfTime};
+inline constexpr AsicOp AsicGetDbdcCtrl{"AsicGetDbdcCtrl", &ARCH_OPS::archGetDbdcCtrl};
+inline constexpr AsicOp AsicSetDbdcCtrl{"AsicSetDbdcCtrl", &ARCH_OPS::archSetDbdcCtrl};
+
+// --- counters ----------------------------------------------------------------------------------------------------
+// The busy time is a total that runs on: keep what you saw last and subtract.
+inline constexpr AsicOp AsicGetChBusyCnt{"AsicGetChBusyCnt", &ARCH_OPS::archGetChBusyCnt};
+inline constexpr AsicOp AsicGetCrcErrCnt{"AsicGetCrcErrCnt", &ARCH_OPS::archGetCrcErrCnt};
+inline constexpr AsicOp AsicGetCCACnt{"AsicGetCCACnt", &ARCH_OPS::archGetCCACnt};
+inline constexpr AsicOp AsicReadAggCnt{"AsicReadAggCnt", QlAsicReadAggCnt};
+
+// --- received buffers --------------------------------------------------------------------------------------------
+inline constexpr AsicOp AsicFillRxBlkAndPktProcess{nullptr, &ARCH_OPS::archFillRxBlkAndPktProcess};
+inline constexpr AsicOp AsicRxHeaderTransCtl{nullptr, &ARCH_OPS::archRxHeaderTransCtl};
+inline constexpr AsicOp AsicRxHeaderTaranBLCtl{nullptr, &ARCH_OPS::archRxHeaderTaranBLCtl};
+inline constexpr AsicOp AsicMcastEntryInsert{nullptr, &ARCH_OPS::archMcastEntryInsert};
+inline constexpr AsicOp AsicMcastEntryDelete{nullptr, &ARCH_OPS::archMcastEntryDelete};
+
+// --- beacons and additional BSSs -----------------------------------------------------------------------------------
+inline constexpr AsicOp AsicEnableBeacon{"AsicEnableBeacon", &ARCH_OPS::archEnableBeacon};
+inline constexpr AsicOp AsicDisableBeacon{"AsicDisableBeacon", &ARCH_OPS::archDisableBeacon};
+inline constexpr AsicOp AsicEnableBcnSntReq{"AsicEnableBcnSntReq", &ARCH_OPS::archEnableBcnSntReq};
+inline constexpr AsicOp AsicDisableBcnSntReq{"AsicDisableBcnSntReq", &ARCH_OPS::archDisableBcnSntReq};
+inline constexpr AsicOp AsicSetPreTbtt{"AsicSetPreTbtt", &ARCH_OPS::archSetPreTbtt};
+inline constexpr AsicOp AsicDisableSync{"AsicDisableSync", &ARCH_OPS::archDisableSync};
+inline constexpr AsicOp AsicSetSyncModeAndEnable{"AsicSetSyncModeAndEnable", &ARCH_OPS::archSetSyncModeAndEnable};
+inline constexpr AsicOp AsicSetMbssWdevIfAddr{"AsicSetMbssWdevIfAddr", &ARCH_OPS::archSetMbssWdevIfAddr};
+inline constexpr AsicOp AsicSetMbssHwCRSetting{"AsicSetMbssHwCRSetting", &ARCH_OPS::archSetMbssHwCRSetting};
+inline constexpr AsicOp AsicSetExtMbssEnableCR{"AsicSetExtMbssEnableCR", &ARCH_OPS::archSetExtMbssEnableCR};
+inline constexpr AsicOp AsicSetExtTTTTHwCRSetting{"AsicSetExtTTTTHwCRSetting", &ARCH_OPS::archSetExtTTTTHwCRSetting};
+
+// --- stations and keys -----------------------------------------------------------------------------------------------
+inline constexpr AsicOp AsicDelWcidTab{"AsicDelWcidTab", &ARCH_OPS::archDelWcidTab}; // WCID_NONE: all
+inline constexpr AsicOp AsicSetWcidAAD_OM{"AsicSetWcidAAD_OM", &ARCH_OPS::archSetWcidAAD_OM};
+inline constexpr AsicOp AsicAddRemoveKeyTab{"AsicAddRemoveKeyTab", &ARCH_OPS::archAddRemoveKeyTab};
+inline constexpr AsicOp AsicGetTxTsc{"AsicGetTxTsc", &ARCH_OPS::archGetTxTsc};
+inline constexpr AsicOp AsicSetSMPS{"AsicSetSMPS", &ARCH_OPS::archSetSMPS};
+inline constexpr AsicOp AsicGetTidSn{"AsicGetTidSn", &ARCH_OPS::archGetTidSn, 0xFFFF};
+inline constexpr AsicOp AsicInsertRepeaterEntry{"AsicInsertRepeaterEntry", &ARCH_OPS::archInsertRepeaterEntry};
+inline constexpr AsicOp AsicRemoveRepeaterEntry{"AsicRemoveRepeaterEntry", &ARCH_OPS::archRemoveRepeaterEntry};
+inline constexpr AsicOp AsicInsertRepeaterRootEntry{"AsicInsertRepeaterRootEntry",
+                                                    &ARCH_OPS::archInsertRepeaterRootEntry};
+
+// --- beamforming -------------------------------------------------------------------------------------------------
+inline constexpr AsicOp AsicUpdateClientBfCap{"AsicUpdateClientBfCap", &ARCH_OPS::archUpdateClientBfCap};
+inline constexpr AsicOp AsicBfStaRecUpdate{"AsicBfStaRecUpdate", &CHIP_OPS::BfStaRecUpdate};
+inline constexpr AsicOp AsicBfStaRecRelease{"AsicBfStaRecRelease", &CHIP_OPS::BfStaRecRelease};
+inline constexpr AsicOp AsicTxBfApClientCluster{"AsicTxBfApClientCluster", &CHIP_OPS::TxBfApClientCluster};
+inline constexpr AsicOp AsicTxBfReptClonedStaToNormalSta{"AsicTxBfReptClonedStaToNormalSta",
+                                                         &CHIP_OPS::TxBfReptClonedStaToNormalSta};
+inline constexpr AsicOp AsicTxBfHwEnStatusUpdate{"AsicTxBfHwEnStatusUpdate", &CHIP_OPS::TxBfHwEnStatusUpdate};
+
+// --- nothing to do on the QL5290; the calls stand where another chip needs them ------------------------------------
+inline constexpr AsicOp AsicSetRxFilter{"AsicSetRxFilter", &ARCH_OPS::archSetRxFilter};
+inline constexpr AsicOp AsicSetTxStream{"AsicSetTxStream", &ARCH_OPS::archSetTxStream};
+inline constexpr AsicOp AsicSetRxStream{"AsicSetRxStream", &ARCH_OPS::archSetRxStream};
+inline constexpr AsicOp AsicSetAutoFallBack{"AsicSetAutoFallBack", &ARCH_OPS::archSetAutoFallBack};
+inline constexpr AsicOp AsicSetPiggyBack{"AsicSetPiggyBack", &ARCH_OPS::archSetPiggyBack};
+inline constexpr AsicOp AsicSetChBusyStat{"AsicSetChBusyStat", &ARCH_OPS::archSetChBusyStat};
+inline constexpr AsicOp AsicSetRetryLimit{"AsicSetRetryLimit", &ARCH_OPS::archSetRetryLimit};
+inline constexpr AsicOp AsicUpdateWCIDIVEIV{"AsicUpdateWCIDIVEIV", &ARCH_OPS::archUpdateWCIDIVEIV};
+inline constexpr AsicOp AsicUpdateWcidAttributeEntry{"AsicUpdateWcidAttributeEntry",
+                                                     &ARCH_OPS::archUpdateWcidAttributeEntry};
+inline constexpr AsicOp AsicSetTxPreamble{"AsicSetTxPreamble", QlAsicSetTxPreamble};
+inline constexpr AsicOp AsicSetVesnorBurstMode{"AsicSetVesnorBurstMode", QlAsicSetVesnorBurstMode};
+inline constexpr AsicOp AsicSendCommandToMcu{"AsicSendCommandToMcu", QlAsicSendCommandToMcu};
+inline constexpr AsicOp AsicSetRxAnt{nullptr, &CHIP_OPS::AsicSetRxAntHook};
+inline constexpr AsicOp AsicBbpInitFromEEPROM{nullptr, &CHIP_OPS::ChipBbpInitFromEEPROM};
+inline void AsicLockChannel(VSMP_ADAPTER *, u8) {}
+
+// --- with a head of their own ----------------------------------------------------------------------------------------
+// Tunes the band that serves the channel. Exported to other modules. A radio that is off stays as it is.
+void AsicSwitchChannel(VSMP_ADAPTER *, u8 central_channel, u8 scan);
+int AsicSetChannel(VSMP_ADAPTER *, u8 central_channel, u8 bw, u8 control_channel, u8 scan);
+
+int AsicDevInfoUpdate(VSMP_ADAPTER *, u8 omac_idx, const u8 *addr, u8 band, u8 active, u32 features);
+int AsicBssInfoUpdate(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
+// 0, the firmware's status, or -1 for an entry without interface. Settles what the chip holds of the WCID.
+int AsicStaRecUpdate(VSMP_ADAPTER *, WDEV *, u8 bss_idx, u8 wcid, u32 connection_type, u8 connection_state,
+                     u32 features, u8 is_new);
+int AsicRaParamStaRecUpdate(VSMP_ADAPTER *, u8 wcid, const RA_PARAM *, u32 features);
+void AsicUpdateBASession(VSMP_ADAPTER *, u8 wcid, u8 tid, u16 sn, u8 win_size, u8 is_add, u32 session_type);
+void AsicUpdateRxWCIDTable(VSMP_ADAPTER *, u16 wcid, const u8 *addr, u8 is_group, u8 is_reset);
+
+void AsicSetEdcaParm(VSMP_ADAPTER *, const EDCA_SET *, WDEV *);
+void AsicSetSlotTime(VSMP_ADAPTER *, u8 use_short, u8 channel);
+void AsicUpdateProtect(VSMP_ADAPTER *); // redone by the thread that programs the chip
+int AsicUpdateRtsThld(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
+int AsicRtsOnOff(WDEV *, u8 enable);
+int AsicAmpduEfficiencyAdjust(WDEV *, u8 value);
+int AsicSetRDG(VSMP_ADAPTER *, u8 wcid, u8 band, u8 init, u8 responder);
+int AsicSetReptFuncEnable(VSMP_ADAPTER *, u8 enable);
+
+void AsicTxCntUpdate(VSMP_ADAPTER *, u8 wcid, TX_CNT_INFO *);
+void RssiUpdate(VSMP_ADAPTER *);
+
+int AsicRadioOnOffCtrl(VSMP_ADAPTER *, u8 band, u8 on);
+int AsicGreenAPOnOffCtrl(VSMP_ADAPTER *, u8 band, u8 on);
+int AsicThermalProtect(VSMP_ADAPTER *, u8 high_en, s8 high_th, u8 low_en, s8 low_th, u32 recheck_timer, u8 rf_off_en,
+                       s8 rf_off_th, u8 type);
+inline constexpr AsicOp AsicExtWifiHifCtrl{"AsicExtWifiHifCtrl", QlCmdWifiHifCtrl};
+inline constexpr AsicOp AsicThermalProtectAdmitDuty{"AsicThermalProtectAdmitDuty", QlCmdThermalProtectAdmitDuty};

@@ -1,0 +1,354 @@
+#include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_fw.h"
+
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/mcu/cmd_bss_info.h"
+#include "ql_wifi/mcu/cmd_cr4.h"
+#include "ql_wifi/mcu/cmd_mac.h"
+#include "ql_wifi/mcu/cmd_radio.h"
+#include "ql_wifi/mcu/cmd_sta_rec.h"
+#include "ql_wifi/mcu/cmd_wtbl.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+
+namespace {
+
+constexpr u8 MUAR_IDX_GROUP = 14;
+constexpr u16 PFMU_ID_NONE = 0xFFFF;
+constexpr u32 CIPHER_BIP = 0x200;
+constexpr u32 CCMP_WITH_INTEGRITY_KEY = 32; // length of a group key that carries its integrity key
+
+// What an entry's kind says of received frames, and the way their headers are translated.
+struct KindRow {
+    u8 rcid, rca1, to_ds, from_ds;
+};
+constexpr KindRow kKinds[] = {
+    {.rca1 = 1, .to_ds = 1},    // WCID_KIND_STA_OF_STA
+    {.from_ds = 1},             // WCID_KIND_STA_OF_AP
+    {.rca1 = 1, .to_ds = 1},    // WCID_KIND_REPEATER
+    {.rcid = 1, .rca1 = 1},     // WCID_KIND_GROUP
+    {.rcid = 1, .rca1 = 1},     // WCID_KIND_GROUP_OF_APCLI
+    {.rca1 = 1, .to_ds = 1},    // WCID_KIND_ROOT_AP
+    {.to_ds = 1, .from_ds = 1}, // WCID_KIND_FOUR_ADDRESS
+};
+
+u8 ba_size_code(u8 win_size)
+{
+    constexpr u8 sizes[] = {4, 8, 12, 24, 36, 48, 54, 64};
+    u8 code = 0;
+    while (code + 1u < std::size(sizes) && win_size >= sizes[code + 1])
+        code++;
+    return code;
+}
+
+// The firmware's number of a cipher; 0: none that it knows.
+u8 algorithm_of(const SEC_KEY_REQUEST *key)
+{
+    if (key->Cipher & CIPHER_WEP) {
+        switch (key->KeyLen) {
+        case 5:
+            return WTBL_CIPHER_WEP40;
+        case 13:
+            return WTBL_CIPHER_WEP104;
+        case 16:
+            return WTBL_CIPHER_WEP128;
+        default:
+            return 0;
+        }
+    }
+    constexpr struct {
+        u32 cipher;
+        u8 algorithm;
+    } rows[] = {
+        {CIPHER_TKIP, WTBL_CIPHER_TKIP},       {CIPHER_CCMP128, WTBL_CIPHER_CCMP128},
+        {CIPHER_CCMP256, WTBL_CIPHER_CCMP256}, {CIPHER_GCMP128, WTBL_CIPHER_GCMP128},
+        {CIPHER_GCMP256, WTBL_CIPHER_GCMP256}, {CIPHER_BIP, WTBL_CIPHER_BIP},
+    };
+    for (const auto &row : rows) {
+        if (key->Cipher & row.cipher)
+            return row.algorithm;
+    }
+    return 0;
+}
+
+CMD_MUAR muar_entries(u8 count, u8 first_idx, const u8 *addr)
+{
+    CMD_MUAR cmd{.mode = 1, .count = count, .access_mode = 1};
+    for (u8 i = 0; i < count; i++)
+        cmd.entry[i].index = first_idx + i;
+    if (addr)
+        os_move_mem(cmd.entry[0].addr, addr, ADDR_LEN);
+    return cmd;
+}
+
+} // namespace
+
+int QlAsicSetDevMacByFw(VSMP_ADAPTER *pAd, u8 omac_idx, const u8 *addr, u8 band, u8 active, u32 features)
+{
+    return CmdExtDevInfoUpdate(pAd, omac_idx, addr, band, active, features);
+}
+
+int QlAsicSetBssidByFw(VSMP_ADAPTER *pAd, BSS_INFO_ARGUMENT info) { return CmdExtBssInfoUpdate(pAd, info); }
+int QlAsicSetStaRecByFw(VSMP_ADAPTER *pAd, STA_REC_CFG cfg) { return CmdExtStaRecUpdate(pAd, cfg); }
+int QlAsicUpdateStaRecBaByFw(VSMP_ADAPTER *pAd, STA_REC_BA_CFG cfg) { return CmdExtStaRecBaUpdate(pAd, cfg); }
+
+void QlAsicUpdateRxWCIDTableByFw(VSMP_ADAPTER *pAd, WCID_TABLE_INFO info)
+{
+    LOG(LOG_HW, LOG_TRACE, "%s(): %d,%d,%d,%d,%d,%d,%d,%d,%d,(%x:%x:%x:%x:%x:%x),%d,%d,%d,%d,%d,%d)", __func__,
+        info.Wcid, info.Aid, info.BssIdx, info.MacAddrIdx, info.SmpsMode, info.MpduDensity, info.MaxRAmpduFactor,
+        info.AadOmByte, info.EntryKind, info.Addr[0], info.Addr[1], info.Addr[2], info.Addr[3], info.Addr[4],
+        info.Addr[5], info.CipherSuit, info.PfmuIdx, info.SupportHT, info.SupportVHT, info.SupportRDG, info.SupportQos);
+
+    const bool group = info.EntryKind == WCID_KIND_GROUP;
+    const KindRow kind = info.EntryKind < std::size(kKinds) ? kKinds[info.EntryKind] : KindRow{};
+    WtblGeneric generic{};
+    WtblRx rx{.rcid = kind.rcid, .rca1 = kind.rca1, .rca2 = 1, .rv = 1};
+    WtblHdrTrans hdr_trans{.to_ds = kind.to_ds, .from_ds = kind.from_ds};
+    WtblSecurityKey key{};
+    WtblHt ht{};
+    WtblVht vht{};
+    WtblRdg rdg{};
+    WtblSmps smps{};
+
+    os_move_mem(generic.peer_addr, info.Addr, ADDR_LEN);
+    if (group) {
+        generic.muar_idx = MUAR_IDX_GROUP;
+        hdr_trans.from_ds = pAd->RxHdrTrans == 1;
+    } else {
+        if (info.EntryKind == WCID_KIND_GROUP_OF_APCLI || info.EntryKind >= std::size(kKinds))
+            LOG(LOG_HW, LOG_TRACE, "%s: Unknown entry type(%d) do not support header translation", __func__,
+                info.EntryKind);
+        generic.muar_idx = info.MacAddrIdx;
+        generic.qos = info.SupportQos != 0 || info.SupportHT != 0;
+        generic.partial_aid = info.Aid;
+        generic.aad_om = info.AadOmByte;
+        key.rkv = info.CipherSuit != 0;
+        key.algorithm = info.CipherSuit;
+        hdr_trans.dis_rx_hdr_trans = info.DisRxHdrTrans != 0;
+        if (info.SupportHT) {
+            ht = {.ht = 1, .af = info.MaxRAmpduFactor, .mm = info.MpduDensity};
+            rdg.r = info.SupportRDG != 0;
+            smps.smps = info.SmpsMode == 1;
+            vht.vht = info.SupportVHT != 0;
+        }
+    }
+
+    WtblList<212> list;
+    list.add(generic);
+    list.add(rx);
+    list.add(ht);
+    list.add(rdg);
+    list.add(smps);
+    list.add(vht);
+    list.add(WtblTxPs{});
+    list.add(hdr_trans);
+    list.add(key);
+    if (pAd->rStaRecBf.u2PfmuId != PFMU_ID_NONE)
+        list.add(WtblBf{.ti_bf = info.TiBf,
+                        .te_bf = info.TeBf,
+                        .ti_bf_vht = info.TiBfVht,
+                        .te_bf_vht = info.TeBfVht,
+                        .gid = info.Gid,
+                        .pfmu_idx = info.PfmuIdx});
+    LOG(LOG_HW, LOG_INFO, "%s: u2PfmuId = 0x%x", __func__, u16(pAd->rStaRecBf.u2PfmuId));
+    list.add(WtblSpe{.spe_idx = info.SpeIdx});
+
+    const int status = list.send(pAd, u8(info.Wcid), info.IsReset == 1 ? WTBL_RESET_AND_SET : WTBL_SET);
+    LOG(LOG_HW, LOG_TRACE, "%s:(Ret = %d)", __func__, status);
+}
+
+void QlAsicDelWcidTabByFw(VSMP_ADAPTER *pAd, u8 wcid)
+{
+    if (wcid == WCID_NONE)
+        CmdExtWtblUpdate(pAd, 0, WTBL_RESET_ALL, nullptr, 0);
+    else
+        CmdExtWtblUpdate(pAd, wcid, WTBL_RESET_AND_SET, nullptr, 0);
+}
+
+void QlAsicSetWcidAAD_OMByFw(VSMP_ADAPTER *pAd, u8 wcid, u8 on) { WtblDwSet(pAd, wcid, 1, 2, ~8u, on ? 8 : 0); }
+
+void QlAsicUpdateBASessionByFw(VSMP_ADAPTER *pAd, BA_CTRL ctrl)
+{
+    if (ctrl.Tid >= 8) {
+        LOG(LOG_HW, LOG_ERROR, "%s: unknown tid(%d) ", __func__, ctrl.Tid);
+        return;
+    }
+    WtblBa ba{.tid = ctrl.Tid, .session_type = u8(ctrl.BaSessionType)};
+    if (ctrl.BaSessionType == BA_SESSION_RECIPIENT) {
+        if (!ctrl.isAdd)
+            return;
+        os_move_mem(ba.peer_addr, ctrl.PeerAddr, ADDR_LEN);
+        ba.reset_tid = ctrl.Tid;
+        ba.start_reset = 1;
+        ba.band = ctrl.band_idx;
+    } else if (ctrl.isAdd) {
+        ba.sn = ctrl.Sn;
+        ba.enable = 1;
+        ba.size = ba_size_code(ctrl.BaWinSize);
+    }
+    wtbl_set(pAd, ctrl.Wcid, ba);
+}
+
+void QlAsicAddRemoveKeyTabByFw(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *request)
+{
+    LOG(LOG_HW, LOG_TRACE, "%s:, wcid=%d, Operation=%d, Direction=%d", __func__, request->Wcid, request->Operation,
+        request->Direction);
+
+    WtblSecurityKey key{};
+    if (request->Operation == SEC_KEY_OP_REMOVE_PAIRWISE || request->Operation == SEC_KEY_OP_REMOVE_GROUP) {
+        key.remove = 1;
+        key.key_len = sizeof(key.key);
+    } else {
+        key.algorithm = algorithm_of(request);
+        if (!key.algorithm) {
+            LOG(LOG_HW, LOG_OFF, "%s(%d): Not support Cipher[0x%x] ", __func__, __LINE__, request->Cipher);
+            return;
+        }
+        key.key_id = request->KeyIdx;
+        key.key_len = request->KeyLen < sizeof(key.key) ? request->KeyLen : sizeof(key.key);
+        os_move_mem(key.key, request->Key, key.key_len);
+        if (key.algorithm == WTBL_CIPHER_TKIP) { // the chip has the two MIC keys the other way round
+            os_move_mem(key.key + 16, request->Key + 40, 8);
+            os_move_mem(key.key + 24, request->Key + 32, 8);
+        }
+    }
+
+    const bool with_integrity_key = request->Cipher & CIPHER_CCMP128 && key.key_len == CCMP_WITH_INTEGRITY_KEY;
+    if (request->Direction == SEC_KEY_DIR_RX || request->Direction == SEC_KEY_DIR_BOTH) {
+        key.rkv = 1;
+        key.ikv = request->Cipher & CIPHER_BIP || with_integrity_key;
+    }
+    if (with_integrity_key) {
+        key.algorithm = WTBL_CIPHER_CCMP256;
+        wtbl_set(pAd, request->Wcid, key);
+        key.algorithm = WTBL_CIPHER_CCMP128; // the one that stays in the entry
+    }
+    wtbl_set(pAd, request->Wcid, key);
+}
+
+void QlAsicSetSMPSByFw(VSMP_ADAPTER *pAd, u8 wcid, u8 smps) { wtbl_set(pAd, wcid, WtblSmps{.smps = smps}); }
+
+void update_wtbl_vht_info(VSMP_ADAPTER *pAd, u8 wcid, const u8 *vht)
+{
+    if (vht)
+        wtbl_set(pAd, wcid, WtblVht{.ldpc_vht = vht[0], .dyn_bw = vht[1], .vht = vht[2], .txop_ps_cap = vht[3]});
+}
+
+void ql_wtbltlv_debug(VSMP_ADAPTER *pAd, u8 wcid, u8 tag, u8 action)
+{
+    constexpr u16 lengths[] = {
+        sizeof(WtblGeneric),    sizeof(WtblRx),       sizeof(WtblHt),          sizeof(WtblVht),  sizeof(WtblPeerPs),
+        sizeof(WtblTxPs),       sizeof(WtblHdrTrans), sizeof(WtblSecurityKey), sizeof(WtblBa),   sizeof(WtblRdg),
+        sizeof(WtblProtection), sizeof(WtblClear),    sizeof(WtblBf),          sizeof(WtblSmps), sizeof(WtblRawDataRw),
+        sizeof(WtblDump),       sizeof(WtblSpe),
+    };
+    constexpr u8 ACTION_SET = 1, ACTION_QUERY = 2;
+    if (tag >= std::size(lengths) || action > ACTION_QUERY || (tag == WtblDump::TAG && action != ACTION_QUERY)) {
+        LOG(LOG_HW, LOG_ERROR, "%s::Cmd Error", __func__);
+        return;
+    }
+
+    u8 element[sizeof(WtblDump)] = {};
+    const TLV_HEADER header{tag, lengths[tag]};
+    if (action == ACTION_SET)
+        os_fill_mem(element, lengths[tag], 1);
+    if (tag == WtblRawDataRw::TAG) { // a word with a bit that is safe to change
+        const WtblRawDataRw raw{.segment = 1, .dw = 2, .keep_mask = ~8u, .value = action == ACTION_SET ? 8u : 0u};
+        os_move_mem(element, &raw, sizeof(raw));
+    }
+    os_move_mem(element, &header, sizeof(header));
+    CmdExtWtblUpdate(pAd, wcid, action == ACTION_QUERY ? WTBL_QUERY : WTBL_SET, element, lengths[tag]);
+
+    if (tag == WtblRawDataRw::TAG)
+        LOG(LOG_HW, LOG_OFF, "%s::rWtblRawDataRw.u4DwValue(%x)", __func__,
+            u32(reinterpret_cast<const WtblRawDataRw *>(element)->value));
+    if (tag == WtblDump::TAG)
+        hex_dump("WTBL_DUMP", element + sizeof(TLV_HEADER), sizeof(WtblDump::words));
+}
+
+int QlAsicUpdateProtectByFw(VSMP_ADAPTER *pAd, const PROTECT_CFG *cfg)
+{
+    const CMD_PROTECT_MODES cmd{.kind = PROTECT_MODES,
+                                .band = cfg->band,
+                                .long_nav = cfg->long_nav,
+                                .mm = cfg->mm,
+                                .gf = cfg->gf,
+                                .bw40 = cfg->bw40,
+                                .rifs = cfg->rifs,
+                                .bw80 = cfg->bw80,
+                                .bw160 = cfg->bw160,
+                                .erp = u8(cfg->erp)};
+    return QlCmdUpdateProtect(pAd, &cmd);
+}
+
+int QlAsicUpdateRtsThldByFw(VSMP_ADAPTER *pAd, WDEV *wdev, u8 pkt_thld, u32 len_thld)
+{
+    if (is_early_revision(pAd) && pAd->CommonCfg.dbdc_mode)
+        return 0;
+    const CMD_RTS_THRESHOLD cmd{
+        .kind = PROTECT_RTS_THRESHOLD, .band = HcGetBandByWdev(wdev), .len_thld = len_thld, .pkt_thld = pkt_thld};
+    return QlCmdUpdateProtect(pAd, &cmd);
+}
+
+int QlAsicSetDbdcCtrlByFw(VSMP_ADAPTER *pAd, DBDC_BAND_CTRL *ctrl) { return QlCmdSetDbdcCtrl(pAd, ctrl); }
+
+int QlAsicGetDbdcCtrlByFw(VSMP_ADAPTER *pAd, DBDC_BAND_CTRL *ctrl)
+{
+    constexpr struct {
+        u8 type, count;
+    } rows[] = {
+        {BAND_CTRL_TYPE_PTA, 1},  {BAND_CTRL_TYPE_MU, 1},    {BAND_CTRL_TYPE_BF, 3},  {BAND_CTRL_TYPE_WMM, 4},
+        {BAND_CTRL_TYPE_MGMT, 2}, {BAND_CTRL_TYPE_MBSS, 15}, {BAND_CTRL_TYPE_BSS, 5}, {BAND_CTRL_TYPE_REPEATER, 32},
+    };
+    ctrl->TotalNum = 0;
+    for (const auto &row : rows) {
+        for (u8 index = 0; index < row.count; index++)
+            ctrl->Entry[ctrl->TotalNum++] = {row.type, index, 0};
+    }
+    return QlCmdGetDbdcCtrl(pAd, ctrl);
+}
+
+int QlAsicGetTsfTimeByFirmware(VSMP_ADAPTER *pAd, u32 *high, u32 *low, u8 hw_bssid)
+{
+    u32 tsf[2] = {};
+    QlCmdGetTsfTime(pAd, hw_bssid, tsf);
+    *low = tsf[0];
+    *high = tsf[1];
+    return 1;
+}
+
+int QlAsicSetMacTxRxByFw(VSMP_ADAPTER *pAd, int, u8 enable, u8 band) { return QlCmdSetMacTxRx(pAd, band, enable); }
+int QlSetTmrCRByFw(VSMP_ADAPTER *pAd, u8 role, u8 band) { return CmdExtSetTmrCR(pAd, role, band); }
+int QlAsicAutoBATrigger(VSMP_ADAPTER *pAd, u8 enable, u32 timeout_ms)
+{
+    return CmdAutoBATrigger(pAd, enable, timeout_ms);
+}
+
+int QlAsicSetReptFuncEnableByFw(VSMP_ADAPTER *pAd, u8 enable)
+{
+    const CMD_MUAR cmd{.mode = enable != 0};
+    return QlCmdMuarConfigSet(pAd, &cmd);
+}
+
+// Each proxy client has a pair of entries: its own address, and the root access point's.
+void QlAsicInsertRepeaterEntryByFw(VSMP_ADAPTER *pAd, u8 cli_idx, const u8 *addr)
+{
+    LOG(LOG_HW, LOG_ERROR, "\n%s %02x:%02x:%02x:%02x:%02x:%02x-%02x\n", __func__, addr[0], addr[1], addr[2], addr[3],
+        addr[4], addr[5], cli_idx);
+    const CMD_MUAR cmd = muar_entries(1, 2 * cli_idx, addr);
+    QlCmdMuarConfigSet(pAd, &cmd);
+}
+
+void QlAsicInsertRepeaterRootEntryByFw(VSMP_ADAPTER *pAd, u8 muar_pair, const u8 *addr, u8 rept_idx)
+{
+    LOG(LOG_HW, LOG_ERROR, "\n%s %02x:%02x:%02x:%02x:%02x:%02x-%02x (%d)\n", __func__, addr[0], addr[1], addr[2],
+        addr[3], addr[4], addr[5], muar_pair, rept_idx);
+    const CMD_MUAR cmd = muar_entries(1, 2 * muar_pair + 1, addr);
+    QlCmdMuarConfigSet(pAd, &cmd);
+}
+
+void QlAsicRemoveRepeaterEntryByFw(VSMP_ADAPTER *pAd, u8 cli_idx)
+{
+    const CMD_MUAR cmd = muar_entries(2, 2 * cli_idx, nullptr);
+    QlCmdMuarConfigSet(pAd, &cmd);
+}

@@ -1,0 +1,63 @@
+// The QL5290's host DMA, MAC path switches, counters and switches of the test mode, and what it does not offer.
+#pragma once
+
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/records/adapter.h"
+
+// --- host DMA ------------------------------------------------------------------------------------------------
+// The DMA engine may have fetched descriptors ahead: it starts anew, and the first received buffers go unread.
+int PciResetPDMAToMakeSurePreFetchIndexCorrect(VSMP_ADAPTER *);
+void EnhancedPDMAInit(VSMP_ADAPTER *);
+int QlAsicSetWPDMA(VSMP_ADAPTER *, u32 path, u8 enable, u8 burst_size); // path: PDMA_*
+int QlAsicWaitPDMAIdle(VSMP_ADAPTER *, int rounds, int delay_us);       // 1: idle
+int QlAsicCheckDMAIdle(VSMP_ADAPTER *);
+
+// --- identity and firmware -----------------------------------------------------------------------------------
+int QlAsicGetMacInfo(VSMP_ADAPTER *, u32 *chip_id, u32 *hw_version, u32 *fw_version);
+u32 QlAsicGetFwSyncValue(VSMP_ADAPTER *); // bit 0: ROM code ready; 7: both processors run their firmware
+
+// --- MAC paths and queues --------------------------------------------------------------------------------------
+enum : int { MAC_PATH_RXV = 4 };
+int QlAsicSetMacTxRx(VSMP_ADAPTER *, int path, u8 enable, u8 band); // only MAC_PATH_RXV
+int QlAsicSetTxQ(VSMP_ADAPTER *, u8 wmm_set, u8 band, u8 enable);   // a closed gate holds that set's frames
+int set_get_fid(VSMP_ADAPTER *, char *queue);                       // dumps frames that wait in a PSE queue
+
+extern const PRIV_CMD_ENTRY chip_set_cmds[];
+
+// --- counters --------------------------------------------------------------------------------------------------
+// The busy time of a band in microseconds, as a total that runs on and wraps: the register restarts at every
+// read and has several readers, so each of them keeps the total that it saw last.
+u32 ch_busy_total(VSMP_ADAPTER *, u8 band);
+u32 QlAsicGetChBusyCnt(VSMP_ADAPTER *, u8); // the same for the band that the channel selection measures
+u32 QlAsicGetCrcErrCnt(VSMP_ADAPTER *);
+u32 QlAsicGetCCACnt(VSMP_ADAPTER *);
+u32 QlAsicGetRxStat(VSMP_ADAPTER *, u32 type); // types 1 to 24; reading clears most
+
+// --- test mode -------------------------------------------------------------------------------------------------
+int QlAsicSetTSSI(VSMP_ADAPTER *, u8 on, u8 wf_select); // wf_select: 0, 1 or 2 for both
+int QlAsicSetDPD(VSMP_ADAPTER *, u8 on, u8 wf_select);
+
+// The line of an operation that other chips have; gives the answer back.
+int not_for_hif_ql(const char *caller, int line, u32 level, int answer = 0);
+
+// --- nothing to do on this chip ----------------------------------------------------------------------------------
+inline int QlAsicWaitMacTxRxIdle(VSMP_ADAPTER *) { return 1; }
+inline int QlAsicSetMacWD(VSMP_ADAPTER *) { return 1; }
+inline int QlAsicTOPInit(VSMP_ADAPTER *) { return 1; }
+inline int QlAsicSetDmaByPassMode(VSMP_ADAPTER *) { return 1; }
+inline int QlAsicGetMcuStatus(VSMP_ADAPTER *) { return 1; }
+inline void QlAsicInitMac(VSMP_ADAPTER *) {}
+inline void QlAsicResetBBPAgent(VSMP_ADAPTER *) {}
+inline int QlAsicSetGPTimer(VSMP_ADAPTER *, int, u32) { return 0; }
+inline void QlAsicAddSharedKeyEntry(VSMP_ADAPTER *, u8, u8, const void *) {}
+inline void QlAsicRemoveSharedKeyEntry(VSMP_ADAPTER *, u8, u8) {}
+void QlAsicSetMbssMode(VSMP_ADAPTER *, u8 num);
+void QlAsicAddPairwiseKeyEntry(VSMP_ADAPTER *, u8 wcid, const void *key);
+void QlAsicRemovePairwiseKeyEntry(VSMP_ADAPTER *, u8 wcid);
+
+int QlAsicSendCommandToMcu(VSMP_ADAPTER *, u8 command, u8 token, u8 arg0, u8 arg1);
+int QlAsicSetTxPreamble(VSMP_ADAPTER *, u32 preamble);
+int QlAsicSetVesnorBurstMode(VSMP_ADAPTER *, u32 enable);
+int QlAsicUpdateWCIDIVEIV(VSMP_ADAPTER *, u8 wcid, u32 iv, u32 eiv);
+int QlAsicUpdateWcidAttributeEntry(VSMP_ADAPTER *, u8 bss, u8 key_idx, u32 cipher, u8 wcid, u8 key_type);
+int QlAsicReadAggCnt(VSMP_ADAPTER *, u32 *counts, u32 num);

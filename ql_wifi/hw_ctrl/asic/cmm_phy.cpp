@@ -1,0 +1,100 @@
+#include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
+
+#include "ql_wifi/embedded/ap/channel/ap_auto_channel.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_host.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_mac.h"
+#include "ql_wifi/mcu/cmd_register.h"
+#include "ql_wifi/os/linux/log.h"
+
+namespace {
+
+int record_bw(VSMP_ADAPTER *pAd, u8 bw)
+{
+    pAd->CurBw = bw;
+    if (bw <= BW_160 || bw == BW_8080)
+        return TRUE;
+    LOG(LOG_HW, LOG_ERROR, "unknow bw setting = %d", bw);
+    return FALSE;
+}
+
+int QLBbpInit(VSMP_ADAPTER *pAd)
+{
+    LOG(LOG_HW, LOG_TRACE, "%s(): Init BBP Registers", __func__);
+    if (pAd->chipOps.AsicBbpInit)
+        pAd->chipOps.AsicBbpInit(pAd);
+    return 0;
+}
+
+int QLShowPartialBBP(VSMP_ADAPTER *pAd, u32 start, u32 end)
+{
+    for (u32 offset = start; offset <= end; offset += 4)
+        LOG(LOG_HW, LOG_OFF, "%s():0x%04x 0x%08x", __func__, offset, reg_read(pAd, offset));
+    return TRUE;
+}
+
+int QLShowAllBBP(VSMP_ADAPTER *pAd) { return QLShowPartialBBP(pAd, 0x10000, 0x20000); }
+
+int QLShowPartialRF(VSMP_ADAPTER *pAd, u32 start, u32 end)
+{
+    const u32 tx_paths = pAd->Antenna >> 4 & 0xF;
+    for (u32 path = 0; path < tx_paths; path++) {
+        for (u32 offset = start; offset <= end; offset += 4) {
+            u32 value = 0;
+            QlCmdRFRegAccessRead(pAd, path, offset, &value);
+            LOG(LOG_HW, LOG_OFF, "%s():%d 0x%04x 0x%08x", __func__, path, offset, value);
+        }
+    }
+    return TRUE;
+}
+
+int QLShowAllRF(VSMP_ADAPTER *pAd) { return QLShowPartialRF(pAd, 0, 4 * pAd->chipCap.rf_reg_count); }
+
+int QLSmartCarrierSense(VSMP_ADAPTER *pAd)
+{
+    if (pAd->chipOps.SmartCarrierSense)
+        pAd->chipOps.SmartCarrierSense(pAd);
+    return 0;
+}
+
+constexpr PHY_OPS kPhyOps{
+    .bbp_set_bw = record_bw,
+    .bbp_init = QLBbpInit,
+    .ShowPartialBBP = QLShowPartialBBP,
+    .ShowAllBBP = QLShowAllBBP,
+    .ShowPartialRF = QLShowPartialRF,
+    .ShowAllRF = QLShowAllRF,
+    .AutoCh = QLAPAutoSelectChannel,
+    .Smart_Carrier_Sense = QLSmartCarrierSense,
+};
+
+} // namespace
+
+int ql_phy_probe(VSMP_ADAPTER *pAd)
+{
+    pAd->phy_op = &kPhyOps;
+    return 1;
+}
+
+int NICInitBBP(VSMP_ADAPTER *pAd)
+{
+    constexpr AsicOp init{nullptr, &PHY_OPS::bbp_init, 1};
+    QlAsicWaitMacTxRxIdle(pAd);
+    return init(pAd);
+}
+
+void InitRFRegisters(VSMP_ADAPTER *pAd)
+{
+    LOG(LOG_HW, LOG_TRACE, "%s(): Init RF Registers", __func__);
+    if (pAd->chipOps.AsicRfInit)
+        pAd->chipOps.AsicRfInit(pAd);
+}
+
+int bbp_set_bw(VSMP_ADAPTER *pAd, u8 bw, u8 band)
+{
+    constexpr AsicOp record{nullptr, &PHY_OPS::bbp_set_bw};
+    if (record(pAd, bw))
+        LOG(LOG_HW, LOG_TRACE, "%s(): Set PhyBW as %sHz.l", __func__, get_bw_str(bw));
+    ql_mac_set_bw(pAd, bw, band);
+    return 1;
+}

@@ -1,0 +1,272 @@
+#include "ql_wifi/hw_ctrl/links/wifi_sys.h"
+
+#include "ql_wifi/embedded/ap/stations/ap_assoc.h"
+#include "ql_wifi/embedded/ap/stations/ap_security.h"
+#include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/transmit/mlme_edca.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys_records.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys_req.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
+#include "ql_wifi/mcu/cmd_cr4.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/records/assoc_req.h"
+
+// --- interfaces --------------------------------------------------------------------------------------------------
+static void set_mcast_clone(VSMP_ADAPTER *pAd, WDEV *wdev, bool open)
+{
+    if (wdev->wdev_type != WDEV_TYPE_AP)
+        return;
+    wdev->IgmpSnoopEnable = pAd->IgmpSnEnable[HcGetBandByWdev(wdev)];
+    CmdMcastCloneEnable(pAd, open && wdev->IgmpSnoopEnable == 1, wdev->OmacIdx);
+}
+
+int WifiSysOpen(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    LOG(LOG_OS, LOG_OFF, "%s(), wdev idx = %d", __func__, wdev->wdev_idx);
+    if (wdev->DevInfo.Active || wlan_operate_get_state(wdev) != WLAN_OPER_STATE_CLOSE)
+        return STATUS_FAIL;
+    wlan_operate_set_state(wdev, WLAN_OPER_STATE_OPEN);
+    wdev_attr_update(pAd, wdev);
+
+    WIFISYS_REQ req{.pWdev = wdev};
+    if (HcIsRadioAcq(wdev)) { // else it has no own-MAC: the index that it shows may be another's
+        if (wdev->wdev_type != WDEV_TYPE_WDS)
+            WifiSysUpdateDevInfo(pAd, wdev, TRUE, &req.DevInfo);
+        set_mcast_clone(pAd, wdev, true);
+    }
+    return HW_WIFISYS_OPEN(pAd, &req);
+}
+
+int WifiSysClose(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    LOG(LOG_OS, LOG_OFF, "%s(), wdev idx = %d", __func__, wdev->wdev_idx);
+    if (wlan_operate_get_state(wdev) != WLAN_OPER_STATE_OPEN)
+        return STATUS_FAIL;
+    wlan_operate_set_state(wdev, WLAN_OPER_STATE_CLOSE);
+
+    WIFISYS_REQ req{.pWdev = wdev};
+    if (HcIsRadioAcq(wdev))
+        set_mcast_clone(pAd, wdev, false);
+    if (wdev->DevInfo.Active)
+        WifiSysUpdateDevInfo(pAd, wdev, FALSE, &req.DevInfo);
+    return HW_WIFISYS_CLOSE(pAd, &req);
+}
+
+int WifiSysConfirm(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    HW_SETTLE(pAd);
+    const WIFISYS_DEV_INFO &dev = wdev->DevInfo;
+    const BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
+    if ((!dev.Active || dev.Acked) && bss.State != BSS_INFO_STATE_ACTIVE)
+        return STATUS_OK;
+    LOG(LOG_OS, LOG_ERROR, "%s(): the firmware did not take wdev idx = %d, address %d, BSS state %d", __func__,
+        wdev->wdev_idx, dev.Acked, bss.State);
+    return STATUS_FAIL;
+}
+
+// --- a BSS of the access point -----------------------------------------------------------------------------------
+static constexpr u16 REASON_INACTIVITY = 4;
+static constexpr u8 kBroadcast[ADDR_LEN] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
+
+static TR_ENTRY *group_entry(VSMP_ADAPTER *pAd, const WDEV *wdev) // null: it has none
+{
+    return wdev->tr_tb_idx < MAX_LEN_OF_TR_TABLE ? &pAd->MacTab.tr_entry[wdev->tr_tb_idx] : nullptr;
+}
+
+// False: the station table has no entry left for its group key.
+static bool link_bss(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    HcAcquiredEdca(pAd, wdev, ap_edca_of(pAd, wdev));
+    BssInfoArgumentLinker(pAd, wdev);
+    if (group_entry(pAd, wdev))
+        return true;
+    LOG(LOG_OS, LOG_ERROR, "%s(): no group-key WCID for wdev idx = %d, the BSS stays down", "WifiSysApLinkUp",
+        wdev->wdev_idx);
+    BssInfoArgumentUnLink(pAd, wdev);
+    HcReleaseEdca(pAd, wdev);
+    return false;
+}
+
+void WifiSysApLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
+    if (!HcIsRadioAcq(wdev))
+        return;
+    if (bss.State != BSS_INFO_STATE_NONE) {
+        wdev->bss_ready = TRUE;
+        return;
+    }
+    if (!link_bss(pAd, wdev))
+        return;
+
+    WIFISYS_REQ req{.pWdev = wdev};
+    const bool extended = wdev->OmacIdx >= pAd->chipCap.omac_range_end;
+    bss.BssInfoFeature = BSS_IDENTITY | BSS_INFO_BROADCAST_INFO | (extended ? BSS_INFO_EXT_BSS : BSS_INFO_SYNC_MODE);
+    bss.State = BSS_INFO_STATE_ACTIVE;
+    WifiSysUpdateBssInfo(pAd, wdev, &req.BssInfo);
+    VSMP_STA_ENTRY_ADD(pAd, bss.BcMcWlanIdx, kBroadcast, TRUE, TRUE);
+
+    req.StaRec = {.BssIndex = bss.BssIndex,
+                  .WlanIdx = bss.BcMcWlanIdx,
+                  .ConnectionType = CONN_TYPE_INFRA_BMC,
+                  .ConnectionState = STA_REC_STATE_PORT_SECURE,
+                  .EnableFeature = STA_IDENTITY | rate_and_amsdu_features(pAd->chipCap),
+                  .IsNewSta = TRUE};
+    WifiSysAddStaRec(pAd, group_entry(pAd, wdev), req.StaRec);
+    HW_WIFISYS_LINKUP(pAd, &req);
+    APKeyTableInit(pAd, wdev);
+    wdev->bss_ready = TRUE;
+}
+
+int WifiSysApLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
+    APStopRekeyTimer(pAd, wdev);
+    if (bss.State == BSS_INFO_STATE_NONE)
+        return STATUS_OK;
+
+    WIFISYS_REQ req{.pWdev = wdev};
+    TR_ENTRY *group = group_entry(pAd, wdev);
+    if (group && group->StaRec.ConnectionState != STA_REC_STATE_DISCONNECT) {
+        req.StaRec = {.BssIndex = bss.BssIndex,
+                      .WlanIdx = bss.BcMcWlanIdx,
+                      .ConnectionType = CONN_TYPE_INFRA_BMC,
+                      .EnableFeature = STA_IDENTITY};
+        WifiSysDelStaRec(pAd, group);
+    }
+    MbssKickOutStas(pAd, wdev->func_idx, REASON_INACTIVITY);
+    wdev->bcn_buf.enable = FALSE;
+    UpdateBeaconHandler(pAd, wdev, BCN_REASON_STATE_CHANGE); // while the record is linked: later it sends nothing
+
+    bss.BssInfoFeature = BSS_IDENTITY | (wdev->OmacIdx ? BSS_INFO_EXT_BSS : 0u);
+    bss.State = BSS_INFO_STATE_INACTIVE;
+    wdev->bss_ready = FALSE;
+    WifiSysUpdateBssInfo(pAd, wdev, &req.BssInfo);
+    return HW_WIFISYS_LINKDOWN(pAd, &req);
+}
+
+// --- its stations ------------------------------------------------------------------------------------------------
+static constexpr u32 AKM_WITH_HANDSHAKE =
+    AKM_WPA | AKM_WPAPSK | AKM_WPANONE | AKM_WPA2 | AKM_WPA2PSK | AKM_WPA2_SHA256 | AKM_WPA2PSK_SHA256;
+
+static WIFISYS_STA_REC station_values(const MAC_TABLE_ENTRY *entry, u8 state, u32 features)
+{
+    return {.BssIndex = entry->wdev->bss_info_argument.BssIndex,
+            .WlanIdx = entry->wcid,
+            .ConnectionType = entry->ConnectionType,
+            .ConnectionState = state,
+            .EnableFeature = features};
+}
+
+static u32 station_features(const CHIP_CAP &cap, u8 phy_mode, const ASSOC_REQ_INFO *assoc)
+{
+    u32 features = STA_IDENTITY;
+    if (cap.ps_handling == 2)
+        features |= STA_REC_AP_PS;
+    if (assoc->HtCapLen && (phy_mode & (WMODE_GN | WMODE_AN)))
+        features |= STA_REC_HT_INFO;
+    if (assoc->VhtCapLen && (phy_mode & WMODE_AC))
+        features |= STA_REC_VHT_INFO;
+    if (cap.hw_amsdu == 1)
+        features |= STA_REC_AMSDU;
+    return features;
+}
+
+// A station that will not authenticate and is not secured has no place in the firmware.
+static u8 station_state(const MAC_TABLE_ENTRY *entry, u8 port_secured, const ASSOC_REQ_INFO *assoc)
+{
+    const SEC_CONFIG &sec = entry->SecConfig;
+    const bool authenticates = (sec.AuthMode & AKM_WITH_HANDSHAKE) || sec.IEEE8021X == 1 || assoc->bWscCapable;
+    const bool stays = port_secured == PORT_SECURED || (port_secured == PORT_NOT_SECURED && authenticates);
+    return stays ? STA_REC_STATE_CONNECT : STA_REC_STATE_DISCONNECT;
+}
+
+void WifiSysApPeerLinkUp(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const ASSOC_REQ_INFO *assoc)
+{
+    WDEV *wdev = entry->wdev;
+    TR_ENTRY &tr = tr_of(pAd, entry);
+    u32 features = station_features(pAd->chipCap, wdev->PhyMode, assoc);
+    if (entry->EntryType == ENTRY_TYPE_STA_CLIENT && beamforms_to(pAd, wdev)) {
+        features |= STA_REC_BF;
+        pAd->WifiSysInfo.BfPeerIsApCli = FALSE;
+    }
+
+    WIFISYS_REQ req{.pWdev = wdev, .SkipTxBurst = TRUE};
+    req.StaRec = station_values(entry, station_state(entry, tr.PortSecured, assoc), features);
+    req.StaRec.IsNewSta = TRUE;
+    WifiSysUpdateStaRec(pAd, &tr, req.StaRec);
+    LOG(LOG_OS, LOG_TRACE, "===> AsicStaRecUpdate called by (%s), wcid=%d, PortSecured=%d", __func__, entry->wcid,
+        tr.PortSecured);
+    LOG(LOG_OS, LOG_TRACE, "===> AsicStaRecUpdate called by (%s), AKM=0x%x", __func__, entry->SecConfig.AuthMode);
+
+    if (auto *info = os_alloc_zeroed<PEER_LINK_INFO>(pAd)) { // without it the station has no RDG, no more
+        os_move_mem(&info->assoc, assoc, sizeof info->assoc);
+        info->rdg = (entry->CapFlags & STA_CAP_RDG) != 0;
+        req.pPeerInfo = info;
+    }
+    HW_WIFISYS_PEER_LINKUP(pAd, &req);
+    if (is_ql5290(pAd) && req.StaRec.ConnectionState != STA_REC_STATE_DISCONNECT)
+        RAInit(pAd, entry); // connects it in any case
+
+    if (pAd->BgndScanCtrl.DfsZeroWaitSupport && pAd->BgndScanCtrl.ZeroWaitState == ZERO_WAIT_CAC) {
+        LOG(LOG_OS, LOG_ERROR, "[%s][ZeroWait]In CAC period, Disable TXBF Apply ", __func__);
+        HW_AP_TXBF_TX_APPLY(pAd, FALSE);
+    }
+}
+
+void WifiSysPeerLinkDown(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+{
+    TR_ENTRY &tr = tr_of(pAd, entry);
+    WIFISYS_REQ req{.pWdev = entry->wdev};
+    req.StaRec.WlanIdx = entry->wcid;
+    if (tr.StaRec.ConnectionState != STA_REC_STATE_DISCONNECT) {
+        req.StaRec = station_values(entry, STA_REC_STATE_DISCONNECT, STA_REC_BASIC);
+        WifiSysDelStaRec(pAd, &tr);
+    }
+    req.SkipTxBurst = entry->EntryType == ENTRY_TYPE_STA_CLIENT || entry->EntryType == ENTRY_TYPE_APCLI_ROOT;
+    HW_WIFISYS_PEER_LINKDOWN(pAd, &req);
+    CheckBMCPortSecured(pAd, entry, FALSE);
+}
+
+void WifiSysUpdatePortSecur(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+{
+    TR_ENTRY &tr = tr_of(pAd, entry);
+    if (tr.StaRec.ConnectionState == STA_REC_STATE_DISCONNECT)
+        return;
+    WIFISYS_REQ req{.pWdev = entry->wdev};
+    req.StaRec = station_values(entry, STA_REC_STATE_PORT_SECURE, STA_REC_BASIC);
+    WifiSysAddStaRec(pAd, &tr, req.StaRec);
+    HW_WIFISYS_PEER_UPDATE(pAd, &req);
+    CheckBMCPortSecured(pAd, entry, TRUE);
+}
+
+// --- rate adaptation ---------------------------------------------------------------------------------------------
+void WifiSysRaInit(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+{
+    WIFISYS_REQ req{.pWdev = entry->wdev};
+    req.StaRec = station_values(entry, STA_REC_STATE_CONNECT, STA_REC_RA);
+    WifiSysAddStaRec(pAd, &tr_of(pAd, entry), req.StaRec);
+    HW_WIFISYS_PEER_UPDATE(pAd, &req);
+}
+
+int WifiSysUpdateRa(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RA_PARAM *param)
+{
+    RA_PARAM *copy;
+    if (os_alloc_mem(pAd, &copy, sizeof *copy) != STATUS_OK) {
+        LOG(LOG_OS, LOG_ERROR, "%s(): no memory, rate update of wcid %d is lost", __func__, entry->wcid);
+        return STATUS_NO_RESOURCE;
+    }
+    os_move_mem(copy, param, sizeof *copy);
+
+    WIFISYS_REQ req{.pWdev = entry->wdev, .pPeerInfo = copy};
+    req.StaRec = station_values(entry, STA_REC_STATE_CONNECT, STA_REC_RA_UPDATE);
+    WifiSysAddStaRec(pAd, &tr_of(pAd, entry), req.StaRec);
+    return HW_WIFISYS_PEER_UPDATE(pAd, &req);
+}

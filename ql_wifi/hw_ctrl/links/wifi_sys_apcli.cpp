@@ -1,0 +1,130 @@
+// Client links to a root access point, and the repeater's stations on them.
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys_records.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys_req.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+
+static u8 client_state(const SEC_CONFIG &sec)
+{
+    const bool open = (sec.AuthMode & AKM_OPEN) && (sec.PairwiseCipher & CIPHER_NONE);
+    return open || (sec.PairwiseCipher & CIPHER_WEP) ? STA_REC_STATE_PORT_SECURE : STA_REC_STATE_CONNECT;
+}
+
+static u32 client_features(const CHIP_CAP &cap, const MAC_TABLE_ENTRY *peer)
+{
+    u32 features = STA_IDENTITY | rate_and_amsdu_features(cap);
+    if (peer->CapFlags & STA_CAP_HT)
+        features |= STA_REC_HT_INFO;
+    if (peer->CapFlags & STA_CAP_VHT)
+        features |= STA_REC_VHT_INFO;
+    return features;
+}
+
+// One peer towards the root access points is noted. The link itself is sounded anyway, a repeater's station only when
+// it is that one.
+static u32 client_bf_feature(VSMP_ADAPTER *pAd, const WDEV *wdev, const MAC_TABLE_ENTRY *peer, bool is_link)
+{
+    constexpr u32 STATION_BIT = 0x2;
+    const u32 type = peer->EntryType;
+    const bool accepted = type == ENTRY_TYPE_REPEATER_CLI || type == ENTRY_TYPE_APCLI_ROOT || (type & STATION_BIT) ||
+                          (type == ENTRY_TYPE_STA_CLIENT && !is_link);
+    if (!accepted || !beamforms_to(pAd, wdev))
+        return 0;
+
+    WIFISYS_INFO &info = pAd->WifiSysInfo;
+    info.BfPeerIsApCli = TRUE;
+    const bool first = !info.ApCliBfValid;
+    if (first) {
+        info.ApCliBfValid = TRUE;
+        info.ApCliBfWcid = peer->wcid;
+    }
+    return is_link || first ? STA_REC_BF : 0u;
+}
+
+static void link_client_bss(VSMP_ADAPTER *pAd, WDEV *wdev, BSS_INFO_ARGUMENT *snapshot)
+{
+    APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[wdev->func_idx];
+    BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
+    HcAcquiredEdca(pAd, wdev, &link.Edca);
+    BssInfoArgumentLinker(pAd, wdev);
+    OS_CLEAR_BIT(0, &wdev->ForbidTx);
+    wdev->PortSecured = PORT_SECURED;
+    bss.State = BSS_INFO_STATE_ACTIVE;
+    bss.PeerWlanIdx = link.RootWcid;
+    bss.BssInfoFeature = BSS_IDENTITY | BSS_INFO_BROADCAST_INFO | BSS_INFO_SYNC_MODE;
+    WifiSysUpdateBssInfo(pAd, wdev, snapshot);
+}
+
+static bool is_client_idx(const VSMP_ADAPTER *pAd, const char *caller, u8 cli_idx)
+{
+    if (cli_idx == CLI_IDX_LINK || cli_idx < pAd->chipCap.max_rept_num)
+        return true;
+    LOG(LOG_OS, LOG_ERROR, "(%s) CliIdx:%d is incorrect index.", caller, cli_idx);
+    return false;
+}
+
+void WifiSysApCliLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev, u8 cli_idx, MAC_TABLE_ENTRY *peer)
+{
+    if (!is_client_idx(pAd, __func__, cli_idx))
+        return;
+    const bool is_link = cli_idx == CLI_IDX_LINK;
+    TR_ENTRY &tr = tr_of(pAd, peer);
+    WIFISYS_REQ req{.pWdev = wdev};
+    if (is_link && wdev->bss_info_argument.State == BSS_INFO_STATE_NONE)
+        link_client_bss(pAd, wdev, &req.BssInfo);
+
+    req.StaRec = {.BssIndex = wdev->bss_info_argument.BssIndex,
+                  .WlanIdx = peer->wcid,
+                  .ConnectionType = CONN_TYPE_INFRA_AP,
+                  .ConnectionState = client_state(peer->SecConfig),
+                  .EnableFeature = client_features(pAd->chipCap, peer) | client_bf_feature(pAd, wdev, peer, is_link),
+                  .IsNewSta = TRUE};
+    WifiSysUpdateStaRec(pAd, &tr, req.StaRec);
+    LOG(LOG_OS, LOG_TRACE, "===> AsicStaRecUpdate called by (%s), wcid=%d, PortSecured=%d", __func__, peer->wcid,
+        tr.PortSecured);
+    HW_WIFISYS_LINKUP(pAd, &req);
+}
+
+// The peer of a client link or of a repeater's station. Null: it has left the table, and its record with it.
+static TR_ENTRY *client_peer(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 cli_idx)
+{
+    if (cli_idx == CLI_IDX_LINK) {
+        const u8 root = pAd->ApCfg.ApCliTab[wdev->func_idx].RootWcid;
+        return root < MAX_LEN_OF_TR_TABLE ? &pAd->MacTab.tr_entry[root] : nullptr;
+    }
+    for (const MAC_TABLE_ENTRY &entry : pAd->MacTab.Content)
+        if (entry.EntryType == ENTRY_TYPE_REPEATER_CLI && entry.ReptCliIdx == cli_idx)
+            return &tr_of(pAd, &entry);
+    return nullptr;
+}
+
+void WifiSysApCliLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev, u8 cli_idx)
+{
+    if (!is_client_idx(pAd, __func__, cli_idx))
+        return;
+    const bool is_link = cli_idx == CLI_IDX_LINK;
+    BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
+    WIFISYS_REQ req{.pWdev = wdev, .SkipTxBurst = !is_link};
+    if (is_link && bss.State == BSS_INFO_STATE_NONE) {
+        HW_WIFISYS_LINKDOWN(pAd, &req);
+        return;
+    }
+
+    TR_ENTRY *peer = client_peer(pAd, wdev, cli_idx);
+    if (peer && peer->StaRec.ConnectionState != STA_REC_STATE_DISCONNECT) {
+        req.StaRec = {.BssIndex = bss.BssIndex,
+                      .WlanIdx = peer->wcid,
+                      .ConnectionType = CONN_TYPE_INFRA_AP,
+                      .EnableFeature = STA_REC_BASIC};
+        WifiSysDelStaRec(pAd, peer);
+    }
+    if (is_link) {
+        bss.State = BSS_INFO_STATE_INACTIVE;
+        bss.BssInfoFeature = BSS_INFO_OWN_MAC | BSS_INFO_BASIC | BSS_INFO_SYNC_MODE;
+        WifiSysUpdateBssInfo(pAd, wdev, &req.BssInfo);
+    }
+    HW_WIFISYS_LINKDOWN(pAd, &req);
+}

@@ -1,0 +1,33 @@
+// The records themselves: each change goes into the record, its list and the snapshot.
+#pragma once
+
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/records/adapter.h"
+
+void WifiSysUpdateDevInfo(VSMP_ADAPTER *, WDEV *, u8 active, WIFISYS_DEV_INFO *snapshot);
+// Lists or releases the BSS record by its state. The snapshot has what held before the release.
+void WifiSysUpdateBssInfo(VSMP_ADAPTER *, WDEV *, BSS_INFO_ARGUMENT *snapshot);
+
+// The values are those of a snapshot: all but owner and link.
+void WifiSysUpdateStaRec(VSMP_ADAPTER *, TR_ENTRY *, const WIFISYS_STA_REC &values); // removed when disconnected
+void WifiSysAddStaRec(VSMP_ADAPTER *, TR_ENTRY *, const WIFISYS_STA_REC &values);
+void WifiSysDelStaRec(VSMP_ADAPTER *, TR_ENTRY *);
+
+// What goes with a BSS and with a station in any case.
+constexpr u32 BSS_IDENTITY = BSS_INFO_OWN_MAC | BSS_INFO_BASIC | BSS_INFO_RF_CH;
+constexpr u32 STA_IDENTITY = STA_REC_BASIC | STA_REC_MODE_FLAGS;
+
+inline u32 rate_and_amsdu_features(const CHIP_CAP &cap)
+{
+    return (cap.hw_amsdu == 1 ? STA_REC_AMSDU : 0u) | (cap.fw_rate_adapt == 1 ? STA_REC_RA_COMM_CFG : 0u);
+}
+
+inline bool beamforms_to(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    return (pAd->CommonCfg.ETxBfEnCond == 1 || pAd->CommonCfg.ITxBfEn) && HcIsBfCapSupport(wdev);
+}
+
+inline TR_ENTRY &tr_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+{
+    return pAd->MacTab.tr_entry[entry->tr_tb_idx];
+}

@@ -1,0 +1,168 @@
+#include "ql_wifi/hw_ctrl/links/wifi_sys_req.h"
+
+#include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
+#include "ql_wifi/os/linux/memory.h"
+
+// --- senders -----------------------------------------------------------------------------------------------------
+static int queue(VSMP_ADAPTER *pAd, u32 id, const WIFISYS_REQ *req)
+{
+    return queue_request(pAd, HWCMD_TYPE_WIFISYS, id, *req);
+}
+
+static int queue_and_wait(VSMP_ADAPTER *pAd, u32 id, const WIFISYS_REQ *req)
+{
+    return HwCtrlEnqueueCmd(pAd, {.CmdType = HWCMD_TYPE_WIFISYS,
+                                  .CmdId = id,
+                                  .NeedWait = TRUE,
+                                  .WaitTimeMs = 2000,
+                                  .pData = req,
+                                  .DataLen = sizeof *req});
+}
+
+int HW_WIFISYS_OPEN(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
+{
+    return queue_and_wait(pAd, HWCMD_ID_WIFISYS_OPEN, req);
+}
+int HW_WIFISYS_CLOSE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
+{
+    return queue_and_wait(pAd, HWCMD_ID_WIFISYS_CLOSE, req);
+}
+int HW_WIFISYS_LINKUP(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req) { return queue(pAd, HWCMD_ID_WIFISYS_LINKUP, req); }
+int HW_WIFISYS_LINKDOWN(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
+{
+    return queue(pAd, HWCMD_ID_WIFISYS_LINKDOWN, req);
+}
+int HW_WIFISYS_PEER_LINKUP(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
+{
+    return queue(pAd, HWCMD_ID_WIFISYS_PEER_LINKUP, req);
+}
+int HW_WIFISYS_PEER_LINKDOWN(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
+{
+    return queue(pAd, HWCMD_ID_WIFISYS_PEER_LINKDOWN, req);
+}
+int HW_WIFISYS_PEER_UPDATE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
+{
+    return queue_and_wait(pAd, HWCMD_ID_WIFISYS_PEER_UPDATE, req);
+}
+
+// --- handlers: the snapshot is sent, never the record, which may have changed again --------------------------------
+static void send_station(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req, u32 features)
+{
+    const WIFISYS_STA_REC &sta = req.StaRec;
+    if (features)
+        AsicStaRecUpdate(pAd, req.pWdev, sta.BssIndex, sta.WlanIdx, sta.ConnectionType, sta.ConnectionState, features,
+                         sta.IsNewSta);
+}
+
+static void send_records(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
+{
+    const WIFISYS_DEV_INFO &dev = req.DevInfo;
+    if (dev.EnableFeature) {
+        const int status =
+            AsicDevInfoUpdate(pAd, dev.OwnMacIdx, dev.OwnMacAddr, dev.BandIdx, dev.Active, dev.EnableFeature);
+        req.pWdev->DevInfo.Acked = dev.Active && status == STATUS_OK;
+    }
+    if (req.BssInfo.BssInfoFeature)
+        AsicBssInfoUpdate(pAd, req.BssInfo);
+    send_station(pAd, req, req.StaRec.EnableFeature);
+}
+
+static void close(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
+{
+    send_records(pAd, req);
+    // The sender may have given up, and the interface been opened again.
+    if (HcIsRadioAcq(req.pWdev) && wlan_operate_get_state(req.pWdev) == WLAN_OPER_STATE_CLOSE)
+        HcReleaseRadioForWdev(pAd, req.pWdev);
+}
+
+static void link_up(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
+{
+    send_records(pAd, req);
+    if (req.BssInfo.BssInfoFeature)
+        HcSetEdca(req.pWdev);
+    set_link_tx_burst(pAd, req.pWdev, TRUE);
+}
+
+static void link_down(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
+{
+    send_records(pAd, req);
+    if (!req.SkipTxBurst)
+        set_link_tx_burst(pAd, req.pWdev, FALSE);
+    // A link that came up again meanwhile has chosen its set already.
+    if (req.BssInfo.BssInfoFeature && req.pWdev->bss_info_argument.State == BSS_INFO_STATE_NONE)
+        HcReleaseEdca(pAd, req.pWdev);
+}
+
+static void peer_up(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
+{
+    send_records(pAd, req);
+    set_link_tx_burst(pAd, req.pWdev, TRUE);
+    const auto *info = static_cast<const PEER_LINK_INFO *>(req.pPeerInfo);
+    if (req.pWdev->wdev_type == WDEV_TYPE_AP && info && info->rdg)
+        AsicSetRDG(pAd, req.StaRec.WlanIdx, HcGetBandByWdev(req.pWdev), TRUE, TRUE);
+    os_free_mem(req.pPeerInfo);
+}
+
+// Worked out anew from the stations that are left, once a second.
+static void forget_protection(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    constexpr u8 HT_PROTECTION = 0x3;
+    wdev->asked.ProtectModes = 0;
+    if (u8 *addht = wlan_operate_get_addht(wdev))
+        addht[2] &= u8(~HT_PROTECTION);
+    UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
+    AsicUpdateProtect(pAd);
+}
+
+static void peer_down(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
+{
+    const u8 wcid = req.StaRec.WlanIdx;
+    HcReleaseUcastWcid(pAd, req.pWdev, wcid); // first: the record's end in the chip then sets it free
+    send_records(pAd, req);
+    if (wcid < HcGetMaxStaNum(pAd))
+        AsicDelWcidTab(pAd, wcid);
+    if (!req.SkipTxBurst)
+        set_link_tx_burst(pAd, req.pWdev, FALSE);
+    if (req.pWdev->wdev_type == WDEV_TYPE_AP)
+        forget_protection(pAd, req.pWdev);
+}
+
+static void peer_update(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
+{
+    u32 features = req.StaRec.EnableFeature;
+    if ((features & STA_REC_RA_UPDATE) && req.pPeerInfo) {
+        AsicRaParamStaRecUpdate(pAd, req.StaRec.WlanIdx, static_cast<const RA_PARAM *>(req.pPeerInfo),
+                                STA_REC_RA_UPDATE);
+        os_free_mem(req.pPeerInfo);
+        return;
+    }
+    // Rate adaptation gets a message for each of its elements, the common settings first.
+    for (const u32 alone : {STA_REC_RA_COMM_CFG, STA_REC_RA}) {
+        send_station(pAd, req, features & alone);
+        features &= ~alone;
+    }
+    send_station(pAd, req, features);
+}
+
+static void free_peer_info(VSMP_ADAPTER *, const void *data)
+{
+    os_free_mem(static_cast<const WIFISYS_REQ *>(data)->pPeerInfo);
+}
+
+HWCTRL_TABLE_ROW wifi_sys_requests[] = {
+    {HWCMD_ID_WIFISYS_LINKDOWN, on_record<link_down>},
+    {HWCMD_ID_WIFISYS_LINKUP, on_record<link_up>},
+    {HWCMD_ID_WIFISYS_OPEN, on_record<send_records>},
+    {HWCMD_ID_WIFISYS_CLOSE, on_record<close>},
+    {HWCMD_ID_WIFISYS_PEER_LINKDOWN, on_record<peer_down>},
+    {.CmdId = HWCMD_ID_WIFISYS_PEER_LINKUP, .CmdHdlr = on_record<peer_up>, .Release = free_peer_info},
+    {.CmdId = HWCMD_ID_WIFISYS_PEER_UPDATE, .CmdHdlr = on_record<peer_update>, .Release = free_peer_info},
+    {HWCMD_ID_END},
+};

@@ -1,0 +1,367 @@
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/records/adapter.h"
+
+static constexpr WLAN_CONFIG kFirstConfig{.ht = {.ext_cha = EXT_CHA_UNASSIGNED,
+                                                 .ht_bw = HT_BW_20M,
+                                                 .ht_stbc = 1,
+                                                 .ht_ldpc = 1,
+                                                 .ht_gi = 1,
+                                                 .ht_protect_en = 1,
+                                                 .frag_thld = 2346,
+                                                 .rts_pkt_thld = 2,
+                                                 .rts_len_thld = 2347},
+                                          .vht = {.vht_bw = VHT_BW_80M, .vht_stbc = 1, .vht_ldpc = 1}};
+static constexpr HT_OPER kFirstHtOper{.frag_thld = 2346, .rts_pkt_thld = 2, .rts_len_thld = 2347};
+
+// --- the slots ---------------------------------------------------------------------------------------------------
+void wpf_config_init(VSMP_ADAPTER *pAd)
+{
+    os_zero_mem(&pAd->wpf_ctrl, sizeof pAd->wpf_ctrl);
+    for (u32 idx = 0; idx < WPF_SLOT_NUM; idx++) {
+        pAd->wpf_ctrl.entry[idx].idx = u8(idx);
+        pAd->wpf_ctrl.entry[idx].config = kFirstConfig;
+    }
+}
+
+void wpf_config_exit(VSMP_ADAPTER *pAd) { os_zero_mem(&pAd->wpf_ctrl, sizeof pAd->wpf_ctrl); }
+
+static bool bind(WPF_CTRL &pool, WDEV *wdev)
+{
+    for (WPF_ENTRY &slot : pool.entry) {
+        if (slot.pWdev)
+            continue;
+        slot.pWdev = wdev;
+        wdev->wpf_cfg = &slot.config;
+        wdev->wpf_op = &slot.operate;
+        return true;
+    }
+    LOG(LOG_ANY, LOG_ERROR, "%s:[ERROR] wdev_cfg is full!", "wpf_init");
+    return false;
+}
+
+// All that there may be: BSSs first, then the links. Ends when "act" says so.
+template <class Do>
+static void each_possible_wdev(VSMP_ADAPTER *pAd, Do act)
+{
+    for (u32 idx = 0; idx < pAd->chipCap.mbss_max_num && idx < MAX_MBSSID_NUM; idx++)
+        if (!act(&pAd->ApCfg.MBSSID[idx].wdev))
+            return;
+    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
+        if (!act(&link.wdev))
+            return;
+}
+
+void wpf_init(VSMP_ADAPTER *pAd)
+{
+    each_possible_wdev(pAd, [pAd](WDEV *wdev) { return wdev->wpf_cfg || bind(pAd->wpf_ctrl, wdev); });
+}
+
+void wpf_exit(VSMP_ADAPTER *pAd)
+{
+    each_possible_wdev(pAd, [pAd](WDEV *wdev) {
+        for (WPF_ENTRY &slot : pAd->wpf_ctrl.entry)
+            if (slot.pWdev == wdev)
+                slot.pWdev = nullptr;
+        wdev->wpf_cfg = nullptr;
+        wdev->wpf_op = nullptr;
+        return true;
+    });
+}
+
+// --- a value of an interface: its part of the slot, and the field there ----------------------------------------------
+template <class Part, class Value>
+static Value get(const WDEV *wdev, Part WLAN_CONFIG::*part, Value Part::*field)
+{
+    return wdev->wpf_cfg ? wdev->wpf_cfg->*part.*field : Value{};
+}
+template <class Part, class Value>
+static Value get(const WDEV *wdev, Part WLAN_OPERATE::*part, Value Part::*field)
+{
+    return wdev->wpf_op ? wdev->wpf_op->*part.*field : Value{};
+}
+template <class Part, class Value>
+static void set(WDEV *wdev, Part WLAN_CONFIG::*part, Value Part::*field, std::type_identity_t<Value> value)
+{
+    if (wdev->wpf_cfg)
+        wdev->wpf_cfg->*part.*field = value;
+}
+template <class Part, class Value>
+static void set(WDEV *wdev, Part WLAN_OPERATE::*part, Value Part::*field, std::type_identity_t<Value> value)
+{
+    if (wdev->wpf_op)
+        wdev->wpf_op->*part.*field = value;
+}
+
+static constexpr auto PHY = &WLAN_CONFIG::phy;
+static constexpr auto HT = &WLAN_CONFIG::ht;
+static constexpr auto VHT = &WLAN_CONFIG::vht;
+static constexpr auto OP_PHY = &WLAN_OPERATE::phy;
+static constexpr auto OP_HT = &WLAN_OPERATE::ht;
+static constexpr auto OP_STATUS = &WLAN_OPERATE::ht_status;
+static constexpr auto OP_VHT = &WLAN_OPERATE::vht;
+
+// --- derived values ----------------------------------------------------------------------------------------------
+static int freq_cfg_adjust(u8 ht_bw, u8 vht_bw, u8 *bw)
+{
+    constexpr u8 wide[] = {BW_40, BW_80, BW_160, BW_8080}; // by VHT_BW_*
+    if (ht_bw != HT_BW_40M)
+        *bw = BW_20;
+    else
+        *bw = vht_bw < std::size(wide) ? wide[vht_bw] : u8(BW_40);
+    return 1;
+}
+
+static void operate_loader_bw(WLAN_OPERATE *op) { freq_cfg_adjust(op->ht.ht_bw, op->vht.vht_bw, &op->phy.bw); }
+
+// Byte 1 of the HT Operation element: the secondary channel's offset, and whether 40 MHz are in use.
+static constexpr u8 ADDHT_OFFSET = 0x3, ADDHT_STA_WIDTH = 0x4;
+
+static void operate_loader_ht_bw(WLAN_OPERATE *op)
+{
+    u8 &width = op->ht_status.addht[1];
+    width = u8((width & ~ADDHT_STA_WIDTH) | (op->ht.ht_bw ? ADDHT_STA_WIDTH : 0));
+    operate_loader_bw(op);
+}
+
+static void store_ext_cha(WLAN_OPERATE *op, u8 ext_cha)
+{
+    u8 &offset = op->ht_status.addht[1];
+    op->ht.ext_cha = ext_cha;
+    offset = u8((offset & ~ADDHT_OFFSET) | (ext_cha & ADDHT_OFFSET));
+}
+
+// --- configured --------------------------------------------------------------------------------------------------
+u8 wlan_config_get_tx_stream(const WDEV *wdev) { return get(wdev, PHY, &PHY_CFG::tx_stream); }
+void wlan_config_set_tx_stream(WDEV *wdev, u8 streams) { set(wdev, PHY, &PHY_CFG::tx_stream, streams); }
+u8 wlan_config_get_rx_stream(const WDEV *wdev) { return get(wdev, PHY, &PHY_CFG::rx_stream); }
+void wlan_config_set_rx_stream(WDEV *wdev, u8 streams) { set(wdev, PHY, &PHY_CFG::rx_stream, streams); }
+
+u8 wlan_config_get_ack_policy(const WDEV *wdev, u8 ac)
+{
+    return wdev->wpf_cfg && ac < WMM_QUE_NUM ? wdev->wpf_cfg->phy.ack_policy[ac] : 0;
+}
+
+void wlan_config_set_ack_policy(WDEV *wdev, const u8 *policy)
+{
+    if (wdev->wpf_cfg)
+        os_move_mem(wdev->wpf_cfg->phy.ack_policy, policy, WMM_QUE_NUM);
+}
+
+void wlan_config_set_ack_policy_all(WPF_CTRL *pool, const u8 *policy)
+{
+    for (WPF_ENTRY &slot : pool->entry)
+        os_move_mem(slot.config.phy.ack_policy, policy, WMM_QUE_NUM);
+}
+
+u8 wlan_config_get_ht_bw(const WDEV *wdev) { return get(wdev, HT, &HT_CFG::ht_bw); }
+void wlan_config_set_ht_bw(WDEV *wdev, u8 ht_bw)
+{
+    set(wdev, HT, &HT_CFG::ht_bw, ht_bw);
+    wlan_operate_set_ht_bw(wdev, ht_bw);
+}
+
+void wlan_config_set_ht_bw_all(WPF_CTRL *pool, u8 ht_bw)
+{
+    for (WPF_ENTRY &slot : pool->entry) {
+        slot.config.ht.ht_bw = slot.operate.ht.ht_bw = ht_bw;
+        operate_loader_bw(&slot.operate);
+    }
+}
+
+u8 wlan_config_get_vht_bw(const WDEV *wdev) { return get(wdev, VHT, &VHT_CFG::vht_bw); }
+void wlan_config_set_vht_bw(WDEV *wdev, u8 vht_bw)
+{
+    set(wdev, VHT, &VHT_CFG::vht_bw, vht_bw);
+    wlan_operate_set_vht_bw(wdev, vht_bw);
+}
+
+void wlan_config_set_vht_bw_all(WPF_CTRL *pool, u8 vht_bw)
+{
+    for (WPF_ENTRY &slot : pool->entry) {
+        slot.config.vht.vht_bw = slot.operate.vht.vht_bw = vht_bw;
+        operate_loader_bw(&slot.operate);
+    }
+}
+
+u8 wlan_config_get_ext_cha(const WDEV *wdev) { return get(wdev, HT, &HT_CFG::ext_cha); }
+void wlan_config_set_ext_cha(WDEV *wdev, u8 ext_cha)
+{
+    set(wdev, HT, &HT_CFG::ext_cha, ext_cha);
+    wlan_operate_set_ext_cha(wdev, ext_cha);
+}
+
+u8 wlan_config_get_ht_stbc(const WDEV *wdev) { return get(wdev, HT, &HT_CFG::ht_stbc); }
+void wlan_config_set_ht_stbc(WDEV *wdev, u8 on) { set(wdev, HT, &HT_CFG::ht_stbc, on); }
+u8 wlan_config_get_ht_ldpc(const WDEV *wdev) { return get(wdev, HT, &HT_CFG::ht_ldpc); }
+void wlan_config_set_ht_ldpc(WDEV *wdev, u8 on) { set(wdev, HT, &HT_CFG::ht_ldpc, on); }
+u8 wlan_config_get_ht_gi(const WDEV *wdev) { return get(wdev, HT, &HT_CFG::ht_gi); }
+void wlan_config_set_ht_gi(WDEV *wdev, u8 is_short) { set(wdev, HT, &HT_CFG::ht_gi, is_short); }
+u8 wlan_config_get_ht_protect_en(const WDEV *wdev) { return get(wdev, HT, &HT_CFG::ht_protect_en); }
+void wlan_config_set_ht_protect_en(WDEV *wdev, u8 on) { set(wdev, HT, &HT_CFG::ht_protect_en, on); }
+u8 wlan_config_get_vht_stbc(const WDEV *wdev) { return get(wdev, VHT, &VHT_CFG::vht_stbc); }
+void wlan_config_set_vht_stbc(WDEV *wdev, u8 on) { set(wdev, VHT, &VHT_CFG::vht_stbc, on); }
+u8 wlan_config_get_vht_ldpc(const WDEV *wdev) { return get(wdev, VHT, &VHT_CFG::vht_ldpc); }
+void wlan_config_set_vht_ldpc(WDEV *wdev, u8 on) { set(wdev, VHT, &VHT_CFG::vht_ldpc, on); }
+
+EDCA_SET *wlan_config_get_ht_edca(WDEV *wdev) { return wdev->wpf_cfg ? &wdev->wpf_cfg->ht.edca : nullptr; }
+void wlan_config_set_edca_valid(WDEV *wdev, u8 valid)
+{
+    if (wdev->wpf_cfg)
+        wdev->wpf_cfg->ht.edca.bValid = valid;
+}
+
+void wlan_config_set_edca_valid_all(WPF_CTRL *pool, u8 valid)
+{
+    for (WPF_ENTRY &slot : pool->entry)
+        slot.config.ht.edca.bValid = valid;
+}
+
+u32 wlan_config_get_frag_thld(const WDEV *wdev) { return get(wdev, HT, &HT_CFG::frag_thld); }
+void wlan_config_set_frag_thld(WDEV *wdev, u32 bytes) { set(wdev, HT, &HT_CFG::frag_thld, bytes); }
+u32 wlan_config_get_rts_len_thld(const WDEV *wdev) { return get(wdev, HT, &HT_CFG::rts_len_thld); }
+void wlan_config_set_rts_len_thld(WDEV *wdev, u32 bytes) { set(wdev, HT, &HT_CFG::rts_len_thld, bytes); }
+void wlan_config_set_rts_pkt_thld(WDEV *wdev, u8 packets) { set(wdev, HT, &HT_CFG::rts_pkt_thld, packets); }
+
+// --- in force ----------------------------------------------------------------------------------------------------
+static bool has_operate(const WDEV *wdev, const char *caller)
+{
+    if (wdev->wpf_op)
+        return true;
+    LOG(LOG_ANY, LOG_ERROR, "%s : Can't find wlan operate for wdev. ", caller);
+    return false;
+}
+
+void wlan_operate_init(WDEV *wdev)
+{
+    if (!has_operate(wdev, __func__))
+        return;
+    WLAN_OPERATE *op = wdev->wpf_op;
+    op->phy.bw = BW_20;
+    op->ht = kFirstHtOper;
+    op->vht.vht_bw = VHT_BW_80M;
+
+    const WLAN_CONFIG &config = *wdev->wpf_cfg;
+    u8 ext_cha = EXT_CHA_NONE;
+    if (config.ht.ht_bw == HT_BW_40M)
+        ext_cha = config.ht.ext_cha == EXT_CHA_NONE ? u8(EXT_CHA_ABOVE) : config.ht.ext_cha;
+    wlan_operate_set_ht_bw(wdev, config.ht.ht_bw == HT_BW_40M ? HT_BW_40M : HT_BW_20M);
+    wlan_operate_set_ext_cha(wdev, ext_cha);
+    wlan_operate_set_vht_bw(wdev, wdev->PhyMode & WMODE_AC ? config.vht.vht_bw : u8(VHT_BW_20_40M));
+    wlan_operate_set_frag_thld(wdev, config.ht.frag_thld);
+    wlan_operate_set_rts_len_thld(wdev, config.ht.rts_len_thld);
+    wlan_operate_set_rts_pkt_thld(wdev, config.ht.rts_pkt_thld);
+}
+
+void wlan_operate_exit(WDEV *wdev)
+{
+    if (!has_operate(wdev, __func__))
+        return;
+    const u8 state = wdev->wpf_op->state;
+    os_zero_mem(wdev->wpf_op, sizeof *wdev->wpf_op);
+    wdev->wpf_op->state = state;
+}
+
+u8 wlan_operate_get_state(const WDEV *wdev) { return has_operate(wdev, __func__) ? wdev->wpf_op->state : 0; }
+
+int wlan_operate_set_state(WDEV *wdev, u8 state)
+{
+    if (!has_operate(wdev, __func__))
+        return 255;
+    wdev->wpf_op->state = state;
+    return 0;
+}
+
+u8 wlan_operate_get_bw(const WDEV *wdev) { return get(wdev, OP_PHY, &PHY_OPER::bw); }
+
+void wlan_operate_set_prim_ch(WDEV *wdev, u8 channel)
+{
+    if (!wdev->wpf_op)
+        return;
+    wdev->wpf_op->phy.prim_ch = channel;
+    wdev->wpf_op->ht_status.addht[0] = channel;
+}
+
+u8 wlan_operate_get_ht_bw(const WDEV *wdev) { return get(wdev, OP_HT, &HT_OPER::ht_bw); }
+int wlan_operate_set_ht_bw(WDEV *wdev, u8 ht_bw)
+{
+    if (!wdev->wpf_op)
+        return 0;
+    const u8 cap = wdev->wpf_cfg->ht.ht_bw;
+    const bool too_wide = ht_bw > cap;
+    if (too_wide)
+        LOG(LOG_CFG, LOG_ERROR, "%s(): new ht_bw:%d > cap_ht_bw: %d, correct to cap_ht_bw", __func__, ht_bw, cap);
+    wdev->wpf_op->ht.ht_bw = too_wide ? cap : ht_bw;
+    operate_loader_ht_bw(wdev->wpf_op);
+    return too_wide ? -1 : 0;
+}
+
+u8 wlan_operate_get_vht_bw(const WDEV *wdev) { return get(wdev, OP_VHT, &VHT_OPER::vht_bw); }
+int wlan_operate_set_vht_bw(WDEV *wdev, u8 vht_bw)
+{
+    if (!wdev->wpf_op)
+        return 0;
+    const u8 cap = wdev->wpf_cfg->vht.vht_bw;
+    const bool too_wide = vht_bw > cap;
+    if (too_wide)
+        LOG(LOG_CFG, LOG_ERROR, "%s(): new vht_bw:%d > cap_vht_bw: %d, correct to cap_vht_bw", __func__, vht_bw, cap);
+    wdev->wpf_op->vht.vht_bw = too_wide ? cap : vht_bw;
+    operate_loader_bw(wdev->wpf_op);
+    return too_wide ? -1 : 0;
+}
+
+u8 wlan_operate_get_ext_cha(const WDEV *wdev) { return get(wdev, OP_HT, &HT_OPER::ext_cha); }
+int wlan_operate_set_ext_cha(WDEV *wdev, u8 ext_cha)
+{
+    if (!wdev->wpf_op)
+        return 0;
+    store_ext_cha(wdev->wpf_op, ext_cha);
+    if (hc_radio_acquire(wdev, wdev->wpf_op->phy.bw, ext_cha) != 0)
+        return 0;
+
+    VSMP_ADAPTER *pAd = wdev->sys_handle;
+    HcUpdateExtCha(pAd, wdev->channel, ext_cha);
+    for (WDEV *other : pAd->wdev_list)
+        if (other && other->channel == wdev->channel && wlan_operate_get_ht_bw(other) != HT_BW_20M)
+            store_ext_cha(other->wpf_op, ext_cha);
+    return 0;
+}
+
+u32 wlan_operate_get_frag_thld(const WDEV *wdev) { return get(wdev, OP_HT, &HT_OPER::frag_thld); }
+int wlan_operate_set_frag_thld(WDEV *wdev, u32 bytes)
+{
+    set(wdev, OP_HT, &HT_OPER::frag_thld, bytes);
+    return 0;
+}
+
+static int tell_rts_thld(WDEV *wdev)
+{
+    if (wdev->wpf_op && wdev->sys_handle) // without a device yet, a BSS is only configured
+        HW_SET_RTS_THLD(wdev->sys_handle, wdev, wdev->wpf_op->ht.rts_pkt_thld, wdev->wpf_op->ht.rts_len_thld);
+    return 0;
+}
+
+u8 wlan_operate_get_rts_pkt_thld(const WDEV *wdev) { return get(wdev, OP_HT, &HT_OPER::rts_pkt_thld); }
+int wlan_operate_set_rts_pkt_thld(WDEV *wdev, u8 packets)
+{
+    set(wdev, OP_HT, &HT_OPER::rts_pkt_thld, packets);
+    return tell_rts_thld(wdev);
+}
+
+u32 wlan_operate_get_rts_len_thld(const WDEV *wdev) { return get(wdev, OP_HT, &HT_OPER::rts_len_thld); }
+int wlan_operate_set_rts_len_thld(WDEV *wdev, u32 bytes)
+{
+    set(wdev, OP_HT, &HT_OPER::rts_len_thld, bytes);
+    return tell_rts_thld(wdev);
+}
+
+u8 *wlan_operate_get_addht(WDEV *wdev) { return wdev->wpf_op ? wdev->wpf_op->ht_status.addht : nullptr; }
+u16 wlan_operate_get_non_gf_sta(const WDEV *wdev) { return get(wdev, OP_STATUS, &HT_OP_STATUS::non_gf_sta); }
+void wlan_operate_set_non_gf_sta(WDEV *wdev, u16 stations)
+{
+    set(wdev, OP_STATUS, &HT_OP_STATUS::non_gf_sta, stations);
+}

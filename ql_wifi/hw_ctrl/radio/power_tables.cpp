@@ -1,0 +1,236 @@
+#include "ql_wifi/hw_ctrl/radio/power_tables.h"
+
+#include "ql_wifi/os/linux/file.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/text.h"
+
+#include <cstring>
+
+namespace {
+
+constexpr u32 FILE_SIZE_MAX = 16384;
+constexpr u8 BOTH_BANDS = 0xFF;
+
+// The values of a line, in the order in which the file has them. Reader and printer share it.
+struct Group {
+    const char *title;
+    u8 count;
+    u8 band; // lines of the other band do not have them
+};
+constexpr Group kSkuGroups[] = {
+    {"CCK: ", 2, 0},
+    {"OFDM: ", 5, BOTH_BANDS},
+    {"VHT20: ", 7, BOTH_BANDS},
+    {"VHT40: ", 7, BOTH_BANDS},
+    {"VHT80: ", 7, 1},
+    {"VHT160: ", 7, 1},
+    {"PwrTxStreamDelta: ", 3, BOTH_BANDS},
+    {"PwrTxNSSDelta: ", 4, BOTH_BANDS},
+};
+constexpr Group kBackOffGroups[] = {{"Max Power: ", 3, BOTH_BANDS}};
+
+template <class Row>
+constexpr std::span<const Group> groups_of()
+{
+    if constexpr (std::is_same_v<Row, SINGLE_SKU_CH_POWER>)
+        return kSkuGroups;
+    else
+        return kBackOffGroups;
+}
+
+// The next word of the line, or null. Only spaces separate.
+const char *next_token(const char **text)
+{
+    *text += std::strspn(*text, " ");
+    const char *token = *text;
+    *text += std::strcspn(token, " ");
+    return *text == token ? nullptr : token;
+}
+
+template <class Row>
+void read_values(const char *line, Row *row)
+{
+    u8 *value = reinterpret_cast<u8 *>(&row->limits);
+    for (const Group &group : groups_of<Row>()) {
+        const bool present = group.band == BOTH_BANDS || group.band == row->band;
+        for (u32 i = 0; i < group.count; i++, value++) {
+            const char *token = present ? next_token(&line) : nullptr;
+            if (token)
+                *value = u8(os_str_tol(token, nullptr, 10) * 2);
+        }
+    }
+}
+
+template <class Row>
+Row *last_row(ListLink *list)
+{
+    return list_empty(list) ? nullptr : static_cast<Row *>(list_entry<&POWER_ROW::list>(list->prev));
+}
+
+// A channel line. False: no memory.
+template <class Row>
+bool add_channel(VSMP_ADAPTER *pAd, ListLink *list, u8 band, const char *line)
+{
+    const char *number = next_token(&line);
+    if (!number)
+        return true;
+
+    Row *row = os_alloc_zeroed<Row>(pAd);
+    if (!row)
+        return false;
+    row->StartChannel = row->Channel[0] = u8(os_str_tol(number, nullptr, 10));
+    row->num = 1;
+    row->band = band;
+    read_values(line, row);
+
+    Row *last = last_row<Row>(list);
+    const bool same = last && last->band == band && os_equal_mem(&last->limits, &row->limits, sizeof(row->limits));
+    if (same && last->num < POWER_ROW_CHANNEL_NUM) {
+        last->Channel[last->num++] = row->StartChannel;
+        os_free_mem(row);
+    } else {
+        list_add_tail(list, &row->list);
+    }
+    return true;
+}
+
+template <class Row>
+bool parse(VSMP_ADAPTER *pAd, ListLink *list, char *text)
+{
+    u8 band = 0;
+    for (char *end; (end = std::strchr(text, '\n')); text = end + 1) {
+        *end = 0;
+        if (std::strncmp(text, "Band: ", 6) == 0) {
+            const s32 number = os_str_tol(text + 6 + std::strspn(text + 6, " "), nullptr, 10);
+            band = number == 2 ? 0 : number == 5 ? 1 : u8(number);
+            LOG(LOG_POWER, LOG_INFO, "band = %d", band);
+        } else if (std::strncmp(text, "Ch", 2) == 0 && !add_channel<Row>(pAd, list, band, text + 2)) {
+            return false;
+        }
+    }
+    return true;
+}
+
+template <class Row>
+void print(ListLink *list)
+{
+    if (!log_wanted(LOG_POWER, LOG_INFO))
+        return;
+    for (POWER_ROW &link : ListEach<&POWER_ROW::list>(list)) {
+        const Row &row = static_cast<const Row &>(link);
+        LOG(LOG_POWER, LOG_INFO, "start ch = %d, ch->num = %d", row.StartChannel, row.num);
+        LOG(LOG_POWER, LOG_INFO, "Band: %d ", row.band);
+        LOG_PIECE(LOG_POWER, LOG_INFO, "Channel: ");
+        for (u32 i = 0; i < row.num; i++)
+            LOG_PIECE(LOG_POWER, LOG_INFO, "%d ", row.Channel[i]);
+        const s8 *value = reinterpret_cast<const s8 *>(&row.limits);
+        for (const Group &group : groups_of<Row>()) {
+            LOG_PIECE(LOG_POWER, LOG_INFO, "\n%s", group.title);
+            for (u32 i = 0; i < group.count; i++)
+                LOG_PIECE(LOG_POWER, LOG_INFO, "%d ", *value++);
+        }
+        LOG_PIECE(LOG_POWER, LOG_INFO, "\n");
+        LOG(LOG_POWER, LOG_INFO, "-----------------------------------------------------------------");
+    }
+}
+
+template <class Row>
+void unload(ListLink *list)
+{
+    if (!list->next)
+        list_init(list);
+    for (POWER_ROW &row : ListEach<&POWER_ROW::list>(list)) {
+        list_del(&row.list);
+        os_free_mem(static_cast<Row *>(&row));
+    }
+}
+
+// The file's text, terminated; empty without a file or when it can't be read.
+void read_text(const char *path, char *text)
+{
+    OS_FILE file{};
+    if (os_file_open(&file, path, OS_FILE_RDONLY, 0) != 0) {
+        LOG(LOG_POWER, LOG_ERROR, "--> Error opening %s", path);
+        return;
+    }
+    const s32 length = os_file_read(&file, text, FILE_SIZE_MAX);
+    if (length < 0)
+        LOG(LOG_POWER, LOG_ERROR, "--> Read %s error %d", path, -length);
+    text[length < 0 ? 0 : length] = 0;
+    os_file_close(&file);
+}
+
+template <class Row>
+int load(VSMP_ADAPTER *pAd, ListLink *list, const char *path, const char *caller)
+{
+    unload<Row>(list);
+    char *text = nullptr;
+    if (os_alloc_mem(pAd, &text, FILE_SIZE_MAX + 1) != 0)
+        return 0;
+    LOG(LOG_POWER, LOG_OFF, "%s: RF_LOCKDOWN Feature OFF !!!", caller);
+
+    text[0] = 0;
+    read_text(path, text);
+    const bool parsed = parse<Row>(pAd, list, text);
+    os_free_mem(text);
+    if (!parsed) { // half a table would set free what the other half limits
+        unload<Row>(list);
+        return 0;
+    }
+    print<Row>(list);
+    return 1;
+}
+
+} // namespace
+
+int QlSingleSkuLoadParam(VSMP_ADAPTER *pAd)
+{
+    const int loaded =
+        load<SINGLE_SKU_CH_POWER>(pAd, &pAd->SingleSkuPwrList, "/etc/wireless/ql5290/ql5290-sku.dat", __func__);
+    if (loaded)
+        LOG(LOG_POWER, LOG_INFO, "SKU table index: %d", pAd->SkuTableIdx);
+    return loaded;
+}
+
+int QlBfBackOffLoadTable(VSMP_ADAPTER *pAd)
+{
+    return load<BF_BACKOFF_CH_POWER>(pAd, &pAd->BfBackOffPwrList, "/etc/wireless/ql5290/ql5290-sku-bf.dat", __func__);
+}
+
+void QlSingleSkuUnloadParam(VSMP_ADAPTER *pAd) { unload<SINGLE_SKU_CH_POWER>(&pAd->SingleSkuPwrList); }
+void QlBfBackOffUnloadTable(VSMP_ADAPTER *pAd) { unload<BF_BACKOFF_CH_POWER>(&pAd->BfBackOffPwrList); }
+
+s8 SKUTxPwrOffsetGet(VSMP_ADAPTER *pAd, u8 band, u8 bw, u8 phy_mode, u8 mcs, u8 nss, u8 spe)
+{
+    if (band >= HDEV_BAND_NUM || bw > BW_160)
+        return 0;
+
+    constexpr u8 ofdm[] = {0, 0, 1, 1, 2, 2, 3, 4};
+    constexpr u8 ht[] = {7, 9, 9, 10, 10, 11, 12, 13};
+    constexpr u8 vht[] = {21, 22, 22, 23, 23, 24, 24, 25, 26, 27};
+    u8 index = 0, streams = nss;
+    switch (phy_mode) {
+    case MODE_CCK:
+        index = mcs == 2 || mcs == 3;
+        break;
+    case MODE_OFDM:
+        index = mcs < std::size(ofdm) ? ofdm[mcs] : 2;
+        break;
+    case MODE_HTMIX:
+    case MODE_HTGREENFIELD:
+        streams = mcs / 8 + 1;
+        index = 7 * bw + ht[mcs % 8];
+        break;
+    case MODE_VHT:
+        index = 7 * bw + (mcs < std::size(vht) ? vht[mcs] : vht[0]);
+        break;
+    }
+
+    const u8 by_streams = streams >= 2 && streams <= 4 ? streams - 1 : 0;
+    const s8 offset = pAd->TxPowerCompTable[band][index][spe == 1 ? by_streams : 3];
+    LOG(LOG_POWER, LOG_OFF, "\33[34m%s: ucBW: %d, ucPhymode: %d, ucMCS: %d, ucNss: %d, fgSPE: %d !!!\n\33[0m", __func__,
+        bw, phy_mode, mcs, nss, spe);
+    LOG(LOG_POWER, LOG_OFF, "\33[34m%s: cPowerOffset: 0x%x (%d) !!!\n\33[0m", __func__, offset, offset);
+    return pAd->TestSkuOn[band] ? offset : 0;
+}

@@ -1,0 +1,337 @@
+#include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
+
+#include "ql_wifi/hw_ctrl/links/wifi_sys.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/test_mode/ate.h"
+
+namespace {
+
+constexpr u32 LOG_RA = 0x40;
+
+enum : u8 { RATES_CCK = 0x1, RATES_OFDM = 0x2, RATES_HT = 0x4, RATES_VHT = 0x8 }; // SupportRateMode
+constexpr u32 LEGACY_RATE_MAX = 12;
+
+enum : u16 { HT_CAP_LDPC = 1 << 0, HT_CAP_SGI40 = 1 << 6, HT_CAP_TX_STBC = 1 << 7, HT_CAP_RX_STBC = 3 << 8 };
+constexpr u32 CAP_WMM = 0x1, CAP_SGI20 = 0x10; // CapFlags
+
+constexpr u8 QAM256_PEER = 1, QAM256_WANTED = 2;
+
+RA_PHY_CFG split(TX_RATE_WORD rate)
+{
+    const bool vht = rate.MODE == MODE_VHT;
+    return {.Mode = u8(rate.MODE),
+            .STBC = u8(rate.STBC),
+            .ShortGI = u8(rate.ShortGI),
+            .BW = u8(rate.BW),
+            .ldpc = u8(rate.ldpc),
+            .MCS = u8(vht ? rate.MCS & 0xF : rate.MCS),
+            .VhtNss = u8(vht ? (rate.MCS >> 4) + 1 : 0)};
+}
+
+TX_RATE_WORD join(const RA_PHY_CFG &phy)
+{
+    const bool vht = phy.Mode == MODE_VHT && phy.VhtNss;
+    return {.MCS = u16(vht ? (phy.MCS & 0xF) | (phy.VhtNss - 1) << 4 : phy.MCS),
+            .ldpc = phy.ldpc,
+            .BW = phy.BW,
+            .ShortGI = phy.ShortGI,
+            .STBC = phy.STBC,
+            .MODE = phy.Mode};
+}
+
+// One legacy rate, in units of 500 kbit/s.
+void add_legacy_rate(MAC_TABLE_ENTRY *entry, u8 rate)
+{
+    constexpr u8 cck[] = {2, 4, 11, 22}, ofdm[] = {12, 18, 24, 36, 48, 72, 96, 108};
+    for (u32 i = 0; i < std::size(cck); i++) {
+        if (rate == cck[i]) {
+            entry->SupportCCKMCS |= 1 << i;
+            entry->SupportRateMode |= RATES_CCK;
+        }
+    }
+    for (u32 i = 0; i < std::size(ofdm); i++) {
+        if (rate == ofdm[i]) {
+            entry->SupportOFDMMCS |= 1 << i;
+            entry->SupportRateMode |= RATES_OFDM;
+        }
+    }
+}
+
+void add_legacy_rates(MAC_TABLE_ENTRY *entry, const PEER_RATES *peer)
+{
+    constexpr u8 defaults[] = {0x82, 0x84, 0x8B, 0x96, 0x12, 0x24, 0x48, 0x6C};
+    std::span<const u8> supported{peer->SupRate, peer->SupRateLen};
+    if (supported.size() > LEGACY_RATE_MAX) {
+        LOG(LOG_RA, LOG_ERROR, "%s():wrong SUPP RATES., Len=%d\n", "VSMPSetSupportMCS", peer->SupRateLen);
+        supported = defaults;
+    }
+    const u32 room = LEGACY_RATE_MAX - supported.size();
+    for (const u8 rate : supported)
+        add_legacy_rate(entry, rate & 0x7F);
+    for (u32 i = 0; i < peer->ExtRateLen && i < room; i++)
+        add_legacy_rate(entry, peer->ExtRate[i] & 0x7F);
+}
+
+bool switches_rates(const MAC_TABLE_ENTRY &entry)
+{
+    if (entry.EntryType == ENTRY_TYPE_FREE || !entry.wdev || !entry.wdev->bAutoTxRateSwitch)
+        return false;
+    const bool associates = entry.EntryType == ENTRY_TYPE_STA_CLIENT || entry.EntryType == ENTRY_TYPE_APCLI_ROOT ||
+                            entry.EntryType == ENTRY_TYPE_REPEATER_CLI;
+    return !associates || entry.Sst == SST_ASSOC;
+}
+
+using RatePass = void(VSMP_ADAPTER *, u8 wcid);
+void for_each_switching(VSMP_ADAPTER *pAd, RatePass pass)
+{
+    for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd) && pAd->chipCap.hif_type == HIF_QL; wcid++) {
+        if (switches_rates(pAd->MacTab.Content[wcid]))
+            pass(pAd, wcid);
+    }
+}
+
+} // namespace
+
+void RAInit(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+{
+    LOG(LOG_RA, LOG_TRACE, "%s\n", __func__);
+    os_zero_mem(&entry->RaEntry, sizeof(entry->RaEntry));
+    entry->RaInternal = {.MinRatePER = 0xFF, .TpInterval = 256};
+    raWrapperEntrySet(pAd, entry, &entry->RaEntry);
+
+    if (pAd->chipCap.fw_rate_adapt) {
+        entry->RaEntry.fgRaValid = 1;
+        WifiSysRaInit(pAd, entry);
+    }
+    pAd->LastTxRate = rate_bits(join(entry->RaEntry.CurrPhy));
+    raWrapperEntryRestore(pAd, entry, &entry->RaEntry);
+}
+
+void RAParamUpdate(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RA_PARAM *param)
+{
+    if (entry->RaEntry.fgRaValid != 1)
+        return;
+    LOG(LOG_RA, LOG_TRACE, "%s, Field=%d\n", __func__, param->Type);
+    raWrapperEntrySet(pAd, entry, &entry->RaEntry);
+    if (pAd->chipCap.fw_rate_adapt)
+        WifiSysUpdateRa(pAd, entry, param);
+}
+
+void VSMPSetSupportMCS(VSMP_ADAPTER *, u8 op_mode, MAC_TABLE_ENTRY *entry, const PEER_RATES *peer)
+{
+    u16 *const vht[] = {&entry->SupportVHTMCS1SS, &entry->SupportVHTMCS2SS, &entry->SupportVHTMCS3SS,
+                        &entry->SupportVHTMCS4SS};
+    entry->SupportRateMode = entry->SupportCCKMCS = entry->SupportOFDMMCS = 0;
+    entry->SupportHTMCS = 0;
+    for (u16 *map : vht)
+        *map = 0;
+    add_legacy_rates(entry, peer);
+
+    WDEV *wdev = entry->wdev;
+    if (!wdev || (wdev->wdev_type == WDEV_TYPE_APCLI && wdev->func_idx >= MAX_APCLI_NUM))
+        return;
+    if (peer->HtCapLen && op_mode == OPMODE_AP) {
+        for (u32 mcs = 0; mcs < 32; mcs++) {
+            if (wdev->DesiredHtPhyInfo.MCSSet[mcs / 8] & peer->HtMcsSet[mcs / 8] & 1 << mcs % 8)
+                entry->SupportHTMCS |= 1u << mcs;
+        }
+        if (entry->SupportHTMCS)
+            entry->SupportRateMode |= RATES_HT;
+    }
+    if (peer->VhtCapLen && wdev->DesiredHtPhyInfo.VhtEnable) {
+        constexpr u16 sets[] = {0x0FF, 0x1FF, 0x3FF, 0}; // by the peer's code for the stream count
+        const u8 own_streams = wlan_config_get_tx_stream(wdev);
+        for (u32 streams = 0; streams < own_streams && streams < std::size(vht); streams++) {
+            *vht[streams] = sets[peer->VhtRxMcsMap >> 2 * streams & 3];
+            if (*vht[streams])
+                entry->SupportRateMode |= RATES_VHT;
+        }
+    }
+}
+
+void raWrapperEntrySet(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RA_ENTRY_INFO *info)
+{
+    const u8 valid = info->fgRaValid;
+    const bool very_wide = entry->MaxHTPhyMode.BW == BW_160;
+    *info = {
+        .fgRaValid = valid,
+        .Wcid = entry->wcid,
+        .fgAutoTxRateSwitch = entry->fgAutoTxRateSwitch,
+        .PhyMode = entry->wdev->PhyMode,
+        .Channel = entry->wdev->channel,
+        .Bw = HcGetBw(pAd, entry->wdev),
+        .CapBit0 = (entry->CapFlags & CAP_WMM) != 0,
+        .CapBit4 = (entry->CapFlags & CAP_SGI20) != 0,
+        .CapBytes = {(entry->HtCapInfo & HT_CAP_SGI40) != 0, (entry->HtCapInfo & HT_CAP_TX_STBC) != 0,
+                     (entry->HtCapInfo & HT_CAP_RX_STBC) != 0, (entry->HtCapInfo & HT_CAP_LDPC) != 0},
+        .HtParam1 = entry->MmpsMode,
+        .AvgRssi = {entry->AvgRssi[0], entry->AvgRssi[1], entry->AvgRssi[2]},
+        .Support256QamOn24G = u8(entry->Support256QamOn24G    ? QAM256_PEER
+                                 : pAd->CommonCfg.GBand256Qam ? QAM256_WANTED
+                                                              : 0),
+        .HtParam2 = entry->MpduDensity,
+        .SupRateNum = entry->SupRateNum,
+        .SupportRateMode = entry->SupportRateMode,
+        .SupportCCKMCS = entry->SupportCCKMCS,
+        .SupportOFDMMCS = entry->SupportOFDMMCS,
+        .SupportHTMCS = entry->SupportHTMCS,
+        .SupportVHTMCS1SS = entry->SupportVHTMCS1SS,
+        .SupportVHTMCS2SS = entry->SupportVHTMCS2SS,
+        .SupportVHTMCS3SS = very_wide ? u16(0) : entry->SupportVHTMCS3SS,
+        .SupportVHTMCS4SS = very_wide ? u16(0) : entry->SupportVHTMCS4SS,
+        .OpModeNotifyValid = entry->OpModeNotifyValid,
+        .OpModeChannelWidth = entry->OpModeChannelWidth,
+        .OpModeRxNss = entry->OpModeRxNss,
+        .OpModeRxNssType = entry->OpModeRxNssType,
+        .ClientStatusFlags = entry->CapFlags,
+        .MaxPhy = split(entry->MaxHTPhyMode),
+        .CurrPhy = split(entry->HTPhyMode),
+    };
+}
+
+void raWrapperEntryRestore(VSMP_ADAPTER *, MAC_TABLE_ENTRY *entry, const RA_ENTRY_INFO *info)
+{
+    entry->MaxHTPhyMode = join(info->MaxPhy);
+    entry->HTPhyMode = join(info->CurrPhy);
+    entry->LastTxRate = rate_bits(entry->HTPhyMode);
+}
+
+void raWrapperConfigSet(VSMP_ADAPTER *pAd, WDEV *wdev, RA_COMMON_INFO *info)
+{
+    *info = {
+        .OpMode = pAd->OpMode,
+        .AntennaDiversity = pAd->Mlme.RxAntEvalEnable,
+        .RdgSupport = pAd->CommonCfg.HtRdg,
+        .TxStream = wlan_config_get_tx_stream(wdev),
+        .RxStream = wlan_config_get_rx_stream(wdev),
+        .RateAlg = pAd->RateAlg,
+        .switches = {pAd->RateSwitchPending},
+        .PhyCaps = pAd->chipCap.phy_feature_flags,
+        .RateAdaptInterval = pAd->RateAdaptInterval,
+        .QuickResponseInterval = pAd->QuickResponseInterval,
+    };
+}
+
+int StaRecAutoRateParamSet(const RA_ENTRY_INFO *info, StaRecRa *element)
+{
+    *element = {
+        .header = {StaRecRa::TAG, sizeof(StaRecRa)},
+        .valid = info->fgRaValid,
+        .auto_rate = info->fgAutoTxRateSwitch,
+        .phy_mode = info->PhyMode,
+        .channel = info->Channel,
+        .bw = info->Bw,
+        .wmm = info->CapBit0,
+        .sgi20 = info->CapBit4,
+        .sgi40 = info->CapBytes[0],
+        .tx_stbc = info->CapBytes[1],
+        .rx_stbc = info->CapBytes[2],
+        .ldpc = info->CapBytes[3],
+        .smps = info->HtParam1,
+        .qam256_on_2g = info->Support256QamOn24G,
+        .mpdu_density = info->HtParam2,
+        .reserved19 = info->Reserved64,
+        .rate_num = info->SupRateNum,
+        .rate_modes = info->SupportRateMode,
+        .cck = info->SupportCCKMCS,
+        .ofdm = info->SupportOFDMMCS,
+        .ht = info->SupportHTMCS,
+        .vht = {info->SupportVHTMCS1SS, info->SupportVHTMCS2SS, info->SupportVHTMCS3SS, info->SupportVHTMCS4SS},
+        .op_mode_notify = {info->OpModeNotifyValid, info->OpModeChannelWidth, info->OpModeRxNss, info->OpModeRxNssType},
+        .client_flags = info->ClientStatusFlags,
+        .max_phy = info->MaxPhy,
+    };
+    return 0;
+}
+
+int StaRecAutoRateCommCfgSet(const RA_COMMON_INFO *info, StaRecRaCommCfg *element)
+{
+    *element = {
+        .header = {StaRecRaCommCfg::TAG, sizeof(StaRecRaCommCfg)},
+        .op_mode = info->OpMode,
+        .antenna_diversity = info->AntennaDiversity,
+        .rdg = info->RdgSupport,
+        .tx_stream = info->TxStream,
+        .rx_stream = info->RxStream,
+        .rate_alg = info->RateAlg,
+        .values = {info->values[0], info->values[1], info->values[2], info->values[3]},
+        .phy_caps = info->PhyCaps,
+        .interval = info->RateAdaptInterval,
+        .quick_interval = info->QuickResponseInterval,
+    };
+    os_move_mem(element->switches, info->switches, sizeof(element->switches));
+    os_move_mem(element->more_switches, info->switches + 9, sizeof(element->more_switches));
+    return 0;
+}
+
+int StaRecAutoRateUpdate(const RA_ENTRY_INFO *info, const RA_PARAM *param, StaRecRaUpdate *element)
+{
+    *element = {.header = {StaRecRaUpdate::TAG, sizeof(StaRecRaUpdate)}, .type = u8(param->Type)};
+    switch (param->Type) {
+    case RA_PARAM_OPERATING_MODE:
+        os_move_mem(element->params, &info->OpModeNotifyValid, 4);
+        break;
+    case RA_PARAM_FIXED_RATE:
+        os_move_mem(element->params, &param->Mode, 9);
+        break;
+    case RA_PARAM_FIXED_RATE_WITH_FALLBACK:
+        os_move_mem(element->params, &param->Mode, 10);
+        break;
+    case RA_PARAM_SMPS:
+        element->smps = info->HtParam1;
+        break;
+    }
+    return 0;
+}
+
+u8 raStbcSettingCheck(u8 stbc, u8 mode, u8 mcs, u8 vht_nss, u8 override1, u8 override2)
+{
+    const bool ht = mode == MODE_HTMIX || mode == MODE_HTGREENFIELD;
+    const bool one_stream = (ht && mcs < 8) || (mode == MODE_VHT && vht_nss == 1);
+    return stbc && one_stream && !override1 && !override2;
+}
+
+void APMlmeDynamicTxRateSwitching(VSMP_ADAPTER *pAd)
+{
+    // The tick can't wait: while a command fixes a rate, it leaves the stations to the next one.
+    if (ate_running(pAd) || !down_trylock(pAd->AutoRateLock))
+        return;
+    for_each_switching(pAd, DynamicTxRateSwitchingAdaptQL);
+    pAd->RateSwitchPending = 0;
+    up(pAd->AutoRateLock);
+}
+
+void APQuickResponeForRateUpExec(void *, void *context, void *, void *)
+{
+    VSMP_ADAPTER *pAd = static_cast<VSMP_ADAPTER *>(context);
+    pAd->QuickResponseRunning = 0;
+    for_each_switching(pAd, QuickResponeForRateAdaptQL);
+}
+
+void DynamicTxRateSwitchingAdaptQL(VSMP_ADAPTER *pAd, u8 wcid)
+{
+    MAC_TABLE_ENTRY *entry = &pAd->MacTab.Content[wcid];
+    const u8 *table = nullptr;
+    u8 size = 0;
+    raWrapperEntrySet(pAd, entry, &entry->RaEntry);
+    raSelectTxRateTable(pAd, entry, &table, &size);
+    raWrapperEntryRestore(pAd, entry, &entry->RaEntry);
+}
+
+void QuickResponeForRateAdaptQL(VSMP_ADAPTER *pAd, u8 wcid)
+{
+    if (pAd->MacTab.Content[wcid].QuickResponse)
+        DynamicTxRateSwitchingAdaptQL(pAd, wcid);
+}
+
+void raSelectTxRateTable(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const u8 **table, u8 *size)
+{
+    *table = nullptr;
+    *size = 0;
+    LOG(LOG_RA, LOG_ERROR, "%s:TX rate table is Null!\n", __func__);
+}

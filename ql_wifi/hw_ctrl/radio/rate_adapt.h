@@ -1,0 +1,76 @@
+// Rate adaptation: the firmware chooses each station's rates, and is told here what the station can do.
+#pragma once
+
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/mcu/cmd_elements.h"
+#include "ql_wifi/records/adapter.h"
+
+void RAInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);                          // at association
+void RAParamUpdate(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *); // later; nothing before RAInit
+
+// What the station and the interface both support. Lengths are 0 where the peer has no such element.
+struct PEER_RATES {
+    const u8 *SupRate;
+    u8 SupRateLen;
+    const u8 *ExtRate;
+    u8 ExtRateLen;
+    u8 HtCapLen;
+    const u8 *HtMcsSet; // 16 bytes
+    u8 VhtCapLen;
+    u16 VhtRxMcsMap;
+};
+void VSMPSetSupportMCS(VSMP_ADAPTER *, u8 op_mode, MAC_TABLE_ENTRY *, const PEER_RATES *);
+
+// --- the records, and the elements of a station record that carry them ------------------------------------------
+void raWrapperEntrySet(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *, RA_ENTRY_INFO *);
+void raWrapperEntryRestore(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_ENTRY_INFO *);
+void raWrapperConfigSet(VSMP_ADAPTER *, WDEV *, RA_COMMON_INFO *);
+
+struct StaRecRa {
+    static constexpr u16 TAG = 1;
+    TLV_HEADER header;
+    u8 valid, auto_rate, phy_mode, channel, bw, reserved9, wmm, sgi20;
+    u8 sgi40, tx_stbc, rx_stbc, ldpc;
+    u8 smps, qam256_on_2g, mpdu_density, reserved19, rate_num, rate_modes, cck, ofdm;
+    le32 ht;
+    le16 vht[4];
+    u8 op_mode_notify[4];
+    le32 client_flags;
+    RA_PHY_CFG max_phy;
+};
+WIRE_SIZE(StaRecRa, 52);
+
+struct StaRecRaCommCfg {
+    static constexpr u16 TAG = 2;
+    TLV_HEADER header;
+    u8 op_mode, antenna_diversity, rdg, tx_stream, rx_stream, rate_alg, switches[6];
+    u8 reserved16[2], more_switches[3], reserved21[3];
+    le16 values[4];
+    le32 phy_caps, interval, quick_interval;
+};
+WIRE_SIZE(StaRecRaCommCfg, 44);
+
+struct StaRecRaUpdate {
+    static constexpr u16 TAG = 3;
+    TLV_HEADER header;
+    u8 type, reserved5[3];
+    u8 params[10]; // the operating mode, or a fixed rate
+    u8 reserved18[5], smps;
+};
+WIRE_SIZE(StaRecRaUpdate, 24);
+
+int StaRecAutoRateParamSet(const RA_ENTRY_INFO *, StaRecRa *);
+int StaRecAutoRateCommCfgSet(const RA_COMMON_INFO *, StaRecRaCommCfg *);
+int StaRecAutoRateUpdate(const RA_ENTRY_INFO *, const RA_PARAM *, StaRecRaUpdate *);
+
+// STBC stays asked for only where one stream is sent. An override switches it off.
+u8 raStbcSettingCheck(u8 stbc, u8 mode, u8 mcs, u8 vht_nss, u8 override1, u8 override2);
+
+// --- for a chip whose firmware leaves the rates to the driver -----------------------------------------------------
+void APMlmeDynamicTxRateSwitching(VSMP_ADAPTER *);
+void APQuickResponeForRateUpExec(void *, void *context, void *, void *timer);
+void DynamicTxRateSwitchingAdaptQL(VSMP_ADAPTER *, u8 wcid);
+void QuickResponeForRateAdaptQL(VSMP_ADAPTER *, u8 wcid);
+void raSelectTxRateTable(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const u8 **table, u8 *size);
+
+extern const PRIV_CMD_ENTRY rate_set_cmds[]; // "RateAlg", "FixedRate", "FixedRateFallback"

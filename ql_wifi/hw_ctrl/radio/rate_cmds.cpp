@@ -1,0 +1,174 @@
+// Private commands that fix a station's rate.
+#include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_wtbl.h"
+#include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/mac/tx_rate.h"
+#include "ql_wifi/mac/wtbl.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/text.h"
+
+namespace {
+
+enum Field { Wcid, Mode, Bw, Mcs, VhtNss, Sgi, Preamble, Stbc, Ldpc, SpeEn, Is5G, FIELD_NUM };
+struct FixedRate {
+    s32 number[FIELD_NUM];
+    s32 operator[](Field field) const { return number[field]; }
+};
+
+constexpr s32 RATE_ALG_MAX = 4;
+
+// Numbers with "-" between them. A second "-" makes the next one negative.
+u32 read_numbers(char *text, s32 *numbers, u32 wanted)
+{
+    u32 found = 0;
+    while (found < wanted) {
+        char *end = nullptr;
+        numbers[found] = os_str_tol(text, &end, 10);
+        if (end == text)
+            return found;
+        found++;
+        if (*end != '-')
+            return found;
+        text = end + 1;
+    }
+    return found;
+}
+
+// What is wrong with the request; null when nothing is. Negative numbers are above every limit.
+const char *complaint(VSMP_ADAPTER *pAd, const FixedRate &rate)
+{
+    constexpr u8 mcs_num[] = {4, 8, 33, 33, 10}; // by mode
+    if (u32(rate[Wcid]) >= HcGetMaxStaNum(pAd))
+        return "WCID exceed pAd->MaxUcastEntryNum!\n";
+    if (u32(rate[Mode]) >= std::size(mcs_num))
+        return "Unknow Mode!\n";
+    if (u32(rate[Bw]) >= 5)
+        return "Unknow BW!\n";
+    if (u32(rate[Mcs]) >= mcs_num[rate[Mode]])
+        return "Unknow MCS!\n";
+    if (rate[Mode] == MODE_VHT && (rate[VhtNss] < 1 || rate[VhtNss] > 4))
+        return "Unknow VhtNss!\n";
+    return nullptr;
+}
+
+void print_usage(bool fallback)
+{
+    constexpr const char *lines[] = {
+        "[WCID]Wireless Client ID\n",           "[Mode]CCK=0, OFDM=1, HT=2, GF=3, VHT=4\n",
+        "[BW]BW20=0, BW40=1, BW80=2,BW160=3\n", "[MCS]CCK=0~4, OFDM=0~7, HT=0~32, VHT=0~9\n",
+        "[VhtNss]VHT=1~4, Other=ignore\n",      "[Preamble]Long=0, Other=Short\n",
+    };
+    LOG(LOG_ANY, LOG_OFF,
+        fallback
+            ? "iwpriv vn0 set FixedRateFallback=[WCID]-[Mode]-[BW]-[MCS]-[VhtNss]-[SGI]-[Preamble]-[STBC]-[LDPC]-"
+              "[SPE_EN]-[is5G]\n"
+            : "iwpriv vn0 set FixedRate=[WCID]-[Mode]-[BW]-[MCS]-[VhtNss]-[SGI]-[Preamble]-[STBC]-[LDPC]-[SPE_EN]\n");
+    for (const char *line : lines)
+        LOG(LOG_ANY, LOG_OFF, line);
+}
+
+// The firmware leaves the rates to the driver: all eight of the station's entry become this one.
+void write_to_station_table(VSMP_ADAPTER *pAd, const FixedRate &rate, u8 stbc)
+{
+    for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++)
+        pAd->ApCfg.MBSSID[i].wdev.bAutoTxRateSwitch = 0;
+
+    const u8 nsts = get_nsts_by_mcs(rate[Mode], rate[Mcs], stbc, rate[VhtNss]);
+    const u32 code = tx_rate_to_tmi_rate(rate[Mode], rate[Mcs], nsts, stbc, rate[Preamble] == 0);
+    const u32 rates[RATE_TABLE_SIZE] = {code, code, code, code, code, code, code, code};
+    const TX_CAP_INFO cap{.ShortGi = rate[Sgi] != 0, .Bw = u8(rate[Bw]), .Ldpc = u8(rate[Ldpc] ? 3 : 0)};
+    QlAsicTxCapAndRateTableUpdate(pAd, rate[Wcid], &cap, rates, rate[SpeEn] != 0);
+}
+
+// False: there is no such station.
+bool apply(VSMP_ADAPTER *pAd, const FixedRate &rate, bool fallback)
+{
+    MAC_TABLE_ENTRY *entry = &pAd->MacTab.Content[rate[Wcid]];
+    if (entry->EntryType == ENTRY_TYPE_FREE || !entry->wdev)
+        return false;
+
+    const bool vht = rate[Mode] == MODE_VHT;
+    const u8 stbc = raStbcSettingCheck(rate[Stbc] != 0, rate[Mode], rate[Mcs], rate[VhtNss], 0, 0);
+    entry->HTPhyMode = {.MCS = u16(vht ? rate[Mcs] + ((rate[VhtNss] - 1) << 4) : rate[Mcs]),
+                        .ldpc = rate[Ldpc] != 0,
+                        .BW = u16(rate[Bw] < 3 ? rate[Bw] : 3),
+                        .ShortGI = rate[Sgi] != 0,
+                        .STBC = stbc,
+                        .MODE = u16(rate[Mode])};
+    entry->LastTxRate = pAd->LastTxRate = rate_bits(entry->HTPhyMode);
+
+    if (!pAd->chipCap.fw_rate_adapt) {
+        write_to_station_table(pAd, rate, stbc);
+        return true;
+    }
+    entry->fgAutoTxRateSwitch = 0;
+    const RA_PARAM param{.Type = fallback ? RA_PARAM_FIXED_RATE_WITH_FALLBACK : RA_PARAM_FIXED_RATE,
+                         .Mode = u8(rate[Mode]),
+                         .Bw = u8(rate[Bw]),
+                         .Mcs = u8(rate[Mcs]),
+                         .VhtNss = u8(rate[VhtNss]),
+                         .ShortGi = rate[Sgi] != 0,
+                         .Preamble = rate[Preamble] == 0,
+                         .Stbc = stbc,
+                         .Ldpc = u8(rate[Ldpc] ? 3 : 0),
+                         .SpeEn = rate[SpeEn] != 0,
+                         .Is5G = rate[Is5G] != 0};
+    RAParamUpdate(pAd, entry, &param);
+    return true;
+}
+
+int set_fixed_rate(VSMP_ADAPTER *pAd, char *value, bool fallback, const char *caller)
+{
+    if (!value || !*value) {
+        dump_wtbl_info(pAd, 0);
+        return TRUE;
+    }
+    FixedRate rate{};
+    const u32 wanted = fallback ? FIELD_NUM : FIELD_NUM - 1;
+    const bool complete = read_numbers(value, rate.number, wanted) == wanted;
+    LOG(LOG_ANY, LOG_OFF,
+        "%s():WCID = %d, Mode = %d, BW = %d, MCS = %d, VhtNss = %d\n\t\t\t\tSGI = %d, Preamble = %d, STBC = %d, LDPC = "
+        "%d, SpeEn = %d\n",
+        caller, rate[Wcid], rate[Mode], rate[Bw], rate[Mcs], rate[VhtNss], rate[Sgi], rate[Preamble], rate[Stbc],
+        rate[Ldpc], rate[SpeEn]);
+    if (const char *wrong = complete ? complaint(pAd, rate) : "Format Error!\n") {
+        LOG(LOG_ANY, LOG_OFF, wrong);
+        print_usage(fallback);
+        return FALSE;
+    }
+
+    down(pAd->AutoRateLock);
+    const bool applied = apply(pAd, rate, fallback);
+    up(pAd->AutoRateLock);
+    dump_wtbl_info(pAd, rate[Wcid]);
+    return applied;
+}
+
+int Set_Fixed_Rate_Proc(VSMP_ADAPTER *pAd, char *value) { return set_fixed_rate(pAd, value, false, __func__); }
+int Set_Fixed_Rate_With_FallBack_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    return set_fixed_rate(pAd, value, true, __func__);
+}
+
+int Set_RateAlg_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    const s32 alg = value ? os_str_tol(value, nullptr, 10) : -1;
+    const bool known = alg >= 0 && alg <= RATE_ALG_MAX;
+    if (known && alg != pAd->RateAlg) {
+        pAd->RateAlg = u8(alg);
+        for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content)
+            entry.TxRateAlg = alg;
+    }
+    LOG(LOG_ANY, LOG_OFF, "%s: Set Alg = %d\n", __func__, pAd->RateAlg);
+    return known;
+}
+
+} // namespace
+
+const PRIV_CMD_ENTRY rate_set_cmds[] = {
+    {"RateAlg", Set_RateAlg_Proc},
+    {"FixedRate", Set_Fixed_Rate_Proc},
+    {"FixedRateFallback", Set_Fixed_Rate_With_FallBack_Proc},
+    {},
+};

@@ -1,0 +1,259 @@
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+
+#include "ql_wifi/embedded/common/modes/wmode.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_band_ctrl.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_find.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_omac.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+
+// --- finding a band ----------------------------------------------------------------------------------------------
+HDEV *RcGetHdevByRf(HDEV_CFG *cfg, u8 rf_cap)
+{
+    for (u32 band = 0; band < cfg->BandNum; band++)
+        if (cfg->PhyCtrl[band].RfCap & rf_cap)
+            return &cfg->Hdev[band];
+    return nullptr;
+}
+
+HDEV *RcGetHdevByChannel(HDEV_CFG *cfg, u8 channel)
+{
+    HDEV *band = channel > LAST_2G_CHANNEL ? nullptr : RcGetHdevByRf(cfg, RF_CAP_2G);
+    if (!band)
+        band = RcGetHdevByRf(cfg, RF_CAP_5G);
+    if (!band)
+        LOG(LOG_HW, LOG_ERROR, "%s():Err! Update PhyMode failed, no phyctrl support this channel=%d!", __func__,
+            channel);
+    return band;
+}
+
+HDEV *RcGetHdevByPhyMode(HDEV_CFG *cfg, u8 phy_mode)
+{
+    const u8 rf_cap = (phy_mode & WMODE_2G ? RF_CAP_2G : 0) | (phy_mode & WMODE_5G ? RF_CAP_5G : 0);
+    HDEV *band = RcGetHdevByRf(cfg, rf_cap);
+    if (!band && log_wanted(LOG_HW, LOG_ERROR)) {
+        char *modes = wmode_2_str(phy_mode);
+        LOG(LOG_HW, LOG_ERROR, "%s():Err! chip not support this PhyMode:%s !", __func__, modes ? modes : "");
+        os_free_mem(modes);
+    }
+    return band;
+}
+
+// --- set-up ------------------------------------------------------------------------------------------------------
+int HcCfgInit(VSMP_ADAPTER *pAd)
+{
+    auto *cfg = os_alloc_zeroed<HDEV_CFG>(pAd);
+    if (cfg)
+        cfg->pAd = pAd;
+    if (!cfg || WcInit(cfg) != STATUS_OK) {
+        LOG(LOG_HW, LOG_TRACE, "%s(): Allocate Hardware device Configure  fail!!", __func__);
+        os_free_mem(cfg);
+        return -1;
+    }
+    WtcInit(cfg);
+    pAd->pHdevCfg = cfg;
+    return 0;
+}
+
+static void unbind(HDEV_OBJ *obj)
+{
+    HDEV_CFG *cfg = obj->pHdev->pHdevCfg;
+    if (WDEV *wdev = wdev_of(obj))
+        wdev->pHObj = nullptr;
+    cfg->pObj[obj->ObjIdx] = nullptr;
+    list_del(&obj->list);
+    obj->pHdev->ObjNum--;
+    obj->pHdev = nullptr;
+}
+
+static void unbind_all(HDEV_CFG *cfg)
+{
+    for (HDEV_OBJ *obj : cfg->pObj) {
+        if (!obj)
+            continue;
+        OcFreeRepeaterEntries(obj);
+        unbind(obj);
+    }
+}
+
+void HcCfgExit(VSMP_ADAPTER *pAd)
+{
+    HDEV_CFG *cfg = pAd->pHdevCfg;
+    if (!cfg)
+        return;
+    WtcExit(cfg);
+    unbind_all(cfg);
+    WcExit(cfg);
+    os_free_mem(cfg);
+    pAd->pHdevCfg = nullptr;
+}
+
+static bool serves_both_bands(u8 rf_ic_type)
+{
+    constexpr u8 types[] = {2, 4, 9, 10, 13, 14, 15, 16, 17, 19, 20, 24, 25, 26, 255};
+    for (u8 type : types)
+        if (type == rf_ic_type)
+            return true;
+    return false;
+}
+
+static u8 rf_cap_of_band(VSMP_ADAPTER *pAd, u32 band, u8 dbdc_mode)
+{
+    const u32 band_selection = pAd->NicConfig >> 12 & 3; // of the EEPROM
+    if (band_selection == RF_CAP_2G || band_selection == RF_CAP_5G)
+        return u8(band_selection);
+    if (!serves_both_bands(pAd->RfIcType))
+        return RF_CAP_2G;
+    return dbdc_mode && pAd->chipOps.GetRfIcByBand ? pAd->chipOps.GetRfIcByBand(pAd, band) : RF_CAP_2G | RF_CAP_5G;
+}
+
+static void HdevInit(HDEV_CFG *cfg, u32 idx, HDEV_RADIO_CTRL *radio)
+{
+    if (idx >= HDEV_BAND_NUM) {
+        LOG(LOG_HW, LOG_ERROR, "%s: HdevIdx:%d >= %d", __func__, idx, HDEV_BAND_NUM);
+        return;
+    }
+    HDEV &band = cfg->Hdev[idx];
+    band.HdevIdx = idx;
+    band.pRadioCtrl = radio;
+    list_init(&band.DevObjList);
+    band.ObjNum = 0;
+    band.pHdevCfg = cfg;
+}
+
+static void RcRadioInit(HDEV_CFG *cfg, u8 dbdc_mode)
+{
+    VSMP_ADAPTER *pAd = cfg->pAd;
+    cfg->BandNum = (pAd->chipCap.asic_feature_flags & ASIC_CAP_DBDC) && dbdc_mode ? 2 : 1;
+    LOG(LOG_HW, LOG_ERROR, "%s(): DbdcMode=%d, ConcurrentBand=%d", __func__, dbdc_mode, cfg->BandNum);
+
+    for (u32 band = 0; band < cfg->BandNum; band++) {
+        HDEV_PHY_CTRL &phy = cfg->PhyCtrl[band];
+        phy.RfCap = rf_cap_of_band(pAd, band, dbdc_mode);
+        const bool on_2g = phy.RfCap & RF_CAP_2G;
+        phy.RadioCtrl = {.BandIdx = u8(band),
+                         .PhyMode = on_2g ? WMODE_B : WMODE_A,
+                         .Channel = on_2g ? FIRST_CHANNEL_2G : FIRST_CHANNEL_5G,
+                         .ExtCha = EXT_CHA_UNASSIGNED,
+                         .IsBfCap = cfg->BandNum == 1};
+        LOG(LOG_HW, LOG_ERROR, "%s(): pRadioCtrl=%p,Band=%d,rfcap=%d,channel=%d,PhyMode=%d", __func__, &phy.RadioCtrl,
+            band, phy.RfCap, phy.RadioCtrl.Channel, phy.RadioCtrl.PhyMode);
+        HdevInit(cfg, band, &phy.RadioCtrl);
+    }
+    RcUpdateBandCtrl(cfg);
+}
+
+int HcRadioInit(VSMP_ADAPTER *pAd, u8, u8 dbdc_mode)
+{
+    HDEV_CFG *cfg = pAd->pHdevCfg;
+    // What a close could not give back: it was refused, or the card was gone.
+    unbind_all(cfg);
+    cfg->OmacBitmap = cfg->ReptOmacBitmap = 0;
+    WcReset(cfg);
+    WtcReset(cfg);
+    RcRadioInit(cfg, dbdc_mode);
+    return 0;
+}
+
+// --- an interface's place on a band --------------------------------------------------------------------------------
+static void RcReleaseBandForObj(HDEV_OBJ *obj)
+{
+    ReleaseOmacIdx(obj->pHdev->pHdevCfg, obj->Type, obj->OmacIdx);
+    if (obj->bWmmAcquired)
+        WcReleaseEdca(obj);
+    unbind(obj);
+}
+
+static void settle_mode_and_channel(HDEV_RADIO_CTRL *radio, const WDEV *wdev)
+{
+    const u8 mode = wdev->PhyMode;
+    if (wdev->wdev_type == WDEV_TYPE_STA && mode) {
+        radio->PhyMode = mode;
+        radio->Channel = wdev->channel;
+    } else if (wmode_band_equal(mode, radio->PhyMode)) {
+        radio->PhyMode |= mode;
+    } else if (wdev->wdev_idx == 0) {
+        radio->PhyMode = mode;
+        radio->Channel = wdev->channel;
+    }
+    const bool untouched = radio->Channel == default_channel(radio->PhyMode);
+    if (untouched && wdev->wdev_type != WDEV_TYPE_APCLI && wdev->channel)
+        radio->Channel = wdev->channel;
+}
+
+static HDEV_OBJ *RcAcquiredBandForObj(HDEV_CFG *cfg, WDEV *wdev)
+{
+    const u8 slot = u8(wdev->wdev_idx);
+    if (HDEV_OBJ *bound = cfg->pObj[slot]) {
+        OcFreeRepeaterEntries(bound);
+        RcReleaseBandForObj(bound);
+    }
+    HDEV *band = RcGetHdevByPhyMode(cfg, wdev->PhyMode);
+    if (!band)
+        return nullptr;
+    band->pRadioCtrl->CurStat = RADIO_STAT_ON;
+    settle_mode_and_channel(band->pRadioCtrl, wdev);
+
+    HDEV_OBJ *obj = &cfg->Obj[slot];
+    obj->ObjIdx = slot;
+    obj->Type = u8(wdev->wdev_type);
+    obj->OmacIdx = u8(GetOmacIdx(cfg, obj->Type, slot));
+    obj->WmmIdx = 0;
+    obj->bWmmAcquired = FALSE;
+    obj->RefCnt = 0;
+    list_init(&obj->ReptList);
+    obj->pHdev = band;
+    list_add_tail(&band->DevObjList, &obj->list);
+    band->ObjNum++;
+    cfg->pObj[slot] = obj;
+    LOG(LOG_HW, LOG_INFO, "%s(): BandIdx:%d, PhyMode=%d,Channel=%d,pHdev=%p,pHdevObj=%p", __func__, band->HdevIdx,
+        band->pRadioCtrl->PhyMode, band->pRadioCtrl->Channel, band, obj);
+    RcUpdateBandCtrl(cfg);
+    return obj;
+}
+
+int HcAcquireRadioForWdev(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    if (u8(wdev->wdev_idx) >= HDEV_OBJ_NUM)
+        return 1;
+    HDEV_OBJ *obj = RcAcquiredBandForObj(pAd->pHdevCfg, wdev);
+    if (!obj)
+        return 1;
+
+    HDEV_RADIO_CTRL *radio = obj->pHdev->pRadioCtrl;
+    const bool same_band = wmode_band_equal(wdev->PhyMode, radio->PhyMode);
+    if (same_band && wdev->channel && mode_fits_channel(wdev->PhyMode, wdev->channel))
+        radio->Channel = wdev->channel;
+    if (!same_band)
+        wdev->PhyMode = radio->PhyMode;
+    wdev->channel = radio->Channel;
+
+    wdev->pHObj = obj;
+    wdev->OmacIdx = obj->OmacIdx;
+    wlan_operate_init(wdev);
+    return 0;
+}
+
+int HcReleaseRadioForWdev(VSMP_ADAPTER *, WDEV *wdev)
+{
+    HDEV_OBJ *obj = wdev->pHObj;
+    if (!obj) {
+        LOG(LOG_HW, LOG_ERROR, "%s():can't find pObj", __func__);
+        return 0;
+    }
+    {
+        BhLock guard{obj->RefCntLock};
+        if (obj->RefCnt) {
+            LOG(LOG_HW, LOG_OFF, "%s(): there are other link reference the Obj", __func__);
+            return 0;
+        }
+    }
+    RcReleaseBandForObj(obj);
+    return 0;
+}
+
+int HcIsRadioAcq(const WDEV *wdev) { return wdev->pHObj ? TRUE : FALSE; }

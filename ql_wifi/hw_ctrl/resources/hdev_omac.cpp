@@ -1,0 +1,186 @@
+#include "ql_wifi/hw_ctrl/resources/hdev_omac.h"
+
+#include "ql_wifi/hw_ctrl/resources/hdev_band_ctrl.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/records/adapter.h"
+
+static constexpr u32 LOG_SUB_REPEATER = 2;
+
+static int take_free(u32 *bitmap, u32 first, u32 end) // the lowest, or -1
+{
+    for (u32 bit = first; bit < end; bit++) {
+        if (*bitmap & 1u << bit)
+            continue;
+        *bitmap |= 1u << bit;
+        return int(bit);
+    }
+    return -1;
+}
+
+static int none_free(const char *searched_by)
+{
+    LOG(LOG_ANY, LOG_ERROR, "%s: OmacIndex is not available", searched_by);
+    return -1;
+}
+
+static int take_omac(HDEV_CFG *cfg, u32 first, u32 end)
+{
+    const int omac_idx = take_free(&cfg->OmacBitmap, first, end);
+    return omac_idx < 0 ? none_free("GetFirstAvailableOmacIdx") : omac_idx;
+}
+
+static int take_repeater_omac(HDEV_CFG *cfg)
+{
+    const CHIP_CAP &cap = cfg->pAd->chipCap;
+    const int bit = take_free(&cfg->ReptOmacBitmap, 0, cap.max_rept_num);
+    if (bit < 0)
+        return none_free("GetFirstAvailableRepeaterOmacIdx");
+    LOG(LOG_ANY, LOG_TRACE, "%s: found used OmacIndex:0x%x", "GetFirstAvailableRepeaterOmacIdx",
+        cap.omac_rept_start + bit);
+    return cap.omac_rept_start + bit;
+}
+
+int GetOmacIdx(HDEV_CFG *cfg, u32 wdev_type, u8 slot)
+{
+    const CHIP_CAP &cap = cfg->pAd->chipCap;
+    switch (wdev_type) {
+    case WDEV_TYPE_AP:
+        if (slot != 0)
+            return cap.omac_ext_bss_start + slot;
+        cfg->OmacBitmap |= 1;
+        return 0;
+    case WDEV_TYPE_STA:
+    case WDEV_TYPE_ADHOC:
+    case WDEV_TYPE_GO:
+    case WDEV_TYPE_GC:
+    case WDEV_TYPE_APCLI:
+        return take_omac(cfg, 1, cap.omac_hw_num); // 0 is the main BSS's, also while that is closed
+    case WDEV_TYPE_P2P_DEVICE:
+        return take_omac(cfg, cap.omac_hw_num, cap.omac_range_end);
+    case WDEV_TYPE_REPEATER:
+        return take_repeater_omac(cfg);
+    case WDEV_TYPE_WDS:
+        return 0;
+    case WDEV_TYPE_MESH:
+        return -1;
+    default:
+        LOG(LOG_ANY, LOG_ERROR, "%s: OmacType(%d)", __func__, wdev_type);
+        return -1;
+    }
+}
+
+void ReleaseOmacIdx(HDEV_CFG *cfg, u32 wdev_type, u8 omac_idx)
+{
+    if (omac_idx == OMAC_IDX_NONE)
+        return;
+    const CHIP_CAP &cap = cfg->pAd->chipCap;
+    switch (wdev_type) {
+    case WDEV_TYPE_AP:
+        if (omac_idx == 0)
+            cfg->OmacBitmap &= ~1u;
+        break;
+    case WDEV_TYPE_STA:
+    case WDEV_TYPE_ADHOC:
+    case WDEV_TYPE_GO:
+    case WDEV_TYPE_GC:
+    case WDEV_TYPE_APCLI:
+    case WDEV_TYPE_P2P_DEVICE:
+        cfg->OmacBitmap &= ~(1u << omac_idx);
+        break;
+    case WDEV_TYPE_REPEATER:
+        cfg->ReptOmacBitmap &= ~(1u << (omac_idx - cap.omac_rept_start));
+        break;
+    case WDEV_TYPE_WDS:
+    case WDEV_TYPE_MESH:
+        break;
+    default:
+        LOG(LOG_ANY, LOG_ERROR, "%s: OmacType(%d)", __func__, wdev_type);
+    }
+}
+
+// --- the repeater's stations ---------------------------------------------------------------------------------------
+int OcAddRepeaterEntry(HDEV_OBJ *obj, u8 cli_idx)
+{
+    auto *client = os_alloc_zeroed<HD_REPT_ENRTY>(obj->pHdev->pHdevCfg->pAd);
+    if (!client) {
+        LOG_SUB(LOG_CLIENT, LOG_SUB_REPEATER, LOG_ERROR, " Alloc memory for HD_REPT_ENRTY failed.");
+        return STATUS_FAIL;
+    }
+    client->CliIdx = cli_idx;
+    client->ReptOmacIdx = u8(GetOmacIdx(obj->pHdev->pHdevCfg, WDEV_TYPE_REPEATER, 0));
+    BhLock guard{obj->RefCntLock};
+    obj->RefCnt++;
+    list_add_tail(&obj->ReptList, &client->list);
+    return STATUS_OK;
+}
+
+static void drop_client(HDEV_OBJ *obj, HD_REPT_ENRTY *client)
+{
+    {
+        BhLock guard{obj->RefCntLock};
+        if (obj->RefCnt)
+            obj->RefCnt--;
+        else
+            LOG_SUB(LOG_CLIENT, LOG_SUB_REPEATER, LOG_ERROR, "%s, bug here? RefCnt zero already.",
+                    "OcDelRepeaterEntry");
+        list_del(&client->list);
+    }
+    ReleaseOmacIdx(obj->pHdev->pHdevCfg, WDEV_TYPE_REPEATER, client->ReptOmacIdx);
+    os_free_mem(client);
+}
+
+void OcDelRepeaterEntry(HDEV_OBJ *obj, u8 cli_idx)
+{
+    for (HD_REPT_ENRTY &client : ListEach<&HD_REPT_ENRTY::list>(&obj->ReptList))
+        if (client.CliIdx == cli_idx)
+            drop_client(obj, &client);
+}
+
+void OcFreeRepeaterEntries(HDEV_OBJ *obj)
+{
+    for (HD_REPT_ENRTY &client : ListEach<&HD_REPT_ENRTY::list>(&obj->ReptList))
+        drop_client(obj, &client);
+}
+
+HD_REPT_ENRTY *OcGetRepeaterEntry(HDEV_OBJ *obj, u8 cli_idx)
+{
+    for (HD_REPT_ENRTY &client : ListEach<&HD_REPT_ENRTY::list>(&obj->ReptList))
+        if (client.CliIdx == cli_idx)
+            return &client;
+    return nullptr;
+}
+
+static int no_band(const char *caller, const WDEV *wdev)
+{
+    LOG(LOG_HW, LOG_TRACE, "%s(): wdev:%x has no pHObj!", caller, wdev->OmacIdx);
+    return 1;
+}
+
+int HcAddRepeaterEntry(WDEV *wdev, u8 cli_idx)
+{
+    if (!wdev->pHObj)
+        return no_band(__func__, wdev);
+    const int status = OcAddRepeaterEntry(wdev->pHObj, cli_idx);
+    RcUpdateRepeaterEntry(wdev->pHObj, cli_idx);
+    return status;
+}
+
+int HcDelRepeaterEntry(WDEV *wdev, u8 cli_idx)
+{
+    if (!wdev->pHObj)
+        return no_band(__func__, wdev);
+    OcDelRepeaterEntry(wdev->pHObj, cli_idx);
+    return 0;
+}
+
+u8 HcGetRepeaterOmac(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *entry)
+{
+    if (entry->ReptCliIdx == CLI_IDX_NONE || !entry->wdev || !entry->wdev->pHObj)
+        return OMAC_IDX_NONE;
+    const HD_REPT_ENRTY *client = OcGetRepeaterEntry(entry->wdev->pHObj, entry->ReptCliIdx);
+    const u8 omac_idx = client ? client->ReptOmacIdx : OMAC_IDX_NONE;
+    LOG(LOG_HW, LOG_TRACE, "%s(): Get ReptOmacIdx: %d!", __func__, omac_idx);
+    return omac_idx;
+}

@@ -1,0 +1,341 @@
+// What the bands serve, whether they are on, and what their interfaces take over from them.
+#include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_band_ctrl.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_find.h"
+#include "ql_wifi/os/linux/log.h"
+
+static HDEV_RADIO_CTRL &first_radio(VSMP_ADAPTER *pAd) { return pAd->pHdevCfg->PhyCtrl[0].RadioCtrl; }
+
+static const HDEV_RADIO_CTRL *radio_by_rf(VSMP_ADAPTER *pAd, u8 rf_cap)
+{
+    const HDEV *band = RcGetHdevByRf(pAd->pHdevCfg, rf_cap);
+    return band ? band->pRadioCtrl : nullptr;
+}
+
+static u32 band_idx_of(const WDEV *wdev)
+{
+    const HDEV *band = band_of(wdev);
+    return band && band->HdevIdx < HDEV_BAND_NUM ? band->HdevIdx : 0;
+}
+
+// --- what a band serves ------------------------------------------------------------------------------------------
+u8 HcGetRadioChannel(VSMP_ADAPTER *pAd) { return first_radio(pAd).Channel; }
+u8 HcGetRadioPhyMode(VSMP_ADAPTER *pAd) { return first_radio(pAd).PhyMode; }
+u8 HcGetRadioRfIC(VSMP_ADAPTER *pAd) { return pAd->pHdevCfg->PhyCtrl[0].RfCap; }
+AUTO_CH_CTRL *HcGetAutoChCtrl(VSMP_ADAPTER *pAd) { return &pAd->pHdevCfg->PhyCtrl[0].AutoChCtrl; }
+QLOAD_CTRL *HcGetQloadCtrl(VSMP_ADAPTER *pAd) { return &pAd->pHdevCfg->PhyCtrl[0].QloadCtrl; }
+
+u8 HcGetChannelByRf(VSMP_ADAPTER *pAd, u8 rf_cap)
+{
+    const HDEV_RADIO_CTRL *radio = radio_by_rf(pAd, rf_cap);
+    return radio ? radio->Channel : 0;
+}
+
+u8 HcGetCentralChByRf(VSMP_ADAPTER *pAd, u8 rf_cap)
+{
+    const HDEV_RADIO_CTRL *radio = radio_by_rf(pAd, rf_cap);
+    return radio ? radio->CentralCh : 0;
+}
+
+u8 HcGetPhyModeByRf(VSMP_ADAPTER *pAd, u8 rf_cap)
+{
+    const HDEV_RADIO_CTRL *radio = radio_by_rf(pAd, rf_cap);
+    return radio ? radio->PhyMode : 0;
+}
+
+s8 HcGetBwByRf(VSMP_ADAPTER *pAd, u8 rf_cap)
+{
+    const HDEV_RADIO_CTRL *radio = radio_by_rf(pAd, rf_cap);
+    return radio ? s8(radio->Bw) : s8(-1);
+}
+
+QLOAD_CTRL *HcGetQloadCtrlByRf(VSMP_ADAPTER *pAd, u8 rf_cap)
+{
+    const HDEV *band = RcGetHdevByRf(pAd->pHdevCfg, rf_cap);
+    return band ? &pAd->pHdevCfg->PhyCtrl[band->HdevIdx].QloadCtrl : nullptr;
+}
+
+int HcIsRfSupport(VSMP_ADAPTER *pAd, u8 rf_cap) { return RcGetHdevByRf(pAd->pHdevCfg, rf_cap) ? TRUE : FALSE; }
+
+int HcIsRfRun(VSMP_ADAPTER *pAd, u8 rf_cap)
+{
+    const u8 modes = (rf_cap & RF_CAP_2G ? WMODE_2G : 0) | (rf_cap & RF_CAP_5G ? WMODE_5G : 0);
+    for (u32 band = 0; band < pAd->pHdevCfg->BandNum; band++)
+        if (pAd->pHdevCfg->PhyCtrl[band].RadioCtrl.PhyMode & modes)
+            return TRUE;
+    return FALSE;
+}
+
+u8 HcGetAmountOfBand(VSMP_ADAPTER *pAd) { return pAd->pHdevCfg->BandNum; }
+
+u8 HcGetBandByChannel(VSMP_ADAPTER *pAd, u8 channel)
+{
+    const HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel);
+    return band ? u8(band->HdevIdx) : 0;
+}
+
+u8 HcGetExtCha(VSMP_ADAPTER *pAd, u8 channel)
+{
+    const HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel);
+    if (band)
+        return band->pRadioCtrl->ExtCha;
+    LOG(LOG_ANY, LOG_ERROR, "%s(): Get Hdev by Channel %d faild, not support this RF", __func__, channel);
+    return 0;
+}
+
+// --- what an interface's band gives it ---------------------------------------------------------------------------
+u8 HcGetBandByWdev(const WDEV *wdev)
+{
+    if (!wdev->pHObj)
+        LOG(LOG_HW, LOG_TRACE, "%s(), wdev_idx %d pObj = NULL !!!", __func__, wdev->wdev_idx);
+    return u8(band_idx_of(wdev));
+}
+
+u8 HcGetBw(VSMP_ADAPTER *, const WDEV *wdev)
+{
+    if (const HDEV *band = band_of(wdev))
+        return band->pRadioCtrl->Bw;
+    LOG(LOG_ANY, LOG_OFF, "%s(): can't find pHdev for wdev=%d", __func__, wdev->wdev_idx);
+    return 255;
+}
+
+int HcIsBfCapSupport(const WDEV *wdev)
+{
+    const HDEV *band = band_of(wdev);
+    return band && band->pRadioCtrl->IsBfCap ? TRUE : FALSE;
+}
+
+u8 HcGetMgmtQueueIdx(VSMP_ADAPTER *, const WDEV *wdev) { return band_idx_of(wdev) ? 20 : 16; }
+u8 HcGetBcnQueueIdx(VSMP_ADAPTER *, const WDEV *wdev) { return band_idx_of(wdev) ? 22 : 18; }
+u8 HcGetTxRingIdx(VSMP_ADAPTER *, const WDEV *wdev) { return band_idx_of(wdev) ? 1 : 0; }
+u8 HcGetWmmIdx(VSMP_ADAPTER *, const WDEV *wdev) { return band_of(wdev) ? wdev->pHObj->WmmIdx : 0; }
+
+// --- radio states ------------------------------------------------------------------------------------------------
+void HcSetRadioCurStatByChannel(VSMP_ADAPTER *pAd, u8 channel, u8 state)
+{
+    if (HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel))
+        band->pRadioCtrl->CurStat = state;
+    else
+        LOG(LOG_HW, LOG_TRACE, "%s(), Channel %d pHdev = NULL!!!", __func__, channel);
+}
+
+static void set_all_states(VSMP_ADAPTER *pAd, u8 state)
+{
+    for (u32 band = 0; band < pAd->pHdevCfg->BandNum; band++)
+        pAd->pHdevCfg->PhyCtrl[band].RadioCtrl.CurStat = state;
+}
+
+void HcSetAllSupportedBandsRadioOff(VSMP_ADAPTER *pAd) { set_all_states(pAd, RADIO_STAT_OFF); }
+void HcSetAllSupportedBandsRadioOn(VSMP_ADAPTER *pAd) { set_all_states(pAd, RADIO_STAT_ON); }
+
+int IsHcRadioCurStatOffByWdev(const WDEV *wdev)
+{
+    if (const HDEV *band = band_of(wdev))
+        return band->pRadioCtrl->CurStat == RADIO_STAT_OFF;
+    LOG(LOG_HW, LOG_TRACE, "%s(), wdev_idx %d pObj = NULL, return TRUE !!!", __func__, wdev->wdev_idx);
+    return TRUE;
+}
+
+int IsHcRadioCurStatOffByChannel(VSMP_ADAPTER *pAd, u8 channel)
+{
+    if (const HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel))
+        return band->pRadioCtrl->CurStat == RADIO_STAT_OFF;
+    LOG(LOG_HW, LOG_TRACE, "%s(), Channel %d pHdev = NULL, return TRUE !!!", __func__, channel);
+    return TRUE;
+}
+
+int IsHcAllSupportedBandsRadioOff(VSMP_ADAPTER *pAd)
+{
+    for (u32 band = 0; band < pAd->pHdevCfg->BandNum; band++)
+        if (pAd->pHdevCfg->PhyCtrl[band].RadioCtrl.CurStat == RADIO_STAT_ON)
+            return FALSE;
+    return TRUE;
+}
+
+void HcSetGreenAPActiveByBand(VSMP_ADAPTER *pAd, u8 band, u8 active)
+{
+    if (band < pAd->pHdevCfg->BandNum)
+        pAd->pHdevCfg->PhyCtrl[band].RadioCtrl.GreenAPActive = active;
+}
+
+u8 IsHcGreenAPActiveByBand(VSMP_ADAPTER *pAd, u8 band)
+{
+    return band < pAd->pHdevCfg->BandNum ? pAd->pHdevCfg->PhyCtrl[band].RadioCtrl.GreenAPActive : 0;
+}
+
+u8 IsHcGreenAPActiveByWdev(const WDEV *wdev)
+{
+    const HDEV *band = band_of(wdev);
+    return band ? band->pRadioCtrl->GreenAPActive : 0;
+}
+
+// --- changes that a band passes on to its interfaces -------------------------------------------------------------
+static int no_such_mode(const char *caller, u8 mode)
+{
+    LOG(LOG_ANY, LOG_ERROR, "%s(): Update PhyMode %d faild, not support this RF", caller, mode);
+    return -1;
+}
+
+static int no_such_channel(const char *caller, u8 channel)
+{
+    LOG(LOG_ANY, LOG_ERROR, "%s(): Update Channel %d faild, not support this RF", caller, channel);
+    return -1;
+}
+
+int HcUpdatePhyMode(VSMP_ADAPTER *pAd, u8 phy_mode)
+{
+    HDEV *band = RcGetHdevByPhyMode(pAd->pHdevCfg, phy_mode);
+    if (!band)
+        return no_such_mode(__func__, phy_mode);
+
+    HDEV_RADIO_CTRL *radio = band->pRadioCtrl;
+    if (mode_fits_channel(phy_mode, radio->Channel)) {
+        radio->PhyMode |= phy_mode;
+    } else {
+        radio->PhyMode = phy_mode;
+        radio->Channel = default_channel(phy_mode);
+        RcUpdateBandCtrl(pAd->pHdevCfg);
+    }
+
+    each_wdev(band, [radio](WDEV *wdev) {
+        wdev->channel = radio->Channel;
+        wlan_operate_set_ext_cha(wdev, radio->ExtCha);
+        LOG(LOG_ANY, LOG_OFF, "%s(): Update PhyMode for all wdev for this band PhyMode:%d,Channel=%d",
+            "HcUpdatePhyMode", radio->PhyMode, radio->Channel);
+    });
+    return 0;
+}
+
+int HcSetPhyMode(VSMP_ADAPTER *pAd, u8 phy_mode)
+{
+    HDEV *band = RcGetHdevByPhyMode(pAd->pHdevCfg, phy_mode);
+    if (!band)
+        return no_such_mode(__func__, phy_mode);
+    band->pRadioCtrl->PhyMode = phy_mode;
+    return 0;
+}
+
+static void follow_band(WDEV *wdev, const HDEV_RADIO_CTRL &radio)
+{
+    wdev->PhyMode = radio.PhyMode;
+    wdev->channel = radio.Channel;
+    wlan_operate_set_ext_cha(wdev, radio.ExtCha);
+    LOG(LOG_ANY, LOG_INFO, "%s(): Update PhyMode for wdev%d for this band PhyMode:%d,Channel=%d", "HcUpdateChannel",
+        wdev->wdev_idx, radio.PhyMode, radio.Channel);
+}
+
+int HcUpdateChannel(VSMP_ADAPTER *pAd, u8 channel)
+{
+    HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel);
+    if (!band)
+        return no_such_channel(__func__, channel);
+    band->pRadioCtrl->Channel = channel;
+    if (!mode_fits_channel(band->pRadioCtrl->PhyMode, channel))
+        return -1;
+    LOG(LOG_ANY, LOG_INFO, "Is the same band,.not need to do more change");
+
+    // At boot the channel is chosen before an interface is there.
+    const WDEV *first = band->ObjNum ? wdev_of(list_entry<&HDEV_OBJ::list>(band->DevObjList.next)) : nullptr;
+    if (!first)
+        return 0;
+    const u8 old_channel = first->channel;
+    for (WDEV *wdev : pAd->wdev_list)
+        if (wdev && wdev->channel == old_channel)
+            follow_band(wdev, *band->pRadioCtrl);
+    return 0;
+}
+
+int HcUpdateRadio(VSMP_ADAPTER *pAd, u8 bw, u8 central_channel, u8 central_channel2)
+{
+    HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, central_channel);
+    if (!band)
+        return no_such_channel(__func__, central_channel);
+    HDEV_RADIO_CTRL *radio = band->pRadioCtrl;
+    radio->Bw = bw;
+    radio->CentralCh = central_channel;
+    radio->Channel2 = central_channel2;
+    each_wdev(band, [central_channel](WDEV *wdev) { wdev->CentralChannel = central_channel; });
+    return mode_fits_channel(radio->PhyMode, central_channel) ? 0 : -1;
+}
+
+int HcUpdateExtCha(VSMP_ADAPTER *pAd, u8 channel, u8 ext_cha)
+{
+    HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel);
+    if (!band) {
+        LOG(LOG_ANY, LOG_ERROR, "%s(): Get Hdev by Channel %d faild, not support this RF", __func__, channel);
+        return -1;
+    }
+    band->pRadioCtrl->ExtCha = ext_cha;
+    return 0;
+}
+
+int HcBbpSetBwByChannel(VSMP_ADAPTER *pAd, u8, u8 channel)
+{
+    const HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel);
+    if (!band) {
+        LOG(LOG_ANY, LOG_OFF, "%s(): can't find pHdev for Channel=%d", __func__, channel);
+        return -1;
+    }
+    AsicSetBW(pAd, decide_phy_bw_by_channel(pAd, channel), u8(band->HdevIdx));
+    return 0;
+}
+
+int HcUpdateCsaCntByChannel(VSMP_ADAPTER *pAd, u8 channel)
+{
+    HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel);
+    if (!band)
+        return no_such_channel(__func__, channel);
+    if (pAd->Dot11_H.RDMode == RD_SILENCE_MODE)
+        return 0;
+    each_wdev(band, [pAd](WDEV *wdev) {
+        pAd->Dot11_H.CsaAnnounceNum++;
+        wdev->csa_count = pAd->Dot11_H.CSPeriod;
+        UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
+    });
+    return 0;
+}
+
+static int no_band_to_pause(const char *caller, u8 channel)
+{
+    LOG(LOG_ANY, LOG_ERROR, "%s(): Channel %d faild, not support this RF", caller, channel);
+    return -1;
+}
+
+int HcSuspendMSDUTxByChannel(VSMP_ADAPTER *pAd, u8 channel)
+{
+    HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel);
+    if (!band)
+        return no_band_to_pause(__func__, channel);
+    each_wdev(band, [pAd](WDEV *wdev) { VSMPSuspendMsduTransmission(pAd, wdev); });
+    return 0;
+}
+
+int HcUpdateMSDUTxAllowByChannel(VSMP_ADAPTER *pAd, u8 channel)
+{
+    HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel);
+    if (!band)
+        return no_band_to_pause(__func__, channel);
+    each_wdev(band, [pAd, channel](WDEV *wdev) {
+        if (wdev->channel == channel)
+            VSMPResumeMsduTransmission(pAd, wdev);
+        else
+            VSMPSuspendMsduTransmission(pAd, wdev);
+    });
+    return 0;
+}
+
+int hc_radio_acquire(const WDEV *wdev, u8 bw, u8 ext_cha)
+{
+    const HDEV *band = band_of(wdev);
+    if (!band || !wdev->sys_handle)
+        return -1;
+    const HDEV_RADIO_CTRL &radio = *band->pRadioCtrl;
+    const bool in_force = bw == radio.Bw && ext_cha == radio.ExtCha;
+    const bool narrows_others = bw < radio.Bw && band->ObjNum > 1;
+    return in_force || narrows_others ? -1 : 0;
+}

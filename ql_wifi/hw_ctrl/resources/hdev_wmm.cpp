@@ -1,0 +1,185 @@
+#include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
+
+#include "ql_wifi/embedded/common/transmit/mlme_edca.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_band_ctrl.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_find.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+
+int WcInit(HDEV_CFG *cfg)
+{
+    if (os_alloc_mem(cfg->pAd, &cfg->pWmmSet, sizeof(EDCA_SET) * WcGetWmmNum(cfg)) != STATUS_OK)
+        return STATUS_FAIL;
+    WcReset(cfg);
+    return STATUS_OK;
+}
+
+void WcExit(HDEV_CFG *cfg)
+{
+    os_free_mem(cfg->pWmmSet);
+    cfg->pWmmSet = nullptr;
+}
+
+static void clear_set(EDCA_SET *set, u8 idx)
+{
+    os_zero_mem(set, sizeof *set);
+    set->WmmSet = idx;
+}
+
+void WcReset(HDEV_CFG *cfg)
+{
+    for (u8 idx = 0; idx < WcGetWmmNum(cfg); idx++)
+        clear_set(&cfg->pWmmSet[idx], idx);
+}
+
+u8 WcGetWmmNum(const HDEV_CFG *cfg) { return cfg->pAd->chipCap.wmm_set_num; }
+
+EDCA_SET *WcGetWmmByIdx(HDEV_CFG *cfg, u8 idx) { return idx < WcGetWmmNum(cfg) ? &cfg->pWmmSet[idx] : nullptr; }
+
+static EDCA_SET *set_of(const HDEV_OBJ *obj) // null: it holds none
+{
+    return obj->bWmmAcquired ? WcGetWmmByIdx(obj->pHdev->pHdevCfg, obj->WmmIdx) : nullptr;
+}
+
+static bool same_params(const EDCA_SET &a, const EDCA_SET &b)
+{
+    return a.bValid && b.bValid && a.BandIdx == b.BandIdx && os_equal_mem(a.Aifsn, b.Aifsn, sizeof a.Aifsn) &&
+           os_equal_mem(a.Txop, b.Txop, sizeof a.Txop) && os_equal_mem(a.Cwmax, b.Cwmax, sizeof a.Cwmax) &&
+           os_equal_mem(a.Cwmin, b.Cwmin, sizeof a.Cwmin);
+}
+
+template <class Matches>
+static EDCA_SET *first_set(HDEV_CFG *cfg, Matches matches)
+{
+    for (EDCA_SET &set : std::span(cfg->pWmmSet, WcGetWmmNum(cfg)))
+        if (matches(set))
+            return &set;
+    return nullptr;
+}
+
+static void hand_out(EDCA_SET *set, HDEV_OBJ *obj)
+{
+    set->RfCnt++;
+    obj->WmmIdx = set->WmmSet;
+    obj->bWmmAcquired = TRUE;
+}
+
+static void fill_set(EDCA_SET *set, const EDCA_SET &params)
+{
+    set->bValid = TRUE;
+    set->BandIdx = params.BandIdx;
+    os_move_mem(set->Aifsn, params.Aifsn, sizeof set->Aifsn);
+    os_move_mem(set->Cwmin, params.Cwmin, sizeof set->Cwmin);
+    os_move_mem(set->Cwmax, params.Cwmax, sizeof set->Cwmax);
+    os_move_mem(set->Txop, params.Txop, sizeof set->Txop);
+}
+
+void WcAcquiredEdca(HDEV_OBJ *obj, EDCA_SET *configured)
+{
+    if (!obj) {
+        LOG(LOG_ANY, LOG_INFO, "%s(): Can't find HdevObj", __func__);
+        return;
+    }
+    if (configured->bValid != TRUE)
+        (obj->Type == WDEV_TYPE_AP ? set_default_ap_edca_param : set_default_sta_edca_param)(configured);
+    configured->BandIdx = u8(obj->pHdev->HdevIdx);
+
+    if (const EDCA_SET *held = set_of(obj)) {
+        if (same_params(*held, *configured))
+            return;
+        WcReleaseEdca(obj);
+    }
+
+    HDEV_CFG *cfg = obj->pHdev->pHdevCfg;
+    if (EDCA_SET *equal = first_set(cfg, [&](const EDCA_SET &set) { return same_params(set, *configured); })) {
+        hand_out(equal, obj);
+        LOG(LOG_ANY, LOG_INFO, "WMM already created, assign  WmmIdx:%d to  ObjIdx: %d", obj->WmmIdx, obj->ObjIdx);
+    } else if (EDCA_SET *unused = first_set(cfg, [](const EDCA_SET &set) { return !set.bValid; })) {
+        fill_set(unused, *configured);
+        hand_out(unused, obj);
+        configured->WmmSet = unused->WmmSet;
+        LOG(LOG_HW, LOG_INFO, "Create a new WmmIdx:%d to ObjIdx: %d", obj->WmmIdx, obj->ObjIdx);
+    } else if (EDCA_SET *on_band =
+                   first_set(cfg, [&](const EDCA_SET &set) { return set.BandIdx == configured->BandIdx; })) {
+        hand_out(on_band, obj);
+        configured->WmmSet = on_band->WmmSet;
+        LOG(LOG_HW, LOG_INFO, "assign a old WmmIdx:%d to ObjIdx: %d, but not apply new parameter", obj->WmmIdx,
+            obj->ObjIdx);
+    } else {
+        LOG(LOG_HW, LOG_INFO, "Allocate WmmSet to ObjIdx:%d  fail since Wmm is full and no WmmSet can match band",
+            obj->ObjIdx);
+    }
+}
+
+void WcSetEdca(HDEV_OBJ *obj)
+{
+    const EDCA_SET *set = set_of(obj);
+    if (!set)
+        return;
+    AsicSetEdcaParm(obj->pHdev->pHdevCfg->pAd, set, wdev_of(obj));
+    RcUpdateWmmEntry(obj, set->WmmSet);
+}
+
+void WcReleaseEdca(HDEV_OBJ *obj)
+{
+    EDCA_SET *set = obj ? set_of(obj) : nullptr;
+    if (!set) {
+        LOG(LOG_ANY, LOG_INFO, "%s(): Can't find HdevObj or Edca not required", __func__);
+        return;
+    }
+    // Given up first: the chip's answer is waited for, and others may run meanwhile.
+    obj->WmmIdx = 0;
+    obj->bWmmAcquired = FALSE;
+    if (!set->bValid) {
+        LOG(LOG_ANY, LOG_INFO, "%s(): Can't find Edca for Hdev: %d, Obj: %d", __func__, obj->pHdev->HdevIdx,
+            obj->ObjIdx);
+        return;
+    }
+    if (--set->RfCnt == 0) {
+        clear_set(set, set->WmmSet);
+        const EDCA_SET none{.WmmSet = set->WmmSet};
+        AsicSetEdcaParm(obj->pHdev->pHdevCfg->pAd, &none, wdev_of(obj));
+    }
+    LOG(LOG_ANY, LOG_INFO, "Release a WMM for ObjIdx: %d", obj->ObjIdx);
+}
+
+void WcShowEdca(HDEV_CFG *cfg)
+{
+    for (const EDCA_SET &set : std::span(cfg->pWmmSet, WcGetWmmNum(cfg))) {
+        if (!set.bValid)
+            continue;
+        LOG(LOG_ANY, LOG_OFF, "\tEdcaIdx: %d,BandIdx: %d, RfCnt: %d", set.WmmSet, set.BandIdx, set.RfCnt);
+        LOG(LOG_ANY, LOG_OFF, "\tAifs: %d/%d/%d/%d", set.Aifsn[0], set.Aifsn[1], set.Aifsn[2], set.Aifsn[3]);
+        LOG(LOG_ANY, LOG_OFF, "\tTxop: %d/%d/%d/%d", set.Txop[0], set.Txop[1], set.Txop[2], set.Txop[3]);
+        LOG(LOG_ANY, LOG_OFF, "\tCwmin: %d/%d/%d/%d", set.Cwmin[0], set.Cwmin[1], set.Cwmin[2], set.Cwmin[3]);
+        LOG(LOG_ANY, LOG_OFF, "\tCwmax: %d/%d/%d/%d", set.Cwmax[0], set.Cwmax[1], set.Cwmax[2], set.Cwmax[3]);
+    }
+}
+
+// --- by interface ------------------------------------------------------------------------------------------------
+void HcAcquiredEdca(VSMP_ADAPTER *, WDEV *wdev, EDCA_SET *configured)
+{
+    if (wdev->pHObj)
+        WcAcquiredEdca(wdev->pHObj, configured);
+    else
+        LOG(LOG_ANY, LOG_OFF, "\t%s(): can't find pHdev for wdev=%d ", __func__, wdev->wdev_idx);
+}
+
+void HcSetEdca(WDEV *wdev)
+{
+    if (wdev->pHObj)
+        WcSetEdca(wdev->pHObj);
+    else
+        LOG(LOG_ANY, LOG_OFF, "\t%s(): can't find pHdev for wdev=%d ", __func__, wdev->wdev_idx);
+}
+
+void HcReleaseEdca(VSMP_ADAPTER *, WDEV *wdev)
+{
+    if (wdev->pHObj)
+        WcReleaseEdca(wdev->pHObj);
+    else
+        LOG(LOG_ANY, LOG_OFF, "\t%s(): can't find pHObj for wdev=%d ", __func__, wdev->wdev_idx);
+}
+
+EDCA_SET *HcGetEdca(VSMP_ADAPTER *, const WDEV *wdev) { return wdev->pHObj ? set_of(wdev->pHObj) : nullptr; }

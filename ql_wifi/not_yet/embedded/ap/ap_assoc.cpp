@@ -1,3 +1,0 @@
-#include "ql_wifi/embedded/ap/ap_assoc.h"
-
-void MbssKickOutStas(VSMP_ADAPTER *, u32, u16) {}

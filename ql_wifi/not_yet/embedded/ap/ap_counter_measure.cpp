@@ -1,3 +1,0 @@
-#include "ql_wifi/embedded/ap/ap_counter_measure.h"
-
-void HandleCounterMeasure(VSMP_ADAPTER *, MAC_TABLE_ENTRY *) {}

@@ -1,7 +1,0 @@
-#include "ql_wifi/embedded/ap/ap_greenap.h"
-
-void greenap_check_when_if_down_up(VSMP_ADAPTER *, GREENAP_CTRL *, u8) {}
-
-void enable_greenap(VSMP_ADAPTER *, u8) {}
-void disable_greenap(VSMP_ADAPTER *, u8) {}
-void greenap_show(VSMP_ADAPTER *, const GREENAP_CTRL *) {}

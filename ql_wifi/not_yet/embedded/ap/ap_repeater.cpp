@@ -1,6 +1,0 @@
-#include "ql_wifi/embedded/ap/ap_repeater.h"
-
-void RepeaterCtrlInit(VSMP_ADAPTER *) {}
-void RepeaterCtrlExit(VSMP_ADAPTER *) {}
-void VSMPInsertRepeaterEntry(VSMP_ADAPTER *, WDEV *, const u8 *) {}
-void VSMPRemoveRepeaterEntry(VSMP_ADAPTER *, u8, u8) {}

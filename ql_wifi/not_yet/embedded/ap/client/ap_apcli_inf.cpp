@@ -1,0 +1,12 @@
+#include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
+
+s32 ApCliIfLookUp(VSMP_ADAPTER *, const u8 *) { return -1; }
+void ApCliIfDown(VSMP_ADAPTER *) {}
+void VS54xx_ApCli_Init(VSMP_ADAPTER *) {}
+void VS54xx_ApCli_Remove(VSMP_ADAPTER *) {}
+
+u8 ApCliAllowToSendPacket(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid)
+{
+    *wcid = 1;
+    return TRUE;
+}

@@ -1,0 +1,9 @@
+#include "ql_wifi/embedded/common/block_ack/ba_action.h"
+
+#include "ql_wifi/records/adapter.h"
+
+void BATableInit(VSMP_ADAPTER *) {}
+void ba_timeout_flush(VSMP_ADAPTER *pAd) { pAd->ba_flush_pending = 0; }
+int ba_reordering_resource_init(VSMP_ADAPTER *, u32) { return TRUE; }
+void ba_reordering_resource_release(VSMP_ADAPTER *) {}
+void VSMP_BASetup(VSMP_ADAPTER *, TR_ENTRY *, u8) {}

@@ -1,0 +1,3 @@
+#include "ql_wifi/embedded/common/channels/channel.h"
+
+void N_ChannelCheck(VSMP_ADAPTER *, u8, u8) {}

@@ -1,0 +1,3 @@
+#include "ql_wifi/embedded/common/channels/scan.h"
+
+void PartialScanInit(VSMP_ADAPTER *) {}

@@ -1,4 +1,0 @@
-#include "ql_wifi/embedded/common/cmm_cfg.h"
-
-int vsmp_set_channel(VSMP_ADAPTER *, WDEV *, u8) { return TRUE; }
-int Set_RadioOn_Proc(VSMP_ADAPTER *, char *) { return TRUE; }

@@ -1,3 +1,0 @@
-#include "ql_wifi/embedded/common/scan.h"
-
-void PartialScanInit(VSMP_ADAPTER *) {}

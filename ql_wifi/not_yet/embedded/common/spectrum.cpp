@@ -1,6 +1,0 @@
-#include "ql_wifi/embedded/common/spectrum.h"
-
-int MeasureReqTabInit(VSMP_ADAPTER *) { return STATUS_OK; }
-void MeasureReqTabExit(VSMP_ADAPTER *) {}
-int TpcReqTabInit(VSMP_ADAPTER *) { return STATUS_OK; }
-void TpcReqTabExit(VSMP_ADAPTER *) {}

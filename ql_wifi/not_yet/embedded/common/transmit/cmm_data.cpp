@@ -1,0 +1,3 @@
+#include "ql_wifi/embedded/common/transmit/cmm_data.h"
+
+void VSMPDeQueuePacket(VSMP_ADAPTER *, u8, u8, u8, u32) {}

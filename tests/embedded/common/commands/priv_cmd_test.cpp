@@ -1,0 +1,43 @@
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+
+#include <gtest/gtest.h>
+
+using Calls = std::vector<std::string>;
+static Calls calls;
+
+template <char Name, int Answer = 1>
+static int handler(VSMP_ADAPTER *, char *value)
+{
+    calls.push_back(Name + std::string(value ? value : "(null)"));
+    return Answer;
+}
+static const PRIV_CMD_ENTRY first[] = {{"One", handler<'1'>}, {"Refuses", handler<'r', 0>}, {}};
+static const PRIV_CMD_ENTRY second[] = {{"Two", handler<'2'>}, {"One", handler<'x'>}, {"WscStop", handler<'w'>}, {}};
+static const PRIV_CMD_ENTRY *const both[] = {first, second};
+
+TEST(PrivateCommands, ATextIsCutIntoCommandsThatRunInOrder)
+{
+    const PRIV_CMD_LIST tables = both;
+    const struct {
+        int (*run)(VSMP_ADAPTER *, PRIV_CMD_LIST, char *);
+        const char *text;
+        int result;
+        Calls calls;
+    } cases[] = {
+        {run_set_commands, "One=a,Two=b", 0, {"1a", "2b"}},
+        {run_set_commands, "One=,,Two=a=b,", 0, {"1", "2a=b"}},
+        {run_set_commands, "One=a,None=1,Two=b", -T_EINVAL, {"1a"}},
+        {run_set_commands, "Refuses=1,Two=b", -T_EINVAL, {"r1", "2b"}},
+        {run_set_commands, "One,WscStop", 0, {"w(null)"}},
+        {run_set_commands, "one=a", -T_EINVAL, {}},
+        {run_set_commands, ",,", 0, {}},
+        {run_show_commands, "One,Two=7", 0, {"1(null)", "27"}},
+        {run_show_commands, "One=", -T_EINVAL, {}}, // looks for "One="
+    };
+    for (auto &c : cases) {
+        calls.clear();
+        std::string text = c.text;
+        EXPECT_EQ(c.result, c.run(nullptr, tables, text.data())) << c.text;
+        EXPECT_EQ(c.calls, calls) << c.text;
+    }
+}

@@ -1,0 +1,339 @@
+// A card's EEPROM image: its stores, what stands in where one fails, and the way back into them.
+#include "tests/fixtures/one_card.h"
+
+#include "ql_wifi/os/linux/module.h"
+
+#include "platform/chip/efuse.h"
+#include "platform/chip/firmware.h"
+
+#include <fstream>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+namespace {
+
+using Bytes = std::vector<u8>;
+
+constexpr char BIN[] = "/etc/wlan/QL5290E_EEPROM1.bin", REPLACEMENT[] = "/etc/wlan/QL5290_EEPROM.bin";
+constexpr char FLASH_1[] = "/lib/firmware/ql5290.1.eeprom.bin", FLASH_2[] = "/lib/firmware/ql5290.2.eeprom.bin";
+constexpr char CALIBRATION[] = "/etc/wireless/VS5460/CALDATA1.bin";
+
+struct StoreCard : OneCard {
+    explicit StoreCard(int mode, bool blank_efuse = false)
+        : OneCard({.profile = "E2pAccessMode=" + std::to_string(mode) + "\n",
+                   .card = [=](int, chip::Options &card) { card.efuse_blank = blank_efuse; }})
+    {
+        std::filesystem::create_directories(root + "/etc/wlan");
+    }
+    void store(const char *path, const Bytes &bytes)
+    {
+        std::ofstream(root + path, std::ios::binary)
+            .write(reinterpret_cast<const char *>(bytes.data()), long(bytes.size()));
+    }
+    Bytes stored(const char *path)
+    {
+        std::ifstream file(root + path, std::ios::binary);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+    void storeSerially(const Bytes &image)
+    {
+        for (u32 i = 0; i < qchip.efuse->serial.size(); i++)
+            qchip.efuse->serial[i] = u16(image[2 * i] | image[2 * i + 1] << 8);
+    }
+    Bytes image() { return {pAd->e2p_buffer, pAd->e2p_buffer + EEPROM_SIZE}; }
+};
+
+// Each has an address of its own, so that a test sees which one arrived: 0x90 is the eFuse's, 0x9E the driver's.
+Bytes image_of(u8 owner, u16 flags = 0)
+{
+    Bytes image = chip::Efuse::defaultImage(0);
+    image[8] = image[0x1F0] = owner;
+    image[E2P_CAL_FLAGS] = u8(flags);
+    return image;
+}
+Bytes cut(Bytes bytes, std::size_t length)
+{
+    bytes.resize(length);
+    return bytes;
+}
+
+} // namespace
+
+TEST(EepromStore, EachOneBootsACardAndOneThatFailsIsReplaced)
+{
+    const Bytes own = image_of(0xAA), other = image_of(0xBB);
+    Bytes foreign = own;
+    foreign[0] = 0x66;
+
+    const struct {
+        const char *what;
+        int mode;
+        std::function<void(StoreCard &)> prepare;
+        u8 owner;
+        const char *source;
+        bool blank_efuse = false;
+    } cases[] = {
+        {"nothing configured", 0, [](auto &) {}, 0x90, "Efuse"},
+        {"no such store", 7, [](auto &) {}, 0x90, "Efuse"},
+        {"blank eFuse", 1, [&](auto &card) { card.store(BIN, own); }, 0xAA, "Bin", true},
+        {"blank eFuse, no file", 1, [](auto &) {}, 0x9E, "Bin", true},
+        {"a map that can't be read", 1,
+         [](auto &card) { card.qchip.onReadAt(0x81070008, [](u32 control) { return control & ~0x20000000u; }); }, 0x9E,
+         "Bin"},
+        {"unusable eFuse", 1,
+         [&](auto &card) {
+             card.qchip.pokeAt(0x81070000, 1u << 30);
+             card.storeSerially(own);
+         },
+         0xAA, "Eeprom"},
+
+        {"flash", 2, [&](auto &card) { card.store(FLASH_1, own); }, 0xAA, "Flash"},
+        {"flash without its files", 2, [&](auto &card) { card.store(REPLACEMENT, other); }, 0xBB, "Bin"},
+        {"short flash", 2,
+         [&](auto &card) {
+             card.store(FLASH_1, cut(own, 1000));
+             card.store(REPLACEMENT, other);
+         },
+         0xBB, "Bin"},
+        {"another chip's flash", 2, [&](auto &card) { card.store(FLASH_1, foreign); }, 0x9E, "Bin"},
+        {"flash and an empty replacement", 2, [&](auto &card) { card.store(REPLACEMENT, {}); }, 0x9E, "Bin"},
+
+        {"serial device", 3, [&](auto &card) { card.storeSerially(own); }, 0xAA, "Eeprom"},
+
+        {"file", 4, [&](auto &card) { card.store(BIN, own); }, 0xAA, "Bin"},
+        {"short file", 4, [&](auto &card) { card.store(BIN, cut(own, 100)); }, 0xAA, "Bin"},
+        {"empty file", 4, [](auto &card) { card.store(BIN, {}); }, 0x90, "Efuse"},
+        {"no file", 4, [](auto &) {}, 0x90, "Efuse"},
+        {"no file and a blank eFuse", 4, [](auto &) {}, 0x9E, "Bin", true},
+    };
+    for (const auto &c : cases) {
+        StoreCard card(c.mode, c.blank_efuse);
+        c.prepare(card);
+        ASSERT_EQ(0, card.open("vn0")) << c.what;
+        EXPECT_EQ(c.owner, card.pAd->CurrentAddress[4]) << c.what;
+        EXPECT_EQ(0x44, card.qchip.firmware->asked.tables.at(0)) << c.what << ": what the firmware got";
+        card.show("vn0", "e2pinfo");
+        EXPECT_TRUE(card.kernel.logged("E2p source: " + std::string(c.source))) << c.what;
+    }
+}
+
+// The owner may have left an empty file by accident, but not one that is missing.
+TEST(EepromStore, AMissingFileIsMadeFromTheEfuse)
+{
+    for (const bool exists : {false, true}) {
+        StoreCard card(4);
+        if (exists)
+            card.store(BIN, {});
+        card.open("vn0");
+        EXPECT_EQ(exists ? Bytes{} : chip::Efuse::defaultImage(0), card.stored(BIN));
+    }
+}
+
+TEST(EepromStore, CalibrationCountsWhenAllOfItsResultsCame)
+{
+    constexpr u32 DCOC = CAL_DCOC_OFFSET + CAL_DCOC_SIZE, DPD = CAL_PRECAL_OFFSET;
+    const struct {
+        u32 length;
+        bool dcoc, dpd;
+        u16 flags;
+    } cases[] = {
+        {0, false, false, 0},      {DCOC - 1, false, false, 0}, {DCOC, true, false, 0},
+        {DPD - 1, true, false, 0}, {DPD, true, true, 0},        {DPD + 1, true, true, E2P_CAL_PRECAL},
+    };
+    Bytes flash = image_of(0xAA, E2P_CAL_PRECAL);
+    for (u32 at = EEPROM_SIZE; at < 0x9000; at++)
+        flash.push_back(u8(at / 256 + at));
+
+    for (const int mode : {E2P_FLASH_MODE, E2P_BIN_MODE}) {
+        for (const auto &c : cases) {
+            if (mode == E2P_FLASH_MODE && c.length < EEPROM_SIZE)
+                continue;
+            StoreCard card(mode);
+            card.store(BIN, cut(flash, EEPROM_SIZE));
+            card.store(CALIBRATION, cut(flash, c.length));
+            // A part of the flash ends with the next one's file, unless its own goes on.
+            card.store(FLASH_1, cut(flash, c.length));
+            card.store(FLASH_2, c.length > 0x4000 ? Bytes(flash.begin() + 0x4000, flash.begin() + c.length) : Bytes{});
+            card.open("vn0");
+
+            const VSMP_ADAPTER *pAd = card.pAd;
+            EXPECT_EQ((std::pair{c.dcoc, c.dpd}), (std::pair<bool, bool>(pAd->bDCOCReloaded, pAd->bDPDReloaded)))
+                << mode << ' ' << c.length;
+            EXPECT_EQ(c.flags, pAd->e2p_buffer[E2P_CAL_FLAGS])
+                << mode << ' ' << c.length << ": the firmware calibrates";
+            if (c.dpd) {
+                EXPECT_EQ(flash[CAL_DPD_OFFSET], pAd->CalDpdBuffer1[0]);
+                EXPECT_EQ(flash[CAL_DPD_OFFSET + CAL_DPD_1_SIZE], pAd->CalDpdBuffer2[0]);
+            }
+        }
+    }
+}
+
+// Private commands hand on whatever number their caller wrote.
+TEST(EepromStore, NothingIsReadOrWrittenBehindTheImage)
+{
+    for (const u8 mode : {E2P_EFUSE_MODE, E2P_FLASH_MODE, E2P_EEPROM_MODE, E2P_BIN_MODE}) {
+        StoreCard card(mode);
+        card.store(FLASH_1, image_of(0xAA));
+        card.open("vn0");
+        VSMP_ADAPTER *pAd = card.pAd;
+        const Bytes before = card.image();
+        for (const u16 offset : {1023, 1024, 0x1F00, 65535}) {
+            u16 word = 0;
+            pAd->chipOps.eeread(pAd, offset, &word);
+            EXPECT_EQ(0xFFFF, word) << int(mode) << ' ' << offset;
+            EXPECT_NE(0, pAd->chipOps.eewrite(pAd, offset, 0x1234)) << int(mode) << ' ' << offset;
+        }
+        if (pAd->chipOps.eeread_with_range) {
+            u8 bytes[8];
+            EXPECT_TRUE(pAd->chipOps.eeread_with_range(pAd, 1020, 8, bytes));
+            EXPECT_EQ(0xFF, bytes[0]);
+            EXPECT_NE(0, pAd->chipOps.eewrite_with_range(pAd, 1020, 8, bytes));
+        }
+        EXPECT_EQ(before, card.image()) << int(mode);
+    }
+}
+
+TEST(EepromStore, TheAddressIsTheProfilesThenTheModulesThenTheCards)
+{
+    const struct {
+        const char *profile, *parameter;
+        u8 last;
+    } cases[] = {
+        {"MacAddress=00:51:4C:00:00:01\n", "00:51:4c:00:00:02", 0x01},
+        {"", "00:51:4c:00:00:02", 0x02},
+        {"", "00-51-4C-00-00-02", 0x02},
+        {"", "00:51:4c:00:00:0x", 0x10},
+        {"", "00:51:4c:00:00:2", 0x10},
+        {"", "00:00:00:00:00:00", 0x10},
+    };
+    for (const auto &c : cases) {
+        OneCard card({.profile = c.profile});
+        module_param_mac = c.parameter;
+        card.open("vn0");
+        module_param_mac = "";
+        EXPECT_EQ(c.last, card.pAd->CurrentAddress[5]) << c.profile << c.parameter;
+    }
+
+    Bytes unprogrammed = image_of(0xAA);
+    unprogrammed[4] = 0xFF;
+    StoreCard card(4);
+    card.store(BIN, unprogrammed);
+    card.open("vn0");
+    EXPECT_EQ(0, card.pAd->CurrentAddress[0] & 7) << "a station's own address, of no group";
+}
+
+// --- writing it back -------------------------------------------------------------------------------------------
+TEST(EepromWriteBack, ToTheFileSucceedsWhenAllOfItIsThere)
+{
+    StoreCard card(4);
+    card.store(BIN, image_of(0xAA));
+    card.open("vn0");
+    const Bytes before = card.stored(BIN);
+    card.pAd->e2p_buffer[0x100] = 0x77;
+
+    card.kernel.faults.file_write = 1;
+    EXPECT_EQ(-T_EINVAL, card.set("vn0", "bufferWriteBack=4"));
+    EXPECT_EQ(before, card.stored(BIN));
+    card.kernel.faults.file_close = true;
+    EXPECT_EQ(-T_EINVAL, card.set("vn0", "bufferWriteBack=4"));
+    card.kernel.faults = {};
+    EXPECT_EQ(0, card.set("vn0", "bufferWriteBack=4"));
+    EXPECT_EQ(card.image(), card.stored(BIN));
+    for (const char *store : {"0", "5", "-1"})
+        EXPECT_EQ(-T_EINVAL, card.set("vn0", std::string("bufferWriteBack=") + store));
+}
+
+TEST(EepromWriteBack, ToASerialDeviceStopsAtItsEnd)
+{
+    for (const u32 words : {256u, 64u}) {
+        StoreCard card(4);
+        card.store(BIN, image_of(0xAA));
+        if (words == 64)
+            card.qchip.poke(0x0004, 0);
+        card.open("vn0");
+        EXPECT_EQ(0, card.set("vn0", "bufferWriteBack=3"));
+        EXPECT_EQ(0x5290, card.qchip.efuse->serial[0]) << words;
+        EXPECT_EQ(words == 256 ? 0x00AA : 0xFFFF, card.qchip.efuse->serial[0x1F0 / 2]) << words;
+    }
+}
+
+TEST(EepromWriteBack, ToTheEfuseBurnsWhatChangedAndNothingUnseen)
+{
+    constexpr u8 ACCESS = 0x01;
+    StoreCard card(1);
+    card.open("vn0");
+    chip::Firmware &firmware = *card.qchip.firmware;
+    const auto burnt = [&](u32 address) {
+        chip::Efuse::Block block{};
+        card.qchip.efuse->read(address, block);
+        return block[0];
+    };
+    std::vector<u32> written;
+    firmware.watcher = [&](const chip::Command &command) {
+        if (command.ext == ACCESS && command.sets())
+            written.push_back(command.word(0));
+    };
+
+    card.pAd->e2p_buffer[0x100] = 0x0F;
+    card.pAd->e2p_buffer[0x200] = 0x0F;
+    firmware.treat(ACCESS, {.times = 1, .mute = true});
+    EXPECT_EQ(-T_EINVAL, card.set("vn0", "bufferWriteBack=1"));
+    EXPECT_EQ(std::vector<u32>{}, written) << "a block that could not be read";
+    EXPECT_EQ(0, card.set("vn0", "bufferWriteBack=1"));
+    EXPECT_EQ((std::vector<u32>{0x100, 0x200}), written);
+    EXPECT_EQ(0x0F, burnt(0x200));
+
+    card.pAd->e2p_buffer[0x200] = 0xF0;
+    EXPECT_EQ(-T_EINVAL, card.set("vn0", "efuseBufferModeWriteBack=1"));
+    EXPECT_EQ(0x0F, burnt(0x200)) << "a burnt bit can't be cleared, so it is left alone";
+
+    card.set("vn0", "bufferLoadFromEfuse=1");
+    for (u32 address = 0; address < 0x3C0; address += 16)
+        card.qchip.efuse->write(address, {});
+    card.pAd->e2p_buffer[0x3F0] = 1;
+    EXPECT_EQ(-T_EINVAL, card.set("vn0", "bufferWriteBack=1")) << "no block is free";
+}
+
+// --- commands ----------------------------------------------------------------------------------------------------
+TEST(EfuseCommands, PrintImageFilesOfTheBoardForItsAdministrator)
+{
+    StoreCard card(1);
+    card.open("vn0");
+    card.store("/etc/right.bin", image_of(0xAA));
+    card.store("/etc/long.bin", Bytes(1025));
+    ASSERT_EQ(0, mkfifo((card.root + "/etc/pipe").c_str(), 0600));
+
+    const struct {
+        std::string path;
+        int result;
+    } cases[] = {
+        {"/etc/right.bin", 0},
+        {"/etc/long.bin", -T_EINVAL},
+        {"/etc/pipe", -T_EINVAL},
+        {"/etc", -T_EINVAL},
+        {"/etc/../../../../../../etc/passwd", -T_EINVAL},
+        {"", -T_EINVAL},
+        {"/" + std::string(107, '/') + "etc/right.bin", 0},
+        {"/" + std::string(118, '/') + "etc/right.bin", -T_EINVAL},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(c.result, card.set("vn0", "efuseLoadFromBin=" + c.path)) << c.path;
+    card.kernel.asUser(false, [&] { EXPECT_NE(0, card.set("vn0", "efuseLoadFromBin=/etc/right.bin")); });
+}
+
+// The network's configuration stands still meanwhile.
+TEST(EfuseCommands, DoNotAskADeafFirmwareForEachWord)
+{
+    StoreCard card(1);
+    card.open("vn0");
+    EXPECT_EQ(0, card.show("vn0", "efuseinfo"));
+    EXPECT_TRUE(card.kernel.logged("offset 0x0000: 90 52 "));
+    EXPECT_EQ(0, card.set("vn0", "bufferLoadFromCalFree=2"));
+
+    card.qchip.firmware->treat(0x01, {.mute = true});
+    const u64 start = card.qchip.now();
+    EXPECT_EQ(-T_EINVAL, card.show("vn0", "efuseinfo"));
+    EXPECT_EQ(-T_EINVAL, card.set("vn0", "bufferLoadFromCalFree=2"));
+    EXPECT_GT(start + 8'000'000, card.qchip.now());
+}

@@ -1,0 +1,72 @@
+#include "tests/fixtures/ring_board.h"
+
+#include "ql_wifi/embedded/common/rings/cmm_mac_pci.h"
+#include "ql_wifi/embedded/common/rings/cut_through.h"
+#include "ql_wifi/embedded/common/rings/rx_ring.h"
+#include "ql_wifi/os/linux/dma.h"
+
+#include <gtest/gtest.h>
+
+struct RingMemory : testing::Test {
+    RingBoard board;
+    VSMP_ADAPTER *pAd = board.pAd;
+};
+
+TEST_F(RingMemory, EverySlotStartsWithItsOwnBuffer)
+{
+    for (u32 mode : {+CT_MODE_TX, CT_MODE_TX | CT_MODE_RX}) {
+        VSMPResetTxRxRingMemory(pAd);
+        ASSERT_TRUE(cut_through_init(&pAd->PktTokenCtrl, pAd));
+        cut_through_set_mode(&pAd->PktTokenCtrl->CtMode, mode);
+        ASSERT_EQ(STATUS_OK, VSMPInitTxRxRingMemory(pAd));
+        cut_through_set_mode(&pAd->PktTokenCtrl->CtMode, CT_MODE_TX); // the buffers stay as they were made
+
+        const RING_CELL &tx = pAd->TxRing[1].Cell[1023];
+        EXPECT_EQ(DESC_DMADONE, tx.AllocVa->word1);
+        EXPECT_EQ(pAd->TxBufSpace[1].AllocPa + 1023 * 128, tx.AllocVa->SDPtr0);
+
+        const u32 room = mode & CT_MODE_RX ? sizeof(RX_BLK) : 0;
+        for (u32 r = 0; r < RX_RING_NUM; r++) {
+            const RING_CELL &rx = pAd->RxRing[r].Cell[511];
+            const u32 size = r ? 1700 : 1900;
+            EXPECT_EQ(size << 16, rx.AllocVa->word1);
+            EXPECT_EQ(rx.DmaBuf.AllocPa, rx.AllocVa->SDPtr0);
+            EXPECT_EQ(size + room, rx.DmaBuf.AllocSize);
+        }
+        const RING_CELL &rx = pAd->RxRing[0].Cell[511];
+        EXPECT_EQ(RX_FRAG_HEADROOM + room, u32(rx.DmaBuf.AllocVa - static_cast<u8 *>(rx.pNdisPacket)));
+        EXPECT_EQ(room ? 511 : +CT_TOKEN_NONE, rx.TokenId);
+        EXPECT_EQ(room ? 511u : 0u, rx.AllocVa->SDPtr1);
+    }
+}
+
+// Whatever is refused, the status says so, and the teardown finds all that was made: the kernel tells what is left.
+TEST_F(RingMemory, AFailureLeavesNothingBehind)
+{
+    // Control block, nodes, two lists of tokens; then buffers of both RX rings, and the reassembly packet.
+    constexpr u32 before_rings = 4;
+    for (u32 nth : {1, 2, 3, 4, 4 + 500, 4 + 600, 4 + 1025}) {
+        VSMPResetTxRxRingMemory(pAd);
+        board.kernel.faults.allocation = nth;
+        EXPECT_EQ(STATUS_NO_RESOURCE, VSMPInitTxRxRingMemory(pAd)) << nth;
+        // An error recovery ends here with the adapter open, and others still look at the rings.
+        board.card.poke(0x440C, 510);
+        VSMPRingCleanUp(pAd, QID_RX);
+        RX_BLK block{}, *pRxBlk = &block;
+        u8 again;
+        u32 pending = 0;
+        EXPECT_EQ(nullptr, GetPacketFromRxRing(pAd, &pRxBlk, &again, &pending, 0));
+        if (nth == before_rings + 500) { // ring 0 stays short, the next one is filled all the same
+            EXPECT_EQ(nullptr, pAd->RxRing[0].Cell[511].pNdisPacket);
+            EXPECT_NE(nullptr, pAd->RxRing[1].Cell[511].pNdisPacket);
+        }
+    }
+    VSMPResetTxRxRingMemory(pAd);
+    VSMPFreeTxRxRingMemory(pAd);
+    board.kernel.faults.allocation = 3;
+    EXPECT_EQ(STATUS_NO_RESOURCE, VSMPAllocTxRxRingMemory(pAd));
+    VSMPFreeTxRxRingMemory(pAd);
+
+    EXPECT_EQ(STATUS_OK, VSMPAllocTxRxRingMemory(pAd));
+    EXPECT_EQ(STATUS_OK, VSMPInitTxRxRingMemory(pAd));
+}

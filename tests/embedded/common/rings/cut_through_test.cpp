@@ -1,0 +1,99 @@
+#include "tests/fixtures/ring_board.h"
+
+#include "ql_wifi/embedded/common/rings/cut_through.h"
+#include "ql_wifi/embedded/common/rings/rx_ring.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/packet.h"
+
+#include <gtest/gtest.h>
+
+struct CutThrough : testing::Test {
+    RingBoard board;
+    VSMP_ADAPTER *pAd = board.pAd;
+    CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
+
+    u16 take(u8 type = CT_TYPE_DATA) // a token, and a packet for it that was never mapped
+    {
+        NDIS_PACKET *pkt = board.packet(60);
+        const u16 token = cut_through_tx_enq(ctrl, pkt, type, 0, 0);
+        if (token == CT_TOKEN_NONE)
+            VSMPFreeNdisPacket(pAd, pkt);
+        return token;
+    }
+    int giveBack(u32 token) // the type, -1: it held none
+    {
+        u8 type = 0;
+        NDIS_PACKET *pkt = cut_through_tx_deq(ctrl, token, &type);
+        VSMPFreeNdisPacket(pAd, pkt);
+        return pkt ? type : -1;
+    }
+};
+
+TEST_F(CutThrough, TokensGoRoundInTheOrderOfTheirReturn)
+{
+    for (u32 i = 0; i < CT_TOKEN_NUM; i++)
+        ASSERT_EQ(i, take(i % 2 ? CT_TYPE_MGMT : CT_TYPE_DATA));
+    EXPECT_EQ(CT_TOKEN_NONE, take());
+
+    EXPECT_EQ(CT_TYPE_MGMT, giveBack(7));
+    EXPECT_EQ(CT_TYPE_MGMT, giveBack(3));
+    EXPECT_EQ(CT_TYPE_DATA, giveBack(4000));
+    EXPECT_EQ(-1, giveBack(7)) << "reported twice";
+    EXPECT_EQ(-1, giveBack(CT_TOKEN_NUM)) << "no such token";
+    EXPECT_EQ(3u, board.tokensFree());
+    for (u16 expected : {7, 3, 4000, +CT_TOKEN_NONE})
+        EXPECT_EQ(expected, take());
+
+    for (u32 round = 0; round < 3; round++)
+        for (u32 i = 0; i < 2000; i++) {
+            ASSERT_NE(-1, giveBack(i));
+            ASSERT_EQ(i, take());
+        }
+}
+
+// A queue that wakes while tokens or slots still lack only spins; one that never wakes is dead.
+TEST_F(CutThrough, ADeviceRunsAgainWhenTheLastReasonIsGone)
+{
+    const auto stopped = [&] { return kern::queue_stopped(board.dev); };
+    kern::queue_start(board.dev);
+    EXPECT_EQ(0, cut_through_tx_flow_block(ctrl, board.dev, CT_BLOCK_RING_FULL, TRUE, 0));
+    EXPECT_EQ(0, cut_through_tx_flow_block(ctrl, board.dev, CT_BLOCK_NO_TOKEN, TRUE, 0));
+    EXPECT_EQ(&ctrl->tx_block_list[0], ctrl->tx_block_list[0].next->next) << "recorded once";
+    EXPECT_TRUE(cut_through_tx_state(ctrl, CT_BLOCK_RING_FULL | CT_BLOCK_NO_TOKEN, CT_BOTH_RINGS));
+    EXPECT_FALSE(cut_through_tx_state(ctrl, CT_BLOCK_RING_FULL, 1));
+
+    cut_through_tx_flow_block(ctrl, nullptr, CT_BLOCK_RING_FULL, FALSE, 0);
+    EXPECT_TRUE(stopped());
+    cut_through_tx_resume(ctrl);
+    EXPECT_FALSE(stopped());
+
+    board.kernel.faults.allocation = 1;
+    EXPECT_EQ(-1, cut_through_tx_flow_block(ctrl, board.dev, CT_BLOCK_RING_FULL, TRUE, 1));
+    EXPECT_FALSE(stopped()) << "nobody would wake it";
+}
+
+TEST_F(CutThrough, AMarkThatCouldNeverBeReachedIsClamped)
+{
+    const struct {
+        const char *text;
+        u32 low, tx_high, rx_high;
+    } cases[] = {{"100", 100, 200, 200}, {"2048", 2047, 4094, 3583}, {"0", 1, 2, 2}, {"-5", 1, 2, 2}};
+    for (auto &c : cases) {
+        char text[8];
+        strcpy(text, c.text);
+        EXPECT_EQ(TRUE, Set_CtLowWaterMark_Proc(pAd, text));
+        EXPECT_EQ(c.low, ctrl->TxTokenLowMark) << c.text;
+        EXPECT_EQ(c.low, ctrl->RxTokenLowMark) << c.text;
+        EXPECT_EQ(c.tx_high, ctrl->TxTokenHighMark) << c.text;
+        EXPECT_EQ(c.rx_high, ctrl->RxTokenHighMark) << c.text;
+    }
+}
+
+TEST_F(CutThrough, TheDumpShowsWhatIsHeld)
+{
+    take();
+    dump_ct_token_list(ctrl, 1);
+    EXPECT_TRUE(board.kernel.logged("\tFree ID Head/Tail = 1/4096"));
+    EXPECT_TRUE(board.kernel.logged("\t\tID[1]=1 ID[2]=2 "));
+    EXPECT_EQ(1u, board.kernel.countLogged("\t\tPktToken["));
+}

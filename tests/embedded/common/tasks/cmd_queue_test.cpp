@@ -1,0 +1,131 @@
+#include "tests/fixtures/bare_adapter.h"
+
+#include "ql_wifi/embedded/common/tasks/cmd_queue.h"
+#include "ql_wifi/os/linux/task.h"
+
+#include "platform/kernel/sched.h"
+
+#include <gtest/gtest.h>
+
+struct CmdQueue : testing::Test {
+    ~CmdQueue() override { VsmpMgmtTaskExit(pAd); }
+    int queue(u32 command, const std::vector<u8> &data = {})
+    {
+        return VSEnqueueInternalCmd(pAd, command, data.data(), u32(data.size()));
+    }
+    std::vector<std::string> told() // by the handlers, since the last look
+    {
+        std::vector<std::string> lines;
+        for (const kern::LogLine &line : board.kernel.log)
+            if (line.category == 0x800)
+                lines.push_back(line.text);
+        board.kernel.log.clear();
+        return lines;
+    }
+    BareAdapter board;
+    VSMP_ADAPTER *pAd = board.pAd;
+};
+
+using Lines = std::vector<std::string>;
+
+// Whoever runs with interrupts off leaves the work to the thread, which does it in order. Numbers without a handler
+// are told, and need no other layer.
+TEST_F(CmdQueue, WorkFromAnyContextIsDoneInOrderByTheThread)
+{
+    ASSERT_EQ(0, VsmpMgmtTaskInit(pAd));
+    EXPECT_EQ(0, queue(11, {1})); // before the thread's first turn
+
+    static CmdQueue *test;
+    test = this;
+    const auto handler = [](int, void *) { return test->queue(12, {1, 2}) + 1; };
+    kern::request_irq(board.pci->irq, handler, true, "test", this);
+    board.kernel.fireIrq(board.pci->irq);
+    kern::free_irq(board.pci->irq, this);
+    EXPECT_EQ(0, queue(CMDTHREAD_APCLI_IF_DOWN, {1}));
+    EXPECT_EQ(0, queue(13));
+    EXPECT_EQ(4u, pAd->CmdQ.size);
+    EXPECT_EQ(Lines{}, told());
+
+    board.kernel.run(1000);
+    EXPECT_EQ((Lines{"No corresponding CMDHdlr for this CMD(b)", "No corresponding CMDHdlr for this CMD(c)",
+                     "cmd>  CMDTHREAD_APCLI_IF_DOWN! apidx=1, apcliEn=0", "No corresponding CMDHdlr for this CMD(d)"}),
+              told());
+    EXPECT_EQ(0u, pAd->CmdQ.size);
+}
+
+// Data comes from other layers' events: what is too short or names no link reaches no handler's table.
+TEST_F(CmdQueue, WhatIsUnknownOrTooShortIsToldAndDropped)
+{
+    VSInitializeCmdQ(&pAd->CmdQ);
+    for (u32 command : {0u, 2u, 19u, u32(CMDTHREAD_END), 28u})
+        queue(command);
+    for (u32 command : {CMDTHREAD_COUNTER_MEASURE, CMDTHREAD_AP_SOFT_RESTART, CMDTHREAD_APCLI_IF_DOWN})
+        queue(command);
+    queue(CMDTHREAD_APCLI_PBC_TIMEOUT, {0});
+    queue(CMDTHREAD_APCLI_PBC_TIMEOUT, {2, 36});
+    queue(CMDTHREAD_WSC_APCLI_LINK_DOWN, {255});
+    CMDHandler(pAd);
+
+    Lines lines = told();
+    ASSERT_EQ(11u, lines.size());
+    for (u32 i = 0; i < 4; i++)
+        EXPECT_TRUE(lines[i].starts_with("No corresponding CMDHdlr for this CMD("));
+    EXPECT_EQ("CMD(1c) is out of boundary", lines[4]);
+    for (u32 i = 5; i < 11; i++)
+        EXPECT_FALSE(lines[i].starts_with("cmd>")) << lines[i];
+}
+
+// The kernel's end finds a node or a copy that is left behind.
+TEST_F(CmdQueue, EveryStateKeepsOrFreesWhatItTakes)
+{
+    EXPECT_EQ(0, queue(CMDTHREAD_AP_SOFT_RESTART, {1})); // stopped: refused, and no error
+    EXPECT_EQ(0u, pAd->CmdQ.size);
+
+    board.kernel.faults.thread = 1;
+    EXPECT_EQ(1, VsmpMgmtTaskInit(pAd));
+    EXPECT_TRUE(board.kernel.logged("Unable to start VSPCICmdThread!"));
+    queue(CMDTHREAD_AP_SOFT_RESTART, {1}); // nobody but the exit empties it
+    VsmpMgmtTaskExit(pAd);
+    EXPECT_EQ(0u, pAd->CmdQ.size);
+
+    ASSERT_EQ(0, VsmpMgmtTaskInit(pAd));
+    for (const u64 n : {1, 2}) {
+        board.kernel.faults.allocation = n;
+        EXPECT_EQ(3, queue(CMDTHREAD_AP_SOFT_RESTART, {1}));
+    }
+    queue(CMDTHREAD_AP_SOFT_RESTART, {1});
+    pAd->Flags = fVSMP_ADAPTER_HALT_IN_PROGRESS; // dropped unexecuted
+    board.kernel.run(1000);
+    EXPECT_EQ(0u, pAd->CmdQ.size);
+    pAd->Flags = fVSMP_ADAPTER_NIC_NOT_EXIST;
+    EXPECT_EQ(1, queue(CMDTHREAD_AP_SOFT_RESTART, {1}));
+
+    pAd->Flags = 0;
+    queue(CMDTHREAD_AP_SOFT_RESTART, {1}); // the thread is stopped before its turn
+    VsmpMgmtTaskExit(pAd);
+    EXPECT_EQ(CMDQ_STOPPED, pAd->CmdQ.state);
+    EXPECT_EQ(0u, pAd->CmdQ.size);
+    EXPECT_FALSE(board.kernel.logged("cmd> "));
+}
+
+TEST_F(CmdQueue, ATaskIsStartedOnceAndStoppedOnce)
+{
+    VSMP_OS_TASK task{};
+    EXPECT_EQ(1, VsmpOSTaskKill(&task));
+    VsmpOSTaskInit(&task, "a name of 20 letters", pAd);
+    EXPECT_STREQ("a name of 20 le", task.name);
+
+    static u32 turns;
+    const auto body = [](void *argument) {
+        s32 status;
+        for (turns = 0; VsmpOSTaskWait(nullptr, static_cast<VSMP_OS_TASK *>(argument), &status); turns++) {}
+        return status;
+    };
+    ASSERT_EQ(0, VsmpOSTaskAttach(&task, body, &task));
+    EXPECT_EQ(1, VsmpOSTaskAttach(&task, body, &task));
+    VsmpOsMlmeUp(&task); // kept until the thread waits
+    board.kernel.run(1000);
+    EXPECT_EQ(1u, turns);
+    EXPECT_EQ(0, VsmpOSTaskKill(&task));
+    EXPECT_EQ(1, VsmpOsTaskWakeUp(&task));
+}

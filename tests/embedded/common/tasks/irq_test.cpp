@@ -1,0 +1,210 @@
+#include "tests/fixtures/bare_adapter.h"
+
+#include "ql_wifi/embedded/common/tasks/irq.h"
+#include "ql_wifi/os/linux/log.h"
+
+#include "platform/kernel/sched.h"
+
+#include <gtest/gtest.h>
+
+static constexpr u32 MAC_ENABLE_3 = 0x24658, MAC_STATUS_3 = 0x24654, MCU_STATUS = 0x4234;
+
+// The driver after its start, with all sources wanted and the line taken.
+struct Irq : testing::Test {
+    Irq()
+    {
+        pAd->Flags = fVSMP_ADAPTER_START_UP;
+        pAd->int_enable_reg = 0xFFF01FF3;
+        card.registers[RegisterCard::INT_MASK] = pAd->int_enable_reg;
+        VsmpNetTaskInit(pAd);
+        kern::request_irq(board.pci->irq, handler, true, "test", pAd);
+    }
+    ~Irq() override
+    {
+        kern::free_irq(board.pci->irq, pAd);
+        VsmpNetTaskExit(pAd);
+    }
+    static int handler(int, void *adapter)
+    {
+        VSMPHandleInterrupt(static_cast<VSMP_ADAPTER *>(adapter));
+        return 1;
+    }
+    void fire(u32 sources)
+    {
+        card.writes.clear();
+        card.fire(sources);
+        kernel.run(100);
+    }
+    u32 chipMask() { return card.registers[RegisterCard::INT_MASK]; }
+
+    BareAdapter board;
+    VSMP_ADAPTER *pAd = board.pAd;
+    RegisterCard &card = board.card;
+    kern::Kernel &kernel = board.kernel;
+};
+
+// Each source is masked while its tasklet has work to do, and comes back afterwards.
+TEST_F(Irq, EverySourceOfARingComesBack)
+{
+    DebugLevel = LOG_LOUD;
+    for (u32 source :
+         {INT_RX_0, INT_RX_1, INT_TX_0, INT_TX_1, INT_CTRL, INT_FWDL, INT_MGMT, INT_CTRL_2, INT_BCN, INT_BMC}) {
+        pAd->TxDMACheckTimes = pAd->RxDMACheckTimes = 9;
+        fire(source);
+        char masked[32];
+        snprintf(masked, sizeof masked, "4200=%x 4204=%x ", source, pAd->int_enable_reg & ~source);
+        EXPECT_TRUE(card.writes.starts_with(masked)) << card.writes;
+        EXPECT_EQ(pAd->int_enable_reg, chipMask());
+        EXPECT_EQ(0u, pAd->int_pending | pAd->int_disable_mask | card.registers[RegisterCard::INT_SOURCE]);
+        const bool rx = source & (INT_RX_0 | INT_RX_1);
+        EXPECT_EQ(rx ? 0 : 9, pAd->RxDMACheckTimes);
+        EXPECT_EQ(rx ? 9 : 0, pAd->TxDMACheckTimes);
+    }
+    EXPECT_TRUE(kernel.logged("-->rx_done_tasklet():"));
+}
+
+// Whatever ends it early, the pre-TBTT group is switched on again, or no beacon would ever be refreshed. So is the
+// access to the registers: a source that they hide can't be acknowledged, and the line would stay raised for good.
+TEST_F(Irq, AnEarlyEndStillAcknowledgesAndRestoresThePreTbttGroup)
+{
+    const struct {
+        u32 flags, source;
+        u32 served; // what is marked pending afterwards
+        bool blocked = false;
+    } cases[] = {
+        {0, INT_MAC_3 | INT_RX_0, 0},
+        {fVSMP_ADAPTER_START_UP | fVSMP_ADAPTER_HALT_IN_PROGRESS, INT_TX_1, 0},
+        {fVSMP_ADAPTER_START_UP | fVSMP_ADAPTER_HALT_IN_PROGRESS, INT_MAC_3 | INT_TX_1, INT_MAC_3},
+        {fVSMP_ADAPTER_START_UP, INT_MAC_3, INT_MAC_3},
+        {0, INT_RX_0, 0, true},
+        {fVSMP_ADAPTER_START_UP | fVSMP_ADAPTER_HALT_IN_PROGRESS, INT_TX_1, 0, true},
+    };
+    for (auto &c : cases) {
+        pAd->Flags = c.flags;
+        pAd->int_pending = 0;
+        pAd->bRegAccessBlocked = c.blocked;
+        card.registers[MAC_ENABLE_3] = 0x80000001;
+        card.registers[MAC_STATUS_3] = 1; // not the pre-TBTT itself: nothing to schedule
+        fire(c.source);
+        EXPECT_EQ(0u, card.registers[RegisterCard::INT_SOURCE]);
+        EXPECT_EQ(0x80000001, card.registers[MAC_ENABLE_3]);
+        EXPECT_EQ(c.served, pAd->int_pending);
+        EXPECT_EQ(0u, pAd->int_disable_mask);
+    }
+}
+
+TEST_F(Irq, AllOnesMeanThatTheCardIsGoneUnlessTheDriverHalts)
+{
+    card.gone = true;
+    pAd->Flags |= fVSMP_ADAPTER_HALT_IN_PROGRESS;
+    VSMPHandleInterrupt(pAd);
+    EXPECT_EQ(fVSMP_ADAPTER_START_UP | fVSMP_ADAPTER_HALT_IN_PROGRESS, pAd->Flags & ~fVSMP_ADAPTER_INTERRUPT_ACTIVE);
+
+    pAd->Flags = fVSMP_ADAPTER_START_UP;
+    pAd->int_pending = 0;
+    VSMPHandleInterrupt(pAd);
+    EXPECT_EQ(fVSMP_ADAPTER_START_UP | fVSMP_ADAPTER_GONE, pAd->Flags);
+    EXPECT_EQ(0u, pAd->int_pending);
+}
+
+// An interrupt that shows while the tasklet works must not be lost: the tasklet runs once more.
+TEST_F(Irq, ASourceThatFiresDuringItsWorkIsServedAgainWhileMasked)
+{
+    static RegisterCard *device;
+    static std::vector<u32> masks; // as the chip has them, at each run
+    device = &card;
+    static constexpr BOTTOM_HALF half{
+        "ac1", &TASKLET_SET::ac1_dma_done_tasklet, INT_TX_1, BOTTOM_HALF::UNMASKS, {}, [](VSMP_ADAPTER *) {
+            masks.push_back(device->registers[RegisterCard::INT_MASK] & INT_TX_1);
+            if (masks.size() == 1)
+                device->fire(INT_TX_1 | INT_CTRL_2); // its own bit raises no line
+            kern::udelay(1);
+            return int(masks.size() == 2); // and then there was more to do
+        }};
+    kern::tasklet_init(
+        pAd->OS_Handle->tasklets.ac1_dma_done_tasklet,
+        [](uptr adapter) { run_bottom_half(reinterpret_cast<VSMP_ADAPTER *>(adapter), half); }, uptr(pAd));
+
+    fire(INT_TX_1);
+    EXPECT_EQ((std::vector<u32>{0, 0, 0}), masks);
+    EXPECT_EQ(pAd->int_enable_reg, chipMask());
+}
+
+TEST_F(Irq, EachBottomHalfRefusesOnItsOwnConditions)
+{
+    const struct {
+        u32 source;
+        bool halt, recovery; // refuses then
+    } cases[] = {{INT_RX_0, false, false}, {INT_RX_1, false, false}, {INT_CTRL_2, false, true},
+                 {INT_TX_1, true, true},   {INT_CTRL, true, true},   {INT_BCN, true, false}};
+    for (auto &c : cases) {
+        for (const bool recovery : {false, true}) {
+            kern::local_bh_disable(); // the handler takes it before the trouble starts
+            card.fire(c.source);
+            kern::udelay(1);
+            if (recovery)
+                pAd->SerCurStat = SER_STAT_STOP_PDMA_DONE;
+            else
+                pAd->Flags |= fVSMP_ADAPTER_HALT_IN_PROGRESS;
+            kern::local_bh_enable();
+
+            // A refusing one leaves the chip's mask as it is, and its mark of work to do.
+            const bool refused = recovery ? c.recovery : c.halt;
+            EXPECT_EQ(refused ? 0 : c.source, chipMask() & c.source) << std::hex << c.source;
+            EXPECT_EQ(refused ? c.source : 0, pAd->int_pending);
+            EXPECT_EQ(0u, pAd->int_disable_mask);
+
+            card.registers[RegisterCard::INT_MASK] = pAd->int_enable_reg;
+            pAd->SerCurStat = SER_STAT_IDLE;
+            pAd->Flags = fVSMP_ADAPTER_START_UP;
+            pAd->int_pending = 0;
+        }
+    }
+}
+
+// After an ownership notice the same source must still tell of errors.
+TEST_F(Irq, TheMcuSourceStaysOpenAfterOwnershipAndErrors)
+{
+    card.registers[0x2204] = 16;
+    for (const u32 cause : {0x1u, 0x4u, 0x5u}) {
+        pAd->bDrvOwn = 0;
+        kernel.log.clear();
+        card.registers[MCU_STATUS] = cause;
+        fire(INT_MCU);
+        EXPECT_EQ(cause & 1, pAd->bDrvOwn);
+        EXPECT_EQ(cause & ~1u, card.registers[MCU_STATUS]);
+        EXPECT_EQ(0u, pAd->ser_int_status);
+        EXPECT_EQ(pAd->int_enable_reg, chipMask());
+        EXPECT_EQ(cause & 4 ? 1 : 0, kernel.countLogged("VSMPHandleInterrupt,::E  R  , status="));
+        EXPECT_EQ(cause & 4 ? 1 : 0, kernel.countLogged("::E  R\t, 0x8206c06C="));
+    }
+}
+
+TEST_F(Irq, AStormOfSourcesEndsWithAllOfThemOpen)
+{
+    static u32 left;
+    left = 2000;
+    static kern::Event storm;
+    static RegisterCard *device;
+    device = &card;
+    card.registers[MAC_ENABLE_3] = 0x80000000;
+    storm = {[](void *) {
+        constexpr u32 broken_for_good = INT_TX_COHERENT | INT_RX_COHERENT;
+        device->registers[MAC_STATUS_3] = 0x80000000;
+        device->fire((left * 2654435761u) & 0xFFF01FF3 & ~broken_for_good);
+        if (--left)
+            kern::event_in(storm, left % 4);
+    }};
+    kern::event_in(storm, 1);
+    DebugCategory = 0;
+    ASSERT_TRUE(kernel.runUntil([] { return left == 0; }, 1'000'000));
+    kernel.run(100);
+
+    EXPECT_EQ(0u, card.registers[RegisterCard::INT_SOURCE]);
+    EXPECT_EQ(0u, pAd->int_disable_mask);
+    EXPECT_EQ(pAd->int_enable_reg, chipMask());
+    EXPECT_EQ(0x80000000, card.registers[MAC_ENABLE_3]);
+
+    fire(INT_RX_COHERENT);
+    EXPECT_EQ(INT_RX_COHERENT, pAd->int_disable_mask);
+}

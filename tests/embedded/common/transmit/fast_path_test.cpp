@@ -1,0 +1,332 @@
+#include "board/board.h"
+#include "tests/fixtures/ring_board.h"
+
+#include "ql_wifi/embedded/common/rings/cmm_data_pci.h"
+#include "ql_wifi/embedded/common/rings/cmm_mac_pci.h"
+#include "ql_wifi/embedded/common/rings/cut_through.h"
+#include "ql_wifi/embedded/common/transmit/fast_path.h"
+#include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/os/linux/packet.h"
+
+#include <gtest/gtest.h>
+
+struct FastPathTx : testing::Test {
+    RingBoard board;
+    VSMP_ADAPTER *pAd = board.pAd;
+    CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
+    const u32 packets_before = board.packetsAlive();
+    const NET_COUNTERS &counters = board.bss.counters;
+
+    std::vector<std::vector<u8>> expected;
+    void send(std::size_t length)
+    {
+        NDIS_PACKET *pkt = board.packet(length);
+        expected.emplace_back(pkt->data, pkt->data + pkt->len);
+        FullOffloadFrameTx(pAd, pkt, QID_BE, 0);
+    }
+    u32 onAir() const { return u32(board.card.data->sent.size()); }
+    void expectOnAir()
+    {
+        ASSERT_EQ(expected.size(), onAir());
+        for (std::size_t i = 0; i < expected.size(); i++)
+            ASSERT_EQ(expected[i], board.card.data->sent[i].frame) << i;
+    }
+    void expectAllBack()
+    {
+        EXPECT_EQ(CT_TOKEN_NUM, board.tokensFree());
+        EXPECT_EQ(FP_TX_ELEMENT_NUM, pAd->FPTxElementFreeNum);
+        EXPECT_EQ(packets_before, board.packetsAlive());
+        EXPECT_FALSE(kern::queue_stopped(board.dev));
+    }
+};
+
+// Longer than the ring, so it is refused and taken up again several times.
+TEST_F(FastPathTx, ABurstLongerThanTheRingArrivesWholeAndInOrder)
+{
+    send(14);
+    expected.clear(); // too short
+    {
+        BhOff burst;
+        for (u32 i = 0; i < 3000; i++)
+            send(15 + i % 2309);
+    }
+    EXPECT_GT(ctrl->TxRingFullNum, 0u);
+    EXPECT_TRUE(kern::queue_stopped(board.dev));
+    board.served(200000);
+    expectOnAir();
+    expectAllBack();
+    EXPECT_EQ(3000u, counters.TxCount);
+    EXPECT_EQ(0u, counters.TxErrorCount) << "a frame that only waited was not lost";
+}
+
+TEST_F(FastPathTx, TheChipIsToldOnceForEachBurst)
+{
+    const u64 before = board.card.accesses();
+    {
+        BhOff burst;
+        for (u32 i = 0; i < 500; i++)
+            send(1500);
+    }
+    EXPECT_EQ(1u, board.card.accesses() - before);
+    board.served();
+    expectOnAir();
+}
+
+// Each band has a ring of its own.
+TEST_F(FastPathTx, OnlyTheRingThatWasUsedIsKicked)
+{
+    HDEV_OBJ on_band1 = {.pHdev = &pAd->pHdevCfg->Hdev[1]};
+    on_band1.pHdev->HdevIdx = 1;
+    send(100);
+    board.bss.wdev.pHObj = &on_band1;
+    send(100);
+    send(100);
+    EXPECT_EQ(1u, board.card.peek(pAd->TxRing[0].RegCpuIdx));
+    EXPECT_EQ(2u, board.card.peek(pAd->TxRing[1].RegCpuIdx));
+    board.served();
+    expectAllBack();
+}
+
+TEST_F(FastPathTx, ManagementGoesFirst)
+{
+    NDIS_PACKET *beacon = board.managementPacket(100);
+    const std::vector<u8> frame(beacon->data + 32, beacon->data + beacon->len);
+    {
+        BhOff together;
+        send(100);
+        VsmpPCIMgmtKickOut(pAd, 16, beacon, beacon->data);
+        VsmpPCIMgmtKickOut(pAd, 16, board.managementPacket(0), nullptr); // nothing behind its descriptor
+    }
+    board.served();
+    ASSERT_EQ(2u, onAir());
+    EXPECT_EQ(frame, board.card.data->sent[0].frame);
+    EXPECT_TRUE(board.card.data->sent[0].management);
+    EXPECT_FALSE(board.card.data->sent[0].ethernet);
+    EXPECT_TRUE(board.card.data->sent[1].ethernet);
+    expectAllBack();
+}
+
+// Whatever stops a frame, its packet has one owner, and the next frame goes.
+TEST_F(FastPathTx, AFrameThatCannotBeSentIsDroppedAlone)
+{
+    const struct {
+        const char *what;
+        void (*before)(RingBoard &, NDIS_PACKET *);
+    } cases[] = {
+        {"no mapping", [](RingBoard &b, NDIS_PACKET *) { b.kernel.faults.mapping = 1; }},
+        {"no such interface", [](RingBoard &, NDIS_PACKET *pkt) { packet_marks(pkt).wdev_idx = 3; }},
+        {"an index of none", [](RingBoard &, NDIS_PACKET *pkt) { packet_marks(pkt).wdev_idx = WDEV_NUM_MAX; }},
+    };
+    u32 dropped = 0;
+    for (auto &c : cases) {
+        SCOPED_TRACE(c.what);
+        NDIS_PACKET *pkt = board.packet(200);
+        c.before(board, pkt);
+        FullOffloadFrameTx(pAd, pkt, QID_BE, 0);
+        EXPECT_EQ(++dropped, counters.TxErrorCount);
+        send(201);
+        board.served();
+        expectOnAir();
+        expectAllBack();
+    }
+    FullOffloadFrameTx(pAd, board.packet(200, WCID_NONE), QID_BE, 0);
+    expectAllBack();
+}
+
+TEST_F(FastPathTx, WithoutNodesFramesAreDropped)
+{
+    BhOff burst;
+    for (u32 i = 0; i < FP_TX_ELEMENT_NUM + 2; i++)
+        send(60);
+    EXPECT_EQ(2u, pAd->FPTxElementFullNum);
+    EXPECT_EQ(0u, pAd->MinFPTxElementFreeNum);
+}
+
+// The frame that finds no token waits in front of its queue, with the network's queue stopped.
+TEST_F(FastPathTx, ShortOfTokensFramesWaitInOrder)
+{
+    board.card.data->hold_tokens = true;
+    for (u32 i = 0; i < 4000; i += 100) {
+        for (u32 n = 0; n < 100; n++)
+            send(100);
+        board.served(1000);
+    }
+    EXPECT_EQ(ctrl->TxTokenLowMark - 1, board.tokensFree());
+    EXPECT_TRUE(cut_through_tx_state(ctrl, CT_BLOCK_NO_TOKEN, 0));
+    EXPECT_GT(ctrl->TxTokenFullNum, 0u);
+    EXPECT_TRUE(kern::queue_stopped(board.dev));
+
+    board.card.data->hold_tokens = false;
+    board.card.data->wake();
+    board.served(100000);
+    expectOnAir();
+    expectAllBack();
+}
+
+// The engine stands still with frames in the ring, and reports of returned tokens lie unread on either ring.
+TEST_F(FastPathTx, AResetOfTheDmaEngineLosesOnlyWhatItDrops)
+{
+    for (const chip::Up reports : {chip::Up::Rx0, chip::Up::Rx1}) {
+        board.card.data->token_ring = reports;
+        const u32 before = onAir();
+        for (u32 i = 0; i < 700; i++)
+            send(100);
+        board.kernel.run(10000);
+        EXPECT_EQ(before + 700, onAir());
+        EXPECT_EQ(CT_TOKEN_NUM - 700, board.tokensFree());
+
+        VS54XXDMADisable(pAd);
+        for (u32 i = 0; i < 600; i++) // past the ring's end, and more than fit
+            FullOffloadFrameTx(pAd, board.packet(100), QID_BE, 0);
+        board.kernel.run(1000);
+        for (u8 ring : {+QID_BE, +QID_BK, +QID_CTRL, +QID_RX, +QID_MGMT})
+            VSMPRingCleanUp(pAd, ring);
+        VS54XXDMAEnable(pAd);
+
+        send(101);
+        board.served();
+        EXPECT_EQ(expected.back(), board.card.data->sent.back().frame);
+        expectAllBack();
+    }
+}
+
+// All registers read as ones: nothing is taken for done, and the fixture's end finds everything in its place.
+TEST_F(FastPathTx, ACardThatIsGoneTakesNoMoreWork)
+{
+    for (u32 i = 0; i < 300; i++)
+        send(100);
+    board.card.vanish();
+    board.served(1000);
+    EXPECT_EQ(300u, TX_RING_SIZE - 1 - tx_ring_free(pAd, 0));
+    VSMPRingCleanUp(pAd, 0);
+    VSMPRingCleanUp(pAd, QID_CTRL);
+    VSMPRingCleanUp(pAd, QID_RX);
+    EXPECT_EQ(CT_TOKEN_NUM - 300, board.tokensFree());
+
+    flags_set(&pAd->Flags, fVSMP_ADAPTER_GONE);
+    for (u32 i = 0; i < 2000; i++)
+        send(100);
+    EXPECT_EQ(2000u, pAd->FastPathTxQueNum);
+}
+
+// A frame whose 802.11 header the driver built, alone and in fragments that share one packet.
+TEST_F(FastPathTx, AnOwnHeaderAndItsPayloadBecomeOneFrame)
+{
+    const auto sendBuilt = [&](NDIS_PACKET *pkt, u8 frag_pos) {
+        TX_BLK blk = {};
+        blk.TxFrameType = TX_UNICAST_FRAME;
+        blk.frag_pos = frag_pos;
+        blk.cur_pkt = pkt;
+        blk.pSrcBufData = pkt->data + 14;
+        blk.SrcBufLen = pkt->len - 14;
+        blk.WCID = RingBoard::STATION;
+        blk.wifi_hdr_len = 26;
+        blk.HdrPadLen = 2;
+        blk.MpduHeaderLen = 26 + 8;
+        for (u8 i = 0; i < 36; i++)
+            blk.first_buf[32 + i] = u8(0x80 + i);
+        BhOff guard;
+        EXPECT_EQ(0, CutThroughPktTx(pAd, &blk));
+        reg_write(pAd, pAd->TxRing[0].RegCpuIdx, pAd->TxRing[0].TxCpuIdx);
+    };
+    NDIS_PACKET *pkt = board.packet(514);
+    std::vector<u8> frame;
+    for (u8 i = 0; i < 36; i++)
+        if (i != 26 && i != 27) // padding
+            frame.push_back(u8(0x80 + i));
+    frame.insert(frame.end(), pkt->data + 14, pkt->data + 514);
+
+    ctrl->TxTokenLowMark = CT_TOKEN_NUM + 1;
+    sendBuilt(pkt, FRAG_FIRST); // refused: lost, but the packet stays for the last
+    ctrl->TxTokenLowMark = 211;
+    board.kernel.faults.allocation = 2; // and so for the middle one
+    for (u8 position : {FRAG_FIRST, FRAG_MIDDLE, FRAG_LAST})
+        sendBuilt(pkt, position);
+    sendBuilt(board.packet(514), FRAG_NONE);
+    board.served();
+    ASSERT_EQ(3u, onAir());
+    EXPECT_EQ(frame, board.card.data->sent[0].frame);
+    EXPECT_EQ(frame, board.card.data->sent[1].frame);
+    expectAllBack();
+}
+
+// Toward a root access point: the link's own address, once, and never in bytes that somebody else still uses.
+TEST_F(FastPathTx, OverAClientLinkAFrameGetsTheLinksAddress)
+{
+    APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[0];
+    for (u8 i = 0; i < ADDR_LEN; i++)
+        link.wdev.if_addr[i] = u8(0x10 + i);
+    board.station.EntryType = ENTRY_TYPE_APCLI_ROOT;
+    board.station.pApCli = &link;
+
+    NDIS_PACKET *original = board.packet(100), *clone = kern::packet_clone(original);
+    const std::vector<u8> before(original->data, original->data + 100);
+    ctrl->TxTokenLowMark = CT_TOKEN_NUM + 1; // refused for now
+    FullOffloadFrameTx(pAd, clone, QID_BE, 0);
+    board.kernel.run(100);
+    ctrl->TxTokenLowMark = 211;
+    board.served();
+
+    EXPECT_EQ(before, std::vector<u8>(original->data, original->data + 100));
+    ASSERT_EQ(1u, onAir());
+    const auto &sent = board.card.data->sent[0];
+    EXPECT_EQ(RingBoard::STATION, sent.station) << "the chip can't find it by the destination";
+    EXPECT_EQ(std::vector<u8>(link.wdev.if_addr, link.wdev.if_addr + 6), std::vector(&sent.frame[6], &sent.frame[12]));
+    EXPECT_EQ(1u, link.counters.TxCount);
+    VSMPFreeNdisPacket(pAd, original);
+
+    // A client of the repeater has an address of its own there, and counts as idle until it sends.
+    REPT_CLI_ENTRY client = {.FakeMac = {2, 4, 6, 8, 10, 12}};
+    pAd->pRepeaterCliPool = &client;
+    pAd->ApCfg.RepeaterEnable = 1;
+    board.station.EntryType = ENTRY_TYPE_REPEATER_CLI;
+    board.station.Activity = 479;
+    FullOffloadFrameTx(pAd, board.packet(100), QID_BE, 0);
+    board.served();
+    ASSERT_EQ(2u, onAir());
+    const auto &frame = board.card.data->sent[1].frame;
+    EXPECT_EQ(std::vector<u8>({2, 4, 6, 8, 10, 12}), std::vector(&frame[6], &frame[12]));
+    EXPECT_EQ(0u, board.station.Activity);
+    EXPECT_EQ(200u, board.station.OneSecTxBytes);
+}
+
+// The same on a whole board, with its own interrupts.
+TEST(FastPathOnABoard, PacketsOfTheNetworkStackReachTheAir)
+{
+    Board board;
+    ASSERT_EQ(0, board.open("vn0"));
+    VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(board.kernel.device("vn0"));
+    pAd->ApCfg.MBSSID[0].wdev.ForbidTx = 0;
+    EXPECT_EQ(0, board.set("vn0", "CtLowWaterMark=300"));
+    EXPECT_EQ(600u, pAd->PktTokenCtrl->TxTokenHighMark);
+    const u64 held = board.kernel.ledger().packets;
+    {
+        BhOff burst;
+        for (u32 i = 0; i < 3000; i++)
+            board.kernel.send("vn0", std::vector<u8>(1500, u8(8 + i % 200)));
+    }
+    EXPECT_LT(0u, pAd->PktTokenCtrl->TxRingFullNum); // each time the device stops until the chip has taken some
+    EXPECT_TRUE(board.kernel.runUntil([&] { return board.chip().data->sent.size() == 3000; }, 1000000));
+    EXPECT_TRUE(board.kernel.runUntil([&] { return board.kernel.ledger().packets == held; }, 10000));
+    EXPECT_FALSE(kern::queue_stopped(board.kernel.device("vn0")));
+    EXPECT_EQ(0, board.close("vn0"));
+}
+
+TEST(FastPathOnABoard, ACardThatGoesInTheMiddleOfABurstLeavesNothing)
+{
+    Board board;
+    ASSERT_EQ(0, board.open("vn0"));
+    VsmpOsGetNetDevPriv(board.kernel.device("vn0"))->ApCfg.MBSSID[0].wdev.ForbidTx = 0;
+    for (u32 i = 0; i < 4000; i++) {
+        board.kernel.send("vn0", std::vector<u8>(1500, 0x55));
+        if (i == 1000)
+            board.chip().vanish();
+    }
+    board.kernel.run(100000);
+    board.close("vn0");
+    EXPECT_EQ(0, board.kernel.unload());
+    EXPECT_EQ(kern::Ledger{}, board.kernel.ledger()) << board.kernel.describe({});
+}

@@ -1,0 +1,119 @@
+#include "tests/fixtures/ring_board.h"
+
+#include "ql_wifi/embedded/common/transmit/mlme_tx_pci.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/os/linux/packet.h"
+
+#include <cstring>
+#include <gtest/gtest.h>
+
+struct MlmeTx : testing::Test {
+    MlmeTx()
+    {
+        memcpy(wdev.if_addr, "\x02\x0C\x43\x00\x00\x01", 6);
+        wdev.wdev_type = WDEV_TYPE_AP;
+        wdev.bss_info_argument.BcMcWlanIdx = 120;
+    }
+
+    // From the BSS, with 0x50 in its duration and sequence control. The answer, and the frame as it left.
+    int send(u8 fc0, const char *to, std::size_t length = 40)
+    {
+        NDIS_PACKET *pkt = VsmpOSNetPktAlloc(pAd, 32 + length);
+        u8 *frame = kern::packet_put(pkt, 32 + length) + 32;
+        memset(frame - 32, 0, 32 + length);
+        frame[0] = fc0;
+        frame[2] = 0x50;
+        if (length >= 16) {
+            memcpy(frame + 4, to, 6);
+            memcpy(frame + 10, wdev.if_addr, 6);
+        }
+        if (length >= 24)
+            frame[22] = 0x50;
+        packet_marks(pkt).apcli_idx = client_idx;
+        const int result = MlmeHardTransmitTxRing(pAd, 16, pkt);
+        if (result)
+            VSMPFreeNdisPacket(pAd, pkt);
+        board.served(1000);
+        const auto &sent = board.card.data->sent;
+        sent_frame = sent.size() > before ? sent.back().frame : std::vector<u8>();
+        before = sent.size();
+        return result;
+    }
+
+    RingBoard board;
+    VSMP_ADAPTER *pAd = board.pAd;
+    WDEV &wdev = board.bss.wdev;
+    std::vector<u8> sent_frame;
+    std::size_t before = 0;
+    u8 client_idx = CLI_IDX_NONE; // of the repeater
+};
+
+static const char STATION[] = "\x02\x11\x22\x33\x44\x55", ALL[] = "\xFF\xFF\xFF\xFF\xFF\xFF";
+
+TEST_F(MlmeTx, SequenceNumbersGoToManagementAndDataOnly)
+{
+    pAd->mgmt_seq = 4095;
+    EXPECT_EQ(0, send(0xB0, STATION)); // authentication
+    EXPECT_EQ(0xF0, sent_frame[22]);
+    EXPECT_EQ(0xFF, sent_frame[23]);
+    EXPECT_EQ(0, send(0x80, ALL));
+    EXPECT_EQ(0, sent_frame[22] | sent_frame[23]);
+    EXPECT_EQ(0, sent_frame[2]) << "nobody answers to a group frame";
+
+    EXPECT_EQ(0, send(0xA4, STATION, 24)); // PS-Poll: its association id stays
+    EXPECT_EQ(0x50, sent_frame[2]);
+    EXPECT_EQ(0x50, sent_frame[22]);
+    EXPECT_EQ(1, pAd->mgmt_seq);
+}
+
+TEST_F(MlmeTx, WhatMayNotLeaveIsRefused)
+{
+    EXPECT_EQ(1, send(0xD0, STATION)) << "an action frame to nobody known";
+    EXPECT_EQ(1, send(0xB0, STATION, 23)) << "shorter than its header";
+    EXPECT_EQ(1, send(0xB0, STATION, 2));
+
+    wdev.channel = 52;
+    pAd->CommonCfg.IEEE80211H = 1;
+    pAd->Dot11_H.RDMode = RD_SILENCE_MODE;
+    EXPECT_EQ(1, send(0x50, STATION)) << "the channel is being listened to";
+    EXPECT_EQ(0, send(0x40, ALL));
+    EXPECT_EQ(MODE_OFDM, wdev.MgmtTxRate.MODE) << "there is no CCK at 5 GHz";
+    pAd->Dot11_H.RDMode = RD_NORMAL_MODE;
+
+    wdev.bss_info_argument.BcMcWlanIdx = 0xFF;
+    EXPECT_EQ(1, send(0xB0, STATION));
+    wdev.wdev_type = WDEV_TYPE_APCLI;
+    EXPECT_EQ(0, send(0xB0, STATION));
+}
+
+// One address, two entries: the link's own, and that of a repeater client, which the look-up finds first.
+TEST_F(MlmeTx, TowardARootAccessPointTheLinkAndItsClientsKeepTheirEntries)
+{
+    constexpr u8 link = 2, client = 3;
+    for (u8 wcid : {link, client}) {
+        MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
+        entry.EntryType = wcid == link ? ENTRY_TYPE_APCLI_ROOT : ENTRY_TYPE_REPEATER_CLI;
+        entry.wcid = wcid;
+        entry.wdev = &wdev;
+        memcpy(entry.Addr, STATION, 6);
+        entry.pNext = pAd->MacTab.Hash[0x13];
+        pAd->MacTab.Hash[0x13] = &entry;
+    }
+    pAd->ApCfg.ApCliTab[0].RootWcid = link;
+    ASSERT_EQ(client, MacTableLookup(pAd, reinterpret_cast<const u8 *>(STATION))->wcid);
+
+    REPT_CLI_ENTRY pool = {.CliInUse = 1, .CliValid = 1, .RootWcid = client};
+    pAd->pRepeaterCliPool = &pool;
+    EXPECT_EQ(0, send(0xB0, STATION));
+    EXPECT_EQ(link, board.card.data->sent.back().station);
+    client_idx = 0;
+    EXPECT_EQ(0, send(0xB0, STATION));
+    EXPECT_EQ(client, board.card.data->sent.back().station);
+}
+
+TEST_F(MlmeTx, PsPoll)
+{
+    u8 frame[PS_POLL_LEN];
+    ComposePsPoll(pAd, frame, 5, wdev.if_addr, reinterpret_cast<const u8 *>(STATION));
+    EXPECT_EQ(0, memcmp("\xA4\x00\x05\xC0\x02\x0C\x43\x00\x00\x01\x02\x11\x22\x33\x44\x55", frame, sizeof frame));
+}

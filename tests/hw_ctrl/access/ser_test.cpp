@@ -1,0 +1,195 @@
+#include "ql_wifi/hw_ctrl/access/ser.h"
+
+#include "board/board.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl.h"
+#include "ql_wifi/os/linux/module.h"
+#include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/records/adapter.h"
+
+#include "platform/chip/data_path.h"
+#include "platform/chip/recovery.h"
+
+#include <gtest/gtest.h>
+
+#include <list>
+
+using chip::Recovery;
+
+static u32 ran; // requests
+
+struct Ser : testing::Test {
+    Ser()
+    {
+        ran = 0;
+        open();
+    }
+    void open()
+    {
+        ASSERT_EQ(0, board.open("vn0"));
+        pAd = VsmpOsGetNetDevPriv(board.kernel.device("vn0"));
+        pAd->ApCfg.MBSSID[0].wdev.ForbidTx = 0;
+        board.kernel.run(1000); // the threads' first turn
+    }
+    // How many of a hundred frames came through, down and up.
+    std::pair<std::size_t, std::size_t> pass(u64 us = 50'000)
+    {
+        chip::DataPath &air = *card->data;
+        std::vector<u8> frame(600, 2);
+        frame[12] = 0x88, frame[13] = 0xB5; // for experiments
+        air.sent.clear();
+        for (u32 i = 0; i < 100; i++) {
+            board.kernel.send("vn0", frame);
+            air.receiveEthernet(1, frame);
+        }
+        board.kernel.run(us);
+        return {air.sent.size(), board.kernel.received("vn0").size()};
+    }
+    bool recovers()
+    {
+        recovery.start();
+        return board.kernel.runUntil([&] { return !recovery.running() && pAd->SerCurStat == SER_STAT_IDLE; }, 500'000);
+    }
+    std::list<chip::Chip> spares; // cards for the slot of one that is gone
+    Board board{{.debug = 3}};
+    chip::Chip *card = &board.chip();
+    Recovery &recovery = *card->recovery;
+    VSMP_ADAPTER *pAd;
+};
+
+static const std::pair<std::size_t, std::size_t> ALL{100, 100};
+
+static int count(VSMP_ADAPTER *, HWCTRL_REQ *) { return int(ran++) * 0; }
+
+// Frames that were under way may be lost; those before and after it may not, nor what carried any of them.
+TEST_F(Ser, TrafficGoesOn)
+{
+    EXPECT_EQ(ALL, pass());
+    const u64 packets = board.kernel.ledger().packets;
+    for (u32 round = 0; round < 5; round++) {
+        recovery.start();
+        pass(200 * round); // it comes upon them in the middle
+        EXPECT_TRUE(
+            board.kernel.runUntil([&] { return pAd->SerCurStat == SER_STAT_IDLE && !recovery.running(); }, 500'000));
+        board.kernel.run(100'000);
+        EXPECT_EQ(ALL, pass()) << round;
+        EXPECT_EQ(packets, board.kernel.ledger().packets) << round;
+    }
+}
+
+// The firmware refuses commands meanwhile: a key that is sent then would be lost for good.
+TEST_F(Ser, RequestsWaitUntilTheChipIsBack)
+{
+    led_requests[0].CmdHdlr = count;
+    recovery.start();
+    ASSERT_TRUE(board.kernel.runUntil([&] { return IsStopingPdma(&pAd->SerCurStat); }, 100'000));
+    EXPECT_EQ(0, HwCtrlEnqueueCmd(pAd, {.CmdType = HWCMD_TYPE_LED}));
+    ASSERT_TRUE(board.kernel.runUntil([&] { return pAd->SerCurStat == SER_STAT_WAIT_RECOVER_DONE; }, 200'000));
+    EXPECT_EQ(0u, ran);
+
+    board.kernel.run(20'000);
+    EXPECT_EQ(SER_STAT_IDLE, pAd->SerCurStat);
+    EXPECT_EQ(1u, ran);
+    EXPECT_FALSE(recovery.running());
+    EXPECT_EQ(pAd->HwCtrl.SerTime[4], pAd->HwCtrl.SerTime[5]);
+    EXPECT_TRUE(recovers()); // and once more
+}
+
+TEST_F(Ser, ARecoveryThatACloseCutsOffIsForgottenByTheNextOpen)
+{
+    for (u32 ms = 0; ms <= 120; ms += 10) { // in each of its states
+        recovery.start();
+        pass(1000 * ms + 100);
+        EXPECT_EQ(0, board.close("vn0"));
+        open();
+        EXPECT_EQ(SER_STAT_IDLE, pAd->SerCurStat) << ms;
+        EXPECT_EQ(ALL, pass()) << ms;
+        EXPECT_TRUE(recovers()) << ms;
+    }
+}
+
+// Its buffers are given back for an engine that no longer answers.
+TEST_F(Ser, ACardThatGoesInTheMiddleMakesRoomForAnother)
+{
+    int slot = 0;
+    for (u32 ms = 0; ms <= 120; ms += 20) {
+        card->recovery->start();
+        pass(1000 * ms + 100);
+        card->vanish();
+        pass();
+        board.close("vn0");
+        ASSERT_EQ(0, board.kernel.unload());
+        board.kernel.unplug(slot);
+        card = &spares.emplace_back();
+        slot = board.kernel.plug(*card);
+        board.kernel.load(ql5290_module);
+        open();
+        EXPECT_EQ(ALL, pass()) << ms;
+    }
+}
+
+// Senders wait 2 s at most for a request; a chip that stays away must not hold all of them up for good.
+TEST_F(Ser, AChipThatNeverComesBackHoldsRequestsForThreeSeconds)
+{
+    led_requests[0].CmdHdlr = count;
+    recovery.silent_after = Recovery::Reinit;
+    EXPECT_FALSE(recovers());
+    HwCtrlEnqueueCmd(pAd, {.CmdType = HWCMD_TYPE_LED});
+    board.kernel.run(2'200'000);
+    EXPECT_EQ(0u, ran);
+    board.kernel.run(400'000);
+    EXPECT_EQ(1u, ran);
+    EXPECT_EQ(0, HwCtrlEnqueueCmd(pAd, {.CmdType = HWCMD_TYPE_LED, .NeedWait = 1}));
+
+    EXPECT_EQ(0, board.close("vn0"));
+    recovery.silent_after = Recovery::None;
+    open();
+    EXPECT_TRUE(recovers());
+}
+
+// Buffers that are freed under a running engine are written to afterwards, and half a ring serves nobody.
+TEST_F(Ser, RingsThatDoNotComeBackAreNotAcknowledged)
+{
+    const auto wait_idle = pAd->archOps.archWaitPDMAIdle;
+    for (const u64 allocation : {0, 3, 600}) { // that fails; 0: the engine does not come to rest
+        if (allocation == 0)
+            pAd->archOps.archWaitPDMAIdle = [](VSMP_ADAPTER *, int, int) { return 0; };
+        board.kernel.faults.allocation = allocation;
+        EXPECT_FALSE(recovers());
+        EXPECT_EQ(SER_STAT_STOP_PDMA_DONE, pAd->SerCurStat);
+        EXPECT_EQ(Recovery::Reinit, recovery.last());
+        pass();
+
+        EXPECT_EQ(0, board.close("vn0"));
+        pAd->archOps.archWaitPDMAIdle = wait_idle;
+        open();
+        EXPECT_EQ(ALL, pass()) << allocation;
+        EXPECT_TRUE(recovers());
+    }
+}
+
+TEST_F(Ser, EachStateTakesItsOwnEventAlone)
+{
+    const struct {
+        u32 event, state, answer;
+    } steps[] = {
+        {0x08, SER_STAT_IDLE, 0},
+        {0x04, SER_STAT_STOP_PDMA_DONE, 1},
+        {0x10, SER_STAT_STOP_PDMA_DONE, 1},
+        {0x08, SER_STAT_REINIT_PDMA_DONE, 2},
+        {0x10, SER_STAT_WAIT_RECOVER_DONE, 8},
+        {0x04, SER_STAT_STOP_PDMA_DONE, 1}, // the chip failed again while it recovered
+        {0x08, SER_STAT_REINIT_PDMA_DONE, 2},
+        {0x10, SER_STAT_WAIT_RECOVER_DONE, 8},
+        {0x20, SER_STAT_IDLE, 8},
+    };
+    for (const auto &step : steps) {
+        VSMP_MAC_RECOVERY(pAd, step.event);
+        board.kernel.run(150'000);
+        EXPECT_EQ(step.state, pAd->SerCurStat) << step.event;
+        EXPECT_EQ(step.answer, board.chip().read(0x41F8)) << step.event;
+    }
+    EXPECT_TRUE(board.kernel.logged("!!! SER CurStat=0 Event=8!!!"));
+    EXPECT_TRUE(board.kernel.logged("!!! ERROR SER re-entry  CurStat=3 Event=4!!!"));
+    VSMP_MAC_RECOVERY(pAd, 0x20);
+    EXPECT_TRUE(board.kernel.logged("VSMP_MAC_RECOVERY::ERR! prev state=20, new stat=20"));
+}

@@ -1,0 +1,147 @@
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+
+#include "tests/fixtures/bare_adapter.h"
+#include "tests/fixtures/one_card.h"
+
+#include <gtest/gtest.h>
+
+// What the generic layer hands to the chip's operations.
+static std::vector<CHANNEL_SWITCH_CFG> switches;
+static std::vector<STA_REC_CFG> records;
+static std::vector<STA_REC_BA_CFG> agreements;
+static int firmware_says;
+
+struct Asic : testing::Test {
+    OneCard card;
+    VSMP_ADAPTER *pAd = card.pAd;
+    WDEV *wdev = &pAd->ApCfg.MBSSID[0].wdev;
+
+    void SetUp() override
+    {
+        card.open("vn0");
+        pAd->archOps.archSwitchChannel = [](VSMP_ADAPTER *, CHANNEL_SWITCH_CFG cfg) { switches.push_back(cfg); };
+        pAd->archOps.archStaRecUpdate = [](VSMP_ADAPTER *, STA_REC_CFG cfg) {
+            records.push_back(cfg);
+            return firmware_says;
+        };
+        pAd->archOps.archUpdateStaRecBa = [](VSMP_ADAPTER *, STA_REC_BA_CFG cfg) {
+            agreements.push_back(cfg);
+            return 0;
+        };
+    }
+    void TearDown() override
+    {
+        for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content)
+            entry.EntryType = ENTRY_TYPE_FREE;
+    }
+    MAC_TABLE_ENTRY &station(u8 wcid)
+    {
+        MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
+        entry.EntryType = ENTRY_TYPE_STA_CLIENT;
+        entry.wdev = wdev;
+        entry.wcid = wcid;
+        return entry;
+    }
+};
+
+TEST_F(Asic, AChannelSwitchTunesTheBandThatServesTheChannel)
+{
+    HDEV_RADIO_CTRL &radio = pAd->pHdevCfg->PhyCtrl[0].RadioCtrl;
+    pAd->pHdevCfg->PhyCtrl[0].RfCap = RF_CAP_5G;
+    radio.PhyMode = WMODE_A | WMODE_AN | WMODE_AC;
+    wdev->PhyMode = radio.PhyMode;
+    wlan_operate_set_state(wdev, WLAN_OPER_STATE_OPEN);
+
+    const struct {
+        const char *what;
+        u8 control, central, bw, scan;
+        std::vector<std::array<u8, 3>> expected; // control channel, centre, width
+        u8 ext_cha;
+    } cases[] = {
+        {"below the centre", 36, 42, BW_80, 0, {{36, 42, BW_80}}, EXT_CHA_ABOVE},
+        {"above it", 44, 42, BW_80, 0, {{44, 42, BW_80}}, EXT_CHA_BELOW},
+        {"a scan looks at 20 MHz and changes nothing", 36, 100, BW_80, 1, {{100, 100, BW_20}}, EXT_CHA_BELOW},
+        {"the other band's", 36, 6, BW_20, 0, {}, EXT_CHA_BELOW},
+    };
+    for (auto &c : cases) {
+        radio.Channel = c.control;
+        wdev->wpf_op->phy.bw = c.bw;
+        switches.clear();
+        AsicSwitchChannel(pAd, c.central, c.scan);
+        std::vector<std::array<u8, 3>> tuned;
+        for (const CHANNEL_SWITCH_CFG &cfg : switches)
+            tuned.push_back({cfg.ControlChannel, cfg.CentralChannel, cfg.Bw});
+        EXPECT_EQ(c.expected, tuned) << c.what;
+        EXPECT_EQ(c.ext_cha, radio.ExtCha) << c.what;
+    }
+    switches.clear();
+    radio.CurStat = RADIO_STAT_OFF;
+    AsicSwitchChannel(pAd, 42, 0);
+    EXPECT_TRUE(switches.empty()) << "the radio is off";
+}
+
+TEST_F(Asic, AWcidComesBackEvenWhenTheFirmwareRefusesToForgetIt)
+{
+    const u8 wcid = HcAcquireUcastWcid(pAd, wdev);
+    ASSERT_NE(WCID_NONE, wcid);
+    station(wcid);
+    firmware_says = 0;
+    EXPECT_EQ(0, AsicStaRecUpdate(pAd, wdev, 0, wcid, 0, STA_REC_STATE_CONNECT, 0, 1));
+    HcReleaseUcastWcid(pAd, wdev, wcid);
+    EXPECT_NE(wcid, HcAcquireUcastWcid(pAd, wdev)) << "the chip still holds it";
+
+    firmware_says = 5;
+    EXPECT_EQ(5, AsicStaRecUpdate(pAd, wdev, 0, wcid, 0, 0, 0, 0));
+    EXPECT_EQ(wcid, HcAcquireUcastWcid(pAd, wdev));
+
+    station(9).wdev = nullptr;
+    records.clear();
+    EXPECT_EQ(-1, AsicStaRecUpdate(pAd, wdev, 0, 9, 0, STA_REC_STATE_CONNECT, 0, 1));
+    EXPECT_TRUE(records.empty()) << "an entry without interface has no record";
+}
+
+TEST_F(Asic, AnAgreementGoesWithTheSidesOwnValues)
+{
+    MAC_TABLE_ENTRY &entry = station(3);
+    entry.BAOriWcidArray[2] = 4;
+    entry.BARecWcidArray[2] = 5;
+    pAd->BATable.BAOriEntry[4].Sequence = 100;
+    pAd->BATable.BAOriEntry[4].BAWinSize = 64;
+    pAd->BATable.BARecEntry[5].LastIndSeq = 200;
+    pAd->BATable.BARecEntry[5].BAWinSize = 32;
+
+    agreements.clear();
+    AsicUpdateBASession(pAd, 3, 2, 0, 64, 1, BA_SESSION_ORIGINATOR);
+    AsicUpdateBASession(pAd, 3, 2, 0, 32, 0, BA_SESSION_RECIPIENT);
+    AsicUpdateBASession(pAd, 3, 8, 0, 64, 1, BA_SESSION_ORIGINATOR); // no such TID
+    AsicUpdateBASession(pAd, 200, 2, 0, 64, 1, BA_SESSION_ORIGINATOR);
+    ASSERT_EQ(2u, agreements.size());
+    EXPECT_EQ((std::array{100, 64, 4}),
+              (std::array{int(agreements[0].BaStartSeq), int(agreements[0].BaWinSize), int(agreements[0].BaEnable)}));
+    EXPECT_EQ((std::array{200, 32, 0}),
+              (std::array{int(agreements[1].BaStartSeq), int(agreements[1].BaWinSize), int(agreements[1].BaEnable)}));
+}
+
+TEST_F(Asic, AnInterfaceWithoutWmmLeavesTheOthersTheirs)
+{
+    constexpr u32 WMM = 1;
+    WDEV other{};
+    station(1).CapFlags = station(2).CapFlags = WMM;
+    pAd->MacTab.Content[2].wdev = &other;
+    AsicSetEdcaParm(pAd, nullptr, wdev);
+    EXPECT_EQ((std::pair{0u, WMM}),
+              (std::pair{pAd->MacTab.Content[1].CapFlags & WMM, pAd->MacTab.Content[2].CapFlags & WMM}));
+    pAd->MacTab.Content[2].wdev = nullptr;
+}
+
+TEST(AsicOp, WithoutTheChipsHelpAnswersNeutrally)
+{
+    BareAdapter bare;
+    bare.pAd->chipCap.hif_type = HIF_QL;
+    EXPECT_EQ(0xFFFF, AsicGetTidSn(bare.pAd, 1, 0));
+    EXPECT_TRUE(bare.kernel.logged("AsicGetTidSn"));
+}

@@ -1,0 +1,195 @@
+#include "ql_wifi/hw_ctrl/links/wifi_sys.h"
+
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
+#include "ql_wifi/records/assoc_req.h"
+#include "tests/fixtures/radio.h"
+
+#include <gtest/gtest.h>
+
+// The firmware refuses nothing, however late the chip's thread is, and nothing stays taken.
+TEST(WifiSys, AnySequenceOfInterfacesLinksAndStationsEndsWhereItBegan)
+{
+    Radio radio;
+    const kern::Ledger before = radio.board.kernel.ledger();
+    for (u32 seed = 1; seed <= 100; seed++) {
+        radio.live(seed, [&] { radio.run(); });
+        ASSERT_EQ("", radio.refused) << "seed " << seed;
+        ASSERT_EQ("", radio.taken() + radio.known()) << "seed " << seed;
+    }
+    EXPECT_EQ(before, radio.board.kernel.ledger()) << radio.board.kernel.describe(before);
+}
+
+TEST(WifiSys, EachKindOfInterfaceTellsTheFirmwareWhatItNeeds)
+{
+    Radio radio;
+    VSMP_ADAPTER *pAd = radio.pAd;
+    const struct {
+        u32 slot;
+        const char *open, *up, *down, *closed;
+    } cases[] = {
+        {0, "mac0 on band0 ", "bss0 up 307 sta127:2 125 wmm0 ", "bss0 down 7 sta127:0 101 wmm0 none ",
+         "mac0 off band0 "},
+        {9, "mac19 on band1 ", "bss0 up 187 sta127:2 125 wmm0 ", "bss0 down 87 sta127:0 101 wmm0 none ",
+         "mac19 off band1 "},
+        {Radio::LINK, "mac1 on band0 ", "bss0 up 307 sta1:1 125 wmm0 ", "bss0 down 203 sta1:0 1 wmm0 none ",
+         "mac1 off band0 "},
+    };
+    for (const auto &c : cases) {
+        WDEV *wdev = radio.wdev(c.slot);
+        const bool is_link = c.slot == Radio::LINK;
+        EXPECT_EQ(0, WifiSysOpen(pAd, wdev));
+        EXPECT_NE(0, WifiSysOpen(pAd, wdev)) << "it is open";
+        EXPECT_EQ(c.open, radio.run());
+
+        MAC_TABLE_ENTRY *root = is_link ? radio.insert(wdev, ENTRY_TYPE_APCLI_ROOT) : nullptr;
+        if (is_link) {
+            pAd->ApCfg.ApCliTab[0].RootWcid = root->wcid;
+            WifiSysApCliLinkUp(pAd, wdev, CLI_IDX_LINK, root);
+        } else {
+            WifiSysApLinkUp(pAd, wdev);
+            EXPECT_TRUE(wdev->bss_ready);
+        }
+        EXPECT_EQ(c.up, radio.run());
+
+        is_link ? WifiSysApCliLinkDown(pAd, wdev, CLI_IDX_LINK) : void(WifiSysApLinkDown(pAd, wdev));
+        EXPECT_FALSE(wdev->bss_ready);
+        EXPECT_EQ(c.down, radio.run());
+        EXPECT_EQ(0, WifiSysApLinkDown(pAd, wdev)) << "it is down";
+        if (root)
+            radio.leave(root);
+        EXPECT_EQ(0, WifiSysClose(pAd, wdev));
+        EXPECT_EQ(1, WifiSysClose(pAd, wdev)) << "it is closed";
+        EXPECT_EQ(c.closed, radio.run());
+        EXPECT_EQ("", radio.taken() + radio.known());
+    }
+}
+
+// The firmware knows whom it may serve: a station that neither is secured nor will authenticate is none.
+TEST(WifiSys, AStationIsConnectedAsItsPortSays)
+{
+    Radio radio;
+    VSMP_ADAPTER *pAd = radio.pAd;
+    WDEV *wdev = radio.wdev(0);
+    WifiSysOpen(pAd, wdev);
+    WifiSysApLinkUp(pAd, wdev);
+    radio.run();
+
+    const struct {
+        u8 port;
+        u32 akm;
+        u8 ieee8021x, wps;
+        bool connected;
+    } cases[] = {
+        {PORT_SECURED, AKM_OPEN, 0, 0, true},        {PORT_NOT_SECURED, AKM_OPEN, 0, 0, false},
+        {PORT_NOT_SECURED, AKM_WPA2PSK, 0, 0, true}, {PORT_NOT_SECURED, AKM_OPEN, 1, 0, true},
+        {PORT_NOT_SECURED, AKM_OPEN, 0, 1, true},    {0, AKM_WPA2PSK, 0, 0, false},
+    };
+    for (const auto &c : cases) {
+        MAC_TABLE_ENTRY *entry = radio.insert(wdev);
+        TR_ENTRY &tr = pAd->MacTab.tr_entry[entry->wcid];
+        tr.PortSecured = c.port;
+        entry->SecConfig.AuthMode = c.akm;
+        entry->SecConfig.IEEE8021X = c.ieee8021x;
+        const ASSOC_REQ_INFO assoc{.bWscCapable = c.wps};
+        WifiSysApPeerLinkUp(pAd, entry, &assoc);
+        EXPECT_EQ(c.connected ? "sta1:1 921 sta1:1 2 " : "sta1:0 921 ", radio.run());
+
+        WifiSysUpdatePortSecur(pAd, entry);
+        EXPECT_EQ(c.connected ? "sta1:2 1 " : "", radio.run());
+        radio.leave(entry);
+        EXPECT_EQ(c.connected ? "sta1:0 1 " : "", radio.run());
+        EXPECT_EQ(WTC_STATE_FREE, pAd->pHdevCfg->WcidCtrl.Entry[1].State);
+    }
+}
+
+// The card was gone when they closed: the next open starts with nothing taken, and everything opens again.
+TEST(WifiSys, WhatACloseCouldNotGiveBackTheNextOpenTakesBack)
+{
+    Radio radio;
+    VSMP_ADAPTER *pAd = radio.pAd;
+    for (u32 slot : {0u, 3u, 9u}) {
+        WifiSysOpen(pAd, radio.wdev(slot));
+        WifiSysApLinkUp(pAd, radio.wdev(slot));
+        radio.join(radio.wdev(slot));
+    }
+    radio.run();
+    pAd->Flags |= fVSMP_ADAPTER_NIC_NOT_EXIST;
+    WifiSysApLinkDown(pAd, radio.wdev(0));
+    WifiSysClose(pAd, radio.wdev(0)); // and the others not even that
+    pAd->Flags &= ~fVSMP_ADAPTER_NIC_NOT_EXIST;
+
+    radio.own_macs = radio.stations = {};
+    radio.bsses = {};
+    radio.start(TRUE);
+    EXPECT_EQ("", radio.taken() + radio.known());
+    for (u32 slot : {0u, 3u, 9u}) {
+        EXPECT_EQ(0, WifiSysOpen(pAd, radio.wdev(slot)));
+        WifiSysApLinkUp(pAd, radio.wdev(slot));
+    }
+    radio.run();
+    EXPECT_EQ(3u, radio.bsses.size());
+    EXPECT_EQ("", radio.refused);
+}
+
+TEST(WifiSys, ALinkThatIsBackBeforeItsEndWasToldKeepsItsWmmSet)
+{
+    Radio radio;
+    WDEV *wdev = radio.wdev(0);
+    WifiSysOpen(radio.pAd, wdev);
+    WifiSysApLinkUp(radio.pAd, wdev);
+    radio.run();
+    WifiSysApLinkDown(radio.pAd, wdev);
+    WifiSysApLinkUp(radio.pAd, wdev);
+    radio.run();
+    EXPECT_TRUE(HcGetEdca(radio.pAd, wdev));
+}
+
+TEST(WifiSys, ABssWithoutAnEntryForItsGroupKeyStaysDown)
+{
+    Radio radio;
+    VSMP_ADAPTER *pAd = radio.pAd;
+    WifiSysOpen(pAd, radio.wdev(0));
+    while (HcAcquireGroupKeyWcid(pAd, radio.wdev(0)) != WCID_NONE)
+        ;
+    radio.run();
+    WifiSysApLinkUp(pAd, radio.wdev(0));
+    EXPECT_EQ("wmm0 none ", radio.run()) << "no BSS, and its WMM set is given back";
+    EXPECT_FALSE(radio.wdev(0)->bss_ready);
+    EXPECT_EQ(0u, pAd->BssInfoIdxBitMap[0]);
+    EXPECT_FALSE(HcGetEdca(pAd, radio.wdev(0)));
+}
+
+TEST(WifiSys, WhatARequestOwnsIsFreedWhateverBecomesOfIt)
+{
+    Radio radio;
+    VSMP_ADAPTER *pAd = radio.pAd;
+    WDEV *wdev = radio.wdev(0);
+    WifiSysOpen(pAd, wdev);
+    WifiSysApLinkUp(pAd, wdev);
+    radio.run();
+    kern::Faults &faults = radio.board.kernel.faults;
+    const kern::Ledger before = radio.board.kernel.ledger();
+    const auto visit = [&](const std::string &what) {
+        MAC_TABLE_ENTRY *entry = radio.join(wdev);
+        const RA_PARAM param{.Type = RA_PARAM_SMPS};
+        const int status = WifiSysUpdateRa(pAd, entry, &param);
+        radio.leave(entry);
+        radio.run();
+        EXPECT_EQ(before, radio.board.kernel.ledger()) << what << '\n' << radio.board.kernel.describe(before);
+        return status;
+    };
+
+    EXPECT_EQ(0, visit("all is well"));
+    u32 lost = 0;
+    for (u64 n = 1; n <= 6; n++) {
+        faults.allocation = n;
+        lost += visit("allocation " + std::to_string(n)) == STATUS_NO_RESOURCE;
+        EXPECT_EQ("", radio.refused);
+        EXPECT_EQ(std::set<u32>{127}, radio.stations);
+    }
+    EXPECT_EQ(1u, lost) << "a rate update without its parameters says nothing";
+    faults.allocation = 0;
+    pAd->Flags |= fVSMP_ADAPTER_NIC_NOT_EXIST;
+    EXPECT_NE(0, visit("the card is gone"));
+}

@@ -1,0 +1,96 @@
+#include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
+
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/os/linux/lock.h"
+
+#include "platform/chip/mac_tables.h"
+
+#include "tests/fixtures/one_card.h"
+
+#include <gtest/gtest.h>
+
+struct FixedRate : testing::Test {
+    OneCard card;
+    MAC_TABLE_ENTRY &station = card.pAd->MacTab.Content[1];
+
+    void SetUp() override
+    {
+        card.open("vn0");
+        station.EntryType = ENTRY_TYPE_STA_CLIENT;
+        station.wdev = &card.pAd->ApCfg.MBSSID[0].wdev;
+        station.wcid = 1;
+    }
+    void TearDown() override { station.EntryType = ENTRY_TYPE_FREE; }
+};
+
+TEST_F(FixedRate, IsTakenWhenThePeerCouldReceiveIt)
+{
+    const struct {
+        const char *numbers;
+        const char *complaint; // null: taken
+    } cases[] = {
+        {"1-4-2-9-2-1-1-1-1-0", nullptr},
+        {"1-2-0-32-1-0-0-0-0-0", nullptr},
+        {"1-2-0-33-1-0-0-0-0-0", "Unknow MCS!"},
+        {"1-4-2-9-0-1-1-1-1-0", "Unknow VhtNss!"},
+        {"1-4-2--1-2-1-1-1-1-0", "Unknow MCS!"},
+        {"-1-4-2-9-2-1-1-1-1-0", "WCID exceed"},
+        {"1-5-2-9-2-1-1-1-1-0", "Unknow Mode!"},
+        {"1-4-5-9-2-1-1-1-1-0", "Unknow BW!"},
+        {"1-4-2", "Format Error!"},
+        {"", nullptr},
+    };
+    for (auto &c : cases) {
+        card.kernel.log.clear();
+        EXPECT_EQ(c.complaint == nullptr, card.set("vn0", std::string("FixedRate=") + c.numbers) == 0) << c.numbers;
+        EXPECT_TRUE(!c.complaint || card.kernel.logged(c.complaint)) << c.numbers;
+    }
+    EXPECT_EQ(-T_EINVAL, card.set("vn0", "FixedRate=2-4-2-9-2-1-1-1-1-0")) << "nobody is there";
+}
+
+TEST_F(FixedRate, ReachesTheStationsEntry)
+{
+    card.pAd->chipCap.fw_rate_adapt = 0; // else the firmware has the rates
+    ASSERT_EQ(0, card.set("vn0", "FixedRate=1-4-2-9-2-1-1-1-1-0"));
+    EXPECT_EQ((std::array{0x19, BW_80 + 0, 1, 0}),
+              (std::array{int(station.HTPhyMode.MCS), int(station.HTPhyMode.BW), int(station.HTPhyMode.ldpc),
+                          int(station.HTPhyMode.STBC)}))
+        << "STBC needs a single stream";
+    chip::MacTables &mac = *card.qchip.mac;
+    EXPECT_EQ((std::array{0x09309309u, 0x93093093u, 0x30930930u}),
+              (std::array{mac.wtbl(1, 6), mac.wtbl(1, 7), mac.wtbl(1, 8)}));
+
+    station.wdev->bAutoTxRateSwitch = 1;
+    station.Sst = SST_ASSOC;
+    BhOff tick;
+    APMlmeDynamicTxRateSwitching(card.pAd);
+    EXPECT_EQ(0x19, station.HTPhyMode.MCS) << "there is no table to choose another from";
+}
+
+TEST(PeerRates, AreThoseThatBothSidesHave)
+{
+    OneCard card;
+    card.open("vn0");
+    WDEV &wdev = card.pAd->ApCfg.MBSSID[0].wdev;
+    wdev.DesiredHtPhyInfo.VhtEnable = 1;
+    wlan_config_set_tx_stream(&wdev, 4);
+    const auto entry = std::make_unique<MAC_TABLE_ENTRY>();
+    entry->wdev = &wdev;
+
+    constexpr u8 supported[] = {0x82, 0x84, 0x8B, 0x96, 12, 18, 24, 36}, extended[] = {48, 72, 96, 108, 2, 4, 11, 22};
+    PEER_RATES peer{.SupRate = supported,
+                    .SupRateLen = sizeof(supported),
+                    .ExtRate = extended,
+                    .ExtRateLen = sizeof(extended),
+                    .VhtCapLen = 12,
+                    .VhtRxMcsMap = 2 | 1 << 2 | 3 << 4 | 2 << 6};
+    VSMPSetSupportMCS(card.pAd, OPMODE_AP, entry.get(), &peer);
+    EXPECT_EQ((std::array{0xF, 0xFF}), (std::array{int(entry->SupportCCKMCS), int(entry->SupportOFDMMCS)}));
+    EXPECT_EQ((std::array{0x3FF, 0x1FF, 0, 0x3FF}),
+              (std::array{int(entry->SupportVHTMCS1SS), int(entry->SupportVHTMCS2SS), int(entry->SupportVHTMCS3SS),
+                          int(entry->SupportVHTMCS4SS)}));
+
+    peer.SupRateLen = 255; // more than there can be: the usual ones instead
+    VSMPSetSupportMCS(card.pAd, OPMODE_AP, entry.get(), &peer);
+    EXPECT_EQ(0xF, entry->SupportCCKMCS);
+}
