@@ -25,6 +25,7 @@
 #include "ql_wifi/records/mlme.h"
 #include "ql_wifi/records/power_limits.h"
 #include "ql_wifi/records/profile.h"
+#include "ql_wifi/records/scan.h"
 #include "ql_wifi/records/smart_carrier_sense.h"
 #include "ql_wifi/records/tmr.h"
 #include "ql_wifi/records/tx_status.h"
@@ -68,6 +69,7 @@ struct VSMP_ADAPTER : AdapterFrame,
                       CarrierSense,
                       RateAdaptation,
                       Stations,
+                      Scanning,
                       BlockAck,
                       AccessPoint,
                       ProtectedSetup {};

@@ -33,6 +33,11 @@ struct NET_COUNTERS { // as the statistics callback reports them
     u32 RxCount, TxCount, ReceivedByteCount, TransmittedByteCount, RxErrorCount, TxErrorCount, mcPktsRx;
 };
 
+struct CAST_COUNTERS { // frames by kind of receiver
+    u64 UnicastTx, MulticastTx, BroadcastTx, UnicastRx, MulticastRx, BroadcastRx;
+    u32 TxDropped, RxDropped;
+};
+
 struct MBSS_ENTRY { // the interface comes first: a pointer to one is a pointer to the other
     WDEV wdev;
     u32 mbss_idx;
@@ -52,7 +57,9 @@ struct MBSS_ENTRY { // the interface comes first: a pointer to one is a pointer 
     u8 TimBitmap[16]; // bit 0: buffered group traffic
     u16 MaxStaNum, StaCount;
     u32 PMKCachePeriod; // ticks
+    u8 VLAN_Tag;        // delivered frames carry the tag
     NET_COUNTERS counters;
+    CAST_COUNTERS cast;
     u8 SecRandom[192], SecRandomTail[16];
 };
 
@@ -107,6 +114,17 @@ struct AP_CFG {
     u8 AutoChannelSkipListNum, AutoChannelSkipList[AUTO_CH_SKIP_NUM];
     u32 ACSCheckTime[HDEV_BAND_NUM], ACSCheckCount[HDEV_BAND_NUM]; // seconds between choices, and those passed
     u8 ErpIeContent;
+    u32 LegacyBssSeenTime, NonHtBssSeenTime; // ticks; 0: never
+
+    // TKIP counter-measures.
+    VSMP_TIMER CMTimer;
+    u8 CMTimerRunning, CmAssocBlocked;
+    u64 MicFailTime, PrevMicFailTime;
+
+    struct { // the shared-key exchange that is under way
+        u8 Addr[ADDR_LEN], Challenge[128];
+    } ApAuthAux;
+
     u8 DtimCount, DtimPeriod;
     u32 StaIdleTimeout;
     u16 EntryLifeCheck;

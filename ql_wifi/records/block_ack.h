@@ -1,9 +1,27 @@
 // Block-ack agreements: one for each station, TID and direction.
 #pragma once
 
+#include "ql_wifi/records/adapter_flags.h"
 #include "ql_wifi/records/task.h"
 
-struct REORDERING_MPDU;
+struct REORDERING_MPDU { // a frame that waits for those before it
+    REORDERING_MPDU *next;
+    struct {
+        REORDERING_MPDU *head, *tail;
+        u32 count;
+    } AmsduList; // the rest of its A-MSDU, as it came
+    NDIS_PACKET *pPacket;
+    u32 Sequence;
+    u8 IsAmsdu, OpMode;
+};
+
+struct REORDER_POOL {
+    REORDERING_MPDU *mem; // one allocation
+    struct {
+        REORDERING_MPDU *head, *tail;
+        u32 count;
+    } freelist;
+};
 
 constexpr u32 BA_ENTRY_NUM = 512; // index 0 means "none" and is never used
 
@@ -20,22 +38,35 @@ struct BAOriEntry {
     VSMP_ADAPTER *pAdapter;
 };
 
-struct BARecEntry {
-    u8 Wcid, TID, BAWinSize;
-    u16 LastIndSeq, TimeOutValue;
-    VSMP_TIMER IdleTimer;
-    u32 LastIndTime, DropCount;
+struct BARecEntry {    // what every frame asks comes first
     u32 REC_BA_Status; // REC_BA_*
-    VSMP_ADAPTER *pAdapter;
+    u16 LastIndSeq;    // the last frame that went up
+    u16 PrevSN, LastCheck;
+    u8 PrevAmsduState, MissCheck, BAWinSize;
+    u8 Wcid, TID;
     struct {
         REORDERING_MPDU *next, *tail;
         s32 qlen;
-    } list; // frames that wait, by sequence number
-    REORDERING_MPDU *AmsduBlock;
-    u8 PrevAmsduState;
-    u16 PrevSN, LastCheck;
-    u8 MissCheck;
+    } list;                      // frames that wait, by sequence number
+    REORDERING_MPDU *AmsduBlock; // collects the A-MSDU that is coming in
+    u32 LastIndTime, DropCount;
+    u16 TimeOutValue;
+    VSMP_ADAPTER *pAdapter;
 };
+
+struct ADDBA_REQ_MSG { // ACT_MSG_MLME_ADDBA
+    u8 Wcid, Addr[ADDR_LEN], BaBufSize;
+    u16 TimeOutValue;
+    u8 TID, Token;
+    u16 BaStartSeq;
+};
+static_assert(sizeof(ADDBA_REQ_MSG) == 14);
+
+struct DELBA_REQ_MSG { // ACT_MSG_MLME_DELBA
+    u8 Wcid, Addr[ADDR_LEN];
+    u8 TID, Initiator; // 1: the sender was the originator
+};
+static_assert(sizeof(DELBA_REQ_MSG) == 9);
 
 struct BA_TABLE {
     u32 numAsRecipient, numAsOriginator, numDoneOriginator;
@@ -46,4 +77,7 @@ struct BA_TABLE {
 
 struct BlockAck {
     BA_TABLE BATable;
+    REORDER_POOL ReorderPool;
+    // Taken in this order, and kept outside the tables, which are cleared whole.
+    SpinLock BATableLock, ReorderListLock, ReorderPoolLock;
 };

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "ql_wifi/records/adapter_flags.h"
+#include "ql_wifi/records/hdev.h"
 #include "ql_wifi/records/rate_adapt.h"
 #include "ql_wifi/records/security.h"
 #include "ql_wifi/records/wifisys.h"
@@ -33,32 +34,60 @@ struct VENDOR_CAP { // from a peer's vendor elements
     u8 vn_ie_seen, qlm_ie_seen;
 };
 
+// Each topic keeps its fields together: a newcomer's go into the block of his topic.
 struct MAC_TABLE_ENTRY {
+    // What each frame asks.
     u32 EntryType;
     u32 InUse;
     WDEV *wdev;
     VSMP_ADAPTER *pAd;
     MAC_TABLE_ENTRY *pNext; // same hash chain
-    TX_RATE_WORD HTPhyMode, MaxHTPhyMode, MinHTPhyMode;
-    u8 wcid, tr_tb_idx, func_tb_idx;
     u8 Addr[ADDR_LEN];
+    u8 wcid, tr_tb_idx, func_tb_idx;
+    u8 ReptCliIdx; // CLI_IDX_NONE: no repeater client
+    u32 Sst, AuthState;
+    u32 CapFlags; // STA_CAP_*
+    u32 IdleSeconds;
+    u16 TXBAbitmap, RXBAbitmap; // a bit for each TID with an agreement
+    TX_RATE_WORD HTPhyMode, MaxHTPhyMode, MinHTPhyMode;
+    u64 TxPackets, RxPackets, TxBytes, RxBytes;
+    u32 TxDropped;
+    u32 OneSecTxCount, OneSecTxBytes, OneSecRxBytes; // read and cleared every second
+    u32 LastRxRateWords[2];                          // of the receive vector; decoded when somebody asks
+    s8 AvgRssi[4], LastRssi[4];
+
+    // Who it is.
     MBSS_ENTRY *pMbss;
     APCLI_ENTRY *pApCli;
-    u8 ReptCliIdx; // CLI_IDX_NONE: no repeater client
-    u16 Aid;
-    u32 Sst, AuthState;
-    SEC_CONFIG SecConfig;
-    u32 PMKIDCacheIdx, PrivacyFilter;
     u8 bssid[ADDR_LEN];
-    u32 IdleSeconds, AssocTimeout, StaIdleTimeout;
-    u8 Is4x4Peer, Support256QamOn24G;
-    VENDOR_CAP VendorCap;
-    u8 WscPeer, WscCapable;
+    u16 Aid;
     u32 ConnectionType; // CONN_TYPE_*
 
+    // Security.
+    SEC_CONFIG SecConfig;
+    u32 PMKIDCacheIdx, PrivacyFilter;
+    u8 MicFailFlag;
+
+    // How long it may stay.
+    u32 AssocTimeout, StaIdleTimeout, ConnectSeconds;
+    u32 LifeCheckCount;
+    u16 KeepAliveCount;
+    u32 AvgTxCount, AvgTxBytes, AvgRxBytes; // of the last seconds
+    u8 HTC_AAD_OM_CountDown;                // seconds in which a broken HT control field is forgiven
+    u32 Activity;                           // seconds since a repeater client sent: an idle one is given up
+
+    // Protected setup.
+    u8 WscPeer, WscCapable;
+
     // Capabilities that the peer announced.
-    u32 CapFlags; // STA_CAP_*
-    u8 MmpsMode;  // 0 static, 1 dynamic, 3 off
+    u16 CapabilityInfo;
+    u8 RateLen, MaxSupportedRate;
+    u8 ExtCapInfo[9];
+    u8 BssCoexistSupport, FortyMhzIntolerant;
+    u8 IsReassocSta;
+    u8 Is4x4Peer, Support256QamOn24G;
+    VENDOR_CAP VendorCap;
+    u8 MmpsMode; // 0 static, 1 dynamic, 3 off
     u8 MpduDensity, MaxRAmpduFactor;
     u16 HtCapInfo;
     u8 HtMcsSet[16];
@@ -66,11 +95,17 @@ struct MAC_TABLE_ENTRY {
     u32 VhtCapInfo;
     u16 VhtRxMcsMap, VhtTxMcsMap;
     u8 AmsduEnable;
-    u8 ApsdTrigger[4], ApsdDelivery[4], MaxSPLength;
     u8 LinkModeFlags[4]; // of an AP-client link
 
     // Block ack: index of each TID's session, 0 none.
     u16 BAOriWcidArray[8], BARecWcidArray[8];
+    u16 BADeclineBitmap; // TIDs whose peer declined
+
+    // U-APSD.
+    u8 ApsdTrigger[4], ApsdDelivery[4], MaxSPLength, ApsdAllAC;
+    PacketList UapsdQueue[4];
+    NDIS_PACKET *UapsdHeld; // the packet that ends a service period
+    u16 UapsdSpCount, UapsdTxCount;
 
     // Rate adaptation.
     u8 SupportRateMode, SupportCCKMCS, SupportOFDMMCS;
@@ -83,34 +118,33 @@ struct MAC_TABLE_ENTRY {
     u32 TxRateAlg;
     u32 LastTxRate; // a TX_RATE_WORD
     u8 QuickResponse;
-
-    s8 AvgRssi[4], LastRssi[4];
     u8 ChannelQuality; // 0 to 100
     u8 NonErpCounted;
-    u64 TxPackets, RxPackets, TxBytes, RxBytes;
-    u32 TxDropped;
-    u32 OneSecTxCount, OneSecTxBytes; // read and cleared every second
-    u32 Activity;                     // seconds since a repeater client sent: an idle one is given up
 };
 
 struct TR_ENTRY {
+    // What each frame asks.
     u32 EntryType;
     WDEV *wdev;
     u8 wcid, func_tb_idx;
+    u8 PortSecured; // PORT_*
+    u8 PsMode;      // 0: awake
+    u8 LockEntryTx, CurrTxRate;
+    u8 OmacIdx;
+    u8 enq_cap, deq_cap;
+    s32 cacheSn[17], LastSeq[17]; // by TID; the last one is that of frames without one
+    u8 LastFrag[17];
+
     u8 Addr[ADDR_LEN];
+    u8 bssid[ADDR_LEN];
     u16 NonQosDataSeq, TxSeq[8];
     PacketList tx_queue[4];
     u32 TokenCount[4]; // WCID slots dropped from the software ring while packets remained
     u32 QueuedPktNum;
     PacketList ps_queue;
     u32 deq_cnt, deq_bytes;
-    u8 enq_cap, deq_cap;
-    u8 bssid[ADDR_LEN];
-    u8 bIAmBadAtheros, isCached, PortSecured, PsMode;
-    u8 LockEntryTx, CurrTxRate;
-    u8 LastFrag[17];
-    s32 LastSeq[17], cacheSn[17];
-    u8 OmacIdx;
+    u8 bIAmBadAtheros, isCached;
+    u8 PsQueueState, PsQueueSeconds; // how long it holds packets for somebody who sleeps
     WIFISYS_STA_REC StaRec;
 };
 
@@ -120,6 +154,12 @@ struct MAC_TABLE {
     TR_ENTRY tr_entry[MAX_LEN_OF_TR_TABLE];
     u16 Size;
     PacketList McastPsQueue;
-    u8 fAnyStationInPsm;
+    u8 McastPsCount;
     u8 MGroupNum;
+
+    // What the stations have in common; made anew every second.
+    u8 fAnyStationInPsm;
+    u8 fAllStationRdg[HDEV_BAND_NUM]; // RDG
+    u8 fAnyStation40Mhz, fAnyStationIsLegacy, fAnyStationNonGF[HDEV_BAND_NUM], fAnyStation20Only;
+    u8 fAnyStationMIMOPSDynamic, fAnyStaFortyIntolerant, fAllStationGainGoodMCS;
 };

@@ -1,9 +1,76 @@
-// The management core: its periodic work.
+// The management core: its queue, its state machines and its clock.
 #pragma once
 
-#include "ql_wifi/os/linux/types.h"
+#include "ql_wifi/records/state_machine.h"
+#include "ql_wifi/records/task.h"
+
+constexpr u32 MLME_QUEUE_DEPTH = 256;
+
+struct MLME_QUEUE {
+    u32 Num, Head, Tail;
+    SpinLock Lock;
+    MLME_QUEUE_ELEM Entry[MLME_QUEUE_DEPTH];
+};
+
+enum : u32 { // messages of ACTION_STATE_MACHINE; a received frame's is its category
+    ACT_MSG_PEER_SPECTRUM = 0,
+    ACT_MSG_PEER_QOS = 1,
+    ACT_MSG_PEER_DLS = 2,
+    ACT_MSG_PEER_BA = 3,
+    ACT_MSG_PEER_PUBLIC = 4,
+    ACT_MSG_PEER_RM = 5,
+    ACT_MSG_PEER_HT = 7,
+    ACT_MSG_PMF_PEER = 8,
+    ACT_MSG_PEER_VHT = 21,
+    ACT_MSG_MLME_ADDBA = 22,
+    ACT_MSG_MLME_DELBA = 23,
+    ACT_MSG_MLME_DELBA_2 = 24,
+    ACT_MSG_MLME_QOS = 25,
+    ACT_MSG_MLME_DLS = 26,
+    ACT_MSG_MLME_INVALID = 27,
+    ACT_MSG_NUM = 28,
+};
+enum : u32 { // of AP_ASSOC_STATE_MACHINE
+    AP_ASSOC_MSG_MLME_DISASSOC_REQ = 0,
+    AP_ASSOC_MSG_PEER_DISASSOC_REQ = 1,
+    AP_ASSOC_MSG_PEER_ASSOC_REQ = 2,
+    AP_ASSOC_MSG_PEER_REASSOC_REQ = 3,
+    AP_ASSOC_MSG_NUM = 5,
+};
+enum : u32 { // of AP_AUTH_STATE_MACHINE
+    AP_AUTH_MSG_MLME_DEAUTH_REQ = 0,
+    AP_AUTH_MSG_PEER_DEAUTH_REQ = 2,
+    AP_AUTH_MSG_PEER_AUTH_REQ = 3,
+    AP_AUTH_MSG_PEER_AUTH_CONFIRM = 4,
+    AP_AUTH_MSG_NUM = 5,
+};
+enum : u32 { // of AP_SYNC_STATE_MACHINE
+    AP_SYNC_MSG_PEER_PROBE_REQ = 0,
+    AP_SYNC_MSG_PEER_BEACON = 1,
+    AP_SYNC_MSG_PEER_PROBE_RSP = 2,
+    AP_SYNC_MSG_MLME_SCAN_REQ = 3,
+    AP_SYNC_MSG_SCAN_TIMEOUT = 4,
+    AP_SYNC_MSG_SCAN_CNCL = 5,
+    AP_SYNC_MSG_NUM = 6,
+};
+enum : u32 { AP_SYNC_ST_IDLE = 0, AP_SYNC_ST_SCANNING = 1, AP_SYNC_ST_NUM = 2 };
+enum : u32 { WPA_MSG_NUM = 5 }; // of WPA_STATE_MACHINE
 
 struct MLME_STRUCT {
+    MLME_QUEUE Queue;
+    u8 bRunning; // the dispatcher is at work
+    u32 ShiftReg;
+
+    STATE_MACHINE ActMachine, ApAssocMachine, ApAuthMachine, ApSyncMachine, WpaMachine;
+    STATE_MACHINE_FUNC ActFunc[ACT_MSG_NUM];
+    STATE_MACHINE_FUNC ApAssocFunc[AP_ASSOC_MSG_NUM];
+    STATE_MACHINE_FUNC ApAuthFunc[AP_AUTH_MSG_NUM];
+    STATE_MACHINE_FUNC ApSyncFunc[u32(AP_SYNC_ST_NUM) * u32(AP_SYNC_MSG_NUM)];
+    STATE_MACHINE_FUNC WpaFunc[WPA_MSG_NUM];
+
+    VSMP_TIMER PeriodicTimer;     // every 100 ms
+    VSMP_TIMER APSDPeriodicTimer; // every 50 ms
+    VSMP_TIMER RxAntEvalTimer;
     u32 PeriodicRound;       // ticks of 100 ms that ran
     u32 OneSecPeriodicRound; // and seconds
     u32 Now32;
