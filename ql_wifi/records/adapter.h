@@ -6,6 +6,7 @@
 #include "ql_wifi/records/ap.h"
 #include "ql_wifi/records/block_ack.h"
 #include "ql_wifi/records/capture.h"
+#include "ql_wifi/records/channel.h"
 #include "ql_wifi/records/chip.h"
 #include "ql_wifi/records/common_cfg.h"
 #include "ql_wifi/records/cut_through.h"
@@ -52,6 +53,7 @@ struct VSMP_ADAPTER : AdapterFrame,
                       HardwareControl,
                       InterfaceSlots,
                       CommonConfiguration,
+                      Channels,
                       ProfileFiles,
                       SpectrumManagement,
                       RadarDetection,

@@ -1,17 +1,10 @@
 // Radio-wide configuration: what defaults, profile and commands set.
 #pragma once
 
+#include "ql_wifi/records/capabilities.h"
 #include "ql_wifi/records/hdev.h"
 #include "ql_wifi/records/rates.h"
 #include "ql_wifi/records/task.h"
-
-struct CHANNEL_ENTRY {
-    u8 Channel;
-    u8 MaxTxPwr;
-    u8 DfsReq;
-    u8 Flags;
-    u32 RemainingTimeForUse;
-};
 
 enum : u32 { // BACapability
     BA_CAP_RX_WINDOW = 0x000000FF,
@@ -57,7 +50,8 @@ struct COMMON_CONFIG {
     u32 TxPowerPercentage[HDEV_BAND_NUM];
     EDCA_SET APEdcaParm[WMM_SET_NUM];
     u8 DesiredHtMcs[16];
-    u8 HtCapInfo[2], HtCapParm; // as the HT Capabilities element has them
+    HT_CAPABILITY HtCapability;   // the card's, as the BSS that started last left it
+    VHT_CAPABILITY VhtCapability; // only what beamforming announces
     DESIRED_HT_PHY DesiredHtPhy;
     u8 IcapMode;                 // spectrum capture: ICAP_*
     u8 AutoTxAgc2G, AutoTxAgc5G; // bit 1 of NicConfig
@@ -108,13 +102,10 @@ struct COMMON_CONFIG {
     u8 NdpaInterval; // of the announcements that sounding begins with
 };
 
-constexpr u32 CHANNEL_NUM_MAX = 64;
 constexpr u8 COEX_FALLBACK_RUNNING = 0x1; // CoexFlags: the 20/40 coexistence timer is armed
 
 struct CommonConfiguration {
     COMMON_CONFIG CommonCfg;
-    CHANNEL_ENTRY ChannelList[CHANNEL_NUM_MAX];
-    u8 ChannelListNum;
     u8 CurrentAddress[ADDR_LEN]; // the card's own
     u8 PermanentAddress[ADDR_LEN];
     u8 bLocalAdminMAC;

@@ -122,6 +122,9 @@ struct WDEV {
 
     TX_RATE_WORD HTPhyMode; // the interface's own transmit setting
     TX_RATE_WORD MgmtTxRate;
+    u8 SupRate[12], SupRateLen; // units of 500 kbit/s; bit 7: a basic rate
+    u8 ExtRate[12], ExtRateLen;
+    u8 DesireRate[12]; // 0: end
     u8 bAutoTxRateSwitch;
     DESIRED_HT_PHY_INFO DesiredHtPhyInfo;
     u16 non_erp_sta; // stations that speak 802.11b alone

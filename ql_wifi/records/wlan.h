@@ -1,6 +1,7 @@
 // Configured and operating values of an interface.
 #pragma once
 
+#include "ql_wifi/records/capabilities.h"
 #include "ql_wifi/records/hdev.h"
 
 struct WDEV;
@@ -41,7 +42,7 @@ struct HT_OPER {
     u32 rts_len_thld;
 };
 struct HT_OP_STATUS {
-    u8 addht[22]; // body of the HT Operation element
+    HT_OPERATION addht;
     u16 non_gf_sta;
 };
 struct VHT_OPER {

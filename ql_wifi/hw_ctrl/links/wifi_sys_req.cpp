@@ -113,10 +113,9 @@ static void peer_up(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 // Worked out anew from the stations that are left, once a second.
 static void forget_protection(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    constexpr u8 HT_PROTECTION = 0x3;
     wdev->asked.ProtectModes = 0;
-    if (u8 *addht = wlan_operate_get_addht(wdev))
-        addht[2] &= u8(~HT_PROTECTION);
+    if (HT_OPERATION *addht = wlan_operate_get_addht(wdev))
+        addht->Info2 = addht->Info2 & ~HT_OP_PROTECTION;
     UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
     AsicUpdateProtect(pAd);
 }

@@ -118,21 +118,18 @@ static int freq_cfg_adjust(u8 ht_bw, u8 vht_bw, u8 *bw)
 
 static void operate_loader_bw(WLAN_OPERATE *op) { freq_cfg_adjust(op->ht.ht_bw, op->vht.vht_bw, &op->phy.bw); }
 
-// Byte 1 of the HT Operation element: the secondary channel's offset, and whether 40 MHz are in use.
-static constexpr u8 ADDHT_OFFSET = 0x3, ADDHT_STA_WIDTH = 0x4;
-
 static void operate_loader_ht_bw(WLAN_OPERATE *op)
 {
-    u8 &width = op->ht_status.addht[1];
-    width = u8((width & ~ADDHT_STA_WIDTH) | (op->ht.ht_bw ? ADDHT_STA_WIDTH : 0));
+    u8 &width = op->ht_status.addht.Info1;
+    width = u8((width & ~HT_OP_STA_WIDTH) | (op->ht.ht_bw ? HT_OP_STA_WIDTH : 0));
     operate_loader_bw(op);
 }
 
 static void store_ext_cha(WLAN_OPERATE *op, u8 ext_cha)
 {
-    u8 &offset = op->ht_status.addht[1];
+    u8 &offset = op->ht_status.addht.Info1;
     op->ht.ext_cha = ext_cha;
-    offset = u8((offset & ~ADDHT_OFFSET) | (ext_cha & ADDHT_OFFSET));
+    offset = u8((offset & ~HT_OP_OFFSET) | (ext_cha & HT_OP_OFFSET));
 }
 
 // --- configured --------------------------------------------------------------------------------------------------
@@ -283,7 +280,7 @@ void wlan_operate_set_prim_ch(WDEV *wdev, u8 channel)
     if (!wdev->wpf_op)
         return;
     wdev->wpf_op->phy.prim_ch = channel;
-    wdev->wpf_op->ht_status.addht[0] = channel;
+    wdev->wpf_op->ht_status.addht.Channel = channel;
 }
 
 u8 wlan_operate_get_ht_bw(const WDEV *wdev) { return get(wdev, OP_HT, &HT_OPER::ht_bw); }
@@ -359,7 +356,7 @@ int wlan_operate_set_rts_len_thld(WDEV *wdev, u32 bytes)
     return tell_rts_thld(wdev);
 }
 
-u8 *wlan_operate_get_addht(WDEV *wdev) { return wdev->wpf_op ? wdev->wpf_op->ht_status.addht : nullptr; }
+HT_OPERATION *wlan_operate_get_addht(WDEV *wdev) { return wdev->wpf_op ? &wdev->wpf_op->ht_status.addht : nullptr; }
 u16 wlan_operate_get_non_gf_sta(const WDEV *wdev) { return get(wdev, OP_STATUS, &HT_OP_STATUS::non_gf_sta); }
 void wlan_operate_set_non_gf_sta(WDEV *wdev, u16 stations)
 {

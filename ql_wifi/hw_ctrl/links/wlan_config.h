@@ -75,6 +75,6 @@ int wlan_operate_set_rts_pkt_thld(WDEV *, u8 packets);
 u32 wlan_operate_get_rts_len_thld(const WDEV *);
 int wlan_operate_set_rts_len_thld(WDEV *, u32 bytes);
 
-u8 *wlan_operate_get_addht(WDEV *); // the body of its HT Operation element; null without a slot
+HT_OPERATION *wlan_operate_get_addht(WDEV *); // null without a slot
 u16 wlan_operate_get_non_gf_sta(const WDEV *);
 void wlan_operate_set_non_gf_sta(WDEV *, u16 stations); // associated ones without greenfield support

@@ -16,7 +16,6 @@ constexpr u32 LOG_RA = 0x40;
 enum : u8 { RATES_CCK = 0x1, RATES_OFDM = 0x2, RATES_HT = 0x4, RATES_VHT = 0x8 }; // SupportRateMode
 constexpr u32 LEGACY_RATE_MAX = 12;
 
-enum : u16 { HT_CAP_LDPC = 1 << 0, HT_CAP_SGI40 = 1 << 6, HT_CAP_TX_STBC = 1 << 7, HT_CAP_RX_STBC = 3 << 8 };
 constexpr u32 CAP_WMM = 0x1, CAP_SGI20 = 0x10; // CapFlags
 
 constexpr u8 QAM256_PEER = 1, QAM256_WANTED = 2;

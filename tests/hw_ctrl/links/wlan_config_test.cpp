@@ -27,7 +27,7 @@ TEST(WlanConfig, TheOperatingWidthFollowsButNeverExceedsTheConfiguredOne)
         EXPECT_EQ(c.ht_result, wlan_operate_set_ht_bw(wdev, c.wish_ht));
         EXPECT_EQ(c.vht_result, wlan_operate_set_vht_bw(wdev, c.wish_vht));
         EXPECT_EQ(c.bw, wlan_operate_get_bw(wdev));
-        EXPECT_EQ(wlan_operate_get_ht_bw(wdev), wlan_operate_get_addht(wdev)[1] >> 2 & 1);
+        EXPECT_EQ(wlan_operate_get_ht_bw(wdev), wlan_operate_get_addht(wdev)->Info1 >> 2 & 1);
     }
 
     wlan_config_set_ht_bw_all(&radio.pAd->wpf_ctrl, HT_BW_40M);
@@ -46,7 +46,7 @@ TEST(WlanConfig, AnExtensionChannelIsSharedByThoseWhoUseIt)
     }
     const auto seen = [&](u32 slot) {
         return std::pair<int, int>(wlan_operate_get_ext_cha(radio.wdev(slot)),
-                                   wlan_operate_get_addht(radio.wdev(slot))[1] & 3);
+                                   wlan_operate_get_addht(radio.wdev(slot))->Info1 & 3);
     };
     const auto before = seen(2);
     wlan_config_set_ext_cha(radio.wdev(0), EXT_CHA_BELOW);

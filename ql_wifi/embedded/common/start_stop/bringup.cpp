@@ -115,9 +115,9 @@ static void announce_ba_capability(COMMON_CONFIG &cfg)
     const u32 density = field_get(cfg.BACapability, BA_CAP_MPDU_DENSITY);
     const u32 amsdu_size = field_get(cfg.BACapability, BA_CAP_AMSDU_SIZE);
     const u32 mimo_ps = field_get(cfg.BACapability, BA_CAP_MIMO_PS);
-    cfg.HtCapInfo[0] = u8(field_set(cfg.HtCapInfo[0], 0x0C, mimo_ps));
-    cfg.HtCapInfo[1] = u8(field_set(cfg.HtCapInfo[1], 0x08, amsdu_size));
-    cfg.HtCapParm = u8(field_set(cfg.HtCapParm, 0x1C, density));
+    HT_CAPABILITY &ht = cfg.HtCapability;
+    ht.Info = u16(field_set(field_set(ht.Info, HT_CAP_SMPS, mimo_ps), HT_CAP_AMSDU_SIZE, amsdu_size));
+    ht.Parm = u8(field_set(ht.Parm, HT_PARM_MPDU_DENSITY, density));
     cfg.DesiredHtPhy.MpduDensity = density & 7;
     cfg.DesiredHtPhy.AmsduSize = amsdu_size & 1;
     cfg.DesiredHtPhy.AmsduEnable = field_get(cfg.BACapability, BA_CAP_AMSDU_ENABLE) & 1;

@@ -1,0 +1,45 @@
+// The channels that may be used, and the power tables behind them.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+constexpr u32 MAX_CHANNEL_ENTRIES = 59;
+
+enum : u32 { // Flags of a channel
+    CHANNEL_PASSIVE_SCAN = 0x002,
+    CHANNEL_NO_EXT_ABOVE = 0x010,
+    CHANNEL_NO_EXT_BELOW = 0x020,
+    CHANNEL_40M_CAP = 0x040,
+    CHANNEL_80M_CAP = 0x080,
+    CHANNEL_160M_CAP = 0x100,
+};
+
+struct CHANNEL_ENTRY {
+    u16 NonOccupancy; // seconds that radar still keeps it closed
+    u8 Channel;
+    u8 bEffectedChannel; // another BSS would suffer from 40 MHz here
+    s8 Power, Power2;    // of both chain groups
+    u8 MaxTxPwr;         // dBm, as the Country element announces it
+    u8 DfsReq;           // radar has to be looked for
+    u8 PowerData[4];
+    u32 Flags; // CHANNEL_*
+};
+static_assert(sizeof(CHANNEL_ENTRY) == 16);
+
+struct CH_DESC { // neighbouring channels of a region; a list of them ends with FirstChannel 0
+    u8 FirstChannel;
+    u8 NumOfCh;
+    u8 ChannelProp; // becomes the entries' Flags
+};
+
+struct Channels {
+    CHANNEL_ENTRY TxPower[MAX_CHANNEL_ENTRIES];
+    CHANNEL_ENTRY ChannelList[MAX_CHANNEL_ENTRIES]; // 2.4 GHz first
+    u8 ChannelListNum;
+    u8 ChannelListNum2G;                  // also the index of the first 5 GHz entry
+    u8 ChannelListEnd5G;                  // and the one behind the last
+    const CH_DESC *pChDesc2G, *pChDesc5G; // of the regions in force
+    u8 CoexFallbackTo20;                  // another BSS made the 2.4 GHz BSSs give up 40 MHz,
+    u32 CoexFallbackTime;                 // at this tick
+    u8 DetectOverlappingPeriodicRound;    // rounds until overlapping BSSs are looked for again
+};
