@@ -16,6 +16,8 @@ enum : u8 { // UserSetDeviceInfo: texts that the profile gives
     WSC_USER_SERIAL_NUMBER = 0x10,
 };
 
+constexpr u32 WSC_IE_MAX = 512;
+
 struct WSC_DEV_INFO { // one side of an exchange; 16- and 32-bit fields as they travel
     u8 Version, Version2;
     u8 Uuid[16];
@@ -43,6 +45,11 @@ struct NDIS_802_11_SSID {
     char Ssid[SSID_LEN_MAX];
 };
 
+struct WSC_ELEMENT {
+    u16 ValueLen; // 0: none
+    u8 Value[WSC_IE_MAX];
+};
+
 struct WSC_CTRL {
     VSMP_ADAPTER *pAd;
     u32 WscConfMode; // WSC_ENROLLEE and so on; 0: off
@@ -55,6 +62,27 @@ struct WSC_CTRL {
     u32 WscEnrolleePinCode; // the interface's own
     u8 WscEnrolleePinCodeLen;
     WSC_REG_DATA RegData;
+
+    // The exchange that is under way.
+    u32 WscStatus, WscState;
+    u32 WscActionMode; // the role taken for the current message: WSC_ENROLLEE and so on
+    u8 bWscTrigger;    // started and not finished
+    u8 bConfWithoutTrigger, WscPinFailed;
+    u32 WscSelReg;          // an external registrar has selected this BSS
+    u8 EntryIfIdx;          // the BSS, or 0x20 | the link
+    u8 EntryAddr[ADDR_LEN]; // of the peer; zeros: none
+    u8 EapId, WscUseUPnP, EapMsgRunning, EapolRetryCount;
+    u8 bUPnPExchangeActive, bUPnPMsgTimerRunning, bUPnPMsgTimerPending;
+    u32 RegistrarID;
+    VSMP_TIMER UPnPMsgTimer;
+    u8 EapolTimerRunning, EapolTimerPending;
+    VSMP_TIMER EapolTimer;
+    u8 Wsc2MinsTimerRunning;
+    VSMP_TIMER Wsc2MinsTimer;
+    u8 M2DTimerRunning;
+    s32 M2DAckBalance;
+    VSMP_TIMER M2DTimer;
+    WSC_ELEMENT WscIEBeacon, WscIEProbeResp; // bodies, ready for the frames
 
     char WpaPsk[64]; // the passphrase to hand on
     u32 WpaPskLen;
@@ -72,6 +100,14 @@ struct WSC_CTRL {
     u32 SetupLockTime; // minutes
     u8 bWscFragment;
     u16 WscFragSize;
+    u8 ExtraType; // of WscExtraTlvData: 0 a text, else bytes
+    u8 *ExtraData;
+    u16 ExtraLen;
+    u8 bSetupLock, PinAttackCount;
+    u8 WscSetupLockTimerRunning, WscUpdatePortCfgTimerRunning;
+    VSMP_TIMER WscSetupLockTimer, WscUpdatePortCfgTimer;
+    u32 WscRxBufLen, WscTxBufLen;
+    u8 WscRxBuf[1600], WscTxBuf[1600]; // messages
 };
 
 struct ProtectedSetup {

@@ -1,7 +1,7 @@
 // Wi-Fi Protected Setup.
 #pragma once
 
-#include "ql_wifi/os/linux/types.h"
+#include "ql_wifi/records/wsc.h"
 
 struct VSMP_ADAPTER;
 
@@ -10,3 +10,6 @@ void WscThreadExit(VSMP_ADAPTER *);
 int WscApCliLinkDownById(VSMP_ADAPTER *, u8 link);
 void WscUUIDInit(VSMP_ADAPTER *, u32 apidx, u8 is_apcli);
 void WSC_HDR_BTN_Init(VSMP_ADAPTER *);
+
+// Version 2 lets a BSS switch it off; before that it is always there.
+inline bool wps_usable(const WSC_CTRL &wsc) { return wsc.bWpsEnable || !wsc.bEnableWpsV2; }

@@ -1,0 +1,42 @@
+// Bytes that came from outside. A view is cut, never trusted: what is not there reads as nothing or as 0.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+struct FrameView {
+    std::span<const u8> left;
+
+    bool has(u32 bytes) const { return left.size() >= bytes; }
+    u32 size() const { return u32(left.size()); }
+    u8 byte(u32 at) const { return at < left.size() ? left[at] : 0; }
+    u16 get_le16(u32 at) const { return u16(byte(at) | byte(at + 1) << 8); }
+    u16 get_be16(u32 at) const { return u16(byte(at) << 8 | byte(at + 1)); }
+    u32 get_be32(u32 at) const { return u32(get_be16(at)) << 16 | get_be16(at + 2); }
+
+    FrameView from(u32 at) const { return {at < left.size() ? left.subspan(at) : std::span<const u8>{}}; }
+    // The next bytes, which the view then no longer holds. Fewer than asked for: none, and nothing is left.
+    std::span<const u8> take(u32 bytes)
+    {
+        const std::span<const u8> taken = has(bytes) ? left.first(bytes) : std::span<const u8>{};
+        left = has(bytes) ? left.subspan(bytes) : std::span<const u8>{};
+        return taken;
+    }
+};
+
+struct FrameElement {
+    u8 id;
+    std::span<const u8> body;
+    std::span<const u8> whole; // id and length included
+    bool valid() const { return whole.size() >= 2; }
+};
+
+// The next element; not valid at the end, and for one that would run past it.
+inline FrameElement next_element(FrameView *view)
+{
+    if (!view->has(2) || !view->has(2u + view->left[1])) {
+        view->left = {};
+        return {};
+    }
+    const std::span<const u8> whole = view->take(2u + view->left[1]);
+    return {whole[0], whole.subspan(2), whole};
+}
