@@ -95,7 +95,7 @@ static constexpr COUNTRY_PROP kCountryProp[] = {
     {"ZW", RD_REGION_CE, 1},  {"EU", RD_REGION_CE, 1}, {"NA", RD_REGION_FCC, 0}, {"WO", RD_REGION_CE, 0},
 };
 static_assert(std::size(kCountryProp) == 120);
-const std::span<const COUNTRY_PROP> CountryProp = kCountryProp;
+constinit const std::span<const COUNTRY_PROP> CountryProp = kCountryProp;
 
 static constexpr COUNTRY kAllCountry[] = {
     {"DB", "Debug", 1, 7, 1, 5},
@@ -201,7 +201,7 @@ static constexpr COUNTRY kAllCountry[] = {
     {"ZW", "ZIMBABWE", 0, 0, 1, 1},
 };
 static_assert(std::size(kAllCountry) == 101);
-const std::span<const COUNTRY> allCountry = kAllCountry;
+constinit const std::span<const COUNTRY> allCountry = kAllCountry;
 
 static constexpr CH_HZ_ID kFrequencies[] = {
     {1, 2412},   {2, 2417},   {3, 2422},   {4, 2427},   {5, 2432},   {6, 2437},   {7, 2442},   {8, 2447},   {9, 2452},
@@ -214,4 +214,4 @@ static constexpr CH_HZ_ID kFrequencies[] = {
     {46, 5230},  {184, 4920}, {188, 4940}, {192, 4960}, {196, 4980}, {208, 5040}, {212, 5060}, {216, 5080},
 };
 static_assert(std::size(kFrequencies) == 71);
-const std::span<const CH_HZ_ID> CH_HZ_ID_MAP = kFrequencies;
+constinit const std::span<const CH_HZ_ID> CH_HZ_ID_MAP = kFrequencies;
