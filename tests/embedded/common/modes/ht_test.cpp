@@ -200,7 +200,7 @@ TEST_F(ModesTest, AVhtStationGetsTheWidthAndStreamsThatBothCanUse)
     } cases[] = {
         {VHT_BW_80M, VHT_CAP_SGI80, 1, 0xFFFA, rate_bits(0x19, 0, BW_80, 1, 0, MODE_VHT)},
         {VHT_BW_160M, VHT_CAP_SGI80, 1, 0xFFFA, rate_bits(0x19, 0, BW_80, 1, 0, MODE_VHT)},
-        {VHT_BW_160M, wide | VHT_CAP_SGI80, 1, 0xFFAA, rate_bits(0x39 - 0x10 - 1, 0, BW_160, 0, 0, MODE_VHT)},
+        {VHT_BW_160M, wide | VHT_CAP_SGI80, 1, 0xFFAA, rate_bits(0x28, 0, BW_160, 0, 0, MODE_VHT)},
         {VHT_BW_80M, 0, 0, 0xFFFC, rate_bits(0x07, 0, BW_40, 0, 0, MODE_VHT)},
         {VHT_BW_20_40M, wide, 1, 0xFFFD, rate_bits(0x08, 0, BW_40, 0, 0, MODE_VHT)},
     };
