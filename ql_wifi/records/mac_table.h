@@ -59,8 +59,12 @@ struct MAC_TABLE_ENTRY {
 
     // Security.
     SEC_CONFIG SecConfig;
-    u32 PMKIDCacheIdx, PrivacyFilter;
+    u32 PMKIDCacheIdx; // PMKID_CACHE_NONE
+    u32 PrivacyFilter;
     u8 MicFailFlag;
+    u8 EnqueueEapolStartTimerRunning; // Start4WayTimer is armed. 1: its PMK was cached, 2: it has to log in
+    u32 HandshakeRunning;
+    u8 RsnIe[255], RsnIeLen; // the whole element of its association request; 0: none
 
     // How long it may stay.
     u32 AssocTimeout, StaIdleTimeout, ConnectSeconds;
