@@ -17,6 +17,11 @@ enum class FrameKind : u8 { // subtypes of management frames
     ProbeReq = 4,
     ProbeRsp = 5,
     Beacon = 8,
+    Disassoc = 10,
+    Auth = 11,
+    Deauth = 12,
+    Action = 13,
+    ActionNoAck = 14,
 };
 
 struct FrameContext {
@@ -29,6 +34,18 @@ struct FrameContext {
 
 // Writes the whole element, header included, and returns its length; 0 where it doesn't fit: nothing is written.
 using ElementWriter = u32 (*)(const FrameContext &, std::span<u8> room);
+
+// One element of a plain body.
+template <Wire Body>
+u32 put_element(std::span<u8> room, u8 id, const Body &body)
+{
+    if (room.size() < 2 + sizeof body)
+        return 0;
+    room[0] = id;
+    room[1] = sizeof body;
+    __builtin_memcpy(&room[2], &body, sizeof body);
+    return 2 + sizeof body;
+}
 
 struct ElementRow {
     bool (*wanted)(const FrameContext &); // null: always
