@@ -234,7 +234,12 @@ Chip::Chip(Options options) : in(std::make_unique<Inside>())
     firmware = std::make_unique<Firmware>(*this);
 }
 
-Chip::~Chip() { kern::event_cancel(in->event); }
+Chip::~Chip()
+{
+    kern::event_cancel(in->event);
+    for (const std::string &why : complaints)
+        unread_complaint(why);
+}
 
 void Chip::plugged(kern::Bus &bus) { in->bus = &bus; }
 

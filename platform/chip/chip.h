@@ -26,6 +26,9 @@ struct Options {
     bool efuse_blank = false; // a card whose eFuse holds no image
 };
 
+// Told of each complaint that nobody has read when its chip goes.
+inline void (*unread_complaint)(const std::string &) = [](const std::string &) {};
+
 class Firmware;   // firmware.h: commands, events, download, records
 class DataPath;   // data_path.h: frames and their tokens
 class HostDma;    // host_dma.h: the rings
@@ -92,7 +95,7 @@ class Chip final : public kern::Card {
 
     // The driver broke a rule of the hardware.
     void complain(const std::string &why, bool fatal = true);
-    std::vector<std::string> complaints;
+    std::vector<std::string> complaints; // whoever expected them clears the list
 
     State state{};
     std::unique_ptr<Firmware> firmware;

@@ -388,9 +388,10 @@ struct DataPath::Inside {
     }
 
     // --- up ------------------------------------------------------------------------------------------
+    enum Part : u32 { LAST = 1, MIDDLE, FIRST }; // of an A-MSDU; one alone is a first one
     struct Heard {
         u32 station = NOBODY, own_mac = NO_OWN_MAC;
-        u32 header_length = 0, tid = 0, part = 0; // part: place in an A-MSDU
+        u32 header_length = 0, tid = 0, part = 0; // part: 0 outside an A-MSDU
         u32 flags = 0;                            // of word 2
         const u8 *translated = nullptr;           // the 16 bytes that stand for the 802.11 header
     };
@@ -490,15 +491,15 @@ struct DataPath::Inside {
             return body.size() >= 8 && bridge(n, destination, source, body, how, radio, frame.data() + 4);
 
         // Each part begins with its own addresses and length, and is filled up to a multiple of four.
-        for (how.part = 1; body.size() > 14; how.part = 2) {
+        for (how.part = FIRST; body.size() > 14; how.part = MIDDLE) {
             const std::size_t length = getNet16(&body[12]), whole = 14 + length, next = (whole + 3) & ~std::size_t(3);
             if (length < 8 || whole > body.size())
-                return how.part != 1;
+                return how.part != FIRST;
             const bool last = next + 14 >= body.size();
-            if (last)
-                how.part = 3;
+            if (last && how.part != FIRST)
+                how.part = LAST;
             if (!bridge(n, &body[0], &body[6], body.subspan(14, length), how, radio, frame.data() + 4))
-                return how.part != 1;
+                return how.part != FIRST;
             if (last)
                 break;
             body = body.subspan(next);

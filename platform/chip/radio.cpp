@@ -17,14 +17,17 @@ Reply noBand(Firmware &fw, const Command &command, u8 band) { return refuse(fw, 
 
 Reply powerState(Firmware &fw, const Command &command)
 {
+    constexpr u8 both = 2;
     const u8 kind = command.byte(0), wanted = command.byte(1), band = command.byte(20);
-    if (band >= 2)
+    if (band > both)
         return noBand(fw, command, band);
     if (kind != 5)
         return {};
     if (wanted != 1 && wanted != 2)
         return refuse(fw, command, text("radio state %u", wanted));
-    fw.chip.state.bands[band].on = wanted == 2;
+    for (u8 i = 0; i < both; i++)
+        if (band == i || band == both)
+            fw.chip.state.bands[i].on = wanted == 2;
     fw.chip.data->wake();
     return {};
 }

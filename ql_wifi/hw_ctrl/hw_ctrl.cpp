@@ -11,7 +11,6 @@
 #include <algorithm>
 
 static constexpr u32 DEFAULT_WAIT_MS = 100;
-static constexpr u32 RECOVERY_WAIT_MS = 3000;
 
 // The arrays of each request type, in the order that the statistics list them.
 static HWCTRL_TABLE_ROW *const HwCmdTable[HWCMD_TYPE_END][2] = {
@@ -255,20 +254,6 @@ int request_too_short(const HWCTRL_REQ *req, u32 expected)
 }
 
 // --- the thread --------------------------------------------------------------------------------------------------
-// The firmware refuses every command while the chip recovers from an error, and no handler learns that its own was:
-// requests wait until it is over. A chip that does not come back in time keeps nobody waiting any longer.
-static void outlast_recovery(VSMP_ADAPTER *pAd)
-{
-    HWCTRL_BLOCK &ctl = pAd->HwCtrl;
-    const u32 limit = VSMPMsecsToJiffies(RECOVERY_WAIT_MS);
-    while (IsStopingPdma(&pAd->SerCurStat) && ctl.QueueState == HWCTRL_QUEUE_RUNNING &&
-           !flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST)) {
-        const u32 spent = VSMP_GetCurrentSystemTick(nullptr) - ctl.SerStart;
-        if (spent >= limit || !wait_for_completion_timeout(ctl.SerOver, limit - spent))
-            return;
-    }
-}
-
 static void run_flags(VSMP_ADAPTER *pAd)
 {
     HWCTRL_BLOCK &ctl = pAd->HwCtrl;
@@ -420,7 +405,7 @@ void HwCtrlExit(VSMP_ADAPTER *pAd)
         ctl.QueueState = HWCTRL_QUEUE_EXIT;
     }
     ser_exit(pAd);
-    complete(ctl.SerOver); // for a thread that keeps its queue over a recovery
+    complete(ctl.SerOver); // for whoever outlasts a recovery
     if (ctl.HwCtrlTask.kthread_task)
         VsmpOSTaskKill(&ctl.HwCtrlTask);
 

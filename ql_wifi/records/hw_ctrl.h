@@ -144,7 +144,7 @@ struct HWCTRL_BLOCK {
     u32 SerEvent;
     u32 SerTime[8];     // us
     u32 SerStart;       // tick at which the chip left the idle state
-    Completion SerOver; // signalled for the thread that keeps its queue meanwhile
+    Completion SerOver; // signalled for those who wait meanwhile; each wakes the next
 };
 
 // --- what handlers know --------------------------------------------------------------------------------------------

@@ -241,6 +241,17 @@ int cut_through_tx_flow_block(CT_CTRL_BLOCK *pCtCtrl, NetDevice *dev, u8 bits, u
     return result;
 }
 
+void cut_through_forget_device(CT_CTRL_BLOCK *pCtCtrl, const NetDevice *dev)
+{
+    BhOff guard;
+    for (ListLink &list : pCtCtrl->tx_block_list)
+        for (TX_BLOCK_DEV &stopped : ListEach<&TX_BLOCK_DEV::list>(&list))
+            if (stopped.dev == dev) {
+                list_del(&stopped.list);
+                os_free_mem(&stopped);
+            }
+}
+
 void cut_through_tx_resume(CT_CTRL_BLOCK *pCtCtrl)
 {
     const CT_TOKEN_LIST *list = list_of(pCtCtrl->TxTokenQue);
