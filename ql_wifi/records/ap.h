@@ -120,6 +120,8 @@ struct AP_CFG {
     u8 ErpIeContent;
     u32 LegacyBssSeenTime, NonHtBssSeenTime; // ticks; 0: never
 
+    PMKID_CACHE_ENTRY PMKIDCache[MAX_PMKID_CACHE]; // of all BSSs
+
     // TKIP counter-measures.
     VSMP_TIMER CMTimer;
     u8 CMTimerRunning, CmAssocBlocked;

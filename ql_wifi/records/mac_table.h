@@ -2,6 +2,7 @@
 #pragma once
 
 #include "ql_wifi/records/adapter_flags.h"
+#include "ql_wifi/records/capabilities.h"
 #include "ql_wifi/records/hdev.h"
 #include "ql_wifi/records/rate_adapt.h"
 #include "ql_wifi/records/security.h"
@@ -21,13 +22,6 @@ enum : u32 { // EntryType
 enum : u32 { SST_NOT_AUTH = 0, SST_AUTH = 1, SST_ASSOC = 2 };
 
 constexpr u32 CLI_IDX_NONE = 255;
-
-enum : u32 { // CapFlags: what a peer can do
-    STA_CAP_WMM = 0x1,
-    STA_CAP_RDG = 0x200,
-    STA_CAP_HT = 0x4000000,
-    STA_CAP_VHT = 0x8000000,
-};
 
 struct VENDOR_CAP { // from a peer's vendor elements
     u32 vn_cap, qlm_cap, ext_vendor_cap;
@@ -66,8 +60,12 @@ struct MAC_TABLE_ENTRY {
 
     // Security.
     SEC_CONFIG SecConfig;
-    u32 PMKIDCacheIdx, PrivacyFilter;
+    u32 PMKIDCacheIdx; // PMKID_CACHE_NONE
+    u32 PrivacyFilter;
     u8 MicFailFlag;
+    u8 EnqueueEapolStartTimerRunning; // Start4WayTimer is armed. 1: its PMK was cached, 2: it has to log in
+    u32 HandshakeRunning;
+    u8 RsnIe[255], RsnIeLen; // the whole element of its association request; 0: none
 
     // How long it may stay.
     u32 AssocTimeout, StaIdleTimeout, ConnectSeconds;
@@ -93,12 +91,15 @@ struct MAC_TABLE_ENTRY {
     VENDOR_CAP VendorCap;
     u8 MmpsMode; // 0 static, 1 dynamic, 3 off
     u8 MpduDensity, MaxRAmpduFactor;
+    u8 AMsduSize;  // 1: A-MSDUs up to 7935 bytes
+    u8 MaxMpduLen; // VHT: 0 up to 3895 bytes, 1 to 7991, 2 to 11454
     u16 HtCapInfo;
     u8 HtMcsSet[16];
     u32 HtTxBfCap;
     u32 VhtCapInfo;
     u16 VhtRxMcsMap, VhtTxMcsMap;
     u8 AmsduEnable;
+    u8 NdpaToken;        // of the next announcement that sounding begins with
     u8 LinkModeFlags[4]; // of an AP-client link
 
     // Block ack: index of each TID's session, 0 none.
