@@ -182,6 +182,7 @@ static void init_timers(VSMP_ADAPTER *pAd)
     MLME_STRUCT &mlme = pAd->Mlme;
     VSMPInitTimer(pAd, &mlme.PeriodicTimer, vsmp_timer<MlmePeriodicExecTimer>, pAd, TRUE);
     MlmePeriodicStart(pAd);
+    mlme.RxAntPath = pAd->Antenna & 0xF;
     VSMPInitTimer(pAd, &mlme.RxAntEvalTimer, vsmp_timer<AsicRxAntEvalTimeout>, pAd, FALSE);
     VSMPInitTimer(pAd, &mlme.APSDPeriodicTimer, vsmp_timer<APSDPeriodicExec>, pAd, TRUE);
     VSMPSetTimer(&mlme.APSDPeriodicTimer, APSD_PERIOD_MS);
