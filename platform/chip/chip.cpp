@@ -1,5 +1,6 @@
 #include "platform/chip/chip.h"
 
+#include "platform/chip/antenna.h"
 #include "platform/chip/data_path.h"
 #include "platform/chip/efuse.h"
 #include "platform/chip/firmware.h"
@@ -369,6 +370,8 @@ void Chip::later(u64 us, std::function<void()> run)
     std::push_heap(in->deeds.begin(), in->deeds.end());
     in->arm();
 }
+
+void Chip::listenTo(air::Medium &medium) { antenna = std::make_unique<Antenna>(*this, medium); }
 
 u64 Chip::now() const { return kern::now_us(); }
 

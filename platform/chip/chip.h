@@ -15,6 +15,10 @@
 #include <string>
 #include <vector>
 
+namespace air {
+class Medium;
+}
+
 namespace chip {
 
 enum class Down : u8 { Tx0, Tx1, Command, Download }; // rings that the host fills
@@ -35,6 +39,7 @@ class HostDma;    // host_dma.h: the rings
 struct MacTables; // mac_tables.h: stations, counters, gates, clock
 class Efuse;      // efuse.h: one-time memory, and the serial EEPROM beside the chip
 class Recovery;   // recovery.h: error recovery, started by a test
+class Antenna;    // antenna.h: the way to the air and back
 
 // What a test makes the chip do wrong, or otherwise.
 struct Settings {
@@ -90,6 +95,9 @@ class Chip final : public kern::Card {
     void later(u64 us, std::function<void()>);
     u64 now() const; // µs
 
+    // What the chip sends leaves to the air, and what it hears there comes up. Until the chip's end.
+    void listenTo(air::Medium &);
+
     // The watchdog of the N9 processor: back to ROM, and the firmware owns the chip again.
     void watchdogReset();
 
@@ -104,6 +112,7 @@ class Chip final : public kern::Card {
     std::unique_ptr<MacTables> mac;
     std::unique_ptr<Efuse> efuse;
     std::unique_ptr<Recovery> recovery;
+    std::unique_ptr<Antenna> antenna; // none: a card in an empty world
     Settings settings;
 
     // --- settings of a test ----------------------------------------------------------------------------
