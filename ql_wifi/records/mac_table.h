@@ -71,7 +71,10 @@ struct MAC_TABLE_ENTRY {
     u32 LifeCheckCount;
     u16 KeepAliveCount;
     u32 AvgTxCount, AvgTxBytes, AvgRxBytes; // of the last seconds
-    u8 HTC_AAD_OM_CountDown;                // seconds in which a broken HT control field is forgiven
+    // Frames with an HT control field that the chip fails to decipher: then it is to leave that field out.
+    u32 HTC_ICVErrCnt;
+    u8 HTC_AAD_OM_Force, HTC_AAD_OM_Freeze; // the chip was told; one was deciphered, so all is well
+    u8 HTC_AAD_OM_CountDown;                // seconds until failures count again
     u32 Activity;                           // seconds since a repeater client sent: an idle one is given up
 
     // Protected setup.
