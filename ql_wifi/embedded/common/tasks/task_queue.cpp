@@ -15,6 +15,8 @@ void serve_until_stopped(void *argument, void (*serve)(VSMP_ADAPTER *))
 {
     VSMP_OS_TASK *task = static_cast<VSMP_OS_TASK *>(argument);
     VSMP_ADAPTER *pAd = task->owner;
+    if (!pAd)
+        return;
 
     VsmpOSTaskCustomize(task);
     s32 status;
