@@ -1,5 +1,6 @@
 #include "ql_wifi/hw_ctrl/hw_ctrl.h"
 
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/tasks/task_queue.h"
 #include "ql_wifi/hw_ctrl/access/ser.h"
 #include "ql_wifi/os/linux/lock.h"
@@ -402,4 +403,5 @@ int Show_HwCtrlStatistic_Proc(VSMP_ADAPTER *pAd, char *)
     return TRUE;
 }
 
-const PRIV_CMD_ENTRY hw_ctrl_show_cmds[] = {{"hwctrl", Show_HwCtrlStatistic_Proc}, {}};
+static constexpr PRIV_CMD_ENTRY kShow[] = {{"hwctrl", Show_HwCtrlStatistic_Proc}};
+const COMMAND_FILE hw_ctrl_cmds{.show = kShow};
