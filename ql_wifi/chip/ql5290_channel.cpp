@@ -23,7 +23,7 @@ constexpr s8 kBackOffs[3][BF_BACKOFF_NUM] = {
 
 void send_bf_backoff(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
 {
-    const u8 is_5g = cfg.Channel_Band || cfg.ControlChannel > 14;
+    const u8 is_5g = cfg.Channel_Band || is_5g_channel(cfg.ControlChannel);
     u8 bounds[3] = {}; // for 4, 3 and 2 transmit paths; they stay 0 where the file has no row for the channel
     ql_FillBFBackoff(pAd, cfg.ControlChannel, is_5g, bounds);
     for (u32 i = 0; i < std::size(bounds); i++)

@@ -504,11 +504,16 @@ static void radio_off_by(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     OS_HANDLE *os = pAd->OS_Handle;
     const u8 before = os->ioctl_if;
+    const u16 type_before = os->ioctl_if_type;
+    const u16 type = wdev->func_idx ? IOCTL_IF_TYPE_MBSS : IOCTL_IF_TYPE_MAIN;
     os->ioctl_if = wdev->func_idx;
+    os->ioctl_if_type = type;
     char off[] = "0";
     Set_RadioOn_Proc(pAd, off);
-    if (os->ioctl_if == wdev->func_idx)
-        os->ioctl_if = before;
+    if (os->ioctl_if != wdev->func_idx || os->ioctl_if_type != type)
+        return;
+    os->ioctl_if = before;
+    os->ioctl_if_type = type_before;
 }
 
 static int thermal_radio_off(VSMP_ADAPTER *pAd, CMDQ_ELEM *)

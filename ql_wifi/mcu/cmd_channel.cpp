@@ -151,7 +151,7 @@ static u8 power_drop(u32 percentage)
     return 0;
 }
 
-static bool is_5g(const CHANNEL_SWITCH_CFG &cfg) { return cfg.Channel_Band || cfg.ControlChannel > 14; }
+static bool is_5g(const CHANNEL_SWITCH_CFG &cfg) { return cfg.Channel_Band || is_5g_channel(cfg.ControlChannel); }
 
 static bool has_centre(const char *name, u8 central_channel)
 {
@@ -310,5 +310,5 @@ int CmdChPrivilege(VSMP_ADAPTER *pAd, u8 request, u8 control_channel, u8 central
                     ChPrivilege{.request = request,
                                 .control_channel = control_channel,
                                 .ext_cha = extension_side(control_channel, central_channel, bw),
-                                .band = u8(central_channel < 15 ? 1 : 2)});
+                                .band = u8(is_5g_channel(central_channel) ? 2 : 1)});
 }

@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/rings/cut_through.h"
 
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/transmit/fast_path.h"
 #include "ql_wifi/os/linux/dma.h"
 #include "ql_wifi/os/linux/lock.h"
@@ -476,7 +477,7 @@ int Set_CtLowWaterMark_Proc(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-const PRIV_CMD_ENTRY cut_through_set_cmds[] = {
+static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"CtLowWaterMark", Set_CtLowWaterMark_Proc},
-    {nullptr, nullptr},
 };
+const COMMAND_FILE cut_through_cmds{.set = kSet};

@@ -2,8 +2,8 @@
 // tokens or ring slots run short.
 #pragma once
 
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/records/cut_through.h"
+#include "ql_wifi/records/netdev.h"
 
 // Makes the control block with its tokens, the fast path's queues and its tasklet. TRUE, or FALSE with nothing made.
 int cut_through_init(CT_CTRL_BLOCK **, VSMP_ADAPTER *);
@@ -34,7 +34,6 @@ void cut_through_forget_device(CT_CTRL_BLOCK *, const NetDevice *); // which goe
 void dump_ct_token_list(CT_CTRL_BLOCK *, u32 type); // 1: TX, 2: RX
 
 int Set_CtLowWaterMark_Proc(VSMP_ADAPTER *, char *value);
-extern const PRIV_CMD_ENTRY cut_through_set_cmds[];
 
 inline bool tx_tokens_ready(const CT_CTRL_BLOCK *pCtCtrl)
 {
