@@ -3,8 +3,13 @@
 
 #include "ql_wifi/os/linux/types.h"
 
+struct WDEV;
+
 struct REPT_CLI_ENTRY {
-    u8 CliInUse, CliValid;
-    u8 RootWcid;          // the client's station entry
-    u8 FakeMac[ADDR_LEN]; // its address toward the root access point
+    u8 CliInUse, CliValid; // allocated; connected
+    u8 RootWcid;           // the client's station entry
+    u8 FakeMac[ADDR_LEN];  // its address toward the root access point
+    u8 CliIdx;
+    WDEV *wdev; // of its link
+    u32 CtrlState, SyncState, AuthState, AssocState;
 };

@@ -3,6 +3,7 @@
 
 #include "ql_wifi/os/linux/types.h"
 
+struct REPT_CLI_ENTRY;
 struct VSMP_ADAPTER;
 struct WDEV;
 
@@ -10,3 +11,5 @@ void RepeaterCtrlInit(VSMP_ADAPTER *);
 void RepeaterCtrlExit(VSMP_ADAPTER *);
 void VSMPInsertRepeaterEntry(VSMP_ADAPTER *, WDEV *, const u8 *addr);
 void VSMPRemoveRepeaterEntry(VSMP_ADAPTER *, u8 link, u8 cli_idx);
+// By its own address, or by that of the station behind it. Null: none.
+REPT_CLI_ENTRY *VSMPLookupRepeaterCliEntry(VSMP_ADAPTER *, u8 by_station, const u8 *addr, u8 take_lock);

@@ -17,6 +17,11 @@ enum class FrameKind : u8 { // subtypes of management frames
     ProbeReq = 4,
     ProbeRsp = 5,
     Beacon = 8,
+    Disassoc = 10,
+    Auth = 11,
+    Deauth = 12,
+    Action = 13,
+    ActionNoAck = 14,
 };
 
 struct FrameContext {

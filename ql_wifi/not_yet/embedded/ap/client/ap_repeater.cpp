@@ -4,3 +4,4 @@ void RepeaterCtrlInit(VSMP_ADAPTER *) {}
 void RepeaterCtrlExit(VSMP_ADAPTER *) {}
 void VSMPInsertRepeaterEntry(VSMP_ADAPTER *, WDEV *, const u8 *) {}
 void VSMPRemoveRepeaterEntry(VSMP_ADAPTER *, u8, u8) {}
+REPT_CLI_ENTRY *VSMPLookupRepeaterCliEntry(VSMP_ADAPTER *, u8, const u8 *, u8) { return nullptr; }

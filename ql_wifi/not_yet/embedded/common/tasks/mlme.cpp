@@ -11,5 +11,3 @@ int MlmeInit(VSMP_ADAPTER *pAd)
 void MlmeHalt(VSMP_ADAPTER *pAd) { flags_clear(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED); }
 s8 VSMPMaxRssi(VSMP_ADAPTER *, s8, s8, s8) { return 0; }
 s8 VSMPMinSnr(VSMP_ADAPTER *, s8, s8) { return 0; }
-void VSMPSuspendMsduTransmission(VSMP_ADAPTER *, WDEV *) {}
-void VSMPResumeMsduTransmission(VSMP_ADAPTER *, WDEV *) {}
