@@ -24,7 +24,10 @@ constexpr u32 CLI_IDX_NONE = 255;
 
 enum : u32 { // CapFlags: what a peer can do
     STA_CAP_WMM = 0x1,
+    STA_CAP_AGGREGATION = 0x2, // of several frames in one: a form of its own
+    STA_CAP_PIGGYBACK = 0x4,
     STA_CAP_RDG = 0x200,
+    STA_CAP_VENDOR_CHIP = 0x100000, // the former maker's
     STA_CAP_HT = 0x4000000,
     STA_CAP_VHT = 0x8000000,
 };
@@ -38,7 +41,7 @@ struct VENDOR_CAP { // from a peer's vendor elements
 struct MAC_TABLE_ENTRY {
     // What each frame asks.
     u32 EntryType;
-    u32 InUse;
+    u32 InUse; // the firmware may still know it
     WDEV *wdev;
     VSMP_ADAPTER *pAd;
     MAC_TABLE_ENTRY *pNext; // same hash chain
@@ -62,6 +65,7 @@ struct MAC_TABLE_ENTRY {
     u8 bssid[ADDR_LEN];
     u16 Aid;
     u32 ConnectionType; // CONN_TYPE_*
+    u8 Leaving;         // off its chain and no longer counted; the type stays until its agreements are taken down
 
     // Security.
     SEC_CONFIG SecConfig;

@@ -50,3 +50,5 @@ int APStartUpForMbss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
 }
 void APStartUpByRf(VSMP_ADAPTER *, u8) {}
 void APStopByRf(VSMP_ADAPTER *, u8) {}
+
+void ApUpdateCapabilityAndErpIe(VSMP_ADAPTER *, MBSS_ENTRY *) {}
