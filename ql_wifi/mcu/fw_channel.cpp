@@ -288,7 +288,7 @@ static void log_timeout(VSMP_ADAPTER *pAd, const CMD_MSG *msg, u32 wait_ms)
 static void look_for_card(VSMP_ADAPTER *pAd)
 {
     constexpr u32 nobody = 0xFFFFFFFF;
-    if (flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) || reg_read(pAd, REG_CHIP_ID) != nobody)
+    if (flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST) || reg_read(pAd, REG_CHIP_ID) != nobody)
         return;
     flags_set(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST);
     LOG(LOG_FW, LOG_ERROR, "%s: the card is gone", "DuvozSendCmdMsg");

@@ -80,6 +80,9 @@ struct APCLI_ENTRY {
     u8 UapsdCapable;
     DESIRED_TX_SETTING DesiredTxSetting;
     NET_COUNTERS counters;
+    u32 CtrlState, SyncState, AuthState, AssocState;
+    VSMP_TIMER ProbeTimer, AuthTimer, AssocTimer;
+    u32 BeaconTick, BeaconNow32; // when the root access point was heard last: ticks, and the clock's second
 };
 
 struct GREENAP_CTRL { // fewer receive chains while no station needs more
@@ -116,6 +119,8 @@ struct AP_CFG {
     u8 ErpIeContent;
     u32 LegacyBssSeenTime, NonHtBssSeenTime; // ticks; 0: never
 
+    PMKID_CACHE_ENTRY PMKIDCache[MAX_PMKID_CACHE]; // of all BSSs
+
     // TKIP counter-measures.
     VSMP_TIMER CMTimer;
     u8 CMTimerRunning, CmAssocBlocked;
@@ -129,6 +134,7 @@ struct AP_CFG {
     u32 StaIdleTimeout;
     u16 EntryLifeCheck;
     u8 RepeaterEnable, MACRepeaterOuiMode;
+    u8 ReptCliCount;  // repeater clients in use
     u8 ApCliUapsdSet; // the links have a setting of their own
 };
 

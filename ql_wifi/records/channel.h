@@ -41,5 +41,6 @@ struct Channels {
     const CH_DESC *pChDesc2G, *pChDesc5G; // of the regions in force
     u8 CoexFallbackTo20;                  // another BSS made the 2.4 GHz BSSs give up 40 MHz,
     u32 CoexFallbackTime;                 // at this tick
+    u8 RegulatoryClass[16];               // of a country's power rows; zeros: none
     u8 DetectOverlappingPeriodicRound;    // rounds until overlapping BSSs are looked for again
 };

@@ -25,7 +25,7 @@ enum : u32 { // phy_feature_flags
     PHY_CAP_5G = 0x0002,
     PHY_CAP_HT = 0x0010,
     PHY_CAP_VHT = 0x0020,
-    PHY_CAP_TXBF = 0x0200,
+    PHY_CAP_LDPC = 0x0200,
     PHY_CAP_BW160 = 0xC000,
 };
 

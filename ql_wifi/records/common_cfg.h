@@ -83,7 +83,7 @@ struct COMMON_CONFIG {
 
     u32 HtOperMode; // HT_OPER_*
     u8 TxBASize;    // frames of a transmit window - 1
-    u8 BADecline, HtDisallowTKIP, HtMimoPs;
+    u8 BADecline, HtDisallowTKIP, HtMimoPs, HtDisabled;
     u8 bForty_Mhz_Intolerant;
     u8 bBssCoexEnable, BssCoexApCntThr;
     // As in the Overlapping BSS Scan Parameters element.

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "ql_wifi/records/adapter_flags.h"
+#include "ql_wifi/records/capabilities.h"
 #include "ql_wifi/records/hdev.h"
 #include "ql_wifi/records/rate_adapt.h"
 #include "ql_wifi/records/security.h"
@@ -21,16 +22,6 @@ enum : u32 { // EntryType
 enum : u32 { SST_NOT_AUTH = 0, SST_AUTH = 1, SST_ASSOC = 2 };
 
 constexpr u32 CLI_IDX_NONE = 255;
-
-enum : u32 { // CapFlags: what a peer can do
-    STA_CAP_WMM = 0x1,
-    STA_CAP_AGGREGATION = 0x2, // of several frames in one: a form of its own
-    STA_CAP_PIGGYBACK = 0x4,
-    STA_CAP_RDG = 0x200,
-    STA_CAP_VENDOR_CHIP = 0x100000, // the former maker's
-    STA_CAP_HT = 0x4000000,
-    STA_CAP_VHT = 0x8000000,
-};
 
 struct VENDOR_CAP { // from a peer's vendor elements
     u32 vn_cap, qlm_cap, ext_vendor_cap;
@@ -69,15 +60,22 @@ struct MAC_TABLE_ENTRY {
 
     // Security.
     SEC_CONFIG SecConfig;
-    u32 PMKIDCacheIdx, PrivacyFilter;
+    u32 PMKIDCacheIdx; // PMKID_CACHE_NONE
+    u32 PrivacyFilter;
     u8 MicFailFlag;
+    u8 EnqueueEapolStartTimerRunning; // Start4WayTimer is armed. 1: its PMK was cached, 2: it has to log in
+    u32 HandshakeRunning;
+    u8 RsnIe[255], RsnIeLen; // the whole element of its association request; 0: none
 
     // How long it may stay.
     u32 AssocTimeout, StaIdleTimeout, ConnectSeconds;
     u32 LifeCheckCount;
     u16 KeepAliveCount;
     u32 AvgTxCount, AvgTxBytes, AvgRxBytes; // of the last seconds
-    u8 HTC_AAD_OM_CountDown;                // seconds in which a broken HT control field is forgiven
+    // Frames with an HT control field that the chip fails to decipher: then it is to leave that field out.
+    u32 HTC_ICVErrCnt;
+    u8 HTC_AAD_OM_Force, HTC_AAD_OM_Freeze; // the chip was told; one was deciphered, so all is well
+    u8 HTC_AAD_OM_CountDown;                // seconds until failures count again
     u32 Activity;                           // seconds since a repeater client sent: an idle one is given up
 
     // Protected setup.
@@ -93,12 +91,15 @@ struct MAC_TABLE_ENTRY {
     VENDOR_CAP VendorCap;
     u8 MmpsMode; // 0 static, 1 dynamic, 3 off
     u8 MpduDensity, MaxRAmpduFactor;
+    u8 AMsduSize;  // 1: A-MSDUs up to 7935 bytes
+    u8 MaxMpduLen; // VHT: 0 up to 3895 bytes, 1 to 7991, 2 to 11454
     u16 HtCapInfo;
     u8 HtMcsSet[16];
     u32 HtTxBfCap;
     u32 VhtCapInfo;
     u16 VhtRxMcsMap, VhtTxMcsMap;
     u8 AmsduEnable;
+    u8 NdpaToken;        // of the next announcement that sounding begins with
     u8 LinkModeFlags[4]; // of an AP-client link
 
     // Block ack: index of each TID's session, 0 none.

@@ -54,6 +54,8 @@ struct MacCounters {
     u64 RxFrameCnt, RxByteCnt;
     u32 OneSecRxFrameCnt, OneSecRxByteCnt;
     u32 RxErrorCnt;
+    u32 RxHWLookupWcidMismatchCount[HDEV_BAND_NUM]; // frames that came under another station's WCID
+    u32 RxIcvErrorCount[HDEV_BAND_NUM];
     u8 ChannelQuality;
     s8 AvgRssi[4], LastRssi[4], AvgSnr[2];
 };

@@ -55,24 +55,35 @@ enum : u32 { // of AP_SYNC_STATE_MACHINE
 };
 enum : u32 { AP_SYNC_ST_IDLE = 0, AP_SYNC_ST_SCANNING = 1, AP_SYNC_ST_NUM = 2 };
 enum : u32 { WPA_MSG_NUM = 5 }; // of WPA_STATE_MACHINE
+enum : u32 { WSC_MSG_FIRST = 34, WSC_MSG_NUM = 3 };
+// Client links and repeater clients share one machine of each kind; each has states of its own.
+enum : u32 { APCLI_AUTH_CELLS = 3 * 5, APCLI_ASSOC_CELLS = 2 * 5, APCLI_SYNC_CELLS = 2 * 4, APCLI_CTRL_CELLS = 7 * 14 };
+enum : u32 { APCLI_SYNC_MSG_PEER_PROBE_RSP = 1 }; // of APCLI_SYNC_STATE_MACHINE
+
+constexpr u32 REPT_PRIV_BASE = 64; // Priv of repeater client 0; below it are the links
 
 struct MLME_STRUCT {
     MLME_QUEUE Queue;
     u8 bRunning; // the dispatcher is at work
     u32 ShiftReg;
 
-    STATE_MACHINE ActMachine, ApAssocMachine, ApAuthMachine, ApSyncMachine, WpaMachine;
+    STATE_MACHINE ActMachine, ApAssocMachine, ApAuthMachine, ApSyncMachine, WpaMachine, WscMachine;
+    STATE_MACHINE ApCliAuthMachine, ApCliAssocMachine, ApCliSyncMachine, ApCliCtrlMachine;
+    STATE_MACHINE BgndScanMachine, DfsMachine, AutoChSelMachine; // their owners bring tables and start them
     STATE_MACHINE_FUNC ActFunc[ACT_MSG_NUM];
     STATE_MACHINE_FUNC ApAssocFunc[AP_ASSOC_MSG_NUM];
     STATE_MACHINE_FUNC ApAuthFunc[AP_AUTH_MSG_NUM];
     STATE_MACHINE_FUNC ApSyncFunc[u32(AP_SYNC_ST_NUM) * u32(AP_SYNC_MSG_NUM)];
-    STATE_MACHINE_FUNC WpaFunc[WPA_MSG_NUM];
+    STATE_MACHINE_FUNC WpaFunc[WPA_MSG_NUM], WscFunc[WSC_MSG_NUM];
+    STATE_MACHINE_FUNC ApCliAuthFunc[APCLI_AUTH_CELLS], ApCliAssocFunc[APCLI_ASSOC_CELLS];
+    STATE_MACHINE_FUNC ApCliSyncFunc[APCLI_SYNC_CELLS], ApCliCtrlFunc[APCLI_CTRL_CELLS];
 
     VSMP_TIMER PeriodicTimer;     // every 100 ms
     VSMP_TIMER APSDPeriodicTimer; // every 50 ms
     VSMP_TIMER RxAntEvalTimer;
-    u32 PeriodicRound;       // ticks of 100 ms that ran
-    u32 OneSecPeriodicRound; // and seconds
+    VSMP_TIMER QuickResponseTimer; // of the driver's own rate adaptation
+    u32 PeriodicRound;             // ticks of 100 ms that ran
+    u32 OneSecPeriodicRound;       // and seconds
     u32 Now32;
     u8 RxAntEvalEnable;
 };

@@ -45,9 +45,63 @@ enum : u32 {
 }; // RekeyMethod: by seconds, by thousands of packets
 enum : u8 { PORT_SECURED = 1, PORT_NOT_SECURED = 2 };
 
+enum : u32 { // kinds of AuthMode
+    AKM_KIND_8021X = AKM_WPA1WPA2,
+    AKM_KIND_PSK = AKM_WPAPSKWPA2PSK,
+    AKM_KIND_WPA = AKM_KIND_8021X | AKM_KIND_PSK | AKM_WPANONE | AKM_WPA2_SHA256 | AKM_WPA2PSK_SHA256,
+    AKM_KIND_RSN = AKM_WPA2 | AKM_WPA2PSK,
+};
+
 struct SEC_WEP_KEY {
     u8 Key[80];
     u8 KeyLen;
+};
+
+enum : u8 { // WpaState: how far a peer is
+    WPA_STATE_NONE = 0,
+    WPA_STATE_HS_TIMEOUT = 3,
+    WPA_STATE_REAUTH = 4,
+    WPA_STATE_AUTHENTICATING = 5,
+    WPA_STATE_EAP_SUCCESS = 6,
+    WPA_STATE_PMK_READY = 7,
+    WPA_STATE_MSG1_SENT = 8,
+    WPA_STATE_PTK_NEGOTIATING = 9,
+    WPA_STATE_PTK_DONE = 10,
+};
+enum : u8 { GROUP_KEY_STATE_NONE = 0, GROUP_KEY_STATE_DONE = 1, GROUP_KEY_STATE_FAILED = 2 };
+enum : u8 { // MsgType
+    EAPOL_PAIR_MSG_1 = 1,
+    EAPOL_PAIR_MSG_2 = 2,
+    EAPOL_PAIR_MSG_3 = 3,
+    EAPOL_PAIR_MSG_4 = 4,
+    EAPOL_GROUP_MSG_1 = 5,
+    EAPOL_GROUP_MSG_2 = 6,
+};
+
+// An EAPOL-Key frame up to its key data.
+struct EapolKey {
+    u8 Version, Type; // EAPOL_PACKET_KEY
+    be16 BodyLen;     // all that follows
+    u8 Descriptor;    // EAPOL_KEY_DESC_*
+    be16 KeyInfo;     // KEY_INFO_*
+    be16 KeyLen;
+    u8 ReplayCounter[8], Nonce[32], Iv[16], Rsc[8], KeyId[8], Mic[16];
+    be16 DataLen;
+};
+WIRE_SIZE(EapolKey, 99);
+
+enum : u8 { EAPOL_KEY_DESC_RSN = 2, EAPOL_KEY_DESC_RSN_LATER = 3, EAPOL_KEY_DESC_WPA = 254 };
+enum : u16 { // KeyInfo
+    KEY_INFO_VERSION = 0x7,
+    KEY_INFO_PAIRWISE = 0x8,
+    KEY_INFO_INDEX = 0x30,
+    KEY_INFO_INSTALL = 0x40,
+    KEY_INFO_ACK = 0x80,
+    KEY_INFO_MIC = 0x100,
+    KEY_INFO_SECURE = 0x200,
+    KEY_INFO_ERROR = 0x400,
+    KEY_INFO_REQUEST = 0x800,
+    KEY_INFO_ENCRYPTED = 0x1000,
 };
 
 struct SEC_HANDSHAKE {
@@ -85,11 +139,15 @@ struct RADIUS_SRV_INFO {
 struct SEC_CONFIG {
     u32 AuthMode; // AKM_*
     SEC_WEP_KEY WepKey[4];
+    u8 WepIv[4][3];     // each key's counter
     u32 PairwiseCipher; // CIPHER_*
     u8 DefaultKeyId;    // 0 to 3; for a peer its pairwise key index
     char PSK[65];
     u8 PMK[32];
-    u8 PTK[64];
+    u8 PTK[64];          // KCK, KEK, TK, MIC keys of authenticator and supplicant
+    u8 CandidatePTK[64]; // of the nonces just received: becomes the PTK when a MIC has proved it
+    u8 HasCandidatePTK;
+    u8 InstalledTK[32], HasInstalledTK; // what the hardware has: the same key once more would restart its numbers
     u32 GroupCipher;
     u8 GroupKeyId;
     u8 GMK[32];
@@ -97,6 +155,9 @@ struct SEC_CONFIG {
     u32 RekeyMethod, RekeyInterval;
     u32 RekeyCountDown;
     u8 IsRekeying;
+    VSMP_TIMER GroupRekeyTimer; // every second, of a BSS
+    u8 GtkInstalled;            // the hardware has GTK; of a link's root access point too
+    u8 GtkInstallDelay;         // ticks of that timer until it gets it
     VSMP_TIMER Start4WayTimer, Start2WayTimer;
     SEC_HANDSHAKE Handshake;
     u32 BssIdx;
@@ -117,6 +178,17 @@ struct SEC_CONFIG {
     u32 RSNE_Type[2]; // 0: none, 1: WPA, 2: RSN
     u8 RSNE_EID[2], RSNE_Len[2];
     u8 RSNE_Content[2][255];
+};
+
+constexpr u32 MAX_PMKID_CACHE = 128;
+constexpr u32 PMKID_CACHE_NONE = 255; // PMKIDCacheIdx
+
+struct PMKID_CACHE_ENTRY { // a station that need not log in again
+    u8 BssIndex;
+    u8 MAC[ADDR_LEN];
+    u8 PMKID[16], PMK[32];
+    u32 AddTime; // ticks
+    u8 Valid;
 };
 
 enum : u32 {

@@ -110,6 +110,9 @@ struct WSC_CTRL {
     u8 WscRxBuf[1600], WscTxBuf[1600]; // messages
 };
 
+struct MLME_QUEUE_ELEM;
+
 struct ProtectedSetup {
     u8 WscHdrPshBtnCnt;
+    MLME_QUEUE_ELEM *pWscElem; // the message that its task works on next; null: there is no task
 };

@@ -3,6 +3,7 @@
 
 #include "ql_wifi/os/linux/types.h"
 
+struct RX_BLK;
 struct VSMP_ADAPTER;
 
 int vsmp_ate_init(VSMP_ADAPTER *);
@@ -11,6 +12,7 @@ bool ate_running(const VSMP_ADAPTER *); // normal traffic rests meanwhile
 void VSMPCfgTssiGainFromEEPROM(VSMP_ADAPTER *);
 
 int QL_ATETxControl(VSMP_ADAPTER *, u32 band, NDIS_PACKET *); // counts a frame that left
+int QL_ATERxDoneHandle(VSMP_ADAPTER *, RX_BLK *);             // and one that came
 
 // What it learns of the receiver: a reported RX vector (RXV_ENTRY), or the MAC's counters.
 enum : u32 { ATE_RX_STAT_VECTOR = 0, ATE_RX_STAT_MAC = 3 };

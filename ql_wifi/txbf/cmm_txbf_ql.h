@@ -11,6 +11,10 @@ int ql_AsicBfStaRecUpdate(VSMP_ADAPTER *, WDEV *, u8 bss_idx, u8 wcid);
 int ql_AsicBfStaRecRelease(VSMP_ADAPTER *, u8 bss_idx, u8 wcid);
 void ql_AsicClientBfCap(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 
+// Fill what the interface announces of beamforming. The condition is CommonCfg.ETxBfEnCond, or another for a frame.
+void ql_WrapSetETxBFCap(VSMP_ADAPTER *, const WDEV *, u32 condition, le32 *ht_txbf_cap);
+void ql_WrapSetVHTETxBFCap(VSMP_ADAPTER *, const WDEV *, u32 condition, le32 *vht_cap_info);
+
 // Starts or ends the periodic sounding of stations.
 int ql_Trigger_Sounding_Packet(VSMP_ADAPTER *, u8 enable, u32 period, u8 type, u8 mu_num, const u8 *wlan_idx);
 

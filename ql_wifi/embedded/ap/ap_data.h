@@ -19,3 +19,8 @@ int APRxFowardHandle(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *);
 // What a packet carries: its protocol into its marks, its priority and queue into the last two. FALSE: don't send it.
 int VSMPCheckEtherType(VSMP_ADAPTER *, NDIS_PACKET *, TR_ENTRY *, WDEV *, u8 *user_priority, u8 *que_idx);
 int VSMP_OffloadFillTxBlkInfo(VSMP_ADAPTER *, TX_BLK *); // 1: the block describes cur_pkt
+
+void APRxErrorHandle(VSMP_ADAPTER *, RX_BLK *); // a frame that was not deciphered
+// Power save is the firmware's: these tell it nothing new.
+u8 VsmpPsIndicate(VSMP_ADAPTER *, const u8 *addr, u8 wcid, u8 dozes); // what the station did before
+void VsmpHandleRxPsPoll(VSMP_ADAPTER *, const u8 *addr, u8 wcid, u8 wakes);

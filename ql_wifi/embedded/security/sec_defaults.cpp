@@ -6,7 +6,8 @@
 // The record lies in an interface that outlives a close, and its timers belong to whoever started them.
 void sec_defaults(SEC_CONFIG *sec)
 {
-    VSMP_TIMER *const timers[] = {&sec->Start4WayTimer, &sec->Start2WayTimer, &sec->Handshake.MsgRetryTimer,
+    VSMP_TIMER *const timers[] = {&sec->Start4WayTimer,      &sec->Start2WayTimer,
+                                  &sec->GroupRekeyTimer,     &sec->Handshake.MsgRetryTimer,
                                   &sec->PmfCfg.SAQueryTimer, &sec->PmfCfg.SAQueryConfirmTimer};
     VSMP_TIMER kept[std::size(timers)];
     for (u32 i = 0; i < std::size(timers); i++)

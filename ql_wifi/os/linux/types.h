@@ -44,6 +44,29 @@ using le16 = LittleEndian<u16>;
 using le32 = LittleEndian<u32>;
 using le64 = LittleEndian<u64>;
 
+// The same for what travels in network order.
+template <class T>
+struct BigEndian {
+    u8 byte[sizeof(T)];
+
+    BigEndian() = default;
+    constexpr BigEndian(T value) : byte{}
+    {
+        for (u32 i = 0; i < sizeof(T); i++)
+            byte[i] = u8(value >> 8 * (sizeof(T) - 1 - i));
+    }
+    constexpr operator T() const
+    {
+        T value = 0;
+        for (const u8 b : byte)
+            value = T(value << 8 | b);
+        return value;
+    }
+};
+using be16 = BigEndian<u16>;
+using be32 = BigEndian<u32>;
+using be64 = BigEndian<u64>;
+
 template <class P>
 concept Wire = std::is_trivially_copyable_v<P> && alignof(P) == 1;
 #define WIRE_SIZE(T, N) static_assert(Wire<T> && sizeof(T) == (N), #T " is not " #N " bytes")

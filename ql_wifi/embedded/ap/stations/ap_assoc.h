@@ -1,8 +1,8 @@
 // Associations with the access point.
 #pragma once
 
-#include "ql_wifi/os/linux/types.h"
+#include "ql_wifi/records/state_machine.h"
 
-struct VSMP_ADAPTER;
+void APAssocStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *, STATE_MACHINE_FUNC *table);
 
 void MbssKickOutStas(VSMP_ADAPTER *, u32 bss_idx, u16 reason); // every station of the BSS

@@ -11,6 +11,6 @@ void ba_timeout_flush(VSMP_ADAPTER *); // releases frames that waited too long; 
 int ba_reordering_resource_init(VSMP_ADAPTER *, u32 blocks); // TRUE or FALSE
 void ba_reordering_resource_release(VSMP_ADAPTER *);
 
-void BASessionTearDownALL(VSMP_ADAPTER *, u8 wcid); // of a station that goes
-
-void VSMP_BASetup(VSMP_ADAPTER *, TR_ENTRY *, u8 user_priority); // as originator
+void VSMP_BASetup(VSMP_ADAPTER *, TR_ENTRY *, u8 user_priority);        // as originator
+void BARecSessionTearDown(VSMP_ADAPTER *, u8 wcid, u8 tid, u8 passive); // passive: the peer ended it
+void BASessionTearDownALL(VSMP_ADAPTER *, u8 wcid);                     // of a station that goes

@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 
+#include "ql_wifi/embedded/common/channels/channel_tables.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/common/profile/profile_text.h"
 #include "ql_wifi/embedded/common/wps/wsc_pin.h"
@@ -129,9 +130,9 @@ int VS_CfgSetCountryRegion(VSMP_ADAPTER *pAd, const char *text, u8 band)
         return FALSE;
     }
 
-    const bool in_2g = (region >= 0 && region <= 7) || (region >= 31 && region <= 33);
-    const bool in_5g = region >= 0 && region <= 37;
-    if ((band == REGION_2G && in_2g) || (band == REGION_5G && in_5g)) {
+    const bool in_2g = band == REGION_2G && channels_of_region_2g(u32(region));
+    const bool in_5g = band == REGION_5G && channels_of_region_5g(u32(region));
+    if (in_2g || in_5g) {
         stored = u8(region);
         return TRUE;
     }

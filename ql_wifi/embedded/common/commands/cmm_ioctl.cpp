@@ -2,7 +2,7 @@
 
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
-#include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/hw_ctrl/access/chip_glue.h"

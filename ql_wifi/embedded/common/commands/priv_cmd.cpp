@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/ap/ap_cfg.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_pmf.h"
+#include "ql_wifi/embedded/common/channels/regulatory.h"
 #include "ql_wifi/embedded/common/commands/cmm_info.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_cmds.h"
 #include "ql_wifi/embedded/common/eeprom/efuse_cmds.h"
@@ -23,10 +24,7 @@ static const PRIV_CMD_ENTRY *const ap_set_cmd_tables[] = {
     cut_through_set_cmds, sec_set_cmds,  sec_pmf_set_cmds, ap_cfg_set_cmds, apcli_pmf_set_cmds,
 };
 static const PRIV_CMD_ENTRY *const ap_show_cmd_tables[] = {
-    cmm_info_show_cmds,
-    eeprom_show_cmds,
-    efuse_show_cmds,
-    hw_ctrl_show_cmds,
+    cmm_info_show_cmds, eeprom_show_cmds, efuse_show_cmds, hw_ctrl_show_cmds, regulatory_show_cmds,
 };
 // clang-format on
 

@@ -35,6 +35,18 @@ struct FrameContext {
 // Writes the whole element, header included, and returns its length; 0 where it doesn't fit: nothing is written.
 using ElementWriter = u32 (*)(const FrameContext &, std::span<u8> room);
 
+// One element of a plain body.
+template <Wire Body>
+u32 put_element(std::span<u8> room, u8 id, const Body &body)
+{
+    if (room.size() < 2 + sizeof body)
+        return 0;
+    room[0] = id;
+    room[1] = sizeof body;
+    __builtin_memcpy(&room[2], &body, sizeof body);
+    return 2 + sizeof body;
+}
+
 struct ElementRow {
     bool (*wanted)(const FrameContext &); // null: always
     ElementWriter write;

@@ -3,6 +3,8 @@
 
 #include "ql_wifi/os/linux/types.h"
 
+#include <span>
+
 struct FrameView {
     std::span<const u8> left;
 

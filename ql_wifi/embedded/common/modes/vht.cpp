@@ -1,30 +1,142 @@
 #include "ql_wifi/embedded/common/modes/vht.h"
 
-#include "ql_wifi/records/wlan.h"
+#include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/transmit/air_time.h"
+#include "ql_wifi/embedded/common/transmit/mgmt_tx.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/txbf/cmm_txbf_ql.h"
 
 #include <iterator>
-#include <span>
-
-struct CHANNEL_BLOCK {
-    u8 first, last, centre;
-};
-static constexpr CHANNEL_BLOCK k80MHz[] = {{36, 48, 42},    {52, 64, 58},    {100, 112, 106},
-                                           {116, 128, 122}, {132, 144, 138}, {149, 161, 155}};
-static constexpr CHANNEL_BLOCK k160MHz[] = {{36, 64, 50}, {100, 128, 114}};
-
-u8 vht_cent_ch_freq(u8 channel, u8 vht_bw)
-{
-    if (vht_bw == VHT_BW_20_40M)
-        return channel;
-    const auto blocks = vht_bw == VHT_BW_160M ? std::span<const CHANNEL_BLOCK>(k160MHz) : std::span(k80MHz);
-    for (const CHANNEL_BLOCK &block : blocks)
-        if (channel >= block.first && channel <= block.last)
-            return block.centre;
-    return channel;
-}
 
 const char *VhtBw2Str(u8 vht_bw)
 {
     constexpr const char *names[] = {"20/40", "80", "160", "80+80"};
     return vht_bw < std::size(names) ? names[vht_bw] : "invalid";
+}
+
+// --- blocks of 80 and 160 MHz ---------------------------------------------------------------------------------------
+static constexpr CHANNEL_BLOCK k80MHz[] = {{36, 48, 42},    {52, 64, 58},    {100, 112, 106},
+                                           {116, 128, 122}, {132, 144, 138}, {149, 161, 155}};
+static constexpr CHANNEL_BLOCK k160MHz[] = {{36, 64, 50}, {100, 128, 114}};
+
+std::span<const CHANNEL_BLOCK> get_ch_array(u8 width)
+{
+    if (width == BLOCK_160)
+        return k160MHz;
+    return width == BLOCK_80 ? std::span(k80MHz) : std::span<const CHANNEL_BLOCK>{};
+}
+
+static const CHANNEL_BLOCK *block_of(u8 channel, u8 width)
+{
+    for (const CHANNEL_BLOCK &block : get_ch_array(width))
+        if (channel >= block.first && channel <= block.last)
+            return &block;
+    return nullptr;
+}
+
+u8 vht_cent_ch_freq(u8 channel, u8 vht_bw)
+{
+    if (vht_bw == VHT_BW_20_40M)
+        return channel;
+    const CHANNEL_BLOCK *block = block_of(channel, vht_bw == VHT_BW_160M ? BLOCK_160 : BLOCK_80);
+    return block ? block->centre : channel;
+}
+
+int vht80_channel_group(const VSMP_ADAPTER *pAd, u8 channel)
+{
+    constexpr u8 region_number = 0x7F, centre_of_last = 138; // channel 144 is not open everywhere
+    const CHANNEL_BLOCK *block = block_of(channel, BLOCK_80);
+    if (!block || block->centre != centre_of_last)
+        return block ? TRUE : FALSE;
+    const u8 region = pAd->CommonCfg.CountryRegionABand & region_number;
+    const u8 domain = GetCountryRegionFromCountryCode(pAd);
+    const bool closed = (region >= 2 && region <= 4) || domain == RD_REGION_CE || domain == RD_REGION_JAP;
+    return closed ? FALSE : TRUE;
+}
+
+int vht160_channel_group(const VSMP_ADAPTER *, u8 channel) { return block_of(channel, BLOCK_160) ? TRUE : FALSE; }
+
+static u8 place_in_block(u8 centre, u8 primary, u8 width)
+{
+    if (centre == primary)
+        return 0;
+    for (const CHANNEL_BLOCK &block : get_ch_array(width)) {
+        if (block.centre != centre)
+            continue;
+        if (primary == block.last)
+            return 3;
+        if (primary == block.first)
+            return 0;
+        return centre < primary ? 2 : 1;
+    }
+    return 0;
+}
+
+u8 vht_prim_ch_idx(u8 centre, u8 primary, u8 width)
+{
+    const u8 idx = place_in_block(centre, primary, width);
+    LOG(LOG_MGMT, LOG_TRACE, "%s():(VhtCentCh=%d, PrimCh=%d) =>BbpChIdx=%d", __func__, centre, primary, idx);
+    return idx;
+}
+
+// --- settings -------------------------------------------------------------------------------------------------------
+int SetCommonVHT(VSMP_ADAPTER *pAd, WDEV *wdev, u8 phy_mode, u8 channel)
+{
+    if (!(phy_mode & WMODE_AC))
+        return FALSE;
+    COMMON_CONFIG &cfg = pAd->CommonCfg;
+    if (pAd->chipCap.txbf_support)
+        ql_WrapSetVHTETxBFCap(pAd, wdev, cfg.ETxBfEnCond, &cfg.VhtCapability.Info);
+    cfg.vht_cent_ch = vht_cent_ch_freq(channel, cfg.vht_bw);
+    return TRUE;
+}
+
+void vsmp_set_vht(VSMP_ADAPTER *pAd, DESIRED_HT_PHY_INFO *info)
+{
+    if (info->VhtEnable)
+        info->vht_bw = pAd->CommonCfg.vht_bw <= VHT_BW_80P80M ? pAd->CommonCfg.vht_bw : u8(VHT_BW_20_40M);
+}
+
+u8 vht_bw_in_use(const WDEV *wdev)
+{
+    switch (wlan_operate_get_bw(wdev)) {
+    case BW_80:
+        return VHT_BW_80M;
+    case BW_160:
+        return VHT_BW_160M;
+    case BW_8080:
+        return VHT_BW_80P80M;
+    default:
+        return VHT_BW_20_40M;
+    }
+}
+
+// --- sounding -------------------------------------------------------------------------------------------------------
+struct VHT_NDPA {
+    u8 FrameControl[2];
+    le16 Duration;
+    u8 Ra[ADDR_LEN], Ta[ADDR_LEN];
+    u8 Token;     // above two reserved bits
+    le16 StaInfo; // AID, then feedback for a single user, one column
+};
+WIRE_SIZE(VHT_NDPA, 19);
+
+void trigger_vht_ndpa(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+{
+    constexpr u16 sifs = 10, aid_bits = 0x0FFF;
+    const u8 *ra = entry->Addr;
+    VHT_NDPA ndpa{.FrameControl = {0x54, 0x00},
+                  .Duration = u16(sifs + VSMPCalcDuration(pAd, pAd->MlmeRate, sizeof ndpa)),
+                  .Token = u8(entry->NdpaToken << 2),
+                  .StaInfo = u16(entry->Aid & aid_bits)};
+    os_move_mem(ndpa.Ra, ra, ADDR_LEN);
+    os_move_mem(ndpa.Ta, entry->wdev->if_addr, ADDR_LEN);
+    entry->NdpaToken = (entry->NdpaToken + 1) & 0x3F;
+
+    LOG(LOG_MGMT, LOG_OFF, "Send VHT NDPA Frame to STA(%02x:%02x:%02x:%02x:%02x:%02x)", ra[0], ra[1], ra[2], ra[3],
+        ra[4], ra[5]);
+    hex_dump("VHT NDPA Frame", &ndpa, sizeof ndpa);
+    MiniportMMRequest(pAd, 0, reinterpret_cast<const u8 *>(&ndpa), sizeof ndpa);
 }

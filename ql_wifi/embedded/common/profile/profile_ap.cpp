@@ -268,7 +268,7 @@ void read_access_point_keys(const PROFILE &p)
     read_ack_policy(p);
     read_keys(p, kSwitches);
     read_keys(p, kChannels);
-    if (p.pAd->chipCap.phy_feature_flags & PHY_CAP_TXBF)
+    if (p.pAd->chipCap.txbf_support)
         read_keys(p, kBeamforming);
     read_keys(p, kRadar);
 }

@@ -1,6 +1,10 @@
 #include "ql_wifi/embedded/ap/ap.h"
 
+#include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/modes/mlme_rates.h"
+#include "ql_wifi/embedded/common/modes/phy_mode.h"
 #include "ql_wifi/embedded/common/start_stop/bringup.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/hw_ctrl/access/radio_power.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
@@ -9,21 +13,17 @@
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/records/adapter.h"
 
-static void list_running_channels(VSMP_ADAPTER *pAd)
-{
-    pAd->ChannelListNum = 0;
-    for (u8 rf : {RF_CAP_2G, RF_CAP_5G})
-        if (HcIsRfRun(pAd, rf))
-            pAd->ChannelList[pAd->ChannelListNum++] = {.Channel = HcGetChannelByRf(pAd, rf)};
-}
-
 // The main BSS alone, on the channel that it is configured for.
 int vsmp_ap_init(VSMP_ADAPTER *pAd)
 {
     WDEV *wdev = &pAd->ApCfg.MBSSID[0].wdev;
     HcSetPhyMode(pAd, wdev->PhyMode);
     WifiSysOpen(pAd, wdev);
-    list_running_channels(pAd);
+    BuildChannelList(pAd);
+    VSMPUpdateRateInfo(wdev->PhyMode, wdev);
+    SetCommonHtVht(pAd, wdev);
+    MlmeUpdateTxRatesWdev(pAd, FALSE, wdev);
+    MlmeUpdateHtTxRates(pAd, 0);
     HW_SET_DEL_ASIC_WCID(pAd, WCID_NONE);
     WifiSysApLinkUp(pAd, wdev);
     AsicBBPAdjust(pAd, wdev->channel);
@@ -35,6 +35,7 @@ int vsmp_ap_init(VSMP_ADAPTER *pAd)
 
 void APShutdown(VSMP_ADAPTER *pAd)
 {
+    MacTableReset(pAd);
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || wdev->wdev_type != WDEV_TYPE_AP)
             continue;

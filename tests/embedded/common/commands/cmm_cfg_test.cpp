@@ -55,8 +55,8 @@ TEST_F(CmmCfg, ARegionThatTheEepromProgrammedStaysWhileTheDriverRuns)
         const char *region;
         int in_2g, in_5g;
     } cases[] = {
-        {"7", TRUE, TRUE},   {"8", FALSE, TRUE},   {"30", FALSE, TRUE},  {"33", TRUE, TRUE},
-        {"37", FALSE, TRUE}, {"38", FALSE, FALSE}, {"-1", FALSE, FALSE}, {"256", FALSE, FALSE},
+        {"7", TRUE, TRUE},   {"8", FALSE, TRUE},   {"30", FALSE, FALSE}, {"33", TRUE, FALSE},
+        {"22", FALSE, TRUE}, {"23", FALSE, FALSE}, {"-1", FALSE, FALSE}, {"256", FALSE, FALSE},
     };
     pAd->Flags = 0;
     for (auto &c : cases) {

@@ -2,6 +2,7 @@
 
 void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *) {}
 
+u8 WrapDfsByPassChannel(VSMP_ADAPTER *, WDEV *, u8) { return 0; }
 void DfsSetCalibration(VSMP_ADAPTER *, u8) {}
 void DFsSetFalseAlarmPrevent(VSMP_ADAPTER *, u8) {}
 u8 DfsSwitchCheck(VSMP_ADAPTER *, u8) { return 0; }

@@ -1,0 +1,131 @@
+#include "ql_wifi/embedded/ap/msg_routing.h"
+
+#include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/security/wpa/wpa.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/records/adapter.h"
+
+namespace {
+
+constexpr u32 ADDR2_AT = 10, BODY_AT = 24;
+constexpr u32 EAPOL_TYPE_AT = 33, EAP_CODE_AT = 36; // behind the LLC/SNAP header
+enum : u8 { TYPE_MGMT = 0, TYPE_DATA = 2 };
+
+u8 type_of(const FrameView &frame) { return frame.byte(0) >> 2 & 3; }
+FrameKind kind_of(const FrameView &frame) { return FrameKind(frame.byte(0) >> 4); }
+
+struct KIND_ROW {
+    FrameKind kind;
+    u32 machine, msg_type;
+};
+constexpr KIND_ROW kForBss[] = {
+    {FrameKind::AssocReq, AP_ASSOC_STATE_MACHINE, AP_ASSOC_MSG_PEER_ASSOC_REQ},
+    {FrameKind::ReassocReq, AP_ASSOC_STATE_MACHINE, AP_ASSOC_MSG_PEER_REASSOC_REQ},
+    {FrameKind::ProbeReq, AP_SYNC_STATE_MACHINE, AP_SYNC_MSG_PEER_PROBE_REQ},
+    {FrameKind::ProbeRsp, AP_SYNC_STATE_MACHINE, AP_SYNC_MSG_PEER_PROBE_RSP},
+    {FrameKind::Beacon, AP_SYNC_STATE_MACHINE, AP_SYNC_MSG_PEER_BEACON},
+    {FrameKind::Disassoc, AP_ASSOC_STATE_MACHINE, AP_ASSOC_MSG_PEER_DISASSOC_REQ},
+    {FrameKind::Deauth, AP_AUTH_STATE_MACHINE, AP_AUTH_MSG_PEER_DEAUTH_REQ},
+};
+constexpr KIND_ROW kForNobodyYet[] = {
+    {FrameKind::ProbeRsp, APCLI_SYNC_STATE_MACHINE, APCLI_SYNC_MSG_PEER_PROBE_RSP},
+    {FrameKind::Beacon, AP_SYNC_STATE_MACHINE, AP_SYNC_MSG_PEER_BEACON},
+};
+
+int by_kind(std::span<const KIND_ROW> rows, FrameKind kind, u32 *machine, u32 *msg_type)
+{
+    for (const KIND_ROW &row : rows)
+        if (row.kind == kind) {
+            *machine = row.machine;
+            *msg_type = row.msg_type;
+            return TRUE;
+        }
+    return FALSE;
+}
+
+int authentication(const FrameView &frame, u32 *machine, u32 *msg_type)
+{
+    constexpr u32 shortest = 30, sequence_at = 26;
+    if (!frame.has(shortest))
+        return FALSE;
+    const u16 sequence = frame.get_le16(sequence_at);
+    if (sequence != 1 && sequence != 3) {
+        const u8 *body = &frame.left[BODY_AT];
+        const u8 last_two[] = {frame.byte(BODY_AT + 6), frame.byte(BODY_AT + 7)};
+        LOG(LOG_MGMT, LOG_TRACE, "wrong AUTH seq=%d Octet=%02x %02x %02x %02x %02x %02x %02x %02x\n", sequence, body[0],
+            body[1], body[2], body[3], body[4], body[5], last_two[0], last_two[1]);
+        return FALSE;
+    }
+    *machine = AP_AUTH_STATE_MACHINE;
+    *msg_type = sequence == 1 ? AP_AUTH_MSG_PEER_AUTH_REQ : AP_AUTH_MSG_PEER_AUTH_CONFIRM;
+    return TRUE;
+}
+
+// A received frame's category is its message; those from ACT_MSG_MLME_ADDBA on are requests of our own.
+int action(const FrameView &frame, u32 *machine, u32 *msg_type)
+{
+    constexpr u8 returned = 0x80; // a frame of ours that the peer did not understand
+    if (!frame.has(BODY_AT + 1))
+        return FALSE;
+    const u8 category = frame.byte(BODY_AT) & u8(~returned);
+    *machine = ACTION_STATE_MACHINE;
+    *msg_type = category < ACT_MSG_MLME_ADDBA ? category : u32(ACT_MSG_MLME_INVALID);
+    return TRUE;
+}
+
+bool is_for_protected_setup(VSMP_ADAPTER *pAd, const FrameView &frame, u32 *msg_type)
+{
+    constexpr u8 nobody[ADDR_LEN] = {};
+    const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, &frame.left[ADDR2_AT]);
+    if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || !entry->pMbss)
+        return false;
+    const MBSS_ENTRY &bss = *entry->pMbss;
+    const WSC_CTRL &wsc = bss.WscControl;
+    const bool asks = entry->WscCapable || bss.wdev.SecConfig.AuthMode & (AKM_OPEN | AKM_SHARED | AKM_WEPAUTO);
+    const bool has_turn =
+        os_equal_mem(wsc.EntryAddr, entry->Addr, ADDR_LEN) || os_equal_mem(wsc.EntryAddr, nobody, ADDR_LEN);
+    return asks && has_turn && wsc.WscConfMode &&
+           WscMsgTypeSubst(frame.byte(EAPOL_TYPE_AT), frame.byte(EAP_CODE_AT), msg_type);
+}
+
+int eapol(VSMP_ADAPTER *pAd, const FrameView &frame, u32 *machine, u32 *msg_type)
+{
+    if (!frame.has(EAPOL_TYPE_AT + 1))
+        return FALSE;
+    if (is_for_protected_setup(pAd, frame, msg_type)) {
+        *machine = WSC_STATE_MACHINE;
+        return TRUE;
+    }
+    *machine = WPA_STATE_MACHINE;
+    return WpaMsgTypeSubst(frame.byte(EAPOL_TYPE_AT), msg_type);
+}
+
+} // namespace
+
+int APMsgTypeSubst(VSMP_ADAPTER *pAd, std::span<const u8> bytes, u32 *machine, u32 *msg_type)
+{
+    const FrameView frame{bytes};
+    if (type_of(frame) == TYPE_DATA)
+        return eapol(pAd, frame, machine, msg_type);
+    if (type_of(frame) != TYPE_MGMT)
+        return FALSE;
+    switch (kind_of(frame)) {
+    case FrameKind::Auth:
+        return authentication(frame, machine, msg_type);
+    case FrameKind::Action:
+    case FrameKind::ActionNoAck:
+        return action(frame, machine, msg_type);
+    default:
+        return by_kind(kForBss, kind_of(frame), machine, msg_type);
+    }
+}
+
+int preCheckMsgTypeSubset(VSMP_ADAPTER *, std::span<const u8> bytes, u32 *machine, u32 *msg_type)
+{
+    const FrameView frame{bytes};
+    return type_of(frame) == TYPE_MGMT && by_kind(kForNobodyYet, kind_of(frame), machine, msg_type);
+}

@@ -1,0 +1,193 @@
+#include "ql_wifi/embedded/common/channels/regulatory.h"
+
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/modes/vht.h"
+#include "ql_wifi/embedded/common/profile/profile_text.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <iterator>
+
+struct REG_CLASS {
+    u8 Class, GlobalClass;
+    u8 Spacing;        // 0: 20 MHz, 1: 40, 2: 80, 3: 160
+    u8 ChannelSet[12]; // up to the first 0
+    u8 VhtChannel;     // one more, which only VHT devices may use; 0: none
+    u8 CentreSet[7];   // only VHT devices know such classes
+};
+
+// Looked through in this order: the first that fits is the answer.
+static constexpr REG_CLASS kClasses[] = {
+    {1, 115, 0, {36, 40, 44, 48}, 0, {}},
+    {2, 118, 0, {52, 56, 60, 64}, 0, {}},
+    {3, 124, 0, {149, 153, 157, 161}, 0, {}},
+    {4, 121, 0, {100, 104, 108, 112, 116, 120, 124, 128, 132, 136, 140}, 144, {}},
+    {5, 125, 0, {149, 153, 157, 161, 165}, 0, {}},
+    {22, 116, 1, {36, 44}, 0, {}},
+    {23, 119, 1, {52, 60}, 0, {}},
+    {24, 122, 1, {100, 108, 116, 124, 132}, 140, {}},
+    {25, 126, 1, {149, 157}, 0, {}},
+    {26, 126, 1, {149, 157}, 0, {}},
+    {27, 117, 1, {40, 48}, 0, {}},
+    {28, 120, 1, {56, 64}, 0, {}},
+    {29, 123, 1, {104, 112, 120, 128, 136}, 144, {}},
+    {30, 127, 1, {153, 161}, 0, {}},
+    {31, 127, 1, {153, 161}, 0, {}},
+    {32, 83, 1, {1, 2, 3, 4, 5, 6, 7}, 0, {}},
+    {33, 84, 1, {5, 6, 7, 8, 9, 10, 11}, 0, {}},
+    {128, 128, 2, {}, 0, {42, 58, 106, 122, 138, 155}},
+    {129, 129, 3, {}, 0, {50, 114}},
+    {130, 130, 2, {}, 0, {42, 58, 106, 122, 138, 155}},
+};
+static_assert(std::size(kClasses) == 20);
+
+int get_class_by_channel(std::span<const u8> channels, u8 channel)
+{
+    for (u8 member : channels) {
+        if (member == 0)
+            break;
+        if (member == channel)
+            return TRUE;
+    }
+    return FALSE;
+}
+
+static u8 spacing_of(u8 phy_mode, const WDEV *wdev)
+{
+    constexpr u8 wide[] = {0, 2, 3, 6}; // by VHT_BW_*; no class has 80+80 MHz
+    const u8 vht_bw = wlan_config_get_vht_bw(wdev);
+    if (phy_mode & WMODE_AC && vht_bw != VHT_BW_20_40M && vht_bw < std::size(wide))
+        return wide[vht_bw];
+    return phy_mode & (WMODE_GN | WMODE_AN) && wlan_config_get_ht_bw(wdev) == HT_BW_40M;
+}
+
+u8 get_regulatory_class(VSMP_ADAPTER *, u8 channel, u8 phy_mode, const WDEV *wdev)
+{
+    const u8 spacing = spacing_of(phy_mode, wdev);
+    LOG(LOG_MGMT, LOG_INFO, "%s(): Channel=%d,HT_BW=%d bw=%d\n", __func__, channel, wlan_config_get_ht_bw(wdev),
+        spacing);
+    const bool vht = phy_mode & WMODE_AC;
+    const u8 centre = vht_cent_ch_freq(channel, wlan_config_get_vht_bw(wdev));
+    for (const REG_CLASS &row : kClasses) {
+        if (row.Spacing < spacing)
+            continue;
+        if (get_class_by_channel(row.ChannelSet, channel))
+            return row.Class;
+        if (vht && (row.VhtChannel == channel || get_class_by_channel(row.CentreSet, centre)))
+            return row.Class;
+    }
+    return 0;
+}
+
+// --- the command ----------------------------------------------------------------------------------------------------
+static void print_set(std::span<const u8> channels)
+{
+    for (u8 channel : channels)
+        if (channel)
+            LOG_PIECE(LOG_CFG, LOG_OFF, "%-2d,", channel);
+}
+
+static void print_classes(bool vht)
+{
+    LOG(LOG_CFG, LOG_OFF, "\n%-8s%-8s%-16s\n", "Regclass", "Spacing", "Channelset/CenterFreq");
+    for (const REG_CLASS &row : kClasses) {
+        if (!vht && row.ChannelSet[0] == 0)
+            continue;
+        LOG_PIECE(LOG_CFG, LOG_OFF, "%-8d%-8d", row.Class, row.Spacing);
+        print_set(row.ChannelSet);
+        if (vht) {
+            print_set({&row.VhtChannel, 1});
+            LOG_PIECE(LOG_CFG, LOG_OFF, "/");
+            print_set(row.CentreSet);
+        }
+        LOG_PIECE(LOG_CFG, LOG_OFF, "\n");
+    }
+}
+
+static int Show_ChannelSet_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    s32 field[3];
+    for (s32 &number : field) {
+        const char *text = value ? rstrtok(&number == field ? value : nullptr, ":") : nullptr;
+        if (!text) {
+            LOG(LOG_CFG, LOG_OFF, ":%s: Invalid parameters\n", __func__);
+            LOG(LOG_CFG, LOG_OFF, ":%s: TYPE:CHANNEL:ISAC\n", __func__);
+            return FALSE;
+        }
+        number = os_str_tol(text, nullptr, 10);
+    }
+    const auto [type, channel, is_ac] = field;
+    LOG(LOG_CFG, LOG_OFF, ":%s: Type = %d Channel = %d IsAc = %d\n", __func__, type, channel, is_ac);
+    if (type == 0) {
+        print_classes(is_ac != 0);
+        return TRUE;
+    }
+    const OS_HANDLE &os = *pAd->OS_Handle;
+    const WDEV *wdev = get_wdev_by_ioctl_idx_and_iftype(pAd, os.ioctl_if, os.ioctl_if_type);
+    if (!wdev)
+        return FALSE;
+    const u8 reg_class = get_regulatory_class(pAd, u8(channel), is_ac ? WMODE_AC : WMODE_AN, wdev);
+    LOG(LOG_CFG, LOG_OFF, "OpClass(%d) Channel(%d)\n", reg_class, channel);
+    return TRUE;
+}
+
+const PRIV_CMD_ENTRY regulatory_show_cmds[] = {{"channelset", Show_ChannelSet_Proc}, {}};
+
+// --- powers ---------------------------------------------------------------------------------------------------------
+static constexpr REGULATORY_INFO kUsa[] = {
+    {},
+    {16, {36, 40, 44, 48}},
+    {23, {52, 56, 60, 64}},
+    {29, {149, 153, 157, 161}},
+    {23, {100, 104, 108, 112, 116, 120, 124, 128, 132, 136, 140}},
+    {30, {149, 153, 157, 161, 165}},
+    {14, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10}},
+    {27, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10}},
+    {17, {11, 13, 15, 17, 19}},
+    {30, {11, 13, 15, 17, 19}},
+    {20, {21, 25}},
+    {33, {21, 25}},
+    {30, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11}},
+};
+static_assert(std::size(kUsa) == 13);
+constinit const std::span<const REGULATORY_INFO> USARegulatoryInfo = kUsa;
+
+static constexpr REGULATORY_INFO kJapan[] = {
+    {},
+    {22, {34, 38, 42, 46}},
+    {24, {8, 12, 16}},
+    {24, {8, 12, 16}},
+    {24, {8, 12, 16}},
+    {24, {8, 12, 16}},
+    {22, {8, 12, 16}},
+    {24, {184, 188, 192, 196}},
+    {24, {184, 188, 192, 196}},
+    {24, {184, 188, 192, 196}},
+    {24, {184, 188, 192, 196}},
+    {22, {184, 188, 192, 196}},
+    {24, {7, 8, 9, 11}},
+    {24, {7, 8, 9, 11}},
+    {24, {7, 8, 9, 11}},
+    {24, {7, 8, 9, 11}},
+    {24, {183, 184, 185, 187, 188, 189}},
+    {24, {183, 184, 185, 187, 188, 189}},
+    {24, {183, 184, 185, 187, 188, 189}},
+    {24, {183, 184, 185, 187, 188, 189}},
+    {17, {183, 184, 185, 187, 188, 189}},
+    {24, {6, 7, 8, 9, 10, 11}},
+    {24, {6, 7, 8, 9, 10, 11}},
+    {24, {6, 7, 8, 9, 10, 11}},
+    {24, {6, 7, 8, 9, 10, 11}},
+    {24, {182, 183, 184, 185, 186, 187, 188, 189}},
+    {24, {182, 183, 184, 185, 186, 187, 188, 189}},
+    {24, {182, 183, 184, 185, 186, 187, 188, 189}},
+    {24, {182, 183, 184, 185, 186, 187, 188, 189}},
+    {17, {182, 183, 184, 185, 186, 187, 188, 189}},
+    {23, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13}},
+    {23, {14}},
+    {22, {52, 56, 60, 64}},
+};
+static_assert(std::size(kJapan) == 33);
+constinit const std::span<const REGULATORY_INFO> JapanRegulatoryInfo = kJapan;

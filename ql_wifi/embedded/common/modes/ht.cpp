@@ -1,0 +1,287 @@
+#include "ql_wifi/embedded/common/modes/ht.h"
+
+#include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/modes/mlme_rates.h"
+#include "ql_wifi/embedded/common/modes/vht.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/txbf/cmm_txbf_ql.h"
+
+static constexpr u8 WMODE_HT = WMODE_GN | WMODE_AN;
+static constexpr u8 LAST_2G_CHANNEL = 14;
+static constexpr u8 IE_HT_CAP = 45, IE_HT_OPERATION = 61;
+
+u8 tx_paths_of(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    return pAd->CommonCfg.dbdc_mode ? pAd->DbdcTxPath[HcGetBandByWdev(wdev)] : pAd->Antenna >> 4 & 0xF;
+}
+u8 rx_paths_of(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    return pAd->CommonCfg.dbdc_mode ? pAd->DbdcRxPath[HcGetBandByWdev(wdev)] : pAd->Antenna & 0xF;
+}
+
+// --- the card -------------------------------------------------------------------------------------------------------
+template <class Action>
+static void each_interface(VSMP_ADAPTER *pAd, Action action)
+{
+    for (u32 i = 0; i < pAd->ApCfg.BssidNum && i < MAX_MBSSID_NUM; i++)
+        action(i, pAd->ApCfg.MBSSID[i].wdev);
+    for (u32 i = 0; i < MAX_APCLI_NUM; i++)
+        action(APCLI_IDX_BASE + i, pAd->ApCfg.ApCliTab[i].wdev);
+}
+
+void VSMPDisableDesiredHtInfo(VSMP_ADAPTER *pAd, u8 channel)
+{
+    each_interface(pAd, [channel](u32, WDEV &wdev) {
+        if (wdev.channel == channel && !(wdev.PhyMode & WMODE_HT))
+            os_zero_mem(&wdev.DesiredHtPhyInfo, sizeof wdev.DesiredHtPhyInfo);
+    });
+}
+
+void SetCommonHT(VSMP_ADAPTER *pAd, u8 phy_mode, u8 channel, WDEV *wdev)
+{
+    if (!(phy_mode & WMODE_HT)) {
+        VSMPDisableDesiredHtInfo(pAd, channel);
+        return;
+    }
+    const HT_PHY_MODE mode{.PhyMode = phy_mode,
+                           .TransmitNo = tx_paths_of(pAd, wdev),
+                           .HtMode = (pAd->CommonCfg.HtOperMode & HT_OPER_GREENFIELD) != 0,
+                           .ExtOffset = wlan_operate_get_ext_cha(wdev),
+                           .MCS = MCS_AUTO,
+                           .BW = wlan_operate_get_ht_bw(wdev),
+                           .STBC = wlan_config_get_ht_stbc(wdev),
+                           .SHORTGI = wlan_config_get_ht_gi(wdev),
+                           .Channel = channel};
+    VSMPSetHT(pAd, &mode, wdev);
+}
+
+// The channel may allow only one side, or none.
+static void fit_channel(const VSMP_ADAPTER *pAd, HT_PHY_MODE &mode)
+{
+    const CHANNEL_ENTRY *entry = find_channel(pAd, mode.Channel);
+    const bool above = !entry || !(entry->Flags & CHANNEL_NO_EXT_ABOVE);
+    const bool below = !entry || !(entry->Flags & CHANNEL_NO_EXT_BELOW);
+    if (mode.BW == HT_BW_40M && entry)
+        mode.ExtOffset = find_ext_cha(pAd, mode.Channel, mode.ExtOffset);
+    if (!below && mode.ExtOffset == EXT_CHA_BELOW)
+        mode.ExtOffset = EXT_CHA_ABOVE;
+    else if (!above && mode.ExtOffset == EXT_CHA_ABOVE)
+        mode.ExtOffset = EXT_CHA_BELOW;
+    if ((!above && !below) || mode.ExtOffset == EXT_CHA_NONE)
+        mode.BW = HT_BW_20M;
+}
+
+static void announce_aggregation(const VSMP_ADAPTER *pAd, HT_CAPABILITY &cap, DESIRED_HT_PHY &desired)
+{
+    const u32 ba = pAd->CommonCfg.BACapability;
+    desired.MaxRAmpduFactor = pAd->chipCap.ht_ampdu_factor & 3;
+    desired.AmsduEnable = field_get(ba, BA_CAP_AMSDU_ENABLE) & 1;
+    desired.AmsduSize = field_get(ba, BA_CAP_AMSDU_SIZE) & 1;
+    desired.MimoPs = field_get(ba, BA_CAP_MIMO_PS) & 3;
+    desired.MpduDensity = field_get(ba, BA_CAP_MPDU_DENSITY) & 7;
+    cap.Info = u16(cap.Info | (desired.AmsduSize ? HT_CAP_AMSDU_SIZE : 0) | desired.MimoPs << 2);
+    cap.Parm = u8(desired.MaxRAmpduFactor | desired.MpduDensity << 2);
+    LOG(LOG_MGMT, LOG_TRACE, "VSMPSetHT : AMsduSize = %d, MimoPs = %d, MpduDensity = %d, MaxRAmpduFactor = %d",
+        desired.AmsduSize, desired.MimoPs, desired.MpduDensity, desired.MaxRAmpduFactor);
+}
+
+static void set_width(VSMP_ADAPTER *pAd, const HT_PHY_MODE &mode, WDEV *wdev)
+{
+    const bool wide = mode.BW == HT_BW_40M;
+    u8 ext_cha = EXT_CHA_NONE;
+    if (wide)
+        ext_cha = mode.ExtOffset == EXT_CHA_BELOW ? EXT_CHA_BELOW : EXT_CHA_ABOVE;
+    wlan_operate_set_ht_bw(wdev, wide ? HT_BW_40M : HT_BW_20M);
+    wlan_operate_set_ext_cha(wdev, ext_cha);
+    if (wide)
+        AsicSetCtrlCh(pAd, ext_cha);
+    else
+        pAd->CommonCfg.CentralChannel = mode.Channel;
+    const bool wider = wide && pAd->CommonCfg.vht_bw == VHT_BW_80M;
+    HcBbpSetBwByChannel(pAd, wider ? BW_80 : wide ? BW_40 : BW_20, mode.Channel);
+}
+
+void VSMPSetHT(VSMP_ADAPTER *pAd, const HT_PHY_MODE *wanted, WDEV *wdev)
+{
+    HT_PHY_MODE mode = *wanted;
+    fit_channel(pAd, mode);
+
+    // The elements of a beacon may be written meanwhile: they read the old capability until the new one is whole.
+    HT_CAPABILITY cap{};
+    DESIRED_HT_PHY desired{};
+    u32 info = 0;
+    announce_aggregation(pAd, cap, desired);
+    if (pAd->CommonCfg.HtRdg)
+        cap.ExtInfo = HT_EXT_HTC | HT_EXT_RD_RESPONDER;
+    if (wlan_config_get_ht_ldpc(wdev) && pAd->chipCap.phy_feature_flags & PHY_CAP_LDPC)
+        info |= HT_CAP_LDPC;
+    if (mode.HtMode == 1) {
+        info |= HT_CAP_GREENFIELD;
+        desired.GF = 1;
+    }
+    for (u32 stream = 0; stream < 4 && (stream == 0 || stream < wlan_config_get_rx_stream(wdev)); stream++)
+        cap.MCSSet[stream] = 0xFF;
+    if (pAd->CommonCfg.bForty_Mhz_Intolerant && mode.BW == HT_BW_40M) {
+        mode.BW = HT_BW_20M;
+        info |= HT_CAP_INTOLERANT_40;
+    }
+    const bool wide = mode.BW == HT_BW_40M;
+    if (wide) {
+        cap.MCSSet[4] = 0x01; // MCS 32
+        info |= HT_CAP_WIDTH_40 | (mode.Channel <= LAST_2G_CHANNEL ? HT_CAP_DSSS_40 : 0);
+    }
+    if (mode.STBC) {
+        desired.TxSTBC = mode.TransmitNo >= 2;
+        desired.RxSTBC = 1;
+        info |= (desired.TxSTBC ? HT_CAP_TX_STBC : 0) | 0x0100;
+    }
+    if (mode.SHORTGI) {
+        desired.ShortGI20 = 1;
+        desired.ShortGI40 = wide;
+        info |= HT_CAP_SGI20 | (wide ? HT_CAP_SGI40 : 0);
+    }
+    cap.Info = u16(cap.Info | info);
+    if (pAd->chipCap.txbf_support)
+        ql_WrapSetETxBFCap(pAd, wdev, pAd->CommonCfg.ETxBfEnCond, &cap.TxBFCap);
+    pAd->CommonCfg.HtCapability = cap;
+    pAd->CommonCfg.DesiredHtPhy = desired;
+
+    set_width(pAd, mode, wdev);
+    wlan_operate_set_prim_ch(wdev, mode.Channel);
+    each_interface(pAd, [pAd, &mode](u32 apidx, WDEV &) { VSMPSetIndividualHT(pAd, apidx, mode.Channel); });
+}
+
+// --- one interface --------------------------------------------------------------------------------------------------
+static u8 possible_mcs(const WDEV *wdev, u8 mcs, u8 streams)
+{
+    if (streams == 1 && mcs >= 8 && mcs <= 15) {
+        LOG(LOG_MGMT, LOG_WARN, "%s: MCS(%d) is invalid in 1S, reset it as MCS_7", "VSMPSetIndividualHT", mcs);
+        return 7;
+    }
+    if (mcs == 32 && wlan_operate_get_ht_bw(wdev) == HT_BW_20M) {
+        LOG(LOG_MGMT, LOG_WARN, "%s: MCS_32 is only supported in 40-MHz, reset it as MCS_0", "VSMPSetIndividualHT");
+        return 0;
+    }
+    return mcs;
+}
+
+static bool ht_allowed(const VSMP_ADAPTER *pAd, const WDEV *wdev, u32 apidx)
+{
+    const u32 cipher = wdev->SecConfig.PairwiseCipher;
+    if (pAd->CommonCfg.HtDisallowTKIP && cipher & (CIPHER_WEP | CIPHER_TKIP) && !(cipher & CIPHER_CCMP128)) {
+        LOG(LOG_MGMT, LOG_WARN, "%s : Use legacy rate in WEP/TKIP encryption mode (apidx=%d)", "VSMPSetIndividualHT",
+            apidx);
+        return false;
+    }
+    if (pAd->CommonCfg.HtDisabled) {
+        LOG(LOG_MGMT, LOG_WARN, "%s : HT is disabled", "VSMPSetIndividualHT");
+        return false;
+    }
+    return true;
+}
+
+void VSMPSetIndividualHT(VSMP_ADAPTER *pAd, u32 apidx, u8 channel)
+{
+    const bool is_link = apidx >= APCLI_IDX_BASE && apidx < APCLI_IDX_BASE + MAX_APCLI_NUM;
+    if (!is_link && (apidx >= MAX_MBSSID_NUM || apidx >= pAd->ApCfg.BssidNum || apidx >= pAd->chipCap.mbss_max_num)) {
+        LOG(LOG_MGMT, LOG_ERROR, "%s: invalid apidx(%d)", __func__, apidx);
+        return;
+    }
+    APCLI_ENTRY *link = is_link ? &pAd->ApCfg.ApCliTab[apidx - APCLI_IDX_BASE] : nullptr;
+    WDEV *wdev = link ? &link->wdev : &pAd->ApCfg.MBSSID[apidx].wdev;
+    if (wdev->channel != channel) {
+        LOG(LOG_MGMT, LOG_TRACE, "%s: Only update for wdev on chl-%d, current wdev_idx(%d) is chl-%d", __func__,
+            channel, wdev->wdev_idx, wdev->channel);
+        return;
+    }
+
+    DESIRED_HT_PHY_INFO &info = wdev->DesiredHtPhyInfo;
+    os_zero_mem(&info, sizeof info);
+    const u8 streams = wlan_config_get_tx_stream(wdev);
+    const u8 wanted = link ? link->DesiredTxSetting.MCS : pAd->ApCfg.MBSSID[apidx].DesiredTxSetting.MCS;
+    const u8 mcs = possible_mcs(wdev, wanted, streams);
+    if (!ht_allowed(pAd, wdev, apidx))
+        return;
+
+    info.HtEnable = TRUE;
+    for (u32 stream = 0; stream < streams && stream < 4; stream++) {
+        if (mcs == MCS_AUTO)
+            info.MCSSet[stream] = 0xFF;
+        else if (mcs / 8 == stream)
+            info.MCSSet[stream] = u8(1 << mcs % 8);
+    }
+    if (wlan_operate_get_ht_bw(wdev) == HT_BW_40M && (mcs == 32 || mcs == MCS_AUTO))
+        info.MCSSet[4] |= 0x01;
+    MlmeUpdateHtTxRates(pAd, u8(apidx));
+    if (wdev->PhyMode & WMODE_AC) {
+        info.VhtEnable = TRUE;
+        vsmp_set_vht(pAd, &info);
+    }
+}
+
+// --- central channels -----------------------------------------------------------------------------------------------
+int get_ht_cent_ch(VSMP_ADAPTER *pAd, u8 *bw, u8 *ext_cha, u8 channel)
+{
+    u8 &centre = pAd->CommonCfg.CentralChannel;
+    for (const WDEV *wdev : pAd->wdev_list) {
+        if (!wdev || wdev->channel != channel || wlan_operate_get_state(wdev) != WLAN_OPER_STATE_OPEN ||
+            wlan_operate_get_ht_bw(wdev) != HT_BW_40M)
+            continue;
+        const u8 side = wlan_operate_get_ext_cha(wdev);
+        if (side == EXT_CHA_ABOVE)
+            centre = u8(channel + 2);
+        else if (side == EXT_CHA_BELOW && channel > 2)
+            centre = u8(channel == LAST_2G_CHANNEL ? 13 : channel - 2);
+        else
+            return FALSE;
+        *bw = BW_40;
+        *ext_cha = side;
+        return TRUE;
+    }
+    return FALSE;
+}
+
+u8 get_cent_ch_by_htinfo(VSMP_ADAPTER *, const HT_OPERATION *op, const HT_CAPABILITY *cap)
+{
+    const u8 side = op->Info1 & HT_OP_OFFSET;
+    if (!(cap->Info & HT_CAP_WIDTH_40))
+        return op->Channel;
+    if (side == EXT_CHA_ABOVE)
+        return u8(op->Channel + 2);
+    return side == EXT_CHA_BELOW && op->Channel > 2 ? u8(op->Channel - 2) : op->Channel;
+}
+
+// --- elements -------------------------------------------------------------------------------------------------------
+u32 write_ht_capability(const FrameContext &frame, std::span<u8> room)
+{
+    if (frame.kind == FrameKind::Beacon) // before it speaks of the width
+        N_ChannelCheck(frame.pAd, frame.wdev->PhyMode, frame.wdev->channel);
+    HT_CAPABILITY cap = frame.pAd->CommonCfg.HtCapability;
+    if (frame.kind != FrameKind::ProbeReq) { // which speaks for the card
+        const bool wide = wlan_config_get_ht_bw(frame.wdev) == HT_BW_40M;
+        cap.Info = u16((cap.Info & ~HT_CAP_WIDTH_40) | (wide ? HT_CAP_WIDTH_40 : 0));
+        if (wide && (frame.kind == FrameKind::AssocRsp || frame.kind == FrameKind::ReassocRsp))
+            cap.Info = u16((cap.Info & ~HT_CAP_SGI40) | (wlan_config_get_ht_gi(frame.wdev) ? HT_CAP_SGI40 : 0));
+        if (!HcIsBfCapSupport(frame.wdev))
+            ql_WrapSetETxBFCap(frame.pAd, frame.wdev, 0, &cap.TxBFCap);
+    }
+    return put_element(room, IE_HT_CAP, cap);
+}
+
+u32 write_ht_operation(const FrameContext &frame, std::span<u8> room)
+{
+    const HT_OPERATION *in_force = wlan_operate_get_addht(frame.wdev);
+    if (!in_force)
+        return 0;
+    HT_OPERATION op = *in_force;
+    op.Channel = channel_in_use(frame.pAd, frame.channel);
+    if (op.Channel != frame.channel && op.Info1 & HT_OP_STA_WIDTH) // the old channel's other half
+        op.Info1 = u8((op.Info1 & ~HT_OP_OFFSET) | find_ext_cha(frame.pAd, op.Channel, op.Info1 & HT_OP_OFFSET));
+    return put_element(room, IE_HT_OPERATION, op);
+}

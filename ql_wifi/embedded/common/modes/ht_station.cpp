@@ -1,0 +1,176 @@
+#include "ql_wifi/embedded/common/modes/ht_station.h"
+
+#include "ql_wifi/embedded/common/modes/vht.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/log.h"
+
+#include <algorithm>
+
+static constexpr u8 LAST_2G_CHANNEL = 14;
+
+static void note_no_greenfield(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    if (HT_OPERATION *op = wlan_operate_get_addht(wdev))
+        op->Info2 = op->Info2 | HT_OP_NON_GF;
+    pAd->MacTab.fAnyStationNonGF[HcGetBandByWdev(wdev)] = TRUE;
+}
+
+struct CAP_ROW {
+    bool has;
+    u32 flag; // STA_CAP_*
+};
+
+// A station that comes again may have lost what it had.
+static void set_cap_flags(MAC_TABLE_ENTRY *entry, std::span<const CAP_ROW> rows)
+{
+    for (const CAP_ROW &row : rows)
+        entry->CapFlags = row.has ? entry->CapFlags | row.flag : entry->CapFlags & ~row.flag;
+}
+
+// --- HT -------------------------------------------------------------------------------------------------------------
+// On 2.4 GHz a station may not be able to use the other half of the BSS's 40 MHz.
+static bool ht_support_bw_by_channel_boundary(const WDEV *wdev, std::span<const u8> supported)
+{
+    if (wdev->channel > LAST_2G_CHANNEL || supported.size() < 2 || wlan_operate_get_ht_bw(wdev) != HT_BW_40M)
+        return true;
+    s32 first = 1, last = LAST_2G_CHANNEL;
+    for (u32 i = 0; i + 1 < supported.size(); i += 2) {
+        if (supported[i] > LAST_2G_CHANNEL)
+            continue;
+        first = supported[i];
+        last = supported[i] + supported[i + 1] - 1;
+    }
+    const u8 side = wlan_operate_get_ext_cha(wdev);
+    if (side == EXT_CHA_ABOVE)
+        return last >= wdev->channel + 4;
+    return side != EXT_CHA_BELOW || wdev->channel - 4 >= first;
+}
+
+void ht_mode_adjust(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, std::span<const u8> supported_channels,
+                    const HT_CAPABILITY *peer, const DESIRED_HT_PHY *own)
+{
+    WDEV *wdev = entry->wdev;
+    TX_RATE_WORD &most = entry->MaxHTPhyMode;
+    const u32 info = peer->Info;
+    most.MODE = MODE_HTGREENFIELD;
+    if (!(info & HT_CAP_GREENFIELD) || !own->GF) {
+        most.MODE = MODE_HTMIX;
+        note_no_greenfield(pAd, wdev);
+    }
+
+    const bool wide = info & HT_CAP_WIDTH_40 && wlan_config_get_ht_bw(wdev) == HT_BW_40M &&
+                      wlan_operate_get_ht_bw(wdev) == HT_BW_40M &&
+                      ht_support_bw_by_channel_boundary(wdev, supported_channels);
+    most.BW = wide ? BW_40 : BW_20;
+    most.ShortGI = wide ? own->ShortGI40 && info & HT_CAP_SGI40 : own->ShortGI20 && info & HT_CAP_SGI20;
+    if (!wide)
+        pAd->MacTab.fAnyStation20Only = TRUE;
+    most.STBC = own->TxSTBC && info & HT_CAP_RX_STBC;
+}
+
+u8 get_ht_max_mcs(const VSMP_ADAPTER *, const u8 *own_set, const u8 *peer_set)
+{
+    for (u32 mcs = 31; mcs > 0; mcs--)
+        if (own_set[mcs / 8] & peer_set[mcs / 8] & 1 << mcs % 8)
+            return u8(mcs);
+    return 0;
+}
+
+void set_ht_fixed_mcs(VSMP_ADAPTER *, MAC_TABLE_ENTRY *entry, u8 wanted, u8 most)
+{
+    TX_RATE_WORD &rate = entry->MaxHTPhyMode;
+    if (wanted == 32)
+        rate = {.MCS = 32, .ldpc = rate.ldpc, .BW = BW_40, .MODE = MODE_HTMIX};
+    else if (rate.MCS > most)
+        rate.MCS = most & 0x3F;
+}
+
+void set_sta_ht_cap(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const HT_CAPABILITY *peer)
+{
+    const WDEV *wdev = entry->wdev;
+    const COMMON_CONFIG &cfg = pAd->CommonCfg;
+    const u32 info = peer->Info, ext = peer->ExtInfo;
+    const bool short_gi = wlan_config_get_ht_gi(wdev) == 1;
+    const bool ldpc = wlan_config_get_ht_ldpc(wdev) && pAd->chipCap.phy_feature_flags & PHY_CAP_LDPC;
+    const bool amsdu = cfg.DesiredHtPhy.AmsduEnable && !(cfg.REGBACapability & BA_CAP_AUTO);
+    const CAP_ROW caps[] = {
+        {true, STA_CAP_HT},
+        {short_gi && info & HT_CAP_SGI20, STA_CAP_SGI20},
+        {short_gi && info & HT_CAP_SGI40, STA_CAP_SGI40},
+        {(info & HT_CAP_TX_STBC) != 0, STA_CAP_TX_STBC},
+        {(info & HT_CAP_RX_STBC) != 0, STA_CAP_RX_STBC},
+        {(ext & HT_EXT_HTC) != 0, STA_CAP_HTC},
+        {cfg.HtRdg && ext & HT_EXT_RD_RESPONDER, STA_CAP_RDG},
+        {(ext & HT_EXT_MCS_FEEDBACK) == HT_EXT_MCS_FEEDBACK, STA_CAP_MCS_FEEDBACK},
+        {ldpc && info & HT_CAP_LDPC, STA_CAP_LDPC},
+        {amsdu, STA_CAP_AMSDU},
+    };
+    set_cap_flags(entry, caps);
+
+    entry->AmsduEnable = amsdu; // the firmware's copy
+    entry->MmpsMode = (info & HT_CAP_SMPS) >> 2;
+    entry->AMsduSize = (info & HT_CAP_AMSDU_SIZE) != 0;
+    entry->MaxRAmpduFactor = peer->Parm & HT_PARM_MAX_AMPDU;
+    entry->MpduDensity = (peer->Parm & HT_PARM_MPDU_DENSITY) >> 2;
+}
+
+// --- VHT ------------------------------------------------------------------------------------------------------------
+static u8 common_width(u8 own_bw, const VHT_CAPABILITY *peer, const VHT_OPERATION *op)
+{
+    if (own_bw == VHT_BW_20_40M)
+        return BW_40;
+    if (!(peer->Info & VHT_CAP_WIDTH_SET))
+        return op && op->Width == 0 ? BW_40 : BW_80;
+    return own_bw == VHT_BW_80M ? BW_80 : BW_160;
+}
+
+void vht_mode_adjust(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const VHT_CAPABILITY *peer, const VHT_OPERATION *op)
+{
+    WDEV *wdev = entry->wdev;
+    TX_RATE_WORD &most = entry->MaxHTPhyMode;
+    const u32 info = peer->Info;
+    most.MODE = MODE_VHT;
+    note_no_greenfield(pAd, wdev);
+    if (most.BW != BW_40)
+        return;
+
+    const u8 own_bw = vht_bw_in_use(wdev);
+    LOG(LOG_MGMT, LOG_TRACE, "%s: DesiredHtPhyInfo->vht_bw=%d, ch_width=%d", __func__, own_bw,
+        (info & VHT_CAP_WIDTH_SET) >> 2);
+    most.BW = common_width(own_bw, peer, op) & 3;
+    most.ShortGI = pAd->CommonCfg.vht_sgi && info & (most.BW == BW_160 ? VHT_CAP_SGI160 : VHT_CAP_SGI80);
+    most.STBC = wlan_config_get_vht_stbc(wdev) && info & VHT_CAP_RX_STBC;
+}
+
+void dot11_vht_mcs_to_internal_mcs(VSMP_ADAPTER *, const WDEV *wdev, const VHT_CAPABILITY *peer, TX_RATE_WORD *rate)
+{
+    constexpr u8 limits[4][4] = {{8, 8, 9, 8}, {9, 9, 9, 9}, {9, 9, 9, 9}, {9, 9, 8, 9}}; // by width and streams
+    const u16 map = peer->RxMcsMap;
+    for (u32 streams = 1; streams <= 4 && streams <= wlan_config_get_tx_stream(wdev); streams++) {
+        const u8 code = map >> 2 * (streams - 1) & 3;
+        if (code == 3)
+            continue;
+        const u8 mcs = std::min<u8>(u8(7 + code), limits[rate->BW][streams - 1]);
+        rate->MCS = u16((streams - 1) << 4 | mcs) & 0x3F;
+    }
+}
+
+void set_vht_cap(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const VHT_CAPABILITY *peer)
+{
+    const WDEV *wdev = entry->wdev;
+    const u32 info = peer->Info;
+    const bool ldpc = wlan_config_get_vht_ldpc(wdev) && pAd->chipCap.phy_feature_flags & PHY_CAP_LDPC;
+    const bool short_gi = pAd->CommonCfg.vht_sgi, stbc = wlan_config_get_vht_stbc(wdev);
+    const CAP_ROW caps[] = {
+        {true, STA_CAP_VHT},
+        {ldpc && info & VHT_CAP_LDPC, STA_CAP_VHT_LDPC},
+        {short_gi && info & VHT_CAP_SGI80, STA_CAP_VHT_SGI80},
+        {short_gi && info & VHT_CAP_SGI160, STA_CAP_VHT_SGI160},
+        {stbc && info & VHT_CAP_TX_STBC, STA_CAP_VHT_TX_STBC},
+        {stbc && info & VHT_CAP_RX_STBC, STA_CAP_VHT_RX_STBC},
+    };
+    set_cap_flags(entry, caps);
+    entry->MaxRAmpduFactor = std::max<u8>(entry->MaxRAmpduFactor, (info & VHT_CAP_MAX_AMPDU) >> 23);
+    entry->MaxMpduLen = info & VHT_CAP_MAX_MPDU;
+}

@@ -1,0 +1,102 @@
+#include "ql_wifi/embedded/common/modes/phy_mode.h"
+
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/modes/ht.h"
+#include "ql_wifi/embedded/common/modes/mlme_rates.h"
+#include "ql_wifi/embedded/common/modes/vht.h"
+#include "ql_wifi/embedded/common/modes/wmode.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+
+#include <algorithm>
+#include <iterator>
+
+void SetCommonHtVht(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    if (!wdev) {
+        LOG(LOG_MGMT, LOG_ERROR, "%s(): Can't update HT/VHT due to wdev is null!\n", __func__);
+        return;
+    }
+    SetCommonHT(pAd, wdev->PhyMode, wdev->channel, wdev);
+    if (wdev->PhyMode & WMODE_AC)
+        SetCommonVHT(pAd, wdev, wdev->PhyMode, wdev->channel);
+}
+
+static bool may_stay(VSMP_ADAPTER *pAd, WDEV *wdev, u8 channel)
+{
+    return IsChannelInList(pAd, channel) && !WrapDfsByPassChannel(pAd, wdev, channel);
+}
+
+void VSMPSetPhyMode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 phy_mode)
+{
+    u8 channel = wdev->channel ? wdev->channel : HcGetChannelByRf(pAd, wmode_2_rfic(phy_mode));
+    if (HcUpdatePhyMode(pAd, phy_mode) != 0) {
+        LOG(LOG_CFG, LOG_OFF, "%s(): Set PhyMode=%d failed, Chip not support\n", __func__, phy_mode);
+        return;
+    }
+    BuildChannelList(pAd);
+    if (channel != 0 && !may_stay(pAd, wdev, channel)) { // 0: still to be chosen
+        channel = GetFirstChByPhyMode(pAd, phy_mode);
+        LOG(LOG_CFG, LOG_ERROR, "%s(): channel out of range, use first ch=%d\n", __func__, channel);
+        HcUpdateChannel(pAd, channel);
+    }
+    MlmeUpdateTxRatesWdev(pAd, FALSE, wdev);
+    SetCommonHtVht(pAd, wdev);
+}
+
+// --- rates, units of 500 kbit/s -------------------------------------------------------------------------------------
+struct RATE_SET {
+    u8 SupRate[8], SupRateLen;
+    u8 ExtRate[4], ExtRateLen;
+    u8 DesireRate[12];
+    u8 MgmtMode; // MODE_*
+    u8 PhyModes[8];
+};
+static constexpr u8 BASIC = 0x80;
+static constexpr RATE_SET kRateSets[] = {
+    {{2 | BASIC, 4 | BASIC, 11 | BASIC, 22 | BASIC}, 4, {}, 0, {2, 4, 11, 22}, MODE_CCK, {0x02}},
+    {{2 | BASIC, 4 | BASIC, 11 | BASIC, 22 | BASIC, 18, 36, 72, 108},
+     8,
+     {12, 24, 48, 96},
+     4,
+     {2, 4, 11, 22, 12, 18, 24, 36, 48, 72, 96, 108},
+     MODE_CCK,
+     {0x04, 0x06, 0x07, 0x08, 0x0A, 0x0C, 0x0E, 0x1F}},
+    {{12 | BASIC, 18, 24 | BASIC, 36, 48 | BASIC, 72, 96, 108},
+     8,
+     {},
+     0,
+     {12, 18, 24, 36, 48, 72, 96, 108},
+     MODE_OFDM,
+     {0x01, 0x10, 0x11, 0x1D, 0x30, 0x31}},
+};
+
+void VSMPUpdateRateInfo(u8 phy_mode, WDEV *wdev)
+{
+    static constexpr RATE_SET none{};
+    const RATE_SET *set = std::find_if(std::begin(kRateSets), std::end(kRateSets), [phy_mode](const RATE_SET &row) {
+        return phy_mode && std::find(row.PhyModes, std::end(row.PhyModes), phy_mode) != std::end(row.PhyModes);
+    });
+    const bool known = set != std::end(kRateSets);
+    if (!known)
+        set = &none;
+    os_zero_mem(wdev->SupRate, sizeof wdev->SupRate);
+    os_zero_mem(wdev->ExtRate, sizeof wdev->ExtRate);
+    os_move_mem(wdev->SupRate, set->SupRate, sizeof set->SupRate);
+    os_move_mem(wdev->ExtRate, set->ExtRate, sizeof set->ExtRate);
+    os_move_mem(wdev->DesireRate, set->DesireRate, sizeof set->DesireRate);
+    wdev->SupRateLen = set->SupRateLen;
+    wdev->ExtRateLen = set->ExtRateLen;
+    if (!known)
+        return;
+    wdev->MgmtTxRate.MODE = set->MgmtMode & 7;
+    wdev->MgmtTxRate.MCS = 0;
+    wdev->MgmtTxRate.BW = BW_20;
+}
+
+int VSMPCheckStrPrintAble(const char *text, u32 length)
+{
+    return std::all_of(text, text + length, [](char c) { return c >= 0x20 && c <= 0x7E; }) ? TRUE : FALSE;
+}

@@ -1,0 +1,205 @@
+#include "ql_wifi/embedded/common/modes/vht_elements.h"
+
+#include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/modes/ht.h"
+#include "ql_wifi/embedded/common/modes/vht.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/records/assoc_req.h"
+#include "ql_wifi/txbf/cmm_txbf_ql.h"
+
+#include <algorithm>
+
+static constexpr u8 IE_VHT_CAP = 191, IE_VHT_OPERATION = 192, IE_OPERATING_MODE = 199;
+static constexpr u8 LAST_2G_CHANNEL = 14;
+static constexpr u8 STREAMS_AT_160 = 2; // the chip splits its paths between both halves
+static constexpr u8 MCS_MAP_NONE = 3;
+
+static bool is_split(u8 vht_bw) { return vht_bw == VHT_BW_160M || vht_bw == VHT_BW_80P80M; }
+
+// --- MCS maps: two bits for each stream -----------------------------------------------------------------------------
+static u16 mcs_map(u8 streams, u8 code) // the others are not supported
+{
+    u16 map = 0xFFFF;
+    for (u32 i = 0; i < streams; i++)
+        map = u16((map & ~(3 << 2 * i)) | code << 2 * i);
+    return map;
+}
+static bool has_stream(u16 map, u32 stream) { return (map >> 2 * (stream - 1) & 3) != MCS_MAP_NONE; }
+
+static u16 highest_rate(bool wide, u8 code, u8 streams) // Mbit/s
+{
+    constexpr u16 rates[2][3][4] = {
+        {{292, 585, 877, 1170}, {351, 702, 1053, 1404}, {390, 780, 1170, 1560}},
+        {{585, 1170, 1579, 2340}, {702, 1404, 1755, 2808}, {780, 1560, 2106, 3120}},
+    };
+    return rates[wide][code][streams - 1];
+}
+
+// --- capabilities ---------------------------------------------------------------------------------------------------
+static void announce_beamforming(const FrameContext &frame, u32 &info)
+{
+    VSMP_ADAPTER *pAd = frame.pAd;
+    if (!pAd->chipCap.txbf_support)
+        return;
+    le32 radio = pAd->CommonCfg.VhtCapability.Info;
+    const u32 condition = HcIsBfCapSupport(frame.wdev) ? pAd->CommonCfg.ETxBfEnCond : 0;
+    ql_WrapSetVHTETxBFCap(pAd, frame.wdev, condition, &radio);
+    info |= radio & VHT_CAP_TXBF;
+}
+
+static VHT_CAPABILITY own_capability(const FrameContext &frame)
+{
+    const VSMP_ADAPTER *pAd = frame.pAd;
+    const CHIP_CAP &chip = pAd->chipCap;
+    const COMMON_CONFIG &cfg = pAd->CommonCfg;
+    constexpr u32 receives_one = 1 << 8; // stream of STBC
+    const u32 width_set = cfg.vht_bw == VHT_BW_160M ? 1 : cfg.vht_bw == VHT_BW_80P80M ? 2 : 0;
+    u32 info = (chip.vht_max_mpdu_len & 3u) | width_set << 2 | (chip.vht_ampdu_exp & 7u) << 23 | VHT_CAP_HTC |
+               VHT_CAP_RX_ANT_PATTERN | VHT_CAP_TX_ANT_PATTERN;
+    if (cfg.vht_sgi)
+        info |= width_set ? VHT_CAP_SGI80 | VHT_CAP_SGI160 : +VHT_CAP_SGI80;
+    if (wlan_config_get_vht_ldpc(frame.wdev) && chip.phy_feature_flags & PHY_CAP_LDPC)
+        info |= VHT_CAP_LDPC;
+    if (wlan_config_get_vht_stbc(frame.wdev))
+        info |= tx_paths_of(pAd, frame.wdev) >= 2 ? VHT_CAP_TX_STBC | receives_one : receives_one;
+    announce_beamforming(frame, info);
+
+    VHT_CAPABILITY cap{.Info = info, .RxMcsMap = 0xFFFF, .TxMcsMap = 0xFFFF};
+    const u8 rx = wlan_config_get_rx_stream(frame.wdev), tx = wlan_config_get_tx_stream(frame.wdev);
+    const u8 rx_code = chip.vht_rx_mcs_max, tx_code = chip.vht_tx_mcs_max;
+    if (rx_code < MCS_MAP_NONE && tx_code < MCS_MAP_NONE && rx >= 1 && rx <= 4 && tx >= 1 && tx <= 4) {
+        cap.RxMcsMap = mcs_map(rx, rx_code);
+        cap.TxMcsMap = mcs_map(tx, tx_code);
+        cap.RxMaxRate = highest_rate(width_set != 0, rx_code, rx);
+        cap.TxMaxRate = highest_rate(width_set != 0, tx_code, tx);
+    }
+    return cap;
+}
+
+static u16 cut_map(u16 own, u16 peer, u8 own_streams, bool *single)
+{
+    own |= 0xFFF0; // streams 3 and up
+    if (has_stream(peer, 2) && std::min(own_streams, STREAMS_AT_160) != 1)
+        return own;
+    *single = true;
+    return own | 0x000C;
+}
+
+// To a station that runs 160 MHz. TRUE: a single stream is left to one of the directions.
+static bool adjust_vht_cap_ie(const WDEV *wdev, VHT_CAPABILITY &own, const VHT_CAPABILITY &peer)
+{
+    if (!(peer.Info & VHT_CAP_WIDTH_SET))
+        return false;
+    bool single = false;
+    own.RxMcsMap = cut_map(own.RxMcsMap, peer.RxMcsMap, wlan_config_get_rx_stream(wdev), &single);
+    own.TxMcsMap = cut_map(own.TxMcsMap, peer.TxMcsMap, wlan_config_get_tx_stream(wdev), &single);
+    return single;
+}
+
+// --- operation ------------------------------------------------------------------------------------------------------
+static VHT_OPERATION own_operation(const FrameContext &frame, u8 vht_bw)
+{
+    const u8 channel = channel_in_use(frame.pAd, frame.channel);
+    const u8 centre = vht_cent_ch_freq(channel, vht_bw);
+    VHT_OPERATION op{.BasicMcsMap = 0xFFFF};
+    if (vht_bw == VHT_BW_160M) // the half with the primary channel, then the whole
+        op = {.Width = 1, .Centre0 = u8(centre < channel ? centre + 8 : centre - 8), .Centre1 = centre};
+    else if (vht_bw == VHT_BW_80P80M)
+        op = {.Width = 1, .Centre0 = centre, .Centre1 = frame.pAd->CommonCfg.vht_cent_ch2};
+    else if (vht_bw == VHT_BW_80M)
+        op = {.Width = 1, .Centre0 = centre};
+    const u8 streams = wlan_config_get_rx_stream(frame.wdev);
+    op.BasicMcsMap = mcs_map(streams <= 4 ? streams : 0, 2);
+    return op;
+}
+
+struct OPERATING_MODE {
+    u8 Mode; // width, and streams - 1 from bit 4 on
+};
+WIRE_SIZE(OPERATING_MODE, 1);
+
+static OPERATING_MODE own_mode(const WDEV *wdev)
+{
+    const u8 vht_bw = vht_bw_in_use(wdev);
+    u8 streams = wlan_config_get_rx_stream(wdev);
+    u8 width = wlan_operate_get_ht_bw(wdev) == HT_BW_40M;
+    if (vht_bw == VHT_BW_80M)
+        width = 2;
+    if (is_split(vht_bw)) {
+        width = 3;
+        streams = std::min(streams, STREAMS_AT_160);
+    }
+    return {u8(width | (streams ? streams - 1 : 0) << 4)};
+}
+
+// --- the elements of a frame ----------------------------------------------------------------------------------------
+static bool speaks_vht(const FrameContext &frame, bool on_2g)
+{
+    return on_2g || (frame.wdev->PhyMode & WMODE_AC && frame.channel > LAST_2G_CHANNEL);
+}
+
+static bool vht_on_2g(const FrameContext &frame)
+{
+    return frame.pAd->CommonCfg.GBand256Qam && frame.pAd->chipCap.g_band_vht && frame.wdev->PhyMode & WMODE_GN &&
+           frame.channel < LAST_2G_CHANNEL;
+}
+
+u32 build_vht_ies(const FrameContext &frame, std::span<u8> room)
+{
+    const bool on_2g = vht_on_2g(frame);
+    if (!speaks_vht(frame, on_2g))
+        return 0;
+
+    const bool answers = frame.kind == FrameKind::AssocRsp || frame.kind == FrameKind::ReassocRsp;
+    const bool asks = frame.kind == FrameKind::AssocReq || frame.kind == FrameKind::ReassocReq;
+    bool tell_mode =
+        asks && wlan_operate_get_vht_bw(frame.wdev) == VHT_BW_20_40M && wlan_operate_get_ht_bw(frame.wdev) == HT_BW_40M;
+    VHT_CAPABILITY cap = own_capability(frame);
+    if (answers && frame.request && frame.request->VhtCapLen == sizeof cap && is_split(frame.pAd->CommonCfg.vht_bw) &&
+        wlan_config_get_tx_stream(frame.wdev) > STREAMS_AT_160) {
+        VHT_CAPABILITY peer;
+        os_move_mem(&peer, frame.request->VhtCap, sizeof peer);
+        tell_mode = adjust_vht_cap_ie(frame.wdev, cap, peer);
+    }
+
+    u32 length = put_element(room, IE_VHT_CAP, cap);
+    if (length == 0)
+        return 0;
+    if (answers || frame.kind == FrameKind::ProbeRsp || frame.kind == FrameKind::Beacon)
+        length += put_element(room.subspan(length), IE_VHT_OPERATION,
+                              own_operation(frame, on_2g ? u8(VHT_BW_20_40M) : vht_bw_in_use(frame.wdev)));
+    if (tell_mode)
+        length += put_element(room.subspan(length), IE_OPERATING_MODE, own_mode(frame.wdev));
+    return length;
+}
+
+u32 build_vht_txpwr_envelope(VSMP_ADAPTER *, const WDEV *wdev, std::span<u8> body)
+{
+    constexpr u8 power = 30; // half dBm
+    const u8 vht_bw = vht_bw_in_use(wdev);
+    u8 last = wlan_operate_get_ht_bw(wdev) == HT_BW_40M; // for each width up to the own one
+    if (vht_bw != VHT_BW_20_40M)
+        last = is_split(vht_bw) ? 3 : 2;
+    const u32 length = last + 2u;
+    if (body.size() < length)
+        return 0;
+    body[0] = last;
+    os_fill_mem(&body[1], last + 1u, power);
+    return length;
+}
+
+u8 check_vht_op_bw(const VHT_OPERATION *op)
+{
+    if (op->Width == 2 || op->Width == 3)
+        return op->Width;
+    if (op->Width != 1)
+        return VHT_BW_20_40M;
+    if (op->Centre1 == 0)
+        return VHT_BW_80M;
+    const s32 apart = op->Centre0 > op->Centre1 ? op->Centre0 - op->Centre1 : op->Centre1 - op->Centre0;
+    if (apart == 8)
+        return VHT_BW_160M;
+    return apart > 16 ? VHT_BW_80P80M : VHT_BW_20_40M;
+}

@@ -1,0 +1,246 @@
+#include "ql_wifi/embedded/common/tasks/mlme.h"
+
+#include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
+#include "ql_wifi/embedded/ap/stations/ap_assoc.h"
+#include "ql_wifi/embedded/ap/stations/ap_auth.h"
+#include "ql_wifi/embedded/ap/stations/ap_sync.h"
+#include "ql_wifi/embedded/common/frames/action.h"
+#include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
+#include "ql_wifi/embedded/common/tasks/state_machine.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/security/wpa/wpa.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/radio/led.h"
+#include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/os/linux/task.h"
+#include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/os/linux/timer.h"
+#include "ql_wifi/records/adapter.h"
+#include "ql_wifi/test_mode/ate.h"
+
+// --- whose message it is ----------------------------------------------------------------------------------------
+struct MACHINE_ROW {
+    u32 number;
+    STATE_MACHINE MLME_STRUCT::*machine;
+    // Client links and repeater clients share a machine, and have states of their own.
+    u32 APCLI_ENTRY::*link_state;
+    u32 REPT_CLI_ENTRY::*client_state;
+};
+static constexpr MACHINE_ROW kMachines[] = {
+    {ACTION_STATE_MACHINE, &MLME_STRUCT::ActMachine},
+    {AP_ASSOC_STATE_MACHINE, &MLME_STRUCT::ApAssocMachine},
+    {AP_AUTH_STATE_MACHINE, &MLME_STRUCT::ApAuthMachine},
+    {AP_SYNC_STATE_MACHINE, &MLME_STRUCT::ApSyncMachine},
+    {APCLI_AUTH_STATE_MACHINE, &MLME_STRUCT::ApCliAuthMachine, &APCLI_ENTRY::AuthState, &REPT_CLI_ENTRY::AuthState},
+    {APCLI_ASSOC_STATE_MACHINE, &MLME_STRUCT::ApCliAssocMachine, &APCLI_ENTRY::AssocState, &REPT_CLI_ENTRY::AssocState},
+    {APCLI_SYNC_STATE_MACHINE, &MLME_STRUCT::ApCliSyncMachine, &APCLI_ENTRY::SyncState},
+    {APCLI_CTRL_STATE_MACHINE, &MLME_STRUCT::ApCliCtrlMachine, &APCLI_ENTRY::CtrlState, &REPT_CLI_ENTRY::CtrlState},
+    {WPA_STATE_MACHINE, &MLME_STRUCT::WpaMachine},
+    {BGND_SCAN_STATE_MACHINE, &MLME_STRUCT::BgndScanMachine},
+    {DFS_STATE_MACHINE, &MLME_STRUCT::DfsMachine},
+    {AUTO_CH_SEL_STATE_MACHINE, &MLME_STRUCT::AutoChSelMachine},
+};
+
+static const u32 *repeater_state(VSMP_ADAPTER *pAd, const MACHINE_ROW &row, u32 client)
+{
+    if (client >= pAd->chipCap.max_rept_num) {
+        ASSERT_TEXT(FALSE, "CliIdx < GET_MAX_REPEATER_ENTRY_NUM(cap)");
+        return nullptr;
+    }
+    const REPT_CLI_ENTRY *entry = pAd->pRepeaterCliPool ? &pAd->pRepeaterCliPool[client] : nullptr;
+    if (!entry || !entry->CliInUse) { // it is valid only once it is connected
+        LOG(LOG_MGMT, LOG_ERROR, "%s(): mlme sm %ld trying to access a non-inserted reptEntry , please check.\n",
+            "MlmeHandler", row.number);
+        return nullptr;
+    }
+    return entry->wdev && entry->wdev->func_idx < MAX_APCLI_NUM ? &(entry->*row.client_state) : nullptr;
+}
+
+// The state that the message meets; null when there is no such link or client.
+static const u32 *state_of(VSMP_ADAPTER *pAd, const MACHINE_ROW &row, u32 priv)
+{
+    if (!row.link_state)
+        return &(pAd->Mlme.*row.machine).CurrState;
+    const s16 who = s16(priv);
+    if (row.client_state && who >= s16(REPT_PRIV_BASE))
+        return repeater_state(pAd, row, u32(who) - REPT_PRIV_BASE);
+    return u32(who) < MAX_APCLI_NUM ? &(pAd->ApCfg.ApCliTab[who].*row.link_state) : nullptr;
+}
+
+// Protected setup takes its time, on a task of its own.
+static void hand_to_wsc(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)
+{
+    {
+        BhLock guard{pAd->Mlme.Queue.Lock};
+        if (!pAd->pWscElem)
+            return;
+        os_move_mem(pAd->pWscElem, elem, sizeof *elem);
+    }
+    VsmpOsTaskWakeUp(&pAd->wscTask);
+}
+
+static void run(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+{
+    if (elem->Machine == WSC_STATE_MACHINE) {
+        hand_to_wsc(pAd, elem);
+        return;
+    }
+    for (const MACHINE_ROW &row : kMachines)
+        if (row.number == elem->Machine) {
+            if (const u32 *state = state_of(pAd, row, elem->Priv))
+                StateMachinePerformAction(pAd, &(pAd->Mlme.*row.machine), elem, *state);
+            return;
+        }
+    LOG(LOG_MGMT, LOG_TRACE, "%s(): Illegal SM %ld\n", "MlmeHandler", elem->Machine);
+}
+
+// --- the task ---------------------------------------------------------------------------------------------------
+static bool begin(MLME_STRUCT &mlme)
+{
+    BhLock guard{mlme.Queue.Lock};
+    if (mlme.bRunning)
+        return false;
+    mlme.bRunning = TRUE;
+    return true;
+}
+
+static bool may_run(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 start_up = fVSMP_ADAPTER_START_UP, not_now = fVSMP_ADAPTER_GONE | fVSMP_ADAPTER_SUSPEND;
+    if (!flags_any(&pAd->Flags, start_up) || flags_any(&pAd->Flags, not_now)) {
+        LOG(LOG_MGMT, LOG_TRACE, "System halted, removed or MlmeRest, exit MlmeTask!(QNum = %ld)\n",
+            pAd->Mlme.Queue.Num);
+        return false;
+    }
+    if (ate_running(pAd)) {
+        LOG(LOG_MGMT, LOG_TRACE, "%s(): Driver is in ATE mode\n", "MlmeHandler");
+        return false;
+    }
+    return true;
+}
+
+void MlmeHandler(VSMP_ADAPTER *pAd)
+{
+    MLME_STRUCT &mlme = pAd->Mlme;
+    if (!begin(mlme))
+        return;
+    while (!MlmeQueueEmpty(&mlme.Queue) && may_run(pAd)) {
+        MLME_QUEUE_ELEM *elem;
+        MlmeDequeue(&mlme.Queue, &elem);
+        run(pAd, elem);
+        BhLock guard{mlme.Queue.Lock};
+        elem->MsgLen = 0;
+        elem->Occupied = FALSE;
+    }
+    BhLock guard{mlme.Queue.Lock};
+    mlme.bRunning = FALSE;
+}
+
+static int MlmeThread(void *argument)
+{
+    VSMP_OS_TASK *task = static_cast<VSMP_OS_TASK *>(argument);
+    VSMP_ADAPTER *pAd = task->owner;
+    if (!pAd)
+        return 0;
+
+    VsmpOSTaskCustomize(task);
+    while (!task->killed) {
+        s32 status;
+        if (!VsmpOSTaskWait(pAd, task, &status)) {
+            flags_set(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
+            break;
+        }
+        MlmeHandler(pAd);
+    }
+    LOG(LOG_MGMT, LOG_TRACE, "<---%s\n", __func__);
+    VsmpOSTaskNotifyToExit(task);
+    return 0;
+}
+
+// --- start and stop ---------------------------------------------------------------------------------------------
+static void init_machines(VSMP_ADAPTER *pAd)
+{
+    MLME_STRUCT &mlme = pAd->Mlme;
+    APAssocStateMachineInit(pAd, &mlme.ApAssocMachine, mlme.ApAssocFunc);
+    APAuthStateMachineInit(pAd, &mlme.ApAuthMachine, mlme.ApAuthFunc);
+    APSyncStateMachineInit(pAd, &mlme.ApSyncMachine, mlme.ApSyncFunc);
+    ApCliAuthStateMachineInit(pAd, &mlme.ApCliAuthMachine, mlme.ApCliAuthFunc);
+    ApCliAssocStateMachineInit(pAd, &mlme.ApCliAssocMachine, mlme.ApCliAssocFunc);
+    ApCliSyncStateMachineInit(pAd, &mlme.ApCliSyncMachine, mlme.ApCliSyncFunc);
+    ApCliCtrlStateMachineInit(pAd, &mlme.ApCliCtrlMachine, mlme.ApCliCtrlFunc);
+    WscStateMachineInit(pAd, &mlme.WscMachine, mlme.WscFunc);
+    WpaStateMachineInit(pAd, &mlme.WpaMachine, mlme.WpaFunc);
+    ActionStateMachineInit(pAd, &mlme.ActMachine, mlme.ActFunc);
+}
+
+static void init_timers(VSMP_ADAPTER *pAd)
+{
+    MLME_STRUCT &mlme = pAd->Mlme;
+    VSMPInitTimer(pAd, &mlme.PeriodicTimer, vsmp_timer<MlmePeriodicExecTimer>, pAd, TRUE);
+    MlmePeriodicStart(pAd);
+    VSMPInitTimer(pAd, &mlme.RxAntEvalTimer, vsmp_timer<AsicRxAntEvalTimeout>, pAd, FALSE);
+    VSMPInitTimer(pAd, &mlme.APSDPeriodicTimer, vsmp_timer<APSDPeriodicExec>, pAd, TRUE);
+    VSMPSetTimer(&mlme.APSDPeriodicTimer, APSD_PERIOD_MS);
+    VSMPInitTimer(pAd, &mlme.QuickResponseTimer, vsmp_timer<APQuickResponeForRateUpExec>, pAd, FALSE);
+    pAd->QuickResponseRunning = FALSE;
+}
+
+int MlmeInit(VSMP_ADAPTER *pAd)
+{
+    LOG(LOG_MGMT, LOG_TRACE, "--> MLME Initialize\n");
+    MlmeQueueInit(pAd, &pAd->Mlme.Queue);
+    pAd->Mlme.bRunning = FALSE;
+    init_machines(pAd);
+    init_timers(pAd);
+
+    VSMP_OS_TASK *task = &pAd->mlmeTask;
+    VsmpOSTaskInit(task, "VsmpMlmeTask", pAd);
+    const int status = VsmpOSTaskAttach(task, MlmeThread, task);
+    if (status != STATUS_OK)
+        LOG(LOG_MGMT, LOG_ERROR, "%s: unable to start MlmeThread\n", VsmpOsGetNetDevName(pAd->net_dev));
+
+    LOG(LOG_MGMT, LOG_TRACE, "<-- MLME Initialize\n");
+    flags_set(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED);
+    return status;
+}
+
+static void release_timers(VSMP_ADAPTER *pAd)
+{
+    MLME_STRUCT &mlme = pAd->Mlme;
+    u8 cancelled;
+    for (VSMP_TIMER *timer :
+         {&mlme.PeriodicTimer, &mlme.RxAntEvalTimer, &mlme.APSDPeriodicTimer, &mlme.QuickResponseTimer})
+        VSMPReleaseTimer(timer, &cancelled);
+    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
+        for (VSMP_TIMER *timer : {&link.ProbeTimer, &link.AssocTimer, &link.AuthTimer})
+            VSMPReleaseTimer(timer, &cancelled);
+    VSMPReleaseTimer(&pAd->ScanCtrl.ScanTimer, &cancelled);
+}
+
+void MlmeHalt(VSMP_ADAPTER *pAd)
+{
+    constexpr s32 no_signal = -100;
+    constexpr u32 last_users_us = 5000;
+    LOG(LOG_MGMT, LOG_TRACE, "==> MlmeHalt\n");
+    flags_clear(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED);
+    if (VsmpOSTaskKill(&pAd->mlmeTask) != STATUS_OK)
+        LOG(LOG_MGMT, LOG_ERROR, "kill mlme task failed!\n");
+
+    const bool there = !flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST);
+    if (there)
+        AsicDisableSync(pAd, 0);
+    release_timers(pAd);
+    if (there) {
+        VSMPSetLED(pAd, LED_STATUS_HALT);
+        VSMPSetSignalLED(pAd, no_signal);
+        if (pAd->chipOps.AsicHaltAction)
+            pAd->chipOps.AsicHaltAction(pAd);
+    }
+    VsmpusecDelay(last_users_us);
+    MlmeQueueDestroy(&pAd->Mlme.Queue);
+    LOG(LOG_MGMT, LOG_TRACE, "<== MlmeHalt\n");
+}

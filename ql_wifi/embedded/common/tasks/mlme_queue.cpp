@@ -1,0 +1,218 @@
+#include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "ql_wifi/embedded/ap/msg_routing.h"
+#include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/task.h"
+#include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/records/adapter.h"
+#include "ql_wifi/test_mode/ate.h"
+
+static constexpr u32 RECEIVED_MAX = MLME_QUEUE_DEPTH / 2; // the other half is for messages of our own
+static constexpr u32 HEADER_LEN = 24;
+static constexpr u32 ADDR1_AT = 4, ADDR2_AT = 10;
+
+// --- the ring ---------------------------------------------------------------------------------------------------
+int MlmeQueueInit(VSMP_ADAPTER *, MLME_QUEUE *queue)
+{
+    BhLock guard{queue->Lock};
+    queue->Num = queue->Head = queue->Tail = 0;
+    os_zero_mem(queue->Entry, sizeof queue->Entry);
+    return STATUS_OK;
+}
+
+void MlmeQueueDestroy(MLME_QUEUE *queue)
+{
+    BhLock guard{queue->Lock};
+    queue->Num = queue->Head = queue->Tail = 0;
+}
+
+int MlmeQueueEmpty(const MLME_QUEUE *queue) { return queue->Num == 0; }
+
+int MlmeQueueFull(MLME_QUEUE *queue, u8 internal_sender)
+{
+    BhLock guard{queue->Lock};
+    return queue->Num >= (internal_sender ? MLME_QUEUE_DEPTH : RECEIVED_MAX) || queue->Entry[queue->Tail].Occupied;
+}
+
+int MlmeDequeue(MLME_QUEUE *queue, MLME_QUEUE_ELEM **elem)
+{
+    BhLock guard{queue->Lock};
+    *elem = &queue->Entry[queue->Head];
+    queue->Head = (queue->Head + 1) % MLME_QUEUE_DEPTH;
+    queue->Num--;
+    return TRUE;
+}
+
+// The next free element with the message in it. The caller holds the lock, and fills in the rest before he lets go.
+static MLME_QUEUE_ELEM *put(MLME_QUEUE &queue, u32 machine, u32 msg_type, u32 len, const void *msg)
+{
+    MLME_QUEUE_ELEM *elem = &queue.Entry[queue.Tail];
+    if (elem->Occupied)
+        return nullptr;
+    queue.Tail = (queue.Tail + 1) % MLME_QUEUE_DEPTH;
+    queue.Num++;
+    elem->Occupied = TRUE;
+    elem->Machine = machine;
+    elem->MsgType = msg_type;
+    elem->MsgLen = len;
+    if (msg)
+        os_move_mem(elem->Msg, msg, len);
+    return elem;
+}
+
+void MlmeWakeUp(VSMP_ADAPTER *pAd) { VsmpOsMlmeUp(&pAd->mlmeTask); }
+
+// --- messages of our own ----------------------------------------------------------------------------------------
+static bool fits(const char *caller, u32 len)
+{
+    if (len <= MLME_MSG_MAX_LEN)
+        return true;
+    LOG(LOG_MGMT, LOG_ERROR, "%s: msg too large, size = %ld \n", caller, len);
+    return false;
+}
+
+int MlmeEnqueue(VSMP_ADAPTER *pAd, u32 machine, u32 msg_type, u32 len, const void *msg, u32 priv)
+{
+    MLME_QUEUE &queue = pAd->Mlme.Queue;
+    if (flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) || !fits(__func__, len))
+        return FALSE;
+
+    BhLock guard{queue.Lock};
+    MLME_QUEUE_ELEM *elem = put(queue, machine, msg_type, len, msg);
+    if (!elem)
+        return FALSE;
+    elem->Wcid = WCID_NONE;
+    elem->Priv = priv;
+    return TRUE;
+}
+
+int MlmeEnqueueForWsc(VSMP_ADAPTER *pAd, u32 event_id, u32 sender_id, u32 machine, u32 msg_type, u32 len,
+                      const void *msg)
+{
+    MLME_QUEUE &queue = pAd->Mlme.Queue;
+    if (flags_any(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS) || !fits(__func__, len))
+        return FALSE;
+
+    BhLock guard{queue.Lock};
+    MLME_QUEUE_ELEM *elem = put(queue, machine, msg_type, len, msg);
+    if (!elem)
+        return FALSE;
+    elem->TimeStamp = u64(sender_id) << 32 | event_id;
+    return TRUE;
+}
+
+// --- received frames --------------------------------------------------------------------------------------------
+static constexpr const char *RECEIVER = "MlmeEnqueueForRecv";
+
+static bool acceptable(VSMP_ADAPTER *pAd, const u8 *frame, u32 len)
+{
+    if (flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE))
+        LOG(LOG_MGMT, LOG_TRACE, "%s(): fVSMP_ADAPTER_HALT_IN_PROGRESS\n", RECEIVER);
+    else if (len > MLME_MSG_MAX_LEN)
+        LOG(LOG_MGMT, LOG_ERROR, "%s(): frame too large, size = %ld \n", RECEIVER, len);
+    else if (!frame)
+        LOG(LOG_MGMT, LOG_ERROR, "%s(): frame is Null \n", RECEIVER);
+    else if (len < HEADER_LEN)
+        LOG(LOG_MGMT, LOG_ERROR, "%s(): frame too short, size = %ld \n", RECEIVER, len);
+    else
+        return true;
+    return false;
+}
+
+static bool is_deauth_to_nobody(const u8 *frame)
+{
+    constexpr u8 deauth = 0xC0, subtype = 0xF0, nobody[ADDR_LEN] = {};
+    return (frame[0] & subtype) == deauth && os_equal_mem(frame + ADDR1_AT, nobody, ADDR_LEN);
+}
+
+static bool is_for_our_bss(VSMP_ADAPTER *pAd, const u8 *addr1)
+{
+    for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++)
+        if (os_equal_mem(pAd->ApCfg.MBSSID[i].wdev.bssid, addr1, ADDR_LEN))
+            return true;
+    return false;
+}
+
+// The client link that the frame belongs to: better by its own address than by its root access point's.
+static APCLI_ENTRY *link_of(VSMP_ADAPTER *pAd, const u8 *frame)
+{
+    APCLI_ENTRY *by_root = nullptr;
+    for (u32 i = 0; i < pAd->ApCfg.ApCliNum; i++) {
+        APCLI_ENTRY *link = &pAd->ApCfg.ApCliTab[i];
+        if (os_equal_mem(link->wdev.if_addr, frame + ADDR1_AT, ADDR_LEN))
+            return link;
+        if (!by_root && os_equal_mem(link->wdev.bssid, frame + ADDR2_AT, ADDR_LEN))
+            by_root = link;
+    }
+    return by_root;
+}
+
+static int route(VSMP_ADAPTER *pAd, std::span<const u8> frame, APCLI_ENTRY *link, u32 *machine, u32 *msg_type)
+{
+    if (is_for_our_bss(pAd, &frame[ADDR1_AT]))
+        return APMsgTypeSubst(pAd, frame, machine, msg_type);
+    if (preCheckMsgTypeSubset(pAd, frame, machine, msg_type)) {
+        if (link && *machine == AP_SYNC_STATE_MACHINE && *msg_type == AP_SYNC_MSG_PEER_BEACON) {
+            VSMP_GetCurrentSystemTime(&link->BeaconTick);
+            link->BeaconNow32 = pAd->Mlme.Now32;
+        }
+        return TRUE;
+    }
+    return (link && ApCliMsgTypeSubst(pAd, frame, machine, msg_type)) || APMsgTypeSubst(pAd, frame, machine, msg_type);
+}
+
+static u32 receiver_of(VSMP_ADAPTER *pAd, const APCLI_ENTRY *link, const u8 *addr1)
+{
+    if (!link)
+        return 0;
+    const REPT_CLI_ENTRY *client =
+        pAd->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(pAd, FALSE, addr1, TRUE) : nullptr;
+    return client ? REPT_PRIV_BASE + client->CliIdx : u32(link - pAd->ApCfg.ApCliTab);
+}
+
+int MlmeEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, const s8 *signal, u32 len, const u8 *frame, u8 op_mode, WDEV *,
+                       u8 phy_mode)
+{
+    MLME_QUEUE &queue = pAd->Mlme.Queue;
+    if (ate_running(pAd) || !acceptable(pAd, frame, len))
+        return FALSE;
+    if (MlmeQueueFull(&queue, FALSE)) {
+        MlmeWakeUp(pAd);
+        return FALSE;
+    }
+    if (is_deauth_to_nobody(frame)) {
+        LOG(LOG_MGMT, LOG_WARN, "%s(): receiving DEAUTH with (DA/BSSID) all zero mac addr, skip \n", __func__);
+        return FALSE;
+    }
+
+    APCLI_ENTRY *link = link_of(pAd, frame);
+    u32 machine, msg_type;
+    if (!route(pAd, {frame, len}, link, &machine, &msg_type)) {
+        const u8 *from = frame + ADDR2_AT;
+        LOG(LOG_MGMT, LOG_WARN, "%s(): un-recongnized mgmt->subtype=%d, STA-%02x:%02x:%02x:%02x:%02x:%02x\n", __func__,
+            frame[0] >> 4, from[0], from[1], from[2], from[3], from[4], from[5]);
+        return FALSE;
+    }
+
+    const u32 priv = receiver_of(pAd, link, frame + ADDR1_AT);
+    {
+        BhLock guard{queue.Lock};
+        MLME_QUEUE_ELEM *elem = put(queue, machine, msg_type, len, frame);
+        if (!elem)
+            return FALSE;
+        constexpr u32 snr_at = 4, channel_at = 5;
+        elem->TimeStamp = 0; // the chip's own clock can't be read from here
+        os_move_mem(elem->RxSignal, signal, sizeof elem->RxSignal);
+        elem->Signal = u8(signal[snr_at]);
+        elem->Channel = signal[channel_at] ? u8(signal[channel_at]) : HcGetRadioChannel(pAd);
+        elem->Wcid = wcid;
+        elem->OpMode = op_mode;
+        elem->RxPhyMode = phy_mode;
+        elem->Priv = priv;
+    }
+    MlmeWakeUp(pAd);
+    return TRUE;
+}

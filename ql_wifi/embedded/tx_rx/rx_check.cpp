@@ -1,0 +1,219 @@
+// What the chip says about a frame, before anybody looks into it.
+#include "ql_wifi/embedded/ap/ap_data.h"
+#include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/rings/rx_ring.h"
+#include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
+#include "ql_wifi/embedded/tx_rx/rx_frame.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/mac/rxd_print.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/test_mode/ate.h"
+
+namespace {
+
+constexpr const char *CHECK = "vsmp_chk_rx_err";
+
+u32 get(const RX_BLK *pRxBlk, HwField field) { return field_get(pRxBlk->rmac_info->word, field); }
+
+// Of a translated frame Addr2 is the Ethernet source, which may stand behind the transmitter.
+const u8 *transmitter_of(const RX_BLK *pRxBlk)
+{
+    return pRxBlk->Flags & fRX_HDR_TRANS ? rxd_header(pRxBlk->rmac_info)->ta : pRxBlk->Addr2;
+}
+
+bool sent_by(const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
+{
+    return os_equal_mem(entry->Addr, transmitter_of(pRxBlk), ADDR_LEN);
+}
+
+bool is_peer(const MAC_TABLE_ENTRY *entry)
+{
+    return entry->EntryType == ENTRY_TYPE_STA_CLIENT || entry->EntryType == ENTRY_TYPE_APCLI_ROOT ||
+           entry->EntryType == ENTRY_TYPE_REPEATER_CLI;
+}
+
+// --- an HT control field that the chip takes into account where the peer did not ----------------------------------
+bool detects_aad_om(const MAC_TABLE_ENTRY *entry)
+{
+    return entry && is_peer(entry) && !entry->HTC_AAD_OM_CountDown && !entry->HTC_AAD_OM_Freeze;
+}
+
+// Several clients share the root access point's address: the receiver tells whose entry it is.
+bool is_for_client(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
+{
+    if (!pAd->ApCfg.RepeaterEnable)
+        return true;
+    if (entry->EntryType == ENTRY_TYPE_REPEATER_CLI) {
+        const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(pAd, FALSE, pRxBlk->Addr1, TRUE);
+        return client && client->CliValid && client->RootWcid == pRxBlk->wcid;
+    }
+    return entry->EntryType != ENTRY_TYPE_APCLI_ROOT ||
+           (entry->func_tb_idx < MAX_APCLI_NUM &&
+            os_equal_mem(pAd->ApCfg.ApCliTab[entry->func_tb_idx].wdev.if_addr, pRxBlk->Addr1, ADDR_LEN));
+}
+
+bool wcid_fits(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
+{
+    if (!entry)
+        return false;
+    if (!pAd->MacTab.MGroupNum && !pAd->ApCfg.ReptCliCount)
+        return true;
+    return sent_by(entry, pRxBlk) && is_for_client(pAd, entry, pRxBlk);
+}
+
+void report_icv_error(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
+{
+    if (!log_wanted(LOG_RX, LOG_WARN))
+        return;
+    const u8 *to = pRxBlk->Addr1, *from = transmitter_of(pRxBlk);
+    LOG_PIECE(LOG_RX, LOG_WARN, "ICV Error");
+    LOG_PIECE(LOG_RX, LOG_WARN, ", Addr1 = %02x:%02x:%02x:%02x:%02x:%02x", to[0], to[1], to[2], to[3], to[4], to[5]);
+    LOG(LOG_RX, LOG_WARN, ", Addr2 = %02x:%02x:%02x:%02x:%02x:%02x", from[0], from[1], from[2], from[3], from[4],
+        from[5]);
+    dump_rmac_info_for_ICVERR(pAd, pRxBlk->rmac_info);
+    if (log_wanted(LOG_RX, LOG_TRACE))
+        dump_rxblk(pAd, pRxBlk);
+}
+
+void count_aad_om(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid)
+{
+    constexpr u32 hold_off = 3;
+    if (!detects_aad_om(entry) || entry->HTC_ICVErrCnt++ <= pAd->CommonCfg.HTC_ICV_Err_TH)
+        return;
+    entry->HTC_AAD_OM_CountDown = hold_off;
+    entry->HTC_ICVErrCnt = 0;
+    if (entry->HTC_AAD_OM_Force)
+        return;
+    entry->HTC_AAD_OM_Force = TRUE;
+    LOG(LOG_RX, LOG_ERROR, "@AAD_OM Trigger ! wcid=%u\n", wcid);
+    HW_SET_ASIC_WCID_AAD_OM(pAd, wcid, TRUE);
+}
+
+void icv_error(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
+{
+    constexpr u8 last_2g = 14;
+    const u8 wcid = pRxBlk->wcid, band = get(pRxBlk, rxd::ChFrequency) > last_2g;
+    MAC_TABLE_ENTRY *entry = rx_entry(pAd, pRxBlk);
+    if (!wcid_fits(pAd, entry, pRxBlk)) {
+        pAd->RxHWLookupWcidMismatchCount[band]++;
+        if (log_wanted(LOG_RX, LOG_TRACE))
+            report_icv_error(pAd, pRxBlk);
+        return;
+    }
+    pAd->RxIcvErrorCount[band]++;
+    if (!get(pRxBlk, rxd::HTC)) {
+        report_icv_error(pAd, pRxBlk);
+        return;
+    }
+    count_aad_om(pAd, entry, wcid);
+    if (!entry->HTC_AAD_OM_Freeze) {
+        LOG(LOG_RX, LOG_WARN, "AAD_OM detection in progress!\n");
+    } else if (entry->HTC_AAD_OM_Force) {
+        HW_SET_ASIC_WCID_AAD_OM(pAd, wcid, TRUE);
+        LOG(LOG_RX, LOG_WARN, "@ICV Error, HTC_AAD_OM_Force already 1, wcid=%u", wcid);
+    } else {
+        report_icv_error(pAd, pRxBlk);
+    }
+}
+
+// --- the checks: false rejects --------------------------------------------------------------------------------
+bool can_be_read(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+{
+    const u32 wlan_index = get(pRxBlk, rxd::WlanIndex);
+    if (get(pRxBlk, rxd::IcvErr)) {
+        icv_error(pAd, pRxBlk);
+        return false;
+    }
+    if (get(pRxBlk, rxd::CipherLenMis)) {
+        LOG(LOG_RX, LOG_WARN, "CM Length Error, WlanIndex = %d\n", wlan_index);
+        return false;
+    }
+    if (get(pRxBlk, rxd::DeAmsduFail)) {
+        LOG(LOG_RX, LOG_WARN, "Deammsdu Fail, WlanIndex = %d\n", wlan_index);
+        return false;
+    }
+    if (get(pRxBlk, rxd::TkipMicErr)) {
+        const MAC_TABLE_ENTRY *entry = rx_entry(pAd, pRxBlk);
+        if (pAd->MacTab.MGroupNum && entry && !sent_by(entry, pRxBlk))
+            pRxBlk->Flags |= fRX_MIC_ERR_ADDR_MISMATCH;
+        else
+            LOG(LOG_RX, LOG_WARN, "TKIP MIC Error, WlanIndex = %d\n", wlan_index);
+    }
+    return true;
+}
+
+void note_deciphered_htc(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
+{
+    MAC_TABLE_ENTRY *entry = rx_entry(pAd, pRxBlk);
+    if (!get(pRxBlk, rxd::SecMode) || get(pRxBlk, rxd::CipherMis) || !detects_aad_om(entry))
+        return;
+    entry->HTC_ICVErrCnt = 0;
+    entry->HTC_AAD_OM_Freeze = TRUE;
+}
+
+// The descriptor's BSS index is that of an own-MAC.
+void count_error_of_bss(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
+{
+    constexpr u8 from_ds = 0x02;
+    if (pRxBlk->pHeader[1] & from_ds || !pRxBlk->pRxInfo->U2M)
+        return;
+    const WDEV *wdev = WdevSearchByOmacIdx(pAd, pRxBlk->bss_idx);
+    if (!wdev || wdev->wdev_type != WDEV_TYPE_AP)
+        return;
+    MBSS_ENTRY *bss = static_cast<MBSS_ENTRY *>(wdev->func_dev);
+    bss->counters.RxErrorCount++;
+    bss->cast.RxDropped++;
+}
+
+bool vsmp_chk_rx_err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+{
+    if (!pRxBlk || !pRxBlk->pRxInfo) {
+        LOG(LOG_RX, LOG_ERROR, pRxBlk ? "%s(): pRxBlk->pRxInfo is NULL\n" : "%s(): pRxBlk is NULL\n", CHECK);
+        return false;
+    }
+    constexpr u32 troubles = rxd::IcvErr.mask | rxd::CipherLenMis.mask | rxd::DeAmsduFail.mask | rxd::TkipMicErr.mask;
+    const RX_INFO info = *pRxBlk->pRxInfo;
+    const u32 word = pRxBlk->rmac_info->word[rxd::IcvErr.word];
+    if (word & troubles && !can_be_read(pAd, pRxBlk))
+        return false;
+    pRxBlk->CipherMis = (word & rxd::CipherMis.mask) != 0;
+    if (info.HTC && !(word & troubles))
+        note_deciphered_htc(pAd, pRxBlk);
+
+    if (info.Crc)
+        return false;
+    if (!info.CipherErr || (info.U2M && pRxBlk->wcid == WCID_NONE)) // a stranger's: the data path tells him
+        return true;
+    APRxErrorHandle(pAd, pRxBlk);
+    count_error_of_bss(pAd, pRxBlk);
+    LOG(LOG_RX, LOG_INFO, "%s(): pRxInfo:Crc=%d, CipherErr=%d, U2M=%d, Wcid=%d\n", CHECK, info.Crc, info.CipherErr,
+        info.U2M, pRxBlk->wcid);
+    return false;
+}
+
+} // namespace
+
+int header_packet_process(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, RX_BLK *pRxBlk)
+{
+    if (pRxBlk->DataSize == 0) {
+        LOG(LOG_RX, LOG_TRACE, "%s():Packet Length is zero!\n", __func__);
+        free_received(pAd, pRxBlk, pkt);
+        return RX_FRAME_FREED;
+    }
+    pAd->RxByteCnt += pRxBlk->DataSize;
+    pAd->OneSecRxByteCnt += pRxBlk->DataSize;
+    pAd->RxFrameCnt++;
+    pAd->OneSecRxFrameCnt++;
+    if (ate_running(pAd)) {
+        QL_ATERxDoneHandle(pAd, pRxBlk);
+        return 0;
+    }
+    pAd->ReceivedFragmentCount++;
+    if (vsmp_chk_rx_err(pAd, pRxBlk))
+        return 0;
+    pAd->RxErrorCnt++;
+    free_received(pAd, pRxBlk, pkt);
+    LOG(LOG_RX, LOG_TRACE, "%s(): CheckRxError!\n", __func__);
+    return RX_FRAME_FREED;
+}

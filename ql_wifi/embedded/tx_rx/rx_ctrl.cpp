@@ -1,0 +1,116 @@
+#include "ql_wifi/embedded/ap/ap_data.h"
+#include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "ql_wifi/embedded/common/block_ack/ba_action.h"
+#include "ql_wifi/embedded/common/block_ack/ba_reorder.h"
+#include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/tx_rx/rx_frame.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/packet.h"
+
+namespace {
+
+enum : u8 { SUBTYPE_BAR = 8, SUBTYPE_BA = 9, SUBTYPE_PS_POLL = 10 };
+constexpr u32 CONTROL_AT = 16, START_AT = 18, BITMAP_AT = 20; // of a BlockAckReq and a BlockAck
+constexpr u8 NO_ACK = 0x01, COMPRESSED = 0x04;
+
+// The chip deals with it; this only tells.
+void block_ack(const RX_BLK *pRxBlk)
+{
+    const FrameView frame{{pRxBlk->pHeader, pRxBlk->DataSize}};
+    if (!log_wanted(LOG_RX, LOG_INFO) || !frame.has(START_AT))
+        return;
+    const u8 control = frame.byte(CONTROL_AT), *to = pRxBlk->Addr1, *from = pRxBlk->Addr2;
+    LOG(LOG_RX, LOG_INFO, "%s():BlockAck From WCID:%d\n", "dev_rx_ctrl_frm", pRxBlk->wcid);
+    LOG(LOG_RX, LOG_INFO, "\tA1:%02x:%02x:%02x:%02x:%02x:%02x,A2:%02x:%02x:%02x:%02x:%02x:%02x\n", to[0], to[1], to[2],
+        to[3], to[4], to[5], from[0], from[1], from[2], from[3], from[4], from[5]);
+    LOG(LOG_RX, LOG_INFO, "\tBA control: ACKPolicy=%d, Compressed=%d, TID=%d\n", control & NO_ACK,
+        (control & COMPRESSED) != 0, frame.byte(CONTROL_AT + 1) >> 4);
+    if ((control & (COMPRESSED | NO_ACK)) != COMPRESSED)
+        return;
+    const FrameView bits = frame.from(BITMAP_AT);
+    LOG(LOG_RX, LOG_INFO, "\tStartSeq=%d, bitmap=%02x %02x %02x %02x %02x %02x %02x %02x\n",
+        frame.get_le16(START_AT) >> 4, bits.byte(0), bits.byte(1), bits.byte(2), bits.byte(3), bits.byte(4),
+        bits.byte(5), bits.byte(6), bits.byte(7));
+}
+
+// Null, and the WCID stays "none", when the chip did not know the transmitter and the table does not either.
+MAC_TABLE_ENTRY *find_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+{
+    if (pRxBlk->wcid != WCID_NONE)
+        return rx_entry(pAd, pRxBlk);
+    MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, pRxBlk->Addr2);
+    if (entry)
+        pRxBlk->wcid = entry->wcid;
+    return entry;
+}
+
+void ps_poll(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+{
+    const MAC_TABLE_ENTRY *entry = find_sender(pAd, pRxBlk);
+    if (!entry) {
+        LOG(LOG_RX, LOG_WARN, "%s(): Cannot found WCID of PS-Poll packet!\n", "dev_rx_ctrl_frm");
+        return;
+    }
+    const u16 aid = pRxBlk->Duration & 0x3FFF;
+    if (entry->Aid == aid)
+        VsmpHandleRxPsPoll(pAd, pRxBlk->Addr2, pRxBlk->wcid, FALSE);
+    else
+        LOG(LOG_RX, LOG_WARN, "%s(): Aid mismatch(pkt:%d, Entry:%d)!\n", "dev_rx_ctrl_frm", aid, entry->Aid);
+}
+
+// Links and repeater clients hear the same transmitter: the receiver tells whose agreement it is.
+bool find_agreement_owner(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
+{
+    const bool root = entry->EntryType == ENTRY_TYPE_APCLI_ROOT;
+    if (!pAd->ApCfg.RepeaterEnable || (!root && entry->EntryType != ENTRY_TYPE_REPEATER_CLI))
+        return true;
+    if (const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(pAd, FALSE, pRxBlk->Addr1, TRUE)) {
+        pRxBlk->wcid = client->RootWcid;
+        return client->CliValid;
+    }
+    if (!root || entry->func_tb_idx >= MAX_APCLI_NUM)
+        return false;
+    pRxBlk->wcid = pAd->ApCfg.ApCliTab[entry->func_tb_idx].RootWcid;
+    return true;
+}
+
+void block_ack_request(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+{
+    const MAC_TABLE_ENTRY *entry = find_sender(pAd, pRxBlk);
+    if (!entry) {
+        LOG(LOG_RX, LOG_TRACE, "%s(): Cannot found WCID of BAR packet!\n", "dev_rx_ctrl_frm");
+    } else if (!find_agreement_owner(pAd, entry, pRxBlk)) {
+        const u8 *to = pRxBlk->Addr1, *from = pRxBlk->Addr2;
+        LOG(LOG_RX, LOG_ERROR,
+            "%s():Cannot found WCID of BAR packet!. "
+            "A1:%02x:%02x:%02x:%02x:%02x:%02x,A2:%02x:%02x:%02x:%02x:%02x:%02x \n\r",
+            "dev_rx_ctrl_frm", to[0], to[1], to[2], to[3], to[4], to[5], from[0], from[1], from[2], from[3], from[4],
+            from[5]);
+        return;
+    }
+    const u8 *header = pRxBlk->pHeader;
+    CntlEnqueueForRecv(pAd, pRxBlk->wcid, pRxBlk->MPDUtotalByteCnt, header);
+    const u8 tid = header[CONTROL_AT + 1] >> 4;
+    if (!(header[CONTROL_AT] & COMPRESSED) && rx_entry(pAd, pRxBlk) && tid < 8)
+        BARecSessionTearDown(pAd, pRxBlk->wcid, tid, FALSE);
+}
+
+} // namespace
+
+void dev_rx_ctrl_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+{
+    switch (pRxBlk->pHeader[0] >> 4) {
+    case SUBTYPE_BA:
+        block_ack(pRxBlk);
+        break;
+    case SUBTYPE_PS_POLL:
+        ps_poll(pAd, pRxBlk);
+        break;
+    case SUBTYPE_BAR:
+        block_ack_request(pAd, pRxBlk);
+        break;
+    }
+    VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
+}

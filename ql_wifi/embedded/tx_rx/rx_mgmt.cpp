@@ -1,0 +1,113 @@
+#include "ql_wifi/embedded/ap/ap_data.h"
+#include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/security/crypto/wep.h"
+#include "ql_wifi/embedded/security/pmf.h"
+#include "ql_wifi/embedded/tx_rx/rx_frame.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/records/rxd.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr u32 HEADER_LEN = 24, LONGEST = 1520;
+constexpr u8 FC1_POWER_MGMT = 0x10, FC1_PROTECTED = 0x40;
+
+// The chip looks a WCID up by address and may be a step behind: a stranger must not pass for somebody else.
+MAC_TABLE_ENTRY *find_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+{
+    MAC_TABLE_ENTRY *entry = rx_entry(pAd, pRxBlk);
+    if (!entry || !os_equal_mem(entry->Addr, pRxBlk->Addr2, ADDR_LEN))
+        entry = MacTableLookup(pAd, pRxBlk->Addr2);
+    pRxBlk->wcid = entry ? entry->wcid : WCID_NONE;
+    return entry;
+}
+
+bool bss_is_ready(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, FrameKind kind)
+{
+    const WDEV *wdev = entry->wdev;
+    if (!wdev)
+        return false;
+    const BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
+    if (bss.State == BSS_INFO_STATE_ACTIVE_ACKED)
+        return true;
+    LOG(LOG_RX, LOG_ERROR, "ERROR: BSS idx (%d) nor ready. (subtype %d) \n", bss.BssIndex, u8(kind));
+    LOG(LOG_RX, LOG_ERROR, "cmdq->size %d\n", pAd->CmdQ.size);
+    LOG(LOG_RX, LOG_ERROR, "pEntry->wdev->wdev_type:%d WDEV_BSS_STATE(%d)\n", wdev->wdev_type, bss.State);
+    WifiSysInfoBssInfoDump(pAd);
+    return false;
+}
+
+bool may_enter(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, const MAC_TABLE_ENTRY *entry, FrameKind kind)
+{
+    const bool farewell = kind == FrameKind::Disassoc || kind == FrameKind::Deauth;
+    if (pRxBlk->pRxInfo->U2M) {
+        const bool joins = kind == FrameKind::AssocReq || kind == FrameKind::Auth;
+        return !entry || !(joins || farewell) || bss_is_ready(pAd, entry, kind);
+    }
+    if (kind == FrameKind::Beacon || kind == FrameKind::ProbeReq)
+        return true;
+    return farewell && entry && entry->EntryType == ENTRY_TYPE_APCLI_ROOT && bss_is_ready(pAd, entry, kind);
+}
+
+// The third message of a shared-key authentication, where the chip did not know the key.
+bool decipher(RX_BLK *pRxBlk, const MAC_TABLE_ENTRY *entry)
+{
+    constexpr u32 iv_and_icv = 8;
+    if (!entry || !entry->wdev) {
+        LOG(LOG_RX, LOG_ERROR, "ERROR: SW decrypt WEP data fails - the Entry is empty.\n");
+        return false;
+    }
+    const SEC_CONFIG &sec = entry->wdev->SecConfig;
+    u32 len = pRxBlk->MPDUtotalByteCnt - HEADER_LEN;
+    if (!VSMPSoftDecryptWEP(&sec.WepKey[sec.DefaultKeyId % std::size(sec.WepKey)], pRxBlk->pData + HEADER_LEN, &len)) {
+        LOG(LOG_RX, LOG_ERROR, "ERROR: SW decrypt WEP data fails.\n");
+        return false;
+    }
+    LOG(LOG_RX, LOG_TRACE, "Decrypt AUTH seq#3 successfully\n");
+    pRxBlk->DataSize -= iv_and_icv;
+    return true;
+}
+
+void take(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+{
+    if (!PMF_PerformRxFrameAction(pAd, pRxBlk))
+        return;
+    const u8 *header = pRxBlk->pHeader;
+    const FrameKind kind = FrameKind(header[0] >> 4);
+    const MAC_TABLE_ENTRY *entry = find_sender(pAd, pRxBlk);
+    if (!may_enter(pAd, pRxBlk, entry, kind))
+        return;
+    if (kind == FrameKind::Auth && header[1] & FC1_PROTECTED && !pRxBlk->pRxInfo->Decrypted && !decipher(pRxBlk, entry))
+        return;
+    if (pRxBlk->DataSize > LONGEST) {
+        LOG(LOG_RX, LOG_ERROR, "DataSize=%d\n", pRxBlk->DataSize);
+        hex_dump("MGMT ???", header, pRxBlk->DataSize);
+        return;
+    }
+    if (kind == FrameKind::Action && entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT)
+        VsmpPsIndicate(pAd, pRxBlk->Addr2, pRxBlk->wcid, (header[1] & FC1_POWER_MGMT) != 0);
+
+    const s8 *heard = pRxBlk->rx_signal;
+    const s8 signal[6] = {heard[0],
+                          heard[1],
+                          heard[2],
+                          heard[3],
+                          std::min(heard[4], heard[5]),
+                          s8(field_get(pRxBlk->rmac_info->word, rxd::ChFrequency))};
+    MlmeEnqueueForRecv(pAd, pRxBlk->wcid, signal, pRxBlk->DataSize, header, OPMODE_AP, pAd->wdev_list[0],
+                       u8(pRxBlk->rx_rate >> 13));
+}
+
+} // namespace
+
+void dev_rx_mgmt_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+{
+    take(pAd, pRxBlk);
+    VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
+}

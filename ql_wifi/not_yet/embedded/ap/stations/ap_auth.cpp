@@ -1,0 +1,3 @@
+#include "ql_wifi/embedded/ap/stations/ap_auth.h"
+
+void APAuthStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *, STATE_MACHINE_FUNC *) {}

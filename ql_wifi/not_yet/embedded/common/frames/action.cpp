@@ -1,0 +1,3 @@
+#include "ql_wifi/embedded/common/frames/action.h"
+
+void ActionStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *, STATE_MACHINE_FUNC *) {}

@@ -1,0 +1,147 @@
+// Frames that are not data: from the air to the machine that takes them, or to nobody.
+#include "tests/fixtures/one_card.h"
+
+#include "ql_wifi/embedded/common/tasks/state_machine.h"
+#include "ql_wifi/os/linux/memory.h"
+
+#include "platform/chip/data_path.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+using Bytes = std::vector<u8>;
+
+static std::vector<std::string> came; // "machine/message wcid length"
+
+static void note(VSMP_ADAPTER *, MLME_QUEUE_ELEM *elem)
+{
+    came.push_back(std::to_string(elem->Machine) + "/" + std::to_string(elem->MsgType) + " " +
+                   std::to_string(elem->Wcid) + " " + std::to_string(elem->MsgLen));
+}
+
+struct ReceivedFrames : testing::Test {
+    static constexpr u8 WCID = 3;
+    static inline const Bytes STATION = {2, 0, 0, 0, 0, 7}, STRANGER = {2, 0, 0, 0, 0, 9}, ALL = Bytes(6, 0xFF);
+
+    OneCard card;
+    VSMP_ADAPTER *pAd = card.pAd;
+    WDEV &wdev = pAd->ApCfg.MBSSID[0].wdev;
+    MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[WCID];
+    Bytes us;
+
+    void SetUp() override
+    {
+        ASSERT_EQ(0, card.open("vn0"));
+        us = Bytes(wdev.bssid, wdev.bssid + 6);
+        entry.EntryType = ENTRY_TYPE_STA_CLIENT;
+        entry.wdev = &wdev;
+        entry.pMbss = &pAd->ApCfg.MBSSID[0];
+        entry.wcid = WCID;
+        std::copy(STATION.begin(), STATION.end(), entry.Addr);
+        pAd->MacTab.Hash[2 ^ 7] = &entry;
+        MLME_STRUCT &mlme = pAd->Mlme;
+        StateMachineInit(&mlme.ActMachine, mlme.ActFunc, 1, ACT_MSG_NUM, note, 0, 0);
+        StateMachineInit(&mlme.ApAssocMachine, mlme.ApAssocFunc, 1, AP_ASSOC_MSG_NUM, note, 0, 0);
+        StateMachineInit(&mlme.ApAuthMachine, mlme.ApAuthFunc, 1, AP_AUTH_MSG_NUM, note, 0, 0);
+        StateMachineInit(&mlme.ApSyncMachine, mlme.ApSyncFunc, AP_SYNC_ST_NUM, AP_SYNC_MSG_NUM, note, 0, 0);
+    }
+    void TearDown() override { os_zero_mem(&entry, sizeof entry); }
+
+    static Bytes frame(u8 first, const Bytes &to, const Bytes &from, std::size_t length = 30)
+    {
+        Bytes bytes = {first, 0, 0, 0};
+        for (const Bytes &addr : {to, from, to})
+            bytes.insert(bytes.end(), addr.begin(), addr.end());
+        bytes.resize(length);
+        if (first == 0xB0)
+            bytes[26] = 1;
+        return bytes;
+    }
+    std::string hear(const Bytes &bytes)
+    {
+        came.clear();
+        card.qchip.data->receive(1, bytes);
+        card.kernel.run(2000);
+        return came.empty() ? "-" : came.front();
+    }
+    // As the chip marks it: words 1 and 2 of the descriptor. Whether it was taken.
+    bool accepts(u32 word1, u32 word2, const Bytes &bytes)
+    {
+        const u32 length = u32(16 + bytes.size()), words[4] = {length | 2u << 29, word1, word2, 0};
+        Bytes buffer(length);
+        std::memcpy(buffer.data(), words, 16);
+        std::copy(bytes.begin(), bytes.end(), buffer.begin() + 16);
+        const u32 errors = pAd->RxErrorCnt;
+        card.qchip.toHost(chip::Up::Rx0, buffer, true);
+        card.kernel.run(2000);
+        return pAd->RxErrorCnt == errors;
+    }
+};
+
+TEST_F(ReceivedFrames, ManagementReachesItsMachineFromThoseWhoMaySendIt)
+{
+    const struct {
+        const char *what;
+        Bytes bytes;
+        const char *expected;
+    } cases[] = {
+        {"a probe request to all", frame(0x40, ALL, STRANGER), "14/0 255 30"},
+        {"a stranger's authentication", frame(0xB0, us, STRANGER), "12/3 255 30"},
+        {"a station's farewell", frame(0xC0, us, STATION), "12/2 3 30"},
+        {"a farewell to all", frame(0xC0, ALL, STATION), "-"},
+        {"an action frame to all", frame(0xD0, ALL, STATION), "-"},
+        {"the longest", frame(0x00, us, STRANGER, 1520), "11/2 255 1520"},
+        {"one byte more", frame(0x00, us, STRANGER, 1521), "-"},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(c.expected, hear(c.bytes)) << c.what;
+
+    entry.EntryType = ENTRY_TYPE_APCLI_ROOT;
+    EXPECT_EQ("12/2 3 30", hear(frame(0xC0, ALL, STATION))) << "our own access point may send everybody away";
+    wdev.bss_info_argument.State = BSS_INFO_STATE_ACTIVE;
+    EXPECT_EQ("-", hear(frame(0xA0, us, STATION))) << "the firmware does not know the BSS yet";
+    EXPECT_EQ("14/0 3 30", hear(frame(0x40, ALL, STATION)));
+    wdev.bss_info_argument.State = BSS_INFO_STATE_ACTIVE_ACKED;
+}
+
+TEST_F(ReceivedFrames, WhatTheChipCouldNotReadIsDropped)
+{
+    constexpr u32 to_us = 1 << 1, nobody = 255;
+    constexpr u32 fcs = 1 << 17, length = 1 << 19, icv = 1 << 20, mic = 1 << 21, amsdu = 1 << 23;
+    const struct {
+        u32 word1, word2;
+        bool accepted;
+    } cases[] = {
+        {to_us, WCID, true},         {to_us, WCID | fcs, false},   {to_us, WCID | length, false},
+        {to_us, WCID | icv, false},  {to_us, WCID | mic, false},   {to_us, WCID | amsdu, false},
+        {to_us, nobody | mic, true}, // the data path tells the stranger
+        {0, nobody | mic, false},    {to_us, nobody | icv, false},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(c.accepted, accepts(c.word1, c.word2, frame(0x08, us, STATION))) << std::hex << c.word2;
+    EXPECT_EQ(1u, pAd->RxIcvErrorCount[0]);
+    EXPECT_EQ(1u, pAd->RxHWLookupWcidMismatchCount[0]);
+}
+
+// Some stations cipher as if their frames had no HT control field. The chip is told so, once, when errors pile up and
+// no such frame was ever read.
+TEST_F(ReceivedFrames, AStationThatLeavesOutItsHtControlFieldIsFoundOut)
+{
+    constexpr u32 htc = 1, icv = WCID | 4 << 12 | 1 << 20;
+    const Bytes data = frame(0x88, us, STATION, 40);
+    const auto triggers = [&] { return card.kernel.countLogged("@AAD_OM Trigger"); };
+    for (u32 i = 0; i < 6; i++)
+        accepts(htc, icv, data);
+    EXPECT_EQ(0u, triggers());
+    accepts(htc, icv, data);
+    EXPECT_EQ(1u, triggers());
+    EXPECT_TRUE(entry.HTC_AAD_OM_Force && entry.HTC_AAD_OM_CountDown == 3);
+
+    entry.HTC_AAD_OM_CountDown = 0;
+    accepts(htc, WCID | 4 << 12, data);
+    EXPECT_TRUE(entry.HTC_AAD_OM_Freeze);
+    for (u32 i = 0; i < 20; i++)
+        accepts(htc, icv, data);
+    EXPECT_EQ(1u, triggers());
+}
