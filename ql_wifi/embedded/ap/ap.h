@@ -12,5 +12,3 @@ void APStopByRf(VSMP_ADAPTER *, u8 rf);
 int vsmp_ap_init(VSMP_ADAPTER *); // at a first open: what all BSSs share, and the main one's start
 void APShutdown(VSMP_ADAPTER *);
 int APStartUpForMbss(VSMP_ADAPTER *, MBSS_ENTRY *);
-
-void ApUpdateCapabilityAndErpIe(VSMP_ADAPTER *, MBSS_ENTRY *); // as its stations demand it

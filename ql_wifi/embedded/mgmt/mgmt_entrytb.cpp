@@ -1,6 +1,6 @@
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 
-#include "ql_wifi/embedded/ap/ap.h"
+#include "ql_wifi/embedded/ap/ap_protection.h"
 #include "ql_wifi/embedded/ap/channel/ap_greenap.h"
 #include "ql_wifi/embedded/ap/stations/ap_dot1x.h"
 #include "ql_wifi/embedded/ap/stations/ps_queue.h"

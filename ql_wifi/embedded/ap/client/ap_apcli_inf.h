@@ -13,3 +13,7 @@ u8 ApCliAllowToSendPacket(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid);
 // The links' network devices.
 void VS54xx_ApCli_Init(VSMP_ADAPTER *);
 void VS54xx_ApCli_Remove(VSMP_ADAPTER *);
+
+// By turns, every other second.
+void ApCliIfUp(VSMP_ADAPTER *); // starts the joins that are due
+void ApCliIfMonitor(VSMP_ADAPTER *);

@@ -6,3 +6,4 @@
 struct VSMP_ADAPTER;
 
 int CntlEnqueueForRecv(VSMP_ADAPTER *, u8 wcid, u32 len, const u8 *frame); // a BlockAckReq; TRUE: it was heeded
+void ba_timeout_monitor(VSMP_ADAPTER *);                                   // every 100 ms: who waits too long?

@@ -51,5 +51,3 @@ int APStartUpForMbss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
 }
 void APStartUpByRf(VSMP_ADAPTER *, u8) {}
 void APStopByRf(VSMP_ADAPTER *, u8) {}
-
-void ApUpdateCapabilityAndErpIe(VSMP_ADAPTER *, MBSS_ENTRY *) {}
