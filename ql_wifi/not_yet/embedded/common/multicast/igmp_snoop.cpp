@@ -1,0 +1,3 @@
+#include "ql_wifi/embedded/common/multicast/igmp_snoop.h"
+
+void IgmpGroupDelMembers(VSMP_ADAPTER *, const u8 *, WDEV *, u8) {}
