@@ -152,6 +152,9 @@ struct TR_ENTRY {
     WIFISYS_STA_REC StaRec;
 };
 
+// Who has not logged in yet sends and gets nothing but EAPOL: on every road, up, down and from station to station.
+inline bool port_passes(const TR_ENTRY &peer, bool eapol) { return eapol || peer.PortSecured != PORT_NOT_SECURED; }
+
 struct MAC_TABLE {
     MAC_TABLE_ENTRY *Hash[256];
     MAC_TABLE_ENTRY Content[MAX_LEN_OF_MAC_TABLE];

@@ -1,44 +1,42 @@
 #include "ql_wifi/embedded/ap/ap_data.h"
 
+#include "ql_wifi/embedded/common/frames/ethernet.h"
+#include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/transmit/mlme_edca.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/records/adapter.h"
 
 namespace {
 
-constexpr u32 ETH_HEADER_LEN = 14, LLC_SNAP_LEN = 8, VLAN_TAG_LEN = 4, IP_HEADER_LEN = 20;
-constexpr u16 LENGTH_MAX = 1500; // above: a type
-enum : u16 { TYPE_IPV4 = 0x0800, TYPE_ARP = 0x0806, TYPE_VLAN = 0x8100, TYPE_IPV6 = 0x86DD, TYPE_EAPOL = 0x888E };
+constexpr u32 IP_HEADER_LEN = 20;
 constexpr u8 TX_CLASS_SINGLE = 2; // leaves as it is, at a safe rate
 
 constexpr u8 WMM_UP2AC_MAP[8] = {QID_BE, QID_BK, QID_BK, QID_BE, QID_VI, QID_VI, QID_VO, QID_VO};
 
-u16 get_be16(const u8 *p) { return u16(p[0] << 8 | p[1]); }
-
 // How far a frame was read: its type, and what lies behind it.
 struct Parsed {
     u16 type;
-    const u8 *payload, *end;
-
-    bool has(u32 bytes) const { return u32(end - payload) >= bytes; }
+    FrameView payload;
 };
 
 bool skip_llc_snap(Parsed *frame, PacketMarks &marks)
 {
-    if (!frame->has(LLC_SNAP_LEN) || frame->payload[0] != 0xAA || frame->payload[1] != 0xAA || frame->payload[2] != 3)
+    const FrameView &llc = frame->payload;
+    if (!llc.has(LLC_SNAP_LEN) || llc.left[0] != 0xAA || llc.left[1] != 0xAA || llc.left[2] != 3)
         return false;
-    frame->type = get_be16(frame->payload + 6);
-    frame->payload += LLC_SNAP_LEN;
+    *frame = {llc.get_be16(6), llc.from(LLC_SNAP_LEN)};
     marks.kind |= PKT_KIND_LLC_SNAP;
     return true;
 }
 
 bool skip_vlan_tag(Parsed *frame, const WDEV *wdev, PacketMarks &marks, u8 *priority)
 {
-    if (!frame->has(VLAN_TAG_LEN))
+    const FrameView &tagged = frame->payload;
+    if (!tagged.has(VLAN_TAG_LEN))
         return false;
-    const u16 tag = get_be16(frame->payload), vlan_id = tag & 0xFFF;
+    const u16 tag = tagged.get_be16(0), vlan_id = tag & 0xFFF;
     const u16 own = wdev->wdev_type == WDEV_TYPE_AP ? static_cast<const MBSS_ENTRY *>(wdev->func_dev)->VLAN_VID : 0;
     if (own && own != vlan_id) {
         LOG(LOG_TX, LOG_ERROR, "%s():failed for VLAN_ID(vlan_id=%d, VLAN_VID=%d)\n", "VSMPCheckEtherType", vlan_id,
@@ -46,43 +44,42 @@ bool skip_vlan_tag(Parsed *frame, const WDEV *wdev, PacketMarks &marks, u8 *prio
         return false;
     }
     *priority = u8(tag >> 13);
-    frame->type = get_be16(frame->payload + 2);
-    frame->payload += VLAN_TAG_LEN;
+    *frame = {tagged.get_be16(2), tagged.from(VLAN_TAG_LEN)};
     marks.kind |= PKT_KIND_VLAN;
     return true;
 }
 
 u8 ip_priority(const Parsed &frame)
 {
-    if (frame.type == TYPE_IPV4 && frame.has(2))
-        return frame.payload[1] >> 5;
-    if (frame.type == TYPE_IPV6 && frame.has(1) && frame.payload[0] >> 4 == 6)
-        return frame.payload[0] >> 1 & 7;
+    if (frame.type == ETHER_IPV4)
+        return frame.payload.byte(1) >> 5;
+    if (frame.type == ETHER_IPV6 && frame.payload.byte(0) >> 4 == 6)
+        return frame.payload.byte(0) >> 1 & 7;
     return 0;
 }
 
-bool is_dhcp(const Parsed &frame)
+bool is_dhcp(const FrameView &ip)
 {
     constexpr u8 udp = 17;
     constexpr u16 server = 67, client = 68;
-    const u32 header_len = 4 * (frame.payload[0] & 0xF);
-    if (frame.payload[9] != udp || !frame.has(header_len + 4))
+    if (!ip.has(IP_HEADER_LEN) || ip.left[9] != udp)
         return false;
-    const u16 from = get_be16(frame.payload + header_len), to = get_be16(frame.payload + header_len + 2);
+    const u32 header_len = 4 * (ip.left[0] & 0xF);
+    const u16 from = ip.get_be16(header_len), to = ip.get_be16(header_len + 2);
     return (from == client && to == server) || (from == server && to == client);
 }
 
 void mark_protocol(const Parsed &frame, u32 len, PacketMarks &marks)
 {
     u8 kind = 0;
-    if (frame.type == TYPE_IPV4) {
+    if (frame.type == ETHER_IPV4) {
         ASSERT_TEXT(len > ETH_HEADER_LEN + IP_HEADER_LEN, "(pktLen > (ETH_HDR_LEN + IP_HDR_LEN))");
         marks.kind |= PKT_KIND_IPV4;
-        if (frame.has(IP_HEADER_LEN) && is_dhcp(frame))
+        if (is_dhcp(frame.payload))
             kind = PKT_KIND_ARP_DHCP;
-    } else if (frame.type == TYPE_ARP) {
+    } else if (frame.type == ETHER_ARP) {
         kind = PKT_KIND_ARP_DHCP;
-    } else if (frame.type == TYPE_EAPOL) {
+    } else if (frame.type == ETHER_EAPOL) {
         kind = PKT_KIND_EAPOL;
     }
     if (kind) {
@@ -95,6 +92,29 @@ void mark_protocol(const Parsed &frame, u32 len, PacketMarks &marks)
 
 } // namespace
 
+u8 ApAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid)
+{
+    ASSERT(wdev->func_idx < pAd->ApCfg.BssidNum);
+    ASSERT(wdev->wdev_type == WDEV_TYPE_AP);
+    if (wdev->func_idx >= MAX_MBSSID_NUM)
+        return FALSE;
+    const WDEV *own = &pAd->ApCfg.MBSSID[wdev->func_idx].wdev;
+    if (wdev != own)
+        LOG(LOG_TX, LOG_ERROR, "%s(): wdev(0x%p) not equal MBSS(0x%p), func_idx=%d\n", __func__, wdev, own,
+            wdev->func_idx);
+
+    const u8 *dest = pkt->data;
+    if (dest[0] & 1) {
+        *wcid = wdev->tr_tb_idx;
+        return wdev->PortSecured == PORT_SECURED;
+    }
+    const MAC_TABLE_ENTRY *entry = MacTableLookup2(pAd, dest, wdev);
+    if (!entry || entry->Sst != SST_ASSOC)
+        return FALSE;
+    *wcid = entry->wcid;
+    return TRUE;
+}
+
 int VSMPCheckEtherType(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, TR_ENTRY *, WDEV *wdev, u8 *user_priority, u8 *que_idx)
 {
     *user_priority = 0;
@@ -106,11 +126,12 @@ int VSMPCheckEtherType(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, TR_ENTRY *, WDEV *wd
 
     PacketMarks &marks = packet_marks(pkt);
     marks.kind = 0;
-    Parsed frame{get_be16(pkt->data + 12), pkt->data + ETH_HEADER_LEN, pkt->data + linear};
-    if (frame.type <= LENGTH_MAX && !skip_llc_snap(&frame, marks))
+    const FrameView whole{{pkt->data, linear}};
+    Parsed frame{whole.get_be16(12), whole.from(ETH_HEADER_LEN)};
+    if (frame.type <= ETHER_LENGTH_MAX && !skip_llc_snap(&frame, marks))
         return FALSE;
     u8 priority;
-    if (frame.type != TYPE_VLAN)
+    if (frame.type != ETHER_VLAN)
         priority = ip_priority(frame);
     else if (!skip_vlan_tag(&frame, wdev, marks, &priority))
         return FALSE;
