@@ -2,8 +2,14 @@
 
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/transmit/fast_path.h"
+#include "ql_wifi/embedded/common/transmit/ip_gather.h"
 #include "ql_wifi/embedded/common/transmit/mlme_edca.h"
+#include "ql_wifi/embedded/common/transmit/tx_header.h"
+#include "ql_wifi/embedded/common/transmit/tx_swq.h"
+#include "ql_wifi/embedded/common/transmit/wdev_tx.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/records/adapter.h"
@@ -11,7 +17,7 @@
 namespace {
 
 constexpr u32 IP_HEADER_LEN = 20;
-constexpr u8 TX_CLASS_SINGLE = 2; // leaves as it is, at a safe rate
+constexpr u8 TX_CLASS_GROUP = 1, TX_CLASS_SINGLE = 2; // the second leaves as it is, at a safe rate
 
 constexpr u8 WMM_UP2AC_MAP[8] = {QID_BE, QID_BK, QID_BK, QID_BE, QID_VI, QID_VI, QID_VO, QID_VO};
 
@@ -161,4 +167,129 @@ int VSMP_OffloadFillTxBlkInfo(VSMP_ADAPTER *, TX_BLK *pTxBlk)
     if (marks.clear_frame)
         pTxBlk->blk_flags |= TXBLK_F_NO_ENCRYPT;
     return 1;
+}
+
+// --- into the software queues ---------------------------------------------------------------------------------------
+
+namespace {
+
+enum : u8 { // why a packet is dropped: a line of the log tells the number
+    DROP_INCOMPLETE_DATAGRAM = 0,
+    DROP_TOO_SHORT = 1,
+    DROP_NO_RECEIVER = 2,
+    DROP_NO_INTERFACE = 4,
+    DROP_ETHER_TYPE = 5,
+    DROP_PORT_CLOSED = 6,
+    DROP_QUEUE_FULL = 10,
+    DROP_NOT = 0xFF,
+};
+
+u8 fragments_needed(const WDEV *wdev, const NDIS_PACKET *pkt)
+{
+    const u32 room = wlan_operate_get_frag_thld(wdev) - 28, len = pkt->len - 6;
+    return len < room ? 1 : u8(len / room + 1);
+}
+
+u8 admit(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 *que_idx)
+{
+    PacketMarks &marks = packet_marks(pkt);
+    if (!pkt->data || pkt->len <= ETH_HEADER_LEN)
+        return DROP_TOO_SHORT;
+    if (marks.wcid >= MAX_LEN_OF_TR_TABLE)
+        return DROP_NO_RECEIVER;
+    TR_ENTRY &receiver = pAd->MacTab.tr_entry[marks.wcid];
+    if (receiver.EntryType == ENTRY_TYPE_FREE)
+        return DROP_NO_RECEIVER;
+    if (!receiver.wdev)
+        return DROP_NO_INTERFACE;
+    u8 user_priority;
+    if (!VSMPCheckEtherType(pAd, pkt, &receiver, receiver.wdev, &user_priority, que_idx))
+        return DROP_ETHER_TYPE;
+    if (!port_passes(receiver, marks.kind & PKT_KIND_EAPOL))
+        return DROP_PORT_CLOSED;
+
+    marks.fragments = fragments_needed(receiver.wdev, pkt);
+    marks.user_priority = user_priority;
+    if (receiver.EntryType == ENTRY_CAT_MCAST) {
+        marks.user_priority = 0;
+        marks.tx_class = TX_CLASS_GROUP;
+        *que_idx = QID_BE;
+    }
+    return DROP_NOT;
+}
+
+} // namespace
+
+int APSendPacket(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
+{
+    const u8 wcid = packet_marks(pkt).wcid;
+    u8 que_idx;
+    u8 reason = admit(pAd, pkt, &que_idx);
+    bool freed = false;
+    if (reason == DROP_NOT) {
+        TR_ENTRY *receiver = &pAd->MacTab.tr_entry[wcid];
+        const bool gathers = !(pAd->CommonCfg.BACapability & BA_CAP_AUTO);
+        const int gathered = gathers ? vsmp_IpAssembleHandle(pAd, receiver, pkt, que_idx) : int(IP_GATHER_NONE);
+        if (gathered == IP_GATHER_TAKEN ||
+            (gathered == IP_GATHER_NONE && vsmp_enq_req(pAd, pkt, que_idx, receiver, FALSE, nullptr)))
+            return 0;
+        freed = gathered == IP_GATHER_DROPPED;
+        reason = freed ? DROP_INCOMPLETE_DATAGRAM : DROP_QUEUE_FULL;
+    }
+    LOG(LOG_SEC, LOG_INFO, "%s():drop pkt, drop_reason=%d!, wcid = %d\n", __func__, reason,
+        reason == DROP_TOO_SHORT ? WCID_NONE : wcid);
+    if (!freed)
+        VSMPFreeNdisPacket(pAd, pkt);
+    return 1;
+}
+
+// --- and out of them ------------------------------------------------------------------------------------------------
+
+static int drop_all(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
+{
+    while (NDIS_PACKET *pkt = packet_list_take(&pTxBlk->TxPacketList))
+        VSMPFreeNdisPacket(pAd, pkt);
+    return 1;
+}
+
+static void APLegacyFrameTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
+{
+    if (!VSMP_FillTxBlkInfo(pAd, pTxBlk)) {
+        count_tx_drop(pTxBlk);
+        LOG(LOG_TX, LOG_TRACE, "<--%s(%d): ##########Fail#########\n", __func__, __LINE__);
+        return;
+    }
+    choose_tx_key(pTxBlk);
+    if (pTxBlk->blk_flags & TXBLK_F_HDR_TRANS) // the chip builds the header
+        pTxBlk->pSrcBufData = pTxBlk->pSrcBufHeader;
+    else
+        build_tx_header(pAd, pTxBlk);
+    count_tx(pAd, pTxBlk);
+    CutThroughPktTx(pAd, pTxBlk);
+}
+
+int APHardTransmit(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
+{
+    const WDEV *wdev = pTxBlk->wdev;
+    if (!wdev || leaves_channel(pAd, wdev))
+        return drop_all(pAd, pTxBlk);
+    if (wdev->wdev_type == WDEV_TYPE_AP && static_cast<const MBSS_ENTRY *>(wdev->func_dev)->VLAN_Tag)
+        packet_marks(pTxBlk->cur_pkt).kind &= u8(~PKT_KIND_VLAN); // the tag travels with the frame
+
+    switch (pTxBlk->TxFrameType) {
+    case TX_UNICAST_FRAME:
+        pTxBlk->blk_flags |= TXBLK_F_HDR_TRANS;
+        [[fallthrough]];
+    case TX_BMC_FRAME:
+        APLegacyFrameTx(pAd, pTxBlk);
+        break;
+    case TX_FRAGMENT_FRAME:
+        APFragmentFrameTx(pAd, pTxBlk);
+        break;
+    default:
+        LOG(LOG_TX, LOG_ERROR, "Send a pacekt was not classified!!\n");
+        return drop_all(pAd, pTxBlk);
+    }
+    LOG(LOG_TX, LOG_INFO, "<--%s(%d)\n", __func__, __LINE__);
+    return 0;
 }

@@ -5,6 +5,8 @@
 #include "ql_wifi/embedded/common/block_ack/ba_reorder.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_header.h"
+#include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/multicast/igmp_snoop.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/wpa/wpa_frame.h"
 #include "ql_wifi/embedded/tx_rx/rx_defrag.h"
@@ -243,6 +245,19 @@ void count_by_receiver(const MAC_TABLE_ENTRY *entry, const u8 *dest)
     (!(dest[0] & 1) ? cast.UnicastRx : os_equal_mem(dest, all, ADDR_LEN) ? cast.BroadcastRx : cast.MulticastRx)++;
 }
 
+// "packet" begins with the Ethernet type. The frame itself goes on.
+void look_for_members(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk, FrameView packet)
+{
+    const u8 *dest = pRxBlk->Addr3;
+    if (!(dest[0] & 1) || dest[0] == 0xFF || entry->EntryType != ENTRY_TYPE_STA_CLIENT || !entry->wdev->IgmpSnoopEnable)
+        return;
+    const u16 type = packet.get_be16(0);
+    if (type == ETHER_IPV4)
+        IGMPSnooping(pAd, dest, pRxBlk->Addr2, packet.left, entry->wdev, pRxBlk->wcid);
+    else if (type == ETHER_IPV6)
+        MLDSnooping(pAd, dest, pRxBlk->Addr2, packet.left, entry->wdev, pRxBlk->wcid);
+}
+
 // --- where it goes --------------------------------------------------------------------------------------------------
 
 void drop(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk) { VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket); }
@@ -263,6 +278,7 @@ void refuse_stranger(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 void hand_on_translated(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 {
     const u8 wdev_idx = u8(entry->wdev->wdev_idx);
+    look_for_members(pAd, entry, pRxBlk, FrameView{{pRxBlk->pData, pRxBlk->DataSize}}.from(2 * ADDR_LEN));
     packet_marks(pRxBlk->pRxPacket).wcid = pRxBlk->wcid;
     if (pRxBlk->Flags & fRX_AMPDU)
         BAReorder(pAd, pRxBlk, wdev_idx);
@@ -389,6 +405,8 @@ void dev_rx_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         return take_eapol(pAd, entry, pRxBlk, wdev_idx);
     if (!may_pass(pAd, entry, pRxBlk))
         return drop(pAd, pRxBlk);
+    const FrameView body{{pRxBlk->pData, pRxBlk->DataSize}};
+    look_for_members(pAd, entry, pRxBlk, begins_with(body.left, SNAP_802_1H) ? body.from(sizeof SNAP_802_1H) : body);
     count_by_receiver(entry, pRxBlk->Addr3);
     hand_on(pAd, pRxBlk, wdev_idx);
 }

@@ -6,6 +6,7 @@
 #include "ql_wifi/embedded/common/commands/cmm_info.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_cmds.h"
 #include "ql_wifi/embedded/common/eeprom/efuse_cmds.h"
+#include "ql_wifi/embedded/common/multicast/igmp_snoop.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
 #include "ql_wifi/embedded/security/sec_pmf_cfg.h"
@@ -20,11 +21,11 @@
 
 // clang-format off: a line for each file that brings commands
 static const PRIV_CMD_ENTRY *const ap_set_cmd_tables[] = {
-    cmm_info_set_cmds,    chip_set_cmds, eeprom_set_cmds,  efuse_set_cmds,  rate_set_cmds,
-    cut_through_set_cmds, sec_set_cmds,  sec_pmf_set_cmds, ap_cfg_set_cmds, apcli_pmf_set_cmds,
+    cmm_info_set_cmds, chip_set_cmds,    eeprom_set_cmds, efuse_set_cmds,     rate_set_cmds, cut_through_set_cmds,
+    sec_set_cmds,      sec_pmf_set_cmds, ap_cfg_set_cmds, apcli_pmf_set_cmds, igmp_set_cmds,
 };
 static const PRIV_CMD_ENTRY *const ap_show_cmd_tables[] = {
-    cmm_info_show_cmds, eeprom_show_cmds, efuse_show_cmds, hw_ctrl_show_cmds, regulatory_show_cmds,
+    cmm_info_show_cmds, eeprom_show_cmds, efuse_show_cmds, hw_ctrl_show_cmds, regulatory_show_cmds, igmp_show_cmds,
 };
 // clang-format on
 

@@ -1,7 +1,9 @@
 #include "ql_wifi/embedded/common/transmit/wdev_tx.h"
 
+#include "ql_wifi/embedded/ap/ap_data.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/transmit/cmm_data.h"
+#include "ql_wifi/embedded/common/transmit/ip_gather.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
@@ -16,7 +18,11 @@ int check_if_fragment(WDEV *wdev, const NDIS_PACKET *pkt)
     return pkt->len - 6 >= wlan_operate_get_frag_thld(wdev) - 28 ? TRUE : FALSE;
 }
 
-bool needs_software_path(VSMP_ADAPTER *, WDEV *wdev, const NDIS_PACKET *pkt) { return check_if_fragment(wdev, pkt); }
+// While fragments of datagrams are held, the others must find them, however short they are.
+bool needs_software_path(VSMP_ADAPTER *pAd, WDEV *wdev, const NDIS_PACKET *pkt)
+{
+    return check_if_fragment(wdev, pkt) || (pAd->IpAssembleNum && is_ip_fragment(pkt));
+}
 
 void dequeue_all(VSMP_ADAPTER *pAd)
 {
