@@ -97,6 +97,7 @@ enum : u8 { ZERO_WAIT_CAC = 2 }; // ZeroWaitState: the check is running
 constexpr u32 BGND_SCAN_SKIP_NUM = 25;
 
 struct BGND_SCAN_CTRL {
+    u8 BgndScanSupport;    // other channels are looked at beside the traffic
     u8 DfsZeroWaitSupport; // radar checks run beside the traffic
     u8 ZeroWaitCh;         // the channel whose check does
     u8 ZeroWaitState;      // ZERO_WAIT_*

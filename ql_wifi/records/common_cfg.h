@@ -102,7 +102,11 @@ struct COMMON_CONFIG {
     u8 NdpaInterval; // of the announcements that sounding begins with
 };
 
-constexpr u8 COEX_FALLBACK_RUNNING = 0x1; // CoexFlags: the 20/40 coexistence timer is armed
+enum : u8 {                      // CoexFlags
+    COEX_FALLBACK_RUNNING = 0x1, // the 20/40 coexistence timer is armed
+    COEX_WIDTH_CHANGED = 0x2,    // the next DTIM beacon is to settle the width anew
+};
+enum : u8 { COEX_INFO_REQUEST = 0x1, COEX_40M_INTOLERANT = 0x2, COEX_20M_REQUEST = 0x4 }; // BSSCoexist2040
 
 struct CommonConfiguration {
     COMMON_CONFIG CommonCfg;
@@ -121,5 +125,6 @@ struct CommonConfiguration {
     s8 AgcBeforeScan;                         // of the receiver
     u8 IgmpSnEnable[HDEV_BAND_NUM];           // as configured; an interface takes it over when it opens
     VSMP_TIMER Bss2040CoexistTimer;
-    u8 CoexFlags; // COEX_*
+    u8 CoexFlags;      // COEX_*
+    u8 BSSCoexist2040; // as in the 20/40 BSS Coexistence element
 };

@@ -7,6 +7,15 @@ constexpr u32 DFS_CHANNEL_NUM = 59;
 
 enum : u8 { RD_REGION_CE = 0, RD_REGION_FCC = 1, RD_REGION_JAP = 2, RD_REGION_JAP_W53 = 3, RD_REGION_JAP_W56 = 4 };
 
+enum : u32 { DFS_ST_BEFORE_CAC_END = 0, DFS_ST_IN_SERVICE = 1, DFS_ST_NUM = 3 }; // of DFS_STATE_MACHINE
+enum : u32 {
+    DFS_MSG_CAC_END_UPDATE = 0, // the channel was listened to long enough
+    DFS_MSG_CH_SWITCH_TIMEOUT = 1,
+    DFS_MSG_RADAR_DETECT_STOP = 2,
+    DFS_MSG_TXTP_HIGH_TO_LOW = 3,
+    DFS_MSG_NUM = 4,
+};
+
 struct DFS_CHANNEL {
     u8 Channel;
     u16 NonOccupancy; // seconds left

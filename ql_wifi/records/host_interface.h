@@ -122,6 +122,8 @@ struct FRAG_FRAME { // the frame being put together from fragments: one at a tim
     u8 Header[16], Addr[3][6];   // of a translated frame: what stands for its 802.11 header, and its addresses
 };
 
+constexpr u32 PDMA_RESET_DROPS = 11;
+
 struct HostInterface {
     PCI_HIF PciHif;
     u8 bRegAccessBlocked; // reads give 0, writes are dropped
@@ -145,7 +147,7 @@ struct HostInterface {
     FRAG_FRAME FragFrame;
 
     u8 bPdmaReset;   // received buffers go back unread
-    u32 RxDropCount; // how many did
+    u32 RxDropCount; // how many did; the reset is over with PDMA_RESET_DROPS
 
     // The watchdogs: stalls seen in a row, resets that followed, and their steps that timed out.
     u8 PDMAMonitorEn, PSEMonitorEn;

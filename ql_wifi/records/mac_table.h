@@ -47,7 +47,8 @@ struct MAC_TABLE_ENTRY {
     u64 TxPackets, RxPackets, TxBytes, RxBytes;
     u32 TxDropped;
     u32 OneSecTxCount, OneSecTxBytes, OneSecRxBytes; // read and cleared every second
-    u32 LastRxRateWords[2];                          // of the receive vector; decoded when somebody asks
+    u32 OneSecTxNoRetryOkCount, OneSecTxRetryOkCount, OneSecTxFailCount;
+    u32 LastRxRateWords[2]; // of the receive vector; decoded when somebody asks
     s8 AvgRssi[4], LastRssi[4];
 
     // Who it is.

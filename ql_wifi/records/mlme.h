@@ -85,7 +85,10 @@ struct MLME_STRUCT {
     u32 PeriodicRound;             // ticks of 100 ms that ran
     u32 OneSecPeriodicRound;       // and seconds
     u32 Now32;
+    // Which receive antennas serve best.
     u8 RxAntEvalEnable;
+    u8 RxAntPath; // paths in use outside an evaluation
+    u8 RxAntLightTraffic;
 };
 
 struct ManagementCore {

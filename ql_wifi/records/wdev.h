@@ -88,6 +88,7 @@ struct WDEV {
     u8 if_addr[ADDR_LEN]; // its own address
     u8 bssid[ADDR_LEN];
     u32 if_up_down_state; // 1 while up
+    u8 radio_on;          // as last asked for
     u8 allow_beacon;      // the BSS may send beacons
     u8 bss_ready;         // associations are accepted
     u8 bWmmCapable, EdcaIdx;

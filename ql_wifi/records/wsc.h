@@ -113,6 +113,7 @@ struct WSC_CTRL {
 struct MLME_QUEUE_ELEM;
 
 struct ProtectedSetup {
+    u8 WscHdrPshBtnEn; // the card has a push button
     u8 WscHdrPshBtnCnt;
     MLME_QUEUE_ELEM *pWscElem; // the message that its task works on next; null: there is no task
 };

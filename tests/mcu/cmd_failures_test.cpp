@@ -1,6 +1,7 @@
 // A firmware that fails its host, on a card in use: what each caller learns of it, when, and what is left behind.
 #include "tests/fixtures/one_card.h"
 
+#include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
 #include "ql_wifi/mcu/cmd_eeprom.h"
 #include "ql_wifi/mcu/cmd_mac.h"
 #include "ql_wifi/mcu/cmd_radio.h"
@@ -72,6 +73,7 @@ TEST(FirmwareFailures, EachCallerLearnsOfThemInTimeAndNothingIsLeftBehind)
     OneCard card;
     card.open("vn0");
     card.kernel.run(1'000'000);
+    MlmePeriodicStop(card.pAd); // nobody else sends commands
     chip::Firmware &firmware = *card.qchip.firmware;
     VSMP_ADAPTER *pAd = card.pAd;
     u32 temperature;

@@ -9,3 +9,4 @@ u8 APAutoSelectChannel(VSMP_ADAPTER *, u32 algorithm, u8 is_5g); // 0: none
 void AutoChSelInit(VSMP_ADAPTER *);
 void AutoChSelRelease(VSMP_ADAPTER *);
 u8 QLAPAutoSelectChannel(VSMP_ADAPTER *, u32 algorithm, u8 is_5g); // this chip's way
+void AutoChannelSelCheck(VSMP_ADAPTER *);                          // once a second: is it time for another choice?

@@ -16,3 +16,7 @@ int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *, RX_BLK *, MAC_TABLE_ENTRY *); //
 // The links' network devices.
 void VS54xx_ApCli_Init(VSMP_ADAPTER *);
 void VS54xx_ApCli_Remove(VSMP_ADAPTER *);
+
+// By turns, every other second.
+void ApCliIfUp(VSMP_ADAPTER *); // starts the joins that are due
+void ApCliIfMonitor(VSMP_ADAPTER *);

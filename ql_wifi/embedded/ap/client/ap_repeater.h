@@ -13,3 +13,4 @@ void VSMPInsertRepeaterEntry(VSMP_ADAPTER *, WDEV *, const u8 *addr);
 void VSMPRemoveRepeaterEntry(VSMP_ADAPTER *, u8 link, u8 cli_idx);
 // By its own address, or by that of the station behind it. Null: none.
 REPT_CLI_ENTRY *VSMPLookupRepeaterCliEntry(VSMP_ADAPTER *, u8 by_station, const u8 *addr, u8 take_lock);
+void VSMPRepeaterReconnectionCheck(VSMP_ADAPTER *); // once a second

@@ -17,3 +17,7 @@ void DfsSetScanRunning(VSMP_ADAPTER *, u8 running);
 void WrapDfsRddReportHandle(VSMP_ADAPTER *, u8 detector);
 void DfsCacEndHandle(VSMP_ADAPTER *, u8 event);
 void ChannelSwitchingCountDownProc(VSMP_ADAPTER *); // ends the count-down when it is through
+
+// Once a second.
+void DfsNonOccupancyCountDown(VSMP_ADAPTER *);
+void DfsCheckRDDByTXTP(VSMP_ADAPTER *); // detectors rest while the stations are busy

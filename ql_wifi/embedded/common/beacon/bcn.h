@@ -17,3 +17,4 @@ enum : u32 { // why a beacon is rebuilt
 };
 void UpdateBeaconHandler(VSMP_ADAPTER *, WDEV *, u32 reason);
 void MakeBeacon(VSMP_ADAPTER *, WDEV *, u8 is_periodic);
+void BcnCheck(VSMP_ADAPTER *, u8 band); // every 100 ms: do beacons leave?

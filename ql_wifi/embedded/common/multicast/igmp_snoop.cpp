@@ -297,13 +297,12 @@ int Set_IgmpSn_TabDisplay_Proc(VSMP_ADAPTER *, char *)
     return TRUE;
 }
 
-const PRIV_CMD_ENTRY igmp_set_cmds[] = {
-    {"IgmpSnEnable", Set_IgmpSn_Enable_Proc},
-    {"IgmpAdd", Set_IgmpSn_AddEntry_Proc},
-    {"IgmpDel", Set_IgmpSn_DelEntry_Proc},
-    {nullptr, nullptr},
+static constexpr PRIV_CMD_ENTRY kSet[] = {
+    {"IgmpSnEnable", Set_IgmpSn_Enable_Proc, CMD_FOR_BSS},
+    {"IgmpAdd", Set_IgmpSn_AddEntry_Proc, CMD_FOR_BSS},
+    {"IgmpDel", Set_IgmpSn_DelEntry_Proc, CMD_FOR_BSS},
 };
-const PRIV_CMD_ENTRY igmp_show_cmds[] = {
+static constexpr PRIV_CMD_ENTRY kShow[] = {
     {"igmpinfo", Set_IgmpSn_TabDisplay_Proc},
-    {nullptr, nullptr},
 };
+const COMMAND_FILE igmp_cmds{.set = kSet, .show = kShow};

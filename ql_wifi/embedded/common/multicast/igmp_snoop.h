@@ -19,4 +19,3 @@ int Set_IgmpSn_Enable_Proc(VSMP_ADAPTER *, char *value);
 int Set_IgmpSn_AddEntry_Proc(VSMP_ADAPTER *, char *value); // GROUP-MEMBER-MEMBER...
 int Set_IgmpSn_DelEntry_Proc(VSMP_ADAPTER *, char *value);
 int Set_IgmpSn_TabDisplay_Proc(VSMP_ADAPTER *, char *value);
-extern const PRIV_CMD_ENTRY igmp_set_cmds[], igmp_show_cmds[];

@@ -1,12 +1,189 @@
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
 
+#include "ql_wifi/embedded/ap/ap_periodic.h"
+#include "ql_wifi/embedded/ap/channel/ap_bgndscan.h"
+#include "ql_wifi/embedded/ap/stations/ap_sync.h"
+#include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/embedded/common/block_ack/ba_action.h"
+#include "ql_wifi/embedded/common/block_ack/ba_reorder.h"
+#include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/embedded/common/transmit/wmm_tuning.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/hw_ctrl/access/dma_watch.h"
+#include "ql_wifi/hw_ctrl/access/radio_power.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/mac/mib.h"
+#include "ql_wifi/mcu/cmd_cr4.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/os/linux/timer.h"
-#include "ql_wifi/records/adapter.h"
+#include "ql_wifi/test_mode/ate.h"
 
 #include <algorithm>
 
-static constexpr u32 TICK_MS = 100;
+static constexpr u32 TICK_MS = 100, TICKS_PER_SECOND = 10;
 
+// --- due at a tick ------------------------------------------------------------------------------------------------
+static void watch_beacons(VSMP_ADAPTER *pAd)
+{
+    BcnCheck(pAd, 0);
+    if (pAd->CommonCfg.dbdc_mode)
+        BcnCheck(pAd, 1);
+}
+
+static void sense_carrier(VSMP_ADAPTER *pAd) { Smart_Carrier_Sense(pAd); }
+
+static void check_heart_beat(VSMP_ADAPTER *pAd)
+{
+    if (pAd->chipOps.HeartBeatCheck)
+        pAd->chipOps.HeartBeatCheck(pAd);
+}
+
+static void watch_dma(VSMP_ADAPTER *pAd)
+{
+    if (pAd->PDMAMonitorEn)
+        PDMAWatchDog(pAd);
+    if (pAd->PSEMonitorEn)
+        PSEWatchDog(pAd);
+}
+
+static void count_sent_frames(VSMP_ADAPTER *pAd)
+{
+    for (u8 wcid = 1; wcid < std::min<u32>(HcGetMaxStaNum(pAd), MAX_LEN_OF_MAC_TABLE); wcid++) {
+        const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
+        const bool joins = entry.EntryType == ENTRY_TYPE_STA_CLIENT || entry.EntryType == ENTRY_TYPE_APCLI_ROOT ||
+                           entry.EntryType == ENTRY_TYPE_REPEATER_CLI;
+        if (entry.EntryType == ENTRY_TYPE_FREE || (joins && entry.Sst != SST_ASSOC))
+            continue;
+        TX_CNT_INFO count;
+        AsicTxCntUpdate(pAd, wcid, &count);
+    }
+}
+
+static void adapt_rates(VSMP_ADAPTER *pAd)
+{
+    const u32 ms = pAd->RateAdaptInterval;
+    if (ms == 0 || pAd->Mlme.PeriodicRound % std::max(ms / TICK_MS, 1u))
+        return;
+    if (!VSMPAutoRateSwitchCheck(pAd))
+        count_sent_frames(pAd);
+    else if (!pAd->chipCap.fw_rate_adapt)
+        APMlmeDynamicTxRateSwitching(pAd);
+}
+
+// --- due at a second ----------------------------------------------------------------------------------------------
+static void next_second(VSMP_ADAPTER *pAd)
+{
+    pAd->Mlme.OneSecPeriodicRound++;
+    VSMP_GetCurrentSystemTime(&pAd->Mlme.Now32);
+}
+
+static void tune_bursts(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 every_bss = 0x80FFFFFF, threshold = 50;
+    if (pAd->chipCap.asic_feature_flags & ASIC_CAP_WMM_DETECT)
+        QlCmdCr4QueryBssAcQPktNum(pAd, every_bss);
+    else
+        ql_dynamic_wmm_be_tx_op(pAd, threshold);
+}
+
+static void refresh_counters(VSMP_ADAPTER *pAd) { VSMP_UPDATE_RAW_COUNTER(pAd); }
+
+static void evaluate_antennas(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 busy = 51, often = 3, seldom = 10;
+    const u32 sent = pAd->OneSecTxNoRetryOkCount + pAd->OneSecTxRetryOkCount + pAd->OneSecTxFailCount;
+    if (pAd->Mlme.RxAntEvalEnable && pAd->Mlme.OneSecPeriodicRound % (sent < busy ? often : seldom) == 0)
+        AsicEvaluateRxAnt(pAd);
+}
+
+static void look_at_other_channels(VSMP_ADAPTER *pAd)
+{
+    if (pAd->BgndScanCtrl.BgndScanSupport)
+        ChannelQualityDetection(pAd);
+}
+
+// --- due at a tick again ------------------------------------------------------------------------------------------
+static bool is_link_in_protected_setup(const WDEV *wdev)
+{
+    if (wdev->wdev_type != WDEV_TYPE_APCLI || wdev->func_idx >= MAX_APCLI_NUM)
+        return false;
+    const WSC_CTRL &wsc = static_cast<const APCLI_ENTRY *>(wdev->func_dev)->WscControl;
+    return wsc.WscConfMode && wsc.bWscTrigger;
+}
+
+static void scan_next_part(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 ticks = 4;
+    PARTIAL_SCAN &part = pAd->ScanCtrl.PartialScan;
+    if (!part.bScanning || part.TickCount++ % ticks || pAd->ApScanRunning || !part.pwdev)
+        return;
+    ApSiteSurvey_by_wdev(pAd, nullptr, is_link_in_protected_setup(part.pwdev) ? SCAN_WSC_ACTIVE : SCAN_ACTIVE, FALSE,
+                         part.pwdev);
+}
+
+static void poll_button(VSMP_ADAPTER *pAd)
+{
+    if (pAd->WscHdrPshBtnEn)
+        WSC_HDR_BTN_CheckHandler(pAd);
+}
+
+struct PERIODIC_ROW {
+    u32 ticks; // between two runs
+    void (*run)(VSMP_ADAPTER *);
+};
+static constexpr PERIODIC_ROW kWork[] = {
+    {1, watch_beacons},
+    {5, Update_Mib_Bucket_500Ms},
+    {5, sense_carrier},
+    {1, check_heart_beat},
+    {1, ba_timeout_monitor},
+    {1, watch_dma},
+    {1, adapt_rates},
+    {TICKS_PER_SECOND, next_second},
+    {TICKS_PER_SECOND, tune_bursts},
+    {TICKS_PER_SECOND, refresh_counters},
+    {TICKS_PER_SECOND, ORIBATimerTimeout},
+    {TICKS_PER_SECOND, evaluate_antennas},
+    {TICKS_PER_SECOND, Update_Mib_Bucket_One_Sec},
+    {TICKS_PER_SECOND, APMlmePeriodicExec},
+    {TICKS_PER_SECOND, look_at_other_channels},
+    {TICKS_PER_SECOND, CCI_ACI_scenario_maintain},
+    {TICKS_PER_SECOND, Mumimo_scenario_maintain},
+    {TICKS_PER_SECOND, MlmeResetVesnorCounters},
+    {TICKS_PER_SECOND, MlmeWakeUp}, // whoever queued a message without a wake-up
+    {1, scan_next_part},
+    {1, poll_button},
+};
+
+void MlmePeriodicExec(void *, VSMP_ADAPTER *pAd)
+{
+    VSMP_SET_UPDATE_RSSI(pAd);
+    if (flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) || IsHcAllSupportedBandsRadioOff(pAd) ||
+        !flags_any(&pAd->Flags, fVSMP_ADAPTER_START_UP))
+        return;
+    const u32 round = ++pAd->Mlme.PeriodicRound;
+    for (const PERIODIC_ROW &row : kWork)
+        if (round % row.ticks == 0)
+            row.run(pAd);
+}
+
+void MlmeResetVesnorCounters(VSMP_ADAPTER *pAd)
+{
+    if (ate_running(pAd))
+        return;
+    pAd->OneSecTxNoRetryOkCount = pAd->OneSecTxRetryOkCount = pAd->OneSecTxFailCount = 0;
+    pAd->OneSecRxFcsErrCnt = pAd->OneSecRxFrameCnt = pAd->OneSecRxByteCnt = 0;
+}
+
+// --- timers -------------------------------------------------------------------------------------------------------
 void MlmePeriodicStart(VSMP_ADAPTER *pAd) { VSMPSetTimer(&pAd->Mlme.PeriodicTimer, TICK_MS); }
 
 void MlmePeriodicStop(VSMP_ADAPTER *pAd)
@@ -22,7 +199,27 @@ void MlmePeriodicExecTimer(void *, void *context, void *, void *)
 
 void APSDPeriodicExec(void *, void *, void *, void *) {}
 
-// --- signals ----------------------------------------------------------------------------------------------------
+// --- receive antennas ---------------------------------------------------------------------------------------------
+static bool may_evaluate(VSMP_ADAPTER *pAd, u32 forbidden)
+{
+    return !ate_running(pAd) && !flags_any(&pAd->Flags, forbidden) && !IsHcAllSupportedBandsRadioOff(pAd);
+}
+
+void AsicEvaluateRxAnt(VSMP_ADAPTER *pAd)
+{
+    if (may_evaluate(pAd, fVSMP_ADAPTER_GONE | fVSMP_ADAPTER_SCAN_IN_PROGRESS) && pAd->chipCap.hif_type != HIF_QL &&
+        pAd->MacTab.Size)
+        APAsicEvaluateRxAnt(pAd);
+}
+
+void AsicRxAntEvalTimeout(void *, void *context, void *, void *)
+{
+    VSMP_ADAPTER *pAd = static_cast<VSMP_ADAPTER *>(context);
+    if (may_evaluate(pAd, fVSMP_ADAPTER_GONE))
+        APAsicRxAntEvalTimeout(pAd);
+}
+
+// --- signals ------------------------------------------------------------------------------------------------------
 static u32 rx_paths(const VSMP_ADAPTER *pAd) { return pAd->Antenna & 0xF; }
 
 s8 VSMPMaxRssi(VSMP_ADAPTER *pAd, s8 rssi0, s8 rssi1, s8 rssi2)
@@ -39,4 +236,118 @@ s8 VSMPMaxRssi(VSMP_ADAPTER *pAd, s8 rssi0, s8 rssi1, s8 rssi2)
     return largest == none ? 0 : largest;
 }
 
+s8 VSMPMinRssi(VSMP_ADAPTER *pAd, s8 rssi0, s8 rssi1, s8 rssi2, s8 rssi3)
+{
+    const u32 paths = rx_paths(pAd);
+    s8 smallest = 0;
+    if (paths == 1)
+        smallest = rssi0;
+    if (paths >= 2 && rssi1)
+        smallest = std::min(rssi0, rssi1);
+    if ((paths == 3 || paths == 4) && rssi2)
+        smallest = std::min(smallest, rssi2);
+    if (paths == 4 && rssi3)
+        smallest = std::min(smallest, rssi3);
+    return smallest;
+}
+
+s8 VSMPAvgRssi(VSMP_ADAPTER *pAd, const WDEV *wdev, const s8 *rssi)
+{
+    const u32 paths = pAd->CommonCfg.dbdc_mode ? pAd->DbdcRxPath[HcGetBandByWdev(wdev)] : rx_paths(pAd);
+    switch (paths) {
+    case 4:
+        return s8((rssi[0] + rssi[1] + rssi[2] + rssi[3]) >> 2);
+    case 3:
+        return s8((rssi[0] + rssi[1] + rssi[2]) / 3);
+    case 2:
+        return s8((rssi[0] + rssi[1]) >> 1);
+    default:
+        return rssi[0];
+    }
+}
+
 s8 VSMPMinSnr(VSMP_ADAPTER *pAd, s8 snr0, s8 snr1) { return rx_paths(pAd) >= 2 && snr1 ? std::min(snr0, snr1) : snr0; }
+
+static u32 percent_failed(u32 failed, u32 total)
+{
+    constexpr u32 too_few = 5;
+    return total < too_few ? 0 : u32(u64(failed) * 100 / total);
+}
+
+static s32 signal_quality(s32 rssi)
+{
+    constexpr s32 best = -39, worst = -90;
+    return rssi >= best ? 100 : rssi < worst ? 0 : (rssi - worst) * 2;
+}
+
+void MlmeCalculateChannelQuality(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+{
+    const auto tx_failed = [](const auto *from) {
+        const u32 failed = from->OneSecTxRetryOkCount + from->OneSecTxFailCount;
+        return percent_failed(failed, from->OneSecTxNoRetryOkCount + failed);
+    };
+    const s32 tx = s32(entry ? tx_failed(entry) : tx_failed(pAd));
+    const u32 errors = pAd->OneSecRxFcsErrCnt;
+    const s32 rx = s32(percent_failed(errors, errors + pAd->OneSecRxFrameCnt));
+    const s8 *rssi = (entry ? entry : &pAd->MacTab.Content[0])->LastRssi;
+    const s32 signal = signal_quality(VSMPMaxRssi(pAd, rssi[0], rssi[1], rssi[2]));
+
+    const u32 quality = u32(signal * 50 - tx * 30 - rx * 20 + 5000) / 100;
+    LOG(LOG_MGMT, LOG_INFO, "%s(line:%d), ChannelQuality(%lu)\n", __func__, __LINE__, quality);
+    if (pAd->OpMode == OPMODE_AP && entry)
+        entry->ChannelQuality = u8(std::min(quality, 100u));
+}
+
+// --- rates --------------------------------------------------------------------------------------------------------
+int VSMPAutoRateSwitchCheck(VSMP_ADAPTER *pAd)
+{
+    for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++)
+        if (pAd->ApCfg.MBSSID[i].wdev.bAutoTxRateSwitch)
+            return TRUE;
+    for (const APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
+        if (link.wdev.bAutoTxRateSwitch)
+            return TRUE;
+    return FALSE;
+}
+
+int VSMPCheckEntryEnableAutoRateSwitch(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *entry)
+{
+    if (entry && entry->wdev)
+        return entry->wdev->bAutoTxRateSwitch;
+    LOG(LOG_MGMT, LOG_ERROR, "%s(): entry(%p) or wdev(%p) is NULL!\n", __func__, entry, entry ? entry->wdev : nullptr);
+    return FALSE;
+}
+
+// --- radio --------------------------------------------------------------------------------------------------------
+void MlmeRadioOff(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    if (wdev->if_dev)
+        queue_stop(wdev->if_dev);
+    wdev->radio_on = FALSE;
+    QLRadioOff(pAd, wdev);
+}
+
+void MlmeRadioOn(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    wdev->radio_on = TRUE;
+    QLRadioOn(pAd, wdev);
+    if (wdev->if_dev)
+        queue_wake(wdev->if_dev);
+}
+
+static bool is_pci(const VSMP_ADAPTER *pAd)
+{
+    return pAd->infType == INF_TYPE_PCI || pAd->infType == INF_TYPE_PCIE;
+}
+
+void MlmeLpEnter(VSMP_ADAPTER *pAd)
+{
+    if (is_pci(pAd))
+        QLMlmeLpEnter(pAd, &pAd->ApCfg.MBSSID[0].wdev);
+}
+
+void MlmeLpExit(VSMP_ADAPTER *pAd)
+{
+    if (is_pci(pAd))
+        QLMlmeLpExit(pAd);
+}

@@ -81,7 +81,7 @@ MAC_TABLE_ENTRY *entry_on_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, u8 cl
 
 bool radar_forbids(const VSMP_ADAPTER *pAd, const WDEV *wdev, const FrameHeader &header)
 {
-    return wdev->channel > 14 && pAd->CommonCfg.IEEE80211H && pAd->Dot11_H.RDMode != RD_NORMAL_MODE &&
+    return is_5g_channel(wdev->channel) && pAd->CommonCfg.IEEE80211H && pAd->Dot11_H.RDMode != RD_NORMAL_MODE &&
            (header.fc0 & 0xF0) != FC_PROBE_REQ;
 }
 
@@ -171,7 +171,7 @@ int MlmeHardTransmitTxRing(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket)
         return 1;
 
     u8 rate = pAd->MlmeRate;
-    if (wdev->channel > 14 && rate < RATE_6M) {
+    if (is_5g_channel(wdev->channel) && rate < RATE_6M) {
         rate = RATE_6M;
         wdev->MgmtTxRate.MODE = MODE_OFDM;
         wdev->MgmtTxRate.MCS = 0;

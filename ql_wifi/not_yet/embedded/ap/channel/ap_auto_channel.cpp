@@ -7,3 +7,4 @@ void AutoChSelInit(VSMP_ADAPTER *) {}
 void AutoChSelRelease(VSMP_ADAPTER *) {}
 
 u8 QLAPAutoSelectChannel(VSMP_ADAPTER *pAd, u32, u8) { return pAd->ChannelList[0].Channel; }
+void AutoChannelSelCheck(VSMP_ADAPTER *) {}

@@ -4,3 +4,4 @@ void BackgroundScanInit(VSMP_ADAPTER *) {}
 void BackgroundScanDeInit(VSMP_ADAPTER *) {}
 void DfsZeroWaitStart(VSMP_ADAPTER *, u8) {}
 void BfSwitch(VSMP_ADAPTER *, u8) {}
+void ChannelQualityDetection(VSMP_ADAPTER *) {}

@@ -11,3 +11,5 @@ u8 ApCliAllowToSendPacket(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid)
     *wcid = 1;
     return TRUE;
 }
+void ApCliIfUp(VSMP_ADAPTER *) {}
+void ApCliIfMonitor(VSMP_ADAPTER *) {}

@@ -11,3 +11,5 @@ void DfsSetScanRunning(VSMP_ADAPTER *, u8) {}
 void WrapDfsRddReportHandle(VSMP_ADAPTER *, u8) {}
 void DfsCacEndHandle(VSMP_ADAPTER *, u8) {}
 void ChannelSwitchingCountDownProc(VSMP_ADAPTER *) {}
+void DfsNonOccupancyCountDown(VSMP_ADAPTER *) {}
+void DfsCheckRDDByTXTP(VSMP_ADAPTER *) {}

@@ -5,6 +5,7 @@
 #include "ql_wifi/records/adapter.h"
 
 int CntlEnqueueForRecv(VSMP_ADAPTER *, u8, u32, const u8 *) { return TRUE; }
+void ba_timeout_monitor(VSMP_ADAPTER *) {}
 
 void Indicate_AMPDU_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
 {

@@ -1,0 +1,136 @@
+#include "ql_wifi/embedded/ap/ap_periodic.h"
+
+#include "ql_wifi/embedded/ap/ap_protection.h"
+#include "ql_wifi/embedded/ap/channel/ap_auto_channel.h"
+#include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
+#include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/embedded/ap/stations/ap_maintenance.h"
+#include "ql_wifi/embedded/ap/stations/ap_pmkid.h"
+#include "ql_wifi/embedded/common/frames/action.h"
+#include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/timer.h"
+#include "ql_wifi/records/adapter.h"
+#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/txbf/airtime/vow.h"
+
+#include <algorithm>
+
+static void run_chip_hooks(VSMP_ADAPTER *pAd)
+{
+    for (const auto hook : pAd->chipOps.ApPeriodicHook)
+        if (hook)
+            hook(pAd);
+}
+
+static void look_after_links(VSMP_ADAPTER *pAd)
+{
+    if (pAd->Mlme.OneSecPeriodicRound % 2 == 0)
+        ApCliIfMonitor(pAd);
+    else if (pAd->Dot11_H.RDMode != RD_SWITCHING_MODE)
+        ApCliIfUp(pAd);
+    if (pAd->ApCfg.RepeaterEnable)
+        VSMPRepeaterReconnectionCheck(pAd);
+    for (const APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
+        if (link.bValid && link.RootWcid < HcGetMaxStaNum(pAd))
+            MlmeCalculateChannelQuality(pAd, &pAd->MacTab.Content[link.RootWcid]);
+}
+
+static void protect_stations(VSMP_ADAPTER *pAd)
+{
+    for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++) {
+        MBSS_ENTRY *bss = &pAd->ApCfg.MBSSID[i];
+        if (!bss->wdev.DevInfo.Active || !wlan_config_get_ht_protect_en(&bss->wdev))
+            continue;
+        ApUpdateCapabilityAndErpIe(pAd, bss);
+        APUpdateOperationMode(pAd, &bss->wdev);
+    }
+}
+
+// --- the check of a channel for radar, before the BSS may send on it ----------------------------------------------
+static bool is_closed(const VSMP_ADAPTER *pAd, u8 channel)
+{
+    return std::any_of(pAd->ChannelList, pAd->ChannelList + pAd->ChannelListNum, [channel](const CHANNEL_ENTRY &entry) {
+        return entry.Channel == channel && entry.NonOccupancy;
+    });
+}
+
+static void end_channel_check(VSMP_ADAPTER *pAd)
+{
+    constexpr u8 main_bssid = 0;
+    pAd->Dot11_H.RDCount = 0;
+    pAd->Mlme.DfsMachine.CurrState = DFS_ST_BEFORE_CAC_END;
+    MlmeEnqueue(pAd, DFS_STATE_MACHINE, DFS_MSG_CAC_END_UPDATE, 0, nullptr, 0);
+    AsicSetSyncModeAndEnable(pAd, pAd->CommonCfg.BeaconPeriod, main_bssid, u8(OPMODE_AP));
+    pAd->Dot11_H.RDMode = RD_NORMAL_MODE;
+}
+
+// Only seconds in which the radio listened on the channel count, and a channel that radar has closed never opens.
+static void check_channel(VSMP_ADAPTER *pAd)
+{
+    DOT11_H &dot11h = pAd->Dot11_H;
+    if (!HcIsRfSupport(pAd, RF_CAP_5G) || !pAd->CommonCfg.IEEE80211H)
+        return;
+    dot11h.SecondsCount++;
+    if (dot11h.RDMode != RD_SILENCE_MODE || pAd->ApScanRunning)
+        return;
+    if (is_closed(pAd, HcGetChannelByRf(pAd, RF_CAP_5G))) {
+        dot11h.RDCount = 0;
+        return;
+    }
+    const bool zero_wait = pAd->BgndScanCtrl.DfsZeroWaitSupport == 1;
+    if (dot11h.RDCount <= (zero_wait ? dot11h.ZeroWaitChMovingTime : dot11h.ChMovingTime))
+        dot11h.RDCount++;
+    else
+        end_channel_check(pAd);
+}
+
+void APMlmePeriodicExec(VSMP_ADAPTER *pAd)
+{
+    static constexpr void (*kSteps[])(VSMP_ADAPTER *) = {
+        vow_display_info_periodic, run_chip_hooks,   MacTableMaintenance, VSMPMaintainPMKIDCache,   AutoChannelSelCheck,
+        look_after_links,          protect_stations, check_channel,       DfsNonOccupancyCountDown, DfsCheckRDDByTXTP,
+    };
+    for (const auto step : kSteps)
+        step(pAd);
+}
+
+void Bss2040CoexistTimeOut(void *, void *context, void *, void *)
+{
+    VSMP_ADAPTER *pAd = static_cast<VSMP_ADAPTER *>(context);
+    LOG(LOG_MGMT, LOG_TRACE, "%s(): Recovery to original setting!\n", __func__);
+    pAd->BSSCoexist2040 = 0;
+    pAd->CoexFlags = u8((pAd->CoexFlags & ~COEX_FALLBACK_RUNNING) | COEX_WIDTH_CHANGED);
+    if (!pAd->CommonCfg.bBssCoexEnable) {
+        LOG(LOG_MGMT, LOG_TRACE, "%s(): bBssCoexEnable is FALSE, return directly!\n", __func__);
+        return;
+    }
+    constexpr u8 everybody = 0;
+    for (u8 bss = 0; bss < pAd->ApCfg.BssidNum; bss++)
+        SendBSS2040CoexistMgmtAction(pAd, everybody, bss, FALSE);
+}
+
+// --- receive antennas ---------------------------------------------------------------------------------------------
+void APAsicEvaluateRxAnt(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 light = 50, light_ms = 300, busy_ms = 20;
+    if (ate_running(pAd))
+        return;
+    bbp_set_rxpath(pAd, pAd->Antenna & 0xF);
+    const u32 sent = pAd->OneSecTxNoRetryOkCount + pAd->OneSecTxRetryOkCount + pAd->OneSecTxFailCount;
+    pAd->Mlme.RxAntLightTraffic = sent <= light;
+    VSMPSetTimer(&pAd->Mlme.RxAntEvalTimer, sent <= light ? light_ms : busy_ms);
+}
+
+void APAsicRxAntEvalTimeout(VSMP_ADAPTER *pAd)
+{
+    if (!ate_running(pAd))
+        bbp_set_rxpath(pAd, pAd->Mlme.RxAntPath);
+}

@@ -1,0 +1,3 @@
+#include "ql_wifi/embedded/ap/stations/ap_maintenance.h"
+
+void MacTableMaintenance(VSMP_ADAPTER *) {}
