@@ -2,6 +2,7 @@
 #include "ql_wifi/embedded/ap/stations/ap_assoc.h"
 #include "ql_wifi/embedded/ap/stations/ap_auth.h"
 #include "ql_wifi/embedded/ap/stations/ap_counter_measure.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_header.h"
 #include "ql_wifi/embedded/common/transmit/cmm_data.h"
 #include "ql_wifi/embedded/common/transmit/wdev_tx.h"
@@ -20,8 +21,7 @@ MBSS_ENTRY *bss_of(WDEV *wdev) { return static_cast<MBSS_ENTRY *>(wdev->func_dev
 
 void count_received(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
-    constexpr u8 all[ADDR_LEN] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
-    const bool to_multicast = pRxBlk->Addr3[0] & 1 && !os_equal_mem(pRxBlk->Addr3, all, ADDR_LEN);
+    const bool to_multicast = pRxBlk->Addr3[0] & 1 && !is_broadcast(pRxBlk->Addr3);
     pAd->MulticastReceivedFrameCount += to_multicast;
     if (!pRxBlk->pRxInfo->U2M || !entry->pMbss)
         return;
@@ -84,7 +84,7 @@ int APRxFowardHandle(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
         return FALSE;
     }
     const u8 *dest = pkt->data;
-    if (pAd->MacTab.Size < 2 || os_equal_mem(dest, wdev->if_addr, ADDR_LEN))
+    if (pAd->MacTab.Size < 2 || same_address(dest, wdev->if_addr))
         return TRUE;
     const bool may_forward = sender_is_logged_in(pAd, pkt);
     if (dest[0] & 1)

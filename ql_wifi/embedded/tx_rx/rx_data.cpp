@@ -80,7 +80,7 @@ MAC_TABLE_ENTRY *find_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     const u8 *from = transmitter_of(pRxBlk);
     MAC_TABLE_ENTRY *entry = rx_entry(pAd, pRxBlk);
     const bool chip_knew = entry != nullptr;
-    if (!entry || !os_equal_mem(entry->Addr, from, ADDR_LEN))
+    if (!entry || !same_address(entry->Addr, from))
         entry = MacTableLookup(pAd, from);
     if (!entry) {
         pRxBlk->wcid = WCID_NONE;
@@ -241,8 +241,7 @@ void count_by_receiver(const MAC_TABLE_ENTRY *entry, const u8 *dest)
     if (entry->EntryType != ENTRY_TYPE_STA_CLIENT || !entry->pMbss)
         return;
     CAST_COUNTERS &cast = entry->pMbss->cast;
-    constexpr u8 all[ADDR_LEN] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
-    (!(dest[0] & 1) ? cast.UnicastRx : os_equal_mem(dest, all, ADDR_LEN) ? cast.BroadcastRx : cast.MulticastRx)++;
+    (!(dest[0] & 1) ? cast.UnicastRx : is_broadcast(dest) ? cast.BroadcastRx : cast.MulticastRx)++;
 }
 
 // "packet" begins with the Ethernet type. The frame itself goes on.
@@ -352,7 +351,7 @@ void dev_rx_802_3_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     if (!ask_interface(pAd, entry, pRxBlk))
         return refuse(pAd, pRxBlk);
     // A station speaks for itself alone; a part of its A-MSDU could name anybody.
-    if (entry->EntryType == ENTRY_TYPE_STA_CLIENT && !os_equal_mem(entry->Addr, pRxBlk->Addr2, ADDR_LEN))
+    if (entry->EntryType == ENTRY_TYPE_STA_CLIENT && !same_address(entry->Addr, pRxBlk->Addr2))
         return refuse(pAd, pRxBlk);
 
     note_agreement(pAd, entry, pRxBlk, pRxBlk->TID);

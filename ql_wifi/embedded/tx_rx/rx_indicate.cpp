@@ -55,7 +55,7 @@ bool speaks_for_itself(VSMP_ADAPTER *pAd, u8 wcid, const u8 *source)
     if (wcid >= MAX_LEN_OF_MAC_TABLE)
         return true;
     const MAC_TABLE_ENTRY &sender = pAd->MacTab.Content[wcid];
-    return sender.EntryType != ENTRY_TYPE_STA_CLIENT || os_equal_mem(sender.Addr, source, ADDR_LEN);
+    return sender.EntryType != ENTRY_TYPE_STA_CLIENT || same_address(sender.Addr, source);
 }
 
 // A DHCP answer that the root access point sent to all names the address that a client of the repeater has there: it

@@ -28,7 +28,7 @@ bool is_eapol_of_root(const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 {
     const u8 *header = pRxBlk->pHeader;
     if (pRxBlk->Flags & fRX_HDR_TRANS || (header[1] & BOTH_DS) != FC1_FROM_DS ||
-        !os_equal_mem(pRxBlk->Addr3, entry->wdev->bssid, ADDR_LEN))
+        !same_address(pRxBlk->Addr3, entry->wdev->bssid))
         return false;
     u32 body_at = HEADER_LEN + (header[0] & QOS ? 2 : 0) + (pRxBlk->pRxInfo->L2PAD ? 2 : 0);
     if (header[1] & FC1_ORDER) {
@@ -67,7 +67,7 @@ bool takes_from_root(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, APCLI_ENTRY *lin
     const bool to_group = pRxBlk->Addr1[0] & 1;
     if (to_group && !ApCliHandleRxBroadcastFrame(pAd, pRxBlk, entry))
         return false;
-    if (!os_equal_mem(pRxBlk->Addr3, link->wdev.if_addr, ADDR_LEN))
+    if (!same_address(pRxBlk->Addr3, link->wdev.if_addr))
         return true;
     LOG(LOG_RX, LOG_TRACE, "%s[%d]SA is from APCLI=%d\n\r", "sta_rx_pkt_allow", __LINE__, entry->func_tb_idx);
     return false; // the root access point echoes what we sent to all

@@ -228,7 +228,8 @@ TEST_F(DataUp, AClosedPortLetsOnlyEapolPass)
     EXPECT_EQ(0u, hearTranslated(ethernet).size());
     EXPECT_EQ(0u, passes(SNAP + IP + Bytes(40)));
     EXPECT_EQ(0u, handshakes);
-    EXPECT_EQ(1u, hear(frame(key)).size()) << "not for us alone: Addr3 names another";
+    const Bytes up = six(OUTSIDE) + six(STATION_BYTE) + Bytes(key.begin() + 6, key.end());
+    EXPECT_EQ(Frames{up}, hear(frame(key, {.tid = 7}))) << "not for us alone: Addr3 names another";
     EXPECT_EQ(1u, handshakes);
 
     station->SecConfig.AuthMode = AKM_WPA2;

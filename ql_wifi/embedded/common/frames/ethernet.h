@@ -20,6 +20,14 @@ enum : u16 {
     ETHER_EAPOL = 0x888E,
 };
 
+// Every frame asks this several times: in line.
+inline bool same_address(const u8 *a, const u8 *b) { return __builtin_memcmp(a, b, ADDR_LEN) == 0; }
+inline bool is_broadcast(const u8 *addr)
+{
+    constexpr u8 all[ADDR_LEN] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
+    return same_address(addr, all);
+}
+
 constexpr u8 SNAP_802_1H[6] = {0xAA, 0xAA, 3, 0, 0, 0};
 constexpr u8 SNAP_BRIDGE_TUNNEL[6] = {0xAA, 0xAA, 3, 0, 0, 0xF8};
 

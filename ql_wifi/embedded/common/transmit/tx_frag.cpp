@@ -64,13 +64,12 @@ struct Durations {
 
 Durations durations(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk, u32 longest)
 {
-    constexpr u8 last_2g = 14;
     constexpr u32 ack_len = 14;
     const u8 rate = rate_index(*pTxBlk->pTxRate);
     const u8 ack_rate = rate < std::size(pAd->ExpectedACKRate) ? pAd->ExpectedACKRate[rate] : rate;
     return {.pAd = pAd,
             .rate = rate,
-            .sifs = pTxBlk->wdev->channel > last_2g ? 16u : 10u,
+            .sifs = is_5g_channel(pTxBlk->wdev->channel) ? 16u : 10u,
             .ack = VSMPCalcDuration(pAd, ack_rate, ack_len),
             .overhead = cipher_overhead(pTxBlk->blk_cipher),
             .longest = longest};

@@ -20,12 +20,6 @@ bool over_client_link(const MAC_TABLE_ENTRY *entry)
     return entry->EntryType == ENTRY_TYPE_APCLI_ROOT || entry->EntryType == ENTRY_TYPE_REPEATER_CLI;
 }
 
-bool is_all(const u8 *addr)
-{
-    constexpr u8 all[ADDR_LEN] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
-    return os_equal_mem(addr, all, ADDR_LEN);
-}
-
 void set_flag(TX_BLK *pTxBlk, u32 flag, bool on)
 {
     if (on)
@@ -38,7 +32,7 @@ void fill_for_group(TX_BLK *pTxBlk, const PacketMarks &marks)
 {
     const BSS_INFO_ARGUMENT &bss = pTxBlk->wdev->bss_info_argument;
     pTxBlk->pMacEntry = nullptr;
-    pTxBlk->pTxRate = is_all(pTxBlk->pSrcBufHeader) ? &bss.BcTransmit : &bss.McTransmit;
+    pTxBlk->pTxRate = is_broadcast(pTxBlk->pSrcBufHeader) ? &bss.BcTransmit : &bss.McTransmit;
     pTxBlk->blk_flags &= ~(TXBLK_F_NEED_ACK | TXBLK_F_QOS | TXBLK_F_CAN_FRAG);
     pTxBlk->blk_flags |= TXBLK_F_FIXED_RATE;
     set_flag(pTxBlk, TXBLK_F_MORE_DATA, marks.more_data);
@@ -220,7 +214,7 @@ void count_tx(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk)
         return;
     bss->counters.TxCount++;
     bss->counters.TransmittedByteCount += pTxBlk->TotalFrameBytes;
-    (!(dest[0] & 1) ? bss->cast.UnicastTx : is_all(dest) ? bss->cast.BroadcastTx : bss->cast.MulticastTx)++;
+    (!(dest[0] & 1) ? bss->cast.UnicastTx : is_broadcast(dest) ? bss->cast.BroadcastTx : bss->cast.MulticastTx)++;
 }
 
 void count_tx_drop(const TX_BLK *pTxBlk)

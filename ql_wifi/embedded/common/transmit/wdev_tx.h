@@ -6,8 +6,7 @@
 // After radar data stops at once, whatever road it takes.
 inline bool leaves_channel(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    constexpr u8 last_2g = 14;
-    return pAd->Dot11_H.RDMode == RD_SWITCHING_MODE && wdev->channel > last_2g;
+    return pAd->Dot11_H.RDMode == RD_SWITCHING_MODE && is_5g_channel(wdev->channel);
 }
 
 int check_if_fragment(WDEV *, const NDIS_PACKET *); // TRUE: too long for one frame

@@ -6,12 +6,15 @@
 #include "ql_wifi/embedded/common/transmit/cmm_data.h"
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
 #include "ql_wifi/embedded/common/transmit/wdev_tx.h"
+#include "ql_wifi/embedded/security/crypto/crypt_wep_tkip.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/packet.h"
 
 #include <gtest/gtest.h>
+
+#include <numeric>
 
 using Bytes = std::vector<u8>;
 
@@ -149,21 +152,35 @@ TEST_F(TxQueue, LongFramesAreCutAndGroupFramesGetTheirHeader)
 {
     wlan_operate_set_frag_thld(&wdev, 1000);
     const Bytes frame = station_frame(2000, 0x33);
-    ASSERT_EQ(0, APSendPacket(pAd, packet(frame)));
-    const auto pieces = leave();
-    ASSERT_EQ(3u, pieces.size());
     Bytes body;
-    for (u32 i = 0; i < pieces.size(); i++) {
-        const Bytes &piece = pieces[i].frame;
-        EXPECT_EQ(i < 2 ? 996u : piece.size(), piece.size()) << "with its FCS";
-        EXPECT_EQ(i < 2, bool(piece[1] & 4)) << "more fragments";
-        EXPECT_EQ(i, piece[22] & 0xFu);
-        EXPECT_NE(0, piece[2] | piece[3]);
-        body.insert(body.end(), piece.begin() + 24, piece.end());
-    }
+    const auto join = [&] {
+        ASSERT_EQ(0, APSendPacket(pAd, packet(frame)));
+        const auto pieces = leave();
+        ASSERT_EQ(3u, pieces.size());
+        body.clear();
+        for (u32 i = 0; i < pieces.size(); i++) {
+            const Bytes &piece = pieces[i].frame;
+            EXPECT_TRUE(i == 2 || piece.size() == 996) << "with its FCS";
+            EXPECT_EQ(i < 2, bool(piece[1] & 4)) << "more fragments";
+            EXPECT_EQ(i, piece[22] & 0xFu);
+            EXPECT_NE(0, piece[2] | piece[3]);
+            body.insert(body.end(), piece.begin() + 24, piece.end());
+        }
+    };
     Bytes expected = {0xAA, 0xAA, 3, 0, 0, 0};
     expected.insert(expected.end(), frame.begin() + 12, frame.end());
+    join();
     EXPECT_EQ(expected, body);
+
+    // The chip makes the MIC of whole frames only.
+    SEC_CONFIG &sec = board.station.SecConfig;
+    sec.PairwiseCipher = CIPHER_TKIP;
+    std::iota(std::begin(sec.PTK), std::end(sec.PTK), u8(1));
+    join();
+    ASSERT_EQ(expected.size() + 8, body.size());
+    EXPECT_TRUE(VSMPTkipCompareMICValue(pAd, body.data(), frame.data(), frame.data() + 6, sec.PTK + 32 + 16, 0,
+                                        u32(expected.size())));
+    sec.PairwiseCipher = CIPHER_NONE;
 
     // With an agreement retries are cheap.
     board.station.TXBAbitmap = 1;
