@@ -72,7 +72,7 @@ WIRE_SIZE(VHT_OPERATION, 5);
 
 enum : u32 { // CapFlags: what a peer can do
     STA_CAP_WMM = 0x1,
-    STA_CAP_AGGREGATION = 0x2, // of several frames in one: a form of its own
+    STA_CAP_AGGREGATION = 0x2, // of several frames in one, a form of the former maker's own
     STA_CAP_PIGGYBACK = 0x4,
     STA_CAP_AMSDU = 0x8,
     STA_CAP_SGI20 = 0x10,

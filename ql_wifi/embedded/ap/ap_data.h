@@ -7,7 +7,6 @@ struct VSMP_ADAPTER;
 struct RX_BLK;
 struct TR_ENTRY;
 struct TX_BLK;
-struct PacketList;
 struct WDEV;
 
 u8 ApAllowToSendPacket(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid); // TRUE, and to whom
@@ -27,4 +26,3 @@ void APRxErrorHandle(VSMP_ADAPTER *, RX_BLK *);              // a frame that was
 // Power save is the firmware's: these tell it nothing new.
 u8 VsmpPsIndicate(VSMP_ADAPTER *, const u8 *addr, u8 wcid, u8 dozes); // what the station did before
 void VsmpHandleRxPsPoll(VSMP_ADAPTER *, const u8 *addr, u8 wcid, u8 wakes);
-void VsmpCleanupPsQueue(VSMP_ADAPTER *, PacketList *); // frees what waits for a station that dozes

@@ -163,13 +163,3 @@ int APRxPsHandle(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     VsmpPsIndicate(pAd, pRxBlk->Addr2, pRxBlk->wcid, (pRxBlk->pHeader[1] & FC1_POWER_MGMT) != 0);
     return TRUE;
 }
-
-void VsmpCleanupPsQueue(VSMP_ADAPTER *pAd, PacketList *queue)
-{
-    LOG(LOG_PROTO, LOG_TRACE, "VsmpCleanupPsQueue (0x%08lx)...\n", queue);
-    while (NDIS_PACKET *pkt = packet_list_take(queue)) {
-        LOG(LOG_PROTO, LOG_TRACE, "VsmpCleanupPsQueue %d...\n", queue->Number);
-        LOG(LOG_PROTO, LOG_TRACE, "VsmpCleanupPsQueue pkt = %lx...\n", pkt);
-        VSMPFreeNdisPacket(pAd, pkt);
-    }
-}

@@ -325,11 +325,11 @@ int rx_chk_duplicate_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, WDEV *)
     const u8 part = pRxBlk->Flags & fRX_AMSDU ? pRxBlk->PayloadFormat : u8(0);
     if (part) {
         // The parts of one A-MSDU share a number: it counts as seen with the last of them, or when another one begins.
-        const bool unfinished = peer.LastFrag[slot] >= PART_MIDDLE;
-        if (unfinished && (number != peer.LastSeq[slot] || part == PART_FIRST))
-            seen = peer.LastSeq[slot];
-        peer.LastFrag[slot] = part;
-        peer.LastSeq[slot] = number;
+        const bool unfinished = peer.previous_amsdu_state[slot] >= PART_MIDDLE;
+        if (unfinished && (number != peer.previous_sn[slot] || part == PART_FIRST))
+            seen = peer.previous_sn[slot];
+        peer.previous_amsdu_state[slot] = part;
+        peer.previous_sn[slot] = number;
     }
     const bool repeated = header[1] & RETRY && seen == number;
     if (!part || part == PART_LAST)

@@ -19,3 +19,8 @@ int Set_IgmpSn_Enable_Proc(VSMP_ADAPTER *, char *value);
 int Set_IgmpSn_AddEntry_Proc(VSMP_ADAPTER *, char *value); // GROUP-MEMBER-MEMBER...
 int Set_IgmpSn_DelEntry_Proc(VSMP_ADAPTER *, char *value);
 int Set_IgmpSn_TabDisplay_Proc(VSMP_ADAPTER *, char *value);
+
+// The chip's own work: groups come and go there by themselves.
+inline void IgmpGroupDelMembers(VSMP_ADAPTER *, const u8 *, WDEV *, u8) {}
+inline void MulticastFilterTableInit(VSMP_ADAPTER *, void *) {}
+inline void MultiCastFilterTableReset(VSMP_ADAPTER *, void *) {}

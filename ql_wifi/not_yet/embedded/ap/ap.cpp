@@ -1,9 +1,10 @@
 #include "ql_wifi/embedded/ap/ap.h"
 
 #include "ql_wifi/embedded/common/channels/channel.h"
-#include "ql_wifi/embedded/common/frames/mlme_rates.h"
+#include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
 #include "ql_wifi/embedded/common/start_stop/bringup.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/hw_ctrl/access/radio_power.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
@@ -34,6 +35,7 @@ int vsmp_ap_init(VSMP_ADAPTER *pAd)
 
 void APShutdown(VSMP_ADAPTER *pAd)
 {
+    MacTableReset(pAd);
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || wdev->wdev_type != WDEV_TYPE_AP)
             continue;
