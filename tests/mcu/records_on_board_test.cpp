@@ -107,7 +107,7 @@ TEST(RecordsOnBoard, EachBssHasItsOwnBeaconOnTheAir)
         std::vector<u8> frame(332); // with its descriptor
         for (u32 i = 0; i < frame.size(); i++)
             packet->data[i] = frame[i] = u8(i * 7 + c.slot);
-        wdev->bcn_buf = {.BeaconPkt = packet, .enable = TRUE};
+        wdev->bcn_buf = {.bBcnSntReq = TRUE, .BeaconPkt = packet};
         wdev->csa_count = 3;
         VS54xx_UpdateBcnAndTimToMcu(card.pAd, wdev, 300, 0, FALSE);
         card.kernel.run(1000);
@@ -118,7 +118,7 @@ TEST(RecordsOnBoard, EachBssHasItsOwnBeaconOnTheAir)
         EXPECT_EQ(3, beacon.csa_count);
         EXPECT_EQ(frame, beacon.frame);
 
-        wdev->bcn_buf.enable = FALSE;
+        wdev->bcn_buf.bBcnSntReq = FALSE;
         VS54xx_UpdateBcnAndTimToMcu(card.pAd, wdev, 300, 0, FALSE);
         card.kernel.run(1000);
         EXPECT_FALSE(beacon.enabled);

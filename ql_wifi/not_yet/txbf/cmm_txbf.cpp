@@ -6,3 +6,4 @@ void TxBfProfilePnPrint(u8, const u8 *) {}
 void TxBfProfileMemAllocMap(const u8 *) {}
 void StaRecBfRead(VSMP_ADAPTER *, const u8 *) {}
 void iBFPhaseCalReport(VSMP_ADAPTER *, u8, u8, u8, u8, u8, const u8 *) {}
+void SetMuraPlatformTypeProc(VSMP_ADAPTER *) {}

@@ -12,3 +12,4 @@ void VsmpOsMlmeUp(VSMP_OS_TASK *);
 int VsmpOSTaskKill(VSMP_OS_TASK *); // 0, or 1 when none ran
 int VsmpOSTaskNotifyToExit(VSMP_OS_TASK *);
 void VsmpOSTaskCustomize(VSMP_OS_TASK *);
+int VsmpOSTaskIsCurrent(const VSMP_OS_TASK *); // TRUE: its own thread asks

@@ -13,3 +13,5 @@ int vow_set_client(VSMP_ADAPTER *, u8 group, u8 wcid);
 int vow_set_sta(VSMP_ADAPTER *, u8 wcid, u32 subcmd);
 int vow_watf_is_enabled(VSMP_ADAPTER *);
 void vow_display_info_periodic(VSMP_ADAPTER *); // once a second
+void vow_mbss_init(VSMP_ADAPTER *, WDEV *);
+void vow_reset(VSMP_ADAPTER *);
