@@ -8,6 +8,7 @@
 
 #include <array>
 #include <bit>
+#include <span>
 #include <type_traits>
 
 // Answers of command handlers and of the bring-up's functions.

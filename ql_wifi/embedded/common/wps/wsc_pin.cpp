@@ -1,9 +1,40 @@
 #include "ql_wifi/embedded/common/wps/wsc_pin.h"
 
-int ValidateChecksum(u32 pin)
+#include "ql_wifi/embedded/security/random_byte.h"
+#include "ql_wifi/records/adapter.h"
+
+constexpr u32 SEVEN_DIGITS = 10'000'000, FOUR_DIGITS = 10'000;
+
+static u32 weighted_sum(u32 pin) // 1 and 3 in turn, from the right
 {
     u32 sum = 0;
-    for (u32 weight = 1; pin; pin /= 10, weight ^= 2) // 1 and 3 in turn, from the right
+    for (u32 weight = 1; pin; pin /= 10, weight ^= 2)
         sum += weight * (pin % 10);
-    return sum % 10 == 0;
+    return sum;
 }
+
+int ValidateChecksum(u32 pin) { return weighted_sum(pin) % 10 == 0; }
+u32 ComputeChecksum(u32 digits) { return (10 - weighted_sum(digits * 10) % 10) % 10; }
+
+static u32 eight_digits(u32 number)
+{
+    const u32 seven = number % SEVEN_DIGITS;
+    return seven * 10 + ComputeChecksum(seven);
+}
+
+u32 GenerateWpsPinCode(VSMP_ADAPTER *pAd, u8 is_apcli, u8 idx)
+{
+    const u8 *const mac = is_apcli ? pAd->ApCfg.ApCliTab[idx].wdev.if_addr : pAd->ApCfg.MBSSID[idx].wdev.if_addr;
+    return eight_digits(u32(mac[0] << 16 | mac[4] << 8 | mac[5]));
+}
+
+static u32 random_24_bits(VSMP_ADAPTER *pAd)
+{
+    u32 number = 0;
+    for (u32 i = 0; i < 3; i++)
+        number = number << 8 | RandomByte(pAd);
+    return number;
+}
+
+u32 WscRandomGeneratePinCode(VSMP_ADAPTER *pAd) { return eight_digits(random_24_bits(pAd)); }
+u32 WscRandomGen4digitPinCode(VSMP_ADAPTER *pAd) { return random_24_bits(pAd) % FOUR_DIGITS; }
