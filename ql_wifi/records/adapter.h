@@ -36,6 +36,8 @@
 
 struct Stations {
     MAC_TABLE MacTab;
+    SpinLock MacTabLock; // bottom halves: hash chains, counts and EntryType. Look-ups do without
+    u16 StaCount;        // stations of all BSSs
 };
 
 struct InterfaceSlots {

@@ -90,7 +90,7 @@ struct GREENAP_CTRL { // fewer receive chains while no station needs more
     SpinLock lock;
 };
 
-enum : u8 { // ZeroWaitState
+enum : u8 {                    // ZeroWaitState
     ZERO_WAIT_INIT_CAC = 1,    // the check is to come
     ZERO_WAIT_CAC = 2,         // it is running
     ZERO_WAIT_CAC_TIMEOUT = 3, // it ran long enough

@@ -32,7 +32,7 @@ struct VENDOR_CAP { // from a peer's vendor elements
 struct MAC_TABLE_ENTRY {
     // What each frame asks.
     u32 EntryType;
-    u32 InUse;
+    u32 InUse; // the firmware may still know it
     WDEV *wdev;
     VSMP_ADAPTER *pAd;
     MAC_TABLE_ENTRY *pNext; // same hash chain
@@ -57,6 +57,7 @@ struct MAC_TABLE_ENTRY {
     u8 bssid[ADDR_LEN];
     u16 Aid;
     u32 ConnectionType; // CONN_TYPE_*
+    u8 Leaving;         // off its chain and no longer counted; the type stays until its agreements are taken down
 
     // Security.
     SEC_CONFIG SecConfig;

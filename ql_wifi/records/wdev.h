@@ -132,12 +132,14 @@ struct WDEV {
     int (*rx_pkt_foward)(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *);
     int (*tx_pkt_ct_handle)(VSMP_ADAPTER *, NDIS_PACKET *, u8 que_idx, u8 user_priority);
 
-    TX_RATE_WORD HTPhyMode; // the interface's own transmit setting
+    TX_RATE_WORD HTPhyMode, MaxHTPhyMode, MinHTPhyMode; // the interface's own transmit setting, and its limits
     TX_RATE_WORD MgmtTxRate;
     u8 SupRate[12], SupRateLen; // units of 500 kbit/s; bit 7: a basic rate
     u8 ExtRate[12], ExtRateLen;
     u8 DesireRate[12]; // 0: end
     u8 bAutoTxRateSwitch;
+    u8 MaxDesiredRate, MaxTxRate, MinTxRate, TxRate; // rate indexes
+    u8 TxRateSwitchPending;
     DESIRED_HT_PHY_INFO DesiredHtPhyInfo;
     u16 non_erp_sta; // stations that speak 802.11b alone
     u8 protection[3];

@@ -49,7 +49,8 @@ static void choose_channel(VSMP_ADAPTER *pAd, u8 is_5g)
 {
     const u8 channel = APAutoSelectChannel(pAd, pAd->ApCfg.AutoChannelAlg, is_5g);
     LOG(LOG_SEC, LOG_TRACE,
-        is_5g ? "%s : Auto channel selection for 5G channel = %d\n" : "%s : Auto channel selection for 2G channel =%d\n",
+        is_5g ? "%s : Auto channel selection for 5G channel = %d\n"
+              : "%s : Auto channel selection for 2G channel =%d\n",
         "ApAutoChannelAtBootUp", channel);
     AutoChSelUpdateChannel(pAd, channel, is_5g);
     HcUpdateChannel(pAd, channel);

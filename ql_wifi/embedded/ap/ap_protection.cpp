@@ -115,7 +115,7 @@ void ApUpdateCapabilityAndErpIe(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
 enum : u8 { HT_MODE_PURE = 0, HT_MODE_NON_MEMBER = 1, HT_MODE_20M = 2, HT_MODE_MIXED = 3 };
 
 struct HT_PROTECTION {
-    u8 mode; // HT_MODE_*: of the HT Operation element
+    u8 mode;   // HT_MODE_*: of the HT Operation element
     u32 asked; // PROTECT_*
     bool neighbours;
 };

@@ -36,9 +36,8 @@ static u8 channel_bw_rule(const WDEV *wdev, u8 limit)
         wanted = limit >= BW_80 ? u8(BW_8080) : limit;
     else if (vht_bw != VHT_BW_20_40M)
         wanted = std::min<u8>(vht_bw == VHT_BW_160M ? BW_160 : BW_80, limit);
-    LOG(LOG_CFG, LOG_TRACE,
-        is_split ? "%s: IN BW8080 wdev(%d)  %d [%d, %d] %d\n" : "%s: wdev(%d)  %d [%d, %d] %d\n", __func__,
-        wdev->wdev_idx, wlan_operate_get_bw(wdev), vht_bw, limit, wanted);
+    LOG(LOG_CFG, LOG_TRACE, is_split ? "%s: IN BW8080 wdev(%d)  %d [%d, %d] %d\n" : "%s: wdev(%d)  %d [%d, %d] %d\n",
+        __func__, wdev->wdev_idx, wlan_operate_get_bw(wdev), vht_bw, limit, wanted);
     return wanted;
 }
 
@@ -62,11 +61,12 @@ static void settle_centres(VSMP_ADAPTER *pAd, u8 channel)
     u8 ht_bw = BW_20, ext_cha = EXT_CHA_NONE;
     if (!get_ht_cent_ch(pAd, &ht_bw, &ext_cha, channel))
         cfg.CentralChannel = channel;
+    const u8 bw = ht_bw == BW_40 ? decide_phy_bw_by_channel(pAd, channel) : u8(BW_20);
     u8 vht_bw = VHT_BW_20_40M;
-    if (ht_bw == BW_40) {
-        const u8 bw = decide_phy_bw_by_channel(pAd, channel);
-        vht_bw = bw == BW_80 ? VHT_BW_80M : bw == BW_160 ? VHT_BW_160M : bw == BW_8080 ? VHT_BW_80P80M : vht_bw;
-    }
+    if (bw == BW_80 || bw == BW_160)
+        vht_bw = u8(bw - BW_40);
+    else if (bw == BW_8080)
+        vht_bw = VHT_BW_80P80M;
     cfg.vht_cent_ch = vht_cent_ch_freq(channel, vht_bw);
 }
 

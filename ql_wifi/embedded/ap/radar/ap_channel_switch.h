@@ -6,5 +6,5 @@
 struct VSMP_ADAPTER;
 struct WDEV;
 
-int RadarChannelCheck(VSMP_ADAPTER *, u8 channel); // TRUE: it does
+int RadarChannelCheck(VSMP_ADAPTER *, u8 channel);  // TRUE: it does
 void RadarStateCheck(VSMP_ADAPTER *, const WDEV *); // a BSS starts: in silence, or at once

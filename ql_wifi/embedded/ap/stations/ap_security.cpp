@@ -9,8 +9,8 @@
 static void APPMFInit(const WDEV *wdev, SEC_CONFIG &sec)
 {
     PMF_CONFIG &pmf = sec.PmfCfg;
-    const bool possible = sec.AuthMode & AKM_KIND_RSN && sec.PairwiseCipher & CIPHER_CCMP128 &&
-                          sec.GroupCipher & CIPHER_CCMP128;
+    const bool possible =
+        sec.AuthMode & AKM_KIND_RSN && sec.PairwiseCipher & CIPHER_CCMP128 && sec.GroupCipher & CIPHER_CCMP128;
     const bool wanted = possible && pmf.Desired_MFPC;
     if (pmf.Desired_MFPC && !possible)
         LOG(LOG_SEC, LOG_ERROR, "[PMF]%s:: Security is not WPA2/WPA2PSK AES\n", __func__);

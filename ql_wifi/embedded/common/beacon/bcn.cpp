@@ -130,7 +130,8 @@ static u32 write_wps_if_all_fits(const FrameContext &frame, std::span<u8> room)
     return room.size() > behind ? write_wps(frame, room.first(room.size() - behind)) : 0;
 }
 
-static constexpr ElementRow kHead[] = {{nullptr, write_ssid}, {nullptr, write_supported_rates}, {nullptr, write_ds_parameter}};
+static constexpr ElementRow kHead[] = {
+    {nullptr, write_ssid}, {nullptr, write_supported_rates}, {nullptr, write_ds_parameter}};
 static constexpr ElementRow kTail[] = {
     {names_country, write_country},
     {manages_spectrum, write_power_constraint},
@@ -225,7 +226,7 @@ void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
     if (required)
         length = compose(pAd, wdev);
     else
-        buf.bBcnSntReq = FALSE; // the template goes without its frame, and ends the beacon
+        buf.bBcnSntReq = FALSE;       // the template goes without its frame, and ends the beacon
     if (!by_firmware && !is_periodic) // the host sends it when its time has come
         return;
     if (!buf.archUpdateBeaconToAsic) {
@@ -239,9 +240,9 @@ void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
 // --- when it is rebuilt ---------------------------------------------------------------------------------------------
 static void rebuild(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    AsicDisableBeacon(pAd, wdev);
+    AsicDisableBeacon(pAd);
     MakeBeacon(pAd, wdev, FALSE);
-    AsicEnableBeacon(pAd, wdev);
+    AsicEnableBeacon(pAd);
 }
 
 // Other BSSs may suffer from 40 MHz, or the channel is too busy for it.

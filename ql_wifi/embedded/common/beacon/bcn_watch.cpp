@@ -92,7 +92,8 @@ void dump_bcn_debug_info(VSMP_ADAPTER *pAd, u32 band)
     dump_dmac_mib_info(pAd, band ? "1" : "0");
     PdmaInfoDump(pAd);
     dump_dmac_pse_info(pAd);
-    dump_ct_token_list(pAd->PciHif.CtrlBlock, 1);
+    if (pAd->PktTokenCtrl)
+        dump_ct_token_list(pAd->PktTokenCtrl, 1);
     for (const WATCHED_REGISTER &row : kRegisters)
         LOG(LOG_ANY, LOG_OFF, row.text, read_mac(pAd, row.address));
     for (u32 address = ARBITER_FIRST; address <= ARBITER_LAST; address += 4)

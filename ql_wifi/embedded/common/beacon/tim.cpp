@@ -10,6 +10,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/records/adapter.h"
 
 static constexpr u8 IE_TIM = 5;
 

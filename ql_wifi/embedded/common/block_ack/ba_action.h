@@ -13,4 +13,5 @@ void ba_reordering_resource_release(VSMP_ADAPTER *);
 
 void VSMP_BASetup(VSMP_ADAPTER *, TR_ENTRY *, u8 user_priority);        // as originator
 void BARecSessionTearDown(VSMP_ADAPTER *, u8 wcid, u8 tid, u8 passive); // passive: the peer ended it
+void BASessionTearDownALL(VSMP_ADAPTER *, u8 wcid);                     // of a station that goes
 void ORIBATimerTimeout(VSMP_ADAPTER *);                                 // once a second

@@ -62,7 +62,7 @@ static const MBSS_ENTRY &bss_of(const FrameContext &frame)
 static bool lacks_room(const FrameContext &frame, const ElementRow &row, std::span<u8> room)
 {
     u8 enough[704]; // for the largest one, and what it leaves free behind it
-    return room.size() < sizeof enough && row.write(frame, enough) != 0;
+    return room.size() < sizeof enough && row.write(frame, std::span(enough)) != 0;
 }
 
 u32 write_elements(const FrameContext &frame, std::span<const ElementRow> rows, std::span<u8> room)

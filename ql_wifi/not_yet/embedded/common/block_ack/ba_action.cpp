@@ -9,3 +9,4 @@ void ba_reordering_resource_release(VSMP_ADAPTER *) {}
 void VSMP_BASetup(VSMP_ADAPTER *, TR_ENTRY *, u8) {}
 void BARecSessionTearDown(VSMP_ADAPTER *, u8, u8, u8) {}
 void ORIBATimerTimeout(VSMP_ADAPTER *) {}
+void BASessionTearDownALL(VSMP_ADAPTER *, u8) {}
