@@ -102,7 +102,7 @@ static void release_timers(MAC_TABLE_ENTRY *entry)
 }
 
 // --- joining ---------------------------------------------------------------------------------------------------------
-static constexpr u8 WPA_STATE_NONE = 0, WPA_STATE_FIRST = 3;
+static constexpr u8 NO_HANDSHAKE = WPA_STATE_NONE, HANDSHAKE_TO_COME = WPA_STATE_HS_TIMEOUT;
 
 static MBSS_ENTRY *bss_of(VSMP_ADAPTER *pAd, const WDEV *wdev) // null: no BSS in use
 {
@@ -173,7 +173,7 @@ static void become_root(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 type)
         LOG(LOG_MGMT, LOG_TRACE, "Repeater Security wcid=%d, AKMMap=0x%x, PairwiseCipher=0x%x, GroupCipher=0x%x\n",
             entry->wcid, sec.AuthMode, sec.PairwiseCipher, sec.GroupCipher);
     const bool handshake = !(sec.AuthMode & (AKM_OPEN | AKM_SHARED | AKM_WEPAUTO));
-    sec.Handshake.WpaState = handshake ? WPA_STATE_FIRST : WPA_STATE_NONE;
+    sec.Handshake.WpaState = handshake ? HANDSHAKE_TO_COME : NO_HANDSHAKE;
     entry->PrivacyFilter = handshake;
 }
 
@@ -193,7 +193,7 @@ static void become_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
         sec.GroupKeyId = of_bss.GroupKeyId;
         os_move_mem(sec.WepKey, of_bss.WepKey, sizeof sec.WepKey);
     }
-    sec.Handshake.WpaState = of_bss.AuthMode & (AKM_OPEN | AKM_SHARED) ? WPA_STATE_NONE : WPA_STATE_FIRST;
+    sec.Handshake.WpaState = of_bss.AuthMode & (AKM_OPEN | AKM_SHARED) ? NO_HANDSHAKE : HANDSHAKE_TO_COME;
     bss->StaCount++;
     pAd->StaCount++;
     if (os_equal_mem(entry->Addr, bss->WscControl.EntryAddr, ADDR_LEN))
@@ -301,8 +301,8 @@ static bool detach(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *addr)
     MAC_TABLE &table = pAd->MacTab;
     if (entry->EntryType == ENTRY_TYPE_FREE || entry->Leaving)
         return false;
-    if (entry->pMbss && entry->Aid / 8 < sizeof entry->pMbss->TimBitmap)
-        entry->pMbss->TimBitmap[entry->Aid / 8] &= u8(~(1 << entry->Aid % 8));
+    if (entry->pMbss && entry->Aid / 8 < sizeof entry->pMbss->wdev.bcn_buf.TimBitmaps)
+        entry->pMbss->wdev.bcn_buf.TimBitmaps[entry->Aid / 8] &= u8(~(1 << entry->Aid % 8));
     if (!os_equal_mem(entry->Addr, addr, ADDR_LEN)) {
         LOG(LOG_MGMT, LOG_OFF, "\n%s: Impossible Wcid = %d !!!!!\n", "MacTableDeleteEntry", entry->wcid);
         return false;
