@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/common/rings/cmm_data_pci.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/hw_ctrl/access/dma_watch.h"
+#include "ql_wifi/mcu/cmd_radio.h"
 
 #include <gtest/gtest.h>
 
@@ -127,4 +128,14 @@ TEST_F(Traffic, ADmaResetLosesOnlyWhatWasInTheRings)
     expectAllBack();
     EXPECT_EQ(down, sent());
     EXPECT_EQ(up, arrived);
+}
+
+// Only replies of the firmware come there: each one that goes back unread costs a command 3 s.
+TEST_F(Traffic, AfterADmaResetOnAQuietChannelCommandsAreAnswered)
+{
+    PDMAResetAndRecovery(pAd);
+    u32 temperature, lost = 0;
+    for (int i = 0; i < 12; i++)
+        lost += QlCmdGetThermalSensorResult(pAd, 0, &temperature) != 0;
+    EXPECT_GE(1u, lost);
 }

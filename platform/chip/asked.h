@@ -43,7 +43,7 @@ struct Asked {
         u16 tim_at, csa_at;
         u8 csa_count;
         Block frame, tim;
-        u32 version; // counts the templates
+        u16 sequence; // of the next one on the air
     };
     std::array<Beacon, 64> beacons;
 

@@ -1,5 +1,6 @@
 #include "platform/chip/chip.h"
 
+#include "platform/chip/antenna.h"
 #include "platform/chip/data_path.h"
 #include "platform/chip/efuse.h"
 #include "platform/chip/firmware.h"
@@ -234,7 +235,12 @@ Chip::Chip(Options options) : in(std::make_unique<Inside>())
     firmware = std::make_unique<Firmware>(*this);
 }
 
-Chip::~Chip() { kern::event_cancel(in->event); }
+Chip::~Chip()
+{
+    kern::event_cancel(in->event);
+    for (const std::string &why : complaints)
+        unread_complaint(why);
+}
 
 void Chip::plugged(kern::Bus &bus) { in->bus = &bus; }
 
@@ -364,6 +370,8 @@ void Chip::later(u64 us, std::function<void()> run)
     std::push_heap(in->deeds.begin(), in->deeds.end());
     in->arm();
 }
+
+void Chip::listenTo(air::Medium &medium) { antenna = std::make_unique<Antenna>(*this, medium); }
 
 u64 Chip::now() const { return kern::now_us(); }
 

@@ -15,6 +15,10 @@
 #include <string>
 #include <vector>
 
+namespace air {
+class Medium;
+}
+
 namespace chip {
 
 enum class Down : u8 { Tx0, Tx1, Command, Download }; // rings that the host fills
@@ -26,12 +30,16 @@ struct Options {
     bool efuse_blank = false; // a card whose eFuse holds no image
 };
 
+// Told of each complaint that nobody has read when its chip goes.
+inline void (*unread_complaint)(const std::string &) = [](const std::string &) {};
+
 class Firmware;   // firmware.h: commands, events, download, records
 class DataPath;   // data_path.h: frames and their tokens
 class HostDma;    // host_dma.h: the rings
 struct MacTables; // mac_tables.h: stations, counters, gates, clock
 class Efuse;      // efuse.h: one-time memory, and the serial EEPROM beside the chip
 class Recovery;   // recovery.h: error recovery, started by a test
+class Antenna;    // antenna.h: the way to the air and back
 
 // What a test makes the chip do wrong, or otherwise.
 struct Settings {
@@ -87,12 +95,15 @@ class Chip final : public kern::Card {
     void later(u64 us, std::function<void()>);
     u64 now() const; // µs
 
+    // What the chip sends leaves to the air, and what it hears there comes up. Until the chip's end.
+    void listenTo(air::Medium &);
+
     // The watchdog of the N9 processor: back to ROM, and the firmware owns the chip again.
     void watchdogReset();
 
     // The driver broke a rule of the hardware.
     void complain(const std::string &why, bool fatal = true);
-    std::vector<std::string> complaints;
+    std::vector<std::string> complaints; // whoever expected them clears the list
 
     State state{};
     std::unique_ptr<Firmware> firmware;
@@ -101,6 +112,7 @@ class Chip final : public kern::Card {
     std::unique_ptr<MacTables> mac;
     std::unique_ptr<Efuse> efuse;
     std::unique_ptr<Recovery> recovery;
+    std::unique_ptr<Antenna> antenna; // none: a card in an empty world
     Settings settings;
 
     // --- settings of a test ----------------------------------------------------------------------------

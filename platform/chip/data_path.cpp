@@ -1,5 +1,7 @@
 #include "platform/chip/data_path.h"
 
+#include "platform/chip/antenna.h"
+#include "platform/chip/firmware.h"
 #include "platform/chip/host_dma.h"
 #include "platform/chip/mac_tables.h"
 #include "platform/kernel/sched.h"
@@ -19,7 +21,8 @@ void put32(u8 *p, u32 value) { put16(p, value), put16(p + 2, value >> 16); }
 
 constexpr u32 TOKENS = 4096, TOKENS_AN_EVENT = 64, TOKEN_WAIT_US = 1000;
 constexpr u32 DESCRIPTOR = 32, TXP = 44, FRONT = 72; // of a slot's first buffer
-constexpr u32 NOBODY = 255, NO_OWN_MAC = 15;
+constexpr u32 NOBODY = 255;
+constexpr u32 WRONG_CIPHER = 1 << 18, WRONG_KEY = 1 << 20; // of a received frame's descriptor
 
 enum Report : u32 { TX_STATUS = 0, VECTORS = 1, FRAME = 2, TIMING = 4, TX_FREE = 6 };
 
@@ -181,11 +184,13 @@ struct DataPath::Inside {
             kern::event_in(air, out.air_us);
     }
 
-    u8 stationAt(const u8 *address, u32 bss)
+    // A peer may be known to several of our addresses.
+    u8 stationAt(const u8 *address, u32 bss, u32 own_mac = NO_OWN_MAC)
     {
         const auto &stations = chip.state.stations;
         const auto is = [&](u32 i) {
             return stations[i].known && (bss == NOBODY || stations[i].bss == bss) &&
+                   (own_mac == NO_OWN_MAC || stations[i].own_mac == own_mac) &&
                    !std::memcmp(stations[i].address.data(), address, 6);
         };
         if (is(last_station))
@@ -233,6 +238,9 @@ struct DataPath::Inside {
                   .ethernet = !(frame.flags & 1),
                   .management = bool(frame.flags & 4),
                   .clear = bool(frame.flags & 8),
+                  .no_ack = bool(frame.txd[3] & 1),
+                  .group = bool(bits(frame.txd[2], 10, 1)),
+                  .fragment = u8(bits(frame.txd[2], 14, 2)),
                   .token = frame.token};
         // The fast path names no queue: it follows from the frame.
         const std::span<const u8> front{frame.front, frame.front_length};
@@ -241,7 +249,7 @@ struct DataPath::Inside {
             const u32 set = frame.bss < chip.state.bsses.size() ? chip.state.bsses[frame.bss].wmm_set & 3 : 0;
             sent.queue = u8(4 * set + CATEGORY[sent.tid]);
         }
-        if (!chip.mac->gateOpen(frame.band, sent.queue))
+        if (!chip.mac->gateOpen(frame.band, sent.queue) || chip.firmware->beacons.holds(frame.band))
             return false;
 
         u8 *bytes = payload.get();
@@ -265,8 +273,12 @@ struct DataPath::Inside {
         if (chip.state.bands[frame.band].on) {
             checkChannel(frame.band);
             out.counters.sent++;
+            protect(sent, frame);
             account(sent, length);
             const u32 born = life;
+            const bool heard = !chip.antenna || chip.antenna->send(sent, {bytes, length});
+            if (sent.station < WTBL_ENTRIES && chip.state.stations[sent.station].known)
+                chip.mac->sent(sent.station, 1, !heard);
             if (out.onAir)
                 out.onAir(sent, {bytes, length});
             else
@@ -279,19 +291,36 @@ struct DataPath::Inside {
         return true;
     }
 
+    // The key is that of the frame's entry; each use of it has a number of its own.
+    void protect(Sent &sent, const Held &frame)
+    {
+        if (sent.station >= WTBL_ENTRIES)
+            return;
+        const bool has_key = chip.mac->field(sent.station, 2, 4, 4);
+        if (!sent.ethernet && bits(frame.txd[2], 11, 1))
+            sent.guard = Guard::Integrity;
+        else if (has_key && (sent.ethernet ? !sent.clear : bits(frame.txd[3], 1, 1)))
+            sent.guard = Guard::Cipher;
+        if (sent.guard == Guard::None)
+            return;
+        sent.key = chip.firmware->asked.stations[sent.station].key;
+        sent.number = chip.mac->advancePacketNumber(sent.station);
+    }
+
     // What the tables tell of a frame that leaves.
     void account(Sent &sent, u32 length)
     {
         const u32 time = airtime(sent.rate, length);
         chip.mac->count(sent.band, 0x98, time);
         chip.mac->count(sent.band, 0x48, time);
-        if (sent.station >= WTBL_ENTRIES || !chip.state.stations[sent.station].known)
+        if (sent.station >= WTBL_ENTRIES)
             return;
-        chip.mac->sent(sent.station, 1, 0);
         if (sent.ethernet)
             sent.sequence = chip.mac->nextSequence(sent.station, sent.tid);
-        if (!sent.clear && chip.mac->field(sent.station, 2, 4, 4))
-            chip.mac->advancePacketNumber(sent.station);
+        if (!chip.state.stations[sent.station].known)
+            return;
+        if (sent.ethernet)
+            chip.firmware->dataFlows(sent.station, sent.tid);
         if (chip.mac->field(sent.station, 4, 24 + sent.tid, 1)) { // part of an A-MPDU, and heard
             chip.mac->count(sent.band, 0x40, 1);
             chip.mac->count(sent.band, 0x44, 1);
@@ -388,11 +417,13 @@ struct DataPath::Inside {
     }
 
     // --- up ------------------------------------------------------------------------------------------
+    enum Part : u32 { LAST = 1, MIDDLE, FIRST }; // of an A-MSDU; one alone is a first one
     struct Heard {
         u32 station = NOBODY, own_mac = NO_OWN_MAC;
-        u32 header_length = 0, tid = 0, part = 0; // part: place in an A-MSDU
+        u32 header_length = 0, tid = 0, part = 0; // part: 0 outside an A-MSDU
         u32 flags = 0;                            // of word 2
-        const u8 *translated = nullptr;           // the 16 bytes that stand for the 802.11 header
+        bool sealed = false, ht_control = false;
+        const u8 *translated = nullptr; // the 16 bytes that stand for the 802.11 header
     };
 
     // Descriptor, vector and frame, n times; the sequence number counts on.
@@ -405,13 +436,14 @@ struct DataPath::Inside {
 
         const u32 kind =
             receiver[0] & 1 ? std::all_of(receiver, receiver + 6, [](u8 x) { return x == 0xFF; }) ? 3 : 2 : 1;
-        const u32 security = how.station < WTBL_ENTRIES ? chip.mac->field(how.station, 2, 4, 4) : 0;
+        const u32 security = how.sealed && how.station < WTBL_ENTRIES ? chip.mac->field(how.station, 2, 4, 4) : 0;
         const u32 type_at = how.translated ? (head + pad + 12) / 2 : 0;
         put32(b, (u32(buffer.size()) & 0xFFFF) | type_at << 16 | (how.translated ? 0xCu : 0x4u) << 25 | FRAME << 29);
-        put32(b + 4, kind << 1 | u32(chip.state.bands[radio.band].control_channel) << 8 | how.header_length << 16 |
-                         u32(out.pad) << 22 | u32(how.translated != nullptr) << 23 | how.part << 24 |
-                         how.own_mac << 26);
-        put32(b + 8, how.station | how.tid << 8 | security << 12 | u32(radio.fcs_error) << 17 | how.flags | 3u << 30);
+        put32(b + 4, u32(how.ht_control) | kind << 1 | u32(chip.state.bands[radio.band].control_channel) << 8 |
+                         how.header_length << 16 | u32(out.pad) << 22 | u32(how.translated != nullptr) << 23 |
+                         how.part << 24 | how.own_mac << 26);
+        put32(b + 8, how.station | how.tid << 8 | security << 12 | u32(radio.fcs_error) << 17 | how.flags |
+                         radio.errors | 3u << 30);
         if (how.translated)
             std::copy_n(how.translated, 16, b + 16);
         vector(b + head - 24, radio);
@@ -463,13 +495,17 @@ struct DataPath::Inside {
         return true;
     }
 
-    u32 ownMacOf(const u8 *address) const
+    // A protected frame must come under its entry's key, and once there is one all must be protected.
+    u32 whatIsWrongWith(u32 station, bool sealed, bool may_be_sealed, const air::Key *key) const
     {
-        const auto &macs = chip.state.own_macs;
-        for (u32 i = 0; i < macs.size(); i++)
-            if (macs[i].active && !std::memcmp(macs[i].address.data(), address, 6))
-                return i;
-        return NO_OWN_MAC;
+        if (station == NOBODY || !may_be_sealed)
+            return sealed ? WRONG_KEY : 0;
+        if (!sealed)
+            return chip.mac->field(station, 0, 26, 1) ? WRONG_CIPHER : 0;
+        const Asked::Key &known = chip.firmware->asked.stations[station].key;
+        const air::Key own{.cipher = air::Cipher{known.algorithm},
+                           .bytes = {known.bytes.begin(), known.bytes.begin() + known.length}};
+        return key && known.length && key->opens(own) ? 0 : WRONG_KEY;
     }
 
     // The 802.11 data frame's bodies as 802.3 frames. False: it has to stay as it is.
@@ -490,15 +526,15 @@ struct DataPath::Inside {
             return body.size() >= 8 && bridge(n, destination, source, body, how, radio, frame.data() + 4);
 
         // Each part begins with its own addresses and length, and is filled up to a multiple of four.
-        for (how.part = 1; body.size() > 14; how.part = 2) {
+        for (how.part = FIRST; body.size() > 14; how.part = MIDDLE) {
             const std::size_t length = getNet16(&body[12]), whole = 14 + length, next = (whole + 3) & ~std::size_t(3);
             if (length < 8 || whole > body.size())
-                return how.part != 1;
+                return how.part != FIRST;
             const bool last = next + 14 >= body.size();
-            if (last)
-                how.part = 3;
+            if (last && how.part != FIRST)
+                how.part = LAST;
             if (!bridge(n, &body[0], &body[6], body.subspan(14, length), how, radio, frame.data() + 4))
-                return how.part != 1;
+                return how.part != FIRST;
             if (last)
                 break;
             body = body.subspan(next);
@@ -557,6 +593,15 @@ void DataPath::reset()
 
 u32 DataPath::inside() const { return u32(in->held.size()); }
 
+u32 DataPath::ownMacOf(const Address &address) const
+{
+    const State &state = in->chip.state;
+    for (u32 i = 0; i < state.own_macs.size(); i++)
+        if (state.own_macs[i].active && state.own_macs[i].address == address)
+            return i;
+    return NO_OWN_MAC;
+}
+
 void DataPath::receive(u32 n, std::span<const u8> frame, const Radio &radio)
 {
     if (frame.size() < 10 || !in->hears(radio, frame.size(), n))
@@ -571,10 +616,13 @@ void DataPath::receive(u32 n, std::span<const u8> frame, const Radio &radio)
         how.header_length += 4;
     const bool whole = frame.size() >= how.header_length;
 
-    if (frame.size() >= 16) {
-        how.station = in->stationAt(&frame[10], NOBODY);
-        how.own_mac = in->ownMacOf(&frame[4]);
-    }
+    Address receiver;
+    std::copy_n(&frame[4], 6, receiver.begin());
+    how.own_mac = ownMacOf(receiver);
+    if (how.own_mac == NO_OWN_MAC && !(receiver[0] & 1))
+        return;
+    if (frame.size() >= 16)
+        how.station = in->stationAt(&frame[10], NOBODY, how.own_mac);
     if (how.station != NOBODY) {
         how.own_mac = in->chip.state.stations[how.station].own_mac;
         in->chip.mac->heard(how.station, radio.dbm);
@@ -583,9 +631,14 @@ void DataPath::receive(u32 n, std::span<const u8> frame, const Radio &radio)
         how.tid = frame[24 + 6 * four_addresses] & 0xF;
     const bool fragment = type != 1 && frame.size() >= 24 && (frame[1] & 4 || frame[22] & 0xF);
     how.flags = u32(fragment) << 27 | u32(null) << 28 | u32(!data || null) << 29;
+    how.ht_control = frame[1] & 0x80 && (qos || type == 0);
+    how.sealed = type != 1 && frame[1] & 0x40 && frame[0] != 0xB0; // shared-key authentication is the host's
+    const u32 wrong = in->whatIsWrongWith(how.station, how.sealed, type != 1, radio.key);
+    how.flags |= wrong;
 
     const bool known = how.station != NOBODY && !in->chip.state.stations[how.station].untranslated;
-    if (data && !null && whole && known && !fragment && in->translate(n, frame, how, radio))
+    const bool first = frame.size() < 24 || !(frame[22] & 0xF);
+    if (data && !null && whole && known && first && !wrong && in->translate(n, frame, how, radio))
         return;
     in->up(n, frame, how, radio, &frame[4]);
 }

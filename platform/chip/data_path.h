@@ -1,6 +1,8 @@
 // Frames: down from the host with their tokens, and up from the air.
 #pragma once
 
+#include "platform/air/frame.h"
+#include "platform/chip/asked.h"
 #include "platform/chip/chip.h"
 
 namespace chip {
@@ -15,7 +17,14 @@ struct Radio {
     bool short_gi = false, ldpc = false, stbc = false;
     std::array<s8, 4> dbm{-50, -50, -50, -50}; // each chain
     bool fcs_error = false;
+    u32 errors = 0;                // of its descriptor, word 2 bits 18 to 23
+    const air::Key *key = nullptr; // a protected frame's; none: one that no entry has
 };
+
+constexpr u32 NO_OWN_MAC = 15;
+
+// How a frame that leaves is protected.
+enum class Guard : u8 { None, Cipher, Integrity };
 
 // A frame that left on the air.
 struct Sent {
@@ -27,10 +36,15 @@ struct Sent {
     bool ethernet; // an 802.3 frame, whose 802.11 header is the chip's work
     bool management;
     bool clear; // not to be encrypted
+    bool no_ack, group;
+    u8 fragment; // its place, as the descriptor says
     u8 tid;
     u16 sequence; // of an 802.3 frame to a known station; an 802.11 frame brings its own
     u32 rate;     // word 6 of the descriptor: its rate code in bits 16-27; the station's first one if none is fixed
     u16 token;
+    Guard guard;
+    Asked::Key key; // that of its entry
+    u64 number;     // of the packet under it
 };
 
 class DataPath {
@@ -50,6 +64,7 @@ class DataPath {
     void receive(u32 n, std::span<const u8> frame, const Radio & = {});
     // Translated data without a look at the stations: an 802.3 frame.
     void receiveEthernet(u32 n, std::span<const u8> frame, u8 station = 255, u8 own_mac = 0, const Radio & = {});
+    u32 ownMacOf(const Address &) const; // NO_OWN_MAC: not ours
     // For a buffer made by hand, its descriptor included: Chip::toHost.
 
     // --- what a test sees ----------------------------------------------------------------------------

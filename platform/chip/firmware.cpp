@@ -49,7 +49,7 @@ Reply refuse(Firmware &firmware, const Command &command, const std::string &why,
     return {.status = status};
 }
 
-Firmware::Firmware(Chip &its_chip) : chip(its_chip), rom(*this), probe(its_chip) { reset(); }
+Firmware::Firmware(Chip &its_chip) : beacons(*this), chip(its_chip), rom(*this), probe(its_chip) { reset(); }
 
 Firmware::~Firmware() = default;
 
@@ -58,6 +58,7 @@ void Firmware::reset()
     life++;
     rom.reset();
     asked = {};
+    beacons.reset();
     chip.state = {};
     for (u32 station = 0; station < WTBL_ENTRIES; station++) {
         chip.state.stations[station].own_mac = 15;

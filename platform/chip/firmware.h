@@ -5,6 +5,7 @@
 #pragma once
 
 #include "platform/chip/asked.h"
+#include "platform/chip/beacons.h"
 #include "platform/chip/chip.h"
 #include "platform/chip/framing.h"
 #include "platform/chip/probe.h"
@@ -37,8 +38,9 @@ class Firmware {
     // --- for tests -------------------------------------------------------------------------------------
     std::vector<std::string> refusals;            // what did not fit, and why
     std::function<void(const Command &)> watcher; // sees every command before it is carried out
-    Asked asked;                                  // what the host wants of the chip, apart from Chip::state
-    std::map<u16, Block> last;                    // payload of the newest command, by cid << 8 | extended id
+    Beacons beacons;
+    Asked asked;               // what the host wants of the chip, apart from Chip::state
+    std::map<u16, Block> last; // payload of the newest command, by cid << 8 | extended id
 
     // What the firmware senses.
     s32 temperature = 40;

@@ -132,10 +132,11 @@ void MacTables::sent(u32 entry, u32 frames, u32 failed)
     setField(entry, 16, 16, 16, field(entry, 16, 16, 16) + failed);
 }
 
-void MacTables::advancePacketNumber(u32 entry)
+u64 MacTables::advancePacketNumber(u32 entry)
 {
     if (!++wtbl(entry, 9))
         setField(entry, 10, 0, 16, field(entry, 10, 0, 16) + 1);
+    return wtbl(entry, 9) | u64(field(entry, 10, 0, 16)) << 32;
 }
 
 void MacTables::count(u32 band, u32 offset, u32 amount) { chip.word(MIB + MIB_SIZE * (band & 1) + offset) += amount; }

@@ -17,14 +17,17 @@ Reply noBand(Firmware &fw, const Command &command, u8 band) { return refuse(fw, 
 
 Reply powerState(Firmware &fw, const Command &command)
 {
+    constexpr u8 both = 2;
     const u8 kind = command.byte(0), wanted = command.byte(1), band = command.byte(20);
-    if (band >= 2)
+    if (band > both)
         return noBand(fw, command, band);
     if (kind != 5)
         return {};
     if (wanted != 1 && wanted != 2)
         return refuse(fw, command, text("radio state %u", wanted));
-    fw.chip.state.bands[band].on = wanted == 2;
+    for (u8 i = 0; i < both; i++)
+        if (band == i || band == both)
+            fw.chip.state.bands[i].on = wanted == 2;
     fw.chip.data->wake();
     return {};
 }
@@ -193,8 +196,19 @@ Reply information(Firmware &fw, const Command &command)
 
 // --- beacons that the firmware sends by itself -------------------------------------------------------------
 
-constexpr u8 kCountdownOver = 0x4F;
-constexpr u32 kTimeUnit = 1024;
+// Where the counts stand is told beside the template.
+const char *wrongTemplate(const Command &command, View frame)
+{
+    constexpr u8 kTim = 5, kChannelSwitch = 37, kQueues[] = {18, 22};
+    const auto leadsTo = [&](u16 at, u8 element) { return at < frame.size() && frame.byte(at) == element; };
+    if (frame.size() < 32 || (frame.word(0) >> 26 & 0x1F) != kQueues[command.byte(3)])
+        return "its descriptor names another queue than the band's beacons have";
+    if (!leadsTo(command.half(10), kTim))
+        return "no TIM where it should be";
+    if (command.byte(524) && !leadsTo(command.half(6), kChannelSwitch))
+        return "a count, but no channel switch where it should be";
+    return nullptr;
+}
 
 Reply beacon(Firmware &fw, const Command &command)
 {
@@ -206,6 +220,8 @@ Reply beacon(Firmware &fw, const Command &command)
 
     Asked::Beacon &beacon = fw.asked.beacons[own_mac];
     const Block frame(command.payload.from(12, length));
+    if (const char *wrong = enabled ? wrongTemplate(command, frame) : nullptr)
+        fw.chip.complain(text("beacon of own-MAC %u: %s", own_mac, wrong), false);
     if (tim) {
         beacon.tim = frame;
         return {};
@@ -217,21 +233,23 @@ Reply beacon(Firmware &fw, const Command &command)
               .csa_count = command.byte(524),
               .frame = frame,
               .tim = beacon.tim,
-              .version = beacon.version + 1};
-    u32 interval = 100;
-    for (std::size_t i = 0; i < fw.chip.state.bsses.size(); i++) {
-        Bss &bss = fw.chip.state.bsses[i];
-        if (bss.active && bss.own_mac == own_mac) {
+              .sequence = beacon.sequence};
+    for (Bss &bss : fw.chip.state.bsses)
+        if (bss.active && bss.own_mac == own_mac)
             bss.beacon = enabled;
-            interval = std::max<u32>(fw.asked.bsses[i].beacon_interval, 1);
-        }
-    }
-    // A channel switch is announced in so many beacons; a newer template begins anew.
-    if (enabled && beacon.csa_count) {
-        fw.later(u64(beacon.csa_count) * interval * kTimeUnit, [&fw, &beacon, own_mac, version = beacon.version] {
-            if (beacon.version == version)
-                fw.report(kCountdownOver, Block{own_mac, 0});
-        });
+    fw.beacons.changed();
+    return {};
+}
+
+// 4 silences a band while it waits for radar, 5 and 6 let it talk again.
+Reply radarControl(Firmware &fw, const Command &command)
+{
+    const u8 wanted = command.byte(0), band = command.byte(1);
+    if (band >= 2)
+        return noBand(fw, command, band);
+    if (wanted >= 4 && wanted <= 6) {
+        fw.beacons.hold(band, wanted == 4);
+        fw.chip.data->wake();
     }
     return {};
 }
@@ -268,7 +286,7 @@ constexpr Operation kRows[] = {
     {.ext = 0x1B, .length = {4}}, // power-management bit of a station
     {.ext = 0x27, .length = {4, 36, 8}, .run = queues},
     {.ext = 0x28, .length = {12}, .run = slotTime},
-    {.ext = 0x3A, .length = {4}}, // radar detector
+    {.ext = 0x3A, .length = {4}, .run = radarControl},
     {.ext = 0x3C, .length = {104}, .run = information},
     {.ext = 0x3E, .length = {12}, .run = protection},
     {.ext = 0x3F, .length = {12}}, // reverse direction grants

@@ -72,7 +72,7 @@ struct DcocFreq {
 DcocFreq dcoc_freq(const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre)
 {
     const u8 centre = cfg.CentralChannel;
-    if (centre <= 14) {
+    if (!is_5g_channel(centre)) {
         constexpr u16 freqs[] = {2417, 2417, 2417, 2432, 2432, 2432, 2447, 2447, 2447, 2467, 2467, 2467, 2467, 2467};
         if (centre > 0)
             return {freqs[centre - 1], true};
@@ -107,7 +107,7 @@ DcocFreq dcoc_freq(const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre)
 u32 dpd_freq(const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre)
 {
     const u8 centre = is_split(cfg.Bw) ? segment_centre : cfg.CentralChannel;
-    if (cfg.CentralChannel <= 14)
+    if (!is_5g_channel(cfg.CentralChannel))
         return centre <= 4 ? 2422 : centre <= 9 ? 2442 : 2462;
     if (cfg.Bw == BW_20)
         return freq_of(centre);
@@ -134,7 +134,7 @@ CAL_TARGET target_of(const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre, u8 is_sec
     return {.Freq = u16(freq),
             .CentralChannel = is_split(cfg.Bw) ? segment_centre : cfg.CentralChannel,
             .Bw = cfg.Bw,
-            .Is5G = cfg.CentralChannel > 14,
+            .Is5G = is_5g_channel(cfg.CentralChannel),
             .IsSecBW80 = is_secondary};
 }
 
@@ -215,7 +215,7 @@ void ql5290_apply_dpd(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segme
         return;
     }
 
-    const bool illegal = cfg.CentralChannel > 14 && ql5290_dpd_check_illegal(pAd, cfg, segment_centre);
+    const bool illegal = is_5g_channel(cfg.CentralChannel) && ql5290_dpd_check_illegal(pAd, cfg, segment_centre);
     const u32 freq = illegal ? 0 : dpd_freq(cfg, segment_centre);
     const s32 index = index_of(DPD_AllFreq, freq);
     CAL_TARGET target = target_of(cfg, segment_centre, is_secondary, freq);

@@ -4,6 +4,7 @@
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/mcu/cmd_channel.h"
 #include "ql_wifi/mcu/cmd_txbf.h"
+#include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/test_mode/ate.h"
@@ -22,7 +23,7 @@ constexpr s8 kBackOffs[3][BF_BACKOFF_NUM] = {
 
 void send_bf_backoff(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
 {
-    const u8 is_5g = cfg.Channel_Band || cfg.ControlChannel > 14;
+    const u8 is_5g = cfg.Channel_Band || is_5g_channel(cfg.ControlChannel);
     u8 bounds[3] = {}; // for 4, 3 and 2 transmit paths; they stay 0 where the file has no row for the channel
     ql_FillBFBackoff(pAd, cfg.ControlChannel, is_5g, bounds);
     for (u32 i = 0; i < std::size(bounds); i++)
@@ -44,16 +45,38 @@ void send_bf_backoff(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
     CmdTxBfTxPwrBackOff(pAd, cfg.BandIdx, on, off);
 }
 
-} // namespace
-
-void QlAsicSwitchChannel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
+// Without an answer nobody knows which channel the chip is on: it is told again.
+int switch_until_answered(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
 {
-    cfg.BandIdx &= 1;
+    constexpr u32 attempts = 3;
+    int status = STATUS_FAIL;
+    u8 unanswered = TRUE;
+    for (u32 i = 0; i < attempts && unanswered; i++) {
+        unanswered = FALSE;
+        status = QlCmdChannelSwitch(pAd, cfg, &unanswered);
+    }
+    return status;
+}
+
+void switch_channel(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
+{
     if (!pAd->chipOps.ChipSwitchChannel)
         LOG(LOG_HW, LOG_ERROR, "For this chip, no specified channel switch function!");
     else if (pAd->chipOps.ChipSwitchChannel(pAd, cfg) != 0)
         return;
     reg_update(pAd, REG_PRIMARY_CHANNEL[cfg.BandIdx], 0xFF, cfg.ControlChannel);
+    if (!cfg.bScan)
+        pAd->TunedBands |= u8(1 << cfg.BandIdx);
+}
+
+} // namespace
+
+void QlAsicSwitchChannel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
+{
+    cfg.BandIdx &= 1;
+    down(pAd->SwitchLock); // the firmware and the MAC register must end on the same channel
+    switch_channel(pAd, cfg);
+    up(pAd->SwitchLock);
 }
 
 int ql5290_switch_channel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
@@ -65,7 +88,7 @@ int ql5290_switch_channel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
     if (cfg.Bw == BW_8080 && (apart == 16 || apart == -16))
         cfg.Bw = BW_160;
 
-    const int status = QlCmdChannelSwitch(pAd, cfg);
+    const int status = switch_until_answered(pAd, cfg);
     if (status != 0) {
         LOG(LOG_HW, LOG_OFF, "%s(): the firmware did not switch to channel %d (centre %d), status %d", __func__,
             cfg.ControlChannel, cfg.CentralChannel, status);

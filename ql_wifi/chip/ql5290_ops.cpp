@@ -213,7 +213,7 @@ void ql5290_rf_init(VSMP_ADAPTER *) {}
 void ql5290_bbp_adjust(VSMP_ADAPTER *pAd, u8 channel)
 {
     COMMON_CONFIG &cfg = pAd->CommonCfg;
-    const bool is_5g = channel > 14;
+    const bool is_5g = is_5g_channel(channel);
     const u8 rf_cap = is_5g ? RF_CAP_5G : RF_CAP_2G;
     if (!HcIsRfSupport(pAd, rf_cap))
         return;

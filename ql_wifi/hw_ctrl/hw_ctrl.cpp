@@ -1,5 +1,7 @@
 #include "ql_wifi/hw_ctrl/hw_ctrl.h"
 
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/tasks/task_queue.h"
 #include "ql_wifi/hw_ctrl/access/ser.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -11,7 +13,6 @@
 #include <algorithm>
 
 static constexpr u32 DEFAULT_WAIT_MS = 100;
-static constexpr u32 RECOVERY_WAIT_MS = 3000;
 
 // The arrays of each request type, in the order that the statistics list them.
 static HWCTRL_TABLE_ROW *const HwCmdTable[HWCMD_TYPE_END][2] = {
@@ -41,23 +42,23 @@ static HWCTRL_REQ *pop(HWCTRL_REQ **list)
 {
     HWCTRL_REQ *req = *list;
     if (req)
-        *list = req->pNext;
+        *list = req->next;
     return req;
 }
 
 static bool put_into_reserve(HWCTRL_BLOCK &ctl, HWCTRL_REQ *req)
 {
-    IrqLock guard{ctl.QueueLock};
-    if (ctl.QueueState == HWCTRL_QUEUE_EXIT)
+    IrqLock guard{ctl.Queue.lock};
+    if (ctl.Queue.state == CMDQ_EXITING)
         return false;
-    req->pNext = ctl.ReserveHead;
+    req->next = ctl.ReserveHead;
     ctl.ReserveHead = req;
     return true;
 }
 
 static HWCTRL_REQ *take_from_reserve(HWCTRL_BLOCK &ctl)
 {
-    IrqLock guard{ctl.QueueLock};
+    IrqLock guard{ctl.Queue.lock};
     return pop(&ctl.ReserveHead);
 }
 
@@ -107,7 +108,7 @@ static void release_data(VSMP_ADAPTER *pAd, u32 type, u32 id, const void *data)
 // --- the end of a request ----------------------------------------------------------------------------------------
 static bool hand_to_waiter(HWCTRL_BLOCK &ctl, HWCTRL_REQ *req)
 {
-    IrqLock guard{ctl.QueueLock};
+    IrqLock guard{ctl.Queue.lock};
     if (!req->NeedWait || req->Abandoned)
         return false;
     req->Ended = 1;
@@ -126,7 +127,7 @@ static void end_request(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
 // False when the request ended between the time-out and the lock.
 static bool abandon(HWCTRL_BLOCK &ctl, HWCTRL_REQ *req)
 {
-    IrqLock guard{ctl.QueueLock};
+    IrqLock guard{ctl.Queue.lock};
     if (req->Ended)
         return false;
     req->Abandoned = 1;
@@ -169,26 +170,6 @@ static HWCTRL_REQ *make_request(VSMP_ADAPTER *pAd, const HWCTRL_REQ_DESC &desc)
     return req;
 }
 
-static bool append(HWCTRL_BLOCK &ctl, HWCTRL_REQ *req)
-{
-    IrqLock guard{ctl.QueueLock};
-    if (!(ctl.QueueState & (HWCTRL_QUEUE_INIT | HWCTRL_QUEUE_RUNNING)))
-        return false;
-    (ctl.Tail ? ctl.Tail->pNext : ctl.Head) = req;
-    ctl.Tail = req;
-    ctl.QueueMaxCount = std::max(ctl.QueueMaxCount, ++ctl.QueueCount);
-    return true;
-}
-
-static HWCTRL_REQ *take(HWCTRL_BLOCK &ctl)
-{
-    IrqLock guard{ctl.QueueLock};
-    HWCTRL_REQ *req = pop(&ctl.Head);
-    if (req && --ctl.QueueCount == 0)
-        ctl.Tail = nullptr;
-    return req;
-}
-
 static bool card_gone(VSMP_ADAPTER *pAd, const char *caller)
 {
     if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST))
@@ -209,12 +190,12 @@ int HwCtrlEnqueueCmd(VSMP_ADAPTER *pAd, HWCTRL_REQ_DESC desc)
         release_data(pAd, desc.CmdType, desc.CmdId, data);
         return HWCTRL_STATUS_NO_RESOURCE;
     }
-    if (!append(pAd->HwCtrl, req)) {
+    if (!append(pAd->HwCtrl.Queue, req)) {
         release_data(pAd, desc.CmdType, desc.CmdId, data);
         free_request(pAd->HwCtrl, req);
         return HWCTRL_STATUS_FAIL;
     }
-    VsmpOsCmdUp(&pAd->HwCtrl.HwCtrlTask);
+    VsmpOsCmdUp(&pAd->HwCtrl.Queue.task);
     return desc.NeedWait ? wait_for_end(pAd, req, desc) : HWCTRL_STATUS_OK;
 }
 
@@ -232,17 +213,17 @@ int HwCtrlSetFlag(VSMP_ADAPTER *pAd, u32 flags)
         return HWCTRL_STATUS_FAIL;
     HWCTRL_BLOCK &ctl = pAd->HwCtrl;
     {
-        IrqLock guard{ctl.QueueLock};
+        IrqLock guard{ctl.Queue.lock};
         ctl.FlagPending = 1;
         ctl.FlagBits |= flags;
     }
-    VsmpOsCmdUp(&ctl.HwCtrlTask);
+    VsmpOsCmdUp(&ctl.Queue.task);
     return HWCTRL_STATUS_OK;
 }
 
 void HwCtrlRespond(VSMP_ADAPTER *pAd, const HWCTRL_REQ *req, const void *rsp, u32 len)
 {
-    IrqLock guard{pAd->HwCtrl.QueueLock};
+    IrqLock guard{pAd->HwCtrl.Queue.lock};
     if (req->NeedWait && !req->Abandoned && req->pRspBuf)
         os_move_mem(req->pRspBuf, rsp, std::min(len, req->RspBufLen));
 }
@@ -255,26 +236,12 @@ int request_too_short(const HWCTRL_REQ *req, u32 expected)
 }
 
 // --- the thread --------------------------------------------------------------------------------------------------
-// The firmware refuses every command while the chip recovers from an error, and no handler learns that its own was:
-// requests wait until it is over. A chip that does not come back in time keeps nobody waiting any longer.
-static void outlast_recovery(VSMP_ADAPTER *pAd)
-{
-    HWCTRL_BLOCK &ctl = pAd->HwCtrl;
-    const u32 limit = VSMPMsecsToJiffies(RECOVERY_WAIT_MS);
-    while (IsStopingPdma(&pAd->SerCurStat) && ctl.QueueState == HWCTRL_QUEUE_RUNNING &&
-           !flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST)) {
-        const u32 spent = VSMP_GetCurrentSystemTick(nullptr) - ctl.SerStart;
-        if (spent >= limit || !wait_for_completion_timeout(ctl.SerOver, limit - spent))
-            return;
-    }
-}
-
 static void run_flags(VSMP_ADAPTER *pAd)
 {
     HWCTRL_BLOCK &ctl = pAd->HwCtrl;
     u32 bits;
     {
-        IrqLock guard{ctl.QueueLock};
+        IrqLock guard{ctl.Queue.lock};
         bits = ctl.FlagPending ? ctl.FlagBits : 0;
         ctl.FlagPending = 0;
         ctl.FlagBits = 0;
@@ -332,57 +299,40 @@ static bool chip_is_up(const VSMP_ADAPTER *pAd)
 static void run_queue(VSMP_ADAPTER *pAd)
 {
     HWCTRL_BLOCK &ctl = pAd->HwCtrl;
-    while (ctl.Head) {
+    while (ctl.Queue.head) {
         outlast_recovery(pAd);
-        if (ctl.QueueState != HWCTRL_QUEUE_RUNNING)
+        if (!is_open(ctl.Queue))
             return;
-        HWCTRL_REQ *req = take(ctl);
+        HWCTRL_REQ *req = take(ctl.Queue);
         if (chip_is_up(pAd))
             run_request(pAd, req);
         end_request(pAd, req);
     }
 }
 
-// Only from one state to the next: a thread that is stopped before its first turn leaves the queue closed.
-static void advance(HWCTRL_BLOCK &ctl, u32 from, u32 to)
+static void serve(VSMP_ADAPTER *pAd)
 {
-    IrqLock guard{ctl.QueueLock};
-    if (ctl.QueueState == from)
-        ctl.QueueState = to;
+    outlast_recovery(pAd);
+    run_flags(pAd);
+    run_queue(pAd);
+    pAd->HwCtrl.TotalCnt++;
 }
 
-static int HwCtrlThread(void *argument)
+static int HwCtrlThread(void *task)
 {
-    VSMP_OS_TASK *task = static_cast<VSMP_OS_TASK *>(argument);
-    VSMP_ADAPTER *pAd = task->owner;
-    HWCTRL_BLOCK &ctl = pAd->HwCtrl;
-
-    VsmpOSTaskCustomize(task);
-    advance(ctl, HWCTRL_QUEUE_INIT, HWCTRL_QUEUE_RUNNING);
-    s32 status;
-    while (ctl.QueueState == HWCTRL_QUEUE_RUNNING && VsmpOSTaskWait(pAd, task, &status)) {
-        outlast_recovery(pAd);
-        run_flags(pAd);
-        run_queue(pAd);
-        ctl.TotalCnt++;
-    }
-
-    flags_set(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
+    mark_running(static_cast<VSMP_OS_TASK *>(task)->owner->HwCtrl.Queue);
+    serve_until_stopped(task, serve);
     LOG(LOG_HW, LOG_ERROR, "<---%s", __func__);
-    VsmpOSTaskNotifyToExit(task);
     return 0;
 }
 
 // --- start and stop ----------------------------------------------------------------------------------------------
-static void open_queue(HWCTRL_BLOCK &ctl)
+static void clear(HWCTRL_BLOCK &ctl)
 {
-    IrqLock guard{ctl.QueueLock};
-    ctl.Head = ctl.Tail = nullptr;
-    ctl.QueueCount = ctl.QueueMaxCount = 0;
+    open_queue(ctl.Queue);
     ctl.FlagPending = 0;
     ctl.FlagBits = 0;
     ctl.TotalCnt = 0;
-    ctl.QueueState = HWCTRL_QUEUE_INIT;
     completion_init(ctl.SerOver);
 }
 
@@ -392,9 +342,7 @@ static int start(VSMP_ADAPTER *pAd)
         LOG(LOG_HW, LOG_ERROR, "%s: no memory to set aside for requests", "HwCtrlInit");
         return HWCTRL_STATUS_FAIL;
     }
-    VSMP_OS_TASK *task = &pAd->HwCtrl.HwCtrlTask;
-    VsmpOSTaskInit(task, "HwCtrlTask", pAd);
-    if (VsmpOSTaskAttach(task, HwCtrlThread, task) != STATUS_OK) {
+    if (start_task(pAd, &pAd->HwCtrl.Queue.task, "HwCtrlTask", HwCtrlThread) != STATUS_OK) {
         LOG(LOG_HW, LOG_ERROR, "%s: unable to start %s", VsmpOsGetNetDevName(pAd->net_dev), "HwCtrlInit");
         return HWCTRL_STATUS_FAIL;
     }
@@ -403,7 +351,7 @@ static int start(VSMP_ADAPTER *pAd)
 
 int HwCtrlInit(VSMP_ADAPTER *pAd)
 {
-    open_queue(pAd->HwCtrl);
+    clear(pAd->HwCtrl);
     const int status = start(pAd);
     if (status == HWCTRL_STATUS_OK)
         ser_init(pAd); // without it the chip does not recover, and all else works
@@ -415,16 +363,12 @@ int HwCtrlInit(VSMP_ADAPTER *pAd)
 void HwCtrlExit(VSMP_ADAPTER *pAd)
 {
     HWCTRL_BLOCK &ctl = pAd->HwCtrl;
-    {
-        IrqLock guard{ctl.QueueLock};
-        ctl.QueueState = HWCTRL_QUEUE_EXIT;
-    }
+    close_queue(ctl.Queue, CMDQ_EXITING);
     ser_exit(pAd);
-    complete(ctl.SerOver); // for a thread that keeps its queue over a recovery
-    if (ctl.HwCtrlTask.kthread_task)
-        VsmpOSTaskKill(&ctl.HwCtrlTask);
+    complete(ctl.SerOver); // for whoever outlasts a recovery
+    stop_task(&ctl.Queue.task);
 
-    while (HWCTRL_REQ *req = take(ctl))
+    while (HWCTRL_REQ *req = take(ctl.Queue))
         end_request(pAd, req);
     free_reserve(ctl);
 }
@@ -444,4 +388,5 @@ int Show_HwCtrlStatistic_Proc(VSMP_ADAPTER *pAd, char *)
     return TRUE;
 }
 
-const PRIV_CMD_ENTRY hw_ctrl_show_cmds[] = {{"hwctrl", Show_HwCtrlStatistic_Proc}, {}};
+static constexpr PRIV_CMD_ENTRY kShow[] = {{"hwctrl", Show_HwCtrlStatistic_Proc}};
+const COMMAND_FILE hw_ctrl_cmds{.show = kShow};

@@ -9,9 +9,9 @@
 //     HWCTRL_TABLE_ROW rts_requests[] = {{HWCMD_ID_SET_RTS_THLD, on_record<set_rts_thld>}, {HWCMD_ID_END}};
 #pragma once
 
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/records/hw_ctrl.h"
+#include "ql_wifi/records/netdev.h"
 
 int HwCtrlInit(VSMP_ADAPTER *); // 0, or 1 without a thread or the memory set aside for a shortage
 void HwCtrlExit(VSMP_ADAPTER *);
@@ -56,4 +56,3 @@ extern HWCTRL_TABLE_ROW asic_requests[], key_requests[], led_requests[], wtbl_re
 extern HWCTRL_FLAG_ROW hw_ctrl_flags[]; // ended by HWCTRL_FLAG_END
 
 int Show_HwCtrlStatistic_Proc(VSMP_ADAPTER *, char *value);
-extern const PRIV_CMD_ENTRY hw_ctrl_show_cmds[]; // "hwctrl"

@@ -450,12 +450,28 @@ struct BAND_SWITCH_REQ {
 
 int VSMP_RADIO_ON_OFF_CTRL(VSMP_ADAPTER *pAd, u8 band, u8 on)
 {
-    return queue_quietly(pAd, HWCMD_ID_RADIO_ON_OFF_CTRL, BAND_SWITCH_REQ{band, on}, LONG_WAIT_MS);
+    const BAND_SWITCH_REQ req{band, on};
+    int switched = HWCTRL_STATUS_FAIL;
+    const int status = HwCtrlEnqueueCmd(pAd, {.CmdType = HWCMD_TYPE_ASIC,
+                                              .CmdId = HWCMD_ID_RADIO_ON_OFF_CTRL,
+                                              .NeedWait = TRUE,
+                                              .WaitTimeMs = LONG_WAIT_MS,
+                                              .pData = &req,
+                                              .DataLen = sizeof req,
+                                              .pRspBuf = &switched,
+                                              .RspBufLen = sizeof switched});
+    return status == HWCTRL_STATUS_OK ? switched : status;
 }
 
-static void switch_radio(VSMP_ADAPTER *pAd, const BAND_SWITCH_REQ &req)
+static int switch_radio(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
 {
-    AsicRadioOnOffCtrl(pAd, req.Band, req.On == RADIO_CTRL_ON);
+    if (req->DataLen < sizeof(BAND_SWITCH_REQ))
+        return request_too_short(req, sizeof(BAND_SWITCH_REQ));
+    const auto &radio = *static_cast<const BAND_SWITCH_REQ *>(req->pData);
+    const int refused = AsicRadioOnOffCtrl(pAd, radio.Band, radio.On == RADIO_CTRL_ON);
+    const int status = refused ? HWCTRL_STATUS_FAIL : HWCTRL_STATUS_OK;
+    HwCtrlRespond(pAd, req, &status, sizeof status);
+    return status;
 }
 
 int VSMP_GREENAP_ON_OFF_CTRL(VSMP_ADAPTER *pAd, u8 band, u8 on)
@@ -488,11 +504,16 @@ static void radio_off_by(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     OS_HANDLE *os = pAd->OS_Handle;
     const u8 before = os->ioctl_if;
+    const u16 type_before = os->ioctl_if_type;
+    const u16 type = wdev->func_idx ? IOCTL_IF_TYPE_MBSS : IOCTL_IF_TYPE_MAIN;
     os->ioctl_if = wdev->func_idx;
+    os->ioctl_if_type = type;
     char off[] = "0";
     Set_RadioOn_Proc(pAd, off);
-    if (os->ioctl_if == wdev->func_idx)
-        os->ioctl_if = before;
+    if (os->ioctl_if != wdev->func_idx || os->ioctl_if_type != type)
+        return;
+    os->ioctl_if = before;
+    os->ioctl_if_type = type_before;
 }
 
 static int thermal_radio_off(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
@@ -722,7 +743,7 @@ HWCTRL_TABLE_ROW asic_requests[] = {
     {HWCMD_ID_ADD_REPT_ENTRY, on_record<add_rept_entry>, 0, forget_pending},
     {HWCMD_ID_REMOVE_REPT_ENTRY, on_record<remove_rept_entry>},
     {HWCMD_ID_SET_THERMAL_RADIO_OFF, HwCtrlThermalProtRadioOff},
-    {HWCMD_ID_RADIO_ON_OFF_CTRL, on_record<switch_radio>},
+    {HWCMD_ID_RADIO_ON_OFF_CTRL, switch_radio},
     {HWCMD_ID_GREENAP_ON_OFF_CTRL, on_record<switch_green_ap>},
     {HWCMD_ID_END},
 };

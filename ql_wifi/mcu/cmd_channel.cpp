@@ -151,7 +151,7 @@ static u8 power_drop(u32 percentage)
     return 0;
 }
 
-static bool is_5g(const CHANNEL_SWITCH_CFG &cfg) { return cfg.Channel_Band || cfg.ControlChannel > 14; }
+static bool is_5g(const CHANNEL_SWITCH_CFG &cfg) { return cfg.Channel_Band || is_5g_channel(cfg.ControlChannel); }
 
 static bool has_centre(const char *name, u8 central_channel)
 {
@@ -188,22 +188,15 @@ static void keep_limits(VSMP_ADAPTER *pAd, const char *name, const CmdChanSwitch
         LOG(LOG_FW, LOG_INFO, "%s: pAd->TxPowerSKU[%d]: 0x%x ", name, i, pAd->TxPowerSKU[i]);
 }
 
-// Who asked for the channel must know whether it is his.
-static bool ChannelSwitchRsp(CMD_MSG *msg, std::span<const u8> reply)
+int QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg, u8 *unanswered)
 {
-    if (!EventExtCmdResult(msg, reply))
-        return false;
-    msg->result = reply_at<ExtCmdResult>(reply)->status;
-    return true;
-}
-
-int QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
-{
-    constexpr FwOp op{.ext = EXT_CMD_ID_CHANNEL_SWITCH,
-                      .flags = FW_SET,
-                      .expect = sizeof(ExtCmdResult),
-                      .rsp = ChannelSwitchRsp,
-                      .wait_ms = 5000};
+    const FwOp op{.ext = EXT_CMD_ID_CHANNEL_SWITCH,
+                  .flags = FW_SET,
+                  .expect = sizeof(ExtCmdResult),
+                  .rsp = EventExtCmdResult,
+                  .wait_ms = 5000,
+                  .refusal = Refusal::FailsOpen,
+                  .subject = cfg.BandIdx};
     if (!has_centre(__func__, cfg.CentralChannel))
         return -1;
     LOG(LOG_FW, LOG_ERROR, "%s: control_chl = %d,control_ch2=%d, central_chl = %d DBDCIdx= %d, Band= %d ", __func__,
@@ -212,18 +205,24 @@ int QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
         cfg.bScan);
 
     CMD_MSG *msg = start_cmd(pAd, op, sizeof(CmdChanSwitch));
-    if (!msg) // the old channel stays, and its limits
+    if (!msg)
         return finish_cmd(pAd, __func__, op, msg);
+    msg->attr.unanswered = unanswered;
 
     DfsSetScanRunning(pAd, cfg.bScan != 0);
     CmdChanSwitch cmd = channel_record(pAd, cfg, is_5g(cfg) ? cfg.ControlChannel : cfg.CentralChannel, NO_LIMIT);
     cmd.outband_freq = cfg.OutbandFreq;
     cmd.tx_power_drop = power_drop(pAd->CommonCfg.TxPowerPercentage[cfg.BandIdx % HDEV_BAND_NUM]);
     LOG(LOG_FW, LOG_INFO, " TxPowerDrop = 0x%x ", cmd.tx_power_drop);
+    append_cmd(msg, cmd);
+    const int status = finish_cmd(pAd, __func__, op, msg);
+    if (status) { // the old channel stays, and its limits
+        DfsSetScanRunning(pAd, pAd->LastSwitch.bScan != 0);
+        return status;
+    }
     keep_limits(pAd, __func__, cmd);
     pAd->LastSwitch = cfg;
-    append_cmd(msg, cmd);
-    return finish_cmd(pAd, __func__, op, msg);
+    return STATUS_OK;
 }
 
 // --- its antennas -----------------------------------------------------------------------------------------------
@@ -311,5 +310,5 @@ int CmdChPrivilege(VSMP_ADAPTER *pAd, u8 request, u8 control_channel, u8 central
                     ChPrivilege{.request = request,
                                 .control_channel = control_channel,
                                 .ext_cha = extension_side(control_channel, central_channel, bw),
-                                .band = u8(central_channel < 15 ? 1 : 2)});
+                                .band = u8(is_5g_channel(central_channel) ? 2 : 1)});
 }

@@ -4,7 +4,7 @@
 #include "ql_wifi/records/chip.h"
 
 // 0, or the status of what went wrong; -1 for a central channel of 0.
-int QlCmdChannelSwitch(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG);
+int QlCmdChannelSwitch(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG, u8 *unanswered = nullptr); // as in CMD_MSG_ATTR
 int QlCmdSetTxRxPath(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG *); // at 160 MHz also settles the number of TX streams
 // Control channel, central channel, bandwidth and TX streams; antennas, reason and band: a byte each, from bit 0 on.
 int QlCmdBgndScan(VSMP_ADAPTER *, u32 channel_word, u32 path_word);

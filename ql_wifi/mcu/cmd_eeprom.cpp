@@ -12,12 +12,13 @@ int QlCmdEfusBufferModeSet(VSMP_ADAPTER *pAd, u8 mode)
                       .flags = CMD_FLAG_NEED_RSP | CMD_FLAG_NEED_WAIT | CMD_FLAG_SET,
                       .expect = sizeof(ExtCmdResult),
                       .rsp = CmdEfuseBufferModeRsp,
-                      .wait_ms = 60000};
+                      .wait_ms = 60000,
+                      .refusal = Refusal::FailsOpen};
     if (mode != EFUSE_MODE_OWN && mode != EFUSE_MODE_BUFFER)
         return STATUS_FAIL;
     auto *cmd = os_alloc_zeroed<CMD_EFUSE_BUFFER_MODE>(pAd);
     if (!cmd)
-        return STATUS_NO_RESOURCE;
+        return finish_cmd(pAd, __func__, op, nullptr);
     if (mode == EFUSE_MODE_BUFFER && pAd->chipOps.FillEfuseBufferMode) {
         cmd->from_host = 1;
         pAd->chipOps.FillEfuseBufferMode(pAd, cmd);

@@ -17,4 +17,11 @@ constexpr FwOp fw_set(u8 ext)
 {
     return {.ext = ext, .flags = FW_SET, .expect = sizeof(ExtCmdResult), .rsp = EventExtCmdResult};
 }
+// An open fails without it.
+constexpr FwOp needed(FwOp op, u16 subject = 0)
+{
+    op.refusal = Refusal::FailsOpen;
+    op.subject = subject;
+    return op;
+}
 constexpr FwOp fw_tell(u8 ext, u16 dest = MCU_DEST_N9) { return {.ext = ext, .flags = FW_TELL, .dest = dest}; }

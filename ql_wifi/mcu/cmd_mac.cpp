@@ -14,7 +14,9 @@ int QlCmdEdcaParameterSet(VSMP_ADAPTER *pAd, CMD_EDCA edca)
         return STATUS_FAIL;
     }
     const u32 length = offsetof(CMD_EDCA, entry) + edca.count * sizeof(EdcaEntry);
-    return send_cmd(pAd, __func__, fw_set(EXT_CMD_ID_EDCA_SET), std::span(reinterpret_cast<const u8 *>(&edca), length));
+    const EdcaEntry &first = edca.entry[0];
+    const FwOp op = needed(fw_set(EXT_CMD_ID_EDCA_SET), u16(first.queue | first.valid << 8));
+    return send_cmd(pAd, __func__, op, std::span(reinterpret_cast<const u8 *>(&edca), length));
 }
 
 struct SlotTime {
@@ -78,7 +80,9 @@ static BandCtrl band_ctrl(const DBDC_BAND_CTRL *ctrl, bool with_bands)
 
 int QlCmdSetDbdcCtrl(VSMP_ADAPTER *pAd, const DBDC_BAND_CTRL *ctrl)
 {
-    return send_cmd(pAd, __func__, fw_set(EXT_CMD_ID_DBDC_CTRL), band_ctrl(ctrl, true));
+    const BAND_CTRL_ENTRY &first = ctrl->Entry[0];
+    const u16 subject = ctrl->TotalNum == 1 ? u16(first.Type | first.Index << 8) : u16(0xFFFF); // or all of them
+    return send_cmd(pAd, __func__, needed(fw_set(EXT_CMD_ID_DBDC_CTRL), subject), band_ctrl(ctrl, true));
 }
 
 // The caller's record says how many entries it asked for: no more come back.
@@ -140,12 +144,14 @@ static bool log_translation(const char *name, std::span<const u8> reply)
 static bool CmdRxHdrTransUpdateRsp(CMD_MSG *, std::span<const u8> reply) { return log_translation(__func__, reply); }
 static bool CmdRxHdrTransBLUpdateRsp(CMD_MSG *, std::span<const u8> reply) { return log_translation(__func__, reply); }
 
-static constexpr FwOp header_translation(RspHandler rsp)
+static constexpr FwOp header_translation(RspHandler rsp, u16 subject)
 {
     return {.ext = EXT_CMD_ID_RX_HDR_TRANS,
             .flags = FW_SET,
             .expect = sizeof(ExtCmdResult),
             .rsp = rsp,
+            .refusal = Refusal::FailsOpen,
+            .subject = subject,
             .result = FW_RESULT_RET};
 }
 enum : u8 { TRANSLATION_SETTINGS = 0, TRANSLATION_BLACK_LIST = 1 }; // types
@@ -153,7 +159,7 @@ enum : u8 { TRANSLATION_SETTINGS = 0, TRANSLATION_BLACK_LIST = 1 }; // types
 int CmdRxHdrTransUpdate(VSMP_ADAPTER *pAd, u8 enable, u8 bssid, u8 sta, u8 rm_vlan, u8 swap)
 {
     const u8 keep_order = swap == 0;
-    return send_cmd(pAd, __func__, header_translation(CmdRxHdrTransUpdateRsp),
+    return send_cmd(pAd, __func__, header_translation(CmdRxHdrTransUpdateRsp, TRANSLATION_SETTINGS),
                     std::array<u8, 8>{TRANSLATION_SETTINGS, enable, bssid, sta, rm_vlan, keep_order});
 }
 
@@ -166,7 +172,8 @@ WIRE_SIZE(BlackListEntry, 8);
 
 int CmdRxHdrTransBLUpdate(VSMP_ADAPTER *pAd, u32 index, u8 enable, u32 ether_type)
 {
-    return send_cmd(pAd, __func__, header_translation(CmdRxHdrTransBLUpdateRsp),
+    return send_cmd(pAd, __func__,
+                    header_translation(CmdRxHdrTransBLUpdateRsp, u16(TRANSLATION_BLACK_LIST | index << 8)),
                     BlackListEntry{.type = TRANSLATION_BLACK_LIST,
                                    .value = 1,
                                    .index = u8(index),

@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
+#include "ql_wifi/mcu/cmd_kinds.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/txbf/cmm_txbf_ql.h"
@@ -229,6 +230,7 @@ constexpr FwOp kStaRec{.ext = EXT_CMD_ID_STAREC_UPDATE,
                        .flags = 0x27,
                        .expect = sizeof(RecordReply),
                        .rsp = CmdExtStaRecUpdateRsp,
+                       .refusal = Refusal::Fails,
                        .result = nullptr};
 
 struct Outcome {
@@ -238,15 +240,16 @@ struct Outcome {
 
 Outcome send_station(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg)
 {
+    const FwOp op = cfg.ConnectionType == CONN_TYPE_INFRA_BMC ? needed(kStaRec, cfg.WlanIdx) : kStaRec;
     StaRecList list;
     append_elements(pAd, cfg, list);
     CMD_MSG *msg =
-        start_record(pAd, kStaRec, {.index = cfg.BssIndex, .wlan_idx = cfg.WlanIdx, .muar_idx = cfg.MuarIdx}, list);
+        start_record(pAd, op, {.index = cfg.BssIndex, .wlan_idx = cfg.WlanIdx, .muar_idx = cfg.MuarIdx}, list);
     if (!msg)
-        return {.status = STATUS_NO_RESOURCE};
+        return {.status = finish_cmd(pAd, "CmdExtStaRecUpdate", op, msg)};
     u8 unanswered = 0;
     msg->attr.unanswered = &unanswered;
-    const int status = finish_cmd(pAd, "CmdExtStaRecUpdate", kStaRec, msg);
+    const int status = finish_cmd(pAd, "CmdExtStaRecUpdate", op, msg);
     return {.status = status, .built = true, .unanswered = unanswered != 0};
 }
 

@@ -1,14 +1,18 @@
 #include "ql_wifi/mcu/fw_channel.h"
 
 #include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/access/ser.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/mcu/fw_ids.h"
+#include "ql_wifi/mcu/fw_open.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/records/adapter.h"
+
+#include <algorithm>
 
 static constexpr u32 PACKET_MAX = 0x3FFF; // what a ring's descriptor can hold
 static constexpr u8 SEQ_MAX = 15;
@@ -195,6 +199,8 @@ static const char *refusal(const VSMP_ADAPTER *pAd)
         return "%s: Could not send in band command due to fVSMP_ADAPTER_NIC_NOT_EXIST";
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_SUSPEND))
         return "%s: Could not send in band command due to fVSMP_ADAPTER_SUSPEND";
+    if (pAd->FwOpen.Deaf)
+        return "%s: Could not send in band command to a firmware that does not answer";
     return nullptr;
 }
 
@@ -297,15 +303,24 @@ static void look_for_card(VSMP_ADAPTER *pAd)
 // Whoever reads a buffer or a status must not take an old one for the reply.
 static int reply_status(const CMD_MSG *msg, bool in_time)
 {
-    const u8 ext = msg->attr.ext_cmd_type;
-    const bool result_counts = ext == EXT_CMD_ID_STAREC_UPDATE || ext == EXT_CMD_ID_CHANNEL_SWITCH;
-    const bool is_read = msg->attr.rsp_buf || result_counts;
+    const bool is_read = msg->attr.rsp_buf || msg->attr.result_counts;
     if (!in_time || (is_read && !msg->answered)) {
         if (msg->attr.unanswered)
             *msg->attr.unanswered = 1;
         return STATUS_FAIL;
     }
-    return result_counts ? int(msg->result) : STATUS_OK;
+    return msg->attr.result_counts ? int(msg->result) : STATUS_OK;
+}
+
+// Some commands may take a minute. An open does not wait that long for a firmware that is not there.
+static bool answered_in_time(VSMP_ADAPTER *pAd, CMD_MSG *msg, u32 wait_ms)
+{
+    constexpr u32 longest_silence_ms = 6000;
+    const u32 first_ms = pAd->FwOpen.Depth ? std::min(wait_ms, longest_silence_ms) : wait_ms;
+    if (wait_for_completion_timeout(msg->ack_done, VSMPMsecsToJiffies(first_ms)))
+        return true;
+    return first_ms < wait_ms && firmware_is_there(pAd) &&
+           wait_for_completion_timeout(msg->ack_done, VSMPMsecsToJiffies(wait_ms - first_ms));
 }
 
 // Asleep, the sender owns the message still. The bottom half frees it in the end.
@@ -313,7 +328,7 @@ static int wait_for_reply(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
     DUVOZ_CTRL &ctl = pAd->ctl;
     const u32 wait_ms = msg->attr.wait_time ? msg->attr.wait_time : DEFAULT_WAIT_MS;
-    const bool in_time = wait_for_completion_timeout(msg->ack_done, VSMPMsecsToJiffies(wait_ms));
+    const bool in_time = answered_in_time(pAd, msg, wait_ms);
     const bool closed = msg->closed;
     if (!in_time && !closed) {
         log_timeout(pAd, msg, wait_ms);
@@ -330,11 +345,15 @@ static int wait_for_reply(VSMP_ADAPTER *pAd, CMD_MSG *msg)
     const u32 state = in_time ? CMD_MSG_TX_DONE : CMD_MSG_TX_TIMEOUT;
     LOG(LOG_FW, LOG_INFO, "%s: msg state = %d", "DuvozSendCmdMsg", state);
     DuvozQueueTailCmdMsg(&ctl.tx_doneq, msg, state);
+    if (!in_time)
+        firmware_is_there(pAd);
     return status;
 }
 
 int DuvozSendCmdMsg(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
+    if (may_sleep())
+        outlast_recovery(pAd);
     if (!may_send(pAd, msg)) {
         DuvozForceFreeCmdMsg(msg);
         return STATUS_FAIL;
@@ -440,6 +459,7 @@ void DuvozCtrlExit(VSMP_ADAPTER *pAd)
         return;
 
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD);
+    complete(pAd->HwCtrl.SerOver); // nobody outlasts a recovery any longer
     DuvozBhSchedule(pAd);
     ctl.state = 0;
     tasklet_kill(ctl.msg_tasklet);

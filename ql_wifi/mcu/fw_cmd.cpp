@@ -1,6 +1,7 @@
 #include "ql_wifi/mcu/fw_cmd.h"
 
 #include "ql_wifi/mcu/fw_channel.h"
+#include "ql_wifi/mcu/fw_open.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
 
@@ -19,7 +20,8 @@ CMD_MSG *start_cmd(VSMP_ADAPTER *pAd, const FwOp &op, u32 room, FwReply reply)
                               .rsp_buf = reply.buf,
                               .rsp_buf_len = reply.len,
                               .rsp_handler = op.rsp,
-                              .reads_result = op.reads_result});
+                              .reads_result = op.reads_result,
+                              .result_counts = op.refusal != Refusal::IsLogged});
     return msg;
 }
 
@@ -28,6 +30,8 @@ void append_cmd(CMD_MSG *msg, std::span<const u8> piece) { DuvozAppendCmdMsg(msg
 int finish_cmd(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, CMD_MSG *msg)
 {
     const int status = msg ? pAd->chipOps.SendCmdMsg(pAd, msg) : STATUS_NO_RESOURCE;
+    if (op.refusal == Refusal::FailsOpen)
+        fw_open_note(pAd, {op.ext, op.subject}, status == STATUS_OK);
     const u32 level = msg ? op.log : std::min<u32>(op.log, LOG_ERROR);
     if (op.result && (status || !op.quiet))
         LOG(op.category, level, op.result, name, status);

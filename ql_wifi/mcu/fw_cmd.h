@@ -11,6 +11,13 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/records/fw_cmd.h"
 
+// What it means that the firmware refuses a command.
+enum class Refusal : u8 {
+    IsLogged,
+    Fails,     // its sender's failure
+    FailsOpen, // and that of an open, as is a loss, unless a later one about the same thing succeeds
+};
+
 struct FwOp {
     u8 ext;         // EXT_CMD_ID_*
     u8 flags;       // CMD_FLAG_*
@@ -20,6 +27,8 @@ struct FwOp {
     u16 dest = MCU_DEST_N9;
     u8 cmd = CMD_ID_EXT_CMD;
     bool reads_result = false; // the generic result is what the caller wants to read
+    Refusal refusal = Refusal::IsLogged;
+    u16 subject = 0; // the thing that it is about: a band, a station
 
     // The line that tells the status.
     u8 log = LOG_INFO;  // its level

@@ -106,6 +106,9 @@ static void take_command_result(const FW_EVENT &event, CMD_MSG *msg)
 
 static void take_reply(const FW_EVENT &event, CMD_MSG *msg)
 {
+    if (event.eid == EVENT_ID_EXT_EVENT && event.ext_eid == EXT_EVENT_ID_CMD_RESULT)
+        if (const auto *result = reply_at<ExtCmdResult>(event.payload))
+            msg->result = result->status;
     if (event.eid == EVENT_ID_CMD_RESULT)
         take_command_result(event, msg);
     else if (refuses_read(event, msg->attr))
@@ -118,14 +121,28 @@ static void take_reply(const FW_EVENT &event, CMD_MSG *msg)
         FillRspPayloadLenAndDumpExpectLenAndRspLenInfo(event, msg);
 }
 
-static CMD_MSG *find_waiting(DUVOZ_CTRL &ctl, u8 seq_num)
+// A number of four bits comes round soon: what came too late must not end the wait of another command. The ROM code's
+// events name none.
+static bool answers(const FW_EVENT &event, const CMD_MSG_ATTR &waiting)
+{
+    const std::span<const u8> payload = event.payload;
+    if (event.eid == EVENT_ID_CMD_RESULT)
+        return payload.size() < sizeof(CmdResult) || payload[offsetof(CmdResult, cid)] == waiting.cmd_type;
+    if (event.eid != EVENT_ID_EXT_EVENT)
+        return true;
+    if (event.ext_eid != EXT_EVENT_ID_CMD_RESULT)
+        return event.ext_eid == waiting.ext_cmd_type;
+    return payload.empty() || payload[offsetof(ExtCmdResult, ext_cid)] == waiting.ext_cmd_type;
+}
+
+static CMD_MSG *find_waiting(DUVOZ_CTRL &ctl, const FW_EVENT &event)
 {
     BhLock guard{ctl.lock};
     for (CMD_MSG &msg : ListEach<&CMD_MSG::list>(&ctl.ackq)) {
         LOG(LOG_FW, LOG_INFO, "%s: msg->seq=%x, field.seq_num=%x, msg->attr.ctrl.expect_size=%d",
-            "HandleSeqNonZeroNormalEvents", msg.seq, seq_num, msg.attr.expect_size);
-        if (msg.seq == seq_num)
-            return &msg;
+            "HandleSeqNonZeroNormalEvents", msg.seq, event.seq, msg.attr.expect_size);
+        if (msg.seq == event.seq)
+            return answers(event, msg.attr) ? &msg : nullptr;
     }
     return nullptr;
 }
@@ -134,7 +151,7 @@ static CMD_MSG *find_waiting(DUVOZ_CTRL &ctl, u8 seq_num)
 // any longer: the reply came too late.
 static void HandleSeqNonZeroNormalEvents(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
-    CMD_MSG *msg = find_waiting(pAd->ctl, event.seq);
+    CMD_MSG *msg = find_waiting(pAd->ctl, event);
     if (!msg)
         return;
 

@@ -111,9 +111,8 @@ static void EventThermalProtect(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 static void ExtEventThroughputBurst(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
     const u8 state = pAd->ThroughputBurst = event.payload[0];
-    const u8 bss = pAd->OS_Handle->ioctl_if; // the one that the last private command was for
-    if (bss < MAX_MBSSID_NUM) {
-        WDEV *wdev = &pAd->ApCfg.MBSSID[bss].wdev;
+    if (MBSS_ENTRY *bss = bss_of_request(pAd)) { // the one that the last private command was for
+        WDEV *wdev = &bss->wdev;
         if (state == 0)
             HW_SET_RTS_THLD(pAd, wdev, wlan_operate_get_rts_pkt_thld(wdev), wlan_operate_get_rts_len_thld(wdev));
         else

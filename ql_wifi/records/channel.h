@@ -5,6 +5,8 @@
 
 constexpr u32 MAX_CHANNEL_ENTRIES = 59;
 
+constexpr bool is_5g_channel(u32 channel) { return channel > 14; } // also for a centre channel
+
 enum : u32 { // Flags of a channel
     CHANNEL_PASSIVE_SCAN = 0x002,
     CHANNEL_NO_EXT_ABOVE = 0x010,

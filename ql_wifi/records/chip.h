@@ -386,6 +386,8 @@ struct ChipTables {
     const PHY_OPS *phy_op;
     u8 CurBw;                                     // BW_*
     u8 TunedChannel;                              // centre of the last switch, also while scanning
+    u8 TunedBands;                                // a bit for each that got its channel since the chip came up
+    Semaphore SwitchLock;                         // one channel switch after the other
     u32 ExtMbssOffsetBitmap, ExtTtttOffsetBitmap; // additional BSSs whose beacon times are programmed
     u8 ChBusyBand;                                // the one that the automatic channel selection measures
     u8 SegmentedLogDump;

@@ -44,8 +44,9 @@ struct CMD_MSG_ATTR {
     void *rsp_buf;
     u16 rsp_buf_len; // what fits there
     RspHandler rsp_handler;
-    u8 reads_result; // rsp_buf is for the generic result itself, which else says that a read was refused
-    u8 *unanswered;  // or null: set to 1 when the message was sent and no usable reply came
+    u8 reads_result;  // rsp_buf is for the generic result itself, which else says that a read was refused
+    u8 result_counts; // a status other than 0 in the generic result is the sender's failure
+    u8 *unanswered;   // or null: set to 1 when the message was sent and no usable reply came
 };
 
 // Only its own sender frees a message that is waited for; everybody else unlinks it, marks it and completes
@@ -62,7 +63,7 @@ struct CMD_MSG {
     u32 send_time, receive_time; // ticks
     ListLink list;
     Completion ack_done;
-    u32 result; // the firmware's status, for station records and channel switches
+    u32 result; // the firmware's status
 };
 
 enum : u16 { // firmware state
@@ -98,8 +99,23 @@ struct THERMAL_STATE {
     u8 RadioOff; // too hot to send
 };
 
+// What the firmware owes to an open: commands that it refused or never got, and that no later one made good.
+constexpr u32 FW_LOSS_NUM = 32;
+struct FW_LOSS {
+    u8 ext_cmd;
+    u16 subject; // what the command was about
+};
+struct FW_OPEN {
+    u8 Depth;  // an open is in progress; one within another belongs to it
+    u8 Asking; // somebody asks whether the firmware is there
+    u8 Deaf;   // it did not answer: nothing is sent to it until the next open
+    u8 LossNum;
+    FW_LOSS Loss[FW_LOSS_NUM];
+};
+
 struct FirmwareChannel {
     DUVOZ_CTRL ctl;
+    FW_OPEN FwOpen;            // outlives the channel, which goes up and down within an open
     u8 *FwFile, *RomPatchFile; // images that came from files, as long as a download needs them
     // What the firmware told by itself.
     u8 KtoFlashDebug; // its log lines come without the processor's name

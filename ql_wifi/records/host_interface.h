@@ -119,6 +119,8 @@ struct FRAG_FRAME { // the frame being put together from fragments
     u8 Header[64];
 };
 
+constexpr u32 PDMA_RESET_DROPS = 11;
+
 struct HostInterface {
     PCI_HIF PciHif;
     u8 bRegAccessBlocked; // reads give 0, writes are dropped
@@ -142,7 +144,7 @@ struct HostInterface {
     FRAG_FRAME FragFrame;
 
     u8 bPdmaReset;   // received buffers go back unread
-    u32 RxDropCount; // how many did
+    u32 RxDropCount; // how many did; the reset is over with PDMA_RESET_DROPS
 
     // The watchdogs: stalls seen in a row, resets that followed, and their steps that timed out.
     u8 PDMAMonitorEn, PSEMonitorEn;

@@ -66,7 +66,6 @@ enum : u32 { // CmdId: one number space for all types
 };
 
 enum : int { HWCTRL_STATUS_OK = 0, HWCTRL_STATUS_FAIL = 1, HWCTRL_STATUS_NO_RESOURCE = 3 };
-enum : u32 { HWCTRL_QUEUE_INIT = 1, HWCTRL_QUEUE_RUNNING = 2, HWCTRL_QUEUE_EXIT = 4 };
 enum : u32 { HWCTRL_FLAG_UPDATE_PROTECT = 1, HWCTRL_FLAG_END = 2 };
 
 struct HWCTRL_REQ_DESC { // what a sender fills
@@ -96,7 +95,7 @@ struct HWCTRL_REQ {
     u8 Ended;      // CmdDone was signalled: the waiter frees it
     u8 Ran;        // by its handler
     u8 Reserve;    // from the requests set aside for a shortage of memory
-    HWCTRL_REQ *pNext;
+    HWCTRL_REQ *next;
 };
 
 struct HWCTRL_TABLE_ROW {
@@ -130,21 +129,17 @@ enum : u32 {
 constexpr u32 SER_EVENT_MASK = 0x1F00003E;
 
 struct HWCTRL_BLOCK {
-    u32 QueueCount, QueueMaxCount;
-    HWCTRL_REQ *Head, *Tail;
-    HWCTRL_REQ *ReserveHead; // set aside at start
-    u32 QueueState;          // HWCTRL_QUEUE_*
-    SpinLock QueueLock;      // interrupts
+    TASK_QUEUE<HWCTRL_REQ> Queue; // its lock guards all that senders and the thread share
+    HWCTRL_REQ *ReserveHead;      // set aside at start
     u8 FlagPending;
     u32 FlagBits;
-    VSMP_OS_TASK HwCtrlTask;
     u32 TotalCnt;
     VSMP_OS_TASK SerTask;
     u32 SerTaskState;
     u32 SerEvent;
     u32 SerTime[8];     // us
     u32 SerStart;       // tick at which the chip left the idle state
-    Completion SerOver; // signalled for the thread that keeps its queue meanwhile
+    Completion SerOver; // signalled for those who wait meanwhile; each wakes the next
 };
 
 // --- what handlers know --------------------------------------------------------------------------------------------

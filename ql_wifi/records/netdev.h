@@ -60,7 +60,8 @@ struct WIRELESS_STATS_REQ {
 
 struct IOCTL_REQ_DATA { // one ioctl's buffer: user memory
     void *pointer;
-    u16 length; // a handler that answers sets it to what it wrote
+    u16 length; // what the caller declared; a handler that answers sets it to what it wrote
+    u16 room;   // for the answer: what the request's number allows, for tools declare the length of their argument
 };
 
 struct IOCTL_TARGET_QUERY {

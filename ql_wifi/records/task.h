@@ -20,6 +20,18 @@ struct VSMP_OS_TASK {
     u8 woken; // set by a wake-up, cleared when the thread's wait ends
 };
 
+enum : u32 { CMDQ_STOPPED = 0, CMDQ_INITIALIZED = 1, CMDQ_RUNNING = 2, CMDQ_EXITING = 4 };
+
+template <class Element>
+struct TASK_QUEUE { // what waits for a thread, linked by `next`
+    u32 size;
+    Element *head, *tail;
+    u32 state;     // CMDQ_*; open while initialised or running
+    SpinLock lock; // disables interrupts: every context enqueues
+    VSMP_OS_TASK task;
+    u32 most; // the greatest size so far
+};
+
 // --- the internal command queue ------------------------------------------------------------------------
 enum : u32 {
     CMDTHREAD_CHAN_RESCAN = 3,
@@ -48,15 +60,7 @@ struct CMDQ_ELEM {
     CMDQ_ELEM *next;
 };
 
-enum : u32 { CMDQ_STOPPED = 0, CMDQ_INITIALIZED = 1, CMDQ_RUNNING = 2, CMDQ_EXITING = 4 };
-
-struct CMD_QUEUE {
-    u32 size;
-    CMDQ_ELEM *head, *tail;
-    u32 state;     // CMDQ_*
-    SpinLock lock; // disables interrupts: every context enqueues
-    VSMP_OS_TASK task;
-};
+using CMD_QUEUE = TASK_QUEUE<CMDQ_ELEM>;
 
 struct CMD_HDLR_ROW {
     u32 command;

@@ -3,6 +3,7 @@
 #include "ql_wifi/chip/ql5290_cal.h"
 
 #include "platform/chip/firmware.h"
+#include "platform/kernel/sched.h"
 
 #include "tests/fixtures/one_card.h"
 
@@ -166,4 +167,45 @@ TEST_F(WholeBoard, GoesOnWithoutFilesAndAfterARefusal)
     EXPECT_EQ(40u, card.qchip.peek(0x21230) & 0xFF);
     QlAsicSwitchChannel(pAd, {.ControlChannel = 44, .CentralChannel = 44, .TxStream = 4, .RxStream = 4});
     EXPECT_EQ(44, pAd->TunedChannel);
+}
+
+// Two threads that switch at once, and the first answer comes late: both sides must end on the same channel.
+TEST_F(WholeBoard, TheChipAndTheMacRegisterEndOnTheSameChannel)
+{
+    open("");
+    constexpr u8 channel_switch = 0x08;
+    static VSMP_ADAPTER *adapter;
+    adapter = pAd;
+    const auto switch_to = []<u8 CHANNEL>() {
+        kern::thread_run(
+            [](void *) {
+                QlAsicSwitchChannel(
+                    adapter, {.ControlChannel = CHANNEL, .CentralChannel = CHANNEL, .TxStream = 4, .RxStream = 4});
+                return 0;
+            },
+            nullptr, "switcher");
+    };
+    const struct {
+        const char *what;
+        chip::Manner manner;
+    } cases[] = {
+        {"late", {.times = 1, .late_us = 100'000}},
+        {"too late", {.times = 1, .late_us = 5'500'000}},
+        {"never", {.times = 2, .mute = true}},
+    };
+    for (const auto &c : cases) {
+        firmware.treat(channel_switch, c.manner);
+        switch_to.operator()<44>();
+        switch_to.operator()<48>();
+        card.kernel.run(20'000'000);
+        EXPECT_EQ(48, band.control_channel) << c.what;
+        EXPECT_EQ(48u, card.qchip.peek(0x21230) & 0xFF) << c.what;
+        EXPECT_EQ(48, pAd->LastSwitch.ControlChannel) << c.what;
+    }
+
+    pAd->TxPowerSKU[0] = 33;
+    firmware.treat(channel_switch, {.times = 1, .status = 1});
+    QlAsicSwitchChannel(pAd, {.ControlChannel = 36, .CentralChannel = 36, .TxStream = 4, .RxStream = 4});
+    EXPECT_EQ(48, pAd->LastSwitch.ControlChannel);
+    EXPECT_EQ(33, pAd->TxPowerSKU[0]);
 }

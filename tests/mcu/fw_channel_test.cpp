@@ -144,6 +144,46 @@ TEST_F(FwChannel, EachSenderGetsItsOwnReply)
     kern::tasklet_kill(tasklet);
 }
 
+// Its number may have come round by then: a late refusal would fail another command, a late success confirm it.
+TEST_F(FwChannel, AnAnswerEndsOnlyTheWaitOfItsOwnCommand)
+{
+    const auto event = [&](u8 eid, u8 ext_eid, std::vector<u8> payload) {
+        std::vector<u8> bytes{0, 0, 0, 0, eid, pAd->ctl.seq, 0, 0};
+        if (eid == EVENT_ID_EXT_EVENT)
+            bytes.insert(bytes.end(), {ext_eid, 0, 0, 0});
+        bytes.insert(bytes.end(), payload.begin(), payload.end());
+        bytes[0] = u8(bytes.size());
+        return bytes;
+    };
+    const struct {
+        const char *what;
+        u8 eid, ext_eid;
+        std::vector<u8> payload;
+        int status; // of the reader; -1: it still waits
+    } cases[] = {
+        {"another command's value", EVENT_ID_EXT_EVENT, EXT_CMD_ID_GET_TX_POWER, {1, 0, 0, 0, 0, 0, 0, 0}, -1},
+        {"another command's result", EVENT_ID_EXT_EVENT, 0, {EXT_CMD_ID_CHANNEL_SWITCH, 0, 0, 0, 0, 0, 0, 0}, -1},
+        {"another command's short result", EVENT_ID_CMD_RESULT, 0, {0, CMD_ID_ACCESS_REG}, -1},
+        {"a refusal", EVENT_ID_EXT_EVENT, 0, {TEMPERATURE, 0, 0, 0, 1, 0, 0, 0}, 1},
+        {"a short refusal", EVENT_ID_CMD_RESULT, 0, {1, CMD_ID_EXT_CMD}, 1},
+        {"the value", EVENT_ID_EXT_EVENT, TEMPERATURE, {40, 0, 0, 0, 0, 0, 0, 0}, 0},
+    };
+    for (const auto &c : cases) {
+        firmware.treat(TEMPERATURE, {.times = 1, .mute = true});
+        FwBoard::Read read;
+        board.readInThread(read);
+        board.kernel.run(1000);
+        const std::vector<u8> bytes = event(c.eid, c.ext_eid, c.payload);
+        NDIS_PACKET *pkt = kern::packet_alloc(u32(bytes.size()));
+        std::ranges::copy(bytes, kern::packet_put(pkt, u32(bytes.size())));
+        DuvozQLRxEventHandler(pAd, pkt->data, pkt);
+        kern::packet_free(pkt);
+        board.kernel.run(1000);
+        EXPECT_EQ(c.status, read.status) << c.what;
+        board.kernel.run(3'000'000);
+    }
+}
+
 // Fifteen numbers tell replies apart. The sixteenth sender must neither hang nor take a number in use.
 TEST_F(FwChannel, SixteenthSenderIsRefused)
 {
@@ -226,11 +266,11 @@ TEST_F(FwChannel, LackOfMemoryLeavesNothingBehind)
 // 1 from the transport and 1 from the firmware ask for different things of the station's record.
 TEST_F(FwChannel, StationRecordTellsTheFirmwaresStatusFromSilence)
 {
-    constexpr FwOp op{
-        .ext = EXT_CMD_ID_STAREC_UPDATE, .flags = 0x27, .expect = 16, .rsp = [](CMD_MSG *msg, auto reply) {
-            msg->result = reply_at<ExtCmdResult>(reply)->status;
-            return true;
-        }};
+    constexpr FwOp op{.ext = EXT_CMD_ID_STAREC_UPDATE,
+                      .flags = 0x27,
+                      .expect = 16,
+                      .rsp = EventExtCmdResult,
+                      .refusal = Refusal::Fails};
     u8 unanswered;
     const auto update = [&] {
         CMD_MSG *msg = start_cmd(pAd, op, 8);

@@ -106,8 +106,11 @@ TEST(RecordsOnBoard, EachBssHasItsOwnBeaconOnTheAir)
         ASSERT_EQ(0, VSMPAllocateNdisPacket(card.pAd, &packet, nullptr, 0, nullptr, 636));
         std::vector<u8> frame(332); // with its descriptor
         for (u32 i = 0; i < frame.size(); i++)
-            packet->data[i] = frame[i] = u8(i * 7 + c.slot);
-        wdev->bcn_buf = {.bBcnSntReq = TRUE, .BeaconPkt = packet};
+            frame[i] = u8(i * 7 + c.slot);
+        frame[3] = u8((c.band ? 22 : 18) << 2);
+        frame[32 + 60] = 5, frame[32 + 70] = 37; // TIM and channel switch
+        std::copy(frame.begin(), frame.end(), packet->data);
+        wdev->bcn_buf = {.bBcnSntReq = TRUE, .BeaconPkt = packet, .TimIELocationInBeacon = 60, .CsaIELocationInBeacon = 70};
         wdev->csa_count = 3;
         VS54xx_UpdateBcnAndTimToMcu(card.pAd, wdev, 300, 0, FALSE);
         card.kernel.run(1000);
@@ -117,6 +120,7 @@ TEST(RecordsOnBoard, EachBssHasItsOwnBeaconOnTheAir)
         EXPECT_EQ(c.band, beacon.band);
         EXPECT_EQ(3, beacon.csa_count);
         EXPECT_EQ(frame, beacon.frame);
+        EXPECT_EQ(std::vector<std::string>{}, card.qchip.complaints);
 
         wdev->bcn_buf.bBcnSntReq = FALSE;
         VS54xx_UpdateBcnAndTimToMcu(card.pAd, wdev, 300, 0, FALSE);

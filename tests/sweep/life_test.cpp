@@ -5,6 +5,8 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+
 namespace {
 
 void survive(const kern::Ledger &closed, const std::function<void(Life &)> &harm)
@@ -12,6 +14,7 @@ void survive(const kern::Ledger &closed, const std::function<void(Life &)> &harm
     Life life;
     harm(life);
     life.whole();
+    life.chip().complaints.clear(); // of what the fault led to
     life.worksAgain(closed);
     life.ends();
 }
@@ -83,23 +86,56 @@ TEST(Sweep, AMappingFails)
 static void treat_nth(Life &life, u64 n, const chip::Manner &manner)
 {
     chip::Firmware &firmware = *life.chip().firmware;
-    firmware.watcher = [&firmware, n, manner](const chip::Command &command) mutable {
+    firmware.watcher = [&firmware, n, manner, others = firmware.watcher](const chip::Command &command) mutable {
+        if (others)
+            others(command);
         if (command.waits() && --n == 0)
             firmware.treat(command.cid, command.ext, manner);
     };
 }
 
+static constexpr chip::Manner manners[] = {
+    {.times = 1, .mute = true},     {.times = 1, .late_us = 100'000}, {.times = 1, .late_us = 6'000'000},
+    {.times = 1, .length = u16(0)}, {.times = 1, .length = u16(3)},   {.times = 1, .length = u16(1500)},
+    {.times = 1, .status = 1},
+};
+constexpr u64 kinds = std::size(manners);
+
 TEST(Sweep, ACommandIsAnsweredLateWrongOrNever)
 {
-    static constexpr chip::Manner manners[] = {
-        {.times = 1, .mute = true},     {.times = 1, .late_us = 100'000}, {.times = 1, .late_us = 6'000'000},
-        {.times = 1, .length = u16(0)}, {.times = 1, .length = u16(3)},   {.times = 1, .length = u16(1500)},
-        {.times = 1, .status = 1},
-    };
-    constexpr u64 kinds = std::size(manners);
     const Counts counts = healthy();
     sweep(counts.commands * kinds, 35, [&](u64 n) {
         survive(counts.closed, [&](Life &life) { treat_nth(life, (n + kinds - 1) / kinds, manners[n % kinds]); });
+    });
+}
+
+// What each fault alone does not show. The moment is the seed that chose them.
+TEST(Sweep, TwoThingsGoWrong)
+{
+    const Counts counts = healthy();
+    sweep(10'000, 40, [&](u64 seed) {
+        std::mt19937_64 random(seed);
+        const auto moment = [&](u64 last) { return 1 + random() % last; };
+        std::string what = "seed " + std::to_string(seed);
+        const auto harm = [&](Life &life, u64 kind) {
+            const u64 n = moment(kind == 0 ? counts.allocations : kind == 1 ? counts.mappings : counts.commands);
+            const u64 manner = random() % kinds;
+            what += kind == 0 ? ", allocation " : kind == 1 ? ", mapping " : ", command ";
+            what += std::to_string(n) + (kind > 1 ? " in manner " + std::to_string(manner) : "");
+            if (kind == 0)
+                life.kernel.faults.allocation = n;
+            else if (kind == 1)
+                life.kernel.faults.mapping = n;
+            else
+                treat_nth(life, n, manners[manner]);
+        };
+        const u64 first = random() % 4;
+        survive(counts.closed, [&](Life &life) {
+            harm(life, first);
+            harm(life, first < 2 ? first + 1 : random() % 4); // each kind of memory fails once
+        });
+        if (testing::Test::HasFailure())
+            ADD_FAILURE() << what;
     });
 }
 
@@ -110,6 +146,7 @@ TEST(Sweep, TheCardIsGone)
         Life life;
         life.chip().vanishAfter(n);
         life.whole();
+        life.chip().complaints.clear();
         life.ends();
     };
     sweep(probe, probe, gone);

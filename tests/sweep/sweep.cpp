@@ -1,6 +1,8 @@
 #include "tests/sweep/sweep.h"
 
 #include "ql_wifi/os/linux/module.h"
+#include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/records/adapter.h"
 
 #include "platform/chip/data_path.h"
 #include "platform/chip/firmware.h"
@@ -16,6 +18,7 @@
 #include <sys/mman.h>
 #include <sys/wait.h>
 #include <unistd.h>
+#include <utility>
 
 namespace {
 
@@ -26,6 +29,7 @@ struct Running {
 
 constexpr unsigned kSeconds = 50;        // of real time that a life may take
 constexpr u64 kClock = 100'000'000;      // and of the board's clock, in µs
+constexpr u8 kChannel = 36;              // of the board's profile
 constexpr std::size_t kToldBytes = 3000; // of what a failed one wrote
 
 // Lives side by side. What they tell becomes this process's failure at the end: a fork inherits those.
@@ -169,11 +173,37 @@ void Life::whole()
     close();
 }
 
-bool Life::onAir() { return chip().state.own_macs[0].active && chip().state.bsses[0].active; }
+bool Life::carries(std::size_t frames)
+{
+    const kern::Faults armed = std::exchange(kernel.faults, {}); // a frame may be lost to one of them, and that is fine
+    VsmpOsGetNetDevPriv(kernel.device("vn0"))->ApCfg.MBSSID[0].wdev.ForbidTx = 0; // as if a station were there
+    std::vector<u8> frame(600, 2);
+    frame[12] = 0x88, frame[13] = 0xB5; // for experiments
+    const std::size_t sent = chip().data->sent.size();
+    kernel.received("vn0");
+    for (std::size_t i = 0; i < frames; i++) {
+        kernel.send("vn0", frame);
+        chip().data->receiveEthernet(1, frame);
+    }
+    kernel.run(50'000);
+    kernel.faults = armed;
+    return chip().data->sent.size() - sent == frames && kernel.received("vn0").size() == frames;
+}
+
+bool Life::onAir()
+{
+    const chip::State &now = chip().state;
+    const u8 band = now.own_macs[0].band;
+    const bool tuned = now.bands[band].on && now.bands[band].control_channel == kChannel &&
+                       (chip().peek(0x21230 + 0x100 * band) & 0xFF) == kChannel;
+    const bool good = now.own_macs[0].active && now.bsses[0].active && tuned && carries(20);
+    return good || chip().gone();
+}
 
 void Life::worksAgain(const kern::Ledger &closed)
 {
     kernel.faults = {};
+    chip().firmware->watcher = nullptr; // a fault that did not come yet
     if (!kernel.device("vn0")) {
         kernel.unload();
         ASSERT_TRUE(load());

@@ -26,7 +26,9 @@ struct Life : Board {
     void traffic(); // a burst of frames both ways, and a command
     void close();
     void whole(); // all of them
-    bool onAir(); // the firmware knows its address and its BSS
+    bool
+    onAir(); // the firmware knows its address and its BSS, both sides stand on the channel, and frames pass both ways
+    bool carries(std::size_t frames);
     void worksAgain(
         const kern::Ledger &closed); // without a fault: the next open does, and its close leaves no more than this
     void ends();                     // nothing is left, and it did not take for ever

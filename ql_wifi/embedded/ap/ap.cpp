@@ -340,7 +340,7 @@ void APStopByRf(VSMP_ADAPTER *pAd, u8 rf)
     for (MBSS_ENTRY &mbss : bss_list(pAd))
         if (is_on(mbss.wdev, rf))
             part_from_stations(pAd, &mbss.wdev);
-    if (!VsmpOSTaskIsCurrent(&pAd->CmdQ.task)) // a command that stops a band is not the last of its queue
+    if (!is_current(pAd->CmdQ.task)) // a command that stops a band is not the last of its queue
         CMDHandler(pAd);
     AsicSetPreTbtt(pAd, FALSE, 0);
     AsicSetPiggyBack(pAd, FALSE);

@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/ap/ap_cfg.h"
 
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"
@@ -30,8 +31,8 @@ static int Set_AP_PerMbssMaxStaNum_Proc(VSMP_ADAPTER *pAd, char *text)
 }
 static int Set_AP_IdleTimeout_Proc(VSMP_ADAPTER *pAd, char *text) { return ApCfg_Set_IdleTimeout_Proc(pAd, text); }
 
-const PRIV_CMD_ENTRY ap_cfg_set_cmds[] = {
-    {"MbssMaxStaNum", Set_AP_PerMbssMaxStaNum_Proc},
+static constexpr PRIV_CMD_ENTRY kSet[] = {
+    {"MbssMaxStaNum", Set_AP_PerMbssMaxStaNum_Proc, CMD_FOR_BSS},
     {"IdleTimeout", Set_AP_IdleTimeout_Proc},
-    {},
 };
+const COMMAND_FILE ap_cfg_cmds{.set = kSet};

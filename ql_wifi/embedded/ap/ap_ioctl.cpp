@@ -38,14 +38,14 @@ static int main_open(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
 
 static const APCLI_ENTRY *connected_link(VSMP_ADAPTER *pAd) // of the request's interface, or null
 {
-    const u32 idx = pAd->OS_Handle->ioctl_if;
-    return idx < MAX_APCLI_NUM && pAd->ApCfg.ApCliTab[idx].bValid ? &pAd->ApCfg.ApCliTab[idx] : nullptr;
+    const APCLI_ENTRY *link = link_of_request(pAd);
+    return link && link->bValid ? link : nullptr;
 }
 
 static const u8 *own_bssid(VSMP_ADAPTER *pAd) // of the request's BSS, or null
 {
-    const u32 apidx = pAd->OS_Handle->ioctl_if;
-    return apidx < pAd->chipCap.bcn_slot_num && apidx < MAX_MBSSID_NUM ? pAd->ApCfg.MBSSID[apidx].wdev.bssid : nullptr;
+    const MBSS_ENTRY *bss = bss_of_request(pAd);
+    return bss ? bss->wdev.bssid : nullptr;
 }
 
 static int ap_address(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)

@@ -21,6 +21,8 @@
 #include "ql_wifi/test_mode/ate.h"
 #include "ql_wifi/txbf/airtime/vow.h"
 
+#include <algorithm>
+
 static void run_chip_hooks(VSMP_ADAPTER *pAd)
 {
     for (const auto hook : pAd->chipOps.ApPeriodicHook)
@@ -53,12 +55,11 @@ static void protect_stations(VSMP_ADAPTER *pAd)
 }
 
 // --- the check of a channel for radar, before the BSS may send on it ----------------------------------------------
-static bool is_closed(VSMP_ADAPTER *pAd, u8 channel)
+static bool is_closed(const VSMP_ADAPTER *pAd, u8 channel)
 {
-    for (u32 i = 0; i < pAd->ChannelListNum; i++)
-        if (pAd->ChannelList[i].Channel == channel)
-            return pAd->ChannelList[i].NonOccupancy != 0;
-    return false;
+    return std::any_of(pAd->ChannelList, pAd->ChannelList + pAd->ChannelListNum, [channel](const CHANNEL_ENTRY &entry) {
+        return entry.Channel == channel && entry.NonOccupancy;
+    });
 }
 
 static void end_channel_check(VSMP_ADAPTER *pAd)

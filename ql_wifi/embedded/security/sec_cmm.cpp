@@ -1,5 +1,7 @@
 #include "ql_wifi/embedded/security/sec_cmm.h"
 
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/text.h"
@@ -236,18 +238,6 @@ static constexpr PRIV_CMD_PROC Set_SecKey2_Proc = Set_SecWEPKey_Proc<1>;
 static constexpr PRIV_CMD_PROC Set_SecKey3_Proc = Set_SecWEPKey_Proc<2>;
 static constexpr PRIV_CMD_PROC Set_SecKey4_Proc = Set_SecWEPKey_Proc<3>;
 
-// The setup that hands the passphrase on; null for other kinds of interfaces.
-static WSC_CTRL *setup_of_target(VSMP_ADAPTER *pAd)
-{
-    const OS_HANDLE &os = *pAd->OS_Handle;
-    const bool is_bss = os.ioctl_if_type == IOCTL_IF_TYPE_MAIN || os.ioctl_if_type == IOCTL_IF_TYPE_MBSS;
-    if (is_bss && os.ioctl_if < MAX_MBSSID_NUM)
-        return &pAd->ApCfg.MBSSID[os.ioctl_if].WscControl;
-    if (os.ioctl_if_type == IOCTL_IF_TYPE_APCLI && os.ioctl_if < MAX_APCLI_NUM)
-        return &pAd->ApCfg.ApCliTab[os.ioctl_if].WscControl;
-    return nullptr;
-}
-
 static int Set_SecWPAPSK_Proc(VSMP_ADAPTER *pAd, char *arg)
 {
     SEC_CONFIG *sec = target(pAd, __func__, "");
@@ -255,7 +245,7 @@ static int Set_SecWPAPSK_Proc(VSMP_ADAPTER *pAd, char *arg)
     if (!sec || len > PASSPHRASE_LEN_MAX)
         return FALSE;
     sec_set_passphrase(sec, arg);
-    if (WSC_CTRL *wsc = setup_of_target(pAd)) {
+    if (WSC_CTRL *wsc = wsc_of_request(pAd)) {
         os_zero_mem(wsc->WpaPsk, sizeof wsc->WpaPsk);
         os_move_mem(wsc->WpaPsk, arg, u32(len));
         wsc->WpaPskLen = u32(len);
@@ -264,7 +254,7 @@ static int Set_SecWPAPSK_Proc(VSMP_ADAPTER *pAd, char *arg)
     return TRUE;
 }
 
-const PRIV_CMD_ENTRY sec_set_cmds[] = {
+static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"AuthMode", Set_SecAuthMode_Proc},
     {"EncrypType", Set_SecEncrypType_Proc},
     {"DefaultKeyID", Set_SecDefaultKeyID_Proc},
@@ -281,5 +271,5 @@ const PRIV_CMD_ENTRY sec_set_cmds[] = {
     {"ApCliKey3", Set_SecKey3_Proc},
     {"ApCliKey4", Set_SecKey4_Proc},
     {"ApCliWPAPSK", Set_SecWPAPSK_Proc},
-    {},
 };
+const COMMAND_FILE sec_cmds{.set = kSet};

@@ -2,7 +2,7 @@
 // them.
 #pragma once
 
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/records/netdev.h"
 
 struct SEC_CONFIG;
 
@@ -23,5 +23,3 @@ int ParseWebKey(SEC_CONFIG *, const char *text, u8 key_idx, u8 len);
 
 constexpr u32 PASSPHRASE_LEN_MAX = 64;
 bool sec_set_passphrase(SEC_CONFIG *, const char *text); // false: too long, and there is none now
-
-extern const PRIV_CMD_ENTRY sec_set_cmds[];

@@ -1,58 +1,43 @@
 #include "ql_wifi/embedded/security/sec_pmf_cfg.h"
 
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/profile/profile_keys.h"
 
 #include <algorithm>
 
-// The BSS is the one that the command is for; null when that is none.
-static PMF_CONFIG *bss_of_request(VSMP_ADAPTER *pAd)
+static int set_desired(VSMP_ADAPTER *pAd, const char *text, u8 PMF_CONFIG::*field, const char *line)
 {
-    const u8 bss = pAd->OS_Handle->ioctl_if;
-    return bss < pAd->ApCfg.BssidNum ? &pAd->ApCfg.MBSSID[bss].wdev.SecConfig.PmfCfg : nullptr;
-}
-
-static int set_desired(VSMP_ADAPTER *pAd, const char *text, u8 PMF_CONFIG::*field)
-{
-    PMF_CONFIG *pmf = bss_of_request(pAd);
-    if (!pmf || !text || !text[0])
+    MBSS_ENTRY *bss = bss_of_request(pAd);
+    if (!bss || !text || !text[0])
         return FALSE;
-    pmf->*field = profile_number(text) != 0;
+    const u8 wanted = bss->wdev.SecConfig.PmfCfg.*field = profile_number(text) != 0;
+    LOG(LOG_PMF, LOG_ERROR, line, pAd->OS_Handle->ioctl_if, wanted);
     return TRUE;
 }
 
 int Set_PMFMFPC_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    if (!set_desired(pAd, text, &PMF_CONFIG::Desired_MFPC))
-        return FALSE;
-    LOG(LOG_PMF, LOG_ERROR, "[PMF]%s:: apidx=%d, Desired MFPC=%d\n", __func__, pAd->OS_Handle->ioctl_if,
-        bss_of_request(pAd)->Desired_MFPC);
-    return TRUE;
+    return set_desired(pAd, text, &PMF_CONFIG::Desired_MFPC, "[PMF]Set_PMFMFPC_Proc:: apidx=%d, Desired MFPC=%d\n");
 }
 
 int Set_PMFMFPR_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    if (!set_desired(pAd, text, &PMF_CONFIG::Desired_MFPR))
-        return FALSE;
-    LOG(LOG_PMF, LOG_ERROR, "[PMF]%s:: apidx=%d, Desired MFPR=%d\n", __func__, pAd->OS_Handle->ioctl_if,
-        bss_of_request(pAd)->Desired_MFPR);
-    return TRUE;
+    return set_desired(pAd, text, &PMF_CONFIG::Desired_MFPR, "[PMF]Set_PMFMFPR_Proc:: apidx=%d, Desired MFPR=%d\n");
 }
 
 int Set_PMFSHA256_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    if (!set_desired(pAd, text, &PMF_CONFIG::Desired_PMFSHA256))
-        return FALSE;
-    LOG(LOG_PMF, LOG_ERROR, "[PMF]%s:: apidx=%d, Desired PMFSHA256=%d\n", __func__, pAd->OS_Handle->ioctl_if,
-        bss_of_request(pAd)->Desired_PMFSHA256);
-    return TRUE;
+    return set_desired(pAd, text, &PMF_CONFIG::Desired_PMFSHA256,
+                       "[PMF]Set_PMFSHA256_Proc:: apidx=%d, Desired PMFSHA256=%d\n");
 }
 
-const PRIV_CMD_ENTRY sec_pmf_set_cmds[] = {
+static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"PMFMFPC", Set_PMFMFPC_Proc},
     {"PMFMFPR", Set_PMFMFPR_Proc},
     {"PMFSHA256", Set_PMFSHA256_Proc},
-    {},
 };
+const COMMAND_FILE sec_pmf_cmds{.set = kSet};
 
 void vsmp_read_pmf_parameters_from_file(VSMP_ADAPTER *pAd, char *value, const char *text)
 {
@@ -62,13 +47,13 @@ void vsmp_read_pmf_parameters_from_file(VSMP_ADAPTER *pAd, char *value, const ch
         pmf.Desired_MFPC = pmf.Desired_MFPR = pmf.Desired_PMFSHA256 = FALSE;
     }
 
-    for (const PRIV_CMD_ENTRY *key = sec_pmf_set_cmds; key->keyword; key++) { // keys and commands have the same names
-        if (!VSMPGetKeyParameter(key->keyword, value, PROFILE_VALUE_SIZE, text, KEEP_SPACES))
+    for (const PRIV_CMD_ENTRY &key : kSet) { // keys and commands have the same names
+        if (!VSMPGetKeyParameter(key.keyword, value, PROFILE_VALUE_SIZE, text, KEEP_SPACES))
             continue;
         const VALUE_LIST values = split_values(value);
         for (u32 i = 0; i < std::min(values.num, num); i++) {
             const RequestFor bss(pAd, i ? IOCTL_IF_TYPE_MBSS : IOCTL_IF_TYPE_MAIN, i);
-            key->handler(pAd, skip_blanks(values.at[i]));
+            key.handler(pAd, skip_blanks(values.at[i]));
         }
     }
 }

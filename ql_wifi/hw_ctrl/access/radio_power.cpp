@@ -40,6 +40,19 @@ bool drop_received(VSMP_ADAPTER *pAd, u32 *pending)
     return pkt || *pending;
 }
 
+void switch_all_radios(VSMP_ADAPTER *pAd, u8 on)
+{
+    if (VSMP_RADIO_ON_OFF_CTRL(pAd, ALL_BANDS, on) != HWCTRL_STATUS_OK)
+        LOG(LOG_HW, LOG_ERROR, "%s(): the firmware did not switch them to %d", __func__, on);
+}
+
+void own_chip(VSMP_ADAPTER *pAd)
+{
+    DriverOwn(pAd);
+    LOG(LOG_HW, LOG_TRACE, "%s(%d)::PDMA\n", "QLMlmeLpExit", __LINE__);
+    AsicSetWPDMA(pAd, PDMA_TX_RX, 1);
+}
+
 } // namespace
 
 void QLRadioOn(VSMP_ADAPTER *pAd, WDEV *wdev)
@@ -60,7 +73,7 @@ void QLMlmeLpEnter(VSMP_ADAPTER *pAd, WDEV *wdev)
     APStopByRf(pAd, wmode_2_rfic(wdev->PhyMode));
     HcSetAllSupportedBandsRadioOff(pAd);
     msleep(1000);
-    VSMP_RADIO_ON_OFF_CTRL(pAd, ALL_BANDS, RADIO_CTRL_OFF);
+    switch_all_radios(pAd, RADIO_CTRL_OFF);
     QLHifPolling(pAd, HcGetBandByWdev(wdev));
     AsicSetWPDMA(pAd, PDMA_TX_RX, 0);
     FwOwn(pAd);
@@ -68,18 +81,22 @@ void QLMlmeLpEnter(VSMP_ADAPTER *pAd, WDEV *wdev)
 
 void QLMlmeLpExit(VSMP_ADAPTER *pAd)
 {
-    DriverOwn(pAd);
-    LOG(LOG_HW, LOG_TRACE, "%s(%d)::PDMA\n", __func__, __LINE__);
-    AsicSetWPDMA(pAd, PDMA_TX_RX, 1);
+    own_chip(pAd);
     os_msec_delay(100);
     LOG(LOG_HW, LOG_TRACE, "%s(%d)::bDrvOwn(%d)\n", __func__, __LINE__, pAd->bDrvOwn);
 
     if (pAd->chipOps.MCUCtrlInit)
         pAd->chipOps.MCUCtrlInit(pAd);
     flags_set(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD);
-    VSMP_RADIO_ON_OFF_CTRL(pAd, ALL_BANDS, RADIO_CTRL_ON);
+    switch_all_radios(pAd, RADIO_CTRL_ON);
     HcSetAllSupportedBandsRadioOn(pAd);
     for_each_device<queue_wake>(pAd);
+}
+
+void QLTakeChipBack(VSMP_ADAPTER *pAd)
+{
+    if (!pAd->bDrvOwn && !flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST))
+        own_chip(pAd);
 }
 
 void QLHifPolling(VSMP_ADAPTER *pAd, u8 band)

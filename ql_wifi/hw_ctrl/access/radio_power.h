@@ -11,4 +11,5 @@ void QLRadioOn(VSMP_ADAPTER *, WDEV *); // of the interface's band
 void QLRadioOff(VSMP_ADAPTER *, WDEV *);
 void QLMlmeLpEnter(VSMP_ADAPTER *, WDEV *);
 void QLMlmeLpExit(VSMP_ADAPTER *);
+void QLTakeChipBack(VSMP_ADAPTER *);        // for a close in low power: the firmware hears nothing there
 void QLHifPolling(VSMP_ADAPTER *, u8 band); // until nothing is left on its way to the host

@@ -53,7 +53,11 @@ RemapWindow::RemapWindow(VSMP_ADAPTER *pAd, Number number, u32 chip_address)
 
 RemapWindow::~RemapWindow() { reg_write(pAd, reg, saved); }
 
-bool RemapWindow::covers(u32 chip_address) const { return chip_address - base < size; }
+bool RemapWindow::covers(u32 chip_address) const
+{
+    constexpr u32 nobody = 0xFFFFFFFF; // the card is gone
+    return base != nobody && chip_address - base < size;
+}
 
 u32 RemapWindow::read(u32 chip_address) const
 {

@@ -195,6 +195,29 @@ void ser_exit(VSMP_ADAPTER *pAd)
         VsmpOSTaskKill(&pAd->HwCtrl.SerTask);
 }
 
+// --- whoever waits for its end -----------------------------------------------------------------------------------
+static bool keeps_senders(const VSMP_ADAPTER *pAd)
+{
+    return IsStopingPdma(&pAd->SerCurStat) && pAd->HwCtrl.QueueState != HWCTRL_QUEUE_EXIT &&
+           flags_any(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD) &&
+           !flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST);
+}
+
+void outlast_recovery(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 longest_ms = 3000;
+    HWCTRL_BLOCK &ctl = pAd->HwCtrl;
+    if (!keeps_senders(pAd) || is_current(ctl.SerTask))
+        return;
+    const u32 limit = VSMPMsecsToJiffies(longest_ms);
+    do {
+        const u32 spent = VSMP_GetCurrentSystemTick(nullptr) - ctl.SerStart;
+        if (spent >= limit || !wait_for_completion_timeout(ctl.SerOver, limit - spent))
+            return;
+    } while (keeps_senders(pAd));
+    complete(ctl.SerOver); // each one wakes the next
+}
+
 // --- for others --------------------------------------------------------------------------------------------------
 int IsErrRecoveryInIdleStat(const VSMP_ADAPTER *pAd) { return !pAd || pAd->SerCurStat == SER_STAT_IDLE; }
 u32 ErrRecoveryCurStat(const u32 *SerCurStat) { return SerCurStat ? *SerCurStat : 0; }

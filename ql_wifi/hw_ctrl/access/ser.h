@@ -12,6 +12,10 @@ void ser_exit(VSMP_ADAPTER *);
 void VSMP_MAC_RECOVERY(VSMP_ADAPTER *, u32 event); // from the tasklet: wakes the recovery's thread
 void HwRecoveryFromError(VSMP_ADAPTER *);          // one step
 
+// Sleeps until the chip is back: its firmware refuses every command meanwhile, and what is refused is lost. Neither a
+// chip that does not come back in time nor a close keeps anybody waiting.
+void outlast_recovery(VSMP_ADAPTER *);
+
 int IsErrRecoveryInIdleStat(const VSMP_ADAPTER *); // TRUE also without an adapter
 u32 ErrRecoveryCurStat(const u32 *SerCurStat);
 void SerTimeLogDump(const VSMP_ADAPTER *);

@@ -20,7 +20,6 @@ namespace {
 
 constexpr u8 MUAR_IDX_NONE = 14;
 constexpr u8 TID_NUM = 8;
-constexpr u8 LAST_2G_CHANNEL = 14;
 constexpr u32 CAP_WMM = 0x1, CAP_RDG = 0x200, CAP_VENDOR_CHIPSET = 0x100000; // CapFlags
 
 constexpr u8 SLOT_SHORT = 9, SLOT_LONG = 20, SIFS = 10; // us
@@ -91,7 +90,7 @@ void print_edca(const VSMP_ADAPTER *pAd, const EDCA_SET *edca)
 bool band_can_leave(VSMP_ADAPTER *pAd, u8 channel)
 {
     const u8 phy_mode = HcGetPhyModeByRf(pAd, RF_CAP_2G | RF_CAP_5G);
-    return phy_mode & (channel > LAST_2G_CHANNEL ? WMODE_5G : WMODE_2G);
+    return phy_mode & (is_5g_channel(channel) ? WMODE_5G : WMODE_2G);
 }
 
 void tune(VSMP_ADAPTER *pAd, u8 central_channel, u8 band_channel, u8 scan)
@@ -208,12 +207,12 @@ int AsicSetMacTxRx(VSMP_ADAPTER *pAd, int path, u8 enable)
 
 void AsicSwitchChannel(VSMP_ADAPTER *pAd, u8 central_channel, u8 scan)
 {
-    const bool is_5g = central_channel > LAST_2G_CHANNEL;
+    const bool is_5g = is_5g_channel(central_channel);
     const u8 rf_cap = is_5g ? RF_CAP_5G : RF_CAP_2G;
     const u8 band_channel = HcGetChannelByRf(pAd, rf_cap);
     if (IsHcRadioCurStatOffByChannel(pAd, central_channel))
         return;
-    const bool serves = HcIsRfSupport(pAd, rf_cap) && (band_channel > LAST_2G_CHANNEL) == is_5g;
+    const bool serves = HcIsRfSupport(pAd, rf_cap) && is_5g_channel(band_channel) == is_5g;
     if (!serves && !band_can_leave(pAd, central_channel)) {
         LOG(LOG_HW, LOG_ERROR, "%s(): Channel is not match!", __func__);
         return;

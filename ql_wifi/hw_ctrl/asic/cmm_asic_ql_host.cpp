@@ -1,5 +1,6 @@
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_host.h"
 
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/os/linux/lock.h"
@@ -200,7 +201,8 @@ int set_get_fid(VSMP_ADAPTER *pAd, char *queue)
     return 1;
 }
 
-const PRIV_CMD_ENTRY chip_set_cmds[] = {{"get_fid", set_get_fid}, {}};
+static constexpr PRIV_CMD_ENTRY kSet[] = {{"get_fid", set_get_fid}};
+const COMMAND_FILE chip_cmds{.set = kSet};
 
 u32 ch_busy_total(VSMP_ADAPTER *pAd, u8 band)
 {

@@ -1,8 +1,8 @@
 // The QL5290's host DMA, MAC path switches, counters and switches of the test mode, and what it does not offer.
 #pragma once
 
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/records/adapter.h"
+#include "ql_wifi/records/netdev.h"
 
 // --- host DMA ------------------------------------------------------------------------------------------------
 // The DMA engine may have fetched descriptors ahead: it starts anew, and the first received buffers go unread.
@@ -21,8 +21,6 @@ enum : int { MAC_PATH_RXV = 4 };
 int QlAsicSetMacTxRx(VSMP_ADAPTER *, int path, u8 enable, u8 band); // only MAC_PATH_RXV
 int QlAsicSetTxQ(VSMP_ADAPTER *, u8 wmm_set, u8 band, u8 enable);   // a closed gate holds that set's frames
 int set_get_fid(VSMP_ADAPTER *, char *queue);                       // dumps frames that wait in a PSE queue
-
-extern const PRIV_CMD_ENTRY chip_set_cmds[];
 
 // --- counters --------------------------------------------------------------------------------------------------
 // The busy time of a band in microseconds, as a total that runs on and wraps: the register restarts at every

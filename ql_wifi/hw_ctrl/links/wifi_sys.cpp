@@ -14,6 +14,7 @@
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
 #include "ql_wifi/mcu/cmd_cr4.h"
+#include "ql_wifi/mcu/fw_open.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/assoc_req.h"
@@ -61,13 +62,15 @@ int WifiSysClose(VSMP_ADAPTER *pAd, WDEV *wdev)
 
 int WifiSysConfirm(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    HW_SETTLE(pAd);
+    const bool settled = HW_SETTLE(pAd) == HWCTRL_STATUS_OK;
     const WIFISYS_DEV_INFO &dev = wdev->DevInfo;
     const BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
-    if ((!dev.Active || dev.Acked) && bss.State != BSS_INFO_STATE_ACTIVE)
+    const bool known = (!dev.Active || dev.Acked) && bss.State != BSS_INFO_STATE_ACTIVE;
+    const bool tuned = !dev.Active || (pAd->TunedBands >> HcGetBandByWdev(wdev) & 1);
+    if (settled && known && tuned && fw_open_is_whole(pAd))
         return STATUS_OK;
-    LOG(LOG_OS, LOG_ERROR, "%s(): the firmware did not take wdev idx = %d, address %d, BSS state %d", __func__,
-        wdev->wdev_idx, dev.Acked, bss.State);
+    LOG(LOG_OS, LOG_ERROR, "%s(): the firmware did not take wdev idx = %d, address %d, BSS state %d, channel %d",
+        __func__, wdev->wdev_idx, dev.Acked, bss.State, tuned);
     return STATUS_FAIL;
 }
 

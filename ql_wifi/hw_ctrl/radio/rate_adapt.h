@@ -1,9 +1,9 @@
 // Rate adaptation: the firmware chooses each station's rates, and is told here what the station can do.
 #pragma once
 
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/mcu/cmd_elements.h"
 #include "ql_wifi/records/adapter.h"
+#include "ql_wifi/records/netdev.h"
 
 void RAInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);                          // at association
 void RAParamUpdate(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *); // later; nothing before RAInit
@@ -72,5 +72,3 @@ void APQuickResponeForRateUpExec(void *, void *context, void *, void *timer);
 void DynamicTxRateSwitchingAdaptQL(VSMP_ADAPTER *, u8 wcid);
 void QuickResponeForRateAdaptQL(VSMP_ADAPTER *, u8 wcid);
 void raSelectTxRateTable(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const u8 **table, u8 *size);
-
-extern const PRIV_CMD_ENTRY rate_set_cmds[]; // "RateAlg", "FixedRate", "FixedRateFallback"

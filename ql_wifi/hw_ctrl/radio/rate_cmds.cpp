@@ -1,4 +1,6 @@
 // Private commands that fix a station's rate.
+#include "ql_wifi/embedded/common/commands/cmd_args.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_wtbl.h"
 #include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
@@ -17,23 +19,6 @@ struct FixedRate {
 };
 
 constexpr s32 RATE_ALG_MAX = 4;
-
-// Numbers with "-" between them. A second "-" makes the next one negative.
-u32 read_numbers(char *text, s32 *numbers, u32 wanted)
-{
-    u32 found = 0;
-    while (found < wanted) {
-        char *end = nullptr;
-        numbers[found] = os_str_tol(text, &end, 10);
-        if (end == text)
-            return found;
-        found++;
-        if (*end != '-')
-            return found;
-        text = end + 1;
-    }
-    return found;
-}
 
 // What is wrong with the request; null when nothing is. Negative numbers are above every limit.
 const char *complaint(VSMP_ADAPTER *pAd, const FixedRate &rate)
@@ -126,7 +111,7 @@ int set_fixed_rate(VSMP_ADAPTER *pAd, char *value, bool fallback, const char *ca
     }
     FixedRate rate{};
     const u32 wanted = fallback ? FIELD_NUM : FIELD_NUM - 1;
-    const bool complete = read_numbers(value, rate.number, wanted) == wanted;
+    const bool complete = read_numbers(value, {rate.number, wanted}) == wanted;
     LOG(LOG_ANY, LOG_OFF,
         "%s():WCID = %d, Mode = %d, BW = %d, MCS = %d, VhtNss = %d\n\t\t\t\tSGI = %d, Preamble = %d, STBC = %d, LDPC = "
         "%d, SpeEn = %d\n",
@@ -166,9 +151,9 @@ int Set_RateAlg_Proc(VSMP_ADAPTER *pAd, char *value)
 
 } // namespace
 
-const PRIV_CMD_ENTRY rate_set_cmds[] = {
+static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"RateAlg", Set_RateAlg_Proc},
     {"FixedRate", Set_Fixed_Rate_Proc},
     {"FixedRateFallback", Set_Fixed_Rate_With_FallBack_Proc},
-    {},
 };
+const COMMAND_FILE rate_cmds{.set = kSet};

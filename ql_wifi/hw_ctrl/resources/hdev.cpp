@@ -22,7 +22,7 @@ HDEV *RcGetHdevByRf(HDEV_CFG *cfg, u8 rf_cap)
 
 HDEV *RcGetHdevByChannel(HDEV_CFG *cfg, u8 channel)
 {
-    HDEV *band = channel > LAST_2G_CHANNEL ? nullptr : RcGetHdevByRf(cfg, RF_CAP_2G);
+    HDEV *band = is_5g_channel(channel) ? nullptr : RcGetHdevByRf(cfg, RF_CAP_2G);
     if (!band)
         band = RcGetHdevByRf(cfg, RF_CAP_5G);
     if (!band)

@@ -8,12 +8,11 @@ HDEV *RcGetHdevByRf(HDEV_CFG *, u8 rf_cap);       // the first with one of these
 HDEV *RcGetHdevByChannel(HDEV_CFG *, u8 channel); // a 2.4 GHz channel may find a band that has only 5 GHz
 HDEV *RcGetHdevByPhyMode(HDEV_CFG *, u8 phy_mode);
 
-constexpr u8 LAST_2G_CHANNEL = 14;
 constexpr u8 FIRST_CHANNEL_2G = 1, FIRST_CHANNEL_5G = 36; // of a band that has not been given one
 
 inline bool mode_fits_channel(u8 phy_mode, u8 channel)
 {
-    return phy_mode & (channel > LAST_2G_CHANNEL ? WMODE_5G : WMODE_2G);
+    return phy_mode & (is_5g_channel(channel) ? WMODE_5G : WMODE_2G);
 }
 
 inline u8 default_channel(u8 phy_mode)

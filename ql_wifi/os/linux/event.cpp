@@ -55,7 +55,7 @@ int VsmpOSWrielessEventSend(NetDevice *dev, u32 type, int flags, const u8 *src_a
 
 void AP_E2PROM_IOCTL_PostCtrl(IOCTL_REQ_DATA *request, const char *text)
 {
-    const u32 room = request->length;
+    const u32 room = request->room;
     request->length = u16(std::min<std::size_t>(std::strlen(text), room));
     if (kern::user_ok(request->pointer, request->length) &&
         kern::copy_to_user(request->pointer, text, request->length) != 0)

@@ -160,7 +160,9 @@ struct IOCTL_ROW {
     u8 needs;
     int (*serve)(REQUEST &);
     u32 code = 0; // or the code that the core serves it by
+    u16 room = 0; // for the answer; 0: the declared length
 };
+static constexpr u16 WHOLE_RECORD = 0xFFFF; // its size is known to both sides
 static constexpr IOCTL_ROW kIoctls[] = {
     {SIOCGIWNAME, IN_RECORD, get_name},
     {SIOCGIWFREQ, IN_RECORD, get_frequency},
@@ -172,23 +174,23 @@ static constexpr IOCTL_ROW kIoctls[] = {
     {SIOCGIWESSID, 0, get_ssid},
     {SIOCGIWRATE, IN_RECORD, get_rate},
     {SIOCGIFHWADDR, 0, get_hardware_address},
-    {IWPRIV_OID, ADMIN, nullptr, CMD_VSPRIV_IOCTL_INFORMATION},
+    {IWPRIV_OID, ADMIN, nullptr, CMD_VSPRIV_IOCTL_INFORMATION, WHOLE_RECORD},
     {IWPRIV_SET, WHOLE_BUFFER, nullptr, CMD_VSPRIV_IOCTL_PRIV_SET},
     {IWPRIV_BBP, 0, nullptr, CMD_VSPRIV_IOCTL_BBP},
-    {IWPRIV_MAC, ADMIN_TO_WRITE, nullptr, CMD_VSPRIV_IOCTL_MAC},
-    {IWPRIV_E2P, ADMIN_TO_WRITE, nullptr, CMD_VSPRIV_IOCTL_E2P},
+    {IWPRIV_MAC, ADMIN_TO_WRITE, nullptr, CMD_VSPRIV_IOCTL_MAC, 1024},
+    {IWPRIV_E2P, ADMIN_TO_WRITE, nullptr, CMD_VSPRIV_IOCTL_E2P, 1024},
     {IWPRIV_PQT, 0, nullptr, CMD_VSPRIV_IOCTL_PQT_CMD},
-    {IWPRIV_STAT, 0, nullptr, CMD_VSPRIV_IOCTL_STATISTICS},
-    {IWPRIV_GET_SITE_SURVEY, 0, nullptr, CMD_VSPRIV_IOCTL_GET_SITE_SURVEY},
-    {IWPRIV_OID_2, 0, nullptr, CMD_VSPRIV_IOCTL_INFORMATION},
-    {IWPRIV_GET_MAC_TABLE, 0, nullptr, CMD_VSPRIV_IOCTL_GET_MAC_TABLE},
+    {IWPRIV_STAT, 0, nullptr, CMD_VSPRIV_IOCTL_STATISTICS, 2047},
+    {IWPRIV_GET_SITE_SURVEY, 0, nullptr, CMD_VSPRIV_IOCTL_GET_SITE_SURVEY, 2047},
+    {IWPRIV_OID_2, 0, nullptr, CMD_VSPRIV_IOCTL_INFORMATION, WHOLE_RECORD},
+    {IWPRIV_GET_MAC_TABLE, 0, nullptr, CMD_VSPRIV_IOCTL_GET_MAC_TABLE, 3004},
     {IWPRIV_SHOW, WHOLE_BUFFER, nullptr, CMD_VSPRIV_IOCTL_PRIV_SHOW},
-    {IWPRIV_GET_WSC_PROFILE, 0, nullptr, CMD_VSPRIV_IOCTL_GET_WSC_PROFILE},
+    {IWPRIV_GET_WSC_PROFILE, 0, nullptr, CMD_VSPRIV_IOCTL_GET_WSC_PROFILE, WHOLE_RECORD},
     {IWPRIV_RF, 0, nullptr, CMD_VSPRIV_IOCTL_RF},
-    {IWPRIV_GET_BA_TABLE, 0, nullptr, CMD_VSPRIV_IOCTL_GET_BA_TABLE},
-    {IWPRIV_SET_WSC_OOB, 0, nullptr, CMD_VSPRIV_IOCTL_SET_WSC_OOB},
-    {IWPRIV_RX, 0, nullptr, CMD_VSPRIV_IOCTL_RX_STATISTICS},
-    {IWPRIV_GET_MAC_TABLE_STA_INFO, 0, nullptr, CMD_VSPRIV_IOCTL_GET_MAC_TABLE_STAINFO},
+    {IWPRIV_GET_BA_TABLE, 0, nullptr, CMD_VSPRIV_IOCTL_GET_BA_TABLE, 3074},
+    {IWPRIV_SET_WSC_OOB, 0, nullptr, CMD_VSPRIV_IOCTL_SET_WSC_OOB, 1024},
+    {IWPRIV_RX, 0, nullptr, CMD_VSPRIV_IOCTL_RX_STATISTICS, 2047},
+    {IWPRIV_GET_MAC_TABLE_STA_INFO, 0, nullptr, CMD_VSPRIV_IOCTL_GET_MAC_TABLE_STAINFO, 1024},
 };
 
 static const IOCTL_ROW *find_ioctl(int number)
@@ -274,7 +276,7 @@ int vs54xx_ap_ioctl(NetDevice *net_dev, iwreq *request, int cmd)
     const iw_point &buffer = request->u.data;
     REQUEST r = {pAd, net_dev, request->u, {}, VsmpDevPrivFlagsGet(net_dev), 0};
     if (!row || !(row->needs & IN_RECORD))
-        r.data = {buffer.pointer, buffer.length};
+        r.data = {buffer.pointer, buffer.length, row && row->room ? row->room : buffer.length};
 
     const int unresolved = row && (row->needs & UNPREPARED) ? 0 : resolve_target(r);
     if (unresolved)

@@ -75,6 +75,7 @@ using kern::completion_init;
 using kern::down;
 using kern::down_trylock; // false: somebody has it
 using kern::in_interrupt;
+inline bool may_sleep() { return !in_interrupt() && !kern::irqs_disabled(); } // no lock is held, either
 using kern::tasklet_init;
 using kern::tasklet_kill;
 using kern::tasklet_schedule;

@@ -6,10 +6,12 @@
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
 #include "ql_wifi/embedded/common/interfaces/dev_names.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/embedded/common/start_stop/bringup.h"
 #include "ql_wifi/embedded/common/transmit/wdev_tx.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/mcu/fw_open.h"
 #include "ql_wifi/os/linux/ioctl.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -112,6 +114,8 @@ void VsmpOSNetDevFree(NetDevice *net_dev)
 void VsmpOSNetDevDetach(NetDevice *net_dev)
 {
     kern::netdev_unregister_locked(net_dev);
+    if (VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev); pAd && pAd->PktTokenCtrl)
+        cut_through_forget_device(pAd->PktTokenCtrl, net_dev);
     free_ops(net_dev);
 }
 
@@ -283,6 +287,7 @@ int MainVirtualIF_open(NetDevice *net_dev)
     if (!pAd)
         return 0;
 
+    const FwOpenWatch watch(pAd);
     VIRTUAL_INF_HOOK inf = virtual_inf(net_dev);
     VSMP_AP_IoctlHandle(pAd, nullptr, CMD_VSPRIV_IOCTL_MAIN_OPEN, 0, nullptr, 0);
     if (ask_core(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_UP, &inf) != 0) {

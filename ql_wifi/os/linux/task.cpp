@@ -84,8 +84,3 @@ int VsmpOSTaskKill(VSMP_OS_TASK *task)
 
 int VsmpOSTaskNotifyToExit(VSMP_OS_TASK *) { return 0; }
 void VsmpOSTaskCustomize(VSMP_OS_TASK *) {}
-
-int VsmpOSTaskIsCurrent(const VSMP_OS_TASK *task)
-{
-    return task->kthread_task && task->kthread_task == kern::current() ? TRUE : FALSE;
-}

@@ -5,6 +5,8 @@
 
 #include "platform/kernel/log.h"
 
+#include <array>
+
 constexpr u8 NOT_HEX = 255;
 
 u8 BtoH(char ch);                                  // one hexadecimal digit, NOT_HEX for anything else
@@ -20,7 +22,7 @@ s32 os_str_tol(const char *text, char **end, u32 base);
 template <class... Args>
 u32 os_format(std::span<char> out, const char *text, const Args &...args)
 {
-    const kern::Arg list[] = {kern::Arg(args)...};
+    const std::array<kern::Arg, sizeof...(args)> list = {kern::Arg(args)...};
     return u32(kern::format(out, text, list));
 }
 

@@ -1,8 +1,7 @@
 #include "ql_wifi/embedded/security/sec_cmm.h"
 
 #include "board/board.h"
-#include "ql_wifi/embedded/ap/client/ap_apcli_pmf.h"
-#include "ql_wifi/embedded/security/sec_pmf_cfg.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/records/adapter.h"
@@ -55,11 +54,7 @@ struct SecurityCommands : testing::Test {
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(board.kernel.device("vn0"));
     AP_CFG &cfg = pAd->ApCfg;
 
-    bool run(std::string command)
-    {
-        static const PRIV_CMD_ENTRY *const tables[] = {sec_set_cmds, sec_pmf_set_cmds, apcli_pmf_set_cmds};
-        return run_set_commands(pAd, tables, command.data()) == 0;
-    }
+    bool run(std::string command) { return run_set_commands(pAd, all_commands(), command.data()) == 0; }
     void aim(u16 if_type, u8 idx, SEC_CONFIG *sec)
     {
         pAd->OS_Handle->ioctl_if_type = if_type;

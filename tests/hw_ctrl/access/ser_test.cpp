@@ -2,12 +2,15 @@
 
 #include "board/board.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl.h"
+#include "ql_wifi/mcu/cmd_radio.h"
+#include "ql_wifi/mcu/fw_hif.h"
 #include "ql_wifi/os/linux/module.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/records/adapter.h"
 
 #include "platform/chip/data_path.h"
 #include "platform/chip/recovery.h"
+#include "platform/kernel/sched.h"
 
 #include <gtest/gtest.h>
 
@@ -92,6 +95,68 @@ TEST_F(Ser, RequestsWaitUntilTheChipIsBack)
     EXPECT_FALSE(recovery.running());
     EXPECT_EQ(pAd->HwCtrl.SerTime[4], pAd->HwCtrl.SerTime[5]);
     EXPECT_TRUE(recovers()); // and once more
+}
+
+// Threads of their own that ask for the temperature, and one that only tells something.
+struct Senders {
+    VSMP_ADAPTER *pAd;
+    std::array<int, 4> statuses{-1, -1, -1, -1};
+    std::size_t next = 0, over = 0;
+
+    explicit Senders(VSMP_ADAPTER *pAd) : pAd(pAd)
+    {
+        for (std::size_t i = 0; i < statuses.size(); i++)
+            kern::thread_run(
+                [](void *self) {
+                    static_cast<Senders *>(self)->send();
+                    return 0;
+                },
+                this, "sender");
+    }
+    void send()
+    {
+        const std::size_t me = next++;
+        u32 temperature;
+        statuses[me] = me ? QlCmdGetThermalSensorResult(pAd, 0, &temperature) : QlCmdExtGreenAPOnOffCtrl(pAd, 0);
+        over++;
+    }
+};
+
+TEST_F(Ser, CommandsWaitUntilTheChipIsBackAndAllOfThemGo)
+{
+    for (int round = 0; round < 2; round++) {
+        recovery.start();
+        ASSERT_TRUE(board.kernel.runUntil([&] { return IsStopingPdma(&pAd->SerCurStat); }, 100'000));
+        Senders senders(pAd);
+        ASSERT_TRUE(board.kernel.runUntil([&] { return pAd->SerCurStat == SER_STAT_WAIT_RECOVER_DONE; }, 200'000));
+        EXPECT_EQ(0u, senders.over);
+        board.kernel.run(20'000);
+        EXPECT_EQ((std::array{0, 0, 0, 0}), senders.statuses);
+    }
+}
+
+TEST_F(Ser, CommandsDoNotOutlastACloseOrAChipThatStaysAway)
+{
+    recovery.silent_after = Recovery::Reinit;
+    EXPECT_FALSE(recovers()); // 500 ms
+    Senders senders(pAd);
+    board.kernel.run(2'200'000);
+    EXPECT_EQ(0u, senders.over);
+    board.kernel.run(400'000);
+    EXPECT_EQ((std::array{1, 1, 1, 1}), senders.statuses);
+    const u64 start = kern::now_us();
+    u32 temperature;
+    EXPECT_EQ(1, QlCmdGetThermalSensorResult(pAd, 0, &temperature));
+    EXPECT_GT(1000u, kern::now_us() - start) << "one after the other they would wait for ever";
+
+    board.close("vn0");
+    open();
+    EXPECT_FALSE(recovers());
+    Senders closed(pAd);
+    board.kernel.run(1000);
+    MCUSysExit(pAd);
+    board.kernel.run(1000);
+    EXPECT_EQ((std::array{1, 1, 1, 1}), closed.statuses);
 }
 
 TEST_F(Ser, ARecoveryThatACloseCutsOffIsForgottenByTheNextOpen)

@@ -48,16 +48,16 @@ TEST(Services, WirelessEventsCarryWhatTheirKindHasPlaceFor)
     EXPECT_EQ("deauthenticated", board.kernel.events[1].payload);
 }
 
-TEST(Services, AnIoctlAnswerKeepsToTheCallersBuffer)
+TEST(Services, AnIoctlAnswerKeepsToItsRoom)
 {
     BareAdapter board;
     u8 *user = board.kernel.userMap(8, 8, 8);
-    IOCTL_REQ_DATA request{user, 4};
+    IOCTL_REQ_DATA request{user, 1, 4}; // the argument had one character
     AP_E2PROM_IOCTL_PostCtrl(&request, "0123456");
     EXPECT_EQ(4, request.length);
     EXPECT_EQ(0, std::memcmp(user, "0123\0", 5));
 
-    request = {nullptr, 4};
+    request = {nullptr, 4, 4};
     AP_E2PROM_IOCTL_PostCtrl(&request, "0123456");
     board.kernel.userUnmap(user);
 }

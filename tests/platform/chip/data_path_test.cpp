@@ -276,6 +276,6 @@ TEST(ChipDataPath, AnAmsduComesInParts)
     ASSERT_EQ(3u, up.size());
     for (u32 i = 0; i < 3; i++) {
         EXPECT_EQ(56u + 14 + 10 + i, up[i].size());
-        EXPECT_EQ(i + 1, word(up[i], 1) >> 24 & 3);
+        EXPECT_EQ(3 - i, word(up[i], 1) >> 24 & 3) << "first 3, middle 2, last 1";
     }
 }

@@ -550,7 +550,11 @@ TEST_F(RunningFirmware, TellsOfHeatAndOfAFinishedCountdown)
 
     ownMac(0, true);
     bss(0, 0, true);
-    EXPECT_EQ(0u, set(0x49, Block(528).byte(1, 1).half(8, 100).byte(524, 5)));
+    Block beacon = Block(528).byte(1, 1).half(6, 60).half(8, 100).half(10, 50).byte(524, 5);
+    EXPECT_EQ(0u, set(0x49, beacon));
+    EXPECT_EQ(1u, std::exchange(chip.complaints, {}).size()) << "no template";
+    EXPECT_EQ(0u, set(0x49, beacon.word(12, 18u << 26).byte(12 + 50, 5).byte(12 + 60, 37)));
+    EXPECT_EQ(std::vector<std::string>{}, chip.complaints);
     EXPECT_TRUE(chip.state.bsses[0].beacon);
     time(4 * 102400);
     EXPECT_TRUE(heard().empty());

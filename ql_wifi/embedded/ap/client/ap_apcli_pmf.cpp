@@ -1,15 +1,16 @@
 #include "ql_wifi/embedded/ap/client/ap_apcli_pmf.h"
 
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"
 
 // Null for an empty text, and for a request that came from no link.
-static SEC_CONFIG *link_of_request(VSMP_ADAPTER *pAd, const char *text)
+static SEC_CONFIG *link_security(VSMP_ADAPTER *pAd, const char *text)
 {
-    const OS_HANDLE &os = *pAd->OS_Handle;
-    const bool is_link = os.ioctl_if_type == IOCTL_IF_TYPE_APCLI && os.ioctl_if < MAX_APCLI_NUM;
-    return text && text[0] && is_link ? &pAd->ApCfg.ApCliTab[os.ioctl_if].wdev.SecConfig : nullptr;
+    APCLI_ENTRY *link = text && text[0] ? link_of_request(pAd) : nullptr;
+    return link ? &link->wdev.SecConfig : nullptr;
 }
 
 static bool wanted(const char *text) { return os_str_tol(text, nullptr, 10) != 0; }
@@ -39,7 +40,7 @@ static int tell(const SEC_CONFIG *sec, const char *handler)
 
 int Set_ApCliPMFMFPC_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    SEC_CONFIG *sec = link_of_request(pAd, text);
+    SEC_CONFIG *sec = link_security(pAd, text);
     if (!sec)
         return FALSE;
     PMF_CONFIG &pmf = sec->PmfCfg;
@@ -53,7 +54,7 @@ int Set_ApCliPMFMFPC_Proc(VSMP_ADAPTER *pAd, char *text)
 
 int Set_ApCliPMFMFPR_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    SEC_CONFIG *sec = link_of_request(pAd, text);
+    SEC_CONFIG *sec = link_security(pAd, text);
     if (!sec)
         return FALSE;
     PMF_CONFIG &pmf = sec->PmfCfg;
@@ -67,7 +68,7 @@ int Set_ApCliPMFMFPR_Proc(VSMP_ADAPTER *pAd, char *text)
 
 int Set_ApCliPMFSHA256_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    SEC_CONFIG *sec = link_of_request(pAd, text);
+    SEC_CONFIG *sec = link_security(pAd, text);
     if (!sec)
         return FALSE;
     sec->PmfCfg.Desired_PMFSHA256 = wanted(text);
@@ -75,9 +76,9 @@ int Set_ApCliPMFSHA256_Proc(VSMP_ADAPTER *pAd, char *text)
     return TRUE;
 }
 
-const PRIV_CMD_ENTRY apcli_pmf_set_cmds[] = {
+static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"ApCliPMFMFPC", Set_ApCliPMFMFPC_Proc},
     {"ApCliPMFMFPR", Set_ApCliPMFMFPR_Proc},
     {"ApCliPMFSHA256", Set_ApCliPMFSHA256_Proc},
-    {},
 };
+const COMMAND_FILE apcli_pmf_cmds{.set = kSet};

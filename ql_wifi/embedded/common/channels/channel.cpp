@@ -49,7 +49,7 @@ static bool has_side(ChannelSpan list, u8 channel, u8 ext_cha)
 
 static bool can_be_half(ChannelSpan list, u8 channel)
 {
-    if (channel > LAST_2G_CHANNEL)
+    if (is_5g_channel(channel))
         return fixed_side(channel) != EXT_CHA_NONE;
     return channel != LAST_2G_CHANNEL &&
            (has_side(list, channel, EXT_CHA_ABOVE) || has_side(list, channel, EXT_CHA_BELOW));
@@ -61,7 +61,7 @@ int N_ChannelGroupCheck(const VSMP_ADAPTER *pAd, u8 channel) { return can_be_hal
 u8 find_ext_cha(const VSMP_ADAPTER *pAd, u8 channel, u8 ext_cha)
 {
     const ChannelSpan list = channels_of(pAd);
-    if (channel > LAST_2G_CHANNEL) {
+    if (is_5g_channel(channel)) {
         const u8 side = fixed_side(channel);
         return side != EXT_CHA_NONE && has_side(list, channel, side) ? side : u8(EXT_CHA_NONE);
     }
@@ -103,7 +103,7 @@ void N_SetCenCh(VSMP_ADAPTER *pAd, u8 channel, u8 ht_bw)
 void Handle_BSS_Width_Trigger_Events(VSMP_ADAPTER *pAd, u8 channel)
 {
     constexpr u8 rounds = 31;
-    if (!pAd->CommonCfg.bBssCoexEnable || HcGetBwByRf(pAd, RF_CAP_2G) == BW_20 || channel > LAST_2G_CHANNEL)
+    if (!pAd->CommonCfg.bBssCoexEnable || HcGetBwByRf(pAd, RF_CAP_2G) == BW_20 || is_5g_channel(channel))
         return;
     LOG(LOG_MGMT, LOG_TRACE, "Rcv BSS Width Trigger Event: 40Mhz --> 20Mhz \n");
     pAd->CoexFallbackTo20 = TRUE;
@@ -122,7 +122,7 @@ void Handle_BSS_Width_Trigger_Events(VSMP_ADAPTER *pAd, u8 channel)
 u8 channel_in_use(const VSMP_ADAPTER *pAd, u8 channel)
 {
     const DOT11_H &move = pAd->Dot11_H;
-    const bool moves = channel > LAST_2G_CHANNEL && pAd->CommonCfg.IEEE80211H && move.RDMode == RD_SWITCHING_MODE;
+    const bool moves = is_5g_channel(channel) && pAd->CommonCfg.IEEE80211H && move.RDMode == RD_SWITCHING_MODE;
     return moves && move.OrgCh ? move.OrgCh : channel;
 }
 
@@ -151,7 +151,7 @@ static void add_channel(VSMP_ADAPTER *pAd, NewList &list, u8 channel, u32 flags)
     entry.Flags = flags;
     if (can_be_half({list.entry, list.num}, channel))
         entry.Flags |= CHANNEL_40M_CAP;
-    if (channel <= LAST_2G_CHANNEL)
+    if (!is_5g_channel(channel))
         return;
     if (vht80_channel_group(pAd, channel))
         entry.Flags |= CHANNEL_80M_CAP;
@@ -231,7 +231,7 @@ u8 NextChannel(const VSMP_ADAPTER *pAd, u8 channel)
     if (!entry || ++entry == end)
         return 0;
     const bool only_2g = pAd->ScanCtrl.ScanType == SCAN_2040_BSS_COEXIST;
-    return only_2g && entry->Channel > LAST_2G_CHANNEL ? 0 : entry->Channel;
+    return only_2g && is_5g_channel(entry->Channel) ? 0 : entry->Channel;
 }
 
 u8 GetFirstChByPhyMode(const VSMP_ADAPTER *pAd, u8 phy_mode)

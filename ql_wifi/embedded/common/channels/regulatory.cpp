@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/channels/regulatory.h"
 
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/embedded/common/profile/profile_text.h"
@@ -124,8 +125,7 @@ static int Show_ChannelSet_Proc(VSMP_ADAPTER *pAd, char *value)
         print_classes(is_ac != 0);
         return TRUE;
     }
-    const OS_HANDLE &os = *pAd->OS_Handle;
-    const WDEV *wdev = get_wdev_by_ioctl_idx_and_iftype(pAd, os.ioctl_if, os.ioctl_if_type);
+    const WDEV *wdev = wdev_of_request(pAd);
     if (!wdev)
         return FALSE;
     const u8 reg_class = get_regulatory_class(pAd, u8(channel), is_ac ? WMODE_AC : WMODE_AN, wdev);
@@ -133,7 +133,8 @@ static int Show_ChannelSet_Proc(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-const PRIV_CMD_ENTRY regulatory_show_cmds[] = {{"channelset", Show_ChannelSet_Proc}, {}};
+static constexpr PRIV_CMD_ENTRY kShow[] = {{"channelset", Show_ChannelSet_Proc}};
+const COMMAND_FILE regulatory_cmds{.show = kShow};
 
 // --- powers ---------------------------------------------------------------------------------------------------------
 static constexpr REGULATORY_INFO kUsa[] = {

@@ -1,5 +1,4 @@
-#include "ql_wifi/embedded/common/commands/cmm_info.h"
-
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/mcu/cmd_debug.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
@@ -45,14 +44,13 @@ static int Show_timer_list_proc(VSMP_ADAPTER *pAd, char *)
     return TRUE;
 }
 
-const PRIV_CMD_ENTRY cmm_info_set_cmds[] = {
+static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"Debug", Set_Debug_Proc},
     {"DebugCat", Set_DebugCategory_Proc},
     {"ErrDetectOn", Set_ErrDetectOn_Proc},
     {"ErrDetectMode", Set_ErrDetectMode_Proc},
-    {},
 };
-const PRIV_CMD_ENTRY cmm_info_show_cmds[] = {
+static constexpr PRIV_CMD_ENTRY kShow[] = {
     {"timer_list", Show_timer_list_proc},
-    {},
 };
+const COMMAND_FILE cmm_info_cmds{.set = kSet, .show = kShow};

@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/common/commands/cmm_ioctl.h"
 
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
@@ -81,8 +82,7 @@ static int chan_list_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 
 static int channel_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
-    const bool client = pAd->OS_Handle->ioctl_if_type == IOCTL_IF_TYPE_APCLI;
-    const WDEV *wdev = get_wdev_by_idx(pAd, u32(call.extra) + (client ? APCLI_IDX_BASE : 0));
+    const WDEV *wdev = wdev_of_request(pAd);
     return wdev ? answer(call, u32(wdev->channel)) : 0;
 }
 
@@ -277,16 +277,10 @@ struct RATE_SOURCE {
     u8 streams; // 0: as the interface is configured
 };
 
-static RATE_SOURCE rate_source(VSMP_ADAPTER *pAd, u32 priv_flags)
+static RATE_SOURCE rate_source(VSMP_ADAPTER *pAd)
 {
-    const u32 idx = pAd->OS_Handle->ioctl_if;
-    if (priv_flags != IOCTL_IF_TYPE_APCLI) {
-        WDEV &wdev = pAd->ApCfg.MBSSID[idx % MAX_MBSSID_NUM].wdev;
-        return {wdev.HTPhyMode, &wdev, 0};
-    }
-
-    WDEV &wdev = pAd->ApCfg.ApCliTab[idx % MAX_APCLI_NUM].wdev;
-    const MAC_TABLE_ENTRY *root = MacTableLookup2(pAd, wdev.bssid, &wdev);
+    WDEV &wdev = *wdev_of_request(pAd);
+    const MAC_TABLE_ENTRY *root = link_of_request(pAd) ? MacTableLookup2(pAd, wdev.bssid, &wdev) : nullptr;
     if (!root)
         return {wdev.HTPhyMode, &wdev, 0};
     const TX_RATE_WORD rate = root->HTPhyMode;
@@ -306,7 +300,7 @@ static u8 rate_bandwidth(TX_RATE_WORD rate, WDEV *wdev)
 static int max_rate_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     auto *req = static_cast<MAX_RATE_REQ *>(call.data);
-    auto [rate, wdev, streams] = rate_source(pAd, req->priv_flags);
+    auto [rate, wdev, streams] = rate_source(pAd);
     if (rate.MODE == MODE_HTMIX || rate.MODE == MODE_HTGREENFIELD)
         streams = u8((rate.MCS >> 3) + 1);
     if (rate.MODE >= MODE_VHT)
@@ -366,8 +360,14 @@ static constexpr IOCTL_CODE_ROW kCodes[] = {
 
 const IOCTL_CODE_ROW *find_ioctl_code(std::span<const IOCTL_CODE_ROW> rows, u32 code)
 {
-    const auto row = std::find_if(rows.begin(), rows.end(), [code](const auto &r) { return r.code == code; });
-    return row == rows.end() ? nullptr : &*row;
+    const auto find = [code](std::span<const IOCTL_CODE_ROW> list) {
+        const auto row = std::find_if(list.begin(), list.end(), [code](const auto &r) { return r.code == code; });
+        return row == list.end() ? nullptr : &*row;
+    };
+    for (const COMMAND_FILE *file : all_commands())
+        if (const IOCTL_CODE_ROW *row = find(file->codes))
+            return row;
+    return find(rows);
 }
 
 int VSMP_COM_IoctlHandle(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, u32 code, u32 subcode, void *data, uptr extra)

@@ -1,40 +1,34 @@
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 
-#include "ql_wifi/embedded/ap/ap_cfg.h"
-#include "ql_wifi/embedded/ap/client/ap_apcli_pmf.h"
-#include "ql_wifi/embedded/common/channels/regulatory.h"
-#include "ql_wifi/embedded/common/commands/cmm_info.h"
-#include "ql_wifi/embedded/common/eeprom/eeprom_cmds.h"
-#include "ql_wifi/embedded/common/eeprom/efuse_cmds.h"
-#include "ql_wifi/embedded/common/rings/cut_through.h"
-#include "ql_wifi/embedded/security/sec_cmm.h"
-#include "ql_wifi/embedded/security/sec_pmf_cfg.h"
-#include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_host.h"
-#include "ql_wifi/hw_ctrl/hw_ctrl.h"
-#include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/user.h"
 
 #include <cstring>
 
-// clang-format off: a line for each file that brings commands
-static const PRIV_CMD_ENTRY *const ap_set_cmd_tables[] = {
-    cmm_info_set_cmds,    chip_set_cmds, eeprom_set_cmds,  efuse_set_cmds,  rate_set_cmds,
-    cut_through_set_cmds, sec_set_cmds,  sec_pmf_set_cmds, ap_cfg_set_cmds, apcli_pmf_set_cmds,
+#define COMMANDS_OF(file) &file##_cmds,
+static constexpr const COMMAND_FILE *kFiles[] = {
+#include "ql_wifi/embedded/common/commands/command_files.h"
 };
-static const PRIV_CMD_ENTRY *const ap_show_cmd_tables[] = {
-    cmm_info_show_cmds, eeprom_show_cmds, efuse_show_cmds, hw_ctrl_show_cmds, regulatory_show_cmds,
-};
-// clang-format on
+#undef COMMANDS_OF
 
-static PRIV_CMD_PROC find_handler(PRIV_CMD_LIST tables, const char *keyword)
+COMMAND_FILES all_commands() { return kFiles; }
+
+using COMMAND_ROWS = std::span<const PRIV_CMD_ENTRY> COMMAND_FILE::*; // those of "set" or "show"
+
+static const PRIV_CMD_ENTRY *find_command(COMMAND_FILES files, COMMAND_ROWS rows, const char *keyword)
 {
-    for (const PRIV_CMD_ENTRY *row : tables)
-        for (; row->keyword; row++)
-            if (std::strcmp(row->keyword, keyword) == 0)
-                return row->handler;
+    for (const COMMAND_FILE *file : files)
+        for (const PRIV_CMD_ENTRY &row : file->*rows)
+            if (std::strcmp(row.keyword, keyword) == 0)
+                return &row;
     return nullptr;
+}
+
+static bool takes_request(VSMP_ADAPTER *pAd, const PRIV_CMD_ENTRY &row)
+{
+    return row.target == CMD_FOR_ANY || (row.target == CMD_FOR_LINK) == (link_of_request(pAd) != nullptr);
 }
 
 struct COMMAND {
@@ -43,11 +37,10 @@ struct COMMAND {
 };
 
 // Runs one command. False when nobody knows it: the ones behind it are not run then.
-static bool run_command(VSMP_ADAPTER *pAd, PRIV_CMD_LIST tables, const COMMAND &command, int *result)
+static bool run_command(VSMP_ADAPTER *pAd, COMMAND_FILES files, COMMAND_ROWS rows, const COMMAND &command, int *result)
 {
-    const PRIV_CMD_PROC handler = find_handler(tables, command.keyword);
-    if (handler) {
-        if (!handler(pAd, command.value))
+    if (const PRIV_CMD_ENTRY *row = find_command(files, rows, command.keyword)) {
+        if (!takes_request(pAd, *row) || !row->handler(pAd, command.value))
             *result = -T_EINVAL;
         return true;
     }
@@ -73,7 +66,7 @@ static char *next_command(char **text)
     return command;
 }
 
-int run_set_commands(VSMP_ADAPTER *pAd, PRIV_CMD_LIST tables, char *text)
+int run_set_commands(VSMP_ADAPTER *pAd, COMMAND_FILES files, char *text)
 {
     int result = 0;
     while (char *keyword = next_command(&text)) {
@@ -82,13 +75,13 @@ int run_set_commands(VSMP_ADAPTER *pAd, PRIV_CMD_LIST tables, char *text)
             *value++ = 0;
         else if (std::strcmp(keyword, "WscStop") != 0 && std::strcmp(keyword, "WscGenPinCode") != 0)
             continue;
-        if (!run_command(pAd, tables, {keyword, value}, &result))
+        if (!run_command(pAd, files, &COMMAND_FILE::set, {keyword, value}, &result))
             break;
     }
     return result;
 }
 
-int run_show_commands(VSMP_ADAPTER *pAd, PRIV_CMD_LIST tables, char *text)
+int run_show_commands(VSMP_ADAPTER *pAd, COMMAND_FILES files, char *text)
 {
     int result = 0;
     while (char *keyword = next_command(&text)) {
@@ -100,14 +93,14 @@ int run_show_commands(VSMP_ADAPTER *pAd, PRIV_CMD_LIST tables, char *text)
             value = nullptr; // and a last "=" belongs to the keyword
         LOG(LOG_CFG, LOG_TRACE, "%s(): after check, this_char=%s, value=%s\n", "VSMPAPPrivIoctlShow", keyword,
             value ? value : "");
-        if (!run_command(pAd, tables, {keyword, value}, &result))
+        if (!run_command(pAd, files, &COMMAND_FILE::show, {keyword, value}, &result))
             break;
     }
     return result;
 }
 
 template <auto Run>
-static int run_user_text(VSMP_ADAPTER *pAd, const IOCTL_REQ_DATA *req, PRIV_CMD_LIST tables)
+static int run_user_text(VSMP_ADAPTER *pAd, const IOCTL_REQ_DATA *req)
 {
     char *text;
     if (os_alloc_mem_suspend(pAd, &text, req->length + 1u) != STATUS_OK)
@@ -115,17 +108,11 @@ static int run_user_text(VSMP_ADAPTER *pAd, const IOCTL_REQ_DATA *req, PRIV_CMD_
     text[req->length] = 0;
 
     const bool readable = user_ok(req->pointer, req->length) && copy_from_user(text, req->pointer, req->length);
-    const int result = readable ? Run(pAd, tables, text) : -T_EFAULT;
+    const int result = readable ? Run(pAd, all_commands(), text) : -T_EFAULT;
     os_zero_mem(text, req->length); // keys and passphrases
     os_free_mem(text);
     return result;
 }
 
-int VSMPAPPrivIoctlSet(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
-{
-    return run_user_text<run_set_commands>(pAd, req, ap_set_cmd_tables);
-}
-int VSMPAPPrivIoctlShow(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
-{
-    return run_user_text<run_show_commands>(pAd, req, ap_show_cmd_tables);
-}
+int VSMPAPPrivIoctlSet(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req) { return run_user_text<run_set_commands>(pAd, req); }
+int VSMPAPPrivIoctlShow(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req) { return run_user_text<run_show_commands>(pAd, req); }

@@ -1,6 +1,12 @@
 // The private commands "set" and "show": a line of KEY=VALUE pairs, and a row for each keyword beside its handler.
+//
+//     static constexpr PRIV_CMD_ENTRY kSet[] = {
+//         {"DtimPeriod", Set_DtimPeriod_Proc, CMD_FOR_BSS},
+//     };
+//     const COMMAND_FILE ap_cfg_cmds{.set = kSet};     // and a line in command_files.h
 #pragma once
 
+#include "ql_wifi/embedded/common/commands/cmm_ioctl.h"
 #include "ql_wifi/records/netdev.h"
 
 #include <span>
@@ -8,15 +14,29 @@
 // TRUE: done, FALSE: refused. The value is the handler's to cut up; empty behind a bare "=", null without one.
 using PRIV_CMD_PROC = int (*)(VSMP_ADAPTER *, char *value);
 
-struct PRIV_CMD_ENTRY { // a file brings an array of them; a row without keyword ends it
+enum : u8 { CMD_FOR_ANY = 0, CMD_FOR_BSS = 1, CMD_FOR_LINK = 2 }; // whose commands a handler takes
+
+struct PRIV_CMD_ENTRY {
     const char *keyword;
     PRIV_CMD_PROC handler;
+    u8 target; // CMD_FOR_*: those of other interfaces are refused
 };
+
+struct COMMAND_FILE { // what a file brings
+    std::span<const PRIV_CMD_ENTRY> set, show;
+    std::span<const IOCTL_CODE_ROW> codes; // of ioctls; they go before the dispatchers' own
+};
+using COMMAND_FILES = std::span<const COMMAND_FILE *const>;
+
+#define COMMANDS_OF(file) extern const COMMAND_FILE file##_cmds;
+#include "ql_wifi/embedded/common/commands/command_files.h"
+#undef COMMANDS_OF
 
 // 0, -T_EINVAL when a command was refused, -T_ENOMEM or -T_EFAULT with none run.
 int VSMPAPPrivIoctlSet(VSMP_ADAPTER *, IOCTL_REQ_DATA *);
 int VSMPAPPrivIoctlShow(VSMP_ADAPTER *, IOCTL_REQ_DATA *);
 
-using PRIV_CMD_LIST = std::span<const PRIV_CMD_ENTRY *const>; // arrays, in the order they are searched
-int run_set_commands(VSMP_ADAPTER *, PRIV_CMD_LIST, char *text);
-int run_show_commands(VSMP_ADAPTER *, PRIV_CMD_LIST, char *text);
+// The same without a request: for the interface of the last one, or that of a RequestFor.
+COMMAND_FILES all_commands();
+int run_set_commands(VSMP_ADAPTER *, COMMAND_FILES, char *text);
+int run_show_commands(VSMP_ADAPTER *, COMMAND_FILES, char *text);

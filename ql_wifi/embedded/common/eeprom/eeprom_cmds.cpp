@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/eeprom/eeprom_cmds.h"
 
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_bin.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_efuse.h"
@@ -121,12 +122,12 @@ static int show_e2pinfo_proc(VSMP_ADAPTER *pAd, char *)
     return TRUE;
 }
 
-const PRIV_CMD_ENTRY eeprom_set_cmds[] = {
+static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"bufferLoadFromBin", Set_LoadEepromBufferFromBin_Proc},
     {"bufferWriteBack", Set_EepromBufferWriteBack_Proc},
     {"bufferMode", Set_bufferMode_Proc},
     {"bufferLoadFromCalFree", Set_LoadCalFreeData_Proc},
     {"CheckCalFree", Set_CheckCalFree_Proc},
-    {},
 };
-const PRIV_CMD_ENTRY eeprom_show_cmds[] = {{"e2pinfo", show_e2pinfo_proc}, {}};
+static constexpr PRIV_CMD_ENTRY kShow[] = {{"e2pinfo", show_e2pinfo_proc}};
+const COMMAND_FILE eeprom_cmds{.set = kSet, .show = kShow};

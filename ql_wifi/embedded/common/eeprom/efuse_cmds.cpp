@@ -1,5 +1,4 @@
-#include "ql_wifi/embedded/common/eeprom/efuse_cmds.h"
-
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_cmds.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_efuse.h"
 #include "ql_wifi/mcu/cmd_eeprom.h"
@@ -116,12 +115,12 @@ static int show_efuseinfo_proc(VSMP_ADAPTER *pAd, char *)
     return TRUE;
 }
 
-const PRIV_CMD_ENTRY efuse_set_cmds[] = {
+static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"efuseDump", set_eFusedump_Proc},
     {"efuseFreeNumber", set_eFuseGetFreeBlockCount_Proc},
     {"efuseLoadFromBin", set_eFuseLoadFromBin_Proc},
     {"bufferLoadFromEfuse", Set_LoadEepromBufferFromEfuse_Proc},
     {"efuseBufferModeWriteBack", set_eFuseBufferModeWriteBack_Proc},
-    {},
 };
-const PRIV_CMD_ENTRY efuse_show_cmds[] = {{"efuseinfo", show_efuseinfo_proc}, {}};
+static constexpr PRIV_CMD_ENTRY kShow[] = {{"efuseinfo", show_efuseinfo_proc}};
+const COMMAND_FILE efuse_cmds{.set = kSet, .show = kShow};

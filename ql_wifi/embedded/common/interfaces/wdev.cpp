@@ -22,8 +22,6 @@
 #include <algorithm>
 #include <cstring>
 
-static constexpr u8 FIRST_5G_CHANNEL = 15;
-
 // --- the registry ----------------------------------------------------------------------------------------------
 static u32 find_slot(const VSMP_ADAPTER *pAd, const WDEV *held)
 {
@@ -225,7 +223,7 @@ static const BSS_KIND &bss_kind(u32 wdev_type)
 
 static TX_RATE_WORD group_rate(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    if (wdev->channel < FIRST_5G_CHANNEL)
+    if (!is_5g_channel(wdev->channel))
         return pAd->CommonCfg.McastTransmit2G;
     const TX_RATE_WORD rate = pAd->CommonCfg.McastTransmit5G;
     return rate.MODE == MODE_CCK ? TX_RATE_WORD{.MODE = MODE_OFDM} : rate; // CCK can't be sent there
@@ -252,7 +250,7 @@ int BssInfoArgumentLinker(VSMP_ADAPTER *pAd, WDEV *wdev)
     if (kind.mac_entry)
         MgmtTableSetMcastEntry(pAd, bss.BcMcWlanIdx);
 
-    const bool cck = (wdev->PhyMode & WMODE_B) && wdev->channel < FIRST_5G_CHANNEL;
+    const bool cck = (wdev->PhyMode & WMODE_B) && !is_5g_channel(wdev->channel);
     bss.BcTransmit = {.MODE = cck ? MODE_CCK : MODE_OFDM};
     bss.McTransmit = group_rate(pAd, wdev);
     bss.State = BSS_INFO_STATE_INACTIVE;
@@ -403,10 +401,40 @@ int VSMP_AP_IoctlPrepare(VSMP_ADAPTER *pAd, IOCTL_TARGET_QUERY *query)
     return 0;
 }
 
+APCLI_ENTRY *link_of_request(VSMP_ADAPTER *pAd)
+{
+    const OS_HANDLE &os = *pAd->OS_Handle;
+    const bool is_link = os.ioctl_if_type == IOCTL_IF_TYPE_APCLI && os.ioctl_if < MAX_APCLI_NUM;
+    return is_link ? &pAd->ApCfg.ApCliTab[os.ioctl_if] : nullptr;
+}
+
+MBSS_ENTRY *bss_of_request(VSMP_ADAPTER *pAd)
+{
+    const OS_HANDLE &os = *pAd->OS_Handle;
+    const bool is_bss = os.ioctl_if_type != IOCTL_IF_TYPE_APCLI && os.ioctl_if < MAX_MBSSID_NUM;
+    return is_bss ? &pAd->ApCfg.MBSSID[os.ioctl_if] : nullptr;
+}
+
+WDEV *wdev_of_request(VSMP_ADAPTER *pAd)
+{
+    if (APCLI_ENTRY *link = link_of_request(pAd))
+        return &link->wdev;
+    MBSS_ENTRY *bss = bss_of_request(pAd);
+    return bss ? &bss->wdev : nullptr;
+}
+
+WSC_CTRL *wsc_of_request(VSMP_ADAPTER *pAd)
+{
+    if (APCLI_ENTRY *link = link_of_request(pAd))
+        return &link->WscControl;
+    MBSS_ENTRY *bss = bss_of_request(pAd);
+    return bss ? &bss->WscControl : nullptr;
+}
+
 // --- bandwidth and attributes ----------------------------------------------------------------------------------
 u8 decide_phy_bw_by_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
-    const u8 rf = channel < FIRST_5G_CHANNEL ? RF_CAP_2G : RF_CAP_5G;
+    const u8 rf = is_5g_channel(channel) ? RF_CAP_5G : RF_CAP_2G;
     u8 widest = BW_20;
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || wlan_operate_get_state(wdev) != WLAN_OPER_STATE_OPEN || !(wmode_2_rfic(wdev->PhyMode) & rf))

@@ -4,6 +4,10 @@
 #include "ql_wifi/records/netdev.h"
 #include "ql_wifi/records/wdev.h"
 
+struct MBSS_ENTRY;
+struct APCLI_ENTRY;
+struct WSC_CTRL;
+
 int wdev_init(VSMP_ADAPTER *, WDEV *, u32 wdev_type, NetDevice *, s32 func_idx, void *func_dev, VSMP_ADAPTER *owner);
 int wdev_deinit(VSMP_ADAPTER *, WDEV *);
 int wdev_attr_update(VSMP_ADAPTER *, WDEV *); // its own address into chip and device, then its radio
@@ -29,6 +33,12 @@ NetDevice *get_netdev_from_bssid(VSMP_ADAPTER *, u32 wdev_idx);
 
 // Which interface is a request for? Leaves the answer in the OS record. 0 or -T_...
 int VSMP_AP_IoctlPrepare(VSMP_ADAPTER *, IOCTL_TARGET_QUERY *);
+
+// Whose is the request that is being served? Its BSS or its client link; the other one is null.
+MBSS_ENTRY *bss_of_request(VSMP_ADAPTER *);
+APCLI_ENTRY *link_of_request(VSMP_ADAPTER *);
+WDEV *wdev_of_request(VSMP_ADAPTER *);    // of either
+WSC_CTRL *wsc_of_request(VSMP_ADAPTER *); // and its protected setup
 
 u8 decide_phy_bw_by_channel(VSMP_ADAPTER *, u8 channel); // BW_*
 void update_att_from_wdev(WDEV *dest, WDEV *source);

@@ -32,7 +32,7 @@ static void set_cap_flags(MAC_TABLE_ENTRY *entry, std::span<const CAP_ROW> rows)
 // On 2.4 GHz a station may not be able to use the other half of the BSS's 40 MHz.
 static bool ht_support_bw_by_channel_boundary(const WDEV *wdev, std::span<const u8> supported)
 {
-    if (wdev->channel > LAST_2G_CHANNEL || supported.size() < 2 || wlan_operate_get_ht_bw(wdev) != HT_BW_40M)
+    if (is_5g_channel(wdev->channel) || supported.size() < 2 || wlan_operate_get_ht_bw(wdev) != HT_BW_40M)
         return true;
     s32 first = 1, last = LAST_2G_CHANNEL;
     for (u32 i = 0; i + 1 < supported.size(); i += 2) {

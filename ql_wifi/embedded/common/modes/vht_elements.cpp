@@ -137,7 +137,7 @@ static OPERATING_MODE own_mode(const WDEV *wdev)
 // --- the elements of a frame ----------------------------------------------------------------------------------------
 static bool speaks_vht(const FrameContext &frame, bool on_2g)
 {
-    return on_2g || (frame.wdev->PhyMode & WMODE_AC && frame.channel > LAST_2G_CHANNEL);
+    return on_2g || (frame.wdev->PhyMode & WMODE_AC && is_5g_channel(frame.channel));
 }
 
 static bool vht_on_2g(const FrameContext &frame)

@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/rings/cut_through.h"
 
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/transmit/fast_path.h"
 #include "ql_wifi/os/linux/dma.h"
 #include "ql_wifi/os/linux/lock.h"
@@ -241,6 +242,17 @@ int cut_through_tx_flow_block(CT_CTRL_BLOCK *pCtCtrl, NetDevice *dev, u8 bits, u
     return result;
 }
 
+void cut_through_forget_device(CT_CTRL_BLOCK *pCtCtrl, const NetDevice *dev)
+{
+    BhOff guard;
+    for (ListLink &list : pCtCtrl->tx_block_list)
+        for (TX_BLOCK_DEV &stopped : ListEach<&TX_BLOCK_DEV::list>(&list))
+            if (stopped.dev == dev) {
+                list_del(&stopped.list);
+                os_free_mem(&stopped);
+            }
+}
+
 void cut_through_tx_resume(CT_CTRL_BLOCK *pCtCtrl)
 {
     const CT_TOKEN_LIST *list = list_of(pCtCtrl->TxTokenQue);
@@ -465,7 +477,7 @@ int Set_CtLowWaterMark_Proc(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-const PRIV_CMD_ENTRY cut_through_set_cmds[] = {
+static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"CtLowWaterMark", Set_CtLowWaterMark_Proc},
-    {nullptr, nullptr},
 };
+const COMMAND_FILE cut_through_cmds{.set = kSet};

@@ -2,8 +2,8 @@
 // tokens or ring slots run short.
 #pragma once
 
-#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/records/cut_through.h"
+#include "ql_wifi/records/netdev.h"
 
 // Makes the control block with its tokens, the fast path's queues and its tasklet. TRUE, or FALSE with nothing made.
 int cut_through_init(CT_CTRL_BLOCK **, VSMP_ADAPTER *);
@@ -29,11 +29,11 @@ NDIS_PACKET *cut_through_rx_deq(CT_CTRL_BLOCK *, u32 token, u8 *type);
 int cut_through_tx_state(const CT_CTRL_BLOCK *, u8 bits, u8 ring); // TRUE: all are set; CT_BOTH_RINGS: on either one
 int cut_through_tx_flow_block(CT_CTRL_BLOCK *, NetDevice *, u8 bits, u8 block, u8 ring); // -1: a block was not recorded
 void cut_through_tx_resume(CT_CTRL_BLOCK *);                                             // after tokens came back
+void cut_through_forget_device(CT_CTRL_BLOCK *, const NetDevice *); // which goes: nobody must wake it
 
 void dump_ct_token_list(CT_CTRL_BLOCK *, u32 type); // 1: TX, 2: RX
 
 int Set_CtLowWaterMark_Proc(VSMP_ADAPTER *, char *value);
-extern const PRIV_CMD_ENTRY cut_through_set_cmds[];
 
 inline bool tx_tokens_ready(const CT_CTRL_BLOCK *pCtCtrl)
 {

@@ -13,7 +13,6 @@
 namespace {
 
 constexpr u32 FRAME_LEN_MAX = 16383;
-constexpr u32 PDMA_RESET_DROPS = 11;
 constexpr u32 KICK_EVERY = 32; // slots: in a long burst the chip gets them back in portions
 
 struct Buffer {  // mapped for the card

@@ -24,6 +24,7 @@
 #include "ql_wifi/hw_ctrl/access/chip_glue.h"
 #include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
 #include "ql_wifi/hw_ctrl/access/dma_watch.h"
+#include "ql_wifi/hw_ctrl/access/radio_power.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl.h"
@@ -33,6 +34,7 @@
 #include "ql_wifi/mac/ql_dmac.h"
 #include "ql_wifi/mac/tx_status.h"
 #include "ql_wifi/mcu/fw_download.h"
+#include "ql_wifi/mcu/fw_open.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -49,7 +51,9 @@ int run_steps(VSMP_ADAPTER *pAd, std::span<const OPEN_STEP> steps)
 {
     for (const OPEN_STEP &step : steps) {
         pAd->OpenDone |= step.mark;
-        const int status = step.run(pAd);
+        int status = step.run(pAd);
+        if (status == STATUS_OK && pAd->FwOpen.Deaf) // most steps only ask, and go on without an answer
+            status = STATUS_FAIL;
         if (status) {
             if (step.failed)
                 LOG(LOG_OS, LOG_ERROR, step.failed, status);
@@ -104,6 +108,7 @@ static int forget_last_open(VSMP_ADAPTER *pAd)
 {
     mask_interrupts(pAd);
     flags_clear(&pAd->Flags, ~0u);
+    pAd->TunedBands = 0;
     WifiSysInfoReset(pAd, &pAd->WifiSysInfo);
     WifiSysInfoDump(pAd);
     return STATUS_OK;
@@ -233,7 +238,6 @@ static int last_registers(VSMP_ADAPTER *pAd)
 // The access point's start only asks for it.
 static int main_bss_is_up(VSMP_ADAPTER *pAd) { return WifiSysConfirm(pAd, &pAd->ApCfg.MBSSID[0].wdev); }
 
-// Most steps only ask, and go on without an answer.
 static int still_there(VSMP_ADAPTER *pAd)
 {
     return flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST) ? STATUS_FAIL : STATUS_OK;
@@ -331,6 +335,7 @@ static void forget_stations(VSMP_ADAPTER *pAd)
 static constexpr CLOSE_STEP kShutDown[] = {
     {0, announce_end},
     {0, stop_coexistence_fallback},
+    {OPEN_RINGS, QLTakeChipBack},
     {OPEN_ACCESS_POINT, undo_step<MATEngineExit>},
     {OPEN_ACCESS_POINT, undo_step<APShutdown>},
     {OPEN_TEST_MODE, undo_step<ATEExit>},
@@ -415,6 +420,7 @@ int ql_wifi_open(NetDevice *main_dev)
     if (!pAd)
         return -1;
 
+    const FwOpenWatch watch(pAd);
     ask_core(pAd, CMD_VSPRIV_IOCTL_FLAG2_CLEAR);
     if (run_steps(pAd, kLine) != STATUS_OK || !ql_wifi_init(pAd))
         return -1;
@@ -436,6 +442,7 @@ void VSMPInfClose(VSMP_ADAPTER *pAd)
 {
     WDEV *wdev = &pAd->ApCfg.MBSSID[0].wdev;
     wdev->allow_beacon = FALSE;
+    QLTakeChipBack(pAd);
     WifiSysApLinkDown(pAd, wdev);
     WifiSysClose(pAd, wdev);
 }

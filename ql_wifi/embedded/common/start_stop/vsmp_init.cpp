@@ -119,6 +119,7 @@ int VsmpRaDevCtrlInit(VSMP_ADAPTER *pAd, u32 inf_type)
     LOG(LOG_OS, LOG_TRACE, "AP Driver version-%s", AP_DRIVER_VERSION);
     LOG(LOG_OS, LOG_TRACE, "pAd->infType=%d", pAd->infType);
     semaphore_init(pAd->AutoRateLock, 1);
+    semaphore_init(pAd->SwitchLock, 1);
 
     os_zero_mem(&pAd->chipOps, sizeof pAd->chipOps);
     os_zero_mem(&pAd->chipCap, sizeof pAd->chipCap);

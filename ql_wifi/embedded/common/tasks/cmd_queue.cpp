@@ -10,6 +10,7 @@
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
+#include "ql_wifi/embedded/common/tasks/task_queue.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -122,41 +123,34 @@ static int count_down_ended(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
     return 0;
 }
 
+// The access point's stop runs what is queued: nothing brings up again what it takes down.
+template <int (*Handler)(VSMP_ADAPTER *, CMDQ_ELEM *)>
+static int while_up(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+{
+    return flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED) ? Handler(pAd, cmd) : 0;
+}
+
 // Rows live beside their handlers: a file brings its own array, which ends with a row of CMDTHREAD_END.
 static constexpr CMD_HDLR_ROW kCommands[] = {
-    {CMDTHREAD_CHAN_RESCAN, rescan_channels},        {CMDTHREAD_COUNTER_MEASURE, counter_measure},
-    {CMDTHREAD_AP_SOFT_RESTART, restart_ap},         {CMDTHREAD_APCLI_PBC_TIMEOUT, pbc_timeout},
-    {CMDTHREAD_APCLI_IF_DOWN, link_if_down},         {CMDTHREAD_WSC_APCLI_LINK_DOWN, wsc_link_down},
-    {CMDTHREAD_DOT11H_COUNT_DOWN, count_down_ended}, {CMDTHREAD_END},
+    {CMDTHREAD_CHAN_RESCAN, while_up<rescan_channels>},
+    {CMDTHREAD_COUNTER_MEASURE, counter_measure},
+    {CMDTHREAD_AP_SOFT_RESTART, while_up<restart_ap>},
+    {CMDTHREAD_APCLI_PBC_TIMEOUT, while_up<pbc_timeout>},
+    {CMDTHREAD_APCLI_IF_DOWN, link_if_down},
+    {CMDTHREAD_WSC_APCLI_LINK_DOWN, wsc_link_down},
+    {CMDTHREAD_DOT11H_COUNT_DOWN, while_up<count_down_ended>},
+    {CMDTHREAD_END},
 };
 static constexpr const CMD_HDLR_ROW *kTables[] = {kCommands, event_payload_commands, ql5290_commands, hw_ctrl_commands};
 
 // --- the queue --------------------------------------------------------------------------------------------
 
-void VSInitializeCmdQ(CMD_QUEUE *queue)
-{
-    queue->head = queue->tail = nullptr;
-    queue->size = 0;
-    queue->state = CMDQ_INITIALIZED;
-}
+void VSInitializeCmdQ(CMD_QUEUE *queue) { open_queue(*queue); }
 
 u32 VSThreadDequeueCmd(CMD_QUEUE *queue, CMDQ_ELEM **cmd)
 {
-    *cmd = queue->head;
-    if (!*cmd)
-        return queue->size;
-    queue->head = (*cmd)->next;
-    if (!queue->head)
-        queue->tail = nullptr;
-    return --queue->size;
-}
-
-static CMDQ_ELEM *take(CMD_QUEUE *queue)
-{
-    CMDQ_ELEM *cmd;
-    IrqLock guard{queue->lock};
-    VSThreadDequeueCmd(queue, &cmd);
-    return cmd;
+    *cmd = take_locked(*queue);
+    return queue->size;
 }
 
 static void free_cmd(CMDQ_ELEM *cmd)
@@ -166,16 +160,10 @@ static void free_cmd(CMDQ_ELEM *cmd)
     os_free_mem(cmd);
 }
 
-static void drop_all(CMD_QUEUE *queue)
+static void drop_all(CMD_QUEUE &queue)
 {
     while (CMDQ_ELEM *cmd = take(queue))
         free_cmd(cmd);
-}
-
-static void set_state(CMD_QUEUE *queue, u32 state)
-{
-    IrqLock guard{queue->lock};
-    queue->state = state;
 }
 
 static CMDQ_ELEM *make_cmd(VSMP_ADAPTER *pAd, u32 command, const void *data, u32 data_len)
@@ -195,17 +183,6 @@ static CMDQ_ELEM *make_cmd(VSMP_ADAPTER *pAd, u32 command, const void *data, u32
     return cmd;
 }
 
-static bool append(CMD_QUEUE *queue, CMDQ_ELEM *cmd)
-{
-    IrqLock guard{queue->lock};
-    if (!(queue->state & (CMDQ_INITIALIZED | CMDQ_RUNNING)))
-        return false;
-    (queue->tail ? queue->tail->next : queue->head) = cmd;
-    queue->tail = cmd;
-    queue->size++;
-    return true;
-}
-
 int VSEnqueueInternalCmd(VSMP_ADAPTER *pAd, u32 command, const void *data, u32 data_len)
 {
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST)) {
@@ -215,7 +192,7 @@ int VSEnqueueInternalCmd(VSMP_ADAPTER *pAd, u32 command, const void *data, u32 d
     CMDQ_ELEM *cmd = make_cmd(pAd, command, data, data_len);
     if (!cmd)
         return STATUS_NO_RESOURCE;
-    if (append(&pAd->CmdQ, cmd))
+    if (append(pAd->CmdQ, cmd))
         VsmpOsCmdUp(&pAd->CmdQ.task);
     else
         free_cmd(cmd);
@@ -240,7 +217,7 @@ static void run(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 
 void CMDHandler(VSMP_ADAPTER *pAd)
 {
-    while (CMDQ_ELEM *cmd = take(&pAd->CmdQ)) {
+    while (CMDQ_ELEM *cmd = take(pAd->CmdQ)) {
         if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE))
             run(pAd, cmd);
         free_cmd(cmd);
@@ -249,38 +226,21 @@ void CMDHandler(VSMP_ADAPTER *pAd)
 
 // --- its thread -------------------------------------------------------------------------------------------
 
-static int VSPCICmdThread(void *argument)
+static int VSPCICmdThread(void *task)
 {
-    VSMP_OS_TASK *task = static_cast<VSMP_OS_TASK *>(argument);
-    VSMP_ADAPTER *pAd = task->owner;
-    CMD_QUEUE *queue = &pAd->CmdQ;
-
-    VsmpOSTaskCustomize(task);
-    set_state(queue, CMDQ_RUNNING);
-    while (queue->state == CMDQ_RUNNING) {
-        s32 status;
-        if (!VsmpOSTaskWait(pAd, task, &status)) {
-            flags_set(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
-            break;
-        }
-        if (queue->state == CMDQ_EXITING)
-            break;
-        CMDHandler(pAd);
-    }
-
-    set_state(queue, CMDQ_EXITING);
+    CMD_QUEUE &queue = static_cast<VSMP_OS_TASK *>(task)->owner->CmdQ;
+    mark_running(queue);
+    serve_until_stopped(task, CMDHandler);
+    close_queue(queue, CMDQ_EXITING);
     drop_all(queue);
     LOG(LOG_HIF, LOG_TRACE, "<---VSPCICmdThread\n");
-    VsmpOSTaskNotifyToExit(task);
     return 0;
 }
 
 int VsmpMgmtTaskInit(VSMP_ADAPTER *pAd)
 {
-    CMD_QUEUE *queue = &pAd->CmdQ;
-    VSInitializeCmdQ(queue);
-    VsmpOSTaskInit(&queue->task, "VsmpCmdQTask", pAd);
-    if (VsmpOSTaskAttach(&queue->task, VSPCICmdThread, &queue->task) != STATUS_OK) {
+    open_queue(pAd->CmdQ);
+    if (start_task(pAd, &pAd->CmdQ.task, "VsmpCmdQTask", VSPCICmdThread) != STATUS_OK) {
         LOG(LOG_HIF, LOG_ERROR, "Unable to start VSPCICmdThread!\n");
         return STATUS_FAIL;
     }
@@ -290,13 +250,10 @@ int VsmpMgmtTaskInit(VSMP_ADAPTER *pAd)
 
 void VsmpMgmtTaskExit(VSMP_ADAPTER *pAd)
 {
-    CMD_QUEUE *queue = &pAd->CmdQ;
-    if (queue->task.kthread_task) {
-        set_state(queue, CMDQ_EXITING);
-        if (VsmpOSTaskKill(&queue->task) != STATUS_OK)
-            LOG(LOG_HIF, LOG_ERROR, "Kill command task fail!\n");
-    }
-    set_state(queue, CMDQ_STOPPED);
-    drop_all(queue); // a queue without a thread took commands too
+    close_queue(pAd->CmdQ, CMDQ_EXITING);
+    if (stop_task(&pAd->CmdQ.task) != STATUS_OK)
+        LOG(LOG_HIF, LOG_ERROR, "Kill command task fail!\n");
+    close_queue(pAd->CmdQ, CMDQ_STOPPED);
+    drop_all(pAd->CmdQ); // a queue without a thread took commands too
     WscThreadExit(pAd);
 }

@@ -7,6 +7,7 @@
 #include "ql_wifi/embedded/common/frames/action.h"
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
+#include "ql_wifi/embedded/common/tasks/task_queue.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/security/wpa/wpa.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
@@ -140,24 +141,10 @@ void MlmeHandler(VSMP_ADAPTER *pAd)
     mlme.bRunning = FALSE;
 }
 
-static int MlmeThread(void *argument)
+static int MlmeThread(void *task)
 {
-    VSMP_OS_TASK *task = static_cast<VSMP_OS_TASK *>(argument);
-    VSMP_ADAPTER *pAd = task->owner;
-    if (!pAd)
-        return 0;
-
-    VsmpOSTaskCustomize(task);
-    while (!task->killed) {
-        s32 status;
-        if (!VsmpOSTaskWait(pAd, task, &status)) {
-            flags_set(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
-            break;
-        }
-        MlmeHandler(pAd);
-    }
+    serve_until_stopped(task, MlmeHandler);
     LOG(LOG_MGMT, LOG_TRACE, "<---%s\n", __func__);
-    VsmpOSTaskNotifyToExit(task);
     return 0;
 }
 
@@ -198,9 +185,7 @@ int MlmeInit(VSMP_ADAPTER *pAd)
     init_machines(pAd);
     init_timers(pAd);
 
-    VSMP_OS_TASK *task = &pAd->mlmeTask;
-    VsmpOSTaskInit(task, "VsmpMlmeTask", pAd);
-    const int status = VsmpOSTaskAttach(task, MlmeThread, task);
+    const int status = start_task(pAd, &pAd->mlmeTask, "VsmpMlmeTask", MlmeThread);
     if (status != STATUS_OK)
         LOG(LOG_MGMT, LOG_ERROR, "%s: unable to start MlmeThread\n", VsmpOsGetNetDevName(pAd->net_dev));
 

@@ -84,7 +84,7 @@ bool slot_free(VSMP_ADAPTER *pAd, const WDEV *wdev)
 
 bool radar_forbids(const VSMP_ADAPTER *pAd, const WDEV *wdev, const FrameHeader &header)
 {
-    const bool forbids = wdev->channel > 14 && pAd->CommonCfg.IEEE80211H && pAd->Dot11_H.RDMode != RD_NORMAL_MODE &&
+    const bool forbids = is_5g_channel(wdev->channel) && pAd->CommonCfg.IEEE80211H && pAd->Dot11_H.RDMode != RD_NORMAL_MODE &&
                          (header.fc0 & 0xF0) != FC_PROBE_REQ;
     if (forbids)
         LOG(LOG_HIF, LOG_TRACE, "MlmeHardTransmit --> radar detect not in normal mode !!!");

@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/common/channels/regulatory.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "tests/fixtures/radio.h"
@@ -174,9 +175,8 @@ TEST_F(ChannelTest, AnOperatingClassNamesChannelAndWidth)
     }
 
     const auto show = [this](const char *text) {
-        const PRIV_CMD_ENTRY *const tables[] = {regulatory_show_cmds};
         std::string line = std::string("channelset=") + text;
-        return run_show_commands(pAd, tables, line.data());
+        return run_show_commands(pAd, all_commands(), line.data());
     };
     EXPECT_NE(0, show("0:0"));
     EXPECT_EQ(0, show("0:0:1"));

@@ -11,15 +11,16 @@ static int handler(VSMP_ADAPTER *, char *value)
     calls.push_back(Name + std::string(value ? value : "(null)"));
     return Answer;
 }
-static const PRIV_CMD_ENTRY first[] = {{"One", handler<'1'>}, {"Refuses", handler<'r', 0>}, {}};
-static const PRIV_CMD_ENTRY second[] = {{"Two", handler<'2'>}, {"One", handler<'x'>}, {"WscStop", handler<'w'>}, {}};
-static const PRIV_CMD_ENTRY *const both[] = {first, second};
+static const PRIV_CMD_ENTRY first[] = {{"One", handler<'1'>}, {"Refuses", handler<'r', 0>}};
+static const PRIV_CMD_ENTRY second[] = {{"Two", handler<'2'>}, {"One", handler<'x'>}, {"WscStop", handler<'w'>}};
+static const COMMAND_FILE files[] = {{.set = first, .show = first}, {.set = second, .show = second}};
+static const COMMAND_FILE *const both[] = {&files[0], &files[1]};
 
 TEST(PrivateCommands, ATextIsCutIntoCommandsThatRunInOrder)
 {
-    const PRIV_CMD_LIST tables = both;
+    const COMMAND_FILES list = both;
     const struct {
-        int (*run)(VSMP_ADAPTER *, PRIV_CMD_LIST, char *);
+        int (*run)(VSMP_ADAPTER *, COMMAND_FILES, char *);
         const char *text;
         int result;
         Calls calls;
@@ -37,7 +38,7 @@ TEST(PrivateCommands, ATextIsCutIntoCommandsThatRunInOrder)
     for (auto &c : cases) {
         calls.clear();
         std::string text = c.text;
-        EXPECT_EQ(c.result, c.run(nullptr, tables, text.data())) << c.text;
+        EXPECT_EQ(c.result, c.run(nullptr, list, text.data())) << c.text;
         EXPECT_EQ(c.calls, calls) << c.text;
     }
 }

@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/embedded/common/rings/rx_ring.h"
 #include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/packet.h"
 
 #include <gtest/gtest.h>
@@ -70,6 +71,23 @@ TEST_F(CutThrough, ADeviceRunsAgainWhenTheLastReasonIsGone)
     board.kernel.faults.allocation = 1;
     EXPECT_EQ(-1, cut_through_tx_flow_block(ctrl, board.dev, CT_BLOCK_RING_FULL, TRUE, 1));
     EXPECT_FALSE(stopped()) << "nobody would wake it";
+}
+
+TEST_F(CutThrough, ADeviceThatGoesIsNotWokenAfterwards)
+{
+    NetDevice *second = VsmpOSNetDevCreate(0, nullptr, IOCTL_IF_TYPE_MBSS, 0, sizeof(NET_DEV_PRIV), "vn");
+    VsmpOsSetNetDevPriv(second, pAd);
+    const NET_DEV_HOOK hook = {.priv_flags = IOCTL_IF_TYPE_MBSS};
+    ASSERT_EQ(0, VsmpOSNetDevAttach(OPMODE_AP, second, &hook));
+    for (NetDevice *dev : {second, board.dev})
+        EXPECT_EQ(0, cut_through_tx_flow_block(ctrl, dev, CT_BLOCK_RING_FULL, TRUE, 0));
+
+    VsmpOSNetDevProtect(1);
+    VsmpOSNetDevDetach(second);
+    VsmpOSNetDevProtect(0);
+    VsmpOSNetDevFree(second);
+    cut_through_tx_flow_block(ctrl, nullptr, CT_BLOCK_RING_FULL, FALSE, 0);
+    EXPECT_FALSE(kern::queue_stopped(board.dev));
 }
 
 TEST_F(CutThrough, AMarkThatCouldNeverBeReachedIsClamped)

@@ -1,0 +1,80 @@
+#include "platform/air/frame.h"
+
+#include <cstdio>
+
+namespace air {
+
+namespace {
+
+constexpr u8 SNAP[6] = {0xAA, 0xAA, 3, 0, 0, 0};
+
+// The element's start, or the end.
+std::size_t find(std::span<const u8> elements, u8 id)
+{
+    for (std::size_t at = 0; at + 2 <= elements.size(); at += 2u + elements[at + 1])
+        if (elements[at] == id && at + 2 + elements[at + 1] <= elements.size())
+            return at;
+    return elements.size();
+}
+
+} // namespace
+
+void addElement(Bytes &to, u8 id, std::span<const u8> body)
+{
+    add(to, std::array{id, u8(body.size())});
+    add(to, body);
+}
+
+std::span<const u8> element(std::span<const u8> elements, u8 id)
+{
+    const std::size_t at = find(elements, id);
+    return at == elements.size() ? std::span<const u8>{} : elements.subspan(at + 2, elements[at + 1]);
+}
+
+bool hasElement(std::span<const u8> elements, u8 id) { return find(elements, id) != elements.size(); }
+
+Bytes ethernet(const Address &to, const Address &from, u16 type, std::span<const u8> payload)
+{
+    Bytes frame;
+    add(frame, to);
+    add(frame, from);
+    addNet16(frame, type);
+    add(frame, payload);
+    return frame;
+}
+
+Bytes ethernet(const Address &to, const Address &from, const std::string &text)
+{
+    return ethernet(to, from, PLAIN_TEXT, {reinterpret_cast<const u8 *>(text.data()), text.size()});
+}
+
+std::string text(std::span<const u8> ethernet)
+{
+    const auto payload = ethernet.subspan(std::min<std::size_t>(ethernet.size(), 14));
+    return {payload.begin(), payload.end()};
+}
+
+Bytes bodyOf(std::span<const u8> ethernet)
+{
+    Bytes body;
+    const bool has_type = getNet16(ethernet, 12) >= 0x600;
+    if (has_type)
+        add(body, SNAP);
+    add(body, ethernet.subspan(std::min<std::size_t>(ethernet.size(), has_type ? 12 : 14)));
+    return body;
+}
+
+Bytes ethernetOf(const Address &to, const Address &from, std::span<const u8> body)
+{
+    const bool snap = body.size() >= 8 && std::equal(SNAP, SNAP + 6, body.begin());
+    return snap ? ethernet(to, from, getNet16(body, 6), body.subspan(8)) : ethernet(to, from, u16(body.size()), body);
+}
+
+std::string name(const Address &a)
+{
+    char text[18];
+    std::snprintf(text, sizeof text, "%02x:%02x:%02x:%02x:%02x:%02x", a[0], a[1], a[2], a[3], a[4], a[5]);
+    return text;
+}
+
+} // namespace air

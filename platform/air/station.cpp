@@ -1,0 +1,583 @@
+#include "platform/air/station.h"
+
+#include "platform/air/wep.h"
+#include "platform/kernel/world.h"
+
+namespace air {
+
+namespace {
+
+constexpr u32 OTHERS = 16; // the row of sequence numbers that no TID has
+constexpr u32 VISIT_MS = 20;
+constexpr u8 LAST_OF_PERIOD = 0x10, TOGETHER = 0x80; // of the QoS field
+constexpr u16 SILENCE = 0xFFFF;
+enum Element : u8 { SSID = 0, RATES = 1, TIM = 5, CHALLENGE = 16, HT = 45, MORE_RATES = 50, VHT = 191, VENDOR = 221 };
+enum Category : u8 { BLOCK_ACK = 3 };
+
+constexpr bool on5GHz(u8 channel) { return channel > 14; }
+
+std::span<const u8> elementsOf(const Frame &frame)
+{
+    const auto body = frame.body();
+    return body.subspan(std::min<std::size_t>(body.size(), 12));
+}
+
+} // namespace
+
+Station::Station(Medium &its_medium, std::string name, const Address &address)
+    : medium(its_medium), called(std::move(name)), own(address)
+{
+    medium.join(*this);
+}
+
+Station::~Station() { medium.leave(*this); }
+
+// --- joining -----------------------------------------------------------------------------------------------------
+bool Station::join(const std::string &wanted, u64 patience_ms)
+{
+    seek(wanted);
+    kern::kernel().runUntil([this] { return joined() || now == State::Away; }, 1000 * patience_ms);
+    return joined();
+}
+
+void Station::seek(const std::string &wanted)
+{
+    ssid = wanted;
+    old_ap = {};
+    status = farewell = 0;
+    gone();
+    to_visit = habits.channels;
+    if (to_visit.empty())
+        for (u8 channel = 1; channel < 200; channel++)
+            if (medium.inUse(channel))
+                to_visit.push_back(channel);
+    enter(State::Seeking);
+}
+
+void Station::rejoin(const Address &to, u8 channel)
+{
+    old_ap = ap;
+    ap = to;
+    tuned = channel;
+    enter(State::Authenticating);
+}
+
+void Station::enter(State next)
+{
+    now = next;
+    tries = 0;
+    challenge.clear();
+    if (next == State::Seeking)
+        visitNext();
+    else if (next != State::Away && next != State::Associated)
+        attempt();
+    else
+        step++;
+}
+
+void Station::visitNext()
+{
+    if (to_visit.empty())
+        return giveUp(SILENCE);
+    tuned = to_visit.front();
+    to_visit.erase(to_visit.begin());
+
+    Frame probe = header(PROBE_REQUEST, EVERYONE, EVERYONE, OTHERS);
+    addElement(probe.bytes, SSID, {reinterpret_cast<const u8 *>(ssid.data()), ssid.size()});
+    add(probe.bytes, ownElements(false));
+    transmit(std::move(probe));
+    medium.later(this, 1000 * VISIT_MS, [this, mine = ++step] {
+        if (mine == step)
+            visitNext();
+    });
+}
+
+// An access point that was heard: in a probe's answer or a beacon.
+void Station::found(const Frame &frame)
+{
+    const auto name = element(elementsOf(frame), SSID);
+    if (now != State::Seeking || !std::equal(name.begin(), name.end(), ssid.begin(), ssid.end()))
+        return;
+    ap = frame.address(2);
+    enter(State::Authenticating);
+}
+
+void Station::attempt()
+{
+    if (tries++ == habits.attempts)
+        return giveUp(SILENCE);
+
+    if (now == State::Authenticating) {
+        const bool shared = habits.authentication.value_or(habits.wep_shared) == 1;
+        if (!challenge.empty()) {
+            Frame answer = header(AUTHENTICATION, ap, ap, OTHERS);
+            answer.bytes[1] |= PROTECTED;
+            add(answer.bytes, sharedKeyAnswer(challenge));
+            transmit(std::move(answer));
+        } else {
+            Bytes body;
+            add16(body, habits.authentication.value_or(shared));
+            add16(body, 1);
+            add16(body, 0);
+            manage(AUTHENTICATION, std::move(body));
+        }
+    } else {
+        Bytes body;
+        add16(body, habits.capabilities | (supplicant || !habits.wep_key.empty() ? 0x10 : 0));
+        add16(body, habits.listen_interval);
+        const bool again = old_ap != Address{};
+        if (again)
+            add(body, old_ap);
+        addElement(body, SSID, {reinterpret_cast<const u8 *>(ssid.data()), ssid.size()});
+        add(body, ownElements(true));
+        manage(again ? REASSOCIATION_REQUEST : ASSOCIATION_REQUEST, std::move(body));
+    }
+    medium.later(this, 1000 * habits.answer_ms, [this, mine = ++step] {
+        if (mine == step)
+            attempt();
+    });
+}
+
+Bytes Station::ownElements(bool association) const
+{
+    const bool high = on5GHz(tuned);
+    Bytes all;
+    addElement(all, RATES, high ? habits.rates_5g : habits.rates);
+    if (!high && !habits.more_rates.empty())
+        addElement(all, MORE_RATES, habits.more_rates);
+    if (association && supplicant)
+        add(all, supplicant->elements());
+    if (!habits.ht.empty())
+        addElement(all, HT, habits.ht);
+    if (high && !habits.vht.empty())
+        addElement(all, VHT, habits.vht);
+    if (association && habits.wmm)
+        addElement(all, VENDOR, std::array<u8, 7>{0x00, 0x50, 0xF2, 2, 0, 1, habits.uapsd});
+    if (association)
+        add(all, habits.more_elements);
+    return all;
+}
+
+Bytes Station::sharedKeyAnswer(std::span<const u8> text)
+{
+    Bytes body;
+    add16(body, 1);
+    add16(body, 3);
+    add16(body, 0);
+    addElement(body, CHALLENGE, text);
+    const u64 iv = ++packet_number;
+    return wepSeal(body, habits.wep_key, habits.wep_key_id, {u8(iv), u8(iv >> 8), u8(iv >> 16)});
+}
+
+void Station::authenticated(const Frame &frame)
+{
+    const auto body = frame.body();
+    if (now != State::Authenticating || body.size() < 6)
+        return;
+    const u16 sequence = get16(body, 2), result = get16(body, 4);
+    if (result)
+        return giveUp(result);
+    const auto text = element(body.subspan(6), CHALLENGE);
+    if (sequence == 2 && !text.empty()) {
+        challenge.assign(text.begin(), text.end());
+        tries = 0;
+        return attempt();
+    }
+    if (sequence == (challenge.empty() ? 2 : 4))
+        enter(State::Associating);
+}
+
+void Station::associated(const Frame &frame)
+{
+    const auto body = frame.body();
+    if (now != State::Associating || body.size() < 6)
+        return;
+    if (const u16 result = get16(body, 2))
+        return giveUp(result);
+    aid = get16(body, 4) & 0x3FFF;
+    enter(State::Associated);
+    if (habits.wep_key.size())
+        pairwise = group[habits.wep_key_id] = {.cipher = habits.wep_key.size() > 5 ? Cipher::Wep104 : Cipher::Wep40,
+                                               .id = habits.wep_key_id,
+                                               .bytes = habits.wep_key};
+    if (supplicant)
+        supplicant->associated(*this);
+}
+
+void Station::giveUp(u16 why)
+{
+    status = why;
+    enter(State::Away);
+}
+
+// Nothing of the association is left.
+void Station::gone()
+{
+    enter(State::Away);
+    aid = 0;
+    asleep = expects = false;
+    pairwise = {};
+    group = {};
+    granted.clear();
+    accepted.clear();
+    newest.clear();
+    parts = {};
+}
+
+void Station::leave(u16 reason)
+{
+    manage(DISASSOCIATION, {u8(reason), u8(reason >> 8)});
+    gone();
+}
+
+void Station::quit(u16 reason)
+{
+    manage(DEAUTHENTICATION, {u8(reason), u8(reason >> 8)});
+    gone();
+}
+
+void Station::vanish()
+{
+    gone();
+    tuned = 0;
+}
+
+void Station::follow(u8 channel) { tuned = channel; }
+
+Link Station::linkTo(const Address &sender) const
+{
+    if (now != State::Associated || sender != ap)
+        return {};
+    return {.joined = true,
+            .awake = !asleep || expects,
+            .key = pairwise,
+            .guards_management = pairwise && supplicant && supplicant->guardsManagement()};
+}
+
+// --- out ---------------------------------------------------------------------------------------------------------
+Frame Station::header(u8 kind, const Address &to, const Address &third, u32 row)
+{
+    Frame frame;
+    frame.bytes = {kind, u8(asleep ? DOZES : 0), 0, 0};
+    add(frame.bytes, to);
+    add(frame.bytes, own);
+    add(frame.bytes, third);
+    add16(frame.bytes, numbers[row] << 4);
+    numbers[row] = (numbers[row] + 1) & 0xFFF;
+    return frame;
+}
+
+bool Station::transmit(Frame frame)
+{
+    frame.channel = tuned;
+    frame.rate = frame.management() ? Rate{} : habits.rate;
+    frame.dbm = habits.dbm;
+    last = frame;
+    return medium.send(*this, std::move(frame));
+}
+
+bool Station::raw(Bytes frame) { return transmit({.bytes = std::move(frame)}); }
+
+bool Station::again()
+{
+    if (last.bytes.size() > 1)
+        last.bytes[1] |= RETRY;
+    Frame repeated = last;
+    repeated.channel = tuned;
+    return medium.send(*this, std::move(repeated));
+}
+
+bool Station::manage(u8 kind, Bytes body)
+{
+    Frame frame = header(kind, ap, ap, OTHERS);
+    add(frame.bytes, body);
+    const bool robust = kind == DEAUTHENTICATION || kind == DISASSOCIATION || kind == ACTION;
+    if (robust && linkTo(ap).guards_management) {
+        frame.bytes[1] |= PROTECTED;
+        frame.key = pairwise;
+        frame.number = ++packet_number;
+    }
+    return transmit(std::move(frame));
+}
+
+bool Station::say(const Address &to, const std::string &text, u8 tid) { return send(ethernet(to, own, text), tid); }
+
+bool Station::send(std::span<const u8> frame, u8 tid)
+{
+    Address to, from;
+    if (frame.size() < 14)
+        return false;
+    std::copy_n(frame.begin(), 6, to.begin());
+    std::copy_n(frame.begin() + 6, 6, from.begin());
+    return sendBody(to, from, bodyOf(frame), tid, 0);
+}
+
+// Each part begins with its addresses and length, and is filled up to a multiple of four but the last.
+bool Station::sendTogether(const std::vector<Bytes> &frames, u8 tid)
+{
+    Bytes all;
+    for (const Bytes &frame : frames) {
+        all.resize((all.size() + 3) / 4 * 4);
+        const Bytes body = bodyOf(frame);
+        add(all, std::span(frame).first(12));
+        addNet16(all, u32(body.size()));
+        add(all, body);
+    }
+    return sendBody(ap, own, all, tid, TOGETHER);
+}
+
+bool Station::sendBody(const Address &to, const Address &, std::span<const u8> body, u8 tid, u8 qos_flags)
+{
+    const std::size_t most = habits.fragment_above && !qos_flags ? habits.fragment_above : body.size();
+    Frame frame = header(habits.wmm ? QOS_DATA : DATA, ap, to, habits.wmm ? tid & 0xF : OTHERS);
+    const Bytes head = frame.bytes;
+    bool heard = true;
+    std::size_t at = 0;
+    u8 part = 0;
+    do {
+        const auto piece = body.subspan(at, std::min(most, body.size() - at));
+        at += piece.size();
+        frame = {.bytes = head};
+        frame.bytes[1] |= TO_DS | (at < body.size() ? MORE_FRAGMENTS : 0) | (pairwise ? PROTECTED : 0);
+        frame.bytes[22] |= part++ & 0xF;
+        if (habits.wmm)
+            add16(frame.bytes, (tid & 0xFu) | qos_flags);
+        add(frame.bytes, piece);
+        if (pairwise) {
+            frame.key = pairwise;
+            frame.number = ++packet_number;
+        }
+        heard &= transmit(std::move(frame));
+    } while (at < body.size());
+    return heard;
+}
+
+bool Station::proposeAgreement(u8 tid, u8 window, u8 token)
+{
+    Bytes body = {BLOCK_ACK, 0, token};
+    add16(body, 1 | 2 | tid << 2 | window << 6);
+    add16(body, 0);
+    add16(body, numbers[tid & 0xF] << 4);
+    return action(std::move(body));
+}
+
+bool Station::endAgreement(u8 tid, bool as_sender, u16 reason)
+{
+    Bytes body = {BLOCK_ACK, 2};
+    add16(body, tid << 12 | as_sender << 11);
+    add16(body, reason);
+    return action(std::move(body));
+}
+
+bool Station::askForBlockAck(u8 tid, u16 start)
+{
+    Bytes frame = {BLOCK_ACK_REQUEST, 0, 0, 0};
+    add(frame, ap);
+    add(frame, own);
+    add16(frame, 4 | tid << 12);
+    add16(frame, start << 4);
+    return raw(std::move(frame));
+}
+
+// --- in ----------------------------------------------------------------------------------------------------------
+void Station::hear(const Frame &frame)
+{
+    if (frame.broken || frame.bytes.size() < 24)
+        return;
+    if (onFrame)
+        onFrame(frame);
+
+    const bool mine = is(frame.address(1));
+    if (frame.kind() == BEACON) {
+        counted.beacons++;
+        beacons[frame.address(2)] = frame;
+        found(frame);
+        announced(frame);
+        return;
+    }
+    if (!mine && !frame.toGroup())
+        return;
+    if (frame.key && !(frame.toGroup() ? group[frame.key.id & 7] : pairwise).opens(frame.key)) {
+        counted.unreadable++;
+        return;
+    }
+    if (frame.data())
+        return takeData(frame);
+    if (!frame.management())
+        return;
+
+    if (mine)
+        managed.push_back(frame);
+    const bool from_ap = frame.address(2) == ap;
+    const bool believed = !linkTo(ap).guards_management || frame.key;
+    switch (frame.kind()) {
+    case PROBE_RESPONSE:
+        return found(frame);
+    case AUTHENTICATION:
+        return from_ap ? authenticated(frame) : void();
+    case ASSOCIATION_RESPONSE:
+    case REASSOCIATION_RESPONSE:
+        return from_ap ? associated(frame) : void();
+    case DISASSOCIATION:
+    case DEAUTHENTICATION:
+        if (from_ap && believed && now != State::Away && now != State::Seeking) {
+            farewell = get16(frame.body(), 0);
+            gone();
+        }
+        return;
+    case ACTION:
+        return from_ap && believed ? answerAction(frame) : void();
+    }
+}
+
+void Station::answerAction(const Frame &frame)
+{
+    if (supplicant && supplicant->action(*this, frame))
+        return;
+    const auto body = frame.body();
+    if (body.size() < 6 || body[0] != BLOCK_ACK)
+        return;
+    if (body[1] == 2) { // the end of an agreement
+        const u8 tid = body[3] >> 4;
+        (body[3] & 8 ? void(accepted.erase(tid)) : void(granted.erase(tid)));
+        return;
+    }
+    if (body.size() < 9)
+        return;
+    if (body[1] == 1) {
+        const u16 terms = get16(body, 5);
+        granted[terms >> 2 & 0xF] = {.status = get16(body, 3), .window = u16(terms >> 6)};
+        return;
+    }
+    if (body[1] != 0 || !habits.agreements.answers)
+        return;
+    const u16 terms = get16(body, 3), wanted = terms >> 6;
+    const u16 window = wanted ? std::min<u16>(wanted, habits.agreements.window) : habits.agreements.window;
+    if (!habits.agreements.status)
+        accepted[terms >> 2 & 0xF] = window;
+    Bytes answer = {BLOCK_ACK, 1, body[2]};
+    add16(answer, habits.agreements.status);
+    add16(answer, (terms & 0x3F) | window << 6);
+    add16(answer, get16(body, 5));
+    action(std::move(answer));
+}
+
+void Station::takeData(const Frame &frame)
+{
+    const bool from_ap = frame.flags() & FROM_DS && frame.address(2) == ap && now == State::Associated;
+    if (!from_ap)
+        return;
+    const u8 tid = frame.qos() && frame.bytes.size() > 24 ? frame.bytes[24] & 0xF : u8{OTHERS};
+    if (expects && !frame.toGroup()) {
+        const bool by_period = habits.uapsd & 0xF;
+        expects = by_period && !(frame.qos() && frame.bytes[24] & LAST_OF_PERIOD);
+        if (!by_period && frame.flags() & MORE_DATA)
+            askForMore();
+    }
+    if (!frame.carriesData())
+        return;
+    if (frame.flags() & RETRY && newest.contains(tid) && newest[tid] == frame.control() && !frame.toGroup()) {
+        counted.repeated++;
+        return;
+    }
+    if (!frame.toGroup())
+        newest[tid] = frame.control();
+
+    const Address to = frame.address(1), from = frame.address(3);
+    const auto body = frame.body();
+    const u8 part = frame.control() & 0xF;
+    if (part || frame.flags() & MORE_FRAGMENTS) {
+        counted.fragments++;
+        const u16 number = frame.control() >> 4;
+        if (part == 0)
+            parts = {.number = number, .to = to, .from = from};
+        if (part != parts.next || number != parts.number)
+            return;
+        parts.next++;
+        add(parts.body, body);
+        if (!(frame.flags() & MORE_FRAGMENTS))
+            deliver(parts.to, parts.from, std::exchange(parts.body, {}));
+        return;
+    }
+    if (!(frame.qos() && frame.bytes[24] & TOGETHER))
+        return deliver(to, from, body);
+    for (auto rest = body; rest.size() >= 14;) {
+        const std::size_t length = getNet16(rest, 12), whole = std::min(14 + length, rest.size());
+        Address part_to, part_from;
+        std::copy_n(rest.begin(), 6, part_to.begin());
+        std::copy_n(rest.begin() + 6, 6, part_from.begin());
+        deliver(part_to, part_from, rest.subspan(14, whole - 14));
+        rest = rest.subspan(std::min((whole + 3) / 4 * 4, rest.size()));
+    }
+}
+
+void Station::deliver(const Address &to, const Address &from, std::span<const u8> body)
+{
+    if (from == own) // its own call to everyone, which comes back
+        return;
+    Bytes frame = ethernetOf(to, from, body);
+    if (supplicant && getNet16(frame, 12) == EAPOL)
+        return supplicant->eapol(*this, frame);
+    mailbox.push_back(std::move(frame));
+}
+
+std::vector<Bytes> Station::received() { return std::exchange(mailbox, {}); }
+
+std::vector<std::string> Station::heard()
+{
+    std::vector<std::string> texts;
+    for (const Bytes &frame : mailbox)
+        if (getNet16(frame, 12) == PLAIN_TEXT)
+            texts.push_back(text(frame));
+    std::erase_if(mailbox, [](const Bytes &frame) { return getNet16(frame, 12) == PLAIN_TEXT; });
+    return texts;
+}
+
+// --- power save --------------------------------------------------------------------------------------------------
+void Station::doze()
+{
+    asleep = true;
+    expects = false;
+    sayNothing();
+}
+
+void Station::wake()
+{
+    asleep = expects = false;
+    sayNothing();
+}
+
+// A frame that only says whether it dozes. With U-APSD it asks for what waits, too.
+void Station::sayNothing()
+{
+    Frame frame = header(habits.wmm ? QOS_NULL : NULL_DATA, ap, ap, OTHERS);
+    frame.bytes[1] |= TO_DS;
+    if (habits.wmm)
+        add16(frame.bytes, 7);
+    transmit(std::move(frame));
+}
+
+void Station::askForMore()
+{
+    expects = true;
+    if (habits.uapsd & 0xF)
+        return sayNothing();
+    Bytes frame = {PS_POLL, DOZES};
+    add16(frame, aid | 0xC000);
+    add(frame, ap);
+    add(frame, own);
+    raw(std::move(frame));
+}
+
+// The beacon's map of whom frames wait for: bit "association id", and in front whether the group's come now.
+void Station::announced(const Frame &beacon)
+{
+    const auto map = element(elementsOf(beacon), TIM);
+    if (!asleep || now != State::Associated || beacon.address(2) != ap || map.size() < 4)
+        return;
+    const u32 first = map[2] & 0xFE, byte = aid / 8;
+    if (byte >= first && byte - first + 3 < map.size() && map[byte - first + 3] >> aid % 8 & 1)
+        askForMore();
+}
+
+} // namespace air

@@ -1,0 +1,184 @@
+// A station: it finds a network, joins, talks and leaves by itself, on the board's clock.
+//
+//     phone.join("ci");                     probe, authentication, association
+//     phone.say(EVERYONE, "who is there");  an Ethernet frame by way of its access point
+//     phone.heard();                        what was said to it
+#pragma once
+
+#include "platform/air/medium.h"
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <utility>
+
+namespace air {
+
+class Station;
+
+// Speaks for a station where a network wants more than an association: a handshake, protected management frames.
+class Supplicant {
+  public:
+    virtual ~Supplicant() = default;
+    virtual Bytes elements() { return {}; }        // of the association request, whole ones
+    virtual void associated(Station &) {}          // again after each association
+    virtual bool finished() const { return true; } // the station may talk
+    virtual void eapol(Station &, std::span<const u8> ethernet) = 0;
+    virtual bool action(Station &, const Frame &) { return false; } // true: answered
+    virtual bool guardsManagement() const { return false; }
+};
+
+// How it behaves. Elements are bodies without their two head bytes; empty: it does not send them.
+struct Habits {
+    std::vector<u8> channels;                                       // that it looks at; none: all that are in use
+    Bytes rates = {0x82, 0x84, 0x8B, 0x96, 0x0C, 0x12, 0x18, 0x24}; // on 2.4 GHz
+    Bytes more_rates = {0x30, 0x48, 0x60, 0x6C};
+    Bytes rates_5g = {0x8C, 0x12, 0x98, 0x24, 0xB0, 0x48, 0x60, 0x6C};
+    Bytes ht = {0xEF, 0x09, 0x17, 0xFF, 0xFF, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};
+    Bytes vht = {0x32, 0x00, 0x80, 0x0F, 0xFA, 0xFF, 0, 0, 0xFA, 0xFF, 0, 0}; // on 5 GHz
+    bool wmm = true;
+    u8 uapsd = 0; // QoS info: categories VO, VI, BK, BE, then the length of a service period
+    u16 capabilities = 0x0421, listen_interval = 10;
+    Bytes more_elements; // whole ones, at the end of its association request
+
+    std::optional<u16> authentication; // 0 open, 1 shared key; none: shared with a WEP key that says so
+    Bytes wep_key;                     // 5 or 13 bytes
+    u8 wep_key_id = 0;
+    bool wep_shared = false;
+
+    u32 fragment_above = 0; // bytes of a body; 0: whole frames
+    u32 answer_ms = 60;     // waits so long for an answer, and asks
+    u32 attempts = 5;       // so often
+    Rate rate{.mode = 1, .mcs = 7};
+    std::array<s8, 4> dbm{-50, -50, -50, -50};
+
+    struct {
+        bool answers = true;
+        u16 status = 0;
+        u8 window = 64; // at most
+    } agreements;
+};
+
+class Station final : public Listener {
+  public:
+    Station(Medium &, std::string name, const Address &);
+    ~Station() override;
+
+    const Address &address() const { return own; }
+    const std::string &name() const { return called; }
+    Habits habits;
+    std::unique_ptr<Supplicant> supplicant;
+
+    // --- joining and leaving -------------------------------------------------------------------------------------
+    bool join(const std::string &ssid, u64 patience_ms = 5000); // lets the board run until it is in, or gives up
+    void seek(const std::string &ssid);                         // begins to join; the board runs by itself
+    void rejoin(const Address &to, u8 channel);                 // reassociation with another access point
+    void leave(u16 reason = 8);                                 // disassociation
+    void quit(u16 reason = 3);                                  // deauthentication
+    void vanish();                                              // without a word
+    void follow(u8 channel);                                    // tunes there; its association stays
+
+    enum class State { Away, Seeking, Authenticating, Associating, Associated };
+    State state() const { return now; }
+    bool joined() const { return now == State::Associated && (!supplicant || supplicant->finished()); }
+    const Address &accessPoint() const { return ap; }
+    u8 channel() const { return tuned; }
+    u16 aid = 0;
+    u16 status = 0;   // that refused it; 0xFFFF: nobody answered
+    u16 farewell = 0; // the reason with which it was sent away
+
+    // --- talking -------------------------------------------------------------------------------------------------
+    bool say(const Address &to, const std::string &text, u8 tid = 0);
+    bool send(std::span<const u8> ethernet, u8 tid = 0);
+    bool sendTogether(const std::vector<Bytes> &ethernet, u8 tid = 0); // one A-MSDU
+    bool again();                                                      // its last frame, marked as sent again
+    std::vector<std::string> heard();                                  // texts that were said to it, taken out
+    std::vector<Bytes> received();                                     // Ethernet frames, taken out, texts among them
+
+    // --- any frame -----------------------------------------------------------------------------------------------
+    bool raw(Bytes frame);            // a whole one, as it stands
+    bool manage(u8 kind, Bytes body); // to its access point
+    bool action(Bytes body) { return manage(ACTION, std::move(body)); }
+    bool proposeAgreement(u8 tid, u8 window = 64, u8 token = 1);
+    bool endAgreement(u8 tid, bool as_sender = true, u16 reason = 1);
+    bool askForBlockAck(u8 tid, u16 start);
+    std::array<u16, 17> numbers{}; // next sequence number of each TID, and of all else
+
+    // What the access point said: unicast management frames, and how agreements stand.
+    std::vector<Frame> managed;
+    struct Agreement {
+        u16 status, window;
+    };
+    std::map<u8, Agreement> granted; // answers to its proposals, by TID
+    std::map<u8, u16> accepted;      // windows of those that the access point proposed
+    struct {
+        u64 beacons, repeated, unreadable, fragments;
+    } counted{};
+    std::map<Address, Frame> beacons;           // the newest of each access point
+    std::function<void(const Frame &)> onFrame; // each that it hears, before it looks at it
+
+    // --- keys: whoever installs them protects its data from then on ------------------------------------------------
+    Key pairwise;
+    std::array<Key, 8> group; // by number; 4 and above guard management frames
+
+    // --- power save ----------------------------------------------------------------------------------------------
+    void doze(); // says so, and wakes for beacons and what they announce
+    void wake();
+    bool dozes() const { return asleep; }
+
+    // --- the medium's side ---------------------------------------------------------------------------------------
+    bool listens(u8 where) const override { return where == tuned; }
+    bool is(const Address &a) const override { return a == own; }
+    void hear(const Frame &) override;
+    Link linkTo(const Address &) const override;
+    bool isWatched() const override { return false; } // a test may let it do what it likes
+
+  private:
+    void enter(State);
+    void attempt(); // the frame that the state asks for; again when nobody answers
+    void visitNext();
+    void giveUp(u16 why);
+    void gone();
+
+    void found(const Frame &);
+    void authenticated(const Frame &);
+    void associated(const Frame &);
+    void answerAction(const Frame &);
+    void sayNothing();
+    void askForMore();
+    void announced(const Frame &beacon);
+    void takeData(const Frame &);
+    void deliver(const Address &to, const Address &from, std::span<const u8> body);
+
+    Frame header(u8 kind, const Address &to, const Address &third, u32 row);
+    bool transmit(Frame);
+    bool sendBody(const Address &to, const Address &from, std::span<const u8> body, u8 tid, u8 qos_flags);
+    Bytes ownElements(bool association) const;
+    Bytes sharedKeyAnswer(std::span<const u8> challenge);
+
+    Medium &medium;
+    const std::string called;
+    const Address own;
+    Address ap{}, old_ap{};
+    std::string ssid;
+    u8 tuned = 0;
+    State now = State::Away;
+    u32 step = 0, tries = 0; // a newer step makes older time-outs void
+    std::vector<u8> to_visit;
+    Bytes challenge; // of shared-key authentication
+    u64 packet_number = 0;
+    Frame last;
+
+    bool asleep = false, expects = false; // a frame that it asked for
+    std::map<u8, u16> newest;             // sequence control of each TID's last frame
+    struct {
+        u16 number = 0;
+        u8 next = 0;
+        Address to{}, from{};
+        Bytes body;
+    } parts;
+    std::vector<Bytes> mailbox;
+};
+
+} // namespace air

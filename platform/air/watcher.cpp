@@ -1,0 +1,55 @@
+#include "platform/air/watcher.h"
+
+#include "platform/air/medium.h"
+
+#include <cstdio>
+
+namespace air {
+
+void Watcher::complain(const Frame &frame, const char *what)
+{
+    char head[40];
+    std::snprintf(head, sizeof head, "frame %02x%02x on channel %u, ", frame.kind(), frame.flags(), frame.channel);
+    complaints.push_back(head + name(frame.address(2)) + " to " + name(frame.address(1)) + ": " + what);
+}
+
+void Watcher::see(const Frame &frame, const std::vector<Listener *> &present)
+{
+    if (!watches || frame.bytes.size() < 16)
+        return;
+
+    const Address to = frame.address(1), from = frame.address(2);
+    if (frame.key) {
+        u64 &newest = numbers[{from, frame.key.bytes}];
+        if (frame.number < newest + !(frame.flags() & RETRY))
+            complain(frame, "its packet number was used before under this key");
+        newest = std::max(newest, frame.number);
+    }
+
+    // A search goes to all channels, and who joins may be elsewhere by now.
+    bool anybody = false, listened_to = false;
+    for (const Listener *listener : present) {
+        if (frame.toGroup() ? frame.kind() == PROBE_REQUEST : !listener->is(to))
+            continue;
+        const Link link = listener->linkTo(from);
+        if (!link.joined)
+            continue;
+        anybody = true;
+        listened_to |= listener->listens(frame.channel);
+        if (frame.toGroup())
+            continue;
+        if (!link.awake)
+            complain(frame, "it dozes");
+        const bool eapol = frame.carriesData() && getNet16(frame.body(), 6) == EAPOL;
+        if (link.key && frame.carriesData() && !eapol && !frame.key)
+            complain(frame, "in clear on a protected link");
+        const bool robust =
+            frame.kind() == DEAUTHENTICATION || frame.kind() == DISASSOCIATION || frame.kind() == ACTION;
+        if (link.guards_management && robust && !frame.key)
+            complain(frame, "a management frame in clear, though both sides protect them");
+    }
+    if (anybody && !listened_to)
+        complain(frame, "nobody listens there");
+}
+
+} // namespace air

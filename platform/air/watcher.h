@@ -1,0 +1,32 @@
+// The rules of the air. Whoever breaks one is named; a test that did not ask for it fails.
+#pragma once
+
+#include "platform/air/frame.h"
+
+#include <map>
+
+namespace air {
+
+class Listener;
+
+// How a station stands to a sender.
+struct Link {
+    bool joined = false;
+    bool awake = true;
+    Key key{}; // its data is protected with
+    bool guards_management = false;
+};
+
+class Watcher {
+  public:
+    void see(const Frame &, const std::vector<Listener *> &);
+
+    std::vector<std::string> complaints;
+    bool watches = true;
+
+  private:
+    void complain(const Frame &, const char *what);
+    std::map<std::pair<Address, Bytes>, u64> numbers; // the newest one of each sender's keys
+};
+
+} // namespace air

@@ -1,0 +1,114 @@
+#include "platform/chip/antenna.h"
+
+#include "platform/chip/firmware.h"
+#include "platform/chip/mac_tables.h"
+
+namespace chip {
+
+namespace {
+
+constexpr u32 PEER_IS_AP = 0x10002; // a client link's upstream
+constexpr std::size_t INTEGRITY_KEY = 16;
+
+// By word 6 of a descriptor.
+air::Rate rateOf(u32 word)
+{
+    constexpr u8 OFDM_CODES[8] = {6, 4, 2, 0, 7, 5, 3, 1};
+    const u32 code = word >> 16 & 0xFFF, mcs = code & 0x3F;
+    air::Rate rate{.mode = u8(code >> 6 & 7),
+                   .streams = u8((code >> 9 & 3) + 1),
+                   .bandwidth = u8(word & 3),
+                   .short_gi = bool(word >> 30 & 1),
+                   .ldpc = bool(word >> 29 & 1),
+                   .stbc = bool(code >> 11)};
+    rate.mcs = u8(rate.mode == 0   ? mcs & 3
+                  : rate.mode == 1 ? OFDM_CODES[mcs & 7]
+                  : rate.mode == 4 ? mcs & 0xF
+                                   : mcs & 7);
+    return rate;
+}
+
+// A CCMP entry may hold the key that guards management frames behind its own.
+air::Key keyOf(const Sent &sent)
+{
+    const auto begin = sent.key.bytes.begin();
+    if (sent.guard == Guard::Integrity)
+        return {.cipher = air::Cipher::Bip, .id = 4, .bytes = {begin + INTEGRITY_KEY, begin + 2 * INTEGRITY_KEY}};
+    return {.cipher = air::Cipher{sent.key.algorithm}, .id = sent.key.id, .bytes = {begin, begin + sent.key.length}};
+}
+
+} // namespace
+
+Antenna::Antenna(Chip &its_chip, air::Medium &its_medium) : chip(its_chip), medium(its_medium) { medium.join(*this); }
+
+Antenna::~Antenna() { medium.leave(*this); }
+
+u32 Antenna::bandOn(u8 channel) const
+{
+    u32 band = 0;
+    while (band < 2 && !(channel && chip.state.bands[band].on && chip.state.bands[band].control_channel == channel))
+        band++;
+    return chip.gone() ? 2 : band;
+}
+
+bool Antenna::is(const air::Address &address) const { return chip.data->ownMacOf(address) != NO_OWN_MAC; }
+
+// To a station, to everybody, or up to an access point whose client we are.
+air::Bytes Antenna::headerFor(const Sent &sent, std::span<const u8> ethernet) const
+{
+    const State &state = chip.state;
+    const bool to_peer = sent.station < state.stations.size() && state.stations[sent.station].known;
+    const bool from_bss = sent.bss < state.bsses.size() && state.bsses[sent.bss].active;
+    const u32 own_mac = to_peer    ? state.stations[sent.station].own_mac
+                        : from_bss ? state.bsses[sent.bss].own_mac
+                                   : sent.own_mac;
+    const bool up = to_peer && chip.firmware->asked.stations[sent.station].connection_type == PEER_IS_AP;
+    const bool qos = to_peer && state.stations[sent.station].qos;
+    const Address sender = own_mac < state.own_macs.size() ? state.own_macs[own_mac].address : Address{};
+    const auto to = ethernet.first(6), from = ethernet.subspan(6, 6);
+
+    air::Bytes header = {qos ? air::QOS_DATA : air::DATA, up ? air::TO_DS : air::FROM_DS, 0, 0};
+    air::add(header, up ? std::span<const u8>(state.stations[sent.station].address) : to);
+    air::add(header, sender);
+    air::add(header, up ? to : from);
+    air::add16(header, sent.sequence << 4);
+    if (qos)
+        air::add16(header, sent.tid);
+    return header;
+}
+
+bool Antenna::send(const Sent &sent, std::span<const u8> frame)
+{
+    air::Frame out{.channel = chip.state.bands[sent.band].control_channel, .rate = rateOf(sent.rate)};
+    if (sent.ethernet) {
+        out.bytes = headerFor(sent, frame);
+        air::add(out.bytes, air::bodyOf(frame));
+    } else {
+        out.bytes.assign(frame.begin(), frame.end());
+    }
+    if (sent.guard != Guard::None) {
+        out.key = keyOf(sent);
+        out.number = sent.number;
+        if (sent.guard == Guard::Cipher)
+            out.bytes[1] |= air::PROTECTED;
+    }
+    return medium.send(*this, std::move(out)) || sent.no_ack;
+}
+
+void Antenna::hear(const air::Frame &frame)
+{
+    chip.data->receive(1, frame.bytes,
+                       {.band = u8(bandOn(frame.channel)),
+                        .mode = frame.rate.mode,
+                        .mcs = frame.rate.mcs,
+                        .streams = frame.rate.streams,
+                        .bandwidth = frame.rate.bandwidth,
+                        .short_gi = frame.rate.short_gi,
+                        .ldpc = frame.rate.ldpc,
+                        .stbc = frame.rate.stbc,
+                        .dbm = frame.dbm,
+                        .fcs_error = frame.broken,
+                        .key = &frame.key});
+}
+
+} // namespace chip

@@ -1,0 +1,30 @@
+// The card on the air: what the chip sends leaves by the medium, and what it hears on a tuned channel comes up as its
+// receiver reports it.
+#pragma once
+
+#include "platform/air/medium.h"
+#include "platform/chip/data_path.h"
+
+namespace chip {
+
+class Antenna final : public air::Listener {
+  public:
+    Antenna(Chip &, air::Medium &);
+    ~Antenna() override;
+
+    // A frame that leaves: an 802.3 frame gets its 802.11 header here. False: nobody acknowledged it.
+    bool send(const Sent &, std::span<const u8> frame);
+
+    bool listens(u8 channel) const override { return bandOn(channel) < 2; }
+    bool is(const air::Address &) const override;
+    void hear(const air::Frame &) override;
+
+  private:
+    u32 bandOn(u8 channel) const; // 2: none
+    air::Bytes headerFor(const Sent &, std::span<const u8> ethernet) const;
+
+    Chip &chip;
+    air::Medium &medium;
+};
+
+} // namespace chip

@@ -1,0 +1,94 @@
+#include "platform/chip/beacons.h"
+
+#include "platform/chip/antenna.h"
+#include "platform/chip/firmware.h"
+#include "platform/chip/mac_tables.h"
+
+#include <algorithm>
+
+namespace chip {
+
+namespace {
+
+constexpr u64 TIME_UNIT = 1024;
+constexpr std::size_t DESCRIPTOR = 32, TIME_STAMP = 24;
+constexpr u8 COUNTDOWN_OVER = 0x4F, BEACON_QUEUE[2] = {18, 22};
+constexpr u32 BEACONS_SENT = 0x10; // of a band's counters
+constexpr u8 TIM = 5;
+
+} // namespace
+
+u64 Beacons::interval(std::size_t own_mac) const
+{
+    const State &state = fw.chip.state;
+    for (std::size_t i = 0; i < state.bsses.size(); i++)
+        if (state.bsses[i].active && state.bsses[i].own_mac == own_mac && fw.asked.bsses[i].beacon_interval)
+            return fw.asked.bsses[i].beacon_interval * TIME_UNIT;
+    return 100 * TIME_UNIT;
+}
+
+void Beacons::changed()
+{
+    version++;
+    plan();
+}
+
+// All beacons stand on one clock: those of equal intervals come together.
+void Beacons::plan()
+{
+    const u64 now = fw.chip.now();
+    u64 next = ~u64(0);
+    for (std::size_t i = 0; i < fw.asked.beacons.size(); i++)
+        if (fw.asked.beacons[i].enabled)
+            next = std::min(next, (now / interval(i) + 1) * interval(i));
+    if (next != ~u64(0))
+        fw.later(next - now, [this, mine = version] {
+            if (mine == version)
+                due();
+        });
+}
+
+void Beacons::due()
+{
+    const u64 now = fw.chip.now();
+    bool any = false;
+    for (std::size_t i = 0; i < fw.asked.beacons.size(); i++) {
+        const Asked::Beacon &beacon = fw.asked.beacons[i];
+        const Band &band = fw.chip.state.bands[beacon.band];
+        if (!beacon.enabled || now % interval(i) || !band.on || band.scanning || held[beacon.band])
+            continue;
+        any = true;
+        fw.chip.mac->count(beacon.band, BEACONS_SENT, 1);
+        send(i);
+    }
+    if (any)
+        fw.chip.mac->preBeacon();
+    plan();
+}
+
+void Beacons::send(std::size_t own_mac)
+{
+    Asked::Beacon &beacon = fw.asked.beacons[own_mac];
+    if (fw.chip.antenna && beacon.frame.size() > DESCRIPTOR + TIME_STAMP + 12) {
+        Block frame(View(beacon.frame).from(DESCRIPTOR));
+        const u64 now = fw.chip.now();
+        frame.half(22, beacon.sequence++ << 4).word(TIME_STAMP, u32(now)).word(TIME_STAMP + 4, u32(now >> 32));
+        if (const std::size_t tim = beacon.tim_at - DESCRIPTOR; tim + 5 < frame.size() && frame[tim] == TIM)
+            frame.byte(tim + 2, frame[tim + 3] ? u32(now / interval(own_mac) % frame[tim + 3]) : 0);
+        if (const std::size_t csa = beacon.csa_at - DESCRIPTOR; beacon.csa_count && csa + 5 <= frame.size())
+            frame.byte(csa + 4, beacon.csa_count);
+        fw.chip.antenna->send({.station = 255,
+                               .band = beacon.band,
+                               .queue = BEACON_QUEUE[beacon.band],
+                               .own_mac = u8(own_mac),
+                               .management = true,
+                               .no_ack = true,
+                               .group = true,
+                               .rate = View(beacon.frame).word(24)},
+                              frame);
+    }
+    if (beacon.csa_count && --beacon.csa_count == 0)
+        fw.report(COUNTDOWN_OVER, Block{u8(own_mac), 0});
+}
+
+} // namespace chip

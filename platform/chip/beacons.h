@@ -1,0 +1,31 @@
+// Beacon time: the firmware sends each BSS's template at every interval, with its time stamp and counts.
+#pragma once
+
+#include "platform/chip/bytes.h"
+
+namespace chip {
+
+class Firmware;
+
+class Beacons {
+  public:
+    explicit Beacons(Firmware &its_firmware) : fw(its_firmware) {}
+
+    void changed(); // a template came or went
+    // Command 3A: a band is silent while it waits for radar.
+    void hold(u8 band, bool silent) { held[band] = silent; }
+    bool holds(u8 band) const { return held[band]; }
+    void reset() { held[0] = held[1] = false; }
+
+  private:
+    u64 interval(std::size_t own_mac) const; // µs
+    void plan();
+    void due();
+    void send(std::size_t own_mac);
+
+    Firmware &fw;
+    u32 version = 0;
+    bool held[2]{};
+};
+
+} // namespace chip

@@ -1,0 +1,34 @@
+// The words behind a command's "=", cut up, and what a request's own buffer holds. Whose request it is, tell the
+// functions "..._of_request" of interfaces/wdev.h.
+#pragma once
+
+#include "ql_wifi/os/linux/user.h"
+#include "ql_wifi/records/netdev.h"
+
+#include <span>
+
+// Numbers with one of the separators between them. A "-" right behind a separator makes the next one negative.
+// Answers how many stand in front of anything else; those that don't fit are left unread.
+u32 read_numbers(const char *text, std::span<s32> numbers, const char *separators = "-", u32 base = 10);
+
+// Pairs of hexadecimal digits up to the text's end. 0: none, half a pair, something else, or more than fit; what was
+// read by then is of no use.
+u32 read_hex_bytes(const char *text, std::span<u8> bytes);
+
+// "aa:bb:cc:dd:ee:ff" with no other separators. Answers what follows it; null, and nothing is stored, for no address.
+const char *read_address(const char *text, u8 *addr);
+
+// Digits alone, the last eight of which count. An empty text is 0. FALSE: something else, and nothing is stored.
+int parse_hex_string(const char *text, u32 *value);
+
+u8 band_of_request(VSMP_ADAPTER *); // band 0 for an interface that is bound to none
+
+// The record that the request's buffer holds. 0, -T_EINVAL when the buffer is shorter, -T_EFAULT when it can't be
+// read; the record is of no use then.
+template <class Record>
+int take(const IOCTL_REQ_DATA *req, Record *record)
+{
+    if (req->length < sizeof *record)
+        return -T_EINVAL;
+    return copy_from_user(record, req->pointer, sizeof *record) ? 0 : -T_EFAULT;
+}

@@ -1,0 +1,52 @@
+#include "ql_wifi/embedded/common/commands/value_cmds.h"
+
+#include "ql_wifi/embedded/ap/stations/ap_security.h"
+#include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/embedded/common/modes/phy_mode.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+
+#include <algorithm>
+#include <cstring>
+
+static bool runs(const WDEV *wdev)
+{
+    const u32 state = wdev->bss_info_argument.State;
+    return state == BSS_INFO_STATE_ACTIVE || state == BSS_INFO_STATE_ACTIVE_ACKED;
+}
+
+// The periods lie in the record's basic part, and the beacon timer starts anew with the other one.
+static void send_bss_records(VSMP_ADAPTER *pAd)
+{
+    for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++) {
+        const WDEV &wdev = pAd->ApCfg.MBSSID[i].wdev;
+        if (!runs(&wdev))
+            continue;
+        BSS_INFO_ARGUMENT info = wdev.bss_info_argument;
+        const bool extended = wdev.OmacIdx >= pAd->chipCap.omac_range_end;
+        info.BssInfoFeature = BSS_INFO_BASIC | (extended ? 0u : BSS_INFO_SYNC_MODE);
+        AsicBssInfoUpdate(pAd, info);
+    }
+}
+
+void follow_up(VSMP_ADAPTER *pAd, WDEV *wdev, u32 then)
+{
+    if (wdev && (then & THEN_HT_VHT))
+        SetCommonHtVht(pAd, wdev);
+    if (then & THEN_BSS_RECORDS)
+        send_bss_records(pAd);
+    if (wdev && (then & THEN_REKEY_TIMER) && runs(wdev))
+        APStartRekeyTimer(pAd, wdev);
+    if (then & THEN_ALL_BEACONS)
+        for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++)
+            UpdateBeaconHandler(pAd, &pAd->ApCfg.MBSSID[i].wdev, BCN_REASON_IE_CHANGE);
+    else if (wdev && (then & (THEN_BEACON | THEN_HT_VHT)))
+        UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
+}
+
+void log_value(VSMP_ADAPTER *pAd, u8 level, const char *line, s32 value)
+{
+    if (std::count(line, line + std::strlen(line), '%') == 2)
+        LOG(LOG_CFG, level, line, pAd->OS_Handle->ioctl_if, value);
+    else
+        LOG(LOG_CFG, level, line, value);
+}

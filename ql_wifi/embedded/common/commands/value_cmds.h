@@ -1,0 +1,111 @@
+// Commands that store one number: a row says where it goes, what it may be and what has to follow.
+//
+//     {"HideSSID", set_value<VALUE_ROW{.field = &MBSS_ENTRY::HideSSID, .mask = 0xFF, .most = 1,
+//                                      .line = "IF(vn%d) Set_HideSSID_Proc::(HideSSID=%d)\n",
+//                                      .then = THEN_BEACON}>, CMD_FOR_BSS},
+//
+// The record is found by the field's type: that of the request's interface, BSS or link, or the card's own. In place of
+// a field may stand a function that stores: stored_by<wlan_config_set_ht_bw>.
+#pragma once
+
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <type_traits>
+
+enum : u32 {                 // what follows a new value, in this order
+    THEN_HT_VHT = 0x01,      // the interface's HT and VHT settings are applied, and its beacon tells them
+    THEN_BSS_RECORDS = 0x02, // the firmware gets the record of each running BSS
+    THEN_REKEY_TIMER = 0x04, // of the interface, when it runs
+    THEN_BEACON = 0x08,      // of the interface
+    THEN_ALL_BEACONS = 0x10,
+};
+void follow_up(VSMP_ADAPTER *, WDEV *, u32 then); // also for commands that are no row. The interface may be null
+
+constexpr s32 VALUE_REFUSED = -0x7FFFFFFF; // the command fails, and nothing changes
+
+struct VALUE_LINE { // a text that may stand in a template's argument
+    char text[96] = {};
+    constexpr VALUE_LINE() {}
+    template <u32 SIZE>
+    constexpr VALUE_LINE(const char (&line)[SIZE])
+    {
+        for (u32 i = 0; i < SIZE; i++)
+            text[i] = line[i];
+    }
+};
+
+template <auto Store>
+struct STORED_BY {
+};
+template <auto Store>
+inline constexpr STORED_BY<Store> stored_by{}; // a function (interface, value)
+
+template <class Place>
+struct VALUE_ROW {
+    Place field;           // &COMMON_CONFIG::..., or stored_by<...>
+    u32 mask = 0xFFFFFFFF; // cuts the number before it is tested
+    s32 least = 0, most = 0x7FFFFFFF;
+    s32 otherwise = VALUE_REFUSED; // stored in place of a number outside
+    VALUE_LINE line = {};          // for the log, with the number; of two the first is the interface's index
+    u32 then = 0;                  // THEN_*
+    u8 level = LOG_TRACE;
+};
+
+// --- where a field's record lies. Null: the request's interface has none -----------------------------------------
+template <class Record>
+Record *record_for(VSMP_ADAPTER *pAd)
+{
+    if constexpr (std::is_same_v<Record, COMMON_CONFIG>)
+        return &pAd->CommonCfg;
+    else if constexpr (std::is_same_v<Record, AP_CFG>)
+        return &pAd->ApCfg;
+    else if constexpr (std::is_same_v<Record, MBSS_ENTRY>)
+        return bss_of_request(pAd);
+    else if constexpr (std::is_same_v<Record, APCLI_ENTRY>)
+        return link_of_request(pAd);
+    else if constexpr (std::is_same_v<Record, WDEV>)
+        return wdev_of_request(pAd);
+    else if constexpr (std::is_same_v<Record, SEC_CONFIG>)
+        return wdev_of_request(pAd) ? &wdev_of_request(pAd)->SecConfig : nullptr;
+    else if constexpr (std::is_same_v<Record, WSC_CTRL>)
+        return wsc_of_request(pAd);
+    else
+        return pAd; // a topic of the adapter
+}
+
+template <class Record, class Value>
+bool store_value(VSMP_ADAPTER *pAd, Value Record::*field, s32 value)
+{
+    Record *record = record_for<Record>(pAd);
+    if (record)
+        record->*field = Value(value);
+    return record;
+}
+template <auto Store>
+bool store_value(VSMP_ADAPTER *pAd, STORED_BY<Store>, s32 value)
+{
+    WDEV *wdev = wdev_of_request(pAd);
+    if (wdev)
+        Store(wdev, value);
+    return wdev;
+}
+
+void log_value(VSMP_ADAPTER *, u8 level, const char *line, s32 value);
+
+template <VALUE_ROW ROW>
+int set_value(VSMP_ADAPTER *pAd, char *text)
+{
+    s32 value = s32(u32(os_str_tol(text, nullptr, 10)) & ROW.mask);
+    if (value < ROW.least || value > ROW.most)
+        value = ROW.otherwise;
+    if (value == VALUE_REFUSED || !store_value(pAd, ROW.field, value))
+        return FALSE;
+    if (ROW.line.text[0])
+        log_value(pAd, ROW.level, ROW.line.text, value);
+    if (ROW.then)
+        follow_up(pAd, wdev_of_request(pAd), ROW.then);
+    return TRUE;
+}

@@ -1,0 +1,111 @@
+#include "ql_wifi/embedded/common/commands/cmd_args.h"
+
+#include "tests/fixtures/bare_adapter.h"
+
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/commands/reply_text.h"
+#include "ql_wifi/embedded/common/commands/value_cmds.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+
+#include <cstring>
+#include <gtest/gtest.h>
+
+using Numbers = std::vector<s32>;
+using Bytes = std::vector<u8>;
+
+TEST(CommandArguments, AreCutUpOrRefusedWhole)
+{
+    const auto numbers = [](const char *text, const char *separators = "-") {
+        Numbers read(4);
+        read.resize(read_numbers(text, read, separators));
+        return read;
+    };
+    EXPECT_EQ((Numbers{1, 2, 33, 0}), numbers("1-2-33-0-9"));
+    EXPECT_EQ((Numbers{1, -2}), numbers("1--2"));
+    EXPECT_EQ((Numbers{1, 2}), numbers("1-2:3"));
+    EXPECT_EQ((Numbers{1, 2, 3}), numbers("1-2:3", ":-"));
+    EXPECT_EQ((Numbers{1}), numbers("1-x"));
+    EXPECT_EQ(Numbers{}, numbers(""));
+
+    const auto bytes = [](const char *text) {
+        Bytes read(3);
+        read.resize(read_hex_bytes(text, read));
+        return read;
+    };
+    EXPECT_EQ((Bytes{0x0A, 0xFF}), bytes("0aFF"));
+    for (const char *wrong : {"", "0", "0a0", "0g", "0a0b0c0d", "0a:0b"})
+        EXPECT_EQ(Bytes{}, bytes(wrong)) << wrong;
+
+    u8 addr[6] = {};
+    EXPECT_STREQ("-5", read_address("02:11:22:33:44:fF-5", addr));
+    EXPECT_EQ(0xFF, addr[5]);
+    for (const char *wrong : {"", "02-11-22-33-44-55", "02:11:22:33:44:5", "02:11:22:33:44", "2:11:22:33:44:55"})
+        EXPECT_EQ(nullptr, read_address(wrong, addr)) << wrong;
+    EXPECT_EQ(2, addr[0]);
+
+    u32 value = 7;
+    EXPECT_FALSE(parse_hex_string("0x12", &value));
+    EXPECT_EQ(7u, value);
+    EXPECT_TRUE(parse_hex_string("91A2b3C4d", &value));
+    EXPECT_EQ(0x1A2B3C4Du, value);
+    EXPECT_TRUE(parse_hex_string("", &value));
+    EXPECT_EQ(0u, value);
+}
+
+static constexpr PRIV_CMD_ENTRY kValues[] = {
+    {"HideSSID",
+     set_value<VALUE_ROW{.field = &MBSS_ENTRY::HideSSID, .mask = 0xFF, .most = 1, .line = "IF(vn%d) Hide=%d\n"}>,
+     CMD_FOR_BSS},
+    {"Dtim",
+     set_value<VALUE_ROW{.field = &AP_CFG::DtimPeriod, .mask = 0xFFFF, .least = 1, .most = 255, .otherwise = 3}>},
+    {"Link", set_value<VALUE_ROW{.field = &APCLI_ENTRY::Enable}>, CMD_FOR_LINK},
+    {"Width", set_value<VALUE_ROW{.field = stored_by<wlan_config_set_ht_bw>, .most = 1}>},
+};
+
+struct ValueCommands : testing::Test {
+    BareAdapter board;
+    VSMP_ADAPTER *pAd = board.pAd;
+    bool run(u16 type, u8 idx, std::string text)
+    {
+        static constexpr COMMAND_FILE file{.set = kValues};
+        static constexpr const COMMAND_FILE *files[] = {&file};
+        pAd->OS_Handle->ioctl_if_type = type;
+        pAd->OS_Handle->ioctl_if = idx;
+        return run_set_commands(pAd, files, text.data()) == 0;
+    }
+};
+
+TEST_F(ValueCommands, StoreInTheRecordOfTheirInterfaceAndNoOther)
+{
+    AP_CFG &cfg = pAd->ApCfg;
+    EXPECT_TRUE(run(IOCTL_IF_TYPE_MBSS, 1, "HideSSID=257"));
+    EXPECT_FALSE(run(IOCTL_IF_TYPE_MBSS, 1, "HideSSID=2"));
+    EXPECT_FALSE(run(IOCTL_IF_TYPE_APCLI, 0, "HideSSID=1"));
+    EXPECT_EQ((std::pair<int, int>{0, 1}), (std::pair<int, int>{cfg.MBSSID[0].HideSSID, cfg.MBSSID[1].HideSSID}));
+    EXPECT_TRUE(board.kernel.logged("IF(vn1) Hide=1"));
+
+    EXPECT_FALSE(run(IOCTL_IF_TYPE_MAIN, 0, "Link=1"));
+    EXPECT_TRUE(run(IOCTL_IF_TYPE_APCLI, 1, "Link=1,Dtim=256"));
+    EXPECT_EQ((std::pair<int, int>{1, 3}), (std::pair<int, int>{cfg.ApCliTab[1].Enable, cfg.DtimPeriod}));
+}
+
+TEST(ReplyText, EndsInFrontOfThePieceThatDoesNotFit)
+{
+    BareAdapter board;
+    u8 *user = board.kernel.userMap(16, 16, 16);
+    std::memset(user, 0xEE, 16);
+    IOCTL_REQ_DATA request{user, 1, 8};
+    {
+        ReplyText text(board.pAd, &request);
+        EXPECT_TRUE(text.add("%s", "1234"));
+        EXPECT_FALSE(text.add("%s", "56789"));
+        EXPECT_FALSE(text.add("5")) << "nothing follows a gap";
+        EXPECT_EQ(0, text.send(&request));
+    }
+    EXPECT_EQ(4, request.length);
+    EXPECT_EQ(0, std::memcmp(user, "1234\xEE", 5));
+
+    request = {nullptr, 1, 8};
+    EXPECT_EQ(-T_EFAULT, answer(&request, std::array<u8, 2>{}));
+    board.kernel.userUnmap(user);
+}

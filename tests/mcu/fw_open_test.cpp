@@ -1,0 +1,95 @@
+// What an open needs of the firmware: without it "vn0" would be up and deaf, mute or out of tune.
+#include "ql_wifi/mcu/fw_ids.h"
+
+#include "platform/chip/firmware.h"
+
+#include "tests/fixtures/one_card.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+struct FwOpen : testing::Test {
+    OneCard card;
+    VSMP_ADAPTER *pAd = card.pAd;
+    chip::Firmware &firmware = *card.qchip.firmware;
+
+    bool open(u8 ext, const chip::Manner &manner)
+    {
+        firmware.treat(ext, manner);
+        const bool opened = card.open("vn0") == 0;
+        firmware.treat(ext, {});
+        if (opened)
+            card.close("vn0");
+        return opened;
+    }
+};
+
+} // namespace
+
+TEST_F(FwOpen, FailsWithoutWhatItNeedsAndWithNothingElse)
+{
+    const chip::Manner refused{.status = 1}, unknown{.status = 0xFE}, lost{.mute = true};
+    const struct {
+        u8 ext;
+        bool needed;
+    } commands[] = {
+        {EXT_CMD_ID_PM_STATE_CTRL, true},     {EXT_CMD_ID_CHANNEL_SWITCH, true}, {EXT_CMD_ID_EFUSE_BUFFER_MODE, true},
+        {EXT_CMD_ID_STAREC_UPDATE, true},     {EXT_CMD_ID_EDCA_SET, true},       {EXT_CMD_ID_DBDC_CTRL, true},
+        {EXT_CMD_ID_RX_HDR_TRANS, true},      {EXT_CMD_ID_BSSINFO_UPDATE, true}, {EXT_CMD_ID_DEVINFO_UPDATE, true},
+        {EXT_CMD_ID_PROTECT_CTRL, false},     {EXT_CMD_ID_SET_RX_PATH, false},   {EXT_CMD_ID_EDCCA_CTRL, false},
+        {EXT_CMD_ID_VOW_FEATURE_CTRL, false},
+    };
+    for (const auto &c : commands)
+        for (const chip::Manner &manner : {refused, unknown, lost})
+            EXPECT_EQ(!c.needed, open(c.ext, manner)) << std::hex << int(c.ext) << (manner.mute ? " lost" : " refused");
+    EXPECT_TRUE(open(0, {}));
+}
+
+TEST_F(FwOpen, ALaterCommandMakesALossGood)
+{
+    EXPECT_TRUE(open(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 2, .mute = true})) << "told again";
+    EXPECT_TRUE(open(EXT_CMD_ID_STAREC_UPDATE, {.times = 1, .status = 1})) << "sent again";
+    EXPECT_FALSE(open(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 1, .status = 1}));
+}
+
+TEST_F(FwOpen, NeedsAChannelAlsoWhereNobodyAskedForOne)
+{
+    const auto switch_channel = pAd->archOps.archSwitchChannel;
+    ASSERT_EQ(0, card.open("vn0"));
+    card.close("vn0");
+    pAd->archOps.archSwitchChannel = nullptr;
+    EXPECT_EQ(-1, card.open("vn0")) << "the channel of the last open counts for nothing";
+    pAd->archOps.archSwitchChannel = switch_channel;
+    EXPECT_TRUE(open(0, {}));
+}
+
+// Its user waits, and with him everybody who needs the network lock.
+TEST_F(FwOpen, EndsSoonWhenTheFirmwareFallsSilent)
+{
+    u64 commands = 0; // that wait, from the start of the firmware to the end of a healthy open
+    std::vector<std::pair<u8, u8>> silenced;
+    u64 silent_from = ~0ull;
+    firmware.watcher = [&](const chip::Command &command) {
+        if (!firmware.running() || !command.waits() || ++commands < silent_from)
+            return;
+        silenced.emplace_back(command.cid, command.ext);
+        firmware.treat(command.cid, command.ext, {.mute = true});
+    };
+    ASSERT_EQ(0, card.open("vn0"));
+    const u64 all = commands;
+    card.close("vn0");
+
+    for (const u64 n : {u64(1), u64(2), all / 4, all / 2, 3 * all / 4, all}) {
+        commands = 0;
+        silent_from = n;
+        const u64 start = card.qchip.now();
+        EXPECT_EQ(-1, card.open("vn0")) << n;
+        EXPECT_GT(10'000'000u, card.qchip.now() - start) << n << " of " << all;
+        silent_from = ~0ull;
+        for (const auto &[cid, ext] : silenced)
+            firmware.treat(cid, ext, {});
+        silenced.clear();
+        EXPECT_TRUE(open(0, {})) << n;
+    }
+}

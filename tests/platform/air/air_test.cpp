@@ -1,0 +1,250 @@
+#include "tests/platform/air/scripted_ap.h"
+
+#include "platform/air/wep.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using air::Address;
+using air::Bytes;
+using air::Station;
+using Texts = std::vector<std::string>;
+
+constexpr Address PHONE{0x02, 0x57, 0, 0, 0, 1}, LAPTOP{0x02, 0x57, 0, 0, 0, 2};
+
+Texts texts(const ScriptedAp &ap)
+{
+    Texts all;
+    for (const air::Frame &frame : ap.heard)
+        if (air::getNet16(frame.bytes, 12) == air::PLAIN_TEXT)
+            all.push_back(air::text(frame.bytes));
+    return all;
+}
+
+} // namespace
+
+TEST(Air, AStationJoinsTalksAndLeaves)
+{
+    ScriptedAp ap;
+    Station phone(ap.air, "phone", PHONE);
+    ap.join(phone);
+    ASSERT_TRUE(phone.joined());
+    EXPECT_EQ(1, phone.aid);
+    EXPECT_EQ(ScriptedAp::CHANNEL, phone.channel());
+
+    ap.say(PHONE, "hello");
+    phone.say(LAPTOP, "good morning", 5);
+    ap.run(5);
+    EXPECT_EQ(Texts{"hello"}, phone.heard());
+    EXPECT_EQ(Texts{"good morning"}, texts(ap));
+    EXPECT_EQ(ScriptedAp::ENTRY | 5u << 8, word(ap.buffers[0], 2) & 0xFFF) << "who and which TID";
+    EXPECT_EQ(36u, word(ap.buffers[0], 1) >> 8 & 0xFF);
+
+    phone.leave(8);
+    ap.run(5);
+    EXPECT_FALSE(phone.joined());
+    EXPECT_EQ(air::DISASSOCIATION, ap.heard.back().kind());
+    EXPECT_EQ(Texts{}, ap.air.watcher.complaints);
+}
+
+TEST(Air, ARefusalOrSilenceEndsAnAttempt)
+{
+    ScriptedAp ap;
+    ap.refuses = 17;
+    Station phone(ap.air, "phone", PHONE);
+    EXPECT_FALSE(ap.join(phone).joined());
+    EXPECT_EQ(17, phone.status);
+
+    phone.seek("elsewhere");
+    ap.run(40);
+    EXPECT_EQ(Station::State::Away, phone.state());
+    EXPECT_EQ(0xFFFF, phone.status);
+}
+
+TEST(Air, OnlyFramesForUsOnATunedChannelAreTaken)
+{
+    ScriptedAp ap;
+    Station phone(ap.air, "phone", PHONE);
+    ap.join(phone);
+    const auto taken = [&](const Address &to, u8 channel) {
+        ap.heard.clear();
+        phone.follow(channel);
+        Bytes frame = {air::ACTION, 0, 0, 0};
+        air::add(frame, to);
+        air::add(frame, PHONE);
+        air::add(frame, to);
+        frame.resize(30);
+        phone.raw(frame);
+        ap.run(2);
+        return ap.heard.size();
+    };
+    EXPECT_EQ(1u, taken(ScriptedAp::OWN, 36));
+    EXPECT_EQ(1u, taken(air::EVERYONE, 36));
+    EXPECT_EQ(0u, taken(LAPTOP, 36));
+    EXPECT_EQ(0u, taken(ScriptedAp::OWN, 40));
+    ap.chip.state.bands[0].on = false;
+    EXPECT_EQ(0u, taken(ScriptedAp::OWN, 36));
+}
+
+TEST(Air, BodiesTravelInPartsAndTogether)
+{
+    ScriptedAp ap;
+    Station phone(ap.air, "phone", PHONE);
+    ap.join(phone);
+
+    phone.habits.fragment_above = 100;
+    phone.say(LAPTOP, std::string(250, 'x'));
+    ap.run(2);
+    ASSERT_EQ(3u, ap.heard.size());
+    const auto flagged = [&](std::size_t i, u32 bit) { return word(ap.buffers[i], 2) >> bit & 1; };
+    EXPECT_EQ(1u, word(ap.buffers[0], 1) >> 23 & 1) << "the first one is translated";
+    EXPECT_EQ(0u, word(ap.buffers[1], 1) >> 23 & 1);
+    EXPECT_EQ(3u, flagged(0, 27) + flagged(1, 27) + flagged(2, 27));
+    EXPECT_EQ(air::MORE_FRAGMENTS, ap.heard[1].flags() & air::MORE_FRAGMENTS);
+    EXPECT_EQ(2, ap.heard[2].control() & 0xF);
+
+    ap.heard.clear();
+    phone.sendTogether({air::ethernet(LAPTOP, PHONE, "one"), air::ethernet(LAPTOP, PHONE, "three")});
+    ap.run(2);
+    EXPECT_EQ((Texts{"one", "three"}), texts(ap));
+
+    // Down, as the host cuts it: the station joins the parts, and a repeated one counts once.
+    Bytes first = {air::QOS_DATA, air::FROM_DS | air::MORE_FRAGMENTS, 0, 0};
+    air::add(first, PHONE);
+    air::add(first, ScriptedAp::OWN);
+    air::add(first, ScriptedAp::OWN);
+    air::add(first, std::array<u8, 4>{0x70, 0, 0, 0});
+    Bytes last = first;
+    last[1] = air::FROM_DS, last[22] = 0x71;
+    const Bytes body = air::bodyOf(air::ethernet(PHONE, ScriptedAp::OWN, "in two parts"));
+    air::add(first, std::span(body).first(10));
+    air::add(last, std::span(body).subspan(10));
+    ap.sendFrame(first, 26);
+    ap.sendFrame(last, 26);
+    last[1] |= air::RETRY;
+    ap.sendFrame(last, 26);
+    ap.run(2);
+    EXPECT_EQ(Texts{"in two parts"}, phone.heard());
+    EXPECT_EQ(1u, phone.counted.repeated);
+}
+
+TEST(Air, WeatherLosesRepeatsAndShuffles)
+{
+    ScriptedAp ap;
+    Station phone(ap.air, "phone", PHONE);
+    ap.join(phone);
+    const auto arrive = [&](air::Medium::Weather weather) {
+        ap.air.weather = weather;
+        ap.heard.clear();
+        for (int i = 0; i < 50; i++)
+            phone.say(LAPTOP, std::to_string(100 + i));
+        ap.run(10);
+        return texts(ap);
+    };
+    EXPECT_EQ(50u, arrive({}).size());
+    EXPECT_GT(40u, arrive({.lost = 400}).size());
+    EXPECT_LT(60u, arrive({.repeated = 400}).size());
+    const Texts shuffled = arrive({.jitter_us = 5000});
+    EXPECT_EQ(50u, shuffled.size());
+    EXPECT_FALSE(std::is_sorted(shuffled.begin(), shuffled.end()));
+}
+
+TEST(Air, ABeaconTemplateReachesWhoeverListens)
+{
+    ScriptedAp ap;
+    Station phone(ap.air, "phone", PHONE);
+    phone.follow(36);
+    ap.chip.firmware->asked.bsses[0].beacon_interval = 100;
+
+    // As the host brings it: a descriptor's room, the frame, and where two elements lie.
+    chip::Block frame(32 + 24);
+    frame.byte(32, air::BEACON).copy(36, air::EVERYONE).copy(42, ScriptedAp::OWN).copy(48, ScriptedAp::OWN);
+    frame.append(ScriptedAp::head());
+    const u16 tim = u16(frame.size());
+    frame.append(chip::Block{5, 4, 0, 2, 0, 0, 37, 3, 1, 44, 99});
+    ap.chip.firmware->asked.beacons[0] = {
+        .enabled = true, .tim_at = tim, .csa_at = u16(tim + 6), .csa_count = 3, .frame = frame};
+    ap.chip.firmware->beacons.changed();
+
+    std::vector<int> dtim, csa;
+    u64 stamp = 0;
+    phone.onFrame = [&](const air::Frame &beacon) {
+        const auto elements = beacon.body().subspan(12);
+        dtim.push_back(air::element(elements, 5)[0]);
+        csa.push_back(air::element(elements, 37)[2]);
+        stamp = air::get16(beacon.bytes, 24) | u64(air::get16(beacon.bytes, 26)) << 16;
+    };
+    ap.run(320);
+    EXPECT_EQ((std::vector{3, 2, 1}), csa);
+    EXPECT_EQ(dtim[0], dtim[2]);
+    EXPECT_EQ(1, dtim[0] + dtim[1]);
+    EXPECT_EQ(0u, stamp % 102400);
+    EXPECT_GT(kern::now_us(), stamp);
+    EXPECT_EQ(3u, ap.chip.read(0x24810));
+    EXPECT_EQ(1u << 31, ap.chip.read(0x24654) & 1u << 31) << "the host is told before each";
+
+    ap.chip.state.bands[0].on = false;
+    ap.run(300);
+    EXPECT_EQ(3u, phone.counted.beacons);
+    EXPECT_EQ(0u, ap.chip.read(0x24810));
+}
+
+TEST(Air, TheWatcherNamesWhoBreaksARule)
+{
+    ScriptedAp ap;
+    Station phone(ap.air, "phone", PHONE);
+    ap.join(phone);
+    const auto complaint = [&](const std::function<void()> &act) {
+        act();
+        ap.run(2);
+        auto &all = ap.air.watcher.complaints;
+        const std::string first = all.empty() ? "" : all[0].substr(all[0].rfind(": ") + 2);
+        all.clear();
+        return first;
+    };
+    EXPECT_EQ("", complaint([&] { ap.say(PHONE, "hello"); }));
+    phone.follow(40);
+    EXPECT_EQ("nobody listens there", complaint([&] { ap.say(PHONE, "hello"); }));
+    phone.follow(36);
+
+    phone.pairwise = {.cipher = air::Cipher::Ccmp, .bytes = Bytes(16, 7)};
+    EXPECT_EQ("in clear on a protected link", complaint([&] { ap.say(PHONE, "hello"); }));
+    phone.heard();
+
+    // Both sides know the key: it opens what was said. A number that comes again is a fault.
+    ap.chip.mac->setField(ScriptedAp::ENTRY, 2, 4, 4, 4);
+    auto &key = ap.chip.firmware->asked.stations[ScriptedAp::ENTRY].key = {.algorithm = 4, .length = 16};
+    key.bytes.fill(7);
+    EXPECT_EQ("", complaint([&] { ap.say(PHONE, "a secret"); }));
+    EXPECT_EQ(Texts{"a secret"}, phone.heard());
+    ap.chip.mac->wtbl(ScriptedAp::ENTRY, 9) = 0;
+    EXPECT_EQ("its packet number was used before under this key", complaint([&] { ap.say(PHONE, "again"); }));
+
+    ap.heard.clear();
+    phone.say(LAPTOP, "mine");
+    ap.run(2);
+    EXPECT_EQ(Texts{"mine"}, texts(ap));
+    phone.pairwise.bytes[0]++;
+    phone.say(LAPTOP, "forged");
+    phone.pairwise = {};
+    ap.chip.mac->setField(ScriptedAp::ENTRY, 0, 26, 1, 1);
+    phone.say(LAPTOP, "in clear");
+    ap.run(2);
+    ASSERT_EQ(3u, ap.buffers.size());
+    EXPECT_EQ(1u << 20, word(ap.buffers[1], 2) & 0xFC0000);
+    EXPECT_EQ(1u << 18, word(ap.buffers[2], 2) & 0xFC0000);
+}
+
+TEST(Air, SharedKeysSealWithRealCipherText)
+{
+    const auto bytes = [](const char *text) { return Bytes(text, text + strlen(text)); };
+    EXPECT_EQ((Bytes{0xBB, 0xF3, 0x16, 0xE8, 0xD9, 0x40, 0xAF, 0x0A, 0xD3}),
+              air::arc4(bytes("Key"), bytes("Plaintext")));
+    EXPECT_EQ(0xCBF43926, air::checkSum(bytes("123456789")));
+
+    const Bytes sealed = air::wepSeal(bytes("challenge"), bytes("12345"), 2, {1, 2, 3});
+    EXPECT_EQ(0x80, sealed[3]);
+    EXPECT_EQ(bytes("challenge"), air::wepOpen(sealed, bytes("12345")));
+    EXPECT_EQ(Bytes{}, air::wepOpen(sealed, bytes("12346")));
+}

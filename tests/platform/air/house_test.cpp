@@ -1,0 +1,31 @@
+#include "tests/fixtures/house.h"
+
+#include "platform/air/access_point.h"
+#include "platform/chip/data_path.h"
+
+#include <gtest/gtest.h>
+
+TEST(House, TheCardHearsItsChannelAlone)
+{
+    House house;
+    ASSERT_EQ(0, house.open("vn0"));
+    const auto heard_on = [&](u8 channel) {
+        const u64 before = house.qchip.data->counters.up;
+        air::AccessPoint neighbour(house.air, channel, air::beaconOf({2, 0, 0, 0, 0, 9}, "next door", channel));
+        house.wait(350);
+        return house.qchip.data->counters.up - before;
+    };
+    EXPECT_EQ(3u, heard_on(36));
+    EXPECT_EQ(0u, heard_on(40));
+}
+
+TEST(House, AStationFindsANeighbourByNameOrByNone)
+{
+    House house;
+    air::AccessPoint neighbour(house.air, 6, air::beaconOf({2, 0, 0, 0, 0, 9}, "next door", 6), 1000);
+    Station &phone = house.station("phone");
+    for (const char *wanted : {"next door", "", "nobody"})
+        phone.join(wanted, 10);
+    EXPECT_EQ(2u, neighbour.asked);
+    EXPECT_EQ(6, phone.channel());
+}

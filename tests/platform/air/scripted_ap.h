@@ -1,0 +1,104 @@
+// An access point of raw frames: the chip's host answers by a script, and no driver runs.
+#pragma once
+
+#include "tests/platform/chip/host.h"
+
+#include "platform/air/station.h"
+#include "platform/chip/firmware.h"
+#include "platform/chip/mac_tables.h"
+
+struct ScriptedAir {
+    air::Medium air;
+};
+
+struct ScriptedAp : ScriptedAir, Host {
+    static constexpr chip::Address OWN{0x02, 0x51, 0x90, 0, 0, 1};
+    static constexpr u8 CHANNEL = 36, ENTRY = 5;
+    u16 token = 0;
+    u16 refuses = 0; // status of its association responses
+    std::vector<air::Frame> heard;
+    std::vector<std::vector<u8>> buffers; // with their descriptors
+
+    ScriptedAp()
+    {
+        chip.state.own_macs[0] = {.active = true, .band = 0, .address = OWN};
+        chip.state.bsses[0] = {.active = true, .own_mac = 0, .bmc_wlan_idx = 100, .bssid = OWN};
+        chip.state.bands[0].control_channel = CHANNEL;
+        chip.word(0x21230) = CHANNEL;
+        chip.listenTo(air);
+    }
+
+    void know(const chip::Address &station)
+    {
+        chip.state.stations[ENTRY] = {.known = true, .connected = true, .address = station, .aid = 1, .qos = true};
+        chip.mac->setAddress(ENTRY, station);
+    }
+
+    void sendFrame(const air::Bytes &frame, u32 header_length)
+    {
+        Slot slot = slotFor(frame, ++token, header_length);
+        slot.txp[0] |= header_length ? 4 : 0;
+        slot.txd[1] |= header_length ? 0 : ENTRY;
+        put(0, slot, frame, token);
+        kick(0);
+    }
+    void manage(u8 kind, const air::Address &to, const air::Bytes &body)
+    {
+        air::Bytes frame = {kind, 0, 0, 0};
+        air::add(frame, to);
+        air::add(frame, OWN);
+        air::add(frame, OWN);
+        air::add16(frame, 0);
+        air::add(frame, body);
+        sendFrame(frame, 24);
+    }
+    void say(const air::Address &to, const std::string &text) { sendFrame(air::ethernet(to, OWN, text), 0); }
+
+    static air::Bytes head() // of a beacon and of a probe's answer
+    {
+        air::Bytes body(8);
+        air::add(body, std::array<u8, 4>{100, 0, 0x21, 0x04});
+        air::addElement(body, 0, std::array<u8, 2>{'c', 'i'});
+        return body;
+    }
+
+    void answer(const air::Frame &frame)
+    {
+        switch (frame.kind()) {
+        case air::PROBE_REQUEST:
+            return manage(air::PROBE_RESPONSE, frame.address(2), head());
+        case air::AUTHENTICATION:
+            return manage(air::AUTHENTICATION, frame.address(2), {0, 0, 2, 0, 0, 0});
+        case air::ASSOCIATION_REQUEST:
+            know(frame.address(2));
+            return manage(air::ASSOCIATION_RESPONSE, frame.address(2),
+                          {0x21, 4, u8(refuses), 0, 1, 0xC0, 1, 2, 0x8C, 0x12});
+        }
+    }
+
+    // Untranslated frames are answered, 802.3 frames and all others kept.
+    void run(u64 ms)
+    {
+        for (u64 i = 0; i < 2 * ms; i++) {
+            kernel.run(500);
+            for (const auto &buffer : received()) {
+                if (word(buffer, 0) >> 29 != 2)
+                    continue;
+                buffers.push_back(buffer);
+                const bool translated = word(buffer, 1) >> 23 & 1;
+                heard.push_back({.bytes = {buffer.begin() + (translated ? 56 : 40), buffer.end()}});
+                if (!translated)
+                    answer(heard.back());
+            }
+        }
+    }
+
+    air::Station &join(air::Station &station)
+    {
+        station.seek("ci");
+        run(60);
+        heard.clear();
+        buffers.clear();
+        return station;
+    }
+};
