@@ -198,7 +198,7 @@ void ser_exit(VSMP_ADAPTER *pAd)
 // --- whoever waits for its end -----------------------------------------------------------------------------------
 static bool keeps_senders(const VSMP_ADAPTER *pAd)
 {
-    return IsStopingPdma(&pAd->SerCurStat) && pAd->HwCtrl.QueueState != HWCTRL_QUEUE_EXIT &&
+    return IsStopingPdma(&pAd->SerCurStat) && pAd->HwCtrl.Queue.state != CMDQ_EXITING &&
            flags_any(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD) &&
            !flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST);
 }

@@ -44,11 +44,17 @@ struct Beacons : OneCard {
 
 TEST(Beacon, SaysWhatItsBssDoes)
 {
-    for (const char *profile : {"", "WirelessMode=14\nChannel=36\n", "WirelessMode=1\nChannel=6\n"}) {
+    for (const char *profile : {"WirelessMode=9\nChannel=6\nHT_BW=1\nHT_EXTCHA=1\nWmmCapable=1\nShortSlot=1\n",
+                                "WirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\nIEEE80211H=1\nCountryCode=DE\nCountryRegionABand=1\nHideSSID=1\n",
+                                "WirelessMode=14\nChannel=100\nHT_BW=1\nVHT_BW=2\nIEEE80211H=1\nCountryCode=DE\nCountryRegionABand=1\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=12345678\n",
+                                "WirelessMode=1\nChannel=6\n"}) {
         Beacons card({.profile = profile});
         ASSERT_EQ(0, card.open("vn0"));
         card.kernel.run(10'000);
         std::printf("%s enabled %d band %d tim %d csa %d size %zu\n%s\n%s\n", profile, card.beacon().enabled, card.beacon().band, card.beacon().tim_at,
                     card.beacon().csa_at, card.beacon().frame.size(), hex(card.frame().first(36)).c_str(), elements_of(card.frame()).c_str());
+        for (auto &c : card.qchip.complaints) std::printf("complaint %s\n", c.c_str());
+        card.kernel.run(6'000'000);
+        std::printf("sent %u miss %u\n", card.pAd->BcnWatch[0].SentCount, card.pAd->BcnWatch[0].MissCount);
     }
 }
