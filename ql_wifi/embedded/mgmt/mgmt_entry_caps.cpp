@@ -81,7 +81,7 @@ void MacTableSetEntryVnCap(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const VEND
         entry->Support256QamOn24G = TRUE;
         LOG(LOG_MGMT, LOG_TRACE, qam256);
     }
-    if (cap->ext_vendor_cap & THIRD_VENDOR_4X4 && entry->wdev && entry->wdev->channel < 15) {
+    if (cap->ext_vendor_cap & THIRD_VENDOR_4X4 && entry->wdev && !is_5g_channel(entry->wdev->channel)) {
         LOG(LOG_MGMT, LOG_TRACE, "BROADCOM 4x4 for 2.4G");
         entry->Is4x4Peer = TRUE;
         for (const auto &row : k4x4Registers)

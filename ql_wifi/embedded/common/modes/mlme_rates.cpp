@@ -18,7 +18,6 @@
 namespace {
 
 constexpr u8 BASIC_RATE = 0x80;
-constexpr u8 LAST_2G_CHANNEL = 14;
 
 const DESIRED_TX_SETTING &desired_setting(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
@@ -90,7 +89,7 @@ void set_rate(TX_RATE_WORD *setting, bool ofdm, u8 idx)
 
 void update_management_rates(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    const bool cck = wdev->channel <= LAST_2G_CHANNEL && wdev->PhyMode & WMODE_B;
+    const bool cck = !is_5g_channel(wdev->channel) && wdev->PhyMode & WMODE_B;
     pAd->MlmeRate = cck ? 0 : RATE_IDX_6M;
     pAd->RtsRate = cck ? RATE_IDX_11M : RATE_IDX_6M;
     set_rate(&wdev->MgmtTxRate, !cck, pAd->MlmeRate);
@@ -125,7 +124,7 @@ void UpdateBasicRateBitmap(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     constexpr u32 cck = 0x00F, ofdm_basic = 0x150, all = 0xFFF;
     COMMON_CONFIG &cfg = pAd->CommonCfg;
-    if (wdev->channel <= LAST_2G_CHANNEL) {
+    if (!is_5g_channel(wdev->channel)) {
         cfg.BasicRateBitmap = cfg.BasicRateBitmapOld;
     } else {
         if (cfg.BasicRateBitmap & cck)

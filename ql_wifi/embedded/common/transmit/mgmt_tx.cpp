@@ -94,7 +94,7 @@ int MiniportMMRequest(VSMP_ADAPTER *pAd, u8 queue, const u8 *frame, u32 length)
 static bool leaves_channel(const VSMP_ADAPTER *pAd, const NDIS_PACKET *pkt, u8 channel)
 {
     const u8 fc0 = pkt->data[pAd->chipCap.tx_hw_hdr_len];
-    return channel > 14 && pAd->Dot11_H.RDMode == RD_SWITCHING_MODE && fc0 != FC_PROBE_REQ;
+    return is_5g_channel(channel) && pAd->Dot11_H.RDMode == RD_SWITCHING_MODE && fc0 != FC_PROBE_REQ;
 }
 
 int MlmeHardTransmit(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pkt, bool use_data_ring, u8 channel)

@@ -84,8 +84,8 @@ bool slot_free(VSMP_ADAPTER *pAd, const WDEV *wdev)
 
 bool radar_forbids(const VSMP_ADAPTER *pAd, const WDEV *wdev, const FrameHeader &header)
 {
-    const bool forbids = is_5g_channel(wdev->channel) && pAd->CommonCfg.IEEE80211H && pAd->Dot11_H.RDMode != RD_NORMAL_MODE &&
-                         (header.fc0 & 0xF0) != FC_PROBE_REQ;
+    const bool forbids = is_5g_channel(wdev->channel) && pAd->CommonCfg.IEEE80211H &&
+                         pAd->Dot11_H.RDMode != RD_NORMAL_MODE && (header.fc0 & 0xF0) != FC_PROBE_REQ;
     if (forbids)
         LOG(LOG_HIF, LOG_TRACE, "MlmeHardTransmit --> radar detect not in normal mode !!!");
     return forbids;
@@ -109,7 +109,7 @@ bool find_wcid(const WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const FrameHeade
 
 u8 mgmt_rate_of(const VSMP_ADAPTER *pAd, WDEV *wdev) // there is no CCK at 5 GHz
 {
-    if (wdev->channel <= 14 || pAd->MlmeRate >= RATE_IDX_6M)
+    if (!is_5g_channel(wdev->channel) || pAd->MlmeRate >= RATE_IDX_6M)
         return pAd->MlmeRate;
     wdev->MgmtTxRate.MODE = MODE_OFDM;
     wdev->MgmtTxRate.MCS = 0;
