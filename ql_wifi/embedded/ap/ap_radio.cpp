@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/ht.h"
+#include "ql_wifi/embedded/common/modes/phy_mode.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
@@ -86,6 +87,7 @@ static void channel_adjust_bw_by_region(VSMP_ADAPTER *pAd, u8 rf, u8 channel)
         LOG(LOG_CFG, LOG_OFF, "%s: channel(%d) wdev(%d) change bw from %d to %d\n", __func__, channel, wdev->wdev_idx,
             old_bw, bw);
         operate_at(wdev, bw, old_bw);
+        SetCommonHtVht(pAd, wdev); // frames promise what comes with the width
         changed = true;
     }
     if (changed)
