@@ -8,3 +8,4 @@ struct MAC_TABLE_ENTRY;
 
 constexpr u8 DOT1X_DISCONNECT_ENTRY = 0;
 int DOT1X_InternalCmdAction(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *, u8 cmd); // 1: handed over
+int DOT1X_EapTriggerAction(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // the daemon is to ask the station who it is

@@ -5,6 +5,7 @@
 #include "ql_wifi/records/wsc.h"
 
 struct VSMP_ADAPTER;
+struct MAC_TABLE_ENTRY;
 
 int WscThreadInit(VSMP_ADAPTER *);
 void WscThreadExit(VSMP_ADAPTER *);
@@ -15,6 +16,7 @@ void WSC_HDR_BTN_CheckHandler(VSMP_ADAPTER *); // every 100 ms
 void WscStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *, STATE_MACHINE_FUNC *table);
 void WscOnOff(VSMP_ADAPTER *, u32 apidx, u8 off);
 int WscMsgTypeSubst(u8 eapol_type, u8 eap_code, u32 *msg_type); // FALSE: no message of protected setup
+void WscInformFromWPA(MAC_TABLE_ENTRY *);                       // the station has its keys: its setup is over
 
 // Version 2 lets a BSS switch it off; before that it is always there.
 inline bool wps_usable(const WSC_CTRL &wsc) { return wsc.bWpsEnable || !wsc.bEnableWpsV2; }

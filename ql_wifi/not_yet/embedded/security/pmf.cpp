@@ -1,4 +1,0 @@
-#include "ql_wifi/embedded/security/pmf.h"
-
-int PMF_PerformTxFrameAction(VSMP_ADAPTER *, u8 *, u32, u8, u8 *) { return TRUE; }
-int PMF_PerformRxFrameAction(VSMP_ADAPTER *, RX_BLK *) { return TRUE; }
