@@ -15,6 +15,7 @@
 #include "ql_wifi/embedded/security/wpa/wpa_install.h"
 #include "ql_wifi/embedded/security/wpa/wpa_keys.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/os/linux/log.h"
@@ -285,25 +286,24 @@ static void start_handshake(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 static void admit_with_wep(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     entry->SecConfig.Handshake.WpaState = WPA_STATE_PTK_DONE;
-    open_port(pAd, entry); // and with it the BSS's own
+    mark_port_open(pAd, entry);
     if (entry->pMbss->WscControl.WscConfMode)
         WscInformFromWPA(entry);
     LOG(LOG_SEC, LOG_TRACE, "IEEE8021X-WEP : Send EAP_CODE_SUCCESS\n\n");
 }
 
-void WpaSend(VSMP_ADAPTER *pAd, const u8 *frame, u32 len)
+// The station whose port has opened, or null.
+static MAC_TABLE_ENTRY *relay(VSMP_ADAPTER *pAd, const u8 *frame, u32 len)
 {
     enum : u8 { EAP_REQUEST = 1, EAP_SUCCESS = 3 };
     constexpr u16 not_valid_any_more = 2;
     constexpr u32 packet_type_at = ETH_HEADER_LEN + 1, eap_code_at = ETH_HEADER_LEN + 4;
-    if (len < ETH_HEADER_LEN)
-        return;
     BhOff guard;
     MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, frame);
     if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || !entry->pMbss) {
         LOG(LOG_SEC, LOG_INFO, "WpaSend - No such MAC - %02x:%02x:%02x:%02x:%02x:%02x\n", frame[0], frame[1], frame[2],
             frame[3], frame[4], frame[5]);
-        return;
+        return nullptr;
     }
     const FrameView view{{frame, len}};
     const u8 packet_type = view.byte(packet_type_at);
@@ -319,7 +319,7 @@ void WpaSend(VSMP_ADAPTER *pAd, const u8 *frame, u32 len)
     if (view.get_be16(2 * ADDR_LEN) != ETHER_EAPOL) {
         LOG(LOG_SEC, LOG_TRACE, "Send Deauth, Reason : REASON_NO_LONGER_VALID\n");
         MlmeDeAuthAction(pAd, entry, not_valid_any_more, FALSE);
-        return;
+        return nullptr;
     }
     if (code == EAP_REQUEST && state >= WPA_STATE_PTK_DONE) {
         state = WPA_STATE_REAUTH;
@@ -330,7 +330,16 @@ void WpaSend(VSMP_ADAPTER *pAd, const u8 *frame, u32 len)
             start_handshake(pAd, entry);
     } else if (code == EAP_SUCCESS && uses_wep) {
         admit_with_wep(pAd, entry);
+        return entry;
     }
+    return nullptr;
+}
+
+void WpaSend(VSMP_ADAPTER *pAd, const u8 *frame, u32 len)
+{
+    MAC_TABLE_ENTRY *admitted = len < ETH_HEADER_LEN ? nullptr : relay(pAd, frame, len);
+    if (admitted)
+        WifiSysUpdatePortSecur(pAd, admitted); // which opens the BSS's own as well
 }
 
 // --- what it all looks like ------------------------------------------------------------------------------------------

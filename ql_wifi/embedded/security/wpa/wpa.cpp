@@ -9,6 +9,7 @@
 #include "ql_wifi/embedded/security/wpa/eapol_key.h"
 #include "ql_wifi/embedded/security/wpa/wpa_frame.h"
 #include "ql_wifi/embedded/security/wpa/wpa_handshake.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -122,7 +123,7 @@ bool version_fits(const SEC_CONFIG &sec, u16 version, const u8 *a)
     return true;
 }
 
-using PEER_ACTION = void (*)(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, SEC_CONFIG *, MLME_QUEUE_ELEM *);
+using PEER_ACTION = bool (*)(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, SEC_CONFIG *, MLME_QUEUE_ELEM *);
 
 PEER_ACTION message_of_authenticator(u16 info)
 {
@@ -156,6 +157,37 @@ void take_mic_failure(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, std::span<u8> p
     HandleCounterMeasure(pAd, entry);
 }
 
+// The peer whose port has opened, or null.
+MAC_TABLE_ENTRY *take_key_frame(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, std::span<u8> packet, const u8 *a)
+{
+    BhOff guard; // a repetition must not change the nonces in between
+    MAC_TABLE_ENTRY *entry = find_peer(pAd, Elem->Priv, a);
+    if (!entry || !entry->wdev)
+        return nullptr;
+    SEC_CONFIG &sec = entry->SecConfig;
+    sec.BssIdx = entry->wdev->bss_info_argument.BssIndex;
+    if (entry->EntryType == ENTRY_TYPE_FREE) {
+        LOG(LOG_PMF, LOG_ERROR, "%s:pEntry is none ,wcid = %d, A2=%02X-%02X-%02X-%02X-%02X-%02X\n", KEY_ACTION,
+            entry->wcid, a[0], a[1], a[2], a[3], a[4], a[5]);
+        return nullptr;
+    }
+    const auto &key = *reinterpret_cast<const EapolKey *>(packet.data());
+    const u16 info = key.KeyInfo;
+    if (!version_fits(sec, info & KEY_INFO_VERSION, a) || entry->Sst != SST_ASSOC ||
+        sec.Handshake.WpaState < WPA_STATE_PMK_READY)
+        return nullptr;
+
+    // Who may play which part: a station that could would give itself its keys.
+    const bool from_authenticator = info & KEY_INFO_ACK, is_station = entry->EntryType == ENTRY_TYPE_STA_CLIENT;
+    constexpr u16 mic_failure = KEY_INFO_MIC | KEY_INFO_ERROR | KEY_INFO_REQUEST;
+    if (from_authenticator == is_station)
+        return nullptr;
+    if (is_station && (info & mic_failure) == mic_failure)
+        return take_mic_failure(pAd, entry, packet), nullptr;
+    const PEER_ACTION act = from_authenticator ? message_of_authenticator(info) : message_of_supplicant(key);
+    return act && act(pAd, entry, &sec, Elem) ? entry : nullptr;
+}
+
 void WpaEAPOLKeyAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const u32 len = std::min<u32>(Elem->MsgLen, sizeof Elem->Msg);
@@ -165,33 +197,8 @@ void WpaEAPOLKeyAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     const std::span<u8> packet{Elem->Msg + EAPOL_AT, len < EAPOL_AT ? 0 : len - EAPOL_AT};
     if (!is_sound(packet, a))
         return;
-
-    BhOff guard; // a repetition must not change the nonces in between
-    MAC_TABLE_ENTRY *entry = find_peer(pAd, Elem->Priv, a);
-    if (!entry || !entry->wdev)
-        return;
-    SEC_CONFIG &sec = entry->SecConfig;
-    sec.BssIdx = entry->wdev->bss_info_argument.BssIndex;
-    if (entry->EntryType == ENTRY_TYPE_FREE) {
-        LOG(LOG_PMF, LOG_ERROR, "%s:pEntry is none ,wcid = %d, A2=%02X-%02X-%02X-%02X-%02X-%02X\n", KEY_ACTION,
-            entry->wcid, a[0], a[1], a[2], a[3], a[4], a[5]);
-        return;
-    }
-    const auto &key = *reinterpret_cast<const EapolKey *>(packet.data());
-    const u16 info = key.KeyInfo;
-    if (!version_fits(sec, info & KEY_INFO_VERSION, a) || entry->Sst != SST_ASSOC ||
-        sec.Handshake.WpaState < WPA_STATE_PMK_READY)
-        return;
-
-    // Who may play which part: a station that could would give itself its keys.
-    const bool from_authenticator = info & KEY_INFO_ACK, is_station = entry->EntryType == ENTRY_TYPE_STA_CLIENT;
-    constexpr u16 mic_failure = KEY_INFO_MIC | KEY_INFO_ERROR | KEY_INFO_REQUEST;
-    if (from_authenticator == is_station)
-        return;
-    if (is_station && (info & mic_failure) == mic_failure)
-        return take_mic_failure(pAd, entry, packet);
-    if (const PEER_ACTION act = from_authenticator ? message_of_authenticator(info) : message_of_supplicant(key))
-        act(pAd, entry, &sec, Elem);
+    if (MAC_TABLE_ENTRY *entry = take_key_frame(pAd, Elem, packet, a))
+        WifiSysUpdatePortSecur(pAd, entry);
 }
 
 void give_up(MAC_TABLE_ENTRY *entry, const char *line)

@@ -261,24 +261,25 @@ void WPABuildPairMsg1(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
     LOG(LOG_PMF, LOG_TRACE, "<=== %s: send Msg1 of 4-way \n", __func__);
 }
 
-void PeerPairMsg2Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec, MLME_QUEUE_ELEM *Elem)
+bool PeerPairMsg2Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec, MLME_QUEUE_ELEM *Elem)
 {
     LOG(LOG_PMF, LOG_TRACE, "===> %s \n", __func__);
     SEC_HANDSHAKE &state = sec->Handshake;
     const std::span<u8> packet = packet_of(Elem);
     if (state.WpaState < WPA_STATE_MSG1_SENT || !eapol_key_is_whole(packet) ||
         !replay_counter_fits(key_of(packet), EAPOL_PAIR_MSG_2, sec))
-        return;
+        return false;
     derive_candidate(sec, state.ANonce, key_of(packet).Nonce);
     const bool proved = WpaMessageSanity(pAd, packet, EAPOL_PAIR_MSG_2, sec, entry);
     end_candidate(sec, proved);
     if (!proved)
-        return;
+        return false;
     os_move_mem(state.SNonce, key_of(packet).Nonce, sizeof state.SNonce);
     stop_retrying(&state);
     state.MsgRetryCounter = 0;
     state.WpaState = WPA_STATE_PTK_NEGOTIATING;
     WPABuildPairMsg3(pAd, sec, entry);
+    return false;
 }
 
 void WPABuildPairMsg3(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
@@ -297,25 +298,25 @@ void WPABuildPairMsg3(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
     LOG(LOG_PMF, LOG_TRACE, "<=== %s: send Msg3 of 4-way \n", __func__);
 }
 
-void PeerPairMsg4Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec, MLME_QUEUE_ELEM *Elem)
+bool PeerPairMsg4Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec, MLME_QUEUE_ELEM *Elem)
 {
     LOG(LOG_PMF, LOG_TRACE, "===> %s\n", __func__);
     SEC_HANDSHAKE &state = sec->Handshake;
     if (state.WpaState <= WPA_STATE_MSG1_SENT || entry->func_tb_idx >= MAX_MBSSID_NUM || !entry->pMbss ||
         !WpaMessageSanity(pAd, packet_of(Elem), EAPOL_PAIR_MSG_4, sec, entry))
-        return;
+        return false;
     stop_retrying(&state);
     state.WpaState = WPA_STATE_PTK_DONE;
     state.GroupKeyState = GROUP_KEY_STATE_DONE;
     entry->PMKIDCacheIdx = PMKID_CACHE_NONE; // the next log-in brings a key of its own
-    open_port(pAd, entry);
+    mark_port_open(pAd, entry);
     log_port(__func__, entry);
     if (entry->pMbss->WscControl.WscConfMode)
         WscInformFromWPA(entry);
 
     if (!(sec->AuthMode & AKM_KIND_RSN)) {
         VSMPSetTimer(&sec->Start2WayTimer, GROUP_HANDSHAKE_DELAY_MS);
-        return;
+        return true;
     }
     if (sec->AuthMode & AKM_WPA2)
         remember_pmk(pAd, sec, entry);
@@ -325,6 +326,7 @@ void PeerPairMsg4Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
         "%02X:%02X:%02X:%02X:%02X:%02X\n\n",
         GetAuthModeStr(sec->AuthMode), GetEncryModeStr(sec->PairwiseCipher), GetEncryModeStr(sec->GroupCipher),
         entry->wcid, a[0], a[1], a[2], a[3], a[4], a[5]);
+    return true;
 }
 
 void WPABuildGroupMsg1(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
@@ -342,11 +344,11 @@ void WPABuildGroupMsg1(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entr
     LOG(LOG_PMF, LOG_TRACE, "<=== %s : send out Group Message 1 \n", __func__);
 }
 
-void PeerGroupMsg2Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec, MLME_QUEUE_ELEM *Elem)
+bool PeerGroupMsg2Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec, MLME_QUEUE_ELEM *Elem)
 {
     SEC_HANDSHAKE &state = sec->Handshake;
     if (state.WpaState != WPA_STATE_PTK_DONE || !WpaMessageSanity(pAd, packet_of(Elem), EAPOL_GROUP_MSG_2, sec, entry))
-        return;
+        return false;
     stop_retrying(&state);
     state.GroupKeyState = GROUP_KEY_STATE_DONE;
     const u8 *a = entry->Addr;
@@ -354,17 +356,18 @@ void PeerGroupMsg2Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *
         "AP SETKEYS DONE - AKMMap=%s, PairwiseCipher=%s, GroupCipher=%s from %02X:%02X:%02X:%02X:%02X:%02X\n\n",
         GetAuthModeStr(sec->AuthMode), GetEncryModeStr(sec->PairwiseCipher), GetEncryModeStr(sec->GroupCipher), a[0],
         a[1], a[2], a[3], a[4], a[5]);
+    return false;
 }
 
 // --- as supplicant ---------------------------------------------------------------------------------------------------
 // Anybody can send message 1: what is in force stays until message 3 has proved the new nonces.
-void PeerPairMsg1Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec, MLME_QUEUE_ELEM *Elem)
+bool PeerPairMsg1Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec, MLME_QUEUE_ELEM *Elem)
 {
     LOG(LOG_PMF, LOG_TRACE, "===> %s \n", __func__);
     SEC_HANDSHAKE &state = sec->Handshake;
     const std::span<u8> packet = packet_of(Elem);
     if (!WpaMessageSanity(pAd, packet, EAPOL_PAIR_MSG_1, sec, entry))
-        return;
+        return false;
     os_move_mem(state.ANonce, key_of(packet).Nonce, sizeof state.ANonce);
     GenRandom(pAd, state.SAddr, state.SNonce);
     derive_candidate(sec, state.ANonce, state.SNonce);
@@ -376,6 +379,7 @@ void PeerPairMsg1Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
     os_move_mem(state.ReplayCounter, key_of(packet).ReplayCounter, sizeof proved); // the answer repeats it
     WPABuildPairMsg2(pAd, sec, entry);
     os_move_mem(state.ReplayCounter, proved, sizeof proved);
+    return false;
 }
 
 void WPABuildPairMsg2(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
@@ -386,17 +390,19 @@ void WPABuildPairMsg2(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
     LOG(LOG_PMF, LOG_TRACE, "<=== %s: send Msg2 of 4-way \n", __func__);
 }
 
-void PeerPairMsg3Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec, MLME_QUEUE_ELEM *Elem)
+bool PeerPairMsg3Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec, MLME_QUEUE_ELEM *Elem)
 {
     LOG(LOG_PMF, LOG_TRACE, "===> %s\n", __func__);
     SEC_HANDSHAKE &state = sec->Handshake;
     const std::span<u8> packet = packet_of(Elem);
     if (!WpaMessageSanity(pAd, packet, EAPOL_PAIR_MSG_3, sec, entry))
-        return;
+        return false;
     end_candidate(sec, true);
     os_move_mem(state.ReplayCounter, key_of(packet).ReplayCounter, sizeof state.ReplayCounter);
-    if (os_equal_mem(key_of(packet).Nonce, state.ANonce, sizeof state.ANonce))
-        WPABuildPairMsg4(pAd, sec, entry);
+    if (!os_equal_mem(key_of(packet).Nonce, state.ANonce, sizeof state.ANonce))
+        return false;
+    WPABuildPairMsg4(pAd, sec, entry);
+    return true;
 }
 
 void WPABuildPairMsg4(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
@@ -406,20 +412,21 @@ void WPABuildPairMsg4(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
     WPAConstructEapolMsg(entry, EAPOL_PAIR_MSG_4, sec, sec, &frame);
     sec->Handshake.WpaState = WPA_STATE_PTK_DONE;
     install_pairwise_key(pAd, sec, entry, false);
-    open_port(pAd, entry);
+    mark_port_open(pAd, entry);
     send_message(pAd, entry, sec->Handshake.AAddr, sec->Handshake.SAddr, frame, true);
     log_port(__func__, entry);
     LOG(LOG_PMF, LOG_TRACE, "<=== %s: send Msg4 of 4-way \n", __func__);
 }
 
-void PeerGroupMsg1Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec, MLME_QUEUE_ELEM *Elem)
+bool PeerGroupMsg1Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec, MLME_QUEUE_ELEM *Elem)
 {
     LOG(LOG_PMF, LOG_TRACE, "===> %s\n", __func__);
     const std::span<u8> packet = packet_of(Elem);
     if (!WpaMessageSanity(pAd, packet, EAPOL_GROUP_MSG_1, sec, entry))
-        return;
+        return false;
     os_move_mem(sec->Handshake.ReplayCounter, key_of(packet).ReplayCounter, sizeof sec->Handshake.ReplayCounter);
     WPABuildGroupMsg2(pAd, sec, entry);
+    return false;
 }
 
 void WPABuildGroupMsg2(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)

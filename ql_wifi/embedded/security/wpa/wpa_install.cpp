@@ -37,9 +37,14 @@ void WPAInstallKey(VSMP_ADAPTER *pAd, SEC_KEY_REQUEST *request, u8 is_authentica
     HW_ADDREMOVE_KEYTABLE(pAd, request);
 }
 
-void open_port(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+void mark_port_open(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     pAd->MacTab.tr_entry[entry->wcid].PortSecured = PORT_SECURED;
     entry->HandshakeRunning = FALSE;
+}
+
+void open_port(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+{
+    mark_port_open(pAd, entry);
     WifiSysUpdatePortSecur(pAd, entry);
 }
