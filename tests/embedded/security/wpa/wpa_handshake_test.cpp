@@ -107,6 +107,17 @@ TEST(WpaHandshake, AStationTalksOnceItHasItsKeys)
     }
 }
 
+TEST(WpaHandshake, SecinfoShowsWhoIsSecured)
+{
+    Home home(kWpa2);
+    Station &phone = home.station("phone");
+    home.with(phone);
+    home.join(phone);
+    home.show("vn0", "secinfo");
+    EXPECT_TRUE(home.kernel.logged(" 0\t127\tWPA2PSK\t\tAES\t\tAES\t\t1\t\tPORT_SECURED"));
+    EXPECT_TRUE(home.kernel.logged("02:57:A0:00:00:01\t1\t1\tWPA2PSK\t\tAES\t\tPORT_SECURED"));
+}
+
 // Three attempts a second apart, then it is sent away.
 TEST(WpaHandshake, WithoutTheKeyNobodyEnters)
 {
