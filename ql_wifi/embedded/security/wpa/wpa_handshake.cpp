@@ -13,6 +13,7 @@
 #include "ql_wifi/embedded/security/wpa/wpa_install.h"
 #include "ql_wifi/embedded/security/wpa/wpa_keys.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
