@@ -30,3 +30,4 @@ void DfsBFSoundingRecovery(VSMP_ADAPTER *);
 // Around the start of a further BSS, while radar is checked beside the traffic. 1: that was stopped for it.
 u8 MbssZeroWaitStopValidate(VSMP_ADAPTER *, u8 channel, u8 apidx);
 void ZeroWaitUpdateForMbss(VSMP_ADAPTER *, u8 stopped, u8 channel, u8 apidx);
+int DfsIsClass2DeauthDisable(VSMP_ADAPTER *); // radar was heard, and the move is not over

@@ -6,3 +6,4 @@
 void ActionStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *, STATE_MACHINE_FUNC *table);
 
 void SendBSS2040CoexistMgmtAction(VSMP_ADAPTER *, u8 wcid, u8 bss_idx, u8 info_request);
+void SendBeaconRequest(VSMP_ADAPTER *, u8 wcid); // what does the station hear?

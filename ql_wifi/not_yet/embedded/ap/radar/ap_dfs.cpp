@@ -21,3 +21,4 @@ void WrapDfsRadarDetectStop(VSMP_ADAPTER *) {}
 void DfsBFSoundingRecovery(VSMP_ADAPTER *) {}
 u8 MbssZeroWaitStopValidate(VSMP_ADAPTER *, u8, u8) { return 0; }
 void ZeroWaitUpdateForMbss(VSMP_ADAPTER *, u8, u8, u8) {}
+int DfsIsClass2DeauthDisable(VSMP_ADAPTER *) { return FALSE; }
