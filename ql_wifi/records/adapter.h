@@ -29,6 +29,7 @@
 #include "ql_wifi/records/scan.h"
 #include "ql_wifi/records/smart_carrier_sense.h"
 #include "ql_wifi/records/tmr.h"
+#include "ql_wifi/records/tx_burst.h"
 #include "ql_wifi/records/tx_status.h"
 #include "ql_wifi/records/vow.h"
 #include "ql_wifi/records/wlan.h"
@@ -36,6 +37,8 @@
 
 struct Stations {
     MAC_TABLE MacTab;
+    SpinLock MacTabLock; // bottom halves: hash chains, counts and EntryType. Look-ups do without
+    u16 StaCount;        // stations of all BSSs
 };
 
 struct InterfaceSlots {
@@ -64,6 +67,7 @@ struct VSMP_ADAPTER : AdapterFrame,
                       MacCounters,
                       ReceiveVectors,
                       TxStatusTables,
+                      BurstTuning,
                       TimingMeasurement,
                       Measurements,
                       ManagementCore,

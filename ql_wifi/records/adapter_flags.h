@@ -11,6 +11,7 @@ enum : u32 { // Flags: set, cleared and tested atomically
     fVSMP_ADAPTER_INTERRUPT_ACTIVE = 0x2000,
     fVSMP_ADAPTER_SCAN_IN_PROGRESS = 0x4000,
     fVSMP_ADAPTER_RDG_ACTIVE = 0x100000,
+    fVSMP_ADAPTER_DYNAMIC_BE_TXOP = 0x200000, // best effort may send bursts
     fVSMP_ADAPTER_DISABLE_DEQUEUE = 0x800000,
     fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD = 0x1000000,
     fVSMP_ADAPTER_START_UP = 0x10000000,
@@ -24,10 +25,11 @@ enum : u32 { // Flags: set, cleared and tested atomically
 enum : u32 {                     // OpStatusFlags: each bit added by its owner
     OP_STATUS_EDCA_SILENT = 0x2, // EDCA tables are not printed
     OP_STATUS_BG_PROTECTION = 0x4,
-    OP_STATUS_SHORT_SLOT = 0x8,
+    OP_STATUS_SHORT_SLOT = 0x8, // of band 0
     OP_STATUS_SHORT_PREAMBLE = 0x10,
     OP_STATUS_DEFAULTS = 0x20, // set with the configuration defaults
     OP_STATUS_WMM = 0x100,
+    OP_STATUS_SHORT_SLOT_BAND1 = 0x200,
     OP_STATUS_PCIE_INIT = 0x20000, // cleared when the card is identified
     OP_STATUS_MEDIA_CONNECTED = 0x200000,
 };

@@ -72,6 +72,8 @@ WIRE_SIZE(VHT_OPERATION, 5);
 
 enum : u32 { // CapFlags: what a peer can do
     STA_CAP_WMM = 0x1,
+    STA_CAP_AGGREGATION = 0x2, // of several frames in one, a form of the former maker's own
+    STA_CAP_PIGGYBACK = 0x4,
     STA_CAP_AMSDU = 0x8,
     STA_CAP_SGI20 = 0x10,
     STA_CAP_SGI40 = 0x20,
@@ -80,10 +82,12 @@ enum : u32 { // CapFlags: what a peer can do
     STA_CAP_HTC = 0x100,
     STA_CAP_RDG = 0x200,
     STA_CAP_MCS_FEEDBACK = 0x400,
+    STA_CAP_APSD = 0x800, // some category is delivered on request
     STA_CAP_VHT_SGI80 = 0x10000,
     STA_CAP_VHT_SGI160 = 0x20000,
     STA_CAP_VHT_TX_STBC = 0x40000,
     STA_CAP_VHT_RX_STBC = 0x80000,
+    STA_CAP_VENDOR_CHIP = 0x100000, // the former maker's
     STA_CAP_VHT_LDPC = 0x800000,
     STA_CAP_LDPC = 0x1000000,
     STA_CAP_HT = 0x4000000,

@@ -41,7 +41,8 @@ struct COMMON_CONFIG {
     u8 PhyMode, Channel, CentralChannel;
     u8 vht_cent_ch, vht_cent_ch2;
     u16 BeaconPeriod;
-    u8 TxPreamble, UseBGProtection, bUseShortSlotTime;
+    u8 TxPreamble, UseBGProtection; // 0: long; 0: as stations and neighbours need it, 1: on, 2: off
+    u8 bUseShortSlotTime[HDEV_BAND_NUM];
     u32 BasicRateBitmap, BasicRateBitmapOld;
     u32 BACapability;    // BA_CAP_* word
     u32 REGBACapability; // as configured
@@ -65,6 +66,8 @@ struct COMMON_CONFIG {
     u8 HtRdg, GBand256Qam;                     // "HT_RDG", "G_BAND_256QAM"
     u8 CountryCodeSet;                         // "CountryCode" was applied in this run
     u8 IEEE80211H;
+    u8 PwrConstraint; // dB
+    u8 bExtChannelSwitchAnnouncement;
 
     u8 CfgMode;                           // WMODE_*: as last configured
     u8 CountryRegion, CountryRegionABand; // bit 7: fixed by the EEPROM
@@ -105,6 +108,7 @@ struct COMMON_CONFIG {
 enum : u8 {                      // CoexFlags
     COEX_FALLBACK_RUNNING = 0x1, // the 20/40 coexistence timer is armed
     COEX_WIDTH_CHANGED = 0x2,    // the next DTIM beacon is to settle the width anew
+    COEX_WIDTH_SETTLED = 0x4,    // it did
 };
 enum : u8 { COEX_INFO_REQUEST = 0x1, COEX_40M_INTOLERANT = 0x2, COEX_20M_REQUEST = 0x4 }; // BSSCoexist2040
 
@@ -118,9 +122,14 @@ struct CommonConfiguration {
     u8 RfIcType;
     u16 NicConfig; // EEPROM word 0x36
     u8 RateAlg;
-    u8 MlmeRate;                    // rate index of management and group frames
-    u8 IgmpSnEnable[HDEV_BAND_NUM]; // as configured; an interface takes it over when it opens
+    u8 MlmeRate;                              // rate index of management and group frames
+    u8 RtsRate;                               // and of RTS frames
+    u8 ExpectedACKRate[12];                   // the basic rate at which a frame is acknowledged, by rate index
+    TX_RATE_WORD MlmeTransmit[HDEV_BAND_NUM]; // of frames that go to no entry, as the band's first interface had it
+    s8 AgcBeforeScan;                         // of the receiver
+    u8 IgmpSnEnable[HDEV_BAND_NUM];           // as configured; an interface takes it over when it opens
     VSMP_TIMER Bss2040CoexistTimer;
-    u8 CoexFlags;      // COEX_*
-    u8 BSSCoexist2040; // as in the 20/40 BSS Coexistence element
+    u8 CoexFlags;        // COEX_*
+    u8 BSSCoexist2040;   // as in the 20/40 BSS Coexistence element
+    u8 bBssCoexScanning; // for BSSs that 40 MHz would disturb
 };

@@ -1,11 +1,30 @@
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 
+#include "ql_wifi/embedded/ap/ap_protection.h"
+#include "ql_wifi/embedded/ap/channel/ap_greenap.h"
+#include "ql_wifi/embedded/ap/stations/ap_dot1x.h"
+#include "ql_wifi/embedded/ap/stations/ps_queue.h"
+#include "ql_wifi/embedded/common/block_ack/ba_action.h"
+#include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/multicast/igmp_snoop.h"
+#include "ql_wifi/embedded/security/station_timers.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
-#include "ql_wifi/records/adapter.h"
+#include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/os/linux/timer.h"
+#include "ql_wifi/txbf/airtime/vow.h"
 
-static constexpr u8 BROADCAST_BYTE = 0xFF;
+#include <iterator>
 
+// --- look-ups --------------------------------------------------------------------------------------------------------
 static u8 hash_of(const u8 *addr) { return addr[0] ^ addr[1] ^ addr[2] ^ addr[3] ^ addr[4] ^ addr[5]; }
 
 MAC_TABLE_ENTRY *MacTableLookup(VSMP_ADAPTER *pAd, const u8 *addr) { return MacTableLookup2(pAd, addr, nullptr); }
@@ -19,57 +38,420 @@ MAC_TABLE_ENTRY *MacTableLookup2(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev)
     return nullptr;
 }
 
-static void forget_received(TR_ENTRY *entry)
+static void link_entry(MAC_TABLE &table, MAC_TABLE_ENTRY *entry) // the oldest of an address is found first
 {
-    os_zero_mem(entry->LastFrag, sizeof entry->LastFrag);
-    os_fill_mem(entry->LastSeq, sizeof entry->LastSeq, 0xFF); // -1: none
-    os_fill_mem(entry->cacheSn, sizeof entry->cacheSn, 0xFF);
+    MAC_TABLE_ENTRY **at = &table.Hash[hash_of(entry->Addr)];
+    while (*at)
+        at = &(*at)->pNext;
+    *at = entry;
 }
 
-static void start_queues(TR_ENTRY *entry)
+static void unlink_entry(MAC_TABLE &table, MAC_TABLE_ENTRY *entry)
 {
-    for (PacketList &queue : entry->tx_queue)
-        packet_list_init(&queue);
-    packet_list_init(&entry->ps_queue);
-    entry->QueuedPktNum = entry->deq_cnt = entry->deq_bytes = 0;
-    entry->enq_cap = entry->deq_cap = TRUE;
+    MAC_TABLE_ENTRY **at = &table.Hash[hash_of(entry->Addr)];
+    ASSERT_TEXT(*at, "pProbeEntry");
+    while (*at && *at != entry)
+        at = &(*at)->pNext;
+    ASSERT_TEXT(*at, "pProbeEntry != NULL");
+    if (*at)
+        *at = entry->pNext; // the entry keeps its own link: a look-up may stand on it
 }
 
-void TRTableInsertMcastEntry(VSMP_ADAPTER *pAd, u8 wcid, WDEV *wdev)
+// MGroupNum counts the groups of addresses whose first four bytes are the same: the chip may take one station of such a
+// group for the other.
+static void oui_mgroup_update(MAC_TABLE &table, const u8 *addr, bool insert)
 {
-    if (wcid >= MAX_LEN_OF_TR_TABLE)
+    constexpr u32 common_bytes = 4, enough = 3;
+    LOG(LOG_MGMT, LOG_INFO, "%s(): update mgroup before num:%d. act=%d\n", __func__, table.MGroupNum, insert);
+    u32 others = 0;
+    for (const MAC_TABLE_ENTRY &entry : table.Content) {
+        if (entry.EntryType == ENTRY_TYPE_FREE || entry.EntryType == ENTRY_CAT_MCAST || entry.Leaving)
+            continue;
+        if (os_equal_mem(entry.Addr, addr, common_bytes) && !os_equal_mem(entry.Addr, addr, ADDR_LEN))
+            others++;
+        if (others == enough)
+            break;
+    }
+    if (others == 1)
+        insert ? table.MGroupNum++ : table.MGroupNum--;
+    LOG(LOG_MGMT, LOG_INFO, "%s(): update mgroup after num:%d\n", __func__, table.MGroupNum);
+}
+
+// --- timers ----------------------------------------------------------------------------------------------------------
+static constexpr u32 TIMER_NUM = 5;
+
+struct EntryTimer {
+    VSMP_TIMER *timer;
+    void (*run)(uptr);
+};
+static std::array<EntryTimer, TIMER_NUM> timers_of(MAC_TABLE_ENTRY *entry)
+{
+    SEC_CONFIG &sec = entry->SecConfig;
+    return {{{&sec.Start4WayTimer, vsmp_timer<WPAStartFor4WayExec>},
+             {&sec.Start2WayTimer, vsmp_timer<WPAStartFor2WayExec>},
+             {&sec.Handshake.MsgRetryTimer, vsmp_timer<WPAHandshakeMsgRetryExec>},
+             {&sec.PmfCfg.SAQueryTimer, vsmp_timer<PMF_SAQueryTimeOut>},
+             {&sec.PmfCfg.SAQueryConfirmTimer, vsmp_timer<PMF_SAQueryConfirmTimeOut>}}};
+}
+
+static void release_timers(MAC_TABLE_ENTRY *entry)
+{
+    u8 cancelled;
+    for (const EntryTimer &row : timers_of(entry))
+        VSMPReleaseTimer(row.timer, &cancelled);
+}
+
+// --- joining ---------------------------------------------------------------------------------------------------------
+static constexpr u8 NO_HANDSHAKE = WPA_STATE_NONE, HANDSHAKE_TO_COME = WPA_STATE_HS_TIMEOUT;
+
+static MBSS_ENTRY *bss_of(VSMP_ADAPTER *pAd, const WDEV *wdev) // null: no BSS in use
+{
+    const u8 idx = wdev->func_idx;
+    const bool exists = idx < pAd->ApCfg.BssidNum && idx < pAd->chipCap.bcn_slot_num && idx < MAX_MBSSID_NUM;
+    return exists ? &pAd->ApCfg.MBSSID[idx] : nullptr;
+}
+
+static bool admits_station(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    const u8 most = HcGetMaxStaNum(pAd);
+    const MBSS_ENTRY *bss = bss_of(pAd, wdev);
+    if (pAd->StaCount >= most) {
+        LOG(LOG_MGMT, LOG_WARN, "%s: The station number is over MaxUcastEntryNum = %d\n", "MacTableInsertEntry", most);
+        return false;
+    }
+    if (!bss) {
+        LOG(LOG_MGMT, LOG_ERROR, "%s: func_tb_idx is incorrect (%d).\n", "MacTableInsertEntry", wdev->func_idx);
+        return false;
+    }
+    if (bss->MaxStaNum && bss->StaCount >= bss->MaxStaNum) {
+        LOG(LOG_MGMT, LOG_WARN, "%s: The connection table is full in vn%d.\n", "MacTableInsertEntry", wdev->func_idx);
+        return false;
+    }
+    ASSERT_TEXT(wdev == &bss->wdev, "wdev == &pAd->ApCfg.MBSSID[pEntry->func_tb_idx].wdev");
+    return wdev == &bss->wdev;
+}
+
+static const MAC_TABLE_ENTRY *root_of(const VSMP_ADAPTER *pAd, const APCLI_ENTRY &link) // null: the link is down
+{
+    const MAC_TABLE_ENTRY *root = link.RootWcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[link.RootWcid] : nullptr;
+    return root && root->EntryType == ENTRY_TYPE_APCLI_ROOT ? root : nullptr;
+}
+
+static bool admits(VSMP_ADAPTER *pAd, const WDEV *wdev, u32 type)
+{
+    if (!wdev || pAd->MacTab.Size >= HcGetMaxStaNum(pAd))
+        return false;
+    switch (type) {
+    case ENTRY_TYPE_STA_CLIENT:
+        return admits_station(pAd, wdev);
+    case ENTRY_TYPE_APCLI_ROOT:
+        return wdev->func_idx < MAX_APCLI_NUM;
+    case ENTRY_TYPE_REPEATER_CLI:
+        return wdev->func_idx < MAX_APCLI_NUM && root_of(pAd, pAd->ApCfg.ApCliTab[wdev->func_idx]);
+    }
+    return false;
+}
+
+static void take_ciphers(SEC_CONFIG *sec, const SEC_CONFIG &from)
+{
+    sec->AuthMode = from.AuthMode;
+    sec->PairwiseCipher = from.PairwiseCipher;
+    sec->GroupCipher = from.GroupCipher;
+}
+
+static void become_root(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 type)
+{
+    APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[entry->func_tb_idx];
+    const bool of_link = type == ENTRY_TYPE_APCLI_ROOT;
+    SEC_CONFIG &sec = entry->SecConfig;
+    entry->EntryType = type;
+    entry->ConnectionType = CONN_TYPE_INFRA_AP;
+    entry->pApCli = &link;
+    os_move_mem(entry->bssid, entry->Addr, ADDR_LEN);
+    take_ciphers(&sec, of_link ? link.wdev.SecConfig : root_of(pAd, link)->SecConfig);
+    if (!of_link)
+        LOG(LOG_MGMT, LOG_TRACE, "Repeater Security wcid=%d, AKMMap=0x%x, PairwiseCipher=0x%x, GroupCipher=0x%x\n",
+            entry->wcid, sec.AuthMode, sec.PairwiseCipher, sec.GroupCipher);
+    const bool handshake = !(sec.AuthMode & (AKM_OPEN | AKM_SHARED | AKM_WEPAUTO));
+    sec.Handshake.WpaState = handshake ? HANDSHAKE_TO_COME : NO_HANDSHAKE;
+    entry->PrivacyFilter = handshake;
+}
+
+static void become_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+{
+    MBSS_ENTRY *bss = bss_of(pAd, entry->wdev);
+    const SEC_CONFIG &of_bss = bss->wdev.SecConfig;
+    SEC_CONFIG &sec = entry->SecConfig;
+    entry->EntryType = ENTRY_TYPE_STA_CLIENT;
+    entry->ConnectionType = CONN_TYPE_INFRA_STA;
+    entry->pMbss = bss;
+    os_move_mem(entry->bssid, bss->wdev.bssid, ADDR_LEN);
+    entry->StaIdleTimeout = pAd->ApCfg.StaIdleTimeout;
+    if (of_bss.AuthMode & AKM_OPEN && of_bss.PairwiseCipher & CIPHER_WEP) {
+        take_ciphers(&sec, of_bss);
+        sec.DefaultKeyId = of_bss.DefaultKeyId;
+        sec.GroupKeyId = of_bss.GroupKeyId;
+        os_move_mem(sec.WepKey, of_bss.WepKey, sizeof sec.WepKey);
+    }
+    sec.Handshake.WpaState = of_bss.AuthMode & (AKM_OPEN | AKM_SHARED) ? NO_HANDSHAKE : HANDSHAKE_TO_COME;
+    bss->StaCount++;
+    pAd->StaCount++;
+    if (os_equal_mem(entry->Addr, bss->WscControl.EntryAddr, ADDR_LEN))
+        os_zero_mem(bss->WscControl.EntryAddr, ADDR_LEN);
+
+    LOG(LOG_MGMT, LOG_TRACE, "%s(): INIT UAPSD MR ENTRY", "MacTableInsertEntry");
+    LOG(LOG_MGMT, LOG_TRACE, "uapsd> MaxSPLength = 0!\n");
+}
+
+static void weigh(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry) // its share of the air
+{
+    if (!pAd->vow_cfg.en_airtime_fairness && !pAd->vow_cfg.en_bw_ctrl)
         return;
-    TR_ENTRY *entry = &pAd->MacTab.tr_entry[wcid];
-    entry->EntryType = ENTRY_CAT_MCAST;
-    entry->wdev = wdev;
-    entry->func_tb_idx = wdev->func_idx;
-    entry->wcid = wcid;
-    entry->OmacIdx = wdev->OmacIdx;
-    os_fill_mem(entry->Addr, ADDR_LEN, BROADCAST_BYTE);
-    os_move_mem(entry->bssid, wdev->bssid, ADDR_LEN);
-
-    entry->NonQosDataSeq = 0;
-    os_zero_mem(entry->TxSeq, sizeof entry->TxSeq);
-    forget_received(entry);
-    entry->PsMode = 0;
-    entry->isCached = FALSE;
-    entry->PortSecured = PORT_SECURED;
-    entry->CurrTxRate = pAd->MlmeRate;
-    start_queues(entry);
+    if (vow_watf_is_enabled(pAd))
+        set_vow_watf_sta_dwrr(pAd, entry->Addr, entry->wcid);
+    VSMP_SET_STA_DWRR(pAd, entry);
 }
 
-void MgmtTableSetMcastEntry(VSMP_ADAPTER *pAd, u8 wcid)
+static void start_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid, const u8 *addr, WDEV *wdev)
 {
-    if (wcid >= MAX_LEN_OF_MAC_TABLE) {
-        LOG(LOG_ANY, LOG_ERROR, "%s: wcid out of boundary!", __func__);
+    constexpr u32 seconds_to_associate = 5, no_pmkid = 0xFF;
+    release_timers(entry); // of who had the WCID before
+    os_zero_mem(entry, sizeof *entry);
+    entry->InUse = TRUE;
+    entry->wdev = wdev;
+    entry->pAd = pAd;
+    entry->Aid = entry->wcid = wcid;
+    entry->func_tb_idx = wdev->func_idx;
+    entry->ReptCliIdx = CLI_IDX_NONE;
+    os_move_mem(entry->Addr, addr, ADDR_LEN);
+    entry->AssocTimeout = seconds_to_associate;
+    entry->PMKIDCacheIdx = no_pmkid;
+    for (const EntryTimer &row : timers_of(entry))
+        VSMPInitTimer(pAd, row.timer, row.run, entry, FALSE);
+}
+
+static MAC_TABLE_ENTRY *take_free_entry(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    const u8 wcid = HcAcquireUcastWcid(pAd, wdev);
+    if (wcid >= MAX_LEN_OF_MAC_TABLE)
+        return nullptr;
+    MAC_TABLE_ENTRY *entry = &pAd->MacTab.Content[wcid];
+    if (entry->EntryType != ENTRY_TYPE_FREE) {
+        HcReleaseUcastWcid(pAd, wdev, wcid);
+        return nullptr;
+    }
+    if (entry->InUse)
+        LOG(LOG_MGMT, LOG_WARN, "%s, Entry Idx:%d is inuse, overlap\n", "MacTableInsertEntry", wcid);
+    entry->wcid = wcid;
+    return entry;
+}
+
+static MAC_TABLE_ENTRY *insert(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev, u32 type)
+{
+    BhLock guard{pAd->MacTabLock};
+    MAC_TABLE &table = pAd->MacTab;
+    MAC_TABLE_ENTRY *entry = admits(pAd, wdev, type) ? take_free_entry(pAd, wdev) : nullptr;
+    if (!entry)
+        return nullptr;
+    const u8 wcid = entry->wcid;
+    start_entry(pAd, entry, wcid, addr, wdev);
+    if (type == ENTRY_TYPE_STA_CLIENT)
+        become_station(pAd, entry);
+    else
+        become_root(pAd, entry, type);
+    TRTableInsertEntry(pAd, wcid, entry);
+    table.Size++;
+    LOG(LOG_MGMT, LOG_TRACE, "%s(): alloc entry #%d, Total= %d\n", "MacTableInsertEntry", wcid, table.Size);
+    link_entry(table, entry);
+    oui_mgroup_update(table, addr, true);
+    return entry;
+}
+
+MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev, u32 type, u8, u8)
+{
+    MAC_TABLE_ENTRY *entry = insert(pAd, addr, wdev, type);
+    if (!entry)
+        return nullptr;
+    if (type == ENTRY_TYPE_STA_CLIENT)
+        weigh(pAd, entry);
+    const SEC_KEY_REQUEST no_key{
+        .Operation = SEC_KEY_OP_REMOVE_PAIRWISE, .Direction = SEC_KEY_DIR_BOTH, .Wcid = entry->wcid};
+    HW_ADDREMOVE_KEYTABLE(pAd, &no_key);
+    VSMP_STA_ENTRY_ADD(pAd, entry->wcid, addr, FALSE, TRUE);
+    const bool still_there = entry->EntryType == type && !entry->Leaving && os_equal_mem(entry->Addr, addr, ADDR_LEN);
+    return still_there ? entry : nullptr;
+}
+
+// --- leaving ---------------------------------------------------------------------------------------------------------
+static void forget_setup_peer(WSC_CTRL &wsc)
+{
+    constexpr u32 sent_m8 = 24; // the peer has all it needs, and may come back with it
+    u8 cancelled;
+    if (!wsc.EapolTimerRunning || wsc.WscState == sent_m8)
+        return;
+    VSMPCancelTimer(&wsc.EapolTimer, &cancelled);
+    wsc.EapolTimerRunning = FALSE;
+    os_zero_mem(wsc.EntryAddr, sizeof wsc.EntryAddr);
+}
+
+// Off its chain and out of the counts, once. False: it is not this peer's entry, or it is leaving already.
+static bool detach(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *addr)
+{
+    BhLock guard{pAd->MacTabLock};
+    MAC_TABLE &table = pAd->MacTab;
+    if (entry->EntryType == ENTRY_TYPE_FREE || entry->Leaving)
+        return false;
+    if (entry->pMbss && entry->Aid / 8 < sizeof entry->pMbss->wdev.bcn_buf.TimBitmaps)
+        entry->pMbss->wdev.bcn_buf.TimBitmaps[entry->Aid / 8] &= u8(~(1 << entry->Aid % 8));
+    if (!os_equal_mem(entry->Addr, addr, ADDR_LEN)) {
+        LOG(LOG_MGMT, LOG_OFF, "\n%s: Impossible Wcid = %d !!!!!\n", "MacTableDeleteEntry", entry->wcid);
+        return false;
+    }
+    entry->Leaving = TRUE;
+    if (entry->pMbss) {
+        entry->pMbss->StaCount--;
+        pAd->StaCount--;
+    }
+    unlink_entry(table, entry);
+    table.Size--;
+    LOG(LOG_MGMT, LOG_TRACE, "MacTableDeleteEntry1 - Total= %d\n", table.Size);
+    oui_mgroup_update(table, addr, false);
+    return true;
+}
+
+static void tell_authenticator(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+{
+    if (entry->SecConfig.AuthMode & (AKM_WPA | AKM_WPA2) || entry->wdev->SecConfig.IEEE8021X == 1)
+        DOT1X_InternalCmdAction(pAd, entry, DOT1X_DISCONNECT_ENTRY);
+}
+
+static void drop_packets(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+{
+    BhOff guard;
+    APCleanupPsQueue(pAd, &pAd->MacTab.tr_entry[entry->wcid].ps_queue);
+    TRTableResetEntry(pAd, entry->wcid);
+    for (PacketList &queue : entry->UapsdQueue)
+        while (NDIS_PACKET *pkt = packet_list_take(&queue))
+            VSMPFreeNdisPacket(pAd, pkt);
+    VSMPFreeNdisPacket(pAd, entry->UapsdHeld);
+    entry->UapsdHeld = nullptr;
+    entry->UapsdSpCount = entry->UapsdTxCount = 0;
+    LOG(LOG_MGMT, LOG_TRACE, "uapsd> clear UAPSD queues!\n");
+}
+
+static void set_free(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+{
+    BhLock guard{pAd->MacTabLock};
+    if (entry->wdev)
+        nonerp_sta_num(entry, TRUE);
+    os_zero_mem(entry->Addr, ADDR_LEN);
+    entry->EntryType = ENTRY_TYPE_FREE;
+    entry->Leaving = FALSE;
+}
+
+static void after_the_last(VSMP_ADAPTER *pAd)
+{
+    forget_4x4_peers(pAd);
+    if (pAd->MacTab.Size)
+        return;
+    for (WDEV *wdev : pAd->wdev_list)
+        if (HT_OPERATION *addht = wdev && wdev->wdev_type == WDEV_TYPE_AP ? wlan_operate_get_addht(wdev) : nullptr)
+            addht->Info2 = addht->Info2 & ~HT_OP_PROTECTION;
+}
+
+int MacTableDeleteEntry(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr)
+{
+    if (!pAd || wcid >= HcGetMaxStaNum(pAd))
+        return FALSE;
+    MAC_TABLE_ENTRY *entry = &pAd->MacTab.Content[wcid];
+    MBSS_ENTRY *bss = entry->EntryType == ENTRY_TYPE_STA_CLIENT && !entry->Leaving ? entry->pMbss : nullptr;
+    const bool detached = detach(pAd, entry, addr);
+    if (detached) {
+        if (bss) {
+            tell_authenticator(pAd, entry);
+            IgmpGroupDelMembers(pAd, entry->Addr, entry->wdev, entry->wcid);
+            if (os_equal_mem(bss->WscControl.EntryAddr, entry->Addr, ADDR_LEN))
+                forget_setup_peer(bss->WscControl);
+        }
+        entry->WscPeer = FALSE;
+        drop_packets(pAd, entry);
+        release_timers(entry);
+    }
+    if (bss)
+        ApUpdateCapabilityAndErpIe(pAd, bss);
+    if (detached) {
+        BASessionTearDownALL(pAd, entry->wcid); // its address is still needed
+        WifiSysPeerLinkDown(pAd, entry);
+        WDEV *wdev = entry->wdev;
+        set_free(pAd, entry);
+        if (greenap_get_capability(&pAd->GreenAp) && pAd->GreenAp.greenap_allow)
+            greenap_check_peer_connection_at_link_up_down(pAd, wdev, &pAd->GreenAp);
+    }
+    after_the_last(pAd);
+    return TRUE;
+}
+
+// --- everybody -------------------------------------------------------------------------------------------------------
+static void say_goodbye(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+{
+    constexpr u16 no_longer_valid = 2;
+    constexpr u32 time_to_leave_us = 5000;
+    const u8 *to = entry->Addr;
+    if (entry->EntryType != ENTRY_TYPE_STA_CLIENT || entry->Sst != SST_ASSOC || entry->Leaving)
+        return;
+    LOG(LOG_MGMT, LOG_WARN, "Send DeAuth (Reason=%d) to %02x:%02x:%02x:%02x:%02x:%02x\n", no_longer_valid, to[0], to[1],
+        to[2], to[3], to[4], to[5]);
+    if (send_farewell(
+            pAd, {.kind = FrameKind::Deauth, .to = to, .from = sender_toward(pAd, entry), .reason = no_longer_valid}) ==
+        STATUS_NO_RESOURCE) {
+        LOG(LOG_MGMT, LOG_TRACE, " MlmeAllocateMemory fail  ..\n");
         return;
     }
-    MAC_TABLE_ENTRY *entry = &pAd->MacTab.Content[wcid];
-    entry->EntryType = ENTRY_CAT_MCAST;
-    entry->Sst = SST_ASSOC;
-    entry->Aid = entry->wcid = wcid;
-    os_fill_mem(entry->Addr, ADDR_LEN, BROADCAST_BYTE);
-    entry->HTPhyMode.MODE = MODE_OFDM;
-    entry->HTPhyMode.MCS = 3;
-    entry->wdev = &pAd->ApCfg.MBSSID[0].wdev;
+    os_usec_delay(time_to_leave_us);
+}
+
+static void delete_all(VSMP_ADAPTER *pAd, const WDEV *of) // null: of every interface
+{
+    for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++) {
+        const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
+        if (entry.EntryType == ENTRY_TYPE_FREE || (of && entry.wdev != of))
+            continue;
+        say_goodbye(pAd, &entry);
+        u8 addr[ADDR_LEN];
+        os_move_mem(addr, entry.Addr, ADDR_LEN);
+        MacTableDeleteEntry(pAd, wcid, addr);
+    }
+}
+
+static void forget_stations(MBSS_ENTRY &bss)
+{
+    u8 cancelled;
+    VSMPCancelTimer(&bss.WscControl.EapolTimer, &cancelled);
+    bss.WscControl.EapolTimerRunning = FALSE;
+    os_zero_mem(bss.WscControl.EntryAddr, ADDR_LEN);
+    bss.StaCount = 0;
+}
+
+void MacTableReset(VSMP_ADAPTER *pAd)
+{
+    MAC_TABLE &table = pAd->MacTab;
+    delete_all(pAd, nullptr);
+    for (u32 i = 0; i < pAd->ApCfg.BssidNum && i < MAX_MBSSID_NUM; i++)
+        forget_stations(pAd->ApCfg.MBSSID[i]);
+
+    BhLock guard{pAd->MacTabLock};
+    LOG(LOG_MGMT, LOG_TRACE, "McastPsQueue.Number %d...\n", table.McastPsQueue.Number);
+    if (table.McastPsQueue.Number)
+        APCleanupPsQueue(pAd, &table.McastPsQueue);
+    LOG(LOG_MGMT, LOG_TRACE, "2McastPsQueue.Number %d...\n", table.McastPsQueue.Number);
+    u8 *const counts = reinterpret_cast<u8 *>(&table.Size);
+    os_zero_mem(counts, u32(reinterpret_cast<u8 *>(&table + 1) - counts));
+}
+
+void MacTableResetWdev(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    delete_all(pAd, wdev);
+    MBSS_ENTRY *bss = wdev->wdev_type == WDEV_TYPE_AP ? bss_of(pAd, wdev) : nullptr;
+    if (bss)
+        forget_stations(*bss);
 }

@@ -1,17 +1,29 @@
 // The table of stations and, at the same WCIDs, what is sent to whom.
 #pragma once
 
-#include "ql_wifi/os/linux/types.h"
+#include "ql_wifi/records/adapter.h"
 
-struct VSMP_ADAPTER;
-struct MAC_TABLE_ENTRY;
-struct WDEV;
-
-// Null when there is none.
+// --- look-ups. Null when there is none -------------------------------------------------------------------------------
 MAC_TABLE_ENTRY *MacTableLookup(VSMP_ADAPTER *, const u8 *addr);
 MAC_TABLE_ENTRY *MacTableLookup2(VSMP_ADAPTER *, const u8 *addr, WDEV *); // of that interface; null: of any
+inline WDEV *get_default_wdev(VSMP_ADAPTER *pAd) { return &pAd->ApCfg.MBSSID[0].wdev; }
 
+// --- peers: stations of a BSS, a link's root access point, or that of a repeater client ------------------------------
+// For threads: waits until the chip knows the address. Null: refused, or already gone again.
+MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *, const u8 *addr, WDEV *, u32 type, u8 op_mode, u8 clean_all);
+// For every context. The address guards against a WCID that changed hands. FALSE: there is no such WCID.
+int MacTableDeleteEntry(VSMP_ADAPTER *, u32 wcid, const u8 *addr);
+void MacTableReset(VSMP_ADAPTER *); // everybody is told and goes
+void MacTableResetWdev(VSMP_ADAPTER *, WDEV *);
+
+void MacTableSetEntryPhyCfg(VSMP_ADAPTER *, MAC_TABLE_ENTRY *); // by its highest legacy rate
+void MacTableSetEntryVnCap(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const VENDOR_CAP *);
+void forget_4x4_peers(VSMP_ADAPTER *); // the radio's setting for them goes with the last one
+
+// --- what is sent to whom --------------------------------------------------------------------------------------------
+void TRTableInsertEntry(VSMP_ADAPTER *, u8 wcid, MAC_TABLE_ENTRY *);
+void TRTableResetEntry(VSMP_ADAPTER *, u8 wcid); // frees what waits there
+void TRTableEntryDump(VSMP_ADAPTER *, u32 idx, const char *caller, u32 line);
 // The entry under which an interface sends its group frames.
 void TRTableInsertMcastEntry(VSMP_ADAPTER *, u8 wcid, WDEV *);
 void MgmtTableSetMcastEntry(VSMP_ADAPTER *, u8 wcid);
-void TRTableInsertEntry(VSMP_ADAPTER *, u8 wcid, MAC_TABLE_ENTRY *);

@@ -6,3 +6,4 @@
 struct VSMP_ADAPTER;
 
 u8 RandomByte(VSMP_ADAPTER *);
+u8 RandomByte2(VSMP_ADAPTER *); // out of the noise that the PHY hears; this chip's can't be asked: 0

@@ -2,7 +2,7 @@
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
-#include "ql_wifi/embedded/security/crypto/wep.h"
+#include "ql_wifi/embedded/security/crypto/crypt_wep_tkip.h"
 #include "ql_wifi/embedded/security/pmf.h"
 #include "ql_wifi/embedded/tx_rx/rx_frame.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"

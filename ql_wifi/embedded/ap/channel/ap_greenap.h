@@ -5,12 +5,19 @@
 
 struct VSMP_ADAPTER;
 struct GREENAP_CTRL;
+struct WDEV;
 
 void greenap_init(GREENAP_CTRL *);
 void greenap_set_capability(GREENAP_CTRL *, u8 on);
 u8 greenap_get_capability(const GREENAP_CTRL *);
 void greenap_check_when_if_down_up(VSMP_ADAPTER *, GREENAP_CTRL *, u8 up);
 
+void greenap_check_peer_connection_at_link_up_down(VSMP_ADAPTER *, WDEV *, GREENAP_CTRL *);
+
 void enable_greenap(VSMP_ADAPTER *, u8 band);
 void disable_greenap(VSMP_ADAPTER *, u8 band);
 void greenap_show(VSMP_ADAPTER *, const GREENAP_CTRL *);
+
+void greenap_check_allow_status(VSMP_ADAPTER *, GREENAP_CTRL *); // only access points are up
+void greenap_check_peer_connection_status(VSMP_ADAPTER *, u8 band, u8 was_active, u8 allowed);
+void greenap_exit(VSMP_ADAPTER *, WDEV *, GREENAP_CTRL *);

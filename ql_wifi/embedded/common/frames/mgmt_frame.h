@@ -1,9 +1,13 @@
-// Management frames, put together from pieces.
+// Management frames, put together from pieces, and those that everybody sends.
 #pragma once
 
-#include "ql_wifi/os/linux/types.h"
+#include "ql_wifi/embedded/common/frames/frame_header.h"
 
 #include <initializer_list>
+
+struct VSMP_ADAPTER;
+struct MAC_TABLE_ENTRY;
+enum class FrameKind : u8;
 
 struct FramePiece {
     const void *data;
@@ -12,3 +16,58 @@ struct FramePiece {
 
 // Copies the pieces one behind the other and returns their length together. The buffer has room for them.
 u32 MakeOutgoingFrame(u8 *buffer, std::initializer_list<FramePiece>);
+
+void MgtMacHeaderInit(VSMP_ADAPTER *, FrameHeader *, FrameKind, u8 to_ds, const u8 *da, const u8 *sa, const u8 *bssid);
+void MgtMacHeaderInitExt(VSMP_ADAPTER *, FrameHeader *, FrameKind, u8 to_ds, const u8 *addr1, const u8 *addr2,
+                         const u8 *addr3);
+
+// Who the peer knows us as, and its BSS: an interface of ours, a link to another access point, or a repeater client.
+struct FrameSender {
+    const u8 *addr, *bssid; // null: there is no such sender any more
+};
+FrameSender sender_toward(const VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
+
+// --- sending. The queue is MiniportMMRequest's. 0, STATUS_NO_RESOURCE without a buffer, or another status ------------
+int send_frame(VSMP_ADAPTER *, u8 queue, std::initializer_list<FramePiece>);
+
+struct Farewell {
+    FrameKind kind; // Deauth or Disassoc
+    const u8 *to;
+    FrameSender from;
+    u16 reason;
+    u8 queue;
+};
+int send_farewell(VSMP_ADAPTER *, const Farewell &);
+
+struct ActionFrame {
+    u8 category, action;
+    const void *body;
+    u32 length;
+    u8 queue;
+};
+int send_action(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *to, const ActionFrame &);
+template <class Body>
+int send_action(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *to, u8 category, u8 action, const Body &body)
+{
+    return send_action(pAd, to, {category, action, &body, sizeof body});
+}
+
+// Null frames. To a station of a BSS; and over a client link to its root access point.
+void VsmpEnqueueNullFrame(VSMP_ADAPTER *, const u8 *addr, u8 rate, u8 aid, u8 apidx, u8 qos, u8 eosp, u8 user_priority);
+int ApCliVSMPSendNullFrame(VSMP_ADAPTER *, u8 rate, u8 qos, const MAC_TABLE_ENTRY *, u8 power_mgmt);
+
+// --- requests to the machines of the client links --------------------------------------------------------------------
+struct MLME_ASSOC_REQ {
+    u8 Addr[ADDR_LEN];
+    u16 CapabilityInfo, ListenIntv;
+    u32 Timeout; // ms
+};
+static_assert(sizeof(MLME_ASSOC_REQ) == 16);
+void AssocParmFill(VSMP_ADAPTER *, MLME_ASSOC_REQ *, const u8 *addr, u16 capability, u32 timeout, u16 listen_intv);
+
+struct MLME_DISASSOC_REQ {
+    u8 Addr[ADDR_LEN];
+    u16 Reason;
+};
+static_assert(sizeof(MLME_DISASSOC_REQ) == 8);
+void DisassocParmFill(VSMP_ADAPTER *, MLME_DISASSOC_REQ *, const u8 *addr, u16 reason);

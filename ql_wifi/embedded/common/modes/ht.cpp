@@ -1,8 +1,8 @@
 #include "ql_wifi/embedded/common/modes/ht.h"
 
 #include "ql_wifi/embedded/common/channels/channel.h"
-#include "ql_wifi/embedded/common/frames/mlme_rates.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"

@@ -2,8 +2,8 @@
 
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
-#include "ql_wifi/embedded/common/frames/mlme_rates.h"
 #include "ql_wifi/embedded/common/modes/ht.h"
+#include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"

@@ -1,6 +1,8 @@
 #include "ql_wifi/embedded/common/transmit/mlme_tx_pci.h"
 
+#include "ql_wifi/embedded/common/frames/frame_header.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/rings/cmm_data_pci.h"
 #include "ql_wifi/embedded/common/transmit/air_time.h"
 #include "ql_wifi/embedded/common/transmit/fast_path.h"
@@ -15,34 +17,6 @@
 namespace {
 
 constexpr u32 ACK_LEN = 14, FCS_LEN = 4;
-constexpr u8 RATE_6M = 4; // the first index above the CCK rates
-
-enum : u8 { TYPE_MGMT = 0, TYPE_CTRL = 1, TYPE_DATA = 2 };
-enum : u8 { SUBTYPE_NULL = 4, SUBTYPE_BAR = 8, SUBTYPE_QOS_NULL = 12 };
-enum : u8 { // first byte of frame control
-    FC_PROBE_REQ = 0x40,
-    FC_PROBE_RSP = 0x50,
-    FC_NDPA = 0x54,
-    FC_BEACON = 0x80,
-    FC_BAR = 0x84,
-    FC_PS_POLL = 0xA4,
-    FC_ACTION = 0xD0,
-};
-constexpr u8 FC1_ORDER = 0x80;
-
-struct FrameHeader {
-    u8 fc0, fc1;
-    le16 duration;
-    u8 addr1[ADDR_LEN], addr2[ADDR_LEN];
-    u8 addr3[ADDR_LEN]; // a BlockAckReq ends before it, with its control field
-    le16 sequence;
-    u8 type() const { return fc0 >> 2 & 3; }
-    u8 subtype() const { return fc0 >> 4; }
-    bool to_group() const { return addr1[0] & 1; }
-    u8 bar_tid() const { return addr3[1] >> 4; }
-    bool is_null() const { return type() == TYPE_DATA && (subtype() == SUBTYPE_NULL || subtype() == SUBTYPE_QOS_NULL); }
-};
-WIRE_SIZE(FrameHeader, 24);
 constexpr u32 HEADER_LEN_CTRL = 16, HEADER_LEN_BAR = 18;
 
 struct PsPoll {
@@ -51,9 +25,18 @@ struct PsPoll {
 };
 WIRE_SIZE(PsPoll, PS_POLL_LEN);
 
+// Where the two roads to the air differ: among the data, in order with it, and beside it.
+struct TxRoad {
+    bool among_data;      // needs a slot of the ring now, and leaves the frame's bits of power save as they are
+    u16 ndpa_duration;    // 0: computed
+    u8 unanswered_fc0[2]; // frames to one station that it need not acknowledge
+};
+constexpr TxRoad kDataRing{.among_data = true, .unanswered_fc0 = {FC_PROBE_RSP, FC_PROBE_RSP}};
+constexpr TxRoad kMgmtRing{.among_data = false, .ndpa_duration = 100, .unanswered_fc0 = {FC_PROBE_RSP, FC_PROBE_REQ}};
+
 u32 shortest(const FrameHeader &header)
 {
-    if (header.type() != TYPE_CTRL)
+    if (header.type() != FRAME_TYPE_CTRL)
         return sizeof header;
     return header.fc0 == FC_BAR ? HEADER_LEN_BAR : HEADER_LEN_CTRL;
 }
@@ -79,20 +62,43 @@ MAC_TABLE_ENTRY *entry_on_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, u8 cl
     return wcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[wcid] : pEntry;
 }
 
-bool radar_forbids(const VSMP_ADAPTER *pAd, const WDEV *wdev, const FrameHeader &header)
+// A station that one BSS knows may ask another one: the answer comes from whom it asked.
+WDEV *interface_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const FrameHeader &header)
 {
-    return is_5g_channel(wdev->channel) && pAd->CommonCfg.IEEE80211H && pAd->Dot11_H.RDMode != RD_NORMAL_MODE &&
-           (header.fc0 & 0xF0) != FC_PROBE_REQ;
+    const bool answer = header.fc0 == FC_PROBE_RSP || header.fc0 == FC_ASSOC_RSP || header.fc0 == FC_REASSOC_RSP ||
+                        header.fc0 == FC_AUTH;
+    WDEV *asked = !entry || answer ? WdevSearchByAddress(pAd, header.addr2) : nullptr;
+    return asked || !entry ? asked : entry->wdev;
 }
 
-// The station's entry in the chip's table. False: there is none to send with.
-bool find_wcid(const WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const FrameHeader &header, u8 *wcid)
+bool slot_free(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    const u8 ring = HcGetTxRingIdx(pAd, wdev);
+    if (!tx_ring_free(pAd, ring))
+        return false;
+    if (!pAd->TxRing[ring].Cell[pAd->TxRing[ring].TxCpuIdx].pNdisPacket)
+        return true;
+    LOG(LOG_HIF, LOG_OFF, "MlmeHardTransmit Error");
+    return false;
+}
+
+bool radar_forbids(const VSMP_ADAPTER *pAd, const WDEV *wdev, const FrameHeader &header)
+{
+    const bool forbids = is_5g_channel(wdev->channel) && pAd->CommonCfg.IEEE80211H &&
+                         pAd->Dot11_H.RDMode != RD_NORMAL_MODE && (header.fc0 & 0xF0) != FC_PROBE_REQ;
+    if (forbids)
+        LOG(LOG_HIF, LOG_TRACE, "MlmeHardTransmit --> radar detect not in normal mode !!!");
+    return forbids;
+}
+
+// The receiver's entry in the chip's table. False: there is none to send with.
+bool find_wcid(const WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const FrameHeader &header, const TxRoad &road, u8 *wcid)
 {
     if (pEntry) {
         *wcid = pEntry->wcid;
         return true;
     }
-    if (header.fc0 == FC_BAR || header.fc0 == FC_ACTION)
+    if (road.among_data && (header.fc0 == FC_BAR || header.fc0 == FC_ACTION))
         return false;
     *wcid = wdev->bss_info_argument.BcMcWlanIdx;
     if (*wcid < MAX_LEN_OF_MAC_TABLE)
@@ -101,16 +107,30 @@ bool find_wcid(const WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const FrameHeade
     return wdev->wdev_type & (WDEV_TYPE_STA | WDEV_TYPE_GC | WDEV_TYPE_APCLI);
 }
 
-// Duration, and whether an acknowledgement is asked for.
-bool set_duration(VSMP_ADAPTER *pAd, FrameHeader *header, u8 rate, u32 frame_len)
+u8 mgmt_rate_of(const VSMP_ADAPTER *pAd, WDEV *wdev) // there is no CCK at 5 GHz
 {
-    if (header->type() == TYPE_CTRL) {
-        if (header->fc0 == FC_NDPA)
-            header->duration = VSMPCalcDuration(pAd, rate, frame_len - FCS_LEN);
-        return header->fc0 == FC_BAR;
-    }
-    header->duration = header->to_group() ? 0 : VSMPCalcDuration(pAd, rate, ACK_LEN);
-    return !header->to_group() && header->fc0 != FC_PROBE_RSP;
+    if (!is_5g_channel(wdev->channel) || pAd->MlmeRate >= RATE_IDX_6M)
+        return pAd->MlmeRate;
+    wdev->MgmtTxRate.MODE = MODE_OFDM;
+    wdev->MgmtTxRate.MCS = 0;
+    return RATE_IDX_6M;
+}
+
+void set_duration(VSMP_ADAPTER *pAd, FrameHeader *header, u8 rate, u32 frame_len, const TxRoad &road)
+{
+    if (header->fc0 == FC_NDPA)
+        header->duration = road.ndpa_duration ? road.ndpa_duration : VSMPCalcDuration(pAd, rate, frame_len - FCS_LEN);
+    else if (header->type() != FRAME_TYPE_CTRL)
+        header->duration = header->to_group() ? 0 : VSMPCalcDuration(pAd, rate, ACK_LEN);
+}
+
+bool is_acknowledged(const FrameHeader &header, const MAC_TABLE_ENTRY *entry, const TxRoad &road)
+{
+    if (header.type() == FRAME_TYPE_CTRL)
+        return header.fc0 == FC_BAR;
+    const bool to_stranger = !entry && header.fc0 == FC_DEAUTH && !road.among_data;
+    return !header.to_group() && !to_stranger && header.fc0 != road.unanswered_fc0[0] &&
+           header.fc0 != road.unanswered_fc0[1];
 }
 
 void set_sequence(VSMP_ADAPTER *pAd, FrameHeader *header)
@@ -119,27 +139,32 @@ void set_sequence(VSMP_ADAPTER *pAd, FrameHeader *header)
     pAd->mgmt_seq = (pAd->mgmt_seq + 1) & 0xFFF;
 }
 
-u8 header_len(const FrameHeader *header, u32 frame_len)
+u8 header_len(const FrameHeader *header, u32 frame_len, const TxRoad &road)
 {
-    const u8 type = header->type(), subtype = header->subtype();
-    if (type == TYPE_MGMT)
+    if (header->type() == FRAME_TYPE_MGMT)
         return header->fc1 & FC1_ORDER ? 28 : 24;
-    if (type == TYPE_DATA && subtype == SUBTYPE_NULL)
-        return 24;
-    if (type == TYPE_DATA && subtype == SUBTYPE_QOS_NULL)
-        return 26;
-    if (type == TYPE_CTRL && subtype == SUBTYPE_BAR)
-        return 16;
+    if (header->is_null())
+        return header->fc0 == FC_NULL_DATA ? 24 : 26;
+    if (header->fc0 == FC_BAR || (header->fc0 == FC_NDPA && !road.among_data))
+        return HEADER_LEN_CTRL;
+    const bool data = header->type() == FRAME_TYPE_DATA;
     LOG(LOG_HIF, LOG_ERROR,
         "%s(): FIXME!!!Unexpected frame(Type=%d, SubType=%d) send to MgmtRing, need to assign the length!",
-        "MlmeHardTransmitTxRing", type, subtype);
-    hex_dump(type == TYPE_DATA ? "DataFrame" : "Control Frame", header, frame_len);
+        road.among_data ? "MlmeHardTransmitTxRing" : "MlmeHardTransmitMgmtRing", header->type(), header->subtype());
+    hex_dump(data ? "DataFrame" : "Control Frame", header, frame_len);
     return 0;
 }
 
-} // namespace
+void show_announcement(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, u8 wcid, const WDEV *wdev, NDIS_PACKET *pkt)
+{
+    const TX_RATE_WORD rate = wdev->MgmtTxRate;
+    LOG(LOG_TX, LOG_OFF, "%s(): Send VhtNDPA to peer(wcid=%d, pMacEntry=%p) with Mode=%d, txRate=%d, BW=%d\n",
+        "MlmeHardTransmitMgmtRing", wcid, entry, rate.MODE, rate.MCS, rate.BW);
+    hex_dump("VHT_NDPA raw data", pkt->data, pkt->len);
+    dump_tmac_info(pAd, txd_at(pkt->data));
+}
 
-int MlmeHardTransmitTxRing(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket)
+int hard_transmit(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, const TxRoad &road)
 {
     const u32 descriptor_len = pAd->chipCap.tx_hw_hdr_len;
     auto *header = reinterpret_cast<FrameHeader *>(pPacket->data + descriptor_len);
@@ -151,57 +176,58 @@ int MlmeHardTransmitTxRing(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket)
     const bool on_link = entry && over_client_link(entry);
     if (on_link)
         entry = entry_on_link(pAd, entry, packet_marks(pPacket).apcli_idx);
-    WDEV *wdev = entry ? entry->wdev : WdevSearchByAddress(pAd, header->addr2);
-    if (!wdev)
-        return 1;
-
-    const u8 ring = HcGetTxRingIdx(pAd, wdev);
-    if (!tx_ring_free(pAd, ring))
-        return 1;
-    if (pAd->TxRing[ring].Cell[pAd->TxRing[ring].TxCpuIdx].pNdisPacket) {
-        LOG(LOG_HIF, LOG_OFF, "MlmeHardTransmit Error");
-        return 1;
-    }
-    if (radar_forbids(pAd, wdev, *header)) {
-        LOG(LOG_HIF, LOG_TRACE, "MlmeHardTransmit --> radar detect not in normal mode !!!");
-        return 1;
-    }
+    WDEV *wdev = interface_of(pAd, entry, *header);
     u8 wcid;
-    if (!find_wcid(wdev, entry, *header, &wcid))
+    if (!wdev || (road.among_data && (!slot_free(pAd, wdev) || radar_forbids(pAd, wdev, *header))) ||
+        !find_wcid(wdev, entry, *header, road, &wcid))
         return 1;
 
-    u8 rate = pAd->MlmeRate;
-    if (is_5g_channel(wdev->channel) && rate < RATE_6M) {
-        rate = RATE_6M;
-        wdev->MgmtTxRate.MODE = MODE_OFDM;
-        wdev->MgmtTxRate.MCS = 0;
-    }
-    const bool ack = set_duration(pAd, header, rate, frame_len);
-    if (header->type() != TYPE_CTRL)
+    set_duration(pAd, header, mgmt_rate_of(pAd, wdev), frame_len, road);
+    if (header->type() != FRAME_TYPE_CTRL) {
+        if (!road.among_data)
+            header->fc1 = u8((header->fc1 & ~(FC1_POWER_MGMT | FC1_MORE_DATA)) |
+                             (packet_marks(pPacket).more_data ? FC1_MORE_DATA : 0));
         set_sequence(pAd, header);
+    }
 
     MGMT_TX_INFO info;
     os_zero_mem(&info, sizeof info);
     info.wcid = wcid;
-    info.ack_req = ack;
+    info.ack_req = is_acknowledged(*header, entry, road);
     info.bm = header->to_group();
     info.wmm_set = HcGetWmmIdx(pAd, wdev);
-    info.q_idx = header->fc0 == FC_BEACON ? HW_QUEUE_BCN_BAND0 : que_idx;
+    info.q_idx = road.among_data ? que_idx : HcGetMgmtQueueIdx(pAd, wdev);
     info.omac_idx = wdev->OmacIdx;
     info.type = header->type();
     info.sub_type = header->subtype();
     info.length = frame_len;
-    info.hdr_len = header_len(header, frame_len);
+    info.hdr_len = header_len(header, frame_len, road);
     info.tid = header->fc0 == FC_BAR ? header->bar_tid() : 0;
     info.preamble = 1;
     info.auto_rate = on_link && header->is_null();
-    if (header->type() == TYPE_MGMT)
+    if (header->type() == FRAME_TYPE_MGMT)
         PMF_PerformTxFrameAction(pAd, &header->fc0, pPacket->len, u8(descriptor_len), &info.prot);
     if (write_tmac_info(pAd, txd_at(pPacket->data), &info, wdev->MgmtTxRate))
         return 1;
+    if (header->fc0 == FC_NDPA && !road.among_data)
+        show_announcement(pAd, entry, wcid, wdev, pPacket);
 
     packet_marks(pPacket).wdev_idx = u8(wdev->wdev_idx);
     return VsmpPCIMgmtKickOut(pAd, info.q_idx, pPacket, pPacket->data);
+}
+
+} // namespace
+
+int MlmeHardTransmitTxRing(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket)
+{
+    const u32 at = pAd->chipCap.tx_hw_hdr_len;
+    const bool beacon = pPacket->len > at && pPacket->data[at] == FC_BEACON;
+    return hard_transmit(pAd, beacon ? u8(HW_QUEUE_BCN_BAND0) : que_idx, pPacket, kDataRing);
+}
+
+int MlmeHardTransmitMgmtRing(VSMP_ADAPTER *pAd, NDIS_PACKET *pPacket)
+{
+    return hard_transmit(pAd, 0, pPacket, kMgmtRing);
 }
 
 void ComposePsPoll(VSMP_ADAPTER *, u8 *frame, u16 aid, const u8 *bssid, const u8 *ta)

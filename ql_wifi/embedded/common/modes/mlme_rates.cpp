@@ -1,0 +1,314 @@
+#include "ql_wifi/embedded/common/modes/mlme_rates.h"
+
+#include "ql_wifi/embedded/common/commands/cmm_cfg.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/modes/ht_station.h"
+#include "ql_wifi/embedded/common/modes/vht.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <algorithm>
+#include <iterator>
+
+namespace {
+
+constexpr u8 BASIC_RATE = 0x80;
+
+const DESIRED_TX_SETTING &desired_setting(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    const bool link = wdev->wdev_type == WDEV_TYPE_APCLI;
+    const u8 idx = wdev->func_idx < (link ? MAX_APCLI_NUM : MAX_MBSSID_NUM) ? wdev->func_idx : 0;
+    return link ? pAd->ApCfg.ApCliTab[idx].DesiredTxSetting : pAd->ApCfg.MBSSID[idx].DesiredTxSetting;
+}
+
+std::span<u8> sup_rates(WDEV *wdev)
+{
+    return {wdev->SupRate, std::min<size_t>(wdev->SupRateLen, sizeof wdev->SupRate)};
+}
+std::span<u8> ext_rates(WDEV *wdev)
+{
+    return {wdev->ExtRate, std::min<size_t>(wdev->ExtRateLen, sizeof wdev->ExtRate)};
+}
+
+struct RateSummary {
+    u8 desired_num, max_desired;
+    u8 max, min; // of those that it supports
+    u32 basic;   // a bit for each index
+};
+
+RateSummary sum_up(WDEV *wdev)
+{
+    constexpr u32 always_basic = 1 << 4 | 1 << 6 | 1 << 8; // 6, 12 and 24 Mbit/s
+    RateSummary sum{.min = RATE_IDX_NUM - 1};
+    for (const u8 rate : wdev->DesireRate) {
+        if (!rate)
+            break;
+        sum.desired_num++;
+        sum.max_desired = std::max(sum.max_desired, rate_index_of(rate));
+    }
+    for (const std::span<u8> rates : {sup_rates(wdev), ext_rates(wdev)}) {
+        for (const u8 rate : rates) {
+            const u8 idx = rate_index_of(rate);
+            sum.max = std::max(sum.max, idx);
+            sum.min = std::min(sum.min, idx);
+            if (rate & BASIC_RATE || always_basic & 1 << idx)
+                sum.basic |= 1 << idx;
+        }
+    }
+    return sum;
+}
+
+void expect_acks(VSMP_ADAPTER *pAd, u32 basic)
+{
+    u8 highest = 0;
+    for (u8 idx = 0; idx < RATE_IDX_NUM; idx++) {
+        if (basic & 1u << idx)
+            highest = idx;
+        pAd->ExpectedACKRate[idx] = highest;
+    }
+}
+
+u8 fixed_rate(const RateSummary &sum, u8 mcs)
+{
+    constexpr u8 cck_rates = 4, ofdm_rates = 8;
+    if (sum.desired_num <= cck_rates)
+        return mcs < cck_rates ? mcs : sum.min;
+    return mcs < ofdm_rates ? u8(RATE_IDX_6M + mcs) : sum.min;
+}
+
+void set_rate(TX_RATE_WORD *setting, bool ofdm, u8 idx)
+{
+    setting->MODE = ofdm ? MODE_OFDM : MODE_CCK;
+    setting->MCS = ofdm ? OfdmRateToRxwiMCS[idx] : std::min(idx, RATE_IDX_11M);
+}
+
+void update_management_rates(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    const bool cck = !is_5g_channel(wdev->channel) && wdev->PhyMode & WMODE_B;
+    pAd->MlmeRate = cck ? 0 : RATE_IDX_6M;
+    pAd->RtsRate = cck ? RATE_IDX_11M : RATE_IDX_6M;
+    set_rate(&wdev->MgmtTxRate, !cck, pAd->MlmeRate);
+
+    TX_RATE_WORD &without_entry = pAd->MacTab.Content[0].HTPhyMode;
+    without_entry = wdev->MgmtTxRate;
+    if (!cck)
+        without_entry.MCS = OfdmRateToRxwiMCS[RATE_IDX_24M];
+    TX_RATE_WORD &of_band = pAd->MlmeTransmit[HcGetBandByWdev(wdev)];
+    if (rate_bits(of_band) == 0)
+        of_band = without_entry;
+}
+
+} // namespace
+
+u8 rate_index_of(u8 rate)
+{
+    const u8 *found = std::find(std::begin(RateIdTo500Kbps), std::end(RateIdTo500Kbps), rate & ~BASIC_RATE);
+    return found == std::end(RateIdTo500Kbps) ? RATE_IDX_11M : u8(found - RateIdTo500Kbps);
+}
+
+void VSMPCheckRates(VSMP_ADAPTER *, u8 *rates, u8 *count, u8 phy_mode)
+{
+    const u8 *end = RateIdTo500Kbps + (phy_mode == WMODE_B ? RATE_IDX_6M : RATE_IDX_NUM);
+    const u8 *kept = std::remove_if(
+        rates, rates + *count, [end](u8 rate) { return std::find(RateIdTo500Kbps, end, rate & ~BASIC_RATE) == end; });
+    *count = u8(kept - rates);
+}
+
+// --- an interface's settings -----------------------------------------------------------------------------------------
+void UpdateBasicRateBitmap(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    constexpr u32 cck = 0x00F, ofdm_basic = 0x150, all = 0xFFF;
+    COMMON_CONFIG &cfg = pAd->CommonCfg;
+    if (!is_5g_channel(wdev->channel)) {
+        cfg.BasicRateBitmap = cfg.BasicRateBitmapOld;
+    } else {
+        if (cfg.BasicRateBitmap & cck)
+            cfg.BasicRateBitmapOld = cfg.BasicRateBitmap;
+        cfg.BasicRateBitmap = (cfg.BasicRateBitmap & ~cck) | ofdm_basic;
+    }
+    if (cfg.BasicRateBitmap > all)
+        return;
+    for (const std::span<u8> rates : {std::span(wdev->SupRate), std::span(wdev->ExtRate)}) {
+        for (u8 &rate : rates) {
+            rate &= ~BASIC_RATE;
+            if (rate && cfg.BasicRateBitmap & 1u << rate_index_of(rate))
+                rate |= BASIC_RATE;
+        }
+    }
+}
+
+void MlmeUpdateTxRates(VSMP_ADAPTER *pAd, u8 is_link_up, u8 apidx)
+{
+    const AP_CFG &ap = pAd->ApCfg;
+    const bool link = apidx >= APCLI_IDX_BASE;
+    if (link && apidx >= APCLI_IDX_BASE + MAX_APCLI_NUM) {
+        LOG(LOG_MGMT, LOG_ERROR, "%s(): invalid idx(%d)\n", __func__, apidx);
+        return;
+    }
+    if (!link && (apidx >= ap.BssidNum || apidx >= pAd->chipCap.bcn_slot_num || apidx >= MAX_MBSSID_NUM)) {
+        LOG(LOG_MGMT, LOG_ERROR, "%s(): invalid apidx(%d)\n", __func__, apidx);
+        return;
+    }
+    MlmeUpdateTxRatesWdev(pAd, is_link_up, get_wdev_by_idx(pAd, apidx));
+}
+
+void MlmeUpdateTxRatesWdev(VSMP_ADAPTER *pAd, u8 is_link_up, WDEV *wdev)
+{
+    UpdateBasicRateBitmap(pAd, wdev);
+    const RateSummary sum = sum_up(wdev);
+    const u8 mcs = desired_setting(pAd, wdev).MCS;
+    wdev->bAutoTxRateSwitch = mcs == MCS_AUTO;
+    expect_acks(pAd, sum.basic);
+    LOG(LOG_MGMT, LOG_TRACE, "%s():[MaxSupport = %d] = MaxDesire %d Mbps\n", __func__, RateIdToMbps[sum.max],
+        RateIdToMbps[sum.max_desired]);
+
+    wdev->MaxDesiredRate = sum.max_desired;
+    wdev->MinTxRate = sum.min;
+    wdev->MaxTxRate = wdev->TxRate = std::min(sum.max, sum.max_desired);
+    u8 rate = sum.max_desired;
+    if (wdev->bAutoTxRateSwitch) {
+        if (is_link_up)
+            wdev->TxRate = std::min(wdev->TxRate, RATE_IDX_24M); // the adaptation climbs from there
+        wdev->TxRateSwitchPending = 0;
+    } else {
+        rate = fixed_rate(sum, mcs);
+    }
+    wdev->HTPhyMode = wdev->MaxHTPhyMode = wdev->MinHTPhyMode = {};
+    set_rate(&wdev->MaxHTPhyMode, wdev->TxRate >= RATE_IDX_6M, rate);
+    wdev->HTPhyMode = wdev->MaxHTPhyMode;
+    if (!is_link_up || pAd->OpMode == OPMODE_AP)
+        update_management_rates(pAd, wdev);
+
+    LOG(LOG_MGMT, LOG_TRACE, " %s(): (MaxDesire=%d, MaxSupport=%d, MaxTxRate=%d, MinRate=%d, Rate Switching =%d)\n",
+        __func__, RateIdToMbps[sum.max_desired], RateIdToMbps[sum.max], RateIdToMbps[wdev->MaxTxRate],
+        RateIdToMbps[wdev->MinTxRate], wdev->bAutoTxRateSwitch);
+    LOG(LOG_MGMT, LOG_TRACE, " %s(): (TxRate=%d, RtsRate=%d, BasicRateBitmap=0x%04lx)\n", __func__,
+        RateIdToMbps[wdev->TxRate], RateIdToMbps[pAd->RtsRate], pAd->CommonCfg.BasicRateBitmap);
+}
+
+// --- HT and VHT ------------------------------------------------------------------------------------------------------
+static TX_RATE_WORD highest_ht(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    constexpr u8 mcs_32 = 32; // 6 Mbit/s over 40 MHz, for those who ask for it
+    const DESIRED_HT_PHY &phy = pAd->CommonCfg.DesiredHtPhy;
+    const u8 *mcs_set = wdev->DesiredHtPhyInfo.MCSSet;
+    const bool greenfield = phy.GF && pAd->CommonCfg.HtCapability.Info & HT_CAP_GREENFIELD;
+    const bool wide = wlan_operate_get_ht_bw(wdev) == HT_BW_40M;
+    const u8 tx_paths = pAd->Antenna >> 4 & 0xF;
+
+    TX_RATE_WORD rate{};
+    rate.MODE = greenfield ? MODE_HTGREENFIELD : MODE_HTMIX;
+    rate.BW = wide ? BW_40 : BW_20;
+    rate.ShortGI = wide ? phy.ShortGI40 : phy.ShortGI20;
+    rate.STBC = phy.TxSTBC && tx_paths > 1;
+    const u8 wanted = desired_setting(pAd, wdev).MCS;
+    rate.MCS = (wanted == mcs_32 ? mcs_32 : get_ht_max_mcs(pAd, mcs_set, mcs_set)) & 0x3F;
+    return rate;
+}
+
+static void raise_to_vht(const VSMP_ADAPTER *pAd, const WDEV *wdev, TX_RATE_WORD *rate)
+{
+    constexpr u8 widths[] = {BW_20, BW_80, BW_160, BW_160}; // by VHT_BW_*
+    const u8 vht_bw = wdev->DesiredHtPhyInfo.vht_bw;
+    if (vht_bw != VHT_BW_20_40M && vht_bw < std::size(widths))
+        rate->BW = widths[vht_bw] & 3;
+    rate->MODE = MODE_VHT;
+    rate->MCS = rate->BW == BW_20 ? 8 : 9;
+    rate->ShortGI = pAd->CommonCfg.vht_sgi != 0;
+}
+
+void MlmeUpdateHtTxRates(VSMP_ADAPTER *pAd, u8 apidx)
+{
+    LOG(LOG_MGMT, LOG_TRACE, "%s()===> \n", __func__);
+    WDEV *wdev = get_wdev_by_idx(pAd, apidx);
+    if (!wdev) {
+        LOG(LOG_MGMT, LOG_ERROR, "%s(): invalid apidx(%d)\n", __func__, apidx);
+        return;
+    }
+    DESIRED_HT_PHY_INFO &info = wdev->DesiredHtPhyInfo;
+    if (!info.HtEnable)
+        return;
+
+    wdev->MaxHTPhyMode = highest_ht(pAd, wdev);
+    wdev->MinHTPhyMode.MCS = 0;
+    wdev->MinHTPhyMode.BW = BW_20;
+    wdev->bAutoTxRateSwitch = info.MCSSet[0] == 0xFF;
+    if (wdev->PhyMode & WMODE_AC) {
+        vsmp_set_vht(pAd, &info);
+        if (info.VhtEnable)
+            raise_to_vht(pAd, wdev, &wdev->MaxHTPhyMode);
+    }
+    wdev->HTPhyMode = wdev->MaxHTPhyMode;
+
+    const TX_RATE_WORD rate = wdev->HTPhyMode;
+    LOG(LOG_MGMT, LOG_TRACE, " %s():<---.AMsduSize = %d  \n", __func__, pAd->CommonCfg.DesiredHtPhy.AmsduSize);
+    LOG(LOG_MGMT, LOG_TRACE, "TX: MCS[0] = %x (choose %d), BW = %d, ShortGI = %d, MODE = %d,  \n", info.MCSSet[0],
+        rate.MCS, rate.BW, rate.ShortGI, rate.MODE);
+    LOG(LOG_MGMT, LOG_TRACE, "%s():<=== \n", __func__);
+}
+
+void MlmeSetTxPreamble(VSMP_ADAPTER *pAd, u8 use_short)
+{
+    (use_short ? flags_set : flags_clear)(&pAd->OpStatusFlags, OP_STATUS_SHORT_PREAMBLE);
+    LOG(LOG_MGMT, LOG_TRACE, "MlmeSetTxPreamble = %s PREAMBLE\n", use_short ? "SHORT" : "LONG");
+    AsicSetTxPreamble(pAd, use_short);
+}
+
+// --- fixed modes -----------------------------------------------------------------------------------------------------
+u8 VSMPStaFixedTxMode(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+{
+    if (!entry || !entry->wdev ||
+        (entry->EntryType != ENTRY_TYPE_STA_CLIENT && entry->EntryType != ENTRY_TYPE_APCLI_ROOT &&
+         entry->EntryType != ENTRY_TYPE_REPEATER_CLI))
+        return 0;
+    return desired_setting(pAd, entry->wdev).FixedTxMode;
+}
+
+static TX_RATE_WORD vht_setting(TX_RATE_WORD now, TX_RATE_WORD most)
+{
+    const u8 streams = most.MCS >> 4; // less one
+    u8 mcs = std::min<u8>(now.MCS & 0xF, most.BW == BW_20 ? 8 : 9);
+    if (mcs == 6 && most.BW == BW_80 && streams == 2)
+        mcs = 5; // there is no MCS 6
+    now.MODE = MODE_VHT;
+    now.BW = most.BW;
+    now.MCS = (streams << 4 | mcs) & 0x3F;
+    return now;
+}
+
+void VSMPUpdateLegacyTxSetting(u8 fixed_tx_mode, MAC_TABLE_ENTRY *entry)
+{
+    const TX_RATE_WORD now = entry->HTPhyMode;
+    const u8 mcs = now.MODE == MODE_VHT ? now.MCS & 0xF : now.MCS;
+    TX_RATE_WORD fixed{};
+    bool valid = true;
+    switch (fixed_tx_mode) {
+    case FIXED_TXMODE_CCK:
+        fixed.MODE = MODE_CCK;
+        fixed.MCS = std::min<u8>(mcs, 3);
+        break;
+    case FIXED_TXMODE_OFDM:
+        valid = now.MODE >= MODE_OFDM;
+        fixed.MODE = MODE_OFDM;
+        fixed.MCS = std::min<u8>(mcs, 7);
+        break;
+    case FIXED_TXMODE_VHT:
+        valid = now.MODE == MODE_VHT;
+        fixed = vht_setting(now, entry->MaxHTPhyMode);
+        break;
+    default:
+        return;
+    }
+    if (!valid) {
+        LOG(LOG_MGMT, LOG_ERROR, "%s : the fixed TxMode is invalid \n", __func__);
+        return;
+    }
+    entry->HTPhyMode = fixed;
+    LOG(LOG_MGMT, LOG_TRACE, "VSMPUpdateLegacyTxSetting : wcid-%d, MODE=%s, MCS=%d \n", entry->wcid,
+        get_phymode_str(fixed.MODE), fixed.MCS);
+}

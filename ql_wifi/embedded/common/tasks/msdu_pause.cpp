@@ -1,0 +1,44 @@
+#include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/embedded/common/transmit/cmm_data.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+
+#include <algorithm>
+#include <iterator>
+
+static constexpr u8 ALL_CHAINS = 15;
+
+// Every interface of the band pauses in turn, and the first one still finds the receiver as it was.
+static bool somebody_rests(const VSMP_ADAPTER *pAd)
+{
+    return std::any_of(std::begin(pAd->wdev_list), std::end(pAd->wdev_list),
+                       [](const WDEV *wdev) { return wdev && wdev->ForbidTx & FORBID_TX_SUSPENDED; });
+}
+
+void VSMPSuspendMsduTransmission(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    LOG(LOG_MGMT, LOG_TRACE, "SCANNING, suspend MSDU transmission ...\n");
+    if (!somebody_rests(pAd)) {
+        pAd->AgcBeforeScan = 0;
+        bbp_get_agc(pAd, &pAd->AgcBeforeScan, 0);
+    }
+    VSMPSetAGCInitValue(pAd, BW_20);
+    flags_set(&wdev->ForbidTx, FORBID_TX_SUSPENDED);
+}
+
+// The bandwidth is that of the channel which the radio came to, not what it was before.
+void VSMPResumeMsduTransmission(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    constexpr u8 usual_agc = 0x38;
+    LOG(LOG_MGMT, LOG_TRACE, "SCAN done, resume MSDU transmission ...\n");
+    if (pAd->AgcBeforeScan == 0) {
+        pAd->AgcBeforeScan = usual_agc;
+        LOG(LOG_MGMT, LOG_TRACE, "VSMPResumeMsduTransmission, R66CurrentValue=0...\n");
+    }
+    bbp_set_agc(pAd, u8(pAd->AgcBeforeScan), ALL_CHAINS);
+    flags_clear(&wdev->ForbidTx, FORBID_TX_SUSPENDED);
+
+    constexpr u8 all_queues = 4;
+    VSMPDeQueuePacket(pAd, FALSE, all_queues, WCID_NONE, 1024);
+}

@@ -1,0 +1,105 @@
+#include "ql_wifi/embedded/common/transmit/mgmt_tx.h"
+
+#include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "ql_wifi/embedded/common/frames/frame_header.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/rings/cmm_data_pci.h"
+#include "ql_wifi/embedded/common/transmit/mlme_tx_pci.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
+#include "ql_wifi/hw_ctrl/access/ser.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/records/adapter.h"
+
+namespace {
+
+constexpr u32 DESCRIPTOR_ROOM = 40;
+constexpr u32 SHORTEST_FRAME = 16; // up to Address 2
+
+struct Sender {
+    WDEV *wdev; // null: the address is none of ours
+    u8 client_idx;
+};
+
+Sender find_sender(VSMP_ADAPTER *pAd, const u8 *addr)
+{
+    if (WDEV *wdev = WdevSearchByAddress(pAd, addr))
+        return {wdev, CLI_IDX_NONE};
+    const REPT_CLI_ENTRY *client = nullptr;
+    for (u8 by_station = 0; pAd->ApCfg.RepeaterEnable && !client && by_station < 2; by_station++)
+        client = VSMPLookupRepeaterCliEntry(pAd, by_station, addr, TRUE);
+    if (client)
+        return {client->wdev, client->CliInUse ? client->CliIdx : u8(CLI_IDX_NONE)};
+    return {nullptr, CLI_IDX_NONE};
+}
+
+bool may_send(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    return flags_any(&pAd->Flags, fVSMP_ADAPTER_START_UP) && !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) &&
+           !IsHcRadioCurStatOffByWdev(wdev);
+}
+
+void mark(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, const FrameHeader &header, const Sender &sender)
+{
+    PacketMarks &marks = packet_marks(pkt);
+    marks.wdev_idx = u8(sender.wdev->wdev_idx);
+    marks.apcli_idx = sender.client_idx;
+    const MAC_TABLE_ENTRY *leaves = header.fc0 == FC_DEAUTH ? MacTableLookup(pAd, header.addr1) : nullptr;
+    marks.wcid = leaves ? leaves->wcid : 0;
+}
+
+} // namespace
+
+int MiniportMMRequest(VSMP_ADAPTER *pAd, u8 queue, const u8 *frame, u32 length)
+{
+    constexpr u8 queue_bits = 0x3F;
+    ASSERT_TEXT(length <= MGMT_DMA_BUFFER_SIZE, "Length <= MGMT_DMA_BUFFER_SIZE");
+    if (length < SHORTEST_FRAME || length > MGMT_DMA_BUFFER_SIZE)
+        return STATUS_FAIL;
+    const auto &header = *reinterpret_cast<const FrameHeader *>(frame);
+    const u8 *own = header.addr2;
+    const Sender sender = find_sender(pAd, own);
+    if (!sender.wdev) {
+        LOG(LOG_TX, LOG_ERROR, "%s(): can not find registered wdev. %02x:%02x:%02x:%02x:%02x:%02x\n", __func__, own[0],
+            own[1], own[2], own[3], own[4], own[5]);
+        return STATUS_FAIL;
+    }
+
+    BhOff guard;
+    if (!may_send(pAd, sender.wdev))
+        return STATUS_FAIL;
+    const bool use_data_ring = queue & MM_QUEUE_DATA_RING;
+    if (const u8 ring = HcGetTxRingIdx(pAd, sender.wdev); use_data_ring)
+        VSMPFreeTXDUponTxDmaDone(pAd, ring, ring);
+
+    static constexpr u8 room[DESCRIPTOR_ROOM] = {};
+    const u32 descriptor_len = pAd->chipCap.tx_hw_hdr_len;
+    ASSERT_TEXT(sizeof room > descriptor_len, "(sizeof(vsmpHwHdr) > hw_len)");
+    NDIS_PACKET *pkt;
+    if (const int status = VSMPAllocateNdisPacket(pAd, &pkt, room, descriptor_len, frame, length)) {
+        LOG(LOG_TX, LOG_WARN, "MiniportMMRequest (error:: can't allocate NDIS PACKET)\n");
+        return status;
+    }
+    mark(pAd, pkt, header, sender);
+    const int status = MlmeHardTransmit(pAd, queue & queue_bits, pkt, use_data_ring, sender.wdev->channel);
+    if (status)
+        VSMPFreeNdisPacket(pAd, pkt);
+    return status;
+}
+
+// Once beacons announce that the channel will be left, stations hear only what helps them to find us.
+static bool leaves_channel(const VSMP_ADAPTER *pAd, const NDIS_PACKET *pkt, u8 channel)
+{
+    const u8 fc0 = pkt->data[pAd->chipCap.tx_hw_hdr_len];
+    return is_5g_channel(channel) && pAd->Dot11_H.RDMode == RD_SWITCHING_MODE && fc0 != FC_PROBE_REQ;
+}
+
+int MlmeHardTransmit(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pkt, bool use_data_ring, u8 channel)
+{
+    if (IsStopingPdma(&pAd->SerCurStat) || pkt->len <= pAd->chipCap.tx_hw_hdr_len || leaves_channel(pAd, pkt, channel))
+        return 1;
+    return use_data_ring ? MlmeHardTransmitTxRing(pAd, que_idx, pkt) : MlmeHardTransmitMgmtRing(pAd, pkt);
+}

@@ -1,0 +1,3 @@
+#include "ql_wifi/embedded/ap/channel/ap_coexist.h"
+
+void APOverlappingBSSScan(VSMP_ADAPTER *) {}

@@ -1,0 +1,157 @@
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/os/linux/packet.h"
+#include "tests/fixtures/one_card.h"
+
+#include "platform/chip/data_path.h"
+
+#include <gtest/gtest.h>
+
+using Addr = std::array<u8, ADDR_LEN>;
+
+struct MacTable : testing::Test {
+    OneCard card;
+    VSMP_ADAPTER *pAd = card.pAd;
+    MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[0];
+    MAC_TABLE &table = pAd->MacTab;
+    std::vector<u64> before;
+
+    void SetUp() override
+    {
+        ASSERT_EQ(0, card.open("vn0"));
+        settle();
+        before = held();
+    }
+    void settle() { card.kernel.run(20000); }
+    static Addr addr(u32 number, u8 group = 0) { return {0x02, 0, 0, group, u8(number >> 8), u8(number)}; }
+    MAC_TABLE_ENTRY *join(const Addr &who, u32 type = ENTRY_TYPE_STA_CLIENT)
+    {
+        return MacTableInsertEntry(pAd, who.data(), &bss.wdev, type, OPMODE_AP, TRUE);
+    }
+    int leave(u32 wcid, const Addr &who) { return MacTableDeleteEntry(pAd, wcid, who.data()); }
+    u32 wcidsTaken() const
+    {
+        u32 taken = 0;
+        for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++)
+            taken += pAd->pHdevCfg->WcidCtrl.Entry[wcid].State != WTC_STATE_FREE;
+        return taken;
+    }
+    std::vector<u64> held() const
+    {
+        const kern::Ledger ledger = card.kernel.ledger();
+        return {ledger.packets, ledger.timers, pAd->TimerList.count};
+    }
+    void expectEmpty()
+    {
+        settle();
+        EXPECT_EQ((std::vector<u32>{0, 0, 0, 0, 0}),
+                  (std::vector<u32>{table.Size, bss.StaCount, pAd->StaCount, table.MGroupNum, wcidsTaken()}));
+        EXPECT_EQ(before, held());
+    }
+};
+
+TEST_F(MacTable, SixHundredStationsComeAndGo)
+{
+    std::vector<std::pair<u32, Addr>> here;
+    for (u32 number = 0; number < 600; number++) {
+        const Addr who = addr(number);
+        if (here.size() == 100) {
+            for (u32 i = 0; i < 100; i += 1 + number % 3) // some leave, from all over the table
+                EXPECT_TRUE(leave(here[i].first, here[i].second));
+            std::erase_if(here, [this](const auto &one) { return !MacTableLookup(pAd, one.second.data()); });
+            settle();
+        }
+        MAC_TABLE_ENTRY *entry = join(who);
+        ASSERT_TRUE(entry) << number;
+        here.emplace_back(entry->wcid, who);
+        EXPECT_EQ(entry, MacTableLookup(pAd, who.data()));
+    }
+    EXPECT_EQ(here.size(), bss.StaCount);
+    for (const auto &[wcid, who] : here)
+        leave(wcid, who);
+    expectEmpty();
+}
+
+TEST_F(MacTable, WhoIsRefusedTakesNothing)
+{
+    bss.MaxStaNum = 1;
+    const MAC_TABLE_ENTRY *only = join(addr(1));
+    ASSERT_TRUE(only);
+    EXPECT_FALSE(join(addr(2))) << "the BSS is full";
+    bss.MaxStaNum = 0;
+    EXPECT_FALSE(join(addr(2), ENTRY_CAT_MCAST));
+    pAd->ApCfg.ApCliTab[0].RootWcid = WCID_NONE;
+    EXPECT_FALSE(join(addr(2), ENTRY_TYPE_REPEATER_CLI)) << "its link is down";
+
+    const u32 wcid = only->wcid;
+    EXPECT_FALSE(leave(HcGetMaxStaNum(pAd), addr(1)));
+    bss.wdev.bcn_buf.TimBitmaps[wcid / 8] = u8(1 << wcid % 8);
+    EXPECT_TRUE(leave(wcid, addr(2))) << "somebody else's";
+    EXPECT_EQ(0, bss.wdev.bcn_buf.TimBitmaps[wcid / 8]);
+    EXPECT_EQ(only, MacTableLookup(pAd, addr(1).data()));
+    leave(wcid, addr(1));
+    EXPECT_TRUE(leave(wcid, addr(1))) << "once more";
+    expectEmpty();
+}
+
+// The chip may take two stations for each other whose addresses begin alike.
+TEST_F(MacTable, AlikeAddressesAreCountedWhereverTheirEntriesLie)
+{
+    const MAC_TABLE_ENTRY *others[] = {join(addr(1, 1)), join(addr(1, 2)), join(addr(1, 3))};
+    const MAC_TABLE_ENTRY *one = join(addr(1)), *two = join(addr(2));
+    EXPECT_EQ(1, table.MGroupNum);
+    const u32 first = one->wcid, second = two->wcid;
+    for (u8 group = 1; group <= 3; group++)
+        leave(others[group - 1]->wcid, addr(1, group));
+    leave(first, addr(1));
+    EXPECT_EQ(0, table.MGroupNum);
+    leave(second, addr(2));
+    expectEmpty();
+}
+
+TEST_F(MacTable, WhatAStationHeldGoesWithIt)
+{
+    MAC_TABLE_ENTRY *entry = join(addr(1));
+    packet_list_add_tail(&table.tr_entry[entry->wcid].ps_queue, VsmpOSNetPktAlloc(pAd, 100));
+    packet_list_add_tail(&entry->UapsdQueue[2], VsmpOSNetPktAlloc(pAd, 100));
+    entry->UapsdHeld = VsmpOSNetPktAlloc(pAd, 100);
+    HT_OPERATION *addht = wlan_operate_get_addht(&bss.wdev);
+    addht->Info2 = 3;
+
+    bss.wdev.channel = 6;
+    const VENDOR_CAP four_streams{.ext_vendor_cap = 0x10};
+    MacTableSetEntryVnCap(pAd, entry, &four_streams);
+    EXPECT_EQ(0x70010104u, reg_read(pAd, 0x1527C));
+    leave(entry->wcid, addr(1));
+    EXPECT_EQ(0x40010104u, reg_read(pAd, 0x1527C));
+    EXPECT_EQ(0, addht->Info2 & 3);
+    expectEmpty();
+}
+
+TEST_F(MacTable, AResetTellsThoseWhoAreAssociated)
+{
+    const auto &sent = card.qchip.data->sent;
+    const std::size_t already = sent.size();
+    join(addr(1))->Sst = SST_ASSOC;
+    join(addr(2))->Sst = SST_AUTH;
+    join(addr(3))->Sst = SST_ASSOC;
+    packet_list_add_tail(&table.McastPsQueue, VsmpOSNetPktAlloc(pAd, 100));
+    MacTableResetWdev(pAd, &pAd->ApCfg.ApCliTab[0].wdev);
+    EXPECT_EQ(3, table.Size) << "another interface's";
+    MacTableReset(pAd);
+    expectEmpty();
+    ASSERT_EQ(already + 2, sent.size());
+    EXPECT_EQ(0xC0, sent.back().frame[0]);
+    EXPECT_EQ(2, sent.back().frame[24]);
+}
+
+TEST_F(MacTable, ACloseWithStations)
+{
+    join(addr(1))->Sst = SST_ASSOC;
+    EXPECT_EQ(0, card.close("vn0"));
+    EXPECT_EQ(0, card.open("vn0"));
+    EXPECT_FALSE(MacTableLookup(pAd, addr(1).data()));
+}
