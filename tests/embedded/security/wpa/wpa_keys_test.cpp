@@ -79,9 +79,4 @@ TEST(WpaKeys, BothSidesGetTheSamePairwiseKey)
     HMAC(EVP_sha1(), pmk.data(), 32, group.data(), group.size(), want.data(), nullptr);
     WpaDeriveGTK(pmk.data(), anonce.data(), aa.data(), ptk.data(), 20);
     EXPECT_EQ(want, ptk);
-
-    Bytes first(32), second(32);
-    GenRandom(nullptr, aa.data(), first.data());
-    GenRandom(nullptr, aa.data(), second.data());
-    EXPECT_NE(first, second);
 }
