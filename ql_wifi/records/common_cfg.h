@@ -86,6 +86,7 @@ struct COMMON_CONFIG {
     u8 BADecline, HtDisallowTKIP, HtMimoPs, HtDisabled;
     u8 bForty_Mhz_Intolerant;
     u8 bBssCoexEnable, BssCoexApCntThr;
+    u8 bBssCoexScanning, BssCoexApCnt; // the scan for neighbours that 40 MHz would hurt, and how many there are
     // As in the Overlapping BSS Scan Parameters element.
     u16 Dot11OBssScanPassiveDwell, Dot11OBssScanActiveDwell, Dot11BssWidthTriggerScanInt;
     u16 Dot11OBssScanPassiveTotalPerChannel, Dot11OBssScanActiveTotalPerChannel;
@@ -105,6 +106,7 @@ struct COMMON_CONFIG {
 enum : u8 {                      // CoexFlags
     COEX_FALLBACK_RUNNING = 0x1, // the 20/40 coexistence timer is armed
     COEX_WIDTH_CHANGED = 0x2,    // the next DTIM beacon is to settle the width anew
+    COEX_FALLEN_BACK = 0x4,      // 40 MHz were given up for another network's sake
 };
 enum : u8 { COEX_INFO_REQUEST = 0x1, COEX_40M_INTOLERANT = 0x2, COEX_20M_REQUEST = 0x4 }; // BSSCoexist2040
 

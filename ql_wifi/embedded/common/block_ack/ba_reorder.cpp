@@ -34,7 +34,8 @@ BARecEntry *agreement(VSMP_ADAPTER *pAd, u8 wcid, u8 tid)
     return idx ? &pAd->BATable.BARecEntry[idx] : nullptr;
 }
 
-// --- the pool ---------------------------------------------------------------------------------------------------------
+// --- the pool
+// ---------------------------------------------------------------------------------------------------------
 REORDERING_MPDU *take_block(VSMP_ADAPTER *pAd)
 {
     BhLock guard{pAd->ReorderPoolLock};
@@ -57,7 +58,8 @@ void give_back(VSMP_ADAPTER *pAd, REORDERING_MPDU *block)
     free.count++;
 }
 
-// --- what waits: the list's lock is held ------------------------------------------------------------------------------
+// --- what waits: the list's lock is held
+// ------------------------------------------------------------------------------
 template <class Take>
 void empty_block(VSMP_ADAPTER *pAd, REORDERING_MPDU *block, Take take)
 {
@@ -127,8 +129,9 @@ int ba_reordering_mpdu_insertsorted(BARecEntry *ba, REORDERING_MPDU *block)
     return 1;
 }
 
-// --- the window -------------------------------------------------------------------------------------------------------
-// All up to this number has gone up or never will; what waited for that goes up. True: something did.
+// --- the window
+// ------------------------------------------------------------------------------------------------------- All up to
+// this number has gone up or never will; what waited for that goes up. True: something did.
 bool move_window(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 seq)
 {
     if (!ba->list.qlen) {
@@ -177,7 +180,8 @@ void ba_flush_reordering_timeout_mpdus(VSMP_ADAPTER *pAd, BARecEntry *ba, u32 no
     LOG(LOG_MGMT, LOG_TRACE, "%x, flush one!", ba->LastIndSeq);
 }
 
-// --- one frame --------------------------------------------------------------------------------------------------------
+// --- one frame
+// --------------------------------------------------------------------------------------------------------
 void drop(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk) { VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket); }
 
 void pass_directly(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
@@ -223,9 +227,8 @@ void convert_reordering_packet_to_preAMSDU_or_802_3_packet(VSMP_ADAPTER *pAd, RX
     const bool from_ap = pRxBlk->Flags & fRX_AP;
     if (!from_ap && !(pRxBlk->Flags & fRX_STA))
         LOG(LOG_MGMT, LOG_TRACE, "%s():Un-assigned Peer's Role!", __func__);
-    const EthernetFrame frame =
-        to_ethernet(from_ap ? pRxBlk->Addr1 : pRxBlk->Addr3, from_ap ? pRxBlk->Addr3 : pRxBlk->Addr2,
-                    {pRxBlk->pData, pRxBlk->DataSize});
+    const EthernetFrame frame = to_ethernet(from_ap ? pRxBlk->Addr1 : pRxBlk->Addr3,
+                                            from_ap ? pRxBlk->Addr3 : pRxBlk->Addr2, {pRxBlk->pData, pRxBlk->DataSize});
     const MBSS_ENTRY *bss = wdev->wdev_type == WDEV_TYPE_AP ? static_cast<const MBSS_ENTRY *>(wdev->func_dev) : nullptr;
     wlan_802_11_to_802_3_packet(wdev->if_dev, pAd->OpMode, bss ? bss->VLAN_VID : 0, bss ? bss->VLAN_Priority : 0, pkt,
                                 frame.body.data(), u32(frame.body.size()), frame.header, tpid);
@@ -364,8 +367,8 @@ void reorder(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
     if (ba->MissCheck)
         CheckAmsduMiss(pAd, frame.seq, frame.part, ba, frame.now);
     ba->MissCheck = TRUE;
-    const bool follows = frame.part && frame.part != PART_FIRST && ba->PrevAmsduState >= PART_MIDDLE &&
-                         ba->PrevSN == frame.seq;
+    const bool follows =
+        frame.part && frame.part != PART_FIRST && ba->PrevAmsduState >= PART_MIDDLE && ba->PrevSN == frame.seq;
     if (follows) {
         follow(pAd, ba, frame);
     } else {
@@ -467,7 +470,8 @@ int CntlEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, u32 len, const u8 *frame)
     return TRUE;
 }
 
-// --- time is up -------------------------------------------------------------------------------------------------------
+// --- time is up
+// -------------------------------------------------------------------------------------------------------
 void ba_timeout_monitor(VSMP_ADAPTER *pAd)
 {
     if (pAd->ba_flush_pending || pAd->ReorderPool.freelist.count == pAd->ReorderPool.total)
@@ -501,7 +505,8 @@ void ba_timeout_flush(VSMP_ADAPTER *pAd)
     pAd->ba_flush_pending = FALSE;
 }
 
-// --- the pool's life --------------------------------------------------------------------------------------------------
+// --- the pool's life
+// --------------------------------------------------------------------------------------------------
 int ba_reordering_resource_init(VSMP_ADAPTER *pAd, u32 blocks)
 {
     REORDER_POOL &pool = pAd->ReorderPool;

@@ -6,6 +6,7 @@
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/channels/regulatory.h"
 #include "ql_wifi/embedded/common/channels/spectrum.h"
+#include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
@@ -37,7 +38,8 @@ void tell_rate_adaptation(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 what)
     RAParamUpdate(pAd, entry, &param);
 }
 
-// --- HT ---------------------------------------------------------------------------------------------------------------
+// --- HT
+// ---------------------------------------------------------------------------------------------------------------
 void take_width(MAC_TABLE_ENTRY *entry, u8 wide)
 {
     const u8 most = std::min<u8>(u8(entry->MaxHTPhyMode.BW), wlan_config_get_ht_bw(entry->wdev));
@@ -76,7 +78,8 @@ void PeerHTAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     }
 }
 
-// --- VHT --------------------------------------------------------------------------------------------------------------
+// --- VHT
+// --------------------------------------------------------------------------------------------------------------
 void PeerVHTAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
     const FrameView frame = view_of(elem);
@@ -101,7 +104,8 @@ void PeerVHTAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     tell_rate_adaptation(pAd, entry, RA_PARAM_OPERATING_MODE);
 }
 
-// --- 40 MHz on 2.4 GHz beside others ------------------------------------------------------------------------------------
+// --- 40 MHz on 2.4 GHz beside others
+// ------------------------------------------------------------------------------------
 constexpr u8 COEX_NARROW = COEX_40M_INTOLERANT | COEX_20M_REQUEST;
 
 // The report's channels; it may end before the frame, or the frame before it.
@@ -217,7 +221,8 @@ void PeerPublicAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     settle_width(pAd, entry->wdev);
 }
 
-// --- the rest ---------------------------------------------------------------------------------------------------------
+// --- the rest
+// ---------------------------------------------------------------------------------------------------------
 void PeerReservedAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *elem)
 {
     LOG(LOG_MGMT, LOG_TRACE, "Rcv reserved category(%d) Action Frame", elem->Msg[CATEGORY_AT]);
@@ -292,7 +297,8 @@ MAC_TABLE_ENTRY *action_sender(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)
     return is_peer(entry) && os_equal_mem(entry->Addr, elem->Msg + ADDR2_AT, ADDR_LEN) ? entry : nullptr;
 }
 
-// --- senders ----------------------------------------------------------------------------------------------------------
+// --- senders
+// ----------------------------------------------------------------------------------------------------------
 void SendNotifyBWActionFrame(VSMP_ADAPTER *pAd, u8 wcid, u8 bss_idx)
 {
     if (bss_idx >= MAX_MBSSID_NUM)
@@ -375,13 +381,13 @@ void SendBeaconRequest(VSMP_ADAPTER *pAd, u8 wcid)
         LOG(LOG_MGMT, LOG_ERROR, "Radio - SendBeaconRequest() allocate memory failed ");
 }
 
-// --- a root access point moves ------------------------------------------------------------------------------------------
+// --- a root access point moves
+// ------------------------------------------------------------------------------------------
 static bool ChannelSwitchSanityCheck(VSMP_ADAPTER *pAd, u8 wcid, u8 new_channel, u8 secondary)
 {
     constexpr u8 lowest_with_one_below = 5, first_without_one_above = 8;
     return wcid < HcGetMaxStaNum(pAd) && !(new_channel < lowest_with_one_below && secondary == EXT_CHA_BELOW) &&
-           !(new_channel >= first_without_one_above && secondary == EXT_CHA_ABOVE) &&
-           IsChannelInList(pAd, new_channel);
+           !(new_channel >= first_without_one_above && secondary == EXT_CHA_ABOVE) && IsChannelInList(pAd, new_channel);
 }
 
 void ChannelSwitchAction(VSMP_ADAPTER *pAd, u8 wcid, u8 new_channel, u8 secondary)

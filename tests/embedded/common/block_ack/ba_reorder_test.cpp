@@ -75,7 +75,7 @@ TEST_F(Reorder, EachGapIsWaitedForAndThenStepped)
         {"a frame overtakes another", "4 5 7 6", "4 5 6 7"},
         {"numbers wrap", "4094 4095 1 2 0 3", "4094 4095 0 1 2 3"},
         {"repeated ones", "4 5 5 7 7 4 6 6 7 8", "4 5 6 7 8"},
-        {"the last of the window, and the first behind it", "4 12 w0 7 13 6 5", "4 7 6"},
+        {"the last of the window, and the first behind it", "4 12 7 13 5 6", "4 6 7"},
         {"far ahead", "4 6 100 w300 101", "4 6 100 101"},
         {"an A-MSDU", "9 10f 10m 10l 11", "9 10f 10m 10l 11"},
         {"at the very beginning", "9f 9m 9l 10", "9f 9m 9l 10"},
@@ -113,7 +113,11 @@ TEST_F(Reorder, EachGapIsWaitedForAndThenStepped)
                 ask(u16(value(1)));
             else {
                 const char last = token.back();
-                hear(value(0), last == 'f' ? FIRST : last == 'm' ? MIDDLE : last == 'l' ? LAST : WHOLE,
+                hear(value(0),
+                     last == 'f'   ? FIRST
+                     : last == 'm' ? MIDDLE
+                     : last == 'l' ? LAST
+                                   : WHOLE,
                      u32(names.size()));
                 names.push_back(token);
             }
@@ -172,10 +176,10 @@ TEST_F(Reorder, WhatArrivesGoesUpOnceAndInOrder)
             for (u32 part = 0; part < mpdu.parts; part++) {
                 const bool amsdu = mpdu.parts > 1 || mpdu.first_id % 7 == 0;
                 hear(start + mpdu.number,
-                     !amsdu                    ? WHOLE
-                     : part == 0               ? FIRST
-                     : part == mpdu.parts - 1  ? LAST
-                                               : MIDDLE,
+                     !amsdu                   ? WHOLE
+                     : part == 0              ? FIRST
+                     : part == mpdu.parts - 1 ? LAST
+                                              : MIDDLE,
                      mpdu.first_id + part);
             }
         }

@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/frames/action.h"
 
+#include "ql_wifi/embedded/common/start_stop/bringup.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "tests/fixtures/one_card.h"
 #include "tests/fixtures/station.h"
@@ -71,14 +72,17 @@ TEST_F(Actions, StationsChangeTheirWidthReceiversAndMode)
     act({21, 2, 0x92});
     EXPECT_FALSE(station->OpModeNotifyValid) << "for beamforming only";
     act({21, 2, 0x12});
-    EXPECT_EQ((Bytes{1, 2, 1, 0}), (Bytes{station->OpModeNotifyValid, station->OpModeChannelWidth,
-                                          station->OpModeRxNss, station->OpModeRxNssType}));
+    EXPECT_EQ((Bytes{1, 2, 1, 0}), (Bytes{station->OpModeNotifyValid, station->OpModeChannelWidth, station->OpModeRxNss,
+                                          station->OpModeRxNssType}));
 }
 
 TEST_F(Actions, ANeighbourMakesTheBssGiveUp40MHz)
 {
     pAd->CommonCfg.Dot11BssWidthChanTranDelay = 2;
-    const u8 channel = wdev.channel;
+    if (!pAd->Bss2040CoexistTimer.Valid) // the access point's start makes it
+        VSMP_11N_D3_TimerInit(pAd);
+    constexpr u8 channel = 1;
+    wdev.channel = channel;
     const struct {
         const char *what;
         Bytes body;
@@ -124,7 +128,7 @@ TEST_F(Actions, WhatWeAskAndTell)
     const List coexistence = left([&] { SendBSS2040CoexistMgmtAction(pAd, 0, 0, FALSE); });
     ASSERT_EQ(1u, coexistence.size());
     EXPECT_EQ((Bytes{4, 0, 72, 1, 4, 73, 1}), Bytes(coexistence[0].begin(), coexistence[0].end() - 1));
-    EXPECT_EQ((List{{5, 0, 1, 0,    0,    38,   20,   0,    0,    5,    32, 255, 0, 0,
+    EXPECT_EQ((List{{5,  0, 1, 0,    0,    38,   20,   0,    0,    5,    32, 255, 0, 0,
                      10, 0, 1, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFE, 0,  0,   0}}),
               left([&] { SendBeaconRequest(pAd, wcid); }));
 }

@@ -1,0 +1,9 @@
+#include "ql_wifi/embedded/ap/channel/ap_coexist.h"
+
+#include "ql_wifi/os/linux/memory.h"
+
+int GetBssCoexEffectedChRange(VSMP_ADAPTER *, WDEV *, COEX_RANGE *range, u8)
+{
+    os_zero_mem(range, sizeof *range);
+    return TRUE;
+}
