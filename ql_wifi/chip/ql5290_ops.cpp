@@ -86,7 +86,7 @@ bool has_stopped(u32 *seen, u32 now)
 // What the last open programmed is gone with the chip's state.
 void forget_chip_state(VSMP_ADAPTER *pAd)
 {
-    flags_clear(&pAd->OpStatusFlags, OP_STATUS_SHORT_SLOT);
+    flags_clear(&pAd->OpStatusFlags, OP_STATUS_SHORT_SLOT | OP_STATUS_SHORT_SLOT_BAND1);
     pAd->ExtMbssOffsetBitmap = pAd->ExtTtttOffsetBitmap = 0;
     os_zero_mem(&pAd->HeartBeat, sizeof(pAd->HeartBeat));
     pAd->StaRecTotal = pAd->StaRecIdx = 0;

@@ -277,10 +277,10 @@ int HW_SET_BCN_OFFLOAD(VSMP_ADAPTER *pAd, u8 wdev_idx, u32 len, u8 enable, u8 is
 }
 
 // The beacon's interrupt rebuilds the same packet: the copy is made with bottom halves off.
-static bool copy_template(const BCN_BUF &buf, u32 len, BCN_OFFLOAD *offload)
+static bool copy_template(const BCN_BUF &buf, u8 is_tim, u32 len, BCN_OFFLOAD *offload)
 {
     BhOff guard;
-    const NDIS_PACKET *packet = buf.BeaconPkt;
+    const NDIS_PACKET *packet = is_tim ? buf.tim_buf.TimPkt : buf.BeaconPkt;
     if (!packet || len > sizeof offload->frame || len > u32(packet->end - packet->data))
         return false;
     os_move_mem(offload->frame, packet->data, len);
@@ -295,7 +295,7 @@ static void HwCtrlSetBcnOffload(VSMP_ADAPTER *pAd, const BCN_OFFLOAD_REQ &req)
         LOG(LOG_HW, LOG_ERROR, "%s(): no interface in slot %d", __func__, req.WdevIdx);
         return;
     }
-    if (req.IsTim && (pAd->TimOffload != 1 || !wdev->tim_buf.BeaconPkt)) {
+    if (req.IsTim && (!pAd->chipCap.bcn_offload || !wdev->bcn_buf.tim_buf.TimPkt)) {
         LOG(LOG_ANY, LOG_ERROR, "%s(): tim_buf is NULL!", __func__);
         return;
     }
@@ -308,7 +308,7 @@ static void HwCtrlSetBcnOffload(VSMP_ADAPTER *pAd, const BCN_OFFLOAD_REQ &req)
                         .tim_pos = u16(req.TimPos),
                         .csa_count = wdev->csa_count};
     // A frame that is cut off is worse than the one on the air. To stop that needs no template.
-    if (!copy_template(req.IsTim ? wdev->tim_buf : wdev->bcn_buf, req.Len, &offload) && req.Enable) {
+    if (!copy_template(wdev->bcn_buf, req.IsTim, req.Len, &offload) && req.Enable) {
         LOG(LOG_HW, LOG_ERROR, "%s(): no template of %d bytes in slot %d", __func__, req.Len, req.WdevIdx);
         return;
     }

@@ -15,14 +15,16 @@ void VS54xx_UpdateBcnAndTimToMcu(VSMP_ADAPTER *pAd, WDEV *wdev, u32 frame_len, u
         LOG(LOG_FW, LOG_ERROR, "%s(): tim_buf is NULL!", __func__);
         return;
     }
-    const BCN_BUF &buf = is_tim ? wdev->tim_buf : wdev->bcn_buf;
-    if (!buf.BeaconPkt) {
+    const BCN_BUF &buf = wdev->bcn_buf;
+    if (is_tim ? !buf.tim_buf.TimPkt : !buf.BeaconPkt) {
         LOG(LOG_FW, LOG_ERROR, "%s(): BeaconPkt is NULL!", __func__);
         return;
     }
     const u32 descriptor = pAd->chipCap.tx_hw_hdr_len;
-    HW_SET_BCN_OFFLOAD(pAd, u8(wdev->wdev_idx), frame_len + descriptor, buf.enable, is_tim, buf.tim_ie_pos + descriptor,
-                       buf.csa_ie_pos + descriptor);
+    const u8 enable = is_tim ? buf.tim_buf.bTimSntReq : buf.bBcnSntReq;
+    const u32 tim_pos = is_tim ? buf.tim_buf.TimIELocation : buf.TimIELocationInBeacon;
+    HW_SET_BCN_OFFLOAD(pAd, u8(wdev->wdev_idx), frame_len + descriptor, enable, is_tim, tim_pos + descriptor,
+                       buf.CsaIELocationInBeacon + descriptor);
 }
 
 int QlCmdBcnOffloadSet(VSMP_ADAPTER *pAd, BCN_OFFLOAD offload)

@@ -25,10 +25,11 @@ enum : u32 { // Flags: set, cleared and tested atomically
 enum : u32 {                     // OpStatusFlags: each bit added by its owner
     OP_STATUS_EDCA_SILENT = 0x2, // EDCA tables are not printed
     OP_STATUS_BG_PROTECTION = 0x4,
-    OP_STATUS_SHORT_SLOT = 0x8,
+    OP_STATUS_SHORT_SLOT = 0x8, // of band 0
     OP_STATUS_SHORT_PREAMBLE = 0x10,
     OP_STATUS_DEFAULTS = 0x20, // set with the configuration defaults
     OP_STATUS_WMM = 0x100,
+    OP_STATUS_SHORT_SLOT_BAND1 = 0x200,
     OP_STATUS_PCIE_INIT = 0x20000, // cleared when the card is identified
     OP_STATUS_MEDIA_CONNECTED = 0x200000,
 };

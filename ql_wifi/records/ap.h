@@ -54,7 +54,6 @@ struct MBSS_ENTRY { // the interface comes first: a pointer to one is a pointer 
     u16 VLAN_VID, VLAN_Priority;
     u16 StationKeepAliveTime;
     s8 RssiLowForStaKickOut, AssocReqRssiThres;
-    u8 TimBitmap[16]; // bit 0: buffered group traffic
     u16 MaxStaNum, StaCount;
     u32 PMKCachePeriod; // ticks
     u8 VLAN_Tag;        // delivered frames carry the tag
@@ -92,7 +91,11 @@ struct GREENAP_CTRL { // fewer receive chains while no station needs more
     SpinLock lock;
 };
 
-enum : u8 { ZERO_WAIT_CAC = 2 }; // ZeroWaitState: the check is running
+enum : u8 {                    // ZeroWaitState
+    ZERO_WAIT_INIT_CAC = 1,    // the check is to come
+    ZERO_WAIT_CAC = 2,         // it is running
+    ZERO_WAIT_CAC_TIMEOUT = 3, // it ran long enough
+};
 
 constexpr u32 BGND_SCAN_SKIP_NUM = 25;
 
@@ -101,6 +104,7 @@ struct BGND_SCAN_CTRL {
     u8 DfsZeroWaitSupport; // radar checks run beside the traffic
     u8 ZeroWaitCh;         // the channel whose check does
     u8 ZeroWaitState;      // ZERO_WAIT_*
+    u8 SelectsForZeroWait; // a channel is chosen to wait on
     u8 SkipChannelNum, SkipChannel[BGND_SCAN_SKIP_NUM];
 };
 
@@ -135,13 +139,20 @@ struct AP_CFG {
     u8 DtimCount, DtimPeriod;
     u32 StaIdleTimeout;
     u16 EntryLifeCheck;
+    u16 PsQueueLifeTime; // s: packets wait so long for somebody who sleeps
     u8 RepeaterEnable, MACRepeaterOuiMode;
     u8 ReptCliCount;  // repeater clients in use
     u8 ApCliUapsdSet; // the links have a setting of their own
 };
 
+struct BCN_WATCH { // does a band send its beacons?
+    u32 MissCount; // checks in a row that saw none
+    u32 SentCount;
+};
+
 struct AccessPoint {
     AP_CFG ApCfg;
+    BCN_WATCH BcnWatch[HDEV_BAND_NUM];
     GREENAP_CTRL GreenAp;
     BGND_SCAN_CTRL BgndScanCtrl;
 };

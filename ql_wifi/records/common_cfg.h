@@ -41,7 +41,8 @@ struct COMMON_CONFIG {
     u8 PhyMode, Channel, CentralChannel;
     u8 vht_cent_ch, vht_cent_ch2;
     u16 BeaconPeriod;
-    u8 TxPreamble, UseBGProtection, bUseShortSlotTime;
+    u8 TxPreamble, UseBGProtection; // 0: long; 0: as stations and neighbours need it, 1: on, 2: off
+    u8 bUseShortSlotTime[HDEV_BAND_NUM];
     u32 BasicRateBitmap, BasicRateBitmapOld;
     u32 BACapability;    // BA_CAP_* word
     u32 REGBACapability; // as configured
@@ -65,6 +66,8 @@ struct COMMON_CONFIG {
     u8 HtRdg, GBand256Qam;                     // "HT_RDG", "G_BAND_256QAM"
     u8 CountryCodeSet;                         // "CountryCode" was applied in this run
     u8 IEEE80211H;
+    u8 PwrConstraint; // dB
+    u8 bExtChannelSwitchAnnouncement;
 
     u8 CfgMode;                           // WMODE_*: as last configured
     u8 CountryRegion, CountryRegionABand; // bit 7: fixed by the EEPROM
@@ -86,7 +89,6 @@ struct COMMON_CONFIG {
     u8 BADecline, HtDisallowTKIP, HtMimoPs, HtDisabled;
     u8 bForty_Mhz_Intolerant;
     u8 bBssCoexEnable, BssCoexApCntThr;
-    u8 bBssCoexScanning, BssCoexApCnt; // the scan for neighbours that 40 MHz would hurt, and how many there are
     // As in the Overlapping BSS Scan Parameters element.
     u16 Dot11OBssScanPassiveDwell, Dot11OBssScanActiveDwell, Dot11BssWidthTriggerScanInt;
     u16 Dot11OBssScanPassiveTotalPerChannel, Dot11OBssScanActiveTotalPerChannel;
@@ -106,7 +108,7 @@ struct COMMON_CONFIG {
 enum : u8 {                      // CoexFlags
     COEX_FALLBACK_RUNNING = 0x1, // the 20/40 coexistence timer is armed
     COEX_WIDTH_CHANGED = 0x2,    // the next DTIM beacon is to settle the width anew
-    COEX_FALLEN_BACK = 0x4,      // 40 MHz were given up for another network's sake
+    COEX_WIDTH_SETTLED = 0x4,    // it did
 };
 enum : u8 { COEX_INFO_REQUEST = 0x1, COEX_40M_INTOLERANT = 0x2, COEX_20M_REQUEST = 0x4 }; // BSSCoexist2040
 
@@ -127,6 +129,7 @@ struct CommonConfiguration {
     s8 AgcBeforeScan;                         // of the receiver
     u8 IgmpSnEnable[HDEV_BAND_NUM];           // as configured; an interface takes it over when it opens
     VSMP_TIMER Bss2040CoexistTimer;
-    u8 CoexFlags;      // COEX_*
-    u8 BSSCoexist2040; // as in the 20/40 BSS Coexistence element
+    u8 CoexFlags;        // COEX_*
+    u8 BSSCoexist2040;   // as in the 20/40 BSS Coexistence element
+    u8 bBssCoexScanning; // for BSSs that 40 MHz would disturb
 };

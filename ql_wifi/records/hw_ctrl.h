@@ -179,7 +179,6 @@ struct HardwareControl {
     LED_CONTROL LedCtrl;
 
     u8 ExtTxBurst;                        // links that ask for a burst ask for a longer one
-    u8 TimOffload;                        // the firmware sends TIM frames
     u32 ReptInsertPending[MAX_APCLI_NUM]; // of each client link: proxy stations that are still to be made
 };
 

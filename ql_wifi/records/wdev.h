@@ -42,15 +42,27 @@ enum : u32 { // ForbidTx: packets are dropped while any bit is set
     FORBID_TX_SUSPENDED = 0x2,
 };
 
-constexpr u8 BCN_TX_IDLE = 1; // 0: there is no buffer
+constexpr u8 BCN_TX_IDLE = 1; // bcn_state; 0: there is no buffer
 
-struct BCN_BUF {            // a frame template and where its moving parts lie
+struct TIM_BUF { // a frame of its own that says who has to fetch packets
+    u8 bTimSntReq;
+    NDIS_PACKET *TimPkt; // the descriptor's room, then the frame
+    u8 TimIELocation;
+};
+
+enum : u8 { BCN_UPDATE_LEGACY = 0, BCN_UPDATE_BY_HOST = 1, BCN_UPDATE_BY_FW = 2 }; // who sends a beacon
+
+struct BCN_BUF {
+    u8 bBcnSntReq; // the interface is to send beacons
+    u8 bcn_state;
     NDIS_PACKET *BeaconPkt; // the descriptor's room, then the frame
-    u8 enable;
-    u8 bcn_state; // BCN_TX_*
-    u16 tim_ie_pos, csa_ie_pos;
-    // Hands a rebuilt beacon over; installed with the buffer.
-    void (*update)(VSMP_ADAPTER *, WDEV *, u32 frame_len, u32 update_pos);
+    u8 TimBitmaps[17];      // a bit for each station that has packets here; bit 0: group traffic
+    u16 TimIELocationInBeacon;
+    TIM_BUF tim_buf;
+    u16 CsaIELocationInBeacon;
+    u8 BcnUpdateMethod; // BCN_UPDATE_*
+    // Hands a rebuilt frame over; installed with the buffer.
+    void (*archUpdateBeaconToAsic)(VSMP_ADAPTER *, WDEV *, u32 frame_len, u32 update_pos, u8 is_tim);
 };
 
 struct DESIRED_HT_PHY_INFO { // HT and VHT as the interface is to speak them
@@ -109,7 +121,6 @@ struct WDEV {
     IF_HW_CTRL asked;
     RX_TRACKING rx_tracking;
     BCN_BUF bcn_buf;
-    BCN_BUF tim_buf;
 
     // The data path's operations, installed by type; null where a type has none.
     u8 (*tx_pkt_checker)(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid); // TRUE: may be sent

@@ -186,7 +186,7 @@ TEST_F(Capture, ATemplateIsHandedOverWithItsDescriptor)
 {
     WDEV &wdev = pAd->ApCfg.MBSSID[0].wdev;
     const BCN_BUF before = wdev.bcn_buf;
-    wdev.bcn_buf = {.BeaconPkt = VsmpOSNetPktAlloc(pAd, 300), .enable = 1, .tim_ie_pos = 60, .csa_ie_pos = 0};
+    wdev.bcn_buf = {.bBcnSntReq = 1, .BeaconPkt = VsmpOSNetPktAlloc(pAd, 300), .TimIELocationInBeacon = 60};
     VS54xx_UpdateBcnAndTimToMcu(pAd, &wdev, 100, 0, FALSE);
     card.kernel.run(10'000);
     const chip::Block &sent = firmware.last[0xED00 | EXT_CMD_ID_BCN_OFFLOAD];

@@ -110,7 +110,7 @@ TEST(RecordsOnBoard, EachBssHasItsOwnBeaconOnTheAir)
         frame[3] = u8((c.band ? 22 : 18) << 2);
         frame[32 + 60] = 5, frame[32 + 70] = 37; // TIM and channel switch
         std::copy(frame.begin(), frame.end(), packet->data);
-        wdev->bcn_buf = {.BeaconPkt = packet, .enable = TRUE, .tim_ie_pos = 60, .csa_ie_pos = 70};
+        wdev->bcn_buf = {.bBcnSntReq = TRUE, .BeaconPkt = packet, .TimIELocationInBeacon = 60, .CsaIELocationInBeacon = 70};
         wdev->csa_count = 3;
         VS54xx_UpdateBcnAndTimToMcu(card.pAd, wdev, 300, 0, FALSE);
         card.kernel.run(1000);
@@ -122,7 +122,7 @@ TEST(RecordsOnBoard, EachBssHasItsOwnBeaconOnTheAir)
         EXPECT_EQ(frame, beacon.frame);
         EXPECT_EQ(std::vector<std::string>{}, card.qchip.complaints);
 
-        wdev->bcn_buf.enable = FALSE;
+        wdev->bcn_buf.bBcnSntReq = FALSE;
         VS54xx_UpdateBcnAndTimToMcu(card.pAd, wdev, 300, 0, FALSE);
         card.kernel.run(1000);
         EXPECT_FALSE(beacon.enabled);

@@ -6,9 +6,17 @@
 struct VSMP_ADAPTER;
 struct MBSS_ENTRY;
 
+int vsmp_ap_init(VSMP_ADAPTER *); // at a first open: what all BSSs share, and the main one's start
+void vsmp_ap_exit(VSMP_ADAPTER *);
+void APShutdown(VSMP_ADAPTER *);
+
+// All BSSs, or those of one band. For threads other than the management task: links are taken down by it.
+void APStartUp(VSMP_ADAPTER *);
+void APStop(VSMP_ADAPTER *);
 void APStartUpByRf(VSMP_ADAPTER *, u8 rf); // RF_CAP_* of the bands
 void APStopByRf(VSMP_ADAPTER *, u8 rf);
 
-int vsmp_ap_init(VSMP_ADAPTER *); // at a first open: what all BSSs share, and the main one's start
-void APShutdown(VSMP_ADAPTER *);
-int APStartUpForMbss(VSMP_ADAPTER *, MBSS_ENTRY *);
+void APStartUpForMain(VSMP_ADAPTER *);
+int APStartUpForMbss(VSMP_ADAPTER *, MBSS_ENTRY *); // 0, or 1 without memory for its beacon
+
+u8 get_apidx_by_addr(const VSMP_ADAPTER *, const u8 *bssid); // BssidNum: none

@@ -1,7 +1,9 @@
 #include "ql_wifi/embedded/ap/ap_ioctl.h"
 
 #include "ql_wifi/embedded/ap/ap.h"
+#include "ql_wifi/embedded/ap/ap_mbss.h"
 #include "ql_wifi/embedded/ap/stations/ap_security.h"
+#include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
@@ -36,6 +38,30 @@ static int main_open(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
     return 0;
 }
 
+// --- additional BSSs and beacons ------------------------------------------------------------------------------------
+static int mbss_init(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+{
+    MBSS_Init(pAd, static_cast<const NET_DEV_HOOK *>(call.data));
+    return 0;
+}
+static int mbss_remove(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
+{
+    MBSS_Remove(pAd);
+    return 0;
+}
+template <int (*Action)(NetDevice *)>
+static int on_device(VSMP_ADAPTER *, const IOCTL_CALL &call)
+{
+    return Action(static_cast<NetDevice *>(call.data));
+}
+
+static int renew_beacons(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
+{
+    UpdateBeaconHandler(pAd, nullptr, BCN_REASON_PERIODIC);
+    return 0;
+}
+
+// --- who it is ------------------------------------------------------------------------------------------------------
 static const APCLI_ENTRY *connected_link(VSMP_ADAPTER *pAd) // of the request's interface, or null
 {
     const APCLI_ENTRY *link = link_of_request(pAd);
@@ -106,13 +132,13 @@ static constexpr IOCTL_CODE_ROW kCodes[] = {
     {CMD_VSPRIV_IOCTL_PRIV_SET, priv_set},
     {CMD_VSPRIV_IOCTL_PRIV_SHOW, priv_show},
     {CMD_VSPRIV_IOCTL_GET_MAC_TABLE_STAINFO, ioctl_to_come},
-    {CMD_VSPRIV_IOCTL_AP_BEACON_UPDATE, ioctl_to_come},
-    {CMD_VSPRIV_IOCTL_MBSS_OPEN, ioctl_to_come},
-    {CMD_VSPRIV_IOCTL_MBSS_CLOSE, ioctl_to_come},
-    {CMD_VSPRIV_IOCTL_MBSS_INIT, ioctl_to_come},
-    {CMD_VSPRIV_IOCTL_MBSS_REMOVE, ioctl_to_come},
-    {CMD_VSPRIV_IOCTL_MBSS_CR_ENABLE, ioctl_to_come},
-    {CMD_VSPRIV_IOCTL_MBSS_CR_DISABLE, ioctl_to_come},
+    {CMD_VSPRIV_IOCTL_AP_BEACON_UPDATE, renew_beacons},
+    {CMD_VSPRIV_IOCTL_MBSS_OPEN, on_device<MBSS_Open>},
+    {CMD_VSPRIV_IOCTL_MBSS_CLOSE, on_device<MBSS_Close>},
+    {CMD_VSPRIV_IOCTL_MBSS_INIT, mbss_init},
+    {CMD_VSPRIV_IOCTL_MBSS_REMOVE, mbss_remove},
+    {CMD_VSPRIV_IOCTL_MBSS_CR_ENABLE, on_device<ext_mbss_hw_cr_enable>},
+    {CMD_VSPRIV_IOCTL_MBSS_CR_DISABLE, on_device<ext_mbss_hw_cr_disable>},
     {CMD_VSPRIV_IOCTL_GET_WSC_PROFILE, ioctl_to_come},
     {CMD_VSPRIV_IOCTL_WSC_INIT, ioctl_to_come},
     {CMD_VSPRIV_IOCTL_APC_UP, ioctl_to_come},

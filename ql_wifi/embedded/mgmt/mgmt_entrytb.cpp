@@ -301,8 +301,8 @@ static bool detach(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *addr)
     MAC_TABLE &table = pAd->MacTab;
     if (entry->EntryType == ENTRY_TYPE_FREE || entry->Leaving)
         return false;
-    if (entry->pMbss && entry->Aid / 8 < sizeof entry->pMbss->TimBitmap)
-        entry->pMbss->TimBitmap[entry->Aid / 8] &= u8(~(1 << entry->Aid % 8));
+    if (entry->pMbss && entry->Aid / 8 < sizeof entry->pMbss->wdev.bcn_buf.TimBitmaps)
+        entry->pMbss->wdev.bcn_buf.TimBitmaps[entry->Aid / 8] &= u8(~(1 << entry->Aid % 8));
     if (!os_equal_mem(entry->Addr, addr, ADDR_LEN)) {
         LOG(LOG_MGMT, LOG_OFF, "\n%s: Impossible Wcid = %d !!!!!\n", "MacTableDeleteEntry", entry->wcid);
         return false;

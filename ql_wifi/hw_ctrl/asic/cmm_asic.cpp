@@ -399,15 +399,14 @@ void AsicSetEdcaParm(VSMP_ADAPTER *pAd, const EDCA_SET *edca, WDEV *wdev)
 
 void AsicSetSlotTime(VSMP_ADAPTER *pAd, u8 use_short, u8 channel)
 {
-    if (flags_any(&pAd->OpStatusFlags, OP_STATUS_SHORT_SLOT) == (use_short != 0))
+    const u8 band = HcGetBandByChannel(pAd, channel);
+    const u32 in_use = band ? OP_STATUS_SHORT_SLOT_BAND1 : OP_STATUS_SHORT_SLOT;
+    if (flags_any(&pAd->OpStatusFlags, in_use) == (use_short != 0))
         return;
-    if (use_short)
-        flags_set(&pAd->OpStatusFlags, OP_STATUS_SHORT_SLOT);
-    else
-        flags_clear(&pAd->OpStatusFlags, OP_STATUS_SHORT_SLOT);
+    (use_short ? flags_set : flags_clear)(&pAd->OpStatusFlags, in_use);
 
     constexpr AsicOp set{"AsicSetSlotTime", &ARCH_OPS::archSetSlotTime};
-    set(pAd, use_short ? SLOT_SHORT : SLOT_LONG, SIFS, HcGetBandByChannel(pAd, channel));
+    set(pAd, use_short ? SLOT_SHORT : SLOT_LONG, SIFS, band);
 }
 
 void AsicUpdateProtect(VSMP_ADAPTER *pAd)

@@ -22,7 +22,7 @@ constexpr u32 REG_TSF_CTRL = 0x24210, REG_TSF_LOW = 0x24218, REG_TSF_HIGH = 0x24
 
 void request_beacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 on)
 {
-    wdev->bcn_buf.enable = on;
+    wdev->bcn_buf.bBcnSntReq = on;
     UpdateBeaconHandler(pAd, wdev, BCN_REASON_STATE_CHANGE);
 }
 

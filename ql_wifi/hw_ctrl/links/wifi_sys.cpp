@@ -145,7 +145,7 @@ int WifiSysApLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev)
         WifiSysDelStaRec(pAd, group);
     }
     MbssKickOutStas(pAd, wdev->func_idx, REASON_INACTIVITY);
-    wdev->bcn_buf.enable = FALSE;
+    wdev->bcn_buf.bBcnSntReq = FALSE;
     UpdateBeaconHandler(pAd, wdev, BCN_REASON_STATE_CHANGE); // while the record is linked: later it sends nothing
 
     bss.BssInfoFeature = BSS_IDENTITY | (wdev->OmacIdx ? BSS_INFO_EXT_BSS : 0u);

@@ -14,3 +14,5 @@ int vow_set_sta(VSMP_ADAPTER *, u8 wcid, u32 subcmd);
 int vow_watf_is_enabled(VSMP_ADAPTER *);
 void set_vow_watf_sta_dwrr(VSMP_ADAPTER *, const u8 *addr, u8 wcid); // by the level that lists the address
 void vow_display_info_periodic(VSMP_ADAPTER *); // once a second
+void vow_mbss_init(VSMP_ADAPTER *, WDEV *);
+void vow_reset(VSMP_ADAPTER *);

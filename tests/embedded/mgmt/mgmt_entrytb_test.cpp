@@ -88,9 +88,9 @@ TEST_F(MacTable, WhoIsRefusedTakesNothing)
 
     const u32 wcid = only->wcid;
     EXPECT_FALSE(leave(HcGetMaxStaNum(pAd), addr(1)));
-    bss.TimBitmap[wcid / 8] = u8(1 << wcid % 8);
+    bss.wdev.bcn_buf.TimBitmaps[wcid / 8] = u8(1 << wcid % 8);
     EXPECT_TRUE(leave(wcid, addr(2))) << "somebody else's";
-    EXPECT_EQ(0, bss.TimBitmap[wcid / 8]);
+    EXPECT_EQ(0, bss.wdev.bcn_buf.TimBitmaps[wcid / 8]);
     EXPECT_EQ(only, MacTableLookup(pAd, addr(1).data()));
     leave(wcid, addr(1));
     EXPECT_TRUE(leave(wcid, addr(1))) << "once more";

@@ -10,3 +10,9 @@ void AutoChSelInit(VSMP_ADAPTER *);
 void AutoChSelRelease(VSMP_ADAPTER *);
 u8 QLAPAutoSelectChannel(VSMP_ADAPTER *, u32 algorithm, u8 is_5g); // this chip's way
 void AutoChannelSelCheck(VSMP_ADAPTER *);                          // once a second: is it time for another choice?
+
+void AutoChSelUpdateChannel(VSMP_ADAPTER *, u8 channel, u8 is_5g); // all BSSs of the band take it
+void AutoChBssTableInit(VSMP_ADAPTER *);
+void AutoChBssTableDestroy(VSMP_ADAPTER *);
+void ChannelInfoInit(VSMP_ADAPTER *);
+void ChannelInfoDestroy(VSMP_ADAPTER *);

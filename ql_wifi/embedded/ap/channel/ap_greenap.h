@@ -17,3 +17,7 @@ void greenap_check_peer_connection_at_link_up_down(VSMP_ADAPTER *, WDEV *, GREEN
 void enable_greenap(VSMP_ADAPTER *, u8 band);
 void disable_greenap(VSMP_ADAPTER *, u8 band);
 void greenap_show(VSMP_ADAPTER *, const GREENAP_CTRL *);
+
+void greenap_check_allow_status(VSMP_ADAPTER *, GREENAP_CTRL *); // only access points are up
+void greenap_check_peer_connection_status(VSMP_ADAPTER *, u8 band, u8 was_active, u8 allowed);
+void greenap_exit(VSMP_ADAPTER *, WDEV *, GREENAP_CTRL *);

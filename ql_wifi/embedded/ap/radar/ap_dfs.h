@@ -21,3 +21,12 @@ void ChannelSwitchingCountDownProc(VSMP_ADAPTER *); // ends the count-down when 
 // Once a second.
 void DfsNonOccupancyCountDown(VSMP_ADAPTER *);
 void DfsCheckRDDByTXTP(VSMP_ADAPTER *); // detectors rest while the stations are busy
+
+int DfsRadarChannelCheck(VSMP_ADAPTER *); // TRUE: the operating channel may have radar
+void DfsCacNormalStart(VSMP_ADAPTER *);
+void WrapDfsRadarDetectStart(VSMP_ADAPTER *);
+void WrapDfsRadarDetectStop(VSMP_ADAPTER *);
+void DfsBFSoundingRecovery(VSMP_ADAPTER *);
+// Around the start of a further BSS, while radar is checked beside the traffic. 1: that was stopped for it.
+u8 MbssZeroWaitStopValidate(VSMP_ADAPTER *, u8 channel, u8 apidx);
+void ZeroWaitUpdateForMbss(VSMP_ADAPTER *, u8 stopped, u8 channel, u8 apidx);

@@ -7,3 +7,4 @@ struct VSMP_ADAPTER;
 struct MAC_TABLE_ENTRY;
 
 void HandleCounterMeasure(VSMP_ADAPTER *, MAC_TABLE_ENTRY *); // one MIC failure
+void CMTimerExec(void *, void *context, void *, void *timer); // a minute without another one has passed

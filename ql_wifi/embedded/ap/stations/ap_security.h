@@ -7,8 +7,10 @@ struct VSMP_ADAPTER;
 struct MAC_TABLE_ENTRY;
 struct WDEV;
 
+int APSecInit(VSMP_ADAPTER *, WDEV *); // what a BSS starts with, and its elements. TRUE
 void APStartRekeyTimer(VSMP_ADAPTER *, WDEV *);
 void APStopRekeyTimer(VSMP_ADAPTER *, WDEV *);
+void APReleaseRekeyTimer(VSMP_ADAPTER *, WDEV *);
 int APKeyTableInit(VSMP_ADAPTER *, WDEV *); // the BSS's group keys into the chip
 // A BSS's group frames may leave while one of its stations is secured. "secured": this one is.
 void CheckBMCPortSecured(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, u8 secured);

@@ -7,14 +7,19 @@ struct VSMP_ADAPTER;
 struct BCN_BUF;
 struct WDEV;
 
+int LeadTimeForBcn(VSMP_ADAPTER *, WDEV *); // a BSS starts to send beacons; 1: there is no memory for one
+int bcn_buf_init(VSMP_ADAPTER *, WDEV *);   // 0, or 1 without memory
 void bcn_buf_deinit(VSMP_ADAPTER *, BCN_BUF *);
 
 enum : u32 { // why a beacon is rebuilt
     BCN_REASON_STATE_CHANGE = 0,
-    BCN_REASON_IE_CHANGE = 1,
+    BCN_REASON_IE_CHANGE = 1, // later, by the thread that programs the chip
     BCN_REASON_RENEW_ALL = 2,
     BCN_REASON_PERIODIC = 3,
 };
 void UpdateBeaconHandler(VSMP_ADAPTER *, WDEV *, u32 reason);
 void MakeBeacon(VSMP_ADAPTER *, WDEV *, u8 is_periodic);
+int BeaconTransmitRequired(VSMP_ADAPTER *, const WDEV *);
+
 void BcnCheck(VSMP_ADAPTER *, u8 band); // every 100 ms: do beacons leave?
+void dump_bcn_debug_info(VSMP_ADAPTER *, u32 band);

@@ -167,7 +167,7 @@ int VS_CfgSetShortSlot(VSMP_ADAPTER *pAd, const char *text)
     const s32 on = number(text);
     if (on != 0 && on != 1)
         return FALSE;
-    pAd->CommonCfg.bUseShortSlotTime = u8(on);
+    os_fill_mem(pAd->CommonCfg.bUseShortSlotTime, HDEV_BAND_NUM, u8(on));
     return TRUE;
 }
 

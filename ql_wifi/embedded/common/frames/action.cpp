@@ -177,7 +177,7 @@ void settle_width(VSMP_ADAPTER *pAd, WDEV *wdev)
     wlan_operate_set_ext_cha(wdev, narrow ? u8(EXT_CHA_NONE) : wlan_config_get_ext_cha(wdev));
     LOG(LOG_MGMT, LOG_TRACE, "\tNow RecomWidth=%d, ExtChanOffset=%d", wlan_operate_get_ht_bw(wdev),
         wlan_operate_get_ext_cha(wdev));
-    pAd->CoexFlags |= COEX_FALLEN_BACK;
+    pAd->CoexFlags |= COEX_WIDTH_SETTLED;
     LOG(LOG_MGMT, LOG_TRACE, "%s, ACTION_BSS_2040_COEXIST Update Beacon for idx:%d", "PeerPublicAction",
         wdev->func_idx);
     UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);

@@ -22,5 +22,5 @@ int Set_IgmpSn_TabDisplay_Proc(VSMP_ADAPTER *, char *value);
 
 // The chip's own work: groups come and go there by themselves.
 inline void IgmpGroupDelMembers(VSMP_ADAPTER *, const u8 *, WDEV *, u8) {}
-inline void MulticastFilterTableInit(VSMP_ADAPTER *, void *) {}
-inline void MultiCastFilterTableReset(VSMP_ADAPTER *, void *) {}
+inline void MulticastFilterTableInit(VSMP_ADAPTER *) {}
+inline void MultiCastFilterTableReset(VSMP_ADAPTER *) {}

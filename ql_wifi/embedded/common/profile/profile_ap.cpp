@@ -182,7 +182,7 @@ static void check_times(const PROFILE &p, const PROFILE_KEY &)
 static s32 set_short_slot(VSMP_ADAPTER *pAd, u32, char *text)
 {
     VS_CfgSetShortSlot(pAd, text);
-    return pAd->CommonCfg.bUseShortSlotTime;
+    return pAd->CommonCfg.bUseShortSlotTime[0];
 }
 
 static constexpr PROFILE_KEY kChannels[] = {

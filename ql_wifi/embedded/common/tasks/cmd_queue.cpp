@@ -123,12 +123,23 @@ static int count_down_ended(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
     return 0;
 }
 
+// The access point's stop runs what is queued: nothing brings up again what it takes down.
+template <int (*Handler)(VSMP_ADAPTER *, CMDQ_ELEM *)>
+static int while_up(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+{
+    return flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED) ? Handler(pAd, cmd) : 0;
+}
+
 // Rows live beside their handlers: a file brings its own array, which ends with a row of CMDTHREAD_END.
 static constexpr CMD_HDLR_ROW kCommands[] = {
-    {CMDTHREAD_CHAN_RESCAN, rescan_channels},        {CMDTHREAD_COUNTER_MEASURE, counter_measure},
-    {CMDTHREAD_AP_SOFT_RESTART, restart_ap},         {CMDTHREAD_APCLI_PBC_TIMEOUT, pbc_timeout},
-    {CMDTHREAD_APCLI_IF_DOWN, link_if_down},         {CMDTHREAD_WSC_APCLI_LINK_DOWN, wsc_link_down},
-    {CMDTHREAD_DOT11H_COUNT_DOWN, count_down_ended}, {CMDTHREAD_END},
+    {CMDTHREAD_CHAN_RESCAN, while_up<rescan_channels>},
+    {CMDTHREAD_COUNTER_MEASURE, counter_measure},
+    {CMDTHREAD_AP_SOFT_RESTART, while_up<restart_ap>},
+    {CMDTHREAD_APCLI_PBC_TIMEOUT, while_up<pbc_timeout>},
+    {CMDTHREAD_APCLI_IF_DOWN, link_if_down},
+    {CMDTHREAD_WSC_APCLI_LINK_DOWN, wsc_link_down},
+    {CMDTHREAD_DOT11H_COUNT_DOWN, while_up<count_down_ended>},
+    {CMDTHREAD_END},
 };
 static constexpr const CMD_HDLR_ROW *kTables[] = {kCommands, event_payload_commands, ql5290_commands, hw_ctrl_commands};
 

@@ -150,9 +150,9 @@ static void release_group_frames(VSMP_ADAPTER *pAd, u32 bss)
         VSMPDeQueuePacket(pAd, FALSE, QID_BE, wcid, waiting);
         LOG(LOG_CFG, LOG_INFO, "%s: bss:%d, deq_cnt = %d\n", "tbtt_tasklet", bss, waiting);
     }
-    if ((mbss[bss].TimBitmap[0] & 1) && entry.ps_queue.Number == 0 && entry.EntryType == ENTRY_CAT_MCAST &&
-        entry.func_tb_idx < MAX_MBSSID_NUM) {
-        mbss[entry.func_tb_idx].TimBitmap[0] &= u8(~1);
+    if ((mbss[bss].wdev.bcn_buf.TimBitmaps[0] & 1) && entry.ps_queue.Number == 0 &&
+        entry.EntryType == ENTRY_CAT_MCAST && entry.func_tb_idx < MAX_MBSSID_NUM) {
+        mbss[entry.func_tb_idx].wdev.bcn_buf.TimBitmaps[0] &= u8(~1);
         LOG(LOG_PROTO, LOG_WARN, "%s: clear MCAST/BCAST TIM bit \n", "tbtt_tasklet");
     }
 }

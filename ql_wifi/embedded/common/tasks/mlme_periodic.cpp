@@ -335,10 +335,7 @@ void MlmeRadioOn(VSMP_ADAPTER *pAd, WDEV *wdev)
         queue_wake(wdev->if_dev);
 }
 
-static bool is_pci(const VSMP_ADAPTER *pAd)
-{
-    return pAd->infType == INF_TYPE_PCI || pAd->infType == INF_TYPE_PCIE;
-}
+static bool is_pci(const VSMP_ADAPTER *pAd) { return pAd->infType == INF_TYPE_PCI || pAd->infType == INF_TYPE_PCIE; }
 
 void MlmeLpEnter(VSMP_ADAPTER *pAd)
 {

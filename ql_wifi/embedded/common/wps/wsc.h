@@ -13,6 +13,7 @@ void WscUUIDInit(VSMP_ADAPTER *, u32 apidx, u8 is_apcli);
 void WSC_HDR_BTN_Init(VSMP_ADAPTER *);
 void WSC_HDR_BTN_CheckHandler(VSMP_ADAPTER *); // every 100 ms
 void WscStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *, STATE_MACHINE_FUNC *table);
+void WscOnOff(VSMP_ADAPTER *, u32 apidx, u8 off);
 int WscMsgTypeSubst(u8 eapol_type, u8 eap_code, u32 *msg_type); // FALSE: no message of protected setup
 
 // Version 2 lets a BSS switch it off; before that it is always there.

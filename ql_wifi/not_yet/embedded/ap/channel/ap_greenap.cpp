@@ -6,3 +6,6 @@ void greenap_check_peer_connection_at_link_up_down(VSMP_ADAPTER *, WDEV *, GREEN
 void enable_greenap(VSMP_ADAPTER *, u8) {}
 void disable_greenap(VSMP_ADAPTER *, u8) {}
 void greenap_show(VSMP_ADAPTER *, const GREENAP_CTRL *) {}
+void greenap_check_allow_status(VSMP_ADAPTER *, GREENAP_CTRL *) {}
+void greenap_check_peer_connection_status(VSMP_ADAPTER *, u8, u8, u8) {}
+void greenap_exit(VSMP_ADAPTER *, WDEV *, GREENAP_CTRL *) {}

@@ -13,3 +13,11 @@ void DfsCacEndHandle(VSMP_ADAPTER *, u8) {}
 void ChannelSwitchingCountDownProc(VSMP_ADAPTER *) {}
 void DfsNonOccupancyCountDown(VSMP_ADAPTER *) {}
 void DfsCheckRDDByTXTP(VSMP_ADAPTER *) {}
+
+int DfsRadarChannelCheck(VSMP_ADAPTER *) { return FALSE; }
+void DfsCacNormalStart(VSMP_ADAPTER *) {}
+void WrapDfsRadarDetectStart(VSMP_ADAPTER *) {}
+void WrapDfsRadarDetectStop(VSMP_ADAPTER *) {}
+void DfsBFSoundingRecovery(VSMP_ADAPTER *) {}
+u8 MbssZeroWaitStopValidate(VSMP_ADAPTER *, u8, u8) { return 0; }
+void ZeroWaitUpdateForMbss(VSMP_ADAPTER *, u8, u8, u8) {}

@@ -3,4 +3,4 @@
 void APStartRekeyTimer(VSMP_ADAPTER *, WDEV *) {}
 void APStopRekeyTimer(VSMP_ADAPTER *, WDEV *) {}
 int APKeyTableInit(VSMP_ADAPTER *, WDEV *) { return TRUE; }
-void CheckBMCPortSecured(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, u8) {}
+void APReleaseRekeyTimer(VSMP_ADAPTER *, WDEV *) {}

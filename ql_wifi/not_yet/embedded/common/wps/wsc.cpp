@@ -8,3 +8,4 @@ void WSC_HDR_BTN_Init(VSMP_ADAPTER *) {}
 void WscStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *, STATE_MACHINE_FUNC *) {}
 int WscMsgTypeSubst(u8, u8, u32 *) { return FALSE; }
 void WSC_HDR_BTN_CheckHandler(VSMP_ADAPTER *) {}
+void WscOnOff(VSMP_ADAPTER *, u32, u8) {}

@@ -1,0 +1,396 @@
+#include "ql_wifi/embedded/ap/ap.h"
+
+#include "ql_wifi/embedded/ap/ap_protection.h"
+#include "ql_wifi/embedded/ap/ap_radio.h"
+#include "ql_wifi/embedded/ap/channel/ap_bgndscan.h"
+#include "ql_wifi/embedded/ap/channel/ap_coexist.h"
+#include "ql_wifi/embedded/ap/channel/ap_greenap.h"
+#include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
+#include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/embedded/ap/stations/ap_security.h"
+#include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/embedded/common/commands/feature_ctrl.h"
+#include "ql_wifi/embedded/common/modes/mlme_rates.h"
+#include "ql_wifi/embedded/common/modes/phy_mode.h"
+#include "ql_wifi/embedded/common/modes/wmode.h"
+#include "ql_wifi/embedded/common/tasks/cmd_queue.h"
+#include "ql_wifi/embedded/common/transmit/mlme_edca.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/radio/led.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/os/linux/task.h"
+#include "ql_wifi/os/linux/timer.h"
+#include "ql_wifi/txbf/airtime/vow.h"
+
+static constexpr u8 LAST_2G_CHANNEL = 14;
+
+static std::span<MBSS_ENTRY> bss_list(VSMP_ADAPTER *pAd)
+{
+    return {pAd->ApCfg.MBSSID, pAd->ApCfg.BssidNum < MAX_MBSSID_NUM ? pAd->ApCfg.BssidNum : MAX_MBSSID_NUM};
+}
+
+u8 get_apidx_by_addr(const VSMP_ADAPTER *pAd, const u8 *bssid)
+{
+    u8 apidx = 0;
+    while (apidx < pAd->ApCfg.BssidNum && !os_equal_mem(pAd->ApCfg.MBSSID[apidx].wdev.bssid, bssid, ADDR_LEN))
+        apidx++;
+    return apidx;
+}
+
+// --- one BSS --------------------------------------------------------------------------------------------------------
+static void settle_ssid(MBSS_ENTRY *mbss)
+{
+    if (mbss->SsidLen != 0 && mbss->SsidLen <= SSID_LEN_MAX)
+        return;
+    os_move_mem(mbss->Ssid, "HT_AP", 5);
+    mbss->Ssid[5] = char('0' + mbss->mbss_idx);
+    mbss->Ssid[6] = 0;
+    mbss->SsidLen = 6;
+}
+
+static u16 first_capability(const VSMP_ADAPTER *pAd, const MBSS_ENTRY *mbss)
+{
+    enum : u16 { ESS = 0x0001, PRIVACY = 0x0010, SHORT_PREAMBLE = 0x0020 };
+    enum : u16 { SPECTRUM_MGMT = 0x0100, SHORT_SLOT = 0x0400, APSD = 0x0800 };
+    const COMMON_CONFIG &cfg = pAd->CommonCfg;
+    const SEC_CONFIG &sec = mbss->wdev.SecConfig;
+    const bool is_open = sec.AuthMode == AKM_OPEN && sec.PairwiseCipher == CIPHER_NONE;
+    u32 info = is_open ? +ESS : ESS | PRIVACY;
+    if (cfg.TxPreamble)
+        info |= SHORT_PREAMBLE;
+    if (cfg.bUseShortSlotTime[HcGetBandByWdev(&mbss->wdev)])
+        info |= SHORT_SLOT;
+    if (mbss->wdev.channel > LAST_2G_CHANNEL && cfg.IEEE80211H)
+        info |= SPECTRUM_MGMT;
+    if (mbss->UapsdCapable)
+        info |= APSD;
+    return u16(info);
+}
+
+// Protected setup hands on what a BSS has: never only WEP or TKIP, nor a network that hides.
+static void settle_wps(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
+{
+    constexpr u32 weak = CIPHER_WEP | CIPHER_TKIP;
+    const u32 cipher = mbss->wdev.SecConfig.PairwiseCipher;
+    if (mbss->WscControl.bEnableWpsV2)
+        WscOnOff(pAd, mbss->wdev.func_idx, (cipher & weak && !(cipher & ~weak)) || mbss->HideSSID);
+}
+
+static void settle_edca(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    if (!(wdev->PhyMode & (WMODE_GN | WMODE_AN)) && !wdev->bWmmCapable)
+        return;
+    EDCA_SET *own = ap_edca_of(pAd, wdev), *stations = wlan_config_get_ht_edca(wdev);
+    if (!own->bValid)
+        set_default_ap_edca_param(own);
+    if (stations && !stations->bValid)
+        set_default_sta_edca_param(stations);
+}
+
+static void settle_mode(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    VSMPSetPhyMode(pAd, wdev, wdev->PhyMode);
+    // A mode of both bands has the rates of the one that it runs on.
+    VSMPUpdateRateInfo(wdev->PhyMode & (wdev->channel > LAST_2G_CHANNEL ? WMODE_5G : WMODE_2G), wdev);
+    if (!(wdev->PhyMode & (WMODE_GN | WMODE_AN)))
+        wlan_config_set_ht_bw(wdev, HT_BW_20M);
+}
+
+static void look_for_neighbours(VSMP_ADAPTER *pAd)
+{
+    const COMMON_CONFIG &cfg = pAd->CommonCfg;
+    if (cfg.bForty_Mhz_Intolerant == 1) {
+        LOG(LOG_SEC, LOG_TRACE, "Disable 20/40 BSSCoex Channel Scan(BssCoex=%d, 40MHzIntolerant=%d)\n",
+            cfg.bBssCoexEnable, cfg.bForty_Mhz_Intolerant);
+    } else if (cfg.bBssCoexEnable == 1) {
+        LOG(LOG_SEC, LOG_OFF, "Enable 20/40 BSSCoex Channel Scan(BssCoex=%d)\n", cfg.bBssCoexEnable);
+        APOverlappingBSSScan(pAd);
+    }
+}
+
+static void settle_rates(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    if (pAd->CommonCfg.HtRdg) {
+        AsicSetRDG(pAd, WCID_NONE, 0, 0, 0);
+        if (pAd->CommonCfg.dbdc_mode)
+            AsicSetRDG(pAd, WCID_NONE, 1, 0, 0);
+    }
+    MlmeUpdateTxRates(pAd, FALSE, wdev->func_idx);
+    if (wdev->PhyMode & (WMODE_GN | WMODE_AN))
+        MlmeUpdateHtTxRates(pAd, wdev->func_idx);
+}
+
+static void limit_power(VSMP_ADAPTER *pAd, u8 band)
+{
+    TxPowerSKUCtrl(pAd, pAd->CommonCfg.TxPowerSKUEn[band], band);
+    TxPowerPercentCtrl(pAd, pAd->CommonCfg.TxPowerPercentEn[band], band);
+    TxPowerBfBackoffCtrl(pAd, pAd->BfBackOffOn[band], band);
+}
+
+static void look_for_radar(VSMP_ADAPTER *pAd, u8 channel)
+{
+    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    if (pAd->DfsParameter.DfsZeroWaitSupport == 1 && scan.ZeroWaitCh && scan.ZeroWaitState == ZERO_WAIT_CAC) {
+        DfsZeroWaitStart(pAd, TRUE);
+        LOG(LOG_SEC, LOG_OFF, "[%s]DfsZeroWaitSupport=%d, ZeroWaitCh=%d,DfsState=%d \n", "APStartUpForMbss",
+            pAd->DfsParameter.DfsZeroWaitSupport, scan.ZeroWaitCh, scan.ZeroWaitState);
+    } else if (scan.DfsZeroWaitSupport == 1 && scan.ZeroWaitState == ZERO_WAIT_INIT_CAC) {
+        scan.ZeroWaitState = ZERO_WAIT_CAC;
+        LOG(LOG_SEC, LOG_OFF, "[%s]Update CAC STATE from INIT_CAC to CAC\n", "APStartUpForMbss");
+    } else {
+        if (pAd->Dot11_H.RDMode == RD_NORMAL_MODE)
+            DfsCacNormalStart(pAd);
+        if (channel > LAST_2G_CHANNEL)
+            WrapDfsRadarDetectStart(pAd);
+    }
+}
+
+static void save_power(VSMP_ADAPTER *pAd)
+{
+    greenap_check_allow_status(pAd, &pAd->GreenAp);
+    if (!pAd->GreenAp.greenap_cap || !pAd->GreenAp.greenap_allow)
+        return;
+    greenap_check_peer_connection_status(pAd, 0, FALSE, pAd->GreenAp.greenap_allow);
+    if (pAd->CommonCfg.dbdc_mode)
+        greenap_check_peer_connection_status(pAd, 1, FALSE, pAd->GreenAp.greenap_allow);
+}
+
+int APStartUpForMbss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
+{
+    WDEV *wdev = &mbss->wdev;
+    const u8 idx = u8(mbss->mbss_idx);
+    const u8 stopped = MbssZeroWaitStopValidate(pAd, wdev->channel, idx);
+    LOG(LOG_SEC, LOG_TRACE, "===> %s(), CfgMode:%d\n", __func__, pAd->CommonCfg.CfgMode);
+
+    settle_ssid(mbss);
+    if (wdev->func_idx == 0)
+        MgmtTableSetMcastEntry(pAd, 0);
+    APSecInit(pAd, wdev);
+    mbss->CapabilityInfo = first_capability(pAd, mbss);
+    settle_wps(pAd, mbss);
+    settle_edca(pAd, wdev);
+    settle_mode(pAd, wdev);
+    look_for_neighbours(pAd); // from here on the radio is on another channel
+    settle_rates(pAd, wdev);
+    WifiSysApLinkUp(pAd, wdev);
+
+    ZeroWaitUpdateForMbss(pAd, stopped, wdev->channel, idx);
+    RadarStateCheck(pAd, wdev);
+    if (pAd->Dot11_H.RDMode == RD_SILENCE_MODE && wdev->channel > LAST_2G_CHANNEL)
+        DfsCacNormalStart(pAd);
+    limit_power(pAd, HcGetBandByWdev(wdev));
+    ap_phy_rrm_init_byRf(pAd, wdev->channel > LAST_2G_CHANNEL ? RF_CAP_5G : RF_CAP_2G); // and back
+    look_for_radar(pAd, wdev->channel);
+    pAd->DfsParameter.MbssOpening = FALSE;
+
+    vow_mbss_init(pAd, wdev);
+    save_power(pAd);
+    return wdev->allow_beacon ? LeadTimeForBcn(pAd, wdev) : 0;
+}
+
+// --- what comes with the first ones, and goes with the last ----------------------------------------------------------
+static void set_burst_and_preamble(VSMP_ADAPTER *pAd)
+{
+    AsicSetVesnorBurstMode(pAd, pAd->CommonCfg.RaBurstMode);
+    AsicSetPiggyBack(pAd, pAd->CommonCfg.bPiggyBackCapable);
+    flags_clear(&pAd->OpStatusFlags, OP_STATUS_BG_PROTECTION);
+    MlmeSetTxPreamble(pAd, pAd->CommonCfg.TxPreamble);
+    AsicUpdateProtect(pAd);
+}
+
+static void tell_that_it_is_up(VSMP_ADAPTER *pAd)
+{
+    constexpr u16 seconds = 5;
+    VSMPSetLED(pAd, LED_STATUS_LINK_UP);
+    pAd->Mlme.PeriodicRound = pAd->Mlme.OneSecPeriodicRound = 0;
+    pAd->ApCfg.PsQueueLifeTime = seconds;
+    VSMP_IndicateMediaState(pAd, TRUE);
+}
+
+static void start_beacon_timing(VSMP_ADAPTER *pAd)
+{
+    constexpr u8 main_bssid = 0;
+    if (pAd->Dot11_H.RDMode == RD_NORMAL_MODE)
+        AsicSetSyncModeAndEnable(pAd, pAd->CommonCfg.BeaconPeriod, main_bssid, OPMODE_AP);
+    AsicSetPreTbtt(pAd, TRUE, main_bssid);
+}
+
+// They are on since the firmware started; an answer that waits must not lose its notice.
+static void let_interrupts_in(VSMP_ADAPTER *pAd)
+{
+    IrqOff off;
+    if (flags_any(&pAd->Flags, fVSMP_ADAPTER_INTERRUPT_ACTIVE))
+        return;
+    reg_write(pAd, REG_INT_MASK, pAd->int_enable_reg);
+    flags_set(&pAd->Flags, fVSMP_ADAPTER_INTERRUPT_ACTIVE);
+}
+
+static void log_start(const VSMP_ADAPTER *pAd, const char *caller)
+{
+    const u8 *bssid = pAd->ApCfg.MBSSID[0].wdev.bssid;
+    LOG(LOG_SEC, LOG_OFF, "Main bssid = %02x:%02x:%02x:%02x:%02x:%02x\n", bssid[0], bssid[1], bssid[2], bssid[3],
+        bssid[4], bssid[5]);
+    LOG(LOG_SEC, LOG_TRACE, "<=== %s()\n", caller);
+}
+
+// --- the main BSS ---------------------------------------------------------------------------------------------------
+static void ap_hw_tb_init(VSMP_ADAPTER *pAd)
+{
+    LOG(LOG_SEC, LOG_TRACE, "%s():Reset WCID Table\n", __func__);
+    HW_SET_DEL_ASIC_WCID(pAd, WCID_NONE);
+    LOG(LOG_SEC, LOG_TRACE, "%s():Reset Sec Table\n", __func__);
+}
+
+void APStartUpForMain(VSMP_ADAPTER *pAd)
+{
+    MBSS_ENTRY *mbss = &pAd->ApCfg.MBSSID[0];
+    LOG(LOG_SEC, LOG_TRACE, "===> %s()\n", __func__);
+    AsicDisableSync(pAd, 0);
+    ap_hw_tb_init(pAd);
+    mbss->mbss_idx = 0;
+    APStartUpForMbss(pAd, mbss);
+
+    set_burst_and_preamble(pAd);
+    ApUpdateCapabilityAndErpIe(pAd, mbss);
+    APUpdateOperationMode(pAd, &mbss->wdev);
+    tell_that_it_is_up(pAd);
+    flags_clear(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
+    APStartRekeyTimer(pAd, &mbss->wdev);
+    UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
+    start_beacon_timing(pAd);
+    let_interrupts_in(pAd);
+    log_start(pAd, __func__);
+}
+
+// --- a band ---------------------------------------------------------------------------------------------------------
+static bool is_on(const WDEV &wdev, u8 rf) { return wmode_2_rfic(wdev.PhyMode) & rf; }
+
+void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
+{
+    LOG(LOG_SEC, LOG_TRACE, "===> %s() %d\n", __func__, rf);
+    AsicDisableSync(pAd, 0);
+    set_burst_and_preamble(pAd);
+    for (MBSS_ENTRY &mbss : bss_list(pAd)) {
+        // One with modes of both bands may have come up with the other.
+        if (!is_on(mbss.wdev, rf) || mbss.wdev.bss_info_argument.State != BSS_INFO_STATE_NONE)
+            continue;
+        WifiSysOpen(pAd, &mbss.wdev);
+        ApUpdateCapabilityAndErpIe(pAd, &mbss);
+        mbss.mbss_idx = u32(&mbss - pAd->ApCfg.MBSSID);
+        APStartUpForMbss(pAd, &mbss);
+        APUpdateOperationMode(pAd, &mbss.wdev);
+    }
+    tell_that_it_is_up(pAd);
+    UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
+    for (MBSS_ENTRY &mbss : bss_list(pAd))
+        if (is_on(mbss.wdev, rf))
+            APStartRekeyTimer(pAd, &mbss.wdev);
+    start_beacon_timing(pAd);
+    let_interrupts_in(pAd);
+    flags_set(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED);
+    log_start(pAd, __func__);
+}
+
+static void take_down_links(VSMP_ADAPTER *pAd, u8 rf)
+{
+    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
+        const u8 enable = link.Enable;
+        if (!is_on(link.wdev, rf) || !enable)
+            continue;
+        link.Enable = FALSE; // only links that are not enabled go down
+        ApCliIfDown(pAd);
+        link.Enable = enable;
+    }
+}
+
+static void part_from_stations(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    MacTableResetWdev(pAd, wdev);
+    wdev->bss_ready = FALSE;
+    if (pAd->GreenAp.greenap_cap && pAd->GreenAp.greenap_allow)
+        greenap_exit(pAd, wdev, &pAd->GreenAp);
+}
+
+static void end_counter_measures(VSMP_ADAPTER *pAd)
+{
+    AP_CFG &ap = pAd->ApCfg;
+    if (ap.CMTimerRunning != 1)
+        return;
+    u8 cancelled;
+    VSMPCancelTimer(&ap.CMTimer, &cancelled);
+    ap.CMTimerRunning = ap.CmAssocBlocked = FALSE;
+}
+
+void APStopByRf(VSMP_ADAPTER *pAd, u8 rf)
+{
+    LOG(LOG_SEC, LOG_TRACE, "!!! APStopByRf %d !!!\n", rf);
+    VSMP_IndicateMediaState(pAd, FALSE);
+    take_down_links(pAd, rf);
+    for (MBSS_ENTRY &mbss : bss_list(pAd))
+        if (is_on(mbss.wdev, rf))
+            part_from_stations(pAd, &mbss.wdev);
+    if (!is_current(pAd->CmdQ.task)) // a command that stops a band is not the last of its queue
+        CMDHandler(pAd);
+    AsicSetPreTbtt(pAd, FALSE, 0);
+    AsicSetPiggyBack(pAd, FALSE);
+    if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST)) {
+        AsicDisableSync(pAd, 0);
+        VSMPSetLED(pAd, LED_STATUS_LINK_DOWN);
+    }
+    for (MBSS_ENTRY &mbss : bss_list(pAd)) {
+        if (!is_on(mbss.wdev, rf))
+            continue;
+        mbss.wdev.asked.ProtectModes = 0;
+        WifiSysApLinkDown(pAd, &mbss.wdev);
+        WifiSysClose(pAd, &mbss.wdev);
+        APReleaseRekeyTimer(pAd, &mbss.wdev);
+    }
+    end_counter_measures(pAd);
+    if (rf & RF_CAP_5G) {
+        WrapDfsRadarDetectStop(pAd);
+        DfsBFSoundingRecovery(pAd);
+    }
+    vow_reset(pAd);
+}
+
+// --- all of them ----------------------------------------------------------------------------------------------------
+void APStartUp(VSMP_ADAPTER *pAd)
+{
+    if (pAd->chipCap.phy_feature_flags & PHY_CAP_5G)
+        APStartUpByRf(pAd, RF_CAP_5G);
+    if (pAd->chipCap.phy_feature_flags & PHY_CAP_24G)
+        APStartUpByRf(pAd, RF_CAP_2G);
+    flags_set(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED);
+    log_start(pAd, __func__);
+}
+
+void APStop(VSMP_ADAPTER *pAd)
+{
+    LOG(LOG_SEC, LOG_TRACE, "!!! APStop !!!\n");
+    flags_clear(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED);
+    if (pAd->chipCap.phy_feature_flags & PHY_CAP_5G)
+        APStopByRf(pAd, RF_CAP_5G);
+    if (pAd->chipCap.phy_feature_flags & PHY_CAP_24G)
+        APStopByRf(pAd, RF_CAP_2G);
+    MacTableReset(pAd);
+    CMDHandler(pAd);
+}
+
+void APShutdown(VSMP_ADAPTER *pAd)
+{
+    LOG(LOG_SEC, LOG_TRACE, "---> APShutdown\n");
+    APStop(pAd);
+    vsmp_ap_exit(pAd);
+    LOG(LOG_SEC, LOG_TRACE, "<--- APShutdown\n");
+}

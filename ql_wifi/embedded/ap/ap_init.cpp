@@ -1,0 +1,196 @@
+#include "ql_wifi/embedded/ap/ap.h"
+
+#include "ql_wifi/embedded/ap/ap_radio.h"
+#include "ql_wifi/embedded/ap/channel/ap_auto_channel.h"
+#include "ql_wifi/embedded/ap/channel/ap_qload.h"
+#include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
+#include "ql_wifi/embedded/ap/radar/non_occupancy.h"
+#include "ql_wifi/embedded/ap/stations/ap_counter_measure.h"
+#include "ql_wifi/embedded/common/address_translation/cmm_mat.h"
+#include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/multicast/igmp_snoop.h"
+#include "ql_wifi/embedded/common/start_stop/bringup.h"
+#include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/mcu/fw_debugger.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/os/linux/timer.h"
+#include "ql_wifi/txbf/cmm_txbf.h"
+
+static std::span<MBSS_ENTRY> bss_list(VSMP_ADAPTER *pAd)
+{
+    return {pAd->ApCfg.MBSSID, pAd->ApCfg.BssidNum < MAX_MBSSID_NUM ? pAd->ApCfg.BssidNum : MAX_MBSSID_NUM};
+}
+
+// --- bands and their channels ---------------------------------------------------------------------------------------
+static u8 first_mode(VSMP_ADAPTER *pAd, u8 with, u8 without) // 0: no BSS has such a one
+{
+    for (const MBSS_ENTRY &mbss : bss_list(pAd))
+        if ((!with || mbss.wdev.PhyMode & with) && !(mbss.wdev.PhyMode & without))
+            return mbss.wdev.PhyMode;
+    return 0;
+}
+
+static void set_band_modes(VSMP_ADAPTER *pAd)
+{
+    if (!pAd->CommonCfg.dbdc_mode) {
+        HcSetPhyMode(pAd, pAd->ApCfg.MBSSID[0].wdev.PhyMode);
+        return;
+    }
+    HcSetPhyMode(pAd, first_mode(pAd, 0, WMODE_5G));
+    HcSetPhyMode(pAd, first_mode(pAd, WMODE_5G, WMODE_2G));
+}
+
+static void choose_channel(VSMP_ADAPTER *pAd, u8 is_5g)
+{
+    const u8 channel = APAutoSelectChannel(pAd, pAd->ApCfg.AutoChannelAlg, is_5g);
+    LOG(LOG_SEC, LOG_TRACE,
+        is_5g ? "%s : Auto channel selection for 5G channel = %d\n"
+              : "%s : Auto channel selection for 2G channel =%d\n",
+        "ApAutoChannelAtBootUp", channel);
+    AutoChSelUpdateChannel(pAd, channel, is_5g);
+    HcUpdateChannel(pAd, channel);
+}
+
+// One channel for each band that has a BSS without one.
+static void choose_channels(VSMP_ADAPTER *pAd)
+{
+    bool done[2]{};
+    for (const MBSS_ENTRY &mbss : bss_list(pAd)) {
+        if (!(pAd->ApCfg.AutoChannelMask >> (&mbss - pAd->ApCfg.MBSSID) & 1))
+            continue;
+        for (u8 is_5g = FALSE; is_5g <= TRUE; is_5g++) { // a BSS speaks for one band only
+            if (done[is_5g] || !(mbss.wdev.PhyMode & (is_5g ? WMODE_5G : WMODE_2G)))
+                continue;
+            choose_channel(pAd, is_5g);
+            done[is_5g] = true;
+            break;
+        }
+        if (pAd->CommonCfg.dbdc_mode ? done[0] && done[1] : done[0] || done[1])
+            break;
+    }
+}
+
+static void ApAutoChannelAtBootUp(VSMP_ADAPTER *pAd)
+{
+    AP_CFG &ap = pAd->ApCfg;
+    LOG(LOG_SEC, LOG_OFF, "%s----------------->\n", __func__);
+    LOG(LOG_SEC, LOG_OFF, "%s: AutoChannelBootup = %d, AutoChannelFlag = %d\n", __func__, ap.AutoChannelAtBootup,
+        ap.AutoChannelMask);
+    if (ap.AutoChannelAtBootup && ap.AutoChannelMask) {
+        VSMPEnableRxTx(pAd);
+        choose_channels(pAd);
+        ap.AutoChannelAtBootup = FALSE;
+        ap.AutoChannelMask = 0;
+    }
+    LOG(LOG_SEC, LOG_OFF, "%s<-----------------\n", __func__);
+}
+
+// --- radar checks beside the traffic: meanwhile the BSSs use another channel ----------------------------------------
+static void settle_zero_wait(VSMP_ADAPTER *pAd)
+{
+    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    const COMMON_CONFIG &cfg = pAd->CommonCfg;
+    scan.BgndScanSupport = !cfg.dbdc_mode && cfg.vht_bw != VHT_BW_160M && cfg.vht_bw != VHT_BW_80P80M;
+    if (!scan.BgndScanSupport)
+        scan.DfsZeroWaitSupport = pAd->DfsParameter.DfsZeroWaitSupport = FALSE;
+}
+
+static void wait_elsewhere(VSMP_ADAPTER *pAd, u8 channel)
+{
+    constexpr u32 by_busy_time = 3;
+    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    LOG(LOG_OS, LOG_ERROR, "Channel %d is a DFS channel. Trigger Auto Channel selection!\n", channel);
+    scan.ZeroWaitCh = channel;
+    scan.SelectsForZeroWait = TRUE;
+    const u8 meanwhile = APAutoSelectChannel(pAd, by_busy_time, TRUE);
+    scan.SelectsForZeroWait = FALSE;
+    LOG(LOG_OS, LOG_ERROR, "Get a new Channel %d for DFS zero wait (temporary) using!\n", meanwhile);
+    if (HcUpdateChannel(pAd, meanwhile) < 0)
+        LOG(LOG_SEC, LOG_ERROR, "%s(): Update Channel %d faild, not support this RF\n", "APOneShotSettingInitialize",
+            meanwhile);
+    scan.ZeroWaitState = ZERO_WAIT_INIT_CAC;
+}
+
+static void prepare_zero_wait(VSMP_ADAPTER *pAd)
+{
+    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    const u8 supported = pAd->DfsParameter.DfsZeroWaitSupport, channel = HcGetChannelByRf(pAd, RF_CAP_5G);
+    LOG(LOG_OS, LOG_ERROR, "Current Channel is %d. DfsZeroWaitSupport=%d\n", channel, supported);
+    if (channel && supported && scan.BgndScanSupport && RadarChannelCheck(pAd, channel))
+        wait_elsewhere(pAd, channel);
+    else if (supported)
+        scan.ZeroWaitCh = scan.ZeroWaitState = 0;
+}
+
+// --- what all BSSs share --------------------------------------------------------------------------------------------
+static void APOneShotSettingInitialize(VSMP_ADAPTER *pAd)
+{
+    WDEV *wdev = &pAd->ApCfg.MBSSID[0].wdev;
+    set_band_modes(pAd);
+    LOG(LOG_SEC, LOG_TRACE, "---> APOneShotSettingInitialize\n");
+    VSMPInitTimer(pAd, &pAd->ApCfg.CMTimer, vsmp_timer<CMTimerExec>, pAd, FALSE);
+    MulticastFilterTableInit(pAd);
+    BuildChannelList(pAd);
+    AutoChBssTableInit(pAd);
+    ChannelInfoInit(pAd);
+    WifiSysOpen(pAd, wdev);
+    ApAutoChannelAtBootUp(pAd);
+    if (!CheckNonOccupancyChannel(pAd, wdev->channel))
+        HcUpdateChannel(pAd, FirstChannel(pAd));
+    settle_zero_wait(pAd);
+    prepare_zero_wait(pAd);
+    pAd->DfsParameter.MbssOpening = FALSE;
+    ap_rf_channel_check(pAd, RF_CAP_2G);
+    ap_rf_channel_check(pAd, RF_CAP_5G);
+    VSMP_11N_D3_TimerInit(pAd);
+    QBSS_LoadInit(pAd);
+    MATEngineInit(pAd);
+    LOG(LOG_SEC, LOG_TRACE, "<--- APOneShotSettingInitialize\n");
+}
+
+// They are on since the firmware started: to clear what waits would lose the notice of an answer.
+static void take_interrupts(VSMP_ADAPTER *pAd)
+{
+    IrqOff off;
+    if (flags_any(&pAd->Flags, fVSMP_ADAPTER_INTERRUPT_ACTIVE))
+        return;
+    reg_write(pAd, REG_INT_SOURCE, 0xFFFFFFFF);
+    reg_write(pAd, REG_INT_MASK, pAd->int_enable_reg);
+    flags_set(&pAd->Flags, fVSMP_ADAPTER_INTERRUPT_ACTIVE);
+}
+
+int vsmp_ap_init(VSMP_ADAPTER *pAd)
+{
+    const u8 *addr = pAd->CurrentAddress;
+    for (MBSS_ENTRY &mbss : bss_list(pAd))
+        mbss.WscControl.WscRxBufLen = mbss.WscControl.WscTxBufLen = 0;
+    APOneShotSettingInitialize(pAd);
+    LOG(LOG_SEC, LOG_TRACE, "apstart up %02x:%02x:%02x:%02x:%02x:%02x\n", addr[0], addr[1], addr[2], addr[3], addr[4],
+        addr[5]);
+    APStartUpForMain(pAd);
+    MlmeRadioOn(pAd, &pAd->ApCfg.MBSSID[0].wdev);
+    VsmpOSNetDevAddrSet(pAd, pAd->net_dev, addr);
+    if (pAd->chipCap.hif_type == HIF_QL) {
+        take_interrupts(pAd);
+        VSMPEnableRxTx(pAd);
+        flags_set(&pAd->Flags, fVSMP_ADAPTER_START_UP);
+    }
+    SetMuraPlatformTypeProc(pAd);
+    fdb_enable(pAd);
+    return 0;
+}
+
+void vsmp_ap_exit(VSMP_ADAPTER *pAd)
+{
+    u8 cancelled;
+    VSMPReleaseTimer(&pAd->ApCfg.CMTimer, &cancelled);
+    VSMP_11N_D3_TimerRelease(pAd);
+    AutoChBssTableDestroy(pAd);
+    ChannelInfoDestroy(pAd);
+    MultiCastFilterTableReset(pAd);
+}

@@ -1,0 +1,247 @@
+#include "ql_wifi/embedded/ap/ap_mbss.h"
+
+#include "ql_wifi/embedded/ap/ap.h"
+#include "ql_wifi/embedded/ap/ap_ioctl.h"
+#include "ql_wifi/embedded/ap/stations/ap_security.h"
+#include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/embedded/common/interfaces/dev_names.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/profile/multi_profile.h"
+#include "ql_wifi/embedded/common/start_stop/bringup.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys.h"
+#include "ql_wifi/mcu/fw_open.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/module.h"
+#include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/os/linux/text.h"
+
+#include <algorithm>
+
+// --- devices come ---------------------------------------------------------------------------------------------------
+static NetDevice *create_device(VSMP_ADAPTER *pAd, u8 idx)
+{
+    const char *prefix = get_dev_name_prefix(pAd, IOCTL_IF_TYPE_MBSS);
+    if (!prefix) {
+        LOG(LOG_SEC, LOG_ERROR, "get_dev_name_prefix error!\n");
+        return nullptr;
+    }
+    char name[32];
+    os_format(name, "%s", prefix);
+    multi_profile_devname_req(pAd, name, &idx); // another band may have names and numbers of its own
+    return VsmpOSNetDevCreate(0, nullptr, IOCTL_IF_TYPE_MBSS, idx, sizeof(NET_DEV_PRIV), name);
+}
+
+static bool attach_device(VSMP_ADAPTER *pAd, WDEV *wdev, NetDevice *net_dev, NET_DEV_HOOK hook)
+{
+    VsmpOsSetNetDevPriv(net_dev, pAd);
+    VsmpOsSetNetDevWdev(net_dev, wdev);
+    AsicSetMbssWdevIfAddr(pAd, wdev->func_idx, wdev->if_addr, OPMODE_AP);
+    os_move_mem(wdev->bssid, wdev->if_addr, ADDR_LEN);
+    os_move_mem(hook.dev_addr, wdev->bssid, ADDR_LEN);
+    hook.priv_flags = IOCTL_IF_TYPE_MBSS;
+    hook.lock_held = TRUE;
+    if (VsmpOSNetDevAttach(pAd->OpMode, net_dev, &hook) != STATUS_OK)
+        return false;
+    if (pAd->CommonCfg.NetTxqLen)
+        net_dev->tx_queue_len = pAd->CommonCfg.NetTxqLen;
+    return true;
+}
+
+static bool add_bss(VSMP_ADAPTER *pAd, u8 idx, const NET_DEV_HOOK &hook)
+{
+    MBSS_ENTRY &mbss = pAd->ApCfg.MBSSID[idx];
+    NetDevice *net_dev = create_device(pAd, idx);
+    if (!net_dev)
+        return false;
+    const char *name = VsmpOsGetNetDevName(net_dev);
+    LOG(LOG_SEC, LOG_TRACE, "Register MBSSID IF (%s)\n", name);
+    if (wdev_init(pAd, &mbss.wdev, WDEV_TYPE_AP, net_dev, idx, &mbss, pAd)) {
+        if (attach_device(pAd, &mbss.wdev, net_dev, hook))
+            return true;
+        wdev_deinit(pAd, &mbss.wdev);
+    } else {
+        LOG(LOG_SEC, LOG_ERROR, "Assign wdev idx for %s failed, free net device!\n", name);
+    }
+    mbss.wdev.if_dev = nullptr;
+    VsmpOSNetDevFree(net_dev);
+    return false;
+}
+
+// A later profile may ask for more BSSs than there are devices.
+static void limit_to_devices(AP_CFG &ap)
+{
+    u8 idx = 1;
+    while (idx < ap.BssidNum && idx < MAX_MBSSID_NUM && ap.MBSSID[idx].wdev.if_dev)
+        idx++;
+    ap.BssidNum = std::min(ap.BssidNum, idx);
+}
+
+void MBSS_Init(VSMP_ADAPTER *pAd, const NET_DEV_HOOK *hook)
+{
+    AP_CFG &ap = pAd->ApCfg;
+    if (!ap.MbssIfInitDone) {
+        for (u8 idx = 1; idx < MAX_MBSSID_NUM; idx++) {
+            ap.MBSSID[idx].wdev.if_dev = nullptr;
+            ap.MBSSID[idx].wdev.bcn_buf.BeaconPkt = nullptr;
+        }
+        for (u8 idx = 1; idx < ap.BssidNum && idx < MAX_MBSSID_NUM; idx++)
+            if (!add_bss(pAd, idx, *hook))
+                break;
+        ap.MbssIfInitDone = TRUE;
+    }
+    limit_to_devices(ap);
+}
+
+void VS54xx_MBSS_Init(VSMP_ADAPTER *pAd)
+{
+    NET_DEV_HOOK hook{.open = MBSS_VirtualIF_Open,
+                      .stop = MBSS_VirtualIF_Close,
+                      .xmit = vs54xx_send_packets,
+                      .ioctl = vs54xx_ioctl,
+                      .get_stats = VS54xx_get_ether_stats};
+    VSMP_AP_IoctlHandle(pAd, nullptr, CMD_VSPRIV_IOCTL_MBSS_INIT, 0, &hook, 0);
+}
+
+// --- and go ---------------------------------------------------------------------------------------------------------
+void MBSS_Remove(VSMP_ADAPTER *pAd)
+{
+    if (!pAd)
+        return;
+    for (u32 idx = 1; idx < MAX_MBSSID_NUM; idx++) { // the last profile may have named fewer than have devices
+        WDEV *wdev = &pAd->ApCfg.MBSSID[idx].wdev;
+        bcn_buf_deinit(pAd, &wdev->bcn_buf);
+        if (!wdev->if_dev)
+            continue;
+        VsmpOSNetDevProtect(1);
+        VsmpOSNetDevDetach(wdev->if_dev);
+        VsmpOSNetDevProtect(0);
+        wdev_deinit(pAd, wdev);
+        VsmpOSNetDevFree(wdev->if_dev);
+        wdev->if_dev = nullptr;
+    }
+}
+
+void VS54xx_MBSS_Remove(VSMP_ADAPTER *pAd)
+{
+    VSMP_AP_IoctlHandle(pAd, nullptr, CMD_VSPRIV_IOCTL_MBSS_REMOVE, 0, nullptr, 0);
+}
+
+// --- one BSS --------------------------------------------------------------------------------------------------------
+s32 VS54xx_MBSS_IdxGet(const VSMP_ADAPTER *pAd, const NetDevice *net_dev)
+{
+    if (!pAd || !net_dev)
+        return -1;
+    for (s32 idx = 0; idx < pAd->ApCfg.BssidNum && idx < s32(MAX_MBSSID_NUM); idx++)
+        if (pAd->ApCfg.MBSSID[idx].wdev.if_dev == net_dev)
+            return idx;
+    return -1;
+}
+
+int MBSS_Open(NetDevice *net_dev)
+{
+    VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev);
+    const s32 idx = VS54xx_MBSS_IdxGet(pAd, net_dev);
+    if (idx < 0)
+        return -1;
+    MBSS_ENTRY &mbss = pAd->ApCfg.MBSSID[idx];
+    pAd->DfsParameter.MbssOpening = TRUE;
+    LOG(LOG_OS, LOG_TRACE, "AP interface up for vn_%x\n", idx);
+    mbss.wdev.allow_beacon = TRUE;
+    WifiSysOpen(pAd, &mbss.wdev);
+    mbss.mbss_idx = u32(idx);
+    APStartUpForMbss(pAd, &mbss);
+    APStartRekeyTimer(pAd, &mbss.wdev);
+    WscUUIDInit(pAd, u32(idx), FALSE);
+    return 0;
+}
+
+int MBSS_Close(NetDevice *net_dev)
+{
+    VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev);
+    const s32 idx = VS54xx_MBSS_IdxGet(pAd, net_dev);
+    if (idx < 0) {
+        LOG(LOG_OS, LOG_ERROR, "%s - invalid Bssid %x\n", __func__, idx);
+        return -1;
+    }
+    WDEV *wdev = &pAd->ApCfg.MBSSID[idx].wdev;
+    queue_stop(net_dev);
+    wdev->allow_beacon = FALSE;
+    WifiSysApLinkDown(pAd, wdev);
+    WifiSysClose(pAd, wdev);
+    return 0;
+}
+
+// --- its device -----------------------------------------------------------------------------------------------------
+static int virtual_inf(VSMP_ADAPTER *pAd, u32 code, NetDevice *net_dev)
+{
+    VIRTUAL_INF_HOOK inf{ql_wifi_open, ql_wifi_close, virtual_if_up_handler, virtual_if_down_handler, net_dev};
+    return ask_core(pAd, code, &inf);
+}
+
+// False: the BSS is not there, or the firmware did not take it.
+static bool open_bss(VSMP_ADAPTER *pAd, NetDevice *net_dev)
+{
+    return VSMP_AP_IoctlHandle(pAd, nullptr, CMD_VSPRIV_IOCTL_MBSS_OPEN, 0, net_dev, 0) == 0 &&
+           WifiSysConfirm(pAd, VsmpOsGetNetDevWdev(net_dev)) == STATUS_OK;
+}
+
+int MBSS_VirtualIF_Open(NetDevice *net_dev)
+{
+    VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev);
+    LOG(LOG_SEC, LOG_TRACE, "%s: ===> MBSSVirtualIF_open\n", VsmpOsGetNetDevName(net_dev));
+    const FwOpenWatch watch(pAd);
+    if (virtual_inf(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_UP, net_dev) != 0)
+        return -1;
+    bool opened = open_bss(pAd, net_dev);
+    if (opened && !kern::module_get()) {
+        LOG(LOG_OS, LOG_ERROR, "%s: cannot reserve module\n", __func__);
+        opened = false;
+    }
+    if (!opened) { // no stop follows
+        VSMP_AP_IoctlHandle(pAd, nullptr, CMD_VSPRIV_IOCTL_MBSS_CLOSE, 0, net_dev, 0);
+        virtual_inf(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, net_dev);
+        return -1;
+    }
+    kern::queue_start(net_dev);
+    kern::carrier_on(net_dev);
+    return 0;
+}
+
+int MBSS_VirtualIF_Close(NetDevice *net_dev)
+{
+    VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev);
+    LOG(LOG_SEC, LOG_TRACE, "%s: ===> MBSSVirtualIF_close\n", VsmpOsGetNetDevName(net_dev));
+    kern::carrier_off(net_dev);
+    queue_stop(net_dev);
+    VSMP_AP_IoctlHandle(pAd, nullptr, CMD_VSPRIV_IOCTL_MBSS_CLOSE, 0, net_dev, 0);
+    virtual_inf(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, net_dev);
+    kern::module_put();
+    return 0;
+}
+
+// --- its timing in the MAC ------------------------------------------------------------------------------------------
+int ext_mbss_hw_cr_enable(NetDevice *net_dev)
+{
+    VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev);
+    const s32 idx = VS54xx_MBSS_IdxGet(pAd, net_dev);
+    LOG(LOG_SEC, LOG_OFF, "##### %s, BssId = %d\n", __func__, idx);
+    if (idx < 0)
+        return -1;
+    AsicSetExtMbssEnableCR(pAd, u8(idx), TRUE);
+    AsicSetMbssHwCRSetting(pAd, u8(idx), TRUE);
+    return 0;
+}
+
+int ext_mbss_hw_cr_disable(NetDevice *net_dev)
+{
+    VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev);
+    const s32 idx = VS54xx_MBSS_IdxGet(pAd, net_dev);
+    if (idx < 0)
+        return -1;
+    AsicSetMbssHwCRSetting(pAd, u8(idx), FALSE);
+    AsicSetExtMbssEnableCR(pAd, u8(idx), FALSE);
+    return 0;
+}

@@ -1,0 +1,170 @@
+#include "ql_wifi/embedded/ap/ap_protection.h"
+
+#include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/time.h"
+
+static constexpr u8 LAST_2G_CHANNEL = 14;
+
+static bool seen_lately(u32 tick, u32 now) // 0: never
+{
+    constexpr s32 lately = 5 * OS_HZ;
+    return tick != 0 && s32(now - tick) < lately;
+}
+
+// --- 802.11b beside 802.11g: the ERP element and the capability field -----------------------------------------------
+enum : u8 { ERP_NON_ERP_PRESENT = 0x01, ERP_USE_PROTECTION = 0x02, ERP_BARKER_PREAMBLE = 0x04 };
+enum : u16 { CAP_SHORT_PREAMBLE = 0x0020, CAP_SHORT_SLOT = 0x0400 };
+enum : u8 { BG_PROTECTION_AUTO = 0, BG_PROTECTION_ON = 1 };
+
+struct SLOW_STATIONS {
+    bool non_erp, long_slot, long_preamble;
+};
+
+// The band is one medium: the stations of all its BSSs count.
+static SLOW_STATIONS find_slow_stations(VSMP_ADAPTER *pAd)
+{
+    constexpr u8 first_ofdm_rate = 4;
+    SLOW_STATIONS found{};
+    for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++) {
+        const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
+        if (entry.EntryType != ENTRY_TYPE_STA_CLIENT || entry.Sst != SST_ASSOC || !entry.wdev ||
+            entry.wdev->channel > LAST_2G_CHANNEL)
+            continue;
+        found.non_erp |= entry.MaxSupportedRate < first_ofdm_rate;
+        found.long_slot |= !(entry.CapabilityInfo & CAP_SHORT_SLOT);
+        found.long_preamble |= !(entry.CapabilityInfo & CAP_SHORT_PREAMBLE);
+    }
+    return found;
+}
+
+static u8 erp_content(const VSMP_ADAPTER *pAd, const SLOW_STATIONS &slow)
+{
+    const COMMON_CONFIG &cfg = pAd->CommonCfg;
+    u8 erp = slow.non_erp ? ERP_NON_ERP_PRESENT : 0;
+    const bool needed = slow.non_erp || seen_lately(pAd->ApCfg.LegacyBssSeenTime, VSMP_GetCurrentSystemTick(nullptr));
+    if (cfg.UseBGProtection == BG_PROTECTION_ON || (cfg.UseBGProtection == BG_PROTECTION_AUTO && needed))
+        erp |= ERP_USE_PROTECTION;
+    if (!cfg.TxPreamble || slow.long_preamble)
+        erp |= ERP_BARKER_PREAMBLE;
+    return erp;
+}
+
+static void set_protection(VSMP_ADAPTER *pAd, u8 erp)
+{
+    const bool wanted = erp & ERP_USE_PROTECTION;
+    const bool in_use = flags_any(&pAd->OpStatusFlags, OP_STATUS_BG_PROTECTION);
+    LOG(LOG_SEC, LOG_INFO, "-- bUseBGProtection: %s, BG_PROTECT_INUSED: %s, ERP IE Content: 0x%x\n",
+        wanted ? "Yes" : "No", in_use ? "Yes" : "No", erp);
+    (wanted ? flags_set : flags_clear)(&pAd->OpStatusFlags, OP_STATUS_BG_PROTECTION);
+}
+
+// The firmware sends the beacon that it was given last.
+static void renew_beacons_of_2g(VSMP_ADAPTER *pAd)
+{
+    for (WDEV *wdev : pAd->wdev_list)
+        if (wdev && wdev->wdev_type == WDEV_TYPE_AP && wdev->channel <= LAST_2G_CHANNEL)
+            UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
+}
+
+static u16 capability(u16 old, bool short_slot, bool short_preamble)
+{
+    const u16 kept = u16(old & ~(CAP_SHORT_SLOT | CAP_SHORT_PREAMBLE));
+    return u16(kept | (short_slot ? CAP_SHORT_SLOT : 0) | (short_preamble ? CAP_SHORT_PREAMBLE : 0));
+}
+
+void ApUpdateCapabilityAndErpIe(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
+{
+    WDEV *wdev = &mbss->wdev;
+    if (wdev->PhyMode == WMODE_B)
+        return;
+    const bool is_2g = wdev->channel <= LAST_2G_CHANNEL;
+    u8 &slot_in_use = pAd->CommonCfg.bUseShortSlotTime[HcGetBandByWdev(wdev)];
+    u8 short_slot = TRUE; // always so on 5 GHz
+    bool erp_changed = false;
+    if (is_2g) {
+        const SLOW_STATIONS slow = find_slow_stations(pAd);
+        const u8 erp = erp_content(pAd, slow);
+        set_protection(pAd, erp);
+        erp_changed = erp != pAd->ApCfg.ErpIeContent;
+        pAd->ApCfg.ErpIeContent = erp;
+        short_slot = slot_in_use && !slow.non_erp && !slow.long_slot; // once lost, the setting has to be made again
+    }
+
+    const u16 old = mbss->CapabilityInfo;
+    mbss->CapabilityInfo = capability(old, is_2g && short_slot, pAd->CommonCfg.TxPreamble);
+    if (short_slot != slot_in_use) {
+        HW_SET_SLOTTIME(pAd, short_slot, wdev->channel, nullptr);
+        slot_in_use = short_slot;
+    }
+    if (erp_changed)
+        renew_beacons_of_2g(pAd);
+    else if (mbss->CapabilityInfo != old)
+        UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
+}
+
+// --- legacy beside HT -----------------------------------------------------------------------------------------------
+enum : u8 { HT_MODE_PURE = 0, HT_MODE_NON_MEMBER = 1, HT_MODE_20M = 2, HT_MODE_MIXED = 3 };
+
+struct HT_PROTECTION {
+    u8 mode;   // HT_MODE_*: of the HT Operation element
+    u32 asked; // PROTECT_*
+    bool neighbours;
+};
+
+static HT_PROTECTION ht_protection(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    const u32 now = pAd->Mlme.Now32;
+    HT_PROTECTION need{};
+    if (now != 0 && seen_lately(pAd->ApCfg.NonHtBssSeenTime, now))
+        need = {HT_MODE_NON_MEMBER, PROTECT_NON_MEMBER, true};
+    else if (pAd->MacTab.fAnyStation20Only && wlan_config_get_ht_bw(wdev) == HT_BW_40M)
+        need = {HT_MODE_20M, PROTECT_HT20, false};
+    if (pAd->MacTab.fAnyStationIsLegacy) {
+        need.mode = HT_MODE_MIXED;
+        need.asked = PROTECT_NON_HT_MIX;
+    }
+    return need;
+}
+
+static void announce(VSMP_ADAPTER *pAd, WDEV *wdev, u8 mode, bool has_non_gf)
+{
+    HT_OPERATION *op = wlan_operate_get_addht(wdev);
+    if (!op)
+        return;
+    const u16 info = u16((op->Info2 & ~(HT_OP_PROTECTION | HT_OP_NON_GF)) | mode | (has_non_gf ? HT_OP_NON_GF : 0));
+    if (info == op->Info2)
+        return;
+    op->Info2 = info;
+    UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
+}
+
+void APUpdateOperationMode(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    if (!wdev)
+        return;
+    HT_PROTECTION need = ht_protection(pAd, wdev);
+    const bool has_non_gf = pAd->MacTab.fAnyStationNonGF[HcGetBandByWdev(wdev)];
+    LOG(LOG_SEC, LOG_INFO, " --%s:\n OperationMode: %d, bDisableBGProtect: %d, bNonGFExist: %d\n", __func__, need.mode,
+        need.mode >= HT_MODE_20M, has_non_gf);
+    announce(pAd, wdev, need.mode, has_non_gf);
+
+    if (need.neighbours || has_non_gf)
+        need.asked |= PROTECT_GF;
+    if (nonerp_protection(wdev))
+        need.asked |= PROTECT_ERP;
+    if (is_early_revision(pAd) && pAd->CommonCfg.dbdc_mode && need.mode == HT_MODE_PURE)
+        need.asked |= PROTECT_HT20;
+    if (pAd->chipCap.hif_type != HIF_QL || !(need.asked & ~wdev->asked.ProtectModes))
+        return;
+    wdev->asked.ProtectModes = need.asked;
+    AsicUpdateProtect(pAd);
+}

@@ -1,0 +1,129 @@
+#include "ql_wifi/embedded/ap/ap_radio.h"
+
+#include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/modes/ht.h"
+#include "ql_wifi/embedded/common/modes/phy_mode.h"
+#include "ql_wifi/embedded/common/modes/vht.h"
+#include "ql_wifi/embedded/common/modes/wmode.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/log.h"
+
+#include <algorithm>
+
+static constexpr u8 LAST_2G_CHANNEL = 14;
+
+// --- widths ---------------------------------------------------------------------------------------------------------
+static u8 widest_allowed(const CHANNEL_ENTRY &entry)
+{
+    if (entry.Flags & CHANNEL_160M_CAP)
+        return BW_160;
+    if (entry.Flags & CHANNEL_80M_CAP)
+        return BW_80;
+    return entry.Flags & CHANNEL_40M_CAP ? BW_40 : BW_20;
+}
+
+static u8 channel_bw_rule(const WDEV *wdev, u8 limit)
+{
+    const u8 ht_bw = wlan_config_get_ht_bw(wdev);
+    const bool has_vht = wdev->PhyMode & WMODE_AC && ht_bw == HT_BW_40M;
+    const u8 vht_bw = has_vht ? wlan_config_get_vht_bw(wdev) : u8(VHT_BW_20_40M);
+    const bool is_split = vht_bw == VHT_BW_80P80M;
+    u8 wanted = std::min<u8>(ht_bw == HT_BW_40M ? BW_40 : BW_20, limit);
+    if (is_split)
+        wanted = limit >= BW_80 ? u8(BW_8080) : limit;
+    else if (vht_bw != VHT_BW_20_40M)
+        wanted = std::min<u8>(vht_bw == VHT_BW_160M ? BW_160 : BW_80, limit);
+    LOG(LOG_CFG, LOG_TRACE, is_split ? "%s: IN BW8080 wdev(%d)  %d [%d, %d] %d\n" : "%s: wdev(%d)  %d [%d, %d] %d\n",
+        __func__, wdev->wdev_idx, wlan_operate_get_bw(wdev), vht_bw, limit, wanted);
+    return wanted;
+}
+
+static void operate_at(WDEV *wdev, u8 bw, u8 old_bw)
+{
+    if (bw == BW_20) {
+        wlan_operate_set_ext_cha(wdev, EXT_CHA_NONE);
+        wlan_operate_set_ht_bw(wdev, HT_BW_20M);
+        wlan_operate_set_vht_bw(wdev, VHT_BW_20_40M);
+        return;
+    }
+    if (old_bw == BW_20)
+        wlan_operate_set_ext_cha(wdev, wlan_config_get_ext_cha(wdev));
+    wlan_operate_set_ht_bw(wdev, HT_BW_40M);
+    wlan_operate_set_vht_bw(wdev, bw == BW_8080 ? u8(VHT_BW_80P80M) : u8(bw - BW_40));
+}
+
+static void settle_centres(VSMP_ADAPTER *pAd, u8 channel)
+{
+    COMMON_CONFIG &cfg = pAd->CommonCfg;
+    u8 ht_bw = BW_20, ext_cha = EXT_CHA_NONE;
+    if (!get_ht_cent_ch(pAd, &ht_bw, &ext_cha, channel))
+        cfg.CentralChannel = channel;
+    const u8 bw = ht_bw == BW_40 ? decide_phy_bw_by_channel(pAd, channel) : u8(BW_20);
+    u8 vht_bw = VHT_BW_20_40M;
+    if (bw == BW_80 || bw == BW_160)
+        vht_bw = u8(bw - BW_40);
+    else if (bw == BW_8080)
+        vht_bw = VHT_BW_80P80M;
+    cfg.vht_cent_ch = vht_cent_ch_freq(channel, vht_bw);
+}
+
+static void channel_adjust_bw_by_region(VSMP_ADAPTER *pAd, u8 rf, u8 channel)
+{
+    const CHANNEL_ENTRY *entry = find_channel(pAd, channel);
+    if (!entry || channel <= LAST_2G_CHANNEL)
+        return;
+    const u8 limit = widest_allowed(*entry);
+    bool changed = false;
+    for (WDEV *wdev : pAd->wdev_list) {
+        if (!wdev || !(wmode_2_rfic(wdev->PhyMode) & rf))
+            continue;
+        const u8 old_bw = wlan_operate_get_bw(wdev), bw = channel_bw_rule(wdev, limit);
+        if (bw == old_bw)
+            continue;
+        LOG(LOG_CFG, LOG_OFF, "%s: channel(%d) wdev(%d) change bw from %d to %d\n", __func__, channel, wdev->wdev_idx,
+            old_bw, bw);
+        operate_at(wdev, bw, old_bw);
+        SetCommonHtVht(pAd, wdev); // frames promise what comes with the width
+        changed = true;
+    }
+    if (changed)
+        settle_centres(pAd, channel);
+}
+
+// --- the radio ------------------------------------------------------------------------------------------------------
+int ap_phy_rrm_init_byRf(VSMP_ADAPTER *pAd, u8 rf)
+{
+    COMMON_CONFIG &cfg = pAd->CommonCfg;
+    const u8 channel = HcGetChannelByRf(pAd, rf), band = HcGetBandByChannel(pAd, channel);
+    if (channel == 0) {
+        LOG(LOG_SEC, LOG_OFF, "%sBandIdx %d Channel setting is 0\n", __func__, band);
+        return FALSE;
+    }
+    cfg.CentralChannel = channel;
+    AsicSetTxStream(pAd, pAd->Antenna >> 4 & 0xF, OPMODE_AP, TRUE);
+    AsicSetRxStream(pAd, pAd->Antenna & 0xF, band);
+    N_ChannelCheck(pAd, HcGetPhyModeByRf(pAd, rf), channel);
+    AsicBBPAdjust(pAd, channel);
+    channel_adjust_bw_by_region(pAd, rf, channel);
+
+    const u8 bw = decide_phy_bw_by_channel(pAd, channel);
+    const bool is_wide = bw == BW_80 || bw == BW_160 || bw == BW_8080;
+    const u8 centre = is_wide ? cfg.vht_cent_ch : cfg.CentralChannel;
+    LOG(LOG_SEC, LOG_TRACE, "pAd->CommonCfg.CentralChannel=%d\n", cfg.CentralChannel);
+    LOG(LOG_SEC, LOG_TRACE, "pAd->hw_cfg.cent_ch=%d,BW=%d\n", centre, bw);
+    AsicSwitchChannel(pAd, centre, FALSE);
+    AsicLockChannel(pAd, centre);
+    LOG(LOG_SEC, LOG_OFF, "%s(): AP Set CentralFreq at %d(Prim=%d, HT-CentCh=%d, VHT-CentCh=%d, BBP_BW=%d)\n", __func__,
+        centre, channel, cfg.CentralChannel, cfg.vht_cent_ch, bw);
+    return TRUE;
+}
+
+void ap_rf_channel_check(VSMP_ADAPTER *pAd, u8 rf)
+{
+    if (HcIsRfSupport(pAd, rf))
+        N_ChannelCheck(pAd, HcGetPhyModeByRf(pAd, rf), HcGetChannelByRf(pAd, rf));
+}

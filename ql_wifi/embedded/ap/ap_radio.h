@@ -1,0 +1,9 @@
+// The radio as the BSSs of a band need it.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+struct VSMP_ADAPTER;
+
+int ap_phy_rrm_init_byRf(VSMP_ADAPTER *, u8 rf); // widths that the channel allows, then the channel; 0: there is none
+void ap_rf_channel_check(VSMP_ADAPTER *, u8 rf); // 40 MHz where it has a second half

@@ -1,0 +1,312 @@
+#include "ql_wifi/embedded/common/beacon/bcn.h"
+
+#include "ql_wifi/embedded/ap/channel/ap_qload.h"
+#include "ql_wifi/embedded/common/beacon/tim.h"
+#include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/common/modes/ht.h"
+#include "ql_wifi/embedded/common/modes/vht_elements.h"
+#include "ql_wifi/embedded/common/rings/ring_monitor.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/mac/ql_dmac.h"
+#include "ql_wifi/mcu/cmd_offload.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/packet.h"
+
+#include <algorithm>
+
+static constexpr u32 BCN_PKT_SIZE = 636;
+static constexpr u8 LAST_2G_CHANNEL = 14;
+
+// --- its buffer -----------------------------------------------------------------------------------------------------
+static bool can_send_beacons(const WDEV *wdev)
+{
+    return wdev->wdev_type == WDEV_TYPE_AP || wdev->wdev_type == WDEV_TYPE_MESH || wdev->wdev_type == WDEV_TYPE_GO;
+}
+
+static void hand_to_host(VSMP_ADAPTER *pAd, WDEV *wdev, u32 frame_len, u32 update_pos, u8)
+{
+    VS54xx_UpdateBeaconToAsic(pAd, wdev, frame_len, update_pos);
+}
+
+int bcn_buf_init(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    BCN_BUF &buf = wdev->bcn_buf;
+    if (buf.BeaconPkt)
+        LOG(LOG_TX, LOG_OFF, "%s():BcnPkt is allocated!\n", __func__);
+    else if (VSMPAllocateNdisPacket(pAd, &buf.BeaconPkt, nullptr, 0, nullptr, BCN_PKT_SIZE) != STATUS_OK)
+        return STATUS_FAIL;
+
+    BhOff no_readers;
+    buf.bcn_state = BCN_TX_IDLE;
+    os_zero_mem(buf.TimBitmaps, sizeof buf.TimBitmaps);
+    buf.BcnUpdateMethod = pAd->chipCap.bcn_offload ? BCN_UPDATE_BY_FW : BCN_UPDATE_BY_HOST;
+    buf.archUpdateBeaconToAsic = pAd->chipCap.bcn_offload ? VS54xx_UpdateBcnAndTimToMcu : hand_to_host;
+    return STATUS_OK;
+}
+
+void bcn_buf_deinit(VSMP_ADAPTER *pAd, BCN_BUF *buf)
+{
+    BhOff no_readers;
+    if (buf->BeaconPkt && buf->bcn_state != BCN_TX_IDLE)
+        LOG(LOG_TX, LOG_ERROR, "%s(): Bcn not in idle(%d) when try to free it!\n", __func__, buf->bcn_state);
+    buf->bcn_state = 0;
+    VSMPFreeNdisPacket(pAd, buf->BeaconPkt);
+    VSMPFreeNdisPacket(pAd, buf->tim_buf.TimPkt);
+    buf->BeaconPkt = buf->tim_buf.TimPkt = nullptr;
+    buf->tim_buf.bTimSntReq = FALSE;
+}
+
+int LeadTimeForBcn(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    if (!can_send_beacons(wdev))
+        return STATUS_OK;
+    LOG(LOG_TX, LOG_OFF, "%s, OmacIdx = %x, WDEV_WITH_BCN_ABILITY\n", __func__, wdev->OmacIdx);
+    if (bcn_buf_init(pAd, wdev) != STATUS_OK) {
+        LOG(LOG_TX, LOG_OFF, "%s, OmacIdx = %x, bcn_buf_init fail\n", __func__, wdev->OmacIdx);
+        return STATUS_FAIL;
+    }
+    wdev->bcn_buf.bBcnSntReq = TRUE;
+    UpdateBeaconHandler(pAd, wdev, BCN_REASON_STATE_CHANGE);
+    return STATUS_OK;
+}
+
+int BeaconTransmitRequired(VSMP_ADAPTER *, const WDEV *wdev)
+{
+    if (!can_send_beacons(wdev))
+        return FALSE;
+    if (!wdev->bcn_buf.BeaconPkt) {
+        LOG(LOG_TX, LOG_INFO, "%s(): no BeaconPkt\n", __func__);
+        return FALSE;
+    }
+    return wdev->bcn_buf.bBcnSntReq == TRUE;
+}
+
+// --- the frame ------------------------------------------------------------------------------------------------------
+struct BeaconFields {
+    u8 timestamp[8]; // the chip's business
+    le16 interval, capability;
+};
+WIRE_SIZE(BeaconFields, 12);
+
+static bool speaks_vht_too(const FrameContext &frame)
+{
+    return manages_spectrum(frame) && frame.wdev->PhyMode & WMODE_AC;
+}
+static bool announces_move_by_class(const FrameContext &frame)
+{
+    return announces_move(frame) && frame.pAd->CommonCfg.bExtChannelSwitchAnnouncement;
+}
+static bool announces_move_to_vht(const FrameContext &frame)
+{
+    return announces_move(frame) && frame.wdev->PhyMode & WMODE_AC;
+}
+static bool speaks_all_of_2g(const FrameContext &frame) { return frame.wdev->PhyMode == WMODE_2G; }
+static bool looks_for_others(const FrameContext &frame)
+{
+    return speaks_ht(frame) && frame.channel <= LAST_2G_CHANNEL &&
+           frame.pAd->CommonCfg.HtCapability.Info & HT_CAP_WIDTH_40;
+}
+
+// The channels of the two classes that 40 MHz BSSs of the band belong to.
+static u32 write_channel_reports(const FrameContext &, std::span<u8> room)
+{
+    constexpr u8 reports[] = {51, 8, 32, 1, 2, 3, 4, 5, 6, 7, 51, 8, 33, 5, 6, 7, 8, 9, 10, 11};
+    if (room.size() < sizeof reports)
+        return 0;
+    std::copy(std::begin(reports), std::end(reports), room.begin());
+    return sizeof reports;
+}
+
+// The longest element, and one that a beacon can do without: those behind it go first.
+static u32 write_wps_if_all_fits(const FrameContext &frame, std::span<u8> room)
+{
+    constexpr u32 behind = 183;
+    return room.size() > behind ? write_wps(frame, room.first(room.size() - behind)) : 0;
+}
+
+static constexpr ElementRow kHead[] = {
+    {nullptr, write_ssid}, {nullptr, write_supported_rates}, {nullptr, write_ds_parameter}};
+static constexpr ElementRow kTail[] = {
+    {names_country, write_country},
+    {manages_spectrum, write_power_constraint},
+    {manages_spectrum, write_tpc_report},
+    {speaks_vht_too, write_power_envelope},
+    {announces_move, write_channel_switch},
+    {announces_move_by_class, write_ext_channel_switch},
+    {announces_move_to_vht, write_channel_switch_wrapper},
+    {speaks_all_of_2g, write_channel_reports},
+    {has_ext_rates, write_erp},
+    {has_ext_rates, write_ext_rates},
+    {nullptr, write_security},
+    {nullptr, write_wps_if_all_fits},
+    {nullptr, write_wep_with_wps},
+    {nullptr, write_bss_load},
+    {speaks_ht, write_ht_capability},
+    {speaks_ht, write_ht_operation},
+    {looks_for_others, write_obss_scan},
+    {speaks_ht, build_vht_ies},
+    {nullptr, write_ext_capabilities},
+    {nullptr, write_wmm},
+    {nullptr, write_vendor},
+};
+
+static u32 ComposeBcnPktHead(const FrameContext &frame, std::span<u8> room)
+{
+    constexpr u8 everybody[ADDR_LEN] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
+    const WDEV *wdev = frame.wdev;
+    FrameHeader header;
+    MgtMacHeaderInit(frame.pAd, &header, frame.kind, FALSE, everybody, wdev->if_addr, wdev->bssid);
+    const BeaconFields fields{.interval = frame.pAd->CommonCfg.BeaconPeriod,
+                              .capability = static_cast<const MBSS_ENTRY *>(wdev->func_dev)->CapabilityInfo};
+    const u32 length = MakeOutgoingFrame(room.data(), {{&header, sizeof header}, {&fields, sizeof fields}});
+    return length + write_elements(frame, kHead, room.subspan(length));
+}
+
+static u32 ComposeBcnPktTail(const FrameContext &frame, std::span<u8> room, u32 from)
+{
+    constexpr u8 channel_switch = 37;
+    const u32 length = write_elements(frame, kTail, room.subspan(from));
+    FrameView view{room.subspan(from, length)};
+    for (FrameElement element = next_element(&view); element.valid(); element = next_element(&view))
+        if (element.id == channel_switch)
+            frame.wdev->bcn_buf.CsaIELocationInBeacon = u16(element.whole.data() - room.data());
+    return length;
+}
+
+static std::span<u8> frame_room(const VSMP_ADAPTER *pAd, const BCN_BUF &buf)
+{
+    const u32 descriptor = pAd->chipCap.tx_hw_hdr_len;
+    const u32 size = buf.BcnUpdateMethod == BCN_UPDATE_BY_FW ? sizeof(BCN_OFFLOAD::frame) : BCN_PKT_SIZE;
+    return {buf.BeaconPkt->data + descriptor, size - descriptor};
+}
+
+static u32 compose(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    BhOff alone;
+    BCN_BUF &buf = wdev->bcn_buf;
+    const FrameContext frame{.pAd = pAd, .wdev = wdev, .kind = FrameKind::Beacon, .channel = wdev->channel};
+    const std::span<u8> room = frame_room(pAd, buf);
+    u32 length = ComposeBcnPktHead(frame, room);
+    buf.TimIELocationInBeacon = u16(length);
+    length += BcnTimUpdate(pAd, wdev, room.subspan(length));
+    length += ComposeBcnPktTail(frame, room, length);
+
+    const TX_RATE_WORD rate{.MODE = wdev->channel > LAST_2G_CHANNEL ? MODE_OFDM : MODE_CCK}; // the lowest one
+    ql_write_tmac_info_beacon(pAd, wdev, txd_at(buf.BeaconPkt->data), rate, length);
+    return length;
+}
+
+void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
+{
+    if (!wdev) {
+        LOG(LOG_TX, LOG_ERROR, "%s(): no wdev\n", __func__);
+        return;
+    }
+    BCN_BUF &buf = wdev->bcn_buf;
+    const bool by_firmware = buf.BcnUpdateMethod == BCN_UPDATE_BY_FW;
+    if (by_firmware && is_periodic) // it counts by itself
+        return;
+    const bool required = BeaconTransmitRequired(pAd, wdev);
+    if (!required)
+        LOG(LOG_TX, LOG_INFO, "%s(): BeaconTransmitRequired wdev->OmacIdx = %x\n", __func__, wdev->OmacIdx);
+    if (!required && !by_firmware)
+        return;
+    if (by_firmware && wdev->bss_info_argument.State == BSS_INFO_STATE_NONE) { // it knows no such BSS
+        LOG(LOG_TX, LOG_TRACE, "%s(): BSS_STATE (%d) not initialized!!!\n", __func__, BSS_INFO_STATE_NONE);
+        return;
+    }
+
+    u32 length = 0;
+    if (required)
+        length = compose(pAd, wdev);
+    else
+        buf.bBcnSntReq = FALSE;       // the template goes without its frame, and ends the beacon
+    if (!by_firmware && !is_periodic) // the host sends it when its time has come
+        return;
+    if (!buf.archUpdateBeaconToAsic) {
+        LOG(LOG_TX, LOG_ERROR, "%s(): no archUpdateBeaconToAsic\n", __func__);
+        return;
+    }
+    LOG(LOG_TX, LOG_TRACE, "%s(): call archUpdateBeaconToAsic()\n", __func__);
+    buf.archUpdateBeaconToAsic(pAd, wdev, length, length, FALSE);
+}
+
+// --- when it is rebuilt ---------------------------------------------------------------------------------------------
+static void rebuild(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    AsicDisableBeacon(pAd);
+    MakeBeacon(pAd, wdev, FALSE);
+    AsicEnableBeacon(pAd);
+}
+
+// Other BSSs may suffer from 40 MHz, or the channel is too busy for it.
+static bool must_be_narrow(const VSMP_ADAPTER *pAd, bool is_busy)
+{
+    return is_busy || pAd->BSSCoexist2040 & (COEX_40M_INTOLERANT | COEX_20M_REQUEST) ||
+           pAd->MacTab.fAnyStaFortyIntolerant == 1;
+}
+
+static void settle_width(VSMP_ADAPTER *pAd, WDEV *wdev, bool narrow)
+{
+    const u8 old_bw = wlan_operate_get_ht_bw(wdev), old_side = wlan_operate_get_ext_cha(wdev);
+    wlan_operate_set_ht_bw(wdev, narrow ? u8(HT_BW_20M) : wlan_config_get_ht_bw(wdev));
+    wlan_operate_set_ext_cha(wdev, narrow ? u8(EXT_CHA_NONE) : wlan_config_get_ext_cha(wdev));
+    LOG(LOG_TX, LOG_TRACE, "\tNow RecomWidth=%d, ExtChanOffset=%d, prevBW=%d, prevExtOffset=%d\n",
+        wlan_operate_get_ht_bw(wdev), wlan_operate_get_ext_cha(wdev), old_bw, old_side);
+    UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
+}
+
+static void settle_widths(VSMP_ADAPTER *pAd, bool is_busy)
+{
+    LOG(LOG_TX, LOG_TRACE, "DTIM Period reached, BSS20WidthReq=%d, Intolerant40=%d!\n",
+        (pAd->BSSCoexist2040 & COEX_20M_REQUEST) != 0, (pAd->BSSCoexist2040 & COEX_40M_INTOLERANT) != 0);
+    pAd->CoexFlags &= u8(~COEX_WIDTH_CHANGED);
+    const bool narrow = must_be_narrow(pAd, is_busy);
+    for (WDEV *wdev : pAd->wdev_list)
+        if (wdev && wdev->wdev_type == WDEV_TYPE_AP && wdev->channel <= LAST_2G_CHANNEL)
+            settle_width(pAd, wdev, narrow);
+    pAd->CoexFlags |= COEX_WIDTH_SETTLED;
+}
+
+static void updateBeaconRoutineCase(VSMP_ADAPTER *pAd)
+{
+    AP_CFG &ap = pAd->ApCfg;
+    ap.DtimCount = u8((ap.DtimCount ? ap.DtimCount : std::max<u8>(ap.DtimPeriod, 1)) - 1);
+    const bool is_busy = QBSS_LoadIsAlarmIssued(pAd);
+    const bool has_news = pAd->CoexFlags & COEX_WIDTH_CHANGED && !pAd->CommonCfg.bForty_Mhz_Intolerant;
+    if (ap.DtimCount == 0 && (has_news || is_busy))
+        settle_widths(pAd, is_busy);
+    for (WDEV *wdev : pAd->wdev_list)
+        if (wdev)
+            MakeBeacon(pAd, wdev, TRUE);
+}
+
+void UpdateBeaconHandler(VSMP_ADAPTER *pAd, WDEV *wdev, u32 reason)
+{
+    switch (reason) {
+    case BCN_REASON_STATE_CHANGE:
+        if (wdev)
+            rebuild(pAd, wdev);
+        break;
+    case BCN_REASON_IE_CHANGE:
+        if (wdev && wdev->bcn_buf.BcnUpdateMethod == BCN_UPDATE_BY_FW)
+            HW_BECON_UPDATE(pAd, wdev, u8(reason));
+        break;
+    case BCN_REASON_RENEW_ALL:
+        for (WDEV *each : pAd->wdev_list)
+            if (each)
+                rebuild(pAd, each);
+        break;
+    case BCN_REASON_PERIODIC:
+        updateBeaconRoutineCase(pAd);
+        break;
+    default:
+        LOG(LOG_TX, LOG_ERROR, "%s(): Wrong Update reason: %d\n", __func__, reason);
+    }
+}

@@ -1,0 +1,122 @@
+#include "ql_wifi/embedded/common/beacon/tim.h"
+
+#include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/mac/ql_dmac.h"
+#include "ql_wifi/mcu/cmd_offload.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/records/adapter.h"
+
+static constexpr u8 IE_TIM = 5;
+
+// --- in a beacon ----------------------------------------------------------------------------------------------------
+static constexpr u8 GROUP_TRAFFIC = 0x01;
+
+static u8 stations_in(const BCN_BUF &buf, u32 byte)
+{
+    return byte ? buf.TimBitmaps[byte] : u8(buf.TimBitmaps[0] & ~GROUP_TRAFFIC);
+}
+
+u32 BcnTimUpdate(VSMP_ADAPTER *pAd, const WDEV *wdev, std::span<u8> room)
+{
+    const BCN_BUF &buf = wdev->bcn_buf;
+    u32 first = 0, last = sizeof buf.TimBitmaps - 1;
+    while (last > 0 && !stations_in(buf, last))
+        last--;
+    while (first < last && !stations_in(buf, first))
+        first++;
+    first &= ~1u;
+
+    const u32 bitmap = last - first + 1;
+    if (room.size() < 5 + bitmap)
+        return 0;
+    room[0] = IE_TIM;
+    room[1] = u8(3 + bitmap);
+    room[2] = pAd->ApCfg.DtimCount;
+    room[3] = pAd->ApCfg.DtimPeriod;
+    room[4] = u8(first | (pAd->ApCfg.DtimCount == 0 ? buf.TimBitmaps[0] & GROUP_TRAFFIC : 0));
+    os_move_mem(&room[5], &buf.TimBitmaps[first], bitmap);
+    return 5 + bitmap;
+}
+
+// --- a frame of its own ---------------------------------------------------------------------------------------------
+static constexpr u32 TIM_PKT_SIZE = 256;
+static constexpr u8 CATEGORY_UNPROTECTED_WNM = 11, ACTION_TIM = 0;
+
+struct TimFrame {
+    FrameHeader header;
+    u8 category, action, check_beacon, timestamp[8];
+    u8 id, length, dtim_count, dtim_period;
+    u8 bitmap[12]; // the firmware writes it
+};
+WIRE_SIZE(TimFrame, 51);
+
+int wdev_tim_buf_init(VSMP_ADAPTER *pAd, TIM_BUF *buf)
+{
+    if (buf->TimPkt)
+        LOG(LOG_TX, LOG_OFF, "%s():TimPkt is allocated!\n", __func__);
+    else if (VSMPAllocateNdisPacket(pAd, &buf->TimPkt, nullptr, 0, nullptr, TIM_PKT_SIZE) != STATUS_OK)
+        return FALSE;
+    buf->bTimSntReq = TRUE;
+    return TRUE;
+}
+
+static int write_tmac_info_tim(VSMP_ADAPTER *pAd, WDEV *wdev, TMAC_TXD *descriptor, TX_RATE_WORD rate, u32 length)
+{
+    const MGMT_TX_INFO info{.bm = 1,
+                            .length = length,
+                            .hdr_len = sizeof(FrameHeader),
+                            .q_idx = HcGetBcnQueueIdx(pAd, wdev),
+                            .sub_type = u8(FrameKind::Action),
+                            .omac_idx = wdev->OmacIdx,
+                            .bcn_offload = wdev->bcn_buf.BcnUpdateMethod == BCN_UPDATE_BY_FW};
+    os_zero_mem(descriptor, sizeof *descriptor);
+    return write_tmac_info(pAd, descriptor, &info, rate);
+}
+
+static void compose(VSMP_ADAPTER *pAd, WDEV *wdev, u8 *data)
+{
+    constexpr u8 last_2g_channel = 14, everybody[ADDR_LEN] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
+    TimFrame frame{.category = CATEGORY_UNPROTECTED_WNM,
+                   .action = ACTION_TIM,
+                   .id = IE_TIM,
+                   .length = 2 + sizeof frame.bitmap,
+                   .dtim_count = pAd->ApCfg.DtimCount,
+                   .dtim_period = pAd->ApCfg.DtimPeriod};
+    MgtMacHeaderInit(pAd, &frame.header, FrameKind::Action, FALSE, everybody, wdev->if_addr, wdev->bssid);
+    os_fill_mem(frame.bitmap, sizeof frame.bitmap, 0xA0);
+
+    BhOff no_readers;
+    os_move_mem(data + pAd->chipCap.tx_hw_hdr_len, &frame, sizeof frame);
+    const TX_RATE_WORD rate{.MCS = wdev->channel > last_2g_channel, .MODE = MODE_OFDM}; // 9 or 6 Mbit/s
+    write_tmac_info_tim(pAd, wdev, txd_at(data), rate, sizeof frame);
+}
+
+int APMakeBssTimFrame(VSMP_ADAPTER *pAd, u32 apidx)
+{
+    WDEV *wdev = &pAd->ApCfg.MBSSID[apidx].wdev;
+    TIM_BUF &buf = wdev->bcn_buf.tim_buf;
+    if (buf.bTimSntReq != TRUE)
+        return 0;
+    if (!buf.TimPkt) {
+        LOG(LOG_TX, LOG_ERROR, "%s():Invalid TimPkt for MBSS[%d]\n", __func__, apidx);
+        return 0;
+    }
+    if (!WdevSearchByAddress(pAd, wdev->if_addr)) // it would leave without a descriptor
+        return 0;
+    buf.TimIELocation = offsetof(TimFrame, id);
+    compose(pAd, wdev, buf.TimPkt->data);
+    VS54xx_UpdateBcnAndTimToMcu(pAd, wdev, sizeof(TimFrame), buf.TimIELocation, TRUE);
+    return 0;
+}
+
+void APMakeAllTimFrame(VSMP_ADAPTER *pAd)
+{
+    for (u32 i = 0; i < pAd->ApCfg.BssidNum && i < MAX_MBSSID_NUM; i++)
+        APMakeBssTimFrame(pAd, i);
+}

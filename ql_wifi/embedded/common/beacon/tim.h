@@ -1,0 +1,16 @@
+// Who has to fetch packets: the traffic indication map, in beacons and in frames of its own.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+#include <span>
+
+struct VSMP_ADAPTER;
+struct TIM_BUF;
+struct WDEV;
+
+u32 BcnTimUpdate(VSMP_ADAPTER *, const WDEV *, std::span<u8> room); // the element's length; 0: no room
+
+int wdev_tim_buf_init(VSMP_ADAPTER *, TIM_BUF *); // FALSE: no memory
+int APMakeBssTimFrame(VSMP_ADAPTER *, u32 apidx); // 0
+void APMakeAllTimFrame(VSMP_ADAPTER *);

@@ -1,0 +1,321 @@
+#include "ql_wifi/embedded/common/frames/elements.h"
+
+#include "ql_wifi/embedded/ap/channel/ap_qload.h"
+#include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/channels/regulatory.h"
+#include "ql_wifi/embedded/common/frames/vendor_ie.h"
+#include "ql_wifi/embedded/common/modes/vht.h"
+#include "ql_wifi/embedded/common/modes/vht_elements.h"
+#include "ql_wifi/embedded/common/power/tx_power.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+
+#include <algorithm>
+
+enum : u8 {
+    IE_SSID = 0,
+    IE_SUPP_RATES = 1,
+    IE_DS_PARM = 3,
+    IE_COUNTRY = 7,
+    IE_POWER_CONSTRAINT = 32,
+    IE_TPC_REPORT = 35,
+    IE_CHANNEL_SWITCH = 37,
+    IE_ERP = 42,
+    IE_EXT_SUPP_RATES = 50,
+    IE_EXT_CHANNEL_SWITCH = 60,
+    IE_OBSS_SCAN = 74,
+    IE_EXT_CAPABILITY = 127,
+    IE_WIDE_BW_CHANNEL_SWITCH = 194,
+    IE_VHT_POWER_ENVELOPE = 195,
+    IE_CHANNEL_SWITCH_WRAPPER = 196,
+    IE_VENDOR_SPECIFIC = 221,
+};
+static constexpr u8 LAST_2G_CHANNEL = 14;
+
+static u32 put_element(std::span<u8> room, u8 id, std::span<const u8> body)
+{
+    if (body.size() > 255 || room.size() < 2 + body.size())
+        return 0;
+    room[0] = id;
+    room[1] = u8(body.size());
+    std::copy(body.begin(), body.end(), room.begin() + 2);
+    return u32(2 + body.size());
+}
+
+static u32 put_bytes(std::span<u8> room, std::span<const u8> element) // ready with its header
+{
+    if (room.size() < element.size())
+        return 0;
+    std::copy(element.begin(), element.end(), room.begin());
+    return u32(element.size());
+}
+
+static const MBSS_ENTRY &bss_of(const FrameContext &frame)
+{
+    return *static_cast<const MBSS_ENTRY *>(frame.wdev->func_dev);
+}
+
+// --- a list ---------------------------------------------------------------------------------------------------------
+// A writer that writes nothing has nothing to say, or too little room.
+static bool lacks_room(const FrameContext &frame, const ElementRow &row, std::span<u8> room)
+{
+    u8 enough[704]; // for the largest one, and what it leaves free behind it
+    return room.size() < sizeof enough && row.write(frame, std::span(enough)) != 0;
+}
+
+u32 write_elements(const FrameContext &frame, std::span<const ElementRow> rows, std::span<u8> room)
+{
+    u32 length = 0;
+    for (const ElementRow &row : rows) {
+        if (row.wanted && !row.wanted(frame))
+            continue;
+        const u32 written = row.write(frame, room.subspan(length));
+        if (written == 0 && lacks_room(frame, row, room.subspan(length)))
+            LOG(LOG_TX, LOG_ERROR, "%s(): element %d of the list does not fit into frame %d, %d bytes are left",
+                __func__, u32(&row - rows.data()), u8(frame.kind), u32(room.size()) - length);
+        length += written;
+    }
+    return length;
+}
+
+// --- conditions -----------------------------------------------------------------------------------------------------
+bool speaks_ht(const FrameContext &frame)
+{
+    return frame.wdev->PhyMode & (WMODE_GN | WMODE_AN) && frame.wdev->DesiredHtPhyInfo.HtEnable;
+}
+bool has_ext_rates(const FrameContext &frame) { return frame.wdev->ExtRateLen != 0 && frame.wdev->PhyMode != WMODE_B; }
+bool manages_spectrum(const FrameContext &frame)
+{
+    return frame.channel > LAST_2G_CHANNEL && frame.pAd->CommonCfg.IEEE80211H;
+}
+bool announces_move(const FrameContext &frame)
+{
+    return manages_spectrum(frame) && frame.pAd->Dot11_H.RDMode == RD_SWITCHING_MODE;
+}
+bool names_country(const FrameContext &frame) { return frame.pAd->CommonCfg.CountryCodeSet || manages_spectrum(frame); }
+
+// --- the BSS --------------------------------------------------------------------------------------------------------
+u32 write_ssid(const FrameContext &frame, std::span<u8> room)
+{
+    const MBSS_ENTRY &bss = bss_of(frame);
+    const bool hidden = frame.kind == FrameKind::Beacon && bss.HideSSID; // who asks for it knows it
+    const u32 length = hidden ? 0 : std::min<u32>(bss.SsidLen, SSID_LEN_MAX);
+    return put_element(room, IE_SSID, {reinterpret_cast<const u8 *>(bss.Ssid), length});
+}
+
+u32 write_supported_rates(const FrameContext &frame, std::span<u8> room)
+{
+    const WDEV *wdev = frame.wdev;
+    const u32 count = wdev->PhyMode == WMODE_B ? 4 : std::min<u32>(wdev->SupRateLen, sizeof wdev->SupRate);
+    return put_element(room, IE_SUPP_RATES, {wdev->SupRate, count});
+}
+
+u32 write_ext_rates(const FrameContext &frame, std::span<u8> room)
+{
+    const WDEV *wdev = frame.wdev;
+    return put_element(room, IE_EXT_SUPP_RATES, {wdev->ExtRate, std::min<u32>(wdev->ExtRateLen, sizeof wdev->ExtRate)});
+}
+
+u32 write_ds_parameter(const FrameContext &frame, std::span<u8> room)
+{
+    const u8 channel = frame.kind == FrameKind::Beacon ? channel_in_use(frame.pAd, frame.channel) : frame.channel;
+    return put_element(room, IE_DS_PARM, {&channel, 1});
+}
+
+u32 write_erp(const FrameContext &frame, std::span<u8> room)
+{
+    return put_element(room, IE_ERP, {&frame.pAd->ApCfg.ErpIeContent, 1});
+}
+
+u32 write_ext_capabilities(const FrameContext &frame, std::span<u8> room)
+{
+    constexpr u8 coexistence = 0x01, mode_notification = 0x40; // bits 0 and 62
+    u8 body[8]{};
+    if (speaks_ht(frame) && frame.channel <= LAST_2G_CHANNEL && frame.pAd->CommonCfg.bBssCoexEnable == 1)
+        body[0] = coexistence;
+    if (frame.kind != FrameKind::ProbeRsp && frame.wdev->PhyMode & WMODE_AC && frame.channel > LAST_2G_CHANNEL)
+        body[7] = mode_notification;
+    return body[0] || body[7] ? put_element(room, IE_EXT_CAPABILITY, body) : 0;
+}
+
+u32 write_security(const FrameContext &frame, std::span<u8> room)
+{
+    const SEC_CONFIG &sec = frame.wdev->SecConfig;
+    u8 both[2 * 257];
+    u32 length = 0;
+    for (u32 i = 0; i < 2; i++)
+        if (sec.RSNE_Type[i])
+            length += put_element(std::span(both).subspan(length), sec.RSNE_EID[i],
+                                  std::span<const u8>{sec.RSNE_Content[i], sec.RSNE_Len[i]});
+    return put_bytes(room, {both, length});
+}
+
+struct WMM_PARAMETERS {
+    u8 Oui[3], Type, Subtype, Version;
+    u8 QosInfo, reserved;
+    struct {
+        u8 AciAifsn, Ecw;
+        le16 Txop;
+    } Ac[4];
+};
+WIRE_SIZE(WMM_PARAMETERS, 24);
+
+u32 write_wmm(const FrameContext &frame, std::span<u8> room)
+{
+    const EDCA_SET *edca = wlan_config_get_ht_edca(frame.wdev);
+    if (!frame.wdev->bWmmCapable || !edca)
+        return 0;
+    WMM_PARAMETERS wmm{.Oui = {0x00, 0x50, 0xF2}, .Type = 2, .Subtype = 1, .Version = 1};
+    wmm.QosInfo = u8((bss_of(frame).UapsdCapable ? 0x80 : 0) | (edca->ParamSetCount & 0xF));
+    for (u32 ac = 0; ac < 4; ac++)
+        wmm.Ac[ac] = {.AciAifsn = u8(ac << 5 | (edca->Acm[ac] & 1) << 4 | (edca->Aifsn[ac] & 0xF)),
+                      .Ecw = u8(edca->Cwmax[ac] << 4 | (edca->Cwmin[ac] & 0xF)),
+                      .Txop = edca->Txop[ac]};
+    return put_element(room, IE_VENDOR_SPECIFIC, wmm);
+}
+
+u32 write_wps(const FrameContext &frame, std::span<u8> room)
+{
+    const WSC_CTRL &wsc = bss_of(frame).WscControl;
+    const WSC_ELEMENT &element = frame.kind == FrameKind::ProbeRsp ? wsc.WscIEProbeResp : wsc.WscIEBeacon;
+    if (!wsc.WscConfMode)
+        return 0;
+    return put_bytes(room, {element.Value, std::min<u32>(element.ValueLen, sizeof element.Value)});
+}
+
+// Stations that would take WEP for all that the BSS has learn that protected setup goes with it.
+u32 write_wep_with_wps(const FrameContext &frame, std::span<u8> room)
+{
+    constexpr u8 element[] = {IE_VENDOR_SPECIFIC, 5, 0x00, 0x50, 0xF2, 5, 0};
+    const SEC_CONFIG &sec = frame.wdev->SecConfig;
+    const bool logs_in = sec.IEEE8021X == 1;
+    if (!bss_of(frame).WscControl.WscConfMode || !(sec.PairwiseCipher & CIPHER_WEP) ||
+        logs_in != (frame.kind == FrameKind::Beacon))
+        return 0;
+    return put_bytes(room, element);
+}
+
+u32 write_vendor(const FrameContext &frame, std::span<u8> room)
+{
+    u8 elements[44];
+    return put_bytes(room, {elements, build_vendor_ie(frame.pAd, frame.wdev, elements)});
+}
+
+u32 write_bss_load(const FrameContext &frame, std::span<u8> room)
+{
+    VSMP_ADAPTER *pAd = frame.pAd;
+    const u8 rf = frame.channel > LAST_2G_CHANNEL ? RF_CAP_5G : RF_CAP_2G;
+    const QLOAD_CTRL *load = pAd->CommonCfg.dbdc_mode ? HcGetQloadCtrlByRf(pAd, rf) : HcGetQloadCtrl(pAd);
+    u8 element[7];
+    return load ? put_bytes(room, {element, QBSS_LoadElementAppend(pAd, element, load)}) : 0;
+}
+
+// --- its channel ----------------------------------------------------------------------------------------------------
+struct CHANNEL_TRIPLET {
+    u8 First, Number, MaxPower;
+};
+
+u32 write_country(const FrameContext &frame, std::span<u8> room)
+{
+    const bool is_2g = frame.channel <= LAST_2G_CHANNEL;
+    const CH_DESC *region = is_2g ? frame.pAd->pChDesc2G : frame.pAd->pChDesc5G;
+    if (!region) {
+        LOG(LOG_TX, LOG_ERROR, is_2g ? "%s: pChDesc2G is NULL !!!\n" : "%s: pChDesc5G is NULL !!!\n", __func__);
+        return 0;
+    }
+    u8 body[255]{};
+    os_move_mem(body, frame.pAd->CommonCfg.CountryCode, 3);
+    u32 length = 3;
+    const u8 power = GetCuntryMaxTxPwr(frame.pAd, frame.wdev, frame.wdev->PhyMode, frame.channel);
+    for (; region->FirstChannel && length + sizeof(CHANNEL_TRIPLET) < sizeof body; region++) {
+        const CHANNEL_TRIPLET triplet{region->FirstChannel, region->NumOfCh, power};
+        os_move_mem(&body[length], &triplet, sizeof triplet);
+        length += sizeof triplet;
+    }
+    return put_element(room, IE_COUNTRY, {body, length + length % 2});
+}
+
+u32 write_power_constraint(const FrameContext &frame, std::span<u8> room)
+{
+    constexpr u8 to_who_asks = 3;
+    const u8 decibels = frame.kind == FrameKind::ProbeRsp ? to_who_asks : frame.pAd->CommonCfg.PwrConstraint;
+    return put_element(room, IE_POWER_CONSTRAINT, {&decibels, 1});
+}
+
+u32 write_tpc_report(const FrameContext &frame, std::span<u8> room)
+{
+    const u8 power_and_margin[] = {GetMaxTxPwr(frame.pAd), 0};
+    return put_element(room, IE_TPC_REPORT, power_and_margin);
+}
+
+u32 write_power_envelope(const FrameContext &frame, std::span<u8> room)
+{
+    u8 body[VHT_TXPWR_ENVELOPE_MAX];
+    return put_element(room, IE_VHT_POWER_ENVELOPE,
+                       std::span<const u8>{body, build_vht_txpwr_envelope(frame.pAd, frame.wdev, body)});
+}
+
+u32 write_obss_scan(const FrameContext &frame, std::span<u8> room)
+{
+    const COMMON_CONFIG &cfg = frame.pAd->CommonCfg;
+    struct {
+        le16 values[7];
+    } const body{{cfg.Dot11OBssScanPassiveDwell, cfg.Dot11OBssScanActiveDwell, cfg.Dot11BssWidthTriggerScanInt,
+                  cfg.Dot11OBssScanPassiveTotalPerChannel, cfg.Dot11OBssScanActiveTotalPerChannel,
+                  cfg.Dot11BssWidthChanTranDelayFactor, cfg.Dot11OBssScanActivityThre}};
+    return put_element(room, IE_OBSS_SCAN, body);
+}
+
+// --- and its next one -----------------------------------------------------------------------------------------------
+static constexpr u8 STOP_SENDING = 1; // until the BSS has moved
+
+static u8 beacons_left(const FrameContext &frame)
+{
+    const DOT11_H &move = frame.pAd->Dot11_H;
+    return move.CSCount < move.CSPeriod ? u8(move.CSPeriod - move.CSCount - 1) : 0;
+}
+
+u32 write_channel_switch(const FrameContext &frame, std::span<u8> room)
+{
+    const u8 body[] = {STOP_SENDING, frame.channel, beacons_left(frame)};
+    return put_element(room, IE_CHANNEL_SWITCH, body);
+}
+
+u32 write_ext_channel_switch(const FrameContext &frame, std::span<u8> room)
+{
+    const u8 operating_class = get_regulatory_class(frame.pAd, frame.channel, frame.wdev->PhyMode, frame.wdev);
+    const u8 body[] = {STOP_SENDING, operating_class, frame.channel, beacons_left(frame)};
+    return put_element(room, IE_EXT_CHANNEL_SWITCH, body);
+}
+
+struct WIDE_BW_SWITCH {
+    u8 Width, Centre0, Centre1;
+};
+
+static WIDE_BW_SWITCH next_blocks(const COMMON_CONFIG &cfg, u8 channel)
+{
+    const u8 centre = vht_cent_ch_freq(channel, cfg.vht_bw);
+    switch (cfg.vht_bw) {
+    case VHT_BW_160M: // the half with the primary channel, then the whole
+        return {1, u8(centre < channel ? centre + 8 : centre - 8), centre};
+    case VHT_BW_80P80M:
+        return {1, centre, vht_cent_ch_freq(cfg.vht_cent_ch2, VHT_BW_80M)};
+    case VHT_BW_80M:
+        return {1, centre, 0};
+    default:
+        return {};
+    }
+}
+
+u32 write_channel_switch_wrapper(const FrameContext &frame, std::span<u8> room)
+{
+    u8 body[2 + sizeof(WIDE_BW_SWITCH) + 2 + VHT_TXPWR_ENVELOPE_MAX];
+    u32 length = 0;
+    if (wlan_operate_get_ht_bw(frame.wdev) == HT_BW_40M)
+        length =
+            put_element(std::span(body), IE_WIDE_BW_CHANNEL_SWITCH, next_blocks(frame.pAd->CommonCfg, frame.channel));
+    length += write_power_envelope(frame, std::span(body).subspan(length));
+    return put_element(room, IE_CHANNEL_SWITCH_WRAPPER, std::span<const u8>{body, length});
+}

@@ -1,0 +1,34 @@
+// Sleeping stations look here for whether they must fetch packets: a wrong bit, and one sleeps through all it gets.
+#include "ql_wifi/embedded/common/beacon/tim.h"
+
+#include "tests/fixtures/bare_adapter.h"
+
+#include <gtest/gtest.h>
+
+TEST(Tim, NamesWhoHasPacketsInAsFewBytesAsItCan)
+{
+    BareAdapter bare;
+    AP_CFG &ap = bare.pAd->ApCfg;
+    const struct {
+        std::vector<u32> waiting; // 0: group frames
+        u8 dtim_count;
+        std::vector<u8> element;
+    } cases[] = {
+        {{}, 1, {5, 4, 1, 3, 0x00, 0x00}},        {{0}, 0, {5, 4, 0, 3, 0x01, 0x01}},
+        {{0}, 1, {5, 4, 1, 3, 0x00, 0x01}}, // they wait for the next DTIM
+        {{9}, 1, {5, 5, 1, 3, 0x00, 0x00, 0x02}}, {{3, 40}, 1, {5, 9, 1, 3, 0x00, 0x08, 0, 0, 0, 0, 0x01}},
+        {{130}, 0, {5, 4, 0, 3, 0x10, 0x04}},     {{0, 130}, 0, {5, 4, 0, 3, 0x11, 0x04}},
+    };
+    for (const auto &c : cases) {
+        static WDEV wdev;
+        wdev = {};
+        for (u32 aid : c.waiting)
+            wdev.bcn_buf.TimBitmaps[aid / 8] |= u8(1 << aid % 8);
+        ap.DtimCount = c.dtim_count;
+        ap.DtimPeriod = 3;
+        u8 room[22];
+        const u32 length = BcnTimUpdate(bare.pAd, &wdev, room);
+        EXPECT_EQ(c.element, std::vector<u8>(room, room + length));
+        EXPECT_EQ(0u, BcnTimUpdate(bare.pAd, &wdev, std::span(room).first(length - 1)));
+    }
+}
