@@ -95,8 +95,7 @@ void tell_end(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, u8 tid, bool as_o
 }
 constexpr const char *NO_MEMORY = "%s():alloc memory failed!";
 
-// --- the table: its lock is held
-// --------------------------------------------------------------------------------------
+// --- the table: its lock is held ------------------------------------------------------------------------------------
 BAOriEntry *BATableAllocOriEntry(VSMP_ADAPTER *pAd, u16 *idx)
 {
     BA_TABLE &table = pAd->BATable;
@@ -183,8 +182,7 @@ void BATableInit(VSMP_ADAPTER *pAd)
     pAd->ba_flush_pending = FALSE;
 }
 
-// --- what we send: proposals
-// ------------------------------------------------------------------------------------------
+// --- what we send: proposals ----------------------------------------------------------------------------------------
 static void BAOriSessionSetupTimeout(void *, void *context, void *, void *)
 {
     BAOriEntry &ba = *static_cast<BAOriEntry *>(context);
@@ -340,8 +338,7 @@ void ORIBATimerTimeout(VSMP_ADAPTER *pAd)
     }
 }
 
-// --- what they send: their proposals
-// ----------------------------------------------------------------------------------
+// --- what they send: their proposals --------------------------------------------------------------------------------
 static bool may_propose(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const MLME_QUEUE_ELEM *elem)
 {
     constexpr const char *handler = "PeerAddBAReqAction";
@@ -423,8 +420,7 @@ void PeerAddBAReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         LOG(LOG_MGMT, LOG_ERROR, "ACTION - PeerBAAction() allocate memory failed ");
 }
 
-// --- ends
-// -------------------------------------------------------------------------------------------------------------
+// --- ends -----------------------------------------------------------------------------------------------------------
 void PeerDelBAAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
     const MAC_TABLE_ENTRY *entry = action_sender(pAd, elem);

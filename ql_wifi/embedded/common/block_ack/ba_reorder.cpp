@@ -34,8 +34,7 @@ BARecEntry *agreement(VSMP_ADAPTER *pAd, u8 wcid, u8 tid)
     return idx ? &pAd->BATable.BARecEntry[idx] : nullptr;
 }
 
-// --- the pool
-// ---------------------------------------------------------------------------------------------------------
+// --- the pool -------------------------------------------------------------------------------------------------------
 REORDERING_MPDU *take_block(VSMP_ADAPTER *pAd)
 {
     BhLock guard{pAd->ReorderPoolLock};
@@ -58,8 +57,7 @@ void give_back(VSMP_ADAPTER *pAd, REORDERING_MPDU *block)
     free.count++;
 }
 
-// --- what waits: the list's lock is held
-// ------------------------------------------------------------------------------
+// --- what waits: the list's lock is held ----------------------------------------------------------------------------
 template <class Take>
 void empty_block(VSMP_ADAPTER *pAd, REORDERING_MPDU *block, Take take)
 {
@@ -180,8 +178,7 @@ void ba_flush_reordering_timeout_mpdus(VSMP_ADAPTER *pAd, BARecEntry *ba, u32 no
     LOG(LOG_MGMT, LOG_TRACE, "%x, flush one!", ba->LastIndSeq);
 }
 
-// --- one frame
-// --------------------------------------------------------------------------------------------------------
+// --- one frame ------------------------------------------------------------------------------------------------------
 void drop(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk) { VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket); }
 
 void pass_directly(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
@@ -470,8 +467,7 @@ int CntlEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, u32 len, const u8 *frame)
     return TRUE;
 }
 
-// --- time is up
-// -------------------------------------------------------------------------------------------------------
+// --- time is up -----------------------------------------------------------------------------------------------------
 void ba_timeout_monitor(VSMP_ADAPTER *pAd)
 {
     if (pAd->ba_flush_pending || pAd->ReorderPool.freelist.count == pAd->ReorderPool.total)
@@ -505,8 +501,7 @@ void ba_timeout_flush(VSMP_ADAPTER *pAd)
     pAd->ba_flush_pending = FALSE;
 }
 
-// --- the pool's life
-// --------------------------------------------------------------------------------------------------
+// --- the pool's life ------------------------------------------------------------------------------------------------
 int ba_reordering_resource_init(VSMP_ADAPTER *pAd, u32 blocks)
 {
     REORDER_POOL &pool = pAd->ReorderPool;

@@ -38,8 +38,7 @@ void tell_rate_adaptation(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 what)
     RAParamUpdate(pAd, entry, &param);
 }
 
-// --- HT
-// ---------------------------------------------------------------------------------------------------------------
+// --- HT -------------------------------------------------------------------------------------------------------------
 void take_width(MAC_TABLE_ENTRY *entry, u8 wide)
 {
     const u8 most = std::min<u8>(u8(entry->MaxHTPhyMode.BW), wlan_config_get_ht_bw(entry->wdev));
@@ -78,8 +77,7 @@ void PeerHTAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     }
 }
 
-// --- VHT
-// --------------------------------------------------------------------------------------------------------------
+// --- VHT ------------------------------------------------------------------------------------------------------------
 void PeerVHTAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
     const FrameView frame = view_of(elem);
@@ -104,8 +102,7 @@ void PeerVHTAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     tell_rate_adaptation(pAd, entry, RA_PARAM_OPERATING_MODE);
 }
 
-// --- 40 MHz on 2.4 GHz beside others
-// ------------------------------------------------------------------------------------
+// --- 40 MHz on 2.4 GHz beside others --------------------------------------------------------------------------------
 constexpr u8 COEX_NARROW = COEX_40M_INTOLERANT | COEX_20M_REQUEST;
 
 // The report's channels; it may end before the frame, or the frame before it.
@@ -221,8 +218,7 @@ void PeerPublicAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     settle_width(pAd, entry->wdev);
 }
 
-// --- the rest
-// ---------------------------------------------------------------------------------------------------------
+// --- the rest -------------------------------------------------------------------------------------------------------
 void PeerReservedAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *elem)
 {
     LOG(LOG_MGMT, LOG_TRACE, "Rcv reserved category(%d) Action Frame", elem->Msg[CATEGORY_AT]);
@@ -297,8 +293,7 @@ MAC_TABLE_ENTRY *action_sender(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)
     return is_peer(entry) && os_equal_mem(entry->Addr, elem->Msg + ADDR2_AT, ADDR_LEN) ? entry : nullptr;
 }
 
-// --- senders
-// ----------------------------------------------------------------------------------------------------------
+// --- senders --------------------------------------------------------------------------------------------------------
 void SendNotifyBWActionFrame(VSMP_ADAPTER *pAd, u8 wcid, u8 bss_idx)
 {
     if (bss_idx >= MAX_MBSSID_NUM)
@@ -381,8 +376,7 @@ void SendBeaconRequest(VSMP_ADAPTER *pAd, u8 wcid)
         LOG(LOG_MGMT, LOG_ERROR, "Radio - SendBeaconRequest() allocate memory failed ");
 }
 
-// --- a root access point moves
-// ------------------------------------------------------------------------------------------
+// --- a root access point moves --------------------------------------------------------------------------------------
 static bool ChannelSwitchSanityCheck(VSMP_ADAPTER *pAd, u8 wcid, u8 new_channel, u8 secondary)
 {
     constexpr u8 lowest_with_one_below = 5, first_without_one_above = 8;

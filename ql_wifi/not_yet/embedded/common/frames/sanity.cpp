@@ -19,8 +19,7 @@ bool is_group(const u8 *addr) { return addr[0] & 1; }
 
 } // namespace
 
-// --- requests of our own
-// ------------------------------------------------------------------------------------------------
+// --- requests of our own --------------------------------------------------------------------------------------------
 
 int MlmeAddBAReqSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len)
 {
@@ -56,8 +55,7 @@ int MlmeDelBAReqSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len)
     return FALSE;
 }
 
-// --- agreements of peers
-// ------------------------------------------------------------------------------------------------
+// --- agreements of peers --------------------------------------------------------------------------------------------
 
 static constexpr u16 BA_IMMEDIATE = 0x2;
 
