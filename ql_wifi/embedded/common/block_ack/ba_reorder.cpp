@@ -127,9 +127,8 @@ int ba_reordering_mpdu_insertsorted(BARecEntry *ba, REORDERING_MPDU *block)
     return 1;
 }
 
-// --- the window
-// ------------------------------------------------------------------------------------------------------- All up to
-// this number has gone up or never will; what waited for that goes up. True: something did.
+// --- the window ----------------------------------------------------------------------------------------------------
+// All up to this number has gone up or never will; what waited for that goes up. True: something did.
 bool move_window(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 seq)
 {
     if (!ba->list.qlen) {
