@@ -7,7 +7,6 @@ struct VSMP_ADAPTER;
 struct WDEV;
 struct WSC_CTRL;
 
-int vsmp_set_channel(VSMP_ADAPTER *, WDEV *, u8 channel);
 int Set_RadioOn_Proc(VSMP_ADAPTER *, char *on); // of the band of the BSS that the command is for
 
 // --- sets of wireless modes (WMODE_*) and their configuration numbers, 0 to 16 ------------------------------------
