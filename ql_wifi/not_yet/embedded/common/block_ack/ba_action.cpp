@@ -10,3 +10,5 @@ void VSMP_BASetup(VSMP_ADAPTER *, TR_ENTRY *, u8) {}
 void BARecSessionTearDown(VSMP_ADAPTER *, u8, u8, u8) {}
 void ORIBATimerTimeout(VSMP_ADAPTER *) {}
 void BASessionTearDownALL(VSMP_ADAPTER *, u8) {}
+void BAOriSessionSetUp(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, u8, u16, u32, u8) {}
+void BAOriSessionTearDown(VSMP_ADAPTER *, u8, u8, u8, u8) {}
