@@ -175,16 +175,3 @@ void ql5290_SetSCS(VSMP_ADAPTER *pAd, u8 band, u32 value)
         }
     }
 }
-
-void ql5290_FixPdThresholds(VSMP_ADAPTER *pAd, u8 band, s32 cck, s32 ofdm)
-{
-    constexpr u8 fixed = 2;
-    SMART_CARRIER_SENSE_CTRL &ctrl = pAd->SCSCtrl[band];
-    ctrl.SCSEnable = fixed;
-    ctrl.CckPdBlkTh = cck;
-    ctrl.OfdmPdBlkTh = ofdm;
-    if (band != 0)
-        return;
-    write_cck(pAd, cck);
-    write_ofdm(pAd, ofdm);
-}

@@ -5,6 +5,4 @@
 
 void ql5290_scs_defaults(VSMP_ADAPTER *);      // both bands' records; on for band 0
 void ql5290_SmartCarrierSense(VSMP_ADAPTER *); // one pass, right after the half-second counters; registers only
-// Thresholds in register form, and nobody adjusts them any more.
-void ql5290_FixPdThresholds(VSMP_ADAPTER *, u8 band, s32 cck, s32 ofdm);
 void ql5290_SetSCS(VSMP_ADAPTER *, u8 band, u32 value); // 0 off, 1 on, above 500: the traffic threshold

@@ -102,10 +102,7 @@ WIRE_SIZE(ROM_PATCH_HEADER, 30);
 struct FW_IMAGE_TRAILER { // behind the sections it describes
     le32 address;
     u8 chip_info, feature_set;
-    u8 reserved6[2];
-    le16 build;
-    u8 version_low, version_high;
-    u8 reserved12[4];
+    u8 reserved6[10];
     char build_date[13];
     u8 reserved29[3];
     le32 length; // less the section's last word
@@ -484,49 +481,4 @@ void NICRestartFirmware(VSMP_ADAPTER *pAd)
 {
     if (pAd->chipOps.FwRestartCheck)
         pAd->chipOps.FwRestartCheck(pAd);
-}
-
-// --- what they say of themselves ----------------------------------------------------------------------------------
-static void log_visible(std::span<const char> text)
-{
-    for (const char c : text)
-        if (c >= 0x20 && c <= 0x7E)
-            LOG_PIECE(LOG_CFG, LOG_OFF, "%c", c);
-    LOG_PIECE(LOG_CFG, LOG_OFF, "\n");
-}
-
-static void log_n9_version(std::span<const u8> image)
-{
-    constexpr u32 trailers = 2 * sizeof(FW_IMAGE_TRAILER), time_at = 16, time_len = 16;
-    if (image.size() < trailers)
-        return;
-    const u8 *first = image.data() + image.size() - trailers;
-    const auto &trailer = *reinterpret_cast<const FW_IMAGE_TRAILER *>(first);
-    LOG_PIECE(LOG_CFG, LOG_OFF, "fw version:%d.%d.%02d ", trailer.version_high & 0xF0, trailer.version_high & 0x0F,
-              trailer.version_low);
-    LOG_PIECE(LOG_CFG, LOG_OFF, "build:%x\n", u16(trailer.build));
-    LOG_PIECE(LOG_CFG, LOG_OFF, "build time:");
-    log_visible({reinterpret_cast<const char *>(first) + time_at, time_len});
-}
-
-static void log_patch_version(std::span<const u8> image)
-{
-    if (image.size() < sizeof(ROM_PATCH_HEADER))
-        return;
-    const auto &head = *reinterpret_cast<const ROM_PATCH_HEADER *>(image.data());
-    LOG(LOG_CFG, LOG_OFF, "rom patch version = \n");
-    log_visible({reinterpret_cast<const char *>(head.patch_version), sizeof head.patch_version});
-    LOG(LOG_CFG, LOG_OFF, "build time = \n");
-    log_visible(head.build_date);
-}
-
-void log_image_versions(VSMP_ADAPTER *pAd)
-{
-    const CHIP_CAP &cap = pAd->chipCap;
-    if (!(cap.mcu_kind_flags & MCU_KIND_DOWNLOAD))
-        return;
-    if (cap.need_load_fw && cap.fw_image)
-        log_n9_version({cap.fw_image, cap.fw_len});
-    if (cap.need_load_rom_patch && cap.rom_patch_image)
-        log_patch_version({cap.rom_patch_image, cap.rom_patch_len});
 }

@@ -9,7 +9,6 @@ int NICLoadFirmware(VSMP_ADAPTER *);
 void NICEraseRomPatch(VSMP_ADAPTER *);
 void NICEraseFirmware(VSMP_ADAPTER *);
 void NICRestartFirmware(VSMP_ADAPTER *); // back to the ROM code
-void log_image_versions(VSMP_ADAPTER *); // of the images that are at hand
 
 void FwdlHookInit(VSMP_ADAPTER *); // the download's slots among the chip's hooks
 

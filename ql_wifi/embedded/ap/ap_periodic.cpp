@@ -34,7 +34,7 @@ static void look_after_links(VSMP_ADAPTER *pAd)
 {
     if (pAd->Mlme.OneSecPeriodicRound % 2 == 0)
         ApCliIfMonitor(pAd);
-    else if (pAd->Dot11_H.RDMode != RD_SWITCHING_MODE && !pAd->ChannelSetBusy)
+    else if (pAd->Dot11_H.RDMode != RD_SWITCHING_MODE)
         ApCliIfUp(pAd);
     if (pAd->ApCfg.RepeaterEnable)
         VSMPRepeaterReconnectionCheck(pAd);

@@ -25,14 +25,18 @@ static u8 usable_channel(const VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
     return first;
 }
 
-// --- at once --------------------------------------------------------------------------------------------------------
-static void take_back_announcements(VSMP_ADAPTER *pAd, u8 rf)
+// Closed ones too: whoever opens brings the band to the channel that he remembers.
+static void take_along(VSMP_ADAPTER *pAd, u8 channel)
 {
-    for (WDEV *wdev : pAd->wdev_list)
-        if (wdev && wmode_2_rfic(wdev->PhyMode) & rf)
-            wdev->csa_count = 0;
+    for (WDEV *wdev : pAd->wdev_list) {
+        if (!wdev || !(wmode_2_rfic(wdev->PhyMode) & rf_of(channel)))
+            continue;
+        wdev->channel = channel;
+        wdev->csa_count = 0; // a move that was being announced is overtaken
+    }
 }
 
+// --- at once --------------------------------------------------------------------------------------------------------
 // Stations are told to leave while the radio is still where they are. It goes to the new channel 20 MHz wide; the BSSs
 // widen it as they start, and judge what radar asks for there.
 static int move_now(VSMP_ADAPTER *pAd, u8 channel, bool radar_rules)
@@ -40,7 +44,7 @@ static int move_now(VSMP_ADAPTER *pAd, u8 channel, bool radar_rules)
     const u8 rf = rf_of(channel);
     if (HcUpdateChannel(pAd, channel) != 0)
         return FALSE;
-    take_back_announcements(pAd, rf);
+    take_along(pAd, channel);
     APStopByRf(pAd, rf);
     u8 &mode = pAd->Dot11_H.RDMode;
     if (radar_rules)
@@ -72,10 +76,12 @@ static int announce(VSMP_ADAPTER *pAd, u8 channel)
     move.NewCh = channel;
     move.RDMode = RD_SWITCHING_MODE;
     move.CSCount = 0;
-    if (HcUpdateChannel(pAd, channel) == 0 && HcUpdateCsaCntByChannel(pAd, channel) == 0)
-        return TRUE;
-    move = before;
-    return FALSE;
+    if (HcUpdateChannel(pAd, channel) != 0) {
+        move = before;
+        return FALSE;
+    }
+    take_along(pAd, channel);
+    return HcUpdateCsaCntByChannel(pAd, channel) == 0;
 }
 
 static int move_5g(VSMP_ADAPTER *pAd, u8 channel)

@@ -118,7 +118,7 @@ static int Set_MibBucket_Proc(VSMP_ADAPTER *pAd, char *value)
 
 static int Set_PBC_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    s32 bounds[std::size(pAd->PbcUpBound)];
+    s32 bounds[sizeof pAd->PbcUpBound / sizeof *pAd->PbcUpBound];
     const u32 found = read_numbers(value, bounds, ":");
     LOG(LOG_CFG, LOG_OFF, "Set PBC Up bound:\n");
     for (u32 i = 0; i < found; i++) {

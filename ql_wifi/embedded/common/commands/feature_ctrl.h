@@ -1,9 +1,7 @@
 // Features that the firmware runs and the driver switches.
 #pragma once
 
-#include "ql_wifi/os/linux/types.h"
-
-struct VSMP_ADAPTER;
+#include "ql_wifi/embedded/common/power/tx_power_cfg.h"
 
 // At an open, as configured.
 void red_is_enabled(VSMP_ADAPTER *);

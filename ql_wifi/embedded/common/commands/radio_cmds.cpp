@@ -10,7 +10,6 @@
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mac/mib.h"
 #include "ql_wifi/mcu/cmd_mac.h"
-#include "ql_wifi/mcu/fw_download.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/test_mode/ate.h"
 
@@ -100,13 +99,6 @@ static int Set_TxPower_Proc(VSMP_ADAPTER *pAd, char *value)
 }
 
 // --- what it shows and counts ---------------------------------------------------------------------------------------
-static int Set_DriverVersion_Proc(VSMP_ADAPTER *pAd, char *)
-{
-    LOG(LOG_CFG, LOG_OFF, "Driver version-%s\n", "4.4.1.2");
-    log_image_versions(pAd);
-    return TRUE;
-}
-
 static int Set_Debug_MonitorAddr(VSMP_ADAPTER *pAd, char *value)
 {
     u8 addr[ADDR_LEN];
@@ -158,7 +150,6 @@ static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"FragThreshold", Set_FragThreshold_Proc},
     {"TxPower", Set_TxPower_Proc},
     {"ShowRF", set_value<VALUE_ROW{.field = &CommonConfiguration::ShowRF, .least = 1, .most = 1, .otherwise = 0}>},
-    {"DriverVersion", Set_DriverVersion_Proc},
     {"DebugMntAddr", Set_Debug_MonitorAddr},
     {"ResetCounter", Set_ResetStatCounter_Proc},
 };

@@ -13,7 +13,6 @@
 #include "ql_wifi/embedded/common/commands/feature_ctrl.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom.h"
 #include "ql_wifi/embedded/common/power/power_limits.h"
-#include "ql_wifi/embedded/common/power/tx_power_cfg.h"
 #include "ql_wifi/embedded/common/power_save/uapsd.h"
 #include "ql_wifi/embedded/common/profile/cmm_profile.h"
 #include "ql_wifi/embedded/common/profile/multi_profile.h"
