@@ -9,6 +9,7 @@ TEST(Receive, FramesOfEveryLengthComeUpUnchangedAndInOrder)
 {
     OneCard card;
     ASSERT_EQ(0, card.open("vn0"));
+    card.kernel.run(10000); // the last commands of the open are answered
     const u64 packets = card.kernel.ledger().packets;
     for (const bool pad : {false, true}) {
         card.qchip.data->pad = pad;
