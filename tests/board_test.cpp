@@ -11,6 +11,7 @@
 #include "ql_wifi/records/adapter.h"
 
 #include "platform/chip/firmware.h"
+#include "tests/fixtures/station.h"
 
 #include <gtest/gtest.h>
 
@@ -230,6 +231,7 @@ TEST(Transmit, EachPacketIsHandedOnOrFreed)
     board.open("vn0");
     VSMP_ADAPTER *pAd = adapter_of(board);
     WDEV &wdev = pAd->ApCfg.MBSSID[0].wdev;
+    seat_station(pAd);
     const auto take = [](u32 &count, VSMP_ADAPTER *pAd, NDIS_PACKET *pkt) {
         count++;
         EXPECT_EQ(1, packet_marks(pkt).wcid);
@@ -260,7 +262,7 @@ TEST(Transmit, EachPacketIsHandedOnOrFreed)
     for (auto &c : cases) {
         c.when();
         cut_through = queued = 0;
-        EXPECT_TRUE(board.kernel.send("vn0", std::vector<u8>(c.size, 0x55))) << c.what;
+        EXPECT_TRUE(board.kernel.send("vn0", station_frame(c.size))) << c.what;
         EXPECT_EQ((std::pair{c.cut_through, c.queued}), (std::pair{cut_through, queued})) << c.what;
         EXPECT_EQ(in_rings, board.kernel.ledger().packets) << c.what;
     }

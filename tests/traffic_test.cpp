@@ -1,5 +1,6 @@
 // Frames through a whole board, both ways at once, with the card's own interrupts.
 #include "tests/fixtures/one_card.h"
+#include "tests/fixtures/station.h"
 
 #include "platform/chip/data_path.h"
 #include "ql_wifi/embedded/common/rings/cmm_data_pci.h"
@@ -23,6 +24,7 @@ struct Traffic : testing::Test {
     {
         ASSERT_EQ(0, card.open("vn0"));
         pAd->ApCfg.MBSSID[0].wdev.ForbidTx = 0;
+        seat_station(pAd);
         card.kernel.run(10000);
         tokens = free_tokens();
         packets = card.kernel.ledger().packets;
@@ -31,11 +33,9 @@ struct Traffic : testing::Test {
     u32 free_tokens() const { return pAd->PktTokenCtrl->TxTokenQue.list->FreeTokenNum; }
     std::vector<u8> frame(std::size_t length)
     {
-        std::vector<u8> bytes(length);
-        for (std::size_t i = 0; i < length; i++)
+        std::vector<u8> bytes = station_frame(length);
+        for (std::size_t i = 14; i < length; i++)
             bytes[i] = u8(number >> 8 * (i % 3) ^ i);
-        bytes[0] = 2;                       // to one station
-        bytes[12] = 0x88, bytes[13] = 0xB5; // for experiments
         number++;
         return bytes;
     }

@@ -29,6 +29,7 @@
 #include "ql_wifi/records/scan.h"
 #include "ql_wifi/records/smart_carrier_sense.h"
 #include "ql_wifi/records/tmr.h"
+#include "ql_wifi/records/tx_burst.h"
 #include "ql_wifi/records/tx_status.h"
 #include "ql_wifi/records/vow.h"
 #include "ql_wifi/records/wlan.h"
@@ -66,6 +67,7 @@ struct VSMP_ADAPTER : AdapterFrame,
                       MacCounters,
                       ReceiveVectors,
                       TxStatusTables,
+                      BurstTuning,
                       TimingMeasurement,
                       Measurements,
                       ManagementCore,

@@ -75,10 +75,11 @@ struct APCLI_ENTRY {
     char Ssid[SSID_LEN_MAX + 1];
     u8 SsidLen;
     WSC_CTRL WscControl;
-    EDCA_SET Edca; // of the root access point
-    u8 UapsdCapable;
+    EDCA_SET Edca;                // of the root access point
+    u8 UapsdCapable, UapsdSpOpen; // the root access point sends what it held back
     DESIRED_TX_SETTING DesiredTxSetting;
     NET_COUNTERS counters;
+    u32 LastRxTime; // ticks
     u32 CtrlState, SyncState, AuthState, AssocState;
     VSMP_TIMER ProbeTimer, AuthTimer, AssocTimer;
     u32 BeaconTick, BeaconNow32; // when the root access point was heard last: ticks, and the clock's second

@@ -82,6 +82,7 @@ enum : u32 { // CapFlags: what a peer can do
     STA_CAP_HTC = 0x100,
     STA_CAP_RDG = 0x200,
     STA_CAP_MCS_FEEDBACK = 0x400,
+    STA_CAP_APSD = 0x800, // some category is delivered on request
     STA_CAP_VHT_SGI80 = 0x10000,
     STA_CAP_VHT_SGI160 = 0x20000,
     STA_CAP_VHT_TX_STBC = 0x40000,

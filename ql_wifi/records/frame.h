@@ -2,6 +2,7 @@
 #pragma once
 
 #include "ql_wifi/records/adapter_flags.h"
+#include "ql_wifi/records/hdev.h"
 #include "ql_wifi/records/task.h"
 
 struct WDEV;
@@ -31,7 +32,8 @@ struct AdapterFrame {
     kern::NetStats *stats;
     iw_statistics *iw_stats;
     u8 *ScanIeBuffer[MAX_LEN_OF_BSS_TABLE]; // one for each scan entry; null: that entry keeps no elements
-    ListLink IpAssembleHead[2];             // fragments of IP packets
+    ListLink IpAssembleHead[WMM_QUE_NUM];   // IP_GATHER_RECORDs: datagrams whose fragments leave together
+    u32 IpAssembleNum;                      // records on all lists
     u8 QueueBusy[2];
     RLM_CAL_CACHE *rlmCalCache;
 

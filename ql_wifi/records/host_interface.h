@@ -111,12 +111,15 @@ struct PCI_HIF {
     u8 *CSRBaseAddress; // the register window
 };
 
-struct FRAG_FRAME { // the frame being put together from fragments
+constexpr u32 FRAG_FRAME_SIZE = 3840;
+struct FRAG_FRAME { // the frame being put together from fragments: one at a time
     NDIS_PACKET *pFragPacket;
-    u32 RxSize;
-    u16 Sequence, LastFrag;
-    u32 Flags;
-    u8 Header[64];
+    u32 RxSize;                  // collected so far
+    u16 Sequence, LastFrag;      // LastFrag tells a repeated fragment, also of a frame that is complete
+    u8 wcid, slot, is_protected; // whose it is: what differs is another frame's
+    u8 Header802_3;              // the chip had translated the first fragment
+    u8 header_len;               // of the 802.11 header in front
+    u8 Header[16], Addr[3][6];   // of a translated frame: what stands for its 802.11 header, and its addresses
 };
 
 constexpr u32 PDMA_RESET_DROPS = 11;
@@ -155,5 +158,6 @@ struct HostInterface {
     u16 mgmt_seq; // 0 to 4095
     u32 TxDoneCount[4];
     TX_SWQ tx_swq[4];
-    u32 DeqNoTxDesc; // dequeue attempts that found too few free descriptors
+    SpinLock TxQueueLock; // bottom halves: tx_swq, and each station's queues with their counts
+    u32 DeqNoTxDesc;      // dequeue attempts that found too few free descriptors
 };

@@ -138,8 +138,8 @@ struct TR_ENTRY {
     u8 LockEntryTx, CurrTxRate;
     u8 OmacIdx;
     u8 enq_cap, deq_cap;
-    s32 cacheSn[17], LastSeq[17]; // by TID; the last one is that of frames without one
-    u8 LastFrag[17];
+    s32 cacheSn[17], previous_sn[17]; // by TID; the last one is that of frames without one
+    u8 previous_amsdu_state[17];      // place in its A-MSDU of the frame heard last
 
     u8 Addr[ADDR_LEN];
     u8 bssid[ADDR_LEN];
@@ -153,6 +153,9 @@ struct TR_ENTRY {
     u8 PsQueueState, PsQueueSeconds; // how long it holds packets for somebody who sleeps
     WIFISYS_STA_REC StaRec;
 };
+
+// Who has not logged in yet sends and gets nothing but EAPOL: on every road, up, down and from station to station.
+inline bool port_passes(const TR_ENTRY &peer, bool eapol) { return eapol || peer.PortSecured != PORT_NOT_SECURED; }
 
 struct MAC_TABLE {
     MAC_TABLE_ENTRY *Hash[256];

@@ -50,7 +50,11 @@ struct MacCounters {
     u32 OneSecRxFcsErrCnt, RxNoResource;
     u32 OneSecTxNoRetryOkCount, OneSecTxRetryOkCount, OneSecTxFailCount;
     u64 TxSuccessCount, TxFailCount;
-    u64 ReceivedFragmentCount;
+    u64 ReceivedFragmentCount, MulticastReceivedFrameCount, WEPUndecryptableCount;
+    u64 MulticastTransmittedFrameCount, TransmittedByteCount;
+    u32 RxAMSDUCount, MPDUInReceivedAMPDUCount, RxAggregateCount;
+    u32 RxClientLinkCount;                                   // data over client links
+    u32 repeater_wcid_error_cnt, repeater_bm_wcid_error_cnt; // data that came under another client's WCID
     u64 RxFrameCnt, RxByteCnt;
     u32 OneSecRxFrameCnt, OneSecRxByteCnt;
     u32 RxErrorCnt;

@@ -62,7 +62,8 @@ struct RX_BLK {
     u8 OpMode;
     u8 wcid, key_idx, bss_idx, TID;
     s8 rx_signal[6];
-    u16 rx_rate;
+    u32 rate_words[2]; // of the vector: a data frame's rate is decoded when somebody asks
+    u16 rx_rate;       // of all others
     u32 rxv_words[3];
     u16 token_id;
     u8 CipherMis, PayloadFormat, DeAmsduFail;

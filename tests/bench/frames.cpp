@@ -4,7 +4,7 @@
 #include "platform/chip/data_path.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/netdev.h"
-#include "ql_wifi/records/adapter.h"
+#include "tests/fixtures/station.h"
 
 #include <benchmark/benchmark.h>
 #include <cstdlib>
@@ -34,10 +34,9 @@ struct Rig {
         board.open("vn0");
         WDEV &wdev = pAd->ApCfg.MBSSID[0].wdev;
         wdev.ForbidTx = 0;
-        pAd->MacTab.tr_entry[STATION].wdev = &wdev;
+        seat_station(pAd, STATION);
         board.kernel.onReceive = [this](kern::Packet *) { arrived++; };
         chip.data->onAir = [this](const chip::Sent &, std::span<const u8>) { arrived++; };
-        frame[0] = 2; // a station's address
     }
     ~Rig() { board.close("vn0"); }
 
@@ -76,7 +75,7 @@ struct Rig {
     Board board;
     chip::Chip &chip = board.chip();
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(board.kernel.device("vn0"));
-    std::vector<u8> frame = std::vector<u8>(FRAME, 0x55);
+    std::vector<u8> frame = station_frame(FRAME);
     u64 total = 0;
 };
 

@@ -3,6 +3,7 @@
 #include "ql_wifi/os/linux/module.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/records/adapter.h"
+#include "tests/fixtures/station.h"
 
 #include "platform/chip/data_path.h"
 #include "platform/chip/firmware.h"
@@ -154,7 +155,8 @@ bool Life::open()
 
 void Life::traffic()
 {
-    const std::vector<u8> frame(1000, 0x55);
+    seat_station(VsmpOsGetNetDevPriv(kernel.device("vn0")));
+    const std::vector<u8> frame = station_frame(1000);
     chip().data->receiveEthernet(100, frame);
     for (int i = 0; i < 20; i++)
         kernel.send("vn0", frame);

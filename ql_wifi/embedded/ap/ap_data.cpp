@@ -1,44 +1,48 @@
 #include "ql_wifi/embedded/ap/ap_data.h"
 
+#include "ql_wifi/embedded/common/frames/ethernet.h"
+#include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/transmit/fast_path.h"
+#include "ql_wifi/embedded/common/transmit/ip_gather.h"
 #include "ql_wifi/embedded/common/transmit/mlme_edca.h"
+#include "ql_wifi/embedded/common/transmit/tx_header.h"
+#include "ql_wifi/embedded/common/transmit/tx_swq.h"
+#include "ql_wifi/embedded/common/transmit/wdev_tx.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/records/adapter.h"
 
 namespace {
 
-constexpr u32 ETH_HEADER_LEN = 14, LLC_SNAP_LEN = 8, VLAN_TAG_LEN = 4, IP_HEADER_LEN = 20;
-constexpr u16 LENGTH_MAX = 1500; // above: a type
-enum : u16 { TYPE_IPV4 = 0x0800, TYPE_ARP = 0x0806, TYPE_VLAN = 0x8100, TYPE_IPV6 = 0x86DD, TYPE_EAPOL = 0x888E };
-constexpr u8 TX_CLASS_SINGLE = 2; // leaves as it is, at a safe rate
+constexpr u32 IP_HEADER_LEN = 20;
+constexpr u8 TX_CLASS_GROUP = 1, TX_CLASS_SINGLE = 2; // the second leaves as it is, at a safe rate
 
 constexpr u8 WMM_UP2AC_MAP[8] = {QID_BE, QID_BK, QID_BK, QID_BE, QID_VI, QID_VI, QID_VO, QID_VO};
-
-u16 get_be16(const u8 *p) { return u16(p[0] << 8 | p[1]); }
 
 // How far a frame was read: its type, and what lies behind it.
 struct Parsed {
     u16 type;
-    const u8 *payload, *end;
-
-    bool has(u32 bytes) const { return u32(end - payload) >= bytes; }
+    FrameView payload;
 };
 
 bool skip_llc_snap(Parsed *frame, PacketMarks &marks)
 {
-    if (!frame->has(LLC_SNAP_LEN) || frame->payload[0] != 0xAA || frame->payload[1] != 0xAA || frame->payload[2] != 3)
+    const FrameView &llc = frame->payload;
+    if (!llc.has(LLC_SNAP_LEN) || llc.left[0] != 0xAA || llc.left[1] != 0xAA || llc.left[2] != 3)
         return false;
-    frame->type = get_be16(frame->payload + 6);
-    frame->payload += LLC_SNAP_LEN;
+    *frame = {llc.get_be16(6), llc.from(LLC_SNAP_LEN)};
     marks.kind |= PKT_KIND_LLC_SNAP;
     return true;
 }
 
 bool skip_vlan_tag(Parsed *frame, const WDEV *wdev, PacketMarks &marks, u8 *priority)
 {
-    if (!frame->has(VLAN_TAG_LEN))
+    const FrameView &tagged = frame->payload;
+    if (!tagged.has(VLAN_TAG_LEN))
         return false;
-    const u16 tag = get_be16(frame->payload), vlan_id = tag & 0xFFF;
+    const u16 tag = tagged.get_be16(0), vlan_id = tag & 0xFFF;
     const u16 own = wdev->wdev_type == WDEV_TYPE_AP ? static_cast<const MBSS_ENTRY *>(wdev->func_dev)->VLAN_VID : 0;
     if (own && own != vlan_id) {
         LOG(LOG_TX, LOG_ERROR, "%s():failed for VLAN_ID(vlan_id=%d, VLAN_VID=%d)\n", "VSMPCheckEtherType", vlan_id,
@@ -46,43 +50,42 @@ bool skip_vlan_tag(Parsed *frame, const WDEV *wdev, PacketMarks &marks, u8 *prio
         return false;
     }
     *priority = u8(tag >> 13);
-    frame->type = get_be16(frame->payload + 2);
-    frame->payload += VLAN_TAG_LEN;
+    *frame = {tagged.get_be16(2), tagged.from(VLAN_TAG_LEN)};
     marks.kind |= PKT_KIND_VLAN;
     return true;
 }
 
 u8 ip_priority(const Parsed &frame)
 {
-    if (frame.type == TYPE_IPV4 && frame.has(2))
-        return frame.payload[1] >> 5;
-    if (frame.type == TYPE_IPV6 && frame.has(1) && frame.payload[0] >> 4 == 6)
-        return frame.payload[0] >> 1 & 7;
+    if (frame.type == ETHER_IPV4)
+        return frame.payload.byte(1) >> 5;
+    if (frame.type == ETHER_IPV6 && frame.payload.byte(0) >> 4 == 6)
+        return frame.payload.byte(0) >> 1 & 7;
     return 0;
 }
 
-bool is_dhcp(const Parsed &frame)
+bool is_dhcp(const FrameView &ip)
 {
     constexpr u8 udp = 17;
     constexpr u16 server = 67, client = 68;
-    const u32 header_len = 4 * (frame.payload[0] & 0xF);
-    if (frame.payload[9] != udp || !frame.has(header_len + 4))
+    if (!ip.has(IP_HEADER_LEN) || ip.left[9] != udp)
         return false;
-    const u16 from = get_be16(frame.payload + header_len), to = get_be16(frame.payload + header_len + 2);
+    const u32 header_len = 4 * (ip.left[0] & 0xF);
+    const u16 from = ip.get_be16(header_len), to = ip.get_be16(header_len + 2);
     return (from == client && to == server) || (from == server && to == client);
 }
 
 void mark_protocol(const Parsed &frame, u32 len, PacketMarks &marks)
 {
     u8 kind = 0;
-    if (frame.type == TYPE_IPV4) {
+    if (frame.type == ETHER_IPV4) {
         ASSERT_TEXT(len > ETH_HEADER_LEN + IP_HEADER_LEN, "(pktLen > (ETH_HDR_LEN + IP_HDR_LEN))");
         marks.kind |= PKT_KIND_IPV4;
-        if (frame.has(IP_HEADER_LEN) && is_dhcp(frame))
+        if (is_dhcp(frame.payload))
             kind = PKT_KIND_ARP_DHCP;
-    } else if (frame.type == TYPE_ARP) {
+    } else if (frame.type == ETHER_ARP) {
         kind = PKT_KIND_ARP_DHCP;
-    } else if (frame.type == TYPE_EAPOL) {
+    } else if (frame.type == ETHER_EAPOL) {
         kind = PKT_KIND_EAPOL;
     }
     if (kind) {
@@ -95,6 +98,29 @@ void mark_protocol(const Parsed &frame, u32 len, PacketMarks &marks)
 
 } // namespace
 
+u8 ApAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid)
+{
+    ASSERT(wdev->func_idx < pAd->ApCfg.BssidNum);
+    ASSERT(wdev->wdev_type == WDEV_TYPE_AP);
+    if (wdev->func_idx >= MAX_MBSSID_NUM)
+        return FALSE;
+    const WDEV *own = &pAd->ApCfg.MBSSID[wdev->func_idx].wdev;
+    if (wdev != own)
+        LOG(LOG_TX, LOG_ERROR, "%s(): wdev(0x%p) not equal MBSS(0x%p), func_idx=%d\n", __func__, wdev, own,
+            wdev->func_idx);
+
+    const u8 *dest = pkt->data;
+    if (dest[0] & 1) {
+        *wcid = wdev->tr_tb_idx;
+        return wdev->PortSecured == PORT_SECURED;
+    }
+    const MAC_TABLE_ENTRY *entry = MacTableLookup2(pAd, dest, wdev);
+    if (!entry || entry->Sst != SST_ASSOC)
+        return FALSE;
+    *wcid = entry->wcid;
+    return TRUE;
+}
+
 int VSMPCheckEtherType(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, TR_ENTRY *, WDEV *wdev, u8 *user_priority, u8 *que_idx)
 {
     *user_priority = 0;
@@ -106,11 +132,12 @@ int VSMPCheckEtherType(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, TR_ENTRY *, WDEV *wd
 
     PacketMarks &marks = packet_marks(pkt);
     marks.kind = 0;
-    Parsed frame{get_be16(pkt->data + 12), pkt->data + ETH_HEADER_LEN, pkt->data + linear};
-    if (frame.type <= LENGTH_MAX && !skip_llc_snap(&frame, marks))
+    const FrameView whole{{pkt->data, linear}};
+    Parsed frame{whole.get_be16(12), whole.from(ETH_HEADER_LEN)};
+    if (frame.type <= ETHER_LENGTH_MAX && !skip_llc_snap(&frame, marks))
         return FALSE;
     u8 priority;
-    if (frame.type != TYPE_VLAN)
+    if (frame.type != ETHER_VLAN)
         priority = ip_priority(frame);
     else if (!skip_vlan_tag(&frame, wdev, marks, &priority))
         return FALSE;
@@ -140,4 +167,129 @@ int VSMP_OffloadFillTxBlkInfo(VSMP_ADAPTER *, TX_BLK *pTxBlk)
     if (marks.clear_frame)
         pTxBlk->blk_flags |= TXBLK_F_NO_ENCRYPT;
     return 1;
+}
+
+// --- into the software queues ---------------------------------------------------------------------------------------
+
+namespace {
+
+enum : u8 { // why a packet is dropped: a line of the log tells the number
+    DROP_INCOMPLETE_DATAGRAM = 0,
+    DROP_TOO_SHORT = 1,
+    DROP_NO_RECEIVER = 2,
+    DROP_NO_INTERFACE = 4,
+    DROP_ETHER_TYPE = 5,
+    DROP_PORT_CLOSED = 6,
+    DROP_QUEUE_FULL = 10,
+    DROP_NOT = 0xFF,
+};
+
+u8 fragments_needed(const WDEV *wdev, const NDIS_PACKET *pkt)
+{
+    const u32 room = wlan_operate_get_frag_thld(wdev) - 28, len = pkt->len - 6;
+    return len < room ? 1 : u8(len / room + 1);
+}
+
+u8 admit(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 *que_idx)
+{
+    PacketMarks &marks = packet_marks(pkt);
+    if (!pkt->data || pkt->len <= ETH_HEADER_LEN)
+        return DROP_TOO_SHORT;
+    if (marks.wcid >= MAX_LEN_OF_TR_TABLE)
+        return DROP_NO_RECEIVER;
+    TR_ENTRY &receiver = pAd->MacTab.tr_entry[marks.wcid];
+    if (receiver.EntryType == ENTRY_TYPE_FREE)
+        return DROP_NO_RECEIVER;
+    if (!receiver.wdev)
+        return DROP_NO_INTERFACE;
+    u8 user_priority;
+    if (!VSMPCheckEtherType(pAd, pkt, &receiver, receiver.wdev, &user_priority, que_idx))
+        return DROP_ETHER_TYPE;
+    if (!port_passes(receiver, marks.kind & PKT_KIND_EAPOL))
+        return DROP_PORT_CLOSED;
+
+    marks.fragments = fragments_needed(receiver.wdev, pkt);
+    marks.user_priority = user_priority;
+    if (receiver.EntryType == ENTRY_CAT_MCAST) {
+        marks.user_priority = 0;
+        marks.tx_class = TX_CLASS_GROUP;
+        *que_idx = QID_BE;
+    }
+    return DROP_NOT;
+}
+
+} // namespace
+
+int APSendPacket(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
+{
+    const u8 wcid = packet_marks(pkt).wcid;
+    u8 que_idx;
+    u8 reason = admit(pAd, pkt, &que_idx);
+    bool freed = false;
+    if (reason == DROP_NOT) {
+        TR_ENTRY *receiver = &pAd->MacTab.tr_entry[wcid];
+        const bool gathers = !(pAd->CommonCfg.BACapability & BA_CAP_AUTO);
+        const int gathered = gathers ? vsmp_IpAssembleHandle(pAd, receiver, pkt, que_idx) : int(IP_GATHER_NONE);
+        if (gathered == IP_GATHER_TAKEN ||
+            (gathered == IP_GATHER_NONE && vsmp_enq_req(pAd, pkt, que_idx, receiver, FALSE, nullptr)))
+            return 0;
+        freed = gathered == IP_GATHER_DROPPED;
+        reason = freed ? DROP_INCOMPLETE_DATAGRAM : DROP_QUEUE_FULL;
+    }
+    LOG(LOG_SEC, LOG_INFO, "%s():drop pkt, drop_reason=%d!, wcid = %d\n", __func__, reason,
+        reason == DROP_TOO_SHORT ? WCID_NONE : wcid);
+    if (!freed)
+        VSMPFreeNdisPacket(pAd, pkt);
+    return 1;
+}
+
+// --- and out of them ------------------------------------------------------------------------------------------------
+
+static int drop_all(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
+{
+    while (NDIS_PACKET *pkt = packet_list_take(&pTxBlk->TxPacketList))
+        VSMPFreeNdisPacket(pAd, pkt);
+    return 1;
+}
+
+static void APLegacyFrameTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
+{
+    if (!VSMP_FillTxBlkInfo(pAd, pTxBlk)) {
+        count_tx_drop(pTxBlk);
+        LOG(LOG_TX, LOG_TRACE, "<--%s(%d): ##########Fail#########\n", __func__, __LINE__);
+        return;
+    }
+    choose_tx_key(pTxBlk);
+    if (pTxBlk->blk_flags & TXBLK_F_HDR_TRANS) // the chip builds the header
+        pTxBlk->pSrcBufData = pTxBlk->pSrcBufHeader;
+    else
+        build_tx_header(pAd, pTxBlk);
+    count_tx(pAd, pTxBlk);
+    CutThroughPktTx(pAd, pTxBlk);
+}
+
+int APHardTransmit(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
+{
+    const WDEV *wdev = pTxBlk->wdev;
+    if (!wdev || leaves_channel(pAd, wdev))
+        return drop_all(pAd, pTxBlk);
+    if (wdev->wdev_type == WDEV_TYPE_AP && static_cast<const MBSS_ENTRY *>(wdev->func_dev)->VLAN_Tag)
+        packet_marks(pTxBlk->cur_pkt).kind &= u8(~PKT_KIND_VLAN); // the tag travels with the frame
+
+    switch (pTxBlk->TxFrameType) {
+    case TX_UNICAST_FRAME:
+        pTxBlk->blk_flags |= TXBLK_F_HDR_TRANS;
+        [[fallthrough]];
+    case TX_BMC_FRAME:
+        APLegacyFrameTx(pAd, pTxBlk);
+        break;
+    case TX_FRAGMENT_FRAME:
+        APFragmentFrameTx(pAd, pTxBlk);
+        break;
+    default:
+        LOG(LOG_TX, LOG_ERROR, "Send a pacekt was not classified!!\n");
+        return drop_all(pAd, pTxBlk);
+    }
+    LOG(LOG_TX, LOG_INFO, "<--%s(%d)\n", __func__, __LINE__);
+    return 0;
 }

@@ -9,18 +9,20 @@ struct TR_ENTRY;
 struct TX_BLK;
 struct WDEV;
 
-u8 ApAllowToSendPacket(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid);
-int APSendPacket(VSMP_ADAPTER *, NDIS_PACKET *); // takes the packet
+u8 ApAllowToSendPacket(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid); // TRUE, and to whom
+int APSendPacket(VSMP_ADAPTER *, NDIS_PACKET *);                         // takes the packet
 int APHardTransmit(VSMP_ADAPTER *, TX_BLK *);
-int APRxPktAllow(VSMP_ADAPTER *, RX_BLK *);
-int APRxPsHandle(VSMP_ADAPTER *, RX_BLK *);
-int APRxFowardHandle(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *);
 
 // What a packet carries: its protocol into its marks, its priority and queue into the last two. FALSE: don't send it.
 int VSMPCheckEtherType(VSMP_ADAPTER *, NDIS_PACKET *, TR_ENTRY *, WDEV *, u8 *user_priority, u8 *que_idx);
 int VSMP_OffloadFillTxBlkInfo(VSMP_ADAPTER *, TX_BLK *); // 1: the block describes cur_pkt
 
-void APRxErrorHandle(VSMP_ADAPTER *, RX_BLK *); // a frame that was not deciphered
+// --- up (ap_receive.cpp) --------------------------------------------------------------------------------------------
+int APRxPktAllow(VSMP_ADAPTER *, RX_BLK *);                  // the 802.11 header's length, or 0 to drop
+int APRxPsHandle(VSMP_ADAPTER *, RX_BLK *);                  // TRUE
+int APRxFowardHandle(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *); // TRUE: the frame goes up as well
+int APChkCls2Cls3Err(VSMP_ADAPTER *, RX_BLK *);              // TRUE: its sender may not send data yet, and was told so
+void APRxErrorHandle(VSMP_ADAPTER *, RX_BLK *);              // a frame that was not deciphered
 // Power save is the firmware's: these tell it nothing new.
 u8 VsmpPsIndicate(VSMP_ADAPTER *, const u8 *addr, u8 wcid, u8 dozes); // what the station did before
 void VsmpHandleRxPsPoll(VSMP_ADAPTER *, const u8 *addr, u8 wcid, u8 wakes);

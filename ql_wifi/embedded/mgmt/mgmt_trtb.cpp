@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/tx_rx/rx_defrag.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 
@@ -7,8 +8,8 @@ static constexpr u8 BROADCAST_BYTE = 0xFF;
 
 static void forget_received(TR_ENTRY *entry)
 {
-    os_zero_mem(entry->LastFrag, sizeof entry->LastFrag);
-    os_fill_mem(entry->LastSeq, sizeof entry->LastSeq, 0xFF); // -1: none
+    os_zero_mem(entry->previous_amsdu_state, sizeof entry->previous_amsdu_state);
+    os_fill_mem(entry->previous_sn, sizeof entry->previous_sn, 0xFF); // -1: none
     os_fill_mem(entry->cacheSn, sizeof entry->cacheSn, 0xFF);
 }
 
@@ -74,6 +75,7 @@ void TRTableResetEntry(VSMP_ADAPTER *pAd, u8 wcid)
         return;
     entry.enq_cap = entry.deq_cap = FALSE;
     vsmp_tx_swq_exit(pAd, wcid);
+    forget_fragments(pAd, wcid);
     entry.EntryType = ENTRY_TYPE_FREE;
 }
 

@@ -16,12 +16,6 @@ constexpr const char *CHECK = "vsmp_chk_rx_err";
 
 u32 get(const RX_BLK *pRxBlk, HwField field) { return field_get(pRxBlk->rmac_info->word, field); }
 
-// Of a translated frame Addr2 is the Ethernet source, which may stand behind the transmitter.
-const u8 *transmitter_of(const RX_BLK *pRxBlk)
-{
-    return pRxBlk->Flags & fRX_HDR_TRANS ? rxd_header(pRxBlk->rmac_info)->ta : pRxBlk->Addr2;
-}
-
 bool sent_by(const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     return os_equal_mem(entry->Addr, transmitter_of(pRxBlk), ADDR_LEN);
@@ -152,20 +146,6 @@ void note_deciphered_htc(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
     entry->HTC_AAD_OM_Freeze = TRUE;
 }
 
-// The descriptor's BSS index is that of an own-MAC.
-void count_error_of_bss(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
-{
-    constexpr u8 from_ds = 0x02;
-    if (pRxBlk->pHeader[1] & from_ds || !pRxBlk->pRxInfo->U2M)
-        return;
-    const WDEV *wdev = WdevSearchByOmacIdx(pAd, pRxBlk->bss_idx);
-    if (!wdev || wdev->wdev_type != WDEV_TYPE_AP)
-        return;
-    MBSS_ENTRY *bss = static_cast<MBSS_ENTRY *>(wdev->func_dev);
-    bss->counters.RxErrorCount++;
-    bss->cast.RxDropped++;
-}
-
 bool vsmp_chk_rx_err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     if (!pRxBlk || !pRxBlk->pRxInfo) {
@@ -186,13 +166,27 @@ bool vsmp_chk_rx_err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     if (!info.CipherErr || (info.U2M && pRxBlk->wcid == WCID_NONE)) // a stranger's: the data path tells him
         return true;
     APRxErrorHandle(pAd, pRxBlk);
-    count_error_of_bss(pAd, pRxBlk);
+    count_rx_drop(pAd, pRxBlk, true);
     LOG(LOG_RX, LOG_INFO, "%s(): pRxInfo:Crc=%d, CipherErr=%d, U2M=%d, Wcid=%d\n", CHECK, info.Crc, info.CipherErr,
         info.U2M, pRxBlk->wcid);
     return false;
 }
 
 } // namespace
+
+// The descriptor's BSS index is that of an own-MAC.
+void count_rx_drop(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, bool error)
+{
+    constexpr u8 from_ds = 0x02;
+    if (pRxBlk->pHeader[1] & from_ds || !pRxBlk->pRxInfo->U2M)
+        return;
+    const WDEV *wdev = WdevSearchByOmacIdx(pAd, pRxBlk->bss_idx);
+    if (!wdev || wdev->wdev_type != WDEV_TYPE_AP)
+        return;
+    MBSS_ENTRY *bss = static_cast<MBSS_ENTRY *>(wdev->func_dev);
+    bss->counters.RxErrorCount += error;
+    bss->cast.RxDropped++;
+}
 
 int header_packet_process(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, RX_BLK *pRxBlk)
 {

@@ -23,6 +23,7 @@ int rx_mcu_event_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 // Rate and signal into the block.
 enum : u8 { RXV_OF_REPORT = 1, RXV_OF_FRAME = 2 }; // an RXV_ENTRY, an RXD_VECTOR
 void ParseRxVPacket(VSMP_ADAPTER *, u8 kind, RX_BLK *, const void *vector);
+u16 rx_vector_rate(const u32 (&words)[2]); // as rate_bits(): of RX_BLK.rate_words and LastRxRateWords
 void ParseRxVStat(VSMP_ADAPTER *, const RXV_ENTRY *);
 
 void dump_rxblk(VSMP_ADAPTER *, const RX_BLK *);

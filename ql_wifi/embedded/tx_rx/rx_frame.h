@@ -3,6 +3,7 @@
 
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/records/adapter.h"
+#include "ql_wifi/records/rxd.h"
 
 constexpr int RX_FRAME_FREED = 2;
 int header_packet_process(VSMP_ADAPTER *, NDIS_PACKET *, RX_BLK *); // 0: the frame goes on, or RX_FRAME_FREED
@@ -17,3 +18,11 @@ inline MAC_TABLE_ENTRY *rx_entry(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
     return pRxBlk->wcid < HcGetMaxStaNum(pAd) ? &pAd->MacTab.Content[pRxBlk->wcid] : nullptr;
 }
+
+// Who was on the air. Of a translated frame Addr2 is the Ethernet source, which may stand behind the transmitter.
+inline const u8 *transmitter_of(const RX_BLK *pRxBlk)
+{
+    return pRxBlk->Flags & fRX_HDR_TRANS ? rxd_header(pRxBlk->rmac_info)->ta : pRxBlk->Addr2;
+}
+
+void count_rx_drop(VSMP_ADAPTER *, const RX_BLK *, bool error); // with the BSS that the frame was for

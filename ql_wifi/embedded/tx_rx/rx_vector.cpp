@@ -24,18 +24,6 @@ constexpr u32 VECTOR_AT = 2;
 s32 dbm(u8 rcpi) { return (rcpi - 220) / 2; }
 s32 as_signed(u32 byte) { return s8(byte); }
 
-void set_rate(RX_BLK *pRxBlk, const le32 *vector)
-{
-    const u32 words[] = {vector[0], vector[1]};
-    const auto get = [&words](HwField field) { return field_get(words, field); };
-    const u32 mode = get(rxv::Mode);
-    const bool stbc = get(rxv::Stbc);
-    u32 mcs = get(rxv::Mcs);
-    if (mode == MODE_VHT && !stbc)
-        mcs = (mcs & 0xF) | get(rxv::Streams) << 4;
-    pRxBlk->rx_rate = rate_bits(mcs, get(rxv::Ldpc), get(rxv::Bw), get(rxv::ShortGi), stbc, mode);
-}
-
 // The collection ends with the tenth number.
 void collect_condition_number(VSMP_ADAPTER *pAd, const RXV_ENTRY *entry)
 {
@@ -50,6 +38,17 @@ void collect_condition_number(VSMP_ADAPTER *pAd, const RXV_ENTRY *entry)
 }
 
 } // namespace
+
+u16 rx_vector_rate(const u32 (&words)[2])
+{
+    const auto get = [&words](HwField field) { return field_get(words, field); };
+    const u32 mode = get(rxv::Mode);
+    const bool stbc = get(rxv::Stbc);
+    u32 mcs = get(rxv::Mcs);
+    if (mode == MODE_VHT && !stbc)
+        mcs = (mcs & 0xF) | get(rxv::Streams) << 4;
+    return rate_bits(mcs, get(rxv::Ldpc), get(rxv::Bw), get(rxv::ShortGi), stbc, mode);
+}
 
 void ParseRxVStat(VSMP_ADAPTER *pAd, const RXV_ENTRY *entry)
 {
@@ -69,15 +68,22 @@ void ParseRxVStat(VSMP_ADAPTER *pAd, const RXV_ENTRY *entry)
     stat.Snr = s32(get(rxv_entry::SnrCode) / 4) - 16;
 }
 
+static void take_rate(RX_BLK *pRxBlk, const le32 *vector)
+{
+    pRxBlk->rate_words[0] = vector[0];
+    pRxBlk->rate_words[1] = vector[1];
+}
+
 static void parse_frame_vector(RX_BLK *pRxBlk, const RXD_VECTOR *vector)
 {
     constexpr u8 type_mask = 0x0C, data = 0x08;
-    if ((pRxBlk->pHeader[0] & type_mask) != data) {
-        const u32 rcpi = field_get(vector->word, rxv::Rcpi);
-        for (u32 chain = 0; chain < 4; chain++)
-            pRxBlk->rx_signal[chain] = s8(dbm(u8(rcpi >> 8 * chain)));
-    }
-    set_rate(pRxBlk, vector->word);
+    take_rate(pRxBlk, vector->word);
+    if ((pRxBlk->pHeader[0] & type_mask) == data)
+        return;
+    const u32 rcpi = field_get(vector->word, rxv::Rcpi);
+    for (u32 chain = 0; chain < 4; chain++)
+        pRxBlk->rx_signal[chain] = s8(dbm(u8(rcpi >> 8 * chain)));
+    pRxBlk->rx_rate = rx_vector_rate(pRxBlk->rate_words);
 }
 
 // Apart, so that the vector of a frame, which is on the data path, pays for nothing of this.
@@ -90,7 +96,8 @@ static void parse_frame_vector(RX_BLK *pRxBlk, const RXD_VECTOR *vector)
         ParseRxVStat(pAd, entry);
     if (ate_running(pAd))
         QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_VECTOR, entry);
-    set_rate(pRxBlk, entry->word + VECTOR_AT);
+    take_rate(pRxBlk, entry->word + VECTOR_AT);
+    pRxBlk->rx_rate = rx_vector_rate(pRxBlk->rate_words);
 }
 
 void ParseRxVPacket(VSMP_ADAPTER *pAd, u8 kind, RX_BLK *pRxBlk, const void *vector)

@@ -1,4 +1,5 @@
 #include "tests/fixtures/one_card.h"
+#include "tests/fixtures/station.h"
 
 #include "platform/chip/data_path.h"
 
@@ -9,16 +10,15 @@ TEST(Receive, FramesOfEveryLengthComeUpUnchangedAndInOrder)
 {
     OneCard card;
     ASSERT_EQ(0, card.open("vn0"));
-    card.kernel.run(10000); // the last commands of the open are answered
+    seat_station(card.pAd);
     const u64 packets = card.kernel.ledger().packets;
     for (const bool pad : {false, true}) {
         card.qchip.data->pad = pad;
         std::vector<std::vector<u8>> frames;
         for (std::size_t length = 14; length <= 4000; length += 37) {
-            std::vector<u8> frame(length);
-            for (std::size_t i = 0; i < length; i++)
+            std::vector<u8> frame = station_frame(length);
+            for (std::size_t i = 14; i < length; i++)
                 frame[i] = u8(i * length >> 3);
-            frame[0] = 2;
             frames.push_back(frame);
             card.qchip.data->receiveEthernet(1, frame);
         }
@@ -33,12 +33,13 @@ TEST(Receive, ABurstLongerThanTheRingLosesOnlyWhatFoundNoSlot)
 {
     OneCard card;
     ASSERT_EQ(0, card.open("vn0"));
-    card.qchip.data->receiveEthernet(2000, std::vector<u8>(1500, 2));
+    seat_station(card.pAd);
+    card.qchip.data->receiveEthernet(2000, station_frame(1500));
     card.kernel.run(100000);
     const u64 first = card.kernel.receivedCount("vn0");
     EXPECT_GE(first, 511u - 65);
     for (u32 i = 0; i < 2000; i++) {
-        card.qchip.data->receiveEthernet(1, std::vector<u8>(1500, 2));
+        card.qchip.data->receiveEthernet(1, station_frame(1500));
         card.kernel.run(10);
     }
     card.kernel.run(10000);
@@ -50,7 +51,8 @@ TEST(Receive, ACardThatVanishesInABurstLeavesNothingBehind)
 {
     OneCard card;
     ASSERT_EQ(0, card.open("vn0"));
-    card.qchip.data->receiveEthernet(400, std::vector<u8>(1500, 2));
+    seat_station(card.pAd);
+    card.qchip.data->receiveEthernet(400, station_frame(1500));
     card.qchip.vanishAfter(20);
     card.kernel.run(100000);
     card.close("vn0");

@@ -11,6 +11,7 @@
 #include "platform/chip/data_path.h"
 #include "platform/chip/recovery.h"
 #include "platform/kernel/sched.h"
+#include "tests/fixtures/station.h"
 
 #include <gtest/gtest.h>
 
@@ -31,14 +32,14 @@ struct Ser : testing::Test {
         ASSERT_EQ(0, board.open("vn0"));
         pAd = VsmpOsGetNetDevPriv(board.kernel.device("vn0"));
         pAd->ApCfg.MBSSID[0].wdev.ForbidTx = 0;
+        seat_station(pAd);
         board.kernel.run(1000); // the threads' first turn
     }
     // How many of a hundred frames came through, down and up.
     std::pair<std::size_t, std::size_t> pass(u64 us = 50'000)
     {
         chip::DataPath &air = *card->data;
-        std::vector<u8> frame(600, 2);
-        frame[12] = 0x88, frame[13] = 0xB5; // for experiments
+        const std::vector<u8> frame = station_frame(600);
         air.sent.clear();
         for (u32 i = 0; i < 100; i++) {
             board.kernel.send("vn0", frame);

@@ -3,12 +3,15 @@
 
 #include "ql_wifi/os/linux/types.h"
 
+struct MAC_TABLE_ENTRY;
+struct RX_BLK;
 struct VSMP_ADAPTER;
 struct WDEV;
 
 s32 ApCliIfLookUp(VSMP_ADAPTER *, const u8 *own_addr); // the link with this address of its own, or -1
 void ApCliIfDown(VSMP_ADAPTER *);                      // takes down the links that are not enabled, and waits for them
 u8 ApCliAllowToSendPacket(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid);
+int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *, RX_BLK *, MAC_TABLE_ENTRY *); // FALSE: an echo of our own
 
 // The links' network devices.
 void VS54xx_ApCli_Init(VSMP_ADAPTER *);

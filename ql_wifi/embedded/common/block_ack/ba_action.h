@@ -4,6 +4,7 @@
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
+struct MAC_TABLE_ENTRY;
 struct TR_ENTRY;
 
 void BATableInit(VSMP_ADAPTER *);      // no sessions
@@ -11,7 +12,8 @@ void ba_timeout_flush(VSMP_ADAPTER *); // releases frames that waited too long; 
 int ba_reordering_resource_init(VSMP_ADAPTER *, u32 blocks); // TRUE or FALSE
 void ba_reordering_resource_release(VSMP_ADAPTER *);
 
-void VSMP_BASetup(VSMP_ADAPTER *, TR_ENTRY *, u8 user_priority);        // as originator
+void VSMP_BASetup(VSMP_ADAPTER *, TR_ENTRY *, u8 user_priority); // as originator, if it may have one
+void BAOriSessionSetUp(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, u8 tid, u16 timeout, u32 delay_ms, u8 forced);
 void BARecSessionTearDown(VSMP_ADAPTER *, u8 wcid, u8 tid, u8 passive); // passive: the peer ended it
 void BASessionTearDownALL(VSMP_ADAPTER *, u8 wcid);                     // of a station that goes
 void ORIBATimerTimeout(VSMP_ADAPTER *);                                 // once a second

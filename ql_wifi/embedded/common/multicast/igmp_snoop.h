@@ -1,11 +1,26 @@
-// Who listens to which multicast group.
+// Who listens to which multicast group: the chip keeps the table and turns group traffic into copies for the members.
+// The driver tells it what stations and commands say.
 #pragma once
 
-#include "ql_wifi/os/linux/types.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+
+#include <span>
 
 struct VSMP_ADAPTER;
 struct WDEV;
 
-void IgmpGroupDelMembers(VSMP_ADAPTER *, const u8 *addr, WDEV *, u8 wcid); // the chip keeps them by itself
-void MulticastFilterTableInit(VSMP_ADAPTER *);
-void MultiCastFilterTableReset(VSMP_ADAPTER *);
+// Membership messages in frames from stations. "packet" begins with the Ethernet type; all else is left alone.
+bool isIgmpPkt(const u8 *dest, std::span<const u8> packet);
+bool isMldPkt(const u8 *dest, std::span<const u8> packet, u8 *type, std::span<const u8> *message); // out: may be null
+void IGMPSnooping(VSMP_ADAPTER *, const u8 *dest, const u8 *member, std::span<const u8> packet, WDEV *, u8 wcid);
+void MLDSnooping(VSMP_ADAPTER *, const u8 *dest, const u8 *member, std::span<const u8> packet, WDEV *, u8 wcid);
+
+int Set_IgmpSn_Enable_Proc(VSMP_ADAPTER *, char *value);
+int Set_IgmpSn_AddEntry_Proc(VSMP_ADAPTER *, char *value); // GROUP-MEMBER-MEMBER...
+int Set_IgmpSn_DelEntry_Proc(VSMP_ADAPTER *, char *value);
+int Set_IgmpSn_TabDisplay_Proc(VSMP_ADAPTER *, char *value);
+
+// The chip's own work: groups come and go there by themselves.
+inline void IgmpGroupDelMembers(VSMP_ADAPTER *, const u8 *, WDEV *, u8) {}
+inline void MulticastFilterTableInit(VSMP_ADAPTER *) {}
+inline void MultiCastFilterTableReset(VSMP_ADAPTER *) {}

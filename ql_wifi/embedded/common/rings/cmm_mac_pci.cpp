@@ -14,7 +14,6 @@
 #include "ql_wifi/os/linux/rx_buffer.h"
 
 static constexpr u32 DESC_SIZE = sizeof(PCI_DMA_DESC);
-static constexpr u32 FRAG_FRAME_SIZE = 3840;
 static constexpr u32 RX_BUFFER_SIZE[RX_RING_NUM] = {RX_RING0_BUFFER_SIZE, RX_RING1_BUFFER_SIZE};
 
 static kern::PciDev *pci_dev(const VSMP_ADAPTER *pAd) { return pAd->OS_Handle->pci_dev; }

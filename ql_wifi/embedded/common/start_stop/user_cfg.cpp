@@ -13,6 +13,7 @@
 #include "ql_wifi/embedded/security/sec_defaults.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/txbf/airtime/vow_cfg.h"
 
@@ -174,6 +175,9 @@ void UserCfgInit(VSMP_ADAPTER *pAd)
     radio_defaults(pAd);
     block_ack_defaults(pAd);
     vsmp_tx_swq_init(pAd);
+    // Nobody has asked for bursts in this run.
+    flags_clear(&pAd->Flags, fVSMP_ADAPTER_DYNAMIC_BE_TXOP);
+    os_zero_mem(static_cast<BurstTuning *>(pAd), sizeof(BurstTuning));
     pAd->OpStatusFlags &= ~(OP_STATUS_EDCA_SILENT | OP_STATUS_SHORT_PREAMBLE);
     pAd->OpStatusFlags |= OP_STATUS_DEFAULTS;
     greenap_init(&pAd->GreenAp);

@@ -1,13 +1,21 @@
-// The software transmit queues and what empties them.
+// What empties the software transmit queues.
 #pragma once
 
-#include "ql_wifi/os/linux/types.h"
+#include "ql_wifi/records/adapter.h"
 
-struct VSMP_ADAPTER;
-struct TR_ENTRY;
-struct WDEV;
+// Sends what the hardware has room for: voice first, then video, background and best effort. Whoever calls wants all
+// queues (4) of all stations (WCID_NONE) served; "max" holds for each queue.
+void VSMPDeQueuePacket(VSMP_ADAPTER *, u8 in_irq, u8 queue, u8 wcid, u32 max);
 
-void VSMPDeQueuePacket(VSMP_ADAPTER *, u8 in_irq, u8 queue, u8 wcid, u32 max); // queue 4: all, WCID_NONE: all
-
-// TRUE to send. Marks the packet and finds its priority and queue.
-int VSMPCheckEtherType(VSMP_ADAPTER *, NDIS_PACKET *, TR_ENTRY *, WDEV *, u8 *user_priority, u8 *que_idx);
+struct DEQ_INFO { // of one call
+    u8 inited;
+    u8 end;    // nothing more can be selected
+    u8 closed; // queues that found too little room in the hardware, a bit each
+    s8 cur_qidx;
+    u8 cur_wcid;
+    u16 q_max_cnt[WMM_QUE_NUM]; // how many packets each queue may still send
+    u16 deq_pkt_cnt;            // packets, and so places in the order, that the last gathering took
+};
+int vsmp_deq_req(VSMP_ADAPTER *, u32 max, DEQ_INFO *);       // chooses queue and station; TRUE
+int deq_packet_gatter(VSMP_ADAPTER *, DEQ_INFO *, TX_BLK *); // FALSE: nothing to send
+int vsmp_deq_report(VSMP_ADAPTER *, DEQ_INFO *);             // TRUE

@@ -335,10 +335,10 @@ int CutThroughPktTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 
 // --- the tasklet ---------------------------------------------------------------------------------------------
 
-// The root access point knows only the link's own address, or the one that a client of the repeater has there. Gives
-// the packet to send; null when it is gone.
-static NDIS_PACKET *take_own_address(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry, NDIS_PACKET *pkt)
+NDIS_PACKET *take_own_address(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, NDIS_PACKET *pkt)
 {
+    if (pEntry->EntryType == ENTRY_TYPE_REPEATER_CLI)
+        pEntry->Activity = 0;
     u32 mat_idx = pEntry->func_tb_idx;
     const u8 *own = pEntry->pApCli ? pEntry->pApCli->wdev.if_addr : nullptr;
     if (pEntry->EntryType == ENTRY_TYPE_REPEATER_CLI && pAd->ApCfg.RepeaterEnable) {
@@ -380,8 +380,6 @@ static MAC_TABLE_ENTRY *prepare(VSMP_ADAPTER *pAd, FPTxElement *node, TX_BLK *pT
         if (!node->pkt)
             return nullptr;
         node->translated = 1; // a refused frame comes here again
-        if (entry->EntryType == ENTRY_TYPE_REPEATER_CLI)
-            entry->Activity = 0;
         pTxBlk->pMacEntry = entry;
         pTxBlk->blk_flags |= TXBLK_F_APCLI_PEER;
     }

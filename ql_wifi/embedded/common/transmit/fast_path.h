@@ -13,3 +13,7 @@ void FastPathDequeBh(uptr pAd); // the tasklet
 // One frame or fragment into its interface's ring, bottom halves off; the caller writes the ring's CPU index.
 constexpr int CT_TX_REFUSED = 16; // the packet is still the caller's; all else was taken: 0
 int CutThroughPktTx(VSMP_ADAPTER *, TX_BLK *);
+
+// Over a client link a frame leaves under the link's own address, or the one that a client of the repeater has there.
+// The packet to send; null when it is gone.
+NDIS_PACKET *take_own_address(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, NDIS_PACKET *);

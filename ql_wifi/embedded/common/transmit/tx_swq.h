@@ -1,9 +1,14 @@
 // The software transmit queues: packets by station and access category, and the order in which they came.
 #pragma once
 
-#include "ql_wifi/os/linux/types.h"
-
-struct VSMP_ADAPTER;
+#include "ql_wifi/records/adapter.h"
 
 void vsmp_tx_swq_init(VSMP_ADAPTER *);
 int vsmp_tx_swq_exit(VSMP_ADAPTER *, u8 wcid); // frees what waits there; WCID_NONE: for all stations
+
+// A packet, a list of them, or both. TRUE: the last one was taken; what was not stays the caller's. A list that finds
+// too little room is left whole. locked: the caller holds TxQueueLock.
+int vsmp_enq_req(VSMP_ADAPTER *, NDIS_PACKET *, u8 qidx, TR_ENTRY *, u8 locked, PacketList *);
+
+void vsmp_tx_swq_dump(VSMP_ADAPTER *, u8 qidx);
+void vsmp_sta_txq_dump(VSMP_ADAPTER *, TR_ENTRY *, u8 qidx);

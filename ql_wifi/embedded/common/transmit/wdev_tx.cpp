@@ -1,6 +1,9 @@
 #include "ql_wifi/embedded/common/transmit/wdev_tx.h"
 
+#include "ql_wifi/embedded/ap/ap_data.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/transmit/cmm_data.h"
+#include "ql_wifi/embedded/common/transmit/ip_gather.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
@@ -8,14 +11,24 @@
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/test_mode/ate.h"
 
-static constexpr u32 ETH_HEADER_LEN = 14;
 static constexpr u8 WCID_UNKNOWN = MAX_LEN_OF_TR_TABLE; // what the checker has to replace
-static constexpr u8 DEQUE_ALL_QUEUES = 4;
-static constexpr u32 DEQUE_MAX_PACKETS = 1024;
 
 int check_if_fragment(WDEV *wdev, const NDIS_PACKET *pkt)
 {
     return pkt->len - 6 >= wlan_operate_get_frag_thld(wdev) - 28 ? TRUE : FALSE;
+}
+
+// While fragments of datagrams are held, the others must find them, however short they are.
+bool needs_software_path(VSMP_ADAPTER *pAd, WDEV *wdev, const NDIS_PACKET *pkt)
+{
+    return check_if_fragment(wdev, pkt) || (pAd->IpAssembleNum && is_ip_fragment(pkt));
+}
+
+void dequeue_all(VSMP_ADAPTER *pAd)
+{
+    constexpr u8 all_queues = 4;
+    constexpr u32 max_packets = 1024;
+    VSMPDeQueuePacket(pAd, FALSE, all_queues, WCID_NONE, max_packets);
 }
 
 int VSMPSendPackets(WDEV *wdev, NDIS_PACKET *pkt)
@@ -41,14 +54,16 @@ static bool may_send(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid)
 {
     return flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED) &&
            !flags_any(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS) && !IsStopingPdma(&pAd->SerCurStat) &&
-           wdev->ForbidTx == 0 && wdev->tx_pkt_checker && wdev->tx_pkt_checker(pAd, wdev, pkt, wcid) &&
-           *wcid < MAX_LEN_OF_TR_TABLE;
+           wdev->ForbidTx == 0 && !leaves_channel(pAd, wdev) && wdev->tx_pkt_checker &&
+           wdev->tx_pkt_checker(pAd, wdev, pkt, wcid) && *wcid < MAX_LEN_OF_TR_TABLE;
 }
 
 static int send_cut_through(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 wcid)
 {
     u8 user_priority, que_idx; // set in any case
-    if (!VSMPCheckEtherType(pAd, pkt, &pAd->MacTab.tr_entry[wcid], wdev, &user_priority, &que_idx)) {
+    TR_ENTRY &receiver = pAd->MacTab.tr_entry[wcid];
+    if (!VSMPCheckEtherType(pAd, pkt, &receiver, wdev, &user_priority, &que_idx) ||
+        !port_passes(receiver, packet_marks(pkt).kind & PKT_KIND_EAPOL)) {
         VSMPFreeNdisPacket(pAd, pkt);
         return 0;
     }
@@ -69,7 +84,7 @@ int wdev_tx_pkts(VSMP_ADAPTER *pAd, NDIS_PACKET **packets, u32 count, WDEV *wdev
         packet_marks(pkt).wdev_idx = u8(wdev->wdev_idx);
         packet_marks(pkt).wcid = wcid;
 
-        if (wdev->tx_pkt_ct_handle && !check_if_fragment(wdev, pkt)) {
+        if (wdev->tx_pkt_ct_handle && !needs_software_path(pAd, wdev, pkt)) {
             result = send_cut_through(pAd, wdev, pkt, wcid);
             offloaded++;
         } else if (wdev->tx_pkt_handle) {
@@ -81,6 +96,6 @@ int wdev_tx_pkts(VSMP_ADAPTER *pAd, NDIS_PACKET **packets, u32 count, WDEV *wdev
         }
     }
     if (offloaded < count)
-        VSMPDeQueuePacket(pAd, FALSE, DEQUE_ALL_QUEUES, WCID_NONE, DEQUE_MAX_PACKETS);
+        dequeue_all(pAd);
     return result;
 }

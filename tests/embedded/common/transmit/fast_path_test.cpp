@@ -1,5 +1,6 @@
 #include "board/board.h"
 #include "tests/fixtures/ring_board.h"
+#include "tests/fixtures/station.h"
 
 #include "ql_wifi/embedded/common/rings/cmm_data_pci.h"
 #include "ql_wifi/embedded/common/rings/cmm_mac_pci.h"
@@ -300,6 +301,7 @@ TEST(FastPathOnABoard, PacketsOfTheNetworkStackReachTheAir)
     ASSERT_EQ(0, board.open("vn0"));
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(board.kernel.device("vn0"));
     pAd->ApCfg.MBSSID[0].wdev.ForbidTx = 0;
+    seat_station(pAd);
     EXPECT_EQ(0, board.set("vn0", "CtLowWaterMark=300"));
     EXPECT_EQ(600u, pAd->PktTokenCtrl->TxTokenHighMark);
     board.kernel.run(10000); // the last commands of the open are answered
@@ -307,7 +309,7 @@ TEST(FastPathOnABoard, PacketsOfTheNetworkStackReachTheAir)
     {
         BhOff burst;
         for (u32 i = 0; i < 3000; i++)
-            board.kernel.send("vn0", std::vector<u8>(1500, u8(8 + i % 200)));
+            board.kernel.send("vn0", station_frame(1500, u8(i)));
     }
     EXPECT_LT(0u, pAd->PktTokenCtrl->TxRingFullNum); // each time the device stops until the chip has taken some
     EXPECT_TRUE(board.kernel.runUntil([&] { return board.chip().data->sent.size() == 3000; }, 1000000));
@@ -320,9 +322,11 @@ TEST(FastPathOnABoard, ACardThatGoesInTheMiddleOfABurstLeavesNothing)
 {
     Board board;
     ASSERT_EQ(0, board.open("vn0"));
-    VsmpOsGetNetDevPriv(board.kernel.device("vn0"))->ApCfg.MBSSID[0].wdev.ForbidTx = 0;
+    VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(board.kernel.device("vn0"));
+    pAd->ApCfg.MBSSID[0].wdev.ForbidTx = 0;
+    seat_station(pAd);
     for (u32 i = 0; i < 4000; i++) {
-        board.kernel.send("vn0", std::vector<u8>(1500, 0x55));
+        board.kernel.send("vn0", station_frame(1500));
         if (i == 1000)
             board.chip().vanish();
     }

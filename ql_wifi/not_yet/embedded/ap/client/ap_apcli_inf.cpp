@@ -4,6 +4,7 @@ s32 ApCliIfLookUp(VSMP_ADAPTER *, const u8 *) { return -1; }
 void ApCliIfDown(VSMP_ADAPTER *) {}
 void VS54xx_ApCli_Init(VSMP_ADAPTER *) {}
 void VS54xx_ApCli_Remove(VSMP_ADAPTER *) {}
+int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *, RX_BLK *, MAC_TABLE_ENTRY *) { return TRUE; }
 
 u8 ApCliAllowToSendPacket(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid)
 {

@@ -1,0 +1,165 @@
+#include "ql_wifi/embedded/ap/ap_data.h"
+#include "ql_wifi/embedded/ap/stations/ap_assoc.h"
+#include "ql_wifi/embedded/ap/stations/ap_auth.h"
+#include "ql_wifi/embedded/ap/stations/ap_counter_measure.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
+#include "ql_wifi/embedded/common/frames/frame_header.h"
+#include "ql_wifi/embedded/common/transmit/cmm_data.h"
+#include "ql_wifi/embedded/common/transmit/wdev_tx.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/tx_rx/rx_frame.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/packet.h"
+
+namespace {
+
+constexpr u32 HEADER_LEN = 24;
+constexpr u8 BOTH_DS = FC1_TO_DS | FC1_FROM_DS;
+
+MBSS_ENTRY *bss_of(WDEV *wdev) { return static_cast<MBSS_ENTRY *>(wdev->func_dev); }
+
+void count_received(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
+{
+    const bool to_multicast = pRxBlk->Addr3[0] & 1 && !is_broadcast(pRxBlk->Addr3);
+    pAd->MulticastReceivedFrameCount += to_multicast;
+    if (!pRxBlk->pRxInfo->U2M || !entry->pMbss)
+        return;
+    NET_COUNTERS &counters = entry->pMbss->counters;
+    counters.ReceivedByteCount += pRxBlk->MPDUtotalByteCnt;
+    counters.RxCount++;
+    counters.mcPktsRx += to_multicast;
+}
+
+// --- from station to station ----------------------------------------------------------------------------------------
+
+void forward(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 wcid)
+{
+    if (leaves_channel(pAd, wdev))
+        return;
+    NDIS_PACKET *copy = DuplicatePacket(wdev->if_dev, pkt);
+    if (!copy)
+        return;
+    packet_marks(copy) = {.wcid = wcid, .wdev_idx = u8(wdev->wdev_idx)}; // not those of the received packet
+    if (wdev->tx_pkt_ct_handle && !needs_software_path(pAd, wdev, copy)) {
+        wdev->tx_pkt_ct_handle(pAd, copy, QID_BE, 0);
+        return;
+    }
+    APSendPacket(pAd, copy);
+    dequeue_all(pAd);
+}
+
+int forward_to_group(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
+{
+    const MBSS_ENTRY *bss = bss_of(wdev);
+    if (bss->StaCount >= 2 && !bss->NoForwarding && wdev->PortSecured == PORT_SECURED)
+        forward(pAd, wdev, pkt, wdev->tr_tb_idx);
+    return TRUE;
+}
+
+int forward_to_station(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, const MAC_TABLE_ENTRY *to)
+{
+    if (to->wdev != wdev) {
+        const bool reachable = !pAd->ApCfg.NoForwardingBTNBSSID && to->wdev->wdev_type == WDEV_TYPE_AP &&
+                               bss_of(to->wdev)->VLAN_VID == bss_of(wdev)->VLAN_VID;
+        return reachable; // the bridge brings it there
+    }
+    if (!bss_of(wdev)->NoForwarding && port_passes(pAd->MacTab.tr_entry[to->wcid], false))
+        forward(pAd, wdev, pkt, to->wcid);
+    return FALSE;
+}
+
+bool sender_is_logged_in(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
+{
+    const u8 wcid = packet_marks(pkt).wcid;
+    return wcid < MAX_LEN_OF_TR_TABLE && port_passes(pAd->MacTab.tr_entry[wcid], false);
+}
+
+} // namespace
+
+int APRxFowardHandle(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
+{
+    if (wdev->func_idx >= MAX_MBSSID_NUM) {
+        LOG(LOG_SEC, LOG_ERROR, "%s():Invalid func_idx(%d), type(%d)!\n", __func__, wdev->func_idx, wdev->wdev_type);
+        return FALSE;
+    }
+    const u8 *dest = pkt->data;
+    if (pAd->MacTab.Size < 2 || same_address(dest, wdev->if_addr))
+        return TRUE;
+    const bool may_forward = sender_is_logged_in(pAd, pkt);
+    if (dest[0] & 1)
+        return may_forward ? forward_to_group(pAd, wdev, pkt) : TRUE;
+    const MAC_TABLE_ENTRY *to = MacTableLookup(pAd, dest);
+    if (!to || to->Sst != SST_ASSOC || !to->wdev)
+        return TRUE;
+    return may_forward ? forward_to_station(pAd, wdev, pkt, to) : FALSE;
+}
+
+// --- who may send data ----------------------------------------------------------------------------------------------
+
+int APChkCls2Cls3Err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+{
+    if (const MAC_TABLE_ENTRY *entry = rx_entry(pAd, pRxBlk)) {
+        if (entry->Sst == SST_ASSOC)
+            return FALSE;
+        if (entry->Sst == SST_AUTH)
+            APCls3errAction(pAd, pRxBlk);
+        else
+            APCls2errAction(pAd, pRxBlk);
+        return TRUE;
+    }
+    const u8 *from = pRxBlk->Addr2;
+    if (MacTableLookup(pAd, from))
+        return FALSE;
+    LOG(LOG_SEC, LOG_INFO, "%s():Rx a frame from %02x:%02x:%02x:%02x:%02x:%02x with WCID(%d) > %d\n", __func__, from[0],
+        from[1], from[2], from[3], from[4], from[5], pRxBlk->wcid, HcGetMaxStaNum(pAd));
+    APCls2errAction(pAd, pRxBlk);
+    return TRUE;
+}
+
+int APRxPktAllow(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+{
+    const MAC_TABLE_ENTRY *entry = rx_entry(pAd, pRxBlk);
+    if (!entry) {
+        LOG(LOG_SEC, LOG_ERROR, "%s(): pEntry is NULL!\n", __func__);
+        return 0;
+    }
+    if ((pRxBlk->pHeader[1] & BOTH_DS) != FC1_TO_DS || APChkCls2Cls3Err(pAd, pRxBlk))
+        return 0;
+    if (pAd->ApCfg.CmAssocBlocked) {
+        LOG(LOG_SEC, LOG_TRACE, "%s(): BanClass3Data\n", __func__);
+        return 0;
+    }
+    count_received(pAd, entry, pRxBlk);
+    pRxBlk->Flags |= fRX_STA;
+    ASSERT_TEXT(entry->wcid == pRxBlk->wcid, "pEntry->wcid == pRxBlk->wcid");
+    return HEADER_LEN;
+}
+
+void APRxErrorHandle(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+{
+    enum : u32 { ICV_ERROR = 1, MIC_ERROR = 2 };
+    const RX_INFO &info = *pRxBlk->pRxInfo;
+    if (!info.CipherErr)
+        return;
+    pAd->WEPUndecryptableCount++;
+    MAC_TABLE_ENTRY *entry = rx_entry(pAd, pRxBlk);
+    if (!info.U2M || !entry)
+        return;
+    if (entry->SecConfig.PairwiseCipher & CIPHER_TKIP && info.CipherErr == MIC_ERROR &&
+        !(pRxBlk->Flags & fRX_MIC_ERR_ADDR_MISMATCH))
+        HandleCounterMeasure(pAd, entry);
+    LOG(LOG_SEC, LOG_TRACE, "Rx u2me Cipher Err(MPDUsize=%d, WCID=%d, CipherErr=%d)\n", pRxBlk->MPDUtotalByteCnt,
+        pRxBlk->wcid, info.CipherErr);
+}
+
+// --- power save: the firmware's work --------------------------------------------------------------------------------
+
+u8 VsmpPsIndicate(VSMP_ADAPTER *, const u8 *, u8, u8) { return 0; }
+void VsmpHandleRxPsPoll(VSMP_ADAPTER *, const u8 *, u8, u8) {}
+
+int APRxPsHandle(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+{
+    VsmpPsIndicate(pAd, pRxBlk->Addr2, pRxBlk->wcid, (pRxBlk->pHeader[1] & FC1_POWER_MGMT) != 0);
+    return TRUE;
+}

@@ -1,0 +1,61 @@
+// Ethernet headers, and the LLC/SNAP header that stands for their type in an 802.11 body.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+#include <algorithm>
+#include <span>
+
+constexpr u32 ETH_HEADER_LEN = 14, VLAN_TAG_LEN = 4;
+constexpr u32 LLC_SNAP_LEN = 8;        // with the type
+constexpr u16 ETHER_LENGTH_MAX = 1500; // above: a type
+
+enum : u16 {
+    ETHER_IPV4 = 0x0800,
+    ETHER_ARP = 0x0806,
+    ETHER_AARP = 0x80F3,
+    ETHER_VLAN = 0x8100,
+    ETHER_IPX = 0x8137,
+    ETHER_IPV6 = 0x86DD,
+    ETHER_EAPOL = 0x888E,
+};
+
+// Every frame asks this several times: in line.
+inline bool same_address(const u8 *a, const u8 *b) { return __builtin_memcmp(a, b, ADDR_LEN) == 0; }
+inline bool is_broadcast(const u8 *addr)
+{
+    constexpr u8 all[ADDR_LEN] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
+    return same_address(addr, all);
+}
+
+constexpr u8 SNAP_802_1H[6] = {0xAA, 0xAA, 3, 0, 0, 0};
+constexpr u8 SNAP_BRIDGE_TUNNEL[6] = {0xAA, 0xAA, 3, 0, 0, 0xF8};
+
+inline bool begins_with(std::span<const u8> body, const u8 (&snap)[6])
+{
+    return body.size() >= sizeof snap && std::equal(snap, snap + sizeof snap, body.begin());
+}
+
+// A header to put in front, and what of the body stays behind it.
+struct EthernetFrame {
+    u8 header[ETH_HEADER_LEN];
+    std::span<u8> body;
+};
+
+// IPX and AppleTalk ARP keep an LLC/SNAP header that isn't the tunnel's, and have a length where others have a type.
+inline EthernetFrame to_ethernet(const u8 *dest, const u8 *source, std::span<u8> body)
+{
+    bool typed = false;
+    if (body.size() >= LLC_SNAP_LEN) {
+        const u16 type = u16(body[6] << 8 | body[7]);
+        typed = begins_with(body, SNAP_802_1H) ? type != ETHER_IPX && type != ETHER_AARP
+                                               : begins_with(body, SNAP_BRIDGE_TUNNEL);
+    }
+    EthernetFrame frame;
+    std::copy_n(dest, ADDR_LEN, frame.header);
+    std::copy_n(source, ADDR_LEN, frame.header + ADDR_LEN);
+    frame.header[12] = typed ? body[6] : u8(body.size() >> 8);
+    frame.header[13] = typed ? body[7] : u8(body.size());
+    frame.body = typed ? body.subspan(LLC_SNAP_LEN) : body;
+    return frame;
+}

@@ -1,0 +1,308 @@
+#include "ql_wifi/embedded/common/multicast/igmp_snoop.h"
+
+#include "ql_wifi/embedded/common/frames/ethernet.h"
+#include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/profile/profile_text.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/mcu/cmd_cr4.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/text.h"
+
+#include <cstring>
+
+namespace {
+
+enum : u8 { ENTRY_STATIC = 0, ENTRY_DYNAMIC = 1 };
+
+struct GroupAddr {
+    u8 byte[ADDR_LEN];
+};
+GroupAddr ipv4_group(const u8 *ip) { return {{0x01, 0x00, 0x5E, u8(ip[1] & 0x7F), ip[2], ip[3]}}; }
+GroupAddr ipv6_group(const u8 *end) { return {{0x33, 0x33, end[0], end[1], end[2], end[3]}}; } // the last four bytes
+
+bool is_multicast(const u8 *addr) { return addr[0] & 1 && addr[0] != 0xFF; }
+
+// --- what stations say ----------------------------------------------------------------------------------------------
+
+struct Report {
+    VSMP_ADAPTER *pAd;
+    WDEV *wdev;
+    const u8 *member;
+    u8 wcid;
+    const char *group_text;
+
+    void joins(const GroupAddr &group, bool joins) const
+    {
+        const u8 *g = group.byte, bss = wdev->bss_info_argument.BssIndex;
+        LOG(LOG_RX, LOG_TRACE, group_text, g[0], g[1], g[2], g[3], g[4], g[5]);
+        if (joins)
+            AsicMcastEntryInsert(pAd, g, bss, ENTRY_DYNAMIC, member, wdev->if_dev, wcid);
+        else
+            AsicMcastEntryDelete(pAd, g, bss, member, wdev->if_dev, wcid);
+    }
+};
+
+// IGMPv3 and MLDv2 list groups in records that differ in the size of an address alone.
+void read_records(const Report &report, FrameView message, u32 addr_len, const char *text)
+{
+    enum : u8 { MODE_IS_INCLUDE = 1, MODE_IS_EXCLUDE, TO_INCLUDE, TO_EXCLUDE, ALLOW_NEW, BLOCK_OLD };
+    constexpr u32 first_at = 8, group_at = 4;
+    u16 left = message.get_be16(6);
+    for (FrameView record = message.from(first_at); left && record.has(group_at + addr_len); left--) {
+        const u8 type = record.byte(0), auxiliary = record.byte(1);
+        const u16 sources = record.get_be16(2);
+        LOG(LOG_RX, LOG_TRACE, text, type, auxiliary, sources);
+        const u8 *end = &record.left[group_at + addr_len - 4];
+        const GroupAddr group = addr_len == 4 ? ipv4_group(end) : ipv6_group(end);
+        if (type == MODE_IS_INCLUDE || type == TO_INCLUDE || type == BLOCK_OLD)
+            report.joins(group, sources != 0);
+        else if (type == MODE_IS_EXCLUDE || type == TO_EXCLUDE || type == ALLOW_NEW)
+            report.joins(group, true);
+        record = record.from(group_at + addr_len * (1 + sources) + 4 * auxiliary);
+    }
+}
+
+} // namespace
+
+bool isIgmpPkt(const u8 *dest, std::span<const u8> packet)
+{
+    constexpr u8 prefix[3] = {0x01, 0x00, 0x5E}, igmp = 2;
+    const FrameView view{packet};
+    return os_equal_mem(dest, prefix, sizeof prefix) && view.get_be16(0) == ETHER_IPV4 && view.from(2).byte(9) == igmp;
+}
+
+void IGMPSnooping(VSMP_ADAPTER *pAd, const u8 *dest, const u8 *member, std::span<const u8> packet, WDEV *wdev, u8 wcid)
+{
+    enum : u8 { REPORT_V1 = 0x12, REPORT_V2 = 0x16, LEAVE = 0x17, REPORT_V3 = 0x22 };
+    if (!isIgmpPkt(dest, packet))
+        return;
+    const FrameView ip{packet.subspan(2)}, message = ip.from(4 * (ip.byte(0) & 0xF));
+    const u8 type = message.byte(0);
+    LOG(LOG_RX, LOG_TRACE, "IGMP type=%0x\n", type);
+    const Report report{pAd, wdev, member, wcid, "IGMP Group=%02x:%02x:%02x:%02x:%02x:%02x\n"};
+    if (!message.has(8))
+        return;
+    if (type == REPORT_V3)
+        read_records(report, message, 4, "IGMPv3 Type=%d, ADL=%d, numOfSource=%d\n");
+    else if (type == REPORT_V1 || type == REPORT_V2 || type == LEAVE)
+        report.joins(ipv4_group(&message.left[4]), type != LEAVE);
+    else
+        LOG(LOG_RX, LOG_TRACE, "unknow IGMP Type=%d\n", type);
+}
+
+enum : u8 { MLD_REPORT = 131, MLD_DONE = 132, MLD_REPORT_V2 = 143 };
+
+bool isMldPkt(const u8 *dest, std::span<const u8> packet, u8 *type, std::span<const u8> *message)
+{
+    enum : u8 { HOP_BY_HOP = 0, ROUTING = 43, FRAGMENT = 44, ICMPV6 = 58, DESTINATION = 60 };
+    constexpr u32 header_len = 40;
+    const FrameView view{packet};
+    if (dest[0] != 0x33 || dest[1] != 0x33 || view.get_be16(0) != ETHER_IPV6)
+        return false;
+    u8 next = view.from(2).byte(6);
+    FrameView at = view.from(2 + header_len);
+    while (next != ICMPV6) {
+        const bool options = next == HOP_BY_HOP || next == ROUTING || next == DESTINATION;
+        if (!at.has(2) || (!options && next != FRAGMENT))
+            return false;
+        next = at.byte(0);
+        at = at.from(options ? 8u * (at.byte(1) + 1) : 8u);
+    }
+    const u8 found = at.byte(0);
+    if (found != MLD_REPORT && found != MLD_DONE && found != MLD_REPORT_V2)
+        return false;
+    if (type)
+        *type = found;
+    if (message)
+        *message = at.left;
+    return true;
+}
+
+void MLDSnooping(VSMP_ADAPTER *pAd, const u8 *dest, const u8 *member, std::span<const u8> packet, WDEV *wdev, u8 wcid)
+{
+    constexpr u32 group_end_at = 20, shortest = 24;
+    u8 type;
+    FrameView message;
+    if (!isMldPkt(dest, packet, &type, &message.left))
+        return;
+    LOG(LOG_RX, LOG_TRACE, "MLD type=%0x\n", type);
+    const Report report{pAd, wdev, member, wcid, "MLD Group=%02x:%02x:%02x:%02x:%02x:%02x\n"};
+    if (type == MLD_REPORT_V2)
+        read_records(report, message, 16, "MLDv2 Type=%d, ADL=%d, numOfSource=%d\n");
+    else if (message.has(shortest))
+        report.joins(ipv6_group(&message.left[group_end_at]), type == MLD_REPORT);
+}
+
+// --- what commands say ----------------------------------------------------------------------------------------------
+
+namespace {
+
+WDEV *asked_interface(VSMP_ADAPTER *pAd)
+{
+    const OS_HANDLE &os = *pAd->OS_Handle;
+    return get_wdev_by_ioctl_idx_and_iftype(pAd, os.ioctl_if, os.ioctl_if_type);
+}
+
+bool is_hex(char c) { return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F'); }
+
+bool parse_ipv4_group(char *text, GroupAddr *group)
+{
+    constexpr u32 longest_part = 3;
+    char *parts[4];
+    u8 ip[4];
+    if (split_tokens(text, ".", parts) != std::size(parts))
+        return false;
+    for (u32 i = 0; i < std::size(parts); i++) {
+        const std::size_t len = std::strlen(parts[i]);
+        for (const char c : std::span(parts[i], len))
+            if (len > longest_part || !is_hex(c))
+                return false;
+        ip[i] = u8(os_str_tol(parts[i], nullptr, 10));
+    }
+    *group = ipv4_group(ip);
+    return true;
+}
+
+bool parse_mac_token(const char *text, u8 *addr)
+{
+    for (u32 at = 2; at < MAC_TEXT_LEN; at += 3)
+        if (text[at] != ':')
+            return false;
+    return parse_mac(text, addr);
+}
+
+// "GROUP-MEMBER-MEMBER...": each is cut out before it is read, because reading one may cut it up further.
+struct Listed {
+    char *rest;
+
+    char *next()
+    {
+        char *token = rest;
+        while (token && *token == '-')
+            token++;
+        if (!token || !*token)
+            return nullptr;
+        rest = std::strchr(token, '-');
+        if (rest)
+            *rest++ = 0;
+        return token;
+    }
+    bool group(GroupAddr *group)
+    {
+        char *token = next();
+        if (!token)
+            return false;
+        return std::strlen(token) == MAC_TEXT_LEN ? parse_mac_token(token, group->byte)
+                                                  : parse_ipv4_group(token, group);
+    }
+    // FALSE: the end, or *malformed.
+    bool member(u8 *addr, bool *malformed)
+    {
+        while (const char *token = next()) {
+            if (std::strlen(token) != MAC_TEXT_LEN)
+                continue;
+            *malformed = !parse_mac_token(token, addr);
+            return !*malformed;
+        }
+        return false;
+    }
+};
+
+void tell(const char *text, const char *caller, const u8 *a)
+{
+    LOG(LOG_CFG, LOG_TRACE, text, caller, a[0], a[1], a[2], a[3], a[4], a[5]);
+}
+constexpr const char *DONE = "%s (%2X:%2X:%2X:%2X:%2X:%2X)\n";
+constexpr const char *REFUSED = "%s (%2X:%2X:%2X:%2X:%2X:%2X) is not a acceptable address.\n";
+
+u8 wcid_of(VSMP_ADAPTER *pAd, const u8 *addr)
+{
+    const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, addr);
+    return entry ? entry->wcid : u8(0);
+}
+
+} // namespace
+
+int Set_IgmpSn_Enable_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    WDEV *wdev = asked_interface(pAd);
+    if (!wdev || !value)
+        return FALSE;
+    const s32 asked = os_str_tol(value, nullptr, 10);
+    wdev->IgmpSnoopEnable = asked != 0;
+    LOG(LOG_CFG, LOG_TRACE, "%s:: wdev[%d],OMAC[%d]-%s\n", __func__, wdev->wdev_idx, wdev->OmacIdx,
+        asked == 1 ? "Enable IGMP Snooping" : "Disable IGMP Snooping");
+    if (pAd->chipCap.asic_feature_flags & ASIC_CAP_MCAST_TABLE)
+        CmdMcastCloneEnable(pAd, u8(asked), wdev->OmacIdx);
+    return TRUE;
+}
+
+int Set_IgmpSn_AddEntry_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    const WDEV *wdev = asked_interface(pAd);
+    Listed list{value};
+    GroupAddr group;
+    if (!wdev || !list.group(&group))
+        return FALSE;
+    if (!is_multicast(group.byte)) {
+        tell(REFUSED, __func__, group.byte);
+        return FALSE;
+    }
+    const u8 bss = wdev->bss_info_argument.BssIndex;
+    AsicMcastEntryInsert(pAd, group.byte, bss, ENTRY_STATIC, nullptr, wdev->if_dev, 0);
+    tell(DONE, __func__, group.byte);
+
+    u8 member[ADDR_LEN];
+    bool malformed = false;
+    while (list.member(member, &malformed)) {
+        if (is_multicast(member)) {
+            tell(REFUSED, __func__, member);
+            return FALSE;
+        }
+        AsicMcastEntryInsert(pAd, group.byte, bss, ENTRY_STATIC, member, wdev->if_dev, wcid_of(pAd, member));
+        tell(DONE, __func__, member);
+    }
+    return !malformed;
+}
+
+int Set_IgmpSn_DelEntry_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    const WDEV *wdev = asked_interface(pAd);
+    Listed list{value};
+    GroupAddr group;
+    if (!wdev || !list.group(&group))
+        return FALSE;
+    const u8 bss = wdev->bss_info_argument.BssIndex;
+    u8 member[ADDR_LEN];
+    const u8 *last = group.byte;
+    bool malformed = false;
+    while (list.member(member, &malformed)) {
+        AsicMcastEntryDelete(pAd, group.byte, bss, member, wdev->if_dev, wcid_of(pAd, member));
+        last = member;
+    }
+    if (malformed)
+        return FALSE;
+    if (last == group.byte)
+        AsicMcastEntryDelete(pAd, group.byte, bss, nullptr, wdev->if_dev, 0);
+    tell(DONE, __func__, last);
+    return TRUE;
+}
+
+int Set_IgmpSn_TabDisplay_Proc(VSMP_ADAPTER *, char *)
+{
+    LOG(LOG_CFG, LOG_OFF, "%s Multicase filter table is not ready.\n", "IGMPTableDisplay");
+    return TRUE;
+}
+
+static constexpr PRIV_CMD_ENTRY kSet[] = {
+    {"IgmpSnEnable", Set_IgmpSn_Enable_Proc, CMD_FOR_BSS},
+    {"IgmpAdd", Set_IgmpSn_AddEntry_Proc, CMD_FOR_BSS},
+    {"IgmpDel", Set_IgmpSn_DelEntry_Proc, CMD_FOR_BSS},
+};
+static constexpr PRIV_CMD_ENTRY kShow[] = {
+    {"igmpinfo", Set_IgmpSn_TabDisplay_Proc},
+};
+const COMMAND_FILE igmp_cmds{.set = kSet, .show = kShow};

@@ -1,0 +1,211 @@
+#include "ql_wifi/embedded/common/transmit/cmm_data.h"
+
+#include "ql_wifi/embedded/ap/ap_data.h"
+#include "ql_wifi/embedded/common/rings/cmm_data_pci.h"
+#include "ql_wifi/embedded/common/rings/cut_through.h"
+#include "ql_wifi/embedded/common/rings/rx_ring.h"
+#include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/packet.h"
+
+namespace {
+
+constexpr u8 TX_CLASS_GROUP = 1;
+constexpr u32 SLOTS_KEPT = 3; // of the ring, for others
+
+u8 oldest(const TX_SWQ &order) { return order.swq[order.DeqIdx]; }
+
+void retire(TX_SWQ &order)
+{
+    order.swq[order.DeqIdx] = 0;
+    order.DeqIdx = (order.DeqIdx + 1) % TX_SWQ_SIZE;
+}
+
+bool nothing_waits(const VSMP_ADAPTER *pAd)
+{
+    for (const TX_SWQ &order : pAd->tx_swq)
+        if (oldest(order))
+            return false;
+    return true;
+}
+
+bool must_stop(const VSMP_ADAPTER *pAd)
+{
+    constexpr u32 reasons = fVSMP_ADAPTER_GONE | fVSMP_ADAPTER_SCAN_IN_PROGRESS | fVSMP_ADAPTER_DISABLE_DEQUEUE;
+    return flags_any(&pAd->Flags, reasons) || IsStopingPdma(&pAd->SerCurStat);
+}
+
+// An agreement makes retries cheap: nothing is cut then.
+u8 classify(VSMP_ADAPTER *pAd, const TR_ENTRY &peer, NDIS_PACKET *pkt)
+{
+    const PacketMarks &marks = packet_marks(pkt);
+    if (marks.tx_class == TX_CLASS_GROUP)
+        return TX_BMC_FRAME;
+    const u16 agreements = pAd->MacTab.Content[peer.wcid].TXBAbitmap;
+    return marks.fragments < 2 || agreements >> marks.user_priority & 1 ? TX_UNICAST_FRAME : TX_FRAGMENT_FRAME;
+}
+
+// Each fragment takes a slot and a token. What lacks may already have come back.
+bool hardware_has_room(VSMP_ADAPTER *pAd, u8 ring, u32 fragments)
+{
+    const u32 needed = fragments + SLOTS_KEPT;
+    if (tx_ring_free(pAd, ring) < needed)
+        VSMPFreeTXDUponTxDmaDone(pAd, ring, ring);
+    if (tx_ring_free(pAd, ring) < needed)
+        return false;
+    const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
+    if (!tx_tokens_ready(ctrl))
+        return true; // the frame is refused, and freed, where it is written
+    const CT_TOKEN_LIST *list = ctrl->TxTokenQue.list;
+    if (list->FreeTokenNum < ctrl->TxTokenLowMark + fragments)
+        RxRing1DoneInterruptHandle(pAd);
+    return list->FreeTokenNum >= ctrl->TxTokenLowMark + fragments;
+}
+
+void kick(VSMP_ADAPTER *pAd, u32 rings)
+{
+    for (u32 r = 0; r < TX_RING_NUM; r++)
+        if (rings & 1u << r && !pAd->bRegAccessBlocked)
+            reg_write(pAd, pAd->TxRing[r].RegCpuIdx, pAd->TxRing[r].TxCpuIdx);
+}
+
+// One packet. False: nothing more goes now. No second dequeue may run between choice and report: it would take the same
+// place in the order, and later a packet would stay without one.
+bool send_next(VSMP_ADAPTER *pAd, u32 max, DEQ_INFO *deq, u32 *rings_used)
+{
+    BhOff guard;
+    vsmp_deq_req(pAd, max, deq);
+    if (deq->end)
+        return false;
+    TX_BLK blk;
+    os_zero_mem(&blk, sizeof blk);
+    const bool found = deq_packet_gatter(pAd, deq, &blk);
+    if (found) {
+        const WDEV *wdev = blk.wdev;
+        const bool sends = wdev && wdev->wdev_hard_tx;
+        ASSERT_TEXT(wdev, "pTxBlk->wdev");
+        if (!sends)
+            LOG(LOG_TX, LOG_ERROR, "%s():ERR! pTxBlk->wdev=%p, wdev_hard_tx=%p\n", "VSMPDeQueuePacket", wdev, nullptr);
+        BhLock ring{pAd->fp_ring_lock};
+        (sends ? wdev->wdev_hard_tx : APHardTransmit)(pAd, &blk);
+        if (wdev)
+            *rings_used |= 1u << HcGetTxRingIdx(pAd, wdev);
+    }
+    vsmp_deq_report(pAd, deq);
+    LOG(LOG_TX, LOG_INFO, "%s(): deq_packet_gatter %s, TotalFrmNum=%d\n", "VSMPDeQueuePacket",
+        found ? "success" : "fail", blk.TotalFrameNum);
+    return true;
+}
+
+} // namespace
+
+// --- the three steps. Bottom halves are off -------------------------------------------------------------------------
+
+int vsmp_deq_req(VSMP_ADAPTER *pAd, u32 max, DEQ_INFO *deq)
+{
+    BhLock guard{pAd->TxQueueLock};
+    if (!deq->inited) {
+        deq->inited = TRUE;
+        deq->cur_qidx = QID_VO;
+        for (u16 &count : deq->q_max_cnt)
+            count = u16(max);
+    }
+    for (; deq->cur_qidx >= QID_BE; deq->cur_qidx--) {
+        const u8 wcid = oldest(pAd->tx_swq[deq->cur_qidx]);
+        if (!wcid || !deq->q_max_cnt[deq->cur_qidx])
+            continue;
+        deq->cur_wcid = wcid;
+        const u16 quota = deq->q_max_cnt[deq->cur_qidx];
+        LOG(LOG_TX, LOG_INFO, "%s(): DeqReq %s, Start/End/Cur Queue=%d/%d/%d\n", __func__, "success", QID_VO, QID_BE,
+            deq->cur_qidx);
+        LOG(LOG_TX, LOG_INFO, "\tdeq_info=>wcid:%d, qidx:%d, pkt_cnt:%d, q_max_cnt=%d, QueuedNum=%d\n", wcid,
+            deq->cur_qidx, quota, quota, pAd->MacTab.tr_entry[wcid].tx_queue[deq->cur_qidx].Number);
+        return TRUE;
+    }
+    deq->end = TRUE;
+    return TRUE;
+}
+
+int deq_packet_gatter(VSMP_ADAPTER *pAd, DEQ_INFO *deq, TX_BLK *pTxBlk)
+{
+    TR_ENTRY &peer = pAd->MacTab.tr_entry[deq->cur_wcid];
+    const u8 qidx = u8(deq->cur_qidx);
+    PacketList &queue = peer.tx_queue[qidx];
+    deq->deq_pkt_cnt = 1;
+    if (!queue.head) { // the place in the order of a packet that was freed
+        LOG(LOG_TX, LOG_INFO, "<--%s():Try deQ a empty Q. pTxBlk.TxPktList.Num=%d, deq_info.pkt_cnt=%d\n", __func__, 0,
+            deq->q_max_cnt[qidx]);
+        return FALSE;
+    }
+
+    const u8 type = classify(pAd, peer, queue.head), fragments = packet_marks(queue.head).fragments;
+    const u8 ring = peer.wdev ? HcGetTxRingIdx(pAd, peer.wdev) : u8(0);
+    if (!hardware_has_room(pAd, ring, type == TX_FRAGMENT_FRAME ? fragments : 1)) {
+        pAd->DeqNoTxDesc++;
+        deq->deq_pkt_cnt = deq->q_max_cnt[qidx] = 0;
+        deq->closed |= u8(1 << qidx);
+        LOG(LOG_TX, LOG_TRACE, "%s(): No free TxD(hwd_cnt=%ld, SWIDx=%d, CIDX=%d)\n", __func__, tx_ring_free(pAd, ring),
+            pAd->TxRing[ring].TxSwFreeIdx, pAd->TxRing[ring].TxCpuIdx);
+        return FALSE;
+    }
+
+    BhLock guard{pAd->TxQueueLock};
+    NDIS_PACKET *pkt = packet_list_take(&queue);
+    if (!pkt) // whoever looked for room has sent the station away
+        return FALSE;
+    peer.QueuedPktNum--;
+    ASSERT(packet_marks(pkt).wcid == deq->cur_wcid);
+    pTxBlk->TxFrameType = type;
+    pTxBlk->QueIdx = qidx;
+    pTxBlk->TotalFrameNum = 1;
+    pTxBlk->TotalFragNum = fragments;
+    pTxBlk->TotalFrameBytes = u16(pkt->len);
+    pTxBlk->cur_pkt = pkt;
+    pTxBlk->wdev = peer.wdev;
+    pTxBlk->TR_Entry = &peer;
+    pTxBlk->pMacEntry = &pAd->MacTab.Content[deq->cur_wcid];
+    pTxBlk->pSrcBufHeader = pkt->data;
+    packet_list_add_tail(&pTxBlk->TxPacketList, pkt);
+    return TRUE;
+}
+
+int vsmp_deq_report(VSMP_ADAPTER *pAd, DEQ_INFO *deq)
+{
+    if (deq->cur_qidx < QID_BE || !deq->deq_pkt_cnt)
+        return TRUE;
+    BhLock guard{pAd->TxQueueLock};
+    TX_SWQ &order = pAd->tx_swq[deq->cur_qidx];
+    u16 &quota = deq->q_max_cnt[deq->cur_qidx];
+    for (u32 i = 0; i < deq->deq_pkt_cnt && oldest(order) == deq->cur_wcid; i++)
+        retire(order);
+    quota -= quota < deq->deq_pkt_cnt ? quota : deq->deq_pkt_cnt;
+    LOG(LOG_TX, LOG_INFO, "%s():Success DeQ(QId=%d) for WCID(%d), PktCnt=%d, TxSWQDeQ/EnQ ID=%d/%d\n", __func__,
+        deq->cur_qidx, deq->cur_wcid, deq->deq_pkt_cnt, order.DeqIdx, order.EnqIdx);
+    LOG(LOG_TX, LOG_INFO, "After DeqReport, tx_swq D/EQIdx=%d/%d, deq_info.q_max_cnt/pkt_cnt=%d/%d\n", order.DeqIdx,
+        order.EnqIdx, quota, quota);
+    return TRUE;
+}
+
+void VSMPDeQueuePacket(VSMP_ADAPTER *pAd, u8, u8, u8, u32 max)
+{
+    constexpr u32 passes = 1024;
+    if (nothing_waits(pAd)) // after every reclaim, and almost always
+        return;
+    DEQ_INFO deq{};
+    u32 pass = 0, rings_used = 0;
+    while (pass < passes && !must_stop(pAd) && send_next(pAd, max, &deq, &rings_used))
+        pass++;
+    if (pass == passes)
+        LOG(LOG_TX, LOG_ERROR, "%s():ForceToBreak!!Buggy here?\n", __func__);
+    if (rings_used) {
+        BhLock ring{pAd->fp_ring_lock};
+        kick(pAd, rings_used);
+    }
+    // Nobody tells when a slot or a token comes free: a queue that was closed asks again, while there is a card to ask.
+    if (deq.closed && !must_stop(pAd) && read_dma_idx(pAd, pAd->TxRing[0], TX_RING_SIZE) != DMA_IDX_NONE)
+        tasklet_schedule(pAd->OS_Handle->tasklets.dequeue_tasklet);
+}

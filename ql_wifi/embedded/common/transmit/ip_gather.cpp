@@ -1,0 +1,158 @@
+#include "ql_wifi/embedded/common/transmit/ip_gather.h"
+
+#include "ql_wifi/embedded/common/frames/ethernet.h"
+#include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/transmit/tx_swq.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/os/linux/time.h"
+
+namespace {
+
+constexpr u32 RECORDS_MAX = 64;     // of one queue
+constexpr u32 RECORD_LIFE = 100000; // ticks
+
+struct Datagram { // whose fragment it is
+    u8 wcid, protocol;
+    u8 addresses[8];
+    u16 id;
+    bool operator==(const Datagram &) const = default;
+};
+
+struct IP_GATHER_RECORD {
+    ListLink list;
+    PacketList packets;
+    Datagram of;
+    u16 first_len; // payload of the first fragment
+    u32 created;   // ticks
+};
+
+struct Fragment {
+    bool valid; // false: a whole datagram, or nothing of IPv4
+    bool more;
+    u32 offset; // bytes
+    u32 len;    // payload
+    Datagram of;
+};
+
+FrameView ip_of(const NDIS_PACKET *pkt)
+{
+    const FrameView frame{{pkt->data, pkt->len - pkt->data_len}};
+    u32 type_at = 12;
+    if (frame.get_be16(type_at) <= ETHER_LENGTH_MAX)
+        type_at += LLC_SNAP_LEN;
+    if (frame.get_be16(type_at) == ETHER_VLAN)
+        type_at += VLAN_TAG_LEN;
+    return frame.get_be16(type_at) == ETHER_IPV4 ? frame.from(type_at + 2) : FrameView{};
+}
+
+Fragment fragment_of(const NDIS_PACKET *pkt, u8 wcid)
+{
+    constexpr u32 shortest_header = 20, flags_at = 6, addresses_at = 12;
+    constexpr u16 more_fragments = 0x2000, offset_mask = 0x1FFF;
+    const FrameView ip = ip_of(pkt);
+    const u16 flags = ip.get_be16(flags_at);
+    const u32 header_len = 4 * (ip.byte(0) & 0xF), total_len = ip.get_be16(2);
+    if (!(flags & (more_fragments | offset_mask)) || header_len < shortest_header || total_len <= header_len ||
+        !ip.has(total_len))
+        return {};
+    Fragment fragment{.valid = true,
+                      .more = (flags & more_fragments) != 0,
+                      .offset = 8u * (flags & offset_mask),
+                      .len = total_len - header_len,
+                      .of = {.wcid = wcid, .protocol = ip.byte(9), .id = ip.get_be16(4)}};
+    os_move_mem(fragment.of.addresses, &ip.left[addresses_at], sizeof fragment.of.addresses);
+    return fragment;
+}
+
+// --- records. Bottom halves are off ---------------------------------------------------------------------------------
+
+void free_record(VSMP_ADAPTER *pAd, IP_GATHER_RECORD *record)
+{
+    while (NDIS_PACKET *pkt = packet_list_take(&record->packets))
+        VSMPFreeNdisPacket(pAd, pkt);
+    list_del(&record->list);
+    os_free_mem(record);
+    pAd->IpAssembleNum--;
+}
+
+using Records = ListEach<&IP_GATHER_RECORD::list>;
+
+void forget_old_ones(VSMP_ADAPTER *pAd)
+{
+    const u32 now = VSMP_GetCurrentSystemTick(nullptr);
+    for (ListLink &head : pAd->IpAssembleHead)
+        for (IP_GATHER_RECORD &record : Records(&head))
+            if (now - record.created > RECORD_LIFE)
+                free_record(pAd, &record);
+}
+
+IP_GATHER_RECORD *find(ListLink *head, const Datagram &datagram)
+{
+    for (IP_GATHER_RECORD &record : Records(head))
+        if (record.of == datagram)
+            return &record;
+    return nullptr;
+}
+
+IP_GATHER_RECORD *begin(VSMP_ADAPTER *pAd, ListLink *head, const Fragment &first)
+{
+    u32 num = 0;
+    for ([[maybe_unused]] IP_GATHER_RECORD &record : Records(head))
+        num++;
+    if (num >= RECORDS_MAX)
+        free_record(pAd, list_entry<&IP_GATHER_RECORD::list>(head->prev)); // the oldest
+    auto *record = os_alloc_zeroed<IP_GATHER_RECORD>(pAd);
+    if (!record)
+        return nullptr;
+    record->of = first.of;
+    record->first_len = u16(first.len);
+    record->created = VSMP_GetCurrentSystemTick(nullptr);
+    list_add_head(head, &record->list);
+    pAd->IpAssembleNum++;
+    return record;
+}
+
+} // namespace
+
+bool is_ip_fragment(const NDIS_PACKET *pkt) { return fragment_of(pkt, 0).valid; }
+
+int vsmp_IpAssembleHandle(VSMP_ADAPTER *pAd, TR_ENTRY *peer, NDIS_PACKET *pkt, u8 que_idx)
+{
+    BhOff guard;
+    if (pAd->IpAssembleNum)
+        forget_old_ones(pAd);
+    const Fragment fragment = fragment_of(pkt, peer->wcid);
+    if (!fragment.valid)
+        return IP_GATHER_NONE;
+
+    ListLink *head = &pAd->IpAssembleHead[que_idx];
+    IP_GATHER_RECORD *record = find(head, fragment.of);
+    if (!record && !fragment.offset)
+        record = begin(pAd, head, fragment);
+    if (!record) {
+        VSMPFreeNdisPacket(pAd, pkt);
+        return IP_GATHER_DROPPED;
+    }
+    packet_list_add_tail(&record->packets, pkt);
+    if (fragment.more)
+        return IP_GATHER_TAKEN;
+
+    const u32 expected = fragment.offset / record->first_len + 1;
+    const bool queued =
+        record->packets.Number == expected && vsmp_enq_req(pAd, nullptr, que_idx, peer, FALSE, &record->packets);
+    free_record(pAd, record); // and what was not queued
+    return queued ? IP_GATHER_TAKEN : IP_GATHER_DROPPED;
+}
+
+void ip_gather_flush(VSMP_ADAPTER *pAd, u8 wcid)
+{
+    if (!pAd->IpAssembleNum)
+        return;
+    BhOff guard;
+    for (ListLink &head : pAd->IpAssembleHead)
+        for (IP_GATHER_RECORD &record : Records(&head))
+            if (wcid == WCID_NONE || record.of.wcid == wcid)
+                free_record(pAd, &record);
+}

@@ -1,0 +1,17 @@
+// Data frames of the software queues that the driver finishes itself: their key, and their 802.11 header.
+#pragma once
+
+#include "ql_wifi/records/adapter.h"
+
+// What the block says of its packet. The packet becomes cur_pkt; 0: it can't be sent, and was freed.
+int VSMP_FillTxBlkInfo(VSMP_ADAPTER *, TX_BLK *);
+
+void choose_tx_key(TX_BLK *);
+// Header, QoS control, padding and LLC/SNAP, in first_buf behind the descriptor's room. What of the packet follows them
+// is pSrcBufData then.
+void build_tx_header(VSMP_ADAPTER *, TX_BLK *);
+
+void count_tx(VSMP_ADAPTER *, const TX_BLK *); // with the BSS. Before it is handed on: the packet may be gone then
+void count_tx_drop(const TX_BLK *);
+
+int APFragmentFrameTx(VSMP_ADAPTER *, TX_BLK *); // tx_frag.cpp; 0. Takes the block's packet

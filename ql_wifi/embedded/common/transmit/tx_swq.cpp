@@ -1,0 +1,146 @@
+#include "ql_wifi/embedded/common/transmit/tx_swq.h"
+
+#include "ql_wifi/embedded/common/transmit/ip_gather.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/packet.h"
+
+#include <optional>
+
+static u32 room(const TX_SWQ &ring)
+{
+    if (ring.swq[ring.EnqIdx])
+        return 0;
+    return ring.DeqIdx - ring.EnqIdx + (ring.EnqIdx < ring.DeqIdx ? 0 : TX_SWQ_SIZE);
+}
+
+void vsmp_tx_swq_init(VSMP_ADAPTER *pAd)
+{
+    BhLock guard{pAd->TxQueueLock};
+    os_zero_mem(pAd->tx_swq, sizeof pAd->tx_swq);
+}
+
+// --- in -------------------------------------------------------------------------------------------------------------
+
+static bool has_place(const TX_SWQ &ring, const TR_ENTRY *peer) { return !ring.swq[ring.EnqIdx] && peer->enq_cap; }
+
+static void enqueue(TX_SWQ &ring, TR_ENTRY *peer, u8 qidx, NDIS_PACKET *pkt)
+{
+    packet_list_add_tail(&peer->tx_queue[qidx], pkt);
+    peer->QueuedPktNum++;
+    ring.swq[ring.EnqIdx] = peer->wcid;
+    ring.EnqIdx = (ring.EnqIdx + 1) % TX_SWQ_SIZE;
+}
+
+static bool has_too_many(const TR_ENTRY *peer, u8 qidx)
+{
+    constexpr u32 in_all = 512, of_category = 256;
+    return peer->QueuedPktNum > in_all && peer->tx_queue[qidx].Number > of_category;
+}
+
+static int enqueue_all(TX_SWQ &ring, TR_ENTRY *peer, u8 qidx, NDIS_PACKET *pkt, PacketList *list)
+{
+    int taken = FALSE;
+    if (has_too_many(peer, qidx))
+        return FALSE;
+    if (pkt && has_place(ring, peer)) {
+        enqueue(ring, peer, qidx, pkt);
+        taken = TRUE;
+    }
+    if (!list || room(ring) < list->Number)
+        return taken;
+    while (list->head) {
+        if (!has_place(ring, peer))
+            return FALSE;
+        enqueue(ring, peer, qidx, packet_list_take(list));
+        taken = TRUE;
+    }
+    return taken;
+}
+
+int vsmp_enq_req(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 qidx, TR_ENTRY *peer, u8 locked, PacketList *list)
+{
+    ASSERT(qidx < WMM_QUE_NUM);
+    ASSERT_TEXT(peer->wcid != 0, "(tr_entry->wcid != 0)");
+    if (qidx >= WMM_QUE_NUM || !peer->wcid) // 0 marks a free slot
+        return FALSE;
+
+    std::optional<BhLock> guard;
+    if (!locked)
+        guard.emplace(pAd->TxQueueLock);
+    TX_SWQ &ring = pAd->tx_swq[qidx];
+    const u32 slot = ring.EnqIdx;
+    const int taken = enqueue_all(ring, peer, qidx, pkt, list);
+    LOG(LOG_TX, LOG_INFO, "%s():EnqPkt(%p) for WCID(%d) to tx_swq[%d].swq[%d] %s\n", __func__, pkt, peer->wcid, qidx,
+        slot, taken ? "success" : "fail");
+    if (!taken)
+        LOG(LOG_TX, LOG_TRACE, "\t FailedCause =>OccupiedWCID:%d,EnqCap:%d\n", ring.swq[ring.EnqIdx], peer->enq_cap);
+    return taken;
+}
+
+// --- out ------------------------------------------------------------------------------------------------------------
+
+static void flush(VSMP_ADAPTER *pAd, TR_ENTRY &peer)
+{
+    BhLock guard{pAd->TxQueueLock}; // its tokens stay in the rings: who finds one there finds the list empty
+    for (PacketList &queue : peer.tx_queue)
+        while (NDIS_PACKET *pkt = packet_list_take(&queue)) {
+            peer.QueuedPktNum--;
+            VSMPFreeNdisPacket(pAd, pkt);
+        }
+    while (NDIS_PACKET *pkt = packet_list_take(&peer.ps_queue))
+        VSMPFreeNdisPacket(pAd, pkt);
+}
+
+int vsmp_tx_swq_exit(VSMP_ADAPTER *pAd, u8 wcid)
+{
+    const bool all = wcid == WCID_NONE;
+    if (!all && wcid >= MAX_LEN_OF_TR_TABLE) {
+        LOG(LOG_TX, LOG_ERROR, "%s():Invalid WCID[%d]\n", __func__, wcid);
+        return FALSE;
+    }
+    ip_gather_flush(pAd, wcid);
+    for (u32 i = all ? 0 : wcid; i < (all ? MAX_LEN_OF_TR_TABLE : wcid + 1u); i++)
+        if (pAd->MacTab.tr_entry[i].EntryType != ENTRY_TYPE_FREE)
+            flush(pAd, pAd->MacTab.tr_entry[i]);
+    return TRUE;
+}
+
+// --- seen -----------------------------------------------------------------------------------------------------------
+
+void vsmp_tx_swq_dump(VSMP_ADAPTER *pAd, u8 qidx)
+{
+    if (qidx >= WMM_QUE_NUM)
+        return;
+    BhLock guard{pAd->TxQueueLock};
+    const TX_SWQ &ring = pAd->tx_swq[qidx];
+    LOG(LOG_TX, LOG_OFF, "\nDump TxSwQ[%d]: DeqIdx=%d, EnqIdx=%d, %s\n", qidx, ring.DeqIdx, ring.EnqIdx,
+        ring.swq[ring.DeqIdx] ? "HasEntry" : "Empty");
+    u32 at = ring.DeqIdx;
+    for (u32 left = TX_SWQ_SIZE - room(ring); left; left--, at = (at + 1) % TX_SWQ_SIZE)
+        LOG_PIECE(LOG_TX, LOG_OFF, " %d ", ring.swq[at]);
+    LOG(LOG_TX, LOG_OFF, "\n");
+}
+
+void vsmp_sta_txq_dump(VSMP_ADAPTER *pAd, TR_ENTRY *peer, u8 qidx)
+{
+    if (!peer || qidx >= WMM_QUE_NUM) {
+        LOG(LOG_TX, LOG_OFF, "%s():Invalid entry(%p) or qidx(%d)\n", __func__, peer, qidx);
+        return;
+    }
+    BhLock guard{pAd->TxQueueLock};
+    const PacketList &queue = peer->tx_queue[qidx];
+    const u8 *addr = peer->Addr;
+    LOG(LOG_TX, LOG_OFF, "\nDump TxQ[%d] of TR_ENTRY(ID:%d, MAC:%02x:%02x:%02x:%02x:%02x:%02x): %s, enq_cap=%d\n", qidx,
+        peer->wcid, addr[0], addr[1], addr[2], addr[3], addr[4], addr[5], queue.head ? "HasEntry" : "Empty",
+        peer->enq_cap);
+    u32 walked = 0;
+    for (const NDIS_PACKET *pkt = queue.head; pkt; pkt = pkt->next) {
+        LOG_PIECE(LOG_TX, LOG_OFF, " 0x%p ", pkt);
+        if (++walked > queue.Number)
+            LOG(LOG_TX, LOG_OFF, "%s():Buggy here? Queue[%d] entry number(%d) not equal!\n", __func__, qidx,
+                queue.Number);
+    }
+    LOG(LOG_TX, LOG_OFF, "\n");
+}

@@ -1,0 +1,161 @@
+#include "ql_wifi/embedded/common/transmit/wmm_tuning.h"
+
+#include "ql_wifi/embedded/common/frames/frame_header.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/records/adapter.h"
+#include "ql_wifi/txbf/cmm_txbf.h"
+
+#include <bit>
+
+namespace {
+
+struct Burst {
+    u8 priority;
+    u16 txop; // units of 32 us; 0: none
+};
+constexpr Burst MU_MIMO{4, 0xC0}, INTERFERENCE{7, 0xFE}, OTHERS_WAIT{8, 0};
+constexpr u8 BEST_EFFORT = 2; // as the requests count
+
+void ask(VSMP_ADAPTER *pAd, WDEV *wdev, const Burst &burst, bool enable)
+{
+    (enable ? enable_tx_burst : disable_tx_burst)(pAd, wdev, BEST_EFFORT, burst.priority, burst.txop);
+}
+
+void set_burst(VSMP_ADAPTER *pAd, WDEV *wdev, u8 ac, u8 priority, u16 txop, u8 enable, const char *name, void *caller)
+{
+    if (!wdev || pAd->chipCap.hif_type != HIF_QL)
+        return;
+    LOG(LOG_SEC, LOG_TRACE, "%s, prio=%d, level=0x%x, <caller: %pS>\n", name, priority, txop, caller);
+    HW_SET_TX_BURST(pAd, wdev, ac, priority, txop, enable);
+}
+
+void ask_for_main_interfaces(VSMP_ADAPTER *pAd, bool enable)
+{
+    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
+        if (link.Enable)
+            ask(pAd, &link.wdev, OTHERS_WAIT, enable);
+    ask(pAd, &pAd->ApCfg.MBSSID[0].wdev, OTHERS_WAIT, enable);
+}
+
+// --- interference ---------------------------------------------------------------------------------------------------
+
+// Somebody else fills the channel while we mostly send: long bursts keep our share.
+bool is_disturbed(u32 others, u32 own, u32 tx_share)
+{
+    return others >= 41 && others + own >= 91 && tx_share > 90 && own >= 16;
+}
+
+const char *disturbance(const MIB_SECOND_BUCKET &second, u32 band)
+{
+    const auto percent = [](u32 us) { return us / 10000; };
+    const u32 tx = second.MyTxAirtime[band], own = tx + second.MyRxAirtime[band];
+    const u32 tx_share = own ? u32(u64(tx) * 100 / own) : 0;
+    if (is_disturbed(percent(second.OBSSAirtime[band]), percent(own), tx_share))
+        return "CCI detected !!!!! Apply TxOP=FE \n";
+    if (is_disturbed(percent(second.EDCCAtime[band]), percent(own), tx_share))
+        return "ACI detected !!!!! Apply TxOP=FE \n";
+    return nullptr;
+}
+
+WDEV *first_interface_on(VSMP_ADAPTER *pAd, u8 band)
+{
+    for (WDEV *wdev : pAd->wdev_list)
+        if (wdev && HcGetBandByWdev(wdev) == band)
+            return wdev;
+    return nullptr;
+}
+
+bool is_registered(const VSMP_ADAPTER *pAd, const WDEV *asked)
+{
+    for (const WDEV *wdev : pAd->wdev_list)
+        if (wdev == asked)
+            return wdev != nullptr;
+    return false;
+}
+
+} // namespace
+
+void enable_tx_burst(VSMP_ADAPTER *pAd, WDEV *wdev, u8 ac, u8 priority, u16 txop)
+{
+    set_burst(pAd, wdev, ac, priority, txop, TRUE, __func__, __builtin_return_address(0));
+}
+void disable_tx_burst(VSMP_ADAPTER *pAd, WDEV *wdev, u8 ac, u8 priority, u16 txop)
+{
+    set_burst(pAd, wdev, ac, priority, txop, FALSE, __func__, __builtin_return_address(0));
+}
+
+u8 query_tx_burst_prio(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    if (!wdev || pAd->chipCap.hif_type != HIF_QL)
+        return 0;
+    const u32 asked = wdev->asked.TxBurstPrios & ((1u << TX_BURST_PRIO_NUM) - 1);
+    const u8 highest = asked ? u8(std::bit_width(asked) - 1) : u8(0);
+    LOG(LOG_SEC, LOG_TRACE, "%s, curr: prio=%d, txop=0x%x, <caller: %pS>\n", __func__, highest,
+        wdev->asked.TxBurstTxop[highest], __builtin_return_address(0));
+    return highest;
+}
+
+void ql_dynamic_wmm_be_tx_op(VSMP_ADAPTER *pAd, u32 threshold)
+{
+    const bool others_wait = pAd->WmmTrafficCount > threshold;
+    const bool allowed = flags_any(&pAd->Flags, fVSMP_ADAPTER_DYNAMIC_BE_TXOP);
+    pAd->WmmTrafficCount = 0;
+    if (others_wait != allowed)
+        return;
+    ask_for_main_interfaces(pAd, others_wait);
+    HW_SET_PBC_CTRL(pAd, nullptr, nullptr, others_wait);
+    if (others_wait)
+        flags_clear(&pAd->Flags, fVSMP_ADAPTER_DYNAMIC_BE_TXOP);
+    else
+        flags_set(&pAd->Flags, fVSMP_ADAPTER_DYNAMIC_BE_TXOP);
+}
+
+void CCI_ACI_scenario_maintain(VSMP_ADAPTER *pAd)
+{
+    u32 bands = HcGetAmountOfBand(pAd);
+    if (bands > HDEV_BAND_NUM) {
+        LOG(LOG_SEC, LOG_ERROR, "It should not happen!!!!!");
+        bands = HDEV_BAND_NUM;
+    }
+    for (u32 band = 0; band < bands; band++) {
+        const char *found = disturbance(pAd->OneSecMibBucket, band);
+        u16 &filed = pAd->InterferenceTxop[band];
+        WDEV *&whose = pAd->InterferenceWdev[band];
+        if (!found == !filed)
+            continue;
+        LOG(LOG_SEC, LOG_TRACE, found ? found : "NO CCI /ACI detected !!!!! Apply TxOP=0 \n");
+        if (found)
+            whose = first_interface_on(pAd, u8(band));
+        if (is_registered(pAd, whose))
+            ask(pAd, whose, INTERFERENCE, found);
+        filed = found ? INTERFERENCE.txop : u16(0);
+    }
+}
+
+void Mumimo_scenario_maintain(VSMP_ADAPTER *pAd)
+{
+    u32 capable = 0;
+    for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++)
+        capable += pAd->MacTab.Content[wcid].EntryType == ENTRY_TYPE_STA_CLIENT && is_mu_capable(pAd, u8(wcid));
+    const bool share = capable >= 2;
+    if (share == (pAd->MuMimoTxop != 0))
+        return;
+    for (WDEV *wdev : pAd->wdev_list)
+        if (wdev)
+            ask(pAd, wdev, MU_MIMO, share);
+    pAd->MuMimoTxop = share ? MU_MIMO.txop : u16(0);
+}
+
+void ComposeNullFrame(VSMP_ADAPTER *, u8 *frame, const u8 *addr1, const u8 *addr2, const u8 *addr3)
+{
+    FrameHeader header{.fc0 = FC_NULL_DATA, .fc1 = FC1_TO_DS};
+    os_move_mem(header.addr1, addr1, ADDR_LEN);
+    os_move_mem(header.addr2, addr2, ADDR_LEN);
+    os_move_mem(header.addr3, addr3, ADDR_LEN);
+    os_move_mem(frame, &header, sizeof header);
+}

@@ -1,0 +1,411 @@
+#include "ql_wifi/embedded/tx_rx/rx_data.h"
+
+#include "ql_wifi/embedded/ap/ap_data.h"
+#include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "ql_wifi/embedded/common/block_ack/ba_reorder.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
+#include "ql_wifi/embedded/common/frames/frame_header.h"
+#include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/multicast/igmp_snoop.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/security/wpa/wpa_frame.h"
+#include "ql_wifi/embedded/tx_rx/rx_defrag.h"
+#include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
+#include "ql_wifi/embedded/tx_rx/rx_eapol.h"
+#include "ql_wifi/embedded/tx_rx/rx_frame.h"
+#include "ql_wifi/embedded/tx_rx/rx_indicate.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/packet.h"
+
+namespace {
+
+constexpr u8 QOS = 0x80, NO_DATA = 0x40;              // frame control, first byte
+constexpr u8 MORE_FRAGMENTS = 0x04, RETRY = 0x08;     // and second
+constexpr u8 AMSDU_PRESENT = 0x80, TID_MASK = 0x0F;   // QoS control
+enum : u8 { PART_LAST = 1, PART_MIDDLE, PART_FIRST }; // PayloadFormat: place in an A-MSDU
+constexpr u32 HT_CONTROL_LEN = 4, TKIP_MIC_LEN = 8;
+
+bool over_client_link(const MAC_TABLE_ENTRY *entry)
+{
+    return entry->EntryType == ENTRY_TYPE_APCLI_ROOT || entry->EntryType == ENTRY_TYPE_REPEATER_CLI;
+}
+
+// --- who sent it ----------------------------------------------------------------------------------------------------
+
+// Repeater clients and their link hear the same transmitter: the receiver tells whose entry it is.
+MAC_TABLE_ENTRY *entry_of_receiver(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
+{
+    const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(pAd, FALSE, pRxBlk->Addr1, TRUE);
+    return client && client->RootWcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[client->RootWcid] : entry;
+}
+
+MAC_TABLE_ENTRY *root_of_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+{
+    const APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[entry->func_tb_idx < pAd->ApCfg.ApCliNum ? entry->func_tb_idx : 0];
+    return link.RootWcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[link.RootWcid] : entry;
+}
+
+// The same for a translated frame, whose WCID the chip may have taken from another client.
+MAC_TABLE_ENTRY *entry_behind_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
+{
+    const bool root = entry->EntryType == ENTRY_TYPE_APCLI_ROOT;
+    const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(pAd, FALSE, pRxBlk->Addr1, TRUE);
+    if (root || (client && client->CliValid)) {
+        MAC_TABLE_ENTRY *found =
+            client && client->CliValid ? entry_of_receiver(pAd, entry, pRxBlk) : root_of_link(pAd, entry);
+        if (found->wcid != pRxBlk->wcid) {
+            pAd->repeater_wcid_error_cnt++;
+            LOG(LOG_RX, LOG_TRACE, "orig_wcid=%d,pRxBlk->wcid=%d\n\r", pRxBlk->wcid, found->wcid);
+        }
+        return found;
+    }
+    const u8 *to = pRxBlk->Addr1, *from = pRxBlk->Addr2;
+    if (to[0] & 1) {
+        pAd->repeater_bm_wcid_error_cnt++;
+        return root_of_link(pAd, entry);
+    }
+    const RX_INFO &info = *pRxBlk->pRxInfo;
+    LOG(LOG_RX, LOG_ERROR,
+        "%s()[%d]:Cannot found WCID of data packet!. A1:%02x:%02x:%02x:%02x:%02x:%02x,"
+        "A2:%02x:%02x:%02x:%02x:%02x:%02x,wcid=%d,orig_wcid=%d,M/B/U=%d/%d/%d\n\r",
+        "dev_rx_802_3_data_frm", __LINE__, to[0], to[1], to[2], to[3], to[4], to[5], from[0], from[1], from[2], from[3],
+        from[4], from[5], entry->wcid, pRxBlk->wcid, info.Mcast, info.Bcast, info.U2M);
+    return entry;
+}
+
+// The chip looks a WCID up by address and may be a step behind: a stranger must not pass for somebody else.
+MAC_TABLE_ENTRY *find_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+{
+    const u8 *from = transmitter_of(pRxBlk);
+    MAC_TABLE_ENTRY *entry = rx_entry(pAd, pRxBlk);
+    const bool chip_knew = entry != nullptr;
+    if (!entry || !same_address(entry->Addr, from))
+        entry = MacTableLookup(pAd, from);
+    if (!entry) {
+        pRxBlk->wcid = WCID_NONE;
+        pRxBlk->Addr2 = from;
+        return nullptr;
+    }
+    if (over_client_link(entry) && pAd->ApCfg.RepeaterEnable) {
+        if (pRxBlk->Flags & fRX_HDR_TRANS)
+            entry = chip_knew                                     ? entry_behind_link(pAd, entry, pRxBlk)
+                    : entry->EntryType == ENTRY_TYPE_REPEATER_CLI ? root_of_link(pAd, entry)
+                                                                  : entry;
+        else if (!chip_knew)
+            entry = entry_of_receiver(pAd, entry, pRxBlk);
+    }
+    pRxBlk->wcid = entry->wcid;
+    return entry;
+}
+
+// --- may it come in? ------------------------------------------------------------------------------------------------
+
+// The 802.11 header's length; 0: the interface doesn't take the frame.
+u32 ask_interface(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
+{
+    const WDEV *wdev = entry->wdev;
+    if (!wdev || !wdev->rx_pkt_allowed) {
+        LOG(LOG_RX, LOG_ERROR, "invalid hdr_len, wdev=%p! %p", wdev,
+            wdev ? reinterpret_cast<const void *>(wdev->rx_pkt_allowed) : nullptr);
+        return 0;
+    }
+    const int header_len = wdev->rx_pkt_allowed(pAd, pRxBlk);
+    if (!header_len) {
+        LOG(LOG_RX, LOG_TRACE, "%s()[%d]: drop this packet!\n", "dev_rx_data_frm", __LINE__);
+        return 0;
+    }
+    if (wdev->rx_ps_handle)
+        wdev->rx_ps_handle(pAd, pRxBlk);
+    entry->IdleSeconds = 0;
+    return u32(header_len);
+}
+
+void note_agreement(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk, u8 tid)
+{
+    pRxBlk->pRxInfo->BA = tid < std::size(entry->BARecWcidArray) && entry->BARecWcidArray[tid] != 0;
+    if (!pRxBlk->pRxInfo->BA)
+        return;
+    pRxBlk->Flags |= fRX_AMPDU;
+    pAd->MPDUInReceivedAMPDUCount++;
+}
+
+void note_amsdu(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+{
+    pRxBlk->Flags |= fRX_AMSDU;
+    pAd->RxAMSDUCount++;
+}
+
+bool cut(RX_BLK *pRxBlk, u32 bytes)
+{
+    if (pRxBlk->DataSize < bytes)
+        return false;
+    pRxBlk->pData += bytes;
+    pRxBlk->DataSize -= u16(bytes);
+    return true;
+}
+
+bool is_fragment(const RX_BLK *pRxBlk) { return pRxBlk->FN || pRxBlk->pHeader[1] & MORE_FRAGMENTS; }
+
+bool is_duplicate(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
+{
+    if (!rx_chk_duplicate_frame(pAd, pRxBlk, entry->wdev))
+        return false;
+    LOG(LOG_RX, LOG_TRACE, "%s(): duplicate frame drop it!\n", "dev_rx_data_frm");
+    return true;
+}
+
+// From the 802.11 header to the body.
+bool open_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk, u32 header_len)
+{
+    const u8 *header = pRxBlk->pHeader;
+    const bool qos = header[0] & QOS;
+    if (!cut(pRxBlk, header_len))
+        return false;
+    if (qos) {
+        const u8 *control = pRxBlk->pData;
+        if (!cut(pRxBlk, 2))
+            return false;
+        pRxBlk->TID = pRxBlk->UserPriority = control[0] & TID_MASK;
+        note_agreement(pAd, entry, pRxBlk, pRxBlk->TID);
+        if (control[0] & AMSDU_PRESENT)
+            note_amsdu(pAd, pRxBlk);
+    }
+    if (is_duplicate(pAd, entry, pRxBlk))
+        return false;
+    if (!(header[1] & FC1_ORDER))
+        return true;
+    if (rx_vector_rate(pRxBlk->rate_words) >> 13 < MODE_HTMIX && entry->CapFlags & STA_CAP_AGGREGATION) {
+        pRxBlk->Flags |= fRX_VESNOR_AGG;
+        return true;
+    }
+    return !qos || cut(pRxBlk, HT_CONTROL_LEN); // only frames with QoS control have such a field
+}
+
+// False: the packet is gone, or waits for the rest of its frame.
+bool join_fragments(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
+{
+    if (pRxBlk->Flags & fRX_AMSDU) { // an A-MSDU is never cut
+        VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
+        return false;
+    }
+    const bool is_protected = pRxBlk->pHeader[1] & FC1_PROTECTED;
+    VSMPDeFragmentDataFrame(pAd, pRxBlk);
+    if (!pRxBlk->pRxPacket)
+        return false;
+    if (!is_protected || !(entry->SecConfig.PairwiseCipher & CIPHER_TKIP))
+        return true;
+
+    // The chip checks the MIC of whole frames only.
+    const u32 header_len = pRxBlk->Flags & fRX_HDR_TRANS ? ETH_HEADER_LEN : 0;
+    if (pRxBlk->DataSize < header_len + TKIP_MIC_LEN) {
+        VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
+        return false;
+    }
+    pRxBlk->DataSize -= u16(TKIP_MIC_LEN);
+    return vsmp_chk_tkip_mic(pAd, entry, pRxBlk);
+}
+
+// Data that is not EAPOL, whatever form it has.
+bool may_pass(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
+{
+    constexpr u32 patience = 5; // seconds
+    if (pRxBlk->CipherMis) {
+        const u8 *to = pRxBlk->Addr1, *from = pRxBlk->Addr2;
+        LOG(LOG_RX, LOG_TRACE, "%s: CM, wcid=%d\n", "rx_data_frm_announce", pRxBlk->wcid);
+        LOG(LOG_RX, LOG_TRACE, "%02x:%02x:%02x:%02x:%02x:%02x %02x:%02x:%02x:%02x:%02x:%02x\n", to[0], to[1], to[2],
+            to[3], to[4], to[5], from[0], from[1], from[2], from[3], from[4], from[5]);
+        return false;
+    }
+    if (port_passes(pAd->MacTab.tr_entry[entry->wcid], false))
+        return true;
+    if (entry->EntryType == ENTRY_TYPE_STA_CLIENT && pRxBlk->pHeader[1] & FC1_PROTECTED &&
+        entry->ConnectSeconds > patience && entry->SecConfig.Handshake.WpaState < WPA_STATE_AUTHENTICATING) {
+        const u8 *addr = entry->Addr;
+        LOG(LOG_RX, LOG_WARN, "==> De-Auth this STA(%02x:%02x:%02x:%02x:%02x:%02x)\n", addr[0], addr[1], addr[2],
+            addr[3], addr[4], addr[5]);
+        constexpr u16 not_valid_any_more = 2;
+        MlmeDeAuthAction(pAd, entry, not_valid_any_more, FALSE);
+    }
+    return false;
+}
+
+void count_received(MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
+{
+    entry->RxBytes += pRxBlk->MPDUtotalByteCnt;
+    entry->RxPackets++;
+}
+
+void count_by_receiver(const MAC_TABLE_ENTRY *entry, const u8 *dest)
+{
+    if (entry->EntryType != ENTRY_TYPE_STA_CLIENT || !entry->pMbss)
+        return;
+    CAST_COUNTERS &cast = entry->pMbss->cast;
+    (!(dest[0] & 1) ? cast.UnicastRx : is_broadcast(dest) ? cast.BroadcastRx : cast.MulticastRx)++;
+}
+
+// "packet" begins with the Ethernet type. The frame itself goes on.
+void look_for_members(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk, FrameView packet)
+{
+    const u8 *dest = pRxBlk->Addr3;
+    if (!(dest[0] & 1) || dest[0] == 0xFF || entry->EntryType != ENTRY_TYPE_STA_CLIENT || !entry->wdev->IgmpSnoopEnable)
+        return;
+    const u16 type = packet.get_be16(0);
+    if (type == ETHER_IPV4)
+        IGMPSnooping(pAd, dest, pRxBlk->Addr2, packet.left, entry->wdev, pRxBlk->wcid);
+    else if (type == ETHER_IPV6)
+        MLDSnooping(pAd, dest, pRxBlk->Addr2, packet.left, entry->wdev, pRxBlk->wcid);
+}
+
+// --- where it goes --------------------------------------------------------------------------------------------------
+
+void drop(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk) { VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket); }
+
+void refuse(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+{
+    count_rx_drop(pAd, pRxBlk, true);
+    drop(pAd, pRxBlk);
+}
+
+void refuse_stranger(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+{
+    if ((pRxBlk->pHeader[1] & (FC1_TO_DS | FC1_FROM_DS)) == FC1_TO_DS)
+        APChkCls2Cls3Err(pAd, pRxBlk);
+    refuse(pAd, pRxBlk);
+}
+
+void hand_on_translated(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
+{
+    const u8 wdev_idx = u8(entry->wdev->wdev_idx);
+    look_for_members(pAd, entry, pRxBlk, FrameView{{pRxBlk->pData, pRxBlk->DataSize}}.from(2 * ADDR_LEN));
+    packet_marks(pRxBlk->pRxPacket).wcid = pRxBlk->wcid;
+    if (pRxBlk->Flags & fRX_AMPDU)
+        BAReorder(pAd, pRxBlk, wdev_idx);
+    else
+        Indicate_802_3_Packet(pAd, pRxBlk, wdev_idx);
+}
+
+void hand_on(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
+{
+    if (pRxBlk->Flags & fRX_AMPDU)
+        Indicate_AMPDU_Packet(pAd, pRxBlk, wdev_idx);
+    else if (pRxBlk->Flags & fRX_AMSDU)
+        Indicate_AMSDU_Packet(pAd, pRxBlk, wdev_idx);
+    else if (pRxBlk->Flags & fRX_VESNOR_AGG)
+        Indicate_AVesnor_Packet(pAd, rx_entry(pAd, pRxBlk), pRxBlk, wdev_idx);
+    else
+        Indicate_Legacy_Packet(pAd, pRxBlk, wdev_idx);
+}
+
+void take_eapol(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk, u8 wdev_idx)
+{
+    pRxBlk->Flags |= fRX_EAP;
+    u8 &state = entry->SecConfig.Handshake.WpaState;
+    if (entry->EntryType == ENTRY_TYPE_STA_CLIENT && state == WPA_STATE_REAUTH)
+        state = WPA_STATE_AUTHENTICATING;
+    if (pRxBlk->Flags & fRX_AMPDU)
+        Indicate_AMPDU_Packet(pAd, pRxBlk, wdev_idx);
+    else
+        rx_eapol_frm_handle(pAd, entry, pRxBlk, wdev_idx);
+}
+
+} // namespace
+
+int rx_chk_duplicate_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, WDEV *)
+{
+    const u8 *header = pRxBlk->pHeader;
+    const bool null = (header[0] & 0x7C) == FC_NULL_DATA;
+    if (pRxBlk->Flags & fRX_AMPDU || pRxBlk->wcid >= MAX_LEN_OF_TR_TABLE || null)
+        return FALSE;
+
+    TR_ENTRY &peer = pAd->MacTab.tr_entry[pRxBlk->wcid];
+    const u32 slot = duplicate_slot(pRxBlk);
+    const s32 number = pRxBlk->SN;
+    s32 &seen = peer.cacheSn[slot];
+    const u8 part = pRxBlk->Flags & fRX_AMSDU ? pRxBlk->PayloadFormat : u8(0);
+    if (part) {
+        // The parts of one A-MSDU share a number: it counts as seen with the last of them, or when another one begins.
+        const bool unfinished = peer.previous_amsdu_state[slot] >= PART_MIDDLE;
+        if (unfinished && (number != peer.previous_sn[slot] || part == PART_FIRST))
+            seen = peer.previous_sn[slot];
+        peer.previous_amsdu_state[slot] = part;
+        peer.previous_sn[slot] = number;
+    }
+    const bool repeated = header[1] & RETRY && seen == number;
+    if (!part || part == PART_LAST)
+        seen = number;
+    if (!repeated || (pRxBlk->FN && pRxBlk->FN != pAd->FragFrame.LastFrag))
+        return FALSE;
+    LOG(LOG_RX, LOG_INFO, "%s(): pFrameCtrl->Retry=%d, trEntry->cacheSn[%d]=%d, pkt->sn=%d\n", __func__, 1, slot, seen,
+        number);
+    return TRUE;
+}
+
+void dev_rx_802_3_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+{
+    MAC_TABLE_ENTRY *entry = find_sender(pAd, pRxBlk);
+    if (!entry) {
+        LOG(LOG_RX, LOG_TRACE, "%s(): drop this paket!\n", __func__);
+        return refuse_stranger(pAd, pRxBlk);
+    }
+    if (!ask_interface(pAd, entry, pRxBlk))
+        return refuse(pAd, pRxBlk);
+    // A station speaks for itself alone; a part of its A-MSDU could name anybody.
+    if (entry->EntryType == ENTRY_TYPE_STA_CLIENT && !same_address(entry->Addr, pRxBlk->Addr2))
+        return refuse(pAd, pRxBlk);
+
+    note_agreement(pAd, entry, pRxBlk, pRxBlk->TID);
+    if (pRxBlk->PayloadFormat)
+        note_amsdu(pAd, pRxBlk);
+    if (is_duplicate(pAd, entry, pRxBlk))
+        return refuse(pAd, pRxBlk);
+
+    if (pRxBlk->pRxInfo->U2M)
+        os_move_mem(entry->LastRxRateWords, pRxBlk->rate_words, sizeof entry->LastRxRateWords);
+    if (is_fragment(pRxBlk) && !join_fragments(pAd, entry, pRxBlk)) // the later ones come as they are
+        return;
+    count_received(entry, pRxBlk);
+    entry->OneSecRxBytes += pRxBlk->MPDUtotalByteCnt;
+    if (!may_pass(pAd, entry, pRxBlk))
+        return drop(pAd, pRxBlk);
+    hand_on_translated(pAd, entry, pRxBlk);
+}
+
+void dev_rx_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+{
+    MAC_TABLE_ENTRY *entry = find_sender(pAd, pRxBlk);
+    if (!entry)
+        return refuse_stranger(pAd, pRxBlk);
+    const u32 header_len = ask_interface(pAd, entry, pRxBlk);
+    if (!header_len || !open_frame(pAd, entry, pRxBlk, header_len))
+        return refuse(pAd, pRxBlk);
+    if (pRxBlk->pHeader[0] & NO_DATA) {
+        LOG(LOG_RX, LOG_INFO, "%s(): Null/QosNull frame!\n", __func__);
+        count_rx_drop(pAd, pRxBlk, false);
+        return drop(pAd, pRxBlk);
+    }
+
+    if (pRxBlk->pRxInfo->U2M)
+        os_move_mem(entry->LastRxRateWords, pRxBlk->rate_words, sizeof entry->LastRxRateWords);
+    if (is_fragment(pRxBlk) && !join_fragments(pAd, entry, pRxBlk))
+        return;
+    count_received(entry, pRxBlk);
+    packet_marks(pRxBlk->pRxPacket).wcid = pRxBlk->wcid;
+    if (pRxBlk->Flags & fRX_HDR_TRANS) // put together behind a translated first fragment
+        return may_pass(pAd, entry, pRxBlk) ? hand_on_translated(pAd, entry, pRxBlk) : drop(pAd, pRxBlk);
+
+    const u8 wdev_idx = u8(entry->wdev->wdev_idx);
+    if (wdev_idx >= WDEV_NUM_MAX) {
+        ASSERT_TEXT(FALSE, "wdev_idx < WDEV_NUM_MAX");
+        LOG(LOG_RX, LOG_ERROR, "%s():Invalid wdev_idx(%d)\n", __func__, wdev_idx);
+        return drop(pAd, pRxBlk);
+    }
+    if (VSMPCheckWPAframe(pAd, entry, pRxBlk->pData, pRxBlk->DataSize, wdev_idx, FALSE))
+        return take_eapol(pAd, entry, pRxBlk, wdev_idx);
+    if (!may_pass(pAd, entry, pRxBlk))
+        return drop(pAd, pRxBlk);
+    const FrameView body{{pRxBlk->pData, pRxBlk->DataSize}};
+    look_for_members(pAd, entry, pRxBlk, begins_with(body.left, SNAP_802_1H) ? body.from(sizeof SNAP_802_1H) : body);
+    count_by_receiver(entry, pRxBlk->Addr3);
+    hand_on(pAd, pRxBlk, wdev_idx);
+}

@@ -1,0 +1,134 @@
+#include "ql_wifi/embedded/tx_rx/rx_defrag.h"
+
+#include "ql_wifi/embedded/common/frames/ethernet.h"
+#include "ql_wifi/embedded/common/frames/frame_header.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/records/adapter.h"
+
+static constexpr u32 LONGEST = 2346;
+static constexpr u32 TRANSLATED_HEADER_LEN = 10; // that is valid of it
+
+u32 duplicate_slot(const RX_BLK *pRxBlk)
+{
+    constexpr u8 qos = 0x80;
+    return pRxBlk->pHeader[0] & qos ? pRxBlk->TID & 0xF : DUPLICATE_SLOT_NO_QOS;
+}
+
+static void reset(FRAG_FRAME &frame)
+{
+    frame.RxSize = 0;
+    frame.Sequence = frame.LastFrag = 0;
+}
+
+void forget_fragments(VSMP_ADAPTER *pAd, u8 wcid)
+{
+    if (pAd->FragFrame.wcid == wcid)
+        reset(pAd->FragFrame);
+}
+
+static void start(FRAG_FRAME &frame, const RX_BLK *pRxBlk)
+{
+    if (!frame.pFragPacket) {
+        LOG(LOG_RX, LOG_INFO, "ERR: pAd->FragFrame.pFragPacket is NULL.\n");
+        return;
+    }
+    const bool translated = pRxBlk->Flags & fRX_HDR_TRANS;
+    const u8 *from = translated ? pRxBlk->pData : pRxBlk->pHeader;
+    const u32 header_len = u32(pRxBlk->pData - from), size = header_len + pRxBlk->DataSize;
+    if (size > LONGEST) {
+        reset(frame);
+        LOG(LOG_RX, LOG_WARN, "Fragment frame is too large, it exeeds the maximum frame size.\n");
+        return;
+    }
+    os_move_mem(frame.pFragPacket->data, from, size);
+    if (translated) {
+        os_move_mem(frame.Header, pRxBlk->pHeader, TRANSLATED_HEADER_LEN);
+        os_move_mem(frame.Addr[0], pRxBlk->Addr1, ADDR_LEN);
+        os_move_mem(frame.Addr[1], pRxBlk->Addr2, ADDR_LEN);
+        os_move_mem(frame.Addr[2], pRxBlk->Addr3, ADDR_LEN);
+    }
+    frame.RxSize = size;
+    frame.Sequence = pRxBlk->SN;
+    frame.LastFrag = 0;
+    frame.wcid = pRxBlk->wcid;
+    frame.slot = u8(duplicate_slot(pRxBlk));
+    frame.is_protected = pRxBlk->pHeader[1] & FC1_PROTECTED;
+    frame.Header802_3 = translated;
+    frame.header_len = u8(header_len);
+}
+
+// Somebody else's, or a clear one behind those that were protected: it leaves the frame alone.
+static bool is_of(const FRAG_FRAME &frame, const RX_BLK *pRxBlk)
+{
+    return frame.wcid == pRxBlk->wcid && frame.slot == duplicate_slot(pRxBlk) &&
+           frame.is_protected == (pRxBlk->pHeader[1] & FC1_PROTECTED);
+}
+
+static bool append(FRAG_FRAME &frame, const RX_BLK *pRxBlk)
+{
+    if (!frame.RxSize || !is_of(frame, pRxBlk))
+        return false;
+    const bool other_frame = pRxBlk->SN != frame.Sequence;
+    if (other_frame || pRxBlk->FN != frame.LastFrag + 1) {
+        if (other_frame)
+            reset(frame);
+        LOG(LOG_RX, LOG_WARN, "Fragment is not the same sequence or out of fragment number order.\n");
+        return false;
+    }
+    if (frame.RxSize + pRxBlk->DataSize > LONGEST) {
+        reset(frame);
+        LOG(LOG_RX, LOG_WARN, "Fragment frame is too large, it exeeds the maximum frame size.\n");
+        return false;
+    }
+    if (begins_with({pRxBlk->pData, pRxBlk->DataSize}, SNAP_802_1H)) {
+        LOG(LOG_RX, LOG_WARN, "Find another LLC at Middle or End fragment(SN=%d, Frag=%d)\n", pRxBlk->SN, pRxBlk->FN);
+        return false;
+    }
+    os_move_mem(frame.pFragPacket->data + frame.RxSize, pRxBlk->pData, pRxBlk->DataSize);
+    frame.RxSize += pRxBlk->DataSize;
+    frame.LastFrag = pRxBlk->FN;
+    return true;
+}
+
+// Header and addresses are those of the first fragment.
+static void describe(FRAG_FRAME &frame, RX_BLK *pRxBlk, NDIS_PACKET *whole)
+{
+    u8 *bytes = whole->data;
+    const bool translated = frame.Header802_3;
+    pRxBlk->pHeader = translated ? frame.Header : bytes;
+    pRxBlk->Addr1 = translated ? frame.Addr[0] : bytes + 4;
+    pRxBlk->Addr2 = translated ? frame.Addr[1] : bytes + 10;
+    pRxBlk->Addr3 = translated ? frame.Addr[2] : bytes + 16;
+    if (translated)
+        pRxBlk->Flags |= fRX_HDR_TRANS;
+    pRxBlk->pRxPacket = whole;
+    pRxBlk->pData = bytes + frame.header_len;
+    pRxBlk->DataSize = u16(frame.RxSize - frame.header_len);
+    VsmpOsPktInit(whole, whole->dev, pRxBlk->pData, pRxBlk->DataSize);
+}
+
+void VSMPDeFragmentDataFrame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+{
+    constexpr u8 more_fragments = 0x04;
+    FRAG_FRAME &frame = pAd->FragFrame;
+    bool complete = false;
+    if (pRxBlk->FN == 0)
+        start(frame, pRxBlk);
+    else
+        complete = append(frame, pRxBlk) && !(pRxBlk->pHeader[1] & more_fragments);
+
+    NDIS_PACKET *received = pRxBlk->pRxPacket;
+    pRxBlk->pRxPacket = nullptr;
+    if (complete) {
+        NDIS_PACKET *fresh = VSMP_AllocateFragPacketBuffer(pAd, FRAG_FRAME_SIZE);
+        if (fresh) {
+            describe(frame, pRxBlk, frame.pFragPacket);
+            frame.pFragPacket = fresh;
+            pRxBlk->rmac_info = nullptr; // went with the last fragment
+        }
+        frame.RxSize = 0;
+    }
+    VSMPFreeNdisPacket(pAd, received);
+}

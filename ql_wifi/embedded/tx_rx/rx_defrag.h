@@ -1,0 +1,15 @@
+// Fragments put together again: one frame at a time for the whole card.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+struct VSMP_ADAPTER;
+struct RX_BLK;
+
+constexpr u32 DUPLICATE_SLOT_NO_QOS = 16;
+u32 duplicate_slot(const RX_BLK *); // whose numbers the frame continues: its TID's, or those of all without one
+
+// Takes the block's packet. Afterwards the block describes the whole frame, or has no packet: there is more to come, or
+// the fragment fitted nowhere.
+void VSMPDeFragmentDataFrame(VSMP_ADAPTER *, RX_BLK *);
+void forget_fragments(VSMP_ADAPTER *, u8 wcid); // of a station that goes

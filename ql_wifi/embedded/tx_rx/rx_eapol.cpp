@@ -1,0 +1,108 @@
+#include "ql_wifi/embedded/tx_rx/rx_eapol.h"
+
+#include "ql_wifi/embedded/common/frames/ethernet.h"
+#include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
+#include "ql_wifi/embedded/tx_rx/rx_frame.h"
+#include "ql_wifi/embedded/tx_rx/rx_indicate.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/packet.h"
+
+namespace {
+
+constexpr u32 HEADER_LEN = 24; // without QoS control
+
+bool is_ap(const WDEV *wdev) { return wdev->wdev_type == WDEV_TYPE_AP || wdev->wdev_type == WDEV_TYPE_GO; }
+
+bool is_eapol(const RX_BLK *pRxBlk)
+{
+    constexpr u32 shortest = 12, type_at = 9;
+    constexpr u8 last_type = 4;
+    const FrameView body{{pRxBlk->pData, pRxBlk->DataSize}};
+    if (!body.has(shortest))
+        LOG(LOG_RX, LOG_ERROR, "pkts size too small\n");
+    else if (!begins_with(body.left, SNAP_802_1H))
+        LOG(LOG_RX, LOG_ERROR, "no SNAP_802_1H parameter\n");
+    else if (body.get_be16(6) != ETHER_EAPOL)
+        LOG(LOG_RX, LOG_ERROR, "no EAPOL parameter\n");
+    else if (body.byte(type_at) > last_type)
+        LOG(LOG_RX, LOG_ERROR, "Unknown EAP type(%d)\n", body.byte(type_at));
+    else
+        return true;
+    return false;
+}
+
+// While such a station logs in, the daemon on the host is its partner.
+bool is_for_daemon(const MAC_TABLE_ENTRY *entry)
+{
+    const SEC_CONFIG &sec = entry->SecConfig;
+    if (entry->EntryType != ENTRY_TYPE_STA_CLIENT || sec.Handshake.WpaState >= WPA_STATE_EAP_SUCCESS)
+        return false;
+    return sec.AuthMode & AKM_WPA || (sec.AuthMode & AKM_WPA2 && entry->PMKIDCacheIdx == PMKID_CACHE_NONE) ||
+           sec.IEEE8021X == 1;
+}
+
+bool is_own_interface(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    const bool exists = wdev->func_idx < MAX_MBSSID_NUM;
+    ASSERT_TEXT(exists, "wdev->func_idx < MAX_MBSSID_NUM(pAd)");
+    if (!exists)
+        return false;
+    ASSERT_TEXT(wdev == &pAd->ApCfg.MBSSID[wdev->func_idx].wdev, "wdev == &pAd->ApCfg.MBSSID[wdev->func_idx].wdev");
+    return wdev == &pAd->ApCfg.MBSSID[wdev->func_idx].wdev;
+}
+
+void queue_for_handshake(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, WDEV *wdev)
+{
+    u8 *frame = pRxBlk->pData - HEADER_LEN;
+    os_move_mem(frame, pRxBlk->pHeader, HEADER_LEN);
+    pRxBlk->pHeader = frame;
+    pRxBlk->Addr1 = frame + 4;
+    pRxBlk->Addr2 = frame + 10;
+    pRxBlk->Addr3 = frame + 16;
+
+    const s8 *heard = pRxBlk->rx_signal;
+    const s8 signal[6] = {heard[0], heard[1], heard[2], heard[3], 0, s8(wdev->channel)};
+    MlmeEnqueueForRecv(pAd, pRxBlk->wcid, signal, pRxBlk->DataSize + HEADER_LEN, frame, pAd->OpMode, wdev,
+                       u8(rx_vector_rate(pRxBlk->rate_words) >> 13));
+    LOG(LOG_RX, LOG_TRACE, "!!! report EAPOL DATA to MLME (len=%d) !!!\n", pRxBlk->DataSize);
+}
+
+} // namespace
+
+void rx_eapol_frm_handle(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk, u8 wdev_idx)
+{
+    WDEV *wdev = wdev_idx < WDEV_NUM_MAX ? pAd->wdev_list[wdev_idx] : nullptr;
+    ASSERT_TEXT(wdev_idx < WDEV_NUM_MAX, "wdev_idx < WDEV_NUM_MAX");
+    if (!wdev || !is_eapol(pRxBlk) || (is_ap(wdev) && !is_own_interface(pAd, wdev))) {
+        VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
+        return;
+    }
+    if (is_for_daemon(entry)) {
+        Indicate_Legacy_Packet(pAd, pRxBlk, wdev_idx);
+        return;
+    }
+    queue_for_handshake(pAd, pRxBlk, wdev);
+    if (is_ap(wdev) && !same_address(pRxBlk->Addr3, wdev->bssid))
+        Indicate_Legacy_Packet(pAd, pRxBlk, wdev_idx);
+    else
+        VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
+}
+
+void Indicate_EAPOL_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
+{
+    if (!pAd) {
+        LOG(LOG_RX, LOG_WARN, "Indicate_EAPOL_Packet: invalid pAd.\n");
+        VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
+        return;
+    }
+    MAC_TABLE_ENTRY *entry = rx_entry(pAd, pRxBlk);
+    if (!entry) {
+        LOG(LOG_RX, LOG_WARN, "Indicate_EAPOL_Packet: invalid wcid.\n");
+        VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
+        return;
+    }
+    rx_eapol_frm_handle(pAd, entry, pRxBlk, wdev_idx);
+}

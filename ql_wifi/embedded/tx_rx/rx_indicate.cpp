@@ -1,0 +1,234 @@
+#include "ql_wifi/embedded/tx_rx/rx_indicate.h"
+
+#include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
+#include "ql_wifi/embedded/common/frames/udp_checksum.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/records/adapter.h"
+#include "ql_wifi/records/rxd.h"
+
+namespace {
+
+constexpr u8 TPID[2] = {0x81, 0x00};
+constexpr u32 LONGEST_BODY = 1520, LONGEST_CLONE = 1529;
+
+struct VlanTag {
+    u16 vid, priority; // vid 0: none
+    u32 len() const { return vid ? VLAN_TAG_LEN : 0; }
+};
+
+VlanTag tag_of(const WDEV *wdev)
+{
+    if (wdev->wdev_type != WDEV_TYPE_AP)
+        return {};
+    const auto *bss = static_cast<const MBSS_ENTRY *>(wdev->func_dev);
+    return {bss->VLAN_VID, bss->VLAN_Priority};
+}
+
+// Null, and the packet is gone, when there is no such interface.
+WDEV *interface_at(VSMP_ADAPTER *pAd, u8 wdev_idx, NDIS_PACKET *pkt, const char *text, const char *caller)
+{
+    ASSERT_TEXT(wdev_idx < WDEV_NUM_MAX, "wdev_idx < WDEV_NUM_MAX");
+    if (wdev_idx >= WDEV_NUM_MAX)
+        LOG(LOG_RX, LOG_ERROR, text, caller, wdev_idx);
+    else if (WDEV *wdev = pAd->wdev_list[wdev_idx]; wdev && wdev->if_dev)
+        return wdev;
+    VSMPFreeNdisPacket(pAd, pkt);
+    return nullptr;
+}
+
+EthernetFrame to_ethernet(const RX_BLK *pRxBlk, std::span<u8> body)
+{
+    if (pRxBlk->Flags & fRX_AP)
+        return ::to_ethernet(pRxBlk->Addr1, pRxBlk->Addr3, body);
+    if (!(pRxBlk->Flags & fRX_STA))
+        LOG(LOG_RX, LOG_TRACE, "%s():Un-assigned Peer's Role!\n", "Indicate_Legacy_Packet");
+    return ::to_ethernet(pRxBlk->Addr3, pRxBlk->Addr2, body);
+}
+
+// Inside an aggregate a station could name anybody as the source.
+bool speaks_for_itself(VSMP_ADAPTER *pAd, u8 wcid, const u8 *source)
+{
+    if (wcid >= MAX_LEN_OF_MAC_TABLE)
+        return true;
+    const MAC_TABLE_ENTRY &sender = pAd->MacTab.Content[wcid];
+    return sender.EntryType != ENTRY_TYPE_STA_CLIENT || same_address(sender.Addr, source);
+}
+
+// A DHCP answer that the root access point sent to all names the address that a client of the repeater has there: it
+// gets its real one back. True: the UDP checksum no longer holds and was cleared.
+constexpr u32 UDP_CHECKSUM_AT = 40;
+bool repair_dhcp(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, NDIS_PACKET *pkt)
+{
+    constexpr u32 client_addr_at = 70;
+    constexpr u8 ip_without_options = 0x45, udp = 17, server_to_client[4] = {0, 67, 0, 68};
+    u8 *frame = pkt->data;
+    if (!pRxBlk->pRxInfo->Bcast || !pAd->ApCfg.RepeaterEnable || pAd->ApCfg.MACRepeaterOuiMode == 1 ||
+        pkt->len < client_addr_at + ADDR_LEN || (frame[12] << 8 | frame[13]) != ETHER_IPV4 ||
+        frame[14] != ip_without_options || frame[23] != udp || !os_equal_mem(frame + 34, server_to_client, 4))
+        return false;
+    const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(pAd, FALSE, frame + client_addr_at, TRUE);
+    if (client) {
+        ASSERT_TEXT(client->CliValid, "pReptEntry->CliValid");
+        os_move_mem(frame + client_addr_at, client->RealMac, ADDR_LEN);
+    }
+    frame[UDP_CHECKSUM_AT] = frame[UDP_CHECKSUM_AT + 1] = 0;
+    return true;
+}
+
+// One part of an A-MSDU. Its header goes in front of the body, over what the body no longer needs.
+void announce_part(VSMP_ADAPTER *pAd, const WDEV *wdev, NDIS_PACKET *pkt, const EthernetFrame &part, u8 op_mode)
+{
+    const VlanTag tag = tag_of(wdev);
+    const u32 header_len = ETH_HEADER_LEN + tag.len(), len = header_len + u32(part.body.size());
+    if (len > LONGEST_CLONE)
+        return;
+    const u16 type = u16(part.header[12] << 8 | part.header[13]);
+    NDIS_PACKET *whole;
+    if (tag.vid &&
+        type == part.body.size()) { // only the part's own header lies there: the tag would hit the one before
+        whole = duplicate_pkt_vlan(wdev->if_dev, tag.vid, tag.priority, part.header, ETH_HEADER_LEN, part.body.data(),
+                                   u32(part.body.size()), TPID);
+        if (whole)
+            packet_marks(whole) = packet_marks(pkt);
+    } else {
+        u8 *start = part.body.data() - header_len;
+        VLAN_8023_Header_Copy(tag.vid, tag.priority, part.header, ETH_HEADER_LEN, start, TPID);
+        whole = ClonePacket(pAd, pkt, start, len);
+    }
+    if (whole)
+        Announce_or_Forward_802_3_Packet(pAd, whole, u8(wdev->wdev_idx), op_mode);
+}
+
+} // namespace
+
+void Announce_or_Forward_802_3_Packet(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 wdev_idx, u8 op_mode)
+{
+    WDEV *wdev = interface_at(pAd, wdev_idx, pkt, "%s():invalid wdev_idx(%d)!\n", __func__);
+    if (!wdev)
+        return;
+    if (wdev->rx_pkt_foward && wdev->rx_pkt_foward(pAd, wdev, pkt)) {
+        announce_802_3_packet(pAd, pkt, op_mode);
+        return;
+    }
+    LOG(LOG_RX, LOG_TRACE, "%s(): No need to send to OS!\n", __func__);
+    VSMPFreeNdisPacket(pAd, pkt);
+}
+
+void Indicate_802_3_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
+{
+    NDIS_PACKET *pkt = pRxBlk->pRxPacket;
+    const WDEV *wdev = interface_at(pAd, wdev_idx, pkt, "%s():invalid wdev_idx(%d)!\n", __func__);
+    if (!wdev)
+        return;
+    VsmpOsPktInit(pkt, wdev->if_dev, pRxBlk->pData, pRxBlk->DataSize);
+    if (repair_dhcp(pAd, pRxBlk, pkt)) {
+        const u16 checksum = VSMP_UDP_Checksum(pkt);
+        os_move_mem(pkt->data + UDP_CHECKSUM_AT, &checksum, sizeof checksum);
+    }
+    Announce_or_Forward_802_3_Packet(pAd, pkt, wdev_idx, pAd->OpMode);
+}
+
+void Indicate_Legacy_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
+{
+    NDIS_PACKET *pkt = pRxBlk->pRxPacket;
+    const WDEV *wdev = interface_at(pAd, wdev_idx, pkt, "%s():invalid wdev_idx(%d)!\n", __func__);
+    if (!wdev)
+        return;
+    const EthernetFrame frame = to_ethernet(pRxBlk, {pRxBlk->pData, pRxBlk->DataSize});
+    if (frame.body.size() > LONGEST_BODY) {
+        LOG(LOG_RX, LOG_ERROR, "%s():data_len(%d) > max_pkt_len(%d)!\n", __func__, u32(frame.body.size()),
+            LONGEST_BODY);
+        VSMPFreeNdisPacket(pAd, pkt);
+        return;
+    }
+    const VlanTag tag = tag_of(wdev);
+    wlan_802_11_to_802_3_packet(wdev->if_dev, pAd->OpMode, tag.vid, tag.priority, pkt, frame.body.data(),
+                                u32(frame.body.size()), frame.header, TPID);
+    repair_dhcp(pAd, pRxBlk, pkt);
+    Announce_or_Forward_802_3_Packet(pAd, pkt, wdev_idx, pAd->OpMode);
+}
+
+u32 Indicate_AMSDU_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
+{
+    constexpr u32 pad = 2;
+    NDIS_PACKET *pkt = pRxBlk->pRxPacket;
+    u8 *data = pRxBlk->pData;
+    u32 len = pRxBlk->DataSize;
+    // The chip pads the single parts that it has not translated once more.
+    const RMAC_RXD *rxd = pRxBlk->rmac_info;
+    if (rxd && pRxBlk->PayloadFormat && field_get(rxd->word, rxd::HdrOffset) && !field_get(rxd->word, rxd::HdrTrans) &&
+        len >= pad)
+        data += pad, len -= pad;
+    VsmpOsPktInit(pkt, get_netdev_from_bssid(pAd, wdev_idx), data, len);
+    packet_marks(pkt).wdev_idx = wdev_idx;
+    packet_marks(pkt).wcid = pRxBlk->wcid;
+    return deaggregate_AMSDU_announce(pAd, pkt, data, len, pAd->OpMode);
+}
+
+u32 deaggregate_AMSDU_announce(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 *data, u32 len, u8 op_mode)
+{
+    constexpr u32 longest_part = 1518, shortest_step = 32, longest_step = 1528;
+    const PacketMarks marks = packet_marks(pkt);
+    const WDEV *wdev = interface_at(pAd, marks.wdev_idx, pkt, "%s():invalud wdev_idx(%d)\n", __func__);
+    if (!wdev)
+        return 0;
+
+    u32 count = 0;
+    for (std::span<u8> left{data, len}; left.size() > ETH_HEADER_LEN;) {
+        count++;
+        const u32 body_len = u32(left[12] << 8 | left[13]);
+        if (left.size() < ETH_HEADER_LEN + body_len || body_len > longest_part)
+            break;
+        const u8 *dest = left.data(), *source = dest + ADDR_LEN;
+        if (speaks_for_itself(pAd, marks.wcid, source))
+            announce_part(pAd, wdev, pkt, ::to_ethernet(dest, source, left.subspan(ETH_HEADER_LEN, body_len)), op_mode);
+
+        const u32 step = (body_len + ETH_HEADER_LEN + 3) & ~3u;
+        if (step < shortest_step || step > longest_step || step >= left.size())
+            break;
+        left = left.subspan(step);
+    }
+    VSMPFreeNdisPacket(pAd, pkt);
+    return count;
+}
+
+void Indicate_AVesnor_Packet(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *, RX_BLK *pRxBlk, u8 wdev_idx)
+{
+    constexpr u32 longest_second = 1536;
+    NDIS_PACKET *pkt = pRxBlk->pRxPacket;
+    const WDEV *wdev = interface_at(pAd, wdev_idx, pkt, "%s():Invalid wdev_idx(%d)\n", __func__);
+    if (!wdev)
+        return;
+    std::span<u8> body{pRxBlk->pData, pRxBlk->DataSize};
+    const u32 second_len = body.size() < 2 ? 0 : u32(body[0] | body[1] << 8);
+    if (second_len < ETH_HEADER_LEN || second_len > longest_second || second_len + 2 > body.size()) {
+        VSMPFreeNdisPacket(pAd, pkt);
+        return;
+    }
+    body = body.subspan(2);
+    pAd->RxAggregateCount++;
+
+    const std::span<u8> behind = body.last(second_len);
+    const VlanTag tag = tag_of(wdev);
+    NDIS_PACKET *second = duplicate_pkt_vlan(wdev->if_dev, tag.vid, tag.priority, behind.data(), ETH_HEADER_LEN,
+                                             behind.data() + ETH_HEADER_LEN, second_len - ETH_HEADER_LEN, TPID);
+    if (!second) {
+        VSMPFreeNdisPacket(pAd, pkt);
+        return;
+    }
+    packet_marks(second) = packet_marks(pkt);
+    const bool second_passes = speaks_for_itself(pAd, pRxBlk->wcid, behind.data() + ADDR_LEN);
+
+    const EthernetFrame first = to_ethernet(pRxBlk, body.first(body.size() - second_len));
+    wlan_802_11_to_802_3_packet(wdev->if_dev, pAd->OpMode, 0, 0, pkt, first.body.data(), u32(first.body.size()),
+                                first.header, TPID);
+    Announce_or_Forward_802_3_Packet(pAd, pkt, wdev_idx, pAd->OpMode);
+    if (second_passes)
+        Announce_or_Forward_802_3_Packet(pAd, second, wdev_idx, pAd->OpMode);
+    else
+        VSMPFreeNdisPacket(pAd, second);
+}

@@ -1,0 +1,112 @@
+#include "ql_wifi/embedded/tx_rx/sta_data.h"
+
+#include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
+#include "ql_wifi/embedded/common/frames/frame_header.h"
+#include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
+#include "ql_wifi/embedded/tx_rx/rx_frame.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/os/linux/time.h"
+
+namespace {
+
+constexpr u32 HEADER_LEN = 24;
+constexpr u8 QOS = 0x80, NO_DATA = 0x40;
+constexpr u8 BOTH_DS = FC1_TO_DS | FC1_FROM_DS;
+constexpr u8 EOSP = 0x10;
+
+bool over_client_link(const MAC_TABLE_ENTRY *entry)
+{
+    return entry->EntryType == ENTRY_TYPE_APCLI_ROOT || entry->EntryType == ENTRY_TYPE_REPEATER_CLI;
+}
+
+// The first handshake frame may come before the chip knows the BSS.
+bool is_eapol_of_root(const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
+{
+    const u8 *header = pRxBlk->pHeader;
+    if (pRxBlk->Flags & fRX_HDR_TRANS || (header[1] & BOTH_DS) != FC1_FROM_DS ||
+        !same_address(pRxBlk->Addr3, entry->wdev->bssid))
+        return false;
+    u32 body_at = HEADER_LEN + (header[0] & QOS ? 2 : 0) + (pRxBlk->pRxInfo->L2PAD ? 2 : 0);
+    if (header[1] & FC1_ORDER) {
+        if (rx_vector_rate(pRxBlk->rate_words) >> 13 < MODE_HTMIX && entry->CapFlags & STA_CAP_AGGREGATION)
+            pRxBlk->Flags |= fRX_VESNOR_AGG;
+        else
+            body_at += 4;
+    }
+    FrameView body{{pRxBlk->pData, pRxBlk->DataSize}};
+    body = body.from(body_at);
+    if (begins_with(body.left, SNAP_802_1H) || begins_with(body.left, SNAP_BRIDGE_TUNNEL))
+        body = body.from(sizeof SNAP_802_1H);
+    return body.get_be16(0) == ETHER_EAPOL;
+}
+
+void end_service_period(APCLI_ENTRY *link, const RX_BLK *pRxBlk)
+{
+    const u8 *header = pRxBlk->pHeader;
+    if (pRxBlk->Flags & fRX_HDR_TRANS || !(header[0] & QOS) || pRxBlk->DataSize < HEADER_LEN + 2)
+        return;
+    if (header[HEADER_LEN] & EOSP) {
+        link->UapsdSpOpen = FALSE;
+        LOG(LOG_RX, LOG_TRACE, "RxDone- Rcv EOSP frame, driver may fall into sleep\n");
+    } else if (header[1] & FC1_MORE_DATA && link->UapsdSpOpen) {
+        LOG(LOG_RX, LOG_TRACE, "MoreData bit=1, Sending trigger frm again\n");
+    }
+}
+
+bool takes_from_root(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, APCLI_ENTRY *link, RX_BLK *pRxBlk)
+{
+    if (!link->wdev.if_dev || !VsmpOSNetDevIsUp(link->wdev.if_dev))
+        return false;
+    VSMP_GetCurrentSystemTime(&link->LastRxTime);
+    link->counters.ReceivedByteCount += pRxBlk->MPDUtotalByteCnt;
+    link->counters.RxCount++;
+    const bool to_group = pRxBlk->Addr1[0] & 1;
+    if (to_group && !ApCliHandleRxBroadcastFrame(pAd, pRxBlk, entry))
+        return false;
+    if (!same_address(pRxBlk->Addr3, link->wdev.if_addr))
+        return true;
+    LOG(LOG_RX, LOG_TRACE, "%s[%d]SA is from APCLI=%d\n\r", "sta_rx_pkt_allow", __LINE__, entry->func_tb_idx);
+    return false; // the root access point echoes what we sent to all
+}
+
+} // namespace
+
+int sta_rx_pkt_allow(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+{
+    if (!pAd) {
+        LOG(LOG_RX, LOG_ERROR, "%s(): pAd is null", __func__);
+        return 0;
+    }
+    MAC_TABLE_ENTRY *entry = rx_entry(pAd, pRxBlk);
+    if (!entry || !entry->wdev)
+        return 0;
+    if (!pRxBlk->pRxInfo->MyBss) {
+        if (!over_client_link(entry) || !is_eapol_of_root(entry, pRxBlk)) {
+            LOG(LOG_RX, LOG_TRACE, "%s():  Not my bss! pRxInfo->MyBss=%d\n", __func__, 0);
+            return 0;
+        }
+        pRxBlk->pRxInfo->MyBss = 1;
+        LOG(LOG_RX, LOG_TRACE, "%s(): Hit EAP!\n", __func__);
+    }
+
+    pAd->RxClientLinkCount++;
+    APCLI_ENTRY *link = entry->func_tb_idx < MAX_APCLI_NUM ? &pAd->ApCfg.ApCliTab[entry->func_tb_idx] : nullptr;
+    if (link && link->UapsdCapable)
+        end_service_period(link, pRxBlk);
+    if (pRxBlk->pHeader[0] & NO_DATA) {
+        LOG(LOG_RX, LOG_TRACE, "%s():  No DATA!\n", __func__);
+        return 0;
+    }
+    if (!over_client_link(entry))
+        return HEADER_LEN;
+    if ((pRxBlk->pHeader[1] & BOTH_DS) == FC1_FROM_DS && (!link || !takes_from_root(pAd, entry, link, pRxBlk)))
+        return 0;
+    pRxBlk->Flags |= fRX_AP;
+    return HEADER_LEN;
+}
+
+int sta_rx_fwd_hnd(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *) { return TRUE; }

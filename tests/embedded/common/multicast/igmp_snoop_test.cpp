@@ -1,0 +1,118 @@
+// What stations and commands say about multicast groups, as the chip hears it.
+#include "ql_wifi/embedded/common/multicast/igmp_snoop.h"
+
+#include "tests/fixtures/bare_adapter.h"
+#include "tests/fixtures/station.h"
+
+#include <gtest/gtest.h>
+
+using Bytes = std::vector<u8>;
+
+static std::string said; // "+0,1 01005e010102 020202020202;" for a dynamic member; "-..." for one that leaves
+
+static std::string hex(const u8 *addr)
+{
+    std::string text;
+    for (u32 i = 0; addr && i < 6; i++)
+        text += "0123456789abcdef"[addr[i] >> 4], text += "0123456789abcdef"[addr[i] & 15];
+    return text;
+}
+
+struct Multicast : testing::Test {
+    BareAdapter card;
+    VSMP_ADAPTER *pAd = card.pAd;
+    WDEV &wdev = pAd->ApCfg.MBSSID[0].wdev;
+    const Bytes member = Bytes(6, STATION_BYTE);
+
+    Multicast()
+    {
+        pAd->archOps.archMcastEntryInsert = [](VSMP_ADAPTER *, const u8 *group, u8, u8 type, const u8 *who, NetDevice *,
+                                               u8 wcid) {
+            said += "+" + std::to_string(type) + "," + std::to_string(wcid) + " " + hex(group) + " " + hex(who) + ";";
+            return u8(0);
+        };
+        pAd->archOps.archMcastEntryDelete = [](VSMP_ADAPTER *, const u8 *group, u8, const u8 *who, NetDevice *,
+                                               u8 wcid) {
+            said += "-" + std::to_string(wcid) + " " + hex(group) + " " + hex(who) + ";";
+            return u8(0);
+        };
+        pAd->ApCfg.BssidNum = 1;
+        pAd->OS_Handle->ioctl_if_type = IOCTL_IF_TYPE_MAIN;
+        seat_station(pAd);
+    }
+    std::string igmp(const Bytes &message)
+    {
+        Bytes packet = {8, 0, 0x46, 0, 0, 0, 0, 0, 0, 0,    1, 2, 0,
+                        0, 1, 1,    1, 1, 2, 2, 2, 2, 0x94, 4, 0, 0}; // with an option
+        packet.insert(packet.end(), message.begin(), message.end());
+        const u8 dest[6] = {1, 0, 0x5E, 1, 1, 2};
+        said.clear();
+        IGMPSnooping(pAd, dest, member.data(), packet, &wdev, 1);
+        return said;
+    }
+    std::string mld(const Bytes &message, u8 first_header = 0)
+    {
+        Bytes packet(2 + 40, 0);
+        packet[0] = 0x86, packet[1] = 0xDD, packet[2] = 0x60, packet[8] = first_header;
+        if (first_header == 0)
+            packet.insert(packet.end(), {58, 0, 5, 2, 0, 0, 0, 0});
+        packet.insert(packet.end(), message.begin(), message.end());
+        const u8 dest[6] = {0x33, 0x33, 0, 0, 0, 1};
+        said.clear();
+        MLDSnooping(pAd, dest, member.data(), packet, &wdev, 1);
+        return said;
+    }
+    int add(std::string text)
+    {
+        said.clear();
+        return Set_IgmpSn_AddEntry_Proc(pAd, text.data());
+    }
+    int remove(std::string text)
+    {
+        said.clear();
+        return Set_IgmpSn_DelEntry_Proc(pAd, text.data());
+    }
+};
+
+TEST_F(Multicast, ReportsOfStationsReachTheChipsTable)
+{
+    const std::string group = "01005e010102 020202020202;";
+    EXPECT_EQ("+1,1 " + group, igmp({0x16, 0, 0, 0, 239, 129, 1, 2}));
+    EXPECT_EQ("-1 " + group, igmp({0x17, 0, 0, 0, 239, 129, 1, 2}));
+    EXPECT_EQ("", igmp({0x11, 0, 0, 0, 239, 129, 1, 2})) << "a query";
+    EXPECT_EQ("", igmp({0x16, 0, 0, 0, 239})) << "cut off";
+    // Two sources and a word of auxiliary data lie between the records; a third record is announced that isn't there.
+    Bytes v3 = {0x22, 0, 0, 0, 0, 0, 0, 3, 1, 1, 0, 2, 239, 1, 1, 2};
+    v3.resize(v3.size() + 12);
+    v3.insert(v3.end(), {1, 0, 0, 0, 239, 1, 1, 2});
+    EXPECT_EQ("+1,1 " + group + "-1 " + group, igmp(v3));
+
+    Bytes report(24, 0);
+    report[0] = 131, report[23] = 9;
+    EXPECT_EQ("+1,1 333300000009 020202020202;", mld(report));
+    report[0] = 132;
+    EXPECT_EQ("-1 333300000009 020202020202;", mld(report, 58));
+    EXPECT_EQ("", mld(report, 17));
+    EXPECT_EQ("", mld({}, 43)) << "extension headers without end";
+    Bytes v2 = {143, 0, 0, 0, 0, 0, 0, 1, 4, 0, 0, 0};
+    v2.resize(v2.size() + 15), v2.push_back(7);
+    EXPECT_EQ("+1,1 333300000007 020202020202;", mld(v2));
+}
+
+TEST_F(Multicast, CommandsNameGroupsAndMembers)
+{
+    EXPECT_TRUE(add("239.1.2.3-00:11:22:33:44:55-02:02:02:02:02:02"));
+    EXPECT_EQ("+0,0 01005e010203 ;+0,0 01005e010203 001122334455;+0,1 01005e010203 020202020202;", said);
+    for (const char *refused :
+         {"ff:ff:ff:ff:ff:ff", "00:11:22:33:44:55", "239.1.2", "239.1.2.1000", "239.x.2.3", "", "-"}) {
+        EXPECT_FALSE(add(refused)) << refused;
+        EXPECT_EQ("", said) << refused;
+    }
+    EXPECT_FALSE(add("01:00:5e:01:02:03-01:00:5e:00:00:01"));
+    EXPECT_EQ("+0,0 01005e010203 ;", said);
+    EXPECT_TRUE(remove("01:00:5e:01:02:03"));
+    EXPECT_EQ("-0 01005e010203 ;", said);
+    EXPECT_TRUE(remove("01:00:5e:01:02:03-00:11:22:33:44:55"));
+    EXPECT_EQ("-0 01005e010203 001122334455;", said);
+    EXPECT_FALSE(Set_IgmpSn_AddEntry_Proc(pAd, nullptr));
+}

@@ -1,0 +1,267 @@
+// Data frames from the air to the network stack, and from station to station.
+#include "tests/fixtures/one_card.h"
+#include "tests/fixtures/station.h"
+
+#include "ql_wifi/embedded/common/tasks/state_machine.h"
+#include "ql_wifi/embedded/tx_rx/rx_defrag.h"
+
+#include "platform/chip/data_path.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+using Bytes = std::vector<u8>;
+
+static Bytes operator+(Bytes a, const Bytes &b)
+{
+    a.insert(a.end(), b.begin(), b.end());
+    return a;
+}
+static Bytes six(u8 byte) { return Bytes(6, byte); }
+static const Bytes SNAP = {0xAA, 0xAA, 3, 0, 0, 0}, TUNNEL = {0xAA, 0xAA, 3, 0, 0, 0xF8};
+static const Bytes IP = {8, 0}, IPX = {0x81, 0x37}, EAPOL = {0x88, 0x8E};
+
+static u32 handshakes; // EAPOL frames that reached the handshakes
+static void count_handshake(VSMP_ADAPTER *, MLME_QUEUE_ELEM *) { handshakes++; }
+
+struct Form {
+    int tid = -1; // no QoS
+    u8 flags = 0; // frame control, second byte
+    int sequence = -1;
+    u8 fragment = 0, control = 0; // QoS control beside the TID
+    u8 from = STATION_BYTE, to = 8;
+};
+
+using Frames = std::vector<Bytes>;
+
+struct DataUp : testing::Test {
+    static constexpr u8 WCID = 1, OTHER_WCID = 2, OTHER = 6, OUTSIDE = 8;
+
+    OneCard card;
+    VSMP_ADAPTER *pAd = card.pAd;
+    MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[0];
+    TR_ENTRY &tr = pAd->MacTab.tr_entry[WCID];
+    MAC_TABLE_ENTRY *station = nullptr;
+    u16 number = 100;
+
+    void SetUp() override
+    {
+        ASSERT_EQ(0, card.open("vn0"));
+        station = &seat_station(pAd, WCID);
+        station->ConnectSeconds = 1;
+        bss.wdev.PortSecured = PORT_SECURED;
+        bss.wdev.tr_tb_idx = 120;
+        handshakes = 0;
+        StateMachineInit(&pAd->Mlme.WpaMachine, pAd->Mlme.WpaFunc, 1, WPA_MSG_NUM, count_handshake, 0, 0);
+        card.kernel.run(1000);
+    }
+    void TearDown() override { EXPECT_EQ(0, card.close("vn0")); }
+
+    Bytes frame(const Bytes &body, const Form &form = {})
+    {
+        const u16 sequence = u16((form.sequence < 0 ? number++ : u16(form.sequence)) << 4 | form.fragment);
+        Bytes bytes = {u8(form.tid < 0 ? 0x08 : 0x88), u8(0x01 | form.flags), 0, 0};
+        bytes = bytes + Bytes(bss.wdev.bssid, bss.wdev.bssid + 6) + six(form.from) + six(form.to);
+        bytes = bytes + Bytes{u8(sequence), u8(sequence >> 8)};
+        if (form.tid >= 0)
+            bytes = bytes + Bytes{u8(form.tid | form.control), 0};
+        return bytes + body;
+    }
+    std::vector<Bytes> hear(const Bytes &bytes, const chip::Radio &radio = {})
+    {
+        card.qchip.data->receive(1, bytes, radio);
+        card.kernel.run(2000);
+        return card.kernel.received("vn0");
+    }
+    // Translated by the chip: word 2 and the parts of the header that stand for the 802.11 one.
+    std::vector<Bytes> hearTranslated(const Bytes &ethernet, u32 flags = 0, u32 part = 0, u16 fc = 0x0108, u16 seq = 0,
+                                      u8 from = STATION_BYTE)
+    {
+        const u32 length = u32(32 + ethernet.size());
+        const u32 words[4] = {length | 8u << 25 | 2u << 29, 1u << 1 | 1u << 23 | part << 24, WCID | flags, 0};
+        Bytes buffer(16);
+        std::memcpy(buffer.data(), words, 16);
+        buffer = buffer + Bytes{u8(fc), u8(fc >> 8)} + six(from) + Bytes{u8(seq), u8(seq >> 8)} + Bytes(6) + ethernet;
+        card.qchip.toHost(chip::Up::Rx0, buffer, true);
+        card.kernel.run(2000);
+        return card.kernel.received("vn0");
+    }
+    std::size_t onAir()
+    {
+        const std::size_t count = card.qchip.data->sent.size();
+        card.qchip.data->sent.clear();
+        return count;
+    }
+};
+
+TEST_F(DataUp, EveryFormComesUpAsEthernet)
+{
+    const Bytes ends = six(OUTSIDE) + six(STATION_BYTE), payload(40, 0x11), none;
+    const Bytes part = six(OUTSIDE) + six(STATION_BYTE), forged = six(OUTSIDE) + six(OTHER);
+    const Bytes length48 = {0, 48}, length40 = {0, 40};
+    constexpr u8 order = 0x80, amsdu = 0x80;
+    const chip::Radio ht{.mode = 2};
+    const struct {
+        const char *what;
+        Bytes heard;
+        std::vector<Bytes> up;
+        chip::Radio radio = {};
+    } cases[] = {
+        {"an IP packet", frame(SNAP + IP + payload), {ends + IP + payload}},
+        {"with QoS", frame(SNAP + IP + payload, {.tid = 5}), {ends + IP + payload}},
+        {"with HT control",
+         frame(Bytes(4) + SNAP + IP + payload, {.tid = 5, .flags = order}),
+         {ends + IP + payload},
+         ht},
+        {"strictly ordered", frame(SNAP + IP + payload, {.flags = order}), {ends + IP + payload}},
+        {"IPX keeps its LLC", frame(SNAP + IPX + payload), {ends + length48 + SNAP + IPX + payload}},
+        {"but not in a tunnel", frame(TUNNEL + IPX + payload), {ends + IPX + payload}},
+        {"no LLC", frame(payload), {ends + length40 + payload}},
+        {"the longest", frame(SNAP + IP + Bytes(1520)), {ends + IP + Bytes(1520)}},
+        {"longer", frame(SNAP + IP + Bytes(1521)), {}},
+        {"HT control that isn't there", frame({1, 2}, {.tid = 5, .flags = order}), {}, ht},
+        {"two in one",
+         frame(part + length48 + SNAP + IP + payload + Bytes(2) + part + length40 + payload,
+               {.tid = 0, .control = amsdu}),
+         {ends + IP + payload, ends + length40 + payload}},
+        {"a part in another's name",
+         frame(forged + length48 + SNAP + IP + payload + Bytes(2) + part + length40 + payload,
+               {.tid = 0, .control = amsdu}),
+         {ends + length40 + payload}},
+        {"a part that ends behind the frame", frame(part + Bytes{1, 0} + payload, {.tid = 0, .control = amsdu}), {}},
+        {"from a stranger", frame(SNAP + IP + payload, {.from = OTHER}), {}},
+        {"from an access point", frame(SNAP + IP + payload, {.flags = 2}), {}},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(c.up, hear(c.heard, c.radio)) << c.what;
+
+    bss.VLAN_VID = 5, bss.VLAN_Priority = 3;
+    const Bytes tag = {0x81, 0, 0x60, 5};
+    EXPECT_EQ(Frames{ends + tag + IP + payload}, hear(frame(SNAP + IP + payload)));
+    const auto parts =
+        hear(frame(part + length40 + payload + Bytes(2) + part + length40 + payload, {.tid = 0, .control = amsdu}));
+    EXPECT_EQ((Frames{ends + tag + length40 + payload, ends + tag + length40 + payload}), parts)
+        << "the second one's tag must not hit the first one's end";
+}
+
+TEST_F(DataUp, AFrameThatComesAgainIsDropped)
+{
+    constexpr u8 retry = 0x08;
+    const Bytes body = SNAP + IP + Bytes(40);
+    const struct {
+        int tid, sequence;
+        u8 flags;
+        std::size_t up;
+    } cases[] = {
+        {-1, 7, 0, 1},    {-1, 7, retry, 0}, {-1, 7, 0, 1},    {-1, 8, retry, 1}, {-1, 8, retry, 0},
+        {5, 8, retry, 1}, {5, 8, retry, 0},  {6, 8, retry, 1}, {-1, 8, retry, 0},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(c.up, hear(frame(body, {.tid = c.tid, .flags = c.flags, .sequence = c.sequence})).size())
+            << c.tid << ' ' << c.sequence;
+
+    // The parts of an A-MSDU share a number: 3 first, 2 middle, 1 last.
+    const Bytes ethernet = six(OUTSIDE) + six(STATION_BYTE) + IP + Bytes(40);
+    const auto part = [&](u32 place, u16 fc, u16 sequence) {
+        return hearTranslated(ethernet, 3 << 8, place, fc, u16(sequence << 4)).size();
+    };
+    constexpr u16 first_time = 0x0188, again = 0x0988;
+    for (const u32 place : {3, 2, 1})
+        EXPECT_EQ(1u, part(place, again, 20)) << "heard for the first time, whatever the station thinks";
+    for (const u32 place : {3, 2, 1})
+        EXPECT_EQ(0u, part(place, again, 20)) << place;
+    EXPECT_EQ(1u, part(3, first_time, 21));
+    EXPECT_EQ(0u, part(3, again, 21)) << "its end was lost, but not this part";
+    EXPECT_EQ(1u, part(3, again, 22));
+}
+
+TEST_F(DataUp, FragmentsAreJoinedWithTheirOwnKind)
+{
+    constexpr u8 more = 0x04, is_protected = 0x40;
+    seat_station(pAd, OTHER_WCID, OTHER);
+    const Bytes a = SNAP + IP + Bytes(1000, 1), b(1000, 2), c(300, 3);
+    const Bytes whole = six(OUTSIDE) + six(STATION_BYTE) + IP + Bytes(1000, 1) + b + c;
+    const auto send = [&](const Bytes &body, u8 place, u8 flags, u8 from = STATION_BYTE, int tid = -1) {
+        return hear(frame(body, {.tid = tid, .flags = flags, .sequence = 50, .fragment = place, .from = from}));
+    };
+    // What a stranger, another station, another TID or a clear frame puts in between changes nothing.
+    send(a, 0, more | is_protected);
+    for (const auto &[flags, from, tid] : {std::tuple{u8(more), u8(2), -1},
+                                           {u8(more | is_protected), u8(OTHER), -1},
+                                           {u8(more | is_protected), u8(0x10), -1},
+                                           {u8(more | is_protected), u8(2), 4}})
+        EXPECT_EQ(0u, send(Bytes(1000, 9), 1, flags, from, tid).size());
+    EXPECT_EQ(0u, send(b, 1, more | is_protected).size());
+    EXPECT_EQ(0u, send(b, 1, more | is_protected | 0x08).size()) << "heard twice";
+    EXPECT_EQ(Frames{}, send(c, 2, is_protected)) << "1520 bytes are the most for the network stack";
+
+    const Bytes short_whole = six(OUTSIDE) + six(STATION_BYTE) + IP + Bytes(200, 1) + c;
+    const auto pair = [&] {
+        send(SNAP + IP + Bytes(200, 1), 0, more);
+        return send(c, 1, 0);
+    };
+    EXPECT_EQ(Frames{short_whole}, pair());
+    send(SNAP + IP + Bytes(200, 1), 0, more);
+    forget_fragments(pAd, WCID);
+    EXPECT_EQ(0u, send(c, 1, 0).size()) << "the station went in between";
+    send(SNAP + IP + Bytes(200, 1), 0, more);
+    EXPECT_EQ(0u, send(SNAP + c, 1, 0).size()) << "another frame's beginning";
+    EXPECT_EQ(0u, send(Bytes(2200), 1, more).size()) << "too long";
+    EXPECT_EQ(Frames{short_whole}, pair());
+
+    // The chip has translated the first one.
+    hearTranslated(six(OUTSIDE) + six(STATION_BYTE) + IP + Bytes(200, 1), 1 << 27, 0, 0x0508, 60 << 4);
+    EXPECT_EQ(Frames{short_whole}, hear(frame(c, {.sequence = 60, .fragment = 1})));
+}
+
+// Whoever has not logged in gets EAPOL through, in whatever form he tries all else.
+TEST_F(DataUp, AClosedPortLetsOnlyEapolPass)
+{
+    const Bytes ethernet = six(OUTSIDE) + six(STATION_BYTE) + IP + Bytes(40),
+                key = SNAP + EAPOL + Bytes{2, 3, 0, 4, 0, 0, 0, 0};
+    const auto passes = [&](const Bytes &body) { return hear(frame(body)).size(); };
+    EXPECT_EQ(1u, hearTranslated(ethernet).size());
+    EXPECT_EQ(0u, hearTranslated(ethernet, 1 << 18).size()) << "clear, but the station has a key";
+
+    tr.PortSecured = PORT_NOT_SECURED;
+    EXPECT_EQ(0u, hearTranslated(ethernet).size());
+    EXPECT_EQ(0u, passes(SNAP + IP + Bytes(40)));
+    EXPECT_EQ(0u, handshakes);
+    const Bytes up = six(OUTSIDE) + six(STATION_BYTE) + Bytes(key.begin() + 6, key.end());
+    EXPECT_EQ(Frames{up}, hear(frame(key, {.tid = 7}))) << "not for us alone: Addr3 names another";
+    EXPECT_EQ(1u, handshakes);
+
+    station->SecConfig.AuthMode = AKM_WPA2;
+    station->PMKIDCacheIdx = PMKID_CACHE_NONE;
+    EXPECT_EQ(1u, hear(frame(key)).size()) << "the daemon on the host is asked";
+    EXPECT_EQ(1u, handshakes);
+}
+
+TEST_F(DataUp, StationsReachEachOtherThroughTheAccessPoint)
+{
+    seat_station(pAd, OTHER_WCID, OTHER);
+    pAd->MacTab.Size = bss.StaCount = 2;
+    TR_ENTRY &other = pAd->MacTab.tr_entry[OTHER_WCID];
+    const auto sends = [&](u8 to) {
+        const std::size_t up = hear(frame(SNAP + IP + Bytes(40), {.to = to})).size();
+        return std::pair{up, onAir()};
+    };
+    using Result = std::pair<std::size_t, std::size_t>; // up, on the air again
+    EXPECT_EQ(Result(1, 0), sends(OUTSIDE));
+    EXPECT_EQ(Result(0, 1), sends(OTHER));
+    EXPECT_EQ(Result(1, 1), sends(0xFF));
+    other.PortSecured = PORT_NOT_SECURED;
+    EXPECT_EQ(Result(0, 0), sends(OTHER));
+    other.PortSecured = PORT_SECURED;
+    pAd->Dot11_H.RDMode = RD_SWITCHING_MODE;
+    bss.wdev.channel = 100;
+    EXPECT_EQ(Result(0, 0), sends(OTHER)) << "there was radar";
+    pAd->Dot11_H.RDMode = RD_NORMAL_MODE;
+    bss.NoForwarding = TRUE;
+    EXPECT_EQ(Result(0, 0), sends(OTHER));
+    EXPECT_EQ(Result(1, 0), sends(0xFF)) << "isolated from group frames too";
+    bss.StaCount = 1;
+    bss.NoForwarding = FALSE;
+    EXPECT_EQ(Result(1, 0), sends(0xFF)) << "nobody else is there";
+}
