@@ -22,6 +22,9 @@ void ChannelSwitchingCountDownProc(VSMP_ADAPTER *); // ends the count-down when 
 void DfsNonOccupancyCountDown(VSMP_ADAPTER *);
 void DfsCheckRDDByTXTP(VSMP_ADAPTER *); // detectors rest while the stations are busy
 
+void DfsSetCountryRegion(VSMP_ADAPTER *);                   // the next channel list belongs to another region
+u8 WrapDfsRandomSelectChannel(VSMP_ADAPTER *, u8 no_radar); // 0: none without radar
+
 int DfsRadarChannelCheck(VSMP_ADAPTER *); // TRUE: the operating channel may have radar
 void DfsCacNormalStart(VSMP_ADAPTER *);
 void WrapDfsRadarDetectStart(VSMP_ADAPTER *);
