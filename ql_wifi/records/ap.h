@@ -112,6 +112,7 @@ constexpr u32 AUTO_CH_SKIP_NUM = 10;
 
 struct AP_CFG {
     u8 BssidNum;
+    u8 IsRestarting; // by a command, on the thread of these
     MBSS_ENTRY MBSSID[MAX_MBSSID_NUM];
     APCLI_ENTRY ApCliTab[MAX_APCLI_NUM];
     u8 ApCliNum, ApCliInfInit;
@@ -122,6 +123,7 @@ struct AP_CFG {
     u32 AutoChannelAlg;
     u8 AutoChannelSkipListNum, AutoChannelSkipList[AUTO_CH_SKIP_NUM];
     u32 ACSCheckTime[HDEV_BAND_NUM], ACSCheckCount[HDEV_BAND_NUM]; // seconds between choices, and those passed
+    u8 ApCliAutoConnectRunning;                                    // a scan looks for the links' networks
     u8 ErpIeContent;
     u32 LegacyBssSeenTime, NonHtBssSeenTime; // ticks; 0: never
 

@@ -2,9 +2,13 @@
 
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
-#include "ql_wifi/embedded/common/tasks/state_machine.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/wpa/wpa_frame.h"
-#include "tests/embedded/security/wpa/by_hand.h"
+#include "tests/fixtures/house.h"
+
+#include "platform/air/passphrase.h"
+
+#include <gtest/gtest.h>
 
 namespace {
 
@@ -20,14 +24,16 @@ struct Guarded : testing::Test {
     void SetUp() override
     {
         ASSERT_EQ(0, house.open("vn0"));
-        MLME_STRUCT &mlme = pAd->Mlme;
-        StateMachineInit(&mlme.ActMachine, mlme.ActFunc, 1, ACT_MSG_NUM, Drop, 0, 0);
-        StateMachineSetAction(&mlme.ActMachine, 0, ACT_MSG_PMF_PEER, PMF_PeerAction);
         phone.supplicant = std::make_unique<Passphrase>("open sesame");
-        entry = join_by_hand(house, phone);
-        house.wait(500);
+        join();
+    }
+    void join()
+    {
+        ASSERT_TRUE(phone.join("ci"));
         ASSERT_TRUE(phone.supplicant->guardsManagement());
+        house.wait(500);
         phone.managed.clear();
+        entry = MacTableLookup(pAd, phone.address().data());
     }
     bool isHere() { return MacTableLookup(pAd, phone.address().data()); }
     u32 queries() const
@@ -101,8 +107,7 @@ TEST_F(Guarded, OurOwnFarewellsAreBelieved)
     EXPECT_EQ((Bytes{4, 0, 1, 0, 0, 0, 0, 0}), Bytes(heard.begin() + 28, heard.begin() + 36))
         << "the number after the one that the handshake told";
 
-    entry = join_by_hand(house, phone);
-    house.wait(500);
+    join();
     MlmeDeAuthAction(pAd, entry, 5, FALSE);
     house.wait(10);
     EXPECT_EQ(5, phone.farewell);

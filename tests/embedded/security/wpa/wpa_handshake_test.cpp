@@ -1,5 +1,10 @@
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/dot1x.h"
-#include "tests/embedded/security/wpa/by_hand.h"
+#include "tests/fixtures/house.h"
+
+#include "platform/air/passphrase.h"
+
+#include <gtest/gtest.h>
 
 #include <cstring>
 
@@ -23,11 +28,13 @@ struct Home : House {
         return static_cast<Passphrase &>(*station.supplicant);
     }
     Passphrase &wpa(Station &station) { return static_cast<Passphrase &>(*station.supplicant); }
+    // From its association on.
     MAC_TABLE_ENTRY *join(Station &station, u64 ms = 1000)
     {
-        MAC_TABLE_ENTRY *entry = join_by_hand(*this, station);
+        station.seek("ci");
+        kernel.runUntil([&] { return station.state() == Station::State::Associated; }, 1'000'000);
         wait(ms);
-        return entry;
+        return MacTableLookup(pAd, station.address().data());
     }
     // What gets through: down to one, to all, and up.
     std::string talk(Station &station)
