@@ -11,6 +11,7 @@ TEST(Receive, FramesOfEveryLengthComeUpUnchangedAndInOrder)
     OneCard card;
     ASSERT_EQ(0, card.open("vn0"));
     seat_station(card.pAd);
+    card.kernel.run(20'000); // what the start sent has come back
     const u64 packets = card.kernel.ledger().packets;
     for (const bool pad : {false, true}) {
         card.qchip.data->pad = pad;
