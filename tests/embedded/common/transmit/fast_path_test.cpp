@@ -304,7 +304,6 @@ TEST(FastPathOnABoard, PacketsOfTheNetworkStackReachTheAir)
     seat_station(pAd);
     EXPECT_EQ(0, board.set("vn0", "CtLowWaterMark=300"));
     EXPECT_EQ(600u, pAd->PktTokenCtrl->TxTokenHighMark);
-    board.kernel.run(20'000); // what the start sent has come back
     const u64 held = board.kernel.ledger().packets;
     {
         BhOff burst;
