@@ -22,6 +22,9 @@ void ChannelSwitchingCountDownProc(VSMP_ADAPTER *); // ends the count-down when 
 void DfsNonOccupancyCountDown(VSMP_ADAPTER *);
 void DfsCheckRDDByTXTP(VSMP_ADAPTER *); // detectors rest while the stations are busy
 
+void DfsSetCountryRegion(VSMP_ADAPTER *);                   // the next channel list belongs to another region
+u8 WrapDfsRandomSelectChannel(VSMP_ADAPTER *, u8 no_radar); // 0: none without radar
+
 int DfsRadarChannelCheck(VSMP_ADAPTER *); // TRUE: the operating channel may have radar
 void DfsCacNormalStart(VSMP_ADAPTER *);
 void WrapDfsRadarDetectStart(VSMP_ADAPTER *);
@@ -30,3 +33,4 @@ void DfsBFSoundingRecovery(VSMP_ADAPTER *);
 // Around the start of a further BSS, while radar is checked beside the traffic. 1: that was stopped for it.
 u8 MbssZeroWaitStopValidate(VSMP_ADAPTER *, u8 channel, u8 apidx);
 void ZeroWaitUpdateForMbss(VSMP_ADAPTER *, u8 stopped, u8 channel, u8 apidx);
+int DfsIsClass2DeauthDisable(VSMP_ADAPTER *); // radar was heard, and the move is not over

@@ -1,5 +1,7 @@
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 
+#include "ql_wifi/records/adapter.h"
+
 void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *) {}
 
 u8 WrapDfsByPassChannel(VSMP_ADAPTER *, WDEV *, u8) { return 0; }
@@ -21,3 +23,7 @@ void WrapDfsRadarDetectStop(VSMP_ADAPTER *) {}
 void DfsBFSoundingRecovery(VSMP_ADAPTER *) {}
 u8 MbssZeroWaitStopValidate(VSMP_ADAPTER *, u8, u8) { return 0; }
 void ZeroWaitUpdateForMbss(VSMP_ADAPTER *, u8, u8, u8) {}
+int DfsIsClass2DeauthDisable(VSMP_ADAPTER *) { return FALSE; }
+
+void DfsSetCountryRegion(VSMP_ADAPTER *pAd) { pAd->DfsParameter.CountryRegionChanged = TRUE; }
+u8 WrapDfsRandomSelectChannel(VSMP_ADAPTER *, u8) { return 0; }
