@@ -179,16 +179,14 @@ bool Life::carries(std::size_t frames)
 {
     const kern::Faults armed = std::exchange(kernel.faults, {}); // a frame may be lost to one of them, and that is fine
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(kernel.device("vn0"));
-    pAd->ApCfg.MBSSID[0].wdev.ForbidTx = 0; // as if a station had joined
+    pAd->ApCfg.MBSSID[0].wdev.ForbidTx = 0;
     seat_station(pAd);
-    const std::vector<u8> down = station_frame(600);
-    std::vector<u8> up = down;
-    std::copy_n(kernel.device("vn0")->dev_addr, ADDR_LEN, up.begin());
+    const std::vector<u8> frame = station_frame(600);
     const std::size_t sent = chip().data->sent.size();
     kernel.received("vn0");
     for (std::size_t i = 0; i < frames; i++) {
-        kernel.send("vn0", down);
-        chip().data->receiveEthernet(1, up);
+        kernel.send("vn0", frame);
+        chip().data->receiveEthernet(1, frame);
     }
     kernel.run(50'000);
     kernel.faults = armed;
