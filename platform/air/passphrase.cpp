@@ -119,6 +119,17 @@ std::span<const u8> securityElement(std::span<const u8> all, bool rsn)
 
 } // namespace
 
+Bytes Passphrase::pmkidOf(const Station &station) const
+{
+    const std::string label = "PMK Name";
+    Bytes seed(label.begin(), label.end());
+    add(seed, station.accessPoint());
+    add(seed, station.address());
+    Bytes id = hmac(sha256 ? EVP_sha256() : EVP_sha1(), pmk, seed);
+    id.resize(16);
+    return id;
+}
+
 // The best of what the network offers.
 void Passphrase::choose(const Station &station)
 {
@@ -154,6 +165,10 @@ void Passphrase::choose(const Station &station)
     }
     if (rsn)
         add16(body, guards ? GUARDS : 0);
+    if (rsn && login && logged_in_at == station.accessPoint()) { // both still know the key
+        add16(body, 1);
+        add(body, pmkidOf(station));
+    }
     own_element.clear();
     addElement(own_element, rsn ? RSN : VENDOR, body);
 }
@@ -342,6 +357,8 @@ void Passphrase::eapol(Station &station, std::span<const u8> ethernet)
     if (number == 3)
         station.pairwise = {.cipher = pairwise, .id = 0, .bytes = {ptk.begin() + 32, ptk.end()}};
     has_keys |= rsn || number == 5;
+    if (login)
+        logged_in_at = station.accessPoint();
 }
 
 bool Passphrase::action(Station &station, const Frame &frame)

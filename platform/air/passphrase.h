@@ -45,13 +45,15 @@ class Passphrase final : public Supplicant {
 
   private:
     void choose(const Station &);
+    Bytes pmkidOf(const Station &) const;
     void derive(const Station &, std::span<const u8> anonce);
     void answer(Station &, u8 number, std::span<const u8> data, bool in_clear);
     bool takeKeys(Station &, std::span<const u8> data, u8 key_id);
 
     std::string text;
     Bytes pmk;
-    std::string pmk_of; // the network that the text was hashed with
+    std::string pmk_of;     // the network that the text was hashed with
+    Address logged_in_at{}; // the access point that remembers the key
 
     bool rsn = true, sha256 = false, guards = false, login = false;
     Cipher pairwise = Cipher::Ccmp, group = Cipher::Ccmp;

@@ -107,6 +107,10 @@ TEST_F(Guarded, OurOwnFarewellsAreBelieved)
     EXPECT_EQ((Bytes{4, 0, 1, 0, 0, 0, 0, 0}), Bytes(heard.begin() + 28, heard.begin() + 36))
         << "the number after the one that the handshake told";
 
+    // It was told under the keys that only the access point has now: it must not lose them to whoever says to be it.
+    EXPECT_FALSE(phone.join("ci"));
+    EXPECT_EQ(30, phone.status);
+    house.wait(1100);
     join();
     MlmeDeAuthAction(pAd, entry, 5, FALSE);
     house.wait(10);

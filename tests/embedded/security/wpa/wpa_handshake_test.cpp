@@ -227,12 +227,17 @@ TEST(WpaHandshake, TheDaemonOf8021XGivesTheKey)
     Station &phone = home.station("phone");
     const Bytes pmk(32, 0x5A);
     phone.supplicant = std::make_unique<Passphrase>(pmk);
+    const auto timesAsked = [&] { // for an identity, by an EAPOL-Start
+        u32 count = 0;
+        for (const Bytes &frame : home.stack("vn0").received())
+            count += air::getNet16(frame, 12) == air::EAPOL && frame[15] == 1;
+        return count;
+    };
     const MAC_TABLE_ENTRY *entry = home.join(phone);
-    EXPECT_EQ(Heard{}, home.wpa(phone).heard);
+    EXPECT_EQ(1u, timesAsked()) << "by the driver";
     home.wpa(phone).start(phone);
-    const auto asked = home.stack("vn0").received();
-    ASSERT_EQ(1u, asked.size()) << "the daemon hears EAPOL";
-    EXPECT_EQ(air::EAPOL, air::getNet16(asked[0], 12));
+    EXPECT_EQ(1u, timesAsked()) << "by the station";
+    EXPECT_EQ(Heard{}, home.wpa(phone).heard);
 
     const auto tell = [&](void (*operation)(VSMP_ADAPTER *, IOCTL_REQ_DATA *), Bytes payload) {
         u8 *user = home.kernel.userMap(payload.size(), payload.size(), payload.size());
@@ -252,5 +257,14 @@ TEST(WpaHandshake, TheDaemonOf8021XGivesTheKey)
                                              std::array<u8, 8>{1, 0, 0, 4, 3, 7, 0, 4})); // success
     EXPECT_EQ((Heard{1, 3}), home.wpa(phone).heard);
     EXPECT_EQ(PORT_SECURED, home.port(entry));
+    EXPECT_EQ("one all up", home.talk(phone));
+
+    phone.leave();
+    home.wait(50);
+    timesAsked();
+    home.join(phone);
+    EXPECT_EQ(0u, timesAsked());
+    EXPECT_EQ((Heard{1, 3, 1, 3}), home.wpa(phone).heard);
+    EXPECT_EQ(16u, home.wpa(phone).pmkid.size());
     EXPECT_EQ("one all up", home.talk(phone));
 }
