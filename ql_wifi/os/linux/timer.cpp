@@ -28,7 +28,9 @@ void VSMP_OS_Mod_Timer(kern::Timer *timer, u32 ms) { kern::timer_mod(*timer, exp
 
 void VSMP_OS_Del_Timer(kern::Timer *timer, u8 *cancelled)
 {
-    *cancelled = !kern::timer_pending(*timer) || kern::timer_del(*timer);
+    const bool stopped = !kern::timer_pending(*timer) || kern::timer_del(*timer);
+    if (cancelled)
+        *cancelled = stopped;
 }
 
 void VSMP_OS_Release_Timer(kern::Timer *) {}
