@@ -47,6 +47,7 @@ TEST(Life, TenOpensLookLikeOne)
     Life life;
     ASSERT_TRUE(life.load());
     const auto once = [&] {
+        life.kernel.run(100'000 - life.chip().now() % 100'000); // timers tick with the clock: as often in each life
         const u64 commands = life.chip().firmware->waited, start = life.chip().now();
         life.kernel.faults = {};
         EXPECT_TRUE(life.open());
