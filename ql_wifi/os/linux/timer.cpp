@@ -28,9 +28,7 @@ void VSMP_OS_Mod_Timer(kern::Timer *timer, u32 ms) { kern::timer_mod(*timer, exp
 
 void VSMP_OS_Del_Timer(kern::Timer *timer, u8 *cancelled)
 {
-    const bool stopped = !kern::timer_pending(*timer) || kern::timer_del(*timer);
-    if (cancelled)
-        *cancelled = stopped;
+    *cancelled = !kern::timer_pending(*timer) || kern::timer_del(*timer);
 }
 
 void VSMP_OS_Release_Timer(kern::Timer *) {}
@@ -153,7 +151,8 @@ void VSMPCancelTimer(VSMP_TIMER *timer, u8 *cancelled)
         LOG(LOG_OS, LOG_INFO, "VSMPCancelTimer failed, Timer hasn't been initialize!\n");
         return;
     }
-    stop(timer, cancelled);
+    u8 nobody_asks;
+    stop(timer, cancelled ? cancelled : &nobody_asks);
     LOG(LOG_OS, LOG_INFO, "%s: %lx\n", __func__, uptr(timer));
 }
 
