@@ -47,6 +47,8 @@ TEST(Life, TenOpensLookLikeOne)
     Life life;
     ASSERT_TRUE(life.load());
     const auto once = [&] {
+        life.kernel.run(1'000'000 -
+                        life.chip().now() % 1'000'000); // what is done periodically then falls on the same moments
         const u64 commands = life.chip().firmware->waited, start = life.chip().now();
         life.kernel.faults = {};
         EXPECT_TRUE(life.open());
