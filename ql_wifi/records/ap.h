@@ -91,23 +91,6 @@ struct GREENAP_CTRL { // fewer receive chains while no station needs more
     SpinLock lock;
 };
 
-enum : u8 {                    // ZeroWaitState
-    ZERO_WAIT_INIT_CAC = 1,    // the check is to come
-    ZERO_WAIT_CAC = 2,         // it is running
-    ZERO_WAIT_CAC_TIMEOUT = 3, // it ran long enough
-};
-
-constexpr u32 BGND_SCAN_SKIP_NUM = 25;
-
-struct BGND_SCAN_CTRL {
-    u8 BgndScanSupport;    // other channels are looked at beside the traffic
-    u8 DfsZeroWaitSupport; // radar checks run beside the traffic
-    u8 ZeroWaitCh;         // the channel whose check does
-    u8 ZeroWaitState;      // ZERO_WAIT_*
-    u8 SelectsForZeroWait; // a channel is chosen to wait on
-    u8 SkipChannelNum, SkipChannel[BGND_SCAN_SKIP_NUM];
-};
-
 constexpr u32 AUTO_CH_SKIP_NUM = 10;
 
 struct AP_CFG {
@@ -154,5 +137,4 @@ struct AccessPoint {
     AP_CFG ApCfg;
     BCN_WATCH BcnWatch[HDEV_BAND_NUM];
     GREENAP_CTRL GreenAp;
-    BGND_SCAN_CTRL BgndScanCtrl;
 };

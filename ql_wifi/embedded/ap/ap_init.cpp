@@ -97,7 +97,7 @@ static void settle_zero_wait(VSMP_ADAPTER *pAd)
     const COMMON_CONFIG &cfg = pAd->CommonCfg;
     scan.BgndScanSupport = !cfg.dbdc_mode && cfg.vht_bw != VHT_BW_160M && cfg.vht_bw != VHT_BW_80P80M;
     if (!scan.BgndScanSupport)
-        scan.DfsZeroWaitSupport = pAd->DfsParameter.DfsZeroWaitSupport = FALSE;
+        pAd->DfsParameter.DfsZeroWaitSupport = FALSE;
 }
 
 static void wait_elsewhere(VSMP_ADAPTER *pAd, u8 channel)
@@ -113,7 +113,7 @@ static void wait_elsewhere(VSMP_ADAPTER *pAd, u8 channel)
     if (HcUpdateChannel(pAd, meanwhile) < 0)
         LOG(LOG_SEC, LOG_ERROR, "%s(): Update Channel %d faild, not support this RF\n", "APOneShotSettingInitialize",
             meanwhile);
-    scan.ZeroWaitState = ZERO_WAIT_INIT_CAC;
+    pAd->DfsParameter.ZeroWaitState = INIT_CAC;
 }
 
 static void prepare_zero_wait(VSMP_ADAPTER *pAd)
@@ -124,7 +124,7 @@ static void prepare_zero_wait(VSMP_ADAPTER *pAd)
     if (channel && supported && scan.BgndScanSupport && RadarChannelCheck(pAd, channel))
         wait_elsewhere(pAd, channel);
     else if (supported)
-        scan.ZeroWaitCh = scan.ZeroWaitState = 0;
+        scan.ZeroWaitCh = pAd->DfsParameter.ZeroWaitState = 0;
 }
 
 // --- what all BSSs share --------------------------------------------------------------------------------------------
@@ -140,8 +140,8 @@ static void APOneShotSettingInitialize(VSMP_ADAPTER *pAd)
     ChannelInfoInit(pAd);
     WifiSysOpen(pAd, wdev);
     ApAutoChannelAtBootUp(pAd);
-    if (!CheckNonOccupancyChannel(pAd, wdev->channel))
-        HcUpdateChannel(pAd, FirstChannel(pAd));
+    if (!CheckNonOccupancyChannel(pAd, HcGetChannelByRf(pAd, RF_CAP_5G)))
+        HcUpdateChannel(pAd, get_channel_by_reference(pAd, 1));
     settle_zero_wait(pAd);
     prepare_zero_wait(pAd);
     pAd->DfsParameter.MbssOpening = FALSE;

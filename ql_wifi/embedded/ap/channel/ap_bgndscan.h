@@ -7,6 +7,5 @@ struct VSMP_ADAPTER;
 
 void BackgroundScanInit(VSMP_ADAPTER *);
 void BackgroundScanDeInit(VSMP_ADAPTER *);
-void DfsZeroWaitStart(VSMP_ADAPTER *, u8 start);
 void BfSwitch(VSMP_ADAPTER *, u8 on);         // beamforming rests during a scan
 void ChannelQualityDetection(VSMP_ADAPTER *); // once a second

@@ -134,7 +134,7 @@ static void background_skips(const PROFILE &p, const PROFILE_KEY &)
 
 static void zero_wait(VSMP_ADAPTER *pAd, u8 on)
 {
-    pAd->BgndScanCtrl.DfsZeroWaitSupport = pAd->DfsParameter.DfsZeroWaitSupport = on;
+    pAd->DfsParameter.DfsZeroWaitSupport = on;
 }
 
 static s32 set_zero_wait(VSMP_ADAPTER *pAd, u32, char *text)

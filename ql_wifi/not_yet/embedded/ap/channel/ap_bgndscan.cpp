@@ -2,6 +2,5 @@
 
 void BackgroundScanInit(VSMP_ADAPTER *) {}
 void BackgroundScanDeInit(VSMP_ADAPTER *) {}
-void DfsZeroWaitStart(VSMP_ADAPTER *, u8) {}
 void BfSwitch(VSMP_ADAPTER *, u8) {}
 void ChannelQualityDetection(VSMP_ADAPTER *) {}
