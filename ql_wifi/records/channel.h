@@ -45,4 +45,5 @@ struct Channels {
     u32 CoexFallbackTime;                 // at this tick
     u8 RegulatoryClass[16];               // of a country's power rows; zeros: none
     u8 DetectOverlappingPeriodicRound;    // rounds until overlapping BSSs are looked for again
+    u8 ChannelSetBusy;                    // a band moves: client links wait
 };

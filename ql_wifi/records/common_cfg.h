@@ -66,6 +66,7 @@ struct COMMON_CONFIG {
     u8 HtRdg, GBand256Qam;                     // "HT_RDG", "G_BAND_256QAM"
     u8 CountryCodeSet;                         // "CountryCode" was applied in this run
     u8 IEEE80211H;
+    u8 b80211TPC;     // stations and neighbours may ask for less power
     u8 PwrConstraint; // dB
     u8 bExtChannelSwitchAnnouncement;
 
@@ -129,7 +130,9 @@ struct CommonConfiguration {
     s8 AgcBeforeScan;                         // of the receiver
     u8 IgmpSnEnable[HDEV_BAND_NUM];           // as configured; an interface takes it over when it opens
     VSMP_TIMER Bss2040CoexistTimer;
-    u8 CoexFlags;        // COEX_*
-    u8 BSSCoexist2040;   // as in the 20/40 BSS Coexistence element
-    u8 bBssCoexScanning; // for BSSs that 40 MHz would disturb
+    u8 CoexFlags;                                  // COEX_*
+    u8 BSSCoexist2040;                             // as in the 20/40 BSS Coexistence element
+    u8 bBssCoexScanning;                           // for BSSs that 40 MHz would disturb
+    u8 ForceShortGI, ForceGF, HtLinkAdapt, ShowRF; // as the commands of these names left them
+    u8 MonitorAddr[ADDR_LEN];                      // "DebugMntAddr": the station that displays mark
 };

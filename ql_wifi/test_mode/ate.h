@@ -14,8 +14,8 @@ void VSMPCfgTssiGainFromEEPROM(VSMP_ADAPTER *);
 int QL_ATETxControl(VSMP_ADAPTER *, u32 band, NDIS_PACKET *); // counts a frame that left
 int QL_ATERxDoneHandle(VSMP_ADAPTER *, RX_BLK *);             // and one that came
 
-// What it learns of the receiver: a reported RX vector (RXV_ENTRY), or the MAC's counters.
-enum : u32 { ATE_RX_STAT_VECTOR = 0, ATE_RX_STAT_MAC = 3 };
+// What it learns of the receiver: a reported RX vector (RXV_ENTRY), or the MAC's counters; or it forgets all.
+enum : u32 { ATE_RX_STAT_VECTOR = 0, ATE_RX_STAT_RESET = 2, ATE_RX_STAT_MAC = 3 };
 struct ATE_MAC_STATISTIC {
     u32 reserved0[24];
     u32 RxMacCount;

@@ -27,6 +27,9 @@ void DfsRepeatLostWork(VSMP_ADAPTER *); // what nobody took, or the firmware ref
 void DfsSetCountryRegion(VSMP_ADAPTER *);                   // the next channel list belongs to another region
 u8 WrapDfsRandomSelectChannel(VSMP_ADAPTER *, u8 no_radar); // 0: none without radar
 
+void DfsSetCountryRegion(VSMP_ADAPTER *);                   // the next channel list belongs to another region
+u8 WrapDfsRandomSelectChannel(VSMP_ADAPTER *, u8 no_radar); // 0: none without radar
+
 int DfsRadarChannelCheck(VSMP_ADAPTER *); // TRUE: the operating channel may have radar
 void DfsCacNormalStart(VSMP_ADAPTER *);
 void WrapDfsRadarDetectStart(VSMP_ADAPTER *);

@@ -218,6 +218,25 @@ const char *get_phymode_str(u8 mode)
     return mode < std::size(names) ? names[mode] : "N/A";
 }
 
+const char *GetEncryptType(u8 type)
+{
+    constexpr struct {
+        u8 type;
+        const char *name;
+    } names[] = {{0, "WEP"}, {1, "NONE"}, {4, "TKIP"}, {6, "AES"}, {11, "TKIPAES"}};
+    for (const auto &row : names)
+        if (row.type == type)
+            return row.name;
+    return "UNKNOW";
+}
+
+const char *GetAuthMode(u8 mode)
+{
+    constexpr const char *names[] = {"OPEN",    "SHARED", "AUTOWEP", "WPA",      "WPAPSK",
+                                     "WPANONE", "WPA2",   "WPA2PSK", "WPA1WPA2", "WPA1PSKWPA2PSK"};
+    return mode < std::size(names) ? names[mode] : "UNKNOW";
+}
+
 static u32 put(char *buf, const char *text)
 {
     const u32 len = u32(std::strlen(text));

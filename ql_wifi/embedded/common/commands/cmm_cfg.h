@@ -7,7 +7,6 @@ struct VSMP_ADAPTER;
 struct WDEV;
 struct WSC_CTRL;
 
-int vsmp_set_channel(VSMP_ADAPTER *, WDEV *, u8 channel);
 int Set_RadioOn_Proc(VSMP_ADAPTER *, char *on); // of the band of the BSS that the command is for
 
 // --- sets of wireless modes (WMODE_*) and their configuration numbers, 0 to 16 ------------------------------------
@@ -32,5 +31,7 @@ int VS_CfgSetWscPinCode(VSMP_ADAPTER *, const char *text, WSC_CTRL *); // the in
 
 // --- texts for displays --------------------------------------------------------------------------------------------
 const char *get_phymode_str(u8 mode); // MODE_*
+const char *GetEncryptType(u8 type);  // by the numbers that tools know: 0 WEP, 1 none, 4 TKIP, 6 AES, 11 both
+const char *GetAuthMode(u8 mode);     // 0 open to 9 either WPA with a passphrase
 u32 bw_2_str(u8 bw, char *buf);       // BW_*; answers the length
 u32 extcha_2_str(u8 ext_cha, char *buf);

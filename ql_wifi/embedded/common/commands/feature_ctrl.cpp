@@ -1,10 +1,148 @@
 #include "ql_wifi/embedded/common/commands/feature_ctrl.h"
 
-#include "ql_wifi/mcu/cmd_tx_power.h"
+#include "ql_wifi/embedded/common/commands/cmd_args.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/commands/value_cmds.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/mcu/cmd_airtime.h"
+#include "ql_wifi/mcu/cmd_offload.h"
+#include "ql_wifi/os/linux/memory.h"
 
-int TxPowerSKUCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 band) { return QlCmdTxPowerSKUCtrl(pAd, enable, band) == 0; }
-int TxPowerPercentCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 band)
+// --- early drops and CP in the firmware's queues --------------------------------------------------------------------
+static int switch_red(VSMP_ADAPTER *pAd, u32 on, const char *caller)
 {
-    return QlCmdTxPowerPercentCtrl(pAd, enable, band) == 0;
+    const int cr4 = QlCmdSetRedEnable(pAd, MCU_DEST_CR4, on), n9 = QlCmdSetRedEnable(pAd, MCU_DEST_N9, on);
+    LOG(LOG_ANY, LOG_ERROR, "%s: set CR4/N9 RED Enable to %d.\n", caller, on);
+    return cr4 == STATUS_OK && n9 == STATUS_OK;
 }
-int TxPowerBfBackoffCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 band) { return QlCmdTxBfBackoffCtrl(pAd, enable, band) == 0; }
+
+static int set_cp_mode(VSMP_ADAPTER *pAd, s32 mode, const char *caller)
+{
+    if (mode < 1 || mode > 3) {
+        LOG(LOG_ANY, LOG_ERROR, "The Mode is invaild. Mode should be 1~3.\n");
+        return FALSE;
+    }
+    const int status = QlCmdSetCPSEnable(pAd, MCU_DEST_CR4, u32(mode));
+    LOG(LOG_ANY, LOG_ERROR, "%s: set CR4 CP_SUPPORT to Mode %d.\n", caller, mode);
+    return status == STATUS_OK;
+}
+
+void red_is_enabled(VSMP_ADAPTER *pAd)
+{
+    if (pAd->red_en)
+        switch_red(pAd, pAd->red_en, __func__);
+}
+void cp_support_is_enabled(VSMP_ADAPTER *pAd) { set_cp_mode(pAd, pAd->cp_support, __func__); }
+
+static bool read_one(const char *value, s32 least, s32 most, s32 *number)
+{
+    return read_numbers(value, {number, 1}) == 1 && *number >= least && *number <= most;
+}
+
+static int set_vow_red_en(VSMP_ADAPTER *pAd, char *value)
+{
+    s32 on;
+    return read_one(value, 0, 1, &on) && switch_red(pAd, u32(on), __func__);
+}
+
+static int set_vow_red_target_delay(VSMP_ADAPTER *pAd, char *value)
+{
+    s32 delay;
+    if (!read_one(value, 1, 32767, &delay))
+        return FALSE;
+    const int status = QlCmdSetRedTargetDelay(pAd, MCU_DEST_CR4, u32(delay));
+    LOG(LOG_ANY, LOG_ERROR, "%s: set CR4 RED TARGET_DELAY to %d.\n", __func__, delay);
+    return status == STATUS_OK;
+}
+
+static int set_vow_red_show_sta(VSMP_ADAPTER *pAd, char *value)
+{
+    s32 wcid;
+    if (!read_one(value, 0, 127, &wcid))
+        return FALSE;
+    const int status = QlCmdSetRedShowSta(pAd, MCU_DEST_CR4, u32(wcid));
+    LOG(LOG_ANY, LOG_ERROR, "%s: set CR4 RED show sta to %d.\n", __func__, wcid);
+    return status == STATUS_OK;
+}
+
+static int set_cp_support_en(VSMP_ADAPTER *pAd, char *value)
+{
+    s32 mode;
+    return read_numbers(value, {&mode, 1}) == 1 && set_cp_mode(pAd, mode, __func__);
+}
+
+static int show_vow_red_info(VSMP_ADAPTER *pAd, char *)
+{
+    LOG(LOG_ANY, LOG_ERROR, "======== RED(per-STA Tail Drop) Information ========\n");
+    LOG(LOG_ANY, LOG_ERROR, "RED Enbale: %d\n", pAd->red_en);
+    return TRUE;
+}
+
+// --- LEDs -----------------------------------------------------------------------------------------------------------
+static int Set_Led_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    s32 arg[8] = {}; // missing ones are 0
+    const u32 found = read_numbers(value, arg);
+    log_args<log_line>(LOG_ANY, LOG_OFF, "\n %s ==> arg = %s\n", __func__, value);
+    log_args<log_line>(LOG_ANY, LOG_OFF, "\n%s\n", value);
+    for (u32 i = 0; i < found; i++)
+        log_args<log_line>(LOG_ANY, LOG_OFF, "%02x\n", arg[i]);
+    return DuvozLedEnhanceOP(pAd, u8(arg[0]), u8(arg[1]), u8(arg[2]), u8(arg[3]), u8(arg[4]), u8(arg[5]), u8(arg[6]),
+                             u8(arg[7])) == STATUS_OK;
+}
+
+// --- what is measured, and how much may wait ------------------------------------------------------------------------
+static int SetCNUpdate(VSMP_ADAPTER *pAd, char *value) // ten condition numbers, then it ends by itself
+{
+    const bool start = os_str_tol(value, nullptr, 10) != 0;
+    const u32 reports = pAd->CommonCfg.dbdc_mode ? 0x800080 : 0x80;
+    if (start) {
+        pAd->ConditionNumberCount = 0;
+        for (s32 &condition_number : pAd->ConditionNumber)
+            condition_number = -1;
+    }
+    reg_update(pAd, 0x1066C, start ? 0xD0 : 0xF0, start ? 0xD0 : 0);
+    reg_update(pAd, 0x20C70, reports, start ? reports : 0);
+    return TRUE;
+}
+
+static int Set_MibBucket_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    const u8 on = u8(os_str_tol(value, nullptr, 10));
+    for (u32 band = 0; band < HcGetAmountOfBand(pAd); band++)
+        pAd->OneSecMibBucket.Enabled[band] = on;
+    pAd->MibBucket.Enabled = on;
+    return TRUE;
+}
+
+static int Set_PBC_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    s32 bounds[sizeof pAd->PbcUpBound / sizeof *pAd->PbcUpBound];
+    const u32 found = read_numbers(value, bounds, ":");
+    LOG(LOG_CFG, LOG_OFF, "Set PBC Up bound:\n");
+    for (u32 i = 0; i < found; i++) {
+        pAd->PbcUpBound[i] = u16(bounds[i]);
+        LOG(LOG_CFG, LOG_OFF, "%d: %d\n", i, pAd->PbcUpBound[i]);
+    }
+    return TRUE;
+}
+
+static constexpr PRIV_CMD_ENTRY kSet[] = {
+    {"vow_set_red_en", set_vow_red_en},
+    {"vow_set_red_tar_delay", set_vow_red_target_delay},
+    {"vow_set_red_show_sta", set_vow_red_show_sta},
+    {"cp_support", set_cp_support_en},
+    {"led_setting", Set_Led_Proc},
+    {"cn_update", SetCNUpdate},
+    {"MibBucket", Set_MibBucket_Proc},
+    {"pbc_ubound", Set_PBC_Proc},
+    {"LanNatSpeedUpEn", set_value<VALUE_ROW{.field = &AdapterFrame::LanNatSpeedUpEn,
+                                            .mask = 0xFF,
+                                            .most = 0,
+                                            .otherwise = 1,
+                                            .line = "Set LanNatSpeedUpEn = %d\n",
+                                            .level = LOG_OFF}>},
+};
+static constexpr PRIV_CMD_ENTRY kShow[] = {{"vow_red_info", show_vow_red_info}};
+const COMMAND_FILE feature_cmds{.set = kSet, .show = kShow};

@@ -1,15 +1,8 @@
 // Features that the firmware runs and the driver switches.
 #pragma once
 
-#include "ql_wifi/os/linux/types.h"
+#include "ql_wifi/embedded/common/power/tx_power_cfg.h"
 
-struct VSMP_ADAPTER;
-
+// At an open, as configured.
 void red_is_enabled(VSMP_ADAPTER *);
 void cp_support_is_enabled(VSMP_ADAPTER *);
-void EDCCACtrlCmd(VSMP_ADAPTER *, u8 band, u8 enable);
-
-// Limits of the transmit power. TRUE: the firmware took it.
-int TxPowerSKUCtrl(VSMP_ADAPTER *, u8 enable, u8 band);
-int TxPowerPercentCtrl(VSMP_ADAPTER *, u8 enable, u8 band);
-int TxPowerBfBackoffCtrl(VSMP_ADAPTER *, u8 enable, u8 band);

@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 
+#include "ql_wifi/embedded/ap/ap_radio.h"
 #include "ql_wifi/embedded/ap/stations/ap_security.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
@@ -28,10 +29,19 @@ static void send_bss_records(VSMP_ADAPTER *pAd)
     }
 }
 
+// A move that beacons announce ends with a start of the band, which tunes it.
+static void tune(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    if (runs(wdev) && !wdev->csa_count)
+        ap_phy_rrm_init_byRf(pAd, is_5g_channel(wdev->channel) ? RF_CAP_5G : RF_CAP_2G);
+}
+
 void follow_up(VSMP_ADAPTER *pAd, WDEV *wdev, u32 then)
 {
     if (wdev && (then & THEN_HT_VHT))
         SetCommonHtVht(pAd, wdev);
+    if (wdev && (then & THEN_TUNE))
+        tune(pAd, wdev);
     if (then & THEN_BSS_RECORDS)
         send_bss_records(pAd);
     if (wdev && (then & THEN_REKEY_TIMER) && runs(wdev))

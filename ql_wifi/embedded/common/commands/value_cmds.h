@@ -17,6 +17,7 @@
 
 enum : u32 {                 // what follows a new value, in this order
     THEN_HT_VHT = 0x01,      // the interface's HT and VHT settings are applied, and its beacon tells them
+    THEN_TUNE = 0x20,        // the radio takes up a new width or side of its band
     THEN_BSS_RECORDS = 0x02, // the firmware gets the record of each running BSS
     THEN_REKEY_TIMER = 0x04, // of the interface, when it runs
     THEN_BEACON = 0x08,      // of the interface

@@ -415,6 +415,12 @@ MBSS_ENTRY *bss_of_request(VSMP_ADAPTER *pAd)
     return is_bss ? &pAd->ApCfg.MBSSID[os.ioctl_if] : nullptr;
 }
 
+MBSS_ENTRY *bss_numbered_like_request(VSMP_ADAPTER *pAd)
+{
+    const u32 idx = pAd->OS_Handle->ioctl_if;
+    return idx < pAd->ApCfg.BssidNum ? &pAd->ApCfg.MBSSID[idx] : nullptr;
+}
+
 WDEV *wdev_of_request(VSMP_ADAPTER *pAd)
 {
     if (APCLI_ENTRY *link = link_of_request(pAd))
@@ -429,6 +435,16 @@ WSC_CTRL *wsc_of_request(VSMP_ADAPTER *pAd)
         return &link->WscControl;
     MBSS_ENTRY *bss = bss_of_request(pAd);
     return bss ? &bss->WscControl : nullptr;
+}
+
+const char *wdev_type2str(u32 wdev_type)
+{
+    constexpr const char *names[] = {"AP", "STA", "ADHOC", "WDS",      "MESH",
+                                     "GO", "GC",  "APCLI", "REPEATER", "P2P_DEVICE"};
+    for (u32 bit = 0; bit < std::size(names); bit++)
+        if (wdev_type == 1u << bit)
+            return names[bit];
+    return "Unknown";
 }
 
 // --- bandwidth and attributes ----------------------------------------------------------------------------------

@@ -37,9 +37,11 @@ int VSMP_AP_IoctlPrepare(VSMP_ADAPTER *, IOCTL_TARGET_QUERY *);
 // Whose is the request that is being served? Its BSS or its client link; the other one is null.
 MBSS_ENTRY *bss_of_request(VSMP_ADAPTER *);
 APCLI_ENTRY *link_of_request(VSMP_ADAPTER *);
-WDEV *wdev_of_request(VSMP_ADAPTER *);    // of either
-WSC_CTRL *wsc_of_request(VSMP_ADAPTER *); // and its protected setup
+MBSS_ENTRY *bss_numbered_like_request(VSMP_ADAPTER *); // for commands of a client link that mean the BSS of its number
+WDEV *wdev_of_request(VSMP_ADAPTER *);                 // of either
+WSC_CTRL *wsc_of_request(VSMP_ADAPTER *);              // and its protected setup
 
+const char *wdev_type2str(u32 wdev_type);                // WDEV_TYPE_*
 u8 decide_phy_bw_by_channel(VSMP_ADAPTER *, u8 channel); // BW_*
 void update_att_from_wdev(WDEV *dest, WDEV *source);
 

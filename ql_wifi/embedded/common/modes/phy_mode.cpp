@@ -6,6 +6,7 @@
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -22,6 +23,13 @@ void SetCommonHtVht(VSMP_ADAPTER *pAd, WDEV *wdev)
     SetCommonHT(pAd, wdev->PhyMode, wdev->channel, wdev);
     if (wdev->PhyMode & WMODE_AC)
         SetCommonVHT(pAd, wdev, wdev->PhyMode, wdev->channel);
+}
+
+int set_extcha_for_wdev(VSMP_ADAPTER *pAd, WDEV *wdev, u8 above)
+{
+    wlan_config_set_ext_cha(wdev, above ? EXT_CHA_ABOVE : EXT_CHA_BELOW);
+    SetCommonHtVht(pAd, wdev);
+    return TRUE;
 }
 
 static bool may_stay(VSMP_ADAPTER *pAd, WDEV *wdev, u8 channel)

@@ -1,8 +1,23 @@
-// Commands for the transmit power.
+// Rules of the transmit power that the firmware applies, each switched by one command. TRUE: it was taken.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
+struct WDEV;
+
+int TxPowerSKUCtrl(VSMP_ADAPTER *, u8 enable, u8 band);
+int TxPowerPercentCtrl(VSMP_ADAPTER *, u8 enable, u8 band);
+int TxPowerBfBackoffCtrl(VSMP_ADAPTER *, u8 enable, u8 band);
+int TxPowerBoundCtrl(VSMP_ADAPTER *, u8 enable);
+int TxPowerRfTxAnt(VSMP_ADAPTER *, u8 enable, u8 wf0, u8 wf1, u8 wf2, u8 wf3);
+int TxPowerShowInfo(VSMP_ADAPTER *, u8 enable);
+int TOAECtrlCmd(VSMP_ADAPTER *, u8 control);
+int EDCCACtrlCmd(VSMP_ADAPTER *, u8 band, u8 control);
+int MUPowerCtrlCmd(VSMP_ADAPTER *, u8 force, u8 value, u8 band);
+int BFNDPATxDCtrlCmd(VSMP_ADAPTER *, u8 manual, u8 tx_mode, u8 rate, u8 bw, u8 power_offset);
+int TemperatureCtrl(VSMP_ADAPTER *, u8 manual, s8 temperature);
+int TxPowerTpcFeatureForceCtrl(VSMP_ADAPTER *, s8 power, u8 band, u8 central_channel);
+int TxPowerTpcFeatureCtrl(VSMP_ADAPTER *, WDEV *, s8 power); // on the interface's channel, while "tpc" is on
 
 u8 TxPowerGetChBand(u8 band, u8 central_channel); // 1: 5 GHz

@@ -8,7 +8,7 @@
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/stations/ap_counter_measure.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
-#include "ql_wifi/embedded/common/commands/cmm_cfg.h"
+#include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/common/tasks/task_queue.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
@@ -84,12 +84,16 @@ static int restart_ap(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 
 static int pbc_timeout(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
-    const auto *timeout = data_of<PBC_TIMEOUT_CMD>(cmd);
-    APCLI_ENTRY *link = timeout ? link_of(pAd, cmd) : nullptr;
-    if (!link)
+    const auto *move = data_of<PBC_TIMEOUT_CMD>(cmd);
+    if (!move)
         return 0;
-    LOG(LOG_CFG, LOG_TRACE, "cmd> channel=%d CMDTHREAD_APCLI_PBC_TIMEOUT! \n", timeout->channel);
-    vsmp_set_channel(pAd, &link->wdev, timeout->channel);
+    WDEV *wdev = move->wdev_idx < WDEV_NUM_MAX ? pAd->wdev_list[move->wdev_idx] : nullptr;
+    if (!wdev) {
+        LOG(LOG_CFG, LOG_ERROR, "CMD(%x) names interface %d\n", cmd->command, move->wdev_idx);
+        return 0;
+    }
+    LOG(LOG_CFG, LOG_TRACE, "cmd> channel=%d CMDTHREAD_APCLI_PBC_TIMEOUT! \n", move->channel);
+    vsmp_set_channel(pAd, wdev, move->channel);
     return 0;
 }
 

@@ -4,9 +4,9 @@
 
 #include "ql_wifi/records/task.h"
 
-// Data of CMDTHREAD_APCLI_PBC_TIMEOUT.
+// Data of CMDTHREAD_APCLI_PBC_TIMEOUT, by which the band of any interface moves (queue_channel).
 struct PBC_TIMEOUT_CMD {
-    u8 link, channel;
+    u8 wdev_idx, channel;
 };
 
 // Copies the data. 0: queued, or dropped by a queue that is stopping; 1: the card is gone; 3: no memory.

@@ -9,3 +9,4 @@ void greenap_show(VSMP_ADAPTER *, const GREENAP_CTRL *) {}
 void greenap_check_allow_status(VSMP_ADAPTER *, GREENAP_CTRL *) {}
 void greenap_check_peer_connection_status(VSMP_ADAPTER *, u8, u8, u8) {}
 void greenap_exit(VSMP_ADAPTER *, WDEV *, GREENAP_CTRL *) {}
+void greenap_proc(VSMP_ADAPTER *, GREENAP_CTRL *ctrl, u8 on) { greenap_set_capability(ctrl, on); }

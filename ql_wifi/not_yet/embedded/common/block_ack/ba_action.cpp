@@ -10,3 +10,4 @@ void BAOriSessionSetUp(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, u8, u16, u32, u8) {}
 void BARecSessionTearDown(VSMP_ADAPTER *, u8, u8, u8) {}
 void ORIBATimerTimeout(VSMP_ADAPTER *) {}
 void BASessionTearDownALL(VSMP_ADAPTER *, u8) {}
+void BAOriSessionTearDown(VSMP_ADAPTER *, u8, u8, u8, u8) {}

@@ -1,0 +1,110 @@
+// Private commands that make and end block-ack agreements with a station.
+#include "ql_wifi/embedded/common/block_ack/ba_action.h"
+#include "ql_wifi/embedded/common/commands/cmd_args.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/commands/value_cmds.h"
+#include "ql_wifi/embedded/common/frames/action.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+
+#include <cstring>
+
+constexpr s32 TID_MAX = 7, SMPS_MODE_MAX = 3;
+
+struct PEER_ARG {
+    MAC_TABLE_ENTRY *entry; // null: the text is wrong, or nobody has the address
+    u8 number;
+};
+
+static PEER_ARG read_peer(VSMP_ADAPTER *pAd, const char *text, s32 most) // "aa:bb:cc:dd:ee:ff-5"
+{
+    u8 addr[ADDR_LEN];
+    const char *rest = read_address(text, addr);
+    if (!rest || rest[0] != '-' || !rest[1])
+        return {};
+    const u8 number = u8(os_str_tol(rest + 1, nullptr, 10));
+    if (number > most)
+        return {};
+    LOG(LOG_CFG, LOG_OFF, "\n%02x:%02x:%02x:%02x:%02x:%02x-%02x\n", addr[0], addr[1], addr[2], addr[3], addr[4],
+        addr[5], number);
+    return {MacTableLookup(pAd, addr), number};
+}
+
+static int Set_BASetup_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    constexpr u16 no_timeout = 0;
+    constexpr u32 delay_ms = 100;
+    const PEER_ARG peer = read_peer(pAd, value, TID_MAX);
+    if (!peer.entry)
+        return FALSE;
+    LOG(LOG_CFG, LOG_OFF, "\nSetup BA Session: Tid = %d\n", peer.number);
+    BAOriSessionSetUp(pAd, peer.entry, peer.number, no_timeout, delay_ms, TRUE);
+    return TRUE;
+}
+
+static int Set_SendSMPSAction_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    const PEER_ARG peer = read_peer(pAd, value, SMPS_MODE_MAX);
+    if (!peer.entry)
+        return FALSE;
+    LOG(LOG_CFG, LOG_OFF, "\nSendSMPSAction SMPS mode = %d\n", peer.number);
+    SendSMPSAction(pAd, peer.entry->wcid, peer.number);
+    return TRUE;
+}
+
+// --- ends -----------------------------------------------------------------------------------------------------------
+struct DIRECTION {
+    const char *by_address, *by_wcid;
+    void (*tear_down)(VSMP_ADAPTER *, u8 wcid, u8 tid);
+};
+static constexpr DIRECTION kOriginator{
+    "\nTear down Ori BA Session: Tid = %d\n", "tear down ori ba,wcid=%d,tid=%d\n\r",
+    [](VSMP_ADAPTER *pAd, u8 wcid, u8 tid) { BAOriSessionTearDown(pAd, wcid, tid, FALSE, TRUE); }},
+    kRecipient{"\nTear down Rec BA Session: Tid = %d\n", "tear down rec ba,wcid=%d,tid=%d\n\r",
+               [](VSMP_ADAPTER *pAd, u8 wcid, u8 tid) { BARecSessionTearDown(pAd, wcid, tid, FALSE); }};
+
+static int tear_down_by_address(VSMP_ADAPTER *pAd, const char *text, const DIRECTION &direction)
+{
+    const PEER_ARG peer = read_peer(pAd, text, TID_MAX);
+    if (!peer.entry)
+        return FALSE;
+    LOG(LOG_CFG, LOG_OFF, direction.by_address, peer.number);
+    direction.tear_down(pAd, peer.entry->wcid, peer.number);
+    return TRUE;
+}
+
+static int tear_down_by_wcid(VSMP_ADAPTER *pAd, const char *text, const DIRECTION &direction)
+{
+    s32 numbers[2];
+    if (read_numbers(text, numbers) != 2)
+        return FALSE;
+    const u8 wcid = u8(numbers[0]), tid = u8(numbers[1]);
+    if (tid > TID_MAX) {
+        LOG(LOG_CFG, LOG_OFF, "tid=%d is wrong\n\r", tid);
+        return FALSE;
+    }
+    if (wcid >= std::size(pAd->MacTab.Content) || pAd->MacTab.Content[wcid].EntryType == ENTRY_TYPE_FREE) {
+        LOG(LOG_CFG, LOG_OFF, "wcid=%d is wrong\n\r", wcid);
+        return FALSE;
+    }
+    LOG(LOG_CFG, LOG_OFF, direction.by_wcid, wcid, tid);
+    direction.tear_down(pAd, wcid, tid);
+    return TRUE;
+}
+
+template <const DIRECTION &DIRECTION_OF>
+static int tear_down(VSMP_ADAPTER *pAd, char *value)
+{
+    constexpr u32 address_and_minus = 18;
+    return (std::strlen(value) > address_and_minus ? tear_down_by_address : tear_down_by_wcid)(pAd, value,
+                                                                                               DIRECTION_OF);
+}
+
+static constexpr PRIV_CMD_ENTRY kSet[] = {
+    {"BASetup", Set_BASetup_Proc},
+    {"BAOriTearDown", tear_down<kOriginator>},
+    {"BARecTearDown", tear_down<kRecipient>},
+    {"SendMIMOPS", Set_SendSMPSAction_Proc},
+    {"BADecline", set_value<VALUE_ROW{
+                      .field = &COMMON_CONFIG::BADecline, .most = 1, .line = "Set_BADecline_Proc::(BADecline=%d)\n"}>},
+};
+const COMMAND_FILE ba_cmds{.set = kSet};

@@ -1,0 +1,189 @@
+#include "ql_wifi/embedded/common/channels/set_channel.h"
+
+#include "ql_wifi/embedded/ap/ap.h"
+#include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/embedded/ap/radar/non_occupancy.h"
+#include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/modes/wmode.h"
+#include "ql_wifi/embedded/common/tasks/cmd_queue.h"
+#include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/test_mode/ate.h"
+
+static u8 rf_of(u8 channel) { return is_5g_channel(channel) ? RF_CAP_5G : RF_CAP_2G; }
+
+static u8 usable_channel(const VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
+{
+    if (wmode_2_rfic(wdev->PhyMode) & rf_of(channel) && IsChannelInList(pAd, channel))
+        return channel;
+    const u8 first = GetFirstChByPhyMode(pAd, wdev->PhyMode);
+    LOG(LOG_CFG, LOG_WARN, "This channel is out of channel list, set as the first channel(%d) \n ", first);
+    return first;
+}
+
+// Closed ones too: whoever opens brings the band to the channel that he remembers.
+static void take_along(VSMP_ADAPTER *pAd, u8 channel)
+{
+    for (WDEV *wdev : pAd->wdev_list) {
+        if (!wdev || !(wmode_2_rfic(wdev->PhyMode) & rf_of(channel)))
+            continue;
+        wdev->channel = channel;
+        wdev->csa_count = 0; // a move that was being announced is overtaken
+    }
+}
+
+// --- at once --------------------------------------------------------------------------------------------------------
+// Stations are told to leave while the radio is still where they are. It goes to the new channel 20 MHz wide; the BSSs
+// widen it as they start, and judge what radar asks for there.
+static int move_now(VSMP_ADAPTER *pAd, u8 channel, bool radar_rules)
+{
+    const u8 rf = rf_of(channel);
+    if (HcUpdateChannel(pAd, channel) != 0)
+        return FALSE;
+    take_along(pAd, channel);
+    APStopByRf(pAd, rf);
+    u8 &mode = pAd->Dot11_H.RDMode;
+    if (radar_rules)
+        mode = RD_SWITCHING_MODE;
+    AsicSwitchChannel(pAd, channel, FALSE);
+    APStartUpByRf(pAd, rf);
+    if (radar_rules && mode == RD_SWITCHING_MODE) // the band has client links alone
+        mode = RD_NORMAL_MODE;
+    return TRUE;
+}
+
+// --- announced by beacons -------------------------------------------------------------------------------------------
+// The last beacon with the announcement is what ends it: there must be some.
+static bool sends_beacons(const VSMP_ADAPTER *pAd, u8 rf)
+{
+    for (u32 i = 0; i < pAd->ApCfg.BssidNum && pAd->Dot11_H.RDMode != RD_SILENCE_MODE; i++) {
+        const WDEV &wdev = pAd->ApCfg.MBSSID[i].wdev;
+        if (wmode_2_rfic(wdev.PhyMode) & rf && wdev.allow_beacon && wlan_operate_get_state(&wdev))
+            return true;
+    }
+    return false;
+}
+
+static int announce(VSMP_ADAPTER *pAd, u8 channel)
+{
+    DOT11_H &move = pAd->Dot11_H;
+    const DOT11_H before = move;
+    move.OrgCh = channel_in_use(pAd, HcGetChannelByRf(pAd, rf_of(channel)));
+    move.NewCh = channel;
+    move.RDMode = RD_SWITCHING_MODE;
+    move.CSCount = 0;
+    if (HcUpdateChannel(pAd, channel) != 0) {
+        move = before;
+        return FALSE;
+    }
+    take_along(pAd, channel);
+    return HcUpdateCsaCntByChannel(pAd, channel) == 0;
+}
+
+static int move_5g(VSMP_ADAPTER *pAd, u8 channel)
+{
+    return sends_beacons(pAd, RF_CAP_5G) ? announce(pAd, channel) : move_now(pAd, channel, true);
+}
+
+// --- while another channel is listened to for radar -----------------------------------------------------------------
+static bool can_wait_elsewhere(const VSMP_ADAPTER *pAd, u8 channel)
+{
+    const DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    LOG(LOG_CFG, LOG_TRACE, "Current Channel is %d; DfsZeroWaitStat/Support=%d/%d\n", channel, dfs.ZeroWaitState,
+        dfs.DfsZeroWaitSupport);
+    return dfs.DfsZeroWaitSupport && pAd->BgndScanCtrl.BgndScanSupport && dfs.ZeroWaitState != DFS_OFF_CHNL_CAC_TIMEOUT;
+}
+
+// The background scan ends its check, and moves there itself.
+static int hand_over(VSMP_ADAPTER *pAd, u8 channel)
+{
+    u8 &mode = pAd->Dot11_H.RDMode;
+    const u8 before = mode;
+    pAd->BgndScanCtrl.ZeroWaitCh = channel;
+    mode = RD_SWITCHING_MODE;
+    if (!MlmeEnqueue(pAd, BGND_SCAN_STATE_MACHINE, BGND_SCAN_MSG_ZERO_WAIT_STOP, 0, nullptr, 0)) {
+        mode = before;
+        return FALSE;
+    }
+    MlmeWakeUp(pAd);
+    LOG(LOG_CFG, LOG_TRACE, "%s:Enqueue ZeroWaitStop Cmd\n", "vsmp_set_channel");
+    return TRUE;
+}
+
+// The channel to serve on until the wanted one is checked; 0: there is none without radar.
+static u8 meanwhile(VSMP_ADAPTER *pAd, u8 channel)
+{
+    LOG(LOG_CFG, LOG_TRACE, "[%s]Channel %d is a DFS channel. Trigger Auto Channel selection!\n", "vsmp_set_channel",
+        channel);
+    const u8 other = WrapDfsRandomSelectChannel(pAd, TRUE);
+    if (other)
+        LOG(LOG_CFG, LOG_TRACE, "Get a new Channel %d for DFS zero wait (temporary) using!\n", other);
+    return other;
+}
+
+static int move_without_wait(VSMP_ADAPTER *pAd, u8 channel)
+{
+    DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    if (dfs.ZeroWaitState == CAC)
+        return hand_over(pAd, channel);
+
+    const bool links_repeat = pAd->ApCfg.RepeaterEnable;
+    const bool needs_check = !links_repeat && RadarChannelCheck(pAd, channel);
+    const u8 other = needs_check ? meanwhile(pAd, channel) : 0;
+    if (links_repeat || (needs_check && !other))
+        dfs.DfsZeroWaitSupport = FALSE;
+    scan.ZeroWaitCh = other ? channel : 0;
+    dfs.ZeroWaitState = other ? +CAC : 0;
+    if (!other)
+        return move_5g(pAd, channel);
+    LOG(LOG_CFG, LOG_TRACE, "[%s]Trigger DFS Zero wait procedure Support=%d, DfsZeroWaitChannel=%d", "vsmp_set_channel",
+        dfs.DfsZeroWaitSupport, scan.ZeroWaitCh);
+    return move_5g(pAd, other);
+}
+
+// --- all of them ----------------------------------------------------------------------------------------------------
+static int set_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 wanted)
+{
+    if (IsHcRadioCurStatOffByWdev(wdev))
+        return FALSE;
+    const u8 channel = usable_channel(pAd, wdev, wanted);
+    const bool radar_rules = is_5g_channel(channel) && pAd->CommonCfg.IEEE80211H == 1;
+    if (!channel || (radar_rules && !CheckNonOccupancyChannel(pAd, channel)))
+        return FALSE;
+    if (ate_running(pAd)) // it tunes by itself
+        return HcUpdateChannel(pAd, channel) == 0;
+
+    LOG(LOG_CFG, LOG_OFF, "%s(): CtrlChannel(%d), CentralChannel(%d) RDMode %d \n", "vsmp_set_channel", channel,
+        pAd->CommonCfg.CentralChannel, pAd->Dot11_H.RDMode);
+    int moves;
+    if (!radar_rules)
+        moves = move_now(pAd, channel, false);
+    else
+        moves = can_wait_elsewhere(pAd, channel) ? move_without_wait(pAd, channel) : move_5g(pAd, channel);
+    if (moves)
+        LOG(LOG_CFG, LOG_TRACE, "Set_Channel_Proc_by_Wdev::(Channel=%d)\n", channel);
+    return moves;
+}
+
+int vsmp_set_channel(VSMP_ADAPTER *pAd, WDEV *wdev, u8 channel)
+{
+    if (!wdev) {
+        LOG(LOG_CFG, LOG_ERROR, "%s: wdev == NULL!\n", __func__);
+        return FALSE;
+    }
+    pAd->ChannelSetBusy = TRUE;
+    const int moves = set_channel(pAd, wdev, channel);
+    pAd->ChannelSetBusy = FALSE;
+    return moves;
+}
+
+int queue_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
+{
+    const PBC_TIMEOUT_CMD move{u8(wdev->wdev_idx), channel};
+    return VSEnqueueInternalCmd(pAd, CMDTHREAD_APCLI_PBC_TIMEOUT, &move, sizeof move);
+}

@@ -1,0 +1,156 @@
+// Private commands for what concerns the whole radio: thresholds, preamble, slots, power, counters.
+#include "ql_wifi/embedded/ap/ap_protection.h"
+#include "ql_wifi/embedded/common/commands/cmd_args.h"
+#include "ql_wifi/embedded/common/commands/cmm_cfg.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/commands/value_cmds.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/mac/mib.h"
+#include "ql_wifi/mcu/cmd_mac.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/test_mode/ate.h"
+
+static s32 number(const char *text) { return os_str_tol(text, nullptr, 10); }
+
+// --- for slower stations --------------------------------------------------------------------------------------------
+// The chip follows what is stored, and the BSSs what their stations can do with it.
+static int Set_ShortSlot_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    if (!VS_CfgSetShortSlot(pAd, value))
+        return FALSE;
+    const u8 channel = HcGetChannelByRf(pAd, RF_CAP_2G), on = pAd->CommonCfg.bUseShortSlotTime[0];
+    if (channel && !is_5g_channel(channel)) // on 5 GHz they are always short
+        HW_SET_SLOTTIME(pAd, on, channel, nullptr);
+    for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++)
+        if (pAd->ApCfg.MBSSID[i].wdev.DevInfo.Active)
+            ApUpdateCapabilityAndErpIe(pAd, &pAd->ApCfg.MBSSID[i]);
+    LOG(LOG_CFG, LOG_TRACE, "Set_ShortSlot_Proc::(ShortSlot=%d)\n", on);
+    return TRUE;
+}
+
+static int Set_BGProtection_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    MBSS_ENTRY *bss = bss_numbered_like_request(pAd);
+    const s32 wanted = number(value);
+    if (!bss || wanted < 0 || wanted > 2)
+        return FALSE;
+    pAd->CommonCfg.UseBGProtection = u8(wanted);
+    ApUpdateCapabilityAndErpIe(pAd, bss);
+    LOG(LOG_CFG, LOG_TRACE, "Set_BGProtection_Proc::(BGProtection=%ld)\n", wanted);
+    return TRUE;
+}
+
+// --- frames ---------------------------------------------------------------------------------------------------------
+static int Set_PktAggregate_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    const s32 on = number(value);
+    if (on < 0 || on > 1)
+        return FALSE;
+    pAd->CommonCfg.bAggregationCapable = pAd->CommonCfg.bPiggyBackCapable = u8(on);
+    AsicSetPiggyBack(pAd, u8(on));
+    LOG(LOG_CFG, LOG_TRACE, "Set_PktAggregate_Proc::(AGGRE=%d)\n", on);
+    return TRUE;
+}
+
+static int Set_RTSThreshold_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    WDEV *wdev = wdev_of_request(pAd);
+    if (!*value)
+        LOG(LOG_CFG, LOG_ERROR, "Usage:\niwpriv vnN set RTSThreshold=[length]\n");
+    if (!*value || !wdev)
+        return FALSE;
+    const u32 bytes = u32(number(value));
+    wlan_operate_set_rts_len_thld(wdev, bytes);
+    LOG(LOG_CFG, LOG_OFF, "%s: set wdev%d rts length threshold=%d(0x%x)\n", __func__, wdev->wdev_idx, bytes, bytes);
+    return TRUE;
+}
+
+static int Set_FragThreshold_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    constexpr s32 least = 256, most = 2346;
+    WDEV *wdev = wdev_of_request(pAd);
+    if (!*value || !wdev)
+        return FALSE;
+    s32 bytes = number(value);
+    bytes = bytes < least || bytes > most ? most : bytes & ~1;
+    wlan_operate_set_frag_thld(wdev, u32(bytes));
+    LOG(LOG_CFG, LOG_OFF, "%s::set wdev%d FragThreshold=%d)\n", __func__, wdev->wdev_idx, bytes);
+    return TRUE;
+}
+
+// --- power ----------------------------------------------------------------------------------------------------------
+static int Set_TxPower_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    constexpr s32 most = 100; // a negative number counts as this one
+    const MBSS_ENTRY *bss = bss_numbered_like_request(pAd);
+    if (!bss)
+        return FALSE;
+    const u8 band = HcGetBandByWdev(&bss->wdev);
+    LOG(LOG_ANY, LOG_OFF, "%s: BandIdx = %d \n", __func__, band);
+    const s32 percent = number(value);
+    u32 &stored = pAd->CommonCfg.TxPowerPercentage[band];
+    if (percent <= most)
+        stored = u32(percent);
+    LOG(LOG_CFG, LOG_TRACE, "Set_TxPower_Proc: BandIdx: %d, (TxPowerPercentage=%ld)\n", band, stored);
+    return percent <= most;
+}
+
+// --- what it shows and counts ---------------------------------------------------------------------------------------
+static int Set_Debug_MonitorAddr(VSMP_ADAPTER *pAd, char *value)
+{
+    u8 addr[ADDR_LEN];
+    const char *rest = read_address(value, addr);
+    if (!rest || *rest)
+        return FALSE;
+    os_move_mem(pAd->MonitorAddr, addr, ADDR_LEN);
+    return TRUE;
+}
+
+// Who subtracts what he saw last goes on: those totals stay, and so does what was measured last.
+static void clear_counters(MacCounters &counters)
+{
+    MacCounters cleared;
+    os_zero_mem(&cleared, sizeof cleared);
+    cleared.OneSecMibBucket = counters.OneSecMibBucket;
+    cleared.MibBucket = counters.MibBucket;
+    os_move_mem(cleared.MibBusySeen, counters.MibBusySeen, sizeof cleared.MibBusySeen);
+    os_move_mem(cleared.ChBusyTotal, counters.ChBusyTotal, sizeof cleared.ChBusyTotal);
+    cleared.ChannelQuality = counters.ChannelQuality;
+    os_move_mem(cleared.AvgRssi, counters.AvgRssi, sizeof cleared.AvgRssi);
+    os_move_mem(cleared.LastRssi, counters.LastRssi, sizeof cleared.LastRssi);
+    os_move_mem(cleared.AvgSnr, counters.AvgSnr, sizeof cleared.AvgSnr);
+    counters = cleared;
+}
+
+static int Set_ResetStatCounter_Proc(VSMP_ADAPTER *pAd, char *)
+{
+    constexpr u8 any_wcid = 0;
+    LOG(LOG_CFG, LOG_TRACE, "==>Set_ResetStatCounter_Proc\n");
+    NICUpdateRawCounters(pAd); // the chip's begin anew when they are read, and so do the firmware's
+    clear_counters(*pAd);
+    TX_STATISTIC dropped;
+    const int status = QlCmdGetTxStatistic(pAd, TX_STATISTIC_COUNTS, any_wcid, &dropped);
+    QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_RESET, nullptr);
+    return status == STATUS_OK;
+}
+
+static constexpr PRIV_CMD_ENTRY kSet[] = {
+    {"ShortSlot", Set_ShortSlot_Proc},
+    {"BGProtection", Set_BGProtection_Proc},
+    {"TxPreamble",
+     set_value<VALUE_ROW{
+         .field = &COMMON_CONFIG::TxPreamble, .most = 1, .line = "Set_TxPreamble_Proc::(TxPreamble=%ld)\n"}>},
+    {"TxBurst", set_value<VALUE_ROW{
+                    .field = &COMMON_CONFIG::bEnableTxBurst, .most = 1, .line = "Set_TxBurst_Proc::(TxBurst=%d)\n"}>},
+    {"PktAggregate", Set_PktAggregate_Proc},
+    {"RTSThreshold", Set_RTSThreshold_Proc},
+    {"FragThreshold", Set_FragThreshold_Proc},
+    {"TxPower", Set_TxPower_Proc},
+    {"ShowRF", set_value<VALUE_ROW{.field = &CommonConfiguration::ShowRF, .least = 1, .most = 1, .otherwise = 0}>},
+    {"DebugMntAddr", Set_Debug_MonitorAddr},
+    {"ResetCounter", Set_ResetStatCounter_Proc},
+};
+const COMMAND_FILE radio_cmds{.set = kSet};

@@ -1,0 +1,335 @@
+// Private commands for HT and VHT: widths, streams, rates and what frames may carry.
+#include "ql_wifi/embedded/ap/ap.h"
+#include "ql_wifi/embedded/ap/channel/ap_greenap.h"
+#include "ql_wifi/embedded/common/commands/cmm_cfg.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/commands/value_cmds.h"
+#include "ql_wifi/embedded/common/modes/ht.h"
+#include "ql_wifi/embedded/common/modes/phy_mode.h"
+#include "ql_wifi/embedded/common/modes/wmode.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+
+#include <cstring>
+
+static s32 number(const char *text) { return os_str_tol(text, nullptr, 10); }
+
+// --- fields of words that all interfaces share ----------------------------------------------------------------------
+template <u32 MASK>
+static void set_ba_cap(WDEV *wdev, s32 value)
+{
+    u32 &word = wdev->sys_handle->CommonCfg.BACapability;
+    word = field_set(word, MASK, u32(value));
+}
+
+template <u32 MASK>
+static void set_ba_cap_and_profile(WDEV *wdev, s32 value)
+{
+    u32 &word = wdev->sys_handle->CommonCfg.REGBACapability;
+    word = field_set(word, MASK, u32(value));
+    set_ba_cap<MASK>(wdev, value);
+}
+
+static void set_auto_ba(WDEV *wdev, s32 on)
+{
+    constexpr s32 immediate = 1, not_used = 2;
+    set_ba_cap_and_profile<BA_CAP_AUTO>(wdev, on);
+    set_ba_cap_and_profile<BA_CAP_POLICY>(wdev, on ? immediate : not_used);
+}
+
+static void set_greenfield(WDEV *wdev, s32 on)
+{
+    u32 &word = wdev->sys_handle->CommonCfg.HtOperMode;
+    word = field_set(word, HT_OPER_GREENFIELD, u32(on));
+}
+
+static void set_tx_window(WDEV *wdev, s32 frames) { wdev->sys_handle->CommonCfg.TxBASize = u8(frames - 1); }
+
+template <u32 KIND> // 1 short, 2 long
+static void set_retry_limit(WDEV *wdev, s32 limit)
+{
+    AsicSetRetryLimit(wdev->sys_handle, KIND, u8(limit));
+}
+
+// --- width ----------------------------------------------------------------------------------------------------------
+static int Set_HtExtcha_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    WDEV *wdev = wdev_of_request(pAd);
+    const s32 above = number(value);
+    if (!wdev || above < 0 || above > 1)
+        return FALSE;
+    set_extcha_for_wdev(pAd, wdev, u8(above));
+    follow_up(pAd, wdev, THEN_TUNE | THEN_BEACON);
+    LOG(LOG_CFG, LOG_TRACE, "Set_HtExtcha_Proc::(HtExtcha=%d)\n", wlan_config_get_ext_cha(wdev));
+    return TRUE;
+}
+
+static void log_width(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    constexpr const char *widths[] = {"20", "40", "80", "160", "10", "5", "80+80"};
+    const u8 bw = HcGetBw(pAd, wdev);
+    LOG(LOG_CFG, LOG_TRACE, "BW_%s, PrimaryChannel(%d), %s CentralChannel = %d, apply it immediately\n",
+        bw < std::size(widths) ? widths[bw] : "", wdev->channel, bw == BW_20 || bw == BW_40 ? "HT" : "VHT",
+        wdev->CentralChannel);
+}
+
+static int Set_VhtBw_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    WDEV *wdev = wdev_of_request(pAd);
+    if (!wdev || !is_5g_channel(wdev->channel))
+        return FALSE;
+    const s32 wanted = number(value);
+    const u8 bw = wanted >= 0 && wanted <= VHT_BW_80P80M ? u8(wanted) : u8(VHT_BW_20_40M);
+    pAd->CommonCfg.vht_bw = pAd->CommonCfg.vht_bw_saved = bw;
+    wlan_config_set_vht_bw(wdev, bw);
+    if (wdev->PhyMode & WMODE_AC) {
+        follow_up(pAd, wdev, THEN_HT_VHT | THEN_TUNE);
+        log_width(pAd, wdev);
+    }
+    LOG(LOG_CFG, LOG_TRACE, "Set_VhtBw_Proc::(VHT_BW=%d)\n", bw);
+    return TRUE;
+}
+
+// What the interfaces of 2.4 GHz gave up for another BSS's sake.
+static void take_40_mhz_back(VSMP_ADAPTER *pAd)
+{
+    LOG(LOG_CFG, LOG_TRACE, "Set bBssCoexEnable:  Switch back 20/40. \n");
+    pAd->CoexFallbackTo20 = FALSE;
+    for (WDEV *wdev : pAd->wdev_list) {
+        if (!wdev || is_5g_channel(wdev->channel) || wlan_config_get_ht_bw(wdev) != HT_BW_40M)
+            continue;
+        wlan_operate_set_ht_bw(wdev, HT_BW_40M);
+        wlan_operate_set_ext_cha(wdev, wlan_config_get_ext_cha(wdev));
+        follow_up(pAd, wdev, THEN_HT_VHT | THEN_TUNE);
+    }
+}
+
+static int Set_HT_BssCoex_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    u8 &on = pAd->CommonCfg.bBssCoexEnable;
+    on = u8(number(value)) == 1;
+    LOG(LOG_CFG, LOG_TRACE, "Set bBssCoexEnable=%d!\n", on);
+    if (!on && pAd->CoexFallbackTo20)
+        take_40_mhz_back(pAd);
+    return TRUE;
+}
+
+// --- streams and rates ----------------------------------------------------------------------------------------------
+template <auto Paths, auto Store>
+static int set_streams(VSMP_ADAPTER *pAd, const char *value, const char *line)
+{
+    WDEV *wdev = wdev_of_request(pAd);
+    if (!wdev)
+        return FALSE;
+    constexpr s32 most = 4;
+    const s32 wanted = number(value);
+    const u8 paths = Paths(pAd, wdev), rf = wmode_2_rfic(wdev->PhyMode);
+    const u8 streams = wanted >= 1 && wanted <= most && wanted <= paths ? u8(wanted) : paths;
+    Store(wdev, streams);
+    SetCommonHtVht(pAd, wdev);
+    APStopByRf(pAd, rf);
+    APStartUpByRf(pAd, rf);
+    LOG(LOG_CFG, LOG_TRACE, line, streams);
+    return TRUE;
+}
+
+static int Set_HtTxStream_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    return set_streams<tx_paths_of, wlan_config_set_tx_stream>(pAd, value, "Set_HtTxStream_Proc::(Tx Stream=%d)\n");
+}
+static int Set_HtRxStream_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    return set_streams<rx_paths_of, wlan_config_set_rx_stream>(pAd, value, "Set_HtRxStream_Proc::(Rx Stream=%d)\n");
+}
+
+static int fix_tx_mode(MBSS_ENTRY *bss, const char *mode)
+{
+    bss->DesiredTxSetting.FixedTxMode = VS_CfgSetFixedTxPhyMode(mode) & 7;
+    LOG(LOG_CFG, LOG_TRACE, "%s():(FixedTxMode=%d)\n", "Set_FixedTxMode_Proc", bss->DesiredTxSetting.FixedTxMode);
+    return TRUE;
+}
+
+static int Set_FixedTxMode_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    MBSS_ENTRY *bss = bss_numbered_like_request(pAd);
+    return bss && fix_tx_mode(bss, value);
+}
+
+static u8 ht_mcs(const char *text)
+{
+    const u8 mcs = u8(number(text));
+    return mcs <= 15 || mcs == 32 ? mcs : MCS_AUTO;
+}
+
+constexpr u8 NO_SUCH_MCS = 0x7F;
+
+static u8 vht_mcs(const WDEV *wdev, const char *streams_text, const char *mcs_text)
+{
+    LOG(LOG_CFG, LOG_TRACE, "%s(): ss_str=%s, mcs_str=%s\n", "Set_HtMcs_Proc", streams_text, mcs_text);
+    const s32 streams = number(streams_text), mcs = number(mcs_text);
+    const bool fixed = *streams_text && *mcs_text && streams >= 1 && streams <= wlan_config_get_tx_stream(wdev) &&
+                       mcs >= 0 && mcs <= 7;
+    const u8 code = fixed ? u8((streams - 1) * 16 + mcs) : MCS_AUTO;
+    LOG(LOG_CFG, LOG_TRACE, "%s(): %dSS-MCS%d, Auto=%s\n", "Set_HtMcs_Proc", fixed ? streams : 0, code,
+        fixed ? "FALSE" : "TRUE");
+    return fixed && code == MCS_AUTO ? NO_SUCH_MCS : code; // three streams at MCS 1 have the code of "automatic"
+}
+
+static int Set_HtMcs_Proc(VSMP_ADAPTER *pAd, char *value) // "7", or "streams:mcs" for VHT
+{
+    MBSS_ENTRY *bss = bss_numbered_like_request(pAd);
+    if (!bss)
+        return FALSE;
+    char *colon = std::strchr(value, ':');
+    if (colon)
+        *colon = 0;
+    const u8 mcs = colon ? vht_mcs(&bss->wdev, value, colon + 1) : ht_mcs(value);
+    if (mcs == NO_SUCH_MCS)
+        return FALSE;
+    if (colon)
+        fix_tx_mode(bss, "VHT");
+    bss->DesiredTxSetting.MCS = mcs & 0x7F;
+    LOG(LOG_CFG, LOG_TRACE, "Set_HtMcs_Proc::(HtMcs=%d) for vn%d\n", mcs, bss - pAd->ApCfg.MBSSID);
+    follow_up(pAd, &bss->wdev, THEN_HT_VHT);
+    return TRUE;
+}
+
+// --- switches that are no plain numbers -----------------------------------------------------------------------------
+static int Set_HtRdg_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    const s32 wanted = number(value);
+    if (wanted < 0 || wanted > 1)
+        return FALSE;
+    pAd->CommonCfg.HtRdg = FALSE; // the chip can't
+    LOG(LOG_CFG, LOG_TRACE, "Set_HtRdg_Proc::(HtRdg=%d)\n", pAd->CommonCfg.HtRdg);
+    follow_up(pAd, wdev_of_request(pAd), THEN_HT_VHT);
+    return TRUE;
+}
+
+static int Set_HtDisallowTKIP_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    pAd->CommonCfg.HtDisallowTKIP = number(value) == 1;
+    LOG(LOG_CFG, LOG_TRACE, "Set_HtDisallowTKIP_Proc ::%s\n", pAd->CommonCfg.HtDisallowTKIP ? "enabled" : "disabled");
+    return TRUE;
+}
+
+static int set_VhtBwSignal_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    const u8 is_static = number(value) == 1;
+    pAd->CommonCfg.vht_bw_signal = is_static;
+    LOG(LOG_CFG, LOG_TRACE, "%s(): vht_bw_signal=%d(%s)\n", __func__, is_static, is_static ? "Static" : "Disable");
+    return TRUE;
+}
+
+static int Set_GreenAP_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    const s32 on = number(value);
+    if (on < 0 || on > 1)
+        return FALSE;
+    greenap_proc(pAd, &pAd->GreenAp, u8(on));
+    LOG(LOG_CFG, LOG_TRACE, "Set_GreenAP_Proc::(greenap_cap=%d)\n", greenap_get_capability(&pAd->GreenAp));
+    return TRUE;
+}
+
+static int Set_AutoFallBack_Proc(VSMP_ADAPTER *pAd, char *value) { return VS_CfgSetAutoFallBack(pAd, value); }
+
+// --- the rows -------------------------------------------------------------------------------------------------------
+static constexpr PRIV_CMD_ENTRY kSet[] = {
+    // of the interface
+    {"HtBw", set_value<VALUE_ROW{.field = stored_by<wlan_config_set_ht_bw>,
+                                 .most = 1,
+                                 .line = "Set_HtBw_Proc::(HtBw=%d)\n",
+                                 .then = THEN_HT_VHT | THEN_TUNE}>},
+    {"HtGi", set_value<VALUE_ROW{.field = stored_by<wlan_config_set_ht_gi>,
+                                 .most = 1,
+                                 .line = "Set_HtGi_Proc::(ShortGI=%d)\n",
+                                 .then = THEN_HT_VHT}>},
+    {"HtStbc", set_value<VALUE_ROW{.field = stored_by<wlan_config_set_ht_stbc>,
+                                   .most = 1,
+                                   .line = "Set_Stbc_Proc::(HtStbc=%d)\n",
+                                   .then = THEN_HT_VHT}>},
+    {"VhtStbc", set_value<VALUE_ROW{.field = stored_by<wlan_config_set_vht_stbc>,
+                                    .most = 1,
+                                    .line = "Set_VhtStbc_Proc::(VhtStbc=%d)\n",
+                                    .then = THEN_HT_VHT}>},
+    {"HtProtect", set_value<VALUE_ROW{.field = stored_by<wlan_config_set_ht_protect_en>,
+                                      .mask = 0xFF,
+                                      .line = "Set_HtProtect_Proc::(HtProtect=%d)\n"}>},
+    {"HtExtcha", Set_HtExtcha_Proc},
+    {"VhtBw", Set_VhtBw_Proc},
+    {"HtTxStream", Set_HtTxStream_Proc},
+    {"HtRxStream", Set_HtRxStream_Proc},
+    {"HtMcs", Set_HtMcs_Proc},
+    {"FixedTxMode", Set_FixedTxMode_Proc},
+    // of the card, and the interface takes it up
+    {"HtOpMode", set_value<VALUE_ROW{.field = stored_by<set_greenfield>,
+                                     .most = 1,
+                                     .line = "Set_HtOpMode_Proc::(HtOpMode=%d)\n",
+                                     .then = THEN_HT_VHT}>},
+    {"HtAmsdu", set_value<VALUE_ROW{.field = stored_by<set_ba_cap<BA_CAP_AMSDU_ENABLE>>,
+                                    .most = 0,
+                                    .otherwise = 1,
+                                    .line = "Set_HtAmsdu_Proc::(HtAmsdu=%d)\n",
+                                    .then = THEN_HT_VHT}>},
+    {"HtAutoBa", set_value<VALUE_ROW{.field = stored_by<set_auto_ba>,
+                                     .most = 1,
+                                     .line = "Set_HtAutoBa_Proc::(HtAutoBa=%d)\n",
+                                     .then = THEN_HT_VHT}>},
+    {"HtMIMOPS", set_value<VALUE_ROW{.field = stored_by<set_ba_cap<BA_CAP_MIMO_PS>>,
+                                     .most = 3,
+                                     .otherwise = 3,
+                                     .line = "Set_HtMIMOPSmode_Proc::(MIMOPS mode=%d)\n",
+                                     .then = THEN_HT_VHT}>},
+    {"HtBaWinSize", set_value<VALUE_ROW{.field = stored_by<set_ba_cap_and_profile<BA_CAP_RX_WINDOW>>,
+                                        .least = 64,
+                                        .most = 64,
+                                        .otherwise = 64,
+                                        .line = "Set_HtBaWinSize_Proc::(HtBaWinSize=%d)\n",
+                                        .then = THEN_HT_VHT}>},
+    {"ForceShortGI", set_value<VALUE_ROW{.field = &CommonConfiguration::ForceShortGI,
+                                         .most = 1,
+                                         .line = "Set_ForceShortGI_Proc::(ForceShortGI=%d)\n",
+                                         .then = THEN_HT_VHT}>},
+    {"ForceGF", set_value<VALUE_ROW{.field = &CommonConfiguration::ForceGF,
+                                    .most = 1,
+                                    .line = "Set_ForceGF_Proc::(ForceGF=%d)\n",
+                                    .then = THEN_HT_VHT}>},
+    {"HtRdg", Set_HtRdg_Proc},
+    {"HtBssCoex", Set_HT_BssCoex_Proc},
+    // of the card, for those who ask later
+    {"HtTxBASize", set_value<VALUE_ROW{.field = stored_by<set_tx_window>,
+                                       .mask = 0xFF,
+                                       .least = 1,
+                                       .most = 63,
+                                       .otherwise = 8,
+                                       .line = "Set_HtTxBASize ::(TxBASize= %d)\n",
+                                       .level = LOG_ERROR}>},
+    {"HtMpduDensity", set_value<VALUE_ROW{.field = stored_by<set_ba_cap<BA_CAP_MPDU_DENSITY>>,
+                                          .most = 7,
+                                          .otherwise = 4,
+                                          .line = "Set_HtMpduDensity_Proc::(HtMpduDensity=%d)\n"}>},
+    {"HtLinkAdapt",
+     set_value<VALUE_ROW{
+         .field = &CommonConfiguration::HtLinkAdapt, .most = 1, .line = "Set_HtLinkAdapt_Proc::(HtLinkAdapt=%d)\n"}>},
+    {"HtMimoPs",
+     set_value<VALUE_ROW{.field = &COMMON_CONFIG::HtMimoPs, .most = 1, .line = "Set_HtMimoPs_Proc::(HtMimoPs=%d)\n"}>},
+    {"HtBssCoexApCntThr",
+     set_value<VALUE_ROW{.field = &COMMON_CONFIG::BssCoexApCntThr, .mask = 0xFF, .line = "Set BssCoexApCntThr=%d!\n"}>},
+    {"VhtDisallowNonVHT", set_value<VALUE_ROW{.field = &COMMON_CONFIG::bNonVhtDisallow,
+                                              .most = 0,
+                                              .otherwise = 1,
+                                              .line = "Set_VhtDisallowNonVHT_Proc::(bNonVhtDisallow=%d)\n"}>},
+    {"HtDisallowTKIP", Set_HtDisallowTKIP_Proc},
+    {"VhtBwSignal", set_VhtBwSignal_Proc},
+    {"LongRetry", set_value<VALUE_ROW{.field = stored_by<set_retry_limit<2>>,
+                                      .mask = 0xFF,
+                                      .line = "IF Set_LongRetryLimit_Proc::(LongRetryLimit=0x%x)\n"}>},
+    {"ShortRetry", set_value<VALUE_ROW{.field = stored_by<set_retry_limit<1>>,
+                                       .mask = 0xFF,
+                                       .line = "IF Set_ShortRetryLimit_Proc::(ShortRetryLimit=0x%x)\n"}>},
+    {"AutoFallBack", Set_AutoFallBack_Proc},
+    {"GreenAP", Set_GreenAP_Proc},
+};
+const COMMAND_FILE ht_cmds{.set = kSet};

@@ -1,0 +1,66 @@
+// Private commands that give a BSS another wireless mode.
+#include "ql_wifi/embedded/ap/ap.h"
+#include "ql_wifi/embedded/common/commands/cmm_cfg.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/modes/phy_mode.h"
+#include "ql_wifi/embedded/common/modes/wmode.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/text.h"
+
+#include <algorithm>
+
+static std::span<MBSS_ENTRY> bss_list(VSMP_ADAPTER *pAd) { return {pAd->ApCfg.MBSSID, pAd->ApCfg.BssidNum}; }
+static bool is_open(const MBSS_ENTRY &bss) { return wlan_operate_get_state(&bss.wdev) == WLAN_OPER_STATE_OPEN; }
+
+// A band's own record only gains modes. While the band rests, it begins anew with those of one BSS.
+static void forget_other_modes(VSMP_ADAPTER *pAd, u8 rf)
+{
+    for (const MBSS_ENTRY &bss : bss_list(pAd))
+        if (wmode_2_rfic(bss.wdev.PhyMode) & rf) {
+            HcSetPhyMode(pAd, bss.wdev.PhyMode);
+            return;
+        }
+}
+
+static void take_up(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 mode)
+{
+    WDEV *wdev = &bss->wdev;
+    const u8 old_rf = wmode_2_rfic(wdev->PhyMode);
+    if (is_open(*bss)) {
+        APStopByRf(pAd, old_rf);
+        wdev->PhyMode = mode;
+        forget_other_modes(pAd, old_rf);
+        APStartUpByRf(pAd, old_rf | wmode_2_rfic(mode));
+        return;
+    }
+    wdev->PhyMode = mode; // for its start
+    const std::span<MBSS_ENTRY> all = bss_list(pAd);
+    if (std::none_of(all.begin(), all.end(), is_open)) // the test mode has no BSSs
+        VSMPSetPhyMode(pAd, wdev, mode);
+}
+
+static int Set_Cmm_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    MBSS_ENTRY *bss = bss_numbered_like_request(pAd);
+    if (!bss || !VS_CfgSetMbssWirelessMode(pAd, value)) {
+        LOG(LOG_CFG, LOG_ERROR, "Set_WirelessMode_Proc::parameters out of range\n");
+        return FALSE;
+    }
+    u8 mode = cfgmode_2_wmode(u8(os_str_tol(value, nullptr, 10)));
+    wmode_valid_and_correct(pAd, &mode);
+    for (MBSS_ENTRY &other : bss_list(pAd))
+        if (&other == bss || wmode_band_equal(other.wdev.PhyMode, mode))
+            other.wdev.bWmmCapable = other.bWmmCapableSaved;
+    LOG(LOG_CFG, LOG_TRACE, "Set_Cmm_WirelessMode_Proc::(BSS%d=%d)\n", bss - pAd->ApCfg.MBSSID, mode);
+    take_up(pAd, bss, mode);
+    return TRUE;
+}
+
+static constexpr PRIV_CMD_ENTRY kSet[] = {
+    {"WirelessMode", Set_Cmm_WirelessMode_Proc},
+    {"MBSSWirelessMode", Set_Cmm_WirelessMode_Proc},
+};
+const COMMAND_FILE phy_mode_cmds{.set = kSet};

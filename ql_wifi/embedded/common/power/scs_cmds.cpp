@@ -1,0 +1,90 @@
+// Private commands for smart carrier sense, on the band of the request's BSS.
+#include "ql_wifi/embedded/common/commands/cmd_args.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/text.h"
+
+static int Set_SCSEnable_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    constexpr u32 least_threshold = 501;
+    const MBSS_ENTRY *bss = bss_numbered_like_request(pAd);
+    if (!bss)
+        return FALSE;
+    const u8 band = HcGetBandByWdev(&bss->wdev);
+    const u32 wanted = u32(os_str_tol(value, nullptr, 10));
+    LOG(LOG_CFG, LOG_OFF, "%s()  BandIdx=%d, SCSEnable=%d \n", __func__, band, wanted);
+    if (!pAd->chipOps.SetSCS || (wanted > 1 && wanted < least_threshold))
+        return FALSE;
+    pAd->chipOps.SetSCS(pAd, band, wanted);
+    return TRUE;
+}
+
+static int Set_SCSCfg_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    const MBSS_ENTRY *bss = bss_numbered_like_request(pAd);
+    s32 wanted[10];
+    if (!bss)
+        return FALSE;
+    if (read_numbers(value, wanted) != std::size(wanted)) {
+        LOG(LOG_CFG, LOG_ERROR, "Format Error!\n");
+        LOG(LOG_CFG, LOG_ERROR,
+            "iwpriv vn0 set SCSCfg=[MinRssiTolerance]-[ThTolerance]-[TrafficThreshold]-[OfdmSupport]-[CckUpBoundary]-"
+            "[CckLowBoundary]-[OfdmUpBoundary]-[OfdmLowBoundary]-[FixedCckBoundary]-[FixedOfdmBoundary]");
+        return FALSE;
+    }
+    SMART_CARRIER_SENSE_CTRL &ctrl = pAd->SCSCtrl[HcGetBandByWdev(&bss->wdev)];
+    ctrl.MinRssiTolerance = wanted[0];
+    ctrl.ThTolerance = u32(wanted[1]);
+    ctrl.TrafficThreshold = u32(wanted[2]);
+    ctrl.OfdmSupport = u8(wanted[3]);
+    ctrl.CckUpBoundary = u16(wanted[4]);
+    ctrl.CckLowBoundary = u16(wanted[5]);
+    ctrl.OfdmUpBoundary = u16(wanted[6]);
+    ctrl.OfdmLowBoundary = u16(wanted[7]);
+    ctrl.FixedCckBoundary = wanted[8];
+    ctrl.FixedOfdmBoundary = wanted[9];
+    return TRUE;
+}
+
+static void write_thresholds(VSMP_ADAPTER *pAd, u32 cck, u32 ofdm)
+{
+    reg_update(pAd, 0x1229C, 0x1FF00000, ofdm << 20);
+    reg_update(pAd, 0x12310, 0x1FE, cck << 1);
+    reg_update(pAd, 0x12314, 0xFF000000, cck << 24);
+}
+
+static int Set_SCSPd_Proc(VSMP_ADAPTER *pAd, char *value) // dBm below zero: "CCK-OFDM"
+{
+    const MBSS_ENTRY *bss = bss_numbered_like_request(pAd);
+    if (!bss)
+        return FALSE;
+    s32 below[2];
+    const bool fits =
+        read_numbers(value, below) == 2 && below[0] >= 30 && below[0] <= 110 && below[1] >= 30 && below[1] <= 98;
+    if (!fits) {
+        LOG(LOG_CFG, LOG_ERROR, "Format Error or Out of range \n");
+        LOG(LOG_CFG, LOG_ERROR, "CckPdBlkTh  Range: 30~110 dBm (Represents a negative number) \n");
+        LOG(LOG_CFG, LOG_ERROR, "OfdmPdBlkTh Range: 30~98  dBm (Represents a negative number) \n");
+        return FALSE;
+    }
+    const u8 band = HcGetBandByWdev(&bss->wdev);
+    SMART_CARRIER_SENSE_CTRL &ctrl = pAd->SCSCtrl[band];
+    ctrl.SCSEnable = 2; // nobody adjusts them any more
+    ctrl.CckPdBlkTh = 256 - below[0];
+    ctrl.OfdmPdBlkTh = 2 * (256 - below[1]);
+    LOG(LOG_CFG, LOG_ERROR, "Band%d CckPdBlkTh  = -%ddBm (%d)\n", band, below[0], ctrl.CckPdBlkTh);
+    LOG(LOG_CFG, LOG_ERROR, "Band%d OfdmPdBlkTh = -%ddBm (%d)\n", band, below[1], ctrl.OfdmPdBlkTh);
+    if (band == 0) // the other band's receivers are never changed
+        write_thresholds(pAd, u32(ctrl.CckPdBlkTh), u32(ctrl.OfdmPdBlkTh));
+    return TRUE;
+}
+
+static constexpr PRIV_CMD_ENTRY kSet[] = {
+    {"SCSEnable", Set_SCSEnable_Proc},
+    {"SCSCfg", Set_SCSCfg_Proc},
+    {"SCSPd", Set_SCSPd_Proc},
+};
+const COMMAND_FILE scs_cmds{.set = kSet};

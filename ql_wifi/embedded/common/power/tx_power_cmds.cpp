@@ -1,0 +1,260 @@
+// Private commands for the firmware's rules of the transmit power, and for what the driver knows of them.
+#include "ql_wifi/embedded/common/commands/cmd_args.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/commands/value_cmds.h"
+#include "ql_wifi/embedded/common/power/tx_power_cfg.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+
+#include <algorithm>
+#include <cstring>
+
+// --- switches -------------------------------------------------------------------------------------------------------
+static bool read_switch(const char *value, const char *caller, u8 *on) // one character; a letter counts as 0
+{
+    if (!*value) {
+        LOG(LOG_ANY, LOG_ERROR, "%s: No parameters!! \n", caller);
+        return false;
+    }
+    if (value[1]) {
+        LOG(LOG_ANY, LOG_ERROR, "%s: Wrong parameter format!! \n", caller);
+        LOG(LOG_ANY, LOG_ERROR, "%s: Please use input format like X (X = 0,1)!! \n", caller);
+        return false;
+    }
+    *on = u8(os_str_tol(value, nullptr, 10));
+    if (*on > 1)
+        LOG(LOG_ANY, LOG_ERROR, "%s: Please input 1(Enable) or 0(Disable)!! \n", caller);
+    return *on <= 1;
+}
+
+static bool find_band(VSMP_ADAPTER *pAd, const char *caller, u8 *band)
+{
+    const MBSS_ENTRY *bss = bss_numbered_like_request(pAd);
+    if (!bss)
+        return false;
+    *band = HcGetBandByWdev(&bss->wdev);
+    LOG(LOG_ANY, LOG_OFF, "%s: BandIdx = %d \n", caller, *band);
+    return true;
+}
+
+// Stored also when the firmware does not take it: the next start tells it again.
+template <auto Field, int (*Tell)(VSMP_ADAPTER *, u8 on, u8 band)>
+static int switch_band(VSMP_ADAPTER *pAd, const char *value, const char *caller, const char *line)
+{
+    u8 band, on;
+    if (!find_band(pAd, caller, &band) || !read_switch(value, caller, &on))
+        return FALSE;
+    LOG(LOG_CFG, LOG_OFF, line, caller, on);
+    (Field(pAd))[band] = on;
+    return Tell(pAd, on, band);
+}
+
+template <int (*Tell)(VSMP_ADAPTER *, u8 on)>
+static int switch_card(VSMP_ADAPTER *pAd, const char *value, const char *caller, const char *line)
+{
+    u8 on;
+    if (!read_switch(value, caller, &on))
+        return FALSE;
+    LOG(LOG_CFG, LOG_OFF, line, caller, on);
+    return Tell(pAd, on);
+}
+
+static u8 *sku_switches(VSMP_ADAPTER *pAd) { return pAd->CommonCfg.TxPowerSKUEn; }
+static u8 *percent_switches(VSMP_ADAPTER *pAd) { return pAd->CommonCfg.TxPowerPercentEn; }
+static u8 *back_off_switches(VSMP_ADAPTER *pAd) { return pAd->BfBackOffOn; }
+static u8 *edcca_switches(VSMP_ADAPTER *pAd) { return pAd->CommonCfg.EDCCACtrl; }
+static int tell_edcca(VSMP_ADAPTER *pAd, u8 on, u8 band) { return EDCCACtrlCmd(pAd, band, on); }
+
+static int SetSKUCtrl(VSMP_ADAPTER *pAd, char *value)
+{
+    return switch_band<sku_switches, TxPowerSKUCtrl>(pAd, value, __func__, "%s: TxPowerSKUEn = %d \n");
+}
+static int SetPercentageCtrl(VSMP_ADAPTER *pAd, char *value)
+{
+    return switch_band<percent_switches, TxPowerPercentCtrl>(pAd, value, __func__, "%s: TxPowerPercentEn = %d \n");
+}
+static int SetBfBackoffCtrl(VSMP_ADAPTER *pAd, char *value)
+{
+    return switch_band<back_off_switches, TxPowerBfBackoffCtrl>(pAd, value, __func__, "%s: TxBFBackoffEn = %d \n");
+}
+static int SetEDCCACtrl(VSMP_ADAPTER *pAd, char *value)
+{
+    return switch_band<edcca_switches, tell_edcca>(pAd, value, __func__, "%s: EDCCACtrl = %d \n");
+}
+static int SetPowerUpperBoundCtrl(VSMP_ADAPTER *pAd, char *value)
+{
+    return switch_card<TxPowerBoundCtrl>(pAd, value, __func__, "%s: PwrUppBound = %d \n");
+}
+static int SetTxPowerInfo(VSMP_ADAPTER *pAd, char *value)
+{
+    return switch_card<TxPowerShowInfo>(pAd, value, __func__, "%s: TxPowerInfoEn = %d \n");
+}
+static int SetTOAECtrl(VSMP_ADAPTER *pAd, char *value)
+{
+    return switch_card<TOAECtrlCmd>(pAd, value, __func__, "%s: TOAECtrl = %d \n");
+}
+
+static int ShowEDCCAStatus(VSMP_ADAPTER *pAd, char *)
+{
+    LOG(LOG_CFG, LOG_OFF, "%s: EDCCACtrl[Band0] = %d \n", __func__, pAd->CommonCfg.EDCCACtrl[0]);
+    LOG(LOG_CFG, LOG_OFF, "%s: EDCCACtrl[Band1] = %d \n", __func__, pAd->CommonCfg.EDCCACtrl[1]);
+    return TRUE;
+}
+
+// --- several numbers, with a colon between them ---------------------------------------------------------------------
+// Missing ones are 0, further ones are told and left.
+static bool read_fields(const char *value, const char *caller, std::span<s32> fields)
+{
+    if (!*value) {
+        LOG(LOG_ANY, LOG_ERROR, "%s: No parameters!! \n", caller);
+        return false;
+    }
+    std::fill(fields.begin(), fields.end(), 0);
+    read_numbers(value, fields, ":");
+    for (s64 given = 1 + std::count(value, value + std::strlen(value), ':'); given > s64(fields.size()); given--)
+        LOG(LOG_ANY, LOG_ERROR, "%s: set wrong parameters\n", caller);
+    return true;
+}
+
+static int SetRfTxAnt(VSMP_ADAPTER *pAd, char *value)
+{
+    constexpr u32 five_digits = 9;
+    s32 field[5];
+    if (*value && std::strlen(value) != five_digits) {
+        LOG(LOG_ANY, LOG_ERROR, "%s: Wrong parameter format!! \n", __func__);
+        LOG(LOG_ANY, LOG_ERROR, "%s: Please use input format like X:X:X:X:X (X = 0,1) !! \n", __func__);
+        return FALSE;
+    }
+    if (!read_fields(value, __func__, field))
+        return FALSE;
+    LOG(LOG_CFG, LOG_OFF, "%s: TxAntCtrlEn = %d, WIFI_En(0:1:2:3) = %d:%d:%d:%d \n", __func__, u8(field[0]),
+        u8(field[1]), u8(field[2]), u8(field[3]), u8(field[4]));
+    return TxPowerRfTxAnt(pAd, u8(field[0]), u8(field[1]), u8(field[2]), u8(field[3]), u8(field[4]));
+}
+
+static int SetMUTxPower(VSMP_ADAPTER *pAd, char *value)
+{
+    u8 band;
+    s32 field[2];
+    if (!find_band(pAd, __func__, &band) || !read_fields(value, __func__, field))
+        return FALSE;
+    LOG(LOG_CFG, LOG_OFF, "%s: Force: %d, MUPower: %d \n", __func__, u8(field[0]), u8(field[1]));
+    return MUPowerCtrlCmd(pAd, u8(field[0]), u8(field[1]), band);
+}
+
+static int SetBFNDPATxDCtrl(VSMP_ADAPTER *pAd, char *value)
+{
+    s32 field[5];
+    if (!read_fields(value, __func__, field))
+        return FALSE;
+    LOG(LOG_CFG, LOG_OFF,
+        "%s: fgNDPA_ManualMode = %d, ucNDPA_TxMode = %d, ucNDPA_Rate = %d, ucNDPA_BW = %d, ucNDPA_PowerOffset = %d \n",
+        __func__, u8(field[0]), u8(field[1]), u8(field[2]), u8(field[3]), u8(field[4]));
+    return BFNDPATxDCtrlCmd(pAd, u8(field[0]), u8(field[1]), u8(field[2]), u8(field[3]), u8(field[4]));
+}
+
+static int SetThermalManualCtrl(VSMP_ADAPTER *pAd, char *value)
+{
+    s32 field[2];
+    if (!read_fields(value, __func__, field))
+        return FALSE;
+    LOG(LOG_CFG, LOG_OFF, "%s: fgManualMode: %d, cTemperature: %d \n", __func__, u8(field[0]), s8(field[1]));
+    return TemperatureCtrl(pAd, u8(field[0]), s8(field[1]));
+}
+
+// --- the board maker's limits ---------------------------------------------------------------------------------------
+static void print_row(const char *name, std::span<const u8> values)
+{
+    LOG_PIECE(LOG_POWER, LOG_OFF, name);
+    for (const u8 value : values)
+        LOG_PIECE(LOG_POWER, LOG_OFF, "%d ", value);
+    LOG_PIECE(LOG_POWER, LOG_OFF, "\n");
+}
+
+static void print_channels(const POWER_ROW &row)
+{
+    LOG(LOG_POWER, LOG_OFF, "start ch = %d, ch->num = %d\n", row.StartChannel, row.num);
+    LOG(LOG_POWER, LOG_OFF, "Band: %d \n", row.band);
+    print_row("Channel: ", {row.Channel, row.num});
+}
+
+static int SetSKUInfo(VSMP_ADAPTER *pAd, char *)
+{
+    LOG(LOG_POWER, LOG_OFF, "SKU table index: %d \n", pAd->SkuTableIdx);
+    for (const POWER_ROW &row : ListEach<&POWER_ROW::list>(&pAd->SingleSkuPwrList)) {
+        const SINGLE_SKU_CH_POWER::Limits &limits = static_cast<const SINGLE_SKU_CH_POWER &>(row).limits;
+        print_channels(row);
+        print_row("CCK: ", limits.CCK);
+        print_row("OFDM: ", limits.OFDM);
+        print_row("VHT20: ", limits.VHT20);
+        print_row("VHT40: ", limits.VHT40);
+        print_row("VHT80: ", limits.VHT80);
+        print_row("VHT160: ", limits.VHT160);
+        print_row("PwrTxStreamDelta: ", limits.PwrTxStreamDelta);
+        print_row("PwrTxNSSDelta: ", limits.PwrTxNSSDelta);
+    }
+    return TRUE;
+}
+
+static int SetBFBackoffInfo(VSMP_ADAPTER *pAd, char *)
+{
+    LOG(LOG_POWER, LOG_OFF, "BF Backof table index: %d \n", pAd->SkuTableIdx);
+    for (const POWER_ROW &row : ListEach<&POWER_ROW::list>(&pAd->BfBackOffPwrList)) {
+        print_channels(row);
+        print_row("Max Power: ", static_cast<const BF_BACKOFF_CH_POWER &>(row).limits.MaxPower);
+    }
+    return TRUE;
+}
+
+// --- what the firmware adds to the power, by rate and streams -------------------------------------------------------
+static constexpr const char *kCompensated[TX_POWER_COMP_NUM] = {
+    "CCK_1M2M", "CCK5M11M",   "OFDM6M9M",   "OFDM12M18M", "OFDM24M36M", "OFDM48M",  "OFDM54M",
+    "HT20M0",   "HT20M32",    "HT20M1M2",   "HT20M3M4",   "HT20M5",     "HT20M6",   "HT20M7",
+    "HT40M0",   "HT40M32",    "HT40M1M2",   "HT40M3M4",   "HT40M5",     "HT40M6",   "HT40M7",
+    "VHT20M0",  "VHT20M1M2",  "VHT20M3M4",  "VHT20M5M6",  "VHT20M7",    "VHT20M8",  "VHT20M9",
+    "VHT40M0",  "VHT40M1M2",  "VHT40M3M4",  "VHT40M5M6",  "VHT40M7",    "VHT40M8",  "VHT40M9",
+    "VHT80M0",  "VHT80M1M2",  "VHT80M3M4",  "VHT80M5M6",  "VHT80M7",    "VHT80M8",  "VHT80M9",
+    "VHT160M0", "VHT160M1M2", "VHT160M3M4", "VHT160M5M6", "VHT160M7",   "VHT160M8", "VHT160M9",
+};
+
+static int SetTxPowerCompInfo(VSMP_ADAPTER *pAd, char *)
+{
+    constexpr char thick[] = "============================================================================= \n";
+    constexpr char thin[] = "----------------------------------------------------------------------------- \n";
+    static_assert(sizeof thick == 80 && sizeof thin == 80);
+    constexpr const char *heads[HDEV_BAND_NUM] = {
+        "\33[32m         Band0        (1SS,2SS,3SS,4SS)                                  \n\33[0m",
+        "\33[32m         Band1         (1SS,2SS,3SS,4SS)                                 \n\33[0m",
+    };
+    LOG(LOG_FW, LOG_OFF, thick);
+    LOG(LOG_FW, LOG_OFF, "                       Tx Power Compenstation Info                            \n");
+    LOG(LOG_FW, LOG_OFF, thick);
+    for (u32 band = 0; band < HDEV_BAND_NUM; band++) {
+        LOG_PIECE(LOG_FW, LOG_OFF, heads[band]);
+        for (u32 i = 0; i < TX_POWER_COMP_NUM; i++) {
+            const s8(&power)[4] = pAd->TxPowerCompTable[band][i];
+            LOG(LOG_FW, LOG_OFF, "         %-11s : %3d, %3d, %3d, %3d                                          \n",
+                kCompensated[i], power[0], power[1], power[2], power[3]);
+        }
+        LOG(LOG_FW, LOG_OFF, thin);
+    }
+    return TRUE;
+}
+
+static constexpr PRIV_CMD_ENTRY kSet[] = {
+    {"SKUCtrl", SetSKUCtrl},
+    {"PercentageCtrl", SetPercentageCtrl},
+    {"BFBackoffCtrl", SetBfBackoffCtrl},
+    {"EDCCACtrl", SetEDCCACtrl},
+    {"PowerUppeBoundCtrl", SetPowerUpperBoundCtrl},
+    {"TxPowerInfo", SetTxPowerInfo},
+    {"TOAECtrl", SetTOAECtrl},
+    {"RFTxAnt", SetRfTxAnt},
+    {"MUTxPower", SetMUTxPower},
+    {"BFNDPATxDCtrl", SetBFNDPATxDCtrl},
+    {"ThermalManualMode", SetThermalManualCtrl},
+    {"SKUInfo", SetSKUInfo},
+    {"BFBackoffInfo", SetBFBackoffInfo},
+    {"TxPowerCompInfo", SetTxPowerCompInfo},
+};
+static constexpr PRIV_CMD_ENTRY kShow[] = {{"EDCCAStatus", ShowEDCCAStatus}};
+const COMMAND_FILE tx_power_cmds{.set = kSet, .show = kShow};

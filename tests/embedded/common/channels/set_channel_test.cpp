@@ -1,0 +1,127 @@
+// A running access point goes to another channel: by command, or because another task asks for it.
+#include "ql_wifi/embedded/common/channels/set_channel.h"
+
+#include "tests/fixtures/one_card.h"
+
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+
+#include "platform/chip/firmware.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr u64 SECOND = 1'000'000;
+
+struct ChannelCard : OneCard {
+    explicit ChannelCard(std::string profile) : OneCard({.profile = std::move(profile)}) {}
+
+    // Where the radio is, what the beacon of that own-MAC says, and what the interface believes: "11 11 11".
+    std::string seen(u32 band, u32 own_mac, u32 bss)
+    {
+        kernel.run(SECOND / 10);
+        return std::to_string(qchip.state.bands[band].control_channel) + " " +
+               std::to_string(element(own_mac, is_5g_channel(pAd->ApCfg.MBSSID[bss].wdev.channel) ? 61 : 3)) + " " +
+               std::to_string(pAd->ApCfg.MBSSID[bss].wdev.channel);
+    }
+    u8 element(u32 own_mac, u8 id, u32 at = 0) // a byte of the beacon's element; 0: it has none
+    {
+        const auto &frame = qchip.firmware->asked.beacons[own_mac].frame;
+        for (u32 pos = 32 + 36; pos + 2 < frame.size(); pos += 2 + frame[pos + 1])
+            if (frame[pos] == id)
+                return frame[pos + 2 + at];
+        return 0;
+    }
+};
+
+} // namespace
+
+TEST(SetChannel, MovesItsOwnBandAlone)
+{
+    ChannelCard card("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nCountryRegion=1\nCountryRegionABand=7\n"
+                     "HT_BW=1\nVHT_BW=1\nSSID1=two\nSSID2=five\n");
+    ASSERT_EQ(0, card.open("vn0"));
+    ASSERT_EQ(0, card.open("vn1"));
+    const struct {
+        const char *device, *command, *on_2g, *on_5g;
+    } cases[] = {
+        {"vn0", "Channel=11", "11 11 11", "36 36 36"},  {"vn1", "Channel=149", "11 11 11", "149 149 149"},
+        {"vn1", "Channel=11", "11 11 11", "36 36 36"}, // not one of its band: the first that is
+        {"vn1", "Channel=300", "11 11 11", "44 44 44"}, {"vn0", "Channel=200", "1 1 1", "44 44 44"},
+    };
+    for (const auto &c : cases) {
+        EXPECT_EQ(0, card.set(c.device, c.command)) << c.command;
+        EXPECT_EQ(c.on_2g, card.seen(0, 0, 0)) << c.device << c.command;
+        EXPECT_EQ(c.on_5g, card.seen(1, 17, 1)) << c.device << c.command;
+    }
+
+    EXPECT_EQ(0, queue_channel(card.pAd, &card.pAd->ApCfg.MBSSID[1].wdev, 48)); // as the management task does it
+    EXPECT_EQ("48 48 48", card.seen(1, 17, 1));
+}
+
+// Stations of 5 GHz are told where to go, as long as somebody can tell them.
+TEST(SetChannel, IsAnnouncedByThoseWhoSendBeacons)
+{
+    ChannelCard card("WirelessMode=14\nChannel=36\nIEEE80211H=1\nCountryRegionABand=7\nHT_BW=1\n");
+    ASSERT_EQ(0, card.open("vn0"));
+    card.kernel.run(SECOND / 10);
+    VSMP_ADAPTER *pAd = card.pAd;
+    pAd->Dot11_H.RDMode = RD_SILENCE_MODE;
+    EXPECT_EQ(0, card.set("vn0", "Channel=44"));
+    EXPECT_EQ("44 44 44", card.seen(0, 0, 0));
+    EXPECT_EQ(RD_NORMAL_MODE, pAd->Dot11_H.RDMode);
+
+    for (const u8 wanted : {149, 153}) { // the second one before the first was left for
+        EXPECT_EQ(0, card.set("vn0", "Channel=" + std::to_string(wanted)));
+        EXPECT_EQ("44 44 " + std::to_string(wanted), card.seen(0, 0, 0));
+        EXPECT_EQ(wanted, card.element(0, 37, 1));
+        EXPECT_EQ(RD_SWITCHING_MODE, pAd->Dot11_H.RDMode);
+    }
+    EXPECT_EQ(0, card.set("vn0", "IEEE80211H=0,Channel=40"));
+    EXPECT_EQ("40 40 40", card.seen(0, 0, 0));
+    EXPECT_EQ(0, pAd->ApCfg.MBSSID[0].wdev.csa_count);
+}
+
+TEST(SetChannel, ARefusalLeavesEverythingAsItWas)
+{
+    ChannelCard card("WirelessMode=14\nChannel=36\nIEEE80211H=1\nCountryRegionABand=7\n");
+    ASSERT_EQ(0, card.open("vn0"));
+    card.kernel.run(SECOND / 10);
+    VSMP_ADAPTER *pAd = card.pAd;
+    WDEV *wdev = &pAd->ApCfg.MBSSID[0].wdev;
+    const auto refused = [&](u8 channel) {
+        const DOT11_H before = pAd->Dot11_H;
+        const int moves = vsmp_set_channel(pAd, wdev, channel);
+        return !moves && wdev->channel == 36 && pAd->Dot11_H.RDMode == before.RDMode && !pAd->ChannelSetBusy;
+    };
+    for (CHANNEL_ENTRY &entry : pAd->ChannelList)
+        entry.NonOccupancy = entry.Channel == 52 ? 60 : 0;
+    EXPECT_TRUE(refused(52));
+    HcSetAllSupportedBandsRadioOff(pAd);
+    EXPECT_TRUE(refused(40));
+    HcSetAllSupportedBandsRadioOn(pAd);
+    EXPECT_FALSE(vsmp_set_channel(pAd, nullptr, 40));
+
+    // While another channel is being checked for radar, its task has to end that first.
+    pAd->DfsParameter.DfsZeroWaitSupport = pAd->BgndScanCtrl.BgndScanSupport = TRUE;
+    pAd->DfsParameter.ZeroWaitState = ZERO_WAIT_CAC;
+    EXPECT_TRUE(vsmp_set_channel(pAd, wdev, 40));
+    EXPECT_EQ(36, wdev->channel);
+    EXPECT_EQ(40, pAd->BgndScanCtrl.ZeroWaitCh);
+    EXPECT_FALSE(pAd->ChannelSetBusy);
+    pAd->DfsParameter.ZeroWaitState = 0;
+    pAd->DfsParameter.DfsZeroWaitSupport = FALSE;
+}
+
+TEST(SetChannel, HoldsForABssThatOpensLater)
+{
+    ChannelCard card("BssidNum=2\nWirelessMode=9\nChannel=6\nCountryRegion=1\nSSID1=a\nSSID2=b\n");
+    ASSERT_EQ(0, card.open("vn0"));
+    EXPECT_EQ(0, card.set("vn0", "Channel=11"));
+    EXPECT_EQ("11 11 11", card.seen(0, 0, 0));
+    EXPECT_EQ(0, card.open("vn1"));
+    EXPECT_EQ("11 11 11", card.seen(0, 17, 1));
+    EXPECT_EQ("11 11 11", card.seen(0, 0, 0));
+    EXPECT_EQ(0, card.close("vn1"));
+    EXPECT_EQ(0, card.close("vn0"));
+}

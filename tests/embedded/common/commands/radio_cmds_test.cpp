@@ -1,0 +1,72 @@
+// Commands for the whole radio.
+#include "tests/fixtures/one_card.h"
+
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+
+#include "platform/chip/firmware.h"
+
+#include <gtest/gtest.h>
+
+struct RadioCommands : testing::Test, OneCard {
+    RadioCommands() : OneCard({.profile = "WirelessMode=9\nChannel=6\nShortSlot=0\n"})
+    {
+        EXPECT_EQ(0, open("vn0"));
+        kernel.run(100'000);
+    }
+    WDEV *wdev = &pAd->ApCfg.MBSSID[0].wdev;
+};
+
+TEST_F(RadioCommands, StoreWhatTheyAreGivenOrRefuse)
+{
+    const struct {
+        const char *command;
+        bool taken;
+        s64 value;
+        std::function<s64()> stored;
+    } cases[] = {
+        {"FragThreshold=255", true, 2346, [&] { return wlan_operate_get_frag_thld(wdev); }},
+        {"FragThreshold=2345", true, 2344, [&] { return wlan_operate_get_frag_thld(wdev); }},
+        {"RTSThreshold=500", true, 500, [&] { return wlan_operate_get_rts_len_thld(wdev); }},
+        {"RTSThreshold=", false, 500, [&] { return wlan_operate_get_rts_len_thld(wdev); }},
+        {"TxPower=101", false, 100, [&] { return pAd->CommonCfg.TxPowerPercentage[0]; }},
+        {"TxPower=-5", true, -5, [&] { return s32(pAd->CommonCfg.TxPowerPercentage[0]); }},
+        {"BGProtection=3", false, 0, [&] { return pAd->CommonCfg.UseBGProtection; }},
+        {"BGProtection=1", true, 3, [&] { return pAd->ApCfg.ErpIeContent | 1; }},
+        {"DebugMntAddr=02:11:22:33:44:55", true, 0x55, [&] { return pAd->MonitorAddr[5]; }},
+        {"DebugMntAddr=02:11:22:33:44:5", false, 0x55, [&] { return pAd->MonitorAddr[5]; }},
+        {"CountryRegion=5", true, 14, [&] { return pAd->ChannelListNum; }},
+        {"CountryRegion=8", false, 14, [&] { return pAd->ChannelListNum; }},
+        {"LanNatSpeedUpEn=256", true, 0, [&] { return pAd->LanNatSpeedUpEn; }},
+    };
+    pAd->CommonCfg.TxPowerPercentage[0] = 100;
+    for (const auto &c : cases) {
+        EXPECT_EQ(c.taken, set("vn0", c.command) == 0) << c.command;
+        EXPECT_EQ(c.value, c.stored()) << c.command;
+    }
+}
+
+TEST_F(RadioCommands, BeaconAndChipHaveTheSameSlotTime)
+{
+    for (const u8 us : {9, 20, 9}) {
+        EXPECT_EQ(0, set("vn0", us == 9 ? "ShortSlot=1" : "ShortSlot=0"));
+        kernel.run(100'000);
+        EXPECT_EQ(us, qchip.firmware->asked.bands[0].slot_time);
+        const auto &frame = qchip.firmware->asked.beacons[0].frame;
+        EXPECT_EQ(us == 9 ? 4 : 0, frame.at(32 + 35) & 4);
+    }
+}
+
+// Whoever subtracts what he saw last must not find less than that.
+TEST_F(RadioCommands, CountersBeginAnewAndRunningTotalsGoOn)
+{
+    pAd->TxSuccessCount = pAd->RxIcvErrorCount[1] = 7;
+    pAd->ChBusyTotal[0] += 1000;
+    const u64 total = pAd->ChBusyTotal[0];
+    EXPECT_EQ(0, set("vn0", "ResetCounter=1"));
+    EXPECT_EQ(0u, pAd->TxSuccessCount + pAd->RxIcvErrorCount[1]);
+    EXPECT_LE(total, pAd->ChBusyTotal[0]);
+    EXPECT_TRUE(pAd->MibBucket.Enabled);
+    EXPECT_EQ(0, set("vn0", "DriverVersion=1"));
+    EXPECT_TRUE(kernel.logged("Driver version-4.4.1.2"));
+    EXPECT_TRUE(kernel.logged("fw version:"));
+}
