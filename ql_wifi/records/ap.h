@@ -85,6 +85,8 @@ struct APCLI_ENTRY {
     u32 BeaconTick, BeaconNow32; // when the root access point was heard last: ticks, and the clock's second
 };
 
+enum : u32 { GREENAP_REASON_BGND_SCAN = 1 }; // suspend
+
 struct GREENAP_CTRL { // fewer receive chains while no station needs more
     u8 greenap_cap, greenap_allow;
     u32 suspend; // reasons, one bit each

@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/ap/channel/ap_auto_channel.h"
 #include "ql_wifi/embedded/ap/channel/ap_qload.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/ap/stations/ap_counter_measure.h"
 #include "ql_wifi/embedded/common/address_translation/cmm_mat.h"
@@ -107,8 +108,14 @@ static void wait_elsewhere(VSMP_ADAPTER *pAd, u8 channel)
     LOG(LOG_OS, LOG_ERROR, "Channel %d is a DFS channel. Trigger Auto Channel selection!\n", channel);
     scan.ZeroWaitCh = channel;
     scan.SelectsForZeroWait = TRUE;
-    const u8 meanwhile = APAutoSelectChannel(pAd, by_busy_time, TRUE);
+    u8 meanwhile = APAutoSelectChannel(pAd, by_busy_time, TRUE);
     scan.SelectsForZeroWait = FALSE;
+    if (!meanwhile || RadarChannelCheck(pAd, meanwhile))
+        meanwhile = WrapDfsRandomSelectChannel(pAd, TRUE);
+    if (!meanwhile) { // each has radar: the BSSs wait like anybody else
+        scan.ZeroWaitCh = pAd->DfsParameter.DfsZeroWaitSupport = 0;
+        return;
+    }
     LOG(LOG_OS, LOG_ERROR, "Get a new Channel %d for DFS zero wait (temporary) using!\n", meanwhile);
     if (HcUpdateChannel(pAd, meanwhile) < 0)
         LOG(LOG_SEC, LOG_ERROR, "%s(): Update Channel %d faild, not support this RF\n", "APOneShotSettingInitialize",

@@ -18,3 +18,4 @@ void ZeroWaitUpdateForMbss(VSMP_ADAPTER *, u8 stopped, u8 channel, u8 apidx);
 void DfsZeroWaitTimeout(void *, void *context, void *, void *timer);
 void DfsZeroWaitStartAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);
 void DfsZeroWaitStopAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);
+void DfsZeroWaitNeverBegan(VSMP_ADAPTER *, MLME_QUEUE_ELEM *); // a stop that finds no check

@@ -165,16 +165,19 @@ void WrapDfsSelectChannel(VSMP_ADAPTER *pAd)
 }
 
 // --- centres --------------------------------------------------------------------------------------------------------
+u8 centre_of(const VSMP_ADAPTER *pAd, u8 channel, u8 bw)
+{
+    if (bw == BW_20)
+        return channel;
+    if (bw == BW_40)
+        return is_5g_channel(channel) && N_ChannelGroupCheck(pAd, channel) ? pair_centre(channel) : u8(0);
+    return bw == BW_80 && vht80_channel_group(pAd, channel) ? vht_cent_ch_freq(channel, VHT_BW_80M) : u8(0);
+}
+
 u8 DfsGetCentCh(VSMP_ADAPTER *pAd, u8 channel, u8 bw)
 {
-    u8 centre = 0;
-    if (bw == BW_20)
-        centre = channel;
-    else if (bw == BW_40 && N_ChannelGroupCheck(pAd, channel))
-        centre = is_5g_channel(channel) ? pair_centre(channel) : u8(0);
-    else if (bw == BW_80)
-        centre = vht80_channel_group(pAd, channel) ? vht_cent_ch_freq(channel, VHT_BW_80M) : u8(0);
-    else
+    const u8 centre = centre_of(pAd, channel, bw);
+    if (bw > BW_80 || (bw == BW_40 && !N_ChannelGroupCheck(pAd, channel)))
         LOG(LOG_SEC, LOG_ERROR, "[%s]Error!Unexpected Bw=%d!!\n", __func__, bw);
     LOG(LOG_SEC, LOG_TRACE, "[%s]Control/Central Ch=%d/%d;Bw=%d\n", __func__, channel, centre, bw);
     return centre;

@@ -3,6 +3,7 @@
 COMMANDS_OF(ap_cfg)
 COMMANDS_OF(apcli_pmf)
 COMMANDS_OF(ba)
+COMMANDS_OF(bgndscan)
 COMMANDS_OF(channel)
 COMMANDS_OF(chip)
 COMMANDS_OF(cmm_info)
