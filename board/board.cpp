@@ -47,7 +47,7 @@ Board::Folder::Folder(const BoardOptions &options) : path(options.root), own(opt
         fs::create_directories(path / folder);
     for (const char *profile : kProfiles) {
         fs::create_directories((path / profile).parent_path());
-        std::ofstream(path / profile) << "Default\n" << options.profile << "SSID=ql5290\nChannel=36\n";
+        std::ofstream(path / profile) << "Default\n" << options.profile << "SSID=ql5290\nWirelessMode=14\nChannel=36\n";
     }
 }
 

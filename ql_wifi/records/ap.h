@@ -97,6 +97,7 @@ constexpr u32 AUTO_CH_SKIP_NUM = 10;
 
 struct AP_CFG {
     u8 BssidNum;
+    u8 IsRestarting; // by a command, on the thread of these
     MBSS_ENTRY MBSSID[MAX_MBSSID_NUM];
     APCLI_ENTRY ApCliTab[MAX_APCLI_NUM];
     u8 ApCliNum, ApCliInfInit;

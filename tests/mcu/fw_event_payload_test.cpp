@@ -186,7 +186,10 @@ TEST_F(Capture, ATemplateIsHandedOverWithItsDescriptor)
 {
     WDEV &wdev = pAd->ApCfg.MBSSID[0].wdev;
     const BCN_BUF before = wdev.bcn_buf;
-    wdev.bcn_buf = {.bBcnSntReq = 1, .BeaconPkt = VsmpOSNetPktAlloc(pAd, 300), .TimIELocationInBeacon = 60};
+    NDIS_PACKET *beacon = VsmpOSNetPktAlloc(pAd, 300);
+    beacon->data[3] = 18 << 2; // the queue of the band's beacons
+    beacon->data[32 + 60] = 5; // where the TIM begins
+    wdev.bcn_buf = {.bBcnSntReq = 1, .BeaconPkt = beacon, .TimIELocationInBeacon = 60};
     VS54xx_UpdateBcnAndTimToMcu(pAd, &wdev, 100, 0, FALSE);
     card.kernel.run(10'000);
     const chip::Block &sent = firmware.last[0xED00 | EXT_CMD_ID_BCN_OFFLOAD];
@@ -194,7 +197,7 @@ TEST_F(Capture, ATemplateIsHandedOverWithItsDescriptor)
     EXPECT_EQ(132, chip::View(sent).half(8));
     EXPECT_EQ(92, chip::View(sent).half(10));
     EXPECT_EQ(32, chip::View(sent).half(6));
-    VSMPFreeNdisPacket(pAd, wdev.bcn_buf.BeaconPkt);
+    VSMPFreeNdisPacket(pAd, beacon);
     wdev.bcn_buf = before;
 
     VS54xx_UpdateBcnAndTimToMcu(pAd, nullptr, 100, 0, FALSE);

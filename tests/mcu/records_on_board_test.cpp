@@ -52,7 +52,10 @@ struct AllOfACard : OneCard, Interfaces {
     ~AllOfACard()
     {
         for (u32 slot = 1; slot < WDEV_NUM_MAX; slot++)
-            wdev_deinit(pAd, wdev(slot));
+            if (WDEV *made = wdev(slot)) {
+                wdev_deinit(pAd, made);
+                made->if_dev = nullptr;
+            }
         close("vn0");
     }
     VSMP_ADAPTER *pAd = OneCard::pAd;
@@ -110,7 +113,9 @@ TEST(RecordsOnBoard, EachBssHasItsOwnBeaconOnTheAir)
         frame[3] = u8((c.band ? 22 : 18) << 2);
         frame[32 + 60] = 5, frame[32 + 70] = 37; // TIM and channel switch
         std::copy(frame.begin(), frame.end(), packet->data);
-        wdev->bcn_buf = {.bBcnSntReq = TRUE, .BeaconPkt = packet, .TimIELocationInBeacon = 60, .CsaIELocationInBeacon = 70};
+        const BCN_BUF before = wdev->bcn_buf;
+        wdev->bcn_buf = {
+            .bBcnSntReq = TRUE, .BeaconPkt = packet, .TimIELocationInBeacon = 60, .CsaIELocationInBeacon = 70};
         wdev->csa_count = 3;
         VS54xx_UpdateBcnAndTimToMcu(card.pAd, wdev, 300, 0, FALSE);
         card.kernel.run(1000);
@@ -126,7 +131,7 @@ TEST(RecordsOnBoard, EachBssHasItsOwnBeaconOnTheAir)
         VS54xx_UpdateBcnAndTimToMcu(card.pAd, wdev, 300, 0, FALSE);
         card.kernel.run(1000);
         EXPECT_FALSE(beacon.enabled);
-        wdev->bcn_buf = {};
+        wdev->bcn_buf = before;
         VSMPFreeNdisPacket(card.pAd, packet);
         WifiSysApLinkDown(card.pAd, wdev);
         WifiSysClose(card.pAd, wdev);

@@ -30,6 +30,7 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/os/linux/task.h"
+#include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/txbf/airtime/vow.h"
 
@@ -376,10 +377,19 @@ void APStartUp(VSMP_ADAPTER *pAd)
     log_start(pAd, __func__);
 }
 
+// A restart that a command began ends first, or it would bring up what is taken down. It sets the flag at its end.
+static void forbid_restarts(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 longest_ms = 10'000, step_ms = 10;
+    for (u32 ms = 0; pAd->ApCfg.IsRestarting && !is_current(pAd->CmdQ.task) && ms < longest_ms; ms += step_ms)
+        msleep(step_ms);
+    flags_clear(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED);
+}
+
 void APStop(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_SEC, LOG_TRACE, "!!! APStop !!!\n");
-    flags_clear(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED);
+    forbid_restarts(pAd);
     if (pAd->chipCap.phy_feature_flags & PHY_CAP_5G)
         APStopByRf(pAd, RF_CAP_5G);
     if (pAd->chipCap.phy_feature_flags & PHY_CAP_24G)

@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/ap_protection.h"
 #include "ql_wifi/embedded/ap/stations/ap_security.h"
+#include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 
 #include "platform/chip/asked.h"
@@ -61,14 +62,30 @@ TEST(AccessPoint, ABandStopsAndStartsWhileTheOtherOneStays)
 
     APStopByRf(card.pAd, RF_CAP_5G);
     EXPECT_EQ("0 ", card.beaconing());
+    card.bss(1).SsidLen = 33; // is none
     APStartUpByRf(card.pAd, RF_CAP_5G);
     EXPECT_EQ(both, card.beaconing());
+    EXPECT_STREQ("HT_AP1", card.bss(1).Ssid);
     APStopByRf(card.pAd, RF_CAP_2G);
     EXPECT_EQ("17 ", card.beaconing());
     APStartUp(card.pAd);
     EXPECT_EQ(both, card.beaconing());
     EXPECT_EQ(0, card.close("vn1"));
     EXPECT_EQ("0 ", card.beaconing());
+}
+
+// A restart that waits runs within the stop at a close: it must not bring up again what that takes down.
+TEST(AccessPoint, ARestartThatWaitsEndsWithTheCard)
+{
+    AccessPointCard card("WirelessMode=9\nChannel=6\n");
+    ASSERT_EQ(0, card.open("vn0"));
+    const u8 rf = RF_CAP_2G;
+    VSEnqueueInternalCmd(card.pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf);
+    EXPECT_EQ("0 ", card.beaconing());
+    VSEnqueueInternalCmd(card.pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf);
+    EXPECT_EQ(0, card.close("vn0"));
+    EXPECT_EQ(WLAN_OPER_STATE_CLOSE, wlan_operate_get_state(&card.bss(0).wdev));
+    EXPECT_EQ(BSS_INFO_STATE_NONE, card.bss(0).wdev.bss_info_argument.State);
 }
 
 // Each name has a device, as often as the card is opened, and none outlives it.

@@ -137,7 +137,12 @@ static int restart_after_radar(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
 template <int (*Handler)(VSMP_ADAPTER *, CMDQ_ELEM *)>
 static int while_up(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
-    return flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED) ? Handler(pAd, cmd) : 0;
+    if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED))
+        return 0;
+    pAd->ApCfg.IsRestarting = TRUE;
+    const int status = Handler(pAd, cmd);
+    pAd->ApCfg.IsRestarting = FALSE;
+    return status;
 }
 
 // Rows live beside their handlers: a file brings its own array, which ends with a row of CMDTHREAD_END.

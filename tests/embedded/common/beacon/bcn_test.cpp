@@ -134,7 +134,7 @@ TEST(Beacon, AnElementThatDoesNotFitIsLeftOut)
 TEST(Beacon, ASilentBandIsReportedUntilItSpeaksAgain)
 {
     constexpr u64 second = 1'000'000;
-    Beacons card({.profile = "Channel=6\n"});
+    Beacons card({.profile = "WirelessMode=9\nChannel=6\n"});
     ASSERT_EQ(0, card.open("vn0"));
     card.kernel.run(12 * second);
     EXPECT_FALSE(card.kernel.logged("BcnCheck: "));

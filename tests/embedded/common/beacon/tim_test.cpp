@@ -2,6 +2,10 @@
 #include "ql_wifi/embedded/common/beacon/tim.h"
 
 #include "tests/fixtures/bare_adapter.h"
+#include "tests/fixtures/one_card.h"
+
+#include "platform/chip/asked.h"
+#include "platform/chip/firmware.h"
 
 #include <gtest/gtest.h>
 
@@ -31,4 +35,23 @@ TEST(Tim, NamesWhoHasPacketsInAsFewBytesAsItCan)
         EXPECT_EQ(c.element, std::vector<u8>(room, room + length));
         EXPECT_EQ(0u, BcnTimUpdate(bare.pAd, &wdev, std::span(room).first(length - 1)));
     }
+}
+
+TEST(Tim, AFrameOfItsOwnIsGivenToTheFirmware)
+{
+    OneCard card({.profile = "WirelessMode=9\nChannel=6\n"});
+    ASSERT_EQ(0, card.open("vn0"));
+    const chip::Asked::Beacon &sent = card.qchip.firmware->asked.beacons[0];
+    APMakeAllTimFrame(card.pAd); // nobody asked for one yet
+    card.kernel.run(10'000);
+    EXPECT_TRUE(sent.tim.empty());
+
+    EXPECT_TRUE(wdev_tim_buf_init(card.pAd, &card.pAd->ApCfg.MBSSID[0].wdev.bcn_buf.tim_buf));
+    APMakeAllTimFrame(card.pAd);
+    card.kernel.run(10'000);
+    ASSERT_EQ(32u + 51, sent.tim.size());
+    const std::vector<u8> action{11, 0, 0}, tim{5, 14, 0, 1, 0xA0};
+    EXPECT_EQ(0xD0, sent.tim[32]);
+    EXPECT_EQ(action, std::vector<u8>(&sent.tim[32 + 24], &sent.tim[32 + 27]));
+    EXPECT_EQ(tim, std::vector<u8>(&sent.tim[32 + 35], &sent.tim[32 + 40]));
 }

@@ -68,6 +68,7 @@ TEST_F(WdevTest, ARequestFindsItsInterface)
         EXPECT_EQ(c.index, query.index) << where;
         EXPECT_EQ(c.sec, pAd->OS_Handle->pSecConfig) << where;
     }
+    cfg.MBSSID[2].wdev.if_dev = nullptr; // the driver would remove it
     pAd->Flags = 0;
 }
 

@@ -250,7 +250,7 @@ TEST_F(Profile, ASingleFileIsReadAsItWasMeant)
     EXPECT_EQ(rate_alg, pAd->RateAlg) << "whatever a command has set";
     EXPECT_EQ((std::pair{0, 0}), (std::pair{+main_bss.non_erp_sta, +main_bss.MgmtTxRate.MODE}));
     EXPECT_EQ((std::pair{+FORBID_TX_NOT_READY, 0u}), (std::pair{main_bss.ForbidTx, main_bss.asked.ProtectModes}));
-    EXPECT_EQ("0 0 ", each([](auto &bss) { return bss.wdev.SecConfig.AuthMode; }, 2));
+    EXPECT_EQ("1 0 ", each([](auto &bss) { return bss.wdev.SecConfig.AuthMode; }, 2)); // the first one has started
     EXPECT_EQ("0 0 ", each([](auto &bss) { return bss.wdev.SecConfig.radius_srv_num; }, 2));
     EXPECT_FALSE(ap.RepeaterEnable);
     EXPECT_FALSE(pAd->bLocalAdminMAC);
@@ -268,7 +268,7 @@ TEST_F(Keys, ValuesAreCutReplacedAndSpreadByTheirOwnRules)
         {"BssidNum=20", 16, [&] { return ap.BssidNum; }},
         {"BssidNum=256", 1, [&] { return ap.BssidNum; }},
         {"SSID1=Home;junk\nSSID=a;b", 4, [&] { return ap.MBSSID[0].SsidLen; }},
-        {"SSID=0123456789012345678901234567890123456789", 0, [&] { return ap.MBSSID[0].SsidLen; }},
+        {"SSID=0123456789012345678901234567890123456789", 6 /* HT_AP0 */, [&] { return ap.MBSSID[0].SsidLen; }},
         {"BeaconPeriod=19", 100, [&] { return cfg.BeaconPeriod; }},
         {"BeaconPeriod=1000", 1000, [&] { return cfg.BeaconPeriod; }},
         {"DtimPeriod=0", 1, [&] { return ap.DtimPeriod; }},
@@ -352,7 +352,9 @@ TEST_F(Profile, NonsenseConfiguresNothing)
          "AccessControlList0=;;;;00:11:22:33:44;\nRADIUS_Server=here\nKey1Type=\nKey1Str1=123\n\xFF\xFE\x01=\x02\n"
          "VOW_WATF_MAC_LV0=1\nWSC_UUID_E1=1\nAPEdca0=;;;\nBSSEdca0=,,,,\nDefaultKeyID=9\nBssidNum");
     EXPECT_EQ(defaults, settings());
-    EXPECT_EQ(0u, bss(0).SecConfig.AuthMode + bss(0).SecConfig.PairwiseCipher + bss(0).SecConfig.WepKey[0].KeyLen);
+    EXPECT_EQ(AKM_OPEN, bss(0).SecConfig.AuthMode);
+    EXPECT_EQ(CIPHER_NONE, bss(0).SecConfig.PairwiseCipher);
+    EXPECT_EQ(0, bss(0).SecConfig.WepKey[0].KeyLen);
     EXPECT_EQ(0u, bss(0).SecConfig.radius_srv_num + ap.MBSSID[0].AccessControlList.Num + ap.ApCliTab[0].Enable);
     EXPECT_EQ(1, ap.BssidNum);
 }

@@ -304,6 +304,7 @@ TEST(FastPathOnABoard, PacketsOfTheNetworkStackReachTheAir)
     seat_station(pAd);
     EXPECT_EQ(0, board.set("vn0", "CtLowWaterMark=300"));
     EXPECT_EQ(600u, pAd->PktTokenCtrl->TxTokenHighMark);
+    board.kernel.run(10000); // the last commands of the open are answered
     const u64 held = board.kernel.ledger().packets;
     {
         BhOff burst;
