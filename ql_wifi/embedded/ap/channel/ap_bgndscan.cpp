@@ -10,6 +10,7 @@
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mcu/cmd_register.h"
+#include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/timer.h"
@@ -210,7 +211,8 @@ void BackgroundScanStart(VSMP_ADAPTER *pAd, u32 type)
     LOG(LOG_SEC, LOG_TRACE, "%s BgndscanType=%d ===============>\n", __func__, type);
     if (type > BGND_SCAN_AND_SWITCH)
         type = BGND_SCAN_NONE;
-    if (type != BGND_SCAN_NONE && scan.ScanType) {
+    const bool busy = scan.ScanType || state_of(pAd) != BGND_SCAN_STATE_IDLE; // or a channel is being checked
+    if (type != BGND_SCAN_NONE && busy) {
         LOG(LOG_SEC, LOG_TRACE, "%s Ap Background scan is running ===============>\n", __func__);
         return;
     }
