@@ -108,6 +108,7 @@ struct AP_CFG {
     u32 AutoChannelAlg;
     u8 AutoChannelSkipListNum, AutoChannelSkipList[AUTO_CH_SKIP_NUM];
     u32 ACSCheckTime[HDEV_BAND_NUM], ACSCheckCount[HDEV_BAND_NUM]; // seconds between choices, and those passed
+    u8 ApCliAutoConnectRunning;                                    // a scan looks for the links' networks
     u8 ErpIeContent;
     u32 LegacyBssSeenTime, NonHtBssSeenTime; // ticks; 0: never
 

@@ -17,8 +17,9 @@ struct REORDERING_MPDU { // a frame that waits for those before it
 
 struct REORDER_POOL {
     REORDERING_MPDU *mem; // one allocation
+    u32 total;            // blocks in it
     struct {
-        REORDERING_MPDU *head, *tail;
+        REORDERING_MPDU *head;
         u32 count;
     } freelist;
 };

@@ -384,7 +384,9 @@ struct ChipTables {
     CHIP_OPS chipOps;
     ARCH_OPS archOps;
     const PHY_OPS *phy_op;
-    u8 CurBw;                                     // BW_*
+    u8 CurBw;            // BW_*
+    s8 RssiOffset[2][4]; // by band and chain; this chip corrects by itself
+    u8 LnaGain;
     u8 TunedChannel;                              // centre of the last switch, also while scanning
     u8 TunedBands;                                // a bit for each that got its channel since the chip came up
     Semaphore SwitchLock;                         // one channel switch after the other

@@ -90,6 +90,7 @@ struct COMMON_CONFIG {
     u8 BADecline, HtDisallowTKIP, HtMimoPs, HtDisabled;
     u8 bForty_Mhz_Intolerant;
     u8 bBssCoexEnable, BssCoexApCntThr;
+    u8 ExtCapability; // first byte of Extended Capabilities, in probe requests
     // As in the Overlapping BSS Scan Parameters element.
     u16 Dot11OBssScanPassiveDwell, Dot11OBssScanActiveDwell, Dot11BssWidthTriggerScanInt;
     u16 Dot11OBssScanPassiveTotalPerChannel, Dot11OBssScanActiveTotalPerChannel;
@@ -113,6 +114,8 @@ enum : u8 {                      // CoexFlags
 };
 enum : u8 { COEX_INFO_REQUEST = 0x1, COEX_40M_INTOLERANT = 0x2, COEX_20M_REQUEST = 0x4 }; // BSSCoexist2040
 
+constexpr u32 COEX_AP_MAX = 255;
+
 struct CommonConfiguration {
     COMMON_CONFIG CommonCfg;
     u8 CurrentAddress[ADDR_LEN]; // the card's own
@@ -133,6 +136,8 @@ struct CommonConfiguration {
     u8 CoexFlags;                                  // COEX_*
     u8 BSSCoexist2040;                             // as in the 20/40 BSS Coexistence element
     u8 bBssCoexScanning;                           // for BSSs that 40 MHz would disturb
+    u8 BssCoexApCnt;                               // how many there are,
+    u8 CoexApSeen[COEX_AP_MAX][ADDR_LEN];          // and which
     u8 ForceShortGI, ForceGF, HtLinkAdapt, ShowRF; // as the commands of these names left them
     u8 MonitorAddr[ADDR_LEN];                      // "DebugMntAddr": the station that displays mark
 };

@@ -19,7 +19,8 @@ enum : u8 { EXT_CHA_NONE = 0, EXT_CHA_ABOVE = 1, EXT_CHA_BELOW = 3, EXT_CHA_UNAS
 
 struct EDCA_SET { // configured parameters of an interface, and the hardware's sets; order BE, BK, VI, VO
     u8 bValid;
-    u8 reserved[5];
+    u8 bAPSDCapable; // of a beacon's sender
+    u8 reserved[4];
     u8 ParamSetCount;
     u8 Aifsn[4], Cwmin[4], Cwmax[4];
     u16 Txop[4]; // units of 32 us

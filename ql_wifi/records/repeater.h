@@ -5,6 +5,8 @@
 
 struct WDEV;
 
+constexpr u32 MAX_REPT_CLI_NUM = 32;
+
 struct REPT_CLI_ENTRY {
     u8 CliInUse, CliValid; // allocated; connected
     u8 RootWcid;           // the client's station entry

@@ -79,6 +79,8 @@ struct WSC_CTRL {
     VSMP_TIMER EapolTimer;
     u8 Wsc2MinsTimerRunning;
     VSMP_TIMER Wsc2MinsTimer;
+    u8 WscPBCTimerRunning; // of a client link, as are those that search
+    VSMP_TIMER WscPBCTimer;
     u8 M2DTimerRunning;
     s32 M2DAckBalance;
     VSMP_TIMER M2DTimer;

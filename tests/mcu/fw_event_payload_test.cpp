@@ -186,10 +186,9 @@ TEST_F(Capture, ATemplateIsHandedOverWithItsDescriptor)
 {
     WDEV &wdev = pAd->ApCfg.MBSSID[0].wdev;
     const BCN_BUF before = wdev.bcn_buf;
-    NDIS_PACKET *beacon = VsmpOSNetPktAlloc(pAd, 300);
-    beacon->data[3] = 18 << 2; // the queue of the band's beacons
-    beacon->data[32 + 60] = 5; // where the TIM begins
-    wdev.bcn_buf = {.bBcnSntReq = 1, .BeaconPkt = beacon, .TimIELocationInBeacon = 60};
+    wdev.bcn_buf = {.bBcnSntReq = 1, .BeaconPkt = VsmpOSNetPktAlloc(pAd, 300), .TimIELocationInBeacon = 60};
+    wdev.bcn_buf.BeaconPkt->data[3] = 18 << 2; // the beacons' queue
+    wdev.bcn_buf.BeaconPkt->data[32 + 60] = 5; // TIM
     VS54xx_UpdateBcnAndTimToMcu(pAd, &wdev, 100, 0, FALSE);
     card.kernel.run(10'000);
     const chip::Block &sent = firmware.last[0xED00 | EXT_CMD_ID_BCN_OFFLOAD];

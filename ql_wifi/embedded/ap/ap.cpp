@@ -108,7 +108,7 @@ static void settle_mode(VSMP_ADAPTER *pAd, WDEV *wdev)
         wlan_config_set_ht_bw(wdev, HT_BW_20M);
 }
 
-static void look_for_neighbours(VSMP_ADAPTER *pAd)
+static void look_for_neighbours(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const COMMON_CONFIG &cfg = pAd->CommonCfg;
     if (cfg.bForty_Mhz_Intolerant == 1) {
@@ -116,7 +116,7 @@ static void look_for_neighbours(VSMP_ADAPTER *pAd)
             cfg.bBssCoexEnable, cfg.bForty_Mhz_Intolerant);
     } else if (cfg.bBssCoexEnable == 1) {
         LOG(LOG_SEC, LOG_OFF, "Enable 20/40 BSSCoex Channel Scan(BssCoex=%d)\n", cfg.bBssCoexEnable);
-        APOverlappingBSSScan(pAd);
+        APOverlappingBSSScan(pAd, wdev);
     }
 }
 
@@ -183,7 +183,7 @@ int APStartUpForMbss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
     settle_wps(pAd, mbss);
     settle_edca(pAd, wdev);
     settle_mode(pAd, wdev);
-    look_for_neighbours(pAd); // from here on the radio is on another channel
+    look_for_neighbours(pAd, wdev); // from here on the radio is on another channel
     settle_rates(pAd, wdev);
     WifiSysApLinkUp(pAd, wdev);
 
@@ -226,16 +226,6 @@ static void start_beacon_timing(VSMP_ADAPTER *pAd)
     if (pAd->Dot11_H.RDMode == RD_NORMAL_MODE)
         AsicSetSyncModeAndEnable(pAd, pAd->CommonCfg.BeaconPeriod, main_bssid, OPMODE_AP);
     AsicSetPreTbtt(pAd, TRUE, main_bssid);
-}
-
-// They are on since the firmware started; an answer that waits must not lose its notice.
-static void let_interrupts_in(VSMP_ADAPTER *pAd)
-{
-    IrqOff off;
-    if (flags_any(&pAd->Flags, fVSMP_ADAPTER_INTERRUPT_ACTIVE))
-        return;
-    reg_write(pAd, REG_INT_MASK, pAd->int_enable_reg);
-    flags_set(&pAd->Flags, fVSMP_ADAPTER_INTERRUPT_ACTIVE);
 }
 
 static void log_start(const VSMP_ADAPTER *pAd, const char *caller)

@@ -160,17 +160,6 @@ static void APOneShotSettingInitialize(VSMP_ADAPTER *pAd)
     LOG(LOG_SEC, LOG_TRACE, "<--- APOneShotSettingInitialize\n");
 }
 
-// They are on since the firmware started: to clear what waits would lose the notice of an answer.
-static void take_interrupts(VSMP_ADAPTER *pAd)
-{
-    IrqOff off;
-    if (flags_any(&pAd->Flags, fVSMP_ADAPTER_INTERRUPT_ACTIVE))
-        return;
-    reg_write(pAd, REG_INT_SOURCE, 0xFFFFFFFF);
-    reg_write(pAd, REG_INT_MASK, pAd->int_enable_reg);
-    flags_set(&pAd->Flags, fVSMP_ADAPTER_INTERRUPT_ACTIVE);
-}
-
 int vsmp_ap_init(VSMP_ADAPTER *pAd)
 {
     const u8 *addr = pAd->CurrentAddress;
@@ -183,7 +172,7 @@ int vsmp_ap_init(VSMP_ADAPTER *pAd)
     MlmeRadioOn(pAd, &pAd->ApCfg.MBSSID[0].wdev);
     VsmpOSNetDevAddrSet(pAd, pAd->net_dev, addr);
     if (pAd->chipCap.hif_type == HIF_QL) {
-        take_interrupts(pAd);
+        let_interrupts_in(pAd);
         VSMPEnableRxTx(pAd);
         flags_set(&pAd->Flags, fVSMP_ADAPTER_START_UP);
     }

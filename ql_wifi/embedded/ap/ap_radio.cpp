@@ -6,10 +6,12 @@
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 
 #include <algorithm>
@@ -126,4 +128,15 @@ void ap_rf_channel_check(VSMP_ADAPTER *pAd, u8 rf)
 {
     if (HcIsRfSupport(pAd, rf))
         N_ChannelCheck(pAd, HcGetPhyModeByRf(pAd, rf), HcGetChannelByRf(pAd, rf));
+}
+
+// They are on since the firmware started: to clear what waits would lose the notice of an answer.
+void let_interrupts_in(VSMP_ADAPTER *pAd)
+{
+    IrqOff off;
+    if (flags_any(&pAd->Flags, fVSMP_ADAPTER_INTERRUPT_ACTIVE))
+        return;
+    reg_write(pAd, REG_INT_SOURCE, 0xFFFFFFFF);
+    reg_write(pAd, REG_INT_MASK, pAd->int_enable_reg);
+    flags_set(&pAd->Flags, fVSMP_ADAPTER_INTERRUPT_ACTIVE);
 }

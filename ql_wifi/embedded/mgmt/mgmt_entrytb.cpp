@@ -322,7 +322,7 @@ static bool detach(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *addr)
 static void tell_authenticator(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     if (entry->SecConfig.AuthMode & (AKM_WPA | AKM_WPA2) || entry->wdev->SecConfig.IEEE8021X == 1)
-        DOT1X_InternalCmdAction(pAd, entry, DOT1X_DISCONNECT_ENTRY);
+        DOT1X_InternalCmdAction(pAd, entry, DOT1X_CMD_STATION_REMOVED);
 }
 
 static void drop_packets(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)

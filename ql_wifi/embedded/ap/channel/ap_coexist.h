@@ -1,8 +1,14 @@
-// 20/40 coexistence: BSSs that 40 MHz would disturb.
+// 40 MHz on 2.4 GHz only where no other network would suffer.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
+struct WDEV;
 
-void APOverlappingBSSScan(VSMP_ADAPTER *); // leaves the radio on the last channel that it looked at
+void APOverlappingBSSScan(VSMP_ADAPTER *, WDEV *); // listens for up to 3.3 s, then may fall back to 20 MHz; may sleep
+
+struct COEX_RANGE { // indexes into the channel list
+    u8 control, secondary, first, last;
+};
+int GetBssCoexEffectedChRange(VSMP_ADAPTER *, WDEV *, COEX_RANGE *, u8 channel); // FALSE: not in the list

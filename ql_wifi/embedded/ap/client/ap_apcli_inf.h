@@ -20,3 +20,10 @@ void VS54xx_ApCli_Remove(VSMP_ADAPTER *);
 // By turns, every other second.
 void ApCliIfUp(VSMP_ADAPTER *); // starts the joins that are due
 void ApCliIfMonitor(VSMP_ADAPTER *);
+
+// --- what a scan and beacons bring
+// --------------------------------------------------------------------------------------
+struct BCN_IE_LIST;
+int ApCliAutoConnectExec(VSMP_ADAPTER *, WDEV *);                     // TRUE: the next network is tried
+void ApCliPeerCsaAction(VSMP_ADAPTER *, WDEV *, const BCN_IE_LIST *); // the root access point moves
+void ApCliCheckPeerExistence(VSMP_ADAPTER *, const char *ssid, u8 ssid_len, u8 channel); // a wanted network is there

@@ -13,4 +13,5 @@ void VSMPInsertRepeaterEntry(VSMP_ADAPTER *, WDEV *, const u8 *addr);
 void VSMPRemoveRepeaterEntry(VSMP_ADAPTER *, u8 link, u8 cli_idx);
 // By its own address, or by that of the station behind it. Null: none.
 REPT_CLI_ENTRY *VSMPLookupRepeaterCliEntry(VSMP_ADAPTER *, u8 by_station, const u8 *addr, u8 take_lock);
-void VSMPRepeaterReconnectionCheck(VSMP_ADAPTER *); // once a second
+void VSMPRepeaterReconnectionCheck(VSMP_ADAPTER *);                   // once a second
+void end_proxy_client(VSMP_ADAPTER *, const u8 *station, u16 reason); // its station left; nothing without one

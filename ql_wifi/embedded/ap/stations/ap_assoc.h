@@ -1,11 +1,13 @@
 // Associations with the access point.
 #pragma once
 
-#include "ql_wifi/records/state_machine.h"
+#include "ql_wifi/records/mlme.h"
 
 struct RX_BLK;
 
-void APAssocStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *, STATE_MACHINE_FUNC *table);
+void APAssocStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *, STATE_MACHINE_FUNC table[]);
 
-void APCls3errAction(VSMP_ADAPTER *, RX_BLK *);                // data of a station that did not associate
-void MbssKickOutStas(VSMP_ADAPTER *, u32 bss_idx, u16 reason); // every station of the BSS
+void APMlmeKickOutSta(VSMP_ADAPTER *, const u8 *addr, u8 wcid, u16 reason);
+void MbssKickOutStas(VSMP_ADAPTER *, u32 bss_idx, u16 reason);    // every station of the BSS, one by one
+void APMlmeKickOutAllSta(VSMP_ADAPTER *, u8 bss_idx, u16 reason); // tells all with one frame, and keeps their entries
+void APCls3errAction(VSMP_ADAPTER *, RX_BLK *);                   // a frame from somebody who is not associated

@@ -1,9 +1,16 @@
-// Authentication of stations.
+// Authentication with the access point: the first thing that a stranger does.
 #pragma once
 
-#include "ql_wifi/records/state_machine.h"
+#include "ql_wifi/records/mlme.h"
 
 struct RX_BLK;
 
-void APAuthStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *, STATE_MACHINE_FUNC *table);
-void APCls2errAction(VSMP_ADAPTER *, RX_BLK *); // data of a stranger
+void APAuthStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *, STATE_MACHINE_FUNC table[]);
+
+struct DEAUTH_REQ { // body of AP_AUTH_MSG_MLME_DEAUTH_REQ and AP_ASSOC_MSG_MLME_DISASSOC_REQ
+    u8 Addr[ADDR_LEN];
+    u16 Reason;
+};
+static_assert(sizeof(DEAUTH_REQ) == 8);
+
+void APCls2errAction(VSMP_ADAPTER *, RX_BLK *); // a frame from somebody who is not authenticated

@@ -1,4 +1,4 @@
-// What the daemon that authenticates by 802.1X is told.
+// Frames to the 802.1X daemon: it listens on the BSS's network device.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -6,5 +6,10 @@
 struct VSMP_ADAPTER;
 struct MAC_TABLE_ENTRY;
 
-constexpr u8 DOT1X_DISCONNECT_ENTRY = 0;
-int DOT1X_InternalCmdAction(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *, u8 cmd); // 1: handed over
+constexpr u8 DOT1X_CMD_STATION_REMOVED = 0;
+
+// Null: for the main BSS as a whole. 1: handed over; 0: no packet.
+int DOT1X_InternalCmdAction(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *, u8 command);
+int DOT1X_EapTriggerAction(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // the daemon is to ask the station who it is
+
+bool uses_dot1x(const VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // the daemon knows this station

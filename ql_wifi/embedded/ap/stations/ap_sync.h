@@ -1,12 +1,14 @@
-// Probes, beacons of others, and scans.
+// What the access point hears of others: probe requests, and beacons of its neighbours.
 #pragma once
 
-#include "ql_wifi/records/state_machine.h"
+#include "ql_wifi/records/mlme.h"
 
-struct NDIS_802_11_SSID;
-struct WDEV;
+struct MAC_TABLE_ENTRY;
 
 void APSyncStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *, STATE_MACHINE_FUNC *table);
 
-// Asks for a scan. Without an SSID: whoever answers.
-void ApSiteSurvey_by_wdev(VSMP_ADAPTER *, const NDIS_802_11_SSID *, u8 scan_type, u8 channel_selection, WDEV *);
+MAC_TABLE_ENTRY *PACInquiry(VSMP_ADAPTER *, u8 wcid); // null: there is no such place in the table
+
+constexpr u32 RATES_MAX = 12;
+// Both lists in one; the usual rates where the first one is missing. Returns their number.
+u8 SupportRate(const u8 *rates, u8 len, const u8 *ext_rates, u8 ext_len, u8 (&out)[RATES_MAX], u8 *highest);

@@ -1,8 +1,15 @@
-// Scanning for other networks.
+// Scanning for other networks: a channel after the other, and always back to the own one.
 #pragma once
 
-#include "ql_wifi/os/linux/types.h"
-
-struct VSMP_ADAPTER;
+#include "ql_wifi/records/scan.h"
 
 void PartialScanInit(VSMP_ADAPTER *); // one channel with each request, from the first one on
+
+// Scans ScanCtrl.Channel; 0 ends the scan. No interface: the main one.
+void ScanNextChannel(VSMP_ADAPTER *, u8 op_mode, WDEV *);
+int scan_ch_restore(VSMP_ADAPTER *, u8 op_mode, WDEV *); // back to the channel, beacons on
+int scan_active(VSMP_ADAPTER *, u8 scan_type, WDEV *);   // a probe request; FALSE: no memory
+
+u8 FindScanChannel(VSMP_ADAPTER *, u8 channel); // the next one, 0: none is left
+u8 FindPartialScanChannel(VSMP_ADAPTER *);
+int ScanRunning(const VSMP_ADAPTER *);

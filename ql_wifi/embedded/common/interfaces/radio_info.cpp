@@ -8,6 +8,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/records/adapter.h"
 
 static constexpr u8 WMODE_HT = WMODE_GN | WMODE_AN;
 

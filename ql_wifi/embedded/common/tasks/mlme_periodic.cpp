@@ -2,7 +2,7 @@
 
 #include "ql_wifi/embedded/ap/ap_periodic.h"
 #include "ql_wifi/embedded/ap/channel/ap_bgndscan.h"
-#include "ql_wifi/embedded/ap/stations/ap_sync.h"
+#include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
 #include "ql_wifi/embedded/common/block_ack/ba_reorder.h"

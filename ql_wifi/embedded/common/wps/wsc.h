@@ -4,6 +4,8 @@
 #include "ql_wifi/records/state_machine.h"
 #include "ql_wifi/records/wsc.h"
 
+#include <span>
+
 struct VSMP_ADAPTER;
 
 int WscThreadInit(VSMP_ADAPTER *);
@@ -15,6 +17,15 @@ void WSC_HDR_BTN_CheckHandler(VSMP_ADAPTER *); // every 100 ms
 void WscStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *, STATE_MACHINE_FUNC *table);
 void WscOnOff(VSMP_ADAPTER *, u32 apidx, u8 off);
 int WscMsgTypeSubst(u8 eapol_type, u8 eap_code, u32 *msg_type); // FALSE: no message of protected setup
+
+// What others say of it.
+void WscCheckWpsIeFromWpsAP(VSMP_ADAPTER *, std::span<const u8> element, u16 *device_password_id);
+void WscCheckPeerDPID(VSMP_ADAPTER *, const u8 *frame, std::span<const u8> element); // notes a pushed button
+void WscSendUPnPMessage(VSMP_ADAPTER *, u32 apidx, u32 type, const void *data, u32 len);
+
+// Whole elements; 0: there is none.
+u32 WscBuildProbeReqIE(VSMP_ADAPTER *, u8 role, u8 link, std::span<u8> room);
+u32 WscBuildAssocRespIE(VSMP_ADAPTER *, u8 apidx, std::span<u8> room);
 
 // Version 2 lets a BSS switch it off; before that it is always there.
 inline bool wps_usable(const WSC_CTRL &wsc) { return wsc.bWpsEnable || !wsc.bEnableWpsV2; }

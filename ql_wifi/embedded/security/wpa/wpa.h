@@ -11,3 +11,5 @@ inline int WpaMsgTypeSubst(u8 eapol_type, u32 *msg_type)
     *msg_type = eapol_type;
     return eapol_type < 5;
 }
+struct MAC_TABLE_ENTRY;
+int MlmeDeAuthAction(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, u16 reason, u8 queue); // tells the station, and forgets it

@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
 
+#include "ql_wifi/embedded/common/channels/channel_property.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
 #include "ql_wifi/embedded/common/transmit/air_time.h"
@@ -109,6 +110,15 @@ TEST_F(MlmeRates, AFixedModeIsTakenWhereTheStationHasIt)
         VSMPUpdateLegacyTxSetting(c.fixed, &entry);
         EXPECT_EQ(c.then, rate_bits(entry.HTPhyMode)) << +c.fixed << " from " << c.now;
     }
+}
+
+TEST_F(MlmeRates, AChannelHasEachFlagThatIsAskedFor)
+{
+    pAd->ChannelListNum = 1;
+    pAd->ChannelList[0] = {.Channel = 52, .Flags = CHANNEL_PASSIVE_SCAN | CHANNEL_40M_CAP};
+    EXPECT_TRUE(CHAN_PropertyCheck(pAd, 52, CHANNEL_PASSIVE_SCAN | CHANNEL_40M_CAP));
+    EXPECT_FALSE(CHAN_PropertyCheck(pAd, 52, CHANNEL_PASSIVE_SCAN | CHANNEL_80M_CAP));
+    EXPECT_FALSE(CHAN_PropertyCheck(pAd, 56, 0));
 }
 
 TEST_F(MlmeRates, AirTime)

@@ -18,3 +18,9 @@ void AutoChBssTableInit(VSMP_ADAPTER *) {}
 void AutoChBssTableDestroy(VSMP_ADAPTER *) {}
 void ChannelInfoInit(VSMP_ADAPTER *) {}
 void ChannelInfoDestroy(VSMP_ADAPTER *) {}
+
+int AutoChSelScanRunning(VSMP_ADAPTER *) { return FALSE; }
+void AutoChBssHeard(VSMP_ADAPTER *, const BCN_IE_LIST *, s8) {}
+void APAutoChannelInit(VSMP_ADAPTER *, WDEV *) {}
+void UpdateChannelInfo(VSMP_ADAPTER *, u8, u32, WDEV *) {}
+u8 SelectBestChannel(VSMP_ADAPTER *, u32, WDEV *wdev) { return wdev->channel; }

@@ -13,3 +13,6 @@ u8 ApCliAllowToSendPacket(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid)
 }
 void ApCliIfUp(VSMP_ADAPTER *) {}
 void ApCliIfMonitor(VSMP_ADAPTER *) {}
+int ApCliAutoConnectExec(VSMP_ADAPTER *, WDEV *) { return TRUE; }
+void ApCliPeerCsaAction(VSMP_ADAPTER *, WDEV *, const BCN_IE_LIST *) {}
+void ApCliCheckPeerExistence(VSMP_ADAPTER *, const char *, u8, u8) {}

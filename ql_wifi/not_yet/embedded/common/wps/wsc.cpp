@@ -9,3 +9,8 @@ void WscStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *, STATE_MACHINE_FUNC *) 
 int WscMsgTypeSubst(u8, u8, u32 *) { return FALSE; }
 void WSC_HDR_BTN_CheckHandler(VSMP_ADAPTER *) {}
 void WscOnOff(VSMP_ADAPTER *, u32, u8) {}
+void WscCheckWpsIeFromWpsAP(VSMP_ADAPTER *, std::span<const u8>, u16 *) {}
+void WscCheckPeerDPID(VSMP_ADAPTER *, const u8 *, std::span<const u8>) {}
+void WscSendUPnPMessage(VSMP_ADAPTER *, u32, u32, const void *, u32) {}
+u32 WscBuildProbeReqIE(VSMP_ADAPTER *, u8, u8, std::span<u8>) { return 0; }
+u32 WscBuildAssocRespIE(VSMP_ADAPTER *, u8, std::span<u8>) { return 0; }

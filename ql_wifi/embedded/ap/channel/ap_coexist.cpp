@@ -1,0 +1,164 @@
+#include "ql_wifi/embedded/ap/channel/ap_coexist.h"
+
+#include "ql_wifi/embedded/ap/ap_radio.h"
+#include "ql_wifi/embedded/common/start_stop/bringup.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/records/adapter.h"
+
+namespace {
+
+enum : u8 { SECONDARY_HERE = 0x1, HT_HERE = 0x2, LEGACY_HERE = 0x4 }; // bEffectedChannel
+constexpr u32 LISTEN_MS = 300;                                        // on each channel
+
+s32 index_of(const VSMP_ADAPTER *pAd, u8 channel, u32 count)
+{
+    for (u32 i = 0; i < count; i++)
+        if (pAd->ChannelList[i].Channel == channel)
+            return s32(i);
+    return -1;
+}
+
+s32 at_least_0(s32 i) { return i < 0 ? 0 : i; }
+
+struct Range {
+    s32 secondary, first, last;
+};
+
+// The centre and five entries to each side.
+Range range_around(s32 p, s32 n, bool above)
+{
+    Range r;
+    r.secondary = above ? (p + 4 < n ? p + 4 : n - 1) : at_least_0(p - 4);
+    r.first = at_least_0((above ? p : r.secondary) - 3);
+    const s32 last = (above ? r.secondary : p) + 3;
+    r.last = last < n ? last : n - 1;
+    return r;
+}
+
+void listen(VSMP_ADAPTER *pAd, const Range &range)
+{
+    LOG(LOG_SEC, LOG_TRACE, "Ready to do passive scanning for Channel[%d] to Channel[%d]!\n",
+        pAd->ChannelList[range.first].Channel, pAd->ChannelList[range.last].Channel);
+    pAd->bBssCoexScanning = TRUE;
+    for (s32 i = range.first; i <= range.last; i++) {
+        const u8 channel = pAd->ChannelList[i].Channel;
+        AsicSetChannel(pAd, channel, BW_20, channel, TRUE);
+        LOG(LOG_SEC, LOG_ERROR, "SYNC - BBP R4 to 20MHz.l\n");
+        if (may_sleep())
+            msleep(LISTEN_MS);
+        else
+            VsmpOsMsDelay(LISTEN_MS);
+    }
+    pAd->bBssCoexScanning = FALSE;
+}
+
+bool others_would_suffer(const VSMP_ADAPTER *pAd, const Range &range, s32 p)
+{
+    bool suffer = false;
+    for (s32 i = range.first; i <= range.last; i++) {
+        const CHANNEL_ENTRY &entry = pAd->ChannelList[i];
+        LOG(LOG_SEC, LOG_TRACE, "Channel[Idx=%d, Ch=%d].bEffectedChannel=0x%x!\n", i, entry.Channel,
+            entry.bEffectedChannel);
+        if (entry.bEffectedChannel & (HT_HERE | LEGACY_HERE) && i != p) {
+            LOG(LOG_SEC, LOG_TRACE, "needFallBack=TRUE due to OP/OT!\n");
+            suffer = true;
+        }
+        if (entry.bEffectedChannel & SECONDARY_HERE && i != range.secondary) {
+            LOG(LOG_SEC, LOG_TRACE, "needFallBack=TRUE due to OS!\n");
+            suffer = true;
+        }
+    }
+    return suffer;
+}
+
+void fall_back(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    wlan_operate_set_ht_bw(wdev, HT_BW_20M);
+    wlan_operate_set_ext_cha(wdev, EXT_CHA_NONE);
+    pAd->BSSCoexist2040 |= COEX_20M_REQUEST;
+    pAd->CoexFlags |= COEX_WIDTH_CHANGED;
+    HcBbpSetBwByChannel(pAd, BW_20, wdev->channel);
+}
+
+// Reports of beacons come through the rings, which are closed until the start is through.
+void let_frames_in(VSMP_ADAPTER *pAd)
+{
+    if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_START_UP)) {
+        LOG(LOG_SEC, LOG_TRACE, "Card still not enable Tx/Rx, enable it now!\n");
+        let_interrupts_in(pAd);
+        flags_set(&pAd->Flags, fVSMP_ADAPTER_START_UP);
+    }
+    VSMPEnableRxTx(pAd);
+}
+
+} // namespace
+
+void APOverlappingBSSScan(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    if (!(wdev->PhyMode & WMODE_2G))
+        return;
+    if (!(wdev->PhyMode & (WMODE_GN | WMODE_AN)) || wlan_operate_get_ht_bw(wdev) == HT_BW_20M) {
+        LOG(LOG_SEC, LOG_TRACE, "The wdev->PhyMode=%d, BW=%d, didn't need channel adjustment!\n", wdev->PhyMode,
+            wlan_operate_get_ht_bw(wdev));
+        return;
+    }
+    const s32 n = pAd->ChannelListNum2G, p = index_of(pAd, wdev->channel, u32(n));
+    if (p < 0) {
+        LOG(LOG_SEC, LOG_ERROR, "2.4GHz: Cannot found the Control Channel(%d) in ChannelList, something wrong?\n",
+            wdev->channel);
+        return;
+    }
+    const Range range = range_around(p, n, wlan_operate_get_ext_cha(wdev) == EXT_CHA_ABOVE);
+    for (s32 i = 0; i < n; i++)
+        pAd->ChannelList[i].bEffectedChannel = 0;
+    pAd->BssCoexApCnt = 0;
+
+    let_frames_in(pAd);
+    listen(pAd, range);
+    if (others_would_suffer(pAd, range, p) && pAd->BssCoexApCnt > pAd->CommonCfg.BssCoexApCntThr)
+        fall_back(pAd, wdev);
+}
+
+int GetBssCoexEffectedChRange(VSMP_ADAPTER *pAd, WDEV *wdev, COEX_RANGE *range, u8 channel)
+{
+    os_zero_mem(range, sizeof *range);
+    const s32 n = pAd->ChannelListNum, i = index_of(pAd, channel, u32(n));
+    const bool is_5g = channel > 14, above = wlan_operate_get_ext_cha(wdev) == EXT_CHA_ABOVE;
+    if (i < 0) {
+        if (is_5g)
+            LOG(LOG_SEC, LOG_ERROR, "5GHz: Cannot found the CtrlCh(%d) in ChList, something wrong?\n", channel);
+        else
+            LOG(LOG_SEC, LOG_ERROR, "2.4GHz: Didn't found valid channel range, Ch index=%d, ChListNum=%d, CtrlCh=%d\n",
+                i, n, channel);
+        return FALSE;
+    }
+    range->control = u8(i);
+    const s32 step = is_5g ? 1 : 4; // entries from a channel to its other half
+    const s32 secondary = above ? i + step : i - step;
+    if (secondary < 0 || secondary >= n)
+        return TRUE;
+    range->secondary = u8(secondary);
+    if (is_5g) {
+        range->first = u8(above ? i : secondary);
+        range->last = u8(above ? secondary : i);
+    } else {
+        const s32 centre = above ? i + 2 : i - 2;
+        range->first = u8(at_least_0(centre - 5));
+        range->last = u8(centre + 5 < n ? centre + 5 : n - 1);
+    }
+    const auto ch = [pAd](u8 index) { return pAd->ChannelList[index].Channel; };
+    LOG(LOG_SEC, LOG_TRACE,
+        is_5g ? "5.0GHz: Found CtrlCh idx(%d) from the ChList, ExtCh=%s, PriCh=[Idx:%d, CH:%d], SecCh=[Idx:%d, CH:%d], "
+                "effected Ch=[CH:%d~CH:%d]!\n"
+              : "2.4GHz: Found CtrlCh idx(%d) from the ChList, ExtCh=%s, PriCh=[Idx:%d, CH:%d], SecCh=[Idx:%d, CH:%d], "
+                "effected Ch=[CH:%d~CH:%d]!\n",
+        i, above ? "ABOVE" : "BELOW", range->control, ch(range->control), range->secondary, ch(range->secondary),
+        ch(range->first), ch(range->last));
+    return TRUE;
+}

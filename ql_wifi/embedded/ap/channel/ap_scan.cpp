@@ -1,0 +1,153 @@
+#include "ql_wifi/embedded/ap/channel/ap_scan.h"
+
+#include "ql_wifi/embedded/ap/channel/ap_auto_channel.h"
+#include "ql_wifi/embedded/common/channels/bss_table.h"
+#include "ql_wifi/embedded/common/channels/scan.h"
+#include "ql_wifi/embedded/common/frames/sanity.h"
+#include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/os/linux/timer.h"
+#include "ql_wifi/records/adapter.h"
+
+namespace {
+
+constexpr u8 BSS_ANY = 2;
+
+WDEV *main_wdev(VSMP_ADAPTER *pAd) { return &pAd->ApCfg.MBSSID[0].wdev; }
+WDEV *scanning_wdev(VSMP_ADAPTER *pAd) { return pAd->ScanWdev ? pAd->ScanWdev : main_wdev(pAd); }
+
+// With two radios only the interface's own one may leave its channel.
+bool is_on_its_band(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
+{
+    return HcGetBandByChannel(pAd, channel) == HcGetBandByWdev(wdev);
+}
+
+u8 next_on_band(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 after)
+{
+    u8 channel = FindScanChannel(pAd, after);
+    while (channel && !pAd->ScanCtrl.PartialScan.bScanning && !is_on_its_band(pAd, wdev, channel))
+        channel = FindScanChannel(pAd, channel);
+    return channel;
+}
+
+// A partial scan takes one channel a request. One on the other band doesn't count.
+u8 first_channel(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
+    if (!partial.bScanning)
+        return next_on_band(pAd, wdev, 0);
+    u8 channel = FindPartialScanChannel(pAd);
+    while (partial.bScanning && (!channel || !is_on_its_band(pAd, wdev, channel))) {
+        partial.NumOfChannels = 1;
+        channel = FindPartialScanChannel(pAd);
+    }
+    return channel;
+}
+
+void tell_machine(VSMP_ADAPTER *pAd, u32 msg)
+{
+    MlmeEnqueue(pAd, AP_SYNC_STATE_MACHINE, msg, 0, nullptr, u32(scanning_wdev(pAd)->wdev_idx));
+    MlmeWakeUp(pAd);
+}
+
+} // namespace
+
+void ApSiteSurvey(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_type, u8 choose_channel)
+{
+    if (flags_any(&pAd->Flags, fVSMP_ADAPTER_SCAN_IN_PROGRESS)) {
+        LOG(LOG_SEC, LOG_TRACE, "%s: Scanning now!", __func__);
+        return;
+    }
+    ApSiteSurvey_by_wdev(pAd, ssid, scan_type, choose_channel, main_wdev(pAd));
+}
+
+void ApSiteSurvey_by_wdev(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_type, u8 choose_channel, WDEV *wdev)
+{
+    SCAN_REQ request;
+    os_zero_mem(&request, sizeof request);
+    request.BssType = BSS_ANY;
+    request.ScanType = scan_type;
+    if (ssid && ssid->Length >= 1 && ssid->Length <= SSID_LEN_MAX) {
+        request.SsidLen = u8(ssid->Length);
+        os_move_mem(request.Ssid, ssid->Ssid, request.SsidLen);
+    }
+    // Queued first: without it nobody would bring the beacons back.
+    if (!MlmeEnqueue(pAd, AP_SYNC_STATE_MACHINE, AP_SYNC_MSG_MLME_SCAN_REQ, sizeof request, &request,
+                     u32(wdev->wdev_idx)))
+        return;
+    AsicDisableSync(pAd, HcGetBandByWdev(wdev));
+    AsicDisableBcnSntReq(pAd, wdev);
+    const PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
+    if (!partial.bScanning || !partial.LastScanChannel)
+        BssTableInit(&pAd->ScanTab);
+    pAd->Mlme.ApSyncMachine.CurrState = AP_SYNC_ST_IDLE;
+    pAd->ApCfg.AutoChannelAtBootup = choose_channel;
+    MlmeWakeUp(pAd);
+}
+
+int ApScanRunning(VSMP_ADAPTER *pAd)
+{
+    return pAd->Mlme.ApSyncMachine.CurrState == AP_SYNC_ST_SCANNING || AutoChSelScanRunning(pAd);
+}
+
+void APMlmeScanReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    SCAN_CTRL &scan = pAd->ScanCtrl;
+    WDEV *wdev = Elem->Priv < WDEV_NUM_MAX && pAd->wdev_list[Elem->Priv] ? pAd->wdev_list[Elem->Priv] : main_wdev(pAd);
+    SCAN_REQ request;
+    if (!MlmeScanReqSanity(pAd, Elem->Msg, Elem->MsgLen, &request)) {
+        LOG(LOG_SEC, LOG_ERROR, "AP SYNC - MlmeScanReqAction() sanity check fail. BUG!!!\n");
+        scan_ch_restore(pAd, OPMODE_AP, wdev);
+        return;
+    }
+    LOG(LOG_SEC, LOG_TRACE, "AP SYNC - MlmeScanReqAction\n");
+    pAd->LastScanTime = VSMP_GetCurrentSystemTime(nullptr);
+    VSMPCancelTimer(&scan.ScanTimer, nullptr);
+    scan.BssType = request.BssType;
+    scan.ScanType = request.ScanType;
+    scan.SsidLen = request.SsidLen;
+    os_zero_mem(scan.Ssid, sizeof scan.Ssid);
+    os_move_mem(scan.Ssid, request.Ssid, request.SsidLen);
+
+    pAd->ScanWdev = wdev;
+    scan.Channel = first_channel(pAd, wdev);
+    HcBbpSetBwByChannel(pAd, BW_20, scan.Channel);
+    LOG(LOG_SEC, LOG_TRACE, "SYNC - BBP R4 to 20MHz.l\n");
+    if (pAd->ApCfg.AutoChannelAtBootup == 1)
+        APAutoChannelInit(pAd, wdev);
+    ScanNextChannel(pAd, OPMODE_AP, wdev);
+}
+
+void APScanTimeout(void *, void *context, void *, void *)
+{
+    LOG(LOG_SEC, LOG_TRACE, "AP SYNC - Scan Timeout \n");
+    tell_machine(static_cast<VSMP_ADAPTER *>(context), AP_SYNC_MSG_SCAN_TIMEOUT);
+}
+
+void APScanTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
+{
+    WDEV *wdev = scanning_wdev(pAd);
+    const u8 measured = pAd->ScanCtrl.Channel;
+    pAd->ScanCtrl.Channel = next_on_band(pAd, wdev, measured);
+    if (pAd->ApCfg.AutoChannelAtBootup == 1)
+        UpdateChannelInfo(pAd, measured, pAd->ApCfg.AutoChannelAlg, wdev);
+    ScanNextChannel(pAd, OPMODE_AP, wdev);
+}
+
+void APScanCnclAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
+{
+    VSMPCancelTimer(&pAd->ScanCtrl.ScanTimer, nullptr);
+    pAd->ScanCtrl.Channel = 0;
+    ScanNextChannel(pAd, OPMODE_AP, scanning_wdev(pAd));
+}
+
+void APInvalidStateWhenScan(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
+{
+    LOG(LOG_SEC, LOG_TRACE, "AYNC - InvalidStateWhenScan(state=%ld). Reset SYNC machine\n",
+        pAd->Mlme.ApSyncMachine.CurrState);
+}

@@ -1,0 +1,23 @@
+// Surveys that the access point makes: they leave its channel, so its beacons rest meanwhile.
+#pragma once
+
+#include "ql_wifi/records/mlme.h"
+#include "ql_wifi/records/scan.h"
+
+struct SURVEY_SSID {
+    u32 Length; // 1 to 32: that network; else all
+    char Ssid[SSID_LEN_MAX];
+};
+
+// With choose_channel 1 the survey also measures the channels, and the access point moves to the best one.
+void ApSiteSurvey(VSMP_ADAPTER *, const SURVEY_SSID *or_null, u8 scan_type, u8 choose_channel);
+void ApSiteSurvey_by_wdev(VSMP_ADAPTER *, const SURVEY_SSID *or_null, u8 scan_type, u8 choose_channel, WDEV *);
+int ApScanRunning(VSMP_ADAPTER *);
+
+// Actions of the sync machine.
+void APMlmeScanReqAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);
+void APScanTimeoutAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);
+void APScanCnclAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);
+void APInvalidStateWhenScan(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);
+
+void APScanTimeout(void *, void *context, void *, void *timer);

@@ -1,0 +1,76 @@
+#include "ql_wifi/embedded/ap/stations/ap_acl.h"
+
+#include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/records/adapter.h"
+
+namespace {
+
+enum : u32 { POLICY_OFF = 0, POLICY_ONLY_THESE = 1, POLICY_ALL_BUT_THESE = 2 };
+constexpr u16 REASON_NOT_ADMITTED = 37;
+constexpr u32 FAREWELL_DELAY_US = 5000; // the frame leaves before the station's entry does
+
+bool is_listed(const ACCESS_CONTROL_LIST &list, const u8 *addr)
+{
+    for (u32 i = 0; i < list.Num && i < MAX_NUM_OF_ACL_LIST; i++)
+        if (os_equal_mem(list.Entry[i].Addr, addr, ADDR_LEN))
+            return true;
+    return false;
+}
+
+} // namespace
+
+int ApCheckAccessControlList(VSMP_ADAPTER *pAd, const u8 *addr, u8 bss_idx)
+{
+    if (bss_idx >= MAX_MBSSID_NUM)
+        return FALSE;
+    const ACCESS_CONTROL_LIST &list = pAd->ApCfg.MBSSID[bss_idx].AccessControlList;
+    if (list.Policy == POLICY_OFF || is_listed(list, addr) == (list.Policy == POLICY_ONLY_THESE))
+        return TRUE;
+    LOG(LOG_SEC, LOG_TRACE, "%02x:%02x:%02x:%02x:%02x:%02x failed in ACL checking\n", addr[0], addr[1], addr[2],
+        addr[3], addr[4], addr[5]);
+    return FALSE;
+}
+
+void ApUpdateAccessControlList(VSMP_ADAPTER *pAd, u8 bss_idx)
+{
+    ASSERT_TEXT(bss_idx < MAX_MBSSID_NUM, "Apidx < MAX_MBSSID_NUM(pAd)");
+    if (bss_idx >= MAX_MBSSID_NUM)
+        return;
+    LOG(LOG_SEC, LOG_TRACE, "ApUpdateAccessControlList : Apidx = %d\n", bss_idx);
+    const ACCESS_CONTROL_LIST &list = pAd->ApCfg.MBSSID[bss_idx].AccessControlList;
+    if (list.Policy == POLICY_OFF)
+        return;
+
+    for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
+        MAC_TABLE_ENTRY *pEntry = &pAd->MacTab.Content[wcid];
+        if (pEntry->EntryType != ENTRY_TYPE_STA_CLIENT || pEntry->func_tb_idx != bss_idx)
+            continue;
+        const bool listed = is_listed(list, pEntry->Addr);
+        if (listed && list.Policy == POLICY_ALL_BUT_THESE)
+            LOG(LOG_SEC, LOG_TRACE, "STA on negative ACL. remove it...\n");
+        else if (!listed && list.Policy == POLICY_ONLY_THESE)
+            LOG(LOG_SEC, LOG_TRACE, "STA not on positive ACL. remove it...\n");
+        else
+            continue;
+        LOG(LOG_SEC, LOG_TRACE, "Apidx = %d\n", bss_idx);
+        LOG(LOG_SEC, LOG_TRACE, "pAd->ApCfg.MBSSID[%d].AccessControlList.Policy = %ld\n", bss_idx, list.Policy);
+
+        u8 addr[ADDR_LEN];
+        os_move_mem(addr, pEntry->Addr, ADDR_LEN);
+        if (pEntry->Sst == SST_ASSOC) {
+            LOG(LOG_SEC, LOG_ERROR, "ASSOC - Send DISASSOC  Reason = %d frame  TO %x %x %x %x %x %x \n",
+                REASON_NOT_ADMITTED, addr[0], addr[1], addr[2], addr[3], addr[4], addr[5]);
+            send_farewell(
+                pAd, {FrameKind::Disassoc, addr, {pEntry->wdev->bssid, pEntry->wdev->bssid}, REASON_NOT_ADMITTED, 0});
+            VsmpusecDelay(FAREWELL_DELAY_US);
+        }
+        MacTableDeleteEntry(pAd, u8(wcid), addr);
+    }
+}

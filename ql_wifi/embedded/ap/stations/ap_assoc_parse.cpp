@@ -1,0 +1,247 @@
+#include "ql_wifi/embedded/ap/stations/ap_assoc_parse.h"
+
+#include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/frames/vendor_ie.h"
+#include "ql_wifi/embedded/common/power_save/uapsd.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+
+namespace {
+
+constexpr u32 ASSOC_ELEMENTS = 28, REASSOC_ELEMENTS = 34; // where they begin
+constexpr const char *SANITY = "PeerAssocReqCmmSanity";
+
+enum : u32 { SEEN_SSID = 0x1, SEEN_RATES = 0x2 };
+
+struct Request {
+    VSMP_ADAPTER *pAd;
+    MAC_TABLE_ENTRY *pEntry;
+    const MBSS_ENTRY *mbss;
+    ASSOC_REQ_INFO *info;
+    u32 seen; // SEEN_*
+};
+
+using Body = std::span<const u8>;
+
+template <u32 N>
+void append(Body from, u8 (&to)[N], u8 *len)
+{
+    const u32 room = N - *len, n = from.size() < room ? u32(from.size()) : room;
+    os_move_mem(to + *len, from.data(), n);
+    *len = u8(*len + n);
+}
+
+bool take_ssid(Request &request, Body body)
+{
+    if (request.seen & SEEN_SSID)
+        return true;
+    if (body.size() > SSID_LEN_MAX) {
+        LOG(LOG_SEC, LOG_TRACE, "PeerAssocReqSanity - wrong IE_SSID\n");
+        return false;
+    }
+    request.seen |= SEEN_SSID;
+    os_move_mem(request.info->Ssid, body.data(), u32(body.size()));
+    request.info->SsidLen = u8(body.size());
+    LOG(LOG_SEC, LOG_INFO, "PeerAssocReqSanity - SsidLen = %d  \n", request.info->SsidLen);
+    return true;
+}
+
+bool take_rates(Request &request, Body body)
+{
+    constexpr u8 usual[] = {0x82, 0x84, 0x8B, 0x96, 0x12, 0x24, 0x48, 0x6C};
+    ASSOC_REQ_INFO *info = request.info;
+    request.seen |= SEEN_RATES;
+    info->SupportedRatesLen = 0;
+    if (body.empty() || body.size() > sizeof info->SupportedRates) {
+        LOG(LOG_SEC, LOG_TRACE, "PeerAssocReqSanity - wrong IE_SUPP_RATES., Len=%d\n", u32(body.size()));
+        append(usual, info->SupportedRates, &info->SupportedRatesLen);
+        return true;
+    }
+    append(body, info->SupportedRates, &info->SupportedRatesLen);
+    const u8 *r = info->SupportedRates;
+    LOG(LOG_SEC, LOG_INFO, "PeerAssocReqSanity - IE_SUPP_RATES., Len=%d. Rates[0]=%x\n", info->SupportedRatesLen, r[0]);
+    LOG(LOG_SEC, LOG_INFO, "Rates[1]=%x %x %x %x %x %x %x\n", r[1], r[2], r[3], r[4], r[5], r[6], r[7]);
+    return true;
+}
+
+bool take_more_rates(Request &request, Body body)
+{
+    append(body, request.info->SupportedRates, &request.info->SupportedRatesLen);
+    return true;
+}
+
+bool take_channels(Request &request, Body body)
+{
+    ASSOC_REQ_INFO *info = request.info;
+    const u32 len = u32(body.size());
+    if (len % 2 || len > sizeof info->SupportedCh) {
+        LOG(LOG_SEC, LOG_WARN, "%s():wrong IE_SUPP_CHANNELS, eid->Len = %d\n", SANITY, len);
+        return true;
+    }
+    const char *text = info->SupportedChLen + len > sizeof info->SupportedCh
+                           ? "%s():IE_SUPP_CHANNELS, eid->Len = %d (Exceeded)\n"
+                           : "%s():IE_SUPP_CHANNELS, eid->Len = %d\n";
+    LOG(LOG_SEC, LOG_INFO, text, SANITY, len);
+    append(body, info->SupportedCh, &info->SupportedChLen);
+    LOG(LOG_SEC, LOG_INFO, "  Supported Channels: [ FirstCh : NumOfCh ]\n");
+    for (u32 i = 0; i + 1 < info->SupportedChLen; i += 2)
+        LOG(LOG_SEC, LOG_INFO, "  [ %4d : %4d ]\n", info->SupportedCh[i], info->SupportedCh[i + 1]);
+    return true;
+}
+
+bool take_ht_cap(Request &request, Body body)
+{
+    if (body.size() < sizeof request.info->HtCap) {
+        LOG(LOG_SEC, LOG_WARN, "PeerAssocReqSanity - wrong IE_HT_CAP.eid_ptr->Len = %d\n", u32(body.size()));
+        return true;
+    }
+    os_move_mem(request.info->HtCap, body.data(), sizeof request.info->HtCap);
+    request.info->HtCapLen = sizeof request.info->HtCap;
+    LOG(LOG_SEC, LOG_INFO, "PeerAssocReqSanity - IE_HT_CAP\n");
+    return true;
+}
+
+bool take_ext_cap(Request &request, Body body)
+{
+    if (body.empty())
+        return true;
+    u8 len = 0;
+    append(body, request.info->ExtCapInfo, &len);
+    LOG(LOG_SEC, LOG_INFO, "PeerAssocReqSanity - IE_EXT_CAPABILITY!\n");
+    return true;
+}
+
+bool take_vht_cap(Request &request, Body body)
+{
+    if (body.size() != sizeof request.info->VhtCap) {
+        LOG(LOG_SEC, LOG_WARN, "%s():wrong IE_VHT_CAP, eid->Len = %d\n", SANITY, u32(body.size()));
+        return true;
+    }
+    os_move_mem(request.info->VhtCap, body.data(), sizeof request.info->VhtCap);
+    request.info->VhtCapLen = sizeof request.info->VhtCap;
+    LOG(LOG_SEC, LOG_INFO, "%s():IE_VHT_CAP\n", SANITY);
+    return true;
+}
+
+bool take_vht_op(Request &request, Body body)
+{
+    if (body.size() != sizeof request.info->VhtOp)
+        return true;
+    os_move_mem(request.info->VhtOp, body.data(), sizeof request.info->VhtOp);
+    request.info->VhtOpLen = sizeof request.info->VhtOp;
+    LOG(LOG_SEC, LOG_TRACE, "%s():IE_VHT_OP\n", SANITY);
+    return true;
+}
+
+bool take_op_mode(Request &request, Body body)
+{
+    if (body.size() != 1)
+        return true;
+    request.info->OpModeNotifyValid = TRUE;
+    request.info->OpModeNotify = body[0];
+    LOG(LOG_SEC, LOG_TRACE, "%s():IE_OPERATING_MODE_NOTIFY!\n", SANITY);
+    return true;
+}
+
+template <u32 N>
+bool begins(Body body, const u8 (&with)[N])
+{
+    return body.size() >= N && os_equal_mem(body.data(), with, N);
+}
+
+bool needs_no_security_element(const SEC_CONFIG &sec)
+{
+    return (sec.AuthMode & AKM_OPEN && sec.PairwiseCipher & CIPHER_NONE) || sec.PairwiseCipher & CIPHER_WEP;
+}
+
+bool take_vendor_or_rsn(Request &request, u8 id, Body body)
+{
+    constexpr u8 wps[] = {0x00, 0x50, 0xF2, 0x04}, wpa[] = {0x00, 0x50, 0xF2, 0x01}, rsn[] = {0x00, 0x0F, 0xAC};
+    constexpr u8 wmm_info[] = {0x00, 0x50, 0xF2, 0x02, 0x00, 0x01}, vendor_ht[] = {0x00, 0x90, 0x4C, 0x33};
+    constexpr u32 least = 18;
+    ASSOC_REQ_INFO *info = request.info;
+    const Body whole{body.data() - 2, body.size() + 2};
+
+    if (begins(body, wps)) {
+        if (wps_usable(request.mbss->WscControl))
+            info->bWscCapable = TRUE;
+        return true;
+    }
+    if (begins(body, vendor_ht) && body.size() == 30) {
+        os_move_mem(info->HtCap, body.data() + 4, sizeof info->HtCap);
+        info->HtCapLen = sizeof info->HtCap;
+    }
+    check_vendor_ie(request.pAd, whole, &info->VendorCap);
+    if (begins(body, wmm_info) && body.size() == 7) {
+        info->bWmmCapable = TRUE;
+        UAPSD_AssocParse(request.pAd, request.pEntry, &body[6], request.mbss->UapsdCapable);
+        return true;
+    }
+    if (needs_no_security_element(request.mbss->wdev.SecConfig))
+        return true;
+    const bool is_rsn = id == 48 && body.size() >= 5 && begins(body.subspan(2), rsn);
+    if (!begins(body, wpa) && !is_rsn) {
+        LOG(LOG_SEC, LOG_TRACE, "Not RSN IE, maybe WMM IE!!!\n");
+        return true;
+    }
+    if (body.size() < least || whole.size() > sizeof info->RsnIe) {
+        LOG(LOG_SEC, LOG_TRACE, "PeerAssocReqSanity - missing IE_WPA(%d)\n", u32(body.size()));
+        return false;
+    }
+    os_move_mem(info->RsnIe, whole.data(), u32(whole.size()));
+    info->RsnIeLen = u8(whole.size());
+    return true;
+}
+
+constexpr struct {
+    u8 id;
+    bool (*take)(Request &, Body); // false: the request is not to be trusted
+} kReaders[] = {
+    {0, take_ssid},      {1, take_rates},     {36, take_channels}, {45, take_ht_cap},   {50, take_more_rates},
+    {127, take_ext_cap}, {191, take_vht_cap}, {192, take_vht_op},  {199, take_op_mode},
+};
+
+bool take_element(Request &request, const FrameElement &element)
+{
+    if (element.id == 48 || element.id == 221)
+        return take_vendor_or_rsn(request, element.id, element.body);
+    for (const auto &reader : kReaders)
+        if (reader.id == element.id)
+            return reader.take(request, element.body);
+    return true;
+}
+
+} // namespace
+
+int PeerAssocReqCmmSanity(VSMP_ADAPTER *pAd, u8 is_reassoc, const MLME_QUEUE_ELEM *Elem, u32 frame_len,
+                          ASSOC_REQ_INFO *info)
+{
+    const u32 elements = is_reassoc ? REASSOC_ELEMENTS : ASSOC_ELEMENTS;
+    FrameView frame{std::span(Elem->Msg).first(frame_len < sizeof Elem->Msg ? frame_len : sizeof Elem->Msg)};
+    if (!frame.has(elements))
+        return FALSE;
+    MAC_TABLE_ENTRY *pEntry = MacTableLookup(pAd, &frame.left[10]);
+    if (!pEntry || pEntry->func_tb_idx >= MAX_MBSSID_NUM)
+        return FALSE;
+
+    os_move_mem(info->Addr1, &frame.left[4], ADDR_LEN);
+    os_move_mem(info->Addr2, &frame.left[10], ADDR_LEN);
+    info->CapabilityInfo = frame.get_le16(24);
+    info->ListenInterval = frame.get_le16(26);
+    if (is_reassoc)
+        os_move_mem(info->ApAddr, &frame.left[28], ADDR_LEN);
+
+    Request request{pAd, pEntry, &pAd->ApCfg.MBSSID[pEntry->func_tb_idx], info, 0};
+    FrameView rest = frame.from(elements);
+    for (FrameElement element = next_element(&rest); element.valid(); element = next_element(&rest))
+        if (!take_element(request, element))
+            return FALSE;
+    if (request.seen != (SEEN_SSID | SEEN_RATES)) {
+        LOG(LOG_SEC, LOG_WARN, "%s(): - missing mandatory field\n", SANITY);
+        return FALSE;
+    }
+    LOG(LOG_SEC, LOG_INFO, "%s() - success\n", SANITY);
+    return TRUE;
+}

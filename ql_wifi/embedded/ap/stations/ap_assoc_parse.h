@@ -1,0 +1,8 @@
+// Association requests, taken apart.
+#pragma once
+
+#include "ql_wifi/records/assoc_req.h"
+#include "ql_wifi/records/mlme.h"
+
+// FALSE: drop it. The record was cleared before.
+int PeerAssocReqCmmSanity(VSMP_ADAPTER *, u8 is_reassoc, const MLME_QUEUE_ELEM *, u32 frame_len, ASSOC_REQ_INFO *);

@@ -1,0 +1,136 @@
+#include "ql_wifi/embedded/ap/stations/ap_assoc_rsp.h"
+
+#include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/common/modes/ht.h"
+#include "ql_wifi/embedded/common/modes/vht_elements.h"
+#include "ql_wifi/embedded/common/transmit/mgmt_tx.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/os/linux/memory.h"
+
+namespace {
+
+constexpr u16 STATUS_TRY_LATER = 30, CAP_PRIVACY = 0x0010, AID_MARK = 0xC000;
+constexpr u8 IE_VENDOR_SPECIFIC = 221, IE_TIMEOUT_INTERVAL = 56, IE_SUPP_RATES = 1;
+
+struct AssocResponseFields {
+    le16 capability, status, aid;
+};
+WIRE_SIZE(AssocResponseFields, 6);
+
+u32 write_comeback(const FrameContext &, std::span<u8> room)
+{
+    struct {
+        u8 type;
+        le32 time_units;
+    } const body{3, 1024};
+    return put_element(room, IE_TIMEOUT_INTERVAL, body);
+}
+
+bool station_speaks_ht(const FrameContext &frame) { return frame.request->HtCapLen && speaks_ht(frame); }
+bool station_knows_wmm(const FrameContext &frame) { return frame.request->bWmmCapable; }
+bool looks_for_others(const FrameContext &frame)
+{
+    return station_speaks_ht(frame) && wlan_config_get_ht_bw(frame.wdev) == HT_BW_40M;
+}
+// The HT elements once more, in the form of the time before the standard.
+bool wants_old_form(const FrameContext &frame)
+{
+    const VENDOR_CAP &cap = frame.request->VendorCap;
+    return station_speaks_ht(frame) && !cap.vn_ie_seen && !cap.qlm_ie_seen;
+}
+
+template <ElementWriter Standard, u8 Type>
+u32 write_old_form(const FrameContext &frame, std::span<u8> room)
+{
+    u8 element[64];
+    const u32 length = Standard(frame, std::span(element));
+    if (length < 2 || room.size() < length + 4)
+        return 0;
+    const u8 head[] = {IE_VENDOR_SPECIFIC, u8(length - 2 + 4), 0x00, 0x90, 0x4C, Type};
+    os_move_mem(room.data(), head, sizeof head);
+    os_move_mem(room.data() + sizeof head, element + 2, length - 2);
+    return length + 4;
+}
+
+constexpr ElementRow kAssocResponse[] = {
+    {station_knows_wmm, write_wmm},
+    {station_speaks_ht, write_ht_capability},
+    {station_speaks_ht, write_ht_operation},
+    {wants_old_form, write_old_form<write_ht_capability, 0x33>},
+    {wants_old_form, write_old_form<write_ht_operation, 0x34>},
+    {looks_for_others, write_obss_scan},
+    {station_speaks_ht, build_vht_ies},
+    {nullptr, write_ext_capabilities},
+    {nullptr, write_vendor},
+};
+
+struct Response {
+    u8 *frame;
+    u32 length;
+    std::span<u8> room() const { return {frame + length, MGMT_DMA_BUFFER_SIZE - length}; }
+};
+
+void write_rates(Response &response, const WDEV *wdev, bool only_b)
+{
+    const u8 count = only_b && wdev->SupRateLen > 4 ? 4 : wdev->SupRateLen;
+    u8 *at = response.frame + response.length;
+    at[0] = IE_SUPP_RATES;
+    at[1] = count;
+    os_move_mem(at + 2, wdev->SupRate, count);
+    response.length += 2u + count;
+}
+
+bool begin(VSMP_ADAPTER *pAd, WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const ASSOC_REQ_INFO *request,
+           const ASSOC_ANSWER &answer, Response *response)
+{
+    if (os_alloc_mem(pAd, &response->frame, MGMT_DMA_BUFFER_SIZE))
+        return false;
+    const auto *mbss = static_cast<const MBSS_ENTRY *>(wdev->func_dev);
+    const bool offers_wps = mbss->WscControl.WscConfMode && wps_usable(mbss->WscControl);
+    FrameHeader header;
+    MgtMacHeaderInit(pAd, &header, answer.is_reassoc ? FrameKind::ReassocRsp : FrameKind::AssocRsp, FALSE,
+                     request->Addr2, wdev->bssid, wdev->bssid);
+    AssocResponseFields fields{
+        .capability = mbss->CapabilityInfo, .status = answer.status, .aid = u16(pEntry->Aid | AID_MARK)};
+    if (offers_wps && request->CapabilityInfo & CAP_PRIVACY)
+        fields.capability = fields.capability | CAP_PRIVACY;
+    response->length = MakeOutgoingFrame(response->frame, {{&header, sizeof header}, {&fields, sizeof fields}});
+    write_rates(*response, wdev, answer.only_b);
+    return true;
+}
+
+void send(VSMP_ADAPTER *pAd, const Response &response)
+{
+    MiniportMMRequest(pAd, 0, response.frame, response.length);
+    os_free_mem(response.frame);
+}
+
+} // namespace
+
+void send_assoc_response(VSMP_ADAPTER *pAd, WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const ASSOC_REQ_INFO *request,
+                         const ASSOC_ANSWER &answer)
+{
+    Response response;
+    if (!begin(pAd, wdev, pEntry, request, answer, &response))
+        return;
+    const FrameContext context{pAd, wdev, answer.is_reassoc ? FrameKind::ReassocRsp : FrameKind::AssocRsp,
+                               wdev->channel, request};
+    if (has_ext_rates(context) && !answer.only_b)
+        response.length += write_ext_rates(context, response.room());
+    if (answer.status == STATUS_TRY_LATER)
+        response.length += write_comeback(context, response.room());
+    response.length += write_elements(context, kAssocResponse, response.room());
+    if (pEntry->WscCapable)
+        response.length += WscBuildAssocRespIE(pAd, u8(wdev->func_idx), response.room());
+    send(pAd, response);
+}
+
+void send_assoc_refusal(VSMP_ADAPTER *pAd, WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const ASSOC_REQ_INFO *request,
+                        const ASSOC_ANSWER &answer)
+{
+    Response response;
+    if (begin(pAd, wdev, pEntry, request, answer, &response))
+        send(pAd, response);
+}

@@ -1,0 +1,375 @@
+#include "ql_wifi/embedded/ap/stations/ap_auth.h"
+
+#include "ql_wifi/embedded/ap/ap.h"
+#include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/embedded/ap/stations/ap_acl.h"
+#include "ql_wifi/embedded/ap/stations/ap_dot1x.h"
+#include "ql_wifi/embedded/common/block_ack/ba_action.h"
+#include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/common/tasks/state_machine.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/security/pmf.h"
+#include "ql_wifi/embedded/security/random_byte.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/records/adapter.h"
+
+namespace {
+
+enum : u16 { ALG_OPEN = 0, ALG_SHARED = 1 };
+enum : u16 { STATUS_UNSPECIFIED = 1, STATUS_ALG_NOT_SUPPORTED = 13, STATUS_CHALLENGE_FAILED = 15 };
+constexpr u16 REASON_CLASS_2 = 6;
+enum : u32 { AUTH_STATE_OPEN_DONE = 1, AUTH_STATE_SHARED_DONE = 2, AUTH_STATE_CHALLENGE_SENT = 3 };
+constexpr u8 IE_CHALLENGE = 16, FC1_PROTECTED = 0x40;
+constexpr u32 AUTH_LEN = 30, CHALLENGE_AT = 32, DEAUTH_LEN = 26;
+
+struct AuthFrame {
+    const u8 *Addr1, *Addr2;
+    u16 alg, seq, status;
+    const u8 *challenge; // null: none
+};
+
+struct AuthBody {
+    le16 alg, seq, status;
+};
+WIRE_SIZE(AuthBody, 6);
+
+struct ChallengeElement {
+    u8 id, length;
+    u8 text[128];
+};
+WIRE_SIZE(ChallengeElement, 130);
+
+FrameView frame_of(const MLME_QUEUE_ELEM *Elem)
+{
+    return {std::span(Elem->Msg).first(Elem->MsgLen < sizeof Elem->Msg ? Elem->MsgLen : sizeof Elem->Msg)};
+}
+
+bool APPeerAuthSanity(const MLME_QUEUE_ELEM *Elem, AuthFrame *auth)
+{
+    const FrameView frame = frame_of(Elem);
+    if (!frame.has(AUTH_LEN))
+        return false;
+    *auth = {&frame.left[4], &frame.left[10], frame.get_le16(24), frame.get_le16(26), frame.get_le16(28), nullptr};
+    if (auth->alg != ALG_OPEN && auth->alg != ALG_SHARED) {
+        LOG(LOG_SEC, LOG_TRACE, "%s(): fail - wrong algorithm (=%d)\n", __func__, auth->alg);
+        return false;
+    }
+    const u16 last = auth->alg == ALG_OPEN ? 2 : 4;
+    if (auth->seq < 1 || auth->seq > last) {
+        LOG(LOG_SEC, LOG_TRACE, "%s(): fail - wrong Seg# (=%d)\n", __func__, auth->seq);
+        return false;
+    }
+    if (auth->alg == ALG_SHARED && (auth->seq == 2 || auth->seq == 3)) {
+        if (!frame.has(CHALLENGE_AT + sizeof(ChallengeElement::text)))
+            return false;
+        auth->challenge = &frame.left[CHALLENGE_AT];
+    }
+    return true;
+}
+
+void APPeerAuthSimpleRspGenAndSend(VSMP_ADAPTER *pAd, const u8 *own, const u8 *peer, u16 alg, u16 seq, u16 status)
+{
+    if (status == 0)
+        LOG(LOG_SEC, LOG_TRACE, "AUTH_RSP - Send AUTH response (SUCCESS)...\n");
+    else
+        LOG(LOG_SEC, LOG_TRACE, "AUTH_RSP - Peer AUTH fail (Status = %d)...\n", status);
+    const AuthBody body{alg, seq, status};
+    FrameHeader header;
+    MgtMacHeaderInit(pAd, &header, FrameKind::Auth, FALSE, peer, own, own);
+    send_frame(pAd, 0, {{&header, sizeof header}, {&body, sizeof body}});
+}
+
+// The BSS that a frame is for; null after a line that says why there is none.
+MBSS_ENTRY *find_bss(VSMP_ADAPTER *pAd, const u8 *bssid)
+{
+    const u32 apidx = get_apidx_by_addr(pAd, bssid);
+    if (apidx >= pAd->ApCfg.BssidNum) {
+        LOG(LOG_SEC, LOG_TRACE, "AUTH - Bssid not found\n");
+        return nullptr;
+    }
+    if (apidx >= MAX_MBSSID_NUM) {
+        LOG(LOG_SEC, LOG_TRACE, "Index out of bound\n");
+        return nullptr;
+    }
+    return &pAd->ApCfg.MBSSID[apidx];
+}
+
+bool device_is_up(const WDEV &wdev)
+{
+    if (wdev.if_dev && VsmpOSNetDevIsUp(wdev.if_dev))
+        return true;
+    LOG(LOG_SEC, LOG_TRACE, "AUTH - Bssid IF didn't up yet.\n");
+    return false;
+}
+
+void log_received(const MBSS_ENTRY *mbss, const AuthFrame &auth, u8 wcid)
+{
+    const u8 *a = auth.Addr2;
+    LOG(LOG_SEC, LOG_TRACE,
+        "AUTH - MBSS(%d), Rcv AUTH seq#%d, Alg=%d, Status=%d from [wcid=%d]%02x:%02x:%02x:%02x:%02x:%02x\n",
+        mbss->wdev.func_idx, auth.seq, auth.alg, auth.status, wcid, a[0], a[1], a[2], a[3], a[4], a[5]);
+}
+
+// A station that joins anew begins without agreements; one that comes from another BSS begins without anything.
+MAC_TABLE_ENTRY *begin_anew(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const AuthFrame &auth)
+{
+    if (os_equal_mem(auth.Addr1, pAd->ApCfg.MBSSID[pEntry->func_tb_idx].wdev.bssid, ADDR_LEN)) {
+        BASessionTearDownALL(pAd, pEntry->wcid);
+        return pEntry;
+    }
+    MacTableDeleteEntry(pAd, pEntry->wcid, pEntry->Addr);
+    LOG(LOG_SEC, LOG_WARN, "AUTH - Bssid does not match\n");
+    return nullptr;
+}
+
+void refuse(VSMP_ADAPTER *pAd, const AuthFrame &auth, MAC_TABLE_ENTRY *pEntry, u16 status)
+{
+    APPeerAuthSimpleRspGenAndSend(pAd, auth.Addr1, auth.Addr2, auth.alg, auth.seq + 1, status);
+    if (pEntry && !is_protected(pAd, pEntry)) // what comes in clear takes nothing from a protected link
+        MacTableDeleteEntry(pAd, pEntry->wcid, pEntry->Addr);
+}
+
+bool admits(VSMP_ADAPTER *pAd, const MBSS_ENTRY *mbss, const u8 *addr)
+{
+    const WSC_CTRL &wsc = mbss->WscControl;
+    const bool wps_is_active = wsc.WscConfMode && wsc.bEnableWpsV2 && wsc.bWpsEnable;
+    if (wps_is_active && mbss->AccessControlList.Policy == 1)
+        return true;
+    return ApCheckAccessControlList(pAd, addr, u8(mbss->wdev.func_idx));
+}
+
+void send_challenge(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss, MAC_TABLE_ENTRY *pEntry, const AuthFrame &auth)
+{
+    pEntry->AuthState = AUTH_STATE_CHALLENGE_SENT;
+    pEntry->Sst = SST_NOT_AUTH;
+
+    auto &exchange = pAd->ApCfg.ApAuthAux;
+    os_move_mem(exchange.Addr, auth.Addr2, ADDR_LEN);
+    for (u8 &byte : exchange.Challenge)
+        byte = RandomByte(pAd);
+
+    LOG(LOG_SEC, LOG_TRACE, "AUTH - Send AUTH seq#2 (Challenge)\n");
+    const AuthBody body{ALG_SHARED, u16(auth.seq + 1), 0};
+    ChallengeElement element{.id = IE_CHALLENGE, .length = sizeof element.text};
+    os_move_mem(element.text, exchange.Challenge, sizeof element.text);
+    FrameHeader header;
+    MgtMacHeaderInit(pAd, &header, FrameKind::Auth, FALSE, auth.Addr2, mbss->wdev.bssid, mbss->wdev.bssid);
+    send_frame(pAd, 0, {{&header, sizeof header}, {&body, sizeof body}, {&element, sizeof element}});
+}
+
+void APPeerAuthSeq1Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    if (pAd->ApCfg.CmAssocBlocked == 1) {
+        LOG(LOG_SEC, LOG_TRACE, "Disallow new Association\n");
+        return;
+    }
+    AuthFrame auth;
+    if (!APPeerAuthSanity(Elem, &auth))
+        return;
+    MBSS_ENTRY *mbss = find_bss(pAd, auth.Addr1);
+    if (!mbss)
+        return;
+    WDEV *wdev = &mbss->wdev;
+    ASSERT_TEXT(mbss == &pAd->ApCfg.MBSSID[u8(wdev->func_idx)], "wdev->func_idx == apidx");
+    if (!wdev->bss_ready) {
+        LOG(LOG_SEC, LOG_ERROR, "AP is not ready, disallow new Association\n");
+        return;
+    }
+    if (!device_is_up(*wdev))
+        return;
+
+    MAC_TABLE_ENTRY *pEntry = MacTableLookup(pAd, auth.Addr2);
+    if (pEntry && pEntry->EntryType != ENTRY_TYPE_STA_CLIENT)
+        return; // a root access point's address: its link is nobody's to end
+    const bool keeps_all = pEntry && is_protected(pAd, pEntry);
+    if (pEntry && !keeps_all)
+        pEntry = begin_anew(pAd, pEntry, auth);
+    log_received(mbss, auth, pEntry ? pEntry->wcid : Elem->Wcid);
+
+    if (!admits(pAd, mbss, auth.Addr2)) {
+        ASSERT_TEXT(auth.seq == 1, "auth_info.auth_seq == 1");
+        ASSERT_TEXT(pEntry == nullptr, "pEntry == NULL");
+        refuse(pAd, auth, pEntry, STATUS_UNSPECIFIED);
+        LOG(LOG_SEC, LOG_TRACE, "Failed in ACL checking => send an AUTH seq#2 with Status code = %d\n",
+            STATUS_UNSPECIFIED);
+        return;
+    }
+
+    const u32 modes = wdev->SecConfig.AuthMode;
+    const bool by_challenge = auth.alg == ALG_SHARED && modes & (AKM_SHARED | AKM_WEPAUTO);
+    const bool open = auth.alg == ALG_OPEN && !(modes & AKM_SHARED);
+    if (!by_challenge && !open) {
+        refuse(pAd, auth, pEntry, STATUS_ALG_NOT_SUPPORTED);
+        LOG(LOG_SEC, LOG_TRACE, "AUTH - Alg=%d, Seq=%d\n", auth.alg, auth.seq);
+        return;
+    }
+    if (!pEntry)
+        pEntry = MacTableInsertEntry(pAd, auth.Addr2, wdev, ENTRY_TYPE_STA_CLIENT, OPMODE_AP, TRUE);
+    if (!pEntry)
+        return;
+    pEntry->IdleSeconds = keeps_all ? pEntry->IdleSeconds : 0; // the time to associate begins now
+    if (by_challenge) {
+        if (!keeps_all)
+            send_challenge(pAd, mbss, pEntry, auth);
+        return;
+    }
+    if (!keeps_all) {
+        pEntry->AuthState = AUTH_STATE_OPEN_DONE;
+        pEntry->Sst = SST_AUTH;
+    }
+    APPeerAuthSimpleRspGenAndSend(pAd, auth.Addr1, auth.Addr2, auth.alg, auth.seq + 1, 0);
+}
+
+void take_bss_security(SEC_CONFIG *of, const SEC_CONFIG &from)
+{
+    of->AuthMode = from.AuthMode;
+    of->PairwiseCipher = from.PairwiseCipher;
+    of->GroupCipher = from.GroupCipher;
+    of->DefaultKeyId = from.DefaultKeyId;
+    os_move_mem(of->WepKey, from.WepKey, sizeof of->WepKey);
+}
+
+void APPeerAuthSeq3Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    AuthFrame auth;
+    if (!APPeerAuthSanity(Elem, &auth))
+        return;
+    MBSS_ENTRY *mbss = find_bss(pAd, auth.Addr1);
+    if (!mbss || !device_is_up(mbss->wdev))
+        return;
+    if (Elem->Wcid >= HcGetMaxStaNum(pAd)) {
+        LOG(LOG_SEC, LOG_ERROR, "AUTH - Invalid wcid (%d).\n", Elem->Wcid);
+        return;
+    }
+    MAC_TABLE_ENTRY *pEntry = &pAd->MacTab.Content[Elem->Wcid];
+    // The sender may have left, and somebody else may have its place, since the frame came in.
+    if (pEntry->EntryType != ENTRY_TYPE_STA_CLIENT || !os_equal_mem(pEntry->Addr, auth.Addr2, ADDR_LEN))
+        pEntry = nullptr;
+    const bool keeps_all = pEntry && is_protected(pAd, pEntry);
+    if (pEntry && !keeps_all)
+        pEntry = begin_anew(pAd, pEntry, auth);
+    log_received(mbss, auth, Elem->Wcid);
+
+    auto &exchange = pAd->ApCfg.ApAuthAux;
+    if (!pEntry || keeps_all || !os_equal_mem(auth.Addr2, exchange.Addr, ADDR_LEN)) {
+        refuse(pAd, auth, pEntry, STATUS_UNSPECIFIED);
+        return;
+    }
+    const bool is_encrypted = Elem->Msg[1] & FC1_PROTECTED;
+    if (!is_encrypted || !auth.challenge ||
+        !os_equal_mem(auth.challenge, exchange.Challenge, sizeof exchange.Challenge)) {
+        refuse(pAd, auth, pEntry, STATUS_CHALLENGE_FAILED);
+        LOG(LOG_SEC, LOG_TRACE, is_encrypted ? "challenge text is not equal" : "wep bit is not set");
+        return;
+    }
+    take_bss_security(&pEntry->SecConfig, mbss->wdev.SecConfig);
+    APPeerAuthSimpleRspGenAndSend(pAd, auth.Addr1, auth.Addr2, auth.alg, auth.seq + 1, 0);
+    pEntry->AuthState = AUTH_STATE_SHARED_DONE;
+    pEntry->Sst = SST_AUTH;
+    os_zero_mem(&exchange, sizeof exchange); // a challenge serves once
+}
+
+// Steps that end a station's stay, for a deauthentication that is really its own.
+void let_go(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const u8 *addr1)
+{
+    const u8 *bssid = pAd->ApCfg.MBSSID[pEntry->func_tb_idx].wdev.bssid;
+    if (!os_equal_mem(addr1, bssid, ADDR_LEN)) {
+        LOG(LOG_SEC, LOG_TRACE,
+            "da not match bssid,bssid:0x%02x%02x%02x%02x%02x%02x, addr1:0x%02x%02x%02x%02x%02x%02x\n", bssid[0],
+            bssid[1], bssid[2], bssid[3], bssid[4], bssid[5], addr1[0], addr1[1], addr1[2], addr1[3], addr1[4],
+            addr1[5]);
+        return;
+    }
+    LOG(LOG_SEC, LOG_TRACE, "da match,0x%02x%02x%02x%02x%02x%02x\n", addr1[0], addr1[1], addr1[2], addr1[3], addr1[4],
+        addr1[5]);
+    if (uses_dot1x(pAd, pEntry))
+        DOT1X_InternalCmdAction(pAd, pEntry, 0);
+    if (pEntry->MicFailFlag == 1)
+        pAd->ApCfg.MicFailTime = pAd->ApCfg.PrevMicFailTime;
+    MacTableDeleteEntry(pAd, pEntry->wcid, pEntry->Addr);
+}
+
+void APPeerDeauthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    const FrameView frame = frame_of(Elem);
+    if (!frame.has(DEAUTH_LEN) || Elem->Wcid >= HcGetMaxStaNum(pAd))
+        return;
+    const u8 *addr1 = &frame.left[4], *addr2 = &frame.left[10];
+    MAC_TABLE_ENTRY *pEntry = &pAd->MacTab.Content[Elem->Wcid];
+    // A second one may name an entry that is free by now, or another station's.
+    if (pEntry->EntryType && os_equal_mem(pEntry->Addr, addr2, ADDR_LEN)) {
+        if (pEntry->EntryType == ENTRY_TYPE_STA_CLIENT)
+            let_go(pAd, pEntry, addr1);
+        else
+            LOG(LOG_SEC, LOG_TRACE, "%s: receive not client de-auth ###\n", __func__);
+    }
+    LOG(LOG_SEC, LOG_TRACE, "AUTH - receive DE-AUTH(seq-%d) from %02x:%02x:%02x:%02x:%02x:%02x, reason=%d\n",
+        frame.get_le16(22) >> 4, addr2[0], addr2[1], addr2[2], addr2[3], addr2[4], addr2[5], frame.get_le16(24));
+    end_proxy_client(pAd, addr2, 7);
+}
+
+void APMlmeDeauthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    if (!pAd) {
+        LOG(LOG_SEC, LOG_ERROR, "%s():Unexpected pAd NULL!\n", __func__);
+        return;
+    }
+    if (Elem->MsgLen < sizeof(DEAUTH_REQ))
+        return;
+    DEAUTH_REQ request;
+    os_move_mem(&request, Elem->Msg, sizeof request);
+    MAC_TABLE_ENTRY *pEntry = MacTableLookup(pAd, request.Addr);
+    if (!pEntry || pEntry->EntryType != ENTRY_TYPE_STA_CLIENT)
+        return;
+    const u8 *a = request.Addr;
+    LOG(LOG_SEC, LOG_TRACE, "AUTH - Send DE-AUTH req to %02x:%02x:%02x:%02x:%02x:%02x\n", a[0], a[1], a[2], a[3], a[4],
+        a[5]);
+    // While the entry stands: a protected station heeds only a protected frame.
+    send_farewell(pAd,
+                  {FrameKind::Deauth, request.Addr, {pEntry->wdev->bssid, pEntry->wdev->bssid}, request.Reason, 0});
+    MacTableDeleteEntry(pAd, pEntry->wcid, request.Addr);
+}
+
+constexpr STATE_MACHINE_FUNC kActions[AP_AUTH_MSG_NUM] = {
+    APMlmeDeauthReqAction, // AP_AUTH_MSG_MLME_DEAUTH_REQ
+    Drop,
+    APPeerDeauthReqAction, // AP_AUTH_MSG_PEER_DEAUTH_REQ
+    APPeerAuthSeq1Action,  // AP_AUTH_MSG_PEER_AUTH_REQ
+    APPeerAuthSeq3Action,  // AP_AUTH_MSG_PEER_AUTH_CONFIRM
+};
+
+} // namespace
+
+void APAuthStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *machine, STATE_MACHINE_FUNC table[])
+{
+    StateMachineInit(machine, table, 1, AP_AUTH_MSG_NUM, Drop, 0, 0);
+    for (u32 msg = 0; msg < AP_AUTH_MSG_NUM; msg++)
+        StateMachineSetAction(machine, 0, msg, kActions[msg]);
+}
+
+void APCls2errAction(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+{
+    const u8 *a = pRxBlk->Addr2;
+    if (pRxBlk->wcid < HcGetMaxStaNum(pAd) && pAd->MacTab.Content[pRxBlk->wcid].EntryType == ENTRY_TYPE_STA_CLIENT) {
+        MacTableDeleteEntry(pAd, pRxBlk->wcid, a);
+    } else if (get_apidx_by_addr(pAd, pRxBlk->Addr1) >= pAd->ApCfg.BssidNum) {
+        LOG(LOG_SEC, LOG_TRACE, "AUTH - Class 2 error but not my bssid %02x:%02x:%02x:%02x:%02x:%02x\n",
+            pRxBlk->Addr1[0], pRxBlk->Addr1[1], pRxBlk->Addr1[2], pRxBlk->Addr1[3], pRxBlk->Addr1[4], pRxBlk->Addr1[5]);
+        return;
+    }
+    if (DfsIsClass2DeauthDisable(pAd)) {
+        LOG(LOG_SEC, LOG_OFF, "Do not send Class 2 Deauth under DFS Radar Detected scenario.\n");
+        return;
+    }
+    LOG(LOG_SEC, LOG_TRACE, "AUTH - Class 2 error, Send DEAUTH frame to %02x:%02x:%02x:%02x:%02x:%02x\n", a[0], a[1],
+        a[2], a[3], a[4], a[5]);
+    send_farewell(pAd, {FrameKind::Deauth, a, {pRxBlk->Addr1, pRxBlk->Addr1}, REASON_CLASS_2, 0});
+}

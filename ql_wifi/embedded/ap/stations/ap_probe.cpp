@@ -1,0 +1,114 @@
+#include "ql_wifi/embedded/ap/stations/ap_probe.h"
+
+#include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/common/frames/sanity.h"
+#include "ql_wifi/embedded/common/modes/ht.h"
+#include "ql_wifi/embedded/common/modes/vht_elements.h"
+#include "ql_wifi/embedded/common/transmit/mgmt_tx.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/netdev.h"
+
+namespace {
+
+constexpr u8 LAST_2G_CHANNEL = 14;
+
+bool looks_for_others(const FrameContext &frame)
+{
+    return speaks_ht(frame) && frame.channel <= LAST_2G_CHANNEL && wlan_config_get_ht_bw(frame.wdev) == HT_BW_40M;
+}
+bool speaks_vht_too(const FrameContext &frame) { return manages_spectrum(frame) && frame.wdev->PhyMode & WMODE_AC; }
+bool announces_move_by_class(const FrameContext &frame)
+{
+    return announces_move(frame) && frame.pAd->CommonCfg.bExtChannelSwitchAnnouncement;
+}
+
+constexpr ElementRow kProbeResponse[] = {
+    {nullptr, write_ssid},
+    {nullptr, write_supported_rates},
+    {nullptr, write_ds_parameter},
+    {has_ext_rates, write_erp},
+    {has_ext_rates, write_ext_rates},
+    {speaks_ht, write_ht_capability},
+    {speaks_ht, write_ht_operation},
+    {nullptr, write_security},
+    {nullptr, write_ext_capabilities},
+    {nullptr, write_bss_load},
+    {nullptr, write_wmm},
+    {looks_for_others, write_obss_scan},
+    {manages_spectrum, write_power_constraint},
+    {manages_spectrum, write_tpc_report},
+    {speaks_vht_too, write_power_envelope},
+    {names_country, write_country},
+    {announces_move, write_channel_switch},
+    {announces_move_by_class, write_ext_channel_switch},
+    {speaks_ht, build_vht_ies},
+    {nullptr, write_wep_with_wps},
+    {nullptr, write_wps},
+    {nullptr, write_vendor},
+};
+
+struct ProbeResponseFields {
+    u8 timestamp[8]; // the hardware's
+    le16 interval, capability;
+};
+WIRE_SIZE(ProbeResponseFields, 12);
+
+bool is_asked(const MBSS_ENTRY &mbss, const PEER_PROBE_REQ &request, const u8 *bssid)
+{
+    if (!request.SsidLen)
+        return !mbss.HideSSID;
+    if (request.SsidLen == mbss.SsidLen && os_equal_mem(request.Ssid, mbss.Ssid, mbss.SsidLen))
+        return true;
+    return request.SsidLen == SSID_LEN_MAX && !mbss.HideSSID && os_equal_mem(bssid, mbss.wdev.bssid, ADDR_LEN);
+}
+
+bool answers_on(const WDEV &wdev, u8 channel)
+{
+    if (!wdev.if_dev || !VsmpOSNetDevIsUp(wdev.if_dev))
+        return false;
+    if (!wdev.bss_ready) {
+        LOG(LOG_SEC, LOG_TRACE, "%s, AP (wdev_idx %d) is not ready\n", "APPeerProbeReqAction", wdev.wdev_idx);
+        return false;
+    }
+    return wdev.channel == channel;
+}
+
+// False: there is no memory.
+bool answer(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss, const u8 *to)
+{
+    u8 *frame;
+    if (os_alloc_mem(pAd, &frame, MGMT_DMA_BUFFER_SIZE))
+        return false;
+    WDEV *wdev = &mbss->wdev;
+    FrameHeader header;
+    MgtMacHeaderInit(pAd, &header, FrameKind::ProbeRsp, FALSE, to, wdev->if_addr, wdev->bssid);
+    const ProbeResponseFields fields{.interval = pAd->CommonCfg.BeaconPeriod, .capability = mbss->CapabilityInfo};
+    u32 length = MakeOutgoingFrame(frame, {{&header, sizeof header}, {&fields, sizeof fields}});
+    const FrameContext context{pAd, wdev, FrameKind::ProbeRsp, wdev->channel, nullptr};
+    length += write_elements(context, kProbeResponse, {frame + length, MGMT_DMA_BUFFER_SIZE - length});
+    for (u32 copy = 0; copy < 2; copy++) // nobody acknowledges to a station that is still looking around
+        MiniportMMRequest(pAd, 0, frame, length);
+    os_free_mem(frame);
+    return true;
+}
+
+} // namespace
+
+void APPeerProbeReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    PEER_PROBE_REQ request;
+    if (!PeerProbeReqSanity(pAd, Elem->Msg, Elem->MsgLen, &request)) {
+        LOG(LOG_SEC, LOG_TRACE, "%s: malformed request", __func__);
+        return;
+    }
+    const u8 *bssid = Elem->Msg + 16;
+    for (u32 i = 0; i < pAd->ApCfg.BssidNum && i < MAX_MBSSID_NUM; i++) {
+        MBSS_ENTRY *mbss = &pAd->ApCfg.MBSSID[i];
+        if (answers_on(mbss->wdev, Elem->Channel) && is_asked(*mbss, request, bssid) &&
+            !answer(pAd, mbss, request.Addr2))
+            return;
+    }
+}

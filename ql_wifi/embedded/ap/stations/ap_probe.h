@@ -1,0 +1,6 @@
+// Answers to whoever looks for networks.
+#pragma once
+
+#include "ql_wifi/records/mlme.h"
+
+void APPeerProbeReqAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);

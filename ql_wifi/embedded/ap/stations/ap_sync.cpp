@@ -1,0 +1,291 @@
+#include "ql_wifi/embedded/ap/stations/ap_sync.h"
+
+#include "ql_wifi/embedded/ap/channel/ap_auto_channel.h"
+#include "ql_wifi/embedded/ap/channel/ap_scan.h"
+#include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
+#include "ql_wifi/embedded/ap/stations/ap_probe.h"
+#include "ql_wifi/embedded/common/channels/bss_table.h"
+#include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/frames/sanity.h"
+#include "ql_wifi/embedded/common/power/signal.h"
+#include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
+#include "ql_wifi/embedded/common/tasks/state_machine.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/os/linux/timer.h"
+#include "ql_wifi/records/adapter.h"
+
+namespace {
+
+constexpr s8 STRONG = -84; // dBm: from here on another BSS matters
+constexpr u8 LAST_2G_CHANNEL = 14, FEW_RATES = 5;
+enum : u8 { ERP_NON_ERP_PRESENT = 0x01 };
+enum : u8 { SECONDARY_HERE = 0x1, HT_HERE = 0x2, LEGACY_HERE = 0x4 }; // bEffectedChannel
+
+struct Heard {
+    BCN_IE_LIST list;
+    u16 len;
+    u8 elements[MAX_VIE_LEN];
+    s8 rssi;
+    bool is_good;
+};
+
+Heard *parse(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
+{
+    auto *heard = os_alloc_zeroed<Heard>(pAd);
+    if (!heard)
+        return nullptr;
+    heard->is_good =
+        PeerBeaconAndProbeRspSanity(pAd, Elem, Elem->MsgLen, Elem->Channel, &heard->list, &heard->len, heard->elements);
+    heard->rssi = VSMPMaxRssi(pAd, ConvertToRssi(pAd, Elem->RxSignal, 0), ConvertToRssi(pAd, Elem->RxSignal, 1),
+                              ConvertToRssi(pAd, Elem->RxSignal, 2));
+    return heard;
+}
+
+const HT_CAPABILITY *ht_of(const BCN_IE_LIST &list)
+{
+    return list.HtCapabilityLen ? reinterpret_cast<const HT_CAPABILITY *>(list.HtCapability) : nullptr;
+}
+const HT_OPERATION *ht_operation_of(const BCN_IE_LIST &list)
+{
+    return list.AddHtInfoLen ? reinterpret_cast<const HT_OPERATION *>(list.AddHtInfo) : nullptr;
+}
+
+bool is_intolerant(const Heard &heard)
+{
+    const HT_CAPABILITY *ht = ht_of(heard.list);
+    return heard.rssi >= STRONG && ht && ht->Info & HT_CAP_INTOLERANT_40;
+}
+
+void count_for_choice(VSMP_ADAPTER *pAd, const Heard &heard) { AutoChBssHeard(pAd, &heard.list, heard.rssi); }
+
+// --- during a scan
+// --------------------------------------------------------------------------------------------------------
+
+void store(VSMP_ADAPTER *pAd, const Heard &heard, const MLME_QUEUE_ELEM *Elem)
+{
+    const BCN_IE_LIST &list = heard.list;
+    const s32 known = BssTableSearch(&pAd->ScanTab, list.Bssid, list.Channel);
+    const s8 before = known == BSS_NOT_FOUND ? RSSI_NOT_MEASURED : pAd->ScanTab.BssEntry[known].Rssi;
+    const s32 index = BssTableSetEntry(pAd, &pAd->ScanTab, &list, heard.rssi > before ? heard.rssi : before,
+                                       std::span(heard.elements).first(heard.len));
+    if (index == BSS_NOT_FOUND)
+        return;
+    BSS_ENTRY &entry = pAd->ScanTab.BssEntry[index];
+    os_move_mem(&entry.TimeStampLow, list.TimeStamp, sizeof entry.TimeStampLow);
+    entry.LocalTimeLow = u32(Elem->TimeStamp);
+}
+
+void APPeerBeaconAtScanAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    Heard *heard = parse(pAd, Elem);
+    if (!heard) {
+        LOG(LOG_SEC, LOG_ERROR, "%s: Alloc memory for ie_list fail!!!\n", __func__);
+        return;
+    }
+    if (heard->is_good) {
+        const u8 channel = heard->list.Channel;
+        const bool counts = channel == pAd->ScanCtrl.Channel || pAd->bBssCoexScanning;
+        const WDEV *wdev = pAd->ScanWdev;
+        if (counts && is_intolerant(*heard)) {
+            if (pAd->ScanCtrl.ScanType == SCAN_2040_BSS_COEXIST && wdev && wdev->wdev_type == WDEV_TYPE_APCLI)
+                LOG(LOG_SEC, LOG_TRACE, "%s:Ignore BW 40->20\n", __func__);
+            else
+                Handle_BSS_Width_Trigger_Events(
+                    pAd, HcGetChannelByRf(pAd, channel > LAST_2G_CHANNEL ? RF_CAP_5G : RF_CAP_2G));
+        }
+        store(pAd, *heard, Elem);
+    }
+    count_for_choice(pAd, *heard);
+    os_free_mem(heard);
+}
+
+// --- while the access point works
+// ------------------------------------------------------------------------------------------
+
+// False: nobody knows the sender any more.
+bool reference_channel(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, u8 *channel)
+{
+    *channel = Elem->Channel;
+    if (Elem->Wcid >= HcGetMaxStaNum(pAd))
+        return true;
+    const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[Elem->Wcid];
+    if (!entry.EntryType || !entry.wdev)
+        return false;
+    *channel = entry.wdev->channel;
+    return true;
+}
+
+bool overlaps(VSMP_ADAPTER *pAd, u8 heard_on, u8 reference)
+{
+    if (HcGetBwByRf(pAd, RF_CAP_2G) != BW_40 || pAd->bBssCoexScanning)
+        return true;
+    if (reference > LAST_2G_CHANNEL)
+        return heard_on == reference;
+    const u8 centre = HcGetCentralChByRf(pAd, RF_CAP_2G);
+    return heard_on == centre + 2 || heard_on + 2 == centre;
+}
+
+void remember_legacy(VSMP_ADAPTER *pAd, const Heard &heard)
+{
+    const BCN_IE_LIST &list = heard.list;
+    const u32 now = pAd->Mlme.Now32 ? pAd->Mlme.Now32 : 1; // 0 is never
+    u8 rates[RATES_MAX], highest;
+    const u8 count = SupportRate(list.SupRate, list.SupRateLen, list.ExtRate, list.ExtRateLen, rates, &highest);
+    if ((list.Erp & ERP_NON_ERP_PRESENT || count < FEW_RATES) && pAd->CommonCfg.DisableOLBC != 1)
+        pAd->ApCfg.LegacyBssSeenTime = now;
+    if (!list.HtCapabilityLen && heard.rssi >= STRONG)
+        pAd->ApCfg.NonHtBssSeenTime = now;
+}
+
+void count_once(VSMP_ADAPTER *pAd, const u8 *bssid)
+{
+    for (u32 i = 0; i < pAd->BssCoexApCnt; i++)
+        if (os_equal_mem(pAd->CoexApSeen[i], bssid, ADDR_LEN))
+            return;
+    if (pAd->BssCoexApCnt < COEX_AP_MAX)
+        os_move_mem(pAd->CoexApSeen[pAd->BssCoexApCnt++], bssid, ADDR_LEN);
+}
+
+void mark_effected(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list, u8 reference)
+{
+    if (list.Channel > LAST_2G_CHANNEL)
+        return;
+    s32 at = -1;
+    for (u32 i = 0; i < pAd->ChannelListNum2G && at < 0; i++)
+        if (pAd->ChannelList[i].Channel == list.Channel)
+            at = s32(i);
+    if (at < 0)
+        return;
+    const HT_OPERATION *op = ht_operation_of(list);
+    if (!ht_of(list) || !op) {
+        pAd->ChannelList[at].bEffectedChannel |= LEGACY_HERE;
+        count_once(pAd, list.Bssid);
+        return;
+    }
+    pAd->ChannelList[at].bEffectedChannel |= HT_HERE;
+    const u8 offset = op->Info1 & HT_OP_OFFSET;
+    const s32 secondary = offset == EXT_CHA_BELOW ? at - 4 : offset == EXT_CHA_ABOVE ? at + 4 : -1;
+    if (secondary >= 0 && secondary < pAd->ChannelListNum2G)
+        pAd->ChannelList[secondary].bEffectedChannel |= SECONDARY_HERE;
+    if (list.Channel != reference || offset != HcGetExtCha(pAd, reference))
+        count_once(pAd, list.Bssid);
+}
+
+void set_link_bw(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *root, u8 bw)
+{
+    root->HTPhyMode.BW = bw;
+    for (u32 i = 0; pAd->pRepeaterCliPool && i < MAX_REPT_CLI_NUM; i++) {
+        const REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i];
+        if (client.CliInUse && client.CliValid && client.wdev == root->wdev && client.RootWcid < MAX_LEN_OF_MAC_TABLE)
+            pAd->MacTab.Content[client.RootWcid].HTPhyMode.BW = bw;
+    }
+    LOG(LOG_SEC, LOG_INFO, bw == BW_20 ? "FallBack APClient BW to 20MHz\n" : "FallBack APClient BW to 40MHz\n");
+}
+
+// The access point that a link is joined to may narrow its channel, or widen it again.
+void heed_root_ap(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const BCN_IE_LIST &list)
+{
+    constexpr u8 any_40 = HT_OP_OFFSET | HT_OP_STA_WIDTH;
+    const bool is_root = pEntry->EntryType == ENTRY_TYPE_APCLI_ROOT || pEntry->EntryType == ENTRY_TYPE_REPEATER_CLI;
+    if (!is_root || pEntry->func_tb_idx >= MAX_APCLI_NUM)
+        return;
+    pAd->ApCfg.ApCliTab[pEntry->func_tb_idx].BeaconNow32 = pAd->Mlme.Now32;
+    const HT_OPERATION *op = ht_operation_of(list);
+    const HT_CAPABILITY *ht = ht_of(list);
+    if (wlan_operate_get_ht_bw(pEntry->wdev) == HT_BW_40M && !list.vht_cap_len && op) {
+        if (!(op->Info1 & any_40))
+            set_link_bw(pAd, pEntry, BW_20);
+        else if (ht && ht->Info & HT_CAP_WIDTH_40 && op->Info1 & HT_OP_OFFSET)
+            set_link_bw(pAd, pEntry, BW_40);
+    }
+    if (list.NewChannel)
+        ApCliPeerCsaAction(pAd, pEntry->wdev, &list);
+}
+
+void look_at_neighbour(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, const Heard &heard)
+{
+    u8 reference;
+    if (!reference_channel(pAd, Elem, &reference))
+        return;
+    const BCN_IE_LIST &list = heard.list;
+    ApCliCheckPeerExistence(pAd, list.Ssid, list.SsidLen, list.Channel);
+    const bool scans = pAd->bBssCoexScanning;
+    if (list.Channel != reference && !scans)
+        return;
+    if (is_intolerant(heard))
+        Handle_BSS_Width_Trigger_Events(pAd, reference);
+    if (!overlaps(pAd, list.Channel, reference))
+        return;
+    remember_legacy(pAd, heard);
+    if (Elem->Wcid < HcGetMaxStaNum(pAd))
+        heed_root_ap(pAd, &pAd->MacTab.Content[Elem->Wcid], list);
+    if (scans)
+        mark_effected(pAd, list, reference);
+}
+
+void APPeerBeaconAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    if (!pAd) {
+        LOG(LOG_SEC, LOG_ERROR, "%s():Unexpected pAd NULL!\n", __func__);
+        return;
+    }
+    Heard *heard = parse(pAd, Elem);
+    if (!heard) {
+        LOG(LOG_SEC, LOG_ERROR, "%s: Allocate ie_list fail!!!\n", __func__);
+        return;
+    }
+    if (heard->is_good)
+        look_at_neighbour(pAd, Elem, *heard);
+    count_for_choice(pAd, *heard);
+    os_free_mem(heard);
+}
+
+constexpr STATE_MACHINE_FUNC kActions[AP_SYNC_ST_NUM][AP_SYNC_MSG_NUM] = {
+    // probe request, beacon, probe response, scan request, scan time-out, scan cancel
+    {APPeerProbeReqAction, APPeerBeaconAction, Drop, APMlmeScanReqAction, Drop, Drop},
+    {Drop, APPeerBeaconAtScanAction, APPeerBeaconAtScanAction, APInvalidStateWhenScan, APScanTimeoutAction,
+     APScanCnclAction},
+};
+
+} // namespace
+
+void APSyncStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_MACHINE_FUNC *table)
+{
+    StateMachineInit(machine, table, AP_SYNC_ST_NUM, AP_SYNC_MSG_NUM, Drop, AP_SYNC_ST_IDLE, 0);
+    for (u32 state = 0; state < AP_SYNC_ST_NUM; state++)
+        for (u32 msg = 0; msg < AP_SYNC_MSG_NUM; msg++)
+            StateMachineSetAction(machine, state, msg, kActions[state][msg]);
+    VSMPInitTimer(pAd, &pAd->ScanCtrl.ScanTimer, vsmp_timer<APScanTimeout>, pAd, FALSE);
+}
+
+MAC_TABLE_ENTRY *PACInquiry(VSMP_ADAPTER *pAd, u8 wcid)
+{
+    return wcid < HcGetMaxStaNum(pAd) ? &pAd->MacTab.Content[wcid] : nullptr;
+}
+
+u8 SupportRate(const u8 *rates, u8 len, const u8 *ext_rates, u8 ext_len, u8 (&out)[RATES_MAX], u8 *highest)
+{
+    constexpr u8 usual[] = {0x82, 0x84, 0x8B, 0x96, 0x12, 0x24, 0x48, 0x6C};
+    if (!len || len > RATES_MAX) {
+        LOG(LOG_SEC, LOG_TRACE, "SUPP_RATES., Len=%d\n", len);
+        rates = usual;
+        len = sizeof usual;
+    }
+    u8 count = 0;
+    *highest = 0;
+    const auto add = [&](const u8 *list, u8 n) {
+        for (u8 i = 0; i < n && count < RATES_MAX; i++) {
+            out[count++] = list[i];
+            if ((list[i] & 0x7F) > *highest)
+                *highest = list[i] & 0x7F;
+        }
+    };
+    add(rates, len);
+    add(ext_rates, ext_len);
+    return count;
+}

@@ -1,0 +1,500 @@
+#include "ql_wifi/embedded/common/block_ack/ba_action.h"
+
+#include "ql_wifi/embedded/common/frames/action.h"
+#include "ql_wifi/embedded/common/frames/frame_header.h"
+#include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/common/frames/sanity.h"
+#include "ql_wifi/embedded/common/modes/mlme_rates.h"
+#include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/embedded/common/transmit/air_time.h"
+#include "ql_wifi/embedded/common/transmit/mgmt_tx.h"
+#include "ql_wifi/embedded/security/pmf.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/timer.h"
+#include "ql_wifi/records/adapter.h"
+#include "ql_wifi/test_mode/ate.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr u32 TID_NUM = 8; // a frame can name 16
+constexpr u32 MOST = BA_ENTRY_NUM - 1;
+constexpr u8 REQUESTS = 7;
+constexpr u32 REQUEST_AGAIN_MS = 2000, DECLINED_MS = 3000;
+
+constexpr u8 CATEGORY = 3;
+enum : u8 { ADDBA_REQUEST = 0, ADDBA_RESPONSE = 1, DELBA = 2 };
+enum : u16 { ACCEPTED = 0, FAILED = 1, DECLINED = 37, INVALID_PARAMETERS = 38 };
+constexpr u16 REASON_TIMEOUT = 39;
+
+// Terms of an agreement: A-MSDUs, immediate policy, TID, window.
+enum : u16 { TERM_AMSDU = 0x1, TERM_IMMEDIATE = 0x2 };
+u16 terms_of(bool amsdu, u8 tid, u8 window) { return u16(amsdu | TERM_IMMEDIATE | tid << 2 | window << 6); }
+u8 tid_of(u16 terms) { return terms >> 2 & 0xF; }
+u8 window_of(u16 terms) { return u8(terms >> 6); } // of its ten bits the chip can use eight
+
+// What follows the action byte.
+struct AddbaRequest {
+    u8 token;
+    le16 terms, timeout, start;
+};
+WIRE_SIZE(AddbaRequest, 7);
+struct AddbaResponse {
+    u8 token;
+    le16 status, terms, timeout;
+};
+WIRE_SIZE(AddbaResponse, 7);
+struct Delba {
+    le16 who; // bit 11: the sender was the originator; then the TID
+    le16 reason;
+};
+WIRE_SIZE(Delba, 4);
+
+struct BlockAckRequest {
+    u8 fc0, fc1;
+    le16 duration;
+    u8 receiver[ADDR_LEN], sender[ADDR_LEN];
+    le16 control, start;
+};
+WIRE_SIZE(BlockAckRequest, 20);
+
+// Bytes that the frame does not have read as 0.
+template <Wire Body>
+Body body_of(const MLME_QUEUE_ELEM *elem)
+{
+    constexpr u32 at = 26;
+    Body body;
+    os_zero_mem(&body, sizeof body);
+    if (elem->MsgLen > at)
+        os_move_mem(&body, elem->Msg + at, std::min<u32>(elem->MsgLen - at, sizeof body));
+    return body;
+}
+
+u8 receive_window(const VSMP_ADAPTER *pAd) { return u8(pAd->CommonCfg.BACapability & BA_CAP_RX_WINDOW); }
+u8 transmit_window(const VSMP_ADAPTER *pAd) { return u8((pAd->CommonCfg.BACapability & BA_CAP_TX_WINDOW) >> 8); }
+bool sends_amsdu(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.DesiredHtPhy.AmsduEnable && pAd->chipCap.hw_amsdu; }
+u16 next_number(VSMP_ADAPTER *pAd, u8 wcid, u8 tid) { return AsicGetTidSn(pAd, wcid, tid) & 0xFFF; }
+
+bool port_is_open(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+{
+    return pAd->MacTab.tr_entry[entry->wcid].PortSecured == PORT_SECURED;
+}
+
+void tell_end(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, u8 tid, bool as_originator, const char *no_memory,
+              const char *caller)
+{
+    const Delba body{.who = u16(tid << 12 | as_originator << 11), .reason = REASON_TIMEOUT};
+    if (send_action(pAd, entry, CATEGORY, DELBA, body) == STATUS_NO_RESOURCE)
+        LOG(LOG_MGMT, LOG_ERROR, no_memory, caller);
+}
+constexpr const char *NO_MEMORY = "%s():alloc memory failed!";
+
+// --- the table: its lock is held ------------------------------------------------------------------------------------
+BAOriEntry *BATableAllocOriEntry(VSMP_ADAPTER *pAd, u16 *idx)
+{
+    BA_TABLE &table = pAd->BATable;
+    for (u16 i = 1; table.numAsOriginator < MOST && i < BA_ENTRY_NUM; i++) {
+        BAOriEntry &ba = table.BAOriEntry[i];
+        if (ba.ORI_BA_Status != ORI_BA_NONE)
+            continue;
+        ba.ORI_BA_Status = ORI_BA_ALLOCATED;
+        ba.pAdapter = pAd;
+        table.numAsOriginator++;
+        *idx = i;
+        return &ba;
+    }
+    return nullptr;
+}
+
+BARecEntry *BATableAllocRecEntry(VSMP_ADAPTER *pAd, u16 *idx)
+{
+    BA_TABLE &table = pAd->BATable;
+    if (table.numAsRecipient >= MOST) {
+        LOG(LOG_MGMT, LOG_ERROR, "BA Recipeint Session (%ld) > %d", table.numAsRecipient, MOST);
+        return nullptr;
+    }
+    for (u16 i = 1; i < BA_ENTRY_NUM; i++) {
+        BARecEntry &ba = table.BARecEntry[i];
+        if (ba.REC_BA_Status != REC_BA_NONE)
+            continue;
+        ba.REC_BA_Status = REC_BA_ALLOCATED;
+        ba.pAdapter = pAd;
+        table.numAsRecipient++;
+        *idx = i;
+        return &ba;
+    }
+    return nullptr;
+}
+
+// Its timer may be the caller.
+void BATableFreeOriEntry(VSMP_ADAPTER *pAd, u16 idx)
+{
+    if (idx == 0 || idx >= BA_ENTRY_NUM)
+        return;
+    BA_TABLE &table = pAd->BATable;
+    BAOriEntry &ba = table.BAOriEntry[idx];
+    MAC_TABLE_ENTRY &peer = pAd->MacTab.Content[ba.Wcid];
+    if (peer.BAOriWcidArray[ba.TID] == idx)
+        peer.BAOriWcidArray[ba.TID] = 0;
+    if (ba.ORI_BA_Status == ORI_BA_DONE) {
+        table.numDoneOriginator--;
+        peer.TXBAbitmap &= u16(~(1 << ba.TID));
+    }
+    u8 cancelled;
+    VSMPReleaseTimer(&ba.SetupTimer, &cancelled);
+    ASSERT_TEXT(table.numAsOriginator, "pAd->BATable.numAsOriginator != 0");
+    if (table.numAsOriginator)
+        table.numAsOriginator--;
+    ba.ORI_BA_Status = ORI_BA_NONE;
+    ba.Token = 0;
+}
+
+void BATableFreeRecEntry(VSMP_ADAPTER *pAd, u16 idx)
+{
+    if (idx == 0 || idx >= BA_ENTRY_NUM)
+        return;
+    BA_TABLE &table = pAd->BATable;
+    BARecEntry &ba = table.BARecEntry[idx];
+    MAC_TABLE_ENTRY &peer = pAd->MacTab.Content[ba.Wcid];
+    if (peer.BARecWcidArray[ba.TID] == idx)
+        peer.BARecWcidArray[ba.TID] = 0;
+    ASSERT_TEXT(table.numAsRecipient, "pAd->BATable.numAsRecipient != 0");
+    if (table.numAsRecipient)
+        table.numAsRecipient--;
+    else
+        LOG(LOG_MGMT, LOG_ERROR,
+            "Idx = %lu, REC_BA_Status = %d, Wcid(pBAEntry) = %d,\t\t\t\tWcid(pEntry) = %d, Tid = %d", idx,
+            ba.REC_BA_Status, ba.Wcid, peer.wcid, ba.TID);
+    ba.REC_BA_Status = REC_BA_NONE;
+}
+
+} // namespace
+
+void BATableInit(VSMP_ADAPTER *pAd)
+{
+    os_zero_mem(&pAd->BATable, sizeof pAd->BATable);
+    pAd->ba_flush_pending = FALSE;
+}
+
+// --- what we send: proposals ----------------------------------------------------------------------------------------
+static void BAOriSessionSetupTimeout(void *, void *context, void *, void *)
+{
+    BAOriEntry &ba = *static_cast<BAOriEntry *>(context);
+    VSMP_ADAPTER *pAd = ba.pAdapter;
+    if (ate_running(pAd) || ba.ORI_BA_Status != ORI_BA_WAIT_RSP)
+        return;
+    if (ba.Token > REQUESTS) {
+        BhLock guard{pAd->BATableLock};
+        BATableFreeOriEntry(pAd, u16(&ba - pAd->BATable.BAOriEntry));
+        return;
+    }
+    ADDBA_REQ_MSG request{.Wcid = ba.Wcid, .BaBufSize = receive_window(pAd), .TID = ba.TID, .Token = ba.Token};
+    os_move_mem(request.Addr, pAd->MacTab.Content[ba.Wcid].Addr, ADDR_LEN);
+    MlmeEnqueue(pAd, ACTION_STATE_MACHINE, ACT_MSG_MLME_ADDBA, sizeof request, &request, 0);
+    MlmeWakeUp(pAd);
+    LOG(LOG_MGMT, LOG_TRACE, "BA Ori Session Timeout(%d) : Send ADD BA again", ba.Token);
+    ba.Token++;
+    VSMPSetTimer(&ba.SetupTimer, REQUEST_AGAIN_MS);
+}
+
+void BAOriSessionSetUp(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, u8 tid, u16 timeout, u32 delay_ms, u8 forced)
+{
+    ASSERT_TEXT(tid < TID_NUM, "TID < NUM_OF_TID");
+    if (tid >= TID_NUM) {
+        LOG(LOG_MGMT, LOG_ERROR, "Wrong TID %d!", tid);
+        return;
+    }
+    if ((!forced && !(pAd->CommonCfg.BACapability & BA_CAP_AUTO)) || VSMPStaFixedTxMode(pAd, pEntry))
+        return;
+
+    BhLock guard{pAd->BATableLock};
+    u16 &idx = pEntry->BAOriWcidArray[tid];
+    if (!is_peer(pEntry) || idx) // one that there is waits for its answer or is in force
+        return;
+    BAOriEntry *ba = BATableAllocOriEntry(pAd, &idx);
+    if (!ba) {
+        LOG(LOG_MGMT, LOG_ERROR, "%s(): alloc BA session failed", __func__);
+        return;
+    }
+    ba->ORI_BA_Status = ORI_BA_WAIT_RSP;
+    ba->Wcid = pEntry->wcid;
+    ba->TID = tid;
+    ba->BAWinSize = transmit_window(pAd);
+    ba->Sequence = next_number(pAd, pEntry->wcid, tid);
+    ba->TimeOutValue = timeout;
+    ba->Token = 1;
+    ba->AMSDUCap = FALSE;
+    VSMPInitTimer(pAd, &ba->SetupTimer, vsmp_timer<BAOriSessionSetupTimeout>, ba, FALSE);
+    if (!ba->SetupTimer.Valid) { // nothing would ever move it on
+        BATableFreeOriEntry(pAd, idx);
+        return;
+    }
+    const bool has_declined = pEntry->BADeclineBitmap >> tid & 1;
+    VSMPSetTimer(&ba->SetupTimer, has_declined && !forced ? DECLINED_MS : delay_ms);
+}
+
+void MlmeADDBAAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+{
+    if (!MlmeAddBAReqSanity(pAd, elem->Msg, elem->MsgLen))
+        return;
+    ADDBA_REQ_MSG request;
+    os_move_mem(&request, elem->Msg, sizeof request);
+    const MAC_TABLE_ENTRY *entry = &pAd->MacTab.Content[request.Wcid];
+    if (request.TID >= TID_NUM || !is_peer(entry) || !os_equal_mem(entry->Addr, request.Addr, ADDR_LEN))
+        return;
+    if (entry->SecConfig.PmfCfg.PmfInUse && !port_is_open(pAd, entry)) {
+        LOG(LOG_PMF, LOG_ERROR, "%s: PMF connection, Ignore AddBaReq Send DUE TO NOT IN PORTSECURED", __func__);
+        return;
+    }
+    if (!entry->BAOriWcidArray[request.TID]) {
+        LOG(LOG_MGMT, LOG_ERROR, "BA - MlmeADDBAAction() can't find BAOriEntry ");
+        return;
+    }
+    const AddbaRequest body{.token = request.Token,
+                            .terms = terms_of(sends_amsdu(pAd), request.TID, request.BaBufSize),
+                            .timeout = request.TimeOutValue,
+                            .start = u16(next_number(pAd, request.Wcid, request.TID) << 4)};
+    if (send_action(pAd, entry, {CATEGORY, ADDBA_REQUEST, &body, sizeof body, MM_QUEUE_DATA_RING}) ==
+        STATUS_NO_RESOURCE)
+        LOG(LOG_MGMT, LOG_ERROR, "BA - MlmeADDBAAction() allocate memory failed ");
+}
+
+static bool BAOriSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const AddbaResponse &answer)
+{
+    const u8 tid = tid_of(answer.terms);
+    BhLock guard{pAd->BATableLock};
+    BAOriEntry &ba = pAd->BATable.BAOriEntry[pEntry->BAOriWcidArray[tid] % BA_ENTRY_NUM];
+    if (!pEntry->BAOriWcidArray[tid] || ba.TID != tid || ba.ORI_BA_Status != ORI_BA_WAIT_RSP)
+        return false;
+    ba.BAWinSize = std::min(ba.BAWinSize, window_of(answer.terms));
+    ba.TimeOutValue = answer.timeout;
+    ba.AMSDUCap = answer.terms & TERM_AMSDU && sends_amsdu(pAd);
+    ba.ORI_BA_Status = ORI_BA_DONE;
+    ba.Sequence = next_number(pAd, pEntry->wcid, tid);
+    pAd->BATable.numDoneOriginator++;
+    pEntry->TXBAbitmap |= u16(1 << tid);
+    u8 cancelled;
+    VSMPCancelTimer(&ba.SetupTimer, &cancelled);
+    HW_SET_BA_REC(pAd, pEntry->wcid, tid, ba.Sequence, ba.BAWinSize, TRUE, BA_SESSION_ORIGINATOR);
+    return true;
+}
+
+void PeerAddBARspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+{
+    MAC_TABLE_ENTRY *entry = action_sender(pAd, elem);
+    if (!entry || !PeerAddBARspActionSanity(pAd, elem->Msg, elem->MsgLen))
+        return;
+    const auto answer = body_of<AddbaResponse>(elem);
+    const u8 tid = tid_of(answer.terms);
+    if (tid >= TID_NUM)
+        return;
+    if (answer.status != ACCEPTED)
+        BAOriSessionTearDown(pAd, entry->wcid, tid, TRUE, FALSE);
+    else if (BAOriSessionAdd(pAd, entry, answer))
+        SendRefreshBAR(pAd, entry);
+    if (answer.status == DECLINED)
+        entry->BADeclineBitmap |= u16(1 << tid);
+}
+
+void SendRefreshBAR(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
+{
+    constexpr u16 compressed = 0x4, sifs = 16;
+    constexpr u32 answer_len = 28;
+    const FrameSender from = sender_toward(pAd, pEntry);
+    if (!from.addr)
+        return;
+    for (u8 tid = 0; tid < TID_NUM; tid++) {
+        const u16 idx = pEntry->BAOriWcidArray[tid];
+        if (!idx || pAd->BATable.BAOriEntry[idx % BA_ENTRY_NUM].ORI_BA_Status != ORI_BA_DONE)
+            continue;
+        BlockAckRequest frame{.fc0 = FC_BAR,
+                              .fc1 = 0,
+                              .duration = u16(VSMPCalcDuration(pAd, 0, answer_len) + sifs),
+                              .control = u16(compressed | tid << 12),
+                              .start = u16(next_number(pAd, pEntry->wcid, tid) << 4)};
+        os_move_mem(frame.receiver, pEntry->Addr, ADDR_LEN);
+        os_move_mem(frame.sender, from.addr, ADDR_LEN);
+        if (send_frame(pAd, MM_QUEUE_DATA_RING, {{&frame, sizeof frame}}) == STATUS_NO_RESOURCE) {
+            LOG(LOG_MGMT, LOG_ERROR, "BA - MlmeADDBAAction() allocate memory failed ");
+            return;
+        }
+    }
+}
+
+void ORIBATimerTimeout(VSMP_ADAPTER *pAd)
+{
+    if (ate_running(pAd))
+        return;
+    const u32 end = std::min<u32>(BA_ENTRY_NUM, TID_NUM * pAd->MacTab.Size + 1);
+    for (u32 i = 1; i < end; i++) {
+        const BAOriEntry &ba = pAd->BATable.BAOriEntry[i];
+        ASSERT_TEXT(ba.ORI_BA_Status != ORI_BA_DONE || ba.Wcid < HcGetMaxStaNum(pAd), "pBAEntry->Wcid < MaxWcidNum");
+    }
+}
+
+// --- what they send: their proposals --------------------------------------------------------------------------------
+static bool may_propose(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const MLME_QUEUE_ELEM *elem)
+{
+    constexpr const char *handler = "PeerAddBAReqAction";
+    if (entry->EntryType != ENTRY_TYPE_STA_CLIENT)
+        return true;
+    if (entry->Sst != SST_ASSOC) {
+        LOG(LOG_MGMT, LOG_ERROR, "peer entry is not in association state");
+        return false;
+    }
+    if (!entry->SecConfig.PmfCfg.PmfInUse)
+        return true;
+    if (!port_is_open(pAd, entry)) {
+        LOG(LOG_PMF, LOG_ERROR, "%s: PMF Connection IGNORE THIS PKT DUE TO NOT IN PORTSECURED", handler);
+        return false;
+    }
+    if (elem->Msg[1] & FC1_PROTECTED)
+        return true;
+    LOG(LOG_PMF, LOG_ERROR, "%s: PMF CONNECTION BUT RECV WEP=0 ACTION, ACTIVE THE SA QUERY", handler);
+    PMF_MlmeSAQueryReq(pAd, entry);
+    return false;
+}
+
+// The window begins with the first frame that comes, whatever start was announced.
+static bool BARecSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const AddbaRequest &wish)
+{
+    const u8 tid = tid_of(wish.terms), most = receive_window(pAd), wanted = window_of(wish.terms);
+    BhLock guard{pAd->BATableLock};
+    if (!is_peer(pEntry))
+        return false;
+    u16 &idx = pEntry->BARecWcidArray[tid];
+    BARecEntry *ba = idx ? &pAd->BATable.BARecEntry[idx % BA_ENTRY_NUM] : BATableAllocRecEntry(pAd, &idx);
+    if (!ba) {
+        const u8 *a = pEntry->Addr;
+        LOG(LOG_MGMT, LOG_ERROR, "Can't Accept ADDBA for %02x:%02x:%02x:%02x:%02x:%02x TID = %d", a[0], a[1], a[2],
+            a[3], a[4], a[5], tid);
+        return false;
+    }
+    ba_indicate_all(pAd, ba);
+    ba->REC_BA_Status = REC_BA_ACCEPTED;
+    ba->BAWinSize = wanted && wanted < most ? wanted : most;
+    ba->Wcid = pEntry->wcid;
+    ba->TID = tid;
+    ba->TimeOutValue = wish.timeout;
+    ba->PrevAmsduState = 0;
+    ba->MissCheck = TRUE;
+    LOG(LOG_MGMT, LOG_TRACE, "Start Seq = %08x", wish.start >> 4);
+
+    pEntry->RXBAbitmap |= u16(1 << tid);
+    pEntry->BADeclineBitmap &= u16(~(1 << tid));
+    HW_SET_BA_REC(pAd, pEntry->wcid, tid, ba->LastIndSeq, ba->BAWinSize, TRUE, BA_SESSION_RECIPIENT);
+    LOG(LOG_MGMT, LOG_TRACE, "MACEntry[%d]RXBAbitmap = 0x%x. BARecWcidArray=%d", pEntry->wcid, pEntry->RXBAbitmap, idx);
+    return true;
+}
+
+static u16 judge(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const MLME_QUEUE_ELEM *elem, const AddbaRequest &wish)
+{
+    u8 sender[ADDR_LEN];
+    if (!PeerAddBAReqActionSanity(pAd, elem->Msg, elem->MsgLen, sender))
+        return FAILED;
+    if (pAd->CommonCfg.BADecline || entry->MaxHTPhyMode.MODE < MODE_HTMIX)
+        return DECLINED;
+    return tid_of(wish.terms) < TID_NUM && BARecSessionAdd(pAd, entry, wish) ? ACCEPTED : INVALID_PARAMETERS;
+}
+
+void PeerAddBAReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+{
+    MAC_TABLE_ENTRY *entry = action_sender(pAd, elem);
+    if (!entry || !may_propose(pAd, entry, elem))
+        return;
+    const auto wish = body_of<AddbaRequest>(elem);
+    const u16 status = judge(pAd, entry, elem, wish);
+    const u8 most = receive_window(pAd), wanted = window_of(wish.terms);
+    const bool amsdu = status == ACCEPTED && wish.terms & TERM_AMSDU && pAd->chipCap.hw_amsdu;
+    const AddbaResponse answer{.token = wish.token,
+                               .status = status,
+                               .terms = terms_of(amsdu, tid_of(wish.terms), wanted ? std::min(wanted, most) : most),
+                               .timeout = 0};
+    if (send_action(pAd, entry, CATEGORY, ADDBA_RESPONSE, answer) == STATUS_NO_RESOURCE)
+        LOG(LOG_MGMT, LOG_ERROR, "ACTION - PeerBAAction() allocate memory failed ");
+}
+
+// --- ends -----------------------------------------------------------------------------------------------------------
+void PeerDelBAAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+{
+    const MAC_TABLE_ENTRY *entry = action_sender(pAd, elem);
+    if (!entry || !PeerDelBAActionSanity(pAd, elem->Wcid, elem->Msg, elem->MsgLen))
+        return;
+    const auto end = body_of<Delba>(elem);
+    const u8 tid = u8(end.who >> 12);
+    if (end.who >> 11 & 1) {
+        BARecSessionTearDown(pAd, entry->wcid, tid, TRUE);
+    } else {
+        LOG(LOG_MGMT, LOG_TRACE, "%s():DELBA reason = %d", __func__, u16(end.reason));
+        BAOriSessionTearDown(pAd, entry->wcid, tid, TRUE, FALSE);
+    }
+}
+
+void MlmeDELBAAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+{
+    if (!MlmeDelBAReqSanity(pAd, elem->Msg, elem->MsgLen))
+        return;
+    DELBA_REQ_MSG request;
+    os_move_mem(&request, elem->Msg, sizeof request);
+    const MAC_TABLE_ENTRY *entry = &pAd->MacTab.Content[request.Wcid];
+    if (!entry->wdev)
+        LOG(LOG_MGMT, LOG_ERROR, "%s():No binding wdev for wcid(%d)", __func__, request.Wcid);
+    else
+        tell_end(pAd, entry, request.TID, request.Initiator, NO_MEMORY, __func__);
+}
+
+void BAOriSessionTearDown(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u8 passive, u8 force_send)
+{
+    if (wcid >= HcGetMaxStaNum(pAd) || tid >= TID_NUM)
+        return;
+    const MAC_TABLE_ENTRY *entry = &pAd->MacTab.Content[wcid];
+    bool was_there, peer_knows;
+    {
+        BhLock guard{pAd->BATableLock};
+        const u16 idx = entry->BAOriWcidArray[tid] % BA_ENTRY_NUM;
+        const BAOriEntry &ba = pAd->BATable.BAOriEntry[idx];
+        was_there = idx != 0;
+        peer_knows = was_there && ba.TID == tid && ba.ORI_BA_Status == ORI_BA_DONE;
+        if (was_there)
+            HW_SET_BA_REC(pAd, wcid, tid, 0, 0, FALSE, BA_SESSION_ORIGINATOR);
+        BATableFreeOriEntry(pAd, idx);
+    }
+    if (peer_knows && !passive)
+        tell_end(pAd, entry, tid, true, NO_MEMORY, __func__);
+    else if (!was_there && force_send)
+        tell_end(pAd, entry, tid, true, "%s(bForceSend):alloc memory failed!", __func__);
+}
+
+void BARecSessionTearDown(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u8 passive)
+{
+    if (wcid >= HcGetMaxStaNum(pAd) || tid >= TID_NUM)
+        return;
+    MAC_TABLE_ENTRY *entry = &pAd->MacTab.Content[wcid];
+    {
+        BhLock guard{pAd->BATableLock};
+        const u16 idx = entry->BARecWcidArray[tid] % BA_ENTRY_NUM;
+        BARecEntry &ba = pAd->BATable.BARecEntry[idx];
+        if (!idx || ba.TID != tid)
+            return;
+        ba_indicate_all(pAd, &ba);
+        entry->RXBAbitmap &= u16(~(1 << tid));
+        HW_SET_BA_REC(pAd, wcid, tid, 0, 0, FALSE, BA_SESSION_RECIPIENT);
+        BATableFreeRecEntry(pAd, idx);
+    }
+    if (!passive)
+        tell_end(pAd, entry, tid, false, NO_MEMORY, __func__);
+}
+
+void BASessionTearDownALL(VSMP_ADAPTER *pAd, u8 wcid)
+{
+    for (u8 tid = 0; tid < TID_NUM; tid++) {
+        BAOriSessionTearDown(pAd, wcid, tid, FALSE, FALSE);
+        BARecSessionTearDown(pAd, wcid, tid, FALSE);
+    }
+}

@@ -1,0 +1,528 @@
+#include "ql_wifi/embedded/common/block_ack/ba_reorder.h"
+
+#include "ql_wifi/embedded/common/frames/ethernet.h"
+#include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/tx_rx/rx_eapol.h"
+#include "ql_wifi/embedded/tx_rx/rx_indicate.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/records/adapter.h"
+#include "ql_wifi/records/rxd.h"
+
+namespace {
+
+// The chip splits A-MSDUs: their parts come one by one, with one number. A first part may be the only one.
+enum : u8 { PART_LAST = 1, PART_MIDDLE = 2, PART_FIRST = 3 };
+enum : u16 { PASSED = 0, DUPLICATE = 1, TOO_OLD = 2, HELD = 3 }; // LastCheck
+
+constexpr u32 PATIENCE = 10, LONGEST_WAIT = 25; // ticks
+constexpr u16 NONE_PASSED = 0xFFFF;
+
+// Numbers have 12 bits and wrap.
+u16 number(u32 n) { return n & 0xFFF; }
+bool precedes(u32 a, u32 b) { return (a - b) & 0x800; }
+
+BARecEntry *agreement(VSMP_ADAPTER *pAd, u8 wcid, u8 tid)
+{
+    const MAC_TABLE_ENTRY &peer = pAd->MacTab.Content[wcid];
+    const u16 idx = tid < std::size(peer.BARecWcidArray) ? peer.BARecWcidArray[tid] % BA_ENTRY_NUM : 0;
+    return idx ? &pAd->BATable.BARecEntry[idx] : nullptr;
+}
+
+// --- the pool -------------------------------------------------------------------------------------------------------
+REORDERING_MPDU *take_block(VSMP_ADAPTER *pAd)
+{
+    BhLock guard{pAd->ReorderPoolLock};
+    auto &free = pAd->ReorderPool.freelist;
+    REORDERING_MPDU *block = free.head;
+    if (!block)
+        return nullptr;
+    free.head = block->next;
+    free.count--;
+    os_zero_mem(block, sizeof *block);
+    return block;
+}
+
+void give_back(VSMP_ADAPTER *pAd, REORDERING_MPDU *block)
+{
+    BhLock guard{pAd->ReorderPoolLock};
+    auto &free = pAd->ReorderPool.freelist;
+    block->next = free.head;
+    free.head = block;
+    free.count++;
+}
+
+// --- what waits: the list's lock is held ----------------------------------------------------------------------------
+template <class Take>
+void empty_block(VSMP_ADAPTER *pAd, REORDERING_MPDU *block, Take take)
+{
+    for (REORDERING_MPDU *part = block, *next = block->AmsduList.head; part; part = next) {
+        if (part != block)
+            next = part->next;
+        const REORDERING_MPDU held = *part;
+        give_back(pAd, part);
+        take(held);
+    }
+}
+
+void pass_up(VSMP_ADAPTER *pAd, REORDERING_MPDU *block)
+{
+    empty_block(pAd, block, [pAd](const REORDERING_MPDU &held) {
+        NDIS_PACKET *pkt = held.pPacket;
+        if (held.IsAmsdu)
+            deaggregate_AMSDU_announce(pAd, pkt, pkt->data, pkt->len, held.OpMode);
+        else
+            Announce_or_Forward_802_3_Packet(pAd, pkt, packet_marks(pkt).wdev_idx, pAd->OpMode);
+    });
+}
+
+REORDERING_MPDU *take_first(BARecEntry *ba)
+{
+    REORDERING_MPDU *block = ba->list.next;
+    ba->list.next = block->next;
+    if (!ba->list.next)
+        ba->list.tail = nullptr;
+    ba->list.qlen--;
+    if (ba->AmsduBlock == block) // the rest of that A-MSDU finds it gone
+        ba->AmsduBlock = nullptr;
+    return block;
+}
+
+u16 ba_indicate_in_order(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 seq)
+{
+    u16 last = NONE_PASSED;
+    while (ba->list.next && ba->list.next->Sequence == number(seq + 1u)) {
+        last = seq = u16(ba->list.next->Sequence);
+        pass_up(pAd, take_first(ba));
+    }
+    return last;
+}
+
+void ba_indicate_until(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 seq)
+{
+    while (ba->list.next && !precedes(seq, ba->list.next->Sequence))
+        pass_up(pAd, take_first(ba));
+}
+
+// 0: there is one with this number.
+int ba_reordering_mpdu_insertsorted(BARecEntry *ba, REORDERING_MPDU *block)
+{
+    REORDERING_MPDU **at = &ba->list.next;
+    if (ba->list.tail && precedes(ba->list.tail->Sequence, block->Sequence)) // behind one gap many come in order
+        at = &ba->list.tail->next;
+    while (*at && precedes((*at)->Sequence, block->Sequence))
+        at = &(*at)->next;
+    if (*at && (*at)->Sequence == block->Sequence)
+        return 0;
+    block->next = *at;
+    *at = block;
+    if (!block->next)
+        ba->list.tail = block;
+    ba->list.qlen++;
+    return 1;
+}
+
+// --- the window ----------------------------------------------------------------------------------------------------
+// All up to this number has gone up or never will; what waited for that goes up. True: something did.
+bool move_window(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 seq)
+{
+    if (!ba->list.qlen) {
+        ba->LastIndSeq = seq;
+        return false;
+    }
+    BhLock guard{pAd->ReorderListLock};
+    const s32 before = ba->list.qlen;
+    ba_indicate_until(pAd, ba, seq);
+    const u16 last = ba_indicate_in_order(pAd, ba, seq);
+    ba->LastIndSeq = last == NONE_PASSED ? seq : last;
+    return ba->list.qlen != before;
+}
+
+void advance(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 seq, u32 now)
+{
+    move_window(pAd, ba, seq);
+    ba->LastIndTime = now;
+}
+
+// An A-MSDU that lacks its end, or had one part only: with the next frame its number is through.
+void CheckAmsduMiss(VSMP_ADAPTER *pAd, u16 seq, u8 part, BARecEntry *ba, u32 now)
+{
+    if (ba->PrevAmsduState < PART_MIDDLE || (seq == ba->PrevSN && part != PART_FIRST))
+        return;
+    LOG(LOG_MGMT, LOG_INFO, "PreviosAmsduMiss or only one MSDU in AMPDU");
+    ba->AmsduBlock = nullptr;
+    if (ba->LastCheck == PASSED && precedes(ba->LastIndSeq, ba->PrevSN))
+        advance(pAd, ba, ba->PrevSN, now);
+}
+
+void ba_flush_reordering_timeout_mpdus(VSMP_ADAPTER *pAd, BARecEntry *ba, u32 now)
+{
+    const u32 waited = now - ba->LastIndTime;
+    if (!ba->list.qlen || waited <= PATIENCE)
+        return;
+    if (waited > LONGEST_WAIT) {
+        LOG(LOG_MGMT, LOG_TRACE, "timeout[%d] (%08lx-%08lx = %d > %d): %x, flush all!\n ", ba->list.qlen, now,
+            ba->LastIndTime, waited, LONGEST_WAIT, ba->LastIndSeq);
+        ba_indicate_all(pAd, ba);
+        ba->LastIndTime = now;
+        return;
+    }
+    if (move_window(pAd, ba, number(ba->LastIndSeq + 1u))) // a step that frees nobody must not prolong the wait
+        ba->LastIndTime = now;
+    LOG(LOG_MGMT, LOG_TRACE, "%x, flush one!", ba->LastIndSeq);
+}
+
+// --- one frame ------------------------------------------------------------------------------------------------------
+void drop(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk) { VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket); }
+
+void pass_directly(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
+{
+    if (pRxBlk->Flags & fRX_EAP)
+        Indicate_EAPOL_Packet(pAd, pRxBlk, wdev_idx);
+    else if (pRxBlk->Flags & fRX_HDR_TRANS)
+        Indicate_802_3_Packet(pAd, pRxBlk, wdev_idx);
+    else if (pRxBlk->Flags & fRX_AMSDU)
+        Indicate_AMSDU_Packet(pAd, pRxBlk, wdev_idx);
+    else
+        Indicate_Legacy_Packet(pAd, pRxBlk, wdev_idx);
+}
+
+bool is_whole_amsdu(const RX_BLK *pRxBlk) { return (pRxBlk->Flags & (fRX_AMSDU | fRX_HDR_TRANS)) == fRX_AMSDU; }
+
+// The chip pads the single parts that it has not translated once more.
+std::span<u8> amsdu_of(const RX_BLK *pRxBlk)
+{
+    constexpr u32 pad = 2;
+    const std::span<u8> data{pRxBlk->pData, pRxBlk->DataSize};
+    const RMAC_RXD *rxd = pRxBlk->rmac_info;
+    const bool padded = rxd && pRxBlk->PayloadFormat && field_get(rxd->word, rxd::HdrOffset);
+    return padded && data.size() >= pad ? data.subspan(pad) : data;
+}
+
+// The receive block will be gone when the packet goes up: it becomes an Ethernet frame now. An A-MSDU stays one.
+void convert_reordering_packet_to_preAMSDU_or_802_3_packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
+{
+    constexpr u8 tpid[2] = {0x81, 0x00};
+    ASSERT_TEXT(wdev_idx < WDEV_NUM_MAX, "wdev_idx < WDEV_NUM_MAX");
+    const WDEV *wdev = wdev_idx < WDEV_NUM_MAX ? pAd->wdev_list[wdev_idx] : nullptr;
+    if (!wdev) { // whoever passes it up drops it
+        LOG(LOG_MGMT, LOG_ERROR, "%s(): invalid wdev_idx(%d)", __func__, wdev_idx);
+        return;
+    }
+    NDIS_PACKET *pkt = pRxBlk->pRxPacket;
+    if (is_whole_amsdu(pRxBlk)) {
+        const std::span<u8> parts = amsdu_of(pRxBlk);
+        VsmpOsPktInit(pkt, wdev->if_dev, parts.data(), u32(parts.size()));
+        return;
+    }
+    const bool from_ap = pRxBlk->Flags & fRX_AP;
+    if (!from_ap && !(pRxBlk->Flags & fRX_STA))
+        LOG(LOG_MGMT, LOG_TRACE, "%s():Un-assigned Peer's Role!", __func__);
+    const EthernetFrame frame = to_ethernet(from_ap ? pRxBlk->Addr1 : pRxBlk->Addr3,
+                                            from_ap ? pRxBlk->Addr3 : pRxBlk->Addr2, {pRxBlk->pData, pRxBlk->DataSize});
+    const MBSS_ENTRY *bss = wdev->wdev_type == WDEV_TYPE_AP ? static_cast<const MBSS_ENTRY *>(wdev->func_dev) : nullptr;
+    wlan_802_11_to_802_3_packet(wdev->if_dev, pAd->OpMode, bss ? bss->VLAN_VID : 0, bss ? bss->VLAN_Priority : 0, pkt,
+                                frame.body.data(), u32(frame.body.size()), frame.header, tpid);
+}
+
+void prepare(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
+{
+    packet_marks(pRxBlk->pRxPacket).wdev_idx = wdev_idx;
+    if (pRxBlk->Flags & fRX_HDR_TRANS)
+        VsmpOsPktInit(pRxBlk->pRxPacket, get_netdev_from_bssid(pAd, wdev_idx), pRxBlk->pData, pRxBlk->DataSize);
+    else
+        convert_reordering_packet_to_preAMSDU_or_802_3_packet(pAd, pRxBlk, wdev_idx);
+}
+
+struct Arrival {
+    RX_BLK *pRxBlk;
+    u8 wdev_idx;
+    u16 seq;
+    u8 part;
+    u32 now;
+    bool ends() const { return part < PART_MIDDLE; } // no more will come with this number
+};
+
+// A frame that does not wait takes along what waits before it.
+void overtake(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
+{
+    if (frame.ends() || ba->AmsduBlock) { // the first parts of its A-MSDU may be among them
+        BhLock guard{pAd->ReorderListLock};
+        ba_indicate_until(pAd, ba, frame.seq);
+        ba->LastIndSeq = frame.seq;
+        ba->LastIndTime = frame.now;
+    }
+    pass_directly(pAd, frame.pRxBlk, frame.wdev_idx);
+    if (frame.ends())
+        move_window(pAd, ba, frame.seq);
+}
+
+void hold(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
+{
+    ba->LastCheck = HELD;
+    const bool is_eapol = frame.pRxBlk->Flags & fRX_EAP;
+    REORDERING_MPDU *block = is_eapol ? nullptr : take_block(pAd);
+    if (!block) {
+        if (!is_eapol)
+            LOG(LOG_MGMT, LOG_TRACE, "!!! (used:%d/free:%d) Can't allocate reordering mpdu blk", ba->list.qlen,
+                pAd->ReorderPool.freelist.count);
+        return overtake(pAd, ba, frame);
+    }
+
+    BhLock guard{pAd->ReorderListLock};
+    block->Sequence = frame.seq;
+    block->OpMode = frame.pRxBlk->OpMode;
+    block->IsAmsdu = is_whole_amsdu(frame.pRxBlk);
+    block->pPacket = frame.pRxBlk->pRxPacket;
+    if (ba->AmsduBlock) {
+        prepare(pAd, frame.pRxBlk, frame.wdev_idx);
+        auto &parts = ba->AmsduBlock->AmsduList;
+        (parts.tail ? parts.tail->next : parts.head) = block;
+        parts.tail = block;
+        parts.count++;
+        return;
+    }
+    if (!ba->list.qlen) // the wait begins now, however long ago the last frame came
+        ba->LastIndTime = frame.now;
+    if (!ba_reordering_mpdu_insertsorted(ba, block)) {
+        ba->LastCheck = DUPLICATE;
+        give_back(pAd, block);
+        drop(pAd, frame.pRxBlk);
+        return;
+    }
+    prepare(pAd, frame.pRxBlk, frame.wdev_idx);
+    ba->AmsduBlock = block;
+    ASSERT_TEXT(ba->list.qlen <= ba->BAWinSize, "(pBAEntry->list.qlen >= 0) && (pBAEntry->list.qlen <= BAWinSize)");
+}
+
+void refuse(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame, u16 why)
+{
+    ba->DropCount++;
+    ba->LastCheck = why;
+    drop(pAd, frame.pRxBlk);
+}
+
+// The parts of an A-MSDU share the fate of its first.
+void follow(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
+{
+    if (ba->AmsduBlock)
+        return hold(pAd, ba, frame);
+    if (ba->LastCheck == DUPLICATE || ba->LastCheck == TOO_OLD)
+        return refuse(pAd, ba, frame, ba->LastCheck);
+    pass_directly(pAd, frame.pRxBlk, frame.wdev_idx);
+    if (!frame.ends())
+        return;
+    if (precedes(ba->LastIndSeq, frame.seq))
+        advance(pAd, ba, frame.seq, frame.now);
+    else
+        move_window(pAd, ba, ba->LastIndSeq);
+}
+
+void place(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
+{
+    const u16 seq = frame.seq;
+    if (seq == ba->LastIndSeq)
+        return refuse(pAd, ba, frame, DUPLICATE);
+    if (precedes(seq, ba->LastIndSeq))
+        return refuse(pAd, ba, frame, TOO_OLD);
+    if (!precedes(seq, ba->LastIndSeq + ba->BAWinSize + 1u)) {
+        LOG(LOG_MGMT, LOG_TRACE, "%lu: Refresh. Seq=0x%x, #RxPkt=%d. LastIndSeq=0x%x.", frame.now, seq, ba->list.qlen,
+            ba->LastIndSeq);
+        advance(pAd, ba, number(u32(seq) - ba->BAWinSize), frame.now);
+    }
+    if (seq != number(ba->LastIndSeq + 1u))
+        return hold(pAd, ba, frame);
+    ba->LastCheck = PASSED;
+    ba->LastIndTime = frame.now;
+    pass_directly(pAd, frame.pRxBlk, frame.wdev_idx);
+    if (frame.ends())
+        move_window(pAd, ba, seq);
+}
+
+void anchor(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
+{
+    ba_indicate_all(pAd, ba);
+    pass_directly(pAd, frame.pRxBlk, frame.wdev_idx);
+    if (ba->REC_BA_Status != REC_BA_ACCEPTED)
+        return;
+    ba->LastIndSeq = ba->PrevSN = frame.seq;
+    ba->LastIndTime = frame.now;
+    ba->PrevAmsduState = frame.part;
+    ba->LastCheck = PASSED;
+    ba->MissCheck = TRUE;
+    ba->REC_BA_Status = REC_BA_ACTIVE;
+}
+
+void reorder(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
+{
+    if (ba->MissCheck)
+        CheckAmsduMiss(pAd, frame.seq, frame.part, ba, frame.now);
+    ba->MissCheck = TRUE;
+    const bool follows =
+        frame.part && frame.part != PART_FIRST && ba->PrevAmsduState >= PART_MIDDLE && ba->PrevSN == frame.seq;
+    if (follows) {
+        follow(pAd, ba, frame);
+    } else {
+        ba->AmsduBlock = nullptr;
+        place(pAd, ba, frame);
+    }
+    ba->PrevAmsduState = frame.part;
+    ba->PrevSN = frame.seq;
+    if (!frame.ends())
+        return;
+    ba->AmsduBlock = nullptr;
+    // Not before the frame has its place: it may be the one that the others wait for.
+    ba_flush_reordering_timeout_mpdus(pAd, ba, frame.now);
+}
+
+} // namespace
+
+void ba_indicate_all(VSMP_ADAPTER *pAd, BARecEntry *ba)
+{
+    BhLock guard{pAd->ReorderListLock};
+    while (ba->list.next) {
+        ba->LastIndSeq = u16(ba->list.next->Sequence);
+        pass_up(pAd, take_first(ba));
+    }
+    ASSERT_TEXT(ba->list.qlen == 0, "pBAEntry->list.qlen == 0");
+    ba->AmsduBlock = nullptr;
+}
+
+void BAReorder(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
+{
+    ASSERT_TEXT(pRxBlk->wcid < HcGetMaxStaNum(pAd), "Wcid < MaxWcidNum");
+    if (pRxBlk->wcid >= HcGetMaxStaNum(pAd))
+        return drop(pAd, pRxBlk);
+    BARecEntry *ba = agreement(pAd, pRxBlk->wcid, pRxBlk->TID);
+    if (!ba)
+        return pass_directly(pAd, pRxBlk, wdev_idx);
+
+    const Arrival frame{.pRxBlk = pRxBlk,
+                        .wdev_idx = wdev_idx,
+                        .seq = number(pRxBlk->SN),
+                        .part = pRxBlk->PayloadFormat,
+                        .now = VSMP_GetCurrentSystemTime(nullptr)};
+    if (ba->REC_BA_Status == REC_BA_ACTIVE) {
+        const bool usual = !frame.part && ba->PrevAmsduState < PART_MIDDLE && !ba->list.qlen &&
+                           frame.seq == number(ba->LastIndSeq + 1u);
+        if (!usual)
+            return reorder(pAd, ba, frame);
+        ba->LastIndSeq = ba->PrevSN = frame.seq;
+        ba->LastIndTime = frame.now;
+        ba->PrevAmsduState = 0;
+        ba->LastCheck = PASSED;
+        ba->MissCheck = TRUE;
+        pass_directly(pAd, pRxBlk, wdev_idx);
+    } else if (ba->REC_BA_Status < REC_BA_ACTIVE) {
+        anchor(pAd, ba, frame);
+    } else {
+        LOG(LOG_MGMT, LOG_ERROR, "%s: unknow receipt state = %d", __func__, ba->REC_BA_Status);
+        drop(pAd, pRxBlk);
+    }
+}
+
+void Indicate_AMPDU_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
+{
+    constexpr u32 longest = 1520, quiet = 20;
+    static u32 too_long;
+    if (pRxBlk->Flags & fRX_AMSDU || pRxBlk->DataSize <= longest)
+        return BAReorder(pAd, pRxBlk, wdev_idx);
+    if (++too_long > quiet) {
+        LOG(LOG_MGMT, LOG_ERROR, "AMPDU DataSize = %d", pRxBlk->DataSize);
+        hex_dump("802.11 Header", pRxBlk->pHeader, 24);
+        hex_dump("Payload", pRxBlk->pData, 64);
+        too_long = 0;
+    }
+    drop(pAd, pRxBlk);
+}
+
+int CntlEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, u32 len, const u8 *frame)
+{
+    constexpr u32 longest = 1600, whole = 20, control_at = 16, start_at = 18;
+    if (flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE))
+        return FALSE;
+    if (len != whole) {
+        LOG(LOG_MGMT, LOG_ERROR,
+            len > longest ? "CntlEnqueueForRecv: frame too large, size = %ld "
+                          : "CntlEnqueueForRecv: BlockAck Request frame length size = %ld incorrect",
+            len);
+        return FALSE;
+    }
+    const FrameView request{{frame, len}};
+    BARecEntry *ba =
+        wcid < HcGetMaxStaNum(pAd) ? agreement(pAd, wcid, u8(request.get_le16(control_at) >> 12)) : nullptr;
+    if (!ba)
+        return FALSE;
+    const u16 start = request.get_le16(start_at) >> 4;
+    const u32 now = VSMP_GetCurrentSystemTime(nullptr);
+    CheckAmsduMiss(pAd, start, PART_FIRST, ba, now);
+    if (precedes(ba->LastIndSeq, start))
+        advance(pAd, ba, number(start - 1u), now);
+    return TRUE;
+}
+
+// --- time is up -----------------------------------------------------------------------------------------------------
+void ba_timeout_monitor(VSMP_ADAPTER *pAd)
+{
+    if (pAd->ba_flush_pending || pAd->ReorderPool.freelist.count == pAd->ReorderPool.total)
+        return;
+    const u32 now = VSMP_GetCurrentSystemTime(nullptr);
+    bool any = false;
+    for (u32 i = 0; i < BA_ENTRY_NUM; i++) {
+        const BARecEntry &ba = pAd->BATable.BARecEntry[i];
+        if (ba.REC_BA_Status != REC_BA_ACTIVE || !ba.list.qlen || now - ba.LastIndTime <= PATIENCE)
+            continue;
+        OS_SET_BIT(i, pAd->BATable.timeoutBitmap);
+        any = true;
+    }
+    if (!any)
+        return;
+    pAd->ba_flush_pending = TRUE;
+    tasklet_schedule(pAd->OS_Handle->tasklets.rx_done_tasklet);
+}
+
+void ba_timeout_flush(VSMP_ADAPTER *pAd)
+{
+    const u32 now = VSMP_GetCurrentSystemTime(nullptr);
+    for (u32 i = 0; i < BA_ENTRY_NUM; i++) {
+        if (!OS_TEST_BIT(i, pAd->BATable.timeoutBitmap))
+            continue;
+        BARecEntry &ba = pAd->BATable.BARecEntry[i];
+        ba_flush_reordering_timeout_mpdus(pAd, &ba, now);
+        ba.MissCheck = FALSE;
+        OS_CLEAR_BIT(i, pAd->BATable.timeoutBitmap);
+    }
+    pAd->ba_flush_pending = FALSE;
+}
+
+// --- the pool's life ------------------------------------------------------------------------------------------------
+int ba_reordering_resource_init(VSMP_ADAPTER *pAd, u32 blocks)
+{
+    REORDER_POOL &pool = pAd->ReorderPool;
+    os_zero_mem(&pool, sizeof pool);
+    if (os_alloc_mem(pAd, &pool.mem, blocks * sizeof *pool.mem) != STATUS_OK) {
+        LOG(LOG_MGMT, LOG_ERROR, "Can't Allocate Memory for BA Reordering");
+        return FALSE;
+    }
+    pool.total = blocks;
+    for (u32 i = blocks; i-- > 0;)
+        give_back(pAd, &pool.mem[i]);
+    return TRUE;
+}
+
+void ba_reordering_resource_release(VSMP_ADAPTER *pAd)
+{
+    for (BARecEntry &ba : pAd->BATable.BARecEntry) {
+        BhLock guard{pAd->ReorderListLock};
+        while (ba.list.next)
+            empty_block(pAd, take_first(&ba),
+                        [pAd](const REORDERING_MPDU &held) { VSMPFreeNdisPacket(pAd, held.pPacket); });
+    }
+    os_free_mem(pAd->ReorderPool.mem);
+    os_zero_mem(&pAd->ReorderPool, sizeof pAd->ReorderPool);
+}

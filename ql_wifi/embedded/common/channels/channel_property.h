@@ -1,0 +1,11 @@
+// What a channel of the list allows.
+#pragma once
+
+#include "ql_wifi/embedded/common/channels/channel.h"
+
+// TRUE: the channel may be used, and has all of these CHANNEL_* flags.
+inline int CHAN_PropertyCheck(const VSMP_ADAPTER *pAd, u8 channel, u32 flags)
+{
+    const CHANNEL_ENTRY *entry = find_channel(pAd, channel);
+    return entry && (entry->Flags & flags) == flags ? TRUE : FALSE;
+}

@@ -1,0 +1,259 @@
+#include "ql_wifi/embedded/common/channels/scan.h"
+
+#include "ql_wifi/embedded/ap/channel/ap_auto_channel.h"
+#include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
+#include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
+#include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/modes/ht.h"
+#include "ql_wifi/embedded/common/modes/vht_elements.h"
+#include "ql_wifi/embedded/common/modes/wmode.h"
+#include "ql_wifi/embedded/common/tasks/cmd_queue.h"
+#include "ql_wifi/embedded/common/transmit/mgmt_tx.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/timer.h"
+#include "ql_wifi/records/adapter.h"
+#include "ql_wifi/test_mode/ate.h"
+
+namespace {
+
+constexpr u8 SCAN_REFUSED = 0x85, PASSIVE_BIT = 0x80;
+constexpr u32 PROBE_REQ_MAX = 1600;
+constexpr u8 EVERYBODY[ADDR_LEN] = {255, 255, 255, 255, 255, 255};
+
+bool is_radar_channel(VSMP_ADAPTER *pAd, u8 channel)
+{
+    return channel > 14 && pAd->CommonCfg.IEEE80211H && RadarChannelCheck(pAd, channel);
+}
+
+u8 type_on(VSMP_ADAPTER *pAd, u8 channel)
+{
+    const CHANNEL_ENTRY *entry = find_channel(pAd, channel);
+    if (is_radar_channel(pAd, channel) || (entry && entry->Flags & CHANNEL_PASSIVE_SCAN))
+        return SCAN_PASSIVE;
+    return pAd->ScanCtrl.ScanType;
+}
+
+u32 dwell_time(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel, u8 type)
+{
+    if (type == SCAN_FAST_ACTIVE)
+        return 30;
+    if (pAd->ApCfg.AutoChannelAtBootup == 1)
+        return 400;
+    if (!(wdev->PhyMode & WMODE_2G) || !(wdev->PhyMode & WMODE_5G))
+        return 140;
+    return channel <= 14 || is_radar_channel(pAd, channel) ? 110 : 90;
+}
+
+struct ProbeRequest {
+    u8 *at, *end;
+
+    std::span<u8> room() const { return {at, end}; }
+    void element(u8 id, const void *body, u32 len)
+    {
+        if (u32(end - at) < len + 2)
+            return;
+        at[0] = id;
+        at[1] = u8(len);
+        os_move_mem(at + 2, body, len);
+        at += len + 2;
+    }
+};
+
+void add_ht_and_vht(VSMP_ADAPTER *pAd, WDEV *wdev, u8 type, ProbeRequest *request)
+{
+    constexpr u8 IE_EXT_CAPABILITY = 127, ROLE_ENROLLEE = 2;
+    const u8 channel = pAd->ScanCtrl.Channel;
+    const FrameContext context{pAd, wdev, FrameKind::ProbeReq, channel, nullptr};
+    request->at += write_ht_capability(context, request->room());
+    if (channel <= 14 && pAd->CommonCfg.bBssCoexEnable == 1)
+        request->element(IE_EXT_CAPABILITY, &pAd->CommonCfg.ExtCapability, 1);
+    if (type == SCAN_WSC_ACTIVE && wdev->wdev_type == WDEV_TYPE_APCLI)
+        request->at += WscBuildProbeReqIE(pAd, ROLE_ENROLLEE, u8(wdev->func_idx), request->room());
+    request->at += build_vht_ies(context, request->room());
+}
+
+const char *band_name(const WDEV *wdev) { return wdev->channel > 14 ? "5G" : "2G"; }
+
+void go_on_with_push_button(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    if (wdev->wdev_type != WDEV_TYPE_APCLI || wdev->func_idx >= MAX_APCLI_NUM)
+        return;
+    WSC_CTRL &wsc = pAd->ApCfg.ApCliTab[wdev->func_idx].WscControl;
+    const PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
+    const bool searches =
+        wsc.WscConfMode == WSC_ENROLLEE && wsc.WscMode == WSC_PBC_MODE && wsc.bWscTrigger && wsc.WscApCliScanMode;
+    if (!searches || partial.bScanning || partial.LastScanChannel)
+        return;
+    LOG(LOG_SEC, LOG_TRACE, "[%s] %s AP-Client WPS Partial Scan done!!!\n", __func__, band_name(wdev));
+    if (!wsc.WscPBCTimerRunning) {
+        wsc.WscPBCTimerRunning = TRUE;
+        VSMPSetTimer(&wsc.WscPBCTimer, 1000);
+    }
+}
+
+void tune_back(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    const u8 bw = decide_phy_bw_by_channel(pAd, wdev->channel);
+    const u8 rf = wmode_2_rfic(wdev->PhyMode);
+    const u8 ch = bw > BW_20 ? HcGetCentralChByRf(pAd, rf) : HcGetChannelByRf(pAd, rf);
+    HcBbpSetBwByChannel(pAd, bw, wdev->channel);
+    LOG(LOG_SEC, LOG_TRACE, "%s,central ch=%d,bw=%d\n\r", "scan_ch_restore", ch, bw);
+    ASSERT(ch != 0);
+    AsicSwitchChannel(pAd, ch, FALSE);
+    if (pAd->TunedChannel != ch) // refused, or lost: the BSS would be deaf
+        AsicSwitchChannel(pAd, ch, FALSE);
+    AsicLockChannel(pAd, ch);
+    LOG(LOG_SEC, LOG_TRACE, "SYNC - End of SCAN, restore to %dMHz channel %d, Total BSS[%02d]\n",
+        bw == BW_40   ? 40
+        : bw == BW_80 ? 80
+        : bw > BW_80  ? 160
+                      : 20,
+        ch, pAd->ScanTab.BssNr);
+}
+
+// The survey at the start measured the channels: the access point moves to the best one. False: nobody will restart it.
+bool move_to_best(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    wdev->channel = SelectBestChannel(pAd, pAd->ApCfg.AutoChannelAlg, wdev);
+    pAd->ApCfg.AutoChannelAtBootup = 0;
+    HcUpdateChannel(pAd, wdev->channel);
+    N_ChannelCheck(pAd, wdev->PhyMode, wdev->channel);
+    const u8 rf = wmode_2_rfic(wdev->PhyMode);
+    return VSEnqueueInternalCmd(pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf) == 0;
+}
+
+} // namespace
+
+void PartialScanInit(VSMP_ADAPTER *pAd)
+{
+    os_zero_mem(&pAd->ScanCtrl.PartialScan, sizeof pAd->ScanCtrl.PartialScan);
+    pAd->ScanCtrl.PartialScan.NumOfChannels = 1;
+}
+
+int ScanRunning(const VSMP_ADAPTER *pAd) { return pAd->ApScanRunning == 1; }
+
+u8 FindPartialScanChannel(VSMP_ADAPTER *pAd)
+{
+    PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
+    u8 channel = 0;
+    if (partial.NumOfChannels > 0) {
+        partial.NumOfChannels--;
+        channel = partial.LastScanChannel ? NextChannel(pAd, partial.LastScanChannel) : FirstChannel(pAd);
+        partial.LastScanChannel = channel;
+        if (!channel)
+            PartialScanInit(pAd);
+    } else {
+        partial.NumOfChannels = 1;
+    }
+    LOG(LOG_SEC, LOG_TRACE, "%s, %u, scan_channel = %u, NumOfChannels = %u, LastScanChannel = %u, bScanning = %u\n",
+        __func__, __LINE__, channel, partial.NumOfChannels, partial.LastScanChannel, partial.bScanning);
+    return channel;
+}
+
+u8 FindScanChannel(VSMP_ADAPTER *pAd, u8 channel)
+{
+    if (pAd->ScanCtrl.PartialScan.bScanning == 1)
+        return FindPartialScanChannel(pAd);
+    return channel ? NextChannel(pAd, channel) : FirstChannel(pAd);
+}
+
+int scan_active(VSMP_ADAPTER *pAd, u8 type, WDEV *wdev)
+{
+    const SCAN_CTRL &scan = pAd->ScanCtrl;
+    u8 *frame;
+    if (os_alloc_mem(pAd, &frame, PROBE_REQ_MAX)) {
+        LOG(LOG_SEC, LOG_TRACE, "%s():allocate memory fail\n", __func__);
+        return FALSE;
+    }
+    if (type == SCAN_2040_BSS_COEXIST)
+        LOG(LOG_SEC, LOG_INFO, "SYNC - SCAN_2040_BSS_COEXIST !! Prepare to send Probe Request\n");
+    MgtMacHeaderInitExt(pAd, reinterpret_cast<FrameHeader *>(frame), FrameKind::ProbeReq, 0, EVERYBODY, wdev->if_addr,
+                        EVERYBODY);
+
+    constexpr u8 IE_SSID = 0, IE_RATES = 1, IE_EXT_RATES = 50;
+    ProbeRequest request{frame + 24, frame + PROBE_REQ_MAX};
+    const bool by_name = type == SCAN_ACTIVE || type == SCAN_FAST_ACTIVE;
+    request.element(IE_SSID, scan.Ssid, by_name ? scan.SsidLen : 0);
+    request.element(IE_RATES, wdev->SupRate, wdev->SupRateLen);
+    if (wdev->ExtRateLen)
+        request.element(IE_EXT_RATES, wdev->ExtRate, wdev->ExtRateLen);
+    if (wdev->PhyMode & (WMODE_GN | WMODE_AN))
+        add_ht_and_vht(pAd, wdev, type, &request);
+
+    MiniportMMRequest(pAd, 0, frame, u32(request.at - frame));
+    os_free_mem(frame);
+    return TRUE;
+}
+
+// One more question for each network that a link looks for.
+static void ask_for_links(VSMP_ADAPTER *pAd, u8 type, WDEV *wdev)
+{
+    SCAN_CTRL &scan = pAd->ScanCtrl;
+    char ssid[sizeof scan.Ssid];
+    const u8 len = scan.SsidLen;
+    os_move_mem(ssid, scan.Ssid, sizeof ssid);
+    for (const APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
+        if (!link.WantedSsidLen)
+            continue;
+        os_move_mem(scan.Ssid, link.WantedSsid, link.WantedSsidLen);
+        scan.SsidLen = link.WantedSsidLen;
+        scan_active(pAd, type, wdev);
+    }
+    os_move_mem(scan.Ssid, ssid, sizeof ssid);
+    scan.SsidLen = len;
+}
+
+void ScanNextChannel(VSMP_ADAPTER *pAd, u8 op_mode, WDEV *wdev)
+{
+    SCAN_CTRL &scan = pAd->ScanCtrl;
+    if (ate_running(pAd))
+        return;
+    if (op_mode != OPMODE_AP || scan.ScanType == SCAN_REFUSED) {
+        LOG(LOG_SEC, LOG_ERROR, "%s():Incorrect ScanType!\n", __func__);
+        return;
+    }
+    if (!wdev)
+        wdev = &pAd->ApCfg.MBSSID[0].wdev;
+    if (scan.Channel == 0) {
+        scan_ch_restore(pAd, op_mode, wdev);
+        return;
+    }
+    AsicSwitchChannel(pAd, scan.Channel, TRUE);
+    AsicLockChannel(pAd, scan.Channel);
+
+    const u8 type = type_on(pAd, scan.Channel);
+    VSMPSetTimer(&scan.ScanTimer, dwell_time(pAd, wdev, scan.Channel, type));
+    pAd->ApScanRunning = TRUE; // with the timer: whatever fails from here on, it brings the radio back
+    pAd->Mlme.ApSyncMachine.CurrState = AP_SYNC_ST_SCANNING;
+    if (type & PASSIVE_BIT || !scan_active(pAd, type, wdev))
+        return;
+    if (pAd->ApCfg.ApCliAutoConnectRunning)
+        ask_for_links(pAd, type, wdev);
+}
+
+int scan_ch_restore(VSMP_ADAPTER *pAd, u8 op_mode, WDEV *wdev)
+{
+    if (!wdev)
+        wdev = &pAd->ApCfg.MBSSID[0].wdev;
+    tune_back(pAd, wdev);
+    pAd->Mlme.ApSyncMachine.CurrState = AP_SYNC_ST_IDLE;
+    pAd->ApScanRunning = FALSE; // before anybody who waits for it is asked
+    if (op_mode != OPMODE_AP)
+        return TRUE;
+    if (pAd->ApCfg.ApCliAutoConnectRunning && !pAd->ScanCtrl.PartialScan.bScanning && !ApCliAutoConnectExec(pAd, wdev))
+        LOG(LOG_SEC, LOG_ERROR, "Error in  %s\n", __func__);
+
+    if (pAd->ApCfg.AutoChannelAtBootup == 1 && move_to_best(pAd, wdev))
+        return TRUE;
+    AsicSetSyncModeAndEnable(pAd, pAd->CommonCfg.BeaconPeriod, 0, OPMODE_AP);
+    AsicEnableBcnSntReq(pAd, wdev);
+    go_on_with_push_button(pAd, wdev);
+    return TRUE;
+}

@@ -1,0 +1,411 @@
+#include "ql_wifi/embedded/common/frames/action.h"
+
+#include "ql_wifi/embedded/ap/channel/ap_coexist.h"
+#include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/embedded/common/block_ack/ba_action.h"
+#include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/channels/regulatory.h"
+#include "ql_wifi/embedded/common/channels/spectrum.h"
+#include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/common/tasks/state_machine.h"
+#include "ql_wifi/embedded/security/pmf.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/timer.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr u32 ADDR2_AT = 10, CATEGORY_AT = 24, ACTION_AT = 25, BODY_AT = 26;
+enum : u8 { CATEGORY_PUBLIC = 4, CATEGORY_RADIO = 5, CATEGORY_HT = 7 };
+enum : u8 { HT_NOTIFY_WIDTH = 0, HT_SM_POWER_SAVE = 1, HT_PSMP = 2, HT_PCO_1 = 3, HT_PCO_2 = 4 };
+enum : u8 { VHT_COMPRESSED_BF = 0, VHT_OPERATING_MODE = 2 };
+enum : u8 { MMPS_STATIC = 0, MMPS_DYNAMIC = 1, MMPS_OFF = 3 };
+
+FrameView view_of(const MLME_QUEUE_ELEM *elem) { return {{elem->Msg, elem->MsgLen}}; }
+
+void tell_rate_adaptation(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 what)
+{
+    const RA_PARAM param{.Type = what};
+    RAParamUpdate(pAd, entry, &param);
+}
+
+// --- HT -------------------------------------------------------------------------------------------------------------
+void take_width(MAC_TABLE_ENTRY *entry, u8 wide)
+{
+    const u8 most = std::min<u8>(u8(entry->MaxHTPhyMode.BW), wlan_config_get_ht_bw(entry->wdev));
+    entry->HTPhyMode.BW = (wide ? most : u8(BW_20)) & 3;
+}
+
+void take_power_save(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 control)
+{
+    enum : u8 { ENABLED = 0x1, DYNAMIC = 0x2 };
+    const u8 mode = !(control & ENABLED) ? MMPS_OFF : control & DYNAMIC ? MMPS_DYNAMIC : MMPS_STATIC;
+    if (entry->MmpsMode != mode) {
+        entry->MmpsMode = mode;
+        AsicSetSMPS(pAd, entry->wcid, u8(mode == MMPS_DYNAMIC));
+        tell_rate_adaptation(pAd, entry, RA_PARAM_SMPS);
+    }
+    LOG(LOG_MGMT, LOG_TRACE, "Wcid(%d) MIMO PS = %d", entry->wcid, mode);
+}
+
+void PeerHTAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+{
+    const FrameView frame = view_of(elem);
+    MAC_TABLE_ENTRY *entry = action_sender(pAd, elem);
+    if (!entry || !frame.has(BODY_AT + 1))
+        return;
+    const u8 action = frame.byte(ACTION_AT), value = frame.byte(BODY_AT);
+    switch (action) {
+    case HT_NOTIFY_WIDTH:
+        return take_width(entry, value);
+    case HT_SM_POWER_SAVE:
+        return take_power_save(pAd, entry, value);
+    case HT_PCO_1:
+    case HT_PCO_2:
+        return;
+    default:
+        LOG(LOG_MGMT, LOG_WARN, "%s(): Unknown HT Action:%d", __func__, action);
+    }
+}
+
+// --- VHT ------------------------------------------------------------------------------------------------------------
+void PeerVHTAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+{
+    const FrameView frame = view_of(elem);
+    MAC_TABLE_ENTRY *entry = action_sender(pAd, elem);
+    if (!entry || !frame.has(BODY_AT + 1))
+        return;
+    if (frame.byte(ACTION_AT) == VHT_COMPRESSED_BF) {
+        LOG(LOG_MGMT, LOG_TRACE, "VHT Action - Compressed Beamforming");
+        hex_dump("VHT Compressed BF", elem->Msg, elem->MsgLen);
+    }
+    if (frame.byte(ACTION_AT) != VHT_OPERATING_MODE)
+        return;
+    const u8 mode = frame.byte(BODY_AT), width = mode & 3, streams = mode >> 4 & 7, is_for_beamforming = mode >> 7;
+    hex_dump("OperatingModeNotify", elem->Msg, elem->MsgLen);
+    LOG(LOG_MGMT, LOG_TRACE, "\t RxNssType=%d, RxNss=%d, ChBW=%d", is_for_beamforming, streams, width);
+    if (!is_for_beamforming) {
+        entry->OpModeNotifyValid = TRUE;
+        entry->OpModeChannelWidth = width;
+        entry->OpModeRxNss = streams;
+        entry->OpModeRxNssType = 0;
+    }
+    tell_rate_adaptation(pAd, entry, RA_PARAM_OPERATING_MODE);
+}
+
+// --- 40 MHz on 2.4 GHz beside others --------------------------------------------------------------------------------
+constexpr u8 COEX_NARROW = COEX_40M_INTOLERANT | COEX_20M_REQUEST;
+
+// The report's channels; it may end before the frame, or the frame before it.
+std::span<const u8> reported_channels(FrameView frame)
+{
+    constexpr u32 report_at = 29;
+    constexpr u8 intolerant_channels = 73;
+    const u8 length = frame.byte(report_at + 1); // with the class, in front of the channels
+    if (frame.byte(report_at) != intolerant_channels || length < 2)
+        return {};
+    const std::span<const u8> channels = frame.from(report_at + 3).left;
+    return channels.first(std::min<std::size_t>(channels.size(), length - 1u));
+}
+
+bool would_hurt(VSMP_ADAPTER *pAd, WDEV *wdev, std::span<const u8> channels)
+{
+    COEX_RANGE range;
+    if (channels.empty())
+        return false;
+    if (!GetBssCoexEffectedChRange(pAd, wdev, &range, wdev->channel))
+        return true;
+    const u8 first = pAd->ChannelList[range.first].Channel, last = pAd->ChannelList[range.last].Channel;
+    for (const u8 channel : channels) {
+        LOG(LOG_MGMT, LOG_TRACE, "\t%d", channel);
+        if (channel < first || channel > last)
+            continue;
+        LOG(LOG_MGMT, LOG_TRACE, "Found Intolerant channel in effect range=%d!", channel);
+        return true;
+    }
+    return false;
+}
+
+// What makes us give up 40 MHz, as coexistence bits; 0: nothing.
+u8 reason_to_fall_back(VSMP_ADAPTER *pAd, WDEV *wdev, FrameView frame)
+{
+    constexpr u32 information_at = 28;
+    const u8 information = frame.byte(information_at);
+    if (information & COEX_NARROW) {
+        LOG(LOG_MGMT, LOG_TRACE, "BSS_2040_COEXIST: BSS20WidthReq=%d, Intolerant40=%d!",
+            (information & COEX_20M_REQUEST) != 0, (information & COEX_40M_INTOLERANT) != 0);
+        return information;
+    }
+    const bool hurts = would_hurt(pAd, wdev, reported_channels(frame));
+    LOG(LOG_MGMT, LOG_TRACE, "After CoexChRange Check, bNeedFallBack=%d!", hurts);
+    return hurts ? information | COEX_NARROW : 0;
+}
+
+void run_fallback_timer(VSMP_ADAPTER *pAd)
+{
+    const u32 ms = 1000 * pAd->CommonCfg.Dot11BssWidthChanTranDelay + 5000;
+    if (pAd->CoexFlags & COEX_FALLBACK_RUNNING) {
+        LOG(LOG_MGMT, LOG_TRACE, "Already fallback to 20MHz, Extend the timeout of Bss2040CoexistTimer!");
+        VSMPModTimer(&pAd->Bss2040CoexistTimer, ms);
+        return;
+    }
+    LOG(LOG_MGMT, LOG_TRACE, "Fire the Bss2040CoexistTimer with timeout=%ld!", ms);
+    pAd->CoexFlags |= COEX_FALLBACK_RUNNING;
+    VSMPSetTimer(&pAd->Bss2040CoexistTimer, ms);
+}
+
+void settle_width(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    const u8 coex = pAd->BSSCoexist2040;
+    LOG(LOG_MGMT, LOG_TRACE, "DTIM Period reached, BSS20WidthReq=%d, Intolerant40=%d!", (coex & COEX_20M_REQUEST) != 0,
+        (coex & COEX_40M_INTOLERANT) != 0);
+    pAd->CoexFlags &= u8(~COEX_WIDTH_CHANGED);
+    const bool narrow = coex & COEX_NARROW;
+    wlan_operate_set_ht_bw(wdev, narrow ? u8(HT_BW_20M) : wlan_config_get_ht_bw(wdev));
+    wlan_operate_set_ext_cha(wdev, narrow ? u8(EXT_CHA_NONE) : wlan_config_get_ext_cha(wdev));
+    LOG(LOG_MGMT, LOG_TRACE, "\tNow RecomWidth=%d, ExtChanOffset=%d", wlan_operate_get_ht_bw(wdev),
+        wlan_operate_get_ext_cha(wdev));
+    pAd->CoexFlags |= COEX_WIDTH_SETTLED;
+    LOG(LOG_MGMT, LOG_TRACE, "%s, ACTION_BSS_2040_COEXIST Update Beacon for idx:%d", "PeerPublicAction",
+        wdev->func_idx);
+    UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
+}
+
+void PeerPublicAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+{
+    constexpr u8 coexistence = 0, everybody = 0;
+    constexpr u32 shortest = 29;
+    const FrameView frame = view_of(elem);
+    if (frame.byte(ACTION_AT) != coexistence)
+        return;
+    if (elem->Wcid >= HcGetMaxStaNum(pAd)) {
+        LOG(LOG_MGMT, LOG_ERROR, "%s, Wrong Wcid:%d !!! need to check the root cause!!!!", __func__, elem->Wcid);
+        return;
+    }
+    if (!frame.has(shortest)) {
+        LOG(LOG_MGMT, LOG_ERROR, "ACTION - 20/40 BSS Coexistence Management Frame length too short! len = %ld!",
+            elem->MsgLen);
+        return;
+    }
+    hex_dump("CoexistenceMgmtFrame", elem->Msg, elem->MsgLen);
+    const COMMON_CONFIG &cfg = pAd->CommonCfg;
+    if (!cfg.bBssCoexEnable || cfg.bForty_Mhz_Intolerant) {
+        LOG(LOG_MGMT, LOG_TRACE, "20/40 BSS CoexMgmt=%d, bForty_Mhz_Intolerant=%d, ignore this action!!",
+            cfg.bBssCoexEnable, cfg.bForty_Mhz_Intolerant);
+        return;
+    }
+    const MAC_TABLE_ENTRY *entry = action_sender(pAd, elem);
+    if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT)
+        return;
+    const u8 reason = reason_to_fall_back(pAd, entry->wdev, frame);
+    if (!reason)
+        return;
+
+    pAd->BSSCoexist2040 = reason;
+    pAd->CoexFlags |= COEX_WIDTH_CHANGED;
+    run_fallback_timer(pAd);
+    for (u8 bss = 0; bss < pAd->ApCfg.BssidNum; bss++)
+        SendBSS2040CoexistMgmtAction(pAd, everybody, bss, FALSE);
+    settle_width(pAd, entry->wdev);
+}
+
+// --- the rest -------------------------------------------------------------------------------------------------------
+void PeerReservedAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *elem)
+{
+    LOG(LOG_MGMT, LOG_TRACE, "Rcv reserved category(%d) Action Frame", elem->Msg[CATEGORY_AT]);
+    hex_dump("Reserved Action Frame", elem->Msg, elem->MsgLen);
+}
+
+void PeerBAAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+{
+    static constexpr STATE_MACHINE_FUNC kByAction[] = {PeerAddBAReqAction, PeerAddBARspAction, PeerDelBAAction};
+    const u8 action = view_of(elem).byte(ACTION_AT);
+    if (action < std::size(kByAction))
+        kByAction[action](pAd, elem);
+}
+
+// A frame of ours that the peer did not understand comes back with a mark: it says nothing of his.
+template <STATE_MACHINE_FUNC Handle>
+void received(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+{
+    constexpr u8 returned = 0x80;
+    const FrameView frame = view_of(elem);
+    if (frame.has(CATEGORY_AT + 1) && !(frame.byte(CATEGORY_AT) & returned))
+        Handle(pAd, elem);
+}
+
+struct ActionRow {
+    u32 msg;
+    STATE_MACHINE_FUNC handle;
+};
+constexpr ActionRow kActions[] = {
+    {ACT_MSG_PEER_SPECTRUM, received<PeerSpectrumAction>},
+    {ACT_MSG_PEER_DLS, received<PeerReservedAction>},
+    {ACT_MSG_PEER_BA, received<PeerBAAction>},
+    {ACT_MSG_PEER_PUBLIC, received<PeerPublicAction>},
+    {ACT_MSG_PEER_HT, received<PeerHTAction>},
+    {ACT_MSG_PMF_PEER, received<PMF_PeerAction>},
+    {ACT_MSG_PEER_VHT, received<PeerVHTAction>},
+    {ACT_MSG_MLME_ADDBA, MlmeADDBAAction},
+    {ACT_MSG_MLME_DELBA, MlmeDELBAAction},
+    {ACT_MSG_MLME_DELBA_2, MlmeDELBAAction},
+};
+
+// From a BSS, to one of its stations or to everybody. The text is for the log when there is no memory.
+template <Wire Body>
+void send_from_bss(VSMP_ADAPTER *pAd, u8 wcid, u8 bss_idx, u8 category, u8 action, const Body &body,
+                   const char *no_memory)
+{
+    if (wcid >= MAX_LEN_OF_MAC_TABLE || bss_idx >= MAX_MBSSID_NUM)
+        return;
+    const WDEV &wdev = pAd->ApCfg.MBSSID[bss_idx].wdev;
+    const u8 head[2] = {category, action};
+    FrameHeader header;
+    MgtMacHeaderInit(pAd, &header, FrameKind::Action, 0, pAd->MacTab.Content[wcid].Addr, wdev.if_addr, wdev.bssid);
+    if (send_frame(pAd, 0, {{&header, sizeof header}, {head, sizeof head}, {&body, sizeof body}}) == STATUS_NO_RESOURCE)
+        LOG(LOG_MGMT, LOG_ERROR, no_memory);
+}
+
+} // namespace
+
+void ActionStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *machine, STATE_MACHINE_FUNC *table)
+{
+    constexpr u32 idle = 0;
+    StateMachineInit(machine, table, 1, ACT_MSG_NUM, Drop, idle, 0);
+    for (const ActionRow &row : kActions)
+        StateMachineSetAction(machine, idle, row.msg, row.handle);
+}
+
+MAC_TABLE_ENTRY *action_sender(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)
+{
+    if (elem->Wcid >= HcGetMaxStaNum(pAd))
+        return nullptr;
+    MAC_TABLE_ENTRY *entry = &pAd->MacTab.Content[elem->Wcid];
+    return is_peer(entry) && os_equal_mem(entry->Addr, elem->Msg + ADDR2_AT, ADDR_LEN) ? entry : nullptr;
+}
+
+// --- senders --------------------------------------------------------------------------------------------------------
+void SendNotifyBWActionFrame(VSMP_ADAPTER *pAd, u8 wcid, u8 bss_idx)
+{
+    if (bss_idx >= MAX_MBSSID_NUM)
+        return;
+    const u8 width = wlan_operate_get_ht_bw(&pAd->ApCfg.MBSSID[bss_idx].wdev);
+    send_from_bss(pAd, wcid, bss_idx, CATEGORY_HT, HT_NOTIFY_WIDTH, width,
+                  "ACT - SendNotifyBWAction() allocate memory failed ");
+    LOG(LOG_MGMT, LOG_TRACE, "ACT - SendNotifyBWAction(NotifyBW= %d)!", width);
+}
+
+void SendSMPSAction(VSMP_ADAPTER *pAd, u8 wcid, u8 mode)
+{
+    const MAC_TABLE_ENTRY *entry = wcid < HcGetMaxStaNum(pAd) ? &pAd->MacTab.Content[wcid] : nullptr;
+    if (!entry || !is_peer(entry)) {
+        LOG(LOG_MGMT, LOG_ERROR, "BA - Invalid WCID(%d)", wcid);
+        return;
+    }
+    if (!entry->wdev) {
+        LOG(LOG_MGMT, LOG_ERROR, "BA - wdev is null");
+        return;
+    }
+    const u8 control = mode == MMPS_STATIC ? 0x01 : mode == MMPS_DYNAMIC ? 0x03 : 0x00;
+    if (send_action(pAd, entry, CATEGORY_HT, HT_SM_POWER_SAVE, control) == STATUS_NO_RESOURCE)
+        LOG(LOG_MGMT, LOG_ERROR, "BA - MlmeADDBAAction() allocate memory failed ");
+    LOG(LOG_MGMT, LOG_TRACE, "HT - %s( %d )  ", __func__, mode);
+}
+
+void SendBSS2040CoexistMgmtAction(VSMP_ADAPTER *pAd, u8 wcid, u8 bss_idx, u8 info_request)
+{
+    struct Body {
+        u8 coexistence_id, coexistence_len, information;
+        u8 report_id, report_len, regulatory_class;
+    };
+    LOG(LOG_MGMT, LOG_TRACE, "SendBSS2040CoexistMgmtAction(): Wcid=%d, apidx=%d, InfoReq=%d!", wcid, bss_idx,
+        info_request);
+    if (bss_idx >= MAX_MBSSID_NUM)
+        return;
+    const WDEV &wdev = pAd->ApCfg.MBSSID[bss_idx].wdev;
+    const Body body{.coexistence_id = 72,
+                    .coexistence_len = 1,
+                    .information = u8((pAd->BSSCoexist2040 & ~COEX_INFO_REQUEST) | (info_request & COEX_INFO_REQUEST)),
+                    .report_id = 73,
+                    .report_len = 1,
+                    .regulatory_class = get_regulatory_class(pAd, wdev.channel, wdev.PhyMode, &wdev)};
+    send_from_bss(pAd, wcid, bss_idx, CATEGORY_PUBLIC, 0, body,
+                  "ACT - SendBSS2040CoexistMgmtAction() allocate memory failed ");
+}
+
+void SendBeaconRequest(VSMP_ADAPTER *pAd, u8 wcid)
+{
+    struct Body {
+        u8 token;
+        le16 repetitions;
+        u8 id, length, measurement_token, mode, type;
+        u8 operating_class, channel;
+        le16 randomisation, duration;
+        u8 how;             // 1: the station asks, rather than listens
+        u8 bssid[ADDR_LEN]; // all ones: any
+        u8 more[4];
+    };
+    WIRE_SIZE(Body, 25);
+    static constexpr Body body{.token = 1,
+                               .repetitions = 0,
+                               .id = 38,
+                               .length = 20,
+                               .type = 5,
+                               .operating_class = 32,
+                               .channel = 255,
+                               .randomisation = 0,
+                               .duration = 10,
+                               .how = 1,
+                               .bssid = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF},
+                               .more = {0xFE}};
+    if (wcid >= HcGetMaxStaNum(pAd))
+        return;
+    const MAC_TABLE_ENTRY *entry = &pAd->MacTab.Content[wcid];
+    if (!is_peer(entry) || entry->EntryType != ENTRY_TYPE_STA_CLIENT)
+        return;
+    if (send_action(pAd, entry, CATEGORY_RADIO, 0, body) == STATUS_NO_RESOURCE)
+        LOG(LOG_MGMT, LOG_ERROR, "Radio - SendBeaconRequest() allocate memory failed ");
+}
+
+// --- a root access point moves --------------------------------------------------------------------------------------
+static bool ChannelSwitchSanityCheck(VSMP_ADAPTER *pAd, u8 wcid, u8 new_channel, u8 secondary)
+{
+    constexpr u8 lowest_with_one_below = 5, first_without_one_above = 8;
+    return wcid < HcGetMaxStaNum(pAd) && !(new_channel < lowest_with_one_below && secondary == EXT_CHA_BELOW) &&
+           !(new_channel >= first_without_one_above && secondary == EXT_CHA_ABOVE) && IsChannelInList(pAd, new_channel);
+}
+
+void ChannelSwitchAction(VSMP_ADAPTER *pAd, u8 wcid, u8 new_channel, u8 secondary)
+{
+    LOG(LOG_MGMT, LOG_TRACE, "%s(): NewChannel=%d, Secondary=%d", __func__, new_channel, secondary);
+    if (!ChannelSwitchSanityCheck(pAd, wcid, new_channel, secondary))
+        return;
+    MAC_TABLE_ENTRY *entry = &pAd->MacTab.Content[wcid];
+    WDEV *wdev = entry->wdev;
+    if (!wdev)
+        return;
+    wdev->channel = new_channel;
+    const bool wide = secondary == EXT_CHA_ABOVE || secondary == EXT_CHA_BELOW;
+    if (wide ? wlan_config_get_ht_bw(wdev) != HT_BW_40M : secondary != EXT_CHA_NONE)
+        return;
+
+    const u8 centre = u8(!wide ? new_channel : secondary == EXT_CHA_ABOVE ? new_channel + 2 : new_channel - 2);
+    pAd->CommonCfg.CentralChannel = centre;
+    entry->HTPhyMode.BW = wide ? BW_40 : BW_20;
+    if (!wide) {
+        wlan_operate_set_ht_bw(wdev, HT_BW_20M);
+        wlan_operate_set_ext_cha(wdev, EXT_CHA_NONE);
+    }
+    AsicSetChannel(pAd, centre, wide ? BW_40 : BW_20, new_channel, FALSE);
+    LOG(LOG_MGMT, LOG_TRACE, "%s(): %dMHz LINK UP, CtrlChannel=%d,  CentralChannel= %d ", __func__, wide ? 40 : 20,
+        new_channel, centre);
+}

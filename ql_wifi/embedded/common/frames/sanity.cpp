@@ -1,0 +1,288 @@
+#include "ql_wifi/embedded/common/frames/sanity.h"
+
+#include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/records/adapter.h"
+
+namespace {
+
+constexpr u32 ADDBA_LEN = 33, DELBA_LEN = 30, AUTH_LEN = 30, CHALLENGE_AT = 32, FAREWELL_LEN = 26;
+constexpr u32 CHALLENGE_END = 160, PROBE_REQ_LEN = 26, BODY_AT = 24;
+enum : u16 { ALG_OPEN = 0, ALG_SHARED = 1 };
+
+FrameView view_of(const void *msg, u32 len)
+{
+    return {{static_cast<const u8 *>(msg), len < MLME_MSG_MAX_LEN ? len : MLME_MSG_MAX_LEN}};
+}
+
+bool is_group(const u8 *addr) { return addr[0] & 1; }
+
+} // namespace
+
+// --- requests of our own
+// ------------------------------------------------------------------------------------------------
+
+int MlmeAddBAReqSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len)
+{
+    const auto *request = static_cast<const ADDBA_REQ_MSG *>(msg);
+    if (len != sizeof *request)
+        LOG(LOG_SEC, LOG_TRACE, "MlmeAddBAReqSanity fail - message lenght not correct.\n");
+    else if (request->Wcid >= HcGetMaxStaNum(pAd))
+        LOG(LOG_SEC, LOG_TRACE, "MlmeAddBAReqSanity fail - The peer Mac is not associated yet.\n");
+    else if (is_group(request->Addr))
+        LOG(LOG_SEC, LOG_TRACE, "MlmeAddBAReqSanity fail - broadcast address not support BA\n");
+    else
+        return TRUE;
+    return FALSE;
+}
+
+int MlmeDelBAReqSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len)
+{
+    const auto *request = static_cast<const DELBA_REQ_MSG *>(msg);
+    if (len != sizeof *request) {
+        LOG(LOG_SEC, LOG_ERROR, "MlmeDelBAReqSanity fail - message lenght not correct.\n");
+        return FALSE;
+    }
+    if (request->Wcid >= MAX_LEN_OF_MAC_TABLE)
+        return FALSE;
+    if (request->Wcid >= HcGetMaxStaNum(pAd))
+        LOG(LOG_SEC, LOG_ERROR, "MlmeDelBAReqSanity fail - The peer Mac is not associated yet.\n");
+    else if (request->TID >= 16)
+        LOG(LOG_SEC, LOG_ERROR, "MlmeDelBAReqSanity fail - The peer TID is incorrect.\n");
+    else if (!os_equal_mem(pAd->MacTab.Content[request->Wcid].Addr, request->Addr, ADDR_LEN))
+        LOG(LOG_SEC, LOG_ERROR, "MlmeDelBAReqSanity fail - the peer addr dosen't exist.\n");
+    else
+        return TRUE;
+    return FALSE;
+}
+
+int MlmeScanReqSanity(VSMP_ADAPTER *, const void *msg, u32 len, SCAN_REQ *request)
+{
+    if (len < sizeof *request)
+        return FALSE;
+    os_move_mem(request, msg, sizeof *request);
+    if (request->SsidLen > SSID_LEN_MAX)
+        return FALSE;
+    const u8 type = request->ScanType;
+    if (request->BssType < 3 && (type <= SCAN_2040_BSS_COEXIST || (type >= SCAN_PASSIVE && type <= SCAN_PASSIVE + 3)))
+        return TRUE;
+    LOG(LOG_SEC, LOG_TRACE, "MlmeScanReqSanity fail - wrong BssType or ScanType\n");
+    return FALSE;
+}
+
+int MlmeAuthReqSanity(VSMP_ADAPTER *, const void *msg, u32 len, AUTH_REQ *request)
+{
+    if (len < sizeof *request)
+        return FALSE;
+    os_move_mem(request, msg, sizeof *request);
+    if ((request->Alg == ALG_OPEN || request->Alg == ALG_SHARED) && !is_group(request->Addr))
+        return TRUE;
+    LOG(LOG_SEC, LOG_TRACE, "MlmeAuthReqSanity fail - wrong algorithm\n");
+    return FALSE;
+}
+
+// --- agreements of peers
+// ------------------------------------------------------------------------------------------------
+
+static constexpr u16 BA_IMMEDIATE = 0x2;
+
+int PeerAddBAReqActionSanity(VSMP_ADAPTER *, const void *msg, u32 len, u8 *addr2)
+{
+    const FrameView frame = view_of(msg, len);
+    if (!frame.has(ADDBA_LEN)) {
+        LOG(LOG_SEC, LOG_ERROR, "PeerAddBAReqActionSanity: ADDBA Request frame length size = %ld incorrect\n", len);
+        return FALSE;
+    }
+    os_move_mem(addr2, &frame.left[10], ADDR_LEN);
+    const u16 parm = frame.get_le16(27);
+    if (parm & BA_IMMEDIATE)
+        return TRUE;
+    LOG(LOG_SEC, LOG_ERROR, "PeerAddBAReqActionSanity: ADDBA Request Ba Policy[%d] not support\n", parm >> 1 & 1);
+    LOG(LOG_SEC, LOG_ERROR, "ADDBA Request. tid=%x, Bufsize=%x, AMSDUSupported=%x \n", parm >> 2 & 0xF, parm >> 6,
+        parm & 1);
+    return FALSE;
+}
+
+int PeerAddBARspActionSanity(VSMP_ADAPTER *, const void *msg, u32 len)
+{
+    const FrameView frame = view_of(msg, len);
+    if (!frame.has(ADDBA_LEN)) {
+        LOG(LOG_SEC, LOG_ERROR, "%s(): ADDBA Resp frame length incorrect(len=%ld)\n", __func__, len);
+        return FALSE;
+    }
+    if (frame.get_le16(29) & BA_IMMEDIATE)
+        return TRUE;
+    LOG(LOG_SEC, LOG_ERROR, "%s(): ADDBA Resp Ba Policy[%d] not support\n", __func__, 0);
+    return FALSE;
+}
+
+int PeerDelBAActionSanity(VSMP_ADAPTER *pAd, u8 wcid, const void *, u32 len)
+{
+    return len == DELBA_LEN && wcid < HcGetMaxStaNum(pAd);
+}
+
+// --- authentication and farewell
+// ----------------------------------------------------------------------------------------
+
+int PeerAuthSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_AUTH *auth)
+{
+    const FrameView frame = view_of(msg, len);
+    if (!frame.has(AUTH_LEN))
+        return FALSE;
+    os_move_mem(auth->Addr2, &frame.left[10], ADDR_LEN);
+    auth->Alg = frame.get_le16(24);
+    auth->Seq = frame.get_le16(26);
+    auth->Status = frame.get_le16(28);
+    if (auth->Alg != ALG_OPEN && auth->Alg != ALG_SHARED) {
+        LOG(LOG_SEC, LOG_TRACE, "PeerAuthSanity fail - wrong algorithm\n");
+        return FALSE;
+    }
+    if (auth->Seq < 1 || auth->Seq > (auth->Alg == ALG_OPEN ? 2 : 4)) {
+        LOG(LOG_SEC, LOG_TRACE, "PeerAuthSanity fail - wrong Seg#\n");
+        return FALSE;
+    }
+    if (auth->Alg == ALG_SHARED && (auth->Seq == 2 || auth->Seq == 3)) {
+        if (!frame.has(CHALLENGE_END))
+            return FALSE;
+        os_move_mem(auth->Challenge, &frame.left[CHALLENGE_AT], sizeof auth->Challenge);
+    }
+    return TRUE;
+}
+
+int PeerDeauthSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_FAREWELL *farewell)
+{
+    const FrameView frame = view_of(msg, len);
+    if (!frame.has(FAREWELL_LEN))
+        return FALSE;
+    os_move_mem(farewell->Addr1, &frame.left[4], ADDR_LEN);
+    os_move_mem(farewell->Addr2, &frame.left[10], ADDR_LEN);
+    os_move_mem(farewell->Addr3, &frame.left[16], ADDR_LEN);
+    farewell->Reason = frame.get_le16(24);
+    return TRUE;
+}
+
+int PeerDisassocSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len, PEER_FAREWELL *farewell)
+{
+    return PeerDeauthSanity(pAd, msg, len, farewell);
+}
+
+// --- probe requests
+// -----------------------------------------------------------------------------------------------------
+
+namespace {
+
+constexpr u8 IE_SSID = 0, IE_VENDOR = 221;
+constexpr u8 OUI_WPS[4] = {0x00, 0x50, 0xF2, 0x04};
+constexpr u32 WSC_IE_SUM_MAX = 512;
+
+template <u32 N>
+bool begins(std::span<const u8> body, const u8 (&with)[N])
+{
+    return body.size() >= N && os_equal_mem(body.data(), with, N);
+}
+
+// Attributes of protected setup, put together from several elements.
+struct WscAttributes {
+    u8 bytes[WSC_IE_SUM_MAX];
+    u32 len;
+    bool too_long;
+
+    void append(std::span<const u8> part)
+    {
+        too_long = too_long || len + part.size() > sizeof bytes;
+        if (too_long)
+            return;
+        os_move_mem(bytes + len, part.data(), u32(part.size()));
+        len += u32(part.size());
+    }
+};
+
+// What a station wants of protected setup goes to the daemon that stands behind a proxy.
+void tell_registrars(VSMP_ADAPTER *pAd, const u8 *addr1, const PEER_PROBE_REQ &request, const WscAttributes &wsc)
+{
+    struct {
+        char Ssid[SSID_LEN_MAX];
+        u8 Addr2[ADDR_LEN], Length[2], Attributes[WSC_IE_SUM_MAX];
+    } message;
+    constexpr u32 head = sizeof message - sizeof message.Attributes;
+    constexpr u32 PROBE_REQ = 18;
+
+    u32 apidx = 0;
+    for (u32 i = 0; i < pAd->ApCfg.BssidNum && i < MAX_MBSSID_NUM; i++) {
+        if (!os_equal_mem(pAd->ApCfg.MBSSID[i].wdev.bssid, addr1, ADDR_LEN))
+            continue;
+        apidx = i;
+        break;
+    }
+    if (!(pAd->ApCfg.MBSSID[apidx].WscControl.WscConfMode & WSC_PROXY))
+        return;
+    os_zero_mem(&message, sizeof message);
+    os_move_mem(message.Ssid, request.Ssid, request.SsidLen);
+    os_move_mem(message.Addr2, request.Addr2, ADDR_LEN);
+    message.Length[0] = u8(wsc.len >> 8);
+    message.Length[1] = u8(wsc.len);
+    os_move_mem(message.Attributes, wsc.bytes, wsc.len);
+    WscSendUPnPMessage(pAd, apidx, PROBE_REQ, &message, head + wsc.len);
+}
+
+} // namespace
+
+int PeerProbeReqSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len, PEER_PROBE_REQ *request)
+{
+    os_zero_mem(request, sizeof *request);
+    const FrameView frame = view_of(msg, len);
+    if (!frame.has(PROBE_REQ_LEN))
+        return FALSE;
+    os_move_mem(request->Addr2, &frame.left[10], ADDR_LEN);
+    FrameView rest = frame.from(BODY_AT);
+    FrameElement element = next_element(&rest);
+    if (!element.valid() || element.id != IE_SSID || element.body.size() > SSID_LEN_MAX)
+        return FALSE;
+    request->SsidLen = u8(element.body.size());
+    os_move_mem(request->Ssid, element.body.data(), request->SsidLen);
+
+    WscAttributes wsc;
+    wsc.len = 0;
+    wsc.too_long = false;
+    for (element = next_element(&rest); element.valid() && !wsc.too_long; element = next_element(&rest)) {
+        if (element.id != IE_VENDOR || element.body.size() <= 4 || !begins(element.body, OUI_WPS))
+            continue;
+        WscCheckPeerDPID(pAd, &frame.left[0], element.body);
+        const std::span<const u8> attributes = element.body.subspan(4);
+        if (attributes[0] == 0x10) // a first attribute: another set begins
+            wsc.len = 0;
+        wsc.append(attributes);
+        if (wsc.too_long)
+            LOG(LOG_SEC, LOG_ERROR, "%s: Error!Sum of All PeerWscIeLen = %d (> 512)\n", __func__,
+                wsc.len + u32(attributes.size()));
+    }
+    if (wsc.len && !wsc.too_long)
+        tell_registrars(pAd, &frame.left[4], *request, wsc);
+    return TRUE;
+}
+
+int ChannelSanity(VSMP_ADAPTER *pAd, u8 channel) { return IsChannelInList(pAd, channel); }
+
+u8 NetworkTypeInUseSanity(const BSS_ENTRY *bss)
+{
+    const auto all_cck = [](const u8 *rates, u8 len) {
+        for (u8 i = 0; i < len; i++) {
+            const u8 rate = rates[i] & 0x7F;
+            if (rate != 2 && rate != 4 && rate != 11 && rate != 22)
+                return false;
+        }
+        return true;
+    };
+    const bool is_5g = bss->Channel > 14;
+    if (bss->HtCapabilityLen)
+        return !is_5g ? NETTYPE_OFDM24_N : bss->VhtCapLen ? NETTYPE_OFDM5_AC : NETTYPE_OFDM5_N;
+    if (is_5g)
+        return NETTYPE_OFDM5;
+    return all_cck(bss->SupRate, bss->SupRateLen) && all_cck(bss->ExtRate, bss->ExtRateLen) ? NETTYPE_DS
+                                                                                            : NETTYPE_OFDM24;
+}

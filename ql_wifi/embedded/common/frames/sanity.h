@@ -1,0 +1,68 @@
+// Received management frames and requests, judged and taken apart before anything acts on them. FALSE: drop it.
+#pragma once
+
+#include "ql_wifi/records/block_ack.h"
+#include "ql_wifi/records/bss_table.h"
+#include "ql_wifi/records/mlme.h"
+#include "ql_wifi/records/scan.h"
+
+#include <span>
+
+// --- requests of our own
+// ------------------------------------------------------------------------------------------------
+int MlmeAddBAReqSanity(VSMP_ADAPTER *, const void *msg, u32 len);
+int MlmeDelBAReqSanity(VSMP_ADAPTER *, const void *msg, u32 len);
+int MlmeScanReqSanity(VSMP_ADAPTER *, const void *msg, u32 len, SCAN_REQ *);
+
+struct AUTH_REQ { // of a client link
+    u8 Addr[ADDR_LEN];
+    u16 Alg;
+    u32 Timeout;
+};
+int MlmeAuthReqSanity(VSMP_ADAPTER *, const void *msg, u32 len, AUTH_REQ *);
+struct MLME_ASSOC_REQ;
+int MlmeAssocReqSanity(VSMP_ADAPTER *, const void *msg, u32 len, MLME_ASSOC_REQ *);
+
+// --- frames of peers
+// ----------------------------------------------------------------------------------------------------
+int PeerAddBAReqActionSanity(VSMP_ADAPTER *, const void *msg, u32 len, u8 *addr2);
+int PeerAddBARspActionSanity(VSMP_ADAPTER *, const void *msg, u32 len);
+int PeerDelBAActionSanity(VSMP_ADAPTER *, u8 wcid, const void *msg, u32 len);
+
+struct PEER_AUTH {
+    u8 Addr2[ADDR_LEN];
+    u16 Alg, Seq, Status;
+    u8 Challenge[128]; // of a shared-key exchange
+};
+int PeerAuthSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_AUTH *);
+
+struct PEER_FAREWELL {
+    u8 Addr1[ADDR_LEN], Addr2[ADDR_LEN], Addr3[ADDR_LEN];
+    u16 Reason;
+};
+int PeerDeauthSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_FAREWELL *);
+int PeerDisassocSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_FAREWELL *);
+
+struct PEER_PROBE_REQ {
+    u8 Addr2[ADDR_LEN];
+    u8 SsidLen;
+    char Ssid[SSID_LEN_MAX + 1];
+};
+static_assert(sizeof(PEER_PROBE_REQ) == 40);
+int PeerProbeReqSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_PROBE_REQ *);
+
+// The record and the length were zeroed before. Elements that the scan table keeps are copied as they came.
+int PeerBeaconAndProbeRspSanity(VSMP_ADAPTER *, const MLME_QUEUE_ELEM *, u32 len, u8 rx_channel, BCN_IE_LIST *,
+                                u16 *elements_len, u8 (&elements)[MAX_VIE_LEN]);
+
+int ChannelSanity(VSMP_ADAPTER *, u8 channel);
+
+enum : u8 { // what an access point speaks
+    NETTYPE_DS = 1,
+    NETTYPE_OFDM5 = 2,
+    NETTYPE_OFDM24 = 3,
+    NETTYPE_OFDM5_N = 5,
+    NETTYPE_OFDM24_N = 6,
+    NETTYPE_OFDM5_AC = 7,
+};
+u8 NetworkTypeInUseSanity(const BSS_ENTRY *);

@@ -1,0 +1,412 @@
+// Beacons and probe responses, element by element.
+#include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/frames/sanity.h"
+#include "ql_wifi/embedded/common/frames/vendor_ie.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/records/adapter.h"
+
+namespace {
+
+constexpr const char *SANITY = "PeerBeaconAndProbeRspSanity";
+constexpr u32 FIXED_AT = 24, ELEMENTS_AT = 36, WSC_IE_SUM_MAX = 512;
+enum : u8 { SEEN_SSID = 0x1, SEEN_RATES = 0x2, SEEN_CHANNEL = 0x4, SEEN_ALL = 0x7 };
+constexpr u8 OUI_RSN[3] = {0x00, 0x0F, 0xAC}, OUI_WPA[4] = {0x00, 0x50, 0xF2, 0x01};
+constexpr u8 OUI_WPS[4] = {0x00, 0x50, 0xF2, 0x04}, OUI_CISCO[3] = {0x00, 0x40, 0x96};
+constexpr u8 OUI_WMM_PARM[6] = {0x00, 0x50, 0xF2, 0x02, 0x01, 0x01},
+             OUI_WMM_INFO[6] = {0x00, 0x50, 0xF2, 0x02, 0x00, 0x01};
+
+enum class Next : u8 { Element, End, Refuse }; // End: what was seen so far is judged as it stands
+
+using Body = std::span<const u8>;
+
+struct Beacon {
+    VSMP_ADAPTER *pAd;
+    BCN_IE_LIST *list;
+    u8 *elements;
+    u16 *elements_len;
+    u8 seen; // SEEN_*
+    u8 ht_channel;
+    bool wsc_ok;
+    u32 wsc_len;
+    u8 wsc[WSC_IE_SUM_MAX];
+};
+
+void keep(Beacon &beacon, Body whole)
+{
+    if (*beacon.elements_len + whole.size() > MAX_VIE_LEN)
+        return;
+    os_move_mem(beacon.elements + *beacon.elements_len, whole.data(), u32(whole.size()));
+    *beacon.elements_len = u16(*beacon.elements_len + whole.size());
+}
+
+template <u32 N>
+bool begins(Body body, const u8 (&with)[N])
+{
+    return body.size() >= N && os_equal_mem(body.data(), with, N);
+}
+
+Next take_ssid(Beacon &b, Body body)
+{
+    if (b.seen & SEEN_SSID)
+        return Next::Element;
+    if (body.size() > SSID_LEN_MAX) {
+        LOG(LOG_SEC, LOG_TRACE, "%s() - wrong IE_SSID (len=%d)\n", SANITY, u32(body.size()));
+        return Next::End;
+    }
+    os_move_mem(b.list->Ssid, body.data(), u32(body.size()));
+    b.list->SsidLen = u8(body.size());
+    b.seen |= SEEN_SSID;
+    return Next::Element;
+}
+
+Next take_rates(Beacon &b, Body body)
+{
+    if (body.size() > MAX_LEN_OF_SUPPORTED_RATES) {
+        LOG(LOG_SEC, LOG_TRACE, "%s() - wrong IE_SUPP_RATES (len=%d)\n", SANITY, u32(body.size()));
+        return Next::End;
+    }
+    os_move_mem(b.list->SupRate, body.data(), u32(body.size()));
+    b.list->SupRateLen = u8(body.size());
+    b.seen |= SEEN_RATES;
+    return Next::Element;
+}
+
+Next take_fh(Beacon &, Body)
+{
+    LOG(LOG_SEC, LOG_TRACE, "%s(IE_FH_PARM) \n", SANITY);
+    return Next::Element;
+}
+
+Next take_ds(Beacon &b, Body body)
+{
+    if (body.size() != 1) {
+        LOG(LOG_SEC, LOG_TRACE, "%s() - wrong IE_DS_PARM (len=%d)\n", SANITY, u32(body.size()));
+        return Next::End;
+    }
+    b.list->Channel = body[0];
+    b.seen |= SEEN_CHANNEL;
+    return Next::Element;
+}
+
+Next take_cf(Beacon &b, Body body)
+{
+    if (body.size() != 6) {
+        LOG(LOG_SEC, LOG_TRACE, "%s() - wrong IE_CF_PARM\n", SANITY);
+        return Next::Refuse;
+    }
+    const FrameView view{body};
+    b.list->CfParm = {TRUE, body[0], body[1], view.get_le16(2), view.get_le16(4)};
+    return Next::Element;
+}
+
+Next take_ibss(Beacon &b, Body body)
+{
+    if (body.size() != 2) {
+        LOG(LOG_SEC, LOG_TRACE, "%s() - wrong IE_IBSS_PARM\n", SANITY);
+        return Next::Refuse;
+    }
+    b.list->AtimWin = FrameView{body}.get_le16(0);
+    return Next::Element;
+}
+
+Next take_load(Beacon &b, Body body)
+{
+    if (body.size() != 5)
+        return Next::Element;
+    const FrameView view{body};
+    b.list->QbssLoad = {TRUE, view.get_le16(0), body[2], view.get_le16(3)};
+    keep(b, {body.data() - 2, body.size() + 2});
+    return Next::Element;
+}
+
+Next take_switch(Beacon &b, Body body)
+{
+    if (body.size() == 3)
+        b.list->NewChannel = body[1];
+    return Next::Element;
+}
+
+Next take_erp(Beacon &b, Body body)
+{
+    if (body.size() == 1)
+        b.list->Erp = body[0];
+    return Next::Element;
+}
+
+Next take_ht_cap(Beacon &b, Body body)
+{
+    if (body.size() < sizeof b.list->HtCapability) {
+        LOG(LOG_SEC, LOG_WARN, "%s() - wrong IE_HT_CAP. pEid->Len = %d\n", SANITY, u32(body.size()));
+        return Next::Element;
+    }
+    os_move_mem(b.list->HtCapability, body.data(), sizeof b.list->HtCapability);
+    b.list->HtCapabilityLen = sizeof b.list->HtCapability;
+    return Next::Element;
+}
+
+Next take_rsn(Beacon &b, Body body)
+{
+    if (body.size() >= 6 && begins(body.subspan(2), OUI_RSN))
+        keep(b, {body.data() - 2, body.size() + 2});
+    return Next::Element;
+}
+
+Next take_ext_rates(Beacon &b, Body body)
+{
+    if (body.size() > MAX_LEN_OF_SUPPORTED_RATES)
+        return Next::Element;
+    os_move_mem(b.list->ExtRate, body.data(), u32(body.size()));
+    b.list->ExtRateLen = u8(body.size());
+    return Next::Element;
+}
+
+Next take_ht_op(Beacon &b, Body body)
+{
+    if (body.size() < sizeof b.list->AddHtInfo) {
+        LOG(LOG_SEC, LOG_WARN, "%s() - wrong IE_ADD_HT. \n", SANITY);
+        return Next::Element;
+    }
+    os_move_mem(b.list->AddHtInfo, body.data(), sizeof b.list->AddHtInfo);
+    b.list->AddHtInfoLen = sizeof b.list->AddHtInfo;
+    b.ht_channel = body[0];
+    return Next::Element;
+}
+
+Next take_offset(Beacon &b, Body body)
+{
+    if (body.size() == 1)
+        b.list->NewExtChannelOffset = body[0];
+    else
+        LOG(LOG_SEC, LOG_WARN, "%s() - wrong IE_SECONDARY_CH_OFFSET. \n", SANITY);
+    return Next::Element;
+}
+
+Next take_ext_cap(Beacon &b, Body body)
+{
+    const u32 len = body.size() < sizeof b.list->ExtCapInfo ? u32(body.size()) : sizeof b.list->ExtCapInfo;
+    os_move_mem(b.list->ExtCapInfo, body.data(), len);
+    return Next::Element;
+}
+
+Next take_ckip(Beacon &b, Body body)
+{
+    if (body.size() >= 28)
+        b.list->CkipFlag = body[8];
+    return Next::Element;
+}
+
+Next take_power_limit(Beacon &b, Body body)
+{
+    if (body.size() == 6 && begins(body, OUI_CISCO))
+        b.list->AironetCellPowerLimit = body[4];
+    return Next::Element;
+}
+
+Next take_vht_cap(Beacon &b, Body body)
+{
+    if (body.size() == sizeof b.list->vht_cap_ie) {
+        os_move_mem(b.list->vht_cap_ie, body.data(), sizeof b.list->vht_cap_ie);
+        b.list->vht_cap_len = sizeof b.list->vht_cap_ie;
+    }
+    return Next::Element;
+}
+
+Next take_vht_op(Beacon &b, Body body)
+{
+    if (body.size() == sizeof b.list->vht_op_ie) {
+        os_move_mem(b.list->vht_op_ie, body.data(), sizeof b.list->vht_op_ie);
+        b.list->vht_op_len = sizeof b.list->vht_op_ie;
+    }
+    return Next::Element;
+}
+
+Next take_wrapper(Beacon &b, Body body)
+{
+    constexpr u8 wide_switch = 194;
+    FrameView view{body};
+    const FrameElement inner = next_element(&view);
+    if (inner.valid() && inner.id == wide_switch && inner.body.size() >= sizeof b.list->wb_info) {
+        os_move_mem(b.list->wb_info, inner.body.data(), sizeof b.list->wb_info);
+        b.list->wb_info_len = sizeof b.list->wb_info;
+    }
+    return Next::Element;
+}
+
+// Only the access point that a link is joined to sends beacons which say how it receives.
+Next take_op_mode(Beacon &b, Body body)
+{
+    if (body.size() != 1 || body[0] & 0x80)
+        return Next::Element;
+    MAC_TABLE_ENTRY *pEntry = MacTableLookup(b.pAd, b.list->Addr2);
+    if (!pEntry || pEntry->EntryType != ENTRY_TYPE_APCLI_ROOT)
+        return Next::Element;
+    pEntry->OpModeNotifyValid = TRUE;
+    pEntry->OpModeChannelWidth = body[0] & 3;
+    pEntry->OpModeRxNss = body[0] >> 4 & 7;
+    pEntry->OpModeRxNssType = 0;
+    LOG(LOG_SEC, LOG_INFO, "%s() - IE_OPERATING_MODE_NOTIFY(=%d)\n", SANITY, body[0]);
+    return Next::Element;
+}
+
+void take_wmm_parameters(EDCA_SET *edca, Body body)
+{
+    edca->bValid = TRUE;
+    edca->ParamSetCount = body[6] & 0xF;
+    edca->bAPSDCapable = body[6] >> 7;
+    for (u32 i = 0; i < 4; i++) {
+        const Body record = body.subspan(8 + 4 * i, 4);
+        const u8 aci = record[0] >> 5 & 3;
+        edca->Acm[aci] = record[0] >> 4 & 1;
+        edca->Aifsn[aci] = record[0] & 0xF;
+        edca->Cwmin[aci] = record[1] & 0xF;
+        edca->Cwmax[aci] = record[1] >> 4;
+        edca->Txop[aci] = FrameView{record}.get_le16(2);
+    }
+}
+
+// Without parameters the usual ones hold.
+void take_wmm_information(const VSMP_ADAPTER *pAd, EDCA_SET *edca, Body body)
+{
+    constexpr u8 aifsn[4] = {3, 7, 2, 2}, less_min[4] = {0, 0, 1, 2}, less_max[4] = {0, 0, 0, 1};
+    constexpr u16 txop[4] = {0, 0, 96, 48};
+    const EDCA_SET &own = pAd->CommonCfg.APEdcaParm[0];
+    edca->bValid = TRUE;
+    edca->ParamSetCount = body[6] & 0xF;
+    edca->bAPSDCapable = body[6] >> 7;
+    for (u32 ac = 0; ac < 4; ac++) {
+        edca->Acm[ac] = 0;
+        edca->Aifsn[ac] = aifsn[ac];
+        edca->Cwmin[ac] = u8(own.Cwmin[0] - less_min[ac]);
+        edca->Cwmax[ac] = u8(own.Cwmax[0] - less_max[ac]);
+        edca->Txop[ac] = txop[ac];
+    }
+}
+
+Next take_vendor(Beacon &b, Body body)
+{
+    const Body whole{body.data() - 2, body.size() + 2};
+    check_vendor_ie(b.pAd, whole, &b.list->vendor_ie);
+    if (begins(body, OUI_WPA)) {
+        keep(b, whole);
+    } else if (begins(body, OUI_WMM_PARM) && body.size() == 24) {
+        take_wmm_parameters(&b.list->EdcaParm, body);
+    } else if (begins(body, OUI_WMM_INFO) && body.size() == 7) {
+        take_wmm_information(b.pAd, &b.list->EdcaParm, body);
+    } else if (begins(body, OUI_WPS)) {
+        const Body attributes = body.subspan(4);
+        if (attributes.empty()) {
+            b.wsc_ok = false;
+        } else if (b.wsc_len + attributes.size() > sizeof b.wsc) {
+            LOG(LOG_SEC, LOG_ERROR, "%s: Error!!! Sum of All PeerWscIeLen = %d (> 512)\n", SANITY,
+                u32(b.wsc_len + attributes.size()));
+            b.wsc_ok = false;
+        } else {
+            os_move_mem(b.wsc + b.wsc_len, attributes.data(), u32(attributes.size()));
+            b.wsc_len += u32(attributes.size());
+        }
+    }
+    return Next::Element;
+}
+
+constexpr struct {
+    u8 id;
+    Next (*take)(Beacon &, Body);
+} kReaders[] = {
+    {0, take_ssid},      {1, take_rates},         {2, take_fh},        {3, take_ds},       {4, take_cf},
+    {6, take_ibss},      {11, take_load},         {37, take_switch},   {42, take_erp},     {45, take_ht_cap},
+    {48, take_rsn},      {50, take_ext_rates},    {61, take_ht_op},    {62, take_offset},  {127, take_ext_cap},
+    {133, take_ckip},    {150, take_power_limit}, {191, take_vht_cap}, {192, take_vht_op}, {196, take_wrapper},
+    {199, take_op_mode}, {221, take_vendor},
+};
+
+Next take_element(Beacon &b, const FrameElement &element)
+{
+    for (const auto &reader : kReaders)
+        if (reader.id == element.id)
+            return reader.take(b, element.body);
+    return Next::Element;
+}
+
+Next walk(Beacon &b, FrameView rest)
+{
+    for (FrameElement element = next_element(&rest); element.valid(); element = next_element(&rest)) {
+        const u32 sum = *b.elements_len + u32(element.whole.size());
+        if (sum >= MAX_VIE_LEN) {
+            LOG(LOG_SEC, LOG_WARN, "%s() - Variable IEs out of resource [len(=%d) > MAX_VIE_LEN(=%d)]\n", SANITY, sum,
+                MAX_VIE_LEN);
+            break;
+        }
+        if (const Next next = take_element(b, element); next != Next::Element)
+            return next;
+    }
+    return Next::Element;
+}
+
+// As many whole attributes as one element holds.
+u32 wsc_len_that_fits(const Beacon &b)
+{
+    constexpr u32 most = 255 - sizeof OUI_WPS;
+    if (b.wsc_len <= most)
+        return b.wsc_len;
+    const FrameView view{b.wsc};
+    u32 len = 0;
+    for (u32 next = 0; next <= most && next <= b.wsc_len; next = len + 4 + view.get_be16(len + 2))
+        len = next;
+    return len;
+}
+
+void keep_wsc(Beacon &b)
+{
+    const u32 len = b.wsc_ok ? wsc_len_that_fits(b) : 0;
+    if (!len || *b.elements_len + len + 6 > MAX_VIE_LEN)
+        return;
+    u8 *to = b.elements + *b.elements_len;
+    to[0] = 221;
+    to[1] = u8(len + sizeof OUI_WPS);
+    os_move_mem(to + 2, OUI_WPS, sizeof OUI_WPS);
+    os_move_mem(to + 6, b.wsc, len);
+    *b.elements_len = u16(*b.elements_len + len + 6);
+}
+
+} // namespace
+
+int PeerBeaconAndProbeRspSanity(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, u32 len, u8 rx_channel,
+                                BCN_IE_LIST *list, u16 *elements_len, u8 (&elements)[MAX_VIE_LEN])
+{
+    const FrameView frame{std::span(Elem->Msg).first(len < sizeof Elem->Msg ? len : sizeof Elem->Msg)};
+    list->AironetCellPowerLimit = 0xFF;
+    list->NewExtChannelOffset = EXT_CHANNEL_OFFSET_NONE;
+    if (!frame.has(ELEMENTS_AT))
+        return FALSE;
+    os_move_mem(list->Addr2, &frame.left[10], ADDR_LEN);
+    os_move_mem(list->Bssid, &frame.left[16], ADDR_LEN);
+    os_move_mem(list->TimeStamp, &frame.left[FIXED_AT], sizeof list->TimeStamp);
+    list->BeaconPeriod = frame.get_le16(32);
+    list->CapabilityInfo = frame.get_le16(34);
+    list->BssType = list->CapabilityInfo & 1;
+
+    Beacon b;
+    b.pAd = pAd;
+    b.list = list;
+    b.elements = elements;
+    b.elements_len = elements_len;
+    b.seen = b.ht_channel = 0;
+    b.wsc_ok = true;
+    b.wsc_len = 0;
+    const Next end = walk(b, frame.from(ELEMENTS_AT));
+    if (end == Next::Refuse)
+        return FALSE;
+    if (end == Next::Element) {
+        if (rx_channel > 14 && !(b.seen & SEEN_CHANNEL)) {
+            list->Channel = b.ht_channel ? b.ht_channel : rx_channel;
+            b.seen |= SEEN_CHANNEL;
+        }
+        keep_wsc(b);
+    }
+    if (b.seen == SEEN_ALL && b.wsc_ok)
+        return TRUE;
+    LOG(LOG_SEC, 5, "%s() - missing field, Sanity=0x%02x, bWscCheck=%d\n", SANITY, b.seen, b.wsc_ok);
+    return FALSE;
+}

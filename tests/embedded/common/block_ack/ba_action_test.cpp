@@ -1,0 +1,241 @@
+// Agreements, made and ended over the air by a station and by the access point.
+#include "ql_wifi/embedded/common/block_ack/ba_action.h"
+
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "tests/fixtures/one_card.h"
+
+#include "platform/chip/asked.h"
+#include "platform/chip/data_path.h"
+#include "platform/chip/firmware.h"
+
+#include <gtest/gtest.h>
+
+using Bytes = std::vector<u8>;
+
+static Bytes operator+(Bytes a, const Bytes &b)
+{
+    a.insert(a.end(), b.begin(), b.end());
+    return a;
+}
+static Bytes two(u32 value) { return {u8(value), u8(value >> 8)}; }
+static u32 at(const Bytes &bytes, std::size_t i) { return i + 1 < bytes.size() ? bytes[i] | bytes[i + 1] << 8 : 0; }
+
+static constexpr u8 STATION[] = {0x02, 0x57, 0xA0, 0, 0, 1};
+
+struct Agreements : testing::Test {
+    OneCard card;
+    VSMP_ADAPTER *pAd = card.pAd;
+    BA_TABLE &table = pAd->BATable;
+    MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[0];
+    chip::DataPath &air = *card.qchip.data;
+    MAC_TABLE_ENTRY *station = nullptr;
+    u64 packets = 0, timers = 0;
+
+    void SetUp() override
+    {
+        ASSERT_EQ(0, card.open("vn0"));
+        bss.wdev.ForbidTx = 0;
+        bss.wdev.PortSecured = PORT_SECURED;
+        wait(20);
+        packets = card.kernel.ledger().packets;
+        timers = card.kernel.ledger().timers;
+        station = MacTableInsertEntry(pAd, STATION, &bss.wdev, ENTRY_TYPE_STA_CLIENT, OPMODE_AP, TRUE);
+        ASSERT_TRUE(station);
+        station->Sst = SST_ASSOC;
+        station->MaxHTPhyMode.MODE = MODE_HTMIX;
+        pAd->MacTab.tr_entry[station->wcid].PortSecured = PORT_SECURED;
+        wait(20);
+        air.sent.clear();
+    }
+    void wait(u32 ms) { card.kernel.run(1000 * ms); }
+    Bytes header(u8 fc0, u8 fc1, u16 number) const
+    {
+        const Bytes own(bss.wdev.bssid, bss.wdev.bssid + 6), sta(STATION, STATION + 6);
+        return Bytes{fc0, fc1, 0, 0} + own + sta + own + two(number << 4);
+    }
+    void act(const Bytes &body) // the station sends an action frame
+    {
+        air.receive(1, header(0xD0, 0, 0) + body, {});
+        wait(20);
+    }
+    // Since the last look: bodies of the action frames that left, and whole BlockAckReqs.
+    std::vector<Bytes> left()
+    {
+        std::vector<Bytes> frames;
+        for (const auto &sent : air.sent) {
+            if (sent.frame[0] == 0xD0)
+                frames.emplace_back(sent.frame.begin() + 24, sent.frame.end());
+            else if (sent.frame[0] == 0x84)
+                frames.push_back(sent.frame);
+        }
+        air.sent.clear();
+        return frames;
+    }
+    Bytes answer()
+    {
+        const auto frames = left();
+        return frames.empty() ? Bytes{} : frames.front();
+    }
+    static Bytes proposal(u32 tid, u32 window, u32 policy = 2)
+    {
+        return Bytes{3, 0, 77} + two(1 | policy | tid << 2 | window << 6) + two(0) + two(100 << 4);
+    }
+    const chip::Asked::Peer &firmware() const { return card.qchip.firmware->asked.stations[station->wcid]; }
+    void expectNone()
+    {
+        EXPECT_EQ((std::vector<u32>{0, 0, 0}),
+                  (std::vector<u32>{table.numAsRecipient, table.numAsOriginator, table.numDoneOriginator}));
+    }
+};
+
+TEST_F(Agreements, AStationHasOneForEveryTid)
+{
+    for (u8 tid = 0; tid < 8; tid++) {
+        act(proposal(tid, 32));
+        EXPECT_EQ((Bytes{3, 1, 77} + two(0) + two(3 | tid << 2 | 32 << 6) + two(0)), answer());
+        EXPECT_EQ(32, firmware().received_ba[tid]);
+    }
+    EXPECT_EQ(0xFF, station->RXBAbitmap);
+
+    card.kernel.received("vn0");
+    std::vector<Bytes> said;
+    const Bytes ethernet = Bytes(bss.wdev.if_addr, bss.wdev.if_addr + 6) + Bytes(STATION, STATION + 6);
+    for (const u16 number : {200, 203, 201, 201, 202, 205, 204})
+        for (u8 tid = 0; tid < 8; tid++)
+            air.receive(1, header(0x88, 1, number) + Bytes{tid, 0, 0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0xB5, tid, u8(number)},
+                        {.mode = 2});
+    wait(20);
+    std::map<u8, Bytes> heard;
+    for (const Bytes &frame : card.kernel.received("vn0"))
+        heard[frame[14]].push_back(frame[15]);
+    for (u8 tid = 0; tid < 8; tid++)
+        EXPECT_EQ((Bytes{200, 201, 202, 203, 204, 205}), heard[tid]) << u32(tid);
+
+    for (u8 tid = 0; tid < 8; tid++)
+        act(Bytes{3, 2} + two(tid << 12 | 1 << 11) + two(1));
+    EXPECT_TRUE(left().empty()) << "the peer knows";
+    EXPECT_EQ(0, firmware().received_ba[3]);
+    expectNone();
+}
+
+TEST_F(Agreements, EachProposalIsJudged)
+{
+    const auto change = [](auto &&set) { return std::function<void(Agreements &)>(set); };
+    const auto nothing = change([](Agreements &) {});
+    const struct {
+        const char *what;
+        Bytes body;
+        int status; // -1: no answer
+        u32 window;
+        std::function<void(Agreements &)> change, undo;
+    } cases[] = {
+        {"no window", proposal(1, 0), 0, 64, nothing, nothing},
+        {"again, a smaller one", proposal(1, 4), 0, 4, nothing, nothing},
+        {"a TID that data cannot have", proposal(8, 32), 38, 32, nothing, nothing},
+        {"delayed answers", proposal(2, 32, 0), 1, 32, nothing, nothing},
+        {"cut short", {3, 0, 77}, 1, 64, nothing, nothing},
+        {"a legacy station", proposal(2, 32), 37, 32,
+         change([](Agreements &t) { t.station->MaxHTPhyMode.MODE = MODE_OFDM; }),
+         change([](Agreements &t) { t.station->MaxHTPhyMode.MODE = MODE_HTMIX; })},
+        {"agreements are not wanted", proposal(2, 32), 37, 32,
+         change([](Agreements &t) { t.pAd->CommonCfg.BADecline = TRUE; }),
+         change([](Agreements &t) { t.pAd->CommonCfg.BADecline = FALSE; })},
+        {"the table is full", proposal(2, 32), 38, 32, change([](Agreements &t) { t.table.numAsRecipient += 510; }),
+         change([](Agreements &t) { t.table.numAsRecipient -= 510; })},
+        {"not associated yet", proposal(2, 32), -1, 0, change([](Agreements &t) { t.station->Sst = SST_AUTH; }),
+         change([](Agreements &t) { t.station->Sst = SST_ASSOC; })},
+        {"our own frame, not understood", Bytes{0x83} + Bytes{0, 77} + two(2 | 3 << 2) + two(0) + two(0), -1, 0,
+         nothing, nothing},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.what);
+        c.change(*this);
+        act(c.body);
+        const Bytes frame = answer();
+        c.undo(*this);
+        EXPECT_EQ(c.status < 0, frame.empty());
+        if (c.status < 0)
+            continue;
+        EXPECT_EQ(u32(c.status), at(frame, 3));
+        EXPECT_EQ(c.window, at(frame, 5) >> 6);
+    }
+    EXPECT_EQ(1u, table.numAsRecipient);
+}
+
+TEST_F(Agreements, OursIsProposedSevenTimes)
+{
+    BAOriSessionSetUp(pAd, station, 5, 0, 10, TRUE);
+    BAOriSessionSetUp(pAd, station, 5, 0, 10, TRUE); // one is enough
+    EXPECT_EQ(1u, table.numAsOriginator);
+    wait(1000);
+    auto frames = left();
+    ASSERT_EQ(1u, frames.size());
+    EXPECT_EQ((Bytes{3, 0, 1} + two(2 | 5 << 2 | 64 << 6)), Bytes(frames[0].begin(), frames[0].begin() + 5));
+    wait(11'500);
+    frames = left();
+    ASSERT_EQ(6u, frames.size());
+    EXPECT_EQ(7, frames.back()[2]);
+    wait(2000);
+    EXPECT_TRUE(left().empty());
+    expectNone();
+}
+
+TEST_F(Agreements, ThePeerAcceptsOrDeclinesOurs)
+{
+    const auto respond = [this](u32 status, u32 window) {
+        wait(30);
+        EXPECT_EQ(3, answer().at(0));
+        act(Bytes{3, 1, 1} + two(status) + two(2 | 5 << 2 | window << 6) + two(0));
+    };
+    BAOriSessionSetUp(pAd, station, 5, 0, 10, TRUE);
+    respond(0, 16);
+    EXPECT_EQ(1u << 5, station->TXBAbitmap);
+    EXPECT_EQ(16, firmware().sent_ba[5]);
+    const Bytes request = answer();
+    ASSERT_EQ(20u, request.size()) << "the peer's window goes where we are";
+    EXPECT_EQ(4u | 5u << 12, at(request, 16));
+
+    BAOriSessionTearDown(pAd, station->wcid, 5, FALSE, FALSE);
+    wait(20);
+    EXPECT_EQ((Bytes{3, 2} + two(5 << 12 | 1 << 11) + two(39)), answer());
+    expectNone();
+
+    BAOriSessionSetUp(pAd, station, 5, 0, 10, TRUE);
+    respond(37, 0);
+    expectNone();
+    pAd->CommonCfg.BACapability |= BA_CAP_AUTO;
+    BAOriSessionSetUp(pAd, station, 5, 0, 10, FALSE);
+    wait(2900);
+    EXPECT_TRUE(left().empty()) << "it was declined a moment ago";
+    wait(200);
+    EXPECT_EQ(1u, left().size());
+}
+
+TEST_F(Agreements, WhoLeavesTakesThemAlong)
+{
+    for (u8 tid = 0; tid < 8; tid++) {
+        act(proposal(tid, 64));
+        BAOriSessionSetUp(pAd, station, tid, 0, 10, TRUE);
+    }
+    for (const u16 number : {10, 12, 13}) // two wait for the one between
+        air.receive(1, header(0x88, 1, number) + Bytes{0, 0, 0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0xB5, 1, 2}, {.mode = 2});
+    wait(5);
+    left();
+    const u8 wcid = station->wcid;
+    EXPECT_TRUE(MacTableDeleteEntry(pAd, wcid, STATION));
+    wait(50);
+    EXPECT_EQ(8u, left().size()) << "it is told of those that it had made";
+    expectNone();
+
+    // A frame of its last moments may still wait for the management task.
+    MLME_QUEUE_ELEM elem{};
+    const Bytes late = header(0xD0, 0, 0) + proposal(1, 64);
+    std::copy(late.begin(), late.end(), elem.Msg);
+    elem.MsgLen = u32(late.size());
+    elem.Wcid = wcid;
+    PeerAddBAReqAction(pAd, &elem);
+    expectNone();
+    card.kernel.received("vn0");
+    EXPECT_EQ(packets, card.kernel.ledger().packets);
+    EXPECT_EQ(timers, card.kernel.ledger().timers);
+}

@@ -1,0 +1,202 @@
+// The order of an agreement's frames, on a board whose clock runs: frames are handed in as the receive path does it.
+#include "ql_wifi/embedded/common/block_ack/ba_reorder.h"
+
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/packet.h"
+#include "tests/fixtures/one_card.h"
+#include "tests/fixtures/station.h"
+
+#include <gtest/gtest.h>
+#include <random>
+#include <sstream>
+
+enum : u8 { WHOLE = 0, LAST = 1, MIDDLE = 2, FIRST = 3 };
+
+struct Reorder : testing::Test {
+    static inline std::vector<u32> up; // frames that reached the interface
+
+    OneCard card;
+    VSMP_ADAPTER *pAd = card.pAd;
+    BARecEntry &ba = pAd->BATable.BARecEntry[1];
+    REORDER_POOL &pool = pAd->ReorderPool;
+
+    void SetUp() override
+    {
+        ASSERT_EQ(0, card.open("vn0"));
+        seat_station(pAd).BARecWcidArray[0] = 1;
+        pAd->ApCfg.MBSSID[0].wdev.rx_pkt_foward = [](VSMP_ADAPTER *, WDEV *, NDIS_PACKET *pkt) {
+            up.push_back(u32(pkt->data[14] | pkt->data[15] << 8));
+            return FALSE;
+        };
+    }
+    void begin(u8 window)
+    {
+        up.clear();
+        ba.REC_BA_Status = REC_BA_ACCEPTED;
+        ba.BAWinSize = window;
+        ba.PrevAmsduState = 0;
+    }
+    void wait(u32 ms) { card.kernel.run(1000 * ms); }
+    void hear(u32 sequence, u8 part, u32 id)
+    {
+        const std::vector<u8> frame = station_frame(64);
+        NDIS_PACKET *pkt;
+        ASSERT_EQ(STATUS_OK, VSMPAllocateNdisPacket(pAd, &pkt, nullptr, 0, frame.data(), u32(frame.size())));
+        pkt->data[14] = u8(id), pkt->data[15] = u8(id >> 8);
+        RX_INFO info{};
+        RX_BLK block{.pRxInfo = &info,
+                     .SN = u16(sequence & 0xFFF),
+                     .pRxPacket = pkt,
+                     .pData = pkt->data,
+                     .DataSize = u16(pkt->len),
+                     .Flags = fRX_HDR_TRANS | fRX_STA | fRX_AMPDU,
+                     .wcid = 1,
+                     .PayloadFormat = part};
+        BhOff tasklet;
+        BAReorder(pAd, &block, u8(pAd->ApCfg.MBSSID[0].wdev.wdev_idx));
+    }
+    void ask(u16 start)
+    {
+        u8 frame[20]{0x84};
+        frame[16] = 4;
+        frame[18] = u8(start << 4), frame[19] = u8(start >> 4);
+        EXPECT_TRUE(CntlEnqueueForRecv(pAd, 1, sizeof frame, frame));
+    }
+    void expectNothingHeld() { EXPECT_EQ(pool.total, pool.freelist.count); }
+};
+
+// Numbers come in; f, m and l are parts of an A-MSDU. w: wait so many ms. b: a BlockAckReq. x: no block is left.
+// old: the last frame went up 120 ms ago.
+TEST_F(Reorder, EachGapIsWaitedForAndThenStepped)
+{
+    const struct {
+        const char *what, *in, *out;
+    } cases[] = {
+        {"a frame overtakes another", "4 5 7 6", "4 5 6 7"},
+        {"numbers wrap", "4094 4095 1 2 0 3", "4094 4095 0 1 2 3"},
+        {"repeated ones", "4 5 5 7 7 4 6 6 7 8", "4 5 6 7 8"},
+        {"the last of the window, and the first behind it", "4 12 7 13 5 6", "4 6 7"},
+        {"far ahead", "4 6 100 w300 101", "4 6 100 101"},
+        {"an A-MSDU", "9 10f 10m 10l 11", "9 10f 10m 10l 11"},
+        {"at the very beginning", "9f 9m 9l 10", "9f 9m 9l 10"},
+        {"behind a gap", "9 11f 11m 11l 12 10 13", "9 10 11f 11m 11l 12 13"},
+        {"repeated while it waits", "9 11f 11l 11f 11l 10 11f 11l", "9 10 11f 11l"},
+        {"with one part", "9 10f 11 13f 12 13f 14", "9 10f 11 12 13f 14"},
+        {"without its end, then others", "9 11f 13 12 10", "9 10 11f 12 13"},
+        {"its first part goes up when time is up", "9 11f w300 11l 12", "9 11f 11l 12"},
+        {"a gap is not waited for too briefly", "9 11 w80", "9"},
+        {"nor too long", "9 11 w220", "9 11"},
+        {"several missing cost no more", "9 15 w400", "9 15"},
+        {"the wait begins with the first that waits", "9 w2000 11 12 10", "9 10 11 12"},
+        {"the missing one comes at the last moment", "9 11 old 10", "9 10 11"},
+        {"a request gives up the gap", "9 11 12 b11 10", "9 11 12"},
+        {"up to the wrap", "4000 4002 4003 b0 1 0", "4000 4002 4003 0 1"},
+        {"no block left", "9 11 x 13 10 12 14", "9 11 13 14"},
+        {"in the middle of an A-MSDU", "9 11f x 11m 11l 12", "9 11f 11m 11l 12"},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.what);
+        begin(8);
+        const auto pool_before = pool.freelist;
+        bool no_blocks = false;
+        std::vector<std::string> names;
+        std::istringstream in(c.in);
+        for (std::string token; in >> token;) {
+            const auto value = [&](std::size_t from) { return u32(std::stoul(token.substr(from))); };
+            if (token == "old")
+                ba.LastIndTime -= 12;
+            else if (token == "x")
+                no_blocks = true, pool.freelist.head = nullptr;
+            else if (token[0] == 'w')
+                wait(value(1));
+            else if (token[0] == 'b')
+                ask(u16(value(1)));
+            else {
+                const char last = token.back();
+                hear(value(0),
+                     last == 'f'   ? FIRST
+                     : last == 'm' ? MIDDLE
+                     : last == 'l' ? LAST
+                                   : WHOLE,
+                     u32(names.size()));
+                names.push_back(token);
+            }
+            if (no_blocks)
+                pool.freelist.head = nullptr;
+        }
+        std::string out;
+        for (const u32 id : up)
+            out += (out.empty() ? "" : " ") + names[id];
+        EXPECT_EQ(c.out, out);
+        wait(500);
+        if (no_blocks)
+            pool.freelist = pool_before;
+        expectNothingHeld();
+    }
+}
+
+// A peer that keeps to its window, and an air that delays, repeats and loses whole frames.
+TEST_F(Reorder, WhatArrivesGoesUpOnceAndInOrder)
+{
+    struct Mpdu {
+        u64 at; // us
+        u32 number, first_id, parts;
+    };
+    for (u32 seed = 1; seed <= 200 && !HasFailure(); seed++) {
+        SCOPED_TRACE("seed " + std::to_string(seed));
+        std::mt19937 random(seed);
+        const auto any = [&](u64 below) { return random() % below; };
+        const u32 window = std::array{2, 8, 64}[any(3)], start = u32(any(4096)), step = 200 + u32(any(3000));
+        const u64 latest = std::min<u64>(80'000, (window - 1) * step);
+        const u32 lost = seed % 2 * 3; // of a hundred
+
+        std::vector<Mpdu> arrivals;
+        std::vector<u32> expected;
+        u32 id = 0;
+        for (u32 i = 0; i < 150; i++) {
+            const Mpdu sent{.at = u64(i) * step, .number = i, .first_id = id, .parts = any(3) ? 1 : 1 + u32(any(4))};
+            id += sent.parts;
+            if (i && any(100) < lost)
+                continue;
+            for (u32 part = 0; part < sent.parts; part++)
+                expected.push_back(sent.first_id + part);
+            for (u32 copies = any(10) ? 1 : 2; copies--;) {
+                arrivals.push_back(sent);
+                arrivals.back().at += i ? any(latest) : 0;
+            }
+        }
+        std::stable_sort(arrivals.begin(), arrivals.end(), [](const Mpdu &a, const Mpdu &b) { return a.at < b.at; });
+
+        begin(u8(window));
+        u64 now = 0;
+        for (const Mpdu &mpdu : arrivals) {
+            if (mpdu.at > now)
+                card.kernel.run(mpdu.at - now);
+            now = mpdu.at;
+            for (u32 part = 0; part < mpdu.parts; part++) {
+                const bool amsdu = mpdu.parts > 1 || mpdu.first_id % 7 == 0;
+                hear(start + mpdu.number,
+                     !amsdu                   ? WHOLE
+                     : part == 0              ? FIRST
+                     : part == mpdu.parts - 1 ? LAST
+                                              : MIDDLE,
+                     mpdu.first_id + part);
+            }
+        }
+        wait(2000);
+        EXPECT_EQ(expected, up);
+        expectNothingHeld();
+    }
+}
+
+TEST_F(Reorder, WhatStillWaitsAtTheEndIsFreed)
+{
+    const u64 packets = card.kernel.ledger().packets;
+    begin(64);
+    for (const u8 part : {WHOLE, FIRST, MIDDLE, LAST})
+        hear(part ? 11 : 9, part, part);
+    EXPECT_EQ(packets + 3, card.kernel.ledger().packets);
+    EXPECT_EQ(0, card.close("vn0"));
+    EXPECT_EQ(nullptr, pool.mem);
+    EXPECT_EQ(0, ba.list.qlen);
+}
