@@ -99,6 +99,8 @@ void Station::found(const Frame &frame)
     if (now != State::Seeking || !std::equal(name.begin(), name.end(), ssid.begin(), ssid.end()))
         return;
     ap = frame.address(2);
+    const auto elements = elementsOf(frame);
+    offer.assign(elements.begin(), elements.end());
     enter(State::Authenticating);
 }
 
@@ -146,7 +148,7 @@ Bytes Station::ownElements(bool association) const
     if (!high && !habits.more_rates.empty())
         addElement(all, MORE_RATES, habits.more_rates);
     if (association && supplicant)
-        add(all, supplicant->elements());
+        add(all, supplicant->elements(*this));
     if (!habits.ht.empty())
         addElement(all, HT, habits.ht);
     if (high && !habits.vht.empty())

@@ -21,9 +21,9 @@ class Station;
 class Supplicant {
   public:
     virtual ~Supplicant() = default;
-    virtual Bytes elements() { return {}; }        // of the association request, whole ones
-    virtual void associated(Station &) {}          // again after each association
-    virtual bool finished() const { return true; } // the station may talk
+    virtual Bytes elements(const Station &) { return {}; } // of the association request, whole ones
+    virtual void associated(Station &) {}                  // again after each association
+    virtual bool finished() const { return true; }         // the station may talk
     virtual void eapol(Station &, std::span<const u8> ethernet) = 0;
     virtual bool action(Station &, const Frame &) { return false; } // true: answered
     virtual bool guardsManagement() const { return false; }
@@ -84,6 +84,8 @@ class Station final : public Listener {
     bool joined() const { return now == State::Associated && (!supplicant || supplicant->finished()); }
     const Address &accessPoint() const { return ap; }
     u8 channel() const { return tuned; }
+    const std::string &network() const { return ssid; }
+    const Bytes &offered() const { return offer; } // elements with which the access point was found
     u16 aid = 0;
     u16 status = 0;   // that refused it; 0xFFFF: nobody answered
     u16 farewell = 0; // the reason with which it was sent away
@@ -162,6 +164,7 @@ class Station final : public Listener {
     const Address own;
     Address ap{}, old_ap{};
     std::string ssid;
+    Bytes offer;
     u8 tuned = 0;
     State now = State::Away;
     u32 step = 0, tries = 0; // a newer step makes older time-outs void

@@ -196,7 +196,7 @@ TEST_F(Capture, ATemplateIsHandedOverWithItsDescriptor)
     EXPECT_EQ(132, chip::View(sent).half(8));
     EXPECT_EQ(92, chip::View(sent).half(10));
     EXPECT_EQ(32, chip::View(sent).half(6));
-    VSMPFreeNdisPacket(pAd, beacon);
+    VSMPFreeNdisPacket(pAd, wdev.bcn_buf.BeaconPkt);
     wdev.bcn_buf = before;
 
     VS54xx_UpdateBcnAndTimToMcu(pAd, nullptr, 100, 0, FALSE);

@@ -69,10 +69,10 @@ TEST_F(FwEvents, NameNothingThatIsNotThere)
     report(EXT_EVENT_ID_CSA_COUNTDOWN, {77, 1});
     report(EXT_EVENT_ID_WIFI_SPECTRUM_DATA, {1});
 
+    // Three BSSs are announced, and one came: 50 packets wait on its better queues, which is not too many yet.
     chip::Block queues(4 + 16);
-    report(EXT_EVENT_ID_BSS_AC_QPKT_NUM,
-           queues.word(0, 0x7).word(4, 1).word(8, 100).word(12, 2).word(16, 3)); // three, and one came
-    EXPECT_EQ(6u, pAd->WmmTrafficCount);
+    report(EXT_EVENT_ID_BSS_AC_QPKT_NUM, queues.word(0, 0x7).word(4, 1).word(8, 100).word(12, 2).word(16, 47));
+    EXPECT_TRUE(pAd->Flags & fVSMP_ADAPTER_DYNAMIC_BE_TXOP);
 }
 
 // Writing files is not for a bottom half.

@@ -178,9 +178,10 @@ void Life::whole()
 bool Life::carries(std::size_t frames)
 {
     const kern::Faults armed = std::exchange(kernel.faults, {}); // a frame may be lost to one of them, and that is fine
-    VsmpOsGetNetDevPriv(kernel.device("vn0"))->ApCfg.MBSSID[0].wdev.ForbidTx = 0; // as if a station were there
-    std::vector<u8> frame(600, 2);
-    frame[12] = 0x88, frame[13] = 0xB5; // for experiments
+    VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(kernel.device("vn0"));
+    pAd->ApCfg.MBSSID[0].wdev.ForbidTx = 0;
+    seat_station(pAd);
+    const std::vector<u8> frame = station_frame(600);
     const std::size_t sent = chip().data->sent.size();
     kernel.received("vn0");
     for (std::size_t i = 0; i < frames; i++) {

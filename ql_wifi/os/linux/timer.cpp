@@ -151,7 +151,8 @@ void VSMPCancelTimer(VSMP_TIMER *timer, u8 *cancelled)
         LOG(LOG_OS, LOG_INFO, "VSMPCancelTimer failed, Timer hasn't been initialize!\n");
         return;
     }
-    stop(timer, cancelled);
+    u8 nobody_asks;
+    stop(timer, cancelled ? cancelled : &nobody_asks);
     LOG(LOG_OS, LOG_INFO, "%s: %lx\n", __func__, uptr(timer));
 }
 

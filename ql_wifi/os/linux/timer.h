@@ -23,7 +23,7 @@ void vsmp_timer(uptr timer)
 
 void VSMPInitTimer(VSMP_ADAPTER *, VSMP_TIMER *, void (*trampoline)(uptr), void *cookie, u8 periodic);
 void VSMPSetTimer(VSMP_TIMER *, u32 ms);
-void VSMPCancelTimer(VSMP_TIMER *, u8 *cancelled);
+void VSMPCancelTimer(VSMP_TIMER *, u8 *cancelled); // may be null
 void VSMPModTimer(VSMP_TIMER *, u32 ms);
 void VSMPReleaseTimer(VSMP_TIMER *, u8 *cancelled);
 void VSMP_AllTimerListRelease(VSMP_ADAPTER *);

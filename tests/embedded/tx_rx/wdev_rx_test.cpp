@@ -11,6 +11,7 @@ TEST(Receive, FramesOfEveryLengthComeUpUnchangedAndInOrder)
     OneCard card;
     ASSERT_EQ(0, card.open("vn0"));
     seat_station(card.pAd);
+    card.kernel.run(10000); // the last commands of the open are answered
     const u64 packets = card.kernel.ledger().packets;
     for (const bool pad : {false, true}) {
         card.qchip.data->pad = pad;

@@ -2,6 +2,7 @@
 
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
+#include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/records/assoc_req.h"
 #include "tests/fixtures/radio.h"
 
@@ -17,6 +18,7 @@ TEST(WifiSys, AnySequenceOfInterfacesLinksAndStationsEndsWhereItBegan)
         ASSERT_EQ("", radio.refused) << "seed " << seed;
         ASSERT_EQ("", radio.taken() + radio.known()) << "seed " << seed;
     }
+    VSMP_AllTimerListRelease(radio.pAd); // those of the group keys, which the access point keeps until it ends
     EXPECT_EQ(before, radio.board.kernel.ledger()) << radio.board.kernel.describe(before);
 }
 

@@ -1,6 +1,6 @@
 #include "ql_wifi/embedded/ap/stations/ap_counter_measure.h"
 
-#include "ql_wifi/embedded/security/wpa/wpa.h"
+#include "ql_wifi/embedded/security/wpa/wpa_frame.h"
 #include "ql_wifi/embedded/security/wpa/wpa_keys.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"

@@ -34,8 +34,9 @@ int send_to_daemon(VSMP_ADAPTER *pAd, const MBSS_ENTRY &mbss, const u8 *source, 
     os_move_mem(header.source, source, ADDR_LEN);
 
     u8 frame[sizeof header + 4 + sizeof(InternalCommand)];
-    const u32 header_len = VLAN_8023_Header_Copy(mbss.VLAN_VID, mbss.VLAN_Priority,
-                                                 reinterpret_cast<const u8 *>(&header), sizeof header, frame, tpid);
+    const u32 header_len =
+        sizeof header + VLAN_8023_Header_Copy(mbss.VLAN_VID, mbss.VLAN_Priority, reinterpret_cast<const u8 *>(&header),
+                                              sizeof header, frame, tpid);
     os_move_mem(frame + header_len, body, len);
     return VSMPL2FrameTxAction(pAd, mbss.wdev.if_dev, announce_802_3_packet, u8(mbss.wdev.func_idx), frame,
                                header_len + len, pAd->OpMode);

@@ -1,9 +1,14 @@
-// Keys of stations that were here before.
+// Keys of stations that logged in by 802.1X before: who comes back with one need not log in again.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
 
-void VSMPMaintainPMKIDCache(VSMP_ADAPTER *);                                           // once a second: old ones go
-s32 VSMPValidatePMKIDCache(VSMP_ADAPTER *, u8 apidx, const u8 *addr, const u8 *pmkid); // its place, or -1
+// The entry's place in the cache, or -1.
+s32 VSMPSearchPMKIDCache(VSMP_ADAPTER *, u8 apidx, const u8 *addr);
+s32 VSMPValidatePMKIDCache(VSMP_ADAPTER *, u8 apidx, const u8 *addr, const u8 *pmkid);
+s32 VSMPAddPMKIDCache(VSMP_ADAPTER *, u8 apidx, const u8 *addr, const u8 *pmkid, const u8 *pmk); // the oldest yields
+
+void VSMPDeletePMKIDCache(VSMP_ADAPTER *, u8 apidx, s32 idx); // if it is that BSS's
+void VSMPMaintainPMKIDCache(VSMP_ADAPTER *);                  // once a second: old ones go

@@ -1,9 +1,31 @@
 #include "ql_wifi/embedded/ap/stations/ap_security.h"
 
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
+#include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/security/pmf.h"
+#include "ql_wifi/embedded/security/random_byte.h"
+#include "ql_wifi/embedded/security/sec_cmm.h"
 #include "ql_wifi/embedded/security/wpa/rsn_ie.h"
+#include "ql_wifi/embedded/security/wpa/wpa.h"
+#include "ql_wifi/embedded/security/wpa/wpa_frame.h"
+#include "ql_wifi/embedded/security/wpa/wpa_handshake.h"
+#include "ql_wifi/embedded/security/wpa/wpa_install.h"
+#include "ql_wifi/embedded/security/wpa/wpa_keys.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/random.h"
+#include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/records/adapter.h"
+
+#include <cstring>
 
 // --- what a BSS starts with -----------------------------------------------------------------------------------------
 static void APPMFInit(const WDEV *wdev, SEC_CONFIG &sec)
@@ -34,7 +56,7 @@ int APSecInit(VSMP_ADAPTER *, WDEV *wdev)
         sec.GroupCipher = sec.PairwiseCipher;
         sec.GroupKeyId = sec.DefaultKeyId;
     } else if (is_wpa && sec.PairwiseCipher & CIPHER_TKIP) {
-        sec.GroupCipher |= CIPHER_TKIP; // that all can read
+        sec.GroupCipher = CIPHER_TKIP; // that all can read
     } else {
         sec.GroupCipher = sec.PairwiseCipher;
     }
@@ -69,3 +91,308 @@ void CheckBMCPortSecured(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 secured)
     pAd->MacTab.tr_entry[wcid].PortSecured = wdev->PortSecured = port;
     LOG(LOG_SEC, LOG_TRACE, "%s: bss_index = %d, wcid = %d, PortSecured = %d\n", __func__, wdev->func_idx, wcid, port);
 }
+
+// --- group keys ------------------------------------------------------------------------------------------------------
+static constexpr u32 CIPHERS_WITH_HANDSHAKE =
+    CIPHER_TKIP | CIPHER_CCMP128 | CIPHER_CCMP256 | CIPHER_GCMP128 | CIPHER_GCMP256;
+
+static MBSS_ENTRY &bss_of(WDEV *wdev) { return *static_cast<MBSS_ENTRY *>(wdev->func_dev); }
+
+static SEC_KEY_REQUEST group_key_request(const WDEV *wdev)
+{
+    SEC_KEY_REQUEST request{.Operation = SEC_KEY_OP_ADD_GROUP,
+                            .Direction = SEC_KEY_DIR_TX,
+                            .Cipher = wdev->SecConfig.GroupCipher,
+                            .Wcid = wdev->bss_info_argument.BcMcWlanIdx,
+                            .BssIndex = wdev->func_idx,
+                            .KeyIdx = wdev->SecConfig.GroupKeyId};
+    os_fill_mem(request.PeerAddr, ADDR_LEN, 0xFF);
+    return request;
+}
+
+static void install_wep_key(VSMP_ADAPTER *pAd, const WDEV *wdev, SEC_CONFIG &sec)
+{
+    const u32 idx = sec.GroupKeyId % std::size(sec.WepKey);
+    for (u8 &byte : sec.WepIv[idx])
+        byte = RandomByte(pAd);
+    SEC_KEY_REQUEST request = group_key_request(wdev);
+    os_move_mem(request.Key, sec.WepKey[idx].Key, sizeof request.Key);
+    request.KeyLen = sec.WepKey[idx].KeyLen;
+    HW_ADDREMOVE_KEYTABLE(pAd, &request);
+}
+
+// With the key that guards management frames: each installation replaces both.
+static void install_group_keys(VSMP_ADAPTER *pAd, const WDEV *wdev, SEC_CONFIG &sec)
+{
+    SEC_KEY_REQUEST request = group_key_request(wdev);
+    os_move_mem(request.Key, sec.GTK, sizeof sec.GTK);
+    if (const PMF_CONFIG &pmf = sec.PmfCfg; pmf.MFPC) {
+        request.IgtkLen = sizeof pmf.IGTK[0];
+        os_move_mem(request.Igtk, pmf.IGTK[pmf.IGTK_KeyIdx == 5], request.IgtkLen);
+    }
+    WPAInstallKey(pAd, &request, TRUE);
+    sec.GtkInstalled = TRUE;
+    sec.GtkInstallDelay = 0;
+}
+
+static void renew_gtk(VSMP_ADAPTER *pAd, const WDEV *wdev, SEC_CONFIG &sec)
+{
+    GenRandom(pAd, wdev->bssid, sec.Handshake.GNonce);
+    WpaDeriveGTK(sec.GMK, sec.Handshake.GNonce, wdev->bssid, sec.GTK, sizeof sec.GTK);
+}
+
+static void make_keys(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_CONFIG &sec)
+{
+    const MBSS_ENTRY &bss = bss_of(wdev);
+    const bool known =
+        sec.AuthMode & AKM_KIND_PSK && SetWPAPSKKey(pAd, sec.PSK, u32(std::strlen(sec.PSK)),
+                                                    reinterpret_cast<const u8 *>(bss.Ssid), bss.SsidLen, sec.PMK);
+    if (!known) // nobody may guess it
+        os_random_bytes(sec.PMK, sizeof sec.PMK);
+    GenRandom(pAd, wdev->bssid, sec.GMK);
+    renew_gtk(pAd, wdev, sec);
+    if (PMF_CONFIG &pmf = sec.PmfCfg; pmf.MFPC) {
+        pmf.IGTK_KeyIdx = 4;
+        PMF_DeriveIGTK(pAd, pmf.IGTK[0]);
+        os_zero_mem(pmf.IPN, sizeof pmf.IPN);
+    }
+}
+
+// --- and when they change --------------------------------------------------------------------------------------------
+// RekeyCountDown: seconds since the last time, or the BSS's packets until then.
+static void count_anew(WDEV *wdev, SEC_CONFIG &sec)
+{
+    sec.RekeyCountDown = sec.RekeyMethod == REKEY_METHOD_PKT ? bss_of(wdev).counters.TxCount : 0;
+}
+
+static bool is_due(WDEV *wdev, SEC_CONFIG &sec)
+{
+    switch (sec.RekeyMethod) {
+    case REKEY_METHOD_TIME:
+        return ++sec.RekeyCountDown > sec.RekeyInterval;
+    case REKEY_METHOD_PKT:
+        return (bss_of(wdev).counters.TxCount - sec.RekeyCountDown) / 1000 > sec.RekeyInterval;
+    default:
+        return false;
+    }
+}
+
+// Each secured station gets the new key by a handshake of its own. False: there is none.
+static bool announce_gtk(VSMP_ADAPTER *pAd, const WDEV *wdev, const SEC_CONFIG &sec)
+{
+    constexpr u32 delay_ms = 500;
+    bool found = false;
+    for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
+        if (entry.EntryType != ENTRY_TYPE_STA_CLIENT || entry.wdev != wdev || entry.Leaving ||
+            entry.SecConfig.Handshake.WpaState != WPA_STATE_PTK_DONE)
+            continue;
+        found = true;
+        VSMPModTimer(&entry.SecConfig.Start2WayTimer, delay_ms);
+        const u8 *a = entry.Addr;
+        LOG(LOG_SEC, LOG_TRACE,
+            "Rekey interval excess, Update Group Key for  %02X:%02X:%02X:%02X:%02X:%02X , DefaultKeyId= %x \n", a[0],
+            a[1], a[2], a[3], a[4], a[5], sec.GroupKeyId);
+    }
+    return found;
+}
+
+static void GroupRekeyExec(void *, void *context, void *, void *)
+{
+    auto *wdev = static_cast<WDEV *>(context);
+    VSMP_ADAPTER *pAd = wdev->sys_handle;
+    SEC_CONFIG &sec = wdev->SecConfig;
+    if (sec.RekeyInterval == 0)
+        return;
+    if (!sec.GtkInstalled && sec.GtkInstallDelay && --sec.GtkInstallDelay == 0)
+        return install_group_keys(pAd, wdev, sec);
+    if (!is_due(wdev, sec))
+        return;
+    sec.GroupKeyId = sec.GroupKeyId == 1 ? 2 : 1;
+    count_anew(wdev, sec);
+    sec.GtkInstalled = FALSE;
+    renew_gtk(pAd, wdev, sec);
+    if (announce_gtk(pAd, wdev, sec))
+        sec.GtkInstallDelay = 1;
+    else
+        install_group_keys(pAd, wdev, sec);
+}
+
+int APKeyTableInit(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    if (!wdev)
+        return FALSE;
+    SEC_CONFIG &sec = wdev->SecConfig;
+    VSMPInitTimer(pAd, &sec.GroupRekeyTimer, vsmp_timer<GroupRekeyExec>, wdev, TRUE);
+    if (sec.AuthMode & AKM_KIND_WPA)
+        sec.GroupKeyId = 1;
+    wdev->PortSecured = PORT_NOT_SECURED;
+    if (wdev->tr_tb_idx < MAX_LEN_OF_TR_TABLE)
+        pAd->MacTab.tr_entry[wdev->tr_tb_idx].PortSecured = PORT_NOT_SECURED;
+    if (sec.GroupCipher & CIPHER_WEP) {
+        install_wep_key(pAd, wdev, sec);
+    } else if (sec.GroupCipher & CIPHERS_WITH_HANDSHAKE) {
+        make_keys(pAd, wdev, sec);
+        install_group_keys(pAd, wdev, sec);
+    }
+    LOG(LOG_SEC, LOG_TRACE, "### BSS(%d) AKM=0x%x, PairwiseCipher=0x%x, GroupCipher=0x%x \n", wdev->func_idx,
+        sec.AuthMode, sec.PairwiseCipher, sec.GroupCipher);
+    return TRUE;
+}
+
+static void WPAGroupRekeyByWdev(WDEV *wdev)
+{
+    constexpr u32 tick_ms = 1000;
+    SEC_CONFIG &sec = wdev->SecConfig;
+    const bool counts = sec.RekeyMethod == REKEY_METHOD_TIME || sec.RekeyMethod == REKEY_METHOD_PKT;
+    if (!(sec.GroupCipher & CIPHERS_WITH_HANDSHAKE) || !sec.RekeyInterval || !counts)
+        return;
+    count_anew(wdev, sec);
+    VSMPModTimer(&sec.GroupRekeyTimer, tick_ms);
+    LOG(LOG_SEC, LOG_TRACE, " %s : Group rekey method= %d , interval = 0x%lx\n", __func__, sec.RekeyMethod,
+        sec.RekeyInterval);
+}
+
+void APStartRekeyTimer(VSMP_ADAPTER *, WDEV *wdev)
+{
+    if (HcIsRadioAcq(wdev))
+        WPAGroupRekeyByWdev(wdev);
+}
+
+void APStopRekeyTimer(VSMP_ADAPTER *, WDEV *wdev)
+{
+    u8 cancelled;
+    VSMPCancelTimer(&wdev->SecConfig.GroupRekeyTimer, &cancelled);
+}
+
+void APReleaseRekeyTimer(VSMP_ADAPTER *, WDEV *wdev)
+{
+    u8 cancelled;
+    VSMPReleaseTimer(&wdev->SecConfig.GroupRekeyTimer, &cancelled);
+}
+
+// --- the daemon that logs stations in -------------------------------------------------------------------------------
+static void start_handshake(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+{
+    SEC_CONFIG &sec = entry->SecConfig;
+    const WDEV *wdev = entry->wdev;
+    entry->PMKIDCacheIdx = PMKID_CACHE_NONE; // this log-in's key counts
+    sec.Handshake.WpaState = WPA_STATE_EAP_SUCCESS;
+    sec.Handshake.MsgRetryCounter = 0;
+    os_move_mem(sec.Handshake.AAddr, wdev->bssid, ADDR_LEN);
+    os_move_mem(sec.Handshake.SAddr, entry->Addr, ADDR_LEN);
+    os_move_mem(sec.PMK, wdev->SecConfig.PMK, sizeof sec.PMK);
+    WPABuildPairMsg1(pAd, &sec, entry);
+}
+
+static void admit_with_wep(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+{
+    entry->SecConfig.Handshake.WpaState = WPA_STATE_PTK_DONE;
+    mark_port_open(pAd, entry);
+    if (entry->pMbss->WscControl.WscConfMode)
+        WscInformFromWPA(entry);
+    LOG(LOG_SEC, LOG_TRACE, "IEEE8021X-WEP : Send EAP_CODE_SUCCESS\n\n");
+}
+
+// The station whose port has opened, or null.
+static MAC_TABLE_ENTRY *relay(VSMP_ADAPTER *pAd, const u8 *frame, u32 len)
+{
+    enum : u8 { EAP_REQUEST = 1, EAP_SUCCESS = 3 };
+    constexpr u16 not_valid_any_more = 2;
+    constexpr u32 packet_type_at = ETH_HEADER_LEN + 1, eap_code_at = ETH_HEADER_LEN + 4;
+    BhOff guard;
+    MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, frame);
+    if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || !entry->pMbss) {
+        LOG(LOG_SEC, LOG_INFO, "WpaSend - No such MAC - %02x:%02x:%02x:%02x:%02x:%02x\n", frame[0], frame[1], frame[2],
+            frame[3], frame[4], frame[5]);
+        return nullptr;
+    }
+    const FrameView view{{frame, len}};
+    const u8 packet_type = view.byte(packet_type_at);
+    const u8 code = packet_type == EAPOL_PACKET_EAP ? view.byte(eap_code_at) : u8(0);
+    const bool is_wpa = entry->SecConfig.AuthMode & AKM_KIND_WPA, uses_wep = entry->wdev->SecConfig.IEEE8021X == 1;
+    u8 &state = entry->SecConfig.Handshake.WpaState;
+
+    if ((is_wpa && packet_type != EAPOL_PACKET_KEY) || uses_wep)
+        VSMPToWirelessSta(pAd, entry, frame, ETH_HEADER_LEN, frame + ETH_HEADER_LEN, len - ETH_HEADER_LEN,
+                          pAd->MacTab.tr_entry[entry->wcid].PortSecured != PORT_SECURED);
+    LOG(LOG_SEC, LOG_TRACE, "%s(%d), pEapHdr->code=%d, pEntry->SecConfig.Handshake.WpaState=%d\n", __func__, __LINE__,
+        code, state);
+    if (view.get_be16(2 * ADDR_LEN) != ETHER_EAPOL) {
+        LOG(LOG_SEC, LOG_TRACE, "Send Deauth, Reason : REASON_NO_LONGER_VALID\n");
+        MlmeDeAuthAction(pAd, entry, not_valid_any_more, FALSE);
+        return nullptr;
+    }
+    if (code == EAP_REQUEST && state >= WPA_STATE_PTK_DONE) {
+        state = WPA_STATE_REAUTH;
+        LOG(LOG_SEC, LOG_TRACE, "Start to re-authentication by 802.1x daemon\n");
+    } else if (code == EAP_SUCCESS && is_wpa) {
+        LOG(LOG_SEC, LOG_TRACE, "Send EAP_CODE_SUCCESS\n\n");
+        if (entry->Sst == SST_ASSOC)
+            start_handshake(pAd, entry);
+    } else if (code == EAP_SUCCESS && uses_wep) {
+        admit_with_wep(pAd, entry);
+        return entry;
+    }
+    return nullptr;
+}
+
+void WpaSend(VSMP_ADAPTER *pAd, const u8 *frame, u32 len)
+{
+    MAC_TABLE_ENTRY *admitted = len < ETH_HEADER_LEN ? nullptr : relay(pAd, frame, len);
+    if (admitted)
+        WifiSysUpdatePortSecur(pAd, admitted); // which opens the BSS's own as well
+}
+
+// --- what it all looks like ------------------------------------------------------------------------------------------
+static const char *port_text(const VSMP_ADAPTER *pAd, u32 wcid)
+{
+    constexpr const char *texts[] = {"NONE", "PORT_SECURED", "NOT_SECURED"};
+    const u8 port = wcid < MAX_LEN_OF_TR_TABLE ? pAd->MacTab.tr_entry[wcid].PortSecured : u8(0);
+    return texts[port < std::size(texts) ? port : 0];
+}
+
+static void show_peers(const VSMP_ADAPTER *pAd, const char *title, bool stations)
+{
+    LOG(LOG_CFG, LOG_OFF, "\n");
+    LOG(LOG_CFG, LOG_OFF, title);
+    LOG(LOG_CFG, LOG_OFF, "BSS\t\t\tAID\tWCID\tAuthMode\tPairwiseCipher\tPortSecured\n");
+    for (const MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
+        const bool over_link = entry.EntryType == ENTRY_TYPE_APCLI_ROOT || entry.EntryType == ENTRY_TYPE_REPEATER_CLI;
+        if (entry.Sst != SST_ASSOC || !(stations ? entry.EntryType == ENTRY_TYPE_STA_CLIENT : over_link))
+            continue;
+        const u8 *a = entry.Addr;
+        LOG(LOG_CFG, LOG_OFF, "%02X:%02X:%02X:%02X:%02X:%02X\t%d\t%d\t%s\t\t%s\t\t%s\n", a[0], a[1], a[2], a[3], a[4],
+            a[5], entry.Aid, entry.wcid, GetAuthModeStr(entry.SecConfig.AuthMode),
+            GetEncryModeStr(entry.SecConfig.PairwiseCipher), port_text(pAd, entry.wcid));
+    }
+}
+
+static int Show_APSecurityInfo_Proc(VSMP_ADAPTER *pAd, char *)
+{
+    LOG(LOG_CFG, LOG_OFF, "Security Infomation: AP\n");
+    LOG(LOG_CFG, LOG_OFF, "BSS\tWCID\tAuthMode\tPairwiseCipher\tGroupCipher\tGroupKeyId\tPortSecured\n");
+    for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++) {
+        const WDEV &wdev = pAd->ApCfg.MBSSID[i].wdev;
+        const SEC_CONFIG &sec = wdev.SecConfig;
+        LOG(LOG_CFG, LOG_OFF, " %d\t%d\t%s\t\t%s\t\t%s\t\t%d\t\t%s\n", i, wdev.tr_tb_idx, GetAuthModeStr(sec.AuthMode),
+            GetEncryModeStr(sec.PairwiseCipher), GetEncryModeStr(sec.GroupCipher), sec.GroupKeyId,
+            port_text(pAd, wdev.tr_tb_idx));
+    }
+
+    LOG(LOG_CFG, LOG_OFF, "\n");
+    LOG(LOG_CFG, LOG_OFF, "Security Infomation: AP Client\n");
+    LOG(LOG_CFG, LOG_OFF, "BSS\tWCID\tAuthMode\tPairwiseCipher\tPortSecured\n");
+    for (u32 i = 0; i < MAX_APCLI_NUM; i++) {
+        const APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[i];
+        if (link.bValid)
+            LOG(LOG_CFG, LOG_OFF, " %d\t%d\t%s\t\t%s\t\t%s\n", i, link.RootWcid,
+                GetAuthModeStr(link.wdev.SecConfig.AuthMode), GetEncryModeStr(link.wdev.SecConfig.PairwiseCipher),
+                port_text(pAd, link.RootWcid));
+    }
+    show_peers(pAd, "Security Infomation: STA\n", true);
+    show_peers(pAd, "Security Infomation: ApCli/Repeater\n", false);
+    return TRUE;
+}
+
+static constexpr PRIV_CMD_ENTRY kShow[] = {{"secinfo", Show_APSecurityInfo_Proc}};
+const COMMAND_FILE ap_security_cmds{.show = kShow};

@@ -14,3 +14,6 @@ void APReleaseRekeyTimer(VSMP_ADAPTER *, WDEV *);
 int APKeyTableInit(VSMP_ADAPTER *, WDEV *); // the BSS's group keys into the chip
 // A BSS's group frames may leave while one of its stations is secured. "secured": this one is.
 void CheckBMCPortSecured(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, u8 secured);
+
+// A frame of the 802.1X daemon for a station, from its Ethernet header on. Success begins the station's handshake.
+void WpaSend(VSMP_ADAPTER *, const u8 *frame, u32 len);

@@ -1,6 +1,7 @@
 // Every file that brings commands: a line each, in alphabetical order. It defines "const COMMAND_FILE ..._cmds".
 // clang-format off
 COMMANDS_OF(ap_cfg)
+COMMANDS_OF(ap_security)
 COMMANDS_OF(apcli_pmf)
 COMMANDS_OF(ba)
 COMMANDS_OF(bgndscan)

@@ -7,6 +7,7 @@
 #include <span>
 
 struct VSMP_ADAPTER;
+struct MAC_TABLE_ENTRY;
 
 int WscThreadInit(VSMP_ADAPTER *);
 void WscThreadExit(VSMP_ADAPTER *);
@@ -17,6 +18,7 @@ void WSC_HDR_BTN_CheckHandler(VSMP_ADAPTER *); // every 100 ms
 void WscStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *, STATE_MACHINE_FUNC *table);
 void WscOnOff(VSMP_ADAPTER *, u32 apidx, u8 off);
 int WscMsgTypeSubst(u8 eapol_type, u8 eap_code, u32 *msg_type); // FALSE: no message of protected setup
+void WscInformFromWPA(MAC_TABLE_ENTRY *);                       // the station has its keys: its setup is over
 
 // What others say of it.
 void WscCheckWpsIeFromWpsAP(VSMP_ADAPTER *, std::span<const u8> element, u16 *device_password_id);

@@ -1,8 +1,18 @@
 #include "ql_wifi/embedded/security/wpa/wpa_frame.h"
 
+#include "ql_wifi/embedded/ap/stations/ap_counter_measure.h"
+#include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/common/transmit/mgmt_tx.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/security/crypto/crypt_wep_tkip.h"
+#include "ql_wifi/embedded/security/pmf.h"
+#include "ql_wifi/embedded/security/wpa/wpa_keys.h"
 #include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/records/adapter.h"
 
@@ -60,4 +70,71 @@ int VSMPCheckWPAframe(VSMP_ADAPTER *, MAC_TABLE_ENTRY *entry, const u8 *data, u3
         break;
     }
     return TRUE;
+}
+
+// --- TKIP frames that were put together from fragments --------------------------------------------------------------
+static bool mic_is_right(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, const u8 *to, const u8 *from, const u8 *key)
+{
+    const u8 *data = pRxBlk->pData;
+    const u32 len = pRxBlk->DataSize;
+    if (!(pRxBlk->Flags & fRX_HDR_TRANS))
+        return VSMPTkipCompareMICValue(pAd, data, to, from, key, pRxBlk->UserPriority, len);
+    if (len < ETH_HEADER_LEN)
+        return false;
+    // Its LLC/SNAP header, which the MIC covers, gave way to the type.
+    constexpr u32 type_at = 2 * ADDR_LEN;
+    MIC_ENGINE engine;
+    VSMPInitMICEngine(&engine, to, from, pRxBlk->UserPriority, key);
+    const bool typed = FrameView{{data, len}}.get_be16(type_at) > ETHER_LENGTH_MAX;
+    if (typed)
+        VSMPTkipAppend(&engine, SNAP_802_1H, sizeof SNAP_802_1H);
+    const u32 begin = typed ? type_at : ETH_HEADER_LEN;
+    VSMPTkipAppend(&engine, data + begin, len - begin);
+    VSMPTkipGetMIC(&engine);
+    return os_equal_mem(engine.MIC, data + len, TKIP_MIC_LEN);
+}
+
+int vsmp_chk_tkip_mic(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
+{
+    constexpr u32 from_authenticator = PTK_TK + 16, from_supplicant = PTK_TK + 24;
+    const u8 flags = pRxBlk->pHeader[1];
+    const u8 *to = flags & FC1_TO_DS ? pRxBlk->Addr3 : pRxBlk->Addr1;
+    const u8 *from = !(flags & FC1_FROM_DS) ? pRxBlk->Addr2 : flags & FC1_TO_DS ? pRxBlk->Addr4 : pRxBlk->Addr3;
+    const bool over_link = entry->EntryType == ENTRY_TYPE_APCLI_ROOT || entry->EntryType == ENTRY_TYPE_REPEATER_CLI;
+    if (mic_is_right(pAd, pRxBlk, to, from, entry->SecConfig.PTK + (over_link ? from_authenticator : from_supplicant)))
+        return TRUE;
+    LOG(LOG_PMF, LOG_ERROR, "Rx MIC Value error 2\n");
+    if (pRxBlk->Flags & fRX_STA)
+        HandleCounterMeasure(pAd, entry);
+    VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
+    return FALSE;
+}
+
+// --- farewell --------------------------------------------------------------------------------------------------------
+void MlmeDeAuthAction(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u16 reason, u8 data_frame_first)
+{
+    struct {
+        FrameHeader header;
+        le16 reason;
+        u8 protection[16];
+    } frame;
+    WIRE_SIZE(decltype(frame), 42);
+    if (!entry)
+        return;
+    u8 a[ADDR_LEN]; // the entry's own goes with it
+    os_move_mem(a, entry->Addr, ADDR_LEN);
+    LOG(LOG_PMF, LOG_TRACE, "Send DEAUTH frame with ReasonCode(%d) to %02x:%02x:%02x:%02x:%02x:%02x \n", reason, a[0],
+        a[1], a[2], a[3], a[4], a[5]);
+    if (const FrameSender own = sender_toward(pAd, entry); own.addr) {
+        os_zero_mem(&frame, sizeof frame);
+        MgtMacHeaderInit(pAd, &frame.header, FrameKind::Deauth, 0, a, own.addr, own.bssid);
+        frame.reason = reason;
+        u32 len = sizeof frame - sizeof frame.protection;
+        if (is_protected(pAd, entry)) {
+            frame.header.fc1 |= FC1_PROTECTED;
+            len = sizeof frame;
+        }
+        MiniportMMRequest(pAd, data_frame_first ? MM_QUEUE_DATA_RING : u8(0), &frame.header.fc0, len);
+    }
+    MacTableDeleteEntry(pAd, entry->wcid, a);
 }

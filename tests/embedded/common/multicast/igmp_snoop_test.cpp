@@ -36,7 +36,8 @@ struct Multicast : testing::Test {
             said += "-" + std::to_string(wcid) + " " + hex(group) + " " + hex(who) + ";";
             return u8(0);
         };
-        pAd->ApCfg.BssidNum = 1;
+        pAd->chipCap.hif_type = HIF_QL;
+        pAd->ApCfg.BssidNum = pAd->chipCap.bcn_slot_num = 1;
         pAd->OS_Handle->ioctl_if_type = IOCTL_IF_TYPE_MAIN;
         seat_station(pAd);
     }

@@ -57,7 +57,7 @@ TEST_F(CmdQueue, WorkFromAnyContextIsDoneInOrderByTheThread)
 TEST_F(CmdQueue, WhatIsUnknownOrTooShortIsToldAndDropped)
 {
     VSInitializeCmdQ(&pAd->CmdQ);
-    flags_set(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED);
+    pAd->Flags |= fVSMP_ADAPTER_MLME_INITIALIZED;
     for (u32 command : {0u, 2u, 19u, u32(CMDTHREAD_END), 28u})
         queue(command);
     for (u32 command : {CMDTHREAD_COUNTER_MEASURE, CMDTHREAD_AP_SOFT_RESTART, CMDTHREAD_APCLI_IF_DOWN})

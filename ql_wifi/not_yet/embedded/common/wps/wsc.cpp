@@ -9,6 +9,7 @@ void WscStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *, STATE_MACHINE_FUNC *) 
 int WscMsgTypeSubst(u8, u8, u32 *) { return FALSE; }
 void WSC_HDR_BTN_CheckHandler(VSMP_ADAPTER *) {}
 void WscOnOff(VSMP_ADAPTER *, u32, u8) {}
+void WscInformFromWPA(MAC_TABLE_ENTRY *) {}
 void WscCheckWpsIeFromWpsAP(VSMP_ADAPTER *, std::span<const u8>, u16 *) {}
 void WscCheckPeerDPID(VSMP_ADAPTER *, const u8 *, std::span<const u8>) {}
 void WscSendUPnPMessage(VSMP_ADAPTER *, u32, u32, const void *, u32) {}

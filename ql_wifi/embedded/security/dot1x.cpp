@@ -1,0 +1,253 @@
+#include "ql_wifi/embedded/security/dot1x.h"
+
+#include "ql_wifi/embedded/ap/stations/ap_security.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
+#include "ql_wifi/embedded/common/profile/multi_profile.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/security/wpa/wpa_install.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/user.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <algorithm>
+#include <iterator>
+
+namespace {
+
+struct Server {
+    u8 ip[4]; // network order
+    le32 port;
+    u8 key[64], key_len;
+};
+struct Bss {
+    u8 server_num;
+    Server server[2];
+    u8 uses_wep, key_idx, key_len, key[13];
+    u8 nas_id[16], nas_id_len;
+};
+WIRE_SIZE(Bss, 180);
+
+struct Answer {
+    u8 reserved[4], bss_num;
+    u8 own_ip[4]; // network order
+    le32 reserved9, session_timeout, quiet_interval;
+    u8 eap_name[MAX_MBSSID_NUM][16], eap_name_len[MAX_MBSSID_NUM];
+    u8 preauth_name[MAX_MBSSID_NUM][16], preauth_name_len[MAX_MBSSID_NUM];
+    Bss bss[MAX_MBSSID_NUM];
+};
+WIRE_SIZE(Answer, 3445);
+
+struct KeyFromDaemon {
+    u8 unread[4], station[ADDR_LEN], unread10[2];
+    le32 index; // KEY_FOR_ALL
+    le32 length;
+    u8 key[64];
+};
+WIRE_SIZE(KeyFromDaemon, 84);
+constexpr u32 KEY_FOR_ALL = 1u << 31, KEY_INDEX = 0x0FFFFFFF;
+
+bool is_wep_length(u32 len) { return len == 5 || len == 13 || len == 16; }
+
+MBSS_ENTRY *bss_of(VSMP_ADAPTER *pAd, const char *who) // null: there is no such BSS
+{
+    const u32 idx = pAd->OS_Handle->ioctl_if;
+    if (idx < pAd->ApCfg.BssidNum && idx < MAX_MBSSID_NUM)
+        return &pAd->ApCfg.MBSSID[idx];
+    if (who)
+        LOG(LOG_CFG, LOG_ERROR, "%s():Invalid MBSSID index(%d)!\n", who, idx);
+    return nullptr;
+}
+
+void describe(const SEC_CONFIG &sec, Bss *out)
+{
+    out->server_num = sec.radius_srv_num;
+    for (u32 i = 0; i < std::size(out->server); i++) {
+        const RADIUS_SRV_INFO &server = sec.radius_srv_info[i];
+        if (!server.radius_ip)
+            continue;
+        os_move_mem(out->server[i].ip, &server.radius_ip, sizeof out->server[i].ip);
+        out->server[i].port = server.radius_port;
+        os_move_mem(out->server[i].key, server.radius_key, sizeof server.radius_key);
+        out->server[i].key_len = server.radius_key_len;
+    }
+    os_move_mem(out->nas_id, sec.NasId, sizeof out->nas_id);
+    out->nas_id_len = sec.NasId_len;
+    if (!sec.IEEE8021X)
+        return;
+    out->uses_wep = TRUE;
+    const SEC_WEP_KEY &key = sec.WepKey[sec.DefaultKeyId % std::size(sec.WepKey)];
+    if (key.KeyLen != 5 && key.KeyLen != 13)
+        return;
+    out->key_idx = sec.DefaultKeyId;
+    out->key_len = key.KeyLen;
+    os_move_mem(out->key, key.Key, key.KeyLen);
+}
+
+void describe_all(const AP_CFG &cfg, u32 first, u32 end, Answer *out)
+{
+    const SEC_CONFIG &sec = cfg.MBSSID[first].wdev.SecConfig;
+    out->bss_num = u8(end - first);
+    os_move_mem(out->own_ip, &sec.own_ip_addr, sizeof out->own_ip);
+    out->session_timeout = sec.session_timeout_interval;
+    out->quiet_interval = sec.quiet_interval;
+    for (u32 i = first; i < end; i++) {
+        const SEC_CONFIG &its = cfg.MBSSID[i].wdev.SecConfig;
+        const u32 slot = i - first;
+        os_move_mem(out->eap_name[slot], its.EAPifname, sizeof its.EAPifname);
+        out->eap_name_len[slot] = its.EAPifname_len;
+        os_move_mem(out->preauth_name[slot], its.PreAuthifname, sizeof its.PreAuthifname);
+        out->preauth_name_len[slot] = its.PreAuthifname_len;
+        describe(its, &out->bss[slot]);
+    }
+}
+
+// --- WEP keys --------------------------------------------------------------------------------------------------------
+void keep(SEC_WEP_KEY *slot, const KeyFromDaemon &key)
+{
+    os_zero_mem(slot, sizeof *slot);
+    os_move_mem(slot->Key, key.key, key.length);
+    slot->KeyLen = u8(key.length);
+}
+
+u32 cipher_of(u32 key_len) { return key_len == 5 ? CIPHER_WEP40 : CIPHER_WEP104; }
+
+void install(VSMP_ADAPTER *pAd, SEC_KEY_REQUEST request, const SEC_WEP_KEY &key)
+{
+    os_move_mem(request.Key, key.Key, sizeof request.Key);
+    request.KeyLen = key.KeyLen;
+    HW_ADDREMOVE_KEYTABLE(pAd, &request);
+}
+
+void install_for_all(VSMP_ADAPTER *pAd, WDEV *wdev, const KeyFromDaemon &key)
+{
+    SEC_CONFIG &sec = wdev->SecConfig;
+    sec.GroupKeyId = u8(key.index & KEY_INDEX);
+    keep(&sec.WepKey[sec.GroupKeyId], key);
+    sec.GroupCipher |= cipher_of(key.length);
+    SEC_KEY_REQUEST request{.Operation = SEC_KEY_OP_ADD_GROUP,
+                            .Direction = SEC_KEY_DIR_TX,
+                            .Cipher = sec.GroupCipher,
+                            .Wcid = wdev->bss_info_argument.BcMcWlanIdx,
+                            .BssIndex = wdev->func_idx,
+                            .KeyIdx = sec.GroupKeyId};
+    os_fill_mem(request.PeerAddr, ADDR_LEN, 0xFF);
+    install(pAd, request, sec.WepKey[sec.GroupKeyId]);
+}
+
+void install_for_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry) // which may talk from now on
+{
+    const SEC_CONFIG &sec = entry->SecConfig;
+    SEC_KEY_REQUEST request{.Operation = SEC_KEY_OP_ADD_PAIRWISE,
+                            .Direction = SEC_KEY_DIR_BOTH,
+                            .Cipher = sec.PairwiseCipher,
+                            .Wcid = entry->wcid,
+                            .BssIndex = entry->func_tb_idx,
+                            .KeyIdx = sec.DefaultKeyId};
+    os_move_mem(request.PeerAddr, entry->Addr, ADDR_LEN);
+    install(pAd, request, sec.WepKey[sec.DefaultKeyId % std::size(sec.WepKey)]);
+    open_port(pAd, entry);
+}
+
+MAC_TABLE_ENTRY *station_of(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev)
+{
+    MAC_TABLE_ENTRY *entry = MacTableLookup2(pAd, addr, wdev);
+    return entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT ? entry : nullptr;
+}
+
+} // namespace
+
+void Dot1xIoctlQueryRadiusConf(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
+{
+    LOG(LOG_CFG, LOG_TRACE, "%s==>\n", __func__);
+    const u32 first = pAd->OS_Handle->ioctl_if;
+    u32 end = pAd->ApCfg.BssidNum;
+    if (first == 0 && is_multi_profile_enable(pAd))
+        end = std::min<u32>(end, multi_profile_get_pf1_num(pAd)); // the other band has a daemon of its own
+    if (!bss_of(pAd, __func__))
+        return;
+    Answer *out = os_alloc_zeroed<Answer>(pAd);
+    if (!out) {
+        LOG(LOG_CFG, LOG_ERROR, "!!!%s: out of resource!!!\n", __func__);
+        return;
+    }
+    describe_all(pAd->ApCfg, first, end, out);
+    req->length = sizeof *out;
+    if (!copy_to_user(req->pointer, out, sizeof *out))
+        LOG(LOG_CFG, LOG_ERROR, "%s: copy_to_user() fail\n", __func__);
+    os_zero_mem(out, sizeof *out); // it held the servers' keys
+    os_free_mem(out);
+}
+
+void Dot1xIoctlRadiusData(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
+{
+    constexpr u32 longest = ETH_HEADER_LEN + ETHER_LENGTH_MAX;
+    const MBSS_ENTRY *bss = bss_of(pAd, __func__);
+    if (!bss)
+        return;
+    LOG(LOG_CFG, LOG_TRACE, "%s, IF(vn%d)\n", __func__, bss->wdev.func_idx);
+    const SEC_CONFIG &sec = bss->wdev.SecConfig;
+    u8 frame[longest];
+    if ((sec.AuthMode & AKM_KIND_8021X || sec.IEEE8021X == 1) && req->length <= sizeof frame &&
+        copy_from_user(frame, req->pointer, req->length))
+        WpaSend(pAd, frame, req->length);
+}
+
+void Dot1xIoctlAddWPAKey(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
+{
+    constexpr u32 shortest_pmk = 32, longest_pmk = 64;
+    MBSS_ENTRY *bss = bss_of(pAd, nullptr);
+    if (!bss)
+        return;
+    LOG(LOG_CFG, LOG_TRACE, "%s-IF(vn%d)\n", __func__, bss->wdev.func_idx);
+    KeyFromDaemon key{};
+    const u32 declared = std::min<u32>(req->length, sizeof key);
+    const u32 key_at = sizeof key - sizeof key.key;
+    copy_from_user(&key, req->pointer, declared);
+    if (declared < key_at || key.length > declared - key_at)
+        return;
+
+    SEC_CONFIG &sec = bss->wdev.SecConfig;
+    MAC_TABLE_ENTRY *entry = station_of(pAd, key.station, &bss->wdev);
+    if (sec.AuthMode & AKM_KIND_8021X) {
+        if ((key.length == shortest_pmk || key.length == longest_pmk) && entry)
+            os_move_mem(sec.PMK, key.key, sizeof sec.PMK);
+        return;
+    }
+    const u32 idx = key.index & KEY_INDEX;
+    if (!is_wep_length(key.length) || idx >= std::size(sec.WepKey))
+        return;
+    if (key.index & KEY_FOR_ALL) {
+        install_for_all(pAd, &bss->wdev, key);
+    } else if (entry) {
+        entry->SecConfig.DefaultKeyId = u8(idx);
+        keep(&entry->SecConfig.WepKey[idx], key);
+        entry->SecConfig.PairwiseCipher |= cipher_of(key.length);
+        install_for_station(pAd, entry);
+    }
+}
+
+void Dot1xIoctlStaticWepCopy(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
+{
+    MBSS_ENTRY *bss = bss_of(pAd, nullptr);
+    if (!bss)
+        return;
+    LOG(LOG_CFG, LOG_TRACE, "VSMPIoctlStaticWepCopy-IF(vn%d)\n", bss->wdev.func_idx);
+    if (req->length != ADDR_LEN) {
+        LOG(LOG_CFG, LOG_ERROR, "VSMPIoctlStaticWepCopy: the length isn't match (%d)\n", req->length);
+        return;
+    }
+    u8 addr[ADDR_LEN];
+    copy_from_user(addr, req->pointer, sizeof addr);
+    MAC_TABLE_ENTRY *entry = station_of(pAd, addr, &bss->wdev);
+    if (!entry) {
+        LOG(LOG_CFG, LOG_ERROR, "VSMPIoctlStaticWepCopy: the mac address isn't match\n");
+        return;
+    }
+    const SEC_CONFIG &sec = bss->wdev.SecConfig;
+    entry->SecConfig.DefaultKeyId = sec.DefaultKeyId;
+    entry->SecConfig.PairwiseCipher = sec.PairwiseCipher;
+    os_move_mem(entry->SecConfig.WepKey, sec.WepKey, sizeof sec.WepKey);
+    install_for_station(pAd, entry);
+}

@@ -1,0 +1,366 @@
+#include "ql_wifi/embedded/security/pmf.h"
+
+#include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/security/random_byte.h"
+#include "ql_wifi/embedded/security/station_timers.h"
+#include "ql_wifi/embedded/security/wpa/eapol_key.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/mac/ql_dmac.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/timer.h"
+
+namespace {
+
+constexpr u32 HEADER_LEN = sizeof(FrameHeader);
+
+struct Mmie { // at the end of a management frame for everybody
+    u8 id, length;
+    le16 key_id;
+    u8 ipn[6], mic[8];
+};
+WIRE_SIZE(Mmie, 18);
+constexpr u8 IE_MMIE = 76;
+
+struct IgtkKde { // behind its header
+    le16 key_id;
+    u8 ipn[6], igtk[16];
+};
+WIRE_SIZE(IgtkKde, 24);
+
+u32 slot_of(u8 key_id) { return key_id == 5; }
+
+// --- which frames ----------------------------------------------------------------------------------------------------
+enum RobustClass {
+    PMF_FRAME_NOT_ROBUST = 0,
+    PMF_FRAME_ERROR = 1,
+    PMF_FRAME_GROUP_NO_MMIE = 2,
+    PMF_FRAME_UNICAST_UNPROTECTED = 3,
+    PMF_FRAME_UNICAST_ROBUST = 4,
+    PMF_FRAME_GROUP_ROBUST = 5,
+};
+
+bool is_robust_category(u8 category)
+{
+    constexpr u8 public_action = 4, ht = 7, first_unused = 10, last_unused = 125, vendor = 127;
+    return category != public_action && category != ht && !(category >= first_unused && category <= last_unused) &&
+           category < vendor;
+}
+
+bool is_robust(const FrameHeader &header, std::span<const u8> body, bool received)
+{
+    switch (FrameKind(header.subtype())) {
+    case FrameKind::Action:
+        return (received && header.fc1 & FC1_PROTECTED) || is_robust_category(body[0]);
+    case FrameKind::Disassoc:
+    case FrameKind::Deauth:
+        return true;
+    default:
+        return false;
+    }
+}
+
+bool ends_with_mmie(std::span<const u8> body)
+{
+    if (body.size() <= sizeof(Mmie))
+        return false;
+    const auto &mmie = *reinterpret_cast<const Mmie *>(body.last(sizeof(Mmie)).data());
+    return mmie.id == IE_MMIE && mmie.length == sizeof mmie - 2;
+}
+
+RobustClass PMF_RobustFrameClassify(const FrameHeader &header, std::span<const u8> body, const MAC_TABLE_ENTRY *peer,
+                                    bool received)
+{
+    if (header.type() != FRAME_TYPE_MGMT || body.empty() || !is_robust(header, body, received))
+        return PMF_FRAME_NOT_ROBUST;
+    if (header.to_group())
+        return ends_with_mmie(body) ? PMF_FRAME_GROUP_ROBUST : PMF_FRAME_GROUP_NO_MMIE;
+    const u8 in_use = peer ? peer->SecConfig.PmfCfg.PmfInUse : u8(0);
+    if (!in_use)
+        return PMF_FRAME_NOT_ROBUST;
+    if (!received || header.fc1 & FC1_PROTECTED)
+        return PMF_FRAME_UNICAST_ROBUST;
+    return in_use == 1 ? PMF_FRAME_UNICAST_UNPROTECTED : PMF_FRAME_ERROR;
+}
+
+bool is_farewell(const FrameHeader &header)
+{
+    const FrameKind kind = FrameKind(header.subtype());
+    return header.type() == FRAME_TYPE_MGMT && (kind == FrameKind::Disassoc || kind == FrameKind::Deauth);
+}
+
+// The chip computes the MIC. False: the BSS has no key for it.
+bool PMF_AddMMIE(VSMP_ADAPTER *pAd, FrameHeader *header, u32 len)
+{
+    if (len <= HEADER_LEN + sizeof(Mmie)) {
+        LOG(LOG_PMF, LOG_ERROR, "[PMF]%s : the total length(%d) is too short\n", __func__, len - HEADER_LEN);
+        return false;
+    }
+    WDEV *own = WdevSearchByAddress(pAd, header->addr2);
+    if (!own || !own->SecConfig.PmfCfg.MFPC) {
+        LOG(LOG_PMF, LOG_ERROR, "[PMF]%s : PMF is disabled \n", __func__);
+        return false;
+    }
+    PMF_CONFIG &pmf = own->SecConfig.PmfCfg;
+    u8(&number)[6] = pmf.IPN[slot_of(pmf.IGTK_KeyIdx)];
+    for (u32 i = 0; i < sizeof number && ++number[i] == 0; i++) {}
+    auto *mmie = reinterpret_cast<Mmie *>(&header->fc0 + len - sizeof(Mmie));
+    mmie->key_id = pmf.IGTK_KeyIdx;
+    os_move_mem(mmie->ipn, number, sizeof number);
+    os_zero_mem(mmie->mic, sizeof mmie->mic);
+    header->fc1 &= u8(~FC1_PROTECTED);
+    return true;
+}
+
+// --- SA queries ------------------------------------------------------------------------------------------------------
+enum : u8 { CATEGORY_SA_QUERY = 8, SA_QUERY_REQUEST = 0, SA_QUERY_RESPONSE = 1 };
+constexpr u32 QUERY_PATIENCE_MS = 1000, QUERY_REPEAT_MS = 200;
+
+struct SaQuery {
+    FrameHeader header;
+    u8 category, action;
+    le16 id;
+};
+WIRE_SIZE(SaQuery, 28);
+
+void log_peer(u32 level, const char *line, const char *who, const u8 *a)
+{
+    LOG(LOG_PMF, level, line, who, a[0], a[1], a[2], a[3], a[4], a[5]);
+}
+
+void stop_query(PMF_CONFIG *pmf)
+{
+    u8 cancelled;
+    pmf->SAQueryState = PMF_SA_QUERY_IDLE;
+    VSMPCancelTimer(&pmf->SAQueryTimer, &cancelled);
+    VSMPCancelTimer(&pmf->SAQueryConfirmTimer, &cancelled);
+}
+
+MAC_TABLE_ENTRY *pmf_peer(VSMP_ADAPTER *pAd, const SaQuery &query, const char *who)
+{
+    const u8 *a = query.header.addr2;
+    MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, a);
+    if (!entry) {
+        log_peer(LOG_ERROR, "[PMF]%s : Entry is not found, STA(%02x:%02x:%02x:%02x:%02x:%02x)\n", who, a);
+        return nullptr;
+    }
+    if (!entry->SecConfig.PmfCfg.PmfInUse) {
+        log_peer(LOG_ERROR, "[PMF]%s : Entry is not PMF capable, STA(%02x:%02x:%02x:%02x:%02x:%02x)\n", who, a);
+        return nullptr;
+    }
+    return entry;
+}
+
+void PMF_PeerSAQueryReqAction(VSMP_ADAPTER *pAd, const SaQuery &query)
+{
+    LOG(LOG_PMF, LOG_ERROR, "[PMF]%s : Receive SA Query Request\n", __func__);
+    const MAC_TABLE_ENTRY *entry = pmf_peer(pAd, query, __func__);
+    if (!entry)
+        return;
+    const u8 *a = query.header.addr2;
+    if (!(query.header.fc1 & FC1_PROTECTED)) {
+        log_peer(LOG_ERROR, "[PMF]%s : un-Protected SA Query Req.!!! Drop it!!, STA(%02x:%02x:%02x:%02x:%02x:%02x)\n",
+                 __func__, a);
+        return;
+    }
+    send_action(pAd, entry, {CATEGORY_SA_QUERY, SA_QUERY_RESPONSE, &query.id, sizeof query.id, QID_MGMT});
+    log_peer(LOG_ERROR, "[PMF]%s - Send SA Query Response to STA(%02x:%02x:%02x:%02x:%02x:%02x)\n", __func__, a);
+}
+
+void PMF_PeerSAQueryRspAction(VSMP_ADAPTER *pAd, const SaQuery &query)
+{
+    LOG(LOG_PMF, LOG_ERROR, "[PMF]%s : Receive SA Query Response\n", __func__);
+    MAC_TABLE_ENTRY *entry = pmf_peer(pAd, query, __func__);
+    if (!entry)
+        return;
+    BhOff guard;
+    PMF_CONFIG &pmf = entry->SecConfig.PmfCfg;
+    if (query.id != pmf.TransactionID || !(query.header.fc1 & FC1_PROTECTED)) {
+        log_peer(LOG_ERROR, "[PMF]%s - Compare TransactionID wrong, STA(%02x:%02x:%02x:%02x:%02x:%02x)\n", __func__,
+                 entry->Addr);
+        return;
+    }
+    stop_query(&pmf);
+    log_peer(LOG_ERROR, "[PMF]%s - Compare TransactionID correctly, STA(%02x:%02x:%02x:%02x:%02x:%02x)\n", __func__,
+             entry->Addr);
+}
+
+} // namespace
+
+bool is_protected(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+{
+    return entry->SecConfig.PmfCfg.PmfInUse && pAd->MacTab.tr_entry[entry->wcid].PortSecured == PORT_SECURED;
+}
+
+int PMF_PerformTxFrameAction(VSMP_ADAPTER *pAd, u8 *bytes, u32 len, u8 descriptor_len, u8 *prot)
+{
+    auto *header = reinterpret_cast<FrameHeader *>(bytes);
+    if (header->type() != FRAME_TYPE_MGMT || len <= descriptor_len + HEADER_LEN)
+        return TRUE;
+    const u32 frame_len = len - descriptor_len;
+    const MAC_TABLE_ENTRY *peer = header->to_group() ? nullptr : MacTableLookup(pAd, header->addr1);
+    switch (PMF_RobustFrameClassify(*header, {bytes + HEADER_LEN, frame_len - HEADER_LEN}, peer, false)) {
+    case PMF_FRAME_UNICAST_ROBUST:
+        if (!is_protected(pAd, peer)) // it has no key to read that with
+            break;
+        *prot = PROT_PAIRWISE;
+        header->fc1 |= FC1_PROTECTED;
+        break;
+    case PMF_FRAME_GROUP_ROBUST:
+        if (PMF_AddMMIE(pAd, header, frame_len))
+            *prot = PROT_GROUP_MGMT;
+        LOG(LOG_TX, LOG_OFF, "%s, PMF GROUP ROBUST \n", __func__);
+        break;
+    default:
+        break;
+    }
+    return TRUE;
+}
+
+int PMF_PerformRxFrameAction(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+{
+    if (pRxBlk->DataSize <= HEADER_LEN)
+        return TRUE;
+    const auto &header = *reinterpret_cast<const FrameHeader *>(pRxBlk->pHeader);
+    MAC_TABLE_ENTRY *peer = pRxBlk->wcid < HcGetMaxStaNum(pAd) ? &pAd->MacTab.Content[pRxBlk->wcid] : nullptr;
+    if (header.to_group() && is_farewell(header)) {
+        const MAC_TABLE_ENTRY *sender = MacTableLookup(pAd, header.addr2);
+        if (!sender || !sender->SecConfig.PmfCfg.PmfInUse)
+            return TRUE;
+    }
+    const bool may_be_robust = is_farewell(header) || FrameKind(header.subtype()) == FrameKind::Action;
+    const bool uses_pmf = peer && peer->SecConfig.PmfCfg.PmfInUse == 1;
+    if (!header.to_group() && may_be_robust && uses_pmf && !pRxBlk->CipherMis)
+        return TRUE;
+
+    const bool from_root = peer && peer->EntryType == ENTRY_TYPE_APCLI_ROOT;
+    switch (
+        PMF_RobustFrameClassify(header, {pRxBlk->pHeader + HEADER_LEN, pRxBlk->DataSize - HEADER_LEN}, peer, true)) {
+    case PMF_FRAME_NOT_ROBUST:
+    case PMF_FRAME_UNICAST_ROBUST:
+        return TRUE;
+    case PMF_FRAME_GROUP_ROBUST:
+        pRxBlk->DataSize -= u16(sizeof(Mmie));
+        return TRUE;
+    case PMF_FRAME_GROUP_NO_MMIE:
+        return from_root && uses_pmf ? FALSE : TRUE;
+    case PMF_FRAME_UNICAST_UNPROTECTED:
+        if (from_root && is_farewell(header)) { // did it really say so?
+            PMF_MlmeSAQueryReq(pAd, peer);
+            return FALSE;
+        }
+        break;
+    case PMF_FRAME_ERROR:
+        break;
+    }
+    LOG(LOG_PMF, LOG_ERROR, "[PMF]%s: ERROR FRAME, FC->SubType=%d\n", __func__, header.subtype());
+    return FALSE;
+}
+
+// --- keys ------------------------------------------------------------------------------------------------------------
+void PMF_DeriveIGTK(VSMP_ADAPTER *pAd, u8 *igtk)
+{
+    for (u32 i = 0; i < sizeof IgtkKde::igtk; i++)
+        igtk[i] = RandomByte(pAd);
+}
+
+void PMF_InsertIGTKKDE(VSMP_ADAPTER *pAd, u32 apidx, u8 *out, u32 *len)
+{
+    const PMF_CONFIG &pmf = pAd->ApCfg.MBSSID[apidx].wdev.SecConfig.PmfCfg;
+    const u32 slot = slot_of(pmf.IGTK_KeyIdx);
+    IgtkKde kde{.key_id = pmf.IGTK_KeyIdx};
+    os_move_mem(kde.ipn, pmf.IPN[slot], sizeof kde.ipn);
+    os_move_mem(kde.igtk, pmf.IGTK[slot], sizeof kde.igtk);
+    WPA_ConstructKdeHdr(KDE_IGTK, sizeof kde, out + *len);
+    os_move_mem(out + *len + KDE_HEADER_LEN, &kde, sizeof kde);
+    *len += KDE_HEADER_LEN + u32(sizeof kde);
+}
+
+int PMF_ExtractIGTKKDE(const u8 *bytes, u32 len, u8 *igtk, u8 *igtk_len, u8 *ipn, u8 *key_id)
+{
+    if (len != sizeof(IgtkKde)) {
+        LOG(LOG_PMF, LOG_ERROR, "%s : the IGTK length(%d) is invalid\n", __func__, s32(len) - 8);
+        return FALSE;
+    }
+    const auto &kde = *reinterpret_cast<const IgtkKde *>(bytes);
+    *key_id = u8(kde.key_id);
+    os_move_mem(ipn, kde.ipn, sizeof kde.ipn);
+    os_move_mem(igtk, kde.igtk, sizeof kde.igtk);
+    *igtk_len = sizeof kde.igtk;
+    LOG(LOG_PMF, LOG_TRACE, "[PMF]%s : IGTK_Key_ID=%d, IGTK length=%d\n", __func__, *key_id, *igtk_len);
+    return TRUE;
+}
+
+// --- SA queries ------------------------------------------------------------------------------------------------------
+void PMF_MlmeSAQueryReq(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+{
+    if (!entry) {
+        LOG(LOG_PMF, LOG_ERROR, "[PMF]%s : Entry is NULL\n", __func__);
+        return;
+    }
+    PMF_CONFIG &pmf = entry->SecConfig.PmfCfg;
+    if (!pmf.PmfInUse) {
+        log_peer(LOG_ERROR, "[PMF]%s : Entry is not PMF capable, STA(%02x:%02x:%02x:%02x:%02x:%02x)\n", __func__,
+                 entry->Addr);
+        return;
+    }
+    BhOff guard;
+    if (pmf.SAQueryState == PMF_SA_QUERY_SENT)
+        return;
+    const le16 id = ++pmf.TransactionID;
+    if (pmf.SAQueryState == PMF_SA_QUERY_IDLE) {
+        VSMPModTimer(&pmf.SAQueryTimer, QUERY_PATIENCE_MS);
+        LOG(LOG_PMF, LOG_ERROR, "[PMF]%s -- SAQueryTimer\n", __func__);
+    }
+    pmf.SAQueryState = PMF_SA_QUERY_SENT;
+    VSMPModTimer(&pmf.SAQueryConfirmTimer, QUERY_REPEAT_MS);
+    send_action(pAd, entry, {CATEGORY_SA_QUERY, SA_QUERY_REQUEST, &id, sizeof id, QID_MGMT});
+    log_peer(LOG_ERROR, "[PMF]%s - Send SA Query Request to STA(%02x:%02x:%02x:%02x:%02x:%02x)\n", __func__,
+             entry->Addr);
+}
+
+void PMF_PeerAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    const auto &query = *reinterpret_cast<const SaQuery *>(Elem->Msg);
+    if (Elem->MsgLen < sizeof query)
+        return;
+    LOG(LOG_PMF, LOG_WARN, "[PMF]%s : PMF_PeerAction Action=%d\n", __func__, query.action);
+    if (query.action == SA_QUERY_REQUEST)
+        PMF_PeerSAQueryReqAction(pAd, query);
+    else if (query.action == SA_QUERY_RESPONSE)
+        PMF_PeerSAQueryRspAction(pAd, query);
+}
+
+void PMF_SAQueryConfirmTimeOut(void *, void *context, void *, void *)
+{
+    auto *entry = static_cast<MAC_TABLE_ENTRY *>(context);
+    log_peer(LOG_ERROR, "[PMF]%s - STA(%02x:%02x:%02x:%02x:%02x:%02x)\n", __func__, entry->Addr);
+    entry->SecConfig.PmfCfg.SAQueryState = PMF_SA_QUERY_RESEND;
+    PMF_MlmeSAQueryReq(entry->pAd, entry);
+}
+
+void PMF_SAQueryTimeOut(void *, void *context, void *, void *)
+{
+    constexpr u32 disassociate = 1;
+    constexpr u16 station_leaves = 8;
+    auto *entry = static_cast<MAC_TABLE_ENTRY *>(context);
+    VSMP_ADAPTER *pAd = entry->pAd;
+    log_peer(LOG_ERROR, "[PMF]%s - STA(%02x:%02x:%02x:%02x:%02x:%02x)\n", __func__, entry->Addr);
+    if (entry->EntryType != ENTRY_TYPE_APCLI_ROOT) {
+        u8 addr[ADDR_LEN]; // the entry's own goes with it
+        os_move_mem(addr, entry->Addr, ADDR_LEN);
+        MacTableDeleteEntry(pAd, entry->wcid, addr);
+        return;
+    }
+    stop_query(&entry->SecConfig.PmfCfg);
+    MLME_DISASSOC_REQ request;
+    DisassocParmFill(pAd, &request, entry->Addr, station_leaves);
+    MlmeEnqueue(pAd, APCLI_ASSOC_STATE_MACHINE, disassociate, sizeof request, &request, entry->func_tb_idx);
+    MlmeWakeUp(pAd);
+}

@@ -1,0 +1,295 @@
+#include "ql_wifi/embedded/security/wpa/wpa.h"
+
+#include "ql_wifi/embedded/ap/stations/ap_counter_measure.h"
+#include "ql_wifi/embedded/ap/stations/ap_dot1x.h"
+#include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/embedded/common/tasks/state_machine.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/security/station_timers.h"
+#include "ql_wifi/embedded/security/wpa/eapol_key.h"
+#include "ql_wifi/embedded/security/wpa/wpa_frame.h"
+#include "ql_wifi/embedded/security/wpa/wpa_handshake.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr u32 ADDR2_AT = 10;
+constexpr char KEY_ACTION[] = "WpaEAPOLKeyAction";
+
+// --- EAPOL-Start -----------------------------------------------------------------------------------------------------
+bool waits_for_setup(const MAC_TABLE_ENTRY *entry)
+{
+    return entry->pMbss && entry->pMbss->WscControl.WscConfMode && entry->SecConfig.AuthMode & AKM_KIND_PSK &&
+           entry->WscCapable;
+}
+
+void WpaEAPOLStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    LOG(LOG_PMF, LOG_TRACE, "WpaEAPOLStartAction ===> \n");
+    const bool internal = Elem->MsgLen == ADDR_LEN;
+    if (!internal && Elem->MsgLen < ADDR2_AT + ADDR_LEN)
+        return;
+    MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, internal ? Elem->Msg : Elem->Msg + ADDR2_AT);
+    if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT) // nobody else may ask us for a handshake
+        return;
+    if (!internal && waits_for_setup(entry)) {
+        LOG(LOG_PMF, LOG_TRACE, "WPS enabled AP: Ignore EAPOL-Start frames received from clients.\n");
+        return;
+    }
+
+    BhOff guard;
+    SEC_CONFIG &sec = entry->SecConfig;
+    const u8 port = pAd->MacTab.tr_entry[entry->wcid].PortSecured;
+    LOG(LOG_PMF, LOG_TRACE, " PortSecured(%d), WpaState(%d), AKM(0x%x), PMKID_CacheIdx(%d) \n", port,
+        sec.Handshake.WpaState, sec.AuthMode, sec.PmkidIdx);
+    if (port != PORT_NOT_SECURED || sec.Handshake.WpaState >= WPA_STATE_MSG1_SENT)
+        return;
+    if (!(sec.AuthMode & AKM_KIND_PSK) && !(sec.AuthMode & AKM_WPA2 && sec.PmkidIdx != PMKID_CACHE_NONE))
+        return;
+    entry->HandshakeRunning = TRUE;
+    os_zero_mem(sec.Handshake.ReplayCounter, sizeof sec.Handshake.ReplayCounter);
+    sec.Handshake.MsgRetryCounter = 0;
+    WPABuildPairMsg1(pAd, &sec, entry);
+}
+
+// --- EAPOL-Key -------------------------------------------------------------------------------------------------------
+bool is_sound(std::span<const u8> packet, const u8 *a)
+{
+    if (!eapol_key_is_whole(packet)) {
+        LOG(LOG_PMF, LOG_ERROR, "The length of EAPoL packet is invalid from %02X-%02X-%02X-%02X-%02X-%02X\n", a[0],
+            a[1], a[2], a[3], a[4], a[5]);
+        return false;
+    }
+    const auto &key = *reinterpret_cast<const EapolKey *>(packet.data());
+    const bool known = key.Descriptor == EAPOL_KEY_DESC_WPA || key.Descriptor == EAPOL_KEY_DESC_RSN ||
+                       key.Descriptor == EAPOL_KEY_DESC_RSN_LATER;
+    if ((key.Version == 1 || key.Version == 2) && known)
+        return true;
+    LOG(LOG_PMF, LOG_ERROR, "Key descripter does not match with WPA rule from %02X-%02X-%02X-%02X-%02X-%02X\n", a[0],
+        a[1], a[2], a[3], a[4], a[5]);
+    return false;
+}
+
+MAC_TABLE_ENTRY *root_of_client(VSMP_ADAPTER *pAd, u32 client, const u8 *a)
+{
+    const bool exists = pAd->pRepeaterCliPool && client < pAd->chipCap.max_rept_num;
+    const u32 wcid = exists ? pAd->pRepeaterCliPool[client].RootWcid : u32(WCID_NONE);
+    if (wcid >= MAX_LEN_OF_MAC_TABLE) {
+        LOG(LOG_PMF, LOG_ERROR, "%s: MacTabWCID = %d >= MAX_LEN_OF_MAC_TABLE(128)", KEY_ACTION, wcid);
+        return nullptr;
+    }
+    MAC_TABLE_ENTRY *entry = &pAd->MacTab.Content[wcid];
+    if (entry->EntryType == ENTRY_TYPE_REPEATER_CLI)
+        return entry;
+    LOG(LOG_PMF, LOG_ERROR, "%s:pEntry is not repeater ,wcid = %d, A2=%02X-%02X-%02X-%02X-%02X-%02X\n", KEY_ACTION,
+        wcid, a[0], a[1], a[2], a[3], a[4], a[5]);
+    return nullptr;
+}
+
+MAC_TABLE_ENTRY *find_peer(VSMP_ADAPTER *pAd, u32 priv, const u8 *a)
+{
+    if (priv >= REPT_PRIV_BASE)
+        return root_of_client(pAd, priv - REPT_PRIV_BASE, a);
+    MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, a);
+    if (!entry)
+        LOG(LOG_PMF, LOG_ERROR, "MacTableLookup FAILE with A2 %02X-%02X-%02X-%02X-%02X-%02X\n", a[0], a[1], a[2], a[3],
+            a[4], a[5]);
+    return entry;
+}
+
+bool version_fits(const SEC_CONFIG &sec, u16 version, const u8 *a)
+{
+    constexpr u32 with_version_2 = CIPHER_TKIP | CIPHER_CCMP128 | CIPHER_CCMP256 | CIPHER_GCMP128 | CIPHER_GCMP256;
+    if (sec.PairwiseCipher & CIPHER_TKIP && version != 1) {
+        LOG(LOG_PMF, LOG_ERROR, "Key descripter version not match(TKIP) from %02X-%02X-%02X-%02X-%02X-%02X \n", a[0],
+            a[1], a[2], a[3], a[4], a[5]);
+        return false;
+    }
+    if (sec.PmfCfg.Sha256InUse && version != 3) {
+        LOG(LOG_PMF, LOG_ERROR, "[PMF] Key descripter version not match(AES-128)\n");
+    } else if (version == 2 && !(sec.PairwiseCipher & with_version_2)) {
+        LOG(LOG_PMF, LOG_ERROR,
+            "Key descripter version not match peerKeyInfo.KeyDescVer=%d, PairwiseCipher=0x%x  from "
+            "%02X-%02X-%02X-%02X-%02X-%02X \n",
+            version, sec.PairwiseCipher, a[0], a[1], a[2], a[3], a[4], a[5]);
+        return false;
+    }
+    return true;
+}
+
+using PEER_ACTION = bool (*)(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, SEC_CONFIG *, MLME_QUEUE_ELEM *);
+
+PEER_ACTION message_of_authenticator(u16 info)
+{
+    constexpr u16 state_bits = KEY_INFO_MIC | KEY_INFO_SECURE | KEY_INFO_ERROR | KEY_INFO_REQUEST;
+    const bool pairwise = info & KEY_INFO_PAIRWISE;
+    if (pairwise && !(info & (KEY_INFO_ERROR | KEY_INFO_REQUEST)))
+        return info & KEY_INFO_MIC ? PeerPairMsg3Action : PeerPairMsg1Action;
+    if ((info & state_bits) == (KEY_INFO_MIC | KEY_INFO_SECURE))
+        return pairwise ? PeerPairMsg3Action : PeerGroupMsg1Action;
+    return nullptr;
+}
+
+PEER_ACTION message_of_supplicant(const EapolKey &key)
+{
+    const u16 info = key.KeyInfo;
+    const bool pairwise = info & KEY_INFO_PAIRWISE;
+    if ((info & (KEY_INFO_MIC | KEY_INFO_ERROR | KEY_INFO_REQUEST)) != KEY_INFO_MIC)
+        return nullptr;
+    if (info & KEY_INFO_SECURE)
+        return pairwise ? PeerPairMsg4Action : PeerGroupMsg2Action;
+    if (!pairwise)
+        return nullptr;
+    return key.DataLen ? PeerPairMsg2Action : PeerPairMsg4Action; // WPA's message 4 has no other mark
+}
+
+void take_mic_failure(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, std::span<u8> packet)
+{
+    if (!eapol_mic_fits(packet, entry->SecConfig.PTK)) // two forged ones would send everybody away
+        return;
+    LOG(LOG_PMF, LOG_ERROR, "Received an Michael MIC Failure Report, active countermeasure \n");
+    HandleCounterMeasure(pAd, entry);
+}
+
+// The peer whose port has opened, or null.
+MAC_TABLE_ENTRY *take_key_frame(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, std::span<u8> packet, const u8 *a)
+{
+    BhOff guard; // a repetition must not change the nonces in between
+    MAC_TABLE_ENTRY *entry = find_peer(pAd, Elem->Priv, a);
+    if (!entry || !entry->wdev)
+        return nullptr;
+    SEC_CONFIG &sec = entry->SecConfig;
+    sec.BssIdx = entry->wdev->bss_info_argument.BssIndex;
+    if (entry->EntryType == ENTRY_TYPE_FREE) {
+        LOG(LOG_PMF, LOG_ERROR, "%s:pEntry is none ,wcid = %d, A2=%02X-%02X-%02X-%02X-%02X-%02X\n", KEY_ACTION,
+            entry->wcid, a[0], a[1], a[2], a[3], a[4], a[5]);
+        return nullptr;
+    }
+    const auto &key = *reinterpret_cast<const EapolKey *>(packet.data());
+    const u16 info = key.KeyInfo;
+    if (!version_fits(sec, info & KEY_INFO_VERSION, a) || entry->Sst != SST_ASSOC ||
+        sec.Handshake.WpaState < WPA_STATE_PMK_READY)
+        return nullptr;
+
+    // Who may play which part: a station that could would give itself its keys.
+    const bool from_authenticator = info & KEY_INFO_ACK, is_station = entry->EntryType == ENTRY_TYPE_STA_CLIENT;
+    constexpr u16 mic_failure = KEY_INFO_MIC | KEY_INFO_ERROR | KEY_INFO_REQUEST;
+    if (from_authenticator == is_station)
+        return nullptr;
+    if (is_station && (info & mic_failure) == mic_failure)
+        return take_mic_failure(pAd, entry, packet), nullptr;
+    const PEER_ACTION act = from_authenticator ? message_of_authenticator(info) : message_of_supplicant(key);
+    return act && act(pAd, entry, &sec, Elem) ? entry : nullptr;
+}
+
+void WpaEAPOLKeyAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    const u32 len = std::min<u32>(Elem->MsgLen, sizeof Elem->Msg);
+    const u8 *a = Elem->Msg + ADDR2_AT;
+    LOG(LOG_PMF, LOG_TRACE, "%s:Receive EAPoL-Key frame from %02X-%02X-%02X-%02X-%02X-%02X\n", KEY_ACTION, a[0], a[1],
+        a[2], a[3], a[4], a[5]);
+    const std::span<u8> packet{Elem->Msg + EAPOL_AT, len < EAPOL_AT ? 0 : len - EAPOL_AT};
+    if (!is_sound(packet, a))
+        return;
+    if (MAC_TABLE_ENTRY *entry = take_key_frame(pAd, Elem, packet, a))
+        WifiSysUpdatePortSecur(pAd, entry);
+}
+
+void give_up(MAC_TABLE_ENTRY *entry, const char *line)
+{
+    constexpr u16 handshake_timeout = 15;
+    SEC_HANDSHAKE &state = entry->SecConfig.Handshake;
+    state.WpaState = WPA_STATE_HS_TIMEOUT;
+    state.GroupKeyState = GROUP_KEY_STATE_FAILED;
+    const u8 *a = state.SAddr;
+    LOG(LOG_SEC, LOG_TRACE, line, "WPAHandshakeMsgRetryExec", a[0], a[1], a[2], a[3], a[4], a[5]);
+    MlmeDeAuthAction(entry->pAd, entry, handshake_timeout, FALSE); // the entry is gone, and its timers are
+}
+
+} // namespace
+
+void WpaStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *machine, STATE_MACHINE_FUNC *table)
+{
+    StateMachineInit(machine, table, 1, WPA_MSG_NUM, Drop, 0, 0);
+    StateMachineSetAction(machine, 0, EAPOL_PACKET_START, WpaEAPOLStartAction);
+    StateMachineSetAction(machine, 0, EAPOL_PACKET_KEY, WpaEAPOLKeyAction);
+}
+
+// --- timers of a peer ------------------------------------------------------------------------------------------------
+void WPAStartFor4WayExec(void *, void *context, void *, void *)
+{
+    auto *entry = static_cast<MAC_TABLE_ENTRY *>(context);
+    if (!entry || entry->SecConfig.Handshake.WpaState >= WPA_STATE_MSG1_SENT)
+        return;
+    const u32 mode = entry->SecConfig.AuthMode;
+    const u8 *a = entry->Addr;
+    if (mode & AKM_KIND_PSK || entry->EnqueueEapolStartTimerRunning == 1) {
+        LOG(LOG_PMF, LOG_TRACE, "Enqueue EAPoL-Start-PSK for sta(%02x:%02x:%02x:%02x:%02x:%02x) \n", a[0], a[1], a[2],
+            a[3], a[4], a[5]);
+        MlmeEnqueue(entry->pAd, WPA_STATE_MACHINE, EAPOL_PACKET_START, ADDR_LEN, a, 0);
+        MlmeWakeUp(entry->pAd);
+    } else if (mode & AKM_KIND_8021X) {
+        LOG(LOG_PMF, LOG_TRACE, "Enqueue EAPoL-Start-1X for sta(%02x:%02x:%02x:%02x:%02x:%02x) \n", a[0], a[1], a[2],
+            a[3], a[4], a[5]);
+        DOT1X_EapTriggerAction(entry->pAd, entry);
+    }
+    entry->EnqueueEapolStartTimerRunning = FALSE;
+}
+
+void WPAStartFor2WayExec(void *, void *context, void *, void *)
+{
+    auto *entry = static_cast<MAC_TABLE_ENTRY *>(context);
+    if (!entry || entry->EntryType == ENTRY_TYPE_FREE)
+        return;
+    SEC_HANDSHAKE &state = entry->SecConfig.Handshake;
+    const u8 port = entry->pAd->MacTab.tr_entry[entry->wcid].PortSecured;
+    if (port != PORT_SECURED || state.GroupKeyState == GROUP_KEY_STATE_NONE)
+        return;
+    state.MsgRetryCounter = 0;
+    state.GroupKeyState = GROUP_KEY_STATE_NONE;
+    WPABuildGroupMsg1(entry->pAd, &entry->SecConfig, entry);
+}
+
+void WPAHandshakeMsgRetryExec(void *, void *context, void *, void *)
+{
+    constexpr u8 pairwise_retries = 2, group_retries = 10;
+    auto *entry = static_cast<MAC_TABLE_ENTRY *>(context);
+    if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT ||
+        !(entry->SecConfig.AuthMode & (AKM_KIND_8021X | AKM_KIND_PSK)))
+        return;
+    SEC_CONFIG &sec = entry->SecConfig;
+    SEC_HANDSHAKE &state = sec.Handshake;
+    const u8 tries = ++state.MsgRetryCounter;
+    LOG(LOG_SEC, LOG_TRACE, "%s---> WpaState=%d,  MsgType=%d\n", __func__, state.WpaState, state.MsgType);
+    switch (state.MsgType) {
+    case EAPOL_PAIR_MSG_1:
+        if (tries > pairwise_retries)
+            return give_up(entry, "%s::4Way-MSG1 timeout with %02X:%02X:%02X:%02X:%02X:%02X\n");
+        WPABuildPairMsg1(entry->pAd, &sec, entry);
+        LOG(LOG_SEC, LOG_TRACE, "%s::ReTry MSG1 of 4-way Handshake, Counter=%d\n", __func__, tries);
+        return;
+    case EAPOL_PAIR_MSG_3:
+        if (tries > pairwise_retries)
+            return give_up(entry, "%s::4Way-MSG3 timeout with %02X:%02X:%02X:%02X:%02X:%02X\n");
+        WPABuildPairMsg3(entry->pAd, &sec, entry);
+        LOG(LOG_SEC, LOG_TRACE, "%s::ReTry MSG3 of 4-way Handshake, Counter = %d\n", __func__, tries);
+        return;
+    case EAPOL_GROUP_MSG_1:
+        if (tries > group_retries) {
+            const u8 *a = entry->Addr;
+            state.GroupKeyState = GROUP_KEY_STATE_FAILED;
+            LOG(LOG_SEC, LOG_ERROR, "%s::Group rekey timeout from %02X:%02X:%02X:%02X:%02X:%02X\n", __func__, a[0],
+                a[1], a[2], a[3], a[4], a[5]);
+            return;
+        }
+        WPABuildGroupMsg1(entry->pAd, &sec, entry);
+        LOG(LOG_SEC, LOG_TRACE, "%s::ReTry MSG1 of 2-way Handshake, Counter = %d\n", __func__, tries);
+        return;
+    }
+}

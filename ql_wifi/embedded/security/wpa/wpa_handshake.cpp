@@ -1,0 +1,439 @@
+#include "ql_wifi/embedded/security/wpa/wpa_handshake.h"
+
+#include "ql_wifi/embedded/ap/ap_data.h"
+#include "ql_wifi/embedded/ap/stations/ap_dot1x.h"
+#include "ql_wifi/embedded/ap/stations/ap_pmkid.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
+#include "ql_wifi/embedded/common/transmit/wdev_tx.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/security/crypto/crypt_hash.h"
+#include "ql_wifi/embedded/security/sec_cmm.h"
+#include "ql_wifi/embedded/security/wpa/eapol_key.h"
+#include "ql_wifi/embedded/security/wpa/wpa.h"
+#include "ql_wifi/embedded/security/wpa/wpa_install.h"
+#include "ql_wifi/embedded/security/wpa/wpa_keys.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/os/linux/timer.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr u32 RETRY_MS = 1000, GROUP_REST_MS = 60000, GROUP_HANDSHAKE_DELAY_MS = 500;
+constexpr u8 GROUP_TRIES = 11;
+
+// --- sending ---------------------------------------------------------------------------------------------------------
+void send_message(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *to, const u8 *from, const EAPOL_KEY_FRAME &frame,
+                  bool in_clear)
+{
+    u8 header[ETH_HEADER_LEN] = {};
+    os_move_mem(header, to, ADDR_LEN);
+    os_move_mem(header + ADDR_LEN, from, ADDR_LEN);
+    header[12] = u8(ETHER_EAPOL >> 8);
+    header[13] = u8(ETHER_EAPOL);
+    VSMPToWirelessSta(pAd, entry, header, sizeof header, &frame.key.Version, frame.length(), in_clear);
+}
+
+bool is_secured(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+{
+    return pAd->MacTab.tr_entry[entry->wcid].PortSecured == PORT_SECURED;
+}
+
+void count_up(u8 (&counter)[8])
+{
+    for (u32 i = sizeof counter; i-- > 0 && ++counter[i] == 0;) {}
+}
+
+// --- keys ------------------------------------------------------------------------------------------------------------
+// Nobody has proved yet that these nonces are the peer's.
+void derive_candidate(SEC_CONFIG *sec, const u8 *anonce, const u8 *snonce)
+{
+    const SEC_HANDSHAKE &state = sec->Handshake;
+    os_zero_mem(sec->CandidatePTK, sizeof sec->CandidatePTK);
+    if (sec->PmfCfg.Sha256InUse)
+        PMF_DerivePTK(sec->PMK, anonce, state.AAddr, snonce, state.SAddr, sec->CandidatePTK, LEN_PTK_SHA256);
+    else
+        WpaDerivePTK(sec->PMK, anonce, state.AAddr, snonce, state.SAddr, sec->CandidatePTK, LEN_PTK);
+    sec->HasCandidatePTK = TRUE;
+}
+
+void end_candidate(SEC_CONFIG *sec, bool proved)
+{
+    if (proved && sec->HasCandidatePTK)
+        os_move_mem(sec->PTK, sec->CandidatePTK, sizeof sec->PTK);
+    os_zero_mem(sec->CandidatePTK, sizeof sec->CandidatePTK);
+    sec->HasCandidatePTK = FALSE;
+}
+
+void install_pairwise_key(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, const MAC_TABLE_ENTRY *entry, bool is_authenticator)
+{
+    const u8 *const key = sec->PTK + PTK_TK;
+    if (sec->HasInstalledTK && os_equal_mem(sec->InstalledTK, key, sizeof sec->InstalledTK))
+        return; // once more, and its packet numbers would begin anew
+    os_move_mem(sec->InstalledTK, key, sizeof sec->InstalledTK);
+    sec->HasInstalledTK = TRUE;
+
+    SEC_KEY_REQUEST request{.Operation = SEC_KEY_OP_ADD_PAIRWISE,
+                            .Direction = SEC_KEY_DIR_BOTH,
+                            .Cipher = sec->PairwiseCipher,
+                            .Wcid = entry->wcid,
+                            .BssIndex = entry->func_tb_idx,
+                            .KeyIdx = sec->DefaultKeyId};
+    os_move_mem(request.Key, key, sizeof sec->InstalledTK);
+    os_move_mem(request.PeerAddr, entry->Addr, ADDR_LEN);
+    WPAInstallKey(pAd, &request, is_authenticator);
+}
+
+void calculate_pmkid(const SEC_CONFIG *sec, u8 *pmkid)
+{
+    constexpr char label[] = "PMK Name";
+    constexpr u32 label_len = sizeof label - 1;
+    u8 text[label_len + 2 * ADDR_LEN];
+    os_move_mem(text, label, label_len);
+    os_move_mem(text + label_len, sec->Handshake.AAddr, ADDR_LEN);
+    os_move_mem(text + label_len + ADDR_LEN, sec->Handshake.SAddr, ADDR_LEN);
+    const auto hmac = sec->PmfCfg.Sha256InUse ? VS_HMAC_SHA256 : VS_HMAC_SHA1;
+    hmac(sec->PMK, sizeof sec->PMK, text, sizeof text, pmkid, LEN_PMKID);
+}
+
+// --- message 1 -------------------------------------------------------------------------------------------------------
+bool may_start(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+{
+    constexpr char who[] = "WPABuildPairMsg1";
+    if (flags_any(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS)) {
+        LOG(LOG_PMF, LOG_ERROR, "[ERROR]%s : The interface is closed...\n", who);
+        return false;
+    }
+    if (!entry || entry->EntryType == ENTRY_TYPE_FREE) {
+        LOG(LOG_PMF, LOG_ERROR, "[ERROR]%s : The entry doesn't exist.\n", who);
+        return false;
+    }
+    const WDEV *const owner = entry->pMbss ? &entry->pMbss->wdev : entry->pApCli ? &entry->pApCli->wdev : nullptr;
+    if (!entry->wdev || entry->wdev != owner) {
+        LOG(LOG_PMF, LOG_ERROR, "[ERROR]%s : cannot get binding wdev(%p).\n", who, entry->wdev);
+        return false;
+    }
+    const u8 state = entry->SecConfig.Handshake.WpaState;
+    if (state < WPA_STATE_EAP_SUCCESS || state > WPA_STATE_MSG1_SENT) {
+        LOG(LOG_PMF, LOG_ERROR, "[ERROR]%s : Not expect calling\n", who);
+        return false;
+    }
+    return true;
+}
+
+bool is_setup_peer(const MAC_TABLE_ENTRY *entry) // of the exchange that runs
+{
+    const WSC_CTRL *wsc = entry->pMbss ? &entry->pMbss->WscControl : nullptr;
+    return wsc && wsc->EapMsgRunning && same_address(wsc->EntryAddr, entry->Addr);
+}
+
+// The key that the station was remembered with. False: somebody else has its place by now, and it has to log in.
+bool recall_pmk(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
+{
+    if (!(sec->AuthMode & AKM_WPA2) || entry->PMKIDCacheIdx == PMKID_CACHE_NONE)
+        return true;
+    const PMKID_CACHE_ENTRY *cached =
+        entry->PMKIDCacheIdx < MAX_PMKID_CACHE ? &pAd->ApCfg.PMKIDCache[entry->PMKIDCacheIdx] : nullptr;
+    if (cached && cached->Valid && cached->BssIndex == entry->func_tb_idx && same_address(cached->MAC, entry->Addr)) {
+        os_move_mem(sec->PMK, cached->PMK, sizeof sec->PMK);
+        return true;
+    }
+    entry->PMKIDCacheIdx = PMKID_CACHE_NONE;
+    sec->Handshake.WpaState = WPA_STATE_REAUTH;
+    DOT1X_EapTriggerAction(pAd, entry);
+    return false;
+}
+
+void add_pmkid(const VSMP_ADAPTER *pAd, const SEC_CONFIG *sec, const MAC_TABLE_ENTRY *entry, EAPOL_KEY_FRAME *frame)
+{
+    constexpr char who[] = "WPABuildPairMsg1";
+    u8 *const kde = frame->data, *const pmkid = kde + KDE_HEADER_LEN;
+    if (sec->AuthMode & AKM_WPA2 && entry->PMKIDCacheIdx != PMKID_CACHE_NONE) {
+        LOG(LOG_PMF, LOG_TRACE, "===> %s      Add PMKID\n", who);
+        os_move_mem(pmkid, pAd->ApCfg.PMKIDCache[entry->PMKIDCacheIdx].PMKID, LEN_PMKID);
+    } else if (sec->AuthMode & AKM_WPA2PSK && sec->PmfCfg.PmfInUse == 1) {
+        calculate_pmkid(sec, pmkid);
+        LOG(LOG_PMF, LOG_TRACE,
+            sec->PmfCfg.Sha256InUse ? "[PMF]%s: send Msg1 of 4-way using SHA256\n"
+                                    : "[PMF]%s: send Msg1 of 4-way using SHA1\n",
+            who);
+    } else {
+        return;
+    }
+    WPA_ConstructKdeHdr(KDE_PMKID, LEN_PMKID, kde);
+    frame->key.DataLen = KDE_HEADER_LEN + LEN_PMKID;
+    frame->key.BodyLen = u16(frame->key.BodyLen + frame->key.DataLen);
+}
+
+// --- received messages -----------------------------------------------------------------------------------------------
+std::span<u8> packet_of(MLME_QUEUE_ELEM *Elem)
+{
+    const u32 len = std::min<u32>(Elem->MsgLen, sizeof Elem->Msg);
+    return len < EAPOL_AT ? std::span<u8>{} : std::span(Elem->Msg).subspan(EAPOL_AT, len - EAPOL_AT);
+}
+const EapolKey &key_of(std::span<const u8> packet) { return *reinterpret_cast<const EapolKey *>(packet.data()); }
+
+void stop_retrying(SEC_HANDSHAKE *state)
+{
+    u8 cancelled;
+    VSMPCancelTimer(&state->MsgRetryTimer, &cancelled);
+}
+
+void log_port(const char *who, const MAC_TABLE_ENTRY *entry)
+{
+    LOG(LOG_CLIENT, LOG_TRACE, "===> WifiSysUpdatePortSecur called by (%s), wcid=%d, PortSecured=%d\n", who,
+        entry->wcid, STA_REC_STATE_PORT_SECURE);
+}
+
+void remember_pmk(VSMP_ADAPTER *pAd, const SEC_CONFIG *sec, const MAC_TABLE_ENTRY *entry)
+{
+    u8 pmkid[LEN_PMKID];
+    calculate_pmkid(sec, pmkid);
+    VSMPAddPMKIDCache(pAd, entry->func_tb_idx, entry->Addr, pmkid, sec->PMK);
+    LOG(LOG_PMF, LOG_TRACE, "Calc PMKID=%02x:%02x:%02x:%02x:%02x:%02x\n", pmkid[0], pmkid[1], pmkid[2], pmkid[3],
+        pmkid[4], pmkid[5]);
+}
+
+} // namespace
+
+void VSMPToWirelessSta(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *header, u32 header_len, const u8 *data,
+                       u32 len, u8 in_clear)
+{
+    WDEV *wdev = entry ? entry->wdev : nullptr;
+    const u32 type = wdev ? entry->EntryType : u32(ENTRY_TYPE_FREE);
+    if (type != ENTRY_TYPE_STA_CLIENT && type != ENTRY_TYPE_APCLI_ROOT && type != ENTRY_TYPE_REPEATER_CLI)
+        return;
+    NDIS_PACKET *pkt;
+    if (VSMPAllocateNdisPacket(pAd, &pkt, header, header_len, data, len) != STATUS_OK)
+        return;
+    PacketMarks &marks = packet_marks(pkt);
+    marks.clear_frame = in_clear != 0;
+    marks.wcid = entry->wcid;
+    marks.wdev_idx = u8(wdev->wdev_idx);
+
+    BhOff guard;
+    if (wdev->tx_pkt_ct_handle && !needs_software_path(pAd, wdev, pkt)) {
+        u8 user_priority, que_idx;
+        if (VSMPCheckEtherType(pAd, pkt, &pAd->MacTab.tr_entry[entry->wcid], wdev, &user_priority, &que_idx))
+            wdev->tx_pkt_ct_handle(pAd, pkt, que_idx, user_priority);
+        else
+            VSMPFreeNdisPacket(pAd, pkt);
+    } else if (wdev->tx_pkt_handle) {
+        wdev->tx_pkt_handle(pAd, pkt);
+        if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_SCAN_IN_PROGRESS))
+            dequeue_all(pAd);
+    } else {
+        LOG(LOG_PMF, LOG_ERROR, "%s():Invalid wdev(%p) or tx_pkt_handle(%p)!\n", __func__, wdev,
+            reinterpret_cast<const void *>(wdev->tx_pkt_handle));
+        VSMPFreeNdisPacket(pAd, pkt);
+    }
+}
+
+// --- as authenticator ------------------------------------------------------------------------------------------------
+void WPABuildPairMsg1(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
+{
+    LOG(LOG_PMF, LOG_TRACE, "===> %s\n", __func__);
+    if (!may_start(pAd, entry))
+        return;
+    SEC_HANDSHAKE &state = sec->Handshake;
+    if (is_setup_peer(entry)) {
+        state.WpaState = WPA_STATE_NONE;
+        LOG(LOG_PMF, LOG_TRACE, "This is a WSC-Enrollee. Not expect calling WPAStart4WayHS here \n");
+        return;
+    }
+    if (!recall_pmk(pAd, sec, entry))
+        return;
+
+    count_up(state.ReplayCounter);
+    GenRandom(pAd, state.AAddr, state.ANonce);
+    state.MsgType = EAPOL_PAIR_MSG_1;
+    EAPOL_KEY_FRAME frame;
+    WPAConstructEapolMsg(entry, EAPOL_PAIR_MSG_1, sec, &entry->wdev->SecConfig, &frame);
+    add_pmkid(pAd, sec, entry, &frame);
+
+    state.WpaState = WPA_STATE_MSG1_SENT;
+    state.GroupKeyState = GROUP_KEY_STATE_NONE;
+    VSMPModTimer(&state.MsgRetryTimer, RETRY_MS);
+    send_message(pAd, entry, state.SAddr, state.AAddr, frame, !is_secured(pAd, entry));
+    LOG(LOG_PMF, LOG_TRACE, "<=== %s: send Msg1 of 4-way \n", __func__);
+}
+
+bool PeerPairMsg2Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec, MLME_QUEUE_ELEM *Elem)
+{
+    LOG(LOG_PMF, LOG_TRACE, "===> %s \n", __func__);
+    SEC_HANDSHAKE &state = sec->Handshake;
+    const std::span<u8> packet = packet_of(Elem);
+    if (state.WpaState < WPA_STATE_MSG1_SENT || !eapol_key_is_whole(packet) ||
+        !replay_counter_fits(key_of(packet), EAPOL_PAIR_MSG_2, sec))
+        return false;
+    derive_candidate(sec, state.ANonce, key_of(packet).Nonce);
+    const bool proved = WpaMessageSanity(pAd, packet, EAPOL_PAIR_MSG_2, sec, entry);
+    end_candidate(sec, proved);
+    if (!proved)
+        return false;
+    os_move_mem(state.SNonce, key_of(packet).Nonce, sizeof state.SNonce);
+    stop_retrying(&state);
+    state.MsgRetryCounter = 0;
+    state.WpaState = WPA_STATE_PTK_NEGOTIATING;
+    WPABuildPairMsg3(pAd, sec, entry);
+    return false;
+}
+
+void WPABuildPairMsg3(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
+{
+    LOG(LOG_PMF, LOG_TRACE, "===> %s\n", __func__);
+    SEC_HANDSHAKE &state = sec->Handshake;
+    count_up(state.ReplayCounter);
+    AsicGetTxTsc(pAd, entry->wdev, state.TxTsc);
+    install_pairwise_key(pAd, sec, entry, true);
+    state.MsgType = EAPOL_PAIR_MSG_3;
+    VSMPModTimer(&state.MsgRetryTimer, RETRY_MS);
+    EAPOL_KEY_FRAME frame;
+    if (!WPAConstructEapolMsg(entry, EAPOL_PAIR_MSG_3, sec, &entry->wdev->SecConfig, &frame))
+        return;
+    send_message(pAd, entry, state.SAddr, state.AAddr, frame, !is_secured(pAd, entry));
+    LOG(LOG_PMF, LOG_TRACE, "<=== %s: send Msg3 of 4-way \n", __func__);
+}
+
+bool PeerPairMsg4Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec, MLME_QUEUE_ELEM *Elem)
+{
+    LOG(LOG_PMF, LOG_TRACE, "===> %s\n", __func__);
+    SEC_HANDSHAKE &state = sec->Handshake;
+    if (state.WpaState <= WPA_STATE_MSG1_SENT || entry->func_tb_idx >= MAX_MBSSID_NUM || !entry->pMbss ||
+        !WpaMessageSanity(pAd, packet_of(Elem), EAPOL_PAIR_MSG_4, sec, entry))
+        return false;
+    stop_retrying(&state);
+    state.WpaState = WPA_STATE_PTK_DONE;
+    state.GroupKeyState = GROUP_KEY_STATE_DONE;
+    entry->PMKIDCacheIdx = PMKID_CACHE_NONE; // the next log-in brings a key of its own
+    mark_port_open(pAd, entry);
+    log_port(__func__, entry);
+    if (entry->pMbss->WscControl.WscConfMode)
+        WscInformFromWPA(entry);
+
+    if (!(sec->AuthMode & AKM_KIND_RSN)) {
+        VSMPSetTimer(&sec->Start2WayTimer, GROUP_HANDSHAKE_DELAY_MS);
+        return true;
+    }
+    if (sec->AuthMode & AKM_WPA2)
+        remember_pmk(pAd, sec, entry);
+    const u8 *a = entry->Addr;
+    LOG(LOG_PMF, LOG_OFF,
+        "AP SETKEYS DONE - AKMMap=%s, PairwiseCipher=%s, GroupCipher=%s, wcid=%d from "
+        "%02X:%02X:%02X:%02X:%02X:%02X\n\n",
+        GetAuthModeStr(sec->AuthMode), GetEncryModeStr(sec->PairwiseCipher), GetEncryModeStr(sec->GroupCipher),
+        entry->wcid, a[0], a[1], a[2], a[3], a[4], a[5]);
+    return true;
+}
+
+void WPABuildGroupMsg1(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
+{
+    LOG(LOG_PMF, LOG_TRACE, "===> %s\n", __func__);
+    SEC_HANDSHAKE &state = sec->Handshake;
+    count_up(state.ReplayCounter);
+    AsicGetTxTsc(pAd, entry->wdev, state.TxTsc);
+    state.MsgType = EAPOL_GROUP_MSG_1;
+    VSMPModTimer(&state.MsgRetryTimer, state.MsgRetryCounter < GROUP_TRIES ? RETRY_MS : GROUP_REST_MS);
+    EAPOL_KEY_FRAME frame;
+    if (!WPAConstructEapolMsg(entry, EAPOL_GROUP_MSG_1, sec, &entry->wdev->SecConfig, &frame))
+        return;
+    send_message(pAd, entry, state.SAddr, state.AAddr, frame, false);
+    LOG(LOG_PMF, LOG_TRACE, "<=== %s : send out Group Message 1 \n", __func__);
+}
+
+bool PeerGroupMsg2Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec, MLME_QUEUE_ELEM *Elem)
+{
+    SEC_HANDSHAKE &state = sec->Handshake;
+    if (state.WpaState != WPA_STATE_PTK_DONE || !WpaMessageSanity(pAd, packet_of(Elem), EAPOL_GROUP_MSG_2, sec, entry))
+        return false;
+    stop_retrying(&state);
+    state.GroupKeyState = GROUP_KEY_STATE_DONE;
+    const u8 *a = entry->Addr;
+    LOG(LOG_PMF, LOG_OFF,
+        "AP SETKEYS DONE - AKMMap=%s, PairwiseCipher=%s, GroupCipher=%s from %02X:%02X:%02X:%02X:%02X:%02X\n\n",
+        GetAuthModeStr(sec->AuthMode), GetEncryModeStr(sec->PairwiseCipher), GetEncryModeStr(sec->GroupCipher), a[0],
+        a[1], a[2], a[3], a[4], a[5]);
+    return false;
+}
+
+// --- as supplicant ---------------------------------------------------------------------------------------------------
+// Anybody can send message 1: what is in force stays until message 3 has proved the new nonces.
+bool PeerPairMsg1Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec, MLME_QUEUE_ELEM *Elem)
+{
+    LOG(LOG_PMF, LOG_TRACE, "===> %s \n", __func__);
+    SEC_HANDSHAKE &state = sec->Handshake;
+    const std::span<u8> packet = packet_of(Elem);
+    if (!WpaMessageSanity(pAd, packet, EAPOL_PAIR_MSG_1, sec, entry))
+        return false;
+    os_move_mem(state.ANonce, key_of(packet).Nonce, sizeof state.ANonce);
+    GenRandom(pAd, state.SAddr, state.SNonce);
+    derive_candidate(sec, state.ANonce, state.SNonce);
+    if (state.WpaState < WPA_STATE_PTK_NEGOTIATING)
+        state.WpaState = WPA_STATE_PTK_NEGOTIATING;
+
+    u8 proved[sizeof state.ReplayCounter];
+    os_move_mem(proved, state.ReplayCounter, sizeof proved);
+    os_move_mem(state.ReplayCounter, key_of(packet).ReplayCounter, sizeof proved); // the answer repeats it
+    WPABuildPairMsg2(pAd, sec, entry);
+    os_move_mem(state.ReplayCounter, proved, sizeof proved);
+    return false;
+}
+
+void WPABuildPairMsg2(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
+{
+    EAPOL_KEY_FRAME frame;
+    WPAConstructEapolMsg(entry, EAPOL_PAIR_MSG_2, sec, sec, &frame);
+    send_message(pAd, entry, sec->Handshake.AAddr, sec->Handshake.SAddr, frame, true);
+    LOG(LOG_PMF, LOG_TRACE, "<=== %s: send Msg2 of 4-way \n", __func__);
+}
+
+bool PeerPairMsg3Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec, MLME_QUEUE_ELEM *Elem)
+{
+    LOG(LOG_PMF, LOG_TRACE, "===> %s\n", __func__);
+    SEC_HANDSHAKE &state = sec->Handshake;
+    const std::span<u8> packet = packet_of(Elem);
+    if (!WpaMessageSanity(pAd, packet, EAPOL_PAIR_MSG_3, sec, entry))
+        return false;
+    end_candidate(sec, true);
+    os_move_mem(state.ReplayCounter, key_of(packet).ReplayCounter, sizeof state.ReplayCounter);
+    if (!os_equal_mem(key_of(packet).Nonce, state.ANonce, sizeof state.ANonce))
+        return false;
+    WPABuildPairMsg4(pAd, sec, entry);
+    return true;
+}
+
+void WPABuildPairMsg4(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
+{
+    LOG(LOG_PMF, LOG_TRACE, "===> %s\n", __func__);
+    EAPOL_KEY_FRAME frame;
+    WPAConstructEapolMsg(entry, EAPOL_PAIR_MSG_4, sec, sec, &frame);
+    sec->Handshake.WpaState = WPA_STATE_PTK_DONE;
+    install_pairwise_key(pAd, sec, entry, false);
+    mark_port_open(pAd, entry);
+    send_message(pAd, entry, sec->Handshake.AAddr, sec->Handshake.SAddr, frame, true);
+    log_port(__func__, entry);
+    LOG(LOG_PMF, LOG_TRACE, "<=== %s: send Msg4 of 4-way \n", __func__);
+}
+
+bool PeerGroupMsg1Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec, MLME_QUEUE_ELEM *Elem)
+{
+    LOG(LOG_PMF, LOG_TRACE, "===> %s\n", __func__);
+    const std::span<u8> packet = packet_of(Elem);
+    if (!WpaMessageSanity(pAd, packet, EAPOL_GROUP_MSG_1, sec, entry))
+        return false;
+    os_move_mem(sec->Handshake.ReplayCounter, key_of(packet).ReplayCounter, sizeof sec->Handshake.ReplayCounter);
+    WPABuildGroupMsg2(pAd, sec, entry);
+    return false;
+}
+
+void WPABuildGroupMsg2(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
+{
+    EAPOL_KEY_FRAME frame;
+    WPAConstructEapolMsg(entry, EAPOL_GROUP_MSG_2, sec, sec, &frame);
+    send_message(pAd, entry, sec->Handshake.AAddr, sec->Handshake.SAddr, frame, false);
+    LOG(LOG_PMF, LOG_TRACE, "<=== %s : send out Group Message 2 \n", __func__);
+}

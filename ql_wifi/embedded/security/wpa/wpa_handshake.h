@@ -1,0 +1,31 @@
+// The 4-way handshake, which gives a peer its own keys, and the group handshake, which gives it those of all. A station
+// of ours gets messages 1 and 3 and answers with 2 and 4; toward a root access point we answer.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+struct VSMP_ADAPTER;
+struct MAC_TABLE_ENTRY;
+struct MLME_QUEUE_ELEM;
+struct SEC_CONFIG;
+
+// One frame to one peer: its Ethernet header, and the rest. "in_clear": not with the pairwise key.
+void VSMPToWirelessSta(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const u8 *header, u32 header_len, const u8 *data, u32 len,
+                       u8 in_clear);
+
+// Builds and sends. Bottom halves are off, or a repetition would change the nonces under way.
+void WPABuildPairMsg1(VSMP_ADAPTER *, SEC_CONFIG *, MAC_TABLE_ENTRY *);
+void WPABuildPairMsg2(VSMP_ADAPTER *, SEC_CONFIG *, MAC_TABLE_ENTRY *);
+void WPABuildPairMsg3(VSMP_ADAPTER *, SEC_CONFIG *, MAC_TABLE_ENTRY *);
+void WPABuildPairMsg4(VSMP_ADAPTER *, SEC_CONFIG *, MAC_TABLE_ENTRY *);
+void WPABuildGroupMsg1(VSMP_ADAPTER *, SEC_CONFIG *, MAC_TABLE_ENTRY *);
+void WPABuildGroupMsg2(VSMP_ADAPTER *, SEC_CONFIG *, MAC_TABLE_ENTRY *);
+
+// A whole EAPOL-Key frame of the peer, at byte 32 of the message. Bottom halves are off here, too. True: the peer's
+// port has opened, and the firmware is to hear of it.
+bool PeerPairMsg1Action(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, SEC_CONFIG *, MLME_QUEUE_ELEM *);
+bool PeerPairMsg2Action(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, SEC_CONFIG *, MLME_QUEUE_ELEM *);
+bool PeerPairMsg3Action(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, SEC_CONFIG *, MLME_QUEUE_ELEM *);
+bool PeerPairMsg4Action(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, SEC_CONFIG *, MLME_QUEUE_ELEM *);
+bool PeerGroupMsg1Action(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, SEC_CONFIG *, MLME_QUEUE_ELEM *);
+bool PeerGroupMsg2Action(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, SEC_CONFIG *, MLME_QUEUE_ELEM *);

@@ -1,0 +1,119 @@
+#include "ql_wifi/embedded/security/pmf.h"
+
+#include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/security/wpa/wpa_frame.h"
+#include "tests/fixtures/house.h"
+
+#include "platform/air/passphrase.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using air::Bytes;
+using air::Passphrase;
+
+struct Guarded : testing::Test {
+    House house{"SSID=ci\nWPAPSK=open sesame\nAuthMode=WPA2PSK\nEncrypType=AES\nPMFMFPC=1\n"};
+    VSMP_ADAPTER *pAd = house.pAd;
+    Station &phone = house.station("phone");
+    MAC_TABLE_ENTRY *entry = nullptr;
+
+    void SetUp() override
+    {
+        ASSERT_EQ(0, house.open("vn0"));
+        phone.supplicant = std::make_unique<Passphrase>("open sesame");
+        join();
+    }
+    void join()
+    {
+        ASSERT_TRUE(phone.join("ci"));
+        ASSERT_TRUE(phone.supplicant->guardsManagement());
+        house.wait(500);
+        phone.managed.clear();
+        entry = MacTableLookup(pAd, phone.address().data());
+    }
+    bool isHere() { return MacTableLookup(pAd, phone.address().data()); }
+    u32 queries() const
+    {
+        u32 count = 0;
+        for (const air::Frame &frame : phone.managed)
+            count += frame.kind() == air::ACTION && frame.body()[0] == 8 && frame.key;
+        return count;
+    }
+};
+
+} // namespace
+
+TEST_F(Guarded, WhoAnswersAQueryStaysAndWhoIsSilentGoes)
+{
+    PMF_MlmeSAQueryReq(pAd, entry);
+    house.wait(1500);
+    EXPECT_EQ(1u, queries());
+    EXPECT_TRUE(isHere());
+
+    static_cast<Passphrase &>(*phone.supplicant).answers_queries = false;
+    phone.managed.clear();
+    PMF_MlmeSAQueryReq(pAd, entry);
+    house.wait(950);
+    EXPECT_EQ(5u, queries()) << "every 200 ms";
+    EXPECT_TRUE(isHere());
+    house.wait(100);
+    EXPECT_FALSE(isHere());
+}
+
+TEST_F(Guarded, AStationAsksToo)
+{
+    phone.action({8, 0, 0x34, 0x12});
+    house.wait(10);
+    ASSERT_EQ(1u, phone.managed.size());
+    const auto body = phone.managed[0].body();
+    EXPECT_EQ((Bytes{8, 1, 0x34, 0x12}), Bytes(body.begin(), body.end()));
+}
+
+// Anybody can send a farewell in somebody else's name, but not under his key.
+TEST_F(Guarded, AForgedFarewellIsDropped)
+{
+    Station &villain = house.station("villain");
+    villain.follow(phone.channel());
+    Bytes frame = {air::DEAUTHENTICATION, 0, 0, 0};
+    for (const air::Address &address : {phone.accessPoint(), phone.address(), phone.accessPoint()})
+        air::add(frame, address);
+    air::add(frame, std::array<u8, 4>{0x10, 0, 3, 0});
+    villain.raw(frame);
+    house.wait(10);
+    EXPECT_TRUE(house.kernel.logged("[PMF]PMF_PerformRxFrameAction: ERROR FRAME, FC->SubType=12"));
+    EXPECT_TRUE(isHere());
+}
+
+TEST_F(Guarded, OurOwnFarewellsAreBelieved)
+{
+    const WDEV &wdev = pAd->ApCfg.MBSSID[0].wdev;
+    constexpr u8 everybody[ADDR_LEN] = {255, 255, 255, 255, 255, 255};
+    constexpr u8 body[20] = {8, 0, 76, 16};
+    Bytes heard;
+    phone.onFrame = [&](const air::Frame &frame) {
+        if (frame.kind() == air::DISASSOCIATION)
+            heard = frame.bytes;
+    };
+    FrameHeader header;
+    MgtMacHeaderInit(pAd, &header, FrameKind::Disassoc, 0, everybody, wdev.bssid, wdev.bssid);
+    send_frame(pAd, 0, {{&header, sizeof header}, {body, sizeof body}});
+    house.wait(10);
+    EXPECT_EQ(8, phone.farewell);
+    ASSERT_EQ(44u, heard.size());
+    EXPECT_EQ((Bytes{4, 0, 1, 0, 0, 0, 0, 0}), Bytes(heard.begin() + 28, heard.begin() + 36))
+        << "the number after the one that the handshake told";
+
+    // It was told under the keys that only the access point has now: it must not lose them to whoever says to be it.
+    EXPECT_FALSE(phone.join("ci"));
+    EXPECT_EQ(30, phone.status);
+    house.wait(1100);
+    join();
+    MlmeDeAuthAction(pAd, entry, 5, FALSE);
+    house.wait(10);
+    EXPECT_EQ(5, phone.farewell);
+    EXPECT_FALSE(isHere());
+}

@@ -1,0 +1,270 @@
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/security/dot1x.h"
+#include "tests/fixtures/house.h"
+
+#include "platform/air/passphrase.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+namespace {
+
+using air::Bytes;
+using air::Passphrase;
+using Heard = std::vector<u8>;
+
+const std::string kKey = "open sesame", kNetwork = "SSID=ci\nWPAPSK=" + kKey + "\n";
+const std::string kWpa2 = kNetwork + "AuthMode=WPA2PSK\nEncrypType=AES\n";
+const std::string kWpa = kNetwork + "AuthMode=WPAPSK\nEncrypType=TKIP\n";
+const std::string kGuarded = kWpa2 + "PMFMFPC=1\n";
+
+struct Home : House {
+    explicit Home(const std::string &profile) : House(profile) { EXPECT_EQ(0, open("vn0")); }
+
+    Passphrase &with(Station &station, const std::string &key = kKey)
+    {
+        station.supplicant = std::make_unique<Passphrase>(key);
+        return static_cast<Passphrase &>(*station.supplicant);
+    }
+    Passphrase &wpa(Station &station) { return static_cast<Passphrase &>(*station.supplicant); }
+    // From its association on.
+    MAC_TABLE_ENTRY *join(Station &station, u64 ms = 1000)
+    {
+        station.seek("ci");
+        kernel.runUntil([&] { return station.state() == Station::State::Associated; }, 1'000'000);
+        wait(ms);
+        return MacTableLookup(pAd, station.address().data());
+    }
+    // What gets through: down to one, to all, and up.
+    std::string talk(Station &station)
+    {
+        Stack lan = stack("vn0");
+        station.heard(); // what others were told
+        lan.send(station.address(), "one ");
+        lan.send(air::EVERYONE, "all ");
+        station.say(lan.address(), "up");
+        std::string through;
+        for (const std::string &text : station.heard())
+            through += text;
+        for (const std::string &text : lan.heard())
+            through += text;
+        return through;
+    }
+    u8 port(const MAC_TABLE_ENTRY *entry) const { return pAd->MacTab.tr_entry[entry->wcid].PortSecured; }
+};
+
+bool isEapol(const air::Frame &frame) { return frame.carriesData() && air::getNet16(frame.body(), 6) == air::EAPOL; }
+
+} // namespace
+
+TEST(WpaHandshake, AStationTalksOnceItHasItsKeys)
+{
+    const struct {
+        const char *name;
+        std::string profile;
+        bool wpa2, ccmp;
+        air::Cipher pairwise, group;
+        Heard messages;
+    } cases[] = {
+        {"WPA2", kWpa2, true, true, air::Cipher::Ccmp, air::Cipher::Ccmp, {1, 3}},
+        {"WPA2 with TKIP",
+         kNetwork + "AuthMode=WPA2PSK\nEncrypType=TKIP\n",
+         true,
+         false,
+         air::Cipher::Tkip,
+         air::Cipher::Tkip,
+         {1, 3}},
+        {"WPA", kWpa, false, false, air::Cipher::Tkip, air::Cipher::Tkip, {1, 3, 5}},
+        {"both, the best of them",
+         kNetwork + "AuthMode=WPAPSKWPA2PSK\nEncrypType=TKIPAES\n",
+         true,
+         true,
+         air::Cipher::Ccmp,
+         air::Cipher::Tkip,
+         {1, 3}},
+        {"both, the oldest",
+         kNetwork + "AuthMode=WPAPSKWPA2PSK\nEncrypType=TKIPAES\n",
+         false,
+         false,
+         air::Cipher::Tkip,
+         air::Cipher::Tkip,
+         {1, 3, 5}},
+        {"with guarded management", kGuarded, true, true, air::Cipher::Ccmp, air::Cipher::Ccmp, {1, 3}},
+        {"and SHA-256", kGuarded + "PMFMFPR=1\n", true, true, air::Cipher::Ccmp, air::Cipher::Ccmp, {1, 3}},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.name);
+        Home home(c.profile);
+        Station &phone = home.station("phone");
+        Passphrase &wpa = home.with(phone);
+        wpa.manners.wpa2 = c.wpa2, wpa.manners.ccmp = c.ccmp;
+        const MAC_TABLE_ENTRY *entry = home.join(phone, 0);
+        phone.say(home.stack("vn0").address(), "before its time");
+        EXPECT_EQ("", home.talk(phone));
+        home.wait(1000);
+
+        EXPECT_EQ(c.messages, wpa.heard);
+        EXPECT_EQ(Texts{}, wpa.refused);
+        EXPECT_EQ(PORT_SECURED, home.port(entry));
+        EXPECT_EQ("one all up", home.talk(phone));
+        EXPECT_EQ(c.pairwise, phone.pairwise.cipher);
+        EXPECT_EQ(c.group, phone.group[1].cipher);
+        EXPECT_EQ(0u, phone.counted.unreadable);
+    }
+}
+
+TEST(WpaHandshake, SecinfoShowsWhoIsSecured)
+{
+    Home home(kWpa2);
+    Station &phone = home.station("phone");
+    home.with(phone);
+    home.join(phone);
+    home.show("vn0", "secinfo");
+    EXPECT_TRUE(home.kernel.logged(" 0\t127\tWPA2PSK\t\tAES\t\tAES\t\t1\t\tPORT_SECURED"));
+    EXPECT_TRUE(home.kernel.logged("02:57:A0:00:00:01\t1\t1\tWPA2PSK\t\tAES\t\tPORT_SECURED"));
+}
+
+// Three attempts a second apart, then it is sent away.
+TEST(WpaHandshake, WithoutTheKeyNobodyEnters)
+{
+    const struct {
+        const char *name;
+        void (*behave)(Passphrase &);
+        Heard messages;
+    } cases[] = {
+        {"another passphrase", [](Passphrase &) {}, {1, 1, 1}},
+        {"a wrong MIC in message 2", [](Passphrase &wpa) { wpa.manners.wrong_mic_in = 2; }, {1, 1, 1}},
+        {"a wrong MIC in message 4", [](Passphrase &wpa) { wpa.manners.wrong_mic_in = 4; }, {1, 3, 3, 3}},
+        {"no answer at all", [](Passphrase &wpa) { wpa.manners.silent_from = 1; }, {1, 1, 1}},
+        {"no answer to message 3", [](Passphrase &wpa) { wpa.manners.silent_from = 3; }, {1, 3, 3, 3}},
+        {"another element than before", // of a station that was made to choose a weaker cipher
+         [](Passphrase &wpa) { wpa.manners.element_later = Bytes(22, 1); },
+         {1, 1, 1}},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.name);
+        Home home(kWpa2);
+        Station &phone = home.station("phone");
+        Passphrase &wpa = home.with(phone, c.name == cases[0].name ? "open barley" : kKey);
+        c.behave(wpa);
+        home.join(phone, 3000);
+        EXPECT_EQ("", home.talk(phone));
+        EXPECT_TRUE(MacTableLookup(home.pAd, phone.address().data()));
+        home.wait(200);
+        EXPECT_EQ(c.messages, wpa.heard);
+        EXPECT_EQ(15, phone.farewell);
+        EXPECT_FALSE(MacTableLookup(home.pAd, phone.address().data()));
+    }
+}
+
+TEST(WpaHandshake, LostRepeatedAndLateMessagesDoNoHarm)
+{
+    for (const std::string &profile : {kWpa2, kWpa})
+        for (const air::Fate fate : {air::Fate::IsLost, air::Fate::ComesTwice})
+            for (u32 which = 0; which < (profile == kWpa ? 6u : 4u); which++) {
+                SCOPED_TRACE((profile == kWpa ? "WPA, " : "WPA2, ") + std::string("message ") +
+                             std::to_string(which + 1) + (fate == air::Fate::IsLost ? " is lost" : " comes twice"));
+                Home home(profile);
+                Station &phone = home.station("phone");
+                home.with(phone);
+                u32 seen = 0;
+                home.air.fate = [&](const air::Frame &frame) {
+                    return isEapol(frame) && seen++ == which ? fate : air::Fate::Arrives;
+                };
+                home.join(phone, 3000);
+                EXPECT_TRUE(phone.joined());
+                EXPECT_EQ("one all up", home.talk(phone));
+            }
+}
+
+// A station that plays the access point's part would give itself keys.
+TEST(WpaHandshake, AStationCanNotPlayTheAccessPoint)
+{
+    Home home(kWpa2);
+    Station &phone = home.station("phone");
+    Passphrase &wpa = home.with(phone);
+    wpa.manners.silent_from = 1;
+    const MAC_TABLE_ENTRY *entry = home.join(phone, 150);
+    const SEC_HANDSHAKE before = entry->SecConfig.Handshake;
+    constexpr u16 pairwise = 0x8, ack = 0x80;
+    Bytes message = wpa.message(1, pairwise | ack, {});
+    message[16] = 9; // a high counter
+    phone.send(air::ethernet(phone.accessPoint(), phone.address(), air::EAPOL, message));
+    home.wait(10);
+    EXPECT_EQ(0, std::memcmp(&before.ANonce, &entry->SecConfig.Handshake.ANonce, sizeof before.ANonce));
+    EXPECT_EQ(WPA_STATE_MSG1_SENT, entry->SecConfig.Handshake.WpaState);
+    EXPECT_EQ(PORT_NOT_SECURED, home.port(entry));
+}
+
+// The key changes under way; frames in between get through, and number 2 alternates with number 1.
+TEST(WpaHandshake, TheGroupKeyIsRenewed)
+{
+    for (const std::string &profile : {kGuarded, kWpa}) {
+        SCOPED_TRACE(profile);
+        Home home(profile + "RekeyMethod=TIME\nRekeyInterval=10\n");
+        Station &phone = home.station("phone"), &laptop = home.station("laptop");
+        home.with(phone);
+        home.with(laptop);
+        home.join(phone);
+        home.join(laptop);
+        const Bytes first = phone.group[1].bytes;
+        for (u8 id : {2, 1}) {
+            home.wait(11500);
+            EXPECT_EQ(5, home.wpa(phone).heard.back());
+            EXPECT_EQ("one all up", home.talk(phone));
+            EXPECT_EQ("one all up", home.talk(laptop));
+            EXPECT_NE(first, phone.group[id].bytes);
+        }
+        EXPECT_EQ(Texts{}, home.wpa(phone).refused);
+    }
+}
+
+// A daemon on the host logs the station in; who was here before need not log in again.
+TEST(WpaHandshake, TheDaemonOf8021XGivesTheKey)
+{
+    Home home("SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n");
+    Station &phone = home.station("phone");
+    const Bytes pmk(32, 0x5A);
+    phone.supplicant = std::make_unique<Passphrase>(pmk);
+    const auto timesAsked = [&] { // for an identity, by an EAPOL-Start
+        u32 count = 0;
+        for (const Bytes &frame : home.stack("vn0").received())
+            count += air::getNet16(frame, 12) == air::EAPOL && frame[15] == 1;
+        return count;
+    };
+    const MAC_TABLE_ENTRY *entry = home.join(phone);
+    EXPECT_EQ(1u, timesAsked()) << "by the driver";
+    home.wpa(phone).start(phone);
+    EXPECT_EQ(1u, timesAsked()) << "by the station";
+    EXPECT_EQ(Heard{}, home.wpa(phone).heard);
+
+    const auto tell = [&](void (*operation)(VSMP_ADAPTER *, IOCTL_REQ_DATA *), Bytes payload) {
+        u8 *user = home.kernel.userMap(payload.size(), payload.size(), payload.size());
+        std::copy(payload.begin(), payload.end(), user);
+        IOCTL_REQ_DATA request{.pointer = user, .length = u16(payload.size())};
+        home.pAd->OS_Handle->ioctl_if = 0;
+        operation(home.pAd, &request);
+        home.wait(50);
+    };
+    Bytes key(4);
+    air::add(key, phone.address());
+    key.resize(20);
+    key[16] = 32;
+    air::add(key, pmk);
+    tell(Dot1xIoctlAddWPAKey, key);
+    tell(Dot1xIoctlRadiusData, air::ethernet(phone.address(), phone.accessPoint(), air::EAPOL,
+                                             std::array<u8, 8>{1, 0, 0, 4, 3, 7, 0, 4})); // success
+    EXPECT_EQ((Heard{1, 3}), home.wpa(phone).heard);
+    EXPECT_EQ(PORT_SECURED, home.port(entry));
+    EXPECT_EQ("one all up", home.talk(phone));
+
+    phone.leave();
+    home.wait(50);
+    timesAsked();
+    home.join(phone);
+    EXPECT_EQ(0u, timesAsked());
+    EXPECT_EQ((Heard{1, 3, 1, 3}), home.wpa(phone).heard);
+    EXPECT_EQ(16u, home.wpa(phone).pmkid.size());
+    EXPECT_EQ("one all up", home.talk(phone));
+}
