@@ -61,6 +61,33 @@ TEST(Radar, TheAccessPointLeavesAndListensBeforeItSendsElsewhere)
     EXPECT_EQ("", house.wrong);
 }
 
+// No data after 200 ms, and beacons that say where to go.
+TEST(Radar, StationsHearWhereItGoes)
+{
+    constexpr u8 channel_switch = 37;
+    RadarHouse house(k5G);
+    ASSERT_EQ(0, house.open("vn0"));
+    house.pass(75);
+    Station &phone = house.station("phone");
+    ASSERT_TRUE(phone.join("ql5290"));
+    std::set<u8> announced;
+    phone.onFrame = [&](const air::Frame &frame) {
+        for (std::size_t at = 36; frame.kind() == 0x80 && at + 4 < frame.bytes.size(); at += 2u + frame.bytes[at + 1])
+            if (frame.bytes[at] == channel_switch)
+                announced.insert(frame.bytes[at + 3]);
+    };
+    EXPECT_TRUE(house.stack("vn0").send(phone.address(), "before"));
+    EXPECT_EQ(Texts{"before"}, phone.heard());
+    house.radar();
+    for (u32 i = 0; i < 200; i++) {
+        house.stack("vn0").send(phone.address(), "after");
+        house.kernel.run(10 * MS);
+    }
+    house.pass(5);
+    EXPECT_EQ(std::set<u8>{house.channel()}, announced);
+    EXPECT_EQ("", house.wrong);
+}
+
 // With two bands the other one never notices.
 TEST(Radar, TheOtherBandGoesOnSending)
 {
