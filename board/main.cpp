@@ -1,5 +1,6 @@
 #include "board/board.h"
 #include "board/shell.h"
+#include "platform/air/capture.h"
 #include "ql_wifi/os/linux/module.h"
 
 #include <algorithm>
@@ -13,12 +14,13 @@
 #include <unistd.h>
 
 static constexpr const char *kUsage =
-    "usage: run [--root DIR] [--cards N] [--debug N] [--seed N]\n"
-    "  --root DIR   the board's file system; without it the board brings its own\n"
-    "  --cards N    cards in its slots, 1 unless told otherwise; the driver takes 3\n"
-    "  --debug N    how much the driver logs: 0 the least, 1 errors, 3 its steps, 6 all;\n"
-    "               3 unless told otherwise\n"
-    "  --seed N     the same random numbers in each run\n"
+    "usage: run [--root DIR] [--cards N] [--debug N] [--seed N] [--capture FILE]\n"
+    "  --root DIR      the board's file system; without it the board brings its own\n"
+    "  --cards N       cards in its slots, 1 unless told otherwise; the driver takes 3\n"
+    "  --debug N       how much the driver logs: 0 the least, 1 errors, 3 its steps, 6 all;\n"
+    "                  3 unless told otherwise\n"
+    "  --seed N        the same random numbers in each run\n"
+    "  --capture FILE  writes there what passes through the air, as a pcap file\n"
     "Commands come from the standard input. Try: help\n";
 
 template <class T>
@@ -29,25 +31,32 @@ static bool read_number(const char *text, T most, T &value)
     return stop == end && error == std::errc{} && value >= 0 && value <= most;
 }
 
+struct Arguments {
+    BoardOptions board{.debug = 3, .seed = 0};
+    std::string capture; // empty: none
+};
+
 // Nothing when the arguments are wrong.
-static std::optional<BoardOptions> read_arguments(int count, char **arguments)
+static std::optional<Arguments> read_arguments(int count, char **arguments)
 {
-    BoardOptions options = {.debug = 3, .seed = 0};
+    Arguments result;
+    BoardOptions &options = result.board;
     for (int i = 1; i < count; i += 2) {
         const std::string_view name = arguments[i];
         const char *value = i + 1 < count ? arguments[i + 1] : nullptr;
-        const bool right = value && (name == "--root"    ? std::filesystem::is_directory(options.root = value)
-                                     : name == "--cards" ? read_number(value, 16, options.cards)
-                                     : name == "--debug" ? read_number(value, 6, options.debug)
-                                     : name == "--seed"  ? read_number(value, ~u64(0), options.seed)
-                                                         : false);
+        const bool right = value && (name == "--root"      ? std::filesystem::is_directory(options.root = value)
+                                     : name == "--cards"   ? read_number(value, 16, options.cards)
+                                     : name == "--debug"   ? read_number(value, 6, options.debug)
+                                     : name == "--seed"    ? read_number(value, ~u64(0), options.seed)
+                                     : name == "--capture" ? !(result.capture = value).empty()
+                                                           : false);
         if (!right) {
             std::cerr << name << (value ? std::string(" ") + value : "")
                       << (value && name == "--root" ? ": no such folder\n" : ": not understood\n") << kUsage;
             return std::nullopt;
         }
     }
-    return options;
+    return result;
 }
 
 // ^C is the end of the input: the board goes down in order, and its own file system with it. A second one does not
@@ -63,21 +72,11 @@ static void end_commands_on_signal()
     signal(SIGPIPE, SIG_IGN);
 }
 
-int main(int count, char **arguments)
-try {
-    if (std::find(arguments, arguments + count, std::string_view("--help")) != arguments + count) {
-        std::cout << kUsage;
-        return 0;
-    }
-    auto options = read_arguments(count, arguments);
-    if (!options)
-        return 2;
-    end_commands_on_signal();
-    options->console = [](std::string_view piece) { std::cout << piece; };
-
-    air::Medium air;
-    const int cards = options->cards;
-    Board board(std::move(*options));
+// False: something failed, and was told.
+static bool play(BoardOptions options, air::Medium &air)
+{
+    const int cards = options.cards;
+    Board board(std::move(options));
     for (int i = 0; i < cards; i++)
         board.chip(i).listenTo(air);
     if (board.loaded)
@@ -85,8 +84,32 @@ try {
     Shell shell(board.kernel, ql5290_module, air, std::cout, std::cerr);
     shell.run(std::cin, isatty(STDIN_FILENO));
     std::cout << std::flush;
-    return board.loaded || shell.failed();
-} catch (const std::system_error &error) { // a folder that cannot be read or made
+    return !board.loaded && !shell.failed();
+}
+
+int main(int count, char **arguments)
+try {
+    if (std::find(arguments, arguments + count, std::string_view("--help")) != arguments + count) {
+        std::cout << kUsage;
+        return 0;
+    }
+    auto wanted = read_arguments(count, arguments);
+    if (!wanted)
+        return 2;
+    end_commands_on_signal();
+    wanted->board.console = [](std::string_view piece) { std::cout << piece; };
+
+    air::Medium air;
+    std::optional<air::Capture> capture;
+    if (!wanted->capture.empty())
+        capture.emplace(air, wanted->capture);
+    const bool good = play(std::move(wanted->board), air);
+    if (capture && !capture->complete()) {
+        std::cerr << wanted->capture << ": could not be written to its end\n";
+        return 1;
+    }
+    return !good;
+} catch (const std::system_error &error) { // a folder or file that cannot be read or made
     std::cerr << error.what() << "\n";
     return 1;
 }
