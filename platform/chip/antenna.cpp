@@ -86,6 +86,8 @@ bool Antenna::send(const Sent &sent, std::span<const u8> frame)
     } else {
         out.bytes.assign(frame.begin(), frame.end());
     }
+    if (sent.more)
+        out.bytes[1] |= air::MORE_DATA;
     if (sent.guard != Guard::None) {
         out.key = keyOf(sent);
         out.number = sent.number;

@@ -31,6 +31,7 @@ void Beacons::changed()
 {
     version++;
     plan();
+    fw.chip.data->wake(); // no beacon calls for a group's frames any more
 }
 
 // All beacons stand on one clock: those of equal intervals come together.
@@ -66,6 +67,36 @@ void Beacons::due()
     plan();
 }
 
+u32 Beacons::groupOf(std::size_t own_mac) const
+{
+    for (const Bss &bss : fw.chip.state.bsses)
+        if (bss.active && bss.own_mac == own_mac)
+            return bss.bmc_wlan_idx;
+    return WTBL_ENTRIES;
+}
+
+// The TIM's map of association ids for which frames wait, cut to its used part, behind the byte that tells where this
+// begins and whether frames for all follow.
+Block Beacons::whoIsAwaited(std::size_t own_mac, bool dtim) const
+{
+    std::array<u8, 252> map{};
+    std::size_t first = map.size(), last = 0;
+    const auto &stations = fw.chip.state.stations;
+    for (u32 i = 0; i < stations.size(); i++) {
+        const u32 aid = stations[i].aid & 0x7FF;
+        if (!stations[i].known || stations[i].own_mac != own_mac || aid / 8 >= map.size() || !fw.chip.data->waiting(i))
+            continue;
+        map[aid / 8] |= u8(1 << aid % 8);
+        first = std::min<std::size_t>(first, aid / 8 & ~1u);
+        last = std::max<std::size_t>(last, aid / 8);
+    }
+    first = std::min(first, last);
+    const u32 group = groupOf(own_mac);
+    const bool for_all = dtim && group < WTBL_ENTRIES && fw.chip.data->waiting(group);
+    Block result{u8(first | for_all)};
+    return result.append(std::span(map).subspan(first, last - first + 1));
+}
+
 void Beacons::send(std::size_t own_mac)
 {
     Asked::Beacon &beacon = fw.asked.beacons[own_mac];
@@ -73,10 +104,17 @@ void Beacons::send(std::size_t own_mac)
         Block frame(View(beacon.frame).from(DESCRIPTOR));
         const u64 now = fw.chip.now();
         frame.half(22, beacon.sequence++ << 4).word(TIME_STAMP, u32(now)).word(TIME_STAMP + 4, u32(now >> 32));
-        if (const std::size_t tim = beacon.tim_at - DESCRIPTOR; tim + 5 < frame.size() && frame[tim] == TIM)
-            frame.byte(tim + 2, frame[tim + 3] ? u32(now / interval(own_mac) % frame[tim + 3]) : 0);
         if (const std::size_t csa = beacon.csa_at - DESCRIPTOR; beacon.csa_count && csa + 5 <= frame.size())
             frame.byte(csa + 4, beacon.csa_count);
+        const std::size_t tim = beacon.tim_at - DESCRIPTOR;
+        const bool has_tim = tim + 5 < frame.size() && frame[tim] == TIM && tim + 2 + frame[tim + 1] <= frame.size();
+        const u32 count = has_tim && frame[tim + 3] ? u32(now / interval(own_mac) % frame[tim + 3]) : 0;
+        if (has_tim) {
+            const Block map = whoIsAwaited(own_mac, count == 0);
+            const auto at = frame.begin() + std::ptrdiff_t(tim), end = at + 2 + frame[tim + 1];
+            frame.byte(tim + 1, 2 + u32(map.size())).byte(tim + 2, count);
+            frame.insert(frame.erase(at + 4, end), map.begin(), map.end());
+        }
         fw.chip.antenna->send({.station = 255,
                                .band = beacon.band,
                                .queue = BEACON_QUEUE[beacon.band],
@@ -86,6 +124,8 @@ void Beacons::send(std::size_t own_mac)
                                .group = true,
                                .rate = View(beacon.frame).word(24)},
                               frame);
+        if (const u32 group = groupOf(own_mac); count == 0 && group < WTBL_ENTRIES)
+            fw.chip.data->release(group);
     }
     if (beacon.csa_count && --beacon.csa_count == 0)
         fw.report(COUNTDOWN_OVER, Block{u8(own_mac), 0});

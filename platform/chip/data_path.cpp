@@ -22,6 +22,7 @@ void put32(u8 *p, u32 value) { put16(p, value), put16(p + 2, value >> 16); }
 constexpr u32 TOKENS = 4096, TOKENS_AN_EVENT = 64, TOKEN_WAIT_US = 1000;
 constexpr u32 DESCRIPTOR = 32, TXP = 44, FRONT = 72; // of a slot's first buffer
 constexpr u32 NOBODY = 255;
+constexpr u32 MOST_WAITING = 32;                           // for one station that dozes: it may never come back
 constexpr u32 WRONG_CIPHER = 1 << 18, WRONG_KEY = 1 << 20; // of a received frame's descriptor
 
 enum Report : u32 { TX_STATUS = 0, VECTORS = 1, FRAME = 2, TIMING = 4, TX_FREE = 6 };
@@ -32,6 +33,8 @@ struct Held {
     u16 token, flags;
     u8 bss, peer, band;
     u8 front_length;
+    u8 sleeper; // who dozed when it was to leave, or 255
+    bool lost;  // that station is gone
     u32 pointer, length;
     u8 front[FRONT]; // what the descriptor's second segment brought
 };
@@ -105,6 +108,8 @@ struct DataPath::Inside {
     u32 life = 0; // counts the resets
     u8 last_station = 0;
     std::array<u8, 2> wrong_channel{};
+    std::array<u16, WTBL_ENTRIES> waiting{}, granted{}; // frames for those who doze, and how many of them may leave
+    std::bitset<WTBL_ENTRIES> in_period;                // of U-APSD, which ends with a frame of its own
 
     // --- down ----------------------------------------------------------------------------------------
     void refuse(const std::string &why, u32 token)
@@ -172,6 +177,8 @@ struct DataPath::Inside {
         frame.band = ring == Down::Tx1;
         frame.pointer = get32(txp + 8);
         frame.length = get16(txp + 32);
+        frame.sleeper = NOBODY;
+        frame.lost = false;
         if (const char *wrong = whatIsWrong(packet, frame))
             return refuse(wrong, frame.token);
 
@@ -213,6 +220,91 @@ struct DataPath::Inside {
         return bss && bss->active && bss->bmc_wlan_idx < WTBL_ENTRIES ? u8(bss->bmc_wlan_idx) : u8(NOBODY);
     }
 
+    // --- stations that doze --------------------------------------------------------------------------
+    // For a group: somebody who would miss it.
+    bool dozes(u32 entry) const
+    {
+        const State &state = chip.state;
+        if (state.stations[entry].known)
+            return chip.mac->dozes(entry);
+        for (const Bss &bss : state.bsses)
+            if (bss.active && bss.bmc_wlan_idx == entry && chip.firmware->asked.beacons[bss.own_mac].enabled)
+                for (u32 i = 0; i < state.stations.size(); i++)
+                    if (state.stations[i].known && state.stations[i].own_mac == bss.own_mac && chip.mac->dozes(i))
+                        return true;
+        return false;
+    }
+
+    bool sleepsOn(const Held &frame) const
+    {
+        return frame.sleeper != NOBODY && !frame.lost && !granted[frame.sleeper] && dozes(frame.sleeper);
+    }
+
+    // The answer to a probe is for somebody who listens.
+    u8 sleeperFor(const Sent &sent, const u8 *bytes)
+    {
+        const u32 entry = sent.ethernet                                     ? sent.station
+                          : bytes[4] & 1 || bytes[0] == air::PROBE_RESPONSE ? NOBODY
+                                                                            : stationAt(bytes + 4, NOBODY);
+        return entry < WTBL_ENTRIES && dozes(entry) ? u8(entry) : u8(NOBODY);
+    }
+
+    // It leaves, or is lost. True: more wait behind it.
+    bool noLongerWaits(const Held &frame)
+    {
+        if (frame.sleeper == NOBODY)
+            return false;
+        granted[frame.sleeper] -= granted[frame.sleeper] > 0;
+        return --waiting[frame.sleeper] > 0;
+    }
+
+    // Of the power management bit, a PS-Poll or a U-APSD trigger: what a station's frame says of its sleep.
+    void listensNow(u32 station, std::span<const u8> frame, u32 tid)
+    {
+        constexpr u8 category[8] = {0, 1, 1, 0, 2, 2, 3, 3};
+        const Asked::Peer &peer = chip.firmware->asked.stations[station];
+        const bool did = chip.mac->dozes(station), control = (frame[0] & 0xC) == 4, does = frame[1] & air::DOZES;
+        if (control && (frame[0] != air::PS_POLL || !did))
+            return;
+        if (!control && did != does)
+            chip.mac->setDozes(station, does);
+        const bool triggers =
+            !control && did && does && (frame[0] & 0x8C) == 0x88 && peer.triggers >> category[tid & 7] & 1;
+        if (control || triggers) {
+            const u32 most = control ? 1 : peer.period & 3 ? 2 * (peer.period & 3) : MOST_WAITING;
+            granted[station] = u16(std::min<u32>(most, waiting[station]));
+            in_period[station] = triggers;
+            if (!granted[station])
+                sayNothing(station);
+        } else if (did && !does) {
+            granted[station] = 0;
+            in_period[station] = false;
+        }
+        if (granted[station] || (did && !does))
+            out.wake();
+    }
+
+    // Nothing waits, or the service period is over: the station may doze again.
+    void sayNothing(u32 station)
+    {
+        const Station &peer = chip.state.stations[station];
+        in_period[station] = false;
+        if (!chip.antenna || peer.own_mac >= chip.state.own_macs.size())
+            return;
+        const OwnMac &own = chip.state.own_macs[peer.own_mac];
+        air::Bytes frame = {peer.qos ? air::QOS_NULL : air::NULL_DATA, air::FROM_DS, 0, 0};
+        for (const Address &address : {peer.address, own.address, own.address})
+            air::add(frame, address);
+        air::add16(frame, 0);
+        if (peer.qos)
+            air::add16(frame, 0x17); // the end of the period
+        chip.antenna->send({.station = u8(station),
+                            .band = own.band,
+                            .own_mac = peer.own_mac,
+                            .rate = chip.mac->field(station, 6, 0, 12) << 16},
+                           frame);
+    }
+
     // All that may leave does, in order; what a closed gate holds lets others pass.
     void send()
     {
@@ -229,8 +321,15 @@ struct DataPath::Inside {
             tellHost();
     }
 
-    bool leaves(const Held &frame)
+    bool leaves(Held &frame)
     {
+        if (frame.lost) {
+            noLongerWaits(frame);
+            giveBack(frame.token);
+            return true;
+        }
+        if (sleepsOn(frame))
+            return false;
         Sent sent{.band = frame.band,
                   .queue = u8(bits(frame.txd[0], 26, 5)),
                   .own_mac = u8(bits(frame.txd[1], 26, 6)),
@@ -266,6 +365,14 @@ struct DataPath::Inside {
             length -= 2;
         }
         sent.station = receiverOf(frame, bytes);
+        if (frame.sleeper == NOBODY) {
+            frame.sleeper = sleeperFor(sent, bytes);
+            if (frame.sleeper != NOBODY) {
+                frame.lost = ++waiting[frame.sleeper] > MOST_WAITING;
+                return frame.lost && leaves(frame);
+            }
+        }
+        sent.more = noLongerWaits(frame);
         sent.rate = frame.txd[6];
         if (!(frame.txd[2] >> 31))
             sent.rate = sent.station < WTBL_ENTRIES ? chip.mac->field(sent.station, 6, 0, 12) << 16 : 0;
@@ -286,6 +393,8 @@ struct DataPath::Inside {
             if (life != born)
                 return true;
         }
+        if (frame.sleeper != NOBODY && in_period[frame.sleeper] && !granted[frame.sleeper])
+            sayNothing(frame.sleeper);
         report(frame, sent);
         giveBack(frame.token);
         return true;
@@ -329,6 +438,7 @@ struct DataPath::Inside {
 
     void refuseHeld(const Held &frame, const char *why)
     {
+        noLongerWaits(frame);
         tokens[frame.token] = false;
         refuse(why, frame.token);
     }
@@ -588,10 +698,30 @@ void DataPath::reset()
     in->held.clear();
     in->done.clear();
     in->tokens.reset();
+    in->waiting = in->granted = {};
+    in->in_period.reset();
     in->life++;
 }
 
 u32 DataPath::inside() const { return u32(in->held.size()); }
+
+u32 DataPath::waiting(u32 station) const { return in->waiting[station]; }
+
+void DataPath::release(u32 station)
+{
+    in->granted[station] = in->waiting[station];
+    if (in->granted[station])
+        wake();
+}
+
+void DataPath::forget(u32 station)
+{
+    if (!in->waiting[station])
+        return;
+    for (Held &frame : in->held)
+        frame.lost |= frame.sleeper == station;
+    wake();
+}
 
 u32 DataPath::ownMacOf(const Address &address) const
 {
@@ -633,6 +763,8 @@ void DataPath::receive(u32 n, std::span<const u8> frame, const Radio &radio)
     how.flags = u32(fragment) << 27 | u32(null) << 28 | u32(!data || null) << 29;
     how.ht_control = frame[1] & 0x80 && (qos || type == 0);
     how.sealed = type != 1 && frame[1] & 0x40 && frame[0] != 0xB0; // shared-key authentication is the host's
+    if (how.station != NOBODY && !radio.fcs_error)
+        in->listensNow(how.station, frame, how.tid);
     const u32 wrong = in->whatIsWrongWith(how.station, how.sealed, type != 1, radio.key);
     how.flags |= wrong;
 

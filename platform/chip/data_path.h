@@ -37,6 +37,7 @@ struct Sent {
     bool management;
     bool clear; // not to be encrypted
     bool no_ack, group;
+    bool more;   // wait for the same receiver, which dozes
     u8 fragment; // its place, as the descriptor says
     u8 tid;
     u16 sequence; // of an 802.3 frame to a known station; an 802.11 frame brings its own
@@ -57,6 +58,13 @@ class DataPath {
     void fromHost(Down ring, std::span<const u8> packet);
     void wake();  // the host's memory can be read again, a gate has opened
     void reset(); // forgets every frame and token
+
+    // --- stations that doze --------------------------------------------------------------------------
+    // Their frames wait inside: one leaves for a PS-Poll, some for a U-APSD trigger, all when the station wakes. Those
+    // for a group wait while one of its BSS dozes, under the group's entry, until a DTIM beacon has gone.
+    u32 waiting(u32 station) const;
+    void release(u32 station);
+    void forget(u32 station); // it is gone, and so are its frames
 
     // --- up ------------------------------------------------------------------------------------------
     // An 802.11 frame as it is heard, n times in a row with counting sequence numbers. Data of a known station

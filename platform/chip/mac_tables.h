@@ -25,6 +25,8 @@ struct MacTables {
     u16 nextSequence(u32 entry, u32 tid); // the one to send now; counts on
     void sent(u32 entry, u32 frames, u32 failed);
     u64 advancePacketNumber(u32 entry); // the one to use now
+    bool dozes(u32 entry) { return field(entry, 3, 30, 1); }
+    void setDozes(u32 entry, bool dozes) { setField(entry, 3, 30, 1, dozes); }
 
     // Counters of a band: by offset in its block (0x24800, 0x24A00), cleared by reading.
     void count(u32 band, u32 offset, u32 amount);

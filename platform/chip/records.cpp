@@ -135,6 +135,8 @@ Reply station(Firmware &fw, const Command &command)
                 return refuse(fw, command, text("station %u in state %u", index, e.byte(8)));
             if (e.byte(8) != 0 && !state.bsses[bss].active)
                 return refuse(fw, command, text("station %u joins BSS %u, which is down", index, bss));
+            if (!known.connected)
+                asked.triggers = asked.period = 0;
             known.connected = e.byte(8) != 0;
             known.bss = bss;
             known.qos = e.byte(9) != 0;
@@ -156,6 +158,10 @@ Reply station(Firmware &fw, const Command &command)
             if (e.byte(4) > 7 || (e.byte(5) != 1 && e.byte(5) != 2))
                 return refuse(fw, command, text("agreement of TID %u, direction %u", e.byte(4), e.byte(5)));
             (e.byte(5) == 1 ? asked.sent_ba : asked.received_ba)[e.byte(4)] = e.byte(7) ? e.byte(10) : u8{0};
+            break;
+        case 11:
+            asked.triggers = e.byte(5);
+            asked.period = e.byte(6);
             break;
         }
     }

@@ -1,5 +1,6 @@
 // Command 32: the entries of the station table, element by element.
 #include "platform/chip/elements.h"
+#include "platform/chip/data_path.h"
 #include "platform/chip/mac_tables.h"
 #include "platform/chip/operations.h"
 
@@ -45,6 +46,7 @@ struct Entry {
     void reset()
     {
         mac.clear(index);
+        fw.chip.data->forget(index);
         station.known = station.untranslated = false;
         station.address = {};
         station.own_mac = 15;

@@ -22,6 +22,20 @@ Texts texts(const ScriptedAp &ap)
     return all;
 }
 
+// As the host brings them: a descriptor's room, the frame, and where two elements lie.
+void startBeacons(ScriptedAp &ap)
+{
+    ap.chip.firmware->asked.bsses[0].beacon_interval = 100;
+    chip::Block frame(32 + 24);
+    frame.byte(32, air::BEACON).copy(36, air::EVERYONE).copy(42, ScriptedAp::OWN).copy(48, ScriptedAp::OWN);
+    frame.append(ScriptedAp::head());
+    const u16 tim = u16(frame.size());
+    frame.append(chip::Block{5, 4, 0, 2, 0, 0, 37, 3, 1, 44, 99});
+    ap.chip.firmware->asked.beacons[0] = {
+        .enabled = true, .tim_at = tim, .csa_at = u16(tim + 6), .csa_count = 3, .frame = frame};
+    ap.chip.firmware->beacons.changed();
+}
+
 } // namespace
 
 TEST(Air, AStationJoinsTalksAndLeaves)
@@ -155,17 +169,7 @@ TEST(Air, ABeaconTemplateReachesWhoeverListens)
     ScriptedAp ap;
     Station phone(ap.air, "phone", PHONE);
     phone.follow(36);
-    ap.chip.firmware->asked.bsses[0].beacon_interval = 100;
-
-    // As the host brings it: a descriptor's room, the frame, and where two elements lie.
-    chip::Block frame(32 + 24);
-    frame.byte(32, air::BEACON).copy(36, air::EVERYONE).copy(42, ScriptedAp::OWN).copy(48, ScriptedAp::OWN);
-    frame.append(ScriptedAp::head());
-    const u16 tim = u16(frame.size());
-    frame.append(chip::Block{5, 4, 0, 2, 0, 0, 37, 3, 1, 44, 99});
-    ap.chip.firmware->asked.beacons[0] = {
-        .enabled = true, .tim_at = tim, .csa_at = u16(tim + 6), .csa_count = 3, .frame = frame};
-    ap.chip.firmware->beacons.changed();
+    startBeacons(ap);
 
     std::vector<int> dtim, csa;
     u64 stamp = 0;
@@ -188,6 +192,54 @@ TEST(Air, ABeaconTemplateReachesWhoeverListens)
     ap.run(300);
     EXPECT_EQ(3u, phone.counted.beacons);
     EXPECT_EQ(0u, ap.chip.read(0x24810));
+}
+
+TEST(Air, FramesWaitForAStationThatDozesAndForWhoeverMissesThem)
+{
+    ScriptedAp ap;
+    Station phone(ap.air, "phone", PHONE);
+    startBeacons(ap);
+    ap.join(phone);
+    ASSERT_TRUE(phone.joined());
+
+    phone.doze();
+    ap.run(2);
+    for (const char *text : {"one", "two", "three"})
+        ap.say(PHONE, text);
+    ap.say(air::EVERYONE, "dinner");
+    ap.run(5);
+    EXPECT_EQ(Texts{}, phone.heard());
+    EXPECT_EQ(4u, ap.chip.data->inside());
+    ap.run(210); // a beacon calls for each station, every second one for all
+    Texts heard = phone.heard();
+    std::erase(heard, "dinner");
+    EXPECT_EQ((Texts{"one", "two", "three"}), heard) << "a poll for each";
+    EXPECT_EQ(0u, ap.chip.data->inside());
+
+    // U-APSD: one trigger brings two frames, and the next beacon calls again.
+    phone.habits.uapsd = 0xF;
+    ap.chip.firmware->asked.stations[ScriptedAp::ENTRY].triggers = 0xF;
+    ap.chip.firmware->asked.stations[ScriptedAp::ENTRY].period = 1;
+    for (const char *text : {"four", "five", "six"})
+        ap.say(PHONE, text);
+    ap.run(102);
+    EXPECT_EQ((Texts{"four", "five"}), phone.heard());
+    phone.wake();
+    ap.run(2);
+    EXPECT_EQ(Texts{"six"}, phone.heard());
+
+    // What waits for a station that is gone goes with it.
+    phone.doze();
+    ap.run(2);
+    ap.say(PHONE, "too late");
+    ap.run(2);
+    ap.chip.data->forget(ScriptedAp::ENTRY);
+    ap.run(2);
+    EXPECT_EQ(0u, ap.chip.data->inside());
+    phone.wake();
+    ap.run(2);
+    EXPECT_EQ(Texts{}, phone.heard());
+    EXPECT_EQ(Texts{}, ap.air.watcher.complaints);
 }
 
 TEST(Air, TheWatcherNamesWhoBreaksARule)

@@ -29,3 +29,22 @@ TEST(House, AStationFindsANeighbourByNameOrByNone)
     EXPECT_EQ(2u, neighbour.asked);
     EXPECT_EQ(6, phone.channel());
 }
+
+TEST(House, WhoeverDozesIsCalledByTheBeaconAndHoldsNobodyUp)
+{
+    House house("SSID=ci\nAPSDCapable=1\n");
+    house.open("vn0");
+    Station &phone = house.station("phone"), &watch = house.station("watch");
+    watch.habits.uapsd = 0xF;
+    for (Station *station : {&phone, &watch}) {
+        ASSERT_TRUE(station->join("ci"));
+        station->doze();
+        house.wait(2);
+        house.stack("vn0").send(station->address(), "one");
+        house.stack("vn0").send(station->address(), "two");
+        house.wait(310);
+        EXPECT_EQ((Texts{"one", "two"}), station->heard()) << station->name();
+    }
+    house.stack("vn0").send(phone.address(), "three");
+    house.close("vn0"); // with a frame that waits
+}
