@@ -22,7 +22,7 @@ void beacons(House &house, u32 count, u32 busy_percent)
 
 TEST(Load, IsToldAndRaisesAnAlarmAfterTenBusyBeacons)
 {
-    House house("SSID=ci\nChannel=1\nHT_BW=0\nWmmCapable=1\nHT_BSSCoexistence=0\n");
+    House house("SSID=ci\nWirelessMode=9\nChannel=1\nHT_BW=0\nWmmCapable=1\nHT_BSSCoexistence=0\n");
     ASSERT_EQ(0, house.open("vn0"));
     QLOAD_CTRL &load = *HcGetQloadCtrl(house.pAd);
     ASSERT_TRUE(load.LoadEnabled);
@@ -49,7 +49,7 @@ TEST(Load, IsToldAndRaisesAnAlarmAfterTenBusyBeacons)
 
 TEST(Load, AnAlarmNarrowsAWideBss)
 {
-    House house("SSID=ci\nChannel=1\nHT_BW=1\nWmmCapable=1\nHT_BSSCoexistence=0\n");
+    House house("SSID=ci\nWirelessMode=9\nChannel=1\nHT_BW=1\nWmmCapable=1\nHT_BSSCoexistence=0\n");
     ASSERT_EQ(0, house.open("vn0"));
     WDEV *wdev = &house.pAd->ApCfg.MBSSID[0].wdev;
     ASSERT_EQ(HT_BW_40M, wlan_operate_get_ht_bw(wdev));

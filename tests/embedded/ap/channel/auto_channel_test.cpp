@@ -4,7 +4,6 @@
 #include "ql_wifi/embedded/ap/channel/auto_channel_rules.h"
 
 #include "platform/air/access_point.h"
-#include "platform/chip/firmware.h"
 
 #include <gtest/gtest.h>
 
@@ -21,13 +20,13 @@ std::vector<CHANNELINFO> listOf2G() { return listOf({1, 2, 3, 4, 5, 6, 7, 8, 9, 
 
 const air::Address NEIGHBOUR{0x02, 0xAA, 0, 0, 0, 1}, OTHER{0x02, 0xAA, 0, 0, 0, 2};
 
-// Each channel is busy but one.
+// Somebody is busy on each channel but one. The counter begins anew at every read.
 void makeQuiet(House &house, u8 quiet)
 {
-    house.qchip.firmware->watcher = [&house, quiet](const chip::Command &command) {
-        if (command.ext == 0x08)
-            house.qchip.poke(0x24848, command.byte(0) == quiet ? 1000 : 50000);
-    };
+    house.qchip.onRead(0x24848, [&house, quiet, last = house.qchip.now()](u32) mutable {
+        const u64 since = std::exchange(last, house.qchip.now());
+        return u32((last - since) / (house.qchip.state.bands[0].control_channel == quiet ? 20 : 2));
+    });
 }
 
 } // namespace
@@ -87,7 +86,7 @@ TEST(ChannelRules, ByTheBusiestPartOfABlock)
 
 TEST(AutoChannel, StartsWhereNobodyElseIs)
 {
-    House house("SSID=ci\nChannel=0\nAutoChannelSelect=1\nHT_BW=0\nHT_BSSCoexistence=0\n");
+    House house("SSID=ci\nWirelessMode=9\nChannel=0\nAutoChannelSelect=1\nHT_BW=0\nHT_BSSCoexistence=0\n");
     air::AccessPoint first{house.air, 1, air::beaconOf(NEIGHBOUR, "next door", 1)};
     air::AccessPoint second{house.air, 6, air::beaconOf(OTHER, "upstairs", 6)};
     ASSERT_EQ(0, house.open("vn0"));
@@ -98,7 +97,7 @@ TEST(AutoChannel, StartsWhereNobodyElseIs)
 
 TEST(AutoChannel, MovesToTheQuietestByCommandAndByItself)
 {
-    House house("SSID=ci\nChannel=1\nHT_BW=0\nHT_BSSCoexistence=0\nAutoChannelSkipList=3\n");
+    House house("SSID=ci\nWirelessMode=9\nChannel=1\nHT_BW=0\nHT_BSSCoexistence=0\nAutoChannelSkipList=3\n");
     ASSERT_EQ(0, house.open("vn0"));
     const u8 &channel = house.pAd->ApCfg.MBSSID[0].wdev.channel;
     makeQuiet(house, 9);

@@ -13,8 +13,8 @@ constexpr u8 DEAUTH = 0xC0, NULL_DATA = 0x48, QOS_NULL = 0xC8;
 struct KeptHouse : House {
     explicit KeptHouse(const std::string &more = "") : House("SSID=ci\nHT_BSSCoexistence=0\n" + more)
     {
-        air.tap = [this](const air::Frame &frame) {
-            if (frame.address(1) != phone.address())
+        air.tap = [this, to = phone.address()](const air::Frame &frame) {
+            if (frame.address(1) != to)
                 return;
             farewells += frame.kind() == DEAUTH;
             pokes += frame.kind() == NULL_DATA || frame.kind() == QOS_NULL;
@@ -61,7 +61,7 @@ TEST(Maintenance, WhoNeverFinishesJoiningGoesAfterFiveSeconds)
 
 TEST(Maintenance, ASilentStationIsAskedNowAndThen)
 {
-    KeptHouse house("StationKeepAliveTime=10\n");
+    KeptHouse house("StationKeepAlive=10\n");
     house.wait(8000);
     EXPECT_EQ(0, house.pokes);
     house.wait(27000);
