@@ -75,10 +75,14 @@ try {
     end_commands_on_signal();
     options->console = [](std::string_view piece) { std::cout << piece; };
 
+    air::Medium air;
+    const int cards = options->cards;
     Board board(std::move(*options));
+    for (int i = 0; i < cards; i++)
+        board.chip(i).listenTo(air);
     if (board.loaded)
         std::cerr << "the driver answered " << board.loaded << " when it was loaded\n";
-    Shell shell(board.kernel, ql5290_module, std::cout, std::cerr);
+    Shell shell(board.kernel, ql5290_module, air, std::cout, std::cerr);
     shell.run(std::cin, isatty(STDIN_FILENO));
     std::cout << std::flush;
     return board.loaded || shell.failed();

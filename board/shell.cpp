@@ -1,6 +1,7 @@
 #include "board/shell.h"
 
 #include "board/iwpriv.h"
+#include "platform/air/passphrase.h"
 #include "platform/kernel/sched.h"
 
 #include <algorithm>
@@ -25,6 +26,8 @@ const Shell::Command Shell::commands[] = {
     {"insmod", "insmod [MODULE]", "loads the driver", 0, 1, &Shell::insmod},
     {"rmmod", "rmmod [MODULE]", "removes the driver, and checks that it leaves nothing behind", 0, 1, &Shell::rmmod},
     {"dmesg", "dmesg", "prints the kernel log", 0, 0, &Shell::dmesg},
+    {"station", "station NAME join SSID [PASSPHRASE] | ping | leave",
+     "a station near the board, with a will of its own", 2, 4, &Shell::station},
     {"wait", "wait 5s", "lets time pass on the board (us, ms, s)", 1, 1, &Shell::wait},
     {"help", "help", "prints this list", 0, 0, &Shell::help},
     {"exit", "exit", "ends the board", 0, 0, &Shell::exit},
@@ -84,8 +87,8 @@ std::vector<std::string> words_of(const std::string &line)
 
 } // namespace
 
-Shell::Shell(Kernel &kernel, const Module &module, std::ostream &answers, std::ostream &errors)
-    : kernel(kernel), module(module), out(answers), err(errors)
+Shell::Shell(Kernel &kernel, const Module &module, air::Medium &air, std::ostream &answers, std::ostream &errors)
+    : kernel(kernel), module(module), air(air), out(answers), err(errors)
 {
 }
 
@@ -220,6 +223,75 @@ void Shell::dmesg(const Words &)
             << line.at_us % 1'000'000 << std::setfill(' ') << "] " << line.text << "\n";
 }
 
+void Shell::station(const Words &words)
+{
+    const std::string &name = words[1], &verb = words[2];
+    std::unique_ptr<air::Station> &found = stations[name];
+    if (!found)
+        found = std::make_unique<air::Station>(air, name, air::Address{0x02, 0x57, 0xA0, 0, 0, u8(stations.size())});
+
+    if (verb == "join" && words.size() >= 4)
+        return join(*found, words[3], words.size() > 4 ? words[4] : "");
+    if (words.size() > 3 || (verb != "ping" && verb != "leave"))
+        return fail("usage: station NAME join SSID [PASSPHRASE] | ping | leave");
+    if (!found->joined())
+        return fail("station: " + name + " is in no network");
+    if (verb == "ping")
+        return ping(*found);
+    found->leave();
+}
+
+void Shell::join(air::Station &station, const std::string &ssid, const std::string &passphrase)
+{
+    if (station.joined())
+        station.leave();
+    station.supplicant = passphrase.empty() ? nullptr : std::make_unique<air::Passphrase>(passphrase);
+    if (station.join(ssid)) {
+        out << station.name() << " is in " << ssid << " on channel " << int(station.channel()) << "\n";
+        return;
+    }
+    constexpr u16 HANDSHAKE_TIMEOUT = 15;
+    const bool wrong_key = station.state() == air::Station::State::Associated || station.farewell == HANDSHAKE_TIMEOUT;
+    fail("station: " + station.name() + ": " +
+         (wrong_key                  ? "the passphrase does not fit"
+          : station.status == 0xFFFF ? "nobody answers for " + ssid
+          : station.status           ? ssid + " refused it with status " + std::to_string(station.status)
+                                     : ssid + " sent it away, reason " + std::to_string(station.farewell)));
+}
+
+// A word to the device behind its access point, and one back.
+void Shell::ping(air::Station &station)
+{
+    const auto serves = [&](const NetDevice *dev) {
+        return std::ranges::equal(station.accessPoint(), std::span(dev->dev_addr, 6));
+    };
+    rtnl_lock();
+    NetDevice *dev = netdev_next(nullptr);
+    while (dev && !serves(dev))
+        dev = netdev_next(dev);
+    const std::string device = dev ? dev->name : "";
+    rtnl_unlock();
+
+    static constexpr u64 patience = 1'000'000, step = 100; // µs
+    const u64 start = now_us();
+    const auto arrives = [&](const auto &frames, const std::string &text) {
+        while (now_us() < start + patience) {
+            kernel.run(step);
+            for (const auto &frame : frames())
+                if (air::getNet16(frame, 12) == air::PLAIN_TEXT && air::text(frame) == text)
+                    return true;
+        }
+        return false;
+    };
+    if (device.empty() || !station.say(station.accessPoint(), "ping") ||
+        !arrives([&] { return kernel.received(device); }, "ping"))
+        return fail("station: " + station.name() + ": nobody heard it");
+    if (!kernel.send(device, air::ethernet(station.address(), station.accessPoint(), "pong")) ||
+        !arrives([&] { return station.received(); }, "pong"))
+        return fail("station: " + station.name() + " heard no answer");
+    out << device << " answered " << station.name() << " after " << (now_us() - start) / 1000.0 << " ms\n";
+}
+
 void Shell::wait(const Words &words)
 {
     static const std::map<std::string, double> units = {{"us", 1}, {"ms", 1e3}, {"s", 1e6}, {"", 1e6}};
@@ -237,7 +309,7 @@ void Shell::wait(const Words &words)
 void Shell::help(const Words &)
 {
     for (const Command &command : commands)
-        out << std::left << std::setw(46) << command.usage << std::right << command.does << "\n";
+        out << std::left << std::setw(56) << command.usage << std::right << command.does << "\n";
 }
 
 void Shell::exit(const Words &) { over = true; }

@@ -1,13 +1,14 @@
-// The commands that a router's shell has for a driver like this one.
+// The commands that a router's shell has for a driver like this one, and one for the stations around it.
 #pragma once
 
+#include "platform/air/station.h"
 #include "platform/kernel/world.h"
 
 #include <iosfwd>
 
 class Shell {
   public:
-    Shell(kern::Kernel &, const kern::Module &, std::ostream &answers, std::ostream &errors);
+    Shell(kern::Kernel &, const kern::Module &, air::Medium &, std::ostream &answers, std::ostream &errors);
 
     void run(const std::string &line); // one command; "#" starts a comment
     void run(std::istream &, bool prompt);
@@ -23,10 +24,13 @@ class Shell {
     void insmod(const Words &);
     void rmmod(const Words &);
     void dmesg(const Words &);
+    void station(const Words &);
     void wait(const Words &);
     void help(const Words &);
     void exit(const Words &);
 
+    void join(air::Station &, const std::string &ssid, const std::string &passphrase);
+    void ping(air::Station &);
     void listDevices();
     void listPrivate(const std::string &device);
     void check(int result, const std::string &what);
@@ -34,6 +38,8 @@ class Shell {
 
     kern::Kernel &kernel;
     const kern::Module &module;
+    air::Medium &air;
+    std::map<std::string, std::unique_ptr<air::Station>> stations; // by name
     std::ostream &out, &err;
     bool any_failed = false, over = false;
 };

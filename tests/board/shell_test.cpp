@@ -1,6 +1,8 @@
 #include "board/shell.h"
 
+#include "board/board.h"
 #include "platform/kernel/sched.h"
+#include "ql_wifi/os/linux/module.h"
 #include "tests/platform/kernel/small_driver.h"
 
 #include <gtest/gtest.h>
@@ -9,9 +11,10 @@
 using namespace kern;
 
 struct ShellTest : testing::Test {
+    air::Medium air;
     Kernel kernel;
     std::ostringstream answers, errors;
-    Shell shell{kernel, small_module, answers, errors};
+    Shell shell{kernel, small_module, air, answers, errors};
 
     // What the command printed: its answer, or "! " and its error.
     std::string operator()(const std::string &line)
@@ -49,6 +52,9 @@ TEST_F(ShellTest, CommandsDoWhatTheySayAndFailuresAreTold)
         {"iwpriv vn0 set", "! usage: iwpriv DEVICE [set KEY=VALUE | show KEYWORD]\n"},
         {"iwpriv vn0", "set TEXT\nshow TEXT\nstat TEXT  (answers)\n"},
         {"iwpriv", "! usage: iwpriv DEVICE [set KEY=VALUE | show KEYWORD]\n"},
+        {"station phone ping", "! station: phone is in no network\n"},
+        {"station phone join home", "! station: phone: nobody answers for home\n"},
+        {"station phone dance", "! usage: station NAME join SSID [PASSPHRASE] | ping | leave\n"},
         {"wait 5 s", "! usage: wait 5s\n"},
         {"wait 5m", "! usage: wait 5s\n"},
         {"wait 1.2.3s", "! usage: wait 5s\n"},
@@ -73,4 +79,19 @@ TEST_F(ShellTest, AFileOfCommandsRunsInOrder)
     EXPECT_FALSE(shell.failed()) << errors.str();
     EXPECT_GE(now_us(), start + 1'500'000);
     EXPECT_NE(std::string::npos, answers.str().find("] stainfo: nothing to show\n")) << answers.str();
+}
+
+TEST(ShellOnABoard, StationsJoinTalkAndLeave)
+{
+    air::Medium air;
+    Board board({.profile = "SSID=home\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n"});
+    board.chip().listenTo(air);
+    std::ostringstream answers, errors;
+    Shell shell{board.kernel, ql5290_module, air, answers, errors};
+    for (const char *line :
+         {"ifconfig vn0 up", "station phone join home 'open sesame'", "station phone ping", "station phone leave",
+          "station phone ping", "station phone join home 'open barley'", "ifconfig vn0 down", "rmmod"})
+        shell.run(line);
+    EXPECT_EQ(0u, answers.str().find("phone is in home on channel 36\nvn0 answered phone after ")) << answers.str();
+    EXPECT_EQ("station: phone is in no network\nstation: phone: the passphrase does not fit\n", errors.str());
 }
