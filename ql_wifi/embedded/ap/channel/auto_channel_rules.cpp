@@ -207,6 +207,19 @@ u32 group(const CHANNEL_CHOICE &choice, GROUPS *groups)
     return num;
 }
 
+u8 any_candidate(const CHANNEL_CHOICE &choice) // nobody listened
+{
+    const u32 num = u32(choice.channels.size());
+    for (u32 i = 0; i < num; i++) {
+        const CHANNELINFO &info = choice.channels[(choice.random + i) % num];
+        if (!is_candidate(info))
+            continue;
+        LOG(LOG_SEC, LOG_TRACE, "Randomly Select : Select Channel %d\n", info.PrimChannel);
+        return info.PrimChannel;
+    }
+    return 0;
+}
+
 void bring_quietest_forward(std::span<GROUP> groups)
 {
     const auto busy = [](const GROUP &one) { return one.busiest->chanbusytime; };
@@ -269,7 +282,7 @@ BUSY_TIME_CHOICE choose_by_busy_time(const CHANNEL_CHOICE &choice, bool is_split
     GROUPS groups;
     const u32 num = group(choice, &groups);
     if (!num)
-        return {};
+        return {any_candidate(choice), 0};
     bring_quietest_forward({groups.data(), num});
     const CHANNELINFO &primary = *groups[0].quietest;
     is_split = is_split && num >= 3;

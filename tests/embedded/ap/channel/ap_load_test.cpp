@@ -34,6 +34,7 @@ TEST(Load, IsToldAndRaisesAnAlarmAfterTenBusyBeacons)
     EXPECT_EQ((std::vector<u8>{11, 5, 0, 0, 102, 0x12, 0x7A}), std::vector<u8>(element, element + 7));
     EXPECT_EQ(5, load.PriBusyHistogram[7]) << "a second's busy time is shared out among its beacons";
 
+    EXPECT_EQ(0, house.show("vn0", "qload"));
     house.set("vn0", "qloadalarmtimethres=50");
     beacons(house, 20, 40);
     beacons(house, 9, 60);

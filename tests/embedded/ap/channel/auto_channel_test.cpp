@@ -21,11 +21,11 @@ std::vector<CHANNELINFO> listOf2G() { return listOf({1, 2, 3, 4, 5, 6, 7, 8, 9, 
 const air::Address NEIGHBOUR{0x02, 0xAA, 0, 0, 0, 1}, OTHER{0x02, 0xAA, 0, 0, 0, 2};
 
 // Somebody is busy on each channel but one. The counter begins anew at every read.
-void makeQuiet(House &house, u8 quiet)
+void makeQuiet(House &house, u8 quiet, u32 band = 0)
 {
-    house.qchip.onRead(0x24848, [&house, quiet, last = house.qchip.now()](u32) mutable {
+    house.qchip.onRead(0x24848 + 0x200 * band, [&house, quiet, band, last = house.qchip.now()](u32) mutable {
         const u64 since = std::exchange(last, house.qchip.now());
-        return u32((last - since) / (house.qchip.state.bands[0].control_channel == quiet ? 20 : 2));
+        return u32((last - since) / (house.qchip.state.bands[band].control_channel == quiet ? 20 : 2));
     });
 }
 
@@ -95,6 +95,18 @@ TEST(AutoChannel, StartsWhereNobodyElseIs)
     EXPECT_TRUE(house.station("phone").join("ci"));
 }
 
+TEST(AutoChannel, EachBandGetsAChannelOfItsOwn)
+{
+    House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=0;0\nAutoChannelSelect=3\nHT_BW=1\nVHT_BW=1\n"
+                "CountryRegionABand=7\nAutoChannelSkipList=36\nHT_BSSCoexistence=0\n");
+    makeQuiet(house, 8);
+    makeQuiet(house, 153, 1);
+    ASSERT_EQ(0, house.open("vn0"));
+    EXPECT_EQ(8, house.pAd->ApCfg.MBSSID[0].wdev.channel);
+    // The block of 149 has the least busy channel, but each block is as busy as its busiest one: the first of equals.
+    EXPECT_EQ(52, house.pAd->ApCfg.MBSSID[1].wdev.channel);
+}
+
 TEST(AutoChannel, MovesToTheQuietestByCommandAndByItself)
 {
     House house("SSID=ci\nWirelessMode=9\nChannel=1\nHT_BW=0\nHT_BSSCoexistence=0\nAutoChannelSkipList=3\n");
@@ -142,4 +154,19 @@ TEST(AutoChannel, ScanParametersAreTakenOrBecomeTheUsualOnes)
     house.set("vn0", "OBSSScanParam=30-20-400-300-40-6");
     EXPECT_EQ(20, cfg.Dot11OBssScanPassiveDwell);
     EXPECT_EQ(1500, cfg.Dot11BssWidthChanTranDelay);
+}
+
+TEST(AutoChannel, ScansBesideTheTrafficComeBack)
+{
+    House house("SSID=ci\nWirelessMode=9\nChannel=3\nHT_BW=1\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    const u8 centre = house.pAd->TunedChannel;
+    EXPECT_EQ(0, house.set("vn0", "AP2040Rescan=1"));
+    EXPECT_EQ(centre, house.pAd->TunedChannel);
+    house.set("vn0", "PartialScan=1");
+    house.wait(20000);
+    house.set("vn0", "PartialScan=0");
+    house.wait(2000);
+    EXPECT_EQ(centre, house.pAd->TunedChannel);
+    EXPECT_TRUE(house.station("phone").join("ci"));
 }
