@@ -8,6 +8,7 @@ struct QLOAD_CTRL;
 
 void QBSS_LoadUpdate(VSMP_ADAPTER *, u32 now); // ticks, or 0
 void QBSS_LoadAlarmResume(VSMP_ADAPTER *);
+void QBSS_LoadAlarmReset(VSMP_ADAPTER *); // it begins to count anew
 void QBSS_LoadStatusClear(VSMP_ADAPTER *, u8 channel);
 u32 QBSS_LoadElementAppend(VSMP_ADAPTER *, u8 *out, const QLOAD_CTRL *); // 7 bytes, or 0 while it is off
 u8 QBSS_LoadIsAlarmIssued(VSMP_ADAPTER *);                               // and clears it

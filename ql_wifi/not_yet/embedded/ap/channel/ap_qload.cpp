@@ -2,6 +2,7 @@
 
 void QBSS_LoadUpdate(VSMP_ADAPTER *, u32) {}
 void QBSS_LoadAlarmResume(VSMP_ADAPTER *) {}
+void QBSS_LoadAlarmReset(VSMP_ADAPTER *) {}
 
 void QBSS_LoadStatusClear(VSMP_ADAPTER *, u8) {}
 u32 QBSS_LoadElementAppend(VSMP_ADAPTER *, u8 *, const QLOAD_CTRL *) { return 0; }
