@@ -68,6 +68,12 @@ void Medium::deliver(const Listener *from, const Frame &frame)
             listener->hear(frame);
 }
 
+void Medium::radar(u8 channel)
+{
+    for (Listener *listener : present)
+        listener->hearRadar(channel);
+}
+
 void Medium::later(const void *owner, u64 us, std::function<void()> run)
 {
     deeds.push_back({kern::now_us() + us, sequence++, owner, std::move(run)});

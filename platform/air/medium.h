@@ -20,6 +20,7 @@ class Listener {
     virtual void hear(const Frame &) = 0;       // all that its channel carries but its own
     virtual Link linkTo(const Address &) const { return {}; }
     virtual bool isWatched() const { return true; } // its frames must keep the rules
+    virtual void hearRadar(u8) {}                   // on this channel
 };
 
 enum class Fate { Arrives, IsLost, ComesTwice };
@@ -48,6 +49,7 @@ class Medium {
         u32 delay_us = 10;
         u32 jitter_us = 0; // on top, at random: frames overtake each other
     } weather;
+    void radar(u8 channel);                  // pulses there, now
     std::function<Fate(const Frame &)> fate; // decides instead of the weather
     std::mt19937 random{1};
 

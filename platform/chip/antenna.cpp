@@ -95,6 +95,12 @@ bool Antenna::send(const Sent &sent, std::span<const u8> frame)
     return medium.send(*this, std::move(out)) || sent.no_ack;
 }
 
+void Antenna::hearRadar(u8 channel)
+{
+    if (!chip.gone())
+        chip.firmware->radarOn(channel);
+}
+
 void Antenna::hear(const air::Frame &frame)
 {
     chip.data->receive(1, frame.bytes,

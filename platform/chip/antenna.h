@@ -18,6 +18,7 @@ class Antenna final : public air::Listener {
     bool listens(u8 channel) const override { return bandOn(channel) < 2; }
     bool is(const air::Address &) const override;
     void hear(const air::Frame &) override;
+    void hearRadar(u8 channel) override;
 
   private:
     u32 bandOn(u8 channel) const; // 2: none

@@ -63,6 +63,11 @@ struct Asked {
     };
     std::array<Band, 2> bands;
 
+    struct {
+        u8 channel, centre, width;
+    } background;                  // where the second receive path listens beside the traffic; 0: nowhere
+    std::array<bool, 2> detectors; // of radar, that run
+
     struct Queue {
         u8 aifsn, cw_min;
         u16 cw_max, txop;

@@ -54,6 +54,7 @@ class Firmware {
     void recalibrates();      // because of the temperature
     void burst(u8 state);
     void radar(u8 detector);
+    void radarOn(u8 channel);                   // by the detectors that run and hear it
     void silenceOver(u8 detector);              // the channel is free of radar
     void dataFlows(u8 station, u8 tid);         // suggests an agreement now and then, if the host wants that
     void powerTable(std::span<const u8> bands); // compensation of both bands, 196 bytes each

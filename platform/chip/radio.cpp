@@ -9,7 +9,8 @@ namespace chip {
 
 namespace {
 
-constexpr u8 kScanVisit = 9; // reason of a channel switch
+constexpr u8 kScanVisit = 9;                            // reason of a channel switch
+constexpr u8 kPathAway = 6, kPathOn = 7, kPathBack = 8; // and of a setting of the antenna paths
 
 Reply noBand(Firmware &fw, const Command &command, u8 band) { return refuse(fw, command, text("no band %u", band)); }
 
@@ -74,6 +75,10 @@ Reply antennaPath(Firmware &fw, const Command &command)
     Asked::Tuning &path = fw.asked.bands[command.byte(6)].path = tuning(command);
     path.rx_path = command.byte(4);
     path.channel = command.byte(0);
+    if (path.reason == kPathBack)
+        fw.asked.background = {};
+    else if ((path.reason == kPathAway || path.reason == kPathOn) && command.byte(6) == 1)
+        fw.asked.background = {command.byte(0), command.byte(1), command.byte(2)};
     return {};
 }
 
@@ -241,12 +246,14 @@ Reply beacon(Firmware &fw, const Command &command)
     return {};
 }
 
-// 4 silences a band while it waits for radar, 5 and 6 let it talk again.
+// 1 starts a detector, 0 stops it. 4 silences a band while it waits for radar, 5 and 6 let it talk again.
 Reply radarControl(Firmware &fw, const Command &command)
 {
     const u8 wanted = command.byte(0), band = command.byte(1);
     if (band >= 2)
         return noBand(fw, command, band);
+    if (wanted <= 1)
+        fw.asked.detectors[band] = wanted == 1;
     if (wanted >= 4 && wanted <= 6) {
         fw.beacons.hold(band, wanted == 4);
         fw.chip.data->wake();

@@ -1,6 +1,9 @@
 // What the firmware tells without being asked.
 #include "platform/chip/firmware.h"
 
+#include <algorithm>
+#include <cstdlib>
+
 namespace chip {
 
 namespace {
@@ -45,6 +48,33 @@ void Firmware::recalibrates() { report(kThermal, Block{0, static_cast<u8>(temper
 void Firmware::burst(u8 state) { report(kBurst, Block{state}); }
 
 void Firmware::radar(u8 detector) { report(kRadar, Block{detector}); }
+
+// The first one belongs to band 0, the second to band 1, to the path that listens beside the traffic, and to the upper
+// half of what band 0 receives from 160 MHz on.
+void Firmware::radarOn(u8 channel)
+{
+    constexpr u8 WIDTH_80 = 2, WIDTH_160 = 3, WIDTH_80_80 = 6;
+    const auto covers = [channel](u8 centre, u8 width) {
+        const int half = width == 1 ? 2 : width == WIDTH_80 ? 6 : width == WIDTH_160 ? 14 : 0;
+        return centre && std::abs(channel - centre) <= half;
+    };
+    const Band &main = chip.state.bands[0], &second = chip.state.bands[1];
+    bool hears[2]{};
+    if (main.bandwidth == WIDTH_160) {
+        hears[channel > main.central_channel] = covers(main.central_channel, WIDTH_160);
+    } else if (main.bandwidth == WIDTH_80_80) {
+        const auto [lower, upper] = std::minmax(main.central_channel, main.central_channel2);
+        hears[0] = covers(lower, WIDTH_80);
+        hears[1] = covers(upper, WIDTH_80);
+    } else {
+        hears[0] = covers(main.central_channel, main.bandwidth);
+    }
+    hears[1] = hears[1] || covers(second.central_channel, second.bandwidth) ||
+               covers(asked.background.centre, asked.background.width);
+    for (u8 detector = 0; detector < 2; detector++)
+        if (hears[detector] && asked.detectors[detector])
+            radar(detector);
+}
 
 void Firmware::silenceOver(u8 detector) { report(kSilenceOver, Block{detector}); }
 

@@ -222,6 +222,8 @@ int QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg, u8 *unanswered
     }
     keep_limits(pAd, __func__, cmd);
     pAd->LastSwitch = cfg;
+    if (!cfg.bScan)
+        pAd->BgndScanCtrl.Operating = cfg;
     return STATUS_OK;
 }
 

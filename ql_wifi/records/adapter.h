@@ -4,6 +4,7 @@
 
 #include "ql_wifi/records/adapter_flags.h"
 #include "ql_wifi/records/ap.h"
+#include "ql_wifi/records/bgnd_scan.h"
 #include "ql_wifi/records/block_ack.h"
 #include "ql_wifi/records/capture.h"
 #include "ql_wifi/records/channel.h"
@@ -60,6 +61,7 @@ struct VSMP_ADAPTER : AdapterFrame,
                       ProfileFiles,
                       SpectrumManagement,
                       RadarDetection,
+                      BackgroundScan,
                       Airtime,
                       SpectrumCapture,
                       EepromState,

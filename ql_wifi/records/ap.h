@@ -85,27 +85,12 @@ struct APCLI_ENTRY {
     u32 BeaconTick, BeaconNow32; // when the root access point was heard last: ticks, and the clock's second
 };
 
+enum : u32 { GREENAP_REASON_BGND_SCAN = 1 }; // suspend
+
 struct GREENAP_CTRL { // fewer receive chains while no station needs more
     u8 greenap_cap, greenap_allow;
     u32 suspend; // reasons, one bit each
     SpinLock lock;
-};
-
-enum : u8 {                    // ZeroWaitState
-    ZERO_WAIT_INIT_CAC = 1,    // the check is to come
-    ZERO_WAIT_CAC = 2,         // it is running
-    ZERO_WAIT_CAC_TIMEOUT = 3, // it ran long enough
-};
-
-constexpr u32 BGND_SCAN_SKIP_NUM = 25;
-
-struct BGND_SCAN_CTRL {
-    u8 BgndScanSupport;    // other channels are looked at beside the traffic
-    u8 DfsZeroWaitSupport; // radar checks run beside the traffic
-    u8 ZeroWaitCh;         // the channel whose check does
-    u8 ZeroWaitState;      // ZERO_WAIT_*
-    u8 SelectsForZeroWait; // a channel is chosen to wait on
-    u8 SkipChannelNum, SkipChannel[BGND_SCAN_SKIP_NUM];
 };
 
 constexpr u32 AUTO_CH_SKIP_NUM = 10;
@@ -156,5 +141,4 @@ struct AccessPoint {
     AP_CFG ApCfg;
     BCN_WATCH BcnWatch[HDEV_BAND_NUM];
     GREENAP_CTRL GreenAp;
-    BGND_SCAN_CTRL BgndScanCtrl;
 };

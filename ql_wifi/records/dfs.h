@@ -1,7 +1,7 @@
 // Radar on 5 GHz: what is configured, and how the detectors stand.
 #pragma once
 
-#include "ql_wifi/os/linux/types.h"
+#include "ql_wifi/records/state_machine.h"
 
 constexpr u32 DFS_CHANNEL_NUM = 59;
 
@@ -14,6 +14,32 @@ enum : u32 {
     DFS_MSG_RADAR_DETECT_STOP = 2,
     DFS_MSG_TXTP_HIGH_TO_LOW = 3,
     DFS_MSG_NUM = 4,
+};
+
+// ZeroWaitState: a channel is checked with the second receive path, while the BSSs serve on another one.
+enum : u8 {
+    DFS_ZW_IDLE = 0,
+    INIT_CAC = 1, // the check is to come
+    CAC = 2,
+    DFS_OFF_CHNL_CAC_TIMEOUT = 3, // it ran long enough: the BSSs move there
+    DFS_ZW_RDD_RESTART = 4,       // they did, and radar is looked for
+    DFS_ZW_NEW_CHANNEL = 5,       // radar: another channel was chosen
+    DFS_ZW_MBSS_STOP = 6,         // a further BSS starts
+};
+
+enum : u8 { // what a detector is told
+    RDD_CTRL_STOP = 0,
+    RDD_CTRL_START = 1,
+    RDD_CTRL_TEST_MODE_A = 2,
+    RDD_CTRL_TEST_MODE_B = 3,
+    RDD_CTRL_CAC_START = 4, // its band falls silent,
+    RDD_CTRL_CAC_END = 5,   // until one of these two
+    RDD_CTRL_NORMAL_START = 6,
+    RDD_CTRL_DISABLE_CAL = 7,
+    RDD_CTRL_PULSE_MODE = 8,
+    RDD_CTRL_PULSE_READ = 9,
+    RDD_CTRL_BF_SOUNDING_RECOVERY = 10,
+    RDD_CTRL_FALSE_ALARM_PREVENT = 11,
 };
 
 struct DFS_CHANNEL {
@@ -51,8 +77,16 @@ struct DFS_PARAMETERS {
     u8 DfsEnable, DfsCalibration, DfsFalseAlarmPrevent;
     u8 DfsZeroWaitSupport;
     u8 DfsZeroWaitCacTime; // minutes, 255: by channel
+
+    // Asked for again each second until it is done.
+    u8 CacEndRefused; // the firmware still holds the band silent
+    u8 RestartWanted; // of the 5 GHz BSSs
+    u32 MovesSeen;    // announcements (CsaAnnounceNum) at the last second,
+    u32 MovesEnded;   // and at the end of the last move
+    u16 SinceMove;    // seconds since the newest one
 };
 
 struct RadarDetection {
     DFS_PARAMETERS DfsParameter;
+    STATE_MACHINE_FUNC DfsFunc[u32(DFS_ST_NUM) * u32(DFS_MSG_NUM)];
 };

@@ -47,6 +47,12 @@ TEST(Life, TenOpensLookLikeOne)
     Life life;
     ASSERT_TRUE(life.load());
     const auto once = [&] {
+<<<<<<< HEAD
+        life.kernel.run(100'000 - life.chip().now() % 100'000); // timers tick with the clock: as often in each life
+=======
+        // What is done periodically falls on the same moments then.
+        life.kernel.run(1'000'000 - life.chip().now() % 1'000'000);
+>>>>>>> h9
         const u64 commands = life.chip().firmware->waited, start = life.chip().now();
         life.kernel.faults = {};
         EXPECT_TRUE(life.open());

@@ -2,9 +2,9 @@
 
 #include "ql_wifi/embedded/ap/ap_protection.h"
 #include "ql_wifi/embedded/ap/ap_radio.h"
-#include "ql_wifi/embedded/ap/channel/ap_bgndscan.h"
 #include "ql_wifi/embedded/ap/channel/ap_coexist.h"
 #include "ql_wifi/embedded/ap/channel/ap_greenap.h"
+#include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
@@ -141,13 +141,14 @@ static void limit_power(VSMP_ADAPTER *pAd, u8 band)
 
 static void look_for_radar(VSMP_ADAPTER *pAd, u8 channel)
 {
-    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
-    if (pAd->DfsParameter.DfsZeroWaitSupport == 1 && scan.ZeroWaitCh && scan.ZeroWaitState == ZERO_WAIT_CAC) {
+    DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    const u8 zero_wait_channel = pAd->BgndScanCtrl.ZeroWaitCh;
+    if (dfs.DfsZeroWaitSupport == 1 && zero_wait_channel && dfs.ZeroWaitState == CAC) {
         DfsZeroWaitStart(pAd, TRUE);
         LOG(LOG_SEC, LOG_OFF, "[%s]DfsZeroWaitSupport=%d, ZeroWaitCh=%d,DfsState=%d \n", "APStartUpForMbss",
-            pAd->DfsParameter.DfsZeroWaitSupport, scan.ZeroWaitCh, scan.ZeroWaitState);
-    } else if (scan.DfsZeroWaitSupport == 1 && scan.ZeroWaitState == ZERO_WAIT_INIT_CAC) {
-        scan.ZeroWaitState = ZERO_WAIT_CAC;
+            dfs.DfsZeroWaitSupport, zero_wait_channel, dfs.ZeroWaitState);
+    } else if (dfs.DfsZeroWaitSupport == 1 && dfs.ZeroWaitState == INIT_CAC) {
+        dfs.ZeroWaitState = CAC;
         LOG(LOG_SEC, LOG_OFF, "[%s]Update CAC STATE from INIT_CAC to CAC\n", "APStartUpForMbss");
     } else {
         if (pAd->Dot11_H.RDMode == RD_NORMAL_MODE)

@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/ap/channel/ap_auto_channel.h"
 #include "ql_wifi/embedded/ap/channel/ap_qload.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/ap/stations/ap_counter_measure.h"
 #include "ql_wifi/embedded/common/address_translation/cmm_mat.h"
@@ -97,7 +98,7 @@ static void settle_zero_wait(VSMP_ADAPTER *pAd)
     const COMMON_CONFIG &cfg = pAd->CommonCfg;
     scan.BgndScanSupport = !cfg.dbdc_mode && cfg.vht_bw != VHT_BW_160M && cfg.vht_bw != VHT_BW_80P80M;
     if (!scan.BgndScanSupport)
-        scan.DfsZeroWaitSupport = pAd->DfsParameter.DfsZeroWaitSupport = FALSE;
+        pAd->DfsParameter.DfsZeroWaitSupport = FALSE;
 }
 
 static void wait_elsewhere(VSMP_ADAPTER *pAd, u8 channel)
@@ -107,13 +108,19 @@ static void wait_elsewhere(VSMP_ADAPTER *pAd, u8 channel)
     LOG(LOG_OS, LOG_ERROR, "Channel %d is a DFS channel. Trigger Auto Channel selection!\n", channel);
     scan.ZeroWaitCh = channel;
     scan.SelectsForZeroWait = TRUE;
-    const u8 meanwhile = APAutoSelectChannel(pAd, by_busy_time, TRUE);
+    u8 meanwhile = APAutoSelectChannel(pAd, by_busy_time, TRUE);
     scan.SelectsForZeroWait = FALSE;
+    if (!meanwhile || RadarChannelCheck(pAd, meanwhile))
+        meanwhile = WrapDfsRandomSelectChannel(pAd, TRUE);
+    if (!meanwhile) { // each has radar: the BSSs wait like anybody else
+        scan.ZeroWaitCh = pAd->DfsParameter.DfsZeroWaitSupport = 0;
+        return;
+    }
     LOG(LOG_OS, LOG_ERROR, "Get a new Channel %d for DFS zero wait (temporary) using!\n", meanwhile);
     if (HcUpdateChannel(pAd, meanwhile) < 0)
         LOG(LOG_SEC, LOG_ERROR, "%s(): Update Channel %d faild, not support this RF\n", "APOneShotSettingInitialize",
             meanwhile);
-    scan.ZeroWaitState = ZERO_WAIT_INIT_CAC;
+    pAd->DfsParameter.ZeroWaitState = INIT_CAC;
 }
 
 static void prepare_zero_wait(VSMP_ADAPTER *pAd)
@@ -124,7 +131,7 @@ static void prepare_zero_wait(VSMP_ADAPTER *pAd)
     if (channel && supported && scan.BgndScanSupport && RadarChannelCheck(pAd, channel))
         wait_elsewhere(pAd, channel);
     else if (supported)
-        scan.ZeroWaitCh = scan.ZeroWaitState = 0;
+        scan.ZeroWaitCh = pAd->DfsParameter.ZeroWaitState = 0;
 }
 
 // --- what all BSSs share --------------------------------------------------------------------------------------------
@@ -140,8 +147,8 @@ static void APOneShotSettingInitialize(VSMP_ADAPTER *pAd)
     ChannelInfoInit(pAd);
     WifiSysOpen(pAd, wdev);
     ApAutoChannelAtBootUp(pAd);
-    if (!CheckNonOccupancyChannel(pAd, wdev->channel))
-        HcUpdateChannel(pAd, FirstChannel(pAd));
+    if (!CheckNonOccupancyChannel(pAd, HcGetChannelByRf(pAd, RF_CAP_5G)))
+        HcUpdateChannel(pAd, get_channel_by_reference(pAd, 1));
     settle_zero_wait(pAd);
     prepare_zero_wait(pAd);
     pAd->DfsParameter.MbssOpening = FALSE;

@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/ap_ioctl.h"
+#include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
 #include "ql_wifi/embedded/ap/stations/ap_security.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/interfaces/dev_names.h"
@@ -150,6 +151,7 @@ int MBSS_Open(NetDevice *net_dev)
     pAd->DfsParameter.MbssOpening = TRUE;
     LOG(LOG_OS, LOG_TRACE, "AP interface up for vn_%x\n", idx);
     mbss.wdev.allow_beacon = TRUE;
+    ZeroWaitJoinBand(pAd, &mbss.wdev);
     WifiSysOpen(pAd, &mbss.wdev);
     mbss.mbss_idx = u32(idx);
     APStartUpForMbss(pAd, &mbss);

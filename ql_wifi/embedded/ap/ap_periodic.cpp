@@ -85,7 +85,7 @@ static void check_channel(VSMP_ADAPTER *pAd)
         dot11h.RDCount = 0;
         return;
     }
-    const bool zero_wait = pAd->BgndScanCtrl.DfsZeroWaitSupport == 1;
+    const bool zero_wait = pAd->DfsParameter.DfsZeroWaitSupport == 1;
     if (dot11h.RDCount <= (zero_wait ? dot11h.ZeroWaitChMovingTime : dot11h.ChMovingTime))
         dot11h.RDCount++;
     else
@@ -95,8 +95,9 @@ static void check_channel(VSMP_ADAPTER *pAd)
 void APMlmePeriodicExec(VSMP_ADAPTER *pAd)
 {
     static constexpr void (*kSteps[])(VSMP_ADAPTER *) = {
-        vow_display_info_periodic, run_chip_hooks,   MacTableMaintenance, VSMPMaintainPMKIDCache,   AutoChannelSelCheck,
-        look_after_links,          protect_stations, check_channel,       DfsNonOccupancyCountDown, DfsCheckRDDByTXTP,
+        vow_display_info_periodic, run_chip_hooks,    MacTableMaintenance, VSMPMaintainPMKIDCache,
+        AutoChannelSelCheck,       look_after_links,  protect_stations,    check_channel,
+        DfsNonOccupancyCountDown,  DfsCheckRDDByTXTP, DfsRepeatLostWork,
     };
     for (const auto step : kSteps)
         step(pAd);

@@ -218,7 +218,7 @@ void WifiSysApPeerLinkUp(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const ASSOC_
     if (is_ql5290(pAd) && req.StaRec.ConnectionState != STA_REC_STATE_DISCONNECT)
         RAInit(pAd, entry); // connects it in any case
 
-    if (pAd->BgndScanCtrl.DfsZeroWaitSupport && pAd->BgndScanCtrl.ZeroWaitState == ZERO_WAIT_CAC) {
+    if (pAd->DfsParameter.DfsZeroWaitSupport && pAd->DfsParameter.ZeroWaitState == CAC) {
         LOG(LOG_OS, LOG_ERROR, "[%s][ZeroWait]In CAC period, Disable TXBF Apply ", __func__);
         HW_AP_TXBF_TX_APPLY(pAd, FALSE);
     }

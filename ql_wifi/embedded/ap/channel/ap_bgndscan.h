@@ -1,4 +1,4 @@
-// Scans beside the traffic, and channels that wait for their radar check.
+// Scans beside the traffic: how busy the other channels are, and whether another one would be better.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -7,6 +7,11 @@ struct VSMP_ADAPTER;
 
 void BackgroundScanInit(VSMP_ADAPTER *);
 void BackgroundScanDeInit(VSMP_ADAPTER *);
-void DfsZeroWaitStart(VSMP_ADAPTER *, u8 start);
+void BackgroundScanStart(VSMP_ADAPTER *, u32 type); // BGND_SCAN_*; none ends the one that runs
+void BackgroundScanTest(VSMP_ADAPTER *, u32 channel_word, u32 path_word);
 void BfSwitch(VSMP_ADAPTER *, u8 on);         // beamforming rests during a scan
 void ChannelQualityDetection(VSMP_ADAPTER *); // once a second
+
+void BuildBgndScanChList(VSMP_ADAPTER *);
+u8 BgndSelectBestChannel(VSMP_ADAPTER *); // of the groups; 0: all are skipped
+void GenerateGroupChannelList(VSMP_ADAPTER *);

@@ -10,7 +10,9 @@ struct WDEV;
 void greenap_init(GREENAP_CTRL *);
 void greenap_set_capability(GREENAP_CTRL *, u8 on);
 u8 greenap_get_capability(const GREENAP_CTRL *);
-void greenap_proc(VSMP_ADAPTER *, GREENAP_CTRL *, u8 on); // switched by its user
+void greenap_proc(VSMP_ADAPTER *, GREENAP_CTRL *, u8 on);         // switched by its user
+void greenap_suspend(VSMP_ADAPTER *, GREENAP_CTRL *, u32 reason); // GREENAP_REASON_*
+void greenap_resume(VSMP_ADAPTER *, GREENAP_CTRL *, u32 reason);
 void greenap_check_when_if_down_up(VSMP_ADAPTER *, GREENAP_CTRL *, u8 up);
 
 void greenap_check_peer_connection_at_link_up_down(VSMP_ADAPTER *, WDEV *, GREENAP_CTRL *);

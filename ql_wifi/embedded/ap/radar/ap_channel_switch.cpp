@@ -1,12 +1,18 @@
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/mcu/cmd_mac.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/records/adapter.h"
 
+#include <algorithm>
+
+// --- channels -------------------------------------------------------------------------------------------------------
 int RadarChannelCheck(VSMP_ADAPTER *pAd, u8 channel)
 {
     const bool shares_160m = channel >= 36 && channel <= 48; // with channels that need it
@@ -16,14 +22,28 @@ int RadarChannelCheck(VSMP_ADAPTER *pAd, u8 channel)
     return entry && entry->DfsReq ? TRUE : FALSE;
 }
 
+u8 get_channel_by_reference(const VSMP_ADAPTER *pAd, u8 mode)
+{
+    const CHANNEL_ENTRY *end = pAd->ChannelList + pAd->ChannelListNum;
+    const CHANNEL_ENTRY *found = std::min(pAd->ChannelList + pAd->ChannelListNum2G, end);
+    if (mode == 1)
+        found = std::min_element(
+            found, end, [](const CHANNEL_ENTRY &a, const CHANNEL_ENTRY &b) { return a.NonOccupancy < b.NonOccupancy; });
+    const u8 channel = found == end ? u8(0) : found->Channel;
+    LOG(LOG_PROTO, LOG_TRACE, "%s(): mode = %u, ch = %u\n", __func__, mode, channel);
+    return channel;
+}
+
+// --- a BSS starts ---------------------------------------------------------------------------------------------------
 void RadarStateCheck(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     DOT11_H &state = pAd->Dot11_H;
-    if (wdev->csa_count) // its move is being announced
+    const DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    const bool is_others_band = !is_5g_channel(wdev->channel) && HcIsRfRun(pAd, RF_CAP_5G);
+    if (wdev->csa_count || is_others_band) // its move is being announced
         return;
     const bool possible = HcIsRfSupport(pAd, RF_CAP_5G) && pAd->CommonCfg.IEEE80211H && DfsRadarChannelCheck(pAd);
-    const bool checked_aside =
-        pAd->DfsParameter.DfsZeroWaitSupport == 1 && pAd->BgndScanCtrl.ZeroWaitState != ZERO_WAIT_CAC_TIMEOUT;
+    const bool checked_aside = dfs.DfsZeroWaitSupport == 1 && dfs.ZeroWaitState != DFS_OFF_CHNL_CAC_TIMEOUT;
     if (!possible || checked_aside) {
         LOG(LOG_SEC, LOG_OFF, "[%s]Set into RD_NORMAL_MODE\n", __func__);
         state.RDMode = RD_NORMAL_MODE;
@@ -33,4 +53,118 @@ void RadarStateCheck(VSMP_ADAPTER *pAd, const WDEV *wdev)
     state.RDMode = RD_SILENCE_MODE;
     state.RDCount = 0;
     state.SecondsCount = 0;
+}
+
+// --- a move is announced --------------------------------------------------------------------------------------------
+template <class Deed>
+static void each_on_5g(VSMP_ADAPTER *pAd, Deed deed)
+{
+    for (WDEV *wdev : pAd->wdev_list)
+        if (wdev && is_5g_channel(wdev->channel))
+            deed(wdev);
+}
+
+void take_back_move(VSMP_ADAPTER *pAd)
+{
+    pAd->DfsParameter.MovesEnded = pAd->Dot11_H.CsaAnnounceNum;
+    each_on_5g(pAd, [pAd](WDEV *wdev) {
+        wdev->csa_count = 0;
+        UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
+    });
+}
+
+bool is_announcing(const VSMP_ADAPTER *pAd)
+{
+    return pAd->Dot11_H.RDMode == RD_SWITCHING_MODE && pAd->Dot11_H.CsaAnnounceNum != pAd->DfsParameter.MovesEnded;
+}
+
+static void end_move(VSMP_ADAPTER *pAd) { VSEnqueueInternalCmd(pAd, CMDTHREAD_DOT11H_COUNT_DOWN, nullptr, 0); }
+
+void ChannelSwitchingCountDownProc(VSMP_ADAPTER *pAd)
+{
+    DOT11_H &move = pAd->Dot11_H;
+    LOG(LOG_SEC, LOG_TRACE, "%s():Channel Switching...(%d/%d)\n", __func__, move.CSCount, move.CSPeriod);
+    if (move.CSCount < move.CSPeriod && ++move.CSCount < move.CSPeriod)
+        return;
+    if (!DfsDetRateModeCheck(pAd, RD_NORMAL_MODE))
+        end_move(pAd);
+}
+
+// The firmware reports the last beacon of each BSS once. Without a report the band would stay mute.
+void watch_move(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 time_units = 1000, grace = 2;
+    DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    const u32 announced = pAd->Dot11_H.CsaAnnounceNum;
+    dfs.SinceMove = dfs.MovesSeen == announced ? u16(dfs.SinceMove + 1) : u16(0);
+    dfs.MovesSeen = announced;
+    const u32 beacons_take = pAd->Dot11_H.CSPeriod * pAd->CommonCfg.BeaconPeriod / time_units + 1;
+    if (is_announcing(pAd) && dfs.SinceMove >= beacons_take + grace)
+        end_move(pAd);
+}
+
+// --- and ends -------------------------------------------------------------------------------------------------------
+static void forget_zero_wait(VSMP_ADAPTER *pAd)
+{
+    if (pAd->ApCfg.RepeaterEnable)
+        pAd->DfsParameter.DfsZeroWaitSupport = FALSE;
+    pAd->DfsParameter.ZeroWaitState = DFS_ZW_IDLE;
+}
+
+static void settle_zero_wait(VSMP_ADAPTER *pAd)
+{
+    constexpr const char *name = "Dot11HCntDownTimeoutAction";
+    const u8 state = pAd->DfsParameter.ZeroWaitState;
+    if (state == CAC) {
+        LOG(LOG_SEC, LOG_TRACE, "[%s]Trigger DFS Zero wait:ZeroWaitCh=%d\n", name, pAd->BgndScanCtrl.ZeroWaitCh);
+    } else if (state == DFS_OFF_CHNL_CAC_TIMEOUT) {
+        LOG(LOG_SEC, LOG_TRACE, "[%s][ZeroWait]DFS_OFF_CHNL_CAC_TIMEOUT\n", name);
+        if (pAd->ApCfg.RepeaterEnable)
+            forget_zero_wait(pAd);
+    } else {
+        LOG(LOG_SEC, LOG_TRACE, "[%s][ZeroWait]AP start on NonDFS CH\n", name);
+        forget_zero_wait(pAd);
+    }
+}
+
+static void let_it_send(VSMP_ADAPTER *pAd)
+{
+    constexpr const char *name = "Dot11HCntDownTimeoutAction";
+    const DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    const bool serves = dfs.ZeroWaitState == DFS_ZW_IDLE || dfs.ZeroWaitState == CAC;
+    if (!dfs.DfsZeroWaitSupport || !serves) {
+        LOG(LOG_SEC, LOG_OFF, "[%s]ZeroWait don't SetDfsTxStart(State=%d) \n", name, dfs.ZeroWaitState);
+        return;
+    }
+    if (!pAd->BgndScanCtrl.RadarDetected) {
+        LOG(LOG_SEC, LOG_OFF, "[%s]Bypass ZeroWait case3~5 to do DfsTxStart\n", name);
+        return;
+    }
+    pAd->BgndScanCtrl.RadarDetected = FALSE;
+    QlCmdSetDfsTxStart(pAd, 0);
+    LOG(LOG_SEC, LOG_OFF, "[%s]Do SetDfsTxStart\n", name);
+}
+
+// Each BSS's report asks for it: the first one does it.
+void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *pAd)
+{
+    DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    if (pAd->Dot11_H.RDMode != RD_SWITCHING_MODE)
+        return;
+    dfs.MovesEnded = pAd->Dot11_H.CsaAnnounceNum;
+    each_on_5g(pAd, [](WDEV *wdev) { wdev->csa_count = 0; });
+
+    const bool zero_wait = dfs.DfsZeroWaitSupport == 1;
+    if (zero_wait)
+        settle_zero_wait(pAd);
+    pAd->Dot11_H.RDMode = zero_wait ? RD_NORMAL_MODE : RD_SILENCE_MODE;
+    restart_5g(pAd, __func__);
+    if (dfs.DfsStopWifi)
+        return;
+    if (!zero_wait) {
+        if (pAd->CommonCfg.dbdc_mode)
+            LOG(LOG_SEC, LOG_OFF, "[%s] SetDfsTxStart\n", __func__);
+        QlCmdSetDfsTxStart(pAd, detector_of_band(pAd));
+    }
+    let_it_send(pAd);
 }

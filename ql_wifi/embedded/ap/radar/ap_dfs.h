@@ -5,6 +5,7 @@
 
 struct VSMP_ADAPTER;
 struct WDEV;
+struct DFS_PARAMETERS;
 
 void DfsParamInit(VSMP_ADAPTER *); // the state of the detectors; what is configured stays
 void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *);
@@ -21,6 +22,10 @@ void ChannelSwitchingCountDownProc(VSMP_ADAPTER *); // ends the count-down when 
 // Once a second.
 void DfsNonOccupancyCountDown(VSMP_ADAPTER *);
 void DfsCheckRDDByTXTP(VSMP_ADAPTER *); // detectors rest while the stations are busy
+void DfsRepeatLostWork(VSMP_ADAPTER *); // what nobody took, or the firmware refused
+
+void DfsSetCountryRegion(VSMP_ADAPTER *);                   // the next channel list belongs to another region
+u8 WrapDfsRandomSelectChannel(VSMP_ADAPTER *, u8 no_radar); // 0: none without radar
 
 void DfsSetCountryRegion(VSMP_ADAPTER *);                   // the next channel list belongs to another region
 u8 WrapDfsRandomSelectChannel(VSMP_ADAPTER *, u8 no_radar); // 0: none without radar
@@ -30,7 +35,15 @@ void DfsCacNormalStart(VSMP_ADAPTER *);
 void WrapDfsRadarDetectStart(VSMP_ADAPTER *);
 void WrapDfsRadarDetectStop(VSMP_ADAPTER *);
 void DfsBFSoundingRecovery(VSMP_ADAPTER *);
-// Around the start of a further BSS, while radar is checked beside the traffic. 1: that was stopped for it.
-u8 MbssZeroWaitStopValidate(VSMP_ADAPTER *, u8 channel, u8 apidx);
-void ZeroWaitUpdateForMbss(VSMP_ADAPTER *, u8 stopped, u8 channel, u8 apidx);
-int DfsIsClass2DeauthDisable(VSMP_ADAPTER *); // radar was heard, and the move is not over
+int DfsIsClass2DeauthDisable(VSMP_ADAPTER *); // TRUE: radar, and strays are told nothing until the BSSs are back
+
+// The stop and start that follow radar; only for the thread of internal commands.
+void DfsRestartAction(VSMP_ADAPTER *);
+void restart_5g(VSMP_ADAPTER *, const char *caller); // stays down while no channel is left
+
+// --- for the other files of this room -------------------------------------------------------------------------------
+DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *);                 // as the band is now
+int qlRddControl(VSMP_ADAPTER *, u8 control, u8 detector, u8 input); // RDD_CTRL_*. 0, or why it did not go
+u8 detector_of_band(const VSMP_ADAPTER *);                           // that of the 5 GHz band
+// Detector tests: TRUE when the end of a move belongs to one, and the band is back where it was.
+int DfsDetRateModeCheck(VSMP_ADAPTER *, u8 mode);

@@ -1,7 +1,12 @@
 #include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/embedded/ap/radar/dfs_choice.h"
+#include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/records/adapter.h"
+
+#include <algorithm>
 
 int CheckNonOccupancyChannel(VSMP_ADAPTER *pAd, u8 channel)
 {
@@ -14,6 +19,51 @@ int CheckNonOccupancyChannel(VSMP_ADAPTER *pAd, u8 channel)
     return TRUE;
 }
 
+u16 CheckLargestNOP(const VSMP_ADAPTER *pAd)
+{
+    u16 largest = 0;
+    for (u32 i = 0; i < pAd->ChannelListNum; i++)
+        largest = std::max(largest, pAd->ChannelList[i].NonOccupancy);
+    return largest;
+}
+
+// --- radar ----------------------------------------------------------------------------------------------------------
+static bool is_hit(const DFS_PARAMETERS &dfs, u8 channel)
+{
+    const auto shares_block = [channel](u8 other, u8 vht_bw) {
+        return vht_cent_ch_freq(channel, vht_bw) == vht_cent_ch_freq(other, vht_bw);
+    };
+    const bool lower = dfs.DfsChBand[0], upper = dfs.DfsChBand[1];
+    switch (dfs.Bw) {
+    case BW_160:
+        return (lower || upper) && shares_block(dfs.Band0Ch, VHT_BW_160M);
+    case BW_8080: // one segment for each report
+        if (lower && dfs.RadarDetected[0])
+            return shares_block(dfs.Band0Ch, VHT_BW_80P80M);
+        return upper && dfs.RadarDetected[1] && shares_block(dfs.Band1Ch, VHT_BW_80P80M);
+    case BW_80:
+        return lower && shares_block(dfs.Band0Ch, VHT_BW_80M);
+    case BW_40:
+        return lower && (channel == dfs.Band0Ch || channel == pair_partner(dfs.Band0Ch));
+    default:
+        return lower && channel == dfs.Band0Ch;
+    }
+}
+
+void DfsSetNonOccupancy(VSMP_ADAPTER *pAd, const DFS_PARAMETERS *dfs)
+{
+    constexpr u16 half_an_hour = 1800;
+    if (dfs->RDMode == RD_SWITCHING_MODE)
+        return;
+    LOG(LOG_PROTO, LOG_TRACE, "\n[DfsSetNonOccupancy]: pDfsParam->Bw is %d\n", dfs->Bw);
+    for (u32 i = 0; i < pAd->ChannelListNum; i++)
+        if (is_5g_channel(pAd->ChannelList[i].Channel) && is_hit(*dfs, pAd->ChannelList[i].Channel))
+            pAd->ChannelList[i].NonOccupancy = half_an_hour;
+}
+
+void WrapDfsSetNonOccupancy(VSMP_ADAPTER *pAd) { DfsSetNonOccupancy(pAd, DfsGetSysParameters(pAd)); }
+
+// --- another list ---------------------------------------------------------------------------------------------------
 void DfsSaveNonOccupancy(VSMP_ADAPTER *pAd)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;

@@ -4,8 +4,13 @@
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
+struct DFS_PARAMETERS;
 
 int CheckNonOccupancyChannel(VSMP_ADAPTER *, u8 channel); // FALSE: it is closed
+u16 CheckLargestNOP(const VSMP_ADAPTER *);                // seconds of the one that was closed last
+
+void WrapDfsSetNonOccupancy(VSMP_ADAPTER *); // closes the operating block, where a detector has reported
+void DfsSetNonOccupancy(VSMP_ADAPTER *, const DFS_PARAMETERS *);
 
 // Around a change of the channel list: what is left of the time goes with the channel. A new region begins afresh.
 void DfsSaveNonOccupancy(VSMP_ADAPTER *);

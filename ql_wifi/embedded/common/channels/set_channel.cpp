@@ -95,18 +95,17 @@ static bool can_wait_elsewhere(const VSMP_ADAPTER *pAd, u8 channel)
     const DFS_PARAMETERS &dfs = pAd->DfsParameter;
     LOG(LOG_CFG, LOG_TRACE, "Current Channel is %d; DfsZeroWaitStat/Support=%d/%d\n", channel, dfs.ZeroWaitState,
         dfs.DfsZeroWaitSupport);
-    return dfs.DfsZeroWaitSupport && pAd->BgndScanCtrl.BgndScanSupport && dfs.ZeroWaitState != ZERO_WAIT_CAC_TIMEOUT;
+    return dfs.DfsZeroWaitSupport && pAd->BgndScanCtrl.BgndScanSupport && dfs.ZeroWaitState != DFS_OFF_CHNL_CAC_TIMEOUT;
 }
 
 // The background scan ends its check, and moves there itself.
 static int hand_over(VSMP_ADAPTER *pAd, u8 channel)
 {
-    constexpr u32 zero_wait_stop = 6;
     u8 &mode = pAd->Dot11_H.RDMode;
     const u8 before = mode;
     pAd->BgndScanCtrl.ZeroWaitCh = channel;
     mode = RD_SWITCHING_MODE;
-    if (!MlmeEnqueue(pAd, BGND_SCAN_STATE_MACHINE, zero_wait_stop, 0, nullptr, 0)) {
+    if (!MlmeEnqueue(pAd, BGND_SCAN_STATE_MACHINE, BGND_SCAN_MSG_ZERO_WAIT_STOP, 0, nullptr, 0)) {
         mode = before;
         return FALSE;
     }
@@ -130,7 +129,7 @@ static int move_without_wait(VSMP_ADAPTER *pAd, u8 channel)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
-    if (dfs.ZeroWaitState == ZERO_WAIT_CAC)
+    if (dfs.ZeroWaitState == CAC)
         return hand_over(pAd, channel);
 
     const bool links_repeat = pAd->ApCfg.RepeaterEnable;
@@ -139,7 +138,7 @@ static int move_without_wait(VSMP_ADAPTER *pAd, u8 channel)
     if (links_repeat || (needs_check && !other))
         dfs.DfsZeroWaitSupport = FALSE;
     scan.ZeroWaitCh = other ? channel : 0;
-    dfs.ZeroWaitState = other ? +ZERO_WAIT_CAC : 0;
+    dfs.ZeroWaitState = other ? +CAC : 0;
     if (!other)
         return move_5g(pAd, channel);
     LOG(LOG_CFG, LOG_TRACE, "[%s]Trigger DFS Zero wait procedure Support=%d, DfsZeroWaitChannel=%d", "vsmp_set_channel",

@@ -132,10 +132,7 @@ static void background_skips(const PROFILE &p, const PROFILE_KEY &)
         store_channels(scan.SkipChannel, split_values(p.value), " Background Skip Channel list[%d]= %d \n");
 }
 
-static void zero_wait(VSMP_ADAPTER *pAd, u8 on)
-{
-    pAd->BgndScanCtrl.DfsZeroWaitSupport = pAd->DfsParameter.DfsZeroWaitSupport = on;
-}
+static void zero_wait(VSMP_ADAPTER *pAd, u8 on) { pAd->DfsParameter.DfsZeroWaitSupport = on; }
 
 static s32 set_zero_wait(VSMP_ADAPTER *pAd, u32, char *text)
 {

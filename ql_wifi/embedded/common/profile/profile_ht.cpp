@@ -26,7 +26,7 @@ static s32 set_repeater(VSMP_ADAPTER *pAd, u32, char *text)
     }
     LOG(LOG_CFG, LOG_TRACE, "MACRepeaterEn=%d\n", on);
     if (on) {
-        pAd->BgndScanCtrl.DfsZeroWaitSupport = pAd->DfsParameter.DfsZeroWaitSupport = FALSE;
+        pAd->DfsParameter.DfsZeroWaitSupport = FALSE;
         LOG(LOG_CFG, LOG_OFF, "\33[31m%s:Disable DfsZeroWait\33[m\n", "VSMPSetProfileParameters");
     }
     return on;

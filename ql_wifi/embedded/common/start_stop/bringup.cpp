@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/ap/ap_periodic.h"
 #include "ql_wifi/embedded/ap/channel/ap_auto_channel.h"
 #include "ql_wifi/embedded/ap/channel/ap_bgndscan.h"
+#include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
 #include "ql_wifi/embedded/common/address_translation/cmm_mat.h"
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
@@ -404,10 +405,9 @@ void VSMPDrvOpen(VSMP_ADAPTER *pAd)
     if (!ql5290)
         return;
 
-    const BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
-    LOG(LOG_OS, LOG_TRACE, "Trigger DFS Zero wait procedure Support=%d, DfsZeroWaitChannel=%d", scan.DfsZeroWaitSupport,
-        scan.ZeroWaitCh);
-    if (scan.DfsZeroWaitSupport == 1 && scan.ZeroWaitCh)
+    const u8 zero_wait = pAd->DfsParameter.DfsZeroWaitSupport, channel = pAd->BgndScanCtrl.ZeroWaitCh;
+    LOG(LOG_OS, LOG_TRACE, "Trigger DFS Zero wait procedure Support=%d, DfsZeroWaitChannel=%d", zero_wait, channel);
+    if (zero_wait == 1 && channel)
         DfsZeroWaitStart(pAd, TRUE);
 }
 

@@ -127,6 +127,12 @@ static int count_down_ended(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
     return 0;
 }
 
+static int restart_after_radar(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
+{
+    DfsRestartAction(pAd);
+    return 0;
+}
+
 // The access point's stop runs what is queued: nothing brings up again what it takes down.
 template <int (*Handler)(VSMP_ADAPTER *, CMDQ_ELEM *)>
 static int while_up(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
@@ -147,6 +153,7 @@ static constexpr CMD_HDLR_ROW kCommands[] = {
     {CMDTHREAD_APCLI_PBC_TIMEOUT, while_up<pbc_timeout>},
     {CMDTHREAD_APCLI_IF_DOWN, link_if_down},
     {CMDTHREAD_WSC_APCLI_LINK_DOWN, wsc_link_down},
+    {CMDTHREAD_DFS_RESTART, while_up<restart_after_radar>},
     {CMDTHREAD_DOT11H_COUNT_DOWN, while_up<count_down_ended>},
     {CMDTHREAD_END},
 };

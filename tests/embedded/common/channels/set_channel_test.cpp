@@ -104,7 +104,7 @@ TEST(SetChannel, ARefusalLeavesEverythingAsItWas)
 
     // While another channel is being checked for radar, its task has to end that first.
     pAd->DfsParameter.DfsZeroWaitSupport = pAd->BgndScanCtrl.BgndScanSupport = TRUE;
-    pAd->DfsParameter.ZeroWaitState = ZERO_WAIT_CAC;
+    pAd->DfsParameter.ZeroWaitState = CAC;
     EXPECT_TRUE(vsmp_set_channel(pAd, wdev, 40));
     EXPECT_EQ(36, wdev->channel);
     EXPECT_EQ(40, pAd->BgndScanCtrl.ZeroWaitCh);

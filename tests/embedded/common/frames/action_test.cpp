@@ -12,7 +12,7 @@
 using Bytes = std::vector<u8>;
 
 struct Actions : testing::Test {
-    OneCard card;
+    OneCard card{{.profile = "WirelessMode=9\nChannel=1\n"}};
     VSMP_ADAPTER *pAd = card.pAd;
     WDEV &wdev = pAd->ApCfg.MBSSID[0].wdev;
     MAC_TABLE_ENTRY *station = nullptr;

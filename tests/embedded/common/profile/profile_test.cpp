@@ -294,7 +294,7 @@ TEST_F(Keys, ValuesAreCutReplacedAndSpreadByTheirOwnRules)
         {"AutoChannelSelect=4", 0, [&] { return ap.AutoChannelAtBootup; }},
         {"AutoChannelSkipList=1;;2;", 2, [&] { return ap.AutoChannelSkipListNum; }},
         {"AutoChannelSkipList=1;2;3;4;5;6;7;8;9;10;11;12", 10, [&] { return ap.AutoChannelSkipListNum; }},
-        {"DfsEnable=1\nDfsZeroWait=1", 1, [&] { return pAd->BgndScanCtrl.DfsZeroWaitSupport; }},
+        {"DfsEnable=1\nDfsZeroWait=1", 1, [&] { return pAd->DfsParameter.DfsZeroWaitSupport; }},
         {"DfsEnable=1\nDfsZeroWait=1\nMACRepeaterEn=1", 0, [&] { return pAd->DfsParameter.DfsZeroWaitSupport; }},
         {"DfsEnable=1\nIEEE80211H=1;0", 0, [&] { return pAd->DfsParameter.DfsEnable + cfg.IEEE80211H; }},
         {"ACSCheckTime=2;3", 10800, [&] { return ap.ACSCheckTime[1]; }},

@@ -10,3 +10,5 @@ void greenap_check_allow_status(VSMP_ADAPTER *, GREENAP_CTRL *) {}
 void greenap_check_peer_connection_status(VSMP_ADAPTER *, u8, u8, u8) {}
 void greenap_exit(VSMP_ADAPTER *, WDEV *, GREENAP_CTRL *) {}
 void greenap_proc(VSMP_ADAPTER *, GREENAP_CTRL *ctrl, u8 on) { greenap_set_capability(ctrl, on); }
+void greenap_suspend(VSMP_ADAPTER *, GREENAP_CTRL *, u32) {}
+void greenap_resume(VSMP_ADAPTER *, GREENAP_CTRL *, u32) {}

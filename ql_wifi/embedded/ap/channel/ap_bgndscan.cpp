@@ -1,0 +1,377 @@
+#include "ql_wifi/embedded/ap/channel/ap_bgndscan.h"
+
+#include "ql_wifi/embedded/ap/channel/ap_greenap.h"
+#include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
+#include "ql_wifi/embedded/ap/channel/receive_path.h"
+#include "ql_wifi/embedded/common/channels/set_channel.h"
+#include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/embedded/common/tasks/state_machine.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/mcu/cmd_register.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/timer.h"
+#include "ql_wifi/records/adapter.h"
+
+static u32 &state_of(VSMP_ADAPTER *pAd) { return pAd->Mlme.BgndScanMachine.CurrState; }
+
+static void post(VSMP_ADAPTER *pAd, u32 message, u32 type = BGND_SCAN_NONE)
+{
+    MlmeEnqueue(pAd, BGND_SCAN_STATE_MACHINE, message, 0, nullptr, type);
+    MlmeWakeUp(pAd);
+}
+
+static void stop_timer(VSMP_TIMER &timer)
+{
+    u8 cancelled;
+    VSMPCancelTimer(&timer, &cancelled);
+}
+
+// --- which channel --------------------------------------------------------------------------------------------------
+static void visit(BGND_SCAN_CTRL &scan, u32 idx)
+{
+    scan.ChannelIdx = u8(idx);
+    scan.ScanChannel = scan.ScanCh[idx].PrimCh;
+    scan.ScanCentChannel = scan.ScanCh[idx].CentCh;
+}
+
+static void FirstBgndScanChannel(VSMP_ADAPTER *pAd) // never the last one
+{
+    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    BuildBgndScanChList(pAd);
+    scan.ScanChannel = scan.ScanCentChannel = scan.FirstChannel = 0;
+    for (u32 i = 0; i + 1 < scan.ChannelListNum && !scan.ScanChannel; i++)
+        if (!scan.ScanCh[i].Skip)
+            visit(scan, i);
+    scan.FirstChannel = scan.ScanChannel;
+}
+
+static void NextBgndScanChannel(BGND_SCAN_CTRL &scan)
+{
+    scan.ScanChannel = scan.ScanCentChannel = 0;
+    for (u32 i = scan.ChannelIdx + 1u; i < scan.ChannelListNum && !scan.ScanChannel; i++)
+        if (!scan.ScanCh[i].Skip)
+            visit(scan, i);
+}
+
+// --- how busy it is -------------------------------------------------------------------------------------------------
+struct VISIT_COUNTER {
+    u32 address;
+    u32 BGND_SCAN_CHANNEL::*field;
+};
+static constexpr VISIT_COUNTER kCounters[] = {
+    {0x820FD248, &BGND_SCAN_CHANNEL::PCCA_TIME},  {0x820FD24C, &BGND_SCAN_CHANNEL::SCCA_TIME},
+    {0x820FD250, &BGND_SCAN_CHANNEL::EDCCA_TIME}, {0x820FD094, &BGND_SCAN_CHANNEL::Band0TxTime},
+    {0x820FD258, &BGND_SCAN_CHANNEL::Mdrdy},
+};
+
+// Reading restarts them: the last reading of a visit tells of that visit alone.
+static void read_counters(VSMP_ADAPTER *pAd, BGND_SCAN_CHANNEL *channel)
+{
+    REG_ACCESS list[std::size(kCounters)]{};
+    for (u32 i = 0; i < std::size(list); i++)
+        list[i].Address = kCounters[i].address;
+    if (QlCmdMultipleMacRegAccessRead(pAd, list, std::size(list)) != 0 || !channel)
+        return;
+    for (u32 i = 0; i < std::size(list); i++)
+        channel->*kCounters[i].field = list[i].Value;
+}
+
+// --- the scan -------------------------------------------------------------------------------------------------------
+static void end_scan(VSMP_ADAPTER *pAd)
+{
+    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    path_return(pAd, "BackgroundScanNextChannel");
+    LOG(LOG_SEC, LOG_TRACE, "Dump Channel Info \n");
+    GenerateGroupChannelList(pAd);
+    scan.BestChannel = BgndSelectBestChannel(pAd);
+    LOG(LOG_SEC, LOG_TRACE, "Best Channel=%d, IsSwitchChannel=%d Noisy=%d\n", scan.BestChannel, scan.IsSwitchChannel,
+        scan.Noisy);
+    state_of(pAd) = BGND_SCAN_STATE_IDLE;
+    const bool is_better = scan.BestChannel && scan.BestChannel != scan.Operating.ControlChannel;
+    if (is_better && scan.IsSwitchChannel == 1)
+        post(pAd, BGND_SCAN_MSG_SWITCH_CHANNEL);
+    scan.ScanType = scan.IsSwitchChannel = 0;
+    greenap_resume(pAd, &pAd->GreenAp, GREENAP_REASON_BGND_SCAN);
+}
+
+static void BackgroundScanNextChannel(VSMP_ADAPTER *pAd, u8 type)
+{
+    constexpr PATH_LINES away{"BackgroundScanNextChannel", "Background scan Notify NotifyFunc=%x, Status=%d \n",
+                              "%s Start Scan Bandidx=%d,\tBW=%d, CtrlCh=%d, CenCh=%d, Reason=%d, RxPath=%d\n"};
+    constexpr PATH_LINES on{"BackgroundScanNextChannel", nullptr,
+                            "%s Running Scan Bandidx=%d,\tBW=%d, CtrlCh=%d, CenCh=%d, Reason=%d, RxPath=%d\n"};
+    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    LOG(LOG_SEC, LOG_TRACE, "%s Scan Channel=%d===============>\n", __func__, scan.ScanChannel);
+    if (!scan.ScanChannel) {
+        end_scan(pAd);
+        return;
+    }
+    const bool leaves = type == BGND_SCAN_PARTIAL || scan.ScanChannel == scan.FirstChannel;
+    const auto go = leaves ? path_leave : path_next;
+    if (go(pAd, scan.ScanChannel, scan.ScanCentChannel, leaves ? away : on) != 0) { // what was heard so far counts
+        end_scan(pAd);
+        return;
+    }
+    state_of(pAd) = BGND_SCAN_STATE_RUNNING;
+    read_counters(pAd, nullptr);
+    VSMPSetTimer(&scan.DwellTimer, scan.ScanDuration);
+}
+
+static void begin(VSMP_ADAPTER *pAd)
+{
+    FirstBgndScanChannel(pAd);
+    greenap_suspend(pAd, &pAd->GreenAp, GREENAP_REASON_BGND_SCAN);
+}
+
+static void BackgroundScanStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+{
+    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    LOG(LOG_SEC, LOG_TRACE, "%s ===> ScanType=%d\n", __func__, elem->Priv);
+    if (pAd->ApScanRunning) { // the radio visits other channels itself
+        scan.ScanType = BGND_SCAN_NONE;
+        return;
+    }
+    scan.IsSwitchChannel = elem->Priv == BGND_SCAN_AND_SWITCH;
+    scan.ScanType = BGND_SCAN_FULL;
+    begin(pAd);
+    BackgroundScanNextChannel(pAd, scan.ScanType);
+}
+
+static void BackgroundScanPartialAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+{
+    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    LOG(LOG_SEC, LOG_TRACE, "%s =====ScanType=%d===>\n", __func__, elem->Priv);
+    if (pAd->ApScanRunning)
+        return;
+    if (!scan.ScanChannel) {
+        LOG(LOG_SEC, LOG_TRACE, "%s First time===========>\n", __func__);
+        begin(pAd);
+    }
+    BackgroundScanNextChannel(pAd, u8(elem->Priv));
+}
+
+static void BackgroundScanTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
+{
+    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    LOG(LOG_SEC, LOG_TRACE, "%s channel index=%d====ScanTyep=%d ==========>\n", __func__, scan.ChannelIdx,
+        scan.ScanType);
+    if (pAd->ApScanRunning) {
+        VSMPSetTimer(&scan.DwellTimer, scan.ScanDuration);
+        return;
+    }
+    BGND_SCAN_CHANNEL &channel = scan.ScanCh[scan.ChannelIdx];
+    read_counters(pAd, &channel);
+    LOG(LOG_SEC, LOG_TRACE,
+        "ChannelIdx [%d].PCCA_TIME=%x, SCCA_TIEM=%x, EDCCA_TIME=%x, Band0TxTime=%x Mdrdy=%x ===============>\n",
+        scan.ChannelIdx, channel.PCCA_TIME, channel.SCCA_TIME, channel.EDCCA_TIME, channel.Band0TxTime, channel.Mdrdy);
+    NextBgndScanChannel(scan);
+    if (!scan.ScanChannel || scan.ScanType == BGND_SCAN_FULL) {
+        BackgroundScanNextChannel(pAd, scan.ScanType);
+        return;
+    }
+    path_return(pAd, __func__);
+    post(pAd, BGND_SCAN_MSG_WAIT_RUNNING);
+}
+
+static void BackgroundScanWaitAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
+{
+    LOG(LOG_SEC, LOG_TRACE, "%s ===============>\n", __func__);
+    state_of(pAd) = BGND_SCAN_STATE_PARTIAL;
+}
+
+static void BackgroundScanCancelAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
+{
+    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    LOG(LOG_SEC, LOG_TRACE, "%s ===============>\n", __func__);
+    stop_timer(scan.DwellTimer);
+    path_return(pAd, __func__);
+    state_of(pAd) = BGND_SCAN_STATE_IDLE;
+    scan.ScanChannel = scan.ScanType = scan.IsSwitchChannel = 0;
+    greenap_resume(pAd, &pAd->GreenAp, GREENAP_REASON_BGND_SCAN);
+}
+
+// The move stops the BSSs, which the management task can't wait for.
+static void BackgroundSwitchChannelAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
+{
+    state_of(pAd) = BGND_SCAN_STATE_SWITCH_CHANNEL;
+    LOG(LOG_ANY, LOG_OFF, "Switch to channel to %d \n", pAd->BgndScanCtrl.BestChannel);
+    queue_channel(pAd, &pAd->ApCfg.MBSSID[0].wdev, pAd->BgndScanCtrl.BestChannel);
+    state_of(pAd) = BGND_SCAN_STATE_IDLE;
+}
+
+// --- who wants it ---------------------------------------------------------------------------------------------------
+void BackgroundScanStart(VSMP_ADAPTER *pAd, u32 type)
+{
+    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    scan.GroupNum = 0;
+    LOG(LOG_SEC, LOG_TRACE, "%s BgndscanType=%d ===============>\n", __func__, type);
+    if (type > BGND_SCAN_AND_SWITCH)
+        type = BGND_SCAN_NONE;
+    const bool busy = scan.ScanType || state_of(pAd) != BGND_SCAN_STATE_IDLE; // or a channel is being checked
+    if (type != BGND_SCAN_NONE && busy) {
+        LOG(LOG_SEC, LOG_TRACE, "%s Ap Background scan is running ===============>\n", __func__);
+        return;
+    }
+    scan.PartialCounter = type == BGND_SCAN_PARTIAL ? 10 : 0;
+    if (type == BGND_SCAN_NONE) {
+        post(pAd, BGND_SCAN_MSG_CANCEL);
+        return;
+    }
+    scan.ScanType = u8(type);
+    post(pAd, type == BGND_SCAN_PARTIAL ? BGND_SCAN_MSG_WAIT : BGND_SCAN_MSG_START, type);
+}
+
+void BackgroundScanTest(VSMP_ADAPTER *pAd, u32 channel_word, u32 path_word)
+{
+    PATH_RECORD path;
+    const u32 words[] = {channel_word, path_word};
+    os_move_mem(&path, words, sizeof path);
+    send_path(pAd, path);
+}
+
+static void BackgroundScanTimeout(void *, void *context, void *, void *)
+{
+    VSMP_ADAPTER *pAd = static_cast<VSMP_ADAPTER *>(context);
+    LOG(LOG_SEC, LOG_TRACE, "%s ===> ScanType=%d\n", __func__, pAd->BgndScanCtrl.ScanType);
+    post(pAd, BGND_SCAN_MSG_TIMEOUT, pAd->BgndScanCtrl.ScanType);
+}
+
+// --- once a second --------------------------------------------------------------------------------------------------
+// The idle-power histogram: its last two counters hold what is loud without being a frame.
+static void measure_noise(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 first = 0x12250, count = 11, control = 0x12230, restart = 0x20000000;
+    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    u64 total = 0, loud = 0;
+    for (u32 i = 0; i < count; i++) {
+        const u32 time = reg_read(pAd, first + 4 * i);
+        total += time;
+        loud += i + 2 >= count ? time : 0;
+    }
+    scan.Noisy = total ? u8(loud * 100 / total) : u8(0);
+    scan.IPIIdleTime = u32(total);
+    reg_update(pAd, control, restart, restart);
+}
+
+static void scan_for_better(VSMP_ADAPTER *pAd)
+{
+    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    const u32 state = state_of(pAd);
+    if (state == BGND_SCAN_STATE_PARTIAL) {
+        scan.PartialCounter = 0;
+        post(pAd, BGND_SCAN_MSG_CANCEL);
+    } else if (state != BGND_SCAN_STATE_IDLE) {
+        return;
+    }
+    scan.ScanType = BGND_SCAN_FULL;
+    post(pAd, BGND_SCAN_MSG_START, BGND_SCAN_AND_SWITCH);
+}
+
+static void scan_next_part(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 quiet_us = 100000;
+    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    const MIB_SECOND_BUCKET &second = pAd->OneSecMibBucket;
+    if (++scan.PartialCounter < scan.PartialScanInterval || second.MyTxAirtime[0] + second.MyRxAirtime[0] >= quiet_us)
+        return;
+    scan.PartialCounter = 0;
+    post(pAd, BGND_SCAN_MSG_START, BGND_SCAN_PARTIAL);
+}
+
+void ChannelQualityDetection(VSMP_ADAPTER *pAd)
+{
+    const BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    measure_noise(pAd);
+    if (state_of(pAd) == BGND_SCAN_STATE_RUNNING)
+        return;
+    if (scan.DriverTriggerSupport && scan.Noisy > scan.NoisyThreshold && scan.IPIIdleTime > scan.IPIIdleThreshold)
+        scan_for_better(pAd);
+    else if (state_of(pAd) == BGND_SCAN_STATE_PARTIAL)
+        scan_next_part(pAd);
+}
+
+// --- its machine ----------------------------------------------------------------------------------------------------
+struct SCAN_ROW {
+    u32 state, message;
+    STATE_MACHINE_FUNC action;
+};
+static constexpr SCAN_ROW kRows[] = {
+    {BGND_SCAN_STATE_IDLE, BGND_SCAN_MSG_START, BackgroundScanStartAction},
+    {BGND_SCAN_STATE_IDLE, BGND_SCAN_MSG_WAIT, BackgroundScanWaitAction},
+    {BGND_SCAN_STATE_IDLE, BGND_SCAN_MSG_SWITCH_CHANNEL, BackgroundSwitchChannelAction},
+    {BGND_SCAN_STATE_IDLE, BGND_SCAN_MSG_ZERO_WAIT_START, DfsZeroWaitStartAction},
+    {BGND_SCAN_STATE_IDLE, BGND_SCAN_MSG_ZERO_WAIT_STOP, DfsZeroWaitNeverBegan},
+    {BGND_SCAN_STATE_RUNNING, BGND_SCAN_MSG_TIMEOUT, BackgroundScanTimeoutAction},
+    {BGND_SCAN_STATE_RUNNING, BGND_SCAN_MSG_CANCEL, BackgroundScanCancelAction},
+    {BGND_SCAN_STATE_RUNNING, BGND_SCAN_MSG_WAIT_RUNNING, BackgroundScanWaitAction},
+    {BGND_SCAN_STATE_PARTIAL, BGND_SCAN_MSG_START, BackgroundScanPartialAction},
+    {BGND_SCAN_STATE_PARTIAL, BGND_SCAN_MSG_CANCEL, BackgroundScanCancelAction},
+    {BGND_SCAN_STATE_ZERO_WAIT, BGND_SCAN_MSG_ZERO_WAIT_START, DfsZeroWaitStartAction}, // anew: its detector rested
+    {BGND_SCAN_STATE_ZERO_WAIT, BGND_SCAN_MSG_ZERO_WAIT_STOP, DfsZeroWaitStopAction},
+};
+
+static void BackgroundScanStateMachineInit(VSMP_ADAPTER *pAd)
+{
+    STATE_MACHINE *machine = &pAd->Mlme.BgndScanMachine;
+    StateMachineInit(machine, pAd->BgndScanCtrl.Func, BGND_SCAN_STATE_NUM, BGND_SCAN_MSG_NUM, Drop,
+                     BGND_SCAN_STATE_IDLE, 0);
+    for (const SCAN_ROW &row : kRows)
+        StateMachineSetAction(machine, row.state, row.message, row.action);
+}
+
+static void settle_width(VSMP_ADAPTER *pAd)
+{
+    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    WDEV *wdev = &pAd->ApCfg.MBSSID[0].wdev;
+    const u8 vht_bw = pAd->CommonCfg.vht_bw;
+    scan.IsABand = (HcGetRadioPhyMode(pAd) & WMODE_5G) != 0;
+    scan.ScanBW = !scan.IsABand ? u8(BW_20) : vht_bw == VHT_BW_80M ? u8(BW_80) : wlan_config_get_ht_bw(wdev);
+    scan.BgndScanSupport = !pAd->CommonCfg.dbdc_mode && vht_bw != VHT_BW_160M && vht_bw != VHT_BW_80P80M;
+}
+
+static void write_settings(VSMP_ADAPTER *pAd)
+{
+    constexpr struct {
+        u32 offset, value;
+    } rows[] = {{0x24A00, 0x7EF3FFFF}, {0x24A08, 0x0000FFFF}, {0x10818, 0}};
+    for (const auto &row : rows)
+        reg_write(pAd, row.offset, row.value);
+}
+
+void BackgroundScanInit(VSMP_ADAPTER *pAd)
+{
+    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    LOG(LOG_SEC, LOG_TRACE, "%s ===============>\n", __func__);
+    settle_width(pAd);
+    scan.ScanDuration = 200;
+    scan.BgnCacTime = 63000;
+    semaphore_init(scan.PathLock, 1);
+    os_zero_mem(&pAd->Mlme.BgndScanMachine, sizeof pAd->Mlme.BgndScanMachine); // takes no messages
+    LOG(LOG_SEC, LOG_TRACE, "IsABand=%d, ScanBW=%d \n", scan.IsABand, scan.ScanBW);
+    if (!scan.BgndScanSupport) {
+        LOG(LOG_SEC, LOG_TRACE, "Background scan doesn't support in current settings....\n");
+        return;
+    }
+    BackgroundScanStateMachineInit(pAd);
+    BuildBgndScanChList(pAd);
+    VSMPInitTimer(pAd, &scan.DwellTimer, vsmp_timer<BackgroundScanTimeout>, pAd, FALSE);
+    VSMPInitTimer(pAd, &scan.ZeroWaitTimer, vsmp_timer<DfsZeroWaitTimeout>, pAd, FALSE);
+    write_settings(pAd);
+    scan.PartialScanInterval = 10;
+    scan.NoisyThreshold = 85;
+    scan.BusyTimeThreshold = 600000;
+    scan.IPIIdleThreshold = 80000;
+    scan.DriverTriggerSupport = FALSE;
+    LOG(LOG_SEC, LOG_TRACE, "%s <===============\n", __func__);
+}
+
+void BackgroundScanDeInit(VSMP_ADAPTER *pAd)
+{
+    u8 cancelled;
+    VSMPReleaseTimer(&pAd->BgndScanCtrl.DwellTimer, &cancelled);
+    VSMPReleaseTimer(&pAd->BgndScanCtrl.ZeroWaitTimer, &cancelled);
+}

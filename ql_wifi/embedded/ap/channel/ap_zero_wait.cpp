@@ -1,0 +1,267 @@
+#include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
+
+#include "ql_wifi/embedded/ap/channel/ap_bgndscan.h"
+#include "ql_wifi/embedded/ap/channel/receive_path.h"
+#include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/embedded/ap/radar/non_occupancy.h"
+#include "ql_wifi/embedded/common/channels/set_channel.h"
+#include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/timer.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <algorithm>
+
+// A further BSS stops the check from its own thread, while the management task may be about to start it.
+class PathGuard {
+  public:
+    explicit PathGuard(BGND_SCAN_CTRL &its_scan) : scan(its_scan) { down(scan.PathLock); }
+    ~PathGuard() { up(scan.PathLock); }
+    PathGuard(const PathGuard &) = delete;
+
+  private:
+    BGND_SCAN_CTRL &scan;
+};
+
+static void post(VSMP_ADAPTER *pAd, u32 message)
+{
+    MlmeEnqueue(pAd, BGND_SCAN_STATE_MACHINE, message, 0, nullptr, 0);
+    MlmeWakeUp(pAd);
+}
+
+static void give_up(VSMP_ADAPTER *pAd)
+{
+    pAd->BgndScanCtrl.ZeroWaitCh = 0;
+    pAd->DfsParameter.ZeroWaitState = DFS_ZW_IDLE;
+}
+
+// --- the check begins -----------------------------------------------------------------------------------------------
+void DfsZeroWaitStart(VSMP_ADAPTER *pAd, u8 start)
+{
+    if (!start)
+        return;
+    post(pAd, BGND_SCAN_MSG_CANCEL); // a scan would have the path
+    post(pAd, BGND_SCAN_MSG_ZERO_WAIT_START);
+}
+
+static u8 centre_of_checked(const BGND_SCAN_CTRL &scan)
+{
+    const BGND_SCAN_CHANNEL *end = scan.ScanCh + scan.ChannelListNum;
+    const BGND_SCAN_CHANNEL *found = std::find_if(
+        scan.ScanCh, end, [&scan](const BGND_SCAN_CHANNEL &channel) { return channel.PrimCh == scan.ZeroWaitCh; });
+    const u8 centre = found == end ? u8(0) : found->CentCh;
+    if (!centre)
+        LOG(LOG_SEC, LOG_ERROR, "%s: Illege CentralChannel=%d\n", "DfsZeroWaitStartAction", centre);
+    return centre;
+}
+
+static void end_listening(VSMP_ADAPTER *pAd, const char *who)
+{
+    u8 cancelled;
+    VSMPCancelTimer(&pAd->BgndScanCtrl.ZeroWaitTimer, &cancelled);
+    pAd->Mlme.BgndScanMachine.CurrState = BGND_SCAN_STATE_IDLE;
+    WrapDfsRadarDetectStop(pAd);
+    path_return(pAd, who);
+}
+
+void DfsZeroWaitStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
+{
+    constexpr PATH_LINES lines{
+        "DfsZeroWaitStartAction", "DfsZeroWaitStartAction Notify NotifyFunc=%x, Status=%d",
+        "%s Start DFS Zero Wait Bandidx=%d,\tBW=%d, CtrlCh=%d, CenCh=%d, Reason=%d, RxPath=%d\n"};
+    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    const PathGuard guard(scan);
+    if (pAd->DfsParameter.ZeroWaitState != CAC || !scan.ZeroWaitCh) // it was asked for before something else came
+        return;
+    if (scan.PathAway)
+        end_listening(pAd, __func__);
+    scan.RadarDetected = FALSE;
+    BuildBgndScanChList(pAd);
+    if (path_leave(pAd, scan.ZeroWaitCh, centre_of_checked(scan), lines) != 0) {
+        give_up(pAd);
+        return;
+    }
+    pAd->Mlme.BgndScanMachine.CurrState = BGND_SCAN_STATE_ZERO_WAIT;
+    RadarStateCheck(pAd, &pAd->ApCfg.MBSSID[0].wdev);
+    DfsCacNormalStart(pAd);
+    WrapDfsRadarDetectStart(pAd);
+    VSMPSetTimer(&scan.ZeroWaitTimer, scan.BgnCacTime);
+}
+
+void DfsZeroWaitTimeout(void *, void *context, void *, void *)
+{
+    VSMP_ADAPTER *pAd = static_cast<VSMP_ADAPTER *>(context);
+    if (pAd->DfsParameter.ZeroWaitState != CAC) // radar came a moment before
+        return;
+    pAd->DfsParameter.ZeroWaitState = DFS_OFF_CHNL_CAC_TIMEOUT;
+    LOG(LOG_SEC, LOG_TRACE, "%s: Status=%d", __func__, DFS_OFF_CHNL_CAC_TIMEOUT);
+    post(pAd, BGND_SCAN_MSG_ZERO_WAIT_STOP);
+}
+
+// --- and ends -------------------------------------------------------------------------------------------------------
+static void leave_after_radar(VSMP_ADAPTER *pAd)
+{
+    DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    LOG(LOG_SEC, LOG_TRACE, "[%s]ZeroWaitStop,have radar(or repeater En during off-channel CAC), state=%d\n",
+        "DfsZeroWaitStopAction", dfs.ZeroWaitState);
+    if (dfs.ZeroWaitState != DFS_ZW_NEW_CHANNEL)
+        return;
+    dfs.ZeroWaitCacSecond = TRUE;
+    WrapDfsRddReportHandle(pAd, 1);
+    if (pAd->ApCfg.RepeaterEnable)
+        dfs.DfsZeroWaitSupport = FALSE;
+}
+
+static void move_to_checked(VSMP_ADAPTER *pAd)
+{
+    queue_channel(pAd, &pAd->ApCfg.MBSSID[0].wdev, pAd->BgndScanCtrl.ZeroWaitCh);
+}
+
+static void announce_other(VSMP_ADAPTER *pAd, u8 channel)
+{
+    constexpr const char *name = "DfsZeroWaitStopAction";
+    DOT11_H &move = pAd->Dot11_H;
+    LOG(LOG_SEC, LOG_TRACE, "[%s][CAC Period->Set DFS Ch]New nonDfsCh=%d, DfsCh=%d\n", name, channel,
+        pAd->BgndScanCtrl.ZeroWaitCh);
+    const BhOff alone;
+    move.OrgCh = HcGetChannelByRf(pAd, RF_CAP_5G);
+    if (HcUpdateChannel(pAd, channel) != 0)
+        LOG(LOG_SEC, LOG_ERROR, "[%s]Update Channel%d fail\n", name, channel);
+    move.CSCount = 0;
+    move.NewCh = channel;
+    move.RDMode = RD_SWITCHING_MODE;
+    if (HcUpdateCsaCntByChannel(pAd, channel) != 0)
+        LOG(LOG_SEC, LOG_ERROR, "[%s]Update CsaCnt by Channel%d fail\n", name, channel);
+}
+
+// Somebody wants another channel before the check was over: one without radar at once, another one is checked next.
+static void take_wanted_channel(VSMP_ADAPTER *pAd)
+{
+    DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    const u8 wanted = pAd->BgndScanCtrl.ZeroWaitCh;
+    const bool needs_check = RadarChannelCheck(pAd, wanted) && !pAd->ApCfg.RepeaterEnable;
+    const u8 meanwhile = needs_check ? WrapDfsRandomSelectChannel(pAd, TRUE) : u8(0);
+    if (meanwhile) {
+        announce_other(pAd, meanwhile);
+        return;
+    }
+    LOG(LOG_SEC, LOG_TRACE, "[%s]Currstate:DFS_CAC, Switch to CH%d! \n", "DfsZeroWaitStopAction", wanted);
+    dfs.ZeroWaitState = DFS_ZW_IDLE;
+    if (pAd->ApCfg.RepeaterEnable || needs_check)
+        dfs.DfsZeroWaitSupport = FALSE;
+    move_to_checked(pAd);
+}
+
+// Who asked for the stop has silenced the band for a move that nobody announces yet.
+static void let_band_talk(VSMP_ADAPTER *pAd)
+{
+    if (pAd->Dot11_H.RDMode == RD_SWITCHING_MODE && !is_announcing(pAd))
+        pAd->Dot11_H.RDMode = RD_NORMAL_MODE;
+}
+
+void DfsZeroWaitStopAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
+{
+    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    const DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    const PathGuard guard(scan);
+    LOG(LOG_SEC, LOG_TRACE, "[%s]RadarDetected=%d, state=%d\n", __func__, scan.RadarDetected, dfs.ZeroWaitState);
+    end_listening(pAd, __func__);
+    LOG(LOG_SEC, LOG_TRACE, "[%s]RadarDetected=%d, state=%d\n", __func__, scan.RadarDetected, dfs.ZeroWaitState);
+    if (dfs.ZeroWaitState == DFS_ZW_MBSS_STOP)
+        return;
+    let_band_talk(pAd);
+    const bool passed = dfs.ZeroWaitState == DFS_OFF_CHNL_CAC_TIMEOUT;
+    if (scan.RadarDetected == 1 || (passed && pAd->ApCfg.RepeaterEnable)) {
+        leave_after_radar(pAd);
+        return;
+    }
+    LOG(LOG_SEC, LOG_TRACE, "[%s]ZeroWaitStop,no radar, state=%d\n", __func__, dfs.ZeroWaitState);
+    if (passed) {
+        LOG(LOG_SEC, LOG_TRACE, "[%s]Currstate:CAC_TIMEOUT, Switch to CH%d! \n", __func__, scan.ZeroWaitCh);
+        move_to_checked(pAd);
+    } else if (dfs.ZeroWaitState == CAC) {
+        take_wanted_channel(pAd);
+    }
+}
+
+// The one who asked waits for a move all the same, unless one is on its way that ends in a check.
+void DfsZeroWaitNeverBegan(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+{
+    if (pAd->DfsParameter.ZeroWaitState == CAC && !is_announcing(pAd))
+        DfsZeroWaitStopAction(pAd, elem);
+}
+
+// --- a further BSS --------------------------------------------------------------------------------------------------
+// Its profile names the channel that is being checked: with it the whole band would go there.
+void ZeroWaitJoinBand(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    const u8 serving = HcGetChannelByRf(pAd, RF_CAP_5G);
+    const bool others = std::any_of(std::begin(pAd->wdev_list), std::end(pAd->wdev_list), [wdev](const WDEV *other) {
+        return other && other != wdev && is_5g_channel(other->channel) &&
+               wlan_operate_get_state(other) == WLAN_OPER_STATE_OPEN;
+    });
+    if (pAd->DfsParameter.DfsZeroWaitSupport && others && serving && !RadarChannelCheck(pAd, serving) &&
+        RadarChannelCheck(pAd, wdev->channel))
+        wdev->channel = serving;
+}
+
+static u8 bss_count(const VSMP_ADAPTER *pAd) { return pAd->ApCfg.BssidNum; }
+
+u8 MbssZeroWaitStopValidate(VSMP_ADAPTER *pAd, u8 channel, u8 apidx)
+{
+    constexpr u16 fresh_radar = 1790;
+    DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    if (!dfs.DfsZeroWaitSupport || dfs.ZeroWaitState != CAC || bss_count(pAd) < 2)
+        return FALSE;
+    if (!dfs.MbssOpening || CheckLargestNOP(pAd) >= fresh_radar) { // the last one resumes it
+        dfs.ZeroWaitState = DFS_ZW_IDLE;
+        return FALSE;
+    }
+    LOG(LOG_SEC, LOG_TRACE, "%s():Mbss ZeroWait Stop, Mbss/CurCh=%d/%d,mbssIdx=%d,BgnStat=%ld \n", __func__, channel,
+        HcGetChannelByRf(pAd, RF_CAP_5G), apidx, pAd->Mlme.BgndScanMachine.CurrState);
+    dfs.ZeroWaitState = DFS_ZW_MBSS_STOP;
+    DfsZeroWaitStopAction(pAd, nullptr);
+    if (channel && apidx && RadarChannelCheck(pAd, channel))
+        scan.ZeroWaitCh = channel;
+    return TRUE;
+}
+
+static void serve_elsewhere(VSMP_ADAPTER *pAd, u8 channel)
+{
+    const u8 other = WrapDfsRandomSelectChannel(pAd, TRUE);
+    if (!other) {
+        pAd->DfsParameter.DfsZeroWaitSupport = FALSE;
+        give_up(pAd);
+        return;
+    }
+    pAd->BgndScanCtrl.ZeroWaitCh = channel;
+    HcUpdateChannel(pAd, other);
+    LOG(LOG_SEC, LOG_TRACE, "[%s][Dfs]New Mbss/CurCh=%d/%d \n", "ZeroWaitUpdateForMbss", channel, other);
+    pAd->DfsParameter.ZeroWaitState = CAC;
+}
+
+void ZeroWaitUpdateForMbss(VSMP_ADAPTER *pAd, u8 stopped, u8 channel, u8 apidx)
+{
+    DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    const bool last = apidx + 1 == bss_count(pAd);
+    const bool opens = dfs.MbssOpening && dfs.ZeroWaitState == DFS_ZW_IDLE;
+    if (!dfs.DfsZeroWaitSupport || dfs.ZeroWaitState == DFS_ZW_RDD_RESTART || bss_count(pAd) < 2 ||
+        (!last && !stopped && !opens))
+        return;
+    if (RadarChannelCheck(pAd, channel)) {
+        serve_elsewhere(pAd, channel);
+        return;
+    }
+    if (scan.ZeroWaitCh && RadarChannelCheck(pAd, scan.ZeroWaitCh))
+        dfs.ZeroWaitState = last || stopped ? CAC : DFS_ZW_IDLE;
+    else
+        give_up(pAd);
+    LOG(LOG_SEC, LOG_TRACE, "[%s][NonDfs]New Mbss/CurCh=%d/%d,ZeroWaitCh=%d,stat=%d \n", __func__, channel,
+        HcGetChannelByRf(pAd, RF_CAP_5G), scan.ZeroWaitCh, dfs.ZeroWaitState);
+}

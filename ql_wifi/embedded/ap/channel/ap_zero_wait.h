@@ -1,0 +1,21 @@
+// A channel is checked for radar with the second receive path, while the BSSs serve on another one.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+struct VSMP_ADAPTER;
+struct WDEV;
+struct MLME_QUEUE_ELEM;
+
+void DfsZeroWaitStart(VSMP_ADAPTER *, u8 start); // posted; FALSE: nothing
+
+// Around the start of a further BSS, which the check rests for.
+void ZeroWaitJoinBand(VSMP_ADAPTER *, WDEV *); // before it opens: where the others serve, it serves too
+u8 MbssZeroWaitStopValidate(VSMP_ADAPTER *, u8 channel, u8 apidx); // 1: the check was stopped for it
+void ZeroWaitUpdateForMbss(VSMP_ADAPTER *, u8 stopped, u8 channel, u8 apidx);
+
+// --- for the background scan, which shares the path -----------------------------------------------------------------
+void DfsZeroWaitTimeout(void *, void *context, void *, void *timer);
+void DfsZeroWaitStartAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);
+void DfsZeroWaitStopAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);
+void DfsZeroWaitNeverBegan(VSMP_ADAPTER *, MLME_QUEUE_ELEM *); // a stop that finds no check

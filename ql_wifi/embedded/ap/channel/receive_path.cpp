@@ -1,0 +1,138 @@
+#include "ql_wifi/embedded/ap/channel/receive_path.h"
+
+#include "ql_wifi/embedded/ap/channel/ap_bgndscan.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/mac/wtbl.h"
+#include "ql_wifi/mcu/cmd_channel.h"
+#include "ql_wifi/mcu/cmd_txbf.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/txbf/mu_mimo.h"
+
+#include <algorithm>
+
+enum : u8 { GO_AWAY = 6, GO_ON = 7, COME_BACK = 8 }; // reasons
+static constexpr u8 NOTIFY_AWAY = 0x4F, FIRST_PATHS = 0x3, SECOND_PATHS = 0xC;
+
+int send_path(VSMP_ADAPTER *pAd, const PATH_RECORD &path)
+{
+    const auto word = [](u8 a, u8 b, u8 c, u8 d) { return u32(a) | u32(b) << 8 | u32(c) << 16 | u32(d) << 24; };
+    return QlCmdBgndScan(pAd, word(path.control_channel, path.central_channel, path.bw, path.tx_streams),
+                         word(path.rx_path, path.reason, path.band, path.reserved));
+}
+
+static int log_and_send(VSMP_ADAPTER *pAd, const PATH_LINES &lines, const PATH_RECORD &path)
+{
+    LOG(LOG_SEC, LOG_TRACE, lines.record, lines.who, path.band, path.bw, path.control_channel, path.central_channel,
+        path.reason, path.rx_path);
+    return send_path(pAd, path);
+}
+
+static void let_serve_together(VSMP_ADAPTER *pAd, bool on)
+{
+    const u32 configured = pAd->CommonCfg.MUTxRxEnable;
+    char value[] = {on ? '1' : '0', 0};
+    if (!on || configured == 1 || configured == 3)
+        SetMuEnableProc(pAd, value);
+}
+
+static PATH_RECORD elsewhere(const BGND_SCAN_CTRL &scan, u8 channel, u8 centre, u8 reason)
+{
+    return {.control_channel = channel,
+            .central_channel = centre,
+            .bw = scan.ScanBW,
+            .tx_streams = 2,
+            .rx_path = SECOND_PATHS,
+            .reason = reason,
+            .band = 1};
+}
+
+static PATH_RECORD where_we_serve(const CHANNEL_SWITCH_CFG &operating, u8 tx_streams, u8 rx_path, u8 reason)
+{
+    return {.control_channel = operating.ControlChannel,
+            .central_channel = operating.CentralChannel,
+            .bw = operating.Bw,
+            .tx_streams = tx_streams,
+            .rx_path = rx_path,
+            .reason = reason};
+}
+
+int path_leave(VSMP_ADAPTER *pAd, u8 channel, u8 centre, const PATH_LINES &lines)
+{
+    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    LOG(LOG_SEC, LOG_TRACE, lines.notice, NOTIFY_AWAY, 1);
+    scan.PathAway = TRUE;
+    QlCmdBgndScanNotify(pAd, 1u << 8 | NOTIFY_AWAY);
+    BfSwitch(pAd, FALSE);
+    let_serve_together(pAd, false);
+    int status = log_and_send(pAd, lines, elsewhere(scan, channel, centre, GO_AWAY));
+    if (status == 0)
+        status = log_and_send(pAd, lines, where_we_serve(scan.Operating, 2, FIRST_PATHS, GO_AWAY));
+    if (status != 0)
+        path_return(pAd, lines.who);
+    return status;
+}
+
+int path_next(VSMP_ADAPTER *pAd, u8 channel, u8 centre, const PATH_LINES &lines)
+{
+    return log_and_send(pAd, lines, elsewhere(pAd->BgndScanCtrl, channel, centre, GO_ON));
+}
+
+static u8 all_paths(const CHANNEL_SWITCH_CFG &operating)
+{
+    constexpr u8 most = 4;
+    if (operating.RxStream > most)
+        LOG(LOG_SEC, LOG_ERROR, "%s():illegal RxStreamNums(%d) \n", "BackgroundScanNextChannel", operating.RxStream);
+    return u8((1u << std::min(operating.RxStream, most)) - 1);
+}
+
+void path_return(VSMP_ADAPTER *pAd, const char *who)
+{
+    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    if (!scan.PathAway)
+        return;
+    scan.PathAway = FALSE;
+    const PATH_LINES lines{
+        .who = who,
+        .record = "%s Stop Scan Bandidx=%d, BW=%d, CtrlCh=%d, CenCh=%d, Reason=%d, RxPath=%d\n",
+    };
+    const u8 tx_streams = scan.Operating.TxStream, notice = u8(tx_streams * 32 + 15);
+    log_and_send(pAd, lines, where_we_serve(scan.Operating, tx_streams, all_paths(scan.Operating), COME_BACK));
+    LOG(LOG_SEC, LOG_TRACE, "Background scan Notify NotifyFunc=%x, Status=%d\n", notice, 0);
+    QlCmdBgndScanNotify(pAd, notice);
+    BfSwitch(pAd, TRUE);
+    let_serve_together(pAd, true);
+}
+
+// --- beamforming ----------------------------------------------------------------------------------------------------
+enum : u8 { BF_NONE = 0, BF_IMPLICIT = 1, BF_EXPLICIT = 2 };
+
+static u8 beamforming_of(VSMP_ADAPTER *pAd, u8 wcid)
+{
+    constexpr u32 third_word = 8, implicit = 1u << 25, explicit_ = 1u << 26;
+    WTBL_ENTRY entry;
+    if (!ql_wtbl_get_entry234(pAd, wcid, &entry))
+        return BF_NONE;
+    const u32 word = reg_read(pAd, entry.wtbl_addr + third_word);
+    return word & explicit_ ? BF_EXPLICIT : word & implicit ? BF_IMPLICIT : BF_NONE;
+}
+
+// Off is also said for each station that joins meanwhile: who was marked before stays so.
+void BfSwitch(VSMP_ADAPTER *pAd, u8 on)
+{
+    for (u8 wcid = 1; wcid < MAX_LEN_OF_MAC_TABLE; wcid++) {
+        u8 &mark = pAd->BgndScanCtrl.BfState[wcid];
+        const bool in_use = pAd->MacTab.Content[wcid].EntryType != ENTRY_TYPE_FREE;
+        if (!in_use) {
+            mark = BF_NONE;
+        } else if (on && mark) {
+            LOG(LOG_SEC, LOG_TRACE, mark == BF_IMPLICIT ? "%s():Enable wcid %d iBF!\n" : "%s():Enable wcid %d eBF!\n",
+                __func__, wcid);
+            CmdTxBfTxApplyCtrl(pAd, wcid, mark == BF_EXPLICIT, mark == BF_IMPLICIT, FALSE, FALSE);
+            mark = BF_NONE;
+        } else if (const u8 now = on ? u8(BF_NONE) : beamforming_of(pAd, wcid)) {
+            mark = now;
+            LOG(LOG_SEC, LOG_TRACE, "%s():Disable wcid %d BF!\n", __func__, wcid);
+            CmdTxBfTxApplyCtrl(pAd, wcid, FALSE, FALSE, FALSE, FALSE);
+        }
+    }
+}

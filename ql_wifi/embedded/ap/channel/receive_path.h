@@ -1,0 +1,21 @@
+// The chip's second receive path: it listens to another channel while the BSSs serve with half of the antennas.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+struct VSMP_ADAPTER;
+
+// As the firmware takes it.
+struct PATH_RECORD {
+    u8 control_channel, central_channel, bw, tx_streams;
+    u8 rx_path, reason, band, reserved;
+};
+int send_path(VSMP_ADAPTER *, const PATH_RECORD &);
+
+// Whoever leaves comes back. Meanwhile nobody is beamformed, or served together with others.
+struct PATH_LINES { // for the log: one for the notice, one for each record
+    const char *who, *notice, *record;
+};
+int path_leave(VSMP_ADAPTER *, u8 channel, u8 centre, const PATH_LINES &); // 0; refused: it is back already
+int path_next(VSMP_ADAPTER *, u8 channel, u8 centre, const PATH_LINES &);
+void path_return(VSMP_ADAPTER *, const char *who); // also when it is not away

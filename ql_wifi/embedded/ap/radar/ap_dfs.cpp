@@ -1,0 +1,388 @@
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+
+#include "ql_wifi/embedded/ap/ap.h"
+#include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/tasks/cmd_queue.h"
+#include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/embedded/common/tasks/state_machine.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/mcu/cmd_mac.h"
+#include "ql_wifi/mcu/cmd_radio.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <algorithm>
+
+// --- the band as it is ----------------------------------------------------------------------------------------------
+// From the check's beginning until the BSSs serve there, the channel that is judged is the checked one.
+static bool judges_checked_channel(const DFS_PARAMETERS &dfs)
+{
+    const u8 state = dfs.ZeroWaitState;
+    return dfs.DfsZeroWaitSupport == 1 &&
+           (state == INIT_CAC || state == CAC || state == DFS_ZW_RDD_RESTART || state == DFS_ZW_NEW_CHANNEL);
+}
+
+static void take_channels(VSMP_ADAPTER *pAd, DFS_PARAMETERS &dfs, u8 channel)
+{
+    if (dfs.Bw == BW_8080) {
+        const u8 other = u8(pAd->CommonCfg.vht_cent_ch2 - 2);
+        dfs.PrimCh = channel;
+        dfs.PrimBand = channel >= other;
+        dfs.Band0Ch = dfs.PrimBand ? other : channel;
+        dfs.Band1Ch = dfs.PrimBand ? channel : other;
+        return;
+    }
+    dfs.PrimBand = dfs.Band1Ch = 0;
+    if (judges_checked_channel(dfs))
+        dfs.Band0Ch = pAd->BgndScanCtrl.ZeroWaitCh;
+    else
+        dfs.PrimCh = dfs.Band0Ch = channel;
+}
+
+DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *pAd)
+{
+    DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    const u8 channel = HcGetChannelByRf(pAd, RF_CAP_5G);
+    dfs.Bw = decide_phy_bw_by_channel(pAd, channel);
+    take_channels(pAd, dfs, channel);
+    dfs.RDMode = pAd->Dot11_H.RDMode;
+    dfs.IEEE80211H = pAd->CommonCfg.IEEE80211H;
+    dfs.dbdc_mode = pAd->CommonCfg.dbdc_mode;
+    dfs.RDRegion = pAd->CommonCfg.RDRegion;
+    dfs.ChannelListNum = pAd->ChannelListNum;
+    for (u32 i = 0; i < pAd->ChannelListNum; i++) {
+        const CHANNEL_ENTRY &entry = pAd->ChannelList[i];
+        dfs.DfsChannelList[i] = {
+            .Channel = entry.Channel, .NonOccupancy = entry.NonOccupancy, .Flags = u8(entry.Flags)};
+    }
+    return &dfs;
+}
+
+int DfsRadarChannelCheck(VSMP_ADAPTER *pAd)
+{
+    if (!pAd->DfsParameter.DfsEnable)
+        return FALSE;
+    const DFS_PARAMETERS &dfs = *DfsGetSysParameters(pAd);
+    if (dfs.Bw == BW_8080 && RadarChannelCheck(pAd, dfs.Band1Ch))
+        return TRUE;
+    return RadarChannelCheck(pAd, dfs.Band0Ch);
+}
+
+int DfsIsClass2DeauthDisable(VSMP_ADAPTER *pAd) { return pAd->DfsParameter.Class2DeauthDisable == 1; }
+void DfsSetScanRunning(VSMP_ADAPTER *pAd, u8 running) { pAd->DfsParameter.DfsScanRunning = running; }
+void DfsSetCountryRegion(VSMP_ADAPTER *pAd) { pAd->DfsParameter.CountryRegionChanged = TRUE; }
+
+u8 DfsSwitchCheck(VSMP_ADAPTER *pAd, u8 channel)
+{
+    const bool silent = pAd->Dot11_H.RDMode == RD_SILENCE_MODE && is_5g_channel(channel);
+    LOG(LOG_SEC, LOG_TRACE,
+        silent ? "[DfsSwitchCheck]: DFS ByPass TX calibration.\n"
+               : "[DfsSwitchCheck]: Not DFS ByPass TX calibration.\n");
+    return silent;
+}
+
+// --- the firmware's detectors ---------------------------------------------------------------------------------------
+u8 detector_of_band(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.dbdc_mode ? 1 : 0; }
+
+int qlRddControl(VSMP_ADAPTER *pAd, u8 control, u8 detector, u8 input)
+{
+    LOG(LOG_SEC, LOG_TRACE, "[qlRddControl]RddCtrl=%d, RddIdx=%d, RddInSel=%d\n", control, detector, input);
+    const int status = QlCmdRddCtrl(pAd, control, detector, input);
+    LOG(LOG_SEC, LOG_TRACE, "[qlRddControl]complete\n");
+    return status;
+}
+
+static int control_band(VSMP_ADAPTER *pAd, u8 control) { return qlRddControl(pAd, control, detector_of_band(pAd), 0); }
+
+void DfsSetCalibration(VSMP_ADAPTER *pAd, u8 off)
+{
+    LOG(LOG_SEC, LOG_TRACE, off ? "Disable DFS calibration in firmware. \n" : "Enable DFS calibration in firmware. \n");
+    if (off)
+        control_band(pAd, RDD_CTRL_DISABLE_CAL);
+}
+
+void DFsSetFalseAlarmPrevent(VSMP_ADAPTER *pAd, u8 on)
+{
+    if (on)
+        control_band(pAd, RDD_CTRL_FALSE_ALARM_PREVENT);
+}
+
+void DfsBFSoundingRecovery(VSMP_ADAPTER *pAd)
+{
+    if (pAd->Dot11_H.RDMode != RD_SILENCE_MODE)
+        return;
+    control_band(pAd, RDD_CTRL_BF_SOUNDING_RECOVERY);
+    LOG(LOG_SEC, LOG_TRACE, "%s: Complete! \n", __func__);
+}
+
+static void start_detectors(VSMP_ADAPTER *pAd, DFS_PARAMETERS &dfs)
+{
+    const auto start = [pAd](u8 detector) { qlRddControl(pAd, RDD_CTRL_START, detector, 0); };
+    const bool aside = dfs.DfsZeroWaitSupport == 1 && (dfs.ZeroWaitState == INIT_CAC || dfs.ZeroWaitState == CAC);
+    if (dfs.dbdc_mode || aside) {
+        start(1);
+    } else if (dfs.Bw == BW_160) {
+        if (dfs.Band0Ch < 36 || dfs.Band0Ch > 64) // there only the upper half has radar
+            start(0);
+        start(1);
+    } else if (dfs.Bw == BW_8080) {
+        for (u8 segment = 0; segment < 2; segment++)
+            if (dfs.DfsChBand[segment])
+                start(segment);
+    } else {
+        start(0);
+        if (dfs.DfsZeroWaitSupport == 1 && dfs.ZeroWaitState == DFS_OFF_CHNL_CAC_TIMEOUT)
+            dfs.ZeroWaitState = DFS_ZW_RDD_RESTART;
+    }
+}
+
+static void DfsRadarDetectStart(VSMP_ADAPTER *pAd, DFS_PARAMETERS &dfs)
+{
+    if (dfs.DfsScanRunning == 1 || dfs.RDMode == RD_SWITCHING_MODE) {
+        dfs.DfsScanRunning = FALSE;
+        return;
+    }
+    const bool wanted = dfs.RDMode == RD_SILENCE_MODE || dfs.RddTpState == 1;
+    if (!wanted && (!dfs.DfsZeroWaitSupport || dfs.ZeroWaitState == DFS_ZW_IDLE))
+        return;
+    LOG(LOG_SEC, LOG_TRACE, "[%s]:ZeroWaitState:%d\n", __func__, dfs.ZeroWaitState);
+    if (dfs.RddStarted)
+        return;
+    if (dfs.RddTpState == 1)
+        dfs.RddTpState = 2;
+    dfs.RadarDetected[0] = dfs.RadarDetected[1] = FALSE; // a report that came while a move was announced
+    dfs.RddStarted = TRUE;
+    start_detectors(pAd, dfs);
+}
+
+void WrapDfsRadarDetectStart(VSMP_ADAPTER *pAd)
+{
+    if (pAd->DfsParameter.PulseDbgMode)
+        return;
+    DFS_PARAMETERS &dfs = *DfsGetSysParameters(pAd);
+    LOG(LOG_SEC, LOG_OFF, "[WrapDfsRadarDetectStart]: Band0Ch is %d", dfs.Band0Ch);
+    LOG(LOG_SEC, LOG_OFF, "[WrapDfsRadarDetectStart]: Band1Ch is %d", dfs.Band1Ch);
+    LOG_PIECE(LOG_SEC, LOG_TRACE, "[WrapDfsRadarDetectStart]: ");
+    LOG_PIECE(LOG_SEC, LOG_TRACE, "Bandwidth: %d, RDMode: %d\n", dfs.Bw, dfs.RDMode);
+    dfs.DfsChBand[0] = u8(RadarChannelCheck(pAd, dfs.Band0Ch));
+    if (dfs.Bw == BW_8080)
+        dfs.DfsChBand[1] = u8(RadarChannelCheck(pAd, dfs.Band1Ch));
+    else if (dfs.Bw == BW_160)
+        dfs.DfsChBand[1] = dfs.DfsChBand[0];
+    DfsRadarDetectStart(pAd, dfs);
+}
+
+void WrapDfsRadarDetectStop(VSMP_ADAPTER *pAd)
+{
+    pAd->DfsParameter.RddStarted = FALSE;
+    if (!pAd->DfsParameter.DfsEnable)
+        return;
+    for (u8 detector = 0; detector < 2; detector++)
+        qlRddControl(pAd, RDD_CTRL_STOP, detector, 0);
+}
+
+// --- the check of a channel -----------------------------------------------------------------------------------------
+// Weather radar is weak: on its channels the check takes ten minutes.
+static bool DfsCacRestrictBand(const VSMP_ADAPTER *pAd, const DFS_PARAMETERS &dfs)
+{
+    const auto within = [](u8 channel, u8 first) { return channel >= first && channel <= 128; };
+    const u8 *country = reinterpret_cast<const u8 *>(pAd->CommonCfg.CountryCode);
+    const bool is_korea = country[0] == 'K' && country[1] == 'R';
+    if (dfs.Bw == BW_8080)
+        return within(dfs.Band0Ch, 116) || within(dfs.Band1Ch, 116);
+    if (dfs.Bw == BW_160)
+        return within(dfs.Band0Ch, 100);
+    if (dfs.Bw == BW_20)
+        return within(dfs.Band0Ch, is_korea ? 128 : 120);
+    return within(dfs.Band0Ch, is_korea && dfs.Bw == BW_40 ? 124 : 116);
+}
+
+static void settle_check_times(VSMP_ADAPTER *pAd, const DFS_PARAMETERS &dfs)
+{
+    constexpr u8 by_channel = 255;
+    constexpr u32 minute_ms = 60000;
+    const bool is_weather = dfs.RDRegion == RD_REGION_CE && DfsCacRestrictBand(pAd, dfs);
+    pAd->Dot11_H.ChMovingTime = is_weather ? 605 : 65;
+    if (dfs.DfsZeroWaitSupport != 1)
+        return;
+    const u32 usual_ms = is_weather ? 603000 : 63000;
+    pAd->BgndScanCtrl.BgnCacTime = dfs.DfsZeroWaitCacTime == by_channel ? usual_ms : dfs.DfsZeroWaitCacTime * minute_ms;
+}
+
+static const char *line_of_normal_start(const DFS_PARAMETERS &dfs)
+{
+    if (!dfs.DfsZeroWaitSupport)
+        return "[%s]DFS Normal start! \n";
+    const bool alone = dfs.ZeroWaitState == DFS_ZW_IDLE || dfs.ZeroWaitState == DFS_OFF_CHNL_CAC_TIMEOUT;
+    return alone ? "[%s]Recover single band mode! \n" : "[%s]Enter Zero wait CAC period \n";
+}
+
+void DfsCacNormalStart(VSMP_ADAPTER *pAd)
+{
+    DFS_PARAMETERS &dfs = *DfsGetSysParameters(pAd);
+    settle_check_times(pAd, dfs);
+    LOG(LOG_SEC, LOG_TRACE, "[%s]DfsCacTime=%d/BgnCacTime=%ld\n", __func__, dfs.DfsZeroWaitCacTime,
+        pAd->BgndScanCtrl.BgnCacTime);
+    LOG(LOG_SEC, LOG_TRACE, "[%s]RDMode=%d/ZeroWaitState=%d\n", __func__, dfs.RDMode, dfs.ZeroWaitState);
+    if (dfs.RDMode == RD_SILENCE_MODE) {
+        LOG(LOG_SEC, LOG_TRACE, "[APStartUp][QL_DFS]CAC time start !!!!!\n\n\n\n");
+        dfs.CacEndRefused = FALSE; // the end of an earlier check
+        control_band(pAd, RDD_CTRL_CAC_START);
+    } else if (dfs.RDMode == RD_NORMAL_MODE) {
+        LOG(LOG_SEC, LOG_TRACE, line_of_normal_start(dfs), __func__);
+        control_band(pAd, RDD_CTRL_NORMAL_START);
+    }
+}
+
+void DfsCacEndHandle(VSMP_ADAPTER *, u8) { LOG(LOG_SEC, LOG_TRACE, "DfsCacEndHandle]:\n"); } // the clock ends it
+
+// An error recovery refuses the command, and the band would stay silent for good.
+static void DfsCacEndUpdate(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
+{
+    DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    dfs.CacEndRefused = FALSE;
+    if (pAd->Dot11_H.RDMode == RD_SILENCE_MODE) // the next check has begun
+        return;
+    if (control_band(pAd, RDD_CTRL_CAC_END) != STATUS_OK)
+        dfs.CacEndRefused = TRUE;
+    else
+        pAd->Mlme.DfsMachine.CurrState = DFS_ST_IN_SERVICE;
+}
+
+// --- the BSSs start again -------------------------------------------------------------------------------------------
+static void ask_for_restart(VSMP_ADAPTER *pAd)
+{
+    pAd->DfsParameter.RestartWanted = TRUE;
+    VSEnqueueInternalCmd(pAd, CMDTHREAD_DFS_RESTART, nullptr, 0);
+}
+
+// The stop waits for client links, which the management task takes down: it is not done from there.
+static void DfsChannelSwitchTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
+{
+    if (!DfsDetRateModeCheck(pAd, RD_SILENCE_MODE))
+        ask_for_restart(pAd);
+}
+
+void restart_5g(VSMP_ADAPTER *pAd, const char *caller)
+{
+    APStopByRf(pAd, RF_CAP_5G);
+    if (pAd->DfsParameter.DfsStopWifi) {
+        LOG(LOG_SEC, LOG_OFF, "[%s] Stop AP Startup\n", caller);
+        return;
+    }
+    APStartUpByRf(pAd, RF_CAP_5G);
+    pAd->DfsParameter.Class2DeauthDisable = FALSE;
+}
+
+void DfsRestartAction(VSMP_ADAPTER *pAd)
+{
+    DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    if (!dfs.RestartWanted) // it was asked for twice
+        return;
+    dfs.RestartWanted = FALSE;
+    restart_5g(pAd, "DfsChannelSwitchTimeoutAction");
+    if (dfs.DfsStopWifi)
+        return;
+    if (pAd->CommonCfg.dbdc_mode)
+        LOG(LOG_SEC, LOG_OFF, "[%s] SetDfsTxStart\n", "DfsChannelSwitchTimeoutAction");
+    QlCmdSetDfsTxStart(pAd, detector_of_band(pAd));
+}
+
+// --- once a second --------------------------------------------------------------------------------------------------
+static void post(VSMP_ADAPTER *pAd, u32 message) { MlmeEnqueue(pAd, DFS_STATE_MACHINE, message, 0, nullptr, 0); }
+
+static bool is_free(const VSMP_ADAPTER *pAd, u8 channel)
+{
+    return std::any_of(pAd->ChannelList, pAd->ChannelList + pAd->ChannelListNum, [channel](const CHANNEL_ENTRY &entry) {
+        return entry.Channel == channel && entry.NonOccupancy == 0;
+    });
+}
+
+void DfsNonOccupancyCountDown(VSMP_ADAPTER *pAd)
+{
+    DFS_PARAMETERS &dfs = *DfsGetSysParameters(pAd);
+    for (u32 i = 0; i < pAd->ChannelListNum; i++)
+        if (pAd->ChannelList[i].NonOccupancy)
+            pAd->ChannelList[i].NonOccupancy--;
+    // A move that is being announced ends by itself first.
+    if (dfs.DfsStopWifi != 1 || dfs.RDMode == RD_SWITCHING_MODE || !is_free(pAd, dfs.PrimCh))
+        return;
+    dfs.DfsStopWifi = FALSE;
+    post(pAd, DFS_MSG_CH_SWITCH_TIMEOUT);
+}
+
+void DfsRepeatLostWork(VSMP_ADAPTER *pAd)
+{
+    if (pAd->DfsParameter.CacEndRefused)
+        post(pAd, DFS_MSG_CAC_END_UPDATE);
+    if (pAd->DfsParameter.RestartWanted)
+        ask_for_restart(pAd);
+    watch_move(pAd);
+}
+
+static bool is_associated(const MAC_TABLE_ENTRY &entry)
+{
+    const u32 type = entry.EntryType;
+    return entry.Sst == SST_ASSOC &&
+           (type == ENTRY_TYPE_STA_CLIENT || type == ENTRY_TYPE_APCLI_ROOT || type == ENTRY_TYPE_REPEATER_CLI);
+}
+
+static void judge_throughput(VSMP_ADAPTER *pAd, u32 mbps)
+{
+    constexpr u32 high = 600;
+    DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    LOG(LOG_SEC, LOG_TRACE, "Check TXTP: %d. \n", mbps);
+    if (dfs.RddStarted == 1 && mbps > high) {
+        LOG(LOG_SEC, LOG_TRACE, "Suspend RDD due to high TP. \n");
+        post(pAd, DFS_MSG_RADAR_DETECT_STOP);
+        MlmeWakeUp(pAd);
+        dfs.RddTpState = 1;
+    }
+    if (dfs.RddTpState == 1 && mbps <= high) {
+        LOG(LOG_SEC, LOG_TRACE, "Resume RDD due to low TP. \n");
+        post(pAd, DFS_MSG_TXTP_HIGH_TO_LOW);
+    }
+}
+
+void DfsCheckRDDByTXTP(VSMP_ADAPTER *pAd)
+{
+    for (u32 wcid = 0; wcid < std::min<u32>(HcGetMaxStaNum(pAd), MAX_LEN_OF_MAC_TABLE); wcid++)
+        if (is_associated(pAd->MacTab.Content[wcid]))
+            judge_throughput(pAd, pAd->MacTab.Content[wcid].AvgTxBytes >> 17);
+}
+
+// --- its machine ----------------------------------------------------------------------------------------------------
+struct DFS_ROW {
+    u32 state, message;
+    STATE_MACHINE_FUNC action;
+};
+static constexpr DFS_ROW kRows[] = {
+    {DFS_ST_BEFORE_CAC_END, DFS_MSG_CAC_END_UPDATE, DfsCacEndUpdate},
+    {DFS_ST_BEFORE_CAC_END, DFS_MSG_CH_SWITCH_TIMEOUT, DfsChannelSwitchTimeoutAction},
+    {DFS_ST_IN_SERVICE, DFS_MSG_CH_SWITCH_TIMEOUT, DfsChannelSwitchTimeoutAction},
+    {DFS_ST_IN_SERVICE, DFS_MSG_RADAR_DETECT_STOP,
+     [](VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *) { WrapDfsRadarDetectStop(pAd); }},
+    {DFS_ST_IN_SERVICE, DFS_MSG_TXTP_HIGH_TO_LOW,
+     [](VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *) { WrapDfsRadarDetectStart(pAd); }},
+};
+
+void DfsParamInit(VSMP_ADAPTER *pAd)
+{
+    DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    for (u32 detector = 0; detector < 2; detector++)
+        dfs.DfsChBand[detector] = dfs.RadarDetected[detector] = FALSE;
+    dfs.PrimBand = dfs.RddStarted = dfs.RddTpState = 0;
+    dfs.CountryRegionChanged = dfs.PulseDbgMode = dfs.DetRateMode = 0;
+    dfs.DfsStopWifi = dfs.DfsScanRunning = dfs.Class2DeauthDisable = 0;
+    dfs.ZeroWaitCacSecond = dfs.CacEndRefused = dfs.RestartWanted = 0;
+    dfs.MovesSeen = dfs.MovesEnded = dfs.SinceMove = 0;
+    dfs.dbdc_mode = pAd->CommonCfg.dbdc_mode;
+    pAd->Dot11_H.ZeroWaitChMovingTime = 3;
+
+    STATE_MACHINE *machine = &pAd->Mlme.DfsMachine;
+    StateMachineInit(machine, pAd->DfsFunc, DFS_ST_NUM, DFS_MSG_NUM, Drop, DFS_ST_BEFORE_CAC_END, 0);
+    for (const DFS_ROW &row : kRows)
+        StateMachineSetAction(machine, row.state, row.message, row.action);
+}

@@ -1,0 +1,184 @@
+#include "ql_wifi/embedded/ap/radar/dfs_choice.h"
+
+#include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/modes/vht.h"
+#include "ql_wifi/embedded/security/random_byte.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <algorithm>
+#include <utility>
+
+// --- channels that are too narrow -----------------------------------------------------------------------------------
+enum : u8 { FOR_CHOICE = 1, FOR_BYPASS = 2, FOR_BOTH = 3 };
+static constexpr u8 ANY_REGION = 255;
+
+struct BARRED_ROW {
+    u8 width, region, who;
+    u8 first, last;
+};
+static constexpr BARRED_ROW kBarred[] = {
+    {BW_40, ANY_REGION, FOR_BOTH, 140, 140},    {BW_40, ANY_REGION, FOR_BOTH, 165, 165},
+    {BW_40, RD_REGION_FCC, FOR_BOTH, 116, 116}, {BW_80, ANY_REGION, FOR_BOTH, 132, 140},
+    {BW_80, ANY_REGION, FOR_BOTH, 165, 165},    {BW_80, RD_REGION_FCC, FOR_BOTH, 116, 116},
+    {BW_160, ANY_REGION, FOR_CHOICE, 129, 255}, {BW_160, RD_REGION_FCC, FOR_CHOICE, 65, 255},
+    {BW_160, ANY_REGION, FOR_BYPASS, 132, 255}, {BW_160, RD_REGION_FCC, FOR_BYPASS, 116, 116},
+};
+
+static bool is_barred(u8 who, u8 bw, u8 region, u8 channel)
+{
+    const u8 width = bw == BW_8080 ? u8(BW_80) : bw;
+    return std::any_of(std::begin(kBarred), std::end(kBarred), [=](const BARRED_ROW &row) {
+        return row.width == width && row.who & who && (row.region == ANY_REGION || row.region == region) &&
+               channel >= row.first && channel <= row.last;
+    });
+}
+
+static u8 configured_width(const WDEV *wdev)
+{
+    if (wlan_config_get_ht_bw(wdev) == HT_BW_20M)
+        return BW_20;
+    switch (wlan_config_get_vht_bw(wdev)) {
+    case VHT_BW_80M:
+        return BW_80;
+    case VHT_BW_160M:
+        return BW_160;
+    case VHT_BW_80P80M:
+        return BW_8080;
+    default:
+        return BW_40;
+    }
+}
+
+u8 WrapDfsByPassChannel(VSMP_ADAPTER *pAd, WDEV *wdev, u8 channel)
+{
+    return is_barred(FOR_BYPASS, configured_width(wdev), DfsGetSysParameters(pAd)->RDRegion, channel);
+}
+
+// --- one at random --------------------------------------------------------------------------------------------------
+static u8 block_of(u8 channel) { return vht_cent_ch_freq(channel, VHT_BW_80P80M); }
+
+static bool is_skipped(const AP_CFG &ap, u8 channel)
+{
+    const u8 *end = ap.AutoChannelSkipList + ap.AutoChannelSkipListNum;
+    return std::find(ap.AutoChannelSkipList, end, channel) != end;
+}
+
+static bool fits_band(const DFS_PARAMETERS &dfs, u8 channel)
+{
+    if (!is_barred(FOR_CHOICE, dfs.Bw, dfs.RDRegion, channel))
+        return true;
+    if (dfs.Bw != BW_160)
+        LOG(LOG_SEC, LOG_TRACE, dfs.Bw == BW_40 ? "[%s]: New BW40 Bypass Ch%d\n" : "[%s]: New BW80 Bypass Ch%d\n",
+            "DfsRandomSelectChannel", channel);
+    return false;
+}
+
+static bool may_be_chosen(VSMP_ADAPTER *pAd, const DFS_PARAMETERS &dfs, const DFS_CHANNEL &entry, u8 no_radar)
+{
+    if (!dfs.IEEE80211H)
+        return true;
+    return !entry.NonOccupancy && !is_skipped(pAd->ApCfg, entry.Channel) &&
+           !(no_radar && RadarChannelCheck(pAd, entry.Channel)) && fits_band(dfs, entry.Channel);
+}
+
+// Channels of the other band never serve this one.
+u8 DfsRandomSelectChannel(VSMP_ADAPTER *pAd, DFS_PARAMETERS *dfs, u8 no_radar, u8 spared_block)
+{
+    u8 candidates[DFS_CHANNEL_NUM];
+    u32 num = 0;
+    const DFS_CHANNEL *opens_first = nullptr;
+    for (const DFS_CHANNEL &entry : std::span(dfs->DfsChannelList, dfs->ChannelListNum)) {
+        if (!is_5g_channel(entry.Channel) || (spared_block && block_of(entry.Channel) == spared_block))
+            continue;
+        if (!opens_first || entry.NonOccupancy < opens_first->NonOccupancy)
+            opens_first = &entry;
+        if (may_be_chosen(pAd, *dfs, entry, no_radar))
+            candidates[num++] = entry.Channel;
+    }
+    if (num)
+        return candidates[RandomByte(pAd) % num];
+    if (no_radar)
+        return 0;
+    dfs->DfsStopWifi = TRUE;
+    return opens_first ? opens_first->Channel : 0;
+}
+
+u8 WrapDfsRandomSelectChannel(VSMP_ADAPTER *pAd, u8 no_radar)
+{
+    return DfsRandomSelectChannel(pAd, DfsGetSysParameters(pAd), no_radar);
+}
+
+// --- after radar ----------------------------------------------------------------------------------------------------
+static void choose_segments(VSMP_ADAPTER *pAd, DFS_PARAMETERS *dfs)
+{
+    u8 *segments[] = {&dfs->Band0Ch, &dfs->Band1Ch};
+    for (u32 i = 0; i < 2 && dfs->Band0Ch != dfs->Band1Ch; i++) {
+        if (!dfs->RadarDetected[i] || !dfs->DfsChBand[i])
+            continue;
+        if (const u8 channel = DfsRandomSelectChannel(pAd, dfs, FALSE, block_of(*segments[1 - i])))
+            *segments[i] = channel;
+    }
+    LOG(LOG_SEC, LOG_TRACE, "[DfsSelectChannel]: 80+80MHz band, selected is %d, %d\n", dfs->Band0Ch, dfs->Band1Ch);
+    dfs->PrimCh = dfs->PrimBand ? dfs->Band1Ch : dfs->Band0Ch;
+    if (dfs->Band1Ch < dfs->Band0Ch)
+        std::swap(dfs->Band0Ch, dfs->Band1Ch);
+    dfs->PrimBand = dfs->PrimCh != dfs->Band0Ch;
+}
+
+static void choose_band(VSMP_ADAPTER *pAd, DFS_PARAMETERS *dfs, const char *line)
+{
+    if (const u8 channel = DfsRandomSelectChannel(pAd, dfs, FALSE))
+        dfs->Band0Ch = channel;
+    LOG(LOG_SEC, LOG_TRACE, line, dfs->Band0Ch);
+}
+
+void DfsSelectChannel(VSMP_ADAPTER *pAd, DFS_PARAMETERS *dfs)
+{
+    LOG(LOG_SEC, LOG_TRACE, "[%s]:RadarDetected[1]=%d, pDfsParam->DfsChBand[0]=%d\n", __func__, dfs->RadarDetected[1],
+        dfs->DfsChBand[0]);
+    if (dfs->Bw == BW_8080) {
+        choose_segments(pAd, dfs);
+        return;
+    }
+    const bool upper = dfs->RadarDetected[1] && dfs->DfsChBand[0];
+    if ((dfs->RadarDetected[0] && dfs->DfsChBand[0]) ||
+        (dfs->Bw == BW_160 && dfs->RadarDetected[1] && dfs->DfsChBand[1]))
+        choose_band(pAd, dfs, "[DfsSelectChannel]: Single band, selected is %d\n");
+    if (upper && dfs->dbdc_mode)
+        choose_band(pAd, dfs, "[DfsSelectChannel]: DBDC band, selected is %d\n");
+    if (upper && dfs->DfsZeroWaitSupport)
+        choose_band(pAd, dfs, "[DfsSelectChannel]:DFS zero wait,New Ch=%d\n");
+    dfs->PrimCh = dfs->Band0Ch;
+    dfs->PrimBand = 0;
+}
+
+void WrapDfsSelectChannel(VSMP_ADAPTER *pAd)
+{
+    DFS_PARAMETERS *dfs = DfsGetSysParameters(pAd);
+    DfsSelectChannel(pAd, dfs);
+    if (dfs->Bw == BW_8080)
+        pAd->CommonCfg.vht_cent_ch2 = block_of(dfs->PrimBand ? dfs->Band0Ch : dfs->Band1Ch);
+}
+
+// --- centres --------------------------------------------------------------------------------------------------------
+u8 centre_of(const VSMP_ADAPTER *pAd, u8 channel, u8 bw)
+{
+    if (bw == BW_20)
+        return channel;
+    if (bw == BW_40)
+        return is_5g_channel(channel) && N_ChannelGroupCheck(pAd, channel) ? pair_centre(channel) : u8(0);
+    return bw == BW_80 && vht80_channel_group(pAd, channel) ? vht_cent_ch_freq(channel, VHT_BW_80M) : u8(0);
+}
+
+u8 DfsGetCentCh(VSMP_ADAPTER *pAd, u8 channel, u8 bw)
+{
+    const u8 centre = centre_of(pAd, channel, bw);
+    if (bw > BW_80 || (bw == BW_40 && !N_ChannelGroupCheck(pAd, channel)))
+        LOG(LOG_SEC, LOG_ERROR, "[%s]Error!Unexpected Bw=%d!!\n", __func__, bw);
+    LOG(LOG_SEC, LOG_TRACE, "[%s]Control/Central Ch=%d/%d;Bw=%d\n", __func__, channel, centre, bw);
+    return centre;
+}

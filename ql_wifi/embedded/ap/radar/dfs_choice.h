@@ -1,0 +1,21 @@
+// Where the 5 GHz band goes after radar: a channel at random, among those that may carry its bandwidth.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+struct VSMP_ADAPTER;
+struct DFS_PARAMETERS;
+
+// Of the new Band0Ch, Band1Ch and PrimCh; DfsStopWifi when every channel is closed.
+void WrapDfsSelectChannel(VSMP_ADAPTER *);
+void DfsSelectChannel(VSMP_ADAPTER *, DFS_PARAMETERS *);
+// One outside the 80 MHz block with this centre (0: anywhere). When all are closed, the one that opens first, and
+// DfsStopWifi. Without radar there may be none: 0.
+u8 DfsRandomSelectChannel(VSMP_ADAPTER *, DFS_PARAMETERS *, u8 no_radar, u8 spared_block = 0);
+u8 DfsGetCentCh(VSMP_ADAPTER *, u8 channel, u8 bw);    // BW_20 to BW_80; 0: it can't be that wide
+u8 centre_of(const VSMP_ADAPTER *, u8 channel, u8 bw); // the same, and says nothing
+
+// The pairs of 40 MHz are fixed on 5 GHz: 36 and 40, 44 and 48, ... 149 and 153.
+constexpr bool is_lower_half(u8 channel) { return channel & 4; }
+constexpr u8 pair_partner(u8 channel) { return u8(is_lower_half(channel) ? channel + 4 : channel - 4); }
+constexpr u8 pair_centre(u8 channel) { return u8(is_lower_half(channel) ? channel + 2 : channel - 2); }

@@ -1,0 +1,193 @@
+// Private commands for radar, and the test of its detectors: the band comes back from each move that a test causes.
+#include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/mcu/cmd_debug.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/records/adapter.h"
+
+static u32 number(const char *value) { return u32(os_str_tol(value, nullptr, 10)); }
+
+static bool has_two_detectors(VSMP_ADAPTER *pAd)
+{
+    const s8 bw = HcGetBwByRf(pAd, RF_CAP_5G);
+    return bw == BW_160 || bw == BW_8080;
+}
+
+// --- what it is like ------------------------------------------------------------------------------------------------
+static int Set_DfsChannelShow_Proc(VSMP_ADAPTER *pAd, char *)
+{
+    if (const u8 channel = HcGetChannelByRf(pAd, RF_CAP_5G))
+        LOG(LOG_CFG, LOG_TRACE, "Channel num is %d\n", channel);
+    else
+        LOG(LOG_CFG, LOG_TRACE, "No 5G band channel\n");
+    return TRUE;
+}
+
+static int Set_DfsBwShow_Proc(VSMP_ADAPTER *pAd, char *)
+{
+    LOG(LOG_CFG, LOG_TRACE, "Current Bw is %d\n", HcGetBwByRf(pAd, RF_CAP_5G));
+    return TRUE;
+}
+
+static int Set_DfsRDModeShow_Proc(VSMP_ADAPTER *pAd, char *)
+{
+    LOG(LOG_CFG, LOG_TRACE, "RDMode is %d\n", pAd->Dot11_H.RDMode);
+    return TRUE;
+}
+
+static int Set_DfsRegionShow_Proc(VSMP_ADAPTER *pAd, char *)
+{
+    LOG(LOG_CFG, LOG_TRACE, "RDD Region is %d\n", pAd->CommonCfg.RDRegion);
+    return TRUE;
+}
+
+static void show_channels(const VSMP_ADAPTER *pAd)
+{
+    for (u32 i = 0; i < pAd->ChannelListNum; i++)
+        LOG(LOG_CFG, LOG_TRACE, "DfsChannelList[%d].Channel = %d, DfsReq = %d, NonOccupancy = %d\n", i,
+            pAd->ChannelList[i].Channel, pAd->ChannelList[i].DfsReq, pAd->ChannelList[i].NonOccupancy);
+}
+
+static int Set_DfsNonOccupancyShow_Proc(VSMP_ADAPTER *pAd, char *)
+{
+    LOG(LOG_CFG, LOG_TRACE, "In Set_DfsNonOccupancyShow_Proc: \n");
+    show_channels(pAd);
+    return TRUE;
+}
+
+// --- times ----------------------------------------------------------------------------------------------------------
+static int Set_DfsNonOccupancyClean_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    const u32 seconds = number(value);
+    LOG(LOG_CFG, LOG_TRACE, "In Set_DfsNonOccupancyClean_Proc:\n");
+    LOG(LOG_CFG, LOG_TRACE, "Set NOP as %ld.\n", seconds);
+    for (u32 i = 0; i < pAd->ChannelListNum; i++)
+        pAd->ChannelList[i].NonOccupancy = u16(seconds);
+    LOG(LOG_CFG, LOG_TRACE, "After Set_DfsNonOccupancyClean_Proc:\n");
+    show_channels(pAd);
+    return TRUE;
+}
+
+static int Set_ByPassCac_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    LOG(LOG_CFG, LOG_TRACE, "In Set_ByPassCac_Proc\n");
+    pAd->Dot11_H.ChMovingTime = u16(number(value));
+    return TRUE;
+}
+
+static int Set_DfsZeroWaitCacTime_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    const u8 minutes = pAd->DfsParameter.DfsZeroWaitCacTime = u8(number(value));
+    LOG(LOG_CFG, LOG_TRACE, "[%s]CacTime=%d/%d\n", __func__, minutes, minutes);
+    return TRUE;
+}
+
+// --- detectors ------------------------------------------------------------------------------------------------------
+static int Set_RDDReport_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    WrapDfsRddReportHandle(pAd, u8(number(value)));
+    return TRUE;
+}
+
+static void test_detector(VSMP_ADAPTER *pAd, u8 detector, u8 control)
+{
+    for (const u8 step : {u8(RDD_CTRL_STOP), u8(RDD_CTRL_START), control})
+        qlRddControl(pAd, step, detector, 0);
+}
+
+static int Set_RadarDetectStart_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    const u32 test = number(value);
+    LOG(LOG_CFG, LOG_TRACE, "In Set_RadarDetectStart_Proc: \n");
+    if (test > 5)
+        return TRUE;
+    const u8 control = test < 3 ? RDD_CTRL_TEST_MODE_A : RDD_CTRL_TEST_MODE_B;
+    const u8 mode = u8(test % 3 + 1); // detector 0, detector 1, both
+    if (mode != 2)
+        test_detector(pAd, 0, control);
+    if (mode == 2 || (mode == 3 && has_two_detectors(pAd)))
+        test_detector(pAd, 1, control);
+    else if (mode == 3)
+        LOG(LOG_CFG, LOG_TRACE, "In Set_RadarDetectStart_Proc: Bandwidth not 80+80 or 160\n");
+    pAd->DfsParameter.DetRateMode = mode;
+    return TRUE;
+}
+
+static int Set_RadarDetectStop_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    const u32 which = number(value);
+    LOG(LOG_CFG, LOG_TRACE, "In Set_RadarDetectStop_Proc: \n");
+    if (which == 0 || which == 2)
+        qlRddControl(pAd, RDD_CTRL_STOP, 0, 0);
+    if (which == 1 || (which == 2 && has_two_detectors(pAd)))
+        qlRddControl(pAd, RDD_CTRL_STOP, 1, 0);
+    else if (which == 2)
+        LOG(LOG_CFG, LOG_TRACE, "In Set_RadarDetectStop_Proc: Bandwidth not 80+80 or 160\n");
+    return TRUE;
+}
+
+int DfsDetRateModeCheck(VSMP_ADAPTER *pAd, u8 mode)
+{
+    DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    const u8 tested = dfs.DetRateMode;
+    if (tested < 1 || tested > 3)
+        return FALSE;
+    if (dfs.dbdc_mode) {
+        if (tested & 2)
+            dfs.DfsChBand[0] = TRUE;
+    } else {
+        for (u32 segment = 0; segment < 2; segment++)
+            if (tested >> segment & 1)
+                dfs.DfsChBand[segment] = TRUE;
+    }
+    HcUpdateChannel(pAd, pAd->Dot11_H.OrgCh);
+    pAd->Dot11_H.RDMode = mode;
+    take_back_move(pAd);
+    return TRUE;
+}
+
+// --- pulses ---------------------------------------------------------------------------------------------------------
+static int Set_DfsPulseInfoMode_Proc(VSMP_ADAPTER *pAd, char *)
+{
+    LOG(LOG_CFG, LOG_TRACE, "In Set_DfsPulseInfoShow_Proc: \n");
+    pAd->DfsParameter.PulseDbgMode = TRUE;
+    qlRddControl(pAd, RDD_CTRL_PULSE_MODE, detector_of_band(pAd), 0);
+    return TRUE;
+}
+
+static int Set_DfsPulseInfoRead_Proc(VSMP_ADAPTER *pAd, char *)
+{
+    constexpr u8 n9 = 0, off = 0, to_host = 2;
+    constexpr u16 short_check = 5;
+    LOG(LOG_CFG, LOG_TRACE, "In Set_DfsPulseInfoRead_Proc: \n");
+    pAd->DfsParameter.PulseDbgMode = FALSE;
+    QlCmdFwLog2Host(pAd, n9, to_host);
+    qlRddControl(pAd, RDD_CTRL_PULSE_READ, detector_of_band(pAd), 0);
+    QlCmdFwLog2Host(pAd, n9, off);
+    if (pAd->Dot11_H.RDMode == RD_NORMAL_MODE) {
+        pAd->Dot11_H.RDMode = RD_SILENCE_MODE;
+        pAd->Dot11_H.ChMovingTime = short_check;
+    }
+    WrapDfsRadarDetectStart(pAd);
+    return TRUE;
+}
+
+static constexpr PRIV_CMD_ENTRY kSet[] = {
+    {"ShowDfsCh", Set_DfsChannelShow_Proc},
+    {"ShowDfsBw", Set_DfsBwShow_Proc},
+    {"ShowDfsRDMode", Set_DfsRDModeShow_Proc},
+    {"ShowDfsRegion", Set_DfsRegionShow_Proc},
+    {"RadarDetectStart", Set_RadarDetectStart_Proc},
+    {"RadarDetectStop", Set_RadarDetectStop_Proc},
+    {"ByPassCac", Set_ByPassCac_Proc},
+    {"ShowDfsNOP", Set_DfsNonOccupancyShow_Proc},
+    {"DfsNOPClean", Set_DfsNonOccupancyClean_Proc},
+    {"RDDReport", Set_RDDReport_Proc},
+    {"DfsPulseDBG", Set_DfsPulseInfoMode_Proc},
+    {"DfsPulseRead", Set_DfsPulseInfoRead_Proc},
+    {"DfsZeroWaitCacTime", Set_DfsZeroWaitCacTime_Proc},
+};
+const COMMAND_FILE dfs_cmds{.set = kSet};

@@ -1,0 +1,160 @@
+// A detector has heard radar. Reports come in a tasklet: nothing here waits, and what may has to be asked for.
+#include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/embedded/ap/radar/dfs_choice.h"
+#include "ql_wifi/embedded/ap/radar/non_occupancy.h"
+#include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/records/adapter.h"
+
+static constexpr const char *HANDLER = "WrapDfsRddReportHandle";
+
+// TRUE: it is new, and its segment is one that has to leave.
+static int DfsRddReportHandle(DFS_PARAMETERS *dfs, u8 detector)
+{
+    if (detector > 1 || dfs->RadarDetected[detector])
+        return FALSE;
+    const bool serves_5g = dfs->dbdc_mode && detector == 1 && dfs->DfsChBand[0];
+    if (dfs->RDMode != RD_SWITCHING_MODE && (dfs->DfsChBand[detector] || serves_5g))
+        return dfs->RadarDetected[detector] = TRUE;
+    // The second receive path hears another channel than the BSSs serve on.
+    if (!dfs->DfsZeroWaitSupport || detector != 1 || !dfs->DfsChBand[0] || dfs->ZeroWaitState == DFS_ZW_NEW_CHANNEL)
+        return FALSE;
+    LOG(LOG_SEC, LOG_TRACE, "[%s][ZeroWait] Rdd%d have radar! \n", __func__, detector);
+    return dfs->RadarDetected[detector] = TRUE;
+}
+
+static void end_check_aside(VSMP_ADAPTER *pAd)
+{
+    DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    dfs.ZeroWaitState = DFS_ZW_NEW_CHANNEL;
+    pAd->BgndScanCtrl.RadarDetected = TRUE;
+    LOG(LOG_SEC, LOG_TRACE, "[%s]:In OffChlCac & CurrCh is Ch=%d, RadarDetected=%d/%d\n", HANDLER,
+        HcGetChannelByRf(pAd, RF_CAP_5G), dfs.RadarDetected[0], dfs.RadarDetected[1]);
+    MlmeEnqueue(pAd, BGND_SCAN_STATE_MACHINE, BGND_SCAN_MSG_ZERO_WAIT_STOP, 0, nullptr, 0);
+    MlmeWakeUp(pAd);
+}
+
+// --- a check beside the traffic for the new channel -----------------------------------------------------------------
+static void end_zero_wait(DFS_PARAMETERS &dfs, BGND_SCAN_CTRL &scan, bool for_good)
+{
+    if (for_good)
+        dfs.DfsZeroWaitSupport = FALSE;
+    dfs.ZeroWaitState = DFS_ZW_IDLE;
+    scan.ZeroWaitCh = 0;
+}
+
+// The channel to serve on until the new one is checked; 0: the BSSs go to the new one at once.
+static u8 meanwhile(VSMP_ADAPTER *pAd)
+{
+    DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    if (!dfs.DfsZeroWaitSupport || !scan.BgndScanSupport)
+        return 0;
+    if (!RadarChannelCheck(pAd, dfs.Band0Ch)) {
+        scan.ZeroWaitCh = 0;
+        return 0;
+    }
+    const u8 other = pAd->ApCfg.RepeaterEnable ? u8(0) : DfsRandomSelectChannel(pAd, &dfs, TRUE);
+    if (other == 0) {
+        end_zero_wait(dfs, scan, true);
+        return 0;
+    }
+    scan.ZeroWaitCh = dfs.Band0Ch;
+    LOG(LOG_SEC, LOG_TRACE, "[%s]New ZeroWait Ch=%d/%d \n", HANDLER, scan.ZeroWaitCh, dfs.Band0Ch);
+    LOG(LOG_SEC, LOG_TRACE, "[%s]New Band0 Channel %d for DFS zero wait! \n", HANDLER, other);
+    dfs.ZeroWaitState = CAC;
+    return other;
+}
+
+// --- and away -------------------------------------------------------------------------------------------------------
+static void take_channel(VSMP_ADAPTER *pAd, u8 channel)
+{
+    if (HcUpdateChannel(pAd, channel) != 0)
+        LOG(LOG_SEC, LOG_ERROR, "[%s]: Update Channel %d faild, not support this RF\n", HANDLER, channel);
+}
+
+static void announce_move(VSMP_ADAPTER *pAd, u8 channel)
+{
+    DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    DOT11_H &move = pAd->Dot11_H;
+    move.RDMode = RD_SWITCHING_MODE;
+    move.CSCount = 0;
+    move.NewCh = channel;
+    take_channel(pAd, channel);
+    if (dfs.DfsZeroWaitSupport && dfs.ZeroWaitState != CAC)
+        dfs.ZeroWaitState = DFS_ZW_NEW_CHANNEL;
+    LOG(LOG_SEC, LOG_OFF, "[%s]Update Uniform Ch=%d \n", HANDLER, channel);
+    HcUpdateCsaCntByChannel(pAd, channel);
+}
+
+static void check_elsewhere(VSMP_ADAPTER *pAd, u8 channel)
+{
+    take_channel(pAd, channel);
+    if (pAd->DfsParameter.DfsZeroWaitSupport)
+        pAd->BgndScanCtrl.RadarDetected = FALSE;
+    MlmeEnqueue(pAd, DFS_STATE_MACHINE, DFS_MSG_CH_SWITCH_TIMEOUT, 0, nullptr, 0);
+    MlmeWakeUp(pAd);
+}
+
+static void cancel_scan(VSMP_ADAPTER *pAd)
+{
+    const u32 state = pAd->Mlme.BgndScanMachine.CurrState;
+    if (state != BGND_SCAN_STATE_RUNNING && state != BGND_SCAN_STATE_PARTIAL)
+        return;
+    MlmeEnqueue(pAd, BGND_SCAN_STATE_MACHINE, BGND_SCAN_MSG_CANCEL, 0, nullptr, 0);
+    MlmeWakeUp(pAd);
+}
+
+static void leave_channel(VSMP_ADAPTER *pAd, u8 mode)
+{
+    DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    const u8 old_channel = channel_in_use(pAd, HcGetChannelByRf(pAd, RF_CAP_5G));
+    const u8 phy_mode = HcGetPhyModeByRf(pAd, is_5g_channel(dfs.Band0Ch) ? RF_CAP_5G : RF_CAP_2G);
+    WrapDfsSelectChannel(pAd);
+    cancel_scan(pAd);
+    LOG(LOG_SEC, LOG_OFF, "[%s]:SrvMonitor State & RadarDetected=%d, UniformCh is Ch=%d,\n", HANDLER,
+        pAd->BgndScanCtrl.RadarDetected, old_channel);
+    pAd->BgndScanCtrl.RadarDetected = TRUE;
+    const u8 other = meanwhile(pAd), target = other ? other : dfs.PrimCh;
+    N_ChannelCheck(pAd, phy_mode, dfs.PrimCh);
+    LOG(LOG_SEC, LOG_TRACE, "[WrapDfsRddReportHandle] RD Mode is %d\n", mode);
+    if (mode == RD_SWITCHING_MODE)
+        return;
+
+    for (u32 i = 0; i < 2; i++)
+        dfs.DfsChBand[i] = dfs.RadarDetected[i] = FALSE;
+    pAd->Dot11_H.OrgCh = old_channel;
+    if (mode == RD_NORMAL_MODE)
+        announce_move(pAd, target);
+    else
+        check_elsewhere(pAd, target);
+}
+
+void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
+{
+    BhOff alone; // tests report from a thread
+    DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    if (dfs.RDMode == RD_SILENCE_MODE && !dfs.DetRateMode)
+        pAd->Dot11_H.RDCount = 0;
+    const u8 mode = dfs.RDMode = pAd->Dot11_H.RDMode;
+    LOG(LOG_SEC, LOG_OFF, "[WrapDfsRddReportHandle]:  Radar detected !!!!!!!!!!!!!!!!!\n");
+    if (!DfsRddReportHandle(&dfs, detector) && dfs.ZeroWaitCacSecond != 1)
+        return;
+    for (u32 i = 0; i < 2; i++)
+        LOG(LOG_SEC, LOG_TRACE,
+            i ? "[WrapDfsRddReportHandle]: pDfsParam->RadarDetected[1] is %d\n"
+              : "[WrapDfsRddReportHandle]: pDfsParam->RadarDetected[0] is %d\n",
+            dfs.RadarDetected[i]);
+    dfs.Class2DeauthDisable = TRUE;
+    WrapDfsSetNonOccupancy(pAd);
+    if (dfs.DfsZeroWaitSupport && dfs.ZeroWaitState == CAC && !dfs.ZeroWaitCacSecond) {
+        end_check_aside(pAd);
+        return;
+    }
+    dfs.ZeroWaitCacSecond = FALSE;
+    leave_channel(pAd, mode);
+}

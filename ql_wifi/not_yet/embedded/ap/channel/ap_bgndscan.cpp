@@ -1,7 +1,0 @@
-#include "ql_wifi/embedded/ap/channel/ap_bgndscan.h"
-
-void BackgroundScanInit(VSMP_ADAPTER *) {}
-void BackgroundScanDeInit(VSMP_ADAPTER *) {}
-void DfsZeroWaitStart(VSMP_ADAPTER *, u8) {}
-void BfSwitch(VSMP_ADAPTER *, u8) {}
-void ChannelQualityDetection(VSMP_ADAPTER *) {}

@@ -1,0 +1,3 @@
+#include "ql_wifi/txbf/mu_mimo.h"
+
+int SetMuEnableProc(VSMP_ADAPTER *, char *) { return 1; }

@@ -1,0 +1,84 @@
+// Other channels, listened to with the second receive path while the BSSs serve.
+#pragma once
+
+#include "ql_wifi/records/chip.h"
+#include "ql_wifi/records/state_machine.h"
+#include "ql_wifi/records/task.h"
+
+constexpr u32 BGND_SCAN_CHANNEL_NUM = 59, BGND_SCAN_SKIP_NUM = 25;
+
+enum : u32 { // of BGND_SCAN_STATE_MACHINE
+    BGND_SCAN_STATE_IDLE = 0,
+    BGND_SCAN_STATE_RUNNING = 1,
+    BGND_SCAN_STATE_ZERO_WAIT = 2,
+    BGND_SCAN_STATE_SWITCH_CHANNEL = 3,
+    BGND_SCAN_STATE_PARTIAL = 4, // between two steps of a partial scan
+    BGND_SCAN_STATE_NUM = 5,
+};
+enum : u32 {
+    BGND_SCAN_MSG_START = 0,
+    BGND_SCAN_MSG_TIMEOUT = 1,
+    BGND_SCAN_MSG_CANCEL = 2,
+    BGND_SCAN_MSG_SWITCH_CHANNEL = 3,
+    BGND_SCAN_MSG_ZERO_WAIT_START = 4,
+    BGND_SCAN_MSG_ZERO_WAIT_STOP = 6,
+    BGND_SCAN_MSG_WAIT = 8,
+    BGND_SCAN_MSG_WAIT_RUNNING = 9,
+    BGND_SCAN_MSG_NUM = 10,
+};
+enum : u8 { // types of a scan, also in the start message
+    BGND_SCAN_NONE = 0,
+    BGND_SCAN_PARTIAL = 1, // a channel at a time, in quiet seconds
+    BGND_SCAN_FULL = 2,
+    BGND_SCAN_AND_SWITCH = 3, // to the best channel
+};
+
+struct BGND_SCAN_CHANNEL {
+    u8 PrimCh, CentCh;
+    u8 DFS, Skip;
+    u32 PCCA_TIME, SCCA_TIME, EDCCA_TIME, Band0TxTime, Mdrdy; // us of its last visit, and frames
+};
+
+struct BGND_SCAN_GROUP { // channels of one operating block
+    u8 BestCtrlChannel, CenChannel;
+    u32 Max_PCCA_TIME, Min_PCCA_TIME, Band0_Tx_Time;
+    u8 SkipGroup;
+};
+
+struct BGND_SCAN_CTRL {
+    u8 BgndScanSupport;
+    u8 IsABand, ScanBW; // BW_*
+    u8 ChannelListNum;
+    BGND_SCAN_CHANNEL ScanCh[BGND_SCAN_CHANNEL_NUM];
+    u8 ScanChannel, ScanCentChannel; // visited now or next; 0: none is left
+    u8 FirstChannel, ChannelIdx;
+    u8 GroupNum, BestChannel;
+    BGND_SCAN_GROUP Group[BGND_SCAN_CHANNEL_NUM];
+    u8 SkipChannelNum, SkipChannel[BGND_SCAN_SKIP_NUM];
+
+    CHANNEL_SWITCH_CFG Operating; // the last switch that was no visit: where the BSSs serve
+    u8 PathAway;                  // the second path listens elsewhere
+    Semaphore PathLock;           // whoever sends it away or takes it back
+    VSMP_TIMER DwellTimer, ZeroWaitTimer;
+    STATE_MACHINE_FUNC Func[u32(BGND_SCAN_STATE_NUM) * u32(BGND_SCAN_MSG_NUM)];
+
+    u8 ScanType;                             // BGND_SCAN_*
+    u8 IsSwitchChannel;                      // to the best one, at the end of this scan
+    u16 ScanDuration;                        // ms on each channel
+    u32 PartialScanInterval, PartialCounter; // seconds
+    u8 DriverTriggerSupport;                 // noise alone starts a scan
+    u8 Noisy, NoisyThreshold;                // percent
+    u32 BusyTimeThreshold;
+    u32 IPIIdleTime, IPIIdleThreshold; // 8 us
+
+    u8 ZeroWaitCh;         // the channel that is checked beside the traffic
+    u8 SelectsForZeroWait; // one is chosen to serve on meanwhile
+    u8 RadarDetected;
+    u32 BgnCacTime; // ms
+
+    u8 BfState[MAX_LEN_OF_MAC_TABLE]; // of each station before the path left: 1 implicit, 2 explicit beamforming
+};
+
+struct BackgroundScan {
+    BGND_SCAN_CTRL BgndScanCtrl;
+};

@@ -1,0 +1,272 @@
+// Radar on 5 GHz: the access point leaves its channel, listens before it sends elsewhere, and comes back after half an
+// hour at the earliest.
+#include "tests/fixtures/radar_house.h"
+
+#include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/embedded/ap/radar/dfs_choice.h"
+#include "ql_wifi/embedded/ap/radar/non_occupancy.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+
+#include "platform/chip/firmware.h"
+
+#include <gtest/gtest.h>
+
+#include <set>
+
+namespace {
+
+// All of region 7; at 80 MHz only the blocks of 52 and 100 are left to choose from.
+const std::string k5G = "WirelessMode=14\nChannel=52\nIEEE80211H=1\nDfsEnable=1\nHT_BW=1\nVHT_BW=1\nRDRegion=FCC\n"
+                        "CountryRegionABand=7\nAutoChannelSkipList=36;40;44;48;149;153;157;161;144\n";
+
+void close_all(VSMP_ADAPTER *pAd, u16 seconds)
+{
+    for (u32 i = 0; i < pAd->ChannelListNum; i++)
+        pAd->ChannelList[i].NonOccupancy = seconds;
+}
+
+} // namespace
+
+TEST(Radar, TheAccessPointLeavesAndListensBeforeItSendsElsewhere)
+{
+    RadarHouse house(k5G);
+    ASSERT_EQ(0, house.open("vn0"));
+    house.pass(50);
+    EXPECT_FALSE(house.serves()) << "in its first check";
+    house.radar(); // no beacon has to announce anything
+    house.pass(2);
+    EXPECT_EQ(106, DfsGetCentCh(house.pAd, house.channel(), BW_80));
+    house.pass(70);
+    EXPECT_TRUE(house.serves());
+    house.radar();
+    house.pass(3);
+    EXPECT_TRUE(house.serves()) << "skipped channels are better than none";
+    EXPECT_FALSE(may_have_radar(house.channel()));
+
+    // Where every channel is closed the band is silent until one opens.
+    house.set("vn0", "DfsNOPClean=0");
+    house.reopen();
+    house.set("vn0", "Channel=52");
+    house.pass(70);
+    EXPECT_TRUE(house.serves());
+    house.set("vn0", "DfsNOPClean=600");
+    house.radar();
+    house.pass(10);
+    for (u32 i = 0; i < 9; i++, house.pass(60))
+        EXPECT_FALSE(house.serves());
+    house.pass(120);
+    EXPECT_TRUE(house.serves());
+    EXPECT_EQ("", house.wrong);
+}
+
+// No data after 200 ms, and beacons that say where to go.
+TEST(Radar, StationsHearWhereItGoes)
+{
+    constexpr u8 channel_switch = 37;
+    RadarHouse house(k5G);
+    ASSERT_EQ(0, house.open("vn0"));
+    house.pass(75);
+    Station &phone = house.station("phone");
+    ASSERT_TRUE(phone.join("ql5290"));
+    std::set<u8> announced;
+    phone.onFrame = [&](const air::Frame &frame) {
+        for (std::size_t at = 36; frame.kind() == 0x80 && at + 4 < frame.bytes.size(); at += 2u + frame.bytes[at + 1])
+            if (frame.bytes[at] == channel_switch)
+                announced.insert(frame.bytes[at + 3]);
+    };
+    EXPECT_TRUE(house.stack("vn0").send(phone.address(), "before"));
+    EXPECT_EQ(Texts{"before"}, phone.heard());
+    house.radar();
+    for (u32 i = 0; i < 200; i++) {
+        house.stack("vn0").send(phone.address(), "after");
+        house.kernel.run(10 * MS);
+    }
+    house.pass(5);
+    EXPECT_EQ(std::set<u8>{house.channel()}, announced);
+    EXPECT_EQ("", house.wrong);
+}
+
+// With two bands the other one never notices.
+TEST(Radar, TheOtherBandGoesOnSending)
+{
+    RadarHouse house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;52\nIEEE80211H=1\nDfsEnable=1\n"
+                     "HT_BW=1\nVHT_BW=1\nCountryRegionABand=7\nSSID1=two\nSSID2=five\n",
+                     1);
+    ASSERT_EQ(0, house.open("vn0"));
+    ASSERT_EQ(0, house.open("vn1"));
+    house.pass(70);
+    house.longest_gap_on_2g = 0;
+    EXPECT_TRUE(house.serves());
+    for (u32 i = 0; i < 3; i++) {
+        house.radar();
+        house.pass(75);
+        EXPECT_TRUE(house.serves());
+        house.set("vn1", "Channel=100");
+        house.pass(75);
+    }
+    EXPECT_EQ(6, house.qchip.state.bands[0].control_channel);
+    EXPECT_GT(SECOND / 4, house.longest_gap_on_2g);
+    EXPECT_EQ("", house.wrong);
+}
+
+// Each BSS reports its last beacon: one restart is enough for all.
+TEST(Radar, AllBsssMoveAtOnce)
+{
+    RadarHouse house(k5G + "BssidNum=3\nSSID1=one\nSSID2=two\nSSID3=three\n");
+    for (const char *device : {"vn0", "vn1", "vn2"})
+        ASSERT_EQ(0, house.open(device));
+    house.pass(75);
+    u32 restarts = 0;
+    house.qchip.firmware->watcher = [&](const chip::Command &command) {
+        restarts += command.ext == 0x46 && command.byte(0) == 2; // may send again
+    };
+    house.radar();
+    house.pass(75);
+    EXPECT_EQ(1u, restarts);
+    for (u32 idx = 0; idx < 3; idx++)
+        EXPECT_EQ(house.channel(), house.pAd->ApCfg.MBSSID[idx].wdev.channel);
+    EXPECT_TRUE(house.serves());
+    EXPECT_EQ("", house.wrong);
+}
+
+// The firmware may lose a report, or refuse a command while it recovers.
+TEST(Radar, WhatGotLostIsDoneAgain)
+{
+    constexpr u8 detectors = 0x3A;
+    RadarHouse house(k5G);
+    ASSERT_EQ(0, house.open("vn0"));
+    house.pass(60);
+    house.qchip.firmware->treat(detectors, {.times = 2, .mute = true, .status = 1}); // the end of the check
+    house.pass(20);
+    EXPECT_TRUE(house.serves());
+
+    VSMP_ADAPTER *pAd = house.pAd;
+    house.radar();
+    for (auto &beacon : house.qchip.firmware->asked.beacons)
+        beacon.csa_count = 0; // the last beacon with an announcement never comes
+    house.kernel.run(100 * MS);
+    for (auto &beacon : house.qchip.firmware->asked.beacons)
+        beacon.csa_count = 0;
+    house.pass(2);
+    EXPECT_EQ(RD_SWITCHING_MODE, pAd->Dot11_H.RDMode);
+    house.pass(75);
+    EXPECT_TRUE(house.serves());
+    EXPECT_EQ("", house.wrong);
+}
+
+// --- rules ----------------------------------------------------------------------------------------------------------
+namespace {
+
+struct RadarRules : OneCard, testing::Test {
+    RadarRules() : OneCard({.profile = k5G}) { open("vn0"); }
+    void operate(u8 channel, u8 bw)
+    {
+        WDEV *wdev = &pAd->ApCfg.MBSSID[0].wdev;
+        HcUpdateChannel(pAd, channel);
+        wlan_config_set_ht_bw(wdev, bw == BW_20 ? HT_BW_20M : HT_BW_40M);
+        wlan_config_set_vht_bw(wdev, bw == BW_80 ? VHT_BW_80M : bw == BW_160 ? VHT_BW_160M : VHT_BW_20_40M);
+    }
+    std::string channels_that(const std::function<bool(u8)> &test)
+    {
+        std::string text;
+        for (u32 i = 0; i < pAd->ChannelListNum; i++)
+            if (test(pAd->ChannelList[i].Channel))
+                text += std::to_string(pAd->ChannelList[i].Channel) + " ";
+        return text;
+    }
+};
+
+} // namespace
+
+TEST_F(RadarRules, RadarClosesTheWholeWidthInUse)
+{
+    const struct {
+        u8 channel, bw;
+        const char *closed;
+    } cases[] = {
+        {56, BW_20, "56 "},
+        {56, BW_40, "52 56 "},
+        {100, BW_80, "100 104 108 112 "},
+        {60, BW_160, "36 40 44 48 52 56 60 64 "},
+    };
+    for (const auto &c : cases) {
+        operate(c.channel, c.bw);
+        close_all(pAd, 0);
+        pAd->Dot11_H.RDMode = RD_SILENCE_MODE;
+        pAd->DfsParameter.DfsChBand[0] = TRUE;
+        WrapDfsSetNonOccupancy(pAd);
+        EXPECT_EQ(c.closed, channels_that([this](u8 channel) { return !CheckNonOccupancyChannel(pAd, channel); }));
+    }
+}
+
+TEST_F(RadarRules, OnlyChannelsThatCarryTheWidthAreChosen)
+{
+    const struct {
+        u8 bw, region, no_radar;
+        const char *chosen;
+    } cases[] = {
+        {BW_20, RD_REGION_FCC, FALSE, "36 40 52 56 60 64 100 104 108 112 116 132 136 140 165 "},
+        {BW_40, RD_REGION_FCC, FALSE, "36 40 52 56 60 64 100 104 108 112 132 136 "},
+        {BW_80, RD_REGION_CE, FALSE, "36 40 52 56 60 64 100 104 108 112 116 "},
+        {BW_160, RD_REGION_FCC, FALSE, "36 40 52 56 60 64 "},
+        {BW_80, RD_REGION_FCC, TRUE, "36 40 "},
+    };
+    pAd->ApCfg.AutoChannelSkipListNum = 0;
+    for (const u8 skipped : {44, 48, 149, 153, 157, 161})
+        pAd->ApCfg.AutoChannelSkipList[pAd->ApCfg.AutoChannelSkipListNum++] = skipped;
+    for (const auto &c : cases) {
+        operate(36, c.bw);
+        pAd->CommonCfg.RDRegion = c.region;
+        std::set<u8> seen;
+        for (u32 draw = 0; draw < 400; draw++)
+            seen.insert(WrapDfsRandomSelectChannel(pAd, c.no_radar));
+        EXPECT_EQ(c.chosen, channels_that([&](u8 channel) { return seen.contains(channel); })) << +c.bw;
+    }
+    close_all(pAd, 100);
+    pAd->ChannelList[5].NonOccupancy = 50;
+    EXPECT_EQ(0, WrapDfsRandomSelectChannel(pAd, TRUE));
+    EXPECT_FALSE(pAd->DfsParameter.DfsStopWifi);
+    EXPECT_EQ(pAd->ChannelList[5].Channel, WrapDfsRandomSelectChannel(pAd, FALSE));
+    EXPECT_TRUE(pAd->DfsParameter.DfsStopWifi);
+    pAd->DfsParameter.DfsStopWifi = FALSE;
+}
+
+TEST_F(RadarRules, WeatherChannelsAreCheckedForTenMinutes)
+{
+    const struct {
+        u8 region;
+        const char *country;
+        u8 channel, bw;
+        u16 seconds;
+    } cases[] = {
+        {RD_REGION_CE, "DE", 120, BW_20, 605},  {RD_REGION_CE, "DE", 116, BW_20, 65},
+        {RD_REGION_CE, "DE", 116, BW_40, 605},  {RD_REGION_FCC, "DE", 120, BW_80, 65},
+        {RD_REGION_CE, "KR", 124, BW_20, 65},   {RD_REGION_CE, "KR", 128, BW_20, 605},
+        {RD_REGION_CE, "KR", 120, BW_40, 65},   {RD_REGION_CE, "KR", 120, BW_80, 605},
+        {RD_REGION_CE, "DE", 100, BW_160, 605}, {RD_REGION_CE, "DE", 52, BW_160, 65},
+    };
+    for (const auto &c : cases) {
+        operate(c.channel, c.bw);
+        pAd->CommonCfg.RDRegion = c.region;
+        std::copy_n(c.country, 3, pAd->CommonCfg.CountryCode);
+        DfsCacNormalStart(pAd);
+        EXPECT_EQ(c.seconds, pAd->Dot11_H.ChMovingTime) << c.country << " " << +c.channel << " " << +c.bw;
+    }
+}
+
+// A detector's test makes the same report, and the access point stays where it is.
+TEST(Radar, ADetectorTestMovesNobody)
+{
+    RadarHouse house(k5G);
+    ASSERT_EQ(0, house.open("vn0"));
+    house.pass(75);
+    house.set("vn0", "RadarDetectStart=0");
+    house.radar();
+    house.pass(5);
+    EXPECT_EQ(52, house.channel());
+    EXPECT_EQ(RD_NORMAL_MODE, house.pAd->Dot11_H.RDMode);
+    EXPECT_EQ(0, house.qchip.firmware->asked.beacons[0].csa_count);
+    house.set("vn0", "DfsNOPClean=0");
+}
