@@ -24,6 +24,9 @@ struct MacTables {
     void heard(u32 entry, const std::array<s8, 4> &dbm);
     u16 nextSequence(u32 entry, u32 tid); // the one to send now; counts on
     void sent(u32 entry, u32 frames, u32 failed);
+    struct {
+        u32 frames, failed;
+    } sent_to_all{}; // since the host asked
     u64 advancePacketNumber(u32 entry); // the one to use now
     bool dozes(u32 entry) { return field(entry, 3, 30, 1); }
     void setDozes(u32 entry, bool dozes) { setField(entry, 3, 30, 1, dozes); }
