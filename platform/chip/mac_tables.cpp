@@ -142,6 +142,8 @@ void MacTables::sent(u32 entry, u32 frames, u32 failed)
 {
     setField(entry, 16, 0, 16, field(entry, 16, 0, 16) + frames);
     setField(entry, 16, 16, 16, field(entry, 16, 16, 16) + failed);
+    sent_to_all.frames += frames;
+    sent_to_all.failed += failed;
 }
 
 u64 MacTables::advancePacketNumber(u32 entry)

@@ -25,6 +25,9 @@ struct MacTables {
     void sleeps(u32 entry, bool now);     // the queues of who sleeps stand still
     u16 nextSequence(u32 entry, u32 tid); // the one to send now; counts on
     void sent(u32 entry, u32 frames, u32 failed);
+    struct {
+        u32 frames, failed;
+    } sent_to_all{}; // since the host asked
     u64 advancePacketNumber(u32 entry); // the one to use now
 
     // Counters of a band: by offset in its block (0x24800, 0x24A00), cleared by reading.

@@ -24,7 +24,8 @@ Reply key(Firmware &fw, const Command &command)
     return own(Block(12).word(0, command.byte(2)));
 }
 
-// What was sent to a station and what failed of it since the last question, as its entry of the table counts.
+// What was sent to a station and what failed of it since the last question, as its entry of the table counts. Station 0
+// stands for all together, whose count is one of its own.
 Reply statistics(Firmware &fw, const Command &command)
 {
     const u32 fields = command.word(0);
@@ -32,7 +33,10 @@ Reply statistics(Firmware &fw, const Command &command)
     if (station >= WTBL_ENTRIES)
         return refuse(fw, command, text("no station %u", station));
     Block answer = Block(36).word(0, fields);
-    if (fields & 1) {
+    if ((fields & 1) && station == 0) {
+        const auto all = std::exchange(fw.chip.mac->sent_to_all, {});
+        answer.word(4, all.frames).word(8, all.failed).word(28, all.frames); // at the band's width
+    } else if (fields & 1) {
         const u32 counts = std::exchange(fw.chip.mac->wtbl(station, 16), 0);
         answer.word(4, counts & 0xFFFF).word(8, counts >> 16);
     }

@@ -1,11 +1,11 @@
 #include "ql_wifi/mcu/cmd_spectrum.h"
 
 #include "ql_wifi/embedded/common/commands/spectrum_cfg.h"
+#include "ql_wifi/mcu/capture_sample.h"
 #include "ql_wifi/mcu/cmd_kinds.h"
 #include "ql_wifi/mcu/cmd_register.h"
-#include "ql_wifi/os/linux/file.h"
+#include "ql_wifi/os/linux/line_writer.h"
 #include "ql_wifi/os/linux/lock.h"
-#include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/records/adapter.h"
 
@@ -115,50 +115,22 @@ static int dump_samples(VSMP_ADAPTER *pAd)
 
 int QlCmdWifiSpectrumRawDataProc(VSMP_ADAPTER *pAd) { return traced(pAd, __func__, dump_samples); }
 
-// How the node that was captured packs its samples: I above Q. None: no file gets any.
+// How the samples of the captured node are shown. None: no file gets any.
 struct SampleForm {
-    u8 bits; // of each, in two's complement
+    u8 bits;
     const char *title, *line;
 };
 static const SampleForm *form_of(u32 node)
 {
-    static constexpr SampleForm rx_adc{10, "%s : Dump 1-way RXADC", "%+04d\t%+04d\n"};
-    static constexpr SampleForm rx_iqc{12, "%s : Dump 1-way RXIQC", "%+05d\t%+05d\n"};
-    const u32 iqc_node = node & ~0x1000u;
-    if (node >= 11 && node <= 14)
-        return &rx_adc;
-    return iqc_node >= 0x200B && iqc_node <= 0x200E ? &rx_iqc : nullptr;
+    static constexpr SampleForm forms[] = {
+        {10, "%s : Dump 1-way RXADC", "%+04d\t%+04d\n"},
+        {12, "%s : Dump 1-way RXIQC", "%+05d\t%+05d\n"},
+    };
+    for (const SampleForm &form : forms)
+        if (form.bits == sample_bits(node))
+            return &form;
+    return nullptr;
 }
-
-static s32 signed_bits(u32 word, u32 first, u32 bits) { return s32(word << (32 - first - bits)) >> (32 - bits); }
-
-// Collects lines of two numbers: 65536 short writes take longer than the capture.
-class LineWriter {
-  public:
-    LineWriter(SPECTRUM_CAPTURE &capture, u8 file) : capture(capture), file(capture.File[file]) {}
-    ~LineWriter() { flush(); }
-    LineWriter(const LineWriter &) = delete;
-
-    void add(const char *format, s32 left, s32 right)
-    {
-        constexpr u32 longest = 32;
-        if (sizeof text - used < longest)
-            flush();
-        used += os_format(std::span(text + used, longest), format, left, right);
-    }
-
-  private:
-    void flush()
-    {
-        if (VsmpOSFileWrite(file, text, used) != s32(used))
-            capture.WriteFailed = 1;
-        used = 0;
-    }
-    SPECTRUM_CAPTURE &capture;
-    kern::File *file;
-    u32 used = 0;
-    char text[512];
-};
 
 struct SamplePacket {
     u8 reserved0[8];
@@ -170,11 +142,12 @@ WIRE_SIZE(SamplePacket, 1036);
 static void write_samples(SPECTRUM_CAPTURE &capture, const SampleForm &form, const SamplePacket &packet)
 {
     constexpr const char *name = "ExtEventWifiSpectrumRawDataDumpHandler";
-    LineWriter samples(capture, SAMPLES), gains(capture, GAINS);
+    LineWriter samples(capture.File[SAMPLES], &capture.WriteFailed);
+    LineWriter gains(capture.File[GAINS], &capture.WriteFailed);
     for (const u32 sample : packet.sample) {
         LOG(LOG_ANY, LOG_TRACE, form.title, name);
         samples.add(form.line, signed_bits(sample, form.bits, form.bits), signed_bits(sample, 0, form.bits));
-        gains.add("%+04d\t%+04d\n", sample >> 28 & 0x3, sample >> 24 & 0xF);
+        gains.add("%+04d\t%+04d\n", lna_index(sample), lpf_index(sample));
         LOG(LOG_ANY, LOG_TRACE, "%s : 0x%08x", name, sample);
     }
 }

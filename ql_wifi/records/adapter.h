@@ -4,6 +4,7 @@
 
 #include "ql_wifi/records/adapter_flags.h"
 #include "ql_wifi/records/ap.h"
+#include "ql_wifi/records/auto_channel.h"
 #include "ql_wifi/records/bgnd_scan.h"
 #include "ql_wifi/records/block_ack.h"
 #include "ql_wifi/records/capture.h"
@@ -80,6 +81,7 @@ struct VSMP_ADAPTER : AdapterFrame,
                       Scanning,
                       BlockAck,
                       AccessPoint,
+                      ChannelChoice,
                       ProtectedSetup {};
 
 static_assert(std::is_trivially_copyable_v<VSMP_ADAPTER> && std::is_trivially_default_constructible_v<VSMP_ADAPTER>,

@@ -20,6 +20,22 @@ struct DOT11_H {
     u32 CsaAnnounceNum; // announcements counted, over all BSSs
 };
 
+constexpr u32 SPECTRUM_REQ_NUM = 32;
+
+struct SPECTRUM_REQ {    // a request to a peer that waits for its report
+    SPECTRUM_REQ *pNext; // same bucket
+    u32 InsertTime;      // tick
+    u8 Valid;
+    u8 Token;
+};
+struct SPECTRUM_REQ_TAB {
+    u8 Count;
+    SPECTRUM_REQ *Bucket[SPECTRUM_REQ_NUM]; // by token
+    SPECTRUM_REQ Entry[SPECTRUM_REQ_NUM];
+};
+
 struct SpectrumManagement {
     DOT11_H Dot11_H;
+    SPECTRUM_REQ_TAB *pMeasureReqTab, *pTpcReqTab; // null: closed, or no memory
+    SpinLock SpectrumReqLock;                      // of both; bottom halves
 };

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "ql_wifi/records/lists.h"
+#include "ql_wifi/records/qload.h"
 
 struct VSMP_ADAPTER;
 struct HDEV_CFG;
@@ -41,15 +42,8 @@ struct HDEV_RADIO_CTRL {
     u8 GreenAPActive;
 };
 
-// Owned by the access point, kept for each band; their fields come with the automatic channel choice.
-struct AUTO_CH_CTRL {};
-struct QLOAD_CTRL {
-    u8 FlgQloadAlarm;
-};
-
 struct HDEV_PHY_CTRL {
     u8 RfCap;
-    AUTO_CH_CTRL AutoChCtrl;
     QLOAD_CTRL QloadCtrl;
     HDEV_RADIO_CTRL RadioCtrl;
 };

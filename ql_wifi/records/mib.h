@@ -51,6 +51,7 @@ struct MacCounters {
     u32 OneSecRxFcsErrCnt, RxNoResource;
     u32 OneSecTxNoRetryOkCount, OneSecTxRetryOkCount, OneSecTxFailCount;
     u64 TxSuccessCount, TxFailCount;
+    u64 TxCurBwCount, TxOtherBwCount; // at the channel's width, and at others
     u64 ReceivedFragmentCount, MulticastReceivedFrameCount, WEPUndecryptableCount;
     u64 MulticastTransmittedFrameCount, TransmittedByteCount;
     u32 RxAMSDUCount, MPDUInReceivedAMPDUCount, RxAggregateCount;

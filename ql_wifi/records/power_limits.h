@@ -38,6 +38,8 @@ struct BF_GAIN { // of some numbers of streams
 
 constexpr u32 TX_POWER_COMP_NUM = 49;
 
+constexpr u32 RATE_POWER_WORDS = 5;
+
 struct PowerLimits {
     ListLink SingleSkuPwrList, BfBackOffPwrList;
     ListLink BfGainList; // no file fills it yet
@@ -47,4 +49,5 @@ struct PowerLimits {
     u8 TestSkuOn[HDEV_BAND_NUM];                              // the test mode applies the limits
     u8 BfBackOffOn[HDEV_BAND_NUM];                            // "BFBACKOFFenable"
     u8 BFBackOffMode;                                         // transmit paths that the last back-off was for
+    u32 RatePower[2][2][RATE_POWER_WORDS]; // 4 bits a rate; [40 MHz][5 GHz]. This chip's EEPROM has none: zeros
 };

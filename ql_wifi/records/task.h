@@ -126,4 +126,5 @@ struct OS_HANDLE {
     u16 ioctl_if_type;      // IOCTL_IF_TYPE_* of the request being served
     u8 ioctl_if;            // index of that interface
     SEC_CONFIG *pSecConfig; // of that interface, or null
+    u32 IappPid, ApdPid;    // the daemons' processes, as they said
 };

@@ -38,12 +38,36 @@ struct WSC_DEV_INFO { // one side of an exchange; 16- and 32-bit fields as they 
 
 struct WSC_REG_DATA {
     WSC_DEV_INFO SelfInfo;
+    u8 EnrolleeNonce[16]; // of the exchange
+    char PIN[8];
+    u8 PinLen; // 4 or 8
 };
 
 struct NDIS_802_11_SSID {
     u32 SsidLength;
     char Ssid[SSID_LEN_MAX];
 };
+
+struct WSC_CREDENTIAL { // a query hands it out as it stands
+    u32 SsidLength;
+    char Ssid[SSID_LEN_MAX];
+    u16 AuthType, EncrType; // as protected setup numbers them
+    u8 Key[64];
+    u16 KeyLength;
+    u8 MacAddr[ADDR_LEN];
+    u8 KeyIndex;
+};
+struct WSC_PROFILE {
+    u32 ProfileCnt, ApplyProfileIdx;
+    WSC_CREDENTIAL Profile[8];
+};
+static_assert(sizeof(WSC_CREDENTIAL) == 116 && sizeof(WSC_PROFILE) == 936);
+
+struct WSC_PEER_INFO { // texts of the peer that is being served
+    char DeviceName[32], Manufacturer[64], ModelName[32], ModelNumber[32], SerialNumber[32];
+    u8 MacAddr[ADDR_LEN];
+};
+static_assert(sizeof(WSC_PEER_INFO) == 198);
 
 struct WSC_ELEMENT {
     u16 ValueLen; // 0: none
@@ -61,7 +85,11 @@ struct WSC_CTRL {
     u8 Wsc4digitPinCode;
     u32 WscEnrolleePinCode; // the interface's own
     u8 WscEnrolleePinCodeLen;
+    u32 WscLastPinCode; // the one that WscPinFailed is about
     WSC_REG_DATA RegData;
+    WSC_PROFILE WscProfile; // received by a link, or made for a BSS
+    WSC_PEER_INFO WscPeerInfo;
+    NDIS_802_11_SSID WscSsid; // that a link looks for
 
     // The exchange that is under way.
     u32 WscStatus, WscState;
@@ -102,9 +130,9 @@ struct WSC_CTRL {
     u32 SetupLockTime; // minutes
     u8 bWscFragment;
     u16 WscFragSize;
+    u16 ExtraTag;
     u8 ExtraType; // of WscExtraTlvData: 0 a text, else bytes
-    u8 *ExtraData;
-    u16 ExtraLen;
+    u8 ExtraData[247], ExtraLen; // as much as an element has room for
     u8 bSetupLock, PinAttackCount;
     u8 WscSetupLockTimerRunning, WscUpdatePortCfgTimerRunning;
     VSMP_TIMER WscSetupLockTimer, WscUpdatePortCfgTimer;
@@ -117,5 +145,6 @@ struct MLME_QUEUE_ELEM;
 struct ProtectedSetup {
     u8 WscHdrPshBtnEn; // the card has a push button
     u8 WscHdrPshBtnCnt;
+    char WscOobPassphrase[64]; // that a network has when it comes out of its box; empty: none
     MLME_QUEUE_ELEM *pWscElem; // the message that its task works on next; null: there is no task
 };

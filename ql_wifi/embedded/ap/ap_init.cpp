@@ -143,8 +143,6 @@ static void APOneShotSettingInitialize(VSMP_ADAPTER *pAd)
     VSMPInitTimer(pAd, &pAd->ApCfg.CMTimer, vsmp_timer<CMTimerExec>, pAd, FALSE);
     MulticastFilterTableInit(pAd);
     BuildChannelList(pAd);
-    AutoChBssTableInit(pAd);
-    ChannelInfoInit(pAd);
     WifiSysOpen(pAd, wdev);
     ApAutoChannelAtBootUp(pAd);
     if (!CheckNonOccupancyChannel(pAd, HcGetChannelByRf(pAd, RF_CAP_5G)))
@@ -186,7 +184,5 @@ void vsmp_ap_exit(VSMP_ADAPTER *pAd)
     u8 cancelled;
     VSMPReleaseTimer(&pAd->ApCfg.CMTimer, &cancelled);
     VSMP_11N_D3_TimerRelease(pAd);
-    AutoChBssTableDestroy(pAd);
-    ChannelInfoDestroy(pAd);
     MultiCastFilterTableReset(pAd);
 }

@@ -238,7 +238,7 @@ static constexpr PRIV_CMD_PROC Set_SecKey2_Proc = Set_SecWEPKey_Proc<1>;
 static constexpr PRIV_CMD_PROC Set_SecKey3_Proc = Set_SecWEPKey_Proc<2>;
 static constexpr PRIV_CMD_PROC Set_SecKey4_Proc = Set_SecWEPKey_Proc<3>;
 
-static int Set_SecWPAPSK_Proc(VSMP_ADAPTER *pAd, char *arg)
+int Set_SecWPAPSK_Proc(VSMP_ADAPTER *pAd, char *arg)
 {
     SEC_CONFIG *sec = target(pAd, __func__, "");
     const std::size_t len = std::strlen(arg);

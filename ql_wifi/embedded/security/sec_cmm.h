@@ -22,4 +22,5 @@ u32 SecAuthModeNewToOld(u32 auth_mode);
 int ParseWebKey(SEC_CONFIG *, const char *text, u8 key_idx, u8 len);
 
 constexpr u32 PASSPHRASE_LEN_MAX = 64;
-bool sec_set_passphrase(SEC_CONFIG *, const char *text); // false: too long, and there is none now
+int Set_SecWPAPSK_Proc(VSMP_ADAPTER *, char *passphrase); // of the request's interface, its protected setup too
+bool sec_set_passphrase(SEC_CONFIG *, const char *text);  // false: too long, and there is none now

@@ -3,6 +3,7 @@
 
 #include "ql_wifi/records/hdev.h"
 
+struct AUTO_CH_CTRL;
 struct VSMP_ADAPTER;
 struct WDEV;
 

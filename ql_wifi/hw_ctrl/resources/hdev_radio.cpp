@@ -27,7 +27,7 @@ static u32 band_idx_of(const WDEV *wdev)
 u8 HcGetRadioChannel(VSMP_ADAPTER *pAd) { return first_radio(pAd).Channel; }
 u8 HcGetRadioPhyMode(VSMP_ADAPTER *pAd) { return first_radio(pAd).PhyMode; }
 u8 HcGetRadioRfIC(VSMP_ADAPTER *pAd) { return pAd->pHdevCfg->PhyCtrl[0].RfCap; }
-AUTO_CH_CTRL *HcGetAutoChCtrl(VSMP_ADAPTER *pAd) { return &pAd->pHdevCfg->PhyCtrl[0].AutoChCtrl; }
+AUTO_CH_CTRL *HcGetAutoChCtrl(VSMP_ADAPTER *pAd) { return &pAd->AutoChCtrl; }
 QLOAD_CTRL *HcGetQloadCtrl(VSMP_ADAPTER *pAd) { return &pAd->pHdevCfg->PhyCtrl[0].QloadCtrl; }
 
 u8 HcGetChannelByRf(VSMP_ADAPTER *pAd, u8 rf_cap)

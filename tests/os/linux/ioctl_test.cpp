@@ -53,7 +53,7 @@ TEST_F(IoctlTest, EachNumberAnswersOrSaysWhyNot)
         {MAC, "1000", 4, false, 0},
         {MAC, "1000=1", 6, true, 0},
         {OID, "", 16, false, -T_EPERM},
-        {STAT, "", 0, true, -T_EOPNOTSUPP},
+        {STAT, "", 0, true, 0},
         {0x8BE4, "", 0, true, -T_EOPNOTSUPP},
         {SIOCSIWESSID, "net", 3, true, 0},
         {SIOCGIWFREQ, "", 0, true, 0},

@@ -6,9 +6,13 @@
 struct VSMP_ADAPTER;
 struct QLOAD_CTRL;
 
-void QBSS_LoadUpdate(VSMP_ADAPTER *, u32 now); // ticks, or 0
-void QBSS_LoadAlarmResume(VSMP_ADAPTER *);
+void QBSS_LoadInit(VSMP_ADAPTER *);
+void QBSS_LoadUpdate(VSMP_ADAPTER *, u32 now); // with each beacon; ticks, or 0
 void QBSS_LoadStatusClear(VSMP_ADAPTER *, u8 channel);
 u32 QBSS_LoadElementAppend(VSMP_ADAPTER *, u8 *out, const QLOAD_CTRL *); // 7 bytes, or 0 while it is off
-u8 QBSS_LoadIsAlarmIssued(VSMP_ADAPTER *);                               // and clears it
-void QBSS_LoadInit(VSMP_ADAPTER *);
+
+// --- the alarm: the first band's alone ------------------------------------------------------------------------------
+void QBSS_LoadAlarmReset(VSMP_ADAPTER *); // also after another beacon period
+void QBSS_LoadAlarmResume(VSMP_ADAPTER *);
+u8 QBSS_LoadIsAlarmIssued(VSMP_ADAPTER *); // and clears it
+int QBSS_LoadIsBusyTimeAccepted(VSMP_ADAPTER *, u32 busy_time);

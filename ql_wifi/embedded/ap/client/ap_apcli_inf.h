@@ -21,6 +21,8 @@ void VS54xx_ApCli_Remove(VSMP_ADAPTER *);
 void ApCliIfUp(VSMP_ADAPTER *); // starts the joins that are due
 void ApCliIfMonitor(VSMP_ADAPTER *);
 
+void apcli_dync_txop_alg(VSMP_ADAPTER *, WDEV *, u32 tx_mbit, u32 rx_mbit); // bursts for a busy link, once a second
+
 // --- what a scan and beacons bring
 // --------------------------------------------------------------------------------------
 struct BCN_IE_LIST;

@@ -1,8 +1,17 @@
 // Upkeep of the stations.
 #pragma once
 
-#include "ql_wifi/os/linux/types.h"
+#include "ql_wifi/records/rates.h"
 
 struct VSMP_ADAPTER;
 
-void MacTableMaintenance(VSMP_ADAPTER *); // once a second
+void MacTableMaintenance(VSMP_ADAPTER *);   // once a second, from a timer: nothing in it may wait
+u16 MacTableAssocStaNumGet(VSMP_ADAPTER *); // of all BSSs
+
+struct PEER_STATE {
+    u32 Sst; // SST_*; 0 also for a stranger
+    u16 Aid;
+    u8 PsMode;         // 0: awake
+    TX_RATE_WORD Rate; // for frames to it
+};
+PEER_STATE APSsPsInquiry(VSMP_ADAPTER *, const u8 *addr); // a group address is always there, and awake

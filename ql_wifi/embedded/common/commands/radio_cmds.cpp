@@ -93,7 +93,7 @@ static int Set_TxPower_Proc(VSMP_ADAPTER *pAd, char *value)
     const s32 percent = number(value);
     u32 &stored = pAd->CommonCfg.TxPowerPercentage[band];
     if (percent <= most)
-        stored = u32(percent);
+        stored = pAd->CommonCfg.TxPowerConfigured[band] = u32(percent);
     LOG(LOG_CFG, LOG_TRACE, "Set_TxPower_Proc: BandIdx: %d, (TxPowerPercentage=%ld)\n", band, stored);
     return percent <= most;
 }

@@ -17,11 +17,9 @@ u8 RateIdToMbps(u32 rate_idx);     // 0 beyond the 14 legacy rates
 TX_RATE_WORD rate_word(u16 bits); // the other way round than rate_bits()
 
 struct VSMP_ADAPTER;
-// "Last RX Rate = 6M, BW20, LGI, OFDM  BCC": a received legacy rate is the code of the air, a sent one an index.
-struct RATE_LINE {
-    char text[128];
-};
-RATE_LINE StatRateToString(const VSMP_ADAPTER *, bool received, TX_RATE_WORD);
+class ReplyText;
+// A line. The legacy MCS of a received frame is the code that went through the air.
+void StatRateToString(VSMP_ADAPTER *, ReplyText &, u8 is_received, TX_RATE_WORD);
 
 struct SHORT_TEXT { // a column that is put together before it is padded
     char text[40];

@@ -1,8 +1,14 @@
-// The power that the radio sends with.
+// The power that the radio sends with, and the most that it may.
 #pragma once
 
-#include "ql_wifi/os/linux/types.h"
+#include "ql_wifi/records/rates.h"
 
 struct VSMP_ADAPTER;
 
 u8 GetMaxTxPwr(const VSMP_ADAPTER *); // half dBm: the highest limit of the channel in use, over all rates
+
+constexpr u8 TX_POWER_UNLIMITED = 255;
+u8 GetRegulatoryMaxTxPwr(const VSMP_ADAPTER *, u8 channel); // dBm, by the country's operating classes
+s8 VSMP_GetTxPwr(VSMP_ADAPTER *, TX_RATE_WORD, u8 channel); // dBm, of frames at this rate
+u8 power_reduction(u32 percentage);                         // dB that a band's TxPowerPercentage takes off
+void ChangeToCellPowerLimit(VSMP_ADAPTER *, u8 most);       // dBm, as a client link's root access point wants it

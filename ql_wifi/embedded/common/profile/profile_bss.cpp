@@ -223,10 +223,14 @@ static void band_value(VSMP_ADAPTER *pAd, u32 band, s32 value)
 {
     (pAd->CommonCfg.*Field)[band] = std::remove_reference_t<decltype((pAd->CommonCfg.*Field)[0])>(value);
 }
+static void set_power(VSMP_ADAPTER *pAd, u32 band, s32 percent)
+{
+    pAd->CommonCfg.TxPowerPercentage[band] = pAd->CommonCfg.TxPowerConfigured[band] = u32(percent);
+}
 static void set_back_off(VSMP_ADAPTER *pAd, u32 band, s32 value) { pAd->BfBackOffOn[band] = u8(value); }
 
 static constexpr POWER_KEY kPowerKeys[] = {
-    {"TxPower", 10, band_value<&COMMON_CONFIG::TxPowerPercentage>, "\33[34m[TxPower] BAND0: %ld, BAND1: %ld \n\33[0m",
+    {"TxPower", 10, set_power, "\33[34m[TxPower] BAND0: %ld, BAND1: %ld \n\33[0m",
      "\33[34m[TxPower] BAND0: %ld \n\33[0m"},
     {"SKUenable", 32, band_value<&COMMON_CONFIG::TxPowerSKUEn>, "\33[34m[SKUenable] BAND0: %d, BAND1: %d \n\33[0m",
      "\33[34m[SKUenable] BAND0: %d \n\33[0m"},

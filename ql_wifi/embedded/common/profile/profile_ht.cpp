@@ -259,10 +259,9 @@ void obss_scan_defaults(COMMON_CONFIG *cfg)
     update_transition_delay(*cfg);
 }
 
-static void obss_scan_params(const PROFILE &p, const PROFILE_KEY &)
+void take_obss_params(COMMON_CONFIG *to, const VALUE_LIST &values, const char *not_seven)
 {
-    COMMON_CONFIG &cfg = p.pAd->CommonCfg;
-    const VALUE_LIST values = split_values(p.value);
+    COMMON_CONFIG &cfg = *to;
     for (u32 i = 0; i < std::min(values.num, u32(std::size(kObssParams))); i++) {
         const OBSS_PARAM &param = kObssParams[i];
         const u32 value = u32(profile_number(values.at[i]));
@@ -274,11 +273,17 @@ static void obss_scan_params(const PROFILE &p, const PROFILE_KEY &)
         LOG(LOG_CFG, LOG_TRACE, param.taken, value);
     }
     if (values.num != std::size(kObssParams)) {
-        LOG(LOG_CFG, LOG_ERROR, "Wrong OBSSScanParamtetrs format in dat file!!!!! Use default value.\n");
+        LOG(LOG_CFG, LOG_ERROR, not_seven);
         obss_scan_defaults(&cfg);
     }
     update_transition_delay(cfg);
     LOG(LOG_CFG, LOG_TRACE, "OBSSScanParam for Dot11BssWidthChanTranDelay=%ld\n", cfg.Dot11BssWidthChanTranDelay);
+}
+
+static void obss_scan_params(const PROFILE &p, const PROFILE_KEY &)
+{
+    take_obss_params(&p.pAd->CommonCfg, split_values(p.value),
+                     "Wrong OBSSScanParamtetrs format in dat file!!!!! Use default value.\n");
 }
 
 static s32 set_rx_vectors(VSMP_ADAPTER *pAd, u32, char *text)

@@ -111,6 +111,7 @@ s32 bss_wlan(VSMP_ADAPTER *pAd, u32 idx, char *text)
 }
 
 void obss_scan_defaults(COMMON_CONFIG *);
+void take_obss_params(COMMON_CONFIG *, const VALUE_LIST &, const char *not_seven); // all defaults, and this line
 
 // Handlers of private commands act on the interface that the request came from. Here it is this one, for a while.
 class RequestFor {

@@ -159,6 +159,16 @@ static s32 set_vendor_pin(VSMP_ADAPTER *pAd, u32, char *text)
     return valid;
 }
 
+static s32 set_first_passphrase(VSMP_ADAPTER *pAd, u32, char *text) // never logged
+{
+    constexpr std::size_t least = 8;
+    const std::size_t len = std::strlen(text);
+    os_zero_mem(pAd->WscOobPassphrase, sizeof pAd->WscOobPassphrase);
+    if (len >= least && len < sizeof pAd->WscOobPassphrase)
+        os_move_mem(pAd->WscOobPassphrase, text, u32(len));
+    return 0;
+}
+
 static s32 life_check(s32 value)
 {
     constexpr s32 usual = 1024;
@@ -169,6 +179,7 @@ static constexpr PROFILE_KEY kPins[] = {
     {"Wsc4digitPinCode", 32, TRIM, each_bss, bss_wsc<&WSC_CTRL::Wsc4digitPinCode, on_off>,
      "I/F(vn%d) Wsc4digitPinCode=%d\n"},
     {"WscVendorPinCode", 256, TRIM, one_value, set_vendor_pin},
+    {"WscOobPassphrase", 256, TRIM, one_value, set_first_passphrase},
     {"WscV2Support", 32, TRIM, each_bss, bss_wsc<&WSC_CTRL::bEnableWpsV2>, "I/F(vn%d) WscV2Support=%d\n"},
     {"EntryLifeCheck", 256, TRIM, one_value, ap<&AP_CFG::EntryLifeCheck, life_check>, "EntryLifeCheck=%ld\n",
      LOG_ERROR},

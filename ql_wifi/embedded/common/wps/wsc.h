@@ -17,6 +17,9 @@ void WSC_HDR_BTN_Init(VSMP_ADAPTER *);
 void WSC_HDR_BTN_CheckHandler(VSMP_ADAPTER *); // every 100 ms
 void WscStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *, STATE_MACHINE_FUNC *table);
 void WscOnOff(VSMP_ADAPTER *, u32 apidx, u8 off);
+void WscSetupLockTimeout(VSMP_ADAPTER *, u32 apidx); // others may set the BSS up again
+// Beacons and probe responses of the BSS say how its setup stands; for both methods, when a registrar is selected.
+void WscShowState(VSMP_ADAPTER *, u32 apidx, u8 selected_registrar, u16 device_password_id);
 int WscMsgTypeSubst(u8 eapol_type, u8 eap_code, u32 *msg_type); // FALSE: no message of protected setup
 void WscInformFromWPA(MAC_TABLE_ENTRY *);                       // the station has its keys: its setup is over
 

@@ -16,3 +16,4 @@ void ApCliIfMonitor(VSMP_ADAPTER *) {}
 int ApCliAutoConnectExec(VSMP_ADAPTER *, WDEV *) { return TRUE; }
 void ApCliPeerCsaAction(VSMP_ADAPTER *, WDEV *, const BCN_IE_LIST *) {}
 void ApCliCheckPeerExistence(VSMP_ADAPTER *, const char *, u8, u8) {}
+void apcli_dync_txop_alg(VSMP_ADAPTER *, WDEV *, u32, u32) {}

@@ -1,5 +1,7 @@
 #include "ql_wifi/embedded/common/wps/wsc.h"
 
+#include "ql_wifi/records/adapter.h"
+
 int WscThreadInit(VSMP_ADAPTER *) { return STATUS_OK; }
 void WscThreadExit(VSMP_ADAPTER *) {}
 int WscApCliLinkDownById(VSMP_ADAPTER *, u8) { return TRUE; }
@@ -9,6 +11,11 @@ void WscStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *, STATE_MACHINE_FUNC *) 
 int WscMsgTypeSubst(u8, u8, u32 *) { return FALSE; }
 void WSC_HDR_BTN_CheckHandler(VSMP_ADAPTER *) {}
 void WscOnOff(VSMP_ADAPTER *, u32, u8) {}
+void WscShowState(VSMP_ADAPTER *, u32, u8, u16) {}
+void WscSetupLockTimeout(VSMP_ADAPTER *pAd, u32 apidx)
+{
+    pAd->ApCfg.MBSSID[apidx].WscControl.bSetupLock = pAd->ApCfg.MBSSID[apidx].WscControl.PinAttackCount = 0;
+}
 void WscInformFromWPA(MAC_TABLE_ENTRY *) {}
 void WscCheckWpsIeFromWpsAP(VSMP_ADAPTER *, std::span<const u8>, u16 *) {}
 void WscCheckPeerDPID(VSMP_ADAPTER *, const u8 *, std::span<const u8>) {}

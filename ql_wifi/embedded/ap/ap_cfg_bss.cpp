@@ -1,0 +1,235 @@
+#include "ql_wifi/embedded/ap/ap_cfg_bss.h"
+
+#include "ql_wifi/embedded/ap/ap.h"
+#include "ql_wifi/embedded/ap/channel/ap_qload.h"
+#include "ql_wifi/embedded/common/beacon/tim.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/commands/value_cmds.h"
+#include "ql_wifi/embedded/common/modes/mlme_rates.h"
+#include "ql_wifi/embedded/common/modes/wmode.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/memory.h"
+
+#include <cstring>
+
+static s32 number(const char *text) { return os_str_tol(text, nullptr, 10); }
+
+void restart_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    const u8 rf = wmode_2_rfic(wdev->PhyMode);
+    APStopByRf(pAd, rf);
+    APStartUpByRf(pAd, rf);
+}
+
+// --- its name -------------------------------------------------------------------------------------------------------
+int Set_AP_SSID_Proc(VSMP_ADAPTER *pAd, char *ssid)
+{
+    MBSS_ENTRY *bss = bss_of_request(pAd);
+    const std::size_t len = std::strlen(ssid);
+    if (!bss || len > SSID_LEN_MAX)
+        return FALSE;
+    os_zero_mem(bss->Ssid, sizeof bss->Ssid);
+    os_move_mem(bss->Ssid, ssid, u32(len));
+    bss->SsidLen = u8(len);
+
+    // While the channel is checked for radar or left because of one, the start that ends this takes the name up.
+    const u8 mode = pAd->Dot11_H.RDMode;
+    if (!pAd->CommonCfg.IEEE80211H || mode == RD_NORMAL_MODE || mode == RD_SILENCE_MODE)
+        restart_band_of(pAd, &bss->wdev);
+    LOG(LOG_CFG, LOG_TRACE, "I/F(vn%d) Set_SSID_Proc::(Len=%d,Ssid=%s)\n", bss->wdev.func_idx, bss->SsidLen, bss->Ssid);
+    return TRUE;
+}
+
+static void hide_ssid(WDEV *wdev, s32 hide) // protected setup of version 2 needs a visible network
+{
+    auto *bss = static_cast<MBSS_ENTRY *>(wdev->func_dev);
+    bss->HideSSID = u8(hide);
+    if (bss->WscControl.bEnableWpsV2)
+        WscOnOff(wdev->sys_handle, wdev->func_idx, u8(hide));
+}
+
+// --- its beacons ----------------------------------------------------------------------------------------------------
+static int Set_DtimPeriod_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    const int taken = set_value<VALUE_ROW{.field = &AP_CFG::DtimPeriod,
+                                          .mask = 0xFFFF,
+                                          .least = 1,
+                                          .most = 255,
+                                          .then = THEN_BSS_RECORDS | THEN_ALL_BEACONS}>(pAd, value);
+    LOG(LOG_CFG, LOG_TRACE, "Set_DtimPeriod_Proc::(DtimPeriod=%d)\n", pAd->ApCfg.DtimPeriod);
+    return taken;
+}
+
+static int Set_BeaconPeriod_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    const int taken = set_value<VALUE_ROW{.field = &COMMON_CONFIG::BeaconPeriod,
+                                          .mask = 0xFFFF,
+                                          .least = 20,
+                                          .most = 1023,
+                                          .then = THEN_BSS_RECORDS | THEN_ALL_BEACONS}>(pAd, value);
+    if (taken)
+        QBSS_LoadAlarmReset(pAd); // it counts in beacons
+    LOG(LOG_CFG, LOG_TRACE, "Set_BeaconPeriod_Proc::(BeaconPeriod=%d)\n", pAd->CommonCfg.BeaconPeriod);
+    return taken;
+}
+
+static int Set_BasicRate_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    constexpr u32 all = 4095;
+    const u32 rates = u32(number(value));
+    if (rates > all)
+        return FALSE;
+    pAd->CommonCfg.BasicRateBitmap = pAd->CommonCfg.BasicRateBitmapOld = rates;
+    MlmeUpdateTxRates(pAd, FALSE, pAd->OS_Handle->ioctl_if);
+    follow_up(pAd, nullptr, THEN_ALL_BEACONS);
+    LOG(LOG_CFG, LOG_TRACE, "Set_BasicRate_Proc::(BasicRateBitmap=0x%08lx)\n", rates);
+    return TRUE;
+}
+
+static int Set_AP_WmmCapable_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    MBSS_ENTRY *bss = bss_of_request(pAd);
+    const u8 capable = u8(number(value));
+    if (!bss || capable > 1)
+        return FALSE;
+    bss->wdev.bWmmCapable = bss->bWmmCapableSaved = capable;
+    follow_up(pAd, &bss->wdev, THEN_HT_VHT);
+    LOG(LOG_CFG, LOG_TRACE, "IF(vn%d) Set_WmmCapable_Proc::(bWmmCapable=%d)\n", bss->wdev.func_idx, capable);
+    return TRUE;
+}
+
+// The beacon tasklet works by this state.
+static int Set_BcnStateCtrl_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    MBSS_ENTRY *bss = bss_of_request(pAd);
+    const u8 state = u8(number(value));
+    if (pAd->chipCap.hif_type != HIF_QL) {
+        LOG(LOG_CFG, LOG_ERROR, "%s: chipCap is not HIF_QL\n", __func__);
+        return FALSE;
+    }
+    if (!bss || state < BCN_TX_IDLE || state > 3) {
+        LOG(LOG_CFG, LOG_ERROR, "%s: bcn_state is incorrect!!\n", __func__);
+        return FALSE;
+    }
+    BCN_BUF &buf = bss->wdev.bcn_buf;
+    if (buf.bcn_state == BCN_TX_IDLE)
+        return TRUE;
+    log_args<log_line>(LOG_ANY, LOG_OFF, "MBSSID[%d], bcn_buf.bcn_state = %d, will change to %d\n", bss->wdev.func_idx,
+                       buf.bcn_state, state);
+    const BhOff off;
+    buf.bcn_state = state;
+    return TRUE;
+}
+
+// --- traffic maps that the chip sends by itself
+// ------------------------------------------------------------------------
+enum : u32 {
+    REG_TIM_KIND = 0x242DC, // a byte for each own address
+    REG_TIM_CTRL = 0x24328,
+    REG_TIM_ARBITER = 0x20A10,
+    REG_TIM_HOLD = 0x20A80,
+    REG_TIM_SENDERS = 0x20D58, // a bit for each own address, and once more behind it
+};
+struct TIM_REGS {
+    u32 enable, interval;
+};
+static constexpr TIM_REGS kTimRegs[] = {
+    {0x242E8, 0x243B8}, {0x242EC, 0x243BC}, {0x242F0, 0x243C0}, {0x242F0, 0x243C4}, // the last two share one
+};
+
+static void start_tim(VSMP_ADAPTER *pAd, u32 own, u32 beacons)
+{
+    const TIM_REGS &regs = kTimRegs[own];
+    reg_update(pAd, REG_TIM_KIND, 0xFFu << 8 * own, 0x50u << 8 * own);
+    const u32 enable = (reg_read(pAd, regs.enable) & ~0x3FFFFu) | 0x80002800;
+    reg_write(pAd, regs.enable, enable);
+    log_args<log_line>(LOG_ANY, LOG_OFF, "u4TtttEnCr = %x, Value = %x\n", regs.enable, enable);
+    const u32 interval = beacons * pAd->CommonCfg.BeaconPeriod;
+    reg_write(pAd, regs.interval, interval);
+    log_args<log_line>(LOG_ANY, LOG_OFF, "u4TtttIntervelCr = %x, Value = %x\n", regs.interval, interval);
+    reg_update(pAd, REG_TIM_CTRL, 0x9B, 0x9B);
+    reg_update(pAd, REG_TIM_ARBITER, 1u << 31, 1u << 31);
+    reg_write(pAd, REG_TIM_HOLD, 0);
+}
+
+static int Set_AP_TimEnable_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    MBSS_ENTRY *bss = bss_of_request(pAd);
+    const u32 beacons = u32(number(value));
+    if (!bss || beacons >= 256) {
+        LOG(LOG_CFG, LOG_ERROR, "%s: interval is incorrect!!\n", __func__);
+        return FALSE;
+    }
+    WDEV &wdev = bss->wdev;
+    if (!wdev_tim_buf_init(pAd, &wdev.bcn_buf.tim_buf)) {
+        LOG(LOG_CFG, LOG_ERROR, "%s: tim packet init failed!\n", __func__);
+        return FALSE;
+    }
+    const u32 own = wdev.OmacIdx < std::size(kTimRegs) ? wdev.OmacIdx : 0;
+    LOG(LOG_CFG, LOG_ERROR, "%s: BssidIdxMapped = %d, OmacIdx = %x\n", __func__, own, wdev.OmacIdx);
+    if (beacons)
+        start_tim(pAd, own, beacons);
+    const u32 sender = 1u << wdev.OmacIdx % 32, others = reg_read(pAd, REG_TIM_SENDERS) & ~sender;
+    const u32 senders = beacons ? others | sender : others;
+    reg_write(pAd, REG_TIM_SENDERS, senders);
+    reg_write(pAd, REG_TIM_SENDERS + 4, senders);
+    AsicSetExtTTTTHwCRSetting(pAd, wdev.func_idx, beacons != 0);
+    return TRUE;
+}
+
+static int set_tim_update_proc(VSMP_ADAPTER *pAd, char *)
+{
+    APMakeAllTimFrame(pAd);
+    return TRUE;
+}
+
+static constexpr PRIV_CMD_ENTRY kSet[] = {
+    {"SSID", Set_AP_SSID_Proc, CMD_FOR_BSS},
+    {"HideSSID",
+     set_value<VALUE_ROW{.field = stored_by<hide_ssid>,
+                         .mask = 0xFF,
+                         .most = 1,
+                         .line = "IF(vn%d) Set_HideSSID_Proc::(HideSSID=%d)\n",
+                         .then = THEN_BEACON}>,
+     CMD_FOR_BSS},
+    {"DtimPeriod", Set_DtimPeriod_Proc, CMD_FOR_BSS},
+    {"BeaconPeriod", Set_BeaconPeriod_Proc, CMD_FOR_BSS},
+    {"BasicRate", Set_BasicRate_Proc, CMD_FOR_BSS},
+    {"DisableOLBC", set_value<VALUE_ROW{.field = &COMMON_CONFIG::DisableOLBC, .most = 1}>, CMD_FOR_BSS},
+    {"NoForwarding",
+     set_value<VALUE_ROW{.field = &MBSS_ENTRY::NoForwarding,
+                         .most = 1,
+                         .line = "IF(vn%d) Set_NoForwarding_Proc::(NoForwarding=%ld)\n"}>,
+     CMD_FOR_BSS},
+    {"NoForwardingBTNBSSID",
+     set_value<VALUE_ROW{.field = &AP_CFG::NoForwardingBTNBSSID,
+                         .most = 1,
+                         .line = "Set_NoForwardingBTNSSID_Proc::(NoForwarding=%ld)\n"}>,
+     CMD_FOR_BSS},
+    {"VLANID",
+     set_value<VALUE_ROW{
+         .field = &MBSS_ENTRY::VLAN_VID, .mask = 0xFFFF, .line = "IF(vn%d) Set_VLANID_Proc::(VLAN_VID=%d)\n"}>,
+     CMD_FOR_BSS},
+    {"VLANPriority",
+     set_value<VALUE_ROW{.field = &MBSS_ENTRY::VLAN_Priority,
+                         .mask = 0xFFFF,
+                         .line = "IF(vn%d) Set_VLANPriority_Proc::(VLAN_Priority=%d)\n"}>,
+     CMD_FOR_BSS},
+    {"VLANTag",
+     set_value<VALUE_ROW{.field = &MBSS_ENTRY::VLAN_Tag,
+                         .mask = 0xFF,
+                         .most = 1,
+                         .line = "IF(vn%d) Set_VLAN_TAG_Proc::(VLAN_Tag=%d)\n"}>,
+     CMD_FOR_BSS},
+    {"WmmCapable", Set_AP_WmmCapable_Proc, CMD_FOR_BSS},
+    {"UAPSDCapable",
+     set_value<VALUE_ROW{.field = &MBSS_ENTRY::UapsdCapable, .most = 1, .otherwise = 1, .then = THEN_BEACON}>,
+     CMD_FOR_BSS},
+    {"trigger_tim", set_tim_update_proc},
+    {"TimEnable", Set_AP_TimEnable_Proc, CMD_FOR_BSS},
+    {"BcnStateCtrl", Set_BcnStateCtrl_Proc, CMD_FOR_BSS},
+};
+const COMMAND_FILE ap_cfg_bss_cmds{.set = kSet};

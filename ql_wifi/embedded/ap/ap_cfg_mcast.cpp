@@ -1,0 +1,149 @@
+// Commands for the rate of multicast frames. The BSSs of a band share it.
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <algorithm>
+
+enum : u8 { MCAST_DISABLE = 0, MCAST_CCK = 1, MCAST_OFDM = 2, MCAST_HTMIX = 3, MCAST_VHT = 4 };
+
+template <class... Args>
+static void say(const char *text, const Args &...args) // always
+{
+    log_args<log_line>(LOG_ANY, LOG_OFF, text, args...);
+}
+
+static MBSS_ENTRY *target(VSMP_ADAPTER *pAd) // null, and said why
+{
+    MBSS_ENTRY *bss = bss_of_request(pAd);
+    if (!bss)
+        say("Do nothing! This device interface is NOT AP mode!\n");
+    else if (pAd->OS_Handle->ioctl_if >= pAd->ApCfg.BssidNum)
+        say("Invalid device interface!\n");
+    else
+        return bss;
+    return nullptr;
+}
+
+static TX_RATE_WORD &rate_of(VSMP_ADAPTER *pAd, const WDEV &wdev)
+{
+    return is_5g_channel(wdev.channel) ? pAd->CommonCfg.McastTransmit5G : pAd->CommonCfg.McastTransmit2G;
+}
+
+static bool cck_has(u32 mcs) { return (mcs & ~8u) < 4; } // the upper half with the short preamble
+
+// For BSSs that start later, and into the records of those that run.
+static void apply(VSMP_ADAPTER *pAd, const WDEV &issuer, TX_RATE_WORD rate)
+{
+    rate_of(pAd, issuer) = rate;
+    for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++) {
+        WDEV &wdev = pAd->ApCfg.MBSSID[i].wdev;
+        BSS_INFO_ARGUMENT &kept = wdev.bss_info_argument;
+        if (is_5g_channel(wdev.channel) != is_5g_channel(issuer.channel) || kept.State < BSS_INFO_STATE_ACTIVE)
+            continue;
+        kept.BcTransmit = kept.McTransmit = rate;
+        BSS_INFO_ARGUMENT info = kept;
+        info.BssInfoFeature = BSS_INFO_BROADCAST_INFO;
+        if (AsicBssInfoUpdate(pAd, info) != STATUS_OK)
+            say("Fail to apply the bssinfo, BSSID=%d!\n", i);
+    }
+}
+
+static int Set_McastPhyMode(VSMP_ADAPTER *pAd, char *value)
+{
+    const MBSS_ENTRY *bss = target(pAd);
+    if (!bss)
+        return FALSE;
+    const WDEV &wdev = bss->wdev;
+    const bool is_5g = is_5g_channel(wdev.channel);
+    const u8 vht_bw = pAd->CommonCfg.vht_bw;
+    const s32 mode = os_str_tol(value, nullptr, 10);
+    TX_RATE_WORD rate = rate_of(pAd, wdev);
+    rate.BW = BW_20;
+    switch (mode) {
+    case MCAST_DISABLE:
+        rate = wdev.HTPhyMode;
+        rate.BW = BW_20;
+        break;
+    case MCAST_CCK:
+        if (is_5g) {
+            say("We could not set CCK mode for multicast frames in 5G band!\n");
+            return FALSE;
+        }
+        rate.MODE = MODE_CCK;
+        if (!cck_has(rate.MCS))
+            rate.MCS = 3;
+        break;
+    case MCAST_OFDM:
+        rate.MODE = MODE_OFDM;
+        rate.MCS = std::min<u16>(rate.MCS, 7);
+        break;
+    case MCAST_HTMIX:
+        rate.MODE = MODE_HTMIX;
+        rate.BW = is_5g && vht_bw ? BW_40 : BW_20;
+        break;
+    case MCAST_VHT:
+        if (!is_5g) {
+            say("We could not set VHT mode for multicast frames in 2.4G band!\n");
+            return FALSE;
+        }
+        rate.MODE = MODE_VHT;
+        rate.BW = vht_bw & 3;
+        rate.MCS = std::min<u16>(rate.MCS, 9);
+        break;
+    default:
+        say("unknown Muticast PhyMode %d.\n", mode);
+        say("0:Disable, 1:CCK, 2:OFDM, 3:HTMIX, 4:VHT.\n");
+        return FALSE;
+    }
+    apply(pAd, wdev, rate);
+    return TRUE;
+}
+
+static int Set_McastMcs(VSMP_ADAPTER *pAd, char *value)
+{
+    const MBSS_ENTRY *bss = target(pAd);
+    if (!bss)
+        return FALSE;
+    const u8 mcs = u8(os_str_tol(value, nullptr, 10));
+    TX_RATE_WORD rate = rate_of(pAd, bss->wdev);
+    if (mcs >= 16)
+        say("Mcs must be in range of 0 to 15\n");
+    else if (rate.MODE == MODE_CCK && !cck_has(mcs))
+        say("MCS must in range of 0 ~ 3 and 8 ~ 11 for CCK Mode.\n");
+    else if (rate.MODE == MODE_OFDM && mcs > 7)
+        say("MCS must in range from 0 to 7 for OFDM Mode.\n");
+    else if (rate.MODE == MODE_VHT && mcs > 9)
+        say("MCS must in range from 0 to 9 for VHT Mode.\n");
+    else {
+        rate.MCS = mcs & 0x3F;
+        apply(pAd, bss->wdev, rate);
+        return TRUE;
+    }
+    return FALSE;
+}
+
+static int Show_McastRate(VSMP_ADAPTER *pAd, char *)
+{
+    const MBSS_ENTRY *bss = target(pAd);
+    if (!bss)
+        return FALSE;
+    const TX_RATE_WORD rate = rate_of(pAd, bss->wdev);
+    say("Mcast PhyMode = %d\n", u32(rate.MODE));
+    say("Mcast Mcs = %d\n", u32(rate.MCS));
+    say("Mcast BW = %d\n", u32(rate.BW));
+    return TRUE;
+}
+
+static constexpr PRIV_CMD_ENTRY kSet[] = {
+    {"McastPhyMode", Set_McastPhyMode},
+    {"McastMcs", Set_McastMcs},
+};
+static constexpr PRIV_CMD_ENTRY kShow[] = {
+    {"mcastrate", Show_McastRate},
+};
+const COMMAND_FILE ap_cfg_mcast_cmds{.set = kSet, .show = kShow};

@@ -1,0 +1,33 @@
+// What daemons and tools ask of an interface and set there, by the code of their ioctl.
+#pragma once
+
+#include "ql_wifi/embedded/common/commands/reply_text.h"
+#include "ql_wifi/records/adapter.h"
+
+constexpr u16 OID_SET_FLAG = 0x8000; // in a code: the caller's buffer is the new value
+
+struct INFO_REQUEST {
+    VSMP_ADAPTER *pAd;
+    IOCTL_REQ_DATA *req;
+    WDEV *wdev; // the interface's, BSS or link
+    WSC_CTRL *wsc;
+    MBSS_ENTRY *bss;   // null: it is for a link
+    APCLI_ENTRY *link; // null: it is for a BSS
+};
+struct INFO_ROW {
+    u16 code;
+    int (*serve)(const INFO_REQUEST &); // 0 or -T_...
+    u8 target;                          // CMD_FOR_*
+};
+
+int VSMPAPQueryInformation(VSMP_ADAPTER *, IOCTL_REQ_DATA *, u16 code);
+int VSMPAPSetInformation(VSMP_ADAPTER *, IOCTL_REQ_DATA *, u16 code); // with OID_SET_FLAG
+
+// Its row serves it. -T_EOPNOTSUPP: there is none for such an interface, and "unknown" says so in the log.
+int serve_information(VSMP_ADAPTER *, IOCTL_REQ_DATA *, std::span<const INFO_ROW>, u16 code);
+
+template <class Record>
+int answer_record(const INFO_REQUEST &r, const Record &record)
+{
+    return answer(r.req, {reinterpret_cast<const u8 *>(&record), sizeof record});
+}

@@ -1,0 +1,276 @@
+#include "ql_wifi/embedded/ap/ap_info.h"
+#include "ql_wifi/embedded/ap/ap_ioctl.h"
+#include "ql_wifi/embedded/ap/ap_reports.h"
+#include "ql_wifi/embedded/common/commands/driver_version.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/commands/value_cmds.h"
+#include "ql_wifi/embedded/common/modes/wmode.h"
+#include "ql_wifi/embedded/common/wps/wsc_ioctl.h"
+#include "ql_wifi/embedded/security/dot1x.h"
+#include "ql_wifi/embedded/security/sec_cmm.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/memory.h"
+
+#include <cstring>
+
+namespace {
+
+// --- queries of one value
+// ---------------------------------------------------------------------------------------------
+template <class Value, u32 (*Read)(const INFO_REQUEST &), VALUE_LINE LINE>
+int one_value(const INFO_REQUEST &r)
+{
+    const u32 value = Read(r);
+    const int status = answer_record(r, Value(value));
+    if (LINE.text[0])
+        LOG(LOG_CFG, LOG_TRACE, LINE.text, value);
+    return status;
+}
+#define ONE_VALUE(Value, line, ...)                                                                                    \
+    one_value<Value, [](const INFO_REQUEST &r) -> u32 { return __VA_ARGS__; }, VALUE_LINE(line)>
+
+template <VALUE_LINE LINE>
+int address(const INFO_REQUEST &r)
+{
+    if (LINE.text[0])
+        LOG(LOG_CFG, LOG_TRACE, LINE.text);
+    return answer(r.req, r.wdev->bssid);
+}
+
+// --- names
+// ------------------------------------------------------------------------------------------------------------
+int ssid(const INFO_REQUEST &r)
+{
+    if (!r.link->Enable)
+        return 0;
+    struct {
+        le32 length;
+        char text[SSID_LEN_MAX];
+    } record;
+    os_zero_mem(&record, sizeof record);
+    record.length = r.link->SsidLen;
+    os_move_mem(record.text, r.link->Ssid, std::min<u32>(r.link->SsidLen, SSID_LEN_MAX));
+    const int status = answer_record(r, record);
+    LOG(LOG_CLIENT, LOG_TRACE, "Query Apcli::OID_802_11_SSID (Len=%d, ssid=%s)\n", r.link->SsidLen, r.link->Ssid);
+    return status;
+}
+
+int bssid(const INFO_REQUEST &r) // additional BSSs never answered it
+{
+    const u8 *a = r.wdev->bssid;
+    if (r.link ? !r.link->Enable : r.bss != &r.pAd->ApCfg.MBSSID[0])
+        return 0;
+    const int status = answer(r.req, r.wdev->bssid);
+    if (r.link)
+        LOG(LOG_CFG, LOG_INFO, "IOCTL::SIOCGIWAP(=%02x:%02x:%02x:%02x:%02x:%02x)\n", a[0], a[1], a[2], a[3], a[4],
+            a[5]);
+    else
+        LOG(LOG_CFG, LOG_TRACE, "Query::OID_802_11_BSSID (%02x:%02x:%02x:%02x:%02x:%02x)\n", a[0], a[1], a[2], a[3],
+            a[4], a[5]);
+    return status;
+}
+
+int phy_mode(const INFO_REQUEST &r)
+{
+    const u8 mode = r.wdev->PhyMode;
+    const int status = answer_record(r, le32(mode));
+    char *names = wmode_2_str(mode);
+    LOG(LOG_CFG, LOG_TRACE, "Query::VS_OID_802_11_PHY_MODE (=%lu), %s\n", mode, names ? names : "Null");
+    if (names)
+        os_free_mem(names);
+    return status;
+}
+
+int version(const INFO_REQUEST &r)
+{
+    LOG(LOG_CFG, LOG_TRACE, "Query::VS_OID_VERSION_INFO \n");
+    return answer(r.req, {reinterpret_cast<const u8 *>(DRIVER_VERSION), sizeof DRIVER_VERSION - 1});
+}
+
+int nothing(const INFO_REQUEST &)
+{
+    LOG(LOG_CFG, LOG_TRACE, "Query::VS_QUERY_SIGNAL_CONTEXT \n");
+    return 0;
+}
+
+// --- records
+// ----------------------------------------------------------------------------------------------------------
+int access_list(const INFO_REQUEST &r)
+{
+    const u16 declared = r.req->length;
+    if (declared < sizeof r.bss->AccessControlList)
+        return -T_EINVAL;
+    const int status = answer_record(r, r.bss->AccessControlList);
+    r.req->length = declared;
+    return status;
+}
+
+int link_status(const INFO_REQUEST &r)
+{
+    const s8 root = r.link->RootTabIdx;
+    const MAC_TABLE_ENTRY *pEntry = root < 0 ? nullptr : &r.pAd->MacTab.Content[root];
+    if (!pEntry || (pEntry->EntryType != ENTRY_TYPE_APCLI_ROOT && pEntry->EntryType != ENTRY_TYPE_REPEATER_CLI))
+        return -T_EOPNOTSUPP;
+    const bool secured = r.pAd->MacTab.tr_entry[pEntry->tr_tb_idx].PortSecured == PORT_SECURED;
+    return answer_record(r, le32(r.link->bValid && secured));
+}
+
+int card_statistics(const INFO_REQUEST &r)
+{
+    const MacCounters &c = *r.pAd;
+    u64 record[24] = {};
+    record[1] = c.TxSuccessCount + c.MulticastTransmittedFrameCount;
+    record[2] = c.MulticastTransmittedFrameCount;
+    record[3] = c.TxFailCount;
+    record[10] = c.ReceivedFragmentCount;
+    record[11] = c.MulticastReceivedFrameCount;
+    record[12] = c.RealFcsErrCount;
+    record[13] = c.TxSuccessCount;
+    record[14] = c.WEPUndecryptableCount;
+    LOG(LOG_CFG, LOG_TRACE, "Query::OID_802_11_STATISTICS \n");
+    return answer_record(r, record);
+}
+
+int bss_statistics(const INFO_REQUEST &r)
+{
+    const NET_COUNTERS &c = r.bss->counters;
+    const CAST_COUNTERS &cast = r.bss->cast;
+    const u32 record[14] = {c.TxCount,
+                            c.RxCount,
+                            c.ReceivedByteCount,
+                            c.TransmittedByteCount,
+                            c.RxErrorCount,
+                            cast.RxDropped,
+                            c.TxErrorCount,
+                            u32(cast.UnicastTx),
+                            u32(cast.MulticastTx),
+                            u32(cast.BroadcastTx),
+                            u32(cast.UnicastRx),
+                            u32(cast.MulticastRx),
+                            u32(cast.BroadcastRx),
+                            0};
+    return answer_record(r, record);
+}
+
+int uuid(const INFO_REQUEST &r)
+{
+    LOG(LOG_CFG, LOG_TRACE, "Query::VS_OID_WSC_QUERY_UUID \n");
+    char text[37] = {};
+    os_move_mem(text, r.wsc->Wsc_Uuid_Str, sizeof text - 1);
+    return answer_record(r, text);
+}
+
+int setup_profile(const INFO_REQUEST &r)
+{
+    if (r.link)
+        LOG(LOG_CFG, LOG_TRACE,
+            "IF(apcli : %d) VS_OID_802_11_WSC_QUERY_PROFILE :: This command is from apcli interface now.\n",
+            r.pAd->OS_Handle->ioctl_if);
+    WSC_PROFILE profile = r.wsc->WscProfile;
+    WSC_CREDENTIAL &first = profile.Profile[0];
+    if (first.AuthType == 1 && first.EncrType == 1) { // open: there is no key
+        os_zero_mem(first.Key, sizeof first.Key);
+        first.KeyLength = 0;
+    }
+    LOG(LOG_CFG, LOG_TRACE, "Query::VS_OID_802_11_WSC_QUERY_PROFILE \n");
+    return answer_record(r, profile);
+}
+
+int setup_peer(const INFO_REQUEST &r)
+{
+    constexpr u32 met_peer = 16; // WscState, from M2D on
+    LOG(LOG_CFG, LOG_TRACE, "Query::VS_OID_WSC_QUERY_PEER_INFO_ON_RUNNING \n");
+    return r.wsc->WscState < met_peer ? -T_EFAULT : answer_record(r, r.wsc->WscPeerInfo);
+}
+
+// --- by others, who answer by themselves or not at all
+// -----------------------------------------------------------------
+template <void (*Serve)(VSMP_ADAPTER *, IOCTL_REQ_DATA *), VALUE_LINE LINE>
+int by(const INFO_REQUEST &r)
+{
+    if (LINE.text[0])
+        LOG(LOG_CFG, LOG_TRACE, LINE.text);
+    Serve(r.pAd, r.req);
+    return 0;
+}
+
+constexpr INFO_ROW kQueries[] = {
+    {0x103, ONE_VALUE(u8, "Query::OID_802_11_NETWORK_TYPES_SUPPORTED \n", r.pAd->RfIcType)},
+    {0x402, nothing},
+    {0x507, ONE_VALUE(le32, "Query::VS_OID_802_11_COUNTRY_REGION (=%lu)\n", r.pAd->CommonCfg.CountryRegion)},
+    {0x509, ssid, CMD_FOR_LINK},
+    {0x50A, bssid},
+    {0x50C, phy_mode},
+    {0x50F, ONE_VALUE(le32, "Query::VS_OID_802_11_PREAMBLE(=%lu)\n", r.pAd->CommonCfg.TxPreamble)},
+    {0x511,
+     ONE_VALUE(le32, "Query::OID_802_11_AUTHENTICATION_MODE \n", SecAuthModeNewToOld(r.wdev->SecConfig.AuthMode))},
+    {0x522, ONE_VALUE(u8, "Query::OID_802_11_TX_PACKET_BURST (=%d)\n", r.pAd->CommonCfg.bEnableTxBurst)},
+    {0x52A, access_list, CMD_FOR_BSS},
+    {0x52C, ONE_VALUE(u8, "Query::OID_802_11_CHANNEL_WIDTH (=%lu)\n", wlan_config_get_ht_bw(r.wdev))},
+    {0x52D, ONE_VALUE(le32, "Query::OID_802_11_BEACON_PERIOD (=%lu)\n", r.pAd->CommonCfg.BeaconPeriod)},
+    {0x52E, ONE_VALUE(le32, "Query::OID_802_11_HT_STBC(=%u)\n", wlan_config_get_ht_stbc(r.wdev) != 0)},
+    {0x52F, ONE_VALUE(u8, "Query::OID_802_11_UAPSD (=%d)\n", r.bss->UapsdCapable), CMD_FOR_BSS},
+    {0x530, ONE_VALUE(u8, "Query::OID_802_11_COEXISTENCE (=%d)\n", r.pAd->CommonCfg.bBssCoexEnable)},
+    {0x531, ONE_VALUE(le32, "Query::OID_802_11_AMSDU (=%lu)\n",
+                      (r.pAd->CommonCfg.REGBACapability & BA_CAP_AMSDU_ENABLE) != 0)},
+    {0x532, ONE_VALUE(le32, "Query::OID_802_11_AMPDU (=%lu)\n", (r.pAd->CommonCfg.REGBACapability & BA_CAP_AUTO) != 0)},
+    {0x534, by<VSMPAPGetAssoMacTable, VALUE_LINE("Query::OID_802_11_ASSOLIST \n")>},
+    {0x535, by<VSMPGetCurrentCred, VALUE_LINE("Query::OID_802_11_CURRENT_CRED \n")>, CMD_FOR_BSS},
+    {0x540, by<Dot1xIoctlQueryRadiusConf, VALUE_LINE("Query::Get Radius setting(3445)\n")>, CMD_FOR_BSS},
+    {0x549, by<VSMPIoctlQueryStaAid, VALUE_LINE("")>},
+    {0x608, version},
+    {0x60B, link_status, CMD_FOR_LINK},
+    {0x60E, card_statistics},
+    {0x614, ONE_VALUE(le32, "Query::VS_OID_802_11_TX_POWER_LEVEL_1 (=%lu)\n",
+                      r.pAd->CommonCfg.TxPowerPercentage[r.wdev->pHObj ? HcGetBandByWdev(r.wdev) : 0])},
+    {0x617, ONE_VALUE(le32, "Query::OID_802_11_SET_IEEE8021X \n", r.wdev->SecConfig.IEEE8021X == TRUE)},
+    {0x63E, ONE_VALUE(u8, "Query::VS_OID_802_11_QUERY_WMM (=%d)\n", r.wdev->bWmmCapable)},
+    {0x67D, bss_statistics, CMD_FOR_BSS},
+    {0x712, ONE_VALUE(u8, "Query::OID_802_11_CURRENTCHANNEL channel=%d \n", r.wdev->channel)},
+    {0x713, address<VALUE_LINE("")>, CMD_FOR_BSS},
+    {0x74A, ONE_VALUE(le32, "", r.wsc->WscEnrolleePinCode)},
+    {0x74D, ONE_VALUE(le16, "Query::VS_OID_WSC_FRAGMENT_SIZE (=%d)\n", r.wsc->WscFragSize)},
+    {0x74E, ONE_VALUE(u8, "Query::VS_OID_WSC_V2_SUPPORT (=%d)\n", r.wsc->bEnableWpsV2)},
+    {0x74F, ONE_VALUE(u8, "Query::VS_OID_WSC_CONFIG_STATUS \n", r.wsc->WscConfStatus)},
+    {0x750, setup_profile},
+    {0x751, ONE_VALUE(le32, "Query::VS_OID_WSC_QUERY_STATUS \n", r.wsc->WscStatus)},
+    {0x752, ONE_VALUE(le32, "", r.wsc->WscEnrolleePinCode)},
+    {0x753, uuid},
+    {0x75C, setup_peer, CMD_FOR_BSS},
+    {0x760, address<VALUE_LINE("Query::VS_OID_WSC_MAC_ADDRESS \n")>, CMD_FOR_BSS},
+};
+
+int information(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+{
+    return call.subcode & OID_SET_FLAG ? VSMPAPSetInformation(pAd, call.req, call.subcode)
+                                       : VSMPAPQueryInformation(pAd, call.req, call.subcode);
+}
+constexpr IOCTL_CODE_ROW kCodes[] = {{CMD_VSPRIV_IOCTL_INFORMATION, information}};
+
+} // namespace
+
+const COMMAND_FILE ap_query_cmds{.codes = kCodes};
+
+int serve_information(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, std::span<const INFO_ROW> rows, u16 code)
+{
+    const INFO_REQUEST r = {
+        pAd, req, wdev_of_request(pAd), wsc_of_request(pAd), bss_of_request(pAd), link_of_request(pAd)};
+    if (!r.wdev || (r.bss && pAd->OS_Handle->ioctl_if >= pAd->ApCfg.BssidNum))
+        return -T_EFAULT;
+    for (const INFO_ROW &row : rows)
+        if (row.code == code && (row.target == CMD_FOR_ANY || (row.target == CMD_FOR_LINK) == (r.link != nullptr)))
+            return row.serve(r);
+    return -T_EOPNOTSUPP;
+}
+
+int VSMPAPQueryInformation(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, u16 code)
+{
+    constexpr u16 ssid_of_bss = 0x509; // is asked for elsewhere
+    const int status = serve_information(pAd, req, kQueries, code);
+    if (status == -T_EOPNOTSUPP && code == ssid_of_bss)
+        return 0;
+    if (status == -T_EOPNOTSUPP)
+        LOG(LOG_CFG, LOG_TRACE, "Query::unknown IOCTL's subcmd = 0x%08x, apidx=%d\n", code, pAd->OS_Handle->ioctl_if);
+    return status;
+}

@@ -1,0 +1,443 @@
+#include "ql_wifi/embedded/ap/ap_reports.h"
+
+#include "ql_wifi/embedded/ap/ap_ioctl.h"
+#include "ql_wifi/embedded/ap/stations/ap_pmkid.h"
+#include "ql_wifi/embedded/common/commands/cmd_args.h"
+#include "ql_wifi/embedded/common/commands/cmm_cfg.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/commands/reply_text.h"
+#include "ql_wifi/embedded/common/eeprom/eeprom_efuse.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/modes/rate_text.h"
+#include "ql_wifi/embedded/common/profile/profile_text.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/security/crypto/crypt_hash.h"
+#include "ql_wifi/embedded/security/wpa/wpa_keys.h"
+#include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
+#include "ql_wifi/hw_ctrl/access/chip_glue.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_mac.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/mcu/cmd_mac.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/rate.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+TX_RATE_WORD rate_word(u32 bits)
+{
+    TX_RATE_WORD rate;
+    const u16 low = u16(bits);
+    os_move_mem(&rate, &low, sizeof rate);
+    return rate;
+}
+
+u32 per_mille(u64 part, u64 whole) { return whole ? u32(part * 1000 / whole) : 0; }
+
+// --- who is associated
+// --------------------------------------------------------------------------------------------------
+bool is_peer(const MAC_TABLE_ENTRY &entry)
+{
+    const u32 type = entry.EntryType;
+    return entry.Sst == SST_ASSOC &&
+           (type == ENTRY_TYPE_STA_CLIENT || type == ENTRY_TYPE_REPEATER_CLI || type == ENTRY_TYPE_APCLI_ROOT);
+}
+
+bool add_peer(VSMP_ADAPTER *pAd, ReplyText &text, const MAC_TABLE_ENTRY &entry)
+{
+    const TX_RATE_WORD rate = entry.HTPhyMode;
+    const u32 mcs = rate.MCS, streams = rate.MODE == MODE_VHT ? (mcs >> 4) + 1 : mcs / 8 + 1;
+    u32 bits_per_second;
+    VsmpDrvMaxRateGet(pAd, rate.MODE, rate.ShortGI, rate.BW, u8(mcs), u8(streams), &bits_per_second);
+    char mcs_text[16];
+    if (rate.MODE == MODE_VHT)
+        os_format(mcs_text, "%dS-M%-3d", streams, mcs & 0xF);
+    else
+        os_format(mcs_text, "%-6d", mcs);
+
+    const u8 *a = entry.Addr;
+    const u64 sent = entry.TxPackets, failed = std::min<u64>(entry.TxDropped, sent);
+    return text.add("%02X:%02X:%02X:%02X:%02X:%02X  %-4d%-4d%-4d%-4d%-8d%-7d%-7d%-7d%-7d%-10s%-6s%s%-6d%-6d%-7d%-7d%-7d"
+                    "%-10d, %d, %d%%\n\n",
+                    a[0], a[1], a[2], a[3], a[4], a[5], entry.Aid, entry.func_tb_idx,
+                    pAd->MacTab.tr_entry[entry.tr_tb_idx].PsMode, entry.CapFlags & STA_CAP_WMM, entry.MmpsMode,
+                    entry.AvgRssi[0], entry.AvgRssi[1], entry.AvgRssi[2], entry.AvgRssi[3], get_phymode_str(rate.MODE),
+                    get_bw_str(rate.BW), mcs_text, u32(rate.ShortGI), u32(rate.STBC),
+                    s32(entry.StaIdleTimeout - entry.IdleSeconds), bits_per_second / 500000, entry.ConnectSeconds,
+                    failed, sent, sent ? (sent - failed) * 100 / sent : 0);
+}
+
+// --- what the 802.1X daemon says of a station
+// ------------------------------------------------------------------------------
+struct StationRecord {
+    u8 addr[ADDR_LEN];
+    le32 value;
+};
+WIRE_SIZE(StationRecord, 10);
+
+bool take_station(VSMP_ADAPTER *, const char *who, const IOCTL_REQ_DATA *req, StationRecord *record)
+{
+    if (req->length != sizeof *record) {
+        LOG(LOG_CFG, LOG_ERROR, "%s : the length is mis-match\n", who);
+        return false;
+    }
+    if (take(req, record) == 0)
+        return true;
+    LOG(LOG_CFG, LOG_TRACE, "%s: copy_to_user() fail\n", who);
+    return false;
+}
+
+struct PmkRecord {
+    u8 unread[4], station[ADDR_LEN], unread10[6];
+    le32 length;
+    u8 pmk[LEN_PMK];
+};
+WIRE_SIZE(PmkRecord, 52);
+
+} // namespace
+
+void VSMPAPGetAssoMacTable(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
+{
+    IOCTL_REQ_DATA declared = *req; // its tools know how much they ask for
+    declared.room = declared.length;
+    ReplyText text(pAd, &declared);
+    text.add("\n%-19s%-4s%-4s%-4s%-4s%-8s%-7s%-7s%-7s%-7s%-10s%-6s%-6s%-6s%-6s%-7s%-7s%-7s\n", "MAC", "AID", "BSS",
+             "PSM", "WMM", "MIMOPS", "RSSI0", "RSSI1", "RSSI2", "RSSI3", "PhMd", "BW", "MCS", "SGI", "STBC", "Idle",
+             "Rate", "TIME");
+    for (const MAC_TABLE_ENTRY &entry : pAd->MacTab.Content)
+        if (is_peer(entry) && !add_peer(pAd, text, entry))
+            break;
+    if (text.send(&declared) == -T_ENOMEM)
+        LOG(LOG_CLIENT, LOG_ERROR, "%s():Alloc memory failed\n", __func__);
+    req->length = declared.length;
+    LOG(LOG_CLIENT, LOG_TRACE, "%s", text.c_str());
+}
+
+void VSMPIoctlQueryStaAid(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
+{
+    StationRecord record;
+    if (!take_station(pAd, __func__, req, &record))
+        return;
+    const u8 *a = record.addr;
+    const MAC_TABLE_ENTRY *pEntry = MacTableLookup(pAd, a);
+    if (!pEntry) {
+        LOG(LOG_CFG, LOG_TRACE, "Query::OID_802_DOT1X_QUERY_STA_AID(%02x:%02x:%02x:%02x:%02x:%02x, Not Found)\n", a[0],
+            a[1], a[2], a[3], a[4], a[5]);
+        return;
+    }
+    record.value = pEntry->Aid;
+    if (answer(req, {reinterpret_cast<const u8 *>(&record), sizeof record}) != 0)
+        LOG(LOG_CFG, LOG_TRACE, "%s: copy_to_user() fail\n", __func__);
+    LOG(LOG_CFG, LOG_TRACE, "Query::OID_802_DOT1X_QUERY_STA_AID(%02x:%02x:%02x:%02x:%02x:%02x, AID=%d)\n", a[0], a[1],
+        a[2], a[3], a[4], a[5], pEntry->Aid);
+}
+
+void VSMPIoctlSetIdleTimeout(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
+{
+    StationRecord record;
+    if (!take_station(pAd, __func__, req, &record))
+        return;
+    MAC_TABLE_ENTRY *pEntry = MacTableLookup(pAd, record.addr);
+    if (!pEntry) {
+        LOG(LOG_CFG, LOG_ERROR, "%s : the entry is empty\n", __func__);
+        return;
+    }
+    pEntry->IdleSeconds = 0;
+    pEntry->StaIdleTimeout = record.value;
+    LOG(LOG_CFG, LOG_TRACE, "%s : Update Idle-Timeout(%d) from dot1x daemon\n", __func__, pEntry->StaIdleTimeout);
+}
+
+void VSMPIoctlAddPMKIDCache(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
+{
+    constexpr char label[] = "PMK Name";
+    constexpr u32 label_len = sizeof label - 1;
+    const MBSS_ENTRY *bss = bss_of_request(pAd);
+    if (!bss || !(bss->wdev.SecConfig.AuthMode & AKM_WPA2))
+        return;
+    PmkRecord record;
+    if (take(req, &record) != 0 || record.length != LEN_PMK) {
+        LOG(LOG_CFG, LOG_ERROR, "Set::VS_OID_802_11_WPA2_ADD_PMKID_CACHE ERROR or is wep key \n");
+        return;
+    }
+    u8 text[label_len + 2 * ADDR_LEN], id[LEN_PMKID];
+    os_move_mem(text, label, label_len);
+    os_move_mem(text + label_len, bss->wdev.bssid, ADDR_LEN);
+    os_move_mem(text + label_len + ADDR_LEN, record.station, ADDR_LEN);
+    VS_HMAC_SHA1(record.pmk, LEN_PMK, text, sizeof text, id, sizeof id);
+    VSMPAddPMKIDCache(pAd, bss->wdev.func_idx, record.station, id, record.pmk);
+    os_zero_mem(record.pmk, sizeof record.pmk);
+    const u8 *a = record.station;
+    LOG(LOG_CFG, LOG_TRACE, "WPA2(pre-auth):(%02x:%02x:%02x:%02x:%02x:%02x)Calc PMKID=%02x:%02x:%02x:%02x:%02x:%02x\n",
+        a[0], a[1], a[2], a[3], a[4], a[5], id[0], id[1], id[2], id[3], id[4], id[5]);
+    LOG(LOG_CFG, LOG_TRACE, "<== VSMPIoctlAddPMKIDCache\n");
+}
+
+// --- "stat" ---------------------------------------------------------------------------------------------------------
+namespace {
+
+constexpr u8 ALL_STATIONS = 0;
+
+void add_rate(ReplyText &text, const char *name, u64 failed, u64 good)
+{
+    const u32 errors = good ? per_mille(failed, failed + good) : 0;
+    text.add("%s= %ld, PER=%ld.%1ld%%\n", name, failed, errors / 10, errors % 10);
+}
+
+// The first one of the band that there is.
+const MAC_TABLE_ENTRY *peer_on_band(VSMP_ADAPTER *pAd, u8 band)
+{
+    for (u32 i = 1; i < std::size(pAd->MacTab.Content); i++) {
+        const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[i];
+        const bool counts = (entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.Sst == SST_ASSOC) ||
+                            entry.EntryType == ENTRY_TYPE_APCLI_ROOT;
+        if (counts && entry.wdev && entry.wdev->pHObj && HcGetBandByWdev(entry.wdev) == band)
+            return &entry;
+    }
+    return nullptr;
+}
+
+// As the firmware used it last.
+TX_RATE_WORD last_tx_rate(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
+{
+    enum { MODE, RESERVED, STBC, SHORT_GI, WIDTH, LDPC, CODE, STREAMS };
+    TX_STATISTIC reply;
+    os_zero_mem(&reply, sizeof reply);
+    const u8 *r = reply.last_rate;
+    if (QlCmdGetTxStatistic(pAd, TX_STATISTIC_RATE, entry.wcid, &reply) != STATUS_OK || !r[STREAMS])
+        return rate_word(entry.LastTxRate);
+    const u32 mcs = r[MODE] == MODE_VHT    ? r[CODE] + 16u * (r[STREAMS] - 1u)
+                    : r[MODE] == MODE_OFDM ? getLegacyOFDMMCSIndex(r[CODE])
+                                           : r[CODE];
+    return rate_word(rate_bits(mcs & 0x3F, r[LDPC] & 1, r[WIDTH] & 3, r[SHORT_GI] & 1, r[STBC] & 1, r[MODE] & 7));
+}
+
+void add_signal(VSMP_ADAPTER *pAd, ReplyText &text, u8 band)
+{
+    static constexpr s8 nobody[4] = {-127, -127, -127, -127};
+    const MAC_TABLE_ENTRY *peer = peer_on_band(pAd, band);
+    const s8 *rssi = peer ? peer->AvgRssi : nobody;
+    text.add("RSSI                            = %ld %ld %ld %ld\n", rssi[0], rssi[1], rssi[2], rssi[3]);
+    if (!peer)
+        return;
+    StatRateToString(pAd, text, FALSE, last_tx_rate(pAd, *peer));
+    StatRateToString(pAd, text, TRUE, rate_word(rx_vector_rate(peer->LastRxRateWords)));
+}
+
+void add_aggregates(VSMP_ADAPTER *pAd, ReplyText &text, u8 band)
+{
+    static constexpr const char *names[] = {"TX AGG Range 1 (1)              ", "TX AGG Range 2 (2~5)            ",
+                                            "TX AGG Range 3 (6~15)           ", "TX AGG Range 4 (>15)            "};
+    const MIB_AMPDU_COUNTERS &ampdu = pAd->Ampdu[band];
+    text.add("BandIdx: %d\n", band);
+    for (u32 i = 0; i < std::size(names); i++)
+        text.add("%s= %ld\n", names[i], ampdu.Range[i]);
+    text.add("AMPDU Tx success                = %ld\n", ampdu.Success);
+    add_rate(text, "AMPDU Tx fail count             ", ampdu.Fail, ampdu.Success);
+}
+
+void add_condition_numbers(VSMP_ADAPTER *pAd, ReplyText &text)
+{
+    const s32 *n = pAd->ConditionNumber;
+    text.add("/* Condition Number should enable mode4 of 0x6020_426c */\n");
+    text.add("--10 packets Condition Number   = [%d|%d|%d|%d|%d|%d|%d|%d|%d|%d]\n", n[0], n[1], n[2], n[3], n[4], n[5],
+             n[6], n[7], n[8], n[9]);
+}
+
+} // namespace
+
+int VSMPIoctlStatistics(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
+{
+    const u8 band = band_of_request(pAd);
+    TX_STATISTIC sent;
+    os_zero_mem(&sent, sizeof sent);
+    if (QlCmdGetTxStatistic(pAd, TX_STATISTIC_COUNTS, ALL_STATIONS, &sent) == STATUS_OK) {
+        const u32 failed = std::min<u32>(sent.failed, sent.total);
+        pAd->TxSuccessCount += sent.total - failed;
+        pAd->TxFailCount += failed;
+        pAd->TxCurBwCount += sent.cur_bw_total;
+        pAd->TxOtherBwCount += sent.other_bw_total;
+    }
+    u32 temperature = 0, free_blocks = 0;
+    VSMP_GET_TEMPERATURE(pAd, &temperature);
+
+    ReplyText text(pAd, req);
+    text.add("\nCurrentTemperature              = %d\n", temperature);
+    text.add("Tx success                      = %ld\n", pAd->TxSuccessCount);
+    add_rate(text, "Tx fail count                   ", pAd->TxFailCount, pAd->TxSuccessCount);
+    text.add("Rx success                      = %ld\n", pAd->ReceivedFragmentCount);
+    text.add("Current BW Tx count             = %ld\n", pAd->TxCurBwCount);
+    text.add("Other BW Tx count               = %ld\n", pAd->TxOtherBwCount);
+    text.add("Rx ICV Error                    = %ld\n", pAd->RxIcvErrorCount[0] + pAd->RxIcvErrorCount[1]);
+    add_rate(text, "Rx with CRC                     ", pAd->RxWithCrc, pAd->ReceivedFragmentCount);
+    text.add("Rx with PhyErr                  = %ld\n", 0);
+    text.add("Rx with PlcpErr                 = %ld\n", 0);
+    text.add("Rx drop due to out of resource  = %ld\n", pAd->RxNoResource);
+    text.add("Rx duplicate frame              = %ld\n", 0);
+    text.add("False CCA                       = %ld\n", AsicGetCCACnt(pAd));
+    add_signal(pAd, text, band);
+    add_aggregates(pAd, text, band);
+    if (pAd->ConditionNumberCount)
+        add_condition_numbers(pAd, text);
+    if (pAd->efuse_present && eFuseGetFreeBlockCount(pAd, &free_blocks) == 0)
+        text.add("efuseFreeNumber                 = %d\n", free_blocks);
+    const int status = text.send(req);
+    LOG(LOG_CFG, LOG_TRACE, "<==VSMPIoctlStatistics\n");
+    return status == -T_ENOMEM ? 0 : status;
+}
+
+// --- "e2p"
+// ------------------------------------------------------------------------------------------------------------
+namespace {
+
+struct E2P_ACCESS {
+    u16 address, value;
+    bool writes;
+};
+
+// Hexadecimal digits, the last four of which count.
+bool read_word(const char *text, u32 most, u16 *word)
+{
+    u32 value;
+    if (!*text || std::strlen(text) > most || !parse_hex_string(text, &value))
+        return false;
+    *word = u16(value);
+    return true;
+}
+
+bool read_access(char *token, E2P_ACCESS *access)
+{
+    char *value = std::strchr(token, '=');
+    if (value)
+        *value++ = 0;
+    access->writes = value;
+    return read_word(token, 4, &access->address) && (!value || read_word(value, 8, &access->value));
+}
+
+void add_image(VSMP_ADAPTER *pAd, ReplyText &text)
+{
+    constexpr u16 row = 8;
+    for (u16 at = 0; at < EEPROM_SIZE; at += row) {
+        u16 words[row / 2] = {};
+        for (u16 i = 0; i < std::size(words); i++)
+            vs54xx_eeprom_read16(pAd, u16(at + 2 * i), &words[i]);
+        if (!text.add("%04x:%04X  %04X  %04X  %04X  \n", at, words[0], words[1], words[2], words[3]))
+            return;
+    }
+}
+
+} // namespace
+
+// Nothing is written before the whole text has proved good, and this copy of it is the one that is judged.
+int VSMPAPIoctlE2PROM(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
+{
+    char command[256] = {};
+    const u32 len = std::min<u32>(req->length, sizeof command - 1);
+    ReplyText text(pAd, req);
+    text.add("\n");
+    if (req->length < 2) {
+        add_image(pAd, text);
+        return text.send(req);
+    }
+    if (!copy_from_user(command, req->pointer, len))
+        return -T_EFAULT;
+
+    char *tokens[sizeof command / 2];
+    E2P_ACCESS accesses[std::size(tokens)];
+    const u32 num = std::min<u32>(split_tokens(command, ",", tokens), std::size(tokens));
+    bool writes = false;
+    for (u32 i = 0; i < num; i++) {
+        trim_end(tokens[i]);
+        if (!read_access(tokens[i], &accesses[i]))
+            return -T_EINVAL;
+        writes |= accesses[i].writes;
+    }
+    if (writes && !capable_net_admin())
+        return -T_EPERM;
+
+    bool any = false;
+    for (u32 i = 0; i < num; i++) {
+        E2P_ACCESS &access = accesses[i];
+        if (access.writes) {
+            if (pAd->chipOps.eewrite)
+                pAd->chipOps.eewrite(pAd, access.address, access.value);
+            text.add("[0x%02X]:%02X  ", access.address, access.value);
+        } else {
+            if (access.address == 0xFFFF)
+                break;
+            vs54xx_eeprom_read16(pAd, access.address, &access.value);
+            text.add("[0x%04X]:0x%04X  ", access.address, access.value);
+        }
+        any = true;
+    }
+    if (!any)
+        text.add("===>Error command format!");
+    LOG(LOG_CFG, LOG_TRACE, "<==VSMPIoctlE2PROM\n");
+    return text.send(req);
+}
+
+// --- "get_ba_table"
+// ------------------------------------------------------------------------------------------------------
+namespace {
+
+struct BaRow {
+    u8 addr[ADDR_LEN], tids, reserved7; // of agreements that the station sends in
+    u8 window[8];                       // by TID; 0: none
+    u8 reserved16[32];
+};
+struct BaTable {
+    BaRow sent[32], received[32];
+    u8 sent_num, received_num;
+};
+WIRE_SIZE(BaTable, 3074);
+
+} // namespace
+
+int VSMPIoctlQueryBaTable(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
+{
+    BaTable *table = os_alloc_zeroed<BaTable>(pAd);
+    if (!table)
+        return 0;
+    for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
+        const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
+        if (entry.EntryType != ENTRY_TYPE_STA_CLIENT || entry.Sst != SST_ASSOC)
+            continue;
+        if (entry.TXBAbitmap && table->sent_num < std::size(table->sent)) {
+            BaRow &row = table->sent[table->sent_num++];
+            os_move_mem(row.addr, entry.Addr, ADDR_LEN);
+            for (u32 tid = 0; tid < std::size(row.window); tid++)
+                if (const u16 idx = entry.BAOriWcidArray[tid])
+                    row.window[tid] = pAd->BATable.BAOriEntry[idx].BAWinSize;
+        }
+        if (entry.RXBAbitmap && table->received_num < std::size(table->received)) {
+            BaRow &row = table->received[table->received_num++];
+            os_move_mem(row.addr, entry.Addr, ADDR_LEN);
+            row.tids = u8(entry.RXBAbitmap);
+            for (u32 tid = 0; tid < std::size(row.window); tid++)
+                if (const u16 idx = entry.BARecWcidArray[tid])
+                    row.window[tid] = pAd->BATable.BARecEntry[idx].BAWinSize;
+        }
+    }
+    const int status = answer(req, {reinterpret_cast<const u8 *>(table), sizeof *table});
+    if (status)
+        LOG(LOG_CFG, LOG_TRACE, "%s: copy_to_user() fail\n", __func__);
+    os_free_mem(table);
+    return status;
+}
+
+template <int (*Serve)(VSMP_ADAPTER *, IOCTL_REQ_DATA *)>
+static int by(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+{
+    return Serve(pAd, call.req);
+}
+static constexpr IOCTL_CODE_ROW kCodes[] = {
+    {CMD_VSPRIV_IOCTL_STATISTICS, by<VSMPIoctlStatistics>},
+    {CMD_VSPRIV_IOCTL_GET_BA_TABLE, by<VSMPIoctlQueryBaTable>},
+    {CMD_VSPRIV_IOCTL_E2P, by<VSMPAPIoctlE2PROM>},
+};
+const COMMAND_FILE ap_reports_cmds{.codes = kCodes};

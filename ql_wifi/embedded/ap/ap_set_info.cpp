@@ -1,0 +1,217 @@
+#include "ql_wifi/embedded/ap/ap_cfg_bss.h"
+#include "ql_wifi/embedded/ap/ap_info.h"
+#include "ql_wifi/embedded/ap/ap_reports.h"
+#include "ql_wifi/embedded/ap/channel/ap_scan.h"
+#include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "ql_wifi/embedded/ap/stations/ap_auth.h"
+#include "ql_wifi/embedded/ap/stations/ap_cfg_sta.h"
+#include "ql_wifi/embedded/common/commands/cmd_args.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/security/dot1x.h"
+#include "ql_wifi/embedded/security/sec_cmm.h"
+#include "ql_wifi/embedded/security/wpa/wpa_keys.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+
+#include <cstring>
+
+namespace {
+
+// The whole record and nothing behind it, or the error for another length.
+template <class Record>
+int take_exactly(const INFO_REQUEST &r, Record *record, int other_length = -T_EINVAL)
+{
+    return r.req->length == sizeof *record ? take(r.req, record) : other_length;
+}
+
+// --- daemons --------------------------------------------------------------------------------------------------------
+template <u32 OS_HANDLE::*Pid>
+int daemon_pid(const INFO_REQUEST &r)
+{
+    le32 pid;
+    if (const int status = take_exactly(r, &pid, -T_EFAULT))
+        return status;
+    r.pAd->OS_Handle->*Pid = pid;
+    constexpr bool is_iapp = Pid == &OS_HANDLE::IappPid;
+    LOG(LOG_CFG, LOG_TRACE, is_iapp ? "VS_SET_APD_PID::(IappPid=%lu)\n" : "VS_SET_APD_PID::(ApdPid=%lu)\n", u32(pid));
+    return 0;
+}
+
+template <void (*Serve)(VSMP_ADAPTER *, IOCTL_REQ_DATA *)>
+int by(const INFO_REQUEST &r)
+{
+    Serve(r.pAd, r.req);
+    return 0;
+}
+
+// --- stations
+// ---------------------------------------------------------------------------------------------------------
+int remove_station(const INFO_REQUEST &r)
+{
+    constexpr u16 sender_left = 8;
+    u8 a[ADDR_LEN];
+    if (const int status = take_exactly(r, &a, -T_EFAULT))
+        return status;
+    LOG(LOG_CFG, LOG_TRACE, "VS_SET_DEL_MAC_ENTRY::(%02x:%02x:%02x:%02x:%02x:%02x)\n", a[0], a[1], a[2], a[3], a[4],
+        a[5]);
+    if (!find_station(r.pAd, a))
+        return 0;
+    end_proxy_client(r.pAd, a, sender_left);
+    disconnect_station(r.pAd, a, sender_left);
+    return 0;
+}
+
+int deauthenticate(const INFO_REQUEST &r)
+{
+    DEAUTH_REQ request;
+    if (const int status = take_exactly(r, &request))
+        return status;
+    LOG(LOG_CFG, LOG_TRACE, "Set::OID_802_11_DEAUTHENTICATION\n");
+    if (!MacTableLookup(r.pAd, request.Addr))
+        return 0;
+    if (!MlmeEnqueue(r.pAd, AP_AUTH_STATE_MACHINE, AP_AUTH_MSG_MLME_DEAUTH_REQ, sizeof request, &request, 0)) {
+        LOG(LOG_CFG, LOG_TRACE, "Set::OID_802_11_DEAUTHENTICATION, Failed!!\n");
+        return -T_ENOMEM;
+    }
+    MlmeWakeUp(r.pAd);
+    LOG(LOG_CFG, LOG_TRACE, "Set::OID_802_11_DEAUTHENTICATION (Reason=%d)\n", request.Reason);
+    return 0;
+}
+
+// --- the BSS
+// ----------------------------------------------------------------------------------------------------------
+int ssid(const INFO_REQUEST &r) // taken up when its beacon is built the next time
+{
+    struct {
+        le32 length;
+        char text[SSID_LEN_MAX];
+    } record;
+    if (const int status = take_exactly(r, &record))
+        return status;
+    if (record.length == 0 || record.length > SSID_LEN_MAX)
+        return -T_EINVAL;
+    const u32 len = u32(strnlen(record.text, record.length));
+    os_zero_mem(r.bss->Ssid, sizeof r.bss->Ssid);
+    os_move_mem(r.bss->Ssid, record.text, len);
+    r.bss->SsidLen = u8(len);
+    return 0;
+}
+
+int encryption(const INFO_REQUEST &r)
+{
+    le32 value;
+    if (const int status = take_exactly(r, &value))
+        return status;
+    const u32 cipher = SecEncryModeOldToNew(value & 0xFFFF);
+    if (!cipher)
+        return -T_EINVAL;
+    r.wdev->SecConfig.PairwiseCipher = cipher;
+    r.wdev->SecConfig.GroupCipher = 0; // the start derives it
+    restart_band_of(r.pAd, r.wdev);
+    LOG(LOG_CFG, LOG_TRACE, "Set::OID_802_11_WEP_STATUS (=0x%x)\n", cipher);
+    return 0;
+}
+
+int authentication(const INFO_REQUEST &r)
+{
+    constexpr u32 modes = 10;
+    le32 value;
+    if (const int status = take_exactly(r, &value))
+        return status;
+    if (value >= modes)
+        return -T_EINVAL;
+    const u32 mode = SecAuthModeOldToNew(value);
+    r.wdev->SecConfig.AuthMode = mode;
+    r.wdev->PortSecured = PORT_NOT_SECURED;
+    LOG(LOG_CFG, LOG_TRACE, "Set::OID_802_11_AUTHENTICATION_MODE (=0x%x) \n", mode);
+    restart_band_of(r.pAd, r.wdev);
+    return 0;
+}
+
+int passphrase(const INFO_REQUEST &r)
+{
+    struct {
+        le32 length;
+        char text[PASSPHRASE_LEN_MAX];
+    } record;
+    os_zero_mem(&record, sizeof record);
+    if (r.req->length > sizeof record)
+        return -T_EINVAL;
+    if (!copy_from_user(&record, r.req->pointer, r.req->length))
+        return -T_EFAULT;
+    LOG(LOG_CFG, LOG_TRACE, "Set::OID_802_11_PASSPHRASE\n");
+
+    char text[PASSPHRASE_LEN_MAX + 1] = {};
+    u8 pmk[LEN_PMK];
+    const u32 len = record.length;
+    os_move_mem(text, record.text, sizeof record.text);
+    const bool good = len <= PASSPHRASE_LEN_MAX && std::strlen(text) == len &&
+                      SetWPAPSKKey(r.pAd, text, len, reinterpret_cast<const u8 *>(r.bss->Ssid), r.bss->SsidLen, pmk);
+    if (good) {
+        Set_SecWPAPSK_Proc(r.pAd, text);
+        os_move_mem(r.wdev->SecConfig.PMK, pmk, sizeof pmk);
+    } else {
+        LOG(LOG_CFG, LOG_ERROR, "PassPhrase Generate Fail\n");
+    }
+    os_zero_mem(&record, sizeof record);
+    os_zero_mem(text, sizeof text);
+    os_zero_mem(pmk, sizeof pmk);
+    return good ? 0 : -T_EINVAL;
+}
+
+int uuid(const INFO_REQUEST &r)
+{
+    char text[36];
+    u8 bytes[16];
+    if (r.req->length == sizeof text) {
+        if (const int status = take(r.req, &text))
+            return status;
+        os_move_mem(r.wsc->Wsc_Uuid_Str, text, sizeof text);
+        r.wsc->Wsc_Uuid_Str[sizeof text] = 0;
+        LOG(LOG_CFG, LOG_TRACE, "UUID ASCII string: %s\n", r.wsc->Wsc_Uuid_Str);
+        return 0;
+    }
+    if (const int status = take_exactly(r, &bytes))
+        return status;
+    os_move_mem(r.wsc->Wsc_Uuid_E, bytes, sizeof bytes);
+    for (const u8 byte : bytes)
+        LOG_PIECE(LOG_CFG, LOG_TRACE, "%02x", byte);
+    LOG_PIECE(LOG_CFG, LOG_TRACE, "\n");
+    return 0;
+}
+
+int scan_status(const INFO_REQUEST &r) // a question, by a code that sets
+{
+    LOG(LOG_CFG, LOG_TRACE, "Query::OID_802_11_SCAN_STATUS \n");
+    return answer_record(r, u8(ApScanRunning(r.pAd) == TRUE));
+}
+
+constexpr INFO_ROW kSets[] = {
+    {0x404, daemon_pid<&OS_HANDLE::IappPid>},
+    {0x405, daemon_pid<&OS_HANDLE::ApdPid>},
+    {0x406, remove_station},
+    {0x509, ssid, CMD_FOR_BSS},
+    {0x510, encryption, CMD_FOR_BSS},
+    {0x511, authentication, CMD_FOR_BSS},
+    {0x526, deauthenticate},
+    {0x52B, passphrase, CMD_FOR_BSS},
+    {0x536, scan_status},
+    {0x541, by<VSMPIoctlAddPMKIDCache>, CMD_FOR_BSS},
+    {0x542, by<Dot1xIoctlRadiusData>, CMD_FOR_BSS},
+    {0x543, by<Dot1xIoctlAddWPAKey>, CMD_FOR_BSS},
+    {0x544, by<Dot1xIoctlStaticWepCopy>, CMD_FOR_BSS},
+    {0x545, by<VSMPIoctlSetIdleTimeout>},
+    {0x753, uuid, CMD_FOR_BSS},
+};
+
+} // namespace
+
+int VSMPAPSetInformation(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, u16 code)
+{
+    const int status = serve_information(pAd, req, kSets, code & ~OID_SET_FLAG);
+    if (status == -T_EOPNOTSUPP)
+        LOG(LOG_CFG, LOG_TRACE, "Set::unknown IOCTL's subcmd = 0x%08x\n", code);
+    return status;
+}

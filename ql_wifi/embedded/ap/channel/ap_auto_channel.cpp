@@ -1,0 +1,527 @@
+#include "ql_wifi/embedded/ap/channel/ap_auto_channel.h"
+
+#include "ql_wifi/embedded/ap/channel/ap_qload.h"
+#include "ql_wifi/embedded/ap/channel/ap_scan.h"
+#include "ql_wifi/embedded/ap/channel/auto_channel_rules.h"
+#include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/embedded/ap/radar/dfs_choice.h"
+#include "ql_wifi/embedded/ap/radar/non_occupancy.h"
+#include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/channels/scan.h"
+#include "ql_wifi/embedded/common/channels/set_channel.h"
+#include "ql_wifi/embedded/common/modes/vht.h"
+#include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/embedded/common/tasks/state_machine.h"
+#include "ql_wifi/embedded/security/random_byte.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_host.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/os/linux/timer.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr u8 ALL_DONE = 255, NO_SECONDARY = 255;
+
+std::span<CHANNELINFO> channels_of(AUTO_CH_CTRL &ctrl) { return {ctrl.ChannelInfo, ctrl.ChannelListNum}; }
+std::span<const CHANNEL_ENTRY> band_list(const VSMP_ADAPTER *pAd, u8 is_5g)
+{
+    const std::span<const CHANNEL_ENTRY> all{pAd->ChannelList, pAd->ChannelListNum};
+    return is_5g ? all.subspan(std::min(pAd->ChannelListNum2G, pAd->ChannelListNum)) : all.first(pAd->ChannelListNum2G);
+}
+std::span<MBSS_ENTRY> bss_list(VSMP_ADAPTER *pAd)
+{
+    return {pAd->ApCfg.MBSSID, std::min<u32>(pAd->ApCfg.BssidNum, MAX_MBSSID_NUM)};
+}
+bool serves(const WDEV &wdev, u8 is_5g) { return wdev.PhyMode & (is_5g ? WMODE_5G : WMODE_2G); }
+
+const WDEV *first_bss(VSMP_ADAPTER *pAd, u8 is_5g)
+{
+    for (const MBSS_ENTRY &mbss : bss_list(pAd))
+        if (serves(mbss.wdev, is_5g))
+            return &mbss.wdev;
+    return &pAd->ApCfg.MBSSID[0].wdev;
+}
+
+bool wants_40(const WDEV *wdev) { return wlan_config_get_ht_bw(wdev) == HT_BW_40M; }
+u8 vht_bw_of(const WDEV *wdev)
+{
+    return wdev->PhyMode & WMODE_AC && wants_40(wdev) ? wlan_config_get_vht_bw(wdev) : u8(VHT_BW_20_40M);
+}
+
+// --- the channels to choose from ------------------------------------------------------------------------------------
+bool is_barred(VSMP_ADAPTER *pAd, u8 channel)
+{
+    const AP_CFG &ap = pAd->ApCfg;
+    const auto *end = ap.AutoChannelSkipList + std::min<u32>(ap.AutoChannelSkipListNum, AUTO_CH_SKIP_NUM);
+    if (std::find(ap.AutoChannelSkipList, end, channel) != end)
+        return true;
+    return pAd->BgndScanCtrl.SelectsForZeroWait && is_5g_channel(channel) && RadarChannelCheck(pAd, channel);
+}
+
+struct BLOCK {
+    u8 centre, bw;
+    bool is_possible;
+};
+
+BLOCK block_around(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
+{
+    const u8 vht_bw = vht_bw_of(wdev);
+    if (!wants_40(wdev))
+        return {channel, BW_20, true};
+    if (!is_5g_channel(channel))
+        return {channel, BW_20, N_ChannelGroupCheck(pAd, channel) != 0};
+    if (vht_bw == VHT_BW_20_40M && N_ChannelGroupCheck(pAd, channel))
+        return {pair_centre(channel), BW_40, true};
+    if ((vht_bw == VHT_BW_80M || vht_bw == VHT_BW_80P80M) && vht80_channel_group(pAd, channel))
+        return {vht_cent_ch_freq(channel, VHT_BW_80M), BW_80, true};
+    if (vht_bw == VHT_BW_160M && vht160_channel_group(pAd, channel))
+        return {vht_cent_ch_freq(channel, VHT_BW_160M), BW_160, true};
+    return {channel, BW_20, false};
+}
+
+// A block is as good as its parts: all of them have to be there, and none may be barred.
+void judge_blocks(std::span<CHANNELINFO> channels)
+{
+    for (CHANNELINFO &info : channels) {
+        u32 parts = 0;
+        for (const CHANNELINFO &other : channels) {
+            if (other.CenChannel != info.CenChannel || other.BW != info.BW)
+                continue;
+            parts++;
+            info.SkipChannel |= other.SkipList;
+        }
+        info.BwCap = info.BwCap && parts == 1u << info.BW;
+    }
+}
+
+void AutoChSelBuildChannelList(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 is_5g)
+{
+    AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
+    os_zero_mem(ctrl.ChannelInfo, sizeof ctrl.ChannelInfo);
+    ctrl.IsABand = is_5g;
+    ctrl.ChannelListNum = 0;
+    for (const CHANNEL_ENTRY &entry : band_list(pAd, is_5g)) {
+        if (is_5g && !CheckNonOccupancyChannel(pAd, entry.Channel))
+            continue;
+        const BLOCK block = block_around(pAd, wdev, entry.Channel);
+        CHANNELINFO &info = ctrl.ChannelInfo[ctrl.ChannelListNum++];
+        info.PrimChannel = entry.Channel;
+        info.CenChannel = block.centre;
+        info.BW = block.bw;
+        info.BwCap = block.is_possible;
+        info.SkipList = is_barred(pAd, entry.Channel);
+    }
+    judge_blocks(channels_of(ctrl));
+}
+
+void begin_choice(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 is_5g)
+{
+    AutoChSelBuildChannelList(pAd, wdev, is_5g);
+    AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
+    ctrl.BssNr = 0;
+    ctrl.MeasuredCh = 0;
+    ctrl.FalseCcaTotal = 0;
+}
+
+void tell_list(AUTO_CH_CTRL &ctrl, const char *who, u8 level)
+{
+    LOG(LOG_SEC, level, "%s: IsABand = %d, ChannelListNum = %d\n", who, ctrl.IsABand,
+        u32(std::ranges::count_if(channels_of(ctrl), is_candidate)));
+}
+
+// --- measuring ------------------------------------------------------------------------------------------------------
+// The registers have other readers, too: a measurement is what their total grows by.
+void begin_measurement(VSMP_ADAPTER *pAd, u8 channel)
+{
+    AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
+    ctrl.MeasuredCh = channel;
+    if (!channel)
+        return;
+    pAd->ChBusyBand = HcGetBandByChannel(pAd, channel);
+    ctrl.BusyAtStart = AsicGetChBusyCnt(pAd, 0);
+}
+
+u32 dwell_ms(VSMP_ADAPTER *pAd) { return HcGetQloadCtrl(pAd)->FlgQloadAlarm == 1 ? 400 : 200; }
+
+void AutoChSelSwitchChannel(VSMP_ADAPTER *pAd, const CHANNELINFO &info, u8 scan)
+{
+    const COMMON_CONFIG &common = pAd->CommonCfg;
+    CHANNEL_SWITCH_CFG cfg{};
+    cfg.ControlChannel = info.PrimChannel;
+    cfg.CentralChannel = info.CenChannel;
+    cfg.Bw = info.BW;
+    cfg.BandIdx = HcGetBandByChannel(pAd, info.PrimChannel);
+    cfg.RxStream = common.dbdc_mode ? pAd->DbdcRxPath[cfg.BandIdx] : pAd->Antenna & 0xF;
+    cfg.TxStream = common.dbdc_mode ? pAd->DbdcTxPath[cfg.BandIdx] : pAd->Antenna >> 4 & 0xF;
+    cfg.bScan = scan;
+    cfg.bDnlCal = DfsSwitchCheck(pAd, info.PrimChannel);
+    LOG(LOG_SEC, LOG_TRACE,
+        "%s : Scan:%d, CenChannel:%d, BandIdx:%d, RxStream:%d, TxStream:%d, Bw:%d, ControlChannel:%d, "
+        "ControlChannel2:%d\n",
+        __func__, scan, cfg.CentralChannel, cfg.BandIdx, cfg.RxStream, cfg.TxStream, cfg.Bw, cfg.ControlChannel,
+        cfg.ControlChannel2);
+    HcSuspendMSDUTxByChannel(pAd, info.PrimChannel);
+    if (pAd->archOps.archSwitchChannel)
+        pAd->archOps.archSwitchChannel(pAd, cfg);
+    HcUpdateMSDUTxAllowByChannel(pAd, info.PrimChannel);
+}
+
+void listen(u32 ms)
+{
+    constexpr u32 step = 10;
+    for (; ms; ms -= step)
+        may_sleep() ? msleep(step) : os_msec_delay(step);
+}
+
+// --- any channel ----------------------------------------------------------------------------------------------------
+u8 random_5g_channel(VSMP_ADAPTER *pAd)
+{
+    const std::span<const CHANNEL_ENTRY> list = band_list(pAd, TRUE);
+    const bool wide = wants_40(first_bss(pAd, TRUE)), radar_rules = pAd->CommonCfg.IEEE80211H;
+    u8 usable[MAX_CHANNEL_ENTRIES];
+    u32 num = 0;
+    for (const CHANNEL_ENTRY &entry : list) {
+        const bool fits = !wide || entry.Flags & CHANNEL_40M_CAP;
+        if (!radar_rules || (fits && CheckNonOccupancyChannel(pAd, entry.Channel) && !is_barred(pAd, entry.Channel)))
+            usable[num++] = entry.Channel;
+    }
+    u8 channel = 0;
+    if (num)
+        channel = usable[RandomByte2(pAd) % num];
+    else if (!pAd->BgndScanCtrl.SelectsForZeroWait)
+        channel = get_channel_by_reference(pAd, 1);
+    LOG(LOG_SEC, LOG_TRACE, "%s(): Select Channel %d\n", "QLAPAutoSelectChannel", channel);
+    return channel;
+}
+
+} // namespace
+
+u8 APAutoSelectChannel(VSMP_ADAPTER *pAd, u32 algorithm, u8 is_5g)
+{
+    return pAd->phy_op && pAd->phy_op->AutoCh ? pAd->phy_op->AutoCh(pAd, algorithm, is_5g) : u8(0);
+}
+
+u8 QLAPAutoSelectChannel(VSMP_ADAPTER *pAd, u32 algorithm, u8 is_5g)
+{
+    if (algorithm == CHOOSE_ANY && is_5g)
+        return random_5g_channel(pAd);
+    WDEV *wdev = const_cast<WDEV *>(first_bss(pAd, is_5g));
+    begin_choice(pAd, wdev, is_5g);
+    tell_list(pAd->AutoChCtrl, __func__, LOG_TRACE);
+    for (const CHANNELINFO &info : channels_of(pAd->AutoChCtrl)) {
+        if (!is_candidate(info))
+            continue;
+        AutoChSelSwitchChannel(pAd, info, TRUE);
+        begin_measurement(pAd, info.PrimChannel);
+        listen(dwell_ms(pAd));
+        UpdateChannelInfo(pAd, info.PrimChannel, algorithm, wdev);
+    }
+    return SelectBestChannel(pAd, algorithm, wdev);
+}
+
+void AutoChSelUpdateChannel(VSMP_ADAPTER *pAd, u8 channel, u8 is_5g)
+{
+    for (MBSS_ENTRY &mbss : bss_list(pAd)) {
+        WDEV *wdev = &mbss.wdev;
+        if (!serves(*wdev, is_5g))
+            continue;
+        wdev->channel = channel;
+        const u8 side = wlan_config_get_ext_cha(wdev);
+        if (!is_5g && wants_40(wdev) && (side == EXT_CHA_ABOVE || side == EXT_CHA_BELOW) &&
+            !ExtChCheck(pAd, channel, side))
+            wlan_config_set_ext_cha(wdev, side == EXT_CHA_ABOVE ? EXT_CHA_BELOW : EXT_CHA_ABOVE);
+    }
+}
+
+// --- what a survey brings -------------------------------------------------------------------------------------------
+void APAutoChannelInit(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    begin_choice(pAd, wdev, is_5g_channel(wdev->channel));
+    begin_measurement(pAd, pAd->ScanCtrl.Channel);
+}
+
+void UpdateChannelInfo(VSMP_ADAPTER *pAd, u8 channel, u32 algorithm, WDEV *)
+{
+    constexpr u32 listened_ms = 400;
+    AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
+    const u32 busy = AsicGetChBusyCnt(pAd, 0) - ctrl.BusyAtStart, false_cca = AsicGetCCACnt(pAd);
+    const auto info = std::ranges::find(channels_of(ctrl), channel, &CHANNELINFO::PrimChannel);
+    if (info != channels_of(ctrl).end() && channel == ctrl.MeasuredCh) {
+        if (algorithm == CHOOSE_BY_FALSE_CCA) {
+            ctrl.FalseCcaTotal += false_cca;
+            info->FalseCCA = false_cca;
+        }
+        info->chanbusytime = u32(u64(busy) * 100 / listened_ms);
+        info->Measured = TRUE;
+    }
+    begin_measurement(pAd, pAd->ScanCtrl.Channel); // a survey is on its next channel already
+}
+
+static bool is_hidden(const char *ssid, u32 len)
+{
+    return std::all_of(ssid, ssid + len, [](char c) { return c == 0; });
+}
+
+static BSSINFO *AutoChBssSearchWithSSID(AUTO_CH_CTRL &ctrl, const BCN_IE_LIST &heard)
+{
+    const u32 len = std::min<u32>(heard.SsidLen, SSID_LEN_MAX);
+    for (BSSINFO &bss : std::span(ctrl.BssInfoTab, ctrl.BssNr)) {
+        const bool same_name = bss.SsidLen == len && os_equal_mem(bss.Ssid, heard.Ssid, len);
+        if (is_5g_channel(bss.Channel) == is_5g_channel(heard.Channel) &&
+            os_equal_mem(bss.Bssid, heard.Bssid, ADDR_LEN) &&
+            (same_name || is_hidden(heard.Ssid, len) || is_hidden(bss.Ssid, bss.SsidLen)))
+            return &bss;
+    }
+    return nullptr;
+}
+
+static BSSINFO *insert(AUTO_CH_CTRL &ctrl, const BCN_IE_LIST &heard)
+{
+    if (ctrl.BssNr >= AUTO_CH_BSS_NUM)
+        return nullptr;
+    BSSINFO *bss = &ctrl.BssInfoTab[ctrl.BssNr++];
+    os_zero_mem(bss, sizeof *bss);
+    os_move_mem(bss->Bssid, heard.Bssid, ADDR_LEN);
+    if (heard.SsidLen <= SSID_LEN_MAX && !is_hidden(heard.Ssid, heard.SsidLen)) {
+        bss->SsidLen = heard.SsidLen;
+        os_move_mem(bss->Ssid, heard.Ssid, heard.SsidLen);
+    }
+    return bss;
+}
+
+void AutoChBssHeard(VSMP_ADAPTER *pAd, const BCN_IE_LIST *heard, s8 rssi)
+{
+    AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
+    if (!ctrl.MeasuredCh || heard->Channel != ctrl.MeasuredCh)
+        return;
+    BSSINFO *bss = AutoChBssSearchWithSSID(ctrl, *heard);
+    if (!bss) {
+        bss = insert(ctrl, *heard);
+        const auto info = std::ranges::find(channels_of(ctrl), heard->Channel, &CHANNELINFO::PrimChannel);
+        if (bss && info != channels_of(ctrl).end())
+            info->ApCnt++;
+    }
+    if (!bss)
+        return;
+    const auto *operation = reinterpret_cast<const HT_OPERATION *>(heard->AddHtInfo);
+    const u8 side = heard->AddHtInfoLen ? operation->Info1 & HT_OP_OFFSET : 0;
+    bss->Channel = heard->Channel;
+    bss->ExtChOffset = side ? side : NO_SECONDARY;
+    bss->Rssi = rssi;
+}
+
+u8 SelectBestChannel(VSMP_ADAPTER *pAd, u32 algorithm, WDEV *wdev)
+{
+    AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
+    CHANNEL_CHOICE choice{.channels = channels_of(ctrl),
+                          .heard = std::span(ctrl.BssInfoTab, ctrl.BssNr),
+                          .is_5g = ctrl.IsABand,
+                          .random = RandomByte2(pAd),
+                          .wants_40 = wants_40(wdev),
+                          .runs_40 = wlan_operate_get_ht_bw(wdev) == HT_BW_40M,
+                          .runs_side = wlan_operate_get_ext_cha(wdev)};
+    for (u32 i = 0; i < choice.channels.size(); i++)
+        choice.too_busy |= u64(!QBSS_LoadIsBusyTimeAccepted(pAd, choice.channels[i].chanbusytime)) << i;
+    ctrl.MeasuredCh = 0;
+
+    u8 channel;
+    if (algorithm <= CHOOSE_BY_AP_COUNT) {
+        channel = choose_by_ap_count(choice);
+    } else if (algorithm == CHOOSE_BY_FALSE_CCA) {
+        channel = choose_by_false_cca(choice);
+    } else {
+        const BUSY_TIME_CHOICE quiet = choose_by_busy_time(choice, vht_bw_of(wdev) == VHT_BW_80P80M);
+        channel = quiet.channel;
+        if (quiet.second_centre)
+            pAd->CommonCfg.vht_cent_ch2 = quiet.second_centre;
+    }
+    const bool avoids_radar = pAd->BgndScanCtrl.SelectsForZeroWait;
+    if (avoids_radar && channel && is_barred(pAd, channel))
+        return 0;
+    return channel || avoids_radar ? channel : GetFirstChByPhyMode(pAd, ctrl.IsABand ? WMODE_5G : WMODE_2G);
+}
+
+// --- the machine ----------------------------------------------------------------------------------------------------
+static WDEV *asking_wdev(VSMP_ADAPTER *pAd)
+{
+    const s8 idx = pAd->AutoChCtrl.ScanWdevIdx;
+    return idx >= 0 && idx < s8(WDEV_NUM_MAX) ? pAd->wdev_list[idx] : nullptr;
+}
+
+static void move_to_choice(VSMP_ADAPTER *pAd)
+{
+    AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
+    const WDEV *wdev = asking_wdev(pAd);
+    if (ctrl.NextChannel && wdev && queue_channel(pAd, wdev, ctrl.NextChannel) != 0) {
+        LOG(LOG_SEC, LOG_ERROR, "%s : Fail to set channel !! \n", __func__);
+        return; // again in the next second
+    }
+    ctrl.NextChannel = 0;
+}
+
+static void finish(VSMP_ADAPTER *pAd)
+{
+    AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
+    WDEV *wdev = asking_wdev(pAd);
+    pAd->Mlme.AutoChSelMachine.CurrState = AUTO_CH_SEL_ST_IDLE;
+    pAd->ApCfg.AutoChannelAtBootup = 0; // the way back is no choice of its own
+    if (!wdev) {                        // it was closed meanwhile
+        ctrl.MeasuredCh = 0;
+        scan_ch_restore(pAd, OPMODE_AP, nullptr);
+        return;
+    }
+    const u8 channel = SelectBestChannel(pAd, CHOOSE_BY_BUSY_TIME, wdev);
+    LOG(LOG_SEC, LOG_OFF, "%s : Current channel = %d , selected new channel = %d\n", "AutoChSelScanNextChannel",
+        wdev->channel, channel);
+    scan_ch_restore(pAd, OPMODE_AP, wdev);
+    ctrl.NextChannel = channel == wdev->channel ? u8(0) : channel;
+    move_to_choice(pAd);
+}
+
+static u8 AutoChSelFindScanChIdx(AUTO_CH_CTRL &ctrl, s32 after)
+{
+    for (u32 i = u32(after + 1); i < ctrl.ChannelListNum; i++)
+        if (is_candidate(ctrl.ChannelInfo[i]))
+            return u8(i);
+    return ALL_DONE;
+}
+
+static void AutoChSelScanNextChannel(VSMP_ADAPTER *pAd)
+{
+    AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
+    if (ctrl.ScanChIdx == ALL_DONE) {
+        finish(pAd);
+        return;
+    }
+    const CHANNELINFO &info = ctrl.ChannelInfo[ctrl.ScanChIdx];
+    pAd->Mlme.AutoChSelMachine.CurrState = AUTO_CH_SEL_ST_SCANNING;
+    AutoChSelSwitchChannel(pAd, info, TRUE);
+    begin_measurement(pAd, info.PrimChannel);
+    VSMPSetTimer(&ctrl.AutoChSelScanTimer, dwell_ms(pAd));
+}
+
+// Beacons rest while the radio is elsewhere; scan_ch_restore brings them back.
+static void AutoChSelScanReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
+{
+    AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
+    WDEV *wdev = asking_wdev(pAd);
+    VSMPCancelTimer(&ctrl.AutoChSelScanTimer, nullptr);
+    if (!wdev || pAd->Mlme.ApSyncMachine.CurrState == AP_SYNC_ST_SCANNING)
+        return;
+    begin_choice(pAd, wdev, serves(*wdev, TRUE) && (is_5g_channel(wdev->channel) || !serves(*wdev, FALSE)));
+    tell_list(ctrl, "AutoChSelScanStart", LOG_ERROR);
+    AsicDisableSync(pAd, HcGetBandByWdev(wdev));
+    AsicDisableBcnSntReq(pAd, wdev);
+    pAd->ApScanRunning = TRUE;
+    ctrl.ScanChIdx = AutoChSelFindScanChIdx(ctrl, -1);
+    AutoChSelScanNextChannel(pAd);
+}
+
+static void AutoChSelScanTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
+{
+    AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
+    UpdateChannelInfo(pAd, ctrl.MeasuredCh, CHOOSE_BY_BUSY_TIME, asking_wdev(pAd));
+    ctrl.ScanChIdx = AutoChSelFindScanChIdx(ctrl, ctrl.ScanChIdx);
+    AutoChSelScanNextChannel(pAd);
+}
+
+static void AutoChSelScanTimeout(void *, void *context, void *, void *)
+{
+    VSMP_ADAPTER *pAd = static_cast<VSMP_ADAPTER *>(context);
+    MlmeEnqueue(pAd, AUTO_CH_SEL_STATE_MACHINE, AUTO_CH_SEL_MSG_SCAN_TIMEOUT, 0, nullptr, 0);
+    MlmeWakeUp(pAd);
+}
+
+void AutoChSelInit(VSMP_ADAPTER *pAd)
+{
+    AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
+    STATE_MACHINE *machine = &pAd->Mlme.AutoChSelMachine;
+    VSMPInitTimer(pAd, &ctrl.AutoChSelScanTimer, vsmp_timer<AutoChSelScanTimeout>, pAd, FALSE);
+    StateMachineInit(machine, ctrl.Func, AUTO_CH_SEL_ST_NUM, AUTO_CH_SEL_MSG_NUM, Drop, AUTO_CH_SEL_ST_IDLE, 0);
+    for (u32 state = 0; state < AUTO_CH_SEL_ST_NUM; state++)
+        StateMachineSetAction(machine, state, AUTO_CH_SEL_MSG_SCAN_REQ, AutoChSelScanReqAction);
+    StateMachineSetAction(machine, AUTO_CH_SEL_ST_SCANNING, AUTO_CH_SEL_MSG_SCAN_TIMEOUT, AutoChSelScanTimeoutAction);
+}
+
+void AutoChSelRelease(VSMP_ADAPTER *pAd)
+{
+    AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
+    u8 cancelled;
+    VSMPReleaseTimer(&ctrl.AutoChSelScanTimer, &cancelled);
+    if (AutoChSelScanRunning(pAd))
+        pAd->ApScanRunning = FALSE;
+    pAd->Mlme.AutoChSelMachine.CurrState = AUTO_CH_SEL_ST_IDLE;
+    ctrl.MeasuredCh = ctrl.NextChannel = 0;
+}
+
+void AutoChSelScanStart(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    pAd->AutoChCtrl.ScanWdevIdx = wdev->wdev_idx;
+    MlmeEnqueue(pAd, AUTO_CH_SEL_STATE_MACHINE, AUTO_CH_SEL_MSG_SCAN_REQ, 0, nullptr, 0);
+    MlmeWakeUp(pAd);
+}
+
+int AutoChSelScanRunning(VSMP_ADAPTER *pAd) { return pAd->Mlme.AutoChSelMachine.CurrState == AUTO_CH_SEL_ST_SCANNING; }
+
+// --- now and then ---------------------------------------------------------------------------------------------------
+static bool has_stations(const VSMP_ADAPTER *pAd, u32 band)
+{
+    return std::ranges::any_of(pAd->MacTab.Content, [band](const MAC_TABLE_ENTRY &entry) {
+        return entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.Sst == SST_ASSOC &&
+               HcGetBandByWdev(entry.wdev) == band;
+    });
+}
+
+static WDEV *first_bss_on(VSMP_ADAPTER *pAd, u32 band)
+{
+    for (MBSS_ENTRY &mbss : bss_list(pAd))
+        if (mbss.wdev.DevInfo.Active && HcGetBandByWdev(&mbss.wdev) == band)
+            return &mbss.wdev;
+    return nullptr;
+}
+
+static s32 band_that_is_due(VSMP_ADAPTER *pAd)
+{
+    AP_CFG &ap = pAd->ApCfg;
+    const u32 bands = pAd->CommonCfg.dbdc_mode ? HDEV_BAND_NUM : 1;
+    for (u32 band = 0; band < HDEV_BAND_NUM; band++)
+        ap.ACSCheckCount[band] += ap.ACSCheckTime[band] != 0;
+    for (u32 band = 0; band < bands; band++)
+        if (ap.ACSCheckTime[band] && ap.ACSCheckCount[band] > ap.ACSCheckTime[band])
+            return s32(band);
+    return -1;
+}
+
+void AutoChannelSelCheck(VSMP_ADAPTER *pAd)
+{
+    AP_CFG &ap = pAd->ApCfg;
+    if (pAd->AutoChCtrl.NextChannel)
+        move_to_choice(pAd);
+    if (!HcGetAmountOfBand(pAd) || (!ap.ACSCheckTime[0] && !ap.ACSCheckTime[1]) || ApScanRunning(pAd))
+        return;
+    const s32 due = band_that_is_due(pAd);
+    if (due < 0)
+        return;
+    ap.ACSCheckCount[due] = 0;
+    if (has_stations(pAd, u32(due))) {
+        LOG(LOG_SEC, LOG_OFF,
+            "\33[41m%s(): Ignore ACS checking because has associated clients in current band%d\33[m\n", __func__, due);
+        return;
+    }
+    LOG(LOG_SEC, LOG_TRACE, "%s(): Scanning channels for channel selection.\n", __func__);
+    WDEV *wdev = first_bss_on(pAd, u32(due));
+    if (!wdev)
+        return;
+    if (ap.AutoChannelAlg == CHOOSE_BY_BUSY_TIME)
+        AutoChSelScanStart(pAd, wdev);
+    else
+        ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_PASSIVE, TRUE, wdev);
+}

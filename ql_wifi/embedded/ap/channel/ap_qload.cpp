@@ -1,0 +1,304 @@
+#include "ql_wifi/embedded/ap/channel/ap_qload.h"
+
+#include "ql_wifi/embedded/ap/stations/ap_maintenance.h"
+#include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/common/tasks/cmd_queue.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_host.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr u8 FIRST_BAND = 0;
+
+u8 rf_of(u8 channel) { return is_5g_channel(channel) ? RF_CAP_5G : RF_CAP_2G; }
+std::span<MBSS_ENTRY> bss_list(VSMP_ADAPTER *pAd)
+{
+    return {pAd->ApCfg.MBSSID, std::min<u32>(pAd->ApCfg.BssidNum, MAX_MBSSID_NUM)};
+}
+
+void clear_histograms(QLOAD_CTRL *load)
+{
+    os_zero_mem(load->PriBusyHistogram, sizeof load->PriBusyHistogram);
+    os_zero_mem(load->SecBusyHistogram, sizeof load->SecBusyHistogram);
+}
+
+void set_threshold(QLOAD_CTRL *load, u32 period_ms)
+{
+    load->BusyTimeThreshold = u32(u64(period_ms) * load->AlarmTimeThreshold / 100) << 10;
+}
+
+// --- when it is too busy --------------------------------------------------------------------------------------------
+// They may serve as 40 MHz stations elsewhere.
+void send_coexistent_away(VSMP_ADAPTER *pAd)
+{
+    constexpr u16 reason = 3;
+    for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++) {
+        const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
+        if (entry.EntryType != ENTRY_TYPE_STA_CLIENT || entry.Sst != SST_ASSOC || !entry.BssCoexistSupport ||
+            HcGetBandByWdev(entry.wdev) != FIRST_BAND)
+            continue;
+        u8 a[ADDR_LEN];
+        os_move_mem(a, entry.Addr, ADDR_LEN);
+        if (send_farewell(pAd, {FrameKind::Deauth, a, {entry.wdev->if_addr, entry.wdev->bssid}, reason, 0}) ==
+            STATUS_NO_RESOURCE) {
+            LOG(LOG_SEC, LOG_TRACE, " MlmeAllocateMemory fail  ..\n");
+            continue;
+        }
+        LOG(LOG_SEC, LOG_TRACE, "qbss> Alarm! Deauth the station %02x:%02x:%02x:%02x:%02x:%02x\n", a[0], a[1], a[2],
+            a[3], a[4], a[5]);
+        MacTableDeleteEntry(pAd, u8(wcid), a);
+    }
+}
+
+void narrow(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    LOG(LOG_SEC, LOG_TRACE, "qbss> Alarm! Change to 20 bw...\n");
+    send_coexistent_away(pAd);
+    wlan_operate_set_ht_bw(wdev, HT_BW_20M);
+    wlan_operate_set_ext_cha(wdev, EXT_CHA_NONE);
+    HcGetQloadCtrl(pAd)->AlarmIssued = TRUE;
+    UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
+}
+
+// The record rests until a BSS was narrowed, or the command thread has found another channel.
+void raise_alarm(VSMP_ADAPTER *pAd, QLOAD_CTRL *load)
+{
+    load->FlgQloadAlarm = TRUE;
+    load->AlarmTotal++;
+    bool is_awaited = false, is_done = false;
+    for (MBSS_ENTRY &mbss : bss_list(pAd)) {
+        WDEV *wdev = &mbss.wdev;
+        if (HcGetBandByWdev(wdev) != FIRST_BAND)
+            continue;
+        if (wlan_operate_get_ext_cha(wdev) && wlan_operate_get_ht_bw(wdev)) {
+            narrow(pAd, wdev);
+            is_done = true;
+            continue;
+        }
+        LOG(LOG_SEC, LOG_TRACE, "qbss> Alarm! Switch channel...\n");
+        is_awaited |= VSEnqueueInternalCmd(pAd, CMDTHREAD_CHAN_RESCAN, nullptr, 0) == 0;
+    }
+    if (is_done || !is_awaited)
+        QBSS_LoadAlarmResume(pAd);
+}
+
+void judge(VSMP_ADAPTER *pAd, QLOAD_CTRL *load, bool is_busy)
+{
+    constexpr u8 hold_off = 100;
+    if (!load->AlarmTimeThreshold) {
+        load->OverThresholdCount = load->AlarmHoldOff = load->AlarmIssued = 0;
+        return;
+    }
+    bool fires = false;
+    if (!is_busy)
+        load->OverThresholdCount = 0;
+    else if (!load->AlarmHoldOff)
+        fires = ++load->OverThresholdCount >= load->AlarmNumThreshold;
+    if (fires)
+        load->AlarmHoldOff = 1;
+    if (load->AlarmHoldOff && ++load->AlarmHoldOff >= hold_off)
+        load->AlarmHoldOff = load->OverThresholdCount = 0;
+    if (fires)
+        raise_alarm(pAd, load);
+}
+
+// --- one band -------------------------------------------------------------------------------------------------------
+u32 period_of(const VSMP_ADAPTER *pAd, QLOAD_CTRL *load, u32 now)
+{
+    constexpr u32 tick_ms = 10;
+    u32 period = std::max<u32>(pAd->CommonCfg.BeaconPeriod, 1);
+    if (now && load->LastUpdateTick && load->LastUpdateTick < now) {
+        period = (now - load->LastUpdateTick) * tick_ms;
+        if (period != load->MeasuredPeriod) {
+            set_threshold(load, period);
+            load->MeasuredPeriod = period;
+        }
+    }
+    load->LastUpdateTick = now;
+    return period;
+}
+
+bool count(const QLOAD_CTRL &load, u32 (&histogram)[QLOAD_BUCKET_NUM], u32 busy, u32 period)
+{
+    histogram[std::min<u32>((busy >> 10) * QLOAD_BUCKET_NUM / period, QLOAD_BUCKET_NUM - 1)]++;
+    return load.AlarmTimeThreshold && load.BusyTimeThreshold && busy >= load.BusyTimeThreshold;
+}
+
+void add_to_utilization(QLOAD_CTRL *load)
+{
+    constexpr u32 second = 1000000;
+    load->PriBusySum += load->LastPriBusyTime;
+    if (++load->SampleCount < load->SamplesPerUtilization)
+        return;
+    const u64 share = u64(load->PriBusySum) * 255 / (u64(load->SamplesPerUtilization) * second);
+    load->ChannelUtilization = u8(std::min<u64>(share, 255));
+    load->SampleCount = 0;
+    load->PriBusySum = 0;
+}
+
+void update(VSMP_ADAPTER *pAd, QLOAD_CTRL *load, u8 band, bool is_wide, u32 now)
+{
+    if (!load || !load->LoadEnabled || load->FlgQloadAlarm == 1)
+        return;
+    const u32 period = period_of(pAd, load, now);
+    const u32 total = ch_busy_total(pAd, band), since = total - load->SecBusySeen;
+    load->SecBusySeen = total;
+    bool is_busy = false;
+    if (is_wide) {
+        load->LastSecBusyTime = since;
+        is_busy = count(*load, load->SecBusyHistogram, since, period);
+    }
+    load->LastPriBusyTime = pAd->OneSecMibBucket.ChannelBusyTime[band]; // of a whole second
+    is_busy |= count(*load, load->PriBusyHistogram, u32(u64(load->LastPriBusyTime) * period / 1000), period);
+    add_to_utilization(load);
+    judge(pAd, load, is_busy);
+}
+
+} // namespace
+
+void QBSS_LoadInit(VSMP_ADAPTER *pAd)
+{
+    for (HDEV_PHY_CTRL &phy : pAd->pHdevCfg->PhyCtrl)
+        os_zero_mem(&phy.QloadCtrl, sizeof phy.QloadCtrl);
+    for (const MBSS_ENTRY &mbss : bss_list(pAd)) {
+        QLOAD_CTRL *load = mbss.wdev.bWmmCapable ? HcGetQloadCtrlByRf(pAd, rf_of(mbss.wdev.channel)) : nullptr;
+        if (!load || load->LoadEnabled)
+            continue;
+        load->LoadEnabled = TRUE;
+        load->SamplesPerUtilization = 5;
+        load->AlarmNumThreshold = 10;
+        load->SecBusySeen = ch_busy_total(pAd, load != HcGetQloadCtrl(pAd));
+        AsicSetChBusyStat(pAd, TRUE);
+        QBSS_LoadAlarmReset(pAd);
+    }
+}
+
+void QBSS_LoadUpdate(VSMP_ADAPTER *pAd, u32 now)
+{
+    BhOff guard; // asked by the beacon's tasklet, and by a thread
+    QLOAD_CTRL *first = HcGetQloadCtrl(pAd);
+    if (!pAd->CommonCfg.dbdc_mode) {
+        update(pAd, first, FIRST_BAND, HcGetBwByRf(pAd, HcGetRadioRfIC(pAd)) > BW_20, now);
+        return;
+    }
+    for (const u8 rf : {RF_CAP_2G, RF_CAP_5G}) {
+        QLOAD_CTRL *load = HcGetQloadCtrlByRf(pAd, rf);
+        update(pAd, load, load != first, HcGetBwByRf(pAd, rf) > BW_20, now);
+    }
+}
+
+void QBSS_LoadStatusClear(VSMP_ADAPTER *pAd, u8 channel)
+{
+    QLOAD_CTRL *load = pAd->CommonCfg.dbdc_mode ? HcGetQloadCtrlByRf(pAd, rf_of(channel)) : HcGetQloadCtrl(pAd);
+    if (!load)
+        return;
+    clear_histograms(load);
+    load->PriBusySum = 0;
+    load->AlarmIssued = load->OverThresholdCount = 0;
+}
+
+struct BSS_LOAD {
+    u8 Id, Len;
+    le16 Stations;
+    u8 ChannelUtilization;
+    le16 AdmissionCapacity;
+};
+WIRE_SIZE(BSS_LOAD, 7);
+
+u32 QBSS_LoadElementAppend(VSMP_ADAPTER *pAd, u8 *out, const QLOAD_CTRL *load)
+{
+    if (!load->LoadEnabled)
+        return 0;
+    const BSS_LOAD element{11, 5, MacTableAssocStaNumGet(pAd), load->ChannelUtilization, 0x7A12};
+    os_move_mem(out, &element, sizeof element);
+    return sizeof element;
+}
+
+// --- the alarm ------------------------------------------------------------------------------------------------------
+void QBSS_LoadAlarmReset(VSMP_ADAPTER *pAd)
+{
+    QLOAD_CTRL *load = HcGetQloadCtrl(pAd);
+    load->AlarmIssued = load->AlarmHoldOff = load->FlgQloadAlarm = 0;
+    load->AlarmTotal = 0;
+    set_threshold(load, pAd->CommonCfg.BeaconPeriod);
+}
+
+void QBSS_LoadAlarmResume(VSMP_ADAPTER *pAd) { HcGetQloadCtrl(pAd)->FlgQloadAlarm = FALSE; }
+
+u8 QBSS_LoadIsAlarmIssued(VSMP_ADAPTER *pAd)
+{
+    u8 &issued = HcGetQloadCtrl(pAd)->AlarmIssued;
+    const u8 was = issued;
+    issued = FALSE;
+    return was;
+}
+
+int QBSS_LoadIsBusyTimeAccepted(VSMP_ADAPTER *pAd, u32 busy_time)
+{
+    const QLOAD_CTRL *load = HcGetQloadCtrl(pAd);
+    return !load->AlarmTimeThreshold || busy_time < load->BusyTimeThreshold;
+}
+
+// --- commands -------------------------------------------------------------------------------------------------------
+static u8 number(const char *value) { return u8(os_str_tol(value, nullptr, 10)); }
+
+static int Set_QloadClr_Proc(VSMP_ADAPTER *pAd, char *)
+{
+    QBSS_LoadStatusClear(pAd, 1);
+    QBSS_LoadStatusClear(pAd, 36);
+    return TRUE;
+}
+
+static int Set_QloadAlarmTimeThreshold_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    QLOAD_CTRL *load = HcGetQloadCtrl(pAd);
+    load->AlarmTimeThreshold = number(value);
+    QBSS_LoadAlarmReset(pAd);
+    load->MeasuredPeriod = pAd->CommonCfg.BeaconPeriod;
+    return TRUE;
+}
+
+static int Set_QloadAlarmNumThreshold_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    HcGetQloadCtrl(pAd)->AlarmNumThreshold = number(value);
+    return TRUE;
+}
+
+static void show(const u32 (&histogram)[QLOAD_BUCKET_NUM], const char *title, u32 step)
+{
+    LOG(LOG_SEC, LOG_OFF, title);
+    for (u32 i = 0; i < QLOAD_BUCKET_NUM; i++)
+        LOG(LOG_SEC, LOG_OFF, "\t%dms ~ %dms\t\t%d\n", i * step, (i + 1) * step, histogram[i]);
+}
+
+static int Show_QoSLoad_Proc(VSMP_ADAPTER *pAd, char *)
+{
+    const QLOAD_CTRL *load = HcGetQloadCtrl(pAd);
+    const u32 step = pAd->CommonCfg.BeaconPeriod / QLOAD_BUCKET_NUM;
+    show(load->PriBusyHistogram, "\n\tPrimary Busy Time\tTimes\n", step);
+    show(load->SecBusyHistogram, "\n\tSecondary Busy Time\tTimes\n", step);
+    LOG(LOG_SEC, LOG_OFF, "\n");
+    return TRUE;
+}
+
+static constexpr PRIV_CMD_ENTRY kSet[] = {
+    {"qloadclr", Set_QloadClr_Proc},
+    {"qloadalarmtimethres", Set_QloadAlarmTimeThreshold_Proc},
+    {"qloadalarmnumthres", Set_QloadAlarmNumThreshold_Proc},
+};
+static constexpr PRIV_CMD_ENTRY kShow[] = {{"qload", Show_QoSLoad_Proc}};
+const COMMAND_FILE qload_cmds{.set = kSet, .show = kShow};

@@ -1,0 +1,91 @@
+// Private commands that look for a better channel, and that shape scans.
+#include "ql_wifi/embedded/ap/ap_radio.h"
+#include "ql_wifi/embedded/ap/channel/ap_auto_channel.h"
+#include "ql_wifi/embedded/ap/channel/ap_coexist.h"
+#include "ql_wifi/embedded/ap/channel/ap_scan.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/modes/phy_mode.h"
+#include "ql_wifi/embedded/common/profile/profile_keys.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/records/adapter.h"
+
+static int Set_AutoChannelSel_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    if (!value || value[0] < '1' || value[0] > '3' || value[1]) {
+        LOG(LOG_CFG, LOG_ERROR, "Set_AutoChannelSel_Proc Alg isn't defined\n");
+        return FALSE;
+    }
+    const u32 algorithm = pAd->ApCfg.AutoChannelAlg = u32(value[0] - '0');
+    LOG(LOG_CFG, LOG_OFF, "\33[42m%s: Alg = %d \33[m\n", __func__, algorithm);
+    MBSS_ENTRY *bss = bss_of_request(pAd);
+    if (algorithm == CHOOSE_BY_BUSY_TIME) {
+        if (bss)
+            AutoChSelScanStart(pAd, &bss->wdev);
+        return TRUE;
+    }
+    const SURVEY_SSID ssid{.Length = 1, .Ssid = {value[0]}}; // it asks for a network of that name
+    ApSiteSurvey_by_wdev(pAd, &ssid, SCAN_ACTIVE, TRUE, bss ? &bss->wdev : &pAd->ApCfg.MBSSID[0].wdev);
+    return TRUE;
+}
+
+static int Set_AutoChannelSelCheckTime_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    const MBSS_ENTRY *bss = bss_of_request(pAd);
+    if (!bss) {
+        LOG(LOG_CFG, LOG_ERROR, "\33[41m%s(): Not support current interface type = %u!!\33[m\n", __func__,
+            pAd->OS_Handle->ioctl_if_type);
+        return TRUE;
+    }
+    const u8 hours = u8(os_str_tol(value, nullptr, 10)), band = HcGetBandByWdev(&bss->wdev);
+    pAd->ApCfg.ACSCheckTime[band] = hours * 3600u;
+    pAd->ApCfg.ACSCheckCount[band] = 0;
+    LOG(LOG_CFG, LOG_OFF, "\33[42m%s(): ACSCheckTime[%d]=%u seconds(%u hours)\33[m\n", __func__, band,
+        pAd->ApCfg.ACSCheckTime[band], hours);
+    return TRUE;
+}
+
+static int Set_PartialScan_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    WDEV *wdev = wdev_of_request(pAd);
+    if (!wdev)
+        return FALSE;
+    PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
+    partial.bScanning = u8(os_str_tol(value, nullptr, 10)) != 0;
+    if (partial.bScanning)
+        partial.pwdev = wdev;
+    LOG(LOG_CFG, LOG_TRACE, "%s(): bScanning = %u \n", __func__, partial.bScanning);
+    return TRUE;
+}
+
+static int Set_OBSSScanParam_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    char none[1] = {};
+    take_obss_params(&pAd->CommonCfg, split_values(value ? value : none, "-"),
+                     "Wrong OBSSScanParamtetrs format in ioctl cmd!!!!! Use default value\n");
+    return TRUE;
+}
+
+static int Set_AP2040ReScan_Proc(VSMP_ADAPTER *pAd, char *)
+{
+    MBSS_ENTRY *bss = bss_of_request(pAd);
+    if (!bss)
+        return FALSE;
+    APOverlappingBSSScan(pAd, &bss->wdev);
+    SetCommonHtVht(pAd, &bss->wdev);
+    for (const u8 rf : {RF_CAP_2G, RF_CAP_5G})
+        if (HcIsRfRun(pAd, rf))
+            ap_phy_rrm_init_byRf(pAd, rf);
+    LOG(LOG_CFG, LOG_TRACE, "Set_AP2040ReScan_Proc() Trigger AP ReScan !!!\n");
+    return TRUE;
+}
+
+static constexpr PRIV_CMD_ENTRY kSet[] = {
+    {"AutoChannelSel", Set_AutoChannelSel_Proc}, {"ACSCheckTime", Set_AutoChannelSelCheckTime_Proc},
+    {"PartialScan", Set_PartialScan_Proc},       {"OBSSScanParam", Set_OBSSScanParam_Proc},
+    {"AP2040Rescan", Set_AP2040ReScan_Proc},
+};
+const COMMAND_FILE auto_channel_cmds{.set = kSet};

@@ -1,0 +1,215 @@
+// Commands for the list of stations that a BSS admits or refuses. A change sends away whom it no longer admits.
+#include "ql_wifi/embedded/ap/stations/ap_acl.h"
+#include "ql_wifi/embedded/common/commands/cmd_args.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/profile/profile_text.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <algorithm>
+#include <cstring>
+
+static constexpr const char *pACL_PolicyMessage[] = {
+    "the Access Control feature is disabled",
+    "only the following entries are allowed to join this BSS",
+    "all the following entries are rejected to join this BSS",
+};
+
+static std::span<const ACL_ENTRY> entries_of(const ACCESS_CONTROL_LIST &list)
+{
+    return {list.Entry, std::min(list.Num, MAX_NUM_OF_ACL_LIST)};
+}
+
+static void print_entries(const ACCESS_CONTROL_LIST &list)
+{
+    u32 number = 0;
+    for (const ACL_ENTRY &entry : entries_of(list)) {
+        const u8 *a = entry.Addr;
+        log_args<log_line>(LOG_ANY, LOG_OFF, "Entry #%02d: %02X %02X %02X %02X %02X %02X \n", ++number, a[0], a[1],
+                           a[2], a[3], a[4], a[5]);
+    }
+}
+
+static void report_change(const char *handler, const ACCESS_CONTROL_LIST &list)
+{
+    LOG(LOG_CFG, LOG_TRACE, "Set::%s(Policy=%ld, Entry#=%ld)\n", handler, list.Policy, list.Num);
+}
+
+static void report_entries(const char *handler, const ACCESS_CONTROL_LIST &list)
+{
+    report_change(handler, list);
+    LOG(LOG_CFG, LOG_TRACE, "=============== Entry ===============\n");
+    print_entries(list);
+}
+
+static void store(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, const ACCESS_CONTROL_LIST &list)
+{
+    bss->AccessControlList = list;
+    ApUpdateAccessControlList(pAd, bss->wdev.func_idx);
+}
+
+// "aa:bb:cc:dd:ee:ff;...". What is no address is said and left out; "take" answers whether more may come.
+template <class Take>
+static void each_address(char *text, Take take)
+{
+    for (char *item = text, *next; item; item = next) {
+        next = std::strchr(item, ';');
+        if (next)
+            *next++ = 0;
+        u8 addr[ADDR_LEN];
+        if (!*item)
+            LOG(LOG_CFG, LOG_WARN, "An unnecessary delimiter entered!\n");
+        else if (std::strlen(item) != MAC_TEXT_LEN)
+            LOG(LOG_CFG, LOG_ERROR, "illegal MAC address length!\n");
+        else if (!read_address(item, addr))
+            LOG(LOG_CFG, LOG_ERROR, "illegal MAC address format or octet!\n");
+        else if (!take(addr))
+            return;
+    }
+}
+
+static int Set_AccessPolicy_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    MBSS_ENTRY *bss = bss_of_request(pAd);
+    const u32 policy = u32(os_str_tol(value, nullptr, 10));
+    if (!bss || policy >= std::size(pACL_PolicyMessage)) {
+        LOG(LOG_CFG, LOG_ERROR, "Set_AccessPolicy_Proc::Invalid argument (=%s)\n", value);
+        return FALSE;
+    }
+    bss->AccessControlList.Policy = policy;
+    ApUpdateAccessControlList(pAd, bss->wdev.func_idx);
+    LOG(LOG_CFG, LOG_TRACE, "IF(vn%d) Set_AccessPolicy_Proc::(AccessPolicy=%ld)\n", bss->wdev.func_idx, policy);
+    return TRUE;
+}
+
+static int Set_ACLAddEntry_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    static constexpr char full[] = "The AccessControlList is full, and no more entry can join the list!\n";
+    MBSS_ENTRY *bss = bss_of_request(pAd);
+    if (!bss)
+        return FALSE;
+    ACCESS_CONTROL_LIST list = bss->AccessControlList;
+    if (list.Num >= MAX_NUM_OF_ACL_LIST) {
+        LOG(LOG_CFG, LOG_WARN, full);
+        return FALSE;
+    }
+    each_address(text, [&list](const u8 *a) {
+        bool is_new = true;
+        for (const ACL_ENTRY &entry : entries_of(list)) {
+            if (!os_equal_mem(entry.Addr, a, ADDR_LEN))
+                continue;
+            is_new = false;
+            LOG(LOG_CFG, LOG_WARN, "You have added an entry before :\n");
+            LOG(LOG_CFG, LOG_WARN, "The duplicate entry is %02x:%02x:%02x:%02x:%02x:%02x\n", a[0], a[1], a[2], a[3],
+                a[4], a[5]);
+        }
+        if (is_new)
+            os_move_mem(list.Entry[list.Num++].Addr, a, ADDR_LEN);
+        if (list.Num < MAX_NUM_OF_ACL_LIST)
+            return true;
+        LOG(LOG_CFG, LOG_WARN, full);
+        LOG(LOG_CFG, LOG_WARN, "The last entry of ACL is %02x:%02x:%02x:%02x:%02x:%02x\n", a[0], a[1], a[2], a[3], a[4],
+            a[5]);
+        return false;
+    });
+    store(pAd, bss, list);
+    report_entries(__func__, list);
+    return TRUE;
+}
+
+static int Set_ACLDelEntry_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    static constexpr u8 nobody[ADDR_LEN] = {};
+    MBSS_ENTRY *bss = bss_of_request(pAd);
+    if (!bss)
+        return FALSE;
+    ACCESS_CONTROL_LIST list = bss->AccessControlList;
+    each_address(text, [&list](const u8 *a) {
+        bool found = false;
+        for (u32 i = 0; i < entries_of(list).size(); i++) {
+            if (!os_equal_mem(list.Entry[i].Addr, a, ADDR_LEN))
+                continue;
+            os_zero_mem(list.Entry[i].Addr, ADDR_LEN);
+            found = true;
+            LOG(LOG_CFG, LOG_TRACE, "The entry %02x:%02x:%02x:%02x:%02x:%02x founded will be deleted!\n", a[0], a[1],
+                a[2], a[3], a[4], a[5]);
+        }
+        if (!found)
+            LOG(LOG_CFG, LOG_TRACE, "The entry %02x:%02x:%02x:%02x:%02x:%02x is not in the list!\n", a[0], a[1], a[2],
+                a[3], a[4], a[5]);
+        return true;
+    });
+
+    ACCESS_CONTROL_LIST left;
+    os_zero_mem(&left, sizeof left);
+    left.Policy = list.Policy;
+    for (const ACL_ENTRY &entry : entries_of(list))
+        if (!os_equal_mem(entry.Addr, nobody, ADDR_LEN))
+            left.Entry[left.Num++] = entry;
+    store(pAd, bss, left);
+    report_entries(__func__, left);
+    return TRUE;
+}
+
+// "1" to do it, "0" not to, and nothing else.
+static bool is_switch(const char *value, u8 *on)
+{
+    *on = u8(os_str_tol(value, nullptr, 10));
+    return *on <= 1;
+}
+
+static int Set_ACLShowAll_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    const MBSS_ENTRY *bss = bss_of_request(pAd);
+    u8 on;
+    if (!bss || !is_switch(value, &on))
+        return FALSE;
+    const ACCESS_CONTROL_LIST &list = bss->AccessControlList;
+    if (!on) {
+        LOG(LOG_CFG, LOG_WARN, "Your input is 0!\n");
+        LOG(LOG_CFG, LOG_WARN, "The Access Control List will not be dumped!\n");
+    } else if (list.Num == 0) {
+        LOG(LOG_CFG, LOG_WARN, "The Access Control List is empty!\n");
+    } else {
+        const char *meaning = list.Policy < std::size(pACL_PolicyMessage) ? pACL_PolicyMessage[list.Policy] : "";
+        log_args<log_line>(LOG_ANY, LOG_OFF, "=============== Access Control Policy ===============\n");
+        log_args<log_line>(LOG_ANY, LOG_OFF, "Policy is %ld : %s\n", list.Policy, meaning);
+        log_args<log_line>(LOG_ANY, LOG_OFF, "===============  Access Control List  ===============\n");
+        print_entries(list);
+    }
+    return TRUE;
+}
+
+static int Set_ACLClearAll_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    MBSS_ENTRY *bss = bss_of_request(pAd);
+    u8 on;
+    if (!bss || !is_switch(value, &on))
+        return FALSE;
+    if (!on) {
+        LOG(LOG_CFG, LOG_WARN, "Your input is 0!\n");
+        LOG(LOG_CFG, LOG_WARN, "The Access Control List will be kept unchanged!\n");
+        return TRUE;
+    }
+    if (bss->AccessControlList.Num == 0) {
+        LOG(LOG_CFG, LOG_WARN, "The Access Control List is empty!\n");
+        LOG(LOG_CFG, LOG_WARN, "No need to clear the Access Control List!\n");
+        return TRUE;
+    }
+    ACCESS_CONTROL_LIST empty;
+    os_zero_mem(&empty, sizeof empty);
+    empty.Policy = bss->AccessControlList.Policy;
+    store(pAd, bss, empty);
+    report_change(__func__, empty);
+    return TRUE;
+}
+
+static constexpr PRIV_CMD_ENTRY kSet[] = {
+    {"AccessPolicy", Set_AccessPolicy_Proc, CMD_FOR_BSS}, {"ACLAddEntry", Set_ACLAddEntry_Proc, CMD_FOR_BSS},
+    {"ACLDelEntry", Set_ACLDelEntry_Proc, CMD_FOR_BSS},   {"ACLShowAll", Set_ACLShowAll_Proc, CMD_FOR_BSS},
+    {"ACLClearAll", Set_ACLClearAll_Proc, CMD_FOR_BSS},
+};
+const COMMAND_FILE ap_cfg_acl_cmds{.set = kSet};

@@ -1,0 +1,191 @@
+// Commands for what surrounds a BSS's keys: their renewal, the cache of those who come back, and the 802.1X daemon.
+#include "ql_wifi/embedded/ap/stations/ap_pmkid.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/commands/value_cmds.h"
+#include "ql_wifi/embedded/common/profile/profile_text.h"
+#include "ql_wifi/embedded/security/sec_cmm.h"
+#include "ql_wifi/embedded/security/sec_profile.h"
+#include "ql_wifi/os/linux/memory.h"
+
+#include <cstring>
+
+static s32 number(const char *text) { return os_str_tol(text, nullptr, 10); }
+
+static SEC_CONFIG *target(VSMP_ADAPTER *pAd) // null: there is no such BSS
+{
+    MBSS_ENTRY *bss = bss_numbered_like_request(pAd);
+    return bss ? &bss->wdev.SecConfig : nullptr;
+}
+
+// A word may name both.
+static int Set_AP_WpaMixPairCipher_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    SEC_CONFIG *sec = target(pAd);
+    if (!sec)
+        return FALSE;
+    const bool mode = SetWdevAuthMode(sec, text), cipher = SetWdevEncrypMode(sec, text);
+    return mode || cipher;
+}
+
+// --- renewal --------------------------------------------------------------------------------------------------------
+static int Set_AP_RekeyMethod_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    SEC_CONFIG *sec = target(pAd);
+    const bool by_time = vsstrcasecmp(text, "TIME"), by_packets = vsstrcasecmp(text, "PKT");
+    if (!sec || (!by_time && !by_packets))
+        return FALSE;
+    sec->RekeyMethod = by_time ? REKEY_METHOD_TIME : REKEY_METHOD_PKT;
+    follow_up(pAd, wdev_of_request(pAd), THEN_REKEY_TIMER);
+    LOG(LOG_CFG, LOG_TRACE, "I/F(%s%d) GroupKey ReKeyMethod=%x\n", "vn", pAd->OS_Handle->ioctl_if, sec->RekeyMethod);
+    return TRUE;
+}
+
+static int Set_AP_PMKCachePeriod_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    constexpr u32 minute = 6000, most = 0x7FFFFFFF / minute; // ticks are compared by their difference
+    MBSS_ENTRY *bss = bss_of_request(pAd);
+    const u32 minutes = u32(number(text));
+    if (!bss || minutes > most)
+        return FALSE;
+    bss->PMKCachePeriod = minutes * minute;
+    LOG(LOG_CFG, LOG_TRACE, "I/F(vn%d) Set_AP_PMKCachePeriod_Proc=%ld\n", bss->wdev.func_idx, bss->PMKCachePeriod);
+    return TRUE;
+}
+
+// --- keys of stations that were here before --------------------------------------------------------------------------
+static int Set_DeletePMKID_Proc(VSMP_ADAPTER *pAd, char *bss)
+{
+    for (u32 i = 0; i < MAX_PMKID_CACHE; i++)
+        VSMPDeletePMKIDCache(pAd, u8(number(bss)), s32(i));
+    return TRUE;
+}
+
+static int Set_DumpPMKID_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    for (u32 i = 0; number(value) == 1 && i < MAX_PMKID_CACHE; i++) {
+        const PMKID_CACHE_ENTRY &entry = pAd->ApCfg.PMKIDCache[i];
+        const u8 *mac = entry.MAC;
+        if (entry.Valid)
+            LOG(LOG_CFG, LOG_OFF, "Cacheidx = %d, Mbssidx = %d, Mac = %02x:%02x:%02x:%02x:%02x:%02x\n", i,
+                entry.BssIndex, mac[0], mac[1], mac[2], mac[3], mac[4], mac[5]);
+    }
+    return TRUE;
+}
+
+// --- the 802.1X daemon
+// ------------------------------------------------------------------------------------------------ Names have no
+// terminator: their length tells where they end.
+template <u8 (SEC_CONFIG::*Name)[16], u8 SEC_CONFIG::*Length, VALUE_LINE LINE>
+static int set_interface_name(VSMP_ADAPTER *pAd, char *text)
+{
+    SEC_CONFIG *sec = target(pAd);
+    const std::size_t len = std::strlen(text);
+    if (!sec || len == 0 || len > sizeof(sec->*Name))
+        return FALSE;
+    sec->*Length = u8(len);
+    os_move_mem(sec->*Name, text, u32(len));
+    LOG(LOG_CFG, LOG_TRACE, LINE.text, text, len);
+    return TRUE;
+}
+
+static int Set_OwnIPAddr_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    SEC_CONFIG *sec = target(pAd);
+    u32 addr;
+    return sec && vsinet_aton(text, &addr) && SetWdevOwnIPAddr(sec, text);
+}
+
+static int Set_IappPID_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    pAd->OS_Handle->IappPid = u32(number(text));
+    return TRUE;
+}
+
+// "first;second". What a server does not take leaves the place to the next item. FALSE: none was taken.
+template <class Take>
+static int each_server(VSMP_ADAPTER *pAd, char *text, Take take)
+{
+    SEC_CONFIG *sec = target(pAd);
+    char *items[std::size(SEC_CONFIG{}.radius_srv_info)] = {};
+    const u32 num = sec ? std::min<u32>(split_tokens(text, ";", items), std::size(items)) : 0;
+    u32 taken = 0;
+    for (u32 i = 0; i < num; i++)
+        if (take(*sec, taken, items[i]))
+            taken++;
+    return taken != 0;
+}
+
+static int Set_RADIUS_Server_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    return each_server(pAd, text, [pAd](SEC_CONFIG &sec, u32 i, const char *item) {
+        u32 addr;
+        if (!vsinet_aton(item, &addr))
+            return false;
+        sec.radius_srv_info[i].radius_ip = addr;
+        sec.radius_srv_num = u8(i + 1);
+        LOG(LOG_CFG, LOG_TRACE, "IF(vn%d), radius_ip(seq-%d)=%s\n", pAd->OS_Handle->ioctl_if, i, item);
+        return true;
+    });
+}
+
+static int Set_RADIUS_Port_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    return each_server(pAd, text, [pAd](SEC_CONFIG &sec, u32 i, const char *item) {
+        if (i >= sec.radius_srv_num)
+            return false;
+        sec.radius_srv_info[i].radius_port = u32(number(item));
+        LOG(LOG_CFG, LOG_TRACE, "IF(vn%d), radius_port(seq-%d)=%d\n", pAd->OS_Handle->ioctl_if, i,
+            sec.radius_srv_info[i].radius_port);
+        return true;
+    });
+}
+
+static int Set_RADIUS_Key_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    return each_server(pAd, text, [pAd](SEC_CONFIG &sec, u32 i, const char *item) {
+        RADIUS_SRV_INFO &server = sec.radius_srv_info[i];
+        const std::size_t len = std::strlen(item);
+        if (i >= sec.radius_srv_num || len == 0 || len > sizeof server.radius_key)
+            return false;
+        server.radius_key_len = u8(len);
+        os_move_mem(server.radius_key, item, u32(len));
+        LOG(LOG_CFG, LOG_TRACE, "IF(vn%d), radius_key(seq-%d), len=%d\n", pAd->OS_Handle->ioctl_if, i, len);
+        return true;
+    });
+}
+
+static constexpr PRIV_CMD_ENTRY kSet[] = {
+    {"WpaMixPairCipher", Set_AP_WpaMixPairCipher_Proc, CMD_FOR_BSS},
+    {"RekeyInterval",
+     set_value<VALUE_ROW{.field = &SEC_CONFIG::RekeyInterval,
+                         .least = 10,
+                         .most = 67108862,
+                         .otherwise = 3600,
+                         .line = "I/F(vn%d) GroupKey ReKeyInterval=%ld seconds\n",
+                         .then = THEN_REKEY_TIMER}>,
+     CMD_FOR_BSS},
+    {"RekeyMethod", Set_AP_RekeyMethod_Proc, CMD_FOR_BSS},
+    {"PMKCachePeriod", Set_AP_PMKCachePeriod_Proc, CMD_FOR_BSS},
+    {"IEEE8021X",
+     set_value<VALUE_ROW{
+         .field = &SEC_CONFIG::IEEE8021X, .most = 1, .otherwise = 1, .line = "I/F(vn%d) IEEE8021X=%d\n"}>,
+     CMD_FOR_BSS},
+    {"PreAuth",
+     set_value<VALUE_ROW{.field = &SEC_CONFIG::PreAuth, .most = 1, .otherwise = 1, .line = "I/F(vn%d) PreAuth=%d\n"}>,
+     CMD_FOR_BSS},
+    {"EAPifname",
+     set_interface_name<&SEC_CONFIG::EAPifname, &SEC_CONFIG::EAPifname_len, VALUE_LINE("EAPifname=%s, len=%d\n")>,
+     CMD_FOR_BSS},
+    {"PreAuthifname",
+     set_interface_name<&SEC_CONFIG::PreAuthifname, &SEC_CONFIG::PreAuthifname_len,
+                        VALUE_LINE("PreAuthifname=%s, len=%d\n")>,
+     CMD_FOR_BSS},
+    {"own_ip_addr", Set_OwnIPAddr_Proc, CMD_FOR_BSS},
+    {"IappPID", Set_IappPID_Proc},
+    {"DeletePMKID", Set_DeletePMKID_Proc},
+    {"DumpPMKID", Set_DumpPMKID_Proc},
+    {"RADIUS_Server", Set_RADIUS_Server_Proc, CMD_FOR_BSS},
+    {"RADIUS_Port", Set_RADIUS_Port_Proc, CMD_FOR_BSS},
+    {"RADIUS_Key", Set_RADIUS_Key_Proc, CMD_FOR_BSS},
+};
+const COMMAND_FILE ap_cfg_security_cmds{.set = kSet};

@@ -1,0 +1,180 @@
+#include "ql_wifi/embedded/ap/stations/ap_cfg_sta.h"
+
+#include "ql_wifi/embedded/ap/stations/ap_assoc.h"
+#include "ql_wifi/embedded/common/commands/cmd_args.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/commands/value_cmds.h"
+#include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/security/wpa/wpa_frame.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/time.h"
+
+static s32 number(const char *text) { return os_str_tol(text, nullptr, 10); }
+
+// --- sent away ------------------------------------------------------------------------------------------------------
+enum : u16 { REASON_NO_LONGER_VALID = 2, REASON_LEAVING = 3, REASON_SENDER_LEFT = 8 };
+
+MAC_TABLE_ENTRY *find_station(VSMP_ADAPTER *pAd, const u8 *addr)
+{
+    MAC_TABLE_ENTRY *pEntry = MacTableLookup(pAd, addr);
+    return pEntry && pEntry->EntryType == ENTRY_TYPE_STA_CLIENT ? pEntry : nullptr;
+}
+
+void disconnect_station(VSMP_ADAPTER *pAd, const u8 *addr, u16 reason)
+{
+    if (MAC_TABLE_ENTRY *pEntry = find_station(pAd, addr))
+        MlmeDeAuthAction(pAd, pEntry, reason, FALSE);
+}
+
+static int Set_DisConnectSta_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    u8 addr[ADDR_LEN];
+    const char *rest = read_address(text, addr);
+    if (!rest || *rest)
+        return FALSE;
+    disconnect_station(pAd, addr, REASON_SENDER_LEFT);
+    return TRUE;
+}
+
+static void say_goodbye(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
+{
+    constexpr u32 on_its_way = 5000; // us: the frame leaves before the station's entry does
+    const u8 *a = pEntry->Addr;
+    LOG(LOG_MGMT, LOG_WARN, "Send DeAuth (Reason=%d) to %02x:%02x:%02x:%02x:%02x:%02x\n", REASON_NO_LONGER_VALID, a[0],
+        a[1], a[2], a[3], a[4], a[5]);
+    const Farewell farewell{FrameKind::Deauth, a, sender_toward(pAd, pEntry), REASON_NO_LONGER_VALID, 0};
+    if (send_farewell(pAd, farewell) == STATUS_OK)
+        VsmpusecDelay(on_its_way);
+    else
+        LOG(LOG_MGMT, LOG_TRACE, " MlmeAllocateMemory fail  ..\n");
+}
+
+// 2: one protected frame tells all stations of a BSS. Else each is told by itself.
+static int Set_DisConnectAllSta_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    const bool together = u8(number(value)) == 2;
+    for (u32 i = 0; together && i < pAd->ApCfg.BssidNum; i++) {
+        if (pAd->ApCfg.MBSSID[i].wdev.bss_info_argument.State < BSS_INFO_STATE_ACTIVE)
+            continue;
+        LOG(LOG_CFG, LOG_WARN, "[PMF]%s:: apidx=%d\n", __func__, i);
+        APMlmeKickOutAllSta(pAd, u8(i), REASON_LEAVING);
+    }
+    for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++) {
+        const MAC_TABLE_ENTRY *pEntry = &pAd->MacTab.Content[wcid];
+        if (pEntry->EntryType != ENTRY_TYPE_STA_CLIENT)
+            continue;
+        u8 a[ADDR_LEN];
+        os_move_mem(a, pEntry->Addr, ADDR_LEN);
+        if (together)
+            LOG(LOG_CFG, LOG_ERROR, "[PMF]%s: MacTableDeleteEntry %x:%x:%x:%x:%x:%x\n", __func__, a[0], a[1], a[2],
+                a[3], a[4], a[5]);
+        else if (pEntry->Sst == SST_ASSOC)
+            say_goodbye(pAd, pEntry);
+        MacTableDeleteEntry(pAd, wcid, a);
+    }
+    return TRUE;
+}
+
+// --- how well and how long a station has to be heard
+// --------------------------------------------------------------------
+struct RSSI_FLOOR_TEXTS {
+    VALUE_LINE refused, off, set;
+};
+
+template <s8 MBSS_ENTRY::*Floor, RSSI_FLOOR_TEXTS TEXTS>
+static int set_rssi_floor(VSMP_ADAPTER *pAd, char *value)
+{
+    constexpr s8 least = -100;
+    MBSS_ENTRY *bss = bss_of_request(pAd);
+    const s8 floor = s8(number(value));
+    if (!bss || floor > 0 || floor < least) {
+        LOG(LOG_CFG, LOG_TRACE, TEXTS.refused.text);
+        return FALSE;
+    }
+    if (floor == 0)
+        LOG(LOG_CFG, LOG_TRACE, TEXTS.off.text);
+    bss->*Floor = floor;
+    LOG(LOG_CFG, LOG_TRACE, TEXTS.set.text, bss->wdev.func_idx, floor);
+    for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++)
+        LOG(LOG_CFG, LOG_TRACE, "%d. ==> %d\n", i, pAd->ApCfg.MBSSID[i].*Floor);
+    return TRUE;
+}
+
+static int Set_EntryLifeCheck_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    constexpr u32 most = 65535;
+    const u32 count = u32(number(value));
+    if (count <= most)
+        pAd->ApCfg.EntryLifeCheck = u16(count);
+    else
+        log_args<log_line>(LOG_ANY, LOG_OFF, "LifeCheckCnt must in range of 0 to 65535\n");
+    log_args<log_line>(LOG_ANY, LOG_OFF, "EntryLifeCheck Cnt = %ld.\n", pAd->ApCfg.EntryLifeCheck);
+    return count <= most;
+}
+
+// --- frames with an HT control field that the chip fails to decipher
+// ------------------------------------------------------
+static constexpr u32 TRIED_WCID = 1;
+
+static int Set_HTC_Err_TH_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    u32 &threshold = pAd->CommonCfg.HTC_ICV_Err_TH;
+    if (const u32 wanted = u32(number(value)))
+        threshold = wanted;
+    LOG(LOG_ANY, LOG_OFF, "@@@ pAd->HTC_ICV_Err_TH=%u\n", threshold);
+    return TRUE;
+}
+
+static int Set_WTBL_AAD_OM_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    HW_SET_ASIC_WCID_AAD_OM(pAd, TRIED_WCID, u8(number(value)));
+    return TRUE;
+}
+
+static int Set_Entry_HTC_Err_Cnt_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    MAC_TABLE_ENTRY *pEntry = &pAd->MacTab.Content[TRIED_WCID];
+    const bool is_station = pEntry->EntryType == ENTRY_TYPE_STA_CLIENT;
+    const u32 count = u32(number(value));
+    if (is_station)
+        pEntry->HTC_ICVErrCnt = count + 1;
+    if (pAd->CommonCfg.HTC_ICV_Err_TH < count) {
+        pEntry->HTC_ICVErrCnt = 0;
+        pEntry->HTC_AAD_OM_Force = !pEntry->HTC_AAD_OM_Force;
+        HW_SET_ASIC_WCID_AAD_OM(pAd, TRIED_WCID, pEntry->HTC_AAD_OM_Force);
+    }
+    if (is_station)
+        LOG(LOG_ANY, LOG_OFF, "@@@ pEntry->HTC_ICVErrCnt=%u\n", pEntry->HTC_ICVErrCnt);
+    return TRUE;
+}
+
+static constexpr PRIV_CMD_ENTRY kSet[] = {
+    {"DisConnectSta", Set_DisConnectSta_Proc},
+    {"DisConnectAllSta", Set_DisConnectAllSta_Proc},
+    {"AssocReqRssiThres",
+     set_rssi_floor<&MBSS_ENTRY::AssocReqRssiThres, RSSI_FLOOR_TEXTS{"Set_AP_ASSOC_REQ_RSSI_THRESHOLD Value Error.\n",
+                                                                     "Disable AP_ASSOC_REQ_RSSI_THRESHOLD\n",
+                                                                     "I/F(vn%d) Set_AP_ASSOC_REQ_RSSI_THRESHOLD=%d\n"}>,
+     CMD_FOR_BSS},
+    {"KickStaRssiLow",
+     set_rssi_floor<&MBSS_ENTRY::RssiLowForStaKickOut,
+                    RSSI_FLOOR_TEXTS{"RssiLowForStaKickOut Value Error.\n", "Disable RssiLowForStaKickOut Function\n",
+                                     "I/F(vn%d) RssiLowForStaKickOut=%d\n"}>,
+     CMD_FOR_BSS},
+    {"EntryLifeCheck", Set_EntryLifeCheck_Proc},
+    {"pslifetime",
+     set_value<VALUE_ROW{.field = &AP_CFG::PsQueueLifeTime, .mask = 0xFFFF, .line = "Set new life time = %d\n"}>},
+    {"htc_th", Set_HTC_Err_TH_Proc},
+    {"dhcp_uc", set_value<VALUE_ROW{.field = &COMMON_CONFIG::DhcpUcEnable,
+                                    .most = 1,
+                                    .otherwise = 1,
+                                    .line = "@@@ pAd->DhcpUcEnable=%u\n",
+                                    .level = LOG_OFF}>},
+    {"wtbl_addom", Set_WTBL_AAD_OM_Proc},
+    {"htc_entry_err_cnt", Set_Entry_HTC_Err_Cnt_Proc},
+};
+const COMMAND_FILE ap_cfg_sta_cmds{.set = kSet};

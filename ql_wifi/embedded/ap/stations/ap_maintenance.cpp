@@ -1,0 +1,344 @@
+#include "ql_wifi/embedded/ap/stations/ap_maintenance.h"
+
+#include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "ql_wifi/embedded/ap/stations/ap_tx_tuning.h"
+#include "ql_wifi/embedded/ap/stations/ps_queue.h"
+#include "ql_wifi/embedded/common/frames/action.h"
+#include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/common/power_save/uapsd.h"
+#include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
+#include "ql_wifi/embedded/common/transmit/cmm_data.h"
+#include "ql_wifi/embedded/common/transmit/tx_swq.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr u8 MMPS_DYNAMIC = 1, GROUP_TRAFFIC = 1;
+
+struct PASS { // what one walk over the stations gathers
+    TRAFFIC traffic;
+    u16 non_gf[WDEV_NUM_MAX]; // stations without greenfield support, by interface
+    u16 asleep;               // a bit for each BSS that has a sleeper
+};
+
+u8 &tim_byte(MBSS_ENTRY *bss, u16 aid) { return bss->wdev.bcn_buf.TimBitmaps[aid / 8]; }
+bool has_tim_bit(const MBSS_ENTRY *bss, u16 aid) { return aid / 8 < sizeof bss->wdev.bcn_buf.TimBitmaps; }
+void set_tim_bit(MBSS_ENTRY *bss, u16 aid, bool on)
+{
+    if (!has_tim_bit(bss, aid))
+        return;
+    const u8 bit = u8(1 << aid % 8);
+    u8 &byte = tim_byte(bss, aid);
+    byte = u8(on ? byte | bit : byte & ~bit);
+}
+
+// --- what the stations have in common -------------------------------------------------------------------------------
+void begin_summary(VSMP_ADAPTER *pAd)
+{
+    MAC_TABLE &table = pAd->MacTab;
+    table.fAnyStationInPsm = table.fAnyStation40Mhz = table.fAnyStationIsLegacy = table.fAnyStation20Only = FALSE;
+    table.fAnyStationMIMOPSDynamic = table.fAnyStaFortyIntolerant = FALSE;
+    table.fAllStationGainGoodMCS = TRUE;
+    for (u32 band = 0; band < HDEV_BAND_NUM; band++) {
+        table.fAllStationRdg[band] = TRUE;
+        table.fAnyStationNonGF[band] = FALSE;
+        SMART_CARRIER_SENSE_CTRL &scs = pAd->SCSCtrl[band];
+        scs.OneSecTxCount = scs.OneSecRxCount = 0;
+        scs.SCSMinRssi = 0;
+    }
+}
+
+void summarise(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, PASS *pass)
+{
+    MAC_TABLE &table = pAd->MacTab;
+    const u8 band = HcGetBandByWdev(entry.wdev), mode = entry.MaxHTPhyMode.MODE, mcs = entry.HTPhyMode.MCS;
+    table.fAnyStationIsLegacy |= mode <= MODE_OFDM;
+    table.fAnyStation20Only |= entry.MaxHTPhyMode.BW == BW_20;
+    table.fAnyStationMIMOPSDynamic |= entry.MmpsMode == MMPS_DYNAMIC;
+    table.fAnyStaFortyIntolerant |= entry.FortyMhzIntolerant != 0;
+    table.fAllStationRdg[band] &= (entry.CapFlags & STA_CAP_RDG) != 0;
+    table.fAllStationGainGoodMCS &= mcs == 32 || mcs % 8 >= 2;
+    table.fAnyStation40Mhz = entry.HTPhyMode.BW == BW_40;
+    if (mode == MODE_HTGREENFIELD)
+        return;
+    table.fAnyStationNonGF[band] = TRUE;
+    if (entry.wdev->wdev_idx >= 0 && entry.wdev->wdev_idx < s8(WDEV_NUM_MAX))
+        pass->non_gf[entry.wdev->wdev_idx]++;
+}
+
+void add_to_band(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
+{
+    SMART_CARRIER_SENSE_CTRL &scs = pAd->SCSCtrl[HcGetBandByWdev(entry.wdev)];
+    scs.OneSecTxCount += entry.OneSecTxBytes;
+    scs.OneSecRxCount += entry.OneSecRxBytes;
+    const s8 *rssi = entry.AvgRssi;
+    if (scs.SCSEnable == 1)
+        scs.SCSMinRssi = std::min(scs.SCSMinRssi, VSMPMinRssi(pAd, rssi[0], rssi[1], rssi[2], rssi[3]));
+}
+
+void average(u32 *avg, u32 *second)
+{
+    *avg = *avg ? u32((u64(*avg) + *second) / 2) : *second;
+    *second = 0;
+}
+
+// --- client links ---------------------------------------------------------------------------------------------------
+void look_after_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, PASS *pass)
+{
+    constexpr u32 silent_s = 480;
+    if (entry.EntryType == ENTRY_TYPE_REPEATER_CLI) {
+        if (pAd->ApCfg.RepeaterEnable && ++entry.Activity > silent_s && pAd->pRepeaterCliPool &&
+            entry.ReptCliIdx < MAX_REPT_CLI_NUM) {
+            entry.Activity = 0; // it takes a while until it is gone
+            end_proxy_client(pAd, pAd->pRepeaterCliPool[entry.ReptCliIdx].RealMac, 3);
+        }
+        return;
+    }
+    pass->traffic.link = entry.wdev;
+    pass->traffic.link_tx += entry.AvgTxBytes;
+    pass->traffic.link_rx += entry.AvgRxBytes;
+    if (pAd->Mlme.OneSecPeriodicRound % 10 == 8)
+        ApCliVSMPSendNullFrame(pAd, pAd->MacTab.tr_entry[entry.wcid].CurrTxRate, (entry.CapFlags & STA_CAP_WMM) != 0,
+                               &entry, FALSE);
+}
+
+// --- who may stay ---------------------------------------------------------------------------------------------------
+void count_second(MAC_TABLE_ENTRY &entry)
+{
+    constexpr u32 busy_frames = 11;
+    if (entry.AvgTxCount >= busy_frames)
+        entry.IdleSeconds = 0;
+    if (entry.IdleSeconds++ == 0)
+        entry.KeepAliveCount = 0;
+    entry.ConnectSeconds++;
+}
+
+bool never_associated(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
+{
+    constexpr u32 shown_s = 5;
+    if (entry.Sst == SST_ASSOC || entry.IdleSeconds < entry.AssocTimeout)
+        return false;
+    const u8 *a = entry.Addr;
+    LOG(LOG_SEC, LOG_TRACE, "%02x:%02x:%02x:%02x:%02x:%02x fail to complete ASSOC in %d sec\n", a[0], a[1], a[2], a[3],
+        a[4], a[5], shown_s);
+    u8 *enrollee = entry.pMbss->WscControl.EntryAddr;
+    if (os_equal_mem(enrollee, a, ADDR_LEN))
+        os_zero_mem(enrollee, ADDR_LEN);
+    MacTableDeleteEntry(pAd, entry.wcid, a);
+    return true;
+}
+
+void keep_alive(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
+{
+    const u16 period = entry.pMbss->StationKeepAliveTime;
+    if (!period || entry.IdleSeconds < period)
+        return;
+    const bool is_due = entry.KeepAliveCount == 0;
+    entry.KeepAliveCount = u16((entry.KeepAliveCount + 1) % period);
+    const TR_ENTRY &tr = pAd->MacTab.tr_entry[entry.wcid];
+    if (is_due && tr.PsMode)
+        set_tim_bit(entry.pMbss, entry.Aid, true);
+    else if (is_due)
+        VsmpEnqueueNullFrame(pAd, entry.Addr, tr.CurrTxRate, u8(entry.Aid), entry.func_tb_idx,
+                             (entry.CapFlags & STA_CAP_WMM) != 0, FALSE, 0);
+}
+
+bool is_too_weak(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
+{
+    constexpr s8 nothing_heard = -110; // it was silent since it joined
+    const s8 least = entry.pMbss->RssiLowForStaKickOut, rssi = VSMPAvgRssi(pAd, entry.wdev, entry.AvgRssi);
+    if (!least || rssi >= least || rssi <= nothing_heard)
+        return false;
+    const u8 *a = entry.Addr;
+    LOG(LOG_SEC, LOG_WARN, "Disassoc STA %02x:%02x:%02x:%02x:%02x:%02x , RSSI Kickout Thres[%d]-[%d]\n", a[0], a[1],
+        a[2], a[3], a[4], a[5], least, rssi);
+    return true;
+}
+
+bool must_go(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
+{
+    const u8 *a = entry.Addr;
+    const u32 most = pAd->ApCfg.EntryLifeCheck; // 0: not looked at
+    bool goes = true;
+    if (entry.IdleSeconds >= entry.StaIdleTimeout)
+        LOG(LOG_SEC, LOG_WARN, "ageout %02x:%02x:%02x:%02x:%02x:%02x after %d-sec silence\n", a[0], a[1], a[2], a[3],
+            a[4], a[5], entry.IdleSeconds);
+    else if (most && entry.LifeCheckCount >= most && !pAd->MacTab.tr_entry[entry.wcid].PsMode)
+        LOG(LOG_SEC, LOG_WARN, "STA-%02x:%02x:%02x:%02x:%02x:%02x had left (%d %lu)\n", a[0], a[1], a[2], a[3], a[4],
+            a[5], entry.LifeCheckCount, most);
+    else
+        goes = false;
+    return is_too_weak(pAd, entry) || goes;
+}
+
+// Told first: without its entry, a station that protects its management frames would not believe it.
+void remove(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
+{
+    constexpr u16 reason = 3;
+    u8 a[ADDR_LEN];
+    os_move_mem(a, entry.Addr, ADDR_LEN);
+    if (entry.Sst == SST_ASSOC) {
+        LOG(LOG_SEC, LOG_WARN, "Send DEAUTH - Reason = %d frame  TO %x %x %x %x %x %x \n", reason, a[0], a[1], a[2],
+            a[3], a[4], a[5]);
+        const u8 *bssid = entry.wdev->bssid;
+        if (send_farewell(pAd, {FrameKind::Deauth, a, {bssid, bssid}, reason, 0}) == STATUS_NO_RESOURCE) {
+            LOG(LOG_SEC, LOG_TRACE, " MlmeAllocateMemory fail  ..\n");
+            return; // again in the next second
+        }
+    }
+    if (pAd->ApCfg.RepeaterEnable)
+        end_proxy_client(pAd, a, reason);
+    MacTableDeleteEntry(pAd, entry.wcid, a);
+}
+
+// --- packets for sleepers -------------------------------------------------------------------------------------------
+void drop_stale_packets(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
+{
+    constexpr u8 idle = 0, waits = 5;
+    TR_ENTRY &tr = pAd->MacTab.tr_entry[entry.wcid];
+    if (!tr.PsMode || !tr.QueuedPktNum || (tr.PsQueueState != idle && tr.PsQueueState != waits)) {
+        tr.PsQueueSeconds = 0;
+        return;
+    }
+    if (tr.PsQueueSeconds++ < pAd->ApCfg.PsQueueLifeTime)
+        return;
+    vsmp_tx_swq_exit(pAd, entry.wcid);
+    tr.PsQueueSeconds = 0;
+    set_tim_bit(entry.pMbss, entry.Aid, false);
+    LOG(LOG_SEC, LOG_TRACE, "%s():Clear WCID[%d] packets\n", "MacTableMaintenance", entry.wcid);
+}
+
+void drop_stale_group_packets(VSMP_ADAPTER *pAd)
+{
+    constexpr u8 passes = 2;
+    MAC_TABLE &table = pAd->MacTab;
+    BhOff guard; // the transmit path fills it
+    if (!table.McastPsQueue.Number) {
+        table.McastPsCount = 0;
+        return;
+    }
+    if (++table.McastPsCount < passes)
+        return;
+    table.McastPsCount = 0;
+    APCleanupPsQueue(pAd, &table.McastPsQueue);
+    pAd->ApCfg.BssidNum = std::min<u8>(pAd->ApCfg.BssidNum, MAX_MBSSID_NUM);
+    for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++)
+        pAd->ApCfg.MBSSID[i].wdev.bcn_buf.TimBitmaps[0] &= u8(~GROUP_TRAFFIC);
+}
+
+TR_ENTRY *group_entry(VSMP_ADAPTER *pAd, const WDEV &wdev)
+{
+    const u8 wcid = wdev.bss_info_argument.BcMcWlanIdx;
+    if (!wcid || wcid >= MAX_LEN_OF_TR_TABLE || pAd->MacTab.tr_entry[wcid].EntryType != ENTRY_CAT_MCAST)
+        return nullptr;
+    return &pAd->MacTab.tr_entry[wcid];
+}
+
+// Group frames wait while somebody in the BSS sleeps, and no longer.
+void settle_group_entries(VSMP_ADAPTER *pAd, const PASS &pass, bool were_asleep)
+{
+    constexpr u8 all_queues = 4, most = 32;
+    for (u32 i = 0; i < pAd->ApCfg.BssidNum && i < MAX_MBSSID_NUM; i++)
+        if (TR_ENTRY *group = group_entry(pAd, pAd->ApCfg.MBSSID[i].wdev)) {
+            group->PsMode = pass.asleep >> i & 1;
+            if (were_asleep && !pAd->MacTab.fAnyStationInPsm && pAd->chipCap.hif_type == HIF_QL &&
+                group->ps_queue.Number)
+                VSMPDeQueuePacket(pAd, FALSE, all_queues, group->wcid, most);
+        }
+}
+
+// --- one station ----------------------------------------------------------------------------------------------------
+void look_after_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, PASS *pass)
+{
+    count_traffic(pAd, &pass->traffic, entry);
+    count_second(entry);
+    if (never_associated(pAd, entry))
+        return;
+    const bool is_in = entry.Sst == SST_ASSOC;
+    if (is_in && pAd->MacTab.tr_entry[entry.wcid].PsMode) {
+        pAd->MacTab.fAnyStationInPsm = TRUE;
+        pass->asleep |= u16(1 << entry.func_tb_idx % MAX_MBSSID_NUM);
+    }
+    keep_alive(pAd, entry);
+    if (must_go(pAd, entry)) {
+        remove(pAd, entry);
+        return;
+    }
+    drop_stale_packets(pAd, entry);
+    if (!is_in)
+        return;
+    summarise(pAd, entry, pass);
+    if (entry.BssCoexistSupport && pAd->CoexFlags & COEX_WIDTH_SETTLED && pAd->CommonCfg.bBssCoexEnable)
+        SendNotifyBWActionFrame(pAd, entry.wcid, entry.func_tb_idx);
+}
+
+void look_after(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, PASS *pass)
+{
+    const bool is_station = entry.EntryType == ENTRY_TYPE_STA_CLIENT;
+    const bool is_link = entry.EntryType == ENTRY_TYPE_APCLI_ROOT || entry.EntryType == ENTRY_TYPE_REPEATER_CLI;
+    if ((!is_station && !is_link) || entry.Leaving || !entry.wdev || (is_station && !entry.pMbss))
+        return;
+    if (entry.HTC_AAD_OM_CountDown)
+        entry.HTC_AAD_OM_CountDown--;
+    add_to_band(pAd, entry);
+    average(&entry.AvgTxBytes, &entry.OneSecTxBytes);
+    average(&entry.AvgRxBytes, &entry.OneSecRxBytes);
+    average(&entry.AvgTxCount, &entry.OneSecTxCount);
+    if (is_link)
+        look_after_link(pAd, entry, pass);
+    else
+        look_after_station(pAd, entry, pass);
+}
+
+} // namespace
+
+void MacTableMaintenance(VSMP_ADAPTER *pAd)
+{
+    const bool were_asleep = pAd->MacTab.fAnyStationInPsm;
+    PASS pass;
+    os_zero_mem(&pass, sizeof pass);
+    begin_summary(pAd);
+    for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++)
+        look_after(pAd, pAd->MacTab.Content[wcid], &pass);
+    UAPSD_QueueMaintenance(pAd);
+    for (u32 i = 0; i < WDEV_NUM_MAX; i++)
+        if (pAd->wdev_list[i])
+            wlan_operate_set_non_gf_sta(pAd->wdev_list[i], pass.non_gf[i]);
+
+    settle_group_entries(pAd, pass, were_asleep);
+    pAd->CoexFlags &= u8(~COEX_WIDTH_SETTLED);
+    tune_transmission(pAd, pass.traffic);
+    drop_stale_group_packets(pAd);
+}
+
+u16 MacTableAssocStaNumGet(VSMP_ADAPTER *pAd)
+{
+    u16 count = 0;
+    for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++) {
+        const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
+        count = u16(count + (entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.Sst == SST_ASSOC));
+    }
+    return count;
+}
+
+PEER_STATE APSsPsInquiry(VSMP_ADAPTER *pAd, const u8 *addr)
+{
+    const TX_RATE_WORD slow = pAd->MlmeTransmit[0];
+    if (addr[0] & 1)
+        return {SST_ASSOC, 0, 0, slow};
+    const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, addr);
+    if (!entry)
+        return {SST_NOT_AUTH, 0, 0, slow};
+    const TR_ENTRY &tr = pAd->MacTab.tr_entry[entry->wcid];
+    return {entry->Sst, entry->Aid, tr.PsMode, port_passes(tr, false) ? entry->HTPhyMode : slow};
+}

@@ -1,0 +1,234 @@
+#include "ql_wifi/embedded/ap/stations/ap_tx_tuning.h"
+
+#include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/transmit/wmm_tuning.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
+#include "ql_wifi/mcu/cmd_cr4.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/txbf/airtime/vow.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr u32 HEAVY_MAX = 16, SHORT_FRAMES = 61; // bytes
+constexpr u8 BEST_EFFORT = 2;                    // as the requests for bursts count
+constexpr u8 BURST_HEAVY = 2, BURST_SINGLE = 3, BURST_AMPDU = 5, BURST_STRONGER = 6;
+constexpr u8 AMSDU_LONG = 1, AMSDU_MIXED = 2, AMSDU_FREE = 4;
+
+struct LIMITS {        // of a band
+    u32 heavy_frames;  // a second, to a station that is sent a lot
+    u32 long_frames;   // bytes
+    bool many_may_mix; // long frames or not, once the count of heavy stations is full
+    u32 strong;        // Mbit/s
+};
+constexpr LIMITS kLimits[] = {{101, 1025, false, 271}, {201, 1401, true, 611}}; // 2.4 and 5 GHz
+
+const LIMITS &limits_of(const WDEV *wdev) { return kLimits[is_5g_channel(wdev->channel)]; }
+u32 mbit(u32 bytes) { return bytes >> 17; }
+
+// An interface may be gone by the next second: it is remembered by its slot + 1.
+u8 slot_of(const WDEV *wdev) { return wdev ? u8(wdev->wdev_idx + 1) : u8(0); }
+WDEV *in_slot(const VSMP_ADAPTER *pAd, u8 slot)
+{
+    return slot && slot <= WDEV_NUM_MAX ? pAd->wdev_list[slot - 1] : nullptr;
+}
+
+void set_burst(VSMP_ADAPTER *pAd, u8 *in_use, const WDEV *wanted, u8 priority, u16 txop)
+{
+    const u8 slot = slot_of(wanted);
+    if (*in_use == slot)
+        return;
+    disable_tx_burst(pAd, in_slot(pAd, *in_use), BEST_EFFORT, priority, 0);
+    enable_tx_burst(pAd, in_slot(pAd, slot), BEST_EFFORT, priority, txop);
+    *in_use = slot;
+}
+
+bool has_weak_chain(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
+{
+    constexpr s32 weak = -70, unused = -127, apart = 10;
+    for (u32 chain = 0; chain < std::size(entry.AvgRssi); chain++) {
+        const s32 rssi = entry.AvgRssi[chain];
+        if (rssi < weak && rssi != unused && rssi + apart <= pAd->AvgRssi[chain])
+            return true;
+    }
+    return false;
+}
+
+// --- errors ---------------------------------------------------------------------------------------------------------
+bool error_rate(const MIB_AMPDU_COUNTERS &count, u32 *percent) // false: nothing arrived
+{
+    if (!count.Success)
+        return false;
+    *percent = u32(u64(count.Fail) * 100 / (u64(count.Fail) + count.Success));
+    return true;
+}
+
+void adjust_rts(VSMP_ADAPTER *pAd, u32 band, WDEV *wdev)
+{
+    constexpr u32 many = 3;
+    u32 per;
+    if (!error_rate(pAd->Ampdu[band], &per) || pAd->RtsOff != (per >= many))
+        return;
+    pAd->RtsOff = per < many;
+    AsicRtsOnOff(wdev, !pAd->RtsOff);
+    LOG(LOG_SEC, LOG_TRACE, pAd->RtsOff ? "%s(): disable RTS, per=%lu\n" : "%s(): enable RTS, per=%lu\n",
+        "dynamic_rts_adjust", per);
+}
+
+// --- sizes of A-MSDUs -----------------------------------------------------------------------------------------------
+u8 amsdu_level(const BAND_TRAFFIC &traffic, u32 frame_len)
+{
+    const LIMITS &limits = limits_of(traffic.heavy_wdev);
+    if (traffic.heavy < 2 || frame_len < SHORT_FRAMES)
+        return AMSDU_FREE;
+    const bool mixed = limits.many_may_mix && traffic.heavy == HEAVY_MAX;
+    return !mixed && frame_len >= limits.long_frames ? AMSDU_LONG : AMSDU_MIXED;
+}
+
+void dynamic_amsdu_protect_adjust(VSMP_ADAPTER *pAd, const BAND_TRAFFIC &traffic, const TRAFFIC &all)
+{
+    const u8 level = amsdu_level(traffic, all.frame_len);
+    if (level == pAd->AmsduLevel)
+        return;
+    LOG(LOG_SEC, LOG_TRACE, "%s(): change amsdu %d to %d\n", __func__, pAd->AmsduLevel, level);
+    pAd->AmsduLevel = level;
+    if (pAd->vow_cfg.en_airtime_fairness && !vow_watf_is_enabled(pAd)) {
+        const bool restore = level == AMSDU_FREE || all.weak >= 2 || traffic.heavy != HEAVY_MAX;
+        VSMP_SET_STA_DWRR_QUANTUM(pAd, restore, restore ? u8(0) : pAd->vow_cfg.vow_sta_frr_quantum);
+    }
+    QlCmdCr4Set(pAd, 0x0D, 0xFF, 4);
+}
+
+// --- fuller aggregates ----------------------------------------------------------------------------------------------
+void restore_aggregates(VSMP_ADAPTER *pAd, AP_TX_TUNING &tuning)
+{
+    WDEV *wdev = in_slot(pAd, tuning.AmpduWdev);
+    tuning.AmpduWdev = 0;
+    if (const EDCA_SET *edca = wdev ? HcGetEdca(pAd, wdev) : nullptr)
+        AsicAmpduEfficiencyAdjust(wdev, edca->Aifsn[0]);
+}
+
+u16 wanted_txop(const VSMP_ADAPTER *pAd, const BAND_TRAFFIC &traffic)
+{
+    if (!traffic.best_wdev)
+        return 0;
+    if (pAd->CommonCfg.dbdc_mode && traffic.best_tx >= limits_of(traffic.best_wdev).strong)
+        return 0xFE;
+    return traffic.best_tx >= 61 && traffic.best_tx <= 119 ? 0x60 : 0;
+}
+
+void boost(VSMP_ADAPTER *pAd, AP_TX_TUNING &tuning, WDEV *wdev, u16 txop)
+{
+    constexpr u8 full = 0x0F;
+    if (!tuning.AmpduWdev && query_tx_burst_prio(pAd, wdev) < BURST_STRONGER) {
+        AsicAmpduEfficiencyAdjust(wdev, full);
+        tuning.AmpduWdev = slot_of(wdev);
+    }
+    if (tuning.Txop != txop)
+        set_burst(pAd, &tuning.TxopWdev, nullptr, BURST_AMPDU, 0);
+    set_burst(pAd, &tuning.TxopWdev, wdev, BURST_AMPDU, txop);
+    tuning.Txop = txop;
+}
+
+void adjust_aggregates(VSMP_ADAPTER *pAd, u32 band, const BAND_TRAFFIC &traffic)
+{
+    constexpr u32 many = 5;
+    AP_TX_TUNING &tuning = pAd->ApTxTuning[band];
+    MIB_AMPDU_COUNTERS &count = pAd->Ampdu[band];
+    const char *name = is_5g_channel(traffic.wdev->channel) ? "dynamic_ampdu_efficiency_adjust_5G"
+                                                            : "dynamic_ampdu_efficiency_adjust_2G";
+    u32 per = 0;
+    error_rate(count, &per);
+    count.Success = count.Fail = 0;
+    if (per >= many) {
+        if (tuning.AmpduWdev && query_tx_burst_prio(pAd, traffic.wdev) >= BURST_STRONGER)
+            restore_aggregates(pAd, tuning);
+        LOG(LOG_SEC, LOG_TRACE, "%s[%d]per=%lu\n", name, band, per);
+        return;
+    }
+    const u16 txop = wanted_txop(pAd, traffic);
+    LOG(LOG_SEC, LOG_TRACE, "%s[%d]per=%lu,tx=%d M,(%d,%d,%d)\n\r", name, band, per, traffic.best_tx,
+        tuning.AmpduWdev != 0, tuning.TxopWdev != 0, txop);
+    if (txop) {
+        boost(pAd, tuning, traffic.best_wdev, txop);
+        return;
+    }
+    if (tuning.AmpduWdev)
+        restore_aggregates(pAd, tuning);
+    set_burst(pAd, &tuning.TxopWdev, nullptr, BURST_AMPDU, 0);
+    tuning.Txop = 0;
+}
+
+// --- what all stations can do ---------------------------------------------------------------------------------------
+void adjust_modes(VSMP_ADAPTER *pAd)
+{
+    const bool rdg = pAd->CommonCfg.HtRdg && pAd->MacTab.fAllStationRdg[0];
+    if (rdg != flags_any(&pAd->Flags, fVSMP_ADAPTER_RDG_ACTIVE))
+        AsicSetRDG(pAd, WCID_NONE, 0, rdg, rdg);
+    const bool burst = pAd->CommonCfg.RaBurstMode && pAd->MacTab.fAllStationGainGoodMCS;
+    if (burst == flags_any(&pAd->Flags, fVSMP_ADAPTER_BURST_MODE))
+        return;
+    (burst ? flags_set : flags_clear)(&pAd->Flags, fVSMP_ADAPTER_BURST_MODE);
+    AsicSetVesnorBurstMode(pAd, burst);
+}
+
+} // namespace
+
+void count_traffic(VSMP_ADAPTER *pAd, TRAFFIC *all, const MAC_TABLE_ENTRY &entry)
+{
+    constexpr u32 mostly = 71, burst_from = 51; // percent, Mbit/s
+    BAND_TRAFFIC &traffic = all->band[HcGetBandByWdev(entry.wdev)];
+    const u64 bytes = u64(entry.AvgTxBytes) + entry.AvgRxBytes;
+    const bool mostly_sent = bytes && u64(entry.AvgTxBytes) * 100 / bytes >= mostly;
+    const u32 tx = mbit(entry.AvgTxBytes);
+
+    traffic.stations++;
+    traffic.wdev = entry.wdev;
+    all->weak += has_weak_chain(pAd, entry);
+    if (pAd->CommonCfg.dbdc_mode && entry.AvgTxCount) {
+        const u32 len = entry.AvgTxBytes / entry.AvgTxCount;
+        if (len >= 64 && len <= 2000)
+            all->frame_len = all->frame_len ? (all->frame_len + len) / 2 : len;
+    }
+    if (!mostly_sent)
+        return;
+    if (!is_5g_channel(entry.wdev->channel) && tx >= burst_from && tx_check_for_agg_adjust(pAd, &entry) &&
+        all->burst_stations++ == 0)
+        all->burst_wdev = entry.wdev;
+    if (entry.AvgTxCount >= limits_of(entry.wdev).heavy_frames) {
+        traffic.heavy = std::min(traffic.heavy + 1, HEAVY_MAX);
+        traffic.heavy_wdev = entry.wdev;
+    }
+    if (tx > traffic.best_tx) {
+        traffic.best_tx = tx;
+        traffic.best_wdev = entry.wdev;
+    }
+}
+
+void tune_transmission(VSMP_ADAPTER *pAd, const TRAFFIC &all)
+{
+    if (all.link)
+        apcli_dync_txop_alg(pAd, all.link, mbit(all.link_tx), mbit(all.link_rx));
+    set_burst(pAd, &pAd->SingleBurst, all.burst_stations == 1 ? all.burst_wdev : nullptr, BURST_SINGLE, 0xFE);
+    for (u32 band = 0; band < HDEV_BAND_NUM; band++) {
+        const BAND_TRAFFIC &traffic = all.band[band];
+        set_burst(pAd, &pAd->ApTxTuning[band].HeavyBurst, traffic.heavy == HEAVY_MAX ? traffic.heavy_wdev : nullptr,
+                  BURST_HEAVY, 0);
+    }
+    if (!all.band[0].heavy != !all.band[1].heavy) {
+        const u32 band = all.band[0].heavy ? 0 : 1;
+        dynamic_amsdu_protect_adjust(pAd, all.band[band], all);
+        adjust_rts(pAd, band, all.band[band].heavy_wdev);
+    }
+    for (u32 band = 0; band < HDEV_BAND_NUM; band++)
+        if (all.band[band].stations)
+            adjust_aggregates(pAd, band, all.band[band]);
+    adjust_modes(pAd);
+}

@@ -1,0 +1,26 @@
+// What the stations' traffic asks of the transmitter: bursts, sizes of aggregates, RTS.
+#pragma once
+
+#include "ql_wifi/records/adapter.h"
+
+struct BAND_TRAFFIC {
+    u32 stations;
+    WDEV *wdev; // of one of them
+    u32 heavy;  // that are sent a lot, up to 16
+    WDEV *heavy_wdev;
+    u32 best_tx; // Mbit/s to the one that is sent most
+    WDEV *best_wdev;
+};
+
+struct TRAFFIC { // of one second
+    BAND_TRAFFIC band[HDEV_BAND_NUM];
+    u32 burst_stations; // that alone would profit from bursts
+    WDEV *burst_wdev;
+    u32 frame_len; // running mean; 0: not measured
+    u32 weak;      // stations with a chain that hears much less than the others
+    WDEV *link;    // to a root access point
+    u32 link_tx, link_rx;
+};
+
+void count_traffic(VSMP_ADAPTER *, TRAFFIC *, const MAC_TABLE_ENTRY &);
+void tune_transmission(VSMP_ADAPTER *, const TRAFFIC &); // from a timer

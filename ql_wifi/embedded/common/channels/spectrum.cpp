@@ -1,0 +1,407 @@
+#include "ql_wifi/embedded/common/channels/spectrum.h"
+
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/channels/set_channel.h"
+#include "ql_wifi/embedded/common/frames/action.h"
+#include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/common/power/signal.h"
+#include "ql_wifi/embedded/common/power/tx_power.h"
+#include "ql_wifi/embedded/common/power/tx_power_cfg.h"
+#include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/time.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+// --- the two tables -------------------------------------------------------------------------------------------------
+namespace {
+
+using TablePointer = SPECTRUM_REQ_TAB *SpectrumManagement::*;
+
+template <TablePointer Table>
+constexpr const char *name_of = Table == &SpectrumManagement::pMeasureReqTab ? "pMeasureReqTab" : "pTpcReqTab";
+
+template <TablePointer Table>
+int make_table(VSMP_ADAPTER *pAd, const char *caller)
+{
+    pAd->*Table = os_alloc_zeroed<SPECTRUM_REQ_TAB>(pAd);
+    if (pAd->*Table)
+        return STATUS_OK;
+    LOG(LOG_MGMT, LOG_ERROR, "%s Fail to alloc memory for pAd->CommonCfg.%s.\n", caller, name_of<Table>);
+    return STATUS_FAIL;
+}
+
+template <TablePointer Table>
+void free_table(VSMP_ADAPTER *pAd)
+{
+    SPECTRUM_REQ_TAB *table;
+    {
+        BhLock guard{pAd->SpectrumReqLock};
+        table = pAd->*Table;
+        pAd->*Table = nullptr;
+    }
+    if (table)
+        os_free_mem(table);
+}
+
+SPECTRUM_REQ **bucket_of(SPECTRUM_REQ_TAB *table, u8 token) { return &table->Bucket[token % SPECTRUM_REQ_NUM]; }
+
+SPECTRUM_REQ *find(SPECTRUM_REQ_TAB *table, u8 token)
+{
+    SPECTRUM_REQ *entry = *bucket_of(table, token);
+    while (entry && entry->Token != token)
+        entry = entry->pNext;
+    return entry;
+}
+
+void remove(SPECTRUM_REQ_TAB *table, SPECTRUM_REQ *entry)
+{
+    SPECTRUM_REQ **link = bucket_of(table, entry->Token);
+    while (*link != entry)
+        link = &(*link)->pNext;
+    *link = entry->pNext;
+    os_zero_mem(entry, sizeof *entry);
+    table->Count--;
+}
+
+// The first place that is free, or whose request nobody will answer any more.
+SPECTRUM_REQ *take_place(SPECTRUM_REQ_TAB *table, u32 now)
+{
+    constexpr u32 patience = 500; // ticks
+    for (SPECTRUM_REQ &entry : table->Entry) {
+        if (entry.Valid && s32(entry.InsertTime + patience - now) < 0)
+            remove(table, &entry);
+        if (!entry.Valid)
+            return &entry;
+    }
+    return nullptr;
+}
+
+SPECTRUM_REQ *add(SPECTRUM_REQ_TAB *table, u8 token)
+{
+    const u32 now = VSMP_GetCurrentSystemTime(nullptr);
+    SPECTRUM_REQ *entry = take_place(table, now);
+    if (!entry)
+        return nullptr;
+    entry->InsertTime = now;
+    entry->Valid = TRUE;
+    entry->Token = token;
+    SPECTRUM_REQ **end = bucket_of(table, token);
+    while (*end)
+        end = &(*end)->pNext;
+    *end = entry;
+    table->Count++;
+    return entry;
+}
+
+// Null, and told, while there is no table.
+template <TablePointer Table>
+SPECTRUM_REQ_TAB *table_of(VSMP_ADAPTER *pAd, const char *caller)
+{
+    if (!(pAd->*Table))
+        LOG(LOG_MGMT, LOG_ERROR, "%s: %s doesn't exist.\n", caller, name_of<Table>);
+    return pAd->*Table;
+}
+
+template <TablePointer Table>
+SPECTRUM_REQ *look_up(VSMP_ADAPTER *pAd, u8 token, const char *caller)
+{
+    BhLock guard{pAd->SpectrumReqLock};
+    SPECTRUM_REQ_TAB *table = table_of<Table>(pAd, caller);
+    return table ? find(table, token) : nullptr;
+}
+
+template <TablePointer Table>
+SPECTRUM_REQ *insert(VSMP_ADAPTER *pAd, u8 token, const char *caller)
+{
+    BhLock guard{pAd->SpectrumReqLock};
+    SPECTRUM_REQ_TAB *table = table_of<Table>(pAd, caller);
+    if (!table)
+        return nullptr;
+    if (SPECTRUM_REQ *waits = find(table, token))
+        return waits;
+    SPECTRUM_REQ *entry = add(table, token);
+    if (!entry)
+        LOG(LOG_MGMT, LOG_ERROR, "%s: %s tab full.\n", caller, name_of<Table>);
+    return entry;
+}
+
+template <TablePointer Table>
+void erase(VSMP_ADAPTER *pAd, u8 token, const char *caller)
+{
+    BhLock guard{pAd->SpectrumReqLock};
+    SPECTRUM_REQ_TAB *table = table_of<Table>(pAd, caller);
+    if (!table)
+        return;
+    if (table->Count == 0)
+        LOG(LOG_MGMT, LOG_ERROR, "%s empty.\n", name_of<Table>);
+    else if (SPECTRUM_REQ *entry = find(table, token))
+        remove(table, entry);
+}
+
+constexpr TablePointer MEASURE = &SpectrumManagement::pMeasureReqTab, TPC = &SpectrumManagement::pTpcReqTab;
+
+} // namespace
+
+int MeasureReqTabInit(VSMP_ADAPTER *pAd) { return make_table<MEASURE>(pAd, __func__); }
+void MeasureReqTabExit(VSMP_ADAPTER *pAd) { free_table<MEASURE>(pAd); }
+int TpcReqTabInit(VSMP_ADAPTER *pAd) { return make_table<TPC>(pAd, __func__); }
+void TpcReqTabExit(VSMP_ADAPTER *pAd) { free_table<TPC>(pAd); }
+
+SPECTRUM_REQ *MeasureReqLookUp(VSMP_ADAPTER *pAd, u8 token) { return look_up<MEASURE>(pAd, token, __func__); }
+SPECTRUM_REQ *TpcReqLookUp(VSMP_ADAPTER *pAd, u8 token) { return look_up<TPC>(pAd, token, __func__); }
+SPECTRUM_REQ *MeasureReqInsert(VSMP_ADAPTER *pAd, u8 token) { return insert<MEASURE>(pAd, token, __func__); }
+SPECTRUM_REQ *TpcReqInsert(VSMP_ADAPTER *pAd, u8 token) { return insert<TPC>(pAd, token, __func__); }
+void MeasureReqDelete(VSMP_ADAPTER *pAd, u8 token) { erase<MEASURE>(pAd, token, __func__); }
+void TpcReqDelete(VSMP_ADAPTER *pAd, u8 token) { erase<TPC>(pAd, token, __func__); }
+
+// --- frames ---------------------------------------------------------------------------------------------------------
+namespace {
+
+constexpr u8 CATEGORY_SPECTRUM = 0;
+enum : u8 { ACT_MEASURE_REQ = 0, ACT_MEASURE_REP = 1, ACT_TPC_REQ = 2, ACT_TPC_REP = 3, ACT_CHANNEL_SWITCH = 4 };
+enum : u8 { // elements
+    IE_TPC_REQUEST = 34,
+    IE_TPC_REPORT = 35,
+    IE_CHANNEL_SWITCH = 37,
+    IE_MEASURE_REQUEST = 38,
+    IE_MEASURE_REPORT = 39,
+    IE_SECONDARY_CHANNEL = 62,
+};
+
+// Who belongs to an interface knows that one; strangers know the card.
+FrameSender sender_toward(VSMP_ADAPTER *pAd, const u8 *peer)
+{
+    const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, peer);
+    return entry ? sender_toward(pAd, entry) : FrameSender{pAd->CurrentAddress, pAd->CurrentAddress};
+}
+
+template <Wire Body>
+int send_to(VSMP_ADAPTER *pAd, const u8 *peer, u8 action, const Body &body, const char *caller,
+            std::span<const u8> more = {})
+{
+    const FrameSender from = sender_toward(pAd, peer);
+    if (!from.addr)
+        return STATUS_FAIL;
+    FrameHeader header;
+    MgtMacHeaderInit(pAd, &header, FrameKind::Action, 0, peer, from.addr, from.bssid);
+    const u8 head[] = {CATEGORY_SPECTRUM, action};
+    const int status = send_frame(
+        pAd, 0, {{&header, sizeof header}, {head, sizeof head}, {&body, sizeof body}, {more.data(), u32(more.size())}});
+    if (status == STATUS_NO_RESOURCE)
+        LOG(LOG_MGMT, LOG_TRACE, "%s() allocate memory failed \n", caller);
+    return status;
+}
+
+} // namespace
+
+int EnqueueMeasurementRep(VSMP_ADAPTER *pAd, const u8 *peer, u8 token, u8 measure_token, u8 mode, u8 type,
+                          std::span<const u8> report)
+{
+    const struct {
+        u8 token, id, length, measure_token, mode, type;
+    } body{token, IE_MEASURE_REPORT, u8(3 + report.size()), measure_token, mode, type};
+    return send_to(pAd, peer, ACT_MEASURE_REP, body, __func__, report);
+}
+
+int EnqueueTPCReq(VSMP_ADAPTER *pAd, const u8 *peer, u8 token)
+{
+    const struct {
+        u8 token, id, length;
+    } body{token, IE_TPC_REQUEST, 0};
+    return send_to(pAd, peer, ACT_TPC_REQ, body, __func__);
+}
+
+int EnqueueTPCRep(VSMP_ADAPTER *pAd, const u8 *peer, u8 token, u8 power, u8 link_margin)
+{
+    const struct {
+        u8 token, id, length, power, link_margin;
+    } body{token, IE_TPC_REPORT, 2, power, link_margin};
+    return send_to(pAd, peer, ACT_TPC_REP, body, __func__);
+}
+
+// --- what peers send ------------------------------------------------------------------------------------------------
+namespace {
+
+constexpr u32 ADDR2_AT = 10, ACTION_AT = 25, TOKEN_AT = 26, ELEMENTS_AT = 27;
+constexpr u32 SWITCH_AT = 26; // an announcement has no token
+
+enum : u8 { REPORT_BASIC = 0, REPORT_CCA = 1, REPORT_RPI = 2 };
+struct MeasureReport {
+    u8 token, mode, type;
+    u8 channel, start[8], duration[2];
+    u8 map; // of a basic report; the first of eight densities of an RPI histogram
+};
+WIRE_SIZE(MeasureReport, 15);
+constexpr u8 MAP_RADAR = 0x08;
+
+// How long a body is at least. What is shorter lacks fields, and counts as absent.
+u32 least_length(const FrameElement &element)
+{
+    switch (element.id) {
+    case IE_TPC_REPORT:
+        return 2;
+    case IE_CHANNEL_SWITCH:
+    case IE_MEASURE_REQUEST:
+        return 3;
+    case IE_MEASURE_REPORT: {
+        const u8 type = FrameView{element.body}.byte(2);
+        return type <= REPORT_CCA ? sizeof(MeasureReport) : type == REPORT_RPI ? sizeof(MeasureReport) + 7 : 3;
+    }
+    default:
+        return 0;
+    }
+}
+
+// The last one of its kind; not valid when there is none. "behind" are the elements that follow it.
+FrameElement find_element(const MLME_QUEUE_ELEM *elem, u32 from, u8 id, FrameView *behind = nullptr)
+{
+    FrameElement found{};
+    FrameView rest = FrameView{{elem->Msg, elem->MsgLen}}.from(from);
+    for (FrameElement next = next_element(&rest); next.valid(); next = next_element(&rest)) {
+        if (next.id != id || next.body.size() < least_length(next))
+            continue;
+        found = next;
+        if (behind)
+            *behind = rest;
+    }
+    return found;
+}
+
+// Reports change where we are and how loud: only those of somebody who has logged in count.
+MAC_TABLE_ENTRY *trusted_sender(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)
+{
+    MAC_TABLE_ENTRY *entry = action_sender(pAd, elem);
+    const bool is_in =
+        entry && entry->Sst == SST_ASSOC && pAd->MacTab.tr_entry[entry->wcid].PortSecured == PORT_SECURED;
+    return is_in ? entry : nullptr;
+}
+
+void take_measure_request(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+{
+    const FrameElement request = find_element(elem, ELEMENTS_AT, IE_MEASURE_REQUEST);
+    if (request.valid())
+        EnqueueMeasurementRep(pAd, elem->Msg + ADDR2_AT, elem->Msg[TOKEN_AT], request.body[0], MEASURE_INCAPABLE,
+                              request.body[2], {});
+}
+
+// Does the 5 GHz band send on this channel, be it with the edge of its width?
+bool is_in_use(VSMP_ADAPTER *pAd, u8 channel)
+{
+    constexpr u8 reach[] = {0, 2, 6, 14, 0, 0, 6}; // channel numbers from the centre, by BW_*
+    const s8 bw = HcGetBwByRf(pAd, RF_CAP_5G);
+    if (bw < 0 || u32(bw) >= std::size(reach))
+        return false;
+    const auto covers = [&](u8 centre) { return centre && std::abs(channel - centre) <= reach[bw]; };
+    return covers(HcGetCentralChByRf(pAd, RF_CAP_5G)) || (bw == BW_8080 && covers(pAd->CommonCfg.vht_cent_ch2));
+}
+
+// Elsewhere it only closes the channel, and only to who was asked: nobody is to close them all unbidden.
+void hear_of_radar(VSMP_ADAPTER *pAd, u8 channel, bool was_asked)
+{
+    constexpr u16 half_an_hour = 1800;
+    if (is_in_use(pAd, channel))
+        return WrapDfsRddReportHandle(pAd, pAd->CommonCfg.dbdc_mode ? 1 : 0);
+    if (!was_asked)
+        return;
+    for (CHANNEL_ENTRY &entry : std::span(pAd->ChannelList, pAd->ChannelListNum))
+        if (entry.Channel == channel && entry.DfsReq)
+            entry.NonOccupancy = half_an_hour;
+}
+
+void take_measure_report(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+{
+    const FrameElement element = find_element(elem, ELEMENTS_AT, IE_MEASURE_REPORT);
+    if (!element.valid()) {
+        LOG(LOG_MGMT, LOG_TRACE, "Invalid Measurement Report Frame.\n");
+        return;
+    }
+    const u8 token = elem->Msg[TOKEN_AT];
+    if (!trusted_sender(pAd, elem) || (token && !MeasureReqLookUp(pAd, token)))
+        return;
+    if (token)
+        MeasureReqDelete(pAd, token);
+    if (element.body[2] != REPORT_BASIC)
+        return;
+    MeasureReport report;
+    os_move_mem(&report, element.body.data(), sizeof report);
+    if (report.map & MAP_RADAR)
+        hear_of_radar(pAd, report.channel, token != 0);
+}
+
+bool heeds_power(const VSMP_ADAPTER *pAd)
+{
+    if (!pAd->CommonCfg.b80211TPC)
+        LOG(LOG_MGMT, LOG_TRACE, "%s(): (X) b80211TPC=%d\n", "PeerSpectrumAction", pAd->CommonCfg.b80211TPC);
+    return pAd->CommonCfg.b80211TPC;
+}
+
+void take_tpc_request(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+{
+    if (!heeds_power(pAd) || !find_element(elem, ELEMENTS_AT, IE_TPC_REQUEST).valid())
+        return;
+    s8 rssi[3];
+    for (u8 chain = 0; chain < std::size(rssi); chain++)
+        rssi[chain] = ConvertToRssi(pAd, elem->RxSignal, chain);
+    const s8 margin = VSMPMaxRssi(pAd, rssi[0], rssi[1], rssi[2]) / 100; // peers know it as 0
+    EnqueueTPCRep(pAd, elem->Msg + ADDR2_AT, elem->Msg[TOKEN_AT], GetMaxTxPwr(pAd), u8(margin));
+}
+
+void take_tpc_report(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+{
+    const FrameElement report = find_element(elem, ELEMENTS_AT, IE_TPC_REPORT);
+    const MAC_TABLE_ENTRY *entry = trusted_sender(pAd, elem);
+    if (!heeds_power(pAd) || !report.valid() || !entry)
+        return;
+    const u8 token = elem->Msg[TOKEN_AT];
+    const s8 power = s8(report.body[0]), margin = s8(report.body[1]);
+    if (TpcReqLookUp(pAd, token)) {
+        TpcReqDelete(pAd, token);
+        LOG(LOG_MGMT, LOG_TRACE, "%s: DialogToken=%x, TxPwr=%d, LinkMargin=%d\n", "PeerSpectrumAction", token, power,
+            margin);
+    }
+    const s8 most = s8(2 * std::clamp(power - margin, -64, 31));
+    LOG(LOG_MGMT, LOG_TRACE, "%s: MaxTxPower = %d (unit: 0.5 dBm)\n", "PeerSpectrumAction", most);
+    TxPowerTpcFeatureCtrl(pAd, entry->wdev, most);
+}
+
+// A link goes where its root access point goes. The band follows on the command thread, which may stop links.
+void take_channel_switch(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+{
+    FrameView behind{};
+    const FrameElement announcement = find_element(elem, SWITCH_AT, IE_CHANNEL_SWITCH, &behind);
+    if (!announcement.valid()) {
+        LOG(LOG_MGMT, LOG_TRACE, "Invalid Channel Switch Action Frame.\n");
+        return;
+    }
+    const u8 channel = announcement.body[1];
+    const MAC_TABLE_ENTRY *root = trusted_sender(pAd, elem);
+    if (!root || root->EntryType != ENTRY_TYPE_APCLI_ROOT || !root->wdev || !IsChannelInList(pAd, channel))
+        return;
+    const FrameElement offset = next_element(&behind);
+    const bool has_offset = offset.valid() && offset.id == IE_SECONDARY_CHANNEL && !offset.body.empty();
+    ChannelSwitchAction(pAd, root->wcid, channel, has_offset ? offset.body[0] : u8(EXT_CHA_NONE));
+    queue_channel(pAd, root->wdev, channel);
+}
+
+} // namespace
+
+void PeerSpectrumAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+{
+    static constexpr STATE_MACHINE_FUNC kByAction[] = {take_measure_request, take_measure_report, take_tpc_request,
+                                                       take_tpc_report, take_channel_switch};
+    static_assert(std::size(kByAction) == ACT_CHANNEL_SWITCH + 1);
+    if (pAd->CommonCfg.IEEE80211H != 1 || elem->MsgLen < ELEMENTS_AT)
+        return;
+    const u8 action = elem->Msg[ACTION_AT];
+    if (action < std::size(kByAction))
+        kByAction[action](pAd, elem);
+}

@@ -1,0 +1,159 @@
+// Private commands that ask stations for measurements and powers, and set what may be sent with.
+#include "ql_wifi/embedded/common/channels/spectrum.h"
+#include "ql_wifi/embedded/common/commands/cmd_args.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/commands/value_cmds.h"
+#include "ql_wifi/embedded/common/frames/action.h"
+#include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/common/power/tx_power.h"
+#include "ql_wifi/embedded/common/power/tx_power_cfg.h"
+#include "ql_wifi/embedded/security/random_byte.h"
+
+#include <algorithm>
+#include <cstring>
+
+// --- requests -------------------------------------------------------------------------------------------------------
+static const MAC_TABLE_ENTRY *find_peer(const VSMP_ADAPTER *pAd, s32 wcid, const char *caller)
+{
+    if (wcid >= 0 && wcid < s32(MAX_LEN_OF_MAC_TABLE) && is_peer(&pAd->MacTab.Content[wcid]))
+        return &pAd->MacTab.Content[wcid];
+    LOG(LOG_CFG, LOG_ERROR, "%s: unknow sta of Aid(%d)\n", caller, wcid);
+    return nullptr;
+}
+
+struct MeasureRequest {
+    u8 token;
+    le16 repetitions;
+    u8 id, length, measure_token, mode, type;
+    u8 channel, start[8];
+    le16 duration;
+};
+WIRE_SIZE(MeasureRequest, 19);
+
+static int Set_MeasureReq_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    constexpr u8 category_radio = 5, measure_request = 38;
+    constexpr s32 last_type = 3;
+    s32 field[] = {1, 0, 1};
+    read_numbers(value, field, "-", 16);
+    const auto [aid, type, channel] = field;
+    if (type < 0 || type > last_type) {
+        LOG(LOG_CFG, LOG_ERROR, "%s: unknow MeasureReqType(%d)\n", __func__, type);
+        return FALSE;
+    }
+    LOG(LOG_CFG, LOG_TRACE, "%s::Aid = %d, MeasureReqType=%d MeasureCh=%d\n", __func__, aid, type, channel);
+    const MAC_TABLE_ENTRY *peer = find_peer(pAd, aid, __func__);
+    if (!peer)
+        return FALSE;
+
+    const u8 token = RandomByte(pAd);
+    MeasureReqInsert(pAd, token);
+    const MeasureRequest request{.token = token,
+                                 .repetitions = 1,
+                                 .id = measure_request,
+                                 .length = 14,
+                                 .measure_token = token,
+                                 .mode = 2,
+                                 .type = u8(type),
+                                 .channel = u8(channel),
+                                 .start = {},
+                                 .duration = 2000};
+    const int status = send_action(pAd, peer, category_radio, 0, request);
+    if (status == STATUS_NO_RESOURCE)
+        LOG(LOG_CFG, LOG_TRACE, "%s() allocate memory failed \n", __func__);
+    return status == STATUS_OK;
+}
+
+static int ask_for_power(VSMP_ADAPTER *pAd, const u8 *addr, u8 token)
+{
+    TpcReqInsert(pAd, token);
+    return EnqueueTPCReq(pAd, addr, token) == STATUS_OK;
+}
+
+static int Set_TpcReq_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    const s32 wcid = os_str_tol(value, nullptr, 16);
+    const MAC_TABLE_ENTRY *peer = find_peer(pAd, wcid, __func__);
+    if (!peer)
+        return FALSE;
+    LOG(LOG_CFG, LOG_TRACE, "%s::wcid = %d\n", __func__, wcid);
+    return ask_for_power(pAd, peer->Addr, RandomByte(pAd));
+}
+
+static int Set_TpcReqByAddr_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    u8 addr[ADDR_LEN];
+    const char *rest = read_address(value, addr);
+    if (!rest || *rest)
+        return FALSE;
+    const u8 token = RandomByte(pAd);
+    LOG(LOG_CFG, LOG_TRACE, "%s: TpcReqToken = %d (0x%02X)\n", __func__, token, token);
+    return ask_for_power(pAd, addr, token);
+}
+
+// --- our own power --------------------------------------------------------------------------------------------------
+// What stations are told to stay below the limit by, we stay below it as well.
+static int Set_PwrConstraint(VSMP_ADAPTER *pAd, char *value)
+{
+    static constexpr struct {
+        s32 below;
+        u8 percentage;
+    } kSteps[] = {{0, 100}, {1, 70}, {4, 50}, {6, 20}, {10, 10}, {13, 5}};
+    const MAC_TABLE_ENTRY &everybody = pAd->MacTab.Content[0];
+    if (!everybody.wdev)
+        return FALSE;
+    constexpr s32 beyond_all = 127; // above it the difference would begin anew
+    const s32 decibels = os_str_tol(value, nullptr, 10);
+    const u8 channel = everybody.wdev->channel;
+    u32 &percentage = pAd->CommonCfg.TxPowerPercentage[0];
+    const u8 most = GetRegulatoryMaxTxPwr(pAd, channel);
+    const s8 now = VSMP_GetTxPwr(pAd, everybody.HTPhyMode, channel);
+    const s32 excess = now - s8(most - decibels) + power_reduction(percentage);
+    LOG(LOG_CFG, LOG_OFF, "MaxTxPwr=%d, CurTxPwr=%d, DaltaPwr=%d\n", most, now, excess);
+    const auto *step = std::find_if(kSteps, std::end(kSteps), [excess](const auto &s) { return s.below > excess; });
+    if (step == std::end(kSteps) || decibels < 0 || decibels > beyond_all) {
+        LOG(LOG_CFG, LOG_ERROR, "Power constraint value be in range from 0 to 13dB\n");
+        return FALSE;
+    }
+    percentage = step->percentage;
+    pAd->CommonCfg.PwrConstraint = u8(decibels);
+    follow_up(pAd, nullptr, THEN_ALL_BEACONS);
+    return TRUE;
+}
+
+static int print_usage()
+{
+    for (const char *line : {"usage format is [band:power:channel], power unit is 0.5 dBm\n\n", "e.g.\n\n",
+                             "iwpriv vn0 set TpcCtrl=0:62:6\n", "means (band 0), (31 dBm), (channel 6)\n\n",
+                             "iwpriv vn0 set TpcCtrl=1:10:100\n", "means (band 1), (5 dBm), (channel 100)\n\n"})
+        LOG(LOG_CFG, LOG_ERROR, line);
+    return FALSE;
+}
+
+static int Set_TpcCtrl_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    constexpr s32 most = 63;
+    s32 field[3] = {};
+    if (std::count(value, value + std::strlen(value), ':') != 2)
+        return print_usage();
+    read_numbers(value, field, ":");
+    const auto [band, wanted, channel] = field;
+    const s8 power = s8(wanted < 0 || wanted > most ? most : wanted);
+    LOG(LOG_CFG, LOG_ERROR, "BandIdx=%d, Power=%d, CentCh=%d\n", u8(band), power, u8(channel));
+    return TxPowerTpcFeatureForceCtrl(pAd, power, u8(band), u8(channel));
+}
+
+static int Set_TpcEnable_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    u8 &on = pAd->CommonCfg.b80211TPC;
+    const u8 wanted = os_str_tol(value, nullptr, 10) != 0;
+    LOG(LOG_CFG, LOG_OFF, "%s(): %d -> %d\n", __func__, on, wanted);
+    on = wanted;
+    return TRUE;
+}
+
+static constexpr PRIV_CMD_ENTRY kSet[] = {
+    {"MeasureReq", Set_MeasureReq_Proc},  {"TpcReq", Set_TpcReq_Proc},   {"TpcReqByAddr", Set_TpcReqByAddr_Proc},
+    {"PwrConstraint", Set_PwrConstraint}, {"TpcCtrl", Set_TpcCtrl_Proc}, {"TpcEn", Set_TpcEnable_Proc},
+};
+const COMMAND_FILE spectrum_cmds{.set = kSet};

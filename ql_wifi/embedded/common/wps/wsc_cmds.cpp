@@ -1,0 +1,352 @@
+#include "ql_wifi/embedded/common/wps/wsc_cmds.h"
+
+#include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/embedded/common/commands/cmd_args.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/commands/value_cmds.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/common/wps/wsc_pin.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/timer.h"
+
+#include <cstring>
+
+static s32 number(const char *text, u32 base = 10) { return os_str_tol(text, nullptr, base); }
+
+// --- values
+// ----------------------------------------------------------------------------------------------------------- One
+// digit, and nothing beside it.
+template <u8 WSC_CTRL::*Field, char Most, VALUE_LINE LINE>
+static int set_digit(VSMP_ADAPTER *pAd, char *text)
+{
+    WSC_CTRL *wsc = wsc_of_request(pAd);
+    if (!wsc || text[0] < '0' || text[0] > Most || text[1])
+        return FALSE;
+    wsc->*Field = u8(text[0] - '0');
+    LOG(LOG_CFG, LOG_TRACE, LINE.text, pAd->OS_Handle->ioctl_if, wsc->*Field);
+    return TRUE;
+}
+
+template <auto Field, VALUE_LINE LINE>
+static int set_hex(VSMP_ADAPTER *pAd, char *text)
+{
+    WSC_CTRL *wsc = wsc_of_request(pAd);
+    if (!wsc)
+        return FALSE;
+    auto &field = wsc->*Field;
+    field = std::remove_reference_t<decltype(field)>(number(text, 16));
+    LOG(LOG_CFG, LOG_TRACE, LINE.text, field);
+    return TRUE;
+}
+
+static int Set_WscStatus_Proc(VSMP_ADAPTER *pAd, char *)
+{
+    const MBSS_ENTRY *bss = bss_of_request(pAd);
+    if (bss)
+        LOG(LOG_CFG, LOG_TRACE, "IF(vn%d) Set_WscStatus_Proc::(WscStatus=%d)\n", bss->wdev.func_idx,
+            bss->WscControl.WscStatus);
+    return TRUE;
+}
+
+static int Set_WscVersion_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    WSC_CTRL *wsc = wsc_of_request(pAd);
+    const u8 version = u8(number(text, 16));
+    LOG(LOG_CFG, LOG_TRACE, "Set_WscVersion_Proc::(version=%x)\n", version);
+    if (wsc)
+        wsc->RegData.SelfInfo.Version = version;
+    return wsc != nullptr;
+}
+
+static int Set_WscVersion2_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    constexpr u8 least = 0x20;
+    WSC_CTRL *wsc = wsc_of_request(pAd);
+    const u8 version = u8(number(text, 16));
+    LOG(LOG_CFG, LOG_TRACE, "Set_WscVersion2_Proc::(version=%x)\n", version);
+    if (!wsc || version < least)
+        return FALSE;
+    wsc->RegData.SelfInfo.Version2 = version;
+    return TRUE;
+}
+
+static int Set_WscAutoTriggerDisable_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    WSC_CTRL *wsc = wsc_of_request(pAd);
+    if (!wsc)
+        return FALSE;
+    wsc->bWscAutoTriggerDisable = u8(number(text)) != 0;
+    LOG(LOG_CFG, LOG_TRACE, "Set_WscAutoTriggerDisable_Proc::(bWscAutoTriggerDisable=%d)\n",
+        wsc->bWscAutoTriggerDisable);
+    return TRUE;
+}
+
+// --- who it is
+// ----------------------------------------------------------------------------------------------------------
+static int Set_WscUUID_STR_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    constexpr u32 uuid_len = 36;
+    WSC_CTRL *wsc = wsc_of_request(pAd);
+    const u32 len = u32(std::strlen(text)), idx = pAd->OS_Handle->ioctl_if;
+    if (!wsc || len != uuid_len) {
+        LOG(LOG_CFG, LOG_TRACE, "ERROR Set_WscUUID_E_Proc[%d]::(arg=%s), Leng(%d) is incorrect!\n", idx, text, len);
+        return FALSE;
+    }
+    os_move_mem(wsc->Wsc_Uuid_Str, text, len + 1);
+    LOG(LOG_CFG, LOG_TRACE, "Set_WscUUID_E_Proc[%d]::(arg=%s)\n", idx, text);
+    return TRUE;
+}
+
+static int Set_WscUUID_HEX_E_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    WSC_CTRL *wsc = wsc_of_request(pAd);
+    const u32 idx = pAd->OS_Handle->ioctl_if;
+    u8 uuid[16];
+    if (!wsc || read_hex_bytes(text, uuid) != sizeof uuid) {
+        LOG(LOG_CFG, LOG_TRACE, "ERROR Set_WscUUID_HEX_E_Proc[%d]::(arg=%s), Leng(%d) is incorrect!\n", idx, text,
+            std::strlen(text));
+        return FALSE;
+    }
+    os_move_mem(wsc->Wsc_Uuid_E, uuid, sizeof uuid);
+    LOG(LOG_CFG, LOG_TRACE, "Set_WscUUID_HEX_E_Proc[%d]::(arg=%s)\n", idx, text);
+    hex_dump("Set_WscUUID_HEX_E_Proc OK:", uuid, sizeof uuid);
+    return TRUE;
+}
+
+// An attribute of the owner's own: a text, or bytes.
+static int Set_WscExtraTlvData_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    WSC_CTRL *wsc = wsc_of_request(pAd);
+    const u32 digits = u32(std::strlen(text));
+    LOG(LOG_CFG, LOG_TRACE, "Set_WscExtraTlvData_Proc::(DataLen = %d)\n", digits);
+    u8 bytes[sizeof wsc->ExtraData];
+    const bool is_text = wsc && wsc->ExtraType == 0;
+    const u32 len = is_text ? digits : read_hex_bytes(text, bytes);
+    if (!wsc || len > sizeof bytes || (digits && !len))
+        return FALSE;
+    os_move_mem(wsc->ExtraData, is_text ? reinterpret_cast<const u8 *>(text) : bytes, len);
+    wsc->ExtraLen = u8(len);
+    return TRUE;
+}
+
+// --- a client link's
+// ----------------------------------------------------------------------------------------------------
+static int Set_AP_WscSsid_Proc(VSMP_ADAPTER *pAd, char *ssid)
+{
+    APCLI_ENTRY *link = link_of_request(pAd);
+    const u32 len = u32(std::strlen(ssid));
+    if (!link)
+        return FALSE;
+    NDIS_802_11_SSID &wanted = link->WscControl.WscSsid;
+    os_zero_mem(&wanted, sizeof wanted);
+    if (len == 0 || len > SSID_LEN_MAX)
+        return FALSE;
+    os_move_mem(wanted.Ssid, ssid, len);
+    wanted.SsidLength = len;
+    os_move_mem(link->WantedSsid, wanted.Ssid, sizeof link->WantedSsid);
+    link->WantedSsidLen = u8(len);
+    LOG(LOG_CFG, LOG_TRACE, "Set_WscSsid_Proc:: (Select SsidLen=%d,Ssid=%s)\n", len, ssid);
+    return TRUE;
+}
+
+static int Set_ApCli_WscScanMode_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    APCLI_ENTRY *link = link_of_request(pAd);
+    if (!link)
+        return FALSE;
+    const u8 partial = number(value) == 1;
+    if (link->WscControl.WscApCliScanMode && !partial) {
+        PARTIAL_SCAN &scan = pAd->ScanCtrl.PartialScan;
+        scan.bScanning = FALSE;
+        scan.pwdev = nullptr;
+        scan.LastScanChannel = 0;
+    }
+    link->WscControl.WscApCliScanMode = partial;
+    LOG(LOG_CFG, LOG_TRACE, "%s:: (WscApCliScanMode=%d)\n", __func__, partial);
+    return TRUE;
+}
+
+// --- how it is set up
+// -----------------------------------------------------------------------------------------------------
+static void log_origin(VSMP_ADAPTER *pAd, const char *handler)
+{
+    if (link_of_request(pAd))
+        LOG(LOG_CLIENT, LOG_TRACE, "IF(apcli%d) %s:: This command is from apcli interface now.\n",
+            pAd->OS_Handle->ioctl_if, handler);
+    else
+        LOG(LOG_CFG, LOG_TRACE, "IF(vn%d) %s:: This command is from vn interface now.\n", pAd->OS_Handle->ioctl_if,
+            handler);
+}
+
+static void log_set(VSMP_ADAPTER *pAd, const char *what, u32 value)
+{
+    const u8 *a = wdev_of_request(pAd)->if_addr;
+    LOG(LOG_CFG, LOG_TRACE, "IF(%02X:%02X:%02X:%02X:%02X:%02X) Set_%s_Proc::(%s=%d)\n", a[0], a[1], a[2], a[3], a[4],
+        a[5], what, what, value);
+}
+
+static void store_pin(WSC_REG_DATA &data, const char *digits, u8 len) // without a terminator
+{
+    os_zero_mem(data.PIN, sizeof data.PIN);
+    os_move_mem(data.PIN, digits, len);
+    data.PinLen = len;
+}
+
+static int Set_AP_WscMode_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    WSC_CTRL *wsc = wsc_of_request(pAd);
+    const u32 mode = u32(number(value));
+    if (!wsc)
+        return FALSE;
+    log_origin(pAd, "Set_WscMode_Proc");
+    if (mode != WSC_PIN_MODE && mode != WSC_PBC_MODE) {
+        LOG(LOG_CFG, LOG_TRACE, "Set_WscMode_Proc:: WscMode is not changed (%d) \n", wsc->WscMode);
+        return FALSE;
+    }
+    wsc->WscMode = mode;
+    if (mode == WSC_PBC_MODE) {
+        wsc->WscPinCode = 0;
+        store_pin(wsc->RegData, "00000000", 8);
+    }
+    log_set(pAd, "WscMode", mode);
+    return TRUE;
+}
+
+static void remove_blanks(char *text)
+{
+    char *to = text;
+    for (; *text; text++)
+        if (*text != ' ')
+            *to++ = *text;
+    *to = 0;
+}
+
+// Never in the log: whoever reads it there could join.
+static int Set_AP_WscPinCode_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    constexpr u32 most = 8, short_len = 4;
+    WSC_CTRL *wsc = wsc_of_request(pAd);
+    if (!wsc)
+        return FALSE;
+    log_origin(pAd, "Set_WscPinCode_Proc");
+    remove_blanks(text);
+    const u32 len = u32(std::strlen(text)), pin = u32(number(text));
+    if (len == 0 || len > most || os_str_spn(text, "0123456789") != len || pin == 0)
+        return FALSE;
+    if (len != short_len && !ValidateChecksum(pin)) {
+        LOG(LOG_CFG, LOG_TRACE, "Set_WscPinCode_Proc:: the checksum of the PIN is invalid\n");
+        return FALSE;
+    }
+    if (wsc->WscPinFailed && pin == wsc->WscLastPinCode) {
+        LOG(LOG_CFG, LOG_TRACE, "Set_WscPinCode_Proc:: the registrar does not accept the same PIN again\n");
+        return FALSE;
+    }
+    wsc->WscPinCode = wsc->WscLastPinCode = pin;
+    wsc->WscPinFailed = FALSE;
+    wsc->WscPinCodeLen = len == short_len ? short_len : most;
+    char digits[most + 1];
+    os_format(digits, "%08u", pin);
+    store_pin(wsc->RegData, len == short_len ? text : digits, wsc->WscPinCodeLen);
+    const u8 *a = wdev_of_request(pAd)->if_addr;
+    LOG(LOG_CFG, LOG_TRACE, "IF(%02X:%02X:%02X:%02X:%02X:%02X) Set_WscPinCode_Proc\n", a[0], a[1], a[2], a[3], a[4],
+        a[5]);
+    return TRUE;
+}
+
+static void show_state(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 selected_registrar, u16 device_password_id)
+{
+    WscShowState(pAd, bss->wdev.func_idx, selected_registrar, device_password_id);
+    UpdateBeaconHandler(pAd, &bss->wdev, BCN_REASON_IE_CHANGE);
+}
+
+int Set_AP_WscConfStatus_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    constexpr u16 by_pin = 0, by_button = 4;
+    MBSS_ENTRY *bss = bss_of_request(pAd);
+    if (!bss) {
+        LOG(LOG_CLIENT, LOG_TRACE, "IF(apcli%d) Set_WscConfStatus_Proc:: Ap Client doesn't need this command.\n",
+            pAd->OS_Handle->ioctl_if);
+        return FALSE;
+    }
+    WSC_CTRL &wsc = bss->WscControl;
+    if (!wps_usable(wsc)) {
+        wsc.WscIEBeacon.ValueLen = wsc.WscIEProbeResp.ValueLen = 0;
+        return FALSE;
+    }
+    const u8 status = u8(number(text));
+    if (status != WSC_CONF_STATUS_UNCONFIGURED && status != WSC_CONF_STATUS_CONFIGURED) {
+        LOG(LOG_CFG, LOG_TRACE,
+            "IF(vn%d) Set_WscConfStatus_Proc:: Set failed!!(WscConfStatus=%s), WscConfStatus is 1 or 2 \n",
+            bss->wdev.func_idx, text);
+        LOG(LOG_CFG, LOG_TRACE, "IF(vn%d) Set_WscConfStatus_Proc:: WscConfStatus is not changed (%d) \n",
+            bss->wdev.func_idx, wsc.WscConfStatus);
+        return FALSE;
+    }
+    wsc.WscConfStatus = status;
+    show_state(pAd, bss, wsc.WscSelReg != 0, wsc.WscMode == WSC_PIN_MODE ? by_pin : by_button);
+    log_set(pAd, "WscConfStatus", status);
+    return TRUE;
+}
+
+int Set_WscSetupLock_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    MBSS_ENTRY *bss = bss_of_request(pAd);
+    if (!bss)
+        return FALSE;
+    WSC_CTRL &wsc = bss->WscControl;
+    if (number(value)) {
+        wsc.bSetupLock = TRUE;
+        show_state(pAd, bss, FALSE, 0);
+    } else {
+        wsc.PinAttackCount = 0;
+        if (wsc.WscSetupLockTimerRunning)
+            VSMPCancelTimer(&wsc.WscSetupLockTimer, nullptr);
+        WscSetupLockTimeout(pAd, bss->wdev.func_idx);
+    }
+    LOG(LOG_CFG, LOG_TRACE, "Set_WscSetupLock_Proc::(bSetupLock=%d)\n", wsc.bSetupLock);
+    return TRUE;
+}
+
+static constexpr PRIV_CMD_ENTRY kSet[] = {
+    {"WscStatus", Set_WscStatus_Proc},
+    {"WscSecurityMode",
+     set_digit<&WSC_CTRL::WscSecurityMode, '3',
+               VALUE_LINE("IF(vn%d) Set_WscSecurityMode_Proc::(WscSecurityMode=%d)\n")>,
+     CMD_FOR_BSS},
+    {"WscMultiByteCheck", set_digit<&WSC_CTRL::bCheckMultiByte, '1',
+                                    VALUE_LINE("IF(vn%d) Set_AP_WscMultiByteCheck_Proc::(bCheckMultiByte=%d)\n")>},
+    {"WscVersion", Set_WscVersion_Proc, CMD_FOR_BSS},
+    {"WscVersion2", Set_WscVersion2_Proc, CMD_FOR_BSS},
+    {"WscFragment", set_hex<&WSC_CTRL::bWscFragment, VALUE_LINE("Set_WscFragment_Proc::(bool_flag=%d)\n")>,
+     CMD_FOR_BSS},
+    {"WscFragmentSize",
+     set_value<VALUE_ROW{.field = &WSC_CTRL::WscFragSize,
+                         .mask = 0xFFFF,
+                         .least = 128,
+                         .most = 300,
+                         .line = "Set_WscFragmentSize_Proc::(WscFragSize=%d)\n"}>,
+     CMD_FOR_BSS},
+    {"WscExtraTlvTag", set_hex<&WSC_CTRL::ExtraTag, VALUE_LINE("Set_WscExtraTlvTag_Proc::(new_tag=0x%04X)\n")>,
+     CMD_FOR_BSS},
+    {"WscExtraTlvType",
+     set_value<VALUE_ROW{.field = &WSC_CTRL::ExtraType, .mask = 0xFF, .line = "Set_WscExtraTlvType_Proc::(type=%d)\n"}>,
+     CMD_FOR_BSS},
+    {"WscExtraTlvData", Set_WscExtraTlvData_Proc, CMD_FOR_BSS},
+    {"WscMaxPinAttack",
+     set_value<VALUE_ROW{
+         .field = &WSC_CTRL::MaxPinAttack, .mask = 0xFF, .line = "Set_WscMaxPinAttack_Proc::(MaxPinAttack=%d)\n"}>,
+     CMD_FOR_BSS},
+    {"WscSetupLockTime",
+     set_value<VALUE_ROW{.field = &WSC_CTRL::SetupLockTime, .line = "Set_WscSetupLockTime_Proc::(SetupLockTime=%d)\n"}>,
+     CMD_FOR_BSS},
+    {"WscAutoTriggerDisable", Set_WscAutoTriggerDisable_Proc, CMD_FOR_BSS},
+    {"WscUUID_Str", Set_WscUUID_STR_Proc, CMD_FOR_BSS},
+    {"WscUUID_E", Set_WscUUID_HEX_E_Proc, CMD_FOR_BSS},
+    {"ApCliWscSsid", Set_AP_WscSsid_Proc, CMD_FOR_LINK},
+    {"ApCliWscScanMode", Set_ApCli_WscScanMode_Proc, CMD_FOR_LINK},
+    {"WscMode", Set_AP_WscMode_Proc},
+    {"WscPinCode", Set_AP_WscPinCode_Proc},
+    {"WscConfStatus", Set_AP_WscConfStatus_Proc},
+    {"WscSetupLock", Set_WscSetupLock_Proc, CMD_FOR_BSS},
+};
+const COMMAND_FILE wsc_cmds{.set = kSet};

@@ -1,0 +1,9 @@
+// Commands that set protected setup up.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+struct VSMP_ADAPTER;
+
+int Set_AP_WscConfStatus_Proc(VSMP_ADAPTER *, char *status); // "1": the BSS is not configured, "2": it is
+int Set_WscSetupLock_Proc(VSMP_ADAPTER *, char *lock);       // "0": others may set it up

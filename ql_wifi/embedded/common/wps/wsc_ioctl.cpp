@@ -1,0 +1,183 @@
+#include "ql_wifi/embedded/common/wps/wsc_ioctl.h"
+
+#include "ql_wifi/embedded/ap/ap_cfg_bss.h"
+#include "ql_wifi/embedded/ap/ap_ioctl.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/commands/reply_text.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/wps/wsc_cmds.h"
+#include "ql_wifi/embedded/common/wps/wsc_types.h"
+#include "ql_wifi/embedded/security/sec_cmm.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <algorithm>
+#include <cstring>
+
+// --- the network as it comes out of its box
+// ------------------------------------------------------------------------------- The start that the name brings takes
+// all the rest up: so it comes last.
+int VSMPIoctlSetWSCOOB(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *)
+{
+    constexpr std::size_t shortest = 8;
+    MBSS_ENTRY *bss = bss_of_request(pAd);
+    if (!bss) {
+        LOG(LOG_CLIENT, LOG_TRACE, "IF(apcli%d) Set_WscPinCode_Proc:: Ap Client doesn't need this command.\n",
+            pAd->OS_Handle->ioctl_if);
+        return 0;
+    }
+    char passphrase[sizeof pAd->WscOobPassphrase];
+    os_move_mem(passphrase, pAd->WscOobPassphrase, sizeof passphrase);
+    if (std::strlen(passphrase) < shortest) {
+        LOG(LOG_CFG, LOG_ERROR, "IF(vn%d) WscOobPassphrase is not configured\n", bss->wdev.func_idx);
+        return -T_EINVAL;
+    }
+    SEC_CONFIG *sec = &bss->wdev.SecConfig;
+    pAd->OS_Handle->pSecConfig = sec;
+    char unlocked[] = "0", not_configured[] = "1", ssid[SSID_LEN_MAX + 1];
+    Set_WscSetupLock_Proc(pAd, unlocked);
+    Set_AP_WscConfStatus_Proc(pAd, not_configured);
+    SetWdevAuthMode(sec, "WPAPSK");
+    SetWdevEncrypMode(sec, "TKIP");
+    Set_SecWPAPSK_Proc(pAd, passphrase);
+    os_zero_mem(passphrase, sizeof passphrase);
+    const u8 *own = bss->wdev.bssid;
+    os_format(ssid, "VesnorInitialAP%02X%02X%02X", own[3], own[4], own[5]);
+    Set_AP_SSID_Proc(pAd, ssid);
+    LOG(LOG_CFG, LOG_TRACE, "IF(vn%d) Set_WscOOB_Proc\n", bss->wdev.func_idx);
+    return 0;
+}
+
+// --- what a station needs to join
+// -------------------------------------------------------------------------------------------
+namespace {
+
+struct Credential {
+    le16 status;
+    char ssid[SSID_LEN_MAX];
+    u8 ssid_len;
+    le16 auth_type, encry_type;
+    u8 key_idx, key[64], key_len;
+};
+WIRE_SIZE(Credential, 105);
+
+void add_key(const MBSS_ENTRY &bss, Credential &record)
+{
+    enum : u16 { NONE = 1, WEP = 2, FIRST_OF_WPA = 4 };
+    static constexpr char digits[] = "0123456789abcdef";
+    const SEC_CONFIG &sec = bss.wdev.SecConfig;
+    const u16 type = record.encry_type;
+    record.key_idx = 1;
+    if (type == WEP) {
+        const SEC_WEP_KEY &key = sec.WepKey[sec.DefaultKeyId & 3];
+        record.key_idx = u8(sec.DefaultKeyId + 1);
+        record.key_len = key.KeyLen;
+        for (u32 i = 0; i < key.KeyLen && 2 * i + 1 < sizeof record.key; i++) {
+            record.key[2 * i] = u8(digits[key.Key[i] >> 4]);
+            record.key[2 * i + 1] = u8(digits[key.Key[i] & 0xF]);
+        }
+    } else if (type >= FIRST_OF_WPA) {
+        const WSC_CTRL &wsc = bss.WscControl;
+        record.key_idx = 2;
+        record.key_len = u8(std::min<u32>(wsc.WpaPskLen, sizeof record.key));
+        os_move_mem(record.key, wsc.WpaPsk, record.key_len);
+    }
+}
+
+int answer_credential(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, const char *who)
+{
+    const MBSS_ENTRY *bss = bss_of_request(pAd);
+    if (!bss)
+        return -T_EOPNOTSUPP;
+    const SEC_CONFIG &sec = bss->wdev.SecConfig;
+    Credential record;
+    os_zero_mem(&record, sizeof record);
+    record.status = bss->WscControl.WscConfStatus;
+    record.ssid_len = bss->SsidLen;
+    os_move_mem(record.ssid, bss->Ssid, std::min<u32>(bss->SsidLen, SSID_LEN_MAX));
+    record.auth_type = WscGetAuthType(sec.AuthMode);
+    record.encry_type = WscGetEncryType(sec.PairwiseCipher);
+    add_key(*bss, record);
+    const int status = answer(req, {reinterpret_cast<const u8 *>(&record), sizeof record});
+    if (status)
+        LOG(LOG_CFG, LOG_TRACE, "%s: copy_to_user() fail\n", who);
+    os_zero_mem(record.key, sizeof record.key);
+
+    const char *mode = sec.AuthMode & AKM_KIND_PSK ? "WPAPSKWPA2PSK" : WscGetAuthTypeStr(record.auth_type);
+    const char *cipher = sec.PairwiseCipher & CIPHER_TKIPCCMP128 ? "TKIPAES" : WscGetEncryTypeStr(record.encry_type);
+    LOG(LOG_CFG, LOG_TRACE, "\n%-12s%-33s%-12s%-12s\n", "Configured", "SSID", "AuthMode", "EncrypType");
+    LOG(LOG_CFG, LOG_TRACE, "%-12s%-33s%-12s%-12s\n", record.status == WSC_CONF_STATUS_UNCONFIGURED ? "No" : "Yes",
+        bss->Ssid, mode, cipher);
+    return status;
+}
+
+// --- messages of the daemon
+// ------------------------------------------------------------------------------------------------
+enum : u16 { ATTR_ENROLLEE_NONCE = 0x101A, ATTR_MSG_TYPE = 0x1022, ATTR_VERSION = 0x104A };
+
+struct ATTRIBUTE {
+    u16 type;
+    std::span<const u8> value;
+};
+
+// The next one, taken off the message. False: no whole one is left.
+bool next_attribute(std::span<const u8> &message, ATTRIBUTE *attribute)
+{
+    constexpr u32 head = 4;
+    if (message.size() < head)
+        return false;
+    const u32 len = u32(message[2] << 8 | message[3]);
+    if (message.size() - head < len)
+        return false;
+    *attribute = {u16(message[0] << 8 | message[1]), message.subspan(head, len)};
+    message = message.subspan(head + len);
+    return true;
+}
+
+} // namespace
+
+void VSMPGetCurrentCred(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req) { answer_credential(pAd, req, __func__); }
+int VSMPIoctlWscProfile(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req) { return answer_credential(pAd, req, __func__); }
+
+u8 WscRxMsgTypeFromUpnp(VSMP_ADAPTER *, std::span<const u8> message)
+{
+    ATTRIBUTE attribute;
+    if (!next_attribute(message, &attribute) || attribute.type != ATTR_VERSION)
+        return WSC_MSG_NONE;
+    while (next_attribute(message, &attribute))
+        if (attribute.type == ATTR_MSG_TYPE && !attribute.value.empty())
+            return attribute.value[0];
+    return WSC_MSG_NONE;
+}
+
+int WscCheckEnrolleeNonceFromUpnp(VSMP_ADAPTER *, std::span<const u8> message, const WSC_CTRL *wsc)
+{
+    const auto &own = wsc->RegData.EnrolleeNonce;
+    LOG(LOG_CFG, LOG_TRACE, "check Enrollee Nonce\n");
+    for (ATTRIBUTE attribute; next_attribute(message, &attribute);) {
+        const std::span<const u8> nonce = attribute.value;
+        if (attribute.type != ATTR_ENROLLEE_NONCE || nonce.size() != sizeof own)
+            continue;
+        const bool matches = os_equal_mem(nonce.data(), own, sizeof own);
+        if (!matches && std::any_of(nonce.begin(), nonce.end(), [](u8 byte) { return byte != 0; }))
+            continue;
+        LOG(LOG_CFG, LOG_TRACE, matches ? "Nonce match!!\n" : "Zero Enrollee Nonce!!\n");
+        LOG(LOG_CFG, LOG_TRACE, "<----- WscCheckNonce\n");
+        return TRUE;
+    }
+    LOG(LOG_CFG, LOG_TRACE, "Nonce mismatch!!\n");
+    return FALSE;
+}
+
+template <int (*Serve)(VSMP_ADAPTER *, IOCTL_REQ_DATA *)>
+static int by(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+{
+    return Serve(pAd, call.req);
+}
+static constexpr IOCTL_CODE_ROW kCodes[] = {
+    {CMD_VSPRIV_IOCTL_SET_WSC_OOB, by<VSMPIoctlSetWSCOOB>},
+    {CMD_VSPRIV_IOCTL_GET_WSC_PROFILE, by<VSMPIoctlWscProfile>},
+};
+const COMMAND_FILE wsc_ioctl_cmds{.codes = kCodes};

@@ -1,0 +1,33 @@
+// Collects the lines of a text file: tens of thousands of short writes take longer than what they tell of.
+#pragma once
+
+#include "ql_wifi/os/linux/file.h"
+#include "ql_wifi/os/linux/text.h"
+
+class LineWriter {
+  public:
+    LineWriter(kern::File *its_file, u8 *its_failure) : file(its_file), failed(its_failure) {}
+    ~LineWriter() { flush(); }
+    LineWriter(const LineWriter &) = delete;
+
+    template <class... Args>
+    void add(const char *format, const Args &...args) // up to 31 characters
+    {
+        constexpr u32 longest = 32;
+        if (sizeof text - used < longest)
+            flush();
+        used += os_format(std::span(text + used, longest), format, args...);
+    }
+    void flush()
+    {
+        if (used && VsmpOSFileWrite(file, text, used) != s32(used))
+            *failed = TRUE;
+        used = 0;
+    }
+
+  private:
+    kern::File *file;
+    u8 *failed; // set when a write was
+    u32 used = 0;
+    char text[512];
+};

@@ -1,0 +1,126 @@
+// Commands that change a BSS, as tools send them: what is stored, what is refused, and what the air hears of it.
+#include "tests/fixtures/house.h"
+
+#include "ql_wifi/embedded/common/commands/cmm_ioctl.h"
+
+#include "platform/chip/firmware.h"
+
+#include <gtest/gtest.h>
+
+struct ApCommands : testing::Test, House {
+    ApCommands() : House("BssidNum=2\nSSID=ci;guests\nWirelessMode=9\n")
+    {
+        EXPECT_EQ(0, open("vn0"));
+        EXPECT_EQ(0, open("vn1"));
+    }
+    MBSS_ENTRY &main = pAd->ApCfg.MBSSID[0];
+    SEC_CONFIG &sec = main.wdev.SecConfig;
+
+    struct CASE {
+        std::string command;
+        bool taken;
+        s64 value;
+        std::function<s64()> stored;
+    };
+    void check(const std::vector<CASE> &cases)
+    {
+        for (const CASE &c : cases) {
+            EXPECT_EQ(c.taken, set("vn0", c.command) == 0) << c.command;
+            EXPECT_EQ(c.value, c.stored()) << c.command;
+        }
+    }
+    u16 beaconWord(u32 at) // of the main BSS's fixed fields and behind
+    {
+        wait(200);
+        const auto &frame = qchip.firmware->asked.beacons[0].frame;
+        return u16(frame.at(32 + at) | frame.at(32 + at + 1) << 8);
+    }
+};
+
+TEST_F(ApCommands, StoreWhatTheyAreGivenOrRefuse)
+{
+    COMMON_CONFIG &cfg = pAd->CommonCfg;
+    const auto region = [&] { return cfg.CountryRegion; };
+    const auto code = [&] { return s64(cfg.CountryCode[0] << 16 | cfg.CountryCode[1] << 8 | cfg.CountryCode[2]); };
+    check({
+        {"HideSSID=2", false, 0, [&] { return main.HideSSID; }},
+        {"HideSSID=257", true, 1, [&] { return main.HideSSID; }},
+        {"DtimPeriod=65537", true, 1, [&] { return pAd->ApCfg.DtimPeriod; }},
+        {"DtimPeriod=256", false, 1, [&] { return pAd->ApCfg.DtimPeriod; }},
+        {"BeaconPeriod=1024", false, 100, [&] { return cfg.BeaconPeriod; }},
+        {"BasicRate=4096", false, 15, [&] { return cfg.BasicRateBitmap; }},
+        {"NoForwarding=256", false, 0, [&] { return main.NoForwarding; }},
+        {"VLANID=65537", true, 1, [&] { return main.VLAN_VID; }},
+        {"UAPSDCapable=7", true, 1, [&] { return main.UapsdCapable; }},
+        {"CountryString=korea", true, 1, region},
+        {"CountryString=united states", true, 'U' << 16 | 'S' << 8 | ' ', code},
+        {"CountryString=Debug", false, 0, region},
+        {"CountryCode=DE", true, 'D' << 16 | 'E' << 8 | ' ', code},
+        {"CountryCode=abc", true, 0, code},
+        {"McastPhyMode=2", true, MODE_OFDM, [&] { return cfg.McastTransmit2G.MODE; }},
+        {"McastMcs=8", false, 0, [&] { return main.wdev.bss_info_argument.McTransmit.MCS; }},
+        {"McastMcs=4", true, 4, [&] { return main.wdev.bss_info_argument.McTransmit.MCS; }},
+        {"McastPhyMode=4", false, MODE_OFDM, [&] { return cfg.McastTransmit2G.MODE; }},
+        {"RekeyInterval=9", true, 3600, [&] { return sec.RekeyInterval; }},
+        {"RekeyMethod=time", true, 1, [&] { return sec.RekeyMethod; }},
+        {"RekeyMethod=DISABLE", false, 1, [&] { return sec.RekeyMethod; }},
+        {"PMKCachePeriod=357914", false, 60000, [&] { return main.PMKCachePeriod; }},
+        {"EAPifname=br-lan", true, 6, [&] { return sec.EAPifname_len; }},
+        {"EAPifname=seventeen-letters", false, 6, [&] { return sec.EAPifname_len; }},
+        {"RADIUS_Server=bad;10.0.0.2", true, 1, [&] { return sec.radius_srv_num; }},
+        {"RADIUS_Port=1812;1813", true, 0, [&] { return sec.radius_srv_info[1].radius_port; }},
+        {"RADIUS_Key=" + std::string(65, 'x') + ";secret", true, 6,
+         [&] { return sec.radius_srv_info[0].radius_key_len; }},
+        {"AssocReqRssiThres=-101", false, 0, [&] { return main.AssocReqRssiThres; }},
+        {"KickStaRssiLow=-90", true, -90, [&] { return main.RssiLowForStaKickOut; }},
+        {"EntryLifeCheck=65536", false, 1024, [&] { return pAd->ApCfg.EntryLifeCheck; }},
+        {"protect=0-erp+gf", true, 0xA0, [&] { return main.wdev.asked.ProtectModes; }},
+        {"protect=0-erp+bogus", false, 0xA0, [&] { return main.wdev.asked.ProtectModes; }},
+        {"protect=40-erp", false, 0xA0, [&] { return main.wdev.asked.ProtectModes; }},
+        {"cca_en=0", false, 0, [] { return 0; }},
+        {"WscPinCode=1234 5670", true, 12345670, [&] { return main.WscControl.WscPinCode; }},
+        {"WscPinCode=00000000", false, 12345670, [&] { return main.WscControl.WscPinCode; }},
+        {"WscExtraTlvData=0g", true, 2, [&] { return main.WscControl.ExtraLen; }},
+        {"WscExtraTlvData=", true, 0, [&] { return main.WscControl.ExtraLen; }},
+    });
+    EXPECT_FALSE(kernel.logged("secret"));
+    EXPECT_FALSE(kernel.logged("12345670"));
+}
+
+TEST_F(ApCommands, ReachTheBeaconAndTheTimerThatSendsIt)
+{
+    EXPECT_EQ(0, set("vn0", "BeaconPeriod=200"));
+    EXPECT_EQ(200, beaconWord(24 + 8));
+    EXPECT_EQ(200, qchip.firmware->asked.bsses[main.wdev.bss_info_argument.BssIndex].beacon_interval);
+    EXPECT_EQ(2 << 8, beaconWord(36) & 0xFF00) << "ci";
+    EXPECT_EQ(0, set("vn0", "SSID=house"));
+    EXPECT_EQ(5 << 8, beaconWord(36) & 0xFF00);
+    EXPECT_TRUE(station("phone").join("house"));
+}
+
+TEST_F(ApCommands, StationsThatAreNotWantedGoAndStayOut)
+{
+    Station &phone = station("phone"), &tablet = station("tablet");
+    ASSERT_TRUE(phone.join("ci") && tablet.join("ci"));
+    EXPECT_EQ(0, set("vn0", "ACLAddEntry=02:57:A0:00:00:01;;02-57-A0-00-00-02;02:57:A0:00:00:01"));
+    EXPECT_EQ(1u, main.AccessControlList.Num);
+    EXPECT_NE(0, set("vn0", "AccessPolicy=3"));
+    EXPECT_EQ(0, set("vn0", "AccessPolicy=2"));
+    wait(100);
+    EXPECT_FALSE(phone.joined());
+    EXPECT_TRUE(tablet.joined());
+    EXPECT_FALSE(phone.join("ci"));
+    EXPECT_EQ(0, set("vn0", "ACLDelEntry=02:57:A0:00:00:01"));
+    EXPECT_TRUE(phone.join("ci"));
+
+    EXPECT_EQ(0, set("vn0", "DisConnectSta=02:57:a0:00:00:02"));
+    wait(100);
+    EXPECT_EQ((std::pair{true, false}), (std::pair{phone.joined(), tablet.joined()}));
+    for (const char *how : {"DisConnectAllSta=1", "DisConnectAllSta=2"}) {
+        ASSERT_TRUE(tablet.joined() || tablet.join("ci"));
+        EXPECT_EQ(0, set("vn0", how));
+        wait(100);
+        EXPECT_FALSE(phone.joined() || tablet.joined()) << how;
+        EXPECT_EQ(0, pAd->MacTab.Size);
+    }
+}

@@ -1,0 +1,177 @@
+// What daemons and tools ask of an interface, through the same ioctls.
+#include "tests/fixtures/house.h"
+
+#include "ql_wifi/embedded/common/wps/wsc_ioctl.h"
+
+#include <cstring>
+#include <gtest/gtest.h>
+#include <linux/wireless.h>
+
+using Bytes = std::vector<u8>;
+
+struct Daemon : testing::Test, House {
+    enum : int { OID = 0x8BE1, SET_OOB = 0x8BF9, E2P = 0x8BE7, STAT = 0x8BE9, BA_TABLE = 0x8BF6 };
+    Daemon() : House("BssidNum=2\nSSID=ci;guests\nWirelessMode=9\nWscOobPassphrase=FreshFromTheBox\n")
+    {
+        EXPECT_EQ(0, open("vn0"));
+        EXPECT_EQ(0, open("vn1"));
+    }
+    ~Daemon() override { kernel.userUnmap(user); }
+    u8 *user = kernel.userMap(4096, 4096, 4096);
+    Bytes answer;
+
+    int ask(int number, u16 code, const Bytes &payload = {}, u16 length = 0, const char *device = "vn0")
+    {
+        std::memset(user, 0, 4096);
+        std::copy(payload.begin(), payload.end(), user);
+        iwreq request = {};
+        request.u.data = {.pointer = user, .length = length ? length : u16(payload.size()), .flags = code};
+        const int result = kernel.ioctl(device, number, request);
+        answer.assign(user, user + request.u.data.length);
+        return result;
+    }
+    int text(int number, const std::string &words) { return ask(number, 0, Bytes(words.begin(), words.end())); }
+    std::string said() const { return {answer.begin(), answer.end()}; }
+    SEC_CONFIG &sec = pAd->ApCfg.MBSSID[0].wdev.SecConfig;
+};
+
+TEST_F(Daemon, ReadsRecordsWholeWhateverItDeclares)
+{
+    const struct {
+        u16 code;
+        int result;
+        std::size_t length;
+    } cases[] = {
+        {0x103, 0, 1},
+        {0x50A, 0, 6},
+        {0x50C, 0, 4},
+        {0x52A, -T_EINVAL, 1},
+        {0x52D, 0, 4},
+        {0x60E, 0, 192},
+        {0x60B, -T_EOPNOTSUPP, 1},
+        {0x67D, 0, 56},
+        {0x712, 0, 1},
+        {0x750, 0, 936},
+        {0x753, 0, 37},
+        {0x75C, -T_EFAULT, 1},
+        {0x535, 0, 105},
+        {0x510, -T_EOPNOTSUPP, 1},
+        {0x8536, 0, 1},
+        {0x8960, -T_EOPNOTSUPP, 1},
+    };
+    for (const auto &c : cases) {
+        EXPECT_EQ(c.result, ask(OID, c.code, {}, 1)) << std::hex << c.code;
+        EXPECT_EQ(c.length, answer.size()) << std::hex << c.code;
+    }
+    EXPECT_EQ(0, ask(OID, 0x608, {}, 1));
+    EXPECT_EQ("4.4.1.2", said());
+    EXPECT_EQ(0, set("vn0", "Channel=11"));
+    EXPECT_EQ(0, ask(OID, 0x712, {}, 1));
+    EXPECT_EQ(Bytes{11}, answer);
+}
+
+TEST_F(Daemon, WhatItSetsIsWholeOrNothingChanges)
+{
+    const auto key = [](std::string text) {
+        Bytes record = {u8(text.size()), 0, 0, 0};
+        record.insert(record.end(), text.begin(), text.end());
+        return record;
+    };
+    EXPECT_EQ(-T_EINVAL, ask(OID, 0x8511, {10, 0, 0, 0}));
+    EXPECT_EQ(-T_EINVAL, ask(OID, 0x8510, {2, 0, 0, 0}));
+    EXPECT_EQ(u32(AKM_OPEN), sec.AuthMode);
+    EXPECT_EQ(0, ask(OID, 0x852B, key("a good passphrase")));
+    EXPECT_EQ(-T_EINVAL, ask(OID, 0x852B, key("short")));
+    EXPECT_EQ(-T_EINVAL, ask(OID, 0x852B, Bytes(69, 'x')));
+    EXPECT_STREQ("a good passphrase", sec.PSK);
+    EXPECT_FALSE(kernel.logged("a good passphrase"));
+    EXPECT_EQ(-T_EINVAL, ask(OID, 0x8753, Bytes(20, 'u')));
+    EXPECT_EQ(-T_EFAULT, ask(OID, 0x8405, {1, 2}));
+
+    Station &phone = station("phone"), &tablet = station("tablet");
+    ASSERT_TRUE(phone.join("ci") && tablet.join("ci"));
+    EXPECT_EQ(0, ask(OID, 0x8406, Bytes(phone.address().begin(), phone.address().end())));
+    Bytes farewell(tablet.address().begin(), tablet.address().end());
+    farewell.insert(farewell.end(), {5, 0});
+    EXPECT_EQ(0, ask(OID, 0x8526, farewell));
+    wait(100);
+    EXPECT_FALSE(phone.joined() || tablet.joined());
+    EXPECT_EQ(5, tablet.farewell);
+}
+
+TEST_F(Daemon, ReportsTellOfTheStationsThatAreThere)
+{
+    Station &phone = station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    stack("vn0").send(phone.address(), "hello");
+    EXPECT_EQ(0, ask(OID, 0x534, {}, 2000));
+    EXPECT_NE(std::string::npos, said().find("02:57:A0:00:00:01  1   0   0   1   ")) << said();
+    EXPECT_EQ(0, ask(OID, 0x534, {}, 200));
+    EXPECT_EQ(std::string::npos, said().find("02:57")) << "a row that does not fit";
+
+    EXPECT_EQ(0, text(STAT, "0"));
+    EXPECT_EQ(std::string::npos, said().find("Tx success                      = 0\n")) << said();
+    EXPECT_NE(std::string::npos, said().find("Last TX Rate                    = ")) << said();
+    phone.proposeAgreement(5, 32);
+    wait(10);
+    EXPECT_EQ(0, ask(BA_TABLE, 0, {}, 1));
+    EXPECT_EQ((std::pair<u8, u8>{1, 32}), (std::pair{user[3073], user[1536 + 8 + 5]})) << "received in TID 5";
+}
+
+TEST_F(Daemon, CalibrationIsWrittenByTheAdministratorAlone)
+{
+    u16 before = 0;
+    pAd->chipOps.eeread(pAd, 0x10, &before);
+    const auto word = [&] {
+        u16 now = 0;
+        pAd->chipOps.eeread(pAd, 0x10, &now);
+        return now;
+    };
+    kernel.asUser(false, [&] { EXPECT_EQ(-T_EPERM, text(E2P, "10=1234")); });
+    EXPECT_EQ(-T_EINVAL, text(E2P, "10=1234,12=:@")) << "none of them";
+    EXPECT_EQ(before, word());
+    EXPECT_EQ(0, text(E2P, "10=A2345"));
+    EXPECT_EQ(0x2345, word());
+    kernel.asUser(false, [&] { EXPECT_EQ(0, text(E2P, "10")); });
+    EXPECT_EQ("\n[0x0010]:0x2345  ", said());
+    EXPECT_EQ(0, text(E2P, "FFFF"));
+    EXPECT_EQ("\n===>Error command format!", said());
+}
+
+TEST_F(Daemon, ANetworkGoesBackIntoItsBox)
+{
+    kernel.asUser(false, [&] { EXPECT_EQ(-T_EPERM, text(SET_OOB, "1")); });
+    EXPECT_EQ(0, text(SET_OOB, "1"));
+    EXPECT_EQ(u32(AKM_WPAPSK), sec.AuthMode);
+    EXPECT_EQ(0, std::strncmp("VesnorInitialAP", pAd->ApCfg.MBSSID[0].Ssid, 15));
+    EXPECT_STREQ("FreshFromTheBox", sec.PSK);
+    EXPECT_FALSE(kernel.logged("FreshFromTheBox"));
+    pAd->WscOobPassphrase[0] = 0;
+    EXPECT_EQ(-T_EINVAL, text(SET_OOB, "1"));
+}
+
+TEST(SetupMessages, AreReadNoFurtherThanTheyReach)
+{
+    const Bytes version = {0x10, 0x4A, 0, 1, 0x10};
+    const auto with = [&](Bytes more) {
+        more.insert(more.begin(), version.begin(), version.end());
+        return more;
+    };
+    EXPECT_EQ(5, WscRxMsgTypeFromUpnp(nullptr, with({0x10, 0x22, 0, 1, 5})));
+    for (const Bytes &none : {Bytes{}, Bytes{0x10, 0x22, 0, 1, 5}, with({0x10, 0x22, 0, 0}),
+                              with({0x10, 0x22, 0, 9, 5}), with({0x10, 0x1A, 0xFF, 0xFF})})
+        EXPECT_EQ(WSC_MSG_NONE, WscRxMsgTypeFromUpnp(nullptr, none));
+
+    auto wsc = std::make_unique<WSC_CTRL>();
+    wsc->RegData.EnrolleeNonce[15] = 7;
+    const auto nonce = [&](u8 last, u8 length) {
+        Bytes attribute = {0x10, 0x1A, 0, length};
+        attribute.resize(4 + length);
+        attribute.back() = last;
+        return with(attribute);
+    };
+    EXPECT_TRUE(WscCheckEnrolleeNonceFromUpnp(nullptr, nonce(7, 16), wsc.get()));
+    EXPECT_TRUE(WscCheckEnrolleeNonceFromUpnp(nullptr, nonce(0, 16), wsc.get()));
+    EXPECT_FALSE(WscCheckEnrolleeNonceFromUpnp(nullptr, nonce(8, 16), wsc.get()));
+    EXPECT_FALSE(WscCheckEnrolleeNonceFromUpnp(nullptr, nonce(0, 15), wsc.get()));
+}

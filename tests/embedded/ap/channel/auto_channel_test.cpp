@@ -1,0 +1,172 @@
+// The access point looks for a channel by itself: at its start, by command, and now and then.
+#include "tests/fixtures/house.h"
+
+#include "ql_wifi/embedded/ap/channel/auto_channel_rules.h"
+
+#include "platform/air/access_point.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+std::vector<CHANNELINFO> listOf(std::initializer_list<u8> numbers)
+{
+    std::vector<CHANNELINFO> channels;
+    for (u8 number : numbers)
+        channels.push_back({.PrimChannel = number, .CenChannel = number, .BwCap = 1, .Measured = 1});
+    return channels;
+}
+std::vector<CHANNELINFO> listOf2G() { return listOf({1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13}); }
+
+const air::Address NEIGHBOUR{0x02, 0xAA, 0, 0, 0, 1}, OTHER{0x02, 0xAA, 0, 0, 0, 2};
+
+// Somebody is busy on each channel but one. The counter begins anew at every read.
+void makeQuiet(House &house, u8 quiet, u32 band = 0)
+{
+    house.qchip.onRead(0x24848 + 0x200 * band, [&house, quiet, band, last = house.qchip.now()](u32) mutable {
+        const u64 since = std::exchange(last, house.qchip.now());
+        return u32((last - since) / (house.qchip.state.bands[band].control_channel == quiet ? 20 : 2));
+    });
+}
+
+} // namespace
+
+TEST(ChannelRules, ByTheNumberOfAccessPoints)
+{
+    std::vector<CHANNELINFO> one = listOf2G();
+    one[5].ApCnt = 1;
+    EXPECT_EQ(1, choose_by_ap_count({.channels = one}));
+    std::vector<u32> dirt;
+    for (const CHANNELINFO &info : one)
+        dirt.push_back(info.Dirty);
+    EXPECT_EQ((std::vector<u32>{0, 1, 1, 1, 1, 30, 1, 1, 1, 1, 0, 0, 0}), dirt);
+
+    std::vector<CHANNELINFO> full = listOf({36, 40, 44});
+    full[0].ApCnt = 3;
+    full[1].ApCnt = full[2].ApCnt = 1;
+    EXPECT_EQ(40, choose_by_ap_count({.channels = full, .is_5g = 1}));
+
+    std::vector<CHANNELINFO> barred = listOf2G();
+    for (CHANNELINFO &info : barred)
+        info.SkipList = 1;
+    EXPECT_EQ(13, choose_by_ap_count({.channels = barred}));
+    EXPECT_EQ(0, choose_by_ap_count({}));
+}
+
+TEST(ChannelRules, ByNeighboursAndFalseAlarms)
+{
+    std::vector<CHANNELINFO> channels = listOf2G();
+    const BSSINFO wide{.Channel = 1, .ExtChOffset = 1, .Rssi = -50};
+    EXPECT_EQ(10, choose_by_false_cca({.channels = channels, .heard = {&wide, 1}}));
+    EXPECT_EQ(70, channels[0].Dirty);
+    EXPECT_EQ(32, channels[1].Dirty);
+    EXPECT_EQ(4, channels[8].Dirty);
+
+    std::vector<CHANNELINFO> fooled = listOf({36, 40, 44, 48, 165});
+    for (CHANNELINFO &info : fooled)
+        info.FalseCCA = info.PrimChannel == 44 ? 200 : 300;
+    EXPECT_EQ(44, choose_by_false_cca({.channels = fooled, .is_5g = 1, .wants_40 = 1}));
+}
+
+TEST(ChannelRules, ByTheBusiestPartOfABlock)
+{
+    std::vector<CHANNELINFO> channels = listOf({36, 40, 44, 48, 149, 153});
+    const u32 busy[] = {10, 900, 300, 200, 400, 350};
+    for (u32 i = 0; i < channels.size(); i++) {
+        channels[i].CenChannel = u8(channels[i & ~1u].PrimChannel + 2);
+        channels[i].chanbusytime = busy[i];
+    }
+    EXPECT_EQ(48, choose_by_busy_time({.channels = channels, .is_5g = 1}, false).channel);
+    const BUSY_TIME_CHOICE split = choose_by_busy_time({.channels = channels, .is_5g = 1}, true);
+    EXPECT_EQ(48, split.channel);
+    EXPECT_EQ(155, split.second_centre);
+    channels[3].SkipChannel = channels[2].SkipChannel = 1;
+    EXPECT_EQ(153, choose_by_busy_time({.channels = channels, .is_5g = 1}, false).channel);
+}
+
+TEST(AutoChannel, StartsWhereNobodyElseIs)
+{
+    House house("SSID=ci\nWirelessMode=9\nChannel=0\nAutoChannelSelect=1\nHT_BW=0\nHT_BSSCoexistence=0\n");
+    air::AccessPoint first{house.air, 1, air::beaconOf(NEIGHBOUR, "next door", 1)};
+    air::AccessPoint second{house.air, 6, air::beaconOf(OTHER, "upstairs", 6)};
+    ASSERT_EQ(0, house.open("vn0"));
+    EXPECT_EQ(11, house.pAd->ApCfg.MBSSID[0].wdev.channel);
+    EXPECT_EQ(2, house.pAd->AutoChCtrl.BssNr);
+    EXPECT_TRUE(house.station("phone").join("ci"));
+}
+
+TEST(AutoChannel, EachBandGetsAChannelOfItsOwn)
+{
+    House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=0;0\nAutoChannelSelect=3\nHT_BW=1\nVHT_BW=1\n"
+                "CountryRegionABand=7\nAutoChannelSkipList=36\nHT_BSSCoexistence=0\n");
+    makeQuiet(house, 8);
+    makeQuiet(house, 153, 1);
+    ASSERT_EQ(0, house.open("vn0"));
+    EXPECT_EQ(8, house.pAd->ApCfg.MBSSID[0].wdev.channel);
+    // The block of 149 has the least busy channel, but each block is as busy as its busiest one: the first of equals.
+    EXPECT_EQ(52, house.pAd->ApCfg.MBSSID[1].wdev.channel);
+}
+
+TEST(AutoChannel, MovesToTheQuietestByCommandAndByItself)
+{
+    House house("SSID=ci\nWirelessMode=9\nChannel=1\nHT_BW=0\nHT_BSSCoexistence=0\nAutoChannelSkipList=3\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    const u8 &channel = house.pAd->ApCfg.MBSSID[0].wdev.channel;
+    makeQuiet(house, 9);
+    EXPECT_NE(0, house.set("vn0", "AutoChannelSel=4"));
+    EXPECT_EQ(0, house.set("vn0", "AutoChannelSel=3"));
+    house.wait(5000);
+    EXPECT_EQ(9, channel);
+    EXPECT_FALSE(house.pAd->ApScanRunning);
+    Station &phone = house.station("phone");
+    EXPECT_TRUE(phone.join("ci"));
+
+    // Not while somebody is there; afterwards in the next turn.
+    makeQuiet(house, 3);
+    house.set("vn0", "ACSCheckTime=1");
+    house.pAd->ApCfg.ACSCheckTime[0] = 10;
+    house.wait(15000);
+    EXPECT_EQ(9, channel);
+    phone.leave();
+    makeQuiet(house, 4);
+    house.wait(15000);
+    EXPECT_EQ(4, channel);
+
+    // A survey by access points.
+    air::AccessPoint here{house.air, 1, air::beaconOf(NEIGHBOUR, "next door", 1)};
+    house.set("vn0", "ACSCheckTime=0");
+    house.set("vn0", "AutoChannelSel=1");
+    house.wait(10000);
+    EXPECT_EQ(6, channel);
+    EXPECT_TRUE(phone.join("ci"));
+}
+
+TEST(AutoChannel, ScanParametersAreTakenOrBecomeTheUsualOnes)
+{
+    House house;
+    ASSERT_EQ(0, house.open("vn0"));
+    const COMMON_CONFIG &cfg = house.pAd->CommonCfg;
+    house.set("vn0", "OBSSScanParam=30-20-400-300-40-6-26");
+    house.set("vn0", "OBSSScanParam=4-10-200-200-20-5-25");
+    EXPECT_EQ(30, cfg.Dot11OBssScanPassiveDwell);
+    EXPECT_EQ(10, cfg.Dot11OBssScanActiveDwell);
+    EXPECT_EQ(1000, cfg.Dot11BssWidthChanTranDelay);
+    house.set("vn0", "OBSSScanParam=30-20-400-300-40-6");
+    EXPECT_EQ(20, cfg.Dot11OBssScanPassiveDwell);
+    EXPECT_EQ(1500, cfg.Dot11BssWidthChanTranDelay);
+}
+
+TEST(AutoChannel, ScansBesideTheTrafficComeBack)
+{
+    House house("SSID=ci\nWirelessMode=9\nChannel=3\nHT_BW=1\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    const u8 centre = house.pAd->TunedChannel;
+    EXPECT_EQ(0, house.set("vn0", "AP2040Rescan=1"));
+    EXPECT_EQ(centre, house.pAd->TunedChannel);
+    house.set("vn0", "PartialScan=1");
+    house.wait(20000);
+    house.set("vn0", "PartialScan=0");
+    house.wait(2000);
+    EXPECT_EQ(centre, house.pAd->TunedChannel);
+    EXPECT_TRUE(house.station("phone").join("ci"));
+}

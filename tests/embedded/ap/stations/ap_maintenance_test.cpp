@@ -1,0 +1,126 @@
+// Who may stay: the access point's look at its stations, once a second.
+#include "tests/fixtures/house.h"
+
+#include "ql_wifi/embedded/ap/stations/ap_maintenance.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr u8 DEAUTH = 0xC0, NULL_DATA = 0x48, QOS_NULL = 0xC8;
+
+struct KeptHouse : House {
+    explicit KeptHouse(const std::string &more = "") : House("SSID=ci\nHT_BSSCoexistence=0\n" + more)
+    {
+        air.tap = [this, to = phone.address()](const air::Frame &frame) {
+            if (frame.address(1) != to)
+                return;
+            farewells += frame.kind() == DEAUTH;
+            pokes += frame.kind() == NULL_DATA || frame.kind() == QOS_NULL;
+        };
+        open("vn0");
+        phone.join("ci");
+    }
+    MAC_TABLE_ENTRY &entry() { return *MacTableLookup(pAd, phone.address().data()); }
+    u32 stations() const { return MacTableAssocStaNumGet(pAd); }
+
+    Station &phone = station("phone");
+    u32 farewells = 0, pokes = 0;
+};
+
+} // namespace
+
+TEST(Maintenance, WhoFellSilentGoes)
+{
+    KeptHouse house;
+    ASSERT_EQ(1, house.stations());
+    house.entry().StaIdleTimeout = 20;
+    house.wait(18000);
+    EXPECT_EQ(1, house.stations());
+    house.phone.say(house.stack("vn0").address(), "still here");
+    house.wait(18000);
+    EXPECT_EQ(1, house.stations());
+    EXPECT_EQ(0, house.farewells);
+    house.wait(5000);
+    EXPECT_EQ(0, house.pAd->MacTab.Size);
+    EXPECT_EQ(1, house.farewells);
+}
+
+TEST(Maintenance, WhoNeverFinishesJoiningGoesAfterFiveSeconds)
+{
+    KeptHouse house;
+    house.entry().Sst = SST_AUTH;
+    house.entry().IdleSeconds = 0;
+    house.wait(3000);
+    EXPECT_EQ(1, house.pAd->MacTab.Size);
+    house.wait(4000);
+    EXPECT_EQ(0, house.pAd->MacTab.Size);
+    EXPECT_EQ(0, house.farewells);
+}
+
+TEST(Maintenance, ASilentStationIsAskedNowAndThen)
+{
+    KeptHouse house("StationKeepAlive=10\n");
+    house.wait(8000);
+    EXPECT_EQ(0, house.pokes);
+    house.wait(27000);
+    EXPECT_EQ(3, house.pokes);
+
+    // A sleeper finds a bit in the beacon instead.
+    MAC_TABLE_ENTRY &entry = house.entry();
+    house.pAd->MacTab.tr_entry[entry.wcid].PsMode = 1;
+    house.wait(10000);
+    EXPECT_EQ(3, house.pokes);
+    EXPECT_TRUE(entry.pMbss->wdev.bcn_buf.TimBitmaps[entry.Aid / 8] >> entry.Aid % 8 & 1);
+    EXPECT_TRUE(house.pAd->MacTab.fAnyStationInPsm);
+}
+
+TEST(Maintenance, WhoIsTooFarAwayGoesButNotWhoWasNeverMeasured)
+{
+    KeptHouse house;
+    house.pAd->ApCfg.MBSSID[0].RssiLowForStaKickOut = -80;
+    house.pAd->ApCfg.EntryLifeCheck = 0; // nobody is counted out
+    for (const auto &[dbm, stays] : {std::pair{-79, 1u}, {-110, 1u}, {-85, 0u}}) {
+        std::fill_n(house.entry().AvgRssi, 4, s8(dbm));
+        MacTableMaintenance(house.pAd);
+        EXPECT_EQ(stays, house.stations()) << dbm;
+    }
+    house.wait(10);
+    EXPECT_EQ(1, house.farewells);
+}
+
+TEST(Maintenance, TellsWhatTheStationsHaveInCommon)
+{
+    KeptHouse house;
+    MAC_TABLE &table = house.pAd->MacTab;
+    house.entry().MaxHTPhyMode = {.BW = BW_40, .MODE = MODE_HTMIX};
+    MacTableMaintenance(house.pAd);
+    EXPECT_FALSE(table.fAnyStationIsLegacy || table.fAnyStation20Only);
+    EXPECT_TRUE(table.fAnyStationNonGF[0]);
+    house.entry().MaxHTPhyMode = {.MODE = MODE_OFDM};
+    MacTableMaintenance(house.pAd);
+    EXPECT_TRUE(table.fAnyStationIsLegacy && table.fAnyStation20Only);
+    house.entry().Sst = SST_AUTH; // it does not count yet
+    MacTableMaintenance(house.pAd);
+    EXPECT_FALSE(table.fAnyStationIsLegacy || table.fAnyStation20Only || table.fAnyStationNonGF[0]);
+}
+
+TEST(Maintenance, HeavyTrafficAsksForBurstsAndItsEndTakesThemBack)
+{
+    KeptHouse house;
+    MAC_TABLE_ENTRY &entry = house.entry();
+    const auto second = [&](u32 bytes) {
+        entry.AvgTxBytes = entry.AvgRxBytes = 0;
+        entry.OneSecTxBytes = bytes;
+        entry.OneSecTxCount = bytes / 1500;
+        MacTableMaintenance(house.pAd);
+        house.wait(5);
+    };
+    second(100 << 17);
+    EXPECT_EQ(0x60, house.pAd->ApTxTuning[0].Txop);
+    EXPECT_TRUE(entry.wdev->asked.TxBurstPrios >> 5 & 1);
+    second(0);
+    EXPECT_EQ(0, house.pAd->ApTxTuning[0].Txop);
+    EXPECT_FALSE(entry.wdev->asked.TxBurstPrios >> 5 & 1);
+}
