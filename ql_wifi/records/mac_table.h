@@ -46,8 +46,6 @@ struct MAC_TABLE_ENTRY {
     TX_RATE_WORD HTPhyMode, MaxHTPhyMode, MinHTPhyMode;
     u64 TxPackets, RxPackets, TxBytes, RxBytes;
     u32 TxDropped;
-    u64 TxFrameCount, TxFailCount;                   // as the chip counts them: repetitions too
-    u64 TxPacketsShown, RxPacketsShown;              // by "stacountinfo", which marks what has changed since
     u32 OneSecTxCount, OneSecTxBytes, OneSecRxBytes; // read and cleared every second
     u32 OneSecTxNoRetryOkCount, OneSecTxRetryOkCount, OneSecTxFailCount;
     u32 LastRxRateWords[2]; // of the receive vector; decoded when somebody asks

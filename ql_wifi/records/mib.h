@@ -35,8 +35,7 @@ struct ReceiveVectors {
     u8 RxvStatOn; // the statistics are wanted
     RXV_STATISTIC RxvStat;
     u32 RxvFcsErr[HDEV_BAND_NUM], RxvMdrdy[HDEV_BAND_NUM];
-    u32 RxvFcsErrShown[HDEV_BAND_NUM], RxvMdrdyShown[HDEV_BAND_NUM]; // by "rx stat"
-    u8 ConditionNumberCount;                                         // collected so far
+    u8 ConditionNumberCount; // collected so far
     s32 ConditionNumber[CONDITION_NUMBER_NUM];
 };
 

@@ -475,10 +475,6 @@ void AsicTxCntUpdate(VSMP_ADAPTER *pAd, u8 wcid, TX_CNT_INFO *count)
     pAd->TxFailCount += failed;
     pAd->OneSecTxFailCount += failed;
     (failed ? pAd->OneSecTxRetryOkCount : pAd->OneSecTxNoRetryOkCount) += sent;
-    if (wcid < MAX_LEN_OF_MAC_TABLE) {
-        pAd->MacTab.Content[wcid].TxFrameCount += sent;
-        pAd->MacTab.Content[wcid].TxFailCount += failed;
-    }
 }
 
 void RssiUpdate(VSMP_ADAPTER *pAd)

@@ -15,7 +15,6 @@ void VsmpOSNetDevClose(NetDevice *);
 void VsmpOSNetDevFree(NetDevice *);
 void VsmpOSNetDeviceRefPut(NetDevice *);
 int VsmpOSNetDevAddrSet(VSMP_ADAPTER *, NetDevice *, const u8 *addr);
-using kern::netdev_get_by_name; // with a reference, for VsmpOSNetDeviceRefPut; null: there is none
 using kern::queue_stop; // the stack keeps its packets until the wake-up
 using kern::queue_wake;
 int VsmpOSNetDevIsUp(const NetDevice *);

@@ -82,6 +82,7 @@ TEST_F(Shows, EveryTableAndRegister)
         EXPECT_EQ(0, show(command)) << command;
         EXPECT_FALSE(house.kernel.log.empty()) << command;
     }
+    EXPECT_EQ(0, show("sta_tr")) << "in a category that is off";
     for (const char *command : {"tmacinfo", "agginfo", "ccainfo", "psedata=1:1", "psedata=1", "txdinfo=fff", "txdinfo",
                                 "dumpmem", "wtbl=300", "wtbltlv=1:2"})
         EXPECT_NE(0, show(command)) << command;

@@ -8,6 +8,7 @@
 #include "ql_wifi/os/linux/user.h"
 
 #include <cstring>
+#include <utility>
 
 namespace {
 
@@ -60,10 +61,7 @@ void add_signals(VSMP_ADAPTER *pAd, ReplyText &text)
 
 void add_frames(VSMP_ADAPTER *pAd, ReplyText &text, u32 band) // since the last report
 {
-    const u32 errors = pAd->RxvFcsErr[band] - pAd->RxvFcsErrShown[band];
-    const u32 frames = pAd->RxvMdrdy[band] - pAd->RxvMdrdyShown[band];
-    pAd->RxvFcsErrShown[band] = pAd->RxvFcsErr[band];
-    pAd->RxvMdrdyShown[band] = pAd->RxvMdrdy[band];
+    const u32 errors = std::exchange(pAd->RxvFcsErr[band], 0), frames = std::exchange(pAd->RxvMdrdy[band], 0);
     text.add("MacMdrdyCount      = %u\n", frames);
     text.add("MacFCSErrCount     = %u\n", errors);
     text.add("MacFCSOKCount      = %u\n", frames > errors ? frames - errors : 0);
@@ -92,7 +90,7 @@ int reset(VSMP_ADAPTER *pAd, ReplyText &text)
     for (u8 band = 0; band < bands(pAd); band++)
         QlCmdSetPhyCounter(pAd, 0, band);
     for (u32 band = 0; band < HDEV_BAND_NUM; band++)
-        pAd->RxvFcsErr[band] = pAd->RxvMdrdy[band] = pAd->RxvFcsErrShown[band] = pAd->RxvMdrdyShown[band] = 0;
+        pAd->RxvFcsErr[band] = pAd->RxvMdrdy[band] = 0;
     return TRUE;
 }
 

@@ -14,7 +14,7 @@ struct DebugCommands : testing::Test {
     DebugCommands() { EXPECT_EQ(0, house.open("vn0")); }
     ~DebugCommands() override { house.kernel.userUnmap(user); }
 
-    enum : int { MAC = 0x8BE5, SURVEY = 0x8BED, RX = 0x8BF9 };
+    enum : int { MAC = 0x8BE5, SURVEY = 0x8BED, RX = 0x8BFB };
     std::string ask(int number, const std::string &text, int result = 0)
     {
         std::copy(text.begin(), text.end(), user);
