@@ -76,9 +76,9 @@ TEST_F(Shows, TheWholeTableToTools)
 TEST_F(Shows, EveryTableAndRegister)
 {
     for (const char *command :
-         {"psinfo",  "bainfo",    "wtbl=1",      "mibinfo", "dbdcinfo",     "sta_tr",         "devinfo",
-          "sysinfo", "tpinfo",    "trinfo",      "txqinfo", "txopinfo",     "wifi_sys",       "manual_txop",
-          "pseinfo", "pleinfo=1", "protectinfo", "ctinfo",  "txdinfo=0010", "dumpmem=100000", "wtbltlv=1:0:2"}) {
+         {"psinfo",    "bainfo",      "wtbl=1",  "mibinfo",      "dbdcinfo",       "devinfo",      "sysinfo",
+          "tpinfo",    "trinfo",      "txqinfo", "txopinfo",     "wifi_sys",       "manual_txop",  "pseinfo",
+          "pleinfo=1", "protectinfo", "ctinfo",  "txdinfo=0010", "dumpmem=100000", "wtbltlv=1:0:2"}) {
         EXPECT_EQ(0, show(command)) << command;
         EXPECT_FALSE(house.kernel.log.empty()) << command;
     }

@@ -106,6 +106,18 @@ int set_dump_rx_ba_scoreboard_proc(VSMP_ADAPTER *pAd, char *)
     return TRUE;
 }
 
+int set_dump_sta_rec_history_proc(VSMP_ADAPTER *pAd, char *)
+{
+    log_args<log_line>(LOG_ANY, LOG_OFF, "StaRecHistory: total send %d times\n", pAd->StaRecTotal);
+    log_args<log_line>(LOG_ANY, LOG_OFF, "BssIdx:\t\tWlanIdx:\tCnctStat:\tMuarIdx:\tCnctType\tFeature:\n");
+    for (u32 i = 0; i < std::min(pAd->StaRecTotal, STA_REC_HISTORY_NUM); i++) {
+        const STA_REC_HISTORY &sent = pAd->StaRecHistory[i];
+        log_args<log_line>(LOG_ANY, LOG_OFF, "%8d\t%8d\t%8d\t%8d\t%8d\t%8x\n", sent.BssIndex, sent.WlanIdx,
+                           sent.ConnectionState, sent.MuarIdx, sent.ConnectionType, sent.EnableFeature);
+    }
+    return TRUE;
+}
+
 int Set_RLM_Cal_Cache_Debug_Proc(VSMP_ADAPTER *pAd, char *)
 {
     if (!pAd->rlmCalCache)
@@ -167,6 +179,7 @@ int Set_MemDebug_Proc(VSMP_ADAPTER *, char *) { return TRUE; } // kept for scrip
 constexpr PRIV_CMD_ENTRY kSet[] = {
     {"memdebug", Set_MemDebug_Proc},
     {"DumpRxSB", set_dump_rx_ba_scoreboard_proc},
+    {"DumpStaRecHistory", set_dump_sta_rec_history_proc},
     {"rlm_cal_cache", Set_RLM_Cal_Cache_Debug_Proc},
     {"bwf", Set_BWF_Enable_Proc},
     {"ktoflash_debug", Set_KtoFlash_Debug_Proc},

@@ -56,7 +56,8 @@ TEST_F(DebugCommands, CountersAndStates)
         EXPECT_EQ(0, house.show("vn0", command)) << command;
     for (const char *command : {"ReCal=0:3", "ReCal=2:0", "tpc_duty=50-60-0-0", "fwset=1", "fwlog=3:1", "pdma_dbg=9"})
         EXPECT_NE(0, house.set("vn0", command)) << command;
-    EXPECT_EQ(0, house.set("vn0", "tpc_duty=100-50-50-0"));
+    for (const char *command : {"tpc_duty=100-50-50-0", "DumpStaRecHistory=1", "fwlog=0:2", "cut_through=3"})
+        EXPECT_EQ(0, house.set("vn0", command)) << command;
 }
 
 TEST_F(DebugCommands, TheRadioGoesOffAndComesBackWithItsStations)
