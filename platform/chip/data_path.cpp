@@ -582,7 +582,10 @@ struct DataPath::Inside {
 
     static void vector(u8 *v, const Radio &radio)
     {
-        const u32 mcs = radio.mode == 2 || radio.mode == 3 ? radio.mcs + 8u * (radio.streams - 1) : radio.mcs;
+        constexpr u8 OFDM_CODES[8] = {11, 15, 10, 14, 9, 13, 8, 12};
+        const u32 mcs = radio.mode == 2 || radio.mode == 3 ? radio.mcs + 8u * (radio.streams - 1)
+                        : radio.mode == 1                  ? OFDM_CODES[radio.mcs & 7]
+                                                           : radio.mcs;
         v[0] = u8((mcs & 0x3F) | radio.stbc << 7);
         v[1] = u8(radio.stbc | radio.ldpc << 1 | (radio.mode & 7) << 4 | (radio.bandwidth & 1) << 7);
         v[2] = u8((radio.bandwidth >> 1 & 1) | radio.short_gi << 3);
@@ -756,6 +759,8 @@ void DataPath::receive(u32 n, std::span<const u8> frame, const Radio &radio)
     if (how.station != NOBODY) {
         how.own_mac = in->chip.state.stations[how.station].own_mac;
         in->chip.mac->heard(how.station, radio.dbm);
+        if (type != 1)
+            in->chip.mac->sleeps(how.station, frame[1] & 0x10);
     }
     if (qos && whole)
         how.tid = frame[24 + 6 * four_addresses] & 0xF;

@@ -10,6 +10,7 @@ namespace {
 constexpr u32 WTBL = 0x30000;
 constexpr u32 UPDATE = 0x23430, NEW_ADDRESS = 0x23010, NEW_CAPABILITY = 0x23020;
 constexpr u32 SET_GATES = 0x20D00, BAND_GATES = 0x20D10, CLOCK = 0x24210;
+constexpr u32 QUEUES_EMPTY = 0x80B0, STATION_QUEUES_EMPTY = 0x8300, PAUSED_STATIONS = 0x8360, PAGES_EMPTY = 0xC0B0;
 constexpr u32 MIB = 0x24800, MIB_SIZE = 0x200;
 constexpr u32 PRE_BEACON_STATUS = 0x24654, PRE_BEACON_ENABLE = 0x24658, PRE_BEACON = 1u << 31;
 
@@ -37,6 +38,11 @@ MacTables::MacTables(Chip &c) : chip(c)
             wtbl(entry, 28) = 0;
         return command;
     });
+
+    chip.poke(QUEUES_EMPTY, 0xFFFFFFFF);
+    chip.poke(PAGES_EMPTY, 0xFFFFFFFF);
+    for (u32 i = 0; i < 16; i++)
+        chip.poke(STATION_QUEUES_EMPTY + 4 * i, 0xFFFFFFFF);
 
     // Behind the control words each band's block is counters.
     for (u32 band = 0; band < 2; band++)
@@ -111,6 +117,12 @@ void MacTables::heard(u32 entry, const std::array<s8, 4> &dbm)
 {
     for (u32 chain = 0; chain < 4; chain++)
         setField(entry, 28, 8 * chain, 8, u32(2 * dbm[chain] + 220));
+}
+
+void MacTables::sleeps(u32 entry, bool now)
+{
+    u32 &paused = chip.word(PAUSED_STATIONS + 4 * (entry / 32));
+    paused = now ? paused | 1u << entry % 32 : paused & ~(1u << entry % 32);
 }
 
 // Twelve bits a TID, back to back from word 11 on.

@@ -40,6 +40,13 @@ Reply statistics(Firmware &fw, const Command &command)
         const u32 counts = std::exchange(fw.chip.mac->wtbl(station, 16), 0);
         answer.word(4, counts & 0xFFFF).word(8, counts >> 16);
     }
+    if (fields & 4) { // the rate it is sent at
+        MacTables &mac = *fw.chip.mac;
+        const u32 rate = mac.field(station, 6, 0, 12), mode = rate >> 6 & 7, mcs = rate & 0x3F;
+        answer.byte(20, u8(mode)).byte(22, u8(rate >> 11)).byte(23, u8(mac.field(station, 5, 8, 1)));
+        answer.byte(24, u8(mac.field(station, 5, 12, 2))).byte(25, u8(mac.field(station, 5, 14, 1)));
+        answer.byte(26, u8(mode == 4 ? mcs & 0xF : mcs)).byte(27, u8((rate >> 9 & 3) + 1));
+    }
     return own(answer);
 }
 

@@ -211,7 +211,9 @@ TX_RATE_WORD last_tx_rate(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
     const u8 *r = reply.last_rate;
     if (QlCmdGetTxStatistic(pAd, TX_STATISTIC_RATE, entry.wcid, &reply) != STATUS_OK || !r[STREAMS])
         return rate_word(entry.LastTxRate);
-    const u32 mcs = r[MODE] == MODE_VHT ? r[CODE] + 16u * (r[STREAMS] - 1u) : r[CODE];
+    const u32 mcs = r[MODE] == MODE_VHT    ? r[CODE] + 16u * (r[STREAMS] - 1u)
+                    : r[MODE] == MODE_OFDM ? getLegacyOFDMMCSIndex(r[CODE])
+                                           : r[CODE];
     return rate_word(rate_bits(mcs & 0x3F, r[LDPC] & 1, r[WIDTH] & 3, r[SHORT_GI] & 1, r[STBC] & 1, r[MODE] & 7));
 }
 

@@ -1,11 +1,13 @@
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 
+#include "ql_wifi/embedded/common/interfaces/table_dump.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/embedded/common/tasks/irq.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/access/ser.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mac/mib.h"
+#include "ql_wifi/mac/ple_print.h"
 #include "ql_wifi/mcu/cmd_debug.h"
 #include "ql_wifi/mcu/fw_debugger.h"
 #include "ql_wifi/os/linux/lock.h"
@@ -98,6 +100,9 @@ void dump_bcn_debug_info(VSMP_ADAPTER *pAd, u32 band)
         LOG(LOG_ANY, LOG_OFF, row.text, read_mac(pAd, row.address));
     for (u32 address = ARBITER_FIRST; address <= ARBITER_LAST; address += 4)
         LOG(LOG_ANY, LOG_OFF, "(0x%08x)=0x%08x\n", address, read_mac(pAd, address));
+    show_trinfo_proc(pAd, nullptr);
+    ShowPLEInfo(pAd, nullptr);
+    show_tpinfo_proc(pAd, nullptr);
     VSMPHandleInterruptSerDump(pAd);
     LOG(LOG_ANY, LOG_OFF, "CR4 heart beat status (0x80200)=0x%08x\n", reg_read(pAd, 0x80200));
     QlCmdFwLog2Host(pAd, TO_CR4, LOG_TO_HOST);

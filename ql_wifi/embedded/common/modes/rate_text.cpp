@@ -3,7 +3,72 @@
 #include "ql_wifi/embedded/common/commands/reply_text.h"
 #include "ql_wifi/records/adapter.h"
 
+#include <algorithm>
 #include <span>
+
+namespace {
+
+constexpr u8 OFDM_INDEX[8] = {6, 4, 2, 0, 7, 5, 3, 1}; // of the codes 8 to 15
+
+// Bits that one subcarrier carries in a symbol, in sixths.
+constexpr u8 SUBCARRIER_BITS[10] = {3, 6, 9, 12, 18, 24, 27, 30, 36, 40};
+constexpr u16 SUBCARRIERS[4] = {52, 108, 234, 468};
+constexpr u32 VHT_MCS_NUM = 10, HT_MCS_32 = 32;
+
+// A symbol takes 4 us, with a short guard interval 3.6.
+constexpr u32 per_us(u32 sixths, bool short_gi) { return short_gi ? sixths * 10 / (6 * 36) : sixths / (6 * 4); }
+
+constexpr u32 vht_rate(u32 mcs, u32 streams, u32 bw, bool short_gi)
+{
+    const bool missing = mcs >= VHT_MCS_NUM || (bw == BW_20 && mcs == 9 && streams != 3) ||
+                         (bw == BW_80 && mcs == 6 && streams == 3) || (bw == BW_160 && mcs == 9 && streams == 3);
+    return missing ? 0 : per_us(SUBCARRIERS[bw] * SUBCARRIER_BITS[mcs] * streams, short_gi);
+}
+static_assert(vht_rate(0, 1, BW_20, false) == 6 && vht_rate(9, 4, BW_160, true) == 3466);
+
+// Tools expect each stream's rate without its half, and so many times that.
+constexpr u32 ht_rate(u32 mcs, u32 bw, bool short_gi)
+{
+    if (mcs == HT_MCS_32)
+        return 6;
+    return per_us(SUBCARRIERS[std::min<u32>(bw, BW_40)] * SUBCARRIER_BITS[mcs & 7], short_gi) * ((mcs >> 3) + 1);
+}
+static_assert(ht_rate(15, BW_40, true) == 300 && ht_rate(8, BW_20, false) == 12);
+
+} // namespace
+
+u8 getLegacyOFDMMCSIndex(u8 code) { return code >= 8 && code < 16 ? OFDM_INDEX[code & 7] : code; }
+
+u8 RateIdToMbps(u32 rate_idx)
+{
+    constexpr u8 legacy[] = {1, 2, 5, 11, 6, 9, 12, 18, 24, 36, 48, 54, 72, 100};
+    return rate_idx < std::size(legacy) ? legacy[rate_idx] : 0;
+}
+
+TX_RATE_WORD rate_word(u16 bits)
+{
+    return {.MCS = u16(bits & 0x3F),
+            .ldpc = u16(bits >> 6 & 1),
+            .BW = u16(bits >> 7 & 3),
+            .ShortGI = u16(bits >> 9 & 1),
+            .STBC = u16(bits >> 10 & 1),
+            .MODE = u16(bits >> 13)};
+}
+
+u32 getRate(TX_RATE_WORD word, u32 *rate)
+{
+    constexpr u8 cck[] = {1, 2, 5, 11}, ofdm[] = {6, 9, 12, 18, 24, 36, 48, 54};
+    const u8 index = getLegacyOFDMMCSIndex(u8(word.MCS));
+    if (word.MODE >= MODE_VHT)
+        *rate = vht_rate(word.MCS & 0xF, (word.MCS >> 4) + 1u, word.BW, word.ShortGI);
+    else if (word.MODE >= MODE_HTMIX)
+        *rate = ht_rate(word.MCS, word.BW, word.ShortGI);
+    else if (word.MODE == MODE_OFDM)
+        *rate = index < std::size(ofdm) ? ofdm[index] : 0;
+    else
+        *rate = cck[word.MCS & 3]; // 5 to 7 are 1 to 3 with a short preamble
+    return *rate;
+}
 
 static constexpr u8 tmi_rate_map_cck_lp[] = {0, 1, 2, 3}, tmi_rate_map_cck_sp[] = {5, 6, 7},
                     tmi_rate_map_ofdm[] = {11, 15, 10, 14, 9, 13, 8, 12};

@@ -1,0 +1,171 @@
+// Who else is on the air: a survey by command, and its result as a table.
+#include "ql_wifi/embedded/ap/ap_ioctl.h"
+#include "ql_wifi/embedded/ap/channel/ap_scan.h"
+#include "ql_wifi/embedded/common/channels/scan.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/commands/reply_text.h"
+#include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/frames/sanity.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/modes/phy_mode.h"
+#include "ql_wifi/embedded/common/modes/rate_text.h"
+#include "ql_wifi/embedded/security/sec_cmm.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/os/linux/user.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <cstring>
+
+namespace {
+
+int Set_SiteSurvey_Proc(VSMP_ADAPTER *pAd, char *ssid)
+{
+    if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED)) {
+        LOG(LOG_CFG, LOG_TRACE, "INFO::Network is down!\n");
+        return FALSE;
+    }
+    if (ApScanRunning(pAd)) {
+        LOG(LOG_CLIENT, LOG_ERROR, "Scan is still running\n");
+        return FALSE;
+    }
+    WDEV *wdev = wdev_of_request(pAd);
+    SURVEY_SSID wanted{};
+    const u32 length = u32(std::strlen(ssid));
+    const bool one = length > 0 && length <= SSID_LEN_MAX; // else all, and without probe requests
+    if (one) {
+        wanted.Length = length;
+        os_move_mem(wanted.Ssid, ssid, length);
+    }
+    constexpr u8 active = 0, passive = 0x80;
+    ApSiteSurvey_by_wdev(pAd, &wanted, one ? active : passive, 0, wdev ? wdev : &pAd->ApCfg.MBSSID[0].wdev);
+    return TRUE;
+}
+
+// --- the table ------------------------------------------------------------------------------------------------------
+s32 percent_of(s8 dbm)
+{
+    if (dbm >= -50)
+        return 100;
+    if (dbm >= -80)
+        return 24 + (dbm + 80) * 26 / 10;
+    return dbm >= -90 ? (dbm + 90) * 26 / 10 : 0;
+}
+
+SHORT_TEXT ssid_text(const BSS_ENTRY &bss)
+{
+    constexpr u32 hex_bytes_max = 14;
+    char text[SSID_LEN_MAX + 1] = {};
+    if (VSMPCheckStrPrintAble(bss.Ssid, bss.SsidLen)) {
+        os_move_mem(text, bss.Ssid, std::min<u32>(bss.SsidLen, SSID_LEN_MAX));
+        return SHORT_TEXT("%s", text);
+    }
+    for (u32 i = 0; i < std::min<u32>(bss.SsidLen, hex_bytes_max); i++)
+        os_format({text + 2 * i, 3}, "%02X", u8(bss.Ssid[i]));
+    return SHORT_TEXT("0x%s", text);
+}
+
+const char *mode_text(const BSS_ENTRY &bss)
+{
+    constexpr const char *names[] = {"11b", "11b", "11a", "11b/g", nullptr, "11a/n", "11b/g/n", "11a/n/ac"};
+    const u8 type = NetworkTypeInUseSanity(&bss);
+    return type < std::size(names) && names[type] ? names[type] : "unknow";
+}
+
+const char *side_text(const BSS_ENTRY &bss)
+{
+    const u8 side = bss.AddHtInfoLen ? bss.AddHtInfo[1] & 3 : EXT_CHA_NONE;
+    return side == EXT_CHA_ABOVE ? " ABOVE" : side == EXT_CHA_BELOW ? " BELOW" : " NONE";
+}
+
+bool reports_beacons(const BSS_ENTRY &bss) // by its radio measurement capabilities
+{
+    constexpr u8 capabilities = 70, beacon_reports = 0x70;
+    FrameView elements{bss.pBcnVIE ? std::span<const u8>(bss.pBcnVIE, bss.BcnVIELen) : std::span<const u8>{}};
+    for (FrameElement e = next_element(&elements); e.valid(); e = next_element(&elements))
+        if (e.id == capabilities && !e.body.empty())
+            return e.body[0] & beacon_reports;
+    return false;
+}
+
+bool add_row(ReplyText &text, u32 number, const BSS_ENTRY &bss)
+{
+    const u8 *b = bss.Bssid, mode = NetworkTypeInUseSanity(&bss);
+    const char *how = bss.WscDPIDFromWpsAP == 0 ? " PIN" : bss.WscDPIDFromWpsAP == 4 ? " PBC" : " ";
+    const SHORT_TEXT mode_column(mode == 7 ? "%-8s" : "%-7s", mode_text(bss));
+    return text.add("%-4d%-4d%-33s%02x:%02x:%02x:%02x:%02x:%02x   %-23s%-9d%s%-7s%-3s%-4s%-5s%-7s\n", number,
+                    bss.Channel, ssid_text(bss).text, b[0], b[1], b[2], b[3], b[4], b[5],
+                    SHORT_TEXT("%s/%s", GetAuthModeStr(bss.AKMMap), GetEncryModeStr(bss.PairwiseCipher)).text,
+                    percent_of(bss.Rssi), mode_column.text, side_text(bss), bss.BssType ? " In" : " Ad",
+                    bss.WpsAP & 1 ? " YES" : "  NO", how, reports_beacons(bss) ? " YES" : " NO");
+}
+
+// --- the report -----------------------------------------------------------------------------------------------------
+u32 first_row(const IOCTL_REQ_DATA *req) // 0 for what is no number
+{
+    char text[10] = {};
+    const u32 length = std::min<u32>(req->length, sizeof text - 1);
+    if (!length || !copy_from_user(text, req->pointer, length))
+        return 0;
+    u32 number = 0;
+    for (const char *digit = text; *digit; digit++) {
+        if (*digit < '0' || *digit > '9')
+            return 0;
+        number = 10 * number + u32(*digit - '0');
+    }
+    return number;
+}
+
+void wait_for_survey(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 step_ms = 500, steps = 200;
+    if (pAd->ScanTab.BssNr == 0) // one that was asked for may not have begun
+        msleep(step_ms);
+    for (u32 i = 0; i < steps && ScanRunning(pAd); i++)
+        msleep(step_ms);
+}
+
+int VSMPIoctlGetSiteSurvey(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+{
+    const u32 start = first_row(call.req);
+    wait_for_survey(pAd);
+
+    const WDEV *wdev = pAd->CommonCfg.dbdc_mode ? wdev_of_request(pAd) : nullptr;
+    const u8 modes = wdev ? wdev->PhyMode : WMODE_2G | WMODE_5G;
+    const auto shown = [modes](const BSS_ENTRY &bss) {
+        return (modes & (is_5g_channel(bss.Channel) ? WMODE_5G : WMODE_2G)) != 0;
+    };
+    const std::span<const BSS_ENTRY> table(pAd->ScanTab.BssEntry, pAd->ScanTab.BssNr);
+    u32 on_5g = 0, rows = 0;
+    for (const BSS_ENTRY &bss : table) {
+        on_5g += is_5g_channel(bss.Channel);
+        rows += shown(bss);
+    }
+
+    ReplyText text(pAd, call.req);
+    if (rows == 0) {
+        text.add("No BssInfo\n");
+    } else if (start >= rows) {
+        text.add("BssInfo Idx(%d) is out of range(0~%d)\n", start, rows - 1);
+    } else {
+        text.add("\nTotal=%-4d, 2G=%d, 5G=%d\n", table.size(), table.size() - on_5g, on_5g);
+        text.add("%-4s%-4s%-33s%-20s%-23s%-9s%-7s%-7s%-3s%-4s%-5s%-10s\n", "No", "Ch", "SSID", "BSSID", "Security",
+                 "Siganl(%)", "W-Mode", " ExtCH", " NT", " WPS", " DPID", " BcnRept");
+        u32 number = 0;
+        for (const BSS_ENTRY &bss : table)
+            if (shown(bss) && number++ >= start && !add_row(text, number - 1, bss))
+                break; // the next request begins there
+    }
+    const int status = text.send(call.req);
+    LOG(LOG_CFG, LOG_TRACE, "VSMPIoctlGetSiteSurvey - wrq->u.data.length = %d\n", call.req->length);
+    return status;
+}
+
+constexpr PRIV_CMD_ENTRY kSet[] = {{"SiteSurvey", Set_SiteSurvey_Proc}};
+constexpr IOCTL_CODE_ROW kCodes[] = {{CMD_VSPRIV_IOCTL_GET_SITE_SURVEY, VSMPIoctlGetSiteSurvey}};
+
+} // namespace
+
+const COMMAND_FILE site_survey_cmds{.set = kSet, .codes = kCodes};

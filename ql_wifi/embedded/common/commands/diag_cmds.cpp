@@ -1,0 +1,204 @@
+// Reports and switches for engineers.
+#include "ql_wifi/embedded/common/commands/cmd_args.h"
+#include "ql_wifi/embedded/common/commands/driver_version.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/modes/wmode.h"
+#include "ql_wifi/embedded/common/rings/cut_through.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
+#include "ql_wifi/hw_ctrl/radio/cal_cache.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/mcu/cmd_calibration.h"
+#include "ql_wifi/mcu/cmd_cr4.h"
+#include "ql_wifi/mcu/cmd_mac.h"
+#include "ql_wifi/mcu/cmd_register.h"
+#include "ql_wifi/mcu/fw_debugger.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/text.h"
+
+namespace {
+
+#define PRINT(...) LOG(LOG_CFG, LOG_OFF, __VA_ARGS__)
+
+s32 number(const char *text) { return os_str_tol(text, nullptr, 10); }
+
+// --- "show" ---------------------------------------------------------------------------------------------------------
+int Show_DriverInfo_Proc(VSMP_ADAPTER *pAd, char *)
+{
+    PRINT("driver version: %s .\n", DRIVER_VERSION);
+    log_image_versions(pAd);
+    return TRUE;
+}
+
+int Show_RAInfo_Proc(VSMP_ADAPTER *pAd, char *)
+{
+    const COMMON_CONFIG &cfg = pAd->CommonCfg;
+    const struct {
+        const char *text;
+        u32 value;
+    } rows[] = {
+        {"ITxBfEn: %d\n", cfg.ITxBfEn},
+        {"ITxBfTimeout: %ld\n", cfg.ITxBfTimeout},
+        {"ETxBfTimeout: %ld\n", cfg.ETxBfTimeout},
+        {"ETxBfEnCond: %ld\n", cfg.ETxBfEnCond},
+        {"ETxBfNoncompress: %d\n", cfg.ETxBfNoncompress},
+        {"ETxBfIncapable: %d\n", cfg.ETxBfIncapable},
+    };
+    for (const auto &row : rows)
+        PRINT(row.text, row.value);
+    return TRUE;
+}
+
+int Show_MbssInfo_Display_Proc(VSMP_ADAPTER *pAd, char *)
+{
+    char *names = wmode_2_str(HcGetPhyModeByRf(pAd, RF_CAP_2G));
+    LOG(LOG_CFG, LOG_ERROR, "\n\tBSS Idx\t\tPhy Mode\n");
+    LOG(LOG_CFG, LOG_ERROR, "\t2.4G Band MAX\t%s\n", names ? names : "");
+    os_free_mem(names);
+    for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++) {
+        names = wmode_2_str(pAd->ApCfg.MBSSID[i].wdev.PhyMode);
+        LOG(LOG_CFG, LOG_ERROR, "\t%d\t\t%s\n", i, names ? names : "");
+        os_free_mem(names);
+    }
+    return TRUE;
+}
+
+int ShowPDMAProc(VSMP_ADAPTER *pAd, char *)
+{
+    PdmaInfoDump(pAd);
+    return TRUE;
+}
+
+int show_pwr_info(VSMP_ADAPTER *, char *) { return FALSE; } // this chip tells nothing
+
+int ShowBBPInfo(VSMP_ADAPTER *pAd, char *)
+{
+    ShowAllBBP(pAd);
+    return TRUE;
+}
+
+int ShowRFInfo(VSMP_ADAPTER *pAd, char *) // prints, and fails: scripts rely on it
+{
+    ShowAllRF(pAd);
+    return FALSE;
+}
+
+int ShowWifiInterruptCntProc(VSMP_ADAPTER *pAd, char *)
+{
+    for (u8 band = 0; band < HDEV_BAND_NUM; band++) {
+        u32 count = 0;
+        if (QlCmdGetWifiInterruptCnt(pAd, band, 1, 15, &count) != 0)
+            return FALSE;
+        PRINT("Band %u:%s = %u\n", band, "Wifi Abnormal counter", count);
+    }
+    return TRUE;
+}
+
+// --- "set": dumps ---------------------------------------------------------------------------------------------------
+int set_dump_rx_ba_scoreboard_proc(VSMP_ADAPTER *pAd, char *)
+{
+    for (const WDEV *wdev : pAd->wdev_list)
+        if (wdev && wdev->rx_tracking.last_wcid != WCID_NONE)
+            LOG(LOG_CFG, LOG_ERROR, "wdev idx:%d, wdev_type:%x ,TriggerNum = %d\n", wdev->wdev_idx, wdev->wdev_type,
+                wdev->rx_tracking.switch_count);
+    return TRUE;
+}
+
+int set_dump_sta_rec_history_proc(VSMP_ADAPTER *pAd, char *)
+{
+    log_args<log_line>(LOG_ANY, LOG_OFF, "StaRecHistory: total send %d times\n", pAd->StaRecTotal);
+    log_args<log_line>(LOG_ANY, LOG_OFF, "BssIdx:\t\tWlanIdx:\tCnctStat:\tMuarIdx:\tCnctType\tFeature:\n");
+    for (u32 i = 0; i < std::min(pAd->StaRecTotal, STA_REC_HISTORY_NUM); i++) {
+        const STA_REC_HISTORY &sent = pAd->StaRecHistory[i];
+        log_args<log_line>(LOG_ANY, LOG_OFF, "%8d\t%8d\t%8d\t%8d\t%8d\t%8x\n", sent.BssIndex, sent.WlanIdx,
+                           sent.ConnectionState, sent.MuarIdx, sent.ConnectionType, sent.EnableFeature);
+    }
+    return TRUE;
+}
+
+int Set_RLM_Cal_Cache_Debug_Proc(VSMP_ADAPTER *pAd, char *)
+{
+    if (!pAd->rlmCalCache)
+        return FALSE;
+    rlmCalCacheStatus(pAd->rlmCalCache);
+    rlmCalCacheDump(pAd->rlmCalCache);
+    return TRUE;
+}
+
+// --- "set": switches ------------------------------------------------------------------------------------------------
+int Set_BWF_Enable_Proc(VSMP_ADAPTER *pAd, char *value) { return QlCmdSetBWFEnable(pAd, u8(number(value))) == 0; }
+
+int Set_KtoFlash_Debug_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    pAd->KtoFlashDebug = number(value) != 0;
+    LOG(LOG_CFG, LOG_TRACE, "%s::(enable = %d)\n", __func__, pAd->KtoFlashDebug);
+    return TRUE;
+}
+
+int Set_AggAdjWkr_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    pAd->TxAggAdjsut = u8(os_str_tol(value, nullptr, 16));
+    LOG(LOG_ANY, LOG_OFF, "TxAggAdjsut = %u\n", pAd->TxAggAdjsut);
+    return TRUE;
+}
+
+int Set_CutThrough_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    if (!pAd->PktTokenCtrl)
+        return FALSE;
+    cut_through_set_mode(&pAd->PktTokenCtrl->CtMode, u32(number(value)));
+    PRINT("%s():Set CutThroughType as %d\n", __func__, cut_through_get_mode(&pAd->PktTokenCtrl->CtMode));
+    return TRUE;
+}
+
+int Set_RDCE_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    s32 arg[3] = {}; // type, bandwidth, band
+    const u32 found = read_numbers(value, arg);
+    LOG(LOG_CFG, LOG_ERROR, "%s():Type %d,BW %d,Band %d\n", __func__, arg[0], arg[1], arg[2]);
+    if (found < std::size(arg)) {
+        LOG(LOG_CFG, LOG_ERROR, "Format Error!\n");
+        return FALSE;
+    }
+    return QlCmdRDCE(pAd, u8(arg[0]), u8(arg[1]), u8(arg[2])) == 0;
+}
+
+int Set_BurstMode_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    const u8 on = number(value) == 1;
+    pAd->CommonCfg.RaBurstMode = on;
+    AsicSetVesnorBurstMode(pAd, on);
+    LOG(LOG_CFG, LOG_TRACE, "%s ::%s\n", __func__, on ? "enabled" : "disabled");
+    return TRUE;
+}
+
+int Set_MemDebug_Proc(VSMP_ADAPTER *, char *) { return TRUE; } // kept for scripts
+
+constexpr PRIV_CMD_ENTRY kSet[] = {
+    {"memdebug", Set_MemDebug_Proc},
+    {"DumpRxSB", set_dump_rx_ba_scoreboard_proc},
+    {"DumpStaRecHistory", set_dump_sta_rec_history_proc},
+    {"rlm_cal_cache", Set_RLM_Cal_Cache_Debug_Proc},
+    {"bwf", Set_BWF_Enable_Proc},
+    {"ktoflash_debug", Set_KtoFlash_Debug_Proc},
+    {"agg_adj_wkr", Set_AggAdjWkr_Proc},
+    {"cut_through", Set_CutThrough_Proc},
+    {"RDCE", Set_RDCE_Proc},
+    {"BurstMode", Set_BurstMode_Proc},
+};
+constexpr PRIV_CMD_ENTRY kShow[] = {
+    {"driverinfo", Show_DriverInfo_Proc},
+    {"rainfo", Show_RAInfo_Proc},
+    {"mbss", Show_MbssInfo_Display_Proc},
+    {"pdmainfo", ShowPDMAProc},
+    {"pwrinfo", show_pwr_info},
+    {"bbpinfo", ShowBBPInfo},
+    {"rfinfo", ShowRFInfo},
+    {"wfintcnt", ShowWifiInterruptCntProc},
+};
+
+} // namespace
+
+const COMMAND_FILE diag_cmds{.set = kSet, .show = kShow};

@@ -1,0 +1,307 @@
+// For factories and developers: what reaches the processors, their calibration and the chip's engines.
+#include "ql_wifi/embedded/ap/ap.h"
+#include "ql_wifi/embedded/common/commands/cmd_args.h"
+#include "ql_wifi/embedded/common/commands/cmm_cfg.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/modes/wmode.h"
+#include "ql_wifi/embedded/common/rings/cmm_mac_pci.h"
+#include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
+#include "ql_wifi/hw_ctrl/access/dma_watch.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_mac.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/mac/tmr.h"
+#include "ql_wifi/mcu/cmd_cr4.h"
+#include "ql_wifi/mcu/cmd_debug.h"
+#include "ql_wifi/mcu/cmd_radio.h"
+#include "ql_wifi/mcu/cmd_rf_test.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/os/linux/time.h"
+
+#include <cstring>
+
+namespace {
+
+#define PRINT(...) LOG(LOG_CFG, LOG_OFF, __VA_ARGS__)
+#define PRINT_PIECE(...) LOG_PIECE(LOG_CFG, LOG_OFF, __VA_ARGS__)
+
+s32 number(const char *text) { return os_str_tol(text, nullptr, 10); }
+
+// --- the chip's engines ---------------------------------------------------------------------------------------------
+int setTmrVerProc(VSMP_ADAPTER *pAd, char *value)
+{
+    constexpr u8 newest = 2;
+    const u8 version = u8(number(value));
+    if (version > newest) {
+        LOG(LOG_ANY, LOG_ERROR, "%s: wrong setting %d, remain default %d!!\n", __func__, version, pAd->chipCap.TmrVer);
+        return FALSE;
+    }
+    if (!is_e3(pAd) || version == newest) {
+        LOG(LOG_ANY, LOG_ERROR, "%s: only support TMR_VER 1.0!!\n", __func__);
+        return TRUE;
+    }
+    pAd->chipCap.TmrVer = version;
+    LOG(LOG_ANY, LOG_ERROR, "%s: set to TMR_VER:%d!!\n", __func__, version);
+    return TRUE;
+}
+
+int setTmrEnableProc(VSMP_ADAPTER *pAd, char *value)
+{
+    constexpr u8 responder = 2;
+    const u8 role = u8(number(value));
+    if (role > responder)
+        LOG(LOG_ANY, LOG_ERROR, "%s: enable is incorrect!!\n", __func__);
+    return role <= responder && TmrCtrl(pAd, role) == 0;
+}
+
+int Set_PDMAWatchDog_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    const s32 action = number(value);
+    if (action == 0 || action == 1)
+        pAd->PDMAMonitorEn = u8(action);
+    else if (action == 2)
+        PDMAResetAndRecovery(pAd);
+    return action >= 0 && action <= 2;
+}
+
+int SetPSEWatchDog_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    const s32 action = number(value);
+    if (action == 0 || action == 1)
+        pAd->PSEMonitorEn = u8(action);
+    else if (action == 2)
+        PSEResetAndRecovery(pAd);
+    else if (action == 3)
+        DumpPseInfo(pAd);
+    return action >= 0 && action <= 3;
+}
+
+// --- the processors -------------------------------------------------------------------------------------------------
+template <auto Send>
+int cr4_option(VSMP_ADAPTER *pAd, char *value)
+{
+    PRINT(":%s: arg = %s\n", "set_cr4_option", value);
+    if (!*value) {
+        PRINT(":%s: Invalid parameters\n", "set_cr4_option");
+        return FALSE;
+    }
+    return Send(pAd, u32(os_str_tol(value, nullptr, 16))) == 0;
+}
+int query_cr4(VSMP_ADAPTER *pAd, u32 option) { return QlCmdCr4Query(pAd, option, 0, 0); }
+
+int set_cr4_set(VSMP_ADAPTER *pAd, char *value)
+{
+    s32 arg[3];
+    PRINT(":%s: arg = %s\n", __func__, value);
+    if (read_numbers(value, arg, ":", 16) < std::size(arg)) {
+        PRINT(":%s: Invalid parameters\n", __func__);
+        return FALSE;
+    }
+    PRINT("%s: arg0 = 0x%x, arg1 = 0x%x, arg2 = 0x%x\n", __func__, arg[0], arg[1], arg[2]);
+    return QlCmdCr4Set(pAd, u32(arg[0]), u32(arg[1]), u32(arg[2])) == 0;
+}
+
+int set_fw_log(VSMP_ADAPTER *pAd, char *value)
+{
+    s32 arg[2];
+    PRINT(":%s: arg = %s\n", __func__, value);
+    if (read_numbers(value, arg, ":") < std::size(arg)) {
+        PRINT(":%s: Invalid parameters\n", __func__);
+        return FALSE;
+    }
+    const u32 dest = u32(arg[0]), type = u32(arg[1]);
+    if (dest > 2) {
+        PRINT(":%s: Unknown Mcu Dest = %d, Log Type = %d\n", __func__, dest, type);
+        return FALSE;
+    }
+    LOG(LOG_CFG, LOG_ERROR, ":%s: Mcu Dest = %s, Log Type = %s\n", __func__, dest ? "HOST2CR4" : "HOST2N9",
+        type == 0   ? "Disable MCU Log Message"
+        : type == 1 ? "Print MCU Log to UART"
+                    : "Send MCU log by Event");
+    return QlCmdFwLog2Host(pAd, u8(dest), type) == 0;
+}
+
+// "1E:00A0FF": an extended command and its payload. Fails in any case: tools expect it.
+template <u8 Set>
+int raw_command(VSMP_ADAPTER *pAd, char *text)
+{
+    u8 id, payload[512];
+    if (std::strlen(text) < 3 || text[2] != ':')
+        return FALSE;
+    text[2] = 0;
+    const u32 length = read_hex_bytes(text + 3, payload);
+    if (read_hex_bytes(text, {&id, 1}) != 1 || (text[3] && !length))
+        return FALSE;
+    PRINT(Set ? "=======Set_FwCmd==========\n" : "=======Get_FwCmd==========\n");
+    PRINT_PIECE("EID= 0x%x, CMD[%d] = ", id, length);
+    for (u32 i = 0; i < length; i++)
+        PRINT_PIECE("0x%x ", payload[i]);
+    PRINT_PIECE("\n");
+    QlCmdSendRaw(pAd, id, {payload, length}, Set);
+    return FALSE;
+}
+
+// --- calibration and heat -------------------------------------------------------------------------------------------
+int set_re_calibration(VSMP_ADAPTER *pAd, char *value)
+{
+    static constexpr struct {
+        s32 item;
+        u32 mask;
+        const char *text;
+    } items[] = {
+        {0, 0x1, ":%s: RC_CAL\n"},       {1, 0x2, ":%s: RX_RSSI_DCOC_CAL\n"}, {2, 0x4, ":%s: RX_DCOC_CAL\n"},
+        {5, 0x20, ":%s: RX_FIIQ_CAL\n"}, {6, 0x40, ":%s: RX_FDIQ_CAL\n"},     {7, 0x80, ":%s: TX_DPD_LINK\n"},
+        {8, 0x100, ":%s: TX_LPFG\n"},    {9, 0x200, ":%s: TX_DCIQC\n"},       {10, 0x400, ":%s: TX_IQM\n"},
+        {11, 0x800, ":%s: TX_PGA\n"},    {12, 0x80000000, ":%s: CAL_ALL\n"},
+    };
+    s32 arg[2]; // band, item
+    PRINT(":%s: arg = %s\n", __func__, value);
+    if (read_numbers(value, arg, ":") < std::size(arg)) {
+        PRINT(":%s: Invalid parameters\n", __func__);
+        return FALSE;
+    }
+    if (arg[0] < 0 || arg[0] > 1) {
+        PRINT(":%s: Unknown BandIdx = %d\n", __func__, arg[0]);
+        return FALSE;
+    }
+    for (const auto &row : items) {
+        if (row.item != arg[1])
+            continue;
+        PRINT(":%s: BandIdx: %d, CalItem: %d\n", __func__, arg[0], arg[1]);
+        PRINT(row.text, __func__);
+        return QlCmdDoCalibration(pAd, 1, row.mask, u8(arg[0])) == 0;
+    }
+    PRINT(":%s: Unknown CalItem = %d\n", __func__, arg[1]);
+    return FALSE;
+}
+
+int Set_themal_sensor(VSMP_ADAPTER *pAd, char *value)
+{
+    const s32 action = number(value);
+    u32 result;
+    if (action < 0 || action > 1) {
+        PRINT("%s: 0: get temperature; 1: get adc\n", __func__);
+        return FALSE;
+    }
+    return QlCmdGetThermalSensorResult(pAd, u8(action), &result) == 0;
+}
+
+int set_thermal_protection_criteria_proc(VSMP_ADAPTER *pAd, char *value)
+{
+    constexpr const char *names[] = {"h_en-", "h_th-", "l_en-", "l_th-", "REC_T-", "RFOFF_en-", "RFOFF_th-", "Type-"};
+    s32 arg[std::size(names)];
+    const char *rest = value;
+    for (u32 i = 0; i < std::size(names); i++) {
+        rest = std::strstr(rest, names[i]);
+        if (!rest) {
+            PRINT("iwpriv vn0 set tpc=h_en-[0/1]:h_th-[n]:l_en-[0/1]:l_th-[n]:REC_T-[n]:RFOFF_en-[0/1]:RFOFF_th-[n]\n");
+            return FALSE;
+        }
+        rest += std::strlen(names[i]);
+        arg[i] = number(rest);
+    }
+    PRINT("%s: high_en=%d, high_thd = %d, low_en = %d, low_thd = %d, rec_timer = %d, RFOFF_en = %d, RFOFF_th = %d, "
+          "Type = %s\n",
+          __func__, arg[0], arg[1], arg[2], arg[3], arg[4], arg[5], arg[6], arg[7] ? "Duty Cycle" : "TxStream");
+    return AsicThermalProtect(pAd, u8(arg[0]), s8(arg[1]), u8(arg[2]), s8(arg[3]), u32(arg[4]), u8(arg[5]), s8(arg[6]),
+                              u8(arg[7])) == 0;
+}
+
+int set_thermal_protection_admin_ctrl_duty_proc(VSMP_ADAPTER *pAd, char *value)
+{
+    s32 given[4];
+    if (read_numbers(value, given) < std::size(given)) {
+        PRINT("iwpriv vn0 set tpc_duty=Lv0Duty-Lv1Duty-Lv2Duty-Lv3Duty\n");
+        return FALSE;
+    }
+    const u32 duty[] = {u32(given[0]), u32(given[1]), u32(given[2]), u32(given[3])};
+    if (duty[0] > 100) {
+        PRINT("Parameters error! Lv0Duty > 100\n");
+        return FALSE;
+    }
+    for (u32 i = 1; i < std::size(duty); i++) {
+        if (duty[i] > duty[i - 1]) {
+            PRINT("Parameters error! Lv%dDuty > Lv%dDuty", i, i - 1);
+            return FALSE;
+        }
+    }
+    return AsicThermalProtectAdmitDuty(pAd, duty[0], duty[1], duty[2], duty[3]) == 0;
+}
+
+// --- registers out of the window's reach ----------------------------------------------------------------------------
+int dump_cr4_pdma_debug_probe(VSMP_ADAPTER *pAd, char *)
+{
+    constexpr u32 base = 0x82000000, control = base + 0x400, result = base + 0x404, select = base + 0x408;
+    constexpr struct {
+        u32 low, high;
+    } engines[] = {{0x201, 0x403}, {0x605, 0x807}};
+    if (!capable_net_admin() || !is_ql5290(pAd))
+        return FALSE;
+    const RemapWindow window(pAd, RemapWindow::Window1, base);
+    for (u32 engine = 0; engine < std::size(engines); engine++) {
+        PRINT("%s: ======= CR4 PDMA%d Debug Probe ========\n", __func__, engine + 1);
+        for (u32 i = 0; i <= 16; i++) {
+            window.write(select, i * 256 + i);
+            window.write(control, engines[engine].low);
+            const u32 low = window.read(result);
+            window.write(control, engines[engine].high);
+            PRINT("cr4_dbg_pdma%d_%u: 0x%x\n", engine + 1, i, (window.read(result) << 16) + (low & 0xFFFF));
+        }
+    }
+    return TRUE;
+}
+
+} // namespace
+
+int Set_RadioOn_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    const u8 wanted = u8(number(value));
+    const char *name = wanted ? "ON" : "OFF";
+    MBSS_ENTRY *bss = bss_numbered_like_request(pAd);
+    if (!bss || !bss->wdev.if_up_down_state) {
+        LOG(LOG_CFG, LOG_ERROR, "==>%s (%s) but IF is done, ignore!!! (wdev_idx %d)\n", __func__, name,
+            bss ? bss->wdev.wdev_idx : -1);
+        return FALSE;
+    }
+    WDEV *wdev = &bss->wdev;
+    if (wanted == !IsHcRadioCurStatOffByChannel(pAd, wdev->channel)) { // 2 is never equal: the steps run again
+        LOG(LOG_CFG, LOG_ERROR, "==>%s (%s) equal to current state, ignore!!! (wdev_idx %d)\n", __func__, name,
+            wdev->wdev_idx);
+        return TRUE;
+    }
+    const u8 rf = wmode_2_rfic(wdev->PhyMode);
+    if (wanted) {
+        MlmeRadioOn(pAd, wdev);
+        LOG(LOG_CFG, LOG_TRACE, "==>%s (ON)\n", __func__);
+        APStartUpByRf(pAd, rf);
+    } else {
+        APStopByRf(pAd, rf);
+        MlmeRadioOff(pAd, wdev);
+        LOG(LOG_CFG, LOG_TRACE, "==>%s (OFF)\n", __func__);
+    }
+    return TRUE;
+}
+
+static constexpr PRIV_CMD_ENTRY kSet[] = {
+    {"TmrVer", setTmrVerProc},
+    {"TmrEnable", setTmrEnableProc},
+    {"pdma_dbg", Set_PDMAWatchDog_Proc},
+    {"pse_dbg", SetPSEWatchDog_Proc},
+    {"cr4_query", cr4_option<query_cr4>},
+    {"cr4_set", set_cr4_set},
+    {"cr4_capability", cr4_option<QlCmdCr4Capability>},
+    {"cr4_debug", cr4_option<QlCmdCr4Debug>},
+    {"fwlog", set_fw_log},
+    {"fwset", raw_command<1>},
+    {"fwget", raw_command<0>},
+    {"ReCal", set_re_calibration},
+    {"get_thermal_sensor", Set_themal_sensor},
+    {"tpc", set_thermal_protection_criteria_proc},
+    {"tpc_duty", set_thermal_protection_admin_ctrl_duty_proc},
+    {"RadioOn", Set_RadioOn_Proc},
+};
+static constexpr PRIV_CMD_ENTRY kShow[] = {{"cr4_pdma_probe", dump_cr4_pdma_debug_probe}};
+const COMMAND_FILE fw_cmds{.set = kSet, .show = kShow};

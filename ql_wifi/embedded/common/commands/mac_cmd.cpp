@@ -1,0 +1,196 @@
+// Registers and descriptors by command.
+#include "ql_wifi/embedded/ap/ap_ioctl.h"
+#include "ql_wifi/embedded/common/commands/cmd_args.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/commands/reply_text.h"
+#include "ql_wifi/embedded/common/rings/ring_monitor.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/mac/ql_dmac.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/text.h"
+
+#include <cstring>
+
+namespace {
+
+constexpr u32 OPEN_TO_ALL = 0x40000; // above lies the chip's memory, with its keys
+constexpr u32 WINDOW_SIZE = 0x100000;
+
+// --- "mac" ----------------------------------------------------------------------------------------------------------
+// What the window does not map is read straight from it, as long as it is that wide.
+u32 access(VSMP_ADAPTER *pAd, u32 address, const u32 *value)
+{
+    u32 offset = address & ~3u;
+    if (!ql_mac_cr_range_mapping(pAd, &offset) && offset >= WINDOW_SIZE) {
+        if (value)
+            chip_write(pAd, offset, *value);
+        return value ? *value : chip_read(pAd, offset);
+    }
+    if (value)
+        reg_write(pAd, offset, *value);
+    return value ? *value : reg_read(pAd, offset);
+}
+
+char *cut_at(char *text, char separator) // what stands behind it, or null
+{
+    char *found = std::strchr(text, separator);
+    if (found)
+        *found++ = 0;
+    return found;
+}
+
+struct MacItem {
+    u32 first, last, value;
+    bool writes;
+};
+bool parse_item(char *text, MacItem *item)
+{
+    const char *value = cut_at(text, '='), *end = cut_at(text, '-');
+    item->writes = value;
+    if (!parse_hex_string(text, &item->first)) {
+        LOG(LOG_CFG, LOG_ERROR, "Invalid MAC CR Addr, str=%s\n", text);
+        return false;
+    }
+    item->last = item->first;
+    if (end && !parse_hex_string(end, &item->last)) {
+        LOG(LOG_CFG, LOG_ERROR, "Invalid Range End MAC CR Addr[0x%x], str=%s\n", item->first, end);
+        return false;
+    }
+    if (item->last < item->first) {
+        LOG(LOG_CFG, LOG_ERROR, "Invalid Range MAC Addr[%s - %s] => [0x%x - 0x%x]\n", text, end, item->first,
+            item->last);
+        return false;
+    }
+    if (value && (!*value || !parse_hex_string(value, &item->value))) {
+        LOG(LOG_CFG, LOG_ERROR, "Invalid MAC value[0x%s]\n", value);
+        return false;
+    }
+    return true;
+}
+
+// False: there is no more room for answers.
+bool run_item(VSMP_ADAPTER *pAd, const MacItem &item, ReplyText &reply)
+{
+    for (u64 address = item.first; address <= (item.writes ? item.first : item.last); address += 4) {
+        const u32 value = access(pAd, u32(address), item.writes ? &item.value : nullptr);
+        LOG(LOG_CFG, item.writes ? LOG_INFO : LOG_TRACE, "MacAddr=0x%x, MacValue=0x%x\n", u32(address), value);
+        if (!reply.add("[0x%04x]:%08x  ", u32(address), value))
+            return false;
+    }
+    return true;
+}
+
+void trace_registers(VSMP_ADAPTER *pAd)
+{
+    for (u32 offset = 0x1000; offset <= 0x16FC; offset += 4)
+        LOG(LOG_CFG, LOG_TRACE, "%08x = %08x\n", offset, reg_read(pAd, offset));
+}
+
+int VSMPIoctlMAC(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+{
+    char text[256] = {}; // the caller may change his own while we look
+    const u32 length = std::min<u32>(call.req->length, sizeof text - 1);
+    if (length >= 2 && !copy_from_user(text, call.req->pointer, length))
+        return -T_EFAULT;
+    char *next = text + std::strspn(text, " ");
+    LOG(LOG_CFG, LOG_OFF, "%s():after trim space, ptr len=%zu, pointer(%p)=%s!\n", __func__, std::strlen(next),
+        static_cast<const void *>(next), next);
+
+    ReplyText reply(pAd, call.req);
+    if (!*next)
+        trace_registers(pAd);
+    for (char *one = *next ? next : nullptr; one; one = next) {
+        next = cut_at(one, ',');
+        MacItem item;
+        if (!parse_item(one, &item))
+            break;
+        if ((item.writes || item.last >= OPEN_TO_ALL) && !capable_net_admin())
+            return -T_EPERM;
+        if (!run_item(pAd, item, reply))
+            break;
+    }
+    return reply.send(call.req);
+}
+
+// --- "descinfo" -----------------------------------------------------------------------------------------------------
+#define PRINT(...) LOG(LOG_CFG, LOG_OFF, __VA_ARGS__)
+
+void print_tx_cells(VSMP_ADAPTER *pAd, std::span<const RING_CELL> cells)
+{
+    for (u32 i = 0; i < cells.size(); i++) {
+        const RING_CELL &cell = cells[i];
+        PRINT("Desc #%d\n", i);
+        if (cell.AllocVa)
+            dump_txd(pAd, cell.AllocVa);
+        else
+            PRINT("TXD null!!\n");
+        if (cell.DmaBuf.AllocVa) {
+            dump_tmac_info(pAd, txd_at(cell.DmaBuf.AllocVa));
+            PRINT("pkt physical address = %x\n", cell.PacketPa);
+        } else {
+            PRINT("pkt is null\n");
+        }
+    }
+}
+
+void print_rx_cells(VSMP_ADAPTER *pAd, std::span<const RING_CELL> cells)
+{
+    for (u32 i = 0; i < cells.size(); i++) {
+        PRINT("Desc #%d\n", i);
+        if (!cells[i].AllocVa) {
+            PRINT("RXD null!!\n");
+            continue;
+        }
+        dump_rxd(pAd, cells[i].AllocVa);
+        PRINT("pRxD->DDONE = %x\n", cells[i].AllocVa->word1 >> 31);
+    }
+}
+
+struct ABSENT_RING { // that this chip does without
+    u32 number, cells;
+    const char *title, *no_descriptor;
+};
+constexpr ABSENT_RING kAbsent[] = {
+    {4, 128, "Mgmt Ring ---------------------------------\n", "TXD null!!!\n"},
+    {7, 1024, "BMC ring---------------------------------------------\n", "TXD null!!\n"},
+    {8, 20, "BCN ring---------------------------------------------\n", "TXD null!!!\n"},
+};
+
+int Show_DescInfo_Proc(VSMP_ADAPTER *pAd, char *arg)
+{
+    constexpr u32 control = 5, received = 12, none = 255;
+    const u32 ring = arg && *arg ? u32(os_str_tol(arg, nullptr, 10)) : none;
+    for (const ABSENT_RING &row : kAbsent) {
+        if (row.number != ring)
+            continue;
+        PRINT(row.title);
+        for (u32 i = 0; i < row.cells; i++) {
+            PRINT("Desc #%d\n", i);
+            PRINT(row.no_descriptor);
+            PRINT("pkt is null\n");
+        }
+        return TRUE;
+    }
+    if (ring < TX_RING_NUM) {
+        PRINT("Tx Ring %d ---------------------------------\n", ring);
+        print_tx_cells(pAd, pAd->TxRing[ring].Cell);
+    } else if (ring == control) {
+        PRINT("Control ring---------------------------------------------\n");
+        print_tx_cells(pAd, pAd->CtrlRing.Cell);
+    } else if (ring == received) {
+        for (u32 i = 0; i < RX_RING_NUM; i++) {
+            PRINT("Rx Ring %d ---------------------------------\n", i);
+            print_rx_cells(pAd, pAd->RxRing[i].Cell);
+        }
+    } else {
+        LOG(LOG_CFG, LOG_ERROR, "Unknown QueIdx(%d)\n", ring);
+    }
+    return TRUE;
+}
+
+constexpr PRIV_CMD_ENTRY kShow[] = {{"descinfo", Show_DescInfo_Proc}};
+constexpr IOCTL_CODE_ROW kCodes[] = {{CMD_VSPRIV_IOCTL_MAC, VSMPIoctlMAC}};
+
+} // namespace
+
+const COMMAND_FILE mac_cmds{.show = kShow, .codes = kCodes};

@@ -1,0 +1,139 @@
+// "rx": what the receiver measures, as a text for the caller.
+#include "ql_wifi/embedded/ap/ap_ioctl.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/commands/reply_text.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_host.h"
+#include "ql_wifi/mcu/cmd_test.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/user.h"
+
+#include <cstring>
+#include <utility>
+
+namespace {
+
+bool is_zero(const char *value) { return value && os_str_tol(value, nullptr, 10) == 0; }
+u8 bands(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.dbdc_mode ? 2 : 1; }
+
+int Set_Rx_Vector_Control(VSMP_ADAPTER *pAd, const char *value)
+{
+    const u8 on = !is_zero(value);
+    if (!capable_net_admin())
+        return FALSE;
+    for (u8 band = 0; band < bands(pAd); band++)
+        QlAsicSetMacTxRx(pAd, MAC_PATH_RXV, on, band);
+    pAd->RxvStatOn = on;
+    return TRUE;
+}
+
+// --- "stat" ---------------------------------------------------------------------------------------------------------
+constexpr u32 high(u32 word) { return word >> 16; }
+constexpr u32 low(u32 word) { return word & 0xFFFF; }
+constexpr s32 signed_byte(u32 word, u32 number) { return s8(word >> 8 * number); }
+
+template <class Values>
+void add_paths(ReplyText &text, const char *format, const Values &values)
+{
+    for (u32 path = 0; path < 4; path++)
+        text.add(format, path, values[path]);
+}
+
+void add_signals(VSMP_ADAPTER *pAd, ReplyText &text)
+{
+    const RXV_STATISTIC &seen = pAd->RxvStat;
+    const u32 rssi[] = {QlAsicGetRxStat(pAd, 8), QlAsicGetRxStat(pAd, 11)};
+    s32 in_band[4], wide_band[4];
+    for (u32 path = 0; path < 4; path++) {
+        const bool second = path & 1;
+        in_band[path] = signed_byte(rssi[path / 2], second ? 1 : 3);
+        wide_band[path] = signed_byte(rssi[path / 2], second ? 0 : 2);
+    }
+    text.add("FreqOffsetFromRx   = %d\n", seen.FreqOffset);
+    add_paths(text, "RCPI_%d             = %d\n", seen.Rcpi);
+    add_paths(text, "FAGC_RSSI_IB_%d     = %d\n", seen.FagcRssiIB);
+    add_paths(text, "FAGC_RSSI_WB_%d     = %d\n", seen.FagcRssiWB);
+    add_paths(text, "Inst_IB_RSSI_%d     = %d\n", in_band);
+    add_paths(text, "Inst_WB_RSSI_%d     = %d\n", wide_band);
+    text.add("SNR                = %d\n", seen.Snr);
+    text.add("ACIHitHigh         = %u\n", QlAsicGetRxStat(pAd, 13) >> 18 & 1);
+    text.add("ACIHitLow          = %u\n", QlAsicGetRxStat(pAd, 12) >> 18 & 1);
+}
+
+void add_frames(VSMP_ADAPTER *pAd, ReplyText &text, u32 band) // since the last report
+{
+    const u32 errors = std::exchange(pAd->RxvFcsErr[band], 0), frames = std::exchange(pAd->RxvMdrdy[band], 0);
+    text.add("MacMdrdyCount      = %u\n", frames);
+    text.add("MacFCSErrCount     = %u\n", errors);
+    text.add("MacFCSOKCount      = %u\n", frames > errors ? frames - errors : 0);
+}
+
+void add_receiver(VSMP_ADAPTER *pAd, ReplyText &text, u32 band)
+{
+    const u32 detected = QlAsicGetRxStat(pAd, band ? 22 : 5), cck = QlAsicGetRxStat(pAd, band ? 23 : 6);
+    const u32 ofdm = QlAsicGetRxStat(pAd, band ? 24 : 7), fcs = band ? 0 : QlAsicGetRxStat(pAd, 4);
+    text.add("CCK_PD             = %u\n", low(detected));
+    text.add("CCK_SFD_Err        = %u\n", low(cck));
+    text.add("CCK_SIG_Err        = %u\n", high(cck));
+    if (!band)
+        text.add("CCK_FCS_Err        = %u\n", low(fcs));
+    text.add("OFDM_PD            = %u\n", high(detected));
+    text.add("OFDM_SIG_Err       = %u\n", high(ofdm));
+    if (!band)
+        text.add("OFDM_FCS_Err       = %u\n", high(fcs));
+}
+
+int reset(VSMP_ADAPTER *pAd, ReplyText &text)
+{
+    if (!capable_net_admin())
+        return FALSE;
+    text.add("Reset counter !!\n");
+    for (u8 band = 0; band < bands(pAd); band++)
+        QlCmdSetPhyCounter(pAd, 0, band);
+    for (u32 band = 0; band < HDEV_BAND_NUM; band++)
+        pAd->RxvFcsErr[band] = pAd->RxvMdrdy[band] = 0;
+    return TRUE;
+}
+
+int Show_Rx_Statistic(VSMP_ADAPTER *pAd, const char *value, IOCTL_REQ_DATA *req)
+{
+    ReplyText text(pAd, req);
+    text.add("\n");
+    if (is_zero(value))
+        return reset(pAd, text) && text.send(req) == 0;
+    for (u8 band = 0; band < bands(pAd); band++)
+        QlCmdSetPhyCounter(pAd, 1, band);
+    text.add("\33[41m%s : \33[m\n", __func__);
+    add_signals(pAd, text);
+    for (u32 band = 0; band < bands(pAd); band++) {
+        text.add(band ? "\33[41mFor Band1Index : \33[m\n" : "\33[41mFor Band0Index : \33[m \n");
+        add_frames(pAd, text, band);
+        add_receiver(pAd, text, band);
+    }
+    return text.send(req) == 0;
+}
+
+int VSMPIoctlRXStatistics(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+{
+    char text[32] = {}; // one command, whatever commas it holds
+    const u32 length = std::min<u32>(call.req->length, sizeof text - 1);
+    if (length && !copy_from_user(text, call.req->pointer, length))
+        return -T_EFAULT;
+    char *value = std::strchr(text, '=');
+    if (value && value[1])
+        *value++ = 0;
+    else
+        value = nullptr;
+    LOG(LOG_CFG, LOG_TRACE, "%s(): After check, this_char = %s, value = %s\n", __func__, text, value ? value : "");
+    if (strcasecmp(text, "stat") == 0)
+        return Show_Rx_Statistic(pAd, value, call.req) ? 0 : -T_EINVAL;
+    if (strcasecmp(text, "vector") == 0)
+        return Set_Rx_Vector_Control(pAd, value) ? 0 : -T_EINVAL;
+    LOG(LOG_CFG, LOG_TRACE, "IOCTL::(iwpriv) Command not Support [%s = %s]\n", text, value ? value : "");
+    return -T_EINVAL;
+}
+
+constexpr IOCTL_CODE_ROW kCodes[] = {{CMD_VSPRIV_IOCTL_RX_STATISTICS, VSMPIoctlRXStatistics}};
+
+} // namespace
+
+const COMMAND_FILE rx_stat_cmds{.codes = kCodes};

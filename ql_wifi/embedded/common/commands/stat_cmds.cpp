@@ -1,0 +1,193 @@
+// Traffic statistics in the log.
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/modes/rate_text.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/user.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <cstring>
+
+namespace {
+
+#define PRINT_ALWAYS(...) log_args<log_piece>(LOG_ANY, LOG_OFF, __VA_ARGS__)
+
+// --- "stat" ---------------------------------------------------------------------------------------------------------
+struct CounterRow {
+    const char *text;
+    u64 MacCounters::*counter; // null: this chip has no source for it
+};
+constexpr CounterRow kCounters[] = {
+    {"TransmittedFragmentCount = %lld\n", &MacCounters::TxSuccessCount},
+    {"MulticastTransmittedFrameCount = %d\n", &MacCounters::MulticastTransmittedFrameCount},
+    {"FailedCount = %d\n", &MacCounters::TxFailCount},
+    {"RetryCount = %d\n", nullptr},
+    {"MultipleRetryCount = %d\n", nullptr},
+    {"RTSSuccessCount = %d\n", nullptr},
+    {"RTSFailureCount = %d\n", nullptr},
+    {"ACKFailureCount = %d\n", nullptr},
+    {"FrameDuplicateCount = %d\n", nullptr},
+    {"ReceivedFragmentCount = %d\n", &MacCounters::ReceivedFragmentCount},
+    {"MulticastReceivedFrameCount = %d\n", &MacCounters::MulticastReceivedFrameCount},
+    {"Rx drop due to out of resource  = %ld\n", nullptr}, // 32 bits: RxNoResource
+    {"RealFcsErrCount = %d\n", &MacCounters::RealFcsErrCount},
+    {"TransmittedFrameCount = %d\n", &MacCounters::TxSuccessCount},
+    {"WEPUndecryptableCount = %d\n", &MacCounters::WEPUndecryptableCount},
+};
+constexpr u32 NO_RESOURCE_ROW = 11;
+
+void print_counters(const VSMP_ADAPTER *pAd)
+{
+    const MacCounters &counters = *pAd;
+    for (u32 i = 0; i < std::size(kCounters); i++) {
+        const CounterRow &row = kCounters[i];
+        u64 value = row.counter ? counters.*row.counter : i == NO_RESOURCE_ROW ? counters.RxNoResource : 0;
+        if (i == 0)
+            value = u32(value) + counters.MulticastTransmittedFrameCount;
+        PRINT_ALWAYS(row.text, i == 0 ? value : u32(value));
+    }
+}
+
+void DisplayTxAgg(VSMP_ADAPTER *pAd)
+{
+    u32 counts[10] = {}; // two totals, then aggregates of one to eight frames
+    AsicReadAggCnt(pAd, counts, u32(std::size(counts)));
+    const u64 total = u64(counts[0]) + counts[1];
+    for (u32 n = 1; total && n <= 8; n++)
+        LOG(LOG_CFG, LOG_OFF, "\t%d MPDU=%ld (%ld%%)\n", n, counts[n + 1], u32(counts[n + 1] * u64(100) / total));
+    PRINT_ALWAYS("====================\n");
+}
+
+// How often each MCS was meant and used, nobody counts on this chip: a station's line stands alone.
+void print_stations(VSMP_ADAPTER *pAd, const char *address_format)
+{
+    for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
+        const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
+        const u8 *a = entry.Addr;
+        if (entry.EntryType != ENTRY_TYPE_STA_CLIENT || entry.Sst != SST_ASSOC)
+            continue;
+        PRINT_ALWAYS(address_format, a[0], a[1], a[2], a[3], a[4], a[5]);
+        PRINT_ALWAYS("%-4d\n", entry.Aid);
+    }
+}
+
+void print_bss(const MBSS_ENTRY &bss, u32 index)
+{
+    const NET_COUNTERS &counters = bss.counters;
+    const WSC_CTRL &wsc = bss.WscControl;
+    PRINT_ALWAYS("-- IF-vn%d -- \n", index);
+    PRINT_ALWAYS("Packets Received = %ld\n", counters.RxCount);
+    PRINT_ALWAYS("Packets Sent = %ld\n", counters.TxCount);
+    PRINT_ALWAYS("Bytes Received = %ld\n", counters.ReceivedByteCount);
+    PRINT_ALWAYS("Byte Sent = %ld\n", counters.TransmittedByteCount);
+    PRINT_ALWAYS("Error Packets Received = %ld\n", counters.RxErrorCount);
+    PRINT_ALWAYS("Drop Received Packets = %ld\n", bss.cast.RxDropped);
+    if (wsc.WscConfMode) {
+        PRINT_ALWAYS("WscInfo:\n\tWscConfMode = %d\n", wsc.WscConfMode);
+        PRINT_ALWAYS("\tWscMode = %s\n", wsc.WscMode == WSC_PIN_MODE ? "PIN" : "PBC");
+        PRINT_ALWAYS("\tWscConfStatus = %d\n", wsc.WscConfStatus);
+        PRINT_ALWAYS("\tWscState = 0x%x\n\tWscStatus = 0x%x\n", wsc.WscState, wsc.WscStatus);
+    }
+    PRINT_ALWAYS("-- IF-vn%d end -- \n", index);
+}
+
+int Show_Sat_Proc(VSMP_ADAPTER *pAd, char *)
+{
+    constexpr u32 not_counted = 0;
+    PRINT_ALWAYS("TransmitCountFromOS = %d\n", u32(pAd->TxFromStack));
+    print_counters(pAd);
+    LOG(LOG_CFG, LOG_OFF, "RxHWLookupWcidMismatchCount = %ld\n",
+        pAd->RxHWLookupWcidMismatchCount[0] + pAd->RxHWLookupWcidMismatchCount[1]);
+    PRINT_ALWAYS("\n===Some 11n statistics variables: \n");
+    PRINT_ALWAYS("TxAMSDUCount = %ld\n", not_counted);
+    PRINT_ALWAYS("RxAMSDUCount = %ld\n", pAd->RxAMSDUCount);
+    PRINT_ALWAYS("TransmittedAMPDUCount = %ld\n", not_counted);
+    PRINT_ALWAYS("TransmittedMPDUsInAMPDUCount = %ld\n", not_counted);
+    PRINT_ALWAYS("TransmittedOctetsInAMPDUCount = %ld\n", not_counted);
+    PRINT_ALWAYS("MPDUInReceivedAMPDUCount = %ld\n", pAd->MPDUInReceivedAMPDUCount);
+    PRINT_ALWAYS("fAnyStaFortyIntolerant=%d\n", pAd->MacTab.fAnyStaFortyIntolerant);
+    for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++)
+        print_bss(pAd->ApCfg.MBSSID[i], i);
+    print_stations(pAd, "\n%02x:%02x:%02x:%02x:%02x:%02x - ");
+    DisplayTxAgg(pAd);
+    return TRUE;
+}
+
+int Show_Sat_Reset_Proc(VSMP_ADAPTER *pAd, char *)
+{
+    if (!capable_net_admin())
+        return FALSE;
+    print_counters(pAd);
+    MacCounters &counters = *pAd;
+    for (const CounterRow &row : kCounters)
+        if (row.counter)
+            counters.*row.counter = 0;
+    counters.RxNoResource = 0;
+    print_stations(pAd, "\n%02X:%02X:%02X:%02X:%02X:%02X - ");
+    DisplayTxAgg(pAd);
+    return TRUE;
+}
+
+// --- "stacountinfo" -------------------------------------------------------------------------------------------------
+void print_packets(u64 count, bool moves) // marked while it does
+{
+    if (moves)
+        PRINT_ALWAYS("\33[1;31m%-12s\33[0m", SHORT_TEXT("*%lu", count).text);
+    else
+        PRINT_ALWAYS("%-12lu", count);
+}
+
+void print_counts(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
+{
+    const u8 *a = entry.Addr;
+    const bool marked = entry.EntryType == ENTRY_TYPE_STA_CLIENT && std::memcmp(a, pAd->MonitorAddr, ADDR_LEN) == 0;
+    PRINT_ALWAYS(marked ? "\33[1;31m%02X:%02X:%02X:%02X:%02X:%02X  \33[0m" : "%02X:%02X:%02X:%02X:%02X:%02X  ", a[0],
+                 a[1], a[2], a[3], a[4], a[5]);
+    PRINT_ALWAYS("%-4d", entry.Aid);
+    print_packets(entry.TxPackets, entry.OneSecTxBytes || entry.AvgTxBytes);
+    print_packets(entry.RxPackets, entry.OneSecRxBytes || entry.AvgRxBytes);
+    PRINT_ALWAYS("%-12lu%-12lu", entry.TxBytes, entry.RxBytes);
+    PRINT_ALWAYS("%-12s", SHORT_TEXT("%lu%s", entry.AvgTxBytes >> 17, "Mbps").text);
+    PRINT_ALWAYS("%-12s", SHORT_TEXT("%lu%s", entry.AvgRxBytes >> 17, "Mbps").text);
+    const char *kind = entry.EntryType == ENTRY_TYPE_STA_CLIENT   ? "[S]%d "
+                       : entry.EntryType == ENTRY_TYPE_APCLI_ROOT ? "[A]%d "
+                                                                  : "[R]%d ";
+    PRINT_ALWAYS(kind, entry.wdev ? HcGetBandByWdev(entry.wdev) : 0);
+    for (u32 tid = 0; tid < 8; tid++)
+        if (const u16 session = entry.BARecWcidArray[tid])
+            PRINT_ALWAYS("[%d]%lu ", tid, pAd->BATable.BARecEntry[session % BA_ENTRY_NUM].DropCount);
+    PRINT_ALWAYS("\n");
+}
+
+int Show_StaCount_Proc(VSMP_ADAPTER *pAd, char *)
+{
+    WDEV *wdev = wdev_of_request(pAd);
+    if (!wdev)
+        return FALSE;
+    const HT_OPERATION *operation = wlan_operate_get_addht(wdev);
+    PRINT_ALWAYS("\nHT Operating Mode : %d\n\n", operation ? operation->Info2 & 3 : 0);
+    PRINT_ALWAYS("\n%-19s%-4s%-12s%-12s%-12s%-12s%-12s%-12s\n", "MAC", "AID", "TxPackets", "RxPackets", "TxBytes",
+                 "RxBytes", "TP(Tx)", "TP(Rx)");
+    for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
+        MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
+        const u32 type = entry.EntryType;
+        if (entry.Sst == SST_ASSOC &&
+            (type == ENTRY_TYPE_STA_CLIENT || type == ENTRY_TYPE_APCLI_ROOT || type == ENTRY_TYPE_REPEATER_CLI))
+            print_counts(pAd, entry);
+    }
+    return TRUE;
+}
+
+constexpr PRIV_CMD_ENTRY kShow[] = {
+    {"stat", Show_Sat_Proc},
+    {"stat_reset", Show_Sat_Reset_Proc},
+    {"stacountinfo", Show_StaCount_Proc},
+};
+
+} // namespace
+
+const COMMAND_FILE stat_cmds{.show = kShow};

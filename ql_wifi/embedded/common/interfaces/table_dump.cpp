@@ -1,0 +1,443 @@
+#include "ql_wifi/embedded/common/interfaces/table_dump.h"
+
+#include "ql_wifi/embedded/common/commands/cmd_args.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/modes/wmode.h"
+#include "ql_wifi/embedded/common/rings/cut_through.h"
+#include "ql_wifi/embedded/common/transmit/tx_swq.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/mgmt/sta_info.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_fw.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/mac/mib.h"
+#include "ql_wifi/mac/ple_print.h"
+#include "ql_wifi/mac/wtbl.h"
+#include "ql_wifi/mcu/cmd_debug.h"
+#include "ql_wifi/os/linux/find_device.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/os/linux/text.h"
+
+#define PRINT(...) LOG_PIECE(LOG_CFG, LOG_OFF, __VA_ARGS__)
+
+// --- power save -----------------------------------------------------------------------------------------------------
+int Show_PSTable_Proc(VSMP_ADAPTER *pAd, char *arg)
+{
+    constexpr u32 group_counters = 0x83C0, first_of_rest = 17; // a byte for each queue; there is no queue 4 to 16
+    LOG(LOG_CFG, LOG_ERROR, "%s(): arg=%s\n", __func__, arg ? arg : "");
+    PRINT("Dump MacTable entries info, EntType=0x%x\n", listed_entry_type(arg));
+
+    u32 paused[4], counters[5];
+    read_sleepers(pAd, paused);
+    for (u32 i = 0; i < std::size(counters); i++)
+        counters[i] = reg_read(pAd, group_counters + 4 * i);
+    PRINT("PS_info:\n%08x %08x %08x %08x\n", paused[0], paused[1], paused[2], paused[3]);
+    for (u32 i = 0; i < 4 + 15; i++) {
+        const u32 count = counters[i / 4] >> 8 * (i % 4) & 0xFF;
+        if (count)
+            PRINT("BMC(%x)%d ", i < 4 ? i : i - 4 + first_of_rest, count);
+    }
+    PRINT("\n\n");
+    CmdExtGeneralTestAPPWS(pAd, 0); // the firmware prints its own account
+    return TRUE;
+}
+
+// --- block ack ------------------------------------------------------------------------------------------------------
+#define PRINT_ALWAYS(...) log_args<log_piece>(LOG_ANY, LOG_OFF, __VA_ARGS__)
+
+static const char *kind_of(u32 type)
+{
+    if (type == ENTRY_TYPE_APCLI_ROOT)
+        return "ApCli";
+    if (type == ENTRY_TYPE_REPEATER_CLI)
+        return "Repeater";
+    return type & 0x4 ? "WDS" : type & 0x8 ? "Mesh" : type & 0x2 ? "AP" : "STA";
+}
+
+static void print_sessions(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
+{
+    const BA_TABLE &table = pAd->BATable;
+    PRINT_ALWAYS("[Recipient]\n");
+    LOG_PIECE(LOG_ANY, LOG_OFF, "Total Recipient Nums = %ld\n", table.numAsRecipient);
+    for (u32 tid = 0; tid < 8; tid++) {
+        const BARecEntry &session = table.BARecEntry[entry.BARecWcidArray[tid] % BA_ENTRY_NUM];
+        if (entry.BARecWcidArray[tid])
+            PRINT_ALWAYS("TID=%d, BAWinSize=%d, LastIndSeq=%d, ReorderingPkts=%d, FreeMpduBls=%d\n", tid,
+                         session.BAWinSize, session.LastIndSeq, session.list.qlen, pAd->ReorderPool.freelist.count);
+    }
+    PRINT_ALWAYS("\n[Originator]\n");
+    LOG_PIECE(LOG_ANY, LOG_OFF, "Total Originator Nums = %ld\n", table.numAsOriginator);
+    for (u32 tid = 0; tid < 8; tid++) {
+        const BAOriEntry &session = table.BAOriEntry[entry.BAOriWcidArray[tid] % BA_ENTRY_NUM];
+        if (entry.BAOriWcidArray[tid])
+            PRINT_ALWAYS("TID=%d, BAWinSize=%d, StartSeq=%d, CurTxSeq=%d\n", tid, session.BAWinSize, session.Sequence,
+                         pAd->MacTab.tr_entry[entry.wcid].TxSeq[tid]);
+    }
+    PRINT_ALWAYS("\n\n");
+}
+
+static int Show_BaTable_Proc(VSMP_ADAPTER *pAd, char *)
+{
+    for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
+        const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
+        const u32 type = entry.EntryType;
+        const bool associates =
+            type == ENTRY_TYPE_STA_CLIENT || type == ENTRY_TYPE_APCLI_ROOT || type == ENTRY_TYPE_REPEATER_CLI;
+        if (type == ENTRY_TYPE_FREE || (associates && entry.Sst != SST_ASSOC))
+            continue;
+        const u8 *a = entry.Addr;
+        PRINT_ALWAYS("%02X:%02X:%02X:%02X:%02X:%02X (Aid = %d) (%s) -\n", a[0], a[1], a[2], a[3], a[4], a[5], entry.Aid,
+                     kind_of(type));
+        print_sessions(pAd, entry);
+    }
+    return TRUE;
+}
+
+// --- the chip's tables ----------------------------------------------------------------------------------------------
+static int show_wtbl_proc(VSMP_ADAPTER *pAd, char *arg)
+{
+    if (!arg)
+        return TRUE;
+    const s32 idx = *arg ? os_str_tol(arg, nullptr, 10) : -1;
+    if (*arg && (idx < 0 || idx > WCID_NONE))
+        return FALSE;
+    const s32 start = std::max(idx, 0), end = *arg ? idx : s32(pAd->chipCap.wtbl_entry_num) - 1;
+    LOG(LOG_HW, LOG_OFF, "%s(): arg=%s\n", __func__, arg);
+    LOG(LOG_HW, LOG_OFF, "Dump WTBL entries info, start=%d, end=%d, idx=%d\n", start, end, idx);
+    dump_wtbl_base_info(pAd);
+    for (s32 i = start; i <= end; i++)
+        dump_wtbl_info(pAd, u8(i));
+    return TRUE;
+}
+
+static int show_wtbltlv_proc(VSMP_ADAPTER *pAd, char *arg)
+{
+    if (!capable_net_admin())
+        return FALSE;
+    PRINT("%s::param=%s\n", __func__, arg ? arg : "");
+    s32 value[3];
+    if (!arg || read_numbers(arg, value, ":") < std::size(value)) {
+        PRINT("%s: param = %s not correct\n", __func__, arg ? arg : "");
+        PRINT("%s: iwpriv vn0 show wtbltlv=Wcid,CmdId,Action\n", __func__);
+        return FALSE;
+    }
+    const u8 wcid = u8(value[0]), tag = u8(value[1]), action = u8(value[2]);
+    PRINT("%s():ucWcid(%d), CmdId(%d), Action(%d)\n", __func__, wcid, tag, action);
+    ql_wtbltlv_debug(pAd, wcid, tag, action);
+    return TRUE;
+}
+
+static int show_mib_proc(VSMP_ADAPTER *pAd, char *arg)
+{
+    if (is_ql5290(pAd))
+        dump_dmac_mib_info(pAd, arg && *arg ? arg : nullptr);
+    return TRUE;
+}
+
+static int ShowDbdcProc(VSMP_ADAPTER *pAd, char *)
+{
+    HcShowBandInfo(pAd);
+    return TRUE;
+}
+
+static int Show_sta_tr_proc(VSMP_ADAPTER *pAd, char *)
+{
+    for (u32 i = 0; i < MAX_LEN_OF_TR_TABLE; i++)
+        if (pAd->MacTab.tr_entry[i].EntryType != ENTRY_TYPE_FREE)
+            TRTableEntryDump(pAd, i, __func__, __LINE__);
+    return TRUE;
+}
+
+// --- bands and interfaces -------------------------------------------------------------------------------------------
+static void print_modes(const char *format, u8 modes, u32 number)
+{
+    char *names = wmode_2_str(modes);
+    if (names)
+        PRINT(format, names, number);
+    os_free_mem(names);
+}
+
+void show_devinfo_band(VSMP_ADAPTER *pAd, u8 rf)
+{
+    constexpr const char *vht_width[] = {"20/40", "80", "160", "80+80"};
+    if (!HcIsRfRun(pAd, rf))
+        return;
+    const COMMON_CONFIG &cfg = pAd->CommonCfg;
+    const u8 modes = HcGetPhyModeByRf(pAd, rf), channel = HcGetChannelByRf(pAd, rf);
+    PRINT("Band: %d\n", rf);
+    print_modes("\tWirelessMode: %s(%d)\n", modes, modes);
+    PRINT("\tChannel: %d\n", channel);
+    PRINT("\t\tCentralChannel: %d\n", HcGetCentralChByRf(pAd, rf));
+    if (modes & WMODE_AC) {
+        PRINT("\t\tVHT CentralChannel1: %d\n", cfg.vht_cent_ch);
+        PRINT("\t\tVHT CentralChannel2: %d\n", cfg.vht_cent_ch2);
+    }
+    PRINT("\t\tRF Channel: %d\n", cfg.dbdc_mode ? channel : pAd->TunedChannel);
+    PRINT("\tBandwidth\n\t\tHT-BW: %s\n", HcGetBwByRf(pAd, rf) == BW_20 ? "20" : "20/40");
+    if (modes & WMODE_AC)
+        PRINT("\t\tVHT-BW: %s\n", vht_width[cfg.vht_bw & 3]);
+}
+
+void show_tx_burst_values(const u16 (&txop)[TX_BURST_PRIO_NUM])
+{
+    for (u32 i = 0; i < TX_BURST_PRIO_NUM; i++)
+        LOG_PIECE(LOG_HW, LOG_OFF, " {%x:0x%x(%ums)} ", i, txop[i], txop[i] / 32 + (txop[i] >> 4 & 1));
+    LOG_PIECE(LOG_HW, LOG_OFF, "\n");
+}
+
+static int show_devinfo_proc(VSMP_ADAPTER *pAd, char *)
+{
+    const char *mode = pAd->OpMode == OPMODE_AP ? "AP" : pAd->OpMode == OPMODE_STA ? "STA" : "Unknown";
+    PRINT("Device MAC\nOperation Mode: %s\n", mode);
+    show_devinfo_band(pAd, RF_CAP_2G);
+    show_devinfo_band(pAd, RF_CAP_5G);
+    PRINT("Security\n");
+    return TRUE;
+}
+
+static void print_device(const NetDevice *dev, const u8 *a)
+{
+    PRINT("\t\tOS NetDev status(%s[%d]-%02x:%02x:%02x:%02x:%02x:%02x):\n", VsmpOsGetNetDevName(dev),
+          VsmpOsGetNetIfIndex(dev), a[0], a[1], a[2], a[3], a[4], a[5]);
+    PRINT("\t\t\tdev->state: 0x%lx\n", VsmpOSGetNetDevState(dev));
+    PRINT("\t\t\tdev->flag: 0x%x\n", VsmpOSGetNetDevFlag(dev));
+    for (u32 queue = 0; queue < VsmpOSGetNetDevQNum(dev); queue++)
+        PRINT("\t\t\tdev->queue[%d].state: 0x%lx\n", queue, VsmpOSGetNetDevQState(dev, queue));
+}
+
+static void print_interface(const WDEV &wdev)
+{
+    const auto code = [](auto function) { return reinterpret_cast<const void *>(function); };
+    const u8 *a = wdev.if_addr, *b = wdev.bssid;
+    const bool secured = wdev.PortSecured == PORT_SECURED;
+    PRINT("\n\t\tName/Type:%s/%s\n", wdev.if_dev ? VsmpOsGetNetDevName(wdev.if_dev) : "",
+          wdev_type2str(wdev.wdev_type));
+    PRINT("\t\tWdev(list) Idx:%d\n", wdev.wdev_idx);
+    PRINT("\t\tMacAddr:%02x:%02x:%02x:%02x:%02x:%02x\n", a[0], a[1], a[2], a[3], a[4], a[5]);
+    PRINT("\t\tBSSID:%02x:%02x:%02x:%02x:%02x:%02x\n", b[0], b[1], b[2], b[3], b[4], b[5]);
+    print_modes("\t\tPhyMode:%s\n", wdev.PhyMode, 0);
+    PRINT("\t\tChannel:%d,ExtCha:%d\n", wdev.channel, wlan_config_get_ext_cha(&wdev));
+    PRINT("\t\tPortSecured/ForbidTx: %d(%sSecured)/%lx\n", wdev.PortSecured, secured ? "" : "Not", wdev.ForbidTx);
+    PRINT("\t\tEdcaIdx:%d\n", wdev.EdcaIdx);
+    PRINT("\t\ttx_pkt_checker:%p\n", code(wdev.tx_pkt_checker));
+    PRINT("\t\ttx_pkt_handlerer:%p\n", code(wdev.tx_pkt_handle));
+    PRINT("\t\ttx_pkt_hardTransmit:%p\n", code(wdev.wdev_hard_tx));
+    PRINT("\t\tif_dev:0x%p\tfunc_dev:[%d]0x%p\tsys_handle:0x%p\n", static_cast<const void *>(wdev.if_dev),
+          wdev.func_idx, static_cast<const void *>(wdev.func_dev), static_cast<const void *>(wdev.sys_handle));
+    PRINT("\t\tIgmpSnoopEnable:%d\n", wdev.IgmpSnoopEnable);
+    if (wdev.if_dev)
+        print_device(wdev.if_dev, wdev.if_addr);
+}
+
+static void print_sizes()
+{
+    using A = VSMP_ADAPTER;
+    constexpr u32 no_ring = 0; // this chip has none for beacons and management frames
+    constexpr u32 total = sizeof(A::CommonCfg) + sizeof(A::ApCfg) + sizeof(A::TxRing) + sizeof(A::RxRing) +
+                          sizeof(A::CtrlRing) + sizeof(ManagementCore) + sizeof(A::MacTab) + sizeof(A::BATable) +
+                          sizeof(MacCounters) + sizeof(A::ScanTab);
+    PRINT("Memory Statistics:\n\tsize>\n");
+    PRINT("\t\tpAd = \t\t%zu bytes\n\n", sizeof(A));
+    PRINT("\t\t\tCommonCfg = \t%zu bytes\n", sizeof(A::CommonCfg));
+    PRINT("\t\t\tApCfg = \t%zu bytes\n", sizeof(A::ApCfg));
+    PRINT("\t\t\t\tMBSSID = \t%zu B (PerMBSS =%zu B, Total MBSS Num= %d)\n", sizeof(AP_CFG::MBSSID), sizeof(MBSS_ENTRY),
+          MAX_MBSSID_NUM);
+    PRINT("\t\t\t\t\tAPCLI = \t%zu bytes (PerAPCLI =%zu bytes, Total APCLI Num= %d)\n", sizeof(AP_CFG::ApCliTab),
+          sizeof(APCLI_ENTRY), MAX_APCLI_NUM);
+    PRINT("\t\t\tTxRing = \t%zu bytes\n", sizeof(A::TxRing));
+    PRINT("\t\t\tRxRing = \t%zu bytes\n", sizeof(A::RxRing));
+    PRINT("\t\t\tCtrlRing = \t%zu bytes\n", sizeof(A::CtrlRing));
+    PRINT("\t\t\tBcnRing = \t%zu bytes\n", no_ring);
+    PRINT("\t\t\tMgmtRing = \t%zu bytes\n", no_ring);
+    PRINT("\t\t\tMlme = \t%zu bytes\n", sizeof(ManagementCore));
+    PRINT("\t\t\tMacTab = \t%zu bytes\n", sizeof(A::MacTab));
+    PRINT("\t\t\tBATable = \t%zu bytes\n", sizeof(A::BATable));
+    PRINT("\t\t\tCounter** = \t%d bytes\n", sizeof(MacCounters));
+    PRINT("\t\t\tScanTab = \t%zu bytes\n", sizeof(A::ScanTab));
+    PRINT("\tsize> Total = \t\t%d bytes, Others = %zu bytes\n\n", total, sizeof(A) - total);
+}
+
+static int show_sysinfo_proc(VSMP_ADAPTER *pAd, char *)
+{
+    PRINT("Device Instance\n");
+    for (u32 slot = 0; slot < WDEV_NUM_MAX; slot++) {
+        PRINT("\tWDEV %02d:", slot);
+        if (pAd->wdev_list[slot])
+            print_interface(*pAd->wdev_list[slot]);
+        else
+            PRINT("\n");
+    }
+    print_sizes();
+    return TRUE;
+}
+
+// --- tokens and rings -----------------------------------------------------------------------------------------------
+int show_tpinfo_proc(VSMP_ADAPTER *pAd, char *)
+{
+    const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
+    if (!tx_tokens_ready(ctrl) || !ctrl->RxTokenQue.list)
+        return TRUE;
+    const CT_TOKEN_LIST &tx = *ctrl->TxTokenQue.list;
+    constexpr u32 wrong_wlan_idx = 0; // this chip's reports name tokens alone
+    PRINT("TxFreeToken Configuration\n");
+    PRINT("\tTxFreeToken Number = %d\n", tx.FreeTokenNum);
+    PRINT("\tTxFreeToken LowMark = %d\n", ctrl->TxTokenLowMark);
+    PRINT("\tTxFreeToken HighMark = %d\n", ctrl->TxTokenHighMark);
+    PRINT("\tTotalTxUsedToken Number = %d\n", tx.TotalTxUsedTokenNum);
+    PRINT("\tTotalTxBackToken Number = %d\n", tx.TotalTxBackTokenNum);
+    PRINT("\tTotalTxTokenEvent Number = %d\n", tx.TotalTxTokenEventNum);
+    PRINT("\tTotalTxToken(From CR4) Number = %d\n", tx.TotalTxTokenNum);
+    PRINT("\tFPTxElementFullNum = %d\n", pAd->FPTxElementFullNum);
+    PRINT("\tFPTxElementFreeNum = %d\n", pAd->FPTxElementFreeNum);
+    PRINT("\tMinFPTxElementFreeNum = %d\n", pAd->MinFPTxElementFreeNum);
+    PRINT("\tWrong Wlan Index Num = %d\n", wrong_wlan_idx);
+    PRINT("RxFreeToken Configuration\n");
+    PRINT("\tRxFreeToken Number = %d\n", ctrl->RxTokenQue.list->FreeTokenNum);
+    PRINT("\tRxFreeToken LowMark = %d\n", ctrl->RxTokenLowMark);
+    PRINT("\tRxFreeToken HighMark = %d\n", ctrl->RxTokenHighMark);
+    PRINT("\tTxRingFull Count = %d\n", ctrl->TxRingFullNum);
+    PRINT("\tTxTokenFull Count = %d\n", ctrl->TxTokenFullNum);
+    return TRUE;
+}
+
+namespace {
+
+struct RING_STATE {
+    u32 reg, base, count, cpu_idx, dma_idx;
+};
+RING_STATE read_ring(const VSMP_ADAPTER *pAd, const RING_REGS &ring)
+{
+    return {ring.RegBase, reg_read(pAd, ring.RegBase), reg_read(pAd, ring.RegCount), reg_read(pAd, ring.RegCpuIdx),
+            reg_read(pAd, ring.RegDmaIdx)};
+}
+
+struct HIF_STATE { // read at one moment, printed afterwards
+    RING_STATE tx[TX_RING_NUM], rx[RX_RING_NUM], ctrl, download;
+    u32 tx_free[TX_RING_NUM], rx_pending[RX_RING_NUM];
+    u32 int_source, int_mask, int_delay, dma;
+};
+
+HIF_STATE read_host_interface(const VSMP_ADAPTER *pAd)
+{
+    BhOff together;
+    HIF_STATE s;
+    for (u32 i = 0; i < TX_RING_NUM; i++) {
+        s.tx[i] = read_ring(pAd, pAd->TxRing[i]);
+        s.tx_free[i] = ring_free(pAd->TxRing[i].TxCpuIdx, pAd->TxRing[i].TxDmaIdx, TX_RING_SIZE);
+    }
+    for (u32 i = 0; i < RX_RING_NUM; i++) {
+        const u32 next = pAd->RxRing[i].RxSwReadIdx;
+        s.rx[i] = read_ring(pAd, pAd->RxRing[i]);
+        s.rx_pending[i] = s.rx[i].dma_idx - next + (next > s.rx[i].dma_idx ? pAd->RxRing[i].RingSize : 0);
+    }
+    s.ctrl = read_ring(pAd, pAd->CtrlRing);
+    s.download = read_ring(pAd, pAd->FwDwloRing);
+    s.int_source = reg_read(pAd, REG_INT_SOURCE);
+    s.int_mask = reg_read(pAd, REG_INT_MASK);
+    s.int_delay = reg_read(pAd, REG_DMA_DELAY);
+    s.dma = reg_read(pAd, REG_DMA_GLO_CFG);
+    return s;
+}
+
+void print_rings(const char *title, std::span<const RING_STATE> rings)
+{
+    PRINT("%s Configuration\n\tRingIdx Reg \tBase \t\tCnt \tCIDX \tDIDX\n", title);
+    for (u32 i = 0; i < rings.size(); i++)
+        PRINT("\t%d \t0x%04x \t0x%08x \t0x%x \t0x%x \t0x%x\n", i, rings[i].reg, rings[i].base, rings[i].count,
+              rings[i].cpu_idx, rings[i].dma_idx);
+}
+
+void print_watchdogs(const VSMP_ADAPTER *pAd)
+{
+    PRINT("PDMA Info\n");
+    PRINT("\tPDMAMonitorEn=%d, TxRCntr = %ld, TxDMACheckTimes = %d,  RxRCounter = %ld, RxDMACheckTimes = %d, "
+          "PDMARFailCount = %ld\n",
+          pAd->PDMAMonitorEn, pAd->TxRCntr, pAd->TxDMACheckTimes, pAd->RxRCounter, pAd->RxDMACheckTimes,
+          pAd->PDMARFailCount);
+    PRINT("PSE Info\n");
+    PRINT("\tPSEMonitorEn=%d, RCounter = %lu, RxPseCheckTimes = %d, PSETriggerType1Count = %lu, PSETriggerType2Count = "
+          "%lu, PSERFailCount = %lu\n",
+          pAd->PSEMonitorEn, pAd->RCounter, pAd->RxPseCheckTimes, pAd->PSETriggerType1Count, pAd->PSETriggerType2Count,
+          pAd->PSERFailCount);
+}
+
+} // namespace
+
+int show_trinfo_proc(VSMP_ADAPTER *pAd, char *)
+{
+    constexpr u32 inf_type_on_chip_bus = 4;
+    const bool has_rings =
+        pAd->infType == INF_TYPE_PCI || pAd->infType == inf_type_on_chip_bus || pAd->infType == INF_TYPE_PCIE;
+    if (!has_rings || IsStopingPdma(&pAd->SerCurStat))
+        return TRUE;
+    const HIF_STATE s = read_host_interface(pAd);
+    constexpr RING_STATE no_ring{};
+    print_rings("TxRing", s.tx);
+    PRINT("\tRingIdx \tTx Free TxD resource\n");
+    for (u32 i = 0; i < TX_RING_NUM; i++)
+        PRINT("\t%d \t%d\n", i, s.tx_free[i]);
+    print_rings("\nRxRing", s.rx);
+    print_rings("\nMgmtRing", {&no_ring, 1});
+    PRINT("\tRingIdx \tRx Pending RX Packet\n");
+    for (u32 i = 0; i < RX_RING_NUM; i++)
+        PRINT("\t%d \t\t%d\n", i, s.rx_pending[i]);
+    print_rings("\nCtrlRing", {&s.ctrl, 1});
+    if (is_ql5290(pAd))
+        print_rings("\nFwDwloadRing", {&s.download, 1});
+
+    PRINT("Interrupt Configuration\n\tIntCSR \tIntMask \tDelayINT\n");
+    PRINT("\t0x%x \t0x%x \t0x%x\n", s.int_source, s.int_mask, s.int_delay);
+    PRINT("\tIntPending \tintDisableMask\n\t0x%x \t0x%x\n", pAd->int_pending, pAd->int_disable_mask);
+    PRINT("DMA Configuration(0x%x)\n", s.dma);
+    PRINT("\tTx/RxDMAEn=%d/%d, \tTx/RxDMABusy=%d/%d\n\n", s.dma & 0x1, s.dma & 0x4, s.dma & 0x2, s.dma & 0x8);
+    if (pAd->chipCap.hif_type == HIF_QL)
+        print_watchdogs(pAd);
+    return TRUE;
+}
+
+static int show_txqinfo_proc(VSMP_ADAPTER *pAd, char *)
+{
+    PRINT("%s():Dump TxQ Info\n", __func__);
+    vsmp_tx_swq_dump(pAd, 0);
+    vsmp_sta_txq_dump(pAd, &pAd->MacTab.tr_entry[1], 0);
+    return TRUE;
+}
+
+// --- for other modules ----------------------------------------------------------------------------------------------
+void wifi_dump_info()
+{
+    static constexpr struct {
+        const char *name, *banner;
+    } devices[] = {
+        {"vn0", "--------VN0--------\n"}, {"vni0", "--------VNI0--------\n"}, {"vne0", "--------VNE0--------\n"}};
+    PRINT("%s--------------------\n", __func__);
+    for (const auto &row : devices) {
+        NetDevice *dev = netdev_get_by_name(row.name);
+        if (!dev)
+            continue;
+        PRINT(row.banner);
+        VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(dev);
+        if (pAd && flags_any(&pAd->Flags, fVSMP_ADAPTER_START_UP)) { // else it has neither tokens nor firmware
+            char nothing[] = "";
+            show_tpinfo_proc(pAd, nothing);
+            show_trinfo_proc(pAd, nothing);
+            ShowPLEInfo(pAd, nothing);
+            Show_PSTable_Proc(pAd, nothing);
+        }
+        VsmpOSNetDeviceRefPut(dev);
+    }
+}
+
+static constexpr PRIV_CMD_ENTRY kShow[] = {
+    {"psinfo", Show_PSTable_Proc},  {"bainfo", Show_BaTable_Proc},  {"wtbl", show_wtbl_proc},
+    {"wtbltlv", show_wtbltlv_proc}, {"mibinfo", show_mib_proc},     {"dbdcinfo", ShowDbdcProc},
+    {"sta_tr", Show_sta_tr_proc},   {"devinfo", show_devinfo_proc}, {"sysinfo", show_sysinfo_proc},
+    {"tpinfo", show_tpinfo_proc},   {"trinfo", show_trinfo_proc},   {"txqinfo", show_txqinfo_proc},
+};
+const COMMAND_FILE table_dump_cmds{.show = kShow};

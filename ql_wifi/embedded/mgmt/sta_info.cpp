@@ -1,0 +1,418 @@
+#include "ql_wifi/embedded/mgmt/sta_info.h"
+
+#include "ql_wifi/embedded/ap/ap_ioctl.h"
+#include "ql_wifi/embedded/common/commands/cmd_args.h"
+#include "ql_wifi/embedded/common/commands/cmm_cfg.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/modes/rate_text.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_mac.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/mcu/cmd_mac.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+
+#include <cstring>
+
+namespace {
+
+#define PRINT(...) LOG_PIECE(LOG_CFG, LOG_OFF, __VA_ARGS__)
+
+constexpr u32 FILTER_AP = 2, FILTER_ALL = 0;
+constexpr u32 REG_PAUSED_STATIONS = 0x8360; // four words
+constexpr char HIGHLIGHT[] = "\033[1;31m", HIGHLIGHT_END[] = "\033[0m";
+
+// --- rates ----------------------------------------------------------------------------------------------------------
+// A deaf firmware lets each question wait for seconds: after the first of these there are no more.
+struct LastRates {
+    VSMP_ADAPTER *pAd;
+    bool deaf = false;
+
+    TX_RATE_WORD of(const MAC_TABLE_ENTRY &entry)
+    {
+        enum { Mode, Stbc = 2, ShortGi, Bw, Ldpc, Code, Streams };
+        const TX_RATE_WORD configured = entry.HTPhyMode;
+        TX_STATISTIC reply;
+        os_zero_mem(&reply, sizeof reply);
+        deaf = deaf || QlCmdGetTxStatistic(pAd, TX_STATISTIC_RATE, entry.wcid, &reply) != STATUS_OK;
+        if (deaf)
+            return configured;
+        const u8 *rate = reply.last_rate;
+        const u8 mcs = rate[Mode] == MODE_VHT    ? u8(((rate[Streams] - 1) << 4 & 0x30) + rate[Code])
+                       : rate[Mode] == MODE_OFDM ? getLegacyOFDMMCSIndex(rate[Code])
+                                                 : rate[Code];
+        return {.MCS = u16(mcs & 0x3F),
+                .ldpc = u16(rate[Ldpc] != 0),
+                .BW = u16(rate[Bw] & 3),
+                .ShortGI = u16(rate[ShortGi] != 0),
+                .STBC = u16(rate[Stbc] & 1),
+                .MODE = u16(rate[Mode] & 7)};
+    }
+};
+
+TX_RATE_WORD last_rx_rate(const MAC_TABLE_ENTRY &entry)
+{
+    TX_RATE_WORD rate = rate_word(rx_vector_rate(entry.LastRxRateWords));
+    const u8 code = rate.MCS;
+    if (rate.MODE == MODE_CCK)
+        rate.MCS = code < 8 ? code & 3 : 0;
+    else if (rate.MODE == MODE_OFDM)
+        rate.MCS = code >= 8 && code < 16 ? getLegacyOFDMMCSIndex(code) : 0;
+    return rate;
+}
+
+// --- who is listed --------------------------------------------------------------------------------------------------
+bool is_listed(const MAC_TABLE_ENTRY &entry, u32 filter)
+{
+    if (filter == FILTER_ALL)
+        return entry.EntryType != ENTRY_TYPE_FREE;
+    return entry.EntryType == filter && (filter != ENTRY_TYPE_STA_CLIENT || entry.Sst == SST_ASSOC);
+}
+
+// Calls "show" with each entry and the rate that it was sent last. What changed hands during the question is left out.
+template <class Wanted, class Show>
+void each_with_rate(VSMP_ADAPTER *pAd, const Wanted &wanted, const Show &show)
+{
+    LastRates rates{pAd};
+    for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
+        const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
+        if (!wanted(entry))
+            continue;
+        u8 addr[ADDR_LEN];
+        os_move_mem(addr, entry.Addr, ADDR_LEN);
+        const TX_RATE_WORD rate = rates.of(entry);
+        if (wanted(entry) && std::memcmp(addr, entry.Addr, ADDR_LEN) == 0 && !show(entry, rate))
+            return;
+    }
+}
+
+u32 success_percent(const MAC_TABLE_ENTRY &entry)
+{
+    const u64 sent = entry.TxPackets, failed = std::min<u64>(entry.TxDropped, sent);
+    return sent ? u32((sent - failed) * 100 / sent) : 0;
+}
+
+// --- the table that tools read --------------------------------------------------------------------------------------
+constexpr u32 MAC_TABLE_REPORT_MAX = 75;
+
+struct MAC_TABLE_REPORT_ENTRY {
+    u8 BssIndex, Addr[ADDR_LEN], Aid, PowerSave, MimoPowerSave;
+    s8 Rssi[3];
+    u8 reserved13[3];
+    le32 ConnectSeconds;
+    le16 TxRate;
+    u8 reserved22[2];
+    le32 RxRate;
+    u8 reserved28[12];
+};
+WIRE_SIZE(MAC_TABLE_REPORT_ENTRY, 40);
+
+struct MAC_TABLE_REPORT {
+    le32 Num;
+    MAC_TABLE_REPORT_ENTRY Entry[MAC_TABLE_REPORT_MAX];
+};
+WIRE_SIZE(MAC_TABLE_REPORT, 3004);
+
+void fill_report(VSMP_ADAPTER *pAd, MAC_TABLE_REPORT *report, bool with_rx)
+{
+    const auto wanted = [](const MAC_TABLE_ENTRY &entry) { return is_listed(entry, ENTRY_TYPE_STA_CLIENT); };
+    u32 num = 0;
+    each_with_rate(pAd, wanted, [&](const MAC_TABLE_ENTRY &entry, TX_RATE_WORD rate) {
+        MAC_TABLE_REPORT_ENTRY &out = report->Entry[num++];
+        out.BssIndex = entry.func_tb_idx;
+        os_move_mem(out.Addr, entry.Addr, ADDR_LEN);
+        out.Aid = u8(entry.Aid);
+        out.MimoPowerSave = entry.MmpsMode; // the chip does power save: that of the station itself stays 0
+        os_move_mem(out.Rssi, entry.AvgRssi, sizeof out.Rssi);
+        out.ConnectSeconds = entry.ConnectSeconds;
+        out.TxRate = rate_bits(rate);
+        if (with_rx)
+            out.RxRate = rx_vector_rate(entry.LastRxRateWords);
+        return num < MAC_TABLE_REPORT_MAX;
+    });
+    report->Num = num;
+}
+
+// All of it, whatever length the caller declared: tools declare that of their own text.
+int send_report(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, bool with_rx, const char *caller)
+{
+    auto *report = os_alloc_zeroed<MAC_TABLE_REPORT>(pAd);
+    if (!report) {
+        LOG(LOG_CFG, LOG_ERROR, "%s: Allocate memory fail!!!\n", caller);
+        return -T_ENOMEM;
+    }
+    fill_report(pAd, report, with_rx);
+    const bool copied = copy_to_user(req->pointer, report, sizeof *report);
+    if (copied)
+        req->length = sizeof *report;
+    else
+        LOG(LOG_CFG, LOG_TRACE, "%s: copy_to_user() fail\n", caller);
+    os_free_mem(report);
+    return copied ? 0 : -T_EFAULT;
+}
+
+void trace_table(VSMP_ADAPTER *pAd)
+{
+#define TRACE(...) LOG_PIECE(LOG_CFG, LOG_TRACE, __VA_ARGS__)
+    if (!log_wanted(LOG_CFG, LOG_TRACE))
+        return;
+    TRACE("\n%-14s%-4s%-4s%-4s%-4s%-6s%-6s%-10s%-10s%-10s\n", "MAC", "AP", "AID", "PSM", "AUTH", "CTxR", "LTxR", "LDT",
+          "RxB", "TxB");
+    for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
+        const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
+        const u8 *a = entry.Addr;
+        if (!is_listed(entry, ENTRY_TYPE_STA_CLIENT))
+            continue;
+        TRACE("%02x%02x%02x%02x%02x%02x  %-4d%-4d%-4d%-4d", a[0], a[1], a[2], a[3], a[4], a[5], entry.func_tb_idx,
+              entry.Aid, 0, entry.AuthState);
+        TRACE("%-6d%-6d%-10d%-10d%-10d\n", RateIdToMbps(pAd->MacTab.tr_entry[wcid].CurrTxRate), 0, 0, 0, 0);
+    }
+}
+
+int VSMPIoctlGetMacTable(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+{
+    const int status = send_report(pAd, call.req, false, __func__);
+    if (status == 0)
+        trace_table(pAd);
+    return status;
+}
+
+int VSMPIoctlGetMacTableStaInfo(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+{
+    return send_report(pAd, call.req, true, __func__);
+}
+
+// --- "stainfo" ------------------------------------------------------------------------------------------------------
+struct Listing { // what the lines below the stations need
+    u32 stations, links, proxies;
+    u32 of_bss[MAX_MBSSID_NUM][4], of_link[MAX_APCLI_NUM][4]; // WCIDs
+};
+
+void count_entry(Listing &all, const MAC_TABLE_ENTRY &entry)
+{
+    const WDEV &wdev = *entry.wdev;
+    all.stations += entry.EntryType == ENTRY_TYPE_STA_CLIENT;
+    all.links += entry.EntryType == ENTRY_TYPE_APCLI_ROOT;
+    all.proxies += entry.EntryType == ENTRY_TYPE_REPEATER_CLI;
+    if (entry.EntryType == ENTRY_TYPE_STA_CLIENT && u32(wdev.wdev_idx) < MAX_MBSSID_NUM)
+        OS_SET_BIT(entry.wcid, all.of_bss[wdev.wdev_idx]);
+    if (entry.EntryType == ENTRY_TYPE_REPEATER_CLI && wdev.func_idx < MAX_APCLI_NUM)
+        OS_SET_BIT(entry.wcid, all.of_link[wdev.func_idx]);
+}
+
+void print_rates(const MAC_TABLE_ENTRY &entry, TX_RATE_WORD tx, bool adapted)
+{
+    u32 tx_rate = mbps(entry.HTPhyMode), rx_rate = 0;
+    if (adapted) {
+        const TX_RATE_WORD rx = last_rx_rate(entry);
+        tx_rate = mbps(tx);
+        rx_rate = mbps(rx);
+        PRINT("%-12s", SHORT_TEXT("%s/%s", get_phymode_str(tx.MODE), get_phymode_str(rx.MODE)).text);
+        PRINT("%-9s", SHORT_TEXT("%s/%s", get_bw_str(tx.BW), get_bw_str(rx.BW)).text);
+        PRINT("%-12s", SHORT_TEXT("%s/%s", mcs_text(tx).text, mcs_text(rx).text).text);
+        PRINT("%-9s", SHORT_TEXT("%d/%d", tx.ShortGI, rx.ShortGI).text);
+        PRINT("%-10s", SHORT_TEXT("%d/%d", tx.STBC, rx.STBC).text);
+    } else {
+        const TX_RATE_WORD own = entry.HTPhyMode;
+        PRINT("%-12s%-9s%-12s%-9d%-10d", get_phymode_str(own.MODE), get_bw_str(own.BW), mcs_text(own).text, own.ShortGI,
+              own.STBC);
+    }
+    PRINT("%-7d", s32(entry.StaIdleTimeout - entry.IdleSeconds));
+    PRINT("%-10s", SHORT_TEXT("%d/%d", tx_rate, rx_rate).text);
+    PRINT("%-10d, %d, %d%%\n", entry.TxDropped, entry.TxPackets, success_percent(entry));
+}
+
+void print_entry(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, TX_RATE_WORD tx, bool sleeps)
+{
+    const HT_OPERATION *operation = wlan_operate_get_addht(entry.wdev);
+    const TX_RATE_WORD max = entry.MaxHTPhyMode;
+    const u8 *a = entry.Addr;
+    const s8 *rssi = entry.AvgRssi;
+    const bool marked = std::memcmp(a, pAd->MonitorAddr, ADDR_LEN) == 0;
+    PRINT("HT Operating Mode : %d\n", operation ? operation->Info2 & 3 : 0);
+    PRINT("\n");
+    PRINT("%s%02X:%02X:%02X:%02X:%02X:%02X  %s", marked ? HIGHLIGHT : "", a[0], a[1], a[2], a[3], a[4], a[5],
+          marked ? HIGHLIGHT_END : "");
+    PRINT("%-6x%-5d%-4d%-4d%-4d%-7d", entry.EntryType, entry.Aid, entry.func_tb_idx, sleeps,
+          (entry.CapFlags & STA_CAP_WMM) != 0, entry.MmpsMode);
+    PRINT("%-20s", SHORT_TEXT("%d/%d/%d/%d", rssi[0], rssi[1], rssi[2], rssi[3]).text);
+    print_rates(entry, tx, pAd->chipCap.fw_rate_adapt == 1 && entry.fgAutoTxRateSwitch == 1);
+    PRINT("%69s%-12s%-9s%-12s%-9d%-10d%-7s%-10d", "MaxCap:", get_phymode_str(max.MODE), get_bw_str(max.BW),
+          mcs_text(max).text, max.ShortGI, max.STBC, "-", mbps(max));
+    PRINT("%20s%-10d%20s%-10s", "HTC_ICVErr:", entry.HTC_ICVErrCnt,
+          "HTC_AAD_OM_Force:", entry.HTC_AAD_OM_Force ? "YES" : "NO");
+    PRINT("  wdev%d\n\n", entry.wdev->wdev_idx);
+}
+
+void print_proxies(VSMP_ADAPTER *pAd, u8 wcid)
+{
+    for (u32 i = 0; pAd->pRepeaterCliPool && i < MAX_REPT_CLI_NUM; i++) {
+        const REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i];
+        if (!client.CliInUse || client.RootWcid != wcid)
+            continue;
+        const MAC_TABLE_ENTRY *station = MacTableLookup(pAd, client.RealMac);
+        if (station)
+            PRINT("(%d<-%d) ", wcid, station->wcid);
+        else
+            PRINT("(%d<-Eth) ", wcid);
+    }
+}
+
+void print_listing(VSMP_ADAPTER *pAd, const Listing &all)
+{
+    PRINT("sta_cnt=%d\n\r", all.stations);
+    PRINT("apcli_cnt=%d\n\r", all.links);
+    PRINT("rept_cnt=%d\n\r", all.proxies);
+    PRINT("oui_mgroup=%d\n\r", pAd->MacTab.MGroupNum);
+    PRINT("repeater_wcid_error_cnt=%d\n\r", pAd->repeater_wcid_error_cnt);
+    PRINT("repeater_bm_wcid_error_cnt=%d\n\r", pAd->repeater_bm_wcid_error_cnt);
+    PRINT("HTC_ICV_Err_TH=%d\n\r", pAd->CommonCfg.HTC_ICV_Err_TH);
+    for (u32 bss = 0; bss < pAd->ApCfg.BssidNum; bss++) {
+        PRINT("\n\rvn[%d]", bss);
+        for (u32 wcid = 0; wcid < MAX_LEN_OF_MAC_TABLE; wcid++)
+            if (OS_TEST_BIT(wcid, all.of_bss[bss]))
+                PRINT("%d ", wcid);
+    }
+    PRINT("\n");
+    for (u32 link = 0; link < MAX_APCLI_NUM; link++) {
+        PRINT("\n\rapcli[%d]", link);
+        for (u32 wcid = 0; wcid < MAX_LEN_OF_MAC_TABLE; wcid++)
+            if (OS_TEST_BIT(wcid, all.of_link[link]))
+                print_proxies(pAd, u8(wcid));
+    }
+    PRINT("\n");
+}
+
+int Show_MacTable_Proc(VSMP_ADAPTER *pAd, char *arg)
+{
+    PRINT("%s(): arg=%s\n", __func__, arg ? arg : "");
+    const u32 filter = listed_entry_type(arg);
+    PRINT("Dump MacTable entries info, EntType=0x%x\n\n", filter);
+
+    const u8 band = band_of_request(pAd);
+    u32 sleepers[4];
+    read_sleepers(pAd, sleepers);
+    PRINT("\n%-19s%-6s%-5s%-4s%-4s%-4s%-7s%-20s%-12s%-9s%-12s%-9s%-10s%-7s%-10s\n", "MAC", "MODE", "AID", "BSS", "PSM",
+          "WMM", "MIMOPS", "RSSI0/1/2/3", "PhMd(T/R)", "BW(T/R)", "MCS(T/R)", "SGI(T/R)", "STBC(T/R)", "Idle",
+          "Rate(T/R)");
+
+    Listing all{};
+    const auto wanted = [=](const MAC_TABLE_ENTRY &entry) {
+        return is_listed(entry, filter) && entry.wdev && HcGetBandByWdev(entry.wdev) == band;
+    };
+    each_with_rate(pAd, wanted, [&](const MAC_TABLE_ENTRY &entry, TX_RATE_WORD tx) {
+        count_entry(all, entry);
+        print_entry(pAd, entry, tx, OS_TEST_BIT(entry.wcid, sleepers));
+        return true;
+    });
+    print_listing(pAd, all);
+    return TRUE;
+}
+
+// --- "peerinfo" -----------------------------------------------------------------------------------------------------
+void print_peer(const MAC_TABLE_ENTRY &entry)
+{
+    const TX_RATE_WORD max = entry.MaxHTPhyMode, own = entry.HTPhyMode;
+    const s8 *rssi = entry.AvgRssi;
+    PRINT("\nEntryType : %d\n", entry.EntryType);
+    PRINT("Entry Capability:\n\tPhyMode:%-10s\n", get_phymode_str(max.MODE));
+    PRINT("\tBW:%-6s\n\tDataRate: \n", get_bw_str(max.BW));
+    PRINT(max.MODE >= MODE_VHT ? "%s" : " %-6s", mcs_text(max).text);
+    PRINT(" %-6d %-6d\n", max.ShortGI, max.STBC);
+
+    PRINT("Entry Operation Features\n");
+    PRINT("\t%-4s%-4s%-4s%-4s%-8s%-7s%-7s%-7s%-10s%-6s%-6s%-6s%-6s%-7s%-7s\n", "AID", "BSS", "PSM", "WMM", "MIMOPS",
+          "RSSI0", "RSSI1", "RSSI2", "PhMd", "BW", "MCS", "SGI", "STBC", "Idle", "Rate");
+    PRINT("\t%-4d%-4d%-4d%-4d%-8d", entry.Aid, entry.func_tb_idx, 0, (entry.CapFlags & STA_CAP_WMM) != 0,
+          entry.MmpsMode);
+    PRINT("%-7d%-7d%-7d%-10s%-6s", rssi[0], rssi[1], rssi[2], get_phymode_str(own.MODE), get_bw_str(own.BW));
+    PRINT(own.MODE >= MODE_VHT ? "%s" : "%-6s", mcs_text(own).text);
+    PRINT("%-6d%-6d%-7d%-7d", own.ShortGI, own.STBC, s32(entry.StaIdleTimeout - entry.IdleSeconds), mbps(own));
+    PRINT("%-10d, %d, %d%%\n\n", entry.TxDropped, entry.TxPackets, success_percent(entry));
+}
+
+void print_queues(const TR_ENTRY &peer)
+{
+    struct {
+        u32 count;
+        const void *head, *tail;
+    } queue[5];
+    {
+        BhOff together; // and printed afterwards
+        for (u32 i = 0; i < std::size(queue); i++) {
+            const PacketList &list = i < 4 ? peer.tx_queue[i] : peer.ps_queue;
+            queue[i] = {list.Number, list.head, list.tail};
+        }
+    }
+    PRINT("\t%-6s%-6s%-6s%-6s%-6s%-6s%-6s\n", "TxQId", "PktNum", "QHead", "QTail", "EnQCap", "DeQCap", "PktSeq");
+    for (u32 ac = 0; ac < 4; ac++)
+        PRINT("\t%d %6d  %p  %6p %d %d %d\n", ac, queue[ac].count, queue[ac].head, queue[ac].tail, peer.enq_cap,
+              peer.deq_cap, peer.TxSeq[ac]);
+    PRINT("\tpsQ %6d  %p  %p %d %d  NoQ:%d\n", queue[4].count, queue[4].head, queue[4].tail, peer.enq_cap, peer.deq_cap,
+          peer.NonQosDataSeq);
+    PRINT("\n");
+}
+
+int show_stainfo_proc(VSMP_ADAPTER *pAd, char *arg)
+{
+    if (!arg)
+        return FALSE;
+    PRINT("%s(): Input string=%s\n", __func__, arg);
+    u8 a[ADDR_LEN];
+    const char *rest = read_address(arg, a);
+    if (!rest || *rest)
+        return FALSE;
+    PRINT("\nAddr %02x:%02x:%02x:%02x:%02x:%02x\n", a[0], a[1], a[2], a[3], a[4], a[5]);
+    const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, a);
+    if (!entry)
+        return FALSE;
+    if (entry->EntryType == ENTRY_TYPE_FREE) {
+        PRINT("Invalid MAC address!\n");
+        return FALSE;
+    }
+    print_peer(*entry);
+    ASSERT_TEXT(entry->wcid <= HcGetMaxStaNum(pAd), "pEntry->wcid <= GET_MAX_UCAST_NUM(pAd)");
+
+    const TR_ENTRY &peer = pAd->MacTab.tr_entry[entry->wcid];
+    PRINT("Entry TxRx Info\n\tEntryType : %d\n", peer.EntryType);
+    PRINT("\tHookingWdev : %p\n", static_cast<const void *>(peer.wdev));
+    PRINT("\tIndexing : FuncTd=%d, WCID=%d\n", peer.func_tb_idx, peer.wcid);
+    PRINT("Entry TxRx Features\n\tIsCached, PortSecured, PsMode, LockTx, VndAth\n");
+    PRINT("\t%d\t%d\t%d\t%d\t%d\n", peer.isCached, peer.PortSecured, peer.PsMode, peer.LockEntryTx,
+          peer.bIAmBadAtheros);
+    print_queues(peer);
+    return TRUE;
+}
+
+} // namespace
+
+u16 VSMPGetLastTxRate(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry) { return rate_bits(LastRates{pAd}.of(*entry)); }
+
+u32 listed_entry_type(const char *arg)
+{
+    if (!arg || !*arg || strcasecmp(arg, "sta") == 0)
+        return ENTRY_TYPE_STA_CLIENT;
+    return strcasecmp(arg, "ap") == 0 ? FILTER_AP : FILTER_ALL;
+}
+
+void read_sleepers(VSMP_ADAPTER *pAd, u32 (&bitmap)[4])
+{
+    for (u32 i = 0; i < std::size(bitmap); i++)
+        bitmap[i] = reg_read(pAd, REG_PAUSED_STATIONS + 4 * i);
+}
+
+static constexpr PRIV_CMD_ENTRY kShow[] = {
+    {"stainfo", Show_MacTable_Proc},
+    {"peerinfo", show_stainfo_proc},
+};
+static constexpr IOCTL_CODE_ROW kCodes[] = {
+    {CMD_VSPRIV_IOCTL_GET_MAC_TABLE, VSMPIoctlGetMacTable},
+    {CMD_VSPRIV_IOCTL_GET_MAC_TABLE_STAINFO, VSMPIoctlGetMacTableStaInfo},
+};
+const COMMAND_FILE sta_info_cmds{.show = kShow, .codes = kCodes};

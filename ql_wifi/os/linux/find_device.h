@@ -1,0 +1,5 @@
+#pragma once
+
+#include "platform/kernel/netdev.h"
+
+using kern::netdev_get_by_name; // with a reference, for VsmpOSNetDeviceRefPut; null: there is none
