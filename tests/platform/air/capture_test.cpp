@@ -29,7 +29,7 @@ Bytes hex(std::string text)
 
 } // namespace
 
-TEST(Capture, FramesStandBehindTheirTimeChannelRateAndSignal)
+TEST(AirCapture, FramesStandBehindTheirTimeChannelRateAndSignal)
 {
     std::string name = (std::filesystem::temp_directory_path() / "capture-XXXXXX").string();
     close(mkstemp(name.data()));
@@ -63,7 +63,7 @@ TEST(Capture, FramesStandBehindTheirTimeChannelRateAndSignal)
     EXPECT_THROW(air::Capture(medium, name + "/nowhere"), std::system_error);
 }
 
-TEST(Capture, ProtectedFramesStandThereAsTheirCipherMakesThem)
+TEST(AirCapture, ProtectedFramesStandThereAsTheirCipherMakesThem)
 {
     air::Sealer sealer;
     const std::string head = "0848c32c 0fd2e128a57c 5030f1844408 abaea5b8fcba 8033";

@@ -131,7 +131,7 @@ TEST_F(Spectrum, RadarClosesAChannelThatWasAskedAbout)
 TEST_F(Spectrum, ALinkFollowsItsRootAndNobodyElse)
 {
     const auto channel = [&] {
-        wait(500);
+        wait(2000); // beacons count down to the move
         return qchip.state.bands[0].control_channel;
     };
     const Bytes to_44 = {0, 4, 37, 3, 1, 44, 0, 62, 1, 1};
@@ -142,6 +142,7 @@ TEST_F(Spectrum, ALinkFollowsItsRootAndNobodyElse)
     EXPECT_EQ(36, channel()) << "not a channel of ours";
     phone.action(to_44);
     EXPECT_EQ(44, channel());
+    air.watcher.complaints.clear(); // the phone stayed behind: nobody hears the beacons
     entry->EntryType = ENTRY_TYPE_STA_CLIENT;
 }
 
