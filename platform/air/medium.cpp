@@ -49,13 +49,12 @@ bool Medium::send(const Listener &from, Frame frame)
         return frame.toGroup();
 
     const u64 wait = weather.delay_us + (weather.jitter_us ? random() % weather.jitter_us : 0);
-    if (now == Fate::ComesTwice) {
-        Frame again = frame;
-        if (again.bytes.size() > 1)
-            again.bytes[1] |= RETRY;
-        later(this, wait + 1, [this, whose = &from, again = std::move(again)] { deliver(whose, again); });
-    }
+    Frame again = now == Fate::ComesTwice ? frame : Frame{};
     later(this, wait, [this, whose = &from, frame = std::move(frame)] { deliver(whose, frame); });
+    if (again.bytes.size() > 1) { // before its sender goes on to the next one
+        again.bytes[1] |= RETRY;
+        later(this, wait, [this, whose = &from, again = std::move(again)] { deliver(whose, again); });
+    }
     return heard;
 }
 

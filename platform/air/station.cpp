@@ -197,6 +197,9 @@ void Station::associated(const Frame &frame)
     if (const u16 result = get16(body, 2))
         return giveUp(result);
     aid = get16(body, 4) & 0x3FFF;
+    pairwise = {}; // who comes from another access point leaves its keys there
+    group = {};
+    newest.clear();
     enter(State::Associated);
     if (habits.wep_key.size())
         pairwise = group[habits.wep_key_id] = {.cipher = habits.wep_key.size() > 5 ? Cipher::Wep104 : Cipher::Wep40,

@@ -1,7 +1,7 @@
 // Spectrum management with stations of 5 GHz: who is answered, and whose reports count.
 #include "ql_wifi/embedded/common/channels/spectrum.h"
 
-#include "tests/fixtures/house.h"
+#include "tests/fixtures/radar_house.h"
 
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/power/tx_power.h"
@@ -126,6 +126,20 @@ TEST_F(Spectrum, RadarClosesAChannelThatWasAskedAbout)
     EXPECT_GT(closedFor(100), 1790);
     EXPECT_EQ(0, closedFor(149)) << "there is no radar";
     EXPECT_EQ(RD_NORMAL_MODE, pAd->Dot11_H.RDMode);
+}
+
+TEST(SpectrumOnARadarChannel, AStationHearsRadarForUs)
+{
+    RadarHouse house("SSID=ci\nWirelessMode=14\nChannel=52\nCountryRegionABand=7\nIEEE80211H=1\nDfsEnable=1\nHT_BW=1\n"
+                     "VHT_BW=1\nRDRegion=FCC\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    house.pass(75);
+    Station &phone = house.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    const Bytes edge_of_our_width = {0, 1, 0, 39, 15, 1, 0, 0, 64, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 8};
+    phone.action(edge_of_our_width);
+    house.pass(3);
+    EXPECT_TRUE(house.channel() < 52 || house.channel() > 64) << u32(house.channel());
 }
 
 TEST_F(Spectrum, ALinkFollowsItsRootAndNobodyElse)
