@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/rings/rx_ring.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
 #include "ql_wifi/embedded/tx_rx/rx_frame.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
@@ -146,6 +147,14 @@ void note_deciphered_htc(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
     entry->HTC_AAD_OM_Freeze = TRUE;
 }
 
+// Who missed his farewell goes on under a key that nobody has any more. The data path tells him, and reads nothing.
+bool is_forgotten_station(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
+{
+    constexpr u8 type = 0x0C, data = 0x08;
+    return pRxBlk->pRxInfo->U2M && pRxBlk->wcid == WCID_NONE && (pRxBlk->pHeader[0] & type) == data &&
+           !MacTableLookup(pAd, pRxBlk->Addr2);
+}
+
 bool vsmp_chk_rx_err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     if (!pRxBlk || !pRxBlk->pRxInfo) {
@@ -155,7 +164,7 @@ bool vsmp_chk_rx_err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     constexpr u32 troubles = rxd::IcvErr.mask | rxd::CipherLenMis.mask | rxd::DeAmsduFail.mask | rxd::TkipMicErr.mask;
     const RX_INFO info = *pRxBlk->pRxInfo;
     const u32 word = pRxBlk->rmac_info->word[rxd::IcvErr.word];
-    if (word & troubles && !can_be_read(pAd, pRxBlk))
+    if (word & troubles && !is_forgotten_station(pAd, pRxBlk) && !can_be_read(pAd, pRxBlk))
         return false;
     pRxBlk->CipherMis = (word & rxd::CipherMis.mask) != 0;
     if (info.HTC && !(word & troubles))
