@@ -132,7 +132,7 @@ class Party : public House {
         };
     }
 
-    // Nobody dozes here yet: what waits for a sleeper may come when it is already elsewhere.
+    // Nobody dozes here yet: a farewell may still leave while its station sleeps.
     void deed(Guest &guest)
     {
         Station &station = guest.station;
