@@ -33,6 +33,7 @@
 #include "ql_wifi/records/tmr.h"
 #include "ql_wifi/records/tx_burst.h"
 #include "ql_wifi/records/tx_status.h"
+#include "ql_wifi/records/txbf.h"
 #include "ql_wifi/records/vow.h"
 #include "ql_wifi/records/wlan.h"
 #include "ql_wifi/records/wsc.h"
@@ -64,6 +65,7 @@ struct VSMP_ADAPTER : AdapterFrame,
                       RadarDetection,
                       BackgroundScan,
                       Airtime,
+                      Beamforming,
                       SpectrumCapture,
                       EepromState,
                       MacControl,

@@ -8,6 +8,7 @@
 #include "ql_wifi/records/tx_blk.h"
 #include "ql_wifi/records/wifisys.h"
 
+struct ASSOC_REQ_INFO;
 struct SEC_KEY_REQUEST;
 struct RA_PARAM;
 
@@ -158,17 +159,6 @@ struct TX_CNT_INFO {
     u16 RateCount[4]; // sent and failed at the first rate, sent and failed at the second
 };
 
-struct TXBF_STAREC { // a beamformee, as the firmware has it
-    le16 u2PfmuId;   // 0xFFFF: none
-    u8 fgSU_MU, fgETxBfCap, ucSoundingPhy, ucNdpaRate, ucNdpRate, ucReptPollRate, ucTxMode;
-    u8 ucNc, ucNr, ucCBW, ucTotMemRequire, ucMemRequire20M;
-    u8 ucMemRow0, ucMemCol0, ucMemRow1, ucMemCol1, ucMemRow2, ucMemCol2, ucMemRow3, ucMemCol3;
-    le16 u2SmartAnt;
-    u8 ucSEIdx, reserved25;
-    u8 uciBfTimeOut, uciBfDBW, uciBfNcol, uciBfNrow;
-};
-WIRE_SIZE(TXBF_STAREC, 30);
-
 struct TXBF_CAP_CFG { // each caller fills what its operation reads
     u8 PhyMode, Bw;
     u16 Channel;
@@ -231,7 +221,7 @@ struct CHIP_OPS {
     int (*SendCmdMsg)(VSMP_ADAPTER *, CMD_MSG *);
     void (*FwPrepare)(VSMP_ADAPTER *);
     u8 (*GetRfIcByBand)(VSMP_ADAPTER *, u32 band);
-    void (*TxBFInit)(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const void *peer_caps, u8 explicit_capable);
+    void (*TxBFInit)(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const ASSOC_REQ_INFO *, u8 explicit_capable);
     int (*ClientSupportsETxBF)(VSMP_ADAPTER *, const u8 *ht_txbf_cap);     // 4 bytes
     int (*ClientSupportsVhtETxBF)(VSMP_ADAPTER *, const u8 *vht_cap_info); // 4 bytes
     void (*SetETxBFCap)(VSMP_ADAPTER *, const TXBF_CAP_CFG *);
@@ -395,7 +385,6 @@ struct ChipTables {
     u8 SegmentedLogDump;
     u8 MbssAddress[MAX_MBSSID_NUM][ADDR_LEN]; // "MacAddress1" and so on; zeros: not set
     u8 RxHdrTrans;                            // received frames come translated to 802.3
-    TXBF_STAREC rStaRecBf;                    // the last one that the firmware reported
     u8 BfDefault;                             // the beamforming profile that a peer's entry starts with
     THERMAL_PROTECT_CFG ThermalProtect;       // as the firmware took them
     HEART_BEAT HeartBeat;

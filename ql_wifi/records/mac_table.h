@@ -6,6 +6,7 @@
 #include "ql_wifi/records/hdev.h"
 #include "ql_wifi/records/rate_adapt.h"
 #include "ql_wifi/records/security.h"
+#include "ql_wifi/records/txbf.h"
 #include "ql_wifi/records/wifisys.h"
 
 struct WDEV;
@@ -46,6 +47,7 @@ struct MAC_TABLE_ENTRY {
     TX_RATE_WORD HTPhyMode, MaxHTPhyMode, MinHTPhyMode;
     u64 TxPackets, RxPackets, TxBytes, RxBytes;
     u32 TxDropped;
+    u64 AirTxCount, AirTxFailCount;                  // what the chip says it sent and gave up
     u32 OneSecTxCount, OneSecTxBytes, OneSecRxBytes; // read and cleared every second
     u32 OneSecTxNoRetryOkCount, OneSecTxRetryOkCount, OneSecTxFailCount;
     u32 LastRxRateWords[2]; // of the receive vector; decoded when somebody asks
@@ -102,6 +104,10 @@ struct MAC_TABLE_ENTRY {
     u8 AmsduEnable;
     u8 NdpaToken;        // of the next announcement that sounding begins with
     u8 LinkModeFlags[4]; // of an AP-client link
+
+    // Beamforming.
+    TXBF_STAREC rStaRecBf;
+    TXBF_STATE TxBf;
 
     // Block ack: index of each TID's session, 0 none.
     u16 BAOriWcidArray[8], BARecWcidArray[8];

@@ -70,12 +70,23 @@ struct VOW_RX_AT_CFG {
     u8 rx_airtime_en;
 };
 
+struct VOW_DISPLAY { // "vow_dvt_en": sums since the last average
+    u32 vow_tx_time[MAX_LEN_OF_MAC_TABLE], vow_rx_time[MAX_LEN_OF_MAC_TABLE];
+    u32 vow_last_tx_time[MAX_LEN_OF_MAC_TABLE], vow_last_rx_time[MAX_LEN_OF_MAC_TABLE];
+    u32 vow_tx_ok[MAX_LEN_OF_MAC_TABLE], vow_tx_fail[MAX_LEN_OF_MAC_TABLE];
+    u32 vow_tx_bss_byte[4], vow_rx_bss_byte[4]; // the chip counts four BSSs
+    u32 vow_tx_mbss_byte[VOW_GROUP_NUM], vow_rx_mbss_byte[VOW_GROUP_NUM];
+    u32 vow_sum_tx_rx_time, vow_avg_sum_time, vow_ampdu_cnt, vow_interval, vow_last_free_cnt;
+    u16 vow_idx; // seconds since the last average
+};
+
 struct Airtime {
     VOW_STA_CFG vow_sta_cfg[MAX_LEN_OF_MAC_TABLE];
     VOW_GROUP_CFG vow_bss_cfg[VOW_GROUP_NUM];
     VOW_FEATURE_CFG vow_cfg;
     VOW_RX_AT_CFG vow_rx_time_cfg;
     VOW_WATF_LIST vow_watf_list[VOW_WATF_LEVEL_NUM];
+    VOW_DISPLAY vow_display;
 
     u8 red_en; // "RED_Enable": random early drop in the firmware's queues
     u8 red_next;

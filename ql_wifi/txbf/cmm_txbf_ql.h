@@ -4,7 +4,7 @@
 #include "ql_wifi/mcu/cmd_elements.h"
 #include "ql_wifi/records/chip.h"
 
-void ql_WrapTxBFInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const void *peer_caps, u8 explicit_capable);
+void ql_WrapTxBFInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const ASSOC_REQ_INFO *, u8 explicit_capable);
 int ql_WrapClientSupportsETxBF(VSMP_ADAPTER *, const u8 *ht_txbf_cap);
 int ql_WrapClientSupportsVhtETxBF(VSMP_ADAPTER *, const u8 *vht_cap_info);
 int ql_AsicBfStaRecUpdate(VSMP_ADAPTER *, WDEV *, u8 bss_idx, u8 wcid);

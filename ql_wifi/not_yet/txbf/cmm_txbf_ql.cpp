@@ -1,6 +1,6 @@
 #include "ql_wifi/txbf/cmm_txbf_ql.h"
 
-void ql_WrapTxBFInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const void *, u8) {}
+void ql_WrapTxBFInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const ASSOC_REQ_INFO *, u8) {}
 int ql_WrapClientSupportsETxBF(VSMP_ADAPTER *, const u8 *) { return FALSE; }
 int ql_WrapClientSupportsVhtETxBF(VSMP_ADAPTER *, const u8 *) { return FALSE; }
 int ql_AsicBfStaRecUpdate(VSMP_ADAPTER *, WDEV *, u8, u8) { return TRUE; }

@@ -1,4 +1,5 @@
-// Airtime fairness.
+// Airtime fairness: who may use how much of the air. A sender builds one command from the records and returns the
+// firmware's status; ranges are checked by whoever changes the records.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -7,12 +8,84 @@ struct VSMP_ADAPTER;
 struct WDEV;
 struct EDCA_SET;
 
-void vow_init(VSMP_ADAPTER *);
-void vow_update_om_wmm(VSMP_ADAPTER *, WDEV *, const EDCA_SET *);
-int vow_set_client(VSMP_ADAPTER *, u8 group, u8 wcid);
+// --- senders ---------------------------------------------------------------------------------------------------------
+enum : u32 { // of vow_set_sta
+    ENUM_VOW_DRR_STA_ALL_CFG_ITEM = 0x00,
+    ENUM_VOW_DRR_STA_BSS_GROUP_CFG_ITEM = 0x01,
+    ENUM_VOW_DRR_PRIORITY_CFG_ITEM = 0x02,
+    ENUM_VOW_DRR_AC0_QUA_ID_CFG_ITEM = 0x03, // to 06
+    ENUM_VOW_DRR_STA_MAX_WAIT_TIME_CFG_ITEM = 0x10,
+    ENUM_VOW_DRR_GROUP_MAX_WAIT_TIME_CFG_ITEM = 0x11,
+    ENUM_VOW_DRR_QUANTUM_CFG_ITEM = 0x20, // to 27
+    ENUM_VOW_DRR_QUANTUM_ALL_CFG_ITEM = 0x28,
+    ENUM_VOW_DRR_STA_PAUSE_CFG_ITEM = 0x30,
+};
+enum : u32 { // of vow_set_group
+    ENUM_VOW_GROUP_ALL_CFG_ITEM = 0x00,
+    ENUM_VOW_GROUP_MIN_RATE_TOKEN_CFG_ITEM = 0x01,
+    ENUM_VOW_GROUP_MAX_RATE_TOKEN_CFG_ITEM = 0x02,
+    ENUM_VOW_GROUP_MIN_AIRTIME_BUCKET_CFG_ITEM = 0x03,
+    ENUM_VOW_GROUP_MIN_AIRTIME_TOKEN_CFG_ITEM = 0x04,
+    ENUM_VOW_GROUP_MIN_RATE_BUCKET_CFG_ITEM = 0x05,
+    ENUM_VOW_GROUP_MAX_AIRTIME_BUCKET_CFG_ITEM = 0x06,
+    ENUM_VOW_GROUP_MAX_AIRTIME_TOKEN_CFG_ITEM = 0x07,
+    ENUM_VOW_GROUP_MAX_RATE_BUCKET_CFG_ITEM = 0x08,
+    ENUM_VOW_GROUP_MAX_WAIT_TIME_CFG_ITEM = 0x09,
+    ENUM_VOW_GROUP_MAX_BACKLOG_SIZE_CFG_ITEM = 0x0A,
+    ENUM_VOW_GROUP_ALL_GROUPS_CFG_ITEM = 0x10,
+    ENUM_VOW_GROUP_DWRR_QUANTUM_CFG_ITEM = 0x20, // to 2F
+    ENUM_VOW_GROUP_DWRR_QUANTUM_ALL_CFG_ITEM = 0x30,
+};
+enum : u16 { // of vow_set_rx_airtime: command 1, 2 and 3
+    VOW_RX_AT_AIRTIME_EN = 1,
+    VOW_RX_AT_COUNTER_CLR = 1,
+    VOW_RX_AT_OM_WMM_SEL = 3,
+    VOW_RX_AT_BSS_WMM_MAP = 4,
+    VOW_RX_AT_ED_OFFSET = 1,
+    VOW_RX_AT_BACKOFF_TIME = 3,
+};
+enum : u16 { // of vow_set_at_estimator and, with BN, of vow_set_bad_node
+    VOW_AT_EST_ENABLE = 1,
+    VOW_AT_EST_MON_PERIOD = 2,
+    VOW_AT_EST_GROUP_RATIO = 3,
+    VOW_AT_EST_GROUP_BAND = 4,
+    VOW_BN_ENABLE = 1,
+    VOW_BN_MON_PERIOD = 2,
+    VOW_BN_FALLBACK_TH = 3,
+    VOW_BN_PER_TH = 4,
+};
+enum : u8 { // of vow_set_backoff_time; 0 to 3: a WMM set
+    VOW_BACKOFF_REPEATER = 4,
+    VOW_BACKOFF_OM = 5,
+    VOW_BACKOFF_NON_QOS = 6,
+    VOW_BACKOFF_OBSS = 7,
+};
+
 int vow_set_sta(VSMP_ADAPTER *, u8 wcid, u32 subcmd);
+int vow_set_sta_DWRR_max_time(VSMP_ADAPTER *);
+int vow_set_group(VSMP_ADAPTER *, u8 group, u32 subcmd);
+int vow_set_group_DWRR_max_time(VSMP_ADAPTER *);
+int vow_set_feature_all(VSMP_ADAPTER *);
+int vow_set_rx_airtime(VSMP_ADAPTER *, u16 cmd, u16 subcmd);
+int vow_set_wmm_selection(VSMP_ADAPTER *, u8 own_mac_idx);
+int vow_set_mbss2wmm_map(VSMP_ADAPTER *, u8 bss_idx);
+int vow_set_backoff_time(VSMP_ADAPTER *, u8 target);
+int vow_set_at_estimator(VSMP_ADAPTER *, u16 subcmd);
+int vow_set_at_estimator_group(VSMP_ADAPTER *, u16 subcmd, u8 group);
+int vow_set_bad_node(VSMP_ADAPTER *, u16 subcmd);
+
+// Time on the air that was not ours: 1 no Wi-Fi, 2 other BSSs. False: nobody answered, or there is no such counter.
+bool vow_get_rx_time_counter(VSMP_ADAPTER *, u8 target, u8 band, u32 *time);
+
+// --- a card's life ---------------------------------------------------------------------------------------------------
+void vow_init(VSMP_ADAPTER *);
+void vow_mbss_init(VSMP_ADAPTER *, WDEV *);
+void vow_reset(VSMP_ADAPTER *); // the access point stops
+void vow_group_band_map(VSMP_ADAPTER *, u8 band, u8 group);
+int vow_set_client(VSMP_ADAPTER *, u8 group, u8 wcid);
+void vow_update_om_wmm(VSMP_ADAPTER *, WDEV *, const EDCA_SET *);
+void vow_display_info_periodic(VSMP_ADAPTER *); // once a second
+
+// --- weighted stations -----------------------------------------------------------------------------------------------
 int vow_watf_is_enabled(VSMP_ADAPTER *);
 void set_vow_watf_sta_dwrr(VSMP_ADAPTER *, const u8 *addr, u8 wcid); // by the level that lists the address
-void vow_display_info_periodic(VSMP_ADAPTER *); // once a second
-void vow_mbss_init(VSMP_ADAPTER *, WDEV *);
-void vow_reset(VSMP_ADAPTER *);
