@@ -13,12 +13,27 @@ void Watcher::complain(const Frame &frame, const char *what)
     complaints.push_back(head + name(frame.address(2)) + " to " + name(frame.address(1)) + ": " + what);
 }
 
+// Stations follow its word: they would send where nobody listens.
+void Watcher::judgeBeacon(const Frame &frame)
+{
+    constexpr u8 DS_PARAMETER = 3, HT_OPERATION = 61, VHT_OPERATION = 192;
+    const auto elements = std::span(frame.bytes).subspan(std::min<std::size_t>(frame.bytes.size(), 36));
+    const auto ds = element(elements, DS_PARAMETER), ht = element(elements, HT_OPERATION),
+               vht = element(elements, VHT_OPERATION);
+    if ((!ds.empty() && ds[0] != frame.channel) || (!ht.empty() && ht[0] != frame.channel))
+        complain(frame, "its beacon names another channel");
+    if (frame.tuned && !frame.tuned.holds(announcedWidth(frame.channel, ht, vht)))
+        complain(frame, "its beacon promises a width that its radio does not have");
+}
+
 void Watcher::see(const Frame &frame, const std::vector<Listener *> &present)
 {
     if (!watches || frame.bytes.size() < 16)
         return;
 
     const Address to = frame.address(1), from = frame.address(2);
+    if (frame.kind() == BEACON)
+        judgeBeacon(frame);
     if (frame.key) {
         u64 &newest = numbers[{from, frame.key.bytes}];
         if (frame.number < newest + !(frame.flags() & RETRY))

@@ -26,6 +26,7 @@ class Watcher {
 
   private:
     void complain(const Frame &, const char *what);
+    void judgeBeacon(const Frame &);
     std::map<std::pair<Address, Bytes>, u64> numbers; // the newest one of each sender's keys
 };
 
