@@ -60,6 +60,12 @@ bool Width::holds(const Width &other) const
     return inside(other.centre, other.bandwidth);
 }
 
+std::string text(const Width &width)
+{
+    return std::to_string(width.centre) + (width.centre2 ? "+" + std::to_string(width.centre2) : "") + "/" +
+           std::to_string(width.bandwidth);
+}
+
 Width announcedWidth(u8 channel, std::span<const u8> ht, std::span<const u8> vht)
 {
     constexpr u8 ABOVE = 1, BELOW = 3;

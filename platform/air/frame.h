@@ -162,6 +162,8 @@ void addElement(Bytes &, u8 id, std::span<const u8> body);
 std::span<const u8> element(std::span<const u8> elements, u8 id);
 bool hasElement(std::span<const u8> elements, u8 id);
 
+std::string text(const Width &); // "centre/width"
+
 // What an access point's HT and VHT operation elements promise, each of them empty or whole.
 Width announcedWidth(u8 channel, std::span<const u8> ht, std::span<const u8> vht);
 

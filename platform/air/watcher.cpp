@@ -6,11 +6,13 @@
 
 namespace air {
 
-void Watcher::complain(const Frame &frame, const char *what)
+void Watcher::complain(const Frame &frame, const std::string &what)
 {
     char head[40];
     std::snprintf(head, sizeof head, "frame %02x%02x on channel %u, ", frame.kind(), frame.flags(), frame.channel);
-    complaints.push_back(head + name(frame.address(2)) + " to " + name(frame.address(1)) + ": " + what);
+    const std::string text = head + name(frame.address(2)) + " to " + name(frame.address(1)) + ": " + what;
+    if (complaints.empty() || complaints.back() != text)
+        complaints.push_back(text);
 }
 
 // Stations follow its word: they would send where nobody listens.
@@ -22,8 +24,9 @@ void Watcher::judgeBeacon(const Frame &frame)
                vht = element(elements, VHT_OPERATION);
     if ((!ds.empty() && ds[0] != frame.channel) || (!ht.empty() && ht[0] != frame.channel))
         complain(frame, "its beacon names another channel");
-    if (frame.tuned && !frame.tuned.holds(announcedWidth(frame.channel, ht, vht)))
-        complain(frame, "its beacon promises a width that its radio does not have");
+    const Width promised = announcedWidth(frame.channel, ht, vht);
+    if (frame.tuned && !frame.tuned.holds(promised))
+        complain(frame, "its beacon promises " + text(promised) + ", its radio has " + text(frame.tuned));
 }
 
 void Watcher::see(const Frame &frame, const std::vector<Listener *> &present)

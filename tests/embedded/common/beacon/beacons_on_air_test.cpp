@@ -34,11 +34,8 @@ struct Beacons : House {
             const auto name = air::element(elements, SSID);
             const air::Width width = air::announcedWidth(frame.channel, air::element(elements, HT_OPERATION),
                                                          air::element(elements, VHT_OPERATION));
-            std::string text = std::string(name.begin(), name.end()) + " " + std::to_string(frame.channel) + "/" +
-                               std::to_string(width.centre) + "/" + std::to_string(width.bandwidth);
-            if (width.centre2)
-                text += "+" + std::to_string(width.centre2);
-            all.insert(text + (hasWmm(elements) ? " wmm" : ""));
+            all.insert(std::string(name.begin(), name.end()) + " " + std::to_string(frame.channel) + "/" +
+                       air::text(width) + (hasWmm(elements) ? " wmm" : ""));
         };
         wait(1000);
         air.tap = nullptr;
@@ -68,7 +65,7 @@ TEST(BeaconsOnAir, SayWhereTheirBssIs)
         {five + "Channel=36\nVHT_BW=1\n", {"vn0"}, "five 36/42/2", "VhtBw=0", "five 36/38/1"},
         {five + "Channel=36\nVHT_BW=1\nHideSSID=1\n", {"vn0"}, " 36/42/2", "HideSSID=0", "five 36/42/2"},
         {five + "Channel=36\nVHT_BW=2\n", {"vn0"}, "five 36/50/3", "Channel=149", "five 36/50/3"},
-        {five + "Channel=36\nVHT_BW=3\nVHT_Sec80_Channel=149\n", {"vn0"}, "five 36/42/6+155", "VhtBw=1", "five 36/42/2"},
+        {five + "Channel=36\nVHT_BW=3\nVHT_Sec80_Channel=149\n", {"vn0"}, "five 36/42+155/6", "VhtBw=1", "five 36/42/2"},
         {"BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=9\nChannel=6\n", {"vn0", "vn1"}, "a 6/6/0, b 6/6/0", "Channel=1",
          "a 1/1/0, b 1/1/0"},
         {"BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nCountryRegionABand=7\nHT_BW=1\nVHT_BW=1\n"
