@@ -161,6 +161,12 @@ void MacTables::detected(u32 band)
     chip.word(0x10220 + 0x200 * (band & 1))++;
 }
 
+void MacTables::usedAir(u32 entry, u32 tid, bool by_us, u32 us)
+{
+    constexpr u8 category[] = {1, 0, 0, 1, 2, 2, 3, 3}; // in this table BK stands first
+    wtbl(entry, 19 + 2 * category[tid & 7] + !by_us) += us;
+}
+
 bool MacTables::gateOpen(u32 band, u32 queue) const
 {
     if (!(chip.peek(BAND_GATES + 4 * (band & 1)) & 0x0F000F0F))
