@@ -10,6 +10,7 @@
 #include "ql_wifi/records/cal_cache.h"
 #include "ql_wifi/test_mode/ate.h"
 #include "ql_wifi/txbf/cmm_txbf.h"
+#include "ql_wifi/txbf/phase_cal.h"
 
 #include <algorithm>
 

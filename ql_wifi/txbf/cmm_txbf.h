@@ -11,5 +11,3 @@ void TxBfProfilePnPrint(u8 bw, const u8 *pn);
 void TxBfProfileMemAllocMap(const u8 *map);
 void StaRecBfRead(VSMP_ADAPTER *, const u8 *record);
 bool is_mu_capable(VSMP_ADAPTER *, u8 wcid); // fgSU_MU of the station's record
-void iBFPhaseCalReport(VSMP_ADAPTER *, u8 group_l_m_h, u8 group, u8 sx2, u8 status, u8 kind, const u8 *record);
-void SetMuraPlatformTypeProc(VSMP_ADAPTER *); // tells the firmware what kind of board it is on
