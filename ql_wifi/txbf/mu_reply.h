@@ -2,20 +2,7 @@
 #pragma once
 
 #include "ql_wifi/records/fw_cmd.h"
-
-// Bits from the lowest of the first byte on.
-inline u32 get_bits(const u8 *bytes, u32 at, u32 width)
-{
-    u32 value = 0;
-    for (u32 i = 0; i < width; i++)
-        value |= u32(bytes[(at + i) / 8] >> (at + i) % 8 & 1) << i;
-    return value;
-}
-inline void put_bits(u8 *bytes, u32 at, u32 width, u32 value)
-{
-    for (u32 i = 0; i < width; i++)
-        bytes[(at + i) / 8] |= u8((value >> i & 1) << (at + i) % 8);
-}
+#include "ql_wifi/txbf/bit_fields.h"
 
 // Values of one width, side by side from the lowest bit on. The text takes the value, or its index and the value.
 struct MU_FIELDS {
