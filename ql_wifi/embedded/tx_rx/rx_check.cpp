@@ -155,19 +155,17 @@ bool is_forgotten_station(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
            !MacTableLookup(pAd, pRxBlk->Addr2);
 }
 
-bool vsmp_chk_rx_err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+constexpr u32 TROUBLES = rxd::IcvErr.mask | rxd::CipherLenMis.mask | rxd::DeAmsduFail.mask | rxd::TkipMicErr.mask;
+
+// What the chip noticed: apart, because it had nothing to say about most frames.
+[[gnu::noinline]] bool is_acceptable(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
-    if (!pRxBlk || !pRxBlk->pRxInfo) {
-        LOG(LOG_RX, LOG_ERROR, pRxBlk ? "%s(): pRxBlk->pRxInfo is NULL\n" : "%s(): pRxBlk is NULL\n", CHECK);
-        return false;
-    }
-    constexpr u32 troubles = rxd::IcvErr.mask | rxd::CipherLenMis.mask | rxd::DeAmsduFail.mask | rxd::TkipMicErr.mask;
     const RX_INFO info = *pRxBlk->pRxInfo;
     const u32 word = pRxBlk->rmac_info->word[rxd::IcvErr.word];
-    if (word & troubles && !is_forgotten_station(pAd, pRxBlk) && !can_be_read(pAd, pRxBlk))
+    if (word & TROUBLES && !is_forgotten_station(pAd, pRxBlk) && !can_be_read(pAd, pRxBlk))
         return false;
     pRxBlk->CipherMis = (word & rxd::CipherMis.mask) != 0;
-    if (info.HTC && !(word & troubles))
+    if (info.HTC && !(word & TROUBLES))
         note_deciphered_htc(pAd, pRxBlk);
 
     if (info.Crc)
@@ -179,6 +177,17 @@ bool vsmp_chk_rx_err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     LOG(LOG_RX, LOG_INFO, "%s(): pRxInfo:Crc=%d, CipherErr=%d, U2M=%d, Wcid=%d\n", CHECK, info.Crc, info.CipherErr,
         info.U2M, pRxBlk->wcid);
     return false;
+}
+
+bool vsmp_chk_rx_err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+{
+    if (!pRxBlk || !pRxBlk->pRxInfo) {
+        LOG(LOG_RX, LOG_ERROR, pRxBlk ? "%s(): pRxBlk->pRxInfo is NULL\n" : "%s(): pRxBlk is NULL\n", CHECK);
+        return false;
+    }
+    const u32 word = pRxBlk->rmac_info->word[rxd::IcvErr.word];
+    const bool flawless = !(word & (TROUBLES | rxd::CipherMis.mask | rxd::FcsErr.mask)) && !pRxBlk->pRxInfo->HTC;
+    return flawless || is_acceptable(pAd, pRxBlk);
 }
 
 } // namespace
@@ -210,6 +219,7 @@ int header_packet_process(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, RX_BLK *pRxBlk)
     pAd->OneSecRxFrameCnt++;
     if (ate_running(pAd)) {
         QL_ATERxDoneHandle(pAd, pRxBlk);
+        pRxBlk->pHeader = nullptr; // nobody else gets it
         return 0;
     }
     pAd->ReceivedFragmentCount++;

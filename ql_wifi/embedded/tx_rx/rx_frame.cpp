@@ -2,14 +2,12 @@
 
 #include "ql_wifi/embedded/tx_rx/rx_data.h"
 #include "ql_wifi/os/linux/packet.h"
-#include "ql_wifi/test_mode/ate.h"
 
 int rx_packet_process(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, RX_BLK *pRxBlk)
 {
     enum : u8 { TYPE_MGMT = 0, TYPE_CTRL = 1, TYPE_DATA = 2, TYPE_NONE = 3 };
-    const u8 type = ate_running(pAd) || !pRxBlk->pHeader ? u8(TYPE_NONE) : pRxBlk->pHeader[0] >> 2 & 3;
     pRxBlk->pRxPacket = pkt;
-    switch (type) {
+    switch (pRxBlk->pHeader ? pRxBlk->pHeader[0] >> 2 & 3 : TYPE_NONE) {
     case TYPE_DATA:
         if (pRxBlk->Flags & fRX_HDR_TRANS)
             dev_rx_802_3_data_frm(pAd, pRxBlk);

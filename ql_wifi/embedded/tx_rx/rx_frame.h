@@ -13,10 +13,12 @@ int rx_packet_process(VSMP_ADAPTER *, NDIS_PACKET *, RX_BLK *);     // takes the
 void dev_rx_mgmt_frm(VSMP_ADAPTER *, RX_BLK *);
 void dev_rx_ctrl_frm(VSMP_ADAPTER *, RX_BLK *);
 
-// The entry that the frame's WCID names, when that is one station's.
-inline MAC_TABLE_ENTRY *rx_entry(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
+// The entry that the frame's WCID names, when that is one station's: looked up once for all who ask.
+inline MAC_TABLE_ENTRY *rx_entry(VSMP_ADAPTER *, const RX_BLK *pRxBlk) { return pRxBlk->pEntry; }
+inline void set_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wcid)
 {
-    return pRxBlk->wcid < HcGetMaxStaNum(pAd) ? &pAd->MacTab.Content[pRxBlk->wcid] : nullptr;
+    pRxBlk->wcid = wcid;
+    pRxBlk->pEntry = wcid < HcGetMaxStaNum(pAd) ? &pAd->MacTab.Content[wcid] : nullptr;
 }
 
 // Who was on the air. Of a translated frame Addr2 is the Ethernet source, which may stand behind the transmitter.

@@ -57,7 +57,18 @@ struct Reader {
     }
 
     // False while the chip is still at it.
-    bool measure(u32 done, Frame *frame) const
+    bool measure(u32 done, Frame *frame)
+    {
+        const u32 word = word1(head());
+        const bool whole = word & DESC_DMADONE && (word & DESC_LASTSEC0 || !pAd->chipCap.rx_ddone_check);
+        if (!whole)
+            return measure_slots(done, frame);
+        *frame = {.segments = 1, .len = desc_len0(word), .word1 = word, .sound = desc_len0(word) <= ring.BufferSize};
+        return true;
+    }
+
+    // Apart, like all that only a frame of several slots needs: most have one.
+    [[gnu::noinline]] bool measure_slots(u32 done, Frame *frame) const
     {
         *frame = {.sound = true};
         for (u32 idx = ring.RxSwReadIdx; frame->segments < done; idx = next(idx)) {
@@ -71,7 +82,7 @@ struct Reader {
             frame->len += desc_len0(word);
             if (desc_len0(word) > ring.BufferSize || frame->len > FRAME_LEN_MAX)
                 frame->sound = false;
-            if (!pAd->chipCap.rx_ddone_check || word & DESC_LASTSEC0) [[likely]] // most frames have one slot
+            if (word & DESC_LASTSEC0)
                 return true;
         }
         frame->sound = false;
@@ -213,13 +224,9 @@ struct Reader {
         return true;
     }
 
-    NDIS_PACKET *take(RING_CELL &cell, const Frame &frame, const Buffer &fresh, RX_BLK **pRxBlk)
+    // Null, and the packet is gone: one of the slots found no other buffer.
+    [[gnu::noinline]] NDIS_PACKET *append_others(NDIS_PACKET *pkt, const Frame &frame)
     {
-        const u32 pa = cell.DmaBuf.AllocPa;
-        unmap(cell);
-        NDIS_PACKET *pkt = begin(cell, frame);
-        install(cell, fresh);
-
         u32 idx = ring.RxSwReadIdx;
         for (u32 segment = 1; pkt && segment < frame.segments; segment++) {
             idx = next(idx);
@@ -228,18 +235,28 @@ struct Reader {
             VSMPFreeNdisPacket(pAd, pkt);
             pkt = nullptr;
         }
-        if (!pkt) {
-            if (frame.segments > 1)
-                LOG(LOG_RX, LOG_WARN, "%s, Allocate buffer error, RxSwReadIdx[%d]", "rx_scatter_gather_buf_only", idx);
+        if (!pkt)
+            LOG(LOG_RX, LOG_WARN, "%s, Allocate buffer error, RxSwReadIdx[%d]", "rx_scatter_gather_buf_only", idx);
+        return pkt;
+    }
+
+    NDIS_PACKET *take(RING_CELL &cell, const Frame &frame, const Buffer &fresh, RX_BLK **pRxBlk)
+    {
+        const u32 pa = cell.DmaBuf.AllocPa, info = cell.AllocVa->RxInfo;
+        unmap(cell);
+        NDIS_PACKET *pkt = begin(cell, frame);
+        install(cell, fresh);
+        if (frame.segments > 1)
+            pkt = append_others(pkt, frame);
+        if (!pkt)
             return nullptr;
-        }
         if (room)
             *pRxBlk = move_to_token(cell, pkt);
-        u32 *info = (*pRxBlk)->hw_rx_info;
-        info[0] = pa;
-        info[1] = frame.word1;
-        info[2] = (*pRxBlk)->token_id;
-        info[3] = cell.AllocVa->RxInfo;
+        RX_BLK *block = *pRxBlk;
+        block->hw_rx_info[0] = pa;
+        block->hw_rx_info[1] = frame.word1;
+        block->hw_rx_info[2] = block->token_id;
+        block->hw_rx_info[3] = info;
         return pkt;
     }
 
