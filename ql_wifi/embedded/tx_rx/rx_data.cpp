@@ -25,11 +25,6 @@ constexpr u8 MORE_FRAGMENTS = 0x04, RETRY = 0x08;   // and second
 constexpr u8 AMSDU_PRESENT = 0x80, TID_MASK = 0x0F; // QoS control
 constexpr u32 HT_CONTROL_LEN = 4, TKIP_MIC_LEN = 8;
 
-bool over_client_link(const MAC_TABLE_ENTRY *entry)
-{
-    return entry->EntryType == ENTRY_TYPE_APCLI_ROOT || entry->EntryType == ENTRY_TYPE_REPEATER_CLI;
-}
-
 // --- who sent it ----------------------------------------------------------------------------------------------------
 
 // Repeater clients and their link hear the same transmitter: the receiver tells whose entry it is.
@@ -154,7 +149,7 @@ bool cut(RX_BLK *pRxBlk, u32 bytes)
 
 bool is_fragment(const RX_BLK *pRxBlk) { return pRxBlk->FN || pRxBlk->pHeader[1] & MORE_FRAGMENTS; }
 
-bool is_duplicate(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
+inline bool is_duplicate(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 {
     if (!rx_chk_duplicate_frame(pAd, pRxBlk, entry->wdev))
         return false;
@@ -227,20 +222,23 @@ void answer_outsider(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pR
     MlmeDeAuthAction(pAd, entry, not_valid_any_more, FALSE);
 }
 
+void report_mismatch(const RX_BLK *pRxBlk)
+{
+    const u8 *to = pRxBlk->Addr1, *from = pRxBlk->Addr2;
+    LOG(LOG_RX, LOG_TRACE, "%s: CM, wcid=%d\n", "rx_data_frm_announce", pRxBlk->wcid);
+    LOG(LOG_RX, LOG_TRACE, "%02x:%02x:%02x:%02x:%02x:%02x %02x:%02x:%02x:%02x:%02x:%02x\n", to[0], to[1], to[2], to[3],
+        to[4], to[5], from[0], from[1], from[2], from[3], from[4], from[5]);
+}
+
 // Data that is not EAPOL, whatever form it has.
 inline bool may_pass(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
-    if (pRxBlk->CipherMis) [[unlikely]] {
-        const u8 *to = pRxBlk->Addr1, *from = pRxBlk->Addr2;
-        LOG(LOG_RX, LOG_TRACE, "%s: CM, wcid=%d\n", "rx_data_frm_announce", pRxBlk->wcid);
-        LOG(LOG_RX, LOG_TRACE, "%02x:%02x:%02x:%02x:%02x:%02x %02x:%02x:%02x:%02x:%02x:%02x\n", to[0], to[1], to[2],
-            to[3], to[4], to[5], from[0], from[1], from[2], from[3], from[4], from[5]);
-        return false;
-    }
-    if (port_passes(pAd->MacTab.tr_entry[entry->wcid], false)) [[likely]]
-        return true;
-    answer_outsider(pAd, entry, pRxBlk);
-    return false;
+    const bool logged_in = port_passes(pAd->MacTab.tr_entry[entry->wcid], false);
+    if (pRxBlk->CipherMis)
+        report_mismatch(pRxBlk);
+    else if (!logged_in)
+        answer_outsider(pAd, entry, pRxBlk);
+    return logged_in && !pRxBlk->CipherMis;
 }
 
 void count_received(MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)

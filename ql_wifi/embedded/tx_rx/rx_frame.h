@@ -5,9 +5,13 @@
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/records/rxd.h"
 
-constexpr int RX_FRAME_FREED = 2;
-int header_packet_process(VSMP_ADAPTER *, NDIS_PACKET *, RX_BLK *); // 0: the frame goes on, or RX_FRAME_FREED
-int rx_packet_process(VSMP_ADAPTER *, NDIS_PACKET *, RX_BLK *);     // takes the packet; 0
+bool vsmp_chk_rx_err(VSMP_ADAPTER *, RX_BLK *); // false rejects
+inline bool is_flawless(const RX_BLK *pRxBlk)   // as most frames are: the chip had nothing to say
+{
+    constexpr u32 flaws = rxd::FcsErr.mask | rxd::CipherMis.mask | rxd::CipherLenMis.mask | rxd::IcvErr.mask |
+                          rxd::TkipMicErr.mask | rxd::DeAmsduFail.mask;
+    return !(pRxBlk->rmac_info->word[rxd::FcsErr.word] & flaws) && !pRxBlk->pRxInfo->HTC;
+}
 
 // Each takes the block's packet.
 void dev_rx_mgmt_frm(VSMP_ADAPTER *, RX_BLK *);
