@@ -135,6 +135,14 @@ struct MAC_TABLE_ENTRY {
     u8 NonErpCounted;
 };
 
+// An access point whose client we are. The two types have a bit each that no other has.
+inline bool over_client_link(const MAC_TABLE_ENTRY *entry)
+{
+    constexpr u32 link_bits = (ENTRY_TYPE_APCLI_ROOT | ENTRY_TYPE_REPEATER_CLI) & ~1u;
+    static_assert(!(link_bits & (ENTRY_TYPE_STA_CLIENT | ENTRY_CAT_MCAST)));
+    return entry->EntryType & link_bits;
+}
+
 struct TR_ENTRY {
     // What each frame asks.
     u32 EntryType;

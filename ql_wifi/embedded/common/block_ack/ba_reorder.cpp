@@ -17,7 +17,6 @@
 namespace {
 
 // The chip splits A-MSDUs: their parts come one by one, with one number. A first part may be the only one.
-enum : u8 { PART_LAST = 1, PART_MIDDLE = 2, PART_FIRST = 3 };
 enum : u16 { PASSED = 0, DUPLICATE = 1, TOO_OLD = 2, HELD = 3 }; // LastCheck
 
 constexpr u32 PATIENCE = 10, LONGEST_WAIT = 25; // ticks
@@ -27,9 +26,8 @@ constexpr u16 NONE_PASSED = 0xFFFF;
 u16 number(u32 n) { return n & 0xFFF; }
 bool precedes(u32 a, u32 b) { return (a - b) & 0x800; }
 
-BARecEntry *agreement(VSMP_ADAPTER *pAd, u8 wcid, u8 tid)
+BARecEntry *agreement(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &peer, u8 tid)
 {
-    const MAC_TABLE_ENTRY &peer = pAd->MacTab.Content[wcid];
     const u16 idx = tid < std::size(peer.BARecWcidArray) ? peer.BARecWcidArray[tid] % BA_ENTRY_NUM : 0;
     return idx ? &pAd->BATable.BARecEntry[idx] : nullptr;
 }
@@ -180,7 +178,7 @@ void ba_flush_reordering_timeout_mpdus(VSMP_ADAPTER *pAd, BARecEntry *ba, u32 no
 // --- one frame ------------------------------------------------------------------------------------------------------
 void drop(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk) { VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket); }
 
-void pass_directly(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
+inline void pass_directly(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
 {
     if (pRxBlk->Flags & fRX_EAP)
         Indicate_EAPOL_Packet(pAd, pRxBlk, wdev_idx);
@@ -193,16 +191,6 @@ void pass_directly(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
 }
 
 bool is_whole_amsdu(const RX_BLK *pRxBlk) { return (pRxBlk->Flags & (fRX_AMSDU | fRX_HDR_TRANS)) == fRX_AMSDU; }
-
-// The chip pads the single parts that it has not translated once more.
-std::span<u8> amsdu_of(const RX_BLK *pRxBlk)
-{
-    constexpr u32 pad = 2;
-    const std::span<u8> data{pRxBlk->pData, pRxBlk->DataSize};
-    const RMAC_RXD *rxd = pRxBlk->rmac_info;
-    const bool padded = rxd && pRxBlk->PayloadFormat && field_get(rxd->word, rxd::HdrOffset);
-    return padded && data.size() >= pad ? data.subspan(pad) : data;
-}
 
 // The receive block will be gone when the packet goes up: it becomes an Ethernet frame now. An A-MSDU stays one.
 void convert_reordering_packet_to_preAMSDU_or_802_3_packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
@@ -380,6 +368,20 @@ void reorder(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
     ba_flush_reordering_timeout_mpdus(pAd, ba, frame.now);
 }
 
+// Most frames: a whole one, the next, and nobody waits. Time counts only while somebody does.
+bool comes_in_line(BARecEntry *ba, const RX_BLK *pRxBlk)
+{
+    const u16 seq = number(pRxBlk->SN);
+    if (ba->REC_BA_Status != REC_BA_ACTIVE || pRxBlk->PayloadFormat || ba->PrevAmsduState >= PART_MIDDLE ||
+        ba->list.qlen || seq != number(ba->LastIndSeq + 1u))
+        return false;
+    ba->LastIndSeq = ba->PrevSN = seq;
+    ba->PrevAmsduState = 0;
+    ba->LastCheck = PASSED;
+    ba->MissCheck = TRUE;
+    return true;
+}
+
 } // namespace
 
 void ba_indicate_all(VSMP_ADAPTER *pAd, BARecEntry *ba)
@@ -393,37 +395,34 @@ void ba_indicate_all(VSMP_ADAPTER *pAd, BARecEntry *ba)
     ba->AmsduBlock = nullptr;
 }
 
-void BAReorder(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
+// All others: apart, so that most frames need not pay for it.
+[[gnu::noinline]] static void find_place(VSMP_ADAPTER *pAd, BARecEntry *ba, RX_BLK *pRxBlk, u8 wdev_idx)
 {
-    ASSERT_TEXT(pRxBlk->wcid < HcGetMaxStaNum(pAd), "Wcid < MaxWcidNum");
-    if (pRxBlk->wcid >= HcGetMaxStaNum(pAd))
-        return drop(pAd, pRxBlk);
-    BARecEntry *ba = agreement(pAd, pRxBlk->wcid, pRxBlk->TID);
-    if (!ba)
-        return pass_directly(pAd, pRxBlk, wdev_idx);
-
     const Arrival frame{.pRxBlk = pRxBlk,
                         .wdev_idx = wdev_idx,
                         .seq = number(pRxBlk->SN),
                         .part = pRxBlk->PayloadFormat,
                         .now = VSMP_GetCurrentSystemTime(nullptr)};
     if (ba->REC_BA_Status == REC_BA_ACTIVE) {
-        const bool usual = !frame.part && ba->PrevAmsduState < PART_MIDDLE && !ba->list.qlen &&
-                           frame.seq == number(ba->LastIndSeq + 1u);
-        if (!usual)
-            return reorder(pAd, ba, frame);
-        ba->LastIndSeq = ba->PrevSN = frame.seq;
-        ba->LastIndTime = frame.now;
-        ba->PrevAmsduState = 0;
-        ba->LastCheck = PASSED;
-        ba->MissCheck = TRUE;
-        pass_directly(pAd, pRxBlk, wdev_idx);
+        reorder(pAd, ba, frame);
     } else if (ba->REC_BA_Status < REC_BA_ACTIVE) {
         anchor(pAd, ba, frame);
     } else {
         LOG(LOG_MGMT, LOG_ERROR, "%s: unknow receipt state = %d", __func__, ba->REC_BA_Status);
         drop(pAd, pRxBlk);
     }
+}
+
+void BAReorder(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
+{
+    const MAC_TABLE_ENTRY *peer = pRxBlk->pEntry;
+    ASSERT_TEXT(peer, "Wcid < MaxWcidNum");
+    if (!peer)
+        return drop(pAd, pRxBlk);
+    BARecEntry *ba = agreement(pAd, *peer, pRxBlk->TID);
+    if (ba && !comes_in_line(ba, pRxBlk))
+        return find_place(pAd, ba, pRxBlk, wdev_idx);
+    pass_directly(pAd, pRxBlk, wdev_idx);
 }
 
 void Indicate_AMPDU_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
@@ -454,8 +453,9 @@ int CntlEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, u32 len, const u8 *frame)
         return FALSE;
     }
     const FrameView request{{frame, len}};
-    BARecEntry *ba =
-        wcid < HcGetMaxStaNum(pAd) ? agreement(pAd, wcid, u8(request.get_le16(control_at) >> 12)) : nullptr;
+    BARecEntry *ba = wcid < HcGetMaxStaNum(pAd)
+                         ? agreement(pAd, pAd->MacTab.Content[wcid], u8(request.get_le16(control_at) >> 12))
+                         : nullptr;
     if (!ba)
         return FALSE;
     const u16 start = request.get_le16(start_at) >> 4;

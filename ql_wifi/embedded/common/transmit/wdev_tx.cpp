@@ -74,11 +74,12 @@ static int send_cut_through(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 
 int wdev_tx_pkts(VSMP_ADAPTER *pAd, NDIS_PACKET **packets, u32 count, WDEV *wdev)
 {
     int result = 0;
-    u32 offloaded = 0;
+    bool queued = false;
     for (NDIS_PACKET *pkt : std::span(packets, count)) {
         u8 wcid = WCID_UNKNOWN;
         if (!may_send(pAd, wdev, pkt, &wcid)) {
             VSMPFreeNdisPacket(pAd, pkt);
+            queued = true;
             continue;
         }
         packet_marks(pkt).wdev_idx = u8(wdev->wdev_idx);
@@ -86,8 +87,10 @@ int wdev_tx_pkts(VSMP_ADAPTER *pAd, NDIS_PACKET **packets, u32 count, WDEV *wdev
 
         if (wdev->tx_pkt_ct_handle && !needs_software_path(pAd, wdev, pkt)) {
             result = send_cut_through(pAd, wdev, pkt, wcid);
-            offloaded++;
-        } else if (wdev->tx_pkt_handle) {
+            continue;
+        }
+        queued = true;
+        if (wdev->tx_pkt_handle) {
             pAd->TxSoftwareQueued++;
             wdev->tx_pkt_handle(pAd, pkt);
         } else {
@@ -95,7 +98,7 @@ int wdev_tx_pkts(VSMP_ADAPTER *pAd, NDIS_PACKET **packets, u32 count, WDEV *wdev
             VSMPFreeNdisPacket(pAd, pkt);
         }
     }
-    if (offloaded < count)
+    if (queued)
         dequeue_all(pAd);
     return result;
 }

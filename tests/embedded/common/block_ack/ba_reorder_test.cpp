@@ -51,6 +51,7 @@ struct Reorder : testing::Test {
                      .DataSize = u16(pkt->len),
                      .Flags = fRX_HDR_TRANS | fRX_STA | fRX_AMPDU,
                      .wcid = 1,
+                     .pEntry = &pAd->MacTab.Content[1],
                      .PayloadFormat = part};
         BhOff tasklet;
         BAReorder(pAd, &block, u8(pAd->ApCfg.MBSSID[0].wdev.wdev_idx));
