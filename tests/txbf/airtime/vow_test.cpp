@@ -26,7 +26,7 @@ struct SharedAir : House {
 
 TEST(VowStart, TellsTheFirmwareWhatIsSet)
 {
-    SharedAir house("VOW_Group_Max_Rate=3000\nVOW_Sta_VO_DWRR_Quantum=3\n");
+    SharedAir house("WirelessMode=9\nShortSlot=1\nVOW_Group_Max_Rate=3000\nVOW_Sta_VO_DWRR_Quantum=3\n");
     ASSERT_EQ(0, house.open("vn0"));
     EXPECT_EQ(2u << 6 | 2u << 8 | 1u << 10 | 3u << 12, house.told(STATIONS, 0).word(12));
     const chip::View groups = house.told(GROUPS, 0x10);
@@ -38,10 +38,12 @@ TEST(VowStart, TellsTheFirmwareWhatIsSet)
     EXPECT_EQ(0xFFFF, features.half(24));
     EXPECT_TRUE(house.qchip.peek(0x20AFC) >> 27 & 1);
 
-    // By the parameters that stations are told: BK waits for 15 slots of contention and 7 more.
+    // By the parameters that stations are told: BK waits for 15 slots of contention and 7 more, BE for 3 more.
+    EXPECT_EQ(0, house.set("vn0", "Channel=11"));
     const chip::View wmm = house.told(RECEIVED, 3 | 3 << 16);
-    EXPECT_EQ(house.pAd->vow_rx_time_cfg.wmm_backoff[wmm.byte(40) & 3][0], wmm.half(32));
-    EXPECT_GT(wmm.half(32), wmm.half(38));
+    EXPECT_EQ(0, wmm.byte(40)) << "the set of the first BSS";
+    EXPECT_EQ(10 + 9 * (15 + 7), wmm.half(32));
+    EXPECT_EQ(10 + 9 * (15 + 3), wmm.half(34));
 }
 
 TEST(VowStart, IsShortWithoutFairness)
@@ -139,8 +141,20 @@ TEST(VowDisplay, ShowsWhatEachStationUsed)
     EXPECT_EQ(1u, house.kernel.countLogged("AVG sta1: tx -> "));
     EXPECT_EQ(0u, house.kernel.countLogged("AVG sta1: tx -> 0(0), rx -> 0(0)"));
     EXPECT_EQ(0u, house.kernel.countLogged("pkt cnt")) << "no queue holds frames";
-    EXPECT_EQ(0, house.set("vn0", "Channel=11"));
+
+    // An average is that of the seconds counted, also when fewer are asked for meanwhile.
+    EXPECT_EQ(0, house.set("vn0", "vow_avg_num=100"));
+    house.qchip.poke(0x2427C, 1000);
+    house.wait(4000);
+    house.qchip.poke(0x2427C, 1600);
+    EXPECT_EQ(0, house.set("vn0", "vow_avg_num=2"));
     house.kernel.log.clear();
     house.wait(1000);
-    EXPECT_EQ(0u, house.kernel.countLogged("Total SharedAir"));
+    EXPECT_EQ(1u, house.kernel.countLogged("Total Airtime"));
+    EXPECT_EQ(1u, house.kernel.countLogged("total interval -> 600, avg interval --> 120"));
+
+    EXPECT_EQ(0, house.set("vn0", "Channel=11"));
+    house.kernel.log.clear();
+    house.wait(2000);
+    EXPECT_EQ(0u, house.kernel.countLogged("Total Airtime")) << "stopping a band ends the display";
 }
