@@ -4,6 +4,7 @@
 #include "platform/chip/firmware.h"
 
 #include <gtest/gtest.h>
+#include <linux/wireless.h>
 
 namespace {
 
@@ -125,6 +126,36 @@ TEST(VowCommands, ReachTheFirmwareOrFail)
         EXPECT_EQ(0, house.show("vn0", text)) << text;
     EXPECT_NE(0, house.show("vn0", "vow_bss_conf=16"));
     EXPECT_NE(0, house.show("vn0", "vow_bss_conf"));
+}
+
+TEST(VowCodes, SetGroupsFromTheFirstOnAsFarAsThePayloadGoes)
+{
+    SharedAir house;
+    ASSERT_EQ(0, house.open("vn0"));
+    u8 *user = house.kernel.userMap(4096, 4096, 4096);
+    const auto ask = [&](u16 code, const std::vector<u8> &payload) {
+        std::copy(payload.begin(), payload.end(), user);
+        iwreq request{};
+        request.u.data = {.pointer = user, .length = u16(payload.size()), .flags = u16(0x8000 | code)};
+        return house.kernel.ioctl("vn0", 0x8BE1, request);
+    };
+    const VOW_GROUP_CFG *groups = house.pAd->vow_bss_cfg;
+    EXPECT_EQ(0, ask(0x966, {9, 0, 100, 0, 44, 1})) << "nine values are told, two are there";
+    EXPECT_EQ(100, groups[0].min_rate);
+    EXPECT_EQ(300, groups[1].min_rate);
+    EXPECT_EQ(10, groups[2].min_rate);
+    EXPECT_EQ(9600u, house.told(GROUPS, 1).word(12));
+    EXPECT_EQ(0, ask(0x967, {1, 0, 50, 0}));
+    EXPECT_EQ(50, groups[0].max_ratio);
+    EXPECT_EQ(0, ask(0x963, {0}));
+    EXPECT_EQ(0u, house.told(FEATURES, 0xF231FFFF).half(22) >> 13 & 1);
+    EXPECT_EQ(-T_EINVAL, ask(0x961, {1}));
+
+    std::vector<u8> too_many(2 + 2 * 17, 7);
+    too_many[0] = 17;
+    EXPECT_EQ(-T_EINVAL, ask(0x965, too_many));
+    EXPECT_EQ(0x0707, groups[15].max_rate);
+    house.kernel.userUnmap(user);
 }
 
 TEST(VowDisplay, ShowsWhatEachStationUsed)
