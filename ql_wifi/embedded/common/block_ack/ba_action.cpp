@@ -361,7 +361,6 @@ static bool may_propose(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const MLME_QU
     return false;
 }
 
-// The window begins with the first frame that comes, whatever start was announced.
 static bool BARecSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const AddbaRequest &wish)
 {
     const u8 tid = tid_of(wish.terms), most = receive_window(pAd), wanted = window_of(wish.terms);
@@ -383,6 +382,7 @@ static bool BARecSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const Ad
     ba->TID = tid;
     ba->TimeOutValue = wish.timeout;
     ba->PrevAmsduState = 0;
+    ba->PrevSN = ((wish.start >> 4) - 1u) & 0xFFF; // the first frames may overtake each other
     ba->MissCheck = TRUE;
     LOG(LOG_MGMT, LOG_TRACE, "Start Seq = %08x", wish.start >> 4);
 
