@@ -48,6 +48,7 @@ struct MAC_TABLE_ENTRY {
     u64 TxPackets, RxPackets, TxBytes, RxBytes;
     u32 TxDropped;
     u64 AirTxCount, AirTxFailCount;                  // what the chip says it sent and gave up
+    u64 SeenTxPackets, SeenRxPackets;                // by whoever asked last: "stacountinfo" marks who moved since
     u32 OneSecTxCount, OneSecTxBytes, OneSecRxBytes; // read and cleared every second
     u32 OneSecTxNoRetryOkCount, OneSecTxRetryOkCount, OneSecTxFailCount;
     u32 LastRxRateWords[2]; // of the receive vector; decoded when somebody asks
