@@ -158,7 +158,7 @@ void frames(benchmark::State &state)
     state.counters["time/frame"] = benchmark::Counter(count, benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
     state.counters["heap/frame"] = double(heap_blocks - before) / count; // the chip model's and the board's
     // Down: the packet, which the network stack made. Up: the ring's next buffer, and the packet around the last one.
-    state.counters["kernel/frame"] = double(rig.allocations() - allocations) / count;
+    state.counters["allocations/frame"] = double(rig.allocations() - allocations) / count;
 }
 BENCHMARK(frames<&Rig::down>)->Name("down, burst and stations")->ArgsProduct({{1, 64, 1000}, {1, FULL_HOUSE}});
 BENCHMARK(frames<&Rig::up>)->Name("up, burst and stations")->ArgsProduct({{1, 64, 400}, {1, FULL_HOUSE}});
