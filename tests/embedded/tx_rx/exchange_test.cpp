@@ -150,6 +150,23 @@ TEST(Exchange, AgreedFramesGoUpOnceInOrderAndSoon)
     }
 }
 
+TEST(Exchange, ARenewedAgreementHoldsNobodyUp)
+{
+    Air house(1);
+    Station &phone = house.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    Stack lan = house.stack("vn0");
+    lan.heard();
+    Air::agree(house, phone, 0);
+    for (const std::string text : {"one", "two", "three"}) {
+        phone.proposeAgreement(0);
+        phone.say(lan.address(), text); // comes before the answer
+        house.wait(5);
+        phone.say(lan.address(), "and " + text);
+        EXPECT_EQ((Texts{text, "and " + text}), lan.heard());
+    }
+}
+
 // Two stations and the stack: translated frames and plain ones, fragments both ways, A-MSDUs, tagged frames, groups,
 // and a station that dozes now and then.
 TEST(Exchange, EveryFormArrivesOnceUnchangedAndInOrder)

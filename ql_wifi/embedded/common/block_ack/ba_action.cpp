@@ -375,14 +375,13 @@ static bool BARecSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const Ad
             a[3], a[4], a[5], tid);
         return false;
     }
-    ba_indicate_all(pAd, ba);
+    ba_begin(pAd, ba, wish.start >> 4);
     ba->REC_BA_Status = REC_BA_ACCEPTED;
     ba->BAWinSize = wanted && wanted < most ? wanted : most;
     ba->Wcid = pEntry->wcid;
     ba->TID = tid;
     ba->TimeOutValue = wish.timeout;
     ba->PrevAmsduState = 0;
-    ba->PrevSN = ((wish.start >> 4) - 1u) & 0xFFF; // the first frames may overtake each other
     ba->MissCheck = TRUE;
     LOG(LOG_MGMT, LOG_TRACE, "Start Seq = %08x", wish.start >> 4);
 

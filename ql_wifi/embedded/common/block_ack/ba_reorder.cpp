@@ -413,6 +413,15 @@ void ba_indicate_all(VSMP_ADAPTER *pAd, BARecEntry *ba)
     }
 }
 
+// A renewed agreement goes on behind what came while the peer asked for it.
+void ba_begin(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 start)
+{
+    ba_indicate_all(pAd, ba);
+    const u16 before = number(start - 1u);
+    const bool further = ba->REC_BA_Status == REC_BA_ACTIVE && precedes(before, ba->LastIndSeq);
+    ba->PrevSN = further ? ba->LastIndSeq : before;
+}
+
 void BAReorder(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
 {
     const MAC_TABLE_ENTRY *peer = pRxBlk->pEntry;
