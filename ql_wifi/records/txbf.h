@@ -22,7 +22,7 @@ struct TXBF_STATE { // of a station, made when it joins
     u32 sounding_count, no_sounding_count, feedback_count;
 };
 
-// Fields by bits, lowest first, across the words: txbf/pfmu.cpp has the lists of widths.
+// Fields by bits, lowest first, across the words: txbf/pfmu.h has the lists of widths.
 struct PFMU_PROFILE_TAG1 {
     le32 dw[4];
 };

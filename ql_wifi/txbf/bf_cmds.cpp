@@ -23,25 +23,12 @@ namespace {
 
 s32 number(const char *text) { return text ? os_str_tol(text, nullptr, 10) : 0; }
 
-// "0a:1b:...": two digits each, and exactly as many as there is room for.
-bool read_bytes(const char *text, std::span<u8> bytes)
-{
-    if (!text || std::strlen(text) != 3 * bytes.size() - 1)
-        return false;
-    for (u32 i = 0; i < bytes.size(); i++, text += 3) {
-        const u8 high = BtoH(text[0]), low = BtoH(text[1]);
-        if (high == NOT_HEX || low == NOT_HEX || (text[2] != ':' && i + 1 < bytes.size()))
-            return false;
-        bytes[i] = u8(high << 4 | low);
-    }
-    return true;
-}
-
 template <u32 NUM, class Run>
-int with_bytes(const char *text, Run run)
+int with_bytes(const char *text, Run run) // exactly so many
 {
     u8 bytes[NUM];
-    return read_bytes(text, bytes) && run(bytes);
+    const char *rest = text ? read_bytes(text, bytes) : nullptr;
+    return rest && !*rest && run(bytes);
 }
 
 // "0a:1ff:...": two to four digits each. The whole text has a fixed length; values that are not there are 0.
@@ -273,7 +260,7 @@ int Set_StaRecCmmUpdate(VSMP_ADAPTER *pAd, char *text)
             return false;
         MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[b[0]];
         entry.Aid = b[2];
-        os_move_mem(entry.Addr, b + 3, ADDR_LEN);
+        MacTableMoveEntry(pAd, &entry, b + 3);
         return CmdExtStaRecUpdate(pAd, {.BssIndex = b[1],
                                         .WlanIdx = b[0],
                                         .ConnectionState = STA_REC_STATE_CONNECT,

@@ -1,5 +1,5 @@
-// Beamforming by hand: commands for engineers. Those that stand here the test mode calls too, with texts of its own that
-// nobody may write into.
+// Beamforming by hand: commands for engineers. Those that stand here the test mode calls too, with texts of its own
+// that nobody may write into.
 #pragma once
 
 struct VSMP_ADAPTER;

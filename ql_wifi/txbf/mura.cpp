@@ -217,11 +217,12 @@ static bool tell_whether_first_is_0(u32 *values)
 // "1", "2-GROUP" or "3".
 static int GetMuraMonitorStateProc(VSMP_ADAPTER *pAd, char *text)
 {
-    static constexpr MU_REQUEST state = mura(CMD_MURA_GET_ALGORITHM_STATE, 864, MURA_EVENT_GET_ALGORITHM_STATE),
-                                group =
-                                    mura(CMD_MURA_GET_ALGORITHM_GROUP_STATE, 44, MURA_EVENT_GET_ALGORITHM_GROUP_STATE),
-                                fallback =
-                                    mura(CMD_MURA_GET_ALGORITHM_HWFB_STATE, 100, MURA_EVENT_GET_ALGORITHM_HWFB_STATE);
+    static constexpr MU_REQUEST state = mura(CMD_MURA_GET_ALGORITHM_STATE, sizeof(MuraState),
+                                             MURA_EVENT_GET_ALGORITHM_STATE),
+                                group = mura(CMD_MURA_GET_ALGORITHM_GROUP_STATE, sizeof(MuraGroup),
+                                             MURA_EVENT_GET_ALGORITHM_GROUP_STATE),
+                                fallback = mura(CMD_MURA_GET_ALGORITHM_HWFB_STATE, sizeof(MuraFallback),
+                                                MURA_EVENT_GET_ALGORITHM_HWFB_STATE);
     u32 numbers[2];
     if (!read_mu_numbers(text, '-', {numbers, 1}))
         return FALSE;

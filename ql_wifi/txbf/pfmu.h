@@ -67,8 +67,8 @@ inline constexpr BIT_FIELDS<16> kPfmuData{{9, 7, 9, 7, 9, 7, 9, 7, 9, 7, 9, 7, 4
 inline constexpr BIT_FIELDS<12> kPfmuPn{{11, 11, 11, 11, 11, 11, 11, 11, 11, 11, 11, 11}}; // by streams, then antenna
 constexpr u8 PN_BW_NUM = 4; // bandwidth types; the last one has two antennas
 
-// --- one field of a tag: the others stay. Answers the word that holds it
-// ----------------------------------------------
+// --- one field of a tag ----------------------------------------------------------------------------------------------
+// The others stay. Answers the word that holds it.
 u32 TxBfProfileTag_PfmuIdx(PFMU_PROFILE_TAG1 *, u8 idx);
 u32 TxBfProfileTag_TxBfType(PFMU_PROFILE_TAG1 *, u8 type);
 u32 TxBfProfileTag_DBW(PFMU_PROFILE_TAG1 *, u8 bw);
@@ -86,8 +86,8 @@ u32 TxBfProfileTag_DesiredBW(PFMU_PROFILE_TAG2 *, u8 bw);
 u32 TxBfProfileTag_DesiredNc(PFMU_PROFILE_TAG2 *, u8 ncol);
 u32 TxBfProfileTag_DesiredNr(PFMU_PROFILE_TAG2 *, u8 nrow);
 
-// --- to and from the firmware. TRUE: it is on its way; what is read comes back as a report
-// ------------------------------
+// --- to and from the firmware ----------------------------------------------------------------------------------------
+// TRUE: it is on its way; what is read comes back as a report.
 int TxBfProfileTagRead(VSMP_ADAPTER *, u8 pfmu_idx, u8 is_bfer);
 int TxBfProfileTagWrite(VSMP_ADAPTER *, const PFMU_PROFILE_TAG1 *, const PFMU_PROFILE_TAG2 *, u8 pfmu_idx);
 int TxBfProfileDataRead(VSMP_ADAPTER *, u8 pfmu_idx, u8 is_bfer, u16 subcarrier);

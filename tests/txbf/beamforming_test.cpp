@@ -157,6 +157,31 @@ TEST(Beamforming, CommandsReachTheFirmwareOrFail)
     house.qchip.firmware->refusals.clear();
 }
 
+TEST(Beamforming, ARecordByHandMovesItsStationToItsNewAddress)
+{
+    Beams house;
+    ASSERT_EQ(0, house.open("vn0"));
+    Station &phone = house.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    const MAC_TABLE_ENTRY *entry = MacTableLookup(house.pAd, phone.address().data());
+    const u8 other[] = {2, 0, 0, 0, 0, 0x77};
+    EXPECT_EQ(0, house.set("vn0", "StaRecCmmUpdate=01:00:01:02:00:00:00:00:77"));
+    EXPECT_EQ(entry, MacTableLookup(house.pAd, other));
+    EXPECT_EQ(nullptr, MacTableLookup(house.pAd, phone.address().data()));
+
+    // Its place is free for the next one, and no list goes round in circles.
+    house.close("vn0");
+    ASSERT_EQ(0, house.open("vn0"));
+    ASSERT_TRUE(phone.join("ci"));
+    EXPECT_EQ(nullptr, MacTableLookup(house.pAd, other));
+    for (const char *text : {"StaRecCmmUpdate=30:00:01:02:00:00:00:00:78", "BssInfoUpdate=ff:ff:02:00:00:00:00:78",
+                             "DevInfoUpdate=ff:02:00:00:00:00:78:ff",
+                             "StaRecBfUpdate=30:00:02:00:01:09:00:09:04:01:03:02:00:0a:05:00:00:00:00:00:00:00:00"})
+        house.set("vn0", text); // for nobody: whatever the firmware says
+    house.stack("vn0").send(phone.address(), "still here");
+    EXPECT_EQ(Texts{"still here"}, phone.heard());
+}
+
 TEST(Beamforming, ProfilesAreEditedBitByBit)
 {
     Beams house;

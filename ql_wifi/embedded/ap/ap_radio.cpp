@@ -44,6 +44,13 @@ static u8 channel_bw_rule(const WDEV *wdev, u8 limit)
     return wanted;
 }
 
+static u8 vht_width(u8 bw)
+{
+    if (bw == BW_8080)
+        return VHT_BW_80P80M;
+    return bw == BW_80 || bw == BW_160 ? u8(bw - BW_40) : u8(VHT_BW_20_40M);
+}
+
 static void operate_at(WDEV *wdev, u8 bw, u8 old_bw)
 {
     if (bw == BW_20) {
@@ -55,17 +62,7 @@ static void operate_at(WDEV *wdev, u8 bw, u8 old_bw)
     if (old_bw == BW_20)
         wlan_operate_set_ext_cha(wdev, wlan_config_get_ext_cha(wdev));
     wlan_operate_set_ht_bw(wdev, HT_BW_40M);
-    wlan_operate_set_vht_bw(wdev, bw == BW_8080 ? u8(VHT_BW_80P80M) : u8(bw - BW_40));
-}
-
-static u8 wide_centre(u8 channel, u8 bw)
-{
-    u8 vht_bw = VHT_BW_20_40M;
-    if (bw == BW_80 || bw == BW_160)
-        vht_bw = u8(bw - BW_40);
-    else if (bw == BW_8080)
-        vht_bw = VHT_BW_80P80M;
-    return vht_cent_ch_freq(channel, vht_bw);
+    wlan_operate_set_vht_bw(wdev, vht_width(bw));
 }
 
 static void settle_centres(VSMP_ADAPTER *pAd, u8 channel)
@@ -74,7 +71,8 @@ static void settle_centres(VSMP_ADAPTER *pAd, u8 channel)
     u8 ht_bw = BW_20, ext_cha = EXT_CHA_NONE;
     if (!get_ht_cent_ch(pAd, &ht_bw, &ext_cha, channel))
         cfg.CentralChannel = channel;
-    cfg.vht_cent_ch = wide_centre(channel, ht_bw == BW_40 ? decide_phy_bw_by_channel(pAd, channel) : u8(BW_20));
+    const u8 bw = ht_bw == BW_40 ? decide_phy_bw_by_channel(pAd, channel) : u8(BW_20);
+    cfg.vht_cent_ch = vht_cent_ch_freq(channel, vht_width(bw));
 }
 
 static void channel_adjust_bw_by_region(VSMP_ADAPTER *pAd, u8 rf, u8 channel)
@@ -127,7 +125,7 @@ int ap_phy_rrm_init_byRf(VSMP_ADAPTER *pAd, u8 rf)
     const u8 bw = decide_phy_bw_by_channel(pAd, channel);
     const bool is_wide = bw == BW_80 || bw == BW_160 || bw == BW_8080;
     if (is_wide) // the last interface that was set up may be narrower
-        cfg.vht_cent_ch = wide_centre(channel, bw);
+        cfg.vht_cent_ch = vht_cent_ch_freq(channel, vht_width(bw));
     const u8 centre = is_wide ? cfg.vht_cent_ch : cfg.CentralChannel;
     LOG(LOG_SEC, LOG_TRACE, "pAd->CommonCfg.CentralChannel=%d\n", cfg.CentralChannel);
     LOG(LOG_SEC, LOG_TRACE, "pAd->hw_cfg.cent_ch=%d,BW=%d\n", centre, bw);

@@ -99,7 +99,7 @@ int APRxFowardHandle(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
 
 int APChkCls2Cls3Err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
-    if (const MAC_TABLE_ENTRY *entry = rx_entry(pAd, pRxBlk)) {
+    if (const MAC_TABLE_ENTRY *entry = pRxBlk->pEntry) {
         if (entry->Sst == SST_ASSOC)
             return FALSE;
         if (entry->Sst == SST_AUTH)
@@ -119,7 +119,7 @@ int APChkCls2Cls3Err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 
 int APRxPktAllow(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
-    const MAC_TABLE_ENTRY *entry = rx_entry(pAd, pRxBlk);
+    const MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
     if (!entry) {
         LOG(LOG_SEC, LOG_ERROR, "%s(): pEntry is NULL!\n", __func__);
         return 0;
@@ -143,7 +143,7 @@ void APRxErrorHandle(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     if (!info.CipherErr)
         return;
     pAd->WEPUndecryptableCount++;
-    MAC_TABLE_ENTRY *entry = rx_entry(pAd, pRxBlk);
+    MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
     if (!info.U2M || !entry)
         return;
     if (entry->SecConfig.PairwiseCipher & CIPHER_TKIP && info.CipherErr == MIC_ERROR &&

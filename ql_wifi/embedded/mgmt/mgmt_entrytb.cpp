@@ -282,6 +282,23 @@ MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wd
     return still_there ? entry : nullptr;
 }
 
+void MacTableMoveEntry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *addr)
+{
+    BhLock guard{pAd->MacTabLock};
+    const bool is_listed =
+        entry->EntryType != ENTRY_TYPE_FREE && entry->EntryType != ENTRY_CAT_MCAST && !entry->Leaving;
+    if (is_listed) {
+        unlink_entry(pAd->MacTab, entry);
+        oui_mgroup_update(pAd->MacTab, entry->Addr, false);
+    }
+    os_move_mem(entry->Addr, addr, ADDR_LEN);
+    if (is_listed) {
+        entry->pNext = nullptr;
+        link_entry(pAd->MacTab, entry);
+        oui_mgroup_update(pAd->MacTab, addr, true);
+    }
+}
+
 // --- leaving ---------------------------------------------------------------------------------------------------------
 static void forget_setup_peer(WSC_CTRL &wsc)
 {

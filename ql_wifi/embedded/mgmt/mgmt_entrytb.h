@@ -13,7 +13,8 @@ inline WDEV *get_default_wdev(VSMP_ADAPTER *pAd) { return &pAd->ApCfg.MBSSID[0].
 MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *, const u8 *addr, WDEV *, u32 type, u8 op_mode, u8 clean_all);
 // For every context. The address guards against a WCID that changed hands. FALSE: there is no such WCID.
 int MacTableDeleteEntry(VSMP_ADAPTER *, u32 wcid, const u8 *addr);
-void MacTableReset(VSMP_ADAPTER *); // everybody is told and goes
+void MacTableMoveEntry(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const u8 *addr); // the same peer under another address
+void MacTableReset(VSMP_ADAPTER *);                                        // everybody is told and goes
 void MacTableResetWdev(VSMP_ADAPTER *, WDEV *);
 
 void MacTableSetEntryPhyCfg(VSMP_ADAPTER *, MAC_TABLE_ENTRY *); // by its highest legacy rate

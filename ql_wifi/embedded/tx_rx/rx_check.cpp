@@ -87,7 +87,7 @@ void icv_error(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
     constexpr u8 last_2g = 14;
     const u8 wcid = pRxBlk->wcid, band = get(pRxBlk, rxd::ChFrequency) > last_2g;
-    MAC_TABLE_ENTRY *entry = rx_entry(pAd, pRxBlk);
+    MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
     if (!wcid_fits(pAd, entry, pRxBlk)) {
         pAd->RxHWLookupWcidMismatchCount[band]++;
         if (log_wanted(LOG_RX, LOG_TRACE))
@@ -127,7 +127,7 @@ bool can_be_read(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         return false;
     }
     if (get(pRxBlk, rxd::TkipMicErr)) {
-        const MAC_TABLE_ENTRY *entry = rx_entry(pAd, pRxBlk);
+        const MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
         if (pAd->MacTab.MGroupNum && entry && !sent_by(entry, pRxBlk))
             pRxBlk->Flags |= fRX_MIC_ERR_ADDR_MISMATCH;
         else
@@ -136,9 +136,9 @@ bool can_be_read(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     return true;
 }
 
-void note_deciphered_htc(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
+void note_deciphered_htc(const RX_BLK *pRxBlk)
 {
-    MAC_TABLE_ENTRY *entry = rx_entry(pAd, pRxBlk);
+    MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
     if (!get(pRxBlk, rxd::SecMode) || get(pRxBlk, rxd::CipherMis) || !detects_aad_om(entry))
         return;
     entry->HTC_ICVErrCnt = 0;
@@ -168,7 +168,7 @@ bool vsmp_chk_rx_err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         return false;
     pRxBlk->CipherMis = (word & rxd::CipherMis.mask) != 0;
     if (info.HTC && !(word & troubles))
-        note_deciphered_htc(pAd, pRxBlk);
+        note_deciphered_htc(pRxBlk);
 
     if (info.Crc)
         return false;

@@ -39,7 +39,7 @@ void block_ack(const RX_BLK *pRxBlk)
 MAC_TABLE_ENTRY *find_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     if (pRxBlk->wcid != WCID_NONE)
-        return rx_entry(pAd, pRxBlk);
+        return pRxBlk->pEntry;
     MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, pRxBlk->Addr2);
     if (entry)
         set_sender(pAd, pRxBlk, entry->wcid);
@@ -93,7 +93,7 @@ void block_ack_request(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     const u8 *header = pRxBlk->pHeader;
     CntlEnqueueForRecv(pAd, pRxBlk->wcid, pRxBlk->MPDUtotalByteCnt, header);
     const u8 tid = header[CONTROL_AT + 1] >> 4;
-    if (!(header[CONTROL_AT] & COMPRESSED) && rx_entry(pAd, pRxBlk) && tid < 8)
+    if (!(header[CONTROL_AT] & COMPRESSED) && pRxBlk->pEntry && tid < 8)
         BARecSessionTearDown(pAd, pRxBlk->wcid, tid, FALSE);
 }
 

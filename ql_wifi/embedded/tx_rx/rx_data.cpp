@@ -71,7 +71,7 @@ MAC_TABLE_ENTRY *entry_behind_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, co
 MAC_TABLE_ENTRY *look_up_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     const u8 *from = transmitter_of(pRxBlk);
-    MAC_TABLE_ENTRY *entry = rx_entry(pAd, pRxBlk);
+    MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
     const bool chip_knew = entry != nullptr;
     if (!entry || !same_address(entry->Addr, from))
         entry = MacTableLookup(pAd, from);
@@ -95,7 +95,7 @@ MAC_TABLE_ENTRY *look_up_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 // The chip looks a WCID up by address and may be a step behind: a stranger must not pass for somebody else.
 inline MAC_TABLE_ENTRY *find_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
-    MAC_TABLE_ENTRY *entry = rx_entry(pAd, pRxBlk);
+    MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
     const bool certain =
         entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT && same_address(entry->Addr, transmitter_of(pRxBlk));
     return certain ? entry : look_up_sender(pAd, pRxBlk);
@@ -304,7 +304,7 @@ void hand_on(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
     else if (pRxBlk->Flags & fRX_AMSDU)
         Indicate_AMSDU_Packet(pAd, pRxBlk, wdev_idx);
     else if (pRxBlk->Flags & fRX_VESNOR_AGG)
-        Indicate_AVesnor_Packet(pAd, rx_entry(pAd, pRxBlk), pRxBlk, wdev_idx);
+        Indicate_AVesnor_Packet(pAd, pRxBlk->pEntry, pRxBlk, wdev_idx);
     else
         Indicate_Legacy_Packet(pAd, pRxBlk, wdev_idx);
 }

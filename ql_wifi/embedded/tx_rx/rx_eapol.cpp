@@ -98,7 +98,7 @@ void Indicate_EAPOL_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
         VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
         return;
     }
-    MAC_TABLE_ENTRY *entry = rx_entry(pAd, pRxBlk);
+    MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
     if (!entry) {
         LOG(LOG_RX, LOG_WARN, "Indicate_EAPOL_Packet: invalid wcid.\n");
         VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);

@@ -17,8 +17,7 @@ inline bool is_flawless(const RX_BLK *pRxBlk)   // as most frames are: the chip 
 void dev_rx_mgmt_frm(VSMP_ADAPTER *, RX_BLK *);
 void dev_rx_ctrl_frm(VSMP_ADAPTER *, RX_BLK *);
 
-// The entry that the frame's WCID names, when that is one station's: looked up once for all who ask.
-inline MAC_TABLE_ENTRY *rx_entry(VSMP_ADAPTER *, const RX_BLK *pRxBlk) { return pRxBlk->pEntry; }
+// WCID and entry of the station: looked up once, for all who ask.
 inline void set_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wcid)
 {
     pRxBlk->wcid = wcid;

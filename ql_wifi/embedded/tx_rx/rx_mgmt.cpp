@@ -21,7 +21,7 @@ constexpr u8 FC1_POWER_MGMT = 0x10, FC1_PROTECTED = 0x40;
 // The chip looks a WCID up by address and may be a step behind: a stranger must not pass for somebody else.
 MAC_TABLE_ENTRY *find_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
-    MAC_TABLE_ENTRY *entry = rx_entry(pAd, pRxBlk);
+    MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
     if (!entry || !os_equal_mem(entry->Addr, pRxBlk->Addr2, ADDR_LEN))
         entry = MacTableLookup(pAd, pRxBlk->Addr2);
     set_sender(pAd, pRxBlk, entry ? entry->wcid : WCID_NONE);

@@ -76,7 +76,7 @@ int sta_rx_pkt_allow(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         LOG(LOG_RX, LOG_ERROR, "%s(): pAd is null", __func__);
         return 0;
     }
-    MAC_TABLE_ENTRY *entry = rx_entry(pAd, pRxBlk);
+    MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
     if (!entry || !entry->wdev)
         return 0;
     if (!pRxBlk->pRxInfo->MyBss) {

@@ -44,8 +44,9 @@ static int rx_packet_process(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, RX_BLK *pRxBlk
     enum : u8 { TYPE_MGMT = 0, TYPE_CTRL = 1, TYPE_DATA = 2, TYPE_NONE = 3 };
     pRxBlk->pRxPacket = pkt;
     const u8 type = pRxBlk->pHeader ? pRxBlk->pHeader[0] >> 2 & 3 : u8(TYPE_NONE);
+    const bool translated = pRxBlk->Flags & fRX_HDR_TRANS;
     if (type == TYPE_DATA)
-        pRxBlk->Flags &fRX_HDR_TRANS ? dev_rx_802_3_data_frm(pAd, pRxBlk) : dev_rx_data_frm(pAd, pRxBlk);
+        translated ? dev_rx_802_3_data_frm(pAd, pRxBlk) : dev_rx_data_frm(pAd, pRxBlk);
     else if (type == TYPE_MGMT)
         dev_rx_mgmt_frm(pAd, pRxBlk);
     else if (type == TYPE_CTRL)

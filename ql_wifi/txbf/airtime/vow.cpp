@@ -223,12 +223,12 @@ int vow_set_backoff_time(VSMP_ADAPTER *pAd, u8 target)
 
 bool vow_get_rx_time_counter(VSMP_ADAPTER *pAd, u8 target, u8 band, u32 *time)
 {
-    constexpr u8 NON_WIFI = 1, OBSS = 2, NOT_YET = 3;
-    if (target != NON_WIFI && target != OBSS) {
+    constexpr u8 NOT_YET = 3;
+    if (target != VOW_RX_TIME_NON_WIFI && target != VOW_RX_TIME_OBSS) {
         LOG(LOG_BF, LOG_ERROR, target == NOT_YET ? "Not implemented yet" : "No such command");
         return false;
     }
-    const u32 time_at = target == NON_WIFI ? 24 : 32;
+    const u32 time_at = target == VOW_RX_TIME_NON_WIFI ? 24 : 32;
     VOW_RX_AT_CTRL_T record{.field = 4, .sub_item = target};
     put(record, time_at + 4, band);
     if (QlCmdGetVoWRxAirtimeCtrl(pAd, &record) != STATUS_OK)

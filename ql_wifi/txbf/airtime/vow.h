@@ -74,7 +74,8 @@ int vow_set_at_estimator(VSMP_ADAPTER *, u16 subcmd);
 int vow_set_at_estimator_group(VSMP_ADAPTER *, u16 subcmd, u8 group);
 int vow_set_bad_node(VSMP_ADAPTER *, u16 subcmd);
 
-// Time on the air that was not ours: 1 no Wi-Fi, 2 other BSSs. False: nobody answered, or there is no such counter.
+// Time on the air that was not ours. False: nobody answered, or there is no such counter.
+enum : u8 { VOW_RX_TIME_NON_WIFI = 1, VOW_RX_TIME_OBSS = 2 };
 bool vow_get_rx_time_counter(VSMP_ADAPTER *, u8 target, u8 band, u32 *time);
 
 // --- a card's life ---------------------------------------------------------------------------------------------------

@@ -84,11 +84,10 @@ int show_vow_info(VSMP_ADAPTER *pAd, char *)
 
 int show_vow_rx_time(VSMP_ADAPTER *pAd, char *)
 {
-    constexpr u8 NON_WIFI = 1, OBSS = 2;
     u32 other[HDEV_BAND_NUM], obss[HDEV_BAND_NUM];
     for (u8 band = 0; band < HDEV_BAND_NUM; band++)
-        if (!vow_get_rx_time_counter(pAd, NON_WIFI, band, &other[band]) ||
-            !vow_get_rx_time_counter(pAd, OBSS, band, &obss[band]))
+        if (!vow_get_rx_time_counter(pAd, VOW_RX_TIME_NON_WIFI, band, &other[band]) ||
+            !vow_get_rx_time_counter(pAd, VOW_RX_TIME_OBSS, band, &obss[band]))
             return FALSE;
     PRINT("%s: nonwifi %u/%u, obss %u/%u.\n", __func__, other[0], other[1], obss[0], obss[1]);
     return TRUE;

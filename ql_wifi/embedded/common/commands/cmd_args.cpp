@@ -37,16 +37,21 @@ u32 read_hex_bytes(const char *text, std::span<u8> bytes)
     return num;
 }
 
+const char *read_bytes(const char *text, std::span<u8> bytes)
+{
+    for (u32 i = 0; i < bytes.size(); i++, text += 2)
+        if ((i && *text++ != ':') || !read_pair(text, &bytes[i]))
+            return nullptr;
+    return text;
+}
+
 const char *read_address(const char *text, u8 *addr)
 {
     u8 read[ADDR_LEN];
-    for (u32 i = 0; i < ADDR_LEN; i++) {
-        if ((i && *text++ != ':') || !read_pair(text, &read[i]))
-            return nullptr;
-        text += 2;
-    }
-    os_move_mem(addr, read, ADDR_LEN);
-    return text;
+    const char *rest = read_bytes(text, read);
+    if (rest)
+        os_move_mem(addr, read, ADDR_LEN);
+    return rest;
 }
 
 int parse_hex_string(const char *text, u32 *value)

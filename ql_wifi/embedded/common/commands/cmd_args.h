@@ -15,6 +15,10 @@ u32 read_numbers(const char *text, std::span<s32> numbers, const char *separator
 // read by then is of no use.
 u32 read_hex_bytes(const char *text, std::span<u8> bytes);
 
+// "0a:1b:..." with two digits each, as many as there is room for. Answers what follows them; null: something else, and
+// what was read by then is of no use.
+const char *read_bytes(const char *text, std::span<u8> bytes);
+
 // "aa:bb:cc:dd:ee:ff" with no other separators. Answers what follows it; null, and nothing is stored, for no address.
 const char *read_address(const char *text, u8 *addr);
 
