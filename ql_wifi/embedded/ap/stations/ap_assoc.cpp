@@ -25,10 +25,13 @@
 #include "ql_wifi/embedded/common/power/signal.h"
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
+#include "ql_wifi/embedded/common/transmit/tx_swq.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/pmf.h"
 #include "ql_wifi/embedded/security/wpa/rsn_ie.h"
+#include "ql_wifi/embedded/security/wpa/wpa_handshake.h"
+#include "ql_wifi/embedded/tx_rx/rx_defrag.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_mac.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_wtbl.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
@@ -272,13 +275,13 @@ u16 judge(Joining &j)
 // A station that joins anew loses the key of its last association, before anything is sent under the new one.
 void forget_last_association(Joining &j, const SuitesBefore &before)
 {
+    end_handshake(&j.pEntry->SecConfig);
     const bool was_open = before.AuthMode & (AKM_OPEN | AKM_SHARED);
     if (!j.was_associated || (was_open && !j.pEntry->SecConfig.IEEE8021X))
         return;
     const SEC_KEY_REQUEST request{.Operation = SEC_KEY_OP_REMOVE_PAIRWISE, .Wcid = j.pEntry->wcid};
     HW_ADDREMOVE_KEYTABLE(j.pAd, &request);
     j.pEntry->SecConfig.Handshake.GroupKeyState = 0;
-    os_zero_mem(j.pEntry->SecConfig.PTK, sizeof j.pEntry->SecConfig.PTK);
     if (before.AuthMode & AKM_KIND_8021X || j.wdev->SecConfig.IEEE8021X)
         DOT1X_InternalCmdAction(j.pAd, j.pEntry, 0);
 }
@@ -301,6 +304,15 @@ bool begins_secured(const Joining &j)
     const bool wpa = j.pEntry->SecConfig.AuthMode & AKM_KIND_WPA;
     const bool wps = j.pEntry->WscCapable && j.wdev->SecConfig.AuthMode & AKM_KIND_WPA;
     return !wpa && !wps && !j.wdev->SecConfig.IEEE8021X;
+}
+
+// What waits belongs to the last association: it would leave in clear now, or be joined with what others send.
+void close_port(const Joining &j)
+{
+    BhOff guard;
+    j.tr->PortSecured = PORT_NOT_SECURED;
+    vsmp_tx_swq_exit(j.pAd, j.pEntry->wcid);
+    forget_fragments(j.pAd, j.pEntry->wcid);
 }
 
 // One station that can't bear 40 MHz narrows its BSS.
@@ -449,7 +461,10 @@ bool associate(Joining &j)
     pEntry->CapabilityInfo = j.info.CapabilityInfo;
     begin_handshake_state(j);
     MacTableSetEntryVnCap(pAd, pEntry, &j.info.VendorCap);
-    j.tr->PortSecured = begins_secured(j) ? PORT_SECURED : PORT_NOT_SECURED;
+    if (begins_secured(j))
+        j.tr->PortSecured = PORT_SECURED;
+    else
+        close_port(j);
     if (j.wdev->bWmmCapable && j.info.bWmmCapable)
         pEntry->CapFlags |= STA_CAP_WMM;
     else

@@ -233,6 +233,18 @@ void VSMPToWirelessSta(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *head
     }
 }
 
+void end_handshake(SEC_CONFIG *sec)
+{
+    BhOff guard;
+    u8 cancelled;
+    stop_retrying(&sec->Handshake);
+    VSMPCancelTimer(&sec->Start2WayTimer, &cancelled);
+    end_candidate(sec, false);
+    os_zero_mem(sec->PTK, sizeof sec->PTK);
+    os_zero_mem(sec->InstalledTK, sizeof sec->InstalledTK);
+    sec->HasInstalledTK = FALSE;
+}
+
 // --- as authenticator ------------------------------------------------------------------------------------------------
 void WPABuildPairMsg1(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
 {

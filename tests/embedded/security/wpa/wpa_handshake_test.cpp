@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/dot1x.h"
+#include "ql_wifi/os/linux/lock.h"
 #include "tests/fixtures/house.h"
 
 #include "platform/air/passphrase.h"
@@ -267,4 +268,31 @@ TEST(WpaHandshake, TheDaemonOf8021XGivesTheKey)
     EXPECT_EQ((Heard{1, 3, 1, 3}), home.wpa(phone).heard);
     EXPECT_EQ(16u, home.wpa(phone).pmkid.size());
     EXPECT_EQ("one all up", home.talk(phone));
+}
+
+// Anybody can repeat an association request, also under way to a new group key or while frames wait.
+TEST(WpaHandshake, AnAssociationEndsWhatTheLastOneBegan)
+{
+    Home home(kWpa2 + "RekeyMethod=TIME\nRekeyInterval=10\nFragThreshold=600;600\n");
+    Station &phone = home.station("phone");
+    Passphrase &wpa = home.with(phone);
+    Bytes request;
+    home.air.fate = [&](const air::Frame &frame) {
+        if (frame.kind() == air::ASSOCIATION_REQUEST)
+            request = frame.bytes;
+        return air::Fate::Arrives;
+    };
+    home.join(phone);
+    wpa.manners.silent_from = 5;
+    home.kernel.runUntil([&] { return wpa.heard.back() == 5; }, 20'000'000);
+    home.wait(950);
+    flags_set(&home.pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
+    home.stack("vn0").send(air::ethernet(phone.address(), home.stack("vn0").address(), air::PLAIN_TEXT, Bytes(900)));
+    phone.raw(request);
+    home.wait(10);
+    flags_clear(&home.pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
+    home.stack("vn0").send(air::EVERYONE, "go on"); // what waits would leave with it, in clear
+    wpa.heard.clear();
+    home.wait(200);
+    EXPECT_EQ(Heard{1}, wpa.heard) << "the group's key, for everybody to read";
 }
