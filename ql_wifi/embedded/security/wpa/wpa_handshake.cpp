@@ -408,7 +408,8 @@ bool PeerPairMsg3Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
     LOG(LOG_PMF, LOG_TRACE, "===> %s\n", __func__);
     SEC_HANDSHAKE &state = sec->Handshake;
     const std::span<u8> packet = packet_of(Elem);
-    if (!WpaMessageSanity(pAd, packet, EAPOL_PAIR_MSG_3, sec, entry))
+    if (state.WpaState < WPA_STATE_PTK_NEGOTIATING || // before, its key is all zeros, and anybody's MIC fits
+        !WpaMessageSanity(pAd, packet, EAPOL_PAIR_MSG_3, sec, entry))
         return false;
     end_candidate(sec, true);
     os_move_mem(state.ReplayCounter, key_of(packet).ReplayCounter, sizeof state.ReplayCounter);
@@ -435,7 +436,8 @@ bool PeerGroupMsg1Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *
 {
     LOG(LOG_PMF, LOG_TRACE, "===> %s\n", __func__);
     const std::span<u8> packet = packet_of(Elem);
-    if (!WpaMessageSanity(pAd, packet, EAPOL_GROUP_MSG_1, sec, entry))
+    if (sec->Handshake.WpaState != WPA_STATE_PTK_DONE ||
+        !WpaMessageSanity(pAd, packet, EAPOL_GROUP_MSG_1, sec, entry))
         return false;
     os_move_mem(sec->Handshake.ReplayCounter, key_of(packet).ReplayCounter, sizeof sec->Handshake.ReplayCounter);
     WPABuildGroupMsg2(pAd, sec, entry);
