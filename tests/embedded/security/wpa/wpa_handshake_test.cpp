@@ -240,9 +240,10 @@ TEST(WpaHandshake, TheDaemonOf8021XGivesTheKey)
     EXPECT_EQ(1u, timesAsked()) << "by the station";
     EXPECT_EQ(Heard{}, home.wpa(phone).heard);
 
-    const auto tell = [&](void (*operation)(VSMP_ADAPTER *, IOCTL_REQ_DATA *), Bytes payload) {
-        u8 *user = home.kernel.userMap(payload.size(), payload.size(), payload.size());
-        std::copy(payload.begin(), payload.end(), user);
+    const auto tell = [&](void (*operation)(VSMP_ADAPTER *, IOCTL_REQ_DATA *), Bytes payload,
+                          std::size_t unreadable = 0) {
+        u8 *user = home.kernel.userMap(payload.size(), payload.size() - unreadable, payload.size());
+        std::copy(payload.begin(), payload.end() - std::ptrdiff_t(unreadable), user);
         IOCTL_REQ_DATA request{.pointer = user, .length = u16(payload.size())};
         home.pAd->OS_Handle->ioctl_if = 0;
         operation(home.pAd, &request);
@@ -253,6 +254,10 @@ TEST(WpaHandshake, TheDaemonOf8021XGivesTheKey)
     key.resize(20);
     key[16] = 32;
     air::add(key, pmk);
+    const u8(&known)[32] = home.pAd->ApCfg.MBSSID[0].wdev.SecConfig.PMK;
+    const Bytes before(known, known + 32);
+    tell(Dot1xIoctlAddWPAKey, key, 32);
+    EXPECT_EQ(before, Bytes(known, known + 32)) << "a key of zeros in place of one that can't be read";
     tell(Dot1xIoctlAddWPAKey, key);
     tell(Dot1xIoctlRadiusData, air::ethernet(phone.address(), phone.accessPoint(), air::EAPOL,
                                              std::array<u8, 8>{1, 0, 0, 4, 3, 7, 0, 4})); // success
@@ -283,6 +288,7 @@ TEST(WpaHandshake, AnAssociationEndsWhatTheLastOneBegan)
         return air::Fate::Arrives;
     };
     home.join(phone);
+    home.air.fate = nullptr;
     wpa.manners.silent_from = 5;
     home.kernel.runUntil([&] { return wpa.heard.back() == 5; }, 20'000'000);
     home.wait(950);
@@ -295,4 +301,35 @@ TEST(WpaHandshake, AnAssociationEndsWhatTheLastOneBegan)
     wpa.heard.clear();
     home.wait(200);
     EXPECT_EQ(Heard{1}, wpa.heard) << "the group's key, for everybody to read";
+}
+
+// Message 3 brought it the old group key, and message 4 comes when there is a new one.
+TEST(WpaHandshake, WhoLogsInWhileTheGroupKeyChangesGetsTheNewOne)
+{
+    Home home(kWpa2 + "RekeyMethod=TIME\nRekeyInterval=10\n");
+    Station &phone = home.station("phone"), &laptop = home.station("laptop");
+    home.with(phone);
+    home.with(laptop);
+    home.join(phone);
+    const SEC_CONFIG &sec = home.pAd->ApCfg.MBSSID[0].wdev.SecConfig;
+    home.kernel.runUntil([&] { return sec.RekeyCountDown == sec.RekeyInterval; }, 20'000'000);
+    home.wait(500);
+
+    Bytes late;
+    u32 seen = 0;
+    home.air.fate = [&](const air::Frame &frame) {
+        if (frame.address(2) != laptop.address() || !isEapol(frame) || ++seen != 2)
+            return air::Fate::Arrives;
+        late = frame.bytes;
+        return air::Fate::IsLost;
+    };
+    laptop.seek("ci");
+    const u8 before = sec.GroupKeyId;
+    home.kernel.runUntil([&] { return sec.GroupKeyId != before; }, 1'000'000);
+    home.air.fate = nullptr;
+    ASSERT_FALSE(late.empty());
+    laptop.raw(late);
+    home.wait(3000);
+    EXPECT_EQ((Heard{1, 3, 5}), home.wpa(laptop).heard);
+    EXPECT_EQ("one all up", home.talk(laptop));
 }
