@@ -204,8 +204,8 @@ void Dot1xIoctlAddWPAKey(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     KeyFromDaemon key{};
     const u32 declared = std::min<u32>(req->length, sizeof key);
     const u32 key_at = sizeof key - sizeof key.key;
-    copy_from_user(&key, req->pointer, declared);
-    if (declared < key_at || key.length > declared - key_at)
+    if (!copy_from_user(&key, req->pointer, declared) || // half a key is one of zeros
+        declared < key_at || key.length > declared - key_at)
         return;
 
     SEC_CONFIG &sec = bss->wdev.SecConfig;
