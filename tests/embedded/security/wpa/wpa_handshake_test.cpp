@@ -333,3 +333,28 @@ TEST(WpaHandshake, WhoLogsInWhileTheGroupKeyChangesGetsTheNewOne)
     EXPECT_EQ((Heard{1, 3, 5}), home.wpa(laptop).heard);
     EXPECT_EQ("one all up", home.talk(laptop));
 }
+
+// Whoever has no key can still send EAPOL under a station's name: the handshake may read it, nobody else.
+TEST(WpaHandshake, ClearEapolOfASecuredStationGoesNoFurther)
+{
+    Home home(kWpa2);
+    Station &phone = home.station("phone"), &laptop = home.station("laptop");
+    home.with(phone);
+    home.with(laptop);
+    home.join(phone);
+    home.join(laptop);
+    Stack lan = home.stack("vn0");
+    lan.received();
+    laptop.received();
+    const auto send = [&](const air::Address &to) {
+        phone.send(air::ethernet(to, phone.address(), air::EAPOL, std::array<u8, 4>{1, 0, 0, 0}));
+        home.wait(5);
+        return lan.received().size() + laptop.received().size();
+    };
+    const air::Address host{2, 2, 2, 2, 2, 2};
+    EXPECT_EQ(1u, send(host));
+    phone.pairwise = {};
+    EXPECT_EQ(0u, send(host));
+    EXPECT_EQ(0u, send(laptop.address()));
+    EXPECT_EQ(0u, send(air::EVERYONE));
+}
