@@ -190,6 +190,7 @@ int CmdExtWtblUpdate(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 operation, void *element
                   .flags = 0x0F,
                   .expect = u16(query ? sizeof(QueryReply) + length : sizeof(ExtCmdResult)),
                   .rsp = CmdExtWtblUpdateCb,
+                  .refusal = query ? Refusal::IsLogged : Refusal::Fails,
                   .result = FW_RESULT_RET};
     const UpdateHeader update{.wlan_idx = wlan_idx, .operation = operation, .count = summary.count};
     log_update(__func__, update, summary.features, list);

@@ -130,9 +130,8 @@ static void install_group_keys(VSMP_ADAPTER *pAd, const WDEV *wdev, SEC_CONFIG &
         request.IgtkLen = sizeof pmf.IGTK[0];
         os_move_mem(request.Igtk, pmf.IGTK[pmf.IGTK_KeyIdx == 5], request.IgtkLen);
     }
-    WPAInstallKey(pAd, &request, TRUE);
-    sec.GtkInstalled = TRUE;
-    sec.GtkInstallDelay = 0;
+    sec.GtkInstalled = WPAInstallKey(pAd, &request, TRUE);
+    sec.GtkInstallDelay = !sec.GtkInstalled; // again with the next tick
 }
 
 static void renew_gtk(VSMP_ADAPTER *pAd, const WDEV *wdev, SEC_CONFIG &sec)

@@ -358,3 +358,39 @@ TEST(WpaHandshake, ClearEapolOfASecuredStationGoesNoFurther)
     EXPECT_EQ(0u, send(laptop.address()));
     EXPECT_EQ(0u, send(air::EVERYONE));
 }
+
+// Whatever there is no memory for during the handshake: nobody is let in without a key in the hardware.
+TEST(WpaHandshake, WithoutMemoryItTakesLongerButNothingLeavesInClear)
+{
+    for (u32 nth = 1; nth <= 12; nth++) {
+        SCOPED_TRACE(nth);
+        Home home(kWpa2);
+        Station &phone = home.station("phone");
+        home.with(phone);
+        u32 seen = 0;
+        home.air.fate = [&](const air::Frame &frame) {
+            if (isEapol(frame) && ++seen == 2)
+                home.kernel.faults.allocation = nth;
+            return air::Fate::Arrives;
+        };
+        home.join(phone, 2500);
+        home.kernel.faults.allocation = 0;
+        home.air.fate = nullptr;
+        EXPECT_EQ("one all up", home.talk(phone));
+    }
+}
+
+TEST(WpaHandshake, NobodyEntersWithAKeyThatTheFirmwareRefuses)
+{
+    Home home(kWpa2);
+    Station &phone = home.station("phone");
+    home.with(phone);
+    const auto accepts = home.pAd->archOps.archAddRemoveKeyTab;
+    home.pAd->archOps.archAddRemoveKeyTab = [](VSMP_ADAPTER *, const SEC_KEY_REQUEST *) { return 1; };
+    home.join(phone);
+    EXPECT_EQ(1, phone.farewell);
+    EXPECT_FALSE(MacTableLookup(home.pAd, phone.address().data()));
+    home.pAd->archOps.archAddRemoveKeyTab = accepts;
+    home.join(phone);
+    EXPECT_EQ("one all up", home.talk(phone));
+}
