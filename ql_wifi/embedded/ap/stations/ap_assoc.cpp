@@ -67,7 +67,7 @@ struct Joining {
     WDEV *wdev;
     MAC_TABLE_ENTRY *pEntry;
     TR_ENTRY *tr;
-    bool is_reassoc, only_b, was_associated;
+    bool is_reassoc, only_b;
     ASSOC_REQ_INFO info;
 };
 
@@ -277,7 +277,8 @@ void forget_last_association(Joining &j, const SuitesBefore &before)
 {
     end_handshake(&j.pEntry->SecConfig);
     const bool was_open = before.AuthMode & (AKM_OPEN | AKM_SHARED);
-    if (!j.was_associated || (was_open && !j.pEntry->SecConfig.IEEE8021X))
+    const bool is_new = !before.AuthMode; // also after another authentication it is not
+    if (is_new || (was_open && !j.pEntry->SecConfig.IEEE8021X))
         return;
     const SEC_KEY_REQUEST request{.Operation = SEC_KEY_OP_REMOVE_PAIRWISE, .Wcid = j.pEntry->wcid};
     HW_ADDREMOVE_KEYTABLE(j.pAd, &request);
@@ -637,7 +638,6 @@ void ap_cmm_peer_assoc_req_action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, bool
         return;
     }
 
-    j.was_associated = j.pEntry->Sst == SST_ASSOC;
     const SuitesBefore before{j.pEntry};
     begin_wps(j);
     if (!names_this_ssid(j)) {

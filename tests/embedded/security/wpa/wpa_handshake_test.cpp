@@ -394,3 +394,22 @@ TEST(WpaHandshake, NobodyEntersWithAKeyThatTheFirmwareRefuses)
     home.join(phone);
     EXPECT_EQ("one all up", home.talk(phone));
 }
+
+// It forgets the log-in of somebody who comes back without a farewell.
+TEST(WpaHandshake, TheDaemonHearsThatAStationBeginsAnew)
+{
+    Home home("SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n");
+    Station &phone = home.station("phone");
+    phone.supplicant = std::make_unique<Passphrase>(Bytes(32, 0x5A));
+    const auto timesTold = [&] {
+        u32 count = 0;
+        for (const Bytes &frame : home.stack("vn0").received())
+            count += air::getNet16(frame, 12) == air::EAPOL && frame[14] == 0xDD;
+        return count;
+    };
+    home.join(phone);
+    EXPECT_EQ(0u, timesTold());
+    phone.vanish();
+    home.join(phone);
+    EXPECT_EQ(1u, timesTold());
+}
