@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/ap/stations/ap_auth.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/embedded/common/transmit/tx_swq.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
@@ -65,6 +66,7 @@ void shut_out(VSMP_ADAPTER *pAd, u8 wcid, const u8 *addr)
             return;
         pAd->MacTab.tr_entry[wcid].PortSecured = PORT_NOT_SECURED;
         entry.SecConfig.HasInstalledTK = FALSE;
+        vsmp_tx_swq_exit(pAd, wcid);
     }
     DEAUTH_REQ request{.Reason = unspecified};
     os_move_mem(request.Addr, addr, ADDR_LEN);

@@ -413,3 +413,45 @@ TEST(WpaHandshake, TheDaemonHearsThatAStationBeginsAnew)
     home.join(phone);
     EXPECT_EQ(1u, timesTold());
 }
+
+// Two within a minute, and the network is quiet for another.
+TEST(WpaHandshake, OnlyAStationWithTheKeyCanReportAttacksOnTkip)
+{
+    Home home(kWpa);
+    Station &phone = home.station("phone"), &laptop = home.station("laptop");
+    Passphrase &wpa = home.with(phone);
+    home.with(laptop);
+    home.join(phone);
+    home.join(laptop);
+    Bytes forged = wpa.message(0, 0xF00, {}); // MIC, secure, error, request
+    forged[81] ^= 1; // in its MIC
+    for (u32 i = 0; i < 3; i++)
+        phone.send(air::ethernet(phone.accessPoint(), phone.address(), air::EAPOL, forged));
+    wpa.reportMicFailure(phone);
+    home.wait(20);
+    EXPECT_TRUE(phone.joined() && laptop.joined());
+    wpa.reportMicFailure(phone);
+    home.wait(20);
+    EXPECT_EQ(14, phone.farewell);
+    EXPECT_EQ(14, laptop.farewell);
+    EXPECT_FALSE(laptop.join("ci"));
+    home.wait(60'000);
+    EXPECT_TRUE(laptop.join("ci"));
+}
+
+// One network closes while another stays: what waited for all would leave in clear.
+TEST(WpaHandshake, FramesForAllGoWithTheirNetwork)
+{
+    Home home("SSID1=open\nSSID2=ci\nBssidNum=2\nWPAPSK2=" + kKey + "\nAuthMode=OPEN;WPA2PSK\nEncrypType=NONE;AES\n");
+    EXPECT_EQ(0, home.open("vn1"));
+    Station &phone = home.station("phone");
+    home.with(phone);
+    home.join(phone);
+    u32 &tokens = home.pAd->PktTokenCtrl->TxTokenQue.list->FreeTokenNum;
+    const u32 all = std::exchange(tokens, 0);
+    home.stack("vn1").send(air::EVERYONE, "a secret");
+    EXPECT_EQ(1u, home.pAd->FastPathTxQueNum);
+    home.kernel.ifDown("vn1");
+    EXPECT_EQ(0u, home.pAd->FastPathTxQueNum);
+    tokens = all;
+}
