@@ -23,6 +23,7 @@
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/embedded/common/power/signal.h"
+#include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
@@ -44,6 +45,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/os/linux/timer.h"
 
 namespace {
@@ -272,10 +274,32 @@ u16 judge(Joining &j)
 // --- the station's entry
 // -----------------------------------------------------------------------------------------------
 
+// What waits belongs to the last association: it would leave in clear now, or be joined with what others send.
+void close_port(const Joining &j)
+{
+    BhOff guard;
+    j.tr->PortSecured = PORT_NOT_SECURED;
+    vsmp_tx_swq_exit(j.pAd, j.pEntry->wcid);
+    forget_fragments(j.pAd, j.pEntry->wcid);
+}
+
+// Anybody can send this request in a station's name. What the chip still has for it must not leave without the key that
+// it is about to lose. False: the station went away meanwhile.
+bool outlast_frames(const Joining &j, const SuitesBefore &before)
+{
+    constexpr u32 longest_ms = 20;
+    end_handshake(&j.pEntry->SecConfig);
+    if (j.tr->PortSecured != PORT_SECURED || !(before.AuthMode & AKM_KIND_WPA))
+        return true;
+    close_port(j);
+    for (u32 ms = 0; ms < longest_ms && cut_through_tx_holds(j.pAd->PktTokenCtrl, j.pEntry->wcid); ms++)
+        msleep(1);
+    return still_here(j);
+}
+
 // A station that joins anew loses the key of its last association, before anything is sent under the new one.
 void forget_last_association(Joining &j, const SuitesBefore &before)
 {
-    end_handshake(&j.pEntry->SecConfig);
     const bool was_open = before.AuthMode & (AKM_OPEN | AKM_SHARED);
     const bool is_new = !before.AuthMode; // also after another authentication it is not
     if (is_new || (was_open && !j.pEntry->SecConfig.IEEE8021X))
@@ -305,15 +329,6 @@ bool begins_secured(const Joining &j)
     const bool wpa = j.pEntry->SecConfig.AuthMode & AKM_KIND_WPA;
     const bool wps = j.pEntry->WscCapable && j.wdev->SecConfig.AuthMode & AKM_KIND_WPA;
     return !wpa && !wps && !j.wdev->SecConfig.IEEE8021X;
-}
-
-// What waits belongs to the last association: it would leave in clear now, or be joined with what others send.
-void close_port(const Joining &j)
-{
-    BhOff guard;
-    j.tr->PortSecured = PORT_NOT_SECURED;
-    vsmp_tx_swq_exit(j.pAd, j.pEntry->wcid);
-    forget_fragments(j.pAd, j.pEntry->wcid);
 }
 
 // One station that can't bear 40 MHz narrows its BSS.
@@ -658,6 +673,8 @@ void ap_cmm_peer_assoc_req_action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, bool
         answer(j, status);
         return;
     }
+    if (!outlast_frames(j, before))
+        return;
     forget_last_association(j, before);
     take_rates(j);
     if (!associate(j))

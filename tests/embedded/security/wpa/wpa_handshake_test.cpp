@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <random>
 
 namespace {
 
@@ -294,8 +295,9 @@ TEST(WpaHandshake, AnAssociationEndsWhatTheLastOneBegan)
     home.wait(950);
     flags_set(&home.pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
     home.stack("vn0").send(air::ethernet(phone.address(), home.stack("vn0").address(), air::PLAIN_TEXT, Bytes(900)));
-    phone.raw(request);
-    home.wait(10);
+    home.kernel.send("vn0", air::ethernet(phone.address(), home.stack("vn0").address(), air::PLAIN_TEXT, Bytes(90)));
+    phone.raw(request); // while the chip has that frame
+    home.wait(30);
     flags_clear(&home.pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
     home.stack("vn0").send(air::EVERYONE, "go on"); // what waits would leave with it, in clear
     wpa.heard.clear();
@@ -424,7 +426,7 @@ TEST(WpaHandshake, OnlyAStationWithTheKeyCanReportAttacksOnTkip)
     home.join(phone);
     home.join(laptop);
     Bytes forged = wpa.message(0, 0xF00, {}); // MIC, secure, error, request
-    forged[81] ^= 1; // in its MIC
+    forged[81] ^= 1;                          // in its MIC
     for (u32 i = 0; i < 3; i++)
         phone.send(air::ethernet(phone.accessPoint(), phone.address(), air::EAPOL, forged));
     wpa.reportMicFailure(phone);
@@ -454,4 +456,58 @@ TEST(WpaHandshake, FramesForAllGoWithTheirNetwork)
     home.kernel.ifDown("vn1");
     EXPECT_EQ(0u, home.pAd->FastPathTxQueNum);
     tokens = all;
+}
+
+// A villain without the key says again what others said, as it was or changed. Nothing leaves in clear for that, no
+// packet number is used twice, and who protects his management frames stays.
+TEST(WpaHandshake, WhatOthersSaidHelpsNobody)
+{
+    for (u32 seed = 0; seed < 6; seed++) {
+        SCOPED_TRACE(seed);
+        const bool guarded = seed % 2;
+        Home home((guarded ? kGuarded : kWpa2) + "RekeyMethod=TIME\nRekeyInterval=10\nFragThreshold=600;600\n");
+        Station *const guests[] = {&home.station("phone"), &home.station("laptop")}, &villain = home.station("villain");
+        std::mt19937 dice(seed);
+        std::vector<Bytes> said;
+        home.air.fate = [&](const air::Frame &frame) {
+            if (!frame.key && frame.address(2) != guests[0]->accessPoint())
+                said.push_back(frame.bytes);
+            return air::Fate::Arrives;
+        };
+        for (Station *guest : guests) {
+            home.with(*guest);
+            home.join(*guest);
+        }
+        home.air.fate = nullptr;
+        villain.follow(guests[0]->channel());
+
+        u32 sent_away = 0;
+        const air::Address lan = home.stack("vn0").address();
+        for (u32 i = 0; i < 400; i++) {
+            Station &guest = *guests[dice() % 2];
+            if (dice() % 2) {
+                Bytes frame = said[dice() % said.size()];
+                if (dice() % 3 == 0)
+                    frame[dice() % frame.size()] ^= u8(1 << dice() % 8);
+                villain.raw(frame);
+            } else if (dice() % 3) {
+                const air::Address to = dice() % 3 ? guest.address() : air::EVERYONE;
+                home.kernel.send("vn0", air::ethernet(to, lan, air::PLAIN_TEXT, Bytes(dice() % 2 ? 90 : 900)));
+                guest.say(lan, "up");
+            } else {
+                home.wait(dice() % 300);
+            }
+            if (guest.state() == Station::State::Away) {
+                sent_away++;
+                guest.seek("ci");
+            }
+        }
+        EXPECT_TRUE(!guarded || !sent_away);
+        home.wait(5000);
+        home.stack("vn0").heard();
+        for (Station *guest : guests) {
+            EXPECT_TRUE(guest->joined() || guest->join("ci"));
+            EXPECT_EQ("one all up", home.talk(*guest));
+        }
+    }
 }
