@@ -31,6 +31,7 @@
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/pmf.h"
 #include "ql_wifi/embedded/security/wpa/rsn_ie.h"
+#include "ql_wifi/embedded/security/wpa/wpa_frame.h"
 #include "ql_wifi/embedded/security/wpa/wpa_handshake.h"
 #include "ql_wifi/embedded/tx_rx/rx_defrag.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_mac.h"
@@ -284,17 +285,25 @@ void close_port(const Joining &j)
 }
 
 // Anybody can send this request in a station's name. What the chip still has for it must not leave without the key that
-// it is about to lose. False: the station went away meanwhile.
+// it is about to lose: somebody for whom it keeps frames, because he dozes, is sent away instead, and they go with him.
+// False: the station is not here any more.
 bool outlast_frames(const Joining &j, const SuitesBefore &before)
 {
-    constexpr u32 longest_ms = 20;
+    constexpr u32 longest_ms = 50;
+    constexpr u16 not_valid_any_more = 2;
+    const u8 wcid = j.pEntry->wcid;
     end_handshake(&j.pEntry->SecConfig);
     if (j.tr->PortSecured != PORT_SECURED || !(before.AuthMode & AKM_KIND_WPA))
         return true;
     close_port(j);
-    for (u32 ms = 0; ms < longest_ms && cut_through_tx_holds(j.pAd->PktTokenCtrl, j.pEntry->wcid); ms++)
+    for (u32 ms = 0; ms < longest_ms && cut_through_tx_holds(j.pAd->PktTokenCtrl, wcid); ms++)
         msleep(1);
-    return still_here(j);
+    if (!still_here(j))
+        return false;
+    if (!cut_through_tx_holds(j.pAd->PktTokenCtrl, wcid))
+        return true;
+    MlmeDeAuthAction(j.pAd, j.pEntry, not_valid_any_more, FALSE);
+    return false;
 }
 
 // A station that joins anew loses the key of its last association, before anything is sent under the new one.
