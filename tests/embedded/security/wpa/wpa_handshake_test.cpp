@@ -113,6 +113,12 @@ TEST(WpaHandshake, AStationTalksOnceItHasItsKeys)
         EXPECT_EQ(c.pairwise, phone.pairwise.cipher);
         EXPECT_EQ(c.group, phone.group[1].cipher);
         EXPECT_EQ(0u, phone.counted.unreadable);
+
+        phone.leave();
+        home.wait(20);
+        const SEC_CONFIG &sec = entry->SecConfig;
+        EXPECT_EQ(32, std::count(sec.PMK, sec.PMK + 32, 0)) << "its keys go with it";
+        EXPECT_EQ(64, std::count(sec.PTK, sec.PTK + 64, 0));
     }
 }
 
