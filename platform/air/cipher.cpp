@@ -172,28 +172,27 @@ Bytes michael(std::span<const u8> key, Bytes text)
 
 } // namespace
 
+Bytes tkipProof(std::span<const u8> key, const Address &to, const Address &from, u8 tid, std::span<const u8> body)
+{
+    Bytes covered(to.begin(), to.end());
+    add(covered, from);
+    add(covered, std::array<u8, 4>{tid});
+    add(covered, body);
+    return michael(key, std::move(covered));
+}
+
 // Behind the key stand those of the proof: the access point's, then the station's.
 Bytes Sealer::tkip(const Frame &frame, std::span<const u8> key)
 {
     const bool down = frame.flags() & FROM_DS, up = frame.flags() & TO_DS;
+    const bool part = frame.control() & 0xF || frame.flags() & MORE_FRAGMENTS;
     Bytes text(frame.body().begin(), frame.body().end());
-    if (frame.carriesData()) {
-        Bytes &whole = parts[frame.address(2)];
-        if (!(frame.control() & 0xF))
-            whole.clear();
-        add(whole, text);
-        if (!(frame.flags() & MORE_FRAGMENTS)) {
-            Bytes covered;
-            add(covered, frame.address(up ? 3 : 1));
-            if (hasFourAddresses(frame))
-                add(covered, std::span(frame.bytes).subspan(24, 6));
-            else
-                add(covered, frame.address(down ? 3 : 2));
-            add(covered, std::array<u8, 4>{tidOf(frame)});
-            add(covered, whole);
-            add(text, michael(key.subspan(down ? 16 : 24, 8), std::move(covered)));
-            parts.erase(frame.address(2));
-        }
+    if (frame.carriesData() && !part) {
+        Address from = frame.address(down ? 3 : 2);
+        if (hasFourAddresses(frame))
+            std::copy_n(frame.bytes.begin() + 24, from.size(), from.begin());
+        add(text, tkipProof(key.subspan(down ? PROOF_KEY_DOWN : PROOF_KEY_UP, 8), frame.address(up ? 3 : 1), from,
+                            tidOf(frame), text));
     }
     const u32 sum = checkSum(text);
     add16(text, sum);

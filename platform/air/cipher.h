@@ -4,9 +4,12 @@
 
 #include "platform/air/frame.h"
 
-#include <map>
-
 namespace air {
+
+// TKIP's proof of a whole body, with the key of its direction. Where a body travels in parts, its sender puts the proof
+// behind it and its receiver takes it off: hardware deals with whole ones only.
+Bytes tkipProof(std::span<const u8> key, const Address &to, const Address &from, u8 tid, std::span<const u8> body);
+constexpr std::size_t PROOF_LENGTH = 8, PROOF_KEY_DOWN = 16, PROOF_KEY_UP = 24; // in the pairwise key
 
 class Sealer {
   public:
@@ -15,7 +18,6 @@ class Sealer {
 
   private:
     Bytes tkip(const Frame &, std::span<const u8> key);
-    std::map<Address, Bytes> parts; // TKIP proves a body as a whole, behind its last part
 };
 
 } // namespace air

@@ -245,7 +245,7 @@ Bytes Passphrase::message(u8 number, u16 info, std::span<const u8> data) const
     if (info & WITH_MIC && ptk.size() >= 16) {
         const Bytes mic = micOf(version, ptk, packet);
         std::copy(mic.begin(), mic.end(), &packet[MIC]);
-        packet[MIC] ^= number == manners.wrong_mic_in;
+        packet[MIC] ^= number && number == manners.wrong_mic_in;
     }
     return packet;
 }

@@ -1,5 +1,6 @@
 #include "platform/air/station.h"
 
+#include "platform/air/cipher.h"
 #include "platform/air/wep.h"
 #include "platform/kernel/world.h"
 
@@ -331,9 +332,15 @@ bool Station::sendTogether(const std::vector<Bytes> &frames, u8 tid)
     return sendBody(ap, own, all, tid, TOGETHER);
 }
 
-bool Station::sendBody(const Address &to, const Address &, std::span<const u8> body, u8 tid, u8 qos_flags)
+bool Station::sendBody(const Address &to, const Address &from, std::span<const u8> body, u8 tid, u8 qos_flags)
 {
     const std::size_t most = habits.fragment_above && !qos_flags ? habits.fragment_above : body.size();
+    Bytes proved(body.begin(), body.end());
+    if (pairwise.cipher == Cipher::Tkip && body.size() > most) {
+        const auto key = std::span<const u8>(pairwise.bytes).subspan(PROOF_KEY_UP, 8);
+        add(proved, tkipProof(key, to, from, habits.wmm ? tid & 0xF : u8{0}, body));
+        body = proved;
+    }
     Frame frame = header(habits.wmm ? QOS_DATA : DATA, ap, to, habits.wmm ? tid & 0xF : OTHERS);
     const Bytes head = frame.bytes;
     bool heard = true;
@@ -467,6 +474,19 @@ void Station::answerAction(const Frame &frame)
     action(std::move(answer));
 }
 
+// Of TKIP, and takes the proof off.
+bool Station::provesParts(const Frame &last)
+{
+    Bytes &body = parts.body;
+    const std::size_t length = std::max(body.size(), PROOF_LENGTH) - PROOF_LENGTH;
+    const Bytes proof(body.begin() + std::ptrdiff_t(length), body.end());
+    body.resize(length);
+    const auto key = std::span<const u8>(pairwise.bytes).subspan(PROOF_KEY_DOWN, 8);
+    const bool good = proof == tkipProof(key, parts.to, parts.from, last.qos() ? last.bytes[24] & 0xF : u8{0}, body);
+    counted.unreadable += !good;
+    return good;
+}
+
 void Station::takeData(const Frame &frame)
 {
     const bool from_ap = frame.flags() & FROM_DS && frame.address(2) == ap && now == State::Associated;
@@ -500,7 +520,7 @@ void Station::takeData(const Frame &frame)
             return;
         parts.next++;
         add(parts.body, body);
-        if (!(frame.flags() & MORE_FRAGMENTS))
+        if (!(frame.flags() & MORE_FRAGMENTS) && (!frame.key || frame.key.cipher != Cipher::Tkip || provesParts(frame)))
             deliver(parts.to, parts.from, std::exchange(parts.body, {}));
         return;
     }

@@ -151,6 +151,7 @@ class Station final : public Listener {
     void askForMore();
     void announced(const Frame &beacon);
     void takeData(const Frame &);
+    bool provesParts(const Frame &last);
     void deliver(const Address &to, const Address &from, std::span<const u8> body);
 
     Frame header(u8 kind, const Address &to, const Address &third, u32 row);

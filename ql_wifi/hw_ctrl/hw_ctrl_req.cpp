@@ -7,6 +7,7 @@
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/security/wpa/wpa_install.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_mac.h"
@@ -106,7 +107,13 @@ int HW_ADDREMOVE_KEYTABLE(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *key)
     return queue_request(pAd, HWCMD_TYPE_KEY, HWCMD_ID_ADDREMOVE_KEYTABLE, *key);
 }
 
-static void change_key(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key) { AsicAddRemoveKeyTab(pAd, &key); }
+static void change_key(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key)
+{
+    if (AsicAddRemoveKeyTab(pAd, &key) == STATUS_OK || AsicAddRemoveKeyTab(pAd, &key) == STATUS_OK)
+        return;
+    if (key.Operation == SEC_KEY_OP_ADD_PAIRWISE) // who is let in all the same is talked to in clear
+        shut_out(pAd, key.Wcid, key.PeerAddr);
+}
 
 struct IVEIV_REQ {
     u32 Wcid, Iv, Eiv;

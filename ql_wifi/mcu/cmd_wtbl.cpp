@@ -186,10 +186,12 @@ int CmdExtWtblUpdate(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 operation, void *element
         return STATUS_FAIL;
 
     const bool query = operation == WTBL_QUERY;
+    const bool sets_key = !query && summary.features & 1u << WtblSecurityKey::TAG; // nobody may rely on a refused one
     const FwOp op{.ext = EXT_CMD_ID_WTBL_UPDATE,
                   .flags = 0x0F,
                   .expect = u16(query ? sizeof(QueryReply) + length : sizeof(ExtCmdResult)),
                   .rsp = CmdExtWtblUpdateCb,
+                  .refusal = sets_key ? Refusal::Fails : Refusal::IsLogged,
                   .result = FW_RESULT_RET};
     const UpdateHeader update{.wlan_idx = wlan_idx, .operation = operation, .count = summary.count};
     log_update(__func__, update, summary.features, list);

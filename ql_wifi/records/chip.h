@@ -256,7 +256,7 @@ struct ARCH_OPS {
     int (*archStaRecUpdate)(VSMP_ADAPTER *, STA_REC_CFG);
     void (*archDelWcidTab)(VSMP_ADAPTER *, u8 wcid);
     void (*archSetWcidAAD_OM)(VSMP_ADAPTER *, u8 wcid, u8 value);
-    void (*archAddRemoveKeyTab)(VSMP_ADAPTER *, const SEC_KEY_REQUEST *);
+    int (*archAddRemoveKeyTab)(VSMP_ADAPTER *, const SEC_KEY_REQUEST *);
     int (*archEnableBeacon)(VSMP_ADAPTER *);
     int (*archDisableBeacon)(VSMP_ADAPTER *);
     void (*archSetMbssMode)(VSMP_ADAPTER *, u8 num);

@@ -138,7 +138,7 @@ struct Rig {
 
     air::Medium air; // ends after the board
     Crowd crowd;
-    Board board{{.profile = "SSID=ci\n"}};
+    Board board{{.profile = "SSID=ci\nIdleTimeout=1000000\n"}}; // in a full house nobody gets enough to pass for busy
     chip::Chip &chip = board.chip();
     air::Address own{};
     std::vector<Guest> guests;

@@ -362,6 +362,11 @@ static void set_free(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     if (entry->wdev)
         nonerp_sta_num(entry, TRUE);
     os_zero_mem(entry->Addr, ADDR_LEN);
+    SEC_CONFIG &sec = entry->SecConfig; // its keys are of no more use to anybody
+    os_zero_mem(sec.PMK, sizeof sec.PMK);
+    os_zero_mem(sec.PTK, sizeof sec.PTK);
+    os_zero_mem(sec.CandidatePTK, sizeof sec.CandidatePTK);
+    os_zero_mem(sec.InstalledTK, sizeof sec.InstalledTK);
     entry->EntryType = ENTRY_TYPE_FREE;
     entry->Leaving = FALSE;
 }

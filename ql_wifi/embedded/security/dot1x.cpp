@@ -113,11 +113,11 @@ void keep(SEC_WEP_KEY *slot, const KeyFromDaemon &key)
 
 u32 cipher_of(u32 key_len) { return key_len == 5 ? CIPHER_WEP40 : CIPHER_WEP104; }
 
-void install(VSMP_ADAPTER *pAd, SEC_KEY_REQUEST request, const SEC_WEP_KEY &key)
+bool install(VSMP_ADAPTER *pAd, SEC_KEY_REQUEST request, const SEC_WEP_KEY &key)
 {
     os_move_mem(request.Key, key.Key, sizeof request.Key);
     request.KeyLen = key.KeyLen;
-    HW_ADDREMOVE_KEYTABLE(pAd, &request);
+    return HW_ADDREMOVE_KEYTABLE(pAd, &request) == HWCTRL_STATUS_OK;
 }
 
 void install_for_all(VSMP_ADAPTER *pAd, WDEV *wdev, const KeyFromDaemon &key)
@@ -146,8 +146,8 @@ void install_for_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry) // which may
                             .BssIndex = entry->func_tb_idx,
                             .KeyIdx = sec.DefaultKeyId};
     os_move_mem(request.PeerAddr, entry->Addr, ADDR_LEN);
-    install(pAd, request, sec.WepKey[sec.DefaultKeyId % std::size(sec.WepKey)]);
-    open_port(pAd, entry);
+    if (install(pAd, request, sec.WepKey[sec.DefaultKeyId % std::size(sec.WepKey)]))
+        open_port(pAd, entry);
 }
 
 MAC_TABLE_ENTRY *station_of(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev)
@@ -204,8 +204,8 @@ void Dot1xIoctlAddWPAKey(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     KeyFromDaemon key{};
     const u32 declared = std::min<u32>(req->length, sizeof key);
     const u32 key_at = sizeof key - sizeof key.key;
-    copy_from_user(&key, req->pointer, declared);
-    if (declared < key_at || key.length > declared - key_at)
+    if (!copy_from_user(&key, req->pointer, declared) || // half a key is one of zeros
+        declared < key_at || key.length > declared - key_at)
         return;
 
     SEC_CONFIG &sec = bss->wdev.SecConfig;

@@ -85,7 +85,8 @@ void rx_eapol_frm_handle(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxB
         return;
     }
     queue_for_handshake(pAd, pRxBlk, wdev);
-    if (is_ap(wdev) && !same_address(pRxBlk->Addr3, wdev->bssid))
+    const bool in_clear = pRxBlk->CipherMis; // on a protected link: anybody's, under the station's name
+    if (is_ap(wdev) && !in_clear && !same_address(pRxBlk->Addr3, wdev->bssid))
         Indicate_Legacy_Packet(pAd, pRxBlk, wdev_idx);
     else
         VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);

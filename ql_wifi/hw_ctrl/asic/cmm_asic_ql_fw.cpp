@@ -190,7 +190,7 @@ void QlAsicUpdateBASessionByFw(VSMP_ADAPTER *pAd, BA_CTRL ctrl)
     wtbl_set(pAd, ctrl.Wcid, ba);
 }
 
-void QlAsicAddRemoveKeyTabByFw(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *request)
+int QlAsicAddRemoveKeyTabByFw(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *request)
 {
     LOG(LOG_HW, LOG_TRACE, "%s:, wcid=%d, Operation=%d, Direction=%d", __func__, request->Wcid, request->Operation,
         request->Direction);
@@ -203,7 +203,7 @@ void QlAsicAddRemoveKeyTabByFw(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *request
         key.algorithm = algorithm_of(request);
         if (!key.algorithm) {
             LOG(LOG_HW, LOG_OFF, "%s(%d): Not support Cipher[0x%x] ", __func__, __LINE__, request->Cipher);
-            return;
+            return STATUS_FAIL;
         }
         key.key_id = request->KeyIdx;
         key.key_len = request->KeyLen < sizeof(key.key) ? request->KeyLen : sizeof(key.key);
@@ -219,12 +219,14 @@ void QlAsicAddRemoveKeyTabByFw(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *request
         key.rkv = 1;
         key.ikv = request->Cipher & CIPHER_BIP || with_integrity_key;
     }
+    int status = STATUS_OK;
     if (with_integrity_key) {
         key.algorithm = WTBL_CIPHER_CCMP256;
-        wtbl_set(pAd, request->Wcid, key);
+        status = wtbl_set(pAd, request->Wcid, key);
         key.algorithm = WTBL_CIPHER_CCMP128; // the one that stays in the entry
     }
-    wtbl_set(pAd, request->Wcid, key);
+    const int last = wtbl_set(pAd, request->Wcid, key);
+    return status ? status : last;
 }
 
 void QlAsicSetSMPSByFw(VSMP_ADAPTER *pAd, u8 wcid, u8 smps) { wtbl_set(pAd, wcid, WtblSmps{.smps = smps}); }

@@ -15,7 +15,7 @@ void QlAsicUpdateRxWCIDTableByFw(VSMP_ADAPTER *, WCID_TABLE_INFO);
 void QlAsicDelWcidTabByFw(VSMP_ADAPTER *, u8 wcid); // WCID_NONE: all
 void QlAsicSetWcidAAD_OMByFw(VSMP_ADAPTER *, u8 wcid, u8 on);
 void QlAsicUpdateBASessionByFw(VSMP_ADAPTER *, BA_CTRL);
-void QlAsicAddRemoveKeyTabByFw(VSMP_ADAPTER *, const SEC_KEY_REQUEST *);
+int QlAsicAddRemoveKeyTabByFw(VSMP_ADAPTER *, const SEC_KEY_REQUEST *); // 0: the firmware has it
 void QlAsicSetSMPSByFw(VSMP_ADAPTER *, u8 wcid, u8 smps);
 void update_wtbl_vht_info(VSMP_ADAPTER *, u8 wcid, const u8 *vht); // LDPC, dynamic bandwidth, VHT, TXOP power save
 void ql_wtbltlv_debug(VSMP_ADAPTER *, u8 wcid, u8 tag, u8 action); // 0 clears the element's fields, 1 sets, 2 asks

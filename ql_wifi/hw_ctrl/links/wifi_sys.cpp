@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/transmit/mlme_edca.h"
+#include "ql_wifi/embedded/common/transmit/tx_swq.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys_records.h"
@@ -145,6 +146,8 @@ int WifiSysApLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev)
         WifiSysDelStaRec(pAd, group);
     }
     MbssKickOutStas(pAd, wdev->func_idx, REASON_INACTIVITY);
+    if (group)
+        vsmp_tx_swq_exit(pAd, bss.BcMcWlanIdx); // it has no key any more, and somebody else has it next
     wdev->bcn_buf.bBcnSntReq = FALSE;
     UpdateBeaconHandler(pAd, wdev, BCN_REASON_STATE_CHANGE); // while the record is linked: later it sends nothing
 

@@ -1,6 +1,7 @@
 // Stations and the stack talk while the air loses, repeats and delays: each frame arrives once, unchanged and in order.
 #include "tests/fixtures/house.h"
 
+#include "platform/air/passphrase.h"
 #include "platform/chip/firmware.h"
 
 #include <gtest/gtest.h>
@@ -301,4 +302,39 @@ TEST(Exchange, EveryFormArrivesOnceUnchangedAndInOrder)
         EXPECT_LT(0u, laptop.counted.fragments);
         EXPECT_EQ(1u, house.qchip.firmware->asked.groups.size());
     }
+}
+
+// The chip proves and checks whole frames only: of parts that is the driver's work. Two wrong ones would send everybody
+// away.
+TEST(Exchange, TkipProvesWhatTravelsInParts)
+{
+    House house("SSID=ci\nWPAPSK=open sesame\nAuthMode=WPAPSK\nEncrypType=TKIP\nFragThreshold=600;600\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    Station &phone = house.station("phone"), &laptop = house.station("laptop");
+    for (Station *station : {&phone, &laptop}) {
+        station->supplicant = std::make_unique<air::Passphrase>("open sesame");
+        station->habits.fragment_above = 300;
+        ASSERT_TRUE(station->join("ci"));
+    }
+    house.wait(700);
+    Stack lan = house.stack("vn0");
+    lan.received(), phone.received(), laptop.received();
+    Bytes urgent(1000, 7);
+    urgent[1] = 0xA0; // priority 5
+    for (const u16 type : {u16(0x0800), air::PLAIN_TEXT}) {
+        const auto frame = [&](const Address &to, const Address &from) {
+            return air::ethernet(to, from, type, urgent);
+        };
+        const Bytes down = frame(phone.address(), lan.address()), up = frame(lan.address(), phone.address()),
+                    across = frame(laptop.address(), phone.address());
+        lan.send(down);
+        phone.send(up, 5);
+        phone.send(across, 6);
+        house.wait(10);
+        EXPECT_EQ(Frames{down}, phone.received());
+        EXPECT_EQ(Frames{up}, lan.received());
+        EXPECT_EQ(Frames{across}, laptop.received());
+    }
+    EXPECT_LT(0u, phone.counted.fragments);
+    EXPECT_TRUE(phone.joined() && laptop.joined());
 }

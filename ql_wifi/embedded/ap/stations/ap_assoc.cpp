@@ -23,12 +23,17 @@
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/embedded/common/power/signal.h"
+#include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
+#include "ql_wifi/embedded/common/transmit/tx_swq.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/pmf.h"
 #include "ql_wifi/embedded/security/wpa/rsn_ie.h"
+#include "ql_wifi/embedded/security/wpa/wpa_frame.h"
+#include "ql_wifi/embedded/security/wpa/wpa_handshake.h"
+#include "ql_wifi/embedded/tx_rx/rx_defrag.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_mac.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_wtbl.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
@@ -41,6 +46,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/os/linux/timer.h"
 
 namespace {
@@ -64,7 +70,7 @@ struct Joining {
     WDEV *wdev;
     MAC_TABLE_ENTRY *pEntry;
     TR_ENTRY *tr;
-    bool is_reassoc, only_b, was_associated;
+    bool is_reassoc, only_b;
     ASSOC_REQ_INFO info;
 };
 
@@ -269,16 +275,47 @@ u16 judge(Joining &j)
 // --- the station's entry
 // -----------------------------------------------------------------------------------------------
 
+// What waits belongs to the last association: it would leave in clear now, or be joined with what others send.
+void close_port(const Joining &j)
+{
+    BhOff guard;
+    j.tr->PortSecured = PORT_NOT_SECURED;
+    vsmp_tx_swq_exit(j.pAd, j.pEntry->wcid);
+    forget_fragments(j.pAd, j.pEntry->wcid);
+}
+
+// Anybody can send this request in a station's name. What the chip still has for it must not leave without the key that
+// it is about to lose: somebody for whom it keeps frames, because he dozes, is sent away instead, and they go with him.
+// False: the station is not here any more.
+bool outlast_frames(const Joining &j, const SuitesBefore &before)
+{
+    constexpr u32 longest_ms = 50;
+    constexpr u16 not_valid_any_more = 2;
+    const u8 wcid = j.pEntry->wcid;
+    end_handshake(&j.pEntry->SecConfig);
+    if (j.tr->PortSecured != PORT_SECURED || !(before.AuthMode & AKM_KIND_WPA))
+        return true;
+    close_port(j);
+    for (u32 ms = 0; ms < longest_ms && cut_through_tx_holds(j.pAd->PktTokenCtrl, wcid); ms++)
+        msleep(1);
+    if (!still_here(j))
+        return false;
+    if (!cut_through_tx_holds(j.pAd->PktTokenCtrl, wcid))
+        return true;
+    MlmeDeAuthAction(j.pAd, j.pEntry, not_valid_any_more, FALSE);
+    return false;
+}
+
 // A station that joins anew loses the key of its last association, before anything is sent under the new one.
 void forget_last_association(Joining &j, const SuitesBefore &before)
 {
     const bool was_open = before.AuthMode & (AKM_OPEN | AKM_SHARED);
-    if (!j.was_associated || (was_open && !j.pEntry->SecConfig.IEEE8021X))
+    const bool is_new = !before.AuthMode; // also after another authentication it is not
+    if (is_new || (was_open && !j.pEntry->SecConfig.IEEE8021X))
         return;
     const SEC_KEY_REQUEST request{.Operation = SEC_KEY_OP_REMOVE_PAIRWISE, .Wcid = j.pEntry->wcid};
     HW_ADDREMOVE_KEYTABLE(j.pAd, &request);
     j.pEntry->SecConfig.Handshake.GroupKeyState = 0;
-    os_zero_mem(j.pEntry->SecConfig.PTK, sizeof j.pEntry->SecConfig.PTK);
     if (before.AuthMode & AKM_KIND_8021X || j.wdev->SecConfig.IEEE8021X)
         DOT1X_InternalCmdAction(j.pAd, j.pEntry, 0);
 }
@@ -449,7 +486,10 @@ bool associate(Joining &j)
     pEntry->CapabilityInfo = j.info.CapabilityInfo;
     begin_handshake_state(j);
     MacTableSetEntryVnCap(pAd, pEntry, &j.info.VendorCap);
-    j.tr->PortSecured = begins_secured(j) ? PORT_SECURED : PORT_NOT_SECURED;
+    if (begins_secured(j))
+        j.tr->PortSecured = PORT_SECURED;
+    else
+        close_port(j);
     if (j.wdev->bWmmCapable && j.info.bWmmCapable)
         pEntry->CapFlags |= STA_CAP_WMM;
     else
@@ -622,7 +662,6 @@ void ap_cmm_peer_assoc_req_action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, bool
         return;
     }
 
-    j.was_associated = j.pEntry->Sst == SST_ASSOC;
     const SuitesBefore before{j.pEntry};
     begin_wps(j);
     if (!names_this_ssid(j)) {
@@ -643,6 +682,8 @@ void ap_cmm_peer_assoc_req_action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, bool
         answer(j, status);
         return;
     }
+    if (!outlast_frames(j, before))
+        return;
     forget_last_association(j, before);
     take_rates(j);
     if (!associate(j))

@@ -69,6 +69,7 @@ void VSMPDeletePMKIDCache(VSMP_ADAPTER *pAd, u8 apidx, s32 idx)
     if (!entry.Valid || entry.BssIndex != apidx)
         return;
     entry.Valid = FALSE;
+    os_zero_mem(entry.PMK, sizeof entry.PMK);
     LOG(LOG_SEC, LOG_TRACE, "%s():(IF(%d), del PMKID CacheIdx=%d\n", __func__, apidx, idx);
 }
 

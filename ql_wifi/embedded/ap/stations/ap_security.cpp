@@ -130,9 +130,8 @@ static void install_group_keys(VSMP_ADAPTER *pAd, const WDEV *wdev, SEC_CONFIG &
         request.IgtkLen = sizeof pmf.IGTK[0];
         os_move_mem(request.Igtk, pmf.IGTK[pmf.IGTK_KeyIdx == 5], request.IgtkLen);
     }
-    WPAInstallKey(pAd, &request, TRUE);
-    sec.GtkInstalled = TRUE;
-    sec.GtkInstallDelay = 0;
+    sec.GtkInstalled = WPAInstallKey(pAd, &request, TRUE);
+    sec.GtkInstallDelay = !sec.GtkInstalled; // again with the next tick
 }
 
 static void renew_gtk(VSMP_ADAPTER *pAd, const WDEV *wdev, SEC_CONFIG &sec)
@@ -177,14 +176,15 @@ static bool is_due(WDEV *wdev, SEC_CONFIG &sec)
     }
 }
 
-// Each secured station gets the new key by a handshake of its own. False: there is none.
+// Each secured station gets the new key by a handshake of its own, and so does whoever was just sent the old one with
+// message 3. False: there is none.
 static bool announce_gtk(VSMP_ADAPTER *pAd, const WDEV *wdev, const SEC_CONFIG &sec)
 {
     constexpr u32 delay_ms = 500;
     bool found = false;
     for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
         if (entry.EntryType != ENTRY_TYPE_STA_CLIENT || entry.wdev != wdev || entry.Leaving ||
-            entry.SecConfig.Handshake.WpaState != WPA_STATE_PTK_DONE)
+            entry.SecConfig.Handshake.WpaState < WPA_STATE_PTK_NEGOTIATING)
             continue;
         found = true;
         VSMPModTimer(&entry.SecConfig.Start2WayTimer, delay_ms);

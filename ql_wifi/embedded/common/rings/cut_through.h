@@ -17,6 +17,8 @@ u16 cut_through_tx_enq(CT_CTRL_BLOCK *, NDIS_PACKET *, u8 type, u32 pkt_pa, u32 
 // The packet, no longer mapped, and the kind of frame that it was. Null for a token that holds none.
 NDIS_PACKET *cut_through_tx_deq(CT_CTRL_BLOCK *, u32 token, u8 *type);
 
+bool cut_through_tx_holds(const CT_CTRL_BLOCK *, u8 wcid); // TRUE: the chip has frames for this station
+
 // Received frames: a token is taken for a ring buffer, which stays the ring's, and owns the packet assigned later.
 u16 cut_through_rx_enq(CT_CTRL_BLOCK *, void *buffer, u8 type);
 void cut_through_rx_pkt_assign(CT_CTRL_BLOCK *, u32 token, NDIS_PACKET *);

@@ -101,6 +101,21 @@ int VsmpPCIMgmtKickOut(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, u8 *
     return 0;
 }
 
+void fast_path_forget(VSMP_ADAPTER *pAd, u8 wcid)
+{
+    BhOff guard;
+    if (!pAd->FastPathTxQueNum)
+        return;
+    for (FPTxElement &node : ListEach<&FPTxElement::list>(&pAd->FastPathTxQue)) {
+        if (packet_marks(node.pkt).wcid != wcid)
+            continue;
+        list_del(&node.list);
+        pAd->FastPathTxQueNum--;
+        VSMPFreeNdisPacket(pAd, node.pkt);
+        give_back_node(pAd, &node);
+    }
+}
+
 // --- one frame into a ring -----------------------------------------------------------------------------------
 
 // The fragments of a frame share its packet, which goes with the last of them.

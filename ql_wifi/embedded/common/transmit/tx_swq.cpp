@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
 
+#include "ql_wifi/embedded/common/transmit/fast_path.h"
 #include "ql_wifi/embedded/common/transmit/ip_gather.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
@@ -101,6 +102,8 @@ int vsmp_tx_swq_exit(VSMP_ADAPTER *pAd, u8 wcid)
         return FALSE;
     }
     ip_gather_flush(pAd, wcid);
+    if (!all)
+        fast_path_forget(pAd, wcid);
     for (u32 i = all ? 0 : wcid; i < (all ? MAX_LEN_OF_TR_TABLE : wcid + 1u); i++)
         if (pAd->MacTab.tr_entry[i].EntryType != ENTRY_TYPE_FREE)
             flush(pAd, pAd->MacTab.tr_entry[i]);

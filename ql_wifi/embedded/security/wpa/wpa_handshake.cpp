@@ -69,14 +69,12 @@ void end_candidate(SEC_CONFIG *sec, bool proved)
     sec->HasCandidatePTK = FALSE;
 }
 
-void install_pairwise_key(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, const MAC_TABLE_ENTRY *entry, bool is_authenticator)
+// False: the hardware will not have it, and nobody may rely on it.
+bool install_pairwise_key(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, const MAC_TABLE_ENTRY *entry, bool is_authenticator)
 {
     const u8 *const key = sec->PTK + PTK_TK;
     if (sec->HasInstalledTK && os_equal_mem(sec->InstalledTK, key, sizeof sec->InstalledTK))
-        return; // once more, and its packet numbers would begin anew
-    os_move_mem(sec->InstalledTK, key, sizeof sec->InstalledTK);
-    sec->HasInstalledTK = TRUE;
-
+        return true; // once more, and its packet numbers would begin anew
     SEC_KEY_REQUEST request{.Operation = SEC_KEY_OP_ADD_PAIRWISE,
                             .Direction = SEC_KEY_DIR_BOTH,
                             .Cipher = sec->PairwiseCipher,
@@ -85,7 +83,9 @@ void install_pairwise_key(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, const MAC_TABLE_EN
                             .KeyIdx = sec->DefaultKeyId};
     os_move_mem(request.Key, key, sizeof sec->InstalledTK);
     os_move_mem(request.PeerAddr, entry->Addr, ADDR_LEN);
-    WPAInstallKey(pAd, &request, is_authenticator);
+    sec->HasInstalledTK = WPAInstallKey(pAd, &request, is_authenticator);
+    os_move_mem(sec->InstalledTK, key, sizeof sec->InstalledTK);
+    return sec->HasInstalledTK;
 }
 
 void calculate_pmkid(const SEC_CONFIG *sec, u8 *pmkid)
@@ -233,6 +233,18 @@ void VSMPToWirelessSta(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *head
     }
 }
 
+void end_handshake(SEC_CONFIG *sec)
+{
+    BhOff guard;
+    u8 cancelled;
+    stop_retrying(&sec->Handshake);
+    VSMPCancelTimer(&sec->Start2WayTimer, &cancelled);
+    end_candidate(sec, false);
+    os_zero_mem(sec->PTK, sizeof sec->PTK);
+    os_zero_mem(sec->InstalledTK, sizeof sec->InstalledTK);
+    sec->HasInstalledTK = FALSE;
+}
+
 // --- as authenticator ------------------------------------------------------------------------------------------------
 void WPABuildPairMsg1(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
 {
@@ -289,11 +301,11 @@ void WPABuildPairMsg3(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
     SEC_HANDSHAKE &state = sec->Handshake;
     count_up(state.ReplayCounter);
     AsicGetTxTsc(pAd, entry->wdev, state.TxTsc);
-    install_pairwise_key(pAd, sec, entry, true);
     state.MsgType = EAPOL_PAIR_MSG_3;
     VSMPModTimer(&state.MsgRetryTimer, RETRY_MS);
     EAPOL_KEY_FRAME frame;
-    if (!WPAConstructEapolMsg(entry, EAPOL_PAIR_MSG_3, sec, &entry->wdev->SecConfig, &frame))
+    if (!install_pairwise_key(pAd, sec, entry, true) ||
+        !WPAConstructEapolMsg(entry, EAPOL_PAIR_MSG_3, sec, &entry->wdev->SecConfig, &frame))
         return;
     send_message(pAd, entry, state.SAddr, state.AAddr, frame, !is_secured(pAd, entry));
     LOG(LOG_PMF, LOG_TRACE, "<=== %s: send Msg3 of 4-way \n", __func__);
@@ -303,8 +315,8 @@ bool PeerPairMsg4Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
 {
     LOG(LOG_PMF, LOG_TRACE, "===> %s\n", __func__);
     SEC_HANDSHAKE &state = sec->Handshake;
-    if (state.WpaState <= WPA_STATE_MSG1_SENT || entry->func_tb_idx >= MAX_MBSSID_NUM || !entry->pMbss ||
-        !WpaMessageSanity(pAd, packet_of(Elem), EAPOL_PAIR_MSG_4, sec, entry))
+    if (state.WpaState <= WPA_STATE_MSG1_SENT || !sec->HasInstalledTK || entry->func_tb_idx >= MAX_MBSSID_NUM ||
+        !entry->pMbss || !WpaMessageSanity(pAd, packet_of(Elem), EAPOL_PAIR_MSG_4, sec, entry))
         return false;
     stop_retrying(&state);
     state.WpaState = WPA_STATE_PTK_DONE;
@@ -396,14 +408,15 @@ bool PeerPairMsg3Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
     LOG(LOG_PMF, LOG_TRACE, "===> %s\n", __func__);
     SEC_HANDSHAKE &state = sec->Handshake;
     const std::span<u8> packet = packet_of(Elem);
-    if (!WpaMessageSanity(pAd, packet, EAPOL_PAIR_MSG_3, sec, entry))
+    if (state.WpaState < WPA_STATE_PTK_NEGOTIATING || // before, its key is all zeros, and anybody's MIC fits
+        !WpaMessageSanity(pAd, packet, EAPOL_PAIR_MSG_3, sec, entry))
         return false;
     end_candidate(sec, true);
     os_move_mem(state.ReplayCounter, key_of(packet).ReplayCounter, sizeof state.ReplayCounter);
     if (!os_equal_mem(key_of(packet).Nonce, state.ANonce, sizeof state.ANonce))
         return false;
     WPABuildPairMsg4(pAd, sec, entry);
-    return true;
+    return is_secured(pAd, entry);
 }
 
 void WPABuildPairMsg4(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
@@ -411,8 +424,9 @@ void WPABuildPairMsg4(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
     LOG(LOG_PMF, LOG_TRACE, "===> %s\n", __func__);
     EAPOL_KEY_FRAME frame;
     WPAConstructEapolMsg(entry, EAPOL_PAIR_MSG_4, sec, sec, &frame);
+    if (!install_pairwise_key(pAd, sec, entry, false))
+        return; // message 3 comes again
     sec->Handshake.WpaState = WPA_STATE_PTK_DONE;
-    install_pairwise_key(pAd, sec, entry, false);
     mark_port_open(pAd, entry);
     send_message(pAd, entry, sec->Handshake.AAddr, sec->Handshake.SAddr, frame, true);
     log_port(__func__, entry);
@@ -423,7 +437,7 @@ bool PeerGroupMsg1Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *
 {
     LOG(LOG_PMF, LOG_TRACE, "===> %s\n", __func__);
     const std::span<u8> packet = packet_of(Elem);
-    if (!WpaMessageSanity(pAd, packet, EAPOL_GROUP_MSG_1, sec, entry))
+    if (sec->Handshake.WpaState != WPA_STATE_PTK_DONE || !WpaMessageSanity(pAd, packet, EAPOL_GROUP_MSG_1, sec, entry))
         return false;
     os_move_mem(sec->Handshake.ReplayCounter, key_of(packet).ReplayCounter, sizeof sec->Handshake.ReplayCounter);
     WPABuildGroupMsg2(pAd, sec, entry);

@@ -21,6 +21,9 @@ void WPABuildPairMsg4(VSMP_ADAPTER *, SEC_CONFIG *, MAC_TABLE_ENTRY *);
 void WPABuildGroupMsg1(VSMP_ADAPTER *, SEC_CONFIG *, MAC_TABLE_ENTRY *);
 void WPABuildGroupMsg2(VSMP_ADAPTER *, SEC_CONFIG *, MAC_TABLE_ENTRY *);
 
+// Before a peer joins anew: nothing that was begun goes on under keys that are gone.
+void end_handshake(SEC_CONFIG *);
+
 // A whole EAPOL-Key frame of the peer, at byte 32 of the message. Bottom halves are off here, too. True: the peer's
 // port has opened, and the firmware is to hear of it.
 bool PeerPairMsg1Action(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, SEC_CONFIG *, MLME_QUEUE_ELEM *);

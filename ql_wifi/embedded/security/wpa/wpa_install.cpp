@@ -1,7 +1,12 @@
 #include "ql_wifi/embedded/security/wpa/wpa_install.h"
 
+#include "ql_wifi/embedded/ap/stations/ap_auth.h"
+#include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/embedded/common/transmit/tx_swq.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
+#include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
 
@@ -19,7 +24,7 @@ u8 cipher_key_length(u32 cipher)
     return 0;
 }
 
-void WPAInstallKey(VSMP_ADAPTER *pAd, SEC_KEY_REQUEST *request, u8 is_authenticator)
+bool WPAInstallKey(VSMP_ADAPTER *pAd, SEC_KEY_REQUEST *request, u8 is_authenticator)
 {
     constexpr u32 mic_len = 8, from_authenticator = 16, from_supplicant = 24, tx_at = 32, rx_at = 40;
     if (const u8 length = cipher_key_length(request->Cipher))
@@ -34,7 +39,7 @@ void WPAInstallKey(VSMP_ADAPTER *pAd, SEC_KEY_REQUEST *request, u8 is_authentica
         os_move_mem(request->Key + rx_at, request->Key + (is_authenticator ? from_supplicant : from_authenticator),
                     mic_len);
     }
-    HW_ADDREMOVE_KEYTABLE(pAd, request);
+    return HW_ADDREMOVE_KEYTABLE(pAd, request) == HWCTRL_STATUS_OK;
 }
 
 void mark_port_open(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
@@ -47,4 +52,24 @@ void open_port(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     mark_port_open(pAd, entry);
     WifiSysUpdatePortSecur(pAd, entry);
+}
+
+void shut_out(VSMP_ADAPTER *pAd, u8 wcid, const u8 *addr)
+{
+    constexpr u16 unspecified = 1;
+    if (wcid >= MAX_LEN_OF_MAC_TABLE)
+        return;
+    {
+        BhOff guard;
+        MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
+        if (!os_equal_mem(entry.Addr, addr, ADDR_LEN))
+            return;
+        pAd->MacTab.tr_entry[wcid].PortSecured = PORT_NOT_SECURED;
+        entry.SecConfig.HasInstalledTK = FALSE;
+        vsmp_tx_swq_exit(pAd, wcid);
+    }
+    DEAUTH_REQ request{.Reason = unspecified};
+    os_move_mem(request.Addr, addr, ADDR_LEN);
+    MlmeEnqueue(pAd, AP_AUTH_STATE_MACHINE, AP_AUTH_MSG_MLME_DEAUTH_REQ, sizeof request, &request, 0);
+    MlmeWakeUp(pAd);
 }

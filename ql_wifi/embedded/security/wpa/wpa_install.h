@@ -10,9 +10,12 @@ struct SEC_KEY_REQUEST;
 u8 cipher_key_length(u32 cipher); // of the first one that has a fixed length; 0: none
 
 // Completes the request and queues it. The key of TKIP is a TK with both MIC keys: each side sends with another one.
-void WPAInstallKey(VSMP_ADAPTER *, SEC_KEY_REQUEST *, u8 is_authenticator);
+// False: there is no room for the request.
+bool WPAInstallKey(VSMP_ADAPTER *, SEC_KEY_REQUEST *, u8 is_authenticator);
 
 // The peer has logged in: its data may pass. The firmware learns of it by WifiSysUpdatePortSecur, which open_port calls
 // as well: it waits.
 void mark_port_open(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 void open_port(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
+
+void shut_out(VSMP_ADAPTER *, u8 wcid, const u8 *addr); // a peer whose key the hardware did not take

@@ -27,6 +27,7 @@ TEST(PmkidCache, TheOldestStationYieldsAlsoWhenTicksWrap)
     pAd->ApCfg.MBSSID[1].PMKCachePeriod = 2;
     VSMPMaintainPMKIDCache(pAd);
     EXPECT_EQ(-1, VSMPSearchPMKIDCache(pAd, 0, addr(5).data()));
+    EXPECT_EQ(0, pAd->ApCfg.PMKIDCache[5].PMK[0]);
     EXPECT_EQ(3, VSMPSearchPMKIDCache(pAd, 0, addr(3).data()));
     VSMPDeletePMKIDCache(pAd, 1, 3); // not that BSS's
     EXPECT_EQ(3, VSMPSearchPMKIDCache(pAd, 0, addr(3).data()));

@@ -6,6 +6,7 @@
 #include "ql_wifi/embedded/common/rings/cmm_mac_pci.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/embedded/common/transmit/fast_path.h"
+#include "ql_wifi/embedded/common/transmit/tx_swq.h"
 #include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/os/linux/lock.h"
@@ -107,6 +108,22 @@ TEST_F(FastPathTx, ManagementGoesFirst)
     EXPECT_TRUE(board.card.data->sent[0].management);
     EXPECT_FALSE(board.card.data->sent[0].ethernet);
     EXPECT_TRUE(board.card.data->sent[1].ethernet);
+    expectAllBack();
+}
+
+// Whoever gets its place in the table would get them, too, or everybody: the chip has no key for them any more.
+TEST_F(FastPathTx, WhatWaitsGoesWithItsStation)
+{
+    {
+        BhOff burst;
+        for (u32 i = 0; i < 3; i++)
+            send(100);
+        vsmp_tx_swq_exit(pAd, 77);
+        EXPECT_EQ(3u, pAd->FastPathTxQueNum) << "somebody else left";
+        vsmp_tx_swq_exit(pAd, RingBoard::STATION);
+    }
+    board.served();
+    EXPECT_EQ(0u, onAir());
     expectAllBack();
 }
 

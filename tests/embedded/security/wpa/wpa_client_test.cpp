@@ -149,3 +149,14 @@ TEST_F(Client, RefusesMessagesWithoutTheKeysThatTheyShouldBring)
     tell(EAPOL_PAIR_MSG_3);
     EXPECT_EQ(2u, sent.size());
 }
+
+// Before message 1 there is no key yet, but the zeros in its place.
+TEST_F(Client, AnAccessPointThatDoesNotKnowThePassphraseGivesItNoKeys)
+{
+    std::fill_n(ap.Handshake.ANonce, 32, u8{0});
+    tell(EAPOL_GROUP_MSG_1);
+    tell(EAPOL_PAIR_MSG_3);
+    EXPECT_EQ(0u, sent.size());
+    EXPECT_EQ(PORT_NOT_SECURED, port());
+    EXPECT_EQ(0, keyByteOf(100));
+}

@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/dot1x.h"
+#include "ql_wifi/os/linux/lock.h"
 #include "tests/fixtures/house.h"
 
 #include "platform/air/passphrase.h"
@@ -7,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <random>
 
 namespace {
 
@@ -111,6 +113,12 @@ TEST(WpaHandshake, AStationTalksOnceItHasItsKeys)
         EXPECT_EQ(c.pairwise, phone.pairwise.cipher);
         EXPECT_EQ(c.group, phone.group[1].cipher);
         EXPECT_EQ(0u, phone.counted.unreadable);
+
+        phone.leave();
+        home.wait(20);
+        const SEC_CONFIG &sec = entry->SecConfig;
+        EXPECT_EQ(32, std::count(sec.PMK, sec.PMK + 32, 0)) << "its keys go with it";
+        EXPECT_EQ(64, std::count(sec.PTK, sec.PTK + 64, 0));
     }
 }
 
@@ -239,9 +247,10 @@ TEST(WpaHandshake, TheDaemonOf8021XGivesTheKey)
     EXPECT_EQ(1u, timesAsked()) << "by the station";
     EXPECT_EQ(Heard{}, home.wpa(phone).heard);
 
-    const auto tell = [&](void (*operation)(VSMP_ADAPTER *, IOCTL_REQ_DATA *), Bytes payload) {
-        u8 *user = home.kernel.userMap(payload.size(), payload.size(), payload.size());
-        std::copy(payload.begin(), payload.end(), user);
+    const auto tell = [&](void (*operation)(VSMP_ADAPTER *, IOCTL_REQ_DATA *), Bytes payload,
+                          std::size_t unreadable = 0) {
+        u8 *user = home.kernel.userMap(payload.size(), payload.size() - unreadable, payload.size());
+        std::copy(payload.begin(), payload.end() - std::ptrdiff_t(unreadable), user);
         IOCTL_REQ_DATA request{.pointer = user, .length = u16(payload.size())};
         home.pAd->OS_Handle->ioctl_if = 0;
         operation(home.pAd, &request);
@@ -252,6 +261,10 @@ TEST(WpaHandshake, TheDaemonOf8021XGivesTheKey)
     key.resize(20);
     key[16] = 32;
     air::add(key, pmk);
+    const u8(&known)[32] = home.pAd->ApCfg.MBSSID[0].wdev.SecConfig.PMK;
+    const Bytes before(known, known + 32);
+    tell(Dot1xIoctlAddWPAKey, key, 32);
+    EXPECT_EQ(before, Bytes(known, known + 32)) << "a key of zeros in place of one that can't be read";
     tell(Dot1xIoctlAddWPAKey, key);
     tell(Dot1xIoctlRadiusData, air::ethernet(phone.address(), phone.accessPoint(), air::EAPOL,
                                              std::array<u8, 8>{1, 0, 0, 4, 3, 7, 0, 4})); // success
@@ -267,4 +280,268 @@ TEST(WpaHandshake, TheDaemonOf8021XGivesTheKey)
     EXPECT_EQ((Heard{1, 3, 1, 3}), home.wpa(phone).heard);
     EXPECT_EQ(16u, home.wpa(phone).pmkid.size());
     EXPECT_EQ("one all up", home.talk(phone));
+}
+
+// Anybody can repeat an association request, also under way to a new group key or while frames wait.
+TEST(WpaHandshake, AnAssociationEndsWhatTheLastOneBegan)
+{
+    Home home(kWpa2 + "RekeyMethod=TIME\nRekeyInterval=10\nFragThreshold=600;600\n");
+    Station &phone = home.station("phone");
+    Passphrase &wpa = home.with(phone);
+    Bytes request;
+    home.air.fate = [&](const air::Frame &frame) {
+        if (frame.kind() == air::ASSOCIATION_REQUEST)
+            request = frame.bytes;
+        return air::Fate::Arrives;
+    };
+    home.join(phone);
+    home.air.fate = nullptr;
+    wpa.manners.silent_from = 5;
+    home.kernel.runUntil([&] { return wpa.heard.back() == 5; }, 20'000'000);
+    home.wait(950);
+    flags_set(&home.pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
+    home.stack("vn0").send(air::ethernet(phone.address(), home.stack("vn0").address(), air::PLAIN_TEXT, Bytes(900)));
+    home.kernel.send("vn0", air::ethernet(phone.address(), home.stack("vn0").address(), air::PLAIN_TEXT, Bytes(90)));
+    phone.raw(request); // while the chip has that frame
+    home.wait(30);
+    flags_clear(&home.pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
+    home.stack("vn0").send(air::EVERYONE, "go on"); // what waits would leave with it, in clear
+    wpa.heard.clear();
+    home.wait(200);
+    EXPECT_EQ(Heard{1}, wpa.heard) << "the group's key, for everybody to read";
+}
+
+// Message 3 brought it the old group key, and message 4 comes when there is a new one.
+TEST(WpaHandshake, WhoLogsInWhileTheGroupKeyChangesGetsTheNewOne)
+{
+    Home home(kWpa2 + "RekeyMethod=TIME\nRekeyInterval=10\n");
+    Station &phone = home.station("phone"), &laptop = home.station("laptop");
+    home.with(phone);
+    home.with(laptop);
+    home.join(phone);
+    const SEC_CONFIG &sec = home.pAd->ApCfg.MBSSID[0].wdev.SecConfig;
+    home.kernel.runUntil([&] { return sec.RekeyCountDown == sec.RekeyInterval; }, 20'000'000);
+    home.wait(500);
+
+    Bytes late;
+    u32 seen = 0;
+    home.air.fate = [&](const air::Frame &frame) {
+        if (frame.address(2) != laptop.address() || !isEapol(frame) || ++seen != 2)
+            return air::Fate::Arrives;
+        late = frame.bytes;
+        return air::Fate::IsLost;
+    };
+    laptop.seek("ci");
+    const u8 before = sec.GroupKeyId;
+    home.kernel.runUntil([&] { return sec.GroupKeyId != before; }, 1'000'000);
+    home.air.fate = nullptr;
+    ASSERT_FALSE(late.empty());
+    laptop.raw(late);
+    home.wait(3000);
+    EXPECT_EQ((Heard{1, 3, 5}), home.wpa(laptop).heard);
+    EXPECT_EQ("one all up", home.talk(laptop));
+}
+
+// Whoever has no key can still send EAPOL under a station's name: the handshake may read it, nobody else.
+TEST(WpaHandshake, ClearEapolOfASecuredStationGoesNoFurther)
+{
+    Home home(kWpa2);
+    Station &phone = home.station("phone"), &laptop = home.station("laptop");
+    home.with(phone);
+    home.with(laptop);
+    home.join(phone);
+    home.join(laptop);
+    Stack lan = home.stack("vn0");
+    lan.received();
+    laptop.received();
+    const auto send = [&](const air::Address &to) {
+        phone.send(air::ethernet(to, phone.address(), air::EAPOL, std::array<u8, 4>{1, 0, 0, 0}));
+        home.wait(5);
+        return lan.received().size() + laptop.received().size();
+    };
+    const air::Address host{2, 2, 2, 2, 2, 2};
+    EXPECT_EQ(1u, send(host));
+    phone.pairwise = {};
+    EXPECT_EQ(0u, send(host));
+    EXPECT_EQ(0u, send(laptop.address()));
+    EXPECT_EQ(0u, send(air::EVERYONE));
+}
+
+// Whatever there is no memory for during the handshake: nobody is let in without a key in the hardware.
+TEST(WpaHandshake, WithoutMemoryItTakesLongerButNothingLeavesInClear)
+{
+    for (u32 nth = 1; nth <= 12; nth++) {
+        SCOPED_TRACE(nth);
+        Home home(kWpa2);
+        Station &phone = home.station("phone");
+        home.with(phone);
+        u32 seen = 0;
+        home.air.fate = [&](const air::Frame &frame) {
+            if (isEapol(frame) && ++seen == 2)
+                home.kernel.faults.allocation = nth;
+            return air::Fate::Arrives;
+        };
+        home.join(phone, 2500);
+        home.kernel.faults.allocation = 0;
+        home.air.fate = nullptr;
+        EXPECT_EQ("one all up", home.talk(phone));
+    }
+}
+
+TEST(WpaHandshake, NobodyEntersWithAKeyThatTheFirmwareRefuses)
+{
+    Home home(kWpa2);
+    Station &phone = home.station("phone");
+    home.with(phone);
+    const auto accepts = home.pAd->archOps.archAddRemoveKeyTab;
+    home.pAd->archOps.archAddRemoveKeyTab = [](VSMP_ADAPTER *, const SEC_KEY_REQUEST *) { return 1; };
+    home.join(phone);
+    EXPECT_EQ(1, phone.farewell);
+    EXPECT_FALSE(MacTableLookup(home.pAd, phone.address().data()));
+    home.pAd->archOps.archAddRemoveKeyTab = accepts;
+    home.join(phone);
+    EXPECT_EQ("one all up", home.talk(phone));
+}
+
+// It forgets the log-in of somebody who comes back without a farewell.
+TEST(WpaHandshake, TheDaemonHearsThatAStationBeginsAnew)
+{
+    Home home("SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n");
+    Station &phone = home.station("phone");
+    phone.supplicant = std::make_unique<Passphrase>(Bytes(32, 0x5A));
+    const auto timesTold = [&] {
+        u32 count = 0;
+        for (const Bytes &frame : home.stack("vn0").received())
+            count += air::getNet16(frame, 12) == air::EAPOL && frame[14] == 0xDD;
+        return count;
+    };
+    home.join(phone);
+    EXPECT_EQ(0u, timesTold());
+    phone.vanish();
+    home.join(phone);
+    EXPECT_EQ(1u, timesTold());
+}
+
+// Two within a minute, and the network is quiet for another.
+TEST(WpaHandshake, OnlyAStationWithTheKeyCanReportAttacksOnTkip)
+{
+    Home home(kWpa);
+    Station &phone = home.station("phone"), &laptop = home.station("laptop");
+    Passphrase &wpa = home.with(phone);
+    home.with(laptop);
+    home.join(phone);
+    home.join(laptop);
+    Bytes forged = wpa.message(0, 0xF00, {}); // MIC, secure, error, request
+    forged[81] ^= 1;                          // in its MIC
+    for (u32 i = 0; i < 3; i++)
+        phone.send(air::ethernet(phone.accessPoint(), phone.address(), air::EAPOL, forged));
+    wpa.reportMicFailure(phone);
+    home.wait(20);
+    EXPECT_TRUE(phone.joined() && laptop.joined());
+    wpa.reportMicFailure(phone);
+    home.wait(20);
+    EXPECT_EQ(14, phone.farewell);
+    EXPECT_EQ(14, laptop.farewell);
+    EXPECT_FALSE(laptop.join("ci"));
+    home.wait(60'000);
+    EXPECT_TRUE(laptop.join("ci"));
+}
+
+// One network closes while another stays: what waited for all would leave in clear.
+TEST(WpaHandshake, FramesForAllGoWithTheirNetwork)
+{
+    Home home("SSID1=open\nSSID2=ci\nBssidNum=2\nWPAPSK2=" + kKey + "\nAuthMode=OPEN;WPA2PSK\nEncrypType=NONE;AES\n");
+    EXPECT_EQ(0, home.open("vn1"));
+    Station &phone = home.station("phone");
+    home.with(phone);
+    home.join(phone);
+    u32 &tokens = home.pAd->PktTokenCtrl->TxTokenQue.list->FreeTokenNum;
+    const u32 all = std::exchange(tokens, 0);
+    home.stack("vn1").send(air::EVERYONE, "a secret");
+    EXPECT_EQ(1u, home.pAd->FastPathTxQueNum);
+    home.kernel.ifDown("vn1");
+    EXPECT_EQ(0u, home.pAd->FastPathTxQueNum);
+    tokens = all;
+}
+
+// A villain without the key says again what others said, as it was or changed. Nothing leaves in clear for that, no
+// packet number is used twice, and who protects his management frames stays.
+TEST(WpaHandshake, WhatOthersSaidHelpsNobody)
+{
+    for (u32 seed = 0; seed < 6; seed++) {
+        SCOPED_TRACE(seed);
+        const bool guarded = seed % 2;
+        Home home((guarded ? kGuarded : kWpa2) + "RekeyMethod=TIME\nRekeyInterval=10\nFragThreshold=600;600\n");
+        Station *const guests[] = {&home.station("phone"), &home.station("laptop")}, &villain = home.station("villain");
+        std::mt19937 dice(seed);
+        std::vector<Bytes> said;
+        home.air.fate = [&](const air::Frame &frame) {
+            if (!frame.key && frame.address(2) != guests[0]->accessPoint())
+                said.push_back(frame.bytes);
+            return air::Fate::Arrives;
+        };
+        for (Station *guest : guests) {
+            home.with(*guest);
+            home.join(*guest);
+        }
+        home.air.fate = nullptr;
+        villain.follow(guests[0]->channel());
+
+        u32 sent_away = 0;
+        const air::Address lan = home.stack("vn0").address();
+        for (u32 i = 0; i < 400; i++) {
+            Station &guest = *guests[dice() % 2];
+            if (dice() % 2) {
+                Bytes frame = said[dice() % said.size()];
+                if (dice() % 3 == 0)
+                    frame[dice() % frame.size()] ^= u8(1 << dice() % 8);
+                villain.raw(frame);
+            } else if (dice() % 3) {
+                const air::Address to = dice() % 3 ? guest.address() : air::EVERYONE;
+                home.kernel.send("vn0", air::ethernet(to, lan, air::PLAIN_TEXT, Bytes(dice() % 2 ? 90 : 900)));
+                guest.say(lan, "up");
+            } else {
+                home.wait(dice() % 300);
+            }
+            if (guest.state() == Station::State::Away) {
+                sent_away++;
+                guest.seek("ci");
+            }
+        }
+        EXPECT_TRUE(!guarded || !sent_away);
+        home.wait(5000);
+        home.stack("vn0").heard();
+        for (Station *guest : guests) {
+            EXPECT_TRUE(guest->joined() || guest->join("ci"));
+            EXPECT_EQ("one all up", home.talk(*guest));
+        }
+    }
+}
+
+// Kept for somebody who dozes, frames outlast any patience: they go with the station.
+TEST(WpaHandshake, AnAssociationInASleepersNameShowsNobodyItsFrames)
+{
+    Home home(kWpa2);
+    Station &phone = home.station("phone");
+    home.with(phone);
+    Bytes request;
+    u32 in_clear = 0;
+    home.air.fate = [&](const air::Frame &frame) {
+        if (frame.kind() == air::ASSOCIATION_REQUEST)
+            request = frame.bytes;
+        in_clear += frame.carriesData() && !isEapol(frame) && !frame.key;
+        return air::Fate::Arrives;
+    };
+    home.join(phone);
+    phone.doze();
+    const u64 beacons = phone.counted.beacons; // the next one will tell it
+    home.kernel.runUntil([&] { return phone.counted.beacons > beacons; }, 200'000);
+    home.kernel.send("vn0", air::ethernet(phone.address(), home.stack("vn0").address(), air::PLAIN_TEXT, Bytes(90)));
+    request[1] |= air::DOZES;
+    phone.raw(request);
+    home.wait(500);
+    EXPECT_EQ(0u, in_clear);
+    home.join(phone);
+    EXPECT_EQ("one all up", home.talk(phone));
+    home.air.fate = nullptr;
 }
