@@ -65,8 +65,15 @@ TEST(BeaconsOnAir, SayWhereTheirBssIs)
         {five + "Channel=36\nVHT_BW=1\n", {"vn0"}, "five 36/42/2", "VhtBw=0", "five 36/38/1"},
         {five + "Channel=36\nVHT_BW=1\nHideSSID=1\n", {"vn0"}, " 36/42/2", "HideSSID=0", "five 36/42/2"},
         {five + "Channel=36\nVHT_BW=2\n", {"vn0"}, "five 36/50/3", "Channel=149", "five 36/50/3"},
-        {five + "Channel=36\nVHT_BW=3\nVHT_Sec80_Channel=149\n", {"vn0"}, "five 36/42+155/6", "VhtBw=1", "five 36/42/2"},
-        {"BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=9\nChannel=6\n", {"vn0", "vn1"}, "a 6/6/0, b 6/6/0", "Channel=1",
+        {five + "Channel=36\nVHT_BW=3\nVHT_Sec80_Channel=149\n",
+         {"vn0"},
+         "five 36/42+155/6",
+         "VhtBw=1",
+         "five 36/42/2"},
+        {"BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=9\nChannel=6\n",
+         {"vn0", "vn1"},
+         "a 6/6/0, b 6/6/0",
+         "Channel=1",
          "a 1/1/0, b 1/1/0"},
         {"BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nCountryRegionABand=7\nHT_BW=1\nVHT_BW=1\n"
          "SSID1=two\nSSID2=five\nHT_EXTCHA=1\n",
@@ -83,5 +90,29 @@ TEST(BeaconsOnAir, SayWhereTheirBssIs)
         EXPECT_EQ(0, house.set("vn0", c.change));
         house.wait(2000); // a move may be announced first
         EXPECT_EQ(c.then, house.heard()) << c.profile << c.change;
+    }
+}
+
+TEST(BeaconsOnAir, ABssThatGaveUpItsWidthForANeighbourGetsItBack)
+{
+    const struct {
+        const char *profile, *wide, *narrow;
+    } cases[] = {
+        {"SSID=two\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_EXTCHA=1\n", "two 6/8/1", "two 6/6/0"},
+        {"SSID=five\nWirelessMode=14\nCountryRegionABand=7\nChannel=36\nHT_BW=1\nVHT_BW=1\n", "five 36/42/2",
+         "five 36/36/0"},
+    };
+    for (const auto &c : cases) {
+        Beacons house(c.profile);
+        ASSERT_EQ(0, house.open("vn0"));
+        house.pAd->CommonCfg.Dot11BssWidthChanTranDelay = 2;
+        Station &phone = house.station("phone");
+        ASSERT_TRUE(phone.join(house.pAd->ApCfg.MBSSID[0].Ssid));
+        EXPECT_EQ(c.wide, house.heard());
+        phone.action({4, 0, 72, 1, 4});
+        house.wait(500);
+        EXPECT_EQ(c.narrow, house.heard());
+        house.wait(8000); // 2 + 5 seconds, and the next DTIM
+        EXPECT_EQ(c.wide, house.heard());
     }
 }
