@@ -4,12 +4,14 @@
 #include "ql_wifi/embedded/ap/ap_radio.h"
 #include "ql_wifi/embedded/ap/channel/ap_coexist.h"
 #include "ql_wifi/embedded/ap/channel/ap_greenap.h"
+#include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/stations/ap_security.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/commands/feature_ctrl.h"
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
@@ -308,6 +310,7 @@ static void take_down_links(VSMP_ADAPTER *pAd, u8 rf)
 
 static void part_from_stations(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
+    ApEndSurvey(pAd, wdev);
     MacTableResetWdev(pAd, wdev);
     wdev->bss_ready = FALSE;
     if (pAd->GreenAp.greenap_cap && pAd->GreenAp.greenap_allow)
@@ -380,6 +383,7 @@ void APStop(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_SEC, LOG_TRACE, "!!! APStop !!!\n");
     forbid_restarts(pAd);
+    PartialScanInit(pAd);
     if (pAd->chipCap.phy_feature_flags & PHY_CAP_5G)
         APStopByRf(pAd, RF_CAP_5G);
     if (pAd->chipCap.phy_feature_flags & PHY_CAP_24G)

@@ -1,5 +1,6 @@
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 
+#include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/stations/ap_assoc.h"
 #include "ql_wifi/embedded/ap/stations/ap_security.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
@@ -145,6 +146,7 @@ int WifiSysApLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev)
                       .EnableFeature = STA_IDENTITY};
         WifiSysDelStaRec(pAd, group);
     }
+    ApEndSurvey(pAd, wdev);
     MbssKickOutStas(pAd, wdev->func_idx, REASON_INACTIVITY);
     if (group)
         vsmp_tx_swq_exit(pAd, bss.BcMcWlanIdx); // it has no key any more, and somebody else has it next

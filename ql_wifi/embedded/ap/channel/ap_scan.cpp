@@ -10,6 +10,7 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/task.h"
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/records/adapter.h"
@@ -93,6 +94,21 @@ void ApSiteSurvey_by_wdev(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_ty
 int ApScanRunning(VSMP_ADAPTER *pAd)
 {
     return pAd->Mlme.ApSyncMachine.CurrState == AP_SYNC_ST_SCANNING || AutoChSelScanRunning(pAd);
+}
+
+void ApEndSurvey(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    constexpr u32 longest_ms = 1000, step_ms = 10;
+    MLME_STRUCT &mlme = pAd->Mlme;
+    if (mlme.ApSyncMachine.CurrState != AP_SYNC_ST_SCANNING || is_current(pAd->mlmeTask) ||
+        HcGetBandByWdev(wdev) != HcGetBandByWdev(scanning_wdev(pAd)))
+        return;
+    pAd->ApCfg.AutoChannelAtBootup = 0; // what it measured so far is no choice
+    if (!MlmeEnqueue(pAd, AP_SYNC_STATE_MACHINE, AP_SYNC_MSG_SCAN_CNCL, 0, nullptr, 0))
+        return;
+    MlmeWakeUp(pAd);
+    for (u32 ms = 0; (pAd->ApScanRunning || mlme.bRunning) && ms < longest_ms; ms += step_ms)
+        msleep(step_ms);
 }
 
 void APMlmeScanReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)

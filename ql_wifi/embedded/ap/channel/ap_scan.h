@@ -13,6 +13,9 @@ struct SURVEY_SSID {
 void ApSiteSurvey(VSMP_ADAPTER *, const SURVEY_SSID *or_null, u8 scan_type, u8 choose_channel);
 void ApSiteSurvey_by_wdev(VSMP_ADAPTER *, const SURVEY_SSID *or_null, u8 scan_type, u8 choose_channel, WDEV *);
 int ApScanRunning(VSMP_ADAPTER *);
+// Before the access point moves or stops: brings the radio back, so that its stations hear of it. May sleep.
+// A survey of another radio than the interface's goes on.
+void ApEndSurvey(VSMP_ADAPTER *, const WDEV *);
 
 // Actions of the sync machine.
 void APMlmeScanReqAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);

@@ -268,9 +268,16 @@ static void settle_widths(VSMP_ADAPTER *pAd, bool is_busy)
         (pAd->BSSCoexist2040 & COEX_20M_REQUEST) != 0, (pAd->BSSCoexist2040 & COEX_40M_INTOLERANT) != 0);
     pAd->CoexFlags &= u8(~COEX_WIDTH_CHANGED);
     const bool narrow = must_be_narrow(pAd, is_busy);
-    for (WDEV *wdev : pAd->wdev_list)
-        if (wdev && wdev->wdev_type == WDEV_TYPE_AP && wdev->channel <= LAST_2G_CHANNEL)
+    // A BSS on 5 GHz is narrow only because a station of its own asked for it, until nobody asks any more.
+    const bool is_asked_for = pAd->BSSCoexist2040 & (COEX_40M_INTOLERANT | COEX_20M_REQUEST);
+    for (WDEV *wdev : pAd->wdev_list) {
+        if (!wdev || wdev->wdev_type != WDEV_TYPE_AP)
+            continue;
+        if (wdev->channel <= LAST_2G_CHANNEL)
             settle_width(pAd, wdev, narrow);
+        else if (!is_asked_for)
+            settle_width(pAd, wdev, false);
+    }
     pAd->CoexFlags |= COEX_WIDTH_SETTLED;
 }
 

@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 
 #include "ql_wifi/embedded/ap/ap.h"
+#include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/radar/non_occupancy.h"
@@ -162,6 +163,7 @@ static int set_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 wanted)
 
     LOG(LOG_CFG, LOG_OFF, "%s(): CtrlChannel(%d), CentralChannel(%d) RDMode %d \n", "vsmp_set_channel", channel,
         pAd->CommonCfg.CentralChannel, pAd->Dot11_H.RDMode);
+    ApEndSurvey(pAd, wdev);
     int moves;
     if (!radar_rules)
         moves = move_now(pAd, channel, false);

@@ -204,7 +204,7 @@ void PeerPublicAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         return;
     }
     const MAC_TABLE_ENTRY *entry = action_sender(pAd, elem);
-    if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT)
+    if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || entry->Sst != SST_ASSOC)
         return;
     const u8 reason = reason_to_fall_back(pAd, entry->wdev, frame);
     if (!reason)

@@ -92,3 +92,27 @@ TEST(BeaconsOnAir, SayWhereTheirBssIs)
         EXPECT_EQ(c.then, house.heard()) << c.profile << c.change;
     }
 }
+
+TEST(BeaconsOnAir, ABssThatGaveUpItsWidthForANeighbourGetsItBack)
+{
+    const struct {
+        const char *profile, *wide, *narrow;
+    } cases[] = {
+        {"SSID=two\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_EXTCHA=1\n", "two 6/8/1", "two 6/6/0"},
+        {"SSID=five\nWirelessMode=14\nCountryRegionABand=7\nChannel=36\nHT_BW=1\nVHT_BW=1\n", "five 36/42/2",
+         "five 36/36/0"},
+    };
+    for (const auto &c : cases) {
+        Beacons house(c.profile);
+        ASSERT_EQ(0, house.open("vn0"));
+        house.pAd->CommonCfg.Dot11BssWidthChanTranDelay = 2;
+        Station &phone = house.station("phone");
+        ASSERT_TRUE(phone.join(house.pAd->ApCfg.MBSSID[0].Ssid));
+        EXPECT_EQ(c.wide, house.heard());
+        phone.action({4, 0, 72, 1, 4});
+        house.wait(500);
+        EXPECT_EQ(c.narrow, house.heard());
+        house.wait(8000); // 2 + 5 seconds, and the next DTIM
+        EXPECT_EQ(c.wide, house.heard());
+    }
+}

@@ -108,6 +108,10 @@ TEST_F(Actions, ANeighbourMakesTheBssGiveUp40MHz)
         card.kernel.run(c.narrow ? 7'100'000 : 0);
         EXPECT_FALSE(pAd->CoexFlags & COEX_FALLBACK_RUNNING) << "after 2 + 5 seconds";
     }
+    station->Sst = SST_AUTH;
+    act({4, 0, 72, 1, 4});
+    EXPECT_FALSE(pAd->CoexFlags & COEX_FALLBACK_RUNNING) << "who is not associated has no say";
+    station->Sst = SST_ASSOC;
     pAd->CommonCfg.bForty_Mhz_Intolerant = TRUE;
     act({4, 0, 72, 1, 4});
     EXPECT_FALSE(pAd->CoexFlags & COEX_FALLBACK_RUNNING);
