@@ -9,6 +9,7 @@
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
@@ -86,6 +87,9 @@ void APPeerAuthSimpleRspGenAndSend(VSMP_ADAPTER *pAd, const u8 *own, const u8 *p
     MgtMacHeaderInit(pAd, &header, FrameKind::Auth, FALSE, peer, own, own);
     send_frame(pAd, 0, {{&header, sizeof header}, {&body, sizeof body}});
 }
+
+// What is said to an address of many reaches all stations, and who took one of ours would get what is meant for us.
+bool can_be_station(VSMP_ADAPTER *pAd, const u8 *addr) { return !(addr[0] & 1) && !WdevSearchByAddress(pAd, addr); }
 
 // The BSS that a frame is for; null after a line that says why there is none.
 MBSS_ENTRY *find_bss(VSMP_ADAPTER *pAd, const u8 *bssid)
@@ -172,7 +176,7 @@ void APPeerAuthSeq1Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         return;
     }
     AuthFrame auth;
-    if (!APPeerAuthSanity(Elem, &auth))
+    if (!APPeerAuthSanity(Elem, &auth) || !can_be_station(pAd, auth.Addr2))
         return;
     MBSS_ENTRY *mbss = find_bss(pAd, auth.Addr1);
     if (!mbss)
@@ -358,6 +362,8 @@ void APAuthStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *machine, STATE_MACHIN
 void APCls2errAction(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     const u8 *a = pRxBlk->Addr2;
+    if (!can_be_station(pAd, a))
+        return;
     if (pRxBlk->wcid < HcGetMaxStaNum(pAd) && pAd->MacTab.Content[pRxBlk->wcid].EntryType == ENTRY_TYPE_STA_CLIENT) {
         MacTableDeleteEntry(pAd, pRxBlk->wcid, a);
     } else if (get_apidx_by_addr(pAd, pRxBlk->Addr1) >= pAd->ApCfg.BssidNum) {
