@@ -54,3 +54,23 @@ TEST(Strangers, NobodyIsWhoCannotBeAStation)
     house.wait(10);
     EXPECT_EQ(Texts{"for the other network"}, house.stack("vn0").heard());
 }
+
+TEST(Strangers, ARefusedRequestChangesNoStation)
+{
+    House house("SSID=ci\nAPSDCapable=1\n");
+    house.open("vn0");
+    Station &phone = house.station("phone"), &stranger = house.station("stranger");
+    phone.habits.uapsd = 0x0F;
+    ASSERT_TRUE(phone.join("ci"));
+    MAC_TABLE_ENTRY &entry = *MacTableLookup(house.pAd, phone.address().data());
+    ASSERT_TRUE(entry.ApsdAllAC);
+    WSC_CTRL &setup = house.pAd->ApCfg.MBSSID[0].WscControl;
+    std::copy(phone.address().begin(), phone.address().end(), setup.EntryAddr);
+
+    stranger.follow(phone.channel());
+    const air::Bytes sleeps_otherwise{0xDD, 7, 0x00, 0x50, 0xF2, 0x02, 0x00, 0x01, 0x00};
+    stranger.raw(frame(ASSOC_REQ, 0, phone.accessPoint(), phone.address(), request("other", sleeps_otherwise)));
+    house.wait(50);
+    EXPECT_TRUE(entry.ApsdAllAC);
+    EXPECT_EQ(phone.address()[5], setup.EntryAddr[5]) << "its setup goes on";
+}
