@@ -261,6 +261,7 @@ void APSyncStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_MAC
         for (u32 msg = 0; msg < AP_SYNC_MSG_NUM; msg++)
             StateMachineSetAction(machine, state, msg, kActions[state][msg]);
     VSMPInitTimer(pAd, &pAd->ScanCtrl.ScanTimer, vsmp_timer<APScanTimeout>, pAd, FALSE);
+    pAd->ApScanRunning = FALSE; // a close may have cut one off
 }
 
 MAC_TABLE_ENTRY *PACInquiry(VSMP_ADAPTER *pAd, u8 wcid)

@@ -281,6 +281,20 @@ TEST(Radar, IsHeardAgainWhenTheBusyStationHasLeft)
     EXPECT_EQ("", house.wrong);
 }
 
+// A check counts only the time that the radio listened, and a survey takes it elsewhere.
+TEST(Radar, AChannelIsCheckedAlsoAfterASurveyThatNobodyEnded)
+{
+    RadarHouse house(k5G);
+    ASSERT_EQ(0, house.open("vn0"));
+    house.pass(75);
+    house.set("vn0", "SiteSurvey=");
+    house.wait(200);
+    house.close("vn0");
+    ASSERT_EQ(0, house.open("vn0"));
+    house.pass(75);
+    EXPECT_TRUE(house.serves());
+}
+
 // A detector's test makes the same report, and the access point stays where it is.
 TEST(Radar, ADetectorTestMovesNobody)
 {
