@@ -369,9 +369,15 @@ static void judge_throughput(VSMP_ADAPTER *pAd, u32 mbps)
 
 void DfsCheckRDDByTXTP(VSMP_ADAPTER *pAd)
 {
-    for (u32 wcid = 0; wcid < std::min<u32>(HcGetMaxStaNum(pAd), MAX_LEN_OF_MAC_TABLE); wcid++)
-        if (is_associated(pAd->MacTab.Content[wcid]))
-            judge_throughput(pAd, pAd->MacTab.Content[wcid].AvgTxBytes >> 17);
+    bool anybody = false;
+    for (u32 wcid = 0; wcid < std::min<u32>(HcGetMaxStaNum(pAd), MAX_LEN_OF_MAC_TABLE); wcid++) {
+        if (!is_associated(pAd->MacTab.Content[wcid]))
+            continue;
+        judge_throughput(pAd, pAd->MacTab.Content[wcid].AvgTxBytes >> 17);
+        anybody = true;
+    }
+    if (!anybody && pAd->DfsParameter.RddTpState == 1) // the busy one has left
+        judge_throughput(pAd, 0);
 }
 
 // --- its machine ----------------------------------------------------------------------------------------------------

@@ -23,6 +23,7 @@
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/embedded/common/power/signal.h"
+#include "ql_wifi/embedded/common/power_save/uapsd.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
@@ -128,6 +129,11 @@ bool offers_only_b(const ASSOC_REQ_INFO &info)
     return true;
 }
 
+bool names_this_ssid(const Joining &j)
+{
+    return j.info.SsidLen == j.mbss->SsidLen && os_equal_mem(j.info.Ssid, j.mbss->Ssid, j.info.SsidLen);
+}
+
 void begin_wps(Joining &j)
 {
     WSC_CTRL &wsc = j.mbss->WscControl;
@@ -135,18 +141,14 @@ void begin_wps(Joining &j)
     j.pEntry->WscCapable = j.info.bWscCapable;
     if (!wps_usable(wsc))
         return;
-    if (os_equal_mem(wsc.EntryAddr, j.info.Addr2, ADDR_LEN)) {
+    // A request for another network is dropped, and ends nothing here.
+    if (names_this_ssid(j) && os_equal_mem(wsc.EntryAddr, j.info.Addr2, ADDR_LEN)) {
         os_zero_mem(wsc.EntryAddr, ADDR_LEN);
         VSMPCancelTimer(&wsc.EapolTimer, nullptr);
         wsc.EapolTimerRunning = FALSE;
     }
     if (!j.info.RsnIeLen && j.wdev->SecConfig.AuthMode & AKM_KIND_WPA && wsc.WscConfMode)
         j.pEntry->WscCapable = j.info.bWscCapable = TRUE;
-}
-
-bool names_this_ssid(const Joining &j)
-{
-    return j.info.SsidLen == j.mbss->SsidLen && os_equal_mem(j.info.Ssid, j.mbss->Ssid, j.info.SsidLen);
 }
 
 bool is_admitted(const Joining &j)
@@ -495,6 +497,8 @@ bool associate(Joining &j)
     else
         pEntry->CapFlags &= ~u32(STA_CAP_WMM);
 
+    if (j.info.bWmmCapable)
+        UAPSD_AssocParse(pAd, pEntry, &j.info.WmmQosInfo, j.mbss->UapsdCapable);
     take_capabilities(j);
     choose_tx_rate(j);
     VSMP_STA_ENTRY_ADD(pAd, pEntry->wcid, pEntry->Addr, FALSE, keeps_link);

@@ -2,7 +2,6 @@
 
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/frames/vendor_ie.h"
-#include "ql_wifi/embedded/common/power_save/uapsd.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/os/linux/log.h"
@@ -17,7 +16,6 @@ enum : u32 { SEEN_SSID = 0x1, SEEN_RATES = 0x2 };
 
 struct Request {
     VSMP_ADAPTER *pAd;
-    MAC_TABLE_ENTRY *pEntry;
     const MBSS_ENTRY *mbss;
     ASSOC_REQ_INFO *info;
     u32 seen; // SEEN_*
@@ -176,7 +174,7 @@ bool take_vendor_or_rsn(Request &request, u8 id, Body body)
     check_vendor_ie(request.pAd, whole, &info->VendorCap);
     if (begins(body, wmm_info) && body.size() == 7) {
         info->bWmmCapable = TRUE;
-        UAPSD_AssocParse(request.pAd, request.pEntry, &body[6], request.mbss->UapsdCapable);
+        info->WmmQosInfo = body[6];
         return true;
     }
     if (needs_no_security_element(request.mbss->wdev.SecConfig))
@@ -222,7 +220,7 @@ int PeerAssocReqCmmSanity(VSMP_ADAPTER *pAd, u8 is_reassoc, const MLME_QUEUE_ELE
     FrameView frame{std::span(Elem->Msg).first(frame_len < sizeof Elem->Msg ? frame_len : sizeof Elem->Msg)};
     if (!frame.has(elements))
         return FALSE;
-    MAC_TABLE_ENTRY *pEntry = MacTableLookup(pAd, &frame.left[10]);
+    const MAC_TABLE_ENTRY *pEntry = MacTableLookup(pAd, &frame.left[10]);
     if (!pEntry || pEntry->func_tb_idx >= MAX_MBSSID_NUM)
         return FALSE;
 
@@ -233,7 +231,7 @@ int PeerAssocReqCmmSanity(VSMP_ADAPTER *pAd, u8 is_reassoc, const MLME_QUEUE_ELE
     if (is_reassoc)
         os_move_mem(info->ApAddr, &frame.left[28], ADDR_LEN);
 
-    Request request{pAd, pEntry, &pAd->ApCfg.MBSSID[pEntry->func_tb_idx], info, 0};
+    Request request{pAd, &pAd->ApCfg.MBSSID[pEntry->func_tb_idx], info, 0};
     FrameView rest = frame.from(elements);
     for (FrameElement element = next_element(&rest); element.valid(); element = next_element(&rest))
         if (!take_element(request, element))

@@ -9,6 +9,7 @@
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
@@ -86,6 +87,9 @@ void APPeerAuthSimpleRspGenAndSend(VSMP_ADAPTER *pAd, const u8 *own, const u8 *p
     MgtMacHeaderInit(pAd, &header, FrameKind::Auth, FALSE, peer, own, own);
     send_frame(pAd, 0, {{&header, sizeof header}, {&body, sizeof body}});
 }
+
+// What is said to an address of many reaches all stations, and who took one of ours would get what is meant for us.
+bool can_be_station(VSMP_ADAPTER *pAd, const u8 *addr) { return !(addr[0] & 1) && !WdevSearchByAddress(pAd, addr); }
 
 // The BSS that a frame is for; null after a line that says why there is none.
 MBSS_ENTRY *find_bss(VSMP_ADAPTER *pAd, const u8 *bssid)
@@ -172,7 +176,7 @@ void APPeerAuthSeq1Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         return;
     }
     AuthFrame auth;
-    if (!APPeerAuthSanity(Elem, &auth))
+    if (!APPeerAuthSanity(Elem, &auth) || !can_be_station(pAd, auth.Addr2))
         return;
     MBSS_ENTRY *mbss = find_bss(pAd, auth.Addr1);
     if (!mbss)
@@ -277,8 +281,8 @@ void APPeerAuthSeq3Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     os_zero_mem(&exchange, sizeof exchange); // a challenge serves once
 }
 
-// Steps that end a station's stay, for a deauthentication that is really its own.
-void let_go(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const u8 *addr1)
+// Steps that end a station's stay, for a deauthentication that is really its own. False: it meant another BSS.
+bool let_go(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const u8 *addr1)
 {
     const u8 *bssid = pAd->ApCfg.MBSSID[pEntry->func_tb_idx].wdev.bssid;
     if (!os_equal_mem(addr1, bssid, ADDR_LEN)) {
@@ -286,7 +290,7 @@ void let_go(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const u8 *addr1)
             "da not match bssid,bssid:0x%02x%02x%02x%02x%02x%02x, addr1:0x%02x%02x%02x%02x%02x%02x\n", bssid[0],
             bssid[1], bssid[2], bssid[3], bssid[4], bssid[5], addr1[0], addr1[1], addr1[2], addr1[3], addr1[4],
             addr1[5]);
-        return;
+        return false;
     }
     LOG(LOG_SEC, LOG_TRACE, "da match,0x%02x%02x%02x%02x%02x%02x\n", addr1[0], addr1[1], addr1[2], addr1[3], addr1[4],
         addr1[5]);
@@ -295,6 +299,7 @@ void let_go(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const u8 *addr1)
     if (pEntry->MicFailFlag == 1)
         pAd->ApCfg.MicFailTime = pAd->ApCfg.PrevMicFailTime;
     MacTableDeleteEntry(pAd, pEntry->wcid, pEntry->Addr);
+    return true;
 }
 
 void APPeerDeauthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
@@ -306,10 +311,10 @@ void APPeerDeauthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     MAC_TABLE_ENTRY *pEntry = &pAd->MacTab.Content[Elem->Wcid];
     // A second one may name an entry that is free by now, or another station's.
     if (pEntry->EntryType && os_equal_mem(pEntry->Addr, addr2, ADDR_LEN)) {
-        if (pEntry->EntryType == ENTRY_TYPE_STA_CLIENT)
-            let_go(pAd, pEntry, addr1);
-        else
+        if (pEntry->EntryType != ENTRY_TYPE_STA_CLIENT)
             LOG(LOG_SEC, LOG_TRACE, "%s: receive not client de-auth ###\n", __func__);
+        else if (!let_go(pAd, pEntry, addr1))
+            return;
     }
     LOG(LOG_SEC, LOG_TRACE, "AUTH - receive DE-AUTH(seq-%d) from %02x:%02x:%02x:%02x:%02x:%02x, reason=%d\n",
         frame.get_le16(22) >> 4, addr2[0], addr2[1], addr2[2], addr2[3], addr2[4], addr2[5], frame.get_le16(24));
@@ -358,6 +363,8 @@ void APAuthStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *machine, STATE_MACHIN
 void APCls2errAction(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     const u8 *a = pRxBlk->Addr2;
+    if (!can_be_station(pAd, a))
+        return;
     if (pRxBlk->wcid < HcGetMaxStaNum(pAd) && pAd->MacTab.Content[pRxBlk->wcid].EntryType == ENTRY_TYPE_STA_CLIENT) {
         MacTableDeleteEntry(pAd, pRxBlk->wcid, a);
     } else if (get_apidx_by_addr(pAd, pRxBlk->Addr1) >= pAd->ApCfg.BssidNum) {

@@ -6,6 +6,7 @@
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/radar/dfs_choice.h"
 #include "ql_wifi/embedded/ap/radar/non_occupancy.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 
@@ -260,6 +261,38 @@ TEST_F(RadarRules, WeatherChannelsAreCheckedForTenMinutes)
         DfsCacNormalStart(pAd);
         EXPECT_EQ(c.seconds, pAd->Dot11_H.ChMovingTime) << c.country << " " << +c.channel << " " << +c.bw;
     }
+}
+
+// Detectors rest while a station is busy. It may leave before they are told to go on.
+TEST(Radar, IsHeardAgainWhenTheBusyStationHasLeft)
+{
+    RadarHouse house(k5G);
+    ASSERT_EQ(0, house.open("vn0"));
+    house.pass(75);
+    Station &phone = house.station("phone");
+    ASSERT_TRUE(phone.join("ql5290"));
+    MacTableLookup(house.pAd, phone.address().data())->AvgTxBytes = 2000u << 17;
+    house.pass(1);
+    EXPECT_FALSE(house.pAd->DfsParameter.RddStarted);
+    phone.leave();
+    house.pass(3);
+    house.radar();
+    house.pass(20);
+    EXPECT_EQ("", house.wrong);
+}
+
+// A check counts only the time that the radio listened, and a survey takes it elsewhere.
+TEST(Radar, AChannelIsCheckedAlsoAfterASurveyThatNobodyEnded)
+{
+    RadarHouse house(k5G);
+    ASSERT_EQ(0, house.open("vn0"));
+    house.pass(75);
+    house.set("vn0", "SiteSurvey=");
+    house.wait(200);
+    house.close("vn0");
+    ASSERT_EQ(0, house.open("vn0"));
+    house.pass(75);
+    EXPECT_TRUE(house.serves());
 }
 
 // A detector's test makes the same report, and the access point stays where it is.

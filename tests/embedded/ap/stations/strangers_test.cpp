@@ -1,0 +1,76 @@
+// What anybody near may send in somebody's name, and what it must not change.
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "tests/fixtures/house.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr u8 ASSOC_REQ = 0x00, AUTH = 0xB0, DATA = 0x08, TO_DS = 0x01;
+constexpr u16 FOR_STATIONS = 0x0421;
+
+air::Bytes frame(u8 kind, u8 flags, const air::Address &bssid, const air::Address &from, const air::Bytes &body)
+{
+    air::Bytes bytes{kind, flags, 0, 0};
+    for (const air::Address &address : {bssid, from, bssid})
+        bytes.insert(bytes.end(), address.begin(), address.end());
+    bytes.insert(bytes.end(), {0, 0});
+    bytes.insert(bytes.end(), body.begin(), body.end());
+    return bytes;
+}
+
+air::Bytes request(const std::string &ssid, const air::Bytes &more = {})
+{
+    air::Bytes body{u8(FOR_STATIONS), u8(FOR_STATIONS >> 8), 10, 0, 0, u8(ssid.size())};
+    body.insert(body.end(), ssid.begin(), ssid.end());
+    body.insert(body.end(), {1, 4, 0x82, 0x84, 0x8B, 0x96});
+    body.insert(body.end(), more.begin(), more.end());
+    return body;
+}
+
+} // namespace
+
+TEST(Strangers, NobodyIsWhoCannotBeAStation)
+{
+    House house("BssidNum=2\nSSID1=ci\nSSID2=guests\n");
+    house.open("vn0");
+    house.open("vn1");
+    Station &phone = house.station("phone"), &stranger = house.station("stranger");
+    ASSERT_TRUE(phone.join("ci"));
+    stranger.follow(phone.channel());
+    const air::Address vn0 = house.stack("vn0").address(), vn1 = house.stack("vn1").address();
+
+    // All of them would be sent away, and the BSS's own frames would go to whoever took its address.
+    for (const air::Address &from : {air::EVERYONE, vn1}) {
+        stranger.raw(frame(DATA, TO_DS, vn0, from, {0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0xB5, 'h', 'i'}));
+        stranger.raw(frame(AUTH, 0, vn0, from, {0, 0, 1, 0, 0, 0}));
+        house.wait(50);
+        stranger.raw(frame(ASSOC_REQ, 0, vn0, from, request("ci")));
+        house.wait(50);
+        EXPECT_EQ(nullptr, MacTableLookup(house.pAd, from.data()));
+    }
+    EXPECT_TRUE(phone.joined());
+    phone.say(vn1, "for the other network");
+    house.wait(10);
+    EXPECT_EQ(Texts{"for the other network"}, house.stack("vn0").heard());
+}
+
+TEST(Strangers, ARefusedRequestChangesNoStation)
+{
+    House house("SSID=ci\nAPSDCapable=1\n");
+    house.open("vn0");
+    Station &phone = house.station("phone"), &stranger = house.station("stranger");
+    phone.habits.uapsd = 0x0F;
+    ASSERT_TRUE(phone.join("ci"));
+    MAC_TABLE_ENTRY &entry = *MacTableLookup(house.pAd, phone.address().data());
+    ASSERT_TRUE(entry.ApsdAllAC);
+    WSC_CTRL &setup = house.pAd->ApCfg.MBSSID[0].WscControl;
+    std::copy(phone.address().begin(), phone.address().end(), setup.EntryAddr);
+
+    stranger.follow(phone.channel());
+    const air::Bytes sleeps_otherwise{0xDD, 7, 0x00, 0x50, 0xF2, 0x02, 0x00, 0x01, 0x00};
+    stranger.raw(frame(ASSOC_REQ, 0, phone.accessPoint(), phone.address(), request("other", sleeps_otherwise)));
+    house.wait(50);
+    EXPECT_TRUE(entry.ApsdAllAC);
+    EXPECT_EQ(phone.address()[5], setup.EntryAddr[5]) << "its setup goes on";
+}
