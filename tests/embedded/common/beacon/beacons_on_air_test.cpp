@@ -2,6 +2,11 @@
 // air, which the house watches.
 #include "tests/fixtures/house.h"
 
+#include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/mcu/fw_ids.h"
+
+#include "platform/chip/firmware.h"
+
 #include <gtest/gtest.h>
 
 #include <set>
@@ -65,8 +70,15 @@ TEST(BeaconsOnAir, SayWhereTheirBssIs)
         {five + "Channel=36\nVHT_BW=1\n", {"vn0"}, "five 36/42/2", "VhtBw=0", "five 36/38/1"},
         {five + "Channel=36\nVHT_BW=1\nHideSSID=1\n", {"vn0"}, " 36/42/2", "HideSSID=0", "five 36/42/2"},
         {five + "Channel=36\nVHT_BW=2\n", {"vn0"}, "five 36/50/3", "Channel=149", "five 36/50/3"},
-        {five + "Channel=36\nVHT_BW=3\nVHT_Sec80_Channel=149\n", {"vn0"}, "five 36/42+155/6", "VhtBw=1", "five 36/42/2"},
-        {"BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=9\nChannel=6\n", {"vn0", "vn1"}, "a 6/6/0, b 6/6/0", "Channel=1",
+        {five + "Channel=36\nVHT_BW=3\nVHT_Sec80_Channel=149\n",
+         {"vn0"},
+         "five 36/42+155/6",
+         "VhtBw=1",
+         "five 36/42/2"},
+        {"BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=9\nChannel=6\n",
+         {"vn0", "vn1"},
+         "a 6/6/0, b 6/6/0",
+         "Channel=1",
          "a 1/1/0, b 1/1/0"},
         {"BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nCountryRegionABand=7\nHT_BW=1\nVHT_BW=1\n"
          "SSID1=two\nSSID2=five\nHT_EXTCHA=1\n",
@@ -84,4 +96,28 @@ TEST(BeaconsOnAir, SayWhereTheirBssIs)
         house.wait(2000); // a move may be announced first
         EXPECT_EQ(c.then, house.heard()) << c.profile << c.change;
     }
+}
+
+// The thread that hands the first one over finds the second one in its place.
+TEST(BeaconsOnAir, AreWholeWhenTheyAreBuiltTwiceAtOnce)
+{
+    House house("SSID=a long name for a short moment\nWirelessMode=9\nChannel=6\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    house.wait(100);
+    u32 templates = 0;
+    house.qchip.firmware->watcher = [&](const chip::Command &command) {
+        if (command.ext != EXT_CMD_ID_BCN_OFFLOAD)
+            return;
+        constexpr u32 length = 8, frame = 12; // the frame's descriptor begins with its length
+        EXPECT_EQ(command.half(frame), command.half(length));
+        templates++;
+    };
+    MBSS_ENTRY &bss = house.pAd->ApCfg.MBSSID[0];
+    for (const u8 name : {2, 31, 2}) {
+        bss.SsidLen = name;
+        MakeBeacon(house.pAd, &bss.wdev, FALSE);
+    }
+    house.wait(100);
+    EXPECT_EQ(3u, templates);
+    house.qchip.firmware->watcher = nullptr;
 }
