@@ -162,19 +162,34 @@ int HW_GET_TX_STATISTIC(VSMP_ADAPTER *pAd, u32 fields, u8 wcid)
     return queue_request(pAd, HWCMD_TYPE_WIFISYS, HWCMD_ID_GET_TX_STATISTIC, TX_STATISTIC_REQ{fields, wcid});
 }
 
+int ask_tx_statistic(VSMP_ADAPTER *pAd, u32 fields, u8 wcid, TX_STATISTIC *reply)
+{
+    if (wcid >= MAX_LEN_OF_MAC_TABLE)
+        return STATUS_FAIL;
+    const int status = QlCmdGetTxStatistic(pAd, fields, wcid, reply);
+    if (status != STATUS_OK || !(fields & TX_STATISTIC_COUNTS))
+        return status;
+    const u32 sent = reply->total, failed = reply->failed;
+    BhLock guard{pAd->MacTabLock}; // a command and the thread of requests may both ask
+    MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
+    if (entry.EntryType != ENTRY_TYPE_FREE) {
+        entry.AirTxCount += sent;
+        entry.AirTxFailCount += failed;
+    }
+    STA_TX_COUNT &count = pAd->StaTxCount[wcid];
+    if (count.ReadingNum++ && failed < sent) // the first one is of who knows when
+        count.SuccessCnt += sent - failed;
+    return STATUS_OK;
+}
+
 static void HwCtrlGetTxStatistic(VSMP_ADAPTER *pAd, const TX_STATISTIC_REQ &req)
 {
     TX_STATISTIC reply{};
-    if (req.Wcid >= MAX_LEN_OF_MAC_TABLE || QlCmdGetTxStatistic(pAd, req.Fields, req.Wcid, &reply) != 0)
+    if (ask_tx_statistic(pAd, req.Fields, req.Wcid, &reply) != STATUS_OK)
         return;
     const u32 sent = reply.total, failed = reply.failed;
-    STA_TX_COUNT &count = pAd->StaTxCount[req.Wcid];
-    const bool valid = count.ReadingNum != 0;
-    if (valid && failed < sent)
-        count.SuccessCnt += sent - failed;
     LOG(LOG_HW, LOG_TRACE, "%s(): wcid(%d), TotalTxCnt(%u) - TotalTxFail(%u) = %u (%s)", __func__, req.Wcid, sent,
-        failed, sent - failed, valid ? "Vaild" : "Invalid");
-    count.ReadingNum++;
+        failed, sent - failed, pAd->StaTxCount[req.Wcid].ReadingNum > 1 ? "Vaild" : "Invalid");
 }
 
 // --- interfaces --------------------------------------------------------------------------------------------------
