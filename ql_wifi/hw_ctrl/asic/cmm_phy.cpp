@@ -41,7 +41,8 @@ int QLShowPartialRF(VSMP_ADAPTER *pAd, u32 start, u32 end)
     for (u32 path = 0; path < tx_paths; path++) {
         for (u32 offset = start; offset <= end; offset += 4) {
             u32 value = 0;
-            QlCmdRFRegAccessRead(pAd, path, offset, &value);
+            if (QlCmdRFRegAccessRead(pAd, path, offset, &value) != 0) // a deaf firmware is asked once, not 512 times
+                return FALSE;
             LOG(LOG_HW, LOG_OFF, "%s():%d 0x%04x 0x%08x", __func__, path, offset, value);
         }
     }
