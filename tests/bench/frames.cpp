@@ -62,6 +62,13 @@ struct Rig {
         air.leave(crowd);
     }
 
+    // Until everybody has had his first frames, which begin agreements.
+    void warmUp(void (Rig::*way)(u32), u32 burst)
+    {
+        for (std::size_t frames = 0; frames < 2 * guests.size() + burst; frames += burst)
+            (this->*way)(burst);
+    }
+
     // As a router forwards what its Ethernet port brought: the driver's tasklet follows the whole burst.
     void down(u32 n)
     {
@@ -143,7 +150,7 @@ void frames(benchmark::State &state)
 {
     Rig rig(u32(state.range(1)));
     const u32 burst = u32(state.range(0));
-    (rig.*Way)(burst);
+    rig.warmUp(Way, burst);
     const u64 before = heap_blocks, allocations = rig.allocations();
     for (auto _ : state)
         (rig.*Way)(burst);
@@ -151,7 +158,7 @@ void frames(benchmark::State &state)
     state.counters["time/frame"] = benchmark::Counter(count, benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
     state.counters["heap/frame"] = double(heap_blocks - before) / count; // the chip model's and the board's
     // Down: the packet, which the network stack made. Up: the ring's next buffer, and the packet around the last one.
-    state.counters["kernel/frame"] = double(rig.allocations() - allocations) / count;
+    state.counters["allocations/frame"] = double(rig.allocations() - allocations) / count;
 }
 BENCHMARK(frames<&Rig::down>)->Name("down, burst and stations")->ArgsProduct({{1, 64, 1000}, {1, FULL_HOUSE}});
 BENCHMARK(frames<&Rig::up>)->Name("up, burst and stations")->ArgsProduct({{1, 64, 400}, {1, FULL_HOUSE}});
@@ -171,7 +178,7 @@ int main(int argc, char **argv)
         const auto way = std::strcmp(argv[2], "up") == 0 ? &Rig::up : &Rig::down;
         const u32 burst = u32(std::atoi(argv[3]));
         Rig rig(u32(std::atoi(argv[4])));
-        (rig.*way)(burst);
+        rig.warmUp(way, burst);
         counted(rig, way, 2000 / burst, burst);
         return 0;
     }

@@ -2,6 +2,7 @@
 #include "tests/fixtures/house.h"
 
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/txbf/cmm_txbf_ql.h"
 #include "ql_wifi/txbf/pfmu.h"
 
 #include "platform/chip/firmware.h"
@@ -16,6 +17,16 @@ struct Beams : House {
     explicit Beams(const std::string &more = "ETxBfEnCond=1\n")
         : House("SSID=ci\nWirelessMode=14\nChannel=36\nCountryRegionABand=7\nHT_BW=1\n" + more + "VHT_BW=1\n")
     {
+    }
+    // What the chip was told of a station: {explicit, serves many, columns, rows, memory, time-out, rate of NDPs}.
+    std::vector<int> told(const Station &station)
+    {
+        const u8 wcid = u8(MacTableLookup(pAd, station.address().data())->wcid);
+        const chip::Block &record = qchip.firmware->asked.profiles[{0xFF, wcid}];
+        std::vector<int> values;
+        for (const u32 at : {3, 2, 9, 10, 12, 26, 6})
+            values.push_back(at < record.size() ? record[at] : -1);
+        return values;
     }
     std::string newest() // what was asked of beamforming, in hexadecimal digits
     {
@@ -47,13 +58,13 @@ TEST(Beamforming, AStationIsRecordedByWhatBothSidesCan)
         const char *profile;
         u32 beamforming;
         u16 map;
-        u8 explicit_, many, nc, nr, memory, time_out;
+        std::vector<int> told;
     } cases[] = {
-        {"ETxBfEnCond=1\nMUTxRxEnable=3\n", BEAMFORMEE, 0xFFFA, 1, 1, 1, 3, 10, 24},
-        {"ETxBfEnCond=1\nMUTxRxEnable=3\n", BEAMFORMEE, 0xFFAA, 1, 1, 3, 3, 0, 24},
-        {"ETxBfEnCond=1\n", 0, 0xFFFA, 0, 0, 1, 3, 10, 24},
-        {"ETxBfEnCond=0\nITxBfEn=1\n", BEAMFORMEE, 0xFFFE, 0, 0, 0, 3, 6, 24},
-        {"ETxBfEnCond=0\nITxBfEn=1\nVHT_BW=0\n", BEAMFORMEE, 0xFFFE, 0, 0, 0, 3, 3, 72},
+        {"ETxBfEnCond=1\nMUTxRxEnable=3\n", BEAMFORMEE, 0xFFFA, {1, 1, 1, 3, 10, 24, 7}},
+        {"ETxBfEnCond=1\nMUTxRxEnable=3\n", BEAMFORMEE, 0xFFAA, {1, 1, 3, 3, 0, 24, 7}},
+        {"ETxBfEnCond=1\n", 0, 0xFFFA, {0, 0, 1, 3, 10, 24, 0}},
+        {"ETxBfEnCond=0\nITxBfEn=1\n", BEAMFORMEE, 0xFFFE, {0, 0, 0, 3, 6, 24, 0}},
+        {"ETxBfEnCond=0\nITxBfEn=1\nVHT_BW=0\n", BEAMFORMEE, 0xFFFE, {0, 0, 0, 3, 3, 72, 0}},
     };
     for (const auto &c : cases) {
         Beams house(c.profile);
@@ -61,12 +72,49 @@ TEST(Beamforming, AStationIsRecordedByWhatBothSidesCan)
         Station &phone = house.station("phone");
         phone.habits.vht = vht(c.beamforming, c.map);
         ASSERT_TRUE(phone.join("ci"));
-        const TXBF_STAREC &own = MacTableLookup(house.pAd, phone.address().data())->rStaRecBf;
-        const auto text = testing::PrintToString(
-            std::vector<int>{own.fgETxBfCap, own.fgSU_MU, own.ucNc, own.ucNr, own.ucTotMemRequire, own.uciBfTimeOut});
-        EXPECT_EQ(testing::PrintToString(std::vector<int>{c.explicit_, c.many, c.nc, c.nr, c.memory, c.time_out}), text)
-            << c.profile;
+        EXPECT_EQ(c.told, house.told(phone)) << c.profile;
     }
+}
+
+TEST(Beamforming, AnHtStationIsSoundedOnlyIfItsFeedbackIsTaken)
+{
+    constexpr u32 takes_ndps = 1u << 3, compressed = 2u << 15, two_antennas = 1u << 23;
+    const struct {
+        const char *profile;
+        u32 beamforming;
+        u8 sends; // how many streams, if others than it receives
+        std::vector<int> told;
+    } cases[] = {
+        {"ETxBfEnCond=1\n", takes_ndps | compressed | two_antennas, 0, {1, 0, 1, 1, 5, 24, 8}},
+        {"ETxBfEnCond=1\n", compressed | two_antennas, 0, {0, 0, 1, 3, 5, 24, 0}},
+        {"ETxBfEnCond=1\nETxBfNoncompress=1\n", takes_ndps | compressed | two_antennas, 0, {0, 0, 1, 3, 5, 24, 0}},
+        {"ETxBfEnCond=1\n", 0, 0x03, {0, 0, 0, 3, 3, 72, 0}},
+    };
+    for (const auto &c : cases) {
+        Beams house(c.profile);
+        ASSERT_EQ(0, house.open("vn0"));
+        Station &phone = house.station("phone");
+        phone.habits.vht.clear();
+        phone.habits.ht[3 + 12] = c.sends;
+        for (u32 i = 0; i < 4; i++)
+            phone.habits.ht[21 + i] = u8(c.beamforming >> 8 * i);
+        ASSERT_TRUE(phone.join("ci"));
+        EXPECT_EQ(c.told, house.told(phone)) << c.profile << c.beamforming;
+    }
+}
+
+TEST(Beamforming, AReleasedStationHasNoProfile)
+{
+    Beams house;
+    ASSERT_EQ(0, house.open("vn0"));
+    Station &phone = house.station("phone");
+    phone.habits.vht = vht(BEAMFORMEE, 0xFFFA);
+    ASSERT_TRUE(phone.join("ci"));
+    const MAC_TABLE_ENTRY &entry = *MacTableLookup(house.pAd, phone.address().data());
+    EXPECT_EQ(TRUE, ql_AsicBfStaRecRelease(house.pAd, entry.wdev->bss_info_argument.BssIndex, u8(entry.wcid)));
+    chip::Block nothing(32);
+    nothing.half(0, PFMU_ID_NONE);
+    EXPECT_EQ(nothing, (house.qchip.firmware->asked.profiles[{0xFF, u8(entry.wcid)}]));
 }
 
 TEST(Beamforming, CommandsReachTheFirmwareOrFail)

@@ -206,7 +206,7 @@ int airtime_switch(const INFO_REQUEST &r)
     return Command(r.pAd, text) ? 0 : -T_EINVAL;
 }
 
-// A value for each group from the first one on.
+// A value for each group from the first one on. The list ends where the payload does, whatever its head says.
 template <PRIV_CMD_PROC Command, VALUE_LINE LINE, u16 CODE>
 int airtime_list(const INFO_REQUEST &r)
 {
@@ -215,14 +215,13 @@ int airtime_list(const INFO_REQUEST &r)
         le16 value[VOW_GROUP_NUM];
     } list;
     constexpr u32 head = offsetof(decltype(list), value);
-    if (r.req->length < head || r.req->length > sizeof list)
+    if (r.req->length < head)
         return -T_EINVAL;
-    if (!copy_from_user(&list, r.req->pointer, r.req->length))
+    if (!copy_from_user(&list, r.req->pointer, std::min<u32>(r.req->length, sizeof list)))
         return -T_EFAULT;
-    if (list.num > (r.req->length - head) / sizeof(le16))
-        return -T_EINVAL;
-    int status = 0;
-    for (u32 group = 0; group < list.num; group++) {
+    const u32 num = std::min<u32>(list.num, (r.req->length - head) / sizeof(le16));
+    int status = num > VOW_GROUP_NUM ? -T_EINVAL : 0;
+    for (u32 group = 0; group < std::min(num, VOW_GROUP_NUM); group++) {
         LOG(LOG_CFG, LOG_TRACE, LINE.text, CODE, u16(list.value[group]));
         char text[16];
         os_format(text, "%d-%d", group, u16(list.value[group]));

@@ -250,16 +250,19 @@ constexpr auto kKinds = [] {
     return kinds;
 }();
 
-RX_INFO rx_info(const u32 (&words)[3])
+void fill_rx_info(RX_INFO *info, const u32 (&words)[3])
 {
     const auto get = [&words](HwField field) { return field_get(words, field); };
-    RX_INFO info = std::bit_cast<RX_INFO>(std::bit_cast<u32>(kAddressed[get(rxd::AddrClass)]) |
-                                          std::bit_cast<u32>(kKinds[words[2] >> KIND_AT]));
-    info.MyBss = get(rxd::BSSID) != RXD_BSS_NONE;
-    info.HTC = get(rxd::HTC);
-    info.Crc = get(rxd::FcsErr);
-    info.CipherErr = get(rxd::CipherErr);
-    return info;
+    *info = std::bit_cast<RX_INFO>(std::bit_cast<u32>(kAddressed[get(rxd::AddrClass)]) |
+                                   std::bit_cast<u32>(kKinds[words[2] >> KIND_AT]));
+    if (get(rxd::BSSID) != RXD_BSS_NONE)
+        info->MyBss = 1;
+    if (get(rxd::HTC))
+        info->HTC = 1;
+    if (words[2] & (rxd::FcsErr.mask | rxd::CipherErr.mask)) {
+        info->Crc = get(rxd::FcsErr);
+        info->CipherErr = get(rxd::CipherErr);
+    }
 }
 
 u16 fill_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
@@ -280,7 +283,7 @@ u16 fill_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
 
     pRxBlk->rmac_info = rxd;
     pRxBlk->pRxInfo = reinterpret_cast<RX_INFO *>(&pRxBlk->hw_rx_info[3]);
-    *pRxBlk->pRxInfo = rx_info(words);
+    fill_rx_info(pRxBlk->pRxInfo, words);
     const u16 size = u16(byte_cnt - head);
     pRxBlk->DataSize = pRxBlk->MPDUtotalByteCnt = size;
     pRxBlk->bss_idx = get(rxd::BSSID);

@@ -115,9 +115,8 @@ void show_aggregates(VSMP_ADAPTER *pAd)
     PRINT("AMPU count %d\n", aggregates);
     if (!is_due(pAd))
         return;
-    const u32 periods = pAd->vow_cfg.vow_avg_num;
-    PRINT("total ampdu cnt -> %u, avg ampdu cnt --> %d\n", sums.vow_ampdu_cnt, sums.vow_ampdu_cnt / periods);
-    PRINT("total interval -> %u, avg interval --> %d\n", sums.vow_interval, sums.vow_interval / periods);
+    PRINT("total ampdu cnt -> %u, avg ampdu cnt --> %d\n", sums.vow_ampdu_cnt, sums.vow_ampdu_cnt / sums.vow_idx);
+    PRINT("total interval -> %u, avg interval --> %d\n", sums.vow_interval, sums.vow_interval / sums.vow_idx);
     sums.vow_interval = sums.vow_ampdu_cnt = 0;
     sums.vow_idx = 0;
 }

@@ -4,6 +4,7 @@
 #include "platform/chip/firmware.h"
 
 #include <gtest/gtest.h>
+#include <linux/wireless.h>
 
 namespace {
 
@@ -26,7 +27,7 @@ struct SharedAir : House {
 
 TEST(VowStart, TellsTheFirmwareWhatIsSet)
 {
-    SharedAir house("VOW_Group_Max_Rate=3000\nVOW_Sta_VO_DWRR_Quantum=3\n");
+    SharedAir house("WirelessMode=9\nShortSlot=1\nVOW_Group_Max_Rate=3000\nVOW_Sta_VO_DWRR_Quantum=3\n");
     ASSERT_EQ(0, house.open("vn0"));
     EXPECT_EQ(2u << 6 | 2u << 8 | 1u << 10 | 3u << 12, house.told(STATIONS, 0).word(12));
     const chip::View groups = house.told(GROUPS, 0x10);
@@ -38,10 +39,12 @@ TEST(VowStart, TellsTheFirmwareWhatIsSet)
     EXPECT_EQ(0xFFFF, features.half(24));
     EXPECT_TRUE(house.qchip.peek(0x20AFC) >> 27 & 1);
 
-    // By the parameters that stations are told: BK waits for 15 slots of contention and 7 more.
+    // By the parameters that stations are told: BK waits for 15 slots of contention and 7 more, BE for 3 more.
+    EXPECT_EQ(0, house.set("vn0", "Channel=11"));
     const chip::View wmm = house.told(RECEIVED, 3 | 3 << 16);
-    EXPECT_EQ(house.pAd->vow_rx_time_cfg.wmm_backoff[wmm.byte(40) & 3][0], wmm.half(32));
-    EXPECT_GT(wmm.half(32), wmm.half(38));
+    EXPECT_EQ(0, wmm.byte(40)) << "the set of the first BSS";
+    EXPECT_EQ(10 + 9 * (15 + 7), wmm.half(32));
+    EXPECT_EQ(10 + 9 * (15 + 3), wmm.half(34));
 }
 
 TEST(VowStart, IsShortWithoutFairness)
@@ -125,6 +128,36 @@ TEST(VowCommands, ReachTheFirmwareOrFail)
     EXPECT_NE(0, house.show("vn0", "vow_bss_conf"));
 }
 
+TEST(VowCodes, SetGroupsFromTheFirstOnAsFarAsThePayloadGoes)
+{
+    SharedAir house;
+    ASSERT_EQ(0, house.open("vn0"));
+    u8 *user = house.kernel.userMap(4096, 4096, 4096);
+    const auto ask = [&](u16 code, const std::vector<u8> &payload) {
+        std::copy(payload.begin(), payload.end(), user);
+        iwreq request{};
+        request.u.data = {.pointer = user, .length = u16(payload.size()), .flags = u16(0x8000 | code)};
+        return house.kernel.ioctl("vn0", 0x8BE1, request);
+    };
+    const VOW_GROUP_CFG *groups = house.pAd->vow_bss_cfg;
+    EXPECT_EQ(0, ask(0x966, {9, 0, 100, 0, 44, 1})) << "nine values are told, two are there";
+    EXPECT_EQ(100, groups[0].min_rate);
+    EXPECT_EQ(300, groups[1].min_rate);
+    EXPECT_EQ(10, groups[2].min_rate);
+    EXPECT_EQ(9600u, house.told(GROUPS, 1).word(12));
+    EXPECT_EQ(0, ask(0x967, {1, 0, 50, 0}));
+    EXPECT_EQ(50, groups[0].max_ratio);
+    EXPECT_EQ(0, ask(0x963, {0}));
+    EXPECT_EQ(0u, house.told(FEATURES, 0xF231FFFF).half(22) >> 13 & 1);
+    EXPECT_EQ(-T_EINVAL, ask(0x961, {1}));
+
+    std::vector<u8> too_many(2 + 2 * 17, 7);
+    too_many[0] = 17;
+    EXPECT_EQ(-T_EINVAL, ask(0x965, too_many));
+    EXPECT_EQ(0x0707, groups[15].max_rate);
+    house.kernel.userUnmap(user);
+}
+
 TEST(VowDisplay, ShowsWhatEachStationUsed)
 {
     SharedAir house;
@@ -139,8 +172,20 @@ TEST(VowDisplay, ShowsWhatEachStationUsed)
     EXPECT_EQ(1u, house.kernel.countLogged("AVG sta1: tx -> "));
     EXPECT_EQ(0u, house.kernel.countLogged("AVG sta1: tx -> 0(0), rx -> 0(0)"));
     EXPECT_EQ(0u, house.kernel.countLogged("pkt cnt")) << "no queue holds frames";
-    EXPECT_EQ(0, house.set("vn0", "Channel=11"));
+
+    // An average is that of the seconds counted, also when fewer are asked for meanwhile.
+    EXPECT_EQ(0, house.set("vn0", "vow_avg_num=100"));
+    house.qchip.poke(0x2427C, 1000);
+    house.wait(4000);
+    house.qchip.poke(0x2427C, 1600);
+    EXPECT_EQ(0, house.set("vn0", "vow_avg_num=2"));
     house.kernel.log.clear();
     house.wait(1000);
-    EXPECT_EQ(0u, house.kernel.countLogged("Total SharedAir"));
+    EXPECT_EQ(1u, house.kernel.countLogged("Total Airtime"));
+    EXPECT_EQ(1u, house.kernel.countLogged("total interval -> 600, avg interval --> 120"));
+
+    EXPECT_EQ(0, house.set("vn0", "Channel=11"));
+    house.kernel.log.clear();
+    house.wait(2000);
+    EXPECT_EQ(0u, house.kernel.countLogged("Total Airtime")) << "stopping a band ends the display";
 }

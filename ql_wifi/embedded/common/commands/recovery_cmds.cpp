@@ -189,7 +189,8 @@ int dump_remap_cr_content(VSMP_ADAPTER *pAd, char *value)
         LOG(LOG_HW, LOG_OFF, "%s:Non 5290 don't support this cmd !\n", __func__);
         return FALSE;
     }
-    const u32 selection = u32(os_str_tol(value, nullptr, 16)), address = u32(os_str_tol(second + 1, nullptr, 16));
+    const u32 selection = u32(os_str_tol(value, nullptr, 16));
+    const u32 address = u32(os_str_tol(second + 1, nullptr, 16)) & ~3u; // whole words only
     if (selection < 1 || selection > std::size(windows)) {
         PRINT("%s: Error! Unknow remap CR selected\n", __func__);
         reg_write(pAd, REG_REMAP_2, 0);

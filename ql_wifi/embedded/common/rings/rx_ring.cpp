@@ -36,13 +36,15 @@ template <Carries What>
 struct Reader {
     static constexpr bool frames = What != Carries::Events; // in bare fragments; events come in packets
     static constexpr u32 room = What == Carries::FramesWithTokens ? sizeof(RX_BLK) : 0; // in front of each DMA area
+    static constexpr u32 data_size = frames ? RX_RING0_BUFFER_SIZE : RX_RING1_BUFFER_SIZE;
+    static constexpr u32 buffer_size = room + data_size;
 
     VSMP_ADAPTER *pAd;
     RX_RING &ring;
 
     explicit Reader(VSMP_ADAPTER *pAd) : pAd(pAd), ring(pAd->RxRing[frames ? 0 : 1]) {}
 
-    u32 next(u32 idx) const { return idx + 1 == ring.RingSize ? 0 : idx + 1; }
+    static u32 next(u32 idx) { return (idx + 1) % RX_RING_SIZE; }
     RING_CELL &head() { return ring.Cell[ring.RxSwReadIdx]; }
     static u32 word1(const RING_CELL &cell) { return __atomic_load_n(&cell.AllocVa->word1, __ATOMIC_ACQUIRE); }
 
@@ -64,7 +66,7 @@ struct Reader {
     }
     Frame of_one_slot(u32 word) const
     {
-        return {.segments = 1, .len = desc_len0(word), .word1 = word, .sound = desc_len0(word) <= ring.BufferSize};
+        return {.segments = 1, .len = desc_len0(word), .word1 = word, .sound = desc_len0(word) <= data_size};
     }
     Frame measure(u32 done)
     {
@@ -83,13 +85,13 @@ struct Reader {
             if (frame.segments++ == 0)
                 frame.word1 = word;
             frame.len += desc_len0(word);
-            if (desc_len0(word) > ring.BufferSize || frame.len > FRAME_LEN_MAX)
+            if (desc_len0(word) > data_size || frame.len > FRAME_LEN_MAX)
                 frame.sound = false;
             if (word & DESC_LASTSEC0)
                 return frame;
         }
         frame.sound = false;
-        const bool without_end = frame.segments + 1 == ring.RingSize; // of a full ring
+        const bool without_end = frame.segments + 1 == RX_RING_SIZE; // of a full ring
         return without_end ? frame : Frame{};
     }
 
@@ -108,15 +110,15 @@ struct Reader {
 
     // --- buffers -----------------------------------------------------------------------------------------
 
-    Buffer alloc(u32 size) // without an owner: there is none
+    Buffer alloc() // without an owner: there is none
     {
         kern::PciDev *dev = pAd->OS_Handle->pci_dev;
         void *owner, *va;
         u32 pa;
         if (frames)
-            owner = VSMP_AllocateRxPacketBufferOnly(pAd, dev, size, FALSE, &va, &pa);
+            owner = VSMP_AllocateRxPacketBufferOnly(pAd, dev, buffer_size, FALSE, &va, &pa);
         else
-            owner = VSMP_AllocateRxPacketBuffer(pAd, dev, size, FALSE, &va, &pa);
+            owner = VSMP_AllocateRxPacketBuffer(pAd, dev, buffer_size, FALSE, &va, &pa);
         if (!owner)
             return {};
         return {.owner = owner, .va = static_cast<u8 *>(va) + room, .pa = pa + room};
@@ -149,14 +151,13 @@ struct Reader {
 
     void unmap(RING_CELL &cell)
     {
-        linux_pci_unmap_single(pAd->OS_Handle->pci_dev, cell.DmaBuf.AllocPa - room, cell.DmaBuf.AllocSize,
-                               OS_DMA_FROM_DEVICE);
+        linux_pci_unmap_single(pAd->OS_Handle->pci_dev, cell.DmaBuf.AllocPa - room, buffer_size, OS_DMA_FROM_DEVICE);
     }
 
     bool map(RING_CELL &cell)
     {
-        const u32 pa = linux_pci_map_single(pAd->OS_Handle->pci_dev, cell.DmaBuf.AllocVa - room, cell.DmaBuf.AllocSize,
-                                            0, OS_DMA_FROM_DEVICE);
+        const u32 pa = linux_pci_map_single(pAd->OS_Handle->pci_dev, cell.DmaBuf.AllocVa - room, buffer_size, 0,
+                                            OS_DMA_FROM_DEVICE);
         if (dma_mapping_error(pa))
             return false;
         cell.DmaBuf.AllocPa = cell.AllocVa->SDPtr0 = pa + room;
@@ -182,13 +183,14 @@ struct Reader {
     }
 
     // The first slot's buffer as a packet, with room for the other segments. Null: the buffer is gone.
-    NDIS_PACKET *begin(const Buffer &buffer, u32 size, const Frame &frame)
+    NDIS_PACKET *begin(const Buffer &buffer, const Frame &frame)
     {
-        return frames ? begin_frame(static_cast<u8 *>(buffer.owner), size, frame) : begin_event(buffer, frame);
+        return frames ? begin_frame(static_cast<u8 *>(buffer.owner), frame) : begin_event(buffer, frame);
     }
 
-    NDIS_PACKET *begin_frame(u8 *fragment, u32 size, const Frame &frame)
+    NDIS_PACKET *begin_frame(u8 *fragment, const Frame &frame)
     {
+        u32 size = buffer_size;
         if (frame.segments > 1) {
             fragment = ExpandPacketBuffer(pAd, fragment, frame.first_len(), room, frame.len);
             size = room + frame.len;
@@ -223,7 +225,7 @@ struct Reader {
     // A slot that finds no other buffer keeps its own, untouched.
     bool append(NDIS_PACKET *pkt, RING_CELL &cell)
     {
-        const Buffer fresh = alloc(cell.DmaBuf.AllocSize);
+        const Buffer fresh = alloc();
         if (!fresh.owner)
             return false;
         const u32 len = desc_len0(word1(cell));
@@ -253,7 +255,7 @@ struct Reader {
     [[gnu::always_inline]] NDIS_PACKET *take(RING_CELL &cell, const Frame &frame, const Buffer &fresh, RX_BLK **pRxBlk)
     {
         const PCI_DMA_DESC desc = *cell.AllocVa;
-        NDIS_PACKET *pkt = begin(exchange(cell, fresh), cell.DmaBuf.AllocSize, frame);
+        NDIS_PACKET *pkt = begin(exchange(cell, fresh), frame);
         if (frame.segments > 1)
             pkt = append_others(pkt, frame.segments);
         if (!pkt)
@@ -282,7 +284,7 @@ struct Reader {
 
     void free_slot(u32 idx, u32 last_sec)
     {
-        __atomic_store_n(&ring.Cell[idx].AllocVa->word1, last_sec | u32(ring.BufferSize) << 16, __ATOMIC_RELAXED);
+        __atomic_store_n(&ring.Cell[idx].AllocVa->word1, last_sec | u32(data_size) << 16, __ATOMIC_RELAXED);
     }
 
     void hand_back(u32 slots, u32 *pending)
@@ -362,7 +364,7 @@ template <Carries What>
     if (!frame.sound)
         return pass_over<What>(pAd, frame, {}, bReschedule, pRxPending);
     RING_CELL &cell = reader.head();
-    const Buffer fresh = reader.alloc(cell.DmaBuf.AllocSize);
+    const Buffer fresh = reader.alloc();
     if (!fresh.owner || pAd->bPdmaReset || !cell.DmaBuf.AllocPa)
         return pass_over<What>(pAd, frame, fresh, bReschedule, pRxPending);
 

@@ -201,7 +201,7 @@ static inline int write_txp_info_data(VSMP_ADAPTER *pAd, u8 *txp, TX_BLK *pTxBlk
 // What the block describes into its ring. REFUSED leaves the packet to the caller.
 static int hand_over(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
-    MAC_TABLE_ENTRY *entry = station_of(pAd, pTxBlk->cur_pkt); // while the packet is certainly there
+    MAC_TABLE_ENTRY *entry = pTxBlk->pMacEntry;
     const int written = write_txp_info_data(pAd, pTxBlk->first_buf + pAd->chipCap.tx_hw_hdr_len, pTxBlk, entry);
     if (written != TXP_WRITTEN)
         return written == TXP_REFUSED ? CT_TX_REFUSED : 0;
@@ -376,11 +376,11 @@ static MAC_TABLE_ENTRY *prepare(VSMP_ADAPTER *pAd, FPTxElement *node, TX_BLK *pT
         if (!node->pkt)
             return nullptr;
         node->translated = 1; // a refused frame comes here again
-        pTxBlk->pMacEntry = entry;
         pTxBlk->blk_flags |= TXBLK_F_APCLI_PEER;
     }
 
     NDIS_PACKET *pkt = node->pkt;
+    pTxBlk->pMacEntry = entry;
     pTxBlk->QueIdx = node->QueIdx;
     pTxBlk->UserPriority = node->UserPriority;
     pTxBlk->TotalFrameNum = pTxBlk->TotalFragNum = 1;

@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/ap/ap_data.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/transmit/cmm_data.h"
+#include "ql_wifi/embedded/common/transmit/fast_path.h"
 #include "ql_wifi/embedded/common/transmit/ip_gather.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/os/linux/lock.h"
@@ -28,6 +29,10 @@ void dequeue_all(VSMP_ADAPTER *pAd)
 {
     constexpr u8 all_queues = 4;
     constexpr u32 max_packets = 1024;
+    if (pAd->FastPathTxQueNum) { // they came before
+        BhOff guard;
+        FastPathDequeBh(uptr(pAd));
+    }
     VSMPDeQueuePacket(pAd, FALSE, all_queues, WCID_NONE, max_packets);
 }
 
