@@ -7,6 +7,7 @@
 #include "platform/kernel/sched.h"
 
 #include <functional>
+#include <map>
 #include <random>
 
 namespace air {
@@ -49,6 +50,7 @@ class Medium {
         u32 delay_us = 10;
         u32 jitter_us = 0; // on top, at random: frames overtake each other
     } weather;
+    std::map<u8, u32> busy;                  // percent of the time that strangers fill a channel with noise
     void radar(u8 channel);                  // pulses there, now
     std::function<Fate(const Frame &)> fate; // decides instead of the weather
     std::mt19937 random{1};

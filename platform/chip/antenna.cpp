@@ -3,6 +3,8 @@
 #include "platform/chip/firmware.h"
 #include "platform/chip/mac_tables.h"
 
+#include <utility>
+
 namespace chip {
 
 namespace {
@@ -39,7 +41,18 @@ air::Key keyOf(const Sent &sent)
 
 } // namespace
 
-Antenna::Antenna(Chip &its_chip, air::Medium &its_medium) : chip(its_chip), medium(its_medium) { medium.join(*this); }
+// Strangers count where the band is tuned when the host reads how long the channel was busy.
+Antenna::Antenna(Chip &its_chip, air::Medium &its_medium) : chip(its_chip), medium(its_medium)
+{
+    constexpr u32 busy_us = 0x24848, next_band = 0x200;
+    medium.join(*this);
+    for (u32 band = 0; band < 2; band++)
+        chip.onRead(busy_us + next_band * band, [this, band, last = chip.now()](u32 heard) mutable {
+            const u64 since = std::exchange(last, chip.now());
+            const auto busy = medium.busy.find(chip.state.bands[band].control_channel);
+            return heard + (busy == medium.busy.end() ? 0 : u32((last - since) * busy->second / 100));
+        });
+}
 
 Antenna::~Antenna() { medium.leave(*this); }
 

@@ -298,10 +298,7 @@ struct DataPath::Inside {
         air::add16(frame, 0);
         if (peer.qos)
             air::add16(frame, 0x17); // the end of the period
-        chip.antenna->send({.station = u8(station),
-                            .band = own.band,
-                            .own_mac = peer.own_mac,
-                            .rate = chip.mac->field(station, 6, 0, 12) << 16},
+        chip.antenna->send({.station = u8(station), .band = own.band, .own_mac = peer.own_mac, .rate = rateOf(station)},
                            frame);
     }
 
@@ -375,7 +372,7 @@ struct DataPath::Inside {
         sent.more = noLongerWaits(frame);
         sent.rate = frame.txd[6];
         if (!(frame.txd[2] >> 31))
-            sent.rate = sent.station < WTBL_ENTRIES ? chip.mac->field(sent.station, 6, 0, 12) << 16 : 0;
+            sent.rate = sent.station < WTBL_ENTRIES ? rateOf(sent.station) : 0;
 
         if (chip.state.bands[frame.band].on) {
             checkChannel(frame.band);
@@ -385,7 +382,7 @@ struct DataPath::Inside {
             const u32 born = life;
             const bool heard = !chip.antenna || chip.antenna->send(sent, {bytes, length});
             if (sent.station < WTBL_ENTRIES && chip.state.stations[sent.station].known)
-                chip.mac->sent(sent.station, 1, !heard);
+                chip.mac->sent(sent.station, 1, !heard, (sent.rate & 3) == widthOf(frame.band));
             if (out.onAir)
                 out.onAir(sent, {bytes, length});
             else
@@ -414,6 +411,17 @@ struct DataPath::Inside {
             return;
         sent.key = chip.firmware->asked.stations[sent.station].key;
         sent.number = chip.mac->advancePacketNumber(sent.station);
+    }
+
+    // The first rate of a station's entry, as word 6 of a descriptor has it.
+    u32 rateOf(u32 station) const
+    {
+        return chip.mac->field(station, 6, 0, 12) << 16 | chip.mac->field(station, 5, 12, 2);
+    }
+    u32 widthOf(u32 band) const // as rates count it: 80 + 80 MHz are 160
+    {
+        const u8 width = chip.state.bands[band].bandwidth;
+        return width < 4 ? width : width == 6 ? 3 : 0;
     }
 
     // What the tables tell of a frame that leaves.

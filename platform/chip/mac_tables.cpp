@@ -147,8 +147,10 @@ u16 MacTables::nextSequence(u32 entry, u32 tid)
     return u16(now);
 }
 
-void MacTables::sent(u32 entry, u32 frames, u32 failed)
+void MacTables::sent(u32 entry, u32 frames, u32 failed, bool at_band_width)
 {
+    for (Widths *widths : {&sent_to_all.widths, &sent_widths[std::min(entry, WTBL_ENTRIES - 1)]})
+        (at_band_width ? widths->current : widths->others) += frames;
     setField(entry, 16, 0, 16, field(entry, 16, 0, 16) + frames);
     setField(entry, 16, 16, 16, field(entry, 16, 16, 16) + failed);
     sent_to_all.frames += frames;

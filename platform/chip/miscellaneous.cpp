@@ -35,10 +35,11 @@ Reply statistics(Firmware &fw, const Command &command)
     Block answer = Block(36).word(0, fields);
     if ((fields & 1) && station == 0) {
         const auto all = std::exchange(fw.chip.mac->sent_to_all, {});
-        answer.word(4, all.frames).word(8, all.failed).word(28, all.frames); // at the band's width
+        answer.word(4, all.frames).word(8, all.failed).word(28, all.widths.current).word(32, all.widths.others);
     } else if (fields & 1) {
         const u32 counts = std::exchange(fw.chip.mac->wtbl(station, 16), 0);
-        answer.word(4, counts & 0xFFFF).word(8, counts >> 16);
+        const auto widths = std::exchange(fw.chip.mac->sent_widths[station], {});
+        answer.word(4, counts & 0xFFFF).word(8, counts >> 16).word(28, widths.current).word(32, widths.others);
     }
     if (fields & 4) { // the rate it is sent at
         MacTables &mac = *fw.chip.mac;

@@ -169,19 +169,34 @@ int HW_GET_TX_STATISTIC(VSMP_ADAPTER *pAd, u32 fields, u8 wcid)
     return queue_request(pAd, HWCMD_TYPE_WIFISYS, HWCMD_ID_GET_TX_STATISTIC, TX_STATISTIC_REQ{fields, wcid});
 }
 
+int ask_tx_statistic(VSMP_ADAPTER *pAd, u32 fields, u8 wcid, TX_STATISTIC *reply)
+{
+    if (wcid >= MAX_LEN_OF_MAC_TABLE)
+        return STATUS_FAIL;
+    const int status = QlCmdGetTxStatistic(pAd, fields, wcid, reply);
+    if (status != STATUS_OK || !(fields & TX_STATISTIC_COUNTS))
+        return status;
+    const u32 sent = reply->total, failed = reply->failed;
+    BhLock guard{pAd->MacTabLock}; // a command and the thread of requests may both ask
+    MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
+    if (entry.EntryType != ENTRY_TYPE_FREE) {
+        entry.AirTxCount += sent;
+        entry.AirTxFailCount += failed;
+    }
+    STA_TX_COUNT &count = pAd->StaTxCount[wcid];
+    if (count.ReadingNum++ && failed < sent) // the first one is of who knows when
+        count.SuccessCnt += sent - failed;
+    return STATUS_OK;
+}
+
 static void HwCtrlGetTxStatistic(VSMP_ADAPTER *pAd, const TX_STATISTIC_REQ &req)
 {
     TX_STATISTIC reply{};
-    if (req.Wcid >= MAX_LEN_OF_MAC_TABLE || QlCmdGetTxStatistic(pAd, req.Fields, req.Wcid, &reply) != 0)
+    if (ask_tx_statistic(pAd, req.Fields, req.Wcid, &reply) != STATUS_OK)
         return;
     const u32 sent = reply.total, failed = reply.failed;
-    STA_TX_COUNT &count = pAd->StaTxCount[req.Wcid];
-    const bool valid = count.ReadingNum != 0;
-    if (valid && failed < sent)
-        count.SuccessCnt += sent - failed;
     LOG(LOG_HW, LOG_TRACE, "%s(): wcid(%d), TotalTxCnt(%u) - TotalTxFail(%u) = %u (%s)", __func__, req.Wcid, sent,
-        failed, sent - failed, valid ? "Vaild" : "Invalid");
-    count.ReadingNum++;
+        failed, sent - failed, pAd->StaTxCount[req.Wcid].ReadingNum > 1 ? "Vaild" : "Invalid");
 }
 
 // --- interfaces --------------------------------------------------------------------------------------------------
@@ -283,11 +298,19 @@ int HW_SET_BCN_OFFLOAD(VSMP_ADAPTER *pAd, u8 wdev_idx, u32 len, u8 enable, u8 is
                          BCN_OFFLOAD_REQ{wdev_idx, len, enable, is_tim, tim_pos, csa_pos});
 }
 
-// The beacon's interrupt rebuilds the same packet: the copy is made with bottom halves off.
-static bool copy_template(const BCN_BUF &buf, u8 is_tim, u32 len, BCN_OFFLOAD *offload)
+// The packet may be composed anew at any time: the copy is made with bottom halves off, and what was composed since the
+// request goes out by its own length and places.
+static bool copy_template(const VSMP_ADAPTER *pAd, const BCN_BUF &buf, const BCN_OFFLOAD_REQ &req, BCN_OFFLOAD *offload)
 {
     BhOff guard;
-    const NDIS_PACKET *packet = is_tim ? buf.tim_buf.TimPkt : buf.BeaconPkt;
+    const NDIS_PACKET *packet = req.IsTim ? buf.tim_buf.TimPkt : buf.BeaconPkt;
+    u32 len = req.Len;
+    if (!req.IsTim && req.Enable && buf.BeaconLen) {
+        const u32 descriptor = pAd->chipCap.tx_hw_hdr_len;
+        len = buf.BeaconLen;
+        offload->tim_pos = u16(buf.TimIELocationInBeacon + descriptor);
+        offload->csa_pos = u16(buf.CsaIELocationInBeacon + descriptor);
+    }
     if (!packet || len > sizeof offload->frame || len > u32(packet->end - packet->data))
         return false;
     os_move_mem(offload->frame, packet->data, len);
@@ -315,7 +338,7 @@ static void HwCtrlSetBcnOffload(VSMP_ADAPTER *pAd, const BCN_OFFLOAD_REQ &req)
                         .tim_pos = u16(req.TimPos),
                         .csa_count = wdev->csa_count};
     // A frame that is cut off is worse than the one on the air. To stop that needs no template.
-    if (!copy_template(wdev->bcn_buf, req.IsTim, req.Len, &offload) && req.Enable) {
+    if (!copy_template(pAd, wdev->bcn_buf, req, &offload) && req.Enable) {
         LOG(LOG_HW, LOG_ERROR, "%s(): no template of %d bytes in slot %d", __func__, req.Len, req.WdevIdx);
         return;
     }

@@ -3,6 +3,8 @@
 
 #include "ql_wifi/records/adapter.h"
 
+struct TX_STATISTIC;
+
 int HW_SETTLE(VSMP_ADAPTER *); // waits until all that was asked before is done, 30 s at most
 
 // --- stations ----------------------------------------------------------------------------------------------------
@@ -12,6 +14,8 @@ int HW_SET_DEL_ASIC_WCID(VSMP_ADAPTER *, u32 wcid); // WCID_NONE: all
 int HW_SET_ASIC_WCID_AAD_OM(VSMP_ADAPTER *, u32 wcid, u8 on);
 int HW_ADDREMOVE_KEYTABLE(VSMP_ADAPTER *, const SEC_KEY_REQUEST *);
 int HW_SET_BA_REC(VSMP_ADAPTER *, u8 wcid, u8 tid, u16 sn, u8 win_size, u8 is_add, u32 session_type); // BA_SESSION_*
+// Of a station, now. The firmware's counts begin anew with each question: whoever asks adds them up for all, here.
+int ask_tx_statistic(VSMP_ADAPTER *, u32 fields, u8 wcid, TX_STATISTIC *);
 int HW_GET_TX_STATISTIC(VSMP_ADAPTER *, u32 fields, u8 wcid); // adds up in StaTxCount
 
 // --- interfaces --------------------------------------------------------------------------------------------------

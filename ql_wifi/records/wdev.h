@@ -56,6 +56,7 @@ struct BCN_BUF {
     u8 bBcnSntReq; // the interface is to send beacons
     u8 bcn_state;
     NDIS_PACKET *BeaconPkt; // the descriptor's room, then the frame
+    u16 BeaconLen;          // of both, as composed last
     u8 TimBitmaps[17];      // a bit for each station that has packets here; bit 0: group traffic
     u16 TimIELocationInBeacon;
     TIM_BUF tim_buf;

@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/ap/ap_cfg.h"
 
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"
@@ -31,8 +32,16 @@ static int Set_AP_PerMbssMaxStaNum_Proc(VSMP_ADAPTER *pAd, char *text)
 }
 static int Set_AP_IdleTimeout_Proc(VSMP_ADAPTER *pAd, char *text) { return ApCfg_Set_IdleTimeout_Proc(pAd, text); }
 
+static int Set_ReptMode_Enable_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    const u8 on = u8(os_str_tol(text, nullptr, 10)) != 0, was_on = pAd->ApCfg.RepeaterEnable;
+    LOG(LOG_CLIENT, LOG_TRACE, "MACRepeaterEn = %d, Repeater Mode (%s)\n", was_on, on ? "ON" : "OFF");
+    return on == was_on || AsicSetReptFuncEnable(pAd, on) == STATUS_OK;
+}
+
 static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"MbssMaxStaNum", Set_AP_PerMbssMaxStaNum_Proc, CMD_FOR_BSS},
     {"IdleTimeout", Set_AP_IdleTimeout_Proc},
+    {"MACRepeaterEn", Set_ReptMode_Enable_Proc},
 };
 const COMMAND_FILE ap_cfg_cmds{.set = kSet};

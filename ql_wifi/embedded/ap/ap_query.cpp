@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/ap/ap_reports.h"
 #include "ql_wifi/embedded/common/commands/driver_version.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/commands/spectrum_cfg.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/common/wps/wsc_ioctl.h"
@@ -239,6 +240,10 @@ constexpr INFO_ROW kQueries[] = {
     {0x753, uuid},
     {0x75C, setup_peer, CMD_FOR_BSS},
     {0x760, address<VALUE_LINE("Query::VS_OID_WSC_MAC_ADDRESS \n")>, CMD_FOR_BSS},
+    {0x973, ONE_VALUE(u8, "Query::OID_802_11_WIFISPECTRUM_GET_CAPTURE_BW CaptureBw = %d\n",
+                      Get_Icap_WifiSpec_Bw_Info(r.pAd, Get_Icap_WifiSpec_Capture_Node_Info(r.pAd)))},
+    {0x974, ONE_VALUE(le16, "Query::OID_802_11_WIFISPECTRUM_GET_CENTRAL_FREQ CentralFreq = %d\n",
+                      Get_Icap_WifiSpec_CentralFreq_Info(r.pAd, Get_Icap_WifiSpec_Capture_Node_Info(r.pAd)))},
 };
 
 int information(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)

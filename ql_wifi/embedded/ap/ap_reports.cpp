@@ -30,14 +30,6 @@
 
 namespace {
 
-TX_RATE_WORD rate_word(u32 bits)
-{
-    TX_RATE_WORD rate;
-    const u16 low = u16(bits);
-    os_move_mem(&rate, &low, sizeof rate);
-    return rate;
-}
-
 u32 per_mille(u64 part, u64 whole) { return whole ? u32(part * 1000 / whole) : 0; }
 
 // --- who is associated
@@ -205,16 +197,13 @@ const MAC_TABLE_ENTRY *peer_on_band(VSMP_ADAPTER *pAd, u8 band)
 // As the firmware used it last.
 TX_RATE_WORD last_tx_rate(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
-    enum { MODE, RESERVED, STBC, SHORT_GI, WIDTH, LDPC, CODE, STREAMS };
+    constexpr u32 streams = 7;
     TX_STATISTIC reply;
     os_zero_mem(&reply, sizeof reply);
-    const u8 *r = reply.last_rate;
-    if (QlCmdGetTxStatistic(pAd, TX_STATISTIC_RATE, entry.wcid, &reply) != STATUS_OK || !r[STREAMS])
-        return rate_word(entry.LastTxRate);
-    const u32 mcs = r[MODE] == MODE_VHT    ? r[CODE] + 16u * (r[STREAMS] - 1u)
-                    : r[MODE] == MODE_OFDM ? getLegacyOFDMMCSIndex(r[CODE])
-                                           : r[CODE];
-    return rate_word(rate_bits(mcs & 0x3F, r[LDPC] & 1, r[WIDTH] & 3, r[SHORT_GI] & 1, r[STBC] & 1, r[MODE] & 7));
+    const bool knows =
+        ask_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE, entry.wcid, &reply) == STATUS_OK &&
+        reply.last_rate[streams];
+    return knows ? reported_rate(reply.last_rate) : rate_word(u16(entry.LastTxRate));
 }
 
 void add_signal(VSMP_ADAPTER *pAd, ReplyText &text, u8 band)
@@ -226,7 +215,7 @@ void add_signal(VSMP_ADAPTER *pAd, ReplyText &text, u8 band)
     if (!peer)
         return;
     StatRateToString(pAd, text, FALSE, last_tx_rate(pAd, *peer));
-    StatRateToString(pAd, text, TRUE, rate_word(rx_vector_rate(peer->LastRxRateWords)));
+    StatRateToString(pAd, text, TRUE, rate_word(u16(rx_vector_rate(peer->LastRxRateWords))));
 }
 
 void add_aggregates(VSMP_ADAPTER *pAd, ReplyText &text, u8 band)

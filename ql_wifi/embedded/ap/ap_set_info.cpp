@@ -7,12 +7,14 @@
 #include "ql_wifi/embedded/ap/stations/ap_cfg_sta.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/commands/spectrum_cfg.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/dot1x.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
 #include "ql_wifi/embedded/security/wpa/wpa_keys.h"
+#include "ql_wifi/mcu/cmd_spectrum.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/txbf/airtime/vow_cmds.h"
@@ -231,6 +233,43 @@ int airtime_list(const INFO_REQUEST &r)
 
 int airtime_base(const INFO_REQUEST &) { return 0; }
 
+// --- captures of samples --------------------------------------------------------------------------------------------
+constexpr int NOT_DONE = -1; // what tools expect
+
+int capture(const INFO_REQUEST &r)
+{
+    struct {
+        le32 trigger, ring, event, node, length, stop_cycle, mac_event, address_low, address_high, band;
+        u8 bw; // the driver's business
+    } record;
+    WIRE_SIZE(decltype(record), 41);
+    os_zero_mem(&record, sizeof record);
+    if (!copy_from_user(&record, r.req->pointer, std::min<u32>(r.req->length, sizeof record)))
+        return -T_EFAULT;
+    const ICAP_PARAM icap{.Trigger = record.trigger,
+                          .RingCapEn = record.ring,
+                          .TriggerEvent = record.event,
+                          .CaptureNode = record.node,
+                          .CaptureLen = record.length,
+                          .CapStopCycle = record.stop_cycle,
+                          .BW = u8(Get_Icap_WifiSpec_Bw_Info(r.pAd, record.node)),
+                          .MACTriggerEvent = record.mac_event,
+                          .SourceAddrLSB = record.address_low,
+                          .SourceAddrMSB = record.address_high,
+                          .Band = record.band};
+    log_capture("VSMPAPSetInformation", icap);
+    return QlCmdWifiSpectrumParamSet(r.pAd, icap) == STATUS_OK ? 0 : NOT_DONE;
+}
+
+int capture_ended(const INFO_REQUEST &r)
+{
+    const int status = QlCmdWifiSpectrumResultGet(r.pAd) ? NOT_DONE : 0;
+    LOG(LOG_CFG, LOG_TRACE, "OID_802_11_WIFISPECTRUM_GET_CAPTURE_STOP_INFO Status : %d\n", status);
+    return status;
+}
+
+int save_samples(const INFO_REQUEST &r) { return QlCmdWifiSpectrumRawDataProc(r.pAd) == STATUS_OK ? 0 : NOT_DONE; }
+
 constexpr INFO_ROW kSets[] = {
     {0x404, daemon_pid<&OS_HANDLE::IappPid>},
     {0x405, daemon_pid<&OS_HANDLE::ApdPid>},
@@ -256,6 +295,9 @@ constexpr INFO_ROW kSets[] = {
     {0x966, airtime_list<set_vow_min_rate, "OID_802_11_VOW_GROUP_MIN_RATE(0x%08x) -> val %d\n", 0x966>},
     {0x967, airtime_list<set_vow_max_ratio, "OID_802_11_VOW_GROUP_MAX_RATIO(0x%08x) -> val %d\n", 0x967>},
     {0x968, airtime_list<set_vow_min_ratio, "OID_802_11_VOW_GROUP_MIN_RATIO(0x%08x) -> val %d\n", 0x968>},
+    {0x970, capture},
+    {0x971, capture_ended},
+    {0x972, save_samples},
 };
 
 } // namespace

@@ -10,6 +10,7 @@
 #include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_mac.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
@@ -36,23 +37,10 @@ struct LastRates {
 
     TX_RATE_WORD of(const MAC_TABLE_ENTRY &entry)
     {
-        enum { Mode, Stbc = 2, ShortGi, Bw, Ldpc, Code, Streams };
-        const TX_RATE_WORD configured = entry.HTPhyMode;
         TX_STATISTIC reply;
         os_zero_mem(&reply, sizeof reply);
-        deaf = deaf || QlCmdGetTxStatistic(pAd, TX_STATISTIC_RATE, entry.wcid, &reply) != STATUS_OK;
-        if (deaf)
-            return configured;
-        const u8 *rate = reply.last_rate;
-        const u8 mcs = rate[Mode] == MODE_VHT    ? u8(((rate[Streams] - 1) << 4 & 0x30) + rate[Code])
-                       : rate[Mode] == MODE_OFDM ? getLegacyOFDMMCSIndex(rate[Code])
-                                                 : rate[Code];
-        return {.MCS = u16(mcs & 0x3F),
-                .ldpc = u16(rate[Ldpc] != 0),
-                .BW = u16(rate[Bw] & 3),
-                .ShortGI = u16(rate[ShortGi] != 0),
-                .STBC = u16(rate[Stbc] & 1),
-                .MODE = u16(rate[Mode] & 7)};
+        deaf = deaf || ask_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE, entry.wcid, &reply) != STATUS_OK;
+        return deaf ? TX_RATE_WORD(entry.HTPhyMode) : reported_rate(reply.last_rate);
     }
 };
 

@@ -221,7 +221,7 @@ int HcAcquireRadioForWdev(VSMP_ADAPTER *pAd, WDEV *wdev)
     if (u8(wdev->wdev_idx) >= HDEV_OBJ_NUM)
         return 1;
     HDEV_OBJ *obj = RcAcquiredBandForObj(pAd->pHdevCfg, wdev);
-    if (!obj)
+    if (!obj || !obj->pHdev) // a late close took it back while the firmware was told
         return 1;
 
     HDEV_RADIO_CTRL *radio = obj->pHdev->pRadioCtrl;

@@ -2,13 +2,71 @@
 #include "tests/fixtures/house.h"
 
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/mcu/fw_ids.h"
 
+#include "platform/chip/firmware.h"
+
+#include <cstdlib>
 #include <cstring>
 #include <gtest/gtest.h>
 #include <linux/wireless.h>
 #include <random>
+#include <set>
 
 namespace {
+
+// What values look like: numbers, addresses, lists in each of the ways in which commands separate them.
+constexpr const char *kValues[] = {"",
+                                   "0",
+                                   "1",
+                                   "2",
+                                   "3",
+                                   "4",
+                                   "8",
+                                   "36",
+                                   "-1",
+                                   "100",
+                                   "300",
+                                   "65537",
+                                   "4294967295",
+                                   "ci",
+                                   "UNITED STATES",
+                                   "TIME",
+                                   "OPEN",
+                                   "WPA2PSK",
+                                   "AES",
+                                   "12345670",
+                                   "0123456789",
+                                   "aa",
+                                   "zz",
+                                   "10.0.0.1;10.0.0.2",
+                                   "02:57:A0:00:00:01;02:57:A0:00:00:02",
+                                   "02:57:A0:00:00:01",
+                                   "02:57:A0:00:00:01-1",
+                                   "1-erp+gf",
+                                   "1-1",
+                                   "0-0-1",
+                                   "1-2-3-4-5-6-7-8-9-10-11-12",
+                                   "0:1",
+                                   "1:0:1",
+                                   "1:1:1:1:1:1",
+                                   "0:0:0:0:0:0:0:0:0:0:0:0:0:0:0:0",
+                                   "ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff",
+                                   "1_1_1_1_1"};
+
+// A rewritten chip or a radio in the laboratory's hands serves no stations.
+bool isForTheFactory(const std::string &keyword)
+{
+    return keyword.starts_with("efuse") || keyword == "bufferWriteBack" || keyword == "Icap_WifiSpec_Switch";
+}
+
+void tell(const std::string &what) // what ended the process
+{
+    if (!std::getenv("QL_TELL"))
+        return;
+    printf("%s\n", what.c_str());
+    fflush(stdout);
+}
 
 struct Tools {
     House &house;
@@ -18,49 +76,40 @@ struct Tools {
 
     u32 below(u32 end) { return u32(random() % end); }
     const char *device() { return below(2) ? "vn0" : "vn1"; }
-
     void command()
     {
-        static constexpr const COMMAND_FILE *files[] = {&ap_cfg_cmds,         &ap_cfg_acl_cmds,   &ap_cfg_bss_cmds,
-                                                        &ap_cfg_country_cmds, &ap_cfg_mcast_cmds, &ap_cfg_security_cmds,
-                                                        &ap_cfg_sta_cmds,     &protect_cmds,      &wsc_cmds};
-        static constexpr const char *values[] = {"",
-                                                 "0",
-                                                 "1",
-                                                 "2",
-                                                 "3",
-                                                 "4",
-                                                 "8",
-                                                 "-1",
-                                                 "100",
-                                                 "300",
-                                                 "65537",
-                                                 "ci",
-                                                 "UNITED STATES",
-                                                 "TIME",
-                                                 "12345670",
-                                                 "aa",
-                                                 "10.0.0.1;10.0.0.2",
-                                                 "02:57:A0:00:00:01;02:57:A0:00:00:02",
-                                                 "02:57:A0:00:00:01",
-                                                 "1-erp+gf",
-                                                 "1-1"};
-        const auto rows = files[below(std::size(files))]->set;
-        const std::string text = rows[below(u32(rows.size()))].keyword;
-        house.set(device(), text + "=" + values[below(std::size(values))]);
+        const COMMAND_FILES files = all_commands();
+        const COMMAND_FILE &file = *files[below(u32(files.size()))];
+        const bool sets = below(3);
+        const auto rows = sets ? file.set : file.show;
+        if (rows.empty())
+            return;
+        std::string text = rows[below(u32(rows.size()))].keyword;
+        if (isForTheFactory(text))
+            return;
+        if (sets || below(2))
+            text += std::string("=") + kValues[below(std::size(kValues))];
+        const char *name = device();
+        tell(std::string(name) + (sets ? " set " : " show ") + text);
+        sets ? house.set(name, text) : house.show(name, text);
     }
     void code()
     {
         static constexpr int numbers[] = {0x8BE1, 0x8BEE, 0x8BE7, 0x8BE9, 0x8BF6, 0x8BF2, 0x8BF9};
-        static constexpr u16 lengths[] = {0, 1, 4, 6, 8, 10, 36, 52, 68, 520, 4095, 5000};
-        static constexpr u16 first[] = {0x100, 0x400, 0x500, 0x530, 0x600, 0x670, 0x710, 0x740, 0x750};
+        static constexpr u16 lengths[] = {0, 1, 4, 6, 8, 10, 36, 41, 52, 68, 520, 4095, 5000};
+        static constexpr u16 first[] = {0x100, 0x400, 0x500, 0x530, 0x600, 0x670, 0x710, 0x740, 0x750, 0x940};
         for (u32 i = 0; i < 100; i++)
             user[i] = u8(below(3) ? 0 : random());
         iwreq request = {};
         request.u.data = {.pointer = user,
                           .length = lengths[below(std::size(lengths))],
                           .flags = u16((first[below(std::size(first))] + below(64)) | (below(2) ? 0x8000 : 0))};
-        house.kernel.ioctl(device(), numbers[below(std::size(numbers))], request);
+        const int number = numbers[below(std::size(numbers))];
+        char text[64];
+        snprintf(text, sizeof text, "ioctl %x, code %x, %u bytes", unsigned(number), request.u.data.flags,
+                 request.u.data.length);
+        tell(text);
+        house.kernel.ioctl(device(), number, request);
     }
 };
 
@@ -68,10 +117,10 @@ struct Tools {
 
 TEST(Tools, MaySendAnythingInAnyOrder)
 {
-    const u32 seed = std::random_device{}();
+    const char *wish = std::getenv("QL_SEED"); // to see a failure again
+    const u32 seed = wish ? u32(std::strtoul(wish, nullptr, 0)) : std::random_device{}();
     SCOPED_TRACE("seed " + std::to_string(seed));
-    RecordProperty("seed", std::to_string(seed));
-    printf("seed %u\n", seed); // also for a fault that ends the process
+    printf("QL_SEED=%u\n", seed); // also for a fault that ends the process
     fflush(stdout);
     House house("BssidNum=2\nSSID=ci;guests\nWirelessMode=9\n");
     ASSERT_EQ(0, house.open("vn0"));
@@ -79,7 +128,7 @@ TEST(Tools, MaySendAnythingInAnyOrder)
     {
         Tools tools{house, std::mt19937(seed)};
         for (u32 i = 0; i < 400; i++) {
-            tools.below(3) ? tools.command() : tools.code();
+            tools.below(4) ? tools.command() : tools.code();
             if (i % 20 == 0)
                 house.station(i % 40 ? "phone" : "tablet").seek("ci");
             house.wait(tools.below(20));
@@ -87,6 +136,7 @@ TEST(Tools, MaySendAnythingInAnyOrder)
     }
     house.close("vn1");
     house.close("vn0");
+    house.air.watcher.complaints.clear();
     ASSERT_EQ(0, house.open("vn0"));
     EXPECT_EQ(0, house.set("vn0", "AccessPolicy=0"));
     EXPECT_EQ(0, house.set("vn0", "AuthMode=OPEN"));
@@ -95,4 +145,52 @@ TEST(Tools, MaySendAnythingInAnyOrder)
     EXPECT_EQ(0, house.set("vn0", "HideSSID=0"));
     EXPECT_EQ(0, house.set("vn0", "SSID=again"));
     EXPECT_TRUE(house.station("phone").join("again"));
+}
+
+// The network lock is held meanwhile: nobody else on the router can set up anything.
+TEST(Tools, DoNotWaitLongForADeafFirmware)
+{
+    constexpr u64 a_few_seconds = 8'000'000, a_moment = 100, until_all_is_over = 30'000;
+    constexpr u64 five_answers = 16'000'000; // to tune the radio takes five settings
+    const std::set<std::string> tunes = {"HtBw", "HtExtcha", "VhtBw"};
+    const std::set<std::string> may_take_long = {
+        "SSID",         "Channel",          "RadioOn",    "Lp",
+        "WirelessMode", "MBSSWirelessMode", "HtTxStream", "HtRxStream", // restart
+        "AP2040Rescan",                                                 // scans
+        "bufferMode",   "ThermalReCalMode",                             // calibrate: an answer may take a minute
+    };
+    House house("SSID=ci\nWirelessMode=9\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    ASSERT_TRUE(house.station("phone").join("ci"));
+    const auto hears = [&](bool well) {
+        for (u32 id = 0; id < 256; id++) {
+            house.qchip.firmware->treat(u8(id), {.times = well ? 0 : 0xFFFFFFFF, .mute = !well});
+            if (id && id != CMD_ID_EXT_CMD)
+                house.qchip.firmware->treat(u8(id), 0, {.times = well ? 0 : 0xFFFFFFFF, .mute = !well});
+        }
+    };
+    const auto check = [&](const std::string &keyword, const char *value, bool sets) {
+        const std::string text = keyword + "=" + value;
+        tell(text);
+        hears(false);
+        const u64 before = kern::now_us();
+        sets ? house.set("vn0", text) : house.show("vn0", text);
+        const u64 took = kern::now_us() - before;
+        EXPECT_GT(tunes.contains(keyword) ? five_answers : a_few_seconds, took) << text;
+        hears(true);
+        house.wait(took > 1'000'000 ? until_all_is_over : a_moment);
+    };
+    const bool all = std::getenv("QL_ALL_VALUES");
+    for (const COMMAND_FILE *file : all_commands())
+        for (const bool sets : {true, false})
+            for (const PRIV_CMD_ENTRY &row : sets ? file->set : file->show) {
+                if (isForTheFactory(row.keyword) || may_take_long.contains(row.keyword))
+                    continue;
+                for (const char *value : {"1", "1-1-1", "1:1:1:1:1:1"})
+                    check(row.keyword, value, sets);
+                for (const char *value : kValues)
+                    if (all)
+                        check(row.keyword, value, sets);
+            }
+    house.air.watcher.complaints.clear();
 }

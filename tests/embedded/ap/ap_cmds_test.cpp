@@ -51,6 +51,8 @@ TEST_F(ApCommands, StoreWhatTheyAreGivenOrRefuse)
         {"BasicRate=4096", false, 15, [&] { return cfg.BasicRateBitmap; }},
         {"NoForwarding=256", false, 0, [&] { return main.NoForwarding; }},
         {"VLANID=65537", true, 1, [&] { return main.VLAN_VID; }},
+        {"MACRepeaterEn=1", true, 1, [&] { return pAd->ApCfg.RepeaterEnable; }},
+        {"MACRepeaterEn=0", true, 0, [&] { return pAd->ApCfg.RepeaterEnable; }},
         {"UAPSDCapable=7", true, 1, [&] { return main.UapsdCapable; }},
         {"CountryString=korea", true, 1, region},
         {"CountryString=united states", true, 'U' << 16 | 'S' << 8 | ' ', code},

@@ -58,6 +58,11 @@ TEST_F(Daemon, ReadsRecordsWholeWhateverItDeclares)
         {0x510, -T_EOPNOTSUPP, 1},
         {0x8536, 0, 1},
         {0x8960, 0, 1},
+        {0x8971, 0, 1},
+        {0x8970, 0, 1},
+        {0x8971, -1, 1}, // it runs
+        {0x973, 0, 1},
+        {0x974, 0, 2},
         {0x8969, -T_EOPNOTSUPP, 1},
     };
     for (const auto &c : cases) {

@@ -59,6 +59,32 @@ TEST_F(Shows, StationsWithTheirRatesInBothDirections)
     EXPECT_NE(0, show("peerinfo"));
 }
 
+// What the air took, not what the driver was given.
+TEST_F(Shows, HowManyFramesReachedAStation)
+{
+    Station &phone = house.station("phone");
+    EXPECT_EQ(0, show("stainfo"));
+    EXPECT_EQ(0, house.set("vn0", "ResetCounter=1"));
+    const auto talk = [&](u32 frames) {
+        for (u32 i = 0; i < frames; i++)
+            house.stack("vn0").send(phone.address(), "hello");
+    };
+    talk(6);
+    house.air.fate = [&](const air::Frame &frame) {
+        return frame.address(1) == phone.address() ? air::Fate::IsLost : air::Fate::Arrives;
+    };
+    talk(2);
+    house.air.fate = nullptr;
+    EXPECT_EQ(0, show("stainfo"));
+    EXPECT_TRUE(logged("2         , 8, 75%"));
+    talk(2);
+    EXPECT_EQ(0, show("stainfo"));
+    EXPECT_TRUE(logged("2         , 10, 80%"));
+    EXPECT_EQ(0, house.set("vn0", "ResetCounter=1"));
+    EXPECT_EQ(0, show("stainfo"));
+    EXPECT_TRUE(logged("0         , 0, 0%"));
+}
+
 TEST_F(Shows, TheWholeTableToTools)
 {
     constexpr int get_mac_table = 0x8BEF;

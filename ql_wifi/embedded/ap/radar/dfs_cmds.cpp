@@ -92,10 +92,13 @@ static int Set_RDDReport_Proc(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-static void test_detector(VSMP_ADAPTER *pAd, u8 detector, u8 control)
+// A firmware that refuses or is deaf is not asked for the next step.
+static bool test_detector(VSMP_ADAPTER *pAd, u8 detector, u8 control)
 {
     for (const u8 step : {u8(RDD_CTRL_STOP), u8(RDD_CTRL_START), control})
-        qlRddControl(pAd, step, detector, 0);
+        if (qlRddControl(pAd, step, detector, 0) != STATUS_OK)
+            return false;
+    return true;
 }
 
 static int Set_RadarDetectStart_Proc(VSMP_ADAPTER *pAd, char *value)
@@ -106,12 +109,14 @@ static int Set_RadarDetectStart_Proc(VSMP_ADAPTER *pAd, char *value)
         return TRUE;
     const u8 control = test < 3 ? RDD_CTRL_TEST_MODE_A : RDD_CTRL_TEST_MODE_B;
     const u8 mode = u8(test % 3 + 1); // detector 0, detector 1, both
-    if (mode != 2)
-        test_detector(pAd, 0, control);
-    if (mode == 2 || (mode == 3 && has_two_detectors(pAd)))
-        test_detector(pAd, 1, control);
-    else if (mode == 3)
+    if (mode != 2 && !test_detector(pAd, 0, control))
+        return FALSE;
+    if (mode == 2 || (mode == 3 && has_two_detectors(pAd))) {
+        if (!test_detector(pAd, 1, control))
+            return FALSE;
+    } else if (mode == 3) {
         LOG(LOG_CFG, LOG_TRACE, "In Set_RadarDetectStart_Proc: Bandwidth not 80+80 or 160\n");
+    }
     pAd->DfsParameter.DetRateMode = mode;
     return TRUE;
 }

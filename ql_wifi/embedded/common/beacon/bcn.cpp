@@ -56,6 +56,7 @@ void bcn_buf_deinit(VSMP_ADAPTER *pAd, BCN_BUF *buf)
     if (buf->BeaconPkt && buf->bcn_state != BCN_TX_IDLE)
         LOG(LOG_TX, LOG_ERROR, "%s(): Bcn not in idle(%d) when try to free it!\n", __func__, buf->bcn_state);
     buf->bcn_state = 0;
+    buf->BeaconLen = 0;
     VSMPFreeNdisPacket(pAd, buf->BeaconPkt);
     VSMPFreeNdisPacket(pAd, buf->tim_buf.TimPkt);
     buf->BeaconPkt = buf->tim_buf.TimPkt = nullptr;
@@ -199,6 +200,7 @@ static u32 compose(VSMP_ADAPTER *pAd, WDEV *wdev)
 
     const TX_RATE_WORD rate{.MODE = wdev->channel > LAST_2G_CHANNEL ? MODE_OFDM : MODE_CCK}; // the lowest one
     ql_write_tmac_info_beacon(pAd, wdev, txd_at(buf.BeaconPkt->data), rate, length);
+    buf.BeaconLen = u16(pAd->chipCap.tx_hw_hdr_len + length);
     return length;
 }
 

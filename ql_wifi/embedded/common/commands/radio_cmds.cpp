@@ -125,16 +125,30 @@ static void clear_counters(MacCounters &counters)
     counters = cleared;
 }
 
+// What the firmware counted until now must not come afterwards. A deaf one is asked once.
+static int clear_station_counters(VSMP_ADAPTER *pAd)
+{
+    int status = STATUS_OK;
+    for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
+        TX_STATISTIC dropped;
+        if (entry.EntryType != ENTRY_TYPE_FREE && status == STATUS_OK)
+            status = ask_tx_statistic(pAd, TX_STATISTIC_COUNTS, entry.wcid, &dropped);
+        entry.AirTxCount = entry.AirTxFailCount = 0;
+        entry.TxBf.sounding_count = entry.TxBf.no_sounding_count = entry.TxBf.feedback_count = 0;
+    }
+    return status;
+}
+
 static int Set_ResetStatCounter_Proc(VSMP_ADAPTER *pAd, char *)
 {
     constexpr u8 any_wcid = 0;
     LOG(LOG_CFG, LOG_TRACE, "==>Set_ResetStatCounter_Proc\n");
     NICUpdateRawCounters(pAd); // the chip's begin anew when they are read, and so do the firmware's
     clear_counters(*pAd);
-    for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content)
-        entry.TxBf.sounding_count = entry.TxBf.no_sounding_count = entry.TxBf.feedback_count = 0;
     TX_STATISTIC dropped;
-    const int status = QlCmdGetTxStatistic(pAd, TX_STATISTIC_COUNTS, any_wcid, &dropped);
+    int status = QlCmdGetTxStatistic(pAd, TX_STATISTIC_COUNTS, any_wcid, &dropped);
+    if (status == STATUS_OK)
+        status = clear_station_counters(pAd);
     QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_RESET, nullptr);
     return status == STATUS_OK;
 }

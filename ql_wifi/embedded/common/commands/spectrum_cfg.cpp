@@ -128,17 +128,22 @@ static bool read_capture(const char *text, ICAP_PARAM *icap)
     return true;
 }
 
+void log_capture(const char *who, const ICAP_PARAM &icap)
+{
+    LOG(LOG_CFG, LOG_TRACE,
+        "%s : \n Trigger = 0x%08x\n RingCapEn  = 0x%08x\n TriggerEvent  = 0x%08x\n CaptureNode = 0x%08x\n"
+        " CaptureLen = 0x%08x\n CapStopCycle = 0x%08x\n BW = 0x%08x\n MACTriggerEvent = 0x%08x\n"
+        " SourceAddrLSB = 0x%08x\n SourceAddrMSB = 0x%08x\n Band = 0x%08x\n",
+        who, icap.Trigger, icap.RingCapEn, icap.TriggerEvent, icap.CaptureNode, icap.CaptureLen, icap.CapStopCycle,
+        icap.BW, icap.MACTriggerEvent, icap.SourceAddrLSB, icap.SourceAddrMSB, icap.Band);
+}
+
 int Set_Icap_WifiSpec_Param(VSMP_ADAPTER *pAd, const char *value)
 {
     ICAP_PARAM icap{};
     if (!read_capture(value, &icap))
         return FALSE;
-    LOG(LOG_CFG, LOG_TRACE,
-        "%s : \n Trigger = 0x%08x\n RingCapEn  = 0x%08x\n TriggerEvent  = 0x%08x\n CaptureNode = 0x%08x\n"
-        " CaptureLen = 0x%08x\n CapStopCycle = 0x%08x\n BW = 0x%08x\n MACTriggerEvent = 0x%08x\n"
-        " SourceAddrLSB = 0x%08x\n SourceAddrMSB = 0x%08x\n Band = 0x%08x\n",
-        __func__, icap.Trigger, icap.RingCapEn, icap.TriggerEvent, icap.CaptureNode, icap.CaptureLen, icap.CapStopCycle,
-        icap.BW, icap.MACTriggerEvent, icap.SourceAddrLSB, icap.SourceAddrMSB, icap.Band);
+    log_capture(__func__, icap);
     return done(sample_bits(icap.CaptureNode) ? QlCmdWifiSpectrumParamSet(pAd, icap)
                                               : QlCmdRfTestIcapParamSet(pAd, icap));
 }

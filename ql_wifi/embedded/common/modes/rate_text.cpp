@@ -55,6 +55,20 @@ TX_RATE_WORD rate_word(u16 bits)
             .MODE = u16(bits >> 13)};
 }
 
+TX_RATE_WORD reported_rate(const u8 (&last_rate)[8])
+{
+    const auto [mode, reserved, stbc, short_gi, bw, ldpc, code, streams] = last_rate;
+    const u32 mcs = mode == MODE_VHT    ? ((streams - 1u) << 4 & 0x30) + code
+                    : mode == MODE_OFDM ? getLegacyOFDMMCSIndex(code)
+                                        : code;
+    return {.MCS = u16(mcs & 0x3F),
+            .ldpc = u16(ldpc != 0),
+            .BW = u16(bw & 3),
+            .ShortGI = u16(short_gi != 0),
+            .STBC = u16(stbc & 1),
+            .MODE = u16(mode & 7)};
+}
+
 u32 getRate(TX_RATE_WORD word, u32 *rate)
 {
     constexpr u8 cck[] = {1, 2, 5, 11}, ofdm[] = {6, 9, 12, 18, 24, 36, 48, 54};

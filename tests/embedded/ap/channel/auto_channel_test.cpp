@@ -20,13 +20,13 @@ std::vector<CHANNELINFO> listOf2G() { return listOf({1, 2, 3, 4, 5, 6, 7, 8, 9, 
 
 const air::Address NEIGHBOUR{0x02, 0xAA, 0, 0, 0, 1}, OTHER{0x02, 0xAA, 0, 0, 0, 2};
 
-// Somebody is busy on each channel but one. The counter begins anew at every read.
-void makeQuiet(House &house, u8 quiet, u32 band = 0)
+// Strangers are busy on each channel of the band but one.
+void makeQuiet(House &house, u8 quiet)
 {
-    house.qchip.onRead(0x24848 + 0x200 * band, [&house, quiet, band, last = house.qchip.now()](u32) mutable {
-        const u64 since = std::exchange(last, house.qchip.now());
-        return u32((last - since) / (house.qchip.state.bands[band].control_channel == quiet ? 20 : 2));
-    });
+    constexpr u8 last_2g = 14;
+    for (u8 channel = 1; channel <= 165; channel++)
+        if ((channel > last_2g) == (quiet > last_2g))
+            house.air.busy[channel] = channel == quiet ? 5 : 50;
 }
 
 } // namespace
@@ -97,14 +97,18 @@ TEST(AutoChannel, StartsWhereNobodyElseIs)
 
 TEST(AutoChannel, EachBandGetsAChannelOfItsOwn)
 {
-    House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=0;0\nAutoChannelSelect=3\nHT_BW=1\nVHT_BW=1\n"
-                "CountryRegionABand=7\nAutoChannelSkipList=36\nHT_BSSCoexistence=0\n");
-    makeQuiet(house, 8);
-    makeQuiet(house, 153, 1);
-    ASSERT_EQ(0, house.open("vn0"));
-    EXPECT_EQ(8, house.pAd->ApCfg.MBSSID[0].wdev.channel);
-    // The block of 149 has the least busy channel, but each block is as busy as its busiest one: the first of equals.
-    EXPECT_EQ(52, house.pAd->ApCfg.MBSSID[1].wdev.channel);
+    for (const char *channels : {"Channel=0;0\n", "Channel=0\n"}) {
+        House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nAutoChannelSelect=3\nHT_BW=1\nVHT_BW=1\n"
+                    "CountryRegionABand=7\nAutoChannelSkipList=36\nHT_BSSCoexistence=0\n" +
+                    std::string(channels));
+        makeQuiet(house, 8);
+        makeQuiet(house, 153);
+        ASSERT_EQ(0, house.open("vn0"));
+        EXPECT_EQ(8, house.pAd->ApCfg.MBSSID[0].wdev.channel) << channels;
+        // The block of 149 has the least busy channel, but each block is as busy as its busiest one: the first of
+        // equals.
+        EXPECT_EQ(52, house.pAd->ApCfg.MBSSID[1].wdev.channel) << channels;
+    }
 }
 
 TEST(AutoChannel, MovesToTheQuietestByCommandAndByItself)

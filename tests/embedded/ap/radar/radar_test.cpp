@@ -143,6 +143,7 @@ TEST(Radar, WhatGotLostIsDoneAgain)
     house.qchip.firmware->treat(detectors, {.times = 0});
     house.pass(10);
     EXPECT_TRUE(house.qchip.firmware->asked.detectors[0]) << "it listens, though it refused at first";
+    EXPECT_TRUE(house.qchip.firmware->beacons.holds(0)) << "and is silent as long as it checks";
     house.wrong.clear(); // it was not silent until it was told again
     house.pass(50);
     house.qchip.firmware->treat(detectors, {.times = 2, .mute = true, .status = 1}); // the end of the check

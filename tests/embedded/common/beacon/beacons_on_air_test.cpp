@@ -2,6 +2,11 @@
 // air, which the house watches.
 #include "tests/fixtures/house.h"
 
+#include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/mcu/fw_ids.h"
+
+#include "platform/chip/firmware.h"
+
 #include <gtest/gtest.h>
 
 #include <set>
@@ -115,4 +120,28 @@ TEST(BeaconsOnAir, ABssThatGaveUpItsWidthForANeighbourGetsItBack)
         house.wait(8000); // 2 + 5 seconds, and the next DTIM
         EXPECT_EQ(c.wide, house.heard());
     }
+}
+
+// The thread that hands the first one over finds the second one in its place.
+TEST(BeaconsOnAir, AreWholeWhenTheyAreBuiltTwiceAtOnce)
+{
+    House house("SSID=a long name for a short moment\nWirelessMode=9\nChannel=6\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    house.wait(100);
+    u32 templates = 0;
+    house.qchip.firmware->watcher = [&](const chip::Command &command) {
+        if (command.ext != EXT_CMD_ID_BCN_OFFLOAD)
+            return;
+        constexpr u32 length = 8, frame = 12; // the frame's descriptor begins with its length
+        EXPECT_EQ(command.half(frame), command.half(length));
+        templates++;
+    };
+    MBSS_ENTRY &bss = house.pAd->ApCfg.MBSSID[0];
+    for (const u8 name : {2, 31, 2}) {
+        bss.SsidLen = name;
+        MakeBeacon(house.pAd, &bss.wdev, FALSE);
+    }
+    house.wait(100);
+    EXPECT_EQ(3u, templates);
+    house.qchip.firmware->watcher = nullptr;
 }
