@@ -65,6 +65,16 @@ class Street {
         return station.joined() && entry && pAd->MacTab.tr_entry[entry->wcid].PortSecured == PORT_SECURED;
     }
 
+    // It tries again for a while: the access point may be looking around on other channels, or lets nobody in for a
+    // minute.
+    void bringIn(air::Station &station, const std::string &network)
+    {
+        for (u32 i = 0; i < 90 && !isIn(station); i++)
+            if (!station.join(network))
+                board.kernel.run(1'000'000);
+        check(isIn(station));
+    }
+
     // Time passes, and nobody reads what has come.
     void wait(u8 how)
     {
@@ -104,11 +114,11 @@ class Neighbours : public Street {
         for (air::Station *station : {&friendly, &guest, &half}) {
             station->managed.clear();
             station->received();
+            if (station->joined()) // whoever is silent for long is sent away
+                station->say(air::EVERYONE, "here");
         }
-        if (!isIn(friendly))
-            check(friendly.join("open") && isIn(friendly));
-        if (!isIn(guest))
-            check(guest.join("safe") && isIn(guest));
+        bringIn(friendly, "open");
+        bringIn(guest, "safe");
         if (!entryOf(half) && half.state() != air::Station::State::Seeking)
             half.seek("safe");
     }
@@ -147,6 +157,7 @@ class Neighbours : public Street {
     air::Station friendly{air, "friend", {2, 0, 0, 0, 0, 1}}, guest{air, "guest", {2, 0, 0, 0, 0, 2}},
         half{air, "half", {2, 0, 0, 0, 0, 3}};
     static constexpr air::Address foreign{2, 0, 0, 0, 0, 5};
+    u64 away_until = 0; // while the access point looks at other channels
 };
 
 class Story {
@@ -187,13 +198,13 @@ inline Story story;
 template <class Place, class Act>
 void live(std::span<const u8> input, u32 deeds_a_life, const Act &act)
 {
-    static std::unique_ptr<Place> place;
+    static Place *place = nullptr; // the last one ends with the process
     static u32 age;
     while (input.size() >= sizeof(Deed)) {
         if (!place || age++ == deeds_a_life) {
-            place.reset();
+            delete place;
             story.forget();
-            place = std::make_unique<Place>();
+            place = std::make_unique<Place>().release();
             age = 1;
         }
         Deed deed;
