@@ -3,7 +3,8 @@
 #include "tests/fuzz/neighbours.h"
 
 struct Talkers : Neighbours {
-    Talkers() { agree(); }
+    // Looks into IGMP, and cuts what goes down on 5 GHz into parts.
+    Talkers() : Neighbours("HT_AutoBA=1\nIgmpSnEnable=1;1\nFragThreshold=2346;300\n") { agree(); }
     void agree()
     {
         for (u8 tid = 0; tid < 4; tid++) {

@@ -92,15 +92,20 @@ class Street {
     air::Station stranger{air, "stranger", {2, 0, 0, 0, 0, 9}};
 };
 
-// An open network on 2.4 GHz and a guarded one on 5 GHz, each with a station, and one that never gets its keys.
+// An open network and one with WEP on 2.4 GHz, a guarded one on 5 GHz, each with a station, and one that never gets its
+// keys.
 class Neighbours : public Street {
   public:
-    Neighbours()
-        : Street("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=open\nSSID2=safe\n"
-                 "AuthMode=OPEN;WPA2PSK\nEncrypType=NONE;AES\nWPAPSK2=open sesame\nPMFMFPC=0;1\n"
-                 "IEEE80211H=1\nHT_BSSCoexistence=1\nHT_BW=1\n",
-                 {"vn0", "vn1"})
+    explicit Neighbours(const std::string &more = "")
+        : Street(more +
+                     "BssidNum=3\nDBDC_MODE=1\nWirelessMode=9;14;9\nChannel=6;36\nSSID1=open\nSSID2=safe\nSSID3=old\n"
+                     "AuthMode=OPEN;WPA2PSK;SHARED\nEncrypType=NONE;AES;WEP\nWPAPSK2=open sesame\nPMFMFPC=0;1;0\n"
+                     "Key1Type=0;0;1\nKey1Str3=abcde\nDefaultKeyID=1;1;1\n"
+                     "IEEE80211H=1\nHT_BSSCoexistence=1\nHT_BW=1\n",
+                 {"vn0", "vn1", "vn2"})
     {
+        old.habits.wep_key = {'a', 'b', 'c', 'd', 'e'};
+        old.habits.wep_shared = true;
         guest.supplicant = std::make_unique<air::Passphrase>("open sesame");
         auto silent = std::make_unique<air::Passphrase>("open sesame");
         silent->manners.silent_from = 1;
@@ -111,13 +116,14 @@ class Neighbours : public Street {
     // Whoever was sent away comes back: the access point is as good as before.
     void settle()
     {
-        for (air::Station *station : {&friendly, &guest, &half}) {
+        for (air::Station *station : {&friendly, &guest, &half, &old}) {
             station->managed.clear();
             station->received();
             if (station->joined()) // whoever is silent for long is sent away
                 station->say(air::EVERYONE, "here");
         }
         bringIn(friendly, "open");
+        bringIn(old, "old");
         bringIn(guest, "safe");
         if (!entryOf(half) && half.state() != air::Station::State::Seeking)
             half.seek("safe");
@@ -127,7 +133,7 @@ class Neighbours : public Street {
     void send(const Deed &deed, std::span<const u8> content)
     {
         const bool safe = deed.where & 1;
-        const air::Address own = bss(safe), other = bss(!safe);
+        const air::Address own = bss(deed.where & 0x40 ? 2 : safe), other = bss(!safe);
         const air::Address senders[8] = {friendly.address(),
                                          guest.address(),
                                          half.address(),
@@ -155,7 +161,7 @@ class Neighbours : public Street {
     static bool saysItself(const Deed &deed) { return (deed.who & 15) == 9; } // the guest, under its key
 
     air::Station friendly{air, "friend", {2, 0, 0, 0, 0, 1}}, guest{air, "guest", {2, 0, 0, 0, 0, 2}},
-        half{air, "half", {2, 0, 0, 0, 0, 3}};
+        half{air, "half", {2, 0, 0, 0, 0, 3}}, old{air, "old", {2, 0, 0, 0, 0, 4}};
     static constexpr air::Address foreign{2, 0, 0, 0, 0, 5};
     u64 away_until = 0; // while the access point looks at other channels
 };
