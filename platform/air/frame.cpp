@@ -1,6 +1,7 @@
 #include "platform/air/frame.h"
 
 #include <cstdio>
+#include <cstdlib>
 
 namespace air {
 
@@ -32,6 +33,51 @@ std::span<const u8> element(std::span<const u8> elements, u8 id)
 }
 
 bool hasElement(std::span<const u8> elements, u8 id) { return find(elements, id) != elements.size(); }
+
+// --- widths -------------------------------------------------------------------------------------------------------
+namespace {
+
+constexpr u8 TWICE_80 = 6;
+struct Span {
+    int from, to;
+};
+Span around(u8 centre, u8 bandwidth) { return {centre - (2 << bandwidth), centre + (2 << bandwidth)}; }
+
+} // namespace
+
+bool Width::holds(const Width &other) const
+{
+    const auto inside = [&](u8 its_centre, u8 its_bandwidth) {
+        const auto [from, to] = around(its_centre, its_bandwidth);
+        const auto covers = [&](u8 own_centre, u8 own_bandwidth) {
+            const Span own = around(own_centre, own_bandwidth);
+            return own.from <= from && to <= own.to;
+        };
+        return bandwidth == TWICE_80 ? covers(centre, 2) || covers(centre2, 2) : covers(centre, bandwidth);
+    };
+    if (other.bandwidth == TWICE_80)
+        return bandwidth == TWICE_80 && inside(other.centre, 2) && inside(other.centre2, 2);
+    return inside(other.centre, other.bandwidth);
+}
+
+std::string text(const Width &width)
+{
+    return std::to_string(width.centre) + (width.centre2 ? "+" + std::to_string(width.centre2) : "") + "/" +
+           std::to_string(width.bandwidth);
+}
+
+Width announcedWidth(u8 channel, std::span<const u8> ht, std::span<const u8> vht)
+{
+    constexpr u8 ABOVE = 1, BELOW = 3;
+    if (vht.size() >= 3 && vht[0] == 1 && vht[2] == 0)
+        return {vht[1], 0, 2};
+    if (vht.size() >= 3 && vht[0] == 1 && std::abs(vht[1] - vht[2]) == 8)
+        return {vht[2], 0, 3};
+    if (vht.size() >= 3 && vht[0] == 1)
+        return {vht[1], vht[2], TWICE_80};
+    const u8 side = ht.size() >= 2 ? ht[1] & 3 : 0;
+    return side == ABOVE ? Width{u8(channel + 2), 0, 1} : side == BELOW ? Width{u8(channel - 2), 0, 1} : Width{channel};
+}
 
 Bytes ethernet(const Address &to, const Address &from, u16 type, std::span<const u8> payload)
 {

@@ -97,10 +97,20 @@ enum Flag : u8 { // the second byte
     ORDER = 0x80,
 };
 
+// What a radio takes of the air, in channel numbers: 20 MHz are four of them.
+struct Width {
+    u8 centre = 0, centre2 = 0; // centre2: of the second 80 MHz
+    u8 bandwidth = 0;           // 0 to 3: 20 to 160 MHz, 6: twice 80
+
+    explicit operator bool() const { return centre; }
+    bool holds(const Width &) const;
+};
+
 // Both ends compare their keys: the body of a protected frame travels as it was before the cipher.
 struct Frame {
     Bytes bytes; // header and body, without the check sum
     u8 channel = 0;
+    Width tuned{}; // its sender's radio; nothing: not known
     Rate rate{};
     std::array<s8, 4> dbm{-50, -50, -50, -50}; // at each chain of whoever hears it
     bool broken = false;                       // its check sum is wrong
@@ -151,6 +161,11 @@ inline u16 getNet16(std::span<const u8> bytes, std::size_t at)
 void addElement(Bytes &, u8 id, std::span<const u8> body);
 std::span<const u8> element(std::span<const u8> elements, u8 id);
 bool hasElement(std::span<const u8> elements, u8 id);
+
+std::string text(const Width &); // "centre/width"
+
+// What an access point's HT and VHT operation elements promise, each of them empty or whole.
+Width announcedWidth(u8 channel, std::span<const u8> ht, std::span<const u8> vht);
 
 Bytes ethernet(const Address &to, const Address &from, u16 type, std::span<const u8> payload);
 Bytes ethernet(const Address &to, const Address &from, const std::string &text);

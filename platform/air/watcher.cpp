@@ -6,11 +6,27 @@
 
 namespace air {
 
-void Watcher::complain(const Frame &frame, const char *what)
+void Watcher::complain(const Frame &frame, const std::string &what)
 {
     char head[40];
     std::snprintf(head, sizeof head, "frame %02x%02x on channel %u, ", frame.kind(), frame.flags(), frame.channel);
-    complaints.push_back(head + name(frame.address(2)) + " to " + name(frame.address(1)) + ": " + what);
+    const std::string text = head + name(frame.address(2)) + " to " + name(frame.address(1)) + ": " + what;
+    if (complaints.empty() || complaints.back() != text)
+        complaints.push_back(text);
+}
+
+// Stations follow its word: they would send where nobody listens.
+void Watcher::judgeBeacon(const Frame &frame)
+{
+    constexpr u8 DS_PARAMETER = 3, HT_OPERATION = 61, VHT_OPERATION = 192;
+    const auto elements = std::span(frame.bytes).subspan(std::min<std::size_t>(frame.bytes.size(), 36));
+    const auto ds = element(elements, DS_PARAMETER), ht = element(elements, HT_OPERATION),
+               vht = element(elements, VHT_OPERATION);
+    if ((!ds.empty() && ds[0] != frame.channel) || (!ht.empty() && ht[0] != frame.channel))
+        complain(frame, "its beacon names another channel");
+    const Width promised = announcedWidth(frame.channel, ht, vht);
+    if (frame.tuned && !frame.tuned.holds(promised))
+        complain(frame, "its beacon promises " + text(promised) + ", its radio has " + text(frame.tuned));
 }
 
 void Watcher::see(const Frame &frame, const std::vector<Listener *> &present)
@@ -19,6 +35,8 @@ void Watcher::see(const Frame &frame, const std::vector<Listener *> &present)
         return;
 
     const Address to = frame.address(1), from = frame.address(2);
+    if (frame.kind() == BEACON)
+        judgeBeacon(frame);
     if (frame.key) {
         u64 &newest = numbers[{from, frame.key.bytes}];
         if (frame.number < newest + !(frame.flags() & RETRY))

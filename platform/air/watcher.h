@@ -25,7 +25,8 @@ class Watcher {
     bool watches = true;
 
   private:
-    void complain(const Frame &, const char *what);
+    void complain(const Frame &, const std::string &what);
+    void judgeBeacon(const Frame &);
     std::map<std::pair<Address, Bytes>, u64> numbers; // the newest one of each sender's keys
 };
 

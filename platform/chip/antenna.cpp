@@ -79,7 +79,10 @@ air::Bytes Antenna::headerFor(const Sent &sent, std::span<const u8> ethernet) co
 
 bool Antenna::send(const Sent &sent, std::span<const u8> frame)
 {
-    air::Frame out{.channel = chip.state.bands[sent.band].control_channel, .rate = rateOf(sent.rate)};
+    const Band &band = chip.state.bands[sent.band];
+    air::Frame out{.channel = band.control_channel,
+                   .tuned = {band.central_channel, band.central_channel2, band.bandwidth},
+                   .rate = rateOf(sent.rate)};
     if (sent.ethernet) {
         out.bytes = headerFor(sent, frame);
         air::add(out.bytes, air::bodyOf(frame));

@@ -92,7 +92,8 @@ struct Asked {
 
     // Beamforming profiles, by the action that wrote them (0xFF: a station's record) and what they belong to.
     std::map<std::pair<u8, u32>, Block> profiles;
-    std::map<std::pair<u8, u32>, Block> multi_user; // newest parameters, by extended id and request
+    // Newest parameters, by extended id and request. Under a query: what a test wants to be measured.
+    std::map<std::pair<u8, u32>, Block> multi_user;
 
     // Calibration that the host brought back, by extended id, then by frequency or channel group.
     std::map<std::pair<u8, u32>, Block> calibration;

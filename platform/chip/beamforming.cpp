@@ -96,7 +96,7 @@ struct Request {
     std::size_t length;     // of what follows the first word
     std::size_t answer = 0; // 0: nothing to answer
     u32 event = 0;
-    u32 set_by = 0xFFFFFFFF; // whose newest parameters are the answer
+    u32 set_by = 0xFFFFFFFF; // whose newest parameters are the answer; its own: what a test put there
 };
 constexpr Request kMultiUser[] = {
     {0, 1},
@@ -129,7 +129,7 @@ constexpr Request kMultiUser[] = {
     {27, 0, 8, 13, 26},
     {28, 4},
     {29, 0, 8, 14, 28},
-    {30, 2, 36, 15},
+    {30, 2, 36, 15, 30},
     {31, 32},
     {32, 1},
     {33, 1},
@@ -145,15 +145,15 @@ constexpr Request kMultiUser[] = {
     {75, 480},
     {76, 60},
     {77, 16},
-    {78, 0, 84, 0x47},
+    {78, 0, 84, 0x47, 78},
     {79, 16},
-    {80, 4, 20, 0x46},
-    {81, 1, 60, 0x49},
-    {82, 0, 24, 0x48},
+    {80, 4, 20, 0x46, 80},
+    {81, 1, 60, 0x49, 81},
+    {82, 0, 24, 0x48, 82},
     {83, 12},
 };
 constexpr Request kRateAdaptation[] = {
-    {0, 2}, {1, 0, 864, 0}, {2, 4, 44, 1}, {3, 0, 100, 2}, {4, 1}, {5, 7}, {6, 2}, {7, 5}, {8, 4}, {9, 4},
+    {0, 2}, {1, 0, 864, 0, 1}, {2, 4, 44, 1, 2}, {3, 0, 100, 2, 3}, {4, 1}, {5, 7}, {6, 2}, {7, 5}, {8, 4}, {9, 4},
 };
 
 Reply carryOut(Firmware &fw, const Command &command, std::span<const Request> requests)

@@ -428,6 +428,7 @@ struct DataPath::Inside {
             sent.sequence = chip.mac->nextSequence(sent.station, sent.tid);
         if (!chip.state.stations[sent.station].known)
             return;
+        chip.mac->usedAir(sent.station, sent.tid, true, time);
         if (sent.ethernet)
             chip.firmware->dataFlows(sent.station, sent.tid);
         if (chip.mac->field(sent.station, 4, 24 + sent.tid, 1)) { // part of an A-MPDU, and heard
@@ -764,6 +765,8 @@ void DataPath::receive(u32 n, std::span<const u8> frame, const Radio &radio)
     }
     if (qos && whole)
         how.tid = frame[24 + 6 * four_addresses] & 0xF;
+    if (how.station != NOBODY)
+        in->chip.mac->usedAir(how.station, how.tid, false, n * airtime(radio, frame.size()));
     const bool fragment = type != 1 && frame.size() >= 24 && (frame[1] & 4 || frame[22] & 0xF);
     how.flags = u32(fragment) << 27 | u32(null) << 28 | u32(!data || null) << 29;
     how.ht_control = frame[1] & 0x80 && (qos || type == 0);

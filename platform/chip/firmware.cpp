@@ -56,6 +56,7 @@ Firmware::~Firmware() = default;
 void Firmware::reset()
 {
     life++;
+    alike.clear();
     rom.reset();
     asked = {};
     beacons.reset();
@@ -143,8 +144,11 @@ void Firmware::answer(const Command &command, Reply reply, const Manner &manner)
     if (manner.length)
         payload.resize(*manner.length);
 
-    const bool in_vain = mute_in && --mute_in == 0;
-    waited++;
+    // An open sends some 450 settings of airtime, one like the other. Who breaks each moment once meets the first ones.
+    const bool is_airtime = command.ext == 0x36 || command.ext == 0x4A || command.ext == 0x4B;
+    const bool counts = !is_airtime || ++alike[command.ext] <= 3;
+    const bool in_vain = counts && mute_in && --mute_in == 0;
+    waited += counts;
     if (!manner.mute && !in_vain)
         later(kThinking + manner.late_us,
               [this, buffer = frame(event, payload)] { chip.toHost(Up::Rx1, buffer, true); });

@@ -86,6 +86,7 @@ class Firmware {
     std::map<u16, Manner> manners;
     u64 mute_in = 0;
     u64 life = 0; // counts the restarts
+    std::map<u8, u32> alike;
 };
 
 } // namespace chip

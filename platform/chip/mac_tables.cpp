@@ -48,6 +48,15 @@ MacTables::MacTables(Chip &c) : chip(c)
     for (u32 band = 0; band < 2; band++)
         for (u32 offset = 0x10; offset < MIB_SIZE; offset += 4)
             chip.clearsOnRead(MIB + MIB_SIZE * band + offset);
+    // What is to be flushed is flushed at once, and a reset is over before anybody looks.
+    for (u32 queue = 0x20D20; queue <= 0x20D3C; queue += 4)
+        chip.onWrite(queue, [](u32, u32) { return 0u; });
+    chip.onWrite(0x20C04, [](u32, u32) { return 0u; });
+    for (u32 reset : {0x20C70, 0x20600, 0x20204})
+        chip.onWrite(reset, [](u32, u32 written) { return written & ~4u; });
+    for (u32 status : {0x24234, 0x24238, 0x24308, 0x2430C})
+        chip.onWrite(status, [](u32 stored, u32 written) { return stored & ~written; });
+
     chip.onWrite(0x215C4, [this](u32, u32 written) {
         if (written >> 30)
             chip.word(0x215D8) = chip.word(0x215DC) = 0;
@@ -159,6 +168,12 @@ void MacTables::detected(u32 band)
 {
     chip.word(0x1020C + 0x200 * (band & 1))++;
     chip.word(0x10220 + 0x200 * (band & 1))++;
+}
+
+void MacTables::usedAir(u32 entry, u32 tid, bool by_us, u32 us)
+{
+    constexpr u8 category[] = {1, 0, 0, 1, 2, 2, 3, 3}; // in this table BK stands first
+    wtbl(entry, 19 + 2 * category[tid & 7] + !by_us) += us;
 }
 
 bool MacTables::gateOpen(u32 band, u32 queue) const

@@ -25,6 +25,7 @@ struct MacTables {
     void sleeps(u32 entry, bool now);     // the queues of who sleeps stand still
     u16 nextSequence(u32 entry, u32 tid); // the one to send now; counts on
     void sent(u32 entry, u32 frames, u32 failed);
+    void usedAir(u32 entry, u32 tid, bool by_us, u32 us);
     struct {
         u32 frames, failed;
     } sent_to_all{}; // since the host asked

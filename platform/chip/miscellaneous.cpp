@@ -57,6 +57,10 @@ Reply airtime(Firmware &fw, const Command &command)
     Block answer(command.payload);
     if (command.ext == 0x36 || command.ext == 0x37)
         answer.byte(5, 1);
+    if (command.ext == 0x4A && command.half(0) == 4 && command.half(2) == 1) // no Wi-Fi
+        answer.word(24, fw.chip.peek(0x215B4));
+    if (command.ext == 0x4A && command.half(0) == 4 && command.half(2) == 2) // other networks
+        answer.word(32, fw.chip.peek(0x215B8));
     return own(answer);
 }
 

@@ -64,6 +64,8 @@ void chooseRate(MacTables &mac, u32 station, View announced)
                 best.mcs = highest(set);
             }
         }
+        if (best.width == 0 && best.streams != 3)
+            best.mcs = std::min<u8>(best.mcs, 8); // MCS 9 does not exist there
     } else if (modes & 4) {
         best.mode = HT;
         best.mcs = highest(announced.word(24) & (at_most == 4 ? 0xFFFFFFFF : (1u << 8 * at_most) - 1));

@@ -271,8 +271,10 @@ int CmdExtStaRecUpdate(VSMP_ADAPTER *pAd, STA_REC_CFG cfg)
             whole = true;
             continue;
         }
-        // Without an answer nobody knows whether it holds: a station that was accepted must not be disconnected.
-        if (sent.status == 0 || sent.unanswered || (whole && !sent.built) || retries == 0) {
+        // Without an answer nobody knows whether it holds: a station that was accepted must not be disconnected. Nor
+        // one whose connection was not what was refused.
+        const bool connects = cfg.EnableFeature & STA_REC_BASIC;
+        if (sent.status == 0 || sent.unanswered || (whole && !sent.built) || retries == 0 || !connects) {
             LOG(LOG_FW, LOG_INFO, FW_RESULT_RET, __func__, sent.status);
             return sent.status;
         }

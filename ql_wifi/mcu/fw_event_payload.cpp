@@ -9,7 +9,9 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/cal_cache.h"
 #include "ql_wifi/test_mode/ate.h"
-#include "ql_wifi/txbf/cmm_txbf.h"
+#include "ql_wifi/txbf/cmm_txbf_ql.h"
+#include "ql_wifi/txbf/pfmu.h"
+#include "ql_wifi/txbf/phase_cal.h"
 
 #include <algorithm>
 

@@ -12,6 +12,7 @@ struct REORDERING_MPDU { // a frame that waits for those before it
     } AmsduList; // the rest of its A-MSDU, as it came
     NDIS_PACKET *pPacket;
     u32 Sequence;
+    u32 Since; // tick
     u8 IsAmsdu, OpMode;
 };
 
@@ -42,7 +43,8 @@ struct BAOriEntry {
 struct BARecEntry {    // what every frame asks comes first
     u32 REC_BA_Status; // REC_BA_*
     u16 LastIndSeq;    // the last frame that went up
-    u16 PrevSN, LastCheck;
+    u16 PrevSN;        // of the frame before; until the first one: what precedes the announced start
+    u16 LastCheck;
     u8 PrevAmsduState, MissCheck, BAWinSize;
     u8 Wcid, TID;
     struct {
@@ -50,7 +52,8 @@ struct BARecEntry {    // what every frame asks comes first
         s32 qlen;
     } list;                      // frames that wait, by sequence number
     REORDERING_MPDU *AmsduBlock; // collects the A-MSDU that is coming in
-    u32 LastIndTime, DropCount;
+    u32 LastIndTime;             // since when the first of them waits
+    u32 DropCount;
     u16 TimeOutValue;
     VSMP_ADAPTER *pAdapter;
 };

@@ -182,7 +182,7 @@ struct CHIP_OPS {
     int (*eewrite)(VSMP_ADAPTER *, u16 offset, u16 value);
     int (*eeread_with_range)(VSMP_ADAPTER *, u16 start, u16 length, u8 *data);
     int (*eewrite_with_range)(VSMP_ADAPTER *, u16 start, u16 length, const u8 *data);
-    void (*ITxBfDivCal)(VSMP_ADAPTER *);
+    void (*ITxBfDivCal)(VSMP_ADAPTER *, s32 parameter, u8, u8);
     int (*LoadRomPatch)(VSMP_ADAPTER *);
     int (*EraseRomPatch)(VSMP_ADAPTER *);
     int (*LoadFw)(VSMP_ADAPTER *);

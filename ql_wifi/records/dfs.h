@@ -13,7 +13,8 @@ enum : u32 {
     DFS_MSG_CH_SWITCH_TIMEOUT = 1,
     DFS_MSG_RADAR_DETECT_STOP = 2,
     DFS_MSG_TXTP_HIGH_TO_LOW = 3,
-    DFS_MSG_NUM = 4,
+    DFS_MSG_START_AGAIN = 4, // what the firmware refused to begin
+    DFS_MSG_NUM = 5,
 };
 
 // ZeroWaitState: a channel is checked with the second receive path, while the BSSs serve on another one.
@@ -79,11 +80,13 @@ struct DFS_PARAMETERS {
     u8 DfsZeroWaitCacTime; // minutes, 255: by channel
 
     // Asked for again each second until it is done.
-    u8 CacEndRefused; // the firmware still holds the band silent
-    u8 RestartWanted; // of the 5 GHz BSSs
-    u32 MovesSeen;    // announcements (CsaAnnounceNum) at the last second,
-    u32 MovesEnded;   // and at the end of the last move
-    u16 SinceMove;    // seconds since the newest one
+    u8 CacEndRefused;   // the firmware still holds the band silent
+    u8 CacStartRefused; // it does not know that it has to
+    u8 DetectorRefused; // a bit for each that does not listen yet
+    u8 RestartWanted;   // of the 5 GHz BSSs
+    u32 MovesSeen;      // announcements (CsaAnnounceNum) at the last second,
+    u32 MovesEnded;     // and at the end of the last move
+    u16 SinceMove;      // seconds since the newest one
 };
 
 struct RadarDetection {

@@ -48,6 +48,7 @@ struct MAC_TABLE_ENTRY {
     u64 TxPackets, RxPackets, TxBytes, RxBytes;
     u32 TxDropped;
     u64 AirTxCount, AirTxFailCount;                  // what the chip says it sent and gave up
+    u64 SeenTxPackets, SeenRxPackets;                // by whoever asked last: "stacountinfo" marks who moved since
     u32 OneSecTxCount, OneSecTxBytes, OneSecRxBytes; // read and cleared every second
     u32 OneSecTxNoRetryOkCount, OneSecTxRetryOkCount, OneSecTxFailCount;
     u32 LastRxRateWords[2]; // of the receive vector; decoded when somebody asks
@@ -133,6 +134,14 @@ struct MAC_TABLE_ENTRY {
     u8 ChannelQuality; // 0 to 100
     u8 NonErpCounted;
 };
+
+// An access point whose client we are. The two types have a bit each that no other has.
+inline bool over_client_link(const MAC_TABLE_ENTRY *entry)
+{
+    constexpr u32 link_bits = (ENTRY_TYPE_APCLI_ROOT | ENTRY_TYPE_REPEATER_CLI) & ~1u;
+    static_assert(!(link_bits & (ENTRY_TYPE_STA_CLIENT | ENTRY_CAT_MCAST)));
+    return entry->EntryType & link_bits;
+}
 
 struct TR_ENTRY {
     // What each frame asks.

@@ -33,7 +33,7 @@ struct SPECTRUM_CAPTURE {
 
 struct IBF_PHASES { // of implicit beamforming, by channel group
     u8 Group0[21];
-    u8 Groups[8][30]; // 1 to 8
+    u8 Groups[8][30];        // 1 to 8
     u8 AnyFailed, Failed[9]; // verifications since the last reload
 };
 

@@ -4,6 +4,7 @@
 #include "ql_wifi/records/host_interface.h"
 #include "ql_wifi/records/rates.h"
 
+struct MAC_TABLE_ENTRY;
 struct RMAC_RXD;
 
 enum : u32 { // Flags
@@ -43,6 +44,8 @@ struct RX_INFO { // word 3 of hw_rx_info
 };
 static_assert(sizeof(RX_INFO) == 4);
 
+enum : u8 { PART_NONE = 0, PART_LAST = 1, PART_MIDDLE = 2, PART_FIRST = 3 }; // PayloadFormat: place in an A-MSDU
+
 struct RX_BLK {
     u32 hw_rx_info[4]; // the slot's descriptor; its last word is rx_info's
     RX_INFO *pRxInfo;
@@ -61,6 +64,7 @@ struct RX_BLK {
     u8 UserPriority;
     u8 OpMode;
     u8 wcid, key_idx, bss_idx, TID;
+    MAC_TABLE_ENTRY *pEntry; // the station of that WCID, or null: set_sender() changes both
     s8 rx_signal[6];
     u32 rate_words[2]; // of the vector: a data frame's rate is decoded when somebody asks
     u16 rx_rate;       // of all others

@@ -3,6 +3,7 @@
 
 #include "ql_wifi/os/linux/types.h"
 
+constexpr u16 PFMU_ID_NONE = 0xFFFF;
 struct TXBF_STAREC { // a beamformee, as the firmware has it
     le16 u2PfmuId;   // 0xFFFF: none
     u8 fgSU_MU, fgETxBfCap, ucSoundingPhy, ucNdpaRate, ucNdpRate, ucReptPollRate, ucTxMode;

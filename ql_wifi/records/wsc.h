@@ -131,7 +131,7 @@ struct WSC_CTRL {
     u8 bWscFragment;
     u16 WscFragSize;
     u16 ExtraTag;
-    u8 ExtraType; // of WscExtraTlvData: 0 a text, else bytes
+    u8 ExtraType;                // of WscExtraTlvData: 0 a text, else bytes
     u8 ExtraData[247], ExtraLen; // as much as an element has room for
     u8 bSetupLock, PinAttackCount;
     u8 WscSetupLockTimerRunning, WscUpdatePortCfgTimerRunning;

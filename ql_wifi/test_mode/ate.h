@@ -22,5 +22,6 @@ struct ATE_MAC_STATISTIC {
 };
 u32 QL_ATEUpdateRxStatistic(VSMP_ADAPTER *, u32 request, const void *record);
 
+s8 QL_ATEGetBandIdxByIf(VSMP_ADAPTER *); // of the interface that is tested; -1: there is none
 u32 QlATEGetTxPwrGroup(u8 channel, u8 channel_band, u8 antenna); // offset in the EEPROM image, or 0
 void PQT_BF_INFO_CB(VSMP_ADAPTER *, const u8 *payload, u32 length);

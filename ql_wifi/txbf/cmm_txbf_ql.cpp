@@ -1,6 +1,17 @@
 #include "ql_wifi/txbf/cmm_txbf_ql.h"
 
 #include "ql_wifi/embedded/common/modes/ht.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/mcu/cmd_sta_rec.h"
+#include "ql_wifi/mcu/cmd_txbf.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/records/adapter.h"
+#include "ql_wifi/records/assoc_req.h"
+
+#include <algorithm>
 
 void ql_WrapSetETxBFCap(VSMP_ADAPTER *pAd, const WDEV *wdev, u32 condition, le32 *ht_txbf_cap)
 {
@@ -18,4 +29,330 @@ void ql_WrapSetVHTETxBFCap(VSMP_ADAPTER *pAd, const WDEV *wdev, u32 condition, l
         .TxPathNum = tx_paths_of(pAd, wdev), .pVhtCapInfo = vht_cap_info->byte, .ETxBfEnCond = condition};
     if (pAd->chipOps.SetVHTETxBFCap)
         pAd->chipOps.SetVHTETxBFCap(pAd, &cfg);
+}
+
+// --- who can --------------------------------------------------------------------------------------------------------
+namespace {
+
+enum : u32 { // of an HT transmit-beamforming capabilities field
+    HT_BF_RX_NDP = 1u << 3,
+    HT_BF_NONCOMPRESSED = 3u << 13,
+    HT_BF_COMPRESSED = 3u << 15,
+    HT_BF_NONCOMPRESSED_ANTENNAS = 3u << 21,
+    HT_BF_COMPRESSED_ANTENNAS = 3u << 23,
+    HT_BF_CHANNEL_ESTIMATION = 3u << 27,
+};
+enum : u32 { // of a VHT capabilities information field
+    VHT_BF_SU_BEAMFORMER = 1u << 11,
+    VHT_BF_SU_BEAMFORMEE = 1u << 12,
+    VHT_BF_BEAMFORMEE_STS = 7u << 13,
+    VHT_BF_SOUNDING_DIMENSIONS = 7u << 16,
+    VHT_BF_MU_BEAMFORMER = 1u << 19,
+    VHT_BF_MU_BEAMFORMEE = 1u << 20,
+};
+
+u32 word_of(const u8 *bytes)
+{
+    le32 word;
+    os_move_mem(&word, bytes, sizeof word);
+    return word;
+}
+
+bool ql_clientSupportsETxBF(u32 cap, bool noncompressed_only)
+{
+    if (!(cap & HT_BF_RX_NDP))
+        return false;
+    return (cap & HT_BF_COMPRESSED && !noncompressed_only) || cap & HT_BF_NONCOMPRESSED;
+}
+
+bool ql_clientSupportsVhtETxBF(const VSMP_ADAPTER *pAd, u32 cap)
+{
+    return is_ql5290(pAd) && cap & (VHT_BF_SU_BEAMFORMEE | VHT_BF_MU_BEAMFORMEE);
+}
+
+} // namespace
+
+int ql_WrapClientSupportsETxBF(VSMP_ADAPTER *pAd, const u8 *ht_txbf_cap)
+{
+    return ql_clientSupportsETxBF(word_of(ht_txbf_cap), pAd->CommonCfg.ETxBfNoncompress != 0);
+}
+int ql_WrapClientSupportsVhtETxBF(VSMP_ADAPTER *pAd, const u8 *vht_cap_info)
+{
+    return ql_clientSupportsVhtETxBF(pAd, word_of(vht_cap_info));
+}
+
+// --- a station that joins -------------------------------------------------------------------------------------------
+// It is sounded with no more antennas than it can tell apart.
+static u8 sounding_streams(const VSMP_ADAPTER *pAd, const ASSOC_REQ_INFO *info, u8 antennas)
+{
+    const u32 cap = info->HtCapLen ? word_of(info->HtCap + offsetof(HT_CAPABILITY, TxBFCap)) : 0;
+    const bool noncompressed = pAd->CommonCfg.ETxBfNoncompress != 0;
+    u32 streams = antennas;
+    if (cap & HT_BF_COMPRESSED && !noncompressed)
+        streams = std::min(streams, field_get(cap, HT_BF_COMPRESSED_ANTENNAS) + 1);
+    if (cap & HT_BF_NONCOMPRESSED && noncompressed)
+        streams = std::min(streams, field_get(cap, HT_BF_NONCOMPRESSED_ANTENNAS) + 1);
+    return u8(streams);
+}
+
+void ql_WrapTxBFInit(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const ASSOC_REQ_INFO *info, u8 explicit_capable)
+{
+    const COMMON_CONFIG &cfg = pAd->CommonCfg;
+    const u8 antennas = tx_paths_of(pAd, pEntry->wdev);
+    const u8 condition = explicit_capable ? u8(cfg.ETxBfEnCond) : u8(0);
+    pEntry->TxBf = {.explicit_condition = condition,
+                    .implicit_en = condition ? u8(0) : u8(cfg.ITxBfEn),
+                    .sounding_streams = explicit_capable ? sounding_streams(pAd, info, antennas) : antennas};
+}
+
+// --- its record -----------------------------------------------------------------------------------------------------
+namespace {
+
+enum : u8 { TX_LEGACY = 1, TX_HT = 2, TX_VHT = 4 };
+constexpr u8 IMPLICIT_TIMEOUT = 24, IMPLICIT_TIMEOUT_NARROW = 72;
+
+// Numbers are of streams or antennas, less one.
+struct Shape {
+    u8 most;      // antennas of the band
+    u8 bw;        // BW_*
+    u8 explicit_; // the station reports what it hears
+};
+
+u8 ht_streams(const u8 *mcs_set) { return mcs_set[2] ? 2 : mcs_set[1] ? 1 : 0; }
+u8 ht_streams_sent(const u8 *mcs_set) // when it sends others than it receives
+{
+    constexpr u8 defined = 0x01, unequal = 0x02, streams = 0x0C;
+    const u8 how = mcs_set[12];
+    return how & defined && how & unequal ? u8(field_get(how, streams)) : ht_streams(mcs_set);
+}
+u8 vht_streams(u16 mcs_map)
+{
+    u8 streams = 3;
+    while (streams && (mcs_map >> 2 * streams & 3) == 3)
+        streams--;
+    return streams;
+}
+
+void fill_explicit(TXBF_STAREC &record, const Shape &shape, u32 antennas, u32 own_antennas, u8 streams)
+{
+    record.ucNr = u8(std::min({antennas, own_antennas, u32(shape.most)}));
+    record.ucNc = std::min(streams, record.ucNr);
+    record.uciBfNcol = record.ucNc;
+    record.uciBfTimeOut = IMPLICIT_TIMEOUT;
+}
+
+void fill_implicit(TXBF_STAREC &record, const Shape &shape, u8 streams)
+{
+    record.ucNr = shape.most;
+    record.ucNc = std::min(streams, record.ucNr);
+    record.uciBfNcol = streams;
+    record.uciBfTimeOut = shape.bw <= BW_40 && record.ucNc == 0 ? IMPLICIT_TIMEOUT_NARROW : IMPLICIT_TIMEOUT;
+}
+
+void fill_ht(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, Shape shape, TXBF_STAREC &record)
+{
+    const le32 cap = entry.HtTxBfCap;
+    record.ucTxMode = TX_HT;
+    record.fgETxBfCap = u8(pAd->chipOps.ClientSupportsETxBF(pAd, cap.byte) & pAd->CommonCfg.ETxBfEnCond);
+    if (!record.fgETxBfCap)
+        return fill_implicit(record, shape, ht_streams_sent(entry.HtMcsSet));
+    le32 own = 0;
+    ql_WrapSetETxBFCap(pAd, entry.wdev, pAd->CommonCfg.ETxBfEnCond, &own);
+    record.fgSU_MU = 0;
+    fill_explicit(record, shape, field_get(cap, HT_BF_COMPRESSED_ANTENNAS), field_get(own, HT_BF_CHANNEL_ESTIMATION),
+                  ht_streams(entry.HtMcsSet));
+    record.ucNdpRate = u8(8 * record.ucNr);
+}
+
+void fill_vht(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, Shape shape, TXBF_STAREC &record)
+{
+    constexpr u8 slow = 9, ndp_for_many = 7;
+    const le32 cap = entry.VhtCapInfo;
+    record.ucTxMode = TX_VHT;
+    record.fgSU_MU = 0;
+    record.fgETxBfCap = u8(pAd->chipOps.ClientSupportsVhtETxBF(pAd, cap.byte) & pAd->CommonCfg.ETxBfEnCond);
+    if (!record.fgETxBfCap)
+        return fill_implicit(record, shape, vht_streams(entry.VhtTxMcsMap));
+    le32 own = 0;
+    ql_WrapSetVHTETxBFCap(pAd, entry.wdev, pAd->CommonCfg.ETxBfEnCond, &own);
+    record.fgSU_MU = own & VHT_BF_MU_BEAMFORMER && cap & VHT_BF_MU_BEAMFORMEE;
+    record.ucSoundingPhy = 1;
+    record.ucNdpaRate = record.ucReptPollRate = slow;
+    record.ucNdpRate = record.fgSU_MU ? ndp_for_many : u8(0);
+    fill_explicit(record, shape, field_get(cap, VHT_BF_BEAMFORMEE_STS), field_get(own, VHT_BF_SOUNDING_DIMENSIONS),
+                  vht_streams(entry.VhtRxMcsMap));
+}
+
+void need_memory(const Shape &shape, TXBF_STAREC &record)
+{
+    constexpr u8 g_ru2PfmuMemReq[4][4] = {{}, {1, 1}, {2, 4, 4}, {3, 5, 6}}, g_aPfmuTimeOfMem20M[4] = {0, 1, 2, 2};
+    const u8 rows = record.fgETxBfCap == 1 ? shape.most : record.ucNr;
+    record.ucMemRequire20M = g_ru2PfmuMemReq[rows & 3][record.ucNc & 3];
+    record.ucTotMemRequire = u8(g_aPfmuTimeOfMem20M[record.ucCBW & 3] * record.ucMemRequire20M);
+    os_zero_mem(&record.ucMemRow0, 8); // the firmware finds the places
+    record.u2SmartAnt = 0;
+}
+
+struct RECORD_LINE {
+    const char *text;
+    u8 TXBF_STAREC::*field;
+};
+constexpr RECORD_LINE kLines[] = {
+    {"fgSU_MU         = %d", &TXBF_STAREC::fgSU_MU},
+    {"fgETxBfCap      = %d", &TXBF_STAREC::fgETxBfCap},
+    {"ucNdpaRate      = %d", &TXBF_STAREC::ucNdpaRate},
+    {"ucNdpRate       = %d", &TXBF_STAREC::ucNdpRate},
+    {"ucReptPollRate  = %d", &TXBF_STAREC::ucReptPollRate},
+    {"ucTxMode        = %d", &TXBF_STAREC::ucTxMode},
+    {"ucNc            = %d", &TXBF_STAREC::ucNc},
+    {"ucNr            = %d", &TXBF_STAREC::ucNr},
+    {"ucCBW           = %d", &TXBF_STAREC::ucCBW},
+    {"ucTotMemRequire = %d", &TXBF_STAREC::ucTotMemRequire},
+    {"ucMemRequire20M = %d", &TXBF_STAREC::ucMemRequire20M},
+    {"ucMemRow0       = %d", &TXBF_STAREC::ucMemRow0},
+    {"ucMemCol0       = %d", &TXBF_STAREC::ucMemCol0},
+    {"ucMemRow1       = %d", &TXBF_STAREC::ucMemRow1},
+    {"ucMemCol1       = %d", &TXBF_STAREC::ucMemCol1},
+    {"ucMemRow2       = %d", &TXBF_STAREC::ucMemRow2},
+    {"ucMemCol2       = %d", &TXBF_STAREC::ucMemCol2},
+    {"ucMemRow3       = %d", &TXBF_STAREC::ucMemRow3},
+    {"ucMemCol3       = %d", &TXBF_STAREC::ucMemCol3},
+};
+constexpr RECORD_LINE kImplicitLines[] = {
+    {"uciBfTimeOut    = 0x%x", &TXBF_STAREC::uciBfTimeOut},
+    {"uciBfDBW        = %d", &TXBF_STAREC::uciBfDBW},
+    {"uciBfNcol       = %d", &TXBF_STAREC::uciBfNcol},
+    {"uciBfNrow       = %d", &TXBF_STAREC::uciBfNrow},
+};
+
+void print_fields(const TXBF_STAREC &record, std::span<const RECORD_LINE> lines, const char *prefix = "")
+{
+    for (const RECORD_LINE &line : lines) {
+        LOG_PIECE(LOG_BF, LOG_TRACE, "%s", prefix);
+        LOG(LOG_BF, LOG_TRACE, line.text, record.*line.field);
+    }
+}
+
+} // namespace
+
+int ql_AsicBfStaRecUpdate(VSMP_ADAPTER *pAd, WDEV *, u8, u8 wcid)
+{
+    MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
+    const TX_RATE_WORD setting = entry.MaxHTPhyMode;
+    if (setting.MODE > MODE_VHT)
+        return FALSE;
+    TXBF_STAREC &record = entry.rStaRecBf;
+    const Shape shape{.most = u8(tx_paths_of(pAd, entry.wdev) - 1), .bw = u8(setting.BW)};
+    if (setting.MODE == MODE_VHT)
+        fill_vht(pAd, entry, shape, record);
+    else if (setting.MODE >= MODE_HTMIX)
+        fill_ht(pAd, entry, shape, record);
+    else {
+        record.ucTxMode = TX_LEGACY;
+        record.fgETxBfCap = 0;
+        fill_implicit(record, shape, 0);
+        record.uciBfTimeOut = IMPLICIT_TIMEOUT;
+    }
+    record.uciBfNrow = shape.most;
+    record.ucCBW = record.uciBfDBW = shape.bw;
+    need_memory(shape, record);
+
+    LOG(LOG_BF, LOG_TRACE, "====================== BF StaRec Info =====================\n");
+    print_fields(record, kLines);
+    if (!record.fgETxBfCap)
+        print_fields(record, kImplicitLines);
+    LOG(LOG_BF, LOG_TRACE, "===========================================================\n");
+    return TRUE;
+}
+
+int ql_AsicBfStaRecRelease(VSMP_ADAPTER *pAd, u8 bss_idx, u8 wcid)
+{
+    MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
+    entry.rStaRecBf = {.u2PfmuId = PFMU_ID_NONE};
+    if (!entry.wdev) {
+        ASSERT_TEXT(entry.wdev, "pEntry->wdev");
+        return -1;
+    }
+    const int status = CmdExtStaRecUpdate(pAd, {.BssIndex = bss_idx,
+                                                .WlanIdx = wcid,
+                                                .ConnectionState = STA_REC_STATE_CONNECT,
+                                                .MuarIdx = entry.wdev->OmacIdx,
+                                                .EnableFeature = STA_REC_BF,
+                                                .pEntry = &entry});
+    if (status == STATUS_OK)
+        return TRUE;
+    LOG(LOG_BF, LOG_ERROR, "Something wrong in the BF STA Rec update!!");
+    return FALSE;
+}
+
+int StaRecBfUpdate(const MAC_TABLE_ENTRY *pEntry, CMD_STAREC_BF_T *element)
+{
+    const TXBF_STAREC &record = pEntry->rStaRecBf;
+    element->u2PfmuId = record.u2PfmuId;
+    os_move_mem(&element->fgSU_MU, &record.fgSU_MU, 20); // up to the last column
+    element->u2SmartAnt = record.u2SmartAnt;
+    element->ucSEIdx = record.ucSEIdx;
+    os_move_mem(&element->uciBfTimeOut, &record.uciBfTimeOut, 4);
+    return 0;
+}
+
+void StaRecBfRead(VSMP_ADAPTER *pAd, const u8 *bytes)
+{
+    constexpr char prefix[] = "rStaRecBf.";
+    TXBF_STAREC &record = pAd->rStaRecBf;
+    os_move_mem(&record, bytes, sizeof record);
+    LOG(LOG_BF, LOG_TRACE, "====================================== BF StaRec ============================\n");
+    LOG(LOG_BF, LOG_TRACE, "rStaRecBf.u2PfmuId      = %d", u16(record.u2PfmuId));
+    print_fields(record, kLines, prefix);
+    LOG(LOG_BF, LOG_TRACE, "rStaRecBf.ucSoundingPhy   = %d", record.ucSoundingPhy);
+    LOG(LOG_BF, LOG_TRACE, "rStaRecBf.u2SmartAnt      = 0x%x", u16(record.u2SmartAnt));
+    LOG(LOG_BF, LOG_TRACE, "rStaRecBf.ucSEIdx         = %d", record.ucSEIdx);
+    print_fields(record, kImplicitLines, prefix);
+    LOG(LOG_BF, LOG_TRACE, "=============================================================================\n");
+}
+
+bool is_mu_capable(VSMP_ADAPTER *pAd, u8 wcid)
+{
+    return wcid < MAX_LEN_OF_MAC_TABLE && pAd->MacTab.Content[wcid].rStaRecBf.fgSU_MU;
+}
+
+// --- on and off -----------------------------------------------------------------------------------------------------
+void ql_AsicClientBfCap(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry)
+{
+    if (pAd->ApClientClusterEn == 1)
+        AsicTxBfApClientCluster(pAd, pEntry->wcid, pAd->ApClientClusterPfmuIdx);
+}
+
+int ql_Trigger_Sounding_Packet(VSMP_ADAPTER *pAd, u8 enable, u32 period, u8 type, u8 mu_num, const u8 *wlan_idx)
+{
+    return CmdETxBfSoundingPeriodicTriggerCtrl(pAd, enable, period, type, mu_num, wlan_idx);
+}
+
+int AsicTxBfEnCondProc(VSMP_ADAPTER *pAd, const TXBF_CAP_CFG &cfg)
+{
+    constexpr u8 LAST_2G_CHANNEL = 14;
+    const bool on = cfg.ETxBfEn || cfg.ITxBfEn;
+    int done = TRUE;
+    for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
+        const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
+        if (entry.EntryType == ENTRY_TYPE_FREE || entry.EntryType & ENTRY_CAT_MCAST || entry.wdev != cfg.pWdev)
+            continue;
+        int capable;
+        if (cfg.PhyMode & WMODE_AC && cfg.Channel > LAST_2G_CHANNEL) {
+            const u32 cap = word_of(cfg.pVhtCapInfo);
+            LOG(LOG_BF, LOG_TRACE, "VHT mode!");
+            LOG(LOG_BF, LOG_TRACE, "STA : Bfee Cap =%d, Bfer Cap =%d!", field_get(cap, VHT_BF_SU_BEAMFORMEE),
+                field_get(cap, VHT_BF_SU_BEAMFORMER));
+            capable = pAd->chipOps.ClientSupportsVhtETxBF(pAd, cfg.pVhtCapInfo);
+        } else {
+            LOG(LOG_BF, LOG_TRACE, "HT mode!");
+            capable = pAd->chipOps.ClientSupportsETxBF(pAd, cfg.pHtTxBFCap);
+        }
+        LOG(LOG_BF, LOG_TRACE, "Final ETxBF status =%d!", capable);
+        if (!on && CmdTxBfTxApplyCtrl(pAd, u8(wcid), FALSE, FALSE, FALSE, FALSE) != STATUS_OK)
+            done = FALSE;
+        if (on && capable && CmdTxBfTxApplyCtrl(pAd, u8(wcid), TRUE, FALSE, TRUE, FALSE) != STATUS_OK)
+            done = FALSE;
+    }
+    return done;
 }

@@ -31,3 +31,9 @@ struct CMD_STAREC_BF_T { // a TXBF_STAREC in a station's record
 };
 WIRE_SIZE(CMD_STAREC_BF_T, 36);
 int StaRecBfUpdate(const MAC_TABLE_ENTRY *, CMD_STAREC_BF_T *); // not 0: nothing to tell
+
+// For "ETxBfEnCond" and "ITxBfEn": the stations of an interface are beamformed, or none of them is any more.
+int AsicTxBfEnCondProc(VSMP_ADAPTER *, const TXBF_CAP_CFG &);
+
+void StaRecBfRead(VSMP_ADAPTER *, const u8 *record); // what the firmware reports of a station
+bool is_mu_capable(VSMP_ADAPTER *, u8 wcid);         // it may be served together with others

@@ -77,7 +77,8 @@ TEST_F(Commands, OfAirtime)
     EXPECT_TRUE(board.kernel.logged("QlCmdSetVoWFeatureCtrlRsp: u2RefillPerildValue = 0x5"));
     EXPECT_TRUE(board.kernel.logged("QlCmdSetVoWFeatureCtrlRsp: u2EnbwCtrlValue = 0x1"));
     EXPECT_FALSE(board.kernel.logged("u2BssCheckTimeToken")); // not in the mask
-    VOW_RX_AT_CTRL_T times{.field = 4, .sub_item = 2, .value = {0, 0, 0, 0, 0, 0, 0, 0, 9, 0, 0, 0, 1}};
+    VOW_RX_AT_CTRL_T times{.field = 4, .sub_item = 2, .value = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}};
+    firmware.chip.poke(0x215B8, 9);
     EXPECT_EQ(0, QlCmdGetVoWRxAirtimeCtrl(pAd, &times));
     EXPECT_TRUE(board.kernel.logged("QlCmdSetVoWRxAirtimeCtrlRsp: OBSS for band1 = 0x9"));
     EXPECT_EQ(0, QlCmdSetVoWRxAirtimeCtrl(pAd, &times));

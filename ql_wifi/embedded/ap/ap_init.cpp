@@ -20,7 +20,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/timer.h"
-#include "ql_wifi/txbf/cmm_txbf.h"
+#include "ql_wifi/txbf/mura.h"
 
 static std::span<MBSS_ENTRY> bss_list(VSMP_ADAPTER *pAd)
 {

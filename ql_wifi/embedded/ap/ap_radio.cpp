@@ -58,19 +58,23 @@ static void operate_at(WDEV *wdev, u8 bw, u8 old_bw)
     wlan_operate_set_vht_bw(wdev, bw == BW_8080 ? u8(VHT_BW_80P80M) : u8(bw - BW_40));
 }
 
+static u8 wide_centre(u8 channel, u8 bw)
+{
+    u8 vht_bw = VHT_BW_20_40M;
+    if (bw == BW_80 || bw == BW_160)
+        vht_bw = u8(bw - BW_40);
+    else if (bw == BW_8080)
+        vht_bw = VHT_BW_80P80M;
+    return vht_cent_ch_freq(channel, vht_bw);
+}
+
 static void settle_centres(VSMP_ADAPTER *pAd, u8 channel)
 {
     COMMON_CONFIG &cfg = pAd->CommonCfg;
     u8 ht_bw = BW_20, ext_cha = EXT_CHA_NONE;
     if (!get_ht_cent_ch(pAd, &ht_bw, &ext_cha, channel))
         cfg.CentralChannel = channel;
-    const u8 bw = ht_bw == BW_40 ? decide_phy_bw_by_channel(pAd, channel) : u8(BW_20);
-    u8 vht_bw = VHT_BW_20_40M;
-    if (bw == BW_80 || bw == BW_160)
-        vht_bw = u8(bw - BW_40);
-    else if (bw == BW_8080)
-        vht_bw = VHT_BW_80P80M;
-    cfg.vht_cent_ch = vht_cent_ch_freq(channel, vht_bw);
+    cfg.vht_cent_ch = wide_centre(channel, ht_bw == BW_40 ? decide_phy_bw_by_channel(pAd, channel) : u8(BW_20));
 }
 
 static void channel_adjust_bw_by_region(VSMP_ADAPTER *pAd, u8 rf, u8 channel)
@@ -96,6 +100,14 @@ static void channel_adjust_bw_by_region(VSMP_ADAPTER *pAd, u8 rf, u8 channel)
         settle_centres(pAd, channel);
 }
 
+// A BSS may run fewer modes than its band.
+static void settle_sides(VSMP_ADAPTER *pAd, u8 rf, u8 channel)
+{
+    for (const WDEV *wdev : pAd->wdev_list)
+        if (wdev && wmode_2_rfic(wdev->PhyMode) & rf)
+            N_ChannelCheck(pAd, wdev->PhyMode, channel);
+}
+
 // --- the radio ------------------------------------------------------------------------------------------------------
 int ap_phy_rrm_init_byRf(VSMP_ADAPTER *pAd, u8 rf)
 {
@@ -108,12 +120,14 @@ int ap_phy_rrm_init_byRf(VSMP_ADAPTER *pAd, u8 rf)
     cfg.CentralChannel = channel;
     AsicSetTxStream(pAd, pAd->Antenna >> 4 & 0xF, OPMODE_AP, TRUE);
     AsicSetRxStream(pAd, pAd->Antenna & 0xF, band);
-    N_ChannelCheck(pAd, HcGetPhyModeByRf(pAd, rf), channel);
+    settle_sides(pAd, rf, channel);
     AsicBBPAdjust(pAd, channel);
     channel_adjust_bw_by_region(pAd, rf, channel);
 
     const u8 bw = decide_phy_bw_by_channel(pAd, channel);
     const bool is_wide = bw == BW_80 || bw == BW_160 || bw == BW_8080;
+    if (is_wide) // the last interface that was set up may be narrower
+        cfg.vht_cent_ch = wide_centre(channel, bw);
     const u8 centre = is_wide ? cfg.vht_cent_ch : cfg.CentralChannel;
     LOG(LOG_SEC, LOG_TRACE, "pAd->CommonCfg.CentralChannel=%d\n", cfg.CentralChannel);
     LOG(LOG_SEC, LOG_TRACE, "pAd->hw_cfg.cent_ch=%d,BW=%d\n", centre, bw);
@@ -127,7 +141,7 @@ int ap_phy_rrm_init_byRf(VSMP_ADAPTER *pAd, u8 rf)
 void ap_rf_channel_check(VSMP_ADAPTER *pAd, u8 rf)
 {
     if (HcIsRfSupport(pAd, rf))
-        N_ChannelCheck(pAd, HcGetPhyModeByRf(pAd, rf), HcGetChannelByRf(pAd, rf));
+        settle_sides(pAd, rf, HcGetChannelByRf(pAd, rf));
 }
 
 // They are on since the firmware started: to clear what waits would lose the notice of an answer.

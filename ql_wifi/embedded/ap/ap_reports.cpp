@@ -62,7 +62,7 @@ bool add_peer(VSMP_ADAPTER *pAd, ReplyText &text, const MAC_TABLE_ENTRY &entry)
         os_format(mcs_text, "%-6d", mcs);
 
     const u8 *a = entry.Addr;
-    const u64 sent = entry.TxPackets, failed = std::min<u64>(entry.TxDropped, sent);
+    const u64 sent = entry.AirTxCount, failed = std::min(entry.AirTxFailCount, sent);
     return text.add("%02X:%02X:%02X:%02X:%02X:%02X  %-4d%-4d%-4d%-4d%-8d%-7d%-7d%-7d%-7d%-10s%-6s%s%-6d%-6d%-7d%-7d%-7d"
                     "%-10d, %d, %d%%\n\n",
                     a[0], a[1], a[2], a[3], a[4], a[5], entry.Aid, entry.func_tb_idx,

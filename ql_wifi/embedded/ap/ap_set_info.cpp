@@ -7,6 +7,7 @@
 #include "ql_wifi/embedded/ap/stations/ap_cfg_sta.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/dot1x.h"
@@ -14,7 +15,9 @@
 #include "ql_wifi/embedded/security/wpa/wpa_keys.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/txbf/airtime/vow_cmds.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace {
@@ -188,6 +191,46 @@ int scan_status(const INFO_REQUEST &r) // a question, by a code that sets
     return answer_record(r, u8(ApScanRunning(r.pAd) == TRUE));
 }
 
+// --- airtime: what a command does, without its text -----------------------------------------------------------------
+template <PRIV_CMD_PROC Command, VALUE_LINE LINE, u16 CODE>
+int airtime_switch(const INFO_REQUEST &r)
+{
+    u8 on;
+    if (const int status = take(r.req, &on))
+        return status;
+    LOG(LOG_CFG, LOG_TRACE, LINE.text, CODE, on);
+    char text[8];
+    os_format(text, "%d", on);
+    return Command(r.pAd, text) ? 0 : -T_EINVAL;
+}
+
+// A value for each group from the first one on. The list ends where the payload does, whatever its head says.
+template <PRIV_CMD_PROC Command, VALUE_LINE LINE, u16 CODE>
+int airtime_list(const INFO_REQUEST &r)
+{
+    struct {
+        u8 num, reserved1;
+        le16 value[VOW_GROUP_NUM];
+    } list;
+    constexpr u32 head = offsetof(decltype(list), value);
+    if (r.req->length < head)
+        return -T_EINVAL;
+    if (!copy_from_user(&list, r.req->pointer, std::min<u32>(r.req->length, sizeof list)))
+        return -T_EFAULT;
+    const u32 num = std::min<u32>(list.num, (r.req->length - head) / sizeof(le16));
+    int status = num > VOW_GROUP_NUM ? -T_EINVAL : 0;
+    for (u32 group = 0; group < std::min(num, VOW_GROUP_NUM); group++) {
+        LOG(LOG_CFG, LOG_TRACE, LINE.text, CODE, u16(list.value[group]));
+        char text[16];
+        os_format(text, "%d-%d", group, u16(list.value[group]));
+        if (!Command(r.pAd, text))
+            status = -T_EINVAL;
+    }
+    return status;
+}
+
+int airtime_base(const INFO_REQUEST &) { return 0; }
+
 constexpr INFO_ROW kSets[] = {
     {0x404, daemon_pid<&OS_HANDLE::IappPid>},
     {0x405, daemon_pid<&OS_HANDLE::ApdPid>},
@@ -204,6 +247,15 @@ constexpr INFO_ROW kSets[] = {
     {0x544, by<Dot1xIoctlStaticWepCopy>, CMD_FOR_BSS},
     {0x545, by<VSMPIoctlSetIdleTimeout>},
     {0x753, uuid, CMD_FOR_BSS},
+    {0x960, airtime_base},
+    {0x961, airtime_list<set_vow_airtime_ctrl_en, "OID_802_11_VOW_BW_AT_EN(0x%08x) -> val %d\n", 0x961>},
+    {0x962, airtime_list<set_vow_bw_ctrl_en, "OID_802_11_VOW_BW_TPUT_EN(0x%08x) -> val %d\n", 0x962>},
+    {0x963, airtime_switch<set_vow_airtime_fairness_en, "OID_802_11_VOW_ATF_EN(0x%08x) -> val %d\n", 0x963>},
+    {0x964, airtime_switch<set_vow_rx_airtime_en, "OID_802_11_VOW_RX_EN(0x%08x) -> val %d\n", 0x964>},
+    {0x965, airtime_list<set_vow_max_rate, "OID_802_11_VOW_GROUP_MAX_RATE(0x%08x) -> val %d\n", 0x965>},
+    {0x966, airtime_list<set_vow_min_rate, "OID_802_11_VOW_GROUP_MIN_RATE(0x%08x) -> val %d\n", 0x966>},
+    {0x967, airtime_list<set_vow_max_ratio, "OID_802_11_VOW_GROUP_MAX_RATIO(0x%08x) -> val %d\n", 0x967>},
+    {0x968, airtime_list<set_vow_min_ratio, "OID_802_11_VOW_GROUP_MIN_RATIO(0x%08x) -> val %d\n", 0x968>},
 };
 
 } // namespace

@@ -94,7 +94,7 @@ void each_with_rate(VSMP_ADAPTER *pAd, const Wanted &wanted, const Show &show)
 
 u32 success_percent(const MAC_TABLE_ENTRY &entry)
 {
-    const u64 sent = entry.TxPackets, failed = std::min<u64>(entry.TxDropped, sent);
+    const u64 sent = entry.AirTxCount, failed = std::min(entry.AirTxFailCount, sent);
     return sent ? u32((sent - failed) * 100 / sent) : 0;
 }
 
@@ -225,7 +225,7 @@ void print_rates(const MAC_TABLE_ENTRY &entry, TX_RATE_WORD tx, bool adapted)
     }
     PRINT("%-7d", s32(entry.StaIdleTimeout - entry.IdleSeconds));
     PRINT("%-10s", SHORT_TEXT("%d/%d", tx_rate, rx_rate).text);
-    PRINT("%-10d, %d, %d%%\n", entry.TxDropped, entry.TxPackets, success_percent(entry));
+    PRINT("%-10d, %d, %d%%\n", entry.AirTxFailCount, entry.AirTxCount, success_percent(entry));
 }
 
 void print_entry(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, TX_RATE_WORD tx, bool sleeps)
@@ -334,7 +334,7 @@ void print_peer(const MAC_TABLE_ENTRY &entry)
     PRINT("%-7d%-7d%-7d%-10s%-6s", rssi[0], rssi[1], rssi[2], get_phymode_str(own.MODE), get_bw_str(own.BW));
     PRINT(own.MODE >= MODE_VHT ? "%s" : "%-6s", mcs_text(own).text);
     PRINT("%-6d%-6d%-7d%-7d", own.ShortGI, own.STBC, s32(entry.StaIdleTimeout - entry.IdleSeconds), mbps(own));
-    PRINT("%-10d, %d, %d%%\n\n", entry.TxDropped, entry.TxPackets, success_percent(entry));
+    PRINT("%-10d, %d, %d%%\n\n", entry.AirTxFailCount, entry.AirTxCount, success_percent(entry));
 }
 
 void print_queues(const TR_ENTRY &peer)

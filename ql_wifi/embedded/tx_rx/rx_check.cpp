@@ -13,8 +13,6 @@
 
 namespace {
 
-constexpr const char *CHECK = "vsmp_chk_rx_err";
-
 u32 get(const RX_BLK *pRxBlk, HwField field) { return field_get(pRxBlk->rmac_info->word, field); }
 
 bool sent_by(const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
@@ -155,10 +153,12 @@ bool is_forgotten_station(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
            !MacTableLookup(pAd, pRxBlk->Addr2);
 }
 
+} // namespace
+
 bool vsmp_chk_rx_err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     if (!pRxBlk || !pRxBlk->pRxInfo) {
-        LOG(LOG_RX, LOG_ERROR, pRxBlk ? "%s(): pRxBlk->pRxInfo is NULL\n" : "%s(): pRxBlk is NULL\n", CHECK);
+        LOG(LOG_RX, LOG_ERROR, pRxBlk ? "%s(): pRxBlk->pRxInfo is NULL\n" : "%s(): pRxBlk is NULL\n", __func__);
         return false;
     }
     constexpr u32 troubles = rxd::IcvErr.mask | rxd::CipherLenMis.mask | rxd::DeAmsduFail.mask | rxd::TkipMicErr.mask;
@@ -176,12 +176,10 @@ bool vsmp_chk_rx_err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         return true;
     APRxErrorHandle(pAd, pRxBlk);
     count_rx_drop(pAd, pRxBlk, true);
-    LOG(LOG_RX, LOG_INFO, "%s(): pRxInfo:Crc=%d, CipherErr=%d, U2M=%d, Wcid=%d\n", CHECK, info.Crc, info.CipherErr,
+    LOG(LOG_RX, LOG_INFO, "%s(): pRxInfo:Crc=%d, CipherErr=%d, U2M=%d, Wcid=%d\n", __func__, info.Crc, info.CipherErr,
         info.U2M, pRxBlk->wcid);
     return false;
 }
-
-} // namespace
 
 // The descriptor's BSS index is that of an own-MAC.
 void count_rx_drop(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, bool error)
@@ -195,28 +193,4 @@ void count_rx_drop(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, bool error)
     MBSS_ENTRY *bss = static_cast<MBSS_ENTRY *>(wdev->func_dev);
     bss->counters.RxErrorCount += error;
     bss->cast.RxDropped++;
-}
-
-int header_packet_process(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, RX_BLK *pRxBlk)
-{
-    if (pRxBlk->DataSize == 0) {
-        LOG(LOG_RX, LOG_TRACE, "%s():Packet Length is zero!\n", __func__);
-        free_received(pAd, pRxBlk, pkt);
-        return RX_FRAME_FREED;
-    }
-    pAd->RxByteCnt += pRxBlk->DataSize;
-    pAd->OneSecRxByteCnt += pRxBlk->DataSize;
-    pAd->RxFrameCnt++;
-    pAd->OneSecRxFrameCnt++;
-    if (ate_running(pAd)) {
-        QL_ATERxDoneHandle(pAd, pRxBlk);
-        return 0;
-    }
-    pAd->ReceivedFragmentCount++;
-    if (vsmp_chk_rx_err(pAd, pRxBlk))
-        return 0;
-    pAd->RxErrorCnt++;
-    free_received(pAd, pRxBlk, pkt);
-    LOG(LOG_RX, LOG_TRACE, "%s(): CheckRxError!\n", __func__);
-    return RX_FRAME_FREED;
 }

@@ -42,7 +42,7 @@ MAC_TABLE_ENTRY *find_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         return rx_entry(pAd, pRxBlk);
     MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, pRxBlk->Addr2);
     if (entry)
-        pRxBlk->wcid = entry->wcid;
+        set_sender(pAd, pRxBlk, entry->wcid);
     return entry;
 }
 
@@ -67,12 +67,12 @@ bool find_agreement_owner(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BL
     if (!pAd->ApCfg.RepeaterEnable || (!root && entry->EntryType != ENTRY_TYPE_REPEATER_CLI))
         return true;
     if (const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(pAd, FALSE, pRxBlk->Addr1, TRUE)) {
-        pRxBlk->wcid = client->RootWcid;
+        set_sender(pAd, pRxBlk, client->RootWcid);
         return client->CliValid;
     }
     if (!root || entry->func_tb_idx >= MAX_APCLI_NUM)
         return false;
-    pRxBlk->wcid = pAd->ApCfg.ApCliTab[entry->func_tb_idx].RootWcid;
+    set_sender(pAd, pRxBlk, pAd->ApCfg.ApCliTab[entry->func_tb_idx].RootWcid);
     return true;
 }
 

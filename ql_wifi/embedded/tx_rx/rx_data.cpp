@@ -20,16 +20,10 @@
 
 namespace {
 
-constexpr u8 QOS = 0x80, NO_DATA = 0x40;              // frame control, first byte
-constexpr u8 MORE_FRAGMENTS = 0x04, RETRY = 0x08;     // and second
-constexpr u8 AMSDU_PRESENT = 0x80, TID_MASK = 0x0F;   // QoS control
-enum : u8 { PART_LAST = 1, PART_MIDDLE, PART_FIRST }; // PayloadFormat: place in an A-MSDU
+constexpr u8 QOS = 0x80, NO_DATA = 0x40;            // frame control, first byte
+constexpr u8 MORE_FRAGMENTS = 0x04, RETRY = 0x08;   // and second
+constexpr u8 AMSDU_PRESENT = 0x80, TID_MASK = 0x0F; // QoS control
 constexpr u32 HT_CONTROL_LEN = 4, TKIP_MIC_LEN = 8;
-
-bool over_client_link(const MAC_TABLE_ENTRY *entry)
-{
-    return entry->EntryType == ENTRY_TYPE_APCLI_ROOT || entry->EntryType == ENTRY_TYPE_REPEATER_CLI;
-}
 
 // --- who sent it ----------------------------------------------------------------------------------------------------
 
@@ -74,8 +68,7 @@ MAC_TABLE_ENTRY *entry_behind_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, co
     return entry;
 }
 
-// The chip looks a WCID up by address and may be a step behind: a stranger must not pass for somebody else.
-MAC_TABLE_ENTRY *find_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+MAC_TABLE_ENTRY *look_up_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     const u8 *from = transmitter_of(pRxBlk);
     MAC_TABLE_ENTRY *entry = rx_entry(pAd, pRxBlk);
@@ -83,7 +76,7 @@ MAC_TABLE_ENTRY *find_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     if (!entry || !same_address(entry->Addr, from))
         entry = MacTableLookup(pAd, from);
     if (!entry) {
-        pRxBlk->wcid = WCID_NONE;
+        set_sender(pAd, pRxBlk, WCID_NONE);
         pRxBlk->Addr2 = from;
         return nullptr;
     }
@@ -95,14 +88,23 @@ MAC_TABLE_ENTRY *find_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         else if (!chip_knew)
             entry = entry_of_receiver(pAd, entry, pRxBlk);
     }
-    pRxBlk->wcid = entry->wcid;
+    set_sender(pAd, pRxBlk, entry->wcid);
     return entry;
+}
+
+// The chip looks a WCID up by address and may be a step behind: a stranger must not pass for somebody else.
+inline MAC_TABLE_ENTRY *find_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+{
+    MAC_TABLE_ENTRY *entry = rx_entry(pAd, pRxBlk);
+    const bool certain =
+        entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT && same_address(entry->Addr, transmitter_of(pRxBlk));
+    return certain ? entry : look_up_sender(pAd, pRxBlk);
 }
 
 // --- may it come in? ------------------------------------------------------------------------------------------------
 
 // The 802.11 header's length; 0: the interface doesn't take the frame.
-u32 ask_interface(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
+inline u32 ask_interface(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 {
     const WDEV *wdev = entry->wdev;
     if (!wdev || !wdev->rx_pkt_allowed) {
@@ -147,7 +149,7 @@ bool cut(RX_BLK *pRxBlk, u32 bytes)
 
 bool is_fragment(const RX_BLK *pRxBlk) { return pRxBlk->FN || pRxBlk->pHeader[1] & MORE_FRAGMENTS; }
 
-bool is_duplicate(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
+inline bool is_duplicate(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 {
     if (!rx_chk_duplicate_frame(pAd, pRxBlk, entry->wdev))
         return false;
@@ -206,28 +208,37 @@ bool join_fragments(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
     return vsmp_chk_tkip_mic(pAd, entry, pRxBlk);
 }
 
-// Data that is not EAPOL, whatever form it has.
-bool may_pass(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
+// A station that has not logged in goes on sending data: when it believes that it has, it is told.
+void answer_outsider(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     constexpr u32 patience = 5; // seconds
-    if (pRxBlk->CipherMis) {
-        const u8 *to = pRxBlk->Addr1, *from = pRxBlk->Addr2;
-        LOG(LOG_RX, LOG_TRACE, "%s: CM, wcid=%d\n", "rx_data_frm_announce", pRxBlk->wcid);
-        LOG(LOG_RX, LOG_TRACE, "%02x:%02x:%02x:%02x:%02x:%02x %02x:%02x:%02x:%02x:%02x:%02x\n", to[0], to[1], to[2],
-            to[3], to[4], to[5], from[0], from[1], from[2], from[3], from[4], from[5]);
-        return false;
-    }
-    if (port_passes(pAd->MacTab.tr_entry[entry->wcid], false))
-        return true;
-    if (entry->EntryType == ENTRY_TYPE_STA_CLIENT && pRxBlk->pHeader[1] & FC1_PROTECTED &&
-        entry->ConnectSeconds > patience && entry->SecConfig.Handshake.WpaState < WPA_STATE_AUTHENTICATING) {
-        const u8 *addr = entry->Addr;
-        LOG(LOG_RX, LOG_WARN, "==> De-Auth this STA(%02x:%02x:%02x:%02x:%02x:%02x)\n", addr[0], addr[1], addr[2],
-            addr[3], addr[4], addr[5]);
-        constexpr u16 not_valid_any_more = 2;
-        MlmeDeAuthAction(pAd, entry, not_valid_any_more, FALSE);
-    }
-    return false;
+    constexpr u16 not_valid_any_more = 2;
+    if (entry->EntryType != ENTRY_TYPE_STA_CLIENT || !(pRxBlk->pHeader[1] & FC1_PROTECTED) ||
+        entry->ConnectSeconds <= patience || entry->SecConfig.Handshake.WpaState >= WPA_STATE_AUTHENTICATING)
+        return;
+    const u8 *addr = entry->Addr;
+    LOG(LOG_RX, LOG_WARN, "==> De-Auth this STA(%02x:%02x:%02x:%02x:%02x:%02x)\n", addr[0], addr[1], addr[2], addr[3],
+        addr[4], addr[5]);
+    MlmeDeAuthAction(pAd, entry, not_valid_any_more, FALSE);
+}
+
+void report_mismatch(const RX_BLK *pRxBlk)
+{
+    const u8 *to = pRxBlk->Addr1, *from = pRxBlk->Addr2;
+    LOG(LOG_RX, LOG_TRACE, "%s: CM, wcid=%d\n", "rx_data_frm_announce", pRxBlk->wcid);
+    LOG(LOG_RX, LOG_TRACE, "%02x:%02x:%02x:%02x:%02x:%02x %02x:%02x:%02x:%02x:%02x:%02x\n", to[0], to[1], to[2], to[3],
+        to[4], to[5], from[0], from[1], from[2], from[3], from[4], from[5]);
+}
+
+// Data that is not EAPOL, whatever form it has.
+inline bool may_pass(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
+{
+    const bool logged_in = port_passes(pAd->MacTab.tr_entry[entry->wcid], false);
+    if (pRxBlk->CipherMis)
+        report_mismatch(pRxBlk);
+    else if (!logged_in)
+        answer_outsider(pAd, entry, pRxBlk);
+    return logged_in && !pRxBlk->CipherMis;
 }
 
 void count_received(MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
@@ -274,10 +285,11 @@ void refuse_stranger(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     refuse(pAd, pRxBlk);
 }
 
-void hand_on_translated(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
+inline void hand_on_translated(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 {
     const u8 wdev_idx = u8(entry->wdev->wdev_idx);
-    look_for_members(pAd, entry, pRxBlk, FrameView{{pRxBlk->pData, pRxBlk->DataSize}}.from(2 * ADDR_LEN));
+    if (pRxBlk->Addr3[0] & 1)
+        look_for_members(pAd, entry, pRxBlk, FrameView{{pRxBlk->pData, pRxBlk->DataSize}}.from(2 * ADDR_LEN));
     packet_marks(pRxBlk->pRxPacket).wcid = pRxBlk->wcid;
     if (pRxBlk->Flags & fRX_AMPDU)
         BAReorder(pAd, pRxBlk, wdev_idx);
@@ -309,15 +321,9 @@ void take_eapol(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk, u8 wd
         rx_eapol_frm_handle(pAd, entry, pRxBlk, wdev_idx);
 }
 
-} // namespace
-
-int rx_chk_duplicate_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, WDEV *)
+bool came_before(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
     const u8 *header = pRxBlk->pHeader;
-    const bool null = (header[0] & 0x7C) == FC_NULL_DATA;
-    if (pRxBlk->Flags & fRX_AMPDU || pRxBlk->wcid >= MAX_LEN_OF_TR_TABLE || null)
-        return FALSE;
-
     TR_ENTRY &peer = pAd->MacTab.tr_entry[pRxBlk->wcid];
     const u32 slot = duplicate_slot(pRxBlk);
     const s32 number = pRxBlk->SN;
@@ -335,10 +341,20 @@ int rx_chk_duplicate_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, WDEV *)
     if (!part || part == PART_LAST)
         seen = number;
     if (!repeated || (pRxBlk->FN && pRxBlk->FN != pAd->FragFrame.LastFrag))
+        return false;
+    LOG(LOG_RX, LOG_INFO, "%s(): pFrameCtrl->Retry=%d, trEntry->cacheSn[%d]=%d, pkt->sn=%d\n", "rx_chk_duplicate_frame",
+        1, slot, seen, number);
+    return true;
+}
+
+} // namespace
+
+int rx_chk_duplicate_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, WDEV *)
+{
+    if (pRxBlk->Flags & fRX_AMPDU) // reordering sees them
         return FALSE;
-    LOG(LOG_RX, LOG_INFO, "%s(): pFrameCtrl->Retry=%d, trEntry->cacheSn[%d]=%d, pkt->sn=%d\n", __func__, 1, slot, seen,
-        number);
-    return TRUE;
+    const bool null = (pRxBlk->pHeader[0] & 0x7C) == FC_NULL_DATA;
+    return !null && pRxBlk->wcid < MAX_LEN_OF_TR_TABLE && came_before(pAd, pRxBlk);
 }
 
 void dev_rx_802_3_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
@@ -350,8 +366,7 @@ void dev_rx_802_3_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     }
     if (!ask_interface(pAd, entry, pRxBlk))
         return refuse(pAd, pRxBlk);
-    // A station speaks for itself alone; a part of its A-MSDU could name anybody.
-    if (entry->EntryType == ENTRY_TYPE_STA_CLIENT && !same_address(entry->Addr, pRxBlk->Addr2))
+    if (!speaks_for_itself(*entry, pRxBlk->Addr2))
         return refuse(pAd, pRxBlk);
 
     note_agreement(pAd, entry, pRxBlk, pRxBlk->TID);

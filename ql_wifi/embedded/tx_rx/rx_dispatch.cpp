@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
+#include "ql_wifi/embedded/tx_rx/rx_frame.h"
 #include "ql_wifi/hw_ctrl/resources/rx_tracking.h"
 #include "ql_wifi/mac/tmr.h"
 #include "ql_wifi/mac/tx_status.h"
@@ -157,13 +158,19 @@ void set_sequence(RX_BLK *pRxBlk, u16 seq_ctrl)
     pRxBlk->SN = seq_ctrl >> 4;
 }
 
+const WDEV *find_interface(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
+{
+    if (const MAC_TABLE_ENTRY *entry = pRxBlk->pEntry; entry && entry->wdev) [[likely]]
+        return entry->wdev;
+    const WDEV *wdev = WdevSearchByWcid(pAd, pRxBlk->wcid);
+    return wdev ? wdev : WdevSearchByOmacIdx(pAd, pRxBlk->bss_idx);
+}
+
 bool fill_translated(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 groups)
 {
     if (!(groups & RXD_GROUP_4) || pRxBlk->DataSize < ETH_HEADER_LEN)
         return false;
-    const WDEV *wdev = WdevSearchByWcid(pAd, pRxBlk->wcid);
-    if (!wdev)
-        wdev = WdevSearchByOmacIdx(pAd, pRxBlk->bss_idx);
+    const WDEV *wdev = find_interface(pAd, pRxBlk);
     if (!wdev)
         return false;
 
@@ -229,20 +236,33 @@ void track_transmitter(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 
 constexpr RX_INFO kAddressed[] = {{}, {.U2M = 1}, {.Mcast = 1}, {.Bcast = 1}}; // by RXD_ADDR_*
 
-RX_INFO rx_info(u32 word1, u32 word2)
+// By the bits of word 2 from Fragment on.
+constexpr u32 KIND_AT = __builtin_ctz(rxd::Fragment.mask);
+constexpr auto kKinds = [] {
+    std::array<RX_INFO, 1 << (32 - KIND_AT)> kinds{};
+    for (u32 i = 0; i < kinds.size(); i++) {
+        const u32 words[] = {0, 0, i << KIND_AT};
+        kinds[i].DATA = !field_get(words, rxd::NoData);
+        kinds[i].NULLDATA = field_get(words, rxd::Null);
+        kinds[i].FRAG = field_get(words, rxd::Fragment);
+        kinds[i].AMPDU = !field_get(words, rxd::NonAmpdu);
+    }
+    return kinds;
+}();
+
+void fill_rx_info(RX_INFO *info, const u32 (&words)[3])
 {
-    const u32 words[] = {0, word1, word2};
     const auto get = [&words](HwField field) { return field_get(words, field); };
-    RX_INFO info = kAddressed[get(rxd::AddrClass)];
-    info.DATA = !get(rxd::NoData);
-    info.NULLDATA = get(rxd::Null);
-    info.FRAG = get(rxd::Fragment);
-    info.MyBss = get(rxd::BSSID) != RXD_BSS_NONE;
-    info.Crc = get(rxd::FcsErr);
-    info.CipherErr = get(rxd::CipherErr);
-    info.HTC = get(rxd::HTC);
-    info.AMPDU = !get(rxd::NonAmpdu);
-    return info;
+    *info = std::bit_cast<RX_INFO>(std::bit_cast<u32>(kAddressed[get(rxd::AddrClass)]) |
+                                   std::bit_cast<u32>(kKinds[words[2] >> KIND_AT]));
+    if (get(rxd::BSSID) != RXD_BSS_NONE)
+        info->MyBss = 1;
+    if (get(rxd::HTC))
+        info->HTC = 1;
+    if (words[2] & (rxd::FcsErr.mask | rxd::CipherErr.mask)) {
+        info->Crc = get(rxd::FcsErr);
+        info->CipherErr = get(rxd::CipherErr);
+    }
 }
 
 u16 fill_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
@@ -250,6 +270,7 @@ u16 fill_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
     RMAC_RXD *rxd = reinterpret_cast<RMAC_RXD *>(pkt->data);
     if (pkt->len < sizeof(RMAC_RXD))
         return end_report(pRxBlk);
+    set_sender(pAd, pRxBlk, field_get(rxd->word, rxd::WlanIndex));
     const u32 words[] = {rxd->word[0], rxd->word[1], rxd->word[2]};
     const auto get = [&words](HwField field) { return field_get(words, field); };
     const u32 groups = get(rxd::GroupValid), byte_cnt = get(rxd::RxByteCnt);
@@ -262,10 +283,9 @@ u16 fill_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
 
     pRxBlk->rmac_info = rxd;
     pRxBlk->pRxInfo = reinterpret_cast<RX_INFO *>(&pRxBlk->hw_rx_info[3]);
-    *pRxBlk->pRxInfo = rx_info(words[1], words[2]);
+    fill_rx_info(pRxBlk->pRxInfo, words);
     const u16 size = u16(byte_cnt - head);
     pRxBlk->DataSize = pRxBlk->MPDUtotalByteCnt = size;
-    pRxBlk->wcid = get(rxd::WlanIndex);
     pRxBlk->bss_idx = get(rxd::BSSID);
     pRxBlk->key_idx = get(rxd::KeyID);
     pRxBlk->TID = get(rxd::TID);
@@ -289,7 +309,8 @@ u16 fill_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
         ParseRxVPacket(pAd, RXV_OF_FRAME, pRxBlk, rxd_vector(rxd, groups));
     if (pRxBlk->pHeader[0] == FC_AUTH)
         mark_decrypted(pRxBlk);
-    if (pRxBlk->pRxInfo->U2M)
+    const bool from_station = pRxBlk->pEntry && pRxBlk->pEntry->EntryType == ENTRY_TYPE_STA_CLIENT;
+    if (pRxBlk->pRxInfo->U2M && !from_station)
         track_transmitter(pAd, pRxBlk);
     return u16(head);
 }
@@ -363,17 +384,10 @@ int pkt_alloc_fail_handle(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
     return 0;
 }
 
-u16 QLFillRxBlkAndPacketProcess(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
+// Apart, so that frames pay for nothing of this.
+[[gnu::noinline]] static u16 take_report(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt, u8 type)
 {
-    pRxBlk->Flags = 0;
-    if (pkt->len < sizeof(le32))
-        return end_report(pRxBlk);
-
-    const u8 type = pkt->data[3] >> 5;
     switch (type) {
-    case RMAC_RX_PKT_TYPE_RX_NORMAL:
-    case RMAC_RX_PKT_TYPE_RX_DUP_RFB:
-        return fill_frame(pAd, pRxBlk, pkt);
     case RMAC_RX_PKT_TYPE_RX_TXS:
         txs_handler(pAd, pRxBlk, pkt);
         break;
@@ -390,9 +404,19 @@ u16 QLFillRxBlkAndPacketProcess(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *
         rx_mcu_event_handler(pAd, pRxBlk, pkt);
         break;
     default:
-        LOG(LOG_RX, LOG_ERROR, "%s():Invalid PktType:%d\n", __func__, type);
+        LOG(LOG_RX, LOG_ERROR, "%s():Invalid PktType:%d\n", "QLFillRxBlkAndPacketProcess", type);
     }
     return end_report(pRxBlk);
+}
+
+u16 QLFillRxBlkAndPacketProcess(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
+{
+    pRxBlk->Flags = 0;
+    if (pkt->len < sizeof(le32))
+        return end_report(pRxBlk);
+    const u8 type = pkt->data[3] >> 5;
+    const bool frame = type == RMAC_RX_PKT_TYPE_RX_NORMAL || type == RMAC_RX_PKT_TYPE_RX_DUP_RFB;
+    return frame ? fill_frame(pAd, pRxBlk, pkt) : take_report(pAd, pRxBlk, pkt, type);
 }
 
 void dump_rxblk(VSMP_ADAPTER *, const RX_BLK *pRxBlk)

@@ -22,7 +22,23 @@ int rx_mcu_event_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 
 // Rate and signal into the block.
 enum : u8 { RXV_OF_REPORT = 1, RXV_OF_FRAME = 2 }; // an RXV_ENTRY, an RXD_VECTOR
-void ParseRxVPacket(VSMP_ADAPTER *, u8 kind, RX_BLK *, const void *vector);
+void take_signal(RX_BLK *, const RXD_VECTOR *);    // nobody asks for that of data
+void parse_report_vector(VSMP_ADAPTER *, u8 kind, RX_BLK *, const RXV_ENTRY *);
+inline void take_rate(RX_BLK *pRxBlk, const le32 *vector)
+{
+    pRxBlk->rate_words[0] = vector[0];
+    pRxBlk->rate_words[1] = vector[1];
+}
+inline void ParseRxVPacket(VSMP_ADAPTER *pAd, u8 kind, RX_BLK *pRxBlk, const void *vector)
+{
+    constexpr u8 type_mask = 0x0C, data = 0x08;
+    if (kind != RXV_OF_FRAME)
+        return parse_report_vector(pAd, kind, pRxBlk, static_cast<const RXV_ENTRY *>(vector));
+    const auto *of_frame = static_cast<const RXD_VECTOR *>(vector);
+    take_rate(pRxBlk, of_frame->word);
+    if ((pRxBlk->pHeader[0] & type_mask) != data)
+        take_signal(pRxBlk, of_frame);
+}
 u16 rx_vector_rate(const u32 (&words)[2]); // as rate_bits(): of RX_BLK.rate_words and LastRxRateWords
 void ParseRxVStat(VSMP_ADAPTER *, const RXV_ENTRY *);
 

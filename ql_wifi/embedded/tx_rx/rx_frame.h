@@ -5,18 +5,24 @@
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/records/rxd.h"
 
-constexpr int RX_FRAME_FREED = 2;
-int header_packet_process(VSMP_ADAPTER *, NDIS_PACKET *, RX_BLK *); // 0: the frame goes on, or RX_FRAME_FREED
-int rx_packet_process(VSMP_ADAPTER *, NDIS_PACKET *, RX_BLK *);     // takes the packet; 0
+bool vsmp_chk_rx_err(VSMP_ADAPTER *, RX_BLK *); // false rejects
+inline bool is_flawless(const RX_BLK *pRxBlk)   // as most frames are: the chip had nothing to say
+{
+    constexpr u32 flaws = rxd::FcsErr.mask | rxd::CipherMis.mask | rxd::CipherLenMis.mask | rxd::IcvErr.mask |
+                          rxd::TkipMicErr.mask | rxd::DeAmsduFail.mask;
+    return !(pRxBlk->rmac_info->word[rxd::FcsErr.word] & flaws) && !pRxBlk->pRxInfo->HTC;
+}
 
 // Each takes the block's packet.
 void dev_rx_mgmt_frm(VSMP_ADAPTER *, RX_BLK *);
 void dev_rx_ctrl_frm(VSMP_ADAPTER *, RX_BLK *);
 
-// The entry that the frame's WCID names, when that is one station's.
-inline MAC_TABLE_ENTRY *rx_entry(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
+// The entry that the frame's WCID names, when that is one station's: looked up once for all who ask.
+inline MAC_TABLE_ENTRY *rx_entry(VSMP_ADAPTER *, const RX_BLK *pRxBlk) { return pRxBlk->pEntry; }
+inline void set_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wcid)
 {
-    return pRxBlk->wcid < HcGetMaxStaNum(pAd) ? &pAd->MacTab.Content[pRxBlk->wcid] : nullptr;
+    pRxBlk->wcid = wcid;
+    pRxBlk->pEntry = wcid < HcGetMaxStaNum(pAd) ? &pAd->MacTab.Content[wcid] : nullptr;
 }
 
 // Who was on the air. Of a translated frame Addr2 is the Ethernet source, which may stand behind the transmitter.

@@ -28,16 +28,29 @@ VlanTag tag_of(const WDEV *wdev)
     return {bss->VLAN_VID, bss->VLAN_Priority};
 }
 
-// Null, and the packet is gone, when there is no such interface.
-WDEV *interface_at(VSMP_ADAPTER *pAd, u8 wdev_idx, NDIS_PACKET *pkt, const char *text, const char *caller)
+WDEV *no_interface(VSMP_ADAPTER *pAd, u8 wdev_idx, NDIS_PACKET *pkt, const char *text, const char *caller)
 {
     ASSERT_TEXT(wdev_idx < WDEV_NUM_MAX, "wdev_idx < WDEV_NUM_MAX");
     if (wdev_idx >= WDEV_NUM_MAX)
         LOG(LOG_RX, LOG_ERROR, text, caller, wdev_idx);
-    else if (WDEV *wdev = pAd->wdev_list[wdev_idx]; wdev && wdev->if_dev)
-        return wdev;
     VSMPFreeNdisPacket(pAd, pkt);
     return nullptr;
+}
+
+// Null, and the packet is gone, when there is no such interface.
+inline WDEV *interface_at(VSMP_ADAPTER *pAd, u8 wdev_idx, NDIS_PACKET *pkt, const char *text, const char *caller)
+{
+    WDEV *wdev = wdev_idx < WDEV_NUM_MAX ? pAd->wdev_list[wdev_idx] : nullptr;
+    return wdev && wdev->if_dev ? wdev : no_interface(pAd, wdev_idx, pkt, text, caller);
+}
+
+// To other stations, to the network stack, or both.
+inline void pass_on(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 op_mode)
+{
+    if (wdev->rx_pkt_foward && wdev->rx_pkt_foward(pAd, wdev, pkt))
+        return announce_802_3_packet(pAd, pkt, op_mode);
+    LOG(LOG_RX, LOG_TRACE, "%s(): No need to send to OS!\n", "Announce_or_Forward_802_3_Packet");
+    VSMPFreeNdisPacket(pAd, pkt);
 }
 
 EthernetFrame to_ethernet(const RX_BLK *pRxBlk, std::span<u8> body)
@@ -49,26 +62,22 @@ EthernetFrame to_ethernet(const RX_BLK *pRxBlk, std::span<u8> body)
     return ::to_ethernet(pRxBlk->Addr3, pRxBlk->Addr2, body);
 }
 
-// Inside an aggregate a station could name anybody as the source.
-bool speaks_for_itself(VSMP_ADAPTER *pAd, u8 wcid, const u8 *source)
+bool may_name(VSMP_ADAPTER *pAd, u8 wcid, const u8 *source)
 {
-    if (wcid >= MAX_LEN_OF_MAC_TABLE)
-        return true;
-    const MAC_TABLE_ENTRY &sender = pAd->MacTab.Content[wcid];
-    return sender.EntryType != ENTRY_TYPE_STA_CLIENT || same_address(sender.Addr, source);
+    return wcid >= MAX_LEN_OF_MAC_TABLE || speaks_for_itself(pAd->MacTab.Content[wcid], source);
 }
 
 // A DHCP answer that the root access point sent to all names the address that a client of the repeater has there: it
 // gets its real one back. True: the UDP checksum no longer holds and was cleared.
 constexpr u32 UDP_CHECKSUM_AT = 40;
-bool repair_dhcp(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, NDIS_PACKET *pkt)
+bool put_address_back(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
     constexpr u32 client_addr_at = 70;
     constexpr u8 ip_without_options = 0x45, udp = 17, server_to_client[4] = {0, 67, 0, 68};
     u8 *frame = pkt->data;
-    if (!pRxBlk->pRxInfo->Bcast || !pAd->ApCfg.RepeaterEnable || pAd->ApCfg.MACRepeaterOuiMode == 1 ||
-        pkt->len < client_addr_at + ADDR_LEN || (frame[12] << 8 | frame[13]) != ETHER_IPV4 ||
-        frame[14] != ip_without_options || frame[23] != udp || !os_equal_mem(frame + 34, server_to_client, 4))
+    if (pAd->ApCfg.MACRepeaterOuiMode == 1 || pkt->len < client_addr_at + ADDR_LEN ||
+        (frame[12] << 8 | frame[13]) != ETHER_IPV4 || frame[14] != ip_without_options || frame[23] != udp ||
+        !os_equal_mem(frame + 34, server_to_client, 4))
         return false;
     const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(pAd, FALSE, frame + client_addr_at, TRUE);
     if (client) {
@@ -77,6 +86,10 @@ bool repair_dhcp(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, NDIS_PACKET *pkt)
     }
     frame[UDP_CHECKSUM_AT] = frame[UDP_CHECKSUM_AT + 1] = 0;
     return true;
+}
+inline bool repair_dhcp(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, NDIS_PACKET *pkt)
+{
+    return pRxBlk->pRxInfo->Bcast && pAd->ApCfg.RepeaterEnable && put_address_back(pAd, pkt);
 }
 
 // One part of an A-MSDU. Its header goes in front of the body, over what the body no longer needs.
@@ -108,20 +121,14 @@ void announce_part(VSMP_ADAPTER *pAd, const WDEV *wdev, NDIS_PACKET *pkt, const 
 void Announce_or_Forward_802_3_Packet(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 wdev_idx, u8 op_mode)
 {
     WDEV *wdev = interface_at(pAd, wdev_idx, pkt, "%s():invalid wdev_idx(%d)!\n", __func__);
-    if (!wdev)
-        return;
-    if (wdev->rx_pkt_foward && wdev->rx_pkt_foward(pAd, wdev, pkt)) {
-        announce_802_3_packet(pAd, pkt, op_mode);
-        return;
-    }
-    LOG(LOG_RX, LOG_TRACE, "%s(): No need to send to OS!\n", __func__);
-    VSMPFreeNdisPacket(pAd, pkt);
+    if (wdev)
+        pass_on(pAd, wdev, pkt, op_mode);
 }
 
 void Indicate_802_3_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
 {
     NDIS_PACKET *pkt = pRxBlk->pRxPacket;
-    const WDEV *wdev = interface_at(pAd, wdev_idx, pkt, "%s():invalid wdev_idx(%d)!\n", __func__);
+    WDEV *wdev = interface_at(pAd, wdev_idx, pkt, "%s():invalid wdev_idx(%d)!\n", __func__);
     if (!wdev)
         return;
     VsmpOsPktInit(pkt, wdev->if_dev, pRxBlk->pData, pRxBlk->DataSize);
@@ -129,7 +136,7 @@ void Indicate_802_3_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
         const u16 checksum = VSMP_UDP_Checksum(pkt);
         os_move_mem(pkt->data + UDP_CHECKSUM_AT, &checksum, sizeof checksum);
     }
-    Announce_or_Forward_802_3_Packet(pAd, pkt, wdev_idx, pAd->OpMode);
+    pass_on(pAd, wdev, pkt, pAd->OpMode);
 }
 
 void Indicate_Legacy_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
@@ -152,21 +159,25 @@ void Indicate_Legacy_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
     Announce_or_Forward_802_3_Packet(pAd, pkt, wdev_idx, pAd->OpMode);
 }
 
-u32 Indicate_AMSDU_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
+// The chip pads the single parts that it has not translated once more.
+std::span<u8> amsdu_of(const RX_BLK *pRxBlk)
 {
     constexpr u32 pad = 2;
-    NDIS_PACKET *pkt = pRxBlk->pRxPacket;
-    u8 *data = pRxBlk->pData;
-    u32 len = pRxBlk->DataSize;
-    // The chip pads the single parts that it has not translated once more.
+    const std::span<u8> data{pRxBlk->pData, pRxBlk->DataSize};
     const RMAC_RXD *rxd = pRxBlk->rmac_info;
-    if (rxd && pRxBlk->PayloadFormat && field_get(rxd->word, rxd::HdrOffset) && !field_get(rxd->word, rxd::HdrTrans) &&
-        len >= pad)
-        data += pad, len -= pad;
-    VsmpOsPktInit(pkt, get_netdev_from_bssid(pAd, wdev_idx), data, len);
+    const bool padded =
+        rxd && pRxBlk->PayloadFormat && field_get(rxd->word, rxd::HdrOffset) && !field_get(rxd->word, rxd::HdrTrans);
+    return padded && data.size() >= pad ? data.subspan(pad) : data;
+}
+
+u32 Indicate_AMSDU_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
+{
+    NDIS_PACKET *pkt = pRxBlk->pRxPacket;
+    const std::span<u8> parts = amsdu_of(pRxBlk);
+    VsmpOsPktInit(pkt, get_netdev_from_bssid(pAd, wdev_idx), parts.data(), u32(parts.size()));
     packet_marks(pkt).wdev_idx = wdev_idx;
     packet_marks(pkt).wcid = pRxBlk->wcid;
-    return deaggregate_AMSDU_announce(pAd, pkt, data, len, pAd->OpMode);
+    return deaggregate_AMSDU_announce(pAd, pkt, parts.data(), u32(parts.size()), pAd->OpMode);
 }
 
 u32 deaggregate_AMSDU_announce(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 *data, u32 len, u8 op_mode)
@@ -184,7 +195,7 @@ u32 deaggregate_AMSDU_announce(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 *data, u3
         if (left.size() < ETH_HEADER_LEN + body_len || body_len > longest_part)
             break;
         const u8 *dest = left.data(), *source = dest + ADDR_LEN;
-        if (speaks_for_itself(pAd, marks.wcid, source))
+        if (may_name(pAd, marks.wcid, source))
             announce_part(pAd, wdev, pkt, ::to_ethernet(dest, source, left.subspan(ETH_HEADER_LEN, body_len)), op_mode);
 
         const u32 step = (body_len + ETH_HEADER_LEN + 3) & ~3u;
@@ -221,7 +232,7 @@ void Indicate_AVesnor_Packet(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *, RX_BLK *pRxBl
         return;
     }
     packet_marks(second) = packet_marks(pkt);
-    const bool second_passes = speaks_for_itself(pAd, pRxBlk->wcid, behind.data() + ADDR_LEN);
+    const bool second_passes = may_name(pAd, pRxBlk->wcid, behind.data() + ADDR_LEN);
 
     const EthernetFrame first = to_ethernet(pRxBlk, body.first(body.size() - second_len));
     wlan_802_11_to_802_3_packet(wdev->if_dev, pAd->OpMode, 0, 0, pkt, first.body.data(), u32(first.body.size()),

@@ -1,17 +1,21 @@
 // Received data as Ethernet frames: up to the network stack, and to other stations. Each function takes its packet.
 #pragma once
 
-#include "ql_wifi/os/linux/types.h"
-
-struct VSMP_ADAPTER;
-struct MAC_TABLE_ENTRY;
-struct RX_BLK;
+#include "ql_wifi/embedded/common/frames/ethernet.h"
+#include "ql_wifi/records/adapter.h"
 
 void Indicate_Legacy_Packet(VSMP_ADAPTER *, RX_BLK *, u8 wdev_idx);
 void Indicate_802_3_Packet(VSMP_ADAPTER *, RX_BLK *, u8 wdev_idx); // one that the chip has translated
 u32 Indicate_AMSDU_Packet(VSMP_ADAPTER *, RX_BLK *, u8 wdev_idx);  // how many parts were looked at
 // Two frames in one: the length of the second, the first one's body, and the second as an Ethernet frame.
 void Indicate_AVesnor_Packet(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, RX_BLK *, u8 wdev_idx);
+
+// Every part of an A-MSDU names a source of its own, which could be anybody. A station speaks for itself alone.
+inline bool speaks_for_itself(const MAC_TABLE_ENTRY &sender, const u8 *source)
+{
+    return sender.EntryType != ENTRY_TYPE_STA_CLIENT || same_address(sender.Addr, source);
+}
+std::span<u8> amsdu_of(const RX_BLK *); // the parts of one that the chip did not take apart
 
 // The packet's marks name interface and station.
 u32 deaggregate_AMSDU_announce(VSMP_ADAPTER *, NDIS_PACKET *, u8 *data, u32 len, u8 op_mode);

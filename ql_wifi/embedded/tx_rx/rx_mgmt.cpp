@@ -24,7 +24,7 @@ MAC_TABLE_ENTRY *find_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     MAC_TABLE_ENTRY *entry = rx_entry(pAd, pRxBlk);
     if (!entry || !os_equal_mem(entry->Addr, pRxBlk->Addr2, ADDR_LEN))
         entry = MacTableLookup(pAd, pRxBlk->Addr2);
-    pRxBlk->wcid = entry ? entry->wcid : WCID_NONE;
+    set_sender(pAd, pRxBlk, entry ? entry->wcid : WCID_NONE);
     return entry;
 }
 

@@ -68,27 +68,20 @@ void ParseRxVStat(VSMP_ADAPTER *pAd, const RXV_ENTRY *entry)
     stat.Snr = s32(get(rxv_entry::SnrCode) / 4) - 16;
 }
 
-static void take_rate(RX_BLK *pRxBlk, const le32 *vector)
+void take_signal(RX_BLK *pRxBlk, const RXD_VECTOR *vector)
 {
-    pRxBlk->rate_words[0] = vector[0];
-    pRxBlk->rate_words[1] = vector[1];
-}
-
-static void parse_frame_vector(RX_BLK *pRxBlk, const RXD_VECTOR *vector)
-{
-    constexpr u8 type_mask = 0x0C, data = 0x08;
-    take_rate(pRxBlk, vector->word);
-    if ((pRxBlk->pHeader[0] & type_mask) == data)
-        return;
     const u32 rcpi = field_get(vector->word, rxv::Rcpi);
     for (u32 chain = 0; chain < 4; chain++)
         pRxBlk->rx_signal[chain] = s8(dbm(u8(rcpi >> 8 * chain)));
     pRxBlk->rx_rate = rx_vector_rate(pRxBlk->rate_words);
 }
 
-// Apart, so that the vector of a frame, which is on the data path, pays for nothing of this.
-[[gnu::noinline]] static void parse_report_vector(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, const RXV_ENTRY *entry)
+void parse_report_vector(VSMP_ADAPTER *pAd, u8 kind, RX_BLK *pRxBlk, const RXV_ENTRY *entry)
 {
+    if (kind != RXV_OF_REPORT) {
+        LOG(LOG_RX, LOG_ERROR, "%s(): invalid Type %u\n", "ParseRxVPacket", kind);
+        return;
+    }
     for (u32 i = 0; i < std::size(pRxBlk->rxv_words); i++)
         pRxBlk->rxv_words[i] = entry->word[8 + i];
     collect_condition_number(pAd, entry);
@@ -98,14 +91,4 @@ static void parse_frame_vector(RX_BLK *pRxBlk, const RXD_VECTOR *vector)
         QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_VECTOR, entry);
     take_rate(pRxBlk, entry->word + VECTOR_AT);
     pRxBlk->rx_rate = rx_vector_rate(pRxBlk->rate_words);
-}
-
-void ParseRxVPacket(VSMP_ADAPTER *pAd, u8 kind, RX_BLK *pRxBlk, const void *vector)
-{
-    if (kind == RXV_OF_FRAME)
-        parse_frame_vector(pRxBlk, static_cast<const RXD_VECTOR *>(vector));
-    else if (kind == RXV_OF_REPORT)
-        parse_report_vector(pAd, pRxBlk, static_cast<const RXV_ENTRY *>(vector));
-    else
-        LOG(LOG_RX, LOG_ERROR, "%s(): invalid Type %u\n", __func__, kind);
 }

@@ -18,11 +18,6 @@ constexpr u8 QOS = 0x80, NO_DATA = 0x40;
 constexpr u8 BOTH_DS = FC1_TO_DS | FC1_FROM_DS;
 constexpr u8 EOSP = 0x10;
 
-bool over_client_link(const MAC_TABLE_ENTRY *entry)
-{
-    return entry->EntryType == ENTRY_TYPE_APCLI_ROOT || entry->EntryType == ENTRY_TYPE_REPEATER_CLI;
-}
-
 // The first handshake frame may come before the chip knows the BSS.
 bool is_eapol_of_root(const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 {

@@ -3,10 +3,57 @@
 #include "ql_wifi/embedded/common/power_save/uapsd.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/embedded/common/rings/rx_ring.h"
+#include "ql_wifi/embedded/tx_rx/rx_data.h"
 #include "ql_wifi/embedded/tx_rx/rx_frame.h"
 #include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/test_mode/ate.h"
+
+// 0: the frame goes on.
+static constexpr int RX_FRAME_FREED = 2;
+static int header_packet_process(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, RX_BLK *pRxBlk)
+{
+    if (pRxBlk->DataSize == 0) {
+        LOG(LOG_RX, LOG_TRACE, "%s():Packet Length is zero!\n", __func__);
+        free_received(pAd, pRxBlk, pkt);
+        return RX_FRAME_FREED;
+    }
+    pAd->RxByteCnt += pRxBlk->DataSize;
+    pAd->OneSecRxByteCnt += pRxBlk->DataSize;
+    pAd->RxFrameCnt++;
+    pAd->OneSecRxFrameCnt++;
+    if (ate_running(pAd)) {
+        QL_ATERxDoneHandle(pAd, pRxBlk);
+        pRxBlk->pHeader = nullptr; // nobody else gets it
+        return 0;
+    }
+    pAd->ReceivedFragmentCount++;
+    if (is_flawless(pRxBlk) || vsmp_chk_rx_err(pAd, pRxBlk))
+        return 0;
+    pAd->RxErrorCnt++;
+    free_received(pAd, pRxBlk, pkt);
+    LOG(LOG_RX, LOG_TRACE, "%s(): CheckRxError!\n", __func__);
+    return RX_FRAME_FREED;
+}
+
+// Takes the packet.
+static int rx_packet_process(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, RX_BLK *pRxBlk)
+{
+    enum : u8 { TYPE_MGMT = 0, TYPE_CTRL = 1, TYPE_DATA = 2, TYPE_NONE = 3 };
+    pRxBlk->pRxPacket = pkt;
+    const u8 type = pRxBlk->pHeader ? pRxBlk->pHeader[0] >> 2 & 3 : u8(TYPE_NONE);
+    if (type == TYPE_DATA)
+        pRxBlk->Flags &fRX_HDR_TRANS ? dev_rx_802_3_data_frm(pAd, pRxBlk) : dev_rx_data_frm(pAd, pRxBlk);
+    else if (type == TYPE_MGMT)
+        dev_rx_mgmt_frm(pAd, pRxBlk);
+    else if (type == TYPE_CTRL)
+        dev_rx_ctrl_frm(pAd, pRxBlk);
+    else
+        VSMPFreeNdisPacket(pAd, pkt);
+    return 0;
+}
 
 // The token keeps the packet until the firmware has told the frame's place in the order.
 static NDIS_PACKET *take_from_token(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)

@@ -475,6 +475,12 @@ void AsicTxCntUpdate(VSMP_ADAPTER *pAd, u8 wcid, TX_CNT_INFO *count)
     pAd->TxFailCount += failed;
     pAd->OneSecTxFailCount += failed;
     (failed ? pAd->OneSecTxRetryOkCount : pAd->OneSecTxNoRetryOkCount) += sent;
+    if (MAC_TABLE_ENTRY *entry = entry_of(pAd, wcid)) {
+        entry->AirTxCount += sent;
+        entry->AirTxFailCount += failed;
+        entry->OneSecTxFailCount += failed;
+        (failed ? entry->OneSecTxRetryOkCount : entry->OneSecTxNoRetryOkCount) += sent;
+    }
 }
 
 void RssiUpdate(VSMP_ADAPTER *pAd)

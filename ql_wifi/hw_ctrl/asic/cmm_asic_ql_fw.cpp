@@ -14,7 +14,6 @@
 namespace {
 
 constexpr u8 MUAR_IDX_GROUP = 14;
-constexpr u16 PFMU_ID_NONE = 0xFFFF;
 constexpr u32 CIPHER_BIP = 0x200;
 constexpr u32 CCMP_WITH_INTEGRITY_KEY = 32; // length of a group key that carries its integrity key
 
@@ -143,14 +142,16 @@ void QlAsicUpdateRxWCIDTableByFw(VSMP_ADAPTER *pAd, WCID_TABLE_INFO info)
     list.add(WtblTxPs{});
     list.add(hdr_trans);
     list.add(key);
-    if (pAd->rStaRecBf.u2PfmuId != PFMU_ID_NONE)
+    const u16 pfmu_id =
+        info.Wcid < MAX_LEN_OF_MAC_TABLE ? u16(pAd->MacTab.Content[info.Wcid].rStaRecBf.u2PfmuId) : u16(0);
+    if (pfmu_id != PFMU_ID_NONE)
         list.add(WtblBf{.ti_bf = info.TiBf,
                         .te_bf = info.TeBf,
                         .ti_bf_vht = info.TiBfVht,
                         .te_bf_vht = info.TeBfVht,
                         .gid = info.Gid,
                         .pfmu_idx = info.PfmuIdx});
-    LOG(LOG_HW, LOG_INFO, "%s: u2PfmuId = 0x%x", __func__, u16(pAd->rStaRecBf.u2PfmuId));
+    LOG(LOG_HW, LOG_INFO, "%s: u2PfmuId = 0x%x", __func__, pfmu_id);
     list.add(WtblSpe{.spe_idx = info.SpeIdx});
 
     const int status = list.send(pAd, u8(info.Wcid), info.IsReset == 1 ? WTBL_RESET_AND_SET : WTBL_SET);

@@ -40,8 +40,9 @@ int QLShowPartialRF(VSMP_ADAPTER *pAd, u32 start, u32 end)
     const u32 tx_paths = pAd->Antenna >> 4 & 0xF;
     for (u32 path = 0; path < tx_paths; path++) {
         for (u32 offset = start; offset <= end; offset += 4) {
-            u32 value = 0;
-            QlCmdRFRegAccessRead(pAd, path, offset, &value);
+            u32 value;
+            if (QlCmdRFRegAccessRead(pAd, path, offset, &value) != 0)
+                return FALSE; // some 500 more questions would wait for nothing
             LOG(LOG_HW, LOG_OFF, "%s():%d 0x%04x 0x%08x", __func__, path, offset, value);
         }
     }

@@ -6,6 +6,8 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
 
+#include <algorithm>
+
 static constexpr WLAN_CONFIG kFirstConfig{.ht = {.ext_cha = EXT_CHA_UNASSIGNED,
                                                  .ht_bw = HT_BW_20M,
                                                  .ht_stbc = 1,
@@ -312,6 +314,12 @@ int wlan_operate_set_vht_bw(WDEV *wdev, u8 vht_bw)
 }
 
 u8 wlan_operate_get_ext_cha(const WDEV *wdev) { return get(wdev, OP_HT, &HT_OPER::ext_cha); }
+
+static bool is_wide_on(const WDEV *wdev, u8 channel)
+{
+    return wdev && wdev->channel == channel && wlan_operate_get_ht_bw(wdev) != HT_BW_20M;
+}
+
 int wlan_operate_set_ext_cha(WDEV *wdev, u8 ext_cha)
 {
     if (!wdev->wpf_op)
@@ -321,9 +329,16 @@ int wlan_operate_set_ext_cha(WDEV *wdev, u8 ext_cha)
         return 0;
 
     VSMP_ADAPTER *pAd = wdev->sys_handle;
+    // Wide BSSs of a channel share their side. A narrow one has none, and takes it from nobody.
+    const auto keeps_side = [wdev](const WDEV *other) {
+        return other != wdev && is_wide_on(other, wdev->channel) &&
+               wlan_operate_get_state(other) == WLAN_OPER_STATE_OPEN;
+    };
+    if (ext_cha == EXT_CHA_NONE && std::any_of(std::begin(pAd->wdev_list), std::end(pAd->wdev_list), keeps_side))
+        return 0;
     HcUpdateExtCha(pAd, wdev->channel, ext_cha);
     for (WDEV *other : pAd->wdev_list)
-        if (other && other->channel == wdev->channel && wlan_operate_get_ht_bw(other) != HT_BW_20M)
+        if (is_wide_on(other, wdev->channel))
             store_ext_cha(other->wpf_op, ext_cha);
     return 0;
 }

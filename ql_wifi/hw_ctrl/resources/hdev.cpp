@@ -226,7 +226,8 @@ int HcAcquireRadioForWdev(VSMP_ADAPTER *pAd, WDEV *wdev)
 
     HDEV_RADIO_CTRL *radio = obj->pHdev->pRadioCtrl;
     const bool same_band = wmode_band_equal(wdev->PhyMode, radio->PhyMode);
-    if (same_band && wdev->channel && mode_fits_channel(wdev->PhyMode, wdev->channel))
+    const bool first = obj->pHdev->ObjNum == 1; // who comes later goes where the others serve their stations
+    if (first && same_band && wdev->channel && mode_fits_channel(wdev->PhyMode, wdev->channel))
         radio->Channel = wdev->channel;
     if (!same_band)
         wdev->PhyMode = radio->PhyMode;

@@ -49,21 +49,23 @@ constexpr u32 rx_frag_size(u32 length)
     const u32 size = ((length + 31) & ~31u) + RX_FRAG_HEADROOM + kern::PACKET_TRAILER;
     return size < 1984 ? 1984 : size;
 }
-void no_rx_buffer(u32 length, void **va, u32 *pa); // says so and clears both
-inline bool map_received(kern::PciDev *dev, u8 *data, u32 length, void **va, u32 *pa)
+void no_rx_buffer(u32 length);                                   // says so
+inline u32 map_received(kern::PciDev *dev, u8 *data, u32 length) // 0: it can't be
 {
-    *va = data;
-    *pa = linux_pci_map_single(dev, data, length, 0, OS_DMA_FROM_DEVICE);
-    return !dma_mapping_error(*pa);
+    const u32 pa = linux_pci_map_single(dev, data, length, 0, OS_DMA_FROM_DEVICE);
+    return dma_mapping_error(pa) ? 0 : pa;
 }
 NDIS_PACKET *VSMP_AllocateRxPacketBuffer(VSMP_ADAPTER *, kern::PciDev *, u32 length, u8 cacheable, void **va, u32 *pa);
 inline u8 *VSMP_AllocateRxPacketBufferOnly(VSMP_ADAPTER *, kern::PciDev *dev, u32 length, u8, void **va, u32 *pa)
 {
     u8 *fragment = kern::frag_alloc(rx_frag_size(length));
-    if (fragment && map_received(dev, fragment + RX_FRAG_HEADROOM, length, va, pa))
+    *va = fragment ? fragment + RX_FRAG_HEADROOM : nullptr;
+    *pa = fragment ? map_received(dev, fragment + RX_FRAG_HEADROOM, length) : 0;
+    if (*pa)
         return fragment;
     if (fragment)
         kern::frag_put(fragment);
-    no_rx_buffer(length, va, pa);
+    no_rx_buffer(length);
+    *va = nullptr;
     return nullptr;
 }

@@ -45,8 +45,9 @@ inline bool log_wanted(u32 category, u32 level, u32 sub_category = 0)
 void log_line(u32 category, u32 level, const char *text, std::span<const kern::Arg> = {});
 void log_piece(u32 category, u32 level, const char *text, std::span<const kern::Arg> = {});
 
+// Out of the caller's way: a line that does not print costs no more than its test.
 template <auto Write, class... Args>
-void log_args(u32 category, u32 level, const char *text, const Args &...args)
+[[gnu::noinline, gnu::cold]] void log_args(u32 category, u32 level, const char *text, Args... args)
 {
     if constexpr (sizeof...(args) == 0) {
         Write(category, level, text, {});

@@ -4,8 +4,6 @@
 
 #include "platform/kernel/memory.h"
 
-#include <cstring>
-
 int os_alloc_mem(VSMP_ADAPTER *, void **mem, u32 size)
 {
     *mem = kern::alloc_atomic(size);
@@ -33,23 +31,12 @@ void VsmpOsVfree(void *mem)
         kern::vfree(mem);
 }
 
-// A length of 0 may come with an empty pointer, which the library's functions don't take.
 void os_zero_mem(void *buf, u32 len) { os_fill_mem(buf, len, 0); }
-
 void os_fill_mem(void *buf, u32 len, u8 value)
 {
     if (len)
-        std::memset(buf, value, len);
+        __builtin_memset(buf, value, len);
 }
-
-void os_move_mem(void *dest, const void *src, u32 len)
-{
-    if (len)
-        std::memmove(dest, src, len);
-}
-
-int os_cmp_mem(const void *a, const void *b, u32 len) { return len ? std::memcmp(a, b, len) : 0; }
-int os_equal_mem(const void *a, const void *b, u32 len) { return os_cmp_mem(a, b, len) == 0; }
 
 void VSMPZeroMemory(void *buf, u32 len) { os_zero_mem(buf, len); }
 

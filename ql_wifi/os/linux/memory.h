@@ -30,9 +30,19 @@ int os_alloc_mem_suspend(VSMP_ADAPTER *pAd, T **mem, u32 size)
 
 void os_zero_mem(void *buf, u32 len);
 void os_fill_mem(void *buf, u32 len, u8 value);
-void os_move_mem(void *dest, const void *src, u32 len);  // areas may overlap
-int os_cmp_mem(const void *a, const void *b, u32 len);   // negative, zero or positive
-int os_equal_mem(const void *a, const void *b, u32 len); // TRUE when equal
+
+// In line, so that a length which the compiler knows costs a few moves. One of 0 may come with an empty pointer, which
+// the library's functions don't take.
+inline void os_move_mem(void *dest, const void *src, u32 len) // areas may overlap
+{
+    if (len)
+        __builtin_memmove(dest, src, len);
+}
+inline int os_cmp_mem(const void *a, const void *b, u32 len) // negative, zero or positive
+{
+    return len ? __builtin_memcmp(a, b, len) : 0;
+}
+inline int os_equal_mem(const void *a, const void *b, u32 len) { return os_cmp_mem(a, b, len) == 0; } // TRUE when equal
 
 void VSMPZeroMemory(void *buf, u32 len);
 void VSMPMoveMemory(void *dest, const void *src, u32 len);

@@ -2,7 +2,6 @@
 
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
-#include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>
@@ -97,56 +96,4 @@ void vow_defaults(VSMP_ADAPTER *pAd)
     rx_defaults(pAd->vow_rx_time_cfg);
     pAd->red_en = TRUE;
     pAd->red_next = 2;
-}
-
-// --- weighted stations -----------------------------------------------------------------------------------------------
-static bool listed(const VOW_WATF_LIST &list, const u8 *addr)
-{
-    for (u32 i = 0; i < list.vow_watf_num; i++)
-        if (os_equal_mem(list.addr[i], addr, ADDR_LEN))
-            return true;
-    return false;
-}
-
-// "2-11:22:33:44:55:66"; a byte may have one digit.
-static bool parse_entry(const char *text, u32 *level, u8 *addr)
-{
-    char *at;
-    *level = u32(os_str_tol(text, &at, 10));
-    if (at == text || *level >= VOW_WATF_LEVEL_NUM)
-        return false;
-    for (u32 i = 0; i < ADDR_LEN; i++) {
-        if (*at++ != (i ? ':' : '-') || BtoH(*at) == NOT_HEX)
-            return false;
-        addr[i] = BtoH(*at++);
-        if (BtoH(*at) != NOT_HEX)
-            addr[i] = u8(addr[i] << 4 | BtoH(*at++));
-    }
-    return at[os_str_spn(at, " \t\r")] == 0;
-}
-
-int set_vow_watf_add_entry(VSMP_ADAPTER *pAd, char *text)
-{
-    u32 level;
-    u8 addr[ADDR_LEN];
-    if (!text || !parse_entry(text, &level, addr)) {
-        LOG(LOG_CFG, LOG_ERROR,
-            "Wrong format, vow_watf_add_entry=[Level]-[Addr]:[Addr]:[Addr]:[Addr]:[Addr]:[Addr]\n[Level] should be "
-            "among 0 to 3 !\n");
-        return FALSE;
-    }
-    for (const VOW_WATF_LIST &list : pAd->vow_watf_list)
-        if (listed(list, addr)) {
-            LOG(LOG_CFG, LOG_ERROR, "This MAC Address %02x:%02x:%02x:%02x:%02x:%02x is duplicate.\n", addr[0], addr[1],
-                addr[2], addr[3], addr[4], addr[5]);
-            return TRUE;
-        }
-
-    VOW_WATF_LIST &list = pAd->vow_watf_list[level];
-    if (list.vow_watf_num == VOW_WATF_ENTRY_NUM)
-        return FALSE;
-    os_move_mem(list.addr[list.vow_watf_num++], addr, ADDR_LEN);
-    LOG(LOG_CFG, LOG_ERROR, "The entry Level %d - %02x:%02x:%02x:%02x:%02x:%02x is set complete! \n", level, addr[0],
-        addr[1], addr[2], addr[3], addr[4], addr[5]);
-    return TRUE;
 }

@@ -10,5 +10,3 @@ void vow_defaults(VSMP_ADAPTER *);
 // What a group may send in a refill period. "which": 1 the most, else the least.
 u16 vow_convert_rate_token(VSMP_ADAPTER *, u8 which, u8 group);    // by its rate
 u16 vow_convert_airtime_token(VSMP_ADAPTER *, u8 which, u8 group); // by its share of the air
-
-int set_vow_watf_add_entry(VSMP_ADAPTER *, char *text); // "2-11:22:33:44:55:66": a level, and a station for its list

@@ -57,7 +57,8 @@ TEST_F(Daemon, ReadsRecordsWholeWhateverItDeclares)
         {0x535, 0, 105},
         {0x510, -T_EOPNOTSUPP, 1},
         {0x8536, 0, 1},
-        {0x8960, -T_EOPNOTSUPP, 1},
+        {0x8960, 0, 1},
+        {0x8969, -T_EOPNOTSUPP, 1},
     };
     for (const auto &c : cases) {
         EXPECT_EQ(c.result, ask(OID, c.code, {}, 1)) << std::hex << c.code;

@@ -11,11 +11,13 @@ struct RxDispatch : testing::Test {
     RX_BLK block{};
     NDIS_PACKET *pkt = VsmpOSNetPktAlloc(pAd, 4000);
     WDEV wdev{};
+    HDEV_CFG hdev{.WcidCtrl = {.MaxUcastEntryNum = STATION + 1}};
 
     static constexpr u8 STATION = 3;
 
     RxDispatch()
     {
+        pAd->pHdevCfg = &hdev;
         pAd->MacTab.tr_entry[STATION].wdev = &wdev;
         const u8 bssid[] = {2, 0, 0, 0, 0, 0xB5}, own[] = {2, 0, 0, 0, 0, 0x01};
         std::copy_n(bssid, 6, wdev.bssid);

@@ -6,7 +6,7 @@
 #include "ql_wifi/mcu/cmd_channel.h"
 #include "ql_wifi/mcu/cmd_txbf.h"
 #include "ql_wifi/os/linux/log.h"
-#include "ql_wifi/txbf/mu_mimo.h"
+#include "ql_wifi/txbf/mu_cmds.h"
 
 #include <algorithm>
 

@@ -117,9 +117,16 @@ void DfsBFSoundingRecovery(VSMP_ADAPTER *pAd)
     LOG(LOG_SEC, LOG_TRACE, "%s: Complete! \n", __func__);
 }
 
+static void start_detector(VSMP_ADAPTER *pAd, u8 detector)
+{
+    const bool listens = qlRddControl(pAd, RDD_CTRL_START, detector, 0) == STATUS_OK;
+    u8 &refused = pAd->DfsParameter.DetectorRefused;
+    refused = u8((refused & ~(1u << detector)) | u32(!listens) << detector);
+}
+
 static void start_detectors(VSMP_ADAPTER *pAd, DFS_PARAMETERS &dfs)
 {
-    const auto start = [pAd](u8 detector) { qlRddControl(pAd, RDD_CTRL_START, detector, 0); };
+    const auto start = [pAd](u8 detector) { start_detector(pAd, detector); };
     const bool aside = dfs.DfsZeroWaitSupport == 1 && (dfs.ZeroWaitState == INIT_CAC || dfs.ZeroWaitState == CAC);
     if (dfs.dbdc_mode || aside) {
         start(1);
@@ -177,6 +184,7 @@ void WrapDfsRadarDetectStart(VSMP_ADAPTER *pAd)
 void WrapDfsRadarDetectStop(VSMP_ADAPTER *pAd)
 {
     pAd->DfsParameter.RddStarted = FALSE;
+    pAd->DfsParameter.DetectorRefused = 0;
     if (!pAd->DfsParameter.DfsEnable)
         return;
     for (u8 detector = 0; detector < 2; detector++)
@@ -229,7 +237,7 @@ void DfsCacNormalStart(VSMP_ADAPTER *pAd)
     if (dfs.RDMode == RD_SILENCE_MODE) {
         LOG(LOG_SEC, LOG_TRACE, "[APStartUp][QL_DFS]CAC time start !!!!!\n\n\n\n");
         dfs.CacEndRefused = FALSE; // the end of an earlier check
-        control_band(pAd, RDD_CTRL_CAC_START);
+        dfs.CacStartRefused = control_band(pAd, RDD_CTRL_CAC_START) != STATUS_OK;
     } else if (dfs.RDMode == RD_NORMAL_MODE) {
         LOG(LOG_SEC, LOG_TRACE, line_of_normal_start(dfs), __func__);
         control_band(pAd, RDD_CTRL_NORMAL_START);
@@ -249,6 +257,17 @@ static void DfsCacEndUpdate(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
         dfs.CacEndRefused = TRUE;
     else
         pAd->Mlme.DfsMachine.CurrState = DFS_ST_IN_SERVICE;
+}
+
+static void DfsStartAgain(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
+{
+    DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    for (u8 detector = 0; detector < 2; detector++)
+        if (dfs.DetectorRefused >> detector & 1)
+            start_detector(pAd, detector);
+    if (dfs.CacStartRefused)
+        dfs.CacStartRefused =
+            pAd->Dot11_H.RDMode == RD_SILENCE_MODE && control_band(pAd, RDD_CTRL_CAC_START) != STATUS_OK;
 }
 
 // --- the BSSs start again -------------------------------------------------------------------------------------------
@@ -317,6 +336,8 @@ void DfsRepeatLostWork(VSMP_ADAPTER *pAd)
 {
     if (pAd->DfsParameter.CacEndRefused)
         post(pAd, DFS_MSG_CAC_END_UPDATE);
+    if (pAd->DfsParameter.CacStartRefused || pAd->DfsParameter.DetectorRefused)
+        post(pAd, DFS_MSG_START_AGAIN);
     if (pAd->DfsParameter.RestartWanted)
         ask_for_restart(pAd);
     watch_move(pAd);
@@ -361,6 +382,8 @@ struct DFS_ROW {
 static constexpr DFS_ROW kRows[] = {
     {DFS_ST_BEFORE_CAC_END, DFS_MSG_CAC_END_UPDATE, DfsCacEndUpdate},
     {DFS_ST_BEFORE_CAC_END, DFS_MSG_CH_SWITCH_TIMEOUT, DfsChannelSwitchTimeoutAction},
+    {DFS_ST_BEFORE_CAC_END, DFS_MSG_START_AGAIN, DfsStartAgain},
+    {DFS_ST_IN_SERVICE, DFS_MSG_START_AGAIN, DfsStartAgain},
     {DFS_ST_IN_SERVICE, DFS_MSG_CH_SWITCH_TIMEOUT, DfsChannelSwitchTimeoutAction},
     {DFS_ST_IN_SERVICE, DFS_MSG_RADAR_DETECT_STOP,
      [](VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *) { WrapDfsRadarDetectStop(pAd); }},
@@ -377,6 +400,7 @@ void DfsParamInit(VSMP_ADAPTER *pAd)
     dfs.CountryRegionChanged = dfs.PulseDbgMode = dfs.DetRateMode = 0;
     dfs.DfsStopWifi = dfs.DfsScanRunning = dfs.Class2DeauthDisable = 0;
     dfs.ZeroWaitCacSecond = dfs.CacEndRefused = dfs.RestartWanted = 0;
+    dfs.CacStartRefused = dfs.DetectorRefused = 0;
     dfs.MovesSeen = dfs.MovesEnded = dfs.SinceMove = 0;
     dfs.dbdc_mode = pAd->CommonCfg.dbdc_mode;
     pAd->Dot11_H.ZeroWaitChMovingTime = 3;

@@ -11,7 +11,7 @@ void DfsParamInit(VSMP_ADAPTER *); // the state of the detectors; what is config
 void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *);
 void DfsSetCalibration(VSMP_ADAPTER *, u8 off);
 void DFsSetFalseAlarmPrevent(VSMP_ADAPTER *, u8 on);
-u8 WrapDfsByPassChannel(VSMP_ADAPTER *, WDEV *, u8 channel); // 1: too narrow for the interface's bandwidth
+u8 WrapDfsByPassChannel(VSMP_ADAPTER *, const WDEV *, u8 channel); // 1: too narrow for the interface's bandwidth
 u8 DfsSwitchCheck(VSMP_ADAPTER *, u8 channel);               // 1: TX calibration may be bypassed
 
 void DfsSetScanRunning(VSMP_ADAPTER *, u8 running);

@@ -53,7 +53,7 @@ static u8 configured_width(const WDEV *wdev)
     }
 }
 
-u8 WrapDfsByPassChannel(VSMP_ADAPTER *pAd, WDEV *wdev, u8 channel)
+u8 WrapDfsByPassChannel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     return is_barred(FOR_BYPASS, configured_width(wdev), DfsGetSysParameters(pAd)->RDRegion, channel);
 }

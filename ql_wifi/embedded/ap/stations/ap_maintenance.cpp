@@ -294,6 +294,7 @@ void look_after(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, PASS *pass)
     average(&entry.AvgTxBytes, &entry.OneSecTxBytes);
     average(&entry.AvgRxBytes, &entry.OneSecRxBytes);
     average(&entry.AvgTxCount, &entry.OneSecTxCount);
+    entry.OneSecTxNoRetryOkCount = entry.OneSecTxRetryOkCount = entry.OneSecTxFailCount = 0;
     if (is_link)
         look_after_link(pAd, entry, pass);
     else

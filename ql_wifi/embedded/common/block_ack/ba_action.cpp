@@ -361,7 +361,6 @@ static bool may_propose(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const MLME_QU
     return false;
 }
 
-// The window begins with the first frame that comes, whatever start was announced.
 static bool BARecSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const AddbaRequest &wish)
 {
     const u8 tid = tid_of(wish.terms), most = receive_window(pAd), wanted = window_of(wish.terms);
@@ -376,7 +375,7 @@ static bool BARecSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const Ad
             a[3], a[4], a[5], tid);
         return false;
     }
-    ba_indicate_all(pAd, ba);
+    ba_begin(pAd, ba, wish.start >> 4);
     ba->REC_BA_Status = REC_BA_ACCEPTED;
     ba->BAWinSize = wanted && wanted < most ? wanted : most;
     ba->Wcid = pEntry->wcid;

@@ -17,7 +17,6 @@
 namespace {
 
 // The chip splits A-MSDUs: their parts come one by one, with one number. A first part may be the only one.
-enum : u8 { PART_LAST = 1, PART_MIDDLE = 2, PART_FIRST = 3 };
 enum : u16 { PASSED = 0, DUPLICATE = 1, TOO_OLD = 2, HELD = 3 }; // LastCheck
 
 constexpr u32 PATIENCE = 10, LONGEST_WAIT = 25; // ticks
@@ -27,9 +26,8 @@ constexpr u16 NONE_PASSED = 0xFFFF;
 u16 number(u32 n) { return n & 0xFFF; }
 bool precedes(u32 a, u32 b) { return (a - b) & 0x800; }
 
-BARecEntry *agreement(VSMP_ADAPTER *pAd, u8 wcid, u8 tid)
+BARecEntry *agreement(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &peer, u8 tid)
 {
-    const MAC_TABLE_ENTRY &peer = pAd->MacTab.Content[wcid];
     const u16 idx = tid < std::size(peer.BARecWcidArray) ? peer.BARecWcidArray[tid] % BA_ENTRY_NUM : 0;
     return idx ? &pAd->BATable.BARecEntry[idx] : nullptr;
 }
@@ -128,25 +126,20 @@ int ba_reordering_mpdu_insertsorted(BARecEntry *ba, REORDERING_MPDU *block)
 }
 
 // --- the window ----------------------------------------------------------------------------------------------------
-// All up to this number has gone up or never will; what waited for that goes up. True: something did.
-bool move_window(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 seq)
-{
-    if (!ba->list.qlen) {
-        ba->LastIndSeq = seq;
-        return false;
-    }
-    BhLock guard{pAd->ReorderListLock};
-    const s32 before = ba->list.qlen;
-    ba_indicate_until(pAd, ba, seq);
-    const u16 last = ba_indicate_in_order(pAd, ba, seq);
-    ba->LastIndSeq = last == NONE_PASSED ? seq : last;
-    return ba->list.qlen != before;
-}
+// Each gap has its own time, from when the first behind it began to wait: behind several nobody waits longer.
+void restart_clock(BARecEntry *ba, u32 now) { ba->LastIndTime = ba->list.next ? ba->list.next->Since : now; }
 
-void advance(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 seq, u32 now)
+// All up to this number has gone up or never will; what waited for that goes up.
+void move_window(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 seq, u32 now)
 {
-    move_window(pAd, ba, seq);
-    ba->LastIndTime = now;
+    ba->LastIndSeq = seq;
+    if (!ba->list.qlen)
+        return;
+    BhLock guard{pAd->ReorderListLock};
+    ba_indicate_until(pAd, ba, seq);
+    if (const u16 last = ba_indicate_in_order(pAd, ba, seq); last != NONE_PASSED)
+        ba->LastIndSeq = last;
+    restart_clock(ba, now);
 }
 
 // An A-MSDU that lacks its end, or had one part only: with the next frame its number is through.
@@ -157,7 +150,7 @@ void CheckAmsduMiss(VSMP_ADAPTER *pAd, u16 seq, u8 part, BARecEntry *ba, u32 now
     LOG(LOG_MGMT, LOG_INFO, "PreviosAmsduMiss or only one MSDU in AMPDU");
     ba->AmsduBlock = nullptr;
     if (ba->LastCheck == PASSED && precedes(ba->LastIndSeq, ba->PrevSN))
-        advance(pAd, ba, ba->PrevSN, now);
+        move_window(pAd, ba, ba->PrevSN, now);
 }
 
 void ba_flush_reordering_timeout_mpdus(VSMP_ADAPTER *pAd, BARecEntry *ba, u32 now)
@@ -168,19 +161,19 @@ void ba_flush_reordering_timeout_mpdus(VSMP_ADAPTER *pAd, BARecEntry *ba, u32 no
     if (waited > LONGEST_WAIT) {
         LOG(LOG_MGMT, LOG_TRACE, "timeout[%d] (%08lx-%08lx = %d > %d): %x, flush all!\n ", ba->list.qlen, now,
             ba->LastIndTime, waited, LONGEST_WAIT, ba->LastIndSeq);
-        ba_indicate_all(pAd, ba);
-        ba->LastIndTime = now;
+        do // but for those whose gap is young
+            move_window(pAd, ba, u16(ba->list.next->Sequence), now);
+        while (ba->list.next && now - ba->list.next->Since > PATIENCE);
         return;
     }
-    if (move_window(pAd, ba, number(ba->LastIndSeq + 1u))) // a step that frees nobody must not prolong the wait
-        ba->LastIndTime = now;
+    move_window(pAd, ba, number(ba->LastIndSeq + 1u), now);
     LOG(LOG_MGMT, LOG_TRACE, "%x, flush one!", ba->LastIndSeq);
 }
 
 // --- one frame ------------------------------------------------------------------------------------------------------
 void drop(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk) { VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket); }
 
-void pass_directly(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
+inline void pass_directly(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
 {
     if (pRxBlk->Flags & fRX_EAP)
         Indicate_EAPOL_Packet(pAd, pRxBlk, wdev_idx);
@@ -193,16 +186,6 @@ void pass_directly(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
 }
 
 bool is_whole_amsdu(const RX_BLK *pRxBlk) { return (pRxBlk->Flags & (fRX_AMSDU | fRX_HDR_TRANS)) == fRX_AMSDU; }
-
-// The chip pads the single parts that it has not translated once more.
-std::span<u8> amsdu_of(const RX_BLK *pRxBlk)
-{
-    constexpr u32 pad = 2;
-    const std::span<u8> data{pRxBlk->pData, pRxBlk->DataSize};
-    const RMAC_RXD *rxd = pRxBlk->rmac_info;
-    const bool padded = rxd && pRxBlk->PayloadFormat && field_get(rxd->word, rxd::HdrOffset);
-    return padded && data.size() >= pad ? data.subspan(pad) : data;
-}
 
 // The receive block will be gone when the packet goes up: it becomes an Ethernet frame now. An A-MSDU stays one.
 void convert_reordering_packet_to_preAMSDU_or_802_3_packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
@@ -255,11 +238,11 @@ void overtake(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
         BhLock guard{pAd->ReorderListLock};
         ba_indicate_until(pAd, ba, frame.seq);
         ba->LastIndSeq = frame.seq;
-        ba->LastIndTime = frame.now;
+        restart_clock(ba, frame.now);
     }
     pass_directly(pAd, frame.pRxBlk, frame.wdev_idx);
     if (frame.ends())
-        move_window(pAd, ba, frame.seq);
+        move_window(pAd, ba, frame.seq, frame.now);
 }
 
 void hold(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
@@ -276,6 +259,7 @@ void hold(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
 
     BhLock guard{pAd->ReorderListLock};
     block->Sequence = frame.seq;
+    block->Since = frame.now;
     block->OpMode = frame.pRxBlk->OpMode;
     block->IsAmsdu = is_whole_amsdu(frame.pRxBlk);
     block->pPacket = frame.pRxBlk->pRxPacket;
@@ -317,10 +301,7 @@ void follow(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
     pass_directly(pAd, frame.pRxBlk, frame.wdev_idx);
     if (!frame.ends())
         return;
-    if (precedes(ba->LastIndSeq, frame.seq))
-        advance(pAd, ba, frame.seq, frame.now);
-    else
-        move_window(pAd, ba, ba->LastIndSeq);
+    move_window(pAd, ba, precedes(ba->LastIndSeq, frame.seq) ? frame.seq : ba->LastIndSeq, frame.now);
 }
 
 void place(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
@@ -333,29 +314,14 @@ void place(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
     if (!precedes(seq, ba->LastIndSeq + ba->BAWinSize + 1u)) {
         LOG(LOG_MGMT, LOG_TRACE, "%lu: Refresh. Seq=0x%x, #RxPkt=%d. LastIndSeq=0x%x.", frame.now, seq, ba->list.qlen,
             ba->LastIndSeq);
-        advance(pAd, ba, number(u32(seq) - ba->BAWinSize), frame.now);
+        move_window(pAd, ba, number(u32(seq) - ba->BAWinSize), frame.now);
     }
     if (seq != number(ba->LastIndSeq + 1u))
         return hold(pAd, ba, frame);
     ba->LastCheck = PASSED;
-    ba->LastIndTime = frame.now;
     pass_directly(pAd, frame.pRxBlk, frame.wdev_idx);
     if (frame.ends())
-        move_window(pAd, ba, seq);
-}
-
-void anchor(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
-{
-    ba_indicate_all(pAd, ba);
-    pass_directly(pAd, frame.pRxBlk, frame.wdev_idx);
-    if (ba->REC_BA_Status != REC_BA_ACCEPTED)
-        return;
-    ba->LastIndSeq = ba->PrevSN = frame.seq;
-    ba->LastIndTime = frame.now;
-    ba->PrevAmsduState = frame.part;
-    ba->LastCheck = PASSED;
-    ba->MissCheck = TRUE;
-    ba->REC_BA_Status = REC_BA_ACTIVE;
+        move_window(pAd, ba, seq, frame.now);
 }
 
 void reorder(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
@@ -380,6 +346,42 @@ void reorder(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
     ba_flush_reordering_timeout_mpdus(pAd, ba, frame.now);
 }
 
+// Where an agreement begins: behind the start that the peer announced, and behind what came since. Whoever announces
+// something else than he sends begins with the first frame that comes.
+u16 last_before(VSMP_ADAPTER *pAd, const BARecEntry *ba, const Arrival &frame)
+{
+    const s32 heard = pAd->MacTab.tr_entry[ba->Wcid].cacheSn[ba->TID];
+    const u16 last = heard >= 0 && precedes(ba->PrevSN, u32(heard)) ? number(u32(heard)) : ba->PrevSN;
+    const bool fits = precedes(last, frame.seq) && precedes(frame.seq, last + ba->BAWinSize + 1u);
+    return fits ? last : number(frame.seq - 1u);
+}
+
+void anchor(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
+{
+    ba_indicate_all(pAd, ba);
+    if (ba->REC_BA_Status != REC_BA_ACCEPTED)
+        return pass_directly(pAd, frame.pRxBlk, frame.wdev_idx);
+    ba->LastIndSeq = ba->PrevSN = last_before(pAd, ba, frame);
+    ba->LastIndTime = frame.now;
+    ba->PrevAmsduState = 0;
+    ba->REC_BA_Status = REC_BA_ACTIVE;
+    reorder(pAd, ba, frame);
+}
+
+// Most frames: a whole one, the next, and nobody waits. Time counts only while somebody does.
+bool comes_in_line(BARecEntry *ba, const RX_BLK *pRxBlk)
+{
+    const u16 seq = number(pRxBlk->SN);
+    if (ba->REC_BA_Status != REC_BA_ACTIVE || pRxBlk->PayloadFormat || ba->PrevAmsduState >= PART_MIDDLE ||
+        ba->list.qlen || seq != number(ba->LastIndSeq + 1u))
+        return false;
+    ba->LastIndSeq = ba->PrevSN = seq;
+    ba->PrevAmsduState = 0;
+    ba->LastCheck = PASSED;
+    ba->MissCheck = TRUE;
+    return true;
+}
+
 } // namespace
 
 void ba_indicate_all(VSMP_ADAPTER *pAd, BARecEntry *ba)
@@ -393,37 +395,43 @@ void ba_indicate_all(VSMP_ADAPTER *pAd, BARecEntry *ba)
     ba->AmsduBlock = nullptr;
 }
 
-void BAReorder(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
+// All others: apart, so that most frames need not pay for it.
+[[gnu::noinline]] static void find_place(VSMP_ADAPTER *pAd, BARecEntry *ba, RX_BLK *pRxBlk, u8 wdev_idx)
 {
-    ASSERT_TEXT(pRxBlk->wcid < HcGetMaxStaNum(pAd), "Wcid < MaxWcidNum");
-    if (pRxBlk->wcid >= HcGetMaxStaNum(pAd))
-        return drop(pAd, pRxBlk);
-    BARecEntry *ba = agreement(pAd, pRxBlk->wcid, pRxBlk->TID);
-    if (!ba)
-        return pass_directly(pAd, pRxBlk, wdev_idx);
-
     const Arrival frame{.pRxBlk = pRxBlk,
                         .wdev_idx = wdev_idx,
                         .seq = number(pRxBlk->SN),
                         .part = pRxBlk->PayloadFormat,
                         .now = VSMP_GetCurrentSystemTime(nullptr)};
     if (ba->REC_BA_Status == REC_BA_ACTIVE) {
-        const bool usual = !frame.part && ba->PrevAmsduState < PART_MIDDLE && !ba->list.qlen &&
-                           frame.seq == number(ba->LastIndSeq + 1u);
-        if (!usual)
-            return reorder(pAd, ba, frame);
-        ba->LastIndSeq = ba->PrevSN = frame.seq;
-        ba->LastIndTime = frame.now;
-        ba->PrevAmsduState = 0;
-        ba->LastCheck = PASSED;
-        ba->MissCheck = TRUE;
-        pass_directly(pAd, pRxBlk, wdev_idx);
+        reorder(pAd, ba, frame);
     } else if (ba->REC_BA_Status < REC_BA_ACTIVE) {
         anchor(pAd, ba, frame);
     } else {
         LOG(LOG_MGMT, LOG_ERROR, "%s: unknow receipt state = %d", __func__, ba->REC_BA_Status);
         drop(pAd, pRxBlk);
     }
+}
+
+// A renewed agreement goes on behind what came while the peer asked for it.
+void ba_begin(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 start)
+{
+    ba_indicate_all(pAd, ba);
+    const u16 before = number(start - 1u);
+    const bool further = ba->REC_BA_Status == REC_BA_ACTIVE && precedes(before, ba->LastIndSeq);
+    ba->PrevSN = further ? ba->LastIndSeq : before;
+}
+
+void BAReorder(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
+{
+    const MAC_TABLE_ENTRY *peer = pRxBlk->pEntry;
+    ASSERT_TEXT(peer, "Wcid < MaxWcidNum");
+    if (!peer)
+        return drop(pAd, pRxBlk);
+    BARecEntry *ba = agreement(pAd, *peer, pRxBlk->TID);
+    if (ba && !comes_in_line(ba, pRxBlk))
+        return find_place(pAd, ba, pRxBlk, wdev_idx);
+    pass_directly(pAd, pRxBlk, wdev_idx);
 }
 
 void Indicate_AMPDU_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
@@ -454,15 +462,16 @@ int CntlEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, u32 len, const u8 *frame)
         return FALSE;
     }
     const FrameView request{{frame, len}};
-    BARecEntry *ba =
-        wcid < HcGetMaxStaNum(pAd) ? agreement(pAd, wcid, u8(request.get_le16(control_at) >> 12)) : nullptr;
+    BARecEntry *ba = wcid < HcGetMaxStaNum(pAd)
+                         ? agreement(pAd, pAd->MacTab.Content[wcid], u8(request.get_le16(control_at) >> 12))
+                         : nullptr;
     if (!ba)
         return FALSE;
     const u16 start = request.get_le16(start_at) >> 4;
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);
     CheckAmsduMiss(pAd, start, PART_FIRST, ba, now);
     if (precedes(ba->LastIndSeq, start))
-        advance(pAd, ba, number(start - 1u), now);
+        move_window(pAd, ba, number(start - 1u), now);
     return TRUE;
 }
 

@@ -1,7 +1,9 @@
 // Reports and switches for engineers.
+#include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/driver_version.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
@@ -14,9 +16,11 @@
 #include "ql_wifi/mcu/cmd_mac.h"
 #include "ql_wifi/mcu/cmd_register.h"
 #include "ql_wifi/mcu/fw_debugger.h"
+#include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/os/linux/timer.h"
 
 namespace {
 
@@ -174,6 +178,72 @@ int Set_BurstMode_Proc(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
+int Set_RateAdaptInterval(VSMP_ADAPTER *pAd, char *value)
+{
+    LOG(LOG_CFG, LOG_TRACE, "%s():%s\n", __func__, value);
+    const char *second = os_str_chr(value, ':');
+    if (!second || second == value || !second[1])
+        return FALSE;
+    const s32 interval = number(value), fast = number(second + 1);
+    PRINT("%s():Set RateAdaptation TimeInterval as(%d:%d) ms\n", __func__, interval, fast);
+    BhLock guard{pAd->MacTabLock}; // the timer's handler and the periodic work read them
+    pAd->RateAdaptInterval = u32(interval);
+    pAd->QuickResponseInterval = u32(fast);
+    if (pAd->QuickResponseRunning)
+        VSMPCancelTimer(&pAd->Mlme.QuickResponseTimer, nullptr);
+    pAd->QuickResponseRunning = FALSE;
+    return TRUE;
+}
+
+// "path-offset", or with a value behind it.
+int SetRF(VSMP_ADAPTER *pAd, char *value)
+{
+    constexpr u32 by_command = 3;
+    if (pAd->chipCap.rf_reg_access_type != by_command)
+        return FALSE;
+    char *rest;
+    const u32 path = u32(os_str_tol(value, &rest, 10));
+    s32 number[2];
+    const u32 found = rest != value && *rest == '-' ? read_numbers(rest + 1, number, "-", 16) : 0;
+    if (found == 0)
+        return FALSE;
+    const u32 offset = u32(number[0]);
+    u32 content;
+    if ((found == 2 && QlCmdRFRegAccessWrite(pAd, path, offset, u32(number[1])) != 0) ||
+        QlCmdRFRegAccessRead(pAd, path, offset, &content) != 0)
+        return FALSE;
+    PRINT("%s():%d 0x%04x 0x%08x\n", "SetQLRF", path, offset, content);
+    return TRUE;
+}
+
+// Beacons are the firmware's: nobody keeps times of them here.
+int Set_AP_DumpTime_Proc(VSMP_ADAPTER *pAd, char *)
+{
+    constexpr u32 history = 5, unknown = 0;
+    const auto print = [](const auto &...args) { log_args<log_line>(LOG_ANY, LOG_OFF, args...); };
+    print("\n\t%-10s\t%-10s\n", "PreTBTTTime", "TBTTTime");
+    print("%-10lu\t%-10lu\n", unknown, unknown);
+    for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++) {
+        const WDEV &wdev = pAd->ApCfg.MBSSID[i].wdev;
+        if (!BeaconTransmitRequired(pAd, &wdev))
+            continue;
+        print("\n%s:%d\tBcn_State:%d\t%-10s: %d\n", "Apidx", i, wdev.bcn_buf.bcn_state, "recover", unknown);
+        print("\t%-10s\t%-10s\t%-10s\t%-10s\n", "WriteBcnRing", "BcnDmaDone", "TXS_TSF", "TXS_SN");
+        for (u32 j = 0; j < history; j++)
+            print("Idx[%d]:\t%-10lu\t%-10lu\t%-10lu\t%-10lu\n", j, unknown, unknown, unknown, unknown);
+    }
+    return TRUE;
+}
+
+int Show_TmrCalResult_Proc(VSMP_ADAPTER *pAd, char *)
+{
+    if (pAd->pTmrCtrlStruct)
+        PRINT("%s(): TmrCalResult=0x%X\n", __func__, pAd->pTmrCtrlStruct->TOAECalibrationResult);
+    else
+        PRINT("%s(): (X) pTmrCtrlStruct is NULL\n", __func__);
+    return TRUE;
+}
+
 int Set_MemDebug_Proc(VSMP_ADAPTER *, char *) { return TRUE; } // kept for scripts
 
 constexpr PRIV_CMD_ENTRY kSet[] = {
@@ -187,9 +257,17 @@ constexpr PRIV_CMD_ENTRY kSet[] = {
     {"cut_through", Set_CutThrough_Proc},
     {"RDCE", Set_RDCE_Proc},
     {"BurstMode", Set_BurstMode_Proc},
+    {"DumpTime", Set_AP_DumpTime_Proc},
+    {"ra_interval", Set_RateAdaptInterval},
+    {"rf", SetRF},
+    {"VcoPeriod",
+     set_value<VALUE_ROW{.field = &FirmwareSettings::VcoPeriod, .mask = 0xFF, .line = "VCO Period = %d seconds\n"}>},
 };
 constexpr PRIV_CMD_ENTRY kShow[] = {
     {"driverinfo", Show_DriverInfo_Proc},
+    {"TmrCal", Show_TmrCalResult_Proc},
+    {"fdbn9log", [](VSMP_ADAPTER *pAd, char *value) { return show_fdb_n9_log(pAd, value); }},
+    {"fdbcr4log", [](VSMP_ADAPTER *pAd, char *value) { return show_fdb_cr4_log(pAd, value); }},
     {"rainfo", Show_RAInfo_Proc},
     {"mbss", Show_MbssInfo_Display_Proc},
     {"pdmainfo", ShowPDMAProc},

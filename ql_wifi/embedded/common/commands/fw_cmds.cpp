@@ -64,7 +64,9 @@ int Set_PDMAWatchDog_Proc(VSMP_ADAPTER *pAd, char *value)
         pAd->PDMAMonitorEn = u8(action);
     else if (action == 2)
         PDMAResetAndRecovery(pAd);
-    return action >= 0 && action <= 2;
+    else if (action == 3 || action == 4)
+        pAd->PDMAWatchDogDbg = action == 4;
+    return action >= 0 && action <= 4;
 }
 
 int SetPSEWatchDog_Proc(VSMP_ADAPTER *pAd, char *value)

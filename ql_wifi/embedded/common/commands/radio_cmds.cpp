@@ -131,6 +131,8 @@ static int Set_ResetStatCounter_Proc(VSMP_ADAPTER *pAd, char *)
     LOG(LOG_CFG, LOG_TRACE, "==>Set_ResetStatCounter_Proc\n");
     NICUpdateRawCounters(pAd); // the chip's begin anew when they are read, and so do the firmware's
     clear_counters(*pAd);
+    for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content)
+        entry.TxBf.sounding_count = entry.TxBf.no_sounding_count = entry.TxBf.feedback_count = 0;
     TX_STATISTIC dropped;
     const int status = QlCmdGetTxStatistic(pAd, TX_STATISTIC_COUNTS, any_wcid, &dropped);
     QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_RESET, nullptr);

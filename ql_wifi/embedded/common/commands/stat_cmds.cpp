@@ -141,15 +141,17 @@ void print_packets(u64 count, bool moves) // marked while it does
         PRINT_ALWAYS("%-12lu", count);
 }
 
-void print_counts(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
+void print_counts(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
 {
     const u8 *a = entry.Addr;
     const bool marked = entry.EntryType == ENTRY_TYPE_STA_CLIENT && std::memcmp(a, pAd->MonitorAddr, ADDR_LEN) == 0;
     PRINT_ALWAYS(marked ? "\33[1;31m%02X:%02X:%02X:%02X:%02X:%02X  \33[0m" : "%02X:%02X:%02X:%02X:%02X:%02X  ", a[0],
                  a[1], a[2], a[3], a[4], a[5]);
     PRINT_ALWAYS("%-4d", entry.Aid);
-    print_packets(entry.TxPackets, entry.OneSecTxBytes || entry.AvgTxBytes);
-    print_packets(entry.RxPackets, entry.OneSecRxBytes || entry.AvgRxBytes);
+    print_packets(entry.TxPackets, entry.TxPackets != entry.SeenTxPackets);
+    print_packets(entry.RxPackets, entry.RxPackets != entry.SeenRxPackets);
+    entry.SeenTxPackets = entry.TxPackets;
+    entry.SeenRxPackets = entry.RxPackets;
     PRINT_ALWAYS("%-12lu%-12lu", entry.TxBytes, entry.RxBytes);
     PRINT_ALWAYS("%-12s", SHORT_TEXT("%lu%s", entry.AvgTxBytes >> 17, "Mbps").text);
     PRINT_ALWAYS("%-12s", SHORT_TEXT("%lu%s", entry.AvgRxBytes >> 17, "Mbps").text);

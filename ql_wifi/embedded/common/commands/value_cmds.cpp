@@ -46,7 +46,7 @@ void follow_up(VSMP_ADAPTER *pAd, WDEV *wdev, u32 then)
         send_bss_records(pAd);
     if (wdev && (then & THEN_REKEY_TIMER) && runs(wdev))
         APStartRekeyTimer(pAd, wdev);
-    if (then & THEN_ALL_BEACONS)
+    if (then & (THEN_ALL_BEACONS | THEN_TUNE)) // wide BSSs of a channel share their side
         for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++)
             UpdateBeaconHandler(pAd, &pAd->ApCfg.MBSSID[i].wdev, BCN_REASON_IE_CHANGE);
     else if (wdev && (then & (THEN_BEACON | THEN_HT_VHT)))

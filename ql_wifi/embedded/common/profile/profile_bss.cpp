@@ -143,14 +143,19 @@ static s32 set_channel(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
     const u8 channel = u8(profile_number(text));
     pAd->ApCfg.MBSSID[idx].wdev.channel = channel;
-    if (channel == 0)
-        pAd->ApCfg.AutoChannelMask |= 1u << idx;
+    pAd->ApCfg.AutoChannelMask &= ~(1u << idx);
+    pAd->ApCfg.AutoChannelMask |= u32(channel == 0) << idx;
     return channel;
 }
 
+// A BSS without a value of its own goes where the first one goes.
 static void channels(const PROFILE &p, const PROFILE_KEY &row)
 {
     p.pAd->ApCfg.AutoChannelMask = 0;
+    if (!read_key(p, row.key, row.size, row.trim))
+        return;
+    for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++)
+        set_channel(p.pAd, i, p.value);
     each_bss(p, row);
 }
 

@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/common/profile/profile_keys.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/txbf/airtime/vow_cfg.h"
+#include "ql_wifi/txbf/airtime/vow_watf.h"
 
 #include <algorithm>
 #include <cstring>

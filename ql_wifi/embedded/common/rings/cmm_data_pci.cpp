@@ -29,9 +29,9 @@ static u32 first_buf_end(const VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk)
     return pTxBlk->MpduHeaderLen + pTxBlk->HdrPadLen + pAd->chipCap.tx_hw_hdr_len;
 }
 
-static inline u16 write_first_buf(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk, u8 *first_buf) // bytes copied
+static inline u16 write_first_buf(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk, u8 *first_buf, u32 end) // bytes copied
 {
-    const u32 len = first_buf_end(pAd, pTxBlk) - pTxBlk->hw_rsv_len;
+    const u32 len = end - pTxBlk->hw_rsv_len;
     if (pTxBlk->blk_flags & TXBLK_F_PRINT_FIRST_BUF)
         LOG(LOG_TX, LOG_OFF, "%s(): first_buf_len=%d, HwHdrLen=%d, pTxBlk->MpduHdrLen=%d, HdrPadLen=%d, HwRsvLen=%d",
             __func__, len, pAd->chipCap.tx_hw_hdr_len, pTxBlk->MpduHeaderLen, pTxBlk->HdrPadLen, pTxBlk->hw_rsv_len);
@@ -54,52 +54,57 @@ static bool give_to_slot(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, RING_CELL *cell)
     return true;
 }
 
-// The next slot, holding what the block holds. Null, and nothing has changed, when the block's build area is too
-// small for the end of segment 0, the ring is full or the payload can't be mapped.
-static inline RING_CELL *take_slot(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u32 end_of_segment0)
+struct Slot {
+    TX_RING *ring;
+    RING_CELL *cell; // null: none
+};
+
+// The next slot, holding what the block holds. None, and nothing has changed, when the block's build area is too small
+// for the end of segment 0, the ring is full or the payload can't be mapped.
+static inline Slot take_slot(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u32 end_of_segment0)
 {
     if (pTxBlk->QueIdx >= TX_RING_NUM || end_of_segment0 > TX_FIRST_BUF_SIZE)
-        return nullptr;
-    TX_RING &ring = pAd->TxRing[pTxBlk->QueIdx];
-    if (!tx_ring_free(ring))
-        return nullptr;
+        return {};
+    TX_RING *ring = &pAd->TxRing[pTxBlk->QueIdx];
+    if (!tx_ring_free(*ring))
+        return {};
 
-    RING_CELL *cell = ring.Cell + ring.TxCpuIdx;
+    RING_CELL *cell = ring->Cell + ring->TxCpuIdx;
     if (!pTxBlk->has_token)
-        return give_to_slot(pAd, pTxBlk, cell) ? cell : nullptr;
+        return {ring, give_to_slot(pAd, pTxBlk, cell) ? cell : nullptr};
     cell->TokenId = pTxBlk->ct_token; // packet and mapping stay the token's
     cell->pNdisPacket = cell->pNextNdisPacket = nullptr;
     cell->PacketPa = pTxBlk->SrcBufPa;
     cell->PacketLen = 0;
-    return cell;
+    return {ring, cell};
 }
 
-static inline u16 hand_slot_over(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk, const RING_CELL *cell, u32 len0, u32 len1,
-                                 bool is_last, u16 *free_num)
+static inline u16 hand_over(VSMP_ADAPTER *pAd, const Slot &slot, u32 len0, u32 len1, bool is_last, u16 *free_num)
 {
+    const RING_CELL *cell = slot.cell;
     const u32 ends = !len1 ? DESC_LASTSEC0 : is_last ? DESC_LASTSEC1 : 0;
     cell->AllocVa->SDPtr0 = cell->DmaBuf.AllocPa;
     cell->AllocVa->SDPtr1 = cell->PacketPa;
     ql_write_txd(pAd, cell->AllocVa, len0 << 16 | len1 | ends);
 
-    TX_RING &ring = pAd->TxRing[pTxBlk->QueIdx];
-    const u16 slot = u16(ring.TxCpuIdx);
-    ring.TxCpuIdx = next_tx_slot(slot);
+    const u16 idx = u16(slot.ring->TxCpuIdx);
+    slot.ring->TxCpuIdx = next_tx_slot(idx);
     (*free_num)--;
-    return slot;
+    return idx;
 }
 
 u16 VsmpPCI_WriteSingleTxResource(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u8 bIsLast, u16 *free_num)
 {
-    RING_CELL *cell = take_slot(pAd, pTxBlk, first_buf_end(pAd, pTxBlk));
-    if (!cell)
+    const u32 end = first_buf_end(pAd, pTxBlk);
+    const Slot slot = take_slot(pAd, pTxBlk, end);
+    if (!slot.cell)
         return TX_SLOT_NONE;
 
-    const u32 len0 = write_first_buf(pAd, pTxBlk, cell->DmaBuf.AllocVa);
+    const u32 len0 = write_first_buf(pAd, pTxBlk, slot.cell->DmaBuf.AllocVa, end);
     // With a token the TXP names the whole payload; only its first bytes travel along.
     const u32 len1 = pTxBlk->has_token ? std::min<u32>(pTxBlk->SrcBufLen, pAd->chipCap.tx_first_buf_max)
                                        : pTxBlk->SrcBufLen & DESC_SDLEN1;
-    return hand_slot_over(pAd, pTxBlk, cell, len0, len1, bIsLast, free_num);
+    return hand_over(pAd, slot, len0, len1, bIsLast, free_num);
 }
 
 u16 VsmpPCI_WriteMultiTxResource(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u8 frame_num, u16 *free_num)
@@ -107,13 +112,13 @@ u16 VsmpPCI_WriteMultiTxResource(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u8 frame_num
     constexpr u32 build_offset = 4;
     ASSERT(pTxBlk->TxFrameType == TX_AMSDU_FRAME || pTxBlk->TxFrameType == TX_VESNOR_FRAME);
     const u32 len0 = frame_num ? pTxBlk->MpduHeaderLen : first_buf_end(pAd, pTxBlk);
-    RING_CELL *cell = take_slot(pAd, pTxBlk, build_offset + len0);
-    if (!cell)
+    const Slot slot = take_slot(pAd, pTxBlk, build_offset + len0);
+    if (!slot.cell)
         return TX_SLOT_NONE;
 
-    os_move_mem(cell->DmaBuf.AllocVa, pTxBlk->first_buf + build_offset, len0);
-    return hand_slot_over(pAd, pTxBlk, cell, len0, pTxBlk->SrcBufLen & DESC_SDLEN1,
-                          frame_num + 1 == pTxBlk->TotalFrameNum, free_num);
+    os_move_mem(slot.cell->DmaBuf.AllocVa, pTxBlk->first_buf + build_offset, len0);
+    return hand_over(pAd, slot, len0, pTxBlk->SrcBufLen & DESC_SDLEN1, frame_num + 1 == pTxBlk->TotalFrameNum,
+                     free_num);
 }
 
 void VsmpPCI_FinalWriteTxResource(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u16 total_len, u16 first_slot)
@@ -126,17 +131,18 @@ void VsmpPCI_FinalWriteTxResource(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u16 total_l
 
 u16 VsmpPCI_WriteFragTxResource(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u8 frag_num, u16 *free_num)
 {
-    RING_CELL *cell = take_slot(pAd, pTxBlk, first_buf_end(pAd, pTxBlk));
-    if (!cell)
+    const u32 end = first_buf_end(pAd, pTxBlk);
+    const Slot slot = take_slot(pAd, pTxBlk, end);
+    if (!slot.cell)
         return TX_SLOT_NONE;
 
     if (frag_num != pTxBlk->TotalFragNum) { // the packet goes with the last fragment
-        cell->pNdisPacket = nullptr;
-        cell->TokenId = CT_TOKEN_NONE;
+        slot.cell->pNdisPacket = nullptr;
+        slot.cell->TokenId = CT_TOKEN_NONE;
     }
     pTxBlk->TotalFrameBytes += u16(pTxBlk->SrcBufLen);
-    const u32 len0 = write_first_buf(pAd, pTxBlk, cell->DmaBuf.AllocVa);
-    return hand_slot_over(pAd, pTxBlk, cell, len0, pTxBlk->SrcBufLen & DESC_SDLEN1, true, free_num);
+    const u32 len0 = write_first_buf(pAd, pTxBlk, slot.cell->DmaBuf.AllocVa, end);
+    return hand_over(pAd, slot, len0, pTxBlk->SrcBufLen & DESC_SDLEN1, true, free_num);
 }
 
 // --- reclaim -------------------------------------------------------------------------------------------------

@@ -22,7 +22,8 @@ struct Buffer {  // mapped for the card
 };
 
 struct Frame {
-    u32 segments, len;
+    u32 segments; // 0: the chip is still at it
+    u32 len;
     u32 word1; // of the first slot: descriptors are slow to read
     bool sound;
     u32 first_len() const { return desc_len0(word1); }
@@ -35,13 +36,15 @@ template <Carries What>
 struct Reader {
     static constexpr bool frames = What != Carries::Events; // in bare fragments; events come in packets
     static constexpr u32 room = What == Carries::FramesWithTokens ? sizeof(RX_BLK) : 0; // in front of each DMA area
+    static constexpr u32 data_size = frames ? RX_RING0_BUFFER_SIZE : RX_RING1_BUFFER_SIZE;
+    static constexpr u32 buffer_size = room + data_size;
 
     VSMP_ADAPTER *pAd;
     RX_RING &ring;
 
     explicit Reader(VSMP_ADAPTER *pAd) : pAd(pAd), ring(pAd->RxRing[frames ? 0 : 1]) {}
 
-    u32 next(u32 idx) const { return idx + 1 == ring.RingSize ? 0 : idx + 1; }
+    static u32 next(u32 idx) { return (idx + 1) % RX_RING_SIZE; }
     RING_CELL &head() { return ring.Cell[ring.RxSwReadIdx]; }
     static u32 word1(const RING_CELL &cell) { return __atomic_load_n(&cell.AllocVa->word1, __ATOMIC_ACQUIRE); }
 
@@ -56,26 +59,40 @@ struct Reader {
         return idx >= ring.RxSwReadIdx ? idx - ring.RxSwReadIdx : idx + ring.RingSize - ring.RxSwReadIdx;
     }
 
-    // False while the chip is still at it.
-    bool measure(u32 done, Frame *frame) const
+    // Most frames have one slot.
+    bool is_whole(u32 word) const
     {
-        *frame = {.sound = true};
-        for (u32 idx = ring.RxSwReadIdx; frame->segments < done; idx = next(idx)) {
+        return word & DESC_DMADONE && (word & DESC_LASTSEC0 || !pAd->chipCap.rx_ddone_check);
+    }
+    Frame of_one_slot(u32 word) const
+    {
+        return {.segments = 1, .len = desc_len0(word), .word1 = word, .sound = desc_len0(word) <= data_size};
+    }
+    Frame measure(u32 done)
+    {
+        const u32 word = word1(head());
+        return is_whole(word) ? of_one_slot(word) : of_slots(done);
+    }
+    Frame of_slots(u32 done) const
+    {
+        Frame frame{.sound = true};
+        for (u32 idx = ring.RxSwReadIdx; frame.segments < done; idx = next(idx)) {
             const u32 word = word1(ring.Cell[idx]);
             if (!(word & DESC_DMADONE)) {
                 LOG(LOG_HIF, LOG_INFO, "DDONE=0!");
-                return false;
+                return {};
             }
-            if (frame->segments++ == 0)
-                frame->word1 = word;
-            frame->len += desc_len0(word);
-            if (desc_len0(word) > ring.BufferSize || frame->len > FRAME_LEN_MAX)
-                frame->sound = false;
-            if (!pAd->chipCap.rx_ddone_check || word & DESC_LASTSEC0) [[likely]] // most frames have one slot
-                return true;
+            if (frame.segments++ == 0)
+                frame.word1 = word;
+            frame.len += desc_len0(word);
+            if (desc_len0(word) > data_size || frame.len > FRAME_LEN_MAX)
+                frame.sound = false;
+            if (word & DESC_LASTSEC0)
+                return frame;
         }
-        frame->sound = false;
-        return frame->segments + 1 == ring.RingSize; // a full ring without an end
+        frame.sound = false;
+        const bool without_end = frame.segments + 1 == RX_RING_SIZE; // of a full ring
+        return without_end ? frame : Frame{};
     }
 
     bool short_of_tokens() const
@@ -93,15 +110,15 @@ struct Reader {
 
     // --- buffers -----------------------------------------------------------------------------------------
 
-    Buffer alloc(u32 size) // without an owner: there is none
+    Buffer alloc() // without an owner: there is none
     {
         kern::PciDev *dev = pAd->OS_Handle->pci_dev;
         void *owner, *va;
         u32 pa;
         if (frames)
-            owner = VSMP_AllocateRxPacketBufferOnly(pAd, dev, size, FALSE, &va, &pa);
+            owner = VSMP_AllocateRxPacketBufferOnly(pAd, dev, buffer_size, FALSE, &va, &pa);
         else
-            owner = VSMP_AllocateRxPacketBuffer(pAd, dev, size, FALSE, &va, &pa);
+            owner = VSMP_AllocateRxPacketBuffer(pAd, dev, buffer_size, FALSE, &va, &pa);
         if (!owner)
             return {};
         return {.owner = owner, .va = static_cast<u8 *>(va) + room, .pa = pa + room};
@@ -115,6 +132,15 @@ struct Reader {
             VSMPFreeNdisPacket(pAd, static_cast<NDIS_PACKET *>(owner));
     }
 
+    // The old one is no longer mapped.
+    Buffer exchange(RING_CELL &cell, const Buffer &fresh)
+    {
+        const Buffer old{.owner = cell.pNdisPacket, .va = cell.DmaBuf.AllocVa};
+        unmap(cell);
+        install(cell, fresh);
+        return old;
+    }
+
     void install(RING_CELL &cell, const Buffer &buffer)
     {
         cell.pNdisPacket = buffer.owner;
@@ -125,14 +151,13 @@ struct Reader {
 
     void unmap(RING_CELL &cell)
     {
-        linux_pci_unmap_single(pAd->OS_Handle->pci_dev, cell.DmaBuf.AllocPa - room, cell.DmaBuf.AllocSize,
-                               OS_DMA_FROM_DEVICE);
+        linux_pci_unmap_single(pAd->OS_Handle->pci_dev, cell.DmaBuf.AllocPa - room, buffer_size, OS_DMA_FROM_DEVICE);
     }
 
     bool map(RING_CELL &cell)
     {
-        const u32 pa = linux_pci_map_single(pAd->OS_Handle->pci_dev, cell.DmaBuf.AllocVa - room, cell.DmaBuf.AllocSize,
-                                            0, OS_DMA_FROM_DEVICE);
+        const u32 pa = linux_pci_map_single(pAd->OS_Handle->pci_dev, cell.DmaBuf.AllocVa - room, buffer_size, 0,
+                                            OS_DMA_FROM_DEVICE);
         if (dma_mapping_error(pa))
             return false;
         cell.DmaBuf.AllocPa = cell.AllocVa->SDPtr0 = pa + room;
@@ -158,22 +183,20 @@ struct Reader {
     }
 
     // The first slot's buffer as a packet, with room for the other segments. Null: the buffer is gone.
-    NDIS_PACKET *begin(const RING_CELL &cell, const Frame &frame)
+    NDIS_PACKET *begin(const Buffer &buffer, const Frame &frame)
     {
-        return frames ? begin_frame(cell, frame) : begin_event(cell, frame);
+        return frames ? begin_frame(static_cast<u8 *>(buffer.owner), frame) : begin_event(buffer, frame);
     }
 
-    NDIS_PACKET *begin_frame(const RING_CELL &cell, const Frame &frame)
+    NDIS_PACKET *begin_frame(u8 *fragment, const Frame &frame)
     {
-        u8 *fragment = static_cast<u8 *>(cell.pNdisPacket);
-        u32 size = cell.DmaBuf.AllocSize;
+        u32 size = buffer_size;
         if (frame.segments > 1) {
             fragment = ExpandPacketBuffer(pAd, fragment, frame.first_len(), room, frame.len);
             size = room + frame.len;
+            if (!fragment)
+                return nullptr;
         }
-        if (!fragment)
-            return nullptr;
-
         u8 *data = fragment + RX_FRAG_HEADROOM + room;
         NDIS_PACKET *pkt = rx_fragment_wrap(fragment, size);
         if (!pkt) {
@@ -186,10 +209,10 @@ struct Reader {
         return pkt;
     }
 
-    NDIS_PACKET *begin_event(const RING_CELL &cell, const Frame &frame)
+    NDIS_PACKET *begin_event(const Buffer &buffer, const Frame &frame)
     {
-        NDIS_PACKET *first = static_cast<NDIS_PACKET *>(cell.pNdisPacket);
-        VsmpOsPktInit(first, nullptr, cell.DmaBuf.AllocVa, frame.first_len());
+        NDIS_PACKET *first = static_cast<NDIS_PACKET *>(buffer.owner);
+        VsmpOsPktInit(first, nullptr, buffer.va, frame.first_len());
         if (frame.segments == 1)
             return first;
         NDIS_PACKET *pkt = VsmpOSNetPktAlloc(pAd, frame.len);
@@ -202,7 +225,7 @@ struct Reader {
     // A slot that finds no other buffer keeps its own, untouched.
     bool append(NDIS_PACKET *pkt, RING_CELL &cell)
     {
-        const Buffer fresh = alloc(cell.DmaBuf.AllocSize);
+        const Buffer fresh = alloc();
         if (!fresh.owner)
             return false;
         const u32 len = desc_len0(word1(cell));
@@ -213,33 +236,37 @@ struct Reader {
         return true;
     }
 
-    NDIS_PACKET *take(RING_CELL &cell, const Frame &frame, const Buffer &fresh, RX_BLK **pRxBlk)
+    // Null, and the packet is gone: one of the slots found no other buffer.
+    NDIS_PACKET *append_others(NDIS_PACKET *pkt, u32 segments)
     {
-        const u32 pa = cell.DmaBuf.AllocPa;
-        unmap(cell);
-        NDIS_PACKET *pkt = begin(cell, frame);
-        install(cell, fresh);
-
         u32 idx = ring.RxSwReadIdx;
-        for (u32 segment = 1; pkt && segment < frame.segments; segment++) {
+        for (u32 segment = 1; pkt && segment < segments; segment++) {
             idx = next(idx);
             if (append(pkt, ring.Cell[idx]))
                 continue;
             VSMPFreeNdisPacket(pAd, pkt);
             pkt = nullptr;
         }
-        if (!pkt) {
-            if (frame.segments > 1)
-                LOG(LOG_RX, LOG_WARN, "%s, Allocate buffer error, RxSwReadIdx[%d]", "rx_scatter_gather_buf_only", idx);
+        if (!pkt)
+            LOG(LOG_RX, LOG_WARN, "%s, Allocate buffer error, RxSwReadIdx[%d]", "rx_scatter_gather_buf_only", idx);
+        return pkt;
+    }
+
+    [[gnu::always_inline]] NDIS_PACKET *take(RING_CELL &cell, const Frame &frame, const Buffer &fresh, RX_BLK **pRxBlk)
+    {
+        const PCI_DMA_DESC desc = *cell.AllocVa;
+        NDIS_PACKET *pkt = begin(exchange(cell, fresh), frame);
+        if (frame.segments > 1)
+            pkt = append_others(pkt, frame.segments);
+        if (!pkt)
             return nullptr;
-        }
         if (room)
             *pRxBlk = move_to_token(cell, pkt);
         u32 *info = (*pRxBlk)->hw_rx_info;
-        info[0] = pa;
-        info[1] = frame.word1;
+        info[0] = desc.SDPtr0;
+        info[1] = desc.word1;
         info[2] = (*pRxBlk)->token_id;
-        info[3] = cell.AllocVa->RxInfo;
+        info[3] = desc.RxInfo;
         return pkt;
     }
 
@@ -257,7 +284,7 @@ struct Reader {
 
     void free_slot(u32 idx, u32 last_sec)
     {
-        __atomic_store_n(&ring.Cell[idx].AllocVa->word1, last_sec | u32(ring.BufferSize) << 16, __ATOMIC_RELAXED);
+        __atomic_store_n(&ring.Cell[idx].AllocVa->word1, last_sec | u32(data_size) << 16, __ATOMIC_RELAXED);
     }
 
     void hand_back(u32 slots, u32 *pending)
@@ -291,14 +318,81 @@ template <Carries What>
 void take_notices(VSMP_ADAPTER *pAd)
 {
     Reader<What> reader(pAd);
-    Frame frame;
-    for (u32 pending = reader.done_slots(); pending && reader.measure(pending, &frame);) {
+    for (u32 pending = reader.done_slots(); pending;) {
+        const Frame frame = reader.measure(pending);
+        if (!frame.segments)
+            return;
         if (frame.sound && !reader.recycle(reader.head(), frame.first_len(), {}))
             return;
         reader.hand_back(frame.segments, &pending);
     }
 }
 
+NDIS_PACKET *nothing_yet(u8 *bReschedule, u32 *pRxPending)
+{
+    *bReschedule = 1;
+    *pRxPending = 0;
+    return nullptr;
+}
+
+// What is no frame, or finds no other buffer, goes back to the chip.
+template <Carries What>
+[[gnu::noinline]] NDIS_PACKET *pass_over(VSMP_ADAPTER *pAd, const Frame frame, const Buffer fresh, u8 *bReschedule,
+                                         u32 *pRxPending)
+{
+    Reader<What> reader(pAd);
+    *bReschedule = 1;
+    if (!frame.sound) {
+        LOG(LOG_RX, LOG_WARN, "%s: %d bytes in %d buffers are no frame", "GetPacketFromRxRing", frame.len,
+            frame.segments);
+    } else if (reader.recycle(reader.head(), frame.first_len(), fresh)) {
+        count_drop(pAd);
+    } else {
+        return nothing_yet(bReschedule, pRxPending);
+    }
+    reader.hand_back(frame.segments, pRxPending);
+    return nullptr;
+}
+
+template <Carries What>
+[[gnu::always_inline]] inline NDIS_PACKET *take_frame(VSMP_ADAPTER *pAd, const Frame frame, RX_BLK **pRxBlk,
+                                                      u8 *bReschedule, u32 *pRxPending)
+{
+    Reader<What> reader(pAd);
+    if (!frame.segments || reader.short_of_tokens())
+        return nothing_yet(bReschedule, pRxPending);
+    if (!frame.sound)
+        return pass_over<What>(pAd, frame, {}, bReschedule, pRxPending);
+    RING_CELL &cell = reader.head();
+    const Buffer fresh = reader.alloc();
+    if (!fresh.owner || pAd->bPdmaReset || !cell.DmaBuf.AllocPa)
+        return pass_over<What>(pAd, frame, fresh, bReschedule, pRxPending);
+
+    NDIS_PACKET *pkt = reader.take(cell, frame, fresh, pRxBlk);
+    reader.hand_back(frame.segments, pRxPending);
+    *bReschedule = !pkt;
+    if (!pkt)
+        return nullptr;
+    if (*pRxPending && reader.frames)
+        __builtin_prefetch(reader.head().DmaBuf.AllocVa);
+
+    AsicFillRxBlkAndPktProcess(pAd, *pRxBlk, pkt);
+    if (!reader.frames || flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED))
+        return pkt;
+    LOG(LOG_RX, LOG_INFO, "%s(): system is not ready, rx pkt drop it!!len=%d", "GetPacketFromRxRing", frame.len);
+    free_received(pAd, *pRxBlk, pkt);
+    *bReschedule = 1;
+    return nullptr;
+}
+
+template <Carries What>
+[[gnu::noinline]] NDIS_PACKET *take_long_frame(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending)
+{
+    const Frame frame = Reader<What>(pAd).of_slots(*pRxPending);
+    return take_frame<What>(pAd, frame, pRxBlk, bReschedule, pRxPending);
+}
+
+// The compiler makes two of take_frame(): that for frames of one slot pays for nothing that only others need.
 template <Carries What>
 NDIS_PACKET *take_next(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending)
 {
@@ -308,47 +402,10 @@ NDIS_PACKET *take_next(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 
         *pRxPending = reader.done_slots();
     if (*pRxPending == 0)
         return nullptr;
-
-    *bReschedule = 1;
-    Frame frame;
-    if (!reader.measure(*pRxPending, &frame) || reader.short_of_tokens()) {
-        *pRxPending = 0;
-        return nullptr;
-    }
-    if (!frame.sound) {
-        LOG(LOG_RX, LOG_WARN, "%s: %d bytes in %d buffers are no frame", "GetPacketFromRxRing", frame.len,
-            frame.segments);
-        reader.hand_back(frame.segments, pRxPending);
-        return nullptr;
-    }
-
-    RING_CELL &cell = reader.head();
-    const Buffer fresh = reader.alloc(cell.DmaBuf.AllocSize);
-    if (!fresh.owner || pAd->bPdmaReset || !cell.DmaBuf.AllocPa) {
-        if (reader.recycle(cell, frame.first_len(), fresh)) {
-            count_drop(pAd);
-            reader.hand_back(frame.segments, pRxPending);
-        } else {
-            *pRxPending = 0;
-        }
-        return nullptr;
-    }
-
-    NDIS_PACKET *pkt = reader.take(cell, frame, fresh, pRxBlk);
-    reader.hand_back(frame.segments, pRxPending);
-    if (!pkt)
-        return nullptr;
-    if (*pRxPending && reader.frames)
-        __builtin_prefetch(reader.head().DmaBuf.AllocVa);
-
-    AsicFillRxBlkAndPktProcess(pAd, *pRxBlk, pkt);
-    if (reader.frames && !flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED)) {
-        LOG(LOG_RX, LOG_INFO, "%s(): system is not ready, rx pkt drop it!!len=%d", "GetPacketFromRxRing", frame.len);
-        free_received(pAd, *pRxBlk, pkt);
-        return nullptr;
-    }
-    *bReschedule = 0;
-    return pkt;
+    const u32 word = reader.word1(reader.head());
+    if (!reader.is_whole(word))
+        return take_long_frame<What>(pAd, pRxBlk, bReschedule, pRxPending);
+    return take_frame<What>(pAd, reader.of_one_slot(word), pRxBlk, bReschedule, pRxPending);
 }
 
 } // namespace

@@ -217,7 +217,9 @@ static int start_beamforming(VSMP_ADAPTER *pAd)
 {
     constexpr u8 sounding_type = 4;
     const COMMON_CONFIG &cfg = pAd->CommonCfg;
-    ql_Trigger_Sounding_Packet(pAd, TRUE, 0, sounding_type, 0, nullptr);
+    const int sounds = ql_Trigger_Sounding_Packet(pAd, TRUE, 0, sounding_type, 0, nullptr);
+    if (sounds != STATUS_OK) // the access point serves without beams as well
+        LOG(LOG_OS, LOG_ERROR, "%s: stations will not be sounded, status %d", __func__, sounds);
     AsicTxBfHwEnStatusUpdate(pAd, u8(cfg.ETxBfEnCond), u8(cfg.ITxBfEn));
     return STATUS_OK;
 }

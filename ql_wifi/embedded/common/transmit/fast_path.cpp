@@ -117,11 +117,6 @@ static MAC_TABLE_ENTRY *station_of(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     return wcid < 0 ? nullptr : &pAd->MacTab.Content[wcid];
 }
 
-static bool over_client_link(const MAC_TABLE_ENTRY *pEntry)
-{
-    return pEntry->EntryType == ENTRY_TYPE_APCLI_ROOT || pEntry->EntryType == ENTRY_TYPE_REPEATER_CLI;
-}
-
 static bool refuse(CT_CTRL_BLOCK *pCtCtrl, const TX_BLK *pTxBlk, u8 reason, u32 *count)
 {
     cut_through_tx_flow_block(pCtCtrl, pTxBlk->wdev->if_dev, reason, TRUE, pTxBlk->QueIdx);
@@ -166,7 +161,7 @@ static inline int write_txp_info_data(VSMP_ADAPTER *pAd, u8 *txp, TX_BLK *pTxBlk
     if (!token_available(pAd, pTxBlk))
         return TXP_REFUSED;
 
-    const u32 pa = VsmpDrvPciMapSingle(pAd, pTxBlk, 0, MAP_TX_BLK, OS_DMA_TO_DEVICE);
+    const u32 pa = VsmpDrvPciMapSingle(pAd, pTxBlk->pSrcBufData, pTxBlk->SrcBufLen, MAP_BUFFER, OS_DMA_TO_DEVICE);
     if (!pa) {
         drop(pAd, pTxBlk);
         return TXP_DROPPED;
@@ -174,7 +169,6 @@ static inline int write_txp_info_data(VSMP_ADAPTER *pAd, u8 *txp, TX_BLK *pTxBlk
     const bool mgmt = packet_marks(pTxBlk->cur_pkt).is_mgmt;
     const u16 token = cut_through_tx_enq(pAd->PktTokenCtrl, pTxBlk->cur_pkt, mgmt ? CT_TYPE_MGMT : CT_TYPE_DATA, pa,
                                          pTxBlk->SrcBufLen);
-    pTxBlk->bSrcBufMapped = 0; // the token's from here on, or nobody's
     if (token == CT_TOKEN_NONE) {
         linux_pci_unmap_single(pAd->OS_Handle->pci_dev, pa, pTxBlk->SrcBufLen, OS_DMA_TO_DEVICE);
         return TXP_REFUSED;
@@ -207,7 +201,7 @@ static inline int write_txp_info_data(VSMP_ADAPTER *pAd, u8 *txp, TX_BLK *pTxBlk
 // What the block describes into its ring. REFUSED leaves the packet to the caller.
 static int hand_over(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
-    MAC_TABLE_ENTRY *entry = station_of(pAd, pTxBlk->cur_pkt); // while the packet is certainly there
+    MAC_TABLE_ENTRY *entry = pTxBlk->pMacEntry;
     const int written = write_txp_info_data(pAd, pTxBlk->first_buf + pAd->chipCap.tx_hw_hdr_len, pTxBlk, entry);
     if (written != TXP_WRITTEN)
         return written == TXP_REFUSED ? CT_TX_REFUSED : 0;
@@ -296,7 +290,6 @@ static int send_built(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     drop(pAd, pTxBlk);
     built.cur_pkt = whole;
     built.blk_flags |= TXBLK_F_MGMT;
-    built.bSrcBufMapped = 0;
     // The descriptor counts header and payload, so it comes before the two are one.
     const bool described = write_tmac_info_Data(pAd, txd_at(built.first_buf), &built) == 0;
     built.frag_pos = FRAG_NONE; // the new packet is this fragment's alone
@@ -306,6 +299,17 @@ static int send_built(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     built.hw_rsv_len = 0;
     built.QueIdx = HcGetTxRingIdx(pAd, built.wdev);
     return described && hand_over(pAd, &built) != CT_TX_REFUSED ? 0 : drop(pAd, &built);
+}
+
+// Apart, so that most frames need not pay for it.
+[[gnu::noinline]] static int send_prepared(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
+{
+    pTxBlk->WMM_Set = HcGetWmmIdx(pAd, pTxBlk->wdev);
+    if (packet_marks(pTxBlk->cur_pkt).is_mgmt)
+        return send_management(pAd, pTxBlk);
+    if (pTxBlk->blk_flags & TXBLK_F_HDR_TRANS)
+        return send_queued(pAd, pTxBlk);
+    return send_built(pAd, pTxBlk);
 }
 
 int CutThroughPktTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
@@ -322,15 +326,7 @@ int CutThroughPktTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
         return drop(pAd, pTxBlk);
     }
     pTxBlk->wdev = wdev;
-    if (pTxBlk->TxFrameType == TX_OFFLOAD_FRAME)
-        return send_offloaded(pAd, pTxBlk);
-
-    pTxBlk->WMM_Set = HcGetWmmIdx(pAd, wdev);
-    if (packet_marks(pTxBlk->cur_pkt).is_mgmt)
-        return send_management(pAd, pTxBlk);
-    if (pTxBlk->blk_flags & TXBLK_F_HDR_TRANS)
-        return send_queued(pAd, pTxBlk);
-    return send_built(pAd, pTxBlk);
+    return pTxBlk->TxFrameType == TX_OFFLOAD_FRAME ? send_offloaded(pAd, pTxBlk) : send_prepared(pAd, pTxBlk);
 }
 
 // --- the tasklet ---------------------------------------------------------------------------------------------
@@ -380,17 +376,16 @@ static MAC_TABLE_ENTRY *prepare(VSMP_ADAPTER *pAd, FPTxElement *node, TX_BLK *pT
         if (!node->pkt)
             return nullptr;
         node->translated = 1; // a refused frame comes here again
-        pTxBlk->pMacEntry = entry;
         pTxBlk->blk_flags |= TXBLK_F_APCLI_PEER;
     }
 
     NDIS_PACKET *pkt = node->pkt;
+    pTxBlk->pMacEntry = entry;
     pTxBlk->QueIdx = node->QueIdx;
     pTxBlk->UserPriority = node->UserPriority;
     pTxBlk->TotalFrameNum = pTxBlk->TotalFragNum = 1;
     pTxBlk->TotalFrameBytes = u16(pkt->len);
     pTxBlk->cur_pkt = pkt;
-    packet_list_add_tail(&pTxBlk->TxPacketList, pkt);
     VSMP_OffloadFillTxBlkInfo(pAd, pTxBlk);
     return entry;
 }
@@ -435,7 +430,7 @@ static u8 frame_type(NDIS_PACKET *pkt)
     return marks.tx_type == TX_BMC_FRAME ? TX_BMC_FRAME : TX_UNICAST_FRAME;
 }
 
-// One frame. False: nothing more goes now.
+// One frame, with the rings locked. False: nothing more goes now.
 static bool send_next(VSMP_ADAPTER *pAd, u32 *rings_used)
 {
     const Queue queue = next_queue(pAd);
@@ -452,12 +447,7 @@ static bool send_next(VSMP_ADAPTER *pAd, u32 *rings_used)
         give_back_node(pAd, node);
         return false;
     }
-    int result;
-    {
-        BhLock guard{pAd->fp_ring_lock};
-        result = CutThroughPktTx(pAd, &blk);
-    }
-    if (result == CT_TX_REFUSED) { // it stays the first of its queue
+    if (CutThroughPktTx(pAd, &blk) == CT_TX_REFUSED) { // it stays the first of its queue
         list_add_head(queue.list, &node->list);
         (*queue.num)++;
         return false;
@@ -471,7 +461,6 @@ static bool send_next(VSMP_ADAPTER *pAd, u32 *rings_used)
 
 static void kick(VSMP_ADAPTER *pAd, u32 rings)
 {
-    BhLock guard{pAd->fp_ring_lock};
     for (u32 r = 0; r < TX_RING_NUM; r++)
         if (rings & 1u << r)
             reg_write(pAd, pAd->TxRing[r].RegCpuIdx, pAd->TxRing[r].TxCpuIdx);
@@ -489,10 +478,13 @@ void FastPathDequeBh(uptr data)
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) || IsStopingPdma(&pAd->SerCurStat))
         return;
 
-    u32 rings_used = 0;
-    while (pAd->fp_tasklet_ready && tx_tokens_ready(pAd->PktTokenCtrl) && send_next(pAd, &rings_used)) {}
-    if (rings_used)
+    {
+        BhLock guard{pAd->fp_ring_lock}; // once for the whole burst
+        u32 rings_used = 0;
+        if (pAd->fp_tasklet_ready && tx_tokens_ready(pAd->PktTokenCtrl))
+            while (send_next(pAd, &rings_used)) {}
         kick(pAd, rings_used);
+    }
     // Nothing else tells when a slot of ring 0 comes free: a refused frame asks again, while there is a card to ask.
     if (waiting(pAd) && read_dma_idx(pAd, pAd->TxRing[0], TX_RING_SIZE) != DMA_IDX_NONE)
         schedule(pAd);

@@ -41,11 +41,6 @@ u32 shortest(const FrameHeader &header)
     return header.fc0 == FC_BAR ? HEADER_LEN_BAR : HEADER_LEN_CTRL;
 }
 
-bool over_client_link(const MAC_TABLE_ENTRY *pEntry)
-{
-    return pEntry->EntryType == ENTRY_TYPE_APCLI_ROOT || pEntry->EntryType == ENTRY_TYPE_REPEATER_CLI;
-}
-
 // Toward one root access point there is an entry for the link and one for each client of the repeater, and its address
 // may lead to any of them.
 MAC_TABLE_ENTRY *entry_on_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, u8 client_idx)

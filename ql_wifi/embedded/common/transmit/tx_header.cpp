@@ -15,11 +15,6 @@ constexpr u32 HEADER_LEN = 24, QOS_CONTROL_LEN = 2, TK_AT = 32; // of the PTK
 
 bool is_group(const TX_BLK *pTxBlk) { return pTxBlk->TR_Entry->EntryType == ENTRY_CAT_MCAST; }
 
-bool over_client_link(const MAC_TABLE_ENTRY *entry)
-{
-    return entry->EntryType == ENTRY_TYPE_APCLI_ROOT || entry->EntryType == ENTRY_TYPE_REPEATER_CLI;
-}
-
 void set_flag(TX_BLK *pTxBlk, u32 flag, bool on)
 {
     if (on)

@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/ap/ap_data.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/transmit/cmm_data.h"
+#include "ql_wifi/embedded/common/transmit/fast_path.h"
 #include "ql_wifi/embedded/common/transmit/ip_gather.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/os/linux/lock.h"
@@ -28,6 +29,10 @@ void dequeue_all(VSMP_ADAPTER *pAd)
 {
     constexpr u8 all_queues = 4;
     constexpr u32 max_packets = 1024;
+    if (pAd->FastPathTxQueNum) { // they came before
+        BhOff guard;
+        FastPathDequeBh(uptr(pAd));
+    }
     VSMPDeQueuePacket(pAd, FALSE, all_queues, WCID_NONE, max_packets);
 }
 
@@ -74,11 +79,12 @@ static int send_cut_through(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 
 int wdev_tx_pkts(VSMP_ADAPTER *pAd, NDIS_PACKET **packets, u32 count, WDEV *wdev)
 {
     int result = 0;
-    u32 offloaded = 0;
+    bool queued = false;
     for (NDIS_PACKET *pkt : std::span(packets, count)) {
         u8 wcid = WCID_UNKNOWN;
         if (!may_send(pAd, wdev, pkt, &wcid)) {
             VSMPFreeNdisPacket(pAd, pkt);
+            queued = true;
             continue;
         }
         packet_marks(pkt).wdev_idx = u8(wdev->wdev_idx);
@@ -86,8 +92,10 @@ int wdev_tx_pkts(VSMP_ADAPTER *pAd, NDIS_PACKET **packets, u32 count, WDEV *wdev
 
         if (wdev->tx_pkt_ct_handle && !needs_software_path(pAd, wdev, pkt)) {
             result = send_cut_through(pAd, wdev, pkt, wcid);
-            offloaded++;
-        } else if (wdev->tx_pkt_handle) {
+            continue;
+        }
+        queued = true;
+        if (wdev->tx_pkt_handle) {
             pAd->TxSoftwareQueued++;
             wdev->tx_pkt_handle(pAd, pkt);
         } else {
@@ -95,7 +103,7 @@ int wdev_tx_pkts(VSMP_ADAPTER *pAd, NDIS_PACKET **packets, u32 count, WDEV *wdev
             VSMPFreeNdisPacket(pAd, pkt);
         }
     }
-    if (offloaded < count)
+    if (queued)
         dequeue_all(pAd);
     return result;
 }

@@ -8,7 +8,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
-#include "ql_wifi/txbf/cmm_txbf.h"
+#include "ql_wifi/txbf/cmm_txbf_ql.h"
 
 #include <bit>
 

@@ -136,8 +136,14 @@ TEST(Radar, WhatGotLostIsDoneAgain)
 {
     constexpr u8 detectors = 0x3A;
     RadarHouse house(k5G);
+    house.qchip.firmware->treat(detectors, {.status = 1});
     ASSERT_EQ(0, house.open("vn0"));
-    house.pass(60);
+    EXPECT_FALSE(house.qchip.firmware->asked.detectors[0]);
+    house.qchip.firmware->treat(detectors, {.times = 0});
+    house.pass(10);
+    EXPECT_TRUE(house.qchip.firmware->asked.detectors[0]) << "it listens, though it refused at first";
+    house.wrong.clear(); // it was not silent until it was told again
+    house.pass(50);
     house.qchip.firmware->treat(detectors, {.times = 2, .mute = true, .status = 1}); // the end of the check
     house.pass(20);
     EXPECT_TRUE(house.serves());

@@ -5,6 +5,93 @@
 
 #include <gtest/gtest.h>
 
+namespace {
+
+// The best rate to a station: "OFDM7", "VHT80 19" with 16 for each stream beyond the first one.
+std::string rateTo(VSMP_ADAPTER *pAd, const Station &station)
+{
+    constexpr const char *modes[] = {"CCK", "OFDM", "HT", "GF", "VHT"}, *widths[] = {"20 ", "40 ", "80 ", "160 "};
+    const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, station.address().data());
+    if (!entry || entry->Sst != SST_ASSOC)
+        return "nobody";
+    const TX_RATE_WORD rate = entry->MaxHTPhyMode;
+    return modes[rate.MODE] + std::string(rate.MODE < 2 ? "" : widths[rate.BW]) + std::to_string(rate.MCS);
+}
+
+} // namespace
+
+TEST(Joining, WhoFitsComesInWithWhatBothCanDo)
+{
+    const auto as_it_is = [](Station &) {};
+    const auto without_vht = [](Station &s) { s.habits.vht.clear(); };
+    const auto legacy = [](Station &s) { s.habits.ht.clear(), s.habits.vht.clear(); };
+    const auto only_b = [=](Station &s) {
+        legacy(s);
+        s.habits.rates = {0x82, 0x84, 0x8B, 0x96};
+        s.habits.more_rates.clear();
+    };
+    const auto with_key = [=](Station &s) {
+        legacy(s);
+        s.habits.authentication = 1;
+        s.habits.wep_key = {'1', '2', '3', '4', '5'};
+    };
+    const std::string two = "SSID=ci\nChannel=6\nWirelessMode=",
+                      wep = "EncrypType=WEP\nKey1Type=1\nKey1Str=12345\nDefaultKeyID=1\n",
+                      five = "SSID=ci\nChannel=36\nCountryRegionABand=7\nWirelessMode=14\nHT_BW=1\nVHT_BW=";
+    const struct {
+        std::string profile;
+        std::function<void(Station &)> as;
+        u16 status;
+        const char *rate;
+    } cases[] = {
+        {two + "9\n", as_it_is, 0, "HT20 15"},
+        {two + "9\nHT_BW=1\nHT_BSSCoexistence=0\n", as_it_is, 0, "HT40 15"},
+        {two + "9\n", legacy, 0, "OFDM7"},
+        {two + "9\n", only_b, 0, "CCK3"},
+        {two + "4\n", only_b, 18, "nobody"}, // G alone
+        {two + "6\n", legacy, 18, "nobody"}, // N alone
+        {two + "1\n", as_it_is, 0, "CCK3"},
+        {five + "1\n", as_it_is, 0, "VHT80 25"},
+        {five + "0\n", as_it_is, 0, "VHT40 25"},
+        {five + "1\n", without_vht, 0, "HT40 15"},
+        {five + "1\nVHT_DisallowNonVHT=1\n", without_vht, 18, "nobody"},
+        {two + "9\nAuthMode=SHARED\n" + wep, with_key, 0, "OFDM7"},
+        {two + "9\nAuthMode=SHARED\n" + wep, [=](Station &s) { with_key(s), s.habits.wep_key[0]++; }, 0xFFFF, "nobody"},
+        {two + "9\nAuthMode=OPEN\n", with_key, 13, "nobody"},
+        {two + "9\nAccessPolicy0=1\nAccessControlList0=00:11:22:33:44:55\n", as_it_is, 1, "nobody"},
+        {two + "9\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},
+        {two + "9\nNoForwarding=1\n", [](Station &s) { s.habits.dbm.fill(-95); }, 0, "HT20 15"},
+    };
+    for (const auto &c : cases) {
+        House house(c.profile);
+        ASSERT_EQ(0, house.open("vn0"));
+        Station &phone = house.station("phone");
+        c.as(phone);
+        EXPECT_EQ(c.status == 0, phone.join("ci")) << c.profile;
+        EXPECT_EQ(c.status, phone.status) << c.profile;
+        EXPECT_EQ(c.rate, rateTo(house.pAd, phone)) << c.profile;
+    }
+}
+
+TEST(Joining, AMoveWithinTheCardFreesThePlaceInAFullBss)
+{
+    House house("BssidNum=2\nSSID1=ci\nSSID2=ci\nMbssMaxStaNum=1;1\n");
+    house.open("vn0");
+    Station &phone = house.station("phone"), &tablet = house.station("tablet");
+    EXPECT_TRUE(phone.join("ci"));
+    EXPECT_FALSE(tablet.join("ci"));
+    house.open("vn1");
+    phone.rejoin(house.stack("vn1").address(), phone.channel());
+    house.wait(200);
+    EXPECT_TRUE(phone.joined());
+    EXPECT_TRUE(tablet.join("ci"));
+    house.stack("vn1").send(phone.address(), "here");
+    house.stack("vn0").send(phone.address(), "no longer there");
+    house.wait(10);
+    EXPECT_EQ(Texts{"here"}, phone.heard());
+    EXPECT_EQ(2, house.pAd->MacTab.Size);
+}
+
 TEST(Joining, AStationJoinsTalksAndLeaves)
 {
     House house;

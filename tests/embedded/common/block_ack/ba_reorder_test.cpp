@@ -29,9 +29,11 @@ struct Reorder : testing::Test {
             return FALSE;
         };
     }
-    void begin(u8 window)
+    void begin(u8 window, u32 first)
     {
         up.clear();
+        ba.Wcid = 1;
+        ba.PrevSN = u16((first - 1) & 0xFFF); // as announced
         ba.REC_BA_Status = REC_BA_ACCEPTED;
         ba.BAWinSize = window;
         ba.PrevAmsduState = 0;
@@ -51,6 +53,7 @@ struct Reorder : testing::Test {
                      .DataSize = u16(pkt->len),
                      .Flags = fRX_HDR_TRANS | fRX_STA | fRX_AMPDU,
                      .wcid = 1,
+                     .pEntry = &pAd->MacTab.Content[1],
                      .PayloadFormat = part};
         BhOff tasklet;
         BAReorder(pAd, &block, u8(pAd->ApCfg.MBSSID[0].wdev.wdev_idx));
@@ -65,14 +68,19 @@ struct Reorder : testing::Test {
     void expectNothingHeld() { EXPECT_EQ(pool.total, pool.freelist.count); }
 };
 
-// Numbers come in; f, m and l are parts of an A-MSDU. w: wait so many ms. b: a BlockAckReq. x: no block is left.
-// old: the last frame went up 120 ms ago.
+// Numbers come in, the first one was announced unless "s" names another; f, m and l are parts of an A-MSDU. w: wait so
+// many ms. b: a BlockAckReq. x: no block is left. old: the last frame went up 120 ms ago. h: heard without an
+// agreement.
 TEST_F(Reorder, EachGapIsWaitedForAndThenStepped)
 {
     const struct {
         const char *what, *in, *out;
     } cases[] = {
         {"a frame overtakes another", "4 5 7 6", "4 5 6 7"},
+        {"the first ones do", "s4 6 4 7 5", "4 5 6 7"},
+        {"the first one never comes", "s4 5 w300 6", "5 6"},
+        {"others were sent than announced", "s4 100 99 101", "100 101"},
+        {"some came before there was an agreement", "s4 h6 8 7", "7 8"},
         {"numbers wrap", "4094 4095 1 2 0 3", "4094 4095 0 1 2 3"},
         {"repeated ones", "4 5 5 7 7 4 6 6 7 8", "4 5 6 7 8"},
         {"the last of the window, and the first behind it", "4 12 7 13 5 6", "4 6 7"},
@@ -96,14 +104,19 @@ TEST_F(Reorder, EachGapIsWaitedForAndThenStepped)
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.what);
-        begin(8);
+        begin(8, c.in[0] == 's' ? u32(std::atoi(c.in + 1)) : u32(std::atoi(c.in)));
+        pAd->MacTab.tr_entry[1].cacheSn[0] = -1;
         const auto pool_before = pool.freelist;
         bool no_blocks = false;
         std::vector<std::string> names;
         std::istringstream in(c.in);
         for (std::string token; in >> token;) {
             const auto value = [&](std::size_t from) { return u32(std::stoul(token.substr(from))); };
-            if (token == "old")
+            if (token[0] == 's')
+                continue;
+            if (token[0] == 'h')
+                pAd->MacTab.tr_entry[1].cacheSn[0] = s32(value(1));
+            else if (token == "old")
                 ba.LastIndTime -= 12;
             else if (token == "x")
                 no_blocks = true, pool.freelist.head = nullptr;
@@ -167,7 +180,7 @@ TEST_F(Reorder, WhatArrivesGoesUpOnceAndInOrder)
         }
         std::stable_sort(arrivals.begin(), arrivals.end(), [](const Mpdu &a, const Mpdu &b) { return a.at < b.at; });
 
-        begin(u8(window));
+        begin(u8(window), start);
         u64 now = 0;
         for (const Mpdu &mpdu : arrivals) {
             if (mpdu.at > now)
@@ -192,7 +205,7 @@ TEST_F(Reorder, WhatArrivesGoesUpOnceAndInOrder)
 TEST_F(Reorder, WhatStillWaitsAtTheEndIsFreed)
 {
     const u64 packets = card.kernel.ledger().packets;
-    begin(64);
+    begin(64, 9);
     for (const u8 part : {WHOLE, FIRST, MIDDLE, LAST})
         hear(part ? 11 : 9, part, part);
     EXPECT_EQ(packets + 3, card.kernel.ledger().packets);

@@ -4,6 +4,7 @@
 #include "ql_wifi/hw_ctrl/access/registers.h"
 
 #include "platform/air/access_point.h"
+#include "platform/chip/firmware.h"
 
 #include <gtest/gtest.h>
 #include <linux/wireless.h>
@@ -66,4 +67,82 @@ TEST_F(DebugCommands, TheRadioGoesOffAndComesBackWithItsStations)
     EXPECT_FALSE(house.station("phone").join("ci"));
     EXPECT_EQ(0, house.set("vn0", "RadioOn=1"));
     EXPECT_TRUE(house.station("phone").join("ci"));
+}
+
+TEST_F(DebugCommands, LowPowerIsEnteredOnceAndLeftByACloseToo)
+{
+    const auto takes_ms = [this](auto step) {
+        const u64 before = house.qchip.now();
+        step();
+        return (house.qchip.now() - before) / 1000;
+    };
+    EXPECT_EQ(0, house.set("vn0", "Lp=1"));
+    EXPECT_FALSE(house.pAd->bDrvOwn);
+    EXPECT_GT(100u, takes_ms([this] { EXPECT_EQ(0, house.set("vn0", "Lp=1")); }));
+    EXPECT_EQ(0, house.set("vn0", "Lp=0"));
+    EXPECT_TRUE(house.station("phone").join("ci"));
+
+    EXPECT_EQ(0, house.set("vn0", "Lp=1"));
+    EXPECT_GT(5000u, takes_ms([this] { house.close("vn0"); }));
+    EXPECT_EQ(0, house.open("vn0"));
+    EXPECT_TRUE(house.station("tablet").join("ci"));
+}
+
+TEST_F(DebugCommands, ARecoveredMacGoesOnWithItsStations)
+{
+    Station &phone = house.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    const auto modes = [this] {
+        std::vector<u32> words;
+        for (u32 offset : {0x20C00, 0x20C70, 0x20C80, 0x20200, 0x20D00, 0x20D1C, 0x8118})
+            words.push_back(house.qchip.peek(offset));
+        return words;
+    };
+    const auto before = modes();
+    EXPECT_EQ(0, house.set("vn0", "recover_lmac=1"));
+    EXPECT_EQ(before, modes());
+    EXPECT_EQ(1u, house.kernel.countLogged("exit loop cause reset done!"));
+    house.stack("vn0").send(phone.address(), "still there?");
+    EXPECT_EQ((Texts{"still there?"}), phone.heard());
+}
+
+TEST_F(DebugCommands, RegistersBehindWindowsAndOfTheRadio)
+{
+    house.qchip.pokeAt(0x81000010, 0xABCD);
+    const u32 window = house.qchip.peek(0x2500);
+    EXPECT_EQ(0, house.set("vn0", "dump_remap_cr=1:81000012")) << "the word that holds this byte";
+    EXPECT_EQ(1u, house.kernel.countLogged("0x40010 = 0xabcd"));
+    EXPECT_EQ(window, house.qchip.peek(0x2500));
+
+    EXPECT_EQ(0, house.set("vn0", "rf=0-10-5"));
+    EXPECT_EQ(0, house.set("vn0", "rf=0-10"));
+    EXPECT_EQ(2u, house.kernel.countLogged("SetQLRF():0 0x0010 0x00000005"));
+
+    constexpr u8 RF_REGISTER = 0x02;
+    house.qchip.firmware->treat(RF_REGISTER, {.mute = true});
+    const u64 before = house.qchip.now();
+    EXPECT_NE(0, house.show("vn0", "rfinfo"));
+    EXPECT_GT(10'000'000u, house.qchip.now() - before) << "one question, not five hundred";
+}
+
+TEST_F(DebugCommands, SwitchesStoreWhatTheyAccept)
+{
+    const struct {
+        const char *text;
+        bool taken;
+    } cases[] = {
+        {"ThermalReCalMode=0", true}, {"ThermalReCalMode=2", false}, {"ThermalReCalMode=1", true},
+        {"ThermalReCalMode=2", true}, {"ThermalReCalMode=3", false}, {"tssi_enable=1", true},
+        {"tssi_enable=2", false},     {"ra_interval=700:70", true},  {"ra_interval=500", false},
+        {"ra_interval=:100", false},  {"ra_interval=500:", false},   {"VcoPeriod=9", true},
+        {"pdma_dbg=4", true},         {"rdg=1-1-10-1-0", false},     {"rdg=1-1", false},
+        {"dump_remap_cr=3:0", false}, {"dump_remap_cr=1:", false},   {"DumpTime=1", true},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(c.taken, house.set("vn0", c.text) == 0) << c.text;
+    const VSMP_ADAPTER &ad = *house.pAd;
+    EXPECT_EQ((std::vector<u32>{2, 1, 700, 70, 9, 1}),
+              (std::vector<u32>{ad.ThermalReCalMode, ad.TssiEnable, ad.RateAdaptInterval, ad.QuickResponseInterval,
+                                ad.VcoPeriod, ad.PDMAWatchDogDbg}));
+    EXPECT_EQ(0, house.show("vn0", "TmrCal"));
 }

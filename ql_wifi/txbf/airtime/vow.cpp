@@ -1,0 +1,441 @@
+#include "ql_wifi/txbf/airtime/vow.h"
+
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/mcu/cmd_airtime.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace {
+
+constexpr char NO_SUCH_COMMAND[] = "%s:(No such command = 0x%x)\n";
+constexpr u32 EVERY_CATEGORY = 0x0F;
+
+bool is_active(const VSMP_ADAPTER *pAd) { return pAd->vow_cfg.en_bw_ctrl || pAd->vow_cfg.en_airtime_fairness; }
+
+// What follows the head of a record that says what it is about.
+constexpr u32 VALUES_AT = 24;
+template <Wire T, class Record>
+void put(Record &record, u32 offset, T value)
+{
+    os_move_mem(record.value + offset - VALUES_AT, &value, sizeof value);
+}
+
+} // namespace
+
+// --- stations -------------------------------------------------------------------------------------------------------
+static u32 whole_station(const VOW_STA_CFG &sta)
+{
+    u32 word = (sta.group & 0xFu) | (sta.ac_change_rule & 3u) << 4;
+    for (u32 ac = 0; ac < WMM_QUE_NUM; ac++)
+        word |= (sta.dwrr_quantum[ac] & 3u) << (6 + 2 * ac);
+    return word;
+}
+
+int vow_set_sta(VSMP_ADAPTER *pAd, u8 wcid, u32 subcmd)
+{
+    VOW_DRR_CTRL_T record{.field = subcmd, .wcid = wcid};
+    const VOW_FEATURE_CFG &cfg = pAd->vow_cfg;
+    const bool of_station = wcid < MAX_LEN_OF_MAC_TABLE;
+    const VOW_STA_CFG nobody{}, &sta = of_station ? pAd->vow_sta_cfg[wcid] : nobody;
+    le32 value = 0;
+    if (subcmd == ENUM_VOW_DRR_STA_ALL_CFG_ITEM)
+        value = whole_station(sta);
+    else if (subcmd == ENUM_VOW_DRR_STA_BSS_GROUP_CFG_ITEM)
+        value = sta.group & 0xFu;
+    else if (subcmd == ENUM_VOW_DRR_PRIORITY_CFG_ITEM)
+        value = sta.ac_change_rule & 3u;
+    else if (subcmd >= ENUM_VOW_DRR_AC0_QUA_ID_CFG_ITEM && subcmd < ENUM_VOW_DRR_AC0_QUA_ID_CFG_ITEM + WMM_QUE_NUM)
+        value = sta.dwrr_quantum[subcmd - ENUM_VOW_DRR_AC0_QUA_ID_CFG_ITEM] & 7u;
+    else if (subcmd >= ENUM_VOW_DRR_QUANTUM_CFG_ITEM && subcmd < ENUM_VOW_DRR_QUANTUM_CFG_ITEM + VOW_QUANTUM_NUM)
+        value = cfg.vow_sta_dwrr_quantum[subcmd - ENUM_VOW_DRR_QUANTUM_CFG_ITEM];
+    else if (subcmd == ENUM_VOW_DRR_STA_PAUSE_CFG_ITEM)
+        value = sta.paused != 0;
+    else if (subcmd == ENUM_VOW_DRR_STA_MAX_WAIT_TIME_CFG_ITEM)
+        value = cfg.sta_max_wait_time;
+    else if (subcmd == ENUM_VOW_DRR_GROUP_MAX_WAIT_TIME_CFG_ITEM)
+        value = cfg.group_max_wait_time;
+    else if (subcmd != ENUM_VOW_DRR_QUANTUM_ALL_CFG_ITEM)
+        LOG(LOG_BF, LOG_ERROR, NO_SUCH_COMMAND, __func__, subcmd);
+
+    if (subcmd == ENUM_VOW_DRR_QUANTUM_ALL_CFG_ITEM)
+        os_move_mem(record.value, cfg.vow_sta_dwrr_quantum, sizeof record.value);
+    else
+        os_move_mem(record.value, &value, sizeof value);
+    return QlCmdSetVoWDRRCtrl(pAd, &record);
+}
+
+int vow_set_sta_DWRR_max_time(VSMP_ADAPTER *pAd)
+{
+    return vow_set_sta(pAd, 0, ENUM_VOW_DRR_STA_MAX_WAIT_TIME_CFG_ITEM);
+}
+int vow_set_group_DWRR_max_time(VSMP_ADAPTER *pAd)
+{
+    return vow_set_sta(pAd, 0, ENUM_VOW_DRR_GROUP_MAX_WAIT_TIME_CFG_ITEM);
+}
+
+// --- groups ---------------------------------------------------------------------------------------------------------
+static u32 limit_word(u8 airtime_bucket, u16 airtime_token, u16 rate_bucket)
+{
+    return airtime_bucket | (airtime_token & 0x7FFu) << 8 | (rate_bucket & 0xFFFu) << 20;
+}
+
+static VOW_GROUP_CTRL_T::Limits limits_of(const VOW_GROUP_CFG &group)
+{
+    return {{group.min_rate_token | u32(group.max_rate_token) << 16,
+             limit_word(group.min_airtime_bucket_size, group.min_airtime_token, group.min_rate_bucket_size),
+             limit_word(group.max_airtime_bucket_size, group.max_airtime_token, group.max_rate_bucket_size),
+             group.max_wait_time | (group.max_backlog_size & 0xFFFu) << 16}};
+}
+
+int vow_set_group(VSMP_ADAPTER *pAd, u8 group, u32 subcmd)
+{
+    if (group >= VOW_GROUP_NUM)
+        return STATUS_FAIL;
+    const VOW_GROUP_CFG &cfg = pAd->vow_bss_cfg[group];
+    VOW_GROUP_CTRL_T record{.field = subcmd, .group = group};
+    const u32 values[] = {cfg.min_rate_token,
+                          cfg.max_rate_token,
+                          cfg.min_airtime_bucket_size,
+                          cfg.min_airtime_token & 0x7FFu,
+                          cfg.min_rate_bucket_size & 0xFFFu,
+                          cfg.max_airtime_bucket_size,
+                          cfg.max_airtime_token & 0x7FFu,
+                          cfg.max_rate_bucket_size & 0xFFFu,
+                          cfg.max_wait_time,
+                          cfg.max_backlog_size & 0xFFFu};
+    static_assert(std::size(values) == ENUM_VOW_GROUP_MAX_BACKLOG_SIZE_CFG_ITEM);
+
+    if (subcmd == ENUM_VOW_GROUP_ALL_CFG_ITEM)
+        record.limits[group] = limits_of(cfg);
+    else if (subcmd <= std::size(values))
+        record.value = values[subcmd - 1];
+    else if (subcmd == ENUM_VOW_GROUP_ALL_GROUPS_CFG_ITEM)
+        std::transform(pAd->vow_bss_cfg, std::end(pAd->vow_bss_cfg), record.limits, limits_of);
+    else if (subcmd >= ENUM_VOW_GROUP_DWRR_QUANTUM_CFG_ITEM &&
+             subcmd < ENUM_VOW_GROUP_DWRR_QUANTUM_CFG_ITEM + VOW_GROUP_NUM)
+        record.quantum[group] = cfg.dwrr_quantum;
+    else if (subcmd == ENUM_VOW_GROUP_DWRR_QUANTUM_ALL_CFG_ITEM)
+        for (u32 i = 0; i < VOW_GROUP_NUM; i++)
+            record.quantum[i] = pAd->vow_bss_cfg[i].dwrr_quantum;
+    else
+        LOG(LOG_BF, LOG_ERROR, NO_SUCH_COMMAND, __func__, subcmd);
+    return QlCmdSetVoWGroupCtrl(pAd, &record);
+}
+
+// --- features -------------------------------------------------------------------------------------------------------
+template <auto Switch>
+static u16 groups_with(const VSMP_ADAPTER *pAd)
+{
+    u32 bits = 0;
+    for (u32 group = 0; group < VOW_GROUP_NUM; group++)
+        bits |= u32(pAd->vow_bss_cfg[group].*Switch != 0) << group;
+    return u16(bits);
+}
+
+int vow_set_feature_all(VSMP_ADAPTER *pAd)
+{
+    const VOW_FEATURE_CFG &cfg = pAd->vow_cfg;
+    const auto bit = [](u8 on, u32 place) { return u32(on != 0) << place; };
+    const u32 switches = (cfg.refill_period & 7u) | bit(cfg.dbdc1_search_rule, 4) | bit(cfg.dbdc0_search_rule, 5) |
+                         bit(cfg.vow_watf_en, 9) | bit(cfg.en_txop_no_change_bss, 12) |
+                         bit(cfg.en_airtime_fairness, 13) | bit(cfg.en_bw_refill, 14) | bit(cfg.en_bw_ctrl, 15);
+    const VOW_FEATURE_CTRL_T record{.mask = {0xFFFF, 0xF231, 0xFFFF, 0, 0xFFFF},
+                                    .value = {cfg.bss_enable, u16(switches),
+                                              groups_with<&VOW_GROUP_CFG::airtime_ctrl_en>(pAd), 0,
+                                              groups_with<&VOW_GROUP_CFG::rate_ctrl_en>(pAd)}};
+    return QlCmdSetVoWFeatureCtrl(pAd, &record);
+}
+
+// --- what is received -----------------------------------------------------------------------------------------------
+int vow_set_rx_airtime(VSMP_ADAPTER *pAd, u16 cmd, u16 subcmd)
+{
+    constexpr u16 SWITCH = 1, ALLOCATION = 2, PARAMETERS = 3, TIMES = 4;
+    const VOW_RX_AT_CFG &cfg = pAd->vow_rx_time_cfg;
+    VOW_RX_AT_CTRL_T record{.field = cmd, .sub_item = subcmd};
+    if (cmd == SWITCH && subcmd == VOW_RX_AT_AIRTIME_EN)
+        record.value[0] = cfg.rx_airtime_en != 0;
+    else if (cmd == ALLOCATION && subcmd == VOW_RX_AT_COUNTER_CLR)
+        record.value[0] = TRUE;
+    else if (cmd == PARAMETERS && subcmd == VOW_RX_AT_ED_OFFSET)
+        record.value[0] = cfg.ed_offset & 0x1F;
+    else if ((cmd == SWITCH || cmd == ALLOCATION) && subcmd == 2)
+        LOG(LOG_BF, LOG_ERROR, "%s:(Not implemented yet = 0x%x)\n", __func__, subcmd);
+    else if (cmd >= SWITCH && cmd <= TIMES)
+        LOG(LOG_BF, LOG_ERROR, "%s:(No such sub command = 0x%x)\n", __func__, subcmd);
+    else
+        LOG(LOG_BF, LOG_ERROR, NO_SUCH_COMMAND, __func__, cmd);
+    return QlCmdSetVoWRxAirtimeCtrl(pAd, &record);
+}
+
+// An index with what it is set to.
+static int set_rx_choice(VSMP_ADAPTER *pAd, u16 subcmd, u32 offset, u8 idx, u8 choice)
+{
+    VOW_RX_AT_CTRL_T record{.field = 2, .sub_item = subcmd};
+    put(record, offset, idx);
+    put(record, offset + 1, choice);
+    return QlCmdSetVoWRxAirtimeCtrl(pAd, &record);
+}
+
+int vow_set_wmm_selection(VSMP_ADAPTER *pAd, u8 own_mac_idx)
+{
+    if (own_mac_idx >= WMM_SET_NUM)
+        return STATUS_FAIL;
+    return set_rx_choice(pAd, VOW_RX_AT_OM_WMM_SEL, 28, own_mac_idx, pAd->vow_rx_time_cfg.om_wmm_sel[own_mac_idx]);
+}
+
+int vow_set_mbss2wmm_map(VSMP_ADAPTER *pAd, u8 bss_idx)
+{
+    if (bss_idx >= VOW_GROUP_NUM)
+        return STATUS_FAIL;
+    return set_rx_choice(pAd, VOW_RX_AT_BSS_WMM_MAP, 32, bss_idx, pAd->vow_rx_time_cfg.bss2wmm_map[bss_idx]);
+}
+
+int vow_set_backoff_time(VSMP_ADAPTER *pAd, u8 target)
+{
+    const VOW_RX_AT_CFG &cfg = pAd->vow_rx_time_cfg;
+    const u16 *times = nullptr;
+    u32 num = WMM_QUE_NUM;
+    if (target < WMM_SET_NUM)
+        times = cfg.wmm_backoff[target];
+    else if (target == VOW_BACKOFF_REPEATER)
+        times = cfg.repeater_wmm_backoff;
+    else if (target == VOW_BACKOFF_OM)
+        times = cfg.om_wmm_backoff;
+    else if (target == VOW_BACKOFF_NON_QOS || target == VOW_BACKOFF_OBSS)
+        times = target == VOW_BACKOFF_OBSS ? &cfg.obss_backoff : &cfg.non_qos_backoff, num = 1;
+
+    VOW_RX_AT_CTRL_T record{.field = 3, .sub_item = VOW_RX_AT_BACKOFF_TIME};
+    if (!times) {
+        LOG(LOG_BF, LOG_ERROR, NO_SUCH_COMMAND, __func__, target);
+        return QlCmdSetVoWRxAirtimeCtrl(pAd, &record);
+    }
+    for (u32 ac = 0; ac < num; ac++)
+        put(record, 32 + 2 * ac, le16(times[ac]));
+    put(record, 40, target);
+    put(record, 41, u8(num > 1 ? EVERY_CATEGORY : 0));
+    return QlCmdSetVoWRxAirtimeCtrl(pAd, &record);
+}
+
+bool vow_get_rx_time_counter(VSMP_ADAPTER *pAd, u8 target, u8 band, u32 *time)
+{
+    constexpr u8 NON_WIFI = 1, OBSS = 2, NOT_YET = 3;
+    if (target != NON_WIFI && target != OBSS) {
+        LOG(LOG_BF, LOG_ERROR, target == NOT_YET ? "Not implemented yet" : "No such command");
+        return false;
+    }
+    const u32 time_at = target == NON_WIFI ? 24 : 32;
+    VOW_RX_AT_CTRL_T record{.field = 4, .sub_item = target};
+    put(record, time_at + 4, band);
+    if (QlCmdGetVoWRxAirtimeCtrl(pAd, &record) != STATUS_OK)
+        return false;
+    le32 answer;
+    os_move_mem(&answer, record.value + time_at - VALUES_AT, sizeof answer);
+    *time = answer;
+    return true;
+}
+
+// --- the modules that watch -----------------------------------------------------------------------------------------
+static constexpr u16 MODULE_ESTIMATOR = 1, MODULE_BAD_NODE = 2;
+
+int vow_set_at_estimator(VSMP_ADAPTER *pAd, u16 subcmd)
+{
+    VOW_MODULE_CTRL_T record{.field = MODULE_ESTIMATOR, .sub_item = subcmd};
+    if (subcmd == VOW_AT_EST_ENABLE)
+        put(record, 24, u8(pAd->vow_cfg.at_estimator_en != 0));
+    else if (subcmd == VOW_AT_EST_MON_PERIOD)
+        put(record, 26, le16(pAd->vow_cfg.at_monitor_period));
+    else
+        LOG(LOG_BF, LOG_ERROR, NO_SUCH_COMMAND, __func__, subcmd);
+    return QlCmdSetVoWModuleCtrl(pAd, &record);
+}
+
+int vow_set_at_estimator_group(VSMP_ADAPTER *pAd, u16 subcmd, u8 group)
+{
+    if (group >= VOW_GROUP_NUM)
+        return STATUS_FAIL;
+    const VOW_GROUP_CFG &cfg = pAd->vow_bss_cfg[group];
+    VOW_MODULE_CTRL_T record{.field = MODULE_ESTIMATOR, .sub_item = subcmd};
+    if (subcmd == VOW_AT_EST_GROUP_RATIO) {
+        put(record, 28, le32(1u << group));
+        put(record, 32 + 2 * group, le16(cfg.max_ratio));
+        put(record, 64 + 2 * group, le16(cfg.min_ratio));
+    } else if (subcmd == VOW_AT_EST_GROUP_BAND) {
+        put(record, 96, group);
+        put(record, 97, u8(cfg.band != 0));
+    } else {
+        LOG(LOG_BF, LOG_ERROR, NO_SUCH_COMMAND, __func__, subcmd);
+    }
+    return QlCmdSetVoWModuleCtrl(pAd, &record);
+}
+
+int vow_set_bad_node(VSMP_ADAPTER *pAd, u16 subcmd)
+{
+    const VOW_FEATURE_CFG &cfg = pAd->vow_cfg;
+    VOW_MODULE_CTRL_T record{.field = MODULE_BAD_NODE, .sub_item = subcmd};
+    if (subcmd == VOW_BN_ENABLE)
+        put(record, 24, u8(cfg.bad_node_en != 0));
+    else if (subcmd == VOW_BN_MON_PERIOD)
+        put(record, 26, le16(cfg.bad_node_monitor_period));
+    else if (subcmd == VOW_BN_FALLBACK_TH)
+        put(record, 28, u8(cfg.bad_node_fallback_th));
+    else if (subcmd == VOW_BN_PER_TH)
+        put(record, 29, u8(cfg.bad_node_per_th));
+    else
+        LOG(LOG_BF, LOG_ERROR, NO_SUCH_COMMAND, __func__, subcmd);
+    return QlCmdSetVoWModuleCtrl(pAd, &record);
+}
+
+// --- the start ------------------------------------------------------------------------------------------------------
+namespace {
+
+// Some 450 commands, each waited for. A firmware that left two of them unanswered is not asked for the others.
+class Start {
+  public:
+    explicit Start(VSMP_ADAPTER *adapter) : pAd(adapter), patience(unanswered() + 2) {}
+
+    template <class... Takes, class... Args>
+    void tell(int (*send)(VSMP_ADAPTER *, Takes...), Args... args)
+    {
+        if (unanswered() < patience)
+            send(pAd, Takes(args)...);
+    }
+
+  private:
+    s64 unanswered() const { return pAd->ctl.tx_timeout_fail_count; }
+    VSMP_ADAPTER *pAd;
+    s64 patience;
+};
+
+void vow_init_sta(VSMP_ADAPTER *pAd, Start &start)
+{
+    if (!pAd->vow_cfg.en_airtime_fairness)
+        pAd->vow_cfg.sta_max_wait_time = 1;
+    start.tell(vow_set_sta_DWRR_max_time);
+    if (!is_active(pAd))
+        return;
+    start.tell(vow_set_sta, WCID_NONE, ENUM_VOW_DRR_QUANTUM_ALL_CFG_ITEM);
+    for (u32 wcid = 0; wcid < MAX_LEN_OF_MAC_TABLE; wcid++)
+        for (const u32 item :
+             {ENUM_VOW_DRR_STA_ALL_CFG_ITEM, ENUM_VOW_DRR_STA_BSS_GROUP_CFG_ITEM, ENUM_VOW_DRR_STA_PAUSE_CFG_ITEM})
+            start.tell(vow_set_sta, wcid, item);
+}
+
+void vow_init_group(VSMP_ADAPTER *pAd, Start &start)
+{
+    if (!is_active(pAd))
+        return;
+    start.tell(vow_set_group, 0, ENUM_VOW_GROUP_DWRR_QUANTUM_ALL_CFG_ITEM);
+    start.tell(vow_set_group, 0, ENUM_VOW_GROUP_ALL_GROUPS_CFG_ITEM);
+    start.tell(vow_set_group_DWRR_max_time);
+    pAd->vow_cfg.at_estimator_en = TRUE;
+    start.tell(vow_set_at_estimator, VOW_AT_EST_ENABLE);
+}
+
+void vow_init_rx(VSMP_ADAPTER *pAd, Start &start)
+{
+    if (!is_active(pAd)) {
+        pAd->vow_rx_time_cfg.rx_airtime_en = FALSE;
+        start.tell(vow_set_rx_airtime, 1, VOW_RX_AT_AIRTIME_EN);
+        return;
+    }
+    start.tell(vow_set_rx_airtime, 2, VOW_RX_AT_COUNTER_CLR);
+    start.tell(vow_set_rx_airtime, 1, VOW_RX_AT_AIRTIME_EN);
+    start.tell(vow_set_rx_airtime, 3, VOW_RX_AT_ED_OFFSET);
+    for (const u32 target :
+         {+VOW_BACKOFF_OBSS, +VOW_BACKOFF_NON_QOS, +VOW_BACKOFF_REPEATER, +VOW_BACKOFF_OM, 0, 1, 2, 3})
+        start.tell(vow_set_backoff_time, target);
+    for (u32 bss = 0; bss < VOW_GROUP_NUM; bss++)
+        start.tell(vow_set_mbss2wmm_map, bss);
+    for (u32 own_mac = 0; own_mac < WMM_SET_NUM; own_mac++)
+        start.tell(vow_set_wmm_selection, own_mac);
+    for (u32 group = 0; group < VOW_GROUP_NUM; group++)
+        start.tell(vow_set_at_estimator_group, VOW_AT_EST_GROUP_RATIO, group);
+}
+
+void vow_init_misc(VSMP_ADAPTER *pAd, Start &start)
+{
+    constexpr u8 quanta[] = {6, 12, 16, 20};
+    const auto set_bit = [pAd](u32 offset, u32 bit) { reg_update(pAd, offset, 1u << bit, 1u << bit); };
+    set_bit(0x20AFC, 27);
+    if (!is_active(pAd))
+        return;
+    set_bit(0x21000, 23);
+    set_bit(0x214E0, 21);
+    set_bit(0x8370, 26);
+
+    VOW_FEATURE_CFG &cfg = pAd->vow_cfg;
+    os_move_mem(cfg.vow_sta_dwrr_quantum, cfg.vow_watf_en ? cfg.vow_watf_q_lv : quanta, sizeof quanta);
+    for (u32 id = 0; id < std::size(quanta); id++)
+        start.tell(vow_set_sta, WCID_NONE, ENUM_VOW_DRR_QUANTUM_CFG_ITEM + id);
+}
+
+} // namespace
+
+void vow_init(VSMP_ADAPTER *pAd)
+{
+    LOG(LOG_BF, LOG_TRACE, "\33[31m%s: start ...\33[m\n", __func__);
+    Start start{pAd};
+    vow_init_sta(pAd, start);
+    vow_init_group(pAd, start);
+    vow_init_rx(pAd, start);
+    vow_init_misc(pAd, start);
+    start.tell(vow_set_feature_all);
+    LOG(LOG_BF, LOG_TRACE, "\33[31m%s: end ...\33[m\n", __func__);
+}
+
+// --- BSSs and stations that come ------------------------------------------------------------------------------------
+void vow_group_band_map(VSMP_ADAPTER *pAd, u8 band, u8 group)
+{
+    constexpr u32 REG_BAND_OF_GROUP = 0x82EC;
+    reg_update(pAd, REG_BAND_OF_GROUP, 1u << group, band ? 1u << group : 0);
+}
+
+int vow_set_client(VSMP_ADAPTER *pAd, u8 group, u8 wcid)
+{
+    if (group >= VOW_GROUP_NUM || wcid >= MAX_LEN_OF_MAC_TABLE)
+        return STATUS_FAIL;
+    pAd->vow_sta_cfg[wcid].group = group;
+    int status = STATUS_OK;
+    for (const u32 item :
+         {ENUM_VOW_DRR_STA_BSS_GROUP_CFG_ITEM, ENUM_VOW_DRR_STA_ALL_CFG_ITEM, ENUM_VOW_DRR_STA_PAUSE_CFG_ITEM})
+        if (const int result = vow_set_sta(pAd, wcid, item))
+            status = result;
+    return status;
+}
+
+// A BSS is the group of its index.
+void vow_mbss_init(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    if (!is_active(pAd) || !wdev || u32(wdev->func_idx) >= VOW_GROUP_NUM)
+        return;
+    const u8 group = u8(wdev->func_idx);
+    pAd->vow_bss_cfg[group].band = HcGetBandByWdev(wdev);
+    vow_group_band_map(pAd, pAd->vow_bss_cfg[group].band, group);
+    vow_set_at_estimator_group(pAd, VOW_AT_EST_GROUP_BAND, group);
+    pAd->vow_rx_time_cfg.bss2wmm_map[group] = HcGetWmmIdx(pAd, wdev);
+    vow_set_mbss2wmm_map(pAd, group);
+    vow_set_client(pAd, group, wdev->tr_tb_idx);
+}
+
+// How long the others of a WMM set wait on average, by what stations are told of it.
+void vow_update_om_wmm(VSMP_ADAPTER *pAd, WDEV *wdev, const EDCA_SET *edca)
+{
+    constexpr u8 MODES_5G = 0x31;
+    constexpr u32 place[WMM_QUE_NUM] = {1, 0, 2, 3}; // of BK, BE, VI, VO among the parameters
+    const EDCA_SET *told = wdev ? wlan_config_get_ht_edca(wdev) : nullptr;
+    if (!is_active(pAd) || !edca || edca->WmmSet >= WMM_SET_NUM || !told || !told->bValid)
+        return;
+    const bool is_5g = wdev->PhyMode & MODES_5G;
+    const u32 slot = is_5g || pAd->CommonCfg.bUseShortSlotTime[0] ? 9 : 20, sifs = is_5g ? 16 : 10;
+    for (u32 ac = 0; ac < WMM_QUE_NUM; ac++) {
+        const u32 exponent = std::min<u32>(told->Cwmin[place[ac]], 15), aifsn = told->Aifsn[place[ac]];
+        const u32 time = slot * ((1u << exponent) + aifsn - 1) + sifs;
+        pAd->vow_rx_time_cfg.wmm_backoff[edca->WmmSet][ac] = u16(std::min(time, 0xFFFFu));
+    }
+    vow_set_backoff_time(pAd, edca->WmmSet);
+}

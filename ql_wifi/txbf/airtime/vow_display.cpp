@@ -1,0 +1,179 @@
+// What the chip counted in the last second, printed while "vow_dvt_en" is on, with averages over "vow_avg_num" of them.
+#include "ql_wifi/txbf/airtime/vow.h"
+#include "ql_wifi/txbf/airtime/vow_watf.h"
+
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+
+#include <algorithm>
+
+#define PRINT(...) LOG(LOG_SEC, LOG_OFF, __VA_ARGS__)
+
+namespace {
+
+// An average is due when so many seconds were counted; also when the number was lowered below them.
+bool is_due(const VSMP_ADAPTER *pAd)
+{
+    return pAd->vow_cfg.vow_avg_num && pAd->vow_display.vow_idx >= pAd->vow_cfg.vow_avg_num;
+}
+
+// Two sums with their averages, and a new beginning.
+void average(VSMP_ADAPTER *pAd, const char *line, u32 idx, u32 *sent, u32 *received)
+{
+    if (!is_due(pAd))
+        return;
+    const u32 seconds = pAd->vow_display.vow_idx;
+    PRINT(line, idx, *sent / seconds, *sent, *received / seconds, *received);
+    *sent = *received = 0;
+}
+
+u32 station_word(const VSMP_ADAPTER *pAd, u32 wcid, u32 offset)
+{
+    return reg_read(pAd, 0x30000 + 0x100 * wcid + offset);
+}
+
+u32 every_category(const VSMP_ADAPTER *pAd, u32 wcid, u32 offset)
+{
+    u32 sum = 0;
+    for (u32 ac = 0; ac < WMM_QUE_NUM; ac++)
+        sum += station_word(pAd, wcid, offset + 8 * ac);
+    return sum;
+}
+
+void show_airtime(VSMP_ADAPTER *pAd, u32 wcid)
+{
+    constexpr u32 SENT = 0x4C, RECEIVED = 0x50, ADDRESS = 0, RATE = 0x18;
+    VOW_DISPLAY &sums = pAd->vow_display;
+    const u32 sent = every_category(pAd, wcid, SENT), received = every_category(pAd, wcid, RECEIVED);
+    const u32 tx = sent - sums.vow_last_tx_time[wcid], rx = received - sums.vow_last_rx_time[wcid];
+    sums.vow_last_tx_time[wcid] = sent;
+    sums.vow_last_rx_time[wcid] = received;
+    sums.vow_tx_time[wcid] += tx;
+    sums.vow_rx_time[wcid] += rx;
+    sums.vow_sum_tx_rx_time += tx + rx;
+    sums.vow_avg_sum_time += tx + rx;
+    if (wcid <= pAd->vow_cfg.vow_show_sta) {
+        const u32 addr = station_word(pAd, wcid, ADDRESS), rate = station_word(pAd, wcid, RATE);
+        PRINT("sta%d: tx -> %u, rx -> %u, vow_idx %d\n", wcid, tx, rx, sums.vow_idx);
+        PRINT("sta%d: addr %x:%x, Mode %d, MCS %d, vow_idx %d\n", wcid, addr & 0xFF, addr >> 8 & 0xFF, rate >> 6 & 7,
+              rate & 0x3F, sums.vow_idx);
+    }
+    if (is_due(pAd))
+        sums.vow_avg_sum_time = 0;
+    average(pAd, "AVG sta%d: tx -> %u(%u), rx -> %u(%u)\n", wcid, &sums.vow_tx_time[wcid], &sums.vow_rx_time[wcid]);
+}
+
+void show_frames(VSMP_ADAPTER *pAd, u32 wcid)
+{
+    VOW_DISPLAY &sums = pAd->vow_display;
+    const u32 wide = station_word(pAd, wcid, 0x40), narrow = station_word(pAd, wcid, 0x44);
+    if (wcid <= pAd->vow_cfg.vow_show_sta)
+        PRINT("sta%d: tx cnt -> %u/%u, tx fail -> %u/%u, vow_idx %d\n", wcid, wide & 0xFFFF, narrow & 0xFFFF,
+              wide >> 16, narrow >> 16, sums.vow_idx);
+    sums.vow_tx_ok[wcid] += (wide & 0xFFFF) + (narrow & 0xFFFF);
+    sums.vow_tx_fail[wcid] += (wide >> 16) + (narrow >> 16);
+    average(pAd, "AVG sta%d: tx cnt -> %u(%u), tx fail -> %u(%u)\n", wcid, &sums.vow_tx_ok[wcid],
+            &sums.vow_tx_fail[wcid]);
+}
+
+void show_bytes(VSMP_ADAPTER *pAd)
+{
+    VOW_DISPLAY &sums = pAd->vow_display;
+    const VOW_FEATURE_CFG &cfg = pAd->vow_cfg;
+    for (u32 i = 0; i <= std::min<u32>(cfg.vow_monitor_bss, std::size(sums.vow_tx_bss_byte) - 1); i++) {
+        const u32 tx = reg_read(pAd, 0x23110 + 4 * i), rx = reg_read(pAd, 0x23130 + 4 * i);
+        PRINT("BSS%d: tx byte -> %u, rx byte -> %u\n", i, tx, rx);
+        sums.vow_tx_bss_byte[i] += tx;
+        sums.vow_rx_bss_byte[i] += rx;
+        average(pAd, "AVG bss%d: tx -> %u(%u), rx -> %u(%u)\n", i, &sums.vow_tx_bss_byte[i], &sums.vow_rx_bss_byte[i]);
+    }
+    for (u32 i = 0; i <= std::min<u32>(cfg.vow_monitor_mbss, VOW_GROUP_NUM - 1); i++) {
+        const u32 tx = reg_read(pAd, 0x23240 + 4 * i), rx = reg_read(pAd, 0x232C0 + 4 * i);
+        if (i < cfg.vow_show_mbss)
+            PRINT("MBSS%d: tx byte -> %u, rx byte -> %u\n", i, tx, rx);
+        sums.vow_tx_mbss_byte[i] += tx;
+        sums.vow_rx_mbss_byte[i] += rx;
+        average(pAd, "AVG mbss%d: tx -> %u(%u), rx -> %u(%u)\n", i, &sums.vow_tx_mbss_byte[i],
+                &sums.vow_rx_mbss_byte[i]);
+    }
+}
+
+void show_aggregates(VSMP_ADAPTER *pAd)
+{
+    VOW_DISPLAY &sums = pAd->vow_display;
+    const u32 free_count = reg_read(pAd, 0x2427C);
+    if (sums.vow_last_free_cnt) {
+        const u32 change = free_count - sums.vow_last_free_cnt;
+        sums.vow_interval += change;
+        PRINT("free count %d\n", change);
+    }
+    sums.vow_last_free_cnt = free_count;
+
+    const u32 aggregates = reg_read(pAd, 0x24838);
+    sums.vow_ampdu_cnt += aggregates;
+    PRINT("AMPU count %d\n", aggregates);
+    if (!is_due(pAd))
+        return;
+    PRINT("total ampdu cnt -> %u, avg ampdu cnt --> %d\n", sums.vow_ampdu_cnt, sums.vow_ampdu_cnt / sums.vow_idx);
+    PRINT("total interval -> %u, avg interval --> %d\n", sums.vow_interval, sums.vow_interval / sums.vow_idx);
+    sums.vow_interval = sums.vow_ampdu_cnt = 0;
+    sums.vow_idx = 0;
+}
+
+void show_queues(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 SELECT = 0x81B0, ENDS = 0x81B8, COUNT = 0x81BC, OF_STATION = 0x80008000;
+    constexpr u32 latched[] = {0x8100, 0x8104, 0x8110, 0x8114, 0x8150, 0x8154, 0x8260,
+                               0x8264, 0x8268, 0x826C, 0x8360, 0x8364, 0x8368, 0x836C};
+    reg_read(pAd, 0x80B0);
+    for (const u32 offset : latched)
+        reg_read(pAd, offset);
+    for (u32 word = 0; word < 16 && !pAd->bRegAccessBlocked; word++) {
+        const u32 empty = reg_read(pAd, 0x8300 + 4 * word), ac = word / 4;
+        for (u32 bit = 0; bit < 32; bit++) {
+            if (empty >> bit & 1)
+                continue;
+            const u32 wcid = 32 * (word % 4) + bit;
+            reg_write(pAd, SELECT, wcid | ac << 8 | OF_STATION);
+            const u32 ends = reg_read(pAd, ENDS), count = reg_read(pAd, COUNT);
+            LOG_PIECE(LOG_CFG, LOG_OFF, "STA%d AC%d: ", wcid, ac);
+            LOG(LOG_CFG, LOG_OFF, "tail/head fid = 0x%03x/0x%03x, pkt cnt = %x\n", ends >> 16 & 0xFFF, ends & 0xFFF,
+                count & 0xFFF);
+        }
+    }
+    LOG(LOG_CFG, LOG_OFF, "**************************************\n");
+}
+
+void vow_reset_dvt(VSMP_ADAPTER *pAd)
+{
+    pAd->vow_cfg.vow_dvt_en = FALSE;
+    os_zero_mem(&pAd->vow_display, sizeof pAd->vow_display);
+}
+
+} // namespace
+
+void vow_display_info_periodic(VSMP_ADAPTER *pAd)
+{
+    if (!pAd->vow_cfg.vow_dvt_en)
+        return;
+    VOW_DISPLAY &sums = pAd->vow_display;
+    const u32 last = std::min<u32>(pAd->vow_cfg.vow_monitor_sta, MAX_LEN_OF_MAC_TABLE - 1);
+    sums.vow_idx++;
+    for (u32 wcid = 0; wcid <= last; wcid++)
+        show_airtime(pAd, wcid);
+    PRINT("Total Airtime: %u\n", sums.vow_sum_tx_rx_time);
+    sums.vow_sum_tx_rx_time = 0;
+    for (u32 wcid = 1; wcid <= last; wcid++)
+        show_frames(pAd, wcid);
+    show_bytes(pAd);
+    show_aggregates(pAd);
+    LOG(LOG_ANY, LOG_ERROR, "nonwifi: %u, obss: %u.\n", reg_read(pAd, 0x215B4), reg_read(pAd, 0x215B8));
+    show_queues(pAd);
+}
+
+void vow_reset(VSMP_ADAPTER *pAd)
+{
+    vow_reset_watf(pAd);
+    vow_reset_dvt(pAd);
+}

@@ -1,0 +1,531 @@
+#include "ql_wifi/txbf/bf_cmds.h"
+
+#include "ql_wifi/embedded/common/commands/cmd_args.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/commands/value_cmds.h"
+#include "ql_wifi/embedded/common/modes/vht.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/mcu/cmd_sta_rec.h"
+#include "ql_wifi/mcu/cmd_txbf.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/txbf/cmm_txbf_ql.h"
+#include "ql_wifi/txbf/pfmu.h"
+
+#include <cstring>
+
+// --- arguments ------------------------------------------------------------------------------------------------------
+namespace {
+
+s32 number(const char *text) { return text ? os_str_tol(text, nullptr, 10) : 0; }
+
+// "0a:1b:...": two digits each, and exactly as many as there is room for.
+bool read_bytes(const char *text, std::span<u8> bytes)
+{
+    if (!text || std::strlen(text) != 3 * bytes.size() - 1)
+        return false;
+    for (u32 i = 0; i < bytes.size(); i++, text += 3) {
+        const u8 high = BtoH(text[0]), low = BtoH(text[1]);
+        if (high == NOT_HEX || low == NOT_HEX || (text[2] != ':' && i + 1 < bytes.size()))
+            return false;
+        bytes[i] = u8(high << 4 | low);
+    }
+    return true;
+}
+
+template <u32 NUM, class Run>
+int with_bytes(const char *text, Run run)
+{
+    u8 bytes[NUM];
+    return read_bytes(text, bytes) && run(bytes);
+}
+
+// "0a:1ff:...": two to four digits each. The whole text has a fixed length; values that are not there are 0.
+bool read_words(const char *text, u32 length, std::span<u16> words)
+{
+    if (!text || std::strlen(text) != length)
+        return false;
+    os_zero_mem(words.data(), u32(words.size_bytes()));
+    for (u16 &word : words) {
+        u32 digits = 0;
+        for (; BtoH(*text) != NOT_HEX; text++, digits++)
+            word = u16(word << 4 | BtoH(*text));
+        if (digits < 2 || digits > 4)
+            return false;
+        if (!*text)
+            return true;
+        if (*text++ != ':')
+            return false;
+    }
+    return false; // more than there are fields
+}
+
+// --- settings -------------------------------------------------------------------------------------------------------
+int Set_InvTxBfTag_Proc(VSMP_ADAPTER *, char *) { return TRUE; }
+
+template <VALUE_LINE NAME, s32 MOST>
+int of_other_chips(VSMP_ADAPTER *pAd, char *text)
+{
+    if (pAd->chipCap.hif_type == HIF_QL) {
+        LOG(LOG_CFG, LOG_ERROR, "%s(): Not support for HIF_QL yet!\n", NAME.text);
+        return FALSE;
+    }
+    if (number(text) >= 0 && number(text) <= MOST)
+        return TRUE;
+    LOG(LOG_CFG, LOG_ERROR, "%s: value > %d!\n", NAME.text, MOST);
+    return FALSE;
+}
+
+int Set_ETxBfNoncompress_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    const s32 value = number(text);
+    if (value < 0 || value > 1) {
+        LOG(LOG_CFG, LOG_ERROR, "Set_ETxBfNoncompress_Proc: value > 1!\n");
+        return FALSE;
+    }
+    pAd->CommonCfg.ETxBfNoncompress = u8(value);
+    return TRUE;
+}
+
+int Set_ETxBfIncapable_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    const s32 value = number(text);
+    const WDEV *wdev = wdev_of_request(pAd);
+    if (value < 0 || value > 1 || !wdev)
+        return FALSE;
+    COMMON_CONFIG &cfg = pAd->CommonCfg;
+    cfg.ETxBfIncapable = u8(value);
+    ql_WrapSetETxBFCap(pAd, wdev, cfg.ETxBfEnCond, &cfg.HtCapability.TxBFCap);
+    return TRUE;
+}
+
+bool has_stations(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
+        const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
+        if (entry.wdev == wdev && entry.EntryType != ENTRY_TYPE_FREE && !(entry.EntryType & ENTRY_CAT_MCAST))
+            return true;
+    }
+    return false;
+}
+
+// What the interface can do by itself decides for all its stations.
+int switch_stations(VSMP_ADAPTER *pAd, s32 value, u8 TXBF_CAP_CFG::*which)
+{
+    if (value < 0 || value > 1)
+        return FALSE;
+    bool any = false, done = true;
+    for (WDEV *wdev : pAd->wdev_list) {
+        if (!wdev || !has_stations(pAd, wdev))
+            continue;
+        constexpr u32 both_ways = 1;
+        le32 ht = 0, vht = 0;
+        ql_WrapSetETxBFCap(pAd, wdev, both_ways, &ht);
+        ql_WrapSetVHTETxBFCap(pAd, wdev, both_ways, &vht);
+        TXBF_CAP_CFG cfg{.PhyMode = wdev->PhyMode,
+                         .Channel = wdev->channel,
+                         .pWdev = wdev,
+                         .pHtTxBFCap = ht.byte,
+                         .pVhtCapInfo = vht.byte};
+        cfg.*which = u8(value);
+        any = true;
+        done = AsicTxBfEnCondProc(pAd, cfg) && done;
+    }
+    return any && done;
+}
+int Set_ETxBfEnCond_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    return switch_stations(pAd, number(text), &TXBF_CAP_CFG::ETxBfEn);
+}
+int Set_ITxBfEn_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    return switch_stations(pAd, number(text), &TXBF_CAP_CFG::ITxBfEn);
+}
+
+// With the MAC at rest.
+int Set_ITxBfDivCal_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    constexpr char waits[] = "%s:: Wait until MAC 0x1200 bit0 and BBP 0x2130 become 0\n";
+    constexpr u32 REG_MAC_CTRL = 0x1004, RX_TX = 0x0C, patience = 300;
+    if (!pAd->chipOps.ITxBfDivCal)
+        return FALSE;
+    const u32 before = reg_read(pAd, REG_MAC_CTRL);
+    reg_write(pAd, REG_MAC_CTRL, before & ~RX_TX);
+    reg_write(pAd, 0x1344, 0x92B00);
+    bool rests = false;
+    for (u32 i = 0; i < patience && !rests; i++) {
+        rests = !(reg_read(pAd, 0x1200) & 1) && reg_read(pAd, 0x2130) == 0;
+        LOG(LOG_CFG, LOG_INFO, waits, __func__);
+        VsmpusecDelay(1);
+    }
+    if (rests)
+        pAd->chipOps.ITxBfDivCal(pAd, number(text), 0, 0);
+    else
+        LOG(LOG_CFG, LOG_OFF, "%s:: Wait until MAC 0x1200 bit0 and BBP 0x2130 become 0 > 300 times\n", __func__);
+    reg_write(pAd, REG_MAC_CTRL, before);
+    return rests;
+}
+
+template <u8 TXBF_STATE::*FIELD>
+int each_station(VSMP_ADAPTER *pAd, char *text)
+{
+    for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++)
+        pAd->MacTab.Content[wcid].TxBf.*FIELD = u8(number(text));
+    return TRUE;
+}
+
+} // namespace
+
+// --- who is beamformed ----------------------------------------------------------------------------------------------
+int Set_TxBfTxApply(VSMP_ADAPTER *pAd, char *text)
+{
+    return with_bytes<5>(
+        text, [pAd](const u8 *b) { return CmdTxBfTxApplyCtrl(pAd, b[0], b[1], b[2], b[3], b[4]) == STATUS_OK; });
+}
+
+int Set_Trigger_Sounding_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    return with_bytes<7>(text, [pAd](const u8 *b) {
+        const u8 type = b[0], mode = b[1], interval = b[2];
+        return (pAd->Antenna >> 4 & 0xF) >= 2 &&
+               ql_Trigger_Sounding_Packet(pAd, TRUE, interval << 2 & 0xFC, type, mode, b + 3) == STATUS_OK;
+    });
+}
+
+int Set_Stop_Sounding_Proc(VSMP_ADAPTER *pAd, char *)
+{
+    constexpr u8 nobody[4] = {};
+    return ql_Trigger_Sounding_Packet(pAd, FALSE, 0, 0, 0, nobody) == STATUS_OK;
+}
+
+template <int (*Command)(VSMP_ADAPTER *, u8)>
+static int with_index(VSMP_ADAPTER *pAd, char *text)
+{
+    return Command(pAd, u8(number(text))) == STATUS_OK;
+}
+int Set_StaRecBfRead(VSMP_ADAPTER *pAd, char *text) { return with_index<CmdETxBfStaRecRead>(pAd, text); }
+
+static int Set_TxBfAwareCtrl(VSMP_ADAPTER *pAd, char *text)
+{
+    const u8 on = u8(number(text));
+    return on <= 1 && CmdTxBfAwareCtrl(pAd, on) == STATUS_OK;
+}
+
+static int Set_TxBfPfmuMemAlloc(VSMP_ADAPTER *pAd, char *text)
+{
+    return with_bytes<2>(text, [pAd](const u8 *b) { return CmdPfmuMemAlloc(pAd, b[0], b[1]) == STATUS_OK; });
+}
+static int Set_TxBfPfmuMemAllocMapRead(VSMP_ADAPTER *pAd, char *) { return CmdPfmuMemAllocMapRead(pAd) == STATUS_OK; }
+
+static int Set_TxBfTxPwrBackOff(VSMP_ADAPTER *pAd, char *text)
+{
+    return with_bytes<1 + 2 * BF_BACKOFF_NUM>(text, [pAd](const u8 *b) {
+        return CmdTxBfTxPwrBackOff(pAd, b[0], b + 1, b + 1 + BF_BACKOFF_NUM) == STATUS_OK;
+    });
+}
+
+// --- single records of the firmware ---------------------------------------------------------------------------------
+int Set_StaRecBfUpdate(VSMP_ADAPTER *pAd, char *text)
+{
+    return with_bytes<23>(text, [pAd](const u8 *b) {
+        if (b[0] >= MAX_LEN_OF_MAC_TABLE)
+            return false;
+        MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[b[0]];
+        entry.rStaRecBf = {.u2PfmuId = b[2],
+                           .fgSU_MU = b[3],
+                           .fgETxBfCap = b[4],
+                           .ucSoundingPhy = 1,
+                           .ucNdpaRate = b[5],
+                           .ucNdpRate = b[6],
+                           .ucReptPollRate = b[7],
+                           .ucTxMode = b[8],
+                           .ucNc = b[9],
+                           .ucNr = b[10],
+                           .ucCBW = b[11],
+                           .ucTotMemRequire = b[13],
+                           .ucMemRequire20M = b[14],
+                           .ucMemRow0 = b[15],
+                           .ucMemCol0 = b[16],
+                           .ucMemRow1 = b[17],
+                           .ucMemCol1 = b[18],
+                           .ucMemRow2 = b[19],
+                           .ucMemCol2 = b[20],
+                           .ucMemRow3 = b[21],
+                           .ucMemCol3 = b[22],
+                           .ucSEIdx = b[12],
+                           .uciBfTimeOut = 0xFF};
+        return CmdExtStaRecUpdate(pAd, {.BssIndex = b[1],
+                                        .WlanIdx = b[0],
+                                        .ConnectionState = STA_REC_STATE_CONNECT,
+                                        .EnableFeature = STA_REC_BF,
+                                        .pEntry = &entry}) == STATUS_OK;
+    });
+}
+
+int Set_StaRecCmmUpdate(VSMP_ADAPTER *pAd, char *text)
+{
+    return with_bytes<9>(text, [pAd](const u8 *b) {
+        if (b[0] >= MAX_LEN_OF_MAC_TABLE)
+            return false;
+        MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[b[0]];
+        entry.Aid = b[2];
+        os_move_mem(entry.Addr, b + 3, ADDR_LEN);
+        return CmdExtStaRecUpdate(pAd, {.BssIndex = b[1],
+                                        .WlanIdx = b[0],
+                                        .ConnectionState = STA_REC_STATE_CONNECT,
+                                        .ConnectionType = CONN_TYPE_INFRA_AP,
+                                        .EnableFeature = STA_REC_BASIC,
+                                        .IsNewSta = TRUE,
+                                        .pEntry = &entry}) == STATUS_OK;
+    });
+}
+
+int Set_BssInfoUpdate(VSMP_ADAPTER *pAd, char *text)
+{
+    return with_bytes<8>(text, [pAd](const u8 *b) {
+        BSS_INFO_ARGUMENT info{.State = BSS_INFO_STATE_ACTIVE,
+                               .OwnMacIdx = b[0],
+                               .BssIndex = b[1],
+                               .NetworkType = NETWORK_INFRA,
+                               .ConnectionType = CONN_TYPE_INFRA_AP,
+                               .BssInfoFeature = BSS_INFO_BASIC};
+        os_move_mem(info.Bssid, b + 2, ADDR_LEN);
+        return AsicBssInfoUpdate(pAd, info) == STATUS_OK;
+    });
+}
+
+int Set_DevInfoUpdate(VSMP_ADAPTER *pAd, char *text)
+{
+    return with_bytes<8>(text, [pAd](const u8 *b) {
+        return AsicDevInfoUpdate(pAd, b[0], b + 1, b[7], TRUE, DEVINFO_ACTIVE_FEATURE) == STATUS_OK;
+    });
+}
+
+// "aa:bb:cc:dd:ee:ff-1"
+static int Set_VhtNDPA_Sounding_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    constexpr u32 address_len = 17;
+    LOG(LOG_CFG, LOG_TRACE, "\n%s\n", text ? text : "");
+    const char *rest;
+    u8 a[ADDR_LEN];
+    if (!text || std::strlen(text) <= address_len + 1 || !(rest = read_address(text, a)) || *rest != '-')
+        return FALSE;
+    LOG(LOG_CFG, LOG_TRACE, "\n%02x:%02x:%02x:%02x:%02x:%02x-%02x\n", a[0], a[1], a[2], a[3], a[4], a[5],
+        number(rest + 1));
+    if (MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, a))
+        trigger_vht_ndpa(pAd, entry);
+    return TRUE;
+}
+
+// --- profiles -------------------------------------------------------------------------------------------------------
+template <auto Setter>
+static int tag1(VSMP_ADAPTER *pAd, const char *text)
+{
+    Setter(&pAd->rPfmuTag1, u8(number(text)));
+    return TRUE;
+}
+template <auto Setter>
+static int tag2(VSMP_ADAPTER *pAd, const char *text)
+{
+    Setter(&pAd->rPfmuTag2, u16(number(text)));
+    return TRUE;
+}
+
+int Set_TxBfProfileTag_PfmuIdx(VSMP_ADAPTER *pAd, char *text) { return tag1<TxBfProfileTag_PfmuIdx>(pAd, text); }
+int Set_TxBfProfileTag_BfType(VSMP_ADAPTER *pAd, char *text) { return tag1<TxBfProfileTag_TxBfType>(pAd, text); }
+int Set_TxBfProfileTag_DBW(VSMP_ADAPTER *pAd, char *text) { return tag1<TxBfProfileTag_DBW>(pAd, text); }
+int Set_TxBfProfileTag_SuMu(VSMP_ADAPTER *pAd, char *text) { return tag1<TxBfProfileTag_SuMu>(pAd, text); }
+int Set_TxBfProfileTag_InValid(VSMP_ADAPTER *pAd, char *text) { return tag1<TxBfProfileTag_InValid>(pAd, text); }
+int Set_TxBfProfileTag_SmartAnt(VSMP_ADAPTER *pAd, char *text) { return tag2<TxBfProfileTag_SmtAnt>(pAd, text); }
+int Set_TxBfProfileTag_SeIdx(VSMP_ADAPTER *pAd, char *text) { return tag2<TxBfProfileTag_SeIdx>(pAd, text); }
+int Set_TxBfProfileTag_RmsdThrd(VSMP_ADAPTER *pAd, char *text) { return tag2<TxBfProfileTag_RmsdThd>(pAd, text); }
+int Set_TxBfProfileTag_TimeOut(VSMP_ADAPTER *pAd, char *text) { return tag2<TxBfProfileTag_TimeOut>(pAd, text); }
+int Set_TxBfProfileTag_DesiredBW(VSMP_ADAPTER *pAd, char *text) { return tag2<TxBfProfileTag_DesiredBW>(pAd, text); }
+int Set_TxBfProfileTag_DesiredNc(VSMP_ADAPTER *pAd, char *text) { return tag2<TxBfProfileTag_DesiredNc>(pAd, text); }
+int Set_TxBfProfileTag_DesiredNr(VSMP_ADAPTER *pAd, char *text) { return tag2<TxBfProfileTag_DesiredNr>(pAd, text); }
+
+int Set_TxBfProfileTag_Mem(VSMP_ADAPTER *pAd, char *text)
+{
+    return with_bytes<8>(text, [pAd](const u8 *b) { // column and row of each place
+        const u8 columns[] = {b[0], b[2], b[4], b[6]}, rows[] = {b[1], b[3], b[5], b[7]};
+        TxBfProfileTag_Mem(&pAd->rPfmuTag1, columns, rows);
+        return true;
+    });
+}
+int Set_TxBfProfileTag_Matrix(VSMP_ADAPTER *pAd, char *text)
+{
+    return with_bytes<6>(text, [pAd](const u8 *b) {
+        TxBfProfileTag_Matrix(&pAd->rPfmuTag1, b[0], b[1], b[2], b[3], b[4], b[5]);
+        return true;
+    });
+}
+int Set_TxBfProfileTag_SNR(VSMP_ADAPTER *pAd, char *text)
+{
+    return with_bytes<4>(text, [pAd](const u8 *b) {
+        TxBfProfileTag_SNR(&pAd->rPfmuTag1, b[0], b[1], b[2], b[3]);
+        return true;
+    });
+}
+int Set_TxBfProfileTag_McsThrd(VSMP_ADAPTER *pAd, char *text)
+{
+    return with_bytes<6>(text, [pAd](const u8 *b) { // two for each number of streams
+        const u8 l[] = {b[0], b[2], b[4]}, s[] = {b[1], b[3], b[5]};
+        TxBfProfileTag_McsThd(&pAd->rPfmuTag2, l, s);
+        return true;
+    });
+}
+
+int Set_TxBfProfileTagRead(VSMP_ADAPTER *pAd, char *text)
+{
+    return with_bytes<2>(text, [pAd](const u8 *b) { return TxBfProfileTagRead(pAd, b[0], b[1]); });
+}
+int Set_TxBfProfileTagWrite(VSMP_ADAPTER *pAd, char *text)
+{
+    return TxBfProfileTagWrite(pAd, &pAd->rPfmuTag1, &pAd->rPfmuTag2, u8(number(text)));
+}
+int Set_TxBfProfileDataRead(VSMP_ADAPTER *pAd, char *text)
+{
+    return with_bytes<4>(text,
+                         [pAd](const u8 *b) { return TxBfProfileDataRead(pAd, b[0], b[1], u16(b[2] << 8 | b[3])); });
+}
+
+// Index, what it is about, and the fields of a record.
+template <const auto &FIELDS, class Record>
+static Record record_of(std::span<const u16> values)
+{
+    Record record{};
+    for (u32 i = 0; i < values.size(); i++)
+        FIELDS.set(record, i, values[i]);
+    return record;
+}
+
+int Set_TxBfProfileDataWrite(VSMP_ADAPTER *pAd, char *text)
+{
+    u16 w[2 + std::size(kPfmuData.width)];
+    if (!read_words(text, 60, w))
+        return FALSE;
+    const auto data = record_of<kPfmuData, PFMU_PROFILE_DATA>(std::span(w).subspan(2));
+    return TxBfProfileDataWrite(pAd, u8(w[0]), w[1], &data);
+}
+
+static int Set_TxBfProfilePnRead(VSMP_ADAPTER *pAd, char *text) { return TxBfProfilePnRead(pAd, u8(number(text))); }
+
+static int Set_TxBfProfilePnWrite(VSMP_ADAPTER *pAd, char *text)
+{
+    constexpr u32 of_160m = 4; // values
+    u16 w[2 + std::size(kPfmuPn.width)];
+    if (!read_words(text, 55, w))
+        return FALSE;
+    const u8 bw = u8(w[1]);
+    const std::span<const u16> values = std::span(w).subspan(2);
+    const auto pn = record_of<kPfmuPn, PFMU_PROFILE_PN>(bw == PN_BW_NUM - 1 ? values.first(of_160m) : values);
+    return TxBfProfilePnWrite(pAd, u8(w[0]), bw, &pn);
+}
+
+static int Set_TxBfProfileTag_Help(VSMP_ADAPTER *, char *)
+{
+    static constexpr char rule[] = "========================================================================="
+                                   "===============================================\n";
+    static constexpr struct {
+        const char *keyword, *form; // without a form: a heading
+    } lines[] = {
+        {"TxBfProfile Tag1 setting example :"},
+        {"TxBfProfileTagPfmuIdx", "xx"},
+        {"TxBfProfileTagBfType", "xx (0: iBF; 1: eBF) "},
+        {"TxBfProfileTagBw", "xx (0/1/2/3 : BW20/40/80/160NC) "},
+        {"TxBfProfileTagSuMu", "xx (0:SU, 1:MU)"},
+        {"TxBfProfileTagInValid", "xx (0: valid, 1: invalid)"},
+        {"TxBfProfileTagMemAlloc", "xx:xx:xx:xx:xx:xx:xx:xx (mem_col0:mem_row0:mem_col1:mem_row1:....)"},
+        {"TxBfProfileTagMatrix", "xx:xx:xx:xx:xx:xx (nrow:nol:ng:LM:CodeBook:HtcExist)"},
+        {"TxBfProfileTagSnr", "xx:xx:xx:xx (SNR_STS0:SNR_STS1:SNR_STS2:SNR_STS3)"},
+        {""},
+        {""},
+        {"TxBfProfile Tag2 setting example :"},
+        {"TxBfProfileTagSmtAnt", "xx (11:0)"},
+        {"TxBfProfileTagSeIdx", "xx"},
+        {"TxBfProfileTagRmsdThrd", "xx"},
+        {"TxBfProfileTagMcsThrd", "xx:xx:xx:xx:xx:xx (MCS TH L1SS:S1SS:L2SS:....)"},
+        {"TxBfProfileTagTimeOut", "xx"},
+        {"TxBfProfileTagDesiredBw", "xx (0/1/2/3 : BW20/40/80/160NC)"},
+        {"TxBfProfileTagDesiredNc", "xx"},
+        {"TxBfProfileTagDesiredNr", "xx"},
+        {"Read TxBf profile Tag :"},
+        {"TxBfProfileTagRead", "xx:xx (PFMU ID:beamformer)"},
+        {"Write TxBf profile Tag :"},
+        {"TxBfProfileTagWrite", "xx (PFMU ID)"},
+        {"When you use one of relative CMD to update one of tag parameters, you should call TxBfProfileTagWrite to "
+         "update Tag"},
+        {"Read TxBf profile Data\t:"},
+        {"TxBfProfileDataRead", "xx:xx:xx:xx (PFMU ID:beamformer:subcarrier)"},
+        {"Write TxBf profile Data :"},
+        {"TxBfProfileDataWrite", "xx:xx:xxx:xx:xxx:xx:xxx:xx:xxx:xx:xxx:xx:xxx:xx:xx:xx:xx:xx"},
+        {"Read TxBf profile PN\t:"},
+        {"TxBfProfilePnRead", "xx (PFMU ID)"},
+        {"Write TxBf profile PN :"},
+        {"TxBfProfilePnWrite", "xxx:xxx:xxx:xxx:xxx:xxx:xxx:xxx:xxx:xxx:xxx:xxx:xxx:xxx"},
+    };
+    LOG(LOG_CFG, LOG_OFF, rule);
+    for (const auto &line : lines)
+        if (line.form)
+            LOG(LOG_CFG, LOG_OFF, "iwpriv vn0 set %-23s=%s\n", line.keyword, line.form);
+        else
+            LOG(LOG_CFG, LOG_OFF, "%s\n", line.keyword);
+    LOG(LOG_CFG, LOG_OFF, rule);
+    return TRUE;
+}
+
+static constexpr PRIV_CMD_ENTRY kSet[] = {
+    {"InvTxBfTag", Set_InvTxBfTag_Proc},
+    {"ETxBfCodebook", of_other_chips<"Set_ETxBfCodebook_Proc", 3>},
+    {"ETxBfCoefficient", of_other_chips<"Set_ETxBfCoefficient_Proc", 3>},
+    {"ETxBfGrouping", of_other_chips<"Set_ETxBfGrouping_Proc", 2>},
+    {"ETxBfNoncompress", Set_ETxBfNoncompress_Proc},
+    {"ETxBfIncapable", Set_ETxBfIncapable_Proc},
+    {"ETxBfEnCond", Set_ETxBfEnCond_Proc},
+    {"ITxBfEn", Set_ITxBfEn_Proc},
+    {"ITxBfDivCal", Set_ITxBfDivCal_Proc},
+    {"NoSndgCntThrd", each_station<&TXBF_STATE::no_sounding_threshold>},
+    {"NdpSndgStreams", each_station<&TXBF_STATE::sounding_streams>},
+    {"TxBfTxApply", Set_TxBfTxApply},
+    {"TriggerSounding", Set_Trigger_Sounding_Proc},
+    {"StopSounding", Set_Stop_Sounding_Proc},
+    {"TxBfPfmuMemAlloc", Set_TxBfPfmuMemAlloc},
+    {"TxBfPfmuMemRelease", with_index<CmdPfmuMemRelease>},
+    {"TxBfPfmuMemAllocMapRead", Set_TxBfPfmuMemAllocMapRead},
+    {"StaRecBfUpdate", Set_StaRecBfUpdate},
+    {"StaRecBfRead", Set_StaRecBfRead},
+    {"TxBfTxPwrBackOff", Set_TxBfTxPwrBackOff},
+    {"TxBfAwareCtrl", Set_TxBfAwareCtrl},
+    {"StaRecCmmUpdate", Set_StaRecCmmUpdate},
+    {"BssInfoUpdate", Set_BssInfoUpdate},
+    {"DevInfoUpdate", Set_DevInfoUpdate},
+    {"VhtNDPA", Set_VhtNDPA_Sounding_Proc},
+    {"TxBfProfileTagHelp", Set_TxBfProfileTag_Help},
+    {"TxBfProfileTagPfmuIdx", Set_TxBfProfileTag_PfmuIdx},
+    {"TxBfProfileTagBfType", Set_TxBfProfileTag_BfType},
+    {"TxBfProfileTagBw", Set_TxBfProfileTag_DBW},
+    {"TxBfProfileTagSuMu", Set_TxBfProfileTag_SuMu},
+    {"TxBfProfileTagInValid", Set_TxBfProfileTag_InValid},
+    {"TxBfProfileTagMemAlloc", Set_TxBfProfileTag_Mem},
+    {"TxBfProfileTagMatrix", Set_TxBfProfileTag_Matrix},
+    {"TxBfProfileTagSnr", Set_TxBfProfileTag_SNR},
+    {"TxBfProfileTagSmtAnt", Set_TxBfProfileTag_SmartAnt},
+    {"TxBfProfileTagSeIdx", Set_TxBfProfileTag_SeIdx},
+    {"TxBfProfileTagRmsdThrd", Set_TxBfProfileTag_RmsdThrd},
+    {"TxBfProfileTagMcsThrd", Set_TxBfProfileTag_McsThrd},
+    {"TxBfProfileTagTimeOut", Set_TxBfProfileTag_TimeOut},
+    {"TxBfProfileTagDesiredBw", Set_TxBfProfileTag_DesiredBW},
+    {"TxBfProfileTagDesiredNc", Set_TxBfProfileTag_DesiredNc},
+    {"TxBfProfileTagDesiredNr", Set_TxBfProfileTag_DesiredNr},
+    {"TxBfProfileTagRead", Set_TxBfProfileTagRead},
+    {"TxBfProfileTagWrite", Set_TxBfProfileTagWrite},
+    {"TxBfProfileDataRead", Set_TxBfProfileDataRead},
+    {"TxBfProfileDataWrite", Set_TxBfProfileDataWrite},
+    {"TxBfProfilePnRead", Set_TxBfProfilePnRead},
+    {"TxBfProfilePnWrite", Set_TxBfProfilePnWrite},
+};
+const COMMAND_FILE bf_cmds{.set = kSet};

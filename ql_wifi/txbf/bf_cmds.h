@@ -1,0 +1,35 @@
+// Beamforming by hand: commands for engineers. Those that stand here the test mode calls too, with texts of its own that
+// nobody may write into.
+#pragma once
+
+struct VSMP_ADAPTER;
+
+// TRUE: it was sent, or stored.
+int Set_TxBfTxApply(VSMP_ADAPTER *, char *text);
+int Set_Trigger_Sounding_Proc(VSMP_ADAPTER *, char *text);
+int Set_Stop_Sounding_Proc(VSMP_ADAPTER *, char *text);
+int Set_StaRecBfUpdate(VSMP_ADAPTER *, char *text);
+int Set_StaRecBfRead(VSMP_ADAPTER *, char *text);
+int Set_StaRecCmmUpdate(VSMP_ADAPTER *, char *text);
+int Set_BssInfoUpdate(VSMP_ADAPTER *, char *text);
+int Set_DevInfoUpdate(VSMP_ADAPTER *, char *text);
+int Set_TxBfProfileTag_PfmuIdx(VSMP_ADAPTER *, char *text);
+int Set_TxBfProfileTag_BfType(VSMP_ADAPTER *, char *text);
+int Set_TxBfProfileTag_DBW(VSMP_ADAPTER *, char *text);
+int Set_TxBfProfileTag_SuMu(VSMP_ADAPTER *, char *text);
+int Set_TxBfProfileTag_InValid(VSMP_ADAPTER *, char *text);
+int Set_TxBfProfileTag_Mem(VSMP_ADAPTER *, char *text);
+int Set_TxBfProfileTag_Matrix(VSMP_ADAPTER *, char *text);
+int Set_TxBfProfileTag_SNR(VSMP_ADAPTER *, char *text);
+int Set_TxBfProfileTag_SmartAnt(VSMP_ADAPTER *, char *text);
+int Set_TxBfProfileTag_SeIdx(VSMP_ADAPTER *, char *text);
+int Set_TxBfProfileTag_RmsdThrd(VSMP_ADAPTER *, char *text);
+int Set_TxBfProfileTag_McsThrd(VSMP_ADAPTER *, char *text);
+int Set_TxBfProfileTag_TimeOut(VSMP_ADAPTER *, char *text);
+int Set_TxBfProfileTag_DesiredBW(VSMP_ADAPTER *, char *text);
+int Set_TxBfProfileTag_DesiredNc(VSMP_ADAPTER *, char *text);
+int Set_TxBfProfileTag_DesiredNr(VSMP_ADAPTER *, char *text);
+int Set_TxBfProfileTagRead(VSMP_ADAPTER *, char *text);
+int Set_TxBfProfileTagWrite(VSMP_ADAPTER *, char *text);
+int Set_TxBfProfileDataRead(VSMP_ADAPTER *, char *text);
+int Set_TxBfProfileDataWrite(VSMP_ADAPTER *, char *text);

@@ -1,0 +1,22 @@
+// What the firmware answers about stations that are served at once, as text.
+#pragma once
+
+#include "ql_wifi/records/fw_cmd.h"
+#include "ql_wifi/txbf/bit_fields.h"
+
+// Values of one width, side by side from the lowest bit on. The text takes the value, or its index and the value.
+struct MU_FIELDS {
+    u8 width, num;
+    const char *text; // null: nothing to show
+};
+void show_mu_fields(std::span<const MU_FIELDS>, const u8 *values);
+
+inline constexpr MU_FIELDS kInitMcs[] = {{32, 4, "user%uInitMCS = %u"}};
+inline constexpr MU_FIELDS kLqReport[] = {{32, 5, "lq_report[0][%u] = 0x%x"},
+                                          {32, 5, "lq_report[1][%u] = 0x%x"},
+                                          {32, 5, "lq_report[2][%u] = 0x%x"},
+                                          {32, 5, "lq_report[3][%u] = 0x%x"}};
+inline constexpr MU_FIELDS kSuLqReport[] = {{32, 5, "lq_report[%u] = 0x%x"}};
+inline constexpr MU_FIELDS kQdReport[] = {{32, 14, "qd_report[%u] = 0x%x"}};
+
+bool eventDispatcher(CMD_MSG *, std::span<const u8> reply); // of each query of EXT_CMD_ID_MU_CTRL

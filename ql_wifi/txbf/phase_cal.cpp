@@ -1,0 +1,182 @@
+#include "ql_wifi/txbf/phase_cal.h"
+
+#include "ql_wifi/hw_ctrl/access/chip_glue.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/records/adapter.h"
+
+#define PRINT(...) LOG(LOG_HW, LOG_OFF, __VA_ARGS__)
+
+// --- a group's phases ---------------------------------------------------------------------------------------------
+
+enum : u8 { PART_L = 0, PART_M = 1, PART_H = 2 };
+
+struct PHASE {
+    const char *line;
+    u8 part;  // of the group: its report brings the phase
+    bool sx2; // measured with the second synthesiser, which group 0 does not use
+};
+static constexpr PHASE kPhases[] = {
+    // in the order of a group's slot, and of the report
+    {"G%d_R0_H = %d", PART_M},           {"G%d_R0_M = %d", PART_M},
+    {"G%d_R0_L = %d", PART_M},           {"G%d_R1_H = %d", PART_M},
+    {"G%d_R1_M = %d", PART_M},           {"G%d_R1_L = %d", PART_M},
+    {"G%d_R2_H = %d", PART_M},           {"G%d_R2_M = %d", PART_M},
+    {"G%d_R2_L = %d", PART_M},           {"G%d_R3_H = %d", PART_M},
+    {"G%d_R3_M = %d", PART_M},           {"G%d_R3_L = %d", PART_M},
+    {"G%d_R2_H_SX2 = %d", PART_M, true}, {"G%d_R2_M_SX2 = %d", PART_M, true},
+    {"G%d_R2_L_SX2 = %d", PART_M, true}, {"G%d_R3_H_SX2 = %d", PART_M, true},
+    {"G%d_R3_M_SX2 = %d", PART_M, true}, {"G%d_R3_L_SX2 = %d", PART_M, true},
+    {"G%d_M_T0_H = %d", PART_M},         {"G%d_M_T1_H = %d", PART_M},
+    {"G%d_M_T2_H = %d", PART_M},         {"G%d_M_T2_H_SX2 = %d", PART_M, true},
+    {"G%d_L_T0_H = %d", PART_L},         {"G%d_L_T1_H = %d", PART_L},
+    {"G%d_L_T2_H = %d", PART_L},         {"G%d_L_T2_H_SX2 = %d", PART_L, true},
+    {"G%d_H_T0_H = %d", PART_H},         {"G%d_H_T1_H = %d", PART_H},
+    {"G%d_H_T2_H = %d", PART_H},         {"G%d_H_T2_H_SX2 = %d", PART_H, true},
+};
+static constexpr u32 GROUP_NUM = std::size(IBF_PHASES{}.Failed);
+static_assert(std::size(kPhases) == sizeof IBF_PHASES{}.Groups[0]);
+
+// Walks over the phases that the group has: (phase, its place in the report, its place in the slot).
+template <class Visit>
+static void each_phase(IBF_PHASES &phases, u8 group, const Visit &visit)
+{
+    u8 *place = group == 0 ? phases.Group0 : phases.Groups[group - 1];
+    for (u32 i = 0; i < std::size(kPhases); i++)
+        if (group != 0 || !kPhases[i].sx2)
+            visit(kPhases[i], i, *place++);
+}
+
+// --- the firmware's report ----------------------------------------------------------------------------------------
+
+struct PhaseReport {
+    u8 low[4], middle[4], high[3], reserved11; // C0 to C3
+    u8 phase[std::size(kPhases)];
+};
+WIRE_SIZE(PhaseReport, 42);
+
+static void take_check(IBF_PHASES &phases, u8 group, u8 status)
+{
+    constexpr u8 passed = 1;
+    phases.Failed[group] = status != passed;
+    phases.AnyFailed |= phases.Failed[group];
+}
+
+static void take_phases(IBF_PHASES &phases, u8 part, u8 group, bool sx2, const PhaseReport &report)
+{
+    each_phase(phases, group, [&](const PHASE &phase, u32 i, u8 &kept) {
+        if (phase.part != part || (group != 0 && phase.sx2 != sx2))
+            return;
+        kept = report.phase[i];
+        PRINT(phase.line, group, kept);
+    });
+}
+
+void iBFPhaseCalReport(VSMP_ADAPTER *pAd, u8 group_l_m_h, u8 group, u8 sx2, u8 status, u8 kind, const u8 *record)
+{
+    enum : u8 { NONE = 0, MEASURED = 1, CHECKED = 2, MEASURED_AGAIN = 3, CHECKED_AGAIN = 4 };
+    const auto &report = *reinterpret_cast<const PhaseReport *>(record);
+    PRINT("%s :: Calibrated iBF phases", __func__);
+    if (kind == NONE || kind > CHECKED_AGAIN || group >= GROUP_NUM)
+        return;
+
+    if (kind == CHECKED || kind == CHECKED_AGAIN)
+        take_check(pAd->IBfPhases, group, status);
+    else
+        take_phases(pAd->IBfPhases, group_l_m_h, group, sx2, report);
+
+    PRINT("Group : %d", group);
+    PRINT("Calibration == 1? or Verification == 2? : %d", kind);
+    PRINT("Calibrated result = %d", status);
+    PRINT("0 : Means failed");
+    PRINT("1: means pass");
+    PRINT("2: means on-going");
+    PRINT("C0_H : %d, C1_H : %d, C2_H : %d", report.high[0], report.high[1], report.high[2]);
+    PRINT("C0_M : %d, C1_M : %d, C2_M : %d, C3_M : %d", report.middle[0], report.middle[1], report.middle[2],
+          report.middle[3]);
+    PRINT("C0_L : %d, C1_L : %d, C2_L : %d, C3_L : %d", report.low[0], report.low[1], report.low[2], report.low[3]);
+}
+
+// --- the EEPROM image ---------------------------------------------------------------------------------------------
+
+struct RUN { // bytes that lie together in the image and in IBF_PHASES
+    u16 offset, length, at;
+};
+constexpr u16 at_group(u32 group) { return u16(offsetof(IBF_PHASES, Groups) + (group - 1) * std::size(kPhases)); }
+static constexpr RUN kGroups[] = {
+    // Group 2 has room for 26 phases: its last four are not kept.
+    {0x220, 21, 0},           {0x235, 30, at_group(1)}, {0x253, 26, at_group(2)},
+    {0x26D, 30, at_group(3)}, {0x28B, 30, at_group(4)}, {0x2A9, 30, at_group(5)},
+    {0x2C7, 30, at_group(6)}, {0x2E5, 30, at_group(7)}, {0x340, 30, at_group(8)},
+};
+static_assert(std::size(kGroups) == GROUP_NUM);
+static constexpr RUN kWhole[] = {
+    {0x220, 51, 0}, {0x253, 26, at_group(2)}, {0x26D, 150, at_group(3)}, {0x340, 30, at_group(8)}};
+static constexpr RUN kCleared[] = {{0x220, 21, 0}, {0x235, 206, at_group(1)}, {0x340, 30, at_group(8)}};
+
+static u8 *bytes_of(VSMP_ADAPTER *pAd, const RUN &run) { return reinterpret_cast<u8 *>(&pAd->IBfPhases) + run.at; }
+
+static int write_runs(VSMP_ADAPTER *pAd, std::span<const RUN> runs)
+{
+    const auto write = pAd->chipOps.eewrite_with_range;
+    int done = write ? TRUE : FALSE; // other stores than the flash have no room for them
+    for (const RUN &run : runs)
+        if (write && write(pAd, run.offset, run.length, bytes_of(pAd, run)) != 0)
+            done = FALSE;
+    return done;
+}
+
+static int store_group(VSMP_ADAPTER *pAd, u8 group)
+{
+    if (group >= GROUP_NUM)
+        return FALSE;
+    const int done = write_runs(pAd, {&kGroups[group], 1});
+    each_phase(pAd->IBfPhases, group, [group](const PHASE &phase, u32, u8 kept) { PRINT(phase.line, group, kept); });
+    return done;
+}
+
+static int store_all(VSMP_ADAPTER *pAd)
+{
+    const IBF_PHASES &phases = pAd->IBfPhases;
+    if (!phases.AnyFailed) {
+        PRINT("All of groups can pass criterion and calibrated phases can be written into EEPROM");
+        return write_runs(pAd, kWhole);
+    }
+    PRINT("Calibrated phases can't be written into EEPROM because some groups can't pass criterion!!!");
+    for (u32 group = 0; group < GROUP_NUM; group++)
+        PRINT("Group%d = %s", group, phases.Failed[group] ? "FAIL" : "PASS");
+    return FALSE;
+}
+
+static int clear_all(VSMP_ADAPTER *pAd)
+{
+    os_zero_mem(pAd->IBfPhases.Group0, sizeof pAd->IBfPhases.Group0);
+    os_zero_mem(pAd->IBfPhases.Groups, sizeof pAd->IBfPhases.Groups);
+    return write_runs(pAd, kCleared);
+}
+
+int iBFPhaseCalE2PInit(VSMP_ADAPTER *pAd)
+{
+    IBF_PHASES &phases = pAd->IBfPhases;
+    for (const RUN &run : kWhole)
+        vs54xx_eeprom_read_with_range(pAd, run.offset, run.length, bytes_of(pAd, run));
+    phases.AnyFailed = FALSE;
+    os_zero_mem(phases.Failed, sizeof phases.Failed);
+    return pAd->chipOps.eeread_with_range ? TRUE : FALSE;
+}
+
+int iBFPhaseCalE2PUpdate(VSMP_ADAPTER *pAd, u8 group, u8, u8 type)
+{
+    switch (type) {
+    case IBF_STORE_GROUP:
+        return store_group(pAd, group);
+    case IBF_STORE_ALL:
+        return store_all(pAd);
+    case IBF_CLEAR:
+        return clear_all(pAd);
+    case IBF_RELOAD:
+        return iBFPhaseCalE2PInit(pAd);
+    default:
+        return FALSE;
+    }
+}

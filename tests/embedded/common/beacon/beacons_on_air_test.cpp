@@ -1,0 +1,87 @@
+// What stations read in the beacons of a running access point. That its radio does what they promise is a rule of the
+// air, which the house watches.
+#include "tests/fixtures/house.h"
+
+#include <gtest/gtest.h>
+
+#include <set>
+
+namespace {
+
+constexpr u32 ELEMENTS = 36;
+enum : u8 { SSID = 0, HT_OPERATION = 61, VHT_OPERATION = 192, VENDOR = 221 };
+
+bool hasWmm(std::span<const u8> elements)
+{
+    constexpr u8 WMM[] = {0x00, 0x50, 0xF2, 0x02, 0x01};
+    for (std::size_t at = 0; at + 2 + sizeof WMM <= elements.size(); at += 2u + elements[at + 1])
+        if (elements[at] == VENDOR && std::equal(WMM, std::end(WMM), &elements[at + 2]))
+            return true;
+    return false;
+}
+
+struct Beacons : House {
+    using House::House;
+
+    // Each BSS that is heard within a second: its name, "channel/centre/width", and whether it knows categories.
+    std::string heard()
+    {
+        std::set<std::string> all;
+        air.tap = [&](const air::Frame &frame) {
+            if (frame.kind() != air::BEACON)
+                return;
+            const auto elements = std::span(frame.bytes).subspan(ELEMENTS);
+            const auto name = air::element(elements, SSID);
+            const air::Width width = air::announcedWidth(frame.channel, air::element(elements, HT_OPERATION),
+                                                         air::element(elements, VHT_OPERATION));
+            all.insert(std::string(name.begin(), name.end()) + " " + std::to_string(frame.channel) + "/" +
+                       air::text(width) + (hasWmm(elements) ? " wmm" : ""));
+        };
+        wait(1000);
+        air.tap = nullptr;
+        std::string text;
+        for (const std::string &bss : all)
+            text += (text.empty() ? "" : ", ") + bss;
+        return text;
+    }
+};
+
+} // namespace
+
+TEST(BeaconsOnAir, SayWhereTheirBssIs)
+{
+    const std::string five = "SSID=five\nWirelessMode=14\nCountryRegionABand=7\nHT_BW=1\n";
+    const struct {
+        std::string profile;
+        std::vector<const char *> devices;
+        std::string heard, change, then;
+    } cases[] = {
+        {"SSID=two\nWirelessMode=9\nChannel=6\nHT_BW=0\n", {"vn0"}, "two 6/6/0", "Channel=11", "two 11/11/0"},
+        {"SSID=two\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_EXTCHA=1\nWmmCapable=1\n",
+         {"vn0"},
+         "two 6/8/1 wmm",
+         "HtBw=0",
+         "two 6/6/0 wmm"},
+        {five + "Channel=36\nVHT_BW=1\n", {"vn0"}, "five 36/42/2", "VhtBw=0", "five 36/38/1"},
+        {five + "Channel=36\nVHT_BW=1\nHideSSID=1\n", {"vn0"}, " 36/42/2", "HideSSID=0", "five 36/42/2"},
+        {five + "Channel=36\nVHT_BW=2\n", {"vn0"}, "five 36/50/3", "Channel=149", "five 36/50/3"},
+        {five + "Channel=36\nVHT_BW=3\nVHT_Sec80_Channel=149\n", {"vn0"}, "five 36/42+155/6", "VhtBw=1", "five 36/42/2"},
+        {"BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=9\nChannel=6\n", {"vn0", "vn1"}, "a 6/6/0, b 6/6/0", "Channel=1",
+         "a 1/1/0, b 1/1/0"},
+        {"BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nCountryRegionABand=7\nHT_BW=1\nVHT_BW=1\n"
+         "SSID1=two\nSSID2=five\nHT_EXTCHA=1\n",
+         {"vn0", "vn1"},
+         "five 36/42/2, two 6/8/1",
+         "HtBw=0",
+         "five 36/42/2, two 6/6/0"},
+    };
+    for (const auto &c : cases) {
+        Beacons house(c.profile);
+        for (const char *device : c.devices)
+            ASSERT_EQ(0, house.open(device));
+        EXPECT_EQ(c.heard, house.heard()) << c.profile;
+        EXPECT_EQ(0, house.set("vn0", c.change));
+        house.wait(2000); // a move may be announced first
+        EXPECT_EQ(c.then, house.heard()) << c.profile << c.change;
+    }
+}

@@ -1,0 +1,304 @@
+// Stations and the stack talk while the air loses, repeats and delays: each frame arrives once, unchanged and in order.
+#include "tests/fixtures/house.h"
+
+#include "platform/chip/firmware.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+#include <random>
+
+namespace {
+
+using air::Address;
+using air::Bytes;
+using Frames = std::vector<Bytes>;
+
+struct Air : House {
+    explicit Air(u32 seed, const std::string &profile = "") : House("SSID=ci\n" + profile), dice(seed)
+    {
+        air.random.seed(seed);
+        EXPECT_EQ(0, open("vn0"));
+    }
+    ~Air() { air.fate = nullptr; }
+    u32 roll(u32 sides) { return u32(dice() % sides); }
+
+    // Frames that a station sends during the call overtake each other.
+    template <class Send>
+    void late(u32 us, Send send)
+    {
+        air.weather.jitter_us = us;
+        send();
+        air.weather.jitter_us = 0;
+    }
+    static void agree(House &house, Station &station, u8 tid)
+    {
+        station.proposeAgreement(tid, 64, u8(tid + 1));
+        house.wait(20);
+        ASSERT_TRUE(station.granted.contains(tid));
+        ASSERT_EQ(0, station.granted[tid].status);
+    }
+
+    std::mt19937 dice;
+};
+
+// What one hears of another, by the way that it takes: frames of different ways may overtake each other.
+using Way = std::string;
+struct Account {
+    std::map<Way, Frames> said, heard;
+
+    void expectEqual() const
+    {
+        for (const auto &[way, frames] : said) {
+            const auto found = heard.find(way);
+            const Frames none, &came = found == heard.end() ? none : found->second;
+            std::size_t same = 0;
+            while (same < frames.size() && same < came.size() && frames[same] == came[same])
+                same++;
+            EXPECT_TRUE(same == frames.size() && same == came.size())
+                << way << ": " << came.size() << " of " << frames.size() << " came, the first " << same << " as sent";
+        }
+        for (const auto &[way, frames] : heard)
+            EXPECT_TRUE(said.contains(way)) << way << ": nobody sent " << frames.size();
+    }
+};
+
+} // namespace
+
+// With an agreement for every TID, the gaps of one don't hold up the others.
+TEST(Exchange, AgreedFramesGoUpOnceInOrderAndSoon)
+{
+    constexpr u64 longest_wait = 250'000 + 100'000; // us: the second time-out, and the watch that looks for it
+    for (u32 seed = 1; seed <= 5; seed++) {
+        SCOPED_TRACE("seed " + std::to_string(seed));
+        Air house(seed);
+        Station &phone = house.station("phone"), &witness = house.station("witness");
+        ASSERT_TRUE(phone.join("ci"));
+        witness.follow(phone.channel());
+        for (u8 tid = 0; tid < 8; tid++) {
+            phone.numbers[tid] = u16(house.roll(4096));
+            Air::agree(house, phone, tid);
+        }
+
+        struct Sent {
+            u8 tid;
+            Texts texts;
+            u64 heard = 0; // when the air brought it first
+        };
+        std::vector<Sent> sent;
+        std::map<u32, std::size_t> on_air; // by TID and number
+        witness.onFrame = [&](const air::Frame &frame) {
+            if (frame.address(2) == phone.address() && frame.carriesData())
+                if (const auto of = on_air.find(frame.bytes[24] % 16 << 12 | frame.control() >> 4); of != on_air.end())
+                    if (u64 &heard = sent[of->second].heard; !heard)
+                        heard = kern::now_us();
+        };
+        house.air.fate = [&](const air::Frame &frame) {
+            const u32 luck = frame.carriesData() ? house.roll(1000) : 1000;
+            return luck < 20 ? air::Fate::IsLost : luck < 70 ? air::Fate::ComesTwice : air::Fate::Arrives;
+        };
+
+        std::map<std::string, u64> up; // and when
+        std::map<u8, Texts> order;
+        const auto listen = [&](u32 ms) {
+            while (ms--) {
+                house.wait(1);
+                for (const Bytes &frame : house.kernel.received("vn0")) {
+                    const std::string text = air::text(frame);
+                    EXPECT_TRUE(up.emplace(text, kern::now_us()).second) << text << " came twice";
+                    order[u8(text[0] - '0')].push_back(text);
+                }
+            }
+        };
+        const Address lan = house.stack("vn0").address();
+        house.stack("vn0").received();
+        u32 count = 0;
+        for (u32 burst = 0; burst < 250; burst++) {
+            const u8 tid = u8(house.roll(8));
+            for (u32 n = 1 + house.roll(8); n--;) {
+                Sent frame{.tid = tid};
+                Frames parts;
+                for (u32 part = house.roll(3) ? 1 : 2 + house.roll(3); part--;) {
+                    frame.texts.push_back(std::to_string(tid) + " " + std::to_string(count++));
+                    parts.push_back(air::ethernet(lan, phone.address(), frame.texts.back()));
+                }
+                on_air[u32(tid) << 12 | phone.numbers[tid]] = sent.size();
+                sent.push_back(frame);
+                house.late(20'000, [&] {
+                    parts.size() == 1 ? phone.send(parts[0], tid) : phone.sendTogether(parts, tid);
+                    if (!house.roll(10))
+                        phone.again();
+                });
+            }
+            listen(house.roll(12));
+        }
+        listen(1000);
+
+        std::map<u8, Texts> expected;
+        u64 longest = 0;
+        for (const Sent &frame : sent)
+            if (frame.heard)
+                for (const std::string &text : frame.texts) {
+                    expected[frame.tid].push_back(text);
+                    longest = std::max(longest, up[text] > frame.heard ? up[text] - frame.heard : 0);
+                }
+        for (const auto &[tid, texts] : expected)
+            EXPECT_TRUE(texts == order[tid])
+                << "TID " << int(tid) << ": " << order[tid].size() << " of " << texts.size();
+        EXPECT_GT(longest_wait, longest);
+        EXPECT_LT(1000u, up.size());
+    }
+}
+
+TEST(Exchange, ARenewedAgreementHoldsNobodyUp)
+{
+    Air house(1);
+    Station &phone = house.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    Stack lan = house.stack("vn0");
+    lan.heard();
+    Air::agree(house, phone, 0);
+    for (const std::string text : {"one", "two", "three"}) {
+        phone.proposeAgreement(0);
+        phone.say(lan.address(), text); // comes before the answer
+        house.wait(5);
+        phone.say(lan.address(), "and " + text);
+        EXPECT_EQ((Texts{text, "and " + text}), lan.heard());
+    }
+}
+
+// Two stations and the stack: translated frames and plain ones, fragments both ways, A-MSDUs, tagged frames, groups,
+// and a station that dozes now and then.
+TEST(Exchange, EveryFormArrivesOnceUnchangedAndInOrder)
+{
+    constexpr Address GROUP{0x01, 0x00, 0x5E, 1, 1, 2};
+    constexpr u8 MEMBER[] = {0x46, 0, 0, 0, 0,    0, 0, 0, 1,    2, 0, 0, 1,   1, 1, 1,
+                             2,    2, 2, 2, 0x94, 4, 0, 0, 0x16, 0, 0, 0, 225, 1, 1, 2}; // says who joins the group
+    constexpr u16 IPV4 = 0x0800, PLAIN = 0x8137,
+                  TAGGED = 0x8100;       // one keeps its LLC/SNAP header, and the chip leaves it as it is
+    constexpr u8 AGREED = 0, SINGLE = 5; // TIDs
+    for (u32 seed = 1; seed <= 5; seed++) {
+        SCOPED_TRACE("seed " + std::to_string(seed));
+        Air house(seed, "IgmpSnEnable=1\nFragThreshold=600;600\n");
+        Station &phone = house.station("phone"), &laptop = house.station("laptop");
+        for (Station *station : {&phone, &laptop}) {
+            ASSERT_TRUE(station->join("ci"));
+            Air::agree(house, *station, AGREED);
+        }
+        Stack lan = house.stack("vn0");
+        lan.received();
+        const std::map<Address, std::string> names{
+            {lan.address(), "stack"}, {phone.address(), "phone"}, {laptop.address(), "laptop"}};
+        const auto address_at = [](const Bytes &frame, std::size_t at) {
+            Address address;
+            std::copy_n(frame.begin() + std::ptrdiff_t(at), 6, address.begin());
+            return address;
+        };
+
+        Account account;
+        const auto way = [&](const Bytes &frame, const std::string &to) {
+            return names.at(address_at(frame, 6)) + " to " + to + (frame[0] & 1 ? ", for all" : "") + ", form " +
+                   std::to_string(frame[frame.size() - 3]);
+        };
+        const auto listen = [&] {
+            for (const Bytes &frame : lan.received())
+                account.heard[way(frame, "stack")].push_back(frame);
+            for (Station *station : {&phone, &laptop})
+                for (const Bytes &frame : station->received())
+                    account.heard[way(frame, station->name())].push_back(frame);
+        };
+        // Whoever sends a frame up notices that it was lost. A frame for somebody who dozes answers a question: one of
+        // them.
+        house.air.fate = [&](const air::Frame &frame) {
+            const bool up = frame.flags() & air::TO_DS;
+            const bool cut = frame.flags() & air::MORE_FRAGMENTS || frame.control() & 0xF;
+            const bool answer = !up && (phone.dozes() || laptop.dozes());
+            const u32 luck = frame.carriesData() && !frame.toGroup() && !answer ? house.roll(1000) : 1000;
+            return luck < 100 && up && !cut ? air::Fate::IsLost
+                   : luck < 200             ? air::Fate::ComesTwice
+                                            : air::Fate::Arrives;
+        };
+
+        u32 number = 0, kept = 0; // by the chip, for somebody who dozes: 32 at most
+        const auto frame = [&](const Address &to, const Address &from, u8 form) {
+            const u32 kind = house.roll(10);
+            const bool may_be_cut = kind > 1 && !(to[0] & 1); // tags and groups' frames are the fast path's alone
+            Bytes payload(house.roll(may_be_cut && !house.roll(3) ? 1400 : 400), u8(number));
+            if (kind == 0)
+                payload.insert(payload.begin(), {0, 5, 0x88, 0xB5}); // tag and type
+            if (to == GROUP)
+                payload.insert(payload.begin(), std::begin(MEMBER), std::end(MEMBER));
+            payload.push_back(form);
+            air::addNet16(payload, number++);
+            const u16 type = to == GROUP ? IPV4 : kind == 0 ? TAGGED : kind == 1 ? PLAIN : air::PLAIN_TEXT;
+            return air::ethernet(to, from, type, payload);
+        };
+        const auto say = [&](const Bytes &said) { // who is to hear it
+            const Address to = address_at(said, 0), from = address_at(said, 6);
+            for (const auto &[address, name] : names)
+                if (address != from && (to == address || to[0] & 1))
+                    kept += phone.dozes() || laptop.dozes(), account.said[way(said, name)].push_back(said);
+        };
+        const auto wake = [&] {
+            house.wait(7); // a late frame would tell the old state
+            phone.wake(), laptop.wake();
+            house.wait(1);
+            kept = 0;
+        };
+        const auto any = [&](std::initializer_list<Address> of) { return of.begin()[house.roll(u32(of.size()))]; };
+
+        for (u32 i = 0; i < 600; i++) {
+            Station &station = house.roll(2) ? phone : laptop, &other = &station == &phone ? laptop : phone;
+            const Address own = station.address();
+            switch (kept > 18 ? 7 : house.roll(8)) {
+            case 0 ... 2: {
+                const Bytes down = frame(any({own, own, GROUP, air::EVERYONE}), lan.address(), 0);
+                say(down);
+                EXPECT_TRUE(house.kernel.send("vn0", down));
+                break;
+            }
+            case 3: { // without an agreement: again until it was heard
+                station.habits.fragment_above = house.roll(2) ? 300 : 0;
+                const Bytes up = frame(any({lan.address(), other.address(), GROUP}), own, 1);
+                say(up);
+                for (bool heard = station.send(up, SINGLE); !heard;)
+                    heard = station.again();
+                station.habits.fragment_above = 0;
+                break;
+            }
+            case 4 ... 5: { // with one: late ones too
+                for (u32 n = 1 + house.roll(6); n--;) {
+                    Frames parts;
+                    for (u32 part = house.roll(2) ? 1 : 2; part--;)
+                        parts.push_back(frame(any({lan.address(), other.address()}), own, 2));
+                    for (const Bytes &part : parts)
+                        say(part);
+                    house.late(5'000, [&] {
+                        bool heard =
+                            parts.size() == 1 ? station.send(parts[0], AGREED) : station.sendTogether(parts, AGREED);
+                        while (!heard)
+                            heard = station.again();
+                    });
+                }
+                break;
+            }
+            case 6:
+                wake();
+                station.doze();
+                house.wait(1);
+                break;
+            default:
+                if (kept > 12)
+                    wake();
+                house.wait(house.roll(30));
+                listen();
+            }
+        }
+        wake();
+        house.wait(1500);
+        listen();
+        account.expectEqual();
+        EXPECT_LT(0u, laptop.counted.fragments);
+        EXPECT_EQ(1u, house.qchip.firmware->asked.groups.size());
+    }
+}

@@ -1,0 +1,191 @@
+// Who may use how much of the air: what the firmware was told of it.
+#include "tests/fixtures/house.h"
+
+#include "platform/chip/firmware.h"
+
+#include <gtest/gtest.h>
+#include <linux/wireless.h>
+
+namespace {
+
+enum : u8 { STATIONS = 0x36, GROUPS = 0x37, FEATURES = 0x38, RECEIVED = 0x4A, MODULES = 0x4B };
+
+struct SharedAir : House {
+    explicit SharedAir(const std::string &more = "") : House("SSID=ci\nChannel=6\n" + more) {}
+
+    // The newest record about something, by the item or {command, item} that it begins with.
+    chip::View told(u8 ext, u32 about) { return qchip.firmware->asked.airtime[{ext, about}]; }
+    u32 shows(const char *command, const char *text)
+    {
+        kernel.log.clear();
+        EXPECT_EQ(0, show("vn0", command)) << command;
+        return u32(kernel.countLogged(text));
+    }
+};
+
+} // namespace
+
+TEST(VowStart, TellsTheFirmwareWhatIsSet)
+{
+    SharedAir house("WirelessMode=9\nShortSlot=1\nVOW_Group_Max_Rate=3000\nVOW_Sta_VO_DWRR_Quantum=3\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    EXPECT_EQ(2u << 6 | 2u << 8 | 1u << 10 | 3u << 12, house.told(STATIONS, 0).word(12));
+    const chip::View groups = house.told(GROUPS, 0x10);
+    EXPECT_EQ(320u | 30464u << 16, groups.word(16)) << "3000 Mbit/s wrap in 16 bits";
+    EXPECT_EQ(16u | 12u << 8 | 1000u << 20, groups.word(20));
+    const chip::View features = house.told(FEATURES, 0xF231FFFF);
+    EXPECT_EQ(0xFFFF, features.half(20));
+    EXPECT_EQ(5u | 3u << 4 | 7u << 12, features.half(22));
+    EXPECT_EQ(0xFFFF, features.half(24));
+    EXPECT_TRUE(house.qchip.peek(0x20AFC) >> 27 & 1);
+
+    // By the parameters that stations are told: BK waits for 15 slots of contention and 7 more, BE for 3 more.
+    EXPECT_EQ(0, house.set("vn0", "Channel=11"));
+    const chip::View wmm = house.told(RECEIVED, 3 | 3 << 16);
+    EXPECT_EQ(0, wmm.byte(40)) << "the set of the first BSS";
+    EXPECT_EQ(10 + 9 * (15 + 7), wmm.half(32));
+    EXPECT_EQ(10 + 9 * (15 + 3), wmm.half(34));
+}
+
+TEST(VowStart, IsShortWithoutFairness)
+{
+    SharedAir off("VOW_Airtime_Fairness_En=0\n");
+    ASSERT_EQ(0, off.open("vn0"));
+    EXPECT_EQ(1u, off.told(STATIONS, 0x10).word(12));
+    EXPECT_EQ(0u, off.told(STATIONS, 0).size());
+    EXPECT_EQ(0, off.told(RECEIVED, 1 | 1 << 16).byte(24));
+    EXPECT_EQ(0u, off.qchip.peek(0x21000) >> 23 & 1);
+}
+
+TEST(VowStart, ADeafFirmwareIsNotAskedFourHundredTimes)
+{
+    SharedAir house;
+    ASSERT_EQ(0, house.open("vn0"));
+    house.close("vn0");
+    const u64 before = house.qchip.now();
+    house.qchip.firmware->treat(STATIONS, {.mute = true});
+    house.open("vn0");
+    EXPECT_LT(house.qchip.now() - before, 20'000'000u);
+}
+
+TEST(VowStations, GetTheShareOfTheirLevelAndGroup)
+{
+    SharedAir house("VOW_WATF_Enable=1\nVOW_WATF_Q_LV2=40\n");
+    Station &phone = house.station("phone"), &tablet = house.station("tablet");
+    ASSERT_EQ(0, house.open("vn0"));
+    EXPECT_EQ(0, house.set("vn0", "vow_watf_add_entry=2-" + air::name(phone.address())));
+    ASSERT_TRUE(phone.join("ci"));
+    EXPECT_EQ(0x2A80u, house.told(STATIONS, 0).word(12)) << "quantum 2 for each category";
+    ASSERT_TRUE(tablet.join("ci"));
+    EXPECT_EQ(0u, house.told(STATIONS, 0).word(12));
+
+    EXPECT_EQ(0, house.set("vn0", "vow_watf_q=2-50"));
+    EXPECT_EQ(50u, house.told(STATIONS, 0x22).word(12));
+    EXPECT_EQ(0, house.set("vn0", "Channel=11")); // lists outlive a change of channel
+    EXPECT_EQ(1u, house.shows("vow_watf_info", "Entry 0: "));
+    EXPECT_EQ(0, house.set("vn0", "vow_watf_del_entry=2-" + air::name(phone.address())));
+    EXPECT_EQ(0u, house.shows("vow_watf_info", "Entry 0: "));
+}
+
+TEST(VowCommands, ReachTheFirmwareOrFail)
+{
+    SharedAir house;
+    ASSERT_EQ(0, house.open("vn0"));
+    const struct {
+        const char *text;
+        u8 ext;
+        u32 about, offset, value;
+    } taken[] = {
+        {"vow_min_rate=2-100", GROUPS, 1, 12, 3200},
+        {"vow_max_ratio=1-50", MODULES, 1 | 3 << 16, 34, 50},
+        {"vow_bw_control_en=1-5", FEATURES, 0xF231FFFF, 28, 2},
+        {"vow_dbdc_search_rule=5-0", FEATURES, 0xF231FFFF, 20, 0xFFFF | (5 | 2 << 4 | 7 << 12) << 16},
+        {"vow_sta_dwrr_quantum_id=5-3-2", STATIONS, 6, 12, 2},
+        {"vow_rx_non_qos_backoff=65535", RECEIVED, 3 | 3 << 16, 32, 65535},
+        {"vow_rx_wmm_backoff=3-1-7", RECEIVED, 3 | 3 << 16, 34, 7 | 169 << 16},
+    };
+    for (const auto &c : taken) {
+        EXPECT_EQ(0, house.set("vn0", c.text)) << c.text;
+        EXPECT_EQ(c.value, house.told(c.ext, c.about).word(c.offset)) << c.text;
+    }
+    for (const char *text :
+         {"vow_min_rate=16-20", "vow_min_rate=3", "vow_min_rate=-1-20", "vow_min_rate=1--20", "vow_sta_group=128-0",
+          "vow_rx_non_qos_backoff=70000", "vow_watf_q=1-5", "vow_watf_add_entry=4-1:2:3:4:5:6", "vow_min_rate="})
+        EXPECT_NE(0, house.set("vn0", text)) << text;
+
+    house.qchip.firmware->treat(FEATURES, {.times = 1, .mute = true});
+    EXPECT_NE(0, house.set("vn0", "vow_refill_en=0"));
+    EXPECT_EQ(0, house.set("vn0", "vow_sta_frr_quantum=4"));
+
+    house.qchip.poke(0x215B4, 77);
+    house.qchip.poke(0x215B8, 88);
+    EXPECT_EQ(1u, house.shows("vow_rx_time", "nonwifi 77/77, obss 88/88."));
+    EXPECT_EQ(1u, house.shows("vow_bss_conf=2", "Rate token --> 120 Byte(960)/400 Byte(3200)"));
+    for (const char *text : {"vow_info", "vow_all_sta_conf", "vow_all_bss_conf", "vow_dump_vow", "vow_dump_sta",
+                             "vow_dump_bss", "vow_show_sta_dtoken=5", "vow_help"})
+        EXPECT_EQ(0, house.show("vn0", text)) << text;
+    EXPECT_NE(0, house.show("vn0", "vow_bss_conf=16"));
+    EXPECT_NE(0, house.show("vn0", "vow_bss_conf"));
+}
+
+TEST(VowCodes, SetGroupsFromTheFirstOnAsFarAsThePayloadGoes)
+{
+    SharedAir house;
+    ASSERT_EQ(0, house.open("vn0"));
+    u8 *user = house.kernel.userMap(4096, 4096, 4096);
+    const auto ask = [&](u16 code, const std::vector<u8> &payload) {
+        std::copy(payload.begin(), payload.end(), user);
+        iwreq request{};
+        request.u.data = {.pointer = user, .length = u16(payload.size()), .flags = u16(0x8000 | code)};
+        return house.kernel.ioctl("vn0", 0x8BE1, request);
+    };
+    const VOW_GROUP_CFG *groups = house.pAd->vow_bss_cfg;
+    EXPECT_EQ(0, ask(0x966, {9, 0, 100, 0, 44, 1})) << "nine values are told, two are there";
+    EXPECT_EQ(100, groups[0].min_rate);
+    EXPECT_EQ(300, groups[1].min_rate);
+    EXPECT_EQ(10, groups[2].min_rate);
+    EXPECT_EQ(9600u, house.told(GROUPS, 1).word(12));
+    EXPECT_EQ(0, ask(0x967, {1, 0, 50, 0}));
+    EXPECT_EQ(50, groups[0].max_ratio);
+    EXPECT_EQ(0, ask(0x963, {0}));
+    EXPECT_EQ(0u, house.told(FEATURES, 0xF231FFFF).half(22) >> 13 & 1);
+    EXPECT_EQ(-T_EINVAL, ask(0x961, {1}));
+
+    std::vector<u8> too_many(2 + 2 * 17, 7);
+    too_many[0] = 17;
+    EXPECT_EQ(-T_EINVAL, ask(0x965, too_many));
+    EXPECT_EQ(0x0707, groups[15].max_rate);
+    house.kernel.userUnmap(user);
+}
+
+TEST(VowDisplay, ShowsWhatEachStationUsed)
+{
+    SharedAir house;
+    ASSERT_EQ(0, house.open("vn0"));
+    Station &phone = house.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    EXPECT_EQ(0, house.set("vn0", "vow_monitor_sta=2,vow_show_sta=2,vow_avg_num=3,vow_dvt_en=1"));
+    house.kernel.log.clear();
+    for (u32 i = 0; i < 10; i++)
+        phone.say(house.stack("vn0").address(), std::string(1000, 'x'));
+    house.wait(3200);
+    EXPECT_EQ(1u, house.kernel.countLogged("AVG sta1: tx -> "));
+    EXPECT_EQ(0u, house.kernel.countLogged("AVG sta1: tx -> 0(0), rx -> 0(0)"));
+    EXPECT_EQ(0u, house.kernel.countLogged("pkt cnt")) << "no queue holds frames";
+
+    // An average is that of the seconds counted, also when fewer are asked for meanwhile.
+    EXPECT_EQ(0, house.set("vn0", "vow_avg_num=100"));
+    house.qchip.poke(0x2427C, 1000);
+    house.wait(4000);
+    house.qchip.poke(0x2427C, 1600);
+    EXPECT_EQ(0, house.set("vn0", "vow_avg_num=2"));
+    house.kernel.log.clear();
+    house.wait(1000);
+    EXPECT_EQ(1u, house.kernel.countLogged("Total Airtime"));
+    EXPECT_EQ(1u, house.kernel.countLogged("total interval -> 600, avg interval --> 120"));
+
+    EXPECT_EQ(0, house.set("vn0", "Channel=11"));
+    house.kernel.log.clear();
+    house.wait(2000);
+    EXPECT_EQ(0u, house.kernel.countLogged("Total Airtime")) << "stopping a band ends the display";
+}
