@@ -20,7 +20,10 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
     live<Talkers>({data, size}, 2000, [](Talkers &street, Deed deed, std::span<const u8> content) {
         const bool from_house = (deed.kind & 3) == 3, control = (deed.kind & 3) == 1;
         deed.kind = u8((deed.kind & 0xF0) | (control ? 4 : 8));
-        if (from_house)
+        const bool other_way = deed.who == 0xAB; // without agreements datagrams are gathered
+        if (other_way)
+            street.board.set("vn0", deed.where & 1 ? "HtAutoBa=1" : "HtAutoBa=0");
+        else if (from_house)
             street.board.kernel.send(deed.where & 1 ? "vn1" : "vn0", content);
         else
             street.send(deed, content);

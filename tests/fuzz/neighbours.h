@@ -142,14 +142,17 @@ class Neighbours : public Street {
                                          own,
                                          air::EVERYONE,
                                          other};
-        const air::Address places[4] = {own, air::EVERYONE, other, foreign};
+        const air::Address thirds[8] = {
+            own,     air::EVERYONE,      other,           {1, 0, 0x5E, 1, 2, 3}, {0x33, 0x33, 0, 1, 2, 3},
+            foreign, friendly.address(), guest.address(),
+        };
         const u32 who = deed.who & 7;
         air::Frame frame{.bytes = {deed.kind, deed.flags, 0, 0},
                          .channel = safe ? guest.channel() : friendly.channel(),
                          .broken = (deed.who & 0xF0) == 0xF0};
-        air::add(frame.bytes, places[deed.where >> 1 & 1]);
+        air::add(frame.bytes, deed.where & 2 ? air::EVERYONE : own);
         air::add(frame.bytes, senders[who]);
-        air::add(frame.bytes, places[deed.where >> 2 & 3]);
+        air::add(frame.bytes, thirds[deed.where >> 2 & 7]);
         air::add(frame.bytes, deed.sequence);
         air::add(frame.bytes, content);
         if (deed.where & 0x80) // cut off within its header
