@@ -8,11 +8,6 @@
 
 constexpr int kSet = SIOCIWFIRSTPRIV + 0x02, kShow = SIOCIWFIRSTPRIV + 0x11;
 
-// The commands left out, and why.
-constexpr std::string_view kNotHere[] = {
-    "",
-};
-
 // Row n of all tables, as it is typed.
 static std::string keyword(std::span<const PRIV_CMD_ENTRY> COMMAND_FILE::*rows, u32 n)
 {
@@ -46,7 +41,7 @@ static void ask(Street &street, const std::string &device, int number, const Dee
 
 extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
 {
-    live<Neighbours>({data, size}, 60, [](Neighbours &street, Deed deed, std::span<const u8> content) {
+    live<Neighbours>({data, size}, 300, [](Neighbours &street, Deed deed, std::span<const u8> content) {
         const std::string device = deed.where & 1 ? "vn1" : "vn0";
         const bool set = deed.who & 2, typed = deed.who & 4;
         std::string text;
@@ -60,9 +55,6 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
         const int standard = SIOCIWFIRST + (deed.where & 2 ? 32 : 0);
         const int number =
             typed ? (set ? kSet : kShow) : (deed.where & 8 ? standard : SIOCIWFIRSTPRIV) + (deed.who >> 3);
-        if (typed && std::any_of(std::begin(kNotHere), std::end(kNotHere),
-                                 [&](auto word) { return !word.empty() && text.starts_with(word); }))
-            return;
         street.board.kernel.asUser(!(deed.who & 1), [&] {
             ask(street, device, number, deed, {reinterpret_cast<const u8 *>(text.data()), text.size()});
         });
