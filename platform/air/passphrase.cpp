@@ -239,7 +239,7 @@ Bytes Passphrase::message(u8 number, u16 info, std::span<const u8> data) const
     put(INFO, info | version);
     std::copy(counter.begin(), counter.end(), &packet[COUNTER]);
     if (number == 2)
-        std::copy_n(snonce.begin(), 32, &packet[NONCE]);
+        std::copy(snonce.begin(), snonce.end(), &packet[NONCE]);
     put(DATA_LENGTH, u32(data.size()));
     add(packet, data);
     if (info & WITH_MIC && ptk.size() >= 16) {

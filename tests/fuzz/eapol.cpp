@@ -1,0 +1,113 @@
+// Stations that join guarded networks and then say anything in the middle of the handshake, or before and after it:
+// their security elements, EAPOL-Key frames with and without a right MIC, other EAPOL frames. Seeds: eapol.seeds
+#include "tests/fuzz/neighbours.h"
+
+constexpr const char *kNetworks[] = {"mixed", "safe", "login"};
+
+class Door : public Street {
+  public:
+    Door()
+        : Street("BssidNum=3\nSSID1=mixed\nSSID2=safe\nSSID3=login\nWirelessMode=14\nChannel=36\n"
+                 "AuthMode=WPAPSKWPA2PSK;WPA2PSK;WPA2\nEncrypType=TKIPAES;AES;AES\nWPAPSK1=open sesame\n"
+                 "WPAPSK2=open sesame\nPMFMFPC=0;1;0\nRekeyMethod=TIME;TIME;TIME\nRekeyInterval=10;10;10\n",
+                 {"vn0", "vn1", "vn2"})
+    {
+        guest.supplicant = std::make_unique<air::Passphrase>("open sesame");
+        newcomer.supplicant.swap(supplicants[current]);
+        settle();
+    }
+    void settle()
+    {
+        for (air::Station *station : {&newcomer, &guest}) {
+            station->managed.clear();
+            station->received();
+        }
+        guest.say(air::EVERYONE, "here"); // whoever is silent for long is sent away
+        auto &wpa = static_cast<air::Passphrase &>(*guest.supplicant);
+        wpa.heard.clear();
+        wpa.refused.clear();
+        bringIn(guest, "safe");
+    }
+
+    // Up to a message that it does not answer, with an element of its own if there is one.
+    void join(const Deed &deed, std::span<const u8> element)
+    {
+        constexpr u8 silences[] = {1, 3, 5, 0xFF};
+        const u32 network = deed.kind % 3;
+        newcomer.supplicant.swap(supplicants[current]);
+        current = network;
+        newcomer.supplicant.swap(supplicants[current]);
+        auto &wpa = static_cast<air::Passphrase &>(*newcomer.supplicant);
+        wpa.heard.clear();
+        wpa.refused.clear();
+        auto &manners = wpa.manners;
+        manners = {};
+        manners.silent_from = silences[deed.where >> 2 & 3];
+        manners.wpa2 = !(deed.where & 0x10);
+        manners.ccmp = !(deed.where & 0x20);
+        if (deed.flags & 1)
+            manners.element.assign(element.begin(), element.end());
+        if (deed.flags & 2)
+            manners.element_later.assign(element.begin(), element.end());
+        newcomer.seek(kNetworks[network]);
+        board.kernel.runUntil([&] { return newcomer.state() == air::Station::State::Associated; }, 200'000);
+    }
+    void say(air::Station &station, std::span<const u8> packet, bool in_clear)
+    {
+        const air::Key key = station.pairwise;
+        if (in_clear)
+            station.pairwise = {};
+        station.send(air::ethernet(station.accessPoint(), station.address(), air::EAPOL, packet));
+        station.pairwise = key;
+    }
+    // As the station's supplicant would say it, with its counter and MIC.
+    static air::Bytes message(const air::Station &station, const Deed &deed, std::span<const u8> data)
+    {
+        return static_cast<const air::Passphrase &>(*station.supplicant)
+            .message(deed.kind % 7, u16(deed.sequence[0] << 8 | deed.sequence[1]), data);
+    }
+
+    // For each network one that stays: hashing its passphrase takes longer than all the rest.
+    std::unique_ptr<air::Supplicant> supplicants[3] = {std::make_unique<air::Passphrase>("open sesame"),
+                                                       std::make_unique<air::Passphrase>("open sesame"),
+                                                       std::make_unique<air::Passphrase>(air::Bytes(32, 1))};
+    u32 current = 0; // this one is the newcomer's
+    air::Station newcomer{air, "newcomer", {2, 0, 0, 0, 0, 1}}, guest{air, "guest", {2, 0, 0, 0, 0, 2}};
+};
+
+extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
+{
+    live<Door>({data, size}, 1000, [](Door &door, const Deed &deed, std::span<const u8> content) {
+        const bool in_clear = deed.flags & 0x80;
+        bool forged = true;
+        switch (deed.who & 7) {
+        case 0:
+        case 1:
+            door.join(deed, content.first(std::min<std::size_t>(content.size(), 600)));
+            break;
+        case 2:
+        case 3:
+            door.say(door.newcomer, Door::message(door.newcomer, deed, content), in_clear);
+            break;
+        case 4:
+            door.say(door.newcomer, content, in_clear);
+            break;
+        case 5: // in the guest's name
+            door.say(door.guest, content, true);
+            break;
+        case 6:
+            door.say(door.guest, Door::message(door.guest, deed, content), true);
+            forged = false;
+            break;
+        case 7:
+            door.say(door.guest, Door::message(door.guest, deed, content), false);
+            forged = false;
+            break;
+        }
+        door.wait(deed.wait);
+        const bool all_sent_away = door.pAd->ApCfg.CmAssocBlocked; // for a minute, after MIC failures of TKIP
+        check(door.isIn(door.guest) || !forged || all_sent_away);
+        door.settle();
+    });
+    return 0;
+}

@@ -1,0 +1,64 @@
+// What programs of the administrator and of anybody else ask of a running access point with stations: "set" and "show"
+// lines, and every numbered request with any buffer behind it. Seeds: ioctls.seeds
+#include "tests/fuzz/neighbours.h"
+
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+
+#include <linux/wireless.h>
+
+constexpr int kSet = SIOCIWFIRSTPRIV + 0x02, kShow = SIOCIWFIRSTPRIV + 0x11;
+
+// Row n of all tables, as it is typed.
+static std::string keyword(std::span<const PRIV_CMD_ENTRY> COMMAND_FILE::*rows, u32 n)
+{
+    u32 all = 0;
+    for (const COMMAND_FILE *file : all_commands())
+        all += u32((file->*rows).size());
+    n %= all;
+    for (const COMMAND_FILE *file : all_commands()) {
+        if (n < (file->*rows).size())
+            return (file->*rows)[n].keyword;
+        n -= u32((file->*rows).size());
+    }
+    return {};
+}
+
+static void ask(Street &street, const std::string &device, int number, const Deed &deed, std::span<const u8> content)
+{
+    kern::Kernel &kernel = street.board.kernel;
+    const u16 declared = deed.where & 0x40 ? u16(deed.sequence[0] | deed.sequence[1] << 8) : u16(content.size());
+    const std::size_t room = std::max<std::size_t>(content.size(), deed.where & 0x20 ? 0x2000 : 0);
+    u8 *user = kernel.userMap(room, room, deed.where & 0x10 ? room / 2 : room);
+    std::copy(content.begin(), content.end(), user);
+    iwreq request = {};
+    if (deed.where & 0x80) // a value in the record itself
+        std::copy_n(content.begin(), std::min(content.size(), sizeof request.u), reinterpret_cast<u8 *>(&request.u));
+    else
+        request.u.data = {.pointer = user, .length = declared, .flags = u16(deed.flags | deed.kind << 8)};
+    kernel.ioctl(device, number, request);
+    kernel.userUnmap(user);
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
+{
+    live<Neighbours>({data, size}, 300, [](Neighbours &street, Deed deed, std::span<const u8> content) {
+        const std::string device = deed.where & 1 ? "vn1" : "vn0";
+        const bool set = deed.who & 2, typed = deed.who & 4;
+        std::string text;
+        if (typed) {
+            text = keyword(set ? &COMMAND_FILE::set : &COMMAND_FILE::show, deed.sequence[0] | deed.sequence[1] << 8);
+            deed.where &= 0x3F;
+            if (set || !content.empty())
+                text += '=';
+        }
+        text.append(content.begin(), content.end());
+        const int standard = SIOCIWFIRST + (deed.where & 2 ? 32 : 0);
+        const int number =
+            typed ? (set ? kSet : kShow) : (deed.where & 8 ? standard : SIOCIWFIRSTPRIV) + (deed.who >> 3);
+        street.board.kernel.asUser(!(deed.who & 1), [&] {
+            ask(street, device, number, deed, {reinterpret_cast<const u8 *>(text.data()), text.size()});
+        });
+        street.wait(deed.wait);
+    });
+    return 0;
+}

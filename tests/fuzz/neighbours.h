@@ -1,0 +1,236 @@
+// What the programs that send frames share: an access point with an open and a guarded network, and those around it.
+// It stays for many inputs. So that a fault can be seen again, all that it has lived through lies in a file beside what
+// the fuzzer keeps, "story-PID": an input like others.
+#pragma once
+
+#include "board/board.h"
+
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/records/adapter.h"
+
+#include "platform/air/access_point.h"
+#include "platform/air/passphrase.h"
+#include "platform/chip/data_path.h"
+
+#include <cstdio>
+#include <cstring>
+#include <source_location>
+#include <unistd.h>
+
+inline void check(bool sound, std::source_location where = std::source_location::current())
+{
+    if (sound)
+        return;
+    std::fprintf(stderr, "%s:%u: is not so\n", where.file_name(), where.line());
+    __builtin_trap();
+}
+
+// An input is a row of deeds, each with this in front of its bytes.
+struct Deed {
+    u8 who, where; // sends it, and to whom
+    u8 wait;       // an index into kWaits, for the time that passes behind it
+    u8 kind, flags, sequence[2];
+    u8 length[2];
+};
+constexpr u64 kWaits[] = {0, 1, 1, 20, 20, 250, 1100, 6000}; // ms
+constexpr std::size_t kLongest = 2300;
+
+// A board, its air, and somebody on it who says whatever the input wants.
+class Street {
+  public:
+    Street(const std::string &profile, std::vector<std::string> its_devices)
+        : board({.profile = profile, .debug = 0}), devices(std::move(its_devices))
+    {
+        air.watcher.watches = false; // others speak in its stations' names
+        board.chip().listenTo(air);
+        board.chip().data->onAir = [](const chip::Sent &, std::span<const u8>) {};
+        for (const std::string &device : devices)
+            check(board.open(device) == 0);
+    }
+
+    air::Address bss(u32 which) const
+    {
+        air::Address address;
+        std::copy_n(pAd->ApCfg.MBSSID[which].wdev.bssid, address.size(), address.begin());
+        return address;
+    }
+    MAC_TABLE_ENTRY *entryOf(const air::Station &station) const
+    {
+        return MacTableLookup(pAd, station.address().data());
+    }
+    bool isIn(const air::Station &station) const
+    {
+        const MAC_TABLE_ENTRY *entry = entryOf(station);
+        return station.joined() && entry && pAd->MacTab.tr_entry[entry->wcid].PortSecured == PORT_SECURED;
+    }
+
+    // It tries again for a while: the access point may be looking around on other channels, or lets nobody in for a
+    // minute.
+    void bringIn(air::Station &station, const std::string &network)
+    {
+        for (u32 i = 0; i < 90 && !isIn(station); i++)
+            if (!station.join(network))
+                board.kernel.run(1'000'000);
+        check(isIn(station));
+    }
+
+    // Time passes, and nobody reads what has come.
+    void wait(u8 how)
+    {
+        board.kernel.run(1000 * kWaits[how % std::size(kWaits)] + 200);
+        board.kernel.log.clear();
+        board.kernel.events.clear();
+        for (const std::string &device : devices)
+            board.kernel.received(device);
+    }
+
+    air::Medium air;
+    Board board;
+    const std::vector<std::string> devices;
+    VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(board.kernel.device("vn0"));
+    air::Station stranger{air, "stranger", {2, 0, 0, 0, 0, 9}};
+};
+
+// An open network and one with WEP on 2.4 GHz, a guarded one on 5 GHz, each with a station, and one that never gets its
+// keys.
+class Neighbours : public Street {
+  public:
+    explicit Neighbours(const std::string &more = "")
+        : Street(more +
+                     "BssidNum=3\nDBDC_MODE=1\nWirelessMode=9;14;9\nChannel=6;36\nSSID1=open\nSSID2=safe\nSSID3=old\n"
+                     "AuthMode=OPEN;WPA2PSK;SHARED\nEncrypType=NONE;AES;WEP\nWPAPSK2=open sesame\nPMFMFPC=0;1;0\n"
+                     "Key1Type=0;0;1\nKey1Str3=abcde\nDefaultKeyID=1;1;1\n"
+                     "IEEE80211H=1\nHT_BSSCoexistence=1\nHT_BW=1\n",
+                 {"vn0", "vn1", "vn2"})
+    {
+        old.habits.wep_key = {'a', 'b', 'c', 'd', 'e'};
+        old.habits.wep_shared = true;
+        guest.supplicant = std::make_unique<air::Passphrase>("open sesame");
+        auto silent = std::make_unique<air::Passphrase>("open sesame");
+        silent->manners.silent_from = 1;
+        half.supplicant = std::move(silent);
+        settle();
+    }
+
+    // Whoever was sent away comes back: the access point is as good as before.
+    void settle()
+    {
+        for (air::Station *station : {&friendly, &guest, &half, &old}) {
+            station->managed.clear();
+            station->received();
+            if (station->joined()) // whoever is silent for long is sent away
+                station->say(air::EVERYONE, "here");
+        }
+        bringIn(friendly, "open");
+        bringIn(old, "old");
+        bringIn(guest, "safe");
+        if (!entryOf(half) && half.state() != air::Station::State::Seeking)
+            half.seek("safe");
+    }
+
+    // A frame as the deed has it, in anybody's name. Everything behind byte 24 is its content.
+    void send(const Deed &deed, std::span<const u8> content)
+    {
+        const bool safe = deed.where & 1;
+        const air::Address own = bss(deed.where & 0x40 ? 2 : safe), other = bss(!safe);
+        const air::Address senders[8] = {friendly.address(),
+                                         guest.address(),
+                                         half.address(),
+                                         stranger.address(),
+                                         foreign,
+                                         own,
+                                         air::EVERYONE,
+                                         other};
+        const air::Address thirds[8] = {
+            own,     air::EVERYONE,      other,           {1, 0, 0x5E, 1, 2, 3}, {0x33, 0x33, 0, 1, 2, 3},
+            foreign, friendly.address(), guest.address(),
+        };
+        const u32 who = deed.who & 7;
+        air::Frame frame{.bytes = {deed.kind, deed.flags, 0, 0},
+                         .channel = safe ? guest.channel() : friendly.channel(),
+                         .broken = (deed.who & 0xF0) == 0xF0};
+        air::add(frame.bytes, deed.where & 2 ? air::EVERYONE : own);
+        air::add(frame.bytes, senders[who]);
+        air::add(frame.bytes, thirds[deed.where >> 2 & 7]);
+        air::add(frame.bytes, deed.sequence);
+        air::add(frame.bytes, content);
+        if (deed.where & 0x80) // cut off within its header
+            frame.bytes.resize(std::min<std::size_t>(frame.bytes.size(), 10 + deed.length[0] % 16));
+        if (saysItself(deed))
+            frame.key = guest.pairwise;
+        air.send(stranger, std::move(frame));
+    }
+    static bool saysItself(const Deed &deed) { return (deed.who & 15) == 9; } // the guest, under its key
+
+    air::Station friendly{air, "friend", {2, 0, 0, 0, 0, 1}}, guest{air, "guest", {2, 0, 0, 0, 0, 2}},
+        half{air, "half", {2, 0, 0, 0, 0, 3}}, old{air, "old", {2, 0, 0, 0, 0, 4}};
+    static constexpr air::Address foreign{2, 0, 0, 0, 0, 5};
+    u64 away_until = 0; // while the access point looks at other channels
+};
+
+class Story {
+  public:
+    // Beside what the fuzzer finds. Without such a place this run repeats an older one.
+    void begin(int argc, char **argv)
+    {
+        for (int i = 1; i < argc; i++)
+            if (const std::string argument = argv[i]; argument.starts_with("-artifact_prefix="))
+                path = argument.substr(argument.find('=') + 1) + "story-" + std::to_string(getpid());
+    }
+    ~Story()
+    {
+        if (!path.empty())
+            std::remove(path.c_str());
+    }
+    void forget()
+    {
+        if (file)
+            std::fclose(file);
+        file = path.empty() ? nullptr : std::fopen(path.c_str(), "wb");
+    }
+    void tell(std::span<const u8> deed)
+    {
+        if (!file)
+            return;
+        std::fwrite(deed.data(), 1, deed.size(), file);
+        std::fflush(file);
+    }
+
+  private:
+    std::string path;
+    std::FILE *file = nullptr;
+};
+inline Story story;
+
+// Each deed of an input on a place that is new after so many; its end finds what was left behind.
+template <class Place, class Act>
+void live(std::span<const u8> input, u32 deeds_a_life, const Act &act)
+{
+    static Place *place = nullptr; // the last one ends with the process
+    static u32 age;
+    while (input.size() >= sizeof(Deed)) {
+        if (!place || age++ == deeds_a_life) {
+            delete place;
+            story.forget();
+            place = std::make_unique<Place>().release();
+            age = 1;
+        }
+        Deed deed;
+        std::memcpy(&deed, input.data(), sizeof deed);
+        input = input.subspan(sizeof deed);
+        const auto content =
+            input.first(std::min({std::size_t(deed.length[0] | deed.length[1] << 8), kLongest, input.size()}));
+        input = input.subspan(content.size());
+        deed.length[0] = u8(content.size()), deed.length[1] = u8(content.size() >> 8);
+        story.tell({reinterpret_cast<const u8 *>(&deed), sizeof deed});
+        story.tell(content);
+        act(*place, deed, content);
+    }
+}
+
+extern "C" int LLVMFuzzerInitialize(int *argc, char ***argv)
+{
+    story.begin(*argc, *argv);
+    return 0;
+}
