@@ -12,7 +12,17 @@ constexpr u32 OTHERS = 16; // the row of sequence numbers that no TID has
 constexpr u32 VISIT_MS = 20;
 constexpr u8 LAST_OF_PERIOD = 0x10, TOGETHER = 0x80; // of the QoS field
 constexpr u16 SILENCE = 0xFFFF;
-enum Element : u8 { SSID = 0, RATES = 1, TIM = 5, CHALLENGE = 16, HT = 45, MORE_RATES = 50, VHT = 191, VENDOR = 221 };
+enum Element : u8 {
+    SSID = 0,
+    RATES = 1,
+    TIM = 5,
+    CHALLENGE = 16,
+    CHANNEL_SWITCH = 37,
+    HT = 45,
+    MORE_RATES = 50,
+    VHT = 191,
+    VENDOR = 221
+};
 enum Category : u8 { BLOCK_ACK = 3 };
 
 constexpr bool on5GHz(u8 channel) { return channel > 14; }
@@ -248,11 +258,17 @@ void Station::vanish()
     tuned = 0;
 }
 
+void Station::become(const Address &address)
+{
+    vanish();
+    own = address;
+}
+
 void Station::follow(u8 channel) { tuned = channel; }
 
 Link Station::linkTo(const Address &sender) const
 {
-    if (now != State::Associated || sender != ap)
+    if (now != State::Associated || sender != ap || !tuned)
         return {};
     return {.joined = true,
             .awake = !asleep || expects,
@@ -404,7 +420,11 @@ void Station::hear(const Frame &frame)
         counted.beacons++;
         beacons[frame.address(2)] = frame;
         found(frame);
-        announced(frame);
+        if (frame.address(2) == ap) {
+            beacon_at = kern::now_us();
+            announced(frame);
+            moves(frame);
+        }
         return;
     }
     if (!mine && !frame.toGroup())
@@ -598,11 +618,26 @@ void Station::askForMore()
 void Station::announced(const Frame &beacon)
 {
     const auto map = element(elementsOf(beacon), TIM);
-    if (!asleep || now != State::Associated || beacon.address(2) != ap || map.size() < 4)
+    if (!asleep || now != State::Associated || map.size() < 4)
         return;
     const u32 first = map[2] & 0xFE, byte = aid / 8;
     if (byte >= first && byte - first + 3 < map.size() && map[byte - first + 3] >> aid % 8 & 1)
         askForMore();
+}
+
+// A mode, the channel, and the number of beacons until then.
+void Station::moves(const Frame &beacon)
+{
+    constexpr u64 beacon_us = 102'400;
+    const auto where = element(elementsOf(beacon), CHANNEL_SWITCH);
+    if (!habits.follows || moving || now != State::Associated || where.size() < 3)
+        return;
+    moving = true;
+    medium.later(this, beacon_us * std::max<u8>(where[2], 1), [this, to = where[1], from = tuned, whose = ap] {
+        moving = false;
+        if (now == State::Associated && ap == whose && tuned == from)
+            tuned = to;
+    });
 }
 
 } // namespace air
