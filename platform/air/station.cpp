@@ -211,6 +211,7 @@ void Station::associated(const Frame &frame)
     pairwise = {}; // who comes from another access point leaves its keys there
     group = {};
     newest.clear();
+    beacon_at = kern::now_us();
     enter(State::Associated);
     if (habits.wep_key.size())
         pairwise = group[habits.wep_key_id] = {.cipher = habits.wep_key.size() > 5 ? Cipher::Wep104 : Cipher::Wep40,
@@ -232,6 +233,7 @@ void Station::gone()
     enter(State::Away);
     aid = 0;
     asleep = expects = false;
+    moving = false;
     pairwise = {};
     group = {};
     granted.clear();
@@ -268,7 +270,9 @@ void Station::follow(u8 channel) { tuned = channel; }
 
 Link Station::linkTo(const Address &sender) const
 {
-    if (now != State::Associated || sender != ap || !tuned)
+    constexpr u64 lost = 500'000; // µs: its access point may be elsewhere by now
+    const bool waits = !habits.follows || (!moving && kern::now_us() - beacon_at < lost);
+    if (now != State::Associated || sender != ap || !tuned || !waits)
         return {};
     return {.joined = true,
             .awake = !asleep || expects,
@@ -423,7 +427,7 @@ void Station::hear(const Frame &frame)
         if (frame.address(2) == ap) {
             beacon_at = kern::now_us();
             announced(frame);
-            moves(frame);
+            follow(frame);
         }
         return;
     }
@@ -626,17 +630,18 @@ void Station::announced(const Frame &beacon)
 }
 
 // A mode, the channel, and the number of beacons until then.
-void Station::moves(const Frame &beacon)
+void Station::follow(const Frame &beacon)
 {
     constexpr u64 beacon_us = 102'400;
+    moving = false;
     const auto where = element(elementsOf(beacon), CHANNEL_SWITCH);
-    if (!habits.follows || moving || now != State::Associated || where.size() < 3)
+    if (!habits.follows || now != State::Associated || where.size() < 3)
         return;
-    moving = true;
-    medium.later(this, beacon_us * std::max<u8>(where[2], 1), [this, to = where[1], from = tuned, whose = ap] {
-        moving = false;
-        if (now == State::Associated && ap == whose && tuned == from)
-            tuned = to;
+    medium.later(this, beacon_us * where[2], [this, to = where[1], from = tuned, whose = ap] {
+        if (now != State::Associated || ap != whose || tuned != from)
+            return;
+        tuned = to;
+        moving = true;
     });
 }
 

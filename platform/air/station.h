@@ -153,7 +153,7 @@ class Station final : public Listener {
     void sayNothing();
     void askForMore();
     void announced(const Frame &beacon);
-    void moves(const Frame &beacon);
+    void follow(const Frame &beacon);
     void takeData(const Frame &);
     bool provesParts(const Frame &last);
     void deliver(const Address &to, const Address &from, std::span<const u8> body);
@@ -178,7 +178,7 @@ class Station final : public Listener {
     u64 packet_number = 0;
     Frame last;
 
-    bool moving = false;                  // with its access point, soon
+    bool moving = false;                  // with its access point, until it hears it there
     bool asleep = false, expects = false; // a frame that it asked for
     std::map<u8, u16> newest;             // sequence control of each TID's last frame
     struct {
