@@ -270,7 +270,7 @@ void Station::follow(u8 channel) { tuned = channel; }
 
 Link Station::linkTo(const Address &sender) const
 {
-    constexpr u64 lost = 500'000; // µs: its access point may be elsewhere by now
+    constexpr u64 lost = 150'000; // µs: its access point may be elsewhere by now
     const bool waits = !habits.follows || (!moving && kern::now_us() - beacon_at < lost);
     if (now != State::Associated || sender != ap || !tuned || !waits)
         return {};

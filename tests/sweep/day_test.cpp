@@ -141,13 +141,22 @@ class Day : public Party {
             note("radar on " + std::to_string(channel()));
             return radar();
         case 3:
-            return toggle(roll(u32(networks.size())));
+            return openOrClose(roll(u32(networks.size())));
         case 4:
         case 5:
             return change();
         default:
             return look();
         }
+    }
+
+    // A card whose interfaces were all closed begins as its profile has it.
+    void openOrClose(std::size_t which)
+    {
+        if (std::ranges::none_of(networks, &Network::up))
+            for (std::size_t i = 0; i < networks.size(); i++)
+                networks[i].name = profile[i].name, networks[i].key = profile[i].key;
+        toggle(which);
     }
 
     void neighbour()
@@ -187,7 +196,9 @@ class Day : public Party {
                 "WPAPSK=" + (key = "open " + std::to_string(100 + roll(900))) + ",SSID=" + name; // which starts it anew
         if (!network.up)
             return;
-        tell(network, command);
+        const bool radar_may_forbid = on_5g && what < 2;
+        note(std::string(network.device) + " " + command);
+        EXPECT_TRUE(set(network.device, command) == 0 || radar_may_forbid) << network.device << " " << command;
         network.name = name, network.key = key;
     }
 
@@ -201,13 +212,8 @@ class Day : public Party {
         iwpriv(kernel, network.device, "show", file.show[roll(u32(file.show.size()))].keyword);
     }
 
-    void tell(const Network &network, const std::string &command)
-    {
-        note(std::string(network.device) + " " + command);
-        EXPECT_EQ(0, set(network.device, command)) << network.device << " " << command;
-    }
-
     const Plan &plan;
+    const std::vector<Network> profile = networks;
     u32 addresses = 0;
     std::vector<std::unique_ptr<air::AccessPoint>> neighbours;
 };
