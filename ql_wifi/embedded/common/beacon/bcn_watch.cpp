@@ -52,6 +52,9 @@ static void report_miss(VSMP_ADAPTER *pAd, u8 band, const char *name, u32 misses
 
 void BcnCheck(VSMP_ADAPTER *pAd, u8 band)
 {
+    constexpr u32 second = 10;
+    if (band == 0 && pAd->Mlme.PeriodicRound % second == 0)
+        repeat_beacons(pAd);
     if (!may_check(pAd, band))
         return;
     const WDEV *wdev = find_sender(pAd, band);

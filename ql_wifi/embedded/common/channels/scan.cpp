@@ -98,8 +98,22 @@ void go_on_with_push_button(VSMP_ADAPTER *pAd, WDEV *wdev)
     }
 }
 
+// Beacons announce that the band moves: its stations hear them where it was.
+bool stays_to_announce(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    const u8 rf = wmode_2_rfic(wdev->PhyMode), old_channel = channel_in_use(pAd, wdev->channel);
+    if (!is_announcing(pAd) || old_channel == wdev->channel)
+        return false;
+    const u8 bw = u8(HcGetBwByRf(pAd, rf));
+    AutoChSelSwitchChannel(pAd, {.PrimChannel = old_channel, .CenChannel = HcGetCentralChByRf(pAd, rf), .BW = bw},
+                           FALSE);
+    return true;
+}
+
 void tune_back(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
+    if (stays_to_announce(pAd, wdev))
+        return;
     const u8 bw = decide_phy_bw_by_channel(pAd, wdev->channel);
     const u8 rf = wmode_2_rfic(wdev->PhyMode);
     const u8 ch = bw > BW_20 ? HcGetCentralChByRf(pAd, rf) : HcGetChannelByRf(pAd, rf);

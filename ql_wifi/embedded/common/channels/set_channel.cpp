@@ -17,11 +17,9 @@
 
 static u8 rf_of(u8 channel) { return is_5g_channel(channel) ? RF_CAP_5G : RF_CAP_2G; }
 
-// One that can't carry the interface's width would be left again at once.
 static u8 usable_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
-    if (wmode_2_rfic(wdev->PhyMode) & rf_of(channel) && IsChannelInList(pAd, channel) &&
-        !WrapDfsByPassChannel(pAd, wdev, channel))
+    if (wmode_2_rfic(wdev->PhyMode) & rf_of(channel) && IsChannelInList(pAd, channel))
         return channel;
     const u8 first = GetFirstChByPhyMode(pAd, wdev->PhyMode);
     LOG(LOG_CFG, LOG_WARN, "This channel is out of channel list, set as the first channel(%d) \n ", first);
@@ -31,6 +29,8 @@ static u8 usable_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 // Closed ones too: whoever opens brings the band to the channel that he remembers.
 static void take_along(VSMP_ADAPTER *pAd, u8 channel)
 {
+    if (is_5g_channel(channel)) // radar had closed all others, and this one is open
+        pAd->DfsParameter.DfsStopWifi = FALSE;
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || !(wmode_2_rfic(wdev->PhyMode) & rf_of(channel)))
             continue;
@@ -158,12 +158,17 @@ static int set_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 wanted)
     const bool radar_rules = is_5g_channel(channel) && pAd->CommonCfg.IEEE80211H == 1;
     if (!channel || (radar_rules && !CheckNonOccupancyChannel(pAd, channel)))
         return FALSE;
+    if (WrapDfsByPassChannel(pAd, wdev, channel)) { // the BSS would leave it again as it starts
+        LOG(LOG_CFG, LOG_ERROR, "%s: channel %d is too narrow\n", "vsmp_set_channel", channel);
+        return FALSE;
+    }
     if (ate_running(pAd)) // it tunes by itself
         return HcUpdateChannel(pAd, channel) == 0;
 
     LOG(LOG_CFG, LOG_OFF, "%s(): CtrlChannel(%d), CentralChannel(%d) RDMode %d \n", "vsmp_set_channel", channel,
         pAd->CommonCfg.CentralChannel, pAd->Dot11_H.RDMode);
     ApEndSurvey(pAd, wdev);
+    pAd->AutoChCtrl.Interrupted = FALSE; // its owner has chosen
     int moves;
     if (!radar_rules)
         moves = move_now(pAd, channel, false);
