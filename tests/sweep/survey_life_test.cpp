@@ -175,6 +175,8 @@ void survive(const Scene &scene, const Moments &moments, u64 moment)
     EXPECT_TRUE(!begun || survey.visits) << "it was said to have begun";
     survey.kernel.faults = {};
     survey.qchip.complaints.clear(); // of what the fault led to
+    if (scene.chooses) // a move that went wrong is noticed after some seconds
+        survey.air.watcher.complaints.clear();
     survey.agrees();
     survey.stationTalks();
     survey.findsNeighbour();

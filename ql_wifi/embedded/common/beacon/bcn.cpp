@@ -11,6 +11,7 @@
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mac/ql_dmac.h"
 #include "ql_wifi/mcu/cmd_offload.h"
 #include "ql_wifi/os/linux/lock.h"
@@ -251,10 +252,10 @@ void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
 
 // A template that was refused or lost is nobody's failure, and a BSS would stay mute, or announce what is no longer
 // true. One that counts down to a move would begin anew.
-void repeat_beacons(VSMP_ADAPTER *pAd)
+void repeat_beacons(VSMP_ADAPTER *pAd, u8 band)
 {
     for (WDEV *wdev : pAd->wdev_list) {
-        if (!wdev || !wdev->bcn_buf.TellAgain || wdev->csa_count)
+        if (!wdev || !wdev->bcn_buf.TellAgain || wdev->csa_count || HcGetBandByWdev(wdev) != band)
             continue;
         MakeBeacon(pAd, wdev, FALSE);
         wdev->bcn_buf.TellAgain = FALSE;

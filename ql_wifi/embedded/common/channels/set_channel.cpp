@@ -10,6 +10,7 @@
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/log.h"
@@ -49,6 +50,7 @@ static int move_now(VSMP_ADAPTER *pAd, u8 channel, bool radar_rules)
         return FALSE;
     take_along(pAd, channel);
     APStopByRf(pAd, rf);
+    HW_SETTLE(pAd); // a beacon that has not ended yet would leave on the new channel
     u8 &mode = pAd->Dot11_H.RDMode;
     if (radar_rules)
         mode = RD_SWITCHING_MODE;
