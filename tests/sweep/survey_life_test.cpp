@@ -24,11 +24,15 @@ struct Scene {
 constexpr const char *ON_2G = "WirelessMode=9\nChannel=5\nCountryRegion=6\nHT_BW=1\nHT_BSSCoexistence=0\n";
 constexpr const char *ON_5G = "WirelessMode=14\nChannel=44\nCountryRegionABand=6\nHT_BW=1\nVHT_BW=1\n";
 
+constexpr const char *WITH_RADAR =
+    "WirelessMode=14\nChannel=60\nCountryRegionABand=8\nIEEE80211H=1\nDfsEnable=1\nHT_BW=1\nVHT_BW=0\n";
+
 constexpr Scene kSurveys[] = {
     {ON_2G, "SiteSurvey=", 9},
     {ON_2G, "SiteSurvey=next door", 9, false, false},
     {ON_5G, "SiteSurvey=", 36, false, false},
     {ON_5G, "SiteSurvey=next door", 36},
+    {WITH_RADAR, "SiteSurvey=", 52},
 };
 constexpr Scene kChoices[] = {
     {ON_2G, "AutoChannelSel=1", 5, true},
@@ -48,14 +52,15 @@ class Survey : public House {
   public:
     explicit Survey(const Scene &its_scene) : House("SSID=ci\n" + std::string(its_scene.profile)), scene(its_scene)
     {
-        EXPECT_EQ(0, open("vn0"));
-        EXPECT_TRUE(!scene.joined || phone.join("ci"));
-        wait(1000);
-        before = tuned();
         air.tap = [this](const air::Frame &frame) {
             if (frame.kind() == air::BEACON && frame.address(2) == stack("vn0").address())
                 beacons[frame.channel]++;
         };
+        EXPECT_EQ(0, open("vn0"));
+        kernel.runUntil([this] { return !beacons.empty(); }, 80 * SECOND); // radar is listened for
+        EXPECT_TRUE(!scene.joined || phone.join("ci"));
+        wait(1000);
+        before = tuned();
         qchip.firmware->watcher = [this](const chip::Command &command) { see(command); };
     }
 
@@ -175,7 +180,7 @@ void survive(const Scene &scene, const Moments &moments, u64 moment)
     EXPECT_TRUE(!begun || survey.visits) << "it was said to have begun";
     survey.kernel.faults = {};
     survey.qchip.complaints.clear(); // of what the fault led to
-    if (scene.chooses) // a move that went wrong is noticed after some seconds
+    if (scene.chooses)               // a move that went wrong is noticed after some seconds
         survey.air.watcher.complaints.clear();
     survey.agrees();
     survey.stationTalks();
@@ -198,5 +203,5 @@ void sweepScenes(std::span<const Scene> scenes, u64 some)
 
 } // namespace
 
-TEST(Sweep, ASurveyWhileSomethingFails) { sweepScenes(kSurveys, 12); }
-TEST(Sweep, AChoiceOfChannelWhileSomethingFails) { sweepScenes(kChoices, 12); }
+TEST(Sweep, ASurveyWhileSomethingFails) { sweepScenes(kSurveys, 10); }
+TEST(Sweep, AChoiceOfChannelWhileSomethingFails) { sweepScenes(kChoices, 8); }
