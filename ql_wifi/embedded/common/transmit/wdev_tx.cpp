@@ -3,7 +3,6 @@
 #include "ql_wifi/embedded/ap/ap_data.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/transmit/cmm_data.h"
-#include "ql_wifi/embedded/common/transmit/fast_path.h"
 #include "ql_wifi/embedded/common/transmit/ip_gather.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/os/linux/lock.h"
@@ -19,20 +18,18 @@ int check_if_fragment(WDEV *wdev, const NDIS_PACKET *pkt)
     return pkt->len - 6 >= wlan_operate_get_frag_thld(wdev) - 28 ? TRUE : FALSE;
 }
 
-// While fragments of datagrams are held, the others must find them, however short they are.
-bool needs_software_path(VSMP_ADAPTER *pAd, WDEV *wdev, const NDIS_PACKET *pkt)
+// A short frame must not overtake a long one that waits for the same station; and while fragments of datagrams are
+// held, the others must find them.
+bool needs_software_path(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
 {
-    return check_if_fragment(wdev, pkt) || (pAd->IpAssembleNum && is_ip_fragment(pkt));
+    return check_if_fragment(wdev, pkt) || pAd->MacTab.tr_entry[packet_marks(pkt).wcid].QueuedPktNum ||
+           (pAd->IpAssembleNum && is_ip_fragment(pkt));
 }
 
 void dequeue_all(VSMP_ADAPTER *pAd)
 {
     constexpr u8 all_queues = 4;
     constexpr u32 max_packets = 1024;
-    if (pAd->FastPathTxQueNum) { // they came before
-        BhOff guard;
-        FastPathDequeBh(uptr(pAd));
-    }
     VSMPDeQueuePacket(pAd, FALSE, all_queues, WCID_NONE, max_packets);
 }
 

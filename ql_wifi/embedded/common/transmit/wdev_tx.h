@@ -10,8 +10,8 @@ inline bool leaves_channel(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 }
 
 int check_if_fragment(WDEV *, const NDIS_PACKET *); // TRUE: too long for one frame
-bool needs_software_path(VSMP_ADAPTER *, WDEV *, const NDIS_PACKET *);
-void dequeue_all(VSMP_ADAPTER *); // what the software queues hold
+bool needs_software_path(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *); // marked with its receiver
+void dequeue_all(VSMP_ADAPTER *);                                // what the software queues hold
 
 int VSMPSendPackets(WDEV *, NDIS_PACKET *);
 int wdev_tx_pkts(VSMP_ADAPTER *, NDIS_PACKET **, u32 count, WDEV *);
