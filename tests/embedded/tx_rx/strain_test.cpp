@@ -5,6 +5,7 @@
 #include "platform/air/passphrase.h"
 #include "platform/chip/data_path.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
 
 #include <gtest/gtest.h>
 
@@ -167,5 +168,28 @@ TEST(Strain, WhoLeavesTakesNobodyElsesFramesAlong)
         EXPECT_EQ(0u, missing(down, phone.received(), "down"));
         EXPECT_EQ(0u, missing(up, lan.received(), "up"));
         EXPECT_EQ(tokens, house.freeTokens());
+    }
+}
+
+TEST(Strain, AStackThatWaitedGoesOnWhenTheFramesItWaitedForAreGone)
+{
+    Traffic house(1, "FragThreshold=600;600\n");
+    Station &phone = house.station("phone"), &laptop = house.station("laptop");
+    Stack lan = house.stack("vn0");
+    for (const u32 length : {100u, 1400u}) {
+        ASSERT_TRUE(phone.join("ci") && laptop.join("ci"));
+        house.qchip.settings.tx_stalled = true;
+        for (u32 i = 0; i < 1100; i++)
+            house.kernel.send("vn0", house.frame(phone.address(), lan.address(), length));
+        phone.quit();
+        house.kernel.run(500);
+        house.qchip.settings.tx_stalled = false;
+        for (const TX_RING &ring : house.pAd->TxRing) // and the engine looks again
+            reg_write(house.pAd, ring.RegCpuIdx, ring.TxCpuIdx);
+        house.wait(50);
+        laptop.received();
+        lan.send(laptop.address(), "still there?");
+        house.wait(50);
+        EXPECT_EQ(Texts{"still there?"}, laptop.heard()) << length;
     }
 }

@@ -16,8 +16,7 @@
 namespace {
 
 constexpr u8 TX_CLASS_GROUP = 1;
-constexpr u32 SLOTS_KEPT = 3;  // of the ring, for others
-constexpr u8 ALL_QUEUES = 0xF; // a bit each
+constexpr u32 SLOTS_KEPT = 3; // of the ring, for others
 
 u8 oldest(const TX_SWQ &order) { return order.swq[order.DeqIdx]; }
 
@@ -74,12 +73,19 @@ bool hardware_has_room(VSMP_ADAPTER *pAd, const WDEV *wdev, u32 fragments)
     return !lacks;
 }
 
-// They came before. False: one of them waits for room.
-bool fast_path_has_left(VSMP_ADAPTER *pAd)
+// Of a station's short frames on the fast path: they came before.
+bool would_overtake(VSMP_ADAPTER *pAd, u8 wcid)
 {
-    if (pAd->FastPathTxQueNum)
-        FastPathDequeBh(uptr(pAd));
-    return !pAd->FastPathTxQueNum;
+    if (!pAd->FastPathTxQueNum)
+        return false;
+    FastPathDequeBh(uptr(pAd));
+    return fast_path_holds(pAd, wcid);
+}
+
+void close_queue(DEQ_INFO *deq)
+{
+    deq->deq_pkt_cnt = deq->q_max_cnt[deq->cur_qidx] = 0;
+    deq->closed |= u8(1 << deq->cur_qidx);
 }
 
 void kick(VSMP_ADAPTER *pAd, u32 rings)
@@ -97,9 +103,9 @@ bool send_next(VSMP_ADAPTER *pAd, u32 max, DEQ_INFO *deq, u32 *rings_used)
     vsmp_deq_req(pAd, max, deq);
     if (deq->end)
         return false;
-    if (!fast_path_has_left(pAd)) {
-        deq->closed = ALL_QUEUES;
-        return false;
+    if (would_overtake(pAd, deq->cur_wcid)) {
+        close_queue(deq);
+        return true;
     }
     TX_BLK blk;
     os_zero_mem(&blk, sizeof blk);
@@ -166,8 +172,7 @@ int deq_packet_gatter(VSMP_ADAPTER *pAd, DEQ_INFO *deq, TX_BLK *pTxBlk)
     if (!hardware_has_room(pAd, peer.wdev, type == TX_FRAGMENT_FRAME ? fragments : 1)) {
         const u8 ring = peer.wdev ? HcGetTxRingIdx(pAd, peer.wdev) : u8(0);
         pAd->DeqNoTxDesc++;
-        deq->deq_pkt_cnt = deq->q_max_cnt[qidx] = 0;
-        deq->closed |= u8(1 << qidx);
+        close_queue(deq);
         LOG(LOG_TX, LOG_TRACE, "%s(): No free TxD(hwd_cnt=%ld, SWIDx=%d, CIDX=%d)\n", __func__, tx_ring_free(pAd, ring),
             pAd->TxRing[ring].TxSwFreeIdx, pAd->TxRing[ring].TxCpuIdx);
         return FALSE;

@@ -101,6 +101,15 @@ int VsmpPCIMgmtKickOut(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, u8 *
     return 0;
 }
 
+bool fast_path_holds(VSMP_ADAPTER *pAd, u8 wcid)
+{
+    BhOff guard;
+    for (const FPTxElement &node : ListEach<&FPTxElement::list>(&pAd->FastPathTxQue))
+        if (packet_marks(node.pkt).wcid == wcid)
+            return true;
+    return false;
+}
+
 void fast_path_forget(VSMP_ADAPTER *pAd, u8 wcid)
 {
     BhOff guard;

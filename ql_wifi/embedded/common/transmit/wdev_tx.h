@@ -9,7 +9,7 @@ inline bool leaves_channel(const VSMP_ADAPTER *pAd, const WDEV *wdev)
     return pAd->Dot11_H.RDMode == RD_SWITCHING_MODE && is_5g_channel(wdev->channel);
 }
 
-int check_if_fragment(WDEV *, const NDIS_PACKET *); // TRUE: too long for one frame
+int check_if_fragment(WDEV *, const NDIS_PACKET *);              // TRUE: too long for one frame
 bool needs_software_path(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *); // marked with its receiver
 void dequeue_all(VSMP_ADAPTER *);                                // what the software queues hold
 
