@@ -170,7 +170,7 @@ struct TR_ENTRY {
 };
 
 // Who has not logged in yet sends and gets nothing but EAPOL: on every road, up, down and from station to station.
-inline bool port_passes(const TR_ENTRY &peer, bool eapol) { return eapol || peer.PortSecured != PORT_NOT_SECURED; }
+inline bool port_passes(const TR_ENTRY &peer, bool eapol) { return peer.PortSecured != PORT_NOT_SECURED || eapol; }
 
 struct MAC_TABLE {
     MAC_TABLE_ENTRY *Hash[256];
