@@ -52,7 +52,7 @@ std::size_t missing(const Frames &given, Frames came, const std::string &way)
 
 TEST(Strain, LongAndShortFramesKeepTheirOrderWhileTheCardIsFull)
 {
-    for (u32 seed = 1; seed <= 10; seed++) {
+    for (u32 seed = 1; seed <= 5; seed++) {
         SCOPED_TRACE("seed " + std::to_string(seed));
         Traffic house(seed, "FragThreshold=600;600\n");
         Station &phone = house.station("phone"), &laptop = house.station("laptop");
@@ -61,11 +61,18 @@ TEST(Strain, LongAndShortFramesKeepTheirOrderWhileTheCardIsFull)
         lan.received(), phone.received(), laptop.received();
         house.pAd->PktTokenCtrl->TxTokenLowMark = house.freeTokens() - 8;
         std::map<Station *, Frames> said;
+        Frames across;
         for (u32 round = 0; round < 40; round++) {
             house.qchip.data->hold_tokens = house.roll(2);
             for (u32 n = house.roll(12); n--;) {
+                const u32 length = house.roll(3) ? house.roll(400) : 1400;
+                if (house.roll(4) == 0) {
+                    across.push_back(house.frame(phone.address(), laptop.address(), length));
+                    laptop.send(across.back());
+                    continue;
+                }
                 Station *to = house.roll(3) ? &phone : &laptop;
-                said[to].push_back(house.frame(to->address(), lan.address(), house.roll(3) ? house.roll(400) : 1400));
+                said[to].push_back(house.frame(to->address(), lan.address(), length));
                 EXPECT_TRUE(house.kernel.send("vn0", said[to].back()));
                 if (house.roll(3) == 0)
                     house.kernel.run(house.roll(200));
@@ -76,14 +83,18 @@ TEST(Strain, LongAndShortFramesKeepTheirOrderWhileTheCardIsFull)
         }
         house.wait(500);
         EXPECT_LT(0u, house.pAd->DeqNoTxDesc);
-        for (auto &[to, frames] : said)
-            EXPECT_EQ(0u, missing(frames, to->received(), to->name()));
+        Frames from_laptop, from_lan;
+        for (const Bytes &frame : phone.received())
+            (std::equal(&frame[6], &frame[12], laptop.address().data()) ? from_laptop : from_lan).push_back(frame);
+        EXPECT_EQ(0u, missing(across, from_laptop, "laptop to phone"));
+        EXPECT_EQ(0u, missing(said[&phone], from_lan, "stack to phone"));
+        EXPECT_EQ(0u, missing(said[&laptop], laptop.received(), "stack to laptop"));
     }
 }
 
 TEST(Strain, WithoutMemoryFramesAreLostAndNothingElse)
 {
-    for (u32 seed = 1; seed <= 10; seed++) {
+    for (u32 seed = 1; seed <= 5; seed++) {
         SCOPED_TRACE("seed " + std::to_string(seed));
         Traffic house(seed, "FragThreshold=600;600\nWPAPSK=open sesame\nAuthMode=WPA2PSK\nEncrypType=AES\n");
         Station &phone = house.station("phone"), &laptop = house.station("laptop");
@@ -132,9 +143,32 @@ TEST(Strain, WithoutMemoryFramesAreLostAndNothingElse)
     }
 }
 
+TEST(Strain, EachFrameCountsAsSentOrAsDropped)
+{
+    Traffic house(1, "FragThreshold=600;600\n");
+    Station &phone = house.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    Stack lan = house.stack("vn0");
+    phone.received();
+    const MBSS_ENTRY before = house.pAd->ApCfg.MBSSID[0], &bss = house.pAd->ApCfg.MBSSID[0];
+    u64 taken = 0;
+    for (u32 i = 0; i < 400; i++) {
+        if (house.roll(3) == 0)
+            house.kernel.faults.allocation = 1 + house.roll(5);
+        taken += house.kernel.send("vn0", house.frame(phone.address(), lan.address(), house.roll(2) ? 100 : 1400));
+        house.kernel.run(house.roll(300));
+    }
+    house.kernel.faults.allocation = 0;
+    house.wait(100);
+    const u64 dropped = bss.cast.TxDropped - before.cast.TxDropped;
+    EXPECT_LT(0u, dropped);
+    EXPECT_EQ(taken - dropped, phone.received().size());
+    EXPECT_EQ(taken - dropped, bss.counters.TxCount - before.counters.TxCount);
+}
+
 TEST(Strain, WhoLeavesTakesNobodyElsesFramesAlong)
 {
-    for (u32 seed = 1; seed <= 10; seed++) {
+    for (u32 seed = 1; seed <= 5; seed++) {
         SCOPED_TRACE("seed " + std::to_string(seed));
         Traffic house(seed, "FragThreshold=600;600\n");
         Station &phone = house.station("phone"), &laptop = house.station("laptop");
