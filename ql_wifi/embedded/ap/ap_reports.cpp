@@ -102,9 +102,14 @@ void VSMPAPGetAssoMacTable(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     text.add("\n%-19s%-4s%-4s%-4s%-4s%-8s%-7s%-7s%-7s%-7s%-10s%-6s%-6s%-6s%-6s%-7s%-7s%-7s\n", "MAC", "AID", "BSS",
              "PSM", "WMM", "MIMOPS", "RSSI0", "RSSI1", "RSSI2", "RSSI3", "PhMd", "BW", "MCS", "SGI", "STBC", "Idle",
              "Rate", "TIME");
-    for (const MAC_TABLE_ENTRY &entry : pAd->MacTab.Content)
+    bool answers = true; // a deaf firmware costs seconds for each question
+    for (const MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
+        TX_STATISTIC counts;
+        if (is_peer(entry) && answers)
+            answers = ask_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE, entry.wcid, &counts) == STATUS_OK;
         if (is_peer(entry) && !add_peer(pAd, text, entry))
             break;
+    }
     if (text.send(&declared) == -T_ENOMEM)
         LOG(LOG_CLIENT, LOG_ERROR, "%s():Alloc memory failed\n", __func__);
     req->length = declared.length;
@@ -172,8 +177,6 @@ void VSMPIoctlAddPMKIDCache(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 
 // --- "stat" ---------------------------------------------------------------------------------------------------------
 namespace {
-
-constexpr u8 ALL_STATIONS = 0;
 
 void add_rate(ReplyText &text, const char *name, u64 failed, u64 good)
 {
@@ -243,15 +246,7 @@ void add_condition_numbers(VSMP_ADAPTER *pAd, ReplyText &text)
 int VSMPIoctlStatistics(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 {
     const u8 band = band_of_request(pAd);
-    TX_STATISTIC sent;
-    os_zero_mem(&sent, sizeof sent);
-    if (QlCmdGetTxStatistic(pAd, TX_STATISTIC_COUNTS, ALL_STATIONS, &sent) == STATUS_OK) {
-        const u32 failed = std::min<u32>(sent.failed, sent.total);
-        pAd->TxSuccessCount += sent.total - failed;
-        pAd->TxFailCount += failed;
-        pAd->TxCurBwCount += sent.cur_bw_total;
-        pAd->TxOtherBwCount += sent.other_bw_total;
-    }
+    ask_sent_totals(pAd);
     u32 temperature = 0, free_blocks = 0;
     VSMP_GET_TEMPERATURE(pAd, &temperature);
 
@@ -267,7 +262,7 @@ int VSMPIoctlStatistics(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     text.add("Rx with PhyErr                  = %ld\n", 0);
     text.add("Rx with PlcpErr                 = %ld\n", 0);
     text.add("Rx drop due to out of resource  = %ld\n", pAd->RxNoResource);
-    text.add("Rx duplicate frame              = %ld\n", 0);
+    text.add("Rx duplicate frame              = %ld\n", pAd->FrameDuplicateCount);
     text.add("False CCA                       = %ld\n", AsicGetCCACnt(pAd));
     add_signal(pAd, text, band);
     add_aggregates(pAd, text, band);
