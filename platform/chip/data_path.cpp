@@ -256,15 +256,24 @@ struct DataPath::Inside {
             stored += queueOf(frame) == (OF_STATION | GROUP_QUEUE[band] << 8);
         return stored;
     }
-    // Tokens stand for the frames' numbers: the last one above, the first one below.
-    u32 selected(u32 stored, bool counts) const
+    // Tokens stand for the frames' numbers: the last one above, the first one below. That one's descriptor can be read
+    // then, but for number 0, which lies where registers are.
+    u32 selected(u32 stored, bool counts)
     {
         const u32 wanted = chip.peek(SELECTED_QUEUE) & 0xFFFF;
-        u32 count = 0, ends = 0;
+        const Held *first = nullptr, *last = nullptr;
+        u32 count = 0;
         for (const Held &frame : held)
-            if (queueOf(frame) == wanted)
-                ends = count++ ? (ends & 0xFFF) | u32(frame.token) << 16 : frame.token * 0x10001u;
-        return !count ? stored : counts ? count : ends;
+            if (queueOf(frame) == wanted) {
+                first = first ? first : &frame;
+                last = &frame;
+                count++;
+            }
+        if (!first || counts)
+            return first ? count : stored;
+        for (u32 i = 0; first->token && i < 8; i++)
+            chip.pokeAt(FRAME_MEMORY | u32(first->token) << 16 | 4 * i, first->txd[i]);
+        return u32(last->token) << 16 | first->token;
     }
 
     // --- stations that doze --------------------------------------------------------------------------
@@ -412,8 +421,6 @@ struct DataPath::Inside {
         if (frame.sleeper == NOBODY) {
             frame.sleeper = sleeperFor(sent, bytes);
             if (frame.sleeper != NOBODY) {
-                for (u32 i = 0; frame.token && i < 8; i++) // number 0 lies where registers are
-                    chip.pokeAt(FRAME_MEMORY | u32(frame.token) << 16 | 4 * i, frame.txd[i]);
                 frame.lost = ++waiting[frame.sleeper] > MOST_WAITING;
                 return frame.lost && leaves(frame);
             }
@@ -430,8 +437,14 @@ struct DataPath::Inside {
             account(sent, length);
             const u32 born = life;
             const bool heard = !chip.antenna || chip.antenna->send(sent, {bytes, length});
-            if (sent.station < WTBL_ENTRIES && chip.state.stations[sent.station].known)
+            if (sent.station < WTBL_ENTRIES && chip.state.stations[sent.station].known) {
                 chip.mac->sent(sent.station, 1, !heard, (sent.rate & 3) == widthOf(frame.band));
+                if (!sent.management && chip.mac->field(sent.station, 4, 24 + sent.tid, 1)) { // an A-MPDU of one
+                    for (u32 counter : {0x3C, 0x40, 0xA8})
+                        chip.mac->count(frame.band, counter, 1);
+                    chip.mac->count(frame.band, 0x44, heard);
+                }
+            }
             if (out.onAir)
                 out.onAir(sent, {bytes, length});
             else
@@ -490,10 +503,6 @@ struct DataPath::Inside {
         chip.mac->usedAir(sent.station, sent.tid, true, time);
         if (sent.ethernet)
             chip.firmware->dataFlows(sent.station, sent.tid);
-        if (chip.mac->field(sent.station, 4, 24 + sent.tid, 1)) { // part of an A-MPDU, and heard
-            chip.mac->count(sent.band, 0x40, 1);
-            chip.mac->count(sent.band, 0x44, 1);
-        }
     }
 
     void refuseHeld(const Held &frame, const char *why)

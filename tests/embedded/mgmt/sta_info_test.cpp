@@ -41,6 +41,13 @@ struct Shows : testing::Test {
         return house.show("vn0", text);
     }
     bool logged(std::string_view part) { return house.kernel.logged(part); }
+    std::string address() // of the phone
+    {
+        char text[18];
+        const air::Address &a = house.station("phone").address();
+        std::snprintf(text, sizeof text, "%02x:%02x:%02x:%02x:%02x:%02x", a[0], a[1], a[2], a[3], a[4], a[5]);
+        return text;
+    }
 };
 
 TEST_F(Shows, StationsWithTheirRatesInBothDirections)
@@ -52,11 +59,8 @@ TEST_F(Shows, StationsWithTheirRatesInBothDirections)
     EXPECT_EQ(0, show("stainfo=ap"));
     EXPECT_TRUE(logged("sta_cnt=0"));
 
-    char address[18];
-    const air::Address &a = house.station("phone").address();
-    std::snprintf(address, sizeof address, "%02x:%02x:%02x:%02x:%02x:%02x", a[0], a[1], a[2], a[3], a[4], a[5]);
-    EXPECT_EQ(0, show(std::string("peerinfo=") + address));
-    EXPECT_NE(0, show(std::string("peerinfo=") + address + ":00"));
+    EXPECT_EQ(0, show("peerinfo=" + address()));
+    EXPECT_NE(0, show("peerinfo=" + address() + ":00"));
     EXPECT_NE(0, show("peerinfo"));
 }
 
@@ -200,6 +204,8 @@ TEST_F(Shows, EachSentFrameOnce)
         for (u32 i = 0; i < frames; i++)
             house.stack("vn0").send(phone.address(), "hello");
     };
+    EXPECT_EQ(0, house.set("vn0", "BASetup=" + address() + "-0"));
+    house.wait(3000);
     EXPECT_EQ(0, house.set("vn0", "ResetCounter=1"));
     EXPECT_EQ(0, show("stat_reset"));
     talk(4);
@@ -207,9 +213,11 @@ TEST_F(Shows, EachSentFrameOnce)
     talk(1);
     house.air.fate = nullptr;
     house.stack("vn0").send(air::EVERYONE, "all of you");
+    house.wait(3000); // the rates of errors are looked at every second
     EXPECT_EQ(0, show("stainfo=all"));
     EXPECT_EQ(0, show("stat"));
     EXPECT_TRUE(logged("MulticastTransmittedFrameCount = 1"));
+    EXPECT_TRUE(logged("TransmittedMPDUsInAMPDUCount = 5"));
     EXPECT_TRUE(logged("TransmittedFrameCount = 4"));
     EXPECT_TRUE(logged("FailedCount = 1"));
     EXPECT_TRUE(logged("MCS[15]: Expected 5, Successful 4 (80%), Failed 1"));

@@ -14,6 +14,7 @@
 #include "ql_wifi/records/adapter.h"
 
 #include <cstring>
+#include <numeric>
 
 namespace {
 
@@ -123,14 +124,19 @@ int Show_Sat_Proc(VSMP_ADAPTER *pAd, char *)
     constexpr u32 not_counted = 0;
     const bool answers = ask_sent_totals(pAd) == STATUS_OK;
     PRINT_ALWAYS("TransmitCountFromOS = %d\n", u32(pAd->TxFromStack));
+    u64 aggregates = 0, mpdus = 0;
+    for (const MIB_AMPDU_COUNTERS &band : pAd->Ampdu) {
+        aggregates += std::accumulate(std::begin(band.Range), std::end(band.Range), u64(0));
+        mpdus += band.Success + band.Fail;
+    }
     print_counters(pAd);
     LOG(LOG_CFG, LOG_OFF, "RxHWLookupWcidMismatchCount = %ld\n",
         pAd->RxHWLookupWcidMismatchCount[0] + pAd->RxHWLookupWcidMismatchCount[1]);
     PRINT_ALWAYS("\n===Some 11n statistics variables: \n");
     PRINT_ALWAYS("TxAMSDUCount = %ld\n", not_counted);
     PRINT_ALWAYS("RxAMSDUCount = %ld\n", pAd->RxAMSDUCount);
-    PRINT_ALWAYS("TransmittedAMPDUCount = %ld\n", not_counted);
-    PRINT_ALWAYS("TransmittedMPDUsInAMPDUCount = %ld\n", not_counted);
+    PRINT_ALWAYS("TransmittedAMPDUCount = %ld\n", aggregates);
+    PRINT_ALWAYS("TransmittedMPDUsInAMPDUCount = %ld\n", mpdus);
     PRINT_ALWAYS("TransmittedOctetsInAMPDUCount = %ld\n", not_counted);
     PRINT_ALWAYS("MPDUInReceivedAMPDUCount = %ld\n", pAd->MPDUInReceivedAMPDUCount);
     PRINT_ALWAYS("fAnyStaFortyIntolerant=%d\n", pAd->MacTab.fAnyStaFortyIntolerant);

@@ -106,7 +106,7 @@ static const char *legacy_rate(u32 code)
     return code < std::size(texts) && texts[code] ? texts[code] : "unkonw, ";
 }
 
-static u32 code_of(std::span<const u8> map, u32 mcs) { return mcs < map.size() ? map[mcs] : 4; }
+static u32 code_of(std::span<const u8> map, u32 mcs) { return mcs < map.size() ? map[mcs] : mcs; } // else it is one
 
 void StatRateToString(VSMP_ADAPTER *pAd, ReplyText &text, u8 is_received, TX_RATE_WORD rate)
 {
