@@ -354,8 +354,9 @@ struct DataPath::Inside {
         air::add16(frame, 0);
         if (peer.qos)
             air::add16(frame, 0x17); // the end of the period
-        chip.antenna->send({.station = u8(station), .band = own.band, .own_mac = peer.own_mac, .rate = rateOf(station)},
-                           frame);
+        chip.antenna->send(
+            {.station = u8(station), .band = own.band, .own_mac = peer.own_mac, .rate = chip.mac->rateOf(station)},
+            frame);
     }
 
     // All that may leave does, in order; what a closed gate holds lets others pass.
@@ -428,7 +429,7 @@ struct DataPath::Inside {
         sent.more = noLongerWaits(frame);
         sent.rate = frame.txd[6];
         if (!(frame.txd[2] >> 31))
-            sent.rate = sent.station < WTBL_ENTRIES ? rateOf(sent.station) : 0;
+            sent.rate = sent.station < WTBL_ENTRIES ? chip.mac->rateOf(sent.station) : 0;
 
         if (chip.state.bands[frame.band].on) {
             checkChannel(frame.band);
@@ -438,7 +439,7 @@ struct DataPath::Inside {
             const u32 born = life;
             const bool heard = !chip.antenna || chip.antenna->send(sent, {bytes, length});
             if (sent.station < WTBL_ENTRIES && chip.state.stations[sent.station].known) {
-                chip.mac->sent(sent.station, 1, !heard, (sent.rate & 3) == widthOf(frame.band));
+                chip.mac->sent(sent.station, 1, !heard, (sent.rate & 3) == chip.mac->widthOf(frame.band));
                 if (!sent.management && chip.mac->field(sent.station, 4, 24 + sent.tid, 1)) { // an A-MPDU of one
                     for (u32 counter : {0x3C, 0x40, 0xA8})
                         chip.mac->count(frame.band, counter, 1);
@@ -473,17 +474,6 @@ struct DataPath::Inside {
             return;
         sent.key = chip.firmware->asked.stations[sent.station].key;
         sent.number = chip.mac->advancePacketNumber(sent.station);
-    }
-
-    // The first rate of a station's entry, as word 6 of a descriptor has it.
-    u32 rateOf(u32 station) const
-    {
-        return chip.mac->field(station, 6, 0, 12) << 16 | chip.mac->field(station, 5, 12, 2);
-    }
-    u32 widthOf(u32 band) const // as rates count it: 80 + 80 MHz are 160
-    {
-        const u8 width = chip.state.bands[band].bandwidth;
-        return width < 4 ? width : width == 6 ? 3 : 0;
     }
 
     // What the tables tell of a frame that leaves.

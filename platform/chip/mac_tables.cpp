@@ -174,6 +174,24 @@ void MacTables::sent(u32 entry, u32 frames, u32 failed, bool at_band_width)
     setField(entry, 16, 16, 16, field(entry, 16, 16, 16) + failed);
 }
 
+u32 MacTables::widthOf(u32 band) const
+{
+    const u8 width = chip.state.bands[band].bandwidth;
+    return width < 4 ? width : width == 6 ? 3 : 0;
+}
+
+u32 MacTables::rateOf(u32 entry)
+{
+    constexpr u32 vht = 4, best_mcs = 9, not_at_20_mhz = 3; // but with so many streams
+    const u32 own_mac = chip.state.stations[entry].own_mac;
+    const u32 band = own_mac < chip.state.own_macs.size() ? chip.state.own_macs[own_mac].band : 0;
+    const u32 width = std::min(field(entry, 5, 12, 2), widthOf(band));
+    u32 code = field(entry, 6, 0, 12);
+    if (!width && (code & 0x3F) == best_mcs && (code >> 6 & 7) == vht && (code >> 9 & 3) + 1 != not_at_20_mhz)
+        code--;
+    return width | code << 16 | field(entry, 5, 14, 1) << 29 | field(entry, 5, 8, 1) << 30;
+}
+
 u64 MacTables::advancePacketNumber(u32 entry)
 {
     if (!++wtbl(entry, 9))

@@ -31,7 +31,11 @@ struct MacTables {
     };
     std::array<Account, WTBL_ENTRIES> sent_to{}; // since the host asked about that station; 0: all of them together
     Account clearSent(u32 entry);                // what it was
-    u64 advancePacketNumber(u32 entry);          // the one to use now
+    // The rate at which frames for a station leave, as word 6 of a descriptor has it: the first one of its entry, no
+    // wider than its band is now.
+    u32 rateOf(u32 entry);
+    u32 widthOf(u32 band) const;        // as rates count it: 80 + 80 MHz are 160
+    u64 advancePacketNumber(u32 entry); // the one to use now
     bool dozes(u32 entry) { return field(entry, 3, 30, 1); }
     void setDozes(u32 entry, bool dozes) { setField(entry, 3, 30, 1, dozes); }
 

@@ -37,12 +37,11 @@ Reply statistics(Firmware &fw, const Command &command)
         answer.word(28, sent.at_band_width).word(32, sent.frames - sent.at_band_width);
     }
     if (fields & 4) { // the rate it is sent at
-        MacTables &mac = *fw.chip.mac;
-        const u32 rate = mac.field(station, 6, 0, 12), mode = rate >> 6 & 7, mcs = rate & 0x3F;
-        const bool space_time = rate >> 11; // one stream, sent by two antennas
-        answer.byte(20, u8(mode)).byte(22, space_time).byte(23, u8(mac.field(station, 5, 8, 1)));
-        answer.byte(24, u8(mac.field(station, 5, 12, 2))).byte(25, u8(mac.field(station, 5, 14, 1)));
-        answer.byte(26, u8(mode == 4 ? mcs & 0xF : mcs)).byte(27, space_time ? u8(1) : u8((rate >> 9 & 3) + 1));
+        const u32 rate = fw.chip.mac->rateOf(station), code = rate >> 16 & 0xFFF, mode = code >> 6 & 7;
+        const bool space_time = code >> 11; // one stream, sent by two antennas
+        answer.byte(20, u8(mode)).byte(22, space_time).byte(23, u8(rate >> 30 & 1)).byte(24, u8(rate & 3));
+        answer.byte(25, u8(rate >> 29 & 1)).byte(26, u8(code & (mode == 4 ? 0xF : 0x3F)));
+        answer.byte(27, space_time ? u8(1) : u8((code >> 9 & 3) + 1));
     }
     return own(answer);
 }

@@ -168,6 +168,10 @@ TEST(ShowStations, EachAsItIs)
         ASSERT_NE(lines.end(), line) << s.row;
         EXPECT_NE(std::string::npos, line->find(std::string(" ") + s.mbps + ' ')) << *line;
     }
+    EXPECT_EQ(0, house.set("vn0", "HtBw=0")); // nobody is sent more than the channel holds
+    house.wait(100);
+    EXPECT_EQ(0, house.show("vn0", "stainfo"));
+    EXPECT_TRUE(house.kernel.logged("HTMIX/HTMIX 20M/40M "));
 }
 
 // What the air took, not what the driver was given.
