@@ -354,9 +354,8 @@ struct DataPath::Inside {
         air::add16(frame, 0);
         if (peer.qos)
             air::add16(frame, 0x17); // the end of the period
-        chip.antenna->send(
-            {.station = u8(station), .band = own.band, .own_mac = peer.own_mac, .rate = chip.mac->rateOf(station)},
-            frame);
+        chip.antenna->send({.station = u8(station), .band = own.band, .own_mac = peer.own_mac, .rate = rateOf(station)},
+                           frame);
     }
 
     // All that may leave does, in order; what a closed gate holds lets others pass.
@@ -429,7 +428,7 @@ struct DataPath::Inside {
         sent.more = noLongerWaits(frame);
         sent.rate = frame.txd[6];
         if (!(frame.txd[2] >> 31))
-            sent.rate = sent.station < WTBL_ENTRIES ? chip.mac->rateOf(sent.station) : 0;
+            sent.rate = sent.station < WTBL_ENTRIES ? rateOf(sent.station) : 0;
 
         if (chip.state.bands[frame.band].on) {
             checkChannel(frame.band);
@@ -475,6 +474,8 @@ struct DataPath::Inside {
         sent.key = chip.firmware->asked.stations[sent.station].key;
         sent.number = chip.mac->advancePacketNumber(sent.station);
     }
+
+    u32 rateOf(u32 station) const { return chip.mac->rateOf(station); }
 
     // What the tables tell of a frame that leaves.
     void account(Sent &sent, u32 length)
