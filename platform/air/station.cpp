@@ -637,11 +637,10 @@ void Station::follow(const Frame &beacon)
     const auto where = element(elementsOf(beacon), CHANNEL_SWITCH);
     if (!habits.follows || now != State::Associated || where.size() < 3)
         return;
+    moving = true;
     medium.later(this, beacon_us * where[2], [this, to = where[1], from = tuned, whose = ap] {
-        if (now != State::Associated || ap != whose || tuned != from)
-            return;
-        tuned = to;
-        moving = true;
+        if (now == State::Associated && ap == whose && tuned == from)
+            tuned = to;
     });
 }
 
