@@ -41,7 +41,7 @@ class Party : public House {
     explicit Party(u64 seed)
         : House("BssidNum=4\nSSID1=open\nSSID2=safe\nSSID3=safe\nSSID4=mixed\n"
                 "AuthMode=OPEN;WPA2PSK;WPA2PSK;WPAPSKWPA2PSK\nEncrypType=NONE;AES;AES;TKIPAES\n"
-                "WPAPSK2=open sesame\nWPAPSK3=open sesame\nWPAPSK4=open barley\n",
+                "WPAPSK2=open sesame\nWPAPSK3=open sesame\nWPAPSK4=open barley\nAPSDCapable=1;1;1;1\n",
                 {.seed = seed, .shuffle = seed % 2 == 0}),
           dice(seed)
     {
@@ -51,7 +51,7 @@ class Party : public House {
         for (u32 i = 0; i < kGuests; i++) {
             Station &station = this->station("guest " + std::to_string(i));
             station.habits.wmm = i % 4 != 1;
-            station.habits.uapsd = i % 4 == 2 ? 0xF : 0;
+            station.habits.uapsd = i % 4 == 2 ? i % 8 == 2 ? 0xF : 0x23 : 0;
             if (i % 4 == 3)
                 station.habits.ht = station.habits.vht = {};
             guests.push_back({station});
@@ -132,7 +132,6 @@ class Party : public House {
         };
     }
 
-    // Nobody dozes here yet: a farewell may still leave while its station sleeps.
     void deed(Guest &guest)
     {
         Station &station = guest.station;
@@ -147,6 +146,8 @@ class Party : public House {
             return guest.wants = false, station.vanish();
         case 16 ... 19:
             return roam(guest);
+        case 20 ... 27:
+            return station.joined() ? station.dozes() ? station.wake() : station.doze() : void();
         case 28:
             return toggle(roll(u32(networks.size())));
         default:
