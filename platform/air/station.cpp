@@ -19,7 +19,8 @@ constexpr u8 ALL_CATEGORIES = 0xF;
 constexpr u8 TRIGGERS[4] = {7, 5, 1, 0};             // a TID of each U-APSD category, from bit 0 on
 constexpr u8 CATEGORY[8] = {3, 2, 2, 3, 1, 1, 0, 0}; // the bit of a TID
 enum Element : u8 { SSID = 0, RATES = 1, TIM = 5, CHALLENGE = 16, HT = 45, MORE_RATES = 50, VHT = 191, VENDOR = 221 };
-enum Category : u8 { BLOCK_ACK = 3 };
+enum Category : u8 { BLOCK_ACK = 3, SA_QUERY = 8 };
+constexpr u32 QUESTIONS = 5, QUESTION_MS = 200;
 
 constexpr bool on5GHz(u8 channel) { return channel > 14; }
 
@@ -227,7 +228,7 @@ void Station::gone()
 {
     enter(State::Away);
     aid = 0;
-    asleep = false;
+    asleep = doubts = false;
     awaits = {};
     pairwise = {};
     group = {};
@@ -448,6 +449,9 @@ void Station::hear(const Frame &frame)
         if (from_ap && believed && now != State::Away && now != State::Seeking) {
             farewell = get16(frame.body(), 0);
             gone();
+        } else if (from_ap && !believed && answersStranger(frame) && !doubts) {
+            doubts = true;
+            doubt(QUESTIONS);
         }
         return;
     case ACTION:
@@ -455,11 +459,25 @@ void Station::hear(const Frame &frame)
     }
 }
 
+// Anybody may say in clear that it is not associated: it is, if its access point still answers under their key.
+void Station::doubt(u32 questions)
+{
+    if (!questions)
+        return gone();
+    action({SA_QUERY, 0, u8(questions), 0});
+    medium.later(this, 1000 * QUESTION_MS, [this, questions, mine = step] {
+        if (doubts && mine == step)
+            doubt(questions - 1);
+    });
+}
+
 void Station::answerAction(const Frame &frame)
 {
     if (supplicant && supplicant->action(*this, frame))
         return;
     const auto body = frame.body();
+    if (body.size() > 1 && body[0] == SA_QUERY && body[1] == 1)
+        doubts = false;
     if (body.size() < 6 || body[0] != BLOCK_ACK)
         return;
     if (body[1] == 2) { // the end of an agreement

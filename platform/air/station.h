@@ -152,6 +152,7 @@ class Station final : public Listener {
     void announced(const Frame &beacon);
     void answered(const Frame &);
     bool waitsForTrigger(u32 tid) const;
+    void doubt(u32 questions);
     void takeData(const Frame &);
     bool provesParts(const Frame &last);
     void deliver(const Address &to, const Address &from, std::span<const u8> body);
@@ -176,6 +177,7 @@ class Station final : public Listener {
     u64 packet_number = 0;
     Frame last;
 
+    bool doubts = false; // that it is still associated
     bool asleep = false;
     u64 sleeps_from = 0; // in µs: a moment after its last word has arrived
     struct {

@@ -6,19 +6,6 @@
 
 namespace air {
 
-namespace {
-
-// Whose frame came without an association: that it dozes is not known either.
-bool answersStranger(const Frame &frame)
-{
-    constexpr u16 NOT_AUTHENTICATED = 6, NOT_ASSOCIATED = 7;
-    const u16 reason = get16(frame.body(), 0);
-    return (frame.kind() == DEAUTHENTICATION || frame.kind() == DISASSOCIATION) &&
-           (reason == NOT_AUTHENTICATED || reason == NOT_ASSOCIATED);
-}
-
-} // namespace
-
 void Watcher::complain(const Frame &frame, const std::string &what)
 {
     char head[40];
@@ -69,14 +56,15 @@ void Watcher::see(const Frame &frame, const std::vector<Listener *> &present)
         listened_to |= listener->listens(frame.channel);
         if (frame.toGroup())
             continue;
-        if (!link.awake && !answersStranger(frame))
+        const bool known = !answersStranger(frame); // with its keys and its sleep
+        if (!link.awake && known)
             complain(frame, "it dozes");
         const bool eapol = frame.carriesData() && getNet16(frame.body(), 6) == EAPOL;
         if (link.key && frame.carriesData() && !eapol && !frame.key)
             complain(frame, "in clear on a protected link");
         const bool robust =
             frame.kind() == DEAUTHENTICATION || frame.kind() == DISASSOCIATION || frame.kind() == ACTION;
-        if (link.guards_management && robust && !frame.key)
+        if (link.guards_management && robust && !frame.key && known)
             complain(frame, "a management frame in clear, though both sides protect them");
     }
     if (anybody && !listened_to)
