@@ -80,7 +80,7 @@ class Party : public House {
         for (Guest &guest : guests) {
             locate(guest);
             if (guest.station.dozes())
-                guest.station.wake();
+                turn(guest.station);
             if (guest.station.joined()) // or so it believes: then it hears now that it is not
                 guest.station.say(stackOf(guest).address(),
                                   words(guest.at, stackOf(guest).address(), guest.station.address()));
