@@ -28,6 +28,15 @@ constexpr u32 WRONG_CIPHER = 1 << 18, WRONG_KEY = 1 << 20; // of a received fram
 
 enum Report : u32 { TX_STATUS = 0, VECTORS = 1, FRAME = 2, TIMING = 4, TX_FREE = 6 };
 
+// What a station does while it dozes: it polls for a frame, or opens a U-APSD period for those of some categories.
+enum Way : u8 { BY_POLL, BY_PERIOD };
+constexpr u8 U_APSD_CATEGORY[8] = {0, 1, 1, 0, 2, 2, 3, 3}; // of a priority, as the host's maps count: BE before BK
+constexpr u8 VOICE = 3, ALL_CATEGORIES = 0xF;
+struct Sleeper {
+    std::array<u16, 2> waiting, granted; // its frames by their way out, and how many of them may leave
+    bool in_period;                      // which ends with a frame of its own
+};
+
 // A frame between the ring and the air. The host still holds its bytes.
 struct Held {
     u32 txd[8];
@@ -35,7 +44,8 @@ struct Held {
     u8 bss, peer, band;
     u8 front_length;
     u8 sleeper; // who dozed when it was to leave, or 255
-    bool lost;  // that station is gone
+    Way way;
+    bool lost; // that station is gone
     u32 pointer, length;
     u8 front[FRONT]; // what the descriptor's second segment brought
 };
@@ -109,8 +119,7 @@ struct DataPath::Inside {
     u32 life = 0; // counts the resets
     u8 last_station = 0;
     std::array<u8, 2> wrong_channel{};
-    std::array<u16, WTBL_ENTRIES> waiting{}, granted{}; // frames for those who doze, and how many of them may leave
-    std::bitset<WTBL_ENTRIES> in_period;                // of U-APSD, which ends with a frame of its own
+    std::array<Sleeper, WTBL_ENTRIES> sleepers{};
 
     // --- down ----------------------------------------------------------------------------------------
     void refuse(const std::string &why, u32 token)
@@ -293,16 +302,43 @@ struct DataPath::Inside {
 
     bool sleepsOn(const Held &frame) const
     {
-        return frame.sleeper != NOBODY && !frame.lost && !granted[frame.sleeper] && dozes(frame.sleeper);
+        return frame.sleeper != NOBODY && !frame.lost && !sleepers[frame.sleeper].granted[frame.way] &&
+               dozes(frame.sleeper);
     }
 
-    // The answer to a probe is for somebody who listens.
+    // The answer to a probe is for somebody who listens. Of a group's frames only data waits.
     u8 sleeperFor(const Sent &sent, const u8 *bytes)
     {
-        const u32 entry = sent.ethernet                                     ? sent.station
-                          : bytes[4] & 1 || bytes[0] == air::PROBE_RESPONSE ? NOBODY
-                                                                            : stationAt(bytes + 4, NOBODY);
+        const bool data = (bytes[0] & 0xC) == 8, group = bytes[4] & 1;
+        const u32 entry = sent.ethernet || (data && group)           ? sent.station
+                          : group || bytes[0] == air::PROBE_RESPONSE ? NOBODY
+                                                                     : stationOf(bytes + 4, bytes + 10);
         return entry < WTBL_ENTRIES && dozes(entry) ? u8(entry) : u8(NOBODY);
+    }
+
+    u8 stationOf(const u8 *receiver, const u8 *sender)
+    {
+        Address own;
+        std::copy_n(sender, 6, own.begin());
+        const u32 own_mac = out.ownMacOf(own);
+        return own_mac == NO_OWN_MAC ? u8(NOBODY) : stationAt(receiver, NOBODY, own_mac);
+    }
+
+    // By its category, which for management is that of voice.
+    Way wayOf(const Sent &sent, u32 sleeper) const
+    {
+        const u8 category = sent.management ? VOICE : U_APSD_CATEGORY[sent.tid & 7];
+        return chip.firmware->asked.stations[sleeper].delivers >> category & 1 ? BY_PERIOD : BY_POLL;
+    }
+
+    // False: too many wait already.
+    bool waits(Held &frame, u8 sleeper, Way way)
+    {
+        frame.sleeper = sleeper;
+        frame.way = way;
+        Sleeper &its = sleepers[sleeper];
+        frame.lost = ++its.waiting[way] + its.waiting[!way] > MOST_WAITING;
+        return !frame.lost;
     }
 
     // It leaves, or is lost. True: more wait behind it.
@@ -310,41 +346,42 @@ struct DataPath::Inside {
     {
         if (frame.sleeper == NOBODY)
             return false;
-        granted[frame.sleeper] -= granted[frame.sleeper] > 0;
-        return --waiting[frame.sleeper] > 0;
+        Sleeper &its = sleepers[frame.sleeper];
+        its.granted[frame.way] -= !frame.lost && its.granted[frame.way];
+        return --its.waiting[frame.way] > 0;
     }
 
     // Of the power management bit, a PS-Poll or a U-APSD trigger: what a station's frame says of its sleep.
     void listensNow(u32 station, std::span<const u8> frame, u32 tid)
     {
-        constexpr u8 category[8] = {0, 1, 1, 0, 2, 2, 3, 3};
         const Asked::Peer &peer = chip.firmware->asked.stations[station];
+        Sleeper &its = sleepers[station];
         const bool did = chip.mac->dozes(station), control = (frame[0] & 0xC) == 4, does = frame[1] & air::DOZES;
         if (control && (frame[0] != air::PS_POLL || !did))
             return;
         if (!control && did != does)
             chip.mac->setDozes(station, does);
-        const bool triggers =
-            !control && did && does && (frame[0] & 0x8C) == 0x88 && peer.triggers >> category[tid & 7] & 1;
-        if (control || triggers) {
-            const u32 most = control ? 1 : peer.period & 3 ? 2 * (peer.period & 3) : MOST_WAITING;
-            granted[station] = u16(std::min<u32>(most, waiting[station]));
-            in_period[station] = triggers;
-            if (!granted[station])
-                sayNothing(station);
-        } else if (did && !does) {
-            granted[station] = 0;
-            in_period[station] = false;
+        if (!control && did && !does) {
+            its.granted = {};
+            its.in_period = false;
+            return out.wake();
         }
-        if (granted[station] || (did && !does))
-            out.wake();
+        const bool triggers =
+            !control && did && (frame[0] & 0x8C) == 0x88 && peer.triggers >> U_APSD_CATEGORY[tid & 7] & 1;
+        const Way way = triggers || peer.delivers == ALL_CATEGORIES ? BY_PERIOD : BY_POLL;
+        if ((!control && !triggers) || its.granted[way]) // one that was said twice is answered once
+            return;
+        const u32 most = control ? 1 : peer.period & 3 ? 2 * (peer.period & 3) : MOST_WAITING;
+        its.granted[way] = u16(std::min<u32>(most, its.waiting[way]));
+        its.in_period |= triggers;
+        its.granted[way] ? out.wake() : sayNothing(station, triggers);
     }
 
     // Nothing waits, or the service period is over: the station may doze again.
-    void sayNothing(u32 station)
+    void sayNothing(u32 station, bool ends_period)
     {
         const Station &peer = chip.state.stations[station];
-        in_period[station] = false;
+        sleepers[station].in_period &= !ends_period;
         if (!chip.antenna || peer.own_mac >= chip.state.own_macs.size())
             return;
         const OwnMac &own = chip.state.own_macs[peer.own_mac];
@@ -353,7 +390,7 @@ struct DataPath::Inside {
             air::add(frame, address);
         air::add16(frame, 0);
         if (peer.qos)
-            air::add16(frame, 0x17); // the end of the period
+            air::add16(frame, ends_period ? 0x17 : 7);
         chip.antenna->send({.station = u8(station), .band = own.band, .own_mac = peer.own_mac, .rate = rateOf(station)},
                            frame);
     }
@@ -419,13 +456,9 @@ struct DataPath::Inside {
             length -= 2;
         }
         sent.station = receiverOf(frame, bytes);
-        if (frame.sleeper == NOBODY) {
-            frame.sleeper = sleeperFor(sent, bytes);
-            if (frame.sleeper != NOBODY) {
-                frame.lost = ++waiting[frame.sleeper] > MOST_WAITING;
-                return frame.lost && leaves(frame);
-            }
-        }
+        if (frame.sleeper == NOBODY)
+            if (const u8 sleeper = sleeperFor(sent, bytes); sleeper != NOBODY)
+                return !waits(frame, sleeper, wayOf(sent, sleeper)) && leaves(frame);
         sent.more = noLongerWaits(frame);
         sent.rate = frame.txd[6];
         if (!(frame.txd[2] >> 31))
@@ -453,8 +486,8 @@ struct DataPath::Inside {
             if (life != born)
                 return true;
         }
-        if (frame.sleeper != NOBODY && in_period[frame.sleeper] && !granted[frame.sleeper])
-            sayNothing(frame.sleeper);
+        if (frame.sleeper != NOBODY && sleepers[frame.sleeper].in_period && !sleepers[frame.sleeper].granted[BY_PERIOD])
+            sayNothing(frame.sleeper, true);
         report(frame, sent);
         giveBack(frame.token);
         return true;
@@ -771,25 +804,32 @@ void DataPath::reset()
     in->held.clear();
     in->done.clear();
     in->tokens.reset();
-    in->waiting = in->granted = {};
-    in->in_period.reset();
+    in->sleepers = {};
     in->life++;
 }
 
 u32 DataPath::inside() const { return u32(in->held.size()); }
 
-u32 DataPath::waiting(u32 station) const { return in->waiting[station]; }
+bool DataPath::calls(u32 station) const
+{
+    const auto &waiting = in->sleepers[station].waiting;
+    return waiting[BY_POLL] ||
+           (waiting[BY_PERIOD] && in->chip.firmware->asked.stations[station].delivers == ALL_CATEGORIES);
+}
 
 void DataPath::release(u32 station)
 {
-    in->granted[station] = in->waiting[station];
-    if (in->granted[station])
-        wake();
+    Sleeper &its = in->sleepers[station];
+    its.granted = its.waiting;
+    wake();
 }
 
 void DataPath::forget(u32 station)
 {
-    if (!in->waiting[station])
+    Sleeper &its = in->sleepers[station];
+    its.granted = {};
+    its.in_period = false;
+    if (its.waiting == decltype(its.waiting){})
         return;
     for (Held &frame : in->held)
         frame.lost |= frame.sleeper == station;

@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/ap/channel/ap_qload.h"
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/embedded/common/block_ack/ba_action.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/modes/rate_text.h"
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
@@ -156,7 +157,14 @@ int HW_SET_BA_REC(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u16 sn, u8 win_size, u8 is
 static void HwCtrlSetBaRec(VSMP_ADAPTER *pAd, const BA_REC_REQ &req)
 {
     LOG(LOG_HW, LOG_TRACE, "%s::CmdThread", __func__);
-    AsicUpdateBASession(pAd, req.Wcid, req.Tid, req.Sn, req.WinSize, req.IsAdd, req.SessionType);
+    if (AsicUpdateBASession(pAd, req.Wcid, req.Tid, req.Sn, req.WinSize, req.IsAdd, req.SessionType) == STATUS_OK ||
+        !req.IsAdd)
+        return;
+    // The peer counts on an agreement that the firmware does not keep: it hears that there is none.
+    if (req.SessionType == BA_SESSION_ORIGINATOR)
+        BAOriSessionTearDown(pAd, req.Wcid, req.Tid, FALSE, FALSE);
+    else
+        BARecSessionTearDown(pAd, req.Wcid, req.Tid, FALSE);
 }
 
 struct TX_STATISTIC_REQ {

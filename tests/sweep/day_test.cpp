@@ -113,8 +113,10 @@ class Day : public Party {
         case 4:
             return roll(4) ? talk(guest, 1) : changeAddress(guest);
         case 5:
-            return station.joined() && !guest.silent_until ? void(station.proposeAgreement(u8(roll(8)))) : void();
+            return station.joined() && !guest.silent_until ? turn(station) : void();
         case 6:
+            return station.joined() && !guest.silent_until ? void(station.proposeAgreement(u8(roll(8)))) : void();
+        case 7:
             return station.joined() && !guest.silent_until ? void(station.endAgreement(u8(roll(8)), roll(2))) : void();
         default:
             return go(guest, somewhere(guest));

@@ -15,7 +15,8 @@ class Evening : public Party {
         : Party(seed,
                 "BssidNum=4\nSSID1=open\nSSID2=safe\nSSID3=safe\nSSID4=mixed\n"
                 "AuthMode=OPEN;WPA2PSK;WPA2PSK;WPAPSKWPA2PSK\nEncrypType=NONE;AES;AES;TKIPAES\n"
-                "WPAPSK2=open sesame\nWPAPSK3=open sesame\nWPAPSK4=open barley\n",
+                "WPAPSK2=open sesame\nWPAPSK3=open sesame\nWPAPSK4=open barley\nAPSDCapable=1;1;1;1\n"
+                "PMFMFPC=0;1;0;0\nStationKeepAlive=2;0;3;2\nRekeyMethod=TIME\nRekeyInterval=10\n",
                 {{"vn0", "open", ""},
                  {"vn1", "safe", "open sesame"},
                  {"vn2", "safe", "open sesame"},
@@ -24,7 +25,7 @@ class Evening : public Party {
         for (u32 i = 0; i < kGuests; i++) {
             Station &station = this->station("guest " + std::to_string(i));
             station.habits.wmm = i % 4 != 1;
-            station.habits.uapsd = i % 4 == 2 ? 0xF : 0;
+            station.habits.uapsd = i % 4 == 2 ? i % 8 == 2 ? 0xF : 0x23 : 0;
             if (i % 4 == 3)
                 station.habits.ht = station.habits.vht = {};
             guests.push_back({station});
@@ -41,7 +42,6 @@ class Evening : public Party {
         }
     }
 
-    // Nobody dozes here yet: a farewell may still leave while its station sleeps.
     void deed(Guest &guest)
     {
         Station &station = guest.station;
@@ -56,6 +56,8 @@ class Evening : public Party {
             return guest.wants = false, station.vanish();
         case 16 ... 19:
             return roam(guest);
+        case 20 ... 27:
+            return station.joined() ? turn(station) : void();
         case 28:
             return toggle(roll(u32(networks.size())));
         default:
