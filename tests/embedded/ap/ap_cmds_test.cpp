@@ -151,3 +151,13 @@ TEST_F(ApCommands, StationsThatAreNotWantedGoAndStayOut)
         EXPECT_EQ(0, pAd->MacTab.Size);
     }
 }
+
+// A closed interface of the other band has no radio: the one that serves must not stop for it.
+TEST(ClosedInterface, AsksForNoSurvey)
+{
+    House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=ci;guests\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    EXPECT_NE(0, house.set("vn1", "SiteSurvey="));
+    house.wait(5000);
+    EXPECT_TRUE(house.station("phone").join("ci"));
+}
