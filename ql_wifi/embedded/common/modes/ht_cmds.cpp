@@ -58,6 +58,7 @@ static void set_retry_limit(WDEV *wdev, s32 limit)
 template <auto Get, auto Set>
 static int take_up(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
 {
+    end_announced_move(pAd, wdev); // its beacons still speak of the old channel and width
     COMMON_CONFIG &cfg = pAd->CommonCfg;
     const u8 before = Get(wdev), bw = HcGetBw(pAd, wdev), centre = wdev->CentralChannel;
     const u8 ht_centre = cfg.CentralChannel, vht_centre = cfg.vht_cent_ch;

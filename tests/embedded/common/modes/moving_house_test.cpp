@@ -10,10 +10,48 @@
 namespace {
 
 constexpr const char *kCommands[] = {
-    "Channel=1",  "Channel=6",   "Channel=11",     "Channel=36",     "Channel=44",      "Channel=161",    "Channel=149",
-    "HtBw=0",     "HtBw=1",      "HtExtcha=0",     "HtExtcha=1",     "VhtBw=0",         "VhtBw=1",        "VhtBw=2",
-    "HtGi=0",     "HtGi=1",      "WirelessMode=9", "WirelessMode=1", "WirelessMode=14", "WirelessMode=2", "HtBssCoex=0",
-    "TxPower=50", "ShortSlot=0", "ShortSlot=1",    "HtMcs=3",        "HtMcs=33",
+    "Channel=1",
+    "Channel=6",
+    "Channel=11",
+    "Channel=36",
+    "Channel=44",
+    "Channel=161",
+    "Channel=149",
+    "HtBw=0",
+    "HtBw=1",
+    "HtExtcha=0",
+    "HtExtcha=1",
+    "VhtBw=0",
+    "VhtBw=1",
+    "VhtBw=2",
+    "HtGi=0",
+    "HtGi=1",
+    "WirelessMode=9",
+    "WirelessMode=1",
+    "WirelessMode=14",
+    "WirelessMode=2",
+    "HtBssCoex=0",
+    "TxPower=50",
+    "ShortSlot=0",
+    "ShortSlot=1",
+    "HtMcs=3",
+    "HtMcs=33",
+    "HtTxStream=1",
+    "RadioOn=0,RadioOn=1",
+    "IEEE80211H=0",
+    "IEEE80211H=1",
+    "BeaconPeriod=100",
+    "BeaconPeriod=200",
+    "DtimPeriod=2",
+    "BGProtection=1",
+    "HtProtect=1",
+    "CountryRegion=1",
+    "CountryRegionABand=1",
+    "CountryRegionABand=7",
+    "VhtStbc=1",
+    "HtAmsdu=1",
+    "GreenAP=1",
+    "GreenAP=0",
 };
 
 const std::string kProfiles[] = {
@@ -26,7 +64,7 @@ struct Guest {
     std::string network, device;
 };
 
-std::string talk(House &house, const Guest &guest)
+std::string talk(House &house, const Guest &guest, bool again = true)
 {
     Station &station = *guest.station;
     if (!station.joined() && !station.join(guest.network, 20'000))
@@ -37,9 +75,14 @@ std::string talk(House &house, const Guest &guest)
     station.say(stack.address(), "up");
     stack.send(station.address(), "down");
     house.wait(20);
-    if (stack.heard() != Texts{"up"})
-        return "is not heard";
-    return station.heard() == Texts{"down"} ? "" : "hears nothing";
+    const bool up = stack.heard() == Texts{"up"}, down = station.heard() == Texts{"down"};
+    if (up && down)
+        return "";
+    if (again) { // it missed that its access point went away, and looks for it now
+        station.vanish();
+        return talk(house, guest, false);
+    }
+    return up ? "hears nothing" : "is not heard";
 }
 
 } // namespace
@@ -60,6 +103,12 @@ TEST(MovingHouse, StationsGoOnWhateverChanges)
             const char *device = random() % 2 ? "vn0" : "vn1";
             const int result = house.set(device, command);
             story += std::string(device) + " " + command + (result ? " refused\n" : "\n");
+            if (random() % 2) { // the next one comes before all is settled
+                const u64 ms = random() % 1200;
+                story += "after " + std::to_string(ms) + " ms ";
+                house.wait(ms);
+                continue;
+            }
             house.wait(3000);
             for (const Guest &guest : guests)
                 ASSERT_EQ("", talk(house, guest)) << guest.station->name() << ", seed " << seed << "\n" << story;
