@@ -12,6 +12,7 @@
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/memory.h"
 
@@ -20,11 +21,13 @@
 
 static s32 number(const char *text) { return os_str_tol(text, nullptr, 10); }
 
-// While its channel is left, the start that ends this takes everything up.
+// While it is closed, silent, or on its way to another channel, the start that ends this takes everything up.
 int restart_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const u8 rf = wmode_2_rfic(wdev->PhyMode);
-    if (is_5g_channel(wdev->channel) && pAd->CommonCfg.IEEE80211H && pAd->Dot11_H.RDMode == RD_SWITCHING_MODE)
+    const bool moves =
+        is_5g_channel(wdev->channel) && pAd->CommonCfg.IEEE80211H && pAd->Dot11_H.RDMode == RD_SWITCHING_MODE;
+    if (moves || IsHcRadioCurStatOffByWdev(wdev))
         return TRUE;
     APStopByRf(pAd, rf);
     APStartUpByRf(pAd, rf);

@@ -161,3 +161,14 @@ TEST(ClosedInterface, AsksForNoSurvey)
     house.wait(5000);
     EXPECT_TRUE(house.station("phone").join("ci"));
 }
+
+TEST(SilentRadio, TakesUpWhatItWasToldWhenItSpeaksAgain)
+{
+    House house("SSID=ci\nWirelessMode=9\nChannel=6\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    EXPECT_EQ(0, house.set("vn0", "RadioOn=0"));
+    EXPECT_EQ(0, house.set("vn0", "SSID=house"));
+    EXPECT_FALSE(house.station("phone").join("house"));
+    EXPECT_EQ(0, house.set("vn0", "RadioOn=1"));
+    EXPECT_TRUE(house.station("phone").join("house"));
+}
