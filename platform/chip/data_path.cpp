@@ -22,6 +22,7 @@ void put32(u8 *p, u32 value) { put16(p, value), put16(p + 2, value >> 16); }
 constexpr u32 TOKENS = 4096, TOKENS_AN_EVENT = 64, TOKEN_WAIT_US = 1000;
 constexpr u32 DESCRIPTOR = 32, TXP = 44, FRONT = 72; // of a slot's first buffer
 constexpr u32 NOBODY = 255;
+constexpr u32 SELECTED_QUEUE = 0x81B0, FRAME_MEMORY = 0xA0000000;
 constexpr u32 MOST_WAITING = 32;                           // for one station that dozes: it may never come back
 constexpr u32 WRONG_CIPHER = 1 << 18, WRONG_KEY = 1 << 20; // of a received frame's descriptor
 
@@ -220,6 +221,61 @@ struct DataPath::Inside {
         return bss && bss->active && bss->bmc_wlan_idx < WTBL_ENTRIES ? u8(bss->bmc_wlan_idx) : u8(NOBODY);
     }
 
+    // --- what waits, as the packet list engine shows it -----------------------------------------------
+    // Queues of stations by access category; those for groups are queue 17 of band 0 and 21 of band 1.
+    static constexpr u32 OF_STATION = 0x8000, GROUP_QUEUE[2] = {17, 21};
+
+    u32 queueOf(const Held &frame) const // as the host selects it; 0: it does not wait
+    {
+        if (!sleepsOn(frame))
+            return 0;
+        if (!chip.state.stations[frame.sleeper].known)
+            return OF_STATION | GROUP_QUEUE[frame.band] << 8;
+        const u32 tid = frame.flags & 1 ? bits(frame.txd[1], 21, 3) : priorityOf({frame.front, frame.front_length});
+        return OF_STATION | u32(CATEGORY[tid]) << 8 | frame.sleeper;
+    }
+    u32 emptyStations(u32 stored, u32 word) const // four words for each category
+    {
+        for (const Held &frame : held)
+            if (const u32 queue = queueOf(frame);
+                queue && bits(queue, 8, 5) == word / 4 && (queue & 0xFF) / 32 == word % 4)
+                stored &= ~(1u << queue % 32);
+        return stored;
+    }
+    u32 emptyQueues(u32 stored) const
+    {
+        constexpr u32 stations = 24;
+        for (const Held &frame : held)
+            if (const u32 queue = queueOf(frame))
+                stored &= ~(1u << (bits(queue, 8, 5) < 4 ? stations : bits(queue, 8, 5)));
+        return stored;
+    }
+    u32 groupFrames(u32 stored, u32 band) const
+    {
+        for (const Held &frame : held)
+            stored += queueOf(frame) == (OF_STATION | GROUP_QUEUE[band] << 8);
+        return stored;
+    }
+    // Tokens stand for the frames' numbers: the last one above, the first one below. That one's descriptor can be read
+    // then, but for number 0, which lies where registers are.
+    u32 selected(u32 stored, bool counts)
+    {
+        const u32 wanted = chip.peek(SELECTED_QUEUE) & 0xFFFF;
+        const Held *first = nullptr, *last = nullptr;
+        u32 count = 0;
+        for (const Held &frame : held)
+            if (queueOf(frame) == wanted) {
+                first = first ? first : &frame;
+                last = &frame;
+                count++;
+            }
+        if (!first || counts)
+            return first ? count : stored;
+        for (u32 i = 0; first->token && i < 8; i++)
+            chip.pokeAt(FRAME_MEMORY | u32(first->token) << 16 | 4 * i, first->txd[i]);
+        return u32(last->token) << 16 | first->token;
+    }
+
     // --- stations that doze --------------------------------------------------------------------------
     // For a group: somebody who would miss it.
     bool dozes(u32 entry) const
@@ -381,8 +437,14 @@ struct DataPath::Inside {
             account(sent, length);
             const u32 born = life;
             const bool heard = !chip.antenna || chip.antenna->send(sent, {bytes, length});
-            if (sent.station < WTBL_ENTRIES && chip.state.stations[sent.station].known)
-                chip.mac->sent(sent.station, 1, !heard, (sent.rate & 3) == widthOf(frame.band));
+            if (sent.station < WTBL_ENTRIES && chip.state.stations[sent.station].known) {
+                chip.mac->sent(sent.station, 1, !heard, (sent.rate & 3) == chip.mac->widthOf(frame.band));
+                if (!sent.management && chip.mac->field(sent.station, 4, 24 + sent.tid, 1)) { // an A-MPDU of one
+                    for (u32 counter : {0x3C, 0x40, 0xA8})
+                        chip.mac->count(frame.band, counter, 1);
+                    chip.mac->count(frame.band, 0x44, heard);
+                }
+            }
             if (out.onAir)
                 out.onAir(sent, {bytes, length});
             else
@@ -413,16 +475,7 @@ struct DataPath::Inside {
         sent.number = chip.mac->advancePacketNumber(sent.station);
     }
 
-    // The first rate of a station's entry, as word 6 of a descriptor has it.
-    u32 rateOf(u32 station) const
-    {
-        return chip.mac->field(station, 6, 0, 12) << 16 | chip.mac->field(station, 5, 12, 2);
-    }
-    u32 widthOf(u32 band) const // as rates count it: 80 + 80 MHz are 160
-    {
-        const u8 width = chip.state.bands[band].bandwidth;
-        return width < 4 ? width : width == 6 ? 3 : 0;
-    }
+    u32 rateOf(u32 station) const { return chip.mac->rateOf(station); }
 
     // What the tables tell of a frame that leaves.
     void account(Sent &sent, u32 length)
@@ -430,6 +483,8 @@ struct DataPath::Inside {
         const u32 time = airtime(sent.rate, length);
         chip.mac->count(sent.band, 0x98, time);
         chip.mac->count(sent.band, 0x48, time);
+        if (sent.rate & 3)
+            chip.mac->count(sent.band, 0x50 + 4 * (sent.rate & 3), 1); // at 40, 80 and 160 MHz
         if (sent.station >= WTBL_ENTRIES)
             return;
         if (sent.ethernet)
@@ -439,10 +494,6 @@ struct DataPath::Inside {
         chip.mac->usedAir(sent.station, sent.tid, true, time);
         if (sent.ethernet)
             chip.firmware->dataFlows(sent.station, sent.tid);
-        if (chip.mac->field(sent.station, 4, 24 + sent.tid, 1)) { // part of an A-MPDU, and heard
-            chip.mac->count(sent.band, 0x40, 1);
-            chip.mac->count(sent.band, 0x44, 1);
-        }
     }
 
     void refuseHeld(const Held &frame, const char *why)
@@ -612,8 +663,10 @@ struct DataPath::Inside {
         const u32 time = n * airtime(radio, length);
         chip.mac->count(radio.band, 0x9C, time);
         chip.mac->count(radio.band, 0x48, time);
-        if (radio.fcs_error)
-            chip.mac->count(radio.band, 0x14, n);
+        chip.mac->count(radio.band, 0x30, n);
+        if (radio.mode < 2)
+            chip.mac->count(radio.band, radio.mode ? 0x38 : 0x34, n);
+        chip.mac->count(radio.band, radio.fcs_error ? 0x14 : 0x24, n);
         return true;
     }
 
@@ -690,6 +743,13 @@ DataPath::DataPath(Chip &chip) : in(std::make_unique<Inside>(chip, *this))
 {
     in->air = {.run = [](void *self) { static_cast<Inside *>(self)->send(); }, .owner = in.get()};
     in->tell = {.run = [](void *self) { static_cast<Inside *>(self)->tellHost(); }, .owner = in.get()};
+    for (u32 word = 0; word < 16; word++)
+        chip.onRead(0x8300 + 4 * word, [this, word](u32 stored) { return in->emptyStations(stored, word); });
+    chip.onRead(0x80B0, [this](u32 stored) { return in->emptyQueues(stored); });
+    chip.onRead(0x81B8, [this](u32 stored) { return in->selected(stored, false); });
+    chip.onRead(0x81BC, [this](u32 stored) { return in->selected(stored, true); });
+    for (u32 band = 0; band < 2; band++)
+        chip.onRead(0x83C4 + 4 * band, [this, band](u32 stored) { return in->groupFrames(stored, band); });
 }
 
 DataPath::~DataPath() { reset(); }

@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
+#include "ql_wifi/embedded/common/modes/rate_text.h"
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/wpa/wpa_install.h"
@@ -182,10 +183,29 @@ int ask_tx_statistic(VSMP_ADAPTER *pAd, u32 fields, u8 wcid, TX_STATISTIC *reply
     if (entry.EntryType != ENTRY_TYPE_FREE) {
         entry.AirTxCount += sent;
         entry.AirTxFailCount += failed;
+        if (fields & TX_STATISTIC_RATE)
+            count_by_mcs(&entry, reported_rate(reply->last_rate), sent, failed);
     }
     STA_TX_COUNT &count = pAd->StaTxCount[wcid];
     if (count.ReadingNum++ && failed < sent) // the first one is of who knows when
         count.SuccessCnt += sent - failed;
+    return STATUS_OK;
+}
+
+int ask_sent_totals(VSMP_ADAPTER *pAd)
+{
+    constexpr u8 all_stations = 0;
+    TX_STATISTIC sent;
+    os_zero_mem(&sent, sizeof sent);
+    if (!pAd->chipCap.fw_rate_adapt) // then the driver counts by itself
+        return STATUS_OK;
+    if (const int status = QlCmdGetTxStatistic(pAd, TX_STATISTIC_COUNTS, all_stations, &sent))
+        return status;
+    const u32 failed = std::min<u32>(sent.failed, sent.total);
+    pAd->TxSuccessCount += sent.total - failed;
+    pAd->TxFailCount += failed;
+    pAd->TxCurBwCount += sent.cur_bw_total;
+    pAd->TxOtherBwCount += sent.other_bw_total;
     return STATUS_OK;
 }
 

@@ -48,6 +48,7 @@ struct MAC_TABLE_ENTRY {
     u64 TxPackets, RxPackets, TxBytes, RxBytes;
     u32 TxDropped;
     u64 AirTxCount, AirTxFailCount;                  // what the chip says it sent and gave up
+    u32 McsTxCount[16], McsTxFailCount[16];          // the same, by the MCS that it named with its counts
     u64 SeenTxPackets, SeenRxPackets;                // by whoever asked last: "stacountinfo" marks who moved since
     u32 OneSecTxCount, OneSecTxBytes, OneSecRxBytes; // read and cleared every second
     u32 OneSecTxNoRetryOkCount, OneSecTxRetryOkCount, OneSecTxFailCount;
@@ -153,6 +154,7 @@ struct TR_ENTRY {
     u8 LockEntryTx, CurrTxRate;
     u8 OmacIdx;
     u8 enq_cap, deq_cap;
+    u32 QueuedPktNum;                 // in tx_queue
     s32 cacheSn[17], previous_sn[17]; // by TID; the last one is that of frames without one
     u8 previous_amsdu_state[17];      // place in its A-MSDU of the frame heard last
 
@@ -161,7 +163,6 @@ struct TR_ENTRY {
     u16 NonQosDataSeq, TxSeq[8];
     PacketList tx_queue[4];
     u32 TokenCount[4]; // WCID slots dropped from the software ring while packets remained
-    u32 QueuedPktNum;
     PacketList ps_queue;
     u32 deq_cnt, deq_bytes;
     u8 bIAmBadAtheros, isCached;
@@ -170,7 +171,7 @@ struct TR_ENTRY {
 };
 
 // Who has not logged in yet sends and gets nothing but EAPOL: on every road, up, down and from station to station.
-inline bool port_passes(const TR_ENTRY &peer, bool eapol) { return eapol || peer.PortSecured != PORT_NOT_SECURED; }
+inline bool port_passes(const TR_ENTRY &peer, bool eapol) { return peer.PortSecured != PORT_NOT_SECURED || eapol; }
 
 struct MAC_TABLE {
     MAC_TABLE_ENTRY *Hash[256];

@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/modes/rate_text.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_wtbl.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl.h"
@@ -471,13 +472,16 @@ void AsicTxCntUpdate(VSMP_ADAPTER *pAd, u8 wcid, TX_CNT_INFO *count)
 
     // The two counters are read one after the other: failures may be ahead.
     const u32 sent = count->TxCount, failed = count->TxFailCount;
-    pAd->TxSuccessCount += sent > failed ? sent - failed : 0;
-    pAd->TxFailCount += failed;
+    if (!pAd->chipCap.fw_rate_adapt) { // else the firmware's account of all has them, too
+        pAd->TxSuccessCount += sent > failed ? sent - failed : 0;
+        pAd->TxFailCount += failed;
+    }
     pAd->OneSecTxFailCount += failed;
     (failed ? pAd->OneSecTxRetryOkCount : pAd->OneSecTxNoRetryOkCount) += sent;
     if (MAC_TABLE_ENTRY *entry = entry_of(pAd, wcid)) {
         entry->AirTxCount += sent;
         entry->AirTxFailCount += failed;
+        count_by_mcs(entry, entry->HTPhyMode, sent, failed); // it is fixed, else the firmware is asked
         entry->OneSecTxFailCount += failed;
         (failed ? entry->OneSecTxRetryOkCount : entry->OneSecTxNoRetryOkCount) += sent;
     }
