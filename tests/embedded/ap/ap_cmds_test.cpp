@@ -157,7 +157,8 @@ TEST(ClosedInterface, AsksForNoSurvey)
 {
     House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=ci;guests\n");
     ASSERT_EQ(0, house.open("vn0"));
-    EXPECT_NE(0, house.set("vn1", "SiteSurvey="));
+    for (const char *survey : {"SiteSurvey=", "AutoChannelSel=1", "AutoChannelSel=3"})
+        EXPECT_NE(0, house.set("vn1", survey)) << survey;
     house.wait(5000);
     EXPECT_TRUE(house.station("phone").join("ci"));
 }
