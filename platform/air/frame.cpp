@@ -112,7 +112,9 @@ Bytes bodyOf(std::span<const u8> ethernet)
 
 Bytes ethernetOf(const Address &to, const Address &from, std::span<const u8> body)
 {
-    const bool snap = body.size() >= 8 && std::equal(SNAP, SNAP + 6, body.begin());
+    constexpr u8 TUNNEL[6] = {0xAA, 0xAA, 3, 0, 0, 0xF8}; // of types that have an LLC/SNAP form of their own
+    const bool snap =
+        body.size() >= 8 && (std::equal(SNAP, SNAP + 6, body.begin()) || std::equal(TUNNEL, TUNNEL + 6, body.begin()));
     return snap ? ethernet(to, from, getNet16(body, 6), body.subspan(8)) : ethernet(to, from, u16(body.size()), body);
 }
 

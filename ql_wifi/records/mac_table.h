@@ -153,6 +153,7 @@ struct TR_ENTRY {
     u8 LockEntryTx, CurrTxRate;
     u8 OmacIdx;
     u8 enq_cap, deq_cap;
+    u32 QueuedPktNum;                 // in tx_queue
     s32 cacheSn[17], previous_sn[17]; // by TID; the last one is that of frames without one
     u8 previous_amsdu_state[17];      // place in its A-MSDU of the frame heard last
 
@@ -161,7 +162,6 @@ struct TR_ENTRY {
     u16 NonQosDataSeq, TxSeq[8];
     PacketList tx_queue[4];
     u32 TokenCount[4]; // WCID slots dropped from the software ring while packets remained
-    u32 QueuedPktNum;
     PacketList ps_queue;
     u32 deq_cnt, deq_bytes;
     u8 bIAmBadAtheros, isCached;
@@ -170,7 +170,7 @@ struct TR_ENTRY {
 };
 
 // Who has not logged in yet sends and gets nothing but EAPOL: on every road, up, down and from station to station.
-inline bool port_passes(const TR_ENTRY &peer, bool eapol) { return eapol || peer.PortSecured != PORT_NOT_SECURED; }
+inline bool port_passes(const TR_ENTRY &peer, bool eapol) { return peer.PortSecured != PORT_NOT_SECURED || eapol; }
 
 struct MAC_TABLE {
     MAC_TABLE_ENTRY *Hash[256];

@@ -11,6 +11,7 @@
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/records/adapter.h"
 
@@ -264,8 +265,10 @@ static void APLegacyFrameTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
         pTxBlk->pSrcBufData = pTxBlk->pSrcBufHeader;
     else
         build_tx_header(pAd, pTxBlk);
-    count_tx(pAd, pTxBlk);
+    u8 dest[ADDR_LEN];
+    os_move_mem(dest, pTxBlk->pSrcBufHeader, ADDR_LEN);
     CutThroughPktTx(pAd, pTxBlk);
+    count_tx(pAd, pTxBlk, dest);
 }
 
 int APHardTransmit(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
@@ -273,8 +276,12 @@ int APHardTransmit(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     const WDEV *wdev = pTxBlk->wdev;
     if (!wdev || leaves_channel(pAd, wdev))
         return drop_all(pAd, pTxBlk);
-    if (wdev->wdev_type == WDEV_TYPE_AP && static_cast<const MBSS_ENTRY *>(wdev->func_dev)->VLAN_Tag)
-        packet_marks(pTxBlk->cur_pkt).kind &= u8(~PKT_KIND_VLAN); // the tag travels with the frame
+    // The tag travels with the frame where that is wanted, and with short ones, which the fast path leaves alone as
+    // well.
+    PacketMarks &marks = packet_marks(pTxBlk->cur_pkt);
+    if (marks.fragments < 2 ||
+        (wdev->wdev_type == WDEV_TYPE_AP && static_cast<const MBSS_ENTRY *>(wdev->func_dev)->VLAN_Tag))
+        marks.kind &= u8(~PKT_KIND_VLAN);
 
     switch (pTxBlk->TxFrameType) {
     case TX_UNICAST_FRAME:

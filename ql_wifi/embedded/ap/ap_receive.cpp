@@ -124,7 +124,8 @@ int APRxPktAllow(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         LOG(LOG_SEC, LOG_ERROR, "%s(): pEntry is NULL!\n", __func__);
         return 0;
     }
-    if ((pRxBlk->pHeader[1] & BOTH_DS) != FC1_TO_DS || APChkCls2Cls3Err(pAd, pRxBlk))
+    const bool is_in = entry->Sst == SST_ASSOC; // as almost all are
+    if ((pRxBlk->pHeader[1] & BOTH_DS) != FC1_TO_DS || (!is_in && APChkCls2Cls3Err(pAd, pRxBlk)))
         return 0;
     if (pAd->ApCfg.CmAssocBlocked) {
         LOG(LOG_SEC, LOG_TRACE, "%s(): BanClass3Data\n", __func__);

@@ -223,7 +223,7 @@ TEST(Exchange, EveryFormArrivesOnceUnchangedAndInOrder)
         u32 number = 0, kept = 0; // by the chip, for somebody who dozes: 32 at most
         const auto frame = [&](const Address &to, const Address &from, u8 form) {
             const u32 kind = house.roll(10);
-            const bool may_be_cut = kind > 1 && !(to[0] & 1); // tags and groups' frames are the fast path's alone
+            const bool may_be_cut = kind > 0 && !(to[0] & 1); // tags and groups' frames are the fast path's alone
             Bytes payload(house.roll(may_be_cut && !house.roll(3) ? 1400 : 400), u8(number));
             if (kind == 0)
                 payload.insert(payload.begin(), {0, 5, 0x88, 0xB5}); // tag and type

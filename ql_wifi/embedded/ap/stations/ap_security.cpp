@@ -196,15 +196,21 @@ static bool announce_gtk(VSMP_ADAPTER *pAd, const WDEV *wdev, const SEC_CONFIG &
     return found;
 }
 
+static bool renews_keys(const SEC_CONFIG &sec)
+{
+    const bool counts = sec.RekeyMethod == REKEY_METHOD_TIME || sec.RekeyMethod == REKEY_METHOD_PKT;
+    return sec.GroupCipher & CIPHERS_WITH_HANDSHAKE && sec.RekeyInterval && counts;
+}
+
 static void GroupRekeyExec(void *, void *context, void *, void *)
 {
     auto *wdev = static_cast<WDEV *>(context);
     VSMP_ADAPTER *pAd = wdev->sys_handle;
     SEC_CONFIG &sec = wdev->SecConfig;
-    if (sec.RekeyInterval == 0)
-        return;
     if (!sec.GtkInstalled && sec.GtkInstallDelay && --sec.GtkInstallDelay == 0)
         return install_group_keys(pAd, wdev, sec);
+    if (!renews_keys(sec)) // it ran for the first keys alone
+        return APStopRekeyTimer(pAd, wdev);
     if (!is_due(wdev, sec))
         return;
     sec.GroupKeyId = sec.GroupKeyId == 1 ? 2 : 1;
@@ -243,8 +249,7 @@ static void WPAGroupRekeyByWdev(WDEV *wdev)
 {
     constexpr u32 tick_ms = 1000;
     SEC_CONFIG &sec = wdev->SecConfig;
-    const bool counts = sec.RekeyMethod == REKEY_METHOD_TIME || sec.RekeyMethod == REKEY_METHOD_PKT;
-    if (!(sec.GroupCipher & CIPHERS_WITH_HANDSHAKE) || !sec.RekeyInterval || !counts)
+    if (!renews_keys(sec) && !sec.GtkInstallDelay)
         return;
     count_anew(wdev, sec);
     VSMPModTimer(&sec.GroupRekeyTimer, tick_ms);

@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/common/rings/cmm_data_pci.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/embedded/common/rings/rx_ring.h"
+#include "ql_wifi/embedded/common/transmit/fast_path.h"
 #include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -49,21 +50,42 @@ u8 classify(VSMP_ADAPTER *pAd, const TR_ENTRY &peer, NDIS_PACKET *pkt)
     return marks.fragments < 2 || agreements >> marks.user_priority & 1 ? TX_UNICAST_FRAME : TX_FRAGMENT_FRAME;
 }
 
-// Each fragment takes a slot and a token. What lacks may already have come back.
-bool hardware_has_room(VSMP_ADAPTER *pAd, u8 ring, u32 fragments)
+// Each fragment takes a slot and a token. What lacks may already have come back; else the stack waits until it has.
+bool hardware_has_room(VSMP_ADAPTER *pAd, const WDEV *wdev, u32 fragments)
 {
-    const u32 needed = fragments + SLOTS_KEPT;
-    if (tx_ring_free(pAd, ring) < needed)
-        VSMPFreeTXDUponTxDmaDone(pAd, ring, ring);
-    if (tx_ring_free(pAd, ring) < needed)
-        return false;
-    const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
+    const u8 ring = wdev ? HcGetTxRingIdx(pAd, wdev) : u8(0);
+    CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
     if (!tx_tokens_ready(ctrl))
         return true; // the frame is refused, and freed, where it is written
     const CT_TOKEN_LIST *list = ctrl->TxTokenQue.list;
-    if (list->FreeTokenNum < ctrl->TxTokenLowMark + fragments)
+    const u32 slots = fragments + SLOTS_KEPT, tokens = fragments + ctrl->TxTokenLowMark;
+    if (tx_ring_free(pAd, ring) < slots)
+        VSMPFreeTXDUponTxDmaDone(pAd, ring, ring);
+    if (list->FreeTokenNum < tokens)
         RxRing1DoneInterruptHandle(pAd);
-    return list->FreeTokenNum >= ctrl->TxTokenLowMark + fragments;
+    u8 lacks = 0;
+    if (tx_ring_free(pAd, ring) < slots)
+        lacks = CT_BLOCK_RING_FULL;
+    else if (list->FreeTokenNum < tokens)
+        lacks = CT_BLOCK_NO_TOKEN;
+    if (lacks && wdev)
+        cut_through_tx_flow_block(ctrl, wdev->if_dev, lacks, TRUE, ring);
+    return !lacks;
+}
+
+// Of a station's short frames on the fast path: they came before.
+bool would_overtake(VSMP_ADAPTER *pAd, u8 wcid)
+{
+    if (!pAd->FastPathTxQueNum)
+        return false;
+    FastPathDequeBh(uptr(pAd));
+    return fast_path_holds(pAd, wcid);
+}
+
+void close_queue(DEQ_INFO *deq)
+{
+    deq->deq_pkt_cnt = deq->q_max_cnt[deq->cur_qidx] = 0;
+    deq->closed |= u8(1 << deq->cur_qidx);
 }
 
 void kick(VSMP_ADAPTER *pAd, u32 rings)
@@ -81,6 +103,10 @@ bool send_next(VSMP_ADAPTER *pAd, u32 max, DEQ_INFO *deq, u32 *rings_used)
     vsmp_deq_req(pAd, max, deq);
     if (deq->end)
         return false;
+    if (would_overtake(pAd, deq->cur_wcid)) {
+        close_queue(deq);
+        return true;
+    }
     TX_BLK blk;
     os_zero_mem(&blk, sizeof blk);
     const bool found = deq_packet_gatter(pAd, deq, &blk);
@@ -143,11 +169,10 @@ int deq_packet_gatter(VSMP_ADAPTER *pAd, DEQ_INFO *deq, TX_BLK *pTxBlk)
     }
 
     const u8 type = classify(pAd, peer, queue.head), fragments = packet_marks(queue.head).fragments;
-    const u8 ring = peer.wdev ? HcGetTxRingIdx(pAd, peer.wdev) : u8(0);
-    if (!hardware_has_room(pAd, ring, type == TX_FRAGMENT_FRAME ? fragments : 1)) {
+    if (!hardware_has_room(pAd, peer.wdev, type == TX_FRAGMENT_FRAME ? fragments : 1)) {
+        const u8 ring = peer.wdev ? HcGetTxRingIdx(pAd, peer.wdev) : u8(0);
         pAd->DeqNoTxDesc++;
-        deq->deq_pkt_cnt = deq->q_max_cnt[qidx] = 0;
-        deq->closed |= u8(1 << qidx);
+        close_queue(deq);
         LOG(LOG_TX, LOG_TRACE, "%s(): No free TxD(hwd_cnt=%ld, SWIDx=%d, CIDX=%d)\n", __func__, tx_ring_free(pAd, ring),
             pAd->TxRing[ring].TxSwFreeIdx, pAd->TxRing[ring].TxCpuIdx);
         return FALSE;

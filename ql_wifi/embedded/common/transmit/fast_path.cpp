@@ -101,6 +101,15 @@ int VsmpPCIMgmtKickOut(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, u8 *
     return 0;
 }
 
+bool fast_path_holds(VSMP_ADAPTER *pAd, u8 wcid)
+{
+    BhOff guard;
+    for (const FPTxElement &node : ListEach<&FPTxElement::list>(&pAd->FastPathTxQue))
+        if (packet_marks(node.pkt).wcid == wcid)
+            return true;
+    return false;
+}
+
 void fast_path_forget(VSMP_ADAPTER *pAd, u8 wcid)
 {
     BhOff guard;
@@ -293,6 +302,7 @@ static int send_built(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
         "CutThroughPktTx", pTxBlk->MpduHeaderLen, pTxBlk->wifi_hdr_len, pTxBlk->HdrPadLen, pTxBlk->hw_rsv_len,
         header_len);
     NDIS_PACKET *whole = nullptr;
+    pTxBlk->has_token = 0; // of the fragment before
     if (descriptor_len + header_len > sizeof pTxBlk->first_buf ||
         VSMPAllocateNdisPacket(pAd, &whole, pTxBlk->first_buf + descriptor_len, header_len, pTxBlk->pSrcBufData,
                                pTxBlk->SrcBufLen)) {
@@ -313,7 +323,10 @@ static int send_built(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     built.MpduHeaderLen = built.wifi_hdr_len = built.HdrPadLen = 0;
     built.hw_rsv_len = 0;
     built.QueIdx = HcGetTxRingIdx(pAd, built.wdev);
-    return described && hand_over(pAd, &built) != CT_TX_REFUSED ? 0 : drop(pAd, &built);
+    if (!described || hand_over(pAd, &built) == CT_TX_REFUSED)
+        return drop(pAd, &built);
+    pTxBlk->has_token = built.has_token;
+    return 0;
 }
 
 // Apart, so that most frames need not pay for it.

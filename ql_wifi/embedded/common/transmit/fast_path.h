@@ -9,6 +9,7 @@ int FullOffloadFrameTx(VSMP_ADAPTER *, NDIS_PACKET *, u8 que_idx, u8 user_priori
 int VsmpPCIMgmtKickOut(VSMP_ADAPTER *, u8 que_idx, NDIS_PACKET *, u8 *data); // its descriptor in front
 
 void FastPathDequeBh(uptr pAd);                 // the tasklet
+bool fast_path_holds(VSMP_ADAPTER *, u8 wcid);  // data for this station
 void fast_path_forget(VSMP_ADAPTER *, u8 wcid); // a station's data: whoever gets its place must not get that, too
 
 // One frame or fragment into its interface's ring, bottom halves off; the caller writes the ring's CPU index.

@@ -141,6 +141,8 @@ int vsmp_IpAssembleHandle(VSMP_ADAPTER *pAd, TR_ENTRY *peer, NDIS_PACKET *pkt, u
     IP_GATHER_RECORD *record = find(head, fragment.of);
     if (!record && !fragment.offset)
         record = begin(pAd, head, fragment);
+    if (!record && packet_marks(pkt).fragments < 2) // the first one was short as well, and left before anybody was held
+        return IP_GATHER_NONE;
     if (!record) {
         VSMPFreeNdisPacket(pAd, pkt);
         return IP_GATHER_DROPPED;

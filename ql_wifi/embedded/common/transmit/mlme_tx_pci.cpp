@@ -27,12 +27,12 @@ WIRE_SIZE(PsPoll, PS_POLL_LEN);
 
 // Where the two roads to the air differ: among the data, in order with it, and beside it.
 struct TxRoad {
-    bool among_data;      // needs a slot of the ring now, and leaves the frame's bits of power save as they are
-    u16 ndpa_duration;    // 0: computed
-    u8 unanswered_fc0[2]; // frames to one station that it need not acknowledge
+    bool among_data;   // needs a slot of the ring now, and leaves the frame's bits of power save as they are
+    u16 ndpa_duration; // 0: computed
+    u8 unanswered_fc0; // frames to one station that it need not acknowledge
 };
-constexpr TxRoad kDataRing{.among_data = true, .unanswered_fc0 = {FC_PROBE_RSP, FC_PROBE_RSP}};
-constexpr TxRoad kMgmtRing{.among_data = false, .ndpa_duration = 100, .unanswered_fc0 = {FC_PROBE_RSP, FC_PROBE_REQ}};
+constexpr TxRoad kDataRing{.among_data = true, .unanswered_fc0 = FC_PROBE_RSP};
+constexpr TxRoad kMgmtRing{.among_data = false, .ndpa_duration = 100, .unanswered_fc0 = FC_PROBE_REQ};
 
 u32 shortest(const FrameHeader &header)
 {
@@ -124,8 +124,7 @@ bool is_acknowledged(const FrameHeader &header, const MAC_TABLE_ENTRY *entry, co
     if (header.type() == FRAME_TYPE_CTRL)
         return header.fc0 == FC_BAR;
     const bool to_stranger = !entry && header.fc0 == FC_DEAUTH && !road.among_data;
-    return !header.to_group() && !to_stranger && header.fc0 != road.unanswered_fc0[0] &&
-           header.fc0 != road.unanswered_fc0[1];
+    return !header.to_group() && !to_stranger && header.fc0 != road.unanswered_fc0;
 }
 
 void set_sequence(VSMP_ADAPTER *pAd, FrameHeader *header)

@@ -92,6 +92,11 @@ void send_fragments(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
         pTxBlk->frag_pos = !last ? place : place == FRAG_FIRST ? u8(FRAG_NONE) : u8(FRAG_LAST);
         pTxBlk->SrcBufLen = len;
         CutThroughPktTx(pAd, pTxBlk); // with the last one the packet goes
+        if (!pTxBlk->has_token) {     // nobody can use the others
+            if (!last)
+                VSMPFreeNdisPacket(pAd, pTxBlk->cur_pkt);
+            return;
+        }
 
         pTxBlk->pSrcBufData += len;
         pTxBlk->MpduHeaderLen = pTxBlk->wifi_hdr_len;
@@ -112,9 +117,13 @@ int APFragmentFrameTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     build_tx_header(pAd, pTxBlk);
     LOG(LOG_TX, LOG_INFO, "%s(): Before Frag, pTxBlk->MpduHeaderLen=%d, wifi_hdr_len=%d, HdrPadLen=%d, hw_rsv_len=%d\n",
         __func__, pTxBlk->MpduHeaderLen, pTxBlk->wifi_hdr_len, pTxBlk->HdrPadLen, pTxBlk->hw_rsv_len);
-    if (pTxBlk->blk_cipher & CIPHER_TKIP && !append_tkip_mic(pAd, pTxBlk))
+    if (pTxBlk->blk_cipher & CIPHER_TKIP && !append_tkip_mic(pAd, pTxBlk)) {
+        count_tx_drop(pTxBlk);
         return 0;
-    count_tx(pAd, pTxBlk);
+    }
+    u8 dest[ADDR_LEN];
+    os_move_mem(dest, pTxBlk->pSrcBufHeader, ADDR_LEN);
     send_fragments(pAd, pTxBlk);
+    count_tx(pAd, pTxBlk, dest);
     return 0;
 }

@@ -199,9 +199,10 @@ static MBSS_ENTRY *bss_of(const TX_BLK *pTxBlk)
     return pTxBlk->wdev->wdev_type == WDEV_TYPE_AP ? static_cast<MBSS_ENTRY *>(pTxBlk->wdev->func_dev) : nullptr;
 }
 
-void count_tx(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk)
+void count_tx(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk, const u8 *dest)
 {
-    const u8 *dest = pTxBlk->pSrcBufHeader;
+    if (!pTxBlk->has_token)
+        return count_tx_drop(pTxBlk);
     pAd->TransmittedByteCount += pTxBlk->TotalFrameBytes;
     pAd->MulticastTransmittedFrameCount += dest[0] & 1;
     MBSS_ENTRY *bss = bss_of(pTxBlk);

@@ -11,7 +11,8 @@ void choose_tx_key(TX_BLK *);
 // is pSrcBufData then.
 void build_tx_header(VSMP_ADAPTER *, TX_BLK *);
 
-void count_tx(VSMP_ADAPTER *, const TX_BLK *); // with the BSS. Before it is handed on: the packet may be gone then
+// With the BSS: as sent when the card has it, else as dropped. The packet may be gone; "dest" is a copy.
+void count_tx(VSMP_ADAPTER *, const TX_BLK *, const u8 *dest);
 void count_tx_drop(const TX_BLK *);
 
 int APFragmentFrameTx(VSMP_ADAPTER *, TX_BLK *); // tx_frag.cpp; 0. Takes the block's packet

@@ -3,7 +3,6 @@
 #include "ql_wifi/embedded/ap/ap_data.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/transmit/cmm_data.h"
-#include "ql_wifi/embedded/common/transmit/fast_path.h"
 #include "ql_wifi/embedded/common/transmit/ip_gather.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/os/linux/lock.h"
@@ -19,20 +18,22 @@ int check_if_fragment(WDEV *wdev, const NDIS_PACKET *pkt)
     return pkt->len - 6 >= wlan_operate_get_frag_thld(wdev) - 28 ? TRUE : FALSE;
 }
 
-// While fragments of datagrams are held, the others must find them, however short they are.
-bool needs_software_path(VSMP_ADAPTER *pAd, WDEV *wdev, const NDIS_PACKET *pkt)
+// A short frame must not overtake a long one that waits for the same station; and while fragments of datagrams are
+// held, the others must find them.
+static inline bool has_to_queue(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, const TR_ENTRY &receiver)
 {
-    return check_if_fragment(wdev, pkt) || (pAd->IpAssembleNum && is_ip_fragment(pkt));
+    return check_if_fragment(wdev, pkt) || receiver.QueuedPktNum || (pAd->IpAssembleNum && is_ip_fragment(pkt));
+}
+
+bool needs_software_path(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
+{
+    return has_to_queue(pAd, wdev, pkt, pAd->MacTab.tr_entry[packet_marks(pkt).wcid]);
 }
 
 void dequeue_all(VSMP_ADAPTER *pAd)
 {
     constexpr u8 all_queues = 4;
     constexpr u32 max_packets = 1024;
-    if (pAd->FastPathTxQueNum) { // they came before
-        BhOff guard;
-        FastPathDequeBh(uptr(pAd));
-    }
     VSMPDeQueuePacket(pAd, FALSE, all_queues, WCID_NONE, max_packets);
 }
 
@@ -63,10 +64,9 @@ static bool may_send(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid)
            wdev->tx_pkt_checker(pAd, wdev, pkt, wcid) && *wcid < MAX_LEN_OF_TR_TABLE;
 }
 
-static int send_cut_through(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 wcid)
+static inline int send_cut_through(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, TR_ENTRY &receiver)
 {
     u8 user_priority, que_idx; // set in any case
-    TR_ENTRY &receiver = pAd->MacTab.tr_entry[wcid];
     if (!VSMPCheckEtherType(pAd, pkt, &receiver, wdev, &user_priority, &que_idx) ||
         !port_passes(receiver, packet_marks(pkt).kind & PKT_KIND_EAPOL)) {
         VSMPFreeNdisPacket(pAd, pkt);
@@ -90,8 +90,9 @@ int wdev_tx_pkts(VSMP_ADAPTER *pAd, NDIS_PACKET **packets, u32 count, WDEV *wdev
         packet_marks(pkt).wdev_idx = u8(wdev->wdev_idx);
         packet_marks(pkt).wcid = wcid;
 
-        if (wdev->tx_pkt_ct_handle && !needs_software_path(pAd, wdev, pkt)) {
-            result = send_cut_through(pAd, wdev, pkt, wcid);
+        TR_ENTRY &receiver = pAd->MacTab.tr_entry[wcid];
+        if (wdev->tx_pkt_ct_handle && !has_to_queue(pAd, wdev, pkt, receiver)) {
+            result = send_cut_through(pAd, wdev, pkt, receiver);
             continue;
         }
         queued = true;

@@ -9,9 +9,9 @@ inline bool leaves_channel(const VSMP_ADAPTER *pAd, const WDEV *wdev)
     return pAd->Dot11_H.RDMode == RD_SWITCHING_MODE && is_5g_channel(wdev->channel);
 }
 
-int check_if_fragment(WDEV *, const NDIS_PACKET *); // TRUE: too long for one frame
-bool needs_software_path(VSMP_ADAPTER *, WDEV *, const NDIS_PACKET *);
-void dequeue_all(VSMP_ADAPTER *); // what the software queues hold
+int check_if_fragment(WDEV *, const NDIS_PACKET *);              // TRUE: too long for one frame
+bool needs_software_path(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *); // marked with its receiver
+void dequeue_all(VSMP_ADAPTER *);                                // what the software queues hold
 
 int VSMPSendPackets(WDEV *, NDIS_PACKET *);
 int wdev_tx_pkts(VSMP_ADAPTER *, NDIS_PACKET **, u32 count, WDEV *);

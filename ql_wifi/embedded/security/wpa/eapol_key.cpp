@@ -417,7 +417,9 @@ bool eapol_mic_fits(std::span<u8> packet, const u8 *ptk)
     os_move_mem(received, key.Mic, MIC_LEN);
     os_zero_mem(key.Mic, MIC_LEN);
     const std::span<const u8> covered = packet.first(EAPOL_HEADER_LEN + key.BodyLen);
-    if (make_mic(key.KeyInfo & KEY_INFO_VERSION, ptk, covered, desired) && os_equal_mem(received, desired, MIC_LEN))
+    const bool known = make_mic(key.KeyInfo & KEY_INFO_VERSION, ptk, covered, desired);
+    os_move_mem(key.Mic, received, MIC_LEN); // another key may be tried
+    if (known && os_equal_mem(received, desired, MIC_LEN))
         return true;
     hex_dump("Received MIC", received, MIC_LEN);
     hex_dump("Desired  MIC", desired, MIC_LEN);

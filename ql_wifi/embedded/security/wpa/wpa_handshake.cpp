@@ -20,6 +20,7 @@
 #include "ql_wifi/os/linux/timer.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -373,7 +374,8 @@ bool PeerGroupMsg2Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *
 }
 
 // --- as supplicant ---------------------------------------------------------------------------------------------------
-// Anybody can send message 1: what is in force stays until message 3 has proved the new nonces.
+// Anybody can send message 1, before and behind the real one: what is in force stays until message 3 has proved new
+// nonces, and ours serves until then.
 bool PeerPairMsg1Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec, MLME_QUEUE_ELEM *Elem)
 {
     LOG(LOG_PMF, LOG_TRACE, "===> %s \n", __func__);
@@ -381,9 +383,9 @@ bool PeerPairMsg1Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
     const std::span<u8> packet = packet_of(Elem);
     if (!WpaMessageSanity(pAd, packet, EAPOL_PAIR_MSG_1, sec, entry))
         return false;
-    os_move_mem(state.ANonce, key_of(packet).Nonce, sizeof state.ANonce);
-    GenRandom(pAd, state.SAddr, state.SNonce);
-    derive_candidate(sec, state.ANonce, state.SNonce);
+    if (!sec->HasCandidatePTK)
+        GenRandom(pAd, state.SAddr, state.SNonce);
+    derive_candidate(sec, key_of(packet).Nonce, state.SNonce);
     if (state.WpaState < WPA_STATE_PTK_NEGOTIATING)
         state.WpaState = WPA_STATE_PTK_NEGOTIATING;
 
@@ -403,19 +405,46 @@ void WPABuildPairMsg2(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
     LOG(LOG_PMF, LOG_TRACE, "<=== %s: send Msg2 of 4-way \n", __func__);
 }
 
+// Message 3 says itself which nonce counts, and proves it.
+static bool brings_new_key(VSMP_ADAPTER *pAd, std::span<u8> packet, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
+{
+    if (!sec->HasCandidatePTK) // it would be all zeros, and anybody's MIC would fit
+        return false;
+    const u8 *const nonce = key_of(packet).Nonce;
+    derive_candidate(sec, nonce, sec->Handshake.SNonce);
+    if (!WpaMessageSanity(pAd, packet, EAPOL_PAIR_MSG_3, sec, entry))
+        return false;
+    os_move_mem(sec->Handshake.ANonce, nonce, sizeof sec->Handshake.ANonce);
+    os_move_mem(sec->PTK, sec->CandidatePTK, sizeof sec->PTK);
+    return true;
+}
+
+// Message 4 was lost.
+static bool repeats_key(VSMP_ADAPTER *pAd, std::span<u8> packet, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
+{
+    if (!sec->HasInstalledTK ||
+        !os_equal_mem(key_of(packet).Nonce, sec->Handshake.ANonce, sizeof sec->Handshake.ANonce))
+        return false;
+    const u8 candidate = std::exchange(sec->HasCandidatePTK, u8(FALSE));
+    const bool fits = WpaMessageSanity(pAd, packet, EAPOL_PAIR_MSG_3, sec, entry);
+    sec->HasCandidatePTK = candidate;
+    return fits;
+}
+
 bool PeerPairMsg3Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec, MLME_QUEUE_ELEM *Elem)
 {
     LOG(LOG_PMF, LOG_TRACE, "===> %s\n", __func__);
     SEC_HANDSHAKE &state = sec->Handshake;
     const std::span<u8> packet = packet_of(Elem);
-    if (state.WpaState < WPA_STATE_PTK_NEGOTIATING || // before, its key is all zeros, and anybody's MIC fits
-        !WpaMessageSanity(pAd, packet, EAPOL_PAIR_MSG_3, sec, entry))
+    if (state.WpaState < WPA_STATE_PTK_NEGOTIATING || !eapol_key_is_whole(packet))
         return false;
-    end_candidate(sec, true);
+    const bool is_new = brings_new_key(pAd, packet, sec, entry);
+    if (!is_new && !repeats_key(pAd, packet, sec, entry))
+        return false;
     os_move_mem(state.ReplayCounter, key_of(packet).ReplayCounter, sizeof state.ReplayCounter);
-    if (!os_equal_mem(key_of(packet).Nonce, state.ANonce, sizeof state.ANonce))
-        return false;
     WPABuildPairMsg4(pAd, sec, entry);
+    if (is_new && sec->HasInstalledTK) // else it has to come again
+        end_candidate(sec, false);
     return is_secured(pAd, entry);
 }
 

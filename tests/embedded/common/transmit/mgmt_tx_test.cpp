@@ -63,6 +63,11 @@ TEST_F(MgmtTx, AFrameLeavesOnItsSendersBandWithANumberOfItsOwn)
     ASSERT_EQ(24u, frame.size());
     EXPECT_EQ(0, frame[22] | frame[23]);
     EXPECT_LT(air.sent.back().queue, 16) << "in order with the data";
+
+    for (const u8 kind : {FC_PROBE_RSP, FC_PROBE_REQ}) {
+        sent([&] { EXPECT_EQ(0, send(kind, wdev.if_addr)); });
+        EXPECT_EQ(kind == FC_PROBE_REQ, air.sent.back().no_ack) << "an answer is sent until it was heard";
+    }
 }
 
 TEST_F(MgmtTx, WhatCannotLeaveIsRefused)

@@ -224,7 +224,9 @@ TEST_F(TxQueue, DatagramsLeaveWholeOrNotAtAll)
     EXPECT_EQ(1, send(fragment(1, 2960, 100, false, 7))) << "one is missing: all go";
     EXPECT_EQ(0u, pAd->IpAssembleNum);
 
-    EXPECT_EQ(1, send(fragment(2, 1480, 100, false))) << "nobody waits for it";
+    EXPECT_EQ(1, send(fragment(2, 2400, 2400, false))) << "nobody waits for it";
+    EXPECT_EQ(0, send(fragment(2, 1480, 100, false))) << "the first one may have left before any was held";
+    EXPECT_EQ(1u, leave().size());
     EXPECT_EQ(0, send(fragment(3, 0, 0, true))) << "without payload it is no fragment";
     for (u8 id = 0; id < 70; id++)
         send(fragment(id, 0, 8, true));

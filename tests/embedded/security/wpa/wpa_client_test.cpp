@@ -132,6 +132,36 @@ TEST_F(Client, AForgedMessage1LeavesAWorkingLinkAlone)
     EXPECT_EQ(4u, sent.size()) << "the group message is still answered";
 }
 
+TEST_F(Client, ForgedMessages1DoNotPartTheRealOneFromItsMessage3)
+{
+    const auto forge = [&] {
+        std::fill_n(ap.Handshake.ANonce, 32, u8{66});
+        tell(EAPOL_PAIR_MSG_1);
+        std::fill_n(ap.Handshake.ANonce, 32, u8{7});
+    };
+    tell(EAPOL_PAIR_MSG_1);
+    deriveAsAccessPoint();
+    forge();
+    tell(EAPOL_PAIR_MSG_3);
+    ASSERT_EQ(3u, sent.size());
+    EXPECT_EQ(PORT_SECURED, port());
+    EXPECT_EQ(ap.PTK[PTK_TK], keyByteOf(WCID));
+
+    card.qchip.firmware->asked.stations[WCID].key.bytes[0] = 0;
+    forge();
+    tell(EAPOL_PAIR_MSG_3); // its answer was lost
+    EXPECT_EQ(5u, sent.size());
+    EXPECT_EQ(0, keyByteOf(WCID));
+
+    tell(EAPOL_PAIR_MSG_1); // and a new key, with the same nonce
+    const u8 old = ap.PTK[PTK_TK];
+    deriveAsAccessPoint();
+    tell(EAPOL_PAIR_MSG_3);
+    EXPECT_EQ(7u, sent.size());
+    EXPECT_EQ(ap.PTK[PTK_TK], keyByteOf(WCID));
+    EXPECT_NE(old, keyByteOf(WCID));
+}
+
 TEST_F(Client, RefusesMessagesWithoutTheKeysThatTheyShouldBring)
 {
     tell(EAPOL_PAIR_MSG_1);

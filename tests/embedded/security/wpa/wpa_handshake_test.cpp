@@ -1,3 +1,4 @@
+#include "ql_wifi/embedded/ap/stations/ap_security.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/dot1x.h"
 #include "ql_wifi/os/linux/lock.h"
@@ -9,6 +10,7 @@
 
 #include <cstring>
 #include <random>
+#include <utility>
 
 namespace {
 
@@ -386,6 +388,26 @@ TEST(WpaHandshake, WithoutMemoryItTakesLongerButNothingLeavesInClear)
         home.air.fate = nullptr;
         EXPECT_EQ("one all up", home.talk(phone));
     }
+}
+
+// Nothing renews the key later: it has to come in the first place.
+TEST(WpaHandshake, TheGroupKeyThatThereWasNoMemoryForComesASecondLater)
+{
+    Home home(kWpa2 + "RekeyMethod=DISABLE\n");
+    WDEV &wdev = home.pAd->ApCfg.MBSSID[0].wdev;
+    const auto reserve = std::exchange(home.pAd->HwCtrl.ReserveHead, nullptr);
+    home.kernel.faults.allocation = 1;
+    APKeyTableInit(home.pAd, &wdev);
+    home.pAd->HwCtrl.ReserveHead = reserve;
+    ASSERT_FALSE(wdev.SecConfig.GtkInstalled);
+    APStartRekeyTimer(home.pAd, &wdev);
+    home.wait(1500);
+    Station &phone = home.station("phone");
+    home.with(phone);
+    home.join(phone);
+    EXPECT_EQ("one all up", home.talk(phone));
+    home.wait(1000);
+    EXPECT_FALSE(kern::timer_pending(wdev.SecConfig.GroupRekeyTimer.os_timer));
 }
 
 TEST(WpaHandshake, NobodyEntersWithAKeyThatTheFirmwareRefuses)

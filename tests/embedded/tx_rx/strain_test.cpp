@@ -1,0 +1,229 @@
+// What is short on a busy day: slots, tokens, memory, and stations that stay. Frames may then be lost, but none is
+// changed, doubled or overtaken, and nobody else's suffers.
+#include "tests/fixtures/house.h"
+
+#include "platform/air/passphrase.h"
+#include "platform/chip/data_path.h"
+#include "ql_wifi/embedded/common/rings/cut_through.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+#include <random>
+
+namespace {
+
+using air::Address;
+using air::Bytes;
+using Frames = std::vector<Bytes>;
+
+// Numbered frames of any length; a number's frames of one way must come in order.
+struct Traffic : House {
+    explicit Traffic(u32 seed, const std::string &profile) : House("SSID=ci\n" + profile), dice(seed)
+    {
+        EXPECT_EQ(0, open("vn0"));
+    }
+    u32 roll(u32 sides) { return u32(dice() % sides); }
+    Bytes frame(const Address &to, const Address &from, u32 length)
+    {
+        Bytes payload(std::max(length, 4u), u8(number));
+        payload[0] = u8(number >> 8), payload[1] = u8(number);
+        number++;
+        return air::ethernet(to, from, air::PLAIN_TEXT, payload);
+    }
+    u32 freeTokens() const { return pAd->PktTokenCtrl->TxTokenQue.list->FreeTokenNum; }
+
+    std::mt19937 dice;
+    u32 number = 1;
+};
+
+std::size_t missing(const Frames &given, Frames came, const std::string &way)
+{
+    std::erase_if(came, [](const Bytes &frame) { return air::getNet16(frame, 12) != air::PLAIN_TEXT; });
+    std::size_t next = 0;
+    for (const Bytes &frame : given)
+        next += next < came.size() && frame == came[next];
+    EXPECT_EQ(came.size(), next) << way << ": a frame was changed, doubled or overtaken";
+    return given.size() - next;
+}
+
+} // namespace
+
+TEST(Strain, LongAndShortFramesKeepTheirOrderWhileTheCardIsFull)
+{
+    for (u32 seed = 1; seed <= 5; seed++) {
+        SCOPED_TRACE("seed " + std::to_string(seed));
+        Traffic house(seed, "FragThreshold=600;600\n");
+        Station &phone = house.station("phone"), &laptop = house.station("laptop");
+        ASSERT_TRUE(phone.join("ci") && laptop.join("ci"));
+        Stack lan = house.stack("vn0");
+        lan.received(), phone.received(), laptop.received();
+        house.pAd->PktTokenCtrl->TxTokenLowMark = house.freeTokens() - 8;
+        std::map<Station *, Frames> said;
+        Frames across;
+        for (u32 round = 0; round < 40; round++) {
+            house.qchip.data->hold_tokens = house.roll(2);
+            for (u32 n = house.roll(12); n--;) {
+                const u32 length = house.roll(3) ? house.roll(400) : 1400;
+                if (house.roll(4) == 0) {
+                    across.push_back(house.frame(phone.address(), laptop.address(), length));
+                    laptop.send(across.back());
+                    continue;
+                }
+                Station *to = house.roll(3) ? &phone : &laptop;
+                said[to].push_back(house.frame(to->address(), lan.address(), length));
+                EXPECT_TRUE(house.kernel.send("vn0", said[to].back()));
+                if (house.roll(3) == 0)
+                    house.kernel.run(house.roll(200));
+            }
+            house.qchip.data->hold_tokens = false;
+            house.qchip.data->wake();
+            house.kernel.run(house.roll(3000));
+        }
+        house.wait(500);
+        EXPECT_LT(0u, house.pAd->DeqNoTxDesc);
+        Frames from_laptop, from_lan;
+        for (const Bytes &frame : phone.received())
+            (std::equal(&frame[6], &frame[12], laptop.address().data()) ? from_laptop : from_lan).push_back(frame);
+        EXPECT_EQ(0u, missing(across, from_laptop, "laptop to phone"));
+        EXPECT_EQ(0u, missing(said[&phone], from_lan, "stack to phone"));
+        EXPECT_EQ(0u, missing(said[&laptop], laptop.received(), "stack to laptop"));
+    }
+}
+
+TEST(Strain, WithoutMemoryFramesAreLostAndNothingElse)
+{
+    for (u32 seed = 1; seed <= 5; seed++) {
+        SCOPED_TRACE("seed " + std::to_string(seed));
+        Traffic house(seed, "FragThreshold=600;600\nWPAPSK=open sesame\nAuthMode=WPA2PSK\nEncrypType=AES\n");
+        Station &phone = house.station("phone"), &laptop = house.station("laptop");
+        for (Station *station : {&phone, &laptop}) {
+            station->supplicant = std::make_unique<air::Passphrase>("open sesame");
+            station->habits.fragment_above = 300;
+            ASSERT_TRUE(station->join("ci"));
+        }
+        house.wait(700);
+        Stack lan = house.stack("vn0");
+        lan.received(), phone.received(), laptop.received();
+        const u32 tokens = house.freeTokens();
+        Frames down, up, across;
+        for (u32 round = 0; round < 300; round++) {
+            if (house.roll(3) == 0)
+                house.kernel.faults.allocation = 1 + house.roll(6);
+            const u32 length = house.roll(3) ? house.roll(400) : 1400;
+            switch (house.roll(3)) {
+            case 0:
+                down.push_back(house.frame(phone.address(), lan.address(), length));
+                house.kernel.send("vn0", down.back());
+                break;
+            case 1:
+                up.push_back(house.frame(lan.address(), phone.address(), length));
+                phone.send(up.back(), 5);
+                break;
+            default:
+                across.push_back(house.frame(phone.address(), laptop.address(), length));
+                laptop.send(across.back(), 5);
+            }
+            house.kernel.run(house.roll(300));
+        }
+        house.kernel.faults.allocation = 0;
+        house.wait(500);
+        std::map<Address, Frames> came;
+        for (const Bytes &frame : phone.received()) {
+            Address from;
+            std::copy_n(frame.begin() + 6, 6, from.begin());
+            came[from].push_back(frame);
+        }
+        const std::size_t lost = missing(down, came[lan.address()], "down") +
+                                 missing(across, came[laptop.address()], "across") + missing(up, lan.received(), "up");
+        EXPECT_LT(0u, lost);
+        EXPECT_GT(80u, lost);
+        EXPECT_EQ(tokens, house.freeTokens());
+    }
+}
+
+TEST(Strain, EachFrameCountsAsSentOrAsDropped)
+{
+    Traffic house(1, "FragThreshold=600;600\n");
+    Station &phone = house.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    Stack lan = house.stack("vn0");
+    phone.received();
+    const MBSS_ENTRY before = house.pAd->ApCfg.MBSSID[0], &bss = house.pAd->ApCfg.MBSSID[0];
+    u64 taken = 0;
+    for (u32 i = 0; i < 400; i++) {
+        if (house.roll(3) == 0)
+            house.kernel.faults.allocation = 1 + house.roll(5);
+        taken += house.kernel.send("vn0", house.frame(phone.address(), lan.address(), house.roll(2) ? 100 : 1400));
+        house.kernel.run(house.roll(300));
+    }
+    house.kernel.faults.allocation = 0;
+    house.wait(100);
+    const u64 dropped = bss.cast.TxDropped - before.cast.TxDropped;
+    EXPECT_LT(0u, dropped);
+    EXPECT_EQ(taken - dropped, phone.received().size());
+    EXPECT_EQ(taken - dropped, bss.counters.TxCount - before.counters.TxCount);
+}
+
+TEST(Strain, WhoLeavesTakesNobodyElsesFramesAlong)
+{
+    for (u32 seed = 1; seed <= 5; seed++) {
+        SCOPED_TRACE("seed " + std::to_string(seed));
+        Traffic house(seed, "FragThreshold=600;600\n");
+        Station &phone = house.station("phone"), &laptop = house.station("laptop");
+        ASSERT_TRUE(phone.join("ci") && laptop.join("ci"));
+        Stack lan = house.stack("vn0");
+        lan.received(), phone.received(), laptop.received();
+        const u32 tokens = house.freeTokens();
+        Frames down, up;
+        for (u32 round = 0; round < 30; round++) {
+            for (u32 n = 1 + house.roll(30); n--;) {
+                const u32 length = house.roll(3) ? house.roll(400) : 1400;
+                const Bytes other = house.frame(laptop.address(), lan.address(), length);
+                house.kernel.send("vn0", other);
+                down.push_back(house.frame(phone.address(), lan.address(), length));
+                house.kernel.send("vn0", down.back());
+                if (house.roll(4) == 0) {
+                    up.push_back(house.frame(lan.address(), phone.address(), length));
+                    phone.send(up.back(), 5);
+                }
+                if (house.roll(5) == 0)
+                    house.kernel.run(house.roll(100));
+                if (house.roll(20) == 0)
+                    house.roll(2) ? laptop.quit() : laptop.leave();
+            }
+            house.kernel.run(house.roll(3000));
+            if (!laptop.joined()) {
+                ASSERT_TRUE(laptop.join("ci"));
+            }
+        }
+        house.wait(500);
+        EXPECT_EQ(0u, missing(down, phone.received(), "down"));
+        EXPECT_EQ(0u, missing(up, lan.received(), "up"));
+        EXPECT_EQ(tokens, house.freeTokens());
+    }
+}
+
+TEST(Strain, AStackThatWaitedGoesOnWhenTheFramesItWaitedForAreGone)
+{
+    Traffic house(1, "FragThreshold=600;600\n");
+    Station &phone = house.station("phone"), &laptop = house.station("laptop");
+    Stack lan = house.stack("vn0");
+    for (const u32 length : {100u, 1400u}) {
+        ASSERT_TRUE(phone.join("ci") && laptop.join("ci"));
+        house.qchip.settings.tx_stalled = true;
+        for (u32 i = 0; i < 1100; i++)
+            house.kernel.send("vn0", house.frame(phone.address(), lan.address(), length));
+        phone.quit();
+        house.kernel.run(500);
+        house.qchip.settings.tx_stalled = false;
+        for (const TX_RING &ring : house.pAd->TxRing) // and the engine looks again
+            reg_write(house.pAd, ring.RegCpuIdx, ring.TxCpuIdx);
+        house.wait(50);
+        laptop.received();
+        lan.send(laptop.address(), "still there?");
+        house.wait(50);
+        EXPECT_EQ(Texts{"still there?"}, laptop.heard()) << length;
+    }
+}
