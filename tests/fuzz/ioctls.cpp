@@ -4,6 +4,7 @@
 #include "tests/fuzz/neighbours.h"
 
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/os/linux/log.h"
 
 #include <linux/wireless.h>
 
@@ -59,6 +60,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
         street.board.kernel.asUser(!(deed.who & 1), [&] {
             ask(street, device, number, deed, {reinterpret_cast<const u8 *>(text.data()), text.size()});
         });
+        DebugLevel = 0; // with a log that a command has opened, every line of it would count as new
         // Whether they arrive is the settings' business.
         const air::Bytes body(700, 0x55);
         for (air::Station *station : {&street.friendly, &street.guest}) {
