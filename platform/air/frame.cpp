@@ -125,4 +125,12 @@ std::string name(const Address &a)
     return text;
 }
 
+bool answersStranger(const Frame &frame)
+{
+    constexpr u16 NOT_AUTHENTICATED = 6, NOT_ASSOCIATED = 7;
+    const u16 reason = get16(frame.body(), 0);
+    return (frame.kind() == DEAUTHENTICATION || frame.kind() == DISASSOCIATION) &&
+           (reason == NOT_AUTHENTICATED || reason == NOT_ASSOCIATED);
+}
+
 } // namespace air

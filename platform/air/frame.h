@@ -177,4 +177,6 @@ Bytes ethernetOf(const Address &to, const Address &from, std::span<const u8> bod
 
 std::string name(const Address &);
 
+bool answersStranger(const Frame &); // a farewell to somebody who spoke without an association
+
 } // namespace air

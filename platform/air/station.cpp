@@ -4,6 +4,8 @@
 #include "platform/air/wep.h"
 #include "platform/kernel/world.h"
 
+#include <bit>
+
 namespace air {
 
 namespace {
@@ -12,8 +14,13 @@ constexpr u32 OTHERS = 16; // the row of sequence numbers that no TID has
 constexpr u32 VISIT_MS = 20;
 constexpr u8 LAST_OF_PERIOD = 0x10, TOGETHER = 0x80; // of the QoS field
 constexpr u16 SILENCE = 0xFFFF;
+constexpr u32 ANSWER_US = 100; // to what a station says while it dozes
+constexpr u8 ALL_CATEGORIES = 0xF;
+constexpr u8 TRIGGERS[4] = {7, 5, 1, 0};             // a TID of each U-APSD category, from bit 0 on
+constexpr u8 CATEGORY[8] = {3, 2, 2, 3, 1, 1, 0, 0}; // the bit of a TID
 enum Element : u8 { SSID = 0, RATES = 1, TIM = 5, CHALLENGE = 16, HT = 45, MORE_RATES = 50, VHT = 191, VENDOR = 221 };
-enum Category : u8 { BLOCK_ACK = 3 };
+enum Category : u8 { BLOCK_ACK = 3, SA_QUERY = 8 };
+constexpr u32 QUESTIONS = 5, QUESTION_MS = 200;
 
 constexpr bool on5GHz(u8 channel) { return channel > 14; }
 
@@ -221,7 +228,8 @@ void Station::gone()
 {
     enter(State::Away);
     aid = 0;
-    asleep = expects = false;
+    asleep = doubts = false;
+    awaits = {};
     pairwise = {};
     group = {};
     granted.clear();
@@ -255,7 +263,7 @@ Link Station::linkTo(const Address &sender) const
     if (now != State::Associated || sender != ap)
         return {};
     return {.joined = true,
-            .awake = !asleep || expects,
+            .awake = !asleep || awaits.frame || awaits.period || kern::now_us() < sleeps_from,
             .key = pairwise,
             .guards_management = pairwise && supplicant && supplicant->guardsManagement()};
 }
@@ -279,6 +287,10 @@ bool Station::transmit(Frame frame)
     frame.rate = frame.management() ? Rate{} : habits.rate;
     frame.dbm = habits.dbm;
     last = frame;
+    if (asleep) {
+        awaits.period |= frame.qos() && frame.bytes.size() > 24 && waitsForTrigger(frame.bytes[24]);
+        sleeps_from = kern::now_us() + medium.weather.delay_us + medium.weather.jitter_us + ANSWER_US;
+    }
     return medium.send(*this, std::move(frame));
 }
 
@@ -409,6 +421,8 @@ void Station::hear(const Frame &frame)
     }
     if (!mine && !frame.toGroup())
         return;
+    if (mine && frame.address(2) == ap)
+        answered(frame);
     if (frame.key && !(frame.toGroup() ? group[frame.key.id & 7] : pairwise).opens(frame.key)) {
         counted.unreadable++;
         return;
@@ -435,6 +449,9 @@ void Station::hear(const Frame &frame)
         if (from_ap && believed && now != State::Away && now != State::Seeking) {
             farewell = get16(frame.body(), 0);
             gone();
+        } else if (from_ap && !believed && answersStranger(frame) && !doubts) {
+            doubts = true;
+            doubt(QUESTIONS);
         }
         return;
     case ACTION:
@@ -442,11 +459,25 @@ void Station::hear(const Frame &frame)
     }
 }
 
+// Anybody may say in clear that it is not associated: it is, if its access point still answers under their key.
+void Station::doubt(u32 questions)
+{
+    if (!questions)
+        return gone();
+    action({SA_QUERY, 0, u8(questions), 0});
+    medium.later(this, 1000 * QUESTION_MS, [this, questions, mine = step] {
+        if (doubts && mine == step)
+            doubt(questions - 1);
+    });
+}
+
 void Station::answerAction(const Frame &frame)
 {
     if (supplicant && supplicant->action(*this, frame))
         return;
     const auto body = frame.body();
+    if (body.size() > 1 && body[0] == SA_QUERY && body[1] == 1)
+        doubts = false;
     if (body.size() < 6 || body[0] != BLOCK_ACK)
         return;
     if (body[1] == 2) { // the end of an agreement
@@ -493,12 +524,6 @@ void Station::takeData(const Frame &frame)
     if (!from_ap)
         return;
     const u8 tid = frame.qos() && frame.bytes.size() > 24 ? frame.bytes[24] & 0xF : u8{OTHERS};
-    if (expects && !frame.toGroup()) {
-        const bool by_period = habits.uapsd & 0xF;
-        expects = by_period && !(frame.qos() && frame.bytes[24] & LAST_OF_PERIOD);
-        if (!by_period && frame.flags() & MORE_DATA)
-            askForMore();
-    }
     if (!frame.carriesData())
         return;
     if (frame.flags() & RETRY && newest.contains(tid) && newest[tid] == frame.control() && !frame.toGroup()) {
@@ -562,15 +587,19 @@ std::vector<std::string> Station::heard()
 void Station::doze()
 {
     asleep = true;
-    expects = false;
     sayNothing();
+    awaits = {};
 }
 
 void Station::wake()
 {
-    asleep = expects = false;
+    asleep = false;
+    awaits = {};
     sayNothing();
 }
+
+// Its access point holds such frames until one of theirs comes up.
+bool Station::waitsForTrigger(u32 tid) const { return habits.wmm && habits.uapsd >> CATEGORY[tid & 7] & 1; }
 
 // A frame that only says whether it dozes. With U-APSD it asks for what waits, too.
 void Station::sayNothing()
@@ -578,31 +607,49 @@ void Station::sayNothing()
     Frame frame = header(habits.wmm ? QOS_NULL : NULL_DATA, ap, ap, OTHERS);
     frame.bytes[1] |= TO_DS;
     if (habits.wmm)
-        add16(frame.bytes, 7);
+        add16(frame.bytes, TRIGGERS[std::countr_zero(habits.uapsd | 8u)]);
     transmit(std::move(frame));
 }
 
-void Station::askForMore()
+void Station::poll()
 {
-    expects = true;
-    if (habits.uapsd & 0xF)
-        return sayNothing();
-    Bytes frame = {PS_POLL, DOZES};
-    add16(frame, aid | 0xC000);
-    add(frame, ap);
-    add(frame, own);
-    raw(std::move(frame));
+    awaits.frame = true;
+    Frame frame{.bytes = {PS_POLL, DOZES}};
+    add16(frame.bytes, aid | 0xC000);
+    add(frame.bytes, ap);
+    add(frame.bytes, own);
+    transmit(std::move(frame));
 }
 
-// The beacon's map of whom frames wait for: bit "association id", and in front whether the group's come now.
+// The beacon's map of whom frames wait for: bit "association id", and in front whether the group's come now. Those that
+// wait for a trigger are not on it, unless all do.
 void Station::announced(const Frame &beacon)
 {
     const auto map = element(elementsOf(beacon), TIM);
     if (!asleep || now != State::Associated || beacon.address(2) != ap || map.size() < 4)
         return;
     const u32 first = map[2] & 0xFE, byte = aid / 8;
-    if (byte >= first && byte - first + 3 < map.size() && map[byte - first + 3] >> aid % 8 & 1)
-        askForMore();
+    const bool called = byte >= first && byte - first + 3 < map.size() && map[byte - first + 3] >> aid % 8 & 1;
+    const u32 on_trigger = habits.wmm ? habits.uapsd & ALL_CATEGORIES : 0;
+    if (on_trigger && (called || on_trigger != ALL_CATEGORIES))
+        sayNothing();
+    if (called && on_trigger != ALL_CATEGORIES)
+        poll();
+}
+
+// What it asked for while it dozes. A repeated frame came before.
+void Station::answered(const Frame &frame)
+{
+    const u8 qos = frame.qos() && frame.bytes.size() > 24 ? frame.bytes[24] : u8{0};
+    if (frame.flags() & RETRY)
+        return;
+    if (qos & LAST_OF_PERIOD) {
+        awaits.period = false;
+    } else if (awaits.frame && !(frame.carriesData() && waitsForTrigger(qos))) {
+        awaits.frame = false;
+        if (frame.flags() & MORE_DATA)
+            poll();
+    }
 }
 
 } // namespace air

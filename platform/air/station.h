@@ -38,7 +38,7 @@ struct Habits {
     Bytes ht = {0xEF, 0x09, 0x17, 0xFF, 0xFF, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};
     Bytes vht = {0x32, 0x00, 0x80, 0x0F, 0xFA, 0xFF, 0, 0, 0xFA, 0xFF, 0, 0}; // on 5 GHz
     bool wmm = true;
-    u8 uapsd = 0; // QoS info: categories VO, VI, BK, BE, then the length of a service period
+    u8 uapsd = 0; // QoS info: categories VO, VI, BK, BE, then the length of a service period; for who offers it
     u16 capabilities = 0x0421, listen_interval = 10;
     Bytes more_elements; // whole ones, at the end of its association request
 
@@ -148,8 +148,11 @@ class Station final : public Listener {
     void associated(const Frame &);
     void answerAction(const Frame &);
     void sayNothing();
-    void askForMore();
+    void poll();
     void announced(const Frame &beacon);
+    void answered(const Frame &);
+    bool waitsForTrigger(u32 tid) const;
+    void doubt(u32 questions);
     void takeData(const Frame &);
     bool provesParts(const Frame &last);
     void deliver(const Address &to, const Address &from, std::span<const u8> body);
@@ -174,8 +177,13 @@ class Station final : public Listener {
     u64 packet_number = 0;
     Frame last;
 
-    bool asleep = false, expects = false; // a frame that it asked for
-    std::map<u8, u16> newest;             // sequence control of each TID's last frame
+    bool doubts = false; // that it is still associated
+    bool asleep = false;
+    u64 sleeps_from = 0; // in µs: a moment after its last word has arrived
+    struct {
+        bool frame, period; // awake until a poll's answer has come, or the end of a U-APSD period
+    } awaits{};
+    std::map<u8, u16> newest; // sequence control of each TID's last frame
     struct {
         u16 number = 0;
         u8 next = 0;

@@ -56,14 +56,15 @@ void Watcher::see(const Frame &frame, const std::vector<Listener *> &present)
         listened_to |= listener->listens(frame.channel);
         if (frame.toGroup())
             continue;
-        if (!link.awake)
+        const bool known = !answersStranger(frame); // with its keys and its sleep
+        if (!link.awake && known)
             complain(frame, "it dozes");
         const bool eapol = frame.carriesData() && getNet16(frame.body(), 6) == EAPOL;
         if (link.key && frame.carriesData() && !eapol && !frame.key)
             complain(frame, "in clear on a protected link");
         const bool robust =
             frame.kind() == DEAUTHENTICATION || frame.kind() == DISASSOCIATION || frame.kind() == ACTION;
-        if (link.guards_management && robust && !frame.key)
+        if (link.guards_management && robust && !frame.key && known)
             complain(frame, "a management frame in clear, though both sides protect them");
     }
     if (anybody && !listened_to)

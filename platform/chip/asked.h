@@ -33,7 +33,7 @@ struct Asked {
         Key key;                                // the newest
         std::array<u8, 8> sent_ba, received_ba; // window of each TID's agreement, 0: none
         std::array<u64, 8> suggest_again;       // when, in µs
-        u8 triggers, period;                    // U-APSD: categories (BE, BK, VI, VO); frames: 0 all, else 2 * n
+        u8 delivers, triggers, period;          // U-APSD: categories (BE, BK, VI, VO); frames: 0 all, else 2 * n
     };
     std::array<Peer, 128> stations;
 

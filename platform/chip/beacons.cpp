@@ -84,7 +84,7 @@ Block Beacons::whoIsAwaited(std::size_t own_mac, bool dtim) const
     const auto &stations = fw.chip.state.stations;
     for (u32 i = 0; i < stations.size(); i++) {
         const u32 aid = stations[i].aid & 0x7FF;
-        if (!stations[i].known || stations[i].own_mac != own_mac || aid / 8 >= map.size() || !fw.chip.data->waiting(i))
+        if (!stations[i].known || stations[i].own_mac != own_mac || aid / 8 >= map.size() || !fw.chip.data->calls(i))
             continue;
         map[aid / 8] |= u8(1 << aid % 8);
         first = std::min<std::size_t>(first, aid / 8 & ~1u);
@@ -92,7 +92,7 @@ Block Beacons::whoIsAwaited(std::size_t own_mac, bool dtim) const
     }
     first = std::min(first, last);
     const u32 group = groupOf(own_mac);
-    const bool for_all = dtim && group < WTBL_ENTRIES && fw.chip.data->waiting(group);
+    const bool for_all = dtim && group < WTBL_ENTRIES && fw.chip.data->calls(group);
     Block result{u8(first | for_all)};
     return result.append(std::span(map).subspan(first, last - first + 1));
 }

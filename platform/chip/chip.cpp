@@ -92,8 +92,9 @@ struct Chip::Inside {
     bool raised = false;
     bool gone = false;
     bool asked_for = false; // by the host, and not handed over yet
-    u64 accesses = 0, vanish_at = 0;
-    int depth = 0; // of register accesses being served
+    u64 accesses = 0, turn_at = 0;
+    std::function<void()> turn; // of fate, at that access
+    int depth = 0;              // of register accesses being served
 
     std::vector<Deed> deeds;
     u64 sequence = 0;
@@ -264,8 +265,8 @@ u32 Chip::config(u32 offset) const
 
 u32 Chip::read(u32 offset)
 {
-    if (++in->accesses == in->vanish_at)
-        vanish();
+    if (++in->accesses == in->turn_at)
+        in->turn();
     if (in->gone || offset >= BAR_SIZE)
         return GONE;
     if (offset < DIRECT_END && !in->live[offset / 4])
@@ -287,8 +288,8 @@ u32 Chip::read(u32 offset)
 
 void Chip::write(u32 offset, u32 value)
 {
-    if (++in->accesses == in->vanish_at)
-        vanish();
+    if (++in->accesses == in->turn_at)
+        in->turn();
     if (in->gone || offset >= BAR_SIZE)
         return;
     if (offset < DIRECT_END && !in->live[offset / 4]) {
@@ -424,7 +425,16 @@ void Chip::vanish()
     data->reset();
 }
 
-void Chip::vanishAfter(u64 accesses) { in->vanish_at = in->accesses + accesses; }
+void Chip::vanishAfter(u64 accesses)
+{
+    afterAccesses(accesses, [this] { vanish(); });
+}
+
+void Chip::afterAccesses(u64 accesses, std::function<void()> happens)
+{
+    in->turn_at = in->accesses + accesses;
+    in->turn = std::move(happens);
+}
 
 bool Chip::gone() const { return in->gone; }
 

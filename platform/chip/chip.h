@@ -118,6 +118,7 @@ class Chip final : public kern::Card {
     // --- settings of a test ----------------------------------------------------------------------------
     void vanish();                  // gone from now on: all ones everywhere
     void vanishAfter(u64 accesses); // from the n-th register access on
+    void afterAccesses(u64 accesses, std::function<void()> happens);
     bool gone() const;
     u64 accesses() const;
     bool busyWithAccess() const; // a register access is being served: what it causes comes later

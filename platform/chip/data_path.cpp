@@ -22,10 +22,20 @@ void put32(u8 *p, u32 value) { put16(p, value), put16(p + 2, value >> 16); }
 constexpr u32 TOKENS = 4096, TOKENS_AN_EVENT = 64, TOKEN_WAIT_US = 1000;
 constexpr u32 DESCRIPTOR = 32, TXP = 44, FRONT = 72; // of a slot's first buffer
 constexpr u32 NOBODY = 255;
+constexpr u32 SELECTED_QUEUE = 0x81B0, FRAME_MEMORY = 0xA0000000;
 constexpr u32 MOST_WAITING = 32;                           // for one station that dozes: it may never come back
 constexpr u32 WRONG_CIPHER = 1 << 18, WRONG_KEY = 1 << 20; // of a received frame's descriptor
 
 enum Report : u32 { TX_STATUS = 0, VECTORS = 1, FRAME = 2, TIMING = 4, TX_FREE = 6 };
+
+// What a station does while it dozes: it polls for a frame, or opens a U-APSD period for those of some categories.
+enum Way : u8 { BY_POLL, BY_PERIOD };
+constexpr u8 U_APSD_CATEGORY[8] = {0, 1, 1, 0, 2, 2, 3, 3}; // of a priority, as the host's maps count: BE before BK
+constexpr u8 VOICE = 3, ALL_CATEGORIES = 0xF;
+struct Sleeper {
+    std::array<u16, 2> waiting, granted; // its frames by their way out, and how many of them may leave
+    bool in_period;                      // which ends with a frame of its own
+};
 
 // A frame between the ring and the air. The host still holds its bytes.
 struct Held {
@@ -34,7 +44,8 @@ struct Held {
     u8 bss, peer, band;
     u8 front_length;
     u8 sleeper; // who dozed when it was to leave, or 255
-    bool lost;  // that station is gone
+    Way way;
+    bool lost; // that station is gone
     u32 pointer, length;
     u8 front[FRONT]; // what the descriptor's second segment brought
 };
@@ -108,8 +119,7 @@ struct DataPath::Inside {
     u32 life = 0; // counts the resets
     u8 last_station = 0;
     std::array<u8, 2> wrong_channel{};
-    std::array<u16, WTBL_ENTRIES> waiting{}, granted{}; // frames for those who doze, and how many of them may leave
-    std::bitset<WTBL_ENTRIES> in_period;                // of U-APSD, which ends with a frame of its own
+    std::array<Sleeper, WTBL_ENTRIES> sleepers{};
 
     // --- down ----------------------------------------------------------------------------------------
     void refuse(const std::string &why, u32 token)
@@ -220,6 +230,61 @@ struct DataPath::Inside {
         return bss && bss->active && bss->bmc_wlan_idx < WTBL_ENTRIES ? u8(bss->bmc_wlan_idx) : u8(NOBODY);
     }
 
+    // --- what waits, as the packet list engine shows it -----------------------------------------------
+    // Queues of stations by access category; those for groups are queue 17 of band 0 and 21 of band 1.
+    static constexpr u32 OF_STATION = 0x8000, GROUP_QUEUE[2] = {17, 21};
+
+    u32 queueOf(const Held &frame) const // as the host selects it; 0: it does not wait
+    {
+        if (!sleepsOn(frame))
+            return 0;
+        if (!chip.state.stations[frame.sleeper].known)
+            return OF_STATION | GROUP_QUEUE[frame.band] << 8;
+        const u32 tid = frame.flags & 1 ? bits(frame.txd[1], 21, 3) : priorityOf({frame.front, frame.front_length});
+        return OF_STATION | u32(CATEGORY[tid]) << 8 | frame.sleeper;
+    }
+    u32 emptyStations(u32 stored, u32 word) const // four words for each category
+    {
+        for (const Held &frame : held)
+            if (const u32 queue = queueOf(frame);
+                queue && bits(queue, 8, 5) == word / 4 && (queue & 0xFF) / 32 == word % 4)
+                stored &= ~(1u << queue % 32);
+        return stored;
+    }
+    u32 emptyQueues(u32 stored) const
+    {
+        constexpr u32 stations = 24;
+        for (const Held &frame : held)
+            if (const u32 queue = queueOf(frame))
+                stored &= ~(1u << (bits(queue, 8, 5) < 4 ? stations : bits(queue, 8, 5)));
+        return stored;
+    }
+    u32 groupFrames(u32 stored, u32 band) const
+    {
+        for (const Held &frame : held)
+            stored += queueOf(frame) == (OF_STATION | GROUP_QUEUE[band] << 8);
+        return stored;
+    }
+    // Tokens stand for the frames' numbers: the last one above, the first one below. That one's descriptor can be read
+    // then, but for number 0, which lies where registers are.
+    u32 selected(u32 stored, bool counts)
+    {
+        const u32 wanted = chip.peek(SELECTED_QUEUE) & 0xFFFF;
+        const Held *first = nullptr, *last = nullptr;
+        u32 count = 0;
+        for (const Held &frame : held)
+            if (queueOf(frame) == wanted) {
+                first = first ? first : &frame;
+                last = &frame;
+                count++;
+            }
+        if (!first || counts)
+            return first ? count : stored;
+        for (u32 i = 0; first->token && i < 8; i++)
+            chip.pokeAt(FRAME_MEMORY | u32(first->token) << 16 | 4 * i, first->txd[i]);
+        return u32(last->token) << 16 | first->token;
+    }
+
     // --- stations that doze --------------------------------------------------------------------------
     // For a group: somebody who would miss it.
     bool dozes(u32 entry) const
@@ -237,16 +302,43 @@ struct DataPath::Inside {
 
     bool sleepsOn(const Held &frame) const
     {
-        return frame.sleeper != NOBODY && !frame.lost && !granted[frame.sleeper] && dozes(frame.sleeper);
+        return frame.sleeper != NOBODY && !frame.lost && !sleepers[frame.sleeper].granted[frame.way] &&
+               dozes(frame.sleeper);
     }
 
-    // The answer to a probe is for somebody who listens.
+    // The answer to a probe is for somebody who listens. Of a group's frames only data waits.
     u8 sleeperFor(const Sent &sent, const u8 *bytes)
     {
-        const u32 entry = sent.ethernet                                     ? sent.station
-                          : bytes[4] & 1 || bytes[0] == air::PROBE_RESPONSE ? NOBODY
-                                                                            : stationAt(bytes + 4, NOBODY);
+        const bool data = (bytes[0] & 0xC) == 8, group = bytes[4] & 1;
+        const u32 entry = sent.ethernet || (data && group)           ? sent.station
+                          : group || bytes[0] == air::PROBE_RESPONSE ? NOBODY
+                                                                     : stationOf(bytes + 4, bytes + 10);
         return entry < WTBL_ENTRIES && dozes(entry) ? u8(entry) : u8(NOBODY);
+    }
+
+    u8 stationOf(const u8 *receiver, const u8 *sender)
+    {
+        Address own;
+        std::copy_n(sender, 6, own.begin());
+        const u32 own_mac = out.ownMacOf(own);
+        return own_mac == NO_OWN_MAC ? u8(NOBODY) : stationAt(receiver, NOBODY, own_mac);
+    }
+
+    // By its category, which for management is that of voice.
+    Way wayOf(const Sent &sent, u32 sleeper) const
+    {
+        const u8 category = sent.management ? VOICE : U_APSD_CATEGORY[sent.tid & 7];
+        return chip.firmware->asked.stations[sleeper].delivers >> category & 1 ? BY_PERIOD : BY_POLL;
+    }
+
+    // False: too many wait already.
+    bool waits(Held &frame, u8 sleeper, Way way)
+    {
+        frame.sleeper = sleeper;
+        frame.way = way;
+        Sleeper &its = sleepers[sleeper];
+        frame.lost = ++its.waiting[way] + its.waiting[!way] > MOST_WAITING;
+        return !frame.lost;
     }
 
     // It leaves, or is lost. True: more wait behind it.
@@ -254,41 +346,42 @@ struct DataPath::Inside {
     {
         if (frame.sleeper == NOBODY)
             return false;
-        granted[frame.sleeper] -= granted[frame.sleeper] > 0;
-        return --waiting[frame.sleeper] > 0;
+        Sleeper &its = sleepers[frame.sleeper];
+        its.granted[frame.way] -= !frame.lost && its.granted[frame.way];
+        return --its.waiting[frame.way] > 0;
     }
 
     // Of the power management bit, a PS-Poll or a U-APSD trigger: what a station's frame says of its sleep.
     void listensNow(u32 station, std::span<const u8> frame, u32 tid)
     {
-        constexpr u8 category[8] = {0, 1, 1, 0, 2, 2, 3, 3};
         const Asked::Peer &peer = chip.firmware->asked.stations[station];
+        Sleeper &its = sleepers[station];
         const bool did = chip.mac->dozes(station), control = (frame[0] & 0xC) == 4, does = frame[1] & air::DOZES;
         if (control && (frame[0] != air::PS_POLL || !did))
             return;
         if (!control && did != does)
             chip.mac->setDozes(station, does);
-        const bool triggers =
-            !control && did && does && (frame[0] & 0x8C) == 0x88 && peer.triggers >> category[tid & 7] & 1;
-        if (control || triggers) {
-            const u32 most = control ? 1 : peer.period & 3 ? 2 * (peer.period & 3) : MOST_WAITING;
-            granted[station] = u16(std::min<u32>(most, waiting[station]));
-            in_period[station] = triggers;
-            if (!granted[station])
-                sayNothing(station);
-        } else if (did && !does) {
-            granted[station] = 0;
-            in_period[station] = false;
+        if (!control && did && !does) {
+            its.granted = {};
+            its.in_period = false;
+            return out.wake();
         }
-        if (granted[station] || (did && !does))
-            out.wake();
+        const bool triggers =
+            !control && did && (frame[0] & 0x8C) == 0x88 && peer.triggers >> U_APSD_CATEGORY[tid & 7] & 1;
+        const Way way = triggers || peer.delivers == ALL_CATEGORIES ? BY_PERIOD : BY_POLL;
+        if ((!control && !triggers) || its.granted[way]) // one that was said twice is answered once
+            return;
+        const u32 most = control ? 1 : peer.period & 3 ? 2 * (peer.period & 3) : MOST_WAITING;
+        its.granted[way] = u16(std::min<u32>(most, its.waiting[way]));
+        its.in_period |= triggers;
+        its.granted[way] ? out.wake() : sayNothing(station, triggers);
     }
 
     // Nothing waits, or the service period is over: the station may doze again.
-    void sayNothing(u32 station)
+    void sayNothing(u32 station, bool ends_period)
     {
         const Station &peer = chip.state.stations[station];
-        in_period[station] = false;
+        sleepers[station].in_period &= !ends_period;
         if (!chip.antenna || peer.own_mac >= chip.state.own_macs.size())
             return;
         const OwnMac &own = chip.state.own_macs[peer.own_mac];
@@ -297,7 +390,7 @@ struct DataPath::Inside {
             air::add(frame, address);
         air::add16(frame, 0);
         if (peer.qos)
-            air::add16(frame, 0x17); // the end of the period
+            air::add16(frame, ends_period ? 0x17 : 7);
         chip.antenna->send({.station = u8(station), .band = own.band, .own_mac = peer.own_mac, .rate = rateOf(station)},
                            frame);
     }
@@ -362,13 +455,9 @@ struct DataPath::Inside {
             length -= 2;
         }
         sent.station = receiverOf(frame, bytes);
-        if (frame.sleeper == NOBODY) {
-            frame.sleeper = sleeperFor(sent, bytes);
-            if (frame.sleeper != NOBODY) {
-                frame.lost = ++waiting[frame.sleeper] > MOST_WAITING;
-                return frame.lost && leaves(frame);
-            }
-        }
+        if (frame.sleeper == NOBODY)
+            if (const u8 sleeper = sleeperFor(sent, bytes); sleeper != NOBODY)
+                return !waits(frame, sleeper, wayOf(sent, sleeper)) && leaves(frame);
         sent.more = noLongerWaits(frame);
         sent.rate = frame.txd[6];
         if (!(frame.txd[2] >> 31))
@@ -381,8 +470,14 @@ struct DataPath::Inside {
             account(sent, length);
             const u32 born = life;
             const bool heard = !chip.antenna || chip.antenna->send(sent, {bytes, length});
-            if (sent.station < WTBL_ENTRIES && chip.state.stations[sent.station].known)
-                chip.mac->sent(sent.station, 1, !heard, (sent.rate & 3) == widthOf(frame.band));
+            if (sent.station < WTBL_ENTRIES && chip.state.stations[sent.station].known) {
+                chip.mac->sent(sent.station, 1, !heard, (sent.rate & 3) == chip.mac->widthOf(frame.band));
+                if (!sent.management && chip.mac->field(sent.station, 4, 24 + sent.tid, 1)) { // an A-MPDU of one
+                    for (u32 counter : {0x3C, 0x40, 0xA8})
+                        chip.mac->count(frame.band, counter, 1);
+                    chip.mac->count(frame.band, 0x44, heard);
+                }
+            }
             if (out.onAir)
                 out.onAir(sent, {bytes, length});
             else
@@ -390,8 +485,8 @@ struct DataPath::Inside {
             if (life != born)
                 return true;
         }
-        if (frame.sleeper != NOBODY && in_period[frame.sleeper] && !granted[frame.sleeper])
-            sayNothing(frame.sleeper);
+        if (frame.sleeper != NOBODY && sleepers[frame.sleeper].in_period && !sleepers[frame.sleeper].granted[BY_PERIOD])
+            sayNothing(frame.sleeper, true);
         report(frame, sent);
         giveBack(frame.token);
         return true;
@@ -413,16 +508,7 @@ struct DataPath::Inside {
         sent.number = chip.mac->advancePacketNumber(sent.station);
     }
 
-    // The first rate of a station's entry, as word 6 of a descriptor has it.
-    u32 rateOf(u32 station) const
-    {
-        return chip.mac->field(station, 6, 0, 12) << 16 | chip.mac->field(station, 5, 12, 2);
-    }
-    u32 widthOf(u32 band) const // as rates count it: 80 + 80 MHz are 160
-    {
-        const u8 width = chip.state.bands[band].bandwidth;
-        return width < 4 ? width : width == 6 ? 3 : 0;
-    }
+    u32 rateOf(u32 station) const { return chip.mac->rateOf(station); }
 
     // What the tables tell of a frame that leaves.
     void account(Sent &sent, u32 length)
@@ -430,6 +516,8 @@ struct DataPath::Inside {
         const u32 time = airtime(sent.rate, length);
         chip.mac->count(sent.band, 0x98, time);
         chip.mac->count(sent.band, 0x48, time);
+        if (sent.rate & 3)
+            chip.mac->count(sent.band, 0x50 + 4 * (sent.rate & 3), 1); // at 40, 80 and 160 MHz
         if (sent.station >= WTBL_ENTRIES)
             return;
         if (sent.ethernet)
@@ -439,10 +527,6 @@ struct DataPath::Inside {
         chip.mac->usedAir(sent.station, sent.tid, true, time);
         if (sent.ethernet)
             chip.firmware->dataFlows(sent.station, sent.tid);
-        if (chip.mac->field(sent.station, 4, 24 + sent.tid, 1)) { // part of an A-MPDU, and heard
-            chip.mac->count(sent.band, 0x40, 1);
-            chip.mac->count(sent.band, 0x44, 1);
-        }
     }
 
     void refuseHeld(const Held &frame, const char *why)
@@ -612,8 +696,10 @@ struct DataPath::Inside {
         const u32 time = n * airtime(radio, length);
         chip.mac->count(radio.band, 0x9C, time);
         chip.mac->count(radio.band, 0x48, time);
-        if (radio.fcs_error)
-            chip.mac->count(radio.band, 0x14, n);
+        chip.mac->count(radio.band, 0x30, n);
+        if (radio.mode < 2)
+            chip.mac->count(radio.band, radio.mode ? 0x38 : 0x34, n);
+        chip.mac->count(radio.band, radio.fcs_error ? 0x14 : 0x24, n);
         return true;
     }
 
@@ -690,6 +776,13 @@ DataPath::DataPath(Chip &chip) : in(std::make_unique<Inside>(chip, *this))
 {
     in->air = {.run = [](void *self) { static_cast<Inside *>(self)->send(); }, .owner = in.get()};
     in->tell = {.run = [](void *self) { static_cast<Inside *>(self)->tellHost(); }, .owner = in.get()};
+    for (u32 word = 0; word < 16; word++)
+        chip.onRead(0x8300 + 4 * word, [this, word](u32 stored) { return in->emptyStations(stored, word); });
+    chip.onRead(0x80B0, [this](u32 stored) { return in->emptyQueues(stored); });
+    chip.onRead(0x81B8, [this](u32 stored) { return in->selected(stored, false); });
+    chip.onRead(0x81BC, [this](u32 stored) { return in->selected(stored, true); });
+    for (u32 band = 0; band < 2; band++)
+        chip.onRead(0x83C4 + 4 * band, [this, band](u32 stored) { return in->groupFrames(stored, band); });
 }
 
 DataPath::~DataPath() { reset(); }
@@ -710,25 +803,32 @@ void DataPath::reset()
     in->held.clear();
     in->done.clear();
     in->tokens.reset();
-    in->waiting = in->granted = {};
-    in->in_period.reset();
+    in->sleepers = {};
     in->life++;
 }
 
 u32 DataPath::inside() const { return u32(in->held.size()); }
 
-u32 DataPath::waiting(u32 station) const { return in->waiting[station]; }
+bool DataPath::calls(u32 station) const
+{
+    const auto &waiting = in->sleepers[station].waiting;
+    return waiting[BY_POLL] ||
+           (waiting[BY_PERIOD] && in->chip.firmware->asked.stations[station].delivers == ALL_CATEGORIES);
+}
 
 void DataPath::release(u32 station)
 {
-    in->granted[station] = in->waiting[station];
-    if (in->granted[station])
-        wake();
+    Sleeper &its = in->sleepers[station];
+    its.granted = its.waiting;
+    wake();
 }
 
 void DataPath::forget(u32 station)
 {
-    if (!in->waiting[station])
+    Sleeper &its = in->sleepers[station];
+    its.granted = {};
+    its.in_period = false;
+    if (its.waiting == decltype(its.waiting){})
         return;
     for (Held &frame : in->held)
         frame.lost |= frame.sleeper == station;

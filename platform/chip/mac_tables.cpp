@@ -3,6 +3,7 @@
 #include "platform/chip/data_path.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace chip {
 namespace {
@@ -32,8 +33,7 @@ MacTables::MacTables(Chip &c) : chip(c)
             for (u32 i = 0; i < 4; i++)
                 wtbl(entry, 5 + i) = chip.word(NEW_CAPABILITY + 4 * i);
         if (command & 0x4000)
-            for (u32 i = 14; i < 18; i++)
-                wtbl(entry, i) = 0;
+            clearSent(entry);
         if (command & 0x8000)
             wtbl(entry, 28) = 0;
         return command;
@@ -43,6 +43,10 @@ MacTables::MacTables(Chip &c) : chip(c)
     chip.poke(PAGES_EMPTY, 0xFFFFFFFF);
     for (u32 i = 0; i < 16; i++)
         chip.poke(STATION_QUEUES_EMPTY + 4 * i, 0xFFFFFFFF);
+
+    // EIFS, RIFS, SIFS and a long slot, until the host asks for another.
+    for (u32 timing : {0x210A4, 0x21074})
+        chip.poke(timing, 360 | 2 << 10 | 10 << 16 | 20 << 24);
 
     // Behind the control words each band's block is counters.
     for (u32 band = 0; band < 2; band++)
@@ -108,7 +112,19 @@ void MacTables::setField(u32 entry, u32 word, u32 lowest_bit, u32 bits, u32 valu
     stored = (stored & ~mask) | (value << lowest_bit & mask);
 }
 
-void MacTables::clear(u32 entry) { std::fill_n(&wtbl(entry, 0), WTBL_WORDS, 0u); }
+void MacTables::clear(u32 entry)
+{
+    if (entry)
+        clearSent(entry);
+    sleeps(entry, false);
+    std::fill_n(&wtbl(entry, 0), WTBL_WORDS, 0u);
+}
+
+MacTables::Account MacTables::clearSent(u32 entry)
+{
+    std::fill_n(&wtbl(entry, 14), 4, 0u);
+    return std::exchange(sent_to[std::min(entry, WTBL_ENTRIES - 1)], {});
+}
 
 void MacTables::setAddress(u32 entry, const Address &a)
 {
@@ -149,12 +165,31 @@ u16 MacTables::nextSequence(u32 entry, u32 tid)
 
 void MacTables::sent(u32 entry, u32 frames, u32 failed, bool at_band_width)
 {
-    for (Widths *widths : {&sent_to_all.widths, &sent_widths[std::min(entry, WTBL_ENTRIES - 1)]})
-        (at_band_width ? widths->current : widths->others) += frames;
+    for (Account *account : {&sent_to[0], &sent_to[std::min(entry, WTBL_ENTRIES - 1)]}) {
+        account->frames += frames;
+        account->failed += failed;
+        account->at_band_width += at_band_width ? frames : 0;
+    }
     setField(entry, 16, 0, 16, field(entry, 16, 0, 16) + frames);
     setField(entry, 16, 16, 16, field(entry, 16, 16, 16) + failed);
-    sent_to_all.frames += frames;
-    sent_to_all.failed += failed;
+}
+
+u32 MacTables::widthOf(u32 band) const
+{
+    const u8 width = chip.state.bands[band].bandwidth;
+    return width < 4 ? width : width == 6 ? 3 : 0;
+}
+
+u32 MacTables::rateOf(u32 entry)
+{
+    constexpr u32 vht = 4, best_mcs = 9, not_at_20_mhz = 3; // but with so many streams
+    const u32 own_mac = chip.state.stations[entry].own_mac;
+    const u32 band = own_mac < chip.state.own_macs.size() ? chip.state.own_macs[own_mac].band : 0;
+    const u32 width = std::min(field(entry, 5, 12, 2), widthOf(band));
+    u32 code = field(entry, 6, 0, 12);
+    if (!width && (code & 0x3F) == best_mcs && (code >> 6 & 7) == vht && (code >> 9 & 3) + 1 != not_at_20_mhz)
+        code--;
+    return width | code << 16 | field(entry, 5, 14, 1) << 29 | field(entry, 5, 8, 1) << 30;
 }
 
 u64 MacTables::advancePacketNumber(u32 entry)

@@ -26,15 +26,16 @@ struct MacTables {
     u16 nextSequence(u32 entry, u32 tid); // the one to send now; counts on
     void sent(u32 entry, u32 frames, u32 failed, bool at_band_width = true);
     void usedAir(u32 entry, u32 tid, bool by_us, u32 us);
-    struct Widths {
-        u32 current, others; // frames at the band's width, and at narrower ones
+    struct Account {
+        u32 frames, failed, at_band_width;
     };
-    struct {
-        u32 frames, failed;
-        Widths widths;
-    } sent_to_all{};                                // since the host asked
-    std::array<Widths, WTBL_ENTRIES> sent_widths{}; // since it asked about that station
-    u64 advancePacketNumber(u32 entry);             // the one to use now
+    std::array<Account, WTBL_ENTRIES> sent_to{}; // since the host asked about that station; 0: all of them together
+    Account clearSent(u32 entry);                // what it was
+    // The rate at which frames for a station leave, as word 6 of a descriptor has it: the first one of its entry, no
+    // wider than its band is now.
+    u32 rateOf(u32 entry);
+    u32 widthOf(u32 band) const;        // as rates count it: 80 + 80 MHz are 160
+    u64 advancePacketNumber(u32 entry); // the one to use now
     bool dozes(u32 entry) { return field(entry, 3, 30, 1); }
     void setDozes(u32 entry, bool dozes) { setField(entry, 3, 30, 1, dozes); }
 

@@ -2,8 +2,6 @@
 #include "platform/chip/mac_tables.h"
 #include "platform/chip/operations.h"
 
-#include <utility>
-
 namespace chip {
 
 namespace {
@@ -24,8 +22,8 @@ Reply key(Firmware &fw, const Command &command)
     return own(Block(12).word(0, command.byte(2)));
 }
 
-// What was sent to a station and what failed of it since the last question, as its entry of the table counts. Station 0
-// stands for all together, whose count is one of its own.
+// What was sent to a station and what failed of it since the last question. Station 0 stands for all together, whose
+// count is one of its own.
 Reply statistics(Firmware &fw, const Command &command)
 {
     const u32 fields = command.word(0);
@@ -33,20 +31,17 @@ Reply statistics(Firmware &fw, const Command &command)
     if (station >= WTBL_ENTRIES)
         return refuse(fw, command, text("no station %u", station));
     Block answer = Block(36).word(0, fields);
-    if ((fields & 1) && station == 0) {
-        const auto all = std::exchange(fw.chip.mac->sent_to_all, {});
-        answer.word(4, all.frames).word(8, all.failed).word(28, all.widths.current).word(32, all.widths.others);
-    } else if (fields & 1) {
-        const u32 counts = std::exchange(fw.chip.mac->wtbl(station, 16), 0);
-        const auto widths = std::exchange(fw.chip.mac->sent_widths[station], {});
-        answer.word(4, counts & 0xFFFF).word(8, counts >> 16).word(28, widths.current).word(32, widths.others);
+    if (fields & 1) {
+        const MacTables::Account sent = fw.chip.mac->clearSent(station);
+        answer.word(4, sent.frames).word(8, sent.failed);
+        answer.word(28, sent.at_band_width).word(32, sent.frames - sent.at_band_width);
     }
     if (fields & 4) { // the rate it is sent at
-        MacTables &mac = *fw.chip.mac;
-        const u32 rate = mac.field(station, 6, 0, 12), mode = rate >> 6 & 7, mcs = rate & 0x3F;
-        answer.byte(20, u8(mode)).byte(22, u8(rate >> 11)).byte(23, u8(mac.field(station, 5, 8, 1)));
-        answer.byte(24, u8(mac.field(station, 5, 12, 2))).byte(25, u8(mac.field(station, 5, 14, 1)));
-        answer.byte(26, u8(mode == 4 ? mcs & 0xF : mcs)).byte(27, u8((rate >> 9 & 3) + 1));
+        const u32 rate = fw.chip.mac->rateOf(station), code = rate >> 16 & 0xFFF, mode = code >> 6 & 7;
+        const bool space_time = code >> 11; // one stream, sent by two antennas
+        answer.byte(20, u8(mode)).byte(22, space_time).byte(23, u8(rate >> 30 & 1)).byte(24, u8(rate & 3));
+        answer.byte(25, u8(rate >> 29 & 1)).byte(26, u8(code & (mode == 4 ? 0xF : 0x3F)));
+        answer.byte(27, space_time ? u8(1) : u8((code >> 9 & 3) + 1));
     }
     return own(answer);
 }

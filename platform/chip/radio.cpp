@@ -83,6 +83,16 @@ Reply antennaPath(Firmware &fw, const Command &command)
 }
 
 // --- queues and times ------------------------------------------------------------------------------------
+// What is asked for stands in the MAC's registers afterwards, where the host can look.
+
+void showBurst(Chip &chip, u32 queue, u16 txop) // those of the first two sets
+{
+    constexpr u32 kBursts[] = {0x21014, 0x21010, 0x2101C, 0x21018}; // two queues each
+    if (queue / 2 >= std::size(kBursts))
+        return;
+    u32 &both = chip.word(kBursts[queue / 2]);
+    both = queue % 2 ? (both & 0xFFFF) | u32(txop) << 16 : (both & 0xFFFF0000) | txop;
+}
 
 Reply queues(Firmware &fw, const Command &command)
 {
@@ -102,7 +112,7 @@ Reply queues(Firmware &fw, const Command &command)
         if (marked & 4)
             queue.cw_max = entry.half(4);
         if (marked & 8)
-            queue.txop = entry.half(6);
+            showBurst(fw.chip, entry.byte(0), queue.txop = entry.half(6));
     }
     return {};
 }
@@ -116,6 +126,8 @@ Reply slotTime(Firmware &fw, const Command &command)
     band.sifs = command.byte(1);
     band.rifs = command.byte(2);
     band.eifs = command.half(4);
+    fw.chip.word(command.byte(6) ? 0x21074 : 0x210A4) =
+        (band.eifs & 0x1FFu) | (band.rifs & 0x1Fu) << 10 | (band.sifs & 0x7Fu) << 16 | (band.slot_time & 0x7Fu) << 24;
     return {};
 }
 
@@ -126,6 +138,15 @@ Reply protection(Firmware &fw, const Command &command)
         return refuse(fw, command, text("kind %u in band %u", kind, band));
     auto &kept = kind == 1 ? fw.asked.bands[band].rts : fw.asked.bands[band].protection;
     std::copy(command.payload.begin(), command.payload.end(), kept.begin());
+    if (band == 0 && kind == 1)
+        fw.chip.word(0x20A5C) = (command.word(4) & 0xFFFFF) | command.word(8) << 25;
+    if (band == 0 && kind == 2) { // long NAV, mixed mode, greenfield, 40 MHz, RIFS, 80 MHz, 160 MHz, ERP
+        constexpr u8 kBits[] = {19, 16, 17, 20, 21, 22, 23};
+        u32 modes = (command.byte(11) & 0x1Fu) << 24;
+        for (std::size_t i = 0; i < std::size(kBits); i++)
+            modes |= u32(command.byte(4 + i) != 0) << kBits[i];
+        fw.chip.word(0x20A58) = (fw.chip.word(0x20A58) & ~0x1FFB0000u) | modes;
+    }
     return {};
 }
 

@@ -136,7 +136,7 @@ Reply station(Firmware &fw, const Command &command)
             if (e.byte(8) != 0 && !state.bsses[bss].active)
                 return refuse(fw, command, text("station %u joins BSS %u, which is down", index, bss));
             if (!known.connected)
-                asked.triggers = asked.period = 0;
+                asked.delivers = asked.triggers = asked.period = 0;
             known.connected = e.byte(8) != 0;
             known.bss = bss;
             known.qos = e.byte(9) != 0;
@@ -160,6 +160,7 @@ Reply station(Firmware &fw, const Command &command)
             (e.byte(5) == 1 ? asked.sent_ba : asked.received_ba)[e.byte(4)] = e.byte(7) ? e.byte(10) : u8{0};
             break;
         case 11:
+            asked.delivers = e.byte(4);
             asked.triggers = e.byte(5);
             asked.period = e.byte(6);
             break;

@@ -4,7 +4,9 @@
 #include "ql_wifi/embedded/ap/channel/ap_qload.h"
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/embedded/common/block_ack/ba_action.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
+#include "ql_wifi/embedded/common/modes/rate_text.h"
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/wpa/wpa_install.h"
@@ -155,7 +157,14 @@ int HW_SET_BA_REC(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u16 sn, u8 win_size, u8 is
 static void HwCtrlSetBaRec(VSMP_ADAPTER *pAd, const BA_REC_REQ &req)
 {
     LOG(LOG_HW, LOG_TRACE, "%s::CmdThread", __func__);
-    AsicUpdateBASession(pAd, req.Wcid, req.Tid, req.Sn, req.WinSize, req.IsAdd, req.SessionType);
+    if (AsicUpdateBASession(pAd, req.Wcid, req.Tid, req.Sn, req.WinSize, req.IsAdd, req.SessionType) == STATUS_OK ||
+        !req.IsAdd)
+        return;
+    // The peer counts on an agreement that the firmware does not keep: it hears that there is none.
+    if (req.SessionType == BA_SESSION_ORIGINATOR)
+        BAOriSessionTearDown(pAd, req.Wcid, req.Tid, FALSE, FALSE);
+    else
+        BARecSessionTearDown(pAd, req.Wcid, req.Tid, FALSE);
 }
 
 struct TX_STATISTIC_REQ {
@@ -182,10 +191,29 @@ int ask_tx_statistic(VSMP_ADAPTER *pAd, u32 fields, u8 wcid, TX_STATISTIC *reply
     if (entry.EntryType != ENTRY_TYPE_FREE) {
         entry.AirTxCount += sent;
         entry.AirTxFailCount += failed;
+        if (fields & TX_STATISTIC_RATE)
+            count_by_mcs(&entry, reported_rate(reply->last_rate), sent, failed);
     }
     STA_TX_COUNT &count = pAd->StaTxCount[wcid];
     if (count.ReadingNum++ && failed < sent) // the first one is of who knows when
         count.SuccessCnt += sent - failed;
+    return STATUS_OK;
+}
+
+int ask_sent_totals(VSMP_ADAPTER *pAd)
+{
+    constexpr u8 all_stations = 0;
+    TX_STATISTIC sent;
+    os_zero_mem(&sent, sizeof sent);
+    if (!pAd->chipCap.fw_rate_adapt) // then the driver counts by itself
+        return STATUS_OK;
+    if (const int status = QlCmdGetTxStatistic(pAd, TX_STATISTIC_COUNTS, all_stations, &sent))
+        return status;
+    const u32 failed = std::min<u32>(sent.failed, sent.total);
+    pAd->TxSuccessCount += sent.total - failed;
+    pAd->TxFailCount += failed;
+    pAd->TxCurBwCount += sent.cur_bw_total;
+    pAd->TxOtherBwCount += sent.other_bw_total;
     return STATUS_OK;
 }
 

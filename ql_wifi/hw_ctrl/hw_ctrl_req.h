@@ -16,6 +16,7 @@ int HW_ADDREMOVE_KEYTABLE(VSMP_ADAPTER *, const SEC_KEY_REQUEST *);
 int HW_SET_BA_REC(VSMP_ADAPTER *, u8 wcid, u8 tid, u16 sn, u8 win_size, u8 is_add, u32 session_type); // BA_SESSION_*
 // Of a station, now. The firmware's counts begin anew with each question: whoever asks adds them up for all, here.
 int ask_tx_statistic(VSMP_ADAPTER *, u32 fields, u8 wcid, TX_STATISTIC *);
+int ask_sent_totals(VSMP_ADAPTER *);                          // of all together: TxSuccessCount and its kin
 int HW_GET_TX_STATISTIC(VSMP_ADAPTER *, u32 fields, u8 wcid); // adds up in StaTxCount
 
 // --- interfaces --------------------------------------------------------------------------------------------------

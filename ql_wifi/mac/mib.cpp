@@ -56,19 +56,18 @@ void take_samples(VSMP_ADAPTER *pAd, const Sample (&samples)[N], u32 band)
         (bucket.*sample.half)[band][bucket.CurrIdx] = sample.reg.read(pAd, band);
 }
 
-void count_aggregates(VSMP_ADAPTER *pAd, u32 band)
+void count_aggregates(MIB_AMPDU_COUNTERS *count, const MIB_RAW &raw)
 {
     constexpr u32 mask = 0xFFFFFF;
-    MIB_AMPDU_COUNTERS &count = pAd->Ampdu[band];
-    const u32 mpdus = AMPDU_MPDUS.read(pAd, band) & mask, success = AMPDU_SUCCESS.read(pAd, band) & mask;
-    count.Success += success;
+    const u32 mpdus = raw.AmpduMpdus & mask, success = raw.AmpduSuccess & mask;
+    count->Success += success;
     if (mpdus > success) // the two registers are not read at one moment
-        count.Fail += mpdus - success;
+        count->Fail += mpdus - success;
 
-    const u32 low = AGG_RANGE_LOW.read(pAd, band), high = AGG_RANGE_HIGH.read(pAd, band);
+    const u32 low = raw.AggRangeLow, high = raw.AggRangeHigh;
     const u32 ranges[] = {low & 0xFFFF, low >> 16, high & 0xFFFF, high >> 16};
     for (u32 i = 0; i < std::size(ranges); i++)
-        count.Range[i] += ranges[i];
+        count->Range[i] += ranges[i];
 }
 
 } // namespace
@@ -110,28 +109,41 @@ void Update_Mib_Bucket_One_Sec(VSMP_ADAPTER *pAd)
     }
 }
 
+MIB_RAW take_raw_counters(VSMP_ADAPTER *pAd, u32 band)
+{
+    const MIB_RAW raw{.FcsErr = FCS_ERR.read(pAd, band),
+                      .FifoFull = FIFO_FULL.read(pAd, band),
+                      .AmpduMpdus = AMPDU_MPDUS.read(pAd, band),
+                      .AmpduSuccess = AMPDU_SUCCESS.read(pAd, band),
+                      .AggRangeLow = AGG_RANGE_LOW.read(pAd, band),
+                      .AggRangeHigh = AGG_RANGE_HIGH.read(pAd, band)};
+    const u32 errors = raw.FcsErr & 0xFFFF;
+    if (band == 0) {
+        pAd->OneSecRxFcsErrCnt += 2 * errors; // the channel's quality is reckoned with both
+        pAd->RxWithCrc += errors;
+        pAd->RealFcsErrCount += errors;
+        pAd->RxNoResource += raw.FifoFull & 0xFFFF;
+    }
+    if (pAd->RxvStatOn)
+        pAd->RxvFcsErr[band] += errors;
+    count_aggregates(&pAd->Ampdu[band], raw);
+    return raw;
+}
+
 int NICUpdateRawCounters(VSMP_ADAPTER *pAd)
 {
     constexpr u32 mdrdy_mask = 0x3FFFFFF;
     if (IsStopingPdma(&pAd->SerCurStat))
         return 0;
 
-    const u32 errors = FCS_ERR.read(pAd, 0) & 0xFFFF;
-    pAd->OneSecRxFcsErrCnt += 2 * errors; // the channel's quality is reckoned with both
-    pAd->RxWithCrc += errors;
-    pAd->RealFcsErrCount += errors;
-    pAd->RxNoResource += FIFO_FULL.read(pAd, 0) & 0xFFFF;
-
     const bool testing = ate_running(pAd);
     const u32 received = pAd->RxvStatOn || testing ? MDRDY.read(pAd, 0) & mdrdy_mask : 0;
     if (pAd->RxvStatOn) {
-        pAd->RxvFcsErr[0] += errors;
         pAd->RxvMdrdy[0] += received;
-        pAd->RxvFcsErr[1] += FCS_ERR.read(pAd, 1) & 0xFFFF;
         pAd->RxvMdrdy[1] += MDRDY.read(pAd, 1) & mdrdy_mask;
     }
     for (u32 band = 0; band < HDEV_BAND_NUM; band++)
-        count_aggregates(pAd, band);
+        take_raw_counters(pAd, band);
 
     if (testing) {
         const ATE_MAC_STATISTIC statistic{.RxMacCount = received};

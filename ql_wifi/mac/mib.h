@@ -8,6 +8,11 @@ struct VSMP_ADAPTER;
 void Update_Mib_Bucket_500Ms(VSMP_ADAPTER *);   // every fifth period of the management timer
 void Update_Mib_Bucket_One_Sec(VSMP_ADAPTER *); // the sum of the last two samples
 int NICUpdateRawCounters(VSMP_ADAPTER *);       // into the adapter's statistics
+
+struct MIB_RAW { // registers that the statistics are made of, as they were read
+    u32 FcsErr, FifoFull, AmpduMpdus, AmpduSuccess, AggRangeLow, AggRangeHigh;
+};
+MIB_RAW take_raw_counters(VSMP_ADAPTER *, u32 band); // and adds them up: they begin anew
 inline void NicResetRawCounters(VSMP_ADAPTER *) {}
 
 int dump_dmac_mib_info(VSMP_ADAPTER *, const char *band); // "0", "1", or null for both

@@ -82,23 +82,36 @@ constexpr Section kSections[] = {
 
 u32 block_of(u32 band) { return 0x24800 + 0x200 * band; }
 
-// The busy time has other readers, who find what is taken here in its running total.
-u32 read_counter(VSMP_ADAPTER *pAd, u32 band, u32 offset)
-{
-    if (offset != CH_BUSY)
-        return reg_read(pAd, block_of(band) + offset);
-    const u32 before = u32(pAd->ChBusyTotal[band]);
-    return ch_busy_total(pAd, u8(band)) - before;
-}
+// Some counters have other readers, who find what is taken here in their totals.
+struct Counters {
+    VSMP_ADAPTER *pAd;
+    u32 band;
+    MIB_RAW raw = take_raw_counters(pAd, band);
+
+    u32 read(u32 offset) const
+    {
+        const struct {
+            u32 offset, value;
+        } taken[] = {{0x14, raw.FcsErr},       {0x18, raw.FifoFull},    {0x40, raw.AmpduMpdus},
+                     {0x44, raw.AmpduSuccess}, {0xA8, raw.AggRangeLow}, {0xAC, raw.AggRangeHigh}};
+        for (const auto &counter : taken)
+            if (counter.offset == offset)
+                return counter.value;
+        if (offset != CH_BUSY)
+            return reg_read(pAd, block_of(band) + offset);
+        const u32 before = u32(pAd->ChBusyTotal[band]);
+        return ch_busy_total(pAd, u8(band)) - before;
+    }
+};
 
 // A register that holds two counters is read once: reading clears it.
-void print_rows(VSMP_ADAPTER *pAd, u32 band, std::span<const Row> rows)
+void print_rows(const Counters &counters, std::span<const Row> rows)
 {
     u32 value = 0;
     const Row *last = nullptr;
     for (const Row &row : rows) {
         if (!last || last->offset != row.offset)
-            value = read_counter(pAd, band, row.offset);
+            value = counters.read(row.offset);
         PRINT(row.text, field_get(value, row.mask));
         last = &row;
     }
@@ -124,15 +137,16 @@ void print_bsses(VSMP_ADAPTER *pAd, u32 band)
 
 void print_band(VSMP_ADAPTER *pAd, u32 band)
 {
+    const Counters counters{pAd, band};
     PRINT("Band %d MIB Status\n", band);
     for (const Section &section : kSections) {
         if (section.title)
             PRINT(section.title);
-        print_rows(pAd, band, section.rows);
+        print_rows(counters, section.rows);
     }
     print_bsses(pAd, band);
     PRINT("===Dummy delimiter insertion result===\n");
-    print_rows(pAd, band, kDelimiters);
+    print_rows(counters, kDelimiters);
 }
 
 } // namespace

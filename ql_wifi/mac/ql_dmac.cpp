@@ -36,6 +36,7 @@ struct Words {
 
 int refuse_wlan_idx(VSMP_ADAPTER *pAd, const TMAC_TXD *txd, u8 wlan_idx, u32 level)
 {
+    pAd->WrongWlanIdxNum++;
     LOG(LOG_HIF, level, "wrong wlan index = %d\n", wlan_idx);
     dump_stack();
     dump_tmac_info(pAd, txd);

@@ -50,14 +50,16 @@ static int traced(VSMP_ADAPTER *pAd, const char *name, int (*run)(VSMP_ADAPTER *
 static constexpr u32 CAPTURE_STATUS = 0x810C0090, CAPTURE_RUNS = 0x2;
 static constexpr u32 CAPTURE_CONTROL = 0x810C00B8, CAPTURE_ENABLES = 0x1C000000;
 
-// What can't be read counts as running, and is left as it is.
+// What can't be read may run, and is left as it is.
 static int capture_runs(VSMP_ADAPTER *pAd)
 {
     REG_ACCESS status{CAPTURE_STATUS, 0}, control{CAPTURE_CONTROL, 0};
-    if (QlCmdMultipleMacRegAccessRead(pAd, &status, 1) || status.Value & CAPTURE_RUNS)
+    if (QlCmdMultipleMacRegAccessRead(pAd, &status, 1))
+        return CAPTURE_UNKNOWN;
+    if (status.Value & CAPTURE_RUNS)
         return TRUE;
     if (QlCmdMultipleMacRegAccessRead(pAd, &control, 1))
-        return TRUE;
+        return CAPTURE_UNKNOWN;
     control.Value &= ~CAPTURE_ENABLES;
     QlCmdMultipleMacRegAccessWrite(pAd, &control, 1);
     return FALSE;

@@ -6,6 +6,7 @@
 #include <span>
 
 int QlCmdWifiSpectrumParamSet(VSMP_ADAPTER *, const ICAP_PARAM &); // starts the capture
+constexpr int CAPTURE_UNKNOWN = 2;                                 // the firmware did not say
 int QlCmdWifiSpectrumResultGet(VSMP_ADAPTER *);                    // 1: it still runs
 int QlCmdWifiSpectrumRawDataProc(VSMP_ADAPTER *);                  // 0: both files are written
 

@@ -135,6 +135,8 @@ struct AP_CFG {
 struct BCN_WATCH { // does a band send its beacons?
     u32 MissCount; // checks in a row that saw none
     u32 SentCount;
+    u8 DeadSeconds; // in a row that the firmware did not know one of its BSSs, or was on another channel,
+    u8 Restarts;    // and how often that was answered
 };
 
 struct AccessPoint {

@@ -15,7 +15,8 @@ enum : u32 { // AutoChannelAlg; above: by busy time as well
 enum : u32 { // of AUTO_CH_SEL_STATE_MACHINE
     AUTO_CH_SEL_MSG_SCAN_REQ = 0,
     AUTO_CH_SEL_MSG_SCAN_TIMEOUT = 1,
-    AUTO_CH_SEL_MSG_NUM = 2,
+    AUTO_CH_SEL_MSG_SCAN_CNCL = 2,
+    AUTO_CH_SEL_MSG_NUM = 3,
 };
 enum : u32 { AUTO_CH_SEL_ST_IDLE = 0, AUTO_CH_SEL_ST_SCANNING = 1, AUTO_CH_SEL_ST_NUM = 2 };
 
@@ -52,6 +53,7 @@ struct AUTO_CH_CTRL {
     u8 ScanChIdx;
     s8 ScanWdevIdx; // who asked
     u8 NextChannel; // chosen, and not moved to yet; 0: none
+    u8 Interrupted; // by a restart of the BSSs: it begins anew
     VSMP_TIMER AutoChSelScanTimer;
     STATE_MACHINE_FUNC Func[u32(AUTO_CH_SEL_ST_NUM) * u32(AUTO_CH_SEL_MSG_NUM)];
 };

@@ -83,6 +83,7 @@ struct FastPath {
     ListLink FastPathTxQue, FastPathTxMgmtQue, FastPathTxFreeQue;
     u32 FastPathTxQueNum, FastPathTxMgmtQueNum;
     u32 FPTxElementFreeNum, MinFPTxElementFreeNum, FPTxElementFullNum;
+    u32 WrongWlanIdxNum; // frames refused because there is no such station
     Tasklet fp_tasklet;
     u8 fp_tasklet_ready;
     SpinLock fp_ring_lock; // bottom halves

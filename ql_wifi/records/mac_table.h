@@ -48,6 +48,7 @@ struct MAC_TABLE_ENTRY {
     u64 TxPackets, RxPackets, TxBytes, RxBytes;
     u32 TxDropped;
     u64 AirTxCount, AirTxFailCount;                  // what the chip says it sent and gave up
+    u32 McsTxCount[16], McsTxFailCount[16];          // the same, by the MCS that it named with its counts
     u64 SeenTxPackets, SeenRxPackets;                // by whoever asked last: "stacountinfo" marks who moved since
     u32 OneSecTxCount, OneSecTxBytes, OneSecRxBytes; // read and cleared every second
     u32 OneSecTxNoRetryOkCount, OneSecTxRetryOkCount, OneSecTxFailCount;

@@ -52,6 +52,7 @@ struct MacCounters {
     u64 TxSuccessCount, TxFailCount;
     u64 TxCurBwCount, TxOtherBwCount; // at the channel's width, and at others
     u64 ReceivedFragmentCount, MulticastReceivedFrameCount, WEPUndecryptableCount;
+    u64 FrameDuplicateCount; // received once more, and dropped
     u64 MulticastTransmittedFrameCount, TransmittedByteCount;
     u32 RxAMSDUCount, MPDUInReceivedAMPDUCount, RxAggregateCount;
     u32 RxClientLinkCount;                                   // data over client links

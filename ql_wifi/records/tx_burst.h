@@ -7,10 +7,11 @@ struct WDEV;
 
 // What the stations' traffic made the access point ask for, on one band. An interface is its slot + 1; 0: none.
 struct AP_TX_TUNING {
-    u8 HeavyBurst; // for this interface: many stations are sent a lot
-    u8 AmpduWdev;  // fuller aggregates, for this one
-    u8 TxopWdev;   // and long bursts
-    u16 Txop;      // of this length, units of 32 us
+    u8 HeavyBurst;             // for this interface: many stations are sent a lot
+    u8 AmpduWdev;              // fuller aggregates, for this one
+    u8 TxopWdev;               // and long bursts
+    u16 Txop;                  // of this length, units of 32 us
+    u32 SeenSuccess, SeenFail; // frames of aggregates at the last look
 };
 
 struct BurstTuning {

@@ -21,6 +21,8 @@
 // --- arguments ------------------------------------------------------------------------------------------------------
 namespace {
 
+constexpr bool has_entry(u8 wlan_idx) { return wlan_idx < MAX_LEN_OF_MAC_TABLE; }
+
 s32 number(const char *text) { return text ? os_str_tol(text, nullptr, 10) : 0; }
 
 template <u32 NUM, class Run>
@@ -170,8 +172,9 @@ int each_station(VSMP_ADAPTER *pAd, char *text)
 // --- who is beamformed ----------------------------------------------------------------------------------------------
 int Set_TxBfTxApply(VSMP_ADAPTER *pAd, char *text)
 {
-    return with_bytes<5>(
-        text, [pAd](const u8 *b) { return CmdTxBfTxApplyCtrl(pAd, b[0], b[1], b[2], b[3], b[4]) == STATUS_OK; });
+    return with_bytes<5>(text, [pAd](const u8 *b) {
+        return has_entry(b[0]) && CmdTxBfTxApplyCtrl(pAd, b[0], b[1], b[2], b[3], b[4]) == STATUS_OK;
+    });
 }
 
 int Set_Trigger_Sounding_Proc(VSMP_ADAPTER *pAd, char *text)
@@ -194,7 +197,10 @@ static int with_index(VSMP_ADAPTER *pAd, char *text)
 {
     return Command(pAd, u8(number(text))) == STATUS_OK;
 }
-int Set_StaRecBfRead(VSMP_ADAPTER *pAd, char *text) { return with_index<CmdETxBfStaRecRead>(pAd, text); }
+int Set_StaRecBfRead(VSMP_ADAPTER *pAd, char *text)
+{
+    return has_entry(u8(number(text))) && with_index<CmdETxBfStaRecRead>(pAd, text);
+}
 
 static int Set_TxBfAwareCtrl(VSMP_ADAPTER *pAd, char *text)
 {
@@ -204,7 +210,8 @@ static int Set_TxBfAwareCtrl(VSMP_ADAPTER *pAd, char *text)
 
 static int Set_TxBfPfmuMemAlloc(VSMP_ADAPTER *pAd, char *text)
 {
-    return with_bytes<2>(text, [pAd](const u8 *b) { return CmdPfmuMemAlloc(pAd, b[0], b[1]) == STATUS_OK; });
+    return with_bytes<2>(
+        text, [pAd](const u8 *b) { return has_entry(b[1]) && CmdPfmuMemAlloc(pAd, b[0], b[1]) == STATUS_OK; });
 }
 static int Set_TxBfPfmuMemAllocMapRead(VSMP_ADAPTER *pAd, char *) { return CmdPfmuMemAllocMapRead(pAd) == STATUS_OK; }
 
@@ -219,7 +226,7 @@ static int Set_TxBfTxPwrBackOff(VSMP_ADAPTER *pAd, char *text)
 int Set_StaRecBfUpdate(VSMP_ADAPTER *pAd, char *text)
 {
     return with_bytes<23>(text, [pAd](const u8 *b) {
-        if (b[0] >= MAX_LEN_OF_MAC_TABLE)
+        if (!has_entry(b[0]))
             return false;
         MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[b[0]];
         entry.rStaRecBf = {.u2PfmuId = b[2],
@@ -256,7 +263,7 @@ int Set_StaRecBfUpdate(VSMP_ADAPTER *pAd, char *text)
 int Set_StaRecCmmUpdate(VSMP_ADAPTER *pAd, char *text)
 {
     return with_bytes<9>(text, [pAd](const u8 *b) {
-        if (b[0] >= MAX_LEN_OF_MAC_TABLE)
+        if (!has_entry(b[0]))
             return false;
         MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[b[0]];
         entry.Aid = b[2];
@@ -449,7 +456,7 @@ static int Set_TxBfProfileTag_Help(VSMP_ADAPTER *, char *)
         {"Read TxBf profile Data\t:"},
         {"TxBfProfileDataRead", "xx:xx:xx:xx (PFMU ID:beamformer:subcarrier)"},
         {"Write TxBf profile Data :"},
-        {"TxBfProfileDataWrite", "xx:xx:xxx:xx:xxx:xx:xxx:xx:xxx:xx:xxx:xx:xxx:xx:xx:xx:xx:xx"},
+        {"TxBfProfileDataWrite", "xx:xxx:xxx:xx:xxx:xx:xxx:xx:xxx:xx:xxx:xx:xxx:xx:xx:xx:xx:xx"},
         {"Read TxBf profile PN\t:"},
         {"TxBfProfilePnRead", "xx (PFMU ID)"},
         {"Write TxBf profile PN :"},

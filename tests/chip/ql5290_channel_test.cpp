@@ -173,6 +173,7 @@ TEST_F(WholeBoard, GoesOnWithoutFilesAndAfterARefusal)
 TEST_F(WholeBoard, TheChipAndTheMacRegisterEndOnTheSameChannel)
 {
     open("");
+    pAd->ApCfg.MBSSID[0].wdev.channel = 48; // else its band would be brought back to where it belongs
     constexpr u8 channel_switch = 0x08;
     static VSMP_ADAPTER *adapter;
     adapter = pAd;

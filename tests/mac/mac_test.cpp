@@ -61,6 +61,11 @@ TEST_F(Mac, CountersAddUpAndNeverRunBackwards)
     EXPECT_EQ(2u, pAd->Ampdu[0].Range[2]);
     EXPECT_EQ(5u, pAd->Ampdu[0].Range[3]);
 
+    mac.count(0, 0x14, 2);
+    dump_dmac_mib_info(pAd, "0");
+    EXPECT_EQ(1u, logged("RxFCSErrCnt=0x2"));
+    EXPECT_EQ(6u, pAd->RealFcsErrCount) << "whoever reads them";
+    card.kernel.log.clear();
     dump_dmac_mib_info(pAd, "1");
     EXPECT_EQ(0u, logged("Band 0 MIB"));
     dump_dmac_mib_info(pAd, nullptr);

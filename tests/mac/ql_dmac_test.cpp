@@ -198,6 +198,7 @@ TEST_F(TxDescriptor, NobodyWritesForAStationThatCantExist)
     EXPECT_EQ(1, write_tmac_info(pAd, &txd, &group, {}));
     EXPECT_EQ(before, bytes(txd));
     EXPECT_EQ(4u, card.kernel.countLogged("wrong wlan index"));
+    EXPECT_EQ(4u, pAd->WrongWlanIdxNum);
 }
 
 TEST_F(TxDescriptor, AsksForAStatusWhereSomebodyWantsOne)

@@ -81,7 +81,7 @@ TEST_F(Capture, EndsWhenItsStatusSaysSo)
     EXPECT_EQ(1, QlCmdWifiSpectrumResultGet(pAd));
     card.kernel.run(3000);
     firmware.treat(EXT_CMD_ID_MULTIPLE_REG_ACCESS, {.times = 1, .mute = true}); // can't be told
-    EXPECT_EQ(1, QlCmdWifiSpectrumResultGet(pAd));
+    EXPECT_EQ(CAPTURE_UNKNOWN, QlCmdWifiSpectrumResultGet(pAd));
     EXPECT_EQ(0xFFFFFFFF, card.qchip.peekAt(control));
     EXPECT_EQ(0, QlCmdWifiSpectrumResultGet(pAd));
     EXPECT_EQ(0xE3FFFFFF, card.qchip.peekAt(control));

@@ -41,7 +41,8 @@ class Party : public House {
     explicit Party(u64 seed)
         : House("BssidNum=4\nSSID1=open\nSSID2=safe\nSSID3=safe\nSSID4=mixed\n"
                 "AuthMode=OPEN;WPA2PSK;WPA2PSK;WPAPSKWPA2PSK\nEncrypType=NONE;AES;AES;TKIPAES\n"
-                "WPAPSK2=open sesame\nWPAPSK3=open sesame\nWPAPSK4=open barley\n",
+                "WPAPSK2=open sesame\nWPAPSK3=open sesame\nWPAPSK4=open barley\nAPSDCapable=1;1;1;1\n"
+                "PMFMFPC=0;1;0;0\nStationKeepAlive=2;0;3;2\nRekeyMethod=TIME\nRekeyInterval=10\n",
                 {.seed = seed, .shuffle = seed % 2 == 0}),
           dice(seed)
     {
@@ -51,7 +52,7 @@ class Party : public House {
         for (u32 i = 0; i < kGuests; i++) {
             Station &station = this->station("guest " + std::to_string(i));
             station.habits.wmm = i % 4 != 1;
-            station.habits.uapsd = i % 4 == 2 ? 0xF : 0;
+            station.habits.uapsd = i % 4 == 2 ? i % 8 == 2 ? 0xF : 0x23 : 0;
             if (i % 4 == 3)
                 station.habits.ht = station.habits.vht = {};
             guests.push_back({station});
@@ -79,12 +80,15 @@ class Party : public House {
         for (Guest &guest : guests) {
             locate(guest);
             if (guest.station.dozes())
-                guest.station.wake();
+                turn(guest.station);
             if (guest.station.joined()) // or so it believes: then it hears now that it is not
                 guest.station.say(stackOf(guest).address(),
                                   words(guest.at, stackOf(guest).address(), guest.station.address()));
-            wait(50);
-            if (!guest.station.joined()) {
+        }
+        wait(1200); // who protects its management frames asks for a second before it believes that
+        for (Guest &guest : guests) {
+            // Who vanished may have to wait until the access point has asked in vain whether it is still there.
+            for (u32 tries = 0; tries < 3 && !guest.station.joined(); tries++) {
                 go(guest, guest.at);
                 kernel.runUntil([&] { return guest.station.joined(); }, 1000 * kPatience);
             }
@@ -132,7 +136,6 @@ class Party : public House {
         };
     }
 
-    // Nobody dozes here yet: a farewell may still leave while its station sleeps.
     void deed(Guest &guest)
     {
         Station &station = guest.station;
@@ -147,11 +150,20 @@ class Party : public House {
             return guest.wants = false, station.vanish();
         case 16 ... 19:
             return roam(guest);
+        case 20 ... 27:
+            return station.joined() ? turn(station) : void();
         case 28:
             return toggle(roll(u32(networks.size())));
         default:
             return talk(guest, what % 4);
         }
+    }
+
+    void turn(Station &sleeper)
+    {
+        wait(1); // a late frame would tell the old state
+        sleeper.dozes() ? sleeper.wake() : sleeper.doze();
+        wait(1);
     }
 
     void go(Guest &guest, std::size_t where)

@@ -84,30 +84,13 @@ TEST(Sweep, AMappingFails)
           [&](u64 n) { survive(counts.closed, [&](Life &life) { life.kernel.faults.mapping = n; }); });
 }
 
-// The n-th one that waits for an answer, of whatever kind it is.
-static void treat_nth(Life &life, u64 n, const chip::Manner &manner)
-{
-    chip::Firmware &firmware = *life.chip().firmware;
-    firmware.watcher = [&firmware, n, manner, others = firmware.watcher](const chip::Command &command) mutable {
-        if (others)
-            others(command);
-        if (command.waits() && --n == 0)
-            firmware.treat(command.cid, command.ext, manner);
-    };
-}
-
-static constexpr chip::Manner manners[] = {
-    {.times = 1, .mute = true},     {.times = 1, .late_us = 100'000}, {.times = 1, .late_us = 6'000'000},
-    {.times = 1, .length = u16(0)}, {.times = 1, .length = u16(3)},   {.times = 1, .length = u16(1500)},
-    {.times = 1, .status = 1},
-};
-constexpr u64 kinds = std::size(manners);
-
 TEST(Sweep, ACommandIsAnsweredLateWrongOrNever)
 {
     const Counts counts = healthy();
+    const u64 kinds = manners.size();
     sweep(counts.commands * kinds, 35, [&](u64 n) {
-        survive(counts.closed, [&](Life &life) { treat_nth(life, (n + kinds - 1) / kinds, manners[n % kinds]); });
+        survive(counts.closed,
+                [&](Life &life) { treat_nth(*life.chip().firmware, (n + kinds - 1) / kinds, manners[n % kinds]); });
     });
 }
 
@@ -121,7 +104,7 @@ TEST(Sweep, TwoThingsGoWrong)
         std::string what = "seed " + std::to_string(seed);
         const auto harm = [&](Life &life, u64 kind) {
             const u64 n = moment(kind == 0 ? counts.allocations : kind == 1 ? counts.mappings : counts.commands);
-            const u64 manner = random() % kinds;
+            const u64 manner = random() % manners.size();
             what += kind == 0 ? ", allocation " : kind == 1 ? ", mapping " : ", command ";
             what += std::to_string(n) + (kind > 1 ? " in manner " + std::to_string(manner) : "");
             if (kind == 0)
@@ -129,7 +112,7 @@ TEST(Sweep, TwoThingsGoWrong)
             else if (kind == 1)
                 life.kernel.faults.mapping = n;
             else
-                treat_nth(life, n, manners[manner]);
+                treat_nth(*life.chip().firmware, n, manners[manner]);
         };
         const u64 first = random() % 4;
         survive(counts.closed, [&](Life &life) {

@@ -120,22 +120,43 @@ void sweep(u64 last, u64 some, const std::function<void(u64)> &life)
     lives.end();
 }
 
-Counts healthy()
+Counts counted(const std::function<Counts()> &life)
 {
     void *shared = mmap(nullptr, sizeof(Counts), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
     Counts &counts = *static_cast<Counts *>(shared);
     Lives lives;
-    lives.start(0, [&](u64) {
-        Life life;
-        life.whole();
-        const kern::Faults &seen = life.kernel.faults;
-        counts = {seen.allocations, seen.mappings, life.chip().firmware->waited, life.chip().accesses(),
-                  life.kernel.ledger()};
-    });
+    lives.start(0, [&](u64) { counts = life(); });
     lives.end();
     const Counts result = counts;
     munmap(shared, sizeof(Counts));
     return result;
+}
+
+Counts healthy()
+{
+    return counted([] {
+        Life life;
+        life.whole();
+        const kern::Faults &seen = life.kernel.faults;
+        return Counts{seen.allocations, seen.mappings, life.chip().firmware->waited, life.chip().accesses(),
+                      life.kernel.ledger()};
+    });
+}
+
+const std::vector<chip::Manner> manners = {
+    {.times = 1, .mute = true},     {.times = 1, .late_us = 100'000}, {.times = 1, .late_us = 6'000'000},
+    {.times = 1, .length = u16(0)}, {.times = 1, .length = u16(3)},   {.times = 1, .length = u16(1500)},
+    {.times = 1, .status = 1},
+};
+
+void treat_nth(chip::Firmware &firmware, u64 n, const chip::Manner &manner)
+{
+    firmware.watcher = [&firmware, n, manner, others = firmware.watcher](const chip::Command &command) mutable {
+        if (others)
+            others(command);
+        if (command.waits() && --n == 0)
+            firmware.treat(command.cid, command.ext, manner);
+    };
 }
 
 Life::Life(bool shuffle, u64 seed) : Board({.seed = seed, .shuffle = shuffle, .load_driver = false}) {}

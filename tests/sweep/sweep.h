@@ -2,6 +2,7 @@
 #pragma once
 
 #include "board/board.h"
+#include "platform/chip/firmware.h"
 
 #include <functional>
 
@@ -16,6 +17,11 @@ struct Counts {
     kern::Ledger closed;
 };
 Counts healthy();
+Counts counted(const std::function<Counts()> &life); // by one in a process of its own
+
+// How the firmware treats a command that waits for an answer: not in time, wrongly, or not at all.
+extern const std::vector<chip::Manner> manners;
+void treat_nth(chip::Firmware &, u64 n, const chip::Manner &); // from now on, whatever it asks for
 
 // A card from its slot to its last close, as far as it comes. Its driver is not loaded yet.
 struct Life : Board {

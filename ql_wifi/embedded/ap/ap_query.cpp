@@ -9,6 +9,7 @@
 #include "ql_wifi/embedded/common/wps/wsc_ioctl.h"
 #include "ql_wifi/embedded/security/dot1x.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -121,9 +122,11 @@ int card_statistics(const INFO_REQUEST &r)
 {
     const MacCounters &c = *r.pAd;
     u64 record[24] = {};
+    ask_sent_totals(r.pAd);
     record[1] = c.TxSuccessCount + c.MulticastTransmittedFrameCount;
     record[2] = c.MulticastTransmittedFrameCount;
     record[3] = c.TxFailCount;
+    record[9] = c.FrameDuplicateCount;
     record[10] = c.ReceivedFragmentCount;
     record[11] = c.MulticastReceivedFrameCount;
     record[12] = c.RealFcsErrCount;

@@ -32,8 +32,7 @@ namespace {
 
 u32 per_mille(u64 part, u64 whole) { return whole ? u32(part * 1000 / whole) : 0; }
 
-// --- who is associated
-// --------------------------------------------------------------------------------------------------
+// --- who is associated -----------------------------------------------------------------------------------------------
 bool is_peer(const MAC_TABLE_ENTRY &entry)
 {
     const u32 type = entry.EntryType;
@@ -65,8 +64,7 @@ bool add_peer(VSMP_ADAPTER *pAd, ReplyText &text, const MAC_TABLE_ENTRY &entry)
                     failed, sent, sent ? (sent - failed) * 100 / sent : 0);
 }
 
-// --- what the 802.1X daemon says of a station
-// ------------------------------------------------------------------------------
+// --- what the 802.1X daemon says of a station ------------------------------------------------------------------------
 struct StationRecord {
     u8 addr[ADDR_LEN];
     le32 value;
@@ -102,9 +100,14 @@ void VSMPAPGetAssoMacTable(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     text.add("\n%-19s%-4s%-4s%-4s%-4s%-8s%-7s%-7s%-7s%-7s%-10s%-6s%-6s%-6s%-6s%-7s%-7s%-7s\n", "MAC", "AID", "BSS",
              "PSM", "WMM", "MIMOPS", "RSSI0", "RSSI1", "RSSI2", "RSSI3", "PhMd", "BW", "MCS", "SGI", "STBC", "Idle",
              "Rate", "TIME");
-    for (const MAC_TABLE_ENTRY &entry : pAd->MacTab.Content)
+    bool answers = true; // a deaf firmware costs seconds for each question
+    for (const MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
+        TX_STATISTIC counts;
+        if (is_peer(entry) && answers)
+            answers = ask_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE, entry.wcid, &counts) == STATUS_OK;
         if (is_peer(entry) && !add_peer(pAd, text, entry))
             break;
+    }
     if (text.send(&declared) == -T_ENOMEM)
         LOG(LOG_CLIENT, LOG_ERROR, "%s():Alloc memory failed\n", __func__);
     req->length = declared.length;
@@ -173,8 +176,6 @@ void VSMPIoctlAddPMKIDCache(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 // --- "stat" ---------------------------------------------------------------------------------------------------------
 namespace {
 
-constexpr u8 ALL_STATIONS = 0;
-
 void add_rate(ReplyText &text, const char *name, u64 failed, u64 good)
 {
     const u32 errors = good ? per_mille(failed, failed + good) : 0;
@@ -194,19 +195,19 @@ const MAC_TABLE_ENTRY *peer_on_band(VSMP_ADAPTER *pAd, u8 band)
     return nullptr;
 }
 
-// As the firmware used it last.
-TX_RATE_WORD last_tx_rate(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
+// As the firmware used it last, if it answers.
+TX_RATE_WORD last_tx_rate(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, bool answers)
 {
     constexpr u32 streams = 7;
     TX_STATISTIC reply;
     os_zero_mem(&reply, sizeof reply);
     const bool knows =
-        ask_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE, entry.wcid, &reply) == STATUS_OK &&
+        answers && ask_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE, entry.wcid, &reply) == STATUS_OK &&
         reply.last_rate[streams];
     return knows ? reported_rate(reply.last_rate) : rate_word(u16(entry.LastTxRate));
 }
 
-void add_signal(VSMP_ADAPTER *pAd, ReplyText &text, u8 band)
+void add_signal(VSMP_ADAPTER *pAd, ReplyText &text, u8 band, bool answers)
 {
     static constexpr s8 nobody[4] = {-127, -127, -127, -127};
     const MAC_TABLE_ENTRY *peer = peer_on_band(pAd, band);
@@ -214,7 +215,7 @@ void add_signal(VSMP_ADAPTER *pAd, ReplyText &text, u8 band)
     text.add("RSSI                            = %ld %ld %ld %ld\n", rssi[0], rssi[1], rssi[2], rssi[3]);
     if (!peer)
         return;
-    StatRateToString(pAd, text, FALSE, last_tx_rate(pAd, *peer));
+    StatRateToString(pAd, text, FALSE, last_tx_rate(pAd, *peer, answers));
     StatRateToString(pAd, text, TRUE, rate_word(u16(rx_vector_rate(peer->LastRxRateWords))));
 }
 
@@ -243,20 +244,12 @@ void add_condition_numbers(VSMP_ADAPTER *pAd, ReplyText &text)
 int VSMPIoctlStatistics(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 {
     const u8 band = band_of_request(pAd);
-    TX_STATISTIC sent;
-    os_zero_mem(&sent, sizeof sent);
-    if (QlCmdGetTxStatistic(pAd, TX_STATISTIC_COUNTS, ALL_STATIONS, &sent) == STATUS_OK) {
-        const u32 failed = std::min<u32>(sent.failed, sent.total);
-        pAd->TxSuccessCount += sent.total - failed;
-        pAd->TxFailCount += failed;
-        pAd->TxCurBwCount += sent.cur_bw_total;
-        pAd->TxOtherBwCount += sent.other_bw_total;
-    }
+    const bool answers = ask_sent_totals(pAd) == STATUS_OK; // each further question would take seconds
     u32 temperature = 0, free_blocks = 0;
-    VSMP_GET_TEMPERATURE(pAd, &temperature);
-
     ReplyText text(pAd, req);
-    text.add("\nCurrentTemperature              = %d\n", temperature);
+    text.add("\n");
+    if (answers && VSMP_GET_TEMPERATURE(pAd, &temperature) == HWCTRL_STATUS_OK)
+        text.add("CurrentTemperature              = %d\n", temperature);
     text.add("Tx success                      = %ld\n", pAd->TxSuccessCount);
     add_rate(text, "Tx fail count                   ", pAd->TxFailCount, pAd->TxSuccessCount);
     text.add("Rx success                      = %ld\n", pAd->ReceivedFragmentCount);
@@ -267,9 +260,9 @@ int VSMPIoctlStatistics(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     text.add("Rx with PhyErr                  = %ld\n", 0);
     text.add("Rx with PlcpErr                 = %ld\n", 0);
     text.add("Rx drop due to out of resource  = %ld\n", pAd->RxNoResource);
-    text.add("Rx duplicate frame              = %ld\n", 0);
+    text.add("Rx duplicate frame              = %ld\n", pAd->FrameDuplicateCount);
     text.add("False CCA                       = %ld\n", AsicGetCCACnt(pAd));
-    add_signal(pAd, text, band);
+    add_signal(pAd, text, band, answers);
     add_aggregates(pAd, text, band);
     if (pAd->ConditionNumberCount)
         add_condition_numbers(pAd, text);
@@ -280,8 +273,7 @@ int VSMPIoctlStatistics(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     return status == -T_ENOMEM ? 0 : status;
 }
 
-// --- "e2p"
-// ------------------------------------------------------------------------------------------------------------
+// --- "e2p" -----------------------------------------------------------------------------------------------------------
 namespace {
 
 struct E2P_ACCESS {
@@ -370,8 +362,7 @@ int VSMPAPIoctlE2PROM(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     return text.send(req);
 }
 
-// --- "get_ba_table"
-// ------------------------------------------------------------------------------------------------------
+// --- "get_ba_table" --------------------------------------------------------------------------------------------------
 namespace {
 
 struct BaRow {

@@ -212,7 +212,8 @@ static void weigh(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry) // its share 
     VSMP_SET_STA_DWRR(pAd, entry);
 }
 
-static void start_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid, const u8 *addr, WDEV *wdev)
+// False: there is no memory for its timers, and without them no handshake would ever begin.
+static bool start_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid, const u8 *addr, WDEV *wdev)
 {
     constexpr u32 seconds_to_associate = 5, no_pmkid = 0xFF;
     release_timers(entry); // of who had the WCID before
@@ -226,8 +227,12 @@ static void start_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid, cons
     os_move_mem(entry->Addr, addr, ADDR_LEN);
     entry->AssocTimeout = seconds_to_associate;
     entry->PMKIDCacheIdx = no_pmkid;
-    for (const EntryTimer &row : timers_of(entry))
+    bool whole = true;
+    for (const EntryTimer &row : timers_of(entry)) {
         VSMPInitTimer(pAd, row.timer, row.run, entry, FALSE);
+        whole &= row.timer->Valid != 0;
+    }
+    return whole;
 }
 
 static MAC_TABLE_ENTRY *take_free_entry(VSMP_ADAPTER *pAd, WDEV *wdev)
@@ -254,7 +259,12 @@ static MAC_TABLE_ENTRY *insert(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev, u3
     if (!entry)
         return nullptr;
     const u8 wcid = entry->wcid;
-    start_entry(pAd, entry, wcid, addr, wdev);
+    if (!start_entry(pAd, entry, wcid, addr, wdev)) {
+        release_timers(entry);
+        entry->InUse = FALSE;
+        HcReleaseUcastWcid(pAd, wdev, wcid);
+        return nullptr;
+    }
     if (type == ENTRY_TYPE_STA_CLIENT)
         become_station(pAd, entry);
     else

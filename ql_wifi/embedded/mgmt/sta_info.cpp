@@ -6,6 +6,7 @@
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/rate_text.h"
+#include "ql_wifi/embedded/common/profile/profile_text.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
@@ -39,6 +40,8 @@ struct LastRates {
     {
         TX_STATISTIC reply;
         os_zero_mem(&reply, sizeof reply);
+        if (entry.EntryType & ENTRY_CAT_MCAST) // its WCID stands for the account of all stations, which others read
+            return entry.HTPhyMode;
         deaf = deaf || ask_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE, entry.wcid, &reply) != STATUS_OK;
         return deaf ? TX_RATE_WORD(entry.HTPhyMode) : reported_rate(reply.last_rate);
     }
@@ -347,17 +350,34 @@ void print_queues(const TR_ENTRY &peer)
     PRINT("\n");
 }
 
+// Says what it reads, piece by piece.
+bool read_peer(char *text, u8 (&address)[ADDR_LEN], const char *caller)
+{
+    char *pieces[ADDR_LEN + 1];
+    const u32 num = split_tokens(text, ":", pieces);
+    for (u32 i = 0; i < num; i++) {
+        PRINT("%s(): token(len=%zu) =%s\n", caller, std::strlen(pieces[i]), pieces[i]);
+        if (i == ADDR_LEN || read_hex_bytes(pieces[i], {&address[i], 1}) != 1)
+            return false;
+    }
+    PRINT("%s(): i= %d\n", caller, num);
+    return num == ADDR_LEN;
+}
+
 int show_stainfo_proc(VSMP_ADAPTER *pAd, char *arg)
 {
     if (!arg)
         return FALSE;
     PRINT("%s(): Input string=%s\n", __func__, arg);
     u8 a[ADDR_LEN];
-    const char *rest = read_address(arg, a);
-    if (!rest || *rest)
+    if (!read_peer(arg, a, __func__))
         return FALSE;
     PRINT("\nAddr %02x:%02x:%02x:%02x:%02x:%02x\n", a[0], a[1], a[2], a[3], a[4], a[5]);
     const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, a);
+    if (entry) {
+        LastRates{pAd}.of(*entry); // brings its counts
+        entry = MacTableLookup(pAd, a);
+    }
     if (!entry)
         return FALSE;
     if (entry->EntryType == ENTRY_TYPE_FREE) {

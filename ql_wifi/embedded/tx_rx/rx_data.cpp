@@ -161,6 +161,7 @@ inline bool is_duplicate(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK
 {
     if (!rx_chk_duplicate_frame(pAd, pRxBlk, entry->wdev))
         return false;
+    pAd->FrameDuplicateCount++;
     LOG(LOG_RX, LOG_TRACE, "%s(): duplicate frame drop it!\n", "dev_rx_data_frm");
     return true;
 }

@@ -63,11 +63,14 @@ static bool set_up_rings(VSMP_ADAPTER *pAd)
     VS54XXDMADisable(pAd);
     if (!AsicWaitPDMAIdle(pAd, 100, 1000))
         return false;
-    VSMPResetTxRxRingMemory(pAd);
-    if (WfHifInit(pAd) != STATUS_OK)
-        return false;
-    VS54XXDMAEnable(pAd);
-    return true;
+    for (u32 attempts = 2; attempts; attempts--) { // memory that was short for a moment may not end all traffic
+        VSMPResetTxRxRingMemory(pAd);
+        if (WfHifInit(pAd) != STATUS_OK)
+            continue;
+        VS54XXDMAEnable(pAd);
+        return true;
+    }
+    return false;
 }
 
 static void reinit_rings(VSMP_ADAPTER *pAd)

@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/modes/rate_text.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_wtbl.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl.h"
@@ -304,15 +305,15 @@ int AsicRaParamStaRecUpdate(VSMP_ADAPTER *pAd, u8 wcid, const RA_PARAM *param, u
                               .pRaParam = param});
 }
 
-void AsicUpdateBASession(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u16 sn, u8 win_size, u8 is_add, u32 session_type)
+int AsicUpdateBASession(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u16 sn, u8 win_size, u8 is_add, u32 session_type)
 {
     if (!pAd) {
         LOG(LOG_HW, LOG_ERROR, "%s():Unexpected pAd NULL!", __func__);
-        return;
+        return STATUS_FAIL;
     }
     if (tid >= TID_NUM || wcid >= MAX_LEN_OF_MAC_TABLE) {
         LOG(LOG_HW, LOG_ERROR, "%s(): no agreement for WCID %d, TID %d", __func__, wcid, tid);
-        return;
+        return STATUS_FAIL;
     }
 
     const MAC_TABLE_ENTRY *entry = &pAd->MacTab.Content[wcid];
@@ -331,7 +332,7 @@ void AsicUpdateBASession(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u16 sn, u8 win_size
     constexpr AsicOp update{"AsicUpdateBASession", &ARCH_OPS::archUpdateBASession};
     update(pAd, ctrl);
     if (!pAd->archOps.archUpdateStaRecBa || !entry->wdev)
-        return;
+        return STATUS_OK;
 
     STA_REC_BA_CFG cfg{.MuarIdx = muar_idx_of(pAd, entry),
                        .BssIdx = entry->wdev->bss_info_argument.BssIndex,
@@ -351,7 +352,7 @@ void AsicUpdateBASession(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u16 sn, u8 win_size
         cfg.BaStartSeq = agreement.LastIndSeq;
         cfg.BaWinSize = agreement.BAWinSize;
     }
-    pAd->archOps.archUpdateStaRecBa(pAd, cfg);
+    return pAd->archOps.archUpdateStaRecBa(pAd, cfg);
 }
 
 void AsicUpdateRxWCIDTable(VSMP_ADAPTER *pAd, u16 wcid, const u8 *addr, u8 is_group, u8 is_reset)
@@ -471,13 +472,16 @@ void AsicTxCntUpdate(VSMP_ADAPTER *pAd, u8 wcid, TX_CNT_INFO *count)
 
     // The two counters are read one after the other: failures may be ahead.
     const u32 sent = count->TxCount, failed = count->TxFailCount;
-    pAd->TxSuccessCount += sent > failed ? sent - failed : 0;
-    pAd->TxFailCount += failed;
+    if (!pAd->chipCap.fw_rate_adapt) { // else the firmware's account of all has them, too
+        pAd->TxSuccessCount += sent > failed ? sent - failed : 0;
+        pAd->TxFailCount += failed;
+    }
     pAd->OneSecTxFailCount += failed;
     (failed ? pAd->OneSecTxRetryOkCount : pAd->OneSecTxNoRetryOkCount) += sent;
     if (MAC_TABLE_ENTRY *entry = entry_of(pAd, wcid)) {
         entry->AirTxCount += sent;
         entry->AirTxFailCount += failed;
+        count_by_mcs(entry, entry->HTPhyMode, sent, failed); // it is fixed, else the firmware is asked
         entry->OneSecTxFailCount += failed;
         (failed ? entry->OneSecTxRetryOkCount : entry->OneSecTxNoRetryOkCount) += sent;
     }

@@ -237,7 +237,7 @@ void update_wtbl_vht_info(VSMP_ADAPTER *pAd, u8 wcid, const u8 *vht)
         wtbl_set(pAd, wcid, WtblVht{.ldpc_vht = vht[0], .dyn_bw = vht[1], .vht = vht[2], .txop_ps_cap = vht[3]});
 }
 
-void ql_wtbltlv_debug(VSMP_ADAPTER *pAd, u8 wcid, u8 tag, u8 action)
+int ql_wtbltlv_debug(VSMP_ADAPTER *pAd, u8 wcid, u8 tag, u8 action)
 {
     constexpr u16 lengths[] = {
         sizeof(WtblGeneric),    sizeof(WtblRx),       sizeof(WtblHt),          sizeof(WtblVht),  sizeof(WtblPeerPs),
@@ -248,7 +248,7 @@ void ql_wtbltlv_debug(VSMP_ADAPTER *pAd, u8 wcid, u8 tag, u8 action)
     constexpr u8 ACTION_SET = 1, ACTION_QUERY = 2;
     if (tag >= std::size(lengths) || action > ACTION_QUERY || (tag == WtblDump::TAG && action != ACTION_QUERY)) {
         LOG(LOG_HW, LOG_ERROR, "%s::Cmd Error", __func__);
-        return;
+        return STATUS_FAIL;
     }
 
     u8 element[sizeof(WtblDump)] = {};
@@ -260,13 +260,17 @@ void ql_wtbltlv_debug(VSMP_ADAPTER *pAd, u8 wcid, u8 tag, u8 action)
         os_move_mem(element, &raw, sizeof(raw));
     }
     os_move_mem(element, &header, sizeof(header));
-    CmdExtWtblUpdate(pAd, wcid, action == ACTION_QUERY ? WTBL_QUERY : WTBL_SET, element, lengths[tag]);
+    const int status =
+        CmdExtWtblUpdate(pAd, wcid, action == ACTION_QUERY ? WTBL_QUERY : WTBL_SET, element, lengths[tag]);
+    if (status != STATUS_OK) // nothing was read
+        return status;
 
     if (tag == WtblRawDataRw::TAG)
         LOG(LOG_HW, LOG_OFF, "%s::rWtblRawDataRw.u4DwValue(%x)", __func__,
             u32(reinterpret_cast<const WtblRawDataRw *>(element)->value));
     if (tag == WtblDump::TAG)
         hex_dump("WTBL_DUMP", element + sizeof(TLV_HEADER), sizeof(WtblDump::words));
+    return STATUS_OK;
 }
 
 int QlAsicUpdateProtectByFw(VSMP_ADAPTER *pAd, const PROTECT_CFG *cfg)

@@ -18,7 +18,7 @@ void QlAsicUpdateBASessionByFw(VSMP_ADAPTER *, BA_CTRL);
 int QlAsicAddRemoveKeyTabByFw(VSMP_ADAPTER *, const SEC_KEY_REQUEST *); // 0: the firmware has it
 void QlAsicSetSMPSByFw(VSMP_ADAPTER *, u8 wcid, u8 smps);
 void update_wtbl_vht_info(VSMP_ADAPTER *, u8 wcid, const u8 *vht); // LDPC, dynamic bandwidth, VHT, TXOP power save
-void ql_wtbltlv_debug(VSMP_ADAPTER *, u8 wcid, u8 tag, u8 action); // 0 clears the element's fields, 1 sets, 2 asks
+int ql_wtbltlv_debug(VSMP_ADAPTER *, u8 wcid, u8 tag, u8 action);  // 0 clears the element's fields, 1 sets, 2 asks
 
 // --- MAC settings ----------------------------------------------------------------------------------------------------
 int QlAsicUpdateProtectByFw(VSMP_ADAPTER *, const PROTECT_CFG *);

@@ -1,6 +1,7 @@
 #include "ql_wifi/hw_ctrl/links/wifi_sys_req.h"
 
 #include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/embedded/security/wpa/wpa_install.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
@@ -8,6 +9,7 @@
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
+#include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 
 // --- senders -----------------------------------------------------------------------------------------------------
@@ -53,12 +55,30 @@ int HW_WIFISYS_PEER_UPDATE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 }
 
 // --- handlers: the snapshot is sent, never the record, which may have changed again --------------------------------
+// A station that the firmware does not know may not believe that it is in.
+static void refuse_station(VSMP_ADAPTER *pAd, u8 wcid)
+{
+    const MAC_TABLE_ENTRY *entry = wcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[wcid] : nullptr;
+    if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || entry->Leaving)
+        return;
+    u8 addr[ADDR_LEN]; // the WCID is its own until this thread gives it back
+    os_move_mem(addr, entry->Addr, ADDR_LEN);
+    LOG(LOG_HW, LOG_ERROR, "%s(): the firmware did not take wcid=%d", __func__, wcid);
+    shut_out(pAd, wcid, addr);
+}
+
 static void send_station(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req, u32 features)
 {
     const WIFISYS_STA_REC &sta = req.StaRec;
-    if (features)
-        AsicStaRecUpdate(pAd, req.pWdev, sta.BssIndex, sta.WlanIdx, sta.ConnectionType, sta.ConnectionState, features,
-                         sta.IsNewSta);
+    if (!features)
+        return;
+    const auto send = [&] {
+        return AsicStaRecUpdate(pAd, req.pWdev, sta.BssIndex, sta.WlanIdx, sta.ConnectionType, sta.ConnectionState,
+                                features, sta.IsNewSta) == STATUS_OK;
+    };
+    const bool connects = features & STA_REC_BASIC && sta.ConnectionState != STA_REC_STATE_DISCONNECT;
+    if (!send() && connects && !send()) // an answer may have been lost
+        refuse_station(pAd, sta.WlanIdx);
 }
 
 static void send_records(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)

@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/common/modes/rate_text.h"
 #include "tests/fixtures/house.h"
 
+#include "platform/air/passphrase.h"
 #include "platform/chip/firmware.h"
 
 #include <gtest/gtest.h>
@@ -40,6 +41,13 @@ struct Shows : testing::Test {
         return house.show("vn0", text);
     }
     bool logged(std::string_view part) { return house.kernel.logged(part); }
+    std::string address() // of the phone
+    {
+        char text[18];
+        const air::Address &a = house.station("phone").address();
+        std::snprintf(text, sizeof text, "%02x:%02x:%02x:%02x:%02x:%02x", a[0], a[1], a[2], a[3], a[4], a[5]);
+        return text;
+    }
 };
 
 TEST_F(Shows, StationsWithTheirRatesInBothDirections)
@@ -51,12 +59,119 @@ TEST_F(Shows, StationsWithTheirRatesInBothDirections)
     EXPECT_EQ(0, show("stainfo=ap"));
     EXPECT_TRUE(logged("sta_cnt=0"));
 
-    char address[18];
-    const air::Address &a = house.station("phone").address();
-    std::snprintf(address, sizeof address, "%02x:%02x:%02x:%02x:%02x:%02x", a[0], a[1], a[2], a[3], a[4], a[5]);
-    EXPECT_EQ(0, show(std::string("peerinfo=") + address));
-    EXPECT_NE(0, show(std::string("peerinfo=") + address + ":00"));
+    EXPECT_EQ(0, show("peerinfo=" + address()));
+    EXPECT_NE(0, show("peerinfo=" + address() + ":00"));
     EXPECT_NE(0, show("peerinfo"));
+}
+
+// From 802.11b to 802.11ac, on both bands, near and far, awake and dozing.
+TEST(ShowStations, EachAsItIs)
+{
+    House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nCountryRegionABand=7\nHT_BW=1\nVHT_BW=1\n"
+                "HT_EXTCHA=1\nSSID1=two\nSSID2=five\nAuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\n"
+                "WPAPSK1=open sesame\nWPAPSK2=open sesame\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    ASSERT_EQ(0, house.open("vn1"));
+    enum Kind { B, G, N, AC };
+    const struct {
+        const char *device, *network;
+        Kind kind;
+        air::Rate rate;
+        s8 dbm;
+        bool dozes;
+        const char *row, *mbps; // from its type to its STBC
+    } stations[] = {
+        {"vn0",
+         "two",
+         B,
+         {.mode = 0, .mcs = 3},
+         -80,
+         false,
+         "20001 1 0 0 0 0 -80/-81/-82/-83 CCK/CCK 20M/20M 3/3 0/0 0/0",
+         "11/11"},
+        {"vn0",
+         "two",
+         G,
+         {.mode = 1, .mcs = 7},
+         -60,
+         false,
+         "20001 2 0 0 0 0 -60/-61/-62/-63 OFDM/OFDM 20M/20M 7/7 0/0 0/0",
+         "54/54"},
+        {"vn0",
+         "two",
+         N,
+         {.mode = 2, .mcs = 7, .streams = 2, .bandwidth = 1, .short_gi = true},
+         -40,
+         true,
+         "20001 3 0 1 1 3 -40/-41/-42/-43 HTMIX/HTMIX 40M/40M 15/15 1/1 0/0",
+         "300/300"},
+        {"vn1",
+         "five",
+         G,
+         {.mode = 1, .mcs = 0},
+         -70,
+         false,
+         "20001 4 1 0 0 0 -70/-71/-72/-73 OFDM/OFDM 20M/20M 7/0 0/0 0/0",
+         "54/6"},
+        {"vn1",
+         "five",
+         AC,
+         {.mode = 4, .mcs = 9, .streams = 2, .bandwidth = 2, .short_gi = true},
+         -35,
+         false,
+         "20001 5 1 0 1 3 -35/-36/-37/-38 VHT/VHT 80M/80M 2S-M9/2S-M9 0/1 0/0",
+         "780/866"},
+        {"vn1",
+         "five",
+         AC,
+         {.mode = 4, .mcs = 0},
+         -88,
+         false,
+         "20001 6 1 0 1 3 -88/-89/-90/-91 VHT/VHT 80M/20M 2S-M9/1S-M0 0/0 0/0",
+         "780/6"},
+    };
+    for (const auto &s : stations) {
+        Station &station = house.station(s.row);
+        station.supplicant = std::make_unique<air::Passphrase>("open sesame");
+        air::Habits &habits = station.habits;
+        habits.rate = s.rate;
+        for (u8 chain = 0; chain < 4; chain++)
+            habits.dbm[chain] = s8(s.dbm - chain);
+        habits.wmm = s.kind >= N;
+        if (s.kind < N)
+            habits.ht.clear();
+        if (s.kind < AC)
+            habits.vht.clear();
+        if (s.kind == B)
+            habits.rates = {0x82, 0x84, 0x8B, 0x96}, habits.more_rates.clear();
+        ASSERT_TRUE(station.join(s.network)) << s.row;
+        station.say(house.stack(s.device).address(), "hello");
+        house.wait(20);
+        if (s.dozes)
+            station.doze();
+    }
+    house.wait(20);
+
+    std::vector<std::string> lines; // one blank between columns
+    for (const char *device : {"vn0", "vn1"}) {
+        house.kernel.log.clear();
+        EXPECT_EQ(0, house.show(device, "stainfo"));
+        for (const kern::LogLine &line : house.kernel.log) {
+            std::string &text = lines.emplace_back(line.text + ' ');
+            const auto same = [](char a, char b) { return a == ' ' && b == ' '; };
+            text.erase(std::unique(text.begin(), text.end(), same), text.end());
+        }
+    }
+    for (const auto &s : stations) {
+        const auto of_it = [&](const std::string &line) { return line.find(s.row) != std::string::npos; };
+        const auto line = std::find_if(lines.begin(), lines.end(), of_it);
+        ASSERT_NE(lines.end(), line) << s.row;
+        EXPECT_NE(std::string::npos, line->find(std::string(" ") + s.mbps + ' ')) << *line;
+    }
+    EXPECT_EQ(0, house.set("vn0", "HtBw=0")); // nobody is sent more than the channel holds
+    house.wait(100);
+    EXPECT_EQ(0, house.show("vn0", "stainfo"));
+    EXPECT_TRUE(house.kernel.logged("HTMIX/HTMIX 20M/40M "));
 }
 
 // What the air took, not what the driver was given.
@@ -85,6 +200,64 @@ TEST_F(Shows, HowManyFramesReachedAStation)
     EXPECT_TRUE(logged("0         , 0, 0%"));
 }
 
+// The chip's counts begin anew when they are read, and several outputs read them.
+TEST_F(Shows, EachSentFrameOnce)
+{
+    Station &phone = house.station("phone");
+    const auto talk = [&](u32 frames) {
+        for (u32 i = 0; i < frames; i++)
+            house.stack("vn0").send(phone.address(), "hello");
+    };
+    EXPECT_EQ(0, house.set("vn0", "BASetup=" + address() + "-0"));
+    house.wait(3000);
+    EXPECT_EQ(0, house.set("vn0", "ResetCounter=1"));
+    EXPECT_EQ(0, show("stat_reset"));
+    talk(4);
+    house.air.fate = [&](const air::Frame &) { return air::Fate::IsLost; };
+    talk(1);
+    house.air.fate = nullptr;
+    house.stack("vn0").send(air::EVERYONE, "all of you");
+    house.wait(3000); // the rates of errors are looked at every second
+    EXPECT_EQ(0, show("stainfo=all"));
+    EXPECT_EQ(0, show("stat"));
+    EXPECT_TRUE(logged("MulticastTransmittedFrameCount = 1"));
+    EXPECT_TRUE(logged("TransmittedMPDUsInAMPDUCount = 5"));
+    EXPECT_TRUE(logged("TransmittedFrameCount = 4"));
+    EXPECT_TRUE(logged("FailedCount = 1"));
+    EXPECT_TRUE(logged("MCS[15]: Expected 5, Successful 4 (80%), Failed 1"));
+
+    EXPECT_EQ(0, house.set("vn0", "HtMcs=3")); // now the driver counts as well
+    phone.leave();
+    ASSERT_TRUE(phone.join("ci"));
+    EXPECT_EQ(0, show("stat_reset"));
+    talk(5);
+    house.wait(2000);
+    EXPECT_EQ(0, show("stat"));
+    EXPECT_TRUE(logged("TransmittedFrameCount = 5"));
+    EXPECT_TRUE(logged("MCS[03]: Expected 5, Successful 5 (100%), Failed 0"));
+}
+
+TEST_F(Shows, WhatWaitsForAStationThatDozes)
+{
+    Station &phone = house.station("phone");
+    phone.doze();
+    house.wait(10);
+    for (u32 i = 0; i < 3; i++)
+        house.stack("vn0").send(phone.address(), "later");
+    house.stack("vn0").send(air::EVERYONE, "all of you");
+    EXPECT_EQ(0, show("pleinfo"));
+    EXPECT_TRUE(logged("Nonempty AC1 Q of STA#: 1 "));
+    EXPECT_TRUE(logged("pkt cnt = 3 ctrl = PAUSE (wmmidx=0)"));
+    EXPECT_TRUE(logged("BMC Q0: "));
+    EXPECT_EQ(0, show("psinfo"));
+    EXPECT_TRUE(logged("00000002 00000000 00000000 00000000"));
+    EXPECT_TRUE(logged("BMC(11)1 "));
+    phone.wake();
+    house.wait(300);
+    EXPECT_EQ(0, show("pleinfo"));
+    EXPECT_FALSE(logged("pkt cnt"));
+}
+
 TEST_F(Shows, TheWholeTableToTools)
 {
     constexpr int get_mac_table = 0x8BEF;
@@ -110,8 +283,14 @@ TEST_F(Shows, EveryTableAndRegister)
     }
     EXPECT_EQ(0, show("sta_tr")) << "in a category that is off";
     for (const char *command : {"tmacinfo", "agginfo", "ccainfo", "psedata=1:1", "psedata=1", "txdinfo=fff", "txdinfo",
-                                "dumpmem", "wtbl=300", "wtbltlv=1:2"})
+                                "dumpmem", "wtbl=300", "wtbltlv=1:2", "wtbltlv=1:99:2", "wtbltlv=200:0:2"})
         EXPECT_NE(0, show(command)) << command;
+    house.qchip.firmware->refusals.clear(); // there is no station 200
+    EXPECT_EQ(0, house.set("vn0", "ShortSlot=1"));
+    house.wait(10);
+    show("tmacinfo");
+    EXPECT_TRUE(logged("SLOT Time, Band0 (unit: 1us) = 9"));
+    EXPECT_TRUE(logged("AC3 TXOP = 0x2f "));
     house.kernel.log.clear();
     wifi_dump_info();
     EXPECT_TRUE(logged("--------VN0--------"));
@@ -124,4 +303,6 @@ TEST_F(Shows, ADeafFirmwareIsAskedOnce)
     const u64 before = kern::now_us();
     EXPECT_EQ(0, show("stainfo"));
     EXPECT_GT(10'000'000u, kern::now_us() - before);
+    house.qchip.firmware->treat(0x41, {.mute = true});
+    EXPECT_NE(0, show("psinfo"));
 }

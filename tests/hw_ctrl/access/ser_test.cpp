@@ -216,20 +216,25 @@ TEST_F(Ser, AChipThatNeverComesBackHoldsRequestsForThreeSeconds)
 TEST_F(Ser, RingsThatDoNotComeBackAreNotAcknowledged)
 {
     const auto wait_idle = pAd->archOps.archWaitPDMAIdle;
-    for (const u64 allocation : {0, 3, 600}) { // that fails; 0: the engine does not come to rest
-        if (allocation == 0)
-            pAd->archOps.archWaitPDMAIdle = [](VSMP_ADAPTER *, int, int) { return 0; };
-        board.kernel.faults.allocation = allocation;
-        EXPECT_FALSE(recovers());
-        EXPECT_EQ(SER_STAT_STOP_PDMA_DONE, pAd->SerCurStat);
-        EXPECT_EQ(Recovery::Reinit, recovery.last());
-        pass();
+    pAd->archOps.archWaitPDMAIdle = [](VSMP_ADAPTER *, int, int) { return 0; };
+    EXPECT_FALSE(recovers());
+    EXPECT_EQ(SER_STAT_STOP_PDMA_DONE, pAd->SerCurStat);
+    EXPECT_EQ(Recovery::Reinit, recovery.last());
+    pass();
 
-        EXPECT_EQ(0, board.close("vn0"));
-        pAd->archOps.archWaitPDMAIdle = wait_idle;
-        open();
+    EXPECT_EQ(0, board.close("vn0"));
+    pAd->archOps.archWaitPDMAIdle = wait_idle;
+    open();
+    EXPECT_EQ(ALL, pass());
+    EXPECT_TRUE(recovers());
+}
+
+TEST_F(Ser, MemoryThatIsShortForAMomentEndsNoTraffic)
+{
+    for (const u64 allocation : {3, 600}) {
+        board.kernel.faults.allocation = allocation;
+        EXPECT_TRUE(recovers()) << allocation;
         EXPECT_EQ(ALL, pass()) << allocation;
-        EXPECT_TRUE(recovers());
     }
 }
 

@@ -207,19 +207,26 @@ TEST(Air, FramesWaitForAStationThatDozesAndForWhoeverMissesThem)
     for (const char *text : {"one", "two", "three"})
         ap.say(PHONE, text);
     ap.say(air::EVERYONE, "dinner");
+    Bytes supper = {air::DATA, air::FROM_DS, 0, 0}; // a group's frame with its whole header
+    for (const Address &address : {air::EVERYONE, ScriptedAp::OWN, ScriptedAp::OWN})
+        air::add(supper, address);
+    air::add16(supper, 0);
+    air::add(supper, air::bodyOf(air::ethernet(air::EVERYONE, ScriptedAp::OWN, "supper")));
+    ap.sendFrame(supper, 24, ap.chip.state.bsses[0].bmc_wlan_idx);
     ap.run(5);
     EXPECT_EQ(Texts{}, phone.heard());
-    EXPECT_EQ(4u, ap.chip.data->inside());
+    EXPECT_EQ(5u, ap.chip.data->inside());
     ap.run(210); // a beacon calls for each station, every second one for all
     Texts heard = phone.heard();
-    std::erase(heard, "dinner");
+    EXPECT_EQ(2u, std::erase(heard, "dinner") + std::erase(heard, "supper"));
     EXPECT_EQ((Texts{"one", "two", "three"}), heard) << "a poll for each";
     EXPECT_EQ(0u, ap.chip.data->inside());
 
     // U-APSD: one trigger brings two frames, and the next beacon calls again.
     phone.habits.uapsd = 0xF;
-    ap.chip.firmware->asked.stations[ScriptedAp::ENTRY].triggers = 0xF;
-    ap.chip.firmware->asked.stations[ScriptedAp::ENTRY].period = 1;
+    chip::Asked::Peer &watch = ap.chip.firmware->asked.stations[ScriptedAp::ENTRY];
+    watch.delivers = watch.triggers = 0xF;
+    watch.period = 1;
     for (const char *text : {"four", "five", "six"})
         ap.say(PHONE, text);
     ap.run(102);
@@ -227,6 +234,23 @@ TEST(Air, FramesWaitForAStationThatDozesAndForWhoeverMissesThem)
     phone.wake();
     ap.run(2);
     EXPECT_EQ(Texts{"six"}, phone.heard());
+
+    // For one category: its frames come when the station speaks, the others when a beacon has called and it polls.
+    phone.habits.uapsd = 8;
+    watch.delivers = watch.triggers = 1;
+    phone.doze();
+    ap.run(2);
+    ap.say(PHONE, "seven");
+    ap.sendFrame(air::ethernet(PHONE, ScriptedAp::OWN, 0x0800, Bytes{0x45, 0xC0, 0, 0}), 0);
+    ap.run(2);
+    phone.say(LAPTOP, "and you?");
+    ap.run(2);
+    EXPECT_EQ(Texts{"seven"}, phone.heard());
+    EXPECT_EQ(1u, ap.chip.data->inside());
+    ap.run(102);
+    EXPECT_EQ(1u, phone.received().size());
+    phone.wake();
+    ap.run(2);
 
     // What waits for a station that is gone goes with it.
     phone.doze();

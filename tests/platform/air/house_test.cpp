@@ -48,3 +48,19 @@ TEST(House, WhoeverDozesIsCalledByTheBeaconAndHoldsNobodyUp)
     house.stack("vn0").send(phone.address(), "three");
     house.close("vn0"); // with a frame that waits
 }
+
+TEST(House, WhoeverIsSentAwayAsleepLearnsOfItWhenItWakes)
+{
+    House house("SSID=ci\n");
+    house.open("vn0");
+    Station &phone = house.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    phone.doze();
+    house.wait(2);
+    EXPECT_EQ(0, house.set("vn0", "DisConnectSta=" + air::name(phone.address())));
+    house.wait(300);
+    EXPECT_TRUE(phone.joined());
+    phone.wake();
+    house.wait(5);
+    EXPECT_FALSE(phone.joined());
+}

@@ -34,11 +34,11 @@ struct ScriptedAp : ScriptedAir, Host {
         chip.mac->setAddress(ENTRY, station);
     }
 
-    void sendFrame(const air::Bytes &frame, u32 header_length)
+    void sendFrame(const air::Bytes &frame, u32 header_length, u32 entry = 0)
     {
         Slot slot = slotFor(frame, ++token, header_length);
         slot.txp[0] |= header_length ? 4 : 0;
-        slot.txd[1] |= header_length ? 0 : ENTRY;
+        slot.txd[1] |= header_length ? entry : ENTRY;
         put(0, slot, frame, token);
         kick(0);
     }

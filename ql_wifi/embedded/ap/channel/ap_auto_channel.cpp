@@ -151,29 +151,6 @@ void begin_measurement(VSMP_ADAPTER *pAd, u8 channel)
 
 u32 dwell_ms(VSMP_ADAPTER *pAd) { return HcGetQloadCtrl(pAd)->FlgQloadAlarm == 1 ? 400 : 200; }
 
-void AutoChSelSwitchChannel(VSMP_ADAPTER *pAd, const CHANNELINFO &info, u8 scan)
-{
-    const COMMON_CONFIG &common = pAd->CommonCfg;
-    CHANNEL_SWITCH_CFG cfg{};
-    cfg.ControlChannel = info.PrimChannel;
-    cfg.CentralChannel = info.CenChannel;
-    cfg.Bw = info.BW;
-    cfg.BandIdx = HcGetBandByChannel(pAd, info.PrimChannel);
-    cfg.RxStream = common.dbdc_mode ? pAd->DbdcRxPath[cfg.BandIdx] : pAd->Antenna & 0xF;
-    cfg.TxStream = common.dbdc_mode ? pAd->DbdcTxPath[cfg.BandIdx] : pAd->Antenna >> 4 & 0xF;
-    cfg.bScan = scan;
-    cfg.bDnlCal = DfsSwitchCheck(pAd, info.PrimChannel);
-    LOG(LOG_SEC, LOG_TRACE,
-        "%s : Scan:%d, CenChannel:%d, BandIdx:%d, RxStream:%d, TxStream:%d, Bw:%d, ControlChannel:%d, "
-        "ControlChannel2:%d\n",
-        __func__, scan, cfg.CentralChannel, cfg.BandIdx, cfg.RxStream, cfg.TxStream, cfg.Bw, cfg.ControlChannel,
-        cfg.ControlChannel2);
-    HcSuspendMSDUTxByChannel(pAd, info.PrimChannel);
-    if (pAd->archOps.archSwitchChannel)
-        pAd->archOps.archSwitchChannel(pAd, cfg);
-    HcUpdateMSDUTxAllowByChannel(pAd, info.PrimChannel);
-}
-
 void listen(u32 ms)
 {
     constexpr u32 step = 10;
@@ -203,6 +180,30 @@ u8 random_5g_channel(VSMP_ADAPTER *pAd)
 }
 
 } // namespace
+
+void AutoChSelSwitchChannel(VSMP_ADAPTER *pAd, const CHANNELINFO &info, u8 scan)
+{
+    const COMMON_CONFIG &common = pAd->CommonCfg;
+    CHANNEL_SWITCH_CFG cfg{};
+    cfg.ControlChannel = info.PrimChannel;
+    cfg.CentralChannel = info.CenChannel;
+    cfg.Bw = info.BW;
+    cfg.ControlChannel2 = info.BW == BW_8080 ? pAd->CommonCfg.vht_cent_ch2 : 0;
+    cfg.BandIdx = HcGetBandByChannel(pAd, info.PrimChannel);
+    cfg.RxStream = common.dbdc_mode ? pAd->DbdcRxPath[cfg.BandIdx] : pAd->Antenna & 0xF;
+    cfg.TxStream = common.dbdc_mode ? pAd->DbdcTxPath[cfg.BandIdx] : pAd->Antenna >> 4 & 0xF;
+    cfg.bScan = scan;
+    cfg.bDnlCal = DfsSwitchCheck(pAd, info.PrimChannel);
+    LOG(LOG_SEC, LOG_TRACE,
+        "%s : Scan:%d, CenChannel:%d, BandIdx:%d, RxStream:%d, TxStream:%d, Bw:%d, ControlChannel:%d, "
+        "ControlChannel2:%d\n",
+        __func__, scan, cfg.CentralChannel, cfg.BandIdx, cfg.RxStream, cfg.TxStream, cfg.Bw, cfg.ControlChannel,
+        cfg.ControlChannel2);
+    HcSuspendMSDUTxByChannel(pAd, info.PrimChannel);
+    if (pAd->archOps.archSwitchChannel)
+        pAd->archOps.archSwitchChannel(pAd, cfg);
+    HcUpdateMSDUTxAllowByChannel(pAd, info.PrimChannel);
+}
 
 u8 APAutoSelectChannel(VSMP_ADAPTER *pAd, u32 algorithm, u8 is_5g)
 {
@@ -367,21 +368,26 @@ static void move_to_choice(VSMP_ADAPTER *pAd)
     ctrl.NextChannel = 0;
 }
 
+static void give_up(VSMP_ADAPTER *pAd)
+{
+    pAd->Mlme.AutoChSelMachine.CurrState = AUTO_CH_SEL_ST_IDLE;
+    pAd->ApCfg.AutoChannelAtBootup = 0; // the way back is no choice of its own
+    pAd->AutoChCtrl.MeasuredCh = 0;
+    scan_ch_restore(pAd, OPMODE_AP, asking_wdev(pAd));
+}
+
 static void finish(VSMP_ADAPTER *pAd)
 {
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
     WDEV *wdev = asking_wdev(pAd);
-    pAd->Mlme.AutoChSelMachine.CurrState = AUTO_CH_SEL_ST_IDLE;
-    pAd->ApCfg.AutoChannelAtBootup = 0; // the way back is no choice of its own
-    if (!wdev) {                        // it was closed meanwhile
-        ctrl.MeasuredCh = 0;
-        scan_ch_restore(pAd, OPMODE_AP, nullptr);
+    if (!wdev) { // it was closed meanwhile
+        give_up(pAd);
         return;
     }
     const u8 channel = SelectBestChannel(pAd, CHOOSE_BY_BUSY_TIME, wdev);
     LOG(LOG_SEC, LOG_OFF, "%s : Current channel = %d , selected new channel = %d\n", "AutoChSelScanNextChannel",
         wdev->channel, channel);
-    scan_ch_restore(pAd, OPMODE_AP, wdev);
+    give_up(pAd);
     ctrl.NextChannel = channel == wdev->channel ? u8(0) : channel;
     move_to_choice(pAd);
 }
@@ -413,14 +419,17 @@ static void AutoChSelScanReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
     WDEV *wdev = asking_wdev(pAd);
-    VSMPCancelTimer(&ctrl.AutoChSelScanTimer, nullptr);
-    if (!wdev || pAd->Mlme.ApSyncMachine.CurrState == AP_SYNC_ST_SCANNING)
+    if (pAd->Mlme.ApSyncMachine.CurrState == AP_SYNC_ST_SCANNING)
         return;
+    VSMPCancelTimer(&ctrl.AutoChSelScanTimer, nullptr);
+    if (!wdev) {
+        pAd->ApScanRunning = FALSE;
+        return;
+    }
     begin_choice(pAd, wdev, serves(*wdev, TRUE) && (is_5g_channel(wdev->channel) || !serves(*wdev, FALSE)));
     tell_list(ctrl, "AutoChSelScanStart", LOG_ERROR);
     AsicDisableSync(pAd, HcGetBandByWdev(wdev));
     AsicDisableBcnSntReq(pAd, wdev);
-    pAd->ApScanRunning = TRUE;
     ctrl.ScanChIdx = AutoChSelFindScanChIdx(ctrl, -1);
     AutoChSelScanNextChannel(pAd);
 }
@@ -431,6 +440,12 @@ static void AutoChSelScanTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     UpdateChannelInfo(pAd, ctrl.MeasuredCh, CHOOSE_BY_BUSY_TIME, asking_wdev(pAd));
     ctrl.ScanChIdx = AutoChSelFindScanChIdx(ctrl, ctrl.ScanChIdx);
     AutoChSelScanNextChannel(pAd);
+}
+
+static void AutoChSelScanCnclAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
+{
+    VSMPCancelTimer(&pAd->AutoChCtrl.AutoChSelScanTimer, nullptr);
+    give_up(pAd);
 }
 
 static void AutoChSelScanTimeout(void *, void *context, void *, void *)
@@ -449,6 +464,7 @@ void AutoChSelInit(VSMP_ADAPTER *pAd)
     for (u32 state = 0; state < AUTO_CH_SEL_ST_NUM; state++)
         StateMachineSetAction(machine, state, AUTO_CH_SEL_MSG_SCAN_REQ, AutoChSelScanReqAction);
     StateMachineSetAction(machine, AUTO_CH_SEL_ST_SCANNING, AUTO_CH_SEL_MSG_SCAN_TIMEOUT, AutoChSelScanTimeoutAction);
+    StateMachineSetAction(machine, AUTO_CH_SEL_ST_SCANNING, AUTO_CH_SEL_MSG_SCAN_CNCL, AutoChSelScanCnclAction);
 }
 
 void AutoChSelRelease(VSMP_ADAPTER *pAd)
@@ -459,14 +475,18 @@ void AutoChSelRelease(VSMP_ADAPTER *pAd)
     if (AutoChSelScanRunning(pAd))
         pAd->ApScanRunning = FALSE;
     pAd->Mlme.AutoChSelMachine.CurrState = AUTO_CH_SEL_ST_IDLE;
-    ctrl.MeasuredCh = ctrl.NextChannel = 0;
+    ctrl.MeasuredCh = ctrl.NextChannel = ctrl.Interrupted = 0;
 }
 
-void AutoChSelScanStart(VSMP_ADAPTER *pAd, const WDEV *wdev)
+int AutoChSelScanStart(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
+    if (pAd->ApScanRunning || !MlmeEnqueue(pAd, AUTO_CH_SEL_STATE_MACHINE, AUTO_CH_SEL_MSG_SCAN_REQ, 0, nullptr, 0))
+        return FALSE;
     pAd->AutoChCtrl.ScanWdevIdx = wdev->wdev_idx;
-    MlmeEnqueue(pAd, AUTO_CH_SEL_STATE_MACHINE, AUTO_CH_SEL_MSG_SCAN_REQ, 0, nullptr, 0);
+    pAd->ScanWdev = wdev;
+    pAd->ApScanRunning = TRUE;
     MlmeWakeUp(pAd);
+    return TRUE;
 }
 
 int AutoChSelScanRunning(VSMP_ADAPTER *pAd) { return pAd->Mlme.AutoChSelMachine.CurrState == AUTO_CH_SEL_ST_SCANNING; }
@@ -500,11 +520,22 @@ static s32 band_that_is_due(VSMP_ADAPTER *pAd)
     return -1;
 }
 
+static void choose_anew(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    pAd->AutoChCtrl.Interrupted = FALSE;
+    if (pAd->ApCfg.AutoChannelAlg == CHOOSE_BY_BUSY_TIME)
+        AutoChSelScanStart(pAd, wdev);
+    else
+        ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_PASSIVE, TRUE, wdev);
+}
+
 void AutoChannelSelCheck(VSMP_ADAPTER *pAd)
 {
     AP_CFG &ap = pAd->ApCfg;
     if (pAd->AutoChCtrl.NextChannel)
         move_to_choice(pAd);
+    if (pAd->AutoChCtrl.Interrupted && !pAd->ApScanRunning && pAd->ScanWdev->bss_ready)
+        choose_anew(pAd, pAd->ScanWdev);
     if (!HcGetAmountOfBand(pAd) || (!ap.ACSCheckTime[0] && !ap.ACSCheckTime[1]) || ApScanRunning(pAd))
         return;
     const s32 due = band_that_is_due(pAd);
@@ -518,10 +549,6 @@ void AutoChannelSelCheck(VSMP_ADAPTER *pAd)
     }
     LOG(LOG_SEC, LOG_TRACE, "%s(): Scanning channels for channel selection.\n", __func__);
     WDEV *wdev = first_bss_on(pAd, u32(due));
-    if (!wdev)
-        return;
-    if (ap.AutoChannelAlg == CHOOSE_BY_BUSY_TIME)
-        AutoChSelScanStart(pAd, wdev);
-    else
-        ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_PASSIVE, TRUE, wdev);
+    if (wdev)
+        choose_anew(pAd, wdev);
 }

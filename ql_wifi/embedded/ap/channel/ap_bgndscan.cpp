@@ -18,10 +18,11 @@
 
 static u32 &state_of(VSMP_ADAPTER *pAd) { return pAd->Mlme.BgndScanMachine.CurrState; }
 
-static void post(VSMP_ADAPTER *pAd, u32 message, u32 type = BGND_SCAN_NONE)
+static bool post(VSMP_ADAPTER *pAd, u32 message, u32 type = BGND_SCAN_NONE)
 {
-    MlmeEnqueue(pAd, BGND_SCAN_STATE_MACHINE, message, 0, nullptr, type);
+    const bool queued = MlmeEnqueue(pAd, BGND_SCAN_STATE_MACHINE, message, 0, nullptr, type);
     MlmeWakeUp(pAd);
+    return queued;
 }
 
 static void stop_timer(VSMP_TIMER &timer)
@@ -222,7 +223,8 @@ void BackgroundScanStart(VSMP_ADAPTER *pAd, u32 type)
         return;
     }
     scan.ScanType = u8(type);
-    post(pAd, type == BGND_SCAN_PARTIAL ? BGND_SCAN_MSG_WAIT : BGND_SCAN_MSG_START, type);
+    if (!post(pAd, type == BGND_SCAN_PARTIAL ? BGND_SCAN_MSG_WAIT : BGND_SCAN_MSG_START, type))
+        scan.ScanType = BGND_SCAN_NONE; // or it would count as running for good
 }
 
 void BackgroundScanTest(VSMP_ADAPTER *pAd, u32 channel_word, u32 path_word)
@@ -268,7 +270,8 @@ static void scan_for_better(VSMP_ADAPTER *pAd)
         return;
     }
     scan.ScanType = BGND_SCAN_FULL;
-    post(pAd, BGND_SCAN_MSG_START, BGND_SCAN_AND_SWITCH);
+    if (!post(pAd, BGND_SCAN_MSG_START, BGND_SCAN_AND_SWITCH))
+        scan.ScanType = BGND_SCAN_NONE;
 }
 
 static void scan_next_part(VSMP_ADAPTER *pAd)

@@ -118,6 +118,9 @@ void APOverlappingBSSScan(VSMP_ADAPTER *pAd, WDEV *wdev)
     for (s32 i = 0; i < n; i++)
         pAd->ChannelList[i].bEffectedChannel = 0;
     pAd->BssCoexApCnt = 0;
+    const bool somebody_may_ask = pAd->MacTab.Size || pAd->CoexFlags & COEX_FALLBACK_RUNNING;
+    if (!somebody_may_ask) // what is left of an earlier time would hold for good
+        pAd->BSSCoexist2040 = 0;
 
     let_frames_in(pAd);
     listen(pAd, range);

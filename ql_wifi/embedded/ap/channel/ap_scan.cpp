@@ -58,17 +58,19 @@ void tell_machine(VSMP_ADAPTER *pAd, u32 msg)
 
 } // namespace
 
-void ApSiteSurvey(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_type, u8 choose_channel)
+int ApSiteSurvey(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_type, u8 choose_channel)
 {
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_SCAN_IN_PROGRESS)) {
         LOG(LOG_SEC, LOG_TRACE, "%s: Scanning now!", __func__);
-        return;
+        return FALSE;
     }
-    ApSiteSurvey_by_wdev(pAd, ssid, scan_type, choose_channel, main_wdev(pAd));
+    return ApSiteSurvey_by_wdev(pAd, ssid, scan_type, choose_channel, main_wdev(pAd));
 }
 
-void ApSiteSurvey_by_wdev(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_type, u8 choose_channel, WDEV *wdev)
+int ApSiteSurvey_by_wdev(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_type, u8 choose_channel, WDEV *wdev)
 {
+    if (pAd->ApScanRunning) // one at a time: the radio is on its way already
+        return FALSE;
     SCAN_REQ request;
     os_zero_mem(&request, sizeof request);
     request.BssType = BSS_ANY;
@@ -80,7 +82,9 @@ void ApSiteSurvey_by_wdev(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_ty
     // Queued first: without it nobody would bring the beacons back.
     if (!MlmeEnqueue(pAd, AP_SYNC_STATE_MACHINE, AP_SYNC_MSG_MLME_SCAN_REQ, sizeof request, &request,
                      u32(wdev->wdev_idx)))
-        return;
+        return FALSE;
+    pAd->ScanWdev = wdev;
+    pAd->ApScanRunning = TRUE; // from here on somebody has to end it
     AsicDisableSync(pAd, HcGetBandByWdev(wdev));
     AsicDisableBcnSntReq(pAd, wdev);
     const PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
@@ -89,6 +93,7 @@ void ApSiteSurvey_by_wdev(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_ty
     pAd->Mlme.ApSyncMachine.CurrState = AP_SYNC_ST_IDLE;
     pAd->ApCfg.AutoChannelAtBootup = choose_channel;
     MlmeWakeUp(pAd);
+    return TRUE;
 }
 
 int ApScanRunning(VSMP_ADAPTER *pAd)
@@ -96,18 +101,25 @@ int ApScanRunning(VSMP_ADAPTER *pAd)
     return pAd->Mlme.ApSyncMachine.CurrState == AP_SYNC_ST_SCANNING || AutoChSelScanRunning(pAd);
 }
 
+// A request may still wait in the queue: the machine that has nothing to end drops the message.
+bool ApCancelSurvey(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    if (!pAd->ApScanRunning || HcGetBandByWdev(wdev) != HcGetBandByWdev(scanning_wdev(pAd)))
+        return false;
+    pAd->AutoChCtrl.Interrupted = pAd->ApCfg.AutoChannelAtBootup == 1 || AutoChSelScanRunning(pAd);
+    pAd->ApCfg.AutoChannelAtBootup = 0; // what it measured so far is no choice
+    MlmeEnqueue(pAd, AP_SYNC_STATE_MACHINE, AP_SYNC_MSG_SCAN_CNCL, 0, nullptr, 0);
+    MlmeEnqueue(pAd, AUTO_CH_SEL_STATE_MACHINE, AUTO_CH_SEL_MSG_SCAN_CNCL, 0, nullptr, 0);
+    MlmeWakeUp(pAd);
+    return true;
+}
+
 void ApEndSurvey(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     constexpr u32 longest_ms = 1000, step_ms = 10;
-    MLME_STRUCT &mlme = pAd->Mlme;
-    if (mlme.ApSyncMachine.CurrState != AP_SYNC_ST_SCANNING || is_current(pAd->mlmeTask) ||
-        HcGetBandByWdev(wdev) != HcGetBandByWdev(scanning_wdev(pAd)))
+    if (is_current(pAd->mlmeTask) || !ApCancelSurvey(pAd, wdev))
         return;
-    pAd->ApCfg.AutoChannelAtBootup = 0; // what it measured so far is no choice
-    if (!MlmeEnqueue(pAd, AP_SYNC_STATE_MACHINE, AP_SYNC_MSG_SCAN_CNCL, 0, nullptr, 0))
-        return;
-    MlmeWakeUp(pAd);
-    for (u32 ms = 0; (pAd->ApScanRunning || mlme.bRunning) && ms < longest_ms; ms += step_ms)
+    for (u32 ms = 0; (pAd->ApScanRunning || pAd->Mlme.bRunning) && ms < longest_ms; ms += step_ms)
         msleep(step_ms);
 }
 

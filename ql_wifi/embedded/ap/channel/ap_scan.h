@@ -10,12 +10,14 @@ struct SURVEY_SSID {
 };
 
 // With choose_channel 1 the survey also measures the channels, and the access point moves to the best one.
-void ApSiteSurvey(VSMP_ADAPTER *, const SURVEY_SSID *or_null, u8 scan_type, u8 choose_channel);
-void ApSiteSurvey_by_wdev(VSMP_ADAPTER *, const SURVEY_SSID *or_null, u8 scan_type, u8 choose_channel, WDEV *);
+// FALSE: it can't begin.
+int ApSiteSurvey(VSMP_ADAPTER *, const SURVEY_SSID *or_null, u8 scan_type, u8 choose_channel);
+int ApSiteSurvey_by_wdev(VSMP_ADAPTER *, const SURVEY_SSID *or_null, u8 scan_type, u8 choose_channel, WDEV *);
 int ApScanRunning(VSMP_ADAPTER *);
 // Before the access point moves or stops: brings the radio back, so that its stations hear of it. May sleep.
 // A survey of another radio than the interface's goes on.
 void ApEndSurvey(VSMP_ADAPTER *, const WDEV *);
+bool ApCancelSurvey(VSMP_ADAPTER *, const WDEV *); // the same, soon and from any context. false: nobody has to
 
 // Actions of the sync machine.
 void APMlmeScanReqAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);

@@ -22,14 +22,10 @@ static int Set_AutoChannelSel_Proc(VSMP_ADAPTER *pAd, char *value)
     const u32 algorithm = pAd->ApCfg.AutoChannelAlg = u32(value[0] - '0');
     LOG(LOG_CFG, LOG_OFF, "\33[42m%s: Alg = %d \33[m\n", __func__, algorithm);
     MBSS_ENTRY *bss = bss_of_request(pAd);
-    if (algorithm == CHOOSE_BY_BUSY_TIME) {
-        if (bss)
-            AutoChSelScanStart(pAd, &bss->wdev);
-        return TRUE;
-    }
+    if (algorithm == CHOOSE_BY_BUSY_TIME)
+        return bss ? AutoChSelScanStart(pAd, &bss->wdev) : TRUE;
     const SURVEY_SSID ssid{.Length = 1, .Ssid = {value[0]}}; // it asks for a network of that name
-    ApSiteSurvey_by_wdev(pAd, &ssid, SCAN_ACTIVE, TRUE, bss ? &bss->wdev : &pAd->ApCfg.MBSSID[0].wdev);
-    return TRUE;
+    return ApSiteSurvey_by_wdev(pAd, &ssid, SCAN_ACTIVE, TRUE, bss ? &bss->wdev : &pAd->ApCfg.MBSSID[0].wdev);
 }
 
 static int Set_AutoChannelSelCheckTime_Proc(VSMP_ADAPTER *pAd, char *value)

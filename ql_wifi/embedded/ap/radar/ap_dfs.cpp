@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
+#include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
@@ -240,6 +241,7 @@ void DfsCacNormalStart(VSMP_ADAPTER *pAd)
         dfs.CacStartRefused = control_band(pAd, RDD_CTRL_CAC_START) != STATUS_OK;
     } else if (dfs.RDMode == RD_NORMAL_MODE) {
         LOG(LOG_SEC, LOG_TRACE, line_of_normal_start(dfs), __func__);
+        dfs.CacStartRefused = FALSE;
         control_band(pAd, RDD_CTRL_NORMAL_START);
     }
 }
@@ -265,9 +267,11 @@ static void DfsStartAgain(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     for (u8 detector = 0; detector < 2; detector++)
         if (dfs.DetectorRefused >> detector & 1)
             start_detector(pAd, detector);
-    if (dfs.CacStartRefused)
-        dfs.CacStartRefused =
-            pAd->Dot11_H.RDMode == RD_SILENCE_MODE && control_band(pAd, RDD_CTRL_CAC_START) != STATUS_OK;
+    if (!dfs.CacStartRefused)
+        return;
+    dfs.CacStartRefused = pAd->Dot11_H.RDMode == RD_SILENCE_MODE && control_band(pAd, RDD_CTRL_CAC_START) != STATUS_OK;
+    if (!dfs.CacStartRefused) // beacons waited for it
+        UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
 }
 
 // --- the BSSs start again -------------------------------------------------------------------------------------------

@@ -1,4 +1,5 @@
 // A detector has heard radar. Reports come in a tasklet: nothing here waits, and what may has to be asked for.
+#include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/radar/dfs_choice.h"
@@ -109,6 +110,15 @@ static void cancel_scan(VSMP_ADAPTER *pAd)
     MlmeWakeUp(pAd);
 }
 
+static void end_survey(VSMP_ADAPTER *pAd) // or nobody would hear where the band goes
+{
+    for (const WDEV *wdev : pAd->wdev_list)
+        if (wdev && is_5g_channel(wdev->channel) && ApCancelSurvey(pAd, wdev)) {
+            pAd->AutoChCtrl.Interrupted = FALSE; // the band can't wait for a better choice
+            return;
+        }
+}
+
 static void leave_channel(VSMP_ADAPTER *pAd, u8 mode)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
@@ -116,6 +126,7 @@ static void leave_channel(VSMP_ADAPTER *pAd, u8 mode)
     const u8 phy_mode = HcGetPhyModeByRf(pAd, is_5g_channel(dfs.Band0Ch) ? RF_CAP_5G : RF_CAP_2G);
     WrapDfsSelectChannel(pAd);
     cancel_scan(pAd);
+    end_survey(pAd);
     LOG(LOG_SEC, LOG_OFF, "[%s]:SrvMonitor State & RadarDetected=%d, UniformCh is Ch=%d,\n", HANDLER,
         pAd->BgndScanCtrl.RadarDetected, old_channel);
     pAd->BgndScanCtrl.RadarDetected = TRUE;

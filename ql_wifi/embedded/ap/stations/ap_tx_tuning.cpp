@@ -62,11 +62,16 @@ bool has_weak_chain(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 }
 
 // --- errors ---------------------------------------------------------------------------------------------------------
-bool error_rate(const MIB_AMPDU_COUNTERS &count, u32 *percent) // false: nothing arrived
+constexpr u32 since(u32 seen, u32 now) { return now >= seen ? now - seen : now; } // somebody may reset the counters
+
+bool error_rate(const VSMP_ADAPTER *pAd, u32 band, u32 *percent) // of the last second; false: nothing arrived
 {
-    if (!count.Success)
+    const AP_TX_TUNING &tuning = pAd->ApTxTuning[band];
+    const u64 success = since(tuning.SeenSuccess, pAd->Ampdu[band].Success);
+    const u64 fail = since(tuning.SeenFail, pAd->Ampdu[band].Fail);
+    if (!success)
         return false;
-    *percent = u32(u64(count.Fail) * 100 / (u64(count.Fail) + count.Success));
+    *percent = u32(fail * 100 / (fail + success));
     return true;
 }
 
@@ -74,7 +79,7 @@ void adjust_rts(VSMP_ADAPTER *pAd, u32 band, WDEV *wdev)
 {
     constexpr u32 many = 3;
     u32 per;
-    if (!error_rate(pAd->Ampdu[band], &per) || pAd->RtsOff != (per >= many))
+    if (!error_rate(pAd, band, &per) || pAd->RtsOff != (per >= many))
         return;
     pAd->RtsOff = per < many;
     AsicRtsOnOff(wdev, !pAd->RtsOff);
@@ -141,12 +146,12 @@ void adjust_aggregates(VSMP_ADAPTER *pAd, u32 band, const BAND_TRAFFIC &traffic)
 {
     constexpr u32 many = 5;
     AP_TX_TUNING &tuning = pAd->ApTxTuning[band];
-    MIB_AMPDU_COUNTERS &count = pAd->Ampdu[band];
     const char *name = is_5g_channel(traffic.wdev->channel) ? "dynamic_ampdu_efficiency_adjust_5G"
                                                             : "dynamic_ampdu_efficiency_adjust_2G";
     u32 per = 0;
-    error_rate(count, &per);
-    count.Success = count.Fail = 0;
+    error_rate(pAd, band, &per);
+    tuning.SeenSuccess = pAd->Ampdu[band].Success;
+    tuning.SeenFail = pAd->Ampdu[band].Fail;
     if (per >= many) {
         if (tuning.AmpduWdev && query_tx_burst_prio(pAd, traffic.wdev) >= BURST_STRONGER)
             restore_aggregates(pAd, tuning);

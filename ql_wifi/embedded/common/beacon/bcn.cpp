@@ -11,6 +11,7 @@
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mac/ql_dmac.h"
 #include "ql_wifi/mcu/cmd_offload.h"
 #include "ql_wifi/os/linux/lock.h"
@@ -204,6 +205,12 @@ static u32 compose(VSMP_ADAPTER *pAd, WDEV *wdev)
     return length;
 }
 
+// The firmware has not been told yet to keep silent while the channel is checked for radar.
+static bool waits_for_check(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    return wdev->channel > LAST_2G_CHANNEL && pAd->DfsParameter.CacStartRefused;
+}
+
 void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
 {
     if (!wdev) {
@@ -224,6 +231,9 @@ void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
         return;
     }
 
+    if (required && waits_for_check(pAd, wdev))
+        return;
+
     u32 length = 0;
     if (required)
         length = compose(pAd, wdev);
@@ -236,7 +246,20 @@ void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
         return;
     }
     LOG(LOG_TX, LOG_TRACE, "%s(): call archUpdateBeaconToAsic()\n", __func__);
+    buf.TellAgain = by_firmware;
     buf.archUpdateBeaconToAsic(pAd, wdev, length, length, FALSE);
+}
+
+// A template that was refused or lost is nobody's failure, and a BSS would stay mute, or announce what is no longer
+// true. One that counts down to a move would begin anew.
+void repeat_beacons(VSMP_ADAPTER *pAd, u8 band)
+{
+    for (WDEV *wdev : pAd->wdev_list) {
+        if (!wdev || !wdev->bcn_buf.TellAgain || wdev->csa_count || HcGetBandByWdev(wdev) != band)
+            continue;
+        MakeBeacon(pAd, wdev, FALSE);
+        wdev->bcn_buf.TellAgain = FALSE;
+    }
 }
 
 // --- when it is rebuilt ---------------------------------------------------------------------------------------------
@@ -247,11 +270,18 @@ static void rebuild(VSMP_ADAPTER *pAd, WDEV *wdev)
     AsicEnableBeacon(pAd);
 }
 
+static bool has_intolerant_station(const VSMP_ADAPTER *pAd) // on the band where it matters
+{
+    return pAd->MacTab.fAnyStaFortyIntolerant && std::ranges::any_of(pAd->MacTab.Content, [](const auto &entry) {
+               return entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.FortyMhzIntolerant && entry.wdev &&
+                      entry.wdev->channel <= LAST_2G_CHANNEL;
+           });
+}
+
 // Other BSSs may suffer from 40 MHz, or the channel is too busy for it.
 static bool must_be_narrow(const VSMP_ADAPTER *pAd, bool is_busy)
 {
-    return is_busy || pAd->BSSCoexist2040 & (COEX_40M_INTOLERANT | COEX_20M_REQUEST) ||
-           pAd->MacTab.fAnyStaFortyIntolerant == 1;
+    return is_busy || pAd->BSSCoexist2040 & (COEX_40M_INTOLERANT | COEX_20M_REQUEST) || has_intolerant_station(pAd);
 }
 
 static void settle_width(VSMP_ADAPTER *pAd, WDEV *wdev, bool narrow)

@@ -1,7 +1,9 @@
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 
+#include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/interfaces/table_dump.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
+#include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/embedded/common/tasks/irq.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/access/ser.h"
@@ -50,8 +52,53 @@ static void report_miss(VSMP_ADAPTER *pAd, u8 band, const char *name, u32 misses
         QlCmdFwLog2Host(pAd, TO_N9, 0);
 }
 
+// --- a BSS that nobody can join -------------------------------------------------------------------------------------
+// An open fails when the firmware refuses what it needs. A restart has nobody to tell, and is done again.
+static bool is_alive(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    const CHANNEL_SWITCH_CFG &radio = pAd->LastSwitch;
+    const bool tuned =
+        radio.BandIdx != HcGetBandByWdev(wdev) || radio.ControlChannel == channel_in_use(pAd, wdev->channel);
+    return wdev->DevInfo.Acked && wdev->bss_info_argument.State != BSS_INFO_STATE_ACTIVE && tuned;
+}
+
+static const WDEV *find_dead(VSMP_ADAPTER *pAd, u8 band)
+{
+    const bool is_on_its_way = pAd->ApScanRunning || pAd->bBssCoexScanning || pAd->ChannelSetBusy ||
+                               pAd->ApCfg.IsRestarting || ate_running(pAd) || !IsErrRecoveryInIdleStat(pAd);
+    for (const WDEV *wdev : pAd->wdev_list)
+        if (wdev && !is_on_its_way && wdev->wdev_type == WDEV_TYPE_AP && wdev->bss_ready && wdev->if_up_down_state &&
+            HcGetBandByWdev(wdev) == band && !is_alive(pAd, wdev))
+            return wdev;
+    return nullptr;
+}
+
+static void restart_dead(VSMP_ADAPTER *pAd, u8 band)
+{
+    constexpr u8 patience = 4, attempts = 3;
+    BCN_WATCH &watch = pAd->BcnWatch[band];
+    const WDEV *wdev = find_dead(pAd, band);
+    watch.DeadSeconds = wdev ? u8(watch.DeadSeconds + 1) : u8(0);
+    if (!wdev)
+        watch.Restarts = 0;
+    if (watch.DeadSeconds < patience || watch.Restarts == attempts)
+        return;
+    const u8 rf = is_5g_channel(wdev->channel) ? RF_CAP_5G : RF_CAP_2G;
+    LOG(LOG_ANY, LOG_ERROR, "%s: the firmware does not serve %s, its band starts again\n", "BcnCheck",
+        VsmpOsGetNetDevName(wdev->if_dev));
+    if (VSEnqueueInternalCmd(pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf) == STATUS_OK)
+        watch.Restarts++;
+    watch.DeadSeconds = 0;
+}
+
+// --- all of it ------------------------------------------------------------------------------------------------------
 void BcnCheck(VSMP_ADAPTER *pAd, u8 band)
 {
+    constexpr u32 second = 10;
+    if (pAd->Mlme.PeriodicRound % second == 0) {
+        restart_dead(pAd, band);
+        repeat_beacons(pAd, band);
+    }
     if (!may_check(pAd, band))
         return;
     const WDEV *wdev = find_sender(pAd, band);

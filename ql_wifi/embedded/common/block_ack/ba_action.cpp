@@ -268,21 +268,26 @@ void MlmeADDBAAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 static bool BAOriSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const AddbaResponse &answer)
 {
     const u8 tid = tid_of(answer.terms);
-    BhLock guard{pAd->BATableLock};
-    BAOriEntry &ba = pAd->BATable.BAOriEntry[pEntry->BAOriWcidArray[tid] % BA_ENTRY_NUM];
-    if (!pEntry->BAOriWcidArray[tid] || ba.TID != tid || ba.ORI_BA_Status != ORI_BA_WAIT_RSP)
-        return false;
-    ba.BAWinSize = std::min(ba.BAWinSize, window_of(answer.terms));
-    ba.TimeOutValue = answer.timeout;
-    ba.AMSDUCap = answer.terms & TERM_AMSDU && sends_amsdu(pAd);
-    ba.ORI_BA_Status = ORI_BA_DONE;
-    ba.Sequence = next_number(pAd, pEntry->wcid, tid);
-    pAd->BATable.numDoneOriginator++;
-    pEntry->TXBAbitmap |= u16(1 << tid);
-    u8 cancelled;
-    VSMPCancelTimer(&ba.SetupTimer, &cancelled);
-    HW_SET_BA_REC(pAd, pEntry->wcid, tid, ba.Sequence, ba.BAWinSize, TRUE, BA_SESSION_ORIGINATOR);
-    return true;
+    {
+        BhLock guard{pAd->BATableLock};
+        BAOriEntry &ba = pAd->BATable.BAOriEntry[pEntry->BAOriWcidArray[tid] % BA_ENTRY_NUM];
+        if (!pEntry->BAOriWcidArray[tid] || ba.TID != tid || ba.ORI_BA_Status != ORI_BA_WAIT_RSP)
+            return false;
+        ba.BAWinSize = std::min(ba.BAWinSize, window_of(answer.terms));
+        ba.TimeOutValue = answer.timeout;
+        ba.AMSDUCap = answer.terms & TERM_AMSDU && sends_amsdu(pAd);
+        ba.ORI_BA_Status = ORI_BA_DONE;
+        ba.Sequence = next_number(pAd, pEntry->wcid, tid);
+        pAd->BATable.numDoneOriginator++;
+        pEntry->TXBAbitmap |= u16(1 << tid);
+        u8 cancelled;
+        VSMPCancelTimer(&ba.SetupTimer, &cancelled);
+        if (HW_SET_BA_REC(pAd, pEntry->wcid, tid, ba.Sequence, ba.BAWinSize, TRUE, BA_SESSION_ORIGINATOR) ==
+            HWCTRL_STATUS_OK)
+            return true;
+    }
+    BAOriSessionTearDown(pAd, pEntry->wcid, tid, FALSE, FALSE); // the chip was not told, and the peer relies on it
+    return false;
 }
 
 void PeerAddBARspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
@@ -387,7 +392,12 @@ static bool BARecSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const Ad
 
     pEntry->RXBAbitmap |= u16(1 << tid);
     pEntry->BADeclineBitmap &= u16(~(1 << tid));
-    HW_SET_BA_REC(pAd, pEntry->wcid, tid, ba->LastIndSeq, ba->BAWinSize, TRUE, BA_SESSION_RECIPIENT);
+    if (HW_SET_BA_REC(pAd, pEntry->wcid, tid, ba->LastIndSeq, ba->BAWinSize, TRUE, BA_SESSION_RECIPIENT) !=
+        HWCTRL_STATUS_OK) {
+        pEntry->RXBAbitmap &= u16(~(1 << tid));
+        BATableFreeRecEntry(pAd, idx);
+        return false;
+    }
     LOG(LOG_MGMT, LOG_TRACE, "MACEntry[%d]RXBAbitmap = 0x%x. BARecWcidArray=%d", pEntry->wcid, pEntry->RXBAbitmap, idx);
     return true;
 }

@@ -288,6 +288,7 @@ void refuse(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame, u16 why)
 {
     ba->DropCount++;
     ba->LastCheck = why;
+    pAd->FrameDuplicateCount += why == DUPLICATE;
     drop(pAd, frame.pRxBlk);
 }
 

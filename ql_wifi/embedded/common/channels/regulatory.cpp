@@ -76,7 +76,7 @@ u8 get_regulatory_class(VSMP_ADAPTER *, u8 channel, u8 phy_mode, const WDEV *wde
             continue;
         if (get_class_by_channel(row.ChannelSet, channel))
             return row.Class;
-        if (vht && (row.VhtChannel == channel || get_class_by_channel(row.CentreSet, centre)))
+        if (vht && ((channel && row.VhtChannel == channel) || get_class_by_channel(row.CentreSet, centre)))
             return row.Class;
     }
     return 0;

@@ -98,8 +98,27 @@ void go_on_with_push_button(VSMP_ADAPTER *pAd, WDEV *wdev)
     }
 }
 
+// The way back was refused or lost, and the BSS would be deaf. A visit may have had the same centre.
+bool is_away(const VSMP_ADAPTER *pAd, u8 centre) { return pAd->TunedChannel != centre || pAd->LastSwitch.bScan; }
+
+// Beacons announce that the band moves: its stations hear them where it was.
+bool stays_to_announce(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    const u8 rf = wmode_2_rfic(wdev->PhyMode), old_channel = channel_in_use(pAd, wdev->channel);
+    if (!is_announcing(pAd) || old_channel == wdev->channel)
+        return false;
+    const CHANNELINFO old{
+        .PrimChannel = old_channel, .CenChannel = HcGetCentralChByRf(pAd, rf), .BW = u8(HcGetBwByRf(pAd, rf))};
+    AutoChSelSwitchChannel(pAd, old, FALSE);
+    if (is_away(pAd, old.CenChannel))
+        AutoChSelSwitchChannel(pAd, old, FALSE);
+    return true;
+}
+
 void tune_back(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
+    if (stays_to_announce(pAd, wdev))
+        return;
     const u8 bw = decide_phy_bw_by_channel(pAd, wdev->channel);
     const u8 rf = wmode_2_rfic(wdev->PhyMode);
     const u8 ch = bw > BW_20 ? HcGetCentralChByRf(pAd, rf) : HcGetChannelByRf(pAd, rf);
@@ -107,7 +126,7 @@ void tune_back(VSMP_ADAPTER *pAd, WDEV *wdev)
     LOG(LOG_SEC, LOG_TRACE, "%s,central ch=%d,bw=%d\n\r", "scan_ch_restore", ch, bw);
     ASSERT(ch != 0);
     AsicSwitchChannel(pAd, ch, FALSE);
-    if (pAd->TunedChannel != ch) // refused, or lost: the BSS would be deaf
+    if (is_away(pAd, ch))
         AsicSwitchChannel(pAd, ch, FALSE);
     AsicLockChannel(pAd, ch);
     LOG(LOG_SEC, LOG_TRACE, "SYNC - End of SCAN, restore to %dMHz channel %d, Total BSS[%02d]\n",

@@ -10,6 +10,7 @@
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/log.h"
@@ -17,11 +18,9 @@
 
 static u8 rf_of(u8 channel) { return is_5g_channel(channel) ? RF_CAP_5G : RF_CAP_2G; }
 
-// One that can't carry the interface's width would be left again at once.
 static u8 usable_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
-    if (wmode_2_rfic(wdev->PhyMode) & rf_of(channel) && IsChannelInList(pAd, channel) &&
-        !WrapDfsByPassChannel(pAd, wdev, channel))
+    if (wmode_2_rfic(wdev->PhyMode) & rf_of(channel) && IsChannelInList(pAd, channel))
         return channel;
     const u8 first = GetFirstChByPhyMode(pAd, wdev->PhyMode);
     LOG(LOG_CFG, LOG_WARN, "This channel is out of channel list, set as the first channel(%d) \n ", first);
@@ -31,6 +30,8 @@ static u8 usable_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 // Closed ones too: whoever opens brings the band to the channel that he remembers.
 static void take_along(VSMP_ADAPTER *pAd, u8 channel)
 {
+    if (is_5g_channel(channel)) // radar had closed all others, and this one is open
+        pAd->DfsParameter.DfsStopWifi = FALSE;
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || !(wmode_2_rfic(wdev->PhyMode) & rf_of(channel)))
             continue;
@@ -49,6 +50,7 @@ static int move_now(VSMP_ADAPTER *pAd, u8 channel, bool radar_rules)
         return FALSE;
     take_along(pAd, channel);
     APStopByRf(pAd, rf);
+    HW_SETTLE(pAd); // a beacon that has not ended yet would leave on the new channel
     u8 &mode = pAd->Dot11_H.RDMode;
     if (radar_rules)
         mode = RD_SWITCHING_MODE;
@@ -158,12 +160,17 @@ static int set_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 wanted)
     const bool radar_rules = is_5g_channel(channel) && pAd->CommonCfg.IEEE80211H == 1;
     if (!channel || (radar_rules && !CheckNonOccupancyChannel(pAd, channel)))
         return FALSE;
+    if (WrapDfsByPassChannel(pAd, wdev, channel)) { // the BSS would leave it again as it starts
+        LOG(LOG_CFG, LOG_ERROR, "%s: channel %d is too narrow\n", "vsmp_set_channel", channel);
+        return FALSE;
+    }
     if (ate_running(pAd)) // it tunes by itself
         return HcUpdateChannel(pAd, channel) == 0;
 
     LOG(LOG_CFG, LOG_OFF, "%s(): CtrlChannel(%d), CentralChannel(%d) RDMode %d \n", "vsmp_set_channel", channel,
         pAd->CommonCfg.CentralChannel, pAd->Dot11_H.RDMode);
     ApEndSurvey(pAd, wdev);
+    pAd->AutoChCtrl.Interrupted = FALSE; // its owner has chosen
     int moves;
     if (!radar_rules)
         moves = move_now(pAd, channel, false);

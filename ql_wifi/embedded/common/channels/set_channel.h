@@ -6,8 +6,8 @@
 struct VSMP_ADAPTER;
 struct WDEV;
 
-// At once, or as soon as its beacons have announced it. A channel that the interface can't use gives way to the first
-// one that it can. FALSE: refused, and nothing has changed. Not for the management task, which stops client links.
+// At once, or as soon as its beacons have announced it. A channel that the band lacks gives way to its first one.
+// FALSE: refused, and nothing has changed. Not for the management task, which stops client links.
 int vsmp_set_channel(VSMP_ADAPTER *, WDEV *, u8 channel);
 // The same, soon and from any context. 0: queued.
 int queue_channel(VSMP_ADAPTER *, const WDEV *, u8 channel);

@@ -153,8 +153,7 @@ int Get_Icap_WifiSpec_Result(VSMP_ADAPTER *pAd, const char *)
 {
     if (!sample_bits(Get_Icap_WifiSpec_Capture_Node_Info(pAd)))
         return done(QlCmdRfTestIcapResultGet(pAd));
-    QlCmdWifiSpectrumResultGet(pAd);
-    return TRUE;
+    return QlCmdWifiSpectrumResultGet(pAd) != CAPTURE_UNKNOWN;
 }
 
 int Get_Icap_WifiSpec_RawData_Proc(VSMP_ADAPTER *pAd, const char *) { return done(QlCmdWifiSpectrumRawDataProc(pAd)); }

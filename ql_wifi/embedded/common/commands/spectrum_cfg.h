@@ -19,8 +19,7 @@ struct CAPTURE_MEMORY { // the words at one position of the three groups hold on
 };
 int Get_Icap_WifiSpec_Rbist_Data(VSMP_ADAPTER *, CAPTURE_MEMORY *); // 0, or the status of the read that failed
 
-// --- commands. The test mode calls them as well, with texts of its own. TRUE: done
-// ------------------------------------
+// --- commands. The test mode calls them as well, with texts of its own. TRUE: done -----------------------------------
 int Set_Icap_WifiSpec_Switch(VSMP_ADAPTER *, const char *value);
 int Set_Icap_WifiSpec_Param(VSMP_ADAPTER *, const char *value);
 int Get_Icap_WifiSpec_Result(VSMP_ADAPTER *, const char *value);

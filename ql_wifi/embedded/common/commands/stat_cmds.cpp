@@ -3,14 +3,18 @@
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/rate_text.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/mcu/cmd_mac.h"
 #include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/user.h"
 #include "ql_wifi/records/adapter.h"
 
 #include <cstring>
+#include <numeric>
 
 namespace {
 
@@ -30,7 +34,7 @@ constexpr CounterRow kCounters[] = {
     {"RTSSuccessCount = %d\n", nullptr},
     {"RTSFailureCount = %d\n", nullptr},
     {"ACKFailureCount = %d\n", nullptr},
-    {"FrameDuplicateCount = %d\n", nullptr},
+    {"FrameDuplicateCount = %d\n", &MacCounters::FrameDuplicateCount},
     {"ReceivedFragmentCount = %d\n", &MacCounters::ReceivedFragmentCount},
     {"MulticastReceivedFrameCount = %d\n", &MacCounters::MulticastReceivedFrameCount},
     {"Rx drop due to out of resource  = %ld\n", nullptr}, // 32 bits: RxNoResource
@@ -62,16 +66,36 @@ void DisplayTxAgg(VSMP_ADAPTER *pAd)
     PRINT_ALWAYS("====================\n");
 }
 
-// How often each MCS was meant and used, nobody counts on this chip: a station's line stands alone.
-void print_stations(VSMP_ADAPTER *pAd, const char *address_format)
+bool is_station(const MAC_TABLE_ENTRY &entry)
+{
+    return entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.Sst == SST_ASSOC;
+}
+
+// The chip tells one rate with the counts of each: what was meant is what was used.
+void print_mcs(u32 mcs, u32 sent, u32 failed)
+{
+    if (!sent)
+        return;
+    PRINT_ALWAYS("MCS[%02d]: Expected %u, Successful %u (%d%%), Failed %u\n", mcs, sent, sent - failed,
+                 u32((sent - failed) * u64(100) / sent), failed);
+    PRINT_ALWAYS("\t\t\tAutoMCS[%02d]: %u (%d%%)\n", mcs, sent, 100);
+}
+
+// "answers": a deaf firmware costs seconds for each question.
+void print_stations(VSMP_ADAPTER *pAd, const char *address_format, bool answers)
 {
     for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
         const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
         const u8 *a = entry.Addr;
-        if (entry.EntryType != ENTRY_TYPE_STA_CLIENT || entry.Sst != SST_ASSOC)
+        TX_STATISTIC counts;
+        if (is_station(entry) && answers)
+            answers = ask_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE, u8(wcid), &counts) == STATUS_OK;
+        if (!is_station(entry)) // it may have left meanwhile
             continue;
         PRINT_ALWAYS(address_format, a[0], a[1], a[2], a[3], a[4], a[5]);
         PRINT_ALWAYS("%-4d\n", entry.Aid);
+        for (u32 mcs = u32(std::size(entry.McsTxCount)); mcs-- > 0;)
+            print_mcs(mcs, entry.McsTxCount[mcs], entry.McsTxFailCount[mcs]);
     }
 }
 
@@ -98,21 +122,27 @@ void print_bss(const MBSS_ENTRY &bss, u32 index)
 int Show_Sat_Proc(VSMP_ADAPTER *pAd, char *)
 {
     constexpr u32 not_counted = 0;
+    const bool answers = ask_sent_totals(pAd) == STATUS_OK;
     PRINT_ALWAYS("TransmitCountFromOS = %d\n", u32(pAd->TxFromStack));
+    u64 aggregates = 0, mpdus = 0;
+    for (const MIB_AMPDU_COUNTERS &band : pAd->Ampdu) {
+        aggregates += std::accumulate(std::begin(band.Range), std::end(band.Range), u64(0));
+        mpdus += band.Success + band.Fail;
+    }
     print_counters(pAd);
     LOG(LOG_CFG, LOG_OFF, "RxHWLookupWcidMismatchCount = %ld\n",
         pAd->RxHWLookupWcidMismatchCount[0] + pAd->RxHWLookupWcidMismatchCount[1]);
     PRINT_ALWAYS("\n===Some 11n statistics variables: \n");
     PRINT_ALWAYS("TxAMSDUCount = %ld\n", not_counted);
     PRINT_ALWAYS("RxAMSDUCount = %ld\n", pAd->RxAMSDUCount);
-    PRINT_ALWAYS("TransmittedAMPDUCount = %ld\n", not_counted);
-    PRINT_ALWAYS("TransmittedMPDUsInAMPDUCount = %ld\n", not_counted);
+    PRINT_ALWAYS("TransmittedAMPDUCount = %ld\n", aggregates);
+    PRINT_ALWAYS("TransmittedMPDUsInAMPDUCount = %ld\n", mpdus);
     PRINT_ALWAYS("TransmittedOctetsInAMPDUCount = %ld\n", not_counted);
     PRINT_ALWAYS("MPDUInReceivedAMPDUCount = %ld\n", pAd->MPDUInReceivedAMPDUCount);
     PRINT_ALWAYS("fAnyStaFortyIntolerant=%d\n", pAd->MacTab.fAnyStaFortyIntolerant);
     for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++)
         print_bss(pAd->ApCfg.MBSSID[i], i);
-    print_stations(pAd, "\n%02x:%02x:%02x:%02x:%02x:%02x - ");
+    print_stations(pAd, "\n%02x:%02x:%02x:%02x:%02x:%02x - ", answers);
     DisplayTxAgg(pAd);
     return TRUE;
 }
@@ -121,13 +151,18 @@ int Show_Sat_Reset_Proc(VSMP_ADAPTER *pAd, char *)
 {
     if (!capable_net_admin())
         return FALSE;
+    const bool answers = ask_sent_totals(pAd) == STATUS_OK;
     print_counters(pAd);
     MacCounters &counters = *pAd;
     for (const CounterRow &row : kCounters)
         if (row.counter)
             counters.*row.counter = 0;
     counters.RxNoResource = 0;
-    print_stations(pAd, "\n%02X:%02X:%02X:%02X:%02X:%02X - ");
+    print_stations(pAd, "\n%02X:%02X:%02X:%02X:%02X:%02X - ", answers);
+    for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
+        os_zero_mem(entry.McsTxCount, sizeof entry.McsTxCount);
+        os_zero_mem(entry.McsTxFailCount, sizeof entry.McsTxFailCount);
+    }
     DisplayTxAgg(pAd);
     return TRUE;
 }

@@ -44,8 +44,7 @@ int Show_PSTable_Proc(VSMP_ADAPTER *pAd, char *arg)
             PRINT("BMC(%x)%d ", i < 4 ? i : i - 4 + first_of_rest, count);
     }
     PRINT("\n\n");
-    CmdExtGeneralTestAPPWS(pAd, 0); // the firmware prints its own account
-    return TRUE;
+    return CmdExtGeneralTestAPPWS(pAd, 0) == STATUS_OK; // the firmware prints its own account
 }
 
 // --- block ack ------------------------------------------------------------------------------------------------------
@@ -129,8 +128,7 @@ static int show_wtbltlv_proc(VSMP_ADAPTER *pAd, char *arg)
     }
     const u8 wcid = u8(value[0]), tag = u8(value[1]), action = u8(value[2]);
     PRINT("%s():ucWcid(%d), CmdId(%d), Action(%d)\n", __func__, wcid, tag, action);
-    ql_wtbltlv_debug(pAd, wcid, tag, action);
-    return TRUE;
+    return ql_wtbltlv_debug(pAd, wcid, tag, action) == STATUS_OK;
 }
 
 static int show_mib_proc(VSMP_ADAPTER *pAd, char *arg)
@@ -284,7 +282,6 @@ int show_tpinfo_proc(VSMP_ADAPTER *pAd, char *)
     if (!tx_tokens_ready(ctrl) || !ctrl->RxTokenQue.list)
         return TRUE;
     const CT_TOKEN_LIST &tx = *ctrl->TxTokenQue.list;
-    constexpr u32 wrong_wlan_idx = 0; // this chip's reports name tokens alone
     PRINT("TxFreeToken Configuration\n");
     PRINT("\tTxFreeToken Number = %d\n", tx.FreeTokenNum);
     PRINT("\tTxFreeToken LowMark = %d\n", ctrl->TxTokenLowMark);
@@ -296,7 +293,7 @@ int show_tpinfo_proc(VSMP_ADAPTER *pAd, char *)
     PRINT("\tFPTxElementFullNum = %d\n", pAd->FPTxElementFullNum);
     PRINT("\tFPTxElementFreeNum = %d\n", pAd->FPTxElementFreeNum);
     PRINT("\tMinFPTxElementFreeNum = %d\n", pAd->MinFPTxElementFreeNum);
-    PRINT("\tWrong Wlan Index Num = %d\n", wrong_wlan_idx);
+    PRINT("\tWrong Wlan Index Num = %d\n", pAd->WrongWlanIdxNum);
     PRINT("RxFreeToken Configuration\n");
     PRINT("\tRxFreeToken Number = %d\n", ctrl->RxTokenQue.list->FreeTokenNum);
     PRINT("\tRxFreeToken LowMark = %d\n", ctrl->RxTokenLowMark);

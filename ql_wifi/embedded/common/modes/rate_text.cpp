@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/common/modes/rate_text.h"
 
 #include "ql_wifi/embedded/common/commands/reply_text.h"
+#include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>
@@ -84,7 +85,17 @@ u32 getRate(TX_RATE_WORD word, u32 *rate)
     return *rate;
 }
 
-static constexpr u8 tmi_rate_map_cck_lp[] = {0, 1, 2, 3}, tmi_rate_map_cck_sp[] = {5, 6, 7},
+void count_by_mcs(MAC_TABLE_ENTRY *entry, TX_RATE_WORD rate, u32 sent, u32 failed)
+{
+    const u32 mcs = rate.MODE == MODE_VHT ? rate.MCS & 0xF : rate.MCS;
+    if (rate.MODE < MODE_HTMIX || mcs >= std::size(entry->McsTxCount))
+        return;
+    entry->McsTxCount[mcs] += sent;
+    entry->McsTxFailCount[mcs] += std::min(failed, sent);
+}
+
+// 1 Mbit/s has no short preamble.
+static constexpr u8 tmi_rate_map_cck_lp[] = {0, 1, 2, 3}, tmi_rate_map_cck_sp[] = {0, 5, 6, 7},
                     tmi_rate_map_ofdm[] = {11, 15, 10, 14, 9, 13, 8, 12};
 
 static const char *legacy_rate(u32 code)
@@ -95,7 +106,7 @@ static const char *legacy_rate(u32 code)
     return code < std::size(texts) && texts[code] ? texts[code] : "unkonw, ";
 }
 
-static u32 code_of(std::span<const u8> map, u32 mcs) { return mcs < map.size() ? map[mcs] : 4; }
+static u32 code_of(std::span<const u8> map, u32 mcs) { return mcs < map.size() ? map[mcs] : mcs; } // else it is one
 
 void StatRateToString(VSMP_ADAPTER *pAd, ReplyText &text, u8 is_received, TX_RATE_WORD rate)
 {
@@ -104,8 +115,8 @@ void StatRateToString(VSMP_ADAPTER *pAd, ReplyText &text, u8 is_received, TX_RAT
     const u32 mcs = rate.MCS;
     char speed[24];
     if (rate.MODE == MODE_CCK || rate.MODE == MODE_OFDM) {
-        const std::span<const u8> cck = pAd->CommonCfg.TxPreamble ? std::span<const u8>(tmi_rate_map_cck_sp)
-                                                                  : std::span<const u8>(tmi_rate_map_cck_lp);
+        const bool is_short = flags_any(&pAd->OpStatusFlags, OP_STATUS_SHORT_PREAMBLE);
+        const std::span<const u8> cck = is_short ? tmi_rate_map_cck_sp : tmi_rate_map_cck_lp;
         const u32 code = is_received ? mcs : code_of(rate.MODE == MODE_CCK ? cck : tmi_rate_map_ofdm, mcs);
         os_format(speed, "%s", legacy_rate(code));
     } else if (rate.MODE == MODE_VHT) {

@@ -17,6 +17,9 @@ u8 RateIdToMbps(u32 rate_idx);     // 0 beyond the 14 legacy rates
 TX_RATE_WORD rate_word(u16 bits);                     // the other way round than rate_bits()
 TX_RATE_WORD reported_rate(const u8 (&last_rate)[8]); // TX_STATISTIC::last_rate
 
+struct MAC_TABLE_ENTRY;
+void count_by_mcs(MAC_TABLE_ENTRY *, TX_RATE_WORD, u32 sent, u32 failed); // rates before HT have none
+
 struct VSMP_ADAPTER;
 class ReplyText;
 // A line. The legacy MCS of a received frame is the code that went through the air.

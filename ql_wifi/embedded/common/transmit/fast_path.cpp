@@ -418,9 +418,11 @@ static MAC_TABLE_ENTRY *prepare(VSMP_ADAPTER *pAd, FPTxElement *node, TX_BLK *pT
     return entry;
 }
 
-static void count(MAC_TABLE_ENTRY *pEntry, const TX_BLK *pTxBlk)
+static void count(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const TX_BLK *pTxBlk)
 {
     const bool sent = pTxBlk->has_token;
+    if (sent && pEntry->EntryType & ENTRY_CAT_MCAST && pTxBlk->TxFrameType == TX_OFFLOAD_FRAME)
+        pAd->MulticastTransmittedFrameCount++;
     NET_COUNTERS *counters = nullptr;
     if (pEntry->EntryType == ENTRY_TYPE_STA_CLIENT && pEntry->pMbss)
         counters = &pEntry->pMbss->counters;
@@ -480,7 +482,7 @@ static bool send_next(VSMP_ADAPTER *pAd, u32 *rings_used)
         (*queue.num)++;
         return false;
     }
-    count(entry, &blk);
+    count(pAd, entry, &blk);
     if (blk.has_token)
         *rings_used |= 1u << blk.QueIdx;
     give_back_node(pAd, node);

@@ -144,7 +144,6 @@ TEST(Radar, WhatGotLostIsDoneAgain)
     house.pass(10);
     EXPECT_TRUE(house.qchip.firmware->asked.detectors[0]) << "it listens, though it refused at first";
     EXPECT_TRUE(house.qchip.firmware->beacons.holds(0)) << "and is silent as long as it checks";
-    house.wrong.clear(); // it was not silent until it was told again
     house.pass(50);
     house.qchip.firmware->treat(detectors, {.times = 2, .mute = true, .status = 1}); // the end of the check
     house.pass(20);
@@ -294,6 +293,33 @@ TEST(Radar, AChannelIsCheckedAlsoAfterASurveyThatNobodyEnded)
     ASSERT_EQ(0, house.open("vn0"));
     house.pass(75);
     EXPECT_TRUE(house.serves());
+}
+
+// Its stations listen where it was, and beacons have to tell them where it goes.
+TEST(Radar, EndsASurvey)
+{
+    constexpr u8 channel_switch = 37;
+    for (const char *survey : {"SiteSurvey=", "AutoChannelSel=3"}) {
+        RadarHouse house(k5G);
+        ASSERT_EQ(0, house.open("vn0"));
+        house.pass(75);
+        Station &phone = house.station("phone");
+        ASSERT_TRUE(phone.join("ql5290"));
+        u32 announced = 0;
+        phone.onFrame = [&](const air::Frame &frame) {
+            announced += frame.kind() == air::BEACON && air::hasElement(frame.body().subspan(12), channel_switch);
+        };
+        EXPECT_EQ(0, house.set("vn0", survey));
+        house.wait(300);
+        ASSERT_NE(52, house.channel());
+        house.qchip.firmware->radar(0); // it was heard just before
+        house.pass(3);
+        EXPECT_LE(5u, announced) << survey;
+        EXPECT_NE(Station::State::Associated, phone.state()) << survey;
+        house.pass(75);
+        EXPECT_TRUE(house.serves()) << survey;
+        EXPECT_EQ("", house.wrong) << survey;
+    }
 }
 
 // A detector's test makes the same report, and the access point stays where it is.

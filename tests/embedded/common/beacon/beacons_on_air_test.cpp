@@ -69,7 +69,7 @@ TEST(BeaconsOnAir, SayWhereTheirBssIs)
          "two 6/6/0 wmm"},
         {five + "Channel=36\nVHT_BW=1\n", {"vn0"}, "five 36/42/2", "VhtBw=0", "five 36/38/1"},
         {five + "Channel=36\nVHT_BW=1\nHideSSID=1\n", {"vn0"}, " 36/42/2", "HideSSID=0", "five 36/42/2"},
-        {five + "Channel=36\nVHT_BW=2\n", {"vn0"}, "five 36/50/3", "Channel=149", "five 36/50/3"},
+        {five + "Channel=36\nVHT_BW=2\n", {"vn0"}, "five 36/50/3", "Channel=40", "five 40/50/3"},
         {five + "Channel=36\nVHT_BW=3\nVHT_Sec80_Channel=149\n",
          {"vn0"},
          "five 36/42+155/6",
@@ -119,7 +119,42 @@ TEST(BeaconsOnAir, ABssThatGaveUpItsWidthForANeighbourGetsItBack)
         EXPECT_EQ(c.narrow, house.heard());
         house.wait(8000); // 2 + 5 seconds, and the next DTIM
         EXPECT_EQ(c.wide, house.heard());
+
+        phone.action({4, 0, 72, 1, 4});
+        house.wait(500);
+        EXPECT_EQ(0, house.close("vn0"));
+        EXPECT_EQ(0, house.open("vn0"));
+        house.wait(2000);
+        EXPECT_EQ(c.wide, house.heard()) << "whoever asked for it is gone";
     }
+}
+
+TEST(BeaconsOnAir, AStationOf5GHzNarrowsNobodyOn2GHz)
+{
+    Beacons house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nCountryRegionABand=7\nHT_BW=1\n"
+                  "VHT_BW=1\nSSID1=two\nSSID2=five\nHT_EXTCHA=1\n");
+    for (const char *device : {"vn0", "vn1"})
+        ASSERT_EQ(0, house.open(device));
+    house.pAd->CommonCfg.Dot11BssWidthChanTranDelay = 2;
+    Station &tablet = house.station("tablet"), &phone = house.station("phone");
+    tablet.habits.ht[1] |= 0x40; // it can't bear 40 MHz
+    ASSERT_TRUE(tablet.join("five"));
+    ASSERT_TRUE(phone.join("two"));
+    phone.action({4, 0, 72, 1, 4});
+    house.wait(500);
+    EXPECT_EQ("five 36/42/2, two 6/6/0", house.heard());
+    house.wait(8000);
+    EXPECT_EQ("five 36/42/2, two 6/8/1", house.heard());
+}
+
+// Nobody learns that the firmware refused one, and the BSS would stay mute.
+TEST(BeaconsOnAir, OneThatTheFirmwareRefusedIsToldAgain)
+{
+    Beacons house("SSID=ci\nWirelessMode=9\nChannel=6\n");
+    house.qchip.firmware->treat(EXT_CMD_ID_BCN_OFFLOAD, {.times = 1, .status = 1});
+    ASSERT_EQ(0, house.open("vn0"));
+    house.wait(2000);
+    EXPECT_NE("", house.heard());
 }
 
 // The thread that hands the first one over finds the second one in its place.

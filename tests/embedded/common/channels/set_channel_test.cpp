@@ -113,6 +113,18 @@ TEST(SetChannel, ARefusalLeavesEverythingAsItWas)
     pAd->DfsParameter.DfsZeroWaitSupport = FALSE;
 }
 
+TEST(SetChannel, OneThatIsTooNarrowIsRefused)
+{
+    ChannelCard card("WirelessMode=14\nChannel=36\nCountryRegionABand=7\nHT_BW=1\nVHT_BW=2\n");
+    ASSERT_EQ(0, card.open("vn0"));
+    EXPECT_NE(0, card.set("vn0", "Channel=149"));
+    EXPECT_EQ("36 36 36", card.seen(0, 0, 0));
+    card.pAd->DfsParameter.DfsStopWifi = TRUE; // radar had left no channel
+    EXPECT_EQ(0, card.set("vn0", "Channel=40"));
+    EXPECT_EQ("40 40 40", card.seen(0, 0, 0));
+    EXPECT_FALSE(card.pAd->DfsParameter.DfsStopWifi);
+}
+
 TEST(SetChannel, HoldsForABssThatOpensLater)
 {
     ChannelCard card("BssidNum=2\nWirelessMode=9\nChannel=6\nCountryRegion=1\nSSID1=a\nSSID2=b\n");

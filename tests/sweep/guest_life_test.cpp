@@ -1,0 +1,321 @@
+// Two guests come, talk, return and go while one thing goes wrong at any moment. Whoever is told that he is in really
+// is, whoever is not finds a way in soon, and nothing of them stays when they have left.
+#include "tests/fixtures/house.h"
+#include "tests/sweep/sweep.h"
+
+#include "platform/air/passphrase.h"
+#include "platform/chip/data_path.h"
+#include "platform/chip/recovery.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+namespace {
+
+using air::Address;
+
+constexpr u64 kPatience = 2'000, kLongest = 10'000; // ms: until a guest tries again, and until he must be in
+constexpr u64 kSilence = 4'000;                     // ms that somebody who is in may hear nothing
+
+struct Guest {
+    Station &station;
+    const char *device, *network;
+};
+
+// What is alive while nobody is there.
+struct Account {
+    std::size_t packets, timers, blocks, mapped_to, mapped_from;
+    u32 tokens, entries, known, connected, keys;
+    bool operator==(const Account &) const = default;
+};
+
+std::ostream &operator<<(std::ostream &out, const Account &a)
+{
+    return out << "packets " << a.packets << ", timers " << a.timers << ", blocks " << a.blocks << ", mapped "
+               << a.mapped_to << " + " << a.mapped_from << ", tokens " << a.tokens << ", entries " << a.entries
+               << "; the chip's: known " << a.known << ", connected " << a.connected << ", keys " << a.keys;
+}
+
+class Evening : public House {
+  public:
+    explicit Evening(u64 seed = 1)
+        : House("BssidNum=2\nSSID1=open\nSSID2=safe\nAuthMode=OPEN;WPA2PSK\nEncrypType=NONE;AES\n"
+                "WPAPSK2=open sesame\nRekeyMethod=TIME\nRekeyInterval=10\nFragThreshold=600;600\n",
+                {.seed = seed})
+    {
+        secure(laptop);
+        for (const char *device : {"vn0", "vn1"})
+            EXPECT_EQ(0, open(device));
+        wait(1000);
+        air.tap = [this](const air::Frame &frame) { judge(frame); };
+        kernel.faults = {};
+    }
+
+    // What may go wrong: nobody insists that a step succeeds, only that all are in and hear each other after it.
+    void visit()
+    {
+        phone.station.seek(phone.network);
+        laptop.station.seek(laptop.network);
+        meet();
+        phone.station.proposeAgreement(0);
+        laptop.station.proposeAgreement(0);
+        meet();
+        phone.station.join(phone.network, kPatience); // without a farewell
+        laptop.station.rejoin(laptop.station.accessPoint(), laptop.station.channel());
+        meet();
+        wait(11'000); // a new group key
+        meet();
+        phone.station.leave();
+        set("vn1", "DisConnectSta=" + air::name(laptop.station.address()));
+        wait(100);
+    }
+
+    void meet()
+    {
+        for (Guest *guest : {&phone, &laptop}) {
+            mustBeIn(*guest);
+            const bool served =
+                kernel.runUntil([&] { return chip().gone() || !isIn(*guest) || serves(*guest); }, 1000 * kSilence);
+            EXPECT_TRUE(served) << guest->station.name() << " is in, but the chip has another account of him";
+        }
+    }
+
+    void part()
+    {
+        for (Guest *guest : {&phone, &laptop})
+            guest->station.quit();
+        wait(3000);
+    }
+
+    void recover()
+    {
+        kernel.faults = {};
+        chip().firmware->watcher = nullptr;
+        chip().afterAccesses(0, nullptr);
+        chip().complaints.clear();
+    }
+
+    Account account()
+    {
+        for (const char *device : {"vn0", "vn1"})
+            stack(device).received();
+        const kern::Ledger all = kernel.ledger();
+        Account now{all.packets, all.timers, all.blocks, all.mapped_to, all.mapped_from};
+        now.tokens = pAd->PktTokenCtrl->TxTokenQue.list->FreeTokenNum;
+        now.entries = pAd->MacTab.Size;
+        for (u32 i = 0; i < 128; i++) {
+            now.known += chip().state.stations[i].known;
+            now.connected += chip().state.stations[i].connected;
+            now.keys += chip().state.stations[i].known && chip().firmware->asked.stations[i].key.length;
+        }
+        return now;
+    }
+
+    Guest phone{station("phone"), "vn0", "open"}, laptop{station("laptop"), "vn1", "safe"};
+
+    static void secure(Guest &guest) { guest.station.supplicant = std::make_unique<air::Passphrase>("open sesame"); }
+
+    void mustBeIn(Guest &guest)
+    {
+        const u64 start = now();
+        while (!chip().gone() && !talks(guest)) {
+            if (now() - start > kLongest) {
+                ADD_FAILURE() << guest.station.name() << " does not get in: state " << int(guest.station.state())
+                              << ", status " << guest.station.status << ", farewell " << guest.station.farewell
+                              << (isIn(guest) ? ", for the driver it is" : "");
+                return;
+            }
+            if (!guest.station.joined())
+                guest.station.join(guest.network, kPatience);
+        }
+    }
+
+  private:
+    // The chip knows him, and holds what the agreements promise him.
+    bool serves(const Guest &guest)
+    {
+        constexpr u8 port_open = 2;
+        const auto &stations = chip().state.stations;
+        const auto known = std::find_if(stations.begin(), stations.end(), [&](const chip::Station &station) {
+            return station.known && station.address == guest.station.address();
+        });
+        if (known == stations.end() || !known->connected)
+            return false;
+        const chip::Asked::Peer &asked = chip().firmware->asked.stations[std::size_t(known - stations.begin())];
+        bool all = asked.state == port_open;
+        for (const auto &[tid, agreement] : guest.station.granted)
+            all &= agreement.status || asked.received_ba.at(tid);
+        for (const auto &[tid, window] : guest.station.accepted)
+            all &= asked.sent_ba.at(tid) != 0;
+        return all;
+    }
+
+    u64 now() { return chip().now() / 1000; }
+
+    bool isIn(const Guest &guest)
+    {
+        VSMP_ADAPTER *of = VsmpOsGetNetDevPriv(kernel.device("vn0"));
+        const MAC_TABLE_ENTRY *entry = MacTableLookup(of, guest.station.address().data());
+        return entry && entry->Sst == SST_ASSOC && port_passes(of->MacTab.tr_entry[entry->wcid], false);
+    }
+
+    // A frame may be lost to what goes wrong. Nobody may stay deaf or mute who is said to be in.
+    bool talks(Guest &guest)
+    {
+        Stack lan = stack(guest.device);
+        bool down = false, up = false, group = false;
+        const u64 start = now();
+        u64 since = start; // he is in, and hears nothing
+        while (now() - since < kSilence && now() - start < 2 * kSilence) {
+            if (!guest.station.joined() || chip().gone())
+                return false;
+            if (!isIn(guest)) // the last message of a handshake was lost, and comes again
+                since = now();
+            said++;
+            const std::string text = std::to_string(said) + std::string(said % 2 ? 10 : 900, '.');
+            const auto heard = [&](const Texts &texts, const std::string &what) {
+                return std::find(texts.begin(), texts.end(), what) != texts.end();
+            };
+            guest.station.habits.fragment_above = said % 4 == 1 ? 300 : 0;
+            lan.heard();
+            guest.station.heard();
+            guest.station.say(lan.address(), text);
+            lan.send(guest.station.address(), text);
+            lan.send(air::EVERYONE, text + "all");
+            const Texts of_station = guest.station.heard();
+            up |= heard(lan.heard(), text);
+            down |= heard(of_station, text);
+            group |= heard(of_station, text + "all");
+            if (up && down && group)
+                return true;
+            wait(20);
+        }
+        if (now() - since >= kSilence)
+            ADD_FAILURE() << guest.station.name() << " is in, but " << (up ? "" : "mute ") << (down ? "" : "deaf ")
+                          << (group ? "" : "deaf to groups");
+        return false;
+    }
+
+    // Nothing that is said in the safe network may be read outside.
+    void judge(const air::Frame &frame)
+    {
+        const Address safe = stack("vn1").address();
+        if (frame.carriesData() && (frame.address(1) == safe || frame.address(2) == safe) && !frame.key &&
+            frame.body().size() > 8 && air::getNet16(frame.body(), 6) == air::PLAIN_TEXT)
+            ADD_FAILURE() << "in clear: from " << air::name(frame.address(2)) << " to " << air::name(frame.address(1));
+    }
+
+    u32 said = 0;
+};
+
+void survive(const std::function<void(Evening &)> &harm)
+{
+    Evening evening;
+    const Account before = evening.account();
+    harm(evening);
+    evening.visit();
+    evening.recover();
+    if (!evening.chip().gone()) {
+        evening.meet();
+        evening.part();
+        Account after = evening.account();
+        EXPECT_GE(before.blocks, after.blocks) << evening.kernel.describe({});
+        after.blocks = before.blocks;
+        EXPECT_EQ(before, after);
+        for (const char *device : {"vn1", "vn0"})
+            EXPECT_EQ(0, evening.close(device));
+        for (const char *device : {"vn0", "vn1"})
+            EXPECT_EQ(0, evening.open(device));
+        Guest tablet{evening.station("tablet"), "vn1", "safe"};
+        Evening::secure(tablet);
+        evening.mustBeIn(tablet);
+    }
+    for (const char *device : {"vn1", "vn0"})
+        evening.close(device);
+    evening.kernel.unload();
+    EXPECT_EQ(kern::Ledger{}, evening.kernel.ledger()) << evening.kernel.describe({});
+    if (evening.chip().gone())
+        evening.air.watcher.complaints.clear();
+}
+
+Counts ofAVisit()
+{
+    return counted([] {
+        Evening evening;
+        const u64 accesses = evening.chip().accesses();
+        u64 commands = 0;
+        evening.chip().firmware->watcher = [&](const chip::Command &command) { commands += command.waits(); };
+        evening.visit();
+        const kern::Faults &seen = evening.kernel.faults;
+        return Counts{seen.allocations, seen.mappings, commands, evening.chip().accesses() - accesses, {}};
+    });
+}
+
+// What may go wrong, and at how many moments.
+struct Harm {
+    u64 moments;
+    void (*happens)(Evening &, u64 moment);
+};
+
+constexpr u64 kStride = 10; // accesses come in bursts, and one is much like the next
+
+std::vector<Harm> harms(const Counts &visit)
+{
+    return {{visit.allocations, [](Evening &e, u64 n) { e.kernel.faults.allocation = n; }},
+            {visit.mappings, [](Evening &e, u64 n) { e.kernel.faults.mapping = n; }},
+            {visit.commands * manners.size(),
+             [](Evening &e, u64 n) {
+                 treat_nth(*e.chip().firmware, 1 + (n - 1) / manners.size(), manners[(n - 1) % manners.size()]);
+             }},
+            {visit.accesses / kStride,
+             [](Evening &e, u64 n) {
+                 chip::Chip &chip = e.chip();
+                 chip.afterAccesses(n * kStride, [&chip] { chip.later(0, [&chip] { chip.recovery->start(); }); });
+             }},
+            {visit.accesses / kStride, [](Evening &e, u64 n) { e.chip().vanishAfter(n * kStride); }}};
+}
+
+u64 momentsOf(const std::vector<Harm> &all)
+{
+    u64 sum = 0;
+    for (const Harm &harm : all)
+        sum += harm.moments;
+    return sum;
+}
+
+void happen(Evening &evening, const std::vector<Harm> &all, u64 moment)
+{
+    for (const Harm &harm : all) {
+        if (moment <= harm.moments)
+            return harm.happens(evening, moment);
+        moment -= harm.moments;
+    }
+}
+
+} // namespace
+
+TEST(GuestLife, LeavesNothingBehind)
+{
+    survive([](Evening &) {});
+}
+
+TEST(GuestLife, OneThingGoesWrong)
+{
+    const std::vector<Harm> all = harms(ofAVisit());
+    sweep(momentsOf(all), 12, [&](u64 n) { survive([&](Evening &evening) { happen(evening, all, n); }); });
+}
+
+// The moment is the seed that chose them.
+TEST(GuestLife, TwoThingsGoWrong)
+{
+    const std::vector<Harm> all = harms(ofAVisit());
+    sweep(2'000, 4, [&](u64 seed) {
+        std::mt19937_64 random(seed);
+        survive([&](Evening &evening) {
+            for (int i = 0; i < 2; i++)
+                happen(evening, all, 1 + random() % momentsOf(all));
+        });
+    });
+}
