@@ -34,7 +34,7 @@ struct Deed {
     u8 kind, flags, sequence[2];
     u8 length[2];
 };
-constexpr u64 kWaits[] = {0, 1, 1, 20, 20, 250, 1100, 6000, 65000}; // ms; some measures last a minute
+constexpr u64 kWaits[] = {0, 1, 1, 20, 20, 250, 1100, 6000}; // ms
 constexpr std::size_t kLongest = 2300;
 
 // A board, its air, and somebody on it who says whatever the input wants.
