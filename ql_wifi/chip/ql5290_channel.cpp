@@ -62,8 +62,11 @@ void switch_channel(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
 {
     if (!pAd->chipOps.ChipSwitchChannel)
         LOG(LOG_HW, LOG_ERROR, "For this chip, no specified channel switch function!");
-    else if (pAd->chipOps.ChipSwitchChannel(pAd, cfg) != 0)
+    else if (pAd->chipOps.ChipSwitchChannel(pAd, cfg) != 0) {
+        if (!cfg.bScan)
+            pAd->TunedBands &= u8(~(1 << cfg.BandIdx));
         return;
+    }
     reg_update(pAd, REG_PRIMARY_CHANNEL[cfg.BandIdx], 0xFF, cfg.ControlChannel);
     if (!cfg.bScan)
         pAd->TunedBands |= u8(1 << cfg.BandIdx);

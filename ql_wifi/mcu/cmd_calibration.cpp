@@ -329,7 +329,9 @@ int QlCmdGetPreCalResult(VSMP_ADAPTER *pAd, u8 items, u16 groups)
 
 int QlCmdThermalReCalMode(VSMP_ADAPTER *pAd, u8 mode)
 {
-    return send_cmd(pAd, __func__, long_setting(EXT_CMD_ID_THERMAL_RECAL_MODE), std::array<u8, 4>{mode});
+    FwOp op = long_setting(EXT_CMD_ID_THERMAL_RECAL_MODE);
+    op.refusal = Refusal::Fails;
+    return send_cmd(pAd, __func__, op, std::array<u8, 4>{mode});
 }
 
 static bool QlCmdRDCERsp(CMD_MSG *, std::span<const u8> reply)

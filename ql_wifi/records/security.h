@@ -173,6 +173,7 @@ struct SEC_CONFIG {
     RADIUS_SRV_INFO radius_srv_info[2];
     u32 PmkidIdx;
     u8 IEEE8021X;
+    u32 NextAuthMode, NextCipher; // what a running BSS takes up when it starts anew; 0: nothing else
 
     // The interface's elements: WPA, RSN.
     u32 RSNE_Type[2]; // 0: none, 1: WPA, 2: RSN

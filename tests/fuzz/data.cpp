@@ -24,7 +24,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
         if (other_way)
             street.board.set("vn0", deed.where & 1 ? "HtAutoBa=1" : "HtAutoBa=0");
         else if (from_house)
-            street.board.kernel.send(deed.where & 1 ? "vn1" : "vn0", content);
+            street.board.kernel.send(street.devices[deed.where & 0x40 ? 2 : deed.where & 1], content);
         else
             street.send(deed, content);
         street.wait(deed.wait);

@@ -2,7 +2,10 @@
 // their security elements, EAPOL-Key frames with and without a right MIC, other EAPOL frames. Seeds: eapol.seeds
 #include "tests/fuzz/neighbours.h"
 
+#include <linux/wireless.h>
+
 constexpr const char *kNetworks[] = {"mixed", "safe", "login"};
+constexpr u32 LOGIN = 2;
 
 class Door : public Street {
   public:
@@ -51,6 +54,30 @@ class Door : public Street {
             manners.element_later.assign(element.begin(), element.end());
         newcomer.seek(kNetworks[network]);
         board.kernel.runUntil([&] { return newcomer.state() == air::Station::State::Associated; }, 200'000);
+        if (network == LOGIN && !(deed.where & 0x40))
+            logIn();
+    }
+    // What the daemon on the host says when a station has proved who it is: its key, and that it may come in.
+    void logIn()
+    {
+        constexpr u16 add_key = 0x8543, send_frame = 0x8542;
+        air::Bytes key(4);
+        air::add(key, newcomer.address());
+        key.resize(20);
+        key[16] = 32;
+        key.insert(key.end(), 32, 1);
+        ask(add_key, key);
+        ask(send_frame,
+            air::ethernet(newcomer.address(), bss(LOGIN), air::EAPOL, std::array<u8, 8>{1, 0, 0, 4, 3, 7, 0, 4}));
+    }
+    void ask(u16 code, const air::Bytes &payload)
+    {
+        u8 *user = board.kernel.userMap(payload.size(), payload.size(), payload.size());
+        std::copy(payload.begin(), payload.end(), user);
+        iwreq request = {};
+        request.u.data = {.pointer = user, .length = u16(payload.size()), .flags = code};
+        check(board.kernel.ioctl(devices[LOGIN], SIOCIWFIRSTPRIV + 1, request) == 0);
+        board.kernel.userUnmap(user);
     }
     void say(air::Station &station, std::span<const u8> packet, bool in_clear)
     {

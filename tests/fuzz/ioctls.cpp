@@ -1,8 +1,10 @@
 // What programs of the administrator and of anybody else ask of a running access point with stations: "set" and "show"
-// lines, and every numbered request with any buffer behind it. Seeds: ioctls.seeds
+// lines, and every numbered request with any buffer behind it; and frames that travel under such settings. Seeds:
+// ioctls.seeds
 #include "tests/fuzz/neighbours.h"
 
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/os/linux/log.h"
 
 #include <linux/wireless.h>
 
@@ -58,6 +60,13 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
         street.board.kernel.asUser(!(deed.who & 1), [&] {
             ask(street, device, number, deed, {reinterpret_cast<const u8 *>(text.data()), text.size()});
         });
+        DebugLevel = 0; // with a log that a command has opened, every line of it would count as new
+        // Whether they arrive is the settings' business.
+        const air::Bytes body(700, 0x55);
+        for (air::Station *station : {&street.friendly, &street.guest}) {
+            station->say(air::EVERYONE, "here");
+            street.board.kernel.send(device, air::ethernet(station->address(), {2, 0, 0, 0, 0, 8}, 0x88B5, body));
+        }
         street.wait(deed.wait);
     });
     return 0;

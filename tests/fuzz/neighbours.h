@@ -11,6 +11,7 @@
 
 #include "platform/air/access_point.h"
 #include "platform/air/passphrase.h"
+#include "platform/air/wep.h"
 #include "platform/chip/data_path.h"
 
 #include <cstdio>
@@ -69,9 +70,8 @@ class Street {
     // minute.
     void bringIn(air::Station &station, const std::string &network)
     {
-        for (u32 i = 0; i < 90 && !isIn(station); i++)
-            if (!station.join(network))
-                board.kernel.run(1'000'000);
+        for (u32 i = 0; i < 90 && !isIn(station); i++) // its last message may still be on its way
+            board.kernel.run(station.join(network) ? 20'000 : 1'000'000);
         check(isIn(station));
     }
 
@@ -129,39 +129,42 @@ class Neighbours : public Street {
             half.seek("safe");
     }
 
-    // A frame as the deed has it, in anybody's name. Everything behind byte 24 is its content.
+    // A frame as the deed has it, in anybody's name. Everything behind byte 24 is its content; of a control frame,
+    // behind its two addresses.
     void send(const Deed &deed, std::span<const u8> content)
     {
         const bool safe = deed.where & 1;
         const air::Address own = bss(deed.where & 0x40 ? 2 : safe), other = bss(!safe);
-        const air::Address senders[8] = {friendly.address(),
-                                         guest.address(),
-                                         half.address(),
-                                         stranger.address(),
-                                         foreign,
-                                         own,
-                                         air::EVERYONE,
-                                         other};
+        const air::Address senders[16] = {
+            friendly.address(), guest.address(), half.address(), stranger.address(), foreign, own, air::EVERYONE, other,
+            old.address(),      guest.address(), old.address(),  half.address(),     foreign, own, air::EVERYONE, other,
+        };
         const air::Address thirds[8] = {
             own,     air::EVERYONE,      other,           {1, 0, 0x5E, 1, 2, 3}, {0x33, 0x33, 0, 1, 2, 3},
             foreign, friendly.address(), guest.address(),
         };
-        const u32 who = deed.who & 7;
+        const bool by_key = deed.who % 16 == UNDER_ITS_KEY, by_wep = deed.who % 16 == UNDER_WEP;
         air::Frame frame{.bytes = {deed.kind, deed.flags, 0, 0},
                          .channel = safe ? guest.channel() : friendly.channel(),
                          .broken = (deed.who & 0xF0) == 0xF0};
         air::add(frame.bytes, deed.where & 2 ? air::EVERYONE : own);
-        air::add(frame.bytes, senders[who]);
-        air::add(frame.bytes, thirds[deed.where >> 2 & 7]);
-        air::add(frame.bytes, deed.sequence);
-        air::add(frame.bytes, content);
+        air::add(frame.bytes, senders[deed.who % 16]);
+        if ((deed.kind & 0xC) != 4) {
+            air::add(frame.bytes, thirds[deed.where >> 2 & 7]);
+            air::add(frame.bytes, deed.sequence);
+        }
+        if (by_wep && deed.kind == air::AUTHENTICATION && deed.flags & air::PROTECTED) // the driver deciphers it
+            air::add(frame.bytes, air::wepSeal(content, old.habits.wep_key, 0, {1, 2, 3}));
+        else
+            air::add(frame.bytes, content);
         if (deed.where & 0x80) // cut off within its header
             frame.bytes.resize(std::min<std::size_t>(frame.bytes.size(), 10 + deed.length[0] % 16));
-        if (saysItself(deed))
-            frame.key = guest.pairwise;
+        if (by_key || by_wep)
+            frame.key = by_key ? guest.pairwise : old.pairwise;
         air.send(stranger, std::move(frame));
     }
-    static bool saysItself(const Deed &deed) { return (deed.who & 15) == 9; } // the guest, under its key
+    enum : u8 { UNDER_ITS_KEY = 9, UNDER_WEP = 10 }; // the guest and the old one themselves
+    static bool saysItself(const Deed &deed) { return deed.who % 16 == UNDER_ITS_KEY; }
 
     air::Station friendly{air, "friend", {2, 0, 0, 0, 0, 1}}, guest{air, "guest", {2, 0, 0, 0, 0, 2}},
         half{air, "half", {2, 0, 0, 0, 0, 3}}, old{air, "old", {2, 0, 0, 0, 0, 4}};

@@ -252,7 +252,7 @@ TEST_F(Records, OfABssMoveItsStateOnceTheyAreAccepted)
     } cases[] = {
         {"up", 0, BSS_INFO_STATE_ACTIVE, {}, 0, BSS_INFO_STATE_ACTIVE_ACKED},
         {"up again", 0, BSS_INFO_STATE_ACTIVE_ACKED, {}, 0, BSS_INFO_STATE_ACTIVE_ACKED},
-        {"refused", 0, BSS_INFO_STATE_ACTIVE, {.times = 1, .status = 1}, 0, BSS_INFO_STATE_ACTIVE},
+        {"refused", 0, BSS_INFO_STATE_ACTIVE, {.times = 1, .status = 1}, 1, BSS_INFO_STATE_ACTIVE},
         {"unanswered", 0, BSS_INFO_STATE_ACTIVE, {.times = 1, .mute = true}, 1, BSS_INFO_STATE_ACTIVE},
         {"to the other processor", 2, BSS_INFO_STATE_ACTIVE, {}, 0, BSS_INFO_STATE_ACTIVE},
         {"down", 0, BSS_INFO_STATE_INACTIVE, {}, 0, BSS_INFO_STATE_NONE},

@@ -9,6 +9,7 @@
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/ap/stations/ap_security.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/channels/scan.h"
@@ -270,6 +271,12 @@ void APStartUpForMain(VSMP_ADAPTER *pAd)
 // --- a band ---------------------------------------------------------------------------------------------------------
 static bool is_on(const WDEV &wdev, u8 rf) { return wmode_2_rfic(wdev.PhyMode) & rf; }
 
+// Radar closed every channel: whatever is asked for meanwhile, the band comes back when one is free again.
+static bool is_silenced(VSMP_ADAPTER *pAd, const WDEV &wdev)
+{
+    return pAd->DfsParameter.DfsStopWifi && is_5g_channel(wdev.channel) && !CheckNonOccupancyChannel(pAd, wdev.channel);
+}
+
 void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
 {
     LOG(LOG_SEC, LOG_TRACE, "===> %s() %d\n", __func__, rf);
@@ -277,7 +284,8 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
     set_burst_and_preamble(pAd);
     for (MBSS_ENTRY &mbss : bss_list(pAd)) {
         // One with modes of both bands may have come up with the other.
-        if (!is_on(mbss.wdev, rf) || mbss.wdev.bss_info_argument.State != BSS_INFO_STATE_NONE)
+        if (!is_on(mbss.wdev, rf) || mbss.wdev.bss_info_argument.State != BSS_INFO_STATE_NONE ||
+            is_silenced(pAd, mbss.wdev))
             continue;
         WifiSysOpen(pAd, &mbss.wdev);
         ApUpdateCapabilityAndErpIe(pAd, &mbss);
@@ -294,6 +302,14 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
     let_interrupts_in(pAd);
     flags_set(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED);
     log_start(pAd, __func__);
+}
+
+int APConfirmByRf(VSMP_ADAPTER *pAd, u8 rf)
+{
+    for (const MBSS_ENTRY &mbss : bss_list(pAd))
+        if (is_on(mbss.wdev, rf) && WifiSysConfirm(pAd, &mbss.wdev) != STATUS_OK)
+            return FALSE;
+    return TRUE;
 }
 
 static void take_down_links(VSMP_ADAPTER *pAd, u8 rf)

@@ -15,6 +15,7 @@ void APStartUp(VSMP_ADAPTER *);
 void APStop(VSMP_ADAPTER *);
 void APStartUpByRf(VSMP_ADAPTER *, u8 rf); // RF_CAP_* of the bands
 void APStopByRf(VSMP_ADAPTER *, u8 rf);
+int APConfirmByRf(VSMP_ADAPTER *, u8 rf); // FALSE: the firmware did not take all that a start asked for. May sleep
 
 void APStartUpForMain(VSMP_ADAPTER *);
 int APStartUpForMbss(VSMP_ADAPTER *, MBSS_ENTRY *); // 0, or 1 without memory for its beacon

@@ -2,6 +2,8 @@
 
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/channel/ap_qload.h"
+#include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/beacon/tim.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
@@ -10,18 +12,32 @@
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/memory.h"
 
 #include <cstring>
+#include <utility>
 
 static s32 number(const char *text) { return os_str_tol(text, nullptr, 10); }
 
-void restart_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
+// While it is closed, silent, or on its way to another channel, the start that ends this takes everything up.
+int restart_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const u8 rf = wmode_2_rfic(wdev->PhyMode);
+    const bool moves =
+        is_5g_channel(wdev->channel) && pAd->CommonCfg.IEEE80211H && pAd->Dot11_H.RDMode == RD_SWITCHING_MODE;
+    if (moves || IsHcRadioCurStatOffByWdev(wdev))
+        return TRUE;
     APStopByRf(pAd, rf);
     APStartUpByRf(pAd, rf);
+    return APConfirmByRf(pAd, rf);
+}
+
+void end_announced_move(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    if (is_5g_channel(wdev->channel) && is_announcing(pAd))
+        Dot11HCntDownTimeoutAction(pAd);
 }
 
 // --- its name -------------------------------------------------------------------------------------------------------
@@ -35,12 +51,9 @@ int Set_AP_SSID_Proc(VSMP_ADAPTER *pAd, char *ssid)
     os_move_mem(bss->Ssid, ssid, u32(len));
     bss->SsidLen = u8(len);
 
-    // While the channel is checked for radar or left because of one, the start that ends this takes the name up.
-    const u8 mode = pAd->Dot11_H.RDMode;
-    if (!pAd->CommonCfg.IEEE80211H || mode == RD_NORMAL_MODE || mode == RD_SILENCE_MODE)
-        restart_band_of(pAd, &bss->wdev);
+    const int taken = restart_band_of(pAd, &bss->wdev);
     LOG(LOG_CFG, LOG_TRACE, "I/F(vn%d) Set_SSID_Proc::(Len=%d,Ssid=%s)\n", bss->wdev.func_idx, bss->SsidLen, bss->Ssid);
-    return TRUE;
+    return taken;
 }
 
 static void hide_ssid(WDEV *wdev, s32 hide) // protected setup of version 2 needs a visible network
@@ -52,24 +65,31 @@ static void hide_ssid(WDEV *wdev, s32 hide) // protected setup of version 2 need
 }
 
 // --- its beacons ----------------------------------------------------------------------------------------------------
+// The firmware's clock is set by the records: a period that it does not take is not announced either.
+template <class Period>
+static int set_period(VSMP_ADAPTER *pAd, Period &period, const char *value, u16 least, u16 most)
+{
+    const u16 wanted = u16(number(value));
+    if (wanted < least || wanted > most)
+        return FALSE;
+    const Period before = std::exchange(period, Period(wanted));
+    if (follow_up(pAd, nullptr, THEN_BSS_RECORDS | THEN_ALL_BEACONS))
+        return TRUE;
+    period = before;
+    follow_up(pAd, nullptr, THEN_BSS_RECORDS | THEN_ALL_BEACONS); // for the BSSs that had got the new one
+    return FALSE;
+}
+
 static int Set_DtimPeriod_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const int taken = set_value<VALUE_ROW{.field = &AP_CFG::DtimPeriod,
-                                          .mask = 0xFFFF,
-                                          .least = 1,
-                                          .most = 255,
-                                          .then = THEN_BSS_RECORDS | THEN_ALL_BEACONS}>(pAd, value);
+    const int taken = set_period(pAd, pAd->ApCfg.DtimPeriod, value, 1, 255);
     LOG(LOG_CFG, LOG_TRACE, "Set_DtimPeriod_Proc::(DtimPeriod=%d)\n", pAd->ApCfg.DtimPeriod);
     return taken;
 }
 
 static int Set_BeaconPeriod_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const int taken = set_value<VALUE_ROW{.field = &COMMON_CONFIG::BeaconPeriod,
-                                          .mask = 0xFFFF,
-                                          .least = 20,
-                                          .most = 1023,
-                                          .then = THEN_BSS_RECORDS | THEN_ALL_BEACONS}>(pAd, value);
+    const int taken = set_period(pAd, pAd->CommonCfg.BeaconPeriod, value, 20, 1023);
     if (taken)
         QBSS_LoadAlarmReset(pAd); // it counts in beacons
     LOG(LOG_CFG, LOG_TRACE, "Set_BeaconPeriod_Proc::(BeaconPeriod=%d)\n", pAd->CommonCfg.BeaconPeriod);

@@ -6,5 +6,8 @@
 struct VSMP_ADAPTER;
 struct WDEV;
 
-void restart_band_of(VSMP_ADAPTER *, const WDEV *); // all of its BSSs take up their settings. May sleep
-int Set_AP_SSID_Proc(VSMP_ADAPTER *, char *ssid);   // of the request's BSS. May sleep
+// All BSSs of its band take up their settings, or will by themselves soon. FALSE: the firmware did not take them all.
+// May sleep.
+int restart_band_of(VSMP_ADAPTER *, const WDEV *);
+void end_announced_move(VSMP_ADAPTER *, const WDEV *); // at once, on its new channel. May sleep
+int Set_AP_SSID_Proc(VSMP_ADAPTER *, char *ssid);      // of the request's BSS. May sleep

@@ -36,21 +36,37 @@ static TX_RATE_WORD &rate_of(VSMP_ADAPTER *pAd, const WDEV &wdev)
 
 static bool cck_has(u32 mcs) { return (mcs & ~8u) < 4; } // the upper half with the short preamble
 
-// For BSSs that start later, and into the records of those that run.
-static void apply(VSMP_ADAPTER *pAd, const WDEV &issuer, TX_RATE_WORD rate)
+// For BSSs that start later, and into the records of those that run. FALSE: the firmware did not take it for all.
+static int apply(VSMP_ADAPTER *pAd, const WDEV &issuer, TX_RATE_WORD rate)
 {
+    int taken = TRUE;
     rate_of(pAd, issuer) = rate;
     for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++) {
         WDEV &wdev = pAd->ApCfg.MBSSID[i].wdev;
         BSS_INFO_ARGUMENT &kept = wdev.bss_info_argument;
         if (is_5g_channel(wdev.channel) != is_5g_channel(issuer.channel) || kept.State < BSS_INFO_STATE_ACTIVE)
             continue;
-        kept.BcTransmit = kept.McTransmit = rate;
         BSS_INFO_ARGUMENT info = kept;
+        info.BcTransmit = info.McTransmit = rate;
         info.BssInfoFeature = BSS_INFO_BROADCAST_INFO;
-        if (AsicBssInfoUpdate(pAd, info) != STATUS_OK)
-            say("Fail to apply the bssinfo, BSSID=%d!\n", i);
+        if (AsicBssInfoUpdate(pAd, info) == STATUS_OK) {
+            kept.BcTransmit = kept.McTransmit = rate;
+            continue;
+        }
+        say("Fail to apply the bssinfo, BSSID=%d!\n", i);
+        taken = FALSE;
     }
+    return taken;
+}
+
+// All BSSs of the band keep one rate.
+static int set_rate(VSMP_ADAPTER *pAd, const WDEV &issuer, TX_RATE_WORD rate)
+{
+    const TX_RATE_WORD before = rate_of(pAd, issuer);
+    if (apply(pAd, issuer, rate))
+        return TRUE;
+    apply(pAd, issuer, before);
+    return FALSE;
 }
 
 static int Set_McastPhyMode(VSMP_ADAPTER *pAd, char *value)
@@ -100,8 +116,7 @@ static int Set_McastPhyMode(VSMP_ADAPTER *pAd, char *value)
         say("0:Disable, 1:CCK, 2:OFDM, 3:HTMIX, 4:VHT.\n");
         return FALSE;
     }
-    apply(pAd, wdev, rate);
-    return TRUE;
+    return set_rate(pAd, wdev, rate);
 }
 
 static int Set_McastMcs(VSMP_ADAPTER *pAd, char *value)
@@ -121,8 +136,7 @@ static int Set_McastMcs(VSMP_ADAPTER *pAd, char *value)
         say("MCS must in range from 0 to 9 for VHT Mode.\n");
     else {
         rate.MCS = mcs & 0x3F;
-        apply(pAd, bss->wdev, rate);
-        return TRUE;
+        return set_rate(pAd, bss->wdev, rate);
     }
     return FALSE;
 }

@@ -317,16 +317,15 @@ void add_image(VSMP_ADAPTER *pAd, ReplyText &text)
 // Nothing is written before the whole text has proved good, and this copy of it is the one that is judged.
 int VSMPAPIoctlE2PROM(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 {
-    char command[256] = {};
-    const u32 len = std::min<u32>(req->length, sizeof command - 1);
+    char command[256];
     ReplyText text(pAd, req);
     text.add("\n");
     if (req->length < 2) {
         add_image(pAd, text);
         return text.send(req);
     }
-    if (!copy_from_user(command, req->pointer, len))
-        return -T_EFAULT;
+    if (const int status = take_text(req, command))
+        return status;
 
     char *tokens[sizeof command / 2];
     E2P_ACCESS accesses[std::size(tokens)];

@@ -112,11 +112,10 @@ int encryption(const INFO_REQUEST &r)
     const u32 cipher = SecEncryModeOldToNew(value & 0xFFFF);
     if (!cipher)
         return -T_EINVAL;
-    r.wdev->SecConfig.PairwiseCipher = cipher;
-    r.wdev->SecConfig.GroupCipher = 0; // the start derives it
-    restart_band_of(r.pAd, r.wdev);
+    r.wdev->SecConfig.NextCipher = cipher;
+    const int taken = restart_band_of(r.pAd, r.wdev);
     LOG(LOG_CFG, LOG_TRACE, "Set::OID_802_11_WEP_STATUS (=0x%x)\n", cipher);
-    return 0;
+    return taken ? 0 : -T_EIO;
 }
 
 int authentication(const INFO_REQUEST &r)
@@ -128,11 +127,10 @@ int authentication(const INFO_REQUEST &r)
     if (value >= modes)
         return -T_EINVAL;
     const u32 mode = SecAuthModeOldToNew(value);
-    r.wdev->SecConfig.AuthMode = mode;
+    r.wdev->SecConfig.NextAuthMode = mode;
     r.wdev->PortSecured = PORT_NOT_SECURED;
     LOG(LOG_CFG, LOG_TRACE, "Set::OID_802_11_AUTHENTICATION_MODE (=0x%x) \n", mode);
-    restart_band_of(r.pAd, r.wdev);
-    return 0;
+    return restart_band_of(r.pAd, r.wdev) ? 0 : -T_EIO;
 }
 
 int passphrase(const INFO_REQUEST &r)

@@ -67,29 +67,42 @@ static u32 find_keyword(const char *text, u32 KEYWORD::*kind)
     return 0;
 }
 
-bool SetWdevAuthMode(SEC_CONFIG *sec, const char *text)
+static bool read_auth_mode(const char *text, u32 *stored)
 {
+    constexpr const char *name = "SetWdevAuthMode";
     const u32 auth_mode = find_keyword(text, &KEYWORD::auth_mode);
     if (auth_mode)
-        sec->AuthMode = auth_mode;
+        *stored = auth_mode;
     else
-        LOG(LOG_CFG, LOG_ERROR, "%s:: Not support (AuthMode=%s, len=%d)\n", __func__, text, std::strlen(text));
-    LOG(LOG_CFG, LOG_TRACE, "%s::AuthMode=0x%x\n", __func__, sec->AuthMode);
+        LOG(LOG_CFG, LOG_ERROR, "%s:: Not support (AuthMode=%s, len=%d)\n", name, text, std::strlen(text));
+    LOG(LOG_CFG, LOG_TRACE, "%s::AuthMode=0x%x\n", name, *stored);
     return auth_mode != 0;
 }
 
-bool SetWdevEncrypMode(SEC_CONFIG *sec, const char *text)
+static bool read_cipher(const char *text, u32 *stored)
 {
+    constexpr const char *name = "SetWdevEncrypMode";
     const u32 cipher = find_keyword(text, &KEYWORD::cipher);
-    if (cipher) {
-        sec->PairwiseCipher = cipher;
-        sec->GroupCipher = 0; // found when the BSS starts
-    } else {
-        LOG(LOG_CFG, LOG_ERROR, "%s:: Not support (EncrypType=%s, len=%d)\n", __func__, text, std::strlen(text));
-    }
-    LOG(LOG_CFG, LOG_TRACE, "%s::PairwiseCipher=0x%x\n", __func__, sec->PairwiseCipher);
+    if (cipher)
+        *stored = cipher;
+    else
+        LOG(LOG_CFG, LOG_ERROR, "%s:: Not support (EncrypType=%s, len=%d)\n", name, text, std::strlen(text));
+    LOG(LOG_CFG, LOG_TRACE, "%s::PairwiseCipher=0x%x\n", name, *stored);
     return cipher != 0;
 }
+
+bool SetWdevAuthMode(SEC_CONFIG *sec, const char *text) { return read_auth_mode(text, &sec->AuthMode); }
+
+bool SetWdevEncrypMode(SEC_CONFIG *sec, const char *text)
+{
+    if (!read_cipher(text, &sec->PairwiseCipher))
+        return false;
+    sec->GroupCipher = 0; // found when the BSS starts
+    return true;
+}
+
+u32 configured_auth_mode(const SEC_CONFIG &sec) { return sec.NextAuthMode ? sec.NextAuthMode : sec.AuthMode; }
+u32 configured_cipher(const SEC_CONFIG &sec) { return sec.NextCipher ? sec.NextCipher : sec.PairwiseCipher; }
 
 // --- names and old numbers -----------------------------------------------------------------------------------------
 constexpr u32 NO_OLD_NUMBER = ~0u;
@@ -201,16 +214,23 @@ static SEC_CONFIG *target(VSMP_ADAPTER *pAd, const char *handler, const char *sh
     return sec;
 }
 
-static int Set_SecAuthMode_Proc(VSMP_ADAPTER *pAd, char *arg)
+// A BSS that runs goes on as its beacons say, for those who join as well, until it starts anew.
+static bool runs(VSMP_ADAPTER *pAd)
 {
-    SEC_CONFIG *sec = target(pAd, __func__, arg);
-    return sec && SetWdevAuthMode(sec, arg);
+    const MBSS_ENTRY *bss = bss_of_request(pAd);
+    return bss && bss->wdev.bss_info_argument.State >= BSS_INFO_STATE_ACTIVE;
 }
 
-static int Set_SecEncrypType_Proc(VSMP_ADAPTER *pAd, char *arg)
+int Set_SecAuthMode_Proc(VSMP_ADAPTER *pAd, char *arg)
 {
     SEC_CONFIG *sec = target(pAd, __func__, arg);
-    return sec && SetWdevEncrypMode(sec, arg);
+    return sec && (runs(pAd) ? read_auth_mode(arg, &sec->NextAuthMode) : SetWdevAuthMode(sec, arg));
+}
+
+int Set_SecEncrypType_Proc(VSMP_ADAPTER *pAd, char *arg)
+{
+    SEC_CONFIG *sec = target(pAd, __func__, arg);
+    return sec && (runs(pAd) ? read_cipher(arg, &sec->NextCipher) : SetWdevEncrypMode(sec, arg));
 }
 
 static int Set_SecDefaultKeyID_Proc(VSMP_ADAPTER *pAd, char *arg)
@@ -238,11 +258,19 @@ static constexpr PRIV_CMD_PROC Set_SecKey2_Proc = Set_SecWEPKey_Proc<1>;
 static constexpr PRIV_CMD_PROC Set_SecKey3_Proc = Set_SecWEPKey_Proc<2>;
 static constexpr PRIV_CMD_PROC Set_SecKey4_Proc = Set_SecWEPKey_Proc<3>;
 
+// 8 to 63 characters, or a key of 64 digits: with anything else nobody could join. An empty text takes it away.
+static bool is_passphrase(const char *text, std::size_t len)
+{
+    constexpr u32 shortest = 8;
+    const bool is_key = std::all_of(text, text + len, [](char c) { return BtoH(c) != NOT_HEX; });
+    return len == 0 || (len >= shortest && len < PASSPHRASE_LEN_MAX) || (len == PASSPHRASE_LEN_MAX && is_key);
+}
+
 int Set_SecWPAPSK_Proc(VSMP_ADAPTER *pAd, char *arg)
 {
     SEC_CONFIG *sec = target(pAd, __func__, "");
     const std::size_t len = std::strlen(arg);
-    if (!sec || len > PASSPHRASE_LEN_MAX)
+    if (!sec || !is_passphrase(arg, len))
         return FALSE;
     sec_set_passphrase(sec, arg);
     if (WSC_CTRL *wsc = wsc_of_request(pAd)) {

@@ -10,6 +10,10 @@ struct SEC_CONFIG;
 bool SetWdevAuthMode(SEC_CONFIG *, const char *text);
 bool SetWdevEncrypMode(SEC_CONFIG *, const char *text);
 
+// What an interface is to use; a BSS that runs may still use another.
+u32 configured_auth_mode(const SEC_CONFIG &);
+u32 configured_cipher(const SEC_CONFIG &);
+
 const char *GetAuthModeStr(u32 auth_mode); // AKM_*
 const char *GetEncryModeStr(u32 cipher);   // CIPHER_*
 
@@ -23,4 +27,6 @@ int ParseWebKey(SEC_CONFIG *, const char *text, u8 key_idx, u8 len);
 
 constexpr u32 PASSPHRASE_LEN_MAX = 64;
 int Set_SecWPAPSK_Proc(VSMP_ADAPTER *, char *passphrase); // of the request's interface, its protected setup too
-bool sec_set_passphrase(SEC_CONFIG *, const char *text);  // false: too long, and there is none now
+int Set_SecAuthMode_Proc(VSMP_ADAPTER *, char *keyword);  // a BSS that runs takes it up when it starts anew
+int Set_SecEncrypType_Proc(VSMP_ADAPTER *, char *keyword);
+bool sec_set_passphrase(SEC_CONFIG *, const char *text); // false: too long, and there is none now

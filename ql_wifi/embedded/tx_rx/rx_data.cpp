@@ -68,13 +68,21 @@ MAC_TABLE_ENTRY *entry_behind_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, co
     return entry;
 }
 
+bool has_key(const MAC_TABLE_ENTRY &entry)
+{
+    return entry.SecConfig.HasInstalledTK || entry.SecConfig.PairwiseCipher & CIPHER_WEP;
+}
+
 MAC_TABLE_ENTRY *look_up_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     const u8 *from = transmitter_of(pRxBlk);
     MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
     const bool chip_knew = entry != nullptr;
-    if (!entry || !same_address(entry->Addr, from))
+    if (!entry || !same_address(entry->Addr, from)) {
         entry = MacTableLookup(pAd, from);
+        if (entry && has_key(*entry)) // which the chip did not try: anybody may use the name, say toward another BSS
+            entry = nullptr;
+    }
     if (!entry) {
         set_sender(pAd, pRxBlk, WCID_NONE);
         pRxBlk->Addr2 = from;

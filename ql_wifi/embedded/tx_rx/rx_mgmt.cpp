@@ -18,12 +18,16 @@ namespace {
 constexpr u32 HEADER_LEN = 24, LONGEST = 1520;
 constexpr u8 FC1_POWER_MGMT = 0x10, FC1_PROTECTED = 0x40;
 
-// The chip looks a WCID up by address and may be a step behind: a stranger must not pass for somebody else.
+// The chip looks a WCID up by address and may be a step behind: a stranger must not pass for somebody else. Nor may
+// anybody for a protected station whose key was not tried, because the frame is for another BSS.
 MAC_TABLE_ENTRY *find_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
-    if (!entry || !os_equal_mem(entry->Addr, pRxBlk->Addr2, ADDR_LEN))
+    if (!entry || !os_equal_mem(entry->Addr, pRxBlk->Addr2, ADDR_LEN)) {
         entry = MacTableLookup(pAd, pRxBlk->Addr2);
+        if (entry && is_protected(pAd, entry))
+            entry = nullptr;
+    }
     set_sender(pAd, pRxBlk, entry ? entry->wcid : WCID_NONE);
     return entry;
 }

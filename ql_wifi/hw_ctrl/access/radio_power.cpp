@@ -55,16 +55,17 @@ void own_chip(VSMP_ADAPTER *pAd)
 
 } // namespace
 
-void QLRadioOn(VSMP_ADAPTER *pAd, WDEV *wdev)
+int QLRadioOn(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    VSMP_RADIO_ON_OFF_CTRL(pAd, HcGetBandByChannel(pAd, wdev->channel), RADIO_CTRL_ON);
+    const int status = VSMP_RADIO_ON_OFF_CTRL(pAd, HcGetBandByChannel(pAd, wdev->channel), RADIO_CTRL_ON);
     HcSetRadioCurStatByChannel(pAd, wdev->channel, RADIO_STAT_ON);
+    return status;
 }
 
-void QLRadioOff(VSMP_ADAPTER *pAd, WDEV *wdev)
+int QLRadioOff(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     HcSetRadioCurStatByChannel(pAd, wdev->channel, RADIO_STAT_OFF);
-    VSMP_RADIO_ON_OFF_CTRL(pAd, HcGetBandByChannel(pAd, wdev->channel), RADIO_CTRL_OFF);
+    return VSMP_RADIO_ON_OFF_CTRL(pAd, HcGetBandByChannel(pAd, wdev->channel), RADIO_CTRL_OFF);
 }
 
 void QLMlmeLpEnter(VSMP_ADAPTER *pAd, WDEV *wdev)

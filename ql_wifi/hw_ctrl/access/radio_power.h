@@ -7,8 +7,8 @@ struct VSMP_ADAPTER;
 struct WDEV;
 
 // All may sleep.
-void QLRadioOn(VSMP_ADAPTER *, WDEV *); // of the interface's band
-void QLRadioOff(VSMP_ADAPTER *, WDEV *);
+int QLRadioOn(VSMP_ADAPTER *, WDEV *); // of the interface's band. 0: the firmware did it
+int QLRadioOff(VSMP_ADAPTER *, WDEV *);
 void QLMlmeLpEnter(VSMP_ADAPTER *, WDEV *);
 void QLMlmeLpExit(VSMP_ADAPTER *);
 void QLTakeChipBack(VSMP_ADAPTER *);        // for a close in low power: the firmware hears nothing there

@@ -68,7 +68,7 @@ int WifiSysConfirm(VSMP_ADAPTER *pAd, const WDEV *wdev)
     const WIFISYS_DEV_INFO &dev = wdev->DevInfo;
     const BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
     const bool known = (!dev.Active || dev.Acked) && bss.State != BSS_INFO_STATE_ACTIVE;
-    const bool tuned = !dev.Active || (pAd->TunedBands >> HcGetBandByWdev(wdev) & 1);
+    const bool tuned = !dev.Active || HcIsTuned(pAd, wdev);
     if (settled && known && tuned && fw_open_is_whole(pAd))
         return STATUS_OK;
     LOG(LOG_OS, LOG_ERROR, "%s(): the firmware did not take wdev idx = %d, address %d, BSS state %d, channel %d",

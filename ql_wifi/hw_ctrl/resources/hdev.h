@@ -33,7 +33,8 @@ int HcIsRfRun(VSMP_ADAPTER *, u8 rf_cap);
 
 // Of the interface's band. An interface that is bound to none counts as one of band 0.
 u8 HcGetBandByWdev(const WDEV *);
-u8 HcGetBw(VSMP_ADAPTER *, const WDEV *); // BW_*, or 255
+u8 HcGetBw(VSMP_ADAPTER *, const WDEV *);          // BW_*, or 255
+int HcIsTuned(const VSMP_ADAPTER *, const WDEV *); // FALSE: its radio did not take the last channel or width
 int HcIsBfCapSupport(const WDEV *);
 u8 HcGetMgmtQueueIdx(VSMP_ADAPTER *, const WDEV *);
 u8 HcGetBcnQueueIdx(VSMP_ADAPTER *, const WDEV *);

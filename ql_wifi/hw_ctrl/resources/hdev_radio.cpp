@@ -104,6 +104,8 @@ u8 HcGetBw(VSMP_ADAPTER *, const WDEV *wdev)
     return 255;
 }
 
+int HcIsTuned(const VSMP_ADAPTER *pAd, const WDEV *wdev) { return pAd->TunedBands >> HcGetBandByWdev(wdev) & 1; }
+
 int HcIsBfCapSupport(const WDEV *wdev)
 {
     const HDEV *band = band_of(wdev);

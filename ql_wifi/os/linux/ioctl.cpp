@@ -149,11 +149,10 @@ static int get_hardware_address(REQUEST &r)
 
 // --- the numbers -----------------------------------------------------------------------------------------------
 enum : u8 {
-    IN_RECORD = 0x01,      // the answer fits into the request, which has no buffer
-    UNPREPARED = 0x02,     // for no interface in particular: also while the chip is down
-    WHOLE_BUFFER = 0x04,   // all of it is readable and writable, or nothing is done
-    ADMIN = 0x08,          // the core lets everybody send an odd private number
-    ADMIN_TO_WRITE = 0x10, // the same, for a text that writes: "address=value"
+    IN_RECORD = 0x01,    // the answer fits into the request, which has no buffer
+    UNPREPARED = 0x02,   // for no interface in particular: also while the chip is down
+    WHOLE_BUFFER = 0x04, // all of it is readable and writable, or nothing is done
+    ADMIN = 0x08,        // the core lets everybody send an odd private number
 };
 struct IOCTL_ROW {
     u16 number;
@@ -177,7 +176,7 @@ static constexpr IOCTL_ROW kIoctls[] = {
     {IWPRIV_OID, ADMIN, nullptr, CMD_VSPRIV_IOCTL_INFORMATION, WHOLE_RECORD},
     {IWPRIV_SET, WHOLE_BUFFER, nullptr, CMD_VSPRIV_IOCTL_PRIV_SET},
     {IWPRIV_BBP, 0, nullptr, CMD_VSPRIV_IOCTL_BBP},
-    {IWPRIV_MAC, ADMIN_TO_WRITE, nullptr, CMD_VSPRIV_IOCTL_MAC, 1024},
+    {IWPRIV_MAC, 0, nullptr, CMD_VSPRIV_IOCTL_MAC, 1024},
     {IWPRIV_E2P, 0, nullptr, CMD_VSPRIV_IOCTL_E2P, 1024},
     {IWPRIV_PQT, 0, nullptr, CMD_VSPRIV_IOCTL_PQT_CMD},
     {IWPRIV_STAT, 0, nullptr, CMD_VSPRIV_IOCTL_STATISTICS, 2047},
@@ -219,25 +218,6 @@ static int to_errno(int status)
     default:
         return status;
     }
-}
-
-static bool text_writes(const IOCTL_REQ_DATA &data)
-{
-    char piece[64];
-    for (u32 at = 0; at < data.length; at += sizeof piece) {
-        const u32 len = std::min<u32>(data.length - at, sizeof piece);
-        copy_from_user(piece, static_cast<const char *>(data.pointer) + at, len);
-        if (std::find(piece, piece + len, '=') != piece + len)
-            return true;
-    }
-    return false;
-}
-
-static bool is_allowed(const IOCTL_ROW &row, const IOCTL_REQ_DATA &data)
-{
-    if (!(row.needs & (ADMIN | ADMIN_TO_WRITE)) || kern::capable_net_admin())
-        return true;
-    return (row.needs & ADMIN_TO_WRITE) && !text_writes(data);
 }
 
 // Finds the interface that the request is for. 0 or the error.
@@ -283,7 +263,7 @@ int vs54xx_ap_ioctl(NetDevice *net_dev, iwreq *request, int cmd)
         return unresolved;
     if (!row)
         return -T_EOPNOTSUPP;
-    if (!is_allowed(*row, r.data))
+    if ((row->needs & ADMIN) && !kern::capable_net_admin())
         return -T_EPERM;
 
     const int result = serve(*row, r);

@@ -136,6 +136,8 @@ TEST(Tools, MaySendAnythingInAnyOrder)
     }
     house.close("vn1");
     house.close("vn0");
+    for (const char *name : {"phone", "tablet"}) // who was told nothing on a silenced radio believes that he is in
+        house.station(name).vanish();
     house.air.watcher.complaints.clear();
     ASSERT_EQ(0, house.open("vn0"));
     EXPECT_EQ(0, house.set("vn0", "AccessPolicy=0"));
@@ -193,4 +195,45 @@ TEST(Tools, DoNotWaitLongForADeafFirmware)
                         check(row.keyword, value, sets);
             }
     house.air.watcher.complaints.clear();
+}
+
+// What the firmware refuses is no success, and the network goes on as it was, or comes back with the next start.
+TEST(Tools, HearOfARefusalFurtherDown)
+{
+    const struct {
+        const char *command;
+        u8 refused;
+    } cases[] = {
+        {"SSID=other", EXT_CMD_ID_BSSINFO_UPDATE},     {"SSID=other", EXT_CMD_ID_DEVINFO_UPDATE},
+        {"Channel=11", EXT_CMD_ID_CHANNEL_SWITCH},     {"WirelessMode=7", EXT_CMD_ID_CHANNEL_SWITCH},
+        {"HtTxStream=1", EXT_CMD_ID_BSSINFO_UPDATE},   {"RadioOn=0", EXT_CMD_ID_PM_STATE_CTRL},
+        {"HtBw=0", EXT_CMD_ID_CHANNEL_SWITCH},         {"HtExtcha=0", EXT_CMD_ID_CHANNEL_SWITCH},
+        {"DtimPeriod=3", EXT_CMD_ID_BSSINFO_UPDATE},   {"BeaconPeriod=200", EXT_CMD_ID_BSSINFO_UPDATE},
+        {"McastPhyMode=2", EXT_CMD_ID_BSSINFO_UPDATE}, {"ThermalReCalMode=1", EXT_CMD_ID_THERMAL_RECAL_MODE},
+    };
+    for (const auto &c : cases) {
+        House house("SSID=ci\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=0\n");
+        ASSERT_EQ(0, house.open("vn0"));
+        Station &phone = house.station("phone");
+        ASSERT_TRUE(phone.join("ci"));
+        const COMMON_CONFIG before = house.pAd->CommonCfg;
+        const chip::Band radio = house.qchip.state.bands[0];
+        house.qchip.firmware->treat(c.refused, {.status = 1});
+        EXPECT_NE(0, house.set("vn0", c.command)) << c.command;
+        house.qchip.firmware->treat(c.refused, {.times = 0});
+        house.wait(300);
+        if (phone.joined()) { // it did not have to start anew
+            const COMMON_CONFIG &now = house.pAd->CommonCfg;
+            EXPECT_EQ((std::tuple{before.BeaconPeriod, before.CentralChannel}),
+                      (std::tuple{now.BeaconPeriod, now.CentralChannel}))
+                << c.command;
+            EXPECT_EQ(1, house.pAd->ApCfg.DtimPeriod);
+            EXPECT_EQ(radio.central_channel, house.qchip.state.bands[0].central_channel) << c.command;
+            EXPECT_EQ(std::vector<std::string>{}, house.air.watcher.complaints) << c.command;
+        }
+        EXPECT_EQ(0, house.set("vn0", "SSID=ci")) << c.command;
+        EXPECT_TRUE(phone.join("ci")) << c.command;
+        house.air.watcher.complaints.clear();
+        house.qchip.firmware->refusals.clear();
+    }
 }

@@ -3,8 +3,10 @@
 
 #include "ql_wifi/embedded/common/commands/cmm_ioctl.h"
 
+#include "platform/air/passphrase.h"
 #include "platform/chip/firmware.h"
 
+#include <cstring>
 #include <gtest/gtest.h>
 
 struct ApCommands : testing::Test, House {
@@ -84,6 +86,8 @@ TEST_F(ApCommands, StoreWhatTheyAreGivenOrRefuse)
         {"WscPinCode=00000000", false, 12345670, [&] { return main.WscControl.WscPinCode; }},
         {"WscExtraTlvData=0g", true, 2, [&] { return main.WscControl.ExtraLen; }},
         {"WscExtraTlvData=", true, 0, [&] { return main.WscControl.ExtraLen; }},
+        {"ACLAddEntry=02-57-A0-00-00-02", false, 0, [&] { return main.AccessControlList.Num; }},
+        {"WPAPSK=1234567", false, 0, [&] { return s64(std::strlen(sec.PSK)); }}, // nobody could join
     });
     EXPECT_FALSE(kernel.logged("secret"));
     EXPECT_FALSE(kernel.logged("12345670"));
@@ -98,6 +102,27 @@ TEST_F(ApCommands, ReachTheBeaconAndTheTimerThatSendsIt)
     EXPECT_EQ(0, set("vn0", "SSID=house"));
     EXPECT_EQ(5 << 8, beaconWord(36) & 0xFF00);
     EXPECT_TRUE(station("phone").join("house"));
+}
+
+// Its stations know the old ones, and beacons promise them, until the BSS starts anew.
+TEST_F(ApCommands, AnotherSecurityHoldsFromTheNextStartOn)
+{
+    const std::string key = "open sesame";
+    EXPECT_EQ(0, set("vn0", "AuthMode=WPA2PSK,EncrypType=AES,WPAPSK=" + key));
+    EXPECT_TRUE(station("early").join("ci"));
+    EXPECT_EQ(0, set("vn0", "SSID=ci"));
+    const auto joins = [&](const char *name) {
+        Station &one = station(name);
+        one.supplicant = std::make_unique<air::Passphrase>(key);
+        return one.join("ci");
+    };
+    EXPECT_TRUE(joins("phone"));
+    EXPECT_EQ(0, set("vn0", "EncrypType=AES"));
+    EXPECT_EQ(0, set("vn0", "AuthMode=OPEN,EncrypType=NONE"));
+    EXPECT_TRUE(joins("tablet"));
+    EXPECT_TRUE(station("phone").joined());
+    EXPECT_EQ(0, set("vn0", "SSID=ci"));
+    EXPECT_TRUE(station("late").join("ci"));
 }
 
 TEST_F(ApCommands, StationsThatAreNotWantedGoAndStayOut)
@@ -125,4 +150,26 @@ TEST_F(ApCommands, StationsThatAreNotWantedGoAndStayOut)
         EXPECT_FALSE(phone.joined() || tablet.joined()) << how;
         EXPECT_EQ(0, pAd->MacTab.Size);
     }
+}
+
+// A closed interface of the other band has no radio: the one that serves must not stop for it.
+TEST(ClosedInterface, AsksForNoSurvey)
+{
+    House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=ci;guests\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    for (const char *survey : {"SiteSurvey=", "AutoChannelSel=1", "AutoChannelSel=3"})
+        EXPECT_NE(0, house.set("vn1", survey)) << survey;
+    house.wait(5000);
+    EXPECT_TRUE(house.station("phone").join("ci"));
+}
+
+TEST(SilentRadio, TakesUpWhatItWasToldWhenItSpeaksAgain)
+{
+    House house("SSID=ci\nWirelessMode=9\nChannel=6\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    EXPECT_EQ(0, house.set("vn0", "RadioOn=0"));
+    EXPECT_EQ(0, house.set("vn0", "SSID=house"));
+    EXPECT_FALSE(house.station("phone").join("house"));
+    EXPECT_EQ(0, house.set("vn0", "RadioOn=1"));
+    EXPECT_TRUE(house.station("phone").join("house"));
 }

@@ -480,7 +480,8 @@ void AutoChSelRelease(VSMP_ADAPTER *pAd)
 
 int AutoChSelScanStart(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    if (pAd->ApScanRunning || !MlmeEnqueue(pAd, AUTO_CH_SEL_STATE_MACHINE, AUTO_CH_SEL_MSG_SCAN_REQ, 0, nullptr, 0))
+    if (pAd->ApScanRunning || IsHcRadioCurStatOffByWdev(wdev) ||
+        !MlmeEnqueue(pAd, AUTO_CH_SEL_STATE_MACHINE, AUTO_CH_SEL_MSG_SCAN_REQ, 0, nullptr, 0))
         return FALSE;
     pAd->AutoChCtrl.ScanWdevIdx = wdev->wdev_idx;
     pAd->ScanWdev = wdev;

@@ -69,7 +69,7 @@ int ApSiteSurvey(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_type, u8 ch
 
 int ApSiteSurvey_by_wdev(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_type, u8 choose_channel, WDEV *wdev)
 {
-    if (pAd->ApScanRunning) // one at a time: the radio is on its way already
+    if (pAd->ApScanRunning || IsHcRadioCurStatOffByWdev(wdev)) // one at a time, and with a radio of its own
         return FALSE;
     SCAN_REQ request;
     os_zero_mem(&request, sizeof request);

@@ -51,10 +51,12 @@ static void store(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, const ACCESS_CONTROL_LIST 
     ApUpdateAccessControlList(pAd, bss->wdev.func_idx);
 }
 
-// "aa:bb:cc:dd:ee:ff;...". What is no address is said and left out; "take" answers whether more may come.
+// "aa:bb:cc:dd:ee:ff;...". What is no address is said and left out; "take" answers whether more may come. False: there
+// was none.
 template <class Take>
-static void each_address(char *text, Take take)
+static bool each_address(char *text, Take take)
 {
+    bool found = false;
     for (char *item = text, *next; item; item = next) {
         next = std::strchr(item, ';');
         if (next)
@@ -66,9 +68,10 @@ static void each_address(char *text, Take take)
             LOG(LOG_CFG, LOG_ERROR, "illegal MAC address length!\n");
         else if (!read_address(item, addr))
             LOG(LOG_CFG, LOG_ERROR, "illegal MAC address format or octet!\n");
-        else if (!take(addr))
-            return;
+        else if (found = true; !take(addr))
+            break;
     }
+    return found;
 }
 
 static int Set_AccessPolicy_Proc(VSMP_ADAPTER *pAd, char *value)
@@ -96,7 +99,7 @@ static int Set_ACLAddEntry_Proc(VSMP_ADAPTER *pAd, char *text)
         LOG(LOG_CFG, LOG_WARN, full);
         return FALSE;
     }
-    each_address(text, [&list](const u8 *a) {
+    const bool any = each_address(text, [&list](const u8 *a) {
         bool is_new = true;
         for (const ACL_ENTRY &entry : entries_of(list)) {
             if (!os_equal_mem(entry.Addr, a, ADDR_LEN))
@@ -115,6 +118,8 @@ static int Set_ACLAddEntry_Proc(VSMP_ADAPTER *pAd, char *text)
             a[5]);
         return false;
     });
+    if (!any)
+        return FALSE;
     store(pAd, bss, list);
     report_entries(__func__, list);
     return TRUE;
@@ -127,7 +132,7 @@ static int Set_ACLDelEntry_Proc(VSMP_ADAPTER *pAd, char *text)
     if (!bss)
         return FALSE;
     ACCESS_CONTROL_LIST list = bss->AccessControlList;
-    each_address(text, [&list](const u8 *a) {
+    const bool any = each_address(text, [&list](const u8 *a) {
         bool found = false;
         for (u32 i = 0; i < entries_of(list).size(); i++) {
             if (!os_equal_mem(list.Entry[i].Addr, a, ADDR_LEN))
@@ -142,6 +147,8 @@ static int Set_ACLDelEntry_Proc(VSMP_ADAPTER *pAd, char *text)
                 a[3], a[4], a[5]);
         return true;
     });
+    if (!any)
+        return FALSE;
 
     ACCESS_CONTROL_LIST left;
     os_zero_mem(&left, sizeof left);

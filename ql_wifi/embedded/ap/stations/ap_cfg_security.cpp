@@ -20,10 +20,9 @@ static SEC_CONFIG *target(VSMP_ADAPTER *pAd) // null: there is no such BSS
 // A word may name both.
 static int Set_AP_WpaMixPairCipher_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    SEC_CONFIG *sec = target(pAd);
-    if (!sec)
+    if (!target(pAd))
         return FALSE;
-    const bool mode = SetWdevAuthMode(sec, text), cipher = SetWdevEncrypMode(sec, text);
+    const int mode = Set_SecAuthMode_Proc(pAd, text), cipher = Set_SecEncrypType_Proc(pAd, text);
     return mode || cipher;
 }
 

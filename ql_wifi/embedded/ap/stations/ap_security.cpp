@@ -46,6 +46,9 @@ static void APPMFInit(const WDEV *wdev, SEC_CONFIG &sec)
 int APSecInit(VSMP_ADAPTER *, WDEV *wdev)
 {
     SEC_CONFIG &sec = wdev->SecConfig;
+    sec.AuthMode = configured_auth_mode(sec);
+    sec.PairwiseCipher = configured_cipher(sec);
+    sec.NextAuthMode = sec.NextCipher = 0;
     if (sec.AuthMode == 0)
         sec.AuthMode = AKM_OPEN;
     if (sec.PairwiseCipher == 0)

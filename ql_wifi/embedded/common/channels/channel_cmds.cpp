@@ -1,4 +1,6 @@
 // Private commands that say which channels there are, and which one is used.
+#include "ql_wifi/embedded/ap/ap.h"
+#include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
@@ -9,7 +11,8 @@
 static int Set_Channel_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     if (WDEV *wdev = wdev_of_request(pAd))
-        return vsmp_set_channel(pAd, wdev, u8(os_str_tol(value, nullptr, 10)));
+        return vsmp_set_channel(pAd, wdev, u8(os_str_tol(value, nullptr, 10))) &&
+               APConfirmByRf(pAd, is_5g_channel(wdev->channel) ? RF_CAP_5G : RF_CAP_2G);
     LOG(LOG_CFG, LOG_ERROR, "%s: wdev == NULL! if_type %d, if_idx = %d\n", __func__, pAd->OS_Handle->ioctl_if_type,
         pAd->OS_Handle->ioctl_if);
     return FALSE;
@@ -39,12 +42,23 @@ static int Set_CountryRegionABand_Proc(VSMP_ADAPTER *pAd, char *value)
     return taken;
 }
 
+// Without these rules nobody would end a move that beacons announce.
+static int Set_IEEE80211H_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    const s32 on = os_str_tol(value, nullptr, 10);
+    if (on < 0 || on > 1)
+        return FALSE;
+    if (!on && is_announcing(pAd))
+        Dot11HCntDownTimeoutAction(pAd);
+    pAd->CommonCfg.IEEE80211H = u8(on);
+    LOG(LOG_CFG, LOG_TRACE, "%s::(IEEE80211H=%d)\n", __func__, on);
+    return TRUE;
+}
+
 static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"Channel", Set_Channel_Proc},
     {"CountryRegion", Set_CountryRegion_Proc},
     {"CountryRegionABand", Set_CountryRegionABand_Proc},
-    {"IEEE80211H",
-     set_value<VALUE_ROW{
-         .field = &COMMON_CONFIG::IEEE80211H, .most = 1, .line = "Set_IEEE80211H_Proc::(IEEE80211H=%d)\n"}>},
+    {"IEEE80211H", Set_IEEE80211H_Proc},
 };
 const COMMAND_FILE channel_cmds{.set = kSet};

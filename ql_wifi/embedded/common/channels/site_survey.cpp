@@ -9,7 +9,9 @@
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
 #include "ql_wifi/embedded/common/modes/rate_text.h"
+#include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -21,9 +23,24 @@
 
 namespace {
 
+// A closed interface has no radio of its own: one of its band that is open looks around for it. Null: there is none.
+WDEV *surveyor(VSMP_ADAPTER *pAd)
+{
+    WDEV *asks = wdev_of_request(pAd);
+    if (!asks)
+        asks = &pAd->ApCfg.MBSSID[0].wdev;
+    if (HcIsRadioAcq(asks))
+        return asks;
+    for (WDEV *wdev : pAd->wdev_list)
+        if (wdev && HcIsRadioAcq(wdev) && wmode_2_rfic(wdev->PhyMode) & wmode_2_rfic(asks->PhyMode))
+            return wdev;
+    return nullptr;
+}
+
 int Set_SiteSurvey_Proc(VSMP_ADAPTER *pAd, char *ssid)
 {
-    if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED)) {
+    WDEV *wdev = surveyor(pAd);
+    if (!wdev || !flags_any(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED)) {
         LOG(LOG_CFG, LOG_TRACE, "INFO::Network is down!\n");
         return FALSE;
     }
@@ -31,7 +48,6 @@ int Set_SiteSurvey_Proc(VSMP_ADAPTER *pAd, char *ssid)
         LOG(LOG_CLIENT, LOG_ERROR, "Scan is still running\n");
         return FALSE;
     }
-    WDEV *wdev = wdev_of_request(pAd);
     SURVEY_SSID wanted{};
     const u32 length = u32(std::strlen(ssid));
     const bool one = length > 0 && length <= SSID_LEN_MAX; // else all, and without probe requests

@@ -5,6 +5,8 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/text.h"
 
+#include <algorithm>
+
 u32 read_numbers(const char *text, std::span<s32> numbers, const char *separators, u32 base)
 {
     for (u32 found = 0; found < numbers.size(); found++) {
@@ -65,6 +67,14 @@ int parse_hex_string(const char *text, u32 *value)
     }
     *value = read;
     return TRUE;
+}
+
+int take_text(const IOCTL_REQ_DATA *req, std::span<char> text)
+{
+    os_zero_mem(text.data(), u32(text.size()));
+    if (!copy_from_user(text.data(), req->pointer, std::min<u32>(req->length, u32(text.size()))))
+        return -T_EFAULT;
+    return std::find(text.begin(), text.end(), 0) == text.end() ? -T_EINVAL : 0;
 }
 
 u8 band_of_request(VSMP_ADAPTER *pAd)

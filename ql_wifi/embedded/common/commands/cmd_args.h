@@ -27,6 +27,10 @@ int parse_hex_string(const char *text, u32 *value);
 
 u8 band_of_request(VSMP_ADAPTER *); // band 0 for an interface that is bound to none
 
+// The text that the request's buffer holds, with a terminator. 0, -T_EFAULT when it can't be read, -T_EINVAL when it is
+// longer than the room: half a value would be another one.
+int take_text(const IOCTL_REQ_DATA *, std::span<char> text);
+
 // The record that the request's buffer holds. 0, -T_EINVAL when the buffer is shorter, -T_EFAULT when it can't be
 // read; the record is of no use then.
 template <class Record>

@@ -1,5 +1,6 @@
 // For factories and developers: what reaches the processors, their calibration and the chip's engines.
 #include "ql_wifi/embedded/ap/ap.h"
+#include "ql_wifi/embedded/ap/ap_cfg_bss.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
@@ -275,16 +276,18 @@ int Set_RadioOn_Proc(VSMP_ADAPTER *pAd, char *value)
         return TRUE;
     }
     const u8 rf = wmode_2_rfic(wdev->PhyMode);
-    if (wanted) {
-        MlmeRadioOn(pAd, wdev);
-        LOG(LOG_CFG, LOG_TRACE, "==>%s (ON)\n", __func__);
-        APStartUpByRf(pAd, rf);
-    } else {
+    if (!wanted) {
+        end_announced_move(pAd, wdev);
         APStopByRf(pAd, rf);
-        MlmeRadioOff(pAd, wdev);
-        LOG(LOG_CFG, LOG_TRACE, "==>%s (OFF)\n", __func__);
+        if (MlmeRadioOff(pAd, wdev) == STATUS_OK) {
+            LOG(LOG_CFG, LOG_TRACE, "==>%s (OFF)\n", __func__);
+            return TRUE;
+        }
     }
-    return TRUE;
+    const bool is_on = MlmeRadioOn(pAd, wdev) == STATUS_OK; // also where it does not go off
+    LOG(LOG_CFG, LOG_TRACE, "==>%s (ON)\n", __func__);
+    APStartUpByRf(pAd, rf);
+    return APConfirmByRf(pAd, rf) && is_on && wanted;
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

@@ -89,9 +89,8 @@ void trace_registers(VSMP_ADAPTER *pAd)
 int VSMPIoctlMAC(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     char text[256] = {}; // the caller may change his own while we look
-    const u32 length = std::min<u32>(call.req->length, sizeof text - 1);
-    if (length >= 2 && !copy_from_user(text, call.req->pointer, length))
-        return -T_EFAULT;
+    if (const int status = call.req->length < 2 ? 0 : take_text(call.req, text))
+        return status;
     char *next = text + std::strspn(text, " ");
     LOG(LOG_CFG, LOG_OFF, "%s():after trim space, ptr len=%zu, pointer(%p)=%s!\n", __func__, std::strlen(next),
         static_cast<const void *>(next), next);

@@ -1,5 +1,6 @@
 // For developers: what brings the MAC back on its feet, and the card to sleep.
 #include "ql_wifi/embedded/ap/ap.h"
+#include "ql_wifi/embedded/ap/ap_cfg_bss.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
@@ -46,8 +47,10 @@ int set_thermal_recal_mode(VSMP_ADAPTER *pAd, char *value)
         PRINT(":%s: Can't trigger recal in Thermal recal off mode\n", __func__);
         return FALSE;
     }
+    if (QlCmdThermalReCalMode(pAd, mode) != STATUS_OK)
+        return FALSE;
     pAd->ThermalReCalMode = mode;
-    return QlCmdThermalReCalMode(pAd, mode) == STATUS_OK;
+    return TRUE;
 }
 
 int SetTmrCalProc(VSMP_ADAPTER *pAd, char *value)
@@ -68,15 +71,16 @@ int Set_Lp_Proc(VSMP_ADAPTER *pAd, char *value)
         return bss != nullptr;
     const u8 rf = wmode_2_rfic(bss->wdev.PhyMode);
     if (enters) {
+        end_announced_move(pAd, &bss->wdev);
         APStopByRf(pAd, rf);
         MlmeLpEnter(pAd);
         LOG(LOG_CFG, LOG_TRACE, "==>Set_Lp_Proc (Enetr)\n");
-    } else {
-        MlmeLpExit(pAd);
-        APStartUpByRf(pAd, rf);
-        LOG(LOG_CFG, LOG_TRACE, "==>Set_Lp_Proc (Exit)\n");
+        return !pAd->bDrvOwn;
     }
-    return TRUE;
+    MlmeLpExit(pAd);
+    APStartUpByRf(pAd, rf);
+    LOG(LOG_CFG, LOG_TRACE, "==>Set_Lp_Proc (Exit)\n");
+    return pAd->bDrvOwn && APConfirmByRf(pAd, rf);
 }
 
 int set_manual_rdg(VSMP_ADAPTER *pAd, char *value)

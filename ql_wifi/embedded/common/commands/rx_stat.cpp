@@ -88,7 +88,8 @@ int reset(VSMP_ADAPTER *pAd, ReplyText &text)
         return FALSE;
     text.add("Reset counter !!\n");
     for (u8 band = 0; band < bands(pAd); band++)
-        QlCmdSetPhyCounter(pAd, 0, band);
+        if (QlCmdSetPhyCounter(pAd, 0, band) != STATUS_OK)
+            return FALSE;
     for (u32 band = 0; band < HDEV_BAND_NUM; band++)
         pAd->RxvFcsErr[band] = pAd->RxvMdrdy[band] = 0;
     return TRUE;

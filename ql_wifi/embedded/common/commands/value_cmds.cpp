@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 
 #include <algorithm>
 #include <cstring>
@@ -16,7 +17,7 @@ static bool runs(const WDEV *wdev)
 }
 
 // The periods lie in the record's basic part, and the beacon timer starts anew with the other one.
-static void send_bss_records(VSMP_ADAPTER *pAd)
+static bool send_bss_records(VSMP_ADAPTER *pAd)
 {
     for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++) {
         const WDEV &wdev = pAd->ApCfg.MBSSID[i].wdev;
@@ -25,25 +26,29 @@ static void send_bss_records(VSMP_ADAPTER *pAd)
         BSS_INFO_ARGUMENT info = wdev.bss_info_argument;
         const bool extended = wdev.OmacIdx >= pAd->chipCap.omac_range_end;
         info.BssInfoFeature = BSS_INFO_BASIC | (extended ? 0u : BSS_INFO_SYNC_MODE);
-        AsicBssInfoUpdate(pAd, info);
+        if (AsicBssInfoUpdate(pAd, info) != STATUS_OK)
+            return false; // a deaf firmware would keep us waiting for each
     }
+    return true;
 }
 
 // A move that beacons announce ends with a start of the band, which tunes it.
-static void tune(VSMP_ADAPTER *pAd, const WDEV *wdev)
+static bool tune(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    if (runs(wdev) && !wdev->csa_count)
-        ap_phy_rrm_init_byRf(pAd, is_5g_channel(wdev->channel) ? RF_CAP_5G : RF_CAP_2G);
+    if (!runs(wdev) || wdev->csa_count)
+        return true;
+    ap_phy_rrm_init_byRf(pAd, is_5g_channel(wdev->channel) ? RF_CAP_5G : RF_CAP_2G);
+    return HcIsTuned(pAd, wdev);
 }
 
-void follow_up(VSMP_ADAPTER *pAd, WDEV *wdev, u32 then)
+int follow_up(VSMP_ADAPTER *pAd, WDEV *wdev, u32 then)
 {
     if (wdev && (then & THEN_HT_VHT))
         SetCommonHtVht(pAd, wdev);
-    if (wdev && (then & THEN_TUNE))
-        tune(pAd, wdev);
-    if (then & THEN_BSS_RECORDS)
-        send_bss_records(pAd);
+    if (wdev && (then & THEN_TUNE) && !tune(pAd, wdev))
+        return FALSE;
+    if ((then & THEN_BSS_RECORDS) && !send_bss_records(pAd))
+        return FALSE;
     if (wdev && (then & THEN_REKEY_TIMER) && runs(wdev))
         APStartRekeyTimer(pAd, wdev);
     if (then & (THEN_ALL_BEACONS | THEN_TUNE)) // wide BSSs of a channel share their side
@@ -51,6 +56,7 @@ void follow_up(VSMP_ADAPTER *pAd, WDEV *wdev, u32 then)
             UpdateBeaconHandler(pAd, &pAd->ApCfg.MBSSID[i].wdev, BCN_REASON_IE_CHANGE);
     else if (wdev && (then & (THEN_BEACON | THEN_HT_VHT)))
         UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
+    return TRUE;
 }
 
 void log_value(VSMP_ADAPTER *pAd, u8 level, const char *line, s32 value)

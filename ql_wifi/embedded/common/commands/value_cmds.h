@@ -23,7 +23,9 @@ enum : u32 {                 // what follows a new value, in this order
     THEN_BEACON = 0x08,      // of the interface
     THEN_ALL_BEACONS = 0x10,
 };
-void follow_up(VSMP_ADAPTER *, WDEV *, u32 then); // also for commands that are no row. The interface may be null
+// Also for commands that are no row. The interface may be null. FALSE: the firmware refused the records or the tuning,
+// and the beacons were not renewed.
+int follow_up(VSMP_ADAPTER *, WDEV *, u32 then);
 
 constexpr s32 VALUE_REFUSED = -0x7FFFFFFF; // the command fails, and nothing changes
 
@@ -106,7 +108,5 @@ int set_value(VSMP_ADAPTER *pAd, char *text)
         return FALSE;
     if (ROW.line.text[0])
         log_value(pAd, ROW.level, ROW.line.text, value);
-    if (ROW.then)
-        follow_up(pAd, wdev_of_request(pAd), ROW.then);
-    return TRUE;
+    return !ROW.then || follow_up(pAd, wdev_of_request(pAd), ROW.then);
 }

@@ -379,9 +379,11 @@ void SendBeaconRequest(VSMP_ADAPTER *pAd, u8 wcid)
 // --- a root access point moves --------------------------------------------------------------------------------------
 static bool ChannelSwitchSanityCheck(VSMP_ADAPTER *pAd, u8 wcid, u8 new_channel, u8 secondary)
 {
-    constexpr u8 lowest_with_one_below = 5, first_without_one_above = 8;
-    return wcid < HcGetMaxStaNum(pAd) && !(new_channel < lowest_with_one_below && secondary == EXT_CHA_BELOW) &&
-           !(new_channel >= first_without_one_above && secondary == EXT_CHA_ABOVE) && IsChannelInList(pAd, new_channel);
+    constexpr u8 lowest_with_one_below = 5, first_without_one_above = 8; // on 2.4 GHz
+    const bool too_low = new_channel < lowest_with_one_below && secondary == EXT_CHA_BELOW;
+    const bool too_high =
+        !is_5g_channel(new_channel) && new_channel >= first_without_one_above && secondary == EXT_CHA_ABOVE;
+    return wcid < HcGetMaxStaNum(pAd) && !too_low && !too_high && IsChannelInList(pAd, new_channel);
 }
 
 void ChannelSwitchAction(VSMP_ADAPTER *pAd, u8 wcid, u8 new_channel, u8 secondary)

@@ -1,18 +1,18 @@
 // Private commands for HT and VHT: widths, streams, rates and what frames may carry.
-#include "ql_wifi/embedded/ap/ap.h"
+#include "ql_wifi/embedded/ap/ap_cfg_bss.h"
 #include "ql_wifi/embedded/ap/channel/ap_greenap.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
-#include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 
 #include <cstring>
+#include <utility>
 
 static s32 number(const char *text) { return os_str_tol(text, nullptr, 10); }
 
@@ -54,16 +54,47 @@ static void set_retry_limit(WDEV *wdev, s32 limit)
 }
 
 // --- width ----------------------------------------------------------------------------------------------------------
+// What the radio does not take, its beacons don't promise, and the records don't say.
+template <auto Get, auto Set>
+static int take_up(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
+{
+    end_announced_move(pAd, wdev); // its beacons still speak of the old channel and width
+    COMMON_CONFIG &cfg = pAd->CommonCfg;
+    const u8 before = Get(wdev), bw = HcGetBw(pAd, wdev), centre = wdev->CentralChannel;
+    const u8 ht_centre = cfg.CentralChannel, vht_centre = cfg.vht_cent_ch;
+    Set(wdev, wanted);
+    if (follow_up(pAd, wdev, THEN_HT_VHT | THEN_TUNE))
+        return TRUE;
+    Set(wdev, before);
+    follow_up(pAd, wdev, THEN_HT_VHT);
+    HcUpdateRadio(pAd, bw, centre, cfg.vht_cent_ch2);
+    pAd->CurBw = bw;
+    cfg.CentralChannel = ht_centre;
+    cfg.vht_cent_ch = vht_centre;
+    return FALSE;
+}
+
+static int Set_HtBw_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    WDEV *wdev = wdev_of_request(pAd);
+    const s32 ht_bw = number(value);
+    if (!wdev || ht_bw < HT_BW_20M || ht_bw > HT_BW_40M)
+        return FALSE;
+    const int taken = take_up<wlan_config_get_ht_bw, wlan_config_set_ht_bw>(pAd, wdev, u8(ht_bw));
+    LOG(LOG_CFG, LOG_TRACE, "Set_HtBw_Proc::(HtBw=%d)\n", wlan_config_get_ht_bw(wdev));
+    return taken;
+}
+
 static int Set_HtExtcha_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     WDEV *wdev = wdev_of_request(pAd);
     const s32 above = number(value);
     if (!wdev || above < 0 || above > 1)
         return FALSE;
-    set_extcha_for_wdev(pAd, wdev, u8(above));
-    follow_up(pAd, wdev, THEN_TUNE | THEN_BEACON);
+    const u8 side = above ? EXT_CHA_ABOVE : EXT_CHA_BELOW;
+    const int taken = take_up<wlan_config_get_ext_cha, wlan_config_set_ext_cha>(pAd, wdev, side);
     LOG(LOG_CFG, LOG_TRACE, "Set_HtExtcha_Proc::(HtExtcha=%d)\n", wlan_config_get_ext_cha(wdev));
-    return TRUE;
+    return taken;
 }
 
 static void log_width(VSMP_ADAPTER *pAd, const WDEV *wdev)
@@ -82,19 +113,26 @@ static int Set_VhtBw_Proc(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     const s32 wanted = number(value);
     const u8 bw = wanted >= 0 && wanted <= VHT_BW_80P80M ? u8(wanted) : u8(VHT_BW_20_40M);
-    pAd->CommonCfg.vht_bw = pAd->CommonCfg.vht_bw_saved = bw;
-    wlan_config_set_vht_bw(wdev, bw);
-    if (wdev->PhyMode & WMODE_AC) {
-        follow_up(pAd, wdev, THEN_HT_VHT | THEN_TUNE);
+    u8 &common = pAd->CommonCfg.vht_bw;
+    const u8 before = std::exchange(common, bw);
+    if (!(wdev->PhyMode & WMODE_AC)) { // for another mode
+        wlan_config_set_vht_bw(wdev, bw);
+    } else if (!take_up<wlan_config_get_vht_bw, wlan_config_set_vht_bw>(pAd, wdev, bw)) {
+        common = before;
+        follow_up(pAd, wdev, THEN_HT_VHT);
+        return FALSE;
+    } else {
         log_width(pAd, wdev);
     }
+    pAd->CommonCfg.vht_bw_saved = bw;
     LOG(LOG_CFG, LOG_TRACE, "Set_VhtBw_Proc::(VHT_BW=%d)\n", bw);
     return TRUE;
 }
 
 // What the interfaces of 2.4 GHz gave up for another BSS's sake.
-static void take_40_mhz_back(VSMP_ADAPTER *pAd)
+static int take_40_mhz_back(VSMP_ADAPTER *pAd)
 {
+    int taken = TRUE;
     LOG(LOG_CFG, LOG_TRACE, "Set bBssCoexEnable:  Switch back 20/40. \n");
     pAd->CoexFallbackTo20 = FALSE;
     for (WDEV *wdev : pAd->wdev_list) {
@@ -102,8 +140,9 @@ static void take_40_mhz_back(VSMP_ADAPTER *pAd)
             continue;
         wlan_operate_set_ht_bw(wdev, HT_BW_40M);
         wlan_operate_set_ext_cha(wdev, wlan_config_get_ext_cha(wdev));
-        follow_up(pAd, wdev, THEN_HT_VHT | THEN_TUNE);
+        taken &= follow_up(pAd, wdev, THEN_HT_VHT | THEN_TUNE);
     }
+    return taken;
 }
 
 static int Set_HT_BssCoex_Proc(VSMP_ADAPTER *pAd, char *value)
@@ -111,9 +150,7 @@ static int Set_HT_BssCoex_Proc(VSMP_ADAPTER *pAd, char *value)
     u8 &on = pAd->CommonCfg.bBssCoexEnable;
     on = u8(number(value)) == 1;
     LOG(LOG_CFG, LOG_TRACE, "Set bBssCoexEnable=%d!\n", on);
-    if (!on && pAd->CoexFallbackTo20)
-        take_40_mhz_back(pAd);
-    return TRUE;
+    return on || !pAd->CoexFallbackTo20 || take_40_mhz_back(pAd);
 }
 
 // --- streams and rates ----------------------------------------------------------------------------------------------
@@ -125,14 +162,13 @@ static int set_streams(VSMP_ADAPTER *pAd, const char *value, const char *line)
         return FALSE;
     constexpr s32 most = 4;
     const s32 wanted = number(value);
-    const u8 paths = Paths(pAd, wdev), rf = wmode_2_rfic(wdev->PhyMode);
+    const u8 paths = Paths(pAd, wdev);
     const u8 streams = wanted >= 1 && wanted <= most && wanted <= paths ? u8(wanted) : paths;
     Store(wdev, streams);
     SetCommonHtVht(pAd, wdev);
-    APStopByRf(pAd, rf);
-    APStartUpByRf(pAd, rf);
+    const int taken = restart_band_of(pAd, wdev);
     LOG(LOG_CFG, LOG_TRACE, line, streams);
-    return TRUE;
+    return taken;
 }
 
 static int Set_HtTxStream_Proc(VSMP_ADAPTER *pAd, char *value)
@@ -238,10 +274,7 @@ static int Set_AutoFallBack_Proc(VSMP_ADAPTER *pAd, char *value) { return VS_Cfg
 // --- the rows -------------------------------------------------------------------------------------------------------
 static constexpr PRIV_CMD_ENTRY kSet[] = {
     // of the interface
-    {"HtBw", set_value<VALUE_ROW{.field = stored_by<wlan_config_set_ht_bw>,
-                                 .most = 1,
-                                 .line = "Set_HtBw_Proc::(HtBw=%d)\n",
-                                 .then = THEN_HT_VHT | THEN_TUNE}>},
+    {"HtBw", Set_HtBw_Proc},
     {"HtGi", set_value<VALUE_ROW{.field = stored_by<wlan_config_set_ht_gi>,
                                  .most = 1,
                                  .line = "Set_HtGi_Proc::(ShortGI=%d)\n",

@@ -1,5 +1,6 @@
 // Private commands that give a BSS another wireless mode.
 #include "ql_wifi/embedded/ap/ap.h"
+#include "ql_wifi/embedded/ap/ap_cfg_bss.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
@@ -25,21 +26,24 @@ static void forget_other_modes(VSMP_ADAPTER *pAd, u8 rf)
         }
 }
 
-static void take_up(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 mode)
+static int take_up(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 mode)
 {
     WDEV *wdev = &bss->wdev;
-    const u8 old_rf = wmode_2_rfic(wdev->PhyMode);
+    const u8 old_rf = wmode_2_rfic(wdev->PhyMode), both = old_rf | wmode_2_rfic(mode);
     if (is_open(*bss)) {
+        end_announced_move(pAd, wdev);
         APStopByRf(pAd, old_rf);
         wdev->PhyMode = mode;
         forget_other_modes(pAd, old_rf);
-        APStartUpByRf(pAd, old_rf | wmode_2_rfic(mode));
-        return;
+        APStartUpByRf(pAd, both);
+        // One radio for both bands stays with the main BSS.
+        return APConfirmByRf(pAd, both) && (wmode_2_rfic(wdev->PhyMode) & wmode_2_rfic(mode));
     }
     wdev->PhyMode = mode; // for its start
     const std::span<MBSS_ENTRY> all = bss_list(pAd);
     if (std::none_of(all.begin(), all.end(), is_open)) // the test mode has no BSSs
         VSMPSetPhyMode(pAd, wdev, mode);
+    return TRUE;
 }
 
 static int Set_Cmm_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *value)
@@ -55,8 +59,7 @@ static int Set_Cmm_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *value)
         if (&other == bss || wmode_band_equal(other.wdev.PhyMode, mode))
             other.wdev.bWmmCapable = other.bWmmCapableSaved;
     LOG(LOG_CFG, LOG_TRACE, "Set_Cmm_WirelessMode_Proc::(BSS%d=%d)\n", bss - pAd->ApCfg.MBSSID, mode);
-    take_up(pAd, bss, mode);
-    return TRUE;
+    return take_up(pAd, bss, mode);
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

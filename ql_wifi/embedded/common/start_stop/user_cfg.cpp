@@ -26,6 +26,8 @@ static constexpr COMMON_CONFIG kCommon{
     .TxPreamble = 2, // automatic
     .BasicRateBitmap = 0xF,
     .BasicRateBitmapOld = 0xF, // 1, 2, 5.5 and 11 Mbit/s
+    .TxPowerPercentage = {100, 100},
+    .TxPowerConfigured = {100, 100},
     .EDCCACtrl = {TRUE, TRUE},
     .NetTxqLen = 3000,
     .bEnableTxBurst = TRUE,

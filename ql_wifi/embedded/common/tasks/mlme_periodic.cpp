@@ -319,20 +319,21 @@ int VSMPCheckEntryEnableAutoRateSwitch(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *en
 }
 
 // --- radio --------------------------------------------------------------------------------------------------------
-void MlmeRadioOff(VSMP_ADAPTER *pAd, WDEV *wdev)
+int MlmeRadioOff(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     if (wdev->if_dev)
         queue_stop(wdev->if_dev);
     wdev->radio_on = FALSE;
-    QLRadioOff(pAd, wdev);
+    return QLRadioOff(pAd, wdev);
 }
 
-void MlmeRadioOn(VSMP_ADAPTER *pAd, WDEV *wdev)
+int MlmeRadioOn(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     wdev->radio_on = TRUE;
-    QLRadioOn(pAd, wdev);
+    const int status = QLRadioOn(pAd, wdev);
     if (wdev->if_dev)
         queue_wake(wdev->if_dev);
+    return status;
 }
 
 static bool is_pci(const VSMP_ADAPTER *pAd) { return pAd->infType == INF_TYPE_PCI || pAd->infType == INF_TYPE_PCIE; }

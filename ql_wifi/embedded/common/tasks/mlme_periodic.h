@@ -31,7 +31,7 @@ int VSMPAutoRateSwitchCheck(VSMP_ADAPTER *); // TRUE: some interface adapts its 
 int VSMPCheckEntryEnableAutoRateSwitch(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
 // All may sleep.
-void MlmeRadioOff(VSMP_ADAPTER *, WDEV *); // of the interface's band
-void MlmeRadioOn(VSMP_ADAPTER *, WDEV *);
+int MlmeRadioOff(VSMP_ADAPTER *, WDEV *); // of the interface's band. 0: the firmware did it
+int MlmeRadioOn(VSMP_ADAPTER *, WDEV *);
 void MlmeLpEnter(VSMP_ADAPTER *); // low power: the card is the firmware's
 void MlmeLpExit(VSMP_ADAPTER *);

@@ -114,6 +114,16 @@ IP_GATHER_RECORD *begin(VSMP_ADAPTER *pAd, ListLink *head, const Fragment &first
     return record;
 }
 
+// Whoever never sends a last one fills no more than a ring, from which the datagrams leave.
+void limit(VSMP_ADAPTER *pAd, ListLink *head)
+{
+    u32 waiting = 0;
+    for (const IP_GATHER_RECORD &record : Records(head))
+        waiting += record.packets.Number;
+    if (waiting > TX_SWQ_SIZE)
+        free_record(pAd, list_entry<&IP_GATHER_RECORD::list>(head->prev)); // the oldest
+}
+
 } // namespace
 
 bool is_ip_fragment(const NDIS_PACKET *pkt) { return fragment_of(pkt, 0).valid; }
@@ -138,8 +148,10 @@ int vsmp_IpAssembleHandle(VSMP_ADAPTER *pAd, TR_ENTRY *peer, NDIS_PACKET *pkt, u
         return IP_GATHER_DROPPED;
     }
     packet_list_add_tail(&record->packets, pkt);
-    if (fragment.more)
+    if (fragment.more) {
+        limit(pAd, head);
         return IP_GATHER_TAKEN;
+    }
 
     const u32 expected = fragment.offset / record->first_len + 1;
     const bool queued =

@@ -39,15 +39,15 @@ int VSMPIoctlSetWSCOOB(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *)
     char unlocked[] = "0", not_configured[] = "1", ssid[SSID_LEN_MAX + 1];
     Set_WscSetupLock_Proc(pAd, unlocked);
     Set_AP_WscConfStatus_Proc(pAd, not_configured);
-    SetWdevAuthMode(sec, "WPAPSK");
-    SetWdevEncrypMode(sec, "TKIP");
+    sec->NextAuthMode = AKM_WPAPSK;
+    sec->NextCipher = CIPHER_TKIP;
     Set_SecWPAPSK_Proc(pAd, passphrase);
     os_zero_mem(passphrase, sizeof passphrase);
     const u8 *own = bss->wdev.bssid;
     os_format(ssid, "VesnorInitialAP%02X%02X%02X", own[3], own[4], own[5]);
-    Set_AP_SSID_Proc(pAd, ssid);
+    const int taken = Set_AP_SSID_Proc(pAd, ssid);
     LOG(LOG_CFG, LOG_TRACE, "IF(vn%d) Set_WscOOB_Proc\n", bss->wdev.func_idx);
-    return 0;
+    return taken ? 0 : -T_EIO;
 }
 
 // --- what a station needs to join
@@ -97,19 +97,20 @@ int answer_credential(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, const char *who)
     record.status = bss->WscControl.WscConfStatus;
     record.ssid_len = bss->SsidLen;
     os_move_mem(record.ssid, bss->Ssid, std::min<u32>(bss->SsidLen, SSID_LEN_MAX));
-    record.auth_type = WscGetAuthType(sec.AuthMode);
-    record.encry_type = WscGetEncryType(sec.PairwiseCipher);
+    const u32 auth_mode = configured_auth_mode(sec), cipher = configured_cipher(sec);
+    record.auth_type = WscGetAuthType(auth_mode);
+    record.encry_type = WscGetEncryType(cipher);
     add_key(*bss, record);
     const int status = answer(req, {reinterpret_cast<const u8 *>(&record), sizeof record});
     if (status)
         LOG(LOG_CFG, LOG_TRACE, "%s: copy_to_user() fail\n", who);
     os_zero_mem(record.key, sizeof record.key);
 
-    const char *mode = sec.AuthMode & AKM_KIND_PSK ? "WPAPSKWPA2PSK" : WscGetAuthTypeStr(record.auth_type);
-    const char *cipher = sec.PairwiseCipher & CIPHER_TKIPCCMP128 ? "TKIPAES" : WscGetEncryTypeStr(record.encry_type);
+    const char *mode_text = auth_mode & AKM_KIND_PSK ? "WPAPSKWPA2PSK" : WscGetAuthTypeStr(record.auth_type);
+    const char *cipher_text = cipher & CIPHER_TKIPCCMP128 ? "TKIPAES" : WscGetEncryTypeStr(record.encry_type);
     LOG(LOG_CFG, LOG_TRACE, "\n%-12s%-33s%-12s%-12s\n", "Configured", "SSID", "AuthMode", "EncrypType");
     LOG(LOG_CFG, LOG_TRACE, "%-12s%-33s%-12s%-12s\n", record.status == WSC_CONF_STATUS_UNCONFIGURED ? "No" : "Yes",
-        bss->Ssid, mode, cipher);
+        bss->Ssid, mode_text, cipher_text);
     return status;
 }
 

@@ -55,8 +55,11 @@ TEST(Radar, TheAccessPointLeavesAndListensBeforeItSendsElsewhere)
     house.set("vn0", "DfsNOPClean=600");
     house.radar();
     house.pass(10);
-    for (u32 i = 0; i < 9; i++, house.pass(60))
+    const char *const restarts[] = {"SSID=ci", "HtTxStream=1", "RadioOn=2", "WirelessMode=8"};
+    for (u32 i = 0; i < 9; i++, house.pass(60)) {
         EXPECT_FALSE(house.serves());
+        house.set("vn0", restarts[i % std::size(restarts)]); // and no command begins before
+    }
     house.pass(120);
     EXPECT_TRUE(house.serves());
     EXPECT_EQ("", house.wrong);

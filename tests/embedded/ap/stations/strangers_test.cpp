@@ -2,6 +2,8 @@
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "tests/fixtures/house.h"
 
+#include "platform/air/passphrase.h"
+
 #include <gtest/gtest.h>
 
 namespace {
@@ -73,4 +75,34 @@ TEST(Strangers, ARefusedRequestChangesNoStation)
     house.wait(50);
     EXPECT_TRUE(entry.ApsdAllAC);
     EXPECT_EQ(phone.address()[5], setup.EntryAddr[5]) << "its setup goes on";
+}
+
+// The chip looks for a sender's key only among the stations of the BSS that the frame is for.
+TEST(Strangers, NobodySpeaksForAGuardedStationThroughAnotherBss)
+{
+    House house("BssidNum=2\nSSID1=open\nSSID2=safe\nAuthMode=OPEN;WPA2PSK\nEncrypType=NONE;AES\nWPAPSK2=open sesame\n"
+                "PMFMFPC=0;1\n");
+    house.open("vn0");
+    house.open("vn1");
+    Station &phone = house.station("phone"), &stranger = house.station("stranger");
+    phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
+    ASSERT_TRUE(phone.join("safe"));
+    stranger.follow(phone.channel());
+    phone.proposeAgreement(3);
+    house.wait(500);
+    const MAC_TABLE_ENTRY &entry = *MacTableLookup(house.pAd, phone.address().data());
+    ASSERT_TRUE(entry.BARecWcidArray[3]);
+
+    const air::Address open = house.stack("vn0").address();
+    house.stack("vn0").received(), house.stack("vn1").received();
+    for (const u8 flags : {u8(0), u8(air::PROTECTED)}) {
+        stranger.raw(frame(air::ACTION, flags, open, phone.address(), {3, 2, 0, 0x38, 1, 0}));
+        house.wait(20);
+        EXPECT_TRUE(entry.BARecWcidArray[3]) << "ended an agreement, " << int(flags);
+        stranger.raw(frame(DATA, TO_DS | flags, open, phone.address(), {0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0xB5, 'h', 'i'}));
+        house.wait(20);
+        EXPECT_EQ(0u, house.stack("vn0").received().size() + house.stack("vn1").received().size())
+            << "sent data, " << int(flags);
+    }
+    EXPECT_TRUE(phone.joined());
 }

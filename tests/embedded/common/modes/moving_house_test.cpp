@@ -2,15 +2,56 @@
 // beacons and stations agree on it: the air complains about a beacon that its radio does not keep.
 #include "tests/fixtures/house.h"
 
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+
 #include <gtest/gtest.h>
 
 namespace {
 
 constexpr const char *kCommands[] = {
-    "Channel=1",  "Channel=6",   "Channel=11",     "Channel=36",     "Channel=44",      "Channel=161",    "Channel=149",
-    "HtBw=0",     "HtBw=1",      "HtExtcha=0",     "HtExtcha=1",     "VhtBw=0",         "VhtBw=1",        "VhtBw=2",
-    "HtGi=0",     "HtGi=1",      "WirelessMode=9", "WirelessMode=1", "WirelessMode=14", "WirelessMode=2", "HtBssCoex=0",
-    "TxPower=50", "ShortSlot=0", "ShortSlot=1",    "HtMcs=3",        "HtMcs=33",
+    "Channel=1",
+    "Channel=6",
+    "Channel=11",
+    "Channel=36",
+    "Channel=44",
+    "Channel=161",
+    "Channel=149",
+    "HtBw=0",
+    "HtBw=1",
+    "HtExtcha=0",
+    "HtExtcha=1",
+    "VhtBw=0",
+    "VhtBw=1",
+    "VhtBw=2",
+    "HtGi=0",
+    "HtGi=1",
+    "WirelessMode=9",
+    "WirelessMode=1",
+    "WirelessMode=14",
+    "WirelessMode=2",
+    "HtBssCoex=0",
+    "TxPower=50",
+    "ShortSlot=0",
+    "ShortSlot=1",
+    "HtMcs=3",
+    "HtMcs=33",
+    "HtTxStream=1",
+    "RadioOn=0,RadioOn=1",
+    "IEEE80211H=0",
+    "IEEE80211H=1",
+    "BeaconPeriod=100",
+    "BeaconPeriod=200",
+    "DtimPeriod=2",
+    "BGProtection=1",
+    "HtProtect=1",
+    "CountryRegion=1",
+    "CountryRegionABand=1",
+    "CountryRegionABand=7",
+    "VhtStbc=1",
+    "HtAmsdu=1",
+    "GreenAP=1",
+    "GreenAP=0",
 };
 
 const std::string kProfiles[] = {
@@ -23,7 +64,7 @@ struct Guest {
     std::string network, device;
 };
 
-std::string talk(House &house, const Guest &guest)
+std::string talk(House &house, const Guest &guest, bool again = true)
 {
     Station &station = *guest.station;
     if (!station.joined() && !station.join(guest.network, 20'000))
@@ -34,9 +75,14 @@ std::string talk(House &house, const Guest &guest)
     station.say(stack.address(), "up");
     stack.send(station.address(), "down");
     house.wait(20);
-    if (stack.heard() != Texts{"up"})
-        return "is not heard";
-    return station.heard() == Texts{"down"} ? "" : "hears nothing";
+    const bool up = stack.heard() == Texts{"up"}, down = station.heard() == Texts{"down"};
+    if (up && down)
+        return "";
+    if (again) { // it missed that its access point went away, and looks for it now
+        station.vanish();
+        return talk(house, guest, false);
+    }
+    return up ? "hears nothing" : "is not heard";
 }
 
 } // namespace
@@ -57,10 +103,96 @@ TEST(MovingHouse, StationsGoOnWhateverChanges)
             const char *device = random() % 2 ? "vn0" : "vn1";
             const int result = house.set(device, command);
             story += std::string(device) + " " + command + (result ? " refused\n" : "\n");
+            if (random() % 2) { // the next one comes before all is settled
+                const u64 ms = random() % 1200;
+                story += "after " + std::to_string(ms) + " ms ";
+                house.wait(ms);
+                continue;
+            }
             house.wait(3000);
             for (const Guest &guest : guests)
                 ASSERT_EQ("", talk(house, guest)) << guest.station->name() << ", seed " << seed << "\n" << story;
             ASSERT_EQ(std::vector<std::string>{}, house.air.watcher.complaints) << "seed " << seed << "\n" << story;
+        }
+    }
+}
+
+namespace {
+
+struct Change {
+    const char *device, *commands, *ends_at;
+};
+
+// Under each BSS the radio's "channel/centre/width", and with which modes and how wide the BSS itself runs: "11/9/40
+// bgn20".
+std::string place(House &house)
+{
+    constexpr const char *widths[] = {"20", "40", "80"}, *names[] = {"a", "b", "g", "n", "n", "ac"};
+    std::string text;
+    for (u32 bss = 0; bss < 2; bss++) {
+        const WDEV &wdev = house.pAd->ApCfg.MBSSID[bss].wdev;
+        const chip::Band &band = house.qchip.state.bands[HcGetBandByWdev(&wdev)];
+        text += (bss ? ", " : "") + std::to_string(band.control_channel) + "/" + std::to_string(band.central_channel) +
+                "/" + widths[band.bandwidth] + " ";
+        for (u32 mode = 0; mode < std::size(names); mode++)
+            text += wdev.PhyMode >> mode & 1 ? names[mode] : "";
+        text += widths[wlan_operate_get_bw(&wdev)];
+        if (wdev.channel != band.control_channel)
+            text += " known as " + std::to_string(wdev.channel);
+    }
+    return text;
+}
+
+} // namespace
+
+// What was asked for is what it comes to, on the radio and in the records; the beacons are watched, and both stations
+// talk again, wherever their access point went. Commands behind a comma come while the move is still being announced.
+TEST(MovingHouse, EndsWhereItsOwnerSentIt)
+{
+    const struct {
+        std::string profile;
+        std::vector<Change> changes;
+    } houses[] = {
+        {"WirelessMode=9\nChannel=6\nHT_BW=0\nHT_BSSCoexistence=0\n",
+         {{"vn0", "Channel=11", "11/11/20 bgn20, 11/11/20 bgn20"},
+          {"vn0", "HtBw=1,HtExtcha=0", "11/9/40 bgn40, 11/9/40 bgn20"},
+          {"vn1", "HtBw=1", "11/9/40 bgn40, 11/9/40 bgn40"},
+          {"vn0", "WirelessMode=0", "11/9/40 bg20, 11/9/40 bgn40"},
+          {"vn1", "Channel=1", "1/3/40 bg20, 1/3/40 bgn40"},
+          {"vn1", "HtBw=0", "1/1/20 bg20, 1/1/20 bgn20"},
+          {"vn0", "WirelessMode=14", "36/36/20 anac20, 36/36/20 anac20"}}},
+        {"DBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nHT_BW=1\nVHT_BW=1\nHT_BSSCoexistence=0\n",
+         {{"vn0", "Channel=11", "11/9/40 bgn40, 36/42/80 anac80"},
+          {"vn1", "Channel=149", "11/9/40 bgn40, 149/155/80 anac80"},
+          {"vn1", "VhtBw=0", "11/9/40 bgn40, 149/151/40 anac40"},
+          {"vn0", "HtBw=0", "11/11/20 bgn20, 149/151/40 anac40"},
+          {"vn1", "HtBw=0", "11/11/20 bgn20, 149/149/20 anac20"},
+          {"vn1", "HtBw=1,VhtBw=1", "11/11/20 bgn20, 149/155/80 anac80"},
+          {"vn1", "WirelessMode=8,HtTxStream=1", "11/11/20 bgn20, 149/151/40 an40"}}},
+        {"WirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\nIEEE80211H=1\n",
+         {{"vn0", "Channel=149", "149/155/80 anac80, 149/155/80 anac80"},
+          {"vn0", "Channel=44,VhtBw=0", "44/42/80 anac40, 44/42/80 anac80"},
+          {"vn1", "Channel=161,HtTxStream=1", "161/155/80 anac40, 161/155/80 anac80"},
+          {"vn1", "Channel=36,SSID=five", "36/42/80 anac40, 36/42/80 anac80"},
+          {"vn0", "Channel=48,WirelessMode=8", "48/42/80 an40, 48/42/80 anac80"},
+          {"vn1", "Channel=149,RadioOn=0,RadioOn=1", "149/155/80 an40, 149/155/80 anac80"},
+          {"vn0", "Channel=36,IEEE80211H=0", "36/42/80 an40, 36/42/80 anac80"}}},
+    };
+    for (const auto &h : houses) {
+        House house("BssidNum=2\nCountryRegion=1\nCountryRegionABand=7\nSSID1=two\nSSID2=five\n" + h.profile);
+        ASSERT_EQ(0, house.open("vn0"));
+        ASSERT_EQ(0, house.open("vn1"));
+        const Guest guests[] = {{&house.station("phone"), "two", "vn0"}, {&house.station("tablet"), "five", "vn1"}};
+        for (const Guest &guest : guests)
+            ASSERT_EQ("", talk(house, guest));
+        for (const Change &c : h.changes) {
+            EXPECT_EQ(0, house.set(c.device, c.commands)) << c.commands;
+            house.wait(3000);
+            EXPECT_EQ(c.ends_at, place(house)) << c.device << " " << c.commands;
+            for (const Guest &guest : guests)
+                EXPECT_EQ("", talk(house, guest)) << guest.station->name() << " after " << c.commands;
+            EXPECT_EQ(std::vector<std::string>{}, house.air.watcher.complaints) << c.commands;
+            house.air.watcher.complaints.clear();
         }
     }
 }

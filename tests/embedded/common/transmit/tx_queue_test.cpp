@@ -231,6 +231,9 @@ TEST_F(TxQueue, DatagramsLeaveWholeOrNotAtAll)
     for (u8 id = 0; id < 70; id++)
         send(fragment(id, 0, 8, true));
     EXPECT_EQ(64u, pAd->IpAssembleNum);
+    for (u32 i = 0; i < 3 * TX_SWQ_SIZE; i++)
+        send(fragment(1, u16(8 * i), 8, true));
+    EXPECT_GE(TX_SWQ_SIZE, board.packetsAlive() - packets) << "a datagram without an end";
 }
 
 TEST_F(TxQueue, PacketsGoToStationsOfTheirOwnInterface)
