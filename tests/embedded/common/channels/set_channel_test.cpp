@@ -3,6 +3,7 @@
 
 #include "tests/fixtures/one_card.h"
 
+#include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 
 #include "platform/chip/firmware.h"
@@ -136,4 +137,24 @@ TEST(SetChannel, HoldsForABssThatOpensLater)
     EXPECT_EQ("11 11 11", card.seen(0, 0, 0));
     EXPECT_EQ(0, card.close("vn1"));
     EXPECT_EQ(0, card.close("vn0"));
+}
+
+// The second BSS still sends while the first one is taken down.
+TEST(SetChannel, NoBeaconNamesAChannelThatTheRadioIsNotOn)
+{
+    ChannelCard card("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=9\nChannel=1\nHT_BW=0\n");
+    ASSERT_EQ(0, card.open("vn0"));
+    ASSERT_EQ(0, card.open("vn1"));
+    card.kernel.run(SECOND);
+    WDEV *wdev = &card.pAd->ApCfg.MBSSID[1].wdev;
+    const u8 own_mac = wdev->OmacIdx;
+    bool lies = false;
+    card.qchip.firmware->watcher = [&](const chip::Command &) {
+        const u8 channel = card.qchip.state.bands[0].control_channel;
+        lies |= card.qchip.firmware->asked.beacons[own_mac].enabled && card.element(own_mac, 3) != channel;
+    };
+    UpdateBeaconHandler(card.pAd, wdev, BCN_REASON_IE_CHANGE);
+    EXPECT_TRUE(vsmp_set_channel(card.pAd, wdev, 11));
+    EXPECT_EQ("11 11 11", card.seen(0, own_mac, 1));
+    EXPECT_FALSE(lies);
 }
