@@ -82,6 +82,7 @@ Width announcedWidth(u8 channel, std::span<const u8> ht, std::span<const u8> vht
 Bytes ethernet(const Address &to, const Address &from, u16 type, std::span<const u8> payload)
 {
     Bytes frame;
+    frame.reserve(2 * to.size() + 2 + payload.size());
     add(frame, to);
     add(frame, from);
     addNet16(frame, type);
@@ -97,12 +98,13 @@ Bytes ethernet(const Address &to, const Address &from, const std::string &text)
 std::string text(std::span<const u8> ethernet)
 {
     const auto payload = ethernet.subspan(std::min<std::size_t>(ethernet.size(), 14));
-    return {payload.begin(), payload.end()};
+    return {reinterpret_cast<const char *>(payload.data()), payload.size()};
 }
 
 Bytes bodyOf(std::span<const u8> ethernet)
 {
     Bytes body;
+    body.reserve(ethernet.size());
     const bool has_type = getNet16(ethernet, 12) >= 0x600;
     if (has_type)
         add(body, SNAP);

@@ -16,6 +16,7 @@ void Medium::join(Listener &listener) { present.push_back(&listener); }
 void Medium::leave(Listener &listener)
 {
     std::erase(present, &listener);
+    departures++;
     forget(&listener);
 }
 
@@ -62,8 +63,9 @@ bool Medium::send(const Listener &from, Frame frame)
 void Medium::deliver(const Listener *from, const Frame &frame)
 {
     const auto now = present;
+    const u64 before = departures;
     for (Listener *listener : now)
-        if (listener != from && isPresent(listener) && listener->listens(frame.channel))
+        if (listener != from && (departures == before || isPresent(listener)) && listener->listens(frame.channel))
             listener->hear(frame);
 }
 

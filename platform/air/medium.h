@@ -72,6 +72,7 @@ class Medium {
     bool isPresent(const Listener *) const;
 
     std::vector<Listener *> present;
+    u64 departures = 0;
     std::vector<Deed> deeds; // a heap: what is due first stands first
     u64 sequence = 0;
     kern::Event event{};

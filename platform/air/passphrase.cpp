@@ -303,6 +303,8 @@ bool Passphrase::takeKeys(Station &station, std::span<const u8> data, u8 key_id)
 void Passphrase::eapol(Station &station, std::span<const u8> ethernet)
 {
     Bytes packet(ethernet.begin() + 14, ethernet.end());
+    if (login && packet.size() >= 9 && packet[TYPE] == 0 && packet[4] == 1) // who is it?
+        return sendPacket(station, std::array<u8, 10>{1, 0, 0, 6, 2, packet[5], 0, 6, 1, 'i'}, true);
     if (packet.size() < DATA_BEGIN || packet[TYPE] != 3)
         return;
     packet.resize(std::min<std::size_t>(packet.size(), 4u + getNet16(packet, BODY_LENGTH)));

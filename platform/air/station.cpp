@@ -18,7 +18,17 @@ constexpr u32 ANSWER_US = 100; // to what a station says while it dozes
 constexpr u8 ALL_CATEGORIES = 0xF;
 constexpr u8 TRIGGERS[4] = {7, 5, 1, 0};             // a TID of each U-APSD category, from bit 0 on
 constexpr u8 CATEGORY[8] = {3, 2, 2, 3, 1, 1, 0, 0}; // the bit of a TID
-enum Element : u8 { SSID = 0, RATES = 1, TIM = 5, CHALLENGE = 16, HT = 45, MORE_RATES = 50, VHT = 191, VENDOR = 221 };
+enum Element : u8 {
+    SSID = 0,
+    RATES = 1,
+    TIM = 5,
+    CHALLENGE = 16,
+    CHANNEL_SWITCH = 37,
+    HT = 45,
+    MORE_RATES = 50,
+    VHT = 191,
+    VENDOR = 221
+};
 enum Category : u8 { BLOCK_ACK = 3, SA_QUERY = 8 };
 constexpr u32 QUESTIONS = 5, QUESTION_MS = 200;
 
@@ -208,6 +218,7 @@ void Station::associated(const Frame &frame)
     pairwise = {}; // who comes from another access point leaves its keys there
     group = {};
     newest.clear();
+    beacon_at = kern::now_us();
     enter(State::Associated);
     if (habits.wep_key.size())
         pairwise = group[habits.wep_key_id] = {.cipher = habits.wep_key.size() > 5 ? Cipher::Wep104 : Cipher::Wep40,
@@ -230,6 +241,7 @@ void Station::gone()
     aid = 0;
     asleep = doubts = false;
     awaits = {};
+    moving = false;
     pairwise = {};
     group = {};
     granted.clear();
@@ -256,11 +268,19 @@ void Station::vanish()
     tuned = 0;
 }
 
+void Station::become(const Address &address)
+{
+    vanish();
+    own = address;
+}
+
 void Station::follow(u8 channel) { tuned = channel; }
 
 Link Station::linkTo(const Address &sender) const
 {
-    if (now != State::Associated || sender != ap)
+    constexpr u64 lost = 150'000; // µs: its access point may be elsewhere by now
+    const bool waits = !habits.follows || (!moving && kern::now_us() - beacon_at < lost);
+    if (now != State::Associated || sender != ap || !tuned || !waits)
         return {};
     return {.joined = true,
             .awake = !asleep || awaits.frame || awaits.period || kern::now_us() < sleeps_from,
@@ -416,7 +436,11 @@ void Station::hear(const Frame &frame)
         counted.beacons++;
         beacons[frame.address(2)] = frame;
         found(frame);
-        announced(frame);
+        if (frame.address(2) == ap) {
+            beacon_at = kern::now_us();
+            announced(frame);
+            follow(frame);
+        }
         return;
     }
     if (!mine && !frame.toGroup())
@@ -626,7 +650,7 @@ void Station::poll()
 void Station::announced(const Frame &beacon)
 {
     const auto map = element(elementsOf(beacon), TIM);
-    if (!asleep || now != State::Associated || beacon.address(2) != ap || map.size() < 4)
+    if (!asleep || now != State::Associated || map.size() < 4)
         return;
     const u32 first = map[2] & 0xFE, byte = aid / 8;
     const bool called = byte >= first && byte - first + 3 < map.size() && map[byte - first + 3] >> aid % 8 & 1;
@@ -650,6 +674,21 @@ void Station::answered(const Frame &frame)
         if (frame.flags() & MORE_DATA)
             poll();
     }
+}
+
+// A mode, the channel, and the number of beacons until then.
+void Station::follow(const Frame &beacon)
+{
+    constexpr u64 beacon_us = 102'400;
+    moving = false;
+    const auto where = element(elementsOf(beacon), CHANNEL_SWITCH);
+    if (!habits.follows || now != State::Associated || where.size() < 3)
+        return;
+    moving = true;
+    medium.later(this, beacon_us * where[2], [this, to = where[1], from = tuned, whose = ap] {
+        if (now == State::Associated && ap == whose && tuned == from)
+            tuned = to;
+    });
 }
 
 } // namespace air

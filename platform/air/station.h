@@ -50,6 +50,7 @@ struct Habits {
     u32 fragment_above = 0; // bytes of a body; 0: whole frames
     u32 answer_ms = 60;     // waits so long for an answer, and asks
     u32 attempts = 5;       // so often
+    bool follows = false;   // its access point to the channel that a beacon announces
     Rate rate{.mode = 1, .mcs = 7};
     std::array<s8, 4> dbm{-50, -50, -50, -50};
 
@@ -77,7 +78,8 @@ class Station final : public Listener {
     void leave(u16 reason = 8);                                 // disassociation
     void quit(u16 reason = 3);                                  // deauthentication
     void vanish();                                              // without a word
-    void follow(u8 channel);                                    // tunes there; its association stays
+    void become(const Address &);                               // vanishes, and returns under another address
+    void follow(u8 channel);                                    // tunes there; its association stays. 0: hears nothing
 
     enum class State { Away, Seeking, Authenticating, Associating, Associated };
     State state() const { return now; }
@@ -87,8 +89,9 @@ class Station final : public Listener {
     const std::string &network() const { return ssid; }
     const Bytes &offered() const { return offer; } // elements with which the access point was found
     u16 aid = 0;
-    u16 status = 0;   // that refused it; 0xFFFF: nobody answered
-    u16 farewell = 0; // the reason with which it was sent away
+    u16 status = 0;    // that refused it; 0xFFFF: nobody answered
+    u16 farewell = 0;  // the reason with which it was sent away
+    u64 beacon_at = 0; // µs: when its access point was last heard
 
     // --- talking -------------------------------------------------------------------------------------------------
     bool say(const Address &to, const std::string &text, u8 tid = 0);
@@ -150,6 +153,7 @@ class Station final : public Listener {
     void sayNothing();
     void poll();
     void announced(const Frame &beacon);
+    void follow(const Frame &beacon);
     void answered(const Frame &);
     bool waitsForTrigger(u32 tid) const;
     void doubt(u32 questions);
@@ -165,7 +169,7 @@ class Station final : public Listener {
 
     Medium &medium;
     const std::string called;
-    const Address own;
+    Address own;
     Address ap{}, old_ap{};
     std::string ssid;
     Bytes offer;
@@ -177,6 +181,7 @@ class Station final : public Listener {
     u64 packet_number = 0;
     Frame last;
 
+    bool moving = false; // with its access point, until it hears it there
     bool doubts = false; // that it is still associated
     bool asleep = false;
     u64 sleeps_from = 0; // in µs: a moment after its last word has arrived

@@ -64,7 +64,8 @@ void Watcher::see(const Frame &frame, const std::vector<Listener *> &present)
             complain(frame, "in clear on a protected link");
         const bool robust =
             frame.kind() == DEAUTHENTICATION || frame.kind() == DISASSOCIATION || frame.kind() == ACTION;
-        if (link.guards_management && robust && !frame.key && known)
+        // Until it uses the key, it may not have heard the end of the handshake.
+        if (link.guards_management && robust && !frame.key && known && numbers.contains({from, link.key.bytes}))
             complain(frame, "a management frame in clear, though both sides protect them");
     }
     if (anybody && !listened_to)

@@ -438,7 +438,8 @@ struct DataPath::Inside {
             const u32 set = frame.bss < chip.state.bsses.size() ? chip.state.bsses[frame.bss].wmm_set & 3 : 0;
             sent.queue = u8(4 * set + CATEGORY[sent.tid]);
         }
-        if (!chip.mac->gateOpen(frame.band, sent.queue) || chip.firmware->beacons.holds(frame.band))
+        const bool visits = chip.state.bands[frame.band].scanning && !sent.management; // nobody would hear it there
+        if (visits || !chip.mac->gateOpen(frame.band, sent.queue) || chip.firmware->beacons.holds(frame.band))
             return false;
 
         u8 *bytes = payload.get();

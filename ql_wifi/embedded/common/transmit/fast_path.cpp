@@ -421,15 +421,16 @@ static MAC_TABLE_ENTRY *prepare(VSMP_ADAPTER *pAd, FPTxElement *node, TX_BLK *pT
 static void count(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const TX_BLK *pTxBlk)
 {
     const bool sent = pTxBlk->has_token;
-    if (sent && pEntry->EntryType & ENTRY_CAT_MCAST && pTxBlk->TxFrameType == TX_OFFLOAD_FRAME)
-        pAd->MulticastTransmittedFrameCount++;
     NET_COUNTERS *counters = nullptr;
     if (pEntry->EntryType == ENTRY_TYPE_STA_CLIENT && pEntry->pMbss)
         counters = &pEntry->pMbss->counters;
     else if (over_client_link(pEntry) && pEntry->pApCli)
         counters = &pEntry->pApCli->counters;
-    if (!counters)
+    if (!counters) {
+        const bool to_group = pEntry->EntryType & ENTRY_CAT_MCAST && pTxBlk->TxFrameType == TX_OFFLOAD_FRAME;
+        pAd->MulticastTransmittedFrameCount += sent && to_group;
         return;
+    }
 
     if (sent) {
         counters->TxCount++;
