@@ -438,7 +438,9 @@ struct DataPath::Inside {
             const u32 set = frame.bss < chip.state.bsses.size() ? chip.state.bsses[frame.bss].wmm_set & 3 : 0;
             sent.queue = u8(4 * set + CATEGORY[sent.tid]);
         }
-        const bool visits = chip.state.bands[frame.band].scanning && !sent.management; // nobody would hear it there
+        constexpr u8 probe_request = 0x40;
+        const bool searches = sent.management && !front.empty() && front[0] == probe_request;
+        const bool visits = chip.state.bands[frame.band].scanning && !searches; // nobody would hear it there
         if (visits || !chip.mac->gateOpen(frame.band, sent.queue) || chip.firmware->beacons.holds(frame.band))
             return false;
 
@@ -537,14 +539,16 @@ struct DataPath::Inside {
         refuse(why, frame.token);
     }
 
-    // The host sets the primary channel itself, behind the firmware's channel switch.
+    // The host sets the primary channel itself, behind the firmware's channel switch. What waited for the way back from
+    // a visit leaves before it can do so.
     void checkChannel(u32 band)
     {
+        constexpr u64 soon = 10'000; // µs
         const Band &now = chip.state.bands[band];
         const u8 written = u8(chip.peek(0x21230 + 0x100 * band));
         if (!now.control_channel || now.scanning || written == now.control_channel) {
             wrong_channel[band] = 0;
-        } else if (wrong_channel[band] != now.control_channel) {
+        } else if (wrong_channel[band] != now.control_channel && chip.now() - now.tuned_at > soon) {
             wrong_channel[band] = now.control_channel;
             chip.complain("a frame leaves on channel " + std::to_string(now.control_channel) +
                               " while the primary channel is set to " + std::to_string(written),

@@ -63,6 +63,7 @@ Reply switchChannel(Firmware &fw, const Command &command)
     band.tx_streams = command.byte(3);
     band.rx_streams = command.byte(4);
     band.scanning = command.byte(5) == kScanVisit;
+    band.tuned_at = fw.chip.now();
     fw.chip.data->wake(); // what waited for the way back
     fw.asked.bands[command.byte(6)].channel = tuning(command);
     return {};

@@ -40,6 +40,7 @@ struct Band {
     bool on = true; // until the host switches its radio off
     u8 control_channel, central_channel, central_channel2, bandwidth;
     u8 tx_streams, rx_streams;
+    u64 tuned_at;  // µs
     bool scanning; // on a visit to another channel
 };
 

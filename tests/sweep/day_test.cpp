@@ -224,5 +224,7 @@ class Day : public Party {
 
 TEST(Sweep, ADayOfAFullHouse)
 {
-    sweep(16, 1, [](u64 seed) { Day(seed, std::getenv("SWEEP") ? kHour : kShort).play(); });
+    const bool is_whole = std::getenv("SWEEP");
+    sweep(
+        16, 1, [&](u64 seed) { Day(seed, is_whole ? kHour : kShort).play(); }, is_whole ? 1200 : kSeconds);
 }

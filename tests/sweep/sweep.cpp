@@ -28,15 +28,14 @@ struct Running {
     std::FILE *output;
 };
 
-constexpr unsigned kSeconds = 50;        // of real time that a life may take
-constexpr u64 kClock = 100'000'000;      // and of the board's clock, in µs
+constexpr u64 kClock = 100'000'000;      // of the board, that a life may take, in µs
 constexpr u8 kChannel = 36;              // of the board's profile
 constexpr std::size_t kToldBytes = 3000; // of what a failed one wrote
 
 // Lives side by side. What they tell becomes this process's failure at the end: a fork inherits those.
 class Lives {
   public:
-    void start(u64 moment, const std::function<void(u64)> &life)
+    void start(u64 moment, const std::function<void(u64)> &life, unsigned seconds = kSeconds)
     {
         std::FILE *output = std::tmpfile();
         std::fflush(nullptr);
@@ -44,7 +43,7 @@ class Lives {
         if (child == 0) {
             dup2(fileno(output), STDOUT_FILENO);
             dup2(fileno(output), STDERR_FILENO);
-            alarm(kSeconds);
+            alarm(seconds);
             life(moment);
             std::fflush(nullptr);
             _exit(testing::Test::HasFailure());
@@ -99,7 +98,7 @@ bool no_more(const kern::Ledger &left, const kern::Ledger &usual)
 
 } // namespace
 
-void sweep(u64 last, u64 some, const std::function<void(u64)> &life)
+void sweep(u64 last, u64 some, const std::function<void(u64)> &life, unsigned seconds)
 {
     const char *wish = std::getenv("SWEEP");
     const bool whole = wish && std::string_view(wish) == "whole";
@@ -113,7 +112,7 @@ void sweep(u64 last, u64 some, const std::function<void(u64)> &life)
     const u64 count = whole ? last : std::min(some, last);
     Lives lives;
     for (u64 i = 1; i <= count; i++) {
-        lives.start(i * last / count, life);
+        lives.start(i * last / count, life, seconds);
         if (lives.size() >= (whole ? 4 : 2))
             lives.awaitOne();
     }

@@ -6,10 +6,12 @@
 
 #include <functional>
 
+constexpr unsigned kSeconds = 50; // of real time that a life may take
+
 // One life for each moment from 1 to `last`, each in a process of its own: the driver is freshly loaded, and a report
 // of the kernel's watch ends only that one. `some` of them, spread over all, unless the environment says SWEEP=whole;
-// SWEEP=17 is that moment alone.
-void sweep(u64 last, u64 some, const std::function<void(u64 moment)> &life);
+// SWEEP=17 is that moment alone, for as long as it takes.
+void sweep(u64 last, u64 some, const std::function<void(u64 moment)> &life, unsigned seconds = kSeconds);
 
 // What a healthy life counts, to know how many moments there are, and what is alive after its close.
 struct Counts {

@@ -324,6 +324,14 @@ static void take_down_links(VSMP_ADAPTER *pAd, u8 rf)
     }
 }
 
+// The band may be on its way to another channel: a beacon that is rebuilt from here on would name that one.
+static void end_beacons(VSMP_ADAPTER *pAd, u8 rf)
+{
+    for (MBSS_ENTRY &mbss : bss_list(pAd))
+        if (is_on(mbss.wdev, rf))
+            mbss.wdev.bcn_buf.bBcnSntReq = FALSE;
+}
+
 static void part_from_stations(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     ApEndSurvey(pAd, wdev);
@@ -347,6 +355,7 @@ void APStopByRf(VSMP_ADAPTER *pAd, u8 rf)
 {
     LOG(LOG_SEC, LOG_TRACE, "!!! APStopByRf %d !!!\n", rf);
     VSMP_IndicateMediaState(pAd, FALSE);
+    end_beacons(pAd, rf);
     take_down_links(pAd, rf);
     for (MBSS_ENTRY &mbss : bss_list(pAd))
         if (is_on(mbss.wdev, rf))

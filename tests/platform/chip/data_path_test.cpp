@@ -172,12 +172,36 @@ TEST(ChipDataPath, FramesWaitForTheirGateAndForDma)
     EXPECT_EQ(std::vector<u16>{1}, tokens(host.received(Host::RX1)));
 }
 
+// The host sets the primary channel behind the switch. What waited for the way back from a visit is faster.
+TEST(ChipDataPath, AFrameOnAnotherChannelThanTheHostsIsAFaultOnceTheHostHadTime)
+{
+    Host host;
+    chip::Band &band = host.chip.state.bands[0];
+    band.control_channel = 6;
+    band.scanning = true;
+    const std::vector<u8> frame = ethernet(100);
+    const auto send = [&](u16 token) { host.send(0, frame, token), host.kick(0), host.kernel.run(2'000); };
+    send(1);
+    EXPECT_TRUE(host.chip.data->sent.empty());
+    band.scanning = false;
+    band.tuned_at = host.chip.now();
+    host.chip.data->wake();
+    host.kernel.run(2'000);
+    EXPECT_EQ(1u, host.chip.data->sent.size());
+    EXPECT_EQ(std::vector<std::string>{}, host.chip.complaints);
+
+    host.kernel.run(20'000);
+    send(2);
+    EXPECT_EQ(1u, host.chip.complaints.size());
+}
+
 TEST(ChipDataPath, AFrameToAStationMovesItsCounters)
 {
     Host host;
     addStation(host);
     host.chip.mac->setField(9, 2, 4, 4, 4); // has a key
     host.chip.state.bands[0].control_channel = 6;
+    host.kernel.run(20'000);
     std::vector<u8> frame = ethernet(1000);
     std::copy(STATION.begin(), STATION.end(), frame.begin());
     host.send(0, frame, 1);
