@@ -106,10 +106,11 @@ static void take_command_result(const FW_EVENT &event, CMD_MSG *msg)
 
 static void take_reply(const FW_EVENT &event, CMD_MSG *msg)
 {
-    const bool is_result = event.eid == EVENT_ID_EXT_EVENT && event.ext_eid == EXT_EVENT_ID_CMD_RESULT;
-    const auto *result = is_result ? reply_at<ExtCmdResult>(event.payload) : nullptr;
-    if (result)
-        msg->result = result->status;
+    if (event.eid == EVENT_ID_EXT_EVENT && event.ext_eid == EXT_EVENT_ID_CMD_RESULT)
+        if (const auto *result = reply_at<ExtCmdResult>(event.payload)) {
+            msg->result = result->status;
+            msg->answered = msg->attr.expect_size == 0; // whose handler never gets it
+        }
     if (event.eid == EVENT_ID_CMD_RESULT)
         take_command_result(event, msg);
     else if (refuses_read(event, msg->attr))
@@ -120,8 +121,6 @@ static void take_reply(const FW_EVENT &event, CMD_MSG *msg)
         CallEventHookHandlerOrDumpErrorMsg(event, msg);
     else
         FillRspPayloadLenAndDumpExpectLenAndRspLenInfo(event, msg);
-    if (result && msg->attr.result_counts && !msg->attr.rsp_buf) // whatever length its sender expects
-        msg->answered = true;
 }
 
 // A number of four bits comes round soon: what came too late must not end the wait of another command. The ROM code's
