@@ -262,7 +262,7 @@ int ql_wtbltlv_debug(VSMP_ADAPTER *pAd, u8 wcid, u8 tag, u8 action)
     }
     os_move_mem(element, &header, sizeof(header));
     const int status =
-        CmdExtWtblUpdate(pAd, wcid, action == ACTION_QUERY ? WTBL_QUERY : WTBL_SET, element, lengths[tag]);
+        CmdExtWtblUpdate(pAd, wcid, action == ACTION_QUERY ? WTBL_QUERY : WTBL_SET, element, lengths[tag], true);
     if (status != STATUS_OK) // nothing was read
         return status;
 
