@@ -650,10 +650,12 @@ void Station::poll()
 void Station::announced(const Frame &beacon)
 {
     const auto map = element(elementsOf(beacon), TIM);
-    if (!asleep || now != State::Associated || map.size() < 4)
+    if (now != State::Associated || map.size() < 4)
         return;
     const u32 first = map[2] & 0xFE, byte = aid / 8;
     const bool called = byte >= first && byte - first + 3 < map.size() && map[byte - first + 3] >> aid % 8 & 1;
+    if (!asleep) // anybody can say in its name that it dozes
+        return called ? sayNothing() : void();
     const u32 on_trigger = habits.wmm ? habits.uapsd & ALL_CATEGORIES : 0;
     if (on_trigger && (called || on_trigger != ALL_CATEGORIES))
         sayNothing();

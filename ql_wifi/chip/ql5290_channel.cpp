@@ -45,15 +45,16 @@ void send_bf_backoff(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
     CmdTxBfTxPwrBackOff(pAd, cfg.BandIdx, on, off);
 }
 
-// Without an answer nobody knows which channel the chip is on: it is told again.
-int switch_until_answered(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
+// Without an answer nobody knows which channel the chip is on, and after a refusal its BSS promises another one: it is
+// told again. Who refuses twice means it.
+int insist_on_channel(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
 {
-    constexpr u32 attempts = 3;
+    constexpr u32 attempts = 3, refusals_max = 2;
     int status = STATUS_FAIL;
-    u8 unanswered = TRUE;
-    for (u32 i = 0; i < attempts && unanswered; i++) {
-        unanswered = FALSE;
+    for (u32 i = 0, refusals = 0; i < attempts && refusals < refusals_max && status; i++) {
+        u8 unanswered = FALSE;
         status = QlCmdChannelSwitch(pAd, cfg, &unanswered);
+        refusals += !unanswered;
     }
     return status;
 }
@@ -91,7 +92,7 @@ int ql5290_switch_channel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
     if (cfg.Bw == BW_8080 && (apart == 16 || apart == -16))
         cfg.Bw = BW_160;
 
-    const int status = switch_until_answered(pAd, cfg);
+    const int status = insist_on_channel(pAd, cfg);
     if (status != 0) {
         LOG(LOG_HW, LOG_OFF, "%s(): the firmware did not switch to channel %d (centre %d), status %d", __func__,
             cfg.ControlChannel, cfg.CentralChannel, status);

@@ -303,7 +303,10 @@ int ql5290_check_cal_free_merge(VSMP_ADAPTER *pAd)
 {
     for (const u16 offset : kCalFreeOffsets) {
         u8 value = 0;
-        if (efuse_byte(pAd, offset, &value) != 0 || value != pAd->e2p_buffer[offset])
+        const int status = efuse_byte(pAd, offset, &value);
+        if (status == EFUSE_NO_ANSWER)
+            return EFUSE_NO_ANSWER;
+        if (status != 0 || value != pAd->e2p_buffer[offset])
             return 0;
     }
     return 1;

@@ -14,6 +14,7 @@
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_mac.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys_req.h"
 #include "ql_wifi/hw_ctrl/radio/led.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
@@ -78,7 +79,11 @@ static void add_sta_entry(VSMP_ADAPTER *pAd, const STA_ENTRY_REQ &req)
     }
     if (req.Wcid < MAX_LEN_OF_MAC_TABLE)
         pAd->StaTxCount[req.Wcid] = {};
-    AsicUpdateRxWCIDTable(pAd, u16(req.Wcid), req.Addr, req.IsGroup, req.IsReset);
+    const auto send = [&] {
+        return AsicUpdateRxWCIDTable(pAd, u16(req.Wcid), req.Addr, req.IsGroup, req.IsReset) == STATUS_OK;
+    };
+    if (!send() && !send()) // an answer may have been lost
+        refuse_station(pAd, u8(req.Wcid));
 }
 
 int HW_SET_DEL_ASIC_WCID(VSMP_ADAPTER *pAd, u32 wcid)
@@ -370,7 +375,8 @@ static void HwCtrlSetBcnOffload(VSMP_ADAPTER *pAd, const BCN_OFFLOAD_REQ &req)
         LOG(LOG_HW, LOG_ERROR, "%s(): no template of %d bytes in slot %d", __func__, req.Len, req.WdevIdx);
         return;
     }
-    QlCmdBcnOffloadSet(pAd, offload);
+    if (QlCmdBcnOffloadSet(pAd, offload) != STATUS_OK)
+        wdev->bcn_buf.TellAgain = TRUE;
 }
 
 // --- TX burst ----------------------------------------------------------------------------------------------------

@@ -345,8 +345,9 @@ static bool QlCmdRDCERsp(CMD_MSG *, std::span<const u8> reply)
 
 int QlCmdRDCE(VSMP_ADAPTER *pAd, u8 type, u8 value1, u8 value2)
 {
-    return send_cmd(pAd, __func__, fw_read(EXT_CMD_ID_RDCE, 4, QlCmdRDCERsp),
-                    std::array<u8, 4>{0, type, value1, value2});
+    FwOp op = fw_read(EXT_CMD_ID_RDCE, 4, QlCmdRDCERsp);
+    op.refusal = Refusal::Fails;
+    return send_cmd(pAd, __func__, op, std::array<u8, 4>{0, type, value1, value2});
 }
 
 struct ThermoCal {

@@ -15,7 +15,7 @@ void VS54xx_UpdateBcnAndTimToMcu(VSMP_ADAPTER *pAd, WDEV *wdev, u32 frame_len, u
         LOG(LOG_FW, LOG_ERROR, "%s(): tim_buf is NULL!", __func__);
         return;
     }
-    const BCN_BUF &buf = wdev->bcn_buf;
+    BCN_BUF &buf = wdev->bcn_buf;
     if (is_tim ? !buf.tim_buf.TimPkt : !buf.BeaconPkt) {
         LOG(LOG_FW, LOG_ERROR, "%s(): BeaconPkt is NULL!", __func__);
         return;
@@ -23,14 +23,18 @@ void VS54xx_UpdateBcnAndTimToMcu(VSMP_ADAPTER *pAd, WDEV *wdev, u32 frame_len, u
     const u32 descriptor = pAd->chipCap.tx_hw_hdr_len;
     const u8 enable = is_tim ? buf.tim_buf.bTimSntReq : buf.bBcnSntReq;
     const u32 tim_pos = is_tim ? buf.tim_buf.TimIELocation : buf.TimIELocationInBeacon;
-    HW_SET_BCN_OFFLOAD(pAd, u8(wdev->wdev_idx), frame_len + descriptor, enable, is_tim, tim_pos + descriptor,
-                       buf.CsaIELocationInBeacon + descriptor);
+    if (HW_SET_BCN_OFFLOAD(pAd, u8(wdev->wdev_idx), frame_len + descriptor, enable, is_tim, tim_pos + descriptor,
+                           buf.CsaIELocationInBeacon + descriptor) != HWCTRL_STATUS_OK)
+        buf.TellAgain = TRUE;
 }
 
 int QlCmdBcnOffloadSet(VSMP_ADAPTER *pAd, BCN_OFFLOAD offload)
 {
-    constexpr FwOp op{
-        .ext = EXT_CMD_ID_BCN_OFFLOAD, .flags = FW_SET, .expect = FW_ANY_LENGTH, .rsp = EventExtCmdResult};
+    constexpr FwOp op{.ext = EXT_CMD_ID_BCN_OFFLOAD,
+                      .flags = FW_SET,
+                      .expect = FW_ANY_LENGTH,
+                      .rsp = EventExtCmdResult,
+                      .refusal = Refusal::Fails};
     LOG(LOG_ANY, LOG_INFO, "%s(): Enable = %d, OwnMacIdx = %d, WlanIdx = %d, Band = %d, Len = %d", __func__,
         offload.enable, offload.omac_idx, offload.wlan_idx, offload.band, u16(offload.len));
     return send_cmd(pAd, __func__, op, offload);

@@ -23,6 +23,7 @@ static int QlCmdWifiSpectrum(VSMP_ADAPTER *pAd, const RF_TEST_FUNC &func)
                       .expect = FW_ANY_LENGTH,
                       .rsp = EventExtCmdResult,
                       .wait_ms = 5000,
+                      .refusal = Refusal::Fails,
                       .log = LOG_TRACE};
     LOG(LOG_CFG, LOG_TRACE, "%s----------------->", __func__);
     LOG(LOG_FW, LOG_TRACE, "%s: FuncIndex = %d", __func__, u32(func.FuncIndex));
@@ -106,7 +107,11 @@ static int dump_samples(VSMP_ADAPTER *pAd)
     Get_Icap_WifiSpec_Capture_Node_Info(pAd);
     if (open_files(capture))
         return STATUS_FAIL;
-    QlCmdWifiSpectrum(pAd, RF_TEST_FUNC{.FuncIndex = SPECTRUM_DUMP});
+    if (QlCmdWifiSpectrum(pAd, RF_TEST_FUNC{.FuncIndex = SPECTRUM_DUMP}) != STATUS_OK) { // there will be none
+        capture.DataCounter = 0;
+        close_files(capture);
+        return STATUS_FAIL;
+    }
     if (wait_for_completion_timeout(capture.Done, VSMPMsecsToJiffies(wait_ms)))
         return int(capture.Status);
     LOG(LOG_ANY, LOG_ERROR, "Dump data timeout");

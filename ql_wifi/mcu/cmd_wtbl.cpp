@@ -172,7 +172,7 @@ bool CmdExtWtblUpdateCb(CMD_MSG *msg, std::span<const u8> reply)
 
 } // namespace
 
-int CmdExtWtblUpdate(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 operation, void *elements, u16 length)
+int CmdExtWtblUpdate(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 operation, void *elements, u16 length, bool relies)
 {
     const std::span<u8> list{static_cast<u8 *>(elements), elements ? length : 0u};
     Summary summary{};
@@ -191,7 +191,7 @@ int CmdExtWtblUpdate(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 operation, void *element
                   .flags = 0x0F,
                   .expect = u16(query ? sizeof(QueryReply) + length : sizeof(ExtCmdResult)),
                   .rsp = CmdExtWtblUpdateCb,
-                  .refusal = sets_key ? Refusal::Fails : Refusal::IsLogged,
+                  .refusal = sets_key || relies ? Refusal::Fails : Refusal::IsLogged,
                   .result = FW_RESULT_RET};
     const UpdateHeader update{.wlan_idx = wlan_idx, .operation = operation, .count = summary.count};
     log_update(__func__, update, summary.features, list);

@@ -107,8 +107,10 @@ static void take_command_result(const FW_EVENT &event, CMD_MSG *msg)
 static void take_reply(const FW_EVENT &event, CMD_MSG *msg)
 {
     if (event.eid == EVENT_ID_EXT_EVENT && event.ext_eid == EXT_EVENT_ID_CMD_RESULT)
-        if (const auto *result = reply_at<ExtCmdResult>(event.payload))
+        if (const auto *result = reply_at<ExtCmdResult>(event.payload)) {
             msg->result = result->status;
+            msg->answered = msg->attr.expect_size == 0; // whose handler never gets it
+        }
     if (event.eid == EVENT_ID_CMD_RESULT)
         take_command_result(event, msg);
     else if (refuses_read(event, msg->attr))

@@ -41,7 +41,7 @@ bool fw_open_is_whole(VSMP_ADAPTER *pAd)
     for (u32 i = 0; i < open.LossNum; i++)
         LOG(LOG_FW, LOG_ERROR, "%s: the firmware did not take command %x for %x", __func__, open.Loss[i].ext_cmd,
             open.Loss[i].subject);
-    return open.LossNum == 0 && !open.Deaf;
+    return open.LossNum == 0 && !open.Deaf && !open.NoTimer;
 }
 
 // --- whether anybody is there -----------------------------------------------------------------------------------

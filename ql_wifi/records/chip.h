@@ -307,7 +307,7 @@ struct ARCH_OPS {
     int (*archSetDbdcCtrl)(VSMP_ADAPTER *, DBDC_BAND_CTRL *);
     int (*archGetDbdcCtrl)(VSMP_ADAPTER *, DBDC_BAND_CTRL *);
     void (*archUpdateWtblVhtInfo)(VSMP_ADAPTER *, u8 wcid, const u8 *vht);
-    void (*archUpdateRxWCIDTable)(VSMP_ADAPTER *, WCID_TABLE_INFO);
+    int (*archUpdateRxWCIDTable)(VSMP_ADAPTER *, WCID_TABLE_INFO);
     void (*archUpdateClientBfCap)(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
     void (*archUpdateBASession)(VSMP_ADAPTER *, BA_CTRL);
     u16 (*archGetTidSn)(VSMP_ADAPTER *, u8 wcid, u8 tid);

@@ -99,16 +99,17 @@ struct THERMAL_STATE {
     u8 RadioOff; // too hot to send
 };
 
-// What the firmware owes to an open: commands that it refused or never got, and that no later one made good.
+// What an open lacks, of the firmware: commands that it refused or never got, and that no later one made good.
 constexpr u32 FW_LOSS_NUM = 32;
 struct FW_LOSS {
     u8 ext_cmd;
     u16 subject; // what the command was about
 };
 struct FW_OPEN {
-    u8 Depth;  // an open is in progress; one within another belongs to it
-    u8 Asking; // somebody asks whether the firmware is there
-    u8 Deaf;   // it did not answer: nothing is sent to it until the next open
+    u8 Depth;   // an open is in progress; one within another belongs to it
+    u8 Asking;  // somebody asks whether the firmware is there
+    u8 Deaf;    // it did not answer: nothing is sent to it until the next open
+    u8 NoTimer; // there was no memory for one, and what it drives would never happen
     u8 LossNum;
     FW_LOSS Loss[FW_LOSS_NUM];
 };

@@ -62,7 +62,7 @@ struct BCN_BUF {
     TIM_BUF tim_buf;
     u16 CsaIELocationInBeacon;
     u8 BcnUpdateMethod; // BCN_UPDATE_*
-    u8 TellAgain;       // in the next second: the firmware may have refused it
+    u8 TellAgain;       // in the next second: the firmware did not take it
     // Hands a rebuilt frame over; installed with the buffer.
     void (*archUpdateBeaconToAsic)(VSMP_ADAPTER *, WDEV *, u32 frame_len, u32 update_pos, u8 is_tim);
 };

@@ -161,7 +161,7 @@ TEST_F(WholeBoard, GoesOnWithoutFilesAndAfterARefusal)
         EXPECT_TRUE(data.empty()) << "measured anew: " << what.second << " MHz";
 
     constexpr u8 channel_switch = 0x08;
-    firmware.treat(channel_switch, {.times = 1, .status = 1});
+    firmware.treat(channel_switch, {.times = 2, .status = 1}); // once more is asked
     QlAsicSwitchChannel(pAd, {.ControlChannel = 44, .CentralChannel = 44, .TxStream = 4, .RxStream = 4});
     EXPECT_EQ(40, pAd->TunedChannel);
     EXPECT_EQ(40u, card.qchip.peek(0x21230) & 0xFF);
@@ -205,7 +205,7 @@ TEST_F(WholeBoard, TheChipAndTheMacRegisterEndOnTheSameChannel)
     }
 
     pAd->TxPowerSKU[0] = 33;
-    firmware.treat(channel_switch, {.times = 1, .status = 1});
+    firmware.treat(channel_switch, {.times = 2, .status = 1}); // once more is asked
     QlAsicSwitchChannel(pAd, {.ControlChannel = 36, .CentralChannel = 36, .TxStream = 4, .RxStream = 4});
     EXPECT_EQ(48, pAd->LastSwitch.ControlChannel);
     EXPECT_EQ(33, pAd->TxPowerSKU[0]);

@@ -118,7 +118,10 @@ TEST_F(HwCtrlReq, EachBandIsProtectedAsItsInterfacesNeed)
 TEST_F(HwCtrlReq, WcidsWithoutAnEntryReachNoTable)
 {
     pAd->archOps.archDelWcidTab = [](VSMP_ADAPTER *, u8 wcid) { tell("del %u ", wcid); };
-    pAd->archOps.archUpdateRxWCIDTable = [](VSMP_ADAPTER *, WCID_TABLE_INFO info) { tell("add %u ", info.Wcid); };
+    pAd->archOps.archUpdateRxWCIDTable = [](VSMP_ADAPTER *, WCID_TABLE_INFO info) {
+        tell("add %u ", info.Wcid);
+        return 0;
+    };
     for (const u32 wcid : {127, 128, 254, 255, 256})
         HW_SET_DEL_ASIC_WCID(pAd, wcid);
     EXPECT_EQ("del 127 del 255 ", run());
@@ -129,6 +132,19 @@ TEST_F(HwCtrlReq, WcidsWithoutAnEntryReachNoTable)
         EXPECT_EQ(0, VSMP_STA_ENTRY_ADD(pAd, wcid, addr, 0, 1));
         EXPECT_EQ(wcid == 3 ? "add 3 " : "", std::exchange(told, {})); // a known peer's is waited for
         EXPECT_EQ(wcid == 4 ? "add 4 " : wcid == 128 ? "add 128 " : "", run());
+    }
+}
+
+// An answer may be lost. Without its entry in the chip a station would be in, and badly served.
+TEST_F(HwCtrlReq, AStationWhoseEntryIsRefusedTwiceIsSentAway)
+{
+    static int refusals;
+    pAd->archOps.archUpdateRxWCIDTable = [](VSMP_ADAPTER *, WCID_TABLE_INFO) { return int(refusals-- > 0); };
+    pAd->MacTab.Content[3].EntryType = ENTRY_TYPE_STA_CLIENT;
+    for (const int times : {1, 2}) {
+        refusals = times;
+        EXPECT_EQ(0, VSMP_STA_ENTRY_ADD(pAd, 3, pAd->MacTab.Content[3].Addr, 0, 1));
+        EXPECT_EQ(times == 2, board.kernel.logged("the firmware did not take wcid=3"));
     }
 }
 

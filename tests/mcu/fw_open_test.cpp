@@ -50,7 +50,8 @@ TEST_F(FwOpen, ALaterCommandMakesALossGood)
 {
     EXPECT_TRUE(open(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 2, .mute = true})) << "told again";
     EXPECT_TRUE(open(EXT_CMD_ID_STAREC_UPDATE, {.times = 1, .status = 1})) << "sent again";
-    EXPECT_FALSE(open(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 1, .status = 1}));
+    EXPECT_TRUE(open(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 1, .status = 1})) << "sent again";
+    EXPECT_FALSE(open(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 2, .status = 1}));
 }
 
 TEST_F(FwOpen, NeedsAChannelAlsoWhereNobodyAskedForOne)

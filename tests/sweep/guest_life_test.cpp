@@ -141,7 +141,7 @@ class Evening : public House {
         const auto known = std::find_if(stations.begin(), stations.end(), [&](const chip::Station &station) {
             return station.known && station.address == guest.station.address();
         });
-        if (known == stations.end() || !known->connected)
+        if (known == stations.end() || !known->connected || !known->qos)
             return false;
         const chip::Asked::Peer &asked = chip().firmware->asked.stations[std::size_t(known - stations.begin())];
         bool all = asked.state == port_open;

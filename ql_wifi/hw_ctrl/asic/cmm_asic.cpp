@@ -355,7 +355,7 @@ int AsicUpdateBASession(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u16 sn, u8 win_size,
     return pAd->archOps.archUpdateStaRecBa(pAd, cfg);
 }
 
-void AsicUpdateRxWCIDTable(VSMP_ADAPTER *pAd, u16 wcid, const u8 *addr, u8 is_group, u8 is_reset)
+int AsicUpdateRxWCIDTable(VSMP_ADAPTER *pAd, u16 wcid, const u8 *addr, u8 is_group, u8 is_reset)
 {
     WCID_TABLE_INFO info{.Wcid = wcid};
     os_move_mem(info.Addr, addr, ADDR_LEN);
@@ -374,7 +374,7 @@ void AsicUpdateRxWCIDTable(VSMP_ADAPTER *pAd, u16 wcid, const u8 *addr, u8 is_gr
     }
 
     constexpr AsicOp update{"AsicUpdateRxWCIDTable", &ARCH_OPS::archUpdateRxWCIDTable};
-    update(pAd, info);
+    return update(pAd, info);
 }
 
 void AsicSetEdcaParm(VSMP_ADAPTER *pAd, const EDCA_SET *edca, WDEV *wdev)

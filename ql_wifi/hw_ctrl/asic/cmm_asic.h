@@ -100,7 +100,7 @@ int AsicStaRecUpdate(VSMP_ADAPTER *, WDEV *, u8 bss_idx, u8 wcid, u32 connection
                      u32 features, u8 is_new);
 int AsicRaParamStaRecUpdate(VSMP_ADAPTER *, u8 wcid, const RA_PARAM *, u32 features);
 int AsicUpdateBASession(VSMP_ADAPTER *, u8 wcid, u8 tid, u16 sn, u8 win_size, u8 is_add, u32 session_type);
-void AsicUpdateRxWCIDTable(VSMP_ADAPTER *, u16 wcid, const u8 *addr, u8 is_group, u8 is_reset);
+int AsicUpdateRxWCIDTable(VSMP_ADAPTER *, u16 wcid, const u8 *addr, u8 is_group, u8 is_reset);
 
 void AsicSetEdcaParm(VSMP_ADAPTER *, const EDCA_SET *, WDEV *);
 void AsicSetSlotTime(VSMP_ADAPTER *, u8 use_short, u8 channel);

@@ -91,7 +91,7 @@ int QlAsicSetBssidByFw(VSMP_ADAPTER *pAd, BSS_INFO_ARGUMENT info) { return CmdEx
 int QlAsicSetStaRecByFw(VSMP_ADAPTER *pAd, STA_REC_CFG cfg) { return CmdExtStaRecUpdate(pAd, cfg); }
 int QlAsicUpdateStaRecBaByFw(VSMP_ADAPTER *pAd, STA_REC_BA_CFG cfg) { return CmdExtStaRecBaUpdate(pAd, cfg); }
 
-void QlAsicUpdateRxWCIDTableByFw(VSMP_ADAPTER *pAd, WCID_TABLE_INFO info)
+int QlAsicUpdateRxWCIDTableByFw(VSMP_ADAPTER *pAd, WCID_TABLE_INFO info)
 {
     LOG(LOG_HW, LOG_TRACE, "%s(): %d,%d,%d,%d,%d,%d,%d,%d,%d,(%x:%x:%x:%x:%x:%x),%d,%d,%d,%d,%d,%d)", __func__,
         info.Wcid, info.Aid, info.BssIdx, info.MacAddrIdx, info.SmpsMode, info.MpduDensity, info.MaxRAmpduFactor,
@@ -156,6 +156,7 @@ void QlAsicUpdateRxWCIDTableByFw(VSMP_ADAPTER *pAd, WCID_TABLE_INFO info)
 
     const int status = list.send(pAd, u8(info.Wcid), info.IsReset == 1 ? WTBL_RESET_AND_SET : WTBL_SET);
     LOG(LOG_HW, LOG_TRACE, "%s:(Ret = %d)", __func__, status);
+    return status;
 }
 
 void QlAsicDelWcidTabByFw(VSMP_ADAPTER *pAd, u8 wcid)
@@ -261,7 +262,7 @@ int ql_wtbltlv_debug(VSMP_ADAPTER *pAd, u8 wcid, u8 tag, u8 action)
     }
     os_move_mem(element, &header, sizeof(header));
     const int status =
-        CmdExtWtblUpdate(pAd, wcid, action == ACTION_QUERY ? WTBL_QUERY : WTBL_SET, element, lengths[tag]);
+        CmdExtWtblUpdate(pAd, wcid, action == ACTION_QUERY ? WTBL_QUERY : WTBL_SET, element, lengths[tag], true);
     if (status != STATUS_OK) // nothing was read
         return status;
 

@@ -11,7 +11,7 @@ int QlAsicSetStaRecByFw(VSMP_ADAPTER *, STA_REC_CFG); // the firmware's status
 int QlAsicUpdateStaRecBaByFw(VSMP_ADAPTER *, STA_REC_BA_CFG);
 
 // --- the station table ---------------------------------------------------------------------------------------------
-void QlAsicUpdateRxWCIDTableByFw(VSMP_ADAPTER *, WCID_TABLE_INFO);
+int QlAsicUpdateRxWCIDTableByFw(VSMP_ADAPTER *, WCID_TABLE_INFO);
 void QlAsicDelWcidTabByFw(VSMP_ADAPTER *, u8 wcid); // WCID_NONE: all
 void QlAsicSetWcidAAD_OMByFw(VSMP_ADAPTER *, u8 wcid, u8 on);
 void QlAsicUpdateBASessionByFw(VSMP_ADAPTER *, BA_CTRL);

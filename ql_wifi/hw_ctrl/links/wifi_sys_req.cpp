@@ -55,8 +55,7 @@ int HW_WIFISYS_PEER_UPDATE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 }
 
 // --- handlers: the snapshot is sent, never the record, which may have changed again --------------------------------
-// A station that the firmware does not know may not believe that it is in.
-static void refuse_station(VSMP_ADAPTER *pAd, u8 wcid)
+void refuse_station(VSMP_ADAPTER *pAd, u8 wcid)
 {
     const MAC_TABLE_ENTRY *entry = wcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[wcid] : nullptr;
     if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || entry->Leaving)

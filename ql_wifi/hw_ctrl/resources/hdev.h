@@ -69,5 +69,5 @@ int HcUpdateMSDUTxAllowByChannel(VSMP_ADAPTER *, u8 channel); // only who is on 
 // May the interface change its band to this width and extension channel, and is there need to? 0: yes.
 int hc_radio_acquire(const WDEV *, u8 bw, u8 ext_cha);
 
-void HcShowBandInfo(VSMP_ADAPTER *);
+int HcShowBandInfo(VSMP_ADAPTER *); // STATUS_OK, or without what the firmware knows
 void HdevCfgShow(HDEV_CFG *);

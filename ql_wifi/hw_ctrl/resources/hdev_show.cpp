@@ -61,14 +61,17 @@ static void show_band_ctrl(const DBDC_BAND_CTRL &list)
     }
 }
 
-void HcShowBandInfo(VSMP_ADAPTER *pAd)
+int HcShowBandInfo(VSMP_ADAPTER *pAd)
 {
     DBDC_BAND_CTRL list;
     os_zero_mem(&list, sizeof list);
-    AsicGetDbdcCtrl(pAd, &list);
-    LOG(LOG_ANY, LOG_OFF, "\tDbdcEnable: %d", list.DbdcEnable);
+    const int status = AsicGetDbdcCtrl(pAd, &list);
+    if (status == STATUS_OK)
+        LOG(LOG_ANY, LOG_OFF, "\tDbdcEnable: %d", list.DbdcEnable);
     HdevCfgShow(pAd->pHdevCfg);
-    show_band_ctrl(list);
+    if (status == STATUS_OK)
+        show_band_ctrl(list);
     WcShowEdca(pAd->pHdevCfg);
     greenap_show(pAd, &pAd->GreenAp);
+    return status;
 }

@@ -173,3 +173,22 @@ TEST(SilentRadio, TakesUpWhatItWasToldWhenItSpeaksAgain)
     EXPECT_EQ(0, house.set("vn0", "RadioOn=1"));
     EXPECT_TRUE(house.station("phone").join("house"));
 }
+
+TEST(SilentRadio, SpeaksAgainForEachOfItsNetworks)
+{
+    const struct {
+        const char *device, *mode;
+        bool taken;
+    } cases[] = {{"vn1", "WirelessMode=14", false}, {"vn1", "WirelessMode=4", true}, {"vn0", "WirelessMode=14", true}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(std::string(c.device) + " " + c.mode);
+        House house("BssidNum=2\nSSID=ci;guests\nWirelessMode=9\nChannel=6\nCountryRegionABand=7\n");
+        ASSERT_EQ(0, house.open("vn0"));
+        ASSERT_EQ(0, house.open("vn1"));
+        EXPECT_EQ(0, house.set("vn0", "RadioOn=0"));
+        EXPECT_EQ(c.taken, house.set(c.device, c.mode) == 0);
+        EXPECT_EQ(0, house.set("vn0", "RadioOn=1"));
+        EXPECT_TRUE(house.station("phone").join("ci"));
+        EXPECT_TRUE(house.station("tablet").join("guests"));
+    }
+}

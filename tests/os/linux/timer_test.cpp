@@ -1,5 +1,6 @@
 #include "tests/fixtures/bare_adapter.h"
 
+#include "ql_wifi/mcu/fw_open.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/time.h"
@@ -110,7 +111,11 @@ TEST_F(DriverTimer, OnlyAListedTimerCanBeArmedAndTheCloseStopsAll)
     EXPECT_EQ(9, cancelled);
 
     board.kernel.faults.allocation = 1; // no room in the list: it would fire on a closed adapter
-    init(timer, FALSE);
+    {
+        const FwOpenWatch open(pAd);
+        init(timer, FALSE);
+        EXPECT_FALSE(fw_open_is_whole(pAd)) << "up, and nothing periodic would ever happen";
+    }
     VSMPSetTimer(&timer, 10);
     VSMPModTimer(&timer, 10);
     EXPECT_EQ(std::vector<u32>{}, run(100));

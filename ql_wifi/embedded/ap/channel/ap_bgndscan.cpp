@@ -227,12 +227,12 @@ void BackgroundScanStart(VSMP_ADAPTER *pAd, u32 type)
         scan.ScanType = BGND_SCAN_NONE; // or it would count as running for good
 }
 
-void BackgroundScanTest(VSMP_ADAPTER *pAd, u32 channel_word, u32 path_word)
+int BackgroundScanTest(VSMP_ADAPTER *pAd, u32 channel_word, u32 path_word)
 {
     PATH_RECORD path;
     const u32 words[] = {channel_word, path_word};
     os_move_mem(&path, words, sizeof path);
-    send_path(pAd, path);
+    return send_path(pAd, path);
 }
 
 static void BackgroundScanTimeout(void *, void *context, void *, void *)

@@ -8,7 +8,7 @@ struct VSMP_ADAPTER;
 void BackgroundScanInit(VSMP_ADAPTER *);
 void BackgroundScanDeInit(VSMP_ADAPTER *);
 void BackgroundScanStart(VSMP_ADAPTER *, u32 type); // BGND_SCAN_*; none ends the one that runs
-void BackgroundScanTest(VSMP_ADAPTER *, u32 channel_word, u32 path_word);
+int BackgroundScanTest(VSMP_ADAPTER *, u32 channel_word, u32 path_word);
 void BfSwitch(VSMP_ADAPTER *, u8 on);         // beamforming rests during a scan
 void ChannelQualityDetection(VSMP_ADAPTER *); // once a second
 

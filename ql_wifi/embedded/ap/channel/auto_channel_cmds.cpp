@@ -7,6 +7,7 @@
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
 #include "ql_wifi/embedded/common/profile/profile_keys.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -70,13 +71,20 @@ static int Set_AP2040ReScan_Proc(VSMP_ADAPTER *pAd, char *)
     MBSS_ENTRY *bss = bss_of_request(pAd);
     if (!bss)
         return FALSE;
-    APOverlappingBSSScan(pAd, &bss->wdev);
-    SetCommonHtVht(pAd, &bss->wdev);
+    WDEV *wdev = &bss->wdev;
+    const u8 ht_bw = wlan_operate_get_ht_bw(wdev), ext_cha = wlan_operate_get_ext_cha(wdev);
+    APOverlappingBSSScan(pAd, wdev);
+    SetCommonHtVht(pAd, wdev);
     for (const u8 rf : {RF_CAP_2G, RF_CAP_5G})
         if (HcIsRfRun(pAd, rf))
             ap_phy_rrm_init_byRf(pAd, rf);
     LOG(LOG_CFG, LOG_TRACE, "Set_AP2040ReScan_Proc() Trigger AP ReScan !!!\n");
-    return TRUE;
+    if (IsHcRadioCurStatOffByWdev(wdev) || HcIsTuned(pAd, wdev))
+        return TRUE;
+    wlan_operate_set_ht_bw(wdev, ht_bw); // the radio is as wide as it was
+    wlan_operate_set_ext_cha(wdev, ext_cha);
+    SetCommonHtVht(pAd, wdev);
+    return FALSE;
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

@@ -57,8 +57,7 @@ static int set_background_scan_test(VSMP_ADAPTER *pAd, char *value)
     const auto word = [&item](u32 at) {
         return u32(item[at]) | u32(item[at + 1]) << 8 | u32(item[at + 2]) << 16 | u32(item[at + 3]) << 24;
     };
-    BackgroundScanTest(pAd, word(0), word(4));
-    return TRUE;
+    return BackgroundScanTest(pAd, word(0), word(4)) == STATUS_OK;
 }
 
 static int set_background_scan_notify(VSMP_ADAPTER *pAd, char *value)
@@ -67,8 +66,7 @@ static int set_background_scan_notify(VSMP_ADAPTER *pAd, char *value)
     u8 item[2];
     read_bytes(value, item, none);
     LOG(LOG_SEC, LOG_TRACE, "%s  NotifyFunc=%d, BgndScanStatus=%d\n", __func__, item[0], item[1]);
-    QlCmdBgndScanNotify(pAd, u32(item[0]) | u32(item[1]) << 8);
-    return TRUE;
+    return QlCmdBgndScanNotify(pAd, u32(item[0]) | u32(item[1]) << 8) == STATUS_OK;
 }
 
 static int show_background_scan_info(VSMP_ADAPTER *pAd, char *)

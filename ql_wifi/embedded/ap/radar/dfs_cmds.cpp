@@ -125,11 +125,11 @@ static int Set_RadarDetectStop_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const u32 which = number(value);
     LOG(LOG_CFG, LOG_TRACE, "In Set_RadarDetectStop_Proc: \n");
-    if (which == 0 || which == 2)
-        qlRddControl(pAd, RDD_CTRL_STOP, 0, 0);
+    if ((which == 0 || which == 2) && qlRddControl(pAd, RDD_CTRL_STOP, 0, 0) != STATUS_OK)
+        return FALSE;
     if (which == 1 || (which == 2 && has_two_detectors(pAd)))
-        qlRddControl(pAd, RDD_CTRL_STOP, 1, 0);
-    else if (which == 2)
+        return qlRddControl(pAd, RDD_CTRL_STOP, 1, 0) == STATUS_OK;
+    if (which == 2)
         LOG(LOG_CFG, LOG_TRACE, "In Set_RadarDetectStop_Proc: Bandwidth not 80+80 or 160\n");
     return TRUE;
 }
@@ -158,11 +158,16 @@ int DfsDetRateModeCheck(VSMP_ADAPTER *pAd, u8 mode)
 static int Set_DfsPulseInfoMode_Proc(VSMP_ADAPTER *pAd, char *)
 {
     LOG(LOG_CFG, LOG_TRACE, "In Set_DfsPulseInfoShow_Proc: \n");
-    pAd->DfsParameter.PulseDbgMode = TRUE;
-    qlRddControl(pAd, RDD_CTRL_PULSE_MODE, detector_of_band(pAd), 0);
-    return TRUE;
+    u8 &on = pAd->DfsParameter.PulseDbgMode;
+    const u8 before = on;
+    on = TRUE; // nobody starts the detectors meanwhile
+    if (qlRddControl(pAd, RDD_CTRL_PULSE_MODE, detector_of_band(pAd), 0) == STATUS_OK)
+        return TRUE;
+    on = before;
+    return FALSE;
 }
 
+// Refused or not, the band is watched for radar again.
 static int Set_DfsPulseInfoRead_Proc(VSMP_ADAPTER *pAd, char *)
 {
     constexpr u8 n9 = 0, off = 0, to_host = 2;
@@ -170,14 +175,14 @@ static int Set_DfsPulseInfoRead_Proc(VSMP_ADAPTER *pAd, char *)
     LOG(LOG_CFG, LOG_TRACE, "In Set_DfsPulseInfoRead_Proc: \n");
     pAd->DfsParameter.PulseDbgMode = FALSE;
     QlCmdFwLog2Host(pAd, n9, to_host);
-    qlRddControl(pAd, RDD_CTRL_PULSE_READ, detector_of_band(pAd), 0);
+    const bool read = qlRddControl(pAd, RDD_CTRL_PULSE_READ, detector_of_band(pAd), 0) == STATUS_OK;
     QlCmdFwLog2Host(pAd, n9, off);
     if (pAd->Dot11_H.RDMode == RD_NORMAL_MODE) {
         pAd->Dot11_H.RDMode = RD_SILENCE_MODE;
         pAd->Dot11_H.ChMovingTime = short_check;
     }
     WrapDfsRadarDetectStart(pAd);
-    return TRUE;
+    return read;
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

@@ -246,19 +246,18 @@ void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
         return;
     }
     LOG(LOG_TX, LOG_TRACE, "%s(): call archUpdateBeaconToAsic()\n", __func__);
-    buf.TellAgain = by_firmware;
     buf.archUpdateBeaconToAsic(pAd, wdev, length, length, FALSE);
 }
 
-// A template that was refused or lost is nobody's failure, and a BSS would stay mute, or announce what is no longer
-// true. One that counts down to a move would begin anew.
+// Without its template a BSS would stay mute, or announce what is no longer true. One that counts down to a move would
+// begin anew.
 void repeat_beacons(VSMP_ADAPTER *pAd, u8 band)
 {
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || !wdev->bcn_buf.TellAgain || wdev->csa_count || HcGetBandByWdev(wdev) != band)
             continue;
-        MakeBeacon(pAd, wdev, FALSE);
         wdev->bcn_buf.TellAgain = FALSE;
+        MakeBeacon(pAd, wdev, FALSE);
     }
 }
 

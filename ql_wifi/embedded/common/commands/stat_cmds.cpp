@@ -81,8 +81,8 @@ void print_mcs(u32 mcs, u32 sent, u32 failed)
     PRINT_ALWAYS("\t\t\tAutoMCS[%02d]: %u (%d%%)\n", mcs, sent, 100);
 }
 
-// "answers": a deaf firmware costs seconds for each question.
-void print_stations(VSMP_ADAPTER *pAd, const char *address_format, bool answers)
+// "answers": a deaf firmware costs seconds for each question. Returned is whether it still did in the end.
+bool print_stations(VSMP_ADAPTER *pAd, const char *address_format, bool answers)
 {
     for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
         const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
@@ -97,6 +97,7 @@ void print_stations(VSMP_ADAPTER *pAd, const char *address_format, bool answers)
         for (u32 mcs = u32(std::size(entry.McsTxCount)); mcs-- > 0;)
             print_mcs(mcs, entry.McsTxCount[mcs], entry.McsTxFailCount[mcs]);
     }
+    return answers;
 }
 
 void print_bss(const MBSS_ENTRY &bss, u32 index)
@@ -142,9 +143,9 @@ int Show_Sat_Proc(VSMP_ADAPTER *pAd, char *)
     PRINT_ALWAYS("fAnyStaFortyIntolerant=%d\n", pAd->MacTab.fAnyStaFortyIntolerant);
     for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++)
         print_bss(pAd->ApCfg.MBSSID[i], i);
-    print_stations(pAd, "\n%02x:%02x:%02x:%02x:%02x:%02x - ", answers);
+    const bool is_new = print_stations(pAd, "\n%02x:%02x:%02x:%02x:%02x:%02x - ", answers);
     DisplayTxAgg(pAd);
-    return TRUE;
+    return is_new;
 }
 
 int Show_Sat_Reset_Proc(VSMP_ADAPTER *pAd, char *)
@@ -153,18 +154,20 @@ int Show_Sat_Reset_Proc(VSMP_ADAPTER *pAd, char *)
         return FALSE;
     const bool answers = ask_sent_totals(pAd) == STATUS_OK;
     print_counters(pAd);
+    if (!answers) // what the firmware still has would count after the reset
+        return FALSE;
     MacCounters &counters = *pAd;
     for (const CounterRow &row : kCounters)
         if (row.counter)
             counters.*row.counter = 0;
     counters.RxNoResource = 0;
-    print_stations(pAd, "\n%02X:%02X:%02X:%02X:%02X:%02X - ", answers);
+    const bool is_new = print_stations(pAd, "\n%02X:%02X:%02X:%02X:%02X:%02X - ", answers);
     for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
         os_zero_mem(entry.McsTxCount, sizeof entry.McsTxCount);
         os_zero_mem(entry.McsTxFailCount, sizeof entry.McsTxFailCount);
     }
     DisplayTxAgg(pAd);
-    return TRUE;
+    return is_new;
 }
 
 // --- "stacountinfo" -------------------------------------------------------------------------------------------------

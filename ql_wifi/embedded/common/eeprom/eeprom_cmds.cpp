@@ -77,7 +77,9 @@ static int Set_CheckCalFree_Proc(VSMP_ADAPTER *pAd, char *)
         LOG(LOG_HW, LOG_OFF, "Not Support CalFree Merge Check!\n");
         return FALSE;
     }
-    const bool merged = pAd->chipOps.CheckCalFreeMerge(pAd);
+    const int merged = pAd->chipOps.CheckCalFreeMerge(pAd);
+    if (merged == EFUSE_NO_ANSWER)
+        return FALSE;
     LOG(LOG_HW, LOG_OFF, merged ? "CalFree data has been merged!!\n" : "CalFree data has not been merged!!\n");
     return TRUE;
 }
@@ -115,8 +117,9 @@ static int show_e2pinfo_proc(VSMP_ADAPTER *pAd, char *)
     LOG(LOG_HW, LOG_OFF, "Default eeprom mode from profile: %s\n", mode_name(pAd->E2pAccessMode));
     LOG(LOG_HW, LOG_OFF, "Current mode: %s\n", mode_name(pAd->e2p_cur_mode));
     LOG(LOG_HW, LOG_OFF, "E2p source: %s\n", source_name(pAd->e2p_source));
-    if (!(pAd->e2p_source & E2P_SRC_EFUSE) && is_merged)
-        LOG(LOG_HW, LOG_OFF, "ical data merge: %s\n", is_merged(pAd) ? "YES" : "No");
+    const int merged = !(pAd->e2p_source & E2P_SRC_EFUSE) && is_merged ? is_merged(pAd) : EFUSE_NO_ANSWER;
+    if (merged != EFUSE_NO_ANSWER)
+        LOG(LOG_HW, LOG_OFF, "ical data merge: %s\n", merged ? "YES" : "No");
     if ((pAd->e2p_source & E2P_SRC_BIN) && pAd->e2p_source_name)
         LOG(LOG_HW, LOG_OFF, "Bin file Source: %s\n", pAd->e2p_source_name);
     return TRUE;

@@ -138,11 +138,7 @@ static int show_mib_proc(VSMP_ADAPTER *pAd, char *arg)
     return TRUE;
 }
 
-static int ShowDbdcProc(VSMP_ADAPTER *pAd, char *)
-{
-    HcShowBandInfo(pAd);
-    return TRUE;
-}
+static int ShowDbdcProc(VSMP_ADAPTER *pAd, char *) { return HcShowBandInfo(pAd) == STATUS_OK; }
 
 static int Show_sta_tr_proc(VSMP_ADAPTER *pAd, char *)
 {

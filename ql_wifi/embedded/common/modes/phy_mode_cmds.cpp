@@ -26,6 +26,16 @@ static void forget_other_modes(VSMP_ADAPTER *pAd, u8 rf)
         }
 }
 
+// A silenced radio speaks again on one band: that of the main BSS, if it has both.
+static bool shares_silenced_radio(const VSMP_ADAPTER *pAd, const MBSS_ENTRY &bss)
+{
+    const MBSS_ENTRY &main = pAd->ApCfg.MBSSID[0];
+    return !pAd->CommonCfg.dbdc_mode && &bss != &main && bss.wdev.if_up_down_state && main.wdev.if_up_down_state &&
+           !is_open(bss);
+}
+
+static bool shares_band(u8 mode, u8 other) { return wmode_2_rfic(mode) & wmode_2_rfic(other); }
+
 static int take_up(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 mode)
 {
     WDEV *wdev = &bss->wdev;
@@ -37,10 +47,14 @@ static int take_up(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 mode)
         forget_other_modes(pAd, old_rf);
         APStartUpByRf(pAd, both);
         // One radio for both bands stays with the main BSS.
-        return APConfirmByRf(pAd, both) && (wmode_2_rfic(wdev->PhyMode) & wmode_2_rfic(mode));
+        return APConfirmByRf(pAd, both) && shares_band(wdev->PhyMode, mode);
     }
     wdev->PhyMode = mode; // for its start
     const std::span<MBSS_ENTRY> all = bss_list(pAd);
+    if (bss == all.data()) // the others come along
+        for (MBSS_ENTRY &other : all)
+            if (shares_silenced_radio(pAd, other) && !shares_band(other.wdev.PhyMode, mode))
+                other.wdev.PhyMode = mode;
     if (std::none_of(all.begin(), all.end(), is_open)) // the test mode has no BSSs
         VSMPSetPhyMode(pAd, wdev, mode);
     return TRUE;
@@ -55,6 +69,8 @@ static int Set_Cmm_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *value)
     }
     u8 mode = cfgmode_2_wmode(u8(os_str_tol(value, nullptr, 10)));
     wmode_valid_and_correct(pAd, &mode);
+    if (shares_silenced_radio(pAd, *bss) && !shares_band(pAd->ApCfg.MBSSID[0].wdev.PhyMode, mode))
+        return FALSE;
     for (MBSS_ENTRY &other : bss_list(pAd))
         if (&other == bss || wmode_band_equal(other.wdev.PhyMode, mode))
             other.wdev.bWmmCapable = other.bWmmCapableSaved;

@@ -176,7 +176,7 @@ TEST(BeaconsOnAir, AreWholeWhenTheyAreBuiltTwiceAtOnce)
         bss.SsidLen = name;
         MakeBeacon(house.pAd, &bss.wdev, FALSE);
     }
-    house.wait(100);
+    house.wait(2000); // what was taken is not told again
     EXPECT_EQ(3u, templates);
     house.qchip.firmware->watcher = nullptr;
 }

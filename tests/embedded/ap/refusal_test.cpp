@@ -1,0 +1,89 @@
+// A command that the firmware refuses further down is no success.
+#include "tests/fixtures/house.h"
+
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/mcu/fw_ids.h"
+
+#include "platform/chip/firmware.h"
+
+#include <gtest/gtest.h>
+#include <set>
+
+namespace {
+
+// What a band can go on without once it has been started or tuned.
+const std::set<u8> kOfAStart = {
+    EXT_CMD_ID_STAREC_UPDATE,   EXT_CMD_ID_EDCA_SET,        EXT_CMD_ID_WTBL_UPDATE,
+    EXT_CMD_ID_VOW_DRR_CTRL,    EXT_CMD_ID_RDD_CTRL,        EXT_CMD_ID_PROTECT_CTRL,
+    EXT_CMD_ID_DBDC_CTRL,       EXT_CMD_ID_MAC_ENABLE_CTRL, EXT_CMD_ID_VOW_RX_AIRTIME_CTRL,
+    EXT_CMD_ID_VOW_MODULE_CTRL, EXT_CMD_ID_SET_RX_PATH,
+};
+const std::set<std::pair<std::string, u8>> kMayIgnore = {
+    {"vow_sta_pause", EXT_CMD_ID_VOW_DRR_CTRL},   // says that it was sent
+    {"vow_min_ratio", EXT_CMD_ID_VOW_GROUP_CTRL}, // the estimator decides
+    {"vow_max_ratio", EXT_CMD_ID_VOW_GROUP_CTRL},
+};
+
+// The firmware refuses what it answers, one kind after the other. A refusal counts when the command sent that kind.
+class Refusals {
+  public:
+    explicit Refusals(House &its_house) : house(its_house)
+    {
+        house.qchip.firmware->watcher = [this](const chip::Command &command) {
+            if (command.cid == CMD_ID_EXT_CMD && command.waits())
+                asked.insert(command.ext);
+        };
+    }
+    ~Refusals() { house.qchip.firmware->watcher = nullptr; }
+
+    void check(bool sets, const std::string &keyword, const std::string &value)
+    {
+        const std::string text = keyword + "=" + value;
+        if (run(sets, text) != 0)
+            return;
+        const std::set<u8> all = asked;
+        const bool tunes = all.contains(EXT_CMD_ID_CHANNEL_SWITCH);
+        for (const u8 ext : all) {
+            const bool is_repeated = ext == EXT_CMD_ID_BCN_OFFLOAD; // every second, until the firmware takes it
+            if (is_repeated || (tunes && kOfAStart.contains(ext)) || kMayIgnore.contains({keyword, ext}))
+                continue;
+            house.qchip.firmware->treat(ext, {.status = 1});
+            const bool succeeds = run(sets, text) == 0;
+            EXPECT_FALSE(succeeds && asked.contains(ext))
+                << text << " though " << std::hex << u32(ext) << " was refused";
+            house.qchip.firmware->treat(ext, {.times = 0});
+        }
+    }
+
+  private:
+    int run(bool sets, const std::string &text)
+    {
+        asked.clear();
+        return sets ? house.set("vn0", text) : house.show("vn0", text);
+    }
+
+    House &house;
+    std::set<u8> asked; // since the command began
+};
+
+} // namespace
+
+TEST(Tools, HearOfEveryRefusal)
+{
+    House house("SSID=ci\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=0\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    {
+        Refusals refusals(house);
+        for (const COMMAND_FILE *file : all_commands())
+            for (const bool sets : {true, false})
+                for (const PRIV_CMD_ENTRY &row : sets ? file->set : file->show) {
+                    const std::string keyword = row.keyword;
+                    const bool rewrites_chip = keyword.starts_with("efuse") || keyword == "bufferWriteBack";
+                    for (const char *value : {"1", "1-1-1", "1:1:1:1:1:1:1"})
+                        if (!rewrites_chip)
+                            refusals.check(sets, keyword, value);
+                }
+    }
+    house.qchip.firmware->refusals.clear();
+    house.air.watcher.complaints.clear();
+}
