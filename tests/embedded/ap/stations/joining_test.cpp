@@ -1,7 +1,9 @@
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/mcu/fw_ids.h"
 #include "tests/fixtures/house.h"
 
 #include "platform/air/passphrase.h"
+#include "platform/chip/firmware.h"
 
 #include <gtest/gtest.h>
 
@@ -128,4 +130,22 @@ TEST(Joining, WhoMissedHisFarewellIsToldAgain)
     house.wait(50);
     EXPECT_EQ(Station::State::Away, phone.state());
     EXPECT_EQ(Texts{}, house.stack("vn0").heard());
+}
+
+TEST(Joining, WhomTheFirmwareDoesNotTakeIsNotIn)
+{
+    House house;
+    house.open("vn0");
+    Station &phone = house.station("phone");
+    for (const u8 record : {EXT_CMD_ID_STAREC_UPDATE, EXT_CMD_ID_WTBL_UPDATE}) {
+        house.qchip.firmware->treat(record, {.status = 1});
+        phone.seek("ci");
+        house.wait(1000);
+        EXPECT_FALSE(phone.joined()) << u32(record);
+        EXPECT_EQ(0, house.pAd->MacTab.Size) << u32(record);
+        house.qchip.firmware->treat(record, {.times = 0});
+        EXPECT_TRUE(phone.join("ci")) << u32(record);
+        phone.leave();
+        house.wait(10);
+    }
 }
