@@ -77,10 +77,14 @@ bool slot_free(VSMP_ADAPTER *pAd, const WDEV *wdev)
     return false;
 }
 
-bool radar_forbids(const VSMP_ADAPTER *pAd, const WDEV *wdev, const FrameHeader &header)
+// A silent band keeps back whatever strangers provoke until the card holds no more, for the other band neither. Only
+// who leaves the channel still says so.
+bool radar_forbids(const VSMP_ADAPTER *pAd, const WDEV *wdev, const FrameHeader &header, const MAC_TABLE_ENTRY *entry,
+                   const TxRoad &road)
 {
+    const bool is_farewell = !road.among_data && header.fc0 == FC_DEAUTH && (entry || header.to_group());
     const bool forbids = is_5g_channel(wdev->channel) && pAd->CommonCfg.IEEE80211H &&
-                         pAd->Dot11_H.RDMode != RD_NORMAL_MODE && (header.fc0 & 0xF0) != FC_PROBE_REQ;
+                         pAd->Dot11_H.RDMode != RD_NORMAL_MODE && (header.fc0 & 0xF0) != FC_PROBE_REQ && !is_farewell;
     if (forbids)
         LOG(LOG_HIF, LOG_TRACE, "MlmeHardTransmit --> radar detect not in normal mode !!!");
     return forbids;
@@ -172,7 +176,7 @@ int hard_transmit(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, const TxR
         entry = entry_on_link(pAd, entry, packet_marks(pPacket).apcli_idx);
     WDEV *wdev = interface_of(pAd, entry, *header);
     u8 wcid;
-    if (!wdev || (road.among_data && (!slot_free(pAd, wdev) || radar_forbids(pAd, wdev, *header))) ||
+    if (!wdev || (road.among_data && !slot_free(pAd, wdev)) || radar_forbids(pAd, wdev, *header, entry, road) ||
         !find_wcid(wdev, entry, *header, road, &wcid))
         return 1;
 

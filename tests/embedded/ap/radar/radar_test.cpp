@@ -103,9 +103,25 @@ TEST(Radar, TheOtherBandGoesOnSending)
     house.pass(70);
     house.longest_gap_on_2g = 0;
     EXPECT_TRUE(house.serves());
+    Station &phone = house.station("phone"), &stranger = house.station("stranger");
+    ASSERT_TRUE(phone.join("two"));
+    const air::Address five = house.stack("vn1").address(), its = stranger.address();
+    air::Bytes data{0x08, 0x01, 0, 0};
+    for (const air::Address &address : {five, its, five})
+        data.insert(data.end(), address.begin(), address.end());
+    data.insert(data.end(), {0, 0, 0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0xB5});
     for (u32 i = 0; i < 3; i++) {
         house.radar();
-        house.pass(75);
+        house.pass(5);
+        stranger.follow(house.channel());
+        for (u32 frames = 0; frames < 5000; frames++) { // each would be answered with a farewell
+            stranger.raw(data);
+            house.kernel.run(MS / 10);
+        }
+        house.stack("vn0").send(phone.address(), "still here");
+        house.pass(1);
+        EXPECT_EQ(Texts{"still here"}, phone.heard());
+        house.pass(70);
         EXPECT_TRUE(house.serves());
         house.set("vn1", "Channel=100");
         house.pass(75);
