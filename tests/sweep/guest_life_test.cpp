@@ -40,17 +40,22 @@ std::ostream &operator<<(std::ostream &out, const Account &a)
 
 class Evening : public House {
   public:
-    explicit Evening(u64 seed = 1)
+    // While its networks open something may go wrong.
+    explicit Evening(u64 seed = 1, const std::function<void(Evening &)> &harm = {})
         : House("BssidNum=2\nSSID1=open\nSSID2=safe\nAuthMode=OPEN;WPA2PSK\nEncrypType=NONE;AES\n"
                 "WPAPSK2=open sesame\nRekeyMethod=TIME\nRekeyInterval=10\nFragThreshold=600;600\n",
                 {.seed = seed})
     {
         secure(laptop);
+        if (harm)
+            harm(*this);
         for (const char *device : {"vn0", "vn1"})
-            EXPECT_EQ(0, open(device));
+            if (open(device) != 0) {
+                EXPECT_TRUE(harm) << device;
+                closed.push_back(device);
+            }
         wait(1000);
         air.tap = [this](const air::Frame &frame) { judge(frame); };
-        kernel.faults = {};
     }
 
     // What may go wrong: nobody insists that a step succeeds, only that all are in and hear each other after it.
@@ -113,6 +118,7 @@ class Evening : public House {
         return now;
     }
 
+    std::vector<const char *> closed; // that did not open
     Guest phone{station("phone"), "vn0", "open"}, laptop{station("laptop"), "vn1", "safe"};
 
     static void secure(Guest &guest) { guest.station.supplicant = std::make_unique<air::Passphrase>("open sesame"); }
@@ -213,6 +219,7 @@ class Evening : public House {
 void survive(const std::function<void(Evening &)> &harm)
 {
     Evening evening;
+    evening.kernel.faults = {};
     const Account before = evening.account();
     harm(evening);
     evening.visit();
@@ -244,6 +251,7 @@ Counts ofAVisit()
 {
     return counted([] {
         Evening evening;
+        evening.kernel.faults = {};
         const u64 accesses = evening.chip().accesses();
         u64 commands = 0;
         evening.chip().firmware->watcher = [&](const chip::Command &command) { commands += command.waits(); };
@@ -305,6 +313,33 @@ TEST(GuestLife, OneThingGoesWrong)
 {
     const std::vector<Harm> all = harms(ofAVisit());
     sweep(momentsOf(all), 12, [&](u64 n) { survive([&](Evening &evening) { happen(evening, all, n); }); });
+}
+
+TEST(GuestLife, ANetworkThatOpenedServes)
+{
+    const Counts counts = counted([] {
+        Counts all{};
+        Evening evening(1, [&](Evening &) {});
+        all.commands = evening.chip().firmware->waited;
+        all.allocations = evening.kernel.faults.allocations;
+        return all;
+    });
+    const u64 refusals = counts.commands * manners.size();
+    sweep(refusals + counts.allocations, 8, [&](u64 n) {
+        Evening evening(1, [&](Evening &e) {
+            if (n <= refusals)
+                treat_nth(*e.chip().firmware, 1 + (n - 1) / manners.size(), manners[(n - 1) % manners.size()]);
+            else
+                e.kernel.faults.allocation = n - refusals;
+        });
+        evening.recover();
+        for (const char *device : evening.closed)
+            EXPECT_EQ(0, evening.open(device)) << device;
+        evening.meet();
+        evening.part();
+        for (const char *device : {"vn1", "vn0"})
+            EXPECT_EQ(0, evening.close(device));
+    });
 }
 
 // The moment is the seed that chose them.
