@@ -272,7 +272,7 @@ void APStartUpForMain(VSMP_ADAPTER *pAd)
 static bool is_on(const WDEV &wdev, u8 rf) { return wmode_2_rfic(wdev.PhyMode) & rf; }
 
 // Radar closed every channel: whatever is asked for meanwhile, the band comes back when one is free again.
-static bool is_silenced(VSMP_ADAPTER *pAd, const WDEV &wdev)
+bool is_silenced(VSMP_ADAPTER *pAd, const WDEV &wdev)
 {
     return pAd->DfsParameter.DfsStopWifi && is_5g_channel(wdev.channel) && !CheckNonOccupancyChannel(pAd, wdev.channel);
 }

@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/ap/ap_mbss.h"
 
 #include "ql_wifi/embedded/ap/ap.h"
+#include "ql_wifi/embedded/ap/ap_cfg_bss.h"
 #include "ql_wifi/embedded/ap/ap_ioctl.h"
 #include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
 #include "ql_wifi/embedded/ap/stations/ap_security.h"
@@ -141,6 +142,15 @@ s32 VS54xx_MBSS_IdxGet(const VSMP_ADAPTER *pAd, const NetDevice *net_dev)
     return -1;
 }
 
+static void start_bss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
+{
+    pAd->DfsParameter.MbssOpening = TRUE;
+    ZeroWaitJoinBand(pAd, &mbss->wdev);
+    WifiSysOpen(pAd, &mbss->wdev);
+    APStartUpForMbss(pAd, mbss);
+    APStartRekeyTimer(pAd, &mbss->wdev);
+}
+
 int MBSS_Open(NetDevice *net_dev)
 {
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev);
@@ -148,14 +158,12 @@ int MBSS_Open(NetDevice *net_dev)
     if (idx < 0)
         return -1;
     MBSS_ENTRY &mbss = pAd->ApCfg.MBSSID[idx];
-    pAd->DfsParameter.MbssOpening = TRUE;
+    end_announced_move(pAd, &mbss.wdev); // its start tunes the radio to where the band goes
     LOG(LOG_OS, LOG_TRACE, "AP interface up for vn_%x\n", idx);
     mbss.wdev.allow_beacon = TRUE;
-    ZeroWaitJoinBand(pAd, &mbss.wdev);
-    WifiSysOpen(pAd, &mbss.wdev);
     mbss.mbss_idx = u32(idx);
-    APStartUpForMbss(pAd, &mbss);
-    APStartRekeyTimer(pAd, &mbss.wdev);
+    if (!is_silenced(pAd, mbss.wdev))
+        start_bss(pAd, &mbss);
     WscUUIDInit(pAd, u32(idx), FALSE);
     return 0;
 }

@@ -151,6 +151,41 @@ TEST(Radar, AllBsssMoveAtOnce)
     EXPECT_EQ("", house.wrong);
 }
 
+// Its radio goes to the new channel, and the other BSSs can't go on saying that they will.
+TEST(Radar, ABssThatOpensEndsAnAnnouncedMove)
+{
+    RadarHouse house("Channel=36\nBssidNum=2\nSSID1=one\nSSID2=two\n" + k5G);
+    ASSERT_EQ(0, house.open("vn0"));
+    house.pass(1);
+    EXPECT_EQ(0, house.set("vn0", "Channel=52"));
+    house.wait(3);
+    ASSERT_EQ(0, house.open("vn1"));
+    house.pass(20);
+    EXPECT_EQ(RD_SILENCE_MODE, house.pAd->Dot11_H.RDMode);
+    house.radar();
+    house.pass(75);
+    EXPECT_TRUE(house.serves());
+    for (const char *network : {"one", "two"})
+        EXPECT_TRUE(house.station(network).join(network));
+    EXPECT_EQ("", house.wrong);
+}
+
+TEST(Radar, ABssThatOpensWaitsUntilAChannelIsFree)
+{
+    RadarHouse house("BssidNum=2\nSSID1=one\nSSID2=two\n" + k5G);
+    ASSERT_EQ(0, house.open("vn0"));
+    house.pass(75);
+    house.set("vn0", "DfsNOPClean=600");
+    house.radar();
+    house.pass(10);
+    EXPECT_EQ(0, house.open("vn1"));
+    house.pass(100);
+    EXPECT_FALSE(house.serves());
+    house.pass(600);
+    EXPECT_TRUE(house.serves());
+    EXPECT_EQ("", house.wrong);
+}
+
 // The firmware may lose a report, or refuse a command while it recovers.
 TEST(Radar, WhatGotLostIsDoneAgain)
 {
