@@ -143,22 +143,13 @@ class Day : public Party {
             note("radar on " + std::to_string(channel()));
             return radar();
         case 3:
-            return openOrClose(roll(u32(networks.size())));
+            return toggle(roll(u32(networks.size())));
         case 4:
         case 5:
             return change();
         default:
             return look();
         }
-    }
-
-    // A card whose interfaces were all closed begins as its profile has it.
-    void openOrClose(std::size_t which)
-    {
-        if (std::ranges::none_of(networks, &Network::up))
-            for (std::size_t i = 0; i < networks.size(); i++)
-                networks[i].name = profile[i].name, networks[i].key = profile[i].key;
-        toggle(which);
     }
 
     void neighbour()
@@ -215,7 +206,6 @@ class Day : public Party {
     }
 
     const Plan &plan;
-    const std::vector<Network> profile = networks;
     u32 addresses = 0;
     std::vector<std::unique_ptr<air::AccessPoint>> neighbours;
 };
