@@ -310,6 +310,12 @@ TEST(Air, TheWatcherNamesWhoBreaksARule)
     ASSERT_EQ(3u, ap.buffers.size());
     EXPECT_EQ(1u << 20, word(ap.buffers[1], 2) & 0xFC0000);
     EXPECT_EQ(1u << 18, word(ap.buffers[2], 2) & 0xFC0000);
+
+    startBeacons(ap);
+    phone.follow(40);
+    EXPECT_EQ("nobody listens there", complaint([&] { ap.run(110); }));
+    phone.doze();
+    EXPECT_EQ("", complaint([&] { ap.run(110); })) << "it may not know that its access point went";
 }
 
 TEST(Air, SharedKeysSealWithRealCipherText)
