@@ -61,6 +61,15 @@ DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *pAd)
     return &dfs;
 }
 
+DFS_PARAMETERS *DfsGetHeardParameters(VSMP_ADAPTER *pAd)
+{
+    DFS_PARAMETERS *dfs = DfsGetSysParameters(pAd);
+    const s8 tuned = HcGetBwByRf(pAd, RF_CAP_5G);
+    if (dfs->Bw < tuned && tuned <= BW_160)
+        dfs->Bw = u8(tuned);
+    return dfs;
+}
+
 int DfsRadarChannelCheck(VSMP_ADAPTER *pAd)
 {
     if (!pAd->DfsParameter.DfsEnable)

@@ -158,7 +158,7 @@ void DfsSelectChannel(VSMP_ADAPTER *pAd, DFS_PARAMETERS *dfs)
 
 void WrapDfsSelectChannel(VSMP_ADAPTER *pAd)
 {
-    DFS_PARAMETERS *dfs = DfsGetSysParameters(pAd);
+    DFS_PARAMETERS *dfs = DfsGetHeardParameters(pAd);
     DfsSelectChannel(pAd, dfs);
     if (dfs->Bw == BW_8080)
         pAd->CommonCfg.vht_cent_ch2 = block_of(dfs->PrimBand ? dfs->Band0Ch : dfs->Band1Ch);

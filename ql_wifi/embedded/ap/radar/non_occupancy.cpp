@@ -61,7 +61,7 @@ void DfsSetNonOccupancy(VSMP_ADAPTER *pAd, const DFS_PARAMETERS *dfs)
             pAd->ChannelList[i].NonOccupancy = half_an_hour;
 }
 
-void WrapDfsSetNonOccupancy(VSMP_ADAPTER *pAd) { DfsSetNonOccupancy(pAd, DfsGetSysParameters(pAd)); }
+void WrapDfsSetNonOccupancy(VSMP_ADAPTER *pAd) { DfsSetNonOccupancy(pAd, DfsGetHeardParameters(pAd)); }
 
 // --- another list ---------------------------------------------------------------------------------------------------
 void DfsSaveNonOccupancy(VSMP_ADAPTER *pAd)

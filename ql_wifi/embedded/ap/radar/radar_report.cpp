@@ -76,6 +76,9 @@ static void take_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
     if (HcUpdateChannel(pAd, channel) != 0)
         LOG(LOG_SEC, LOG_ERROR, "[%s]: Update Channel %d faild, not support this RF\n", HANDLER, channel);
+    for (WDEV *wdev : pAd->wdev_list) // closed ones too: whoever opens brings the band to the channel that he remembers
+        if (wdev && is_5g_channel(wdev->channel))
+            wdev->channel = channel;
 }
 
 static void announce_move(VSMP_ADAPTER *pAd, u8 channel)

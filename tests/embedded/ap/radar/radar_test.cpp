@@ -186,6 +186,26 @@ TEST(Radar, ABssThatOpensWaitsUntilAChannelIsFree)
     EXPECT_EQ("", house.wrong);
 }
 
+// With two bands the other one keeps the card up, and the detector listens on.
+TEST(Radar, IsRememberedWhereAllNetworksAreClosed)
+{
+    RadarHouse house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;52\nIEEE80211H=1\nDfsEnable=1\n"
+                     "HT_BW=1\nVHT_BW=1\nCountryRegionABand=7\nSSID1=two\nSSID2=five\n",
+                     1);
+    ASSERT_EQ(0, house.open("vn0"));
+    ASSERT_EQ(0, house.open("vn1"));
+    house.pass(20);
+    house.close("vn1");
+    house.radar();
+    house.pass(3);
+    for (u32 closed = 52; closed <= 64; closed += 4) // as wide as the radio listened
+        EXPECT_FALSE(CheckNonOccupancyChannel(house.pAd, u8(closed))) << closed;
+    ASSERT_EQ(0, house.open("vn1"));
+    house.pass(75);
+    EXPECT_TRUE(house.serves());
+    EXPECT_EQ("", house.wrong);
+}
+
 // The firmware may lose a report, or refuse a command while it recovers.
 TEST(Radar, WhatGotLostIsDoneAgain)
 {
@@ -228,6 +248,7 @@ struct RadarRules : OneCard, testing::Test {
         HcUpdateChannel(pAd, channel);
         wlan_config_set_ht_bw(wdev, bw == BW_20 ? HT_BW_20M : HT_BW_40M);
         wlan_config_set_vht_bw(wdev, bw == BW_80 ? VHT_BW_80M : bw == BW_160 ? VHT_BW_160M : VHT_BW_20_40M);
+        HcUpdateRadio(pAd, bw, channel, 0);
     }
     std::string channels_that(const std::function<bool(u8)> &test)
     {
