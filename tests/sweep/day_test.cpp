@@ -44,7 +44,7 @@ const std::string kProfile =
     "BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;14;9;14\nChannel=6;36;6;36\nCountryRegionABand=7\nRDRegion=FCC\n"
     "IEEE80211H=1\nDfsEnable=1\nHT_BW=1\nVHT_BW=1\nSSID1=open\nSSID2=safe\nSSID3=mixed\nSSID4=office\n"
     "AuthMode=OPEN;WPA2PSK;WPAPSKWPA2PSK;WPA2\nEncrypType=NONE;AES;TKIPAES;AES\nWPAPSK2=open sesame\n"
-    "WPAPSK3=open barley\nIdleTimeout=60\nAPSDCapable=1;1;1;1\nITxBfEn=1\nETxBfEnCond=1\n";
+    "WPAPSK3=open barley\nIdleTimeout=60\nWmmCapable=1;1;1;1\nAPSDCapable=1;1;1;1\nITxBfEn=1\nETxBfEnCond=1\n";
 
 class Day : public Party {
   public:
