@@ -284,6 +284,7 @@ Link Station::linkTo(const Address &sender) const
         return {};
     return {.joined = true,
             .awake = !asleep || awaits.frame || awaits.period || kern::now_us() < sleeps_from,
+            .dozes = asleep,
             .key = pairwise,
             .guards_management = pairwise && supplicant && supplicant->guardsManagement()};
 }

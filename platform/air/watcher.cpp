@@ -52,7 +52,7 @@ void Watcher::see(const Frame &frame, const std::vector<Listener *> &present)
         const Link link = listener->linkTo(from);
         if (!link.joined)
             continue;
-        anybody |= link.awake || !frame.toGroup(); // who dozes may have missed the farewell
+        anybody |= !link.dozes || !frame.toGroup(); // who dozes may have missed the farewell
         listened_to |= listener->listens(frame.channel);
         if (frame.toGroup())
             continue;

@@ -12,7 +12,8 @@ class Listener;
 // How a station stands to a sender.
 struct Link {
     bool joined = false;
-    bool awake = true;
+    bool awake = true;  // it hears what is for itself,
+    bool dozes = false; // though not what is for all
     Key key{}; // its data is protected with
     bool guards_management = false;
 };
