@@ -208,6 +208,8 @@ void VSMPToWirelessSta(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *head
     const u32 type = wdev ? entry->EntryType : u32(ENTRY_TYPE_FREE);
     if (type != ENTRY_TYPE_STA_CLIENT && type != ENTRY_TYPE_APCLI_ROOT && type != ENTRY_TYPE_REPEATER_CLI)
         return;
+    if (leaves_channel(pAd, wdev))
+        return;
     NDIS_PACKET *pkt;
     if (VSMPAllocateNdisPacket(pAd, &pkt, header, header_len, data, len) != STATUS_OK)
         return;

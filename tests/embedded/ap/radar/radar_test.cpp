@@ -10,6 +10,7 @@
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 
+#include "platform/air/passphrase.h"
 #include "platform/chip/firmware.h"
 
 #include <gtest/gtest.h>
@@ -89,6 +90,21 @@ TEST(Radar, StationsHearWhereItGoes)
     }
     house.pass(5);
     EXPECT_EQ(std::set<u8>{house.channel()}, announced);
+    EXPECT_EQ("", house.wrong);
+}
+
+TEST(Radar, AHandshakeWaitsUntilTheMoveIsOver)
+{
+    RadarHouse house(k5G + "AuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    house.pass(75);
+    Station &phone = house.station("phone");
+    phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
+    house.air.fate = [](const air::Frame &frame) { return frame.data() ? air::Fate::IsLost : air::Fate::Arrives; };
+    EXPECT_FALSE(phone.join("ql5290", 500));
+    ASSERT_EQ(Station::State::Associated, phone.state());
+    house.radar();
+    house.pass(5);
     EXPECT_EQ("", house.wrong);
 }
 
