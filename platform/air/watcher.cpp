@@ -25,7 +25,10 @@ void Watcher::judgeBeacon(const Frame &frame)
     if ((!ds.empty() && ds[0] != frame.channel) || (!ht.empty() && ht[0] != frame.channel))
         complain(frame, "its beacon names another channel");
     const Width promised = announcedWidth(frame.channel, ht, vht);
-    if (frame.tuned && !frame.tuned.holds(promised))
+    const bool keeps = !frame.tuned || frame.tuned.holds(promised);
+    u32 &broken = broken_promises[frame.address(2)];
+    broken = keeps ? 0 : broken + 1;
+    if (broken > 1) // one may leave between the command that tunes the radio and the new beacon
         complain(frame, "its beacon promises " + text(promised) + ", its radio has " + text(frame.tuned));
 }
 

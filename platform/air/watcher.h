@@ -28,6 +28,7 @@ class Watcher {
   private:
     void complain(const Frame &, const std::string &what);
     void judgeBeacon(const Frame &);
+    std::map<Address, u32> broken_promises; // beacons in a row whose width the radio does not have
     std::map<std::pair<Address, Bytes>, u64> numbers; // the newest one of each sender's keys
 };
 

@@ -193,6 +193,8 @@ class Day : public Party {
         note(std::string(network.device) + " " + command);
         EXPECT_TRUE(set(network.device, command) == 0 || radar_may_forbid) << network.device << " " << command;
         network.name = name, network.key = key;
+        for (Guest &guest : guests) // its old key may not fit any more
+            guest.since = now();
     }
 
     void look()

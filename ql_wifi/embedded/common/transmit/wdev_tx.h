@@ -3,10 +3,12 @@
 
 #include "ql_wifi/records/adapter.h"
 
-// After radar data stops at once, whatever road it takes.
+// After radar data stops at once, whatever road it takes, until the new channel is checked.
 inline bool leaves_channel(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    return pAd->Dot11_H.RDMode == RD_SWITCHING_MODE && is_5g_channel(wdev->channel);
+    const u8 mode = pAd->Dot11_H.RDMode;
+    return is_5g_channel(wdev->channel) &&
+           (mode == RD_SWITCHING_MODE || (mode == RD_SILENCE_MODE && pAd->CommonCfg.IEEE80211H));
 }
 
 int check_if_fragment(WDEV *, const NDIS_PACKET *);              // TRUE: too long for one frame
