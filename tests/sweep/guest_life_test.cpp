@@ -317,29 +317,25 @@ TEST(GuestLife, OneThingGoesWrong)
 
 TEST(GuestLife, ANetworkThatOpenedServes)
 {
-    const Counts counts = counted([] {
-        Counts all{};
-        Evening evening(1, [&](Evening &) {});
-        all.commands = evening.chip().firmware->waited;
-        all.allocations = evening.kernel.faults.allocations;
-        return all;
+    const Counts opening = counted([] {
+        Evening evening;
+        const kern::Faults &seen = evening.kernel.faults;
+        return Counts{seen.allocations, seen.mappings, evening.chip().firmware->waited, 0, {}};
     });
-    const u64 refusals = counts.commands * manners.size();
-    sweep(refusals + counts.allocations, 8, [&](u64 n) {
-        Evening evening(1, [&](Evening &e) {
-            if (n <= refusals)
-                treat_nth(*e.chip().firmware, 1 + (n - 1) / manners.size(), manners[(n - 1) % manners.size()]);
-            else
-                e.kernel.faults.allocation = n - refusals;
+    for (const Harm &harm : harms(opening)) {
+        if (!harm.moments)
+            continue;
+        sweep(harm.moments, 3, [&](u64 n) {
+            Evening evening(1, [&](Evening &its) { harm.happens(its, n); });
+            evening.recover();
+            for (const char *device : evening.closed)
+                EXPECT_EQ(0, evening.open(device)) << device;
+            evening.meet();
+            evening.part();
+            for (const char *device : {"vn1", "vn0"})
+                EXPECT_EQ(0, evening.close(device));
         });
-        evening.recover();
-        for (const char *device : evening.closed)
-            EXPECT_EQ(0, evening.open(device)) << device;
-        evening.meet();
-        evening.part();
-        for (const char *device : {"vn1", "vn0"})
-            EXPECT_EQ(0, evening.close(device));
-    });
+    }
 }
 
 // The moment is the seed that chose them.

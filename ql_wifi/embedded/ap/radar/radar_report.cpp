@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/ap/radar/dfs_choice.h"
 #include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/lock.h"
@@ -76,9 +77,7 @@ static void take_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
     if (HcUpdateChannel(pAd, channel) != 0)
         LOG(LOG_SEC, LOG_ERROR, "[%s]: Update Channel %d faild, not support this RF\n", HANDLER, channel);
-    for (WDEV *wdev : pAd->wdev_list) // closed ones too: whoever opens brings the band to the channel that he remembers
-        if (wdev && is_5g_channel(wdev->channel))
-            wdev->channel = channel;
+    remember_channel(pAd, channel);
 }
 
 static void announce_move(VSMP_ADAPTER *pAd, u8 channel)

@@ -40,17 +40,21 @@ static int update_channel(VSMP_ADAPTER *pAd, u8 channel)
     return status;
 }
 
-// Closed ones too: whoever opens brings the band to the channel that he remembers.
-static void take_along(VSMP_ADAPTER *pAd, u8 channel)
+void remember_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
-    if (is_5g_channel(channel)) // radar had closed all others, and this one is open
-        pAd->DfsParameter.DfsStopWifi = FALSE;
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || !(wmode_2_rfic(wdev->PhyMode) & rf_of(channel)))
             continue;
         wdev->channel = channel;
         wdev->csa_count = 0; // a move that was being announced is overtaken
     }
+}
+
+static void take_along(VSMP_ADAPTER *pAd, u8 channel)
+{
+    if (is_5g_channel(channel)) // radar had closed all others, and this one is open
+        pAd->DfsParameter.DfsStopWifi = FALSE;
+    remember_channel(pAd, channel);
 }
 
 // --- at once --------------------------------------------------------------------------------------------------------

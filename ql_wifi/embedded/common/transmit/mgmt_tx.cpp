@@ -84,22 +84,15 @@ int MiniportMMRequest(VSMP_ADAPTER *pAd, u8 queue, const u8 *frame, u32 length)
         return status;
     }
     mark(pAd, pkt, header, sender);
-    const int status = MlmeHardTransmit(pAd, queue & queue_bits, pkt, use_data_ring, sender.wdev->channel);
+    const int status = MlmeHardTransmit(pAd, queue & queue_bits, pkt, use_data_ring);
     if (status)
         VSMPFreeNdisPacket(pAd, pkt);
     return status;
 }
 
-// Once beacons announce that the channel will be left, stations hear only what helps them to find us.
-static bool leaves_channel(const VSMP_ADAPTER *pAd, const NDIS_PACKET *pkt, u8 channel)
+int MlmeHardTransmit(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pkt, bool use_data_ring)
 {
-    const u8 fc0 = pkt->data[pAd->chipCap.tx_hw_hdr_len];
-    return is_5g_channel(channel) && pAd->Dot11_H.RDMode == RD_SWITCHING_MODE && fc0 != FC_PROBE_REQ;
-}
-
-int MlmeHardTransmit(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pkt, bool use_data_ring, u8 channel)
-{
-    if (IsStopingPdma(&pAd->SerCurStat) || pkt->len <= pAd->chipCap.tx_hw_hdr_len || leaves_channel(pAd, pkt, channel))
+    if (IsStopingPdma(&pAd->SerCurStat) || pkt->len <= pAd->chipCap.tx_hw_hdr_len)
         return 1;
     return use_data_ring ? MlmeHardTransmitTxRing(pAd, que_idx, pkt) : MlmeHardTransmitMgmtRing(pAd, pkt);
 }

@@ -12,6 +12,5 @@ constexpr u8 MM_QUEUE_DATA_RING = 0x80; // in order with the data of the same ac
 // first byte name the access category.
 int MiniportMMRequest(VSMP_ADAPTER *, u8 queue, const u8 *frame, u32 length);
 
-// The packet begins with room for the descriptor. 0: taken; 1: refused, and the caller frees it. "channel" is that of
-// the interface.
-int MlmeHardTransmit(VSMP_ADAPTER *, u8 que_idx, NDIS_PACKET *, bool use_data_ring, u8 channel);
+// The packet begins with room for the descriptor. 0: taken; 1: refused, and the caller frees it.
+int MlmeHardTransmit(VSMP_ADAPTER *, u8 que_idx, NDIS_PACKET *, bool use_data_ring);

@@ -6,6 +6,7 @@
 #include "ql_wifi/embedded/common/rings/cmm_data_pci.h"
 #include "ql_wifi/embedded/common/transmit/air_time.h"
 #include "ql_wifi/embedded/common/transmit/fast_path.h"
+#include "ql_wifi/embedded/common/transmit/wdev_tx.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/pmf.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -77,14 +78,15 @@ bool slot_free(VSMP_ADAPTER *pAd, const WDEV *wdev)
     return false;
 }
 
-// A silent band keeps back whatever strangers provoke until the card holds no more, for the other band neither. Only
-// who leaves the channel still says so.
+// Once the channel is being left, stations hear only what helps them to find us. A silent band keeps back whatever
+// strangers provoke until the card holds no more, for the other band neither: before it, those who were here hear a
+// farewell.
 bool radar_forbids(const VSMP_ADAPTER *pAd, const WDEV *wdev, const FrameHeader &header, const MAC_TABLE_ENTRY *entry,
                    const TxRoad &road)
 {
-    const bool is_farewell = !road.among_data && header.fc0 == FC_DEAUTH && (entry || header.to_group());
-    const bool forbids = is_5g_channel(wdev->channel) && pAd->CommonCfg.IEEE80211H &&
-                         pAd->Dot11_H.RDMode != RD_NORMAL_MODE && (header.fc0 & 0xF0) != FC_PROBE_REQ && !is_farewell;
+    const bool is_farewell = !road.among_data && header.fc0 == FC_DEAUTH && (entry || header.to_group()) &&
+                             pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
+    const bool forbids = leaves_channel(pAd, wdev) && header.fc0 != FC_PROBE_REQ && !is_farewell;
     if (forbids)
         LOG(LOG_HIF, LOG_TRACE, "MlmeHardTransmit --> radar detect not in normal mode !!!");
     return forbids;

@@ -23,6 +23,17 @@ namespace {
 const std::string k5G = "WirelessMode=14\nChannel=52\nIEEE80211H=1\nDfsEnable=1\nHT_BW=1\nVHT_BW=1\nRDRegion=FCC\n"
                         "CountryRegionABand=7\nAutoChannelSkipList=36;40;44;48;149;153;157;161;144\n";
 
+struct TwoBands : RadarHouse {
+    TwoBands()
+        : RadarHouse("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;52\nIEEE80211H=1\nDfsEnable=1\nHT_BW=1\n"
+                     "VHT_BW=1\nCountryRegionABand=7\nSSID1=two\nSSID2=five\n",
+                     1)
+    {
+        for (const char *device : {"vn0", "vn1"})
+            EXPECT_EQ(0, open(device));
+    }
+};
+
 void close_all(VSMP_ADAPTER *pAd, u16 seconds)
 {
     for (u32 i = 0; i < pAd->ChannelListNum; i++)
@@ -111,11 +122,7 @@ TEST(Radar, AHandshakeWaitsUntilTheMoveIsOver)
 // With two bands the other one never notices.
 TEST(Radar, TheOtherBandGoesOnSending)
 {
-    RadarHouse house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;52\nIEEE80211H=1\nDfsEnable=1\n"
-                     "HT_BW=1\nVHT_BW=1\nCountryRegionABand=7\nSSID1=two\nSSID2=five\n",
-                     1);
-    ASSERT_EQ(0, house.open("vn0"));
-    ASSERT_EQ(0, house.open("vn1"));
+    TwoBands house;
     house.pass(70);
     house.longest_gap_on_2g = 0;
     EXPECT_TRUE(house.serves());
@@ -194,22 +201,24 @@ TEST(Radar, ABssThatOpensWaitsUntilAChannelIsFree)
     house.set("vn0", "DfsNOPClean=600");
     house.radar();
     house.pass(10);
-    EXPECT_EQ(0, house.open("vn1"));
-    house.pass(100);
-    EXPECT_FALSE(house.serves());
+    for (u32 again = 0; again < 2; again++) { // it may also close before it has begun
+        EXPECT_EQ(0, house.open("vn1"));
+        house.pass(50);
+        EXPECT_FALSE(house.serves());
+        if (!again) {
+            EXPECT_EQ(0, house.close("vn1"));
+        }
+    }
     house.pass(600);
     EXPECT_TRUE(house.serves());
+    EXPECT_TRUE(house.station("phone").join("two"));
     EXPECT_EQ("", house.wrong);
 }
 
 // With two bands the other one keeps the card up, and the detector listens on.
 TEST(Radar, IsRememberedWhereAllNetworksAreClosed)
 {
-    RadarHouse house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;52\nIEEE80211H=1\nDfsEnable=1\n"
-                     "HT_BW=1\nVHT_BW=1\nCountryRegionABand=7\nSSID1=two\nSSID2=five\n",
-                     1);
-    ASSERT_EQ(0, house.open("vn0"));
-    ASSERT_EQ(0, house.open("vn1"));
+    TwoBands house;
     house.pass(20);
     house.close("vn1");
     house.radar();
