@@ -1,6 +1,6 @@
 #include "ql_wifi/os/linux/ioctl.h"
 
-#include "ql_wifi/embedded/ap/ap_ioctl.h"
+#include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/netdev.h"

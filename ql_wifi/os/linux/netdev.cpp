@@ -1,9 +1,9 @@
 #include "ql_wifi/os/linux/netdev.h"
 
-#include "ql_wifi/embedded/ap/ap_ioctl.h"
 #include "ql_wifi/embedded/ap/ap_mbss.h"
 #include "ql_wifi/embedded/ap/channel/ap_greenap.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
+#include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
 #include "ql_wifi/embedded/common/interfaces/dev_names.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"

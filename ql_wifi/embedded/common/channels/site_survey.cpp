@@ -1,6 +1,6 @@
 // Who else is on the air: a survey by command, and its result as a table.
-#include "ql_wifi/embedded/ap/ap_ioctl.h"
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
+#include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
 #include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/reply_text.h"

@@ -1,5 +1,5 @@
 // "rx": what the receiver measures, as a text for the caller.
-#include "ql_wifi/embedded/ap/ap_ioctl.h"
+#include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/reply_text.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_host.h"

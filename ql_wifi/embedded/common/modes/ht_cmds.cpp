@@ -1,6 +1,6 @@
 // Private commands for HT and VHT: widths, streams, rates and what frames may carry.
-#include "ql_wifi/embedded/ap/ap_cfg_bss.h"
 #include "ql_wifi/embedded/ap/channel/ap_greenap.h"
+#include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"

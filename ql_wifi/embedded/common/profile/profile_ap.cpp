@@ -1,6 +1,6 @@
 // Keys of the profile: protection, thresholds, switches of the BSSs, channel selection, radar, beamforming and access
 // lists.
-#include "ql_wifi/embedded/ap/ap_cfg.h"
+#include "ql_wifi/embedded/ap/commands/ap_cfg.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/profile/profile_edca.h"
 #include "ql_wifi/embedded/common/profile/profile_keys.h"

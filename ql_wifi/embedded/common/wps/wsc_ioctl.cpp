@@ -1,7 +1,7 @@
 #include "ql_wifi/embedded/common/wps/wsc_ioctl.h"
 
-#include "ql_wifi/embedded/ap/ap_cfg_bss.h"
-#include "ql_wifi/embedded/ap/ap_ioctl.h"
+#include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
+#include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/reply_text.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"

@@ -1,4 +1,4 @@
-#include "ql_wifi/embedded/ap/ap_cfg.h"
+#include "ql_wifi/embedded/ap/commands/ap_cfg.h"
 
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"

@@ -1,4 +1,4 @@
-#include "ql_wifi/embedded/ap/ap_ioctl.h"
+#include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
 
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/ap_mbss.h"

@@ -1,4 +1,4 @@
-#include "ql_wifi/embedded/ap/ap_cfg_bss.h"
+#include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/channel/ap_qload.h"
