@@ -14,7 +14,7 @@ struct Link {
     bool joined = false;
     bool awake = true;  // it hears what is for itself,
     bool dozes = false; // though not what is for all
-    Key key{}; // its data is protected with
+    Key key{};          // its data is protected with
     bool guards_management = false;
 };
 
@@ -28,7 +28,7 @@ class Watcher {
   private:
     void complain(const Frame &, const std::string &what);
     void judgeBeacon(const Frame &);
-    std::map<Address, u32> broken_promises; // beacons in a row whose width the radio does not have
+    std::map<Address, u32> broken_promises;           // beacons in a row whose width the radio does not have
     std::map<std::pair<Address, Bytes>, u64> numbers; // the newest one of each sender's keys
 };
 

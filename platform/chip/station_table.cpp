@@ -1,6 +1,6 @@
 // Command 32: the entries of the station table, element by element.
-#include "platform/chip/elements.h"
 #include "platform/chip/data_path.h"
+#include "platform/chip/elements.h"
 #include "platform/chip/mac_tables.h"
 #include "platform/chip/operations.h"
 

@@ -65,6 +65,7 @@ struct MBSS_ENTRY { // the interface comes first: a pointer to one is a pointer 
 struct APCLI_ENTRY {
     WDEV wdev;
     u8 DevCreated, Enable, bValid;
+    u8 Holds; // while somebody holds it, it counts as disabled; Enable stays its owner's
     u8 ifIndex;
     VSMP_ADAPTER *pAd;
     u8 RootWcid;

@@ -89,7 +89,10 @@ struct WSC_CTRL {
     WSC_REG_DATA RegData;
     WSC_PROFILE WscProfile; // received by a link, or made for a BSS
     WSC_PEER_INFO WscPeerInfo;
-    NDIS_802_11_SSID WscSsid; // that a link looks for
+    // The network that a link looks for during a run, in place of its own names. Empty: its own; BSSID zeros: any.
+    NDIS_802_11_SSID WscSsid;
+    u8 WscBssid[ADDR_LEN];
+    u8 HoldsLink; // a search holds its link once, and whoever ends it lets go
 
     // The exchange that is under way.
     u32 WscStatus, WscState;
@@ -139,6 +142,8 @@ struct WSC_CTRL {
     u32 WscRxBufLen, WscTxBufLen;
     u8 WscRxBuf[1600], WscTxBuf[1600]; // messages
 };
+
+inline bool wps_runs(const WSC_CTRL &wsc) { return wsc.WscConfMode && wsc.bWscTrigger; }
 
 struct MLME_QUEUE_ELEM;
 

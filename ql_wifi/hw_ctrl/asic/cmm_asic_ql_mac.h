@@ -23,8 +23,7 @@ void QlSetTmrCal(VSMP_ADAPTER *, u8 on);
 void QlSetTmrCR(VSMP_ADAPTER *, u8 role); // 0 off, 1 initiator, 2 responder
 const char *get_bw_str(u32 bw);           // BW_*
 
-// --- nothing to do on this chip
-// ---------------------------------------------------------------------------------------
+// --- nothing to do on this chip ----------------------------------------------------------------------------------
 int QlAsicSetRetryLimit(VSMP_ADAPTER *, u32 type, u32 limit);
 u32 QlAsicGetRetryLimit(VSMP_ADAPTER *, u32 type);
 int QlAsicSetAutoFallBack(VSMP_ADAPTER *, int enable);

@@ -455,16 +455,18 @@ static void AutoChSelScanTimeout(void *, void *context, void *, void *)
     MlmeWakeUp(pAd);
 }
 
+static constexpr StateRow kRows[] = {
+    {EACH_STATE, AUTO_CH_SEL_MSG_SCAN_REQ, AutoChSelScanReqAction},
+    {AUTO_CH_SEL_ST_SCANNING, AUTO_CH_SEL_MSG_SCAN_TIMEOUT, AutoChSelScanTimeoutAction},
+    {AUTO_CH_SEL_ST_SCANNING, AUTO_CH_SEL_MSG_SCAN_CNCL, AutoChSelScanCnclAction},
+};
+
 void AutoChSelInit(VSMP_ADAPTER *pAd)
 {
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
-    STATE_MACHINE *machine = &pAd->Mlme.AutoChSelMachine;
     VSMPInitTimer(pAd, &ctrl.AutoChSelScanTimer, vsmp_timer<AutoChSelScanTimeout>, pAd, FALSE);
-    StateMachineInit(machine, ctrl.Func, AUTO_CH_SEL_ST_NUM, AUTO_CH_SEL_MSG_NUM, Drop, AUTO_CH_SEL_ST_IDLE, 0);
-    for (u32 state = 0; state < AUTO_CH_SEL_ST_NUM; state++)
-        StateMachineSetAction(machine, state, AUTO_CH_SEL_MSG_SCAN_REQ, AutoChSelScanReqAction);
-    StateMachineSetAction(machine, AUTO_CH_SEL_ST_SCANNING, AUTO_CH_SEL_MSG_SCAN_TIMEOUT, AutoChSelScanTimeoutAction);
-    StateMachineSetAction(machine, AUTO_CH_SEL_ST_SCANNING, AUTO_CH_SEL_MSG_SCAN_CNCL, AutoChSelScanCnclAction);
+    make_machine(&pAd->Mlme.AutoChSelMachine, ctrl.Func, AUTO_CH_SEL_ST_NUM, AUTO_CH_SEL_MSG_NUM, kRows,
+                 AUTO_CH_SEL_ST_IDLE);
 }
 
 void AutoChSelRelease(VSMP_ADAPTER *pAd)

@@ -298,11 +298,7 @@ void ChannelQualityDetection(VSMP_ADAPTER *pAd)
 }
 
 // --- its machine ----------------------------------------------------------------------------------------------------
-struct SCAN_ROW {
-    u32 state, message;
-    STATE_MACHINE_FUNC action;
-};
-static constexpr SCAN_ROW kRows[] = {
+static constexpr StateRow kRows[] = {
     {BGND_SCAN_STATE_IDLE, BGND_SCAN_MSG_START, BackgroundScanStartAction},
     {BGND_SCAN_STATE_IDLE, BGND_SCAN_MSG_WAIT, BackgroundScanWaitAction},
     {BGND_SCAN_STATE_IDLE, BGND_SCAN_MSG_SWITCH_CHANNEL, BackgroundSwitchChannelAction},
@@ -319,11 +315,8 @@ static constexpr SCAN_ROW kRows[] = {
 
 static void BackgroundScanStateMachineInit(VSMP_ADAPTER *pAd)
 {
-    STATE_MACHINE *machine = &pAd->Mlme.BgndScanMachine;
-    StateMachineInit(machine, pAd->BgndScanCtrl.Func, BGND_SCAN_STATE_NUM, BGND_SCAN_MSG_NUM, Drop,
-                     BGND_SCAN_STATE_IDLE, 0);
-    for (const SCAN_ROW &row : kRows)
-        StateMachineSetAction(machine, row.state, row.message, row.action);
+    make_machine(&pAd->Mlme.BgndScanMachine, pAd->BgndScanCtrl.Func, BGND_SCAN_STATE_NUM, BGND_SCAN_MSG_NUM, kRows,
+                 BGND_SCAN_STATE_IDLE);
 }
 
 static void settle_width(VSMP_ADAPTER *pAd)

@@ -23,8 +23,7 @@ void ApCliIfMonitor(VSMP_ADAPTER *);
 
 void apcli_dync_txop_alg(VSMP_ADAPTER *, WDEV *, u32 tx_mbit, u32 rx_mbit); // bursts for a busy link, once a second
 
-// --- what a scan and beacons bring
-// --------------------------------------------------------------------------------------
+// --- what a scan and beacons bring -------------------------------------------------------------------------------
 struct BCN_IE_LIST;
 int ApCliAutoConnectExec(VSMP_ADAPTER *, WDEV *);                     // TRUE: the next network is tried
 void ApCliPeerCsaAction(VSMP_ADAPTER *, WDEV *, const BCN_IE_LIST *); // the root access point moves

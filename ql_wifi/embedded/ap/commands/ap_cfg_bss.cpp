@@ -144,8 +144,7 @@ static int Set_BcnStateCtrl_Proc(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-// --- traffic maps that the chip sends by itself
-// ------------------------------------------------------------------------
+// --- traffic maps that the chip sends by itself ------------------------------------------------------------------
 enum : u32 {
     REG_TIM_KIND = 0x242DC, // a byte for each own address
     REG_TIM_CTRL = 0x24328,

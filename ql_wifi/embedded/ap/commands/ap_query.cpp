@@ -18,8 +18,7 @@
 
 namespace {
 
-// --- queries of one value
-// ---------------------------------------------------------------------------------------------
+// --- queries of one value ----------------------------------------------------------------------------------------
 template <class Value, u32 (*Read)(const INFO_REQUEST &), VALUE_LINE LINE>
 int one_value(const INFO_REQUEST &r)
 {
@@ -40,8 +39,7 @@ int address(const INFO_REQUEST &r)
     return answer(r.req, r.wdev->bssid);
 }
 
-// --- names
-// ------------------------------------------------------------------------------------------------------------
+// --- names -------------------------------------------------------------------------------------------------------
 int ssid(const INFO_REQUEST &r)
 {
     if (!r.link->Enable)
@@ -96,8 +94,7 @@ int nothing(const INFO_REQUEST &)
     return 0;
 }
 
-// --- records
-// ----------------------------------------------------------------------------------------------------------
+// --- records -----------------------------------------------------------------------------------------------------
 int access_list(const INFO_REQUEST &r)
 {
     const u16 declared = r.req->length;
@@ -188,8 +185,7 @@ int setup_peer(const INFO_REQUEST &r)
     return r.wsc->WscState < met_peer ? -T_EFAULT : answer_record(r, r.wsc->WscPeerInfo);
 }
 
-// --- by others, who answer by themselves or not at all
-// -----------------------------------------------------------------
+// --- by others, who answer by themselves or not at all -----------------------------------------------------------
 template <void (*Serve)(VSMP_ADAPTER *, IOCTL_REQ_DATA *), VALUE_LINE LINE>
 int by(const INFO_REQUEST &r)
 {

@@ -51,8 +51,7 @@ int by(const INFO_REQUEST &r)
     return 0;
 }
 
-// --- stations
-// ---------------------------------------------------------------------------------------------------------
+// --- stations ----------------------------------------------------------------------------------------------------
 int remove_station(const INFO_REQUEST &r)
 {
     constexpr u16 sender_left = 8;
@@ -85,8 +84,7 @@ int deauthenticate(const INFO_REQUEST &r)
     return 0;
 }
 
-// --- the BSS
-// ----------------------------------------------------------------------------------------------------------
+// --- the BSS -----------------------------------------------------------------------------------------------------
 int ssid(const INFO_REQUEST &r) // taken up when its beacon is built the next time
 {
     struct {

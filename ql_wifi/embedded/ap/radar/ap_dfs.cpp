@@ -394,11 +394,7 @@ void DfsCheckRDDByTXTP(VSMP_ADAPTER *pAd)
 }
 
 // --- its machine ----------------------------------------------------------------------------------------------------
-struct DFS_ROW {
-    u32 state, message;
-    STATE_MACHINE_FUNC action;
-};
-static constexpr DFS_ROW kRows[] = {
+static constexpr StateRow kRows[] = {
     {DFS_ST_BEFORE_CAC_END, DFS_MSG_CAC_END_UPDATE, DfsCacEndUpdate},
     {DFS_ST_BEFORE_CAC_END, DFS_MSG_CH_SWITCH_TIMEOUT, DfsChannelSwitchTimeoutAction},
     {DFS_ST_BEFORE_CAC_END, DFS_MSG_START_AGAIN, DfsStartAgain},
@@ -424,8 +420,5 @@ void DfsParamInit(VSMP_ADAPTER *pAd)
     dfs.dbdc_mode = pAd->CommonCfg.dbdc_mode;
     pAd->Dot11_H.ZeroWaitChMovingTime = 3;
 
-    STATE_MACHINE *machine = &pAd->Mlme.DfsMachine;
-    StateMachineInit(machine, pAd->DfsFunc, DFS_ST_NUM, DFS_MSG_NUM, Drop, DFS_ST_BEFORE_CAC_END, 0);
-    for (const DFS_ROW &row : kRows)
-        StateMachineSetAction(machine, row.state, row.message, row.action);
+    make_machine(&pAd->Mlme.DfsMachine, pAd->DfsFunc, DFS_ST_NUM, DFS_MSG_NUM, kRows, DFS_ST_BEFORE_CAC_END);
 }

@@ -174,8 +174,7 @@ bool is_heard_well(const Joining &j, const MLME_QUEUE_ELEM *Elem)
     return false;
 }
 
-// --- whether it may join
-// ----------------------------------------------------------------------------------------------
+// --- whether it may join -----------------------------------------------------------------------------------------
 
 u8 highest_rate(const Joining &j)
 {
@@ -274,8 +273,7 @@ u16 judge(Joining &j)
     return judge_security(j);
 }
 
-// --- the station's entry
-// -----------------------------------------------------------------------------------------------
+// --- the station's entry -----------------------------------------------------------------------------------------
 
 // What waits belongs to the last association: it would leave in clear now, or be joined with what others send.
 void close_port(const Joining &j)
@@ -518,8 +516,7 @@ bool associate(Joining &j)
     return true;
 }
 
-// --- after the answer
-// ----------------------------------------------------------------------------------------------------
+// --- after the answer --------------------------------------------------------------------------------------------
 
 void tell_the_bridge(const Joining &j)
 {
@@ -704,8 +701,7 @@ void ap_cmm_peer_assoc_req_action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, bool
 void APPeerAssocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem) { ap_cmm_peer_assoc_req_action(pAd, Elem, false); }
 void APPeerReassocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem) { ap_cmm_peer_assoc_req_action(pAd, Elem, true); }
 
-// --- leaving
-// ---------------------------------------------------------------------------------------------------------------
+// --- leaving -----------------------------------------------------------------------------------------------------
 
 void APMlmeDisassocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
@@ -743,21 +739,18 @@ void APPeerDisassocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     end_proxy_client(pAd, a, 6);
 }
 
-constexpr STATE_MACHINE_FUNC kActions[AP_ASSOC_MSG_NUM] = {
-    APMlmeDisassocReqAction, // AP_ASSOC_MSG_MLME_DISASSOC_REQ
-    APPeerDisassocReqAction, // AP_ASSOC_MSG_PEER_DISASSOC_REQ
-    APPeerAssocReqAction,    // AP_ASSOC_MSG_PEER_ASSOC_REQ
-    APPeerReassocReqAction,  // AP_ASSOC_MSG_PEER_REASSOC_REQ
-    Drop,
+constexpr StateRow kRows[] = {
+    {0, AP_ASSOC_MSG_MLME_DISASSOC_REQ, APMlmeDisassocReqAction},
+    {0, AP_ASSOC_MSG_PEER_DISASSOC_REQ, APPeerDisassocReqAction},
+    {0, AP_ASSOC_MSG_PEER_ASSOC_REQ, APPeerAssocReqAction},
+    {0, AP_ASSOC_MSG_PEER_REASSOC_REQ, APPeerReassocReqAction},
 };
 
 } // namespace
 
 void APAssocStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *machine, STATE_MACHINE_FUNC table[])
 {
-    StateMachineInit(machine, table, 1, AP_ASSOC_MSG_NUM, Drop, 0, 0);
-    for (u32 msg = 0; msg < AP_ASSOC_MSG_NUM; msg++)
-        StateMachineSetAction(machine, 0, msg, kActions[msg]);
+    make_machine(machine, table, 1, AP_ASSOC_MSG_NUM, kRows);
 }
 
 void APMlmeKickOutSta(VSMP_ADAPTER *pAd, const u8 *addr, u8 wcid, u16 reason)

@@ -343,21 +343,18 @@ void APMlmeDeauthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     MacTableDeleteEntry(pAd, pEntry->wcid, request.Addr);
 }
 
-constexpr STATE_MACHINE_FUNC kActions[AP_AUTH_MSG_NUM] = {
-    APMlmeDeauthReqAction, // AP_AUTH_MSG_MLME_DEAUTH_REQ
-    Drop,
-    APPeerDeauthReqAction, // AP_AUTH_MSG_PEER_DEAUTH_REQ
-    APPeerAuthSeq1Action,  // AP_AUTH_MSG_PEER_AUTH_REQ
-    APPeerAuthSeq3Action,  // AP_AUTH_MSG_PEER_AUTH_CONFIRM
+constexpr StateRow kRows[] = {
+    {0, AP_AUTH_MSG_MLME_DEAUTH_REQ, APMlmeDeauthReqAction},
+    {0, AP_AUTH_MSG_PEER_DEAUTH_REQ, APPeerDeauthReqAction},
+    {0, AP_AUTH_MSG_PEER_AUTH_REQ, APPeerAuthSeq1Action},
+    {0, AP_AUTH_MSG_PEER_AUTH_CONFIRM, APPeerAuthSeq3Action},
 };
 
 } // namespace
 
 void APAuthStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *machine, STATE_MACHINE_FUNC table[])
 {
-    StateMachineInit(machine, table, 1, AP_AUTH_MSG_NUM, Drop, 0, 0);
-    for (u32 msg = 0; msg < AP_AUTH_MSG_NUM; msg++)
-        StateMachineSetAction(machine, 0, msg, kActions[msg]);
+    make_machine(machine, table, 1, AP_AUTH_MSG_NUM, kRows);
 }
 
 void APCls2errAction(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)

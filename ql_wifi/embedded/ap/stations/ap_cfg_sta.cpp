@@ -79,8 +79,7 @@ static int Set_DisConnectAllSta_Proc(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-// --- how well and how long a station has to be heard
-// --------------------------------------------------------------------
+// --- how well and how long a station has to be heard -------------------------------------------------------------
 struct RSSI_FLOOR_TEXTS {
     VALUE_LINE refused, off, set;
 };
@@ -116,8 +115,7 @@ static int Set_EntryLifeCheck_Proc(VSMP_ADAPTER *pAd, char *value)
     return count <= most;
 }
 
-// --- frames with an HT control field that the chip fails to decipher
-// ------------------------------------------------------
+// --- frames with an HT control field that the chip fails to decipher ---------------------------------------------
 static constexpr u32 TRIED_WCID = 1;
 
 static int Set_HTC_Err_TH_Proc(VSMP_ADAPTER *pAd, char *value)

@@ -63,8 +63,7 @@ bool is_intolerant(const Heard &heard)
 
 void count_for_choice(VSMP_ADAPTER *pAd, const Heard &heard) { AutoChBssHeard(pAd, &heard.list, heard.rssi); }
 
-// --- during a scan
-// --------------------------------------------------------------------------------------------------------
+// --- during a scan -----------------------------------------------------------------------------------------------
 
 void store(VSMP_ADAPTER *pAd, const Heard &heard, const MLME_QUEUE_ELEM *Elem)
 {
@@ -104,8 +103,7 @@ void APPeerBeaconAtScanAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     os_free_mem(heard);
 }
 
-// --- while the access point works
-// ------------------------------------------------------------------------------------------
+// --- while the access point works --------------------------------------------------------------------------------
 
 // False: nobody knows the sender any more.
 bool reference_channel(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, u8 *channel)
@@ -245,21 +243,22 @@ void APPeerBeaconAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     os_free_mem(heard);
 }
 
-constexpr STATE_MACHINE_FUNC kActions[AP_SYNC_ST_NUM][AP_SYNC_MSG_NUM] = {
-    // probe request, beacon, probe response, scan request, scan time-out, scan cancel
-    {APPeerProbeReqAction, APPeerBeaconAction, Drop, APMlmeScanReqAction, Drop, Drop},
-    {Drop, APPeerBeaconAtScanAction, APPeerBeaconAtScanAction, APInvalidStateWhenScan, APScanTimeoutAction,
-     APScanCnclAction},
+constexpr StateRow kRows[] = {
+    {AP_SYNC_ST_IDLE, AP_SYNC_MSG_PEER_PROBE_REQ, APPeerProbeReqAction},
+    {AP_SYNC_ST_IDLE, AP_SYNC_MSG_PEER_BEACON, APPeerBeaconAction},
+    {AP_SYNC_ST_IDLE, AP_SYNC_MSG_MLME_SCAN_REQ, APMlmeScanReqAction},
+    {AP_SYNC_ST_SCANNING, AP_SYNC_MSG_PEER_BEACON, APPeerBeaconAtScanAction},
+    {AP_SYNC_ST_SCANNING, AP_SYNC_MSG_PEER_PROBE_RSP, APPeerBeaconAtScanAction},
+    {AP_SYNC_ST_SCANNING, AP_SYNC_MSG_MLME_SCAN_REQ, APInvalidStateWhenScan},
+    {AP_SYNC_ST_SCANNING, AP_SYNC_MSG_SCAN_TIMEOUT, APScanTimeoutAction},
+    {AP_SYNC_ST_SCANNING, AP_SYNC_MSG_SCAN_CNCL, APScanCnclAction},
 };
 
 } // namespace
 
 void APSyncStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_MACHINE_FUNC *table)
 {
-    StateMachineInit(machine, table, AP_SYNC_ST_NUM, AP_SYNC_MSG_NUM, Drop, AP_SYNC_ST_IDLE, 0);
-    for (u32 state = 0; state < AP_SYNC_ST_NUM; state++)
-        for (u32 msg = 0; msg < AP_SYNC_MSG_NUM; msg++)
-            StateMachineSetAction(machine, state, msg, kActions[state][msg]);
+    make_machine(machine, table, AP_SYNC_ST_NUM, AP_SYNC_MSG_NUM, kRows, AP_SYNC_ST_IDLE);
     VSMPInitTimer(pAd, &pAd->ScanCtrl.ScanTimer, vsmp_timer<APScanTimeout>, pAd, FALSE);
 }
 

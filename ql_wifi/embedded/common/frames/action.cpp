@@ -243,21 +243,17 @@ void received(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         Handle(pAd, elem);
 }
 
-struct ActionRow {
-    u32 msg;
-    STATE_MACHINE_FUNC handle;
-};
-constexpr ActionRow kActions[] = {
-    {ACT_MSG_PEER_SPECTRUM, received<PeerSpectrumAction>},
-    {ACT_MSG_PEER_DLS, received<PeerReservedAction>},
-    {ACT_MSG_PEER_BA, received<PeerBAAction>},
-    {ACT_MSG_PEER_PUBLIC, received<PeerPublicAction>},
-    {ACT_MSG_PEER_HT, received<PeerHTAction>},
-    {ACT_MSG_PMF_PEER, received<PMF_PeerAction>},
-    {ACT_MSG_PEER_VHT, received<PeerVHTAction>},
-    {ACT_MSG_MLME_ADDBA, MlmeADDBAAction},
-    {ACT_MSG_MLME_DELBA, MlmeDELBAAction},
-    {ACT_MSG_MLME_DELBA_2, MlmeDELBAAction},
+constexpr StateRow kActions[] = {
+    {0, ACT_MSG_PEER_SPECTRUM, received<PeerSpectrumAction>},
+    {0, ACT_MSG_PEER_DLS, received<PeerReservedAction>},
+    {0, ACT_MSG_PEER_BA, received<PeerBAAction>},
+    {0, ACT_MSG_PEER_PUBLIC, received<PeerPublicAction>},
+    {0, ACT_MSG_PEER_HT, received<PeerHTAction>},
+    {0, ACT_MSG_PMF_PEER, received<PMF_PeerAction>},
+    {0, ACT_MSG_PEER_VHT, received<PeerVHTAction>},
+    {0, ACT_MSG_MLME_ADDBA, MlmeADDBAAction},
+    {0, ACT_MSG_MLME_DELBA, MlmeDELBAAction},
+    {0, ACT_MSG_MLME_DELBA_2, MlmeDELBAAction},
 };
 
 // From a BSS, to one of its stations or to everybody. The text is for the log when there is no memory.
@@ -279,10 +275,7 @@ void send_from_bss(VSMP_ADAPTER *pAd, u8 wcid, u8 bss_idx, u8 category, u8 actio
 
 void ActionStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *machine, STATE_MACHINE_FUNC *table)
 {
-    constexpr u32 idle = 0;
-    StateMachineInit(machine, table, 1, ACT_MSG_NUM, Drop, idle, 0);
-    for (const ActionRow &row : kActions)
-        StateMachineSetAction(machine, idle, row.msg, row.handle);
+    make_machine(machine, table, 1, ACT_MSG_NUM, kActions);
 }
 
 MAC_TABLE_ENTRY *action_sender(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)

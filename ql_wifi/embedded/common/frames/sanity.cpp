@@ -24,8 +24,7 @@ bool is_group(const u8 *addr) { return addr[0] & 1; }
 
 } // namespace
 
-// --- requests of our own
-// ------------------------------------------------------------------------------------------------
+// --- requests of our own -----------------------------------------------------------------------------------------
 
 int MlmeAddBAReqSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len)
 {
@@ -86,8 +85,7 @@ int MlmeAuthReqSanity(VSMP_ADAPTER *, const void *msg, u32 len, AUTH_REQ *reques
     return FALSE;
 }
 
-// --- agreements of peers
-// ------------------------------------------------------------------------------------------------
+// --- agreements of peers -----------------------------------------------------------------------------------------
 
 static constexpr u16 BA_IMMEDIATE = 0x2;
 
@@ -126,8 +124,7 @@ int PeerDelBAActionSanity(VSMP_ADAPTER *pAd, u8 wcid, const void *, u32 len)
     return len == DELBA_LEN && wcid < HcGetMaxStaNum(pAd);
 }
 
-// --- authentication and farewell
-// ----------------------------------------------------------------------------------------
+// --- authentication and farewell ---------------------------------------------------------------------------------
 
 int PeerAuthSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_AUTH *auth)
 {
@@ -171,8 +168,7 @@ int PeerDisassocSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len, PEER_FAREWEL
     return PeerDeauthSanity(pAd, msg, len, farewell);
 }
 
-// --- probe requests
-// -----------------------------------------------------------------------------------------------------
+// --- probe requests ----------------------------------------------------------------------------------------------
 
 namespace {
 

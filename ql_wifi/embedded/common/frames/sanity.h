@@ -8,8 +8,7 @@
 
 #include <span>
 
-// --- requests of our own
-// ------------------------------------------------------------------------------------------------
+// --- requests of our own -----------------------------------------------------------------------------------------
 int MlmeAddBAReqSanity(VSMP_ADAPTER *, const void *msg, u32 len);
 int MlmeDelBAReqSanity(VSMP_ADAPTER *, const void *msg, u32 len);
 int MlmeScanReqSanity(VSMP_ADAPTER *, const void *msg, u32 len, SCAN_REQ *);
@@ -23,8 +22,7 @@ int MlmeAuthReqSanity(VSMP_ADAPTER *, const void *msg, u32 len, AUTH_REQ *);
 struct MLME_ASSOC_REQ;
 int MlmeAssocReqSanity(VSMP_ADAPTER *, const void *msg, u32 len, MLME_ASSOC_REQ *);
 
-// --- frames of peers
-// ----------------------------------------------------------------------------------------------------
+// --- frames of peers ---------------------------------------------------------------------------------------------
 int PeerAddBAReqActionSanity(VSMP_ADAPTER *, const void *msg, u32 len, u8 *addr2);
 int PeerAddBARspActionSanity(VSMP_ADAPTER *, const void *msg, u32 len);
 int PeerDelBAActionSanity(VSMP_ADAPTER *, u8 wcid, const void *msg, u32 len);

@@ -115,8 +115,7 @@ static bool is_link_in_protected_setup(const WDEV *wdev)
 {
     if (wdev->wdev_type != WDEV_TYPE_APCLI || wdev->func_idx >= MAX_APCLI_NUM)
         return false;
-    const WSC_CTRL &wsc = static_cast<const APCLI_ENTRY *>(wdev->func_dev)->WscControl;
-    return wsc.WscConfMode && wsc.bWscTrigger;
+    return wps_runs(static_cast<const APCLI_ENTRY *>(wdev->func_dev)->WscControl);
 }
 
 static void scan_next_part(VSMP_ADAPTER *pAd)

@@ -26,6 +26,16 @@ void StateMachineSetAction(STATE_MACHINE *machine, u32 state, u32 msg, STATE_MAC
         *at = action;
 }
 
+void make_machine(STATE_MACHINE *machine, STATE_MACHINE_FUNC *table, u32 states, u32 messages,
+                  std::span<const StateRow> rows, u32 first_state, u32 first_msg)
+{
+    StateMachineInit(machine, table, states, messages, Drop, first_state, first_msg);
+    for (const StateRow &row : rows)
+        for (u32 state = 0; state < states; state++)
+            if (row.state == EACH_STATE || row.state == state)
+                StateMachineSetAction(machine, state, row.message, row.action);
+}
+
 void StateMachinePerformAction(VSMP_ADAPTER *pAd, const STATE_MACHINE *machine, MLME_QUEUE_ELEM *elem, u32 state)
 {
     const STATE_MACHINE_FUNC *at = cell(machine, state, elem->MsgType);

@@ -21,6 +21,8 @@ void WscSetupLockTimeout(VSMP_ADAPTER *, u32 apidx); // others may set the BSS u
 // Beacons and probe responses of the BSS say how its setup stands; for both methods, when a registrar is selected.
 void WscShowState(VSMP_ADAPTER *, u32 apidx, u8 selected_registrar, u16 device_password_id);
 int WscMsgTypeSubst(u8 eapol_type, u8 eap_code, u32 *msg_type); // FALSE: no message of protected setup
+void WscStop(VSMP_ADAPTER *, u8 is_apcli, WSC_CTRL *);          // ends a run
+void WscSendEapolStart(VSMP_ADAPTER *, MAC_TABLE_ENTRY *root);  // a link in its setup association begins
 void WscInformFromWPA(MAC_TABLE_ENTRY *);                       // the station has its keys: its setup is over
 
 // What others say of it.
@@ -30,6 +32,7 @@ void WscSendUPnPMessage(VSMP_ADAPTER *, u32 apidx, u32 type, const void *data, u
 
 // Whole elements; 0: there is none.
 u32 WscBuildProbeReqIE(VSMP_ADAPTER *, u8 role, u8 link, std::span<u8> room);
+u32 WscBuildAssocReqIE(VSMP_ADAPTER *, u8 link, std::span<u8> room);
 u32 WscBuildAssocRespIE(VSMP_ADAPTER *, u8 apidx, std::span<u8> room);
 
 // Version 2 lets a BSS switch it off; before that it is always there.

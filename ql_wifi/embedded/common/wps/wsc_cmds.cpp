@@ -81,8 +81,7 @@ static int Set_WscAutoTriggerDisable_Proc(VSMP_ADAPTER *pAd, char *text)
     return TRUE;
 }
 
-// --- who it is
-// ----------------------------------------------------------------------------------------------------------
+// --- who it is ---------------------------------------------------------------------------------------------------
 static int Set_WscUUID_STR_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u32 uuid_len = 36;
@@ -129,8 +128,7 @@ static int Set_WscExtraTlvData_Proc(VSMP_ADAPTER *pAd, char *text)
     return TRUE;
 }
 
-// --- a client link's
-// ----------------------------------------------------------------------------------------------------
+// --- a client link's ---------------------------------------------------------------------------------------------
 static int Set_AP_WscSsid_Proc(VSMP_ADAPTER *pAd, char *ssid)
 {
     APCLI_ENTRY *link = link_of_request(pAd);
@@ -166,8 +164,7 @@ static int Set_ApCli_WscScanMode_Proc(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-// --- how it is set up
-// -----------------------------------------------------------------------------------------------------
+// --- how it is set up --------------------------------------------------------------------------------------------
 static void log_origin(VSMP_ADAPTER *pAd, const char *handler)
 {
     if (link_of_request(pAd))

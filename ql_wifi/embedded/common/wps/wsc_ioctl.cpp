@@ -50,8 +50,7 @@ int VSMPIoctlSetWSCOOB(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *)
     return taken ? 0 : -T_EIO;
 }
 
-// --- what a station needs to join
-// -------------------------------------------------------------------------------------------
+// --- what a station needs to join --------------------------------------------------------------------------------
 namespace {
 
 struct Credential {
@@ -114,8 +113,7 @@ int answer_credential(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, const char *who)
     return status;
 }
 
-// --- messages of the daemon
-// ------------------------------------------------------------------------------------------------
+// --- messages of the daemon --------------------------------------------------------------------------------------
 enum : u16 { ATTR_ENROLLEE_NONCE = 0x101A, ATTR_MSG_TYPE = 0x1022, ATTR_VERSION = 0x104A };
 
 struct ATTRIBUTE {

@@ -212,13 +212,16 @@ void give_up(MAC_TABLE_ENTRY *entry, const char *line)
     MlmeDeAuthAction(entry->pAd, entry, handshake_timeout, FALSE); // the entry is gone, and its timers are
 }
 
+constexpr StateRow kRows[] = {
+    {0, EAPOL_PACKET_START, WpaEAPOLStartAction},
+    {0, EAPOL_PACKET_KEY, WpaEAPOLKeyAction},
+};
+
 } // namespace
 
 void WpaStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *machine, STATE_MACHINE_FUNC *table)
 {
-    StateMachineInit(machine, table, 1, WPA_MSG_NUM, Drop, 0, 0);
-    StateMachineSetAction(machine, 0, EAPOL_PACKET_START, WpaEAPOLStartAction);
-    StateMachineSetAction(machine, 0, EAPOL_PACKET_KEY, WpaEAPOLKeyAction);
+    make_machine(machine, table, 1, WPA_MSG_NUM, kRows);
 }
 
 // --- timers of a peer ------------------------------------------------------------------------------------------------

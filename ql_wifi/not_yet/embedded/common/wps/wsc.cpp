@@ -16,9 +16,12 @@ void WscSetupLockTimeout(VSMP_ADAPTER *pAd, u32 apidx)
 {
     pAd->ApCfg.MBSSID[apidx].WscControl.bSetupLock = pAd->ApCfg.MBSSID[apidx].WscControl.PinAttackCount = 0;
 }
+void WscStop(VSMP_ADAPTER *, u8, WSC_CTRL *) {}
+void WscSendEapolStart(VSMP_ADAPTER *, MAC_TABLE_ENTRY *) {}
 void WscInformFromWPA(MAC_TABLE_ENTRY *) {}
 void WscCheckWpsIeFromWpsAP(VSMP_ADAPTER *, std::span<const u8>, u16 *) {}
 void WscCheckPeerDPID(VSMP_ADAPTER *, const u8 *, std::span<const u8>) {}
 void WscSendUPnPMessage(VSMP_ADAPTER *, u32, u32, const void *, u32) {}
 u32 WscBuildProbeReqIE(VSMP_ADAPTER *, u8, u8, std::span<u8>) { return 0; }
+u32 WscBuildAssocReqIE(VSMP_ADAPTER *, u8, std::span<u8>) { return 0; }
 u32 WscBuildAssocRespIE(VSMP_ADAPTER *, u8, std::span<u8>) { return 0; }
