@@ -23,6 +23,7 @@
 #include "ql_wifi/records/hw_ctrl.h"
 #include "ql_wifi/records/mac_ctrl.h"
 #include "ql_wifi/records/mac_table.h"
+#include "ql_wifi/records/mat.h"
 #include "ql_wifi/records/measurements.h"
 #include "ql_wifi/records/mib.h"
 #include "ql_wifi/records/mlme.h"
@@ -84,7 +85,8 @@ struct VSMP_ADAPTER : AdapterFrame,
                       BlockAck,
                       AccessPoint,
                       ChannelChoice,
-                      ProtectedSetup {};
+                      ProtectedSetup,
+                      AddressTranslation {};
 
 static_assert(std::is_trivially_copyable_v<VSMP_ADAPTER> && std::is_trivially_default_constructible_v<VSMP_ADAPTER>,
               "zeroed memory is a valid adapter");
