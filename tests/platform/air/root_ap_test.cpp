@@ -2,6 +2,7 @@
 #include "platform/air/root_ap.h"
 
 #include "platform/air/passphrase.h"
+#include "platform/air/wire.h"
 #include "platform/kernel/world.h"
 
 #include <gtest/gtest.h>
@@ -147,4 +148,46 @@ TEST(RootAp, RefusesForgetsMovesAndFallsSilent)
     house.root.farewell(EVERYONE, DISASSOCIATION, 8);
     house.wait(2);
     EXPECT_EQ(8, house.phone.farewell);
+}
+
+TEST(RootAp, HostsBehindItAnswerAsRealOnesDo)
+{
+    NextDoor house({.ssid = "next door", .passphrase = SECRET});
+    Wire wire(house.root);
+    const Wire::Host &server = wire.add("server"), &printer = wire.add("printer");
+    ASSERT_TRUE(house.join(house.phone));
+    const Party phone{.address = house.phone.address(),
+                      .ip = {192, 168, 7, 50},
+                      .ip6 = {0xFE, 0x80, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 50}};
+    const auto answer = [&](const Bytes &question) {
+        house.phone.received();
+        house.phone.send(question);
+        house.wait(2);
+        const auto answers = house.phone.received();
+        return answers.size() == 1 ? answers[0] : Bytes{};
+    };
+    EXPECT_EQ(arp(2, printer, phone), answer(arp(1, phone, printer)));
+    EXPECT_EQ(advertisement(printer, phone), answer(solicitation(phone, printer.ip6)));
+    const Bytes data = {0, 1, 0, 2, 'h', 'i', '!'};
+    EXPECT_EQ(echo(printer, phone, true, data), answer(echo(phone, printer, false, data)));
+    EXPECT_EQ(echo6(printer, phone, true, data), answer(echo6(phone, printer, false, data)));
+
+    const Bytes offer = answer(dhcp(phone, 1, 77)), lease = answer(dhcp(phone, 3, 77, 0x8000));
+    EXPECT_EQ(2, dhcpType(offer));
+    EXPECT_EQ(5, dhcpType(lease));
+    EXPECT_EQ(phone.address[5], offer[5]);
+    EXPECT_EQ(0xFF, lease[5]) << "it asked for a broadcast";
+
+    const Tags unique = {{0x0103, {7, 7, 7}}};
+    const Bytes found = answer(pppoe(phone, EVERYONE, 0x09, 0, unique));
+    EXPECT_EQ(unique[0], tagsOf(found).at(1));
+    answer(pppoe(phone, server.address, 0x19, 0, unique));
+    EXPECT_EQ(phone.address, wire.sessions.at(1));
+    const Bytes ping = {0x11, 0, 0, 1, 0, 6, 0xC0, 0x21, 9, 1, 0, 4};
+    EXPECT_EQ(10, answer(ethernet(server.address, phone.address, PPPOE_SESSION, ping)).at(22));
+
+    Bytes broken = echo6(phone, printer, false, data);
+    broken.back() ^= 1;
+    EXPECT_EQ(Bytes{}, answer(broken));
+    EXPECT_EQ(1u, wire.refused.size());
 }
