@@ -175,6 +175,8 @@ Bytes Station::ownElements(bool association) const
         addElement(all, VENDOR, std::array<u8, 7>{0x00, 0x50, 0xF2, 2, 0, 1, habits.uapsd});
     if (association)
         add(all, habits.more_elements);
+    else if (supplicant)
+        add(all, supplicant->probeElements(*this));
     return all;
 }
 

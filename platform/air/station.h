@@ -23,8 +23,9 @@ class Supplicant {
   public:
     virtual ~Supplicant() = default;
     virtual Bytes elements(const Station &) { return {}; } // of the association request, whole ones
-    virtual void associated(Station &) {}                  // again after each association
-    virtual bool finished() const { return true; }         // the station may talk
+    virtual Bytes probeElements(const Station &) { return {}; }
+    virtual void associated(Station &) {}          // again after each association
+    virtual bool finished() const { return true; } // the station may talk
     virtual void eapol(Station &, std::span<const u8> ethernet) = 0;
     virtual bool action(Station &, const Frame &) { return false; } // true: answered
     virtual bool guardsManagement() const { return false; }
