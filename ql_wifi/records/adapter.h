@@ -29,6 +29,7 @@
 #include "ql_wifi/records/mlme.h"
 #include "ql_wifi/records/power_limits.h"
 #include "ql_wifi/records/profile.h"
+#include "ql_wifi/records/repeater.h"
 #include "ql_wifi/records/scan.h"
 #include "ql_wifi/records/smart_carrier_sense.h"
 #include "ql_wifi/records/tmr.h"
@@ -84,6 +85,7 @@ struct VSMP_ADAPTER : AdapterFrame,
                       Scanning,
                       BlockAck,
                       AccessPoint,
+                      Repeater,
                       ChannelChoice,
                       ProtectedSetup,
                       AddressTranslation {};

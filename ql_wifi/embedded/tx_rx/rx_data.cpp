@@ -45,9 +45,9 @@ MAC_TABLE_ENTRY *entry_behind_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, co
 {
     const bool root = entry->EntryType == ENTRY_TYPE_APCLI_ROOT;
     const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(pAd, FALSE, pRxBlk->Addr1, TRUE);
-    if (root || (client && client->CliValid)) {
+    if (root || (client && client->bValid)) {
         MAC_TABLE_ENTRY *found =
-            client && client->CliValid ? entry_of_receiver(pAd, entry, pRxBlk) : root_of_link(pAd, entry);
+            client && client->bValid ? entry_of_receiver(pAd, entry, pRxBlk) : root_of_link(pAd, entry);
         if (found->wcid != pRxBlk->wcid) {
             pAd->repeater_wcid_error_cnt++;
             LOG(LOG_RX, LOG_TRACE, "orig_wcid=%d,pRxBlk->wcid=%d\n\r", pRxBlk->wcid, found->wcid);

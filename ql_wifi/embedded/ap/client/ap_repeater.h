@@ -4,6 +4,7 @@
 #include "ql_wifi/os/linux/types.h"
 
 struct REPT_CLI_ENTRY;
+struct REPT_IGNORE_ENTRY;
 struct VSMP_ADAPTER;
 struct WDEV;
 
@@ -15,3 +16,17 @@ void VSMPRemoveRepeaterEntry(VSMP_ADAPTER *, u8 link, u8 cli_idx);
 REPT_CLI_ENTRY *VSMPLookupRepeaterCliEntry(VSMP_ADAPTER *, u8 by_station, const u8 *addr, u8 take_lock);
 void VSMPRepeaterReconnectionCheck(VSMP_ADAPTER *);                   // once a second
 void end_proxy_client(VSMP_ADAPTER *, const u8 *station, u16 reason); // its station left; nothing without one
+
+// --- for the links ---------------------------------------------------------------------------------------------------
+enum : int { REPT_TX_PROXY = 0, REPT_TX_DROP = 1, REPT_TX_LINK = 2 };
+// Whose a packet from the stack is. REPT_TX_PROXY: *wcid is set; REPT_TX_LINK: the link sends it itself.
+int ReptTxPktCheckHandler(VSMP_ADAPTER *, WDEV *link, NDIS_PACKET *, u8 *wcid);
+void ReptWaitLinkDown(REPT_CLI_ENTRY *); // until it is removed, at most 5 s
+void RepeaterLinkMonitor(VSMP_ADAPTER *);
+void CliLinkMapInit(VSMP_ADAPTER *);
+void UpdateMbssCliLinkMap(VSMP_ADAPTER *, u8 bss, WDEV *link, WDEV *mbss);
+
+// Who never gets a proxy: the addresses of our own devices.
+void InsertIgnoreAsRepeaterEntryTable(VSMP_ADAPTER *, const u8 *addr);
+void RepeaterRemoveIngoreEntry(VSMP_ADAPTER *, u8 idx, const u8 *addr);
+REPT_IGNORE_ENTRY *RepeaterInvaildMacLookup(VSMP_ADAPTER *, const u8 *addr); // null: it may have one

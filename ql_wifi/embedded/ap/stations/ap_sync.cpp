@@ -179,7 +179,7 @@ void set_link_bw(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *root, u8 bw)
     root->HTPhyMode.BW = bw;
     for (u32 i = 0; pAd->pRepeaterCliPool && i < MAX_REPT_CLI_NUM; i++) {
         const REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i];
-        if (client.CliInUse && client.CliValid && client.wdev == root->wdev && client.RootWcid < MAX_LEN_OF_MAC_TABLE)
+        if (client.CliInUse && client.bValid && client.wdev == root->wdev && client.RootWcid < MAX_LEN_OF_MAC_TABLE)
             pAd->MacTab.Content[client.RootWcid].HTPhyMode.BW = bw;
     }
     LOG(LOG_SEC, LOG_INFO, bw == BW_20 ? "FallBack APClient BW to 20MHz\n" : "FallBack APClient BW to 40MHz\n");
@@ -192,7 +192,7 @@ void heed_root_ap(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const BCN_IE_LIST 
     const bool is_root = pEntry->EntryType == ENTRY_TYPE_APCLI_ROOT || pEntry->EntryType == ENTRY_TYPE_REPEATER_CLI;
     if (!is_root || pEntry->func_tb_idx >= MAX_APCLI_NUM)
         return;
-    pAd->ApCfg.ApCliTab[pEntry->func_tb_idx].BeaconNow32 = pAd->Mlme.Now32;
+    VSMP_GetCurrentSystemTime(&pAd->ApCfg.ApCliTab[pEntry->func_tb_idx].BeaconRxTime);
     const HT_OPERATION *op = ht_operation_of(list);
     const HT_CAPABILITY *ht = ht_of(list);
     if (wlan_operate_get_ht_bw(pEntry->wdev) == HT_BW_40M && !list.vht_cap_len && op) {
