@@ -57,6 +57,7 @@ struct JOIN_RECORD { // the root access point that was chosen, and what both sid
     EDCA_SET Edca;
     QBSS_LOAD_PARM Qbss;
     u8 QosCap[5];
+    VENDOR_CAP VendorCap;
     u16 RsnCap;
     u8 OffersSha256;
     u32 AKMMap, PairwiseCipher, GroupCipher; // what both sides speak; no AKM: the link's configured sets
@@ -103,7 +104,7 @@ struct APCLI_ENTRY : CLIENT_CONN {
     u32 LinkUpTime;              // ticks
     u8 PeerExist;                // its network was heard on its channel
     u8 CsaChannel;               // that the root access point announced and we follow to
-    u64 ReplayCounter;           // of its reports of MIC failures
+    u8 ReplayCounter[8];         // of its reports of MIC failures
     Completion IfDownDone, LinkDownDone;
 
     // Automatic connect: a scan, then one network after the other.
@@ -115,5 +116,5 @@ struct APCLI_ENTRY : CLIENT_CONN {
     CANDIDATE_TABLE CandidateTab;
 
     u8 TxopCnt[5];
-    u32 ReptInsertPending, ReptInsertDrop; // repeater clients on their way; packets dropped as there were too many
+    u32 ReptInsertDrop; // packets dropped while too many repeater clients were on their way
 };

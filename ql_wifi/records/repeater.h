@@ -18,6 +18,7 @@ struct REPT_CLI_ENTRY : CLIENT_CONN {
     u8 bEth;     // its station is no client of our BSSs
     u8 CliIdx, LinkIdx, BandIdx;
     u8 ConnectState;
+    u8 Leaving;           // its removal is queued. A new client begins with 0
     u8 FakeMac[ADDR_LEN]; // its address toward the root access point
     u8 RealMac[ADDR_LEN]; // and that of the station itself
     WDEV *wdev;           // of its link

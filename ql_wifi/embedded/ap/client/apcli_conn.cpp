@@ -2,7 +2,9 @@
 
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
-#include "ql_wifi/records/adapter.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/os/linux/memory.h"
 
 Party party_of(VSMP_ADAPTER *pAd, u32 Priv)
 {
@@ -24,6 +26,29 @@ CLIENT_CONN *connection_of(VSMP_ADAPTER *pAd, u32 Priv) { return party_of(pAd, P
 MAC_TABLE_ENTRY *root_ap_of(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 {
     return link.bValid && link.RootWcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[link.RootWcid] : nullptr;
+}
+
+WANTED_NETWORK wanted_network(const APCLI_ENTRY &link)
+{
+    constexpr u8 any[ADDR_LEN] = {};
+    const WSC_CTRL &wsc = link.WscControl;
+    const bool by_setup = wps_runs(wsc) && wsc.WscSsid.SsidLength;
+    const u8 *bssid = by_setup ? wsc.WscBssid : link.WantedBssid;
+    return {by_setup ? wsc.WscSsid.Ssid : link.WantedSsid, by_setup ? u8(wsc.WscSsid.SsidLength) : link.WantedSsidLen,
+            os_equal_mem(bssid, any, ADDR_LEN) ? nullptr : bssid};
+}
+
+SSID_TEXT::SSID_TEXT(const char *ssid, u32 len)
+{
+    os_zero_mem(text, sizeof text);
+    os_move_mem(text, ssid, len < SSID_LEN_MAX ? len : SSID_LEN_MAX);
+}
+
+void remove_client(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
+{
+    if (client->Leaving)
+        return; // its slot may soon be another's
+    client->Leaving = HW_REMOVE_REPT_ENTRY(pAd, u8(client->wdev->func_idx), client->CliIdx) == HWCTRL_STATUS_OK;
 }
 
 int ask_to_disconnect(VSMP_ADAPTER *pAd, u32 Priv, u32 sub_reason)

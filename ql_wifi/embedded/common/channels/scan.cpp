@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/ap/channel/ap_auto_channel.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
+#include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
@@ -271,7 +272,7 @@ int scan_ch_restore(VSMP_ADAPTER *pAd, u8 op_mode, WDEV *wdev)
     pAd->ApScanRunning = FALSE; // before anybody who waits for it is asked
     if (op_mode != OPMODE_AP)
         return TRUE;
-    if (wdev->wdev_type == WDEV_TYPE_APCLI)
+    if (wdev->wdev_type == WDEV_TYPE_APCLI && !pAd->ScanCtrl.PartialScan.bScanning)
         static_cast<APCLI_ENTRY *>(wdev->func_dev)->ScanPending = FALSE;
     if (serves_automatic_connect(wdev) && !pAd->ScanCtrl.PartialScan.bScanning && !ApCliAutoConnectExec(pAd, wdev))
         LOG(LOG_SEC, LOG_ERROR, "Error in  %s\n", __func__);

@@ -2,6 +2,7 @@
 // clang-format off
 COMMANDS_OF(ap_cfg)
 COMMANDS_OF(ap_cfg_acl)
+COMMANDS_OF(ap_cfg_apcli)
 COMMANDS_OF(ap_cfg_bss)
 COMMANDS_OF(ap_cfg_country)
 COMMANDS_OF(ap_cfg_mcast)
