@@ -65,6 +65,11 @@ struct NextDoor : House {
             text += std::string("ApCliAuthMode=") + (network.wpa2 ? "WPA2PSK" : "WPAPSK") +
                     "\nApCliEncrypType=" + (network.ciphers[0] == air::Cipher::Tkip ? "TKIP" : "AES") +
                     "\nApCliWPAPSK=" + network.passphrase + "\n";
+        if (network.guard != air::Network::Guard::Never)
+            text += "ApCliPMFMFPC=1\n";
+        if (!network.wep_key.empty())
+            text += std::string("ApCliAuthMode=") + (network.wep_shared ? "SHARED" : "OPEN") +
+                    "\nApCliEncrypType=WEP\nApCliDefaultKeyID=1\nApCliKey1Type=0\nApCliKey1Str=0102030405\n";
         return text;
     }
 };
