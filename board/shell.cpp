@@ -20,9 +20,6 @@ struct Shell::Command {
     void (Shell::*run)(const Words &);
 };
 
-static constexpr const char *STATION_USAGE =
-    "station NAME join SSID [PASSPHRASE] | push SSID | pin SSID PIN | ping [HOST] | leave";
-
 const Shell::Command Shell::commands[] = {
     {"ifconfig", "ifconfig [DEVICE up|down]", "lists the devices, or starts or stops one", 0, 2, &Shell::ifconfig},
     {"iwpriv", "iwpriv DEVICE [set KEY=VALUE | show KEYWORD]", "the driver's own commands; alone it lists them", 1, 99,
@@ -30,7 +27,10 @@ const Shell::Command Shell::commands[] = {
     {"insmod", "insmod [MODULE]", "loads the driver", 0, 1, &Shell::insmod},
     {"rmmod", "rmmod [MODULE]", "removes the driver, and checks that it leaves nothing behind", 0, 1, &Shell::rmmod},
     {"dmesg", "dmesg", "prints the kernel log", 0, 0, &Shell::dmesg},
-    {"station", STATION_USAGE, "a station near the board, with a will of its own", 2, 4, &Shell::station},
+    {"station", "station NAME join SSID [PASSPHRASE] | ping [HOST] | leave",
+     "a station near the board, with a will of its own", 2, 4, &Shell::station},
+    {"station", "station NAME push SSID | pin SSID PIN", "joins by a pushed button, or by a PIN", 2, 4,
+     &Shell::station},
     {"neighbour", "neighbour SSID CHANNEL [PASSPHRASE] | off", "an access point next door, with hosts behind it", 2, 3,
      &Shell::neighbour},
     {"wait", "wait 5s", "lets time pass on the board (us, ms, s)", 1, 1, &Shell::wait},
@@ -119,10 +119,19 @@ void Shell::run(const std::string &line)
     if (command == std::end(commands))
         return fail(words[0] + ": no such command; try help");
     if (words.size() - 1 < command->least || words.size() - 1 > command->most)
-        return fail(std::string("usage: ") + command->usage);
+        return wrongUse(words[0]);
     (this->*command->run)(words);
     kernel.run(1000); // its process ends, and whoever it woke gets a turn
     out << std::flush;
+}
+
+void Shell::wrongUse(const std::string &name)
+{
+    std::string usage;
+    for (const Command &command : commands)
+        if (command.name == name)
+            usage += (usage.empty() ? "usage: " : "\n       ") + std::string(command.usage);
+    fail(usage);
 }
 
 void Shell::fail(const std::string &why)
@@ -241,7 +250,7 @@ void Shell::station(const Words &words)
     if ((verb == "push" && more == 1) || (verb == "pin" && more == 2))
         return setUp(*found, words[3], more > 1 ? words[4] : "");
     if (verb == "ping" ? more > 1 : verb != "leave" || more)
-        return fail(std::string("usage: ") + STATION_USAGE);
+        return wrongUse("station");
     if (!found->joined())
         return fail("station: " + name + " is in no network");
     if (verb == "leave")
@@ -299,6 +308,9 @@ void Shell::ping(air::Station &station)
         dev = netdev_next(dev);
     const std::string device = dev ? dev->name : "";
     rtnl_unlock();
+    for (const auto &[ssid, neighbour] : neighbours)
+        if (neighbour->ap.address() == station.accessPoint())
+            return ping(station, air::Wire::name(neighbour->wire.all()[0]->ip));
 
     static constexpr u64 patience = 1'000'000, step = 100; // µs
     const u64 start = now_us();
@@ -428,7 +440,7 @@ void Shell::wait(const Words &words)
 void Shell::help(const Words &)
 {
     for (const Command &command : commands)
-        out << std::left << std::setw(56) << command.usage << std::right << command.does << "\n";
+        out << std::left << std::setw(60) << command.usage << std::right << command.does << "\n";
 }
 
 void Shell::exit(const Words &) { over = true; }

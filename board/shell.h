@@ -41,6 +41,7 @@ class Shell {
     void listDevices();
     void listPrivate(const std::string &device);
     void check(int result, const std::string &what);
+    void wrongUse(const std::string &name);
     void fail(const std::string &why);
 
     kern::Kernel &kernel;
