@@ -458,7 +458,8 @@ struct DataPath::Inside {
         const bool searches = sent.management && !front.empty() && front[0] == probe_request;
         const bool visits = chip.state.bands[frame.band].scanning && !searches; // nobody would hear it there
         if (visits || !chip.mac->gateOpen(frame.band, sent.queue) || !test(frame.band).sends ||
-            chip.firmware->beacons.holds(frame.band))
+            chip.firmware->beacons.holds(frame.band) ||
+            (!sent.management && chip.firmware->asked.bands[frame.band].hushed))
             return false;
 
         u8 *bytes = payload.get();
