@@ -242,6 +242,7 @@ bool RootAp::sendTo(const Address &to, Client &its, std::span<const u8> ethernet
 
 bool RootAp::sendToAll(std::span<const u8> ethernet)
 {
+    useNewGroupKey();
     Address to, from;
     std::copy_n(ethernet.begin(), 6, to.begin());
     std::copy_n(ethernet.begin() + 6, 6, from.begin());
@@ -342,13 +343,15 @@ void RootAp::hear(const Frame &frame)
 
 void RootAp::authenticate(const Address &from, const Frame &frame)
 {
-    Client &its = clients[from];
     Bytes text;
     if (frame.flags() & PROTECTED)
         text = wepOpen(frame.body(), net.wep_key);
     else
         text.assign(frame.body().begin(), frame.body().end());
     const u16 algorithm = get16(text, 0), number = get16(text, 2);
+    if (!(frame.flags() & PROTECTED) && number != 1) // an answer, or nonsense
+        return;
+    Client &its = clients[from];
     u16 status = manners.refuses_authentication;
     if (!status && algorithm != (net.wep_shared ? 1 : 0))
         status = WRONG_ALGORITHM;
@@ -362,7 +365,8 @@ void RootAp::authenticate(const Address &from, const Frame &frame)
     add16(body, algorithm);
     add16(body, number == 1 ? 2 : 4);
     add16(body, status);
-    if (!(its.guards && its.pairwise)) // anybody may begin anew in its name
+    const bool guarded = its.guards && its.pairwise; // anybody may begin anew in its name
+    if (!guarded)
         its = {};
     its.here = true;
     its.last_managed = frame.control();
@@ -372,7 +376,7 @@ void RootAp::authenticate(const Address &from, const Frame &frame)
         addElement(body, CHALLENGE, its.challenge);
     }
     manage(from, AUTHENTICATION, body);
-    if (status)
+    if (status && !guarded)
         clients.erase(from);
 }
 
@@ -496,24 +500,29 @@ void RootAp::takeData(const Address &from, Client *its, const Frame &frame)
         counted.unreadable++;
         return;
     }
+    constexpr std::size_t type = 6; // in the body
+    if (its->pairwise && !frame.key && frame.carriesData() && getNet16(frame.body(), type) != EAPOL) {
+        refused.push_back("data in clear"); // before it changes anything
+        return;
+    }
     std::vector<Bytes> frames;
     its->unpacker.take(frame, its->pairwise, counted,
                        [&](auto &to, auto &sender, auto body) { frames.push_back(ethernetOf(to, sender, body)); });
-    const bool believed = its->talks && (frame.key || !its->pairwise);
+    const bool talks = its->talks;
     for (const Bytes &each : frames) {
         const auto still = clients.find(from);
         if (still == clients.end())
             return;
         if (getNet16(each, 12) == EAPOL)
             takeEapol(from, still->second, std::span(each).subspan(14));
-        else if (believed)
-            distribute(from, each);
+        else if (talks)
+            distribute(each);
         else
-            refused.push_back("data in clear");
+            refused.push_back("data before its port is open");
     }
 }
 
-void RootAp::distribute(const Address &, std::span<const u8> frame)
+void RootAp::distribute(std::span<const u8> frame)
 {
     Address to;
     std::copy_n(frame.begin(), 6, to.begin());

@@ -4,6 +4,7 @@
 #include "platform/air/passphrase.h"
 #include "platform/air/wire.h"
 #include "platform/kernel/world.h"
+#include "tests/platform/air/scripted_ap.h"
 
 #include <gtest/gtest.h>
 
@@ -26,7 +27,7 @@ struct NextDoor {
     bool join(Station &station)
     {
         if (!root.network().passphrase.empty())
-            station.supplicant = std::make_unique<Passphrase>("open sesame");
+            station.supplicant = std::make_unique<Passphrase>(root.network().passphrase);
         return station.join("next door");
     }
     void wait(u64 ms) { kernel.run(1000 * ms); }
@@ -67,7 +68,8 @@ TEST(RootAp, TakesClientsWithEachSecurity)
          .wpa = true,
          .ciphers = {Cipher::Tkip, Cipher::Ccmp},
          .group = Cipher::Tkip},
-        {.ssid = "next door", .passphrase = SECRET, .guard = Network::Guard::Offered},
+        {.ssid = "next door", .passphrase = SECRET + SECRET, .guard = Network::Guard::Offered},
+        {.ssid = "next door", .passphrase = std::string(62, 'a') + "F0"}, // the key itself
         {.ssid = "next door", .passphrase = SECRET, .guard = Network::Guard::Demanded},
     };
     for (const Network &network : cases) {
@@ -104,6 +106,12 @@ TEST(RootAp, ChangesItsKeysUnderWorkingLinks)
     house.wait(5);
     EXPECT_NE(before.bytes, house.phone.pairwise.bytes);
     house.talk();
+
+    const Key own = std::exchange(house.phone.pairwise, {}); // somebody in its name
+    house.phone.say(ROOT, "in clear");
+    house.phone.pairwise = own;
+    house.wait(2);
+    EXPECT_EQ(Texts{}, house.root.heard());
 
     // Who doesn't answer any more is sent away.
     static_cast<Passphrase &>(*house.laptop.supplicant).manners.silent_from = 5;
@@ -190,4 +198,36 @@ TEST(RootAp, HostsBehindItAnswerAsRealOnesDo)
     broken.back() ^= 1;
     EXPECT_EQ(Bytes{}, answer(broken));
     EXPECT_EQ(1u, wire.refused.size());
+}
+
+// Its host sends by hand what a client has to say.
+TEST(RootAp, TheCardMayBeItsClientToo)
+{
+    ScriptedAp card;
+    card.chip.state.bsses[0].bssid = ROOT;
+    RootAp root(card.air, ROOT, ScriptedAp::CHANNEL, {.ssid = "next door"}),
+        other(card.air, {2, 0, 0, 0, 0, 8}, 36, {});
+    card.manage(AUTHENTICATION, ROOT, {0, 0, 1, 0, 0, 0});
+    card.run(2);
+    card.manage(ASSOCIATION_REQUEST, ROOT, {0x21, 4, 5, 0, 0, 0, 1, 2, 0x8C, 0x12});
+    card.run(2);
+    ASSERT_TRUE(root.client(ScriptedAp::OWN));
+    const Bytes &response = card.heard.back().bytes;
+    EXPECT_EQ((Bytes{0x21, 4, 0, 0, 1, 0xC0, 1, 8, 0x8C}), Bytes(response.begin() + 24, response.begin() + 33));
+
+    card.know(ROOT);
+    card.chip.state.stations[ScriptedAp::ENTRY].own_mac = 0;
+    card.chip.firmware->asked.stations[ScriptedAp::ENTRY].connection_type = 0x10002;
+    card.heard.clear();
+    card.say(ROOT, "up");
+    root.say(ScriptedAp::OWN, "down");
+    root.say(EVERYONE, "all");
+    other.say(EVERYONE, "strangers");
+    card.run(3);
+    EXPECT_EQ(Texts{"up"}, root.heard());
+    Texts said;
+    for (const Frame &frame : card.heard)
+        if (getNet16(frame.bytes, 12) == PLAIN_TEXT)
+            said.push_back(text(frame.bytes));
+    EXPECT_EQ((Texts{"down", "all"}), said);
 }
