@@ -18,6 +18,7 @@ struct REPT_CLI_ENTRY : CLIENT_CONN {
     u8 bEth;     // its station is no client of our BSSs
     u8 CliIdx, LinkIdx, BandIdx;
     u8 ConnectState;
+    u8 Leaving;           // its removal is queued. A new client begins with 0
     u8 FakeMac[ADDR_LEN]; // its address toward the root access point
     u8 RealMac[ADDR_LEN]; // and that of the station itself
     WDEV *wdev;           // of its link
@@ -52,6 +53,8 @@ struct Repeater {
     REPT_IGNORE_ENTRY *ReptIgnoreHash[REPT_HASH_SIZE];
     u32 ReptIgnoreCount;
     CLI_LINK_MAP CliLinkMap[MAX_MBSSID_NUM];
+    u8 ReptExiting;                         // the function is being switched off: no new clients
+    u32 ReptScanTime[MAX_APCLI_NUM];        // ticks: when a lost link was looked for
     u8 BridgeAddr[ADDR_LEN];                // of the bridge that the links belong to
     u8 ClonedStaBfValid, ClonedStaBfCliIdx; // the client that sounds for its station
 };

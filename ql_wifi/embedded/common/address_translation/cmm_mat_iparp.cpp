@@ -139,7 +139,7 @@ const REPT_CLI_ENTRY *proxy_of(const MAT_CFG *pMatCfg, const u8 *own)
     if (!pMatCfg->bMACRepeaterEn)
         return nullptr;
     const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(pMatCfg->pPriv, FALSE, own, TRUE);
-    ASSERT_TEXT(!client || client->CliValid == TRUE, "pReptEntry->CliValid == TRUE");
+    ASSERT_TEXT(!client || client->bValid == TRUE, "pReptEntry->CliValid == TRUE");
     return client;
 }
 
