@@ -58,7 +58,7 @@ int HW_WIFISYS_PEER_UPDATE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 void refuse_station(VSMP_ADAPTER *pAd, u8 wcid)
 {
     const MAC_TABLE_ENTRY *entry = wcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[wcid] : nullptr;
-    if (!entry || entry->Leaving || (entry->EntryType != ENTRY_TYPE_STA_CLIENT && !over_client_link(entry)))
+    if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || entry->Leaving)
         return;
     u8 addr[ADDR_LEN]; // the WCID is its own until this thread gives it back
     os_move_mem(addr, entry->Addr, ADDR_LEN);

@@ -25,11 +25,5 @@ Party party_of(VSMP_ADAPTER *, u32 Priv);
 // The station entry of the root access point that the link is connected to. Null: it is not.
 MAC_TABLE_ENTRY *root_ap_of(VSMP_ADAPTER *, const APCLI_ENTRY &);
 
-// Of the connection that this root access point's entry belongs to.
-inline u32 priv_of(const MAC_TABLE_ENTRY &root)
-{
-    return root.EntryType == ENTRY_TYPE_REPEATER_CLI ? REPT_PRIV_BASE + root.ReptCliIdx : root.func_tb_idx;
-}
-
 // Asks the management task to end this connection. From any context; 0: queued.
 int ask_to_disconnect(VSMP_ADAPTER *, u32 Priv, u32 sub_reason);

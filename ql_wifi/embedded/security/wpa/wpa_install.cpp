@@ -1,6 +1,5 @@
 #include "ql_wifi/embedded/security/wpa/wpa_install.h"
 
-#include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/stations/ap_auth.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
@@ -68,10 +67,6 @@ void shut_out(VSMP_ADAPTER *pAd, u8 wcid, const u8 *addr)
         pAd->MacTab.tr_entry[wcid].PortSecured = PORT_NOT_SECURED;
         entry.SecConfig.HasInstalledTK = FALSE;
         vsmp_tx_swq_exit(pAd, wcid);
-    }
-    if (const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid]; over_client_link(&entry)) {
-        ask_to_disconnect(pAd, priv_of(entry), APCLI_DISCONNECT_SUB_NONE);
-        return;
     }
     DEAUTH_REQ request{.Reason = unspecified};
     os_move_mem(request.Addr, addr, ADDR_LEN);
