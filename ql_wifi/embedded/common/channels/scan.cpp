@@ -279,7 +279,7 @@ int scan_ch_restore(VSMP_ADAPTER *pAd, u8 op_mode, WDEV *wdev)
     if (pAd->ApCfg.AutoChannelAtBootup == 1 && move_to_best(pAd, wdev))
         return TRUE;
     AsicSetSyncModeAndEnable(pAd, pAd->CommonCfg.BeaconPeriod, 0, OPMODE_AP);
-    AsicEnableBcnSntReq(pAd, wdev);
+    may_fail(AsicEnableBcnSntReq(pAd, wdev)); // who watches the beacons starts a mute band anew
     go_on_with_push_button(pAd, wdev);
     return TRUE;
 }
