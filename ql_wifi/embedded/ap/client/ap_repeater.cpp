@@ -130,7 +130,7 @@ static bool VSMPRepeaterVaildMacEntry(VSMP_ADAPTER *pAd, const u8 *addr)
 // --- whose a packet is ---------------------------------------------------------------------------------------------
 static int make_client(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
 {
-    HW_ADD_REPT_ENTRY(pAd, link, station); // refused: its next packet asks again
+    may_fail(HW_ADD_REPT_ENTRY(pAd, link, station)); // its next packet asks again
     return REPT_TX_DROP;
 }
 
@@ -342,7 +342,10 @@ void VSMPInsertRepeaterEntry(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
         return;
     if (!start_timers(pAd, client) || HcAddRepeaterEntry(link, client->CliIdx) != STATUS_OK)
         return give_slot_back(pAd, client);
-    AsicInsertRepeaterEntry(pAd, client->CliIdx, client->FakeMac);
+    if (AsicInsertRepeaterEntry(pAd, client->CliIdx, client->FakeMac) != STATUS_OK) { // it would hear nothing
+        HcDelRepeaterEntry(link, client->CliIdx);
+        return give_slot_back(pAd, client);
+    }
 
     APCLI_RESULT request{.ifIndex = link->func_idx, .CliIdx = client->CliIdx};
     os_move_mem(request.Addr, client->FakeMac, ADDR_LEN);
@@ -376,7 +379,7 @@ void VSMPRemoveRepeaterEntry(VSMP_ADAPTER *pAd, u8, u8 cli_idx)
         "%d",
         __func__, cli_idx, real[0], real[1], real[2], real[3], real[4], real[5], fake[0], fake[1], fake[2], fake[3],
         fake[4], fake[5], client->BandIdx);
-    AsicRemoveRepeaterEntry(pAd, cli_idx);
+    may_fail(AsicRemoveRepeaterEntry(pAd, cli_idx)); // the next client takes its place there
     HcDelRepeaterEntry(client->wdev, cli_idx);
     give_slot_back(pAd, client);
 }
@@ -393,8 +396,7 @@ void end_proxy_client(VSMP_ADAPTER *pAd, const u8 *station, u32 sub_reason)
     const REPT_CLI_ENTRY *client =
         pAd->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(pAd, TRUE, station, TRUE) : nullptr;
     if (client)
-        ask_to_disconnect(pAd, REPT_PRIV_BASE + client->CliIdx,
-                          sub_reason); // refused: it ends once it is silent for long
+        may_fail(ask_to_disconnect(pAd, REPT_PRIV_BASE + client->CliIdx, sub_reason)); // it ends after a long silence
 }
 
 // --- the function itself -------------------------------------------------------------------------------------------
@@ -492,7 +494,8 @@ void RepeaterLinkMonitor(VSMP_ADAPTER *pAd)
         if (client.CtrlState == APCLI_LINK_IDLE)
             remove_proxy_client(pAd, &client);
         else
-            ask_to_disconnect(pAd, REPT_PRIV_BASE + i, APCLI_DISCONNECT_SUB_REPT_CONNECT_TOO_LONG);
+            may_fail(
+                ask_to_disconnect(pAd, REPT_PRIV_BASE + i, APCLI_DISCONNECT_SUB_REPT_CONNECT_TOO_LONG)); // again soon
     }
 }
 

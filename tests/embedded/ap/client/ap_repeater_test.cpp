@@ -30,8 +30,8 @@ struct Repeaters : testing::Test {
         const Addr own{0x0E, 0, 0, 0x44, 0x55, 0xEE};
         std::ranges::copy(own, link.wdev.if_addr);
         pAd->MacTab.tr_entry[ROOT].PortSecured = PORT_SECURED;
-        pAd->archOps.archInsertRepeaterEntry = [](VSMP_ADAPTER *, u8, const u8 *) {};
-        pAd->archOps.archRemoveRepeaterEntry = [](VSMP_ADAPTER *, u8) {};
+        pAd->archOps.archInsertRepeaterEntry = [](VSMP_ADAPTER *, u8, const u8 *) { return 0; };
+        pAd->archOps.archRemoveRepeaterEntry = [](VSMP_ADAPTER *, u8) { return 0; };
         CliLinkMapInit(pAd);
         RepeaterCtrlInit(pAd);
     }

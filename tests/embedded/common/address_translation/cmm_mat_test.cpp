@@ -64,7 +64,6 @@ struct Translation : testing::Test {
         APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[0];
         std::ranges::copy(own, link.wdev.if_addr);
         link.wdev.if_dev = board.kernel.addDevice("apcli0");
-        link.bValid = TRUE;
         MATEngineInit(pAd);
     }
     ~Translation()
