@@ -53,6 +53,8 @@ struct Repeater {
     REPT_IGNORE_ENTRY *ReptIgnoreHash[REPT_HASH_SIZE];
     u32 ReptIgnoreCount;
     CLI_LINK_MAP CliLinkMap[MAX_MBSSID_NUM];
+    u8 ReptExiting;                         // the function is being switched off: no new clients
+    u32 ReptScanTime[MAX_APCLI_NUM];        // ticks: when a lost link was looked for
     u8 BridgeAddr[ADDR_LEN];                // of the bridge that the links belong to
     u8 ClonedStaBfValid, ClonedStaBfCliIdx; // the client that sounds for its station
 };

@@ -98,6 +98,8 @@ NDIS_PACKET *MATEngineTxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u32 if_index
 
 int MATPktRxNeedConvert(VSMP_ADAPTER *pAd, NetDevice *net_dev)
 {
+    if (!pAd->ApCfg.ApCliUpCount) // asked for every frame
+        return FALSE;
     for (const APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (link.bValid && link.wdev.if_dev == net_dev)
             return TRUE;

@@ -64,7 +64,6 @@ struct Translation : testing::Test {
         APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[0];
         std::ranges::copy(own, link.wdev.if_addr);
         link.wdev.if_dev = board.kernel.addDevice("apcli0");
-        link.bValid = TRUE;
         MATEngineInit(pAd);
     }
     ~Translation()
@@ -153,6 +152,40 @@ TEST_F(Translation, DhcpAsksForAnAnswerToAllAndNamesTheProxy)
     for (const Bytes &unchanged :
          {request("8000"), request("0000", "2000"), request("0000", "0010"), request("0000", "0000", hex("94040000"))})
         EXPECT_EQ(unchanged, up(unchanged));
+}
+
+// Each proxy client asks for an address of its own, and its host hears the answer as if it had asked itself.
+TEST_F(Translation, DhcpOfAProxyClient)
+{
+    constexpr u8 wcid = 5;
+    constexpr u32 flags_at = 34 + 18, client_at = 34 + 36, id_at = 34 + 8 + 240 + 4;
+    const Bytes fake = hex("0E 00 00 00 00 0A"), options = hex("00 35 01 01 3D 07 01") + host + hex("FF");
+    proxies[0].CliInUse = proxies[0].bValid = TRUE;
+    std::ranges::copy(fake, proxies[0].FakeMac);
+    std::ranges::copy(host, proxies[0].RealMac);
+    pAd->pRepeaterCliPool = proxies;
+    pAd->ReptCliHash[0x0E ^ 0x0A] = &proxies[0];
+    pAd->ApCfg.RepeaterEnable = TRUE;
+    pAd->MacTab.Content[wcid] = {.EntryType = ENTRY_TYPE_REPEATER_CLI, .ReptCliIdx = 0};
+
+    const Bytes request = ipv4(all, host, Bytes(4), {255, 255, 255, 255}, dhcp("0044 0043", "0000", host, options)),
+                answer = ipv4(fake, peer, peer_ip, host_ip, dhcp("0043 0044", "0000", fake, options));
+    for (const u32 unicast : {0, 1}) {
+        pAd->CommonCfg.DhcpUcEnable = unicast;
+        const Bytes sent = up(request, MAT_REPEATER_CLIENT);
+        EXPECT_EQ(unicast ? 0x00 : 0x80, sent[flags_at]);
+        EXPECT_EQ(fake, Bytes(&sent[client_at], &sent[client_at + 6]));
+        EXPECT_EQ(fake, Bytes(&sent[id_at + 3], &sent[id_at + 9]));
+    }
+    const Bytes heard = down(answer, wcid);
+    EXPECT_EQ(host, Bytes(&heard[client_at], &heard[client_at + 6]));
+    EXPECT_EQ(host, receiver(down(ipv4(fake, peer, peer_ip, {239, 1, 2, 3}, Bytes(8)), wcid)));
+
+    pAd->ApCfg.MACRepeaterOuiMode = 1; // it speaks under the host's own address
+    EXPECT_EQ(request, up(request, MAT_REPEATER_CLIENT));
+    EXPECT_EQ(answer, down(answer, wcid)) << "the address is right as it came";
+    pAd->pRepeaterCliPool = nullptr;
+    pAd->ApCfg.RepeaterEnable = FALSE;
 }
 
 TEST_F(Translation, PppoeHostsAreKnownByTheirTagThenByTheirSession)
