@@ -38,3 +38,71 @@ TEST(Links, JoinAndTalkWithEachSecurityOnBothBands)
             EXPECT_EQ(network.guard != Guard::Never, client->guards);
         }
 }
+
+// Whatever the access point next door does, data passes again soon, and the house's own stations go on.
+TEST(Links, OutliveWhatTheirAccessPointDoes)
+{
+    const struct {
+        const char *what;
+        void (*happens)(NextDoor &);
+        u64 patience_ms;
+    } cases[] = {
+        {"changes its group key", [](NextDoor &h) { h.root.changeGroupKey(); }, 100},
+        {"logs it in anew", [](NextDoor &h) { h.root.logInAnew(h.up.address()); }, 100},
+        {"asks whether it is there", [](NextDoor &h) { h.root.query(h.up.address()); }, 100},
+        {"says goodbye", [](NextDoor &h) { h.root.farewell(h.up.address()); }, 4000},
+        {"forgets all",
+         [](NextDoor &h) {
+             h.root.forget();
+             h.up.send(NextDoor::ROOT, "hello?");
+             h.wait(1100);
+         },
+         8000},
+        {"falls silent, and returns",
+         [](NextDoor &h) {
+             h.root.silent = true;
+             h.wait(9000);
+             EXPECT_FALSE(h.link.bValid);
+             h.root.silent = false;
+             h.root.forget();
+         },
+         12000},
+        {"refuses it for a while",
+         [](NextDoor &h) {
+             h.root.manners.refuses_association = 17;
+             h.root.farewell(h.up.address());
+             h.wait(5000);
+             EXPECT_FALSE(h.link.bValid);
+             h.root.manners.refuses_association = 0;
+         },
+         6000},
+        {"moves",
+         [](NextDoor &h) {
+             h.root.move(h.root.channel > 14 ? 44 : 11);
+             h.wait(2000);
+             EXPECT_EQ(h.root.channel, h.link.wdev.channel);
+         },
+         9000},
+    };
+    for (const Guard guard : {Guard::Never, Guard::Offered})
+        for (const u8 channel : {u8{36}, u8{6}}) {
+            SCOPED_TRACE((guard == Guard::Never ? "without PMF on " : "with PMF on ") + std::to_string(channel));
+            NextDoor house({.ssid = "next door", .passphrase = SECRET, .guard = guard}, channel, "IEEE80211H=1\n");
+            Station &phone = house.station("phone");
+            phone.habits.follows = true;
+            ASSERT_TRUE(house.join() && phone.join("ci"));
+            for (const auto &c : cases) {
+                SCOPED_TRACE(c.what);
+                c.happens(house);
+                house.wait(20);
+                ASSERT_TRUE(house.isUp(c.patience_ms)) << house.link.CtrlState;
+                house.talk();
+                if (!phone.joined())
+                    phone.join("ci");
+                house.stack("vn0").heard();
+                phone.say(phone.accessPoint(), "still here");
+                house.wait(5);
+                EXPECT_EQ(Texts{"still here"}, house.stack("vn0").heard());
+            }
+        }
+}
