@@ -106,3 +106,40 @@ TEST(Links, OutliveWhatTheirAccessPointDoes)
             }
         }
 }
+
+// Two radios, each with two networks and a link; whatever restarts, all others go on.
+TEST(Links, OneOnEachRadioBesideNetworksThatRestart)
+{
+    House house("BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;14;9;14\nChannel=6;36;6;36\nSSID1=a\nSSID2=b\nSSID3=c\n"
+                "SSID4=d\nApCliEnable=1;1\nApCliSsid=low;high\nApCliWirelessMode=9;14\nApCliAuthMode=OPEN;WPA2PSK\n"
+                "ApCliEncrypType=NONE;AES\nApCliWPAPSK1=open sesame\n");
+    air::RootAp low(house.air, {2, 0, 0, 0, 0, 6}, 6, {.ssid = "low"}),
+        high(house.air, {2, 0, 0, 0, 0, 0x36}, 36, {.ssid = "high", .passphrase = SECRET});
+    for (const char *device : {"vn0", "vn1", "vn2", "vn3", "apcli0", "apcli1"})
+        ASSERT_EQ(0, house.open(device)) << device;
+    const auto talk = [&](const std::string &after) {
+        house.wait(6000);
+        for (u32 i = 0; i < 2; i++) {
+            air::RootAp &root = i ? high : low;
+            Stack link = house.stack(i ? "apcli1" : "apcli0");
+            root.heard(), link.heard();
+            link.send(root.address(), "up");
+            root.say(link.address(), "down");
+            house.wait(5);
+            EXPECT_EQ(Texts{"up"}, root.heard()) << i << after;
+            EXPECT_EQ(Texts{"down"}, link.heard()) << i << after;
+        }
+        for (const char *ssid : {"a", "b", "c", "d"})
+            EXPECT_TRUE(house.station(ssid).joined() || house.station(ssid).join(ssid)) << ssid << after;
+    };
+    talk("");
+    for (const char *device : {"vn0", "vn3", "apcli0", "apcli1", "vn1"}) {
+        house.close(device);
+        house.wait(300);
+        ASSERT_EQ(0, house.open(device)) << device;
+        talk(std::string(" after ") + device);
+    }
+    EXPECT_EQ(0, house.set("vn1", "Channel=40")); // the root access point stays
+    high.move(40, 0, false);
+    talk(" after a move of 5 GHz");
+}
