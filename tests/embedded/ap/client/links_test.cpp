@@ -143,3 +143,70 @@ TEST(Links, OneOnEachRadioBesideNetworksThatRestart)
     high.move(40, 0, false);
     talk(" after a move of 5 GHz");
 }
+
+// The band goes where the loudest of them is. It takes nobody, so it goes on to the next one.
+TEST(Links, FindTheirNetworkOnAnyChannel)
+{
+    for (const char *kind : {"1", "2", "3"}) {
+        SCOPED_TRACE(kind);
+        NextDoor house({.ssid = "next door", .passphrase = SECRET}, 6);
+        house.root.move(11, 0, false);
+        air::RootAp loud(house.air, {2, 0, 0, 0, 0, 8}, 1, {.ssid = "next door", .passphrase = SECRET}, -40);
+        loud.manners.refuses_authentication = 1;
+        air::RootAp other(house.air, {2, 0, 0, 0, 0, 7}, 1, {.ssid = "next door"}, -30);
+        ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
+        house.wait(3000);
+        EXPECT_FALSE(house.link.bValid);
+        ASSERT_EQ(0, house.set("apcli0", std::string("ApCliAutoConnect=") + kind));
+        ASSERT_TRUE(house.isUp(60'000)) << house.link.CtrlState;
+        EXPECT_EQ(11, house.link.wdev.channel);
+        EXPECT_FALSE(house.link.ApCliAutoConnectRunning);
+        house.talk();
+        EXPECT_TRUE(house.station("phone").join("ci")) << "its BSS came along";
+        EXPECT_EQ(0u, other.counted.strangers);
+    }
+}
+
+TEST(Links, ChooseByNameAddressAndWhatBothSpeak)
+{
+    NextDoor house({.ssid = "next door", .passphrase = SECRET}, 36, "ApCliEnable=0\n");
+    air::RootAp louder(house.air, {2, 0, 0, 0, 0, 8}, 36, {.ssid = "next door", .passphrase = SECRET}, -40),
+        loudest(house.air, {2, 0, 0, 0, 0, 7}, 36, {.ssid = "next door"}, -30),
+        elsewhere(house.air, {2, 0, 0, 0, 0, 6}, 40, {.ssid = "next door", .passphrase = SECRET}, -20),
+        strict(house.air, {2, 0, 0, 0, 0, 5}, 36, {.ssid = "strict", .passphrase = SECRET, .guard = Guard::Demanded});
+    ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
+    const struct {
+        std::vector<const char *> commands;
+        bool accepted;
+        air::RootAp *joins; // null: nobody
+    } cases[] = {
+        {{"ApCliEnable=1"}, true, &louder},
+        {{"ApCliBssid=02:00:00:00:00:09"}, true, &house.root},
+        {{"ApCliBssid=02:00:00:00:00:0g"}, false, &house.root},
+        {{"ApCliBssid="}, true, &louder},
+        {{"ApCliSsid=strict", "ApCliPMFMFPC=1"}, true, &strict},
+        {{"ApCliPMFMFPR=1", "ApCliSsid=next door"}, true, nullptr},
+        {{"ApCliPMFMFPC=0", "ApCliSsid=next door"}, true, &louder},
+        {{"ApCliChannel=37"}, false, &louder},
+        {{"ApCliChannel=40"}, true, &elsewhere},
+        {{"ApCliChannel=36"}, true, &louder},
+        {{"ApCliSsid=this name is longer than any can be"}, false, &louder},
+        {{"ApCliAuthMode=OPEN", "ApCliEncrypType=NONE", "ApCliSsid=next door"}, true, &loudest},
+        {{"ApCliWirelessMode=14"}, true, &loudest},
+        {{"ApCliEnable=0"}, true, nullptr},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.commands[0]);
+        for (const char *command : c.commands)
+            EXPECT_EQ(c.accepted, house.set("apcli0", command) == 0) << command;
+        EXPECT_NE(0, house.set("vn0", c.commands.back())) << "no link";
+        const bool in = house.isUp(8000);
+        EXPECT_EQ(c.joins != nullptr, in) << house.link.CtrlState;
+        if (in && c.joins) {
+            EXPECT_EQ(air::name(c.joins->address()), air::name(std::to_array(house.link.wdev.bssid)));
+            c.joins->heard();
+            house.up.send(c.joins->address(), "up");
+            EXPECT_EQ(Texts{"up"}, c.joins->heard());
+        }
+    }
+}
