@@ -1,5 +1,7 @@
 #include "tests/embedded/ap/client/next_door.h"
 
+#include "ql_wifi/embedded/common/tasks/mlme.h"
+
 using air::Cipher;
 using Guard = air::Network::Guard;
 
@@ -209,4 +211,92 @@ TEST(Links, ChooseByNameAddressAndWhatBothSpeak)
             EXPECT_EQ(Texts{"up"}, c.joins->heard());
         }
     }
+}
+
+// Beacons go on, but nobody answers whether the link still exists.
+TEST(Links, DoNotTrustAnAccessPointThatForgotTheirKeys)
+{
+    NextDoor house({.ssid = "next door", .passphrase = SECRET, .guard = Guard::Offered});
+    ASSERT_TRUE(house.join());
+    const auto farewell = [&](const air::Address &from) {
+        air::Bytes frame = {air::DEAUTHENTICATION, 0, 0, 0};
+        for (const air::Address &address : {house.up.address(), from, from})
+            air::add(frame, address);
+        air::add(frame, std::array<u8, 4>{0, 0, 7, 0});
+        house.station("stranger").follow(36);
+        house.station("stranger").raw(frame);
+        house.wait(50);
+    };
+    farewell(NextDoor::ROOT); // forged: the real one says that all is well
+    farewell({2, 0, 0, 0, 0, 1});
+    house.wait(1500);
+    EXPECT_TRUE(house.link.bValid);
+    house.talk();
+
+    house.root.manners.answers_queries = false;
+    farewell(NextDoor::ROOT);
+    house.wait(1100);
+    EXPECT_FALSE(house.link.bValid);
+    house.root.manners.answers_queries = true;
+    house.root.forget();
+    ASSERT_TRUE(house.isUp());
+    house.talk();
+
+    // Our own goodbye comes under the key: the access point believes it.
+    EXPECT_EQ(0, house.close("apcli0"));
+    EXPECT_EQ(nullptr, house.root.client(house.up.address()));
+    EXPECT_EQ(Texts{}, house.root.refused);
+}
+
+// Closed in the middle of it, at any moment; the next open begins anew.
+TEST(Links, CloseWhileTheyJoin)
+{
+    NextDoor house({.ssid = "next door", .passphrase = SECRET, .guard = Guard::Offered});
+    for (u64 ms = 0; ms < 3000; ms += 130) {
+        SCOPED_TRACE(ms);
+        ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
+        house.wait(ms);
+        house.close(ms % 260 ? "vn0" : "apcli0");
+        house.close(ms % 260 ? "apcli0" : "vn0");
+        EXPECT_EQ(u32(APCLI_LINK_IDLE), house.link.CtrlState);
+        EXPECT_FALSE(house.link.bValid || house.link.pre_entry_alloc || house.pAd->ApCfg.ApCliUpCount);
+        EXPECT_EQ(0, house.pAd->MacTab.Size);
+    }
+    ASSERT_TRUE(house.join());
+    house.talk();
+}
+
+// A channel with radar: the card listens for a minute before it sends, or until somebody whom it looks for is there.
+TEST(Links, WaitForRadarUntilTheirNetworkIsHeard)
+{
+    for (const bool is_there : {false, true}) {
+        NextDoor house({.ssid = "next door"}, 52, "IEEE80211H=1\nDfsEnable=1\nCountryRegionABand=7\n");
+        if (!is_there)
+            house.root.become({.ssid = "somebody else"});
+        u32 sent = 0;
+        house.air.tap = [&](const air::Frame &frame) { sent += frame.address(2) == house.up.address(); };
+        ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
+        house.wait(20'000);
+        EXPECT_EQ(is_there, house.link.CtrlState == APCLI_LINK_CONNECTED);
+        EXPECT_EQ(is_there, sent != 0);
+        house.air.tap = nullptr;
+    }
+}
+
+TEST(Links, ReportAMicFailure)
+{
+    NextDoor house({.ssid = "next door",
+                    .passphrase = SECRET,
+                    .wpa = true,
+                    .wpa2 = false,
+                    .ciphers = {Cipher::Tkip},
+                    .group = Cipher::Tkip},
+                   6);
+    ASSERT_TRUE(house.join());
+    for (u8 unicast = 0; unicast < 2; unicast++)
+        MlmeEnqueue(house.pAd, APCLI_CTRL_STATE_MACHINE, APCLI_CTRL_MSG_MIC_FAILURE_REPORT, 1, &unicast, 0);
+    MlmeWakeUp(house.pAd);
+    house.wait(20);
+    EXPECT_EQ(2u, house.root.counted.mic_reports);
+    EXPECT_EQ(Texts{}, house.root.refused);
 }
