@@ -111,14 +111,20 @@ static void set_aad_om(VSMP_ADAPTER *pAd, const AAD_OM_REQ &req) { AsicSetWcidAA
 
 int HW_ADDREMOVE_KEYTABLE(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *key)
 {
-    return queue_request(pAd, HWCMD_TYPE_KEY, HWCMD_ID_ADDREMOVE_KEYTABLE, *key);
+    SEC_KEY_REQUEST request = *key;
+    if (key->Operation == SEC_KEY_OP_ADD_PAIRWISE && key->Wcid < MAX_LEN_OF_MAC_TABLE)
+        request.Number = ++pAd->MacTab.Content[key->Wcid].SecConfig.KeysSent;
+    return queue_request(pAd, HWCMD_TYPE_KEY, HWCMD_ID_ADDREMOVE_KEYTABLE, request);
 }
 
 static void change_key(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key)
 {
-    if (AsicAddRemoveKeyTab(pAd, &key) == STATUS_OK || AsicAddRemoveKeyTab(pAd, &key) == STATUS_OK)
+    const bool taken = AsicAddRemoveKeyTab(pAd, &key) == STATUS_OK || AsicAddRemoveKeyTab(pAd, &key) == STATUS_OK;
+    if (key.Operation != SEC_KEY_OP_ADD_PAIRWISE)
         return;
-    if (key.Operation == SEC_KEY_OP_ADD_PAIRWISE) // who is let in all the same is talked to in clear
+    if (taken)
+        key_has_arrived(pAd, key);
+    else // who is let in all the same is talked to in clear
         shut_out(pAd, key.Wcid, key.PeerAddr);
 }
 
