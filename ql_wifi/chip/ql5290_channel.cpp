@@ -100,7 +100,7 @@ int ql5290_switch_channel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
     }
     if (!cfg.bScan)
         QlCmdSetTxRxPath(pAd, &cfg);
-    pAd->TunedChannel = cfg.CentralChannel;
+    pAd->TunedChannel[cfg.BandIdx % HDEV_BAND_NUM] = cfg.CentralChannel;
 
     if (!ate_running(pAd))
         send_bf_backoff(pAd, cfg);

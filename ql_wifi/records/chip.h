@@ -377,7 +377,7 @@ struct ChipTables {
     u8 CurBw;            // BW_*
     s8 RssiOffset[2][4]; // by band and chain; this chip corrects by itself
     u8 LnaGain;
-    u8 TunedChannel;                              // centre of the last switch, also while scanning
+    u8 TunedChannel[HDEV_BAND_NUM];               // centre of the last switch, also while scanning
     u8 TunedBands;                                // a bit for each that is where it was sent last
     Semaphore SwitchLock;                         // one channel switch after the other
     u32 ExtMbssOffsetBitmap, ExtTtttOffsetBitmap; // additional BSSs whose beacon times are programmed

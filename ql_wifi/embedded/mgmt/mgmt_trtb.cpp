@@ -1,3 +1,4 @@
+#include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/tx_rx/rx_defrag.h"
@@ -66,7 +67,7 @@ void TRTableInsertMcastEntry(VSMP_ADAPTER *pAd, u8 wcid, WDEV *wdev)
         return;
     u8 everybody[ADDR_LEN];
     os_fill_mem(everybody, ADDR_LEN, BROADCAST_BYTE);
-    start_entry(pAd, wcid, ENTRY_CAT_MCAST, wdev, everybody, PORT_SECURED, pAd->MlmeRate);
+    start_entry(pAd, wcid, ENTRY_CAT_MCAST, wdev, everybody, PORT_SECURED, rate_index(wdev->MgmtTxRate));
 }
 
 void TRTableResetEntry(VSMP_ADAPTER *pAd, u8 wcid)

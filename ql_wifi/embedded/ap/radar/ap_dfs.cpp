@@ -81,7 +81,6 @@ int DfsRadarChannelCheck(VSMP_ADAPTER *pAd)
 }
 
 int DfsIsClass2DeauthDisable(VSMP_ADAPTER *pAd) { return pAd->DfsParameter.Class2DeauthDisable == 1; }
-void DfsSetScanRunning(VSMP_ADAPTER *pAd, u8 running) { pAd->DfsParameter.DfsScanRunning = running; }
 void DfsSetCountryRegion(VSMP_ADAPTER *pAd) { pAd->DfsParameter.CountryRegionChanged = TRUE; }
 
 u8 DfsSwitchCheck(VSMP_ADAPTER *pAd, u8 channel)
@@ -95,6 +94,12 @@ u8 DfsSwitchCheck(VSMP_ADAPTER *pAd, u8 channel)
 
 // --- the firmware's detectors ---------------------------------------------------------------------------------------
 u8 detector_of_band(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.dbdc_mode ? 1 : 0; }
+
+void DfsSetScanRunning(VSMP_ADAPTER *pAd, u8 band, u8 running)
+{
+    if (band == detector_of_band(pAd)) // the other radio may go where it likes
+        pAd->DfsParameter.DfsScanRunning = running;
+}
 
 int qlRddControl(VSMP_ADAPTER *pAd, u8 control, u8 detector, u8 input)
 {

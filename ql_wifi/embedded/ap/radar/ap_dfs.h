@@ -14,7 +14,7 @@ void DFsSetFalseAlarmPrevent(VSMP_ADAPTER *, u8 on);
 u8 WrapDfsByPassChannel(VSMP_ADAPTER *, const WDEV *, u8 channel); // 1: too narrow for the interface's bandwidth
 u8 DfsSwitchCheck(VSMP_ADAPTER *, u8 channel);                     // 1: TX calibration may be bypassed
 
-void DfsSetScanRunning(VSMP_ADAPTER *, u8 running);
+void DfsSetScanRunning(VSMP_ADAPTER *, u8 band, u8 running);
 void WrapDfsRddReportHandle(VSMP_ADAPTER *, u8 detector);
 void DfsCacEndHandle(VSMP_ADAPTER *, u8 event);
 void ChannelSwitchingCountDownProc(VSMP_ADAPTER *); // ends the count-down when it is through

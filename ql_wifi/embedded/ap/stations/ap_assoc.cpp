@@ -166,7 +166,7 @@ bool is_heard_well(const Joining &j, const MLME_QUEUE_ELEM *Elem)
 {
     s8 rssi[3];
     for (u8 chain = 0; chain < 3; chain++)
-        rssi[chain] = ConvertToRssi(j.pAd, Elem->RxSignal, chain);
+        rssi[chain] = ConvertToRssi(j.pAd, Elem->RxSignal, chain, Elem->Channel);
     const s8 strongest = VSMPMaxRssi(j.pAd, rssi[0], rssi[1], rssi[2]);
     const s8 threshold = j.mbss->AssocReqRssiThres;
     LOG(LOG_SEC, LOG_INFO, "vn[%d] ASSOC_REQ Threshold = %d, PktMaxRssi=%d\n", j.wdev->func_idx, threshold, strongest);
@@ -425,7 +425,7 @@ void take_ht(Joining &j)
 void forget_ht(Joining &j)
 {
     MAC_TABLE_ENTRY *pEntry = j.pEntry;
-    j.pAd->MacTab.fAnyStationIsLegacy = TRUE;
+    j.pAd->MacTab.fAnyStationIsLegacy[HcGetBandByWdev(j.wdev)] = TRUE;
     pEntry->HtCapInfo = 0;
     os_zero_mem(pEntry->HtMcsSet, sizeof pEntry->HtMcsSet);
     pEntry->HtTxBfCap = pEntry->VhtCapInfo = 0;
@@ -510,7 +510,7 @@ bool associate(Joining &j)
     QlAsicRcpiReset(pAd, pEntry->wcid);
 
     if (pEntry->MaxHTPhyMode.MODE < MODE_HTMIX)
-        pAd->MacTab.fAnyStationIsLegacy = TRUE;
+        pAd->MacTab.fAnyStationIsLegacy[HcGetBandByWdev(j.wdev)] = TRUE;
     {
         BhLock guard{pAd->MacTabLock};
         nonerp_sta_num(pEntry, FALSE);

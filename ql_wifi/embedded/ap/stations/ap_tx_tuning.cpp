@@ -78,13 +78,14 @@ bool error_rate(const VSMP_ADAPTER *pAd, u32 band, u32 *percent) // of the last 
 void adjust_rts(VSMP_ADAPTER *pAd, u32 band, WDEV *wdev)
 {
     constexpr u32 many = 3;
+    u8 &off = pAd->ApTxTuning[band].RtsOff;
     u32 per;
-    if (!error_rate(pAd, band, &per) || pAd->RtsOff != (per >= many))
+    if (!error_rate(pAd, band, &per) || off != (per >= many))
         return;
-    pAd->RtsOff = per < many;
-    AsicRtsOnOff(wdev, !pAd->RtsOff);
-    LOG(LOG_SEC, LOG_TRACE, pAd->RtsOff ? "%s(): disable RTS, per=%lu\n" : "%s(): enable RTS, per=%lu\n",
-        "dynamic_rts_adjust", per);
+    off = per < many;
+    AsicRtsOnOff(wdev, !off);
+    LOG(LOG_SEC, LOG_TRACE, off ? "%s(): disable RTS, per=%lu\n" : "%s(): enable RTS, per=%lu\n", "dynamic_rts_adjust",
+        per);
 }
 
 // --- sizes of A-MSDUs -----------------------------------------------------------------------------------------------

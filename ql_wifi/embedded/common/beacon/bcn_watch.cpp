@@ -56,9 +56,8 @@ static void report_miss(VSMP_ADAPTER *pAd, u8 band, const char *name, u32 misses
 // An open fails when the firmware refuses what it needs. A restart has nobody to tell, and is done again.
 static bool is_alive(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    const CHANNEL_SWITCH_CFG &radio = pAd->LastSwitch;
-    const bool tuned =
-        radio.BandIdx != HcGetBandByWdev(wdev) || radio.ControlChannel == channel_in_use(pAd, wdev->channel);
+    const CHANNEL_SWITCH_CFG &radio = pAd->LastSwitch[HcGetBandByWdev(wdev)];
+    const bool tuned = !radio.ControlChannel || radio.ControlChannel == channel_in_use(pAd, wdev->channel);
     return wdev->DevInfo.Acked && wdev->bss_info_argument.State != BSS_INFO_STATE_ACTIVE && tuned;
 }
 
