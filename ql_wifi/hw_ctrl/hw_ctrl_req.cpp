@@ -375,7 +375,7 @@ static void HwCtrlSetBcnOffload(VSMP_ADAPTER *pAd, const BCN_OFFLOAD_REQ &req)
                         .is_tim = req.IsTim,
                         .csa_pos = u16(req.CsaPos),
                         .tim_pos = u16(req.TimPos),
-                        .csa_count = wdev->csa_count};
+                        .csa_count = req.IsTim ? u8(0) : wdev->bcn_buf.CsaCount};
     // A frame that is cut off is worse than the one on the air. To stop that needs no template.
     if (!copy_template(pAd, wdev->bcn_buf, req, &offload) && req.Enable) {
         LOG(LOG_HW, LOG_ERROR, "%s(): no template of %d bytes in slot %d", __func__, req.Len, req.WdevIdx);

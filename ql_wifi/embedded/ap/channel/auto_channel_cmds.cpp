@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/ap/channel/ap_auto_channel.h"
 #include "ql_wifi/embedded/ap/channel/ap_coexist.h"
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
+#include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
@@ -72,6 +73,7 @@ static int Set_AP2040ReScan_Proc(VSMP_ADAPTER *pAd, char *)
     if (!bss)
         return FALSE;
     WDEV *wdev = &bss->wdev;
+    end_announced_move(pAd, wdev);
     const u8 ht_bw = wlan_operate_get_ht_bw(wdev), ext_cha = wlan_operate_get_ext_cha(wdev);
     APOverlappingBSSScan(pAd, wdev);
     SetCommonHtVht(pAd, wdev);

@@ -206,6 +206,16 @@ void WrapDfsRadarDetectStop(VSMP_ADAPTER *pAd)
         qlRddControl(pAd, RDD_CTRL_STOP, detector, 0);
 }
 
+void DfsFollowWidth(VSMP_ADAPTER *pAd)
+{
+    DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    if (!dfs.RddStarted)
+        return;
+    WrapDfsRadarDetectStop(pAd);
+    dfs.RddTpState = 1; // as after a pause
+    WrapDfsRadarDetectStart(pAd);
+}
+
 // --- the check of a channel -----------------------------------------------------------------------------------------
 // Weather radar is weak: on its channels the check takes ten minutes.
 static bool DfsCacRestrictBand(const VSMP_ADAPTER *pAd, const DFS_PARAMETERS &dfs)
