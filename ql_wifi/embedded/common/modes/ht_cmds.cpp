@@ -83,7 +83,7 @@ static int take_up(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
         return restart_band_of(pAd, wdev);
     if (rule != RadarRule::Closed && follow_up(pAd, wdev, THEN_HT_VHT | THEN_TUNE)) {
         if (is_5g_channel(wdev->channel))
-            DfsFollowWidth(pAd);
+            restart_detectors(pAd);
         return TRUE;
     }
     Set(wdev, before);
