@@ -80,6 +80,7 @@ static int Set_AP2040ReScan_Proc(VSMP_ADAPTER *pAd, char *)
     if (!bss)
         return FALSE;
     WDEV *wdev = &bss->wdev;
+    end_announced_move(pAd, wdev);
     const u8 ht_bw = wlan_operate_get_ht_bw(wdev), ext_cha = wlan_operate_get_ext_cha(wdev);
     APOverlappingBSSScan(pAd, wdev);
     SetCommonHtVht(pAd, wdev);
