@@ -188,7 +188,7 @@ void start_interface(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     WDEV *wdev = &link.wdev;
     fill_in_security(wdev->SecConfig);
-    WifiSysOpen(pAd, wdev);
+    may_fail(WifiSysOpen(pAd, wdev)); // whoever opens it looks at what came up
     VSMPSetPhyMode(pAd, wdev, wdev->PhyMode);
     VSMPUpdateRateInfo(wdev->PhyMode & (is_5g_channel(wdev->channel) ? WMODE_5G : WMODE_2G), wdev);
     WscUUIDInit(pAd, link.ifIndex, TRUE);
@@ -250,7 +250,7 @@ int ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     }
     link->Holds--;
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) ApCli interface[%d] startdown.\n", __func__, link->ifIndex);
-    WifiSysClose(pAd, &link->wdev);
+    may_fail(WifiSysClose(pAd, &link->wdev)); // closed is closed
     complete(link->IfDownDone);
     return TRUE;
 }

@@ -114,6 +114,13 @@ void take_security(const Joined &j)
     j.root->Sst = SST_ASSOC;
 }
 
+// What the chip has to know, or the client is deaf: then it ends, and joins anew.
+void insist(const Joined &j, int answer)
+{
+    if (answer != STATUS_OK)
+        ask_to_disconnect(j.pAd, j.who.Priv, APCLI_DISCONNECT_SUB_NONE);
+}
+
 void install_wep_keys(const Joined &j)
 {
     const SEC_CONFIG &sec = j.root->SecConfig;
@@ -128,7 +135,7 @@ void install_wep_keys(const Joined &j)
         os_move_mem(request.Key, key.Key, sizeof request.Key);
         request.KeyLen = key.KeyLen;
         os_move_mem(request.PeerAddr, j.root->Addr, ADDR_LEN);
-        HW_ADDREMOVE_KEYTABLE(j.pAd, &request);
+        insist(j, HW_ADDREMOVE_KEYTABLE(j.pAd, &request));
     };
     if (!j.who.client)
         install(SEC_KEY_OP_ADD_GROUP, SEC_KEY_DIR_RX, sec.GroupCipher, j.wdev->bss_info_argument.BcMcWlanIdx,
@@ -276,12 +283,12 @@ void tell_chip(const Joined &j)
     MAC_TABLE_ENTRY *root = j.root;
     WifiSysApCliLinkUp(pAd, j.wdev, j.who.client ? j.who.client->CliIdx : CLI_IDX_LINK, root);
     if (!j.who.client)
-        VSMP_STA_ENTRY_ADD(pAd, j.wdev->bss_info_argument.BcMcWlanIdx, j.aux->Bssid, TRUE, TRUE);
-    VSMP_STA_ENTRY_ADD(pAd, root->wcid, root->Addr, FALSE, FALSE);
+        insist(j, VSMP_STA_ENTRY_ADD(pAd, j.wdev->bss_info_argument.BcMcWlanIdx, j.aux->Bssid, TRUE, TRUE));
+    insist(j, VSMP_STA_ENTRY_ADD(pAd, root->wcid, root->Addr, FALSE, FALSE));
     choose_tx_rate(j);
     RAInit(pAd, root);
     if (HcIsBfCapSupport(j.wdev))
-        HW_APCLI_BF_CAP_CONFIG(pAd, root);
+        may_fail(HW_APCLI_BF_CAP_CONFIG(pAd, root)); // it is served without a beam
     if (root->SecConfig.PairwiseCipher & CIPHER_WEP)
         install_wep_keys(j);
     if (root->CapFlags & STA_CAP_PIGGYBACK) {
@@ -291,10 +298,9 @@ void tell_chip(const Joined &j)
     if (!j.who.client)
         return;
     const u8 cli_idx = j.who.client->CliIdx;
-    if (AsicInsertRepeaterRootEntry(pAd, cli_idx, j.aux->Bssid, cli_idx) != STATUS_OK) // it would hear nothing
-        ask_to_disconnect(pAd, j.who.Priv, APCLI_DISCONNECT_SUB_NONE);
+    insist(j, AsicInsertRepeaterRootEntry(pAd, cli_idx, j.aux->Bssid, cli_idx));
     if (pAd->ClonedStaBfValid && pAd->ClonedStaBfCliIdx == cli_idx)
-        HW_APCLI_BF_REPEATER_CONFIG(pAd, root);
+        may_fail(HW_APCLI_BF_REPEATER_CONFIG(pAd, root));
 }
 
 void go_on_with_setup(const Joined &j)
@@ -441,7 +447,7 @@ void ApCliLinkDown(VSMP_ADAPTER *pAd, u32 Priv)
     } else {
         OS_SET_BIT(0, &wdev->ForbidTx);
         wdev->PortSecured = PORT_NOT_SECURED;
-        HW_SET_DEL_ASIC_WCID(pAd, wdev->bss_info_argument.BcMcWlanIdx);
+        may_fail(HW_SET_DEL_ASIC_WCID(pAd, wdev->bss_info_argument.BcMcWlanIdx)); // the next one writes over it
         BssTableDeleteEntry(&pAd->ScanTab, link.MlmeAux.Bssid, wdev->channel);
     }
     link.PeerExist = FALSE;
