@@ -62,8 +62,7 @@ int QlAsicSetWmmParam(VSMP_ADAPTER *pAd, u8 wmm_set, u32 hw_ac, u32 type, u32 va
     default:
         LOG(LOG_HW, LOG_OFF, "%s(%d): Error type=%d", __func__, __LINE__, type);
     }
-    QlCmdEdcaParameterSet(pAd, CMD_EDCA{.count = 1, .entry = {entry}});
-    return 0;
+    return QlCmdEdcaParameterSet(pAd, CMD_EDCA{.count = 1, .entry = {entry}});
 }
 
 u32 QlAsicGetWmmParam(VSMP_ADAPTER *pAd, u32 hw_queue, u32)
