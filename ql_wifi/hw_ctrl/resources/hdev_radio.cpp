@@ -130,6 +130,11 @@ u8 HcGetTxRingIdx(VSMP_ADAPTER *, const WDEV *wdev) { return band_idx_of(wdev) ?
 u8 HcGetWmmIdx(VSMP_ADAPTER *, const WDEV *wdev) { return band_of(wdev) ? wdev->pHObj->WmmIdx : 0; }
 
 // --- radio states ------------------------------------------------------------------------------------------------
+int HcIsBandOff(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    return pAd->pHdevCfg->PhyCtrl[band_idx_of(wdev)].RadioCtrl.CurStat == RADIO_STAT_OFF;
+}
+
 void HcSetRadioCurStatByChannel(VSMP_ADAPTER *pAd, u8 channel, u8 state)
 {
     if (HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel))
