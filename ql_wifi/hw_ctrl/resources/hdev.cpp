@@ -175,15 +175,18 @@ static void settle_mode_and_channel(HDEV_RADIO_CTRL *radio, const WDEV *wdev)
     if (wdev->wdev_type == WDEV_TYPE_STA && mode) {
         radio->PhyMode = mode;
         radio->Channel = wdev->channel;
+        radio->IsChannelSet = TRUE;
     } else if (wmode_band_equal(mode, radio->PhyMode)) {
         radio->PhyMode |= mode;
     } else if (wdev->wdev_idx == 0) {
         radio->PhyMode = mode;
         radio->Channel = wdev->channel;
+        radio->IsChannelSet = FALSE;
     }
-    const bool untouched = radio->Channel == default_channel(radio->PhyMode);
-    if (untouched && wdev->wdev_type != WDEV_TYPE_APCLI && wdev->channel)
-        radio->Channel = wdev->channel;
+    if (radio->IsChannelSet || wdev->wdev_type == WDEV_TYPE_APCLI || !wdev->channel)
+        return;
+    radio->Channel = wdev->channel;
+    radio->IsChannelSet = TRUE;
 }
 
 static HDEV_OBJ *RcAcquiredBandForObj(HDEV_CFG *cfg, WDEV *wdev)

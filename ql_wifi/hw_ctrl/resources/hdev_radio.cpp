@@ -218,6 +218,7 @@ int HcUpdatePhyMode(VSMP_ADAPTER *pAd, u8 phy_mode)
     } else {
         radio->PhyMode = phy_mode;
         radio->Channel = default_channel(phy_mode);
+        radio->IsChannelSet = FALSE;
         RcUpdateBandCtrl(pAd->pHdevCfg);
     }
 
@@ -253,6 +254,7 @@ int HcUpdateChannel(VSMP_ADAPTER *pAd, u8 channel)
     if (!band)
         return no_such_channel(__func__, channel);
     band->pRadioCtrl->Channel = channel;
+    band->pRadioCtrl->IsChannelSet = channel != 0;
     if (!mode_fits_channel(band->pRadioCtrl->PhyMode, channel))
         return -1;
     LOG(LOG_ANY, LOG_INFO, "Is the same band,.not need to do more change");

@@ -429,7 +429,7 @@ static void AutoChSelScanReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     begin_choice(pAd, wdev, serves(*wdev, TRUE) && (is_5g_channel(wdev->channel) || !serves(*wdev, FALSE)));
     tell_list(ctrl, "AutoChSelScanStart", LOG_ERROR);
     AsicDisableSync(pAd, HcGetBandByWdev(wdev));
-    AsicDisableBcnSntReq(pAd, wdev);
+    may_fail(AsicDisableBcnSntReq(pAd, wdev)); // away from its channel the radio holds beacons back
     ctrl.ScanChIdx = AutoChSelFindScanChIdx(ctrl, -1);
     AutoChSelScanNextChannel(pAd);
 }
@@ -485,6 +485,7 @@ int AutoChSelScanStart(VSMP_ADAPTER *pAd, WDEV *wdev)
     if (pAd->ApScanRunning || IsHcRadioCurStatOffByWdev(wdev) ||
         !MlmeEnqueue(pAd, AUTO_CH_SEL_STATE_MACHINE, AUTO_CH_SEL_MSG_SCAN_REQ, 0, nullptr, 0))
         return FALSE;
+    PartialScanInit(pAd); // one of them at a time
     pAd->AutoChCtrl.ScanWdevIdx = wdev->wdev_idx;
     pAd->ScanWdev = wdev;
     pAd->ApScanRunning = TRUE;

@@ -17,6 +17,7 @@
 #include "ql_wifi/embedded/common/frames/action.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/ht_station.h"
@@ -61,7 +62,6 @@ enum : u16 {
     STATUS_RATES = 18,
     STATUS_TRY_LATER = 30, // a protected station is asked first whether it really wants to join anew
 };
-constexpr u16 REASON_CLASS_3 = 7;
 constexpr u8 MODE_G_ONLY = WMODE_G;  // among all but GN
 constexpr u32 HANDSHAKE_DELAY = 100; // ms from the answer to the first message
 constexpr u32 DISASSOC_LEN = 26;
