@@ -258,13 +258,6 @@ int QlCmdSetTxRxPath(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG *cfg)
 
 // --- visits to other channels -----------------------------------------------------------------------------------
 
-static constexpr FwOp visit(u8 ext)
-{
-    FwOp op = fw_set(ext);
-    op.refusal = Refusal::Fails;
-    return op;
-}
-
 int QlCmdBgndScan(VSMP_ADAPTER *pAd, u32 channel_word, u32 path_word)
 {
     constexpr u8 no_limit = 255;
@@ -286,7 +279,7 @@ int QlCmdBgndScan(VSMP_ADAPTER *pAd, u32 channel_word, u32 path_word)
         "%s: control_ch = %d, central_chl = %d, BW = %d,TXStream = %d, RXStream = %d, BandIdx=%d, Reason(%d)", __func__,
         cmd.control_channel, cmd.central_channel, cmd.bw, cmd.tx_streams, cmd.rx_streams, cmd.band, cmd.reason);
     os_fill_mem(cmd.power, TX_POWER_COMP_NUM, no_limit);
-    return send_cmd(pAd, __func__, visit(EXT_CMD_ID_SET_RX_PATH), cmd);
+    return send_cmd(pAd, __func__, fw_set(EXT_CMD_ID_SET_RX_PATH), cmd);
 }
 
 int QlCmdBgndScanNotify(VSMP_ADAPTER *pAd, u32 function_and_status)
@@ -294,7 +287,7 @@ int QlCmdBgndScanNotify(VSMP_ADAPTER *pAd, u32 function_and_status)
     const u8 function = u8(function_and_status), status = u8(function_and_status >> 8);
     LOG(LOG_FW, LOG_TRACE, "%s: NotifyFunc = %d, BgndScanStatus = %d", __func__, function, status);
     LOG(LOG_FW, LOG_TRACE, "%s: ucNotifyFunc = %d, ucBgndScanStatus = %d", __func__, function, status);
-    return send_cmd(pAd, __func__, visit(EXT_CMD_ID_BGND_SCAN_NOTIFY), std::array<u8, 4>{function, status});
+    return send_cmd(pAd, __func__, fw_set(EXT_CMD_ID_BGND_SCAN_NOTIFY), std::array<u8, 4>{function, status});
 }
 
 struct ChPrivilege {

@@ -2,13 +2,16 @@
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/tx_rx/rx_defrag.h"
+#include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 
 static constexpr u8 BROADCAST_BYTE = 0xFF;
 
-static void forget_received(TR_ENTRY *entry)
+// What a station sends in a new life counts anew, and is no repetition of the last one.
+void forget_received(TR_ENTRY *entry)
 {
+    BhOff guard;
     os_zero_mem(entry->previous_amsdu_state, sizeof entry->previous_amsdu_state);
     os_fill_mem(entry->previous_sn, sizeof entry->previous_sn, 0xFF); // -1: none
     os_fill_mem(entry->cacheSn, sizeof entry->cacheSn, 0xFF);

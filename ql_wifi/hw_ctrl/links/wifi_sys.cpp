@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/ap/stations/ap_assoc.h"
 #include "ql_wifi/embedded/ap/stations/ap_security.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/transmit/mlme_edca.h"
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
@@ -27,7 +28,8 @@ static void set_mcast_clone(VSMP_ADAPTER *pAd, WDEV *wdev, bool open)
     if (wdev->wdev_type != WDEV_TYPE_AP)
         return;
     wdev->IgmpSnoopEnable = pAd->IgmpSnEnable[HcGetBandByWdev(wdev)];
-    CmdMcastCloneEnable(pAd, open && wdev->IgmpSnoopEnable == 1, wdev->OmacIdx);
+    if (CmdMcastCloneEnable(pAd, open && wdev->IgmpSnoopEnable == 1, wdev->OmacIdx) != STATUS_OK)
+        wdev->IgmpSnoopEnable = FALSE; // groups go to everybody then
 }
 
 int WifiSysOpen(VSMP_ADAPTER *pAd, WDEV *wdev)
@@ -77,7 +79,6 @@ int WifiSysConfirm(VSMP_ADAPTER *pAd, const WDEV *wdev)
 }
 
 // --- a BSS of the access point -----------------------------------------------------------------------------------
-static constexpr u16 REASON_INACTIVITY = 4;
 static constexpr u8 kBroadcast[ADDR_LEN] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
 
 static TR_ENTRY *group_entry(VSMP_ADAPTER *pAd, const WDEV *wdev) // null: it has none

@@ -17,6 +17,7 @@
 #include "ql_wifi/embedded/common/frames/action.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/ht_station.h"
@@ -60,7 +61,6 @@ enum : u16 {
     STATUS_RATES = 18,
     STATUS_TRY_LATER = 30, // a protected station is asked first whether it really wants to join anew
 };
-constexpr u16 REASON_CLASS_3 = 7;
 constexpr u8 MODE_G_ONLY = WMODE_G;  // among all but GN
 constexpr u32 HANDSHAKE_DELAY = 100; // ms from the answer to the first message
 constexpr u32 DISASSOC_LEN = 26;
@@ -477,6 +477,7 @@ bool associate(Joining &j)
     VSMP_ADAPTER *pAd = j.pAd;
     MAC_TABLE_ENTRY *pEntry = j.pEntry;
     const bool keeps_link = j.is_reassoc && pEntry->Sst == SST_ASSOC;
+    forget_received(j.tr);
     os_move_mem(pEntry->RsnIe, j.info.RsnIe, j.info.RsnIeLen);
     pEntry->RsnIeLen = j.info.RsnIeLen;
 
@@ -518,17 +519,6 @@ bool associate(Joining &j)
 }
 
 // --- after the answer --------------------------------------------------------------------------------------------
-
-void tell_the_bridge(const Joining &j)
-{
-    const u8 *a = j.pEntry->Addr;
-    NDIS_PACKET *pkt = VsmpOsPktIappMakeUp(j.wdev->if_dev, a);
-    if (!pkt)
-        return;
-    announce_802_3_packet(j.pAd, pkt, OPMODE_AP);
-    LOG(LOG_SEC, LOG_TRACE, "####### Send L2 Frame Mac=%02x:%02x:%02x:%02x:%02x:%02x\n", a[0], a[1], a[2], a[3], a[4],
-        a[5]);
-}
 
 void take_addresses(Joining &j)
 {
@@ -610,7 +600,8 @@ void welcome(Joining &j)
     MAC_TABLE_ENTRY *pEntry = j.pEntry;
     pEntry->EnqueueEapolStartTimerRunning = 0;
     j.wdev->ForbidTx &= ~u32(FORBID_TX_NOT_READY);
-    tell_the_bridge(j);
+    if (j.tr->PortSecured == PORT_SECURED) // else it has to prove first that the address is its own
+        tell_the_bridge(pAd, pEntry);
     pEntry->IsReassocSta = j.is_reassoc;
 
     if (pEntry->MaxHTPhyMode.MODE >= MODE_HTMIX) {
@@ -752,6 +743,17 @@ constexpr StateRow kRows[] = {
 void APAssocStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *machine, STATE_MACHINE_FUNC table[])
 {
     make_machine(machine, table, 1, AP_ASSOC_MSG_NUM, kRows);
+}
+
+void tell_the_bridge(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
+{
+    const u8 *a = pEntry->Addr;
+    NDIS_PACKET *pkt = VsmpOsPktIappMakeUp(pEntry->wdev->if_dev, a);
+    if (!pkt)
+        return;
+    announce_802_3_packet(pAd, pkt, OPMODE_AP);
+    LOG(LOG_SEC, LOG_TRACE, "####### Send L2 Frame Mac=%02x:%02x:%02x:%02x:%02x:%02x\n", a[0], a[1], a[2], a[3], a[4],
+        a[5]);
 }
 
 void APMlmeKickOutSta(VSMP_ADAPTER *pAd, const u8 *addr, u8 wcid, u16 reason)

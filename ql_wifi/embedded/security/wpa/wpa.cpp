@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/ap/stations/ap_counter_measure.h"
 #include "ql_wifi/embedded/ap/stations/ap_dot1x.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
@@ -19,7 +20,6 @@
 
 namespace {
 
-constexpr u32 ADDR2_AT = 10;
 constexpr char KEY_ACTION[] = "WpaEAPOLKeyAction";
 
 // --- EAPOL-Start -----------------------------------------------------------------------------------------------------
