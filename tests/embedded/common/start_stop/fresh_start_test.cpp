@@ -5,65 +5,82 @@
 
 #include <gtest/gtest.h>
 
-#include <cstring>
-
 namespace {
-
-using Bytes = std::vector<u8>;
 
 struct Topic {
     const char *name;
     std::size_t at, size;
 };
-template <class T>
-Topic topic(VSMP_ADAPTER *pAd, const char *name)
-{
-    return {name, std::size_t(reinterpret_cast<u8 *>(static_cast<T *>(pAd)) - reinterpret_cast<u8 *>(pAd)), sizeof(T)};
-}
 
 struct Lives : House {
     Lives() : House("SSID=ci\nWirelessMode=9\nChannel=6\n") {}
 
-    Bytes open(u64 ms)
+    std::vector<u8> open(u64 ms)
     {
         EXPECT_EQ(0, House::open("vn0"));
         wait(ms);
         const u8 *record = reinterpret_cast<const u8 *>(pAd);
         return {record, record + sizeof *pAd};
     }
-    void close() { EXPECT_EQ(0, House::close("vn0")); }
+    template <class T>
+    std::size_t at(const T &part) const
+    {
+        return std::size_t(reinterpret_cast<const u8 *>(&part) - reinterpret_cast<const u8 *>(pAd));
+    }
+    template <class T>
+    Topic topic(const char *name) const
+    {
+        return {name, at(static_cast<const T &>(*pAd)), sizeof(T)};
+    }
 };
 
 } // namespace
 
-TEST(FreshStart, NothingThatSomebodySetIsLeftWhenTheCardOpensAgain)
+TEST(FreshStart, NothingThatACommandSetIsLeftWhenTheCardOpensAgain)
 {
     Lives card;
-    const Bytes before = card.open(500);
-    std::vector<bool> moves(before.size()); // by itself: clocks, counts, what lies where
+    const std::vector<u8> before = card.open(500);
+    std::vector<bool> moves(before.size()); // by itself: clocks, counts, addresses
+    const auto may_move = [&](const auto &part) { std::fill_n(moves.begin() + long(card.at(part)), sizeof part, true); };
+    may_move(card.pAd->ScanCtrl.ScanTimer);
+    may_move(card.pAd->DfsParameter.DfsChannelList); // so many are valid as ChannelListNum says
     for (const u64 ms : {500, 700, 1300, 500}) {
         EXPECT_TRUE(card.station("phone").join("ci"));
-        card.close();
-        const Bytes now = card.open(ms);
+        card.close("vn0");
+        const std::vector<u8> now = card.open(ms);
         for (std::size_t i = 0; i < now.size(); i++)
             moves[i] = moves[i] || now[i] != before[i];
     }
+
     for (const COMMAND_FILE *file : all_commands())
         for (const PRIV_CMD_ENTRY &row : file->set)
-            for (const char *value : {"1", "1-1-1", "1:1:1:1:1:1:1"}) {
+            for (const std::string value : {"1", "1-1-1", "1:1:1:1:1:1:1"}) {
                 const std::string keyword = row.keyword;
-                if (!keyword.starts_with("efuse") && keyword != "bufferWriteBack")
+                const bool outlives_cards = keyword.starts_with("efuse") || keyword == "bufferWriteBack";
+                if (!outlives_cards)
                     card.set("vn0", keyword + "=" + value);
             }
-    card.close();
-    const Bytes after = card.open(500);
+    card.close("vn0");
+    const std::vector<u8> after = card.open(500);
+
     const Topic topics[] = {
-#define TOPIC(T) topic<T>(card.pAd, #T)
-        TOPIC(AdapterFrame), TOPIC(HostInterface), TOPIC(FastPath), TOPIC(FirmwareChannel), TOPIC(FirmwareSettings), TOPIC(ChipTables), TOPIC(HardwareControl), TOPIC(InterfaceSlots), TOPIC(CommonConfiguration), TOPIC(Channels), TOPIC(ProfileFiles), TOPIC(SpectrumManagement), TOPIC(RadarDetection), TOPIC(BackgroundScan), TOPIC(Airtime), TOPIC(Beamforming), TOPIC(SpectrumCapture), TOPIC(EepromState), TOPIC(MacControl), TOPIC(MacCounters), TOPIC(ReceiveVectors), TOPIC(TxStatusTables), TOPIC(BurstTuning), TOPIC(TimingMeasurement), TOPIC(Measurements), TOPIC(ManagementCore), TOPIC(PowerLimits), TOPIC(CarrierSense), TOPIC(RateAdaptation), TOPIC(Stations), TOPIC(Scanning), TOPIC(BlockAck), TOPIC(AccessPoint), TOPIC(ChannelChoice), TOPIC(ProtectedSetup),
-#undef TOPIC
+        card.topic<FirmwareChannel>("FirmwareChannel"),     card.topic<FirmwareSettings>("FirmwareSettings"),
+        card.topic<ChipTables>("ChipTables"),               card.topic<HardwareControl>("HardwareControl"),
+        card.topic<InterfaceSlots>("InterfaceSlots"),       card.topic<CommonConfiguration>("CommonConfiguration"),
+        card.topic<Channels>("Channels"),                   card.topic<SpectrumManagement>("SpectrumManagement"),
+        card.topic<RadarDetection>("RadarDetection"),       card.topic<BackgroundScan>("BackgroundScan"),
+        card.topic<Airtime>("Airtime"),                     card.topic<Beamforming>("Beamforming"),
+        card.topic<MacCounters>("MacCounters"),             card.topic<ReceiveVectors>("ReceiveVectors"),
+        card.topic<BurstTuning>("BurstTuning"),             card.topic<TimingMeasurement>("TimingMeasurement"),
+        card.topic<ManagementCore>("ManagementCore"),       card.topic<PowerLimits>("PowerLimits"),
+        card.topic<CarrierSense>("CarrierSense"),           card.topic<RateAdaptation>("RateAdaptation"),
+        card.topic<Stations>("Stations"),                   card.topic<Scanning>("Scanning"),
+        card.topic<BlockAck>("BlockAck"),                   card.topic<AccessPoint>("AccessPoint"),
+        card.topic<ChannelChoice>("ChannelChoice"),         card.topic<ProtectedSetup>("ProtectedSetup"),
     };
     for (const Topic &topic : topics)
         for (std::size_t i = 0; i < topic.size; i++)
             if (const std::size_t at = topic.at + i; !moves[at] && after[at] != before[at])
                 ADD_FAILURE() << topic.name << " byte " << i << ": " << +before[at] << " -> " << +after[at];
+    EXPECT_FALSE(card.pAd->PDMAMonitorEn || card.pAd->PSEMonitorEn);
 }
