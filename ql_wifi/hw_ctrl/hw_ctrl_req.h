@@ -31,9 +31,10 @@ int HW_SET_BCN_OFFLOAD(VSMP_ADAPTER *, u8 wdev_idx, u32 len, u8 enable, u8 is_ti
 // --- TX burst ----------------------------------------------------------------------------------------------------
 // Features ask with a priority of their own, 0 to 8. The highest that any interface of the BSS asks for holds.
 int HW_SET_TX_BURST(VSMP_ADAPTER *, WDEV *, u8 ac, u8 priority, u16 txop, u8 enable);
-int VSMP_SET_TX_BURST(VSMP_ADAPTER *, WDEV *, u8 enable);
+int VSMP_SET_TX_BURST(VSMP_ADAPTER *, WDEV *, u8 enable); // waits. 0: the chip took it
 // For handlers, at once: what every link and peer asks for, with priority 0.
 void set_link_tx_burst(VSMP_ADAPTER *, WDEV *, u8 enable);
+void leave_edca_set(VSMP_ADAPTER *, WDEV *); // and the bursts that it asked for
 
 // --- radio -------------------------------------------------------------------------------------------------------
 constexpr u8 RADIO_CTRL_ON = 1, RADIO_CTRL_OFF = 2;

@@ -101,10 +101,9 @@ void ApUpdateCapabilityAndErpIe(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
 
     const u16 old = mbss->CapabilityInfo;
     mbss->CapabilityInfo = capability(old, is_2g && short_slot, pAd->CommonCfg.TxPreamble);
-    if (short_slot != slot_in_use) {
+    slot_in_use = short_slot;
+    if (short_slot != has_short_slots(pAd, wdev->channel))
         HW_SET_SLOTTIME(pAd, short_slot, wdev->channel, nullptr);
-        slot_in_use = short_slot;
-    }
     if (erp_changed)
         renew_beacons_of_2g(pAd);
     else if (mbss->CapabilityInfo != old)
@@ -164,7 +163,7 @@ void APUpdateOperationMode(VSMP_ADAPTER *pAd, WDEV *wdev)
         need.asked |= PROTECT_ERP;
     if (is_early_revision(pAd) && pAd->CommonCfg.dbdc_mode && need.mode == HT_MODE_PURE)
         need.asked |= PROTECT_HT20;
-    if (pAd->chipCap.hif_type != HIF_QL || !(need.asked & ~wdev->asked.ProtectModes))
+    if (pAd->chipCap.hif_type != HIF_QL || need.asked == wdev->asked.ProtectModes)
         return;
     wdev->asked.ProtectModes = need.asked;
     AsicUpdateProtect(pAd);
