@@ -478,7 +478,7 @@ void leave_edca_set(VSMP_ADAPTER *pAd, WDEV *wdev)
     const EDCA_SET *edca = HcGetEdca(pAd, wdev);
     HcReleaseEdca(pAd, wdev);
     if (edca && edca->RfCnt)
-        merge_tx_burst(pAd, edca);
+        may_fail(merge_tx_burst(pAd, edca)); // no burst
 }
 
 void set_link_tx_burst(VSMP_ADAPTER *pAd, WDEV *wdev, u8 enable)

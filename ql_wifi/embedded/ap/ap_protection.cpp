@@ -16,8 +16,8 @@ static constexpr u8 LAST_2G_CHANNEL = 14;
 
 static bool seen_lately(u32 tick, u32 now) // 0: never
 {
-    constexpr s32 lately = 5 * OS_HZ;
-    return tick != 0 && s32(now - tick) < lately;
+    constexpr u32 lately = 5 * OS_HZ, ahead = OS_HZ; // "now" may be of a moment before
+    return tick != 0 && now - tick + ahead < lately + ahead;
 }
 
 // --- 802.11b beside 802.11g: the ERP element and the capability field -----------------------------------------------
