@@ -76,7 +76,8 @@ int HW_WIFISYS_RA_UPDATE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req, bool waits)
 void refuse_station(VSMP_ADAPTER *pAd, u8 wcid)
 {
     const MAC_TABLE_ENTRY *entry = wcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[wcid] : nullptr;
-    if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || entry->Leaving)
+    const bool is_peer = entry && (entry->EntryType == ENTRY_TYPE_STA_CLIENT || over_client_link(entry));
+    if (!is_peer || entry->Leaving)
         return;
     u8 addr[ADDR_LEN]; // the WCID is its own until this thread gives it back
     os_move_mem(addr, entry->Addr, ADDR_LEN);
