@@ -78,8 +78,6 @@ static bool attach_device(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, NetDevice *net_d
 {
     WDEV *wdev = &link.wdev;
     follow_bss(pAd, wdev);
-    SetCommonHtVht(pAd, wdev);
-    VSMPUpdateRateInfo(wdev->PhyMode, wdev);
     VsmpOsSetNetDevPriv(net_dev, pAd);
     VsmpOsSetNetDevWdev(net_dev, wdev);
     take_address(pAd, wdev);
@@ -150,7 +148,7 @@ void ApCli_Remove(VSMP_ADAPTER *pAd)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
         WDEV *wdev = &link.wdev;
-        if (!wdev->if_dev)
+        if (!link.DevCreated)
             continue;
         VsmpOSNetDevProtect(1);
         VsmpOSNetDevDetach(wdev->if_dev);

@@ -2,8 +2,6 @@
 
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
-#include "ql_wifi/hw_ctrl/hw_ctrl.h"
-#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/os/linux/memory.h"
 
 Party party_of(VSMP_ADAPTER *pAd, u32 Priv)
@@ -42,13 +40,6 @@ SSID_TEXT::SSID_TEXT(const char *ssid, u32 len)
 {
     os_zero_mem(text, sizeof text);
     os_move_mem(text, ssid, len < SSID_LEN_MAX ? len : SSID_LEN_MAX);
-}
-
-void remove_client(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
-{
-    if (client->Leaving)
-        return; // its slot may soon be another's
-    client->Leaving = HW_REMOVE_REPT_ENTRY(pAd, u8(client->wdev->func_idx), client->CliIdx) == HWCTRL_STATUS_OK;
 }
 
 int ask_to_disconnect(VSMP_ADAPTER *pAd, u32 Priv, u32 sub_reason)

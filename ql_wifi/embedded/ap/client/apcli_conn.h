@@ -52,9 +52,6 @@ struct SSID_TEXT { // for the log
     SSID_TEXT(const char *ssid, u32 len);
 };
 
-// Gives the slot back, soon.
-void remove_client(VSMP_ADAPTER *, REPT_CLI_ENTRY *);
-
 // Asks the management task to end this connection. A repeater client's slot is free some time later. From any context;
 // 0: queued.
 int ask_to_disconnect(VSMP_ADAPTER *, u32 Priv, u32 sub_reason);

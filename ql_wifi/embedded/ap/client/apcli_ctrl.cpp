@@ -1,6 +1,7 @@
 // The control machine leads a connection through its stages: join, authentication, association.
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
+#include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/client/apcli_link.h"
@@ -110,7 +111,7 @@ void end_client(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
         ApCliLinkDown(pAd, who.Priv);
     } else {
         release_reserved_entry(pAd, who);
-        remove_client(pAd, who.client);
+        remove_proxy_client(pAd, who.client);
     }
     conn.CtrlState = APCLI_LINK_IDLE;
     conn.AuthState = APCLI_AUTH_ST_IDLE;

@@ -291,7 +291,8 @@ void tell_chip(const Joined &j)
     if (!j.who.client)
         return;
     const u8 cli_idx = j.who.client->CliIdx;
-    AsicInsertRepeaterRootEntry(pAd, cli_idx, j.aux->Bssid, cli_idx);
+    if (AsicInsertRepeaterRootEntry(pAd, cli_idx, j.aux->Bssid, cli_idx) != STATUS_OK) // it would hear nothing
+        ask_to_disconnect(pAd, j.who.Priv, APCLI_DISCONNECT_SUB_NONE);
     if (pAd->ClonedStaBfValid && pAd->ClonedStaBfCliIdx == cli_idx)
         HW_APCLI_BF_REPEATER_CONFIG(pAd, root);
 }
@@ -436,7 +437,7 @@ void ApCliLinkDown(VSMP_ADAPTER *pAd, u32 Priv)
     conn.bValid = conn.pre_entry_alloc = FALSE;
     if (who.client) {
         conn.RootWcid = 255;
-        remove_client(pAd, who.client);
+        remove_proxy_client(pAd, who.client);
     } else {
         OS_SET_BIT(0, &wdev->ForbidTx);
         wdev->PortSecured = PORT_NOT_SECURED;

@@ -209,8 +209,8 @@ bool security_fits(const APCLI_ENTRY &link, const BSS_ENTRY &bss, SUITES *both)
 
 s8 level_of(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
 {
-    return VSMPMaxRssi(pAd, ConvertToRssi(pAd, Elem->RxSignal, 0), ConvertToRssi(pAd, Elem->RxSignal, 1),
-                       ConvertToRssi(pAd, Elem->RxSignal, 2));
+    const auto rssi = [&](u8 chain) { return ConvertToRssi(pAd, Elem->RxSignal, chain, Elem->Channel); };
+    return VSMPMaxRssi(pAd, rssi(0), rssi(1), rssi(2));
 }
 
 // The network as this frame shows it: what an older one said of its security may have changed.
