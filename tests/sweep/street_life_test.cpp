@@ -5,6 +5,7 @@
 #include "tests/sweep/sweep.h"
 
 #include "platform/air/wire.h"
+#include "platform/chip/recovery.h"
 
 #include <gtest/gtest.h>
 
@@ -52,9 +53,12 @@ class Street : public House {
     }
     void meet()
     {
+        kernel.faults = {};
+        chip().firmware->watcher = nullptr;
         set("vn0", "MACRepeaterEn=1");
+        wait(5000); // what the chip still recovers from
         for (Neighbour &there : neighbours)
-            open(there.device);
+            EXPECT_EQ(0, open(there.device)) << there.device << "\n" << story;
         for (Neighbour &there : neighbours)
             for (const Party &host : there.hosts) {
                 u32 tries = 0;
@@ -82,7 +86,7 @@ class Street : public House {
     }
     void happen(Neighbour &there)
     {
-        const u32 what = roll(14);
+        const u32 what = roll(18);
         const Party &host = there.hosts[roll(u32(there.hosts.size()))];
         const auto somebody = [&] {
             auto client = there.ap.clients.begin();
@@ -120,6 +124,16 @@ class Street : public House {
             there.ap.manners.refuses_association = roll(2) ? 17 : 0;
             wait(3000);
             there.ap.manners.refuses_association = 0;
+            return;
+        case 10:
+            kernel.faults.allocation = kernel.faults.allocations + 1 + roll(100);
+            return;
+        case 11:
+            treat_nth(*chip().firmware, 1 + roll(20), manners[roll(u32(manners.size()))]);
+            return;
+        case 12:
+            if (!chip().recovery->running())
+                chip().recovery->start();
             return;
         default:
             for (const Party &one : there.hosts)

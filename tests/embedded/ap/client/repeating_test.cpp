@@ -174,3 +174,40 @@ TEST(Repeating, ClientsComeBack)
     street.open("apcli0");
     back("the device was closed");
 }
+
+// Frames of a phone in our own network go up through the bridge: to the root access point it is a station, too, for as
+// long as it is ours.
+TEST(Repeating, AStationOfOursIsOneThereToo)
+{
+    Street street("MACRepeaterEn=1\n");
+    ASSERT_TRUE(street.join());
+    Station &phone = street.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    const Party caller{.address = phone.address(), .ip = {192, 168, 7, 50}};
+    const auto bridge = [&](u64 ms) {
+        for (const auto &[from, to] : {std::pair{"vn0", "apcli0"}, {"apcli0", "vn0"}})
+            for (const Bytes &frame : street.stack(from).received())
+                street.stack(to).send(frame);
+        street.wait(ms);
+    };
+    const auto hears = [&](Station &station) {
+        station.received();
+        station.send(arp(1, caller, street.server));
+        for (u32 i = 0; i < 3; i++)
+            bridge(5);
+        const auto frames = station.received();
+        return std::ranges::any_of(frames, [](const Bytes &frame) { return getNet16(frame, 12) == ARP; });
+    };
+    hears(phone);
+    street.wait(1000);
+    EXPECT_TRUE(hears(phone));
+    const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(street.pAd, TRUE, caller.address.data(), TRUE);
+    ASSERT_TRUE(client);
+    EXPECT_EQ(0, client->bEth);
+    EXPECT_EQ(2u, street.root.clients.size());
+
+    phone.leave();
+    street.wait(1000);
+    EXPECT_EQ(0, street.pAd->ApCfg.ReptCliCount);
+    EXPECT_EQ(1u, street.root.clients.size());
+}
