@@ -211,3 +211,30 @@ TEST(Repeating, AStationOfOursIsOneThereToo)
     EXPECT_EQ(0, street.pAd->ApCfg.ReptCliCount);
     EXPECT_EQ(1u, street.root.clients.size());
 }
+
+TEST(Repeating, TheTablesTellWhatDriverAndChipKnow)
+{
+    Street street("MACRepeaterEn=1\n");
+    ASSERT_TRUE(street.join());
+    street.moveIn(2);
+    street.knock();
+    street.talkToEach(street.hosts);
+    const auto table = [&](const char *name) {
+        street.kernel.log.clear();
+        EXPECT_EQ(0, street.show("apcli0", name)) << name;
+        std::string text;
+        for (const kern::LogLine &line : street.kernel.log)
+            text += line.text;
+        return text;
+    };
+    const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(street.pAd, TRUE, street.hosts[1].address.data(), TRUE);
+    Address own;
+    std::copy_n(client->FakeMac, own.size(), own.begin());
+    EXPECT_NE(std::string::npos, table("rept_table").find(name(own) + "  " + name(NextDoor::ROOT)));
+    std::string capitals = name(own);
+    std::ranges::transform(capitals, capitals.begin(), [](char ch) { return char(std::toupper(ch)); });
+    EXPECT_NE(std::string::npos, table("reptinfo").find(capitals));
+    EXPECT_NE(std::string::npos, table("matinfo").find("Mac=" + name(street.hosts[1].address)));
+    street.set("vn0", "MACRepeaterEn=0");
+    EXPECT_EQ("", table("rept_table") + table("reptinfo"));
+}
