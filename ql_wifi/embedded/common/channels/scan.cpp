@@ -188,6 +188,18 @@ u8 FindScanChannel(VSMP_ADAPTER *pAd, u8 channel)
     return channel ? NextChannel(pAd, channel) : FirstChannel(pAd);
 }
 
+// Answers to a link's own address are for a link that joins: a survey asks in the name of the band's first BSS.
+static const u8 *asks_as(const VSMP_ADAPTER *pAd, u8 type, const WDEV *wdev)
+{
+    if (wdev->wdev_type != WDEV_TYPE_APCLI || type == SCAN_WSC_ACTIVE)
+        return wdev->if_addr;
+    for (u32 i = 0; i < pAd->ApCfg.BssidNum && i < MAX_MBSSID_NUM; i++)
+        if (const WDEV &bss = pAd->ApCfg.MBSSID[i].wdev;
+            bss.DevInfo.Active && HcGetBandByWdev(&bss) == HcGetBandByWdev(wdev))
+            return bss.bssid;
+    return wdev->if_addr;
+}
+
 int scan_active(VSMP_ADAPTER *pAd, u8 type, WDEV *wdev)
 {
     const SCAN_CTRL &scan = pAd->ScanCtrl;
@@ -198,8 +210,8 @@ int scan_active(VSMP_ADAPTER *pAd, u8 type, WDEV *wdev)
     }
     if (type == SCAN_2040_BSS_COEXIST)
         LOG(LOG_SEC, LOG_INFO, "SYNC - SCAN_2040_BSS_COEXIST !! Prepare to send Probe Request\n");
-    MgtMacHeaderInitExt(pAd, reinterpret_cast<FrameHeader *>(frame), FrameKind::ProbeReq, 0, EVERYBODY, wdev->if_addr,
-                        EVERYBODY);
+    MgtMacHeaderInitExt(pAd, reinterpret_cast<FrameHeader *>(frame), FrameKind::ProbeReq, 0, EVERYBODY,
+                        asks_as(pAd, type, wdev), EVERYBODY);
 
     constexpr u8 IE_SSID = 0, IE_RATES = 1, IE_EXT_RATES = 50;
     ProbeRequest request{frame + 24, frame + PROBE_REQ_MAX};
