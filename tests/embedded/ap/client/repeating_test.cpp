@@ -173,6 +173,12 @@ TEST(Repeating, ClientsComeBack)
     street.root.forget();
     street.open("apcli0");
     back("the device was closed");
+    for (const char *device : {"vn0", "apcli0"})
+        street.kernel.ifDown(device);
+    street.root.forget();
+    for (const char *device : {"apcli0", "vn0"})
+        EXPECT_EQ(0, street.open(device));
+    back("the card was closed");
 }
 
 // Frames of a phone in our own network go up through the bridge: to the root access point it is a station, too, for as
