@@ -1,5 +1,8 @@
 #include "ql_wifi/embedded/common/wps/wsc_tlv.h"
 
+#include "ql_wifi/embedded/common/modes/phy_mode.h"
+#include "ql_wifi/embedded/security/crypto/crypt_hash.h"
+#include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 
 #include <algorithm>
@@ -138,4 +141,131 @@ void append_extra(const WSC_CTRL *wsc, WSC_WRITER *out)
 {
     if (wsc->ExtraLen)
         AppendWSCTLV(out, wsc->ExtraTag, wsc->ExtraData, wsc->ExtraLen);
+}
+
+// --- settings under the key wrap key ----------------------------------------------------------------------------------
+void log_codes(const char *line, const u8 *received, const u8 *calculated)
+{
+    const auto word = [](const u8 *bytes) { return u32(bytes[0] << 24 | bytes[1] << 16 | bytes[2] << 8 | bytes[3]); };
+    LOG(LOG_SEC, LOG_ERROR, line);
+    LOG(LOG_SEC, LOG_ERROR, "MD --> 0x%08x-%08x\n", word(received), word(received + 4));
+    LOG(LOG_SEC, LOG_ERROR, "calculated --> 0x%08x-%08x\n", word(calculated), word(calculated + 4));
+}
+
+void WscParseEncrSettings(std::span<const u8> plain, WSC_CTRL *wsc)
+{
+    constexpr u32 code_len = 8, code_attribute_len = HEAD_LEN + code_len;
+    WSC_REG_DATA &data = wsc->RegData;
+    const struct {
+        u16 id;
+        u8 (&nonce)[WSC_NONCE_LEN];
+    } nonces[] = {{WSC_ID_E_SNONCE1, data.Es1},
+                  {WSC_ID_E_SNONCE2, data.Es2},
+                  {WSC_ID_R_SNONCE1, data.Rs1},
+                  {WSC_ID_R_SNONCE2, data.Rs2}};
+    u8 received[code_len] = {}, calculated[code_len];
+    std::span<const u8> rest = plain;
+    for (ATTRIBUTE attribute; next_attribute(rest, &attribute);) {
+        const u32 len = u32(attribute.value.size());
+        const auto row =
+            std::find_if(std::begin(nonces), std::end(nonces), [&](auto &n) { return n.id == attribute.type; });
+        if (row != std::end(nonces) && len == WSC_NONCE_LEN)
+            os_move_mem(row->nonce, attribute.value.data(), len);
+        else if (attribute.type == WSC_ID_KEY_WRAP_AUTH && len == code_len)
+            os_move_mem(received, attribute.value.data(), len);
+        else
+            LOG(LOG_SEC, LOG_TRACE, "WscParseEncrSettings --> Unknown IE 0x%04x\n", attribute.type);
+    }
+    VS_HMAC_SHA256(data.AuthKey, sizeof data.AuthKey, plain.data(),
+                   u32(plain.size()) - std::min<u32>(u32(plain.size()), code_attribute_len), calculated, code_len);
+    if (!os_equal_mem(received, calculated, code_len)) // the message has a code of its own, and that one decides
+        log_codes("WscParseEncrSettings --> HMAC not match\n", received, calculated);
+}
+
+namespace {
+
+bool is_clean(const WSC_CTRL &wsc, std::span<const u8> text)
+{
+    return !wsc.bCheckMultiByte || VSMPCheckStrPrintAble(reinterpret_cast<const char *>(text.data()), u32(text.size()));
+}
+
+template <class Field>
+void take_number(const ATTRIBUTE &attribute, Field *field)
+{
+    if (attribute.value.size() == sizeof *field)
+        *field = Field(attribute.number());
+}
+
+bool take_text(const WSC_CTRL &wsc, std::span<const u8> text, std::span<u8> field)
+{
+    if (text.size() > field.size() || !is_clean(wsc, text))
+        return false;
+    os_move_mem(field.data(), text.data(), u32(text.size()));
+    return true;
+}
+
+bool take_setting(const WSC_CTRL &wsc, const ATTRIBUTE &attribute, WSC_CREDENTIAL *credential) // false: not to be had
+{
+    const std::span<const u8> value = attribute.value;
+    switch (attribute.type) {
+    case WSC_ID_MAC_ADDR:
+        if (value.size() == ADDR_LEN)
+            os_move_mem(credential->MacAddr, value.data(), ADDR_LEN);
+        return true;
+    case WSC_ID_SSID:
+        credential->SsidLength = u32(std::find(value.begin(), value.end(), 0) - value.begin());
+        return take_text(wsc, value.first(credential->SsidLength),
+                         {reinterpret_cast<u8 *>(credential->Ssid), sizeof credential->Ssid});
+    case WSC_ID_NETWORK_KEY:
+        if (!value.empty())
+            credential->KeyLength = u16(value.size());
+        return take_text(wsc, value, credential->Key);
+    case WSC_ID_NETWORK_KEY_INDEX:
+        take_number(attribute, &credential->KeyIndex);
+        return true;
+    case WSC_ID_AUTH_TYPE:
+        take_number(attribute, &credential->AuthType);
+        return true;
+    case WSC_ID_ENCR_TYPE:
+        take_number(attribute, &credential->EncrType);
+        return true;
+    case WSC_ID_KEY_WRAP_AUTH:
+        return true;
+    }
+    LOG(LOG_SEC, LOG_TRACE, "WscProcessCredential --> Unknown IE 0x%04x\n", attribute.type);
+    return true;
+}
+
+bool read_credentials(const WSC_CTRL &wsc, std::span<const u8> plain, WSC_PROFILE *profile)
+{
+    u32 current = 0;
+    for (ATTRIBUTE attribute; next_attribute(plain, &attribute);) {
+        if (attribute.type == WSC_ID_CREDENTIAL) { // what is in it, and then what follows
+            plain = {attribute.value.data(), plain.data() + plain.size()};
+        } else if (attribute.type == WSC_ID_NETWORK_INDEX) {
+            if (profile->ProfileCnt == std::size(profile->Profile))
+                break;
+            current = profile->ProfileCnt++;
+        } else if (!take_setting(wsc, attribute, &profile->Profile[current])) {
+            return false;
+        }
+    }
+    constexpr u16 wep = 2;
+    const bool has_wep = std::any_of(std::begin(profile->Profile), std::end(profile->Profile),
+                                     [](const WSC_CREDENTIAL &credential) { return credential.EncrType == wep; });
+    return profile->Profile[0].SsidLength && !(wsc.bEnableWpsV2 && has_wep);
+}
+
+} // namespace
+
+int WscProcessCredential(VSMP_ADAPTER *, std::span<const u8> plain, WSC_CTRL *wsc)
+{
+    WSC_PROFILE &profile = wsc->WscProfile;
+    os_zero_mem(&profile, sizeof profile);
+    if (!read_credentials(*wsc, plain, &profile)) {
+        os_zero_mem(&profile, sizeof profile);
+        return FALSE;
+    }
+    LOG(LOG_SEC, LOG_TRACE, "WscProcessCredential --> %d profile retrieved from credential\n", profile.ProfileCnt);
+    return TRUE;
 }

@@ -90,6 +90,6 @@ enum : u8 { WSC_V2_VERSION2 = 0, WSC_V2_AUTHORIZED_MACS = 1 };
 std::span<const u8> WscParseV2SubItem(u8 id, std::span<const u8> extension);
 
 // --- settings under the key wrap key ----------------------------------------------------------------------------------
-void WscParseEncrSettings(std::span<const u8> plain, WSC_CTRL *);
-// 0, or the configuration error: then WscProfile is empty.
-u32 WscProcessCredential(VSMP_ADAPTER *, std::span<const u8> plain, WSC_CTRL *);
+void log_codes(const char *line, const u8 *received, const u8 *calculated);      // eight bytes that should be the same
+void WscParseEncrSettings(std::span<const u8> plain, WSC_CTRL *);                // the secret nonces
+int WscProcessCredential(VSMP_ADAPTER *, std::span<const u8> plain, WSC_CTRL *); // FALSE: refused, WscProfile is empty
