@@ -252,7 +252,8 @@ static int Set_AP_WscPinCode_Proc(VSMP_ADAPTER *pAd, char *text)
 
 static void show_state(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 selected_registrar, u16 device_password_id)
 {
-    WscShowState(pAd, bss->wdev.func_idx, selected_registrar, device_password_id);
+    const WSC_SELECTED selected{device_password_id, bss->WscControl.WscConfigMethods};
+    WscShowState(pAd, bss->wdev.func_idx, selected_registrar ? &selected : nullptr);
     UpdateBeaconHandler(pAd, &bss->wdev, BCN_REASON_IE_CHANGE);
 }
 

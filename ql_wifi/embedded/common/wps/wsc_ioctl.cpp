@@ -6,6 +6,7 @@
 #include "ql_wifi/embedded/common/commands/reply_text.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/wps/wsc_cmds.h"
+#include "ql_wifi/embedded/common/wps/wsc_tlv.h"
 #include "ql_wifi/embedded/common/wps/wsc_types.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
 #include "ql_wifi/os/linux/log.h"
@@ -113,40 +114,19 @@ int answer_credential(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, const char *who)
     return status;
 }
 
-// --- messages of the daemon --------------------------------------------------------------------------------------
-enum : u16 { ATTR_ENROLLEE_NONCE = 0x101A, ATTR_MSG_TYPE = 0x1022, ATTR_VERSION = 0x104A };
-
-struct ATTRIBUTE {
-    u16 type;
-    std::span<const u8> value;
-};
-
-// The next one, taken off the message. False: no whole one is left.
-bool next_attribute(std::span<const u8> &message, ATTRIBUTE *attribute)
-{
-    constexpr u32 head = 4;
-    if (message.size() < head)
-        return false;
-    const u32 len = u32(message[2] << 8 | message[3]);
-    if (message.size() - head < len)
-        return false;
-    *attribute = {u16(message[0] << 8 | message[1]), message.subspan(head, len)};
-    message = message.subspan(head + len);
-    return true;
-}
-
 } // namespace
 
 void VSMPGetCurrentCred(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req) { answer_credential(pAd, req, __func__); }
 int VSMPIoctlWscProfile(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req) { return answer_credential(pAd, req, __func__); }
 
+// --- messages of the daemon --------------------------------------------------------------------------------------
 u8 WscRxMsgTypeFromUpnp(VSMP_ADAPTER *, std::span<const u8> message)
 {
     ATTRIBUTE attribute;
-    if (!next_attribute(message, &attribute) || attribute.type != ATTR_VERSION)
+    if (!next_attribute(message, &attribute) || attribute.type != WSC_ID_VERSION)
         return WSC_MSG_NONE;
     while (next_attribute(message, &attribute))
-        if (attribute.type == ATTR_MSG_TYPE && !attribute.value.empty())
+        if (attribute.type == WSC_ID_MSG_TYPE && !attribute.value.empty())
             return attribute.value[0];
     return WSC_MSG_NONE;
 }
@@ -157,7 +137,7 @@ int WscCheckEnrolleeNonceFromUpnp(VSMP_ADAPTER *, std::span<const u8> message, c
     LOG(LOG_CFG, LOG_TRACE, "check Enrollee Nonce\n");
     for (ATTRIBUTE attribute; next_attribute(message, &attribute);) {
         const std::span<const u8> nonce = attribute.value;
-        if (attribute.type != ATTR_ENROLLEE_NONCE || nonce.size() != sizeof own)
+        if (attribute.type != WSC_ID_ENROLLEE_NONCE || nonce.size() != sizeof own)
             continue;
         const bool matches = os_equal_mem(nonce.data(), own, sizeof own);
         if (!matches && std::any_of(nonce.begin(), nonce.end(), [](u8 byte) { return byte != 0; }))

@@ -1,6 +1,8 @@
 #include "ql_wifi/embedded/common/wps/wsc_pin.h"
 
 #include "ql_wifi/embedded/security/random_byte.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"
 
 constexpr u32 SEVEN_DIGITS = 10'000'000, FOUR_DIGITS = 10'000;
@@ -38,3 +40,17 @@ static u32 random_24_bits(VSMP_ADAPTER *pAd)
 
 u32 WscRandomGeneratePinCode(VSMP_ADAPTER *pAd) { return eight_digits(random_24_bits(pAd)); }
 u32 WscRandomGen4digitPinCode(VSMP_ADAPTER *pAd) { return random_24_bits(pAd) % FOUR_DIGITS; }
+
+void WscGetRegDataPIN(WSC_CTRL *wsc, u32 pin, u8 len)
+{
+    constexpr u8 short_len = 4, full_len = 8;
+    WSC_REG_DATA &data = wsc->RegData;
+    if (wsc->WscMode != WSC_PIN_MODE)
+        pin = 0;
+    const bool is_short = pin && len == short_len;
+    char digits[full_len + 1];
+    os_format(digits, is_short ? "%04u" : "%08u", pin);
+    os_zero_mem(data.PIN, sizeof data.PIN);
+    data.PinLen = is_short ? short_len : full_len;
+    os_move_mem(data.PIN, digits, data.PinLen);
+}

@@ -1,0 +1,12 @@
+// The two ends of an exchange: who hands out the settings, and who gets them.
+#pragma once
+
+#include "ql_wifi/records/wsc.h"
+
+struct VSMP_ADAPTER;
+struct MAC_TABLE_ENTRY;
+struct MLME_QUEUE_ELEM;
+
+void WscEapRegistrarAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *, u8 msg_type, MAC_TABLE_ENTRY *, WSC_CTRL *);
+void WscEapEnrolleeAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *, u8 msg_type, MAC_TABLE_ENTRY *,
+                          WSC_CTRL *); // null: daemon
