@@ -18,6 +18,7 @@ struct WSC_EVENT {
     const u8 *peer; // null: nothing is sent
 };
 int WscSendUPnPMessage(VSMP_ADAPTER *, u8 entry_if_idx, const WSC_EVENT &, std::span<const u8> data); // TRUE: sent
+int WscSendUPnPConfReqMsg(VSMP_ADAPTER *, u32 apidx);                                                 // 0
 
 void WscEapApProxyAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *, u8 msg_type, MAC_TABLE_ENTRY *, WSC_CTRL *);
 int WscGetConfWithoutTrigger(VSMP_ADAPTER *, WSC_CTRL *, u8 from_daemon); // TRUE: a run has begun

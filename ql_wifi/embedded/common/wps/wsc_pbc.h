@@ -5,6 +5,8 @@
 
 struct VSMP_ADAPTER;
 
+void WscPushPBCAction(VSMP_ADAPTER *, WSC_CTRL *); // begins. The caller holds the link
+
 // When the link's timers run out.
 void WscPBCTimeOutAction(VSMP_ADAPTER *, WSC_CTRL *);
 void WscScanTimeOutAction(VSMP_ADAPTER *, WSC_CTRL *);

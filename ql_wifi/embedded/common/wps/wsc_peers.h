@@ -10,6 +10,7 @@ void WscInsertPeerEntryByMAC(VSMP_ADAPTER *, WSC_PEER_LIST *, const u8 *mac); //
 void WscDelListEntryByMAC(VSMP_ADAPTER *, WSC_PEER_LIST *, const u8 *mac);
 void WscClearPeerList(VSMP_ADAPTER *, WSC_PEER_LIST *);
 void WscMaintainPeerList(VSMP_ADAPTER *, WSC_CTRL *); // who was silent for 30 s goes
+void WscAssignEntryMAC(VSMP_ADAPTER *, WSC_CTRL *);   // the exchange is for who asked first
 int WscApShowPeerList(VSMP_ADAPTER *, char *);
 
 void WscPBC_DPID_FromSTA(VSMP_ADAPTER *, const u8 *mac); // its button was pushed

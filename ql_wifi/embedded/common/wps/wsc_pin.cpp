@@ -54,3 +54,31 @@ void WscGetRegDataPIN(WSC_CTRL *wsc, u32 pin, u8 len)
     data.PinLen = is_short ? short_len : full_len;
     os_move_mem(data.PIN, digits, data.PinLen);
 }
+
+// --- a new network's key ------------------------------------------------------------------------------------------------
+static u8 random_key_length(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 draws = 21;
+    constexpr u8 shortest = 8, below_64 = 0x3F;
+    for (u32 i = 0; i < draws; i++)
+        if (const u8 len = RandomByte(pAd) & below_64; len >= shortest)
+            return len;
+    return shortest;
+}
+
+// "!" to "~", but for the one that parts the values of a profile.
+static u8 random_character(VSMP_ADAPTER *pAd)
+{
+    const u8 character = u8('!' + RandomByte(pAd) % ('~' - '!'));
+    return character < ';' ? character : u8(character + 1);
+}
+
+void WscGenRandomKey(VSMP_ADAPTER *pAd, const WSC_CTRL *wsc, u8 (&key)[64], u16 *len)
+{
+    static constexpr char digits[] = "0123456789abcdef";
+    const bool is_hex = wsc->WscKeyASCII == 0, is_text = wsc->WscKeyASCII >= 8 && wsc->WscKeyASCII < sizeof key;
+    *len = is_hex ? sizeof key : is_text ? u16(wsc->WscKeyASCII) : random_key_length(pAd);
+    os_zero_mem(key, sizeof key);
+    for (u32 i = 0; i < *len; i++)
+        key[i] = is_hex ? u8(digits[RandomByte(pAd) & 0xF]) : random_character(pAd);
+}

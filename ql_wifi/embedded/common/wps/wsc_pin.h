@@ -15,3 +15,5 @@ u32 WscRandomGen4digitPinCode(VSMP_ADAPTER *);
 
 // The digits that the exchange proves itself with, 4 or 8 of them. 0, or a run by button: zeros. WscPinCode stays.
 void WscGetRegDataPIN(WSC_CTRL *, u32 pin, u8 len);
+
+void WscGenRandomKey(VSMP_ADAPTER *, const WSC_CTRL *, u8 (&key)[64], u16 *len); // of a new network
