@@ -218,6 +218,16 @@ struct DataPath::Inside {
         return NOBODY;
     }
 
+    // The BSS of an access point that we are a client of: what it sends to all comes under a key of that BSS.
+    const Bss *upstream(const u8 *bssid) const
+    {
+        for (const Bss &bss : chip.state.bsses)
+            if (bss.active && !std::memcmp(bss.bssid.data(), bssid, bss.bssid.size()) && !isOwn(bss.bssid))
+                return &bss;
+        return nullptr;
+    }
+    bool isOwn(const Address &address) const { return out.ownMacOf(address) != NO_OWN_MAC; }
+
     u8 receiverOf(const Held &frame, const u8 *destination)
     {
         if (frame.flags & 1)
@@ -628,6 +638,7 @@ struct DataPath::Inside {
     enum Part : u32 { LAST = 1, MIDDLE, FIRST }; // of an A-MSDU; one alone is a first one
     struct Heard {
         u32 station = NOBODY, own_mac = NO_OWN_MAC;
+        u32 key_at = NOBODY;                      // the entry with its key: the sender's, or that of its group
         u32 header_length = 0, tid = 0, part = 0; // part: 0 outside an A-MSDU
         u32 flags = 0;                            // of word 2
         bool sealed = false, ht_control = false;
@@ -644,7 +655,7 @@ struct DataPath::Inside {
 
         const u32 kind =
             receiver[0] & 1 ? std::all_of(receiver, receiver + 6, [](u8 x) { return x == 0xFF; }) ? 3 : 2 : 1;
-        const u32 security = how.sealed && how.station < WTBL_ENTRIES ? chip.mac->field(how.station, 2, 4, 4) : 0;
+        const u32 security = how.sealed && how.key_at < WTBL_ENTRIES ? chip.mac->field(how.key_at, 2, 4, 4) : 0;
         const u32 type_at = how.translated ? (head + pad + 12) / 2 : 0;
         put32(b, (u32(buffer.size()) & 0xFFFF) | type_at << 16 | (how.translated ? 0xCu : 0x4u) << 25 | FRAME << 29);
         put32(b + 4, u32(how.ht_control) | kind << 1 | u32(chip.state.bands[radio.band].control_channel) << 8 |
@@ -868,8 +879,10 @@ void DataPath::receive(u32 n, std::span<const u8> frame, const Radio &radio)
     how.own_mac = ownMacOf(receiver);
     if (how.own_mac == NO_OWN_MAC && !(receiver[0] & 1))
         return;
+    const Bss *upstream = receiver[0] & 1 && frame.size() >= 16 ? in->upstream(&frame[10]) : nullptr;
     if (frame.size() >= 16)
-        how.station = in->stationAt(&frame[10], NOBODY, how.own_mac);
+        how.station = in->stationAt(&frame[10], NOBODY, upstream ? upstream->own_mac : how.own_mac);
+    how.key_at = upstream && how.station != NOBODY ? upstream->bmc_wlan_idx : how.station;
     if (how.station != NOBODY) {
         how.own_mac = in->chip.state.stations[how.station].own_mac;
         in->chip.mac->heard(how.station, radio.dbm);
@@ -886,7 +899,7 @@ void DataPath::receive(u32 n, std::span<const u8> frame, const Radio &radio)
     how.sealed = type != 1 && frame[1] & 0x40 && frame[0] != 0xB0; // shared-key authentication is the host's
     if (how.station != NOBODY && !radio.fcs_error)
         in->listensNow(how.station, frame, how.tid);
-    const u32 wrong = in->whatIsWrongWith(how.station, how.sealed, type != 1, radio.key);
+    const u32 wrong = in->whatIsWrongWith(how.key_at, how.sealed, type != 1, radio.key);
     how.flags |= wrong;
 
     const bool known = how.station != NOBODY && !in->chip.state.stations[how.station].untranslated;

@@ -496,6 +496,31 @@ TEST_F(RunningFirmware, RemembersChannelQueuesAndBands)
     EXPECT_EQ(1u, set(0x45, Block(260).byte(1, 1).byte(4, 8)));
 }
 
+TEST_F(RunningFirmware, ProxiesHaveAddressesOfTheirOwn)
+{
+    const chip::Address proxy{2, 3, 4, 5, 6, 7}, root{2, 0, 0, 0, 0, 9};
+    const auto place = [&](u8 number, const chip::Address &address) {
+        return set(0x48, Block(20).byte(0, 1).byte(10, 1).byte(11, 1).byte(12, number).copy(14, address));
+    };
+    EXPECT_EQ(0u, set(0x45, Block(260).byte(0, 1).byte(1, 1).byte(4, 4).byte(5, 3).byte(6, 1)));
+    EXPECT_EQ(0u, place(6, proxy));
+    EXPECT_EQ(0u, place(7, root));
+    EXPECT_TRUE(chip.state.own_macs[0x23].active);
+    EXPECT_EQ(1, chip.state.own_macs[0x23].band);
+    EXPECT_EQ(0x23u, chip.data->ownMacOf(proxy));
+    EXPECT_EQ(chip::NO_OWN_MAC, chip.data->ownMacOf(root));
+
+    chip.write(0x21460, 7u << 24 | 1u << 16);
+    time(10);
+    EXPECT_EQ(0x00000002u, chip.read(0x2145C));
+    EXPECT_EQ(0x0900u, chip.read(0x21460) & 0x1FFFF);
+
+    EXPECT_EQ(0u, place(6, {}));
+    EXPECT_FALSE(chip.state.own_macs[0x23].active);
+    may_refuse = true;
+    EXPECT_EQ(1u, place(64, proxy));
+}
+
 TEST_F(RunningFirmware, CalibrationComesInOrderAndGoesBack)
 {
     EXPECT_EQ(0u, set(0x76, Block{0x05, 0, 0x1F, 0})); // all items of groups 0 and 2
