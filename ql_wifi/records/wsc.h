@@ -242,6 +242,7 @@ struct WSC_CTRL {
     VSMP_TIMER WscSetupLockTimer, WscUpdatePortCfgTimer;
     u32 WscRxBufLen, WscTxBufLen; // 0: nothing is under way in pieces
     u32 WscTxPos;                 // where the next piece begins
+    u8 WscTxOpCode;
     u8 WscRxBuf[1600], WscTxBuf[1600];
 };
 

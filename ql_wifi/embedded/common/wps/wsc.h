@@ -28,6 +28,8 @@ void WscInit(VSMP_ADAPTER *, u8 is_apcli, u32 idx);             // arms it, as f
 // What it says of itself as the peer of an exchange.
 void WscInitRegistrarPair(VSMP_ADAPTER *, WSC_CTRL *, u32 apidx);
 void WscGenerateUUID(VSMP_ADAPTER *, u8 (&uuid)[16], char (&text)[37], u32 idx, u8 use_current_time, u8 is_apcli);
+// Who leaves, or joins anew, is no longer being set up. One that has the settings already leaves the run to its timer.
+void forget_setup_peer(WSC_CTRL &, const u8 *addr, u8 joins_anew);
 void WscInformFromWPA(MAC_TABLE_ENTRY *); // the station has its keys: its setup is over
 
 // What others say of it.

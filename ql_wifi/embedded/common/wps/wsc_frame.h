@@ -28,9 +28,13 @@ void WscSendEapRspId(VSMP_ADAPTER *, MAC_TABLE_ENTRY *root, WSC_CTRL *);
 void WscSendEapFail(VSMP_ADAPTER *, WSC_CTRL *, u8 deauthenticate);
 void WscSendNACK(VSMP_ADAPTER *, WSC_CTRL *);
 
+// Peers: stations and links' root access points. Null: there is none.
+MAC_TABLE_ENTRY *setup_peer(VSMP_ADAPTER *, const WSC_CTRL &);                          // of the exchange
+MAC_TABLE_ENTRY *setup_sender(VSMP_ADAPTER *, const MLME_QUEUE_ELEM *, const u8 *addr); // if it still has this address
+WSC_CTRL *setup_record(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *peer);                    // of its BSS or link
+
 // A message that waited for the task: from the air or from the daemon, judged and brought into one form.
 void WpsSmProcess(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);
-u8 WscRxMsgType(const MLME_QUEUE_ELEM *); // WSC_MSG_*
-int WscCheckNonce(VSMP_ADAPTER *, std::span<const u8> message, u8 of_registrar,
-                  const WSC_CTRL *);                      // TRUE: ours, or zeros
-u16 WscGetConfigErrFromNack(std::span<const u8> message); // 0: it names none
+u8 WscRxMsgType(std::span<const u8> body);                                         // WSC_MSG_*
+int WscCheckNonce(std::span<const u8> message, u8 of_registrar, const WSC_CTRL &); // TRUE: ours, or zeros
+u16 WscGetConfigErrFromNack(std::span<const u8> message);                          // 0: it names none
