@@ -127,10 +127,10 @@ TEST(SetupKeeping, TheProfileGetsTheNewNetworkAndKeepsAllElse)
          "BssidNum=3\nSSID1=a\nSSID2=b\nSSID3=c\nSSID4=d\nWPAPSK2=22222222\nWPAPSK2=44444444\nAuthMode=OPEN\n"
          "EncrypType=NONE\n",
          "BssidNum=3\nSSID1=a\nSSID2=new\nSSID3=c\nSSID4=d\nWPAPSK2=new passphrase\nWPAPSK2=new passphrase\n"
-         "AuthMode=OPEN;WPAPSKWPA2PSK;OPEN\nEncrypType=NONE;TKIPAES;NONE\nWPAPSK1=\nWPAPSK3=\nWscConfStatus=0;2;0\n"},
+         "AuthMode=OPEN;WPAPSKWPA2PSK;OPEN\nEncrypType=NONE;TKIPAES;NONE\nWPAPSK1=\nWPAPSK3=\nWscConfStatus=2;2;0\n"},
         {"an open one in front", "BssidNum=3\nSSID=a;b;c\nWPAPSK=;22222222\nBeaconPeriod=100",
          "BssidNum=3\nSSID=a;new;c\nBeaconPeriod=100\nAuthMode=OPEN;WPAPSKWPA2PSK;OPEN\nEncrypType=NONE;TKIPAES;NONE\n"
-         "WPAPSK1=22222222\nWPAPSK2=new passphrase\nWPAPSK3=\nWscConfStatus=0;2;0\n"},
+         "WPAPSK1=22222222\nWPAPSK2=new passphrase\nWPAPSK3=\nWscConfStatus=2;2;0\n"},
     };
     for (const auto &c : cases) {
         Keeping house(c.before);
