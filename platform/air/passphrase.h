@@ -46,7 +46,7 @@ class Passphrase final : public Supplicant {
   private:
     void choose(const Station &);
     void derive(const Station &, std::span<const u8> anonce);
-    void answer(Station &, u8 number, std::span<const u8> data, bool in_clear);
+    void answer(Station &, u8 number, std::span<const u8> data);
     bool takeKeys(Station &, std::span<const u8> data, u8 key_id);
 
     std::string text;

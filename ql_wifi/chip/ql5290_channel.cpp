@@ -42,7 +42,7 @@ void send_bf_backoff(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
     }
     for (u32 i = 0; i < BF_BACKOFF_NUM; i++)
         LOG(LOG_FW, LOG_INFO, "aucTxPwrFccBfOnCase[%d]: 0x%x ", i, on[i]);
-    CmdTxBfTxPwrBackOff(pAd, cfg.BandIdx, on, off);
+    may_fail(CmdTxBfTxPwrBackOff(pAd, cfg.BandIdx, on, off)); // without it beamforming stays below its limit
 }
 
 // Without an answer nobody knows which channel the chip is on, and after a refusal its BSS promises another one: it is
@@ -99,8 +99,8 @@ int ql5290_switch_channel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
         return status;
     }
     if (!cfg.bScan)
-        QlCmdSetTxRxPath(pAd, &cfg);
-    pAd->TunedChannel = cfg.CentralChannel;
+        may_fail(QlCmdSetTxRxPath(pAd, &cfg)); // the switch named the same paths
+    pAd->TunedChannel[cfg.BandIdx % HDEV_BAND_NUM] = cfg.CentralChannel;
 
     if (!ate_running(pAd))
         send_bf_backoff(pAd, cfg);

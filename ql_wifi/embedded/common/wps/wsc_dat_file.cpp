@@ -275,8 +275,12 @@ void keep(VSMP_ADAPTER *pAd, u32 bss, const PROFILE_SOURCE &source)
               .changed = bss - source.first_bss,
               .alone = pAd->ApCfg.BssidNum == 1};
     const SecretText text(pAd, PROFILE_TEXT_SIZE), other(pAd, PROFILE_TEXT_SIZE);
-    if (!text || !other || read_profile(source.path, text) != STATUS_OK)
+    if (!text || !other)
         return;
+    if (read_profile(source.path, text) != STATUS_OK) {
+        LOG(LOG_CFG, LOG_ERROR, "-->1) %s: Error opening file %s\n", "WscWriteConfToDatFile", source.path);
+        return;
+    }
     const bool is_whole = std::strlen(text) < PROFILE_TEXT_SIZE - 1;
     if (!may_be_written(w))
         LOG(LOG_CFG, LOG_ERROR, "%s: a name or key does not fit into a profile\n", "WscWriteConfToDatFile");

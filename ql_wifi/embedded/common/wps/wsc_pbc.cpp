@@ -114,6 +114,8 @@ void add(PBC_BSS_LIST &list, const PBC_BSS &found, u8 preference)
     const bool is_preferred = preference == (found.is_5g ? PREFER_5G : PREFER_2G);
     if (is_new && list.num == std::size(list.bss))
         return;
+    if (is_new)
+        hex_dump("UUID-E= ", found.uuid, sizeof found.uuid);
     if (is_new || (is_preferred && known->is_5g != found.is_5g))
         *known = found;
     list.num = u8(list.num + is_new);
@@ -133,12 +135,16 @@ int WscBssWpsIESearchForPBC(const WSC_CTRL &wsc, const BSS_ENTRY &entry, PBC_BSS
         os_zero_mem(found, sizeof *found);
         std::span<const u8> attributes = element.body.subspan(sizeof vendor);
         for (ATTRIBUTE attribute; next_attribute(attributes, &attribute);) {
-            if (attribute.type == WSC_ID_SEL_REGISTRAR)
+            if (attribute.type == WSC_ID_SEL_REGISTRAR) {
                 selected = attribute.number();
-            else if (attribute.type == WSC_ID_DEVICE_PWD_ID)
+                hex_dump("SelReg:", attribute.value.data(), u32(attribute.value.size()));
+                LOG(LOG_CFG, LOG_TRACE, "bSelReg = %d\n", selected);
+            } else if (attribute.type == WSC_ID_DEVICE_PWD_ID) {
                 id = attribute.number();
-            else if (attribute.type == WSC_ID_UUID_E && attribute.value.size() == sizeof found->uuid)
+                LOG(LOG_CFG, LOG_TRACE, "WscPBCBssTableSort : DevicePasswordID = 0x%04x\n", id);
+            } else if (attribute.type == WSC_ID_UUID_E && attribute.value.size() == sizeof found->uuid) {
                 os_move_mem(found->uuid, attribute.value.data(), sizeof found->uuid);
+            }
         }
         const bool pushed =
             (wsc.WscMode == pbc_mode && id == WSC_DPID_PBC) || (wsc.WscMode == other_pbc_mode && id == other_pbc_id);

@@ -1,5 +1,5 @@
 // What a run has changed is kept: in the driver, in the profile, and in files that are carried from device to device.
-#include "tests/fixtures/house.h"
+#include "tests/fixtures/radar_house.h"
 
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/embedded/common/wps/wsc_types.h"
@@ -239,4 +239,24 @@ TEST(SetupFile, ThatMakesNoSenseChangesNothing)
     house.write("good.xml", good);
     EXPECT_EQ(1, WscReadProfileFromUfdFile(house.pAd, 0, "/good.xml"));
     house.pAd->WriteWscCfgToDatFile = WSC_NO_BSS;
+}
+
+TEST(SetupKeeping, ABandThatRadarDrivesAwayTakesTheNetworkUpWhereItGoes)
+{
+    RadarHouse house("WirelessMode=14\nChannel=52\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCSPeriod=10\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    house.pass(75);
+    ASSERT_TRUE(house.serves());
+    house.radar();
+    house.kernel.run(300 * MS);
+    ASSERT_EQ(RD_SWITCHING_MODE, house.pAd->Dot11_H.RDMode);
+    WSC_CTRL &wsc = house.pAd->ApCfg.MBSSID[0].WscControl;
+    wsc.WscProfile.Profile[0] = network("new", 0x20, 8, "new passphrase");
+    WscUpdatePortCfgTimeout(house.pAd, &wsc);
+    house.kernel.run(300 * MS);
+    EXPECT_EQ(RD_SWITCHING_MODE, house.pAd->Dot11_H.RDMode) << "its stations have not heard where to";
+    house.pass(70);
+    EXPECT_TRUE(house.serves());
+    EXPECT_EQ(AKM_WPA2PSK, house.pAd->ApCfg.MBSSID[0].wdev.SecConfig.AuthMode);
+    EXPECT_EQ("", house.wrong);
 }

@@ -1,5 +1,5 @@
 // How a run of protected setup begins, and with whom: buttons, lists of who asked, and the daemon.
-#include "tests/fixtures/house.h"
+#include "tests/fixtures/setup_daemon.h"
 
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_daemon.h"
@@ -10,8 +10,6 @@
 #include "ql_wifi/records/state_machine.h"
 
 #include <gtest/gtest.h>
-
-#include <cstring>
 
 static const u8 *mac(u8 last)
 {
@@ -153,56 +151,22 @@ TEST_F(Searching, TwoRegistrarsEndTheRun)
 }
 
 // --- the daemon ------------------------------------------------------------------------------------------------------
-// What it hears: messages, joined from their events.
-struct Heard {
-    u16 type, flags;
-    u32 registrar;
-    std::string peer, data;
-};
-static std::vector<Heard> heard(House &house)
-{
-    std::vector<Heard> messages;
-    std::string message;
-    for (const auto &event : house.kernel.events) {
-        const std::string &chunk = event.payload;
-        if (!chunk.starts_with("VNWSCMSG"))
-            continue;
-        const auto number = [&](const std::string &text, u32 at, u32 bytes) {
-            u32 value = 0;
-            std::memcpy(&value, &text[at], bytes);
-            return value;
-        };
-        EXPECT_LE(chunk.size(), 255u);
-        EXPECT_EQ(chunk.size() - 30, number(chunk, 22, 2));
-        message += chunk.substr(30);
-        if (number(chunk, 20, 2))
-            continue;
-        EXPECT_EQ(message.size(), number(chunk, 16, 4));
-        const u32 flags = number(message, 2, 2), peer = flags & 0x100 ? 6 : 0;
-        messages.push_back({u16(number(message, 0, 2)), u16(flags), number(message, 4, 4), message.substr(12, peer),
-                            message.substr(12 + peer)});
-        message.clear();
-    }
-    house.kernel.events.clear();
-    return messages;
-}
-
 TEST_F(Starting, TheDaemonGetsLongMessagesInPieces)
 {
-    const std::vector<u8> data(250, 'x');
-    kernel.events.clear();
-    const std::string peer(mac(5), mac(5) + ADDR_LEN);
-    EXPECT_TRUE(WscSendUPnPMessage(
-        pAd, 0, {.type = WSC_OPCODE_UPNP_DATA, .flags = 1, .registrar_id = 9, .peer = mac(5)}, data));
+    SetupDaemon daemon(*this, "vn0");
+    const air::Bytes data(250, 'x'), peer(mac(5), mac(5) + ADDR_LEN);
+    const WSC_EVENT relayed{.type = WSC_OPCODE_UPNP_DATA, .flags = 1, .registrar_id = 9, .peer = mac(5)};
+    daemon.heard();
+    EXPECT_TRUE(WscSendUPnPMessage(pAd, 0, relayed, data));
     EXPECT_EQ(2u, kernel.events.size());
     EXPECT_TRUE(WscSendUPnPMessage(pAd, 0, {.type = WSC_OPCODE_UPNP_DATA, .event_id = 7, .peer = mac(5)}, data));
-    EXPECT_FALSE(WscSendUPnPMessage(pAd, 0x22, {.type = WSC_OPCODE_UPNP_DATA, .peer = mac(5)}, data)) << "no such link";
+    EXPECT_FALSE(WscSendUPnPMessage(pAd, 0x22, relayed, data)) << "no such link";
     EXPECT_FALSE(WscSendUPnPMessage(pAd, 0, {.type = 4, .peer = mac(5)}, data));
-    const std::vector<Heard> messages = heard(*this);
+    const auto messages = daemon.heard();
     ASSERT_EQ(2u, messages.size());
     EXPECT_EQ(0x101, messages[0].flags);
-    EXPECT_EQ(9u, messages[0].registrar);
+    EXPECT_EQ(9u, messages[0].registrar_id);
     EXPECT_EQ(peer, messages[0].peer);
-    EXPECT_EQ(std::string(250, 'x'), messages[0].data);
-    EXPECT_EQ("", messages[1].peer) << "an answer names nobody";
+    EXPECT_EQ(data, messages[0].data);
+    EXPECT_EQ(air::Bytes{}, messages[1].peer) << "an answer names nobody";
 }
