@@ -572,14 +572,14 @@ void ProtectedSetup::eapol(Station &station, std::span<const u8> frame)
         station.send(ethernet(station.accessPoint(), station.address(), EAPOL, answer));
 }
 
-bool setUp(Station &station, const std::string &ssid, const std::string &pin)
+std::optional<Credential> setUp(Station &station, const std::string &ssid, const std::string &pin)
 {
     auto setup = std::make_unique<ProtectedSetup>(pin);
     const SetupPartner &partner = setup->partner;
     station.supplicant = std::move(setup);
     station.join(ssid, 30'000);
     if (!partner.learned)
-        return false;
+        return {};
     const Credential got = *partner.learned;
     if (station.joined())
         station.leave();
@@ -587,12 +587,9 @@ bool setUp(Station &station, const std::string &ssid, const std::string &pin)
 
     // An access point that had no key of its own before begins anew.
     constexpr u32 attempts = 10, pause_us = 1'000'000;
-    for (u32 i = 0; i < attempts; i++) {
-        if (station.join(got.ssid))
-            return true;
+    for (u32 i = 0; i < attempts && !station.join(got.ssid); i++)
         kern::kernel().run(pause_us);
-    }
-    return false;
+    return got;
 }
 
 } // namespace air

@@ -104,7 +104,7 @@ class ProtectedSetup final : public Supplicant {
     void eapol(Station &, std::span<const u8> ethernet) override;
 };
 
-// The board runs until the station is in the network, or has given up.
-bool setUp(Station &, const std::string &ssid, const std::string &pin = "");
+// The board runs until the station is in the network with what it was given, or has given up.
+std::optional<Credential> setUp(Station &, const std::string &ssid, const std::string &pin = "");
 
 } // namespace air

@@ -242,6 +242,7 @@ bool RootAp::sendTo(const Address &to, Client &its, std::span<const u8> ethernet
 
 bool RootAp::sendToAll(std::span<const u8> ethernet)
 {
+    useNewGroupKey();
     Address to, from;
     std::copy_n(ethernet.begin(), 6, to.begin());
     std::copy_n(ethernet.begin() + 6, 6, from.begin());
@@ -496,24 +497,29 @@ void RootAp::takeData(const Address &from, Client *its, const Frame &frame)
         counted.unreadable++;
         return;
     }
+    constexpr std::size_t type = 6; // in the body
+    if (its->pairwise && !frame.key && frame.carriesData() && getNet16(frame.body(), type) != EAPOL) {
+        refused.push_back("data in clear"); // before it changes anything
+        return;
+    }
     std::vector<Bytes> frames;
     its->unpacker.take(frame, its->pairwise, counted,
                        [&](auto &to, auto &sender, auto body) { frames.push_back(ethernetOf(to, sender, body)); });
-    const bool believed = its->talks && (frame.key || !its->pairwise);
+    const bool talks = its->talks;
     for (const Bytes &each : frames) {
         const auto still = clients.find(from);
         if (still == clients.end())
             return;
         if (getNet16(each, 12) == EAPOL)
             takeEapol(from, still->second, std::span(each).subspan(14));
-        else if (believed)
-            distribute(from, each);
+        else if (talks)
+            distribute(each);
         else
-            refused.push_back("data in clear");
+            refused.push_back("data before its port is open");
     }
 }
 
-void RootAp::distribute(const Address &, std::span<const u8> frame)
+void RootAp::distribute(std::span<const u8> frame)
 {
     Address to;
     std::copy_n(frame.begin(), 6, to.begin());

@@ -122,7 +122,7 @@ class RootAp final : public AccessPoint {
     void takeAction(const Address &, Client &, const Frame &);
     void query(const Address &, u32 questions);
     void takeData(const Address &, Client *, const Frame &);
-    void distribute(const Address &from, std::span<const u8> ethernet);
+    void distribute(std::span<const u8> ethernet);
 
     void ask(const Address &, u8 message); // and again until it is answered
     void repeat(const Address &, u32 step);

@@ -26,7 +26,7 @@ Party senderOf(std::span<const u8> frame) // of IPv4
 
 } // namespace
 
-Wire::Wire(RootAp &its_ap) : ap(its_ap)
+Wire::Wire(RootAp &its_ap, u8 its_net) : ap(its_ap), net(its_net)
 {
     ap.wired = [this](std::span<const u8> frame) { take(frame); };
 }
@@ -37,9 +37,9 @@ Wire::Host &Wire::add(const std::string &name)
 {
     const u8 number = u8(hosts.size() + 1);
     Host host;
-    host.address = {0x02, 0x11, 0x7E, 0, 0, number};
-    host.ip = {192, 168, 7, number};
-    host.ip6 = {0xFE, 0x80, 0, 0, 0, 0, 0, 0, 0, 0x11, 0x7E, 0xFF, 0xFE, 0, 0, number};
+    host.address = {0x02, 0x11, 0x7E, 0, net, number};
+    host.ip = {192, 168, net, number};
+    host.ip6 = {0xFE, 0x80, 0, 0, 0, 0, 0, 0, 0, 0x11, 0x7E, 0xFF, 0xFE, 0, net, number};
     host.name = name;
     return *hosts.emplace_back(std::make_unique<Host>(std::move(host)));
 }
@@ -136,7 +136,7 @@ void Wire::takeDhcp(const Host &host, std::span<const u8> message)
     if (type != 1 && type != 3)
         return;
     const u8 next = u8(100 + leases.size());
-    const Ip ip = leases.try_emplace(who, Ip{192, 168, 7, next}).first->second;
+    const Ip ip = leases.try_emplace(who, Ip{192, 168, net, next}).first->second;
 
     Bytes reply(message.begin(), message.begin() + options);
     reply[0] = 2;

@@ -21,7 +21,7 @@ class Wire {
         std::vector<std::string> heard(); // texts among them; all are taken out
     };
 
-    explicit Wire(RootAp &);
+    explicit Wire(RootAp &, u8 its_net = 7); // 192.168.7
     ~Wire();
     Wire(const Wire &) = delete;
 
@@ -50,6 +50,7 @@ class Wire {
     void takePppoe(const Host &, std::span<const u8> ethernet);
 
     RootAp &ap;
+    const u8 net;
     std::vector<std::unique_ptr<Host>> hosts;
     u16 last_session = 0;
 };

@@ -62,6 +62,12 @@ struct Asked {
         std::array<u8, 12> protection, rts;
         bool receives_and_sends = true; // the MAC, whatever the radio does
         bool hushed = false;            // no data since it heard radar, until it is told that it may
+        struct Test {
+            bool sends = true, hears = true;
+            bool vectors = false; // hears, too, and reports how each frame was on the air
+            bool for_others = false;
+            bool tone = false, carrier = false;
+        } test; // what a test switches; it stays when the test ends
     };
     std::array<Band, 2> bands;
 

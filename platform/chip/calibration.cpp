@@ -1,4 +1,5 @@
 // Calibration, transmit power, temperature, and the functions of the factory's test mode.
+#include "platform/chip/data_path.h"
 #include "platform/chip/operations.h"
 
 #include <algorithm>
@@ -162,7 +163,7 @@ Reply power(Firmware &fw, const Command &command)
         return {};
     case 11: // a check of the external amplifiers
         if (command.byte(1) == 0)
-            fw.later(100, [&fw] { fw.report(kPowerReport, Block{2, 1}); });
+            fw.later(100, [&fw] { fw.report(kPowerReport, Block{2, fw.external_amplifiers}); });
         return {};
     default:
         fw.asked.power[{action, 0}] = command.byte(1);
@@ -204,6 +205,21 @@ Reply thermalProtection(Firmware &fw, const Command &command)
 
 // --- the factory's functions ---------------------------------------------------------------------------------
 
+// A tone or a carrier goes on until it is stopped. Each function names its band elsewhere.
+enum RfFunction : u32 { kToneOn = 3, kToneOff, kCarrierOn, kCarrierOff, kCaptured = 12 };
+
+Reply radiate(Firmware &fw, const Command &command, u32 function)
+{
+    const u32 band = function == kToneOn      ? command.word(20)
+                     : function == kCarrierOn ? command.byte(14)
+                                              : command.word(8);
+    if (band >= 2)
+        return refuse(fw, command, text("no band %u", band));
+    auto &test = fw.asked.bands[band].test;
+    (function <= kToneOff ? test.tone : test.carrier) = function == kToneOn || function == kCarrierOn;
+    return own(Block(8).word(0, function));
+}
+
 // An RF function, or the operation mode. A calibration of everything reports more.
 Reply rfTest(Firmware &fw, const Command &command)
 {
@@ -216,8 +232,35 @@ Reply rfTest(Firmware &fw, const Command &command)
     const u32 function = command.word(4);
     if (function < 1 || function > 16)
         return refuse(fw, command, text("function %u", function));
+    if (function >= kToneOn && function <= kCarrierOff)
+        return radiate(fw, command, function);
+    if (function == kCaptured)
+        fw.later(200, [&fw] {
+            Block result = Block(32).word(0, kCaptured).word(4, 24);
+            for (std::size_t i = 0; i < fw.captured.size(); i++)
+                result.word(8 + 4 * i, fw.captured[i]);
+            fw.report(0x04, result);
+        });
     const bool everything = function <= 2 && command.word(8) == 0x80000000;
     return own(Block(everything ? 112 : 8).word(0, function));
+}
+
+// Of a band's MAC: 1 sends, 2 hears, 3 and 4 are both, 6 hears with a report of each frame.
+Reply switchMac(Firmware &fw, const Command &command)
+{
+    const u8 selector = command.byte(4), band = command.byte(6);
+    if (band >= 2 || !selector || selector > 6 || selector == 5)
+        return refuse(fw, command, text("switch %u of band %u", selector, band));
+    auto &test = fw.asked.bands[band].test;
+    const bool on = command.byte(5) != 0, both = selector == 3 || selector == 4;
+    if (selector == 1 || both)
+        test.sends = on;
+    if (selector == 2 || both)
+        test.hears = on;
+    if (selector == 6)
+        test.vectors = on;
+    fw.chip.data->wake();
+    return {};
 }
 
 Reply testFunction(Firmware &fw, const Command &command)
@@ -227,6 +270,15 @@ Reply testFunction(Firmware &fw, const Command &command)
         return refuse(fw, command, text("function %u", function));
     auto &kept = fw.asked.test_functions;
     switch (function) {
+    case 1:
+        kept[function] = Block(command.payload);
+        return switchMac(fw, command);
+    case 3: // whose frames come up
+        if (command.byte(6) >= 2)
+            return refuse(fw, command, text("no band %u", command.byte(6)));
+        kept[function] = Block(command.payload);
+        fw.asked.bands[command.byte(6)].test.for_others = command.byte(4) || command.byte(5);
+        return {};
     case 11: { // what function 10 set
         const Block &offset = kept[10];
         return own(Block(8).word(4, offset.empty() ? 0 : View(offset).word(4)));

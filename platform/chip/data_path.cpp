@@ -192,6 +192,12 @@ struct DataPath::Inside {
         if (const char *wrong = whatIsWrong(packet, frame))
             return refuse(wrong, frame.token);
 
+        if (const u32 queue = bits(frame.txd[0], 26, 5);
+            queue >= 16 && queue < 24 && (queue >= 20) != (frame.band == 1))
+            chip.complain("token " + std::to_string(frame.token) + ": queue " + std::to_string(queue) +
+                              " belongs to the other band's ring",
+                          false);
+
         const auto front = packet.subspan(DESCRIPTOR + TXP);
         frame.front_length = u8(front.size());
         std::copy(front.begin(), front.end(), frame.front);
@@ -451,7 +457,8 @@ struct DataPath::Inside {
         constexpr u8 probe_request = 0x40;
         const bool searches = sent.management && !front.empty() && front[0] == probe_request;
         const bool visits = chip.state.bands[frame.band].scanning && !searches; // nobody would hear it there
-        if (visits || !chip.mac->gateOpen(frame.band, sent.queue) || chip.firmware->beacons.holds(frame.band) ||
+        if (visits || !chip.mac->gateOpen(frame.band, sent.queue) || !test(frame.band).sends ||
+            chip.firmware->beacons.holds(frame.band) ||
             (!sent.management && chip.firmware->asked.bands[frame.band].hushed))
             return false;
 
@@ -557,7 +564,10 @@ struct DataPath::Inside {
         constexpr u64 soon = 10'000; // µs
         const Band &now = chip.state.bands[band];
         const u8 written = u8(chip.peek(0x21230 + 0x100 * band));
-        if (!now.control_channel || now.scanning || written == now.control_channel) {
+        const auto &power = chip.firmware->asked.power; // a training moves the channel by itself
+        const auto trains = power.find({6, 0});
+        const bool trained = trains != power.end() && trains->second;
+        if (!now.control_channel || now.scanning || written == now.control_channel || trained) {
             wrong_channel[band] = 0;
         } else if (wrong_channel[band] != now.control_channel && chip.now() - now.tuned_at > soon) {
             wrong_channel[band] = now.control_channel;
@@ -681,11 +691,12 @@ struct DataPath::Inside {
 
         // The host may ask for the vectors of all frames besides; two words stand before each.
         const u32 wanted = 0x191u << 16 * radio.band;
-        if ((chip.peek(0x20C70) & wanted) != wanted)
+        if ((chip.peek(0x20C70) & wanted) != wanted && !test(radio.band).vectors)
             return;
         u8 report[4 + 44]{};
         put32(report, sizeof report | 1u << 16 | VECTORS << 29);
         vector(report + 4 + 8, radio);
+        put32(report + 4 + 8 + 32, radio.last_word & 0xFFFFFF);
         for (u32 i = 0; i < n; i++)
             chip.toHost(Up::Rx0, report, true);
     }
@@ -699,14 +710,19 @@ struct DataPath::Inside {
         v[0] = u8((mcs & 0x3F) | radio.stbc << 7);
         v[1] = u8(radio.stbc | radio.ldpc << 1 | (radio.mode & 7) << 4 | (radio.bandwidth & 1) << 7);
         v[2] = u8((radio.bandwidth >> 1 & 1) | radio.short_gi << 3);
-        v[7] = u8((radio.streams - 1) << 3 & 0x18);
+        put32(v + 4, ((radio.streams - 1u) & 3) << 27 | (radio.group & 0x3Fu) << 21 | u32(radio.for_several) << 30);
+        v[10] = u8(radio.in_band);
+        v[11] = u8(radio.wide_band);
+        put32(v + 16, (radio.frequency & 0xFFFu) << 7 | u32(radio.snr) << 24);
         for (u32 i = 0; i < 4; i++)
             v[12 + i] = u8(2 * radio.dbm[i] + 220);
     }
 
+    const Asked::Band::Test &test(u32 band) const { return chip.firmware->asked.bands[band].test; }
+
     bool hears(const Radio &radio, std::size_t length, u32 n)
     {
-        if (chip.gone() || !chip.state.bands[radio.band].on)
+        if (chip.gone() || !out.hears(radio.band))
             return false;
         for (u32 i = 0; i < n; i++)
             chip.mac->detected(radio.band);
@@ -852,6 +868,12 @@ void DataPath::forget(u32 station)
     wake();
 }
 
+bool DataPath::hears(u32 band) const
+{
+    const auto &test = in->test(band);
+    return in->chip.state.bands[band].on && (test.hears || test.vectors);
+}
+
 u32 DataPath::ownMacOf(const Address &address) const
 {
     const State &state = in->chip.state;
@@ -878,7 +900,7 @@ void DataPath::receive(u32 n, std::span<const u8> frame, const Radio &radio)
     Address receiver;
     std::copy_n(&frame[4], 6, receiver.begin());
     how.own_mac = ownMacOf(receiver);
-    if (how.own_mac == NO_OWN_MAC && !(receiver[0] & 1))
+    if (how.own_mac == NO_OWN_MAC && !(receiver[0] & 1) && !in->test(radio.band).for_others)
         return;
     const Bss *upstream = receiver[0] & 1 && frame.size() >= 16 ? in->upstream(&frame[10]) : nullptr;
     if (frame.size() >= 16)

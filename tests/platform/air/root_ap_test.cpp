@@ -26,7 +26,7 @@ struct NextDoor {
     bool join(Station &station)
     {
         if (!root.network().passphrase.empty())
-            station.supplicant = std::make_unique<Passphrase>("open sesame");
+            station.supplicant = std::make_unique<Passphrase>(root.network().passphrase);
         return station.join("next door");
     }
     void wait(u64 ms) { kernel.run(1000 * ms); }
@@ -67,7 +67,8 @@ TEST(RootAp, TakesClientsWithEachSecurity)
          .wpa = true,
          .ciphers = {Cipher::Tkip, Cipher::Ccmp},
          .group = Cipher::Tkip},
-        {.ssid = "next door", .passphrase = SECRET, .guard = Network::Guard::Offered},
+        {.ssid = "next door", .passphrase = SECRET + SECRET, .guard = Network::Guard::Offered},
+        {.ssid = "next door", .passphrase = std::string(62, 'a') + "F0"}, // the key itself
         {.ssid = "next door", .passphrase = SECRET, .guard = Network::Guard::Demanded},
     };
     for (const Network &network : cases) {
@@ -104,6 +105,12 @@ TEST(RootAp, ChangesItsKeysUnderWorkingLinks)
     house.wait(5);
     EXPECT_NE(before.bytes, house.phone.pairwise.bytes);
     house.talk();
+
+    const Key own = std::exchange(house.phone.pairwise, {}); // somebody in its name
+    house.phone.say(ROOT, "in clear");
+    house.phone.pairwise = own;
+    house.wait(2);
+    EXPECT_EQ(Texts{}, house.root.heard());
 
     // Who doesn't answer any more is sent away.
     static_cast<Passphrase &>(*house.laptop.supplicant).manners.silent_from = 5;

@@ -149,6 +149,14 @@ TEST(ChipDataPath, RefusesWhatTheHostMustNotSend)
     host.chip.data->wake();
     host.kernel.run(2'000);
     EXPECT_EQ(std::vector<u16>{5}, tokens(host.received()));
+
+    Slot slot = Host::slotFor(frame, 5); // leaves all the same
+    slot.txd[0] |= 20u << 26;
+    host.put(0, slot, frame, 5);
+    host.kick(0);
+    host.kernel.run(2'000);
+    EXPECT_EQ("token 5: queue 20 belongs to the other band's ring", host.chip.complaints.back());
+    EXPECT_EQ(2u, host.chip.data->sent.size());
 }
 
 TEST(ChipDataPath, FramesWaitForTheirGateAndForDma)
