@@ -5,6 +5,7 @@
 #include "platform/air/protected_setup.h"
 #include "ql_wifi/records/wsc.h"
 #include "tests/fixtures/bytes.h"
+#include "tests/fixtures/setup_daemon.h"
 
 #include <gtest/gtest.h>
 
@@ -185,4 +186,109 @@ TEST_F(SetupExchange, WhoForgesOrFallsSilentHoldsNobodyUp)
         EXPECT_EQ(!c.ends_run, talk("phone", c.pin).finished);
         wait(31'000);
     }
+}
+
+// Others who are there, too, can neither end the exchange nor take part in it.
+TEST_F(SetupExchange, OnlyThePeerIsHeard)
+{
+    const auto lurk = [&](const std::string &name, const std::string &ssid) -> Station & {
+        Station &lurker = station(name);
+        lurker.habits.more_elements = hex("DD 0E 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01"); // for a setup
+        EXPECT_TRUE(lurker.join(ssid));
+        return lurker;
+    };
+    Station &here = lurk("here", "ci"), &next_door = lurk("next door", "guests");
+    const std::string identity = "WFA-SimpleConfig-Enrollee-1-0";
+    const Bytes noise[] = {
+        hex("01 01 00 00"),                                                                         // start
+        hex("01 00 00 04 04 05 00 04"),                                                             // failure
+        hex("01 00 00 05 01 05 00 05 01"),                                                          // who are you?
+        hex("01 00 00 22 02 05 00 22 01") + Bytes(identity.begin(), identity.end()),                // an enrollee
+        hex("01 00 00 18 02 05 00 18 FE 00 37 2A 00 00 00 01 05 00 10 4A 00 01 10 10 22 00 01 0F"), // done
+        hex("01 00 00 18 02 05 00 18 FE 00 37 2A 00 00 00 01 03 00 10 4A 00 01 10 10 22 00 01 0E"), // refused
+        hex("01 00 00 0E 02 05 00 0E FE 00 37 2A 00 00 00 01 06 00"), // next piece, please
+    };
+    begin();
+    air.fate = [&](const air::Frame &frame) {
+        if (const std::string name = nameOf(frame); name.starts_with("M"))
+            for (Station *lurker : {&here, &next_door})
+                for (const Bytes &packet : noise)
+                    lurker->send(air::ethernet(lurker->accessPoint(), lurker->address(), air::EAPOL, packet));
+        return Fate::Arrives;
+    };
+    const Result phone = talk("phone", PIN);
+    EXPECT_TRUE(phone.finished);
+    EXPECT_EQ(WSC_STATUS_CONFIGURED, wsc.WscStatus);
+}
+
+TEST_F(SetupExchange, ANewNetworkGetsItsKeyWithItsFirstGuest)
+{
+    EXPECT_EQ(0, set("vn0", "WscConfStatus=1"));
+    begin("");
+    EXPECT_TRUE(air::setUp(station("phone"), "ci"));
+    EXPECT_EQ(64u, wsc.WpaPskLen);
+    EXPECT_EQ(WSC_CONF_STATUS_CONFIGURED, wsc.WscConfStatus);
+    EXPECT_FALSE(joins("tv", "ci", "open sesame"));
+    EXPECT_TRUE(joins("tv", "guests", "other key"));
+}
+
+TEST_F(SetupExchange, TwoPushedButtonsLetNobodyIn)
+{
+    begin("");
+    station("tv").supplicant = std::make_unique<air::ProtectedSetup>();
+    station("tv").join("guests", 500); // it asks everybody on its way
+    EXPECT_FALSE(talk("phone", "").learned);
+    EXPECT_EQ(WSC_STATUS_PBC_SESSION_OVERLAP, wsc.WscStatus);
+    wait(125'000);
+    EXPECT_EQ(WSC_STATUS_IDLE, wsc.WscStatus);
+    EXPECT_FALSE(wsc.bWscTrigger || wsc.IsSelected);
+    begin("");
+    EXPECT_TRUE(talk("phone", "").finished);
+}
+
+TEST_F(SetupExchange, WhoGuessesTheAccessPointsPinLocksIt)
+{
+    const air::Credential own{.ssid = "mine", .key = "and mine alone"};
+    const auto guess = [&](const std::string &pin) {
+        const Result result = talk("thief", std::make_unique<air::ProtectedSetup>(pin, own));
+        EXPECT_FALSE(result.learned);
+        return result.error;
+    };
+    EXPECT_EQ(18, guess("99990000"));
+    EXPECT_EQ(18, guess(ownPin().substr(0, 4) + "xxxx"));
+    EXPECT_EQ(15, guess("99990000"));
+    EXPECT_TRUE(wsc.bSetupLock);
+    EXPECT_EQ(15, guess(ownPin())) << "nobody may now";
+    wait(3'600'000);
+    EXPECT_TRUE(talk("laptop", std::make_unique<air::ProtectedSetup>(ownPin(), own)).learned);
+}
+
+TEST_F(SetupExchange, TheDaemonsRegistrarSetsTheNetworkUp)
+{
+    SetupDaemon daemon(*this, "vn0");
+    SetupPartner laptop(Role::Registrar, SetupPartner::Place::Station, ownPin(),
+                        {.ssid = "from afar", .key = "a key from afar"});
+    EXPECT_EQ(0, daemon.begin());
+    daemon.serve(laptop, 1);
+    ASSERT_TRUE(laptop.learned);
+    EXPECT_EQ("open sesame", laptop.learned->key);
+    wait(5000);
+    EXPECT_TRUE(joins("phone", "from afar", "a key from afar"));
+}
+
+// The access point only carries the messages.
+TEST_F(SetupExchange, TheDaemonsRegistrarLetsAStationIn)
+{
+    EXPECT_EQ(0, set("vn0", "WscConfMode=2"));
+    SetupDaemon daemon(*this, "vn0");
+    SetupPartner laptop(Role::Registrar, SetupPartner::Place::Station, PIN, {.ssid = "ci", .key = "open sesame"});
+    auto setup = std::make_unique<air::ProtectedSetup>(PIN);
+    const SetupPartner &phone = setup->partner;
+    station("phone").supplicant = std::move(setup);
+    station("phone").seek("ci");
+    wait(1000);
+    daemon.serve(laptop);
+    EXPECT_TRUE(phone.finished);
+    ASSERT_TRUE(phone.learned);
+    EXPECT_EQ("open sesame", phone.learned->key);
 }
