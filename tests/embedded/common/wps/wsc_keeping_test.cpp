@@ -43,7 +43,6 @@ struct Keeping : House {
     {
         pAd->WriteWscCfgToDatFile = u8(bss);
         WscWriteConfToDatFile(pAd);
-        pAd->WriteWscCfgToDatFile = WSC_NO_BSS;
         return read();
     }
     MBSS_ENTRY &bss(u32 i) { return pAd->ApCfg.MBSSID[i]; }
@@ -189,7 +188,6 @@ TEST(SetupKeeping, OfACardWithAFileForEachBandItsOwnIsWritten)
     WscWriteConfToPortCfg(house.pAd, &wsc, &credential);
     house.pAd->WriteWscCfgToDatFile = 3;
     WscWriteConfToDatFile(house.pAd);
-    house.pAd->WriteWscCfgToDatFile = WSC_NO_BSS;
     house.close("vn0");
     ASSERT_EQ(0, house.open("vn0"));
     const auto name = [&](u32 i) { return std::string(house.pAd->ApCfg.MBSSID[i].Ssid); };
