@@ -457,9 +457,9 @@ struct DataPath::Inside {
         constexpr u8 probe_request = 0x40;
         const bool searches = sent.management && !front.empty() && front[0] == probe_request;
         const bool visits = chip.state.bands[frame.band].scanning && !searches; // nobody would hear it there
-        if (visits || !chip.mac->gateOpen(frame.band, sent.queue) || !test(frame.band).sends ||
-            chip.firmware->beacons.holds(frame.band) ||
-            (!sent.management && chip.firmware->asked.bands[frame.band].hushed))
+        const auto &band = chip.firmware->asked.bands[frame.band];
+        if (visits || !chip.mac->gateOpen(frame.band, sent.queue) || !band.test.sends ||
+            chip.firmware->beacons.holds(frame.band) || (!sent.management && band.hushed))
             return false;
 
         u8 *bytes = payload.get();

@@ -114,8 +114,11 @@ TEST(RecordsOnBoard, EachBssHasItsOwnBeaconOnTheAir)
         frame[32 + 60] = 5, frame[32 + 70] = 37; // TIM and channel switch
         std::copy(frame.begin(), frame.end(), packet->data);
         const BCN_BUF before = wdev->bcn_buf;
-        wdev->bcn_buf = {
-            .bBcnSntReq = TRUE, .BeaconPkt = packet, .TimIELocationInBeacon = 60, .CsaIELocationInBeacon = 70};
+        wdev->bcn_buf = {.bBcnSntReq = TRUE,
+                         .BeaconPkt = packet,
+                         .TimIELocationInBeacon = 60,
+                         .CsaIELocationInBeacon = 70,
+                         .CsaCount = 3};
         wdev->csa_count = 3;
         VS54xx_UpdateBcnAndTimToMcu(card.pAd, wdev, 300, 0, FALSE);
         card.kernel.run(1000);

@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/wpa/wpa_frame.h"
@@ -16,7 +17,6 @@
 static s32 number(const char *text) { return os_str_tol(text, nullptr, 10); }
 
 // --- sent away ------------------------------------------------------------------------------------------------------
-enum : u16 { REASON_NO_LONGER_VALID = 2, REASON_LEAVING = 3, REASON_SENDER_LEFT = 8 };
 
 MAC_TABLE_ENTRY *find_station(VSMP_ADAPTER *pAd, const u8 *addr)
 {
