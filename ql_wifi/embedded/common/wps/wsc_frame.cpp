@@ -1,7 +1,9 @@
 #include "ql_wifi/embedded/common/wps/wsc_frame.h"
 
+#include "ql_wifi/embedded/ap/stations/ap_auth.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_exchange.h"
@@ -163,9 +165,20 @@ void WscSendEapRspId(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *root, WSC_CTRL *wsc)
         arm_timer(wsc->EapolTimer, &wsc->EapolTimerRunning, ANSWER_TIME);
 }
 
-void WscSendEapFail(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 deauthenticate)
+// Behind the frame, which the chip would not send any more to who is gone.
+static void send_away(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *peer)
 {
     constexpr u16 leaving = 3;
+    DEAUTH_REQ request{.Reason = leaving};
+    os_move_mem(request.Addr, peer->Addr, ADDR_LEN);
+    if (MlmeEnqueue(pAd, AP_AUTH_STATE_MACHINE, AP_AUTH_MSG_MLME_DEAUTH_REQ, sizeof request, &request, 0))
+        MlmeWakeUp(pAd);
+    else
+        MlmeDeAuthAction(pAd, peer, leaving, FALSE);
+}
+
+void WscSendEapFail(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 deauthenticate)
+{
     MAC_TABLE_ENTRY *peer = setup_peer(pAd, *wsc);
     if (!peer) {
         os_zero_mem(wsc->EntryAddr, ADDR_LEN);
@@ -173,7 +186,7 @@ void WscSendEapFail(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 deauthenticate)
     }
     send(pAd, peer, eap_head(peer, EAP_FAILURE, wsc->EapId, 0));
     if (deauthenticate)
-        MlmeDeAuthAction(pAd, peer, leaving, FALSE);
+        send_away(pAd, peer);
 }
 
 void WscSendNACK(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
