@@ -1,6 +1,7 @@
 // What a run has changed is kept: in the driver, in the profile, and in files that are carried from device to device.
 #include "tests/fixtures/radar_house.h"
 
+#include "platform/air/protected_setup.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/embedded/common/wps/wsc_types.h"
 #include "ql_wifi/embedded/common/wps/wsc_xml.h"
@@ -257,4 +258,31 @@ TEST(SetupKeeping, ABandThatRadarDrivesAwayTakesTheNetworkUpWhereItGoes)
     EXPECT_TRUE(house.serves());
     EXPECT_EQ(AKM_WPA2PSK, house.pAd->ApCfg.MBSSID[0].wdev.SecConfig.AuthMode);
     EXPECT_EQ("", house.wrong);
+}
+
+// The access point makes the key, and whoever gets it is back with it a second later.
+TEST(SetupKeeping, AFreshNetworkStaysAndTheOtherBandDoesNotNotice)
+{
+    House house("BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;9;14;14\nChannel=6;6;36;36\nSSID=a;b;c;fresh\n"
+                "WscConfMode=7;7;7;7\nWscConfStatus=2;2;2;1\nWscSecurityMode=0;0;0;0\n");
+    for (const char *device : {"vn0", "vn1", "vn2", "vn3"})
+        ASSERT_EQ(0, house.open(device));
+    Station &tv = house.station("tv"), &lamp = house.station("lamp"), &phone = house.station("phone");
+    ASSERT_TRUE(tv.join("a"));
+    ASSERT_TRUE(lamp.join("c"));
+    EXPECT_EQ(0, house.set("vn0", "WscMode=2"));
+    EXPECT_EQ(0, house.set("vn3", "WscMode=2"));
+    EXPECT_EQ(0, house.set("vn3", "WscGetConf=1"));
+    EXPECT_TRUE(air::setUp(phone, "fresh"));
+    EXPECT_TRUE(tv.joined());
+    EXPECT_EQ(0, tv.farewell);
+    EXPECT_TRUE(lamp.joined() || lamp.join("c"));
+    EXPECT_EQ(0u, house.pAd->ApCfg.MBSSID[0].wdev.SecConfig.NextAuthMode);
+
+    for (const char *device : {"vn3", "vn2", "vn1", "vn0"})
+        house.close(device);
+    for (const char *device : {"vn0", "vn1", "vn2", "vn3"})
+        ASSERT_EQ(0, house.open(device));
+    EXPECT_TRUE(phone.join("fresh")) << "with the same key";
+    EXPECT_TRUE(tv.join("a"));
 }
