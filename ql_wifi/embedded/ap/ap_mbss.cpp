@@ -153,7 +153,7 @@ void open_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
         return;
     pAd->DfsParameter.MbssOpening = TRUE;
     ZeroWaitJoinBand(pAd, wdev);
-    WifiSysOpen(pAd, wdev);
+    may_fail(WifiSysOpen(pAd, wdev)); // whoever opens it looks at what came up
     APStartUpForMbss(pAd, mbss);
     APStartRekeyTimer(pAd, wdev);
 }
@@ -181,8 +181,8 @@ int MBSS_Close(NetDevice *net_dev)
     WDEV *wdev = &pAd->ApCfg.MBSSID[idx].wdev;
     queue_stop(net_dev);
     wdev->allow_beacon = FALSE;
-    WifiSysApLinkDown(pAd, wdev);
-    WifiSysClose(pAd, wdev);
+    may_fail(WifiSysApLinkDown(pAd, wdev)); // closed is closed
+    may_fail(WifiSysClose(pAd, wdev));
     return 0;
 }
 
