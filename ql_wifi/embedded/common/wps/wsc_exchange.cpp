@@ -14,6 +14,7 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>
@@ -160,8 +161,11 @@ bool buttons_overlap(VSMP_ADAPTER *pAd, const INCOMING &in)
     if (!pAd->WscPBCOverlap)
         return false;
     hex_dump("EntryAddr", wsc.EntryAddr, ADDR_LEN);
-    for (u32 i = 0; i < pushed.Num; i++)
-        hex_dump("StaMacAddr", pushed.Entry[i].MacAddr, ADDR_LEN);
+    for (u32 i = 0; i < pushed.Num; i++) {
+        char title[16];
+        os_format(title, "StaMacAddr%d", i);
+        hex_dump(title, pushed.Entry[i].MacAddr, ADDR_LEN);
+    }
     wsc.WscStatus = WSC_STATUS_PBC_SESSION_OVERLAP;
     LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: PBC Session Overlap!\n");
     return true;
@@ -447,8 +451,6 @@ void give_time(VSMP_ADAPTER *pAd, const INCOMING &in, bool is_wanted)
             VSMPModTimer(&wsc.UPnPMsgTimer, DAEMON_TIME);
         if (wsc.EapolTimerRunning && wsc.WscActionMode == WSC_PROXY)
             VSMPModTimer(&wsc.EapolTimer, ANSWER_TIME);
-        else
-            stop_timer(wsc.EapolTimer, &wsc.EapolTimerRunning);
         wsc.bUPnPMsgTimerPending = FALSE;
     } else if (is_wanted && wsc.EapMsgRunning && !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE)) {
         arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, ANSWER_TIME);
@@ -469,9 +471,13 @@ void WscEAPAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
     LOG(LOG_CFG, LOG_TRACE, "-----> WscEAPAction\n");
     u8 a[ADDR_LEN];
+    if (elem->MsgLen < sizeof a)
+        return;
+    elem->MsgLen -= u32(sizeof a);
     os_move_mem(a, elem->Msg, ADDR_LEN);
     os_move_mem(elem->Msg, elem->Msg + ADDR_LEN, elem->MsgLen);
     const std::span<const u8> body{elem->Msg, elem->MsgLen};
+    hex_dump("(WscEAPAction)Elem->MsgLen", elem->Msg, elem->MsgLen);
     INCOMING in{elem, body, WscRxMsgType(body), elem->MsgType == WSC_MSG_UPNP_EAP};
     LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: Addr: %02x:%02x:%02x:%02x:%02x:%02x, MsgType: 0x%02X, bUPnPMsg: %s\n", a[0],
         a[1], a[2], a[3], a[4], a[5], in.msg_type, in.from_daemon ? "TRUE" : "FALSE");
@@ -481,6 +487,8 @@ void WscEAPAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: pEntry is NULL.\n");
         return;
     }
+    if (is_station(in.entry))
+        LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: apidex=%d.\n", index_of(*in.wsc));
     if (in.from_daemon)
         in.wsc->bUPnPMsgTimerPending = TRUE;
     in.wsc->EapolTimerPending = TRUE;
@@ -620,6 +628,11 @@ void WscEAPOLTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     if (wsc->EapolTimerPending) { // its message is being handled
         VSMPModTimer(&wsc->EapolTimer, ANSWER_TIME);
         LOG(LOG_CFG, LOG_TRACE, "EapolTimer Pending......\n");
+        return;
+    }
+    if (wsc->WscUseUPnP && wsc->WscActionMode == WSC_ENROLLEE) { // the state is that of the daemon's exchange
+        WscSendEapFail(pAd, wsc, TRUE);
+        forget_exchange(wsc);
         return;
     }
     if (wsc->WscState < WSC_STATE_LINK_UP && wsc->WscActionMode != WSC_PROXY)

@@ -253,8 +253,8 @@ std::span<const u8> bytes_of(std::string_view text) { return {reinterpret_cast<c
 // The body behind the sender's address, as the actions take it.
 void run(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, const u8 (&sender)[ADDR_LEN], std::span<const u8> body)
 {
-    elem->MsgLen = u32(body.size());
-    os_move_mem(elem->Msg + ADDR_LEN, body.data(), elem->MsgLen);
+    elem->MsgLen = ADDR_LEN + u32(body.size());
+    os_move_mem(elem->Msg + ADDR_LEN, body.data(), u32(body.size()));
     os_move_mem(elem->Msg, sender, ADDR_LEN);
     StateMachinePerformAction(pAd, &pAd->Mlme.WscMachine, elem, pAd->Mlme.WscMachine.CurrState);
 }

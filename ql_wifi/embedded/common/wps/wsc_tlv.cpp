@@ -65,6 +65,7 @@ std::span<const u8> WscParseV2SubItem(u8 id, std::span<const u8> extension)
 {
     constexpr u32 item_head = 2;
     std::span<const u8> rest = extension.subspan(std::min(extension.size(), sizeof WFA_VENDOR_ID));
+    hex_dump("WscParseV2SubItem - pData", rest.data(), u32(rest.size()));
     while (rest.size() >= item_head && rest.size() - item_head >= rest[1]) {
         if (rest[0] == id)
             return rest.subspan(item_head, rest[1]);
