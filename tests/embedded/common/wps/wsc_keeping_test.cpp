@@ -1,5 +1,6 @@
 // What a run has changed is kept: in the driver, in the profile, and in files that are carried from device to device.
 #include "tests/fixtures/radar_house.h"
+#include "tests/fixtures/setup_daemon.h"
 
 #include "platform/air/protected_setup.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
@@ -217,6 +218,30 @@ TEST(SetupFile, GoesFromOneAccessPointToTheNext)
     ASSERT_EQ(1, WscWriteProfileToUfdFile(house.pAd, 1, "/open.xml"));
     EXPECT_NE(std::string::npos, house.read("open.xml").find("<encryption>none</encryption>\n\t\t<keyProvided"));
     house.pAd->WriteWscCfgToDatFile = WSC_NO_BSS;
+}
+
+TEST(SetupFile, TheDaemonCarriesItToANetworkWithoutSettings)
+{
+    Keeping house("BssidNum=2\nSSID=ci;fresh\nAuthMode=WPA2PSK;OPEN\nEncrypType=AES;NONE\nWPAPSK1=open sesame\n"
+                  "WscConfMode=7;5\nWscConfStatus=2;1\n");
+    house.open("vn1");
+    SetupDaemon old(house, "vn0"), fresh(house, "vn1");
+    EXPECT_EQ(-T_EINVAL, old.set(SetupDaemon::READ_FILE, "/p.xml")) << "it has settings";
+    EXPECT_EQ(-T_EINVAL, fresh.set(SetupDaemon::WRITE_FILE, "/p.xml")) << "it has none";
+    EXPECT_EQ(-T_EINVAL, fresh.set(SetupDaemon::READ_FILE, "/p.xml")) << "there is no file";
+    EXPECT_EQ(0, old.set(SetupDaemon::WRITE_FILE, "/p.xml"));
+    EXPECT_EQ(0, fresh.set(SetupDaemon::READ_FILE, "/p.xml"));
+    house.wait(100);
+    EXPECT_EQ(AKM_WPA2PSK, house.sec(1).AuthMode) << "it is on the air";
+    EXPECT_NE(std::string::npos, house.read().find("\nWscConfStatus=2;2\n")) << house.read();
+
+    const air::Bytes ready{0x10, 0x41, 0, 1, 1, 0x10, 0x12, 0, 2, 0, 4};
+    EXPECT_EQ(0, old.set(SetupDaemon::SELECTED_REGISTRAR, ready));
+    EXPECT_EQ(0, fresh.set(SetupDaemon::SELECTED_REGISTRAR, ready));
+    EXPECT_TRUE(house.wsc(0).IsSelected);
+    EXPECT_FALSE(house.wsc(1).IsSelected) << "it relays for nobody";
+    house.wait(121'000);
+    EXPECT_FALSE(house.wsc(0).IsSelected);
 }
 
 TEST(SetupFile, ThatMakesNoSenseChangesNothing)

@@ -152,6 +152,7 @@ TEST_F(Searching, OfTwoNetworksTheOtherIsTriedWhenOneIsNotThere)
 
 TEST_F(Searching, TwoRegistrarsEndTheRun)
 {
+    wsc.HoldsLink = link.Holds = TRUE;
     found("one", 36, 1, 7);
     found("other", 40, 9, 8);
     WscPBCTimeOutAction(pAd, &wsc);
@@ -159,6 +160,7 @@ TEST_F(Searching, TwoRegistrarsEndTheRun)
     EXPECT_EQ(WSC_STATUS_PBC_TOO_MANY_AP, wsc.WscStatus);
     EXPECT_EQ(0u, wsc.WscConfMode);
     EXPECT_FALSE(link.Enable);
+    EXPECT_EQ(0, link.Holds) << "its owner may use it again";
 }
 
 // --- the daemon ------------------------------------------------------------------------------------------------------
