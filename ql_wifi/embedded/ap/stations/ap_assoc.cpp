@@ -407,14 +407,15 @@ void take_ht(Joining &j)
         heed_intolerance(j);
 
     pEntry->MaxHTPhyMode.MCS = get_ht_max_mcs(pAd, j.wdev->DesiredHtPhyInfo.MCSSet, cap.MCSSet);
-    const u8 wanted = u8(j.mbss->DesiredTxSetting.MCS);
+    os_move_mem(pEntry->HtMcsSet, cap.MCSSet, sizeof pEntry->HtMcsSet);
+    const u8 wanted = usable_mcs(pAd, j.wdev, pEntry).mcs;
     if (wanted != MCS_AUTO) {
         LOG(LOG_SEC, LOG_TRACE, "@@@ IF-vn%d DesiredTransmitSetting.field.MCS = %d\n", j.wdev->func_idx, wanted);
-        set_ht_fixed_mcs(pAd, pEntry, wanted, u8(j.wdev->HTPhyMode.MCS));
+        pEntry->MaxHTPhyMode.MCS = wanted & 0x3F;
+        set_ht_fixed_mcs(pAd, pEntry, wanted, wanted);
     }
     set_sta_ht_cap(pAd, pEntry, &cap);
     pEntry->HtCapInfo = cap.Info;
-    os_move_mem(pEntry->HtMcsSet, cap.MCSSet, sizeof pEntry->HtMcsSet);
     pEntry->HtTxBfCap = cap.TxBFCap;
     if (speaks_vht(j))
         take_vht(j);
@@ -468,8 +469,8 @@ void choose_tx_rate(Joining &j)
         return;
     }
     pEntry->fgAutoTxRateSwitch = FALSE;
-    pEntry->HTPhyMode.MCS =
-        pEntry->HTPhyMode.MODE == MODE_VHT ? setting.MCS + 16 * (wlan_config_get_tx_stream(j.wdev) - 1) : setting.MCS;
+    const MCS_USE use = usable_mcs(j.pAd, j.wdev, pEntry);
+    pEntry->HTPhyMode.MCS = (pEntry->HTPhyMode.MODE == MODE_VHT ? use.mcs | (use.streams - 1) << 4 : use.mcs) & 0x3F;
     VSMPUpdateLegacyTxSetting(setting.FixedTxMode, pEntry);
 }
 
