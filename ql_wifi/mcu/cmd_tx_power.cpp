@@ -4,6 +4,7 @@
 #include "ql_wifi/mcu/cmd_kinds.h"
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/test_mode/ate_radio.h"
 
 enum : u8 { // the first byte of each
     TX_POWER_ACTION_SKU_CTRL = 0,
