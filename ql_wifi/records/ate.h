@@ -63,11 +63,6 @@ constexpr u32 ATE_TEST_BUF_LEN = 13311;
 constexpr u32 ATE_PATTERN_MAX = 128;
 constexpr u32 ATE_HEADER_LEN = 32;
 
-struct ATE_TONE { // with what it was started; its stop needs that
-    u8 Runs;
-    u8 BandIdx, AntIndex;
-};
-
 struct ATE_BAND_INFO {
     u32 Mode; // ATE_MODE_*
 
@@ -101,7 +96,8 @@ struct ATE_BAND_INFO {
     u8 NeedQos, NeedAmsdu, NeedAmpdu;
 
     u8 FagcRssiPath;
-    u8 Header[ATE_HEADER_LEN];
+    u8 *Header; // the first HdrLen bytes go in front of each frame; never null
+    u8 OwnHeader[ATE_HEADER_LEN];
     u16 HdrLen;
     u8 Addr1[ADDR_LEN], Addr2[ADDR_LEN], Addr3[ADDR_LEN];
     u32 FixedPayload; // 0: the pattern once, then zeros, 1: again and again, 2: random bytes
@@ -109,7 +105,7 @@ struct ATE_BAND_INFO {
     u32 PayloadLen; // of the pattern
 
     MPS_CB Mps;
-    ATE_TONE Tone;
+    u8 ToneRuns;
     u64 OwnMacs; // a bit for each that a test opened here
 
     u8 PowerPercentEn, BFBackoffEn; // and TestSkuOn of the power limits
@@ -138,7 +134,7 @@ constexpr u32 ATE_LOG_BUFFER_NUM = 3;
 struct ATE_RDD_LOG { // one radar pulse
     u32 prefix, count;
     u8 continued; // an earlier entry began the record
-    u8 raw[8];
+    le32 raw[2];
 };
 struct ATE_RECAL_LOG {
     u32 prefix, cal_id, value[2];
@@ -244,7 +240,7 @@ struct ATE_LOOPBACK {
     u8 IsRunning;
     u8 WaitRx; // a packet is out
     u8 IsDefaultPattern;
-    u8 FwInRom; // by an earlier run
+    u8 FwStopped; // by a run: its ROM code answers until the next open
     SpinLock lock;
     LOOPBACK_RESULT Result;
     LOOPBACK_SETTING Setting;
@@ -324,4 +320,5 @@ struct TestMode {
     // These outlast a close.
     u8 BfCertification, BfCertificationOn; // test frames take the spatial extension of a certification run
     ATE_MANUAL_PEER ManualPeer;
+    u8 TssiGain;
 };

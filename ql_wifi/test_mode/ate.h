@@ -9,7 +9,7 @@ struct VSMP_ADAPTER;
 struct WDEV;
 
 // --- with the card -------------------------------------------------------------------------------------------------
-int vsmp_ate_init(VSMP_ADAPTER *);
+void vsmp_ate_init(VSMP_ADAPTER *);
 void ATEExit(VSMP_ADAPTER *); // ends a test that still runs, and starts nothing
 void VSMPCfgTssiGainFromEEPROM(VSMP_ADAPTER *);
 
@@ -17,7 +17,7 @@ void VSMPCfgTssiGainFromEEPROM(VSMP_ADAPTER *);
 int QL_ATEStart(VSMP_ADAPTER *); // the access point ends. A second start ends all that runs
 int QL_ATEStop(VSMP_ADAPTER *);  // and begins again, whatever fails
 
-void ate_end_band(VSMP_ADAPTER *, u8 band); // all that runs there: then all paths are on
+int ate_end_band(VSMP_ADAPTER *, u8 band); // all that runs there: then all paths are on
 
 // What a test opens besides, the stop closes. An own-MAC is one band's.
 void ate_note_own_mac(VSMP_ADAPTER *, u8 band, u8 omac_idx);
@@ -27,7 +27,7 @@ void ate_note_station(VSMP_ADAPTER *, u8 wcid);
 // --- its bands -----------------------------------------------------------------------------------------------------
 ATE_BAND_INFO *ate_band(VSMP_ADAPTER *, s32 band);   // null: neither 0 nor 1
 ATE_BAND_INFO *ate_band_of_request(VSMP_ADAPTER *);  // of the interface that was commanded, or null
-const ATE_PEER *ate_peer(VSMP_ADAPTER *, u8 wcid);   // of WCID 1 for one that has no entry
+ATE_PEER *ate_peer(VSMP_ADAPTER *, u32 wcid);        // of WCID 1 for one that has no entry
 WDEV *QL_ATEGetWDev(VSMP_ADAPTER *);                 // the interface that was commanded, or null
 s8 QL_ATEGetBandIdxByIf(VSMP_ADAPTER *);             // its band, or -1
 s32 QL_ATEGetWDevIdxByBand(VSMP_ADAPTER *, s8 band); // band -1: the commanded one's. -1: no interface runs there

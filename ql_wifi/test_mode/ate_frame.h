@@ -5,6 +5,8 @@
 
 struct VSMP_ADAPTER;
 
+extern u8 TemplateFrame[ATE_HEADER_LEN]; // band 0's header, whose changes outlast a test
+
 // Builds it as the band is set. 1: no buffer, or a length that can't be.
 int QL_ATEGenPkt(VSMP_ADAPTER *, u8 band);
 u32 ate_frame_len(const ATE_BAND_INFO &); // without the descriptor

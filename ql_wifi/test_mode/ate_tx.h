@@ -15,7 +15,8 @@ int QL_ATETxPkt(VSMP_ADAPTER *, u8 band);      // one frame, now
 // A frame that left (band 255), or a band that has work (no packet).
 int QL_ATETxControl(VSMP_ADAPTER *, u32 band, NDIS_PACKET *);
 
-int start_tx_thread(VSMP_ADAPTER *); // 0 once it runs
+void ate_hold_back(VSMP_ADAPTER *, u8 band, bool stop_dma); // nothing comes or goes until the caller lets it
+int start_tx_thread(VSMP_ADAPTER *);                        // 0 once it runs
 void stop_tx_thread(VSMP_ADAPTER *);
 void free_test_packet(VSMP_ADAPTER *, ATE_BAND_INFO *);
 
