@@ -250,29 +250,26 @@ Bytes Passphrase::message(u8 number, u16 info, std::span<const u8> data) const
     return packet;
 }
 
-static void sendPacket(Station &station, std::span<const u8> packet, bool in_clear)
+// Under its key, once it has one.
+static void sendPacket(Station &station, std::span<const u8> packet)
 {
-    const Key key = station.pairwise;
-    if (in_clear)
-        station.pairwise = {};
     station.send(ethernet(station.accessPoint(), station.address(), EAPOL, packet));
-    station.pairwise = key;
 }
 
-void Passphrase::answer(Station &station, u8 number, std::span<const u8> data, bool in_clear)
+void Passphrase::answer(Station &station, u8 number, std::span<const u8> data)
 {
     const u16 info = number == 6   ? WITH_MIC | SECURE
                      : number == 4 ? u16(PAIRWISE | WITH_MIC | (rsn ? SECURE : 0))
                                    : u16(PAIRWISE | WITH_MIC);
     for (u8 i = 0; i < manners.repeats; i++)
-        sendPacket(station, message(number, info, data), in_clear);
+        sendPacket(station, message(number, info, data));
 }
 
-void Passphrase::start(Station &station) { sendPacket(station, std::array<u8, 4>{1, 1, 0, 0}, true); }
+void Passphrase::start(Station &station) { sendPacket(station, std::array<u8, 4>{1, 1, 0, 0}); }
 
 void Passphrase::reportMicFailure(Station &station)
 {
-    sendPacket(station, message(0, WITH_MIC | SECURE | ERROR | REQUEST, {}), false);
+    sendPacket(station, message(0, WITH_MIC | SECURE | ERROR | REQUEST, {}));
 }
 
 // The keys of all: elements of their own in WPA2, the bare key in WPA. False: there is none.
@@ -304,7 +301,7 @@ void Passphrase::eapol(Station &station, std::span<const u8> ethernet)
 {
     Bytes packet(ethernet.begin() + 14, ethernet.end());
     if (login && packet.size() >= 9 && packet[TYPE] == 0 && packet[4] == 1) // who is it?
-        return sendPacket(station, std::array<u8, 10>{1, 0, 0, 6, 2, packet[5], 0, 6, 1, 'i'}, true);
+        return sendPacket(station, std::array<u8, 10>{1, 0, 0, 6, 2, packet[5], 0, 6, 1, 'i'});
     if (packet.size() < DATA_BEGIN || packet[TYPE] != 3)
         return;
     packet.resize(std::min<std::size_t>(packet.size(), 4u + getNet16(packet, BODY_LENGTH)));
@@ -329,7 +326,7 @@ void Passphrase::eapol(Station &station, std::span<const u8> ethernet)
         if (data.size() == 22)
             pmkid.assign(data.begin() + 6, data.end());
         derive(station, nonce);
-        return answer(station, 2, manners.element_later.empty() ? own_element : manners.element_later, true);
+        return answer(station, 2, manners.element_later.empty() ? own_element : manners.element_later);
     }
 
     const Bytes mic(packet.begin() + MIC, packet.begin() + MIC + 16);
@@ -355,7 +352,7 @@ void Passphrase::eapol(Station &station, std::span<const u8> ethernet)
     if ((rsn || number == 5) && !takeKeys(station, plain, info >> 4 & 3))
         return refuse("there is no group key in it");
 
-    answer(station, number == 3 ? 4 : 6, {}, number == 3);
+    answer(station, number == 3 ? 4 : 6, {});
     if (number == 3)
         station.pairwise = {.cipher = pairwise, .id = 0, .bytes = {ptk.begin() + 32, ptk.end()}};
     has_keys |= rsn || number == 5;

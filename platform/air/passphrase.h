@@ -47,7 +47,7 @@ class Passphrase final : public Supplicant {
     void choose(const Station &);
     Bytes pmkidOf(const Station &) const;
     void derive(const Station &, std::span<const u8> anonce);
-    void answer(Station &, u8 number, std::span<const u8> data, bool in_clear);
+    void answer(Station &, u8 number, std::span<const u8> data);
     bool takeKeys(Station &, std::span<const u8> data, u8 key_id);
 
     std::string text;

@@ -61,6 +61,7 @@ struct Asked {
         std::array<std::array<u8, 10>, 2> bf_backoff;
         std::array<u8, 12> protection, rts;
         bool receives_and_sends = true; // the MAC, whatever the radio does
+        bool hushed = false;            // no data since it heard radar, until it is told that it may
     };
     std::array<Band, 2> bands;
 

@@ -441,7 +441,8 @@ struct DataPath::Inside {
         constexpr u8 probe_request = 0x40;
         const bool searches = sent.management && !front.empty() && front[0] == probe_request;
         const bool visits = chip.state.bands[frame.band].scanning && !searches; // nobody would hear it there
-        if (visits || !chip.mac->gateOpen(frame.band, sent.queue) || chip.firmware->beacons.holds(frame.band))
+        if (visits || !chip.mac->gateOpen(frame.band, sent.queue) || chip.firmware->beacons.holds(frame.band) ||
+            (!sent.management && chip.firmware->asked.bands[frame.band].hushed))
             return false;
 
         u8 *bytes = payload.get();

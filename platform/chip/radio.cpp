@@ -158,6 +158,10 @@ Reply macSwitch(Firmware &fw, const Command &command)
     if (command.byte(0) > 2 || command.byte(1) >= 2)
         return refuse(fw, command, text("%u for band %u", command.byte(0), command.byte(1)));
     fw.asked.bands[command.byte(1)].receives_and_sends = command.byte(0) != 0;
+    if (command.byte(0) == 2) {
+        fw.asked.bands[command.byte(1)].hushed = false;
+        fw.chip.data->wake();
+    }
     return {};
 }
 

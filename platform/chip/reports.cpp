@@ -69,11 +69,15 @@ void Firmware::radarOn(u8 channel)
     } else {
         hears[0] = covers(main.central_channel, main.bandwidth);
     }
-    hears[1] = hears[1] || covers(second.central_channel, second.bandwidth) ||
-               covers(asked.background.centre, asked.background.width);
+    const bool on_main = hears[0] || (main.bandwidth >= WIDTH_160 && hears[1]);
+    const bool on_second = covers(second.central_channel, second.bandwidth);
+    hears[1] = hears[1] || on_second || covers(asked.background.centre, asked.background.width);
     for (u8 detector = 0; detector < 2; detector++)
-        if (hears[detector] && asked.detectors[detector])
+        if (hears[detector] && asked.detectors[detector]) {
+            asked.bands[0].hushed |= on_main;
+            asked.bands[1].hushed |= on_second;
             radar(detector);
+        }
 }
 
 void Firmware::silenceOver(u8 detector) { report(kSilenceOver, Block{detector}); }

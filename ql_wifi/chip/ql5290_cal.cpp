@@ -216,7 +216,7 @@ void ql5290_apply_dcoc(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segm
         os_move_mem(result.data, pAd->CalDcocBuffer + at, sizeof(result.data));
         ShowDCOCData(pAd, &result);
     }
-    QlCmdGetRXDCOCCalResult(pAd, CAL_TO_CHIP, target, &result);
+    may_fail(QlCmdGetRXDCOCCalResult(pAd, CAL_TO_CHIP, target, &result)); // the chip keeps what it measured itself
 }
 
 void ql5290_apply_dpd(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre, u8 is_secondary)
@@ -251,7 +251,7 @@ void ql5290_apply_dpd(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segme
         os_move_mem(result.data, records + at, sizeof(result.data));
         ShowDPDData(pAd, &result);
     }
-    QlCmdGetTXDPDCalResult(pAd, CAL_TO_CHIP, target, &result);
+    may_fail(QlCmdGetTXDPDCalResult(pAd, CAL_TO_CHIP, target, &result)); // as above
 }
 
 int ql5290_dpd_check_illegal(VSMP_ADAPTER *, const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre)

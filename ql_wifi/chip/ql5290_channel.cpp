@@ -51,7 +51,7 @@ void switch_channel(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
 
 } // namespace
 
-void send_bf_backoff(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 enable)
+int send_bf_backoff(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 enable)
 {
     const u8 is_5g = cfg.Channel_Band || is_5g_channel(cfg.ControlChannel);
     u8 bounds[3] = {}; // for 4, 3 and 2 transmit paths; they stay 0 where the file has no row for the channel
@@ -72,7 +72,7 @@ void send_bf_backoff(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 enable
     }
     for (u32 i = 0; i < BF_BACKOFF_NUM; i++)
         LOG(LOG_FW, LOG_INFO, "aucTxPwrFccBfOnCase[%d]: 0x%x ", i, on[i]);
-    CmdTxBfTxPwrBackOff(pAd, cfg.BandIdx, on, off);
+    return CmdTxBfTxPwrBackOff(pAd, cfg.BandIdx, on, off);
 }
 
 void QlAsicSwitchChannel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
@@ -99,10 +99,10 @@ int ql5290_switch_channel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
         return status;
     }
     if (!cfg.bScan)
-        QlCmdSetTxRxPath(pAd, &cfg);
-    pAd->TunedChannel = cfg.CentralChannel;
+        may_fail(QlCmdSetTxRxPath(pAd, &cfg)); // the switch named the same paths
+    pAd->TunedChannel[cfg.BandIdx % HDEV_BAND_NUM] = cfg.CentralChannel;
 
     if (!ate_running(pAd))
-        send_bf_backoff(pAd, cfg, pAd->BfBackOffOn[cfg.BandIdx]);
+        may_fail(send_bf_backoff(pAd, cfg, pAd->BfBackOffOn[cfg.BandIdx])); // beamforming then stays below its limit
     return 0;
 }

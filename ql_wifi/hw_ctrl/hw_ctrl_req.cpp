@@ -94,7 +94,7 @@ int HW_SET_DEL_ASIC_WCID(VSMP_ADAPTER *pAd, u32 wcid)
 static void delete_wcid(VSMP_ADAPTER *pAd, const u32 &wcid)
 {
     if (wcid < MAX_LEN_OF_MAC_TABLE || wcid == WCID_NONE)
-        AsicDelWcidTab(pAd, u8(wcid));
+        may_fail(AsicDelWcidTab(pAd, u8(wcid))); // it has been said again already
 }
 
 struct AAD_OM_REQ {
@@ -288,7 +288,7 @@ int HW_SET_PBC_CTRL(VSMP_ADAPTER *pAd, WDEV *wdev, MAC_TABLE_ENTRY *entry, u8 ty
 static void control_packet_budget(VSMP_ADAPTER *pAd, const PBC_REQ &req)
 {
     const u8 bss = req.pWdev ? req.pWdev->bss_info_argument.BssIndex : 0xFF;
-    QlCmdPktBudgetCtrl(pAd, bss, req.pEntry ? req.pEntry->wcid : 0xFFFF, req.Type);
+    may_fail(QlCmdPktBudgetCtrl(pAd, bss, req.pEntry ? req.pEntry->wcid : 0xFFFF, req.Type)); // the default serves
 }
 
 // --- beacons -----------------------------------------------------------------------------------------------------
@@ -445,7 +445,7 @@ static void HwCtrlSetTxBurst(VSMP_ADAPTER *pAd, const TX_BURST_REQ &req)
     BSS_INFO_ARGUMENT *bss = &req.pWdev->bss_info_argument;
     merge_tx_burst(pAd, bss);
     const u32 highest = bss->PrioBitmap ? 31 - __builtin_clz(bss->PrioBitmap) : 0;
-    AsicSetWmmParam(pAd, edca->WmmSet, BURST_HW_AC, WMM_PARAM_TXOP, bss->TxopArray[highest]);
+    may_fail(AsicSetWmmParam(pAd, edca->WmmSet, BURST_HW_AC, WMM_PARAM_TXOP, bss->TxopArray[highest])); // no burst
 }
 
 void set_link_tx_burst(VSMP_ADAPTER *pAd, WDEV *wdev, u8 enable)
@@ -485,10 +485,7 @@ static void add_protection(VSMP_ADAPTER *pAd, u32 modes, PROTECT_CFG *cfg)
 
 static void HwCtrlUpdateProtect(VSMP_ADAPTER *pAd)
 {
-    if (!pAd->archOps.archUpdateProtect) {
-        AsicNotSupportFunc(pAd, __func__);
-        return;
-    }
+    constexpr AsicOp update{"HwCtrlUpdateProtect", &ARCH_OPS::archUpdateProtect};
     const bool both_bands = pAd->CommonCfg.dbdc_mode;
     PROTECT_CFG cfg[HDEV_BAND_NUM] = {{.band = 0}, {.band = 1}};
     for (const WDEV *wdev : pAd->wdev_list) {
@@ -502,9 +499,10 @@ static void HwCtrlUpdateProtect(VSMP_ADAPTER *pAd)
         add_protection(pAd, modes, &cfg[both_bands && HcGetBandByWdev(wdev) == 1]);
     }
 
-    pAd->archOps.archUpdateProtect(pAd, &cfg[0]);
+    // Said again whenever a station comes or goes.
+    may_fail(update(pAd, &cfg[0]));
     if (both_bands)
-        pAd->archOps.archUpdateProtect(pAd, &cfg[1]);
+        may_fail(update(pAd, &cfg[1]));
 }
 
 // --- radio -------------------------------------------------------------------------------------------------------
@@ -715,7 +713,7 @@ int HW_APCLI_BF_REPEATER_CONFIG(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 
 static void free_cloned_bf_entry(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
-    AsicTxBfReptClonedStaToNormalSta(pAd, entry.wcid, entry.ReptCliIdx);
+    may_fail(AsicTxBfReptClonedStaToNormalSta(pAd, entry.wcid, entry.ReptCliIdx)); // it keeps a beam of its own
 }
 
 int HW_STA_BF_SOUNDING_ADJUST(VSMP_ADAPTER *pAd, u32 first, u32 second)

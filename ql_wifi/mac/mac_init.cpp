@@ -39,9 +39,10 @@ int ql_nic_asic_init(VSMP_ADAPTER *pAd)
     ql_mac_init(pAd);
     ql_hw_tb_init(pAd, TRUE);
 
-    AsicRxHeaderTransCtl(pAd, 1, 0, 0, 1, 0);
+    may_fail(AsicRxHeaderTransCtl(pAd, 1, 0, 0, 1, 0)); // frames then come in 802.11 form
     for (u32 i = 0; i < std::size(untranslated); i++)
-        AsicRxHeaderTaranBLCtl(pAd, i, 1, untranslated[i]);
+        if (AsicRxHeaderTaranBLCtl(pAd, i, 1, untranslated[i]) != STATUS_OK)
+            return 1; // nobody could log in
     QlAsicAutoBATrigger(pAd, 1, ba_trigger_timeout);
     return 0;
 }

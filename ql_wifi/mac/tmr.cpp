@@ -42,10 +42,13 @@ bool print_frame(const TMR_REPORT *report)
     return true;
 }
 
-void set_role(VSMP_ADAPTER *pAd, u8 role)
+int set_role(VSMP_ADAPTER *pAd, u8 role)
 {
+    int status = STATUS_OK;
     for (u8 band = 0; band < HDEV_BAND_NUM; band++)
-        AsicSetTmrCR(pAd, role, band);
+        if (const int refused = AsicSetTmrCR(pAd, role, band))
+            status = refused;
+    return status;
 }
 
 } // namespace
@@ -55,8 +58,7 @@ int TmrCtrl(VSMP_ADAPTER *pAd, u8 role)
     if (role == TMR_DISABLE) {
         TmrCtrlExit(pAd);
         LOG_SUB(LOG_TMR, SUB_CATEGORY, LOG_OFF, "%s: disable TMR report\n", __func__);
-        set_role(pAd, role);
-        return 0;
+        return set_role(pAd, role);
     }
     const int status = TmrCtrlInit(pAd, role);
     if (status)
@@ -64,8 +66,7 @@ int TmrCtrl(VSMP_ADAPTER *pAd, u8 role)
     LOG_SUB(LOG_TMR, SUB_CATEGORY, LOG_OFF,
             role == TMR_INITIATOR ? "%s: enable TMR report, as Initialiter\n" : "%s: enable TMR report, as Responser\n",
             __func__);
-    set_role(pAd, role);
-    return 0;
+    return set_role(pAd, role);
 }
 
 int TmrCtrlInit(VSMP_ADAPTER *pAd, u8 role)

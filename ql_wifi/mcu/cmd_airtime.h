@@ -49,16 +49,16 @@ struct VOW_MODULE_CTRL_T { // estimator and bad-node detector
 };
 WIRE_SIZE(VOW_MODULE_CTRL_T, 100);
 
-int QlCmdSetVoWDRRCtrl(VSMP_ADAPTER *, const VOW_DRR_CTRL_T *); // 1 also when the firmware refused
-int QlCmdSetVoWGroupCtrl(VSMP_ADAPTER *, const VOW_GROUP_CTRL_T *);
-int QlCmdSetVoWFeatureCtrl(VSMP_ADAPTER *, const VOW_FEATURE_CTRL_T *);
-int QlCmdSetVoWRxAirtimeCtrl(VSMP_ADAPTER *, const VOW_RX_AT_CTRL_T *);
-int QlCmdGetVoWRxAirtimeCtrl(VSMP_ADAPTER *, VOW_RX_AT_CTRL_T *); // the answer takes the record's place
-int QlCmdSetVoWModuleCtrl(VSMP_ADAPTER *, const VOW_MODULE_CTRL_T *);
-int QlCmdSetVoWCounterCtrl(VSMP_ADAPTER *, u8 command, u8 value);
+[[nodiscard]] int QlCmdSetVoWDRRCtrl(VSMP_ADAPTER *, const VOW_DRR_CTRL_T *); // 1 also when the firmware refused
+[[nodiscard]] int QlCmdSetVoWGroupCtrl(VSMP_ADAPTER *, const VOW_GROUP_CTRL_T *);
+[[nodiscard]] int QlCmdSetVoWFeatureCtrl(VSMP_ADAPTER *, const VOW_FEATURE_CTRL_T *);
+[[nodiscard]] int QlCmdSetVoWRxAirtimeCtrl(VSMP_ADAPTER *, const VOW_RX_AT_CTRL_T *);
+[[nodiscard]] int QlCmdGetVoWRxAirtimeCtrl(VSMP_ADAPTER *, VOW_RX_AT_CTRL_T *); // the answer takes the record's place
+[[nodiscard]] int QlCmdSetVoWModuleCtrl(VSMP_ADAPTER *, const VOW_MODULE_CTRL_T *);
+[[nodiscard]] int QlCmdSetVoWCounterCtrl(VSMP_ADAPTER *, u8 command, u8 value);
 
 // To the processor MCU_DEST_*. 3 for another one.
-int QlCmdSetRedEnable(VSMP_ADAPTER *, u16 mcu_dest, u32 enable);
-int QlCmdSetRedShowSta(VSMP_ADAPTER *, u16 mcu_dest, u32 wcid);
-int QlCmdSetRedTargetDelay(VSMP_ADAPTER *, u16 mcu_dest, u32 delay);
-int QlCmdSetCPSEnable(VSMP_ADAPTER *, u16 mcu_dest, u32 mode);
+[[nodiscard]] int QlCmdSetRedEnable(VSMP_ADAPTER *, u16 mcu_dest, u32 enable);
+[[nodiscard]] int QlCmdSetRedShowSta(VSMP_ADAPTER *, u16 mcu_dest, u32 wcid);
+[[nodiscard]] int QlCmdSetRedTargetDelay(VSMP_ADAPTER *, u16 mcu_dest, u32 delay);
+[[nodiscard]] int QlCmdSetCPSEnable(VSMP_ADAPTER *, u16 mcu_dest, u32 mode);

@@ -225,7 +225,6 @@ constexpr FwOp kBssInfo{.ext = EXT_CMD_ID_BSSINFO_UPDATE,
                         .flags = 0x27,
                         .expect = sizeof(RecordReply),
                         .rsp = CmdExtBssInfoUpdateRsp,
-                        .refusal = Refusal::Fails,
                         .log = LOG_ERROR,
                         .quiet = true,
                         .result = FW_RESULT_RET};
@@ -246,7 +245,6 @@ constexpr FwOp kDevInfo{.ext = EXT_CMD_ID_DEVINFO_UPDATE,
                         .flags = 0x27,
                         .expect = sizeof(RecordReply),
                         .rsp = CmdExtDevInfoUpdateRsp,
-                        .refusal = Refusal::Fails,
                         .result = FW_RESULT_RET};
 
 } // namespace

@@ -7,6 +7,7 @@
 struct VSMP_ADAPTER;
 
 // The answer moves the record's state on: an active one is confirmed, any other is gone.
-int CmdExtBssInfoUpdate(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
-int CmdSetSyncModeByBssInfoUpdate(VSMP_ADAPTER *, BSS_INFO_ARGUMENT); // beacon times alone: on while it is active
-int CmdExtDevInfoUpdate(VSMP_ADAPTER *, u8 omac_idx, const u8 *addr, u8 band, u8 active, u32 features);
+[[nodiscard]] int CmdExtBssInfoUpdate(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
+[[nodiscard]] int CmdSetSyncModeByBssInfoUpdate(VSMP_ADAPTER *,
+                                                BSS_INFO_ARGUMENT); // beacon times alone: on while it is active
+[[nodiscard]] int CmdExtDevInfoUpdate(VSMP_ADAPTER *, u8 omac_idx, const u8 *addr, u8 band, u8 active, u32 features);

@@ -73,15 +73,15 @@ int QlCmdSetRlmPorCal(VSMP_ADAPTER *pAd)
 
 // --- all of them ------------------------------------------------------------------------------------------------
 
-// What the cache does not hold is left out.
+// What the cache does not hold, or the firmware does not take, is measured anew.
 static void restore_all(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
 {
-    QlCmdSetTxLpfCal(pAd, cache);
-    QlCmdSetTxIqCal(pAd, cache);
-    QlCmdSetTxDcCal(pAd, cache);
-    QlCmdSetRxFiCal(pAd, cache);
+    may_fail(QlCmdSetTxLpfCal(pAd, cache));
+    may_fail(QlCmdSetTxIqCal(pAd, cache));
+    may_fail(QlCmdSetTxDcCal(pAd, cache));
+    may_fail(QlCmdSetRxFiCal(pAd, cache));
     for (u32 group = 0; group < CAL_GROUP_NUM; group++)
-        QlCmdSetRxFdCal(pAd, cache, group);
+        may_fail(QlCmdSetRxFdCal(pAd, cache, group));
 }
 
 int rlmCalCacheApply(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
@@ -329,9 +329,7 @@ int QlCmdGetPreCalResult(VSMP_ADAPTER *pAd, u8 items, u16 groups)
 
 int QlCmdThermalReCalMode(VSMP_ADAPTER *pAd, u8 mode)
 {
-    FwOp op = long_setting(EXT_CMD_ID_THERMAL_RECAL_MODE);
-    op.refusal = Refusal::Fails;
-    return send_cmd(pAd, __func__, op, std::array<u8, 4>{mode});
+    return send_cmd(pAd, __func__, long_setting(EXT_CMD_ID_THERMAL_RECAL_MODE), std::array<u8, 4>{mode});
 }
 
 static bool QlCmdRDCERsp(CMD_MSG *, std::span<const u8> reply)
@@ -345,8 +343,7 @@ static bool QlCmdRDCERsp(CMD_MSG *, std::span<const u8> reply)
 
 int QlCmdRDCE(VSMP_ADAPTER *pAd, u8 type, u8 value1, u8 value2)
 {
-    FwOp op = fw_read(EXT_CMD_ID_RDCE, 4, QlCmdRDCERsp);
-    op.refusal = Refusal::Fails;
+    const FwOp op = fw_read(EXT_CMD_ID_RDCE, 4, QlCmdRDCERsp);
     return send_cmd(pAd, __func__, op, std::array<u8, 4>{0, type, value1, value2});
 }
 

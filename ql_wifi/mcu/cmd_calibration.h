@@ -9,18 +9,19 @@
 struct VSMP_ADAPTER;
 
 // --- given back -------------------------------------------------------------------------------------------------
-int rlmCalCacheApply(VSMP_ADAPTER *, const RLM_CAL_CACHE *);           // 0 also when it is not wanted
-int QlCmdPreCalReStoreProc(VSMP_ADAPTER *, std::span<const u8> image); // a stored factory run: 1 without memory
-int QlCmdCalReStoreFromFileProc(VSMP_ADAPTER *, u32 item);             // 0: the amplifiers' trim. 1: another item
-int QlCmdPATrimReStoreProc(VSMP_ADAPTER *);
+int rlmCalCacheApply(VSMP_ADAPTER *, const RLM_CAL_CACHE *); // 0 also when it is not wanted
+[[nodiscard]] int QlCmdPreCalReStoreProc(VSMP_ADAPTER *,
+                                         std::span<const u8> image);     // a stored factory run: 1 without memory
+[[nodiscard]] int QlCmdCalReStoreFromFileProc(VSMP_ADAPTER *, u32 item); // 0: the amplifiers' trim. 1: another item
+[[nodiscard]] int QlCmdPATrimReStoreProc(VSMP_ADAPTER *);
 
 // One item. Nobody waits. 3: the cache does not hold it.
-int QlCmdSetTxLpfCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
-int QlCmdSetTxIqCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
-int QlCmdSetTxDcCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
-int QlCmdSetRxFiCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
-int QlCmdSetRxFdCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *, u32 channel_group);
-int QlCmdSetRlmPorCal(VSMP_ADAPTER *); // what is still missing, the firmware finds out itself
+[[nodiscard]] int QlCmdSetTxLpfCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
+[[nodiscard]] int QlCmdSetTxIqCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
+[[nodiscard]] int QlCmdSetTxDcCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
+[[nodiscard]] int QlCmdSetRxFiCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
+[[nodiscard]] int QlCmdSetRxFdCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *, u32 channel_group);
+[[nodiscard]] int QlCmdSetRlmPorCal(VSMP_ADAPTER *); // what is still missing, the firmware finds out itself
 
 // --- one channel ------------------------------------------------------------------------------------------------
 struct CAL_TARGET {    // what a calibration result is for
@@ -40,17 +41,18 @@ struct CAL_RESULT {
 using DCOC_RESULT = CAL_RESULT<256>;
 using DPD_RESULT = CAL_RESULT<216>;
 // 0 also when the image's store holds no such results: the record then stays as it was. 1: it could not be had.
-int QlCmdGetRXDCOCCalResult(VSMP_ADAPTER *, u8 direction, CAL_TARGET, DCOC_RESULT *);
-int QlCmdGetTXDPDCalResult(VSMP_ADAPTER *, u8 direction, CAL_TARGET, DPD_RESULT *);
+[[nodiscard]] int QlCmdGetRXDCOCCalResult(VSMP_ADAPTER *, u8 direction, CAL_TARGET, DCOC_RESULT *);
+[[nodiscard]] int QlCmdGetTXDPDCalResult(VSMP_ADAPTER *, u8 direction, CAL_TARGET, DPD_RESULT *);
 
 // --- runs and modes ---------------------------------------------------------------------------------------------
-int QlCmdGetPreCalResult(VSMP_ADAPTER *, u8 items, u16 groups); // a factory run: bit maps. Its results come as events
-int QlCmdThermalReCalMode(VSMP_ADAPTER *, u8 mode);
-int QlCmdRDCE(VSMP_ADAPTER *, u8 type, u8 value1, u8 value2); // prints whether the check passed
+[[nodiscard]] int QlCmdGetPreCalResult(VSMP_ADAPTER *, u8 items,
+                                       u16 groups); // a factory run: bit maps. Its results come as events
+[[nodiscard]] int QlCmdThermalReCalMode(VSMP_ADAPTER *, u8 mode);
+[[nodiscard]] int QlCmdRDCE(VSMP_ADAPTER *, u8 type, u8 value1, u8 value2); // prints whether the check passed
 
 struct THERMO_CFG {
     u8 Enable, SourceMode, RFDiffTemp;
     u8 Value3, Value4;
     s8 Value5, Value6;
 };
-int QlCmdThermoCal(VSMP_ADAPTER *, const THERMO_CFG &);
+[[nodiscard]] int QlCmdThermoCal(VSMP_ADAPTER *, const THERMO_CFG &);

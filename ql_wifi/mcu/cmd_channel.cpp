@@ -181,11 +181,12 @@ static CmdChanSwitch channel_record(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG 
 
 static void keep_limits(VSMP_ADAPTER *pAd, const char *name, const CmdChanSwitch &cmd)
 {
-    os_move_mem(pAd->TxPowerSKU, cmd.power, sizeof(pAd->TxPowerSKU));
+    u8(&kept)[TX_POWER_COMP_NUM] = pAd->TxPowerSKU[cmd.band % HDEV_BAND_NUM];
+    os_move_mem(kept, cmd.power, sizeof kept);
     for (u32 i = 0; i < TX_POWER_COMP_NUM; i++)
         LOG(LOG_FW, LOG_INFO, "%s: CmdChanSwitch.aucTxPowerSKU[%d]: 0x%x ", name, i, cmd.power[i]);
     for (u32 i = 0; i < TX_POWER_COMP_NUM; i++)
-        LOG(LOG_FW, LOG_INFO, "%s: pAd->TxPowerSKU[%d]: 0x%x ", name, i, pAd->TxPowerSKU[i]);
+        LOG(LOG_FW, LOG_INFO, "%s: pAd->TxPowerSKU[%d]: 0x%x ", name, i, kept[i]);
 }
 
 int QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg, u8 *unanswered)
@@ -209,19 +210,20 @@ int QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg, u8 *unanswered
         return finish_cmd(pAd, __func__, op, msg);
     msg->attr.unanswered = unanswered;
 
-    DfsSetScanRunning(pAd, cfg.bScan != 0);
+    const u8 band = cfg.BandIdx % HDEV_BAND_NUM;
+    DfsSetScanRunning(pAd, band, cfg.bScan != 0);
     CmdChanSwitch cmd = channel_record(pAd, cfg, is_5g(cfg) ? cfg.ControlChannel : cfg.CentralChannel, NO_LIMIT);
     cmd.outband_freq = cfg.OutbandFreq;
-    cmd.tx_power_drop = power_drop(pAd->CommonCfg.TxPowerPercentage[cfg.BandIdx % HDEV_BAND_NUM]);
+    cmd.tx_power_drop = power_drop(pAd->CommonCfg.TxPowerPercentage[band]);
     LOG(LOG_FW, LOG_INFO, " TxPowerDrop = 0x%x ", cmd.tx_power_drop);
     append_cmd(msg, cmd);
     const int status = finish_cmd(pAd, __func__, op, msg);
     if (status) { // the old channel stays, and its limits
-        DfsSetScanRunning(pAd, pAd->LastSwitch.bScan != 0);
+        DfsSetScanRunning(pAd, band, pAd->LastSwitch[band].bScan != 0);
         return status;
     }
     keep_limits(pAd, __func__, cmd);
-    pAd->LastSwitch = cfg;
+    pAd->LastSwitch[band] = cfg;
     if (!cfg.bScan)
         pAd->BgndScanCtrl.Operating = cfg;
     return STATUS_OK;
@@ -256,13 +258,6 @@ int QlCmdSetTxRxPath(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG *cfg)
 
 // --- visits to other channels -----------------------------------------------------------------------------------
 
-static constexpr FwOp visit(u8 ext)
-{
-    FwOp op = fw_set(ext);
-    op.refusal = Refusal::Fails;
-    return op;
-}
-
 int QlCmdBgndScan(VSMP_ADAPTER *pAd, u32 channel_word, u32 path_word)
 {
     constexpr u8 no_limit = 255;
@@ -284,7 +279,7 @@ int QlCmdBgndScan(VSMP_ADAPTER *pAd, u32 channel_word, u32 path_word)
         "%s: control_ch = %d, central_chl = %d, BW = %d,TXStream = %d, RXStream = %d, BandIdx=%d, Reason(%d)", __func__,
         cmd.control_channel, cmd.central_channel, cmd.bw, cmd.tx_streams, cmd.rx_streams, cmd.band, cmd.reason);
     os_fill_mem(cmd.power, TX_POWER_COMP_NUM, no_limit);
-    return send_cmd(pAd, __func__, visit(EXT_CMD_ID_SET_RX_PATH), cmd);
+    return send_cmd(pAd, __func__, fw_set(EXT_CMD_ID_SET_RX_PATH), cmd);
 }
 
 int QlCmdBgndScanNotify(VSMP_ADAPTER *pAd, u32 function_and_status)
@@ -292,7 +287,7 @@ int QlCmdBgndScanNotify(VSMP_ADAPTER *pAd, u32 function_and_status)
     const u8 function = u8(function_and_status), status = u8(function_and_status >> 8);
     LOG(LOG_FW, LOG_TRACE, "%s: NotifyFunc = %d, BgndScanStatus = %d", __func__, function, status);
     LOG(LOG_FW, LOG_TRACE, "%s: ucNotifyFunc = %d, ucBgndScanStatus = %d", __func__, function, status);
-    return send_cmd(pAd, __func__, visit(EXT_CMD_ID_BGND_SCAN_NOTIFY), std::array<u8, 4>{function, status});
+    return send_cmd(pAd, __func__, fw_set(EXT_CMD_ID_BGND_SCAN_NOTIFY), std::array<u8, 4>{function, status});
 }
 
 struct ChPrivilege {

@@ -4,12 +4,14 @@
 #include "ql_wifi/records/chip.h"
 
 // 0, or the status of what went wrong; -1 for a central channel of 0.
-int QlCmdChannelSwitch(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG, u8 *unanswered = nullptr); // as in CMD_MSG_ATTR
-int QlCmdSetTxRxPath(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG *); // at 160 MHz also settles the number of TX streams
+[[nodiscard]] int QlCmdChannelSwitch(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG,
+                                     u8 *unanswered = nullptr); // as in CMD_MSG_ATTR
+[[nodiscard]] int QlCmdSetTxRxPath(VSMP_ADAPTER *,
+                                   CHANNEL_SWITCH_CFG *); // at 160 MHz also settles the number of TX streams
 // Control channel, central channel, bandwidth and TX streams; antennas, reason and band: a byte each, from bit 0 on.
-int QlCmdBgndScan(VSMP_ADAPTER *, u32 channel_word, u32 path_word);
-int QlCmdBgndScanNotify(VSMP_ADAPTER *, u32 function_and_status); // a byte each
-int CmdChPrivilege(VSMP_ADAPTER *, u8 request, u8 control_channel, u8 central_channel, u8 bw);
+[[nodiscard]] int QlCmdBgndScan(VSMP_ADAPTER *, u32 channel_word, u32 path_word);
+[[nodiscard]] int QlCmdBgndScanNotify(VSMP_ADAPTER *, u32 function_and_status); // a byte each
+[[nodiscard]] int CmdChPrivilege(VSMP_ADAPTER *, u8 request, u8 control_channel, u8 central_channel, u8 bw);
 
 // From the tables for a channel of one band (0: 2.4 GHz, 1: 5 GHz); untouched where no row has it.
 constexpr u32 SKU_POWER_NUM = 53; // 49 rates, then what 1 to 4 streams take off

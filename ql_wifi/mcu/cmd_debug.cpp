@@ -67,11 +67,8 @@ WIRE_SIZE(GeneralTest, 8);
 
 static int run_test(VSMP_ADAPTER *pAd, const char *name, const GeneralTest &test)
 {
-    constexpr FwOp op{.ext = EXT_CMD_ID_GENERAL_TEST,
-                      .flags = FW_SET,
-                      .rsp = CmdExtGeneralTestRsp,
-                      .refusal = Refusal::Fails,
-                      .result = FW_RESULT_RET};
+    constexpr FwOp op{
+        .ext = EXT_CMD_ID_GENERAL_TEST, .flags = FW_SET, .rsp = CmdExtGeneralTestRsp, .result = FW_RESULT_RET};
     LOG(LOG_FW, LOG_TRACE, "%s: ucCategory=%d, ucAction=%d", name, test.category, test.action);
     return send_cmd(pAd, name, op, test);
 }

@@ -7,15 +7,15 @@
 
 struct VSMP_ADAPTER;
 
-int QlCmdFwLog2Host(VSMP_ADAPTER *, u8 mcu_dest, u32 control); // 0: the N9's lines, else the CR4's
-int CmdNicCapability(VSMP_ADAPTER *);                          // prints date and version
+[[nodiscard]] int QlCmdFwLog2Host(VSMP_ADAPTER *, u8 mcu_dest, u32 control); // 0: the N9's lines, else the CR4's
+[[nodiscard]] int CmdNicCapability(VSMP_ADAPTER *);                          // prints date and version
 
 // Error detection.
-int CmdExtGeneralTestOn(VSMP_ADAPTER *, u8 enable);
-int CmdExtGeneralTestMode(VSMP_ADAPTER *, u8 module, u8 sub_module);
-int CmdExtGeneralTestAPPWS(VSMP_ADAPTER *, u8 action); // of power save
+[[nodiscard]] int CmdExtGeneralTestOn(VSMP_ADAPTER *, u8 enable);
+[[nodiscard]] int CmdExtGeneralTestMode(VSMP_ADAPTER *, u8 module, u8 sub_module);
+[[nodiscard]] int CmdExtGeneralTestAPPWS(VSMP_ADAPTER *, u8 action); // of power save
 
 // Any extended command, its answer printed.
 u8 QlCmdSendRaw(VSMP_ADAPTER *, u8 ext_cid, std::span<const u8> payload, u8 set);
 
-int CmdHIFLoopbackReq(VSMP_ADAPTER *, u32 low, u32 high);
+[[nodiscard]] int CmdHIFLoopbackReq(VSMP_ADAPTER *, u32 low, u32 high);

@@ -11,10 +11,11 @@ struct CMD_EFUSE_BUFFER_MODE { // the chip's own operation fills length and cont
     u8 content[908];
 };
 WIRE_SIZE(CMD_EFUSE_BUFFER_MODE, 912);
-int QlCmdEfusBufferModeSet(VSMP_ADAPTER *, u8 mode); // EFUSE_MODE_*: where the firmware takes the image from
+[[nodiscard]] int QlCmdEfusBufferModeSet(VSMP_ADAPTER *,
+                                         u8 mode); // EFUSE_MODE_*: where the firmware takes the image from
 
 constexpr u32 EFUSE_BLOCK_SIZE = 16;
 // The block that holds the offset. A block that was never written is not valid.
-int QlCmdEfuseAccessRead(VSMP_ADAPTER *, u16 offset, u8 data[EFUSE_BLOCK_SIZE], u32 *valid);
-int QlCmdEfuseAccessWrite(VSMP_ADAPTER *, u16 offset, const u8 data[EFUSE_BLOCK_SIZE]);
-int QlCmdEfuseFreeBlockCount(VSMP_ADAPTER *, u32 request, u32 *count);
+[[nodiscard]] int QlCmdEfuseAccessRead(VSMP_ADAPTER *, u16 offset, u8 data[EFUSE_BLOCK_SIZE], u32 *valid);
+[[nodiscard]] int QlCmdEfuseAccessWrite(VSMP_ADAPTER *, u16 offset, const u8 data[EFUSE_BLOCK_SIZE]);
+[[nodiscard]] int QlCmdEfuseFreeBlockCount(VSMP_ADAPTER *, u32 request, u32 *count);

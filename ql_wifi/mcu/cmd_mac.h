@@ -23,9 +23,9 @@ struct CMD_EDCA {
 };
 WIRE_SIZE(CMD_EDCA, 196);
 
-int QlCmdEdcaParameterSet(VSMP_ADAPTER *, CMD_EDCA);
-int QlCmdGetEdca(VSMP_ADAPTER *, CMD_EDCA *); // fills the entries of the queues that are asked for
-int QlCmdSlotTimeSet(VSMP_ADAPTER *, u8 slot, u8 sifs, u8 rifs, u16 eifs, u8 band);
+[[nodiscard]] int QlCmdEdcaParameterSet(VSMP_ADAPTER *, CMD_EDCA);
+[[nodiscard]] int QlCmdGetEdca(VSMP_ADAPTER *, CMD_EDCA *); // fills the entries of the queues that are asked for
+[[nodiscard]] int QlCmdSlotTimeSet(VSMP_ADAPTER *, u8 slot, u8 sifs, u8 rifs, u16 eifs, u8 band);
 
 // --- protection -------------------------------------------------------------------------------------------------
 enum : u8 { PROTECT_RTS_THRESHOLD = 1, PROTECT_MODES = 2 };
@@ -42,18 +42,18 @@ struct CMD_PROTECT_MODES {
 };
 WIRE_SIZE(CMD_PROTECT_MODES, 12);
 
-int QlCmdUpdateProtect(VSMP_ADAPTER *, const CMD_RTS_THRESHOLD *);
-int QlCmdUpdateProtect(VSMP_ADAPTER *, const CMD_PROTECT_MODES *);
-int QlCmdSetRdg(VSMP_ADAPTER *, std::span<const u8, 12> record); // reverse direction grants
+[[nodiscard]] int QlCmdUpdateProtect(VSMP_ADAPTER *, const CMD_RTS_THRESHOLD *);
+[[nodiscard]] int QlCmdUpdateProtect(VSMP_ADAPTER *, const CMD_PROTECT_MODES *);
+[[nodiscard]] int QlCmdSetRdg(VSMP_ADAPTER *, std::span<const u8, 12> record); // reverse direction grants
 
 // --- bands and the MAC's switches -------------------------------------------------------------------------------
-int QlCmdSetDbdcCtrl(VSMP_ADAPTER *, const DBDC_BAND_CTRL *);
-int QlCmdGetDbdcCtrl(VSMP_ADAPTER *, DBDC_BAND_CTRL *); // answers the band of each entry
-int QlCmdSetMacTxRx(VSMP_ADAPTER *, u8 band, u8 enable);
-int QlCmdSetDfsTxStart(VSMP_ADAPTER *, u8 band);                        // the channel was silent long enough
-int QlCmdSetSnifferMode(VSMP_ADAPTER *, std::span<const u8, 8> record); // the mode is its first byte
-int CmdRxHdrTransUpdate(VSMP_ADAPTER *, u8 enable, u8 bssid, u8 sta, u8 rm_vlan, u8 swap);
-int CmdRxHdrTransBLUpdate(VSMP_ADAPTER *, u32 index, u8 enable, u32 ether_type);
+[[nodiscard]] int QlCmdSetDbdcCtrl(VSMP_ADAPTER *, const DBDC_BAND_CTRL *);
+[[nodiscard]] int QlCmdGetDbdcCtrl(VSMP_ADAPTER *, DBDC_BAND_CTRL *); // answers the band of each entry
+[[nodiscard]] int QlCmdSetMacTxRx(VSMP_ADAPTER *, u8 band, u8 enable);
+[[nodiscard]] int QlCmdSetDfsTxStart(VSMP_ADAPTER *, u8 band); // the channel was silent long enough
+[[nodiscard]] int QlCmdSetSnifferMode(VSMP_ADAPTER *, std::span<const u8, 8> record); // the mode is its first byte
+[[nodiscard]] int CmdRxHdrTransUpdate(VSMP_ADAPTER *, u8 enable, u8 bssid, u8 sta, u8 rm_vlan, u8 swap);
+[[nodiscard]] int CmdRxHdrTransBLUpdate(VSMP_ADAPTER *, u32 index, u8 enable, u32 ether_type);
 
 struct MuarEntry {
     u8 index, reserved1;
@@ -65,7 +65,7 @@ struct CMD_MUAR { // the table of further own addresses
     MuarEntry entry[2]; // those in use are sent
 };
 WIRE_SIZE(CMD_MUAR, 28);
-int QlCmdMuarConfigSet(VSMP_ADAPTER *, const CMD_MUAR *);
+[[nodiscard]] int QlCmdMuarConfigSet(VSMP_ADAPTER *, const CMD_MUAR *);
 
 // A key by itself; those of stations go with their entry of the station table.
 struct SEC_KEY_CMD {
@@ -74,12 +74,12 @@ struct SEC_KEY_CMD {
     u8 Value11, Value12, Value14; // as the firmware has them
     std::span<const u8> Key;      // 32 bytes at most
 };
-int QlCmdSecKeyReq(VSMP_ADAPTER *, const SEC_KEY_CMD &);
+[[nodiscard]] int QlCmdSecKeyReq(VSMP_ADAPTER *, const SEC_KEY_CMD &);
 
 // --- questions --------------------------------------------------------------------------------------------------
-int QlCmdGetTsfTime(VSMP_ADAPTER *, u8 hw_bssid, u32 tsf[2]); // low, high
-int QlCmdGetChBusyCnt(VSMP_ADAPTER *, u8 band, u32 *busy_time);
-int QlCmdGetWifiInterruptCnt(VSMP_ADAPTER *, u8 band, u8 count, u32 selector, u32 *counters);
+[[nodiscard]] int QlCmdGetTsfTime(VSMP_ADAPTER *, u8 hw_bssid, u32 tsf[2]); // low, high
+[[nodiscard]] int QlCmdGetChBusyCnt(VSMP_ADAPTER *, u8 band, u32 *busy_time);
+[[nodiscard]] int QlCmdGetWifiInterruptCnt(VSMP_ADAPTER *, u8 band, u8 count, u32 selector, u32 *counters);
 
 struct TX_STATISTIC { // of one station; only the fields that were asked for are filled
     le32 fields;      // TX_STATISTIC_*
@@ -90,4 +90,4 @@ struct TX_STATISTIC { // of one station; only the fields that were asked for are
 };
 WIRE_SIZE(TX_STATISTIC, 36);
 enum : u32 { TX_STATISTIC_COUNTS = 0x1, TX_STATISTIC_RESERVED = 0x2, TX_STATISTIC_RATE = 0x4 }; // fields
-int QlCmdGetTxStatistic(VSMP_ADAPTER *, u32 fields, u8 wcid, TX_STATISTIC *);
+[[nodiscard]] int QlCmdGetTxStatistic(VSMP_ADAPTER *, u32 fields, u8 wcid, TX_STATISTIC *);

@@ -30,11 +30,8 @@ void VS54xx_UpdateBcnAndTimToMcu(VSMP_ADAPTER *pAd, WDEV *wdev, u32 frame_len, u
 
 int QlCmdBcnOffloadSet(VSMP_ADAPTER *pAd, BCN_OFFLOAD offload)
 {
-    constexpr FwOp op{.ext = EXT_CMD_ID_BCN_OFFLOAD,
-                      .flags = FW_SET,
-                      .expect = FW_ANY_LENGTH,
-                      .rsp = EventExtCmdResult,
-                      .refusal = Refusal::Fails};
+    constexpr FwOp op{
+        .ext = EXT_CMD_ID_BCN_OFFLOAD, .flags = FW_SET, .expect = FW_ANY_LENGTH, .rsp = EventExtCmdResult};
     LOG(LOG_ANY, LOG_INFO, "%s(): Enable = %d, OwnMacIdx = %d, WlanIdx = %d, Band = %d, Len = %d", __func__,
         offload.enable, offload.omac_idx, offload.wlan_idx, offload.band, u16(offload.len));
     return send_cmd(pAd, __func__, op, offload);

@@ -125,7 +125,6 @@ int QlCmdRddCtrl(VSMP_ADAPTER *pAd, u8 control, u8 detector, u8 input)
 {
     FwOp op = fw_set(EXT_CMD_ID_RDD_CTRL);
     op.result = nullptr;
-    op.refusal = Refusal::Fails;
     LOG(LOG_FW, LOG_TRACE, "[QlCmdRddCtrl] dispath CMD start");
     const int ret = send_cmd(pAd, __func__, op, std::array<u8, 4>{control, detector, input});
     LOG(LOG_FW, LOG_TRACE, "[QlCmdRddCtrl] dispath CMD complete");

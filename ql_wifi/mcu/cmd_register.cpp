@@ -111,7 +111,7 @@ u32 CmdIORead32(VSMP_ADAPTER *pAd, u32 address, u32 *value)
     if (pAd->ctl.fw_state != FW_STATE_RUNNING)
         return u32(CmdInitAccessRegRead(pAd, address, value));
     REG_ACCESS access{address, 0};
-    QlCmdMultipleMacRegAccessRead(pAd, &access, 1);
+    may_fail(QlCmdMultipleMacRegAccessRead(pAd, &access, 1)); // then 0
     return *value = access.Value;
 }
 

@@ -7,24 +7,24 @@
 struct VSMP_ADAPTER;
 
 // --- registers of the RF parts ----------------------------------------------------------------------------------
-int QlCmdRFRegAccessRead(VSMP_ADAPTER *, u32 rf_idx, u32 offset, u32 *value);
-int QlCmdRFRegAccessWrite(VSMP_ADAPTER *, u32 rf_idx, u32 offset, u32 value);
+[[nodiscard]] int QlCmdRFRegAccessRead(VSMP_ADAPTER *, u32 rf_idx, u32 offset, u32 *value);
+[[nodiscard]] int QlCmdRFRegAccessWrite(VSMP_ADAPTER *, u32 rf_idx, u32 offset, u32 value);
 
 // --- several at once --------------------------------------------------------------------------------------------
 struct REG_ACCESS {
     u32 Address, Value;
 };
-int QlCmdMultipleMacRegAccessRead(VSMP_ADAPTER *, REG_ACCESS *list, u32 num); // fills the values
-int QlCmdMultipleMacRegAccessWrite(VSMP_ADAPTER *, const REG_ACCESS *list, u32 num);
-int QlCmdMultipleRfRegAccessWrite(VSMP_ADAPTER *, u8 rf_idx, const REG_ACCESS *list, u32 num);
+[[nodiscard]] int QlCmdMultipleMacRegAccessRead(VSMP_ADAPTER *, REG_ACCESS *list, u32 num); // fills the values
+[[nodiscard]] int QlCmdMultipleMacRegAccessWrite(VSMP_ADAPTER *, const REG_ACCESS *list, u32 num);
+[[nodiscard]] int QlCmdMultipleRfRegAccessWrite(VSMP_ADAPTER *, u8 rf_idx, const REG_ACCESS *list, u32 num);
 
 // --- one, whether the firmware runs or not ----------------------------------------------------------------------
-int CmdIOWrite32(VSMP_ADAPTER *, u32 address, u32 value);
+[[nodiscard]] int CmdIOWrite32(VSMP_ADAPTER *, u32 address, u32 value);
 u32 CmdIORead32(VSMP_ADAPTER *, u32 address, u32 *value); // returns the value once the firmware runs, before a status
-int CmdInitAccessRegWrite(VSMP_ADAPTER *, u32 address, u32 value); // these two through the ROM code
-int CmdInitAccessRegRead(VSMP_ADAPTER *, u32 address, u32 *value);
-int CmdAccessRegWrite(VSMP_ADAPTER *, u32 address, u32 value);
-int CmdAccessRegRead(VSMP_ADAPTER *, u32 address, u32 *value);
+[[nodiscard]] int CmdInitAccessRegWrite(VSMP_ADAPTER *, u32 address, u32 value); // these two through the ROM code
+[[nodiscard]] int CmdInitAccessRegRead(VSMP_ADAPTER *, u32 address, u32 *value);
+[[nodiscard]] int CmdAccessRegWrite(VSMP_ADAPTER *, u32 address, u32 value);
+[[nodiscard]] int CmdAccessRegRead(VSMP_ADAPTER *, u32 address, u32 *value);
 
 constexpr u32 MEM_DUMP_SIZE = 64;
-int QlCmdMemDump(VSMP_ADAPTER *, u32 address, u8 data[MEM_DUMP_SIZE]);
+[[nodiscard]] int QlCmdMemDump(VSMP_ADAPTER *, u32 address, u8 data[MEM_DUMP_SIZE]);

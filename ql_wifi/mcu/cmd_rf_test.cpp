@@ -51,12 +51,8 @@ static bool QlCmdATERFTestResp(CMD_MSG *msg, std::span<const u8> reply)
 
 static int QlCmdRfTest(VSMP_ADAPTER *pAd, RF_TEST_CMD cmd, u16 rsp_len = RF_RSP_LEN)
 {
-    const FwOp op{.ext = EXT_CMD_ID_RF_TEST,
-                  .flags = FW_SET,
-                  .expect = rsp_len,
-                  .rsp = QlCmdATERFTestResp,
-                  .wait_ms = 5000,
-                  .refusal = Refusal::Fails};
+    const FwOp op{
+        .ext = EXT_CMD_ID_RF_TEST, .flags = FW_SET, .expect = rsp_len, .rsp = QlCmdATERFTestResp, .wait_ms = 5000};
     LOG(LOG_FW, LOG_TRACE, "%s: Action = %d", __func__, cmd.action);
     return send_cmd(pAd, __func__, op, cmd);
 }

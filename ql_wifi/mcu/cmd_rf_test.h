@@ -6,14 +6,14 @@
 
 struct VSMP_ADAPTER;
 
-int QlCmdRfTestSwitchMode(VSMP_ADAPTER *, u32 mode, u8 icap_len, u16 rsp_len); // 0: normal operation
+[[nodiscard]] int QlCmdRfTestSwitchMode(VSMP_ADAPTER *, u32 mode, u8 icap_len, u16 rsp_len); // 0: normal operation
 
 struct RF_TEST_FUNC {
     le32 FuncIndex;
     u8 data[44]; // by function
 };
 WIRE_SIZE(RF_TEST_FUNC, 48);
-int QlCmdRfTestFunction(VSMP_ADAPTER *, RF_TEST_FUNC, u16 rsp_len);
+[[nodiscard]] int QlCmdRfTestFunction(VSMP_ADAPTER *, RF_TEST_FUNC, u16 rsp_len);
 
 // --- transmission -----------------------------------------------------------------------------------------------
 struct TX_TONE_CFG {
@@ -21,26 +21,26 @@ struct TX_TONE_CFG {
     u8 BandIdx, AntIndex, ToneType, ToneFreq;
     u32 DcOffset_I, DcOffset_Q, Band;
 };
-int QlCmdTxTone(VSMP_ADAPTER *, const TX_TONE_CFG &);
-int QlCmdTxTonePower(VSMP_ADAPTER *, u32 func_idx, u8 power, u8 antenna, u8 band); // functions 7 and 8
+[[nodiscard]] int QlCmdTxTone(VSMP_ADAPTER *, const TX_TONE_CFG &);
+[[nodiscard]] int QlCmdTxTonePower(VSMP_ADAPTER *, u32 func_idx, u8 power, u8 antenna, u8 band); // functions 7 and 8
 
 struct TX_CONTINUOUS_CFG {
     u8 Start; // else stops it
     u8 PhyMode, Bw, PriCh, CentralCh, Mcs, WfSel, TxfdMode;
     u32 Band;
 };
-int QlCmdTxContinous(VSMP_ADAPTER *, const TX_CONTINUOUS_CFG &);
+[[nodiscard]] int QlCmdTxContinous(VSMP_ADAPTER *, const TX_CONTINUOUS_CFG &);
 
 // Two older forms.
-int CmdTxContinous(VSMP_ADAPTER *, u8 phy_mode, u8 bw, u8 control_channel, u8 mcs, u8 wf_sel, u8 start);
-int CmdTxTonePower(VSMP_ADAPTER *, u32 type, u8 antenna_sel, u8 decrement);
+[[nodiscard]] int CmdTxContinous(VSMP_ADAPTER *, u8 phy_mode, u8 bw, u8 control_channel, u8 mcs, u8 wf_sel, u8 start);
+[[nodiscard]] int CmdTxTonePower(VSMP_ADAPTER *, u32 type, u8 antenna_sel, u8 decrement);
 
 // --- calibration and detectors ----------------------------------------------------------------------------------
 constexpr u32 CALIBRATE_ALL = 0x80000000;
-int QlCmdDoCalibration(VSMP_ADAPTER *, u32 func_idx, u32 items, u8 band); // function 1: again, 2: not
-int QlCmdSetCalDump(VSMP_ADAPTER *, u32 enable);
-int QlCmdSetRDDTest(VSMP_ADAPTER *, u32 start);
-int QlCmdSetRDDTestExt(VSMP_ADAPTER *, u32 detector, u32 input, u32 start);
+[[nodiscard]] int QlCmdDoCalibration(VSMP_ADAPTER *, u32 func_idx, u32 items, u8 band); // function 1: again, 2: not
+[[nodiscard]] int QlCmdSetCalDump(VSMP_ADAPTER *, u32 enable);
+[[nodiscard]] int QlCmdSetRDDTest(VSMP_ADAPTER *, u32 start);
+[[nodiscard]] int QlCmdSetRDDTestExt(VSMP_ADAPTER *, u32 detector, u32 input, u32 start);
 
 // --- capture of samples -----------------------------------------------------------------------------------------
 struct ICAP_PARAM {
@@ -49,11 +49,13 @@ struct ICAP_PARAM {
     u32 MACTriggerEvent, SourceAddrLSB, SourceAddrMSB, Band;
 };
 RF_TEST_FUNC icap_function(u32 func_idx, const ICAP_PARAM &); // logs them as well
-int QlCmdRfTestIcapParamSet(VSMP_ADAPTER *, const ICAP_PARAM &);
-int QlCmdRfTestIcapResultGet(VSMP_ADAPTER *); // reported to the test mode
+[[nodiscard]] int QlCmdRfTestIcapParamSet(VSMP_ADAPTER *, const ICAP_PARAM &);
+[[nodiscard]] int QlCmdRfTestIcapResultGet(VSMP_ADAPTER *); // reported to the test mode
 
 // --- receiver tests ---------------------------------------------------------------------------------------------
-int QlCmdRfTestSetADC(VSMP_ADAPTER *, u32 channel_freq, u8 ant, u8 bw, u8 sx, u8 band, u8 run_type, u8 f_type);
-int QlCmdRfTestSetRxGain(VSMP_ADAPTER *, u8 lpf_gain, u8 lna, u8 band, u8 ant);
-int QlCmdRfTestSetTTG(VSMP_ADAPTER *, u32 channel_freq, u32 tone_freq, u8 power_idx, u8 band); // tone generator
-int QlCmdRfTestSetTTGOnOff(VSMP_ADAPTER *, u8 enable, u8 band, u8 ant);
+[[nodiscard]] int QlCmdRfTestSetADC(VSMP_ADAPTER *, u32 channel_freq, u8 ant, u8 bw, u8 sx, u8 band, u8 run_type,
+                                    u8 f_type);
+[[nodiscard]] int QlCmdRfTestSetRxGain(VSMP_ADAPTER *, u8 lpf_gain, u8 lna, u8 band, u8 ant);
+[[nodiscard]] int QlCmdRfTestSetTTG(VSMP_ADAPTER *, u32 channel_freq, u32 tone_freq, u8 power_idx,
+                                    u8 band); // tone generator
+[[nodiscard]] int QlCmdRfTestSetTTGOnOff(VSMP_ADAPTER *, u8 enable, u8 band, u8 ant);

@@ -23,7 +23,6 @@ static int QlCmdWifiSpectrum(VSMP_ADAPTER *pAd, const RF_TEST_FUNC &func)
                       .expect = FW_ANY_LENGTH,
                       .rsp = EventExtCmdResult,
                       .wait_ms = 5000,
-                      .refusal = Refusal::Fails,
                       .log = LOG_TRACE};
     LOG(LOG_CFG, LOG_TRACE, "%s----------------->", __func__);
     LOG(LOG_FW, LOG_TRACE, "%s: FuncIndex = %d", __func__, u32(func.FuncIndex));
@@ -62,8 +61,7 @@ static int capture_runs(VSMP_ADAPTER *pAd)
     if (QlCmdMultipleMacRegAccessRead(pAd, &control, 1))
         return CAPTURE_UNKNOWN;
     control.Value &= ~CAPTURE_ENABLES;
-    QlCmdMultipleMacRegAccessWrite(pAd, &control, 1);
-    return FALSE;
+    return QlCmdMultipleMacRegAccessWrite(pAd, &control, 1) == STATUS_OK ? FALSE : CAPTURE_UNKNOWN;
 }
 
 int QlCmdWifiSpectrumResultGet(VSMP_ADAPTER *pAd) { return traced(pAd, __func__, capture_runs); }

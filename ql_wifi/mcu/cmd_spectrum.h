@@ -5,10 +5,10 @@
 
 #include <span>
 
-int QlCmdWifiSpectrumParamSet(VSMP_ADAPTER *, const ICAP_PARAM &); // starts the capture
-constexpr int CAPTURE_UNKNOWN = 2;                                 // the firmware did not say
-int QlCmdWifiSpectrumResultGet(VSMP_ADAPTER *);                    // 1: it still runs
-int QlCmdWifiSpectrumRawDataProc(VSMP_ADAPTER *);                  // 0: both files are written
+[[nodiscard]] int QlCmdWifiSpectrumParamSet(VSMP_ADAPTER *, const ICAP_PARAM &); // starts the capture
+constexpr int CAPTURE_UNKNOWN = 2;                                               // the firmware did not say
+[[nodiscard]] int QlCmdWifiSpectrumResultGet(VSMP_ADAPTER *);                    // 1: it still runs
+[[nodiscard]] int QlCmdWifiSpectrumRawDataProc(VSMP_ADAPTER *);                  // 0: both files are written
 
 // Of the command thread: one packet of samples, as the firmware reported it.
 void ExtEventWifiSpectrumRawDataDumpHandler(VSMP_ADAPTER *, std::span<const u8> payload);

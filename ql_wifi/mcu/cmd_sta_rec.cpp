@@ -230,7 +230,6 @@ constexpr FwOp kStaRec{.ext = EXT_CMD_ID_STAREC_UPDATE,
                        .flags = 0x27,
                        .expect = sizeof(RecordReply),
                        .rsp = CmdExtStaRecUpdateRsp,
-                       .refusal = Refusal::Fails,
                        .result = nullptr};
 
 struct Outcome {

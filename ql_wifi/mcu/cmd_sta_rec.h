@@ -6,5 +6,5 @@
 #include "ql_wifi/records/chip.h"
 
 // A record that is refused goes out again once the firmware has taken the station as disconnected.
-int CmdExtStaRecUpdate(VSMP_ADAPTER *, STA_REC_CFG);
-int CmdExtStaRecBaUpdate(VSMP_ADAPTER *, STA_REC_BA_CFG);
+[[nodiscard]] int CmdExtStaRecUpdate(VSMP_ADAPTER *, STA_REC_CFG);
+[[nodiscard]] int CmdExtStaRecBaUpdate(VSMP_ADAPTER *, STA_REC_BA_CFG);

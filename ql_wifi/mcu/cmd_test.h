@@ -10,7 +10,7 @@ struct CMD_ATE_TEST {
     u8 param[12]; // by function
 };
 WIRE_SIZE(CMD_ATE_TEST, 16);
-int QlCmdATETest(VSMP_ADAPTER *, const CMD_ATE_TEST &);
+[[nodiscard]] int QlCmdATETest(VSMP_ADAPTER *, const CMD_ATE_TEST &);
 
 enum : u8 { // what can be switched; above 8 an empty function is sent
     ATE_CFG_ONOFF_TSSI = 0,
@@ -21,16 +21,16 @@ enum : u8 { // what can be switched; above 8 an empty function is sent
     ATE_CFG_ONOFF_POWER_PERCENT = 7,
     ATE_CFG_ONOFF_BF_BACKOFF = 8,
 };
-int QlCmdCfgOnOff(VSMP_ADAPTER *, u8 type, u32 enable, u8 band);
-int QlCmdGetCfgOnOff(VSMP_ADAPTER *, u8 type, u32 band, u8 *enable); // 0, 1 and 3 have an answer
+[[nodiscard]] int QlCmdCfgOnOff(VSMP_ADAPTER *, u8 type, u32 enable, u8 band);
+[[nodiscard]] int QlCmdGetCfgOnOff(VSMP_ADAPTER *, u8 type, u32 band, u8 *enable); // 0, 1 and 3 have an answer
 
-int QlCmdRxFilterPktLen(VSMP_ADAPTER *, u8 enable, u8 band, u32 length);
-int QlCmdSetFreqOffset(VSMP_ADAPTER *, u32 offset);
-int QlCmdGetFreqOffset(VSMP_ADAPTER *, u32 *offset);
-int QlCmdSetRxvIndex(VSMP_ADAPTER *, u8 group1, u8 group2, u8 band);
-int QlCmdSetFAGCPath(VSMP_ADAPTER *, u8 path, u8 band);
-int QlCmdSetPhyCounter(VSMP_ADAPTER *, u8 control, u8 band); // also outside the test mode
-int QlCmdSetAntennaPort(VSMP_ADAPTER *, u8 rf_mode_mask, u8 rf_port_mask, u8 ant_port_mask);
-int QlCmdATESetSlotTime(VSMP_ADAPTER *, u8 slot, u8 sifs, u8 rifs, u16 eifs, u8 band);
-int QlCmdATESetPowerDropLevel(VSMP_ADAPTER *, u8 level, u8 band);
-int QlCmdClockSwitchDisable(VSMP_ADAPTER *, u8 disable);
+[[nodiscard]] int QlCmdRxFilterPktLen(VSMP_ADAPTER *, u8 enable, u8 band, u32 length);
+[[nodiscard]] int QlCmdSetFreqOffset(VSMP_ADAPTER *, u32 offset);
+[[nodiscard]] int QlCmdGetFreqOffset(VSMP_ADAPTER *, u32 *offset);
+[[nodiscard]] int QlCmdSetRxvIndex(VSMP_ADAPTER *, u8 group1, u8 group2, u8 band);
+[[nodiscard]] int QlCmdSetFAGCPath(VSMP_ADAPTER *, u8 path, u8 band);
+[[nodiscard]] int QlCmdSetPhyCounter(VSMP_ADAPTER *, u8 control, u8 band); // also outside the test mode
+[[nodiscard]] int QlCmdSetAntennaPort(VSMP_ADAPTER *, u8 rf_mode_mask, u8 rf_port_mask, u8 ant_port_mask);
+[[nodiscard]] int QlCmdATESetSlotTime(VSMP_ADAPTER *, u8 slot, u8 sifs, u8 rifs, u16 eifs, u8 band);
+[[nodiscard]] int QlCmdATESetPowerDropLevel(VSMP_ADAPTER *, u8 level, u8 band);
+[[nodiscard]] int QlCmdClockSwitchDisable(VSMP_ADAPTER *, u8 disable);

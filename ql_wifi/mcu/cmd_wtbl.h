@@ -13,7 +13,8 @@ enum : u8 { // operations
 constexpr int WTBL_LIST_MALFORMED = 2;
 // 0, 1: the operation does not take this list, or what the send gave, 2: malformed, 3: no message. Waits.
 // A refusal is told for keys, or where the caller relies on it.
-int CmdExtWtblUpdate(VSMP_ADAPTER *, u8 wlan_idx, u8 operation, void *elements, u16 length, bool relies = false);
+[[nodiscard]] int CmdExtWtblUpdate(VSMP_ADAPTER *, u8 wlan_idx, u8 operation, void *elements, u16 length,
+                                   bool relies = false);
 
 template <u16 SIZE>
 struct WtblList : TlvList<SIZE> {

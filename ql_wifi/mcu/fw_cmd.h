@@ -13,8 +13,8 @@
 
 // What it means that the firmware refuses a command.
 enum class Refusal : u8 {
-    IsLogged,
     Fails,     // its sender's failure
+    IsLogged,  // nothing: a reply is all that the sender wants
     FailsOpen, // and that of an open, as is a loss, unless a later one about the same thing succeeds
 };
 
@@ -27,7 +27,7 @@ struct FwOp {
     u16 dest = MCU_DEST_N9;
     u8 cmd = CMD_ID_EXT_CMD;
     bool reads_result = false; // the generic result is what the caller wants to read
-    Refusal refusal = Refusal::IsLogged;
+    Refusal refusal = Refusal::Fails;
     u16 subject = 0; // the thing that it is about: a band, a station
 
     // The line that tells the status.
@@ -56,9 +56,10 @@ struct FwReply {
 
 // 0: sent and, where it waits, answered. 1: refused, or no usable reply: the reply's memory is as it was.
 // 3: no message. Rows with CMD_FLAG_NEED_WAIT sleep: never with a lock held or from a bottom half.
-int send_cmd(VSMP_ADAPTER *, const char *name, const FwOp &, std::span<const u8> payload = {}, FwReply = {});
+[[nodiscard]] int send_cmd(VSMP_ADAPTER *, const char *name, const FwOp &, std::span<const u8> payload = {},
+                           FwReply = {});
 template <Wire P>
-int send_cmd(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, const P &payload, FwReply reply = {})
+[[nodiscard]] int send_cmd(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, const P &payload, FwReply reply = {})
 {
     return send_cmd(pAd, name, op, std::span(reinterpret_cast<const u8 *>(&payload), sizeof payload), reply);
 }
@@ -73,7 +74,7 @@ void append_cmd(CMD_MSG *msg, const P &piece)
 }
 int finish_cmd(VSMP_ADAPTER *, const char *name, const FwOp &, CMD_MSG *);
 
-int QlCmdSendMsg(VSMP_ADAPTER *, CMD_MSG *); // the chip's send hook until the channel installs its own
+[[nodiscard]] int QlCmdSendMsg(VSMP_ADAPTER *, CMD_MSG *); // the chip's send hook until the channel installs its own
 
 // --- replies ----------------------------------------------------------------------------------------------------
 // A record within the reply, or null when the reply ends before it does.
@@ -100,9 +101,9 @@ WIRE_SIZE(ExtCmdResult, 8);
 // Handlers that tell the result, each under its own name.
 bool log_ext_result(const char *name, u32 level, std::span<const u8> reply);
 bool EventExtCmdResult(CMD_MSG *, std::span<const u8> reply);
-bool CmdExtPmMgtBitRsp(CMD_MSG *, std::span<const u8> reply);
-bool CmdExtPmStateCtrlRsp(CMD_MSG *, std::span<const u8> reply);
-bool CmdEfuseBufferModeRsp(CMD_MSG *, std::span<const u8> reply);
+[[nodiscard]] bool CmdExtPmMgtBitRsp(CMD_MSG *, std::span<const u8> reply);
+[[nodiscard]] bool CmdExtPmStateCtrlRsp(CMD_MSG *, std::span<const u8> reply);
+[[nodiscard]] bool CmdEfuseBufferModeRsp(CMD_MSG *, std::span<const u8> reply);
 
 // --- channels ---------------------------------------------------------------------------------------------------
 constexpr u8 GetCfgBw2RawBw(u8 bw) { return bw <= 6 ? bw : 0; } // BW_* to the firmware's code

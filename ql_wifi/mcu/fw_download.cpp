@@ -257,7 +257,7 @@ static int patch_as_wanted(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head, std:
 
 static int release_semaphore(VSMP_ADAPTER *pAd)
 {
-    QlCmdPatchSemGet(pAd, 0);
+    may_fail(QlCmdPatchSemGet(pAd, 0)); // what it answered shows
     const u8 answer = pAd->ctl.patch_sem_status;
     const bool released = answer == PATCH_SEM_RELEASED;
     LOG(LOG_FW, LOG_OFF,

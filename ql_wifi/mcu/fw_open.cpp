@@ -49,7 +49,11 @@ bool fw_open_is_whole(VSMP_ADAPTER *pAd)
 // Any answer will do.
 static bool answers(VSMP_ADAPTER *pAd)
 {
-    constexpr FwOp op{.ext = EXT_CMD_ID_GET_THERMAL_SENSOR, .flags = FW_READ, .expect = FW_ANY_LENGTH, .wait_ms = 1000};
+    constexpr FwOp op{.ext = EXT_CMD_ID_GET_THERMAL_SENSOR,
+                      .flags = FW_READ,
+                      .expect = FW_ANY_LENGTH,
+                      .wait_ms = 1000,
+                      .refusal = Refusal::IsLogged};
     CMD_MSG *msg = start_cmd(pAd, op, 4);
     if (!msg)
         return true;

@@ -111,7 +111,8 @@ struct AP_CFG {
     u32 ACSCheckTime[HDEV_BAND_NUM], ACSCheckCount[HDEV_BAND_NUM]; // seconds between choices, and those passed
     u8 ApCliAutoConnectRunning;                                    // a scan looks for the links' networks
     u8 ErpIeContent;
-    u32 LegacyBssSeenTime, NonHtBssSeenTime; // ticks; 0: never
+    u32 LegacyBssSeenTime;               // ticks; 0: never. On 2.4 GHz
+    u32 NonHtBssSeenTime[HDEV_BAND_NUM]; // the same
 
     PMKID_CACHE_ENTRY PMKIDCache[MAX_PMKID_CACHE]; // of all BSSs
 

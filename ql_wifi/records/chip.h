@@ -254,16 +254,16 @@ struct ARCH_OPS {
     int (*archDevInfoUpdate)(VSMP_ADAPTER *, u8 omac, const u8 *addr, u8 band, u8 active, u32 features);
     int (*archBssInfoUpdate)(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
     int (*archStaRecUpdate)(VSMP_ADAPTER *, STA_REC_CFG);
-    void (*archDelWcidTab)(VSMP_ADAPTER *, u8 wcid);
+    int (*archDelWcidTab)(VSMP_ADAPTER *, u8 wcid);
     void (*archSetWcidAAD_OM)(VSMP_ADAPTER *, u8 wcid, u8 value);
     int (*archAddRemoveKeyTab)(VSMP_ADAPTER *, const SEC_KEY_REQUEST *);
     int (*archEnableBeacon)(VSMP_ADAPTER *);
     int (*archDisableBeacon)(VSMP_ADAPTER *);
     void (*archSetMbssMode)(VSMP_ADAPTER *, u8 num);
     int (*archSetReptFuncEnable)(VSMP_ADAPTER *, u8 enable);
-    void (*archInsertRepeaterEntry)(VSMP_ADAPTER *, u8 cli_idx, const u8 *addr);
-    void (*archRemoveRepeaterEntry)(VSMP_ADAPTER *, u8 cli_idx);
-    void (*archInsertRepeaterRootEntry)(VSMP_ADAPTER *, u8 muar_pair, const u8 *addr, u8 rept_idx);
+    int (*archInsertRepeaterEntry)(VSMP_ADAPTER *, u8 cli_idx, const u8 *addr);
+    int (*archRemoveRepeaterEntry)(VSMP_ADAPTER *, u8 cli_idx);
+    int (*archInsertRepeaterRootEntry)(VSMP_ADAPTER *, u8 muar_pair, const u8 *addr, u8 rept_idx);
     int (*archSetRxFilter)(VSMP_ADAPTER *, const void *filter);
     int (*archSetPiggyBack)(VSMP_ADAPTER *, int enable);
     int (*archSetPreTbtt)(VSMP_ADAPTER *, u8 enable, u8 hw_bssid);
@@ -279,7 +279,7 @@ struct ARCH_OPS {
     u32 (*archGetWmmParam)(VSMP_ADAPTER *, u32 ac, u32 type);
     int (*archSetRetryLimit)(VSMP_ADAPTER *, u32 type, u32 limit);
     u32 (*archGetRetryLimit)(VSMP_ADAPTER *, u32 type);
-    void (*archSetSlotTime)(VSMP_ADAPTER *, u8 slot, u8 sifs, u8 band);
+    int (*archSetSlotTime)(VSMP_ADAPTER *, u8 slot, u8 sifs, u8 band);
     int (*archSetMacMaxLen)(VSMP_ADAPTER *);
     void (*archGetTxTsc)(VSMP_ADAPTER *, WDEV *, u8 *tsc);
     void (*archAddSharedKeyEntry)(VSMP_ADAPTER *, u8 bss, u8 key_idx, const void *key);
@@ -377,7 +377,7 @@ struct ChipTables {
     u8 CurBw;            // BW_*
     s8 RssiOffset[2][4]; // by band and chain; this chip corrects by itself
     u8 LnaGain;
-    u8 TunedChannel;                              // centre of the last switch, also while scanning
+    u8 TunedChannel[HDEV_BAND_NUM];               // centre of the last switch, also while scanning
     u8 TunedBands;                                // a bit for each that is where it was sent last
     Semaphore SwitchLock;                         // one channel switch after the other
     u32 ExtMbssOffsetBitmap, ExtTtttOffsetBitmap; // additional BSSs whose beacon times are programmed

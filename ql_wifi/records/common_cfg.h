@@ -127,9 +127,8 @@ struct CommonConfiguration {
     u8 RfIcType;
     u16 NicConfig; // EEPROM word 0x36
     u8 RateAlg;
-    u8 MlmeRate;                              // rate index of management and group frames
-    u8 RtsRate;                               // and of RTS frames
-    u8 ExpectedACKRate[12];                   // the basic rate at which a frame is acknowledged, by rate index
+    u8 RtsRate[HDEV_BAND_NUM];                // rate index of RTS frames
+    u8 ExpectedACKRate[HDEV_BAND_NUM][12];    // the basic rate at which a frame is acknowledged, by rate index
     TX_RATE_WORD MlmeTransmit[HDEV_BAND_NUM]; // of frames that go to no entry, as the band's first interface had it
     s8 AgcBeforeScan;                         // of the receiver
     u8 IgmpSnEnable[HDEV_BAND_NUM];           // as configured; an interface takes it over when it opens

@@ -5,11 +5,11 @@
 #include "ql_wifi/records/power_limits.h"
 
 struct FirmwareSettings {
-    CHANNEL_SWITCH_CFG LastSwitch;
-    u8 TxPowerSKU[TX_POWER_COMP_NUM]; // the power limits that it went with, by rate
-    u16 PbcUpBound[5];                // "pbc_ubound": packets that a queue may hold
-    u8 TssiEnable;                    // its transmit power is measured
-    u8 ThermalReCalMode;              // calibration by temperature: 0 off, 1 on, 2 asked for
+    CHANNEL_SWITCH_CFG LastSwitch[HDEV_BAND_NUM];    // where each radio was sent last
+    u8 TxPowerSKU[HDEV_BAND_NUM][TX_POWER_COMP_NUM]; // the power limits that it went with, by rate
+    u16 PbcUpBound[5];                               // "pbc_ubound": packets that a queue may hold
+    u8 TssiEnable;                                   // its transmit power is measured
+    u8 ThermalReCalMode;                             // calibration by temperature: 0 off, 1 on, 2 asked for
     u8 PDMAWatchDogDbg;
     u8 VcoPeriod; // s
 };

@@ -185,6 +185,7 @@ struct MAC_TABLE {
     // What the stations have in common; made anew every second.
     u8 fAnyStationInPsm;
     u8 fAllStationRdg[HDEV_BAND_NUM]; // RDG
-    u8 fAnyStation40Mhz, fAnyStationIsLegacy, fAnyStationNonGF[HDEV_BAND_NUM], fAnyStation20Only;
+    u8 fAnyStationIsLegacy[HDEV_BAND_NUM], fAnyStation20Only[HDEV_BAND_NUM], fAnyStationNonGF[HDEV_BAND_NUM];
+    u8 fAnyStation40Mhz;
     u8 fAnyStationMIMOPSDynamic, fAnyStaFortyIntolerant, fAllStationGainGoodMCS;
 };

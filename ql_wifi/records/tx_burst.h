@@ -12,13 +12,13 @@ struct AP_TX_TUNING {
     u8 TxopWdev;               // and long bursts
     u16 Txop;                  // of this length, units of 32 us
     u32 SeenSuccess, SeenFail; // frames of aggregates at the last look
+    u8 RtsOff;                 // there were no errors
 };
 
 struct BurstTuning {
     AP_TX_TUNING ApTxTuning[HDEV_BAND_NUM];
-    u8 SingleBurst; // the interface whose only busy station gets bursts
-    u8 AmsduLevel;  // 0: not chosen yet
-    u8 RtsOff;
+    u8 SingleBurst;                        // the interface whose only busy station gets bursts
+    u8 AmsduLevel;                         // 0: not chosen yet
     u16 InterferenceTxop[HDEV_BAND_NUM];   // filed while a band is disturbed; 0: not
     WDEV *InterferenceWdev[HDEV_BAND_NUM]; // for whom
     u16 MuMimoTxop;                        // filed while stations can share a transmission; 0: not

@@ -345,7 +345,7 @@ int QL_ATESetChannel(VSMP_ADAPTER *pAd, u8 band, u32 pri_sel, u8 channel_band)
         info->BW, info->Channel, control, cfg.ControlChannel2, pri_sel);
     if (status)
         return status;
-    pAd->TunedChannel = info->Channel;
+    pAd->TunedChannel[band] = info->Channel;
 
     if (is_split(info->BW) && !has_external_amplifiers(pAd))
         status = train_tssi(pAd, band);

@@ -74,12 +74,13 @@ int QL_ATESampleRssi(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     ATE_RX_STATISTIC &stat = pAd->ATECtrl.RxStat;
     if (const u32 groups = field_get(pRxBlk->rmac_info->word, rxd::GroupValid); groups & RXD_GROUP_3)
         take_signal(pRxBlk, rxd_vector(pRxBlk->rmac_info, groups)); // a data frame comes without
+    const u8 channel = u8(field_get(pRxBlk->rmac_info->word, rxd::ChFrequency));
     const u32 paths = std::min<u32>(pAd->Antenna >> 4 & 0xF, std::size(stat.LastRssi));
     for (u8 path = 0; path < paths; path++) {
         stat.Snr[path] = 0; // this chip tells none with a frame
         if (!pRxBlk->rx_signal[path])
             continue;
-        const s8 rssi = ConvertToRssi(pAd, pRxBlk->rx_signal, path);
+        const s8 rssi = ConvertToRssi(pAd, pRxBlk->rx_signal, path, channel);
         const bool first = stat.MaxRssi[path] == -1; // as after a reset
         stat.LastRssi[path] = rssi;
         stat.MaxRssi[path] = first ? rssi : std::max(stat.MaxRssi[path], rssi);
@@ -96,8 +97,8 @@ int QL_ATERxDoneHandle(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     constexpr u32 frame = 2;
     pAd->ReceivedFragmentCount++;
     if (pRxBlk->rmac_info->word[0] >> 29 == frame)
-        LOG(LOG_BF, LOG_INFO, "\t\tChFrequency=%x, band0:%x, band1:%x\n", 0, reg_read(pAd, 0x21230),
-            reg_read(pAd, 0x21330));
+        LOG(LOG_BF, LOG_INFO, "\t\tChFrequency=%x, band0:%x, band1:%x\n",
+            field_get(pRxBlk->rmac_info->word, rxd::ChFrequency), reg_read(pAd, 0x21230), reg_read(pAd, 0x21330));
     QL_ATESampleRssi(pAd, pRxBlk);
     pAd->ATECtrl.RxStat.RxCount[0]++; // whichever band it came on
     return 1;

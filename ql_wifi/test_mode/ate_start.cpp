@@ -184,10 +184,10 @@ int give_radio_back(VSMP_ADAPTER *pAd, u8 band)
 }
 
 // --- what the firmware is told -------------------------------------------------------------------------------------
-void tell_firmware(VSMP_ADAPTER *pAd, bool test)
+int tell_firmware(VSMP_ADAPTER *pAd, bool test)
 {
-    QlCmdATEModeCtrl(pAd, test);
-    QlCmdTxPwrUppBoundCtrl(pAd, !test);
+    const int status = QlCmdATEModeCtrl(pAd, test);
+    return status | QlCmdTxPwrUppBoundCtrl(pAd, !test);
 }
 
 int set_filter(VSMP_ADAPTER *pAd, u8 band, u8 report)
@@ -228,10 +228,8 @@ int prepare(VSMP_ADAPTER *pAd)
 
 int stop_access_point(VSMP_ADAPTER *pAd)
 {
-    each_band(pAd, [pAd](u8 band) {
-        QlATESetMacTxRx(pAd, ATE_MAC_RX, FALSE, band);
-        return set_filter(pAd, band, TRUE);
-    });
+    const int deaf = each_band(
+        pAd, [pAd](u8 band) { return QlATESetMacTxRx(pAd, ATE_MAC_RX, FALSE, band) | set_filter(pAd, band, TRUE); });
     for_each_device<queue_stop>(pAd);
     flags_set(&pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
     AsicSetWPDMA(pAd, PDMA_TX, FALSE);
@@ -242,7 +240,7 @@ int stop_access_point(VSMP_ADAPTER *pAd)
     end_radar_check(pAd);
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
     MlmePeriodicStop(pAd);
-    return each_band(pAd, [pAd](u8 band) { return take_radio(pAd, band); });
+    return deaf | each_band(pAd, [pAd](u8 band) { return take_radio(pAd, band); });
 }
 
 void enter_test_mode(VSMP_ADAPTER *pAd)
@@ -296,12 +294,13 @@ int close_opened(VSMP_ADAPTER *pAd)
 }
 
 // As at the card's open: a test may have changed the image, and the firmware has its powers.
-void reload_eeprom(VSMP_ADAPTER *pAd)
+int reload_eeprom(VSMP_ADAPTER *pAd)
 {
     VsmpChipOpsEepromHook(pAd, pAd->infType, 0);
     NICReadEEPROMParameters(pAd, module_param_mac);
-    QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode));
+    const int status = QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode));
     NICInitAsicFromEEPROM(pAd);
+    return status;
 }
 
 void let_data_flow(VSMP_ADAPTER *pAd)
@@ -313,15 +312,14 @@ void let_data_flow(VSMP_ADAPTER *pAd)
 int start_access_point(VSMP_ADAPTER *pAd)
 {
     pAd->TunedBands = 0;
-    reload_eeprom(pAd);
-    int status = NICInitializeAdapter(pAd);
-    each_band(pAd, [pAd](u8 band) { // it listens for neighbours before it chooses its width
-        QlATESetMacTxRx(pAd, ATE_MAC_TXRX, TRUE, band);
-        return QlATEInitCCK_OFDM_Path(pAd, band);
+    int status = reload_eeprom(pAd);
+    status |= NICInitializeAdapter(pAd);
+    status |= each_band(pAd, [pAd](u8 band) { // it listens for neighbours before it chooses its width
+        return QlATESetMacTxRx(pAd, ATE_MAC_TXRX, TRUE, band) | QlATEInitCCK_OFDM_Path(pAd, band);
     });
     APStartUp(pAd);
     let_data_flow(pAd);
-    tell_firmware(pAd, false);
+    status |= tell_firmware(pAd, false);
     MlmePeriodicStart(pAd);
     start_beamforming(pAd);
     MlmeWakeUp(pAd);
@@ -336,10 +334,10 @@ void give_up(VSMP_ADAPTER *pAd, bool stopped)
     end_test(pAd);
     leave_test_mode(pAd);
     if (stopped) {
-        start_access_point(pAd);
+        may_fail(start_access_point(pAd)); // the command has failed already
         return;
     }
-    tell_firmware(pAd, false);
+    may_fail(tell_firmware(pAd, false));
     start_beamforming(pAd);
 }
 
@@ -366,8 +364,7 @@ int ate_end_band(VSMP_ADAPTER *pAd, u8 band)
         status |= QL_ATEStopTx(pAd, band);
     if (info.Mode & ATE_MODE_BIT_RXFRAME)
         status |= QL_ATEStopRx(pAd, band);
-    QlATEInitCCK_OFDM_Path(pAd, band);
-    return status;
+    return status | QlATEInitCCK_OFDM_Path(pAd, band);
 }
 
 int end_test(VSMP_ADAPTER *pAd)
@@ -378,7 +375,7 @@ int end_test(VSMP_ADAPTER *pAd)
         if (ate_running(pAd))
             status = each_band(pAd, [pAd](u8 band) { return ate_end_band(pAd, band); });
         restore_registers(pAd);
-        each_band(pAd, [pAd](u8 band) { return set_filter(pAd, band, FALSE); });
+        status |= each_band(pAd, [pAd](u8 band) { return set_filter(pAd, band, FALSE); });
         status |= close_opened(pAd);
     }
     fast_path_forget_kind(pAd, PKT_KIND_TEST);
@@ -399,9 +396,10 @@ int QL_ATEStart(VSMP_ADAPTER *pAd)
         LOG(LOG_BF, LOG_ERROR, "%s if init fail, ret:%d\n", __func__, STATUS_FAIL);
         return STATUS_FAIL;
     }
-    tell_firmware(pAd, true);
-    ql_Trigger_Sounding_Packet(pAd, FALSE, 0, 0, 0, nullptr);
-    int status = 0;
+    int status = tell_firmware(pAd, true);
+    if (status)
+        return status;
+    may_fail(ql_Trigger_Sounding_Packet(pAd, FALSE, 0, 0, 0, nullptr)); // without stations nobody is sounded
     if (ate_running(pAd)) {
         status = each_band(pAd, [pAd](u8 each) { return ate_end_band(pAd, each); });
     } else {

@@ -320,7 +320,7 @@ bool is_mu_capable(VSMP_ADAPTER *pAd, u8 wcid)
 void ql_AsicClientBfCap(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry)
 {
     if (pAd->ApClientClusterEn == 1)
-        AsicTxBfApClientCluster(pAd, pEntry->wcid, pAd->ApClientClusterPfmuIdx);
+        may_fail(AsicTxBfApClientCluster(pAd, pEntry->wcid, pAd->ApClientClusterPfmuIdx)); // each has a beam of its own
 }
 
 int ql_Trigger_Sounding_Packet(VSMP_ADAPTER *pAd, u8 enable, u32 period, u8 type, u8 mu_num, const u8 *wlan_idx)

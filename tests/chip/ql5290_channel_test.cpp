@@ -163,10 +163,10 @@ TEST_F(WholeBoard, GoesOnWithoutFilesAndAfterARefusal)
     constexpr u8 channel_switch = 0x08;
     firmware.treat(channel_switch, {.times = 2, .status = 1}); // once more is asked
     QlAsicSwitchChannel(pAd, {.ControlChannel = 44, .CentralChannel = 44, .TxStream = 4, .RxStream = 4});
-    EXPECT_EQ(40, pAd->TunedChannel);
+    EXPECT_EQ(40, pAd->TunedChannel[0]);
     EXPECT_EQ(40u, card.qchip.peek(0x21230) & 0xFF);
     QlAsicSwitchChannel(pAd, {.ControlChannel = 44, .CentralChannel = 44, .TxStream = 4, .RxStream = 4});
-    EXPECT_EQ(44, pAd->TunedChannel);
+    EXPECT_EQ(44, pAd->TunedChannel[0]);
 }
 
 // Two threads that switch at once, and the first answer comes late: both sides must end on the same channel.
@@ -201,12 +201,12 @@ TEST_F(WholeBoard, TheChipAndTheMacRegisterEndOnTheSameChannel)
         card.kernel.run(20'000'000);
         EXPECT_EQ(48, band.control_channel) << c.what;
         EXPECT_EQ(48u, card.qchip.peek(0x21230) & 0xFF) << c.what;
-        EXPECT_EQ(48, pAd->LastSwitch.ControlChannel) << c.what;
+        EXPECT_EQ(48, pAd->LastSwitch[0].ControlChannel) << c.what;
     }
 
-    pAd->TxPowerSKU[0] = 33;
+    pAd->TxPowerSKU[0][0] = 33;
     firmware.treat(channel_switch, {.times = 2, .status = 1}); // once more is asked
     QlAsicSwitchChannel(pAd, {.ControlChannel = 36, .CentralChannel = 36, .TxStream = 4, .RxStream = 4});
-    EXPECT_EQ(48, pAd->LastSwitch.ControlChannel);
-    EXPECT_EQ(33, pAd->TxPowerSKU[0]);
+    EXPECT_EQ(48, pAd->LastSwitch[0].ControlChannel);
+    EXPECT_EQ(33, pAd->TxPowerSKU[0][0]);
 }

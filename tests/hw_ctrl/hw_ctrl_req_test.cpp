@@ -117,7 +117,7 @@ TEST_F(HwCtrlReq, EachBandIsProtectedAsItsInterfacesNeed)
 // 255 clears the whole table, and the numbers below it are nobody's.
 TEST_F(HwCtrlReq, WcidsWithoutAnEntryReachNoTable)
 {
-    pAd->archOps.archDelWcidTab = [](VSMP_ADAPTER *, u8 wcid) { tell("del %u ", wcid); };
+    pAd->archOps.archDelWcidTab = [](VSMP_ADAPTER *, u8 wcid) { return tell("del %u ", wcid), 0; };
     pAd->archOps.archUpdateRxWCIDTable = [](VSMP_ADAPTER *, WCID_TABLE_INFO info) {
         tell("add %u ", info.Wcid);
         return 0;

@@ -104,6 +104,7 @@ TEST_F(Mac, TimingReportsTellWhatIsNew)
     TmrReportParser(pAd, &report, 0);
     EXPECT_EQ(0u, logged("TMR RAW data")) << "it is off";
 
+    pAd->archOps.archSetTmrCR = [](VSMP_ADAPTER *, u8, u8) { return 0; }; // there is no firmware
     EXPECT_EQ(0, TmrCtrl(pAd, TMR_INITIATOR));
     EXPECT_EQ(0, TmrCtrl(pAd, TMR_RESPONDER));
     EXPECT_EQ(TMR_RESPONDER, pAd->pTmrCtrlStruct->role);

@@ -36,13 +36,13 @@ TEST_F(Commands, AChannelSwitchCarriesTheLimitsOfItsChannel)
     EXPECT_EQ(109, now.limits[48]);
     EXPECT_EQ((std::array<u8, 4>{58, 59, 60, 61}), now.stream_deltas);
     EXPECT_EQ(12, now.power_drop);
-    EXPECT_EQ(0, std::memcmp(pAd->TxPowerSKU, now.limits.data(), sizeof pAd->TxPowerSKU));
-    EXPECT_EQ(8, pAd->LastSwitch.CentralChannel);
+    EXPECT_EQ(0, std::memcmp(pAd->TxPowerSKU[0], now.limits.data(), sizeof pAd->TxPowerSKU[0]));
+    EXPECT_EQ(8, pAd->LastSwitch[0].CentralChannel);
     EXPECT_EQ(5, firmware.last[0xED08][12]);
 
     board.kernel.faults.allocation = 1; // then the old channel stays, and its limits
     EXPECT_EQ(3, QlCmdChannelSwitch(pAd, {.ControlChannel = 11, .CentralChannel = 11}));
-    EXPECT_EQ(75, pAd->TxPowerSKU[0]);
+    EXPECT_EQ(75, pAd->TxPowerSKU[0][0]);
 
     // The antennas take the limits of the control channel, and that row has none.
     EXPECT_EQ(0, QlCmdSetTxRxPath(pAd, &cfg));

@@ -21,18 +21,17 @@ constexpr u32 UNTOUCHED = 0xDEADBEEF;
 struct Call {
     const char *name;
     u8 ext;
-    bool reads; // a setting whose result says no is sent nevertheless
     int (*send)(VSMP_ADAPTER *, u32 *value);
 };
 
 const Call kCalls[] = {
-    {"temperature", EXT_CMD_ID_GET_THERMAL_SENSOR, true,
+    {"temperature", EXT_CMD_ID_GET_THERMAL_SENSOR,
      [](VSMP_ADAPTER *pAd, u32 *value) { return QlCmdGetThermalSensorResult(pAd, 0, value); }},
-    {"free blocks", EXT_CMD_ID_EFUSE_FREE_BLOCK, true,
+    {"free blocks", EXT_CMD_ID_EFUSE_FREE_BLOCK,
      [](VSMP_ADAPTER *pAd, u32 *value) { return QlCmdEfuseFreeBlockCount(pAd, 0, value); }},
-    {"busy time", EXT_CMD_ID_GET_MAC_INFO, true,
+    {"busy time", EXT_CMD_ID_GET_MAC_INFO,
      [](VSMP_ADAPTER *pAd, u32 *value) { return QlCmdGetChBusyCnt(pAd, 0, value); }},
-    {"band of one entry", EXT_CMD_ID_DBDC_CTRL, true,
+    {"band of one entry", EXT_CMD_ID_DBDC_CTRL,
      [](VSMP_ADAPTER *pAd, u32 *value) {
          DBDC_BAND_CTRL ctrl{};
          ctrl.TotalNum = 1;
@@ -41,17 +40,16 @@ const Call kCalls[] = {
              *value = ctrl.DbdcEnable;
          return status;
      }},
-    {"registers", EXT_CMD_ID_MULTIPLE_REG_ACCESS, true,
+    {"registers", EXT_CMD_ID_MULTIPLE_REG_ACCESS,
      [](VSMP_ADAPTER *pAd, u32 *value) {
          REG_ACCESS access{0x810C00B8, *value};
          const int status = QlCmdMultipleMacRegAccessRead(pAd, &access, 1);
          *value = access.Value;
          return status;
      }},
-    {"slot time", EXT_CMD_ID_SLOT_TIME_SET, false,
+    {"slot time", EXT_CMD_ID_SLOT_TIME_SET,
      [](VSMP_ADAPTER *pAd, u32 *) { return QlCmdSlotTimeSet(pAd, 9, 10, 2, 360, 0); }},
-    {"receiver", EXT_CMD_ID_MAC_ENABLE_CTRL, false,
-     [](VSMP_ADAPTER *pAd, u32 *) { return QlCmdSetMacTxRx(pAd, 0, 1); }},
+    {"receiver", EXT_CMD_ID_MAC_ENABLE_CTRL, [](VSMP_ADAPTER *pAd, u32 *) { return QlCmdSetMacTxRx(pAd, 0, 1); }},
 };
 
 struct Failure {
@@ -86,7 +84,7 @@ TEST(FirmwareFailures, EachCallerLearnsOfThemInTimeAndNothingIsLeftBehind)
             firmware.treat(call.ext, failure.manner);
             u32 value = UNTOUCHED;
             const u64 before = kern::now_us();
-            EXPECT_EQ(failure.in_vain || call.reads ? 1 : 0, call.send(pAd, &value));
+            EXPECT_EQ(1, call.send(pAd, &value));
             const u64 took = (kern::now_us() - before) / 1000;
             EXPECT_TRUE(failure.in_vain ? took >= 2990 && took <= 3010 : took <= 10) << took << " ms";
             EXPECT_EQ(UNTOUCHED, value);

@@ -170,7 +170,7 @@ TEST_F(Records, OfAStationThatIsGoneFreeItsPlaceInTheTable)
     for (const auto &c : cases) {
         entry = {.EntryType = c.type, .InUse = 1};
         answers = c.answer;
-        CmdExtStaRecUpdate(pAd, {.WlanIdx = 5, .ConnectionState = c.state, .EnableFeature = STA_REC_BASIC});
+        may_fail(CmdExtStaRecUpdate(pAd, {.WlanIdx = 5, .ConnectionState = c.state, .EnableFeature = STA_REC_BASIC}));
         EXPECT_EQ(c.in_use, entry.InUse) << c.type << ' ' << int(c.state) << c.answer;
     }
     entry = {};

@@ -95,7 +95,7 @@ class Survey : public House {
         EXPECT_EQ(1, beacons.size());
         EXPECT_LE(9, beacons[wdev.channel]) << "on channel " << int(wdev.channel);
         EXPECT_EQ(wdev.channel, band.control_channel);
-        EXPECT_EQ(pAd->TunedChannel, band.central_channel);
+        EXPECT_EQ(pAd->TunedChannel[0], band.central_channel);
         EXPECT_FALSE(band.scanning);
         EXPECT_FALSE(pAd->ApScanRunning);
         EXPECT_TRUE(scene.chooses || before == tuned());

@@ -123,12 +123,13 @@ struct HT_PROTECTION {
 static HT_PROTECTION ht_protection(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const u32 now = pAd->Mlme.Now32;
+    const u8 band = HcGetBandByWdev(wdev);
     HT_PROTECTION need{};
-    if (now != 0 && seen_lately(pAd->ApCfg.NonHtBssSeenTime, now))
+    if (now != 0 && seen_lately(pAd->ApCfg.NonHtBssSeenTime[band], now))
         need = {HT_MODE_NON_MEMBER, PROTECT_NON_MEMBER, true};
-    else if (pAd->MacTab.fAnyStation20Only && wlan_config_get_ht_bw(wdev) == HT_BW_40M)
+    else if (pAd->MacTab.fAnyStation20Only[band] && wlan_config_get_ht_bw(wdev) == HT_BW_40M)
         need = {HT_MODE_20M, PROTECT_HT20, false};
-    if (pAd->MacTab.fAnyStationIsLegacy) {
+    if (pAd->MacTab.fAnyStationIsLegacy[band]) {
         need.mode = HT_MODE_MIXED;
         need.asked = PROTECT_NON_HT_MIX;
     }

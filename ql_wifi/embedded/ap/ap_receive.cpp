@@ -41,12 +41,8 @@ void forward(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 wcid)
     if (!copy)
         return;
     packet_marks(copy) = {.wcid = wcid, .wdev_idx = u8(wdev->wdev_idx)}; // not those of the received packet
-    if (wdev->tx_pkt_ct_handle && !needs_software_path(pAd, wdev, copy)) {
-        wdev->tx_pkt_ct_handle(pAd, copy, QID_BE, 0);
-        return;
-    }
-    APSendPacket(pAd, copy);
-    dequeue_all(pAd);
+    if (send_marked(pAd, wdev, copy, PacketFrom::Station))
+        dequeue_all(pAd);
 }
 
 int forward_to_group(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)

@@ -24,6 +24,7 @@ void forget_4x4_peers(VSMP_ADAPTER *); // the radio's setting for them goes with
 // --- what is sent to whom --------------------------------------------------------------------------------------------
 void TRTableInsertEntry(VSMP_ADAPTER *, u8 wcid, MAC_TABLE_ENTRY *);
 void TRTableResetEntry(VSMP_ADAPTER *, u8 wcid); // frees what waits there
+void forget_received(TR_ENTRY *);                // numbers of frames, for those that come again
 void TRTableEntryDump(VSMP_ADAPTER *, u32 idx, const char *caller, u32 line);
 // The entry under which an interface sends its group frames.
 void TRTableInsertMcastEntry(VSMP_ADAPTER *, u8 wcid, WDEV *);

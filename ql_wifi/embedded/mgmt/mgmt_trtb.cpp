@@ -1,13 +1,17 @@
+#include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/tx_rx/rx_defrag.h"
+#include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 
 static constexpr u8 BROADCAST_BYTE = 0xFF;
 
-static void forget_received(TR_ENTRY *entry)
+// What a station sends in a new life counts anew, and is no repetition of the last one.
+void forget_received(TR_ENTRY *entry)
 {
+    BhOff guard;
     os_zero_mem(entry->previous_amsdu_state, sizeof entry->previous_amsdu_state);
     os_fill_mem(entry->previous_sn, sizeof entry->previous_sn, 0xFF); // -1: none
     os_fill_mem(entry->cacheSn, sizeof entry->cacheSn, 0xFF);
@@ -63,7 +67,7 @@ void TRTableInsertMcastEntry(VSMP_ADAPTER *pAd, u8 wcid, WDEV *wdev)
         return;
     u8 everybody[ADDR_LEN];
     os_fill_mem(everybody, ADDR_LEN, BROADCAST_BYTE);
-    start_entry(pAd, wcid, ENTRY_CAT_MCAST, wdev, everybody, PORT_SECURED, pAd->MlmeRate);
+    start_entry(pAd, wcid, ENTRY_CAT_MCAST, wdev, everybody, PORT_SECURED, rate_index(wdev->MgmtTxRate));
 }
 
 void TRTableResetEntry(VSMP_ADAPTER *pAd, u8 wcid)

@@ -125,15 +125,17 @@ inline u32 ask_interface(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxB
         LOG(LOG_RX, LOG_TRACE, "%s()[%d]: drop this packet!\n", "dev_rx_data_frm", __LINE__);
         return 0;
     }
-    if (wdev->rx_ps_handle)
-        wdev->rx_ps_handle(pAd, pRxBlk);
-    entry->IdleSeconds = 0;
+    if (!pRxBlk->CipherMis) { // else it may be anybody's
+        if (wdev->rx_ps_handle)
+            wdev->rx_ps_handle(pAd, pRxBlk);
+        entry->IdleSeconds = 0;
+    }
     return u32(header_len);
 }
 
 void note_agreement(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk, u8 tid)
 {
-    pRxBlk->pRxInfo->BA = tid < std::size(entry->BARecWcidArray) && entry->BARecWcidArray[tid] != 0;
+    pRxBlk->pRxInfo->BA = !pRxBlk->CipherMis && tid < std::size(entry->BARecWcidArray) && entry->BARecWcidArray[tid];
     if (!pRxBlk->pRxInfo->BA)
         return;
     pRxBlk->Flags |= fRX_AMPDU;
@@ -182,8 +184,6 @@ bool open_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk,
         if (control[0] & AMSDU_PRESENT)
             note_amsdu(pAd, pRxBlk);
     }
-    if (is_duplicate(pAd, entry, pRxBlk))
-        return false;
     if (!(header[1] & FC1_ORDER))
         return true;
     if (rx_vector_rate(pRxBlk->rate_words) >> 13 < MODE_HTMIX && entry->CapFlags & STA_CAP_AGGREGATION) {
@@ -243,11 +243,9 @@ void report_mismatch(const RX_BLK *pRxBlk)
 inline bool may_pass(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     const bool logged_in = port_passes(pAd->MacTab.tr_entry[entry->wcid], false);
-    if (pRxBlk->CipherMis)
-        report_mismatch(pRxBlk);
-    else if (!logged_in)
+    if (!logged_in)
         answer_outsider(pAd, entry, pRxBlk);
-    return logged_in && !pRxBlk->CipherMis;
+    return logged_in;
 }
 
 void count_received(MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
@@ -322,12 +320,24 @@ void take_eapol(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk, u8 wd
 {
     pRxBlk->Flags |= fRX_EAP;
     u8 &state = entry->SecConfig.Handshake.WpaState;
-    if (entry->EntryType == ENTRY_TYPE_STA_CLIENT && state == WPA_STATE_REAUTH)
+    if (entry->EntryType == ENTRY_TYPE_STA_CLIENT && state == WPA_STATE_REAUTH && !pRxBlk->CipherMis)
         state = WPA_STATE_AUTHENTICATING;
     if (pRxBlk->Flags & fRX_AMPDU)
         Indicate_AMPDU_Packet(pAd, pRxBlk, wdev_idx);
     else
         rx_eapol_frm_handle(pAd, entry, pRxBlk, wdev_idx);
+}
+
+// A frame in clear, though its sender has a key: anybody can send it in his name. Only a whole EAPOL frame goes on, for
+// it proves itself or is refused later. It has no share in the numbers, fragments and windows of the real ones.
+void take_in_clear(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
+{
+    const u8 wdev_idx = u8(entry->wdev->wdev_idx);
+    if (!is_fragment(pRxBlk) && !(pRxBlk->Flags & fRX_AMSDU) &&
+        VSMPCheckWPAframe(pAd, entry, pRxBlk->pData, pRxBlk->DataSize, wdev_idx, FALSE))
+        return take_eapol(pAd, entry, pRxBlk, wdev_idx);
+    report_mismatch(pRxBlk);
+    drop(pAd, pRxBlk);
 }
 
 bool came_before(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
@@ -377,6 +387,10 @@ void dev_rx_802_3_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         return refuse(pAd, pRxBlk);
     if (!speaks_for_itself(*entry, pRxBlk->Addr2))
         return refuse(pAd, pRxBlk);
+    if (pRxBlk->CipherMis) {
+        report_mismatch(pRxBlk);
+        return drop(pAd, pRxBlk);
+    }
 
     note_agreement(pAd, entry, pRxBlk, pRxBlk->TID);
     if (pRxBlk->PayloadFormat)
@@ -408,6 +422,10 @@ void dev_rx_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         count_rx_drop(pAd, pRxBlk, false);
         return drop(pAd, pRxBlk);
     }
+    if (pRxBlk->CipherMis)
+        return take_in_clear(pAd, entry, pRxBlk);
+    if (is_duplicate(pAd, entry, pRxBlk))
+        return refuse(pAd, pRxBlk);
 
     if (pRxBlk->pRxInfo->U2M)
         os_move_mem(entry->LastRxRateWords, pRxBlk->rate_words, sizeof entry->LastRxRateWords);

@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/embedded/security/wpa/wpa.h"
 #include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
 #include "ql_wifi/embedded/tx_rx/rx_frame.h"
 #include "ql_wifi/embedded/tx_rx/rx_indicate.h"
@@ -12,13 +13,14 @@
 
 namespace {
 
-constexpr u32 HEADER_LEN = 24; // without QoS control
+constexpr u32 HEADER_LEN = 24;    // without QoS control
+constexpr u32 PACKET_TYPE_AT = 9; // in the body
 
 bool is_ap(const WDEV *wdev) { return wdev->wdev_type == WDEV_TYPE_AP || wdev->wdev_type == WDEV_TYPE_GO; }
 
 bool is_eapol(const RX_BLK *pRxBlk)
 {
-    constexpr u32 shortest = 12, type_at = 9;
+    constexpr u32 shortest = 12;
     constexpr u8 last_type = 4;
     const FrameView body{{pRxBlk->pData, pRxBlk->DataSize}};
     if (!body.has(shortest))
@@ -27,18 +29,20 @@ bool is_eapol(const RX_BLK *pRxBlk)
         LOG(LOG_RX, LOG_ERROR, "no SNAP_802_1H parameter\n");
     else if (body.get_be16(6) != ETHER_EAPOL)
         LOG(LOG_RX, LOG_ERROR, "no EAPOL parameter\n");
-    else if (body.byte(type_at) > last_type)
-        LOG(LOG_RX, LOG_ERROR, "Unknown EAP type(%d)\n", body.byte(type_at));
+    else if (body.byte(PACKET_TYPE_AT) > last_type)
+        LOG(LOG_RX, LOG_ERROR, "Unknown EAP type(%d)\n", body.byte(PACKET_TYPE_AT));
     else
         return true;
     return false;
 }
 
-// While such a station logs in, the daemon on the host is its partner.
-bool is_for_daemon(const MAC_TABLE_ENTRY *entry)
+// While such a station logs in, the daemon on the host is its partner. Once it has been in, messages about keys are
+// answers to ours: a new group key reaches it also while it logs in anew.
+bool is_for_daemon(const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk, bool has_been_in)
 {
     const SEC_CONFIG &sec = entry->SecConfig;
-    if (entry->EntryType != ENTRY_TYPE_STA_CLIENT || sec.Handshake.WpaState >= WPA_STATE_EAP_SUCCESS)
+    if (entry->EntryType != ENTRY_TYPE_STA_CLIENT || sec.Handshake.WpaState >= WPA_STATE_EAP_SUCCESS ||
+        (has_been_in && pRxBlk->pData[PACKET_TYPE_AT] == EAPOL_PACKET_KEY))
         return false;
     return sec.AuthMode & AKM_WPA || (sec.AuthMode & AKM_WPA2 && entry->PMKIDCacheIdx == PMKID_CACHE_NONE) ||
            sec.IEEE8021X == 1;
@@ -80,12 +84,16 @@ void rx_eapol_frm_handle(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxB
         VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
         return;
     }
-    if (is_for_daemon(entry)) {
-        Indicate_Legacy_Packet(pAd, pRxBlk, wdev_idx);
+    const bool in_clear = pRxBlk->CipherMis; // on a protected link: anybody's, under the station's name
+    const bool has_been_in = port_passes(pAd->MacTab.tr_entry[entry->wcid], false);
+    if (is_for_daemon(entry, pRxBlk, has_been_in)) {
+        if (in_clear && has_been_in)
+            VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
+        else
+            Indicate_Legacy_Packet(pAd, pRxBlk, wdev_idx);
         return;
     }
     queue_for_handshake(pAd, pRxBlk, wdev);
-    const bool in_clear = pRxBlk->CipherMis; // on a protected link: anybody's, under the station's name
     if (is_ap(wdev) && !in_clear && !same_address(pRxBlk->Addr3, wdev->bssid))
         Indicate_Legacy_Packet(pAd, pRxBlk, wdev_idx);
     else

@@ -155,7 +155,7 @@ void VS54XXDMADisable(VSMP_ADAPTER *pAd) { AsicSetWPDMA(pAd, PDMA_TX_RX, 0); }
 
 void VS54XXDMAEnable(VSMP_ADAPTER *pAd)
 {
-    AsicWaitPDMAIdle(pAd, 200, 1000);
+    may_fail(AsicWaitPDMAIdle(pAd, 200, 1000)); // it has waited long enough
     os_usec_delay(50);
     AsicSetWPDMA(pAd, PDMA_TX_RX, 1);
     LOG(LOG_HIF, LOG_TRACE, "<== %s(): WPDMABurstSIZE = %d", __func__, pAd->chipCap.WPDMABurstSIZE);

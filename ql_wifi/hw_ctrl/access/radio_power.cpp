@@ -104,7 +104,7 @@ void QLHifPolling(VSMP_ADAPTER *pAd, u8 band)
 
     for (u32 query = 1; query <= queries; query++) {
         le32 reply[2] = {0, 0};
-        AsicExtWifiHifCtrl(pAd, band, ask_for_state, reply);
+        may_fail(AsicExtWifiHifCtrl(pAd, band, ask_for_state, reply)); // nothing is known to wait then
         if (reply[1] == 0)
             return;
         while (drop_received(pAd, &pending)) {}

@@ -41,7 +41,7 @@ struct AsicOp<Where, R (*)(VSMP_ADAPTER *, P...)> {
 
     constexpr AsicOp(const char *name, Where where, int neutral = 0) : name(name), where(where), neutral(neutral) {}
 
-    R operator()(VSMP_ADAPTER *pAd, P... args) const
+    [[nodiscard]] R operator()(VSMP_ADAPTER *pAd, P... args) const
     {
         const auto operation = asic_find(pAd, where);
         if (pAd->chipCap.hif_type == HIF_QL && operation)
@@ -53,3 +53,19 @@ struct AsicOp<Where, R (*)(VSMP_ADAPTER *, P...)> {
 };
 template <class Where>
 AsicOp(const char *, Where, int = 0) -> AsicOp<Where>;
+
+// One that only writes registers, or does nothing on this chip: nobody can refuse it, so it has no answer.
+template <class Where>
+struct AsicAct {
+    AsicOp<Where> operation;
+
+    constexpr AsicAct(const char *name, Where where) : operation(name, where) {}
+
+    template <class... P>
+    void operator()(VSMP_ADAPTER *pAd, P... args) const
+    {
+        static_cast<void>(operation(pAd, args...));
+    }
+};
+template <class Where>
+AsicAct(const char *, Where) -> AsicAct<Where>;

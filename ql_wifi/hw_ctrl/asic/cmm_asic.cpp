@@ -264,7 +264,7 @@ int AsicStaRecUpdate(VSMP_ADAPTER *pAd, WDEV *wdev, u8 bss_idx, u8 wcid, u32 con
         return -1;
     }
     if (wants_bf_record(entry, features))
-        AsicBfStaRecUpdate(pAd, entry->wdev, bss_idx, wcid);
+        may_fail(AsicBfStaRecUpdate(pAd, entry->wdev, bss_idx, wcid)); // it is served without a beam
 
     const int status = send_sta_rec(pAd, {.BssIndex = bss_idx,
                                           .WlanIdx = wcid,
@@ -395,7 +395,7 @@ void AsicSetEdcaParm(VSMP_ADAPTER *pAd, const EDCA_SET *edca, WDEV *wdev)
 
     constexpr AsicOp set{"AsicSetEdcaParm", &ARCH_OPS::archSetEdcaParm};
     vow_update_om_wmm(pAd, wdev, edca);
-    set(pAd, edca);
+    may_fail(set(pAd, edca)); // the defaults of the chip serve
 }
 
 void AsicSetSlotTime(VSMP_ADAPTER *pAd, u8 use_short, u8 channel)
@@ -404,10 +404,9 @@ void AsicSetSlotTime(VSMP_ADAPTER *pAd, u8 use_short, u8 channel)
     const u32 in_use = band ? OP_STATUS_SHORT_SLOT_BAND1 : OP_STATUS_SHORT_SLOT;
     if (flags_any(&pAd->OpStatusFlags, in_use) == (use_short != 0))
         return;
-    (use_short ? flags_set : flags_clear)(&pAd->OpStatusFlags, in_use);
-
     constexpr AsicOp set{"AsicSetSlotTime", &ARCH_OPS::archSetSlotTime};
-    set(pAd, use_short ? SLOT_SHORT : SLOT_LONG, SIFS, band);
+    if (set(pAd, use_short ? SLOT_SHORT : SLOT_LONG, SIFS, band) == STATUS_OK) // else the next second tries again
+        (use_short ? flags_set : flags_clear)(&pAd->OpStatusFlags, in_use);
 }
 
 void AsicUpdateProtect(VSMP_ADAPTER *pAd)

@@ -9,13 +9,13 @@
 enum : u32 { PDMA_TX = 0, PDMA_RX = 1, PDMA_TX_RX = 2 };
 int AsicSetWPDMA(VSMP_ADAPTER *, u32 path, u8 enable);
 inline constexpr AsicOp AsicWaitPDMAIdle{"AsicWaitPDMAIdle", &ARCH_OPS::archWaitPDMAIdle};
-inline constexpr AsicOp AsicGetMacInfo{"AsicGetMacInfo", QlAsicGetMacInfo};
+inline constexpr AsicAct AsicGetMacInfo{"AsicGetMacInfo", QlAsicGetMacInfo};
 
 // --- MAC -------------------------------------------------------------------------------------------------------
 int AsicSetMacTxRx(VSMP_ADAPTER *, int path, u8 enable); // both bands
 inline constexpr AsicOp AsicSetMacWD{"AsicSetMacWD", &ARCH_OPS::archSetMacWD};
 inline constexpr AsicOp AsicSetBW{"AsicSetBW", &ARCH_OPS::archSetBW};
-inline constexpr AsicOp AsicSetCtrlCh{"AsicSetCtrlCh", &ARCH_OPS::archSetCtrlCh};
+inline constexpr AsicAct AsicSetCtrlCh{"AsicSetCtrlCh", &ARCH_OPS::archSetCtrlCh};
 inline constexpr AsicOp AsicSetWmmParam{"AsicSetWmmParam", &ARCH_OPS::archSetWmmParam, 1};
 inline constexpr AsicOp AsicSetTmrCR{"AsicSetTmrCR", &ARCH_OPS::archSetTmrCR};
 inline constexpr AsicOp AsicGetTsfTime{"AsicGetTsfTime", &ARCH_OPS::archGetTsfTime};
@@ -27,27 +27,27 @@ inline constexpr AsicOp AsicSetDbdcCtrl{"AsicSetDbdcCtrl", &ARCH_OPS::archSetDbd
 inline constexpr AsicOp AsicGetChBusyCnt{"AsicGetChBusyCnt", &ARCH_OPS::archGetChBusyCnt};
 inline constexpr AsicOp AsicGetCrcErrCnt{"AsicGetCrcErrCnt", &ARCH_OPS::archGetCrcErrCnt};
 inline constexpr AsicOp AsicGetCCACnt{"AsicGetCCACnt", &ARCH_OPS::archGetCCACnt};
-inline constexpr AsicOp AsicReadAggCnt{"AsicReadAggCnt", QlAsicReadAggCnt};
+inline constexpr AsicAct AsicReadAggCnt{"AsicReadAggCnt", QlAsicReadAggCnt};
 
 // --- received buffers --------------------------------------------------------------------------------------------
-inline constexpr AsicOp AsicFillRxBlkAndPktProcess{nullptr, &ARCH_OPS::archFillRxBlkAndPktProcess};
+inline constexpr AsicAct AsicFillRxBlkAndPktProcess{nullptr, &ARCH_OPS::archFillRxBlkAndPktProcess};
 inline constexpr AsicOp AsicRxHeaderTransCtl{nullptr, &ARCH_OPS::archRxHeaderTransCtl};
 inline constexpr AsicOp AsicRxHeaderTaranBLCtl{nullptr, &ARCH_OPS::archRxHeaderTaranBLCtl};
 inline constexpr AsicOp AsicMcastEntryInsert{nullptr, &ARCH_OPS::archMcastEntryInsert};
 inline constexpr AsicOp AsicMcastEntryDelete{nullptr, &ARCH_OPS::archMcastEntryDelete};
 
 // --- beacons and additional BSSs -----------------------------------------------------------------------------------
-inline constexpr AsicOp AsicEnableBeacon{"AsicEnableBeacon", &ARCH_OPS::archEnableBeacon};
-inline constexpr AsicOp AsicDisableBeacon{"AsicDisableBeacon", &ARCH_OPS::archDisableBeacon};
+inline constexpr AsicAct AsicEnableBeacon{"AsicEnableBeacon", &ARCH_OPS::archEnableBeacon};
+inline constexpr AsicAct AsicDisableBeacon{"AsicDisableBeacon", &ARCH_OPS::archDisableBeacon};
 inline constexpr AsicOp AsicEnableBcnSntReq{"AsicEnableBcnSntReq", &ARCH_OPS::archEnableBcnSntReq};
 inline constexpr AsicOp AsicDisableBcnSntReq{"AsicDisableBcnSntReq", &ARCH_OPS::archDisableBcnSntReq};
-inline constexpr AsicOp AsicSetPreTbtt{"AsicSetPreTbtt", &ARCH_OPS::archSetPreTbtt};
+inline constexpr AsicAct AsicSetPreTbtt{"AsicSetPreTbtt", &ARCH_OPS::archSetPreTbtt};
 inline constexpr AsicOp AsicDisableSync{"AsicDisableSync", &ARCH_OPS::archDisableSync};
 inline constexpr AsicOp AsicSetSyncModeAndEnable{"AsicSetSyncModeAndEnable", &ARCH_OPS::archSetSyncModeAndEnable};
 inline constexpr AsicOp AsicSetMbssWdevIfAddr{"AsicSetMbssWdevIfAddr", &ARCH_OPS::archSetMbssWdevIfAddr};
-inline constexpr AsicOp AsicSetMbssHwCRSetting{"AsicSetMbssHwCRSetting", &ARCH_OPS::archSetMbssHwCRSetting};
-inline constexpr AsicOp AsicSetExtMbssEnableCR{"AsicSetExtMbssEnableCR", &ARCH_OPS::archSetExtMbssEnableCR};
-inline constexpr AsicOp AsicSetExtTTTTHwCRSetting{"AsicSetExtTTTTHwCRSetting", &ARCH_OPS::archSetExtTTTTHwCRSetting};
+inline constexpr AsicAct AsicSetMbssHwCRSetting{"AsicSetMbssHwCRSetting", &ARCH_OPS::archSetMbssHwCRSetting};
+inline constexpr AsicAct AsicSetExtMbssEnableCR{"AsicSetExtMbssEnableCR", &ARCH_OPS::archSetExtMbssEnableCR};
+inline constexpr AsicAct AsicSetExtTTTTHwCRSetting{"AsicSetExtTTTTHwCRSetting", &ARCH_OPS::archSetExtTTTTHwCRSetting};
 
 // --- stations and keys -----------------------------------------------------------------------------------------------
 inline constexpr AsicOp AsicDelWcidTab{"AsicDelWcidTab", &ARCH_OPS::archDelWcidTab}; // WCID_NONE: all
@@ -71,19 +71,19 @@ inline constexpr AsicOp AsicTxBfReptClonedStaToNormalSta{"AsicTxBfReptClonedStaT
 inline constexpr AsicOp AsicTxBfHwEnStatusUpdate{"AsicTxBfHwEnStatusUpdate", &CHIP_OPS::TxBfHwEnStatusUpdate};
 
 // --- nothing to do on the QL5290; the calls stand where another chip needs them ------------------------------------
-inline constexpr AsicOp AsicSetRxFilter{"AsicSetRxFilter", &ARCH_OPS::archSetRxFilter};
-inline constexpr AsicOp AsicSetTxStream{"AsicSetTxStream", &ARCH_OPS::archSetTxStream};
-inline constexpr AsicOp AsicSetRxStream{"AsicSetRxStream", &ARCH_OPS::archSetRxStream};
-inline constexpr AsicOp AsicSetAutoFallBack{"AsicSetAutoFallBack", &ARCH_OPS::archSetAutoFallBack};
-inline constexpr AsicOp AsicSetPiggyBack{"AsicSetPiggyBack", &ARCH_OPS::archSetPiggyBack};
-inline constexpr AsicOp AsicSetChBusyStat{"AsicSetChBusyStat", &ARCH_OPS::archSetChBusyStat};
-inline constexpr AsicOp AsicSetRetryLimit{"AsicSetRetryLimit", &ARCH_OPS::archSetRetryLimit};
-inline constexpr AsicOp AsicUpdateWCIDIVEIV{"AsicUpdateWCIDIVEIV", &ARCH_OPS::archUpdateWCIDIVEIV};
-inline constexpr AsicOp AsicUpdateWcidAttributeEntry{"AsicUpdateWcidAttributeEntry",
-                                                     &ARCH_OPS::archUpdateWcidAttributeEntry};
-inline constexpr AsicOp AsicSetTxPreamble{"AsicSetTxPreamble", QlAsicSetTxPreamble};
-inline constexpr AsicOp AsicSetVesnorBurstMode{"AsicSetVesnorBurstMode", QlAsicSetVesnorBurstMode};
-inline constexpr AsicOp AsicSendCommandToMcu{"AsicSendCommandToMcu", QlAsicSendCommandToMcu};
+inline constexpr AsicAct AsicSetRxFilter{"AsicSetRxFilter", &ARCH_OPS::archSetRxFilter};
+inline constexpr AsicAct AsicSetTxStream{"AsicSetTxStream", &ARCH_OPS::archSetTxStream};
+inline constexpr AsicAct AsicSetRxStream{"AsicSetRxStream", &ARCH_OPS::archSetRxStream};
+inline constexpr AsicAct AsicSetAutoFallBack{"AsicSetAutoFallBack", &ARCH_OPS::archSetAutoFallBack};
+inline constexpr AsicAct AsicSetPiggyBack{"AsicSetPiggyBack", &ARCH_OPS::archSetPiggyBack};
+inline constexpr AsicAct AsicSetChBusyStat{"AsicSetChBusyStat", &ARCH_OPS::archSetChBusyStat};
+inline constexpr AsicAct AsicSetRetryLimit{"AsicSetRetryLimit", &ARCH_OPS::archSetRetryLimit};
+inline constexpr AsicAct AsicUpdateWCIDIVEIV{"AsicUpdateWCIDIVEIV", &ARCH_OPS::archUpdateWCIDIVEIV};
+inline constexpr AsicAct AsicUpdateWcidAttributeEntry{"AsicUpdateWcidAttributeEntry",
+                                                      &ARCH_OPS::archUpdateWcidAttributeEntry};
+inline constexpr AsicAct AsicSetTxPreamble{"AsicSetTxPreamble", QlAsicSetTxPreamble};
+inline constexpr AsicAct AsicSetVesnorBurstMode{"AsicSetVesnorBurstMode", QlAsicSetVesnorBurstMode};
+inline constexpr AsicAct AsicSendCommandToMcu{"AsicSendCommandToMcu", QlAsicSendCommandToMcu};
 inline constexpr AsicOp AsicSetRxAnt{nullptr, &CHIP_OPS::AsicSetRxAntHook};
 inline constexpr AsicOp AsicBbpInitFromEEPROM{nullptr, &CHIP_OPS::ChipBbpInitFromEEPROM};
 inline void AsicLockChannel(VSMP_ADAPTER *, u8) {}

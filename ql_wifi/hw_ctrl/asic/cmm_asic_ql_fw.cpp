@@ -159,12 +159,11 @@ int QlAsicUpdateRxWCIDTableByFw(VSMP_ADAPTER *pAd, WCID_TABLE_INFO info)
     return status;
 }
 
-void QlAsicDelWcidTabByFw(VSMP_ADAPTER *pAd, u8 wcid)
+int QlAsicDelWcidTabByFw(VSMP_ADAPTER *pAd, u8 wcid)
 {
     if (wcid == WCID_NONE)
-        CmdExtWtblUpdate(pAd, 0, WTBL_RESET_ALL, nullptr, 0);
-    else
-        CmdExtWtblUpdate(pAd, wcid, WTBL_RESET_AND_SET, nullptr, 0);
+        return CmdExtWtblUpdate(pAd, 0, WTBL_RESET_ALL, nullptr, 0);
+    return CmdExtWtblUpdate(pAd, wcid, WTBL_RESET_AND_SET, nullptr, 0);
 }
 
 void QlAsicSetWcidAAD_OMByFw(VSMP_ADAPTER *pAd, u8 wcid, u8 on) { WtblDwSet(pAd, wcid, 1, 2, ~8u, on ? 8 : 0); }
@@ -319,10 +318,10 @@ int QlAsicGetDbdcCtrlByFw(VSMP_ADAPTER *pAd, DBDC_BAND_CTRL *ctrl)
 int QlAsicGetTsfTimeByFirmware(VSMP_ADAPTER *pAd, u32 *high, u32 *low, u8 hw_bssid)
 {
     u32 tsf[2] = {};
-    QlCmdGetTsfTime(pAd, hw_bssid, tsf);
+    const bool told = QlCmdGetTsfTime(pAd, hw_bssid, tsf) == STATUS_OK;
     *low = tsf[0];
     *high = tsf[1];
-    return 1;
+    return told;
 }
 
 int QlAsicSetMacTxRxByFw(VSMP_ADAPTER *pAd, int, u8 enable, u8 band) { return QlCmdSetMacTxRx(pAd, band, enable); }
@@ -339,24 +338,24 @@ int QlAsicSetReptFuncEnableByFw(VSMP_ADAPTER *pAd, u8 enable)
 }
 
 // Each proxy client has a pair of entries: its own address, and the root access point's.
-void QlAsicInsertRepeaterEntryByFw(VSMP_ADAPTER *pAd, u8 cli_idx, const u8 *addr)
+int QlAsicInsertRepeaterEntryByFw(VSMP_ADAPTER *pAd, u8 cli_idx, const u8 *addr)
 {
     LOG(LOG_HW, LOG_ERROR, "\n%s %02x:%02x:%02x:%02x:%02x:%02x-%02x\n", __func__, addr[0], addr[1], addr[2], addr[3],
         addr[4], addr[5], cli_idx);
     const CMD_MUAR cmd = muar_entries(1, 2 * cli_idx, addr);
-    QlCmdMuarConfigSet(pAd, &cmd);
+    return QlCmdMuarConfigSet(pAd, &cmd);
 }
 
-void QlAsicInsertRepeaterRootEntryByFw(VSMP_ADAPTER *pAd, u8 muar_pair, const u8 *addr, u8 rept_idx)
+int QlAsicInsertRepeaterRootEntryByFw(VSMP_ADAPTER *pAd, u8 muar_pair, const u8 *addr, u8 rept_idx)
 {
     LOG(LOG_HW, LOG_ERROR, "\n%s %02x:%02x:%02x:%02x:%02x:%02x-%02x (%d)\n", __func__, addr[0], addr[1], addr[2],
         addr[3], addr[4], addr[5], muar_pair, rept_idx);
     const CMD_MUAR cmd = muar_entries(1, 2 * muar_pair + 1, addr);
-    QlCmdMuarConfigSet(pAd, &cmd);
+    return QlCmdMuarConfigSet(pAd, &cmd);
 }
 
-void QlAsicRemoveRepeaterEntryByFw(VSMP_ADAPTER *pAd, u8 cli_idx)
+int QlAsicRemoveRepeaterEntryByFw(VSMP_ADAPTER *pAd, u8 cli_idx)
 {
     const CMD_MUAR cmd = muar_entries(2, 2 * cli_idx, nullptr);
-    QlCmdMuarConfigSet(pAd, &cmd);
+    return QlCmdMuarConfigSet(pAd, &cmd);
 }

@@ -12,7 +12,7 @@ int QlAsicUpdateStaRecBaByFw(VSMP_ADAPTER *, STA_REC_BA_CFG);
 
 // --- the station table ---------------------------------------------------------------------------------------------
 int QlAsicUpdateRxWCIDTableByFw(VSMP_ADAPTER *, WCID_TABLE_INFO);
-void QlAsicDelWcidTabByFw(VSMP_ADAPTER *, u8 wcid); // WCID_NONE: all
+int QlAsicDelWcidTabByFw(VSMP_ADAPTER *, u8 wcid); // WCID_NONE: all
 void QlAsicSetWcidAAD_OMByFw(VSMP_ADAPTER *, u8 wcid, u8 on);
 void QlAsicUpdateBASessionByFw(VSMP_ADAPTER *, BA_CTRL);
 int QlAsicAddRemoveKeyTabByFw(VSMP_ADAPTER *, const SEC_KEY_REQUEST *); // 0: the firmware has it
@@ -32,6 +32,6 @@ int QlAsicAutoBATrigger(VSMP_ADAPTER *, u8 enable, u32 timeout_ms);
 
 // --- further own addresses, for the repeater's proxy clients --------------------------------------------------------
 int QlAsicSetReptFuncEnableByFw(VSMP_ADAPTER *, u8 enable);
-void QlAsicInsertRepeaterEntryByFw(VSMP_ADAPTER *, u8 cli_idx, const u8 *addr);
-void QlAsicRemoveRepeaterEntryByFw(VSMP_ADAPTER *, u8 cli_idx);
-void QlAsicInsertRepeaterRootEntryByFw(VSMP_ADAPTER *, u8 muar_pair, const u8 *addr, u8 rept_idx);
+int QlAsicInsertRepeaterEntryByFw(VSMP_ADAPTER *, u8 cli_idx, const u8 *addr);
+int QlAsicRemoveRepeaterEntryByFw(VSMP_ADAPTER *, u8 cli_idx);
+int QlAsicInsertRepeaterRootEntryByFw(VSMP_ADAPTER *, u8 muar_pair, const u8 *addr, u8 rept_idx);

@@ -62,20 +62,19 @@ int QlAsicSetWmmParam(VSMP_ADAPTER *pAd, u8 wmm_set, u32 hw_ac, u32 type, u32 va
     default:
         LOG(LOG_HW, LOG_OFF, "%s(%d): Error type=%d", __func__, __LINE__, type);
     }
-    QlCmdEdcaParameterSet(pAd, CMD_EDCA{.count = 1, .entry = {entry}});
-    return 0;
+    return QlCmdEdcaParameterSet(pAd, CMD_EDCA{.count = 1, .entry = {entry}});
 }
 
 u32 QlAsicGetWmmParam(VSMP_ADAPTER *pAd, u32 hw_queue, u32)
 {
     CMD_EDCA query{.count = 1, .entry = {{.queue = u8(hw_queue)}}};
-    QlCmdGetEdca(pAd, &query);
+    may_fail(QlCmdGetEdca(pAd, &query)); // then no burst: 0
     return query.entry[0].txop;
 }
 
-void QlAsicSetSlotTime(VSMP_ADAPTER *pAd, u8 slot, u8 sifs, u8 band)
+int QlAsicSetSlotTime(VSMP_ADAPTER *pAd, u8 slot, u8 sifs, u8 band)
 {
-    QlCmdSlotTimeSet(pAd, slot, sifs, RIFS, EIFS, band);
+    return QlCmdSlotTimeSet(pAd, slot, sifs, RIFS, EIFS, band);
 }
 
 int QlAsicRxHeaderTransCtl(VSMP_ADAPTER *pAd, u8 enable, u8 bssid, u8 sta, u8 rm_vlan, u8 swap)

@@ -14,19 +14,19 @@ inline constexpr AsicOp AsicBBPAdjust{nullptr, &CHIP_OPS::ChipBBPAdjust};
 inline constexpr AsicOp bbp_is_ready{nullptr, &PHY_OPS::bbp_is_ready};
 inline constexpr AsicOp get_random_seed_by_phy{nullptr, &PHY_OPS::get_random_seed};
 inline constexpr AsicOp filter_coefficient_ctrl{nullptr, &PHY_OPS::filter_coefficient_ctrl};
-inline constexpr AsicOp bbp_set_agc{nullptr, &PHY_OPS::bbp_set_agc};
-inline constexpr AsicOp bbp_get_agc{nullptr, &PHY_OPS::bbp_get_agc};
+inline constexpr AsicAct bbp_set_agc{nullptr, &PHY_OPS::bbp_set_agc};
+inline constexpr AsicAct bbp_get_agc{nullptr, &PHY_OPS::bbp_get_agc};
 inline constexpr AsicOp bbp_set_mmps{nullptr, &PHY_OPS::bbp_set_mmps};
-inline constexpr AsicOp bbp_set_ctrlch{nullptr, &PHY_OPS::bbp_set_ctrlch};
-inline constexpr AsicOp bbp_set_rxpath{nullptr, &PHY_OPS::bbp_set_rxpath};
+inline constexpr AsicAct bbp_set_ctrlch{nullptr, &PHY_OPS::bbp_set_ctrlch};
+inline constexpr AsicAct bbp_set_rxpath{nullptr, &PHY_OPS::bbp_set_rxpath};
 inline constexpr AsicOp bbp_set_txdac{nullptr, &PHY_OPS::bbp_set_txdac};
 inline constexpr AsicOp bbp_tx_comp_init{nullptr, &PHY_OPS::bbp_tx_comp_init};
 inline constexpr AsicOp bbp_get_temp{nullptr, &PHY_OPS::bbp_get_temp};
 
 // Every register of a kind, or those between two offsets.
-inline constexpr AsicOp ShowAllBBP{nullptr, &PHY_OPS::ShowAllBBP};
+inline constexpr AsicAct ShowAllBBP{nullptr, &PHY_OPS::ShowAllBBP};
 inline constexpr AsicOp ShowPartailBBP{nullptr, &PHY_OPS::ShowPartialBBP};
-inline constexpr AsicOp ShowAllRF{nullptr, &PHY_OPS::ShowAllRF};
+inline constexpr AsicAct ShowAllRF{nullptr, &PHY_OPS::ShowAllRF};
 inline constexpr AsicOp ShowPartialRF{nullptr, &PHY_OPS::ShowPartialRF};
 
-inline constexpr AsicOp Smart_Carrier_Sense{nullptr, &PHY_OPS::Smart_Carrier_Sense}; // one pass
+inline constexpr AsicAct Smart_Carrier_Sense{nullptr, &PHY_OPS::Smart_Carrier_Sense}; // one pass

@@ -27,7 +27,8 @@ static void set_mcast_clone(VSMP_ADAPTER *pAd, WDEV *wdev, bool open)
     if (wdev->wdev_type != WDEV_TYPE_AP)
         return;
     wdev->IgmpSnoopEnable = pAd->IgmpSnEnable[HcGetBandByWdev(wdev)];
-    CmdMcastCloneEnable(pAd, open && wdev->IgmpSnoopEnable == 1, wdev->OmacIdx);
+    if (CmdMcastCloneEnable(pAd, open && wdev->IgmpSnoopEnable == 1, wdev->OmacIdx) != STATUS_OK)
+        wdev->IgmpSnoopEnable = FALSE; // groups go to everybody then
 }
 
 int WifiSysOpen(VSMP_ADAPTER *pAd, WDEV *wdev)

@@ -31,8 +31,8 @@ QLOAD_CTRL *HcGetQloadCtrlByRf(VSMP_ADAPTER *, u8 rf_cap);
 int HcIsRfSupport(VSMP_ADAPTER *, u8 rf_cap);
 int HcIsRfRun(VSMP_ADAPTER *, u8 rf_cap);
 
-// Of the interface's band. An interface that is bound to none counts as one of band 0.
-u8 HcGetBandByWdev(const WDEV *);
+// Of the interface's band.
+u8 HcGetBandByWdev(const WDEV *);                  // also while it is closed: the one that serves its modes
 u8 HcGetBw(VSMP_ADAPTER *, const WDEV *);          // BW_*, or 255
 int HcIsTuned(const VSMP_ADAPTER *, const WDEV *); // FALSE: its radio did not take the last channel or width
 int HcIsBfCapSupport(const WDEV *);

@@ -1,6 +1,7 @@
 // What the bands serve, whether they are on, and what their interfaces take over from them.
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
@@ -17,10 +18,17 @@ static const HDEV_RADIO_CTRL *radio_by_rf(VSMP_ADAPTER *pAd, u8 rf_cap)
     return band ? band->pRadioCtrl : nullptr;
 }
 
+// A closed interface belongs to the band that will serve its modes.
 static u32 band_idx_of(const WDEV *wdev)
 {
-    const HDEV *band = band_of(wdev);
-    return band && band->HdevIdx < HDEV_BAND_NUM ? band->HdevIdx : 0;
+    if (const HDEV *band = band_of(wdev))
+        return band->HdevIdx < HDEV_BAND_NUM ? band->HdevIdx : 0;
+    const HDEV_CFG *cfg = wdev->sys_handle ? wdev->sys_handle->pHdevCfg : nullptr;
+    const u8 rf = wmode_2_rfic(wdev->PhyMode);
+    for (u32 band = 0; cfg && band < cfg->BandNum; band++)
+        if (cfg->PhyCtrl[band].RfCap & rf)
+            return band;
+    return 0;
 }
 
 // --- what a band serves ------------------------------------------------------------------------------------------
@@ -89,12 +97,7 @@ u8 HcGetExtCha(VSMP_ADAPTER *pAd, u8 channel)
 }
 
 // --- what an interface's band gives it ---------------------------------------------------------------------------
-u8 HcGetBandByWdev(const WDEV *wdev)
-{
-    if (!wdev->pHObj)
-        LOG(LOG_HW, LOG_TRACE, "%s(), wdev_idx %d pObj = NULL !!!", __func__, wdev->wdev_idx);
-    return u8(band_idx_of(wdev));
-}
+u8 HcGetBandByWdev(const WDEV *wdev) { return u8(band_idx_of(wdev)); }
 
 u8 HcGetBw(VSMP_ADAPTER *, const WDEV *wdev)
 {

@@ -20,6 +20,12 @@ constexpr int STATUS_OK = 0;
 constexpr int STATUS_FAIL = 1;
 constexpr int STATUS_NO_RESOURCE = 3;
 
+// Says that a refusal changes nothing here; a comment beside it says why.
+template <class Answer>
+constexpr void may_fail(const Answer &)
+{
+}
+
 constexpr u32 ADDR_LEN = 6;
 
 using NDIS_PACKET = kern::Packet;

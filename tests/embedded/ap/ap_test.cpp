@@ -160,9 +160,9 @@ TEST(AccessPoint, LegacyStationsAndNeighboursChangeTheOperationMode)
     for (const auto &c : cases) {
         WDEV *wdev = &card.bss(0).wdev;
         wdev->asked.ProtectModes = 0;
-        pAd->ApCfg.NonHtBssSeenTime = c.neighbour_seen;
-        pAd->MacTab.fAnyStation20Only = c.only_20;
-        pAd->MacTab.fAnyStationIsLegacy = c.legacy;
+        pAd->ApCfg.NonHtBssSeenTime[0] = c.neighbour_seen;
+        pAd->MacTab.fAnyStation20Only[0] = c.only_20;
+        pAd->MacTab.fAnyStationIsLegacy[0] = c.legacy;
         pAd->MacTab.fAnyStationNonGF[0] = c.non_gf;
         APUpdateOperationMode(pAd, wdev);
         EXPECT_EQ(c.asked, wdev->asked.ProtectModes);

@@ -50,7 +50,7 @@ TEST(HostDma, ACardThatIsGoneIsNotWaitedFor)
 TEST(BusyTime, IsATotalThatRunsOn)
 {
     OneCard card;
-    AsicGetChBusyCnt(card.pAd, 0);
+    may_fail(AsicGetChBusyCnt(card.pAd, 0));
     const u32 start = AsicGetChBusyCnt(card.pAd, 0);
     card.qchip.mac->count(0, 0x48, 1000);
     EXPECT_EQ(start + 1000, AsicGetChBusyCnt(card.pAd, 0));

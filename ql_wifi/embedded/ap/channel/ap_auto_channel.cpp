@@ -429,7 +429,7 @@ static void AutoChSelScanReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     begin_choice(pAd, wdev, serves(*wdev, TRUE) && (is_5g_channel(wdev->channel) || !serves(*wdev, FALSE)));
     tell_list(ctrl, "AutoChSelScanStart", LOG_ERROR);
     AsicDisableSync(pAd, HcGetBandByWdev(wdev));
-    AsicDisableBcnSntReq(pAd, wdev);
+    may_fail(AsicDisableBcnSntReq(pAd, wdev)); // away from its channel the radio holds beacons back
     ctrl.ScanChIdx = AutoChSelFindScanChIdx(ctrl, -1);
     AutoChSelScanNextChannel(pAd);
 }

@@ -86,7 +86,7 @@ int ApSiteSurvey_by_wdev(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_typ
     pAd->ScanWdev = wdev;
     pAd->ApScanRunning = TRUE; // from here on somebody has to end it
     AsicDisableSync(pAd, HcGetBandByWdev(wdev));
-    AsicDisableBcnSntReq(pAd, wdev);
+    may_fail(AsicDisableBcnSntReq(pAd, wdev)); // away from its channel the radio holds beacons back
     const PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
     if (!partial.bScanning || !partial.LastScanChannel)
         BssTableInit(&pAd->ScanTab);

@@ -61,7 +61,7 @@ int path_leave(VSMP_ADAPTER *pAd, u8 channel, u8 centre, const PATH_LINES &lines
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     LOG(LOG_SEC, LOG_TRACE, lines.notice, NOTIFY_AWAY, 1);
     scan.PathAway = TRUE;
-    QlCmdBgndScanNotify(pAd, 1u << 8 | NOTIFY_AWAY);
+    may_fail(QlCmdBgndScanNotify(pAd, 1u << 8 | NOTIFY_AWAY)); // a notice: the paths go all the same
     BfSwitch(pAd, FALSE);
     let_serve_together(pAd, false);
     int status = log_and_send(pAd, lines, elsewhere(scan, channel, centre, GO_AWAY));
@@ -98,7 +98,7 @@ void path_return(VSMP_ADAPTER *pAd, const char *who)
     const u8 tx_streams = scan.Operating.TxStream, notice = u8(tx_streams * 32 + 15);
     log_and_send(pAd, lines, where_we_serve(scan.Operating, tx_streams, all_paths(scan.Operating), COME_BACK));
     LOG(LOG_SEC, LOG_TRACE, "Background scan Notify NotifyFunc=%x, Status=%d\n", notice, 0);
-    QlCmdBgndScanNotify(pAd, notice);
+    may_fail(QlCmdBgndScanNotify(pAd, notice));
     BfSwitch(pAd, TRUE);
     let_serve_together(pAd, true);
 }
@@ -127,12 +127,12 @@ void BfSwitch(VSMP_ADAPTER *pAd, u8 on)
         } else if (on && mark) {
             LOG(LOG_SEC, LOG_TRACE, mark == BF_IMPLICIT ? "%s():Enable wcid %d iBF!\n" : "%s():Enable wcid %d eBF!\n",
                 __func__, wcid);
-            CmdTxBfTxApplyCtrl(pAd, wcid, mark == BF_EXPLICIT, mark == BF_IMPLICIT, FALSE, FALSE);
-            mark = BF_NONE;
+            if (CmdTxBfTxApplyCtrl(pAd, wcid, mark == BF_EXPLICIT, mark == BF_IMPLICIT, FALSE, FALSE) == STATUS_OK)
+                mark = BF_NONE; // else it gets its beam back the next time
         } else if (const u8 now = on ? u8(BF_NONE) : beamforming_of(pAd, wcid)) {
             mark = now;
             LOG(LOG_SEC, LOG_TRACE, "%s():Disable wcid %d BF!\n", __func__, wcid);
-            CmdTxBfTxApplyCtrl(pAd, wcid, FALSE, FALSE, FALSE, FALSE);
+            may_fail(CmdTxBfTxApplyCtrl(pAd, wcid, FALSE, FALSE, FALSE, FALSE)); // its beam misses one path
         }
     }
 }

@@ -29,18 +29,14 @@ static MBSS_ENTRY *target(VSMP_ADAPTER *pAd) // null, and said why
     return nullptr;
 }
 
-static TX_RATE_WORD &rate_of(VSMP_ADAPTER *pAd, const WDEV &wdev)
-{
-    return is_5g_channel(wdev.channel) ? pAd->CommonCfg.McastTransmit5G : pAd->CommonCfg.McastTransmit2G;
-}
-
 static bool cck_has(u32 mcs) { return (mcs & ~8u) < 4; } // the upper half with the short preamble
 
 // For BSSs that start later, and into the records of those that run. FALSE: the firmware did not take it for all.
 static int apply(VSMP_ADAPTER *pAd, const WDEV &issuer, TX_RATE_WORD rate)
 {
     int taken = TRUE;
-    rate_of(pAd, issuer) = rate;
+    COMMON_CONFIG &cfg = pAd->CommonCfg;
+    (is_5g_channel(issuer.channel) ? cfg.McastTransmit5G : cfg.McastTransmit2G) = rate;
     for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++) {
         WDEV &wdev = pAd->ApCfg.MBSSID[i].wdev;
         BSS_INFO_ARGUMENT &kept = wdev.bss_info_argument;
@@ -62,7 +58,7 @@ static int apply(VSMP_ADAPTER *pAd, const WDEV &issuer, TX_RATE_WORD rate)
 // All BSSs of the band keep one rate.
 static int set_rate(VSMP_ADAPTER *pAd, const WDEV &issuer, TX_RATE_WORD rate)
 {
-    const TX_RATE_WORD before = rate_of(pAd, issuer);
+    const TX_RATE_WORD before = group_rate(pAd, &issuer);
     if (apply(pAd, issuer, rate))
         return TRUE;
     apply(pAd, issuer, before);
@@ -78,7 +74,7 @@ static int Set_McastPhyMode(VSMP_ADAPTER *pAd, char *value)
     const bool is_5g = is_5g_channel(wdev.channel);
     const u8 vht_bw = pAd->CommonCfg.vht_bw;
     const s32 mode = os_str_tol(value, nullptr, 10);
-    TX_RATE_WORD rate = rate_of(pAd, wdev);
+    TX_RATE_WORD rate = group_rate(pAd, &wdev);
     rate.BW = BW_20;
     switch (mode) {
     case MCAST_DISABLE:
@@ -125,7 +121,7 @@ static int Set_McastMcs(VSMP_ADAPTER *pAd, char *value)
     if (!bss)
         return FALSE;
     const u8 mcs = u8(os_str_tol(value, nullptr, 10));
-    TX_RATE_WORD rate = rate_of(pAd, bss->wdev);
+    TX_RATE_WORD rate = group_rate(pAd, &bss->wdev);
     if (mcs >= 16)
         say("Mcs must be in range of 0 to 15\n");
     else if (rate.MODE == MODE_CCK && !cck_has(mcs))
@@ -146,7 +142,7 @@ static int Show_McastRate(VSMP_ADAPTER *pAd, char *)
     const MBSS_ENTRY *bss = target(pAd);
     if (!bss)
         return FALSE;
-    const TX_RATE_WORD rate = rate_of(pAd, bss->wdev);
+    const TX_RATE_WORD rate = group_rate(pAd, &bss->wdev);
     say("Mcast PhyMode = %d\n", u32(rate.MODE));
     say("Mcast Mcs = %d\n", u32(rate.MCS));
     say("Mcast BW = %d\n", u32(rate.BW));

@@ -223,7 +223,7 @@ constexpr INFO_ROW kQueries[] = {
     {0x60B, link_status, CMD_FOR_LINK},
     {0x60E, card_statistics},
     {0x614, ONE_VALUE(le32, "Query::VS_OID_802_11_TX_POWER_LEVEL_1 (=%lu)\n",
-                      r.pAd->CommonCfg.TxPowerPercentage[r.wdev->pHObj ? HcGetBandByWdev(r.wdev) : 0])},
+                      r.pAd->CommonCfg.TxPowerPercentage[HcGetBandByWdev(r.wdev)])},
     {0x617, ONE_VALUE(le32, "Query::OID_802_11_SET_IEEE8021X \n", r.wdev->SecConfig.IEEE8021X == TRUE)},
     {0x63E, ONE_VALUE(u8, "Query::VS_OID_802_11_QUERY_WMM (=%d)\n", r.wdev->bWmmCapable)},
     {0x67D, bss_statistics, CMD_FOR_BSS},

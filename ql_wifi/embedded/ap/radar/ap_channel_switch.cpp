@@ -141,7 +141,7 @@ static void let_it_send(VSMP_ADAPTER *pAd)
         return;
     }
     pAd->BgndScanCtrl.RadarDetected = FALSE;
-    QlCmdSetDfsTxStart(pAd, 0);
+    DfsLetSend(pAd, 0);
     LOG(LOG_SEC, LOG_OFF, "[%s]Do SetDfsTxStart\n", name);
 }
 
@@ -164,7 +164,7 @@ void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *pAd)
     if (!zero_wait) {
         if (pAd->CommonCfg.dbdc_mode)
             LOG(LOG_SEC, LOG_OFF, "[%s] SetDfsTxStart\n", __func__);
-        QlCmdSetDfsTxStart(pAd, detector_of_band(pAd));
+        DfsLetSend(pAd, detector_of_band(pAd));
     }
     let_it_send(pAd);
 }

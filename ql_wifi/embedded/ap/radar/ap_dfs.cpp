@@ -81,7 +81,6 @@ int DfsRadarChannelCheck(VSMP_ADAPTER *pAd)
 }
 
 int DfsIsClass2DeauthDisable(VSMP_ADAPTER *pAd) { return pAd->DfsParameter.Class2DeauthDisable == 1; }
-void DfsSetScanRunning(VSMP_ADAPTER *pAd, u8 running) { pAd->DfsParameter.DfsScanRunning = running; }
 void DfsSetCountryRegion(VSMP_ADAPTER *pAd) { pAd->DfsParameter.CountryRegionChanged = TRUE; }
 
 u8 DfsSwitchCheck(VSMP_ADAPTER *pAd, u8 channel)
@@ -95,6 +94,12 @@ u8 DfsSwitchCheck(VSMP_ADAPTER *pAd, u8 channel)
 
 // --- the firmware's detectors ---------------------------------------------------------------------------------------
 u8 detector_of_band(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.dbdc_mode ? 1 : 0; }
+
+void DfsSetScanRunning(VSMP_ADAPTER *pAd, u8 band, u8 running)
+{
+    if (band == detector_of_band(pAd)) // the other radio may go where it likes
+        pAd->DfsParameter.DfsScanRunning = running;
+}
 
 int qlRddControl(VSMP_ADAPTER *pAd, u8 control, u8 detector, u8 input)
 {
@@ -270,9 +275,16 @@ static void DfsCacEndUpdate(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
         pAd->Mlme.DfsMachine.CurrState = DFS_ST_IN_SERVICE;
 }
 
+void DfsLetSend(VSMP_ADAPTER *pAd, u8 band)
+{
+    pAd->DfsParameter.TxStartRefused = QlCmdSetDfsTxStart(pAd, band) == STATUS_OK ? 0 : band + 1;
+}
+
 static void DfsStartAgain(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    if (dfs.TxStartRefused && pAd->Dot11_H.RDMode != RD_SWITCHING_MODE)
+        DfsLetSend(pAd, dfs.TxStartRefused - 1);
     for (u8 detector = 0; detector < 2; detector++)
         if (dfs.DetectorRefused >> detector & 1)
             start_detector(pAd, detector);
@@ -319,7 +331,7 @@ void DfsRestartAction(VSMP_ADAPTER *pAd)
         return;
     if (pAd->CommonCfg.dbdc_mode)
         LOG(LOG_SEC, LOG_OFF, "[%s] SetDfsTxStart\n", "DfsChannelSwitchTimeoutAction");
-    QlCmdSetDfsTxStart(pAd, detector_of_band(pAd));
+    DfsLetSend(pAd, detector_of_band(pAd));
 }
 
 // --- once a second --------------------------------------------------------------------------------------------------
@@ -349,7 +361,7 @@ void DfsRepeatLostWork(VSMP_ADAPTER *pAd)
 {
     if (pAd->DfsParameter.CacEndRefused)
         post(pAd, DFS_MSG_CAC_END_UPDATE);
-    if (pAd->DfsParameter.CacStartRefused || pAd->DfsParameter.DetectorRefused)
+    if (pAd->DfsParameter.CacStartRefused || pAd->DfsParameter.DetectorRefused || pAd->DfsParameter.TxStartRefused)
         post(pAd, DFS_MSG_START_AGAIN);
     if (pAd->DfsParameter.RestartWanted)
         ask_for_restart(pAd);
@@ -415,7 +427,7 @@ void DfsParamInit(VSMP_ADAPTER *pAd)
     dfs.CountryRegionChanged = dfs.PulseDbgMode = dfs.DetRateMode = 0;
     dfs.DfsStopWifi = dfs.DfsScanRunning = dfs.Class2DeauthDisable = 0;
     dfs.ZeroWaitCacSecond = dfs.CacEndRefused = dfs.RestartWanted = 0;
-    dfs.CacStartRefused = dfs.DetectorRefused = 0;
+    dfs.CacStartRefused = dfs.DetectorRefused = dfs.TxStartRefused = 0;
     dfs.MovesSeen = dfs.MovesEnded = dfs.SinceMove = 0;
     dfs.dbdc_mode = pAd->CommonCfg.dbdc_mode;
     pAd->Dot11_H.ZeroWaitChMovingTime = 3;

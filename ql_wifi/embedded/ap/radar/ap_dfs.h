@@ -14,7 +14,7 @@ void DFsSetFalseAlarmPrevent(VSMP_ADAPTER *, u8 on);
 u8 WrapDfsByPassChannel(VSMP_ADAPTER *, const WDEV *, u8 channel); // 1: too narrow for the interface's bandwidth
 u8 DfsSwitchCheck(VSMP_ADAPTER *, u8 channel);                     // 1: TX calibration may be bypassed
 
-void DfsSetScanRunning(VSMP_ADAPTER *, u8 running);
+void DfsSetScanRunning(VSMP_ADAPTER *, u8 band, u8 running);
 void WrapDfsRddReportHandle(VSMP_ADAPTER *, u8 detector);
 void DfsCacEndHandle(VSMP_ADAPTER *, u8 event);
 void ChannelSwitchingCountDownProc(VSMP_ADAPTER *); // ends the count-down when it is through
@@ -46,6 +46,7 @@ DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *); // as the band is now
 // As wide as its detectors listen: a BSS that closes leaves the radio as it was.
 DFS_PARAMETERS *DfsGetHeardParameters(VSMP_ADAPTER *);
 int qlRddControl(VSMP_ADAPTER *, u8 control, u8 detector, u8 input); // RDD_CTRL_*. 0, or why it did not go
-u8 detector_of_band(const VSMP_ADAPTER *);                           // that of the 5 GHz band
+void DfsLetSend(VSMP_ADAPTER *, u8 band);  // after radar; said again until the firmware has heard it
+u8 detector_of_band(const VSMP_ADAPTER *); // that of the 5 GHz band
 // Detector tests: TRUE when the end of a move belongs to one, and the band is back where it was.
 int DfsDetRateModeCheck(VSMP_ADAPTER *, u8 mode);

@@ -174,9 +174,9 @@ static int Set_DfsPulseInfoRead_Proc(VSMP_ADAPTER *pAd, char *)
     constexpr u16 short_check = 5;
     LOG(LOG_CFG, LOG_TRACE, "In Set_DfsPulseInfoRead_Proc: \n");
     pAd->DfsParameter.PulseDbgMode = FALSE;
-    QlCmdFwLog2Host(pAd, n9, to_host);
-    const bool read = qlRddControl(pAd, RDD_CTRL_PULSE_READ, detector_of_band(pAd), 0) == STATUS_OK;
-    QlCmdFwLog2Host(pAd, n9, off);
+    const bool read = QlCmdFwLog2Host(pAd, n9, to_host) == STATUS_OK &&
+                      qlRddControl(pAd, RDD_CTRL_PULSE_READ, detector_of_band(pAd), 0) == STATUS_OK;
+    may_fail(QlCmdFwLog2Host(pAd, n9, off)); // it goes on telling, and harms nobody
     if (pAd->Dot11_H.RDMode == RD_NORMAL_MODE) {
         pAd->Dot11_H.RDMode = RD_SILENCE_MODE;
         pAd->Dot11_H.ChMovingTime = short_check;

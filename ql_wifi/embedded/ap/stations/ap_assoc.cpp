@@ -164,7 +164,7 @@ bool is_heard_well(const Joining &j, const MLME_QUEUE_ELEM *Elem)
 {
     s8 rssi[3];
     for (u8 chain = 0; chain < 3; chain++)
-        rssi[chain] = ConvertToRssi(j.pAd, Elem->RxSignal, chain);
+        rssi[chain] = ConvertToRssi(j.pAd, Elem->RxSignal, chain, Elem->Channel);
     const s8 strongest = VSMPMaxRssi(j.pAd, rssi[0], rssi[1], rssi[2]);
     const s8 threshold = j.mbss->AssocReqRssiThres;
     LOG(LOG_SEC, LOG_INFO, "vn[%d] ASSOC_REQ Threshold = %d, PktMaxRssi=%d\n", j.wdev->func_idx, threshold, strongest);
@@ -421,7 +421,7 @@ void take_ht(Joining &j)
 void forget_ht(Joining &j)
 {
     MAC_TABLE_ENTRY *pEntry = j.pEntry;
-    j.pAd->MacTab.fAnyStationIsLegacy = TRUE;
+    j.pAd->MacTab.fAnyStationIsLegacy[HcGetBandByWdev(j.wdev)] = TRUE;
     pEntry->HtCapInfo = 0;
     os_zero_mem(pEntry->HtMcsSet, sizeof pEntry->HtMcsSet);
     pEntry->HtTxBfCap = pEntry->VhtCapInfo = 0;
@@ -476,6 +476,7 @@ bool associate(Joining &j)
     VSMP_ADAPTER *pAd = j.pAd;
     MAC_TABLE_ENTRY *pEntry = j.pEntry;
     const bool keeps_link = j.is_reassoc && pEntry->Sst == SST_ASSOC;
+    forget_received(j.tr);
     os_move_mem(pEntry->RsnIe, j.info.RsnIe, j.info.RsnIeLen);
     pEntry->RsnIeLen = j.info.RsnIeLen;
 
@@ -505,7 +506,7 @@ bool associate(Joining &j)
     QlAsicRcpiReset(pAd, pEntry->wcid);
 
     if (pEntry->MaxHTPhyMode.MODE < MODE_HTMIX)
-        pAd->MacTab.fAnyStationIsLegacy = TRUE;
+        pAd->MacTab.fAnyStationIsLegacy[HcGetBandByWdev(j.wdev)] = TRUE;
     {
         BhLock guard{pAd->MacTabLock};
         nonerp_sta_num(pEntry, FALSE);
@@ -517,17 +518,6 @@ bool associate(Joining &j)
 }
 
 // --- after the answer --------------------------------------------------------------------------------------------
-
-void tell_the_bridge(const Joining &j)
-{
-    const u8 *a = j.pEntry->Addr;
-    NDIS_PACKET *pkt = VsmpOsPktIappMakeUp(j.wdev->if_dev, a);
-    if (!pkt)
-        return;
-    announce_802_3_packet(j.pAd, pkt, OPMODE_AP);
-    LOG(LOG_SEC, LOG_TRACE, "####### Send L2 Frame Mac=%02x:%02x:%02x:%02x:%02x:%02x\n", a[0], a[1], a[2], a[3], a[4],
-        a[5]);
-}
 
 void take_addresses(Joining &j)
 {
@@ -609,7 +599,8 @@ void welcome(Joining &j)
     MAC_TABLE_ENTRY *pEntry = j.pEntry;
     pEntry->EnqueueEapolStartTimerRunning = 0;
     j.wdev->ForbidTx &= ~u32(FORBID_TX_NOT_READY);
-    tell_the_bridge(j);
+    if (j.tr->PortSecured == PORT_SECURED) // else it has to prove first that the address is its own
+        tell_the_bridge(pAd, pEntry);
     pEntry->IsReassocSta = j.is_reassoc;
 
     if (pEntry->MaxHTPhyMode.MODE >= MODE_HTMIX) {
@@ -751,6 +742,17 @@ constexpr StateRow kRows[] = {
 void APAssocStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *machine, STATE_MACHINE_FUNC table[])
 {
     make_machine(machine, table, 1, AP_ASSOC_MSG_NUM, kRows);
+}
+
+void tell_the_bridge(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
+{
+    const u8 *a = pEntry->Addr;
+    NDIS_PACKET *pkt = VsmpOsPktIappMakeUp(pEntry->wdev->if_dev, a);
+    if (!pkt)
+        return;
+    announce_802_3_packet(pAd, pkt, OPMODE_AP);
+    LOG(LOG_SEC, LOG_TRACE, "####### Send L2 Frame Mac=%02x:%02x:%02x:%02x:%02x:%02x\n", a[0], a[1], a[2], a[3], a[4],
+        a[5]);
 }
 
 void APMlmeKickOutSta(VSMP_ADAPTER *pAd, const u8 *addr, u8 wcid, u16 reason)

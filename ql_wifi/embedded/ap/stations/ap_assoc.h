@@ -4,8 +4,11 @@
 #include "ql_wifi/records/mlme.h"
 
 struct RX_BLK;
+struct MAC_TABLE_ENTRY;
 
 void APAssocStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *, STATE_MACHINE_FUNC table[]);
+
+void tell_the_bridge(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // that the station is here, once its port is open
 
 void APMlmeKickOutSta(VSMP_ADAPTER *, const u8 *addr, u8 wcid, u16 reason);
 void MbssKickOutStas(VSMP_ADAPTER *, u32 bss_idx, u16 reason);    // every station of the BSS, one by one

@@ -46,12 +46,12 @@ void set_tim_bit(MBSS_ENTRY *bss, u16 aid, bool on)
 void begin_summary(VSMP_ADAPTER *pAd)
 {
     MAC_TABLE &table = pAd->MacTab;
-    table.fAnyStationInPsm = table.fAnyStation40Mhz = table.fAnyStationIsLegacy = table.fAnyStation20Only = FALSE;
+    table.fAnyStationInPsm = table.fAnyStation40Mhz = FALSE;
     table.fAnyStationMIMOPSDynamic = table.fAnyStaFortyIntolerant = FALSE;
     table.fAllStationGainGoodMCS = TRUE;
     for (u32 band = 0; band < HDEV_BAND_NUM; band++) {
         table.fAllStationRdg[band] = TRUE;
-        table.fAnyStationNonGF[band] = FALSE;
+        table.fAnyStationIsLegacy[band] = table.fAnyStation20Only[band] = table.fAnyStationNonGF[band] = FALSE;
         SMART_CARRIER_SENSE_CTRL &scs = pAd->SCSCtrl[band];
         scs.OneSecTxCount = scs.OneSecRxCount = 0;
         scs.SCSMinRssi = 0;
@@ -62,8 +62,8 @@ void summarise(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, PASS *pass)
 {
     MAC_TABLE &table = pAd->MacTab;
     const u8 band = HcGetBandByWdev(entry.wdev), mode = entry.MaxHTPhyMode.MODE, mcs = entry.HTPhyMode.MCS;
-    table.fAnyStationIsLegacy |= mode <= MODE_OFDM;
-    table.fAnyStation20Only |= entry.MaxHTPhyMode.BW == BW_20;
+    table.fAnyStationIsLegacy[band] |= mode <= MODE_OFDM;
+    table.fAnyStation20Only[band] |= entry.MaxHTPhyMode.BW == BW_20;
     table.fAnyStationMIMOPSDynamic |= entry.MmpsMode == MMPS_DYNAMIC;
     table.fAnyStaFortyIntolerant |= entry.FortyMhzIntolerant != 0;
     table.fAllStationRdg[band] &= (entry.CapFlags & STA_CAP_RDG) != 0;

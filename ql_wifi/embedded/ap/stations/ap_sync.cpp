@@ -41,8 +41,8 @@ Heard *parse(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
         return nullptr;
     heard->is_good =
         PeerBeaconAndProbeRspSanity(pAd, Elem, Elem->MsgLen, Elem->Channel, &heard->list, &heard->len, heard->elements);
-    heard->rssi = VSMPMaxRssi(pAd, ConvertToRssi(pAd, Elem->RxSignal, 0), ConvertToRssi(pAd, Elem->RxSignal, 1),
-                              ConvertToRssi(pAd, Elem->RxSignal, 2));
+    const auto rssi = [&](u8 chain) { return ConvertToRssi(pAd, Elem->RxSignal, chain, Elem->Channel); };
+    heard->rssi = VSMPMaxRssi(pAd, rssi(0), rssi(1), rssi(2));
     return heard;
 }
 
@@ -137,7 +137,7 @@ void remember_legacy(VSMP_ADAPTER *pAd, const Heard &heard)
     if ((list.Erp & ERP_NON_ERP_PRESENT || count < FEW_RATES) && pAd->CommonCfg.DisableOLBC != 1)
         pAd->ApCfg.LegacyBssSeenTime = now;
     if (!list.HtCapabilityLen && heard.rssi >= STRONG)
-        pAd->ApCfg.NonHtBssSeenTime = now;
+        pAd->ApCfg.NonHtBssSeenTime[HcGetBandByChannel(pAd, list.Channel)] = now;
 }
 
 void count_once(VSMP_ADAPTER *pAd, const u8 *bssid)

@@ -78,13 +78,14 @@ bool error_rate(const VSMP_ADAPTER *pAd, u32 band, u32 *percent) // of the last 
 void adjust_rts(VSMP_ADAPTER *pAd, u32 band, WDEV *wdev)
 {
     constexpr u32 many = 3;
+    u8 &off = pAd->ApTxTuning[band].RtsOff;
     u32 per;
-    if (!error_rate(pAd, band, &per) || pAd->RtsOff != (per >= many))
+    if (!error_rate(pAd, band, &per) || off != (per >= many))
         return;
-    pAd->RtsOff = per < many;
-    AsicRtsOnOff(wdev, !pAd->RtsOff);
-    LOG(LOG_SEC, LOG_TRACE, pAd->RtsOff ? "%s(): disable RTS, per=%lu\n" : "%s(): enable RTS, per=%lu\n",
-        "dynamic_rts_adjust", per);
+    off = per < many;
+    AsicRtsOnOff(wdev, !off);
+    LOG(LOG_SEC, LOG_TRACE, off ? "%s(): disable RTS, per=%lu\n" : "%s(): enable RTS, per=%lu\n", "dynamic_rts_adjust",
+        per);
 }
 
 // --- sizes of A-MSDUs -----------------------------------------------------------------------------------------------
@@ -103,12 +104,12 @@ void dynamic_amsdu_protect_adjust(VSMP_ADAPTER *pAd, const BAND_TRAFFIC &traffic
     if (level == pAd->AmsduLevel)
         return;
     LOG(LOG_SEC, LOG_TRACE, "%s(): change amsdu %d to %d\n", __func__, pAd->AmsduLevel, level);
-    pAd->AmsduLevel = level;
     if (pAd->vow_cfg.en_airtime_fairness && !vow_watf_is_enabled(pAd)) {
         const bool restore = level == AMSDU_FREE || all.weak >= 2 || traffic.heavy != HEAVY_MAX;
         VSMP_SET_STA_DWRR_QUANTUM(pAd, restore, restore ? u8(0) : pAd->vow_cfg.vow_sta_frr_quantum);
     }
-    QlCmdCr4Set(pAd, 0x0D, 0xFF, 4);
+    if (QlCmdCr4Set(pAd, 0x0D, 0xFF, 4) == STATUS_OK) // else the next second tries again
+        pAd->AmsduLevel = level;
 }
 
 // --- fuller aggregates ----------------------------------------------------------------------------------------------

@@ -49,16 +49,15 @@ static void report_miss(VSMP_ADAPTER *pAd, u8 band, const char *name, u32 misses
         LOG(LOG_ANY, LOG_ERROR, "%s: no bcn still occur within %d sec for band %d(%s)!!\n", "BcnCheck", seconds, band,
             name);
     if (misses == ask_firmware_at)
-        QlCmdFwLog2Host(pAd, TO_N9, 0);
+        may_fail(QlCmdFwLog2Host(pAd, TO_N9, 0)); // its log only helps
 }
 
 // --- a BSS that nobody can join -------------------------------------------------------------------------------------
 // An open fails when the firmware refuses what it needs. A restart has nobody to tell, and is done again.
 static bool is_alive(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    const CHANNEL_SWITCH_CFG &radio = pAd->LastSwitch;
-    const bool tuned =
-        radio.BandIdx != HcGetBandByWdev(wdev) || radio.ControlChannel == channel_in_use(pAd, wdev->channel);
+    const CHANNEL_SWITCH_CFG &radio = pAd->LastSwitch[HcGetBandByWdev(wdev)];
+    const bool tuned = !radio.ControlChannel || radio.ControlChannel == channel_in_use(pAd, wdev->channel);
     return wdev->DevInfo.Acked && wdev->bss_info_argument.State != BSS_INFO_STATE_ACTIVE && tuned;
 }
 
@@ -152,5 +151,5 @@ void dump_bcn_debug_info(VSMP_ADAPTER *pAd, u32 band)
     show_tpinfo_proc(pAd, nullptr);
     VSMPHandleInterruptSerDump(pAd);
     LOG(LOG_ANY, LOG_OFF, "CR4 heart beat status (0x80200)=0x%08x\n", reg_read(pAd, 0x80200));
-    QlCmdFwLog2Host(pAd, TO_CR4, LOG_TO_HOST);
+    may_fail(QlCmdFwLog2Host(pAd, TO_CR4, LOG_TO_HOST));
 }

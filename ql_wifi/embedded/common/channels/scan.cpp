@@ -99,7 +99,11 @@ void go_on_with_push_button(VSMP_ADAPTER *pAd, WDEV *wdev)
 }
 
 // The way back was refused or lost, and the BSS would be deaf. A visit may have had the same centre.
-bool is_away(const VSMP_ADAPTER *pAd, u8 centre) { return pAd->TunedChannel != centre || pAd->LastSwitch.bScan; }
+bool is_away(const VSMP_ADAPTER *pAd, const WDEV *wdev, u8 centre)
+{
+    const u8 band = HcGetBandByWdev(wdev);
+    return pAd->TunedChannel[band] != centre || pAd->LastSwitch[band].bScan;
+}
 
 // Beacons announce that the band moves: its stations hear them where it was.
 bool stays_to_announce(VSMP_ADAPTER *pAd, const WDEV *wdev)
@@ -110,7 +114,7 @@ bool stays_to_announce(VSMP_ADAPTER *pAd, const WDEV *wdev)
     const CHANNELINFO old{
         .PrimChannel = old_channel, .CenChannel = HcGetCentralChByRf(pAd, rf), .BW = u8(HcGetBwByRf(pAd, rf))};
     AutoChSelSwitchChannel(pAd, old, FALSE);
-    if (is_away(pAd, old.CenChannel))
+    if (is_away(pAd, wdev, old.CenChannel))
         AutoChSelSwitchChannel(pAd, old, FALSE);
     return true;
 }
@@ -126,7 +130,7 @@ void tune_back(VSMP_ADAPTER *pAd, WDEV *wdev)
     LOG(LOG_SEC, LOG_TRACE, "%s,central ch=%d,bw=%d\n\r", "scan_ch_restore", ch, bw);
     ASSERT(ch != 0);
     AsicSwitchChannel(pAd, ch, FALSE);
-    if (is_away(pAd, ch))
+    if (is_away(pAd, wdev, ch))
         AsicSwitchChannel(pAd, ch, FALSE);
     AsicLockChannel(pAd, ch);
     LOG(LOG_SEC, LOG_TRACE, "SYNC - End of SCAN, restore to %dMHz channel %d, Total BSS[%02d]\n",
@@ -272,7 +276,7 @@ int scan_ch_restore(VSMP_ADAPTER *pAd, u8 op_mode, WDEV *wdev)
     if (pAd->ApCfg.AutoChannelAtBootup == 1 && move_to_best(pAd, wdev))
         return TRUE;
     AsicSetSyncModeAndEnable(pAd, pAd->CommonCfg.BeaconPeriod, 0, OPMODE_AP);
-    AsicEnableBcnSntReq(pAd, wdev);
+    may_fail(AsicEnableBcnSntReq(pAd, wdev)); // who watches the beacons starts a mute band anew
     go_on_with_push_button(pAd, wdev);
     return TRUE;
 }

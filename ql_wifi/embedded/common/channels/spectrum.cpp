@@ -350,9 +350,10 @@ void take_tpc_request(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         return;
     s8 rssi[3];
     for (u8 chain = 0; chain < std::size(rssi); chain++)
-        rssi[chain] = ConvertToRssi(pAd, elem->RxSignal, chain);
+        rssi[chain] = ConvertToRssi(pAd, elem->RxSignal, chain, elem->Channel);
     const s8 margin = VSMPMaxRssi(pAd, rssi[0], rssi[1], rssi[2]) / 100; // peers know it as 0
-    EnqueueTPCRep(pAd, elem->Msg + ADDR2_AT, elem->Msg[TOKEN_AT], GetMaxTxPwr(pAd), u8(margin));
+    EnqueueTPCRep(pAd, elem->Msg + ADDR2_AT, elem->Msg[TOKEN_AT],
+                  GetMaxTxPwr(pAd, HcGetBandByChannel(pAd, elem->Channel)), u8(margin));
 }
 
 void take_tpc_report(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)

@@ -80,5 +80,5 @@ int take_text(const IOCTL_REQ_DATA *req, std::span<char> text)
 u8 band_of_request(VSMP_ADAPTER *pAd)
 {
     const WDEV *wdev = wdev_of_request(pAd);
-    return wdev && wdev->pHObj ? HcGetBandByWdev(wdev) : 0;
+    return wdev ? HcGetBandByWdev(wdev) : 0;
 }

@@ -102,7 +102,8 @@ int Show_Rx_Statistic(VSMP_ADAPTER *pAd, const char *value, IOCTL_REQ_DATA *req)
     if (is_zero(value))
         return reset(pAd, text) && text.send(req) == 0;
     for (u8 band = 0; band < bands(pAd); band++)
-        QlCmdSetPhyCounter(pAd, 1, band);
+        if (QlCmdSetPhyCounter(pAd, 1, band) != STATUS_OK)
+            return FALSE;
     text.add("\33[41m%s : \33[m\n", __func__);
     add_signals(pAd, text);
     for (u32 band = 0; band < bands(pAd); band++) {

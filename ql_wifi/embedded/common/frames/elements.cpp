@@ -246,7 +246,7 @@ u32 write_power_constraint(const FrameContext &frame, std::span<u8> room)
 
 u32 write_tpc_report(const FrameContext &frame, std::span<u8> room)
 {
-    const u8 power_and_margin[] = {GetMaxTxPwr(frame.pAd), 0};
+    const u8 power_and_margin[] = {GetMaxTxPwr(frame.pAd, HcGetBandByWdev(frame.wdev)), 0};
     return put_element(room, IE_TPC_REPORT, power_and_margin);
 }
 

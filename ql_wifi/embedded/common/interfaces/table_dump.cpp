@@ -172,7 +172,7 @@ void show_devinfo_band(VSMP_ADAPTER *pAd, u8 rf)
         PRINT("\t\tVHT CentralChannel1: %d\n", cfg.vht_cent_ch);
         PRINT("\t\tVHT CentralChannel2: %d\n", cfg.vht_cent_ch2);
     }
-    PRINT("\t\tRF Channel: %d\n", cfg.dbdc_mode ? channel : pAd->TunedChannel);
+    PRINT("\t\tRF Channel: %d\n", cfg.dbdc_mode ? channel : pAd->TunedChannel[0]);
     PRINT("\tBandwidth\n\t\tHT-BW: %s\n", HcGetBwByRf(pAd, rf) == BW_20 ? "20" : "20/40");
     if (modes & WMODE_AC)
         PRINT("\t\tVHT-BW: %s\n", vht_width[cfg.vht_bw & 3]);

@@ -221,7 +221,7 @@ static const BSS_KIND &bss_kind(u32 wdev_type)
     return *kind;
 }
 
-static TX_RATE_WORD group_rate(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+TX_RATE_WORD group_rate(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     if (!is_5g_channel(wdev->channel))
         return pAd->CommonCfg.McastTransmit2G;

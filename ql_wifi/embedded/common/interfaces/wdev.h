@@ -20,6 +20,7 @@ int vsmp_wdev_idx_unreg(VSMP_ADAPTER *, WDEV *);
 int BssInfoArgumentLinker(VSMP_ADAPTER *, WDEV *);
 u8 BssInfoArgumentUnLink(VSMP_ADAPTER *, WDEV *);
 void ReleaseBssIdx(VSMP_ADAPTER *, u32 idx);
+TX_RATE_WORD group_rate(const VSMP_ADAPTER *, const WDEV *); // of its band, as it can be sent there
 
 // Null when there is none.
 WDEV *WdevSearchByAddress(VSMP_ADAPTER *, const u8 *addr);

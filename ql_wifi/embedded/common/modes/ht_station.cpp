@@ -65,7 +65,7 @@ void ht_mode_adjust(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, std::span<const u
     most.BW = wide ? BW_40 : BW_20;
     most.ShortGI = wide ? own->ShortGI40 && info & HT_CAP_SGI40 : own->ShortGI20 && info & HT_CAP_SGI20;
     if (!wide)
-        pAd->MacTab.fAnyStation20Only = TRUE;
+        pAd->MacTab.fAnyStation20Only[HcGetBandByWdev(wdev)] = TRUE;
     most.STBC = own->TxSTBC && info & HT_CAP_RX_STBC;
 }
 

@@ -63,13 +63,13 @@ RateSummary sum_up(WDEV *wdev)
     return sum;
 }
 
-void expect_acks(VSMP_ADAPTER *pAd, u32 basic)
+void expect_acks(u8 (&ack_rate)[RATE_IDX_NUM], u32 basic)
 {
     u8 highest = 0;
     for (u8 idx = 0; idx < RATE_IDX_NUM; idx++) {
         if (basic & 1u << idx)
             highest = idx;
-        pAd->ExpectedACKRate[idx] = highest;
+        ack_rate[idx] = highest;
     }
 }
 
@@ -90,20 +90,27 @@ void set_rate(TX_RATE_WORD *setting, bool ofdm, u8 idx)
 void update_management_rates(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const bool cck = !is_5g_channel(wdev->channel) && wdev->PhyMode & WMODE_B;
-    pAd->MlmeRate = cck ? 0 : RATE_IDX_6M;
-    pAd->RtsRate = cck ? RATE_IDX_11M : RATE_IDX_6M;
-    set_rate(&wdev->MgmtTxRate, !cck, pAd->MlmeRate);
+    const u8 band = HcGetBandByWdev(wdev);
+    pAd->RtsRate[band] = cck ? RATE_IDX_11M : RATE_IDX_6M;
+    set_rate(&wdev->MgmtTxRate, !cck, cck ? 0 : RATE_IDX_6M);
 
     TX_RATE_WORD &without_entry = pAd->MacTab.Content[0].HTPhyMode;
     without_entry = wdev->MgmtTxRate;
     if (!cck)
         without_entry.MCS = OfdmRateToRxwiMCS[RATE_IDX_24M];
-    TX_RATE_WORD &of_band = pAd->MlmeTransmit[HcGetBandByWdev(wdev)];
+    TX_RATE_WORD &of_band = pAd->MlmeTransmit[band];
     if (rate_bits(of_band) == 0)
         of_band = without_entry;
 }
 
 } // namespace
+
+u8 rate_index(TX_RATE_WORD rate)
+{
+    if (rate.MODE == MODE_CCK)
+        return rate.MCS & 3;
+    return rate.MODE == MODE_OFDM ? u8(RATE_IDX_6M + (rate.MCS & 7)) : RATE_IDX_NUM;
+}
 
 u8 rate_index_of(u8 rate)
 {
@@ -163,7 +170,7 @@ void MlmeUpdateTxRatesWdev(VSMP_ADAPTER *pAd, u8 is_link_up, WDEV *wdev)
     const RateSummary sum = sum_up(wdev);
     const u8 mcs = desired_setting(pAd, wdev).MCS;
     wdev->bAutoTxRateSwitch = mcs == MCS_AUTO;
-    expect_acks(pAd, sum.basic);
+    expect_acks(pAd->ExpectedACKRate[HcGetBandByWdev(wdev)], sum.basic);
     LOG(LOG_MGMT, LOG_TRACE, "%s():[MaxSupport = %d] = MaxDesire %d Mbps\n", __func__, RateIdToMbps[sum.max],
         RateIdToMbps[sum.max_desired]);
 
@@ -188,7 +195,7 @@ void MlmeUpdateTxRatesWdev(VSMP_ADAPTER *pAd, u8 is_link_up, WDEV *wdev)
         __func__, RateIdToMbps[sum.max_desired], RateIdToMbps[sum.max], RateIdToMbps[wdev->MaxTxRate],
         RateIdToMbps[wdev->MinTxRate], wdev->bAutoTxRateSwitch);
     LOG(LOG_MGMT, LOG_TRACE, " %s(): (TxRate=%d, RtsRate=%d, BasicRateBitmap=0x%04lx)\n", __func__,
-        RateIdToMbps[wdev->TxRate], RateIdToMbps[pAd->RtsRate], pAd->CommonCfg.BasicRateBitmap);
+        RateIdToMbps[wdev->TxRate], RateIdToMbps[pAd->RtsRate[HcGetBandByWdev(wdev)]], pAd->CommonCfg.BasicRateBitmap);
 }
 
 // --- HT and VHT ------------------------------------------------------------------------------------------------------

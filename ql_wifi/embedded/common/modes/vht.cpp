@@ -1,5 +1,7 @@
 #include "ql_wifi/embedded/common/modes/vht.h"
 
+#include "ql_wifi/embedded/common/modes/mlme_rates.h"
+
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/transmit/air_time.h"
 #include "ql_wifi/embedded/common/transmit/mgmt_tx.h"
@@ -128,7 +130,7 @@ void trigger_vht_ndpa(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     constexpr u16 sifs = 10, aid_bits = 0x0FFF;
     const u8 *ra = entry->Addr;
     VHT_NDPA ndpa{.FrameControl = {0x54, 0x00},
-                  .Duration = u16(sifs + VSMPCalcDuration(pAd, pAd->MlmeRate, sizeof ndpa)),
+                  .Duration = u16(sifs + VSMPCalcDuration(pAd, rate_index(entry->wdev->MgmtTxRate), sizeof ndpa)),
                   .Token = u8(entry->NdpaToken << 2),
                   .StaInfo = u16(entry->Aid & aid_bits)};
     os_move_mem(ndpa.Ra, ra, ADDR_LEN);

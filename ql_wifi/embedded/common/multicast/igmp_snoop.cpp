@@ -39,9 +39,9 @@ struct Report {
         const u8 *g = group.byte, bss = wdev->bss_info_argument.BssIndex;
         LOG(LOG_RX, LOG_TRACE, group_text, g[0], g[1], g[2], g[3], g[4], g[5]);
         if (joins)
-            AsicMcastEntryInsert(pAd, g, bss, ENTRY_DYNAMIC, member, wdev->if_dev, wcid);
+            may_fail(AsicMcastEntryInsert(pAd, g, bss, ENTRY_DYNAMIC, member, wdev->if_dev, wcid)); // it says so again
         else
-            AsicMcastEntryDelete(pAd, g, bss, member, wdev->if_dev, wcid);
+            may_fail(AsicMcastEntryDelete(pAd, g, bss, member, wdev->if_dev, wcid)); // it hears more than it wants
     }
 };
 
@@ -232,12 +232,15 @@ int Set_IgmpSn_Enable_Proc(VSMP_ADAPTER *pAd, char *value)
     if (!wdev || !value)
         return FALSE;
     const s32 asked = os_str_tol(value, nullptr, 10);
+    const u8 before = wdev->IgmpSnoopEnable;
     wdev->IgmpSnoopEnable = asked != 0;
     LOG(LOG_CFG, LOG_TRACE, "%s:: wdev[%d],OMAC[%d]-%s\n", __func__, wdev->wdev_idx, wdev->OmacIdx,
         asked == 1 ? "Enable IGMP Snooping" : "Disable IGMP Snooping");
-    if (pAd->chipCap.asic_feature_flags & ASIC_CAP_MCAST_TABLE)
-        CmdMcastCloneEnable(pAd, u8(asked), wdev->OmacIdx);
-    return TRUE;
+    if (!(pAd->chipCap.asic_feature_flags & ASIC_CAP_MCAST_TABLE) ||
+        CmdMcastCloneEnable(pAd, u8(asked), wdev->OmacIdx) == STATUS_OK)
+        return TRUE;
+    wdev->IgmpSnoopEnable = before;
+    return FALSE;
 }
 
 int Set_IgmpSn_AddEntry_Proc(VSMP_ADAPTER *pAd, char *value)
@@ -252,7 +255,8 @@ int Set_IgmpSn_AddEntry_Proc(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     }
     const u8 bss = wdev->bss_info_argument.BssIndex;
-    AsicMcastEntryInsert(pAd, group.byte, bss, ENTRY_STATIC, nullptr, wdev->if_dev, 0);
+    if (AsicMcastEntryInsert(pAd, group.byte, bss, ENTRY_STATIC, nullptr, wdev->if_dev, 0) != STATUS_OK)
+        return FALSE;
     tell(DONE, __func__, group.byte);
 
     u8 member[ADDR_LEN];
@@ -262,7 +266,9 @@ int Set_IgmpSn_AddEntry_Proc(VSMP_ADAPTER *pAd, char *value)
             tell(REFUSED, __func__, member);
             return FALSE;
         }
-        AsicMcastEntryInsert(pAd, group.byte, bss, ENTRY_STATIC, member, wdev->if_dev, wcid_of(pAd, member));
+        if (AsicMcastEntryInsert(pAd, group.byte, bss, ENTRY_STATIC, member, wdev->if_dev, wcid_of(pAd, member)) !=
+            STATUS_OK)
+            return FALSE;
         tell(DONE, __func__, member);
     }
     return !malformed;
@@ -280,13 +286,14 @@ int Set_IgmpSn_DelEntry_Proc(VSMP_ADAPTER *pAd, char *value)
     const u8 *last = group.byte;
     bool malformed = false;
     while (list.member(member, &malformed)) {
-        AsicMcastEntryDelete(pAd, group.byte, bss, member, wdev->if_dev, wcid_of(pAd, member));
+        if (AsicMcastEntryDelete(pAd, group.byte, bss, member, wdev->if_dev, wcid_of(pAd, member)) != STATUS_OK)
+            return FALSE;
         last = member;
     }
     if (malformed)
         return FALSE;
-    if (last == group.byte)
-        AsicMcastEntryDelete(pAd, group.byte, bss, nullptr, wdev->if_dev, 0);
+    if (last == group.byte && AsicMcastEntryDelete(pAd, group.byte, bss, nullptr, wdev->if_dev, 0) != STATUS_OK)
+        return FALSE;
     tell(DONE, __func__, last);
     return TRUE;
 }

@@ -5,10 +5,9 @@
 
 constexpr s8 RSSI_NOTHING = -99; // dBm: the chain heard nothing, or isn't there
 
-inline s8 ConvertToRssi(const VSMP_ADAPTER *pAd, const s8 *raw, u8 chain)
+inline s8 ConvertToRssi(const VSMP_ADAPTER *pAd, const s8 *raw, u8 chain, u8 channel)
 {
     if (chain >= (pAd->Antenna & 0xF) || raw[chain] == 0)
         return RSSI_NOTHING;
-    const bool is_5g = is_5g_channel(pAd->TunedChannel);
-    return s8(raw[chain] + pAd->RssiOffset[is_5g][chain] - pAd->LnaGain);
+    return s8(raw[chain] + pAd->RssiOffset[is_5g_channel(channel)][chain] - pAd->LnaGain);
 }

@@ -9,10 +9,7 @@
 #include <cstring>
 #include <iterator>
 
-u8 GetMaxTxPwr(const VSMP_ADAPTER *pAd)
-{
-    return *std::max_element(std::begin(pAd->TxPowerSKU), std::end(pAd->TxPowerSKU));
-}
+u8 GetMaxTxPwr(const VSMP_ADAPTER *pAd, u8 band) { return *std::ranges::max_element(pAd->TxPowerSKU[band]); }
 
 // --- by the country's rules -----------------------------------------------------------------------------------------
 u8 GetRegulatoryMaxTxPwr(const VSMP_ADAPTER *pAd, u8 channel)

@@ -5,7 +5,7 @@
 
 struct VSMP_ADAPTER;
 
-u8 GetMaxTxPwr(const VSMP_ADAPTER *); // half dBm: the highest limit of the channel in use, over all rates
+u8 GetMaxTxPwr(const VSMP_ADAPTER *, u8 band); // half dBm: the highest limit of its channel, over all rates
 
 constexpr u8 TX_POWER_UNLIMITED = 255;
 u8 GetRegulatoryMaxTxPwr(const VSMP_ADAPTER *, u8 channel); // dBm, by the country's operating classes

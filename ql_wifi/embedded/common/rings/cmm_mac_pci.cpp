@@ -230,7 +230,7 @@ void ql_asic_init_txrx_ring(VSMP_ADAPTER *pAd)
 {
     constexpr u32 tx_regs[] = {0x4300, 0x4310}, rx_regs[] = {0x4400, 0x4410};
     AsicSetWPDMA(pAd, PDMA_TX_RX, 0);
-    AsicWaitPDMAIdle(pAd, 100, 1000);
+    may_fail(AsicWaitPDMAIdle(pAd, 100, 1000)); // what is still busy is reset
     reg_write(pAd, REG_DMA_DELAY, 0);
     reg_write(pAd, REG_DMA_RESET_IDX, 0xFFFFFFFF);
 

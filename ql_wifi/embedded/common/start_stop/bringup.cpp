@@ -220,7 +220,7 @@ int start_beamforming(VSMP_ADAPTER *pAd)
     const int sounds = ql_Trigger_Sounding_Packet(pAd, TRUE, 0, sounding_type, 0, nullptr);
     if (sounds != STATUS_OK) // the access point serves without beams as well
         LOG(LOG_OS, LOG_ERROR, "%s: stations will not be sounded, status %d", __func__, sounds);
-    AsicTxBfHwEnStatusUpdate(pAd, u8(cfg.ETxBfEnCond), u8(cfg.ITxBfEn));
+    may_fail(AsicTxBfHwEnStatusUpdate(pAd, u8(cfg.ETxBfEnCond), u8(cfg.ITxBfEn)));
     return STATUS_OK;
 }
 

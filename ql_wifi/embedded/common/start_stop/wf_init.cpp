@@ -125,7 +125,7 @@ static int start_firmware(VSMP_ADAPTER *pAd)
 
     LOG(LOG_HW, LOG_ERROR, "%s: NICLoadFirmware OK, Check IcapMode=%d", "WfMcuInit", pAd->CommonCfg.IcapMode);
     if (pAd->CommonCfg.IcapMode == ICAP_RF_TEST)
-        QlCmdRfTestSwitchMode(pAd, 2, 0, 8);
+        return QlCmdRfTestSwitchMode(pAd, 2, 0, 8);
     return STATUS_OK;
 }
 
@@ -157,16 +157,18 @@ static void ShowPhyModeByRf(VSMP_ADAPTER *pAd)
             LOG(LOG_HW, LOG_ERROR, "Band Rf: %d, Phy Mode: %d", rf, HcGetPhyModeByRf(pAd, rf));
 }
 
-static void WfEPROMSysInit(VSMP_ADAPTER *pAd)
+static int WfEPROMSysInit(VSMP_ADAPTER *pAd)
 {
+    int status = STATUS_OK;
     VsmpChipOpsEepromHook(pAd, pAd->infType, 0);
     NICReadEEPROMParameters(pAd, module_param_mac);
     HcRadioInit(pAd, pAd->RfIcType, pAd->CommonCfg.dbdc_mode);
     if (!ate_running(pAd))
-        QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode));
+        status = QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode));
     LOG(LOG_HW, LOG_ERROR, "%s():PhyCtrl=>RfIcType/rf_band_cap = 0x%x/0x%x", __func__, pAd->RfIcType,
         HcGetRadioRfIC(pAd));
     ShowPhyModeByRf(pAd);
+    return status; // without its calibration the card would send with any power
 }
 
 void NICInitAsicFromEEPROM(VSMP_ADAPTER *pAd)
@@ -183,9 +185,9 @@ void NICInitAsicFromEEPROM(VSMP_ADAPTER *pAd)
 
 static int WfEPROMInit(VSMP_ADAPTER *pAd)
 {
-    WfEPROMSysInit(pAd);
+    const int status = WfEPROMSysInit(pAd);
     NICInitAsicFromEEPROM(pAd);
-    return STATUS_OK;
+    return status;
 }
 
 // A missing file is fine. Without the memory for one the card would send above its legal limits.

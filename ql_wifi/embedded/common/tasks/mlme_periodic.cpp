@@ -89,7 +89,7 @@ static void tune_bursts(VSMP_ADAPTER *pAd)
 {
     constexpr u32 every_bss = 0x80FFFFFF, threshold = 50;
     if (pAd->chipCap.asic_feature_flags & ASIC_CAP_WMM_DETECT)
-        QlCmdCr4QueryBssAcQPktNum(pAd, every_bss);
+        may_fail(QlCmdCr4QueryBssAcQPktNum(pAd, every_bss)); // the next second asks again
     else
         ql_dynamic_wmm_be_tx_op(pAd, threshold);
 }

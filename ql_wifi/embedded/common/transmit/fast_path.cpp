@@ -437,15 +437,17 @@ static void count(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const TX_BLK *pTxB
 {
     const bool sent = pTxBlk->has_token;
     NET_COUNTERS *counters = nullptr;
-    if (pEntry->EntryType == ENTRY_TYPE_STA_CLIENT && pEntry->pMbss)
+    if (pEntry->EntryType == ENTRY_TYPE_STA_CLIENT && pEntry->pMbss) {
         counters = &pEntry->pMbss->counters;
-    else if (over_client_link(pEntry) && pEntry->pApCli)
+    } else if (over_client_link(pEntry) && pEntry->pApCli) {
         counters = &pEntry->pApCli->counters;
-    if (!counters) {
-        const bool to_group = pEntry->EntryType & ENTRY_CAT_MCAST && pTxBlk->TxFrameType == TX_OFFLOAD_FRAME;
-        pAd->MulticastTransmittedFrameCount += sent && to_group;
-        return;
+    } else if (pEntry->EntryType & ENTRY_CAT_MCAST && pTxBlk->TxFrameType == TX_OFFLOAD_FRAME) {
+        pAd->MulticastTransmittedFrameCount += sent;
+        if (pTxBlk->wdev->wdev_type == WDEV_TYPE_AP) // of the entry, which all share, it would be the first one's
+            counters = &static_cast<MBSS_ENTRY *>(pTxBlk->wdev->func_dev)->counters;
     }
+    if (!counters)
+        return;
 
     if (sent) {
         counters->TxCount++;

@@ -108,13 +108,14 @@ bool find_wcid(const WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const FrameHeade
     return wdev->wdev_type & (WDEV_TYPE_STA | WDEV_TYPE_GC | WDEV_TYPE_APCLI);
 }
 
-u8 mgmt_rate_of(const VSMP_ADAPTER *pAd, WDEV *wdev) // there is no CCK at 5 GHz
+u8 mgmt_rate_of(WDEV *wdev) // there is no CCK at 5 GHz
 {
-    if (!is_5g_channel(wdev->channel) || pAd->MlmeRate >= RATE_IDX_6M)
-        return pAd->MlmeRate;
-    wdev->MgmtTxRate.MODE = MODE_OFDM;
-    wdev->MgmtTxRate.MCS = 0;
-    return RATE_IDX_6M;
+    TX_RATE_WORD &rate = wdev->MgmtTxRate;
+    if (is_5g_channel(wdev->channel) && rate.MODE == MODE_CCK) {
+        rate.MODE = MODE_OFDM;
+        rate.MCS = 0;
+    }
+    return rate_index(rate);
 }
 
 void set_duration(VSMP_ADAPTER *pAd, FrameHeader *header, u8 rate, u32 frame_len, const TxRoad &road)
@@ -182,7 +183,7 @@ int hard_transmit(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, const TxR
         !find_wcid(wdev, entry, *header, road, &wcid))
         return 1;
 
-    set_duration(pAd, header, mgmt_rate_of(pAd, wdev), frame_len, road);
+    set_duration(pAd, header, mgmt_rate_of(wdev), frame_len, road);
     if (header->type() != FRAME_TYPE_CTRL) {
         if (!road.among_data)
             header->fc1 = u8((header->fc1 & ~(FC1_POWER_MGMT | FC1_MORE_DATA)) |

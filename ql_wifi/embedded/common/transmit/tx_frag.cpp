@@ -1,11 +1,13 @@
 // A frame that is too long for one: several, each with the header, none longer than the threshold.
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_header.h"
+#include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/transmit/air_time.h"
 #include "ql_wifi/embedded/common/transmit/fast_path.h"
 #include "ql_wifi/embedded/common/transmit/tx_header.h"
 #include "ql_wifi/embedded/security/crypto/crypt_wep_tkip.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
@@ -20,14 +22,6 @@ constexpr u8 FC1_MORE_FRAGMENTS = 0x04;
 u32 cipher_overhead(u32 cipher)
 {
     return cipher & CIPHER_NONE ? 0 : cipher & CIPHER_WEP ? 8 : cipher & CIPHER_TKIP ? 12 : 16;
-}
-
-u8 rate_index(TX_RATE_WORD rate)
-{
-    constexpr u8 faster_than_all = 12;
-    if (rate.MODE == MODE_CCK)
-        return rate.MCS & 3;
-    return rate.MODE == MODE_OFDM ? u8((rate.MCS & 7) + 4) : faster_than_all;
 }
 
 // The chip makes the MIC of whole frames only: here it is part of what is cut. False: the packet is gone.
@@ -66,7 +60,7 @@ Durations durations(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk, u32 longest)
 {
     constexpr u32 ack_len = 14;
     const u8 rate = rate_index(*pTxBlk->pTxRate);
-    const u8 ack_rate = rate < std::size(pAd->ExpectedACKRate) ? pAd->ExpectedACKRate[rate] : rate;
+    const u8 ack_rate = rate < RATE_IDX_NUM ? pAd->ExpectedACKRate[HcGetBandByWdev(pTxBlk->wdev)][rate] : rate;
     return {.pAd = pAd,
             .rate = rate,
             .sifs = is_5g_channel(pTxBlk->wdev->channel) ? 16u : 10u,

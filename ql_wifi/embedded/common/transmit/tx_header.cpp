@@ -33,13 +33,19 @@ void fill_for_group(TX_BLK *pTxBlk, const PacketMarks &marks)
     set_flag(pTxBlk, TXBLK_F_MORE_DATA, marks.more_data);
 }
 
-// Whoever asks for an address, or logs in, may be far away.
+// Whoever asks for an address, or logs in, may be far away: the slowest rate, or one that all on 5 GHz have.
+const TX_RATE_WORD *rate_that_arrives(const WDEV *wdev)
+{
+    static constexpr TX_RATE_WORD cck_1m{.MODE = MODE_CCK}, ofdm_24m{.MCS = 4, .MODE = MODE_OFDM};
+    return wdev->MgmtTxRate.MODE == MODE_CCK && !is_5g_channel(wdev->channel) ? &cck_1m : &ofdm_24m;
+}
+
 void fill_for_station(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, const PacketMarks &marks)
 {
     constexpr u8 must_arrive = PKT_KIND_ARP_DHCP | PKT_KIND_EAPOL;
     const MAC_TABLE_ENTRY *entry = pTxBlk->pMacEntry;
     if (marks.kind & must_arrive) {
-        pTxBlk->pTxRate = &pAd->MacTab.Content[0].HTPhyMode;
+        pTxBlk->pTxRate = rate_that_arrives(pTxBlk->wdev);
         pTxBlk->blk_flags |= TXBLK_F_FIXED_RATE;
         constexpr u32 sibling = STA_CAP_VENDOR_CHIP | STA_CAP_RDG;
         if (entry->MaxHTPhyMode.MODE >= MODE_HTMIX && (entry->CapFlags & sibling) == sibling &&

@@ -20,14 +20,34 @@ int check_if_fragment(WDEV *wdev, const NDIS_PACKET *pkt)
 
 // A short frame must not overtake a long one that waits for the same station; and while fragments of datagrams are
 // held, the others must find them.
-static inline bool has_to_queue(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, const TR_ENTRY &receiver)
-{
-    return check_if_fragment(wdev, pkt) || receiver.QueuedPktNum || (pAd->IpAssembleNum && is_ip_fragment(pkt));
-}
-
 bool needs_software_path(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
 {
-    return has_to_queue(pAd, wdev, pkt, pAd->MacTab.tr_entry[packet_marks(pkt).wcid]);
+    return check_if_fragment(wdev, pkt) || pAd->MacTab.tr_entry[packet_marks(pkt).wcid].QueuedPktNum ||
+           (pAd->IpAssembleNum && is_ip_fragment(pkt));
+}
+
+bool send_marked(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, PacketFrom from)
+{
+    if (wdev->tx_pkt_ct_handle && !needs_software_path(pAd, wdev, pkt)) {
+        TR_ENTRY &receiver = pAd->MacTab.tr_entry[packet_marks(pkt).wcid];
+        u8 user_priority = 0, que_idx = QID_BE;
+        const bool may_leave =
+            from == PacketFrom::Station || (VSMPCheckEtherType(pAd, pkt, &receiver, wdev, &user_priority, &que_idx) &&
+                                            port_passes(receiver, packet_marks(pkt).kind & PKT_KIND_EAPOL));
+        if (may_leave)
+            wdev->tx_pkt_ct_handle(pAd, pkt, que_idx, user_priority);
+        else
+            VSMPFreeNdisPacket(pAd, pkt);
+        return false;
+    }
+    if (wdev->tx_pkt_handle) {
+        pAd->TxSoftwareQueued++;
+        wdev->tx_pkt_handle(pAd, pkt);
+    } else {
+        LOG(LOG_OS, LOG_ERROR, "%s():tx_pkt_handle not assigned!", "wdev_tx_pkts");
+        VSMPFreeNdisPacket(pAd, pkt);
+    }
+    return true;
 }
 
 void dequeue_all(VSMP_ADAPTER *pAd)
@@ -64,21 +84,8 @@ static bool may_send(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid)
            wdev->tx_pkt_checker(pAd, wdev, pkt, wcid) && *wcid < MAX_LEN_OF_TR_TABLE;
 }
 
-static inline int send_cut_through(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, TR_ENTRY &receiver)
-{
-    u8 user_priority, que_idx; // set in any case
-    if (!VSMPCheckEtherType(pAd, pkt, &receiver, wdev, &user_priority, &que_idx) ||
-        !port_passes(receiver, packet_marks(pkt).kind & PKT_KIND_EAPOL)) {
-        VSMPFreeNdisPacket(pAd, pkt);
-        return 0;
-    }
-    LOG(LOG_OS, LOG_INFO, "%s():go through wdev->tx_pkt_ct_handle!", "wdev_tx_pkts");
-    return wdev->tx_pkt_ct_handle(pAd, pkt, que_idx, user_priority);
-}
-
 int wdev_tx_pkts(VSMP_ADAPTER *pAd, NDIS_PACKET **packets, u32 count, WDEV *wdev)
 {
-    int result = 0;
     bool queued = false;
     for (NDIS_PACKET *pkt : std::span(packets, count)) {
         u8 wcid = WCID_UNKNOWN;
@@ -89,22 +96,9 @@ int wdev_tx_pkts(VSMP_ADAPTER *pAd, NDIS_PACKET **packets, u32 count, WDEV *wdev
         }
         packet_marks(pkt).wdev_idx = u8(wdev->wdev_idx);
         packet_marks(pkt).wcid = wcid;
-
-        TR_ENTRY &receiver = pAd->MacTab.tr_entry[wcid];
-        if (wdev->tx_pkt_ct_handle && !has_to_queue(pAd, wdev, pkt, receiver)) {
-            result = send_cut_through(pAd, wdev, pkt, receiver);
-            continue;
-        }
-        queued = true;
-        if (wdev->tx_pkt_handle) {
-            pAd->TxSoftwareQueued++;
-            wdev->tx_pkt_handle(pAd, pkt);
-        } else {
-            LOG(LOG_OS, LOG_ERROR, "%s():tx_pkt_handle not assigned!", __func__);
-            VSMPFreeNdisPacket(pAd, pkt);
-        }
+        queued |= send_marked(pAd, wdev, pkt, PacketFrom::Host);
     }
     if (queued)
         dequeue_all(pAd);
-    return result;
+    return 0;
 }

@@ -15,5 +15,10 @@ int check_if_fragment(WDEV *, const NDIS_PACKET *);              // TRUE: too lo
 bool needs_software_path(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *); // marked with its receiver
 void dequeue_all(VSMP_ADAPTER *);                                // what the software queues hold
 
+// One door down, for whoever sends: the fast path, or the software queues. It takes the packet, which is marked with
+// its receiver and interface. True: somebody has to dequeue_all. What comes from a station is not classified once more.
+enum class PacketFrom : u8 { Host, Station };
+bool send_marked(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, PacketFrom);
+
 int VSMPSendPackets(WDEV *, NDIS_PACKET *);
 int wdev_tx_pkts(VSMP_ADAPTER *, NDIS_PACKET **, u32 count, WDEV *);

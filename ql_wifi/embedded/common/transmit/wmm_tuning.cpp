@@ -65,7 +65,7 @@ const char *disturbance(const MIB_SECOND_BUCKET &second, u32 band)
 WDEV *first_interface_on(VSMP_ADAPTER *pAd, u8 band)
 {
     for (WDEV *wdev : pAd->wdev_list)
-        if (wdev && HcGetBandByWdev(wdev) == band)
+        if (wdev && HcIsRadioAcq(wdev) && HcGetBandByWdev(wdev) == band)
             return wdev;
     return nullptr;
 }

@@ -1,6 +1,5 @@
 #include "ql_wifi/embedded/security/wpa/wpa_handshake.h"
 
-#include "ql_wifi/embedded/ap/ap_data.h"
 #include "ql_wifi/embedded/ap/stations/ap_dot1x.h"
 #include "ql_wifi/embedded/ap/stations/ap_pmkid.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
@@ -219,21 +218,8 @@ void VSMPToWirelessSta(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *head
     marks.wdev_idx = u8(wdev->wdev_idx);
 
     BhOff guard;
-    if (wdev->tx_pkt_ct_handle && !needs_software_path(pAd, wdev, pkt)) {
-        u8 user_priority, que_idx;
-        if (VSMPCheckEtherType(pAd, pkt, &pAd->MacTab.tr_entry[entry->wcid], wdev, &user_priority, &que_idx))
-            wdev->tx_pkt_ct_handle(pAd, pkt, que_idx, user_priority);
-        else
-            VSMPFreeNdisPacket(pAd, pkt);
-    } else if (wdev->tx_pkt_handle) {
-        wdev->tx_pkt_handle(pAd, pkt);
-        if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_SCAN_IN_PROGRESS))
-            dequeue_all(pAd);
-    } else {
-        LOG(LOG_PMF, LOG_ERROR, "%s():Invalid wdev(%p) or tx_pkt_handle(%p)!\n", __func__, wdev,
-            reinterpret_cast<const void *>(wdev->tx_pkt_handle));
-        VSMPFreeNdisPacket(pAd, pkt);
-    }
+    if (send_marked(pAd, wdev, pkt, PacketFrom::Host) && !flags_any(&pAd->Flags, fVSMP_ADAPTER_SCAN_IN_PROGRESS))
+        dequeue_all(pAd);
 }
 
 void end_handshake(SEC_CONFIG *sec)

@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/security/wpa/wpa_install.h"
 
+#include "ql_wifi/embedded/ap/stations/ap_assoc.h"
 #include "ql_wifi/embedded/ap/stations/ap_auth.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
@@ -44,8 +45,12 @@ bool WPAInstallKey(VSMP_ADAPTER *pAd, SEC_KEY_REQUEST *request, u8 is_authentica
 
 void mark_port_open(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
-    pAd->MacTab.tr_entry[entry->wcid].PortSecured = PORT_SECURED;
+    u8 &port = pAd->MacTab.tr_entry[entry->wcid].PortSecured;
+    const bool is_new = port != PORT_SECURED && entry->EntryType == ENTRY_TYPE_STA_CLIENT;
+    port = PORT_SECURED;
     entry->HandshakeRunning = FALSE;
+    if (is_new)
+        tell_the_bridge(pAd, entry);
 }
 
 void open_port(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)

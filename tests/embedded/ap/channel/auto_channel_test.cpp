@@ -164,13 +164,13 @@ TEST(AutoChannel, ScansBesideTheTrafficComeBack)
 {
     House house("SSID=ci\nWirelessMode=9\nChannel=3\nHT_BW=1\n");
     ASSERT_EQ(0, house.open("vn0"));
-    const u8 centre = house.pAd->TunedChannel;
+    const u8 centre = house.pAd->TunedChannel[0];
     EXPECT_EQ(0, house.set("vn0", "AP2040Rescan=1"));
-    EXPECT_EQ(centre, house.pAd->TunedChannel);
+    EXPECT_EQ(centre, house.pAd->TunedChannel[0]);
     house.set("vn0", "PartialScan=1");
     house.wait(20000);
     house.set("vn0", "PartialScan=0");
     house.wait(2000);
-    EXPECT_EQ(centre, house.pAd->TunedChannel);
+    EXPECT_EQ(centre, house.pAd->TunedChannel[0]);
     EXPECT_TRUE(house.station("phone").join("ci"));
 }

@@ -234,7 +234,7 @@ TEST(Radar, IsRememberedWhereAllNetworksAreClosed)
 // The firmware may lose a report, or refuse a command while it recovers.
 TEST(Radar, WhatGotLostIsDoneAgain)
 {
-    constexpr u8 detectors = 0x3A;
+    constexpr u8 detectors = 0x3A, mac_switch = 0x46;
     RadarHouse house(k5G);
     house.qchip.firmware->treat(detectors, {.status = 1});
     ASSERT_EQ(0, house.open("vn0"));
@@ -257,8 +257,13 @@ TEST(Radar, WhatGotLostIsDoneAgain)
         beacon.csa_count = 0;
     house.pass(2);
     EXPECT_EQ(RD_SWITCHING_MODE, pAd->Dot11_H.RDMode);
-    house.pass(75);
+    house.qchip.firmware->treat(mac_switch, {.status = 1});
+    house.pass(10);
+    EXPECT_TRUE(house.qchip.firmware->asked.bands[0].hushed) << "it did not hear that it may send again";
+    house.qchip.firmware->treat(mac_switch, {.times = 0});
+    house.pass(65);
     EXPECT_TRUE(house.serves());
+    EXPECT_FALSE(house.qchip.firmware->asked.bands[0].hushed);
     EXPECT_EQ("", house.wrong);
 }
 

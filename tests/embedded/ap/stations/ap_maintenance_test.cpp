@@ -96,14 +96,14 @@ TEST(Maintenance, TellsWhatTheStationsHaveInCommon)
     MAC_TABLE &table = house.pAd->MacTab;
     house.entry().MaxHTPhyMode = {.BW = BW_40, .MODE = MODE_HTMIX};
     MacTableMaintenance(house.pAd);
-    EXPECT_FALSE(table.fAnyStationIsLegacy || table.fAnyStation20Only);
+    EXPECT_FALSE(table.fAnyStationIsLegacy[0] || table.fAnyStation20Only[0]);
     EXPECT_TRUE(table.fAnyStationNonGF[0]);
     house.entry().MaxHTPhyMode = {.MODE = MODE_OFDM};
     MacTableMaintenance(house.pAd);
-    EXPECT_TRUE(table.fAnyStationIsLegacy && table.fAnyStation20Only);
+    EXPECT_TRUE(table.fAnyStationIsLegacy[0] && table.fAnyStation20Only[0]);
     house.entry().Sst = SST_AUTH; // it does not count yet
     MacTableMaintenance(house.pAd);
-    EXPECT_FALSE(table.fAnyStationIsLegacy || table.fAnyStation20Only || table.fAnyStationNonGF[0]);
+    EXPECT_FALSE(table.fAnyStationIsLegacy[0] || table.fAnyStation20Only[0] || table.fAnyStationNonGF[0]);
 }
 
 TEST(Maintenance, HeavyTrafficAsksForBurstsAndItsEndTakesThemBack)

@@ -149,3 +149,24 @@ TEST(Joining, WhomTheFirmwareDoesNotTakeIsNotIn)
         house.wait(10);
     }
 }
+
+// A sensor wakes once an hour, counts from 0 each time and never says farewell.
+TEST(Joining, ANewLifeIsNoRepetitionOfTheLast)
+{
+    House house;
+    ASSERT_EQ(0, house.open("vn0"));
+    Station &sensor = house.station("sensor");
+    Stack lan = house.stack("vn0");
+    for (u32 hour = 0; hour < 2; hour++) {
+        sensor.numbers = {};
+        ASSERT_TRUE(sensor.join("ci"));
+        lan.received();
+        house.air.fate = [](const air::Frame &) { return air::Fate::IsLost; };
+        sensor.say(lan.address(), "21 degrees", 5);
+        house.air.fate = nullptr;
+        sensor.again();
+        EXPECT_EQ(Texts{"21 degrees"}, lan.heard()) << hour;
+        sensor.vanish();
+        house.wait(1000);
+    }
+}

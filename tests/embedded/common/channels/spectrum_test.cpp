@@ -63,7 +63,7 @@ struct Spectrum : testing::Test, House {
 
 TEST_F(Spectrum, QuestionsAreAnswered)
 {
-    pAd->TxPowerSKU[7] = 0x3F;
+    pAd->TxPowerSKU[0][7] = 0x3F;
     const Bytes ask_power = {0, 2, 9, 34, 0};
     EXPECT_EQ((Answers{{0, 3, 9, 35, 2, 0x3F, 0}}), answers(ask_power));
     EXPECT_EQ((Answers{{0, 1, 7, 39, 3, 5, 2, 1}}), answers({0, 0, 7, 38, 3, 4, 0, 0, 38, 3, 5, 0, 1}))

@@ -40,12 +40,12 @@ TEST_F(MlmeRates, ModeAndFixedRateDecideTheTransmitSettings)
         EXPECT_EQ(c.mode, +wdev.HTPhyMode.MODE);
         EXPECT_EQ(c.setting, +wdev.HTPhyMode.MCS);
         EXPECT_EQ(c.mgmt_mode, +wdev.MgmtTxRate.MODE);
-        EXPECT_EQ(c.rts, pAd->RtsRate);
+        EXPECT_EQ(c.rts, pAd->RtsRate[0]);
         EXPECT_EQ(c.mcs == MCS_AUTO, wdev.bAutoTxRateSwitch == TRUE);
     }
     // 54 Mbit/s are acknowledged at 24, and 9 at 6.
-    EXPECT_EQ(RATE_IDX_24M, pAd->ExpectedACKRate[11]);
-    EXPECT_EQ(RATE_IDX_6M, pAd->ExpectedACKRate[5]);
+    EXPECT_EQ(RATE_IDX_24M, pAd->ExpectedACKRate[0][11]);
+    EXPECT_EQ(RATE_IDX_6M, pAd->ExpectedACKRate[0][5]);
 }
 
 TEST_F(MlmeRates, BasicRatesOf2GComeBackFromA5GChannel)

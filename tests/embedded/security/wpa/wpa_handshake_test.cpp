@@ -567,3 +567,30 @@ TEST(WpaHandshake, AnAssociationInASleepersNameShowsNobodyItsFrames)
     EXPECT_EQ("one all up", home.talk(phone));
     home.air.fate = nullptr;
 }
+
+// What a television sends uses the key up as well.
+TEST(WpaHandshake, GroupFramesCountForTheirKey)
+{
+    Home house(kWpa2 + "RekeyMethod=PKT\nRekeyInterval=10\n");
+    Station &phone = house.station("phone");
+    house.with(phone);
+    ASSERT_TRUE(phone.join("ci"));
+    std::vector<air::Bytes> keys;
+    house.air.tap = [&](const air::Frame &frame) {
+        if (frame.toGroup() && frame.key && (keys.empty() || keys.back() != frame.key.bytes))
+            keys.push_back(frame.key.bytes);
+    };
+    constexpr u32 frames = 15'000;
+    Stack lan = house.stack("vn0");
+    NetDevice *dev = house.kernel.device("vn0");
+    const u64 before = dev->netdev_ops->get_stats(dev)->tx_packets;
+    for (u32 i = 0; i < frames; i++) {
+        house.kernel.send("vn0", air::ethernet(air::EVERYONE, lan.address(), "news"));
+        house.kernel.run(500);
+    }
+    house.wait(3000);
+    lan.send(air::EVERYONE, "news");
+    house.air.tap = nullptr;
+    EXPECT_EQ(2u, keys.size()) << "a new one after 10,000 packets";
+    EXPECT_LE(frames, dev->netdev_ops->get_stats(dev)->tx_packets - before);
+}

@@ -1,0 +1,72 @@
+// Anybody nearby can send in clear under a protected station's name. Nothing of the real frames is lost by it.
+#include "tests/fixtures/bytes.h"
+#include "tests/fixtures/house.h"
+
+#include "platform/air/passphrase.h"
+#include "platform/chip/data_path.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+const Bytes kPlainText = hex("AAAA03000000 88B5");
+
+// Somebody nearby who knows the station's address, and no key.
+struct Forged : testing::Test {
+    House house{"SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n"};
+    Station &phone = house.station("phone");
+    Stack lan = house.stack("vn0");
+
+    void SetUp() override
+    {
+        ASSERT_EQ(0, house.open("vn0"));
+        phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
+        ASSERT_TRUE(phone.join("ci"));
+        house.wait(500);
+        lan.received();
+    }
+    // With a key it is the station's own.
+    void hear(const char *control, u16 number, u8 part, u8 tid, const Bytes &body, const air::Key *key = nullptr)
+    {
+        Bytes frame = hex(control) + hex("0000");
+        for (const air::Address &address : {phone.accessPoint(), phone.address(), lan.address()})
+            air::add(frame, address);
+        house.qchip.data->receive(1, frame + Bytes{u8(number << 4 | part), u8(number >> 4), tid, 0} + body,
+                                  {.key = key});
+        house.wait(1);
+    }
+};
+
+} // namespace
+
+TEST_F(Forged, AFrameMakesNoRealOneARepetition)
+{
+    hear("8801", phone.numbers[5], 0, 5, kPlainText + Bytes(40));
+    EXPECT_EQ(Texts{}, lan.heard());
+    house.air.fate = [](const air::Frame &) { return air::Fate::IsLost; };
+    phone.say(lan.address(), "once more", 5);
+    house.air.fate = nullptr;
+    phone.again();
+    EXPECT_EQ(Texts{"once more"}, lan.heard());
+}
+
+TEST_F(Forged, AFragmentTakesNoPlaceOfAProtectedOne)
+{
+    const air::Key key = phone.pairwise;
+    hear("8845", 50, 0, 5, kPlainText + Bytes(100, 'a'), &key);
+    hear("8805", 90, 0, 5, kPlainText + Bytes(100, 'z'));
+    hear("8841", 50, 1, 5, Bytes(100, 'b'), &key);
+    EXPECT_EQ(Texts{std::string(100, 'a') + std::string(100, 'b')}, lan.heard());
+}
+
+TEST_F(Forged, EapolMovesNoWindow)
+{
+    phone.proposeAgreement(0);
+    house.wait(20);
+    ASSERT_TRUE(phone.granted.contains(0));
+    phone.say(lan.address(), "before");
+    EXPECT_EQ(Texts{"before"}, lan.heard());
+    hear("8801", u16((phone.numbers[0] + 1000) & 0xFFF), 0, 0, hex("AAAA03000000 888E 02030004 00000000"));
+    phone.say(lan.address(), "after");
+    EXPECT_EQ(Texts{"after"}, lan.heard());
+}
