@@ -343,13 +343,15 @@ void RootAp::hear(const Frame &frame)
 
 void RootAp::authenticate(const Address &from, const Frame &frame)
 {
-    Client &its = clients[from];
     Bytes text;
     if (frame.flags() & PROTECTED)
         text = wepOpen(frame.body(), net.wep_key);
     else
         text.assign(frame.body().begin(), frame.body().end());
     const u16 algorithm = get16(text, 0), number = get16(text, 2);
+    if (!(frame.flags() & PROTECTED) && number != 1) // an answer, or nonsense
+        return;
+    Client &its = clients[from];
     u16 status = manners.refuses_authentication;
     if (!status && algorithm != (net.wep_shared ? 1 : 0))
         status = WRONG_ALGORITHM;
@@ -363,7 +365,8 @@ void RootAp::authenticate(const Address &from, const Frame &frame)
     add16(body, algorithm);
     add16(body, number == 1 ? 2 : 4);
     add16(body, status);
-    if (!(its.guards && its.pairwise)) // anybody may begin anew in its name
+    const bool guarded = its.guards && its.pairwise; // anybody may begin anew in its name
+    if (!guarded)
         its = {};
     its.here = true;
     its.last_managed = frame.control();
@@ -373,7 +376,7 @@ void RootAp::authenticate(const Address &from, const Frame &frame)
         addElement(body, CHALLENGE, its.challenge);
     }
     manage(from, AUTHENTICATION, body);
-    if (status)
+    if (status && !guarded)
         clients.erase(from);
 }
 

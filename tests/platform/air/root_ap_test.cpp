@@ -4,6 +4,7 @@
 #include "platform/air/passphrase.h"
 #include "platform/air/wire.h"
 #include "platform/kernel/world.h"
+#include "tests/platform/air/scripted_ap.h"
 
 #include <gtest/gtest.h>
 
@@ -197,4 +198,36 @@ TEST(RootAp, HostsBehindItAnswerAsRealOnesDo)
     broken.back() ^= 1;
     EXPECT_EQ(Bytes{}, answer(broken));
     EXPECT_EQ(1u, wire.refused.size());
+}
+
+// Its host sends by hand what a client has to say.
+TEST(RootAp, TheCardMayBeItsClientToo)
+{
+    ScriptedAp card;
+    card.chip.state.bsses[0].bssid = ROOT;
+    RootAp root(card.air, ROOT, ScriptedAp::CHANNEL, {.ssid = "next door"}),
+        other(card.air, {2, 0, 0, 0, 0, 8}, 36, {});
+    card.manage(AUTHENTICATION, ROOT, {0, 0, 1, 0, 0, 0});
+    card.run(2);
+    card.manage(ASSOCIATION_REQUEST, ROOT, {0x21, 4, 5, 0, 0, 0, 1, 2, 0x8C, 0x12});
+    card.run(2);
+    ASSERT_TRUE(root.client(ScriptedAp::OWN));
+    const Bytes &response = card.heard.back().bytes;
+    EXPECT_EQ((Bytes{0x21, 4, 0, 0, 1, 0xC0, 1, 8, 0x8C}), Bytes(response.begin() + 24, response.begin() + 33));
+
+    card.know(ROOT);
+    card.chip.state.stations[ScriptedAp::ENTRY].own_mac = 0;
+    card.chip.firmware->asked.stations[ScriptedAp::ENTRY].connection_type = 0x10002;
+    card.heard.clear();
+    card.say(ROOT, "up");
+    root.say(ScriptedAp::OWN, "down");
+    root.say(EVERYONE, "all");
+    other.say(EVERYONE, "strangers");
+    card.run(3);
+    EXPECT_EQ(Texts{"up"}, root.heard());
+    Texts said;
+    for (const Frame &frame : card.heard)
+        if (getNet16(frame.bytes, 12) == PLAIN_TEXT)
+            said.push_back(text(frame.bytes));
+    EXPECT_EQ((Texts{"down", "all"}), said);
 }
