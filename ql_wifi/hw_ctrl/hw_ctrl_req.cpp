@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/ap/channel/ap_bgndscan.h"
 #include "ql_wifi/embedded/ap/channel/ap_qload.h"
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "ql_wifi/embedded/ap/stations/ap_security.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
@@ -116,9 +117,10 @@ int HW_ADDREMOVE_KEYTABLE(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *key)
 
 static void change_key(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key)
 {
-    if (AsicAddRemoveKeyTab(pAd, &key) == STATUS_OK || AsicAddRemoveKeyTab(pAd, &key) == STATUS_OK)
-        return;
-    if (key.Operation == SEC_KEY_OP_ADD_PAIRWISE) // who is let in all the same is talked to in clear
+    const bool taken = AsicAddRemoveKeyTab(pAd, &key) == STATUS_OK || AsicAddRemoveKeyTab(pAd, &key) == STATUS_OK;
+    if (key.Operation == SEC_KEY_OP_ADD_GROUP)
+        group_key_answered(pAd, key, taken);
+    else if (!taken && key.Operation == SEC_KEY_OP_ADD_PAIRWISE) // who is let in all the same is talked to in clear
         shut_out(pAd, key.Wcid, key.PeerAddr);
 }
 

@@ -156,8 +156,10 @@ struct SEC_CONFIG {
     u32 RekeyCountDown;
     u8 IsRekeying;
     VSMP_TIMER GroupRekeyTimer; // every second, of a BSS
-    u8 GtkInstalled;            // the hardware has GTK; of a link's root access point too
+    u8 GtkInstalled;            // the hardware has GTK, or the WEP key; of a link's root access point too
     u8 GtkInstallDelay;         // ticks of that timer until it gets it
+    u8 GroupKeysSent;           // number of the key that was sent there last
+    u8 HasGroupKey;             // the hardware has one, be it the last one
     VSMP_TIMER Start4WayTimer, Start2WayTimer;
     SEC_HANDSHAKE Handshake;
     u32 BssIdx;
@@ -209,4 +211,5 @@ struct SEC_KEY_REQUEST {
     u8 Igtk[32];
     u8 IgtkLen;
     u8 PeerAddr[ADDR_LEN];
+    u8 Number; // of the peer's keys; whoever queues the request counts
 };

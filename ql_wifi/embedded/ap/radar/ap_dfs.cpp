@@ -196,6 +196,12 @@ void WrapDfsRadarDetectStart(VSMP_ADAPTER *pAd)
     DfsRadarDetectStart(pAd, dfs);
 }
 
+void restart_detectors(VSMP_ADAPTER *pAd)
+{
+    if (pAd->DfsParameter.RddStarted)
+        start_detectors(pAd, *DfsGetSysParameters(pAd));
+}
+
 void WrapDfsRadarDetectStop(VSMP_ADAPTER *pAd)
 {
     pAd->DfsParameter.RddStarted = FALSE;
@@ -368,10 +374,10 @@ void DfsRepeatLostWork(VSMP_ADAPTER *pAd)
     watch_move(pAd);
 }
 
-static bool is_associated(const MAC_TABLE_ENTRY &entry)
+static bool is_associated_on_5g(const MAC_TABLE_ENTRY &entry)
 {
     const u32 type = entry.EntryType;
-    return entry.Sst == SST_ASSOC &&
+    return entry.Sst == SST_ASSOC && entry.wdev && is_5g_channel(entry.wdev->channel) &&
            (type == ENTRY_TYPE_STA_CLIENT || type == ENTRY_TYPE_APCLI_ROOT || type == ENTRY_TYPE_REPEATER_CLI);
 }
 
@@ -396,7 +402,7 @@ void DfsCheckRDDByTXTP(VSMP_ADAPTER *pAd)
 {
     bool anybody = false;
     for (u32 wcid = 0; wcid < std::min<u32>(HcGetMaxStaNum(pAd), MAX_LEN_OF_MAC_TABLE); wcid++) {
-        if (!is_associated(pAd->MacTab.Content[wcid]))
+        if (!is_associated_on_5g(pAd->MacTab.Content[wcid]))
             continue;
         judge_throughput(pAd, pAd->MacTab.Content[wcid].AvgTxBytes >> 17);
         anybody = true;

@@ -198,8 +198,9 @@ int scan_active(VSMP_ADAPTER *pAd, u8 type, WDEV *wdev)
     }
     if (type == SCAN_2040_BSS_COEXIST)
         LOG(LOG_SEC, LOG_INFO, "SYNC - SCAN_2040_BSS_COEXIST !! Prepare to send Probe Request\n");
-    MgtMacHeaderInitExt(pAd, reinterpret_cast<FrameHeader *>(frame), FrameKind::ProbeReq, 0, EVERYBODY, wdev->if_addr,
-                        EVERYBODY);
+    const WDEV *known = type == SCAN_WSC_ACTIVE ? nullptr : first_open_bss(pAd, HcGetBandByWdev(wdev));
+    MgtMacHeaderInitExt(pAd, reinterpret_cast<FrameHeader *>(frame), FrameKind::ProbeReq, 0, EVERYBODY,
+                        known ? known->if_addr : wdev->if_addr, EVERYBODY);
 
     ProbeRequest request{frame + 24, frame + PROBE_REQ_MAX};
     const bool by_name = type == SCAN_ACTIVE || type == SCAN_FAST_ACTIVE;

@@ -226,18 +226,17 @@ bool take_kdes(std::span<const u8> data, GROUP_KEYS *keys)
     return true;
 }
 
-// The same keys once more would restart the numbers of received packets.
-void install_group_keys(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *root, const GROUP_KEYS &keys)
+// The same keys once more would restart the numbers of received packets. False: they have to come again.
+bool install_group_keys(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *root, const GROUP_KEYS &keys)
 {
     SEC_CONFIG &sec = root->SecConfig;
     PMF_CONFIG &pmf = sec.PmfCfg;
     u8 *const igtk = pmf.IGTK[keys.igtk_id == 5];
     const bool same_igtk = !keys.igtk_len || os_equal_mem(igtk, keys.igtk, sizeof keys.igtk);
     if (sec.GtkInstalled && sec.GroupKeyId == keys.key_id && os_equal_mem(sec.GTK, keys.gtk, LEN_GTK) && same_igtk)
-        return;
+        return true;
     os_move_mem(sec.GTK, keys.gtk, LEN_GTK);
     sec.GroupKeyId = keys.key_id;
-    sec.GtkInstalled = TRUE;
 
     SEC_KEY_REQUEST request{.Operation = SEC_KEY_OP_ADD_GROUP,
                             .Direction = SEC_KEY_DIR_RX,
@@ -253,7 +252,8 @@ void install_group_keys(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *root, const GROUP_KE
         os_move_mem(pmf.IPN[keys.igtk_id == 5], keys.ipn, sizeof keys.ipn);
         os_move_mem(request.Igtk, keys.igtk, sizeof keys.igtk);
     }
-    WPAInstallKey(pAd, &request, FALSE);
+    sec.GtkInstalled = WPAInstallKey(pAd, &request, FALSE);
+    return sec.GtkInstalled;
 }
 
 bool WPAParseEapolKeyData(VSMP_ADAPTER *pAd, std::span<const u8> data, u8 key_id, u8 msg, bool wpa,
@@ -278,9 +278,7 @@ bool WPAParseEapolKeyData(VSMP_ADAPTER *pAd, std::span<const u8> data, u8 key_id
     } else if (!take_kdes(data, &keys) || !keys.gtk_len) {
         return false;
     }
-    if (entry->EntryType == ENTRY_TYPE_APCLI_ROOT && entry->wdev)
-        install_group_keys(pAd, entry, keys);
-    return true;
+    return entry->EntryType != ENTRY_TYPE_APCLI_ROOT || !entry->wdev || install_group_keys(pAd, entry, keys);
 }
 
 // Its length; 0: not wrapped with this key.
