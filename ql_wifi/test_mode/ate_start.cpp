@@ -62,7 +62,6 @@ constexpr TEST_REGISTER kRegisters[] = {
     {0x20A7C, ~0xF000u},
 };
 constexpr u32 kFrequencyRegisters[] = {0x81021238, 0x81021234};
-constexpr u32 REG_GOLDEN_DEVICE = 0x82070280; // the other end of a beamforming test writes it
 
 void set_registers(VSMP_ADAPTER *pAd)
 {
@@ -76,17 +75,22 @@ void set_registers(VSMP_ADAPTER *pAd)
     }
 }
 
-void restore_registers(VSMP_ADAPTER *pAd)
+void restore_frequency(VSMP_ADAPTER *pAd)
 {
-    for (const TEST_REGISTER &reg : kRegisters)
-        QlTestModeRestoreCr(pAd, reg.offset);
-    QlTestModeRestoreCr(pAd, REG_GOLDEN_DEVICE);
     if (!pAd->ATECtrl.ManualFreqSet)
         return;
     LOG(LOG_BF, LOG_TRACE, "Manual Set Frequency Restore\n");
     for (const u32 reg : kFrequencyRegisters)
         QlTestModeRestoreCr(pAd, reg);
     pAd->ATECtrl.ManualFreqSet = FALSE;
+}
+
+void restore_registers(VSMP_ADAPTER *pAd)
+{
+    for (const TEST_REGISTER &reg : kRegisters)
+        QlTestModeRestoreCr(pAd, reg.offset);
+    QlTestModeRestoreCr(pAd, ATE_REG_GOLDEN_DEVICE);
+    restore_frequency(pAd);
 }
 
 // --- bands ---------------------------------------------------------------------------------------------------------
@@ -402,6 +406,7 @@ int QL_ATEStart(VSMP_ADAPTER *pAd)
     may_fail(ql_Trigger_Sounding_Packet(pAd, FALSE, 0, 0, 0, nullptr)); // without stations nobody is sounded
     if (ate_running(pAd)) {
         status = each_band(pAd, [pAd](u8 each) { return ate_end_band(pAd, each); });
+        restore_frequency(pAd);
     } else {
         status = prepare(pAd);
         const bool stops = status == 0;
