@@ -111,7 +111,7 @@ int QL_ATEBssInfoUpdate(VSMP_ADAPTER *pAd, u8 omac_idx, u8 bss_idx, const u8 *bs
                           .BssIndex = bss_idx,
                           .NetworkType = NETWORK_INFRA,
                           .ConnectionType = CONN_TYPE_INFRA_AP,
-                          .BssInfoFeature = BSS_INFO_BASIC};
+                          .BssInfoFeature = BSS_INFO_OWN_MAC | BSS_INFO_BASIC}; // else it stays where it was last
     os_move_mem(bss.Bssid, bssid, ADDR_LEN);
     ate_note_bss(pAd, bss_idx);
     return AsicBssInfoUpdate(pAd, bss);

@@ -144,8 +144,7 @@ bool begin_continuous(VSMP_ADAPTER *pAd, const char *name, s8 band, BSS *bss)
     if (idx < 0 || !ate_commands(pAd, "ATE=ATESTART"))
         return false;
     pAd->ATECtrl.Band[band].wdev_idx = u8(idx);
-    const WDEV *wdev = pAd->wdev_list[idx];
-    *bss = {wdev->OmacIdx, wdev->bss_info_argument.BssIndex};
+    *bss = {pAd->wdev_list[idx]->OmacIdx, u8(band)}; // a closed interface has no BSS any more
     PRINT("%s: OwnMacIdx: %d, BssIdx: %d \n", name, bss->own_mac, bss->idx);
     return true;
 }
