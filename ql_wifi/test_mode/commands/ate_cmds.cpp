@@ -272,7 +272,7 @@ static int SetATERxFilter(VSMP_ADAPTER *pAd, char *text)
 // --- what test frames say ------------------------------------------------------------------------------------------------
 bool ate_is_served(const VSMP_ADAPTER *pAd, u8 wcid)
 {
-    return wcid < MAX_LEN_OF_MAC_TABLE && pAd->MacTab.Content[wcid].EntryType != ENTRY_TYPE_FREE;
+    return !ate_running(pAd) && wcid < MAX_LEN_OF_MAC_TABLE && pAd->MacTab.Content[wcid].EntryType != ENTRY_TYPE_FREE;
 }
 
 static bool take_address(const char *text, u8 *addr)
