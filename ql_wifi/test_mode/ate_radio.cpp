@@ -321,7 +321,7 @@ int QL_ATESetChannel(VSMP_ADAPTER *pAd, u8 band, u32 pri_sel, u8 channel_band)
 {
     ATE_BAND_INFO *info = ate_band(pAd, band);
     const s32 control = info ? control_channel(*info, pri_sel) : -1;
-    if (control < 0)
+    if (control < 0 || !ate_running(pAd)) // else the access point would lose its own
         return -1;
     info->ControlChannel = u8(control);
 

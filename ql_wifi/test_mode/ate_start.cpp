@@ -111,6 +111,7 @@ void forget_second_band(VSMP_ADAPTER *pAd)
 {
     static constexpr u8 nobody[ADDR_LEN] = {0x00, 0x11, 0x22, 0xBA, 0x2D, 0x11};
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[1];
+    end_sequence(pAd, 1);
     os_zero_mem(&band, sizeof band);
     band.Header = band.OwnHeader;
     os_move_mem(band.OwnHeader, pAd->ATECtrl.Band[0].Header, ATE_HEADER_LEN);
