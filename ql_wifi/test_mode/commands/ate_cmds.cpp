@@ -28,7 +28,7 @@ ADDRESS_TEXT address_text(const u8 *a)
     return address;
 }
 
-// --- one number for the band ---------------------------------------------------------------------------------------------
+// --- one number for the band ----------------------------------------------------------------------------------------
 namespace {
 
 struct NUMBER_ROW {
@@ -148,7 +148,7 @@ int run_command_row(VSMP_ADAPTER *pAd, const NUMBER_ROW &row, const char *text)
 
 } // namespace
 
-// --- a number that no band has --------------------------------------------------------------------------------------------
+// --- a number that no band has --------------------------------------------------------------------------------------
 static int SetATETxSEnable(VSMP_ADAPTER *pAd, char *text)
 {
     pAd->ATECtrl.TxsEnable = u8(number_of(text));
@@ -180,7 +180,7 @@ static int SetATEBFBackoffMode(VSMP_ADAPTER *pAd, char *text)
 
 static int nothing(VSMP_ADAPTER *, char *) { return TRUE; } // known to old tools
 
-// --- lists for a sequence of frames ------------------------------------------------------------------------------------
+// --- lists for a sequence of frames ---------------------------------------------------------------------------------
 static int refuse_list(u32 type)
 {
     REFUSE("%s:[%u]Format: num_itmes:param1:param2:...\n", "SetATEMPSParam", type);
@@ -220,7 +220,7 @@ static int list_of(VSMP_ADAPTER *pAd, char *text)
     return SetATEMPSParam(pAd, text, TYPE);
 }
 
-// --- logs ------------------------------------------------------------------------------------------------------------
+// --- logs -----------------------------------------------------------------------------------------------------------
 static int SetATELOGEnable(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u32 entries = 2000;
@@ -246,7 +246,7 @@ static int SetATELOGDump(VSMP_ADAPTER *pAd, char *text)
     return TRUE;
 }
 
-// --- the MAC -----------------------------------------------------------------------------------------------------------
+// --- the MAC --------------------------------------------------------------------------------------------------------
 static int SetATEMACTRx(VSMP_ADAPTER *pAd, char *text)
 {
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
@@ -269,7 +269,7 @@ static int SetATERxFilter(VSMP_ADAPTER *pAd, char *text)
     return QlATESetRxFilter(pAd, filter) == 0;
 }
 
-// --- what test frames say ------------------------------------------------------------------------------------------------
+// --- what test frames say -------------------------------------------------------------------------------------------
 bool ate_is_served(const VSMP_ADAPTER *pAd, u8 wcid)
 {
     return !ate_running(pAd) && wcid < MAX_LEN_OF_MAC_TABLE && pAd->MacTab.Content[wcid].EntryType != ENTRY_TYPE_FREE;
@@ -297,7 +297,9 @@ static int SetATEDa(VSMP_ADAPTER *pAd, char *text)
         return TRUE;
     WtblGeneric peer{};
     os_move_mem(peer.peer_addr, addr, ADDR_LEN);
-    return wtbl_set(pAd, ATE_TEST_PEER, peer) == 0;
+    WtblList<sizeof peer> list;
+    list.add(peer);
+    return CmdExtWtblUpdate(pAd, ATE_TEST_PEER, WTBL_SET, list.bytes, u16(list.used), true) == 0;
 }
 
 static int SetATESa(VSMP_ADAPTER *pAd, char *text)
@@ -338,7 +340,7 @@ static int SetATEFixedPayload(VSMP_ADAPTER *pAd, char *text)
     return TRUE;
 }
 
-// --- rates, powers and antennas ----------------------------------------------------------------------------------------------
+// --- rates, powers and antennas -------------------------------------------------------------------------------------
 static bool CheckMCSValid(u8 tx_mode, u8 mcs)
 {
     constexpr u64 valid[] = {0xF0F, 0xFF, 0x1'FFFF'FFFF, 0x1'FFFF'FFFF, 0x3FF}; // by MODE_*, a bit each
@@ -406,11 +408,10 @@ int SetATERxAntenna(VSMP_ADAPTER *pAd, char *text)
     return run_command_row(pAd, row, text);
 }
 
-// --- registers and the EEPROM image ----------------------------------------------------------------------------------------
+// --- registers and the EEPROM image ---------------------------------------------------------------------------------
 static int SetATEReadRF(VSMP_ADAPTER *pAd, char *)
 {
-    ShowAllRF(pAd);
-    return TRUE;
+    return ShowAllRF.operation(pAd); // FALSE: one could not be read
 }
 
 static constexpr u32 IMAGE_WORDS = 512;
@@ -471,7 +472,7 @@ static int SetATELoadE2p(VSMP_ADAPTER *pAd, char *text)
     return done;
 }
 
-// --- keywords ----------------------------------------------------------------------------------------------------------------
+// --- keywords -------------------------------------------------------------------------------------------------------
 static constexpr PRIV_CMD_ENTRY kOthers[] = {
     {"ATEMPSPHY", list_of<ATE_MPS_PARAM_PHYMODE>},
     {"ATEMPSRATE", list_of<ATE_MPS_PARAM_RATE>},

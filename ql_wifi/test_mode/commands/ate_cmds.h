@@ -24,7 +24,7 @@ struct ADDRESS_TEXT {
 };
 ADDRESS_TEXT address_text(const u8 *addr); // "00:11:22:aa:bb:cc"
 
-// --- those that the factory's tool gives, too --------------------------------------------------------------------------
+// --- those that the factory's tool gives, too -----------------------------------------------------------------------
 int SetATE(VSMP_ADAPTER *, char *mode); // "ATESTART", "TXFRAME", ...: what begins and ends
 int SetATEChannel(VSMP_ADAPTER *, char *text);
 int SetATETxPower0(VSMP_ADAPTER *, char *text);
@@ -44,7 +44,7 @@ int SetATEIBfProfileUpdate(VSMP_ADAPTER *, char *text);
 int SetATEEBfProfileConfig(VSMP_ADAPTER *, char *text);
 int SetATETxPacketWithBf(VSMP_ADAPTER *, char *text);
 
-// --- a peer without an association: pAd->ManualPeer ---------------------------------------------------------------------
+// --- a peer without an association: pAd->ManualPeer -----------------------------------------------------------------
 int SetATEAssocProc(VSMP_ADAPTER *, char *text); // describes it and applies the record
 int ate_apply_peer(VSMP_ADAPTER *, u32 log_level);
 int SetATEApplyStaToMacTblEntry(VSMP_ADAPTER *);

@@ -15,7 +15,7 @@
 
 namespace {
 
-// --- carriers and tones ----------------------------------------------------------------------------------------------------
+// --- carriers and tones ---------------------------------------------------------------------------------------------
 constexpr u32 TX_MODE = 3;
 constexpr u32 CONTINUOUS = ATE_MODE_BIT_TXCONT | ATE_MODE_BIT_TXFRAME;
 
@@ -64,7 +64,7 @@ int start_tone(VSMP_ADAPTER *pAd, u8 band, const char *)
     return status;
 }
 
-// --- calibrations ------------------------------------------------------------------------------------------------------------
+// --- calibrations ---------------------------------------------------------------------------------------------------
 template <auto Store, u32 BANDS>
 int store(VSMP_ADAPTER *pAd, u8, const char *)
 {
@@ -94,7 +94,7 @@ int trim_amplifiers(VSMP_ADAPTER *pAd, u8, const char *parameter)
     return QlATE_PA_Trim_Proc(pAd, words);
 }
 
-// --- stations served at once, and beams -----------------------------------------------------------------------------------
+// --- stations served at once, and beams -----------------------------------------------------------------------------
 int serve_many(VSMP_ADAPTER *pAd, bool on)
 {
     constexpr u8 users = 4;
@@ -109,7 +109,7 @@ int beamform(VSMP_ADAPTER *pAd, u8, const char *)
     return 0;
 }
 
-// --- "ATE" ---------------------------------------------------------------------------------------------------------------
+// --- "ATE" ----------------------------------------------------------------------------------------------------------
 enum CONDITION : u8 { ALWAYS, IN_TEST, NOT_JUST_STARTED, NO_TEST };
 
 struct MODE_ROW {
@@ -218,7 +218,7 @@ int SetATE(VSMP_ADAPTER *pAd, char *text)
     return status == 0;
 }
 
-// --- a channel -----------------------------------------------------------------------------------------------------------------
+// --- a channel ------------------------------------------------------------------------------------------------------
 int SetATEChannel(VSMP_ADAPTER *pAd, char *text)
 {
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
@@ -280,7 +280,7 @@ static int set_ate_channel_ext(VSMP_ADAPTER *pAd, char *text)
     return status == 0;
 }
 
-// --- a transmission --------------------------------------------------------------------------------------------------------------
+// --- a transmission -------------------------------------------------------------------------------------------------
 static int set_ate_start_tx_ext(VSMP_ADAPTER *pAd, char *text)
 {
     enum { BAND, COUNT, PHY, MCS, POWER, STBC, LDPC, IBF, EBF, WCID, AIFS, GI, TX_PATH, NSS, NUM };

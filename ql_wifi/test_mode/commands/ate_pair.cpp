@@ -61,7 +61,7 @@ int set_antennas(VSMP_ADAPTER *pAd, u32 tx_and_rx)
     return ate_commands(pAd, "ATETXANT=%d,ATERXANT=%d", tx_and_rx, tx_and_rx);
 }
 
-// --- for the steps that follow by hand ---------------------------------------------------------------------------------------
+// --- for the steps that follow by hand ------------------------------------------------------------------------------
 
 // The second band has a BSS and an own-MAC of its own, unless the mode says otherwise.
 int set_up_pair(VSMP_ADAPTER *pAd, u8 band, bool shares_bss, const u8 *peer, const u8 *own, BSS *bss)
@@ -114,7 +114,7 @@ int SetATETxBfDutInitProc(VSMP_ADAPTER *pAd, char *text)
     return done;
 }
 
-// --- for frames without end ------------------------------------------------------------------------------------------------------
+// --- for frames without end -----------------------------------------------------------------------------------------
 namespace {
 
 // Decimal numbers, in a text of exactly this length. One too many is told, and the others count.

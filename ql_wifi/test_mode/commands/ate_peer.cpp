@@ -14,7 +14,7 @@ namespace {
 constexpr char PARSER[] = "ATEManualParsingParam";
 #define TELL(...) LOG(LOG_CFG, LOG_TRACE, __VA_ARGS__)
 
-// --- values that are numbers -----------------------------------------------------------------------------------------------
+// --- values that are numbers ----------------------------------------------------------------------------------------
 struct NUMBER_KEY {
     const char *key;
     void (*store)(ATE_MANUAL_PEER &, u32 value);
@@ -83,7 +83,7 @@ void take_number(Peer *peer, const char *key, const char *text)
     }
 }
 
-// --- and those that are not ----------------------------------------------------------------------------------------------
+// --- and those that are not -----------------------------------------------------------------------------------------
 void take_address(VSMP_ADAPTER *, Peer *peer, const char *text)
 {
     if (are_bytes(text, peer->Addr))
@@ -169,7 +169,7 @@ void ATEManualParsingParam(VSMP_ADAPTER *pAd, const char *key, const char *value
     take_number(&pAd->ManualPeer, key, value); // others mean nothing
 }
 
-// --- a description -----------------------------------------------------------------------------------------------------------
+// --- a description --------------------------------------------------------------------------------------------------
 struct WORD {
     char text[40];
 };

@@ -16,7 +16,7 @@
 
 #define PRINT(...) LOG(LOG_BF, LOG_OFF, __VA_ARGS__)
 
-// --- frames' flags -----------------------------------------------------------------------------------------------------------
+// --- frames' flags --------------------------------------------------------------------------------------------------
 static int SetATETXBFProc(VSMP_ADAPTER *pAd, char *text)
 {
     const u32 ways = u32(number_of(text)); // 1 explicit, 2 implicit
@@ -35,7 +35,7 @@ static int SetATETxSoundingProc(VSMP_ADAPTER *pAd, char *text)
     return QL_SetATESoundingProc(pAd, u8(number_of(text))) == 0;
 }
 
-// --- phases of implicit beamforming ----------------------------------------------------------------------------------------
+// --- phases of implicit beamforming ---------------------------------------------------------------------------------
 int SetATETxBfLnaGain(VSMP_ADAPTER *pAd, char *text)
 {
     if (is_missing(text))
@@ -78,7 +78,7 @@ int SetATETxBfPhaseE2pUpdate(VSMP_ADAPTER *pAd, char *text)
     return are_bytes(text, b) && iBFPhaseCalE2PUpdate(pAd, b[0], b[1], b[2]);
 }
 
-// --- a profile's tags and angles -------------------------------------------------------------------------------------------
+// --- a profile's tags and angles ------------------------------------------------------------------------------------
 
 // The tags as the chip has them, which come as a report. FALSE: none came, and the driver's copy is as it was.
 static bool fetch_tags(VSMP_ADAPTER *pAd, u8 pfmu)
@@ -141,7 +141,7 @@ int SetATETxBfProfileRead(VSMP_ADAPTER *pAd, char *text)
     return are_triples(text, value) && TxBfProfileDataRead(pAd, u8(value[0]), as_beamformer, value[1]);
 }
 
-// --- a profile with its station ----------------------------------------------------------------------------------------------
+// --- a profile with its station -------------------------------------------------------------------------------------
 struct PROFILE_KIND {
     u8 is_explicit;
     const char *memory; // columns and rows of the profile's places
@@ -201,7 +201,7 @@ int SetATEEBfProfileConfig(VSMP_ADAPTER *pAd, char *text)
         pAd, text, {.is_explicit = 1, .memory = "00:00:00:01:00:02:00:03", .places = "00:00:01:00:02:00:03:00"});
 }
 
-// --- frames with a beam, and without ---------------------------------------------------------------------------------------
+// --- frames with a beam, and without --------------------------------------------------------------------------------
 int SetATETxPacketWithBf(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u8 profile = 2;
@@ -223,7 +223,7 @@ int SetATETxPacketWithBf(VSMP_ADAPTER *pAd, char *text)
     return done & ate_commands(pAd, "ATE=TXSTOP,ATETXCNT=%d,ATE=TXFRAME", b[2]);
 }
 
-// --- certification -----------------------------------------------------------------------------------------------------------
+// --- certification --------------------------------------------------------------------------------------------------
 static bool take_digit(const char *name, const char *text, u8 *digit)
 {
     if (is_missing(text)) {

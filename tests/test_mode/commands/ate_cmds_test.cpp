@@ -101,6 +101,20 @@ TEST(AteCommands, AddressesOfATestLeaveTheStationsOfTheAccessPointAlone)
     EXPECT_TRUE(phone.join("ci"));
 }
 
+TEST(AteCommands, WithoutATestTheRadioIsTheAccessPointsAndNothingIsLeftBehind)
+{
+    BothBands house; // whose end looks for lost memory
+    for (const u8 band : {0, 1}) {
+        const u8 before = house.qchip.state.bands[band].control_channel;
+        EXPECT_FALSE(house.type(band, "ATECHANNEL=44:1"));
+        EXPECT_EQ(before, house.qchip.state.bands[band].control_channel);
+        EXPECT_FALSE(house.type(band, "ATE=TXFRAME,ATETXEBF=1"));
+        EXPECT_TRUE(house.type(band, "ATEMPSLEN=2:100:200,ATELOGEN=1"));
+    }
+    EXPECT_TRUE(house.type(0, "ATE=ATESTART,ATE=ATESTOP"));
+    EXPECT_TRUE(house.type(1, "ATEMPSLEN=2:100:200,ATELOGEN=1"));
+}
+
 TEST(AteCommands, TheEepromImageComesFromAWholeFile)
 {
     BothBands house;
