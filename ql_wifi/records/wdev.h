@@ -61,6 +61,7 @@ struct BCN_BUF {
     u16 TimIELocationInBeacon;
     TIM_BUF tim_buf;
     u16 CsaIELocationInBeacon;
+    u8 CsaCount;        // that goes with the announcement; 0: the beacon has none
     u8 BcnUpdateMethod; // BCN_UPDATE_*
     u8 TellAgain;       // in the next second: the firmware did not take it
     // Hands a rebuilt frame over; installed with the buffer.
@@ -77,7 +78,8 @@ struct DESIRED_HT_PHY_INFO { // HT and VHT as the interface is to speak them
 constexpr u32 TX_BURST_PRIO_NUM = 9;
 
 struct IF_HW_CTRL {                     // what one interface asks for; the chip gets what all together ask for
-    u32 ProtectModes;                   // PROTECT_*
+    u32 ProtectModes;                   // PROTECT_*: for the stations that are here now,
+    u32 ManualProtect;                  // and what somebody set by hand
     u32 TxBurstPrios;                   // a bit for each priority that asks for a burst
     u16 TxBurstTxop[TX_BURST_PRIO_NUM]; // and its length, units of 32 us
 };

@@ -435,7 +435,9 @@ int QL_ATEGetCfgOnOff(VSMP_ADAPTER *pAd, u32 type, u8 band, u32 *on)
 
 int QL_ATELowPower(VSMP_ADAPTER *pAd, u32 enter)
 {
-    enter ? MlmeLpEnter(pAd) : MlmeLpExit(pAd);
+    if (!enter)
+        return MlmeLpExit(pAd) ? 0 : STATUS_FAIL;
+    MlmeLpEnter(pAd);
     return 0;
 }
 

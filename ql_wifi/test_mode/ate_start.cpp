@@ -241,11 +241,11 @@ int stop_access_point(VSMP_ADAPTER *pAd)
     let_interrupts_in(pAd);
     AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
     APStop(pAd);
-    HW_SETTLE(pAd);
+    const bool settled = HW_SETTLE(pAd) == HWCTRL_STATUS_OK;
     end_radar_check(pAd);
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
     MlmePeriodicStop(pAd);
-    return deaf | each_band(pAd, [pAd](u8 band) { return take_radio(pAd, band); });
+    return deaf | !settled | each_band(pAd, [pAd](u8 band) { return take_radio(pAd, band); });
 }
 
 void enter_test_mode(VSMP_ADAPTER *pAd)
