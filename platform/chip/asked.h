@@ -54,7 +54,14 @@ struct Asked {
         std::array<u8, 4> stream_deltas;
         u8 rx_path, channel; // where the path alone was set
     };
+    struct TestMac { // of the test mode; the MAC alone
+        bool sends = true, hears = true;
+        bool reports = false;   // a vector for each frame; it hears then, too
+        bool everybody = false; // frames come up whoever they are for
+    };
     struct Band {
+        TestMac test;
+        bool tone, carrier;   // on the air without a frame
         Tuning channel, path; // of the last switch, and of the last setting of the antenna paths
         u8 slot_time, sifs, rifs;
         u16 eifs;

@@ -1,4 +1,5 @@
 // Calibration, transmit power, temperature, and the functions of the factory's test mode.
+#include "platform/chip/data_path.h"
 #include "platform/chip/operations.h"
 
 #include <algorithm>
@@ -162,7 +163,7 @@ Reply power(Firmware &fw, const Command &command)
         return {};
     case 11: // a check of the external amplifiers
         if (command.byte(1) == 0)
-            fw.later(100, [&fw] { fw.report(kPowerReport, Block{2, 1}); });
+            fw.later(100, [&fw] { fw.report(kPowerReport, Block{2, fw.external_amplifiers}); });
         return {};
     default:
         fw.asked.power[{action, 0}] = command.byte(1);
@@ -204,6 +205,14 @@ Reply thermalProtection(Firmware &fw, const Command &command)
 
 // --- the factory's functions ---------------------------------------------------------------------------------
 
+// A band sends a tone (3) until it is told to end (4), or a carrier (5, 6). Each names the band at a place of its own.
+void sendWithoutFrame(Firmware &fw, const Command &command, u32 function)
+{
+    const u32 band = function == 3 ? command.word(20) : function == 5 ? command.byte(14) : command.word(8);
+    if (band < fw.asked.bands.size())
+        (function <= 4 ? fw.asked.bands[band].tone : fw.asked.bands[band].carrier) = function % 2;
+}
+
 // An RF function, or the operation mode. A calibration of everything reports more.
 Reply rfTest(Firmware &fw, const Command &command)
 {
@@ -216,8 +225,30 @@ Reply rfTest(Firmware &fw, const Command &command)
     const u32 function = command.word(4);
     if (function < 1 || function > 16)
         return refuse(fw, command, text("function %u", function));
+    if (function >= 3 && function <= 6)
+        sendWithoutFrame(fw, command, function);
     const bool everything = function <= 2 && command.word(8) == 0x80000000;
     return own(Block(everything ? 112 : 8).word(0, function));
+}
+
+// 1 sends, 2 hears, 3 and 4 both, 6 hears and reports the vector of each frame.
+Reply testMac(Firmware &fw, const Command &command)
+{
+    const u8 selector = command.byte(4), band = command.byte(6);
+    const bool on = command.byte(5);
+    if (band >= fw.asked.bands.size())
+        return refuse(fw, command, text("no band %u", band));
+    Asked::TestMac &mac = fw.asked.bands[band].test;
+    const bool both = selector == 3 || selector == 4;
+    if (selector == 1 || both)
+        mac.sends = on;
+    if (selector == 2 || both)
+        mac.hears = on;
+    if (selector == 6)
+        mac.reports = on;
+    if (mac.sends)
+        fw.chip.data->wake();
+    return {};
 }
 
 Reply testFunction(Firmware &fw, const Command &command)
@@ -227,6 +258,13 @@ Reply testFunction(Firmware &fw, const Command &command)
         return refuse(fw, command, text("function %u", function));
     auto &kept = fw.asked.test_functions;
     switch (function) {
+    case 1:
+        kept[function] = Block(command.payload);
+        return testMac(fw, command);
+    case 3:
+        kept[function] = Block(command.payload);
+        fw.asked.bands[command.byte(6) & 1].test.everybody = command.byte(4) || command.byte(5);
+        return {};
     case 11: { // what function 10 set
         const Block &offset = kept[10];
         return own(Block(8).word(4, offset.empty() ? 0 : View(offset).word(4)));

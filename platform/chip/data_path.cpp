@@ -189,6 +189,8 @@ struct DataPath::Inside {
         frame.length = get16(txp + 32);
         frame.sleeper = NOBODY;
         frame.lost = false;
+        if (const u32 queue = bits(frame.txd[0], 26, 5); queue >= 16 && queue < 24 && frame.band != (queue - 16) / 4)
+            chip.complain("queue " + std::to_string(queue) + " belongs to the other ring", false);
         if (const char *wrong = whatIsWrong(packet, frame))
             return refuse(wrong, frame.token);
 
@@ -441,7 +443,8 @@ struct DataPath::Inside {
         constexpr u8 probe_request = 0x40;
         const bool searches = sent.management && !front.empty() && front[0] == probe_request;
         const bool visits = chip.state.bands[frame.band].scanning && !searches; // nobody would hear it there
-        if (visits || !chip.mac->gateOpen(frame.band, sent.queue) || chip.firmware->beacons.holds(frame.band) ||
+        if (visits || !chip.firmware->asked.bands[frame.band].test.sends ||
+            !chip.mac->gateOpen(frame.band, sent.queue) || chip.firmware->beacons.holds(frame.band) ||
             (!sent.management && chip.firmware->asked.bands[frame.band].hushed))
             return false;
 
@@ -547,7 +550,8 @@ struct DataPath::Inside {
         constexpr u64 soon = 10'000; // µs
         const Band &now = chip.state.bands[band];
         const u8 written = u8(chip.peek(0x21230 + 0x100 * band));
-        if (!now.control_channel || now.scanning || written == now.control_channel) {
+        const bool testing = chip.firmware->asked.power[{6, 0}];
+        if (testing || !now.control_channel || now.scanning || written == now.control_channel) {
             wrong_channel[band] = 0;
         } else if (wrong_channel[band] != now.control_channel && chip.now() - now.tuned_at > soon) {
             wrong_channel[band] = now.control_channel;
@@ -670,7 +674,7 @@ struct DataPath::Inside {
 
         // The host may ask for the vectors of all frames besides; two words stand before each.
         const u32 wanted = 0x191u << 16 * radio.band;
-        if ((chip.peek(0x20C70) & wanted) != wanted)
+        if ((chip.peek(0x20C70) & wanted) != wanted && !chip.firmware->asked.bands[radio.band].test.reports)
             return;
         u8 report[4 + 44]{};
         put32(report, sizeof report | 1u << 16 | VECTORS << 29);
@@ -688,14 +692,19 @@ struct DataPath::Inside {
         v[0] = u8((mcs & 0x3F) | radio.stbc << 7);
         v[1] = u8(radio.stbc | radio.ldpc << 1 | (radio.mode & 7) << 4 | (radio.bandwidth & 1) << 7);
         v[2] = u8((radio.bandwidth >> 1 & 1) | radio.short_gi << 3);
-        v[7] = u8((radio.streams - 1) << 3 & 0x18);
+        const u32 group = radio.mu_group;
+        put32(v + 4, ((radio.streams - 1) & 3) << 27 | group << 21 | u32(group != 0) << 30);
+        v[10] = u8(radio.in_band);
+        v[11] = u8(radio.wide_band);
+        put32(v + 16, u32(radio.frequency_count & 0xFFF) << 7 | u32(radio.snr_code) << 24);
         for (u32 i = 0; i < 4; i++)
             v[12 + i] = u8(2 * radio.dbm[i] + 220);
     }
 
     bool hears(const Radio &radio, std::size_t length, u32 n)
     {
-        if (chip.gone() || !chip.state.bands[radio.band].on)
+        const Asked::TestMac &mac = chip.firmware->asked.bands[radio.band].test;
+        if (chip.gone() || !chip.state.bands[radio.band].on || !(mac.hears || mac.reports))
             return false;
         for (u32 i = 0; i < n; i++)
             chip.mac->detected(radio.band);
@@ -867,7 +876,7 @@ void DataPath::receive(u32 n, std::span<const u8> frame, const Radio &radio)
     Address receiver;
     std::copy_n(&frame[4], 6, receiver.begin());
     how.own_mac = ownMacOf(receiver);
-    if (how.own_mac == NO_OWN_MAC && !(receiver[0] & 1))
+    if (how.own_mac == NO_OWN_MAC && !(receiver[0] & 1) && !in->chip.firmware->asked.bands[radio.band].test.everybody)
         return;
     if (frame.size() >= 16)
         how.station = in->stationAt(&frame[10], NOBODY, how.own_mac);

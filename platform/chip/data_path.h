@@ -16,6 +16,10 @@ struct Radio {
     u8 bandwidth = 0; // 0 to 3: 20 to 160 MHz
     bool short_gi = false, ldpc = false, stbc = false;
     std::array<s8, 4> dbm{-50, -50, -50, -50}; // each chain
+    s8 in_band = 0, wide_band = 0;             // strength by the gain control
+    u16 frequency_count = 0;                   // 12 bits
+    u8 snr_code = 0;
+    u8 mu_group = 0; // of a frame for several stations at once
     bool fcs_error = false;
     u32 errors = 0;                // of its descriptor, word 2 bits 18 to 23
     const air::Key *key = nullptr; // a protected frame's; none: one that no entry has
