@@ -147,8 +147,10 @@ static int TestMode_TxThread(void *argument)
     LOG(LOG_BF, LOG_TRACE, "%s::Init thread %u for band %u\n", __func__, pAd->ATECtrl.TxThread.Index, 0);
     complete(pAd->ATECtrl.CmdDone);
     s32 status;
-    while (VsmpOSTaskWait(pAd, task, &status))
+    while (VsmpOSTaskWait(pAd, task, &status)) {
         serve(pAd);
+        yield(); // frames that come back at once would keep it busy for ever
+    }
     VsmpOSTaskNotifyToExit(task);
     LOG(LOG_BF, LOG_TRACE, "%s leave\n", __func__);
     return 0;

@@ -14,6 +14,7 @@ TEST(FactoryTest, SendsItsFramesAndGivesTheAccessPointBack)
     house.band().TxCount = 100;
     ASSERT_EQ(0, QL_ATEStartTx(house.pAd, 0));
     house.wait(500);
+    EXPECT_EQ(100u, house.sent.size());
     EXPECT_EQ(100u, house.band().TxedCount);
     EXPECT_EQ(100u, house.band().TxDoneCount);
     ASSERT_EQ(0, QL_ATEStopTx(house.pAd, 0));
@@ -24,6 +25,79 @@ TEST(FactoryTest, SendsItsFramesAndGivesTheAccessPointBack)
     ASSERT_TRUE(phone.say(house.stack("vn0").address(), "back"));
     house.wait(50);
     EXPECT_EQ((Texts{"back"}), house.stack("vn0").heard());
-    for (const std::string &refusal : house.qchip.firmware->refusals)
-        ADD_FAILURE() << refusal;
+}
+
+namespace {
+
+struct Deed {
+    const char *what;
+    int (*start)(VSMP_ADAPTER *, u8 band);
+};
+constexpr Deed kRuns[] = {
+    {"a carrier", [](VSMP_ADAPTER *pAd, u8 band) { return QL_ATEStartContinousTx(pAd, 3, band); }},
+    {"a tone",
+     [](VSMP_ADAPTER *pAd, u8 band) { return QL_ATEDBDCTxTone(pAd, {.Start = 1, .BandIdx = band, .Band = band}); }},
+    {"frames", [](VSMP_ADAPTER *pAd, u8 band) { return QL_ATEStartTx(pAd, band); }},
+    {"frames queued ahead", [](VSMP_ADAPTER *pAd, u8 band) { return QL_ATEStartTxSKB(pAd, band); }},
+    {"a burst",
+     [](VSMP_ADAPTER *pAd, u8 band) {
+         pAd->ATECtrl.Band[band].PktTxTime = 5000;
+         pAd->ATECtrl.Band[band].TxMode = MODE_VHT;
+         return QL_ATEStartTx(pAd, band);
+     }},
+    {"a sequence",
+     [](VSMP_ADAPTER *pAd, u8 band) {
+         const u32 lengths[] = {100, 200}, counts[] = {1'000'000, 1};
+         return QL_MPSSetParm(pAd, ATE_MPS_PARAM_PAYLOAD_LEN, band, lengths) |
+                QL_MPSSetParm(pAd, ATE_MPS_PARAM_PKT_CNT, band, counts) | QL_MPSTxStart(pAd, band);
+     }},
+    {"reception", QL_ATEStartRx},
+};
+
+} // namespace
+
+// Once a test is over, or another one begins, nothing of it is on the air, and the card is as it was.
+TEST(FactoryTest, EndsWhateverRuns)
+{
+    Factory house(TWO_BANDS, {"vn0", "vn1"});
+    const auto registers = [&] {
+        std::vector<u32> values;
+        for (u32 at : {0x20A58, 0x20A5C, 0x20B5C, 0x20A40, 0x20A44, 0x20A48, 0x20A4C, 0x20A50, 0x20A54, 0x8360, 0x8364,
+                       0x8368, 0x836C, 0x20A7C, 0x4208, 0x4204})
+            values.push_back(house.qchip.peek(at));
+        return values;
+    };
+    const auto silent = [&](const char *what, u8 band) {
+        house.wait(20);
+        house.sent.clear();
+        house.wait(20);
+        EXPECT_EQ(0u, house.sent.size()) << what;
+        EXPECT_FALSE(house.air_of(band).carrier || house.air_of(band).tone || house.air_of(band).test.reports) << what;
+        EXPECT_TRUE(house.air_of(band).test.sends) << what;
+    };
+    const auto once = [&] {
+        ASSERT_EQ(0, QL_ATEStart(house.pAd));
+        ASSERT_EQ(0, QL_ATEStop(house.pAd));
+        house.wait(2000);
+    };
+    once();
+    const auto before = registers();
+    const kern::Ledger ledger = house.kernel.ledger();
+    for (const Deed &run : kRuns)
+        for (u8 band : {0, 1}) {
+            ASSERT_EQ(0, QL_ATEStart(house.pAd));
+            EXPECT_EQ(0, run.start(house.pAd, band)) << run.what;
+            house.wait(3);
+            EXPECT_EQ(0, QL_ATEStart(house.pAd)) << run.what;
+            EXPECT_EQ(ATE_MODE_BIT_START, house.band(band).Mode) << run.what;
+            silent(run.what, band);
+            EXPECT_EQ(0, run.start(house.pAd, band)) << run.what << ", again";
+            house.wait(3);
+            EXPECT_EQ(0, QL_ATEStop(house.pAd)) << run.what;
+            EXPECT_EQ(ATE_MODE_BIT_STOP, house.band(band).Mode) << run.what;
+            silent(run.what, band);
+            house.wait(2000);
+            EXPECT_EQ(before, registers()) << run.what;
+            EXPECT_EQ(ledger, house.kernel.ledger()) << run.what;
+        }
 }

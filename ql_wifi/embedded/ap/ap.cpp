@@ -35,6 +35,7 @@
 #include "ql_wifi/os/linux/task.h"
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/os/linux/timer.h"
+#include "ql_wifi/test_mode/ate.h"
 #include "ql_wifi/txbf/airtime/vow.h"
 
 static constexpr u8 LAST_2G_CHANNEL = 14;
@@ -279,6 +280,8 @@ bool is_silenced(VSMP_ADAPTER *pAd, const WDEV &wdev)
 
 void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
 {
+    if (ate_running(pAd)) // its end starts them all
+        return;
     LOG(LOG_SEC, LOG_TRACE, "===> %s() %d\n", __func__, rf);
     AsicDisableSync(pAd, 0);
     set_burst_and_preamble(pAd);

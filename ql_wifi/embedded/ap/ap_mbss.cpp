@@ -19,6 +19,7 @@
 #include "ql_wifi/os/linux/module.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/test_mode/ate.h"
 
 #include <algorithm>
 
@@ -144,6 +145,8 @@ s32 VS54xx_MBSS_IdxGet(const VSMP_ADAPTER *pAd, const NetDevice *net_dev)
 
 static void start_bss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
 {
+    if (ate_running(pAd)) // its end starts them all
+        return;
     pAd->DfsParameter.MbssOpening = TRUE;
     ZeroWaitJoinBand(pAd, &mbss->wdev);
     WifiSysOpen(pAd, &mbss->wdev);

@@ -11,6 +11,7 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/user.h"
 #include "ql_wifi/records/adapter.h"
+#include "ql_wifi/test_mode/ate.h"
 
 static int nothing(VSMP_ADAPTER *, const IOCTL_CALL &) { return 0; }
 static int priv_set(VSMP_ADAPTER *pAd, const IOCTL_CALL &call) { return VSMPAPPrivIoctlSet(pAd, call.req); }
@@ -28,7 +29,7 @@ static int main_open(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
 {
     MBSS_ENTRY &mbss = pAd->ApCfg.MBSSID[0];
     mbss.wdev.allow_beacon = TRUE;
-    if (pAd->VirtualIfCnt != 0) {
+    if (pAd->VirtualIfCnt != 0 && !ate_running(pAd)) {
         WifiSysOpen(pAd, &mbss.wdev);
         mbss.mbss_idx = 0;
         APStartUpForMbss(pAd, &mbss);
