@@ -382,7 +382,8 @@ int end_test(VSMP_ADAPTER *pAd)
     QL_ATEReleaseLogDump(pAd);
     for (u8 band = 0; band < HDEV_BAND_NUM; band++) {
         end_sequence(pAd, band);
-        give_radio_back(pAd, band);
+        if (firmware_runs(pAd)) // else the next open forgets who had it
+            give_radio_back(pAd, band);
         clear_band(pAd, &pAd->ATECtrl.Band[band]);
     }
     return status;
