@@ -78,7 +78,7 @@ TEST(FactoryTest, EndsWhateverRuns)
     const auto once = [&] {
         ASSERT_EQ(0, QL_ATEStart(house.pAd));
         ASSERT_EQ(0, QL_ATEStop(house.pAd));
-        house.wait(2000);
+        house.wait(200);
     };
     once();
     const auto before = registers();
@@ -96,8 +96,80 @@ TEST(FactoryTest, EndsWhateverRuns)
             EXPECT_EQ(0, QL_ATEStop(house.pAd)) << run.what;
             EXPECT_EQ(ATE_MODE_BIT_STOP, house.band(band).Mode) << run.what;
             silent(run.what, band);
-            house.wait(2000);
+            house.wait(200);
             EXPECT_EQ(before, registers()) << run.what;
             EXPECT_EQ(ledger, house.kernel.ledger()) << run.what;
         }
+}
+
+// "vn0 down" ends it as well, and the next open finds an access point.
+TEST(FactoryTest, EndsWithItsCard)
+{
+    Factory house(TWO_BANDS, {"vn0", "vn1"});
+    for (const Deed &run : kRuns) {
+        ASSERT_EQ(0, QL_ATEStart(house.pAd));
+        house.band(1).TxMode = MODE_OFDM;
+        EXPECT_EQ(0, run.start(house.pAd, 1)) << run.what;
+        house.wait(3);
+        EXPECT_EQ(0, house.close("vn1"));
+        EXPECT_EQ(0, house.close("vn0"));
+        EXPECT_FALSE(ate_running(house.pAd));
+        ASSERT_EQ(0, house.open("vn0")) << run.what;
+        ASSERT_EQ(0, house.open("vn1"));
+        house.command();
+    }
+    EXPECT_TRUE(house.station("phone").join("ci"));
+    EXPECT_TRUE(house.station("tv").join("low"));
+}
+
+TEST(FactoryTest, StartsNoBssBeforeItsEnd)
+{
+    Factory house("BssidNum=2\nSSID1=ci\nSSID2=guests\n");
+    ASSERT_EQ(0, QL_ATEStart(house.pAd));
+    const auto up = [&] {
+        const auto &bsses = house.qchip.state.bsses;
+        return std::count_if(bsses.begin(), bsses.end(), [](const chip::Bss &bss) { return bss.active; });
+    };
+    EXPECT_EQ(0, house.set("vn0", "SSID=home"));
+    EXPECT_EQ(0, house.open("vn1"));
+    EXPECT_EQ(0, house.close("vn1"));
+    EXPECT_EQ(0, house.open("vn1"));
+    house.wait(100);
+    EXPECT_EQ(0, up());
+    EXPECT_TRUE(ate_running(house.pAd));
+    house.command();
+    ASSERT_EQ(0, QL_ATEStop(house.pAd));
+    EXPECT_EQ(2, up());
+    EXPECT_TRUE(house.station("phone").join("home"));
+    EXPECT_TRUE(house.station("tv").join("guests"));
+}
+
+TEST(FactoryTest, NeedsAnInterface)
+{
+    Factory house;
+    house.pAd->OS_Handle->ioctl_if_type = 0x800;
+    const u64 commands = house.qchip.firmware->waited;
+    EXPECT_NE(0, QL_ATEStart(house.pAd));
+    EXPECT_EQ(commands, house.qchip.firmware->waited);
+    EXPECT_TRUE(house.station("phone").join("ci"));
+    EXPECT_EQ(0, QL_ATEStop(house.pAd)) << "there is none to stop";
+    EXPECT_TRUE(house.station("phone").joined());
+}
+
+// The firmware keeps the band silent while its channel is checked. That ends with the access point, and begins anew.
+TEST(FactoryTest, InterruptsTheCheckForRadar)
+{
+    Factory house("SSID=ci\nWirelessMode=14\nChannel=60\nCountryRegionABand=7\nIEEE80211H=1\nDfsEnable=1\nHT_BW=0\n");
+    ASSERT_EQ(RD_SILENCE_MODE, house.pAd->Dot11_H.RDMode);
+    ASSERT_EQ(0, QL_ATEStart(house.pAd));
+    house.band().TxCount = 5;
+    house.band().Channel = 60;
+    EXPECT_EQ(0, QL_ATESetChannel(house.pAd, 0, 0, 1));
+    EXPECT_EQ(0, QL_ATEStartTx(house.pAd, 0));
+    house.wait(20);
+    EXPECT_EQ(5u, house.sent.size());
+    ASSERT_EQ(0, QL_ATEStop(house.pAd));
+    EXPECT_EQ(RD_SILENCE_MODE, house.pAd->Dot11_H.RDMode);
+    house.wait(70'000);
+    EXPECT_TRUE(house.station("phone").join("ci"));
 }
