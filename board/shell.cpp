@@ -2,6 +2,7 @@
 
 #include "board/iwpriv.h"
 #include "platform/air/passphrase.h"
+#include "platform/air/protected_setup.h"
 #include "platform/kernel/sched.h"
 
 #include <algorithm>
@@ -26,8 +27,12 @@ const Shell::Command Shell::commands[] = {
     {"insmod", "insmod [MODULE]", "loads the driver", 0, 1, &Shell::insmod},
     {"rmmod", "rmmod [MODULE]", "removes the driver, and checks that it leaves nothing behind", 0, 1, &Shell::rmmod},
     {"dmesg", "dmesg", "prints the kernel log", 0, 0, &Shell::dmesg},
-    {"station", "station NAME join SSID [PASSPHRASE] | ping | leave",
+    {"station", "station NAME join SSID [PASSPHRASE] | ping [HOST] | leave",
      "a station near the board, with a will of its own", 2, 4, &Shell::station},
+    {"station", "station NAME push SSID | pin SSID PIN", "joins by a pushed button, or by a PIN", 2, 4,
+     &Shell::station},
+    {"neighbour", "neighbour SSID CHANNEL [PASSPHRASE] | off", "an access point next door, with hosts behind it", 2, 3,
+     &Shell::neighbour},
     {"wait", "wait 5s", "lets time pass on the board (us, ms, s)", 1, 1, &Shell::wait},
     {"help", "help", "prints this list", 0, 0, &Shell::help},
     {"exit", "exit", "ends the board", 0, 0, &Shell::exit},
@@ -114,10 +119,19 @@ void Shell::run(const std::string &line)
     if (command == std::end(commands))
         return fail(words[0] + ": no such command; try help");
     if (words.size() - 1 < command->least || words.size() - 1 > command->most)
-        return fail(std::string("usage: ") + command->usage);
+        return wrongUse(words[0]);
     (this->*command->run)(words);
     kernel.run(1000); // its process ends, and whoever it woke gets a turn
     out << std::flush;
+}
+
+void Shell::wrongUse(const std::string &name)
+{
+    std::string usage;
+    for (const Command &command : commands)
+        if (command.name == name)
+            usage += (usage.empty() ? "usage: " : "\n       ") + std::string(command.usage);
+    fail(usage);
 }
 
 void Shell::fail(const std::string &why)
@@ -230,15 +244,18 @@ void Shell::station(const Words &words)
     if (!found)
         found = std::make_unique<air::Station>(air, name, air::Address{0x02, 0x57, 0xA0, 0, 0, u8(stations.size())});
 
-    if (verb == "join" && words.size() >= 4)
-        return join(*found, words[3], words.size() > 4 ? words[4] : "");
-    if (words.size() > 3 || (verb != "ping" && verb != "leave"))
-        return fail("usage: station NAME join SSID [PASSPHRASE] | ping | leave");
+    const std::size_t more = words.size() - 3;
+    if (verb == "join" && more)
+        return join(*found, words[3], more > 1 ? words[4] : "");
+    if ((verb == "push" && more == 1) || (verb == "pin" && more == 2))
+        return setUp(*found, words[3], more > 1 ? words[4] : "");
+    if (verb == "ping" ? more > 1 : verb != "leave" || more)
+        return wrongUse("station");
     if (!found->joined())
         return fail("station: " + name + " is in no network");
-    if (verb == "ping")
-        return ping(*found);
-    found->leave();
+    if (verb == "leave")
+        return found->leave();
+    more ? ping(*found, words[3]) : ping(*found);
 }
 
 void Shell::join(air::Station &station, const std::string &ssid, const std::string &passphrase)
@@ -246,7 +263,27 @@ void Shell::join(air::Station &station, const std::string &ssid, const std::stri
     if (station.joined())
         station.leave();
     station.supplicant = passphrase.empty() ? nullptr : std::make_unique<air::Passphrase>(passphrase);
-    if (station.join(ssid)) {
+    tellOfJoin(station, ssid, station.join(ssid));
+}
+
+// By a pushed button, or by the PIN that the access point was told.
+void Shell::setUp(air::Station &station, const std::string &ssid, const std::string &pin)
+{
+    if (station.joined())
+        station.leave();
+    const std::optional<air::Credential> got = air::setUp(station, ssid, pin);
+    if (got)
+        return tellOfJoin(station, got->ssid, station.joined());
+    fail("station: " + station.name() + ": " +
+         (station.status == 0xFFFF
+              ? "nobody answers for " + ssid
+              : ssid + " gave it no key: " +
+                    (pin.empty() ? "nobody pushed its button" : "it expects another PIN or none")));
+}
+
+void Shell::tellOfJoin(const air::Station &station, const std::string &ssid, bool joined)
+{
+    if (joined) {
         out << station.name() << " is in " << ssid << " on channel " << int(station.channel()) << "\n";
         return;
     }
@@ -271,6 +308,9 @@ void Shell::ping(air::Station &station)
         dev = netdev_next(dev);
     const std::string device = dev ? dev->name : "";
     rtnl_unlock();
+    for (const auto &[ssid, neighbour] : neighbours)
+        if (neighbour->ap.address() == station.accessPoint())
+            return ping(station, air::Wire::name(neighbour->wire.all()[0]->ip));
 
     static constexpr u64 patience = 1'000'000, step = 100; // µs
     const u64 start = now_us();
@@ -292,6 +332,97 @@ void Shell::ping(air::Station &station)
     out << device << " answered " << station.name() << " after " << (now_us() - start) / 1000.0 << " ms\n";
 }
 
+// As a router does between its devices: what one receives for others leaves by the rest.
+void Shell::bridge()
+{
+    std::vector<std::string> up;
+    std::vector<air::Address> own;
+    rtnl_lock();
+    for (NetDevice *dev = netdev_next(nullptr); dev; dev = netdev_next(dev))
+        if (dev->flags & IFF_UP_) {
+            up.push_back(dev->name);
+            std::copy_n(dev->dev_addr, 6, own.emplace_back().begin());
+        }
+    rtnl_unlock();
+    for (const std::string &from : up)
+        for (const air::Bytes &frame : kernel.received(from)) {
+            const bool is_ours =
+                std::ranges::any_of(own, [&](auto &a) { return std::equal(a.begin(), a.end(), frame.begin()); });
+            for (const std::string &to : up)
+                if (to != from && !is_ours && air::getNet16(frame, 12) != air::EAPOL)
+                    kernel.send(to, frame);
+        }
+}
+
+// A host behind an access point next door, by whatever way leads there: first its address, then the ping.
+void Shell::ping(air::Station &station, const std::string &name)
+{
+    const air::Wire::Host *host = nullptr;
+    for (const auto &[ssid, neighbour] : neighbours)
+        host = host ? host : neighbour->wire.find(name);
+    if (!host)
+        return fail("station: there is no host " + name + " next door");
+
+    static constexpr u64 patience = 1'000'000, step = 100; // µs
+    const air::Party own{.address = station.address(),
+                         .ip = {192, 168, host->ip[2], u8(200 + station.address()[5] % 50)}};
+    const u64 start = now_us();
+    const auto arrives = [&](u16 type, std::size_t at, u8 value) {
+        while (now_us() < start + patience) {
+            kernel.run(step);
+            bridge();
+            for (const air::Bytes &frame : station.received())
+                if (air::getNet16(frame, 12) == type && frame.size() > at && frame[at] == value)
+                    return frame;
+        }
+        return air::Bytes{};
+    };
+    constexpr std::size_t arp_operation = 21, arp_sender = 22, icmp_type = 34;
+    station.received();
+    station.send(air::arp(1, own, *host));
+    const air::Bytes found = arrives(air::ARP, arp_operation, 2);
+    air::Party to = *host;
+    if (!found.empty()) {
+        std::copy_n(found.begin() + arp_sender, 6, to.address.begin());
+        station.send(air::echo(own, to, false, std::array<u8, 4>{0, 1, 0, 1}));
+    }
+    if (found.empty() || arrives(air::IPV4, icmp_type, 0).empty())
+        return fail("station: " + station.name() + " heard no answer");
+    out << air::Wire::name(host->ip) << " answered " << station.name() << " after " << double(now_us() - start) / 1000.0
+        << " ms\n";
+}
+
+Shell::Neighbour::Neighbour(air::Medium &air, u8 number, u8 channel, air::Network network)
+    : ap(air, {0x02, 0x4E, 0x42, 0, 0, number}, channel, std::move(network)), wire(ap, u8(6 + number))
+{
+    wire.add("server");
+    wire.add("printer");
+}
+
+void Shell::neighbour(const Words &words)
+{
+    const std::string &ssid = words[1], passphrase = words.size() > 3 ? words[3] : "";
+    if (words[2] == "off") {
+        if (!neighbours.erase(ssid))
+            fail("neighbour: there is no " + ssid);
+        return;
+    }
+    char *end = nullptr;
+    const unsigned long channel = std::strtoul(words[2].c_str(), &end, 10);
+    if (*end || !channel || channel > 177)
+        return fail("neighbour: " + words[2] + " is no channel");
+    if (!passphrase.empty() && passphrase.size() < 8)
+        return fail("neighbour: a passphrase has 8 characters or more");
+    auto &found = neighbours[ssid];
+    found.reset(); // one that begins anew
+    found = std::make_unique<Neighbour>(air, ++last_neighbour, u8(channel),
+                                        air::Network{.ssid = ssid, .passphrase = passphrase});
+    out << ssid << " is on channel " << channel << ", behind it";
+    for (const auto &host : found->wire.all())
+        out << " " << host->name << " (" << air::Wire::name(host->ip) << ")";
+    out << "\n";
+}
+
 void Shell::wait(const Words &words)
 {
     static const std::map<std::string, double> units = {{"us", 1}, {"ms", 1e3}, {"s", 1e6}, {"", 1e6}};
@@ -309,7 +440,7 @@ void Shell::wait(const Words &words)
 void Shell::help(const Words &)
 {
     for (const Command &command : commands)
-        out << std::left << std::setw(56) << command.usage << std::right << command.does << "\n";
+        out << std::left << std::setw(60) << command.usage << std::right << command.does << "\n";
 }
 
 void Shell::exit(const Words &) { over = true; }

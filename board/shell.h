@@ -1,7 +1,9 @@
-// The commands that a router's shell has for a driver like this one, and one for the stations around it.
+// The commands that a router's shell has for a driver like this one, and some for the stations and access points
+// around it.
 #pragma once
 
 #include "platform/air/station.h"
+#include "platform/air/wire.h"
 #include "platform/kernel/world.h"
 
 #include <iosfwd>
@@ -25,21 +27,34 @@ class Shell {
     void rmmod(const Words &);
     void dmesg(const Words &);
     void station(const Words &);
+    void neighbour(const Words &);
     void wait(const Words &);
     void help(const Words &);
     void exit(const Words &);
 
     void join(air::Station &, const std::string &ssid, const std::string &passphrase);
+    void setUp(air::Station &, const std::string &ssid, const std::string &pin);
+    void tellOfJoin(const air::Station &, const std::string &ssid, bool joined);
     void ping(air::Station &);
+    void ping(air::Station &, const std::string &host);
+    void bridge();
     void listDevices();
     void listPrivate(const std::string &device);
     void check(int result, const std::string &what);
+    void wrongUse(const std::string &name);
     void fail(const std::string &why);
 
     kern::Kernel &kernel;
     const kern::Module &module;
     air::Medium &air;
     std::map<std::string, std::unique_ptr<air::Station>> stations; // by name
+    struct Neighbour {
+        Neighbour(air::Medium &, u8 number, u8 channel, air::Network);
+        air::RootAp ap;
+        air::Wire wire;
+    };
+    std::map<std::string, std::unique_ptr<Neighbour>> neighbours; // by SSID
+    u8 last_neighbour = 0;
     std::ostream &out, &err;
     bool any_failed = false, over = false;
 };

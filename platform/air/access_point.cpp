@@ -36,13 +36,14 @@ AccessPoint::~AccessPoint() { medium.leave(*this); }
 
 void AccessPoint::due()
 {
+    beforeBeacon();
     send(BEACON, EVERYONE);
     medium.later(this, 1000 * period_ms, [this] { due(); });
 }
 
 void AccessPoint::send(u8 kind, const Address &to)
 {
-    if (beacon.size() < HEADER + FIXED)
+    if (beacon.size() < HEADER + FIXED || silent)
         return;
     Frame frame{.bytes = beacon, .channel = channel, .dbm = {dbm, dbm, dbm, dbm}};
     frame.bytes[0] = kind;

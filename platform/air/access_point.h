@@ -8,7 +8,7 @@ namespace air {
 // A beacon's bytes: interval 100, and its SSID, rates and channel before the elements that the caller adds.
 Bytes beaconOf(const Address &, const std::string &ssid, u8 channel, std::span<const u8> more_elements = {});
 
-class AccessPoint final : public Listener {
+class AccessPoint : public Listener {
   public:
     AccessPoint(Medium &, u8 channel, Bytes beacon, u32 period_ms = 100, s8 dbm = -60);
     ~AccessPoint() override;
@@ -17,20 +17,23 @@ class AccessPoint final : public Listener {
     Bytes beacon; // may change at any time
     u32 period_ms;
     s8 dbm;
-    u64 asked = 0; // probe requests that it answered
+    u64 asked = 0;       // probe requests that it answered
+    bool silent = false; // sends nothing and hears nobody
 
     Address address() const { return Frame{.bytes = beacon}.address(2); }
-    bool listens(u8 where) const override { return where == channel; }
+    bool listens(u8 where) const override { return where == channel && !silent; }
     bool is(const Address &a) const override { return a == address(); }
     void hear(const Frame &) override;
     bool isWatched() const override { return false; }
 
+  protected:
+    virtual void beforeBeacon() {}
+    Medium &medium;
+    u16 sequence = 0;
+
   private:
     void due();
     void send(u8 kind, const Address &to);
-
-    Medium &medium;
-    u16 sequence = 0;
 };
 
 } // namespace air

@@ -10,8 +10,8 @@ namespace air {
 
 class Passphrase final : public Supplicant {
   public:
-    explicit Passphrase(std::string its_text) : text(std::move(its_text)) {}
-    explicit Passphrase(Bytes its_pmk) : pmk(std::move(its_pmk)) {} // of 802.1X: a log-in server gave it
+    explicit Passphrase(std::string its_text) : text(std::move(its_text)) {} // or 64 hexadecimal digits: the key
+    explicit Passphrase(Bytes its_pmk) : pmk(std::move(its_pmk)) {}          // of 802.1X: a log-in server gave it
 
     // How it behaves. It takes the best that the network offers, as far as it may.
     struct {
@@ -45,7 +45,6 @@ class Passphrase final : public Supplicant {
 
   private:
     void choose(const Station &);
-    Bytes pmkidOf(const Station &) const;
     void derive(const Station &, std::span<const u8> anonce);
     void answer(Station &, u8 number, std::span<const u8> data);
     bool takeKeys(Station &, std::span<const u8> data, u8 key_id);

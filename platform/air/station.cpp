@@ -12,7 +12,7 @@ namespace {
 
 constexpr u32 OTHERS = 16; // the row of sequence numbers that no TID has
 constexpr u32 VISIT_MS = 20;
-constexpr u8 LAST_OF_PERIOD = 0x10, TOGETHER = 0x80; // of the QoS field
+constexpr u8 LAST_OF_PERIOD = 0x10; // of the QoS field
 constexpr u16 SILENCE = 0xFFFF;
 constexpr u32 ANSWER_US = 100; // to what a station says while it dozes
 constexpr u8 ALL_CATEGORIES = 0xF;
@@ -175,6 +175,8 @@ Bytes Station::ownElements(bool association) const
         addElement(all, VENDOR, std::array<u8, 7>{0x00, 0x50, 0xF2, 2, 0, 1, habits.uapsd});
     if (association)
         add(all, habits.more_elements);
+    else if (supplicant)
+        add(all, supplicant->probeElements(*this));
     return all;
 }
 
@@ -210,14 +212,16 @@ void Station::authenticated(const Frame &frame)
 void Station::associated(const Frame &frame)
 {
     const auto body = frame.body();
-    if (now != State::Associating || body.size() < 6)
+    if (now != State::Associating || body.size() < 4)
         return;
     if (const u16 result = get16(body, 2))
         return giveUp(result);
+    if (body.size() < 6)
+        return;
     aid = get16(body, 4) & 0x3FFF;
     pairwise = {}; // who comes from another access point leaves its keys there
     group = {};
-    newest.clear();
+    unpacker.forget();
     beacon_at = kern::now_us();
     enter(State::Associated);
     if (habits.wep_key.size())
@@ -246,8 +250,7 @@ void Station::gone()
     group = {};
     granted.clear();
     accepted.clear();
-    newest.clear();
-    parts = {};
+    unpacker.forget();
 }
 
 void Station::leave(u16 reason)
@@ -351,18 +354,9 @@ bool Station::send(std::span<const u8> frame, u8 tid)
     return sendBody(to, from, bodyOf(frame), tid, 0);
 }
 
-// Each part begins with its addresses and length, and is filled up to a multiple of four but the last.
 bool Station::sendTogether(const std::vector<Bytes> &frames, u8 tid)
 {
-    Bytes all;
-    for (const Bytes &frame : frames) {
-        all.resize((all.size() + 3) / 4 * 4);
-        const Bytes body = bodyOf(frame);
-        add(all, std::span(frame).first(12));
-        addNet16(all, u32(body.size()));
-        add(all, body);
-    }
-    return sendBody(ap, own, all, tid, TOGETHER);
+    return sendBody(ap, own, together(frames), tid, TOGETHER);
 }
 
 bool Station::sendBody(const Address &to, const Address &from, std::span<const u8> body, u8 tid, u8 qos_flags)
@@ -530,60 +524,11 @@ void Station::answerAction(const Frame &frame)
     action(std::move(answer));
 }
 
-// Of TKIP, and takes the proof off.
-bool Station::provesParts(const Frame &last)
-{
-    Bytes &body = parts.body;
-    const std::size_t length = std::max(body.size(), PROOF_LENGTH) - PROOF_LENGTH;
-    const Bytes proof(body.begin() + std::ptrdiff_t(length), body.end());
-    body.resize(length);
-    const auto key = std::span<const u8>(pairwise.bytes).subspan(PROOF_KEY_DOWN, 8);
-    const bool good = proof == tkipProof(key, parts.to, parts.from, last.qos() ? last.bytes[24] & 0xF : u8{0}, body);
-    counted.unreadable += !good;
-    return good;
-}
-
 void Station::takeData(const Frame &frame)
 {
     const bool from_ap = frame.flags() & FROM_DS && frame.address(2) == ap && now == State::Associated;
-    if (!from_ap)
-        return;
-    const u8 tid = frame.qos() && frame.bytes.size() > 24 ? frame.bytes[24] & 0xF : u8{OTHERS};
-    if (!frame.carriesData())
-        return;
-    if (frame.flags() & RETRY && newest.contains(tid) && newest[tid] == frame.control() && !frame.toGroup()) {
-        counted.repeated++;
-        return;
-    }
-    if (!frame.toGroup())
-        newest[tid] = frame.control();
-
-    const Address to = frame.address(1), from = frame.address(3);
-    const auto body = frame.body();
-    const u8 part = frame.control() & 0xF;
-    if (part || frame.flags() & MORE_FRAGMENTS) {
-        counted.fragments++;
-        const u16 number = frame.control() >> 4;
-        if (part == 0)
-            parts = {.number = number, .to = to, .from = from};
-        if (part != parts.next || number != parts.number)
-            return;
-        parts.next++;
-        add(parts.body, body);
-        if (!(frame.flags() & MORE_FRAGMENTS) && (!frame.key || frame.key.cipher != Cipher::Tkip || provesParts(frame)))
-            deliver(parts.to, parts.from, std::exchange(parts.body, {}));
-        return;
-    }
-    if (!(frame.qos() && frame.bytes[24] & TOGETHER))
-        return deliver(to, from, body);
-    for (auto rest = body; rest.size() >= 14;) {
-        const std::size_t length = getNet16(rest, 12), whole = std::min(14 + length, rest.size());
-        Address part_to, part_from;
-        std::copy_n(rest.begin(), 6, part_to.begin());
-        std::copy_n(rest.begin() + 6, 6, part_from.begin());
-        deliver(part_to, part_from, rest.subspan(14, whole - 14));
-        rest = rest.subspan(std::min((whole + 3) / 4 * 4, rest.size()));
-    }
+    if (from_ap)
+        unpacker.take(frame, pairwise, counted, [this](auto &to, auto &from, auto body) { deliver(to, from, body); });
 }
 
 void Station::deliver(const Address &to, const Address &from, std::span<const u8> body)

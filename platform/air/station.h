@@ -6,6 +6,7 @@
 #pragma once
 
 #include "platform/air/medium.h"
+#include "platform/air/unpacker.h"
 
 #include <functional>
 #include <map>
@@ -22,8 +23,9 @@ class Supplicant {
   public:
     virtual ~Supplicant() = default;
     virtual Bytes elements(const Station &) { return {}; } // of the association request, whole ones
-    virtual void associated(Station &) {}                  // again after each association
-    virtual bool finished() const { return true; }         // the station may talk
+    virtual Bytes probeElements(const Station &) { return {}; }
+    virtual void associated(Station &) {}          // again after each association
+    virtual bool finished() const { return true; } // the station may talk
     virtual void eapol(Station &, std::span<const u8> ethernet) = 0;
     virtual bool action(Station &, const Frame &) { return false; } // true: answered
     virtual bool guardsManagement() const { return false; }
@@ -117,9 +119,9 @@ class Station final : public Listener {
     };
     std::map<u8, Agreement> granted; // answers to its proposals, by TID
     std::map<u8, u16> accepted;      // windows of those that the access point proposed
-    struct {
-        u64 beacons, repeated, unreadable, fragments;
-    } counted{};
+    struct : Unpacker::Counted {
+        u64 beacons = 0;
+    } counted;
     std::map<Address, Frame> beacons;           // the newest of each access point
     std::function<void(const Frame &)> onFrame; // each that it hears, before it looks at it
 
@@ -158,7 +160,6 @@ class Station final : public Listener {
     bool waitsForTrigger(u32 tid) const;
     void doubt(u32 questions);
     void takeData(const Frame &);
-    bool provesParts(const Frame &last);
     void deliver(const Address &to, const Address &from, std::span<const u8> body);
 
     Frame header(u8 kind, const Address &to, const Address &third, u32 row);
@@ -188,13 +189,7 @@ class Station final : public Listener {
     struct {
         bool frame, period; // awake until a poll's answer has come, or the end of a U-APSD period
     } awaits{};
-    std::map<u8, u16> newest; // sequence control of each TID's last frame
-    struct {
-        u16 number = 0;
-        u8 next = 0;
-        Address to{}, from{};
-        Bytes body;
-    } parts;
+    Unpacker unpacker;
     std::vector<Bytes> mailbox;
 };
 

@@ -59,7 +59,7 @@ Antenna::~Antenna() { medium.leave(*this); }
 u32 Antenna::bandOn(u8 channel) const
 {
     u32 band = 0;
-    while (band < 2 && !(channel && chip.state.bands[band].on && chip.state.bands[band].control_channel == channel))
+    while (band < 2 && !(channel && chip.data->hears(band) && chip.state.bands[band].control_channel == channel))
         band++;
     return chip.gone() ? 2 : band;
 }

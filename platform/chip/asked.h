@@ -54,14 +54,7 @@ struct Asked {
         std::array<u8, 4> stream_deltas;
         u8 rx_path, channel; // where the path alone was set
     };
-    struct TestMac { // of the test mode; the MAC alone
-        bool sends = true, hears = true;
-        bool reports = false;   // a vector for each frame; it hears then, too
-        bool everybody = false; // frames come up whoever they are for
-    };
     struct Band {
-        TestMac test;
-        bool tone, carrier;   // on the air without a frame
         Tuning channel, path; // of the last switch, and of the last setting of the antenna paths
         u8 slot_time, sifs, rifs;
         u16 eifs;
@@ -69,6 +62,12 @@ struct Asked {
         std::array<u8, 12> protection, rts;
         bool receives_and_sends = true; // the MAC, whatever the radio does
         bool hushed = false;            // no data since it heard radar, until it is told that it may
+        struct Test {
+            bool sends = true, hears = true;
+            bool vectors = false; // hears, too, and reports how each frame was on the air
+            bool for_others = false;
+            bool tone = false, carrier = false;
+        } test; // what a test switches; it stays when the test ends
     };
     std::array<Band, 2> bands;
 

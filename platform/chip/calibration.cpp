@@ -205,12 +205,19 @@ Reply thermalProtection(Firmware &fw, const Command &command)
 
 // --- the factory's functions ---------------------------------------------------------------------------------
 
-// A band sends a tone (3) until it is told to end (4), or a carrier (5, 6). Each names the band at a place of its own.
-void sendWithoutFrame(Firmware &fw, const Command &command, u32 function)
+// A tone or a carrier goes on until it is stopped. Each function names its band elsewhere.
+enum RfFunction : u32 { kToneOn = 3, kToneOff, kCarrierOn, kCarrierOff, kCaptured = 12 };
+
+Reply radiate(Firmware &fw, const Command &command, u32 function)
 {
-    const u32 band = function == 3 ? command.word(20) : function == 5 ? command.byte(14) : command.word(8);
-    if (band < fw.asked.bands.size())
-        (function <= 4 ? fw.asked.bands[band].tone : fw.asked.bands[band].carrier) = function % 2;
+    const u32 band = function == kToneOn      ? command.word(20)
+                     : function == kCarrierOn ? command.byte(14)
+                                              : command.word(8);
+    if (band >= 2)
+        return refuse(fw, command, text("no band %u", band));
+    auto &test = fw.asked.bands[band].test;
+    (function <= kToneOff ? test.tone : test.carrier) = function == kToneOn || function == kCarrierOn;
+    return own(Block(8).word(0, function));
 }
 
 // An RF function, or the operation mode. A calibration of everything reports more.
@@ -225,29 +232,34 @@ Reply rfTest(Firmware &fw, const Command &command)
     const u32 function = command.word(4);
     if (function < 1 || function > 16)
         return refuse(fw, command, text("function %u", function));
-    if (function >= 3 && function <= 6)
-        sendWithoutFrame(fw, command, function);
+    if (function >= kToneOn && function <= kCarrierOff)
+        return radiate(fw, command, function);
+    if (function == kCaptured)
+        fw.later(200, [&fw] {
+            Block result = Block(32).word(0, kCaptured).word(4, 24);
+            for (std::size_t i = 0; i < fw.captured.size(); i++)
+                result.word(8 + 4 * i, fw.captured[i]);
+            fw.report(0x04, result);
+        });
     const bool everything = function <= 2 && command.word(8) == 0x80000000;
     return own(Block(everything ? 112 : 8).word(0, function));
 }
 
-// 1 sends, 2 hears, 3 and 4 both, 6 hears and reports the vector of each frame.
-Reply testMac(Firmware &fw, const Command &command)
+// Of a band's MAC: 1 sends, 2 hears, 3 and 4 are both, 6 hears with a report of each frame.
+Reply switchMac(Firmware &fw, const Command &command)
 {
     const u8 selector = command.byte(4), band = command.byte(6);
-    const bool on = command.byte(5);
-    if (band >= fw.asked.bands.size())
-        return refuse(fw, command, text("no band %u", band));
-    Asked::TestMac &mac = fw.asked.bands[band].test;
-    const bool both = selector == 3 || selector == 4;
+    if (band >= 2 || !selector || selector > 6 || selector == 5)
+        return refuse(fw, command, text("switch %u of band %u", selector, band));
+    auto &test = fw.asked.bands[band].test;
+    const bool on = command.byte(5) != 0, both = selector == 3 || selector == 4;
     if (selector == 1 || both)
-        mac.sends = on;
+        test.sends = on;
     if (selector == 2 || both)
-        mac.hears = on;
+        test.hears = on;
     if (selector == 6)
-        mac.reports = on;
-    if (mac.sends)
-        fw.chip.data->wake();
+        test.vectors = on;
+    fw.chip.data->wake();
     return {};
 }
 
@@ -260,10 +272,12 @@ Reply testFunction(Firmware &fw, const Command &command)
     switch (function) {
     case 1:
         kept[function] = Block(command.payload);
-        return testMac(fw, command);
-    case 3:
+        return switchMac(fw, command);
+    case 3: // whose frames come up
+        if (command.byte(6) >= 2)
+            return refuse(fw, command, text("no band %u", command.byte(6)));
         kept[function] = Block(command.payload);
-        fw.asked.bands[command.byte(6) & 1].test.everybody = command.byte(4) || command.byte(5);
+        fw.asked.bands[command.byte(6)].test.for_others = command.byte(4) || command.byte(5);
         return {};
     case 11: { // what function 10 set
         const Block &offset = kept[10];

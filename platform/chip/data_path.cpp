@@ -189,10 +189,14 @@ struct DataPath::Inside {
         frame.length = get16(txp + 32);
         frame.sleeper = NOBODY;
         frame.lost = false;
-        if (const u32 queue = bits(frame.txd[0], 26, 5); queue >= 16 && queue < 24 && frame.band != (queue - 16) / 4)
-            chip.complain("queue " + std::to_string(queue) + " belongs to the other ring", false);
         if (const char *wrong = whatIsWrong(packet, frame))
             return refuse(wrong, frame.token);
+
+        if (const u32 queue = bits(frame.txd[0], 26, 5);
+            queue >= 16 && queue < 24 && (queue >= 20) != (frame.band == 1))
+            chip.complain("token " + std::to_string(frame.token) + ": queue " + std::to_string(queue) +
+                              " belongs to the other band's ring",
+                          false);
 
         const auto front = packet.subspan(DESCRIPTOR + TXP);
         frame.front_length = u8(front.size());
@@ -219,6 +223,16 @@ struct DataPath::Inside {
                 return last_station = u8(i);
         return NOBODY;
     }
+
+    // The BSS of an access point that we are a client of: what it sends to all comes under a key of that BSS.
+    const Bss *upstream(const u8 *bssid) const
+    {
+        for (const Bss &bss : chip.state.bsses)
+            if (bss.active && !std::memcmp(bss.bssid.data(), bssid, bss.bssid.size()) && !isOwn(bss.bssid))
+                return &bss;
+        return nullptr;
+    }
+    bool isOwn(const Address &address) const { return out.ownMacOf(address) != NO_OWN_MAC; }
 
     u8 receiverOf(const Held &frame, const u8 *destination)
     {
@@ -443,9 +457,9 @@ struct DataPath::Inside {
         constexpr u8 probe_request = 0x40;
         const bool searches = sent.management && !front.empty() && front[0] == probe_request;
         const bool visits = chip.state.bands[frame.band].scanning && !searches; // nobody would hear it there
-        if (visits || !chip.firmware->asked.bands[frame.band].test.sends ||
-            !chip.mac->gateOpen(frame.band, sent.queue) || chip.firmware->beacons.holds(frame.band) ||
-            (!sent.management && chip.firmware->asked.bands[frame.band].hushed))
+        const auto &band = chip.firmware->asked.bands[frame.band];
+        if (visits || !chip.mac->gateOpen(frame.band, sent.queue) || !band.test.sends ||
+            chip.firmware->beacons.holds(frame.band) || (!sent.management && band.hushed))
             return false;
 
         u8 *bytes = payload.get();
@@ -550,8 +564,10 @@ struct DataPath::Inside {
         constexpr u64 soon = 10'000; // µs
         const Band &now = chip.state.bands[band];
         const u8 written = u8(chip.peek(0x21230 + 0x100 * band));
-        const bool testing = chip.firmware->asked.power[{6, 0}];
-        if (testing || !now.control_channel || now.scanning || written == now.control_channel) {
+        const auto &power = chip.firmware->asked.power; // a training moves the channel by itself
+        const auto trains = power.find({6, 0});
+        const bool trained = trains != power.end() && trains->second;
+        if (!now.control_channel || now.scanning || written == now.control_channel || trained) {
             wrong_channel[band] = 0;
         } else if (wrong_channel[band] != now.control_channel && chip.now() - now.tuned_at > soon) {
             wrong_channel[band] = now.control_channel;
@@ -633,6 +649,7 @@ struct DataPath::Inside {
     enum Part : u32 { LAST = 1, MIDDLE, FIRST }; // of an A-MSDU; one alone is a first one
     struct Heard {
         u32 station = NOBODY, own_mac = NO_OWN_MAC;
+        u32 key_at = NOBODY;                      // the entry with its key: the sender's, or that of its group
         u32 header_length = 0, tid = 0, part = 0; // part: 0 outside an A-MSDU
         u32 flags = 0;                            // of word 2
         bool sealed = false, ht_control = false;
@@ -649,7 +666,7 @@ struct DataPath::Inside {
 
         const u32 kind =
             receiver[0] & 1 ? std::all_of(receiver, receiver + 6, [](u8 x) { return x == 0xFF; }) ? 3 : 2 : 1;
-        const u32 security = how.sealed && how.station < WTBL_ENTRIES ? chip.mac->field(how.station, 2, 4, 4) : 0;
+        const u32 security = how.sealed && how.key_at < WTBL_ENTRIES ? chip.mac->field(how.key_at, 2, 4, 4) : 0;
         const u32 type_at = how.translated ? (head + pad + 12) / 2 : 0;
         put32(b, (u32(buffer.size()) & 0xFFFF) | type_at << 16 | (how.translated ? 0xCu : 0x4u) << 25 | FRAME << 29);
         put32(b + 4, u32(how.ht_control) | kind << 1 | u32(chip.state.bands[radio.band].control_channel) << 8 |
@@ -674,11 +691,12 @@ struct DataPath::Inside {
 
         // The host may ask for the vectors of all frames besides; two words stand before each.
         const u32 wanted = 0x191u << 16 * radio.band;
-        if ((chip.peek(0x20C70) & wanted) != wanted && !chip.firmware->asked.bands[radio.band].test.reports)
+        if ((chip.peek(0x20C70) & wanted) != wanted && !test(radio.band).vectors)
             return;
         u8 report[4 + 44]{};
         put32(report, sizeof report | 1u << 16 | VECTORS << 29);
         vector(report + 4 + 8, radio);
+        put32(report + 4 + 8 + 32, radio.last_word & 0xFFFFFF);
         for (u32 i = 0; i < n; i++)
             chip.toHost(Up::Rx0, report, true);
     }
@@ -692,19 +710,19 @@ struct DataPath::Inside {
         v[0] = u8((mcs & 0x3F) | radio.stbc << 7);
         v[1] = u8(radio.stbc | radio.ldpc << 1 | (radio.mode & 7) << 4 | (radio.bandwidth & 1) << 7);
         v[2] = u8((radio.bandwidth >> 1 & 1) | radio.short_gi << 3);
-        const u32 group = radio.mu_group;
-        put32(v + 4, ((radio.streams - 1) & 3) << 27 | group << 21 | u32(group != 0) << 30);
+        put32(v + 4, ((radio.streams - 1u) & 3) << 27 | (radio.group & 0x3Fu) << 21 | u32(radio.for_several) << 30);
         v[10] = u8(radio.in_band);
         v[11] = u8(radio.wide_band);
-        put32(v + 16, u32(radio.frequency_count & 0xFFF) << 7 | u32(radio.snr_code) << 24);
+        put32(v + 16, (radio.frequency & 0xFFFu) << 7 | u32(radio.snr) << 24);
         for (u32 i = 0; i < 4; i++)
             v[12 + i] = u8(2 * radio.dbm[i] + 220);
     }
 
+    const Asked::Band::Test &test(u32 band) const { return chip.firmware->asked.bands[band].test; }
+
     bool hears(const Radio &radio, std::size_t length, u32 n)
     {
-        const Asked::TestMac &mac = chip.firmware->asked.bands[radio.band].test;
-        if (chip.gone() || !chip.state.bands[radio.band].on || !(mac.hears || mac.reports))
+        if (chip.gone() || !out.hears(radio.band))
             return false;
         for (u32 i = 0; i < n; i++)
             chip.mac->detected(radio.band);
@@ -850,6 +868,12 @@ void DataPath::forget(u32 station)
     wake();
 }
 
+bool DataPath::hears(u32 band) const
+{
+    const auto &test = in->test(band);
+    return in->chip.state.bands[band].on && (test.hears || test.vectors);
+}
+
 u32 DataPath::ownMacOf(const Address &address) const
 {
     const State &state = in->chip.state;
@@ -876,10 +900,12 @@ void DataPath::receive(u32 n, std::span<const u8> frame, const Radio &radio)
     Address receiver;
     std::copy_n(&frame[4], 6, receiver.begin());
     how.own_mac = ownMacOf(receiver);
-    if (how.own_mac == NO_OWN_MAC && !(receiver[0] & 1) && !in->chip.firmware->asked.bands[radio.band].test.everybody)
+    if (how.own_mac == NO_OWN_MAC && !(receiver[0] & 1) && !in->test(radio.band).for_others)
         return;
+    const Bss *upstream = receiver[0] & 1 && frame.size() >= 16 ? in->upstream(&frame[10]) : nullptr;
     if (frame.size() >= 16)
-        how.station = in->stationAt(&frame[10], NOBODY, how.own_mac);
+        how.station = in->stationAt(&frame[10], NOBODY, upstream ? upstream->own_mac : how.own_mac);
+    how.key_at = upstream && how.station != NOBODY ? upstream->bmc_wlan_idx : how.station;
     if (how.station != NOBODY) {
         how.own_mac = in->chip.state.stations[how.station].own_mac;
         in->chip.mac->heard(how.station, radio.dbm);
@@ -896,7 +922,7 @@ void DataPath::receive(u32 n, std::span<const u8> frame, const Radio &radio)
     how.sealed = type != 1 && frame[1] & 0x40 && frame[0] != 0xB0; // shared-key authentication is the host's
     if (how.station != NOBODY && !radio.fcs_error)
         in->listensNow(how.station, frame, how.tid);
-    const u32 wrong = in->whatIsWrongWith(how.station, how.sealed, type != 1, radio.key);
+    const u32 wrong = in->whatIsWrongWith(how.key_at, how.sealed, type != 1, radio.key);
     how.flags |= wrong;
 
     const bool known = how.station != NOBODY && !in->chip.state.stations[how.station].untranslated;

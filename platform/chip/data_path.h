@@ -16,13 +16,15 @@ struct Radio {
     u8 bandwidth = 0; // 0 to 3: 20 to 160 MHz
     bool short_gi = false, ldpc = false, stbc = false;
     std::array<s8, 4> dbm{-50, -50, -50, -50}; // each chain
-    s8 in_band = 0, wide_band = 0;             // strength by the gain control
-    u16 frequency_count = 0;                   // 12 bits
-    u8 snr_code = 0;
-    u8 mu_group = 0; // of a frame for several stations at once
     bool fcs_error = false;
     u32 errors = 0;                // of its descriptor, word 2 bits 18 to 23
     const air::Key *key = nullptr; // a protected frame's; none: one that no entry has
+    s8 in_band = 0, wide_band = 0; // strength, as the gain control saw it
+    u16 frequency = 0;             // off by so many counts, 12 bits
+    u8 snr = 0;                    // as a code
+    u8 group = 0;                  // of a frame for several users
+    bool for_several = false;
+    u32 last_word = 0; // of the report, 24 bits
 };
 
 constexpr u32 NO_OWN_MAC = 15;
@@ -78,6 +80,7 @@ class DataPath {
     // Translated data without a look at the stations: an 802.3 frame.
     void receiveEthernet(u32 n, std::span<const u8> frame, u8 station = 255, u8 own_mac = 0, const Radio & = {});
     u32 ownMacOf(const Address &) const; // NO_OWN_MAC: not ours
+    bool hears(u32 band) const;          // its radio and its MAC are on
     // For a buffer made by hand, its descriptor included: Chip::toHost.
 
     // --- what a test sees ----------------------------------------------------------------------------

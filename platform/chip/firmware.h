@@ -45,6 +45,7 @@ class Firmware {
     // What the firmware senses.
     s32 temperature = 40;
     bool external_amplifiers = true;
+    std::array<u32, 6> captured{};                // addresses where the samples of a capture lie
     std::array<std::array<u32, 4>, 32> waiting{}; // packets in the queues of each BSS: BK, BE, VI, VO
 
     // What it tells by itself.

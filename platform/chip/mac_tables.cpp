@@ -1,6 +1,7 @@
 #include "platform/chip/mac_tables.h"
 
 #include "platform/chip/data_path.h"
+#include "platform/chip/firmware.h"
 
 #include <algorithm>
 #include <utility>
@@ -12,6 +13,7 @@ constexpr u32 WTBL = 0x30000;
 constexpr u32 UPDATE = 0x23430, NEW_ADDRESS = 0x23010, NEW_CAPABILITY = 0x23020;
 constexpr u32 SET_GATES = 0x20D00, BAND_GATES = 0x20D10, CLOCK = 0x24210;
 constexpr u32 QUEUES_EMPTY = 0x80B0, STATION_QUEUES_EMPTY = 0x8300, PAUSED_STATIONS = 0x8360, PAGES_EMPTY = 0xC0B0;
+constexpr u32 ADDRESS_LOW = 0x2145C, ADDRESS_ACCESS = 0x21460;
 constexpr u32 MIB = 0x24800, MIB_SIZE = 0x200;
 constexpr u32 PRE_BEACON_STATUS = 0x24654, PRE_BEACON_ENABLE = 0x24658, PRE_BEACON = 1u << 31;
 
@@ -88,6 +90,19 @@ MacTables::MacTables(Chip &c) : chip(c)
             chip.word(CLOCK + 8) = u32(tsf());
             chip.word(CLOCK + 12) = u32(tsf() >> 32);
         }
+        return written;
+    });
+
+    // The table of further own addresses: bits 24 to 29 name a place, and bit 16 clears when its address can be read.
+    chip.onWrite(ADDRESS_ACCESS, [this](u32, u32 written) {
+        if (written & 1u << 16)
+            chip.later(1, [this, written] {
+                const auto &known = chip.firmware->asked.repeated;
+                const auto found = known.find(u8(written >> 24 & 0x3F));
+                const Address a = found == known.end() ? Address{} : found->second;
+                chip.word(ADDRESS_LOW) = a[0] | a[1] << 8 | a[2] << 16 | u32(a[3]) << 24;
+                chip.word(ADDRESS_ACCESS) = (written & 0xFFFE0000) | a[4] | a[5] << 8;
+            });
         return written;
     });
 

@@ -167,6 +167,20 @@ Reply macSwitch(Firmware &fw, const Command &command)
 
 // --- what belongs to which band --------------------------------------------------------------------------
 
+// Own-MACs from 0x20 on are proxies: further addresses of ours toward an access point. Their table has two places for
+// each, and the second one holds that access point's address.
+constexpr u8 kProxies = 32, kOfProxy = 4; // the latter a type of the band list
+
+void placeProxy(Firmware &fw, u8 proxy)
+{
+    const auto address = fw.asked.repeated.find(u8(2 * proxy));
+    const auto band = fw.asked.band_of.find({kOfProxy, proxy});
+    OwnMac &own = fw.chip.state.own_macs[kProxies + proxy];
+    own.address = address == fw.asked.repeated.end() ? Address{} : address->second;
+    own.active = own.address != Address{};
+    own.band = band == fw.asked.band_of.end() ? u8{0} : band->second;
+}
+
 Reply dualBand(Firmware &fw, const Command &command)
 {
     const u8 count = command.byte(1);
@@ -181,6 +195,8 @@ Reply dualBand(Firmware &fw, const Command &command)
             return refuse(fw, command, text("type %u, index %u in band %u", what.first, what.second, band));
         if (command.sets())
             fw.asked.band_of[what] = band;
+        if (command.sets() && what.first == kOfProxy && what.second < kProxies)
+            placeProxy(fw, what.second);
         const auto known = fw.asked.band_of.find(what);
         answer.byte(at, what.first).byte(at + 1, what.second);
         answer.byte(at + 2, known == fw.asked.band_of.end() ? 0 : known->second);
@@ -293,8 +309,11 @@ Reply addresses(Firmware &fw, const Command &command)
     if (command.payload.size() != 12 + 8u * command.byte(10))
         return refuse(fw, command, text("%u addresses", command.byte(10)));
     for (std::size_t at = 12; at < command.payload.size(); at += 8) {
+        if (command.byte(at) >= 2 * kProxies)
+            return refuse(fw, command, text("place %u for an address", command.byte(at)));
         Address &address = fw.asked.repeated[command.byte(at)];
         std::copy_n(command.payload.begin() + static_cast<std::ptrdiff_t>(at) + 2, address.size(), address.begin());
+        placeProxy(fw, command.byte(at) / 2);
     }
     return {};
 }

@@ -43,9 +43,10 @@ TEST_F(TestReception, CountsAndMeasures)
              .dbm = {-40, -50, -60, -70},
              .in_band = -44,
              .wide_band = -45,
-             .frequency_count = 0x800,
-             .snr_code = 120,
-             .mu_group = 5});
+             .frequency = 0x800,
+             .snr = 120,
+             .group = 5,
+             .for_several = true});
     hear(1, {.dbm = {-48, -42, -60, -70}});
     EXPECT_EQ(3u, stat.RxCount[0]);
     EXPECT_EQ(std::tuple(-48, -40, -48), std::tuple(stat.LastRssi[0], stat.MaxRssi[0], stat.MinRssi[0]));
@@ -53,13 +54,7 @@ TEST_F(TestReception, CountsAndMeasures)
     EXPECT_EQ(2u, stat.MuCount);
     EXPECT_EQ(0u, stack("vn0").received().size());
 
-    hear(1, {.mode = 4,
-             .mcs = 7,
-             .bandwidth = 3,
-             .in_band = -44,
-             .wide_band = -45,
-             .frequency_count = 0x800,
-             .snr_code = 120});
+    hear(1, {.mode = 4, .mcs = 7, .bandwidth = 3, .in_band = -44, .wide_band = -45, .frequency = 0x800, .snr = 120});
     EXPECT_EQ(0x800u * 16 * 10000 >> 15, stat.FreqOffset) << "at 160 MHz";
     EXPECT_EQ(std::tuple(14, -44, -45, 7u),
               std::tuple(stat.SNR0, stat.FagcRssiIB[3], stat.FagcRssiWB[0], stat.LastMcs));

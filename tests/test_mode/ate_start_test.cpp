@@ -72,7 +72,8 @@ TEST(FactoryTest, EndsWhateverRuns)
         house.sent.clear();
         house.wait(20);
         EXPECT_EQ(0u, house.sent.size()) << what;
-        EXPECT_FALSE(house.air_of(band).carrier || house.air_of(band).tone || house.air_of(band).test.reports) << what;
+        EXPECT_FALSE(house.air_of(band).test.carrier || house.air_of(band).test.tone || house.air_of(band).test.vectors)
+            << what;
         EXPECT_TRUE(house.air_of(band).test.sends) << what;
     };
     const auto once = [&] {

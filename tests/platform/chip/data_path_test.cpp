@@ -1,5 +1,6 @@
 #include "tests/platform/chip/host.h"
 
+#include "platform/chip/firmware.h"
 #include "platform/chip/mac_tables.h"
 
 #include <gtest/gtest.h>
@@ -148,6 +149,14 @@ TEST(ChipDataPath, RefusesWhatTheHostMustNotSend)
     host.chip.data->wake();
     host.kernel.run(2'000);
     EXPECT_EQ(std::vector<u16>{5}, tokens(host.received()));
+
+    Slot slot = Host::slotFor(frame, 5); // leaves all the same
+    slot.txd[0] |= 20u << 26;
+    host.put(0, slot, frame, 5);
+    host.kick(0);
+    host.kernel.run(2'000);
+    EXPECT_EQ("token 5: queue 20 belongs to the other band's ring", host.chip.complaints.back());
+    EXPECT_EQ(2u, host.chip.data->sent.size());
 }
 
 TEST(ChipDataPath, FramesWaitForTheirGateAndForDma)
@@ -302,4 +311,34 @@ TEST(ChipDataPath, AnAmsduComesInParts)
         EXPECT_EQ(56u + 14 + 10 + i, up[i].size());
         EXPECT_EQ(3 - i, word(up[i], 1) >> 24 & 3) << "first 3, middle 2, last 1";
     }
+}
+
+// The entry of its address has the pairwise key, that of the BSS the other one.
+TEST(ChipDataPath, WhatAnUpstreamAccessPointTellsAllComesUnderItsGroupKey)
+{
+    constexpr u32 CIPHER_ERRORS = 1u << 18 | 1u << 20;
+    Host host;
+    const chip::Address root{2, 0, 0, 0, 0, 9};
+    const air::Key pairwise{air::Cipher::Ccmp, 0, air::Bytes(16, 1)}, group{air::Cipher::Ccmp, 1, air::Bytes(16, 2)};
+    host.chip.state.own_macs[17] = {.active = true, .address = BSSID};
+    host.chip.state.bsses[3] = {.active = true, .own_mac = 17, .bmc_wlan_idx = 4, .bssid = root};
+    for (const u8 entry : {u8{4}, u8{9}}) {
+        host.chip.state.stations[entry] = {.known = true, .address = root, .own_mac = entry == 4 ? u8{14} : u8{17}};
+        chip::Asked::Key &key = host.chip.firmware->asked.stations[entry].key;
+        key = {.algorithm = 4, .length = 16};
+        key.bytes.fill(entry == 4 ? 2 : 1);
+        host.chip.mac->setField(entry, 0, 26, 1, 1);
+    }
+    std::vector<u8> frame = stationData({0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}, root, 0x0800, 50);
+    frame[1] = 0x42;
+    host.chip.data->receive(1, frame, {.key = &group});
+    host.chip.data->receive(1, frame, {.key = &pairwise});
+    frame[1] = 0x02;
+    host.chip.data->receive(1, frame);
+    const auto up = host.received();
+    ASSERT_EQ(3u, up.size());
+    EXPECT_EQ(9u, word(up[0], 2) & 0xFF);
+    EXPECT_EQ(0u, word(up[0], 2) & CIPHER_ERRORS);
+    EXPECT_NE(0u, word(up[1], 2) & CIPHER_ERRORS);
+    EXPECT_NE(0u, word(up[2], 2) & CIPHER_ERRORS) << "in clear";
 }

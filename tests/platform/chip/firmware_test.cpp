@@ -496,6 +496,83 @@ TEST_F(RunningFirmware, RemembersChannelQueuesAndBands)
     EXPECT_EQ(1u, set(0x45, Block(260).byte(1, 1).byte(4, 8)));
 }
 
+TEST_F(RunningFirmware, ATestSwitchesTheMacOfEachBand)
+{
+    const auto turn = [&](u8 function, u8 selector, bool on, u8 band) {
+        tell(0xED, 0x3D, Block(16).byte(0, 1).byte(1, function).byte(4, selector).byte(5, on).byte(6, band));
+    };
+    const std::vector<u8> stranger(60, 0x08); // data, from somebody to somebody
+    const auto heard_on = [&](u8 band) {      // buffers: frames and reports of vectors
+        chip.data->receive(1, stranger, {.band = band, .in_band = -40, .frequency = 0x123, .snr = 0x55});
+        time(10);
+        return host.received();
+    };
+    turn(3, 0, true, 1); // whoever they are for
+    EXPECT_EQ(0u, heard_on(0).size());
+    EXPECT_EQ(1u, heard_on(1).size());
+    turn(1, 2, false, 1);
+    EXPECT_EQ(0u, heard_on(1).size());
+    turn(1, 6, true, 1);
+    const auto reported = heard_on(1);
+    ASSERT_EQ(2u, reported.size());
+    EXPECT_EQ(0xD8u, word(reported[1], 3 + 2) >> 16 & 0xFF);
+    EXPECT_EQ(0x55u << 24 | 0x123u << 7, word(reported[1], 3 + 4));
+    turn(1, 6, false, 1);
+    turn(1, 4, true, 1);
+    EXPECT_EQ(1u, heard_on(1).size());
+
+    turn(1, 1, false, 0);
+    host.send(0, ethernet(60), 7);
+    host.kick(0);
+    time(1000);
+    EXPECT_EQ(1u, chip.data->inside());
+    turn(1, 1, true, 0);
+    time(1000);
+    EXPECT_EQ(1u, chip.data->sent.size());
+
+    const auto radiates = [&] { return fw.asked.bands[1].test.tone * 2 + fw.asked.bands[1].test.carrier; };
+    set(0x04, Block(52).byte(0, 1).word(4, 3).word(20, 1));
+    EXPECT_EQ(2, radiates());
+    set(0x04, Block(52).byte(0, 1).word(4, 5).byte(14, 1));
+    set(0x04, Block(52).byte(0, 1).word(4, 4).word(8, 1));
+    EXPECT_EQ(1, radiates());
+    set(0x04, Block(52).byte(0, 1).word(4, 6).word(8, 1));
+    EXPECT_EQ(0, radiates());
+
+    fw.captured = {0x11223344};
+    set(0x04, Block(52).byte(0, 1).word(4, 12));
+    time(300);
+    const auto events = this->heard();
+    ASSERT_EQ(1u, events.size());
+    EXPECT_EQ(0x04, events[0].ext);
+    EXPECT_EQ(Block(32).word(0, 12).word(4, 24).word(8, 0x11223344), events[0].payload);
+}
+
+TEST_F(RunningFirmware, ProxiesHaveAddressesOfTheirOwn)
+{
+    const chip::Address proxy{2, 3, 4, 5, 6, 7}, root{2, 0, 0, 0, 0, 9};
+    const auto place = [&](u8 number, const chip::Address &address) {
+        return set(0x48, Block(20).byte(0, 1).byte(10, 1).byte(11, 1).byte(12, number).copy(14, address));
+    };
+    EXPECT_EQ(0u, set(0x45, Block(260).byte(0, 1).byte(1, 1).byte(4, 4).byte(5, 3).byte(6, 1)));
+    EXPECT_EQ(0u, place(6, proxy));
+    EXPECT_EQ(0u, place(7, root));
+    EXPECT_TRUE(chip.state.own_macs[0x23].active);
+    EXPECT_EQ(1, chip.state.own_macs[0x23].band);
+    EXPECT_EQ(0x23u, chip.data->ownMacOf(proxy));
+    EXPECT_EQ(chip::NO_OWN_MAC, chip.data->ownMacOf(root));
+
+    chip.write(0x21460, 7u << 24 | 1u << 16);
+    time(10);
+    EXPECT_EQ(0x00000002u, chip.read(0x2145C));
+    EXPECT_EQ(0x0900u, chip.read(0x21460) & 0x1FFFF);
+
+    EXPECT_EQ(0u, place(6, {}));
+    EXPECT_FALSE(chip.state.own_macs[0x23].active);
+    may_refuse = true;
+    EXPECT_EQ(1u, place(64, proxy));
+}
+
 TEST_F(RunningFirmware, CalibrationComesInOrderAndGoesBack)
 {
     EXPECT_EQ(0u, set(0x76, Block{0x05, 0, 0x1F, 0})); // all items of groups 0 and 2

@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/ht.h"
@@ -68,7 +69,7 @@ struct ProbeRequest {
 
 void add_ht_and_vht(VSMP_ADAPTER *pAd, WDEV *wdev, u8 type, ProbeRequest *request)
 {
-    constexpr u8 IE_EXT_CAPABILITY = 127, ROLE_ENROLLEE = 2;
+    constexpr u8 ROLE_ENROLLEE = 2;
     const u8 channel = pAd->ScanCtrl.Channel;
     const FrameContext context{pAd, wdev, FrameKind::ProbeReq, channel, nullptr};
     request->at += write_ht_capability(context, request->room());
@@ -197,10 +198,10 @@ int scan_active(VSMP_ADAPTER *pAd, u8 type, WDEV *wdev)
     }
     if (type == SCAN_2040_BSS_COEXIST)
         LOG(LOG_SEC, LOG_INFO, "SYNC - SCAN_2040_BSS_COEXIST !! Prepare to send Probe Request\n");
-    MgtMacHeaderInitExt(pAd, reinterpret_cast<FrameHeader *>(frame), FrameKind::ProbeReq, 0, EVERYBODY, wdev->if_addr,
-                        EVERYBODY);
+    const WDEV *known = type == SCAN_WSC_ACTIVE ? nullptr : first_open_bss(pAd, HcGetBandByWdev(wdev));
+    MgtMacHeaderInitExt(pAd, reinterpret_cast<FrameHeader *>(frame), FrameKind::ProbeReq, 0, EVERYBODY,
+                        known ? known->if_addr : wdev->if_addr, EVERYBODY);
 
-    constexpr u8 IE_SSID = 0, IE_RATES = 1, IE_EXT_RATES = 50;
     ProbeRequest request{frame + 24, frame + PROBE_REQ_MAX};
     const bool by_name = type == SCAN_ACTIVE || type == SCAN_FAST_ACTIVE;
     request.element(IE_SSID, scan.Ssid, by_name ? scan.SsidLen : 0);

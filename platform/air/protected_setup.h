@@ -1,0 +1,110 @@
+// The other end of a protected setup (WPS): it proves a PIN or a pushed button in eight messages, and gives or gets a
+// network's key. Its cryptography is libcrypto's.
+//
+//     setUp(phone, "ci");              the button, then into the network with the key that it got
+//     setUp(phone, "ci", "12345670");  the same with a PIN
+#pragma once
+
+#include "platform/air/station.h"
+
+#include <optional>
+
+namespace air {
+
+struct Credential {
+    std::string ssid, key;
+    u16 authentication = 0x20, encryption = 8; // WPA2 with a passphrase, AES
+    Address address{};
+};
+
+// One end, wherever it sits: EAPOL packets in, EAPOL packets out.
+class SetupPartner {
+  public:
+    enum class Role : u8 { Enrollee, Registrar };
+    enum class Place : u8 { Station, AccessPoint }; // this one asks, the other one answers
+
+    SetupPartner(Role, Place, std::string its_pin = "", Credential = {});
+
+    const Role role;
+    const Place place;
+    std::string pin;  // 4 or 8 digits; none: a button was pushed
+    Credential gives; // a registrar; without an SSID it only reads the access point's. An access point: its own
+    Address own{};    // of an enrollee
+    std::array<u8, 16> uuid{0x5E, 0x70};
+
+    // Messages count from 1 to 8; 0 is what comes before them, 9 ACK, 10 NACK, 11 DONE.
+    struct {
+        u8 silent_from = 0xFF;    // sends no message from this one on
+        u8 wrong_in = 0;          // the message in which
+        std::size_t wrong_at = 1; // this byte is wrong, counted from the end
+        u32 fragment_above = 0;   // bytes of a message; 0: whole ones
+    } manners;
+
+    Bytes start();                           // EAPOL-Start, with which a station begins
+    Bytes answer(std::span<const u8> eapol); // or nothing
+
+    std::vector<u8> heard;            // messages, as above
+    std::vector<std::string> refused; // what was wrong with some
+    std::optional<Credential> learned;
+    u16 error = 0;         // that a NACK named, or that it named itself
+    bool finished = false; // with success
+
+  private:
+    struct Answer {
+        u8 op = 0; // 0: none
+        Bytes data;
+    };
+    Answer take(u8 op, u8 flags, std::span<const u8> data);
+    Answer next(const Bytes &message);
+    Answer refuse(u16 why, const std::string &text);
+    Answer say(u8 type);
+    Bytes frame(Answer);
+    Bytes packet(u8 code, std::span<const u8> body) const;
+
+    Bytes build(u8 type);
+    void describe(Bytes &, bool enrollee) const;
+    Bytes settings(u8 type);
+    Bytes open(std::span<const u8> message);
+    void deriveKeys();
+    Bytes proof(std::span<const u8> nonce, u32 half) const;
+    Bytes random(std::size_t);
+
+    std::mt19937 dice;
+    u8 id = 0;
+    Bytes secret, pke, pkr;                // Diffie-Hellman
+    Bytes enrollee_nonce, registrar_nonce; // of the exchange
+    Address enrollee{};
+    Bytes auth_key, wrap_key;
+    std::array<Bytes, 2> own_nonces, its_proofs; // secret until the other end has committed itself
+    Bytes last_sent, last_heard;
+    Answer last_answer;
+    Bytes incoming, outgoing; // parts
+    std::size_t sent_parts = 0;
+};
+
+// An access point's announcement of a pushed button or a PIN run, for the elements of its beacon.
+Bytes setupAnnouncement(const SetupPartner &);
+
+class ProtectedSetup final : public Supplicant {
+  public:
+    explicit ProtectedSetup(std::string pin = "")
+        : partner(SetupPartner::Role::Enrollee, SetupPartner::Place::Station, std::move(pin))
+    {
+    }
+    ProtectedSetup(std::string pin, Credential gives) // as registrar
+        : partner(SetupPartner::Role::Registrar, SetupPartner::Place::Station, std::move(pin), std::move(gives))
+    {
+    }
+    SetupPartner partner;
+
+    Bytes probeElements(const Station &) override;
+    Bytes elements(const Station &) override;
+    void associated(Station &) override;
+    bool finished() const override { return partner.finished; }
+    void eapol(Station &, std::span<const u8> ethernet) override;
+};
+
+// The board runs until the station is in the network with what it was given, or has given up.
+std::optional<Credential> setUp(Station &, const std::string &ssid, const std::string &pin = "");
+
+} // namespace air
