@@ -233,7 +233,7 @@ int prepare(VSMP_ADAPTER *pAd)
 
 int stop_access_point(VSMP_ADAPTER *pAd)
 {
-    const int deaf = each_band(
+    int status = each_band(
         pAd, [pAd](u8 band) { return QlATESetMacTxRx(pAd, ATE_MAC_RX, FALSE, band) | set_filter(pAd, band, TRUE); });
     for_each_device<queue_stop>(pAd);
     flags_set(&pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
@@ -241,11 +241,11 @@ int stop_access_point(VSMP_ADAPTER *pAd)
     let_interrupts_in(pAd);
     AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
     APStop(pAd);
-    const bool settled = HW_SETTLE(pAd) == HWCTRL_STATUS_OK;
+    status |= HW_SETTLE(pAd);
     end_radar_check(pAd);
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
     MlmePeriodicStop(pAd);
-    return deaf | !settled | each_band(pAd, [pAd](u8 band) { return take_radio(pAd, band); });
+    return status | each_band(pAd, [pAd](u8 band) { return take_radio(pAd, band); });
 }
 
 void enter_test_mode(VSMP_ADAPTER *pAd)
