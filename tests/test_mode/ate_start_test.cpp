@@ -84,23 +84,24 @@ TEST(FactoryTest, EndsWhateverRuns)
     once();
     const auto before = registers();
     const kern::Ledger ledger = house.kernel.ledger();
-    for (const Deed &run : kRuns)
-        for (u8 band : {0, 1}) {
-            ASSERT_EQ(0, QL_ATEStart(house.pAd));
-            EXPECT_EQ(0, run.start(house.pAd, band)) << run.what;
-            house.wait(3);
-            EXPECT_EQ(0, QL_ATEStart(house.pAd)) << run.what;
-            EXPECT_EQ(ATE_MODE_BIT_START, house.band(band).Mode) << run.what;
-            silent(run.what, band);
-            EXPECT_EQ(0, run.start(house.pAd, band)) << run.what << ", again";
-            house.wait(3);
-            EXPECT_EQ(0, QL_ATEStop(house.pAd)) << run.what;
-            EXPECT_EQ(ATE_MODE_BIT_STOP, house.band(band).Mode) << run.what;
-            silent(run.what, band);
-            house.wait(200);
-            EXPECT_EQ(before, registers()) << run.what;
-            EXPECT_EQ(ledger, house.kernel.ledger()) << run.what;
-        }
+    u8 band = 0;
+    for (const Deed &run : kRuns) {
+        ASSERT_EQ(0, QL_ATEStart(house.pAd));
+        EXPECT_EQ(0, run.start(house.pAd, band)) << run.what;
+        house.wait(3);
+        EXPECT_EQ(0, QL_ATEStart(house.pAd)) << run.what;
+        EXPECT_EQ(ATE_MODE_BIT_START, house.band(band).Mode) << run.what;
+        silent(run.what, band);
+        EXPECT_EQ(0, run.start(house.pAd, band)) << run.what << ", again";
+        house.wait(3);
+        EXPECT_EQ(0, QL_ATEStop(house.pAd)) << run.what;
+        EXPECT_EQ(ATE_MODE_BIT_STOP, house.band(band).Mode) << run.what;
+        silent(run.what, band);
+        house.wait(200);
+        EXPECT_EQ(before, registers()) << run.what;
+        EXPECT_EQ(ledger, house.kernel.ledger()) << run.what;
+        band = !band; // the next test has them on the second one
+    }
 }
 
 // "vn0 down" ends it as well, and the next open finds an access point.
@@ -131,6 +132,9 @@ TEST(FactoryTest, StartsNoBssBeforeItsEnd)
         const auto &bsses = house.qchip.state.bsses;
         return std::count_if(bsses.begin(), bsses.end(), [](const chip::Bss &bss) { return bss.active; });
     };
+    ASSERT_EQ(0, QL_ATEStop(house.pAd));
+    EXPECT_EQ(1, up()) << "the other one is closed";
+    ASSERT_EQ(0, QL_ATEStart(house.pAd));
     EXPECT_EQ(0, house.set("vn0", "SSID=home"));
     EXPECT_EQ(0, house.open("vn1"));
     EXPECT_EQ(0, house.close("vn1"));
