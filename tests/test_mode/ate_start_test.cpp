@@ -42,6 +42,7 @@ constexpr Deed kRuns[] = {
     {"a burst",
      [](VSMP_ADAPTER *pAd, u8 band) {
          pAd->ATECtrl.Band[band].PktTxTime = 5000;
+         pAd->ATECtrl.Band[band].TxCount = 1000;
          pAd->ATECtrl.Band[band].TxMode = MODE_VHT;
          return QL_ATEStartTx(pAd, band);
      }},
