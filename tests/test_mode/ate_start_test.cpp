@@ -1,6 +1,10 @@
 // The access point ends for a test, and is back behind it.
 #include "tests/test_mode/factory.h"
 
+#include "ql_wifi/mcu/cmd_register.h"
+#include "ql_wifi/mcu/cmd_sta_rec.h"
+#include "ql_wifi/test_mode/ate_backup.h"
+
 TEST(FactoryTest, SendsItsFramesAndGivesTheAccessPointBack)
 {
     Factory house;
@@ -178,4 +182,39 @@ TEST(FactoryTest, InterruptsTheCheckForRadar)
     EXPECT_EQ(RD_SILENCE_MODE, house.pAd->Dot11_H.RDMode);
     house.wait(70'000);
     EXPECT_TRUE(house.station("phone").join("ci"));
+}
+
+// Beamforming tests open own-MACs, BSSs and stations that the access point needs itself, and write registers.
+TEST(FactoryTest, CleansUpAfterItself)
+{
+    Factory house(TWO_BANDS, {"vn0", "vn1"});
+    VSMP_ADAPTER *pAd = house.pAd;
+    constexpr u8 addr[ADDR_LEN] = {0x00, 0x22, 0x22, 0x22, 0x22, 0x22};
+    constexpr u32 golden = 0x82070280, frequency = 0x81021234;
+    house.qchip.pokeAt(golden, 0x1234);
+    house.qchip.pokeAt(frequency, 0x5678);
+    ASSERT_EQ(0, QL_ATEStart(pAd));
+    for (u8 band : {0, 1}) {
+        const u8 own_mac = band ? 17 : 0;
+        ASSERT_EQ(0, QL_ATEDevInfoUpdate(pAd, band, own_mac, addr));
+        ASSERT_EQ(0, QL_ATEBssInfoUpdate(pAd, own_mac, band, addr));
+        ate_note_station(pAd, u8(1 + band));
+        ASSERT_EQ(0, CmdExtStaRecUpdate(pAd, {.BssIndex = band,
+                                              .WlanIdx = u8(1 + band),
+                                              .ConnectionState = STA_REC_STATE_CONNECT,
+                                              .EnableFeature = STA_REC_BASIC,
+                                              .IsNewSta = TRUE}));
+    }
+    for (int twice = 0; twice < 2; twice++) { // the first value counts
+        EXPECT_EQ(0, QlTestModeBkCr(pAd, golden, ATE_BK_TYPE_MAC));
+        EXPECT_EQ(0, QlTestModeBkCr(pAd, frequency, ATE_BK_TYPE_HIF));
+        house.qchip.pokeAt(golden, 1);
+        EXPECT_EQ(0, CmdIOWrite32(pAd, frequency, 2));
+    }
+    pAd->ATECtrl.ManualFreqSet = 1;
+    EXPECT_EQ(0, QL_ATEStop(pAd));
+    EXPECT_EQ(0x1234u, house.qchip.peekAt(golden));
+    EXPECT_EQ(0x5678u, house.qchip.peekAt(frequency));
+    EXPECT_TRUE(house.station("phone").join("ci"));
+    EXPECT_TRUE(house.station("tv").join("low"));
 }
