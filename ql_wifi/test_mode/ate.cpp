@@ -8,7 +8,9 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/test_mode/ate_frame.h"
+#include "ql_wifi/test_mode/ate_log.h"
 #include "ql_wifi/test_mode/ate_start.h"
+#include "ql_wifi/test_mode/ate_tx.h"
 #include "ql_wifi/test_mode/loopback.h"
 
 // --- with the card -------------------------------------------------------------------------------------------------
@@ -47,6 +49,9 @@ void ATEExit(VSMP_ADAPTER *pAd)
     if (ate_running(pAd))
         end_test(pAd);
     leave_test_mode(pAd);
+    QL_ATEReleaseLogDump(pAd); // logs and sequences may have been asked for without a test
+    for (u8 band = 0; band < HDEV_BAND_NUM; band++)
+        end_sequence(pAd, band);
 }
 
 void VSMPCfgTssiGainFromEEPROM(VSMP_ADAPTER *pAd)

@@ -111,7 +111,7 @@ int QL_ATEBssInfoUpdate(VSMP_ADAPTER *pAd, u8 omac_idx, u8 bss_idx, const u8 *bs
                           .BssIndex = bss_idx,
                           .NetworkType = NETWORK_INFRA,
                           .ConnectionType = CONN_TYPE_INFRA_AP,
-                          .BssInfoFeature = BSS_INFO_BASIC};
+                          .BssInfoFeature = BSS_INFO_OWN_MAC | BSS_INFO_BASIC}; // else it stays where it was last
     os_move_mem(bss.Bssid, bssid, ADDR_LEN);
     ate_note_bss(pAd, bss_idx);
     return AsicBssInfoUpdate(pAd, bss);
@@ -321,7 +321,7 @@ int QL_ATESetChannel(VSMP_ADAPTER *pAd, u8 band, u32 pri_sel, u8 channel_band)
 {
     ATE_BAND_INFO *info = ate_band(pAd, band);
     const s32 control = info ? control_channel(*info, pri_sel) : -1;
-    if (control < 0)
+    if (control < 0 || !ate_running(pAd)) // else the access point would lose its own
         return -1;
     info->ControlChannel = u8(control);
 
@@ -435,7 +435,9 @@ int QL_ATEGetCfgOnOff(VSMP_ADAPTER *pAd, u32 type, u8 band, u32 *on)
 
 int QL_ATELowPower(VSMP_ADAPTER *pAd, u32 enter)
 {
-    enter ? MlmeLpEnter(pAd) : MlmeLpExit(pAd);
+    if (!enter)
+        return MlmeLpExit(pAd) ? 0 : STATUS_FAIL;
+    MlmeLpEnter(pAd);
     return 0;
 }
 

@@ -8,7 +8,7 @@
 struct VSMP_ADAPTER;
 
 // --- channel and power -----------------------------------------------------------------------------------------
-// As the band is set. -1: there is no such control channel. Another status: the radio did not take it.
+// As the band is set. -1: there is no such control channel, or no test. Another status: the radio did not take it.
 int QL_ATESetChannel(VSMP_ADAPTER *, u8 band, u32 pri_sel, u8 channel_band);
 
 struct ATE_TXPOWER {

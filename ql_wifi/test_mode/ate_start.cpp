@@ -63,7 +63,6 @@ constexpr TEST_REGISTER kRegisters[] = {
     {0x20A7C, ~0xF000u},
 };
 constexpr u32 kFrequencyRegisters[] = {0x81021238, 0x81021234};
-constexpr u32 REG_GOLDEN_DEVICE = 0x82070280; // the other end of a beamforming test writes it
 
 void set_registers(VSMP_ADAPTER *pAd)
 {
@@ -77,17 +76,22 @@ void set_registers(VSMP_ADAPTER *pAd)
     }
 }
 
-void restore_registers(VSMP_ADAPTER *pAd)
+void restore_frequency(VSMP_ADAPTER *pAd)
 {
-    for (const TEST_REGISTER &reg : kRegisters)
-        QlTestModeRestoreCr(pAd, reg.offset);
-    QlTestModeRestoreCr(pAd, REG_GOLDEN_DEVICE);
     if (!pAd->ATECtrl.ManualFreqSet)
         return;
     LOG(LOG_BF, LOG_TRACE, "Manual Set Frequency Restore\n");
     for (const u32 reg : kFrequencyRegisters)
         QlTestModeRestoreCr(pAd, reg);
     pAd->ATECtrl.ManualFreqSet = FALSE;
+}
+
+void restore_registers(VSMP_ADAPTER *pAd)
+{
+    for (const TEST_REGISTER &reg : kRegisters)
+        QlTestModeRestoreCr(pAd, reg.offset);
+    QlTestModeRestoreCr(pAd, ATE_REG_GOLDEN_DEVICE);
+    restore_frequency(pAd);
 }
 
 // --- bands ---------------------------------------------------------------------------------------------------------
@@ -108,6 +112,7 @@ void forget_second_band(VSMP_ADAPTER *pAd)
 {
     static constexpr u8 nobody[ADDR_LEN] = {0x00, 0x11, 0x22, 0xBA, 0x2D, 0x11};
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[1];
+    end_sequence(pAd, 1);
     os_zero_mem(&band, sizeof band);
     band.Header = band.OwnHeader;
     os_move_mem(band.OwnHeader, pAd->ATECtrl.Band[0].Header, ATE_HEADER_LEN);
@@ -418,6 +423,7 @@ int QL_ATEStart(VSMP_ADAPTER *pAd)
     if (ate_running(pAd)) {
         status = each_band(pAd, [pAd](u8 each) { return ate_end_band(pAd, each); });
         fast_path_forget_kind(pAd, PKT_KIND_TEST);
+        restore_frequency(pAd);
     } else {
         status = prepare(pAd);
         const bool stops = status == 0;

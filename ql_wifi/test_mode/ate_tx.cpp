@@ -107,6 +107,13 @@ static bool has_room(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band, u32 ring)
                                pAd->PktTokenCtrl->TxTokenQue.list->FreeTokenNum);
 }
 
+// A carrier has the frames' bit, too: a late completion must not put frames beside it.
+static bool sends_frames(const ATE_BAND_INFO &band)
+{
+    constexpr u32 carriers = ATE_MODE_BIT_TXCONT | ATE_MODE_BIT_TXCARR | ATE_MODE_BIT_TXCARS;
+    return (band.Mode & (ATE_MODE_BIT_TXFRAME | carriers)) == ATE_MODE_BIT_TXFRAME;
+}
+
 // Hands frames over until the band has sent its count, or there is no room. Each one that comes back asks again.
 static int QL_ATETxHandler(VSMP_ADAPTER *pAd, u8 band_idx)
 {
@@ -118,7 +125,7 @@ static int QL_ATETxHandler(VSMP_ADAPTER *pAd, u8 band_idx)
     const bool burst = band.PktTxTime && band.NeedAmpdu;
     BhOff guard;
     u32 passes = pAd->ATECtrl.TxThread.DequeueCount;
-    while (passes && band.Mode & ATE_MODE_BIT_TXFRAME && band.TxedCount < band.TxCount && has_room(pAd, band, ring)) {
+    while (passes && sends_frames(band) && band.TxedCount < band.TxCount && has_room(pAd, band, ring)) {
         if (const int status = QL_ATETxPkt(pAd, band_idx))
             return status;
         passes -= !burst;

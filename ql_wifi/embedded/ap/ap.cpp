@@ -272,10 +272,13 @@ void APStartUpForMain(VSMP_ADAPTER *pAd)
 // --- a band ---------------------------------------------------------------------------------------------------------
 static bool is_on(const WDEV &wdev, u8 rf) { return wmode_2_rfic(wdev.PhyMode) & rf; }
 
-// Radar closed every channel: whatever is asked for meanwhile, the band comes back when one is free again.
-bool is_silenced(VSMP_ADAPTER *pAd, const WDEV &wdev)
+// Radar closed every channel: whatever is asked for meanwhile, the band comes back when one is free again. Or its radio
+// is off: then it comes back with that.
+bool waits_for_band(VSMP_ADAPTER *pAd, const WDEV &wdev)
 {
-    return pAd->DfsParameter.DfsStopWifi && is_5g_channel(wdev.channel) && !CheckNonOccupancyChannel(pAd, wdev.channel);
+    const bool silenced =
+        pAd->DfsParameter.DfsStopWifi && is_5g_channel(wdev.channel) && !CheckNonOccupancyChannel(pAd, wdev.channel);
+    return silenced || HcIsBandOff(pAd, &wdev);
 }
 
 void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
@@ -288,7 +291,7 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
     for (MBSS_ENTRY &mbss : bss_list(pAd)) {
         // One with modes of both bands may have come up with the other.
         if (!is_on(mbss.wdev, rf) || mbss.wdev.bss_info_argument.State != BSS_INFO_STATE_NONE ||
-            is_silenced(pAd, mbss.wdev))
+            waits_for_band(pAd, mbss.wdev))
             continue;
         may_fail(WifiSysOpen(pAd, &mbss.wdev)); // it is open, or whoever watches the beacons starts it anew
         ApUpdateCapabilityAndErpIe(pAd, &mbss);
@@ -318,12 +321,8 @@ int APConfirmByRf(VSMP_ADAPTER *pAd, u8 rf)
 static void take_down_links(VSMP_ADAPTER *pAd, u8 rf)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
-        const u8 enable = link.Enable;
-        if (!is_on(link.wdev, rf) || !enable)
-            continue;
-        link.Enable = FALSE; // only links that are not enabled go down
-        ApCliIfDown(pAd);
-        link.Enable = enable;
+        if (is_on(link.wdev, rf) && link.Enable)
+            const LinkHold it_joins_again(pAd, link);
     }
 }
 

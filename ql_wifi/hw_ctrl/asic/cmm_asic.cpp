@@ -31,16 +31,6 @@ MAC_TABLE_ENTRY *entry_of(VSMP_ADAPTER *pAd, u16 wcid)
     return wcid < HcGetMaxStaNum(pAd) ? &pAd->MacTab.Content[wcid] : nullptr;
 }
 
-// Which own address the peer is served by.
-u8 muar_idx_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
-{
-    if (!entry || entry->EntryType == ENTRY_TYPE_FREE)
-        return MUAR_IDX_NONE;
-    if (entry->EntryType == ENTRY_TYPE_APCLI_ROOT)
-        return pAd->MacTab.tr_entry[entry->tr_tb_idx].OmacIdx;
-    return entry->wdev->OmacIdx;
-}
-
 // -1: an entry without interface, which goes nowhere.
 int send_sta_rec(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg)
 {
@@ -181,6 +171,13 @@ void set_avg_rssi(VSMP_ADAPTER *pAd, const s8 (&rssi)[4])
 }
 
 } // namespace
+
+u8 muar_idx_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+{
+    if (!entry || entry->EntryType == ENTRY_TYPE_FREE)
+        return MUAR_IDX_NONE;
+    return over_client_link(entry) ? pAd->MacTab.tr_entry[entry->tr_tb_idx].OmacIdx : entry->wdev->OmacIdx;
+}
 
 void AsicNotSupportFunc(VSMP_ADAPTER *pAd, const char *caller)
 {
@@ -398,11 +395,21 @@ void AsicSetEdcaParm(VSMP_ADAPTER *pAd, const EDCA_SET *edca, WDEV *wdev)
     may_fail(set(pAd, edca)); // the defaults of the chip serve
 }
 
+static u32 short_slot_flag(VSMP_ADAPTER *pAd, u8 channel)
+{
+    return HcGetBandByChannel(pAd, channel) ? OP_STATUS_SHORT_SLOT_BAND1 : OP_STATUS_SHORT_SLOT;
+}
+
+bool has_short_slots(VSMP_ADAPTER *pAd, u8 channel)
+{
+    return flags_any(&pAd->OpStatusFlags, short_slot_flag(pAd, channel));
+}
+
 void AsicSetSlotTime(VSMP_ADAPTER *pAd, u8 use_short, u8 channel)
 {
     const u8 band = HcGetBandByChannel(pAd, channel);
-    const u32 in_use = band ? OP_STATUS_SHORT_SLOT_BAND1 : OP_STATUS_SHORT_SLOT;
-    if (flags_any(&pAd->OpStatusFlags, in_use) == (use_short != 0))
+    const u32 in_use = short_slot_flag(pAd, channel);
+    if (has_short_slots(pAd, channel) == (use_short != 0))
         return;
     constexpr AsicOp set{"AsicSetSlotTime", &ARCH_OPS::archSetSlotTime};
     if (set(pAd, use_short ? SLOT_SHORT : SLOT_LONG, SIFS, band) == STATUS_OK) // else the next second tries again
@@ -459,7 +466,8 @@ int AsicSetReptFuncEnable(VSMP_ADAPTER *pAd, u8 enable)
         RepeaterCtrlInit(pAd);
     else
         RepeaterCtrlExit(pAd);
-    pAd->ApCfg.RepeaterEnable = enable;
+    if (enable && !pAd->ApCfg.RepeaterEnable) // there was no memory
+        return STATUS_FAIL;
     return pAd->archOps.archSetReptFuncEnable(pAd, enable);
 }
 

@@ -57,7 +57,8 @@ static int Set_PartialScan_Proc(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
     const bool wanted = u8(os_str_tol(value, nullptr, 10)) != 0;
-    if (wanted && !HcIsRadioAcq(wdev)) // nobody would end it
+    const bool others_scan = !partial.bScanning && (pAd->ApScanRunning || ApScanRunning(pAd));
+    if (wanted && (others_scan || !HcIsRadioAcq(wdev))) // or nobody would end it
         return FALSE;
     partial.bScanning = wanted;
     if (wanted)

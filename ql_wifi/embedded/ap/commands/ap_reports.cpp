@@ -178,7 +178,7 @@ namespace {
 
 void add_rate(ReplyText &text, const char *name, u64 failed, u64 good)
 {
-    const u32 errors = good ? per_mille(failed, failed + good) : 0;
+    const u32 errors = per_mille(failed, failed + good);
     text.add("%s= %ld, PER=%ld.%1ld%%\n", name, failed, errors / 10, errors % 10);
 }
 
@@ -251,7 +251,10 @@ int VSMPIoctlStatistics(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     if (answers && VSMP_GET_TEMPERATURE(pAd, &temperature) == HWCTRL_STATUS_OK)
         text.add("CurrentTemperature              = %d\n", temperature);
     text.add("Tx success                      = %ld\n", pAd->TxSuccessCount);
-    add_rate(text, "Tx fail count                   ", pAd->TxFailCount, pAd->TxSuccessCount);
+    if (pAd->TxSuccessCount)
+        add_rate(text, "Tx fail count                   ", pAd->TxFailCount, pAd->TxSuccessCount);
+    else
+        text.add("Tx fail count                   = %ld, PER=0.0%%\n", pAd->TxFailCount);
     text.add("Rx success                      = %ld\n", pAd->ReceivedFragmentCount);
     text.add("Current BW Tx count             = %ld\n", pAd->TxCurBwCount);
     text.add("Other BW Tx count               = %ld\n", pAd->TxOtherBwCount);

@@ -2,8 +2,10 @@
 
 #include "ql_wifi/embedded/ap/channel/ap_auto_channel.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
+#include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
@@ -145,9 +147,10 @@ void tune_back(VSMP_ADAPTER *pAd, WDEV *wdev)
 // The survey at the start measured the channels: the access point moves to the best one. False: nobody will restart it.
 bool move_to_best(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    wdev->channel = SelectBestChannel(pAd, pAd->ApCfg.AutoChannelAlg, wdev);
+    const u8 best = SelectBestChannel(pAd, pAd->ApCfg.AutoChannelAlg, wdev);
     pAd->ApCfg.AutoChannelAtBootup = 0;
-    HcUpdateChannel(pAd, wdev->channel);
+    HcUpdateChannel(pAd, best);
+    remember_channel(pAd, best);
     N_ChannelCheck(pAd, wdev->PhyMode, wdev->channel);
     const u8 rf = wmode_2_rfic(wdev->PhyMode);
     return VSEnqueueInternalCmd(pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf) == 0;
@@ -216,6 +219,11 @@ int scan_active(VSMP_ADAPTER *pAd, u8 type, WDEV *wdev)
     return TRUE;
 }
 
+static bool serves_automatic_connect(const WDEV *wdev)
+{
+    return wdev->wdev_type == WDEV_TYPE_APCLI && static_cast<APCLI_ENTRY *>(wdev->func_dev)->ApCliAutoConnectRunning;
+}
+
 // One more question for each network that a link looks for.
 static void ask_for_links(VSMP_ADAPTER *pAd, u8 type, WDEV *wdev)
 {
@@ -258,7 +266,7 @@ void ScanNextChannel(VSMP_ADAPTER *pAd, u8 op_mode, WDEV *wdev)
     pAd->Mlme.ApSyncMachine.CurrState = AP_SYNC_ST_SCANNING;
     if (type & PASSIVE_BIT || !scan_active(pAd, type, wdev))
         return;
-    if (pAd->ApCfg.ApCliAutoConnectRunning)
+    if (serves_automatic_connect(wdev))
         ask_for_links(pAd, type, wdev);
 }
 
@@ -271,7 +279,9 @@ int scan_ch_restore(VSMP_ADAPTER *pAd, u8 op_mode, WDEV *wdev)
     pAd->ApScanRunning = FALSE; // before anybody who waits for it is asked
     if (op_mode != OPMODE_AP)
         return TRUE;
-    if (pAd->ApCfg.ApCliAutoConnectRunning && !pAd->ScanCtrl.PartialScan.bScanning && !ApCliAutoConnectExec(pAd, wdev))
+    if (wdev->wdev_type == WDEV_TYPE_APCLI && !pAd->ScanCtrl.PartialScan.bScanning)
+        static_cast<APCLI_ENTRY *>(wdev->func_dev)->ScanPending = FALSE;
+    if (serves_automatic_connect(wdev) && !pAd->ScanCtrl.PartialScan.bScanning && !ApCliAutoConnectExec(pAd, wdev))
         LOG(LOG_SEC, LOG_ERROR, "Error in  %s\n", __func__);
 
     if (pAd->ApCfg.AutoChannelAtBootup == 1 && move_to_best(pAd, wdev))
