@@ -253,7 +253,7 @@ void enter_test_mode(VSMP_ADAPTER *pAd)
 {
     each_band(pAd, [pAd](u8 band) {
         u32 &mode = pAd->ATECtrl.Band[band].Mode;
-        mode = (mode & ATE_MODE_RFTEST) | ATE_MODE_BIT_START;
+        mode = (mode & (ATE_MODE_RFTEST | ATE_MODE_BIT_TXCONT)) | ATE_MODE_BIT_START; // a carrier that did not end
         return 0;
     });
     flags_set(&pAd->Flags, fVSMP_ADAPTER_TEST_MODE);
@@ -369,14 +369,21 @@ void leave_test_mode(VSMP_ADAPTER *pAd)
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_TEST_MODE);
 }
 
+// A command may get lost, and what is on the air without frames would stay there.
+template <class Order>
+static int insist(Order order)
+{
+    return order() ? order() : 0;
+}
+
 int ate_end_band(VSMP_ADAPTER *pAd, u8 band)
 {
     const ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
     int status = 0;
     if (info.Mode & ATE_MODE_BIT_TXCONT)
-        status |= QL_ATEStopContinousTx(pAd, 1, band);
+        status |= insist([=] { return QL_ATEStopContinousTx(pAd, 1, band); });
     if (info.ToneRuns)
-        status |= QL_ATEDBDCTxTone(pAd, {.BandIdx = band, .Band = band});
+        status |= insist([=] { return QL_ATEDBDCTxTone(pAd, {.BandIdx = band, .Band = band}); });
     if (info.Mode & ATE_MODE_BIT_MPS)
         status |= QL_MPSTxStop(pAd, band);
     if (info.Mode & ATE_MODE_BIT_TXFRAME)

@@ -3,6 +3,7 @@
 
 #include "ql_wifi/mcu/cmd_register.h"
 #include "ql_wifi/mcu/cmd_sta_rec.h"
+#include "ql_wifi/mcu/fw_ids.h"
 #include "ql_wifi/test_mode/ate_backup.h"
 
 TEST(FactoryTest, SendsItsFramesAndGivesTheAccessPointBack)
@@ -217,4 +218,15 @@ TEST(FactoryTest, CleansUpAfterItself)
     EXPECT_EQ(0x5678u, house.qchip.peekAt(frequency));
     EXPECT_TRUE(house.station("phone").join("ci"));
     EXPECT_TRUE(house.station("tv").join("low"));
+}
+
+TEST(FactoryTest, EndsACarrierWhoseStopGotLost)
+{
+    Factory house;
+    ASSERT_EQ(0, QL_ATEStart(house.pAd));
+    ASSERT_EQ(0, QL_ATEStartContinousTx(house.pAd, 3, 0));
+    ASSERT_TRUE(house.air_of(0).test.carrier);
+    house.qchip.firmware->treat(EXT_CMD_ID_RF_TEST, {.times = 1, .mute = true, .status = 1});
+    EXPECT_EQ(0, QL_ATEStop(house.pAd));
+    EXPECT_FALSE(house.air_of(0).test.carrier);
 }
