@@ -24,11 +24,13 @@
 #include "ql_wifi/records/hw_ctrl.h"
 #include "ql_wifi/records/mac_ctrl.h"
 #include "ql_wifi/records/mac_table.h"
+#include "ql_wifi/records/mat.h"
 #include "ql_wifi/records/measurements.h"
 #include "ql_wifi/records/mib.h"
 #include "ql_wifi/records/mlme.h"
 #include "ql_wifi/records/power_limits.h"
 #include "ql_wifi/records/profile.h"
+#include "ql_wifi/records/repeater.h"
 #include "ql_wifi/records/scan.h"
 #include "ql_wifi/records/smart_carrier_sense.h"
 #include "ql_wifi/records/tmr.h"
@@ -84,8 +86,10 @@ struct VSMP_ADAPTER : AdapterFrame,
                       Scanning,
                       BlockAck,
                       AccessPoint,
+                      Repeater,
                       ChannelChoice,
                       ProtectedSetup,
+                      AddressTranslation,
                       TestMode {};
 
 static_assert(std::is_trivially_copyable_v<VSMP_ADAPTER> && std::is_trivially_default_constructible_v<VSMP_ADAPTER>,

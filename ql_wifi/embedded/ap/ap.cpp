@@ -321,12 +321,8 @@ int APConfirmByRf(VSMP_ADAPTER *pAd, u8 rf)
 static void take_down_links(VSMP_ADAPTER *pAd, u8 rf)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
-        const u8 enable = link.Enable;
-        if (!is_on(link.wdev, rf) || !enable)
-            continue;
-        link.Enable = FALSE; // only links that are not enabled go down
-        ApCliIfDown(pAd);
-        link.Enable = enable;
+        if (is_on(link.wdev, rf) && link.Enable)
+            const LinkHold it_joins_again(pAd, link);
     }
 }
 

@@ -18,7 +18,6 @@
 #include <algorithm>
 
 static constexpr u32 ETH_HEADER_LEN = 14;
-static constexpr u32 MAT_REPEATER_CLIENT = 64; // interface index of a repeater's first client
 
 // --- nodes: a packet on its way to the tasklet. Bottom halves are off ----------------------------------------
 
