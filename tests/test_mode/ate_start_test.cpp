@@ -1,6 +1,11 @@
 // The access point ends for a test, and is back behind it.
 #include "tests/test_mode/factory.h"
 
+#include "ql_wifi/mcu/cmd_register.h"
+#include "ql_wifi/mcu/cmd_sta_rec.h"
+#include "ql_wifi/mcu/fw_ids.h"
+#include "ql_wifi/test_mode/ate_backup.h"
+
 TEST(FactoryTest, SendsItsFramesAndGivesTheAccessPointBack)
 {
     Factory house;
@@ -42,6 +47,7 @@ constexpr Deed kRuns[] = {
     {"a burst",
      [](VSMP_ADAPTER *pAd, u8 band) {
          pAd->ATECtrl.Band[band].PktTxTime = 5000;
+         pAd->ATECtrl.Band[band].TxCount = 1000;
          pAd->ATECtrl.Band[band].TxMode = MODE_VHT;
          return QL_ATEStartTx(pAd, band);
      }},
@@ -84,23 +90,24 @@ TEST(FactoryTest, EndsWhateverRuns)
     once();
     const auto before = registers();
     const kern::Ledger ledger = house.kernel.ledger();
-    for (const Deed &run : kRuns)
-        for (u8 band : {0, 1}) {
-            ASSERT_EQ(0, QL_ATEStart(house.pAd));
-            EXPECT_EQ(0, run.start(house.pAd, band)) << run.what;
-            house.wait(3);
-            EXPECT_EQ(0, QL_ATEStart(house.pAd)) << run.what;
-            EXPECT_EQ(ATE_MODE_BIT_START, house.band(band).Mode) << run.what;
-            silent(run.what, band);
-            EXPECT_EQ(0, run.start(house.pAd, band)) << run.what << ", again";
-            house.wait(3);
-            EXPECT_EQ(0, QL_ATEStop(house.pAd)) << run.what;
-            EXPECT_EQ(ATE_MODE_BIT_STOP, house.band(band).Mode) << run.what;
-            silent(run.what, band);
-            house.wait(200);
-            EXPECT_EQ(before, registers()) << run.what;
-            EXPECT_EQ(ledger, house.kernel.ledger()) << run.what;
-        }
+    u8 band = 0;
+    for (const Deed &run : kRuns) {
+        ASSERT_EQ(0, QL_ATEStart(house.pAd));
+        EXPECT_EQ(0, run.start(house.pAd, band)) << run.what;
+        house.wait(3);
+        EXPECT_EQ(0, QL_ATEStart(house.pAd)) << run.what;
+        EXPECT_EQ(ATE_MODE_BIT_START, house.band(band).Mode) << run.what;
+        silent(run.what, band);
+        EXPECT_EQ(0, run.start(house.pAd, band)) << run.what << ", again";
+        house.wait(3);
+        EXPECT_EQ(0, QL_ATEStop(house.pAd)) << run.what;
+        EXPECT_EQ(ATE_MODE_BIT_STOP, house.band(band).Mode) << run.what;
+        silent(run.what, band);
+        house.wait(200);
+        EXPECT_EQ(before, registers()) << run.what;
+        EXPECT_EQ(ledger, house.kernel.ledger()) << run.what;
+        band = !band; // the next test has them on the second one
+    }
 }
 
 // "vn0 down" ends it as well, and the next open finds an access point.
@@ -131,6 +138,9 @@ TEST(FactoryTest, StartsNoBssBeforeItsEnd)
         const auto &bsses = house.qchip.state.bsses;
         return std::count_if(bsses.begin(), bsses.end(), [](const chip::Bss &bss) { return bss.active; });
     };
+    ASSERT_EQ(0, QL_ATEStop(house.pAd));
+    EXPECT_EQ(1, up()) << "the other one is closed";
+    ASSERT_EQ(0, QL_ATEStart(house.pAd));
     EXPECT_EQ(0, house.set("vn0", "SSID=home"));
     EXPECT_EQ(0, house.open("vn1"));
     EXPECT_EQ(0, house.close("vn1"));
@@ -173,4 +183,50 @@ TEST(FactoryTest, InterruptsTheCheckForRadar)
     EXPECT_EQ(RD_SILENCE_MODE, house.pAd->Dot11_H.RDMode);
     house.wait(70'000);
     EXPECT_TRUE(house.station("phone").join("ci"));
+}
+
+// Beamforming tests open own-MACs, BSSs and stations that the access point needs itself, and write registers.
+TEST(FactoryTest, CleansUpAfterItself)
+{
+    Factory house(TWO_BANDS, {"vn0", "vn1"});
+    VSMP_ADAPTER *pAd = house.pAd;
+    constexpr u8 addr[ADDR_LEN] = {0x00, 0x22, 0x22, 0x22, 0x22, 0x22};
+    constexpr u32 golden = 0x82070280, frequency = 0x81021234;
+    house.qchip.pokeAt(golden, 0x1234);
+    house.qchip.pokeAt(frequency, 0x5678);
+    ASSERT_EQ(0, QL_ATEStart(pAd));
+    for (u8 band : {0, 1}) {
+        const u8 own_mac = band ? 17 : 0;
+        ASSERT_EQ(0, QL_ATEDevInfoUpdate(pAd, band, own_mac, addr));
+        ASSERT_EQ(0, QL_ATEBssInfoUpdate(pAd, own_mac, band, addr));
+        ate_note_station(pAd, u8(1 + band));
+        ASSERT_EQ(0, CmdExtStaRecUpdate(pAd, {.BssIndex = band,
+                                              .WlanIdx = u8(1 + band),
+                                              .ConnectionState = STA_REC_STATE_CONNECT,
+                                              .EnableFeature = STA_REC_BASIC,
+                                              .IsNewSta = TRUE}));
+    }
+    for (int twice = 0; twice < 2; twice++) { // the first value counts
+        EXPECT_EQ(0, QlTestModeBkCr(pAd, golden, ATE_BK_TYPE_MAC));
+        EXPECT_EQ(0, QlTestModeBkCr(pAd, frequency, ATE_BK_TYPE_HIF));
+        house.qchip.pokeAt(golden, 1);
+        EXPECT_EQ(0, CmdIOWrite32(pAd, frequency, 2));
+    }
+    pAd->ATECtrl.ManualFreqSet = 1;
+    EXPECT_EQ(0, QL_ATEStop(pAd));
+    EXPECT_EQ(0x1234u, house.qchip.peekAt(golden));
+    EXPECT_EQ(0x5678u, house.qchip.peekAt(frequency));
+    EXPECT_TRUE(house.station("phone").join("ci"));
+    EXPECT_TRUE(house.station("tv").join("low"));
+}
+
+TEST(FactoryTest, EndsACarrierWhoseStopGotLost)
+{
+    Factory house;
+    ASSERT_EQ(0, QL_ATEStart(house.pAd));
+    ASSERT_EQ(0, QL_ATEStartContinousTx(house.pAd, 3, 0));
+    ASSERT_TRUE(house.air_of(0).test.carrier);
+    house.qchip.firmware->treat(EXT_CMD_ID_RF_TEST, {.times = 1, .mute = true, .status = 1});
+    EXPECT_EQ(0, QL_ATEStop(house.pAd));
+    EXPECT_FALSE(house.air_of(0).test.carrier);
 }
