@@ -100,7 +100,7 @@ static void EventThermalProtect(VSMP_ADAPTER *pAd, const FW_EVENT &event)
         pAd->Thermal.CurrentTemp, reason);
     if (reason == RADIO_OFF) {
         pAd->Thermal.RadioOff = 1;
-        VSMP_SET_THERMAL_RADIO_OFF(pAd);
+        may_fail(VSMP_SET_THERMAL_RADIO_OFF(pAd)); // the firmware has ended it already
         LOG(LOG_FW, LOG_OFF, "Radio Off due to too high temperature. ");
     }
     if (reason == RECALIBRATION)
@@ -114,9 +114,10 @@ static void ExtEventThroughputBurst(VSMP_ADAPTER *pAd, const FW_EVENT &event)
     if (MBSS_ENTRY *bss = bss_of_request(pAd)) { // the one that the last private command was for
         WDEV *wdev = &bss->wdev;
         if (state == 0)
-            HW_SET_RTS_THLD(pAd, wdev, wlan_operate_get_rts_pkt_thld(wdev), wlan_operate_get_rts_len_thld(wdev));
+            may_fail(
+                HW_SET_RTS_THLD(pAd, wdev, wlan_operate_get_rts_pkt_thld(wdev), wlan_operate_get_rts_len_thld(wdev)));
         else
-            HW_SET_RTS_THLD(pAd, wdev, 255, 0xFFFFF);
+            may_fail(HW_SET_RTS_THLD(pAd, wdev, 255, 0xFFFFF)); // frames are only protected in vain
     }
     LOG(LOG_FW, LOG_TRACE, "%s::%d", __func__, state);
 }

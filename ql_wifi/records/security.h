@@ -148,6 +148,8 @@ struct SEC_CONFIG {
     u8 CandidatePTK[64]; // of the nonces just received: becomes the PTK when a MIC has proved it
     u8 HasCandidatePTK;
     u8 InstalledTK[32], HasInstalledTK; // what the hardware has: the same key once more would restart its numbers
+    u8 KeysSent, KeyInChip;             // number of the pairwise key that was sent there last, and of the one it took
+    u8 PortWaits;                       // for that key: nothing may leave in clear
     u32 GroupCipher;
     u8 GroupKeyId;
     u8 GMK[32];
@@ -156,8 +158,10 @@ struct SEC_CONFIG {
     u32 RekeyCountDown;
     u8 IsRekeying;
     VSMP_TIMER GroupRekeyTimer; // every second, of a BSS
-    u8 GtkInstalled;            // the hardware has GTK; of a link's root access point too
+    u8 GtkInstalled;            // the hardware has GTK, or the WEP key; of a link's root access point too
     u8 GtkInstallDelay;         // ticks of that timer until it gets it
+    u8 GroupKeysSent;           // number of the key that was sent there last
+    u8 HasGroupKey;             // the hardware has one, be it the last one
     VSMP_TIMER Start4WayTimer, Start2WayTimer;
     SEC_HANDSHAKE Handshake;
     u32 BssIdx;
@@ -209,4 +213,5 @@ struct SEC_KEY_REQUEST {
     u8 Igtk[32];
     u8 IgtkLen;
     u8 PeerAddr[ADDR_LEN];
+    u8 Number; // of the peer's keys; whoever queues the request counts
 };

@@ -243,7 +243,7 @@ static void log_start(const VSMP_ADAPTER *pAd, const char *caller)
 static void ap_hw_tb_init(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_SEC, LOG_TRACE, "%s():Reset WCID Table\n", __func__);
-    HW_SET_DEL_ASIC_WCID(pAd, WCID_NONE);
+    may_fail(HW_SET_DEL_ASIC_WCID(pAd, WCID_NONE)); // each entry is reset when somebody gets it
     LOG(LOG_SEC, LOG_TRACE, "%s():Reset Sec Table\n", __func__);
 }
 
@@ -287,7 +287,7 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
         if (!is_on(mbss.wdev, rf) || mbss.wdev.bss_info_argument.State != BSS_INFO_STATE_NONE ||
             is_silenced(pAd, mbss.wdev))
             continue;
-        WifiSysOpen(pAd, &mbss.wdev);
+        may_fail(WifiSysOpen(pAd, &mbss.wdev)); // it is open, or whoever watches the beacons starts it anew
         ApUpdateCapabilityAndErpIe(pAd, &mbss);
         mbss.mbss_idx = u32(&mbss - pAd->ApCfg.MBSSID);
         APStartUpForMbss(pAd, &mbss);
@@ -368,8 +368,8 @@ void APStopByRf(VSMP_ADAPTER *pAd, u8 rf)
         if (!is_on(mbss.wdev, rf))
             continue;
         mbss.wdev.asked.ProtectModes = 0;
-        WifiSysApLinkDown(pAd, &mbss.wdev);
-        WifiSysClose(pAd, &mbss.wdev);
+        may_fail(WifiSysApLinkDown(pAd, &mbss.wdev)); // closed is closed
+        may_fail(WifiSysClose(pAd, &mbss.wdev));
         APReleaseRekeyTimer(pAd, &mbss.wdev);
     }
     end_counter_measures(pAd);

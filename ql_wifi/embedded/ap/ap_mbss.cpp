@@ -142,13 +142,20 @@ s32 VS54xx_MBSS_IdxGet(const VSMP_ADAPTER *pAd, const NetDevice *net_dev)
     return -1;
 }
 
-static void start_bss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
+void open_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
 {
+    MBSS_ENTRY *mbss = &pAd->ApCfg.MBSSID[idx];
+    WDEV *wdev = &mbss->wdev;
+    end_announced_move(pAd, wdev); // its start tunes the radio to where the band goes
+    wdev->allow_beacon = TRUE;
+    mbss->mbss_idx = idx;
+    if (is_silenced(pAd, *wdev))
+        return;
     pAd->DfsParameter.MbssOpening = TRUE;
-    ZeroWaitJoinBand(pAd, &mbss->wdev);
-    WifiSysOpen(pAd, &mbss->wdev);
+    ZeroWaitJoinBand(pAd, wdev);
+    may_fail(WifiSysOpen(pAd, wdev)); // whoever opens it looks at what came up
     APStartUpForMbss(pAd, mbss);
-    APStartRekeyTimer(pAd, &mbss->wdev);
+    APStartRekeyTimer(pAd, wdev);
 }
 
 int MBSS_Open(NetDevice *net_dev)
@@ -157,13 +164,8 @@ int MBSS_Open(NetDevice *net_dev)
     const s32 idx = VS54xx_MBSS_IdxGet(pAd, net_dev);
     if (idx < 0)
         return -1;
-    MBSS_ENTRY &mbss = pAd->ApCfg.MBSSID[idx];
-    end_announced_move(pAd, &mbss.wdev); // its start tunes the radio to where the band goes
     LOG(LOG_OS, LOG_TRACE, "AP interface up for vn_%x\n", idx);
-    mbss.wdev.allow_beacon = TRUE;
-    mbss.mbss_idx = u32(idx);
-    if (!is_silenced(pAd, mbss.wdev))
-        start_bss(pAd, &mbss);
+    open_on_running_card(pAd, u32(idx));
     WscUUIDInit(pAd, u32(idx), FALSE);
     return 0;
 }
@@ -179,8 +181,8 @@ int MBSS_Close(NetDevice *net_dev)
     WDEV *wdev = &pAd->ApCfg.MBSSID[idx].wdev;
     queue_stop(net_dev);
     wdev->allow_beacon = FALSE;
-    WifiSysApLinkDown(pAd, wdev);
-    WifiSysClose(pAd, wdev);
+    may_fail(WifiSysApLinkDown(pAd, wdev)); // closed is closed
+    may_fail(WifiSysClose(pAd, wdev));
     return 0;
 }
 

@@ -82,7 +82,8 @@ static void check_channel(VSMP_ADAPTER *pAd)
     dot11h.SecondsCount++;
     if (dot11h.RDMode != RD_SILENCE_MODE || pAd->ApScanRunning)
         return;
-    if (is_closed(pAd, HcGetChannelByRf(pAd, RF_CAP_5G))) {
+    const bool is_test = pAd->DfsParameter.DetRateMode; // what a tested detector reports closes nothing
+    if (!is_test && is_closed(pAd, HcGetChannelByRf(pAd, RF_CAP_5G))) {
         dot11h.RDCount = 0;
         return;
     }

@@ -101,10 +101,8 @@ void ApUpdateCapabilityAndErpIe(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
 
     const u16 old = mbss->CapabilityInfo;
     mbss->CapabilityInfo = capability(old, is_2g && short_slot, pAd->CommonCfg.TxPreamble);
-    if (short_slot != slot_in_use) {
-        HW_SET_SLOTTIME(pAd, short_slot, wdev->channel, nullptr);
-        slot_in_use = short_slot;
-    }
+    if (short_slot != slot_in_use && HW_SET_SLOTTIME(pAd, short_slot, wdev->channel, nullptr) == STATUS_OK)
+        slot_in_use = short_slot; // else the next second tries again
     if (erp_changed)
         renew_beacons_of_2g(pAd);
     else if (mbss->CapabilityInfo != old)

@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/wpa/wpa.h"
@@ -11,7 +12,6 @@
 
 namespace {
 
-constexpr u32 ADDR2_AT = 10, BODY_AT = 24;
 constexpr u32 EAPOL_TYPE_AT = 33, EAP_CODE_AT = 36; // behind the LLC/SNAP header
 enum : u8 { TYPE_MGMT = 0, TYPE_DATA = 2 };
 

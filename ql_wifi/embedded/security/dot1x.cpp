@@ -126,14 +126,7 @@ void install_for_all(VSMP_ADAPTER *pAd, WDEV *wdev, const KeyFromDaemon &key)
     sec.GroupKeyId = u8(key.index & KEY_INDEX);
     keep(&sec.WepKey[sec.GroupKeyId], key);
     sec.GroupCipher |= cipher_of(key.length);
-    SEC_KEY_REQUEST request{.Operation = SEC_KEY_OP_ADD_GROUP,
-                            .Direction = SEC_KEY_DIR_TX,
-                            .Cipher = sec.GroupCipher,
-                            .Wcid = wdev->bss_info_argument.BcMcWlanIdx,
-                            .BssIndex = wdev->func_idx,
-                            .KeyIdx = sec.GroupKeyId};
-    os_fill_mem(request.PeerAddr, ADDR_LEN, 0xFF);
-    install(pAd, request, sec.WepKey[sec.GroupKeyId]);
+    install_wep_key(pAd, wdev);
 }
 
 void install_for_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry) // which may talk from now on

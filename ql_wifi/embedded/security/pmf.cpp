@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
@@ -27,7 +28,6 @@ struct Mmie { // at the end of a management frame for everybody
     u8 ipn[6], mic[8];
 };
 WIRE_SIZE(Mmie, 18);
-constexpr u8 IE_MMIE = 76;
 
 struct IgtkKde { // behind its header
     le16 key_id;
@@ -120,7 +120,7 @@ bool PMF_AddMMIE(VSMP_ADAPTER *pAd, FrameHeader *header, u32 len)
 }
 
 // --- SA queries ------------------------------------------------------------------------------------------------------
-enum : u8 { CATEGORY_SA_QUERY = 8, SA_QUERY_REQUEST = 0, SA_QUERY_RESPONSE = 1 };
+enum : u8 { SA_QUERY_REQUEST = 0, SA_QUERY_RESPONSE = 1 };
 constexpr u32 QUERY_PATIENCE_MS = 1000, QUERY_REPEAT_MS = 200;
 
 struct SaQuery {

@@ -54,6 +54,10 @@ int HW_WIFISYS_PEER_UPDATE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 {
     return queue_and_wait(pAd, HWCMD_ID_WIFISYS_PEER_UPDATE, req);
 }
+int HW_WIFISYS_PORT_OPENS(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
+{
+    return queue(pAd, HWCMD_ID_WIFISYS_PEER_UPDATE, req);
+}
 
 // --- handlers: the snapshot is sent, never the record, which may have changed again --------------------------------
 void refuse_station(VSMP_ADAPTER *pAd, u8 wcid)

@@ -118,7 +118,7 @@ void RAParamUpdate(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RA_PARAM *pa
     LOG(LOG_RA, LOG_TRACE, "%s, Field=%d\n", __func__, param->Type);
     raWrapperEntrySet(pAd, entry, &entry->RaEntry);
     if (pAd->chipCap.fw_rate_adapt)
-        WifiSysUpdateRa(pAd, entry, param);
+        may_fail(WifiSysUpdateRa(pAd, entry, param)); // rates then stay as they are
 }
 
 void VSMPSetSupportMCS(VSMP_ADAPTER *, u8 op_mode, MAC_TABLE_ENTRY *entry, const PEER_RATES *peer)

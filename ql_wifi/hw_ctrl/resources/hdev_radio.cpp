@@ -99,6 +99,15 @@ u8 HcGetExtCha(VSMP_ADAPTER *pAd, u8 channel)
 // --- what an interface's band gives it ---------------------------------------------------------------------------
 u8 HcGetBandByWdev(const WDEV *wdev) { return u8(band_idx_of(wdev)); }
 
+WDEV *first_open_bss(VSMP_ADAPTER *pAd, u8 band)
+{
+    for (WDEV *wdev : pAd->wdev_list)
+        if (wdev && wdev->wdev_type == WDEV_TYPE_AP && wdev->if_up_down_state && HcIsRadioAcq(wdev) &&
+            HcGetBandByWdev(wdev) == band)
+            return wdev;
+    return nullptr;
+}
+
 u8 HcGetBw(VSMP_ADAPTER *, const WDEV *wdev)
 {
     if (const HDEV *band = band_of(wdev))
@@ -227,11 +236,10 @@ int HcSetPhyMode(VSMP_ADAPTER *pAd, u8 phy_mode)
 
 static void follow_band(WDEV *wdev, const HDEV_RADIO_CTRL &radio)
 {
-    wdev->PhyMode = radio.PhyMode;
-    wdev->channel = radio.Channel;
+    wdev->channel = radio.Channel; // its modes are its own
     wlan_operate_set_ext_cha(wdev, radio.ExtCha);
     LOG(LOG_ANY, LOG_INFO, "%s(): Update PhyMode for wdev%d for this band PhyMode:%d,Channel=%d", "HcUpdateChannel",
-        wdev->wdev_idx, radio.PhyMode, radio.Channel);
+        wdev->wdev_idx, wdev->PhyMode, radio.Channel);
 }
 
 int HcUpdateChannel(VSMP_ADAPTER *pAd, u8 channel)

@@ -532,17 +532,27 @@ static void choose_anew(VSMP_ADAPTER *pAd, WDEV *wdev)
         ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_PASSIVE, TRUE, wdev);
 }
 
+// Its band starts anew where it goes: until then nobody measures.
+static bool is_about_to_move(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    return is_5g_channel(wdev->channel) && is_announcing(pAd);
+}
+
 void AutoChannelSelCheck(VSMP_ADAPTER *pAd)
 {
     AP_CFG &ap = pAd->ApCfg;
     if (pAd->AutoChCtrl.NextChannel)
         move_to_choice(pAd);
-    if (pAd->AutoChCtrl.Interrupted && !pAd->ApScanRunning && pAd->ScanWdev->bss_ready)
+    if (pAd->AutoChCtrl.Interrupted && !pAd->ApScanRunning && pAd->ScanWdev->bss_ready &&
+        !is_about_to_move(pAd, pAd->ScanWdev))
         choose_anew(pAd, pAd->ScanWdev);
     if (!HcGetAmountOfBand(pAd) || (!ap.ACSCheckTime[0] && !ap.ACSCheckTime[1]) || ApScanRunning(pAd))
         return;
     const s32 due = band_that_is_due(pAd);
     if (due < 0)
+        return;
+    WDEV *wdev = first_bss_on(pAd, u32(due));
+    if (wdev && is_about_to_move(pAd, wdev))
         return;
     ap.ACSCheckCount[due] = 0;
     if (has_stations(pAd, u32(due))) {
@@ -551,7 +561,6 @@ void AutoChannelSelCheck(VSMP_ADAPTER *pAd)
         return;
     }
     LOG(LOG_SEC, LOG_TRACE, "%s(): Scanning channels for channel selection.\n", __func__);
-    WDEV *wdev = first_bss_on(pAd, u32(due));
     if (wdev)
         choose_anew(pAd, wdev);
 }

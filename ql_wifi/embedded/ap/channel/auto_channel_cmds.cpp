@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/ap/channel/ap_auto_channel.h"
 #include "ql_wifi/embedded/ap/channel/ap_coexist.h"
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
+#include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
@@ -23,8 +24,12 @@ static int Set_AutoChannelSel_Proc(VSMP_ADAPTER *pAd, char *value)
     const u32 algorithm = pAd->ApCfg.AutoChannelAlg = u32(value[0] - '0');
     LOG(LOG_CFG, LOG_OFF, "\33[42m%s: Alg = %d \33[m\n", __func__, algorithm);
     MBSS_ENTRY *bss = bss_of_request(pAd);
-    if (algorithm == CHOOSE_BY_BUSY_TIME)
-        return bss ? AutoChSelScanStart(pAd, &bss->wdev) : TRUE;
+    if (algorithm == CHOOSE_BY_BUSY_TIME) {
+        if (!bss)
+            return TRUE;
+        end_announced_move(pAd, &bss->wdev); // or stations would hear of it until all channels are measured
+        return AutoChSelScanStart(pAd, &bss->wdev);
+    }
     const SURVEY_SSID ssid{.Length = 1, .Ssid = {value[0]}}; // it asks for a network of that name
     return ApSiteSurvey_by_wdev(pAd, &ssid, SCAN_ACTIVE, TRUE, bss ? &bss->wdev : &pAd->ApCfg.MBSSID[0].wdev);
 }
@@ -51,8 +56,11 @@ static int Set_PartialScan_Proc(VSMP_ADAPTER *pAd, char *value)
     if (!wdev)
         return FALSE;
     PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
-    partial.bScanning = u8(os_str_tol(value, nullptr, 10)) != 0;
-    if (partial.bScanning)
+    const bool wanted = u8(os_str_tol(value, nullptr, 10)) != 0;
+    if (wanted && !HcIsRadioAcq(wdev)) // nobody would end it
+        return FALSE;
+    partial.bScanning = wanted;
+    if (wanted)
         partial.pwdev = wdev;
     LOG(LOG_CFG, LOG_TRACE, "%s(): bScanning = %u \n", __func__, partial.bScanning);
     return TRUE;
@@ -72,6 +80,7 @@ static int Set_AP2040ReScan_Proc(VSMP_ADAPTER *pAd, char *)
     if (!bss)
         return FALSE;
     WDEV *wdev = &bss->wdev;
+    end_announced_move(pAd, wdev);
     const u8 ht_bw = wlan_operate_get_ht_bw(wdev), ext_cha = wlan_operate_get_ext_cha(wdev);
     APOverlappingBSSScan(pAd, wdev);
     SetCommonHtVht(pAd, wdev);

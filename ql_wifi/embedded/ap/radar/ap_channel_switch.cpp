@@ -11,6 +11,7 @@
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>
+#include <utility>
 
 // --- channels -------------------------------------------------------------------------------------------------------
 int RadarChannelCheck(VSMP_ADAPTER *pAd, u8 channel)
@@ -127,7 +128,7 @@ static void settle_zero_wait(VSMP_ADAPTER *pAd)
     }
 }
 
-static void let_it_send(VSMP_ADAPTER *pAd)
+static void let_it_send(VSMP_ADAPTER *pAd, bool heard_radar)
 {
     constexpr const char *name = "Dot11HCntDownTimeoutAction";
     const DFS_PARAMETERS &dfs = pAd->DfsParameter;
@@ -136,11 +137,10 @@ static void let_it_send(VSMP_ADAPTER *pAd)
         LOG(LOG_SEC, LOG_OFF, "[%s]ZeroWait don't SetDfsTxStart(State=%d) \n", name, dfs.ZeroWaitState);
         return;
     }
-    if (!pAd->BgndScanCtrl.RadarDetected) {
+    if (!heard_radar) {
         LOG(LOG_SEC, LOG_OFF, "[%s]Bypass ZeroWait case3~5 to do DfsTxStart\n", name);
         return;
     }
-    pAd->BgndScanCtrl.RadarDetected = FALSE;
     DfsLetSend(pAd, 0);
     LOG(LOG_SEC, LOG_OFF, "[%s]Do SetDfsTxStart\n", name);
 }
@@ -158,6 +158,7 @@ void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *pAd)
     if (zero_wait)
         settle_zero_wait(pAd);
     pAd->Dot11_H.RDMode = zero_wait ? RD_NORMAL_MODE : RD_SILENCE_MODE;
+    const bool heard_radar = std::exchange(pAd->BgndScanCtrl.RadarDetected, FALSE); // a new check forgets it
     restart_5g(pAd, __func__);
     if (dfs.DfsStopWifi)
         return;
@@ -166,5 +167,5 @@ void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *pAd)
             LOG(LOG_SEC, LOG_OFF, "[%s] SetDfsTxStart\n", __func__);
         DfsLetSend(pAd, detector_of_band(pAd));
     }
-    let_it_send(pAd);
+    let_it_send(pAd, heard_radar);
 }

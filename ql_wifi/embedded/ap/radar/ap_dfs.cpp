@@ -206,6 +206,16 @@ void WrapDfsRadarDetectStop(VSMP_ADAPTER *pAd)
         qlRddControl(pAd, RDD_CTRL_STOP, detector, 0);
 }
 
+void restart_detectors(VSMP_ADAPTER *pAd)
+{
+    DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    if (!dfs.RddStarted)
+        return;
+    WrapDfsRadarDetectStop(pAd);
+    dfs.RddTpState = 1; // as after a pause
+    WrapDfsRadarDetectStart(pAd);
+}
+
 // --- the check of a channel -----------------------------------------------------------------------------------------
 // Weather radar is weak: on its channels the check takes ten minutes.
 static bool DfsCacRestrictBand(const VSMP_ADAPTER *pAd, const DFS_PARAMETERS &dfs)
@@ -368,10 +378,10 @@ void DfsRepeatLostWork(VSMP_ADAPTER *pAd)
     watch_move(pAd);
 }
 
-static bool is_associated(const MAC_TABLE_ENTRY &entry)
+static bool is_associated_on_5g(const MAC_TABLE_ENTRY &entry)
 {
     const u32 type = entry.EntryType;
-    return entry.Sst == SST_ASSOC &&
+    return entry.Sst == SST_ASSOC && entry.wdev && is_5g_channel(entry.wdev->channel) &&
            (type == ENTRY_TYPE_STA_CLIENT || type == ENTRY_TYPE_APCLI_ROOT || type == ENTRY_TYPE_REPEATER_CLI);
 }
 
@@ -396,7 +406,7 @@ void DfsCheckRDDByTXTP(VSMP_ADAPTER *pAd)
 {
     bool anybody = false;
     for (u32 wcid = 0; wcid < std::min<u32>(HcGetMaxStaNum(pAd), MAX_LEN_OF_MAC_TABLE); wcid++) {
-        if (!is_associated(pAd->MacTab.Content[wcid]))
+        if (!is_associated_on_5g(pAd->MacTab.Content[wcid]))
             continue;
         judge_throughput(pAd, pAd->MacTab.Content[wcid].AvgTxBytes >> 17);
         anybody = true;

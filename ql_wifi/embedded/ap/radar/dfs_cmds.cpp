@@ -121,16 +121,31 @@ static int Set_RadarDetectStart_Proc(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
+// Real radar counts again as soon as no detector is tested any more.
+static void end_test_of(VSMP_ADAPTER *pAd, u8 detectors)
+{
+    u8 &tested = pAd->DfsParameter.DetRateMode;
+    const u8 before = tested;
+    tested &= u8(~detectors);
+    if (before && !tested)
+        restart_detectors(pAd);
+}
+
 static int Set_RadarDetectStop_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const u32 which = number(value);
     LOG(LOG_CFG, LOG_TRACE, "In Set_RadarDetectStop_Proc: \n");
-    if ((which == 0 || which == 2) && qlRddControl(pAd, RDD_CTRL_STOP, 0, 0) != STATUS_OK)
+    if (which > 2)
+        return TRUE;
+    if (which != 1 && qlRddControl(pAd, RDD_CTRL_STOP, 0, 0) != STATUS_OK)
         return FALSE;
-    if (which == 1 || (which == 2 && has_two_detectors(pAd)))
-        return qlRddControl(pAd, RDD_CTRL_STOP, 1, 0) == STATUS_OK;
-    if (which == 2)
+    if (which == 1 || (which == 2 && has_two_detectors(pAd))) {
+        if (qlRddControl(pAd, RDD_CTRL_STOP, 1, 0) != STATUS_OK)
+            return FALSE;
+    } else if (which == 2) {
         LOG(LOG_CFG, LOG_TRACE, "In Set_RadarDetectStop_Proc: Bandwidth not 80+80 or 160\n");
+    }
+    end_test_of(pAd, u8(which + 1)); // detector 0, detector 1, both
     return TRUE;
 }
 

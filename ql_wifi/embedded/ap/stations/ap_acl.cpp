@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/ap/stations/ap_acl.h"
 
 #include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -13,7 +14,6 @@
 namespace {
 
 enum : u32 { POLICY_OFF = 0, POLICY_ONLY_THESE = 1, POLICY_ALL_BUT_THESE = 2 };
-constexpr u16 REASON_NOT_ADMITTED = 37;
 constexpr u32 FAREWELL_DELAY_US = 5000; // the frame leaves before the station's entry does
 
 bool is_listed(const ACCESS_CONTROL_LIST &list, const u8 *addr)

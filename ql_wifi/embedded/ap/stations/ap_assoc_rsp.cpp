@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/ap/stations/ap_assoc_rsp.h"
 
 #include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/embedded/common/modes/vht_elements.h"
@@ -11,8 +12,7 @@
 
 namespace {
 
-constexpr u16 STATUS_TRY_LATER = 30, CAP_PRIVACY = 0x0010, AID_MARK = 0xC000;
-constexpr u8 IE_VENDOR_SPECIFIC = 221, IE_TIMEOUT_INTERVAL = 56, IE_SUPP_RATES = 1;
+constexpr u16 CAP_PRIVACY = 0x0010, AID_MARK = 0xC000;
 
 struct AssocResponseFields {
     le16 capability, status, aid;
@@ -48,7 +48,7 @@ u32 write_old_form(const FrameContext &frame, std::span<u8> room)
     const u32 length = Standard(frame, std::span(element));
     if (length < 2 || room.size() < length + 4)
         return 0;
-    const u8 head[] = {IE_VENDOR_SPECIFIC, u8(length - 2 + 4), 0x00, 0x90, 0x4C, Type};
+    const u8 head[] = {IE_VENDOR, u8(length - 2 + 4), 0x00, 0x90, 0x4C, Type};
     os_move_mem(room.data(), head, sizeof head);
     os_move_mem(room.data() + sizeof head, element + 2, length - 2);
     return length + 4;
@@ -76,7 +76,7 @@ void write_rates(Response &response, const WDEV *wdev, bool only_b)
 {
     const u8 count = only_b && wdev->SupRateLen > 4 ? 4 : wdev->SupRateLen;
     u8 *at = response.frame + response.length;
-    at[0] = IE_SUPP_RATES;
+    at[0] = IE_RATES;
     at[1] = count;
     os_move_mem(at + 2, wdev->SupRate, count);
     response.length += 2u + count;

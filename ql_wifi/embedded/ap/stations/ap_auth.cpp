@@ -8,6 +8,7 @@
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
@@ -25,10 +26,8 @@
 namespace {
 
 enum : u16 { ALG_OPEN = 0, ALG_SHARED = 1 };
-enum : u16 { STATUS_UNSPECIFIED = 1, STATUS_ALG_NOT_SUPPORTED = 13, STATUS_CHALLENGE_FAILED = 15 };
-constexpr u16 REASON_CLASS_2 = 6;
 enum : u32 { AUTH_STATE_OPEN_DONE = 1, AUTH_STATE_SHARED_DONE = 2, AUTH_STATE_CHALLENGE_SENT = 3 };
-constexpr u8 IE_CHALLENGE = 16, FC1_PROTECTED = 0x40;
+constexpr u8 FC1_PROTECTED = 0x40;
 constexpr u32 AUTH_LEN = 30, CHALLENGE_AT = 32, DEAUTH_LEN = 26;
 
 struct AuthFrame {

@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/wpa/wpa_frame.h"
@@ -16,7 +17,6 @@
 static s32 number(const char *text) { return os_str_tol(text, nullptr, 10); }
 
 // --- sent away ------------------------------------------------------------------------------------------------------
-enum : u16 { REASON_NO_LONGER_VALID = 2, REASON_LEAVING = 3, REASON_SENDER_LEFT = 8 };
 
 MAC_TABLE_ENTRY *find_station(VSMP_ADAPTER *pAd, const u8 *addr)
 {
@@ -129,8 +129,7 @@ static int Set_HTC_Err_TH_Proc(VSMP_ADAPTER *pAd, char *value)
 
 static int Set_WTBL_AAD_OM_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    HW_SET_ASIC_WCID_AAD_OM(pAd, TRIED_WCID, u8(number(value)));
-    return TRUE;
+    return HW_SET_ASIC_WCID_AAD_OM(pAd, TRIED_WCID, u8(number(value))) == STATUS_OK;
 }
 
 static int Set_Entry_HTC_Err_Cnt_Proc(VSMP_ADAPTER *pAd, char *value)
@@ -143,7 +142,8 @@ static int Set_Entry_HTC_Err_Cnt_Proc(VSMP_ADAPTER *pAd, char *value)
     if (pAd->CommonCfg.HTC_ICV_Err_TH < count) {
         pEntry->HTC_ICVErrCnt = 0;
         pEntry->HTC_AAD_OM_Force = !pEntry->HTC_AAD_OM_Force;
-        HW_SET_ASIC_WCID_AAD_OM(pAd, TRIED_WCID, pEntry->HTC_AAD_OM_Force);
+        if (HW_SET_ASIC_WCID_AAD_OM(pAd, TRIED_WCID, pEntry->HTC_AAD_OM_Force) != STATUS_OK)
+            return FALSE;
     }
     if (is_station)
         LOG(LOG_ANY, LOG_OFF, "@@@ pEntry->HTC_ICVErrCnt=%u\n", pEntry->HTC_ICVErrCnt);

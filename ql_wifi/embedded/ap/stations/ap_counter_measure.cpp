@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/ap/stations/ap_counter_measure.h"
 
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/security/wpa/wpa_frame.h"
 #include "ql_wifi/embedded/security/wpa/wpa_keys.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -10,7 +11,6 @@
 #include "ql_wifi/records/adapter.h"
 
 static constexpr u32 WINDOW = 60000; // ms
-static constexpr u16 REASON_MIC_FAILURE = 14;
 
 static void send_everybody_away(VSMP_ADAPTER *pAd)
 {

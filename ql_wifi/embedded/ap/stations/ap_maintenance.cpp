@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/ap/stations/ps_queue.h"
 #include "ql_wifi/embedded/common/frames/action.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/power_save/uapsd.h"
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
@@ -184,20 +185,19 @@ bool must_go(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 // Told first: without its entry, a station that protects its management frames would not believe it.
 void remove(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
-    constexpr u16 reason = 3;
     u8 a[ADDR_LEN];
     os_move_mem(a, entry.Addr, ADDR_LEN);
     if (entry.Sst == SST_ASSOC) {
-        LOG(LOG_SEC, LOG_WARN, "Send DEAUTH - Reason = %d frame  TO %x %x %x %x %x %x \n", reason, a[0], a[1], a[2],
-            a[3], a[4], a[5]);
+        LOG(LOG_SEC, LOG_WARN, "Send DEAUTH - Reason = %d frame  TO %x %x %x %x %x %x \n", REASON_LEAVING, a[0], a[1],
+            a[2], a[3], a[4], a[5]);
         const u8 *bssid = entry.wdev->bssid;
-        if (send_farewell(pAd, {FrameKind::Deauth, a, {bssid, bssid}, reason, 0}) == STATUS_NO_RESOURCE) {
+        if (send_farewell(pAd, {FrameKind::Deauth, a, {bssid, bssid}, REASON_LEAVING, 0}) == STATUS_NO_RESOURCE) {
             LOG(LOG_SEC, LOG_TRACE, " MlmeAllocateMemory fail  ..\n");
             return; // again in the next second
         }
     }
     if (pAd->ApCfg.RepeaterEnable)
-        end_proxy_client(pAd, a, reason);
+        end_proxy_client(pAd, a, REASON_LEAVING);
     MacTableDeleteEntry(pAd, entry.wcid, a);
 }
 

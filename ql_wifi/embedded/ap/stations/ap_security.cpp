@@ -71,6 +71,10 @@ int APSecInit(VSMP_ADAPTER *, WDEV *wdev)
 }
 
 // --- its group frames -----------------------------------------------------------------------------------------------
+static constexpr u32 CIPHERS_WITH_HANDSHAKE =
+                         CIPHER_TKIP | CIPHER_CCMP128 | CIPHER_CCMP256 | CIPHER_GCMP128 | CIPHER_GCMP256,
+                     GROUP_CIPHERS = CIPHER_WEP | CIPHERS_WITH_HANDSHAKE;
+
 static bool has_secured_station(VSMP_ADAPTER *pAd, const WDEV *wdev, const MAC_TABLE_ENTRY *but)
 {
     for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++) {
@@ -82,12 +86,11 @@ static bool has_secured_station(VSMP_ADAPTER *pAd, const WDEV *wdev, const MAC_T
     return false;
 }
 
-void CheckBMCPortSecured(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 secured)
+static void set_group_port(VSMP_ADAPTER *pAd, WDEV *wdev, bool somebody_listens)
 {
-    WDEV *wdev = entry->wdev;
-    if (!wdev || wdev->wdev_type != WDEV_TYPE_AP || wdev->tr_tb_idx >= MAX_LEN_OF_TR_TABLE)
-        return;
-    const u8 port = secured || has_secured_station(pAd, wdev, entry) ? PORT_SECURED : PORT_NOT_SECURED;
+    const SEC_CONFIG &sec = wdev->SecConfig;
+    const bool in_clear = sec.GroupCipher & GROUP_CIPHERS && !sec.HasGroupKey;
+    const u8 port = somebody_listens && !in_clear ? PORT_SECURED : PORT_NOT_SECURED;
     if (port == wdev->PortSecured)
         return;
     const u8 wcid = wdev->tr_tb_idx;
@@ -95,13 +98,17 @@ void CheckBMCPortSecured(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 secured)
     LOG(LOG_SEC, LOG_TRACE, "%s: bss_index = %d, wcid = %d, PortSecured = %d\n", __func__, wdev->func_idx, wcid, port);
 }
 
-// --- group keys ------------------------------------------------------------------------------------------------------
-static constexpr u32 CIPHERS_WITH_HANDSHAKE =
-    CIPHER_TKIP | CIPHER_CCMP128 | CIPHER_CCMP256 | CIPHER_GCMP128 | CIPHER_GCMP256;
+void CheckBMCPortSecured(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 secured)
+{
+    WDEV *wdev = entry->wdev;
+    if (wdev && wdev->wdev_type == WDEV_TYPE_AP && wdev->tr_tb_idx < MAX_LEN_OF_TR_TABLE)
+        set_group_port(pAd, wdev, secured || has_secured_station(pAd, wdev, entry));
+}
 
+// --- group keys ------------------------------------------------------------------------------------------------------
 static MBSS_ENTRY &bss_of(WDEV *wdev) { return *static_cast<MBSS_ENTRY *>(wdev->func_dev); }
 
-static SEC_KEY_REQUEST group_key_request(const WDEV *wdev)
+static SEC_KEY_REQUEST group_key_request(WDEV *wdev)
 {
     SEC_KEY_REQUEST request{.Operation = SEC_KEY_OP_ADD_GROUP,
                             .Direction = SEC_KEY_DIR_TX,
@@ -110,31 +117,70 @@ static SEC_KEY_REQUEST group_key_request(const WDEV *wdev)
                             .BssIndex = wdev->func_idx,
                             .KeyIdx = wdev->SecConfig.GroupKeyId};
     os_fill_mem(request.PeerAddr, ADDR_LEN, 0xFF);
+    request.Number = ++wdev->SecConfig.GroupKeysSent;
     return request;
 }
 
-static void install_wep_key(VSMP_ADAPTER *pAd, const WDEV *wdev, SEC_CONFIG &sec)
+// Whether the hardware takes it turns out later. What was not even queued is tried again with the next tick.
+static void await_group_key(SEC_CONFIG &sec, bool queued)
 {
+    if (!queued)
+        sec.GtkInstallDelay = 1;
+}
+
+void install_wep_key(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    SEC_CONFIG &sec = wdev->SecConfig;
+    sec.GtkInstalled = FALSE;
     const u32 idx = sec.GroupKeyId % std::size(sec.WepKey);
     for (u8 &byte : sec.WepIv[idx])
         byte = RandomByte(pAd);
     SEC_KEY_REQUEST request = group_key_request(wdev);
     os_move_mem(request.Key, sec.WepKey[idx].Key, sizeof request.Key);
     request.KeyLen = sec.WepKey[idx].KeyLen;
-    HW_ADDREMOVE_KEYTABLE(pAd, &request);
+    if (request.KeyLen)
+        await_group_key(sec, HW_ADDREMOVE_KEYTABLE(pAd, &request) == HWCTRL_STATUS_OK);
 }
 
 // With the key that guards management frames: each installation replaces both.
-static void install_group_keys(VSMP_ADAPTER *pAd, const WDEV *wdev, SEC_CONFIG &sec)
+static void install_group_keys(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_CONFIG &sec)
 {
+    sec.GtkInstalled = FALSE;
     SEC_KEY_REQUEST request = group_key_request(wdev);
     os_move_mem(request.Key, sec.GTK, sizeof sec.GTK);
     if (const PMF_CONFIG &pmf = sec.PmfCfg; pmf.MFPC) {
         request.IgtkLen = sizeof pmf.IGTK[0];
         os_move_mem(request.Igtk, pmf.IGTK[pmf.IGTK_KeyIdx == 5], request.IgtkLen);
     }
-    sec.GtkInstalled = WPAInstallKey(pAd, &request, TRUE);
-    sec.GtkInstallDelay = !sec.GtkInstalled; // again with the next tick
+    await_group_key(sec, WPAInstallKey(pAd, &request, TRUE));
+}
+
+static void take_group_key(VSMP_ADAPTER *pAd, WDEV *wdev, const SEC_KEY_REQUEST &key, bool taken)
+{
+    constexpr u32 tick_ms = 1000;
+    SEC_CONFIG &sec = wdev->SecConfig;
+    if (key.Number != sec.GroupKeysSent || key.KeyIdx != sec.GroupKeyId || !HcIsRadioAcq(wdev))
+        return; // there is a newer one
+    sec.GtkInstalled = taken;
+    if (!taken) {
+        sec.GtkInstallDelay = 1;
+        VSMPModTimer(&sec.GroupRekeyTimer, tick_ms);
+        return;
+    }
+    sec.HasGroupKey = TRUE;
+    set_group_port(pAd, wdev, has_secured_station(pAd, wdev, nullptr));
+}
+
+void group_key_answered(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key, bool taken)
+{
+    if (key.Direction == SEC_KEY_DIR_TX && key.BssIndex < MAX_MBSSID_NUM)
+        return take_group_key(pAd, &pAd->ApCfg.MBSSID[key.BssIndex].wdev, key, taken);
+    for (MAC_TABLE_ENTRY &root : pAd->MacTab.Content)
+        if (!taken && root.EntryType == ENTRY_TYPE_APCLI_ROOT && root.wdev &&
+            root.wdev->bss_info_argument.BcMcWlanIdx == key.Wcid && os_equal_mem(root.Addr, key.PeerAddr, ADDR_LEN)) {
+            root.SecConfig.GtkInstalled = FALSE;
+            shut_out(pAd, root.wcid, root.Addr);
+        }
 }
 
 static void renew_gtk(VSMP_ADAPTER *pAd, const WDEV *wdev, SEC_CONFIG &sec)
@@ -187,7 +233,7 @@ static bool announce_gtk(VSMP_ADAPTER *pAd, const WDEV *wdev, const SEC_CONFIG &
     bool found = false;
     for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
         if (entry.EntryType != ENTRY_TYPE_STA_CLIENT || entry.wdev != wdev || entry.Leaving ||
-            entry.SecConfig.Handshake.WpaState < WPA_STATE_PTK_NEGOTIATING)
+            (entry.SecConfig.Handshake.WpaState < WPA_STATE_PTK_NEGOTIATING && !has_secured_link(pAd, &entry)))
             continue;
         found = true;
         VSMPModTimer(&entry.SecConfig.Start2WayTimer, delay_ms);
@@ -210,8 +256,10 @@ static void GroupRekeyExec(void *, void *context, void *, void *)
     auto *wdev = static_cast<WDEV *>(context);
     VSMP_ADAPTER *pAd = wdev->sys_handle;
     SEC_CONFIG &sec = wdev->SecConfig;
+    if (!HcIsRadioAcq(wdev))
+        return APStopRekeyTimer(pAd, wdev);
     if (!sec.GtkInstalled && sec.GtkInstallDelay && --sec.GtkInstallDelay == 0)
-        return install_group_keys(pAd, wdev, sec);
+        return sec.GroupCipher & CIPHER_WEP ? install_wep_key(pAd, wdev) : install_group_keys(pAd, wdev, sec);
     if (!renews_keys(sec)) // it ran for the first keys alone
         return APStopRekeyTimer(pAd, wdev);
     if (!is_due(wdev, sec))
@@ -235,10 +283,12 @@ int APKeyTableInit(VSMP_ADAPTER *pAd, WDEV *wdev)
     if (sec.AuthMode & AKM_KIND_WPA)
         sec.GroupKeyId = 1;
     wdev->PortSecured = PORT_NOT_SECURED;
+    sec.HasGroupKey = sec.GtkInstalled = FALSE;
+    sec.GtkInstallDelay = 0;
     if (wdev->tr_tb_idx < MAX_LEN_OF_TR_TABLE)
         pAd->MacTab.tr_entry[wdev->tr_tb_idx].PortSecured = PORT_NOT_SECURED;
     if (sec.GroupCipher & CIPHER_WEP) {
-        install_wep_key(pAd, wdev, sec);
+        install_wep_key(pAd, wdev);
     } else if (sec.GroupCipher & CIPHERS_WITH_HANDSHAKE) {
         make_keys(pAd, wdev, sec);
         install_group_keys(pAd, wdev, sec);
@@ -292,16 +342,15 @@ static void start_handshake(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     WPABuildPairMsg1(pAd, &sec, entry);
 }
 
-static void admit_with_wep(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+static void admit_with_wep(MAC_TABLE_ENTRY *entry)
 {
     entry->SecConfig.Handshake.WpaState = WPA_STATE_PTK_DONE;
-    mark_port_open(pAd, entry);
     if (entry->pMbss->WscControl.WscConfMode)
         WscInformFromWPA(entry);
     LOG(LOG_SEC, LOG_TRACE, "IEEE8021X-WEP : Send EAP_CODE_SUCCESS\n\n");
 }
 
-// The station whose port has opened, or null.
+// The station that is in now, or null.
 static MAC_TABLE_ENTRY *relay(VSMP_ADAPTER *pAd, const u8 *frame, u32 len)
 {
     enum : u8 { EAP_REQUEST = 1, EAP_SUCCESS = 3 };
@@ -338,7 +387,7 @@ static MAC_TABLE_ENTRY *relay(VSMP_ADAPTER *pAd, const u8 *frame, u32 len)
         if (entry->Sst == SST_ASSOC)
             start_handshake(pAd, entry);
     } else if (code == EAP_SUCCESS && uses_wep) {
-        admit_with_wep(pAd, entry);
+        admit_with_wep(entry);
         return entry;
     }
     return nullptr;
@@ -348,7 +397,7 @@ void WpaSend(VSMP_ADAPTER *pAd, const u8 *frame, u32 len)
 {
     MAC_TABLE_ENTRY *admitted = len < ETH_HEADER_LEN ? nullptr : relay(pAd, frame, len);
     if (admitted)
-        WifiSysUpdatePortSecur(pAd, admitted); // which opens the BSS's own as well
+        open_port(pAd, admitted); // and the BSS's own as well
 }
 
 // --- what it all looks like ------------------------------------------------------------------------------------------

@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/common/beacon/tim.h"
 
 #include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -11,8 +12,6 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/records/adapter.h"
-
-static constexpr u8 IE_TIM = 5;
 
 // --- in a beacon ----------------------------------------------------------------------------------------------------
 static constexpr u8 GROUP_TRAFFIC = 0x01;
@@ -46,7 +45,7 @@ u32 BcnTimUpdate(VSMP_ADAPTER *pAd, const WDEV *wdev, std::span<u8> room)
 
 // --- a frame of its own ---------------------------------------------------------------------------------------------
 static constexpr u32 TIM_PKT_SIZE = 256;
-static constexpr u8 CATEGORY_UNPROTECTED_WNM = 11, ACTION_TIM = 0;
+static constexpr u8 ACTION_TIM = 0;
 
 struct TimFrame {
     FrameHeader header;

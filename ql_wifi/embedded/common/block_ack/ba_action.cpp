@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/common/frames/action.h"
 #include "ql_wifi/embedded/common/frames/frame_header.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/frames/sanity.h"
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
@@ -28,10 +29,8 @@ constexpr u32 MOST = BA_ENTRY_NUM - 1;
 constexpr u8 REQUESTS = 7;
 constexpr u32 REQUEST_AGAIN_MS = 2000, DECLINED_MS = 3000;
 
-constexpr u8 CATEGORY = 3;
 enum : u8 { ADDBA_REQUEST = 0, ADDBA_RESPONSE = 1, DELBA = 2 };
 enum : u16 { ACCEPTED = 0, FAILED = 1, DECLINED = 37, INVALID_PARAMETERS = 38 };
-constexpr u16 REASON_TIMEOUT = 39;
 
 // Terms of an agreement: A-MSDUs, immediate policy, TID, window.
 enum : u16 { TERM_AMSDU = 0x1, TERM_IMMEDIATE = 0x2 };
@@ -90,7 +89,7 @@ void tell_end(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, u8 tid, bool as_o
               const char *caller)
 {
     const Delba body{.who = u16(tid << 12 | as_originator << 11), .reason = REASON_TIMEOUT};
-    if (send_action(pAd, entry, CATEGORY, DELBA, body) == STATUS_NO_RESOURCE)
+    if (send_action(pAd, entry, CATEGORY_BLOCK_ACK, DELBA, body) == STATUS_NO_RESOURCE)
         LOG(LOG_MGMT, LOG_ERROR, no_memory, caller);
 }
 constexpr const char *NO_MEMORY = "%s():alloc memory failed!";
@@ -260,7 +259,7 @@ void MlmeADDBAAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
                             .terms = terms_of(sends_amsdu(pAd), request.TID, request.BaBufSize),
                             .timeout = request.TimeOutValue,
                             .start = u16(next_number(pAd, request.Wcid, request.TID) << 4)};
-    if (send_action(pAd, entry, {CATEGORY, ADDBA_REQUEST, &body, sizeof body, MM_QUEUE_DATA_RING}) ==
+    if (send_action(pAd, entry, {CATEGORY_BLOCK_ACK, ADDBA_REQUEST, &body, sizeof body, MM_QUEUE_DATA_RING}) ==
         STATUS_NO_RESOURCE)
         LOG(LOG_MGMT, LOG_ERROR, "BA - MlmeADDBAAction() allocate memory failed ");
 }
@@ -425,7 +424,7 @@ void PeerAddBAReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
                                .status = status,
                                .terms = terms_of(amsdu, tid_of(wish.terms), wanted ? std::min(wanted, most) : most),
                                .timeout = 0};
-    if (send_action(pAd, entry, CATEGORY, ADDBA_RESPONSE, answer) == STATUS_NO_RESOURCE)
+    if (send_action(pAd, entry, CATEGORY_BLOCK_ACK, ADDBA_RESPONSE, answer) == STATUS_NO_RESOURCE)
         LOG(LOG_MGMT, LOG_ERROR, "ACTION - PeerBAAction() allocate memory failed ");
 }
 
@@ -471,7 +470,7 @@ void BAOriSessionTearDown(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u8 passive, u8 for
         was_there = idx != 0;
         peer_knows = was_there && ba.TID == tid && ba.ORI_BA_Status == ORI_BA_DONE;
         if (was_there)
-            HW_SET_BA_REC(pAd, wcid, tid, 0, 0, FALSE, BA_SESSION_ORIGINATOR);
+            may_fail(HW_SET_BA_REC(pAd, wcid, tid, 0, 0, FALSE, BA_SESSION_ORIGINATOR)); // the next one replaces it
         BATableFreeOriEntry(pAd, idx);
     }
     if (peer_knows && !passive)
@@ -493,7 +492,7 @@ void BARecSessionTearDown(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u8 passive)
             return;
         ba_indicate_all(pAd, &ba);
         entry->RXBAbitmap &= u16(~(1 << tid));
-        HW_SET_BA_REC(pAd, wcid, tid, 0, 0, FALSE, BA_SESSION_RECIPIENT);
+        may_fail(HW_SET_BA_REC(pAd, wcid, tid, 0, 0, FALSE, BA_SESSION_RECIPIENT)); // as above
         BATableFreeRecEntry(pAd, idx);
     }
     if (!passive)

@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/common/channels/bss_table.h"
 
 #include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
@@ -12,7 +13,6 @@
 
 namespace {
 
-constexpr u8 IE_RSN = 48, IE_VENDOR = 221;
 constexpr u8 OUI_RSN[3] = {0x00, 0x0F, 0xAC}, OUI_WPA[4] = {0x00, 0x50, 0xF2, 0x01},
              OUI_WPS[4] = {0x00, 0x50, 0xF2, 0x04};
 constexpr u8 SES_OUI[3] = {0x00, 0x90, 0x4C};

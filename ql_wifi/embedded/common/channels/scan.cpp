@@ -6,6 +6,7 @@
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/ht.h"
@@ -69,7 +70,7 @@ struct ProbeRequest {
 
 void add_ht_and_vht(VSMP_ADAPTER *pAd, WDEV *wdev, u8 type, ProbeRequest *request)
 {
-    constexpr u8 IE_EXT_CAPABILITY = 127, ROLE_ENROLLEE = 2;
+    constexpr u8 ROLE_ENROLLEE = 2;
     const u8 channel = pAd->ScanCtrl.Channel;
     const FrameContext context{pAd, wdev, FrameKind::ProbeReq, channel, nullptr};
     request->at += write_ht_capability(context, request->room());
@@ -188,18 +189,6 @@ u8 FindScanChannel(VSMP_ADAPTER *pAd, u8 channel)
     return channel ? NextChannel(pAd, channel) : FirstChannel(pAd);
 }
 
-// Answers to a link's own address are for a link that joins: a survey asks in the name of the band's first BSS.
-static const u8 *asks_as(const VSMP_ADAPTER *pAd, u8 type, const WDEV *wdev)
-{
-    if (wdev->wdev_type != WDEV_TYPE_APCLI || type == SCAN_WSC_ACTIVE)
-        return wdev->if_addr;
-    for (u32 i = 0; i < pAd->ApCfg.BssidNum && i < MAX_MBSSID_NUM; i++)
-        if (const WDEV &bss = pAd->ApCfg.MBSSID[i].wdev;
-            bss.DevInfo.Active && HcGetBandByWdev(&bss) == HcGetBandByWdev(wdev))
-            return bss.bssid;
-    return wdev->if_addr;
-}
-
 int scan_active(VSMP_ADAPTER *pAd, u8 type, WDEV *wdev)
 {
     const SCAN_CTRL &scan = pAd->ScanCtrl;
@@ -210,10 +199,10 @@ int scan_active(VSMP_ADAPTER *pAd, u8 type, WDEV *wdev)
     }
     if (type == SCAN_2040_BSS_COEXIST)
         LOG(LOG_SEC, LOG_INFO, "SYNC - SCAN_2040_BSS_COEXIST !! Prepare to send Probe Request\n");
+    const WDEV *known = type == SCAN_WSC_ACTIVE ? nullptr : first_open_bss(pAd, HcGetBandByWdev(wdev));
     MgtMacHeaderInitExt(pAd, reinterpret_cast<FrameHeader *>(frame), FrameKind::ProbeReq, 0, EVERYBODY,
-                        asks_as(pAd, type, wdev), EVERYBODY);
+                        known ? known->if_addr : wdev->if_addr, EVERYBODY);
 
-    constexpr u8 IE_SSID = 0, IE_RATES = 1, IE_EXT_RATES = 50;
     ProbeRequest request{frame + 24, frame + PROBE_REQ_MAX};
     const bool by_name = type == SCAN_ACTIVE || type == SCAN_FAST_ACTIVE;
     request.element(IE_SSID, scan.Ssid, by_name ? scan.SsidLen : 0);

@@ -27,19 +27,6 @@ static u8 usable_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
     return first;
 }
 
-// The band passes its own modes on with its channel, those of all its interfaces. A move gives nobody another mode.
-static int update_channel(VSMP_ADAPTER *pAd, u8 channel)
-{
-    u8 modes[WDEV_NUM_MAX];
-    for (u32 i = 0; i < WDEV_NUM_MAX; i++)
-        modes[i] = pAd->wdev_list[i] ? pAd->wdev_list[i]->PhyMode : u8(0);
-    const int status = HcUpdateChannel(pAd, channel);
-    for (u32 i = 0; i < WDEV_NUM_MAX; i++)
-        if (pAd->wdev_list[i])
-            pAd->wdev_list[i]->PhyMode = modes[i];
-    return status;
-}
-
 void remember_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
     for (WDEV *wdev : pAd->wdev_list) {
@@ -63,11 +50,11 @@ static void take_along(VSMP_ADAPTER *pAd, u8 channel)
 static int move_now(VSMP_ADAPTER *pAd, u8 channel, bool radar_rules)
 {
     const u8 rf = rf_of(channel);
-    if (update_channel(pAd, channel) != 0)
+    if (HcUpdateChannel(pAd, channel) != 0)
         return FALSE;
     take_along(pAd, channel);
     APStopByRf(pAd, rf);
-    HW_SETTLE(pAd); // a beacon that has not ended yet would leave on the new channel
+    may_fail(HW_SETTLE(pAd)); // a beacon that has not ended yet would leave on the new channel
     u8 &mode = pAd->Dot11_H.RDMode;
     if (radar_rules)
         mode = RD_SWITCHING_MODE;
@@ -98,7 +85,7 @@ static int announce(VSMP_ADAPTER *pAd, u8 channel)
     move.NewCh = channel;
     move.RDMode = RD_SWITCHING_MODE;
     move.CSCount = 0;
-    if (update_channel(pAd, channel) != 0) {
+    if (HcUpdateChannel(pAd, channel) != 0) {
         move = before;
         return FALSE;
     }
@@ -117,7 +104,8 @@ static bool can_wait_elsewhere(const VSMP_ADAPTER *pAd, u8 channel)
     const DFS_PARAMETERS &dfs = pAd->DfsParameter;
     LOG(LOG_CFG, LOG_TRACE, "Current Channel is %d; DfsZeroWaitStat/Support=%d/%d\n", channel, dfs.ZeroWaitState,
         dfs.DfsZeroWaitSupport);
-    return dfs.DfsZeroWaitSupport && pAd->BgndScanCtrl.BgndScanSupport && dfs.ZeroWaitState != DFS_OFF_CHNL_CAC_TIMEOUT;
+    const bool passed = dfs.ZeroWaitState == DFS_OFF_CHNL_CAC_TIMEOUT && channel == pAd->BgndScanCtrl.ZeroWaitCh;
+    return dfs.DfsZeroWaitSupport && pAd->BgndScanCtrl.BgndScanSupport && !passed;
 }
 
 // The background scan ends its check, and moves there itself.

@@ -6,6 +6,7 @@
 #include "ql_wifi/embedded/common/frames/action.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/power/signal.h"
 #include "ql_wifi/embedded/common/power/tx_power.h"
@@ -166,7 +167,6 @@ void TpcReqDelete(VSMP_ADAPTER *pAd, u8 token) { erase<TPC>(pAd, token, __func__
 // --- frames ---------------------------------------------------------------------------------------------------------
 namespace {
 
-constexpr u8 CATEGORY_SPECTRUM = 0;
 enum : u8 { ACT_MEASURE_REQ = 0, ACT_MEASURE_REP = 1, ACT_TPC_REQ = 2, ACT_TPC_REP = 3, ACT_CHANNEL_SWITCH = 4 };
 enum : u8 { // elements
     IE_TPC_REQUEST = 34,
@@ -231,7 +231,7 @@ int EnqueueTPCRep(VSMP_ADAPTER *pAd, const u8 *peer, u8 token, u8 power, u8 link
 // --- what peers send ------------------------------------------------------------------------------------------------
 namespace {
 
-constexpr u32 ADDR2_AT = 10, ACTION_AT = 25, TOKEN_AT = 26, ELEMENTS_AT = 27;
+constexpr u32 TOKEN_AT = 26, ELEMENTS_AT = 27;
 constexpr u32 SWITCH_AT = 26; // an announcement has no token
 
 enum : u8 { REPORT_BASIC = 0, REPORT_CCA = 1, REPORT_RPI = 2 };

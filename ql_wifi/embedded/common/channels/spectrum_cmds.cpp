@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/frames/action.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/power/tx_power.h"
 #include "ql_wifi/embedded/common/power/tx_power_cfg.h"
@@ -32,7 +33,7 @@ WIRE_SIZE(MeasureRequest, 19);
 
 static int Set_MeasureReq_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    constexpr u8 category_radio = 5, measure_request = 38;
+    constexpr u8 measure_request = 38;
     constexpr s32 last_type = 3;
     s32 field[] = {1, 0, 1};
     read_numbers(value, field, "-", 16);
@@ -58,7 +59,7 @@ static int Set_MeasureReq_Proc(VSMP_ADAPTER *pAd, char *value)
                                  .channel = u8(channel),
                                  .start = {},
                                  .duration = 2000};
-    const int status = send_action(pAd, peer, category_radio, 0, request);
+    const int status = send_action(pAd, peer, CATEGORY_RADIO, 0, request);
     if (status == STATUS_NO_RESOURCE)
         LOG(LOG_CFG, LOG_TRACE, "%s() allocate memory failed \n", __func__);
     return status == STATUS_OK;

@@ -8,6 +8,7 @@
 #include "ql_wifi/embedded/common/channels/spectrum.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
 #include "ql_wifi/embedded/security/pmf.h"
@@ -24,8 +25,6 @@
 
 namespace {
 
-constexpr u32 ADDR2_AT = 10, CATEGORY_AT = 24, ACTION_AT = 25, BODY_AT = 26;
-enum : u8 { CATEGORY_PUBLIC = 4, CATEGORY_RADIO = 5, CATEGORY_HT = 7 };
 enum : u8 { HT_NOTIFY_WIDTH = 0, HT_SM_POWER_SAVE = 1, HT_PSMP = 2, HT_PCO_1 = 3, HT_PCO_2 = 4 };
 enum : u8 { VHT_COMPRESSED_BF = 0, VHT_OPERATING_MODE = 2 };
 enum : u8 { MMPS_STATIC = 0, MMPS_DYNAMIC = 1, MMPS_OFF = 3 };
@@ -61,9 +60,9 @@ void PeerHTAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
     const FrameView frame = view_of(elem);
     MAC_TABLE_ENTRY *entry = action_sender(pAd, elem);
-    if (!entry || !frame.has(BODY_AT + 1))
+    if (!entry || !frame.has(ACTION_BODY_AT + 1))
         return;
-    const u8 action = frame.byte(ACTION_AT), value = frame.byte(BODY_AT);
+    const u8 action = frame.byte(ACTION_AT), value = frame.byte(ACTION_BODY_AT);
     switch (action) {
     case HT_NOTIFY_WIDTH:
         return take_width(entry, value);
@@ -82,7 +81,7 @@ void PeerVHTAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
     const FrameView frame = view_of(elem);
     MAC_TABLE_ENTRY *entry = action_sender(pAd, elem);
-    if (!entry || !frame.has(BODY_AT + 1))
+    if (!entry || !frame.has(ACTION_BODY_AT + 1))
         return;
     if (frame.byte(ACTION_AT) == VHT_COMPRESSED_BF) {
         LOG(LOG_MGMT, LOG_TRACE, "VHT Action - Compressed Beamforming");
@@ -90,7 +89,8 @@ void PeerVHTAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     }
     if (frame.byte(ACTION_AT) != VHT_OPERATING_MODE)
         return;
-    const u8 mode = frame.byte(BODY_AT), width = mode & 3, streams = mode >> 4 & 7, is_for_beamforming = mode >> 7;
+    const u8 mode = frame.byte(ACTION_BODY_AT), width = mode & 3, streams = mode >> 4 & 7,
+             is_for_beamforming = mode >> 7;
     hex_dump("OperatingModeNotify", elem->Msg, elem->MsgLen);
     LOG(LOG_MGMT, LOG_TRACE, "\t RxNssType=%d, RxNss=%d, ChBW=%d", is_for_beamforming, streams, width);
     if (!is_for_beamforming) {

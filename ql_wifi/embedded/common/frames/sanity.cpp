@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -13,7 +14,7 @@
 namespace {
 
 constexpr u32 ADDBA_LEN = 33, DELBA_LEN = 30, AUTH_LEN = 30, CHALLENGE_AT = 32, FAREWELL_LEN = 26;
-constexpr u32 CHALLENGE_END = 160, PROBE_REQ_LEN = 26, BODY_AT = 24;
+constexpr u32 CHALLENGE_END = 160, PROBE_REQ_LEN = 26;
 enum : u16 { ALG_OPEN = 0, ALG_SHARED = 1 };
 
 FrameView view_of(const void *msg, u32 len)
@@ -181,7 +182,6 @@ int PeerDisassocSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len, PEER_FAREWEL
 
 namespace {
 
-constexpr u8 IE_SSID = 0, IE_VENDOR = 221;
 constexpr u8 OUI_WPS[4] = {0x00, 0x50, 0xF2, 0x04};
 constexpr u32 WSC_IE_SUM_MAX = 512;
 

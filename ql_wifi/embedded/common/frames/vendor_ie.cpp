@@ -1,11 +1,11 @@
 #include "ql_wifi/embedded/common/frames/vendor_ie.h"
 
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/os/linux/memory.h"
 
 namespace {
 
-constexpr u8 IE_VENDOR_SPECIFIC = 221, IE_VHT_CAP = 191;
 constexpr u8 OUI_THIRD_VENDOR[3] = {0x00, 0x90, 0x4C};
 
 enum : u8 { CAP_AGGREGATION = 0x1, CAP_PIGGYBACK = 0x2, CAP_RDG = 0x4, CAP_256QAM_ON_2G = 0x8 };
@@ -50,12 +50,12 @@ u32 build_vendor_ie(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 *out)
     const COMMON_CONFIG &cfg = pAd->CommonCfg;
     const u8 qam256 = offers_256qam_on_2g(pAd, wdev) ? CAP_256QAM_ON_2G : 0;
 
-    FormerElement former{.id = IE_VENDOR_SPECIFIC, .length = sizeof(FormerElement) - 2, .caps = qam256};
+    FormerElement former{.id = IE_VENDOR, .length = sizeof(FormerElement) - 2, .caps = qam256};
     os_move_mem(former.oui, VENDOR_OUI_FORMER, sizeof(former.oui));
     former.caps |= (cfg.bAggregationCapable ? CAP_AGGREGATION : 0) | (cfg.bPiggyBackCapable ? CAP_PIGGYBACK : 0) |
                    (cfg.HtRdg ? CAP_RDG : 0);
 
-    Element element{.id = IE_VENDOR_SPECIFIC, .length = sizeof(Element) - 2, .caps = qam256};
+    Element element{.id = IE_VENDOR, .length = sizeof(Element) - 2, .caps = qam256};
     os_move_mem(element.oui, VENDOR_OUI, sizeof(element.oui));
     os_move_mem(element.vht, kVhtOn2G, sizeof(element.vht));
 

@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/ap/ap_data.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
+#include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/common/transmit/fast_path.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
@@ -165,6 +166,9 @@ int wdev_config_init(VSMP_ADAPTER *pAd)
 
 void wdev_if_up_down(VSMP_ADAPTER *pAd, NetDevice *net_dev, u8 up)
 {
+    const WDEV *scans = pAd->ScanCtrl.PartialScan.pwdev;
+    if (!up && scans && scans->if_dev == net_dev)
+        PartialScanInit(pAd);
     BhLock guard{pAd->WdevListLock};
     for (WDEV *wdev : pAd->wdev_list)
         if (wdev && wdev->if_dev == net_dev)

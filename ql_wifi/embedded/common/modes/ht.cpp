@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/common/modes/ht.h"
 
 #include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
@@ -14,7 +15,6 @@
 
 static constexpr u8 WMODE_HT = WMODE_GN | WMODE_AN;
 static constexpr u8 LAST_2G_CHANNEL = 14;
-static constexpr u8 IE_HT_CAP = 45, IE_HT_OPERATION = 61;
 
 u8 tx_paths_of(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {

@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/common/modes/vht_elements.h"
 
 #include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
@@ -11,7 +12,6 @@
 
 #include <algorithm>
 
-static constexpr u8 IE_VHT_CAP = 191, IE_VHT_OPERATION = 192, IE_OPERATING_MODE = 199;
 static constexpr u8 LAST_2G_CHANNEL = 14;
 static constexpr u8 STREAMS_AT_160 = 2; // the chip splits its paths between both halves
 static constexpr u8 MCS_MAP_NONE = 3;

@@ -445,8 +445,8 @@ void VSMPInfClose(VSMP_ADAPTER *pAd)
     WDEV *wdev = &pAd->ApCfg.MBSSID[0].wdev;
     wdev->allow_beacon = FALSE;
     QLTakeChipBack(pAd);
-    WifiSysApLinkDown(pAd, wdev);
-    WifiSysClose(pAd, wdev);
+    may_fail(WifiSysApLinkDown(pAd, wdev)); // closed is closed
+    may_fail(WifiSysClose(pAd, wdev));
 }
 
 // --- for the access point --------------------------------------------------------------------------------------

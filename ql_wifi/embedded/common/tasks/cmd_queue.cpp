@@ -93,6 +93,8 @@ static int pbc_timeout(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
         return 0;
     }
     LOG(LOG_CFG, LOG_TRACE, "cmd> channel=%d CMDTHREAD_APCLI_PBC_TIMEOUT! \n", move->channel);
+    if (!HcIsRadioAcq(wdev)) // closed since, or always: its band moves all the same
+        wdev = first_open_bss(pAd, HcGetBandByWdev(wdev));
     vsmp_set_channel(pAd, wdev, move->channel);
     return 0;
 }

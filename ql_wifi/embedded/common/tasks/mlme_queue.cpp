@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/msg_routing.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/lock.h"
@@ -12,7 +13,6 @@
 
 static constexpr u32 RECEIVED_MAX = MLME_QUEUE_DEPTH / 2; // the other half is for messages of our own
 static constexpr u32 HEADER_LEN = 24;
-static constexpr u32 ADDR1_AT = 4, ADDR2_AT = 10;
 
 // --- the ring ---------------------------------------------------------------------------------------------------
 int MlmeQueueInit(VSMP_ADAPTER *, MLME_QUEUE *queue)

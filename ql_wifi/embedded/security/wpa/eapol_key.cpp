@@ -115,7 +115,7 @@ bool wrap(u8 version, const u8 *kek, u8 *plain, u32 len, EAPOL_KEY_FRAME *frame)
         return true;
     }
     if (len % unit) {
-        plain[len++] = IE_WPA; // padding looks like a vendor's element without a length
+        plain[len++] = IE_VENDOR; // padding looks like a vendor's element without a length
         while (len % unit)
             plain[len++] = 0;
     }
@@ -210,7 +210,7 @@ bool take_kdes(std::span<const u8> data, GROUP_KEYS *keys)
     for (FrameElement element = next_element(&rest); element.valid(); element = next_element(&rest)) {
         constexpr u32 type_at = 3, data_at = 4;
         const FrameView body{element.body};
-        if (element.id != IE_WPA || !body.has(data_at) || !os_equal_mem(body.left.data(), rsn_suite(0).oui, 3))
+        if (element.id != IE_VENDOR || !body.has(data_at) || !os_equal_mem(body.left.data(), rsn_suite(0).oui, 3))
             continue;
         const std::span<const u8> kde = body.left.subspan(data_at);
         if (body.byte(type_at) == KDE_GTK) {
@@ -226,18 +226,17 @@ bool take_kdes(std::span<const u8> data, GROUP_KEYS *keys)
     return true;
 }
 
-// The same keys once more would restart the numbers of received packets.
-void install_group_keys(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *root, const GROUP_KEYS &keys)
+// The same keys once more would restart the numbers of received packets. False: they have to come again.
+bool install_group_keys(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *root, const GROUP_KEYS &keys)
 {
     SEC_CONFIG &sec = root->SecConfig;
     PMF_CONFIG &pmf = sec.PmfCfg;
     u8 *const igtk = pmf.IGTK[keys.igtk_id == 5];
     const bool same_igtk = !keys.igtk_len || os_equal_mem(igtk, keys.igtk, sizeof keys.igtk);
     if (sec.GtkInstalled && sec.GroupKeyId == keys.key_id && os_equal_mem(sec.GTK, keys.gtk, LEN_GTK) && same_igtk)
-        return;
+        return true;
     os_move_mem(sec.GTK, keys.gtk, LEN_GTK);
     sec.GroupKeyId = keys.key_id;
-    sec.GtkInstalled = TRUE;
 
     SEC_KEY_REQUEST request{.Operation = SEC_KEY_OP_ADD_GROUP,
                             .Direction = SEC_KEY_DIR_RX,
@@ -253,7 +252,8 @@ void install_group_keys(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *root, const GROUP_KE
         os_move_mem(pmf.IPN[keys.igtk_id == 5], keys.ipn, sizeof keys.ipn);
         os_move_mem(request.Igtk, keys.igtk, sizeof keys.igtk);
     }
-    WPAInstallKey(pAd, &request, FALSE);
+    sec.GtkInstalled = WPAInstallKey(pAd, &request, FALSE);
+    return sec.GtkInstalled;
 }
 
 bool WPAParseEapolKeyData(VSMP_ADAPTER *pAd, std::span<const u8> data, u8 key_id, u8 msg, bool wpa,
@@ -278,9 +278,7 @@ bool WPAParseEapolKeyData(VSMP_ADAPTER *pAd, std::span<const u8> data, u8 key_id
     } else if (!take_kdes(data, &keys) || !keys.gtk_len) {
         return false;
     }
-    if (entry->EntryType == ENTRY_TYPE_APCLI_ROOT && entry->wdev)
-        install_group_keys(pAd, entry, keys);
-    return true;
+    return entry->EntryType != ENTRY_TYPE_APCLI_ROOT || !entry->wdev || install_group_keys(pAd, entry, keys);
 }
 
 // Its length; 0: not wrapped with this key.
@@ -322,7 +320,7 @@ void WPA_ConstructKdeHdr(u8 data_type, u8 data_len, u8 *out)
 {
     constexpr u8 oui_and_type = 4;
     const SUITE name = rsn_suite(data_type);
-    out[0] = IE_WPA;
+    out[0] = IE_VENDOR;
     out[1] = data_len + oui_and_type;
     os_move_mem(out + 2, &name, sizeof name);
 }
@@ -331,7 +329,7 @@ void WPAInsertRSNIE(u8 *buffer, u32 *len, const u8 *content, u8 content_len, con
 {
     const bool rsn = content_len >= 5 && os_equal_mem(content + 2, rsn_suite(0).oui, 3); // behind the version
     u8 *element = buffer + *len;
-    element[0] = rsn ? IE_RSN : IE_WPA;
+    element[0] = rsn ? IE_RSN : IE_VENDOR;
     element[1] = content_len;
     os_move_mem(element + 2, content, content_len);
     *len += 2u + content_len;

@@ -147,7 +147,7 @@ void WPAMakeRSNIE(u32 wdev_type, SEC_CONFIG *sec)
     const struct {
         u32 modes, type;
         u8 id;
-    } slots[] = {{AKM_WPA | AKM_WPAPSK | AKM_WPANONE, RSNE_WPA, IE_WPA}, {AKM_KIND_RSN, RSNE_RSN, IE_RSN}};
+    } slots[] = {{AKM_WPA | AKM_WPAPSK | AKM_WPANONE, RSNE_WPA, IE_VENDOR}, {AKM_KIND_RSN, RSNE_RSN, IE_RSN}};
     for (u32 i = 0; i < std::size(slots); i++) {
         Content content = {sec->RSNE_Content[i], 0};
         if (!(sec->AuthMode & slots[i].modes))
@@ -173,7 +173,7 @@ static const u8 *find_suite(const u8 *element, u32 len, u32 part, u32 *count)
         return nullptr;
     }
 
-    const bool is_wpa = element[0] == IE_WPA;
+    const bool is_wpa = element[0] == IE_VENDOR;
     if (!is_wpa && element[0] != IE_RSN) {
         LOG(LOG_PMF, LOG_ERROR, "%s : Unknown IE (%d)\n", WHO, element[0]);
         return nullptr;
@@ -283,7 +283,7 @@ static bool has_sha256(const u8 *akms, u32 count)
 
 int WPACheckGroupCipher(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element)
 {
-    const bool is_wpa = element[0] == IE_WPA;
+    const bool is_wpa = element[0] == IE_VENDOR;
     const u32 at = is_wpa ? 8 : 4;
     peer->GroupCipher = 0;
     if ((!is_wpa && element[0] != IE_RSN) || 2u + element[1] < at + sizeof(SUITE))
@@ -304,7 +304,7 @@ int WPACheckUcast(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element)
         LOG(LOG_SEC, LOG_ERROR, "[ERROR]%s : the length is too short(%d) \n", __func__, element[1]);
         return FALSE;
     }
-    if (element[0] != IE_WPA && element[0] != IE_RSN) {
+    if (element[0] != IE_VENDOR && element[0] != IE_RSN) {
         LOG(LOG_SEC, LOG_ERROR, "[ERROR]%s : invalid IE=%d\n", __func__, element[0]);
         return FALSE;
     }
@@ -312,7 +312,7 @@ int WPACheckUcast(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element)
     u32 count;
     const u8 *const list = WPA_ExtractSuiteFromRSNIE(element, 2u + element[1], RSNIE_PAIRWISE_LIST, &count);
     const u32 ciphers =
-        element[0] == IE_WPA ? bits_of_suites(kWpaCiphers, list, count) : bits_of_suites(kRsnCiphers, list, count);
+        element[0] == IE_VENDOR ? bits_of_suites(kWpaCiphers, list, count) : bits_of_suites(kRsnCiphers, list, count);
     peer->PairwiseCipher = ciphers & CIPHERS_OF_A_PAIR & bss->PairwiseCipher;
     return peer->PairwiseCipher ? TRUE : FALSE;
 }
@@ -324,14 +324,14 @@ int WPACheckAKM(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element)
         LOG(LOG_SEC, LOG_ERROR, "%s ==> WPAIE len is too short(%d) \n", __func__, element[1]);
         return FALSE;
     }
-    if (element[0] != IE_WPA && element[0] != IE_RSN) {
+    if (element[0] != IE_VENDOR && element[0] != IE_RSN) {
         LOG(LOG_SEC, LOG_ERROR, "%s ==> Unknown WPAIE, WPAIE=%d\n", __func__, element[0]);
         return FALSE;
     }
 
     u32 count;
     const u8 *const list = WPA_ExtractSuiteFromRSNIE(element, 2u + element[1], RSNIE_AKM_LIST, &count);
-    if (element[0] == IE_WPA) {
+    if (element[0] == IE_VENDOR) {
         peer->AuthMode = bits_of_suites(kWpaAkms, list, count) & ~AKM_WPANONE & bss->AuthMode;
         return peer->AuthMode ? TRUE : FALSE;
     }

@@ -1,11 +1,11 @@
 // The WPA and the RSN element: what an interface announces, and whether a peer's fits it.
 #pragma once
 
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/os/linux/types.h"
 
 struct SEC_CONFIG;
 
-enum : u8 { IE_RSN = 48, IE_WPA = 221 };
 enum : u16 { RSN_CAP_PREAUTH = 0x01, RSN_CAP_MFPR = 0x40, RSN_CAP_MFPC = 0x80 };
 
 // Into RSNE_Type, RSNE_EID, RSNE_Len and RSNE_Content: slot 0 for WPA, slot 1 for RSN. Type 0: there is none.

@@ -1,0 +1,56 @@
+// The numbers of 802.11 that management frames are made of.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+enum : u8 { // elements
+    IE_SSID = 0,
+    IE_RATES = 1,
+    IE_TIM = 5,
+    IE_CHALLENGE = 16,
+    IE_HT_CAP = 45,
+    IE_RSN = 48,
+    IE_EXT_RATES = 50,
+    IE_TIMEOUT_INTERVAL = 56,
+    IE_HT_OPERATION = 61,
+    IE_MMIE = 76,
+    IE_EXT_CAPABILITY = 127,
+    IE_VHT_CAP = 191,
+    IE_VHT_OPERATION = 192,
+    IE_OPERATING_MODE = 199,
+    IE_VENDOR = 221, // WPA, WMM and protected setup as well
+};
+
+enum : u16 { // reasons of a farewell, and of the end of an agreement
+    REASON_UNSPECIFIED = 1,
+    REASON_NO_LONGER_VALID = 2,
+    REASON_LEAVING = 3,
+    REASON_INACTIVITY = 4,
+    REASON_CLASS_2 = 6, // a frame of somebody who is not authenticated,
+    REASON_CLASS_3 = 7, // or not associated
+    REASON_SENDER_LEFT = 8,
+    REASON_MIC_FAILURE = 14,
+    REASON_NOT_ADMITTED = 37,
+    REASON_TIMEOUT = 39,
+};
+
+enum : u16 { // statuses of an answer
+    STATUS_UNSPECIFIED = 1,
+    STATUS_ALG_NOT_SUPPORTED = 13,
+    STATUS_CHALLENGE_FAILED = 15,
+    STATUS_TRY_LATER = 30,
+};
+
+enum : u8 { // categories of action frames
+    CATEGORY_SPECTRUM = 0,
+    CATEGORY_BLOCK_ACK = 3,
+    CATEGORY_PUBLIC = 4,
+    CATEGORY_RADIO = 5,
+    CATEGORY_HT = 7,
+    CATEGORY_SA_QUERY = 8,
+    CATEGORY_UNPROTECTED_WNM = 11,
+};
+
+// Where a management frame has what.
+constexpr u32 ADDR1_AT = 4, ADDR2_AT = 10, ADDR3_AT = 16, BODY_AT = 24;
+constexpr u32 CATEGORY_AT = BODY_AT, ACTION_AT = 25, ACTION_BODY_AT = 26; // of an action frame
