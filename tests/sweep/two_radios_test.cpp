@@ -17,7 +17,11 @@ constexpr const char *kDevices[NETWORKS] = {"vn0", "vn1", "vn2", "vn3"}; // two 
 constexpr u32 band_of(u32 network) { return network / 2; }
 
 // Of the whole card, by their nature; or they name a band themselves.
-const std::set<std::string> kOfTheCard = {};
+const std::set<std::string> kOfTheCard = {
+    "Lp",           "SER",
+    "WirelessMode", "MBSSWirelessMode", // 1: off to 2.4 GHz
+    "PartialScan",                      // goes on
+};
 
 struct TwoRadios : House {
     explicit TwoRadios(u64 open_ones)
@@ -74,7 +78,9 @@ void every_command(u64 open_ones)
                     continue;
                 const std::string before = house.look(other);
                 house.set(kDevices[network], command + "=1");
-                house.wait(150);
+                house.wait(100);
+                while (house.pAd->ApScanRunning)
+                    house.wait(100);
                 if (const std::string after = house.look(other); after != before) {
                     meddlers.insert(command);
                     std::cout << kDevices[network] << ' ' << command << "\n  " << before << "\n  " << after << '\n';
