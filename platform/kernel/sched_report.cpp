@@ -119,6 +119,7 @@ void fault(const char *text, ...)
     std::fprintf(stderr, "\n");
     print_stack(2);
     print_threads();
+    log_ends(kernel().log, true);
     std::abort();
 }
 

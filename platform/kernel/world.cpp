@@ -119,6 +119,7 @@ Kernel::~Kernel()
     detail::netdev_stack_ends();
     if (const Ledger left = ledger(); left != Ledger{})
         fault("still alive at the end:\n%s", describe(left).c_str());
+    log_ends(log, false);
     for (auto part = std::rbegin(kParts); part != std::rend(kParts); ++part)
         (*part)->shutdown();
     running = nullptr;

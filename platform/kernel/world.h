@@ -42,6 +42,9 @@ struct LogLine {
     std::string text;
 };
 
+// Told of the log when its kernel ends, by itself or by a fault.
+inline void (*log_ends)(const std::vector<LogLine> &, bool by_fault) = [](const std::vector<LogLine> &, bool) {};
+
 struct WirelessEvent {
     std::string device;
     u32 code;

@@ -112,7 +112,10 @@ static void set_aad_om(VSMP_ADAPTER *pAd, const AAD_OM_REQ &req) { AsicSetWcidAA
 
 int HW_ADDREMOVE_KEYTABLE(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *key)
 {
-    return queue_request(pAd, HWCMD_TYPE_KEY, HWCMD_ID_ADDREMOVE_KEYTABLE, *key);
+    SEC_KEY_REQUEST request = *key;
+    if (key->Operation == SEC_KEY_OP_ADD_PAIRWISE && key->Wcid < MAX_LEN_OF_MAC_TABLE)
+        request.Number = ++pAd->MacTab.Content[key->Wcid].SecConfig.KeysSent;
+    return queue_request(pAd, HWCMD_TYPE_KEY, HWCMD_ID_ADDREMOVE_KEYTABLE, request);
 }
 
 static void change_key(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key)
@@ -120,7 +123,9 @@ static void change_key(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key)
     const bool taken = AsicAddRemoveKeyTab(pAd, &key) == STATUS_OK || AsicAddRemoveKeyTab(pAd, &key) == STATUS_OK;
     if (key.Operation == SEC_KEY_OP_ADD_GROUP)
         group_key_answered(pAd, key, taken);
-    else if (!taken && key.Operation == SEC_KEY_OP_ADD_PAIRWISE) // who is let in all the same is talked to in clear
+    else if (taken && key.Operation == SEC_KEY_OP_ADD_PAIRWISE)
+        key_has_arrived(pAd, key);
+    else if (key.Operation == SEC_KEY_OP_ADD_PAIRWISE) // who is let in all the same is talked to in clear
         shut_out(pAd, key.Wcid, key.PeerAddr);
 }
 
@@ -371,7 +376,7 @@ static void HwCtrlSetBcnOffload(VSMP_ADAPTER *pAd, const BCN_OFFLOAD_REQ &req)
                         .is_tim = req.IsTim,
                         .csa_pos = u16(req.CsaPos),
                         .tim_pos = u16(req.TimPos),
-                        .csa_count = wdev->csa_count};
+                        .csa_count = req.IsTim ? u8(0) : wdev->bcn_buf.CsaCount};
     // A frame that is cut off is worse than the one on the air. To stop that needs no template.
     if (!copy_template(pAd, wdev->bcn_buf, req, &offload) && req.Enable) {
         LOG(LOG_HW, LOG_ERROR, "%s(): no template of %d bytes in slot %d", __func__, req.Len, req.WdevIdx);

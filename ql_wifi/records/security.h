@@ -148,6 +148,8 @@ struct SEC_CONFIG {
     u8 CandidatePTK[64]; // of the nonces just received: becomes the PTK when a MIC has proved it
     u8 HasCandidatePTK;
     u8 InstalledTK[32], HasInstalledTK; // what the hardware has: the same key once more would restart its numbers
+    u8 KeysSent, KeyInChip;             // number of the pairwise key that was sent there last, and of the one it took
+    u8 PortWaits;                       // for that key: nothing may leave in clear
     u32 GroupCipher;
     u8 GroupKeyId;
     u8 GMK[32];

@@ -61,6 +61,7 @@ struct BCN_BUF {
     u16 TimIELocationInBeacon;
     TIM_BUF tim_buf;
     u16 CsaIELocationInBeacon;
+    u8 CsaCount;        // that goes with the announcement; 0: the beacon has none
     u8 BcnUpdateMethod; // BCN_UPDATE_*
     u8 TellAgain;       // in the next second: the firmware did not take it
     // Hands a rebuilt frame over; installed with the buffer.

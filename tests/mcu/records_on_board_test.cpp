@@ -43,8 +43,8 @@ struct AllOfACard : OneCard, Interfaces {
     {
         open("vn0");
         WDEV *main = wdev(0);
-        WifiSysApLinkDown(pAd, main);
-        WifiSysClose(pAd, main);
+        may_fail(WifiSysApLinkDown(pAd, main));
+        may_fail(WifiSysClose(pAd, main));
         pAd->ApCfg.BssidNum = MAX_MBSSID_NUM;
         enlist();
         start(TRUE);
@@ -103,7 +103,7 @@ TEST(RecordsOnBoard, EachBssHasItsOwnBeaconOnTheAir)
     } cases[] = {{0, 0, 0}, {9, 0x19, 1}};
     for (const auto &c : cases) {
         WDEV *wdev = card.wdev(c.slot);
-        WifiSysOpen(card.pAd, wdev);
+        may_fail(WifiSysOpen(card.pAd, wdev));
         WifiSysApLinkUp(card.pAd, wdev);
         NDIS_PACKET *packet;
         ASSERT_EQ(0, VSMPAllocateNdisPacket(card.pAd, &packet, nullptr, 0, nullptr, 636));
@@ -114,9 +114,11 @@ TEST(RecordsOnBoard, EachBssHasItsOwnBeaconOnTheAir)
         frame[32 + 60] = 5, frame[32 + 70] = 37; // TIM and channel switch
         std::copy(frame.begin(), frame.end(), packet->data);
         const BCN_BUF before = wdev->bcn_buf;
-        wdev->bcn_buf = {
-            .bBcnSntReq = TRUE, .BeaconPkt = packet, .TimIELocationInBeacon = 60, .CsaIELocationInBeacon = 70};
-        wdev->csa_count = 3;
+        wdev->bcn_buf = {.bBcnSntReq = TRUE,
+                         .BeaconPkt = packet,
+                         .TimIELocationInBeacon = 60,
+                         .CsaIELocationInBeacon = 70,
+                         .CsaCount = 3};
         VS54xx_UpdateBcnAndTimToMcu(card.pAd, wdev, 300, 0, FALSE);
         card.kernel.run(1000);
 
@@ -133,7 +135,7 @@ TEST(RecordsOnBoard, EachBssHasItsOwnBeaconOnTheAir)
         EXPECT_FALSE(beacon.enabled);
         wdev->bcn_buf = before;
         VSMPFreeNdisPacket(card.pAd, packet);
-        WifiSysApLinkDown(card.pAd, wdev);
-        WifiSysClose(card.pAd, wdev);
+        may_fail(WifiSysApLinkDown(card.pAd, wdev));
+        may_fail(WifiSysClose(card.pAd, wdev));
     }
 }

@@ -243,7 +243,7 @@ static void log_start(const VSMP_ADAPTER *pAd, const char *caller)
 static void ap_hw_tb_init(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_SEC, LOG_TRACE, "%s():Reset WCID Table\n", __func__);
-    HW_SET_DEL_ASIC_WCID(pAd, WCID_NONE);
+    may_fail(HW_SET_DEL_ASIC_WCID(pAd, WCID_NONE)); // each entry is reset when somebody gets it
     LOG(LOG_SEC, LOG_TRACE, "%s():Reset Sec Table\n", __func__);
 }
 
@@ -271,10 +271,13 @@ void APStartUpForMain(VSMP_ADAPTER *pAd)
 // --- a band ---------------------------------------------------------------------------------------------------------
 static bool is_on(const WDEV &wdev, u8 rf) { return wmode_2_rfic(wdev.PhyMode) & rf; }
 
-// Radar closed every channel: whatever is asked for meanwhile, the band comes back when one is free again.
-bool is_silenced(VSMP_ADAPTER *pAd, const WDEV &wdev)
+// Radar closed every channel: whatever is asked for meanwhile, the band comes back when one is free again. Or its radio
+// is off: then it comes back with that.
+bool waits_for_band(VSMP_ADAPTER *pAd, const WDEV &wdev)
 {
-    return pAd->DfsParameter.DfsStopWifi && is_5g_channel(wdev.channel) && !CheckNonOccupancyChannel(pAd, wdev.channel);
+    const bool silenced =
+        pAd->DfsParameter.DfsStopWifi && is_5g_channel(wdev.channel) && !CheckNonOccupancyChannel(pAd, wdev.channel);
+    return silenced || HcIsBandOff(pAd, &wdev);
 }
 
 void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
@@ -285,9 +288,9 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
     for (MBSS_ENTRY &mbss : bss_list(pAd)) {
         // One with modes of both bands may have come up with the other.
         if (!is_on(mbss.wdev, rf) || mbss.wdev.bss_info_argument.State != BSS_INFO_STATE_NONE ||
-            is_silenced(pAd, mbss.wdev))
+            waits_for_band(pAd, mbss.wdev))
             continue;
-        WifiSysOpen(pAd, &mbss.wdev);
+        may_fail(WifiSysOpen(pAd, &mbss.wdev)); // it is open, or whoever watches the beacons starts it anew
         ApUpdateCapabilityAndErpIe(pAd, &mbss);
         mbss.mbss_idx = u32(&mbss - pAd->ApCfg.MBSSID);
         APStartUpForMbss(pAd, &mbss);
@@ -372,8 +375,8 @@ void APStopByRf(VSMP_ADAPTER *pAd, u8 rf)
         if (!is_on(mbss.wdev, rf))
             continue;
         mbss.wdev.asked.ProtectModes = 0;
-        WifiSysApLinkDown(pAd, &mbss.wdev);
-        WifiSysClose(pAd, &mbss.wdev);
+        may_fail(WifiSysApLinkDown(pAd, &mbss.wdev)); // closed is closed
+        may_fail(WifiSysClose(pAd, &mbss.wdev));
         APReleaseRekeyTimer(pAd, &mbss.wdev);
     }
     end_counter_measures(pAd);

@@ -11,6 +11,7 @@
 #include "ql_wifi/embedded/common/profile/multi_profile.h"
 #include "ql_wifi/embedded/common/start_stop/bringup.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/hw_ctrl/access/radio_power.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/mcu/fw_open.h"
@@ -142,13 +143,21 @@ s32 VS54xx_MBSS_IdxGet(const VSMP_ADAPTER *pAd, const NetDevice *net_dev)
     return -1;
 }
 
-static void start_bss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
+void open_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
 {
+    MBSS_ENTRY *mbss = &pAd->ApCfg.MBSSID[idx];
+    WDEV *wdev = &mbss->wdev;
+    end_low_power(pAd);
+    end_announced_move(pAd, wdev); // its start tunes the radio to where the band goes
+    wdev->allow_beacon = TRUE;
+    mbss->mbss_idx = idx;
+    if (waits_for_band(pAd, *wdev))
+        return;
     pAd->DfsParameter.MbssOpening = TRUE;
-    ZeroWaitJoinBand(pAd, &mbss->wdev);
-    WifiSysOpen(pAd, &mbss->wdev);
+    ZeroWaitJoinBand(pAd, wdev);
+    may_fail(WifiSysOpen(pAd, wdev)); // whoever opens it looks at what came up
     APStartUpForMbss(pAd, mbss);
-    APStartRekeyTimer(pAd, &mbss->wdev);
+    APStartRekeyTimer(pAd, wdev);
 }
 
 int MBSS_Open(NetDevice *net_dev)
@@ -157,13 +166,8 @@ int MBSS_Open(NetDevice *net_dev)
     const s32 idx = VS54xx_MBSS_IdxGet(pAd, net_dev);
     if (idx < 0)
         return -1;
-    MBSS_ENTRY &mbss = pAd->ApCfg.MBSSID[idx];
-    end_announced_move(pAd, &mbss.wdev); // its start tunes the radio to where the band goes
     LOG(LOG_OS, LOG_TRACE, "AP interface up for vn_%x\n", idx);
-    mbss.wdev.allow_beacon = TRUE;
-    mbss.mbss_idx = u32(idx);
-    if (!is_silenced(pAd, mbss.wdev))
-        start_bss(pAd, &mbss);
+    open_on_running_card(pAd, u32(idx));
     WscUUIDInit(pAd, u32(idx), FALSE);
     return 0;
 }
@@ -177,10 +181,11 @@ int MBSS_Close(NetDevice *net_dev)
         return -1;
     }
     WDEV *wdev = &pAd->ApCfg.MBSSID[idx].wdev;
+    close_in_low_power(pAd, net_dev);
     queue_stop(net_dev);
     wdev->allow_beacon = FALSE;
-    WifiSysApLinkDown(pAd, wdev);
-    WifiSysClose(pAd, wdev);
+    may_fail(WifiSysApLinkDown(pAd, wdev)); // closed is closed
+    may_fail(WifiSysClose(pAd, wdev));
     return 0;
 }
 

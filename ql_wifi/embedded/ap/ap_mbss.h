@@ -9,8 +9,9 @@ s32 VS54xx_MBSS_IdxGet(const VSMP_ADAPTER *, const NetDevice *); // of its BSS, 
 
 void MBSS_Init(VSMP_ADAPTER *, const NET_DEV_HOOK *);
 void MBSS_Remove(VSMP_ADAPTER *);
-int MBSS_Open(NetDevice *);  // 0, or -1: no BSS of ours
-int MBSS_Close(NetDevice *); // the same
+void open_on_running_card(VSMP_ADAPTER *, u32 idx); // also for the main BSS, unless it brings the card up
+int MBSS_Open(NetDevice *);                         // 0, or -1: no BSS of ours
+int MBSS_Close(NetDevice *);                        // the same
 
 // What the kernel calls.
 int MBSS_VirtualIF_Open(NetDevice *);

@@ -16,8 +16,8 @@ static constexpr u8 LAST_2G_CHANNEL = 14;
 
 static bool seen_lately(u32 tick, u32 now) // 0: never
 {
-    constexpr s32 lately = 5 * OS_HZ;
-    return tick != 0 && s32(now - tick) < lately;
+    constexpr u32 lately = 5 * OS_HZ, ahead = OS_HZ; // "now" may be of a moment before
+    return tick != 0 && now - tick + ahead < lately + ahead;
 }
 
 // --- 802.11b beside 802.11g: the ERP element and the capability field -----------------------------------------------
@@ -103,7 +103,7 @@ void ApUpdateCapabilityAndErpIe(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
     mbss->CapabilityInfo = capability(old, is_2g && short_slot, pAd->CommonCfg.TxPreamble);
     slot_in_use = short_slot;
     if (short_slot != has_short_slots(pAd, wdev->channel))
-        HW_SET_SLOTTIME(pAd, short_slot, wdev->channel, nullptr);
+        may_fail(HW_SET_SLOTTIME(pAd, short_slot, wdev->channel, nullptr)); // the next second tries again
     if (erp_changed)
         renew_beacons_of_2g(pAd);
     else if (mbss->CapabilityInfo != old)

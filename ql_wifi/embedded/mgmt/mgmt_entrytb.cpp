@@ -12,6 +12,7 @@
 #include "ql_wifi/embedded/security/station_timers.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys_req.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/os/linux/lock.h"
@@ -209,7 +210,7 @@ static void weigh(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry) // its share 
         return;
     if (vow_watf_is_enabled(pAd))
         set_vow_watf_sta_dwrr(pAd, entry->Addr, entry->wcid);
-    VSMP_SET_STA_DWRR(pAd, entry);
+    may_fail(VSMP_SET_STA_DWRR(pAd, entry)); // it shares with all others
 }
 
 // False: there is no memory for its timers, and without them no handshake would ever begin.
@@ -286,8 +287,9 @@ MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wd
         weigh(pAd, entry);
     const SEC_KEY_REQUEST no_key{
         .Operation = SEC_KEY_OP_REMOVE_PAIRWISE, .Direction = SEC_KEY_DIR_BOTH, .Wcid = entry->wcid};
-    HW_ADDREMOVE_KEYTABLE(pAd, &no_key);
-    VSMP_STA_ENTRY_ADD(pAd, entry->wcid, addr, FALSE, TRUE);
+    if (HW_ADDREMOVE_KEYTABLE(pAd, &no_key) != STATUS_OK ||
+        VSMP_STA_ENTRY_ADD(pAd, entry->wcid, addr, FALSE, TRUE) != STATUS_OK)
+        refuse_station(pAd, entry->wcid);
     const bool still_there = entry->EntryType == type && !entry->Leaving && os_equal_mem(entry->Addr, addr, ADDR_LEN);
     return still_there ? entry : nullptr;
 }

@@ -161,9 +161,16 @@ int QlAsicUpdateRxWCIDTableByFw(VSMP_ADAPTER *pAd, WCID_TABLE_INFO info)
 
 int QlAsicDelWcidTabByFw(VSMP_ADAPTER *pAd, u8 wcid)
 {
-    if (wcid == WCID_NONE)
-        return CmdExtWtblUpdate(pAd, 0, WTBL_RESET_ALL, nullptr, 0);
-    return CmdExtWtblUpdate(pAd, wcid, WTBL_RESET_AND_SET, nullptr, 0);
+    const auto reset = [&] {
+        return wcid == WCID_NONE ? CmdExtWtblUpdate(pAd, 0, WTBL_RESET_ALL, nullptr, 0, true)
+                                 : CmdExtWtblUpdate(pAd, wcid, WTBL_RESET_AND_SET, nullptr, 0, true);
+    };
+    int status = reset();
+    if (status != STATUS_OK)
+        status = reset();
+    if (status != STATUS_OK) // who returns would be taken for whom the entry still knows
+        LOG(LOG_HW, LOG_ERROR, "%s: wcid=%d stays in the chip", __func__, wcid);
+    return status;
 }
 
 void QlAsicSetWcidAAD_OMByFw(VSMP_ADAPTER *pAd, u8 wcid, u8 on) { WtblDwSet(pAd, wcid, 1, 2, ~8u, on ? 8 : 0); }

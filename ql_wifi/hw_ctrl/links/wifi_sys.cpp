@@ -117,7 +117,8 @@ void WifiSysApLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev)
     bss.BssInfoFeature = BSS_IDENTITY | BSS_INFO_BROADCAST_INFO | (extended ? BSS_INFO_EXT_BSS : BSS_INFO_SYNC_MODE);
     bss.State = BSS_INFO_STATE_ACTIVE;
     WifiSysUpdateBssInfo(pAd, wdev, &req.BssInfo);
-    VSMP_STA_ENTRY_ADD(pAd, bss.BcMcWlanIdx, kBroadcast, TRUE, TRUE);
+    may_fail(
+        VSMP_STA_ENTRY_ADD(pAd, bss.BcMcWlanIdx, kBroadcast, TRUE, TRUE)); // whoever opens it looks at what came up
 
     req.StaRec = {.BssIndex = bss.BssIndex,
                   .WlanIdx = bss.BcMcWlanIdx,
@@ -192,7 +193,8 @@ static u32 station_features(const CHIP_CAP &cap, u8 phy_mode, const ASSOC_REQ_IN
 static u8 station_state(const MAC_TABLE_ENTRY *entry, u8 port_secured, const ASSOC_REQ_INFO *assoc)
 {
     const SEC_CONFIG &sec = entry->SecConfig;
-    const bool authenticates = (sec.AuthMode & AKM_WITH_HANDSHAKE) || sec.IEEE8021X == 1 || assoc->bWscCapable;
+    const bool authenticates = (sec.AuthMode & AKM_WITH_HANDSHAKE) || sec.IEEE8021X == 1 || assoc->bWscCapable ||
+                               sec.PairwiseCipher & CIPHER_WEP; // the chip gets its key next
     const bool stays = port_secured == PORT_SECURED || (port_secured == PORT_NOT_SECURED && authenticates);
     return stays ? STA_REC_STATE_CONNECT : STA_REC_STATE_DISCONNECT;
 }
@@ -226,7 +228,7 @@ void WifiSysApPeerLinkUp(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const ASSOC_
 
     if (pAd->DfsParameter.DfsZeroWaitSupport && pAd->DfsParameter.ZeroWaitState == CAC) {
         LOG(LOG_OS, LOG_ERROR, "[%s][ZeroWait]In CAC period, Disable TXBF Apply ", __func__);
-        HW_AP_TXBF_TX_APPLY(pAd, FALSE);
+        may_fail(HW_AP_TXBF_TX_APPLY(pAd, FALSE)); // its beam misses one path
     }
 }
 
@@ -252,7 +254,7 @@ void WifiSysUpdatePortSecur(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     WIFISYS_REQ req{.pWdev = entry->wdev};
     req.StaRec = station_values(entry, STA_REC_STATE_PORT_SECURE, STA_REC_BASIC);
     WifiSysAddStaRec(pAd, &tr, req.StaRec);
-    HW_WIFISYS_PEER_UPDATE(pAd, &req);
+    HW_WIFISYS_PORT_OPENS(pAd, &req);
     CheckBMCPortSecured(pAd, entry, TRUE);
 }
 

@@ -53,6 +53,10 @@ int HW_WIFISYS_PEER_UPDATE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 {
     return queue_and_wait(pAd, HWCMD_ID_WIFISYS_PEER_UPDATE, req);
 }
+int HW_WIFISYS_PORT_OPENS(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
+{
+    return queue(pAd, HWCMD_ID_WIFISYS_PEER_UPDATE, req);
+}
 
 int HW_WIFISYS_RA_UPDATE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req, bool waits)
 {

@@ -1,5 +1,6 @@
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 
+#include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/log.h"
@@ -337,9 +338,12 @@ int wlan_operate_set_ext_cha(WDEV *wdev, u8 ext_cha)
     if (ext_cha == EXT_CHA_NONE && std::any_of(std::begin(pAd->wdev_list), std::end(pAd->wdev_list), keeps_side))
         return 0;
     HcUpdateExtCha(pAd, wdev->channel, ext_cha);
-    for (WDEV *other : pAd->wdev_list)
-        if (is_wide_on(other, wdev->channel))
-            store_ext_cha(other->wpf_op, ext_cha);
+    for (WDEV *other : pAd->wdev_list) {
+        if (!is_wide_on(other, wdev->channel) || wlan_operate_get_ext_cha(other) == ext_cha)
+            continue;
+        store_ext_cha(other->wpf_op, ext_cha);
+        UpdateBeaconHandler(pAd, other, BCN_REASON_IE_CHANGE);
+    }
     return 0;
 }
 
@@ -353,7 +357,7 @@ int wlan_operate_set_frag_thld(WDEV *wdev, u32 bytes)
 static int tell_rts_thld(WDEV *wdev)
 {
     if (wdev->wpf_op && HcIsRadioAcq(wdev)) // what is closed is only configured
-        HW_SET_RTS_THLD(wdev->sys_handle, wdev, wdev->wpf_op->ht.rts_pkt_thld, wdev->wpf_op->ht.rts_len_thld);
+        return HW_SET_RTS_THLD(wdev->sys_handle, wdev, wdev->wpf_op->ht.rts_pkt_thld, wdev->wpf_op->ht.rts_len_thld);
     return 0;
 }
 

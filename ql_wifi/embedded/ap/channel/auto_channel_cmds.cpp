@@ -57,7 +57,8 @@ static int Set_PartialScan_Proc(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
     const bool wanted = u8(os_str_tol(value, nullptr, 10)) != 0;
-    if (wanted && !HcIsRadioAcq(wdev)) // nobody would end it
+    const bool others_scan = !partial.bScanning && (pAd->ApScanRunning || ApScanRunning(pAd));
+    if (wanted && (others_scan || !HcIsRadioAcq(wdev))) // or nobody would end it
         return FALSE;
     partial.bScanning = wanted;
     if (wanted)
@@ -80,6 +81,7 @@ static int Set_AP2040ReScan_Proc(VSMP_ADAPTER *pAd, char *)
     if (!bss)
         return FALSE;
     WDEV *wdev = &bss->wdev;
+    end_announced_move(pAd, wdev);
     const u8 ht_bw = wlan_operate_get_ht_bw(wdev), ext_cha = wlan_operate_get_ext_cha(wdev);
     APOverlappingBSSScan(pAd, wdev);
     SetCommonHtVht(pAd, wdev);

@@ -26,14 +26,9 @@ static int prepare(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 // At the first open the chip's bring-up starts the main BSS instead.
 static int main_open(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
 {
-    MBSS_ENTRY &mbss = pAd->ApCfg.MBSSID[0];
-    mbss.wdev.allow_beacon = TRUE;
-    if (pAd->VirtualIfCnt != 0) {
-        WifiSysOpen(pAd, &mbss.wdev);
-        mbss.mbss_idx = 0;
-        APStartUpForMbss(pAd, &mbss);
-        APStartRekeyTimer(pAd, &mbss.wdev);
-    }
+    pAd->ApCfg.MBSSID[0].wdev.allow_beacon = TRUE;
+    if (pAd->VirtualIfCnt != 0)
+        open_on_running_card(pAd, 0);
     LOG(LOG_OS, LOG_TRACE, "AP interface up for vn_%x\n", 0);
     return 0;
 }

@@ -119,7 +119,7 @@ int card_statistics(const INFO_REQUEST &r)
 {
     const MacCounters &c = *r.pAd;
     u64 record[24] = {};
-    ask_sent_totals(r.pAd);
+    may_fail(ask_sent_totals(r.pAd)); // then those of the last time
     record[1] = c.TxSuccessCount + c.MulticastTransmittedFrameCount;
     record[2] = c.MulticastTransmittedFrameCount;
     record[3] = c.TxFailCount;

@@ -196,12 +196,6 @@ void WrapDfsRadarDetectStart(VSMP_ADAPTER *pAd)
     DfsRadarDetectStart(pAd, dfs);
 }
 
-void restart_detectors(VSMP_ADAPTER *pAd)
-{
-    if (pAd->DfsParameter.RddStarted)
-        start_detectors(pAd, *DfsGetSysParameters(pAd));
-}
-
 void WrapDfsRadarDetectStop(VSMP_ADAPTER *pAd)
 {
     pAd->DfsParameter.RddStarted = FALSE;
@@ -210,6 +204,16 @@ void WrapDfsRadarDetectStop(VSMP_ADAPTER *pAd)
         return;
     for (u8 detector = 0; detector < 2; detector++)
         qlRddControl(pAd, RDD_CTRL_STOP, detector, 0);
+}
+
+void restart_detectors(VSMP_ADAPTER *pAd)
+{
+    DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    if (!dfs.RddStarted)
+        return;
+    WrapDfsRadarDetectStop(pAd);
+    dfs.RddTpState = 1; // as after a pause
+    WrapDfsRadarDetectStart(pAd);
 }
 
 // --- the check of a channel -----------------------------------------------------------------------------------------

@@ -34,7 +34,7 @@ int DfsRadarChannelCheck(VSMP_ADAPTER *); // TRUE: the operating channel may hav
 void DfsCacNormalStart(VSMP_ADAPTER *);
 void WrapDfsRadarDetectStart(VSMP_ADAPTER *);
 void WrapDfsRadarDetectStop(VSMP_ADAPTER *);
-void restart_detectors(VSMP_ADAPTER *); // those that the band needs, after somebody else had them
+void restart_detectors(VSMP_ADAPTER *); // as the band needs them: its width has changed, or somebody else had them
 void DfsBFSoundingRecovery(VSMP_ADAPTER *);
 int DfsIsClass2DeauthDisable(VSMP_ADAPTER *); // TRUE: radar, and strays are told nothing until the BSSs are back
 

@@ -27,27 +27,46 @@ u16 CheckLargestNOP(const VSMP_ADAPTER *pAd)
     return largest;
 }
 
+// --- with its width -------------------------------------------------------------------------------------------------
+// Whoever serves "primary" that wide also sends on "channel". Of 80+80 MHz this is one segment.
+static bool reaches(u8 primary, u8 bw, u8 channel)
+{
+    const auto shares_block = [=](u8 vht_bw) {
+        return vht_cent_ch_freq(channel, vht_bw) == vht_cent_ch_freq(primary, vht_bw);
+    };
+    switch (bw) {
+    case BW_160:
+        return shares_block(VHT_BW_160M);
+    case BW_80:
+    case BW_8080:
+        return shares_block(VHT_BW_80M);
+    case BW_40:
+        return channel == primary || channel == pair_partner(primary);
+    default:
+        return channel == primary;
+    }
+}
+
+bool reaches_closed_channel(VSMP_ADAPTER *pAd)
+{
+    const DFS_PARAMETERS &dfs = *DfsGetSysParameters(pAd);
+    return std::any_of(pAd->ChannelList, pAd->ChannelList + pAd->ChannelListNum, [&dfs](const CHANNEL_ENTRY &entry) {
+        return entry.NonOccupancy && (reaches(dfs.Band0Ch, dfs.Bw, entry.Channel) ||
+                                      (dfs.Bw == BW_8080 && reaches(dfs.Band1Ch, dfs.Bw, entry.Channel)));
+    });
+}
+
 // --- radar ----------------------------------------------------------------------------------------------------------
 static bool is_hit(const DFS_PARAMETERS &dfs, u8 channel)
 {
-    const auto shares_block = [channel](u8 other, u8 vht_bw) {
-        return vht_cent_ch_freq(channel, vht_bw) == vht_cent_ch_freq(other, vht_bw);
-    };
     const bool lower = dfs.DfsChBand[0], upper = dfs.DfsChBand[1];
-    switch (dfs.Bw) {
-    case BW_160:
-        return (lower || upper) && shares_block(dfs.Band0Ch, VHT_BW_160M);
-    case BW_8080: // one segment for each report
-        if (lower && dfs.RadarDetected[0])
-            return shares_block(dfs.Band0Ch, VHT_BW_80P80M);
-        return upper && dfs.RadarDetected[1] && shares_block(dfs.Band1Ch, VHT_BW_80P80M);
-    case BW_80:
-        return lower && shares_block(dfs.Band0Ch, VHT_BW_80M);
-    case BW_40:
-        return lower && (channel == dfs.Band0Ch || channel == pair_partner(dfs.Band0Ch));
-    default:
-        return lower && channel == dfs.Band0Ch;
-    }
+    if (dfs.Bw == BW_160)
+        return (lower || upper) && reaches(dfs.Band0Ch, BW_160, channel);
+    if (dfs.Bw != BW_8080)
+        return lower && reaches(dfs.Band0Ch, dfs.Bw, channel);
+    if (lower && dfs.RadarDetected[0]) // one segment for each report
+        return reaches(dfs.Band0Ch, BW_8080, channel);
+    return upper && dfs.RadarDetected[1] && reaches(dfs.Band1Ch, BW_8080, channel);
 }
 
 void DfsSetNonOccupancy(VSMP_ADAPTER *pAd, const DFS_PARAMETERS *dfs)

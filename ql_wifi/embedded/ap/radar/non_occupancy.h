@@ -7,6 +7,7 @@ struct VSMP_ADAPTER;
 struct DFS_PARAMETERS;
 
 int CheckNonOccupancyChannel(VSMP_ADAPTER *, u8 channel); // FALSE: it is closed
+bool reaches_closed_channel(VSMP_ADAPTER *);              // the 5 GHz band, as wide as its BSSs are set to
 u16 CheckLargestNOP(const VSMP_ADAPTER *);                // seconds of the one that was closed last
 
 void WrapDfsSetNonOccupancy(VSMP_ADAPTER *); // closes the operating block, where a detector has reported

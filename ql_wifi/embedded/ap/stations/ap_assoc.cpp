@@ -35,11 +35,13 @@
 #include "ql_wifi/embedded/security/wpa/rsn_ie.h"
 #include "ql_wifi/embedded/security/wpa/wpa_frame.h"
 #include "ql_wifi/embedded/security/wpa/wpa_handshake.h"
+#include "ql_wifi/embedded/security/wpa/wpa_install.h"
 #include "ql_wifi/embedded/tx_rx/rx_defrag.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_mac.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_wtbl.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys_req.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -138,6 +140,7 @@ void begin_wps(Joining &j)
 {
     WSC_CTRL &wsc = j.mbss->WscControl;
     j.pEntry->WscPeer = 0;
+    j.info.bWscCapable = j.info.bWscCapable && wsc.WscConfMode && wps_usable(wsc); // else it is a station like others
     j.pEntry->WscCapable = j.info.bWscCapable;
     if (!wps_usable(wsc))
         return;
@@ -314,7 +317,8 @@ void forget_last_association(Joining &j, const SuitesBefore &before)
     if (is_new || (was_open && !j.pEntry->SecConfig.IEEE8021X))
         return;
     const SEC_KEY_REQUEST request{.Operation = SEC_KEY_OP_REMOVE_PAIRWISE, .Wcid = j.pEntry->wcid};
-    HW_ADDREMOVE_KEYTABLE(j.pAd, &request);
+    if (HW_ADDREMOVE_KEYTABLE(j.pAd, &request) != STATUS_OK)
+        refuse_station(j.pAd, j.pEntry->wcid);
     j.pEntry->SecConfig.Handshake.GroupKeyState = 0;
     if (before.AuthMode & AKM_KIND_8021X || j.wdev->SecConfig.IEEE8021X)
         DOT1X_InternalCmdAction(j.pAd, j.pEntry, 0);
@@ -339,6 +343,8 @@ bool begins_secured(const Joining &j)
     const bool wps = j.pEntry->WscCapable && j.wdev->SecConfig.AuthMode & AKM_KIND_WPA;
     return !wpa && !wps && !j.wdev->SecConfig.IEEE8021X;
 }
+
+bool uses_wep(const Joining &j) { return j.pEntry->SecConfig.PairwiseCipher & CIPHER_WEP; }
 
 // One station that can't bear 40 MHz narrows its BSS.
 void heed_intolerance(Joining &j)
@@ -488,7 +494,7 @@ bool associate(Joining &j)
     pEntry->CapabilityInfo = j.info.CapabilityInfo;
     begin_handshake_state(j);
     MacTableSetEntryVnCap(pAd, pEntry, &j.info.VendorCap);
-    if (begins_secured(j))
+    if (begins_secured(j) && !uses_wep(j))
         j.tr->PortSecured = PORT_SECURED;
     else
         close_port(j);
@@ -501,7 +507,8 @@ bool associate(Joining &j)
         UAPSD_AssocParse(pAd, pEntry, &j.info.WmmQosInfo, j.mbss->UapsdCapable);
     take_capabilities(j);
     choose_tx_rate(j);
-    VSMP_STA_ENTRY_ADD(pAd, pEntry->wcid, pEntry->Addr, FALSE, keeps_link);
+    if (VSMP_STA_ENTRY_ADD(pAd, pEntry->wcid, pEntry->Addr, FALSE, keeps_link) != STATUS_OK)
+        refuse_station(pAd, pEntry->wcid);
     if (!still_here(j))
         return false;
     QlAsicRcpiReset(pAd, pEntry->wcid);
@@ -579,7 +586,7 @@ void start_keys(Joining &j)
             pEntry->EnqueueEapolStartTimerRunning = 2;
             arm_handshake(j);
         }
-    } else if (sec.PairwiseCipher & CIPHER_WEP) {
+    } else if (uses_wep(j)) {
         const u8 idx = j.wdev->SecConfig.DefaultKeyId;
         SEC_KEY_REQUEST request{.Operation = SEC_KEY_OP_ADD_PAIRWISE,
                                 .Direction = SEC_KEY_DIR_BOTH,
@@ -590,7 +597,8 @@ void start_keys(Joining &j)
         os_move_mem(request.Key, sec.WepKey[idx & 3].Key, sizeof request.Key);
         request.KeyLen = sec.WepKey[idx & 3].KeyLen;
         os_move_mem(request.PeerAddr, pEntry->Addr, ADDR_LEN);
-        HW_ADDREMOVE_KEYTABLE(j.pAd, &request);
+        if (HW_ADDREMOVE_KEYTABLE(j.pAd, &request) != STATUS_OK)
+            refuse_station(j.pAd, pEntry->wcid);
     }
 }
 
@@ -614,8 +622,8 @@ void welcome(Joining &j)
     start_keys(j);
     if (greenap_get_capability(&pAd->GreenAp) && pAd->GreenAp.greenap_allow)
         greenap_check_peer_connection_at_link_up_down(pAd, j.wdev, &pAd->GreenAp);
-    if (j.tr->PortSecured == PORT_SECURED && !pEntry->WscCapable)
-        WifiSysUpdatePortSecur(pAd, pEntry);
+    if (begins_secured(j) && !pEntry->WscCapable)
+        open_port(pAd, pEntry);
 }
 
 void refuse(Joining &j)

@@ -129,8 +129,7 @@ static int Set_HTC_Err_TH_Proc(VSMP_ADAPTER *pAd, char *value)
 
 static int Set_WTBL_AAD_OM_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    HW_SET_ASIC_WCID_AAD_OM(pAd, TRIED_WCID, u8(number(value)));
-    return TRUE;
+    return HW_SET_ASIC_WCID_AAD_OM(pAd, TRIED_WCID, u8(number(value))) == STATUS_OK;
 }
 
 static int Set_Entry_HTC_Err_Cnt_Proc(VSMP_ADAPTER *pAd, char *value)
@@ -143,7 +142,8 @@ static int Set_Entry_HTC_Err_Cnt_Proc(VSMP_ADAPTER *pAd, char *value)
     if (pAd->CommonCfg.HTC_ICV_Err_TH < count) {
         pEntry->HTC_ICVErrCnt = 0;
         pEntry->HTC_AAD_OM_Force = !pEntry->HTC_AAD_OM_Force;
-        HW_SET_ASIC_WCID_AAD_OM(pAd, TRIED_WCID, pEntry->HTC_AAD_OM_Force);
+        if (HW_SET_ASIC_WCID_AAD_OM(pAd, TRIED_WCID, pEntry->HTC_AAD_OM_Force) != STATUS_OK)
+            return FALSE;
     }
     if (is_station)
         LOG(LOG_ANY, LOG_OFF, "@@@ pEntry->HTC_ICVErrCnt=%u\n", pEntry->HTC_ICVErrCnt);

@@ -233,7 +233,7 @@ static bool announce_gtk(VSMP_ADAPTER *pAd, const WDEV *wdev, const SEC_CONFIG &
     bool found = false;
     for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
         if (entry.EntryType != ENTRY_TYPE_STA_CLIENT || entry.wdev != wdev || entry.Leaving ||
-            entry.SecConfig.Handshake.WpaState < WPA_STATE_PTK_NEGOTIATING)
+            (entry.SecConfig.Handshake.WpaState < WPA_STATE_PTK_NEGOTIATING && !has_secured_link(pAd, &entry)))
             continue;
         found = true;
         VSMPModTimer(&entry.SecConfig.Start2WayTimer, delay_ms);
@@ -342,16 +342,15 @@ static void start_handshake(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     WPABuildPairMsg1(pAd, &sec, entry);
 }
 
-static void admit_with_wep(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+static void admit_with_wep(MAC_TABLE_ENTRY *entry)
 {
     entry->SecConfig.Handshake.WpaState = WPA_STATE_PTK_DONE;
-    mark_port_open(pAd, entry);
     if (entry->pMbss->WscControl.WscConfMode)
         WscInformFromWPA(entry);
     LOG(LOG_SEC, LOG_TRACE, "IEEE8021X-WEP : Send EAP_CODE_SUCCESS\n\n");
 }
 
-// The station whose port has opened, or null.
+// The station that is in now, or null.
 static MAC_TABLE_ENTRY *relay(VSMP_ADAPTER *pAd, const u8 *frame, u32 len)
 {
     enum : u8 { EAP_REQUEST = 1, EAP_SUCCESS = 3 };
@@ -388,7 +387,7 @@ static MAC_TABLE_ENTRY *relay(VSMP_ADAPTER *pAd, const u8 *frame, u32 len)
         if (entry->Sst == SST_ASSOC)
             start_handshake(pAd, entry);
     } else if (code == EAP_SUCCESS && uses_wep) {
-        admit_with_wep(pAd, entry);
+        admit_with_wep(entry);
         return entry;
     }
     return nullptr;
@@ -398,7 +397,7 @@ void WpaSend(VSMP_ADAPTER *pAd, const u8 *frame, u32 len)
 {
     MAC_TABLE_ENTRY *admitted = len < ETH_HEADER_LEN ? nullptr : relay(pAd, frame, len);
     if (admitted)
-        WifiSysUpdatePortSecur(pAd, admitted); // which opens the BSS's own as well
+        open_port(pAd, admitted); // and the BSS's own as well
 }
 
 // --- what it all looks like ------------------------------------------------------------------------------------------

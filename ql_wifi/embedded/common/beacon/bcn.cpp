@@ -174,10 +174,15 @@ static u32 ComposeBcnPktTail(const FrameContext &frame, std::span<u8> room, u32 
 {
     constexpr u8 channel_switch = 37;
     const u32 length = write_elements(frame, kTail, room.subspan(from));
+    BCN_BUF &buf = frame.wdev->bcn_buf;
+    buf.CsaCount = 0;
     FrameView view{room.subspan(from, length)};
-    for (FrameElement element = next_element(&view); element.valid(); element = next_element(&view))
-        if (element.id == channel_switch)
-            frame.wdev->bcn_buf.CsaIELocationInBeacon = u16(element.whole.data() - room.data());
+    for (FrameElement element = next_element(&view); element.valid(); element = next_element(&view)) {
+        if (element.id != channel_switch)
+            continue;
+        buf.CsaIELocationInBeacon = u16(element.whole.data() - room.data());
+        buf.CsaCount = frame.wdev->csa_count;
+    }
     return length;
 }
 
@@ -334,7 +339,7 @@ void UpdateBeaconHandler(VSMP_ADAPTER *pAd, WDEV *wdev, u32 reason)
         break;
     case BCN_REASON_IE_CHANGE:
         if (wdev && wdev->bcn_buf.BcnUpdateMethod == BCN_UPDATE_BY_FW)
-            HW_BECON_UPDATE(pAd, wdev, u8(reason));
+            wdev->bcn_buf.TellAgain |= HW_BECON_UPDATE(pAd, wdev, u8(reason)) != STATUS_OK;
         break;
     case BCN_REASON_RENEW_ALL:
         for (WDEV *each : pAd->wdev_list)

@@ -1,6 +1,8 @@
 // Private commands for HT and VHT: widths, streams, rates and what frames may carry.
 #include "ql_wifi/embedded/ap/channel/ap_greenap.h"
 #include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
@@ -54,6 +56,18 @@ static void set_retry_limit(WDEV *wdev, s32 limit)
 }
 
 // --- width ----------------------------------------------------------------------------------------------------------
+// What a radio that gets wider has not listened to yet.
+enum class RadarRule : u8 { None, Check, Closed };
+static RadarRule rule_for_width(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 tuned)
+{
+    const u8 bw = decide_phy_bw_by_channel(pAd, wdev->channel);
+    const bool obeys = is_5g_channel(wdev->channel) && pAd->CommonCfg.IEEE80211H && pAd->DfsParameter.DfsEnable;
+    const bool heard = bw <= tuned && !(bw == BW_160 && tuned == BW_8080);
+    if (!obeys || heard || IsHcRadioCurStatOffByWdev(wdev) || !DfsRadarChannelCheck(pAd))
+        return RadarRule::None;
+    return reaches_closed_channel(pAd) ? RadarRule::Closed : RadarRule::Check;
+}
+
 // What the radio does not take, its beacons don't promise, and the records don't say.
 template <auto Get, auto Set>
 static int take_up(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
@@ -63,8 +77,15 @@ static int take_up(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
     const u8 before = Get(wdev), bw = HcGetBw(pAd, wdev), centre = wdev->CentralChannel;
     const u8 ht_centre = cfg.CentralChannel, vht_centre = cfg.vht_cent_ch;
     Set(wdev, wanted);
-    if (follow_up(pAd, wdev, THEN_HT_VHT | THEN_TUNE))
+    SetCommonHtVht(pAd, wdev);
+    const RadarRule rule = rule_for_width(pAd, wdev, bw);
+    if (rule == RadarRule::Check)
+        return restart_band_of(pAd, wdev);
+    if (rule != RadarRule::Closed && follow_up(pAd, wdev, THEN_HT_VHT | THEN_TUNE)) {
+        if (is_5g_channel(wdev->channel))
+            restart_detectors(pAd);
         return TRUE;
+    }
     Set(wdev, before);
     follow_up(pAd, wdev, THEN_HT_VHT);
     HcUpdateRadio(pAd, bw, centre, cfg.vht_cent_ch2);
@@ -106,6 +127,26 @@ static void log_width(VSMP_ADAPTER *pAd, const WDEV *wdev)
         wdev->CentralChannel);
 }
 
+// A radio does either 160 or twice 80 MHz, and what it does is what its beacons promise.
+static void replace_width(VSMP_ADAPTER *pAd, const WDEV *but, u8 from, u8 to)
+{
+    for (WDEV *wdev : pAd->wdev_list)
+        if (wdev && wdev != but && is_5g_channel(wdev->channel) && wlan_config_get_vht_bw(wdev) == from)
+            wlan_config_set_vht_bw(wdev, to);
+}
+
+static int take_up_vht_bw(VSMP_ADAPTER *pAd, WDEV *wdev, u8 bw)
+{
+    const bool is_exclusive = bw == VHT_BW_160M || bw == VHT_BW_80P80M;
+    const u8 other = bw == VHT_BW_160M ? VHT_BW_80P80M : VHT_BW_160M;
+    if (is_exclusive)
+        replace_width(pAd, wdev, other, bw);
+    const int taken = take_up<wlan_config_get_vht_bw, wlan_config_set_vht_bw>(pAd, wdev, bw);
+    if (is_exclusive && !taken)
+        replace_width(pAd, wdev, bw, other);
+    return taken;
+}
+
 static int Set_VhtBw_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     WDEV *wdev = wdev_of_request(pAd);
@@ -113,11 +154,13 @@ static int Set_VhtBw_Proc(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     const s32 wanted = number(value);
     const u8 bw = wanted >= 0 && wanted <= VHT_BW_80P80M ? u8(wanted) : u8(VHT_BW_20_40M);
+    if (bw == VHT_BW_80P80M && !pAd->CommonCfg.vht_cent_ch2)
+        return FALSE;
     u8 &common = pAd->CommonCfg.vht_bw;
     const u8 before = std::exchange(common, bw);
     if (!(wdev->PhyMode & WMODE_AC)) { // for another mode
         wlan_config_set_vht_bw(wdev, bw);
-    } else if (!take_up<wlan_config_get_vht_bw, wlan_config_set_vht_bw>(pAd, wdev, bw)) {
+    } else if (!take_up_vht_bw(pAd, wdev, bw)) {
         common = before;
         follow_up(pAd, wdev, THEN_HT_VHT);
         return FALSE;

@@ -444,9 +444,9 @@ void VSMPInfClose(VSMP_ADAPTER *pAd)
 {
     WDEV *wdev = &pAd->ApCfg.MBSSID[0].wdev;
     wdev->allow_beacon = FALSE;
-    QLTakeChipBack(pAd);
-    WifiSysApLinkDown(pAd, wdev);
-    WifiSysClose(pAd, wdev);
+    close_in_low_power(pAd, wdev->if_dev);
+    may_fail(WifiSysApLinkDown(pAd, wdev)); // closed is closed
+    may_fail(WifiSysClose(pAd, wdev));
 }
 
 // --- for the access point --------------------------------------------------------------------------------------

@@ -11,7 +11,7 @@
 namespace {
 
 constexpr u8 FC_DATA = 0x08, FC_QOS_DATA = 0x88;
-constexpr u32 HEADER_LEN = 24, QOS_CONTROL_LEN = 2, TK_AT = 32; // of the PTK
+constexpr u32 HEADER_LEN = 24, QOS_CONTROL_LEN = 2;
 
 bool is_group(const TX_BLK *pTxBlk) { return pTxBlk->TR_Entry->EntryType == ENTRY_CAT_MCAST; }
 
@@ -157,7 +157,7 @@ void choose_tx_key(TX_BLK *pTxBlk)
         pTxBlk->pKey = sec.WepKey[pTxBlk->KeyIdx].Key;
     } else {
         pTxBlk->KeyIdx = group ? sec.GroupKeyId : u8(0);
-        pTxBlk->pKey = group ? sec.GTK : sec.PTK + TK_AT;
+        pTxBlk->pKey = group ? sec.GTK : sec.InstalledTK;
     }
 }
 

@@ -10,7 +10,7 @@
 #include "ql_wifi/embedded/security/wpa/eapol_key.h"
 #include "ql_wifi/embedded/security/wpa/wpa_frame.h"
 #include "ql_wifi/embedded/security/wpa/wpa_handshake.h"
-#include "ql_wifi/hw_ctrl/links/wifi_sys.h"
+#include "ql_wifi/embedded/security/wpa/wpa_install.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -151,13 +151,15 @@ PEER_ACTION message_of_supplicant(const EapolKey &key)
 
 void take_mic_failure(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, std::span<u8> packet)
 {
-    if (!eapol_mic_fits(packet, entry->SecConfig.PTK)) // two forged ones would send everybody away
+    const SEC_CONFIG &sec = entry->SecConfig;
+    const bool uses_tkip = (sec.PairwiseCipher | sec.GroupCipher) & CIPHER_TKIP;
+    if (!uses_tkip || !eapol_mic_fits(packet, sec.PTK)) // two forged ones would send everybody away
         return;
     LOG(LOG_PMF, LOG_ERROR, "Received an Michael MIC Failure Report, active countermeasure \n");
     HandleCounterMeasure(pAd, entry);
 }
 
-// The peer whose port has opened, or null.
+// The peer that has logged in with it, or null.
 MAC_TABLE_ENTRY *take_key_frame(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, std::span<u8> packet, const u8 *a)
 {
     BhOff guard; // a repetition must not change the nonces in between
@@ -173,8 +175,11 @@ MAC_TABLE_ENTRY *take_key_frame(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, std::s
     }
     const auto &key = *reinterpret_cast<const EapolKey *>(packet.data());
     const u16 info = key.KeyInfo;
+    // Who logs in anew gets new group keys meanwhile, and says so.
+    constexpr u16 no_group_answer = KEY_INFO_PAIRWISE | KEY_INFO_ACK | KEY_INFO_ERROR | KEY_INFO_REQUEST;
+    const bool about_group = !(info & no_group_answer) && has_secured_link(pAd, entry);
     if (!version_fits(sec, info & KEY_INFO_VERSION, a) || entry->Sst != SST_ASSOC ||
-        sec.Handshake.WpaState < WPA_STATE_PMK_READY)
+        (sec.Handshake.WpaState < WPA_STATE_PMK_READY && !about_group))
         return nullptr;
 
     // Who may play which part: a station that could would give itself its keys.
@@ -198,7 +203,7 @@ void WpaEAPOLKeyAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (!is_sound(packet, a))
         return;
     if (MAC_TABLE_ENTRY *entry = take_key_frame(pAd, Elem, packet, a))
-        WifiSysUpdatePortSecur(pAd, entry);
+        open_port(pAd, entry);
 }
 
 void give_up(MAC_TABLE_ENTRY *entry, const char *line)

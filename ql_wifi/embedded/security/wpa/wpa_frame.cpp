@@ -96,12 +96,13 @@ static bool mic_is_right(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, const u8 *to, 
 
 int vsmp_chk_tkip_mic(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 {
-    constexpr u32 from_authenticator = PTK_TK + 16, from_supplicant = PTK_TK + 24;
+    constexpr u32 from_authenticator = 16, from_supplicant = 24;
     const u8 flags = pRxBlk->pHeader[1];
     const u8 *to = flags & FC1_TO_DS ? pRxBlk->Addr3 : pRxBlk->Addr1;
     const u8 *from = !(flags & FC1_FROM_DS) ? pRxBlk->Addr2 : flags & FC1_TO_DS ? pRxBlk->Addr4 : pRxBlk->Addr3;
     const bool over_link = entry->EntryType == ENTRY_TYPE_APCLI_ROOT || entry->EntryType == ENTRY_TYPE_REPEATER_CLI;
-    if (mic_is_right(pAd, pRxBlk, to, from, entry->SecConfig.PTK + (over_link ? from_authenticator : from_supplicant)))
+    if (mic_is_right(pAd, pRxBlk, to, from,
+                     entry->SecConfig.InstalledTK + (over_link ? from_authenticator : from_supplicant)))
         return TRUE;
     LOG(LOG_PMF, LOG_ERROR, "Rx MIC Value error 2\n");
     if (pRxBlk->Flags & fRX_STA)

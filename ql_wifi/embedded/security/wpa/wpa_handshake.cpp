@@ -231,7 +231,7 @@ void end_handshake(SEC_CONFIG *sec)
     end_candidate(sec, false);
     os_zero_mem(sec->PTK, sizeof sec->PTK);
     os_zero_mem(sec->InstalledTK, sizeof sec->InstalledTK);
-    sec->HasInstalledTK = FALSE;
+    sec->HasInstalledTK = sec->PortWaits = FALSE;
 }
 
 // --- as authenticator ------------------------------------------------------------------------------------------------
@@ -293,7 +293,8 @@ void WPABuildPairMsg3(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
     state.MsgType = EAPOL_PAIR_MSG_3;
     VSMPModTimer(&state.MsgRetryTimer, RETRY_MS);
     EAPOL_KEY_FRAME frame;
-    if (!install_pairwise_key(pAd, sec, entry, true) ||
+    const bool has_link = has_secured_link(pAd, entry); // then only the old key reads this message
+    if ((!has_link && !install_pairwise_key(pAd, sec, entry, true)) ||
         !WPAConstructEapolMsg(entry, EAPOL_PAIR_MSG_3, sec, &entry->wdev->SecConfig, &frame))
         return;
     send_message(pAd, entry, state.SAddr, state.AAddr, frame, !is_secured(pAd, entry));
@@ -305,13 +306,13 @@ bool PeerPairMsg4Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
     LOG(LOG_PMF, LOG_TRACE, "===> %s\n", __func__);
     SEC_HANDSHAKE &state = sec->Handshake;
     if (state.WpaState <= WPA_STATE_MSG1_SENT || !sec->HasInstalledTK || entry->func_tb_idx >= MAX_MBSSID_NUM ||
-        !entry->pMbss || !WpaMessageSanity(pAd, packet_of(Elem), EAPOL_PAIR_MSG_4, sec, entry))
+        !entry->pMbss || !WpaMessageSanity(pAd, packet_of(Elem), EAPOL_PAIR_MSG_4, sec, entry) ||
+        !install_pairwise_key(pAd, sec, entry, true)) // where message 3 has not done it
         return false;
     stop_retrying(&state);
     state.WpaState = WPA_STATE_PTK_DONE;
     state.GroupKeyState = GROUP_KEY_STATE_DONE;
     entry->PMKIDCacheIdx = PMKID_CACHE_NONE; // the next log-in brings a key of its own
-    mark_port_open(pAd, entry);
     log_port(__func__, entry);
     if (entry->pMbss->WscControl.WscConfMode)
         WscInformFromWPA(entry);
@@ -349,7 +350,9 @@ void WPABuildGroupMsg1(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entr
 bool PeerGroupMsg2Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec, MLME_QUEUE_ELEM *Elem)
 {
     SEC_HANDSHAKE &state = sec->Handshake;
-    if (state.WpaState != WPA_STATE_PTK_DONE || !WpaMessageSanity(pAd, packet_of(Elem), EAPOL_GROUP_MSG_2, sec, entry))
+    const bool is_in = state.WpaState == WPA_STATE_PTK_DONE || has_secured_link(pAd, entry);
+    const bool was_asked = state.MsgType == EAPOL_GROUP_MSG_1; // and not for another log-in since
+    if (!is_in || !was_asked || !WpaMessageSanity(pAd, packet_of(Elem), EAPOL_GROUP_MSG_2, sec, entry))
         return false;
     stop_retrying(&state);
     state.GroupKeyState = GROUP_KEY_STATE_DONE;
@@ -433,7 +436,7 @@ bool PeerPairMsg3Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
     WPABuildPairMsg4(pAd, sec, entry);
     if (is_new && sec->HasInstalledTK) // else it has to come again
         end_candidate(sec, false);
-    return is_secured(pAd, entry);
+    return sec->HasInstalledTK;
 }
 
 void WPABuildPairMsg4(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
@@ -444,7 +447,6 @@ void WPABuildPairMsg4(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
     if (!install_pairwise_key(pAd, sec, entry, false))
         return; // message 3 comes again
     sec->Handshake.WpaState = WPA_STATE_PTK_DONE;
-    mark_port_open(pAd, entry);
     send_message(pAd, entry, sec->Handshake.AAddr, sec->Handshake.SAddr, frame, true);
     log_port(__func__, entry);
     LOG(LOG_PMF, LOG_TRACE, "<=== %s: send Msg4 of 4-way \n", __func__);

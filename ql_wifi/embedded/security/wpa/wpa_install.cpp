@@ -43,20 +43,45 @@ bool WPAInstallKey(VSMP_ADAPTER *pAd, SEC_KEY_REQUEST *request, u8 is_authentica
     return HW_ADDREMOVE_KEYTABLE(pAd, request) == HWCTRL_STATUS_OK;
 }
 
-void mark_port_open(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+// False: it waits for a key.
+static bool mark_port_open(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
+    BhOff guard;
+    SEC_CONFIG &sec = entry->SecConfig;
+    sec.PortWaits = sec.KeyInChip != sec.KeysSent;
+    if (sec.PortWaits)
+        return false;
     u8 &port = pAd->MacTab.tr_entry[entry->wcid].PortSecured;
     const bool is_new = port != PORT_SECURED && entry->EntryType == ENTRY_TYPE_STA_CLIENT;
     port = PORT_SECURED;
     entry->HandshakeRunning = FALSE;
     if (is_new)
         tell_the_bridge(pAd, entry);
+    return true;
 }
 
 void open_port(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
-    mark_port_open(pAd, entry);
-    WifiSysUpdatePortSecur(pAd, entry);
+    if (mark_port_open(pAd, entry))
+        WifiSysUpdatePortSecur(pAd, entry);
+}
+
+void key_has_arrived(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key)
+{
+    if (key.Wcid >= MAX_LEN_OF_MAC_TABLE)
+        return;
+    MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[key.Wcid];
+    SEC_CONFIG &sec = entry.SecConfig;
+    if (entry.Leaving || key.Number != sec.KeysSent || !os_equal_mem(entry.Addr, key.PeerAddr, ADDR_LEN))
+        return;
+    sec.KeyInChip = key.Number;
+    if (sec.PortWaits)
+        open_port(pAd, &entry);
+}
+
+bool has_secured_link(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+{
+    return pAd->MacTab.tr_entry[entry->wcid].PortSecured == PORT_SECURED && entry->SecConfig.HasInstalledTK;
 }
 
 void shut_out(VSMP_ADAPTER *pAd, u8 wcid, const u8 *addr)

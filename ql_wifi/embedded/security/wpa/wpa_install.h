@@ -13,9 +13,11 @@ u8 cipher_key_length(u32 cipher); // of the first one that has a fixed length; 0
 // False: there is no room for the request.
 bool WPAInstallKey(VSMP_ADAPTER *, SEC_KEY_REQUEST *, u8 is_authenticator);
 
-// The peer has logged in: its data may pass. The firmware learns of it by WifiSysUpdatePortSecur, which open_port calls
-// as well: it waits.
-void mark_port_open(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
+// The peer has logged in: its data may pass, as soon as the chip has the key that was sent there last.
 void open_port(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
+void key_has_arrived(VSMP_ADAPTER *, const SEC_KEY_REQUEST &); // in the chip
+
+// Its port is open, under a key: also while it logs in anew.
+bool has_secured_link(const VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
 void shut_out(VSMP_ADAPTER *, u8 wcid, const u8 *addr); // a peer whose key the hardware did not take

@@ -175,10 +175,10 @@ TEST_F(TxQueue, LongFramesAreCutAndGroupFramesGetTheirHeader)
     // The chip makes the MIC of whole frames only.
     SEC_CONFIG &sec = board.station.SecConfig;
     sec.PairwiseCipher = CIPHER_TKIP;
-    std::iota(std::begin(sec.PTK), std::end(sec.PTK), u8(1));
+    std::iota(std::begin(sec.InstalledTK), std::end(sec.InstalledTK), u8(1));
     join();
     ASSERT_EQ(expected.size() + 8, body.size());
-    EXPECT_TRUE(VSMPTkipCompareMICValue(pAd, body.data(), frame.data(), frame.data() + 6, sec.PTK + 32 + 16, 0,
+    EXPECT_TRUE(VSMPTkipCompareMICValue(pAd, body.data(), frame.data(), frame.data() + 6, sec.InstalledTK + 16, 0,
                                         u32(expected.size())));
     sec.PairwiseCipher = CIPHER_NONE;
 

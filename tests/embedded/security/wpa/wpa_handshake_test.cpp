@@ -383,7 +383,7 @@ TEST(WpaHandshake, WithoutMemoryItTakesLongerButNothingLeavesInClear)
                 home.kernel.faults.allocation = nth;
             return air::Fate::Arrives;
         };
-        home.join(phone, 2500);
+        home.join(phone, 5000);
         home.kernel.faults.allocation = 0;
         home.air.fate = nullptr;
         EXPECT_EQ("one all up", home.talk(phone));
