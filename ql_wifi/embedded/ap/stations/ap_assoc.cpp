@@ -145,11 +145,8 @@ void begin_wps(Joining &j)
     if (!wps_usable(wsc))
         return;
     // A request for another network is dropped, and ends nothing here.
-    if (names_this_ssid(j) && os_equal_mem(wsc.EntryAddr, j.info.Addr2, ADDR_LEN)) {
-        os_zero_mem(wsc.EntryAddr, ADDR_LEN);
-        VSMPCancelTimer(&wsc.EapolTimer, nullptr);
-        wsc.EapolTimerRunning = FALSE;
-    }
+    if (names_this_ssid(j))
+        forget_setup_peer(wsc, j.info.Addr2, TRUE);
     if (!j.info.RsnIeLen && j.wdev->SecConfig.AuthMode & AKM_KIND_WPA && wsc.WscConfMode)
         j.pEntry->WscCapable = j.info.bWscCapable = TRUE;
 }
@@ -562,7 +559,7 @@ void start_keys(Joining &j)
             return;
         }
         pEntry->WscPeer = 3;
-        os_zero_mem(j.mbss->WscControl.EntryAddr, ADDR_LEN);
+        forget_setup_peer(j.mbss->WscControl, pEntry->Addr, TRUE);
         take_addresses(j);
         os_move_mem(sec.PMK, j.wdev->SecConfig.PMK, sizeof sec.PMK);
         arm_handshake(j);
