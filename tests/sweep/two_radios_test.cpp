@@ -16,11 +16,10 @@ constexpr u32 NETWORKS = 4;
 constexpr const char *kDevices[NETWORKS] = {"vn0", "vn1", "vn2", "vn3"}; // two on 2.4 GHz, two on 5 GHz
 constexpr u32 band_of(u32 network) { return network / 2; }
 
-// Of the whole card, by their nature; or they name a band themselves.
+// Of the whole card, by their nature, as are tests of the factory.
 const std::set<std::string> kOfTheCard = {
-    "Lp",           "SER",
-    "WirelessMode", "MBSSWirelessMode", // 1: off to 2.4 GHz
-    "PartialScan",                      // goes on
+    "Lp",          "SER", "WirelessMode", "MBSSWirelessMode", // 1: off to 2.4 GHz
+    "PartialScan",                                            // goes on
 };
 
 struct TwoRadios : House {
@@ -74,12 +73,12 @@ void every_command(u64 open_ones)
             for (const u32 network : {0u, 3u}) {
                 const u32 other = !band_of(network);
                 const std::string command = row.keyword;
-                if (kOfTheCard.contains(command) || command.starts_with("efuse"))
+                if (kOfTheCard.contains(command) || command.starts_with("efuse") || command.starts_with("ATE"))
                     continue;
                 const std::string before = house.look(other);
                 house.set(kDevices[network], command + "=1");
                 house.wait(100);
-                while (house.pAd->ApScanRunning)
+                for (u32 i = 0; i < 200 && house.pAd->ApScanRunning; i++)
                     house.wait(100);
                 if (const std::string after = house.look(other); after != before) {
                     meddlers.insert(command);

@@ -17,7 +17,7 @@ const std::string kTwo = "BssidNum=2\nSSID1=a\nSSID2=b\nCountryRegion=1\nCountry
                   kRadar = kTwo + "IEEE80211H=1\nDfsEnable=1\nRDRegion=CE\n",
                   kZeroWait = kRadar + "WirelessMode=14\nDfsZeroWait=1\nChannel=36\n";
 
-struct ZeroWait : testing::Test {
+struct ZeroWaitMove : testing::Test {
     std::optional<RadarHouse> house{kZeroWait};
     void SetUp() override
     {
@@ -55,7 +55,7 @@ TEST(Move, LeavesEachNetworkItsMode)
     }
 }
 
-TEST_F(ZeroWait, HoldsForTheChannelThatWasCheckedAlone)
+TEST_F(ZeroWaitMove, HoldsForTheChannelThatWasCheckedAlone)
 {
     ASSERT_EQ(0, house->set("vn0", "Channel=100"));
     const u8 &state = house->pAd->DfsParameter.ZeroWaitState;
@@ -69,7 +69,7 @@ TEST_F(ZeroWait, HoldsForTheChannelThatWasCheckedAlone)
     EXPECT_EQ(108, house->channel());
 }
 
-TEST_F(ZeroWait, EndsInAMoveThoughTheMainNetworkIsClosedAndAfterRadarTheBandMaySendAgain)
+TEST_F(ZeroWaitMove, EndsInAMoveThoughTheMainNetworkIsClosedAndAfterRadarTheBandMaySendAgain)
 {
     ASSERT_EQ(0, house->set("vn1", "Channel=100"));
     house->pass(5);

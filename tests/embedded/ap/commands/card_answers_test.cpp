@@ -1,7 +1,7 @@
 // What programs ask of a card, and its counts.
-#include "tests/fixtures/one_card.h"
+#include "tests/test_mode/factory.h"
 
-#include "ql_wifi/embedded/ap/ap_ioctl.h"
+#include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
 #include "ql_wifi/embedded/common/commands/cmm_ioctl.h"
 #include "ql_wifi/mac/mib.h"
 
@@ -33,11 +33,8 @@ TEST(CardAnswers, FrequenciesTheHighestRateAndFreshBeacons)
     EXPECT_EQ(before, shown()) << "an 802.11n network's own rate";
 }
 
-TEST(CardAnswers, ErrorsWhereAllIsLost)
+static std::string statistics(Board &card)
 {
-    OneCard card;
-    ASSERT_EQ(0, card.open("vn0"));
-    card.pAd->RxWithCrc = card.pAd->Ampdu[0].Fail = 50;
     constexpr u32 size = 4096, stat = SIOCIWFIRSTPRIV + 9;
     u8 *user = card.kernel.userMap(size, size, size);
     iwreq request{};
@@ -45,10 +42,28 @@ TEST(CardAnswers, ErrorsWhereAllIsLost)
     EXPECT_EQ(0, card.kernel.ioctl("vn0", stat, request));
     const std::string text(reinterpret_cast<const char *>(user), request.u.data.length);
     card.kernel.userUnmap(user);
+    return text;
+}
+
+TEST(CardAnswers, ErrorsWhereAllIsLostAndInATestWhatItCounted)
+{
+    Factory card;
+    card.pAd->RxWithCrc = card.pAd->Ampdu[0].Fail = 50;
+    const std::string usual = statistics(card);
     for (const char *line :
          {"Rx with CRC                     = 50, PER=100.0%", "AMPDU Tx fail count             = 50, PER=100.0%",
           "Tx fail count                   = 0, PER=0.0%"})
-        EXPECT_NE(std::string::npos, text.find(line)) << line << text;
+        EXPECT_NE(std::string::npos, usual.find(line)) << line << usual;
+
+    ASSERT_EQ(0, QL_ATEStart(card.pAd));
+    card.pAd->ATECtrl.Band[0].TxDoneCount = 7;
+    card.pAd->ATECtrl.RxStat.RxCount[0] = 50;
+    card.pAd->ATECtrl.RxStat.LastRssi[1] = -40;
+    const std::string test = statistics(card);
+    for (const char *line : {"Tx success                      = 7\n", "Rx with CRC                     = 50, PER=50.0%",
+                             "RSSI-B (if available)           = -40\n"})
+        EXPECT_NE(std::string::npos, test.find(line)) << line << test;
+    ASSERT_EQ(0, QL_ATEStop(card.pAd));
 }
 
 // Whoever reads them clears them: the second band's belong to the statistics of received vectors.
