@@ -256,6 +256,17 @@ TEST_F(Profile, ASingleFileIsReadAsItWasMeant)
     EXPECT_FALSE(pAd->bLocalAdminMAC);
 }
 
+// Ticks are compared by their difference: what lasts longer would be over at once.
+TEST_F(Profile, KeysThatWereToLastForAYearLastAsLongAsUsual)
+{
+    open("Default\nPMKCachePeriod=525600\nWscOobPassphrase=first-secret\n");
+    EXPECT_EQ(60000u, ap.MBSSID[0].PMKCachePeriod);
+    EXPECT_STREQ("first-secret", pAd->WscOobPassphrase);
+    open("Default\nPMKCachePeriod=357913\n");
+    EXPECT_EQ(357'913u * 6000, ap.MBSSID[0].PMKCachePeriod);
+    EXPECT_STREQ("", pAd->WscOobPassphrase) << "the owner has deleted it";
+}
+
 struct Keys : Profile {};
 
 TEST_F(Keys, ValuesAreCutReplacedAndSpreadByTheirOwnRules)
