@@ -412,32 +412,47 @@ int VSMP_SET_TX_BURST(VSMP_ADAPTER *pAd, WDEV *wdev, u8 enable)
     const u16 txop = burst_txop(pAd);
     LOG(LOG_ANY, LOG_TRACE, "%pS, %s: enable=%x, txop=%x", __builtin_return_address(0), __func__, enable, txop);
     pAd->chipCap.tx_burst_txop = txop;
-    return queue_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_SET_TX_BURST,
-                         TX_BURST_REQ{.pWdev = wdev, .Txop = enable ? txop : u16(0), .Enable = enable});
+    const TX_BURST_REQ req{.pWdev = wdev, .Txop = enable ? txop : u16(0), .Enable = enable};
+    int taken = HWCTRL_STATUS_FAIL;
+    const int status = HwCtrlEnqueueCmd(pAd, {.CmdType = HWCMD_TYPE_ASIC,
+                                              .CmdId = HWCMD_ID_SET_TX_BURST,
+                                              .NeedWait = TRUE,
+                                              .WaitTimeMs = LONG_WAIT_MS,
+                                              .pData = &req,
+                                              .DataLen = sizeof req,
+                                              .pRspBuf = &taken,
+                                              .RspBufLen = sizeof taken});
+    return status == HWCTRL_STATUS_OK ? taken : status;
 }
 
-// What all interfaces of the BSS ask for.
-static void merge_tx_burst(VSMP_ADAPTER *pAd, BSS_INFO_ARGUMENT *bss)
+// What all interfaces ask for that share the queues. The highest priority wins.
+static int merge_tx_burst(VSMP_ADAPTER *pAd, const EDCA_SET *edca)
 {
-    bss->PrioBitmap = 0;
-    os_zero_mem(bss->TxopArray, sizeof bss->TxopArray);
-    for (const WDEV *wdev : pAd->wdev_list) {
-        if (!wdev)
-            return;
-        if (wdev->bss_info_argument.BssIndex != bss->BssIndex)
-            continue;
-        const IF_HW_CTRL &asked = wdev->asked;
-        bss->PrioBitmap |= asked.TxBurstPrios;
+    u32 prios = 0;
+    u16 txop[TX_BURST_PRIO_NUM] = {};
+    const auto each_sharer = [&](auto act) {
+        for (WDEV *wdev : pAd->wdev_list)
+            if (wdev && HcGetEdca(pAd, wdev) == edca)
+                act(wdev);
+    };
+    each_sharer([&](const WDEV *wdev) {
+        prios |= wdev->asked.TxBurstPrios;
         for (u32 prio = 0; prio < TX_BURST_PRIO_NUM; prio++)
-            if (asked.TxBurstPrios >> prio & 1)
-                bss->TxopArray[prio] = std::max(bss->TxopArray[prio], asked.TxBurstTxop[prio]);
-    }
+            if (wdev->asked.TxBurstPrios >> prio & 1)
+                txop[prio] = std::max(txop[prio], wdev->asked.TxBurstTxop[prio]);
+    });
+    each_sharer([&](WDEV *wdev) {
+        wdev->bss_info_argument.PrioBitmap = prios;
+        os_move_mem(wdev->bss_info_argument.TxopArray, txop, sizeof txop);
+    });
+    const u32 highest = prios ? 31 - __builtin_clz(prios) : 0;
+    return AsicSetWmmParam(pAd, edca->WmmSet, BURST_HW_AC, WMM_PARAM_TXOP, txop[highest]);
 }
 
-static void HwCtrlSetTxBurst(VSMP_ADAPTER *pAd, const TX_BURST_REQ &req)
+static int HwCtrlSetTxBurst(VSMP_ADAPTER *pAd, const TX_BURST_REQ &req)
 {
     if (!req.pWdev || req.Priority >= TX_BURST_PRIO_NUM)
-        return;
+        return HWCTRL_STATUS_FAIL;
     IF_HW_CTRL &asked = req.pWdev->asked;
     if (req.Enable) {
         asked.TxBurstPrios |= 1u << req.Priority;
@@ -446,13 +461,24 @@ static void HwCtrlSetTxBurst(VSMP_ADAPTER *pAd, const TX_BURST_REQ &req)
         asked.TxBurstPrios &= ~(1u << req.Priority);
     }
     const EDCA_SET *edca = HcGetEdca(pAd, req.pWdev);
-    if (!edca)
-        return;
+    return edca ? merge_tx_burst(pAd, edca) : HWCTRL_STATUS_OK;
+}
 
-    BSS_INFO_ARGUMENT *bss = &req.pWdev->bss_info_argument;
-    merge_tx_burst(pAd, bss);
-    const u32 highest = bss->PrioBitmap ? 31 - __builtin_clz(bss->PrioBitmap) : 0;
-    may_fail(AsicSetWmmParam(pAd, edca->WmmSet, BURST_HW_AC, WMM_PARAM_TXOP, bss->TxopArray[highest])); // no burst
+static int set_tx_burst(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
+{
+    if (req->DataLen < sizeof(TX_BURST_REQ))
+        return request_too_short(req, sizeof(TX_BURST_REQ));
+    const int status = HwCtrlSetTxBurst(pAd, *static_cast<const TX_BURST_REQ *>(req->pData));
+    HwCtrlRespond(pAd, req, &status, sizeof status);
+    return status;
+}
+
+void leave_edca_set(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    const EDCA_SET *edca = HcGetEdca(pAd, wdev);
+    HcReleaseEdca(pAd, wdev);
+    if (edca && edca->RfCnt)
+        may_fail(merge_tx_burst(pAd, edca)); // no burst
 }
 
 void set_link_tx_burst(VSMP_ADAPTER *pAd, WDEV *wdev, u8 enable)
@@ -496,11 +522,9 @@ static void HwCtrlUpdateProtect(VSMP_ADAPTER *pAd)
     const bool both_bands = pAd->CommonCfg.dbdc_mode;
     PROTECT_CFG cfg[HDEV_BAND_NUM] = {{.band = 0}, {.band = 1}};
     for (const WDEV *wdev : pAd->wdev_list) {
-        if (!wdev)
-            break;
-        if (!wdev->if_up_down_state)
+        if (!wdev || !wdev->if_up_down_state)
             continue;
-        const u32 modes = wdev->asked.ProtectModes;
+        const u32 modes = wdev->asked.ProtectModes | wdev->asked.ManualProtect;
         if (modes & PROTECT_FORCE_RTS) // forced by hand: both bands stay as they are
             return;
         add_protection(pAd, modes, &cfg[both_bands && HcGetBandByWdev(wdev) == 1]);
@@ -800,7 +824,7 @@ HWCTRL_TABLE_ROW asic_requests[] = {
     {HWCMD_ID_SET_BA_REC, on_record<HwCtrlSetBaRec>},
     {HWCMD_ID_UPDATE_BSSINFO, on_record<HwCtrlUpdateBssInfo>},
     {HWCMD_ID_BECON_UPDATE, on_record<HwCtrlHandleUpdateBeacon>},
-    {HWCMD_ID_SET_TX_BURST, on_record<HwCtrlSetTxBurst>},
+    {HWCMD_ID_SET_TX_BURST, set_tx_burst},
     {HWCMD_ID_AP_ADJUST_EXP_ACK_TIME, set_ack_time<0x005400CA>},
     {HWCMD_ID_AP_RECOVER_EXP_ACK_TIME, set_ack_time<0x002400CA>},
     {HWCMD_ID_SET_STA_DWRR, on_record<HwCtrlSetStaDWRR>},

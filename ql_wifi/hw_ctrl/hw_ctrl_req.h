@@ -33,9 +33,10 @@ struct TX_STATISTIC;
 // --- TX burst ----------------------------------------------------------------------------------------------------
 // Features ask with a priority of their own, 0 to 8. The highest that any interface of the BSS asks for holds.
 [[nodiscard]] int HW_SET_TX_BURST(VSMP_ADAPTER *, WDEV *, u8 ac, u8 priority, u16 txop, u8 enable);
-[[nodiscard]] int VSMP_SET_TX_BURST(VSMP_ADAPTER *, WDEV *, u8 enable);
+[[nodiscard]] int VSMP_SET_TX_BURST(VSMP_ADAPTER *, WDEV *, u8 enable); // waits. 0: the chip took it
 // For handlers, at once: what every link and peer asks for, with priority 0.
 void set_link_tx_burst(VSMP_ADAPTER *, WDEV *, u8 enable);
+void leave_edca_set(VSMP_ADAPTER *, WDEV *); // and the bursts that it asked for
 
 // --- radio -------------------------------------------------------------------------------------------------------
 constexpr u8 RADIO_CTRL_ON = 1, RADIO_CTRL_OFF = 2;

@@ -111,14 +111,13 @@ static void EventThermalProtect(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 static void ExtEventThroughputBurst(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
     const u8 state = pAd->ThroughputBurst = event.payload[0];
-    if (MBSS_ENTRY *bss = bss_of_request(pAd)) { // the one that the last private command was for
-        WDEV *wdev = &bss->wdev;
-        if (state == 0)
-            may_fail(
-                HW_SET_RTS_THLD(pAd, wdev, wlan_operate_get_rts_pkt_thld(wdev), wlan_operate_get_rts_len_thld(wdev)));
-        else
-            may_fail(HW_SET_RTS_THLD(pAd, wdev, 255, 0xFFFFF)); // frames are only protected in vain
-    }
+    u8 &without_rts = pAd->BurstWithoutRts;
+    if (WDEV *wdev = without_rts ? pAd->wdev_list[without_rts - 1] : nullptr)
+        may_fail(HW_SET_RTS_THLD(pAd, wdev, wlan_operate_get_rts_pkt_thld(wdev), wlan_operate_get_rts_len_thld(wdev)));
+    without_rts = 0;
+    MBSS_ENTRY *bss = state ? bss_of_request(pAd) : nullptr; // the one that the last private command was for
+    if (bss && HW_SET_RTS_THLD(pAd, &bss->wdev, 255, 0xFFFFF) == HWCTRL_STATUS_OK)
+        without_rts = u8(bss->wdev.wdev_idx + 1);
     LOG(LOG_FW, LOG_TRACE, "%s::%d", __func__, state);
 }
 

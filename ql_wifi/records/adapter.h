@@ -4,6 +4,7 @@
 
 #include "ql_wifi/records/adapter_flags.h"
 #include "ql_wifi/records/ap.h"
+#include "ql_wifi/records/ate.h"
 #include "ql_wifi/records/auto_channel.h"
 #include "ql_wifi/records/bgnd_scan.h"
 #include "ql_wifi/records/block_ack.h"
@@ -88,7 +89,8 @@ struct VSMP_ADAPTER : AdapterFrame,
                       Repeater,
                       ChannelChoice,
                       ProtectedSetup,
-                      AddressTranslation {};
+                      AddressTranslation,
+                      TestMode {};
 
 static_assert(std::is_trivially_copyable_v<VSMP_ADAPTER> && std::is_trivially_default_constructible_v<VSMP_ADAPTER>,
               "zeroed memory is a valid adapter");

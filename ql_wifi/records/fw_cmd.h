@@ -121,6 +121,7 @@ struct FirmwareChannel {
     // What the firmware told by itself.
     u8 KtoFlashDebug; // its log lines come without the processor's name
     u8 ThroughputBurst;
+    u8 BurstWithoutRts; // the interface that lost its thresholds for it, by its slot + 1
     THERMAL_STATE Thermal;
     u32 WmmTrafficCount; // packets that waited on BK, VI and VO since the last decision over BE's bursts
 };

@@ -36,6 +36,7 @@ struct HDEV_RADIO_CTRL {
     u8 CurStat; // RADIO_STAT_*
     u8 PhyMode;
     u8 Channel, Channel2, CentralCh;
+    u8 IsChannelSet; // by an interface or a choice; else Channel is its first one
     u8 Bw;
     u8 ExtCha;
     u8 IsBfCap; // this band owns the beamforming and MU-MIMO engines

@@ -128,6 +128,7 @@ struct HostInterface {
     PCI_HIF PciHif;
     u8 bRegAccessBlocked; // reads give 0, writes are dropped
     u8 bDrvOwn;           // the driver owns the chip
+    u8 LowPower;          // radios off, BSSs stopped, and the chip is the firmware's
 
     u32 int_enable_reg;       // sources the driver wants
     u32 int_disable_mask;     // sources whose bottom half is pending

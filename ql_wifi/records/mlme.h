@@ -55,7 +55,13 @@ enum : u32 { // of AP_SYNC_STATE_MACHINE
 };
 enum : u32 { AP_SYNC_ST_IDLE = 0, AP_SYNC_ST_SCANNING = 1, AP_SYNC_ST_NUM = 2 };
 enum : u32 { WPA_MSG_NUM = 5 }; // of WPA_STATE_MACHINE
-enum : u32 { WSC_MSG_FIRST = 34, WSC_MSG_NUM = 3 };
+enum : u32 {                    // of WSC_STATE_MACHINE
+    WSC_MSG_FIRST = 34,
+    WSC_MSG_PEER_EAP = 34,
+    WSC_MSG_PEER_EAPOL_START = 35,
+    WSC_MSG_UPNP_EAP = 36, // from the daemon
+    WSC_MSG_NUM = 3,
+};
 // Client links and repeater clients share one machine of each kind; each has states of its own.
 enum : u32 { // CtrlState of a link or a repeater client
     APCLI_LINK_IDLE = 0,

@@ -91,7 +91,8 @@ struct NET_COUNTERS { // as the statistics callback reports them
 };
 
 struct IF_HW_CTRL {                     // what one interface asks for; the chip gets what all together ask for
-    u32 ProtectModes;                   // PROTECT_*
+    u32 ProtectModes;                   // PROTECT_*: for the stations that are here now,
+    u32 ManualProtect;                  // and what somebody set by hand
     u32 TxBurstPrios;                   // a bit for each priority that asks for a burst
     u16 TxBurstTxop[TX_BURST_PRIO_NUM]; // and its length, units of 32 us
 };

@@ -22,7 +22,7 @@ static void tell(const char *text, Args... args)
     told += line;
 }
 
-// Two interfaces on the first band, which are one BSS to the firmware, and one on the second.
+// Two interfaces on the first band, which share their queues, and one on the second.
 struct HwCtrlReq : testing::Test {
     HwCtrlReq()
     {
@@ -38,7 +38,7 @@ struct HwCtrlReq : testing::Test {
             cfg.Hdev[i] = {.HdevIdx = i, .pHdevCfg = &cfg};
         for (u8 slot = 0; slot < 3; slot++) { // the last one on the second band
             WDEV &wdev = pAd->ApCfg.MBSSID[slot].wdev;
-            objects[slot] = {.ObjIdx = slot, .WmmIdx = slot, .bWmmAcquired = 1, .pHdev = &cfg.Hdev[slot == 2]};
+            objects[slot] = {.ObjIdx = slot, .WmmIdx = u8(slot == 2), .bWmmAcquired = 1, .pHdev = &cfg.Hdev[slot == 2]};
             wdev.wdev_idx = s8(slot);
             wdev.if_up_down_state = 1;
             wdev.wdev_type = WDEV_TYPE_AP;
@@ -64,7 +64,7 @@ struct HwCtrlReq : testing::Test {
     VSMP_ADAPTER *pAd = board.pAd;
 };
 
-TEST_F(HwCtrlReq, TheHighestPriorityOfTheBssSetsTheTxBurst)
+TEST_F(HwCtrlReq, TheHighestPriorityOfThoseWhoShareQueuesSetsTheTxBurst)
 {
     pAd->archOps.archSetWmmParam = [](VSMP_ADAPTER *, u8 set, u32 ac, u32, u32 txop) {
         tell("set %u ac %u txop %x ", set, ac, txop);
@@ -77,10 +77,10 @@ TEST_F(HwCtrlReq, TheHighestPriorityOfTheBssSetsTheTxBurst)
         u8 enable;
         const char *told;
     } requests[] = {
-        {0, 2, 0x60, TRUE, "set 0 ac 1 txop 60 "}, {1, 4, 0x80, TRUE, "set 1 ac 1 txop 80 "},
-        {2, 8, 0x20, TRUE, "set 2 ac 1 txop 20 "}, // another BSS
-        {1, 4, 0, FALSE, "set 1 ac 1 txop 60 "},   {1, 2, 0x90, TRUE, "set 1 ac 1 txop 90 "},
-        {1, 2, 0, FALSE, "set 1 ac 1 txop 60 "}, // what was withdrawn counts no more
+        {0, 2, 0x60, TRUE, "set 0 ac 1 txop 60 "}, {1, 4, 0x80, TRUE, "set 0 ac 1 txop 80 "},
+        {2, 8, 0x20, TRUE, "set 1 ac 1 txop 20 "}, // has its own
+        {1, 4, 0, FALSE, "set 0 ac 1 txop 60 "},   {1, 2, 0x90, TRUE, "set 0 ac 1 txop 90 "},
+        {1, 2, 0, FALSE, "set 0 ac 1 txop 60 "}, // what was withdrawn counts no more
         {0, 2, 0, FALSE, "set 0 ac 1 txop 0 "},
     };
     for (const auto &r : requests) {

@@ -121,7 +121,6 @@ TEST(RecordsOnBoard, EachBssHasItsOwnBeaconOnTheAir)
                          .TimIELocationInBeacon = 60,
                          .CsaIELocationInBeacon = 70,
                          .CsaCount = 3};
-        wdev->csa_count = 3;
         VS54xx_UpdateBcnAndTimToMcu(card.pAd, wdev, 300, 0, FALSE);
         card.kernel.run(1000);
 

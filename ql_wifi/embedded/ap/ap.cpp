@@ -35,6 +35,7 @@
 #include "ql_wifi/os/linux/task.h"
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/os/linux/timer.h"
+#include "ql_wifi/test_mode/ate.h"
 #include "ql_wifi/txbf/airtime/vow.h"
 
 static constexpr u8 LAST_2G_CHANNEL = 14;
@@ -271,21 +272,26 @@ void APStartUpForMain(VSMP_ADAPTER *pAd)
 // --- a band ---------------------------------------------------------------------------------------------------------
 static bool is_on(const WDEV &wdev, u8 rf) { return wmode_2_rfic(wdev.PhyMode) & rf; }
 
-// Radar closed every channel: whatever is asked for meanwhile, the band comes back when one is free again.
-bool is_silenced(VSMP_ADAPTER *pAd, const WDEV &wdev)
+// Radar closed every channel: whatever is asked for meanwhile, the band comes back when one is free again. Or its radio
+// is off: then it comes back with that.
+bool waits_for_band(VSMP_ADAPTER *pAd, const WDEV &wdev)
 {
-    return pAd->DfsParameter.DfsStopWifi && is_5g_channel(wdev.channel) && !CheckNonOccupancyChannel(pAd, wdev.channel);
+    const bool silenced =
+        pAd->DfsParameter.DfsStopWifi && is_5g_channel(wdev.channel) && !CheckNonOccupancyChannel(pAd, wdev.channel);
+    return silenced || HcIsBandOff(pAd, &wdev);
 }
 
 void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
 {
+    if (ate_running(pAd)) // its end starts them all
+        return;
     LOG(LOG_SEC, LOG_TRACE, "===> %s() %d\n", __func__, rf);
     AsicDisableSync(pAd, 0);
     set_burst_and_preamble(pAd);
     for (MBSS_ENTRY &mbss : bss_list(pAd)) {
         // One with modes of both bands may have come up with the other.
         if (!is_on(mbss.wdev, rf) || mbss.wdev.bss_info_argument.State != BSS_INFO_STATE_NONE ||
-            is_silenced(pAd, mbss.wdev))
+            waits_for_band(pAd, mbss.wdev))
             continue;
         may_fail(WifiSysOpen(pAd, &mbss.wdev)); // it is open, or whoever watches the beacons starts it anew
         ApUpdateCapabilityAndErpIe(pAd, &mbss);

@@ -20,6 +20,6 @@ int APConfirmByRf(VSMP_ADAPTER *, u8 rf); // FALSE: the firmware did not take al
 
 void APStartUpForMain(VSMP_ADAPTER *);
 int APStartUpForMbss(VSMP_ADAPTER *, MBSS_ENTRY *); // 0, or 1 without memory for its beacon
-bool is_silenced(VSMP_ADAPTER *, const WDEV &);     // no channel of its band is free: it starts later, with all of them
+bool waits_for_band(VSMP_ADAPTER *, const WDEV &);  // that is off, or has no free channel: it starts later, with all
 
 u8 get_apidx_by_addr(const VSMP_ADAPTER *, const u8 *bssid); // BssidNum: none

@@ -11,6 +11,7 @@
 #include "ql_wifi/embedded/common/profile/multi_profile.h"
 #include "ql_wifi/embedded/common/start_stop/bringup.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/hw_ctrl/access/radio_power.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/mcu/fw_open.h"
@@ -19,6 +20,7 @@
 #include "ql_wifi/os/linux/module.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/test_mode/ate.h"
 
 #include <algorithm>
 
@@ -146,10 +148,11 @@ void open_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
 {
     MBSS_ENTRY *mbss = &pAd->ApCfg.MBSSID[idx];
     WDEV *wdev = &mbss->wdev;
+    end_low_power(pAd);
     end_announced_move(pAd, wdev); // its start tunes the radio to where the band goes
     wdev->allow_beacon = TRUE;
     mbss->mbss_idx = idx;
-    if (is_silenced(pAd, *wdev))
+    if (ate_running(pAd) || waits_for_band(pAd, *wdev)) // the test's end starts them all
         return;
     pAd->DfsParameter.MbssOpening = TRUE;
     ZeroWaitJoinBand(pAd, wdev);
@@ -179,6 +182,7 @@ int MBSS_Close(NetDevice *net_dev)
         return -1;
     }
     WDEV *wdev = &pAd->ApCfg.MBSSID[idx].wdev;
+    close_in_low_power(pAd, net_dev);
     queue_stop(net_dev);
     wdev->allow_beacon = FALSE;
     may_fail(WifiSysApLinkDown(pAd, wdev)); // closed is closed

@@ -16,8 +16,8 @@ static constexpr u8 LAST_2G_CHANNEL = 14;
 
 static bool seen_lately(u32 tick, u32 now) // 0: never
 {
-    constexpr s32 lately = 5 * OS_HZ;
-    return tick != 0 && s32(now - tick) < lately;
+    constexpr u32 lately = 5 * OS_HZ, ahead = OS_HZ; // "now" may be of a moment before
+    return tick != 0 && now - tick + ahead < lately + ahead;
 }
 
 // --- 802.11b beside 802.11g: the ERP element and the capability field -----------------------------------------------
@@ -101,8 +101,9 @@ void ApUpdateCapabilityAndErpIe(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
 
     const u16 old = mbss->CapabilityInfo;
     mbss->CapabilityInfo = capability(old, is_2g && short_slot, pAd->CommonCfg.TxPreamble);
-    if (short_slot != slot_in_use && HW_SET_SLOTTIME(pAd, short_slot, wdev->channel, nullptr) == STATUS_OK)
-        slot_in_use = short_slot; // else the next second tries again
+    slot_in_use = short_slot;
+    if (short_slot != has_short_slots(pAd, wdev->channel))
+        may_fail(HW_SET_SLOTTIME(pAd, short_slot, wdev->channel, nullptr)); // the next second tries again
     if (erp_changed)
         renew_beacons_of_2g(pAd);
     else if (mbss->CapabilityInfo != old)
@@ -162,7 +163,7 @@ void APUpdateOperationMode(VSMP_ADAPTER *pAd, WDEV *wdev)
         need.asked |= PROTECT_ERP;
     if (is_early_revision(pAd) && pAd->CommonCfg.dbdc_mode && need.mode == HT_MODE_PURE)
         need.asked |= PROTECT_HT20;
-    if (pAd->chipCap.hif_type != HIF_QL || !(need.asked & ~wdev->asked.ProtectModes))
+    if (pAd->chipCap.hif_type != HIF_QL || need.asked == wdev->asked.ProtectModes)
         return;
     wdev->asked.ProtectModes = need.asked;
     AsicUpdateProtect(pAd);

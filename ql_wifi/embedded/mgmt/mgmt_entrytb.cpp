@@ -1,4 +1,5 @@
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
 
 #include "ql_wifi/embedded/ap/ap_protection.h"
 #include "ql_wifi/embedded/ap/channel/ap_greenap.h"
@@ -337,17 +338,6 @@ void MacTableMoveEntry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *addr
 }
 
 // --- leaving ---------------------------------------------------------------------------------------------------------
-static void forget_setup_peer(WSC_CTRL &wsc)
-{
-    constexpr u32 sent_m8 = 24; // the peer has all it needs, and may come back with it
-    u8 cancelled;
-    if (!wsc.EapolTimerRunning || wsc.WscState == sent_m8)
-        return;
-    VSMPCancelTimer(&wsc.EapolTimer, &cancelled);
-    wsc.EapolTimerRunning = FALSE;
-    os_zero_mem(wsc.EntryAddr, sizeof wsc.EntryAddr);
-}
-
 // Off its chain and out of the counts, once. False: it is not this peer's entry, or it is leaving already.
 static bool detach(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *addr)
 {
@@ -429,8 +419,7 @@ int MacTableDeleteEntry(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr)
         if (bss) {
             tell_authenticator(pAd, entry);
             IgmpGroupDelMembers(pAd, entry->Addr, entry->wdev, entry->wcid);
-            if (os_equal_mem(bss->WscControl.EntryAddr, entry->Addr, ADDR_LEN))
-                forget_setup_peer(bss->WscControl);
+            forget_setup_peer(bss->WscControl, entry->Addr, FALSE);
         }
         entry->WscPeer = FALSE;
         drop_packets(pAd, entry);

@@ -148,14 +148,16 @@ static void read_rekeying(const PROFILE &p)
 
 static void read_pmk_cache_period(const PROFILE &p)
 {
-    constexpr u32 minute = 6000; // ticks
+    constexpr u32 minute = 6000, most = 0x7FFFFFFF / minute; // ticks, compared by their difference
     const VALUE_LIST periods = read_list(p, "PMKCachePeriod");
     for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
         const char *period = own_or_single(periods, i);
         if (!period)
             return;
         MBSS_ENTRY &bss = p.pAd->ApCfg.MBSSID[i];
-        bss.PMKCachePeriod = u32(trimmed_number(period)) * minute;
+        const u32 minutes = u32(trimmed_number(period));
+        if (minutes <= most)
+            bss.PMKCachePeriod = minutes * minute;
         LOG(LOG_CFG, LOG_TRACE, "I/F(%s%d) PMKCachePeriod=%ld\n", VN, i, bss.PMKCachePeriod);
     }
 }

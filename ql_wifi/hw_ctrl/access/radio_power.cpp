@@ -15,17 +15,7 @@
 
 namespace {
 
-constexpr u8 ALL_BANDS = 2;
-
-// The main device and those of the additional BSSs.
-template <void (*Do)(NetDevice *)>
-void for_each_device(VSMP_ADAPTER *pAd)
-{
-    Do(pAd->net_dev);
-    for (u32 bss = 1; bss < pAd->chipCap.mbss_max_num && bss < MAX_MBSSID_NUM; bss++)
-        if (NetDevice *dev = pAd->ApCfg.MBSSID[bss].wdev.if_dev)
-            Do(dev);
-}
+constexpr u8 ALL_BANDS = 2, ALL_RF = RF_CAP_2G | RF_CAP_5G;
 
 // False when ring 0 has nothing.
 bool drop_received(VSMP_ADAPTER *pAd, u32 *pending)
@@ -40,10 +30,12 @@ bool drop_received(VSMP_ADAPTER *pAd, u32 *pending)
     return pkt || *pending;
 }
 
-void switch_all_radios(VSMP_ADAPTER *pAd, u8 on)
+int switch_all_radios(VSMP_ADAPTER *pAd, u8 on)
 {
-    if (VSMP_RADIO_ON_OFF_CTRL(pAd, ALL_BANDS, on) != HWCTRL_STATUS_OK)
+    const int status = VSMP_RADIO_ON_OFF_CTRL(pAd, ALL_BANDS, on);
+    if (status != HWCTRL_STATUS_OK)
         LOG(LOG_HW, LOG_ERROR, "%s(): the firmware did not switch them to %d", __func__, on);
+    return status;
 }
 
 void own_chip(VSMP_ADAPTER *pAd)
@@ -58,20 +50,25 @@ void own_chip(VSMP_ADAPTER *pAd)
 int QLRadioOn(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const int status = VSMP_RADIO_ON_OFF_CTRL(pAd, HcGetBandByChannel(pAd, wdev->channel), RADIO_CTRL_ON);
-    HcSetRadioCurStatByChannel(pAd, wdev->channel, RADIO_STAT_ON);
+    if (status == HWCTRL_STATUS_OK)
+        HcSetRadioCurStatByChannel(pAd, wdev->channel, RADIO_STAT_ON);
     return status;
 }
 
 int QLRadioOff(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     HcSetRadioCurStatByChannel(pAd, wdev->channel, RADIO_STAT_OFF);
-    return VSMP_RADIO_ON_OFF_CTRL(pAd, HcGetBandByChannel(pAd, wdev->channel), RADIO_CTRL_OFF);
+    const int status = VSMP_RADIO_ON_OFF_CTRL(pAd, HcGetBandByChannel(pAd, wdev->channel), RADIO_CTRL_OFF);
+    if (status != HWCTRL_STATUS_OK) // it is as it was
+        HcSetRadioCurStatByChannel(pAd, wdev->channel, RADIO_STAT_ON);
+    return status;
 }
 
 void QLMlmeLpEnter(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
+    pAd->LowPower = TRUE;
     for_each_device<queue_stop>(pAd);
-    APStopByRf(pAd, wmode_2_rfic(wdev->PhyMode));
+    APStopByRf(pAd, ALL_RF);
     HcSetAllSupportedBandsRadioOff(pAd);
     msleep(1000);
     switch_all_radios(pAd, RADIO_CTRL_OFF);
@@ -80,7 +77,7 @@ void QLMlmeLpEnter(VSMP_ADAPTER *pAd, WDEV *wdev)
     FwOwn(pAd);
 }
 
-void QLMlmeLpExit(VSMP_ADAPTER *pAd)
+int QLMlmeLpExit(VSMP_ADAPTER *pAd)
 {
     own_chip(pAd);
     os_msec_delay(100);
@@ -89,15 +86,40 @@ void QLMlmeLpExit(VSMP_ADAPTER *pAd)
     if (pAd->chipOps.MCUCtrlInit)
         pAd->chipOps.MCUCtrlInit(pAd);
     flags_set(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD);
-    switch_all_radios(pAd, RADIO_CTRL_ON);
+    const int status = pAd->bDrvOwn ? switch_all_radios(pAd, RADIO_CTRL_ON) : int(HWCTRL_STATUS_FAIL);
+    if (status != HWCTRL_STATUS_OK)
+        return status;
+    pAd->LowPower = FALSE;
     HcSetAllSupportedBandsRadioOn(pAd);
     for_each_device<queue_wake>(pAd);
+    return HWCTRL_STATUS_OK;
+}
+
+int end_low_power(VSMP_ADAPTER *pAd)
+{
+    if (!pAd->LowPower)
+        return TRUE;
+    if (QLMlmeLpExit(pAd) != HWCTRL_STATUS_OK)
+        return FALSE;
+    APStartUpByRf(pAd, ALL_RF);
+    return APConfirmByRf(pAd, ALL_RF);
 }
 
 void QLTakeChipBack(VSMP_ADAPTER *pAd)
 {
+    pAd->LowPower = FALSE;
     if (!pAd->bDrvOwn && !flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST))
         own_chip(pAd);
+}
+
+void close_in_low_power(VSMP_ADAPTER *pAd, NetDevice *closes)
+{
+    if (!pAd->LowPower)
+        return;
+    if (pAd->VirtualIfCnt <= 1) // the card closes with it
+        return QLTakeChipBack(pAd);
+    end_low_power(pAd);
+    queue_stop(closes);
 }
 
 void QLHifPolling(VSMP_ADAPTER *pAd, u8 band)

@@ -395,11 +395,21 @@ void AsicSetEdcaParm(VSMP_ADAPTER *pAd, const EDCA_SET *edca, WDEV *wdev)
     may_fail(set(pAd, edca)); // the defaults of the chip serve
 }
 
+static u32 short_slot_flag(VSMP_ADAPTER *pAd, u8 channel)
+{
+    return HcGetBandByChannel(pAd, channel) ? OP_STATUS_SHORT_SLOT_BAND1 : OP_STATUS_SHORT_SLOT;
+}
+
+bool has_short_slots(VSMP_ADAPTER *pAd, u8 channel)
+{
+    return flags_any(&pAd->OpStatusFlags, short_slot_flag(pAd, channel));
+}
+
 void AsicSetSlotTime(VSMP_ADAPTER *pAd, u8 use_short, u8 channel)
 {
     const u8 band = HcGetBandByChannel(pAd, channel);
-    const u32 in_use = band ? OP_STATUS_SHORT_SLOT_BAND1 : OP_STATUS_SHORT_SLOT;
-    if (flags_any(&pAd->OpStatusFlags, in_use) == (use_short != 0))
+    const u32 in_use = short_slot_flag(pAd, channel);
+    if (has_short_slots(pAd, channel) == (use_short != 0))
         return;
     constexpr AsicOp set{"AsicSetSlotTime", &ARCH_OPS::archSetSlotTime};
     if (set(pAd, use_short ? SLOT_SHORT : SLOT_LONG, SIFS, band) == STATUS_OK) // else the next second tries again

@@ -267,7 +267,7 @@ void WifiSysRaInit(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     HW_WIFISYS_PEER_UPDATE(pAd, &req);
 }
 
-int WifiSysUpdateRa(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RA_PARAM *param)
+int WifiSysUpdateRa(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RA_PARAM *param, bool waits)
 {
     RA_PARAM *copy;
     if (os_alloc_mem(pAd, &copy, sizeof *copy) != STATUS_OK) {
@@ -279,5 +279,5 @@ int WifiSysUpdateRa(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RA_PARAM *p
     WIFISYS_REQ req{.pWdev = entry->wdev, .pPeerInfo = copy};
     req.StaRec = station_values(entry, STA_REC_STATE_CONNECT, STA_REC_RA_UPDATE);
     WifiSysAddStaRec(pAd, &tr_of(pAd, entry), req.StaRec);
-    return HW_WIFISYS_PEER_UPDATE(pAd, &req);
+    return HW_WIFISYS_RA_UPDATE(pAd, &req, waits);
 }

@@ -32,7 +32,8 @@ void WifiSysApCliLinkDown(VSMP_ADAPTER *, WDEV *, u8 cli_idx);
 
 // --- rate adaptation of a station --------------------------------------------------------------------------------
 void WifiSysRaInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
-[[nodiscard]] int WifiSysUpdateRa(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *); // 3: no memory, nothing is sent
+// 0: the firmware took it; without "waits" that it will be told. 3: no memory, nothing is sent
+[[nodiscard]] int WifiSysUpdateRa(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *, bool waits);
 
 u32 WifiSysGetBssInfoState(VSMP_ADAPTER *, u8 bss_idx); // BSS_INFO_STATE_*
 void WifiSysUpdateBssInfoState(VSMP_ADAPTER *, u8 bss_idx, u32 state);

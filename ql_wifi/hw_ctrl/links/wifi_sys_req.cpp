@@ -1,5 +1,6 @@
 #include "ql_wifi/hw_ctrl/links/wifi_sys_req.h"
 
+#include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/security/wpa/wpa_install.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
@@ -58,6 +59,20 @@ int HW_WIFISYS_PORT_OPENS(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
     return queue(pAd, HWCMD_ID_WIFISYS_PEER_UPDATE, req);
 }
 
+int HW_WIFISYS_RA_UPDATE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req, bool waits)
+{
+    int taken = STATUS_FAIL;
+    const int status = HwCtrlEnqueueCmd(pAd, {.CmdType = HWCMD_TYPE_WIFISYS,
+                                              .CmdId = HWCMD_ID_WIFISYS_PEER_UPDATE,
+                                              .NeedWait = waits,
+                                              .WaitTimeMs = 2000,
+                                              .pData = req,
+                                              .DataLen = sizeof *req,
+                                              .pRspBuf = waits ? &taken : nullptr,
+                                              .RspBufLen = waits ? u32(sizeof taken) : 0});
+    return waits && status == HWCTRL_STATUS_OK ? taken : status;
+}
+
 // --- handlers: the snapshot is sent, never the record, which may have changed again --------------------------------
 void refuse_station(VSMP_ADAPTER *pAd, u8 wcid)
 {
@@ -85,6 +100,15 @@ static void send_station(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req, u32 features
         refuse_station(pAd, sta.WlanIdx);
 }
 
+// The beacon watch looks after BSSs. A link without its own in the chip would believe to be connected: it joins anew.
+static void send_bss(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
+{
+    const auto send = [&] { return AsicBssInfoUpdate(pAd, req.BssInfo) == STATUS_OK; };
+    const bool connects = req.pWdev->wdev_type == WDEV_TYPE_APCLI && req.BssInfo.State >= BSS_INFO_STATE_ACTIVE;
+    if (!send() && connects && !send()) // an answer may have been lost
+        may_fail(ask_to_disconnect(pAd, req.pWdev->func_idx, APCLI_DISCONNECT_SUB_NONE)); // nobody else would tell it
+}
+
 static void send_records(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 {
     const WIFISYS_DEV_INFO &dev = req.DevInfo;
@@ -94,7 +118,7 @@ static void send_records(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
         req.pWdev->DevInfo.Acked = dev.Active && status == STATUS_OK;
     }
     if (req.BssInfo.BssInfoFeature)
-        AsicBssInfoUpdate(pAd, req.BssInfo);
+        send_bss(pAd, req);
     send_station(pAd, req, req.StaRec.EnableFeature);
 }
 
@@ -121,7 +145,7 @@ static void link_down(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
         set_link_tx_burst(pAd, req.pWdev, FALSE);
     // A link that came up again meanwhile has chosen its set already.
     if (req.BssInfo.BssInfoFeature && req.pWdev->bss_info_argument.State == BSS_INFO_STATE_NONE)
-        HcReleaseEdca(pAd, req.pWdev);
+        leave_edca_set(pAd, req.pWdev);
 }
 
 static void peer_up(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
@@ -157,14 +181,18 @@ static void peer_down(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
         forget_protection(pAd, req.pWdev);
 }
 
-static void peer_update(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
+static int peer_update(VSMP_ADAPTER *pAd, HWCTRL_REQ *request)
 {
+    if (request->DataLen < sizeof(WIFISYS_REQ))
+        return request_too_short(request, sizeof(WIFISYS_REQ));
+    const auto &req = *static_cast<const WIFISYS_REQ *>(request->pData);
     u32 features = req.StaRec.EnableFeature;
     if ((features & STA_REC_RA_UPDATE) && req.pPeerInfo) {
-        AsicRaParamStaRecUpdate(pAd, req.StaRec.WlanIdx, static_cast<const RA_PARAM *>(req.pPeerInfo),
-                                STA_REC_RA_UPDATE);
+        const int status = AsicRaParamStaRecUpdate(pAd, req.StaRec.WlanIdx,
+                                                   static_cast<const RA_PARAM *>(req.pPeerInfo), STA_REC_RA_UPDATE);
         os_free_mem(req.pPeerInfo);
-        return;
+        HwCtrlRespond(pAd, request, &status, sizeof status);
+        return status;
     }
     // Rate adaptation gets a message for each of its elements, the common settings first.
     for (const u32 alone : {STA_REC_RA_COMM_CFG, STA_REC_RA}) {
@@ -172,6 +200,7 @@ static void peer_update(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
         features &= ~alone;
     }
     send_station(pAd, req, features);
+    return 0;
 }
 
 static void free_peer_info(VSMP_ADAPTER *, const void *data)
@@ -186,6 +215,6 @@ HWCTRL_TABLE_ROW wifi_sys_requests[] = {
     {HWCMD_ID_WIFISYS_CLOSE, on_record<close>},
     {HWCMD_ID_WIFISYS_PEER_LINKDOWN, on_record<peer_down>},
     {.CmdId = HWCMD_ID_WIFISYS_PEER_LINKUP, .CmdHdlr = on_record<peer_up>, .Release = free_peer_info},
-    {.CmdId = HWCMD_ID_WIFISYS_PEER_UPDATE, .CmdHdlr = on_record<peer_update>, .Release = free_peer_info},
+    {.CmdId = HWCMD_ID_WIFISYS_PEER_UPDATE, .CmdHdlr = peer_update, .Release = free_peer_info},
     {HWCMD_ID_END},
 };

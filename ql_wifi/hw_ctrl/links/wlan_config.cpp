@@ -356,7 +356,7 @@ int wlan_operate_set_frag_thld(WDEV *wdev, u32 bytes)
 
 static int tell_rts_thld(WDEV *wdev)
 {
-    if (wdev->wpf_op && wdev->sys_handle) // without a device yet, a BSS is only configured
+    if (wdev->wpf_op && HcIsRadioAcq(wdev)) // what is closed is only configured
         return HW_SET_RTS_THLD(wdev->sys_handle, wdev, wdev->wpf_op->ht.rts_pkt_thld, wdev->wpf_op->ht.rts_len_thld);
     return 0;
 }
@@ -373,6 +373,22 @@ int wlan_operate_set_rts_len_thld(WDEV *wdev, u32 bytes)
 {
     set(wdev, OP_HT, &HT_OPER::rts_len_thld, bytes);
     return tell_rts_thld(wdev);
+}
+
+int set_rts_len_thld_of_band(WDEV *wdev, u32 bytes)
+{
+    VSMP_ADAPTER *pAd = wdev->sys_handle;
+    const u8 band = HcGetBandByWdev(wdev);
+    WDEV *serves = HcIsRadioAcq(wdev) ? wdev : first_open_bss(pAd, band);
+    if (serves && HW_SET_RTS_THLD(pAd, serves, wlan_operate_get_rts_pkt_thld(serves), bytes) != 0)
+        return -1;
+    for (WDEV *other : pAd->wdev_list) {
+        if (!other || HcGetBandByWdev(other) != band)
+            continue;
+        wlan_config_set_rts_len_thld(other, bytes);
+        set(other, OP_HT, &HT_OPER::rts_len_thld, bytes);
+    }
+    return 0;
 }
 
 HT_OPERATION *wlan_operate_get_addht(WDEV *wdev) { return wdev->wpf_op ? &wdev->wpf_op->ht_status.addht : nullptr; }

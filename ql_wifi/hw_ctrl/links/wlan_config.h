@@ -74,6 +74,7 @@ u8 wlan_operate_get_rts_pkt_thld(const WDEV *);
 int wlan_operate_set_rts_pkt_thld(WDEV *, u8 packets);
 u32 wlan_operate_get_rts_len_thld(const WDEV *);
 int wlan_operate_set_rts_len_thld(WDEV *, u32 bytes);
+int set_rts_len_thld_of_band(WDEV *, u32 bytes); // a radio has one for all its interfaces. Also for their next start
 
 HT_OPERATION *wlan_operate_get_addht(WDEV *); // null without a slot
 u16 wlan_operate_get_non_gf_sta(const WDEV *);

@@ -111,14 +111,13 @@ void RAInit(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     raWrapperEntryRestore(pAd, entry, &entry->RaEntry);
 }
 
-void RAParamUpdate(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RA_PARAM *param)
+int RAParamUpdate(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RA_PARAM *param, bool waits)
 {
     if (entry->RaEntry.fgRaValid != 1)
-        return;
+        return STATUS_OK;
     LOG(LOG_RA, LOG_TRACE, "%s, Field=%d\n", __func__, param->Type);
     raWrapperEntrySet(pAd, entry, &entry->RaEntry);
-    if (pAd->chipCap.fw_rate_adapt)
-        may_fail(WifiSysUpdateRa(pAd, entry, param)); // rates then stay as they are
+    return pAd->chipCap.fw_rate_adapt ? WifiSysUpdateRa(pAd, entry, param, waits) : STATUS_OK;
 }
 
 void VSMPSetSupportMCS(VSMP_ADAPTER *, u8 op_mode, MAC_TABLE_ENTRY *entry, const PEER_RATES *peer)

@@ -5,8 +5,9 @@
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/records/netdev.h"
 
-void RAInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);                          // at association
-void RAParamUpdate(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *); // later; nothing before RAInit
+void RAInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *); // at association
+// Nothing before RAInit. With "waits" it is not 0 when the firmware refused; the management task may not wait.
+int RAParamUpdate(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *, bool waits);
 
 // What the station and the interface both support. Lengths are 0 where the peer has no such element.
 struct PEER_RATES {

@@ -66,7 +66,7 @@ void write_to_station_table(VSMP_ADAPTER *pAd, const FixedRate &rate, u8 stbc)
     QlAsicTxCapAndRateTableUpdate(pAd, rate[Wcid], &cap, rates, rate[SpeEn] != 0);
 }
 
-// False: there is no such station.
+// False: there is no such station, or the firmware does not take it.
 bool apply(VSMP_ADAPTER *pAd, const FixedRate &rate, bool fallback)
 {
     MAC_TABLE_ENTRY *entry = &pAd->MacTab.Content[rate[Wcid]];
@@ -74,6 +74,9 @@ bool apply(VSMP_ADAPTER *pAd, const FixedRate &rate, bool fallback)
         return false;
 
     const bool vht = rate[Mode] == MODE_VHT;
+    const TX_RATE_WORD rate_before = entry->HTPhyMode;
+    const u32 last_before = entry->LastTxRate;
+    const u8 automatic_before = entry->fgAutoTxRateSwitch;
     const u8 stbc = raStbcSettingCheck(rate[Stbc] != 0, rate[Mode], rate[Mcs], rate[VhtNss], 0, 0);
     entry->HTPhyMode = {.MCS = u16(vht ? rate[Mcs] + ((rate[VhtNss] - 1) << 4) : rate[Mcs]),
                         .ldpc = rate[Ldpc] != 0,
@@ -99,8 +102,12 @@ bool apply(VSMP_ADAPTER *pAd, const FixedRate &rate, bool fallback)
                          .Ldpc = u8(rate[Ldpc] ? 3 : 0),
                          .SpeEn = rate[SpeEn] != 0,
                          .Is5G = rate[Is5G] != 0};
-    RAParamUpdate(pAd, entry, &param);
-    return true;
+    if (RAParamUpdate(pAd, entry, &param, true) == STATUS_OK)
+        return true;
+    entry->HTPhyMode = rate_before;
+    entry->LastTxRate = pAd->LastTxRate = last_before;
+    entry->fgAutoTxRateSwitch = automatic_before;
+    return false;
 }
 
 int set_fixed_rate(VSMP_ADAPTER *pAd, char *value, bool fallback, const char *caller)

@@ -136,6 +136,7 @@ static void RcRadioInit(HDEV_CFG *cfg, u8 dbdc_mode)
         phy.RfCap = rf_cap_of_band(pAd, band, dbdc_mode);
         const bool on_2g = phy.RfCap & RF_CAP_2G;
         phy.RadioCtrl = {.BandIdx = u8(band),
+                         .CurStat = RADIO_STAT_ON,
                          .PhyMode = on_2g ? WMODE_B : WMODE_A,
                          .Channel = on_2g ? FIRST_CHANNEL_2G : FIRST_CHANNEL_5G,
                          .ExtCha = EXT_CHA_UNASSIGNED,
@@ -174,15 +175,18 @@ static void settle_mode_and_channel(HDEV_RADIO_CTRL *radio, const WDEV *wdev)
     if (wdev->wdev_type == WDEV_TYPE_STA && mode) {
         radio->PhyMode = mode;
         radio->Channel = wdev->channel;
+        radio->IsChannelSet = TRUE;
     } else if (wmode_band_equal(mode, radio->PhyMode)) {
         radio->PhyMode |= mode;
     } else if (wdev->wdev_idx == 0) {
         radio->PhyMode = mode;
         radio->Channel = wdev->channel;
+        radio->IsChannelSet = FALSE;
     }
-    const bool untouched = radio->Channel == default_channel(radio->PhyMode);
-    if (untouched && wdev->wdev_type != WDEV_TYPE_APCLI && wdev->channel)
-        radio->Channel = wdev->channel;
+    if (radio->IsChannelSet || wdev->wdev_type == WDEV_TYPE_APCLI || !wdev->channel)
+        return;
+    radio->Channel = wdev->channel;
+    radio->IsChannelSet = TRUE;
 }
 
 static HDEV_OBJ *RcAcquiredBandForObj(HDEV_CFG *cfg, WDEV *wdev)
@@ -195,7 +199,6 @@ static HDEV_OBJ *RcAcquiredBandForObj(HDEV_CFG *cfg, WDEV *wdev)
     HDEV *band = RcGetHdevByPhyMode(cfg, wdev->PhyMode);
     if (!band)
         return nullptr;
-    band->pRadioCtrl->CurStat = RADIO_STAT_ON;
     settle_mode_and_channel(band->pRadioCtrl, wdev);
 
     HDEV_OBJ *obj = &cfg->Obj[slot];

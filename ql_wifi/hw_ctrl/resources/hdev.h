@@ -47,6 +47,7 @@ u8 HcGetExtCha(VSMP_ADAPTER *, u8 channel);
 u8 HcGetAmountOfBand(VSMP_ADAPTER *);
 
 // Only noted here: the chip is switched by who asks for it.
+int HcIsBandOff(VSMP_ADAPTER *, const WDEV *); // that serves the interface, also while it is closed
 void HcSetRadioCurStatByChannel(VSMP_ADAPTER *, u8 channel, u8 state); // RADIO_STAT_*
 void HcSetAllSupportedBandsRadioOff(VSMP_ADAPTER *);
 void HcSetAllSupportedBandsRadioOn(VSMP_ADAPTER *);

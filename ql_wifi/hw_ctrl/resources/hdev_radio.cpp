@@ -130,6 +130,11 @@ u8 HcGetTxRingIdx(VSMP_ADAPTER *, const WDEV *wdev) { return band_idx_of(wdev) ?
 u8 HcGetWmmIdx(VSMP_ADAPTER *, const WDEV *wdev) { return band_of(wdev) ? wdev->pHObj->WmmIdx : 0; }
 
 // --- radio states ------------------------------------------------------------------------------------------------
+int HcIsBandOff(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    return pAd->pHdevCfg->PhyCtrl[band_idx_of(wdev)].RadioCtrl.CurStat == RADIO_STAT_OFF;
+}
+
 void HcSetRadioCurStatByChannel(VSMP_ADAPTER *pAd, u8 channel, u8 state)
 {
     if (HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel))
@@ -213,6 +218,7 @@ int HcUpdatePhyMode(VSMP_ADAPTER *pAd, u8 phy_mode)
     } else {
         radio->PhyMode = phy_mode;
         radio->Channel = default_channel(phy_mode);
+        radio->IsChannelSet = FALSE;
         RcUpdateBandCtrl(pAd->pHdevCfg);
     }
 
@@ -248,6 +254,7 @@ int HcUpdateChannel(VSMP_ADAPTER *pAd, u8 channel)
     if (!band)
         return no_such_channel(__func__, channel);
     band->pRadioCtrl->Channel = channel;
+    band->pRadioCtrl->IsChannelSet = channel != 0;
     if (!mode_fits_channel(band->pRadioCtrl->PhyMode, channel))
         return -1;
     LOG(LOG_ANY, LOG_INFO, "Is the same band,.not need to do more change");

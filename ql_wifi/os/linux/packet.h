@@ -31,6 +31,7 @@ enum : u8 {
     PKT_KIND_IPV4 = 0x04,
     PKT_KIND_VLAN = 0x10,
     PKT_KIND_LLC_SNAP = 0x20,
+    PKT_KIND_TEST = 0x40, // of the test mode
 };
 
 inline PacketMarks &packet_marks(NDIS_PACKET *pkt)

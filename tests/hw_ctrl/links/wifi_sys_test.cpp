@@ -175,7 +175,7 @@ TEST(WifiSys, WhatARequestOwnsIsFreedWhateverBecomesOfIt)
     const auto visit = [&](const std::string &what) {
         MAC_TABLE_ENTRY *entry = radio.join(wdev);
         const RA_PARAM param{.Type = RA_PARAM_SMPS};
-        const int status = WifiSysUpdateRa(pAd, entry, &param);
+        const int status = WifiSysUpdateRa(pAd, entry, &param, false);
         radio.leave(entry);
         radio.run();
         EXPECT_EQ(before, radio.board.kernel.ledger()) << what << '\n' << radio.board.kernel.describe(before);

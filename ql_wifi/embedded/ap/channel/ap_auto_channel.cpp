@@ -485,6 +485,7 @@ int AutoChSelScanStart(VSMP_ADAPTER *pAd, WDEV *wdev)
     if (pAd->ApScanRunning || IsHcRadioCurStatOffByWdev(wdev) ||
         !MlmeEnqueue(pAd, AUTO_CH_SEL_STATE_MACHINE, AUTO_CH_SEL_MSG_SCAN_REQ, 0, nullptr, 0))
         return FALSE;
+    PartialScanInit(pAd); // one of them at a time
     pAd->AutoChCtrl.ScanWdevIdx = wdev->wdev_idx;
     pAd->ScanWdev = wdev;
     pAd->ApScanRunning = TRUE;

@@ -79,6 +79,8 @@ int ApSiteSurvey_by_wdev(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_typ
         request.SsidLen = u8(ssid->Length);
         os_move_mem(request.Ssid, ssid->Ssid, request.SsidLen);
     }
+    if (choose_channel) // it looks at all of them
+        PartialScanInit(pAd);
     // Queued first: without it nobody would bring the beacons back.
     if (!MlmeEnqueue(pAd, AP_SYNC_STATE_MACHINE, AP_SYNC_MSG_MLME_SCAN_REQ, sizeof request, &request,
                      u32(wdev->wdev_idx)))
@@ -104,6 +106,9 @@ int ApScanRunning(VSMP_ADAPTER *pAd)
 // A request may still wait in the queue: the machine that has nothing to end drops the message.
 bool ApCancelSurvey(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
+    const WDEV *by_parts = pAd->ScanCtrl.PartialScan.pwdev;
+    if (by_parts && HcGetBandByWdev(by_parts) == HcGetBandByWdev(wdev))
+        PartialScanInit(pAd); // its next part would find another channel, or bring the radio back to the old one
     if (!pAd->ApScanRunning || HcGetBandByWdev(wdev) != HcGetBandByWdev(scanning_wdev(pAd)))
         return false;
     pAd->AutoChCtrl.Interrupted = pAd->ApCfg.AutoChannelAtBootup == 1 || AutoChSelScanRunning(pAd);

@@ -188,7 +188,7 @@ void start_interface(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     WDEV *wdev = &link.wdev;
     fill_in_security(wdev->SecConfig);
-    may_fail(WifiSysOpen(pAd, wdev)); // whoever opens it looks at what came up
+    may_fail(WifiSysOpen(pAd, wdev)); // a link without an interface joins nobody, and ApCliIfUp says so each time
     VSMPSetPhyMode(pAd, wdev, wdev->PhyMode);
     VSMPUpdateRateInfo(wdev->PhyMode & (is_5g_channel(wdev->channel) ? WMODE_5G : WMODE_2G), wdev);
     WscUUIDInit(pAd, link.ifIndex, TRUE);
@@ -334,7 +334,8 @@ void ApCliIfUp(VSMP_ADAPTER *pAd)
         return;
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
         const bool is_open = link.DevCreated && HcIsRadioAcq(&link.wdev) && VsmpOSNetDevIsUp(link.wdev.if_dev);
-        if (!is_open || !may_connect(link) || link.bValid || is_silenced(pAd, link.wdev) || waits_for_radar(pAd, link))
+        if (!is_open || !may_connect(link) || link.bValid || waits_for_band(pAd, link.wdev) ||
+            waits_for_radar(pAd, link))
             continue;
         LOG(LOG_CLIENT, LOG_TRACE, "(%s) ApCli interface[%d] startup.\n", __func__, link.ifIndex);
         MlmeEnqueue(pAd, APCLI_CTRL_STATE_MACHINE, APCLI_CTRL_MSG_JOIN_REQ, 0, nullptr, link.ifIndex);

@@ -126,7 +126,7 @@ static int Set_ApCli_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *text)
     if (!VsmpOSNetDevIsUp(wdev->if_dev) || (!model && !HcIsRfRun(pAd, wmode_2_rfic(mode))))
         return FALSE;
     const LinkHold hold(pAd, link);
-    may_fail(WifiSysClose(pAd, wdev)); // gives its radio back; what comes up is looked at below
+    may_fail(WifiSysClose(pAd, wdev)); // gives its radio back
     wdev->PhyMode = pAd->CommonCfg.dbdc_mode ? mode : model->wdev.PhyMode;
     wdev->channel = HcGetChannelByRf(pAd, wmode_2_rfic(wdev->PhyMode));
     if (model)

@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
+#include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
@@ -357,7 +358,7 @@ void VSMPInsertRepeaterEntry(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
 // --- and gone ------------------------------------------------------------------------------------------------------
 void remove_proxy_client(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
 {
-    if (client->Leaving)
+    if (client->Leaving) // its place may soon be another's
         return;
     client->Leaving = TRUE;
     if (HW_REMOVE_REPT_ENTRY(pAd, client->LinkIdx, client->CliIdx) != STATUS_OK)
@@ -514,7 +515,7 @@ void VSMPRepeaterReconnectionCheck(VSMP_ADAPTER *pAd)
         return;
     for (u32 i = 0; i < MAX_APCLI_NUM; i++) {
         APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[i];
-        if (!VsmpOSNetDevIsUp(link.wdev.if_dev) || link.Enable != 1 || link.Holds)
+        if (!VsmpOSNetDevIsUp(link.wdev.if_dev) || !may_connect(link))
             continue;
         LOG(LOG_CLIENT, LOG_TRACE, " %s(): i=%d,%d,%d,%d,%d,%d", __func__, i, ApScanRunning(pAd),
             link.ApCliAutoConnectRunning, link.AutoConnectMode, link.ScanPending,
@@ -524,12 +525,9 @@ void VSMPRepeaterReconnectionCheck(VSMP_ADAPTER *pAd)
             !lost_its_network(link) || s32(now - pAd->ReptScanTime[i]) <= s32(pause_s * OS_HZ))
             continue;
         pAd->ReptScanTime[i] = now;
-        SURVEY_SSID wanted{.Length = link.WantedSsidLen};
-        os_move_mem(wanted.Ssid, link.WantedSsid, link.WantedSsidLen);
-        char name[SSID_LEN_MAX + 1] = {};
-        os_move_mem(name, link.WantedSsid, link.WantedSsidLen);
-        LOG(LOG_CLIENT, LOG_TRACE, " %s(): Scan channels for AP (%s)", __func__, static_cast<const char *>(name));
-        link.ApCliAutoConnectRunning = ApSiteSurvey_by_wdev(pAd, &wanted, SCAN_ACTIVE, FALSE, &link.wdev) == TRUE;
+        LOG(LOG_CLIENT, LOG_TRACE, " %s(): Scan channels for AP (%s)", __func__,
+            SSID_TEXT(link.WantedSsid, link.WantedSsidLen).text);
+        may_fail(start_automatic_connect(pAd, link)); // again after the pause
     }
 }
 

@@ -104,6 +104,7 @@ static int Set_BasicRate_Proc(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     pAd->CommonCfg.BasicRateBitmap = pAd->CommonCfg.BasicRateBitmapOld = rates;
     MlmeUpdateTxRates(pAd, FALSE, pAd->OS_Handle->ioctl_if);
+    MlmeUpdateHtTxRates(pAd, u8(pAd->OS_Handle->ioctl_if)); // where it has some
     follow_up(pAd, nullptr, THEN_ALL_BEACONS);
     LOG(LOG_CFG, LOG_TRACE, "Set_BasicRate_Proc::(BasicRateBitmap=0x%08lx)\n", rates);
     return TRUE;

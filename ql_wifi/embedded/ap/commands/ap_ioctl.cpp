@@ -138,7 +138,6 @@ static constexpr IOCTL_CODE_ROW kCodes[] = {
     {CMD_VSPRIV_IOCTL_SIOCGIWAP, ap_address},
     {CMD_VSPRIV_IOCTL_SIOCGIFHWADDR, hardware_address},
     {CMD_VSPRIV_IOCTL_SIOCGIWESSID, ssid_of},
-    {CMD_VSPRIV_IOCTL_AP_MAX_RATE_GET, ioctl_to_come},
 };
 
 int VSMP_AP_IoctlHandle(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, u32 code, u32 subcode, void *data, uptr extra)

@@ -38,7 +38,6 @@ enum : u32 {
     CMD_VSPRIV_IOCTL_SIOCGIWAP = 36,     // u8[6], out; extra: private flags
     CMD_VSPRIV_IOCTL_SIOCGIFHWADDR = 37, // answers into the request's buffer
     CMD_VSPRIV_IOCTL_SIOCGIWESSID = 38,  // SSID_REQ
-    CMD_VSPRIV_IOCTL_AP_MAX_RATE_GET = 39,
 };
 
 struct SSID_REQ {

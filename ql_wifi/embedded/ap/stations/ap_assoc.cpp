@@ -145,11 +145,8 @@ void begin_wps(Joining &j)
     if (!wps_usable(wsc))
         return;
     // A request for another network is dropped, and ends nothing here.
-    if (names_this_ssid(j) && os_equal_mem(wsc.EntryAddr, j.info.Addr2, ADDR_LEN)) {
-        os_zero_mem(wsc.EntryAddr, ADDR_LEN);
-        VSMPCancelTimer(&wsc.EapolTimer, nullptr);
-        wsc.EapolTimerRunning = FALSE;
-    }
+    if (names_this_ssid(j))
+        forget_setup_peer(wsc, j.info.Addr2, TRUE);
     if (!j.info.RsnIeLen && j.wdev->SecConfig.AuthMode & AKM_KIND_WPA && wsc.WscConfMode)
         j.pEntry->WscCapable = j.info.bWscCapable = TRUE;
 }
@@ -410,14 +407,15 @@ void take_ht(Joining &j)
         heed_intolerance(j);
 
     pEntry->MaxHTPhyMode.MCS = get_ht_max_mcs(pAd, j.wdev->DesiredHtPhyInfo.MCSSet, cap.MCSSet);
-    const u8 wanted = u8(j.mbss->DesiredTxSetting.MCS);
+    os_move_mem(pEntry->HtMcsSet, cap.MCSSet, sizeof pEntry->HtMcsSet);
+    const u8 wanted = usable_mcs(pAd, j.wdev, pEntry).mcs;
     if (wanted != MCS_AUTO) {
         LOG(LOG_SEC, LOG_TRACE, "@@@ IF-vn%d DesiredTransmitSetting.field.MCS = %d\n", j.wdev->func_idx, wanted);
-        set_ht_fixed_mcs(pAd, pEntry, wanted, u8(j.wdev->HTPhyMode.MCS));
+        pEntry->MaxHTPhyMode.MCS = wanted & 0x3F;
+        set_ht_fixed_mcs(pAd, pEntry, wanted, wanted);
     }
     set_sta_ht_cap(pAd, pEntry, &cap);
     pEntry->HtCapInfo = cap.Info;
-    os_move_mem(pEntry->HtMcsSet, cap.MCSSet, sizeof pEntry->HtMcsSet);
     pEntry->HtTxBfCap = cap.TxBFCap;
     if (speaks_vht(j))
         take_vht(j);
@@ -471,8 +469,8 @@ void choose_tx_rate(Joining &j)
         return;
     }
     pEntry->fgAutoTxRateSwitch = FALSE;
-    pEntry->HTPhyMode.MCS =
-        pEntry->HTPhyMode.MODE == MODE_VHT ? setting.MCS + 16 * (wlan_config_get_tx_stream(j.wdev) - 1) : setting.MCS;
+    const MCS_USE use = usable_mcs(j.pAd, j.wdev, pEntry);
+    pEntry->HTPhyMode.MCS = (pEntry->HTPhyMode.MODE == MODE_VHT ? use.mcs | (use.streams - 1) << 4 : use.mcs) & 0x3F;
     VSMPUpdateLegacyTxSetting(setting.FixedTxMode, pEntry);
 }
 
@@ -561,7 +559,7 @@ void start_keys(Joining &j)
             return;
         }
         pEntry->WscPeer = 3;
-        os_zero_mem(j.mbss->WscControl.EntryAddr, ADDR_LEN);
+        forget_setup_peer(j.mbss->WscControl, pEntry->Addr, TRUE);
         take_addresses(j);
         os_move_mem(sec.PMK, j.wdev->SecConfig.PMK, sizeof sec.PMK);
         arm_handshake(j);

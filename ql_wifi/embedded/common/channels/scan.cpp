@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
@@ -146,9 +147,10 @@ void tune_back(VSMP_ADAPTER *pAd, WDEV *wdev)
 // The survey at the start measured the channels: the access point moves to the best one. False: nobody will restart it.
 bool move_to_best(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    wdev->channel = SelectBestChannel(pAd, pAd->ApCfg.AutoChannelAlg, wdev);
+    const u8 best = SelectBestChannel(pAd, pAd->ApCfg.AutoChannelAlg, wdev);
     pAd->ApCfg.AutoChannelAtBootup = 0;
-    HcUpdateChannel(pAd, wdev->channel);
+    HcUpdateChannel(pAd, best);
+    remember_channel(pAd, best);
     N_ChannelCheck(pAd, wdev->PhyMode, wdev->channel);
     const u8 rf = wmode_2_rfic(wdev->PhyMode);
     return VSEnqueueInternalCmd(pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf) == 0;

@@ -2,6 +2,8 @@
 
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
+#include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
@@ -78,6 +80,19 @@ static int chan_list_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     for (u32 i = 0; i < pAd->ChannelListNum; i++)
         static_cast<u8 *>(call.data)[i] = pAd->ChannelList[i].Channel;
+    return 0;
+}
+
+static int freq_list_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+{
+    for (u32 i = 0; i < pAd->ChannelListNum; i++)
+        VSMP_MapChannelID2KHZ(pAd->ChannelList[i].Channel, static_cast<u32 *>(call.data) + i);
+    return 0;
+}
+
+static int beacon_update(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
+{
+    UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
     return 0;
 }
 
@@ -338,11 +353,11 @@ static constexpr IOCTL_CODE_ROW kCodes[] = {
     {CMD_VSPRIV_IOCTL_SANITY_CHECK, sanity_check},
     {CMD_VSPRIV_IOCTL_CSR_BASE_ADDRESS, csr_base_address},
     {CMD_VSPRIV_IOCTL_PCIE_INIT, pcie_init},
-    {CMD_VSPRIV_IOCTL_BEACON_UPDATE, ioctl_to_come},
+    {CMD_VSPRIV_IOCTL_BEACON_UPDATE, beacon_update},
     {CMD_VSPRIV_IOCTL_RXPATH_GET, rxpath_get},
     {CMD_VSPRIV_IOCTL_CHAN_LIST_NUM_GET, chan_list_num_get},
     {CMD_VSPRIV_IOCTL_CHAN_LIST_GET, chan_list_get},
-    {CMD_VSPRIV_IOCTL_FREQ_LIST_GET, ioctl_to_come},
+    {CMD_VSPRIV_IOCTL_FREQ_LIST_GET, freq_list_get},
     {CMD_VSPRIV_IOCTL_VIRTUAL_INF_UP, virtual_inf_up},
     {CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, virtual_inf_down},
     {CMD_VSPRIV_IOCTL_VIRTUAL_INF_GET, virtual_inf_get},

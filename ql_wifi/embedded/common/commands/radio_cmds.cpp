@@ -8,10 +8,11 @@
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
 #include "ql_wifi/mac/mib.h"
 #include "ql_wifi/mcu/cmd_mac.h"
 #include "ql_wifi/os/linux/memory.h"
-#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/test_mode/ate_rx.h"
 
 static s32 number(const char *text) { return os_str_tol(text, nullptr, 10); }
 
@@ -64,7 +65,8 @@ static int Set_RTSThreshold_Proc(VSMP_ADAPTER *pAd, char *value)
     if (!*value || !wdev)
         return FALSE;
     const u32 bytes = u32(number(value));
-    wlan_operate_set_rts_len_thld(wdev, bytes);
+    if (set_rts_len_thld_of_band(wdev, bytes) != 0)
+        return FALSE;
     LOG(LOG_CFG, LOG_OFF, "%s: set wdev%d rts length threshold=%d(0x%x)\n", __func__, wdev->wdev_idx, bytes, bytes);
     return TRUE;
 }
@@ -77,9 +79,24 @@ static int Set_FragThreshold_Proc(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     s32 bytes = number(value);
     bytes = bytes < least || bytes > most ? most : bytes & ~1;
+    wlan_config_set_frag_thld(wdev, u32(bytes)); // for its next start as well
     wlan_operate_set_frag_thld(wdev, u32(bytes));
     LOG(LOG_CFG, LOG_OFF, "%s::set wdev%d FragThreshold=%d)\n", __func__, wdev->wdev_idx, bytes);
     return TRUE;
+}
+
+static int Set_TxBurst_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    const s32 on = number(value);
+    if (on < 0 || on > 1)
+        return FALSE;
+    pAd->CommonCfg.bEnableTxBurst = u8(on);
+    bool taken = true;
+    for (WDEV *wdev : pAd->wdev_list)
+        if (wdev && HcGetEdca(pAd, wdev))
+            taken &= VSMP_SET_TX_BURST(pAd, wdev, u8(on)) == HWCTRL_STATUS_OK;
+    LOG(LOG_CFG, LOG_TRACE, "Set_TxBurst_Proc::(TxBurst=%d)\n", on);
+    return taken;
 }
 
 // --- power ----------------------------------------------------------------------------------------------------------
@@ -160,8 +177,7 @@ static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"TxPreamble",
      set_value<VALUE_ROW{
          .field = &COMMON_CONFIG::TxPreamble, .most = 1, .line = "Set_TxPreamble_Proc::(TxPreamble=%ld)\n"}>},
-    {"TxBurst", set_value<VALUE_ROW{
-                    .field = &COMMON_CONFIG::bEnableTxBurst, .most = 1, .line = "Set_TxBurst_Proc::(TxBurst=%d)\n"}>},
+    {"TxBurst", Set_TxBurst_Proc},
     {"PktAggregate", Set_PktAggregate_Proc},
     {"RTSThreshold", Set_RTSThreshold_Proc},
     {"FragThreshold", Set_FragThreshold_Proc},

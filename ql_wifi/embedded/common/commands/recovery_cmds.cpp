@@ -67,20 +67,19 @@ int Set_Lp_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const MBSS_ENTRY *bss = bss_numbered_like_request(pAd);
     const bool enters = number(value) != 0;
-    if (!bss || enters != bool(pAd->bDrvOwn))
+    if (!bss || enters == bool(pAd->LowPower))
         return bss != nullptr;
-    const u8 rf = wmode_2_rfic(bss->wdev.PhyMode);
-    if (enters) {
-        end_announced_move(pAd, &bss->wdev);
-        APStopByRf(pAd, rf);
-        MlmeLpEnter(pAd);
-        LOG(LOG_CFG, LOG_TRACE, "==>Set_Lp_Proc (Enetr)\n");
-        return !pAd->bDrvOwn;
+    if (!enters) {
+        LOG(LOG_CFG, LOG_TRACE, "==>Set_Lp_Proc (Exit)\n");
+        return MlmeLpExit(pAd);
     }
-    MlmeLpExit(pAd);
-    APStartUpByRf(pAd, rf);
-    LOG(LOG_CFG, LOG_TRACE, "==>Set_Lp_Proc (Exit)\n");
-    return pAd->bDrvOwn && APConfirmByRf(pAd, rf);
+    end_announced_move(pAd, &bss->wdev);
+    MlmeLpEnter(pAd);
+    LOG(LOG_CFG, LOG_TRACE, "==>Set_Lp_Proc (Enetr)\n");
+    if (!pAd->bDrvOwn)
+        return TRUE;
+    MlmeLpExit(pAd); // the firmware did not take the chip
+    return FALSE;
 }
 
 int set_manual_rdg(VSMP_ADAPTER *pAd, char *value)

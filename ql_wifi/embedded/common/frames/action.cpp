@@ -34,7 +34,7 @@ FrameView view_of(const MLME_QUEUE_ELEM *elem) { return {{elem->Msg, elem->MsgLe
 void tell_rate_adaptation(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 what)
 {
     const RA_PARAM param{.Type = what};
-    RAParamUpdate(pAd, entry, &param);
+    RAParamUpdate(pAd, entry, &param, false);
 }
 
 // --- HT -------------------------------------------------------------------------------------------------------------

@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/modes/ht_station.h"
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
@@ -158,19 +159,6 @@ void VSMPSetHT(VSMP_ADAPTER *pAd, const HT_PHY_MODE *wanted, WDEV *wdev)
 }
 
 // --- one interface --------------------------------------------------------------------------------------------------
-static u8 possible_mcs(const WDEV *wdev, u8 mcs, u8 streams)
-{
-    if (streams == 1 && mcs >= 8 && mcs <= 15) {
-        LOG(LOG_MGMT, LOG_WARN, "%s: MCS(%d) is invalid in 1S, reset it as MCS_7", "VSMPSetIndividualHT", mcs);
-        return 7;
-    }
-    if (mcs == 32 && wlan_operate_get_ht_bw(wdev) == HT_BW_20M) {
-        LOG(LOG_MGMT, LOG_WARN, "%s: MCS_32 is only supported in 40-MHz, reset it as MCS_0", "VSMPSetIndividualHT");
-        return 0;
-    }
-    return mcs;
-}
-
 static bool ht_allowed(const VSMP_ADAPTER *pAd, const WDEV *wdev, u32 apidx)
 {
     const u32 cipher = wdev->SecConfig.PairwiseCipher;
@@ -193,8 +181,7 @@ void VSMPSetIndividualHT(VSMP_ADAPTER *pAd, u32 apidx, u8 channel)
         LOG(LOG_MGMT, LOG_ERROR, "%s: invalid apidx(%d)", __func__, apidx);
         return;
     }
-    APCLI_ENTRY *link = is_link ? &pAd->ApCfg.ApCliTab[apidx - APCLI_IDX_BASE] : nullptr;
-    WDEV *wdev = link ? &link->wdev : &pAd->ApCfg.MBSSID[apidx].wdev;
+    WDEV *wdev = is_link ? &pAd->ApCfg.ApCliTab[apidx - APCLI_IDX_BASE].wdev : &pAd->ApCfg.MBSSID[apidx].wdev;
     if (wdev->channel != channel) {
         LOG(LOG_MGMT, LOG_TRACE, "%s: Only update for wdev on chl-%d, current wdev_idx(%d) is chl-%d", __func__,
             channel, wdev->wdev_idx, wdev->channel);
@@ -204,8 +191,7 @@ void VSMPSetIndividualHT(VSMP_ADAPTER *pAd, u32 apidx, u8 channel)
     DESIRED_HT_PHY_INFO &info = wdev->DesiredHtPhyInfo;
     os_zero_mem(&info, sizeof info);
     const u8 streams = wlan_config_get_tx_stream(wdev);
-    const u8 wanted = link ? link->DesiredTxSetting.MCS : pAd->ApCfg.MBSSID[apidx].DesiredTxSetting.MCS;
-    const u8 mcs = possible_mcs(wdev, wanted, streams);
+    const u8 mcs = usable_mcs(pAd, wdev, nullptr).mcs;
     if (!ht_allowed(pAd, wdev, apidx))
         return;
 

@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/modes/ht_station.h"
 
+#include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -8,6 +9,7 @@
 #include <algorithm>
 
 static constexpr u8 LAST_2G_CHANNEL = 14;
+static constexpr u8 MCS_32 = 32; // 6 Mbit/s over 40 MHz, for those who ask for it
 
 static void note_no_greenfield(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
@@ -80,10 +82,56 @@ u8 get_ht_max_mcs(const VSMP_ADAPTER *, const u8 *own_set, const u8 *peer_set)
 void set_ht_fixed_mcs(VSMP_ADAPTER *, MAC_TABLE_ENTRY *entry, u8 wanted, u8 most)
 {
     TX_RATE_WORD &rate = entry->MaxHTPhyMode;
-    if (wanted == 32)
-        rate = {.MCS = 32, .ldpc = rate.ldpc, .BW = BW_40, .MODE = MODE_HTMIX};
+    if (wanted == MCS_32)
+        rate = {.MCS = MCS_32, .ldpc = rate.ldpc, .BW = BW_40, .MODE = MODE_HTMIX};
     else if (rate.MCS > most)
         rate.MCS = most & 0x3F;
+}
+
+static MCS_USE usable_ht_mcs(const WDEV *wdev, const MAC_TABLE_ENTRY *entry, u8 mcs)
+{
+    u8 streams = std::clamp<u8>(wlan_config_get_tx_stream(wdev), 1, 4);
+    while (entry && streams > 1 && !entry->HtMcsSet[streams - 1])
+        streams--;
+    if (mcs == MCS_32) {
+        const bool wide = wlan_operate_get_ht_bw(wdev) == HT_BW_40M &&
+                          (!entry || (entry->MaxHTPhyMode.BW != BW_20 && entry->HtMcsSet[MCS_32 / 8] & 1));
+        if (!wide)
+            LOG(LOG_MGMT, LOG_WARN, "%s: MCS_32 is only supported in 40-MHz, reset it as MCS_0", "VSMPSetIndividualHT");
+        return {wide ? MCS_32 : u8(0), 1};
+    }
+    if (mcs / 8 < streams)
+        return {mcs, u8(mcs / 8 + 1)};
+    if (streams == 1)
+        LOG(LOG_MGMT, LOG_WARN, "%s: MCS(%d) is invalid in 1S, reset it as MCS_7", "VSMPSetIndividualHT", mcs);
+    return {u8(8 * streams - 1), streams};
+}
+
+// Up to 9 the setting is one of VHT, for all streams; above, one of HT.
+static MCS_USE usable_vht_mcs(TX_RATE_WORD most, u8 mcs)
+{
+    constexpr u8 highest = 9;
+    MCS_USE use{mcs, u8((most.MCS >> 4) + 1)};
+    if (mcs == MCS_32)
+        use = {0, 1};
+    else if (mcs > highest)
+        use = {u8(mcs % 8), std::min(use.streams, u8(mcs / 8 + 1))};
+    use.mcs = std::min<u8>(use.mcs, most.MCS & 0xF);
+    if (use.mcs == 6 && most.BW == BW_80 && use.streams == 3)
+        use.mcs = 5; // there is no MCS 6
+    return use;
+}
+
+MCS_USE usable_mcs(const VSMP_ADAPTER *pAd, const WDEV *wdev, const MAC_TABLE_ENTRY *entry)
+{
+    const u8 mcs = desired_setting(pAd, wdev).MCS;
+    if (mcs == MCS_AUTO)
+        return {MCS_AUTO, 1};
+    if (!entry || entry->MaxHTPhyMode.MODE == MODE_HTMIX || entry->MaxHTPhyMode.MODE == MODE_HTGREENFIELD)
+        return usable_ht_mcs(wdev, entry, mcs);
+    if (entry->MaxHTPhyMode.MODE == MODE_VHT)
+        return usable_vht_mcs(entry->MaxHTPhyMode, mcs);
+    return {std::min<u8>(mcs, entry->MaxHTPhyMode.MCS), 1};
 }
 
 void set_sta_ht_cap(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const HT_CAPABILITY *peer)

@@ -10,6 +10,13 @@ u8 get_ht_max_mcs(const VSMP_ADAPTER *, const u8 *own_set, const u8 *peer_set); 
 void set_ht_fixed_mcs(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, u8 wanted, u8 most);
 void set_sta_ht_cap(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const HT_CAPABILITY *);
 
+// What the network's MCS setting comes to for a station; null: for the network alone. Of HT the MCS tells the streams
+// as well. MCS_AUTO stays.
+struct MCS_USE {
+    u8 mcs, streams;
+};
+MCS_USE usable_mcs(const VSMP_ADAPTER *, const WDEV *, const MAC_TABLE_ENTRY *);
+
 // Then VHT, in this order, for stations that have it.
 void vht_mode_adjust(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const VHT_CAPABILITY *, const VHT_OPERATION *or_null);
 void dot11_vht_mcs_to_internal_mcs(VSMP_ADAPTER *, const WDEV *, const VHT_CAPABILITY *, TX_RATE_WORD *);

@@ -15,16 +15,16 @@
 #include <algorithm>
 #include <iterator>
 
-namespace {
-
-constexpr u8 BASIC_RATE = 0x80;
-
 const DESIRED_TX_SETTING &desired_setting(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const bool link = wdev->wdev_type == WDEV_TYPE_APCLI;
     const u8 idx = wdev->func_idx < (link ? MAX_APCLI_NUM : MAX_MBSSID_NUM) ? wdev->func_idx : 0;
     return link ? pAd->ApCfg.ApCliTab[idx].DesiredTxSetting : pAd->ApCfg.MBSSID[idx].DesiredTxSetting;
 }
+
+namespace {
+
+constexpr u8 BASIC_RATE = 0x80;
 
 std::span<u8> sup_rates(WDEV *wdev)
 {
@@ -213,8 +213,7 @@ static TX_RATE_WORD highest_ht(const VSMP_ADAPTER *pAd, const WDEV *wdev)
     rate.BW = wide ? BW_40 : BW_20;
     rate.ShortGI = wide ? phy.ShortGI40 : phy.ShortGI20;
     rate.STBC = phy.TxSTBC && tx_paths > 1;
-    const u8 wanted = desired_setting(pAd, wdev).MCS;
-    rate.MCS = (wanted == mcs_32 ? mcs_32 : get_ht_max_mcs(pAd, mcs_set, mcs_set)) & 0x3F;
+    rate.MCS = (usable_mcs(pAd, wdev, nullptr).mcs == mcs_32 ? mcs_32 : get_ht_max_mcs(pAd, mcs_set, mcs_set)) & 0x3F;
     return rate;
 }
 

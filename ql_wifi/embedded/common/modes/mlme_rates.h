@@ -5,6 +5,7 @@
 
 struct VSMP_ADAPTER;
 struct WDEV;
+struct DESIRED_TX_SETTING;
 struct MAC_TABLE_ENTRY;
 
 // --- rate indexes: four of CCK, then eight of OFDM -------------------------------------------------------------------
@@ -23,6 +24,8 @@ void MlmeUpdateTxRates(VSMP_ADAPTER *, u8 is_link_up, u8 apidx); // a BSS, or a 
 void MlmeUpdateTxRatesWdev(VSMP_ADAPTER *, u8 is_link_up, WDEV *);
 void MlmeUpdateHtTxRates(VSMP_ADAPTER *, u8 apidx);
 void MlmeSetTxPreamble(VSMP_ADAPTER *, u8 use_short);
+
+const DESIRED_TX_SETTING &desired_setting(const VSMP_ADAPTER *, const WDEV *); // of a BSS or a link
 
 // --- a mode that holds for all stations of an interface --------------------------------------------------------------
 u8 VSMPStaFixedTxMode(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // FIXED_TXMODE_*; 0: none

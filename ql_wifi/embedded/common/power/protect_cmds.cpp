@@ -67,7 +67,7 @@ static int set_manual_protect(VSMP_ADAPTER *pAd, char *text)
         }
         asked |= mode;
     }
-    wdev->asked.ProtectModes = asked;
+    wdev->asked.ManualProtect = asked;
     LOG(LOG_CFG, LOG_OFF, " <<< manual trigger >>>\n HWFLAG_ID_UPDATE_PROTECT\n");
     LOG(LOG_CFG, LOG_OFF, "   -- wdev_%d->protection: 0x%08x\n", slot, asked);
     HwCtrlSetFlag(pAd, HWCTRL_FLAG_UPDATE_PROTECT);

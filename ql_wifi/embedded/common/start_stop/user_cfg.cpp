@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
+#include "ql_wifi/embedded/common/channels/bss_table.h"
 #include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/profile/profile_keys.h"
@@ -13,11 +14,14 @@
 #include "ql_wifi/embedded/security/sec_defaults.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/mac/tmr.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/txbf/airtime/vow_cfg.h"
 
 #include <algorithm>
+#include <utility>
 
 // --- the radio -------------------------------------------------------------------------------------------------------
 static constexpr COMMON_CONFIG kCommon{
@@ -52,7 +56,7 @@ static void radio_defaults(VSMP_ADAPTER *pAd)
     pAd->RateAlg = pAd->chipCap.rate_alg;
     pAd->RateAdaptInterval = 500;
     pAd->QuickResponseInterval = 100;
-    os_zero_mem(pAd->PbcUpBound, sizeof pAd->PbcUpBound);
+    os_zero_mem(static_cast<FirmwareSettings *>(pAd), sizeof(FirmwareSettings)); // it starts anew
     pAd->PbcUpBound[4] = 32;
 
     pAd->bLocalAdminMAC = FALSE; // addresses come from the EEPROM until the profile says otherwise
@@ -80,7 +84,8 @@ static void interface_defaults(WDEV &wdev)
     wdev.channel = kCommon.Channel;
     wdev.bWmmCapable = wdev.EdcaIdx = wdev.IgmpSnoopEnable = 0;
     wdev.bAutoTxRateSwitch = TRUE;
-    wdev.HTPhyMode = wdev.MgmtTxRate = {};
+    wdev.HTPhyMode = wdev.MaxHTPhyMode = wdev.MinHTPhyMode = wdev.MgmtTxRate = {};
+    os_zero_mem(&wdev.DesiredHtPhyInfo, sizeof wdev.DesiredHtPhyInfo);
     wdev.non_erp_sta = 0; // the station table, which says who was counted, is cleared as well
     wdev.ForbidTx = FORBID_TX_NOT_READY;
     wdev.csa_count = 0;
@@ -105,6 +110,9 @@ static void setup_defaults(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
 static void bss_defaults(VSMP_ADAPTER *pAd, MBSS_ENTRY &bss)
 {
     interface_defaults(bss.wdev);
+    TIM_BUF &tim = bss.wdev.bcn_buf.tim_buf;
+    VSMPFreeNdisPacket(pAd, std::exchange(tim.TimPkt, nullptr));
+    tim.bTimSntReq = FALSE;
     u8 *const behind_interface = reinterpret_cast<u8 *>(&bss) + sizeof bss.wdev;
     os_zero_mem(behind_interface, sizeof bss - sizeof bss.wdev);
     setup_defaults(pAd, bss.WscControl);
@@ -161,6 +169,34 @@ static void radar_defaults(VSMP_ADAPTER *pAd)
     DfsParamInit(pAd);
 }
 
+// --- what engineers look for and at -----------------------------------------------------------------------------------
+static void tool_defaults(VSMP_ADAPTER *pAd)
+{
+    pAd->KtoFlashDebug = pAd->ThroughputBurst = pAd->BurstWithoutRts = 0;
+    pAd->PDMAMonitorEn = pAd->PSEMonitorEn = FALSE;
+    pAd->ForceShortGI = pAd->ForceGF = pAd->HtLinkAdapt = pAd->ShowRF = 0;
+    os_zero_mem(pAd->MonitorAddr, sizeof pAd->MonitorAddr);
+    os_zero_mem(static_cast<Beamforming *>(pAd), sizeof(Beamforming));
+    os_zero_mem(static_cast<ReceiveVectors *>(pAd), sizeof(ReceiveVectors));
+    TmrCtrlExit(pAd);
+    os_zero_mem(pAd->WscOobPassphrase, sizeof pAd->WscOobPassphrase);
+    os_zero_mem(&pAd->WscPBCStations, sizeof pAd->WscPBCStations);
+    pAd->WscPBCOverlap = FALSE;
+}
+
+// What was heard before may be gone.
+static void forget_neighbours(VSMP_ADAPTER *pAd)
+{
+    os_zero_mem(&pAd->ScanTab, sizeof pAd->ScanTab);
+    BssTableInit(&pAd->ScanTab);
+    SCAN_CTRL &scan = pAd->ScanCtrl;
+    scan.ScanType = scan.BssType = scan.Channel = scan.SsidLen = 0;
+    os_zero_mem(scan.Ssid, sizeof scan.Ssid);
+    pAd->ScanWdev = nullptr;
+    pAd->LastScanTime = 0;
+    os_zero_mem(&pAd->AutoChCtrl, sizeof pAd->AutoChCtrl);
+}
+
 // The slots of interface values stay bound over a close, and would keep what the last profile said.
 static void fresh_interface_values(VSMP_ADAPTER *pAd)
 {
@@ -187,6 +223,8 @@ void UserCfgInit(VSMP_ADAPTER *pAd)
     pAd->bRegAccessBlocked = FALSE;
     radar_defaults(pAd);
     PartialScanInit(pAd);
+    forget_neighbours(pAd);
+    tool_defaults(pAd);
     vow_defaults(pAd);
     pAd->IqDumpPath = "/tmp/WifiSpectrum_IQ.txt";
     pAd->GainDumpPath = "/tmp/WifiSpectrum_LNA_LPF.txt";

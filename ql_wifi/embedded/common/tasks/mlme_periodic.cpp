@@ -318,20 +318,30 @@ int VSMPCheckEntryEnableAutoRateSwitch(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *en
 }
 
 // --- radio --------------------------------------------------------------------------------------------------------
+// Whoever shares the radio stops and goes on with it.
+template <void (*Do)(NetDevice *)>
+static void queues_of_band(VSMP_ADAPTER *pAd, const WDEV *of, u8 radio_on)
+{
+    const u8 band = HcGetBandByWdev(of);
+    for (WDEV *wdev : pAd->wdev_list) {
+        if (!wdev || HcGetBandByWdev(wdev) != band)
+            continue;
+        wdev->radio_on = radio_on;
+        if (wdev->if_dev && (wdev->if_up_down_state || wdev == of))
+            Do(wdev->if_dev);
+    }
+}
+
 int MlmeRadioOff(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    if (wdev->if_dev)
-        queue_stop(wdev->if_dev);
-    wdev->radio_on = FALSE;
+    queues_of_band<queue_stop>(pAd, wdev, FALSE);
     return QLRadioOff(pAd, wdev);
 }
 
 int MlmeRadioOn(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    wdev->radio_on = TRUE;
     const int status = QLRadioOn(pAd, wdev);
-    if (wdev->if_dev)
-        queue_wake(wdev->if_dev);
+    queues_of_band<queue_wake>(pAd, wdev, TRUE);
     return status;
 }
 
@@ -343,8 +353,4 @@ void MlmeLpEnter(VSMP_ADAPTER *pAd)
         QLMlmeLpEnter(pAd, &pAd->ApCfg.MBSSID[0].wdev);
 }
 
-void MlmeLpExit(VSMP_ADAPTER *pAd)
-{
-    if (is_pci(pAd))
-        QLMlmeLpExit(pAd);
-}
+int MlmeLpExit(VSMP_ADAPTER *pAd) { return end_low_power(pAd); }

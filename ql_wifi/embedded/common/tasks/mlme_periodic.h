@@ -34,4 +34,4 @@ int VSMPCheckEntryEnableAutoRateSwitch(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 int MlmeRadioOff(VSMP_ADAPTER *, WDEV *); // of the interface's band. 0: the firmware did it
 int MlmeRadioOn(VSMP_ADAPTER *, WDEV *);
 void MlmeLpEnter(VSMP_ADAPTER *); // low power: the card is the firmware's
-void MlmeLpExit(VSMP_ADAPTER *);
+int MlmeLpExit(VSMP_ADAPTER *);   // FALSE: it is still there

@@ -124,6 +124,21 @@ void fast_path_forget(VSMP_ADAPTER *pAd, u8 wcid)
     }
 }
 
+void fast_path_forget_kind(VSMP_ADAPTER *pAd, u8 kind)
+{
+    BhOff guard;
+    if (!pAd->FastPathTxMgmtQueNum)
+        return;
+    for (FPTxElement &node : ListEach<&FPTxElement::list>(&pAd->FastPathTxMgmtQue)) {
+        if (!(packet_marks(node.pkt).kind & kind))
+            continue;
+        list_del(&node.list);
+        pAd->FastPathTxMgmtQueNum--;
+        VSMPFreeNdisPacket(pAd, node.pkt);
+        give_back_node(pAd, &node);
+    }
+}
+
 // --- one frame into a ring -----------------------------------------------------------------------------------
 
 // The fragments of a frame share its packet, which goes with the last of them.

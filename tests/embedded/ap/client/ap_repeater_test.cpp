@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
+#include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_omac.h"
 #include "ql_wifi/os/linux/lock.h"

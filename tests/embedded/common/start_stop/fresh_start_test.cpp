@@ -1,0 +1,102 @@
+// What a card keeps of its last life.
+#include "tests/fixtures/house.h"
+
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+struct Topic {
+    const char *name;
+    std::size_t at, size;
+};
+
+struct Lives : House {
+    Lives() : House("SSID=ci\nWirelessMode=9\nChannel=6\n") {}
+
+    std::vector<u8> open(u64 ms)
+    {
+        EXPECT_EQ(0, House::open("vn0"));
+        wait(ms);
+        const u8 *record = reinterpret_cast<const u8 *>(pAd);
+        return {record, record + sizeof *pAd};
+    }
+    template <class T>
+    std::size_t at(const T &part) const
+    {
+        return std::size_t(reinterpret_cast<const u8 *>(&part) - reinterpret_cast<const u8 *>(pAd));
+    }
+    template <class T>
+    Topic topic(const char *name) const
+    {
+        return {name, at(static_cast<const T &>(*pAd)), sizeof(T)};
+    }
+};
+
+} // namespace
+
+TEST(FreshStart, NothingThatACommandSetIsLeftWhenTheCardOpensAgain)
+{
+    Lives card;
+    const std::vector<u8> before = card.open(500);
+    std::vector<bool> moves(before.size()); // by itself: clocks, counts, addresses
+    const auto may_move = [&](const auto &part) {
+        std::fill_n(moves.begin() + long(card.at(part)), sizeof part, true);
+    };
+    may_move(card.pAd->ScanCtrl.ScanTimer);
+    may_move(card.pAd->pWscElem);
+    may_move(card.pAd->DfsParameter.DfsChannelList); // so many are valid as ChannelListNum says
+    for (const u64 ms : {500, 700, 1300, 500}) {
+        EXPECT_TRUE(card.station("phone").join("ci"));
+        card.close("vn0");
+        const std::vector<u8> now = card.open(ms);
+        for (std::size_t i = 0; i < now.size(); i++)
+            moves[i] = moves[i] || now[i] != before[i];
+    }
+
+    for (const COMMAND_FILE *file : all_commands())
+        for (const PRIV_CMD_ENTRY &row : file->set)
+            for (const std::string value : {"1", "1-1-1", "1:1:1:1:1:1:1"}) {
+                const std::string keyword = row.keyword;
+                const bool outlives_cards = keyword.starts_with("efuse") || keyword == "bufferWriteBack";
+                if (!outlives_cards)
+                    card.set("vn0", keyword + "=" + value);
+            }
+    card.close("vn0");
+    const std::vector<u8> after = card.open(500);
+
+    const Topic topics[] = {
+        card.topic<FirmwareChannel>("FirmwareChannel"),
+        card.topic<FirmwareSettings>("FirmwareSettings"),
+        card.topic<ChipTables>("ChipTables"),
+        card.topic<HardwareControl>("HardwareControl"),
+        card.topic<InterfaceSlots>("InterfaceSlots"),
+        card.topic<CommonConfiguration>("CommonConfiguration"),
+        card.topic<Channels>("Channels"),
+        card.topic<SpectrumManagement>("SpectrumManagement"),
+        card.topic<RadarDetection>("RadarDetection"),
+        card.topic<BackgroundScan>("BackgroundScan"),
+        card.topic<Airtime>("Airtime"),
+        card.topic<Beamforming>("Beamforming"),
+        card.topic<MacCounters>("MacCounters"),
+        card.topic<ReceiveVectors>("ReceiveVectors"),
+        card.topic<BurstTuning>("BurstTuning"),
+        card.topic<TimingMeasurement>("TimingMeasurement"),
+        card.topic<ManagementCore>("ManagementCore"),
+        card.topic<PowerLimits>("PowerLimits"),
+        card.topic<CarrierSense>("CarrierSense"),
+        card.topic<RateAdaptation>("RateAdaptation"),
+        card.topic<Stations>("Stations"),
+        card.topic<Scanning>("Scanning"),
+        card.topic<BlockAck>("BlockAck"),
+        card.topic<AccessPoint>("AccessPoint"),
+        card.topic<ChannelChoice>("ChannelChoice"),
+        card.topic<ProtectedSetup>("ProtectedSetup"),
+    };
+    for (const Topic &topic : topics)
+        for (std::size_t i = 0; i < topic.size; i++)
+            if (const std::size_t at = topic.at + i; !moves[at] && after[at] != before[at])
+                ADD_FAILURE() << topic.name << " byte " << i << ": " << +before[at] << " -> " << +after[at];
+    EXPECT_FALSE(card.pAd->PDMAMonitorEn || card.pAd->PSEMonitorEn);
+}
