@@ -2,6 +2,8 @@
 
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 
+#include "platform/chip/firmware.h"
+
 using air::Cipher;
 using Guard = air::Network::Guard;
 
@@ -299,4 +301,46 @@ TEST(Links, ReportAMicFailure)
     house.wait(20);
     EXPECT_EQ(2u, house.root.counted.mic_reports);
     EXPECT_EQ(Texts{}, house.root.refused);
+}
+
+// The firmware refuses what it is told during a join, and once more, one thing after the other: the link is not deaf,
+// but joins anew.
+TEST(Links, JoinAnewWhenTheFirmwareRefusesThem)
+{
+    u32 downs = 0;
+    for (u32 refused = 1, told = refused; told >= refused; refused++) {
+        SCOPED_TRACE(refused);
+        NextDoor house({.ssid = "next door", .passphrase = SECRET});
+        ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
+        chip::Firmware &firmware = *house.qchip.firmware;
+        told = 0;
+        firmware.watcher = [&](const chip::Command &command) {
+            if (++told == refused)
+                firmware.treat(command.cid, command.ext, {.times = 2, .status = 1});
+        };
+        ASSERT_TRUE(house.isUp());
+        firmware.watcher = nullptr;
+        house.wait(3000);
+        ASSERT_TRUE(house.isUp());
+        house.talk();
+        downs += house.kernel.logged("APCLI LINK DOWN");
+        EXPECT_EQ(0, house.show("apcli0", "connStatus"));
+        EXPECT_TRUE(house.kernel.logged("Connected AP : 02:00:00:00:00:09   SSID:next door"));
+    }
+    EXPECT_LE(5u, downs);
+}
+
+TEST(Links, WithoutAModuleReferenceTheirDeviceStaysClosed)
+{
+    NextDoor house({.ssid = "next door"});
+    ASSERT_EQ(0, house.open("vn0"));
+    house.kernel.faults.module_reference = true;
+    EXPECT_NE(0, house.open("apcli0"));
+    house.kernel.faults = {};
+    EXPECT_EQ(0, house.show("apcli0", "connStatus"));
+    EXPECT_TRUE(house.kernel.logged("ApCli0 Connected AP : Disconnect"));
+    ASSERT_TRUE(house.join());
+    house.talk();
+    EXPECT_EQ(0, house.close("apcli0") | house.close("vn0"));
+    EXPECT_EQ(0, house.kernel.unload()) << "no reference is left";
 }
