@@ -43,6 +43,19 @@ TEST(Links, JoinAndTalkWithEachSecurityOnBothBands)
         }
 }
 
+TEST(Links, TryBothWaysOfWep)
+{
+    for (const bool shared : {false, true}) {
+        SCOPED_TRACE(shared);
+        NextDoor house({.ssid = "next door", .wep_key = {1, 2, 3, 4, 5}, .wep_shared = shared}, 6, "ApCliEnable=0\n");
+        ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
+        for (const char *command : {"ApCliAuthMode=WEPAUTO", "ApCliEncrypType=WEP", "ApCliEnable=1"})
+            EXPECT_EQ(0, house.set("apcli0", command));
+        ASSERT_TRUE(house.isUp()) << house.link.CtrlState;
+        house.talk();
+    }
+}
+
 // Whatever the access point next door does, data passes again soon, and the house's own stations go on.
 TEST(Links, OutliveWhatTheirAccessPointDoes)
 {
