@@ -357,3 +357,27 @@ TEST(Links, WithoutAModuleReferenceTheirDeviceStaysClosed)
     EXPECT_EQ(0, house.close("apcli0") | house.close("vn0"));
     EXPECT_EQ(0, house.kernel.unload()) << "no reference is left";
 }
+
+// The air fails for a moment, from each frame of the join on; all that does arrive comes twice.
+TEST(Links, JoinThroughBadAir)
+{
+    constexpr u64 gap_us = 60'000;
+    for (u32 lost = 1, sent = lost; sent >= lost; lost++) {
+        SCOPED_TRACE(lost);
+        NextDoor house({.ssid = "next door", .passphrase = SECRET, .guard = Guard::Demanded}, 6);
+        ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
+        u64 from = ~0ull;
+        sent = 0;
+        house.air.fate = [&](const air::Frame &frame) {
+            const bool ours = frame.address(1) == house.up.address() || frame.address(2) == house.up.address();
+            if (ours && ++sent == lost)
+                from = kern::now_us();
+            return kern::now_us() - from < gap_us ? air::Fate::IsLost : air::Fate::ComesTwice;
+        };
+        ASSERT_TRUE(house.isUp(5000)) << house.link.CtrlState;
+        house.wait(1500);
+        ASSERT_TRUE(house.isUp()) << house.link.CtrlState;
+        house.air.fate = nullptr;
+        house.talk();
+    }
+}
