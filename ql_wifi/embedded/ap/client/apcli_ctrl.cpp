@@ -503,6 +503,8 @@ void ApCliCtrlStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_
         link.bValid = link.RootWcid = link.pre_entry_alloc = link.Holds = 0;
         link.AuthRetryCnt = link.AssocRetryCnt = link.ProbeReqCnt = 0;
         link.DownReason = link.DownSubReason = 0;
+        if (is_disabled_by_search(link))
+            link.Enable = 1;
         link.ApCliAutoConnectRunning = link.ScanPending = link.CsaChannel = link.PeerExist = 0;
     }
 }

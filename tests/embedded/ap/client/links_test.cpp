@@ -381,3 +381,32 @@ TEST(Links, JoinThroughBadAir)
         house.talk();
     }
 }
+
+// While a search for it runs, its device closes, or the whole card, or its band changes the channel: it still joins.
+TEST(Links, AreNotLostWithTheirSearch)
+{
+    const auto channel = [](NextDoor &house) {
+        for (const char *command : {"Channel=11", "Channel=6"})
+            EXPECT_EQ(0, house.set("vn0", command));
+    };
+    const auto device = [](NextDoor &house) { house.close("apcli0"); };
+    const auto card = [](NextDoor &house) { house.close("apcli0"), house.close("vn0"); };
+    void (*const deeds[])(NextDoor &) = {channel, device, card};
+    for (const char *kind : {"ApCliAutoConnect=2", "ApCliAutoConnect=3"})
+        for (const auto &deed : deeds) {
+            SCOPED_TRACE(std::string(kind) + " " + std::to_string(&deed - deeds));
+            NextDoor house({.ssid = "next door", .passphrase = SECRET}, 6);
+            for (u64 ms = 0; ms < 4000; ms += 900) {
+                SCOPED_TRACE(ms);
+                ASSERT_TRUE(house.join());
+                ASSERT_EQ(0, house.set("apcli0", kind));
+                house.wait(ms);
+                deed(house);
+            }
+            ASSERT_TRUE(house.join());
+            house.talk();
+            EXPECT_EQ(0, house.set("apcli0", kind) | house.set("apcli0", "ApCliEnable=0"));
+            house.wait(5000);
+            EXPECT_FALSE(house.link.Enable) << "whoever disables it means it";
+        }
+}
