@@ -23,6 +23,9 @@ int HW_GET_TX_STATISTIC(VSMP_ADAPTER *, u32 fields, u8 wcid); // adds up in StaT
 int HW_UPDATE_BSSINFO(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
 int HW_SET_SLOTTIME(VSMP_ADAPTER *, u8 use_short, u8 channel, WDEV *);
 int HW_SET_RTS_THLD(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
+int HW_ASK_RTS_THLD(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld); // waits. 0: the firmware took it
+int HW_ASK_ASIC_WCID_AAD_OM(VSMP_ADAPTER *, u32 wcid, u8 on);           // the same
+int HW_ASK_PROTECTION(VSMP_ADAPTER *); // the same: that of all bands, as their interfaces ask for it by now
 int HW_SET_PBC_CTRL(VSMP_ADAPTER *, WDEV *, MAC_TABLE_ENTRY *, u8 type); // none of either: all
 int HW_BECON_UPDATE(VSMP_ADAPTER *, WDEV *, u8 reason);                  // BCN_REASON_*
 // Template and positions count from the descriptor's start.
