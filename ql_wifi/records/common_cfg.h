@@ -51,7 +51,6 @@ struct COMMON_CONFIG {
     u32 TxPowerPercentage[HDEV_BAND_NUM];
     u32 TxPowerConfigured[HDEV_BAND_NUM]; // the most that a cell's power limit sets it to
     EDCA_SET APEdcaParm[WMM_SET_NUM];
-    u8 DesiredHtMcs[16];
     HT_CAPABILITY HtCapability;   // the card's, as the BSS that started last left it
     VHT_CAPABILITY VhtCapability; // only what beamforming announces
     DESIRED_HT_PHY DesiredHtPhy;

@@ -200,7 +200,7 @@ static int need_a_channel(VSMP_ADAPTER *pAd)
             "Wrong configuration. No valid channel found. Check \"ContryCode\" and \"ChannelGeography\" setting.");
         return STATUS_FAIL;
     }
-    const u8 *mcs = pAd->CommonCfg.DesiredHtMcs;
+    const u8 *mcs = pAd->ApCfg.MBSSID[0].wdev.DesiredHtPhyInfo.MCSSet;
     LOG(LOG_OS, LOG_ERROR, "MCS Set = %02x %02x %02x %02x %02x", mcs[0], mcs[1], mcs[2], mcs[3], mcs[4]);
     return STATUS_OK;
 }

@@ -45,7 +45,7 @@ TEST(FreshStart, NothingThatACommandSetIsLeftWhenTheCardOpensAgain)
         std::fill_n(moves.begin() + long(card.at(part)), sizeof part, true);
     };
     may_move(card.pAd->ScanCtrl.ScanTimer);
-    may_move(card.pAd->pWscElem);                    // allocated
+    may_move(card.pAd->pWscElem);
     may_move(card.pAd->DfsParameter.DfsChannelList); // so many are valid as ChannelListNum says
     for (const u64 ms : {500, 700, 1300, 500}) {
         EXPECT_TRUE(card.station("phone").join("ci"));
