@@ -255,7 +255,7 @@ struct ARCH_OPS {
     int (*archBssInfoUpdate)(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
     int (*archStaRecUpdate)(VSMP_ADAPTER *, STA_REC_CFG);
     int (*archDelWcidTab)(VSMP_ADAPTER *, u8 wcid);
-    void (*archSetWcidAAD_OM)(VSMP_ADAPTER *, u8 wcid, u8 value);
+    int (*archSetWcidAAD_OM)(VSMP_ADAPTER *, u8 wcid, u8 value);
     int (*archAddRemoveKeyTab)(VSMP_ADAPTER *, const SEC_KEY_REQUEST *);
     int (*archEnableBeacon)(VSMP_ADAPTER *);
     int (*archDisableBeacon)(VSMP_ADAPTER *);

@@ -539,6 +539,7 @@ void WscEAPOLStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     if (wsc->EapolTimerRunning && !setup_peer(pAd, *wsc)) // the last peer's end is still to come
         peer_left(pAd, wsc);
     wsc->WscActionMode = 0;
+    wsc->RegData.SelfInfo.ConfigError = 0; // that of the last peer
     wsc->WscRxBufLen = wsc->WscTxBufLen = 0;
     if (!wsc->bUPnPExchangeActive)
         wsc->WscState = WSC_STATE_OFF;

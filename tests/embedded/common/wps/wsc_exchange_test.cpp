@@ -154,6 +154,26 @@ TEST_F(SetupExchange, AStationSetsTheNetworkUpThoughEachMessageIsLostOnce)
     EXPECT_TRUE(joins("phone", "new home", "a new passphrase"));
 }
 
+// The new settings wait for a second, in which their messenger says good-bye.
+TEST_F(SetupExchange, WhoeverComesNextLeavesTheNewNetworkAlone)
+{
+    EXPECT_EQ(WSC_NO_BSS, pAd->WriteWscCfgToDatFile);
+    const auto set_up = [&](const std::string &old_ssid, const std::string &ssid) {
+        const air::Credential fresh{.ssid = ssid, .key = "a new passphrase"};
+        EXPECT_TRUE(talk("laptop", std::make_unique<air::ProtectedSetup>(ownPin(), fresh), old_ssid).finished);
+    };
+    set_up("ci", "first");
+    begin();
+    wait(5000);
+    EXPECT_TRUE(joins("phone", "first", "a new passphrase"));
+
+    set_up("first", "second");
+    for (const char *device : {"vn2", "vn1", "vn0"})
+        EXPECT_EQ(0, close(device));
+    EXPECT_EQ(0, open("vn0"));
+    EXPECT_TRUE(joins("phone", "second", "a new passphrase"));
+}
+
 // Whoever fails is sent away. The next one gets his turn in the same run, unless somebody was guessing the PIN.
 TEST_F(SetupExchange, WhoForgesOrFallsSilentHoldsNobodyUp)
 {
@@ -171,6 +191,11 @@ TEST_F(SetupExchange, WhoForgesOrFallsSilentHoldsNobodyUp)
         {"a wrong first half", "22222220", "99992220", 0, 99, 18, WSC_STATUS_FAIL, true},
         {"a wrong second half", "33333335", "33339999", 0, 99, 18, WSC_STATUS_FAIL, true},
     };
+    u32 farewells = 0;
+    air.fate = [&](const air::Frame &frame) {
+        farewells += nameOf(frame) == "FAILURE";
+        return Fate::Arrives;
+    };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.what);
         begin(c.pin);
@@ -183,8 +208,10 @@ TEST_F(SetupExchange, WhoForgesOrFallsSilentHoldsNobodyUp)
         EXPECT_EQ(c.status, wsc.WscStatus);
         EXPECT_EQ(c.ends_run, !wsc.WscPinCode);
         wait(31'000); // it was the first to ask
+        EXPECT_EQ(1u, std::exchange(farewells, 0));
         EXPECT_EQ(!c.ends_run, talk("phone", c.pin).finished);
         wait(31'000);
+        farewells = 0;
     }
 }
 
