@@ -212,7 +212,7 @@ void take_ht(const Joined &j)
 {
     const auto &cap = reinterpret_cast<const HT_CAPABILITY &>(j.aux->HtCap);
     MAC_TABLE_ENTRY *root = j.root;
-    ht_mode_adjust(j.pAd, root, {}, &cap, &j.pAd->CommonCfg.DesiredHtPhy);
+    ht_mode_adjust(j.pAd, root, {}, &cap, &j.wdev->DesiredHtPhy);
     root->MaxHTPhyMode.MCS = get_ht_max_mcs(j.pAd, j.wdev->DesiredHtPhyInfo.MCSSet, cap.MCSSet);
     const u8 wanted = u8(j.who.link->DesiredTxSetting.MCS);
     if (wanted != MCS_AUTO) {

@@ -507,7 +507,7 @@ void ApCliCheckHt(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const HT_CAPABILITY &pee
 {
     WDEV *wdev = &link.wdev;
     const COMMON_CONFIG &cfg = pAd->CommonCfg;
-    const DESIRED_HT_PHY &own = cfg.DesiredHtPhy;
+    const DESIRED_HT_PHY &own = wdev->DesiredHtPhy;
     JOIN_RECORD &aux = link.MlmeAux;
     HT_CAPABILITY both{};
     for (u32 stream = 0; stream < 4; stream++)
