@@ -2,6 +2,7 @@
 #include "tests/fixtures/one_card.h"
 #include "tests/fixtures/radio.h"
 
+#include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/mcu/cmd_offload.h"
@@ -45,6 +46,7 @@ struct AllOfACard : OneCard, Interfaces {
         WDEV *main = wdev(0);
         may_fail(WifiSysApLinkDown(pAd, main));
         may_fail(WifiSysClose(pAd, main));
+        ApCli_Remove(pAd); // the driver's own link
         pAd->ApCfg.BssidNum = MAX_MBSSID_NUM;
         enlist();
         start(TRUE);

@@ -35,6 +35,7 @@
 #include "ql_wifi/os/linux/task.h"
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/os/linux/timer.h"
+#include "ql_wifi/test_mode/ate.h"
 #include "ql_wifi/txbf/airtime/vow.h"
 
 static constexpr u8 LAST_2G_CHANNEL = 14;
@@ -282,6 +283,8 @@ bool waits_for_band(VSMP_ADAPTER *pAd, const WDEV &wdev)
 
 void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
 {
+    if (ate_running(pAd)) // its end starts them all
+        return;
     LOG(LOG_SEC, LOG_TRACE, "===> %s() %d\n", __func__, rf);
     AsicDisableSync(pAd, 0);
     set_burst_and_preamble(pAd);
@@ -318,12 +321,8 @@ int APConfirmByRf(VSMP_ADAPTER *pAd, u8 rf)
 static void take_down_links(VSMP_ADAPTER *pAd, u8 rf)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
-        const u8 enable = link.Enable;
-        if (!is_on(link.wdev, rf) || !enable)
-            continue;
-        link.Enable = FALSE; // only links that are not enabled go down
-        ApCliIfDown(pAd);
-        link.Enable = enable;
+        if (is_on(link.wdev, rf) && link.Enable)
+            const LinkHold it_joins_again(pAd, link);
     }
 }
 

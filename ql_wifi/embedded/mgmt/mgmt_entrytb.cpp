@@ -7,14 +7,17 @@
 #include "ql_wifi/embedded/ap/stations/ps_queue.h"
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/multicast/igmp_snoop.h"
 #include "ql_wifi/embedded/security/station_timers.h"
+#include "ql_wifi/embedded/security/wpa/rsn_ie.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys_req.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_omac.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
@@ -161,6 +164,24 @@ static void take_ciphers(SEC_CONFIG *sec, const SEC_CONFIG &from)
     sec->GroupCipher = from.GroupCipher;
 }
 
+// What both sides speak, and what the access point says of itself: its handshake has to say the same.
+static void take_choice(MAC_TABLE_ENTRY *entry, const JOIN_RECORD &aux)
+{
+    SEC_CONFIG &sec = entry->SecConfig;
+    sec.AuthMode = aux.AKMMap;
+    sec.PairwiseCipher = aux.PairwiseCipher;
+    sec.GroupCipher = aux.GroupCipher;
+    const u8 id = aux.AKMMap & AKM_KIND_RSN ? IE_RSN : IE_VENDOR;
+    FrameView view{std::span(aux.RsnIe).first(aux.RsnIeLen)};
+    for (FrameElement element = next_element(&view); element.valid(); element = next_element(&view)) {
+        if (element.id != id || element.whole.size() > sizeof entry->RsnIe)
+            continue;
+        os_move_mem(entry->RsnIe, element.whole.data(), u32(element.whole.size()));
+        entry->RsnIeLen = u8(element.whole.size());
+        return;
+    }
+}
+
 static void become_root(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 type)
 {
     APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[entry->func_tb_idx];
@@ -171,6 +192,8 @@ static void become_root(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 type)
     entry->pApCli = &link;
     os_move_mem(entry->bssid, entry->Addr, ADDR_LEN);
     take_ciphers(&sec, of_link ? link.wdev.SecConfig : root_of(pAd, link)->SecConfig);
+    if (link.MlmeAux.AKMMap)
+        take_choice(entry, link.MlmeAux);
     if (!of_link)
         LOG(LOG_MGMT, LOG_TRACE, "Repeater Security wcid=%d, AKMMap=0x%x, PairwiseCipher=0x%x, GroupCipher=0x%x\n",
             entry->wcid, sec.AuthMode, sec.PairwiseCipher, sec.GroupCipher);
@@ -215,7 +238,7 @@ static void weigh(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry) // its share 
 }
 
 // False: there is no memory for its timers, and without them no handshake would ever begin.
-static bool start_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid, const u8 *addr, WDEV *wdev)
+static bool start_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid, const u8 *addr, WDEV *wdev, u8 cli_idx)
 {
     constexpr u32 seconds_to_associate = 5, no_pmkid = 0xFF;
     release_timers(entry); // of who had the WCID before
@@ -225,7 +248,7 @@ static bool start_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid, cons
     entry->pAd = pAd;
     entry->Aid = entry->wcid = wcid;
     entry->func_tb_idx = wdev->func_idx;
-    entry->ReptCliIdx = CLI_IDX_NONE;
+    entry->ReptCliIdx = cli_idx;
     os_move_mem(entry->Addr, addr, ADDR_LEN);
     entry->AssocTimeout = seconds_to_associate;
     entry->PMKIDCacheIdx = no_pmkid;
@@ -253,7 +276,7 @@ static MAC_TABLE_ENTRY *take_free_entry(VSMP_ADAPTER *pAd, WDEV *wdev)
     return entry;
 }
 
-static MAC_TABLE_ENTRY *insert(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev, u32 type)
+static MAC_TABLE_ENTRY *insert(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev, u32 type, u8 cli_idx)
 {
     BhLock guard{pAd->MacTabLock};
     MAC_TABLE &table = pAd->MacTab;
@@ -261,7 +284,7 @@ static MAC_TABLE_ENTRY *insert(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev, u3
     if (!entry)
         return nullptr;
     const u8 wcid = entry->wcid;
-    if (!start_entry(pAd, entry, wcid, addr, wdev)) {
+    if (!start_entry(pAd, entry, wcid, addr, wdev, cli_idx)) {
         release_timers(entry);
         entry->InUse = FALSE;
         HcReleaseUcastWcid(pAd, wdev, wcid);
@@ -272,6 +295,8 @@ static MAC_TABLE_ENTRY *insert(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev, u3
     else
         become_root(pAd, entry, type);
     TRTableInsertEntry(pAd, wcid, entry);
+    if (type == ENTRY_TYPE_REPEATER_CLI)
+        table.tr_entry[wcid].OmacIdx = HcGetRepeaterOmac(pAd, entry);
     table.Size++;
     LOG(LOG_MGMT, LOG_TRACE, "%s(): alloc entry #%d, Total= %d\n", "MacTableInsertEntry", wcid, table.Size);
     link_entry(table, entry);
@@ -279,9 +304,9 @@ static MAC_TABLE_ENTRY *insert(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev, u3
     return entry;
 }
 
-MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev, u32 type, u8, u8)
+MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev, u32 type, u8 cli_idx)
 {
-    MAC_TABLE_ENTRY *entry = insert(pAd, addr, wdev, type);
+    MAC_TABLE_ENTRY *entry = insert(pAd, addr, wdev, type, cli_idx);
     if (!entry)
         return nullptr;
     if (type == ENTRY_TYPE_STA_CLIENT)

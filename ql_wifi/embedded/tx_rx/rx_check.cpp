@@ -39,7 +39,7 @@ bool is_for_client(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK
         return true;
     if (entry->EntryType == ENTRY_TYPE_REPEATER_CLI) {
         const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(pAd, FALSE, pRxBlk->Addr1, TRUE);
-        return client && client->CliValid && client->RootWcid == pRxBlk->wcid;
+        return client && client->bValid && client->RootWcid == pRxBlk->wcid;
     }
     return entry->EntryType != ENTRY_TYPE_APCLI_ROOT ||
            (entry->func_tb_idx < MAX_APCLI_NUM &&

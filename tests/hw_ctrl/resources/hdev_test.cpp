@@ -63,7 +63,7 @@ TEST_F(Hdev, OwnMacsFollowTheInterfaceAndComeBack)
     // A repeater's station holds the interface, until that is bound anew.
     WDEV *link = radio.wdev(Radio::LINK);
     HcAddRepeaterEntry(link, 7);
-    EXPECT_EQ(0x20, HcGetRepeaterOmac(pAd, &(const MAC_TABLE_ENTRY &)MAC_TABLE_ENTRY{.wdev = link, .ReptCliIdx = 7}));
+    EXPECT_EQ(0x27, HcGetRepeaterOmac(pAd, &(const MAC_TABLE_ENTRY &)MAC_TABLE_ENTRY{.wdev = link, .ReptCliIdx = 7}));
     HcReleaseRadioForWdev(pAd, link);
     EXPECT_TRUE(HcIsRadioAcq(link));
     bind({Radio::LINK});

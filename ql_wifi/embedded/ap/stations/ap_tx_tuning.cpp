@@ -1,6 +1,6 @@
 #include "ql_wifi/embedded/ap/stations/ap_tx_tuning.h"
 
-#include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
+#include "ql_wifi/embedded/ap/client/apcli_monitor.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/transmit/wmm_tuning.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"

@@ -12,7 +12,7 @@
 #include "ql_wifi/mac/mib.h"
 #include "ql_wifi/mcu/cmd_mac.h"
 #include "ql_wifi/os/linux/memory.h"
-#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/test_mode/ate_rx.h"
 
 static s32 number(const char *text) { return os_str_tol(text, nullptr, 10); }
 

@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
+#include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_daemon.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -85,6 +86,14 @@ int MlmeAuthReqSanity(VSMP_ADAPTER *, const void *msg, u32 len, AUTH_REQ *reques
         return TRUE;
     LOG(LOG_SEC, LOG_TRACE, "MlmeAuthReqSanity fail - wrong algorithm\n");
     return FALSE;
+}
+
+int MlmeAssocReqSanity(VSMP_ADAPTER *, const void *msg, u32 len, MLME_ASSOC_REQ *request)
+{
+    if (len < sizeof *request)
+        return FALSE;
+    os_move_mem(request, msg, sizeof *request);
+    return TRUE;
 }
 
 // --- agreements of peers -----------------------------------------------------------------------------------------

@@ -213,7 +213,7 @@ static int measure_airtime(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-static int start_beamforming(VSMP_ADAPTER *pAd)
+int start_beamforming(VSMP_ADAPTER *pAd)
 {
     constexpr u8 sounding_type = 4;
     const COMMON_CONFIG &cfg = pAd->CommonCfg;

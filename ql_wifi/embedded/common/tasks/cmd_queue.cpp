@@ -106,13 +106,14 @@ static int link_if_down(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
     APCLI_ENTRY *link = link_of(pAd, cmd);
     if (!link)
         return 0;
-    const u8 enable = link->Enable;
-    LOG(LOG_CFG, LOG_TRACE, "cmd>  CMDTHREAD_APCLI_IF_DOWN! apidx=%u, apcliEn=%d\n", *cmd->data, enable);
-    if (enable != 1)
+    LOG(LOG_CFG, LOG_TRACE, "cmd>  CMDTHREAD_APCLI_IF_DOWN! apidx=%u, apcliEn=%d\n", *cmd->data, link->Enable);
+    if (link->Enable != 1)
         return 0;
-    link->Enable = 0; // only links that are not enabled go down; it joins again afterwards
-    ApCliIfDown(pAd);
-    link->Enable = enable;
+    const LinkHold it_joins_again(pAd, *link);
+    if (link->WscControl.HoldsLink) { // a search that is over by now
+        link->WscControl.HoldsLink = FALSE;
+        link->Holds--;
+    }
     return 0;
 }
 

@@ -319,10 +319,8 @@ void WscWakeTask(VSMP_ADAPTER *pAd) { VsmpOsTaskWakeUp(&pAd->wscTask); }
 
 static void write_profile(VSMP_ADAPTER *pAd)
 {
-    if (pAd->WriteWscCfgToDatFile == WSC_NO_BSS)
-        return;
-    WscWriteConfToDatFile(pAd);
-    pAd->WriteWscCfgToDatFile = WSC_NO_BSS;
+    while (pAd->WriteWscCfgToDatFile != WSC_NO_BSS) // the next one may come meanwhile
+        WscWriteConfToDatFile(pAd);
 }
 
 // A newer message replaces the one that waits. The task has a copy of its own.

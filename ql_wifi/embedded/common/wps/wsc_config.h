@@ -12,4 +12,4 @@ enum : u32 { WSC_PROFILE_FOR_FILE = 0, WSC_PROFILE_OF_LINK = 1, WSC_PROFILE_FOR_
 void WscCreateProfileFromCfg(VSMP_ADAPTER *, u32 mode, WSC_CTRL *, WSC_PROFILE *);
 
 void WscUpdatePortCfgTimeout(VSMP_ADAPTER *, WSC_CTRL *); // a second after the run: the BSS takes its new settings on
-void WscWriteConfToDatFile(VSMP_ADAPTER *);               // for WriteWscCfgToDatFile. May sleep
+void WscWriteConfToDatFile(VSMP_ADAPTER *);               // of WriteWscCfgToDatFile, which it takes. May sleep

@@ -6,30 +6,17 @@
 #include "ql_wifi/embedded/common/wps/wsc_frame.h"
 #include "ql_wifi/embedded/common/wps/wsc_ie.h"
 #include "ql_wifi/embedded/common/wps/wsc_messages.h"
+#include "ql_wifi/embedded/common/wps/wsc_timers.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/os/linux/event.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/time.h"
-#include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>
 
 static constexpr u32 WALK_TIME = 120000, M2D_WAIT = 15000, M2D_MORE = 5000, DAEMON_BUSY = 2000;
-
-static void arm(VSMP_TIMER &timer, u8 *running, u32 ms)
-{
-    VSMPModTimer(&timer, ms);
-    *running = TRUE;
-}
-
-static void disarm(VSMP_TIMER &timer, u8 *running)
-{
-    if (*running)
-        VSMPCancelTimer(&timer, nullptr);
-    *running = FALSE;
-}
 
 // --- up to the daemon ------------------------------------------------------------------------------------------------
 namespace {
@@ -126,7 +113,7 @@ static void wait_for_registrar(WSC_CTRL &wsc)
 {
     wsc.M2DAckBalance++;
     if (wsc.RegistrarID == 0 && !wsc.M2DTimerRunning)
-        arm(wsc.M2DTimer, &wsc.M2DTimerRunning, M2D_WAIT);
+        arm_timer(wsc.M2DTimer, &wsc.M2DTimerRunning, M2D_WAIT);
 }
 
 static void relay_down(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &elem, u8 msg_type, WSC_CTRL &wsc)
@@ -142,7 +129,7 @@ static void relay_down(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &elem, u8 msg_ty
         LOG(LOG_CFG, LOG_TRACE, "%s():registrarID=0x%x!\n", "WscEapApProxyAction", registrar_id);
         wsc.RegistrarID = registrar_id;
         wsc.M2DAckBalance = 0;
-        disarm(wsc.M2DTimer, &wsc.M2DTimerRunning);
+        stop_timer(wsc.M2DTimer, &wsc.M2DTimerRunning);
         [[fallthrough]];
     case WSC_MSG_M4:
     case WSC_MSG_M6:
@@ -165,7 +152,7 @@ static void end_relay(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, WSC_CTRL &wsc)
 {
     WscSendEapFail(pAd, &wsc, FALSE);
     VSMPCancelTimer(&wsc.EapolTimer, nullptr);
-    disarm(wsc.Wsc2MinsTimer, &wsc.Wsc2MinsTimerRunning);
+    stop_timer(wsc.Wsc2MinsTimer, &wsc.Wsc2MinsTimerRunning);
     wsc.EapolTimerRunning = wsc.EapMsgRunning = wsc.bWscTrigger = FALSE;
     wsc.RegistrarID = 0;
     os_zero_mem(wsc.EntryAddr, ADDR_LEN);
@@ -260,7 +247,7 @@ void WscM2DTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     wsc->M2DAckBalance = 0;
     if (has_more) {
         LOG(LOG_CFG, LOG_TRACE, "%s(): waiting for M2DACK balance, extend the time!\n", __func__);
-        arm(wsc->M2DTimer, &wsc->M2DTimerRunning, M2D_MORE);
+        arm_timer(wsc->M2DTimer, &wsc->M2DTimerRunning, M2D_MORE);
         return;
     }
     wsc->M2DTimerRunning = FALSE;
@@ -293,7 +280,7 @@ int WscGetConfWithoutTrigger(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 from_daemon)
     const WSC_SELECTED selected{.DevPwdId = wsc->WscMode == WSC_PIN_MODE ? WSC_DPID_PIN : WSC_DPID_PBC,
                                 .ConfigMethods = wsc->WscConfigMethods};
     WscAnnounce(pAd, wsc, &selected);
-    arm(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning, WALK_TIME);
+    arm_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning, WALK_TIME);
     wsc->WscStatus = WSC_STATUS_TRIGGERED;
     wsc->bWscTrigger = wsc->bConfWithoutTrigger = TRUE;
     LOG(LOG_CFG, LOG_TRACE, "%s:: trigger WSC state machine\n", __func__);

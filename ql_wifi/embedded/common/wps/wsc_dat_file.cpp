@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace {
 
@@ -294,7 +295,7 @@ void keep(VSMP_ADAPTER *pAd, u32 bss, const PROFILE_SOURCE &source)
 
 void WscWriteConfToDatFile(VSMP_ADAPTER *pAd)
 {
-    const u32 bss = pAd->WriteWscCfgToDatFile & 0xF;
+    const u32 bss = std::exchange(pAd->WriteWscCfgToDatFile, WSC_NO_BSS) & 0xF;
     LOG(LOG_CFG, LOG_TRACE, "-----> WscWriteConfToDatFile(CurOpMode = %d)\n", 0);
     const PROFILE_SOURCE *source = source_of(pAd, bss);
     if (!source || bss >= pAd->ApCfg.BssidNum) {

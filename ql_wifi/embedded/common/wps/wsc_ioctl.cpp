@@ -12,6 +12,7 @@
 #include "ql_wifi/embedded/common/wps/wsc_cmds.h"
 #include "ql_wifi/embedded/common/wps/wsc_daemon.h"
 #include "ql_wifi/embedded/common/wps/wsc_ie.h"
+#include "ql_wifi/embedded/common/wps/wsc_timers.h"
 #include "ql_wifi/embedded/common/wps/wsc_tlv.h"
 #include "ql_wifi/embedded/common/wps/wsc_types.h"
 #include "ql_wifi/embedded/common/wps/wsc_xml.h"
@@ -19,7 +20,6 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/text.h"
-#include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/os/linux/user.h"
 #include "ql_wifi/records/adapter.h"
 
@@ -181,8 +181,7 @@ int set_selected_registrar(const INFO_REQUEST &r)
     if (!(r.wsc->WscConfMode & WSC_PROXY)) // who relays
         return 0;
     WscSelectedRegistrar(r.pAd, {reinterpret_cast<const u8 *>(&payload[0]), len}, r.bss->wdev.func_idx);
-    VSMPModTimer(&r.wsc->Wsc2MinsTimer, walk_time);
-    r.wsc->Wsc2MinsTimerRunning = TRUE;
+    arm_timer(r.wsc->Wsc2MinsTimer, &r.wsc->Wsc2MinsTimerRunning, walk_time);
     return 0;
 }
 

@@ -9,28 +9,15 @@
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/embedded/common/wps/wsc_pin.h"
+#include "ql_wifi/embedded/common/wps/wsc_timers.h"
 #include "ql_wifi/embedded/common/wps/wsc_tlv.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
-#include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>
 
 static constexpr u32 SURVEY_MS = 10000, PAUSE_MS = 1000;
-
-static void arm(VSMP_TIMER &timer, u8 *running, u32 ms)
-{
-    VSMPModTimer(&timer, ms);
-    *running = TRUE;
-}
-
-static void disarm(VSMP_TIMER &timer, u8 *running)
-{
-    if (*running)
-        VSMPCancelTimer(&timer, nullptr);
-    *running = FALSE;
-}
 
 static APCLI_ENTRY *link_of(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
 {
@@ -52,22 +39,22 @@ static void WscScanExec(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
         partial.pwdev = &link->wdev;
     }
     if (!ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_WSC_ACTIVE, FALSE, &link->wdev))
-        arm(wsc.WscScanTimer, &wsc.WscScanTimerRunning, PAUSE_MS);
+        arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, PAUSE_MS);
     else if (!wsc.WscApCliScanMode) // else the last part of the scan arms it
-        arm(wsc.WscPBCTimer, &wsc.WscPBCTimerRunning, SURVEY_MS);
+        arm_timer(wsc.WscPBCTimer, &wsc.WscPBCTimerRunning, SURVEY_MS);
 }
 
 void WscPushPBCAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     constexpr u32 walk_time = 120000;
     LOG(LOG_CFG, LOG_TRACE, "-----> WscPushPBCAction\n");
-    disarm(wsc->WscScanTimer, &wsc->WscScanTimerRunning);
-    disarm(wsc->WscPBCTimer, &wsc->WscPBCTimerRunning);
+    stop_timer(wsc->WscScanTimer, &wsc->WscScanTimerRunning);
+    stop_timer(wsc->WscPBCTimer, &wsc->WscPBCTimerRunning);
     wsc->WscState = WSC_STATE_PBC_SCAN;
     wsc->WscStatus = WSC_STATUS_PBC_SCAN;
     WscInitRegistrarPair(pAd, wsc, 0);
     WscGetRegDataPIN(wsc, 0, 8);
-    arm(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning, walk_time);
+    arm_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning, walk_time);
     wsc->bWscTrigger = TRUE;
     WscScanExec(pAd, *wsc);
 }
@@ -187,7 +174,7 @@ void join(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, APCLI_ENTRY &link, const PBC_BSS &bs
         "!!! WscPBCExec --> Goto CMDTHREAD_APCLI_IF_DOWN!, pAd->ApCfg.ApCliTab[%d].Enable=%d  !!!\n", idx, link.Enable);
     link.Enable = TRUE;
     if (moves != 0 || VSEnqueueInternalCmd(pAd, CMDTHREAD_APCLI_IF_DOWN, &idx, sizeof idx) != 0)
-        arm(wsc.WscScanTimer, &wsc.WscScanTimerRunning, PAUSE_MS); // without memory: once more
+        arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, PAUSE_MS); // without memory: once more
 }
 
 void WscPBCExec(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
@@ -206,7 +193,7 @@ void WscPBCExec(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
     if (list.num == 0) {
         wsc.WscStatus = WSC_STATUS_PBC_NO_AP;
         LOG(LOG_CFG, LOG_TRACE, "WscPBCExec --> AP list is %d, wait for next time\n", list.num);
-        arm(wsc.WscScanTimer, &wsc.WscScanTimerRunning, PAUSE_MS);
+        arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, PAUSE_MS);
         return;
     }
     wsc.WscStatus = WSC_STATUS_PBC_TOO_MANY_AP;
@@ -219,7 +206,7 @@ void WscPBCExec(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
 
 void WscPBCTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
-    disarm(wsc->WscPBCTimer, &wsc->WscPBCTimerRunning);
+    stop_timer(wsc->WscPBCTimer, &wsc->WscPBCTimerRunning);
     WscPBCExec(pAd, *wsc);
     MlmeWakeUp(pAd);
 }

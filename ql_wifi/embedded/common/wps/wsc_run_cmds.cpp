@@ -8,12 +8,12 @@
 #include "ql_wifi/embedded/common/wps/wsc_daemon.h"
 #include "ql_wifi/embedded/common/wps/wsc_pbc.h"
 #include "ql_wifi/embedded/common/wps/wsc_peers.h"
+#include "ql_wifi/embedded/common/wps/wsc_timers.h"
 #include "ql_wifi/embedded/common/wps/wsc_types.h"
 #include "ql_wifi/embedded/security/random_byte.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/text.h"
-#include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/records/adapter.h"
 
 static s32 number(const char *text) { return os_str_tol(text, nullptr, 10); }
@@ -100,8 +100,7 @@ static int Set_WscStop_Proc(VSMP_ADAPTER *pAd, char *)
 static void begin_walk_time(WSC_CTRL *wsc)
 {
     constexpr u32 walk_time = 120000;
-    VSMPModTimer(&wsc->Wsc2MinsTimer, walk_time);
-    wsc->Wsc2MinsTimerRunning = TRUE;
+    arm_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning, walk_time);
     wsc->WscStatus = WSC_STATUS_TRIGGERED;
     wsc->bWscTrigger = TRUE;
     wsc->bConfWithoutTrigger = FALSE;

@@ -26,7 +26,7 @@ const std::string k5G = "WirelessMode=14\nChannel=52\nIEEE80211H=1\nDfsEnable=1\
 struct TwoBands : RadarHouse {
     TwoBands()
         : RadarHouse("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;52\nIEEE80211H=1\nDfsEnable=1\nHT_BW=1\n"
-                     "VHT_BW=1\nCountryRegionABand=7\nSSID1=two\nSSID2=five\n",
+                     "VHT_BW=1\nRDRegion=FCC\nCountryRegionABand=7\nSSID1=two\nSSID2=five\n",
                      1)
     {
         for (const char *device : {"vn0", "vn1"})

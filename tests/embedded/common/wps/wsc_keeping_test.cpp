@@ -1,6 +1,8 @@
 // What a run has changed is kept: in the driver, in the profile, and in files that are carried from device to device.
 #include "tests/fixtures/radar_house.h"
+#include "tests/fixtures/setup_daemon.h"
 
+#include "platform/air/protected_setup.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/embedded/common/wps/wsc_types.h"
 #include "ql_wifi/embedded/common/wps/wsc_xml.h"
@@ -43,7 +45,6 @@ struct Keeping : House {
     {
         pAd->WriteWscCfgToDatFile = u8(bss);
         WscWriteConfToDatFile(pAd);
-        pAd->WriteWscCfgToDatFile = WSC_NO_BSS;
         return read();
     }
     MBSS_ENTRY &bss(u32 i) { return pAd->ApCfg.MBSSID[i]; }
@@ -189,7 +190,6 @@ TEST(SetupKeeping, OfACardWithAFileForEachBandItsOwnIsWritten)
     WscWriteConfToPortCfg(house.pAd, &wsc, &credential);
     house.pAd->WriteWscCfgToDatFile = 3;
     WscWriteConfToDatFile(house.pAd);
-    house.pAd->WriteWscCfgToDatFile = WSC_NO_BSS;
     house.close("vn0");
     ASSERT_EQ(0, house.open("vn0"));
     const auto name = [&](u32 i) { return std::string(house.pAd->ApCfg.MBSSID[i].Ssid); };
@@ -218,6 +218,30 @@ TEST(SetupFile, GoesFromOneAccessPointToTheNext)
     ASSERT_EQ(1, WscWriteProfileToUfdFile(house.pAd, 1, "/open.xml"));
     EXPECT_NE(std::string::npos, house.read("open.xml").find("<encryption>none</encryption>\n\t\t<keyProvided"));
     house.pAd->WriteWscCfgToDatFile = WSC_NO_BSS;
+}
+
+TEST(SetupFile, TheDaemonCarriesItToANetworkWithoutSettings)
+{
+    Keeping house("BssidNum=2\nSSID=ci;fresh\nAuthMode=WPA2PSK;OPEN\nEncrypType=AES;NONE\nWPAPSK1=open sesame\n"
+                  "WscConfMode=7;5\nWscConfStatus=2;1\n");
+    house.open("vn1");
+    SetupDaemon old(house, "vn0"), fresh(house, "vn1");
+    EXPECT_EQ(-T_EINVAL, old.set(SetupDaemon::READ_FILE, "/p.xml")) << "it has settings";
+    EXPECT_EQ(-T_EINVAL, fresh.set(SetupDaemon::WRITE_FILE, "/p.xml")) << "it has none";
+    EXPECT_EQ(-T_EINVAL, fresh.set(SetupDaemon::READ_FILE, "/p.xml")) << "there is no file";
+    EXPECT_EQ(0, old.set(SetupDaemon::WRITE_FILE, "/p.xml"));
+    EXPECT_EQ(0, fresh.set(SetupDaemon::READ_FILE, "/p.xml"));
+    house.wait(100);
+    EXPECT_EQ(AKM_WPA2PSK, house.sec(1).AuthMode) << "it is on the air";
+    EXPECT_NE(std::string::npos, house.read().find("\nWscConfStatus=2;2\n")) << house.read();
+
+    const air::Bytes ready{0x10, 0x41, 0, 1, 1, 0x10, 0x12, 0, 2, 0, 4};
+    EXPECT_EQ(0, old.set(SetupDaemon::SELECTED_REGISTRAR, ready));
+    EXPECT_EQ(0, fresh.set(SetupDaemon::SELECTED_REGISTRAR, ready));
+    EXPECT_TRUE(house.wsc(0).IsSelected);
+    EXPECT_FALSE(house.wsc(1).IsSelected) << "it relays for nobody";
+    house.wait(121'000);
+    EXPECT_FALSE(house.wsc(0).IsSelected);
 }
 
 TEST(SetupFile, ThatMakesNoSenseChangesNothing)
@@ -259,4 +283,31 @@ TEST(SetupKeeping, ABandThatRadarDrivesAwayTakesTheNetworkUpWhereItGoes)
     EXPECT_TRUE(house.serves());
     EXPECT_EQ(AKM_WPA2PSK, house.pAd->ApCfg.MBSSID[0].wdev.SecConfig.AuthMode);
     EXPECT_EQ("", house.wrong);
+}
+
+// The access point makes the key, and whoever gets it is back with it a second later.
+TEST(SetupKeeping, AFreshNetworkStaysAndTheOtherBandDoesNotNotice)
+{
+    House house("BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;9;14;14\nChannel=6;6;36;36\nSSID=a;b;c;fresh\n"
+                "WscConfMode=7;7;7;7\nWscConfStatus=2;2;2;1\nWscSecurityMode=0;0;0;0\n");
+    for (const char *device : {"vn0", "vn1", "vn2", "vn3"})
+        ASSERT_EQ(0, house.open(device));
+    Station &tv = house.station("tv"), &lamp = house.station("lamp"), &phone = house.station("phone");
+    ASSERT_TRUE(tv.join("a"));
+    ASSERT_TRUE(lamp.join("c"));
+    EXPECT_EQ(0, house.set("vn0", "WscMode=2"));
+    EXPECT_EQ(0, house.set("vn3", "WscMode=2"));
+    EXPECT_EQ(0, house.set("vn3", "WscGetConf=1"));
+    EXPECT_TRUE(air::setUp(phone, "fresh"));
+    EXPECT_TRUE(tv.joined());
+    EXPECT_EQ(0, tv.farewell);
+    EXPECT_TRUE(lamp.joined() || lamp.join("c"));
+    EXPECT_EQ(0u, house.pAd->ApCfg.MBSSID[0].wdev.SecConfig.NextAuthMode);
+
+    for (const char *device : {"vn3", "vn2", "vn1", "vn0"})
+        house.close(device);
+    for (const char *device : {"vn0", "vn1", "vn2", "vn3"})
+        ASSERT_EQ(0, house.open(device));
+    EXPECT_TRUE(phone.join("fresh")) << "with the same key";
+    EXPECT_TRUE(tv.join("a"));
 }

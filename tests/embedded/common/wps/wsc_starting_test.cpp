@@ -7,7 +7,7 @@
 #include "ql_wifi/embedded/common/wps/wsc_pbc.h"
 #include "ql_wifi/embedded/common/wps/wsc_peers.h"
 #include "ql_wifi/embedded/common/wps/wsc_pin.h"
-#include "ql_wifi/records/state_machine.h"
+#include "ql_wifi/os/linux/log.h"
 
 #include <gtest/gtest.h>
 
@@ -139,8 +139,20 @@ TEST_F(Searching, OneDeviceOnBothBandsIsOneRegistrar)
     EXPECT_TRUE(link.Enable);
 }
 
+TEST_F(Searching, OfTwoNetworksTheOtherIsTriedWhenOneIsNotThere)
+{
+    wsc.WscProfile = {.ProfileCnt = 2, .Profile = {{3, "one", 1, 1}, {5, "other", 1, 1}}};
+    link.WantedBssid[0] = 2;
+    for (const char *ssid : {"other", "one"}) {
+        WscProfileRetryTimeout(pAd, &wsc);
+        EXPECT_STREQ(ssid, link.WantedSsid);
+        EXPECT_EQ(0, link.WantedBssid[0]) << "that was another network's";
+    }
+}
+
 TEST_F(Searching, TwoRegistrarsEndTheRun)
 {
+    wsc.HoldsLink = link.Holds = TRUE;
     found("one", 36, 1, 7);
     found("other", 40, 9, 8);
     WscPBCTimeOutAction(pAd, &wsc);
@@ -148,6 +160,7 @@ TEST_F(Searching, TwoRegistrarsEndTheRun)
     EXPECT_EQ(WSC_STATUS_PBC_TOO_MANY_AP, wsc.WscStatus);
     EXPECT_EQ(0u, wsc.WscConfMode);
     EXPECT_FALSE(link.Enable);
+    EXPECT_EQ(0, link.Holds) << "its owner may use it again";
 }
 
 // --- the daemon ------------------------------------------------------------------------------------------------------
@@ -169,4 +182,62 @@ TEST_F(Starting, TheDaemonGetsLongMessagesInPieces)
     EXPECT_EQ(peer, messages[0].peer);
     EXPECT_EQ(data, messages[0].data);
     EXPECT_EQ(air::Bytes{}, messages[1].peer) << "an answer names nobody";
+}
+
+TEST_F(Starting, NoRegistrarWantsAStationForLong)
+{
+    Station &phone = station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    std::copy_n(phone.address().begin(), ADDR_LEN, wsc.EntryAddr);
+    wsc.M2DAckBalance = 1; // one more is still being told
+    WscM2DTimeOutAction(pAd, &wsc);
+    EXPECT_TRUE(wsc.M2DTimerRunning) << "whoever begins anew can stop it";
+    wait(4900);
+    EXPECT_TRUE(phone.joined());
+    wait(200);
+    EXPECT_FALSE(phone.joined());
+    EXPECT_FALSE(wsc.M2DTimerRunning);
+}
+
+// --- commands --------------------------------------------------------------------------------------------------------
+TEST_F(Starting, ARunLastsUntilItIsStoppedOrItsTimeIsOver)
+{
+    EXPECT_NE(0, set("vn0", "WscGetConf=1")) << "it is off";
+    EXPECT_EQ(0, set("vn0", "WscConfMode=9"));
+    EXPECT_EQ(WSC_ENROLLEE, wsc.WscConfMode);
+    EXPECT_EQ(0, set("vn0", "WscConfMode=7"));
+    for (const char *mode : {"WscMode=1", "WscMode=2"})
+        for (const bool stopped : {true, false}) {
+            EXPECT_EQ(0, set("vn0", mode));
+            EXPECT_EQ(0, set("vn0", "WscGetConf=1"));
+            wait(119'000);
+            EXPECT_TRUE(wsc.bWscTrigger && wsc.IsSelected);
+            EXPECT_EQ(mode[8] == '1' ? WSC_DPID_PIN : WSC_DPID_PBC, wsc.Selected.DevPwdId);
+            if (stopped)
+                EXPECT_EQ(0, set("vn0", "WscStop"));
+            else
+                wait(2'000);
+            EXPECT_FALSE(wsc.bWscTrigger || wsc.IsSelected);
+        }
+    EXPECT_EQ(0, set("vn0", "HideSSID=1"));
+    EXPECT_EQ(0, set("vn0", "WscConfMode=7"));
+    EXPECT_NE(0, set("vn0", "WscGetConf=1")) << "it would tell the name";
+    EXPECT_EQ(0, wsc.WscIEBeacon.ValueLen);
+}
+
+TEST(SetupSecrets, StayOutOfTheLog)
+{
+    std::string log;
+    House house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\nWscConfMode=7\nWscConfStatus=2\n",
+                {.debug = LOG_LOUD, .console = [&](std::string_view piece) { log += piece; }});
+    house.open("vn0");
+    const std::string own = std::to_string(house.pAd->ApCfg.MBSSID[0].WscControl.WscEnrolleePinCode);
+    for (const char *command : {"WscPinCode=12345670", "WscMode=1", "WscGetConf=1"})
+        EXPECT_EQ(0, house.set("vn0", command));
+    EXPECT_TRUE(air::setUp(house.station("phone"), "ci", "12345670"));
+    for (const std::string &secret : {std::string("12345670"), own, std::string("open sesame"),
+                                      std::string("31 32 33 34 35 36 37 30"), std::string("6f 70 65 6e 20 73")})
+        EXPECT_EQ(std::string::npos, log.find(secret)) << log.substr(log.find(secret) - 200, 300);
+    house.show("vn0", "WscPin");
+    EXPECT_NE(std::string::npos, log.find(own)) << "but for whoever asks";
 }
