@@ -34,6 +34,7 @@ void vsmp_ate_init(VSMP_ADAPTER *pAd)
 {
     ATE_CTRL &ate = pAd->ATECtrl;
     os_zero_mem(&ate, sizeof ate);
+    os_zero_mem(pAd->TestSkuOn, sizeof pAd->TestSkuOn);
     leave_test_mode(pAd);
     set_first_defaults(&ate.Band[0]);
     ate.Band[0].Header = TemplateFrame;

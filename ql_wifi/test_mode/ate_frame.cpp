@@ -226,6 +226,8 @@ int QlSetTestFrame(VSMP_ADAPTER *pAd, u8 band_idx, const WDEV *wdev, u32 length,
 void QlATEPayloadInit(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band, std::span<u8> payload)
 {
     const u32 pattern = std::min(band.PayloadLen, ATE_PATTERN_MAX);
+    LOG(LOG_BF, LOG_INFO, "%s, len:%d, band_idx:%u, len:%u, pl_len:%u, policy:%x\n", __func__, payload.size(),
+        &band - pAd->ATECtrl.Band, band.TxLength, band.PayloadLen, band.FixedPayload);
     LOG(LOG_BF, LOG_INFO, "%s, payload:%x\n", __func__, band.Payload[0]);
     if (band.FixedPayload == PAYLOAD_RANDOM) {
         for (u8 &byte : payload)
@@ -312,6 +314,8 @@ u32 ql_ate_get_txlen_by_pkt_tx_time(const ATE_BAND_INFO &band)
         return 0;
     const u32 rate = vht ? vht_rate(band) : legacy ? 100 * legacy_rate(band) : ht_rate(band);
     const u64 length = u64(band.PktTxTime) * rate / (vht ? 80 : 8000);
+    LOG(LOG_BF, LOG_TRACE, "%s(): phy_mode=%d, mcs/mcs_1ss=%d/%d, nss=%d, bw/bw_fact=%d/%d, sgi=%d\n", __func__,
+        band.TxMode, band.Mcs, band.Mcs % 8, band.Nss, band.BW, band.BW == BW_40 ? 2 : 1, band.Sgi);
     LOG(LOG_BF, LOG_TRACE, "%s(): txlen=%d, pkt_tx_time=%d, tx_data_rate=%d\n", __func__, length, band.PktTxTime, rate);
     const LONGEST &longest = kLongest[band.TxMode];
     if (length <= longest.bytes)

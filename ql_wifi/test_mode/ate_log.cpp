@@ -117,6 +117,7 @@ void print_entries(const VSMP_ADAPTER *pAd, ATE_LOG_CB *cb, const LOG_KIND &kind
 {
     constexpr u32 piece = 1724;
     u32 at = cb->is_overwritten ? cb->idx : pAd->SegmentedLogDump ? cb->dump_pos : 0;
+    LOG(LOG_BF, LOG_TRACE, "%s, idx:%d, log_type:%08x, log_cb->idx:%d\n", "QL_ATEDumpLog", at, kind.type, cb->idx);
     if (at == 0) {
         PRINT("[%s DUMP START]\n", kind.name);
         cb->in_dump = 1;
@@ -165,6 +166,8 @@ int QL_ATEInsertLog(VSMP_ADAPTER *pAd, const void *data, u32 log_type, u32 lengt
     entry.un_dumped = 1;
     os_move_mem(&entry.rxv, data, length);
     cb->idx = (cb->idx + 1) % cb->len;
+    LOG(LOG_BF, LOG_LOUD, "%s, idx:%d, log_cb->idx:%d, log_type:%08x\n", __func__, &entry - cb->entry, cb->idx,
+        log_type);
     return 0;
 }
 

@@ -233,6 +233,9 @@ void end_sequence(VSMP_ADAPTER *pAd, u8 band_idx)
         band.Mps.mps_cnt = band.Mps.running = band.Mps.inuse = 0;
         band.Mps.ref_idx = 1;
     }
-    if (items)
-        os_free_mem(items);
+    if (!items)
+        return;
+    LOG(LOG_BF, LOG_TRACE, "%s, bf free mem %p\n", "QL_MPSTxStop", items);
+    os_free_mem(items);
+    LOG(LOG_BF, LOG_TRACE, "%s, af free mem %p\n", "QL_MPSTxStop", band.Mps.mps_setting);
 }

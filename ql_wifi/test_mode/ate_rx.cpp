@@ -38,7 +38,7 @@ int QL_ATEStartRx(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     constexpr u32 settle_ms = 30;
     ATE_BAND_INFO *band = ate_band(pAd, band_idx);
-    if (!band)
+    if (!band || !band->TestBuf) // no interface runs there
         return STATUS_FAIL;
     if (band->Mode & ATE_MODE_BIT_RXFRAME)
         return 0;

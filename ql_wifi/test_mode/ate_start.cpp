@@ -15,6 +15,7 @@
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
 #include "ql_wifi/mcu/cmd_bss_info.h"
@@ -233,7 +234,7 @@ int prepare(VSMP_ADAPTER *pAd)
 
 int stop_access_point(VSMP_ADAPTER *pAd)
 {
-    const int deaf = each_band(
+    int status = each_band(
         pAd, [pAd](u8 band) { return QlATESetMacTxRx(pAd, ATE_MAC_RX, FALSE, band) | set_filter(pAd, band, TRUE); });
     for_each_device<queue_stop>(pAd);
     flags_set(&pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
@@ -241,18 +242,18 @@ int stop_access_point(VSMP_ADAPTER *pAd)
     let_interrupts_in(pAd);
     AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
     APStop(pAd);
-    const bool settled = HW_SETTLE(pAd) == HWCTRL_STATUS_OK;
+    status |= HW_SETTLE(pAd);
     end_radar_check(pAd);
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
     MlmePeriodicStop(pAd);
-    return deaf | !settled | each_band(pAd, [pAd](u8 band) { return take_radio(pAd, band); });
+    return status | each_band(pAd, [pAd](u8 band) { return take_radio(pAd, band); });
 }
 
 void enter_test_mode(VSMP_ADAPTER *pAd)
 {
     each_band(pAd, [pAd](u8 band) {
         u32 &mode = pAd->ATECtrl.Band[band].Mode;
-        mode = (mode & ATE_MODE_RFTEST) | ATE_MODE_BIT_START;
+        mode = (mode & (ATE_MODE_RFTEST | ATE_MODE_BIT_TXCONT)) | ATE_MODE_BIT_START; // a carrier that did not end
         return 0;
     });
     flags_set(&pAd->Flags, fVSMP_ADAPTER_TEST_MODE);
@@ -314,6 +315,18 @@ void let_data_flow(VSMP_ADAPTER *pAd)
     for_each_device<queue_wake>(pAd);
 }
 
+// A start brings up every BSS, also those whose interface is down.
+int close_idle_bsss(VSMP_ADAPTER *pAd)
+{
+    int status = 0;
+    for (u32 i = 0; i < pAd->ApCfg.BssidNum && i < MAX_MBSSID_NUM; i++) {
+        WDEV *wdev = &pAd->ApCfg.MBSSID[i].wdev;
+        if (!wdev->if_up_down_state && wdev->bss_info_argument.State != BSS_INFO_STATE_NONE)
+            status |= WifiSysApLinkDown(pAd, wdev) | WifiSysClose(pAd, wdev);
+    }
+    return status;
+}
+
 int start_access_point(VSMP_ADAPTER *pAd)
 {
     pAd->TunedBands = 0;
@@ -323,6 +336,7 @@ int start_access_point(VSMP_ADAPTER *pAd)
         return QlATESetMacTxRx(pAd, ATE_MAC_TXRX, TRUE, band) | QlATEInitCCK_OFDM_Path(pAd, band);
     });
     APStartUp(pAd);
+    status |= close_idle_bsss(pAd);
     let_data_flow(pAd);
     status |= tell_firmware(pAd, false);
     MlmePeriodicStart(pAd);
@@ -355,14 +369,21 @@ void leave_test_mode(VSMP_ADAPTER *pAd)
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_TEST_MODE);
 }
 
+// A command may get lost, and what is on the air without frames would stay there.
+template <class Order>
+static int insist(Order order)
+{
+    return order() ? order() : 0;
+}
+
 int ate_end_band(VSMP_ADAPTER *pAd, u8 band)
 {
     const ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
     int status = 0;
     if (info.Mode & ATE_MODE_BIT_TXCONT)
-        status |= QL_ATEStopContinousTx(pAd, 1, band);
+        status |= insist([=] { return QL_ATEStopContinousTx(pAd, 1, band); });
     if (info.ToneRuns)
-        status |= QL_ATEDBDCTxTone(pAd, {.BandIdx = band, .Band = band});
+        status |= insist([=] { return QL_ATEDBDCTxTone(pAd, {.BandIdx = band, .Band = band}); });
     if (info.Mode & ATE_MODE_BIT_MPS)
         status |= QL_MPSTxStop(pAd, band);
     if (info.Mode & ATE_MODE_BIT_TXFRAME)
@@ -408,6 +429,7 @@ int QL_ATEStart(VSMP_ADAPTER *pAd)
     may_fail(ql_Trigger_Sounding_Packet(pAd, FALSE, 0, 0, 0, nullptr)); // without stations nobody is sounded
     if (ate_running(pAd)) {
         status = each_band(pAd, [pAd](u8 each) { return ate_end_band(pAd, each); });
+        fast_path_forget_kind(pAd, PKT_KIND_TEST);
         restore_frequency(pAd);
     } else {
         status = prepare(pAd);

@@ -70,6 +70,8 @@ int QL_ATETxPkt(VSMP_ADAPTER *pAd, u8 band_idx)
     }
     packet_marks(copy) = {
         .wcid = band->PktTxTime ? pAd->ATECtrl.Wcid : u8(0), .wdev_idx = band->wdev_idx, .kind = PKT_KIND_TEST};
+    LOG(LOG_BF, LOG_LOUD, "%s():: allocate pkt, wdev_idx=%d, q_idx:%x, pkt_va:%p, VA:%p, Len:%u\n", __func__,
+        band->wdev_idx, band->QueIdx, copy, copy->data, copy->len);
     VsmpPCIMgmtKickOut(pAd, u8(band->QueIdx), copy, copy->data);
     band->TxedCount++;
     return 0;
@@ -128,8 +130,11 @@ static int QL_ATETxHandler(VSMP_ADAPTER *pAd, u8 band_idx)
             return status;
         passes -= !burst;
     }
-    LOG(LOG_BF, LOG_LOUD, "%s():: band_idx:%u, tx_cnt:%u, txed_cnt:%u, deque:%d\n", __func__, band_idx, band.TxCount,
-        band.TxedCount, passes);
+    if (!passes)
+        LOG(LOG_BF, LOG_LOUD, "%s():: Dequeue %d finish, multi_user:%d\n", __func__, pAd->ATECtrl.TxThread.DequeueCount,
+            pAd->ATECtrl.TxThread.ServiceBits);
+    LOG(LOG_BF, LOG_LOUD, "%s():: band_idx:%u, tx_cnt:%u, txed_cnt:%u, deque:%d, multi_user:%u, free:%lu\n", __func__,
+        band_idx, band.TxCount, band.TxedCount, passes, pAd->ATECtrl.TxThread.ServiceBits, tx_ring_free(pAd, ring));
     return 0;
 }
 
@@ -182,6 +187,7 @@ void stop_tx_thread(VSMP_ADAPTER *pAd)
 {
     if (stop_task(&pAd->ATECtrl.TxThread.Task) != STATUS_OK)
         LOG(LOG_BF, LOG_ERROR, "kill ATE Tx task failed!\n");
+    LOG(LOG_BF, LOG_TRACE, "%s, thread_idx:%d\n", "TESTMODE_TXTHREAD_RELEASE", pAd->ATECtrl.TxThread.Index);
 }
 
 int QL_ATETxControl(VSMP_ADAPTER *pAd, u32 band, NDIS_PACKET *pkt)
@@ -201,6 +207,7 @@ int QL_ATETxControl(VSMP_ADAPTER *pAd, u32 band, NDIS_PACKET *pkt)
             LOG(LOG_BF, LOG_ERROR, "%s, cannot find wdev by idx:%x\n", __func__, marks.wdev_idx);
             return 0;
         }
+        LOG(LOG_BF, LOG_LOUD, "%s, wdev_idx:%x\n", __func__, marks.wdev_idx);
         band = HcGetBandByChannel(pAd, wdev->channel);
         ate.Band[band & 1].TxDoneCount++;
     } else if (band >= HDEV_BAND_NUM) {

@@ -111,6 +111,7 @@ static void send_lengths(VSMP_ADAPTER *pAd, ATE_LOOPBACK *loop)
         set_waiting(loop, TRUE);
         LoopBack_Run(loop->IsDefaultPattern ? length : loop->ExpectTxLen);
         os_usec_delay(gap_us);
+        LOG(LOG_BF, LOG_TRACE, "%s, DbgCount =  %d\n", name, length - loop->Setting.StartLen);
         if (!loop->IsDefaultPattern)
             return;
     }

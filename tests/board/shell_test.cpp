@@ -45,8 +45,8 @@ TEST_F(ShellTest, CommandsDoWhatTheySayAndFailuresAreTold)
         {"ifconfig vn0 sideways", "! usage: ifconfig [DEVICE up|down]\n"},
         {"iwpriv vn0 set \"SSID=my net\"", ""},
         {"iwpriv vn0 set SSID='a  b'#", ""},
-        {"iwpriv vn0 set Channel=bad", "! iwpriv: vn0: set Channel=bad: invalid argument\n"},
-        {"iwpriv vn0 set SSID=more than sixteen", "! iwpriv: vn0: set SSID=more than sixteen: too long\n"},
+        {"iwpriv vn0 set Channel=bad word", "! iwpriv: vn0: set Channel=bad: invalid argument\n"},
+        {"iwpriv vn0 set 'SSID=more than sixteen'", "! iwpriv: vn0: set SSID=more than sixteen: too long\n"},
         {"iwpriv vn0 stat", "vn0  stat:12345678\n"},
         {"iwpriv vn0 nonsense", "! iwpriv: vn0 has no command nonsense; iwpriv vn0 lists them\n"},
         {"iwpriv vn0 set", "! usage: iwpriv DEVICE [set KEY=VALUE | show KEYWORD]\n"},
@@ -106,4 +106,17 @@ TEST(ShellOnABoard, StationsJoinTalkAndLeave)
         shell.run(line);
     EXPECT_EQ(0u, answers.str().find("phone is in home on channel 36\nvn0 answered phone after ")) << answers.str();
     EXPECT_EQ("station: phone is in no network\nstation: phone: the passphrase does not fit\n", errors.str());
+}
+
+TEST(ShellOnABoard, AButtonOnEachSideIsAllThatAStationNeeds)
+{
+    air::Medium air;
+    Board board({.profile = "SSID=home\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n"});
+    board.chip().listenTo(air);
+    std::ostringstream answers, errors;
+    Shell shell{board.kernel, ql5290_module, air, answers, errors};
+    for (const char *line : {"ifconfig vn0 up", "iwpriv vn0 set WscConfMode=7", "iwpriv vn0 set WscMode=2",
+                             "iwpriv vn0 set WscGetConf=1", "station phone push home"})
+        shell.run(line);
+    EXPECT_EQ("phone is in home on channel 36\n", answers.str()) << errors.str();
 }

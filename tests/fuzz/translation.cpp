@@ -4,7 +4,7 @@
 
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/common/address_translation/cmm_mat.h"
-#include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/address_translation/mat_proto.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/records/adapter.h"
@@ -29,7 +29,7 @@ static void check(bool sound)
 static std::unique_ptr<Board> open_board()
 {
     auto board = std::make_unique<Board>(BoardOptions{.profile = "MACRepeaterEn=1\n", .debug = 0});
-    check(board->open("vn0") == 0);
+    check(board->open("vn0") == 0 && board->close("vn0") == 0); // nobody else is at work while time passes
     return board;
 }
 
@@ -84,7 +84,8 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
         pAd->CommonCfg.DhcpUcEnable = how & DHCP_UNICAST ? 1 : 0;
         pass(pAd, how, rest.take(len));
     }
-    board->show("vn0", "matinfo");
+    for (const auto dump : {dumpIPMacTb, dumpIPv6MacTb, dumpSesMacTb, dumpUidMacTb})
+        dump(&pAd->MatCfg, -1);
     board->kernel.log.clear();
     return 0;
 }

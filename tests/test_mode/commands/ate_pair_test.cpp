@@ -20,11 +20,10 @@ struct Pair : BothBands {
         EXPECT_EQ(band, air.own_macs[air.bsses[bss].own_mac].band);
         EXPECT_EQ(TESTED, air.bsses[bss].bssid);
     }
-    void expectAccessPoint()
+    void endTest()
     {
         EXPECT_TRUE(type(0, "ATE=ATESTOP"));
-        EXPECT_TRUE(station("phone").join("ci"));
-        EXPECT_TRUE(station("laptop").join("ac"));
+        expectAccessPoint();
     }
 };
 
@@ -50,7 +49,7 @@ TEST(AtePair, AProfileIsWrittenAndFramesGoWithItOnEachBand)
         house.wait(100);
         EXPECT_TRUE(is_invalid());
         EXPECT_EQ(5u, house.band(band).TxDoneCount);
-        house.expectAccessPoint();
+        house.endTest();
     }
 }
 
@@ -70,7 +69,7 @@ TEST(AtePair, TheTestedCardSendsWithoutEndOnEachBand)
         EXPECT_TRUE(house.type(band, "ATE=TXFRAME"));
         house.wait(100);
         EXPECT_LT(10u, house.band(band).TxDoneCount);
-        house.expectAccessPoint();
+        house.endTest();
     }
 }
 
@@ -84,7 +83,7 @@ TEST(AtePair, TheGoldenDeviceAnswersOnEachBand)
         EXPECT_TRUE(house.qchip.firmware->asked.bands[band].test.vectors);
         EXPECT_EQ(GOLDEN, house.air.own_macs[band ? 17 : 0].address);
         EXPECT_EQ(TESTED, house.air.stations[1].address);
-        house.expectAccessPoint();
+        house.endTest();
         EXPECT_EQ(before, house.qchip.peekAt(ATE_REG_GOLDEN_DEVICE));
     }
 }

@@ -64,7 +64,7 @@ static int Set_DfsNonOccupancyClean_Proc(VSMP_ADAPTER *pAd, char *value)
     const u32 seconds = number(value);
     LOG(LOG_CFG, LOG_TRACE, "In Set_DfsNonOccupancyClean_Proc:\n");
     LOG(LOG_CFG, LOG_TRACE, "Set NOP as %ld.\n", seconds);
-    for (u32 i = 0; i < pAd->ChannelListNum; i++)
+    for (u32 i = pAd->ChannelListNum2G; i < pAd->ChannelListNum; i++) // radar closes no other ones
         pAd->ChannelList[i].NonOccupancy = u16(seconds);
     LOG(LOG_CFG, LOG_TRACE, "After Set_DfsNonOccupancyClean_Proc:\n");
     show_channels(pAd);

@@ -98,7 +98,7 @@ const char *side_text(const BSS_ENTRY &bss)
 bool reports_beacons(const BSS_ENTRY &bss) // by its radio measurement capabilities
 {
     constexpr u8 capabilities = 70, beacon_reports = 0x70;
-    FrameView elements{bss.pBcnVIE ? std::span<const u8>(bss.pBcnVIE, bss.BcnVIELen) : std::span<const u8>{}};
+    FrameView elements{std::span(bss.VarIEs).first(bss.VarIELen)};
     for (FrameElement e = next_element(&elements); e.valid(); e = next_element(&elements))
         if (e.id == capabilities && !e.body.empty())
             return e.body[0] & beacon_reports;

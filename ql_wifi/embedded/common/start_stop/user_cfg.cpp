@@ -180,6 +180,8 @@ static void tool_defaults(VSMP_ADAPTER *pAd)
     os_zero_mem(static_cast<ReceiveVectors *>(pAd), sizeof(ReceiveVectors));
     TmrCtrlExit(pAd);
     os_zero_mem(pAd->WscOobPassphrase, sizeof pAd->WscOobPassphrase);
+    os_zero_mem(&pAd->WscPBCStations, sizeof pAd->WscPBCStations);
+    pAd->WscPBCOverlap = FALSE;
 }
 
 // What was heard before may be gone.

@@ -41,7 +41,9 @@ TEST(FreshStart, NothingThatACommandSetIsLeftWhenTheCardOpensAgain)
     Lives card;
     const std::vector<u8> before = card.open(500);
     std::vector<bool> moves(before.size()); // by itself: clocks, counts, addresses
-    const auto may_move = [&](const auto &part) { std::fill_n(moves.begin() + long(card.at(part)), sizeof part, true); };
+    const auto may_move = [&](const auto &part) {
+        std::fill_n(moves.begin() + long(card.at(part)), sizeof part, true);
+    };
     may_move(card.pAd->ScanCtrl.ScanTimer);
     may_move(card.pAd->pWscElem);
     may_move(card.pAd->DfsParameter.DfsChannelList); // so many are valid as ChannelListNum says
@@ -60,24 +62,39 @@ TEST(FreshStart, NothingThatACommandSetIsLeftWhenTheCardOpensAgain)
                 const bool outlives_cards = keyword.starts_with("efuse") || keyword == "bufferWriteBack";
                 if (!outlives_cards)
                     card.set("vn0", keyword + "=" + value);
+                if (ate_running(card.pAd)) // the factory gives the card back, and its clocks go on
+                    card.set("vn0", "ATE=ATESTOP");
             }
     card.close("vn0");
     const std::vector<u8> after = card.open(500);
 
     const Topic topics[] = {
-        card.topic<FirmwareChannel>("FirmwareChannel"),     card.topic<FirmwareSettings>("FirmwareSettings"),
-        card.topic<ChipTables>("ChipTables"),               card.topic<HardwareControl>("HardwareControl"),
-        card.topic<InterfaceSlots>("InterfaceSlots"),       card.topic<CommonConfiguration>("CommonConfiguration"),
-        card.topic<Channels>("Channels"),                   card.topic<SpectrumManagement>("SpectrumManagement"),
-        card.topic<RadarDetection>("RadarDetection"),       card.topic<BackgroundScan>("BackgroundScan"),
-        card.topic<Airtime>("Airtime"),                     card.topic<Beamforming>("Beamforming"),
-        card.topic<MacCounters>("MacCounters"),             card.topic<ReceiveVectors>("ReceiveVectors"),
-        card.topic<BurstTuning>("BurstTuning"),             card.topic<TimingMeasurement>("TimingMeasurement"),
-        card.topic<ManagementCore>("ManagementCore"),       card.topic<PowerLimits>("PowerLimits"),
-        card.topic<CarrierSense>("CarrierSense"),           card.topic<RateAdaptation>("RateAdaptation"),
-        card.topic<Stations>("Stations"),                   card.topic<Scanning>("Scanning"),
-        card.topic<BlockAck>("BlockAck"),                   card.topic<AccessPoint>("AccessPoint"),
-        card.topic<ChannelChoice>("ChannelChoice"),         card.topic<ProtectedSetup>("ProtectedSetup"),
+        card.topic<FirmwareChannel>("FirmwareChannel"),
+        card.topic<FirmwareSettings>("FirmwareSettings"),
+        card.topic<ChipTables>("ChipTables"),
+        card.topic<HardwareControl>("HardwareControl"),
+        card.topic<InterfaceSlots>("InterfaceSlots"),
+        card.topic<CommonConfiguration>("CommonConfiguration"),
+        card.topic<Channels>("Channels"),
+        card.topic<SpectrumManagement>("SpectrumManagement"),
+        card.topic<RadarDetection>("RadarDetection"),
+        card.topic<BackgroundScan>("BackgroundScan"),
+        card.topic<Airtime>("Airtime"),
+        card.topic<Beamforming>("Beamforming"),
+        card.topic<MacCounters>("MacCounters"),
+        card.topic<ReceiveVectors>("ReceiveVectors"),
+        card.topic<BurstTuning>("BurstTuning"),
+        card.topic<TimingMeasurement>("TimingMeasurement"),
+        card.topic<ManagementCore>("ManagementCore"),
+        card.topic<PowerLimits>("PowerLimits"),
+        card.topic<CarrierSense>("CarrierSense"),
+        card.topic<RateAdaptation>("RateAdaptation"),
+        card.topic<Stations>("Stations"),
+        card.topic<Scanning>("Scanning"),
+        card.topic<BlockAck>("BlockAck"),
+        card.topic<AccessPoint>("AccessPoint"),
+        card.topic<ChannelChoice>("ChannelChoice"),
+        card.topic<ProtectedSetup>("ProtectedSetup"),
     };
     for (const Topic &topic : topics)
         for (std::size_t i = 0; i < topic.size; i++)

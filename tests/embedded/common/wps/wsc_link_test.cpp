@@ -1,99 +1,110 @@
-// A client link that is set up by the access point next door.
-#include "tests/fixtures/house.h"
+// A client link gets the settings of the access point next door by a button, or by its own PIN.
+#include "tests/embedded/ap/client/next_door.h"
 
 #include "platform/air/protected_setup.h"
-#include "platform/air/root_ap.h"
-
 #include "tests/fixtures/bytes.h"
-
-#include <gtest/gtest.h>
 
 #include <set>
 
-using namespace std::literals;
-
-namespace {
-
 using air::SetupPartner;
 
-struct SetupLink : testing::Test, House {
-    SetupLink() : House("SSID=ci\nWirelessMode=9\nChannel=1\nApCliEnable=1\nApCliSsid=nowhere\n")
-    {
-        EXPECT_EQ(0, open("vn0"));
-        EXPECT_EQ(0, open("apcli0"));
-        root.answer = [this](std::span<const u8> eapol) { return partner.answer(eapol); };
-    }
-    static air::Network network(bool pushed)
-    {
-        const SetupPartner announced(SetupPartner::Role::Registrar, SetupPartner::Place::AccessPoint,
-                                     pushed ? "" : "12345670");
-        return {.ssid = "next door", .passphrase = "open sesame", .more_elements = setupAnnouncement(announced)};
-    }
-    void begin(u32 mode)
-    {
-        for (const std::string &command : {"WscConfMode=1"s, "WscMode=" + std::to_string(mode), "WscGetConf=1"s}) {
-            EXPECT_EQ(0, set("apcli0", command));
-            if (command == "WscMode=1") {
-                EXPECT_EQ(0, set("apcli0", "ApCliWscSsid=next door"));
-            }
-        }
-    }
-    bool isIn(u64 seconds)
-    {
-        for (u64 i = 0; i < 10 * seconds; i++) {
-            wait(100);
-            const air::RootAp::Client *client = root.client(stack("apcli0").address());
-            if (client && client->talks && !client->sets_up)
-                return true;
-        }
-        return false;
-    }
-    APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[0];
-    WSC_CTRL &wsc = link.WscControl;
-    air::RootAp root{air, {2, 0, 0, 0, 0, 9}, 1, network(true)};
-    SetupPartner partner{SetupPartner::Role::Registrar,
-                         SetupPartner::Place::AccessPoint,
-                         "",
-                         {.ssid = "next door", .key = "open sesame"}};
+struct WithPartner {
+    SetupPartner partner;
 };
 
-} // namespace
+struct SetUpNextDoor : WithPartner, NextDoor {
+    explicit SetUpNextDoor(const std::string &pin)
+        : WithPartner{{SetupPartner::Role::Registrar,
+                       SetupPartner::Place::AccessPoint,
+                       pin,
+                       {.ssid = "next door", .key = "open sesame"}}},
+          NextDoor({.ssid = "next door", .passphrase = "open sesame", .more_elements = setupAnnouncement(partner)})
+    {
+        root.answer = [this](auto eapol) { return partner.answer(eapol); };
+        EXPECT_EQ(0, open("vn0"));
+        EXPECT_EQ(0, open("apcli0"));
+        EXPECT_EQ(0, set("apcli0", "ApCliAuthMode=OPEN"));
+        EXPECT_EQ(0, set("apcli0", "ApCliEncrypType=NONE"));
+        EXPECT_EQ(0, set("apcli0", "ApCliSsid=somewhere else"));
+        EXPECT_EQ(0, set("apcli0", "WscConfMode=1"));
+    }
+};
 
-TEST_F(SetupLink, GetsItsKeyByPinThoughEachMessageIsLostOnce)
+TEST(SetupOfALink, ByAButtonItFindsTheOneNetwork)
 {
-    const std::string pin = std::to_string(wsc.WscEnrolleePinCode);
-    partner.pin = std::string(8 - pin.size(), '0') + pin;
-    root.become(network(false));
+    SetUpNextDoor house("");
+    EXPECT_EQ(0, house.set("apcli0", "WscMode=2"));
+    EXPECT_EQ(0, house.set("apcli0", "WscGetConf=1"));
+    for (u32 s = 0; s < 60 && !house.partner.finished; s++)
+        house.wait(1000);
+    EXPECT_TRUE(house.partner.finished);
+    ASSERT_TRUE(house.isUp());
+    house.talk();
+    EXPECT_EQ(0, house.link.Holds);
+    EXPECT_EQ(0u, house.link.WscControl.WscConfMode);
+}
+
+TEST(SetupOfALink, ByItsPinItJoinsTheNetworkThatItWasTold)
+{
+    SetUpNextDoor house("12345670");
+    EXPECT_EQ(0, house.set("apcli0", "WscVendorPinCode=12345670"));
+    EXPECT_EQ(0, house.set("apcli0", "ApCliWscSsid=next door"));
+    EXPECT_EQ(0, house.set("apcli0", "WscMode=1"));
+    EXPECT_EQ(0, house.set("apcli0", "WscGetConf=1"));
+    for (u32 s = 0; s < 60 && !house.partner.finished; s++)
+        house.wait(1000);
+    EXPECT_TRUE(house.partner.finished);
+    ASSERT_TRUE(house.isUp());
+    house.talk();
+}
+
+TEST(SetupOfALink, EachMessageMayGetLostOnce)
+{
+    SetUpNextDoor house("12345670");
     std::set<std::size_t> lost; // each has a length of its own
-    air.fate = [&](const air::Frame &frame) {
+    house.air.fate = [&](const air::Frame &frame) {
         static const Bytes eap = hex("88 8E 01 00");
-        const auto at = std::search(frame.bytes.begin(), frame.bytes.end(), eap.begin(), eap.end());
-        const bool is_exchanged = at != frame.bytes.end() && frame.bytes.size() > 60;
-        return is_exchanged && lost.insert(frame.bytes.size()).second ? air::Fate::IsLost : air::Fate::Arrives;
+        constexpr std::size_t shortest = 60;
+        const bool is_message =
+            frame.bytes.size() > shortest &&
+            std::search(frame.bytes.begin(), frame.bytes.end(), eap.begin(), eap.end()) != frame.bytes.end();
+        return is_message && lost.insert(frame.bytes.size()).second ? air::Fate::IsLost : air::Fate::Arrives;
     };
-    begin(WSC_PIN_MODE);
-    EXPECT_TRUE(isIn(110));
-    EXPECT_EQ(0u, wsc.WscConfMode);
-    EXPECT_EQ(0u, link.Holds);
+    for (const char *command : {"WscVendorPinCode=12345670", "ApCliWscSsid=next door", "WscMode=1", "WscGetConf=1"})
+        EXPECT_EQ(0, house.set("apcli0", command));
+    house.wait(60'000);
+    EXPECT_LE(9u, lost.size());
+    house.air.fate = nullptr;
+    ASSERT_TRUE(house.isUp(60'000));
+    EXPECT_EQ(0u, house.link.WscControl.WscConfMode);
 }
 
-TEST_F(SetupLink, FindsThePushedButton)
+// Whatever goes wrong, the link is its owner's again.
+TEST(SetupOfALink, ThatFailsLeavesTheLinkToItsOwner)
 {
-    begin(WSC_PBC_MODE);
-    EXPECT_TRUE(isIn(60));
-    EXPECT_TRUE(partner.finished);
-    EXPECT_EQ(0u, link.Holds);
-}
-
-// Whoever fails tries again, as long as the run lasts.
-TEST_F(SetupLink, TriesAgainUntilItsTimeIsOver)
-{
-    partner.manners.silent_from = 4;
-    begin(WSC_PBC_MODE);
-    EXPECT_FALSE(isIn(40));
-    partner.manners.silent_from = 0xFF;
-    partner.manners.wrong_in = 6;
-    EXPECT_FALSE(isIn(20));
-    partner.manners.wrong_in = 0;
-    EXPECT_TRUE(isIn(55));
+    const struct {
+        const char *what;
+        u8 silent_from, wrong_in;
+        const char *pin;
+    } cases[] = {
+        {"nobody's button was pushed", 99, 0, "12345670"},
+        {"it falls silent", 4, 0, ""},
+        {"message 4 is forged", 99, 4, ""},
+        {"the last word gets lost", 11, 0, ""},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.what);
+        SetUpNextDoor house(c.pin);
+        house.partner.manners.silent_from = c.silent_from;
+        house.partner.manners.wrong_in = c.wrong_in;
+        EXPECT_EQ(0, house.set("apcli0", "WscMode=2"));
+        EXPECT_EQ(0, house.set("apcli0", "WscGetConf=1"));
+        house.wait(150'000);
+        EXPECT_EQ(0, house.link.Holds);
+        EXPECT_FALSE(house.link.WscControl.bWscTrigger);
+        for (const char *command : {"WscStop", "ApCliAuthMode=WPA2PSK", "ApCliEncrypType=AES",
+                                    "ApCliWPAPSK=open sesame", "ApCliSsid=next door", "ApCliEnable=1"})
+            EXPECT_EQ(0, house.set("apcli0", command));
+        EXPECT_TRUE(house.isUp(30'000));
+    }
 }
