@@ -75,7 +75,7 @@ TEST(AteCommands, InAnyOrderGiveTheAccessPointBack)
     std::mt19937 random(seed);
     BothBands house;
     house.qchip.data->onAir = [](const chip::Sent &, std::span<const u8>) {}; // nobody keeps them
-    const auto tell = [](const std::string &what) { // what ended the process
+    const auto tell = [](const std::string &what) {                           // what ended the process
         if (std::getenv("QL_TELL"))
             printf("%s\n", what.c_str()), fflush(stdout);
     };
