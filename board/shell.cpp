@@ -185,10 +185,7 @@ void Shell::iwpriv(const Words &words)
     if (words.size() == 2)
         return listPrivate(device);
 
-    std::string text;
-    for (std::size_t i = 3; i < words.size(); i++)
-        text += (i > 3 ? " " : "") + words[i];
-
+    const std::string text = words.size() > 3 ? words[3] : ""; // one word, as the real tool sends
     const auto all = private_commands(kernel, device);
     const auto command = std::ranges::find(all, words[2], &PrivateCommand::name);
     if (command == all.end())

@@ -13,6 +13,8 @@
 #include "ql_wifi/records/hw_ctrl.h"
 #include "ql_wifi/records/netdev.h"
 
+#include <type_traits>
+
 int HwCtrlInit(VSMP_ADAPTER *); // 0, or 1 without a thread or the memory set aside for a shortage
 void HwCtrlExit(VSMP_ADAPTER *);
 
@@ -27,6 +29,22 @@ int queue_request(VSMP_ADAPTER *pAd, u32 type, u32 id, const Record &record)
     return HW_CTRL_BASIC_ENQ(pAd, type, id, sizeof record, &record);
 }
 
+// The same, and its handler's answer: 0 when the firmware took it. Waits, 2 s at most.
+template <class Record>
+int ask_request(VSMP_ADAPTER *pAd, u32 type, u32 id, const Record &record)
+{
+    int answer = HWCTRL_STATUS_FAIL;
+    const int status = HwCtrlEnqueueCmd(pAd, {.CmdType = type,
+                                              .CmdId = id,
+                                              .NeedWait = TRUE,
+                                              .WaitTimeMs = 2000,
+                                              .pData = &record,
+                                              .DataLen = sizeof record,
+                                              .pRspBuf = &answer,
+                                              .RspBufLen = sizeof answer});
+    return status == HWCTRL_STATUS_OK ? answer : status;
+}
+
 // Work without data. Raised twice before the thread comes to it, it is done once.
 int HwCtrlSetFlag(VSMP_ADAPTER *, u32 flags); // HWCTRL_FLAG_*
 
@@ -36,17 +54,24 @@ void HwCtrlRespond(VSMP_ADAPTER *, const HWCTRL_REQ *, const void *rsp, u32 len)
 
 int request_too_short(const HWCTRL_REQ *, u32 expected);
 
-// Hands a handler the record that its sender filled.
-template <class Record, void (*Handler)(VSMP_ADAPTER *, const Record &)>
+// Hands a handler the record that its sender filled, and him its answer, if it has one and he waits.
+template <class Record, auto Handler>
 int run_on_record(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
 {
     if (req->DataLen < sizeof(Record))
         return request_too_short(req, sizeof(Record));
-    Handler(pAd, *static_cast<const Record *>(req->pData));
-    return HWCTRL_STATUS_OK;
+    const Record &record = *static_cast<const Record *>(req->pData);
+    if constexpr (std::is_void_v<decltype(Handler(pAd, record))>) {
+        Handler(pAd, record);
+        return HWCTRL_STATUS_OK;
+    } else {
+        const int status = Handler(pAd, record);
+        HwCtrlRespond(pAd, req, &status, sizeof status);
+        return status;
+    }
 }
-template <class Record>
-constexpr Record record_of(void (*)(VSMP_ADAPTER *, const Record &));
+template <class Answer, class Record>
+constexpr Record record_of(Answer (*)(VSMP_ADAPTER *, const Record &));
 template <auto Handler>
 inline constexpr auto on_record = run_on_record<decltype(record_of(Handler)), Handler>;
 

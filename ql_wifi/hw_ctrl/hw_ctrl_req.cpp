@@ -108,7 +108,12 @@ int HW_SET_ASIC_WCID_AAD_OM(VSMP_ADAPTER *pAd, u32 wcid, u8 on)
     return queue_request(pAd, HWCMD_TYPE_WTBL, HWCMD_ID_SET_ASIC_WCID_AAD_OM, AAD_OM_REQ{wcid, on});
 }
 
-static void set_aad_om(VSMP_ADAPTER *pAd, const AAD_OM_REQ &req) { AsicSetWcidAAD_OM(pAd, u8(req.Wcid), req.On); }
+int HW_ASK_ASIC_WCID_AAD_OM(VSMP_ADAPTER *pAd, u32 wcid, u8 on)
+{
+    return ask_request(pAd, HWCMD_TYPE_WTBL, HWCMD_ID_SET_ASIC_WCID_AAD_OM, AAD_OM_REQ{wcid, on});
+}
+
+static int set_aad_om(VSMP_ADAPTER *pAd, const AAD_OM_REQ &req) { return AsicSetWcidAAD_OM(pAd, u8(req.Wcid), req.On); }
 
 int HW_ADDREMOVE_KEYTABLE(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *key)
 {
@@ -276,9 +281,14 @@ int HW_SET_RTS_THLD(VSMP_ADAPTER *pAd, WDEV *wdev, u8 pkt_thld, u32 len_thld)
     return queue_request(pAd, HWCMD_TYPE_RTS, HWCMD_ID_SET_RTS_THLD, RTS_THLD_REQ{wdev, pkt_thld, len_thld});
 }
 
-static void set_rts_thld(VSMP_ADAPTER *pAd, const RTS_THLD_REQ &req)
+int HW_ASK_RTS_THLD(VSMP_ADAPTER *pAd, WDEV *wdev, u8 pkt_thld, u32 len_thld)
 {
-    AsicUpdateRtsThld(pAd, req.pWdev, u8(req.PktThld), req.LenThld);
+    return ask_request(pAd, HWCMD_TYPE_RTS, HWCMD_ID_SET_RTS_THLD, RTS_THLD_REQ{wdev, pkt_thld, len_thld});
+}
+
+static int set_rts_thld(VSMP_ADAPTER *pAd, const RTS_THLD_REQ &req)
+{
+    return AsicUpdateRtsThld(pAd, req.pWdev, u8(req.PktThld), req.LenThld);
 }
 
 struct PBC_REQ {
@@ -530,10 +540,18 @@ static void HwCtrlUpdateProtect(VSMP_ADAPTER *pAd)
         add_protection(pAd, modes, &cfg[both_bands && HcGetBandByWdev(wdev) == 1]);
     }
 
-    // Said again whenever a station comes or goes.
-    may_fail(update(pAd, &cfg[0]));
+    int &refused = pAd->HwCtrl.ProtectRefused; // who does not look, says it again whenever a station comes or goes
+    refused = update(pAd, &cfg[0]);
     if (both_bands)
-        may_fail(update(pAd, &cfg[1]));
+        refused |= update(pAd, &cfg[1]);
+}
+
+int HW_ASK_PROTECTION(VSMP_ADAPTER *pAd)
+{
+    pAd->HwCtrl.ProtectRefused = STATUS_OK; // forced by hand, nobody is asked
+    const int status = HwCtrlSetFlag(pAd, HWCTRL_FLAG_UPDATE_PROTECT);
+    return status == HWCTRL_STATUS_OK && HW_SETTLE(pAd) == HWCTRL_STATUS_OK ? pAd->HwCtrl.ProtectRefused
+                                                                            : int(HWCTRL_STATUS_FAIL);
 }
 
 // --- radio -------------------------------------------------------------------------------------------------------
@@ -592,32 +610,15 @@ static int HwCtrlThermalProtRadioOff(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
     return status;
 }
 
-// The command acts on the band of the BSS that a private command is for. One that came meanwhile keeps its own.
-static void radio_off_by(VSMP_ADAPTER *pAd, const WDEV *wdev)
-{
-    OS_HANDLE *os = pAd->OS_Handle;
-    const u8 before = os->ioctl_if;
-    const u16 type_before = os->ioctl_if_type;
-    const u16 type = wdev->func_idx ? IOCTL_IF_TYPE_MBSS : IOCTL_IF_TYPE_MAIN;
-    os->ioctl_if = wdev->func_idx;
-    os->ioctl_if_type = type;
-    char off[] = "0";
-    Set_RadioOn_Proc(pAd, off);
-    if (os->ioctl_if != wdev->func_idx || os->ioctl_if_type != type)
-        return;
-    os->ioctl_if = before;
-    os->ioctl_if_type = type_before;
-}
-
 static int thermal_radio_off(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
 {
     u32 done = 0; // bands
-    for (const WDEV *wdev : pAd->wdev_list) {
+    for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || wdev->wdev_type != WDEV_TYPE_AP || !wdev->if_up_down_state)
             continue;
         const u32 band = 1u << HcGetBandByWdev(wdev);
-        if (!(done & band))
-            radio_off_by(pAd, wdev);
+        if (!(done & band) && !switch_radio_of(pAd, wdev, FALSE))
+            LOG(LOG_HW, LOG_ERROR, "%s: the radio of wdev_idx %d stays on", __func__, wdev->wdev_idx);
         done |= band;
     }
     return 0;

@@ -24,6 +24,10 @@ struct TX_STATISTIC;
 [[nodiscard]] int HW_UPDATE_BSSINFO(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
 [[nodiscard]] int HW_SET_SLOTTIME(VSMP_ADAPTER *, u8 use_short, u8 channel, WDEV *);
 [[nodiscard]] int HW_SET_RTS_THLD(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
+[[nodiscard]] int HW_ASK_RTS_THLD(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld); // waits. 0: the firmware took it
+[[nodiscard]] int HW_ASK_ASIC_WCID_AAD_OM(VSMP_ADAPTER *, u32 wcid, u8 on);           // the same
+[[nodiscard]] int HW_ASK_PROTECTION(
+    VSMP_ADAPTER *); // the same: that of all bands, as their interfaces ask for it by now
 [[nodiscard]] int HW_SET_PBC_CTRL(VSMP_ADAPTER *, WDEV *, MAC_TABLE_ENTRY *, u8 type); // none of either: all
 [[nodiscard]] int HW_BECON_UPDATE(VSMP_ADAPTER *, WDEV *, u8 reason);                  // BCN_REASON_*
 // Template and positions count from the descriptor's start.

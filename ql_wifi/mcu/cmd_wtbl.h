@@ -18,9 +18,9 @@ constexpr int WTBL_LIST_MALFORMED = 2;
 
 template <u16 SIZE>
 struct WtblList : TlvList<SIZE> {
-    int send(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 operation)
+    int send(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 operation, bool relies = false)
     {
-        return CmdExtWtblUpdate(pAd, wlan_idx, operation, this->bytes, u16(this->used));
+        return CmdExtWtblUpdate(pAd, wlan_idx, operation, this->bytes, u16(this->used), relies);
     }
 };
 

@@ -255,7 +255,7 @@ struct ARCH_OPS {
     int (*archBssInfoUpdate)(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
     int (*archStaRecUpdate)(VSMP_ADAPTER *, STA_REC_CFG);
     int (*archDelWcidTab)(VSMP_ADAPTER *, u8 wcid);
-    void (*archSetWcidAAD_OM)(VSMP_ADAPTER *, u8 wcid, u8 value);
+    int (*archSetWcidAAD_OM)(VSMP_ADAPTER *, u8 wcid, u8 value);
     int (*archAddRemoveKeyTab)(VSMP_ADAPTER *, const SEC_KEY_REQUEST *);
     int (*archEnableBeacon)(VSMP_ADAPTER *);
     int (*archDisableBeacon)(VSMP_ADAPTER *);
@@ -374,7 +374,6 @@ struct ChipTables {
     CHIP_OPS chipOps;
     ARCH_OPS archOps;
     const PHY_OPS *phy_op;
-    u8 CurBw;            // BW_*
     s8 RssiOffset[2][4]; // by band and chain; this chip corrects by itself
     u8 LnaGain;
     u8 TunedChannel[HDEV_BAND_NUM];               // centre of the last switch, also while scanning

@@ -17,21 +17,6 @@ enum : u32 { // BACapability
     BA_CAP_MIMO_PS = 0x03000000,
 };
 
-struct DESIRED_HT_PHY {
-    u16 MimoPs : 2;
-    u16 GF : 1;
-    u16 ShortGI20 : 1;
-    u16 ShortGI40 : 1;
-    u16 TxSTBC : 1;
-    u16 RxSTBC : 2;
-    u16 AmsduEnable : 1;
-    u16 AmsduSize : 1;
-    u16 reserved : 6;
-    u16 MaxRAmpduFactor : 2;
-    u16 MpduDensity : 3;
-    u16 reserved2 : 11;
-};
-
 constexpr u32 HT_OPER_GREENFIELD = 0x00010000; // HtOperMode
 
 enum : u8 { ICAP_NONE = 0, ICAP_RF_TEST = 1, ICAP_CAPTURE = 2 };
@@ -51,13 +36,12 @@ struct COMMON_CONFIG {
     u32 TxPowerPercentage[HDEV_BAND_NUM];
     u32 TxPowerConfigured[HDEV_BAND_NUM]; // the most that a cell's power limit sets it to
     EDCA_SET APEdcaParm[WMM_SET_NUM];
-    HT_CAPABILITY HtCapability;   // the card's, as the BSS that started last left it
+    u8 DesiredHtMcs[16];
     VHT_CAPABILITY VhtCapability; // only what beamforming announces
-    DESIRED_HT_PHY DesiredHtPhy;
-    u8 IcapMode;                 // spectrum capture: ICAP_*
-    u8 AutoTxAgc2G, AutoTxAgc5G; // bit 1 of NicConfig
-    u8 EDCCACtrl[HDEV_BAND_NUM]; // energy-detect CCA on
-    u8 bRXVOn;                   // "TXRX_RXV_ON"
+    u8 IcapMode;                  // spectrum capture: ICAP_*
+    u8 AutoTxAgc2G, AutoTxAgc5G;  // bit 1 of NicConfig
+    u8 EDCCACtrl[HDEV_BAND_NUM];  // energy-detect CCA on
+    u8 bRXVOn;                    // "TXRX_RXV_ON"
     u16 NetTxqLen;
     u32 ETxBfEnCond, ITxBfEn;
     u32 MUTxRxEnable;                          // 0 none, 1 MU beamformer, 2 MU beamformee, 3 both

@@ -133,6 +133,7 @@ struct HWCTRL_BLOCK {
     HWCTRL_REQ *ReserveHead;      // set aside at start
     u8 FlagPending;
     u32 FlagBits;
+    int ProtectRefused; // the answer to the last HWCTRL_FLAG_UPDATE_PROTECT
     u32 TotalCnt;
     VSMP_OS_TASK SerTask;
     u32 SerTaskState;

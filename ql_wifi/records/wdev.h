@@ -1,6 +1,7 @@
 // One interface of the driver: a BSS of the access point or an AP-client link.
 #pragma once
 
+#include "ql_wifi/records/capabilities.h"
 #include "ql_wifi/records/lists.h"
 #include "ql_wifi/records/rates.h"
 #include "ql_wifi/records/security.h"
@@ -66,6 +67,21 @@ struct BCN_BUF {
     u8 TellAgain;       // in the next second: the firmware did not take it
     // Hands a rebuilt frame over; installed with the buffer.
     void (*archUpdateBeaconToAsic)(VSMP_ADAPTER *, WDEV *, u32 frame_len, u32 update_pos, u8 is_tim);
+};
+
+struct DESIRED_HT_PHY {
+    u16 MimoPs : 2;
+    u16 GF : 1;
+    u16 ShortGI20 : 1;
+    u16 ShortGI40 : 1;
+    u16 TxSTBC : 1;
+    u16 RxSTBC : 2;
+    u16 AmsduEnable : 1;
+    u16 AmsduSize : 1;
+    u16 reserved : 6;
+    u16 MaxRAmpduFactor : 2;
+    u16 MpduDensity : 3;
+    u16 reserved2 : 11;
 };
 
 struct DESIRED_HT_PHY_INFO { // HT and VHT as the interface is to speak them
@@ -158,6 +174,8 @@ struct WDEV {
     u8 MaxDesiredRate, MaxTxRate, MinTxRate, TxRate; // rate indexes
     u8 TxRateSwitchPending;
     DESIRED_HT_PHY_INFO DesiredHtPhyInfo;
+    HT_CAPABILITY HtCapability; // that it announces
+    DESIRED_HT_PHY DesiredHtPhy;
     u16 non_erp_sta; // stations that speak 802.11b alone
     u8 protection[3];
     u32 reset_word;

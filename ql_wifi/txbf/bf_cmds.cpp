@@ -83,12 +83,12 @@ int Set_ETxBfNoncompress_Proc(VSMP_ADAPTER *pAd, char *text)
 int Set_ETxBfIncapable_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     const s32 value = number(text);
-    const WDEV *wdev = wdev_of_request(pAd);
+    WDEV *wdev = wdev_of_request(pAd);
     if (value < 0 || value > 1 || !wdev)
         return FALSE;
     COMMON_CONFIG &cfg = pAd->CommonCfg;
     cfg.ETxBfIncapable = u8(value);
-    ql_WrapSetETxBFCap(pAd, wdev, cfg.ETxBfEnCond, &cfg.HtCapability.TxBFCap);
+    ql_WrapSetETxBFCap(pAd, wdev, cfg.ETxBfEnCond, &wdev->HtCapability.TxBFCap);
     return TRUE;
 }
 

@@ -309,14 +309,13 @@ static void each_line(const PROFILE &p, const char *key, Set set)
 
 static void read_servers(const PROFILE &p)
 {
-    each_line(p, "RADIUS_Server", [&p](u32 bss, u32, char *text) {
-        SEC_CONFIG &sec = sec_of(p.pAd, bss);
+    each_line(p, "RADIUS_Server", [&p](u32 bss, u32 line, char *text) {
         u32 addr;
         text = skip_blanks(text);
-        if (sec.radius_srv_num >= SERVER_NUM || !vsinet_aton(text, &addr))
+        if (line >= SERVER_NUM || !vsinet_aton(text, &addr))
             return;
-        LOG(LOG_CFG, LOG_TRACE, "IF(%s%d) ==> radius_ip(seq-%d)=%s\n", VN, bss, sec.radius_srv_num, text);
-        sec.radius_srv_info[sec.radius_srv_num++].radius_ip = addr;
+        LOG(LOG_CFG, LOG_TRACE, "IF(%s%d) ==> radius_ip(seq-%d)=%s\n", VN, bss, line, text);
+        sec_of(p.pAd, bss).radius_srv_info[line].radius_ip = addr;
     });
     each_line(p, "RADIUS_Port", [&p](u32 bss, u32 line, char *text) {
         if (line >= SERVER_NUM)
@@ -356,6 +355,24 @@ static void read_server_keys(const PROFILE &p)
     }
 }
 
+// A BSS may have no server in the first line: its own one counts from 0 all the same.
+static void close_up_servers(const PROFILE &p)
+{
+    for (u32 bss = 0; bss < MAX_MBSSID_NUM; bss++) {
+        SEC_CONFIG &sec = sec_of(p.pAd, bss);
+        sec.radius_srv_num = 0;
+        for (RADIUS_SRV_INFO &server : sec.radius_srv_info) {
+            if (!server.radius_ip)
+                continue;
+            RADIUS_SRV_INFO &place = sec.radius_srv_info[sec.radius_srv_num++];
+            if (&place == &server)
+                continue;
+            os_move_mem(&place, &server, sizeof server);
+            os_zero_mem(&server, sizeof server);
+        }
+    }
+}
+
 static void read_nas_ids(const PROFILE &p)
 {
     for (u32 i = 0; i < MAX_MBSSID_NUM; i++) {
@@ -376,6 +393,7 @@ void ReadRadiusParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *tex
     read_switches(p);
     read_servers(p);
     read_server_keys(p);
+    close_up_servers(p);
     read_nas_ids(p);
 }
 

@@ -55,22 +55,30 @@ static void stop_rings(VSMP_ADAPTER *pAd)
     ctl.SerTime[1] = tsf_us(pAd);
 }
 
+// A close ends the firmware, and frees the rings.
+static bool is_closing(const VSMP_ADAPTER *pAd)
+{
+    return flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) || !flags_any(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD);
+}
+
 // The buffers go back to the system here: the engine must be off and idle first.
 static bool set_up_rings(VSMP_ADAPTER *pAd)
 {
-    if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD)) // a close ended the firmware and frees the rings
+    if (is_closing(pAd))
         return false;
     VS54XXDMADisable(pAd);
     if (!AsicWaitPDMAIdle(pAd, 100, 1000))
         return false;
-    for (u32 attempts = 2; attempts; attempts--) { // memory that was short for a moment may not end all traffic
+    constexpr u32 between_attempts = 100; // ms
+    VSMPResetTxRxRingMemory(pAd);
+    while (WfHifInit(pAd) != STATUS_OK) { // memory that is short for a while may not end all traffic
+        msleep(between_attempts);
+        if (is_closing(pAd))
+            return false;
         VSMPResetTxRxRingMemory(pAd);
-        if (WfHifInit(pAd) != STATUS_OK)
-            continue;
-        VS54XXDMAEnable(pAd);
-        return true;
     }
-    return false;
+    VS54XXDMAEnable(pAd);
+    return true;
 }
 
 static void reinit_rings(VSMP_ADAPTER *pAd)

@@ -173,7 +173,13 @@ int QlAsicDelWcidTabByFw(VSMP_ADAPTER *pAd, u8 wcid)
     return status;
 }
 
-void QlAsicSetWcidAAD_OMByFw(VSMP_ADAPTER *pAd, u8 wcid, u8 on) { WtblDwSet(pAd, wcid, 1, 2, ~8u, on ? 8 : 0); }
+int QlAsicSetWcidAAD_OMByFw(VSMP_ADAPTER *pAd, u8 wcid, u8 on)
+{
+    WtblRawDataRw word{.segment = 1, .dw = 2, .keep_mask = ~8u, .value = on ? 8u : 0u};
+    WtblList<sizeof word> list;
+    list.add(word);
+    return list.send(pAd, wcid, WTBL_SET, true);
+}
 
 void QlAsicUpdateBASessionByFw(VSMP_ADAPTER *pAd, BA_CTRL ctrl)
 {

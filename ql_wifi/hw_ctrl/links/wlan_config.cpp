@@ -380,7 +380,7 @@ int set_rts_len_thld_of_band(WDEV *wdev, u32 bytes)
     VSMP_ADAPTER *pAd = wdev->sys_handle;
     const u8 band = HcGetBandByWdev(wdev);
     WDEV *serves = HcIsRadioAcq(wdev) ? wdev : first_open_bss(pAd, band);
-    if (serves && HW_SET_RTS_THLD(pAd, serves, wlan_operate_get_rts_pkt_thld(serves), bytes) != 0)
+    if (serves && HW_ASK_RTS_THLD(pAd, serves, wlan_operate_get_rts_pkt_thld(serves), bytes) != 0)
         return -1;
     for (WDEV *other : pAd->wdev_list) {
         if (!other || HcGetBandByWdev(other) != band)

@@ -136,8 +136,9 @@ static int get_rate(REQUEST &r)
 {
     MAX_RATE_REQ rate = {.priv_flags = r.priv_flags, .rate = 0};
     const int status = ask_core(r.pAd, CMD_VSPRIV_IOCTL_MAX_RATE_GET, &rate);
-    r.user.bitrate.value = s32(rate.rate);
-    r.user.bitrate.disabled = 0;
+    constexpr u32 most = 2147483647; // that the record can tell
+    r.user.bitrate = {};
+    r.user.bitrate.value = s32(std::min(rate.rate, most));
     return status;
 }
 

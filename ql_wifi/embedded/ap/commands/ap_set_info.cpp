@@ -100,6 +100,12 @@ int ssid(const INFO_REQUEST &r) // taken up when its beacon is built the next ti
     os_zero_mem(r.bss->Ssid, sizeof r.bss->Ssid);
     os_move_mem(r.bss->Ssid, record.text, len);
     r.bss->SsidLen = u8(len);
+    SEC_CONFIG &sec = r.wdev->SecConfig;
+    u8 pmk[LEN_PMK]; // which is made of the name
+    if (sec.AuthMode & AKM_KIND_PSK &&
+        SetWPAPSKKey(r.pAd, sec.PSK, u32(std::strlen(sec.PSK)), reinterpret_cast<const u8 *>(r.bss->Ssid), len, pmk))
+        os_move_mem(sec.PMK, pmk, sizeof pmk);
+    os_zero_mem(pmk, sizeof pmk);
     return 0;
 }
 

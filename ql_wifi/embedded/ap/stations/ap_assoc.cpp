@@ -401,7 +401,7 @@ void take_ht(Joining &j)
     MAC_TABLE_ENTRY *pEntry = j.pEntry;
     const auto &cap = reinterpret_cast<const HT_CAPABILITY &>(j.info.HtCap);
     ht_mode_adjust(pAd, pEntry, std::span(j.info.SupportedCh).first(j.info.SupportedChLen), &cap,
-                   &pAd->CommonCfg.DesiredHtPhy);
+                   &j.wdev->DesiredHtPhy);
     pEntry->BssCoexistSupport = j.info.ExtCapInfo[0] & 1;
     if (cap.Info & HT_CAP_INTOLERANT_40)
         heed_intolerance(j);

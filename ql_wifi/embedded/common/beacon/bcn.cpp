@@ -111,8 +111,7 @@ static bool announces_move_to_vht(const FrameContext &frame)
 static bool speaks_all_of_2g(const FrameContext &frame) { return frame.wdev->PhyMode == WMODE_2G; }
 static bool looks_for_others(const FrameContext &frame)
 {
-    return speaks_ht(frame) && frame.channel <= LAST_2G_CHANNEL &&
-           frame.pAd->CommonCfg.HtCapability.Info & HT_CAP_WIDTH_40;
+    return speaks_ht(frame) && frame.channel <= LAST_2G_CHANNEL && frame.wdev->HtCapability.Info & HT_CAP_WIDTH_40;
 }
 
 // The channels of the two classes that 40 MHz BSSs of the band belong to.

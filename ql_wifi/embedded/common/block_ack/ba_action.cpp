@@ -77,7 +77,10 @@ Body body_of(const MLME_QUEUE_ELEM *elem)
 
 u8 receive_window(const VSMP_ADAPTER *pAd) { return u8(pAd->CommonCfg.BACapability & BA_CAP_RX_WINDOW); }
 u8 transmit_window(const VSMP_ADAPTER *pAd) { return u8((pAd->CommonCfg.BACapability & BA_CAP_TX_WINDOW) >> 8); }
-bool sends_amsdu(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.DesiredHtPhy.AmsduEnable && pAd->chipCap.hw_amsdu; }
+bool sends_amsdu(const VSMP_ADAPTER *pAd)
+{
+    return (pAd->CommonCfg.BACapability & BA_CAP_AMSDU_ENABLE) && pAd->chipCap.hw_amsdu;
+}
 u16 next_number(VSMP_ADAPTER *pAd, u8 wcid, u8 tid) { return AsicGetTidSn(pAd, wcid, tid) & 0xFFF; }
 
 bool port_is_open(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)

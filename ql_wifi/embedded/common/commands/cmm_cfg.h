@@ -7,7 +7,7 @@ struct VSMP_ADAPTER;
 struct WDEV;
 struct WSC_CTRL;
 
-int Set_RadioOn_Proc(VSMP_ADAPTER *, char *on); // of the band of the BSS that the command is for
+int switch_radio_of(VSMP_ADAPTER *, WDEV *, u8 on); // its band's, with all BSSs there. FALSE: it is not as wanted
 
 // --- sets of wireless modes (WMODE_*) and their configuration numbers, 0 to 16 ------------------------------------
 u8 cfgmode_2_wmode(u8 number);

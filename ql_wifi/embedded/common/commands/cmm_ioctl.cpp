@@ -308,8 +308,8 @@ static u8 rate_bandwidth(TX_RATE_WORD rate, WDEV *wdev)
         return rate.BW;
     if (rate.MODE < MODE_VHT)
         return wlan_operate_get_ht_bw(wdev);
-    const u8 vht_bw = wlan_operate_get_vht_bw(wdev);
-    return vht_bw == VHT_BW_20_40M ? BW_40 : vht_bw == VHT_BW_80M ? BW_80 : BW_160;
+    const u8 bw = wlan_operate_get_bw(wdev);
+    return bw == BW_8080 ? u8(BW_160) : bw;
 }
 
 static int max_rate_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)

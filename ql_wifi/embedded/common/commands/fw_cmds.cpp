@@ -259,20 +259,12 @@ int dump_cr4_pdma_debug_probe(VSMP_ADAPTER *pAd, char *)
 
 } // namespace
 
-int Set_RadioOn_Proc(VSMP_ADAPTER *pAd, char *value)
+int switch_radio_of(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
 {
-    const u8 wanted = u8(number(value));
-    const char *name = wanted ? "ON" : "OFF";
-    MBSS_ENTRY *bss = bss_numbered_like_request(pAd);
-    if (!bss || !bss->wdev.if_up_down_state) {
-        LOG(LOG_CFG, LOG_ERROR, "==>%s (%s) but IF is done, ignore!!! (wdev_idx %d)\n", __func__, name,
-            bss ? bss->wdev.wdev_idx : -1);
-        return FALSE;
-    }
-    WDEV *wdev = &bss->wdev;
+    constexpr const char *who = "Set_RadioOn_Proc";
     if (wanted == !IsHcRadioCurStatOffByChannel(pAd, wdev->channel)) { // 2 is never equal: the steps run again
-        LOG(LOG_CFG, LOG_ERROR, "==>%s (%s) equal to current state, ignore!!! (wdev_idx %d)\n", __func__, name,
-            wdev->wdev_idx);
+        LOG(LOG_CFG, LOG_ERROR, "==>%s (%s) equal to current state, ignore!!! (wdev_idx %d)\n", who,
+            wanted ? "ON" : "OFF", wdev->wdev_idx);
         return TRUE;
     }
     const u8 rf = wmode_2_rfic(wdev->PhyMode);
@@ -280,14 +272,25 @@ int Set_RadioOn_Proc(VSMP_ADAPTER *pAd, char *value)
         end_announced_move(pAd, wdev);
         APStopByRf(pAd, rf);
         if (MlmeRadioOff(pAd, wdev) == STATUS_OK) {
-            LOG(LOG_CFG, LOG_TRACE, "==>%s (OFF)\n", __func__);
+            LOG(LOG_CFG, LOG_TRACE, "==>%s (OFF)\n", who);
             return TRUE;
         }
     }
     const bool is_on = MlmeRadioOn(pAd, wdev) == STATUS_OK; // also where it does not go off
-    LOG(LOG_CFG, LOG_TRACE, "==>%s (ON)\n", __func__);
+    LOG(LOG_CFG, LOG_TRACE, "==>%s (ON)\n", who);
     APStartUpByRf(pAd, rf);
     return APConfirmByRf(pAd, rf) && is_on && wanted;
+}
+
+static int Set_RadioOn_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    const u8 wanted = u8(number(value));
+    MBSS_ENTRY *bss = bss_numbered_like_request(pAd);
+    if (bss && bss->wdev.if_up_down_state)
+        return switch_radio_of(pAd, &bss->wdev, wanted);
+    LOG(LOG_CFG, LOG_ERROR, "==>%s (%s) but IF is done, ignore!!! (wdev_idx %d)\n", __func__, wanted ? "ON" : "OFF",
+        bss ? bss->wdev.wdev_idx : -1);
+    return FALSE;
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

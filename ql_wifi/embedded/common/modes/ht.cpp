@@ -150,8 +150,8 @@ void VSMPSetHT(VSMP_ADAPTER *pAd, const HT_PHY_MODE *wanted, WDEV *wdev)
     cap.Info = u16(cap.Info | info);
     if (pAd->chipCap.txbf_support)
         ql_WrapSetETxBFCap(pAd, wdev, pAd->CommonCfg.ETxBfEnCond, &cap.TxBFCap);
-    pAd->CommonCfg.HtCapability = cap;
-    pAd->CommonCfg.DesiredHtPhy = desired;
+    wdev->HtCapability = cap;
+    wdev->DesiredHtPhy = desired;
 
     set_width(pAd, mode, wdev);
     wlan_operate_set_prim_ch(wdev, mode.Channel);
@@ -248,7 +248,7 @@ u32 write_ht_capability(const FrameContext &frame, std::span<u8> room)
 {
     if (frame.kind == FrameKind::Beacon) // before it speaks of the width
         N_ChannelCheck(frame.pAd, frame.wdev->PhyMode, frame.wdev->channel);
-    HT_CAPABILITY cap = frame.pAd->CommonCfg.HtCapability;
+    HT_CAPABILITY cap = frame.wdev->HtCapability;
     if (frame.kind != FrameKind::ProbeReq) { // which speaks for the card
         const bool wide = wlan_config_get_ht_bw(frame.wdev) == HT_BW_40M;
         cap.Info = u16((cap.Info & ~HT_CAP_WIDTH_40) | (wide ? HT_CAP_WIDTH_40 : 0));

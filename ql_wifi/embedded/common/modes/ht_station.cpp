@@ -141,7 +141,7 @@ void set_sta_ht_cap(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const HT_CAPABILI
     const u32 info = peer->Info, ext = peer->ExtInfo;
     const bool short_gi = wlan_config_get_ht_gi(wdev) == 1;
     const bool ldpc = wlan_config_get_ht_ldpc(wdev) && pAd->chipCap.phy_feature_flags & PHY_CAP_LDPC;
-    const bool amsdu = cfg.DesiredHtPhy.AmsduEnable && !(cfg.REGBACapability & BA_CAP_AUTO);
+    const bool amsdu = wdev->DesiredHtPhy.AmsduEnable && !(cfg.REGBACapability & BA_CAP_AUTO);
     const CAP_ROW caps[] = {
         {true, STA_CAP_HT},
         {short_gi && info & HT_CAP_SGI20, STA_CAP_SGI20},

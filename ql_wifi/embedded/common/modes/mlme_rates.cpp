@@ -202,9 +202,9 @@ void MlmeUpdateTxRatesWdev(VSMP_ADAPTER *pAd, u8 is_link_up, WDEV *wdev)
 static TX_RATE_WORD highest_ht(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     constexpr u8 mcs_32 = 32; // 6 Mbit/s over 40 MHz, for those who ask for it
-    const DESIRED_HT_PHY &phy = pAd->CommonCfg.DesiredHtPhy;
+    const DESIRED_HT_PHY &phy = wdev->DesiredHtPhy;
     const u8 *mcs_set = wdev->DesiredHtPhyInfo.MCSSet;
-    const bool greenfield = phy.GF && pAd->CommonCfg.HtCapability.Info & HT_CAP_GREENFIELD;
+    const bool greenfield = phy.GF && wdev->HtCapability.Info & HT_CAP_GREENFIELD;
     const bool wide = wlan_operate_get_ht_bw(wdev) == HT_BW_40M;
     const u8 tx_paths = pAd->Antenna >> 4 & 0xF;
 
@@ -252,7 +252,7 @@ void MlmeUpdateHtTxRates(VSMP_ADAPTER *pAd, u8 apidx)
     wdev->HTPhyMode = wdev->MaxHTPhyMode;
 
     const TX_RATE_WORD rate = wdev->HTPhyMode;
-    LOG(LOG_MGMT, LOG_TRACE, " %s():<---.AMsduSize = %d  \n", __func__, pAd->CommonCfg.DesiredHtPhy.AmsduSize);
+    LOG(LOG_MGMT, LOG_TRACE, " %s():<---.AMsduSize = %d  \n", __func__, wdev->DesiredHtPhy.AmsduSize);
     LOG(LOG_MGMT, LOG_TRACE, "TX: MCS[0] = %x (choose %d), BW = %d, ShortGI = %d, MODE = %d,  \n", info.MCSSet[0],
         rate.MCS, rate.BW, rate.ShortGI, rate.MODE);
     LOG(LOG_MGMT, LOG_TRACE, "%s():<=== \n", __func__);

@@ -3,11 +3,12 @@
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/profile/profile_text.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
-#include "ql_wifi/hw_ctrl/hw_ctrl.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
 
 #include <cstring>
+#include <utility>
 
 struct PROTECT_KEYWORD {
     const char *text;
@@ -67,11 +68,13 @@ static int set_manual_protect(VSMP_ADAPTER *pAd, char *text)
         }
         asked |= mode;
     }
-    wdev->asked.ManualProtect = asked;
+    const u32 before = std::exchange(wdev->asked.ManualProtect, asked);
     LOG(LOG_CFG, LOG_OFF, " <<< manual trigger >>>\n HWFLAG_ID_UPDATE_PROTECT\n");
     LOG(LOG_CFG, LOG_OFF, "   -- wdev_%d->protection: 0x%08x\n", slot, asked);
-    HwCtrlSetFlag(pAd, HWCTRL_FLAG_UPDATE_PROTECT);
-    return TRUE;
+    if (HW_ASK_PROTECTION(pAd) == STATUS_OK)
+        return TRUE;
+    wdev->asked.ManualProtect = before;
+    return FALSE;
 }
 
 // "band-width", in hexadecimal

@@ -24,14 +24,21 @@ struct MERGE {
     u32 len;
 };
 
+enum Reach : u8 { // of a list, where it ends: as it would be read from its own file
+    ITSELF,       // the others get the filler
+    ALL_BY_ONE,   // a single value is for all
+    ALL_BY_FIRST, // the first value goes on
+};
+
 struct MERGE_RULE {
     const char *key;
     void (*apply)(MERGE &, const MERGE_RULE &);
-    const char *filler = nullptr; // for BSSs that a file's list doesn't reach; null: its last value goes on
+    const char *filler = nullptr; // what counts without a value; null: the last one goes on, or there is none
     u8 trim = TRIM;               // blanks in front of a list
     u8 first = 1;                 // of numbered keys: the main BSS's number
     const char *list = nullptr;   // of numbered keys: the key that names all BSSs, or the main one, at once
-    const char *silent = nullptr; // without a filler: what a file that lacks the key counts as
+    Reach reach = ITSELF;
+    bool whole = false; // a file with one BSS has a value, no list: it may hold a ";"
 };
 
 // --- reading and writing ---------------------------------------------------------------------------------------
@@ -123,12 +130,19 @@ u32 read_list(MERGE &m, u32 file, const char *key, u8 trim, Values &values, u32 
     return read(m, file, key, trim, nth) ? std::min(split_tokens(m.value, ";", values), MAX_MBSSID_NUM) : 0;
 }
 
+const char *behind_end(const MERGE_RULE &rule, const Values &values, u32 num)
+{
+    if (num && (rule.reach == ALL_BY_FIRST || (rule.reach == ALL_BY_ONE && num == 1)))
+        return values[0];
+    return rule.filler ? rule.filler : num ? values[num - 1] : nullptr;
+}
+
 // "count" values of the file, cut or filled up: so none of the other file's moves to another BSS.
 bool add_list(MERGE &m, u32 file, const MERGE_RULE &rule, u32 count, u32 nth = 0)
 {
     Values values;
     const u32 num = read_list(m, file, rule.key, rule.trim, values, nth);
-    const char *rest = rule.filler ? rule.filler : num ? values[num - 1] : rule.silent;
+    const char *rest = behind_end(rule, values, num);
     if (!rest)
         return false;
 
@@ -140,7 +154,7 @@ bool add_list(MERGE &m, u32 file, const MERGE_RULE &rule, u32 count, u32 nth = 0
     return true;
 }
 
-void join(MERGE &m, const MERGE_RULE &rule, const u8 (&count)[FILE_NUM])
+void join(MERGE &m, const MERGE_RULE &rule, const u8 (&count)[FILE_NUM], const char *end = "")
 {
     if (!has(rule.key, m.from->text[FILE_5G]) && !has(rule.key, m.from->text[FILE_2G]))
         return;
@@ -148,11 +162,19 @@ void join(MERGE &m, const MERGE_RULE &rule, const u8 (&count)[FILE_NUM])
     if (!add_list(m, FILE_5G, rule, count[FILE_5G]))
         return;
     add_list(m, FILE_2G, rule, count[FILE_2G]); // without one, its BSSs keep the defaults
+    add(m, end);
     write(m, rule.key);
 }
 
 void each_bss(MERGE &m, const MERGE_RULE &rule) { join(m, rule, m.from->bss_num); }
 void each_band(MERGE &m, const MERGE_RULE &rule) { join(m, rule, {1, 1}); }
+void each_bss_ended(MERGE &m, const MERGE_RULE &rule) { join(m, rule, m.from->bss_num, ";"); }
+
+void modes(MERGE &m, const MERGE_RULE &rule)
+{
+    const bool is_list = read(m, FILE_5G, rule.key, rule.trim) && std::strchr(m.value, ';');
+    is_list ? each_bss(m, rule) : each_bss_ended(m, rule);
+}
 
 void all_values(MERGE &m, const MERGE_RULE &rule)
 {
@@ -205,10 +227,12 @@ bool any_numbered(const MERGE &m, u32 file, const MERGE_RULE &rule)
 }
 
 // Leaves the BSS's place in the list as the value read.
-bool read_place(MERGE &m, u32 file, const char *list, u32 bss, u32 nth)
+bool read_place(MERGE &m, u32 file, const MERGE_RULE &rule, u32 bss, u32 nth)
 {
+    if (rule.whole && m.from->bss_num[file] == 1)
+        return bss == 0 && read(m, file, rule.list, KEEP_SPACES, nth);
     Values values;
-    if (bss >= read_list(m, file, list, KEEP_SPACES, values, nth))
+    if (bss >= read_list(m, file, rule.list, KEEP_SPACES, values, nth))
         return false;
     os_move_mem(m.value, values[bss], u32(std::strlen(values[bss])) + 1);
     return true;
@@ -222,10 +246,12 @@ void texts(MERGE &m, const MERGE_RULE &rule)
 {
     for (u32 file : kFiles) {
         const bool list_counts = wins == LIST_WINS || !any_numbered(m, file, rule);
+        if (file == FILE_5G && !(list_counts && has(rule.list, m.from->text[file])))
+            continue; // its lines stand there already
         for (u32 i = 0; i < m.from->bss_num[file]; i++) {
             const KEY_NAME key(rule.key, i + rule.first), to(rule.key, i + rule.first + first_bss(m, file));
             const auto read_text = [&](u32 nth) {
-                return (list_counts && read_place(m, file, rule.list, i, nth)) || read(m, file, key, KEEP_SPACES, nth);
+                return (list_counts && read_place(m, file, rule, i, nth)) || read(m, file, key, KEEP_SPACES, nth);
             };
             u32 lines = Lines;
             while (lines > 0 && !read_text(lines - 1))
@@ -328,20 +354,40 @@ void plan_sets(MERGE &m, const char *key, EDCA_MOVES &moves)
     }
 }
 
+// In the order of their new numbers. Does what it is given for each one that there is; false: there is none.
+template <class Do>
+bool each_set(MERGE &m, const EDCA_MOVES &moves, Do act)
+{
+    bool any = false;
+    for (u32 number = 0; number < WMM_SET_NUM; number++)
+        for (u32 file : kFiles)
+            for (u32 set = 0; set < WMM_SET_NUM; set++) {
+                if (moves.to[file][set] != number || !begin_with_set(m, file, set))
+                    continue;
+                act(number);
+                any = true;
+            }
+    return any;
+}
+
+bool has_sets(MERGE &m, const EDCA_MOVES &moves)
+{
+    return each_set(m, moves, [](u32) {});
+}
+
+bool write_sets(MERGE &m, const EDCA_MOVES &moves)
+{
+    return each_set(m, moves, [&m](u32 number) { write(m, KEY_NAME("APEdca%d", number)); });
+}
+
 void edca_sets(MERGE &m, const MERGE_RULE &rule)
 {
     EDCA_MOVES moves = {};
     os_fill_mem(moves.to, sizeof moves.to, SET_NONE);
     plan_sets(m, rule.key, moves);
 
-    bool any = false;
-    for (u32 file : kFiles)
-        for (u32 set = 0; set < WMM_SET_NUM; set++) {
-            if (moves.to[file][set] == SET_NONE || !begin_with_set(m, file, set))
-                continue;
-            write(m, KEY_NAME("APEdca%d", moves.to[file][set]));
-            any = true;
-        }
+    const bool by_lists = !has(rule.key, m.from->text[FILE_5G]); // then its sets stand first
+    const bool any = by_lists ? write_sets(m, moves) : has_sets(m, moves);
     if (!any)
         return;
 
@@ -349,9 +395,12 @@ void edca_sets(MERGE &m, const MERGE_RULE &rule)
     for (u32 file : kFiles)
         for (u32 i = 0; i < m.from->bss_num[file]; i++) {
             const u8 set = moves.of_bss[file][i];
-            add(m, KEY_NAME(m.len ? ";%d" : "%d", set < WMM_SET_NUM ? moves.to[file][set] : 0));
+            add(m, KEY_NAME(m.len && !by_lists ? ";%d" : "%d", set < WMM_SET_NUM ? moves.to[file][set] : 0));
+            add(m, by_lists ? ";" : "");
         }
     write(m, rule.key);
+    if (!by_lists)
+        write_sets(m, moves);
 }
 
 void bss_edca(MERGE &m, const MERGE_RULE &rule)
@@ -393,27 +442,27 @@ constexpr MERGE_RULE kRules[] = {
     {.key = "MacAddress%d", .apply = renumber, .first = 0, .list = "MacAddress"},
     {.key = "SSID%d", .apply = texts<LINES_WIN>, .list = "SSID"},
     {"DLSCapable", each_bss, OFF},
-    {"WirelessMode", each_bss},
-    {"Channel", each_bss},
+    {"WirelessMode", modes},
+    {"Channel", each_bss_ended},
     {"AutoChannelSkipList", all_values},
     {"ACSCheckTime", each_band},
     {"IEEE8021X", each_bss, OFF},
     {"PreAuth", each_bss, OFF},
     {"AuthMode", each_bss, UNSAID, KEEP_SPACES},
     {"EncrypType", each_bss, UNSAID, KEEP_SPACES},
-    {.key = "RekeyMethod", .apply = each_bss, .silent = UNSAID},
-    {.key = "RekeyInterval", .apply = each_bss, .silent = "3600"},
-    {.key = "PMKCachePeriod", .apply = each_bss, .silent = "10"},
+    {.key = "RekeyMethod", .apply = each_bss, .filler = UNSAID, .reach = ALL_BY_ONE},
+    {.key = "RekeyInterval", .apply = each_bss, .filler = "3600", .reach = ALL_BY_ONE},
+    {.key = "PMKCachePeriod", .apply = each_bss, .filler = "10", .reach = ALL_BY_ONE},
     {.key = "WPAPSK%d", .apply = texts<LIST_WINS>, .list = "WPAPSK"},
     {"DefaultKeyID", each_bss, OFF},
     {"Key1Type", each_bss, OFF},
     {"Key2Type", each_bss, OFF},
     {"Key3Type", each_bss, OFF},
     {"Key4Type", each_bss, OFF},
-    {.key = "Key1Str%d", .apply = texts<LINES_WIN>, .list = "Key1Str"},
-    {.key = "Key2Str%d", .apply = texts<LINES_WIN>, .list = "Key2Str"},
-    {.key = "Key3Str%d", .apply = texts<LINES_WIN>, .list = "Key3Str"},
-    {.key = "Key4Str%d", .apply = texts<LINES_WIN>, .list = "Key4Str"},
+    {.key = "Key1Str%d", .apply = texts<LINES_WIN>, .list = "Key1Str", .whole = true},
+    {.key = "Key2Str%d", .apply = texts<LINES_WIN>, .list = "Key2Str", .whole = true},
+    {.key = "Key3Str%d", .apply = texts<LINES_WIN>, .list = "Key3Str", .whole = true},
+    {.key = "Key4Str%d", .apply = texts<LINES_WIN>, .list = "Key4Str", .whole = true},
     {.key = "AccessPolicy%d", .apply = renumber, .first = 0},
     {.key = "AccessControlList%d", .apply = renumber, .first = 0},
     {"RADIUS_Server", radius_lines, "-"},
@@ -426,37 +475,37 @@ constexpr MERGE_RULE kRules[] = {
     {"NoForwarding", each_bss, OFF},
     {"StationKeepAlive", each_bss, OFF},
     {"HideSSID", each_bss, OFF},
-    {"HT_EXTCHA", each_bss},
-    {.key = "HT_TxStream", .apply = each_bss, .silent = OFF},
-    {.key = "HT_RxStream", .apply = each_bss, .silent = OFF},
-    {.key = "HT_MCS", .apply = each_bss, .silent = "33"},
-    {.key = "HT_BW", .apply = each_bss, .silent = OFF},
-    {.key = "HT_STBC", .apply = each_bss, .silent = ON},
-    {.key = "HT_LDPC", .apply = each_bss, .silent = ON},
-    {.key = "VHT_STBC", .apply = each_bss, .silent = ON},
-    {.key = "VHT_LDPC", .apply = each_bss, .silent = ON},
+    {.key = "HT_EXTCHA", .apply = each_bss, .reach = ALL_BY_FIRST},
+    {"HT_TxStream", each_bss, OFF},
+    {"HT_RxStream", each_bss, OFF},
+    {"HT_MCS", each_bss, "33"},
+    {.key = "HT_BW", .apply = each_bss, .filler = OFF, .reach = ALL_BY_FIRST},
+    {"HT_STBC", each_bss, ON},
+    {"HT_LDPC", each_bss, ON},
+    {"VHT_STBC", each_bss, ON},
+    {"VHT_LDPC", each_bss, ON},
     {"MbssMaxStaNum", each_bss, OFF},
-    {.key = "APSDCapable", .apply = each_bss, .silent = OFF},
+    {.key = "APSDCapable", .apply = each_bss, .filler = OFF, .reach = ALL_BY_ONE},
     {"EdcaIdx", edca_sets},
     {"BSSEdca%d", bss_edca},
     {.key = "APAckPolicy%d", .apply = ack_policies, .list = "AckPolicy"},
     {"CountryRegionABand", from_2g},
-    {"VOW_Group_Min_Rate", each_bss},
-    {"VOW_Group_Max_Rate", each_bss},
-    {"VOW_Group_Min_Ratio", each_bss},
-    {"VOW_Group_Max_Ratio", each_bss},
-    {"VOW_Airtime_Ctrl_En", each_bss},
-    {"VOW_Rate_Ctrl_En", each_bss},
-    {"VOW_Group_Min_Rate_Bucket_Size", each_bss},
-    {"VOW_Group_Max_Rate_Bucket_Size", each_bss},
-    {"VOW_Group_Min_Airtime_Bucket_Size", each_bss},
-    {"VOW_Group_Max_Airtime_Bucket_Size", each_bss},
-    {"VOW_Group_Backlog", each_bss},
-    {"VOW_Group_Max_Wait_Time", each_bss},
-    {"VOW_Group_DWRR_Quantum", each_bss},
+    {"VOW_Group_Min_Rate", each_bss_ended},
+    {"VOW_Group_Max_Rate", each_bss_ended},
+    {"VOW_Group_Min_Ratio", each_bss_ended},
+    {"VOW_Group_Max_Ratio", each_bss_ended},
+    {"VOW_Airtime_Ctrl_En", each_bss_ended},
+    {"VOW_Rate_Ctrl_En", each_bss_ended},
+    {"VOW_Group_Min_Rate_Bucket_Size", each_bss_ended},
+    {"VOW_Group_Max_Rate_Bucket_Size", each_bss_ended},
+    {"VOW_Group_Min_Airtime_Bucket_Size", each_bss_ended},
+    {"VOW_Group_Max_Airtime_Bucket_Size", each_bss_ended},
+    {"VOW_Group_Backlog", each_bss_ended},
+    {"VOW_Group_Max_Wait_Time", each_bss_ended},
+    {"VOW_Group_DWRR_Quantum", each_bss_ended},
     {"WscV2Support", each_bss, ON},
-    {"WscConfMode", each_bss, OFF},
-    {"WscConfStatus", each_bss, OFF},
+    {"WscConfMode", each_bss, UNSAID},
+    {"WscConfStatus", each_bss, UNSAID},
 
     {"MACRepeaterEn", from_5g},
     {"MACRepeaterOuiMode", from_5g},

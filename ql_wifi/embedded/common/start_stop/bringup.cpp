@@ -115,21 +115,6 @@ static int forget_last_open(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-// The block-ack capability word decides what the HT elements announce.
-static void announce_ba_capability(COMMON_CONFIG &cfg)
-{
-    const u32 density = field_get(cfg.BACapability, BA_CAP_MPDU_DENSITY);
-    const u32 amsdu_size = field_get(cfg.BACapability, BA_CAP_AMSDU_SIZE);
-    const u32 mimo_ps = field_get(cfg.BACapability, BA_CAP_MIMO_PS);
-    HT_CAPABILITY &ht = cfg.HtCapability;
-    ht.Info = u16(field_set(field_set(ht.Info, HT_CAP_SMPS, mimo_ps), HT_CAP_AMSDU_SIZE, amsdu_size));
-    ht.Parm = u8(field_set(ht.Parm, HT_PARM_MPDU_DENSITY, density));
-    cfg.DesiredHtPhy.MpduDensity = density & 7;
-    cfg.DesiredHtPhy.AmsduSize = amsdu_size & 1;
-    cfg.DesiredHtPhy.AmsduEnable = field_get(cfg.BACapability, BA_CAP_AMSDU_ENABLE) & 1;
-    cfg.DesiredHtPhy.MimoPs = mimo_ps & 3;
-}
-
 int vsmp_cfg_init(VSMP_ADAPTER *pAd)
 {
     UserCfgInit(pAd);
@@ -145,7 +130,6 @@ int vsmp_cfg_init(VSMP_ADAPTER *pAd)
         return FALSE;
     }
     HcSetMaxStaNum(pAd);
-    announce_ba_capability(pAd->CommonCfg);
     return TRUE;
 }
 

@@ -81,7 +81,7 @@ TEST_F(ModesTest, HtElementsSayWhatTheBssDoes)
     pAd->CommonCfg.bForty_Mhz_Intolerant = TRUE;
     SetCommonHtVht(pAd, bss2g);
     EXPECT_EQ(HT_BW_20M, wlan_operate_get_ht_bw(bss2g));
-    EXPECT_TRUE(pAd->CommonCfg.HtCapability.Info & HT_CAP_INTOLERANT_40);
+    EXPECT_TRUE(bss2g->HtCapability.Info & HT_CAP_INTOLERANT_40);
     EXPECT_EQ("3D160600", written(write_ht_operation, bss2g).substr(0, 8));
 }
 
@@ -174,9 +174,9 @@ TEST_F(ModesTest, AStationGetsTheWidthThatBothCanUse)
                              .ExtInfo = HT_EXT_HTC};
     const u8 up_to_13[] = {1, 13, 36, 4}, up_to_9[] = {1, 9};
     SetCommonHtVht(pAd, bss2g);
-    ht_mode_adjust(pAd, entry, up_to_13, &peer, &pAd->CommonCfg.DesiredHtPhy);
+    ht_mode_adjust(pAd, entry, up_to_13, &peer, &bss2g->DesiredHtPhy);
     EXPECT_EQ(rate_bits(0, 0, BW_40, 1, 1, MODE_HTMIX), rate_bits(entry->MaxHTPhyMode));
-    ht_mode_adjust(pAd, entry, up_to_9, &peer, &pAd->CommonCfg.DesiredHtPhy);
+    ht_mode_adjust(pAd, entry, up_to_9, &peer, &bss2g->DesiredHtPhy);
     EXPECT_EQ(rate_bits(0, 0, BW_20, 1, 1, MODE_HTMIX), rate_bits(entry->MaxHTPhyMode));
     EXPECT_TRUE(wlan_operate_get_addht(bss2g)->Info2 & HT_OP_NON_GF);
 
