@@ -224,7 +224,14 @@ struct DataPath::Inside {
         return NOBODY;
     }
 
-    // The BSS of an access point that we are a client of: what it sends to all comes under a key of that BSS.
+    // What an access point sends to all comes under the key of the entry that has its address and none of ours.
+    u8 groupOf(const u8 *address)
+    {
+        constexpr u32 FOR_GROUPS = 14;
+        return stationAt(address, NOBODY, FOR_GROUPS);
+    }
+
+    // The BSS of an access point that we are a client of.
     const Bss *upstream(const u8 *bssid) const
     {
         for (const Bss &bss : chip.state.bsses)
@@ -905,7 +912,7 @@ void DataPath::receive(u32 n, std::span<const u8> frame, const Radio &radio)
     const Bss *upstream = receiver[0] & 1 && frame.size() >= 16 ? in->upstream(&frame[10]) : nullptr;
     if (frame.size() >= 16)
         how.station = in->stationAt(&frame[10], NOBODY, upstream ? upstream->own_mac : how.own_mac);
-    how.key_at = upstream && how.station != NOBODY ? upstream->bmc_wlan_idx : how.station;
+    how.key_at = upstream && how.station != NOBODY ? in->groupOf(&frame[10]) : how.station;
     if (how.station != NOBODY) {
         how.own_mac = in->chip.state.stations[how.station].own_mac;
         in->chip.mac->heard(how.station, radio.dbm);

@@ -271,7 +271,8 @@ void netdev_put(NetDevice *dev)
 
 NetDevice *netdev_next(NetDevice *after)
 {
-    need_network_lock("netdev_next");
+    if (!in_interrupt()) // nobody else runs, so none goes
+        need_network_lock("netdev_next");
     auto next = net.registered.begin();
     if (after)
         next = std::find(next, net.registered.end(), after) + 1;

@@ -48,6 +48,7 @@ struct WirelessHandlers {
 
 constexpr std::size_t IFNAMSIZ_ = 16;
 constexpr u32 IFF_UP_ = 0x1;
+constexpr u32 IFF_EBRIDGE_ = 0x2; // NetDevice::priv_flags: a bridge
 constexpr u64 NETIF_F_HIGHDMA_ = 0x20;
 
 // Created with the carrier on and the queue running: a driver turns both off before it registers.
@@ -55,6 +56,7 @@ struct NetDevice {
     char name[IFNAMSIZ_];
     int ifindex;
     u32 flags; // IFF_UP_: set after open returned 0, cleared after stop
+    u32 priv_flags;
     u64 features;
     u64 base_addr;
     int irq;
@@ -79,7 +81,7 @@ void netdev_unregister_locked(NetDevice *);
 NetDevice *netdev_get_by_name(const char *); // with a reference
 void netdev_put(NetDevice *);
 void netdev_close_locked(NetDevice *);
-NetDevice *netdev_next(NetDevice *after); // all registered ones, null to start; the network lock is held
+NetDevice *netdev_next(NetDevice *after); // all registered ones, null to start; network lock or bottom halves off
 
 void carrier_on(NetDevice *);
 void carrier_off(NetDevice *);

@@ -5,6 +5,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 
+#include <algorithm>
 #include <span>
 
 namespace {
@@ -20,7 +21,7 @@ constexpr u16 K_AllFreq[] = {
 constexpr u32 K_ALL_SIZE = std::size(K_AllFreq), DPD_ALL_SIZE = 47;
 constexpr std::span<const u16> K_A40Freq{K_AllFreq + 3, 18}, K_A80Freq{K_AllFreq + 21, 9};
 
-constexpr std::array<u16, DPD_ALL_SIZE> dpd_frequencies()
+constexpr std::array<u16, DPD_ALL_SIZE> list_dpd()
 {
     constexpr struct {
         u16 first, last;
@@ -33,7 +34,7 @@ constexpr std::array<u16, DPD_ALL_SIZE> dpd_frequencies()
     }
     return list;
 }
-constexpr std::array<u16, DPD_ALL_SIZE> DPD_AllFreq = dpd_frequencies();
+constexpr std::array<u16, DPD_ALL_SIZE> DPD_AllFreq = list_dpd();
 static_assert(K_ALL_SIZE == 34 && DPD_AllFreq.back() == 2462);
 
 constexpr u32 DPD_RECORDS_IN_FIRST_BUFFER = 36;
@@ -62,6 +63,15 @@ bool store_has_cal(VSMP_ADAPTER *pAd, const char *caller)
         return true;
     LOG(LOG_HW, LOG_TRACE, "%s : Currently not in FLASH or BIN MODE,return. ", caller);
     return false;
+}
+
+// One that was never calibrated, beside others that were.
+bool is_blank(std::span<const u8> record)
+{
+    const auto only = [record](u8 value) {
+        return std::all_of(record.begin(), record.end(), [value](u8 byte) { return byte == value; });
+    };
+    return only(0) || only(0xFF);
 }
 
 // The frequency of the record that serves the channel, or the channel's own where none does.
@@ -162,6 +172,9 @@ void for_each_segment(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, Restore 
 
 } // namespace
 
+std::span<const u16> dcoc_frequencies() { return K_AllFreq; }
+std::span<const u16> dpd_frequencies() { return DPD_AllFreq; }
+
 void ql5290_apply_cal_data(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
 {
     if (!store_has_cal(pAd, __func__))
@@ -191,10 +204,10 @@ void ql5290_apply_dcoc(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segm
         LOG(LOG_HW, LOG_ERROR, "%s : UNEXPECTED. FREQ[%d] CANT FIND LEGAL CHANNEL TO APPLY, PLEASE CHECK!! ", __func__,
             freq);
 
-    // Zeros are no calibration: without stored data the firmware measures anew.
-    target.Online = index < 0 || !pAd->bDCOCReloaded;
+    // Without stored data the firmware measures anew.
+    const u32 at = index < 0 ? 0 : sizeof(result.data) * index;
+    target.Online = index < 0 || !pAd->bDCOCReloaded || is_blank({pAd->CalDcocBuffer + at, sizeof(result.data)});
     if (!target.Online) {
-        const u32 at = sizeof(result.data) * index;
         if (is_split(cfg.Bw))
             log_reload_160(__func__, cfg, segment_centre, freq, CAL_OFFSET + at);
         else
@@ -224,11 +237,11 @@ void ql5290_apply_dpd(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segme
         LOG(LOG_HW, LOG_ERROR, "%s : UNEXPECTED ONLINE CAL, FREQ[%d] CANT FIND LEGAL CHANNEL TO APPLY, PLEASE CHECK!! ",
             __func__, freq);
 
-    target.Online = index < 0 || !pAd->bDPDReloaded;
+    const bool in_first = u32(index) < DPD_RECORDS_IN_FIRST_BUFFER;
+    const u8 *records = in_first ? pAd->CalDpdBuffer1 : pAd->CalDpdBuffer2;
+    const u32 at = index < 0 ? 0 : sizeof(result.data) * (in_first ? index : index - DPD_RECORDS_IN_FIRST_BUFFER);
+    target.Online = index < 0 || !pAd->bDPDReloaded || is_blank({records + at, sizeof(result.data)});
     if (!target.Online) {
-        const bool in_first = u32(index) < DPD_RECORDS_IN_FIRST_BUFFER;
-        const u8 *records = in_first ? pAd->CalDpdBuffer1 : pAd->CalDpdBuffer2;
-        const u32 at = sizeof(result.data) * (in_first ? index : index - DPD_RECORDS_IN_FIRST_BUFFER);
         const u32 offset = sizeof(DCOC_RESULT::data) * (K_ALL_SIZE + 4) + sizeof(result.data) * index;
         if (is_split(cfg.Bw))
             log_reload_160(__func__, cfg, segment_centre, freq, offset);

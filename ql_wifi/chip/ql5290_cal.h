@@ -14,5 +14,9 @@ int ql5290_dpd_check_illegal(VSMP_ADAPTER *, const CHANNEL_SWITCH_CFG &, u8 segm
 // The 80 MHz halves of a 160 MHz channel. FALSE, and both 199, when there is no such channel.
 int find_both_central_for_bw160(u8 control_channel, u8 centre, u8 *primary, u8 *secondary);
 
+// The channels that have a record of each kind, in the order of the records.
+std::span<const u16> dcoc_frequencies();
+std::span<const u16> dpd_frequencies();
+
 void ShowDCOCData(VSMP_ADAPTER *, const DCOC_RESULT *);
 void ShowDPDData(VSMP_ADAPTER *, const DPD_RESULT *);

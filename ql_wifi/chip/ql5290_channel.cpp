@@ -21,30 +21,6 @@ constexpr s8 kBackOffs[3][BF_BACKOFF_NUM] = {
     {12, 6, 12, 2, 8, 12, 0, 6, 9, 12},
 };
 
-void send_bf_backoff(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
-{
-    const u8 is_5g = cfg.Channel_Band || is_5g_channel(cfg.ControlChannel);
-    u8 bounds[3] = {}; // for 4, 3 and 2 transmit paths; they stay 0 where the file has no row for the channel
-    ql_FillBFBackoff(pAd, cfg.ControlChannel, is_5g, bounds);
-    for (u32 i = 0; i < std::size(bounds); i++)
-        LOG(LOG_FW, LOG_INFO, "%s: BfBoundTable[%d]: 0x%x ", "ql5290_switch_channel", i, bounds[i]);
-
-    const u8 paths = pAd->CommonCfg.dbdc_mode ? pAd->DbdcTxPath[is_5g] : pAd->Antenna >> 4 & 0xF;
-    pAd->BFBackOffMode = paths;
-
-    u8 on[BF_BACKOFF_NUM], off[BF_BACKOFF_NUM];
-    os_fill_mem(on, sizeof(on), BACKOFF_NONE);
-    os_fill_mem(off, sizeof(off), BACKOFF_NONE);
-    const bool wanted = pAd->BfBackOffOn[cfg.BandIdx] && paths >= 2 && paths <= 4;
-    if (wanted && bounds[4 - paths]) {
-        for (u32 i = 0; i < BF_BACKOFF_NUM; i++)
-            on[i] = u8(bounds[4 - paths] + kBackOffs[paths - 2][i]);
-    }
-    for (u32 i = 0; i < BF_BACKOFF_NUM; i++)
-        LOG(LOG_FW, LOG_INFO, "aucTxPwrFccBfOnCase[%d]: 0x%x ", i, on[i]);
-    may_fail(CmdTxBfTxPwrBackOff(pAd, cfg.BandIdx, on, off)); // without it beamforming stays below its limit
-}
-
 // Without an answer nobody knows which channel the chip is on, and after a refusal its BSS promises another one: it is
 // told again. Who refuses twice means it.
 int insist_on_channel(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
@@ -75,6 +51,30 @@ void switch_channel(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
 
 } // namespace
 
+int send_bf_backoff(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 enable)
+{
+    const u8 is_5g = cfg.Channel_Band || is_5g_channel(cfg.ControlChannel);
+    u8 bounds[3] = {}; // for 4, 3 and 2 transmit paths; they stay 0 where the file has no row for the channel
+    ql_FillBFBackoff(pAd, cfg.ControlChannel, is_5g, bounds);
+    for (u32 i = 0; i < std::size(bounds); i++)
+        LOG(LOG_FW, LOG_INFO, "%s: BfBoundTable[%d]: 0x%x ", "ql5290_switch_channel", i, bounds[i]);
+
+    const u8 paths = pAd->CommonCfg.dbdc_mode ? pAd->DbdcTxPath[is_5g] : pAd->Antenna >> 4 & 0xF;
+    pAd->BFBackOffMode = paths;
+
+    u8 on[BF_BACKOFF_NUM], off[BF_BACKOFF_NUM];
+    os_fill_mem(on, sizeof(on), BACKOFF_NONE);
+    os_fill_mem(off, sizeof(off), BACKOFF_NONE);
+    const bool wanted = enable && paths >= 2 && paths <= 4;
+    if (wanted && bounds[4 - paths]) {
+        for (u32 i = 0; i < BF_BACKOFF_NUM; i++)
+            on[i] = u8(bounds[4 - paths] + kBackOffs[paths - 2][i]);
+    }
+    for (u32 i = 0; i < BF_BACKOFF_NUM; i++)
+        LOG(LOG_FW, LOG_INFO, "aucTxPwrFccBfOnCase[%d]: 0x%x ", i, on[i]);
+    return CmdTxBfTxPwrBackOff(pAd, cfg.BandIdx, on, off);
+}
+
 void QlAsicSwitchChannel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
 {
     cfg.BandIdx &= 1;
@@ -103,6 +103,6 @@ int ql5290_switch_channel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
     pAd->TunedChannel[cfg.BandIdx % HDEV_BAND_NUM] = cfg.CentralChannel;
 
     if (!ate_running(pAd))
-        send_bf_backoff(pAd, cfg);
+        may_fail(send_bf_backoff(pAd, cfg, pAd->BfBackOffOn[cfg.BandIdx])); // beamforming then stays below its limit
     return 0;
 }

@@ -4,6 +4,7 @@
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_host.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/test_mode/ate_rx.h"
 
 namespace {
 
@@ -109,16 +110,17 @@ void Update_Mib_Bucket_One_Sec(VSMP_ADAPTER *pAd)
     }
 }
 
-MIB_RAW take_raw_counters(VSMP_ADAPTER *pAd, u32 band)
+MIB_RAW take_raw_counters(VSMP_ADAPTER *pAd, u32 band, bool all)
 {
-    const MIB_RAW raw{.FcsErr = FCS_ERR.read(pAd, band),
-                      .FifoFull = FIFO_FULL.read(pAd, band),
+    const bool is_first = band == 0; // the errors of the other one have readers of their own
+    const MIB_RAW raw{.FcsErr = all || is_first || pAd->RxvStatOn ? FCS_ERR.read(pAd, band) : 0,
+                      .FifoFull = all || is_first ? FIFO_FULL.read(pAd, band) : 0,
                       .AmpduMpdus = AMPDU_MPDUS.read(pAd, band),
                       .AmpduSuccess = AMPDU_SUCCESS.read(pAd, band),
                       .AggRangeLow = AGG_RANGE_LOW.read(pAd, band),
                       .AggRangeHigh = AGG_RANGE_HIGH.read(pAd, band)};
     const u32 errors = raw.FcsErr & 0xFFFF;
-    if (band == 0) {
+    if (is_first) {
         pAd->OneSecRxFcsErrCnt += 2 * errors; // the channel's quality is reckoned with both
         pAd->RxWithCrc += errors;
         pAd->RealFcsErrCount += errors;
@@ -143,7 +145,7 @@ int NICUpdateRawCounters(VSMP_ADAPTER *pAd)
         pAd->RxvMdrdy[1] += MDRDY.read(pAd, 1) & mdrdy_mask;
     }
     for (u32 band = 0; band < HDEV_BAND_NUM; band++)
-        take_raw_counters(pAd, band);
+        take_raw_counters(pAd, band, false);
 
     if (testing) {
         const ATE_MAC_STATISTIC statistic{.RxMacCount = received};

@@ -12,7 +12,8 @@ int NICUpdateRawCounters(VSMP_ADAPTER *);       // into the adapter's statistics
 struct MIB_RAW { // registers that the statistics are made of, as they were read
     u32 FcsErr, FifoFull, AmpduMpdus, AmpduSuccess, AggRangeLow, AggRangeHigh;
 };
-MIB_RAW take_raw_counters(VSMP_ADAPTER *, u32 band); // and adds them up: they begin anew
+// And adds them up: they begin anew. Without "all" only those that count for something.
+MIB_RAW take_raw_counters(VSMP_ADAPTER *, u32 band, bool all);
 inline void NicResetRawCounters(VSMP_ADAPTER *) {}
 
 int dump_dmac_mib_info(VSMP_ADAPTER *, const char *band); // "0", "1", or null for both

@@ -86,7 +86,7 @@ u32 block_of(u32 band) { return 0x24800 + 0x200 * band; }
 struct Counters {
     VSMP_ADAPTER *pAd;
     u32 band;
-    MIB_RAW raw = take_raw_counters(pAd, band);
+    MIB_RAW raw = take_raw_counters(pAd, band, true);
 
     u32 read(u32 offset) const
     {

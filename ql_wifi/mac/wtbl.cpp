@@ -106,7 +106,7 @@ int ql_hw_tb_init(VSMP_ADAPTER *pAd, u8)
         .wtbl_entry_size = WTBL_ENTRY_SIZE,
         .wtbl_entry_cnt = u8(pAd->chipCap.wtbl_entry_num),
     };
-    VSMP_STA_ENTRY_ADD(pAd, 0, everybody, 1, 1);
+    may_fail(VSMP_STA_ENTRY_ADD(pAd, 0, everybody, 1, 1)); // whoever opens the card looks at what came up
     return 1;
 }
 

@@ -4,6 +4,7 @@
 #include "ql_wifi/mcu/cmd_kinds.h"
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/test_mode/ate_radio.h"
 
 enum : u8 { // the first byte of each
     TX_POWER_ACTION_SKU_CTRL = 0,
@@ -156,18 +157,25 @@ WIRE_SIZE(PowerTable, 912);
 
 int QlCmdSetTxPowerCtrl(VSMP_ADAPTER *pAd, u8 antenna, u8 power, u8 channel, u8 band, u8 channel_band)
 {
-    constexpr FwOp op = fw_set(EXT_CMD_ID_SET_TX_POWER_CTRL);
+    FwOp op = fw_set(EXT_CMD_ID_SET_TX_POWER_CTRL);
+    op.refusal = Refusal::Fails;
     CMD_MSG *msg = start_cmd(pAd, op, sizeof(PowerTable));
     if (!msg) // then the image stays as it is, too
         return finish_cmd(pAd, __func__, op, msg);
 
     const u32 changed = QlATEGetTxPwrGroup(channel, channel_band, antenna);
     u8 *image = pAd->e2p_buffer + POWER_TABLE_START;
-    if (ate_running(pAd) && changed >= POWER_TABLE_START && changed < POWER_TABLE_START + sizeof(PowerTable::image))
+    const bool changes =
+        ate_running(pAd) && changed >= POWER_TABLE_START && changed < POWER_TABLE_START + sizeof(PowerTable::image);
+    const u8 before = pAd->e2p_buffer[changed];
+    if (changes)
         pAd->e2p_buffer[changed] = power;
     for (u32 i = 0; i < sizeof(PowerTable::image); i++)
         LOG(LOG_BF, LOG_INFO, "[0x%x]%x ", POWER_TABLE_START + i, image[i]);
     append_cmd(msg, std::array<u8, offsetof(PowerTable, image)>{channel, band, channel_band});
     append_cmd(msg, std::span<const u8>(image, sizeof(PowerTable::image)));
-    return finish_cmd(pAd, __func__, op, msg);
+    const int status = finish_cmd(pAd, __func__, op, msg);
+    if (status && changes)
+        pAd->e2p_buffer[changed] = before;
+    return status;
 }

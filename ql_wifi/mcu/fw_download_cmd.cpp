@@ -154,6 +154,6 @@ WIRE_SIZE(HifLoopBack, 4);
 
 int QlCmdHIFLoopBackTest(VSMP_ADAPTER *pAd, u16 start, u16 flag)
 {
-    constexpr FwOp op{.flags = ROM_FLAGS, .cmd = CMD_ID_CH_PRIVILEGE};
-    return send_cmd(pAd, __func__, op, HifLoopBack{start, flag});
+    constexpr FwOp op{.flags = ROM_FLAGS, .rsp = copy_reply<0, 1>, .cmd = CMD_ID_CH_PRIVILEGE};
+    return ask(pAd, __func__, op, HifLoopBack{start, flag});
 }

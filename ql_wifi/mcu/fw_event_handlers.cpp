@@ -100,7 +100,7 @@ static void EventThermalProtect(VSMP_ADAPTER *pAd, const FW_EVENT &event)
         pAd->Thermal.CurrentTemp, reason);
     if (reason == RADIO_OFF) {
         pAd->Thermal.RadioOff = 1;
-        VSMP_SET_THERMAL_RADIO_OFF(pAd);
+        may_fail(VSMP_SET_THERMAL_RADIO_OFF(pAd)); // the firmware has ended it already
         LOG(LOG_FW, LOG_OFF, "Radio Off due to too high temperature. ");
     }
     if (reason == RECALIBRATION)
@@ -113,7 +113,7 @@ static void ExtEventThroughputBurst(VSMP_ADAPTER *pAd, const FW_EVENT &event)
     const u8 state = pAd->ThroughputBurst = event.payload[0];
     u8 &without_rts = pAd->BurstWithoutRts;
     if (WDEV *wdev = without_rts ? pAd->wdev_list[without_rts - 1] : nullptr)
-        HW_SET_RTS_THLD(pAd, wdev, wlan_operate_get_rts_pkt_thld(wdev), wlan_operate_get_rts_len_thld(wdev));
+        may_fail(HW_SET_RTS_THLD(pAd, wdev, wlan_operate_get_rts_pkt_thld(wdev), wlan_operate_get_rts_len_thld(wdev)));
     without_rts = 0;
     MBSS_ENTRY *bss = state ? bss_of_request(pAd) : nullptr; // the one that the last private command was for
     if (bss && HW_SET_RTS_THLD(pAd, &bss->wdev, 255, 0xFFFFF) == HWCTRL_STATUS_OK)

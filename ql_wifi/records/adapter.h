@@ -4,6 +4,7 @@
 
 #include "ql_wifi/records/adapter_flags.h"
 #include "ql_wifi/records/ap.h"
+#include "ql_wifi/records/ate.h"
 #include "ql_wifi/records/auto_channel.h"
 #include "ql_wifi/records/bgnd_scan.h"
 #include "ql_wifi/records/block_ack.h"
@@ -23,11 +24,13 @@
 #include "ql_wifi/records/hw_ctrl.h"
 #include "ql_wifi/records/mac_ctrl.h"
 #include "ql_wifi/records/mac_table.h"
+#include "ql_wifi/records/mat.h"
 #include "ql_wifi/records/measurements.h"
 #include "ql_wifi/records/mib.h"
 #include "ql_wifi/records/mlme.h"
 #include "ql_wifi/records/power_limits.h"
 #include "ql_wifi/records/profile.h"
+#include "ql_wifi/records/repeater.h"
 #include "ql_wifi/records/scan.h"
 #include "ql_wifi/records/smart_carrier_sense.h"
 #include "ql_wifi/records/tmr.h"
@@ -83,8 +86,11 @@ struct VSMP_ADAPTER : AdapterFrame,
                       Scanning,
                       BlockAck,
                       AccessPoint,
+                      Repeater,
                       ChannelChoice,
-                      ProtectedSetup {};
+                      ProtectedSetup,
+                      AddressTranslation,
+                      TestMode {};
 
 static_assert(std::is_trivially_copyable_v<VSMP_ADAPTER> && std::is_trivially_default_constructible_v<VSMP_ADAPTER>,
               "zeroed memory is a valid adapter");

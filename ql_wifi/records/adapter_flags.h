@@ -6,6 +6,7 @@
 enum : u32 { // Flags: set, cleared and tested atomically
     fVSMP_ADAPTER_INITIALIZED = 0x2,
     fVSMP_ADAPTER_MLME_INITIALIZED = 0x4,
+    fVSMP_ADAPTER_TEST_MODE = 0x10, // as ate_running() says it
     fVSMP_ADAPTER_HALT_IN_PROGRESS = 0x40,
     fVSMP_ADAPTER_NIC_NOT_EXIST = 0x100,
     fVSMP_ADAPTER_INTERRUPT_ACTIVE = 0x2000,

@@ -1,7 +1,8 @@
-// The access point's BSSs and the links that it has as a client.
+// The access point's BSSs, and what they share with its links as a client.
 #pragma once
 
 #include "ql_wifi/records/adapter_flags.h"
+#include "ql_wifi/records/apcli.h"
 #include "ql_wifi/records/hdev.h"
 #include "ql_wifi/records/wdev.h"
 #include "ql_wifi/records/wsc.h"
@@ -19,19 +20,6 @@ struct ACCESS_CONTROL_LIST { // a query hands it out as it stands
     ACL_ENTRY Entry[MAX_NUM_OF_ACL_LIST];
 };
 static_assert(sizeof(ACCESS_CONTROL_LIST) == 520);
-
-constexpr u8 MCS_AUTO = 33;
-
-struct DESIRED_TX_SETTING { // of a BSS or a link; overrules the rate adaptation
-    u16 MCS : 7;            // MCS_AUTO: none
-    u16 reserved : 4;
-    u16 FixedTxMode : 3; // FIXED_TXMODE_*
-    u16 reserved2 : 2;
-};
-
-struct NET_COUNTERS { // as the statistics callback reports them
-    u32 RxCount, TxCount, ReceivedByteCount, TransmittedByteCount, RxErrorCount, TxErrorCount, mcPktsRx;
-};
 
 struct CAST_COUNTERS { // frames by kind of receiver
     u64 UnicastTx, MulticastTx, BroadcastTx, UnicastRx, MulticastRx, BroadcastRx;
@@ -62,30 +50,6 @@ struct MBSS_ENTRY { // the interface comes first: a pointer to one is a pointer 
     u8 SecRandom[192], SecRandomTail[16];
 };
 
-struct APCLI_ENTRY {
-    WDEV wdev;
-    u8 DevCreated, Enable, bValid;
-    u8 Holds; // while somebody holds it, it counts as disabled; Enable stays its owner's
-    u8 ifIndex;
-    VSMP_ADAPTER *pAd;
-    u8 RootWcid;
-    s8 RootTabIdx; // of the root access point; negative: none
-    char WantedSsid[SSID_LEN_MAX];
-    u8 WantedSsidLen;
-    u8 WantedBssid[ADDR_LEN];
-    char Ssid[SSID_LEN_MAX + 1];
-    u8 SsidLen;
-    WSC_CTRL WscControl;
-    EDCA_SET Edca;                // of the root access point
-    u8 UapsdCapable, UapsdSpOpen; // the root access point sends what it held back
-    DESIRED_TX_SETTING DesiredTxSetting;
-    NET_COUNTERS counters;
-    u32 LastRxTime; // ticks
-    u32 CtrlState, SyncState, AuthState, AssocState;
-    VSMP_TIMER ProbeTimer, AuthTimer, AssocTimer;
-    u32 BeaconTick, BeaconNow32; // when the root access point was heard last: ticks, and the clock's second
-};
-
 enum : u32 { GREENAP_REASON_BGND_SCAN = 1 }; // suspend
 
 struct GREENAP_CTRL { // fewer receive chains while no station needs more
@@ -109,7 +73,6 @@ struct AP_CFG {
     u32 AutoChannelAlg;
     u8 AutoChannelSkipListNum, AutoChannelSkipList[AUTO_CH_SKIP_NUM];
     u32 ACSCheckTime[HDEV_BAND_NUM], ACSCheckCount[HDEV_BAND_NUM]; // seconds between choices, and those passed
-    u8 ApCliAutoConnectRunning;                                    // a scan looks for the links' networks
     u8 ErpIeContent;
     u32 LegacyBssSeenTime;               // ticks; 0: never. On 2.4 GHz
     u32 NonHtBssSeenTime[HDEV_BAND_NUM]; // the same
@@ -131,7 +94,9 @@ struct AP_CFG {
     u16 PsQueueLifeTime; // s: packets wait so long for somebody who sleeps
     u8 RepeaterEnable, MACRepeaterOuiMode;
     u8 ReptCliCount;  // repeater clients in use
+    u8 ApCliUpCount;  // links and repeater clients that are connected
     u8 ApCliUapsdSet; // the links have a setting of their own
+    u32 TxOverLinks;  // packets
 };
 
 struct BCN_WATCH { // does a band send its beacons?

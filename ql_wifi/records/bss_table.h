@@ -76,8 +76,6 @@ struct BSS_ENTRY {
     } FixIEs;
     u16 VarIELen;
     u8 VarIEs[MAX_VIE_LEN];
-    u16 BcnVIELen;
-    u8 *pBcnVIE; // one of ScanIeBuffer, or null
     u8 IsSupportSHA256KeyDerivation;
     u8 CkipFlag;
     EDCA_SET EdcaParm;

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "ql_wifi/records/lists.h"
-#include "ql_wifi/records/repeater.h"
 
 struct VSMP_ADAPTER;
 
@@ -91,5 +90,4 @@ struct FastPath {
     u32 TxSoftwareQueued;
     u64 TxCutThrough;
     u32 TxCutThroughSec;
-    REPT_CLI_ENTRY *pRepeaterCliPool; // by client index; null while there is no repeater
 };

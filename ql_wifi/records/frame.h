@@ -9,7 +9,6 @@ struct WDEV;
 struct iw_statistics;
 struct RLM_CAL_CACHE;
 
-constexpr u32 SCAN_IE_BUFFER_SIZE = 1024;
 constexpr u32 BSS_INFO_IDX_FIRST_MAP = 32;
 
 struct AdapterFrame {
@@ -31,9 +30,8 @@ struct AdapterFrame {
     Semaphore AutoRateLock;
     kern::NetStats *stats;
     iw_statistics *iw_stats;
-    u8 *ScanIeBuffer[MAX_LEN_OF_BSS_TABLE]; // one for each scan entry; null: that entry keeps no elements
-    ListLink IpAssembleHead[WMM_QUE_NUM];   // IP_GATHER_RECORDs: datagrams whose fragments leave together
-    u32 IpAssembleNum;                      // records on all lists
+    ListLink IpAssembleHead[WMM_QUE_NUM]; // IP_GATHER_RECORDs: datagrams whose fragments leave together
+    u32 IpAssembleNum;                    // records on all lists
     u8 QueueBusy[2];
     RLM_CAL_CACHE *rlmCalCache;
 

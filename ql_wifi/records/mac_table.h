@@ -83,6 +83,10 @@ struct MAC_TABLE_ENTRY {
     u8 HTC_AAD_OM_CountDown;                // seconds until failures count again
     u32 Activity;                           // seconds since a repeater client sent: an idle one is given up
 
+    // A repeater client's.
+    u8 IsReptCli, ReptCliOnWire, ReptCliIsBridge; // its station is no client of ours; it is the bridge itself
+    u8 ProxyAddr[ADDR_LEN];                       // its own address toward the root access point
+
     // Protected setup.
     u8 WscPeer, WscCapable;
 

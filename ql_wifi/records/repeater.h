@@ -1,18 +1,60 @@
 // Stations behind a client link that have an address of their own toward the root access point.
 #pragma once
 
-#include "ql_wifi/os/linux/types.h"
-
-struct WDEV;
+#include "ql_wifi/records/apcli.h"
 
 constexpr u32 MAX_REPT_CLI_NUM = 32;
+constexpr u32 REPT_HASH_SIZE = 256; // by the XOR of the six bytes
 
-struct REPT_CLI_ENTRY {
-    u8 CliInUse, CliValid; // allocated; connected
-    u8 RootWcid;           // the client's station entry
-    u8 FakeMac[ADDR_LEN];  // its address toward the root access point
-    u8 RealMac[ADDR_LEN];  // and that of the station itself
-    u8 CliIdx;
-    WDEV *wdev; // of its link
-    u32 CtrlState, SyncState, AuthState, AssocState;
+enum : u8 { // ConnectState
+    REPT_CONNECT_NONE = 0,
+    REPT_CONNECTING = 1,
+    REPT_CONNECTED = 2,
+};
+
+struct REPT_CLI_ENTRY : CLIENT_CONN {
+    u8 Block;
+    u8 CliInUse; // allocated
+    u8 bEth;     // its station is no client of our BSSs
+    u8 CliIdx, LinkIdx, BandIdx;
+    u8 ConnectState;
+    u8 Leaving;           // its removal is queued. A new client begins with 0
+    u8 FakeMac[ADDR_LEN]; // its address toward the root access point
+    u8 RealMac[ADDR_LEN]; // and that of the station itself
+    WDEV *wdev;           // of its link
+    VSMP_ADAPTER *pAd;
+    REPT_CLI_ENTRY *pNext; // same bucket, by FakeMac
+    u32 CliTriggerTime;    // ticks: when it was made
+    Completion Done;       // it is gone
+};
+
+struct REPT_MAP_ENTRY { // the chain by RealMac
+    REPT_CLI_ENTRY *pReptCliEntry;
+    REPT_MAP_ENTRY *pNext;
+};
+
+struct REPT_IGNORE_ENTRY { // who never gets a client of his own
+    u8 MacAddr[ADDR_LEN];
+    u8 Idx, Valid;
+    REPT_IGNORE_ENTRY *pNext;
+};
+
+struct CLI_LINK_MAP { // the link that takes a BSS's traffic up
+    WDEV *pMbssWdev, *pCliWdev;
+};
+
+struct Repeater {
+    SpinLock ReptLock;                // bottom halves: all of this
+    REPT_CLI_ENTRY *pRepeaterCliPool; // by client index; null while there is no repeater
+    REPT_MAP_ENTRY *pRepeaterCliMapPool;
+    REPT_CLI_ENTRY *ReptCliHash[REPT_HASH_SIZE];
+    REPT_MAP_ENTRY *ReptMapHash[REPT_HASH_SIZE];
+    REPT_IGNORE_ENTRY ReptIgnore[MAX_REPT_CLI_NUM];
+    REPT_IGNORE_ENTRY *ReptIgnoreHash[REPT_HASH_SIZE];
+    u32 ReptIgnoreCount;
+    CLI_LINK_MAP CliLinkMap[MAX_MBSSID_NUM];
+    u8 ReptExiting;                         // the function is being switched off: no new clients
+    u32 ReptScanTime[MAX_APCLI_NUM];        // ticks: when a lost link was looked for
+    u8 BridgeAddr[ADDR_LEN];                // of the bridge that the links belong to
+    u8 ClonedStaBfValid, ClonedStaBfCliIdx; // the client that sounds for its station
 };

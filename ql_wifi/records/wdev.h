@@ -93,6 +93,19 @@ struct DESIRED_HT_PHY_INFO { // HT and VHT as the interface is to speak them
 
 constexpr u32 TX_BURST_PRIO_NUM = 9;
 
+constexpr u8 MCS_AUTO = 33;
+
+struct DESIRED_TX_SETTING { // of a BSS or a link; overrules the rate adaptation
+    u16 MCS : 7;            // MCS_AUTO: none
+    u16 reserved : 4;
+    u16 FixedTxMode : 3; // FIXED_TXMODE_*
+    u16 reserved2 : 2;
+};
+
+struct NET_COUNTERS { // as the statistics callback reports them
+    u32 RxCount, TxCount, ReceivedByteCount, TransmittedByteCount, RxErrorCount, TxErrorCount, mcPktsRx;
+};
+
 struct IF_HW_CTRL {                     // what one interface asks for; the chip gets what all together ask for
     u32 ProtectModes;                   // PROTECT_*: for the stations that are here now,
     u32 ManualProtect;                  // and what somebody set by hand

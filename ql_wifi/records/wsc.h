@@ -8,6 +8,66 @@ enum : u32 { WSC_ENROLLEE = 1, WSC_PROXY = 2, WSC_REGISTRAR = 4 }; // WscConfMod
 enum : u32 { WSC_PIN_MODE = 1, WSC_PBC_MODE = 2 };                 // WscMode
 enum : u8 { WSC_CONF_STATUS_UNCONFIGURED = 1, WSC_CONF_STATUS_CONFIGURED = 2 };
 
+enum : u32 { // WscState: a message's name stands for the one that was sent last
+    WSC_STATE_OFF = 0,
+    WSC_STATE_M2D_ACKED = 1,
+    WSC_STATE_PBC_SCAN = 2, // a link looks for a pushed button
+    WSC_STATE_READY = 3,    // armed, and nobody is served
+    WSC_STATE_CONFIGURED = 4,
+    WSC_STATE_LINK_UP = 5, // a link has its setup association
+    WSC_STATE_SENT_EAPOL_START = 9,
+    WSC_STATE_WAIT_START = 11,
+    WSC_STATE_WAIT_M1 = 12,
+    WSC_STATE_SENT_M1 = 13,
+    WSC_STATE_SENT_M2D = 14,
+    WSC_STATE_RX_M2D = 16,
+    WSC_STATE_SENT_M2 = 18,
+    WSC_STATE_SENT_M3 = 19,
+    WSC_STATE_SENT_M4 = 20,
+    WSC_STATE_SENT_M5 = 21,
+    WSC_STATE_SENT_M6 = 22,
+    WSC_STATE_SENT_M7 = 23,
+    WSC_STATE_SENT_M8 = 24,
+    WSC_STATE_SENT_DONE = 25,
+    WSC_STATE_WAIT_EAPFAIL = 26, // a link has all it needs
+};
+enum : u32 { // WscStatus, as the daemon reads it
+    WSC_STATUS_NONE = 0,
+    WSC_STATUS_IDLE = 1,
+    WSC_STATUS_FAIL = 2,
+    WSC_STATUS_TRIGGERED = 3,
+    WSC_STATUS_LINK_UP = 5,
+    WSC_STATUS_SENT_M1 = 10,
+    WSC_STATUS_PROC_M1 = 11,
+    WSC_STATUS_SENT_M2 = 12,
+    WSC_STATUS_PROC_M2 = 13,
+    WSC_STATUS_PROC_M2D = 14,
+    WSC_STATUS_SENT_M3 = 15,
+    WSC_STATUS_PROC_M3 = 16,
+    WSC_STATUS_SENT_M4 = 17,
+    WSC_STATUS_PROC_M4 = 18,
+    WSC_STATUS_SENT_M5 = 19,
+    WSC_STATUS_PROC_M5 = 20,
+    WSC_STATUS_SENT_M6 = 21,
+    WSC_STATUS_PROC_M6 = 22,
+    WSC_STATUS_SENT_M7 = 23,
+    WSC_STATUS_PROC_M7 = 24,
+    WSC_STATUS_SENT_M8 = 25,
+    WSC_STATUS_PROC_M8 = 26,
+    WSC_STATUS_RX_ACK = 27,
+    WSC_STATUS_RX_DONE = 29,
+    WSC_STATUS_ERR_EHASH = 31,
+    WSC_STATUS_ERR_AUTHENTICATOR = 32,
+    WSC_STATUS_ERR_RHASH = 33,
+    WSC_STATUS_CONFIGURED = 34,
+    WSC_STATUS_PBC_SCAN = 35,
+    WSC_STATUS_SENT_EAPOL_START = 36,
+    WSC_STATUS_PBC_TOO_MANY_AP = 0x101,
+    WSC_STATUS_PBC_NO_AP = 0x102,
+    WSC_STATUS_PBC_SESSION_OVERLAP = 0x109,
+};
+enum : u16 { WSC_DPID_PIN = 0, WSC_DPID_PBC = 4 }; // device password identifiers
+
 enum : u8 { // UserSetDeviceInfo: texts that the profile gives
     WSC_USER_MANUFACTURER = 0x01,
     WSC_USER_MODEL_NAME = 0x02,
@@ -36,11 +96,30 @@ struct WSC_DEV_INFO { // one side of an exchange; 16- and 32-bit fields as they 
     u8 Ssid[32];
 };
 
-struct WSC_REG_DATA {
-    WSC_DEV_INFO SelfInfo;
-    u8 EnrolleeNonce[16]; // of the exchange
+constexpr u32 WSC_NONCE_LEN = 16, WSC_PUBLIC_KEY_LEN = 192;
+
+struct WSC_MSG_BUF {
+    u32 Length;
+    u8 Data[2048];
+};
+
+struct WSC_REG_DATA { // of one exchange
+    WSC_DEV_INFO SelfInfo, PeerInfo;
+    u8 DhRandom[WSC_PUBLIC_KEY_LEN];
+    u8 ReComputePke; // the next M1 needs a new key pair
+    u8 Pke[WSC_PUBLIC_KEY_LEN], Pkr[WSC_PUBLIC_KEY_LEN];
+    u8 SecretKey[WSC_PUBLIC_KEY_LEN];
+    u8 ApEncrSettings[1024];    // deciphered
+    WSC_MSG_BUF LastTx, LastRx; // each message vouches for the one before it
     char PIN[8];
     u8 PinLen; // 4 or 8
+    u8 AuthKey[32], KeyWrapKey[16], Emsk[32];
+    u8 EnrolleeNonce[WSC_NONCE_LEN], RegistrarNonce[WSC_NONCE_LEN], SelfNonce[WSC_NONCE_LEN];
+    u8 Psk1[16], Psk2[16];
+    u8 EHash1[32], EHash2[32];
+    u8 Es1[WSC_NONCE_LEN], Es2[WSC_NONCE_LEN]; // our own secret nonces. A registrar's give way to the enrollee's
+    u8 RHash1[32], RHash2[32];
+    u8 Rs1[WSC_NONCE_LEN], Rs2[WSC_NONCE_LEN];
 };
 
 struct NDIS_802_11_SSID {
@@ -74,6 +153,21 @@ struct WSC_ELEMENT {
     u8 Value[WSC_IE_MAX];
 };
 
+struct WSC_PEER_ENTRY {
+    u8 MacAddr[ADDR_LEN];
+    u32 Time; // jiffies, when it was heard last
+};
+struct WSC_PEER_LIST { // who asked first stands first
+    u8 Num;
+    WSC_PEER_ENTRY Entry[32];
+};
+
+struct WSC_SELECTED { // what elements say of the registrar that is ready
+    u16 DevPwdId, ConfigMethods;
+    u8 AddrNum; // whom it waits for; 0: anybody
+    u8 Addr[5][ADDR_LEN];
+};
+
 struct WSC_CTRL {
     VSMP_ADAPTER *pAd;
     u32 WscConfMode; // WSC_ENROLLEE and so on; 0: off
@@ -92,7 +186,9 @@ struct WSC_CTRL {
     // The network that a link looks for during a run, in place of its own names. Empty: its own; BSSID zeros: any.
     NDIS_802_11_SSID WscSsid;
     u8 WscBssid[ADDR_LEN];
-    u8 HoldsLink; // a search holds its link once, and whoever ends it lets go
+    u8 WscPBCBssCount; // networks with a pushed button that its search found
+    u8 WscPBCBandPref; // where one is on both bands. 0: 2.4 GHz, 1: 5 GHz, else the first one
+    u8 HoldsLink;      // a search holds its link once, and whoever ends it lets go
 
     // The exchange that is under way.
     u32 WscStatus, WscState;
@@ -112,10 +208,15 @@ struct WSC_CTRL {
     VSMP_TIMER Wsc2MinsTimer;
     u8 WscPBCTimerRunning; // of a client link, as are those that search
     VSMP_TIMER WscPBCTimer;
+    u8 WscScanTimerRunning, WscProfileRetryTimerRunning;
+    VSMP_TIMER WscScanTimer, WscProfileRetryTimer;
+    WSC_PEER_LIST WscPeerList; // stations that want to be set up
     u8 M2DTimerRunning;
     s32 M2DAckBalance;
     VSMP_TIMER M2DTimer;
     WSC_ELEMENT WscIEBeacon, WscIEProbeResp; // bodies, ready for the frames
+    u8 IsSelected;                           // as they say it
+    WSC_SELECTED Selected;
 
     char WpaPsk[64]; // the passphrase to hand on
     u32 WpaPskLen;
@@ -139,17 +240,24 @@ struct WSC_CTRL {
     u8 bSetupLock, PinAttackCount;
     u8 WscSetupLockTimerRunning, WscUpdatePortCfgTimerRunning;
     VSMP_TIMER WscSetupLockTimer, WscUpdatePortCfgTimer;
-    u32 WscRxBufLen, WscTxBufLen;
-    u8 WscRxBuf[1600], WscTxBuf[1600]; // messages
+    u32 WscRxBufLen, WscTxBufLen; // 0: nothing is under way in pieces
+    u32 WscTxPos;                 // where the next piece begins
+    u8 WscTxOpCode;
+    u8 WscRxBuf[1600], WscTxBuf[1600];
 };
 
 inline bool wps_runs(const WSC_CTRL &wsc) { return wsc.WscConfMode && wsc.bWscTrigger; }
 
 struct MLME_QUEUE_ELEM;
+constexpr u8 WSC_NO_BSS = 255;
 
 struct ProtectedSetup {
     u8 WscHdrPshBtnEn; // the card has a push button
     u8 WscHdrPshBtnCnt;
     char WscOobPassphrase[64]; // that a network has when it comes out of its box; empty: none
-    MLME_QUEUE_ELEM *pWscElem; // the message that its task works on next; null: there is no task
+    // The BSS whose settings its task writes to the profile; WSC_NO_BSS.
+    u8 WriteWscCfgToDatFile;
+    WSC_PEER_LIST WscPBCStations; // who pushed a button, four at most
+    u8 WscPBCOverlap;             // more than one of them
+    MLME_QUEUE_ELEM *pWscElem;    // the message that its task works on next; null: there is no task
 };

@@ -1,27 +1,41 @@
-// The factory's test mode.
+// The factory's test mode: its life, its bands, and what its other files call. Every operation of this folder returns
+// 0, or what went wrong.
 #pragma once
 
-#include "ql_wifi/os/linux/types.h"
+#include "ql_wifi/records/ate.h"
 
-struct RX_BLK;
+struct MAC_TABLE_ENTRY;
 struct VSMP_ADAPTER;
+struct WDEV;
 
-int vsmp_ate_init(VSMP_ADAPTER *);
-void ATEExit(VSMP_ADAPTER *);
-bool ate_running(const VSMP_ADAPTER *); // normal traffic rests meanwhile
+// --- with the card -------------------------------------------------------------------------------------------------
+void vsmp_ate_init(VSMP_ADAPTER *);
+void ATEExit(VSMP_ADAPTER *); // ends a test that still runs, and starts nothing
 void VSMPCfgTssiGainFromEEPROM(VSMP_ADAPTER *);
 
-int QL_ATETxControl(VSMP_ADAPTER *, u32 band, NDIS_PACKET *); // counts a frame that left
-int QL_ATERxDoneHandle(VSMP_ADAPTER *, RX_BLK *);             // and one that came
+// --- a test --------------------------------------------------------------------------------------------------------
+int QL_ATEStart(VSMP_ADAPTER *); // the access point ends. A second start ends all that runs
+int QL_ATEStop(VSMP_ADAPTER *);  // and begins again, whatever fails
 
-// What it learns of the receiver: a reported RX vector (RXV_ENTRY), or the MAC's counters; or it forgets all.
-enum : u32 { ATE_RX_STAT_VECTOR = 0, ATE_RX_STAT_RESET = 2, ATE_RX_STAT_MAC = 3 };
-struct ATE_MAC_STATISTIC {
-    u32 reserved0[24];
-    u32 RxMacCount;
-};
-u32 QL_ATEUpdateRxStatistic(VSMP_ADAPTER *, u32 request, const void *record);
+int ate_end_band(VSMP_ADAPTER *, u8 band); // all that runs there: then all paths are on
 
-s8 QL_ATEGetBandIdxByIf(VSMP_ADAPTER *);                         // of the interface that is tested; -1: there is none
-u32 QlATEGetTxPwrGroup(u8 channel, u8 channel_band, u8 antenna); // offset in the EEPROM image, or 0
+// What a test opens besides, the stop closes. An own-MAC is one band's.
+void ate_note_own_mac(VSMP_ADAPTER *, u8 band, u8 omac_idx);
+void ate_note_bss(VSMP_ADAPTER *, u8 bss_idx);
+void ate_note_station(VSMP_ADAPTER *, u8 wcid);
+
+// --- its bands -----------------------------------------------------------------------------------------------------
+ATE_BAND_INFO *ate_band(VSMP_ADAPTER *, s32 band);   // null: neither 0 nor 1
+ATE_BAND_INFO *ate_band_of_request(VSMP_ADAPTER *);  // of the interface that was commanded, or null
+ATE_PEER *ate_peer(VSMP_ADAPTER *, u32 wcid);        // of WCID 1 for one that has no entry
+WDEV *QL_ATEGetWDev(VSMP_ADAPTER *);                 // the interface that was commanded, or null
+s8 QL_ATEGetBandIdxByIf(VSMP_ADAPTER *);             // its band, or -1
+s32 QL_ATEGetWDevIdxByBand(VSMP_ADAPTER *, s8 band); // band -1: the commanded one's. -1: no interface runs there
+
+// Settings that hold from the next channel or frame on.
+int QL_ATESetBW(VSMP_ADAPTER *, u32 bw, u8 band);
+int QL_ATESetTxAntenna(VSMP_ADAPTER *, s32 selection, u8 band);
+int ql_ate_set_duty_cycle(VSMP_ADAPTER *, u32 percent, u8 band);
+int ql_ate_set_pkt_tx_time(VSMP_ADAPTER *, u32 us, u8 band);
+
 void PQT_BF_INFO_CB(VSMP_ADAPTER *, const u8 *payload, u32 length);

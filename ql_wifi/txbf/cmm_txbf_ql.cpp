@@ -276,7 +276,7 @@ int ql_AsicBfStaRecRelease(VSMP_ADAPTER *pAd, u8 bss_idx, u8 wcid)
     const int status = CmdExtStaRecUpdate(pAd, {.BssIndex = bss_idx,
                                                 .WlanIdx = wcid,
                                                 .ConnectionState = STA_REC_STATE_CONNECT,
-                                                .MuarIdx = entry.wdev->OmacIdx,
+                                                .MuarIdx = muar_idx_of(pAd, &entry),
                                                 .EnableFeature = STA_REC_BF,
                                                 .pEntry = &entry});
     if (status == STATUS_OK)

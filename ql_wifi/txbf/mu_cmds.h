@@ -5,8 +5,7 @@
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/mcu/cmd_mu.h"
 
-#include <array>
-#include <utility>
+#include <span>
 
 int SetMuEnableProc(VSMP_ADAPTER *, char *value); // "0" or "1". TRUE: it is on its way
 
@@ -47,17 +46,3 @@ struct MU_COMMAND {
     PRIV_CMD_PROC handler = nullptr; // for a text that no row describes
 };
 int run_command_row(VSMP_ADAPTER *, const MU_COMMAND &, char *text);
-
-template <const auto &ROWS, std::size_t ROW>
-int run_row(VSMP_ADAPTER *pAd, char *text)
-{
-    return run_command_row(pAd, ROWS[ROW], text);
-}
-
-// The keywords of a table whose rows have a run_command_row.
-template <const auto &ROWS>
-inline constexpr auto commands_of = []<std::size_t... ROW>(std::index_sequence<ROW...>)
-{
-    return std::array{PRIV_CMD_ENTRY{ROWS[ROW].keyword, run_row<ROWS, ROW>, CMD_FOR_ANY}...};
-}
-(std::make_index_sequence<std::size(ROWS)>{});

@@ -107,3 +107,16 @@ TEST(ShellOnABoard, StationsJoinTalkAndLeave)
     EXPECT_EQ(0u, answers.str().find("phone is in home on channel 36\nvn0 answered phone after ")) << answers.str();
     EXPECT_EQ("station: phone is in no network\nstation: phone: the passphrase does not fit\n", errors.str());
 }
+
+TEST(ShellOnABoard, AButtonOnEachSideIsAllThatAStationNeeds)
+{
+    air::Medium air;
+    Board board({.profile = "SSID=home\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n"});
+    board.chip().listenTo(air);
+    std::ostringstream answers, errors;
+    Shell shell{board.kernel, ql5290_module, air, answers, errors};
+    for (const char *line : {"ifconfig vn0 up", "iwpriv vn0 set WscConfMode=7", "iwpriv vn0 set WscMode=2",
+                             "iwpriv vn0 set WscGetConf=1", "station phone push home"})
+        shell.run(line);
+    EXPECT_EQ("phone is in home on channel 36\n", answers.str()) << errors.str();
+}

@@ -32,7 +32,7 @@ TEST(Calibration, EachSegmentTakesTheRecordOfItsNeighbourhood)
 {
     OneCard card;
     VSMP_ADAPTER *pAd = card.pAd;
-    std::vector<u8> records(64 * 1024);
+    std::vector<u8> records(64 * 1024, 0x5A); // blank ones would be measured anew, too
     pAd->CalDcocBuffer = pAd->CalDpdBuffer1 = pAd->CalDpdBuffer2 = records.data();
     pAd->bDCOCReloaded = pAd->bDPDReloaded = 1;
     pAd->E2pAccessMode = E2P_FLASH_MODE;

@@ -84,7 +84,7 @@ TEST_F(HwCtrlReq, TheHighestPriorityOfThoseWhoShareQueuesSetsTheTxBurst)
         {0, 2, 0, FALSE, "set 0 ac 1 txop 0 "},
     };
     for (const auto &r : requests) {
-        HW_SET_TX_BURST(pAd, wdev(r.slot), 2, r.priority, r.txop, r.enable);
+        may_fail(HW_SET_TX_BURST(pAd, wdev(r.slot), 2, r.priority, r.txop, r.enable));
         EXPECT_EQ(r.told, run());
     }
 }
@@ -123,7 +123,7 @@ TEST_F(HwCtrlReq, WcidsWithoutAnEntryReachNoTable)
         return 0;
     };
     for (const u32 wcid : {127, 128, 254, 255, 256})
-        HW_SET_DEL_ASIC_WCID(pAd, wcid);
+        may_fail(HW_SET_DEL_ASIC_WCID(pAd, wcid));
     EXPECT_EQ("del 127 del 255 ", run());
 
     const u8 addr[ADDR_LEN]{};
@@ -151,13 +151,13 @@ TEST_F(HwCtrlReq, AStationWhoseEntryIsRefusedTwiceIsSentAway)
 // 2 means off: taken for "not 0", it would switch the radio on.
 TEST_F(HwCtrlReq, TheRadioObeysBothOfItsSwitches)
 {
-    VSMP_RADIO_ON_OFF_CTRL(pAd, 1, RADIO_CTRL_OFF);
+    may_fail(VSMP_RADIO_ON_OFF_CTRL(pAd, 1, RADIO_CTRL_OFF));
     EXPECT_TRUE(board.kernel.logged("DbdcIdx=1 RadioOff"));
-    VSMP_RADIO_ON_OFF_CTRL(pAd, 1, RADIO_CTRL_ON);
+    may_fail(VSMP_RADIO_ON_OFF_CTRL(pAd, 1, RADIO_CTRL_ON));
     EXPECT_TRUE(board.kernel.logged("DbdcIdx=1 RadioOn"));
 
     VSInitializeCmdQ(&pAd->CmdQ); // a hot chip's radio goes off from a thread that may wait for this one
-    VSMP_SET_THERMAL_RADIO_OFF(pAd);
+    may_fail(VSMP_SET_THERMAL_RADIO_OFF(pAd));
     run();
     ASSERT_TRUE(pAd->CmdQ.head);
     EXPECT_EQ(CMDTHREAD_THERMAL_RADIO_OFF, pAd->CmdQ.head->command);
@@ -185,7 +185,7 @@ TEST_F(HwCtrlReq, ABeaconIsSentWholeOrNotAtAll)
     };
     for (const auto &c : cases) {
         board.kernel.log.clear();
-        HW_SET_BCN_OFFLOAD(pAd, c.slot, c.len, c.enable, c.is_tim, 60, 0);
+        may_fail(HW_SET_BCN_OFFLOAD(pAd, c.slot, c.len, c.enable, c.is_tim, 60, 0));
         run();
         EXPECT_EQ(c.refusal != nullptr, board.kernel.logged(c.refusal ? c.refusal : "HwCtrlSetBcnOffload()")) << c.len;
     }
@@ -197,14 +197,14 @@ TEST_F(HwCtrlReq, PendingProxyStationsAreCountedUntilTheyEnd)
 {
     const u8 addr[ADDR_LEN]{};
     const u32 &pending = pAd->ReptInsertPending[0];
-    HW_ADD_REPT_ENTRY(pAd, wdev(0), addr);
+    may_fail(HW_ADD_REPT_ENTRY(pAd, wdev(0), addr));
     EXPECT_EQ(1u, pending);
     run();
     EXPECT_EQ(0u, pending);
-    HW_ADD_REPT_ENTRY(pAd, wdev(0), addr);
+    may_fail(HW_ADD_REPT_ENTRY(pAd, wdev(0), addr));
     HwCtrlExit(pAd);
     EXPECT_EQ(0u, pending);
-    HW_ADD_REPT_ENTRY(pAd, wdev(0), addr);
+    may_fail(HW_ADD_REPT_ENTRY(pAd, wdev(0), addr));
     EXPECT_EQ(0u, pending);
 }
 
@@ -227,7 +227,7 @@ TEST(HwCtrlReqOnBoard, WhatTheFirmwareMeasuredComesBackToWhoAsked)
     } readings[] = {{100, 1, 0}, {8, 2, 6}, {3, 3, 6}, {0, 0, 6}, {5, 0, 11}}; // the first one is of who knows when
     for (const auto &r : readings) {
         card.qchip.mac->sent(5, r.sent, r.failed);
-        HW_GET_TX_STATISTIC(card.pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RESERVED, 5);
+        may_fail(HW_GET_TX_STATISTIC(card.pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RESERVED, 5));
         card.kernel.run(1000);
         EXPECT_EQ(r.successes, card.pAd->StaTxCount[5].SuccessCnt) << r.sent;
     }

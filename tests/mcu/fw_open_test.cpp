@@ -77,6 +77,9 @@ TEST_F(FwOpen, EndsSoonWhenTheFirmwareFallsSilent)
         silenced.emplace_back(command.cid, command.ext);
         firmware.treat(command.cid, command.ext, {.mute = true});
     };
+    ASSERT_EQ(0, card.open("vn0")); // the first one also makes the other devices
+    card.close("vn0");
+    commands = 0;
     ASSERT_EQ(0, card.open("vn0"));
     const u64 all = commands;
     card.close("vn0");

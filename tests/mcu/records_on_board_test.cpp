@@ -2,6 +2,7 @@
 #include "tests/fixtures/one_card.h"
 #include "tests/fixtures/radio.h"
 
+#include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/mcu/cmd_offload.h"
@@ -43,8 +44,9 @@ struct AllOfACard : OneCard, Interfaces {
     {
         open("vn0");
         WDEV *main = wdev(0);
-        WifiSysApLinkDown(pAd, main);
-        WifiSysClose(pAd, main);
+        may_fail(WifiSysApLinkDown(pAd, main));
+        may_fail(WifiSysClose(pAd, main));
+        ApCli_Remove(pAd); // the driver's own link
         pAd->ApCfg.BssidNum = MAX_MBSSID_NUM;
         enlist();
         start(TRUE);
@@ -103,7 +105,7 @@ TEST(RecordsOnBoard, EachBssHasItsOwnBeaconOnTheAir)
     } cases[] = {{0, 0, 0}, {9, 0x19, 1}};
     for (const auto &c : cases) {
         WDEV *wdev = card.wdev(c.slot);
-        WifiSysOpen(card.pAd, wdev);
+        may_fail(WifiSysOpen(card.pAd, wdev));
         WifiSysApLinkUp(card.pAd, wdev);
         NDIS_PACKET *packet;
         ASSERT_EQ(0, VSMPAllocateNdisPacket(card.pAd, &packet, nullptr, 0, nullptr, 636));
@@ -135,7 +137,7 @@ TEST(RecordsOnBoard, EachBssHasItsOwnBeaconOnTheAir)
         EXPECT_FALSE(beacon.enabled);
         wdev->bcn_buf = before;
         VSMPFreeNdisPacket(card.pAd, packet);
-        WifiSysApLinkDown(card.pAd, wdev);
-        WifiSysClose(card.pAd, wdev);
+        may_fail(WifiSysApLinkDown(card.pAd, wdev));
+        may_fail(WifiSysClose(card.pAd, wdev));
     }
 }

@@ -35,6 +35,7 @@
 #include "ql_wifi/os/linux/task.h"
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/os/linux/timer.h"
+#include "ql_wifi/test_mode/ate.h"
 #include "ql_wifi/txbf/airtime/vow.h"
 
 static constexpr u8 LAST_2G_CHANNEL = 14;
@@ -243,7 +244,7 @@ static void log_start(const VSMP_ADAPTER *pAd, const char *caller)
 static void ap_hw_tb_init(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_SEC, LOG_TRACE, "%s():Reset WCID Table\n", __func__);
-    HW_SET_DEL_ASIC_WCID(pAd, WCID_NONE);
+    may_fail(HW_SET_DEL_ASIC_WCID(pAd, WCID_NONE)); // each entry is reset when somebody gets it
     LOG(LOG_SEC, LOG_TRACE, "%s():Reset Sec Table\n", __func__);
 }
 
@@ -280,17 +281,25 @@ bool waits_for_band(VSMP_ADAPTER *pAd, const WDEV &wdev)
     return silenced || HcIsBandOff(pAd, &wdev);
 }
 
+// The end of its move starts it, on the new channel.
+static bool is_leaving(const VSMP_ADAPTER *pAd, const WDEV &wdev)
+{
+    return is_5g_channel(wdev.channel) && is_announcing(pAd);
+}
+
 void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
 {
+    if (ate_running(pAd)) // its end starts them all
+        return;
     LOG(LOG_SEC, LOG_TRACE, "===> %s() %d\n", __func__, rf);
     AsicDisableSync(pAd, 0);
     set_burst_and_preamble(pAd);
     for (MBSS_ENTRY &mbss : bss_list(pAd)) {
         // One with modes of both bands may have come up with the other.
         if (!is_on(mbss.wdev, rf) || mbss.wdev.bss_info_argument.State != BSS_INFO_STATE_NONE ||
-            waits_for_band(pAd, mbss.wdev))
+            waits_for_band(pAd, mbss.wdev) || is_leaving(pAd, mbss.wdev))
             continue;
-        WifiSysOpen(pAd, &mbss.wdev);
+        may_fail(WifiSysOpen(pAd, &mbss.wdev)); // it is open, or whoever watches the beacons starts it anew
         ApUpdateCapabilityAndErpIe(pAd, &mbss);
         mbss.mbss_idx = u32(&mbss - pAd->ApCfg.MBSSID);
         APStartUpForMbss(pAd, &mbss);
@@ -318,12 +327,8 @@ int APConfirmByRf(VSMP_ADAPTER *pAd, u8 rf)
 static void take_down_links(VSMP_ADAPTER *pAd, u8 rf)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
-        const u8 enable = link.Enable;
-        if (!is_on(link.wdev, rf) || !enable)
-            continue;
-        link.Enable = FALSE; // only links that are not enabled go down
-        ApCliIfDown(pAd);
-        link.Enable = enable;
+        if (is_on(link.wdev, rf) && link.Enable)
+            const LinkHold it_joins_again(pAd, link);
     }
 }
 
@@ -375,8 +380,8 @@ void APStopByRf(VSMP_ADAPTER *pAd, u8 rf)
         if (!is_on(mbss.wdev, rf))
             continue;
         mbss.wdev.asked.ProtectModes = 0;
-        WifiSysApLinkDown(pAd, &mbss.wdev);
-        WifiSysClose(pAd, &mbss.wdev);
+        may_fail(WifiSysApLinkDown(pAd, &mbss.wdev)); // closed is closed
+        may_fail(WifiSysClose(pAd, &mbss.wdev));
         APReleaseRekeyTimer(pAd, &mbss.wdev);
     }
     end_counter_measures(pAd);

@@ -143,7 +143,7 @@ static void APOneShotSettingInitialize(VSMP_ADAPTER *pAd)
     VSMPInitTimer(pAd, &pAd->ApCfg.CMTimer, vsmp_timer<CMTimerExec>, pAd, FALSE);
     MulticastFilterTableInit(pAd);
     BuildChannelList(pAd);
-    WifiSysOpen(pAd, wdev);
+    may_fail(WifiSysOpen(pAd, wdev)); // whoever opens the card looks at what came up
     ApAutoChannelAtBootUp(pAd);
     if (!CheckNonOccupancyChannel(pAd, HcGetChannelByRf(pAd, RF_CAP_5G)))
         HcUpdateChannel(pAd, get_channel_by_reference(pAd, 1));

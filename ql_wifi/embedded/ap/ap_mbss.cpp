@@ -20,6 +20,7 @@
 #include "ql_wifi/os/linux/module.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/test_mode/ate.h"
 
 #include <algorithm>
 
@@ -151,11 +152,11 @@ void open_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
     end_announced_move(pAd, wdev); // its start tunes the radio to where the band goes
     wdev->allow_beacon = TRUE;
     mbss->mbss_idx = idx;
-    if (waits_for_band(pAd, *wdev))
+    if (ate_running(pAd) || waits_for_band(pAd, *wdev)) // the test's end starts them all
         return;
     pAd->DfsParameter.MbssOpening = TRUE;
     ZeroWaitJoinBand(pAd, wdev);
-    WifiSysOpen(pAd, wdev);
+    may_fail(WifiSysOpen(pAd, wdev)); // whoever opens it looks at what came up
     APStartUpForMbss(pAd, mbss);
     APStartRekeyTimer(pAd, wdev);
 }
@@ -184,8 +185,8 @@ int MBSS_Close(NetDevice *net_dev)
     close_in_low_power(pAd, net_dev);
     queue_stop(net_dev);
     wdev->allow_beacon = FALSE;
-    WifiSysApLinkDown(pAd, wdev);
-    WifiSysClose(pAd, wdev);
+    may_fail(WifiSysApLinkDown(pAd, wdev)); // closed is closed
+    may_fail(WifiSysClose(pAd, wdev));
     return 0;
 }
 

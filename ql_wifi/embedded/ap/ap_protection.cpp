@@ -103,7 +103,7 @@ void ApUpdateCapabilityAndErpIe(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
     mbss->CapabilityInfo = capability(old, is_2g && short_slot, pAd->CommonCfg.TxPreamble);
     slot_in_use = short_slot;
     if (short_slot != has_short_slots(pAd, wdev->channel))
-        HW_SET_SLOTTIME(pAd, short_slot, wdev->channel, nullptr);
+        may_fail(HW_SET_SLOTTIME(pAd, short_slot, wdev->channel, nullptr)); // the next second tries again
     if (erp_changed)
         renew_beacons_of_2g(pAd);
     else if (mbss->CapabilityInfo != old)

@@ -31,6 +31,11 @@ constexpr KIND_ROW kForBss[] = {
     {FrameKind::Disassoc, AP_ASSOC_STATE_MACHINE, AP_ASSOC_MSG_PEER_DISASSOC_REQ},
     {FrameKind::Deauth, AP_AUTH_STATE_MACHINE, AP_AUTH_MSG_PEER_DEAUTH_REQ},
 };
+constexpr KIND_ROW kForLink[] = {
+    {FrameKind::AssocRsp, APCLI_ASSOC_STATE_MACHINE, APCLI_ASSOC_MSG_PEER_ASSOC_RSP},
+    {FrameKind::Disassoc, APCLI_ASSOC_STATE_MACHINE, APCLI_ASSOC_MSG_PEER_DISASSOC_REQ},
+    {FrameKind::Deauth, APCLI_AUTH_STATE_MACHINE, APCLI_AUTH_MSG_PEER_DEAUTH},
+};
 constexpr KIND_ROW kForNobodyYet[] = {
     {FrameKind::ProbeRsp, APCLI_SYNC_STATE_MACHINE, APCLI_SYNC_MSG_PEER_PROBE_RSP},
     {FrameKind::Beacon, AP_SYNC_STATE_MACHINE, AP_SYNC_MSG_PEER_BEACON},
@@ -92,11 +97,22 @@ bool is_for_protected_setup(VSMP_ADAPTER *pAd, const FrameView &frame, u32 *msg_
            WscMsgTypeSubst(frame.byte(EAPOL_TYPE_AT), frame.byte(EAP_CODE_AT), msg_type);
 }
 
-int eapol(VSMP_ADAPTER *pAd, const FrameView &frame, u32 *machine, u32 *msg_type)
+// Of a root access point, while its link is set up.
+bool is_for_links_setup(VSMP_ADAPTER *pAd, const FrameView &frame, u32 *msg_type)
+{
+    const MAC_TABLE_ENTRY *root = MacTableLookup(pAd, &frame.left[ADDR2_AT]);
+    return root && root->EntryType == ENTRY_TYPE_APCLI_ROOT && root->pApCli &&
+           root->pApCli->WscControl.WscConfMode == WSC_ENROLLEE &&
+           WscMsgTypeSubst(frame.byte(EAPOL_TYPE_AT), frame.byte(EAP_CODE_AT), msg_type);
+}
+
+using SETUP_TEST = bool (*)(VSMP_ADAPTER *, const FrameView &, u32 *msg_type);
+
+int eapol(VSMP_ADAPTER *pAd, const FrameView &frame, SETUP_TEST is_for_setup, u32 *machine, u32 *msg_type)
 {
     if (!frame.has(EAPOL_TYPE_AT + 1))
         return FALSE;
-    if (is_for_protected_setup(pAd, frame, msg_type)) {
+    if (is_for_setup(pAd, frame, msg_type)) {
         *machine = WSC_STATE_MACHINE;
         return TRUE;
     }
@@ -110,7 +126,7 @@ int APMsgTypeSubst(VSMP_ADAPTER *pAd, std::span<const u8> bytes, u32 *machine, u
 {
     const FrameView frame{bytes};
     if (type_of(frame) == TYPE_DATA)
-        return eapol(pAd, frame, machine, msg_type);
+        return eapol(pAd, frame, is_for_protected_setup, machine, msg_type);
     if (type_of(frame) != TYPE_MGMT)
         return FALSE;
     switch (kind_of(frame)) {
@@ -122,6 +138,24 @@ int APMsgTypeSubst(VSMP_ADAPTER *pAd, std::span<const u8> bytes, u32 *machine, u
     default:
         return by_kind(kForBss, kind_of(frame), machine, msg_type);
     }
+}
+
+int ApCliMsgTypeSubst(VSMP_ADAPTER *pAd, std::span<const u8> bytes, u32 *machine, u32 *msg_type)
+{
+    constexpr u32 sequence_at = 26, shortest = 30;
+    const FrameView frame{bytes};
+    if (type_of(frame) == TYPE_DATA)
+        return eapol(pAd, frame, is_for_links_setup, machine, msg_type);
+    if (type_of(frame) != TYPE_MGMT)
+        return FALSE;
+    if (kind_of(frame) == FrameKind::Action)
+        return action(frame, machine, msg_type);
+    if (kind_of(frame) != FrameKind::Auth)
+        return by_kind(kForLink, kind_of(frame), machine, msg_type);
+    const u16 sequence = frame.get_le16(sequence_at);
+    *machine = APCLI_AUTH_STATE_MACHINE;
+    *msg_type = APCLI_AUTH_MSG_PEER_AUTH_RSP;
+    return frame.has(shortest) && (sequence == 2 || sequence == 4);
 }
 
 int preCheckMsgTypeSubset(VSMP_ADAPTER *, std::span<const u8> bytes, u32 *machine, u32 *msg_type)

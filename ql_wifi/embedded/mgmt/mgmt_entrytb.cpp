@@ -1,4 +1,5 @@
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
 
 #include "ql_wifi/embedded/ap/ap_protection.h"
 #include "ql_wifi/embedded/ap/channel/ap_greenap.h"
@@ -6,13 +7,17 @@
 #include "ql_wifi/embedded/ap/stations/ps_queue.h"
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/multicast/igmp_snoop.h"
 #include "ql_wifi/embedded/security/station_timers.h"
+#include "ql_wifi/embedded/security/wpa/rsn_ie.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys_req.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_omac.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
@@ -159,6 +164,24 @@ static void take_ciphers(SEC_CONFIG *sec, const SEC_CONFIG &from)
     sec->GroupCipher = from.GroupCipher;
 }
 
+// What both sides speak, and what the access point says of itself: its handshake has to say the same.
+static void take_choice(MAC_TABLE_ENTRY *entry, const JOIN_RECORD &aux)
+{
+    SEC_CONFIG &sec = entry->SecConfig;
+    sec.AuthMode = aux.AKMMap;
+    sec.PairwiseCipher = aux.PairwiseCipher;
+    sec.GroupCipher = aux.GroupCipher;
+    const u8 id = aux.AKMMap & AKM_KIND_RSN ? IE_RSN : IE_VENDOR;
+    FrameView view{std::span(aux.RsnIe).first(aux.RsnIeLen)};
+    for (FrameElement element = next_element(&view); element.valid(); element = next_element(&view)) {
+        if (element.id != id || element.whole.size() > sizeof entry->RsnIe)
+            continue;
+        os_move_mem(entry->RsnIe, element.whole.data(), u32(element.whole.size()));
+        entry->RsnIeLen = u8(element.whole.size());
+        return;
+    }
+}
+
 static void become_root(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 type)
 {
     APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[entry->func_tb_idx];
@@ -169,6 +192,8 @@ static void become_root(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 type)
     entry->pApCli = &link;
     os_move_mem(entry->bssid, entry->Addr, ADDR_LEN);
     take_ciphers(&sec, of_link ? link.wdev.SecConfig : root_of(pAd, link)->SecConfig);
+    if (link.MlmeAux.AKMMap)
+        take_choice(entry, link.MlmeAux);
     if (!of_link)
         LOG(LOG_MGMT, LOG_TRACE, "Repeater Security wcid=%d, AKMMap=0x%x, PairwiseCipher=0x%x, GroupCipher=0x%x\n",
             entry->wcid, sec.AuthMode, sec.PairwiseCipher, sec.GroupCipher);
@@ -209,11 +234,11 @@ static void weigh(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry) // its share 
         return;
     if (vow_watf_is_enabled(pAd))
         set_vow_watf_sta_dwrr(pAd, entry->Addr, entry->wcid);
-    VSMP_SET_STA_DWRR(pAd, entry);
+    may_fail(VSMP_SET_STA_DWRR(pAd, entry)); // it shares with all others
 }
 
 // False: there is no memory for its timers, and without them no handshake would ever begin.
-static bool start_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid, const u8 *addr, WDEV *wdev)
+static bool start_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid, const u8 *addr, WDEV *wdev, u8 cli_idx)
 {
     constexpr u32 seconds_to_associate = 5, no_pmkid = 0xFF;
     release_timers(entry); // of who had the WCID before
@@ -223,7 +248,7 @@ static bool start_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid, cons
     entry->pAd = pAd;
     entry->Aid = entry->wcid = wcid;
     entry->func_tb_idx = wdev->func_idx;
-    entry->ReptCliIdx = CLI_IDX_NONE;
+    entry->ReptCliIdx = cli_idx;
     os_move_mem(entry->Addr, addr, ADDR_LEN);
     entry->AssocTimeout = seconds_to_associate;
     entry->PMKIDCacheIdx = no_pmkid;
@@ -251,7 +276,7 @@ static MAC_TABLE_ENTRY *take_free_entry(VSMP_ADAPTER *pAd, WDEV *wdev)
     return entry;
 }
 
-static MAC_TABLE_ENTRY *insert(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev, u32 type)
+static MAC_TABLE_ENTRY *insert(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev, u32 type, u8 cli_idx)
 {
     BhLock guard{pAd->MacTabLock};
     MAC_TABLE &table = pAd->MacTab;
@@ -259,7 +284,7 @@ static MAC_TABLE_ENTRY *insert(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev, u3
     if (!entry)
         return nullptr;
     const u8 wcid = entry->wcid;
-    if (!start_entry(pAd, entry, wcid, addr, wdev)) {
+    if (!start_entry(pAd, entry, wcid, addr, wdev, cli_idx)) {
         release_timers(entry);
         entry->InUse = FALSE;
         HcReleaseUcastWcid(pAd, wdev, wcid);
@@ -270,6 +295,8 @@ static MAC_TABLE_ENTRY *insert(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev, u3
     else
         become_root(pAd, entry, type);
     TRTableInsertEntry(pAd, wcid, entry);
+    if (type == ENTRY_TYPE_REPEATER_CLI)
+        table.tr_entry[wcid].OmacIdx = HcGetRepeaterOmac(pAd, entry);
     table.Size++;
     LOG(LOG_MGMT, LOG_TRACE, "%s(): alloc entry #%d, Total= %d\n", "MacTableInsertEntry", wcid, table.Size);
     link_entry(table, entry);
@@ -277,17 +304,18 @@ static MAC_TABLE_ENTRY *insert(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev, u3
     return entry;
 }
 
-MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev, u32 type, u8, u8)
+MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev, u32 type, u8 cli_idx)
 {
-    MAC_TABLE_ENTRY *entry = insert(pAd, addr, wdev, type);
+    MAC_TABLE_ENTRY *entry = insert(pAd, addr, wdev, type, cli_idx);
     if (!entry)
         return nullptr;
     if (type == ENTRY_TYPE_STA_CLIENT)
         weigh(pAd, entry);
     const SEC_KEY_REQUEST no_key{
         .Operation = SEC_KEY_OP_REMOVE_PAIRWISE, .Direction = SEC_KEY_DIR_BOTH, .Wcid = entry->wcid};
-    HW_ADDREMOVE_KEYTABLE(pAd, &no_key);
-    VSMP_STA_ENTRY_ADD(pAd, entry->wcid, addr, FALSE, TRUE);
+    if (HW_ADDREMOVE_KEYTABLE(pAd, &no_key) != STATUS_OK ||
+        VSMP_STA_ENTRY_ADD(pAd, entry->wcid, addr, FALSE, TRUE) != STATUS_OK)
+        refuse_station(pAd, entry->wcid);
     const bool still_there = entry->EntryType == type && !entry->Leaving && os_equal_mem(entry->Addr, addr, ADDR_LEN);
     return still_there ? entry : nullptr;
 }
@@ -310,17 +338,6 @@ void MacTableMoveEntry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *addr
 }
 
 // --- leaving ---------------------------------------------------------------------------------------------------------
-static void forget_setup_peer(WSC_CTRL &wsc)
-{
-    constexpr u32 sent_m8 = 24; // the peer has all it needs, and may come back with it
-    u8 cancelled;
-    if (!wsc.EapolTimerRunning || wsc.WscState == sent_m8)
-        return;
-    VSMPCancelTimer(&wsc.EapolTimer, &cancelled);
-    wsc.EapolTimerRunning = FALSE;
-    os_zero_mem(wsc.EntryAddr, sizeof wsc.EntryAddr);
-}
-
 // Off its chain and out of the counts, once. False: it is not this peer's entry, or it is leaving already.
 static bool detach(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *addr)
 {
@@ -402,8 +419,7 @@ int MacTableDeleteEntry(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr)
         if (bss) {
             tell_authenticator(pAd, entry);
             IgmpGroupDelMembers(pAd, entry->Addr, entry->wdev, entry->wcid);
-            if (os_equal_mem(bss->WscControl.EntryAddr, entry->Addr, ADDR_LEN))
-                forget_setup_peer(bss->WscControl);
+            forget_setup_peer(bss->WscControl, entry->Addr, FALSE);
         }
         entry->WscPeer = FALSE;
         drop_packets(pAd, entry);

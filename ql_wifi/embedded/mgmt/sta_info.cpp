@@ -398,6 +398,65 @@ int show_stainfo_proc(VSMP_ADAPTER *pAd, char *arg)
     return TRUE;
 }
 
+// --- the links ------------------------------------------------------------------------------------------------------
+bool is_marked(const VSMP_ADAPTER *pAd, u8 wcid) // of a repeater client whose station is the one to look at
+{
+    for (u32 i = 0; pAd->pRepeaterCliPool && i < MAX_REPT_CLI_NUM; i++)
+        if (const REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i]; client.CliInUse && client.RootWcid == wcid)
+            return os_equal_mem(client.RealMac, pAd->MonitorAddr, ADDR_LEN);
+    return false;
+}
+
+// FALSE: nothing to print.
+bool print_connections(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
+{
+    bool printed = false;
+    for (u32 wcid = 0; link.CtrlState == APCLI_LINK_CONNECTED && link.SsidLen && wcid < HcGetMaxStaNum(pAd); wcid++) {
+        const MAC_TABLE_ENTRY &root = pAd->MacTab.Content[wcid];
+        if (!over_client_link(&root) || root.Sst != SST_ASSOC || root.wdev != &link.wdev ||
+            pAd->MacTab.tr_entry[root.tr_tb_idx].PortSecured != PORT_SECURED)
+            continue;
+        const u8 *a = root.Addr;
+        printed = true;
+        if (root.EntryType == ENTRY_TYPE_APCLI_ROOT) {
+            PRINT("ApCli%d         Connected AP : %02X:%02X:%02X:%02X:%02X:%02X   SSID:%s\n", link.ifIndex, a[0], a[1],
+                  a[2], a[3], a[4], a[5], link.Ssid);
+            continue;
+        }
+        const bool marked = is_marked(pAd, u8(wcid));
+        PRINT("%s", marked ? HIGHLIGHT : "");
+        PRINT("Rept[wcid=%-3d] Connected AP : %02X:%02X:%02X:%02X:%02X:%02X   SSID:%s\n", wcid, a[0], a[1], a[2], a[3],
+              a[4], a[5], link.Ssid);
+        PRINT("%s", marked ? HIGHLIGHT_END : "");
+    }
+    return printed;
+}
+
+int VSMPIoctlConnStatus(VSMP_ADAPTER *pAd, char *)
+{
+    constexpr char rule[] = "=============================================================";
+    const APCLI_ENTRY *link = link_of_request(pAd);
+    LOG(LOG_CFG, LOG_TRACE, "==>%s\n", __func__);
+    if (!link)
+        return FALSE;
+    PRINT("%s\n", rule);
+    if (!print_connections(pAd, *link))
+        PRINT("ApCli%d Connected AP : Disconnect\n", link->ifIndex);
+    PRINT("ApCli%d CliLinkMap vn:", link->ifIndex);
+    for (u32 bss = 0; bss < pAd->ApCfg.BssidNum && bss < MAX_MBSSID_NUM; bss++)
+        if (pAd->CliLinkMap[bss].pCliWdev == &link->wdev)
+            PRINT("%d ", bss);
+    PRINT("\n\r");
+    PRINT("Ignore repeater MAC address\n\r");
+    for (const REPT_IGNORE_ENTRY &entry : pAd->ReptIgnore)
+        if (const u8 *a = entry.MacAddr; entry.Valid)
+            PRINT("[%d]%02X:%02X:%02X:%02X:%02X:%02X\n\r", entry.Idx, a[0], a[1], a[2], a[3], a[4], a[5]);
+    PRINT("\n\r");
+    PRINT("%s\n", rule);
+    LOG(LOG_CFG, LOG_TRACE, "<==%s\n", __func__);
+    return TRUE;
+}
+
 } // namespace
 
 u16 VSMPGetLastTxRate(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry) { return rate_bits(LastRates{pAd}.of(*entry)); }
@@ -418,6 +477,7 @@ void read_sleepers(VSMP_ADAPTER *pAd, u32 (&bitmap)[4])
 static constexpr PRIV_CMD_ENTRY kShow[] = {
     {"stainfo", Show_MacTable_Proc},
     {"peerinfo", show_stainfo_proc},
+    {"connStatus", VSMPIoctlConnStatus},
 };
 static constexpr IOCTL_CODE_ROW kCodes[] = {
     {CMD_VSPRIV_IOCTL_GET_MAC_TABLE, VSMPIoctlGetMacTable},

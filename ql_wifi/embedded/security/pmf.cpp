@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/security/pmf.h"
 
+#include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
@@ -239,7 +240,7 @@ int PMF_PerformRxFrameAction(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     if (!header.to_group() && may_be_robust && uses_pmf && !pRxBlk->CipherMis)
         return TRUE;
 
-    const bool from_root = peer && peer->EntryType == ENTRY_TYPE_APCLI_ROOT;
+    const bool from_root = peer && over_client_link(peer);
     switch (
         PMF_RobustFrameClassify(header, {pRxBlk->pHeader + HEADER_LEN, pRxBlk->DataSize - HEADER_LEN}, peer, true)) {
     case PMF_FRAME_NOT_ROBUST:
@@ -347,20 +348,22 @@ void PMF_SAQueryConfirmTimeOut(void *, void *context, void *, void *)
 
 void PMF_SAQueryTimeOut(void *, void *context, void *, void *)
 {
-    constexpr u32 disassociate = 1;
     constexpr u16 station_leaves = 8;
     auto *entry = static_cast<MAC_TABLE_ENTRY *>(context);
     VSMP_ADAPTER *pAd = entry->pAd;
     log_peer(LOG_ERROR, "[PMF]%s - STA(%02x:%02x:%02x:%02x:%02x:%02x)\n", __func__, entry->Addr);
-    if (entry->EntryType != ENTRY_TYPE_APCLI_ROOT) {
+    if (!over_client_link(entry)) {
         u8 addr[ADDR_LEN]; // the entry's own goes with it
         os_move_mem(addr, entry->Addr, ADDR_LEN);
         MacTableDeleteEntry(pAd, entry->wcid, addr);
         return;
     }
     stop_query(&entry->SecConfig.PmfCfg);
+    const u32 priv = priv_of(entry);
+    if (CLIENT_CONN *conn = connection_of(pAd, priv))
+        conn->DownSubReason = APCLI_DISCONNECT_SUB_BEACON_MISS;
     MLME_DISASSOC_REQ request;
     DisassocParmFill(pAd, &request, entry->Addr, station_leaves);
-    MlmeEnqueue(pAd, APCLI_ASSOC_STATE_MACHINE, disassociate, sizeof request, &request, entry->func_tb_idx);
+    MlmeEnqueue(pAd, APCLI_ASSOC_STATE_MACHINE, APCLI_ASSOC_MSG_MLME_DISASSOC_REQ, sizeof request, &request, priv);
     MlmeWakeUp(pAd);
 }

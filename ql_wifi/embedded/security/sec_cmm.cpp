@@ -67,7 +67,7 @@ static u32 find_keyword(const char *text, u32 KEYWORD::*kind)
     return 0;
 }
 
-static bool read_auth_mode(const char *text, u32 *stored)
+bool read_auth_mode(const char *text, u32 *stored)
 {
     constexpr const char *name = "SetWdevAuthMode";
     const u32 auth_mode = find_keyword(text, &KEYWORD::auth_mode);
@@ -79,7 +79,7 @@ static bool read_auth_mode(const char *text, u32 *stored)
     return auth_mode != 0;
 }
 
-static bool read_cipher(const char *text, u32 *stored)
+bool read_cipher(const char *text, u32 *stored)
 {
     constexpr const char *name = "SetWdevEncrypMode";
     const u32 cipher = find_keyword(text, &KEYWORD::cipher);
@@ -259,7 +259,7 @@ static constexpr PRIV_CMD_PROC Set_SecKey3_Proc = Set_SecWEPKey_Proc<2>;
 static constexpr PRIV_CMD_PROC Set_SecKey4_Proc = Set_SecWEPKey_Proc<3>;
 
 // 8 to 63 characters, or a key of 64 digits: with anything else nobody could join. An empty text takes it away.
-static bool is_passphrase(const char *text, std::size_t len)
+bool is_passphrase(const char *text, std::size_t len)
 {
     constexpr u32 shortest = 8;
     const bool is_key = std::all_of(text, text + len, [](char c) { return BtoH(c) != NOT_HEX; });

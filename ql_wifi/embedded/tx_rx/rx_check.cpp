@@ -39,7 +39,7 @@ bool is_for_client(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK
         return true;
     if (entry->EntryType == ENTRY_TYPE_REPEATER_CLI) {
         const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(pAd, FALSE, pRxBlk->Addr1, TRUE);
-        return client && client->CliValid && client->RootWcid == pRxBlk->wcid;
+        return client && client->bValid && client->RootWcid == pRxBlk->wcid;
     }
     return entry->EntryType != ENTRY_TYPE_APCLI_ROOT ||
            (entry->func_tb_idx < MAX_APCLI_NUM &&
@@ -80,7 +80,7 @@ void count_aad_om(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid)
         return;
     entry->HTC_AAD_OM_Force = TRUE;
     LOG(LOG_RX, LOG_ERROR, "@AAD_OM Trigger ! wcid=%u\n", wcid);
-    HW_SET_ASIC_WCID_AAD_OM(pAd, wcid, TRUE);
+    may_fail(HW_SET_ASIC_WCID_AAD_OM(pAd, wcid, TRUE)); // the next bad frame asks again
 }
 
 void icv_error(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
@@ -103,7 +103,7 @@ void icv_error(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
     if (!entry->HTC_AAD_OM_Freeze) {
         LOG(LOG_RX, LOG_WARN, "AAD_OM detection in progress!\n");
     } else if (entry->HTC_AAD_OM_Force) {
-        HW_SET_ASIC_WCID_AAD_OM(pAd, wcid, TRUE);
+        may_fail(HW_SET_ASIC_WCID_AAD_OM(pAd, wcid, TRUE)); // the next bad frame asks again
         LOG(LOG_RX, LOG_WARN, "@ICV Error, HTC_AAD_OM_Force already 1, wcid=%u", wcid);
     } else {
         report_icv_error(pAd, pRxBlk);

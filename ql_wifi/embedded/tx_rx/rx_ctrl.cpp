@@ -68,7 +68,7 @@ bool find_agreement_owner(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BL
         return true;
     if (const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(pAd, FALSE, pRxBlk->Addr1, TRUE)) {
         set_sender(pAd, pRxBlk, client->RootWcid);
-        return client->CliValid;
+        return client->bValid;
     }
     if (!root || entry->func_tb_idx >= MAX_APCLI_NUM)
         return false;

@@ -27,10 +27,16 @@ constexpr u32 HT_CONTROL_LEN = 4, TKIP_MIC_LEN = 8;
 
 // --- who sent it ----------------------------------------------------------------------------------------------------
 
+const REPT_CLI_ENTRY *receiver_of(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk) // null: no repeater client
+{
+    const RMAC_RXD *rxd = pRxBlk->rmac_info;
+    return client_of_own_mac(pAd, rxd ? field_get(rxd->word, rxd::BSSID) : u32(RXD_BSS_NONE), pRxBlk->Addr1);
+}
+
 // Repeater clients and their link hear the same transmitter: the receiver tells whose entry it is.
 MAC_TABLE_ENTRY *entry_of_receiver(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
-    const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(pAd, FALSE, pRxBlk->Addr1, TRUE);
+    const REPT_CLI_ENTRY *client = receiver_of(pAd, pRxBlk);
     return client && client->RootWcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[client->RootWcid] : entry;
 }
 
@@ -44,10 +50,10 @@ MAC_TABLE_ENTRY *root_of_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 MAC_TABLE_ENTRY *entry_behind_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     const bool root = entry->EntryType == ENTRY_TYPE_APCLI_ROOT;
-    const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(pAd, FALSE, pRxBlk->Addr1, TRUE);
-    if (root || (client && client->CliValid)) {
+    const REPT_CLI_ENTRY *client = receiver_of(pAd, pRxBlk);
+    if (root || (client && client->bValid)) {
         MAC_TABLE_ENTRY *found =
-            client && client->CliValid ? entry_of_receiver(pAd, entry, pRxBlk) : root_of_link(pAd, entry);
+            client && client->bValid ? entry_of_receiver(pAd, entry, pRxBlk) : root_of_link(pAd, entry);
         if (found->wcid != pRxBlk->wcid) {
             pAd->repeater_wcid_error_cnt++;
             LOG(LOG_RX, LOG_TRACE, "orig_wcid=%d,pRxBlk->wcid=%d\n\r", pRxBlk->wcid, found->wcid);

@@ -81,7 +81,7 @@ bool put_address_back(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
         return false;
     const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(pAd, FALSE, frame + client_addr_at, TRUE);
     if (client) {
-        ASSERT_TEXT(client->CliValid, "pReptEntry->CliValid");
+        ASSERT_TEXT(client->bValid, "pReptEntry->bValid");
         os_move_mem(frame + client_addr_at, client->RealMac, ADDR_LEN);
     }
     frame[UDP_CHECKSUM_AT] = frame[UDP_CHECKSUM_AT + 1] = 0;

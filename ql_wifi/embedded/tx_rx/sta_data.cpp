@@ -56,7 +56,7 @@ bool takes_from_root(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, APCLI_ENTRY *lin
 {
     if (!link->wdev.if_dev || !VsmpOSNetDevIsUp(link->wdev.if_dev))
         return false;
-    VSMP_GetCurrentSystemTime(&link->LastRxTime);
+    VSMP_GetCurrentSystemTime(&link->BeaconRxTime);
     link->counters.ReceivedByteCount += pRxBlk->MPDUtotalByteCnt;
     link->counters.RxCount++;
     const bool to_group = pRxBlk->Addr1[0] & 1;

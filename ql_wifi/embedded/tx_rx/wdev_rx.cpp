@@ -10,6 +10,7 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/test_mode/ate_rx.h"
 
 // 0: the frame goes on.
 static constexpr int RX_FRAME_FREED = 2;

@@ -17,16 +17,6 @@ namespace {
 
 constexpr u8 ALL_BANDS = 2, ALL_RF = RF_CAP_2G | RF_CAP_5G;
 
-// The main device and those of the additional BSSs.
-template <void (*Do)(NetDevice *)>
-void for_each_device(VSMP_ADAPTER *pAd)
-{
-    Do(pAd->net_dev);
-    for (u32 bss = 1; bss < pAd->chipCap.mbss_max_num && bss < MAX_MBSSID_NUM; bss++)
-        if (NetDevice *dev = pAd->ApCfg.MBSSID[bss].wdev.if_dev)
-            Do(dev);
-}
-
 // False when ring 0 has nothing.
 bool drop_received(VSMP_ADAPTER *pAd, u32 *pending)
 {

@@ -1,10 +1,7 @@
 // The radio of a band on and off, and the chip's low-power mode, in which its firmware owns it.
 #pragma once
 
-#include "ql_wifi/os/linux/types.h"
-
-struct VSMP_ADAPTER;
-struct WDEV;
+#include "ql_wifi/records/adapter.h"
 
 // All may sleep.
 int QLRadioOn(VSMP_ADAPTER *, WDEV *); // of the interface's band. 0: the firmware did it
@@ -15,3 +12,13 @@ int end_low_power(VSMP_ADAPTER *);   // with them. FALSE: it is still there, or 
 void QLTakeChipBack(VSMP_ADAPTER *); // for the card's close in low power: the firmware hears nothing there
 void close_in_low_power(VSMP_ADAPTER *, NetDevice *); // one device: the others go on with full power
 void QLHifPolling(VSMP_ADAPTER *, u8 band);           // until nothing is left on its way to the host
+
+// The main device and those of the additional BSSs.
+template <void (*Do)(NetDevice *)>
+void for_each_device(VSMP_ADAPTER *pAd)
+{
+    Do(pAd->net_dev);
+    for (u32 bss = 1; bss < pAd->chipCap.mbss_max_num && bss < MAX_MBSSID_NUM; bss++)
+        if (NetDevice *dev = pAd->ApCfg.MBSSID[bss].wdev.if_dev)
+            Do(dev);
+}

@@ -31,16 +31,6 @@ MAC_TABLE_ENTRY *entry_of(VSMP_ADAPTER *pAd, u16 wcid)
     return wcid < HcGetMaxStaNum(pAd) ? &pAd->MacTab.Content[wcid] : nullptr;
 }
 
-// Which own address the peer is served by.
-u8 muar_idx_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
-{
-    if (!entry || entry->EntryType == ENTRY_TYPE_FREE)
-        return MUAR_IDX_NONE;
-    if (entry->EntryType == ENTRY_TYPE_APCLI_ROOT)
-        return pAd->MacTab.tr_entry[entry->tr_tb_idx].OmacIdx;
-    return entry->wdev->OmacIdx;
-}
-
 // -1: an entry without interface, which goes nowhere.
 int send_sta_rec(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg)
 {
@@ -181,6 +171,13 @@ void set_avg_rssi(VSMP_ADAPTER *pAd, const s8 (&rssi)[4])
 }
 
 } // namespace
+
+u8 muar_idx_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+{
+    if (!entry || entry->EntryType == ENTRY_TYPE_FREE)
+        return MUAR_IDX_NONE;
+    return over_client_link(entry) ? pAd->MacTab.tr_entry[entry->tr_tb_idx].OmacIdx : entry->wdev->OmacIdx;
+}
 
 void AsicNotSupportFunc(VSMP_ADAPTER *pAd, const char *caller)
 {
@@ -469,7 +466,8 @@ int AsicSetReptFuncEnable(VSMP_ADAPTER *pAd, u8 enable)
         RepeaterCtrlInit(pAd);
     else
         RepeaterCtrlExit(pAd);
-    pAd->ApCfg.RepeaterEnable = enable;
+    if (enable && !pAd->ApCfg.RepeaterEnable) // there was no memory
+        return STATUS_FAIL;
     return pAd->archOps.archSetReptFuncEnable(pAd, enable);
 }
 

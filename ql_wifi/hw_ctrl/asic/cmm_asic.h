@@ -96,6 +96,7 @@ int AsicSetChannel(VSMP_ADAPTER *, u8 central_channel, u8 bw, u8 control_channel
 int AsicDevInfoUpdate(VSMP_ADAPTER *, u8 omac_idx, const u8 *addr, u8 band, u8 active, u32 features);
 int AsicBssInfoUpdate(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
 // 0, the firmware's status, or -1 for an entry without interface. Settles what the chip holds of the WCID.
+u8 muar_idx_of(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // the own address that the peer is served by
 int AsicStaRecUpdate(VSMP_ADAPTER *, WDEV *, u8 bss_idx, u8 wcid, u32 connection_type, u8 connection_state,
                      u32 features, u8 is_new);
 int AsicRaParamStaRecUpdate(VSMP_ADAPTER *, u8 wcid, const RA_PARAM *, u32 features);

@@ -165,9 +165,12 @@ int QlAsicDelWcidTabByFw(VSMP_ADAPTER *pAd, u8 wcid)
         return wcid == WCID_NONE ? CmdExtWtblUpdate(pAd, 0, WTBL_RESET_ALL, nullptr, 0, true)
                                  : CmdExtWtblUpdate(pAd, wcid, WTBL_RESET_AND_SET, nullptr, 0, true);
     };
-    if (reset() == STATUS_OK)
-        return STATUS_OK;
-    return reset(); // who returns would be taken for whom the entry still knows
+    int status = reset();
+    if (status != STATUS_OK)
+        status = reset();
+    if (status != STATUS_OK) // who returns would be taken for whom the entry still knows
+        LOG(LOG_HW, LOG_ERROR, "%s: wcid=%d stays in the chip", __func__, wcid);
+    return status;
 }
 
 int QlAsicSetWcidAAD_OMByFw(VSMP_ADAPTER *pAd, u8 wcid, u8 on)

@@ -117,7 +117,8 @@ void WifiSysApLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev)
     bss.BssInfoFeature = BSS_IDENTITY | BSS_INFO_BROADCAST_INFO | (extended ? BSS_INFO_EXT_BSS : BSS_INFO_SYNC_MODE);
     bss.State = BSS_INFO_STATE_ACTIVE;
     WifiSysUpdateBssInfo(pAd, wdev, &req.BssInfo);
-    VSMP_STA_ENTRY_ADD(pAd, bss.BcMcWlanIdx, kBroadcast, TRUE, TRUE);
+    may_fail(
+        VSMP_STA_ENTRY_ADD(pAd, bss.BcMcWlanIdx, kBroadcast, TRUE, TRUE)); // whoever opens it looks at what came up
 
     req.StaRec = {.BssIndex = bss.BssIndex,
                   .WlanIdx = bss.BcMcWlanIdx,
@@ -227,7 +228,7 @@ void WifiSysApPeerLinkUp(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const ASSOC_
 
     if (pAd->DfsParameter.DfsZeroWaitSupport && pAd->DfsParameter.ZeroWaitState == CAC) {
         LOG(LOG_OS, LOG_ERROR, "[%s][ZeroWait]In CAC period, Disable TXBF Apply ", __func__);
-        HW_AP_TXBF_TX_APPLY(pAd, FALSE);
+        may_fail(HW_AP_TXBF_TX_APPLY(pAd, FALSE)); // its beam misses one path
     }
 }
 

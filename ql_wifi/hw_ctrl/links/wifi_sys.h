@@ -13,14 +13,14 @@ void WifiSysInfoInit(VSMP_ADAPTER *);
 void WifiSysInfoReset(VSMP_ADAPTER *, WIFISYS_INFO *); // nothing is open or linked any more
 
 // --- interfaces --------------------------------------------------------------------------------------------------
-int WifiSysOpen(VSMP_ADAPTER *, WDEV *);  // 0, or not 0 also when it is open
-int WifiSysClose(VSMP_ADAPTER *, WDEV *); // 0, or 1 also when it is not open
+[[nodiscard]] int WifiSysOpen(VSMP_ADAPTER *, WDEV *);  // 0, or not 0 also when it is open
+[[nodiscard]] int WifiSysClose(VSMP_ADAPTER *, WDEV *); // 0, or 1 also when it is not open
 // Waits for what was asked so far. Not 0: the firmware did not take the interface's address, or its BSS.
-int WifiSysConfirm(VSMP_ADAPTER *, const WDEV *);
+[[nodiscard]] int WifiSysConfirm(VSMP_ADAPTER *, const WDEV *);
 
 // --- a BSS of the access point and its stations ------------------------------------------------------------------
 void WifiSysApLinkUp(VSMP_ADAPTER *, WDEV *);
-int WifiSysApLinkDown(VSMP_ADAPTER *, WDEV *);
+[[nodiscard]] int WifiSysApLinkDown(VSMP_ADAPTER *, WDEV *);
 void WifiSysApPeerLinkUp(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const ASSOC_REQ_INFO *);
 void WifiSysPeerLinkDown(VSMP_ADAPTER *, MAC_TABLE_ENTRY *); // also gives its WCID back
 void WifiSysUpdatePortSecur(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
@@ -33,7 +33,7 @@ void WifiSysApCliLinkDown(VSMP_ADAPTER *, WDEV *, u8 cli_idx);
 // --- rate adaptation of a station --------------------------------------------------------------------------------
 void WifiSysRaInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 // 0: the firmware took it; without "waits" that it will be told. 3: no memory, nothing is sent
-int WifiSysUpdateRa(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *, bool waits);
+[[nodiscard]] int WifiSysUpdateRa(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *, bool waits);
 
 u32 WifiSysGetBssInfoState(VSMP_ADAPTER *, u8 bss_idx); // BSS_INFO_STATE_*
 void WifiSysUpdateBssInfoState(VSMP_ADAPTER *, u8 bss_idx, u32 state);

@@ -48,7 +48,7 @@ static void link_client_bss(VSMP_ADAPTER *pAd, WDEV *wdev, BSS_INFO_ARGUMENT *sn
 {
     APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[wdev->func_idx];
     BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
-    HcAcquiredEdca(pAd, wdev, &link.Edca);
+    HcAcquiredEdca(pAd, wdev, &link.MlmeAux.Edca);
     BssInfoArgumentLinker(pAd, wdev);
     OS_CLEAR_BIT(0, &wdev->ForbidTx);
     wdev->PortSecured = PORT_SECURED;

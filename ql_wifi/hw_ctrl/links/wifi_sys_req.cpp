@@ -1,5 +1,6 @@
 #include "ql_wifi/hw_ctrl/links/wifi_sys_req.h"
 
+#include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/security/wpa/wpa_install.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
@@ -76,7 +77,8 @@ int HW_WIFISYS_RA_UPDATE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req, bool waits)
 void refuse_station(VSMP_ADAPTER *pAd, u8 wcid)
 {
     const MAC_TABLE_ENTRY *entry = wcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[wcid] : nullptr;
-    if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || entry->Leaving)
+    const bool is_peer = entry && (entry->EntryType == ENTRY_TYPE_STA_CLIENT || over_client_link(entry));
+    if (!is_peer || entry->Leaving)
         return;
     u8 addr[ADDR_LEN]; // the WCID is its own until this thread gives it back
     os_move_mem(addr, entry->Addr, ADDR_LEN);
@@ -98,6 +100,15 @@ static void send_station(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req, u32 features
         refuse_station(pAd, sta.WlanIdx);
 }
 
+// The beacon watch looks after BSSs. A link without its own in the chip would believe to be connected: it joins anew.
+static void send_bss(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
+{
+    const auto send = [&] { return AsicBssInfoUpdate(pAd, req.BssInfo) == STATUS_OK; };
+    const bool connects = req.pWdev->wdev_type == WDEV_TYPE_APCLI && req.BssInfo.State >= BSS_INFO_STATE_ACTIVE;
+    if (!send() && connects && !send()) // an answer may have been lost
+        may_fail(ask_to_disconnect(pAd, req.pWdev->func_idx, APCLI_DISCONNECT_SUB_NONE)); // nobody else would tell it
+}
+
 static void send_records(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 {
     const WIFISYS_DEV_INFO &dev = req.DevInfo;
@@ -107,7 +118,7 @@ static void send_records(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
         req.pWdev->DevInfo.Acked = dev.Active && status == STATUS_OK;
     }
     if (req.BssInfo.BssInfoFeature)
-        AsicBssInfoUpdate(pAd, req.BssInfo);
+        send_bss(pAd, req);
     send_station(pAd, req, req.StaRec.EnableFeature);
 }
 

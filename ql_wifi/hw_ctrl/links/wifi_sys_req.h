@@ -17,6 +17,7 @@ int HW_WIFISYS_PEER_LINKUP(VSMP_ADAPTER *, const WIFISYS_REQ *);
 int HW_WIFISYS_PEER_LINKDOWN(VSMP_ADAPTER *, const WIFISYS_REQ *);
 int HW_WIFISYS_PORT_OPENS(VSMP_ADAPTER *, const WIFISYS_REQ *);            // doesn't: the chip's own thread may say it
 int HW_WIFISYS_PEER_UPDATE(VSMP_ADAPTER *, const WIFISYS_REQ *);           // waits too
+int HW_WIFISYS_PORT_OPENS(VSMP_ADAPTER *, const WIFISYS_REQ *);            // doesn't: the chip's own thread may say it
 int HW_WIFISYS_RA_UPDATE(VSMP_ADAPTER *, const WIFISYS_REQ *, bool waits); // then 0: the firmware took it
 
 // A station that the firmware does not know may not believe that it is in. Only from the thread that programs the chip.

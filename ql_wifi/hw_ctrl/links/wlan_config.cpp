@@ -357,7 +357,7 @@ int wlan_operate_set_frag_thld(WDEV *wdev, u32 bytes)
 static int tell_rts_thld(WDEV *wdev)
 {
     if (wdev->wpf_op && HcIsRadioAcq(wdev)) // what is closed is only configured
-        HW_SET_RTS_THLD(wdev->sys_handle, wdev, wdev->wpf_op->ht.rts_pkt_thld, wdev->wpf_op->ht.rts_len_thld);
+        return HW_SET_RTS_THLD(wdev->sys_handle, wdev, wdev->wpf_op->ht.rts_pkt_thld, wdev->wpf_op->ht.rts_len_thld);
     return 0;
 }
 

@@ -31,15 +31,15 @@ static int take_omac(HDEV_CFG *cfg, u32 first, u32 end)
     return omac_idx < 0 ? none_free("GetFirstAvailableOmacIdx") : omac_idx;
 }
 
-static int take_repeater_omac(HDEV_CFG *cfg)
+// The one with the client's own number: its pair of addresses in the chip has that, too.
+static int take_repeater_omac(HDEV_CFG *cfg, u8 cli_idx)
 {
     const CHIP_CAP &cap = cfg->pAd->chipCap;
-    const int bit = take_free(&cfg->ReptOmacBitmap, 0, cap.max_rept_num);
-    if (bit < 0)
+    if (cli_idx >= cap.max_rept_num || take_free(&cfg->ReptOmacBitmap, cli_idx, cli_idx + 1u) < 0)
         return none_free("GetFirstAvailableRepeaterOmacIdx");
     LOG(LOG_ANY, LOG_TRACE, "%s: found used OmacIndex:0x%x", "GetFirstAvailableRepeaterOmacIdx",
-        cap.omac_rept_start + bit);
-    return cap.omac_rept_start + bit;
+        cap.omac_rept_start + cli_idx);
+    return cap.omac_rept_start + cli_idx;
 }
 
 int GetOmacIdx(HDEV_CFG *cfg, u32 wdev_type, u8 slot)
@@ -60,7 +60,7 @@ int GetOmacIdx(HDEV_CFG *cfg, u32 wdev_type, u8 slot)
     case WDEV_TYPE_P2P_DEVICE:
         return take_omac(cfg, cap.omac_hw_num, cap.omac_range_end);
     case WDEV_TYPE_REPEATER:
-        return take_repeater_omac(cfg);
+        return take_repeater_omac(cfg, slot);
     case WDEV_TYPE_WDS:
         return 0;
     case WDEV_TYPE_MESH:
@@ -108,8 +108,13 @@ int OcAddRepeaterEntry(HDEV_OBJ *obj, u8 cli_idx)
         LOG_SUB(LOG_CLIENT, LOG_SUB_REPEATER, LOG_ERROR, " Alloc memory for HD_REPT_ENRTY failed.");
         return STATUS_FAIL;
     }
+    const int omac_idx = GetOmacIdx(obj->pHdev->pHdevCfg, WDEV_TYPE_REPEATER, cli_idx);
+    if (omac_idx < 0) {
+        os_free_mem(client);
+        return STATUS_FAIL;
+    }
     client->CliIdx = cli_idx;
-    client->ReptOmacIdx = u8(GetOmacIdx(obj->pHdev->pHdevCfg, WDEV_TYPE_REPEATER, 0));
+    client->ReptOmacIdx = u8(omac_idx);
     BhLock guard{obj->RefCntLock};
     obj->RefCnt++;
     list_add_tail(&obj->ReptList, &client->list);
@@ -162,9 +167,10 @@ int HcAddRepeaterEntry(WDEV *wdev, u8 cli_idx)
 {
     if (!wdev->pHObj)
         return no_band(__func__, wdev);
-    const int status = OcAddRepeaterEntry(wdev->pHObj, cli_idx);
+    if (OcAddRepeaterEntry(wdev->pHObj, cli_idx) != STATUS_OK)
+        return STATUS_FAIL;
     RcUpdateRepeaterEntry(wdev->pHObj, cli_idx);
-    return status;
+    return STATUS_OK;
 }
 
 int HcDelRepeaterEntry(WDEV *wdev, u8 cli_idx)

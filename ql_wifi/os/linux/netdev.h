@@ -18,6 +18,8 @@ int VsmpOSNetDevAddrSet(VSMP_ADAPTER *, NetDevice *, const u8 *addr);
 using kern::queue_stop; // the stack keeps its packets until the wake-up
 using kern::queue_wake;
 int VsmpOSNetDevIsUp(const NetDevice *);
+using kern::netdev_next; // all devices of the machine, null to start: with bottom halves off or the network lock
+inline bool is_bridge(const NetDevice *net_dev) { return net_dev->priv_flags == kern::IFF_EBRIDGE_; }
 
 void VsmpOsSetNetDevPriv(NetDevice *, VSMP_ADAPTER *); // clears the private flags
 VSMP_ADAPTER *VsmpOsGetNetDevPriv(const NetDevice *);

@@ -116,6 +116,13 @@ NDIS_PACKET *ExpandPacket(VSMP_ADAPTER *, NDIS_PACKET *pkt, u32 headroom, u32 ta
                    "Extend Tx buffer for WPI failed!, dropping packet!\n");
 }
 
+NDIS_PACKET *packet_own_bytes(NDIS_PACKET *pkt, u32 tailroom)
+{
+    if (!kern::packet_shared(pkt) && kern::packet_tailroom(pkt) >= tailroom)
+        return pkt;
+    return kern::packet_copy(pkt, kern::packet_headroom(pkt), tailroom);
+}
+
 // --- Ethernet headers -----------------------------------------------------------------------------------
 
 u32 VLAN_8023_Header_Copy(u16 vlan_vid, u16 vlan_priority, const u8 *header, u32 header_len, u8 *dest, const u8 *tpid)

@@ -31,6 +31,7 @@ enum : u8 {
     PKT_KIND_IPV4 = 0x04,
     PKT_KIND_VLAN = 0x10,
     PKT_KIND_LLC_SNAP = 0x20,
+    PKT_KIND_TEST = 0x40, // of the test mode
 };
 
 inline PacketMarks &packet_marks(NDIS_PACKET *pkt)
@@ -55,6 +56,7 @@ using kern::packet_orphan; // its sender no longer waits for it
 using kern::packet_push;
 using kern::packet_put;
 using kern::packet_reserve;
+using kern::packet_trim;
 inline void VsmpOsPktInit(NDIS_PACKET *pkt, NetDevice *dev, u8 *data, u32 len)
 {
     pkt->dev = dev;
@@ -68,6 +70,9 @@ NDIS_PACKET *DuplicatePacket(NetDevice *, NDIS_PACKET *);
 // What they take they return, or free when they return another or none.
 NDIS_PACKET *duplicate_pkt_with_TKIP_MIC(VSMP_ADAPTER *, NDIS_PACKET *);
 NDIS_PACKET *ExpandPacket(VSMP_ADAPTER *, NDIS_PACKET *, u32 headroom, u32 tailroom);
+
+// The packet itself while nobody else uses its bytes and there is room behind them, else a copy of the caller's own.
+NDIS_PACKET *packet_own_bytes(NDIS_PACKET *, u32 tailroom);
 
 u32 VLAN_8023_Header_Copy(u16 vlan_vid, u16 vlan_priority, const u8 *header, u32 header_len, u8 *dest, const u8 *tpid);
 void wlan_802_11_to_802_3_packet(NetDevice *, u8 op_mode, u16 vlan_vid, u16 vlan_priority, NDIS_PACKET *, u8 *data,

@@ -158,6 +158,7 @@ TEST(Tools, DoNotWaitLongForADeafFirmware)
     const std::set<std::string> may_take_long = {
         "SSID",         "Channel",          "RadioOn",    "Lp",
         "WirelessMode", "MBSSWirelessMode", "HtTxStream", "HtRxStream", // restart
+        "ATETxBfInit",  "ATETxBfGdInit",                                // end the access point
         "AP2040Rescan",                                                 // scans
         "bufferMode",   "ThermalReCalMode",                             // calibrate: an answer may take a minute
     };

@@ -58,6 +58,7 @@ class Refusals {
   private:
     int run(bool sets, const std::string &text)
     {
+        house.wait(1); // what the one before left to others
         asked.clear();
         return sets ? house.set("vn0", text) : house.show("vn0", text);
     }

@@ -29,7 +29,7 @@ struct MacTable : testing::Test {
     static Addr addr(u32 number, u8 group = 0) { return {0x02, 0, 0, group, u8(number >> 8), u8(number)}; }
     MAC_TABLE_ENTRY *join(const Addr &who, u32 type = ENTRY_TYPE_STA_CLIENT)
     {
-        return MacTableInsertEntry(pAd, who.data(), &bss.wdev, type, OPMODE_AP, TRUE);
+        return MacTableInsertEntry(pAd, who.data(), &bss.wdev, type);
     }
     int leave(u32 wcid, const Addr &who) { return MacTableDeleteEntry(pAd, wcid, who.data()); }
     u32 wcidsTaken() const

@@ -73,7 +73,7 @@ TEST(WifiSys, AStationIsConnectedAsItsPortSays)
     Radio radio;
     VSMP_ADAPTER *pAd = radio.pAd;
     WDEV *wdev = radio.wdev(0);
-    WifiSysOpen(pAd, wdev);
+    may_fail(WifiSysOpen(pAd, wdev));
     WifiSysApLinkUp(pAd, wdev);
     radio.run();
 
@@ -111,14 +111,14 @@ TEST(WifiSys, WhatACloseCouldNotGiveBackTheNextOpenTakesBack)
     Radio radio;
     VSMP_ADAPTER *pAd = radio.pAd;
     for (u32 slot : {0u, 3u, 9u}) {
-        WifiSysOpen(pAd, radio.wdev(slot));
+        may_fail(WifiSysOpen(pAd, radio.wdev(slot)));
         WifiSysApLinkUp(pAd, radio.wdev(slot));
         radio.join(radio.wdev(slot));
     }
     radio.run();
     pAd->Flags |= fVSMP_ADAPTER_NIC_NOT_EXIST;
-    WifiSysApLinkDown(pAd, radio.wdev(0));
-    WifiSysClose(pAd, radio.wdev(0)); // and the others not even that
+    may_fail(WifiSysApLinkDown(pAd, radio.wdev(0)));
+    may_fail(WifiSysClose(pAd, radio.wdev(0))); // and the others not even that
     pAd->Flags &= ~fVSMP_ADAPTER_NIC_NOT_EXIST;
 
     radio.own_macs = radio.stations = {};
@@ -138,10 +138,10 @@ TEST(WifiSys, ALinkThatIsBackBeforeItsEndWasToldKeepsItsWmmSet)
 {
     Radio radio;
     WDEV *wdev = radio.wdev(0);
-    WifiSysOpen(radio.pAd, wdev);
+    may_fail(WifiSysOpen(radio.pAd, wdev));
     WifiSysApLinkUp(radio.pAd, wdev);
     radio.run();
-    WifiSysApLinkDown(radio.pAd, wdev);
+    may_fail(WifiSysApLinkDown(radio.pAd, wdev));
     WifiSysApLinkUp(radio.pAd, wdev);
     radio.run();
     EXPECT_TRUE(HcGetEdca(radio.pAd, wdev));
@@ -151,7 +151,7 @@ TEST(WifiSys, ABssWithoutAnEntryForItsGroupKeyStaysDown)
 {
     Radio radio;
     VSMP_ADAPTER *pAd = radio.pAd;
-    WifiSysOpen(pAd, radio.wdev(0));
+    may_fail(WifiSysOpen(pAd, radio.wdev(0)));
     while (HcAcquireGroupKeyWcid(pAd, radio.wdev(0)) != WCID_NONE)
         ;
     radio.run();
@@ -167,7 +167,7 @@ TEST(WifiSys, WhatARequestOwnsIsFreedWhateverBecomesOfIt)
     Radio radio;
     VSMP_ADAPTER *pAd = radio.pAd;
     WDEV *wdev = radio.wdev(0);
-    WifiSysOpen(pAd, wdev);
+    may_fail(WifiSysOpen(pAd, wdev));
     WifiSysApLinkUp(pAd, wdev);
     radio.run();
     kern::Faults &faults = radio.board.kernel.faults;

@@ -63,7 +63,7 @@ TEST_F(Hdev, OwnMacsFollowTheInterfaceAndComeBack)
     // A repeater's station holds the interface, until that is bound anew.
     WDEV *link = radio.wdev(Radio::LINK);
     HcAddRepeaterEntry(link, 7);
-    EXPECT_EQ(0x20, HcGetRepeaterOmac(pAd, &(const MAC_TABLE_ENTRY &)MAC_TABLE_ENTRY{.wdev = link, .ReptCliIdx = 7}));
+    EXPECT_EQ(0x27, HcGetRepeaterOmac(pAd, &(const MAC_TABLE_ENTRY &)MAC_TABLE_ENTRY{.wdev = link, .ReptCliIdx = 7}));
     HcReleaseRadioForWdev(pAd, link);
     EXPECT_TRUE(HcIsRadioAcq(link));
     bind({Radio::LINK});
@@ -165,13 +165,13 @@ TEST_F(Hdev, AWcidIsFreeWhenDriverAndChipHaveLetGo)
     EXPECT_EQ(255, HcAcquireUcastWcid(pAd, wdev));
 
     // Group keys: the one who finds none waits until the chip lets go, here of a BSS whose end is on its way.
-    WifiSysOpen(pAd, radio.wdev(1));
+    may_fail(WifiSysOpen(pAd, radio.wdev(1)));
     WifiSysApLinkUp(pAd, radio.wdev(1));
     radio.run();
     EXPECT_EQ(126, HcAcquireGroupKeyWcid(pAd, wdev));
     EXPECT_EQ(125, HcAcquireGroupKeyWcid(pAd, wdev));
     const u64 began = kern::now_us();
-    WifiSysApLinkDown(pAd, radio.wdev(1));
+    may_fail(WifiSysApLinkDown(pAd, radio.wdev(1)));
     EXPECT_EQ(127, HcAcquireGroupKeyWcid(pAd, wdev));
     EXPECT_LT(kern::now_us() - began, 1000u);
     EXPECT_EQ(255, HcAcquireGroupKeyWcid(pAd, wdev));

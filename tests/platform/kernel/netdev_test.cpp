@@ -84,6 +84,10 @@ TEST(NetDevice, NameIsItsOwnAndGoesWhenNobodyHoldsTheDevice)
     EXPECT_EQ(small_driver.dev, netdev_next(first));
     EXPECT_EQ(nullptr, netdev_next(small_driver.dev));
     rtnl_unlock();
+
+    local_bh_disable(); // who may not wait for the network lock
+    EXPECT_EQ(small_driver.dev, netdev_next(netdev_next(nullptr)));
+    local_bh_enable();
 }
 
 TEST(NetDevice, FramesWaitWhileTheQueueIsStopped)

@@ -173,14 +173,16 @@ void enable_greenap(VSMP_ADAPTER *pAd, u8 band)
 {
     LOG(LOG_SEC, LOG_TRACE, "band_idx(%d), enable_greenap\n", band);
     HcSetGreenAPActiveByBand(pAd, band, TRUE);
-    VSMP_GREENAP_ON_OFF_CTRL(pAd, band, TRUE);
+    if (VSMP_GREENAP_ON_OFF_CTRL(pAd, band, TRUE) != STATUS_OK)
+        HcSetGreenAPActiveByBand(pAd, band, FALSE);
 }
 
 void disable_greenap(VSMP_ADAPTER *pAd, u8 band)
 {
     LOG(LOG_SEC, LOG_TRACE, "band_idx(%d), disable_greenap\n", band);
     HcSetGreenAPActiveByBand(pAd, band, FALSE);
-    VSMP_GREENAP_ON_OFF_CTRL(pAd, band, FALSE);
+    if (VSMP_GREENAP_ON_OFF_CTRL(pAd, band, FALSE) != STATUS_OK)
+        HcSetGreenAPActiveByBand(pAd, band, TRUE);
 }
 
 void greenap_show(VSMP_ADAPTER *pAd, const GREENAP_CTRL *ctrl)

@@ -7,6 +7,7 @@
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
+#include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/common/profile/profile_keys.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -83,10 +84,11 @@ static int Set_AP2040ReScan_Proc(VSMP_ADAPTER *pAd, char *)
     WDEV *wdev = &bss->wdev;
     end_announced_move(pAd, wdev);
     const u8 ht_bw = wlan_operate_get_ht_bw(wdev), ext_cha = wlan_operate_get_ext_cha(wdev);
+    pAd->CoexHeardChannel = 0;
     APOverlappingBSSScan(pAd, wdev);
     SetCommonHtVht(pAd, wdev);
     for (const u8 rf : {RF_CAP_2G, RF_CAP_5G})
-        if (HcIsRfRun(pAd, rf))
+        if (wmode_2_rfic(wdev->PhyMode) & rf && HcIsRfRun(pAd, rf))
             ap_phy_rrm_init_byRf(pAd, rf);
     LOG(LOG_CFG, LOG_TRACE, "Set_AP2040ReScan_Proc() Trigger AP ReScan !!!\n");
     if (IsHcRadioCurStatOffByWdev(wdev) || HcIsTuned(pAd, wdev))

@@ -1,30 +1,45 @@
-// The access point's links as a client.
+// The access point's links as a client: their devices, and what the rest of the driver asks of them.
 #pragma once
 
-#include "ql_wifi/os/linux/types.h"
+#include "ql_wifi/records/netdev.h"
 
+struct APCLI_ENTRY;
+struct FrameHeader;
 struct MAC_TABLE_ENTRY;
 struct RX_BLK;
 struct VSMP_ADAPTER;
 struct WDEV;
+enum class FrameKind : u8;
 
-s32 ApCliIfLookUp(VSMP_ADAPTER *, const u8 *own_addr); // the link with this address of its own, or -1
-void ApCliIfDown(VSMP_ADAPTER *);                      // takes down the links that are not enabled, and waits for them
-u8 ApCliAllowToSendPacket(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid);
-int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *, RX_BLK *, MAC_TABLE_ENTRY *); // FALSE: an echo of our own
-
-// The links' network devices.
+// --- devices: made at the card's first open, and there until it goes ---------------------------------------------
 void VS54xx_ApCli_Init(VSMP_ADAPTER *);
 void VS54xx_ApCli_Remove(VSMP_ADAPTER *);
+void APCli_Init(VSMP_ADAPTER *, const NET_DEV_HOOK *);
+void ApCli_Remove(VSMP_ADAPTER *);
+int ApCli_Open(VSMP_ADAPTER *, NetDevice *);  // FALSE: no link of ours
+int ApCli_Close(VSMP_ADAPTER *, NetDevice *); // the same. Waits, 5 s at most
+void start_interface(VSMP_ADAPTER *, APCLI_ENTRY &);
+int ApCli_VirtualIF_Open(NetDevice *); // what the kernel calls
+int ApCli_VirtualIF_Close(NetDevice *);
 
-// By turns, every other second.
+// --- connecting --------------------------------------------------------------------------------------------------
 void ApCliIfUp(VSMP_ADAPTER *); // starts the joins that are due
-void ApCliIfMonitor(VSMP_ADAPTER *);
+// Takes down the links that are not enabled, or held, and waits for them: never on the management task.
+void ApCliIfDown(VSMP_ADAPTER *);
 
-void apcli_dync_txop_alg(VSMP_ADAPTER *, WDEV *, u32 tx_mbit, u32 rx_mbit); // bursts for a busy link, once a second
+class LinkHold { // takes a link down, and keeps it there
+  public:
+    LinkHold(VSMP_ADAPTER *, APCLI_ENTRY &);
+    ~LinkHold();
+    LinkHold(const LinkHold &) = delete;
 
-// --- what a scan and beacons bring -------------------------------------------------------------------------------
-struct BCN_IE_LIST;
-int ApCliAutoConnectExec(VSMP_ADAPTER *, WDEV *);                     // TRUE: the next network is tried
-void ApCliPeerCsaAction(VSMP_ADAPTER *, WDEV *, const BCN_IE_LIST *); // the root access point moves
-void ApCliCheckPeerExistence(VSMP_ADAPTER *, const char *ssid, u8 ssid_len, u8 channel); // a wanted network is there
+  private:
+    APCLI_ENTRY &link;
+};
+
+// --- frames ------------------------------------------------------------------------------------------------------
+s32 ApCliIfLookUp(VSMP_ADAPTER *, const u8 *own_addr); // the link with this address of its own, or -1
+inline bool isValidApCliIf(u16 idx) { return idx < 2; }
+void ApCliMgtMacHeaderInit(VSMP_ADAPTER *, FrameHeader *, FrameKind, u8 to_ds, const u8 *da, const u8 *bssid, u16 link);
+u8 ApCliAllowToSendPacket(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid);
+int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *, RX_BLK *, MAC_TABLE_ENTRY *); // FALSE: an echo of our own

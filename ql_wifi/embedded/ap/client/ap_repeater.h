@@ -4,6 +4,7 @@
 #include "ql_wifi/os/linux/types.h"
 
 struct REPT_CLI_ENTRY;
+struct REPT_IGNORE_ENTRY;
 struct VSMP_ADAPTER;
 struct WDEV;
 
@@ -13,5 +14,23 @@ void VSMPInsertRepeaterEntry(VSMP_ADAPTER *, WDEV *, const u8 *addr);
 void VSMPRemoveRepeaterEntry(VSMP_ADAPTER *, u8 link, u8 cli_idx);
 // By its own address, or by that of the station behind it. Null: none.
 REPT_CLI_ENTRY *VSMPLookupRepeaterCliEntry(VSMP_ADAPTER *, u8 by_station, const u8 *addr, u8 take_lock);
-void VSMPRepeaterReconnectionCheck(VSMP_ADAPTER *);                   // once a second
-void end_proxy_client(VSMP_ADAPTER *, const u8 *station, u16 reason); // its station left; nothing without one
+// The same for a received frame, whose descriptor names the own-MAC that took it.
+REPT_CLI_ENTRY *client_of_own_mac(VSMP_ADAPTER *, u32 own_mac, const u8 *addr);
+void VSMPRepeaterReconnectionCheck(VSMP_ADAPTER *); // once a second
+// The station left, sub_reason is an APCLI_DISCONNECT_SUB_*. Nothing without a client.
+void end_proxy_client(VSMP_ADAPTER *, const u8 *station, u32 sub_reason);
+
+// --- for the links ---------------------------------------------------------------------------------------------------
+enum : int { REPT_TX_PROXY = 0, REPT_TX_DROP = 1, REPT_TX_LINK = 2 };
+// Whose a packet from the stack is. REPT_TX_PROXY: *wcid is set; REPT_TX_LINK: the link sends it itself.
+int ReptTxPktCheckHandler(VSMP_ADAPTER *, WDEV *link, NDIS_PACKET *, u8 *wcid);
+void remove_proxy_client(VSMP_ADAPTER *, REPT_CLI_ENTRY *); // its connection has ended. Queued, and only once
+void ReptWaitLinkDown(REPT_CLI_ENTRY *);                    // until it is removed, at most 5 s
+void RepeaterLinkMonitor(VSMP_ADAPTER *);
+void CliLinkMapInit(VSMP_ADAPTER *);
+void UpdateMbssCliLinkMap(VSMP_ADAPTER *, u8 bss, WDEV *link, WDEV *mbss);
+
+// Who never gets a proxy: the addresses of our own devices.
+void InsertIgnoreAsRepeaterEntryTable(VSMP_ADAPTER *, const u8 *addr);
+void RepeaterRemoveIngoreEntry(VSMP_ADAPTER *, u8 idx, const u8 *addr);
+REPT_IGNORE_ENTRY *RepeaterInvaildMacLookup(VSMP_ADAPTER *, const u8 *addr); // null: it may have one

@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/ap_mbss.h"
+#include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/stations/ap_security.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
@@ -76,9 +77,10 @@ static int ap_address(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
     const u8 *from = nullptr;
     if (call.extra == IOCTL_IF_TYPE_APCLI) {
         const APCLI_ENTRY *link = connected_link(pAd);
-        if (!link || link->RootTabIdx < 0)
+        const MAC_TABLE_ENTRY *root = link ? root_ap_of(pAd, *link) : nullptr;
+        if (!root)
             return 0;
-        from = pAd->MacTab.Content[link->RootTabIdx].Addr;
+        from = root->Addr;
     } else {
         from = own_bssid(pAd);
     }
@@ -131,12 +133,6 @@ static constexpr IOCTL_CODE_ROW kCodes[] = {
     {CMD_VSPRIV_IOCTL_MBSS_CR_DISABLE, on_device<ext_mbss_hw_cr_disable>},
     {CMD_VSPRIV_IOCTL_GET_WSC_PROFILE, ioctl_to_come},
     {CMD_VSPRIV_IOCTL_WSC_INIT, ioctl_to_come},
-    {CMD_VSPRIV_IOCTL_APC_UP, ioctl_to_come},
-    {CMD_VSPRIV_IOCTL_APC_DISCONNECT, ioctl_to_come},
-    {CMD_VSPRIV_IOCTL_APC_INIT, ioctl_to_come},
-    {CMD_VSPRIV_IOCTL_APC_OPEN, ioctl_to_come},
-    {CMD_VSPRIV_IOCTL_APC_CLOSE, ioctl_to_come},
-    {CMD_VSPRIV_IOCTL_APC_REMOVE, ioctl_to_come},
     {CMD_VSPRIV_IOCTL_MAIN_OPEN, main_open},
     {CMD_VSPRIV_IOCTL_PREPARE, prepare},
     {CMD_VSPRIV_IOCTL_SIOCGIWAP, ap_address},

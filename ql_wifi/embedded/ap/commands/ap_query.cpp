@@ -1,3 +1,4 @@
+#include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/commands/ap_info.h"
 #include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
 #include "ql_wifi/embedded/ap/commands/ap_reports.h"
@@ -107,8 +108,7 @@ int access_list(const INFO_REQUEST &r)
 
 int link_status(const INFO_REQUEST &r)
 {
-    const s8 root = r.link->RootTabIdx;
-    const MAC_TABLE_ENTRY *pEntry = root < 0 ? nullptr : &r.pAd->MacTab.Content[root];
+    const MAC_TABLE_ENTRY *pEntry = root_ap_of(r.pAd, *r.link);
     if (!pEntry || (pEntry->EntryType != ENTRY_TYPE_APCLI_ROOT && pEntry->EntryType != ENTRY_TYPE_REPEATER_CLI))
         return -T_EOPNOTSUPP;
     const bool secured = r.pAd->MacTab.tr_entry[pEntry->tr_tb_idx].PortSecured == PORT_SECURED;
@@ -119,7 +119,7 @@ int card_statistics(const INFO_REQUEST &r)
 {
     const MacCounters &c = *r.pAd;
     u64 record[24] = {};
-    ask_sent_totals(r.pAd);
+    may_fail(ask_sent_totals(r.pAd)); // then those of the last time
     record[1] = c.TxSuccessCount + c.MulticastTransmittedFrameCount;
     record[2] = c.MulticastTransmittedFrameCount;
     record[3] = c.TxFailCount;

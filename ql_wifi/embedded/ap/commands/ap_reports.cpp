@@ -219,6 +219,21 @@ void add_signal(VSMP_ADAPTER *pAd, ReplyText &text, u8 band, bool answers)
     StatRateToString(pAd, text, TRUE, rate_word(u16(rx_vector_rate(peer->LastRxRateWords))));
 }
 
+void add_test_signal(const VSMP_ADAPTER *pAd, ReplyText &text, u8 band)
+{
+    static constexpr const char *by_path[] = {"RSSI-A                          = %ld\n",
+                                              "RSSI-B (if available)           = %ld\n",
+                                              "RSSI-C (if available)           = %ld\n\n"};
+    const bool is_5g = pAd->ATECtrl.Band[band].ChannelBand != 0;
+    const auto rssi = [&](u32 path) { return pAd->ATECtrl.RxStat.LastRssi[path] - pAd->RssiOffset[is_5g][path]; };
+    if ((pAd->Antenna & 0xF) == 1) {
+        text.add("RSSI                            = %ld\n", rssi(0));
+        return;
+    }
+    for (u32 path = 0; path < std::size(by_path); path++)
+        text.add(by_path[path], rssi(path));
+}
+
 void add_aggregates(VSMP_ADAPTER *pAd, ReplyText &text, u8 band)
 {
     static constexpr const char *names[] = {"TX AGG Range 1 (1)              ", "TX AGG Range 2 (2~5)            ",
@@ -245,27 +260,33 @@ int VSMPIoctlStatistics(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 {
     const u8 band = band_of_request(pAd);
     const bool answers = ask_sent_totals(pAd) == STATUS_OK; // each further question would take seconds
+    const bool is_test = ate_running(pAd);
+    const u64 sent = is_test ? pAd->ATECtrl.Band[band].TxDoneCount : pAd->TxSuccessCount;
+    const u64 received = is_test ? pAd->ATECtrl.RxStat.RxCount[band] : pAd->ReceivedFragmentCount;
     u32 temperature = 0, free_blocks = 0;
     ReplyText text(pAd, req);
     text.add("\n");
     if (answers && VSMP_GET_TEMPERATURE(pAd, &temperature) == HWCTRL_STATUS_OK)
         text.add("CurrentTemperature              = %d\n", temperature);
-    text.add("Tx success                      = %ld\n", pAd->TxSuccessCount);
-    if (pAd->TxSuccessCount)
-        add_rate(text, "Tx fail count                   ", pAd->TxFailCount, pAd->TxSuccessCount);
+    text.add("Tx success                      = %ld\n", sent);
+    if (sent)
+        add_rate(text, "Tx fail count                   ", pAd->TxFailCount, sent);
     else
         text.add("Tx fail count                   = %ld, PER=0.0%%\n", pAd->TxFailCount);
-    text.add("Rx success                      = %ld\n", pAd->ReceivedFragmentCount);
+    text.add("Rx success                      = %ld\n", received);
     text.add("Current BW Tx count             = %ld\n", pAd->TxCurBwCount);
     text.add("Other BW Tx count               = %ld\n", pAd->TxOtherBwCount);
     text.add("Rx ICV Error                    = %ld\n", pAd->RxIcvErrorCount[0] + pAd->RxIcvErrorCount[1]);
-    add_rate(text, "Rx with CRC                     ", pAd->RxWithCrc, pAd->ReceivedFragmentCount);
+    add_rate(text, "Rx with CRC                     ", pAd->RxWithCrc, received);
     text.add("Rx with PhyErr                  = %ld\n", 0);
     text.add("Rx with PlcpErr                 = %ld\n", 0);
     text.add("Rx drop due to out of resource  = %ld\n", pAd->RxNoResource);
     text.add("Rx duplicate frame              = %ld\n", pAd->FrameDuplicateCount);
     text.add("False CCA                       = %ld\n", AsicGetCCACnt(pAd));
-    add_signal(pAd, text, band, answers);
+    if (is_test)
+        add_test_signal(pAd, text, band);
+    else
+        add_signal(pAd, text, band, answers);
     add_aggregates(pAd, text, band);
     if (pAd->ConditionNumberCount)
         add_condition_numbers(pAd, text);

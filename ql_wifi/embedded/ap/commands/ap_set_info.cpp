@@ -10,6 +10,7 @@
 #include "ql_wifi/embedded/common/commands/spectrum_cfg.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/embedded/common/wps/wsc_ioctl.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/dot1x.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
@@ -288,6 +289,10 @@ constexpr INFO_ROW kSets[] = {
     {0x544, by<Dot1xIoctlStaticWepCopy>, CMD_FOR_BSS},
     {0x545, by<VSMPIoctlSetIdleTimeout>},
     {0x753, uuid, CMD_FOR_BSS},
+    {0x754, set_selected_registrar, CMD_FOR_BSS},
+    {0x755, take_eap_message, CMD_FOR_BSS},
+    {0x75A, read_wireless_profile, CMD_FOR_BSS},
+    {0x75B, write_wireless_profile, CMD_FOR_BSS},
     {0x960, airtime_base},
     {0x961, airtime_list<set_vow_airtime_ctrl_en, "OID_802_11_VOW_BW_AT_EN(0x%08x) -> val %d\n", 0x961>},
     {0x962, airtime_list<set_vow_bw_ctrl_en, "OID_802_11_VOW_BW_TPUT_EN(0x%08x) -> val %d\n", 0x962>},

@@ -41,6 +41,7 @@
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_wtbl.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys_req.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -144,11 +145,8 @@ void begin_wps(Joining &j)
     if (!wps_usable(wsc))
         return;
     // A request for another network is dropped, and ends nothing here.
-    if (names_this_ssid(j) && os_equal_mem(wsc.EntryAddr, j.info.Addr2, ADDR_LEN)) {
-        os_zero_mem(wsc.EntryAddr, ADDR_LEN);
-        VSMPCancelTimer(&wsc.EapolTimer, nullptr);
-        wsc.EapolTimerRunning = FALSE;
-    }
+    if (names_this_ssid(j))
+        forget_setup_peer(wsc, j.info.Addr2, TRUE);
     if (!j.info.RsnIeLen && j.wdev->SecConfig.AuthMode & AKM_KIND_WPA && wsc.WscConfMode)
         j.pEntry->WscCapable = j.info.bWscCapable = TRUE;
 }
@@ -316,7 +314,8 @@ void forget_last_association(Joining &j, const SuitesBefore &before)
     if (is_new || (was_open && !j.pEntry->SecConfig.IEEE8021X))
         return;
     const SEC_KEY_REQUEST request{.Operation = SEC_KEY_OP_REMOVE_PAIRWISE, .Wcid = j.pEntry->wcid};
-    HW_ADDREMOVE_KEYTABLE(j.pAd, &request);
+    if (HW_ADDREMOVE_KEYTABLE(j.pAd, &request) != STATUS_OK)
+        refuse_station(j.pAd, j.pEntry->wcid);
     j.pEntry->SecConfig.Handshake.GroupKeyState = 0;
     if (before.AuthMode & AKM_KIND_8021X || j.wdev->SecConfig.IEEE8021X)
         DOT1X_InternalCmdAction(j.pAd, j.pEntry, 0);
@@ -505,7 +504,8 @@ bool associate(Joining &j)
         UAPSD_AssocParse(pAd, pEntry, &j.info.WmmQosInfo, j.mbss->UapsdCapable);
     take_capabilities(j);
     choose_tx_rate(j);
-    VSMP_STA_ENTRY_ADD(pAd, pEntry->wcid, pEntry->Addr, FALSE, keeps_link);
+    if (VSMP_STA_ENTRY_ADD(pAd, pEntry->wcid, pEntry->Addr, FALSE, keeps_link) != STATUS_OK)
+        refuse_station(pAd, pEntry->wcid);
     if (!still_here(j))
         return false;
     QlAsicRcpiReset(pAd, pEntry->wcid);
@@ -559,7 +559,7 @@ void start_keys(Joining &j)
             return;
         }
         pEntry->WscPeer = 3;
-        os_zero_mem(j.mbss->WscControl.EntryAddr, ADDR_LEN);
+        forget_setup_peer(j.mbss->WscControl, pEntry->Addr, TRUE);
         take_addresses(j);
         os_move_mem(sec.PMK, j.wdev->SecConfig.PMK, sizeof sec.PMK);
         arm_handshake(j);
@@ -594,7 +594,8 @@ void start_keys(Joining &j)
         os_move_mem(request.Key, sec.WepKey[idx & 3].Key, sizeof request.Key);
         request.KeyLen = sec.WepKey[idx & 3].KeyLen;
         os_move_mem(request.PeerAddr, pEntry->Addr, ADDR_LEN);
-        HW_ADDREMOVE_KEYTABLE(j.pAd, &request);
+        if (HW_ADDREMOVE_KEYTABLE(j.pAd, &request) != STATUS_OK)
+            refuse_station(j.pAd, pEntry->wcid);
     }
 }
 

@@ -215,7 +215,7 @@ void APPeerAuthSeq1Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         return;
     }
     if (!pEntry)
-        pEntry = MacTableInsertEntry(pAd, auth.Addr2, wdev, ENTRY_TYPE_STA_CLIENT, OPMODE_AP, TRUE);
+        pEntry = MacTableInsertEntry(pAd, auth.Addr2, wdev, ENTRY_TYPE_STA_CLIENT);
     if (!pEntry)
         return;
     pEntry->IdleSeconds = keeps_all ? pEntry->IdleSeconds : 0; // the time to associate begins now

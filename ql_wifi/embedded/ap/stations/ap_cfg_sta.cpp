@@ -142,7 +142,8 @@ static int Set_Entry_HTC_Err_Cnt_Proc(VSMP_ADAPTER *pAd, char *value)
     if (pAd->CommonCfg.HTC_ICV_Err_TH < count) {
         pEntry->HTC_ICVErrCnt = 0;
         pEntry->HTC_AAD_OM_Force = !pEntry->HTC_AAD_OM_Force;
-        HW_SET_ASIC_WCID_AAD_OM(pAd, TRIED_WCID, pEntry->HTC_AAD_OM_Force);
+        if (HW_SET_ASIC_WCID_AAD_OM(pAd, TRIED_WCID, pEntry->HTC_AAD_OM_Force) != STATUS_OK)
+            return FALSE;
     }
     if (is_station)
         LOG(LOG_ANY, LOG_OFF, "@@@ pEntry->HTC_ICVErrCnt=%u\n", pEntry->HTC_ICVErrCnt);

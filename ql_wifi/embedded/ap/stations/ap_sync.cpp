@@ -2,7 +2,7 @@
 
 #include "ql_wifi/embedded/ap/channel/ap_auto_channel.h"
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
-#include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
+#include "ql_wifi/embedded/ap/client/apcli_monitor.h"
 #include "ql_wifi/embedded/ap/stations/ap_probe.h"
 #include "ql_wifi/embedded/common/channels/bss_table.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
@@ -103,6 +103,13 @@ void APPeerBeaconAtScanAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     os_free_mem(heard);
 }
 
+// The other band serves on.
+void APPeerProbeReqAtScanAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    if (pAd->ScanWdev && HcGetBandByChannel(pAd, Elem->Channel) != HcGetBandByWdev(pAd->ScanWdev))
+        APPeerProbeReqAction(pAd, Elem);
+}
+
 // --- while the access point works --------------------------------------------------------------------------------
 
 // False: nobody knows the sender any more.
@@ -174,44 +181,12 @@ void mark_effected(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list, u8 reference)
         count_once(pAd, list.Bssid);
 }
 
-void set_link_bw(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *root, u8 bw)
-{
-    root->HTPhyMode.BW = bw;
-    for (u32 i = 0; pAd->pRepeaterCliPool && i < MAX_REPT_CLI_NUM; i++) {
-        const REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i];
-        if (client.CliInUse && client.CliValid && client.wdev == root->wdev && client.RootWcid < MAX_LEN_OF_MAC_TABLE)
-            pAd->MacTab.Content[client.RootWcid].HTPhyMode.BW = bw;
-    }
-    LOG(LOG_SEC, LOG_INFO, bw == BW_20 ? "FallBack APClient BW to 20MHz\n" : "FallBack APClient BW to 40MHz\n");
-}
-
-// The access point that a link is joined to may narrow its channel, or widen it again.
-void heed_root_ap(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const BCN_IE_LIST &list)
-{
-    constexpr u8 any_40 = HT_OP_OFFSET | HT_OP_STA_WIDTH;
-    const bool is_root = pEntry->EntryType == ENTRY_TYPE_APCLI_ROOT || pEntry->EntryType == ENTRY_TYPE_REPEATER_CLI;
-    if (!is_root || pEntry->func_tb_idx >= MAX_APCLI_NUM)
-        return;
-    pAd->ApCfg.ApCliTab[pEntry->func_tb_idx].BeaconNow32 = pAd->Mlme.Now32;
-    const HT_OPERATION *op = ht_operation_of(list);
-    const HT_CAPABILITY *ht = ht_of(list);
-    if (wlan_operate_get_ht_bw(pEntry->wdev) == HT_BW_40M && !list.vht_cap_len && op) {
-        if (!(op->Info1 & any_40))
-            set_link_bw(pAd, pEntry, BW_20);
-        else if (ht && ht->Info & HT_CAP_WIDTH_40 && op->Info1 & HT_OP_OFFSET)
-            set_link_bw(pAd, pEntry, BW_40);
-    }
-    if (list.NewChannel)
-        ApCliPeerCsaAction(pAd, pEntry->wdev, &list);
-}
-
 void look_at_neighbour(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, const Heard &heard)
 {
     u8 reference;
     if (!reference_channel(pAd, Elem, &reference))
         return;
     const BCN_IE_LIST &list = heard.list;
-    ApCliCheckPeerExistence(pAd, list.Ssid, list.SsidLen, list.Channel);
     const bool scans = pAd->bBssCoexScanning;
     if (list.Channel != reference && !scans)
         return;
@@ -220,8 +195,6 @@ void look_at_neighbour(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, const Hea
     if (!overlaps(pAd, list.Channel, reference))
         return;
     remember_legacy(pAd, heard);
-    if (Elem->Wcid < HcGetMaxStaNum(pAd))
-        heed_root_ap(pAd, &pAd->MacTab.Content[Elem->Wcid], list);
     if (scans)
         mark_effected(pAd, list, reference);
 }
@@ -237,8 +210,10 @@ void APPeerBeaconAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         LOG(LOG_SEC, LOG_ERROR, "%s: Allocate ie_list fail!!!\n", __func__);
         return;
     }
-    if (heard->is_good)
+    if (heard->is_good) {
+        hear_beacon_for_links(pAd, Elem, heard->list, std::span(heard->elements).first(heard->len));
         look_at_neighbour(pAd, Elem, *heard);
+    }
     count_for_choice(pAd, *heard);
     os_free_mem(heard);
 }
@@ -247,6 +222,7 @@ constexpr StateRow kRows[] = {
     {AP_SYNC_ST_IDLE, AP_SYNC_MSG_PEER_PROBE_REQ, APPeerProbeReqAction},
     {AP_SYNC_ST_IDLE, AP_SYNC_MSG_PEER_BEACON, APPeerBeaconAction},
     {AP_SYNC_ST_IDLE, AP_SYNC_MSG_MLME_SCAN_REQ, APMlmeScanReqAction},
+    {AP_SYNC_ST_SCANNING, AP_SYNC_MSG_PEER_PROBE_REQ, APPeerProbeReqAtScanAction},
     {AP_SYNC_ST_SCANNING, AP_SYNC_MSG_PEER_BEACON, APPeerBeaconAtScanAction},
     {AP_SYNC_ST_SCANNING, AP_SYNC_MSG_PEER_PROBE_RSP, APPeerBeaconAtScanAction},
     {AP_SYNC_ST_SCANNING, AP_SYNC_MSG_MLME_SCAN_REQ, APInvalidStateWhenScan},

@@ -1,6 +1,6 @@
 #include "ql_wifi/embedded/ap/stations/ap_tx_tuning.h"
 
-#include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
+#include "ql_wifi/embedded/ap/client/apcli_monitor.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/transmit/wmm_tuning.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
@@ -106,7 +106,8 @@ void dynamic_amsdu_protect_adjust(VSMP_ADAPTER *pAd, const BAND_TRAFFIC &traffic
     LOG(LOG_SEC, LOG_TRACE, "%s(): change amsdu %d to %d\n", __func__, pAd->AmsduLevel, level);
     if (pAd->vow_cfg.en_airtime_fairness && !vow_watf_is_enabled(pAd)) {
         const bool restore = level == AMSDU_FREE || all.weak >= 2 || traffic.heavy != HEAVY_MAX;
-        VSMP_SET_STA_DWRR_QUANTUM(pAd, restore, restore ? u8(0) : pAd->vow_cfg.vow_sta_frr_quantum);
+        may_fail(
+            VSMP_SET_STA_DWRR_QUANTUM(pAd, restore, restore ? u8(0) : pAd->vow_cfg.vow_sta_frr_quantum)); // shares stay
     }
     if (QlCmdCr4Set(pAd, 0x0D, 0xFF, 4) == STATUS_OK) // else the next second tries again
         pAd->AmsduLevel = level;

@@ -5,10 +5,11 @@
 
 struct VSMP_ADAPTER;
 
+constexpr u32 MAT_REPEATER_CLIENT = 64; // interface index of the repeater's first client; below it are the links
+
 int MATPktRxNeedConvert(VSMP_ADAPTER *, NetDevice *);
 int MATEngineRxHandle(VSMP_ADAPTER *, NDIS_PACKET *); // in place
 void MATEngineExit(VSMP_ADAPTER *);
-// A translated copy to send instead, or null when the packet goes as it is. From interface index 64 on: the repeater's
-// clients.
+// A translated copy to send instead, or null when the packet goes as it now is. The caller frees what it passed in.
 NDIS_PACKET *MATEngineTxHandle(VSMP_ADAPTER *, NDIS_PACKET *, u32 if_index);
-void MATEngineInit(VSMP_ADAPTER *);
+void MATEngineInit(VSMP_ADAPTER *); // without memory no frame is translated

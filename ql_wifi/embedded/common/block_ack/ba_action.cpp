@@ -473,7 +473,7 @@ void BAOriSessionTearDown(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u8 passive, u8 for
         was_there = idx != 0;
         peer_knows = was_there && ba.TID == tid && ba.ORI_BA_Status == ORI_BA_DONE;
         if (was_there)
-            HW_SET_BA_REC(pAd, wcid, tid, 0, 0, FALSE, BA_SESSION_ORIGINATOR);
+            may_fail(HW_SET_BA_REC(pAd, wcid, tid, 0, 0, FALSE, BA_SESSION_ORIGINATOR)); // the next one replaces it
         BATableFreeOriEntry(pAd, idx);
     }
     if (peer_knows && !passive)
@@ -495,7 +495,7 @@ void BARecSessionTearDown(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u8 passive)
             return;
         ba_indicate_all(pAd, &ba);
         entry->RXBAbitmap &= u16(~(1 << tid));
-        HW_SET_BA_REC(pAd, wcid, tid, 0, 0, FALSE, BA_SESSION_RECIPIENT);
+        may_fail(HW_SET_BA_REC(pAd, wcid, tid, 0, 0, FALSE, BA_SESSION_RECIPIENT)); // as above
         BATableFreeRecEntry(pAd, idx);
     }
     if (!passive)

@@ -37,12 +37,8 @@ bool all_zero(const char *text, u32 len)
 
 void clear_entry(BSS_ENTRY *entry)
 {
-    u8 *buffer = entry->pBcnVIE;
     os_zero_mem(entry, sizeof *entry);
     entry->Rssi = RSSI_NOT_MEASURED;
-    entry->pBcnVIE = buffer;
-    if (buffer)
-        os_zero_mem(buffer, SCAN_IE_BUFFER_SIZE);
 }
 
 // A hidden network keeps the name that it once gave in a probe response.
@@ -252,19 +248,8 @@ void BssTableDeleteEntry(BSS_TABLE *table, const u8 *bssid, u8 channel)
         at++;
     if (at == table->BssNr)
         return;
-    for (; at + 1 < table->BssNr; at++) {
-        BSS_ENTRY &to = table->BssEntry[at];
-        const BSS_ENTRY &from = table->BssEntry[at + 1];
-        u8 *buffer = to.pBcnVIE;
-        os_move_mem(&to, &from, sizeof to);
-        to.pBcnVIE = buffer;
-        if (!buffer)
-            continue;
-        os_zero_mem(buffer, SCAN_IE_BUFFER_SIZE);
-        if (from.pBcnVIE)
-            os_move_mem(buffer, from.pBcnVIE,
-                        from.BcnVIELen < SCAN_IE_BUFFER_SIZE ? from.BcnVIELen : SCAN_IE_BUFFER_SIZE);
-    }
+    for (; at + 1 < table->BssNr; at++)
+        os_move_mem(&table->BssEntry[at], &table->BssEntry[at + 1], sizeof(BSS_ENTRY));
     clear_entry(&table->BssEntry[at]);
     table->BssNr--;
 }

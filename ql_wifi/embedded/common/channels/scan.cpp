@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/ap/channel/ap_auto_channel.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
+#include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
@@ -218,6 +219,11 @@ int scan_active(VSMP_ADAPTER *pAd, u8 type, WDEV *wdev)
     return TRUE;
 }
 
+static bool serves_automatic_connect(const WDEV *wdev)
+{
+    return wdev->wdev_type == WDEV_TYPE_APCLI && static_cast<APCLI_ENTRY *>(wdev->func_dev)->ApCliAutoConnectRunning;
+}
+
 // One more question for each network that a link looks for.
 static void ask_for_links(VSMP_ADAPTER *pAd, u8 type, WDEV *wdev)
 {
@@ -260,7 +266,7 @@ void ScanNextChannel(VSMP_ADAPTER *pAd, u8 op_mode, WDEV *wdev)
     pAd->Mlme.ApSyncMachine.CurrState = AP_SYNC_ST_SCANNING;
     if (type & PASSIVE_BIT || !scan_active(pAd, type, wdev))
         return;
-    if (pAd->ApCfg.ApCliAutoConnectRunning)
+    if (serves_automatic_connect(wdev))
         ask_for_links(pAd, type, wdev);
 }
 
@@ -273,7 +279,9 @@ int scan_ch_restore(VSMP_ADAPTER *pAd, u8 op_mode, WDEV *wdev)
     pAd->ApScanRunning = FALSE; // before anybody who waits for it is asked
     if (op_mode != OPMODE_AP)
         return TRUE;
-    if (pAd->ApCfg.ApCliAutoConnectRunning && !pAd->ScanCtrl.PartialScan.bScanning && !ApCliAutoConnectExec(pAd, wdev))
+    if (wdev->wdev_type == WDEV_TYPE_APCLI && !pAd->ScanCtrl.PartialScan.bScanning)
+        static_cast<APCLI_ENTRY *>(wdev->func_dev)->ScanPending = FALSE;
+    if (serves_automatic_connect(wdev) && !pAd->ScanCtrl.PartialScan.bScanning && !ApCliAutoConnectExec(pAd, wdev))
         LOG(LOG_SEC, LOG_ERROR, "Error in  %s\n", __func__);
 
     if (pAd->ApCfg.AutoChannelAtBootup == 1 && move_to_best(pAd, wdev))

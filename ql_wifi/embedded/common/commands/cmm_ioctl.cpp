@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/common/commands/cmm_ioctl.h"
 
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
+#include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
@@ -264,8 +265,7 @@ static int inf_stats_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 static const MAC_TABLE_ENTRY *root_ap(VSMP_ADAPTER *pAd, const WIRELESS_STATS_REQ &req)
 {
     const s32 link = req.priv_flags == IOCTL_IF_TYPE_APCLI ? ApCliIfLookUp(pAd, req.dev_addr) : -1;
-    const s32 root = link < 0 ? -1 : pAd->ApCfg.ApCliTab[link].RootTabIdx;
-    return root < 0 ? nullptr : &pAd->MacTab.Content[root];
+    return link < 0 ? nullptr : root_ap_of(pAd, pAd->ApCfg.ApCliTab[link]);
 }
 
 static int wireless_stats_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)

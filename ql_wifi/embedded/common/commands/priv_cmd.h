@@ -9,7 +9,9 @@
 #include "ql_wifi/embedded/common/commands/cmm_ioctl.h"
 #include "ql_wifi/records/netdev.h"
 
+#include <array>
 #include <span>
+#include <utility>
 
 // TRUE: done, FALSE: refused. The value is the handler's to cut up; empty behind a bare "=", null without one.
 using PRIV_CMD_PROC = int (*)(VSMP_ADAPTER *, char *value);
@@ -40,3 +42,18 @@ int VSMPAPPrivIoctlShow(VSMP_ADAPTER *, IOCTL_REQ_DATA *);
 COMMAND_FILES all_commands();
 int run_set_commands(VSMP_ADAPTER *, COMMAND_FILES, char *text);
 int run_show_commands(VSMP_ADAPTER *, COMMAND_FILES, char *text);
+
+// --- a table of commands -----------------------------------------------------------------------------------------------
+// Each row has a keyword, and run_command_row(adapter, row, value) does what the row says.
+template <const auto &ROWS, std::size_t ROW>
+int run_row(VSMP_ADAPTER *pAd, char *text)
+{
+    return run_command_row(pAd, ROWS[ROW], text);
+}
+
+template <const auto &ROWS>
+inline constexpr auto commands_of = []<std::size_t... ROW>(std::index_sequence<ROW...>)
+{
+    return std::array{PRIV_CMD_ENTRY{ROWS[ROW].keyword, run_row<ROWS, ROW>, CMD_FOR_ANY}...};
+}
+(std::make_index_sequence<std::size(ROWS)>{});

@@ -12,7 +12,7 @@
 #include "ql_wifi/mac/mib.h"
 #include "ql_wifi/mcu/cmd_mac.h"
 #include "ql_wifi/os/linux/memory.h"
-#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/test_mode/ate_rx.h"
 
 static s32 number(const char *text) { return os_str_tol(text, nullptr, 10); }
 
@@ -23,8 +23,9 @@ static int Set_ShortSlot_Proc(VSMP_ADAPTER *pAd, char *value)
     if (!VS_CfgSetShortSlot(pAd, value))
         return FALSE;
     const u8 channel = HcGetChannelByRf(pAd, RF_CAP_2G), on = pAd->CommonCfg.bUseShortSlotTime[0];
-    if (channel && !is_5g_channel(channel)) // on 5 GHz they are always short
-        HW_SET_SLOTTIME(pAd, on, channel, nullptr);
+    const bool has_choice = channel && !is_5g_channel(channel); // on 5 GHz they are always short
+    if (has_choice && HW_SET_SLOTTIME(pAd, on, channel, nullptr) != STATUS_OK)
+        return FALSE;
     for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++)
         if (pAd->ApCfg.MBSSID[i].wdev.DevInfo.Active)
             ApUpdateCapabilityAndErpIe(pAd, &pAd->ApCfg.MBSSID[i]);

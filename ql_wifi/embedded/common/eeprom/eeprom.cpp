@@ -189,7 +189,8 @@ static void restore_pa_trim(VSMP_ADAPTER *pAd, u16 flags)
 
 void FreeCalibrationBuffers(VSMP_ADAPTER *pAd)
 {
-    for (u8 **buffer : {&pAd->CalDcocBuffer, &pAd->CalDpdBuffer1, &pAd->CalDpdBuffer2, &pAd->PreCalReStoreBuffer}) {
+    for (u8 **buffer : {&pAd->CalDcocBuffer, &pAd->CalDpdBuffer1, &pAd->CalDpdBuffer2, &pAd->PreCalReStoreBuffer,
+                        &pAd->PreCalStoreBuffer}) {
         if (*buffer)
             os_free_mem(*buffer);
         *buffer = nullptr;

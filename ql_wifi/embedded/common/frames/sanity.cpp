@@ -3,7 +3,9 @@
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
+#include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/common/wps/wsc_daemon.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/os/linux/log.h"
@@ -84,6 +86,14 @@ int MlmeAuthReqSanity(VSMP_ADAPTER *, const void *msg, u32 len, AUTH_REQ *reques
         return TRUE;
     LOG(LOG_SEC, LOG_TRACE, "MlmeAuthReqSanity fail - wrong algorithm\n");
     return FALSE;
+}
+
+int MlmeAssocReqSanity(VSMP_ADAPTER *, const void *msg, u32 len, MLME_ASSOC_REQ *request)
+{
+    if (len < sizeof *request)
+        return FALSE;
+    os_move_mem(request, msg, sizeof *request);
+    return TRUE;
 }
 
 // --- agreements of peers -----------------------------------------------------------------------------------------
@@ -206,7 +216,6 @@ void tell_registrars(VSMP_ADAPTER *pAd, const u8 *addr1, const PEER_PROBE_REQ &r
         u8 Addr2[ADDR_LEN], Length[2], Attributes[WSC_IE_SUM_MAX];
     } message;
     constexpr u32 head = sizeof message - sizeof message.Attributes;
-    constexpr u32 PROBE_REQ = 18;
 
     u32 apidx = 0;
     for (u32 i = 0; i < pAd->ApCfg.BssidNum && i < MAX_MBSSID_NUM; i++) {
@@ -223,7 +232,8 @@ void tell_registrars(VSMP_ADAPTER *pAd, const u8 *addr1, const PEER_PROBE_REQ &r
     message.Length[0] = u8(wsc.len >> 8);
     message.Length[1] = u8(wsc.len);
     os_move_mem(message.Attributes, wsc.bytes, wsc.len);
-    WscSendUPnPMessage(pAd, apidx, PROBE_REQ, &message, head + wsc.len);
+    WscSendUPnPMessage(pAd, u8(apidx), {.type = WSC_OPCODE_UPNP_MGMT, .flags = 1, .peer = message.Addr2},
+                       {reinterpret_cast<const u8 *>(&message), head + wsc.len});
 }
 
 } // namespace

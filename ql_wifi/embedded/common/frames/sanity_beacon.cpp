@@ -250,7 +250,9 @@ Next take_op_mode(Beacon &b, Body body)
     return Next::Element;
 }
 
-void take_wmm_parameters(EDCA_SET *edca, Body body)
+} // namespace
+
+void take_wmm_parameters(EDCA_SET *edca, std::span<const u8> body)
 {
     edca->bValid = TRUE;
     edca->ParamSetCount = body[6] & 0xF;
@@ -265,6 +267,8 @@ void take_wmm_parameters(EDCA_SET *edca, Body body)
         edca->Txop[aci] = FrameView{record}.get_le16(2);
     }
 }
+
+namespace {
 
 // Without parameters the usual ones hold.
 void take_wmm_information(const VSMP_ADAPTER *pAd, EDCA_SET *edca, Body body)

@@ -16,14 +16,11 @@ static constexpr const char *kOn[] = {"OFF", "ON"};
 // --- repeater and antenna ------------------------------------------------------------------------------------------
 static s32 set_repeater(VSMP_ADAPTER *pAd, u32, char *text)
 {
-    const u8 on = profile_number(text) != 0;
-    if (on != pAd->ApCfg.RepeaterEnable) {
-        if (on)
-            RepeaterCtrlInit(pAd);
-        else
-            RepeaterCtrlExit(pAd);
-        pAd->ApCfg.RepeaterEnable = on; // the chip is told when its firmware runs
-    }
+    const u8 on = profile_number(text) != 0; // the chip is told when its firmware runs
+    if (on && !pAd->ApCfg.RepeaterEnable)
+        RepeaterCtrlInit(pAd);
+    else if (!on && pAd->ApCfg.RepeaterEnable)
+        RepeaterCtrlExit(pAd);
     LOG(LOG_CFG, LOG_TRACE, "MACRepeaterEn=%d\n", on);
     if (on) {
         pAd->DfsParameter.DfsZeroWaitSupport = FALSE;

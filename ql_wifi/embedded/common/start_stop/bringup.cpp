@@ -184,7 +184,7 @@ static int need_a_channel(VSMP_ADAPTER *pAd)
             "Wrong configuration. No valid channel found. Check \"ContryCode\" and \"ChannelGeography\" setting.");
         return STATUS_FAIL;
     }
-    const u8 *mcs = pAd->CommonCfg.DesiredHtMcs;
+    const u8 *mcs = pAd->ApCfg.MBSSID[0].wdev.DesiredHtPhyInfo.MCSSet;
     LOG(LOG_OS, LOG_ERROR, "MCS Set = %02x %02x %02x %02x %02x", mcs[0], mcs[1], mcs[2], mcs[3], mcs[4]);
     return STATUS_OK;
 }
@@ -197,7 +197,7 @@ static int measure_airtime(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-static int start_beamforming(VSMP_ADAPTER *pAd)
+int start_beamforming(VSMP_ADAPTER *pAd)
 {
     constexpr u8 sounding_type = 4;
     const COMMON_CONFIG &cfg = pAd->CommonCfg;
@@ -429,8 +429,8 @@ void VSMPInfClose(VSMP_ADAPTER *pAd)
     WDEV *wdev = &pAd->ApCfg.MBSSID[0].wdev;
     wdev->allow_beacon = FALSE;
     close_in_low_power(pAd, wdev->if_dev);
-    WifiSysApLinkDown(pAd, wdev);
-    WifiSysClose(pAd, wdev);
+    may_fail(WifiSysApLinkDown(pAd, wdev)); // closed is closed
+    may_fail(WifiSysClose(pAd, wdev));
 }
 
 // --- for the access point --------------------------------------------------------------------------------------

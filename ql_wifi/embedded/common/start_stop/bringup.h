@@ -16,6 +16,7 @@ void VSMPDrvClose(VSMP_ADAPTER *);
 void VSMPInfClose(VSMP_ADAPTER *); // the main BSS alone
 
 void VSMPEnableRxTx(VSMP_ADAPTER *);
+int start_beamforming(VSMP_ADAPTER *); // as it is configured
 void VSMP_11N_D3_TimerInit(VSMP_ADAPTER *);
 void VSMP_11N_D3_TimerRelease(VSMP_ADAPTER *);
 

@@ -151,7 +151,6 @@ static void access_point_defaults(VSMP_ADAPTER *pAd)
     ap.ApCliUapsdSet = ap.MACRepeaterOuiMode = 0;
     if (ap.RepeaterEnable)
         RepeaterCtrlExit(pAd);
-    ap.RepeaterEnable = FALSE;
 
     for (u32 i = 0; i < std::min<u32>(pAd->chipCap.bcn_slot_num, MAX_MBSSID_NUM); i++)
         bss_defaults(pAd, ap.MBSSID[i]);
@@ -181,6 +180,8 @@ static void tool_defaults(VSMP_ADAPTER *pAd)
     os_zero_mem(static_cast<ReceiveVectors *>(pAd), sizeof(ReceiveVectors));
     TmrCtrlExit(pAd);
     os_zero_mem(pAd->WscOobPassphrase, sizeof pAd->WscOobPassphrase);
+    os_zero_mem(&pAd->WscPBCStations, sizeof pAd->WscPBCStations);
+    pAd->WscPBCOverlap = FALSE;
 }
 
 // What was heard before may be gone.

@@ -33,22 +33,6 @@ int AdapterBlockAllocateMemory(OS_HANDLE *, void **block, u32 length)
     return STATUS_OK;
 }
 
-static void alloc_scan_buffers(VSMP_ADAPTER *pAd)
-{
-    for (u8 *&buffer : pAd->ScanIeBuffer)
-        if (os_alloc_mem(pAd, &buffer, SCAN_IE_BUFFER_SIZE) == STATUS_OK)
-            os_zero_mem(buffer, SCAN_IE_BUFFER_SIZE);
-}
-
-static void free_scan_buffers(VSMP_ADAPTER *pAd)
-{
-    for (u8 *&buffer : pAd->ScanIeBuffer) {
-        if (buffer)
-            os_free_mem(buffer);
-        buffer = nullptr;
-    }
-}
-
 static void free_record(VSMP_ADAPTER *pAd)
 {
     rlmCalCacheDeinit(&pAd->rlmCalCache);
@@ -85,7 +69,6 @@ int VSMPAllocAdapterBlock(OS_HANDLE *handle, VSMP_ADAPTER **adapter)
     }
     VSMPInitHifAdapterBlock(pAd);
     rlmCalCacheInit(pAd, &pAd->rlmCalCache);
-    alloc_scan_buffers(pAd);
     for (ListLink &head : pAd->IpAssembleHead)
         list_init(&head);
     WifiSysInfoInit(pAd);
@@ -98,7 +81,6 @@ int VSMPAllocAdapterBlock(OS_HANDLE *handle, VSMP_ADAPTER **adapter)
         return STATUS_OK;
     }
     handle->pAd = nullptr;
-    free_scan_buffers(pAd);
     wpf_config_exit(pAd);
     free_record(pAd);
     return status;
@@ -144,7 +126,6 @@ int VsmpRaDevCtrlInit(VSMP_ADAPTER *pAd, u32 inf_type)
 
 int VsmpRaDevCtrlExit(VSMP_ADAPTER *pAd)
 {
-    free_scan_buffers(pAd);
     VSMPFreeTxRxRingMemory(pAd);
     HcCfgExit(pAd);
     wpf_config_exit(pAd);

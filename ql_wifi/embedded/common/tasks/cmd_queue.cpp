@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/ap/channel/ap_auto_channel.h"
 #include "ql_wifi/embedded/ap/channel/ap_qload.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
+#include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/stations/ap_counter_measure.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
@@ -77,9 +78,10 @@ static int restart_ap(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
     if (!rf)
         return 0;
     LOG(LOG_CFG, LOG_TRACE, "cmd> ApSoftReStart: RfIC = %d\n", *rf);
-    APStopByRf(pAd, *rf);
-    APStartUpByRf(pAd, *rf);
-    return 0;
+    for (const MBSS_ENTRY &bss : pAd->ApCfg.MBSSID)
+        if (wmode_2_rfic(bss.wdev.PhyMode) & *rf && !IsHcRadioCurStatOffByWdev(&bss.wdev))
+            return restart_band_of(pAd, &bss.wdev) ? 0 : STATUS_FAIL;
+    return 0; // nobody is there
 }
 
 static int pbc_timeout(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
@@ -104,13 +106,14 @@ static int link_if_down(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
     APCLI_ENTRY *link = link_of(pAd, cmd);
     if (!link)
         return 0;
-    const u8 enable = link->Enable;
-    LOG(LOG_CFG, LOG_TRACE, "cmd>  CMDTHREAD_APCLI_IF_DOWN! apidx=%u, apcliEn=%d\n", *cmd->data, enable);
-    if (enable != 1)
+    LOG(LOG_CFG, LOG_TRACE, "cmd>  CMDTHREAD_APCLI_IF_DOWN! apidx=%u, apcliEn=%d\n", *cmd->data, link->Enable);
+    if (link->Enable != 1)
         return 0;
-    link->Enable = 0; // only links that are not enabled go down; it joins again afterwards
-    ApCliIfDown(pAd);
-    link->Enable = enable;
+    const LinkHold it_joins_again(pAd, *link);
+    if (link->WscControl.HoldsLink) { // a search that is over by now
+        link->WscControl.HoldsLink = FALSE;
+        link->Holds--;
+    }
     return 0;
 }
 

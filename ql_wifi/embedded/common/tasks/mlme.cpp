@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
+#include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/stations/ap_assoc.h"
 #include "ql_wifi/embedded/ap/stations/ap_auth.h"
 #include "ql_wifi/embedded/ap/stations/ap_sync.h"
@@ -27,49 +28,36 @@
 struct MACHINE_ROW {
     u32 number;
     STATE_MACHINE MLME_STRUCT::*machine;
-    // Client links and repeater clients share a machine, and have states of their own.
-    u32 APCLI_ENTRY::*link_state;
-    u32 REPT_CLI_ENTRY::*client_state;
+    u32 CLIENT_CONN::*state; // client links and repeater clients share a machine, and have states of their own
 };
 static constexpr MACHINE_ROW kMachines[] = {
     {ACTION_STATE_MACHINE, &MLME_STRUCT::ActMachine},
     {AP_ASSOC_STATE_MACHINE, &MLME_STRUCT::ApAssocMachine},
     {AP_AUTH_STATE_MACHINE, &MLME_STRUCT::ApAuthMachine},
     {AP_SYNC_STATE_MACHINE, &MLME_STRUCT::ApSyncMachine},
-    {APCLI_AUTH_STATE_MACHINE, &MLME_STRUCT::ApCliAuthMachine, &APCLI_ENTRY::AuthState, &REPT_CLI_ENTRY::AuthState},
-    {APCLI_ASSOC_STATE_MACHINE, &MLME_STRUCT::ApCliAssocMachine, &APCLI_ENTRY::AssocState, &REPT_CLI_ENTRY::AssocState},
-    {APCLI_SYNC_STATE_MACHINE, &MLME_STRUCT::ApCliSyncMachine, &APCLI_ENTRY::SyncState},
-    {APCLI_CTRL_STATE_MACHINE, &MLME_STRUCT::ApCliCtrlMachine, &APCLI_ENTRY::CtrlState, &REPT_CLI_ENTRY::CtrlState},
+    {APCLI_AUTH_STATE_MACHINE, &MLME_STRUCT::ApCliAuthMachine, &CLIENT_CONN::AuthState},
+    {APCLI_ASSOC_STATE_MACHINE, &MLME_STRUCT::ApCliAssocMachine, &CLIENT_CONN::AssocState},
+    {APCLI_SYNC_STATE_MACHINE, &MLME_STRUCT::ApCliSyncMachine, &CLIENT_CONN::SyncState},
+    {APCLI_CTRL_STATE_MACHINE, &MLME_STRUCT::ApCliCtrlMachine, &CLIENT_CONN::CtrlState},
     {WPA_STATE_MACHINE, &MLME_STRUCT::WpaMachine},
     {BGND_SCAN_STATE_MACHINE, &MLME_STRUCT::BgndScanMachine},
     {DFS_STATE_MACHINE, &MLME_STRUCT::DfsMachine},
     {AUTO_CH_SEL_STATE_MACHINE, &MLME_STRUCT::AutoChSelMachine},
 };
 
-static const u32 *repeater_state(VSMP_ADAPTER *pAd, const MACHINE_ROW &row, u32 client)
-{
-    if (client >= pAd->chipCap.max_rept_num) {
-        ASSERT_TEXT(FALSE, "CliIdx < GET_MAX_REPEATER_ENTRY_NUM(cap)");
-        return nullptr;
-    }
-    const REPT_CLI_ENTRY *entry = pAd->pRepeaterCliPool ? &pAd->pRepeaterCliPool[client] : nullptr;
-    if (!entry || !entry->CliInUse) { // it is valid only once it is connected
-        LOG(LOG_MGMT, LOG_ERROR, "%s(): mlme sm %ld trying to access a non-inserted reptEntry , please check.\n",
-            "MlmeHandler", row.number);
-        return nullptr;
-    }
-    return entry->wdev && entry->wdev->func_idx < MAX_APCLI_NUM ? &(entry->*row.client_state) : nullptr;
-}
-
 // The state that the message meets; null when there is no such link or client.
 static const u32 *state_of(VSMP_ADAPTER *pAd, const MACHINE_ROW &row, u32 priv)
 {
-    if (!row.link_state)
+    if (!row.state)
         return &(pAd->Mlme.*row.machine).CurrState;
-    const s16 who = s16(priv);
-    if (row.client_state && who >= s16(REPT_PRIV_BASE))
-        return repeater_state(pAd, row, u32(who) - REPT_PRIV_BASE);
-    return u32(who) < MAX_APCLI_NUM ? &(pAd->ApCfg.ApCliTab[who].*row.link_state) : nullptr;
+    if (const CLIENT_CONN *conn = connection_of(pAd, priv))
+        return &(conn->*row.state);
+    if (is_rept_priv(priv) && priv - REPT_PRIV_BASE >= MAX_REPT_CLI_NUM)
+        ASSERT_TEXT(FALSE, "CliIdx < GET_MAX_REPEATER_ENTRY_NUM(cap)");
+    else if (is_rept_priv(priv))
+        LOG(LOG_MGMT, LOG_ERROR, "%s(): mlme sm %ld trying to access a non-inserted reptEntry , please check.\n",
+            "MlmeHandler", row.number);
+    return nullptr;
 }
 
 // Protected setup takes its time, on a task of its own.

@@ -94,7 +94,7 @@ static void tune_bursts(VSMP_ADAPTER *pAd)
         ql_dynamic_wmm_be_tx_op(pAd, threshold);
 }
 
-static void refresh_counters(VSMP_ADAPTER *pAd) { VSMP_UPDATE_RAW_COUNTER(pAd); }
+static void refresh_counters(VSMP_ADAPTER *pAd) { may_fail(VSMP_UPDATE_RAW_COUNTER(pAd)); }
 
 static void evaluate_antennas(VSMP_ADAPTER *pAd)
 {
@@ -164,7 +164,7 @@ static constexpr PERIODIC_ROW kWork[] = {
 
 void MlmePeriodicExec(void *, VSMP_ADAPTER *pAd)
 {
-    VSMP_SET_UPDATE_RSSI(pAd);
+    may_fail(VSMP_SET_UPDATE_RSSI(pAd)); // the next round asks again
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) || IsHcAllSupportedBandsRadioOff(pAd) ||
         !flags_any(&pAd->Flags, fVSMP_ADAPTER_START_UP))
         return;

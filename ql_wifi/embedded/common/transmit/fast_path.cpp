@@ -18,7 +18,6 @@
 #include <algorithm>
 
 static constexpr u32 ETH_HEADER_LEN = 14;
-static constexpr u32 MAT_REPEATER_CLIENT = 64; // interface index of a repeater's first client
 
 // --- nodes: a packet on its way to the tasklet. Bottom halves are off ----------------------------------------
 
@@ -120,6 +119,21 @@ void fast_path_forget(VSMP_ADAPTER *pAd, u8 wcid)
             continue;
         list_del(&node.list);
         pAd->FastPathTxQueNum--;
+        VSMPFreeNdisPacket(pAd, node.pkt);
+        give_back_node(pAd, &node);
+    }
+}
+
+void fast_path_forget_kind(VSMP_ADAPTER *pAd, u8 kind)
+{
+    BhOff guard;
+    if (!pAd->FastPathTxMgmtQueNum)
+        return;
+    for (FPTxElement &node : ListEach<&FPTxElement::list>(&pAd->FastPathTxMgmtQue)) {
+        if (!(packet_marks(node.pkt).kind & kind))
+            continue;
+        list_del(&node.list);
+        pAd->FastPathTxMgmtQueNum--;
         VSMPFreeNdisPacket(pAd, node.pkt);
         give_back_node(pAd, &node);
     }

@@ -11,6 +11,7 @@ int VsmpPCIMgmtKickOut(VSMP_ADAPTER *, u8 que_idx, NDIS_PACKET *, u8 *data); // 
 void FastPathDequeBh(uptr pAd);                 // the tasklet
 bool fast_path_holds(VSMP_ADAPTER *, u8 wcid);  // data for this station
 void fast_path_forget(VSMP_ADAPTER *, u8 wcid); // a station's data: whoever gets its place must not get that, too
+void fast_path_forget_kind(VSMP_ADAPTER *, u8 kind); // management frames of one PKT_KIND_*
 
 // One frame or fragment into its interface's ring, bottom halves off; the caller writes the ring's CPU index.
 constexpr int CT_TX_REFUSED = 16; // the packet is still the caller's; all else was taken: 0

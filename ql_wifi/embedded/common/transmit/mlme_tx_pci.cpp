@@ -48,7 +48,7 @@ MAC_TABLE_ENTRY *entry_on_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, u8 cl
 {
     if (client_idx != CLI_IDX_NONE && pAd->pRepeaterCliPool) {
         const REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[client_idx];
-        if (client.CliInUse && client.CliValid && client.RootWcid < MAX_LEN_OF_MAC_TABLE)
+        if (client.CliInUse && client.bValid && client.RootWcid < MAX_LEN_OF_MAC_TABLE)
             return &pAd->MacTab.Content[client.RootWcid];
     }
     if (pEntry->EntryType != ENTRY_TYPE_REPEATER_CLI)

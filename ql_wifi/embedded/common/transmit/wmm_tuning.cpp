@@ -31,7 +31,7 @@ void set_burst(VSMP_ADAPTER *pAd, WDEV *wdev, u8 ac, u8 priority, u16 txop, u8 e
     if (!wdev || pAd->chipCap.hif_type != HIF_QL)
         return;
     LOG(LOG_SEC, LOG_TRACE, "%s, prio=%d, level=0x%x, <caller: %pS>\n", name, priority, txop, caller);
-    HW_SET_TX_BURST(pAd, wdev, ac, priority, txop, enable);
+    may_fail(HW_SET_TX_BURST(pAd, wdev, ac, priority, txop, enable)); // without a burst it is slower
 }
 
 void ask_for_main_interfaces(VSMP_ADAPTER *pAd, bool enable)
@@ -108,7 +108,7 @@ void ql_dynamic_wmm_be_tx_op(VSMP_ADAPTER *pAd, u32 threshold)
     if (others_wait != allowed)
         return;
     ask_for_main_interfaces(pAd, others_wait);
-    HW_SET_PBC_CTRL(pAd, nullptr, nullptr, others_wait);
+    may_fail(HW_SET_PBC_CTRL(pAd, nullptr, nullptr, others_wait)); // budgets only smooth the traffic
     if (others_wait)
         flags_clear(&pAd->Flags, fVSMP_ADAPTER_DYNAMIC_BE_TXOP);
     else

@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/common/wps/wsc_ie.h"
 #include "ql_wifi/embedded/common/wps/wsc_pin.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/timer.h"
@@ -13,9 +14,8 @@
 
 static s32 number(const char *text, u32 base = 10) { return os_str_tol(text, nullptr, base); }
 
-// --- values
-// ----------------------------------------------------------------------------------------------------------- One
-// digit, and nothing beside it.
+// --- values ----------------------------------------------------------------------------------------------------------
+// One digit, and nothing beside it.
 template <u8 WSC_CTRL::*Field, char Most, VALUE_LINE LINE>
 static int set_digit(VSMP_ADAPTER *pAd, char *text)
 {
@@ -165,7 +165,7 @@ static int Set_ApCli_WscScanMode_Proc(VSMP_ADAPTER *pAd, char *value)
 }
 
 // --- how it is set up --------------------------------------------------------------------------------------------
-static void log_origin(VSMP_ADAPTER *pAd, const char *handler)
+void log_wsc_origin(VSMP_ADAPTER *pAd, const char *handler)
 {
     if (link_of_request(pAd))
         LOG(LOG_CLIENT, LOG_TRACE, "IF(apcli%d) %s:: This command is from apcli interface now.\n",
@@ -175,18 +175,11 @@ static void log_origin(VSMP_ADAPTER *pAd, const char *handler)
             handler);
 }
 
-static void log_set(VSMP_ADAPTER *pAd, const char *what, u32 value)
+void log_wsc_set(VSMP_ADAPTER *pAd, const char *command, const char *what, u32 value)
 {
     const u8 *a = wdev_of_request(pAd)->if_addr;
     LOG(LOG_CFG, LOG_TRACE, "IF(%02X:%02X:%02X:%02X:%02X:%02X) Set_%s_Proc::(%s=%d)\n", a[0], a[1], a[2], a[3], a[4],
-        a[5], what, what, value);
-}
-
-static void store_pin(WSC_REG_DATA &data, const char *digits, u8 len) // without a terminator
-{
-    os_zero_mem(data.PIN, sizeof data.PIN);
-    os_move_mem(data.PIN, digits, len);
-    data.PinLen = len;
+        a[5], command, what, value);
 }
 
 static int Set_AP_WscMode_Proc(VSMP_ADAPTER *pAd, char *value)
@@ -195,7 +188,7 @@ static int Set_AP_WscMode_Proc(VSMP_ADAPTER *pAd, char *value)
     const u32 mode = u32(number(value));
     if (!wsc)
         return FALSE;
-    log_origin(pAd, "Set_WscMode_Proc");
+    log_wsc_origin(pAd, "Set_WscMode_Proc");
     if (mode != WSC_PIN_MODE && mode != WSC_PBC_MODE) {
         LOG(LOG_CFG, LOG_TRACE, "Set_WscMode_Proc:: WscMode is not changed (%d) \n", wsc->WscMode);
         return FALSE;
@@ -203,9 +196,9 @@ static int Set_AP_WscMode_Proc(VSMP_ADAPTER *pAd, char *value)
     wsc->WscMode = mode;
     if (mode == WSC_PBC_MODE) {
         wsc->WscPinCode = 0;
-        store_pin(wsc->RegData, "00000000", 8);
+        WscGetRegDataPIN(wsc, 0, 8);
     }
-    log_set(pAd, "WscMode", mode);
+    log_wsc_set(pAd, "WscMode", "WscMode", mode);
     return TRUE;
 }
 
@@ -225,7 +218,7 @@ static int Set_AP_WscPinCode_Proc(VSMP_ADAPTER *pAd, char *text)
     WSC_CTRL *wsc = wsc_of_request(pAd);
     if (!wsc)
         return FALSE;
-    log_origin(pAd, "Set_WscPinCode_Proc");
+    log_wsc_origin(pAd, "Set_WscPinCode_Proc");
     remove_blanks(text);
     const u32 len = u32(std::strlen(text)), pin = u32(number(text));
     if (len == 0 || len > most || os_str_spn(text, "0123456789") != len || pin == 0)
@@ -241,24 +234,15 @@ static int Set_AP_WscPinCode_Proc(VSMP_ADAPTER *pAd, char *text)
     wsc->WscPinCode = wsc->WscLastPinCode = pin;
     wsc->WscPinFailed = FALSE;
     wsc->WscPinCodeLen = len == short_len ? short_len : most;
-    char digits[most + 1];
-    os_format(digits, "%08u", pin);
-    store_pin(wsc->RegData, len == short_len ? text : digits, wsc->WscPinCodeLen);
+    WscGetRegDataPIN(wsc, pin, wsc->WscPinCodeLen);
     const u8 *a = wdev_of_request(pAd)->if_addr;
     LOG(LOG_CFG, LOG_TRACE, "IF(%02X:%02X:%02X:%02X:%02X:%02X) Set_WscPinCode_Proc\n", a[0], a[1], a[2], a[3], a[4],
         a[5]);
     return TRUE;
 }
 
-static void show_state(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 selected_registrar, u16 device_password_id)
-{
-    WscShowState(pAd, bss->wdev.func_idx, selected_registrar, device_password_id);
-    UpdateBeaconHandler(pAd, &bss->wdev, BCN_REASON_IE_CHANGE);
-}
-
 int Set_AP_WscConfStatus_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    constexpr u16 by_pin = 0, by_button = 4;
     MBSS_ENTRY *bss = bss_of_request(pAd);
     if (!bss) {
         LOG(LOG_CLIENT, LOG_TRACE, "IF(apcli%d) Set_WscConfStatus_Proc:: Ap Client doesn't need this command.\n",
@@ -280,8 +264,9 @@ int Set_AP_WscConfStatus_Proc(VSMP_ADAPTER *pAd, char *text)
         return FALSE;
     }
     wsc.WscConfStatus = status;
-    show_state(pAd, bss, wsc.WscSelReg != 0, wsc.WscMode == WSC_PIN_MODE ? by_pin : by_button);
-    log_set(pAd, "WscConfStatus", status);
+    WscShowStateAgain(pAd, bss->wdev.func_idx); // whoever is ready for a station stays so
+    UpdateBeaconHandler(pAd, &bss->wdev, BCN_REASON_IE_CHANGE);
+    log_wsc_set(pAd, "WscConfStatus", "WscConfStatus", status);
     return TRUE;
 }
 
@@ -293,7 +278,7 @@ int Set_WscSetupLock_Proc(VSMP_ADAPTER *pAd, char *value)
     WSC_CTRL &wsc = bss->WscControl;
     if (number(value)) {
         wsc.bSetupLock = TRUE;
-        show_state(pAd, bss, FALSE, 0);
+        WscAnnounce(pAd, &wsc, nullptr);
     } else {
         wsc.PinAttackCount = 0;
         if (wsc.WscSetupLockTimerRunning)

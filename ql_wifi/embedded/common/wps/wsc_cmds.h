@@ -7,3 +7,7 @@ struct VSMP_ADAPTER;
 
 int Set_AP_WscConfStatus_Proc(VSMP_ADAPTER *, char *status); // "1": the BSS is not configured, "2": it is
 int Set_WscSetupLock_Proc(VSMP_ADAPTER *, char *lock);       // "0": others may set it up
+
+// What such commands log: whose it is, and what it has set.
+void log_wsc_origin(VSMP_ADAPTER *, const char *handler);
+void log_wsc_set(VSMP_ADAPTER *, const char *command, const char *what, u32 value);

@@ -1,16 +1,26 @@
 #include "ql_wifi/embedded/common/wps/wsc_ioctl.h"
 
 #include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
+#include "ql_wifi/embedded/ap/commands/ap_info.h"
 #include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/reply_text.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/profile/profile_file.h"
+#include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_cmds.h"
+#include "ql_wifi/embedded/common/wps/wsc_daemon.h"
+#include "ql_wifi/embedded/common/wps/wsc_ie.h"
+#include "ql_wifi/embedded/common/wps/wsc_timers.h"
+#include "ql_wifi/embedded/common/wps/wsc_tlv.h"
 #include "ql_wifi/embedded/common/wps/wsc_types.h"
+#include "ql_wifi/embedded/common/wps/wsc_xml.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/os/linux/user.h"
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>
@@ -113,40 +123,19 @@ int answer_credential(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, const char *who)
     return status;
 }
 
-// --- messages of the daemon --------------------------------------------------------------------------------------
-enum : u16 { ATTR_ENROLLEE_NONCE = 0x101A, ATTR_MSG_TYPE = 0x1022, ATTR_VERSION = 0x104A };
-
-struct ATTRIBUTE {
-    u16 type;
-    std::span<const u8> value;
-};
-
-// The next one, taken off the message. False: no whole one is left.
-bool next_attribute(std::span<const u8> &message, ATTRIBUTE *attribute)
-{
-    constexpr u32 head = 4;
-    if (message.size() < head)
-        return false;
-    const u32 len = u32(message[2] << 8 | message[3]);
-    if (message.size() - head < len)
-        return false;
-    *attribute = {u16(message[0] << 8 | message[1]), message.subspan(head, len)};
-    message = message.subspan(head + len);
-    return true;
-}
-
 } // namespace
 
 void VSMPGetCurrentCred(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req) { answer_credential(pAd, req, __func__); }
 int VSMPIoctlWscProfile(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req) { return answer_credential(pAd, req, __func__); }
 
+// --- messages of the daemon --------------------------------------------------------------------------------------
 u8 WscRxMsgTypeFromUpnp(VSMP_ADAPTER *, std::span<const u8> message)
 {
     ATTRIBUTE attribute;
-    if (!next_attribute(message, &attribute) || attribute.type != ATTR_VERSION)
+    if (!next_attribute(message, &attribute) || attribute.type != WSC_ID_VERSION)
         return WSC_MSG_NONE;
     while (next_attribute(message, &attribute))
-        if (attribute.type == ATTR_MSG_TYPE && !attribute.value.empty())
+        if (attribute.type == WSC_ID_MSG_TYPE && !attribute.value.empty())
             return attribute.value[0];
     return WSC_MSG_NONE;
 }
@@ -157,7 +146,7 @@ int WscCheckEnrolleeNonceFromUpnp(VSMP_ADAPTER *, std::span<const u8> message, c
     LOG(LOG_CFG, LOG_TRACE, "check Enrollee Nonce\n");
     for (ATTRIBUTE attribute; next_attribute(message, &attribute);) {
         const std::span<const u8> nonce = attribute.value;
-        if (attribute.type != ATTR_ENROLLEE_NONCE || nonce.size() != sizeof own)
+        if (attribute.type != WSC_ID_ENROLLEE_NONCE || nonce.size() != sizeof own)
             continue;
         const bool matches = os_equal_mem(nonce.data(), own, sizeof own);
         if (!matches && std::any_of(nonce.begin(), nonce.end(), [](u8 byte) { return byte != 0; }))
@@ -170,13 +159,132 @@ int WscCheckEnrolleeNonceFromUpnp(VSMP_ADAPTER *, std::span<const u8> message, c
     return FALSE;
 }
 
+// --- what the daemon sets --------------------------------------------------------------------------------------------
+// The whole payload, with a terminator behind it. 0, or the error.
+static int read_payload(const INFO_REQUEST &r, char *payload)
+{
+    if (r.req->length == 0)
+        return -T_EINVAL;
+    if (!payload)
+        return -T_ENOMEM;
+    return copy_from_user(payload, r.req->pointer, r.req->length) ? 0 : -T_EFAULT;
+}
+
+int set_selected_registrar(const INFO_REQUEST &r)
+{
+    constexpr u32 walk_time = 120000;
+    const u32 len = r.req->length;
+    LOG(LOG_CFG, LOG_TRACE, "WSC::VS_OID_WSC_SET_SELECTED_REGISTRAR, wrq->u.data.length=%d!\n", len);
+    const SecretText payload(r.pAd, len + 1);
+    if (const int status = read_payload(r, payload))
+        return status == -T_ENOMEM ? -T_EINVAL : status;
+    if (!(r.wsc->WscConfMode & WSC_PROXY)) // who relays
+        return 0;
+    WscSelectedRegistrar(r.pAd, {reinterpret_cast<const u8 *>(&payload[0]), len}, r.bss->wdev.func_idx);
+    arm_timer(r.wsc->Wsc2MinsTimer, &r.wsc->Wsc2MinsTimerRunning, walk_time);
+    return 0;
+}
+
+// A registrar begins with a BSS that has no settings yet: by its identity, or at once by M2.
+static void let_registrar_begin(const INFO_REQUEST &r, std::span<const u8> message)
+{
+    constexpr u8 m2 = 5;
+    static constexpr char identity[] = "SimpleConfig";
+    WSC_CTRL &wsc = *r.wsc;
+    if (wsc.WscConfStatus != WSC_CONF_STATUS_UNCONFIGURED || !wps_usable(wsc) || wsc.EapMsgRunning ||
+        wsc.bUPnPExchangeActive)
+        return;
+    if (std::search(message.begin(), message.end(), identity, identity + sizeof identity - 1) != message.end()) {
+        WscInit(r.pAd, FALSE, r.bss->wdev.func_idx);
+        wsc.RegData.ReComputePke = TRUE;
+    } else if (WscRxMsgTypeFromUpnp(r.pAd, message) == m2 && WscCheckEnrolleeNonceFromUpnp(r.pAd, message, &wsc) &&
+               WscGetConfWithoutTrigger(r.pAd, &wsc, TRUE)) {
+        wsc.WscState = WSC_STATE_SENT_M1;
+    }
+}
+
+int take_eap_message(const INFO_REQUEST &r)
+{
+    constexpr u32 from_daemon = 36;
+    struct DaemonHead {
+        le32 event_id;
+        u8 bss[ADDR_LEN];
+        le32 registrar_id;
+        u8 reserved14[2], peer[ADDR_LEN], reserved22[19];
+    };
+    WIRE_SIZE(DaemonHead, 41);
+    const u32 len = r.req->length;
+    LOG(LOG_CFG, LOG_TRACE, "WSC::VS_OID_WSC_EAPMSG, wrq->u.data.length=%d, ioctl_if=%d\n", len,
+        r.pAd->OS_Handle->ioctl_if);
+    const SecretText payload(r.pAd, std::max<u32>(len, sizeof(DaemonHead)) + 1);
+    if (const int status = read_payload(r, payload))
+        return status == -T_ENOMEM ? -T_EINVAL : status;
+    const u8 *bytes = reinterpret_cast<const u8 *>(&payload[0]);
+    DaemonHead head;
+    os_move_mem(&head, bytes, sizeof head);
+    LOG(LOG_CFG, LOG_TRACE, "VS_OID_WSC_EAPMSG++++++++\n\n");
+    hex_dump("MAC::", head.peer, sizeof head.peer);
+    if (len > sizeof head)
+        let_registrar_begin(r, {bytes + sizeof head, len - sizeof head});
+
+    const int queued =
+        MlmeEnqueueForWsc(r.pAd, head.event_id, head.registrar_id, WSC_STATE_MACHINE, from_daemon, len, bytes);
+    MlmeWakeUp(r.pAd);
+    const bool is_missed = !queued && head.event_id != 0; // somebody waits for the answer
+    if (is_missed)
+        LOG(LOG_CFG, LOG_ERROR, "MlmeEnqueuForWsc return False and envID=0x%x!\n", u32(head.event_id));
+    LOG(LOG_CFG, LOG_TRACE, "VS_OID_WSC_EAPMSG finished!\n");
+    return is_missed ? -T_EINVAL : 0;
+}
+
+int read_wireless_profile(const INFO_REQUEST &r)
+{
+    const SecretText path(r.pAd, r.req->length + 1u);
+    if (const int status = read_payload(r, path))
+        return status;
+    LOG(LOG_CFG, LOG_TRACE, "VS_OID_WSC_READ_UFD_FILE (WscUfdFileName=%s)\n", &path[0]);
+    if (r.wsc->WscConfStatus != WSC_CONF_STATUS_UNCONFIGURED) {
+        LOG(LOG_CFG, LOG_TRACE, "VS_OID_WSC_READ_UFD_FILE: AP is configured.\n");
+        return -T_EINVAL;
+    }
+    if (!WscReadProfileFromUfdFile(r.pAd, r.bss->wdev.func_idx, path))
+        return -T_EINVAL;
+    r.wsc->WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
+    return restart_band_of(r.pAd, r.wdev) ? 0 : -T_EIO;
+}
+
+int write_wireless_profile(const INFO_REQUEST &r)
+{
+    const SecretText path(r.pAd, r.req->length + 1u);
+    if (const int status = read_payload(r, path))
+        return status;
+    LOG(LOG_CFG, LOG_TRACE, "VS_OID_WSC_WRITE_UFD_FILE (WscUfdFileName=%s)\n", &path[0]);
+    if (r.wsc->WscConfStatus != WSC_CONF_STATUS_CONFIGURED) {
+        LOG(LOG_CFG, LOG_TRACE, "VS_OID_WSC_WRITE_UFD_FILE: AP is un-configured.\n");
+        return -T_EINVAL;
+    }
+    return WscWriteProfileToUfdFile(r.pAd, r.bss->wdev.func_idx, path) ? 0 : -T_EINVAL;
+}
+
+// --- the core's codes ------------------------------------------------------------------------------------------------
 template <int (*Serve)(VSMP_ADAPTER *, IOCTL_REQ_DATA *)>
 static int by(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     return Serve(pAd, call.req);
 }
+
+static int init_link(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+{
+    const u32 link = call.extra & 0xFF;
+    if (link >= MAX_APCLI_NUM)
+        return -T_EINVAL;
+    WscUUIDInit(pAd, link, TRUE);
+    return 0;
+}
+
 static constexpr IOCTL_CODE_ROW kCodes[] = {
     {CMD_VSPRIV_IOCTL_SET_WSC_OOB, by<VSMPIoctlSetWSCOOB>},
     {CMD_VSPRIV_IOCTL_GET_WSC_PROFILE, by<VSMPIoctlWscProfile>},
+    {CMD_VSPRIV_IOCTL_WSC_INIT, init_link},
 };
 const COMMAND_FILE wsc_ioctl_cmds{.codes = kCodes};

@@ -5,6 +5,7 @@
 
 #include <span>
 
+struct INFO_REQUEST;
 struct WSC_CTRL;
 
 int VSMPIoctlSetWSCOOB(VSMP_ADAPTER *, IOCTL_REQ_DATA *); // the BSS is as it came out of its box. May sleep
@@ -15,3 +16,9 @@ int VSMPIoctlWscProfile(VSMP_ADAPTER *, IOCTL_REQ_DATA *);
 u8 WscRxMsgTypeFromUpnp(VSMP_ADAPTER *, std::span<const u8> message); // WSC_MSG_NONE: it has none
 constexpr u8 WSC_MSG_NONE = 0xFF;
 int WscCheckEnrolleeNonceFromUpnp(VSMP_ADAPTER *, std::span<const u8> message, const WSC_CTRL *); // TRUE: it fits
+
+// What the daemon sets, of a BSS. 0 or -T_... May sleep.
+int set_selected_registrar(const INFO_REQUEST &);
+int take_eap_message(const INFO_REQUEST &);
+int read_wireless_profile(const INFO_REQUEST &); // for a BSS without settings
+int write_wireless_profile(const INFO_REQUEST &);

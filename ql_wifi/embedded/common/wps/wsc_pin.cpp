@@ -1,6 +1,8 @@
 #include "ql_wifi/embedded/common/wps/wsc_pin.h"
 
 #include "ql_wifi/embedded/security/random_byte.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"
 
 constexpr u32 SEVEN_DIGITS = 10'000'000, FOUR_DIGITS = 10'000;
@@ -38,3 +40,45 @@ static u32 random_24_bits(VSMP_ADAPTER *pAd)
 
 u32 WscRandomGeneratePinCode(VSMP_ADAPTER *pAd) { return eight_digits(random_24_bits(pAd)); }
 u32 WscRandomGen4digitPinCode(VSMP_ADAPTER *pAd) { return random_24_bits(pAd) % FOUR_DIGITS; }
+
+void WscGetRegDataPIN(WSC_CTRL *wsc, u32 pin, u8 len)
+{
+    constexpr u8 short_len = 4, full_len = 8;
+    WSC_REG_DATA &data = wsc->RegData;
+    if (wsc->WscMode != WSC_PIN_MODE)
+        pin = 0;
+    const bool is_short = pin && len == short_len;
+    char digits[full_len + 1];
+    os_format(digits, is_short ? "%04u" : "%08u", pin);
+    os_zero_mem(data.PIN, sizeof data.PIN);
+    data.PinLen = is_short ? short_len : full_len;
+    os_move_mem(data.PIN, digits, data.PinLen);
+}
+
+// --- a new network's key ------------------------------------------------------------------------------------------------
+static u8 random_key_length(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 draws = 21;
+    constexpr u8 shortest = 8, below_64 = 0x3F;
+    for (u32 i = 0; i < draws; i++)
+        if (const u8 len = RandomByte(pAd) & below_64; len >= shortest)
+            return len;
+    return shortest;
+}
+
+// "!" to "~", but for the one that parts the values of a profile.
+static u8 random_character(VSMP_ADAPTER *pAd)
+{
+    const u8 character = u8('!' + RandomByte(pAd) % ('~' - '!'));
+    return character < ';' ? character : u8(character + 1);
+}
+
+void WscGenRandomKey(VSMP_ADAPTER *pAd, const WSC_CTRL *wsc, u8 (&key)[64], u16 *len)
+{
+    static constexpr char digits[] = "0123456789abcdef";
+    const bool is_hex = wsc->WscKeyASCII == 0, is_text = wsc->WscKeyASCII >= 8 && wsc->WscKeyASCII < sizeof key;
+    *len = is_hex ? sizeof key : is_text ? u16(wsc->WscKeyASCII) : random_key_length(pAd);
+    os_zero_mem(key, sizeof key);
+    for (u32 i = 0; i < *len; i++)
+        key[i] = is_hex ? u8(digits[RandomByte(pAd) & 0xF]) : random_character(pAd);
+}

@@ -4,6 +4,7 @@
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
+struct WSC_CTRL;
 
 int ValidateChecksum(u32 pin);   // TRUE: the last of eight digits is the check digit of the others
 u32 ComputeChecksum(u32 digits); // the check digit of seven digits
@@ -11,3 +12,8 @@ u32 ComputeChecksum(u32 digits); // the check digit of seven digits
 u32 GenerateWpsPinCode(VSMP_ADAPTER *, u8 is_apcli, u8 idx); // eight digits, from the address of the BSS or link
 u32 WscRandomGeneratePinCode(VSMP_ADAPTER *);
 u32 WscRandomGen4digitPinCode(VSMP_ADAPTER *);
+
+// The digits that the exchange proves itself with, 4 or 8 of them. 0, or a run by button: zeros. WscPinCode stays.
+void WscGetRegDataPIN(WSC_CTRL *, u32 pin, u8 len);
+
+void WscGenRandomKey(VSMP_ADAPTER *, const WSC_CTRL *, u8 (&key)[64], u16 *len); // of a new network

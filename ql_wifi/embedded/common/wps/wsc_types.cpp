@@ -1,6 +1,8 @@
 #include "ql_wifi/embedded/common/wps/wsc_types.h"
 
-#include "ql_wifi/records/security.h"
+#include "ql_wifi/embedded/security/sec_cmm.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/records/adapter.h"
 
 #include <span>
 
@@ -14,6 +16,14 @@ constexpr TYPE kAuthTypes[] = {
     // the first that fits
     {AKM_OPEN, 0x01}, {AKM_SHARED, 0x04}, {AKM_WPANONE, 0x80}, {AKM_WPA1WPA2, 0x18}, {AKM_WPAPSKWPA2PSK, 0x22},
     {AKM_WPA, 0x08},  {AKM_WPAPSK, 0x02}, {AKM_WPA2, 0x10},    {AKM_WPA2PSK, 0x20},
+};
+
+struct CIPHER_TYPE {
+    u16 type;
+    u32 cipher;
+};
+constexpr CIPHER_TYPE kEncryTypes[] = {
+    {1, CIPHER_NONE}, {2, CIPHER_WEP}, {4, CIPHER_TKIP}, {8, CIPHER_CCMP128}, {12, CIPHER_TKIPCCMP128},
 };
 
 struct TYPE_NAME {
@@ -55,5 +65,37 @@ u16 WscGetEncryType(u32 cipher)
     return cipher & CIPHER_TKIP ? 4 : 8;
 }
 
+u32 WscGetAuthMode(u16 auth_type)
+{
+    constexpr u16 both_enterprise = 0x18; // is handed out, but never taken
+    for (const TYPE &row : kAuthTypes)
+        if (row.type == auth_type && auth_type != both_enterprise)
+            return row.bits;
+    return 0;
+}
+
+u32 WscGetWepStatus(u16 encry_type)
+{
+    for (const CIPHER_TYPE &row : kEncryTypes)
+        if (row.type == encry_type)
+            return row.cipher;
+    return 0;
+}
+
 const char *WscGetAuthTypeStr(u16 auth_type) { return name_of(kAuthNames, auth_type, "WPAPSKWPA2PSK"); }
 const char *WscGetEncryTypeStr(u16 encry_type) { return name_of(kEncryNames, encry_type, "TKIPAES"); }
+
+// Its stations stay, and so does what its beacons say, until it starts anew.
+void WscSetAuthMode(VSMP_ADAPTER *pAd, u32 apidx, const char *keyword)
+{
+    u32 &mode = pAd->ApCfg.MBSSID[apidx].wdev.SecConfig.NextAuthMode;
+    read_auth_mode(keyword, &mode);
+    LOG(LOG_CFG, LOG_TRACE, "IF(vn%d) %s::(AuthMode=0x%x)\n", apidx, __func__, mode);
+}
+
+void WscSetEncrypType(VSMP_ADAPTER *pAd, u32 apidx, const char *keyword)
+{
+    u32 &cipher = pAd->ApCfg.MBSSID[apidx].wdev.SecConfig.NextCipher;
+    read_cipher(keyword, &cipher);
+    LOG(LOG_CFG, LOG_TRACE, "IF(vn%d) %s::(EncrypType=0x%x)\n", apidx, __func__, cipher);
+}

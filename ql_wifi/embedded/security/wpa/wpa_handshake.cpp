@@ -450,6 +450,12 @@ void WPABuildPairMsg4(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
     send_message(pAd, entry, sec->Handshake.AAddr, sec->Handshake.SAddr, frame, true);
     log_port(__func__, entry);
     LOG(LOG_PMF, LOG_TRACE, "<=== %s: send Msg4 of 4-way \n", __func__);
+    APCLI_ENTRY *link = entry->EntryType == ENTRY_TYPE_APCLI_ROOT ? entry->pApCli : nullptr;
+    if (!link || !link->ApCliAutoConnectRunning)
+        return;
+    link->ApCliAutoConnectRunning = FALSE; // it found its network
+    LOG(LOG_CLIENT, LOG_TRACE, "Apcli auto connected:WPABuildPairMsg4(),pAd->ApCfg.ApCliAutoConnectRunning[%d]=%d\n",
+        link->ifIndex, link->ApCliAutoConnectRunning);
 }
 
 bool PeerGroupMsg1Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec, MLME_QUEUE_ELEM *Elem)

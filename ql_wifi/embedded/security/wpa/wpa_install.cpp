@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/security/wpa/wpa_install.h"
 
+#include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/stations/ap_assoc.h"
 #include "ql_wifi/embedded/ap/stations/ap_auth.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
@@ -89,14 +90,18 @@ void shut_out(VSMP_ADAPTER *pAd, u8 wcid, const u8 *addr)
     constexpr u16 unspecified = 1;
     if (wcid >= MAX_LEN_OF_MAC_TABLE)
         return;
+    MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
     {
         BhOff guard;
-        MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
         if (!os_equal_mem(entry.Addr, addr, ADDR_LEN))
             return;
         pAd->MacTab.tr_entry[wcid].PortSecured = PORT_NOT_SECURED;
         entry.SecConfig.HasInstalledTK = FALSE;
         vsmp_tx_swq_exit(pAd, wcid);
+    }
+    if (over_client_link(&entry)) { // we are the one who leaves, and joins anew
+        ask_to_disconnect(pAd, priv_of(&entry), APCLI_DISCONNECT_SUB_NONE);
+        return;
     }
     DEAUTH_REQ request{.Reason = unspecified};
     os_move_mem(request.Addr, addr, ADDR_LEN);

@@ -26,7 +26,7 @@ const std::string k5G = "WirelessMode=14\nChannel=52\nIEEE80211H=1\nDfsEnable=1\
 struct TwoBands : RadarHouse {
     TwoBands()
         : RadarHouse("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;52\nIEEE80211H=1\nDfsEnable=1\nHT_BW=1\n"
-                     "VHT_BW=1\nCountryRegionABand=7\nSSID1=two\nSSID2=five\n",
+                     "VHT_BW=1\nRDRegion=FCC\nCountryRegionABand=7\nSSID1=two\nSSID2=five\n",
                      1)
     {
         for (const char *device : {"vn0", "vn1"})
@@ -144,7 +144,10 @@ TEST(Radar, TheOtherBandGoesOnSending)
         house.stack("vn0").send(phone.address(), "still here");
         house.pass(1);
         EXPECT_EQ(Texts{"still here"}, phone.heard());
-        house.pass(70);
+        for (u32 minutes = 0; minutes < 10 && !house.serves(); minutes++) { // those of the weather take as long
+            house.pass(60);
+            phone.say(air::EVERYONE, "here"); // or it is sent away
+        }
         EXPECT_TRUE(house.serves());
         house.set("vn1", "Channel=100");
         house.pass(75);
@@ -226,7 +229,7 @@ TEST(Radar, IsRememberedWhereAllNetworksAreClosed)
     for (u32 closed = 52; closed <= 64; closed += 4) // as wide as the radio listened
         EXPECT_FALSE(CheckNonOccupancyChannel(house.pAd, u8(closed))) << closed;
     ASSERT_EQ(0, house.open("vn1"));
-    house.pass(75);
+    house.pass(610); // it may have found a channel that the weather's radar uses
     EXPECT_TRUE(house.serves());
     EXPECT_EQ("", house.wrong);
 }

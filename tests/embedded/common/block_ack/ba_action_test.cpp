@@ -39,7 +39,7 @@ struct Agreements : testing::Test {
         wait(20);
         packets = card.kernel.ledger().packets;
         timers = card.kernel.ledger().timers;
-        station = MacTableInsertEntry(pAd, STATION, &bss.wdev, ENTRY_TYPE_STA_CLIENT, OPMODE_AP, TRUE);
+        station = MacTableInsertEntry(pAd, STATION, &bss.wdev, ENTRY_TYPE_STA_CLIENT);
         ASSERT_TRUE(station);
         station->Sst = SST_ASSOC;
         station->MaxHTPhyMode.MODE = MODE_HTMIX;

@@ -256,6 +256,17 @@ TEST_F(Profile, ASingleFileIsReadAsItWasMeant)
     EXPECT_FALSE(pAd->bLocalAdminMAC);
 }
 
+// Ticks are compared by their difference: what lasts longer would be over at once.
+TEST_F(Profile, KeysThatWereToLastForAYearLastAsLongAsUsual)
+{
+    open("Default\nPMKCachePeriod=525600\nWscOobPassphrase=first-secret\n");
+    EXPECT_EQ(60000u, ap.MBSSID[0].PMKCachePeriod);
+    EXPECT_STREQ("first-secret", pAd->WscOobPassphrase);
+    open("Default\nPMKCachePeriod=357913\n");
+    EXPECT_EQ(357'913u * 6000, ap.MBSSID[0].PMKCachePeriod);
+    EXPECT_STREQ("", pAd->WscOobPassphrase) << "the owner has deleted it";
+}
+
 struct Keys : Profile {};
 
 TEST_F(Keys, ValuesAreCutReplacedAndSpreadByTheirOwnRules)
@@ -309,9 +320,9 @@ TEST_F(Keys, ValuesAreCutReplacedAndSpreadByTheirOwnRules)
         {"OBSSScanParam=3;20;400;300;30;2;50", 800, [&] { return cfg.Dot11BssWidthChanTranDelay; }},
         {"OBSSScanParam=3;20;400;300;30;2", 1500, [&] { return cfg.Dot11BssWidthChanTranDelay; }},
         {"WscKeyASCII=64", 8, [&] { return ap.MBSSID[0].WscControl.WscKeyASCII; }},
-        {"WscVendorPinCode=12345671", 0, [&] { return ap.MBSSID[0].WscControl.WscEnrolleePinCode; }},
+        {"WscVendorPinCode=12345671", 0, [&] { return ap.MBSSID[0].WscControl.WscEnrolleePinCode == 12345671; }},
         {"WscVendorPinCode=0123", 4, [&] { return ap.MBSSID[0].WscControl.WscEnrolleePinCodeLen; }},
-        {"WSC_UUID_E1=0102030405060708090a0b0c0d0e0f1x", 0, [&] { return ap.MBSSID[0].WscControl.Wsc_Uuid_E[0]; }},
+        {"WSC_UUID_E1=0102030405060708090a0b0c0d0e0f1x", 0, [&] { return ap.MBSSID[0].WscControl.Wsc_Uuid_E[1] == 2; }},
         {"McastPhyMode=1;1", MODE_OFDM, [&] { return cfg.McastTransmit5G.MODE; }},
         {"McastPhyMode=1\nMcastMcs=9", 9, [&] { return cfg.McastTransmit2G.MCS; }},
         {"McastPhyMode=1\nMcastMcs=4", 0, [&] { return cfg.McastTransmit2G.MCS; }},

@@ -41,8 +41,11 @@ TEST(FreshStart, NothingThatACommandSetIsLeftWhenTheCardOpensAgain)
     Lives card;
     const std::vector<u8> before = card.open(500);
     std::vector<bool> moves(before.size()); // by itself: clocks, counts, addresses
-    const auto may_move = [&](const auto &part) { std::fill_n(moves.begin() + long(card.at(part)), sizeof part, true); };
+    const auto may_move = [&](const auto &part) {
+        std::fill_n(moves.begin() + long(card.at(part)), sizeof part, true);
+    };
     may_move(card.pAd->ScanCtrl.ScanTimer);
+    may_move(card.pAd->pWscElem);
     may_move(card.pAd->DfsParameter.DfsChannelList); // so many are valid as ChannelListNum says
     for (const u64 ms : {500, 700, 1300, 500}) {
         EXPECT_TRUE(card.station("phone").join("ci"));
@@ -64,19 +67,32 @@ TEST(FreshStart, NothingThatACommandSetIsLeftWhenTheCardOpensAgain)
     const std::vector<u8> after = card.open(500);
 
     const Topic topics[] = {
-        card.topic<FirmwareChannel>("FirmwareChannel"),     card.topic<FirmwareSettings>("FirmwareSettings"),
-        card.topic<ChipTables>("ChipTables"),               card.topic<HardwareControl>("HardwareControl"),
-        card.topic<InterfaceSlots>("InterfaceSlots"),       card.topic<CommonConfiguration>("CommonConfiguration"),
-        card.topic<Channels>("Channels"),                   card.topic<SpectrumManagement>("SpectrumManagement"),
-        card.topic<RadarDetection>("RadarDetection"),       card.topic<BackgroundScan>("BackgroundScan"),
-        card.topic<Airtime>("Airtime"),                     card.topic<Beamforming>("Beamforming"),
-        card.topic<MacCounters>("MacCounters"),             card.topic<ReceiveVectors>("ReceiveVectors"),
-        card.topic<BurstTuning>("BurstTuning"),             card.topic<TimingMeasurement>("TimingMeasurement"),
-        card.topic<ManagementCore>("ManagementCore"),       card.topic<PowerLimits>("PowerLimits"),
-        card.topic<CarrierSense>("CarrierSense"),           card.topic<RateAdaptation>("RateAdaptation"),
-        card.topic<Stations>("Stations"),                   card.topic<Scanning>("Scanning"),
-        card.topic<BlockAck>("BlockAck"),                   card.topic<AccessPoint>("AccessPoint"),
-        card.topic<ChannelChoice>("ChannelChoice"),         card.topic<ProtectedSetup>("ProtectedSetup"),
+        card.topic<FirmwareChannel>("FirmwareChannel"),
+        card.topic<FirmwareSettings>("FirmwareSettings"),
+        card.topic<ChipTables>("ChipTables"),
+        card.topic<HardwareControl>("HardwareControl"),
+        card.topic<InterfaceSlots>("InterfaceSlots"),
+        card.topic<CommonConfiguration>("CommonConfiguration"),
+        card.topic<Channels>("Channels"),
+        card.topic<SpectrumManagement>("SpectrumManagement"),
+        card.topic<RadarDetection>("RadarDetection"),
+        card.topic<BackgroundScan>("BackgroundScan"),
+        card.topic<Airtime>("Airtime"),
+        card.topic<Beamforming>("Beamforming"),
+        card.topic<MacCounters>("MacCounters"),
+        card.topic<ReceiveVectors>("ReceiveVectors"),
+        card.topic<BurstTuning>("BurstTuning"),
+        card.topic<TimingMeasurement>("TimingMeasurement"),
+        card.topic<ManagementCore>("ManagementCore"),
+        card.topic<PowerLimits>("PowerLimits"),
+        card.topic<CarrierSense>("CarrierSense"),
+        card.topic<RateAdaptation>("RateAdaptation"),
+        card.topic<Stations>("Stations"),
+        card.topic<Scanning>("Scanning"),
+        card.topic<BlockAck>("BlockAck"),
+        card.topic<AccessPoint>("AccessPoint"),
+        card.topic<ChannelChoice>("ChannelChoice"),
+        card.topic<ProtectedSetup>("ProtectedSetup"),
     };
     for (const Topic &topic : topics)
         for (std::size_t i = 0; i < topic.size; i++)

@@ -33,6 +33,7 @@ using Lines = std::vector<std::string>;
 TEST_F(CmdQueue, WorkFromAnyContextIsDoneInOrderByTheThread)
 {
     ASSERT_EQ(0, VsmpMgmtTaskInit(pAd));
+    told(); // the task of protected setup begins as well
     EXPECT_EQ(0, queue(11, {1})); // before the thread's first turn
 
     static CmdQueue *test;

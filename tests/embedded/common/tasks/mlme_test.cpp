@@ -113,7 +113,9 @@ TEST_F(Mlme, ClientsHaveStatesOfTheirOwn)
     MlmeHandler(pAd);
 
     REPT_CLI_ENTRY clients[32] = {};
-    clients[31] = {.CliInUse = 1, .wdev = &pAd->ApCfg.ApCliTab[1].wdev, .AuthState = 2}; // on its way to be connected
+    clients[31].CliInUse = 1; // on its way to be connected
+    clients[31].wdev = &pAd->ApCfg.ApCliTab[1].wdev;
+    clients[31].AuthState = 2;
     pAd->pRepeaterCliPool = clients;
     pAd->ApCfg.ApCliTab[1].AuthState = 1;
     for (const u32 priv : {0u, 1u, 2u, 0xFFFFu, 64u, 95u, 96u})

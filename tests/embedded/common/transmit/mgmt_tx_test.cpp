@@ -94,7 +94,7 @@ TEST_F(MgmtTx, WhatCannotLeaveIsRefused)
 
 TEST_F(MgmtTx, SharedSenders)
 {
-    MAC_TABLE_ENTRY *entry = MacTableInsertEntry(pAd, STATION, &wdev, ENTRY_TYPE_STA_CLIENT, OPMODE_AP, TRUE);
+    MAC_TABLE_ENTRY *entry = MacTableInsertEntry(pAd, STATION, &wdev, ENTRY_TYPE_STA_CLIENT);
     ASSERT_TRUE(entry);
     const FrameSender from = sender_toward(pAd, entry);
     std::vector<u8> frame = sent([&] { send_farewell(pAd, {FrameKind::Disassoc, STATION, from, 8, 0}); });

@@ -102,7 +102,9 @@ TEST_F(MlmeTx, TowardARootAccessPointTheLinkAndItsClientsKeepTheirEntries)
     pAd->ApCfg.ApCliTab[0].RootWcid = link;
     ASSERT_EQ(client, MacTableLookup(pAd, reinterpret_cast<const u8 *>(STATION))->wcid);
 
-    REPT_CLI_ENTRY pool = {.CliInUse = 1, .CliValid = 1, .RootWcid = client};
+    REPT_CLI_ENTRY pool{};
+    pool.CliInUse = pool.bValid = 1;
+    pool.RootWcid = client;
     pAd->pRepeaterCliPool = &pool;
     EXPECT_EQ(0, send(0xB0, STATION));
     EXPECT_EQ(link, board.card.data->sent.back().station);

@@ -1,0 +1,408 @@
+#include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
+
+#include "ql_wifi/embedded/ap/ap.h"
+#include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
+#include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "ql_wifi/embedded/ap/client/apcli_conn.h"
+#include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
+#include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
+#include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/common/interfaces/dev_names.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/modes/phy_mode.h"
+#include "ql_wifi/embedded/common/modes/wmode.h"
+#include "ql_wifi/embedded/common/profile/multi_profile.h"
+#include "ql_wifi/embedded/common/start_stop/bringup.h"
+#include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/mcu/fw_open.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/records/rx_blk.h"
+
+#include <algorithm>
+
+static constexpr u32 LINK_PATIENCE_MS = 300;
+
+// --- devices come ---------------------------------------------------------------------------------------------------
+static NetDevice *create_device(VSMP_ADAPTER *pAd, u8 idx)
+{
+    const char *prefix = get_dev_name_prefix(pAd, IOCTL_IF_TYPE_APCLI);
+    if (!prefix) {
+        LOG(LOG_CLIENT, LOG_ERROR, "%s(): apcli interface name is null,apcli idx=%d!\n", "APCli_Init", idx);
+        return nullptr;
+    }
+    char name[32];
+    os_format(name, "%s", prefix);
+    multi_profile_apcli_devname_req(pAd, name, idx);
+    const int first_num = pAd->CommonCfg.dbdc_mode ? 0 : idx;
+    NetDevice *net_dev = VsmpOSNetDevCreate(0, nullptr, IOCTL_IF_TYPE_APCLI, first_num, sizeof(NET_DEV_PRIV), name);
+    if (!net_dev)
+        LOG(LOG_CLIENT, LOG_ERROR, "%s(): Create net_device for %s(%d) fail!\n", "APCli_Init", name, idx);
+    return net_dev;
+}
+
+// A link serves where the BSSs of its band do, and as wide.
+static void follow_bss(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    const AP_CFG &ap = pAd->ApCfg;
+    const u32 bss_num = pAd->CommonCfg.dbdc_mode ? ap.BssidNum : 1;
+    for (u32 i = 0; i < bss_num && i < MAX_MBSSID_NUM; i++) {
+        WDEV &bss = pAd->ApCfg.MBSSID[i].wdev;
+        if (!pAd->CommonCfg.dbdc_mode || wmode_2_rfic(bss.PhyMode) & wmode_2_rfic(wdev->PhyMode))
+            update_att_from_wdev(wdev, &bss);
+    }
+}
+
+static void take_address(const VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    constexpr u8 locally_administered = 0x02, not_of_a_bss = 0x04, by_link = 0x10;
+    u8 *addr = wdev->if_addr;
+    os_move_mem(addr, pAd->CurrentAddress, ADDR_LEN);
+    addr[0] = u8((addr[0] | locally_administered) ^ not_of_a_bss);
+    addr[1] = u8((addr[1] & ~by_link) | (wdev->func_idx ? by_link : 0));
+}
+
+static bool attach_device(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, NetDevice *net_dev, NET_DEV_HOOK hook)
+{
+    WDEV *wdev = &link.wdev;
+    follow_bss(pAd, wdev);
+    VsmpOsSetNetDevPriv(net_dev, pAd);
+    VsmpOsSetNetDevWdev(net_dev, wdev);
+    take_address(pAd, wdev);
+    os_move_mem(hook.dev_addr, wdev->if_addr, ADDR_LEN);
+    hook.priv_flags = IOCTL_IF_TYPE_APCLI;
+    hook.lock_held = TRUE;
+    return VsmpOSNetDevAttach(pAd->OpMode, net_dev, &hook) == STATUS_OK;
+}
+
+static void add_link(VSMP_ADAPTER *pAd, u8 idx, const NET_DEV_HOOK &hook)
+{
+    APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[idx];
+    NetDevice *net_dev = create_device(pAd, idx);
+    if (!net_dev)
+        return;
+    link.RootWcid = link.pre_entry_alloc = 0;
+    link.ifIndex = idx;
+    link.pAd = pAd;
+    completion_init(link.IfDownDone);
+    completion_init(link.LinkDownDone);
+    complete(link.IfDownDone); // nobody closes it at the moment
+    if (wdev_init(pAd, &link.wdev, WDEV_TYPE_APCLI, net_dev, idx, &link, pAd)) {
+        if (attach_device(pAd, link, net_dev, hook)) {
+            link.DevCreated = TRUE;
+            return;
+        }
+        wdev_deinit(pAd, &link.wdev);
+    } else {
+        LOG(LOG_CLIENT, LOG_ERROR, "Assign wdev idx for %s failed, free net device!\n", VsmpOsGetNetDevName(net_dev));
+    }
+    link.wdev.if_dev = nullptr;
+    VsmpOSNetDevFree(net_dev);
+}
+
+void APCli_Init(VSMP_ADAPTER *pAd, const NET_DEV_HOOK *hook)
+{
+    AP_CFG &ap = pAd->ApCfg;
+    if (ap.ApCliNum > MAX_APCLI_NUM) {
+        LOG(LOG_CLIENT, LOG_ERROR, "ApCliNum(%d) exceeds MAX_APCLI_NUM(%d)!\n", ap.ApCliNum, MAX_APCLI_NUM);
+        return;
+    }
+    if (!ap.ApCliInfInit) {
+        for (u8 idx = 0; idx < ap.ApCliNum; idx++)
+            if (!ap.ApCliTab[idx].DevCreated)
+                add_link(pAd, idx, *hook);
+        CliLinkMapInit(pAd);
+        ap.ApCliInfInit = TRUE;
+    } else {
+        for (u32 idx = 0; idx < ap.ApCliNum; idx++)
+            follow_bss(pAd, &ap.ApCliTab[idx].wdev);
+    }
+    while (ap.ApCliNum && !ap.ApCliTab[ap.ApCliNum - 1].DevCreated) // a later profile may ask for more than there are
+        ap.ApCliNum--;
+}
+
+void VS54xx_ApCli_Init(VSMP_ADAPTER *pAd)
+{
+    NET_DEV_HOOK hook{.open = ApCli_VirtualIF_Open,
+                      .stop = ApCli_VirtualIF_Close,
+                      .xmit = vs54xx_send_packets,
+                      .ioctl = vs54xx_ioctl,
+                      .get_stats = VS54xx_get_ether_stats};
+    VSMP_AP_IoctlHandle(pAd, nullptr, CMD_VSPRIV_IOCTL_APC_INIT, 0, &hook, 0);
+}
+
+// --- and go ---------------------------------------------------------------------------------------------------------
+void ApCli_Remove(VSMP_ADAPTER *pAd)
+{
+    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
+        WDEV *wdev = &link.wdev;
+        if (!link.DevCreated)
+            continue;
+        VsmpOSNetDevProtect(1);
+        VsmpOSNetDevDetach(wdev->if_dev);
+        VsmpOSNetDevProtect(0);
+        wdev_deinit(pAd, wdev);
+        VsmpOSNetDevFree(wdev->if_dev);
+        wdev->if_dev = nullptr;
+        link.DevCreated = pAd->ApCfg.ApCliInfInit = FALSE;
+    }
+}
+
+void VS54xx_ApCli_Remove(VSMP_ADAPTER *pAd)
+{
+    VSMP_AP_IoctlHandle(pAd, nullptr, CMD_VSPRIV_IOCTL_APC_REMOVE, 0, nullptr, 0);
+}
+
+// --- one link -------------------------------------------------------------------------------------------------------
+static APCLI_ENTRY *link_of_device(VSMP_ADAPTER *pAd, const NetDevice *net_dev)
+{
+    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
+        if (net_dev && link.wdev.if_dev == net_dev)
+            return &link;
+    return nullptr;
+}
+
+static void fill_in_security(SEC_CONFIG &sec)
+{
+    if (!sec.AuthMode)
+        sec.AuthMode = AKM_OPEN;
+    if (!sec.PairwiseCipher) {
+        sec.PairwiseCipher = CIPHER_NONE;
+        sec.GroupCipher |= CIPHER_NONE;
+    }
+}
+
+void start_interface(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+{
+    WDEV *wdev = &link.wdev;
+    fill_in_security(wdev->SecConfig);
+    may_fail(WifiSysOpen(pAd, wdev)); // a link without an interface joins nobody, and ApCliIfUp says so each time
+    VSMPSetPhyMode(pAd, wdev, wdev->PhyMode);
+    VSMPUpdateRateInfo(wdev->PhyMode & (is_5g_channel(wdev->channel) ? WMODE_5G : WMODE_2G), wdev);
+    WscUUIDInit(pAd, link.ifIndex, TRUE);
+    N_ChannelCheck(pAd, wdev->PhyMode, wdev->channel);
+}
+
+int ApCli_Open(VSMP_ADAPTER *pAd, NetDevice *net_dev)
+{
+    APCLI_ENTRY *link = link_of_device(pAd, net_dev);
+    if (!link)
+        return FALSE;
+    if (!wait_for_completion_timeout(link->IfDownDone, VSMPMsecsToJiffies(LINK_PATIENCE_MS)))
+        LOG(LOG_CLIENT, LOG_ERROR, "%s: wait ApCli [%d] interface down faild!!\n", __func__, link->ifIndex);
+    start_interface(pAd, *link);
+    ApCliIfUp(pAd);
+    return TRUE;
+}
+
+static void wait_for_link_down(APCLI_ENTRY &link)
+{
+    if (link.bValid && !wait_for_completion_timeout(link.LinkDownDone, VSMPMsecsToJiffies(LINK_PATIENCE_MS)))
+        LOG(LOG_CLIENT, LOG_ERROR, "(%s) ApCli [%d] can't done.\n", "ApCliWaitLinkDown", link.ifIndex);
+}
+
+// Its repeater clients go first, one by one.
+static void take_down(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u32 sub_reason)
+{
+    each_client_over(pAd, link, [pAd, sub_reason](const Party &client) {
+        completion_init(client.client->Done);
+        if (ask_to_disconnect(pAd, client.Priv, sub_reason) == STATUS_OK)
+            ReptWaitLinkDown(client.client);
+    });
+    completion_init(link.LinkDownDone);
+    if (ask_to_disconnect(pAd, link.ifIndex, sub_reason) == STATUS_OK)
+        wait_for_link_down(link);
+}
+
+static void wait_until_idle(const APCLI_ENTRY &link)
+{
+    constexpr u32 step_ms = 100, steps = 50;
+    for (u32 i = 0; link.CtrlState != APCLI_LINK_IDLE && i < steps; i++)
+        msleep(step_ms);
+    if (link.CtrlState != APCLI_LINK_IDLE)
+        LOG(LOG_CLIENT, LOG_ERROR, "Need to debug apcli ctrl state machine(Ctrl State=%lu)\n\r", link.CtrlState);
+}
+
+int ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
+{
+    APCLI_ENTRY *link = link_of_device(pAd, net_dev);
+    if (!link)
+        return FALSE;
+    completion_init(link->IfDownDone);
+    OS_SET_BIT(0, &link->wdev.ForbidTx);
+    link->Holds++; // it doesn't join anew while it is waited for
+    if (link->Enable || link->CtrlState != APCLI_LINK_IDLE) {
+        take_down(pAd, *link, APCLI_DISCONNECT_SUB_NONE);
+        wait_until_idle(*link);
+        link->ApCliAutoConnectRunning = FALSE;
+    }
+    link->Holds--;
+    LOG(LOG_CLIENT, LOG_TRACE, "(%s) ApCli interface[%d] startdown.\n", __func__, link->ifIndex);
+    may_fail(WifiSysClose(pAd, &link->wdev)); // closed is closed
+    complete(link->IfDownDone);
+    return TRUE;
+}
+
+// --- its device -----------------------------------------------------------------------------------------------------
+static int virtual_inf(VSMP_ADAPTER *pAd, u32 code, NetDevice *net_dev)
+{
+    VIRTUAL_INF_HOOK inf{ql_wifi_open, ql_wifi_close, virtual_if_up_handler, virtual_if_down_handler, net_dev};
+    return ask_core(pAd, code, &inf);
+}
+
+// False: the link is not there, or the firmware did not take it.
+static bool open_link(VSMP_ADAPTER *pAd, NetDevice *net_dev)
+{
+    return VSMP_AP_IoctlHandle(pAd, nullptr, CMD_VSPRIV_IOCTL_APC_OPEN, 0, net_dev, 0) == 0 &&
+           WifiSysConfirm(pAd, VsmpOsGetNetDevWdev(net_dev)) == STATUS_OK;
+}
+
+int ApCli_VirtualIF_Open(NetDevice *net_dev)
+{
+    VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev);
+    ASSERT_TEXT(pAd, "pAd");
+    if (!pAd)
+        return -1;
+    LOG(LOG_CLIENT, LOG_TRACE, "%s: ===> %s\n", __func__, VsmpOsGetNetDevName(net_dev));
+    const FwOpenWatch watch(pAd);
+    if (virtual_inf(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_UP, net_dev) != 0)
+        return -1;
+    bool opened = open_link(pAd, net_dev);
+    if (opened && !kern::module_get()) {
+        LOG(LOG_CLIENT, LOG_ERROR, "%s: cannot reserve module\n", __func__);
+        opened = false;
+    }
+    if (!opened) { // no stop follows
+        VSMP_AP_IoctlHandle(pAd, nullptr, CMD_VSPRIV_IOCTL_APC_CLOSE, 0, net_dev, 0);
+        virtual_inf(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, net_dev);
+        return -1;
+    }
+    kern::queue_start(net_dev);
+    kern::carrier_on(net_dev);
+    return 0;
+}
+
+int ApCli_VirtualIF_Close(NetDevice *net_dev)
+{
+    VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev);
+    ASSERT_TEXT(pAd, "pAd");
+    if (!pAd)
+        return -1;
+    LOG(LOG_CLIENT, LOG_TRACE, "%s: ===> %s\n", __func__, VsmpOsGetNetDevName(net_dev));
+    kern::carrier_off(net_dev);
+    queue_stop(net_dev);
+    VSMP_AP_IoctlHandle(pAd, nullptr, CMD_VSPRIV_IOCTL_APC_CLOSE, 0, net_dev, 0);
+    virtual_inf(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, net_dev);
+    kern::module_put();
+    return 0;
+}
+
+// --- connecting -----------------------------------------------------------------------------------------------------
+// Whoever listens for radar on a channel may not even ask for an access point there. One that is heard says that the
+// channel is free: the wait soon ends.
+static bool waits_for_radar(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
+{
+    const u8 channel = link.wdev.channel;
+    DOT11_H &dot11h = pAd->Dot11_H;
+    if (!is_5g_channel(channel) || !pAd->CommonCfg.IEEE80211H || !RadarChannelCheck(pAd, channel) ||
+        dot11h.RDMode != RD_SILENCE_MODE)
+        return false;
+    if (link.PeerExist == 1) {
+        dot11h.RDCount = dot11h.ChMovingTime;
+        LOG(LOG_CLIENT, LOG_TRACE, "ApCliIfUp - PeerExist\n");
+    } else {
+        LOG(LOG_CLIENT, LOG_TRACE, "ApCliIfUp - Stop probing while Radar state is silent\n");
+    }
+    return true;
+}
+
+void ApCliIfUp(VSMP_ADAPTER *pAd)
+{
+    if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_START_UP) || flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE))
+        return;
+    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
+        const bool is_open = link.DevCreated && HcIsRadioAcq(&link.wdev) && VsmpOSNetDevIsUp(link.wdev.if_dev);
+        if (!is_open || !may_connect(link) || link.bValid || waits_for_band(pAd, link.wdev) ||
+            waits_for_radar(pAd, link))
+            continue;
+        LOG(LOG_CLIENT, LOG_TRACE, "(%s) ApCli interface[%d] startup.\n", __func__, link.ifIndex);
+        MlmeEnqueue(pAd, APCLI_CTRL_STATE_MACHINE, APCLI_CTRL_MSG_JOIN_REQ, 0, nullptr, link.ifIndex);
+        MlmeWakeUp(pAd);
+        link.PeerExist = FALSE;
+    }
+}
+
+void ApCliIfDown(VSMP_ADAPTER *pAd)
+{
+    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
+        LOG(LOG_CLIENT, LOG_TRACE, "%s():ApCli interface[%d] start down.\n", __func__,
+            u32(&link - pAd->ApCfg.ApCliTab));
+        if (link.DevCreated && !may_connect(link))
+            take_down(pAd, link, APCLI_DISCONNECT_SUB_APCLI_IF_DOWN);
+    }
+    for (u32 i = 0; i < MAX_REPT_CLI_NUM && !pAd->ApCfg.ApCliUpCount; i++)
+        RepeaterRemoveIngoreEntry(pAd, u8(i), pAd->ReptIgnore[i].MacAddr);
+}
+
+LinkHold::LinkHold(VSMP_ADAPTER *pAd, APCLI_ENTRY &its_link) : link(its_link)
+{
+    link.Holds++;
+    ApCliIfDown(pAd);
+}
+LinkHold::~LinkHold() { link.Holds--; }
+
+// --- frames ---------------------------------------------------------------------------------------------------------
+s32 ApCliIfLookUp(VSMP_ADAPTER *pAd, const u8 *own_addr)
+{
+    for (s32 idx = 0; idx < s32(MAX_APCLI_NUM); idx++)
+        if (os_equal_mem(pAd->ApCfg.ApCliTab[idx].wdev.if_addr, own_addr, ADDR_LEN)) {
+            LOG(LOG_CLIENT, LOG_TRACE, "%s():ApCliIfIndex=%d\n", __func__, idx);
+            return idx;
+        }
+    return -1;
+}
+
+void ApCliMgtMacHeaderInit(VSMP_ADAPTER *pAd, FrameHeader *header, FrameKind kind, u8 to_ds, const u8 *da,
+                           const u8 *bssid, u16 link)
+{
+    MgtMacHeaderInit(pAd, header, kind, to_ds, da, pAd->ApCfg.ApCliTab[link % MAX_APCLI_NUM].wdev.if_addr, bssid);
+}
+
+u8 ApCliAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid)
+{
+    if (wdev->wdev_type != WDEV_TYPE_APCLI || wdev->func_idx >= MAX_APCLI_NUM)
+        return FALSE;
+    const APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[wdev->func_idx];
+    const MAC_TABLE_ENTRY *root = may_connect(link) ? root_ap_of(pAd, link) : nullptr;
+    if (!root || link.RootWcid >= HcGetMaxStaNum(pAd) || root->EntryType != ENTRY_TYPE_APCLI_ROOT)
+        return FALSE;
+    const int sender = pAd->ApCfg.RepeaterEnable ? ReptTxPktCheckHandler(pAd, wdev, pkt, wcid) : int(REPT_TX_LINK);
+    if (sender == REPT_TX_DROP)
+        return FALSE;
+    if (sender == REPT_TX_LINK)
+        *wcid = link.RootWcid;
+    pAd->ApCfg.TxOverLinks++;
+    packet_marks(pkt).wdev_idx = u8(wdev->wdev_idx);
+    return TRUE;
+}
+
+int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, MAC_TABLE_ENTRY *root)
+{
+    const u8 *source = pRxBlk->Addr3;
+    if (root->func_tb_idx >= MAX_APCLI_NUM ||
+        os_equal_mem(source, pAd->ApCfg.ApCliTab[root->func_tb_idx].wdev.if_addr, ADDR_LEN))
+        return FALSE;
+    return !pAd->ApCfg.RepeaterEnable || !VSMPLookupRepeaterCliEntry(pAd, FALSE, source, TRUE);
+}

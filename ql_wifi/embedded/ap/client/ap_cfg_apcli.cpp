@@ -1,0 +1,247 @@
+// Commands for the links, and what the OS layer asks of them.
+#include "ql_wifi/embedded/ap/channel/ap_scan.h"
+#include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
+#include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
+#include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "ql_wifi/embedded/ap/client/apcli_conn.h"
+#include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
+#include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/channels/set_channel.h"
+#include "ql_wifi/embedded/common/commands/cmd_args.h"
+#include "ql_wifi/embedded/common/commands/cmm_cfg.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/modes/phy_mode.h"
+#include "ql_wifi/embedded/common/modes/wmode.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/os/linux/text.h"
+
+#include <cstring>
+
+static s32 number(const char *text) { return os_str_tol(text, nullptr, 10); }
+
+// --- whom to join ---------------------------------------------------------------------------------------------------
+static void set_enable(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, bool enable)
+{
+    link.Enable = enable;
+    ApCliIfDown(pAd);
+    LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_Enable_Proc::(enable = %d)\n", link.ifIndex, link.Enable);
+}
+
+static int Set_ApCli_Enable_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    set_enable(pAd, *link_of_request(pAd), os_str_tol(text, nullptr, 16) != 0);
+    return TRUE;
+}
+
+static int Set_ApCli_Ssid_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    APCLI_ENTRY &link = *link_of_request(pAd);
+    const std::size_t len = std::strlen(text);
+    if (len > SSID_LEN_MAX)
+        return FALSE;
+    const LinkHold hold(pAd, link);
+    link.PeerExist = FALSE;
+    os_zero_mem(link.WantedSsid, sizeof link.WantedSsid);
+    os_move_mem(link.WantedSsid, text, u32(len));
+    link.WantedSsidLen = u8(len);
+    LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_Ssid_Proc::(Len=%d,Ssid=%s)\n", link.ifIndex, link.WantedSsidLen,
+        text);
+    return TRUE;
+}
+
+// An address of another length is none: the link then joins whoever has the name.
+static int Set_ApCli_Bssid_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    constexpr u32 text_len = 17; // of an address
+    APCLI_ENTRY &link = *link_of_request(pAd);
+    u8 b[ADDR_LEN] = {};
+    if (std::strlen(text) == text_len) {
+        const char *rest = read_bytes(text, b);
+        if (!rest || *rest)
+            return FALSE;
+    }
+    const LinkHold hold(pAd, link);
+    os_move_mem(link.WantedBssid, b, ADDR_LEN);
+    LOG(LOG_CLIENT, LOG_TRACE, "Set_ApCli_Bssid_Proc (%2X:%2X:%2X:%2X:%2X:%2X)\n", b[0], b[1], b[2], b[3], b[4], b[5]);
+    return TRUE;
+}
+
+// --- how to speak ---------------------------------------------------------------------------------------------------
+static int Set_ApCli_TxMode_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    APCLI_ENTRY &link = *link_of_request(pAd);
+    link.DesiredTxSetting.FixedTxMode = VS_CfgSetFixedTxPhyMode(text) & 7;
+    LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_TxMode_Proc = %d\n", link.ifIndex,
+        u32(link.DesiredTxSetting.FixedTxMode));
+    return TRUE;
+}
+
+static int Set_ApCli_TxMcs_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    APCLI_ENTRY &link = *link_of_request(pAd);
+    const u8 mcs = VS_CfgSetTxMCSProc(text, &link.wdev.bAutoTxRateSwitch);
+    link.DesiredTxSetting.MCS = mcs & 0x7F;
+    if (mcs == MCS_AUTO)
+        LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_TxMcs_Proc = AUTO\n", link.ifIndex);
+    else
+        LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_TxMcs_Proc = %d\n", link.ifIndex, mcs);
+    return TRUE;
+}
+
+// The channel is the band's: its BSSs go along.
+static int Set_ApCli_Channel_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    APCLI_ENTRY &link = *link_of_request(pAd);
+    const s32 channel = number(text);
+    const u8 rf = is_5g_channel(u8(channel)) ? RF_CAP_5G : RF_CAP_2G;
+    if (channel < 1 || channel > 0xFF || !IsChannelInList(pAd, u8(channel)) || !(wmode_2_rfic(link.wdev.PhyMode) & rf))
+        return FALSE;
+    const LinkHold hold(pAd, link);
+    if (!vsmp_set_channel(pAd, &link.wdev, u8(channel)))
+        return FALSE;
+    LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_Channel_Proc = %d\n", link.ifIndex, channel);
+    return TRUE;
+}
+
+// The link's band is that of the BSS whose mode it takes: with one radio, that of the main one.
+static const MBSS_ENTRY *model_for(VSMP_ADAPTER *pAd, u8 mode)
+{
+    for (u32 i = 0; i < pAd->ApCfg.BssidNum && i < MAX_MBSSID_NUM; i++)
+        if (!pAd->CommonCfg.dbdc_mode || pAd->ApCfg.MBSSID[i].wdev.PhyMode == mode)
+            return &pAd->ApCfg.MBSSID[i];
+    return nullptr;
+}
+
+static int Set_ApCli_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    APCLI_ENTRY &link = *link_of_request(pAd);
+    WDEV *wdev = &link.wdev;
+    const u8 mode = cfgmode_2_wmode(u8(number(text)));
+    const MBSS_ENTRY *model = model_for(pAd, mode);
+    if (!VsmpOSNetDevIsUp(wdev->if_dev) || (!model && !HcIsRfRun(pAd, wmode_2_rfic(mode))))
+        return FALSE;
+    const LinkHold hold(pAd, link);
+    may_fail(WifiSysClose(pAd, wdev)); // gives its radio back
+    wdev->PhyMode = pAd->CommonCfg.dbdc_mode ? mode : model->wdev.PhyMode;
+    wdev->channel = HcGetChannelByRf(pAd, wmode_2_rfic(wdev->PhyMode));
+    if (model)
+        update_att_from_wdev(wdev, const_cast<WDEV *>(&model->wdev));
+    start_interface(pAd, link);
+    LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_WirelessMode_Proc = %d\n", link.ifIndex, wdev->PhyMode);
+    LOG(LOG_CLIENT, LOG_OFF, "SupRate[0]=%x\n", wdev->SupRate[0]);
+    return WifiSysConfirm(pAd, wdev) == STATUS_OK;
+}
+
+// --- automatic connect ----------------------------------------------------------------------------------------------
+static int stop_automatic_connect(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+{
+    link.AutoConnectFlag = link.ApCliAutoConnectRunning = link.ScanPending = FALSE;
+    link.AutoConnectMode = 0;
+    pAd->ScanCtrl.PartialScan.bScanning = FALSE;
+    return TRUE;
+}
+
+static int Set_ApCli_AutoConnect_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    enum : s32 { OFF = 0, PIECE_BY_PIECE = 2, BY_ITSELF = 3 };
+    APCLI_ENTRY &link = *link_of_request(pAd);
+    PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
+    const s32 kind = number(text);
+    if (pAd->ApScanRunning || ApScanRunning(pAd)) {
+        LOG(LOG_CLIENT, LOG_ERROR, "Set_ApCli_AutoConnect_Proc() is still running\n");
+        return FALSE;
+    }
+    if (kind == OFF)
+        return stop_automatic_connect(pAd, link);
+
+    const u8 enable = link.Enable; // the end of the scan enables it
+    set_enable(pAd, link, false);
+    link.AutoConnectFlag = link.ApCliAutoConnectRunning = TRUE;
+    link.CandidateTab.Nr = link.BwAdjustCnt = 0;
+    link.AutoConnectMode = kind == BY_ITSELF;
+    LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_AutoConnect_Proc::(Len=%d,Ssid=%s)\n", link.ifIndex,
+        link.WantedSsidLen, SSID_TEXT(link.WantedSsid, link.WantedSsidLen).text);
+    partial.bScanning = kind == PIECE_BY_PIECE;
+    link.ScanPending = TRUE;
+    if (kind == PIECE_BY_PIECE) {
+        partial.pwdev = &link.wdev;
+        return TRUE;
+    }
+    if (ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_ACTIVE, FALSE, &link.wdev))
+        return TRUE;
+    stop_automatic_connect(pAd, link);
+    link.Enable = enable;
+    return FALSE;
+}
+
+// --- the repeater's map ---------------------------------------------------------------------------------------------
+static int Set_Cli_Link_Map_Proc(VSMP_ADAPTER *pAd, char *text)
+{
+    const s32 bss = number(text);
+    const u32 link = pAd->OS_Handle->ioctl_if;
+    if (!pAd->ApCfg.RepeaterEnable)
+        LOG(LOG_CLIENT, LOG_ERROR, "Rept has not been enabled yet.\n");
+    else if (link >= MAX_APCLI_NUM)
+        LOG(LOG_CLIENT, LOG_ERROR, "wrong cli link idx:%d to set link map.\n", link);
+    else if (bss < 0 || bss >= s32(MAX_MBSSID_NUM))
+        LOG(LOG_CLIENT, LOG_ERROR, "wrong mbss idx:%d to set link map.\n", bss);
+    else {
+        UpdateMbssCliLinkMap(pAd, u8(bss), &pAd->ApCfg.ApCliTab[link].wdev, &pAd->ApCfg.MBSSID[bss].wdev);
+        return TRUE;
+    }
+    return FALSE;
+}
+
+static constexpr PRIV_CMD_ENTRY kSet[] = {
+    {"ApCliEnable", Set_ApCli_Enable_Proc, CMD_FOR_LINK},
+    {"ApCliSsid", Set_ApCli_Ssid_Proc, CMD_FOR_LINK},
+    {"ApCliBssid", Set_ApCli_Bssid_Proc, CMD_FOR_LINK},
+    {"ApCliTxMode", Set_ApCli_TxMode_Proc, CMD_FOR_LINK},
+    {"ApCliTxMcs", Set_ApCli_TxMcs_Proc, CMD_FOR_LINK},
+    {"ApCliChannel", Set_ApCli_Channel_Proc, CMD_FOR_LINK},
+    {"ApCliWirelessMode", Set_ApCli_WirelessMode_Proc, CMD_FOR_LINK},
+    {"ApCliAutoConnect", Set_ApCli_AutoConnect_Proc, CMD_FOR_LINK},
+    {"CliLinkMAP", Set_Cli_Link_Map_Proc, CMD_FOR_LINK},
+};
+
+// --- codes ----------------------------------------------------------------------------------------------------------
+static int connect_links(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
+{
+    ApCliIfUp(pAd);
+    return 0;
+}
+static int disconnect_link(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+{
+    ask_to_disconnect(pAd, u32(call.extra), APCLI_DISCONNECT_SUB_NONE);
+    return 0;
+}
+static int make_devices(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+{
+    APCli_Init(pAd, static_cast<const NET_DEV_HOOK *>(call.data));
+    return 0;
+}
+static int remove_devices(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
+{
+    ApCli_Remove(pAd);
+    return 0;
+}
+template <int (*Action)(VSMP_ADAPTER *, NetDevice *)>
+static int on_device(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+{
+    return Action(pAd, static_cast<NetDevice *>(call.data)) ? 0 : 1;
+}
+
+static constexpr IOCTL_CODE_ROW kCodes[] = {
+    {CMD_VSPRIV_IOCTL_APC_UP, connect_links},
+    {CMD_VSPRIV_IOCTL_APC_DISCONNECT, disconnect_link},
+    {CMD_VSPRIV_IOCTL_APC_INIT, make_devices},
+    {CMD_VSPRIV_IOCTL_APC_OPEN, on_device<ApCli_Open>},
+    {CMD_VSPRIV_IOCTL_APC_CLOSE, on_device<ApCli_Close>},
+    {CMD_VSPRIV_IOCTL_APC_REMOVE, remove_devices},
+};
+const COMMAND_FILE ap_cfg_apcli_cmds{.set = kSet, .codes = kCodes};

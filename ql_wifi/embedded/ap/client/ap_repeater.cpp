@@ -1,0 +1,553 @@
+#include "ql_wifi/embedded/ap/client/ap_repeater.h"
+
+#include "ql_wifi/embedded/ap/channel/ap_scan.h"
+#include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
+#include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
+#include "ql_wifi/embedded/ap/client/apcli_conn.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
+#include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_omac.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/os/linux/timer.h"
+#include "ql_wifi/records/adapter.h"
+
+// Locally administered, to no group.
+static constexpr u8 VENDOR_DEFINED_OUI_ADDR[][3] = {{0x02, 0x51, 0x4C}, {0x06, 0x52, 0x90}, {0x0A, 0x45, 0x58}};
+static constexpr u32 OUI_LEN = 3;
+enum : u8 { ADDR_OF_STATION = 1, ADDR_BY_VENDOR = 2 }; // MACRepeaterOuiMode; else the link's OUI
+
+static u8 hash_of(const u8 *addr) { return addr[0] ^ addr[1] ^ addr[2] ^ addr[3] ^ addr[4] ^ addr[5]; }
+
+// --- chains. The caller holds the lock -----------------------------------------------------------------------------
+template <class Entry>
+static void append(Entry **head, Entry *entry)
+{
+    while (*head)
+        head = &(*head)->pNext;
+    entry->pNext = nullptr;
+    *head = entry;
+}
+
+template <class Entry>
+static bool unlink(Entry **head, const Entry *entry)
+{
+    while (*head && *head != entry)
+        head = &(*head)->pNext;
+    ASSERT(*head);
+    if (!*head)
+        return false;
+    *head = entry->pNext;
+    return true;
+}
+
+static REPT_CLI_ENTRY *find(VSMP_ADAPTER *pAd, bool by_station, const u8 *addr)
+{
+    if (by_station) {
+        for (REPT_MAP_ENTRY *map = pAd->ReptMapHash[hash_of(addr)]; map; map = map->pNext)
+            if (map->pReptCliEntry->CliInUse && same_address(map->pReptCliEntry->RealMac, addr))
+                return map->pReptCliEntry;
+        return nullptr;
+    }
+    for (REPT_CLI_ENTRY *client = pAd->ReptCliHash[hash_of(addr)]; client; client = client->pNext)
+        if (client->CliInUse && same_address(client->FakeMac, addr))
+            return client;
+    return nullptr;
+}
+
+REPT_CLI_ENTRY *VSMPLookupRepeaterCliEntry(VSMP_ADAPTER *pAd, u8 by_station, const u8 *addr, u8 take_lock)
+{
+    if (!take_lock)
+        return find(pAd, by_station, addr);
+    BhLock guard{pAd->ReptLock};
+    return find(pAd, by_station, addr);
+}
+
+REPT_CLI_ENTRY *client_of_own_mac(VSMP_ADAPTER *pAd, u32 own_mac, const u8 *addr)
+{
+    const u32 idx = own_mac - pAd->chipCap.omac_rept_start;
+    REPT_CLI_ENTRY *client = idx < MAX_REPT_CLI_NUM && pAd->pRepeaterCliPool ? &pAd->pRepeaterCliPool[idx] : nullptr;
+    const bool is_it = client && client->CliInUse && same_address(client->FakeMac, addr);
+    return is_it ? client : VSMPLookupRepeaterCliEntry(pAd, FALSE, addr, TRUE);
+}
+
+// --- who never gets a client ---------------------------------------------------------------------------------------
+REPT_IGNORE_ENTRY *RepeaterInvaildMacLookup(VSMP_ADAPTER *pAd, const u8 *addr)
+{
+    for (REPT_IGNORE_ENTRY *entry = pAd->ReptIgnoreHash[hash_of(addr)]; entry; entry = entry->pNext)
+        if (entry->Valid && same_address(entry->MacAddr, addr))
+            return entry;
+    return nullptr;
+}
+
+void InsertIgnoreAsRepeaterEntryTable(VSMP_ADAPTER *pAd, const u8 *addr)
+{
+    if (!pAd) {
+        LOG(LOG_CLIENT, LOG_ERROR, "%s():Unexpected pAd NULL!", __func__);
+        return;
+    }
+    constexpr u8 none[ADDR_LEN] = {};
+    BhLock guard{pAd->ReptLock};
+    if (pAd->ReptIgnoreCount >= std::size(pAd->ReptIgnore) || same_address(addr, none) ||
+        RepeaterInvaildMacLookup(pAd, addr))
+        return;
+    REPT_IGNORE_ENTRY *entry = pAd->ReptIgnore;
+    while (entry->Valid)
+        entry++;
+    os_move_mem(entry->MacAddr, addr, ADDR_LEN);
+    entry->Idx = u8(entry - pAd->ReptIgnore);
+    entry->Valid = TRUE;
+    append(&pAd->ReptIgnoreHash[hash_of(addr)], entry);
+    pAd->ReptIgnoreCount++;
+    LOG(LOG_CLIENT, LOG_TRACE, " Store Invaild MacAddr = %02x:%02x:%02x:%02x:%02x:%02x. !!!", addr[0], addr[1], addr[2],
+        addr[3], addr[4], addr[5]);
+}
+
+void RepeaterRemoveIngoreEntry(VSMP_ADAPTER *pAd, u8 idx, const u8 *addr)
+{
+    if (idx >= std::size(pAd->ReptIgnore))
+        return;
+    BhLock guard{pAd->ReptLock};
+    REPT_IGNORE_ENTRY &entry = pAd->ReptIgnore[idx];
+    if (entry.Valid && unlink(&pAd->ReptIgnoreHash[hash_of(addr)], &entry))
+        pAd->ReptIgnoreCount--;
+    os_zero_mem(&entry, sizeof entry);
+}
+
+static bool VSMPRepeaterVaildMacEntry(VSMP_ADAPTER *pAd, const u8 *addr)
+{
+    return pAd->ApCfg.ReptCliCount < pAd->chipCap.max_rept_num && !(addr[0] & 1) && !pAd->ReptExiting &&
+           !RepeaterInvaildMacLookup(pAd, addr);
+}
+
+// --- whose a packet is ---------------------------------------------------------------------------------------------
+static int make_client(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
+{
+    may_fail(HW_ADD_REPT_ENTRY(pAd, link, station)); // its next packet asks again
+    return REPT_TX_DROP;
+}
+
+static int for_client_of_bss(VSMP_ADAPTER *pAd, WDEV *link, const MAC_TABLE_ENTRY &station)
+{
+    if (pAd->MacTab.tr_entry[station.wcid].PortSecured != PORT_SECURED) {
+        LOG(LOG_CLIENT, LOG_TRACE, " wireless client is not ready !!!");
+        return REPT_TX_DROP;
+    }
+    const u8 bss = station.func_tb_idx;
+    if (bss >= std::size(pAd->CliLinkMap) || pAd->CliLinkMap[bss].pCliWdev != link)
+        return REPT_TX_LINK;
+    LOG(LOG_CLIENT, LOG_TRACE, "pMacEntry connect to mbss idx:%d, use CliLink:%d to RootAP", bss, link->func_idx);
+    return make_client(pAd, link, station.Addr);
+}
+
+// Runs for every packet, with bottom halves off: nobody changes the chains meanwhile.
+int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *wcid)
+{
+    if (!pAd) {
+        LOG(LOG_CLIENT, LOG_ERROR, "%s():Unexpected pAd NULL!", __func__);
+        return REPT_TX_PROXY;
+    }
+    const u8 *station = pkt->data + ADDR_LEN;
+    if (const REPT_CLI_ENTRY *client = find(pAd, true, station)) {
+        if (!client->bValid)
+            return REPT_TX_DROP; // it is on its way
+        *wcid = client->RootWcid;
+        return REPT_TX_PROXY;
+    }
+
+    APCLI_ENTRY &entry = pAd->ApCfg.ApCliTab[link->func_idx % MAX_APCLI_NUM];
+    if (!VSMPRepeaterVaildMacEntry(pAd, station) ||
+        pAd->MacTab.tr_entry[entry.RootWcid % MAX_LEN_OF_TR_TABLE].PortSecured != PORT_SECURED)
+        return REPT_TX_LINK;
+    if (pAd->ReptInsertPending[link->func_idx % MAX_APCLI_NUM] > pAd->chipCap.max_rept_num) {
+        entry.ReptInsertDrop++;
+        return REPT_TX_DROP;
+    }
+    const MAC_TABLE_ENTRY *of_bss = MacTableLookup(pAd, station);
+    if (of_bss && of_bss->EntryType == ENTRY_TYPE_STA_CLIENT)
+        return for_client_of_bss(pAd, link, *of_bss);
+    LOG(LOG_CLIENT, LOG_TRACE, "pAddr %x %x %x %x %x %x: use CliLink:%d to RootAP", station[0], station[1], station[2],
+        station[3], station[4], station[5], link->func_idx);
+    return make_client(pAd, link, station);
+}
+
+// --- a new client --------------------------------------------------------------------------------------------------
+static bool is_taken(VSMP_ADAPTER *pAd, const u8 *addr)
+{
+    const AP_CFG &ap = pAd->ApCfg;
+    for (u32 i = 0; i < ap.BssidNum && i < MAX_MBSSID_NUM; i++)
+        if (same_address(ap.MBSSID[i].wdev.bssid, addr))
+            return true;
+    for (const APCLI_ENTRY &link : ap.ApCliTab)
+        if (link.DevCreated && same_address(link.wdev.if_addr, addr))
+            return true;
+    return find(pAd, false, addr) != nullptr;
+}
+
+// What the client calls itself toward the root access point. False: each such address is somebody's already.
+static bool choose_address(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *station, u8 (&addr)[ADDR_LEN])
+{
+    os_move_mem(addr, station, ADDR_LEN);
+    if (pAd->ApCfg.MACRepeaterOuiMode == ADDR_OF_STATION)
+        return !is_taken(pAd, addr);
+    if (pAd->ApCfg.MACRepeaterOuiMode != ADDR_BY_VENDOR) {
+        os_move_mem(addr, link->if_addr, OUI_LEN);
+        return !is_taken(pAd, addr);
+    }
+    for (const auto &oui : VENDOR_DEFINED_OUI_ADDR) {
+        os_move_mem(addr, oui, OUI_LEN);
+        if (!os_equal_mem(oui, station, OUI_LEN) && !is_taken(pAd, addr))
+            return true;
+    }
+    return false;
+}
+
+static REPT_CLI_ENTRY *free_slot(VSMP_ADAPTER *pAd, const u8 *station)
+{
+    REPT_CLI_ENTRY *first = nullptr;
+    for (u32 i = 0; i < pAd->chipCap.max_rept_num; i++) {
+        REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i];
+        if (!client.CliInUse) {
+            first = first ? first : &client;
+        } else if (same_address(client.RealMac, station) || same_address(client.FakeMac, station)) {
+            LOG(LOG_CLIENT, LOG_TRACE, "\n  receive mac :%02x:%02x:%02x:%02x:%02x:%02x !!!", station[0], station[1],
+                station[2], station[3], station[4], station[5]);
+            LOG(LOG_CLIENT, LOG_TRACE, " duplicate Insert !!!");
+            return nullptr;
+        }
+    }
+    if (!first)
+        LOG(LOG_CLIENT, LOG_ERROR, "Repeater Pool Full !!!");
+    return first;
+}
+
+static void ApCliAuthTimeoutExt(void *, void *context, void *, void *)
+{
+    const auto *client = static_cast<const REPT_CLI_ENTRY *>(context);
+    LOG(LOG_CLIENT, LOG_TRACE, "Repeater Cli AUTH - AuthTimeout");
+    LOG(LOG_CLIENT, LOG_TRACE, "(%s) ifIndex = %d, CliIdx = %d !!!", __func__, client->LinkIdx, client->CliIdx);
+    MlmeEnqueue(client->pAd, APCLI_AUTH_STATE_MACHINE, APCLI_AUTH_MSG_AUTH_TIMEOUT, 0, nullptr,
+                REPT_PRIV_BASE + client->CliIdx);
+    MlmeWakeUp(client->pAd);
+}
+
+static void ApCliAssocTimeoutExt(void *, void *context, void *, void *)
+{
+    const auto *client = static_cast<const REPT_CLI_ENTRY *>(context);
+    LOG(LOG_CLIENT, LOG_TRACE, "Repeater Cli ASSOC - enqueue APCLI_MT2_ASSOC_TIMEOUT");
+    LOG(LOG_CLIENT, LOG_TRACE, "(%s) ifIndex = %d, CliIdx = %d !!!", __func__, client->LinkIdx, client->CliIdx);
+    MlmeEnqueue(client->pAd, APCLI_ASSOC_STATE_MACHINE, APCLI_ASSOC_MSG_TIMEOUT, 0, nullptr,
+                REPT_PRIV_BASE + client->CliIdx);
+    MlmeWakeUp(client->pAd);
+}
+
+static void release_timers(REPT_CLI_ENTRY *client)
+{
+    u8 cancelled;
+    VSMPReleaseTimer(&client->AuthTimer, &cancelled);
+    VSMPReleaseTimer(&client->AssocTimer, &cancelled);
+}
+
+static bool start_timers(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
+{
+    VSMPInitTimer(pAd, &client->AssocTimer, vsmp_timer<ApCliAssocTimeoutExt>, client, FALSE);
+    VSMPInitTimer(pAd, &client->AuthTimer, vsmp_timer<ApCliAuthTimeoutExt>, client, FALSE);
+    return client->AssocTimer.Valid && client->AuthTimer.Valid;
+}
+
+static void begin(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client, WDEV *link, const u8 *station, const u8 *addr)
+{
+    if (client->pre_entry_alloc)
+        LOG(LOG_CLIENT, LOG_ERROR, "%s():Unexpected condition,check it (pReptCliEntry->pre_entry_alloc=%d)",
+            "VSMPInsertRepeaterEntry", client->pre_entry_alloc);
+    const u8 cli_idx = client->CliIdx;
+    const Completion done = client->Done; // somebody may still wait for the one before
+    os_zero_mem(client, sizeof *client);
+    client->CliIdx = cli_idx;
+    client->Done = done;
+    client->pAd = pAd;
+    client->RootWcid = WCID_NONE;
+    client->wdev = link;
+    client->LinkIdx = link->func_idx;
+    client->BandIdx = HcGetBandByWdev(link);
+    os_move_mem(client->RealMac, station, ADDR_LEN);
+    os_move_mem(client->FakeMac, addr, ADDR_LEN);
+    client->ConnectState = REPT_CONNECTING;
+    client->CliTriggerTime = VSMP_GetCurrentSystemTime(nullptr);
+    client->CliInUse = TRUE;
+    pAd->ApCfg.ReptCliCount++;
+    REPT_MAP_ENTRY *map = &pAd->pRepeaterCliMapPool[cli_idx];
+    map->pReptCliEntry = client;
+    append(&pAd->ReptCliHash[hash_of(addr)], client);
+    append(&pAd->ReptMapHash[hash_of(station)], map);
+}
+
+static void end(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
+{
+    const bool listed = unlink(&pAd->ReptCliHash[hash_of(client->FakeMac)], client);
+    unlink(&pAd->ReptMapHash[hash_of(client->RealMac)], &pAd->pRepeaterCliMapPool[client->CliIdx]);
+    if (client->pre_entry_alloc)
+        LOG(LOG_CLIENT, LOG_ERROR, "%s():Unexpected condition,check it (pEntry->pre_entry_alloc=%d)",
+            "VSMPRemoveRepeaterEntry", client->pre_entry_alloc);
+    client->pre_entry_alloc = client->ConnectState = client->bValid = client->CliInUse = FALSE;
+    if (listed)
+        pAd->ApCfg.ReptCliCount--;
+    complete(client->Done);
+}
+
+enum class Slot { Taken, None, NoAddress };
+
+static Slot take_slot(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station, REPT_CLI_ENTRY **client)
+{
+    BhLock guard{pAd->ReptLock};
+    const AP_CFG &ap = pAd->ApCfg;
+    if (!ap.RepeaterEnable || pAd->ReptExiting || !ap.ApCliTab[link->func_idx % MAX_APCLI_NUM].bValid)
+        return Slot::None; // while the request was on its way
+    if (ap.ReptCliCount >= pAd->chipCap.max_rept_num) {
+        LOG(LOG_CLIENT, LOG_ERROR, " Repeater Client Full !!!");
+        return Slot::None;
+    }
+    *client = free_slot(pAd, station);
+    if (!*client)
+        return Slot::None;
+    u8 addr[ADDR_LEN];
+    if (!choose_address(pAd, link, station, addr))
+        return Slot::NoAddress;
+    begin(pAd, *client, link, station, addr);
+    return Slot::Taken;
+}
+
+static void give_slot_back(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
+{
+    release_timers(client);
+    BhLock guard{pAd->ReptLock};
+    end(pAd, client);
+}
+
+void VSMPInsertRepeaterEntry(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
+{
+    LOG(LOG_CLIENT, LOG_TRACE, "%s.", __func__);
+    REPT_CLI_ENTRY *client = nullptr;
+    const Slot slot = take_slot(pAd, link, station, &client);
+    if (slot == Slot::NoAddress) // the link speaks for it
+        InsertIgnoreAsRepeaterEntryTable(pAd, station);
+    if (slot != Slot::Taken)
+        return;
+    if (!start_timers(pAd, client) || HcAddRepeaterEntry(link, client->CliIdx) != STATUS_OK)
+        return give_slot_back(pAd, client);
+    if (AsicInsertRepeaterEntry(pAd, client->CliIdx, client->FakeMac) != STATUS_OK) { // it would hear nothing
+        HcDelRepeaterEntry(link, client->CliIdx);
+        return give_slot_back(pAd, client);
+    }
+
+    APCLI_RESULT request{.ifIndex = link->func_idx, .CliIdx = client->CliIdx};
+    os_move_mem(request.Addr, client->FakeMac, ADDR_LEN);
+    MlmeEnqueue(pAd, APCLI_CTRL_STATE_MACHINE, APCLI_CTRL_MSG_REPT_CONNECT_REQ, sizeof request, &request,
+                link->func_idx);
+    MlmeWakeUp(pAd);
+}
+
+// --- and gone ------------------------------------------------------------------------------------------------------
+void remove_proxy_client(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
+{
+    if (client->Leaving) // its place may soon be another's
+        return;
+    client->Leaving = TRUE;
+    if (HW_REMOVE_REPT_ENTRY(pAd, client->LinkIdx, client->CliIdx) != STATUS_OK)
+        client->Leaving = FALSE; // the monitor tries again
+}
+
+void VSMPRemoveRepeaterEntry(VSMP_ADAPTER *pAd, u8, u8 cli_idx)
+{
+    LOG(LOG_CLIENT, LOG_TRACE, " %s.CliIdx=%d", __func__, cli_idx);
+    REPT_CLI_ENTRY *client =
+        pAd->pRepeaterCliPool && cli_idx < MAX_REPT_CLI_NUM ? &pAd->pRepeaterCliPool[cli_idx] : nullptr;
+    if (!client || !client->CliInUse) {
+        LOG(LOG_CLIENT, LOG_ERROR, "%s - CliIdx:%d Enable is FALSE already", __func__, cli_idx);
+        return;
+    }
+    const u8 *real = client->RealMac, *fake = client->FakeMac;
+    LOG(LOG_CLIENT, LOG_TRACE,
+        " %s.CliIdx=%d,orig addr = %02X:%02X:%02X:%02X:%02X:%02X,fake addr = %02X:%02X:%02X:%02X:%02X:%02X, bandIdx = "
+        "%d",
+        __func__, cli_idx, real[0], real[1], real[2], real[3], real[4], real[5], fake[0], fake[1], fake[2], fake[3],
+        fake[4], fake[5], client->BandIdx);
+    may_fail(AsicRemoveRepeaterEntry(pAd, cli_idx)); // the next client takes its place there
+    HcDelRepeaterEntry(client->wdev, cli_idx);
+    give_slot_back(pAd, client);
+}
+
+void ReptWaitLinkDown(REPT_CLI_ENTRY *client)
+{
+    constexpr u32 patience_ms = 5000;
+    if (client->CliInUse && !wait_for_completion_timeout(client->Done, VSMPMsecsToJiffies(patience_ms)))
+        LOG(LOG_CLIENT, LOG_ERROR, "(%s) ApCli Rept[%d] can't done.", __func__, client->CliIdx);
+}
+
+void end_proxy_client(VSMP_ADAPTER *pAd, const u8 *station, u32 sub_reason)
+{
+    const REPT_CLI_ENTRY *client =
+        pAd->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(pAd, TRUE, station, TRUE) : nullptr;
+    if (client)
+        may_fail(ask_to_disconnect(pAd, REPT_PRIV_BASE + client->CliIdx, sub_reason)); // it ends after a long silence
+}
+
+// --- the function itself -------------------------------------------------------------------------------------------
+void RepeaterCtrlInit(VSMP_ADAPTER *pAd)
+{
+    BhLock guard{pAd->ReptLock};
+    if (pAd->ApCfg.RepeaterEnable) {
+        LOG(LOG_CLIENT, LOG_ERROR, "%s, wrong State", __func__);
+        return;
+    }
+    if (os_alloc_mem(pAd, &pAd->pRepeaterCliPool, MAX_REPT_CLI_NUM * sizeof(REPT_CLI_ENTRY)) != STATUS_OK) {
+        LOG(LOG_CLIENT, LOG_ERROR, " Alloc memory for pRepeaterCliPool failed.");
+        return;
+    }
+    if (os_alloc_mem(pAd, &pAd->pRepeaterCliMapPool, MAX_REPT_CLI_NUM * sizeof(REPT_MAP_ENTRY)) != STATUS_OK) {
+        LOG(LOG_CLIENT, LOG_ERROR, " Alloc memory for pRepeaterCliMapPool failed.");
+        os_free_mem(pAd->pRepeaterCliPool);
+        pAd->pRepeaterCliPool = nullptr;
+        return;
+    }
+    os_zero_mem(pAd->pRepeaterCliPool, MAX_REPT_CLI_NUM * sizeof(REPT_CLI_ENTRY));
+    os_zero_mem(pAd->pRepeaterCliMapPool, MAX_REPT_CLI_NUM * sizeof(REPT_MAP_ENTRY));
+    for (u8 i = 0; i < MAX_REPT_CLI_NUM; i++) {
+        REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i];
+        client.CliIdx = i;
+        client.pAd = pAd;
+        client.RootWcid = WCID_NONE;
+        completion_init(client.Done);
+    }
+    os_zero_mem(pAd->ReptCliHash, sizeof pAd->ReptCliHash);
+    os_zero_mem(pAd->ReptMapHash, sizeof pAd->ReptMapHash);
+    os_zero_mem(pAd->ReptIgnore, sizeof pAd->ReptIgnore);
+    os_zero_mem(pAd->ReptIgnoreHash, sizeof pAd->ReptIgnoreHash);
+    pAd->ReptIgnoreCount = pAd->ApCfg.ReptCliCount = 0;
+    pAd->ApCfg.RepeaterEnable = TRUE;
+}
+
+static void end_all_clients(VSMP_ADAPTER *pAd)
+{
+    for (u32 i = 0; i < MAX_REPT_CLI_NUM; i++) {
+        REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i];
+        if (!client.CliInUse)
+            continue;
+        completion_init(client.Done);
+        if (ask_to_disconnect(pAd, REPT_PRIV_BASE + i, APCLI_DISCONNECT_SUB_APCLI_IF_DOWN) == STATUS_OK)
+            ReptWaitLinkDown(&client);
+    }
+    // Its task may still stand on the last one.
+    for (u32 tick = 0; (pAd->ApCfg.ReptCliCount || pAd->Mlme.bRunning) && tick < 1000; tick++) {
+        LOG(LOG_CLIENT, LOG_ERROR, "%s, wait entry to be deleted", "RepeaterCtrlExit");
+        may_sleep() ? msleep(1000 / OS_HZ) : VsmpOsMsDelay(10);
+    }
+}
+
+void RepeaterCtrlExit(VSMP_ADAPTER *pAd)
+{
+    if (!pAd->ApCfg.RepeaterEnable) {
+        LOG(LOG_CLIENT, LOG_ERROR, "%s, wrong State", __func__);
+        return;
+    }
+    const bool tasks_run = flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED);
+    pAd->ReptExiting = TRUE; // a busy station would get a new client at once
+    if (tasks_run)
+        end_all_clients(pAd);
+    for (u32 i = 0; i < MAX_REPT_CLI_NUM && !tasks_run; i++)
+        release_timers(&pAd->pRepeaterCliPool[i]);
+
+    BhLock guard{pAd->ReptLock};
+    pAd->ReptExiting = FALSE;
+    if (tasks_run && (pAd->ApCfg.ReptCliCount || pAd->Mlme.bRunning)) // somebody still uses it: all stays as it is
+        return;
+    pAd->ApCfg.RepeaterEnable = pAd->ApCfg.ReptCliCount = 0;
+    os_free_mem(pAd->pRepeaterCliMapPool);
+    os_free_mem(pAd->pRepeaterCliPool);
+    pAd->pRepeaterCliMapPool = nullptr;
+    pAd->pRepeaterCliPool = nullptr;
+    os_zero_mem(pAd->ReptCliHash, sizeof pAd->ReptCliHash);
+    os_zero_mem(pAd->ReptMapHash, sizeof pAd->ReptMapHash);
+}
+
+// --- upkeep --------------------------------------------------------------------------------------------------------
+static bool is_secured(const VSMP_ADAPTER *pAd, const REPT_CLI_ENTRY &client)
+{
+    return client.RootWcid < MAX_LEN_OF_MAC_TABLE && pAd->MacTab.tr_entry[client.RootWcid].PortSecured == PORT_SECURED;
+}
+
+void RepeaterLinkMonitor(VSMP_ADAPTER *pAd)
+{
+    constexpr s32 patience = 5 * OS_HZ;
+    const u32 now = VSMP_GetCurrentSystemTime(nullptr);
+    for (u32 i = 0; i < MAX_REPT_CLI_NUM && pAd->ApCfg.RepeaterEnable; i++) {
+        REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i];
+        if (!client.CliInUse || is_secured(pAd, client) || s32(now - client.CliTriggerTime) <= patience)
+            continue;
+        if (client.CtrlState == APCLI_LINK_IDLE)
+            remove_proxy_client(pAd, &client);
+        else
+            may_fail(
+                ask_to_disconnect(pAd, REPT_PRIV_BASE + i, APCLI_DISCONNECT_SUB_REPT_CONNECT_TOO_LONG)); // again soon
+    }
+}
+
+static bool lost_its_network(const APCLI_ENTRY &link)
+{
+    return link.CtrlState < APCLI_LINK_AUTHENTICATING || link.SsidLen != link.WantedSsidLen ||
+           !os_equal_mem(link.Ssid, link.WantedSsid, link.WantedSsidLen);
+}
+
+void VSMPRepeaterReconnectionCheck(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 pause_s = 23;
+    const AP_CFG &ap = pAd->ApCfg;
+    if (!ap.RepeaterEnable || ap.MACRepeaterOuiMode != ADDR_BY_VENDOR || ap.ApCliTab[0].ScanPending ||
+        ap.ApCliTab[1].ScanPending)
+        return;
+    for (u32 i = 0; i < MAX_APCLI_NUM; i++) {
+        APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[i];
+        if (!VsmpOSNetDevIsUp(link.wdev.if_dev) || !may_connect(link))
+            continue;
+        LOG(LOG_CLIENT, LOG_TRACE, " %s(): i=%d,%d,%d,%d,%d,%d", __func__, i, ApScanRunning(pAd),
+            link.ApCliAutoConnectRunning, link.AutoConnectMode, link.ScanPending,
+            pAd->Mlme.OneSecPeriodicRound % pause_s);
+        const u32 now = VSMP_GetCurrentSystemTime(nullptr);
+        if (ApScanRunning(pAd) || link.ApCliAutoConnectRunning || !link.AutoConnectFlag || !link.WantedSsidLen ||
+            !lost_its_network(link) || s32(now - pAd->ReptScanTime[i]) <= s32(pause_s * OS_HZ))
+            continue;
+        pAd->ReptScanTime[i] = now;
+        LOG(LOG_CLIENT, LOG_TRACE, " %s(): Scan channels for AP (%s)", __func__,
+            SSID_TEXT(link.WantedSsid, link.WantedSsidLen).text);
+        may_fail(start_automatic_connect(pAd, link)); // again after the pause
+    }
+}
+
+// --- which link takes a BSS's traffic ------------------------------------------------------------------------------
+void CliLinkMapInit(VSMP_ADAPTER *pAd)
+{
+    BhLock guard{pAd->ReptLock};
+    AP_CFG &ap = pAd->ApCfg;
+    for (u32 bss = 0; bss < std::size(pAd->CliLinkMap); bss++) {
+        WDEV *wdev = &ap.MBSSID[bss].wdev;
+        pAd->CliLinkMap[bss] = {wdev, &ap.ApCliTab[0].wdev};
+        for (u32 i = 0; pAd->CommonCfg.dbdc_mode && i < ap.ApCliNum && i < MAX_APCLI_NUM; i++)
+            if (is_5g_channel(ap.ApCliTab[i].wdev.channel) == is_5g_channel(wdev->channel))
+                pAd->CliLinkMap[bss].pCliWdev = &ap.ApCliTab[i].wdev;
+    }
+}
+
+void UpdateMbssCliLinkMap(VSMP_ADAPTER *pAd, u8 bss, WDEV *link, WDEV *mbss)
+{
+    BhLock guard{pAd->ReptLock};
+    if (bss < std::size(pAd->CliLinkMap))
+        pAd->CliLinkMap[bss] = {mbss, link};
+}

@@ -1,0 +1,114 @@
+// "reptinfo" and "rept_table".
+#include "ql_wifi/embedded/common/commands/cmm_cfg.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/modes/rate_text.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_mac.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/time.h"
+
+#define PRINT(...) LOG_PIECE(LOG_CFG, LOG_OFF, __VA_ARGS__)
+
+// --- the clients ---------------------------------------------------------------------------------------------------
+struct ADDRESS {
+    u8 byte[ADDR_LEN];
+};
+
+// One of the chip's further own addresses, or of the root access point that belongs to it. Zeros when it doesn't
+// answer.
+static ADDRESS read_muar(VSMP_ADAPTER *pAd, u32 cli_idx, bool root)
+{
+    constexpr u32 low_word = 0x2145C, access = 0x21460, busy = 0x10000, of_root = 0x01000000, patience_us = 1000;
+    reg_write(pAd, access, (cli_idx & 0x1F) << 25 | busy | (root ? of_root : 0));
+    for (u32 us = 0; reg_read(pAd, access) & busy; us += 10) {
+        if (us >= patience_us)
+            return {};
+        VsmpusecDelay(10);
+    }
+    const u32 low = reg_read(pAd, low_word), high = reg_read(pAd, access);
+    return {u8(low), u8(low >> 8), u8(low >> 16), u8(low >> 24), u8(high), u8(high >> 8)};
+}
+
+static void print_client(VSMP_ADAPTER *pAd, const REPT_CLI_ENTRY &client)
+{
+    PRINT("%-3d", client.LinkIdx);
+    PRINT("%-4d", client.CliIdx);
+    PRINT("%-5d", client.RootWcid);
+    PRINT("%-4d", client.CliInUse);
+    PRINT("%-4d", client.bValid);
+    PRINT("%-5d", client.bEth);
+    PRINT("%-6d", client.Block);
+    PRINT("%-5d", client.ConnectState);
+    for (const u32 state : {client.CtrlState, client.SyncState, client.AuthState, client.AssocState})
+        PRINT("%-5lu", state);
+
+    const u8 *a = client.RealMac;
+    const bool marked = client.CliInUse && same_address(a, pAd->MonitorAddr);
+    PRINT("%s", marked ? "\33[1;31m" : "");
+    PRINT("%02X:%02X:%02X:%02X:%02X:%02X  ", a[0], a[1], a[2], a[3], a[4], a[5]);
+    PRINT("%s", marked ? "\33[0m" : "");
+    a = client.FakeMac;
+    PRINT("%02X:%02X:%02X:%02X:%02X:%02X  ", a[0], a[1], a[2], a[3], a[4], a[5]);
+    const ADDRESS own = read_muar(pAd, client.CliIdx, false), root = read_muar(pAd, client.CliIdx, true);
+    a = own.byte;
+    PRINT("%02x:%02x:%02x:%02x:%02x:%02x  ", a[0], a[1], a[2], a[3], a[4], a[5]);
+    a = root.byte;
+    PRINT("%02x:%02x:%02x:%02x:%02x:%02x\n", a[0], a[1], a[2], a[3], a[4], a[5]);
+}
+
+static int Show_ReptTable_Proc(VSMP_ADAPTER *pAd, char *)
+{
+    if (!pAd->ApCfg.RepeaterEnable)
+        return TRUE;
+    PRINT("---------------------------------\n");
+    PRINT("--------pRepeaterCliPool --------\n");
+    PRINT("---------------------------------\n");
+    PRINT("\n%-3s%-4s%-5s%-4s%-4s%-5s%-6s%-5s%-5s%-5s%-5s%-5s%-19s%-19s%-19s%-19s\n", "AP", "CLI", "WCID", "En", "Vld",
+          "bEth", "Block", "Conn", "CTRL", "SYNC", "AUTH", "ASSO", "REAL_MAC", "FAKE_MAC", "MUAR_MAC", "MUAR_ROOT");
+    for (u32 i = 0; i < pAd->chipCap.max_rept_num; i++)
+        print_client(pAd, pAd->pRepeaterCliPool[i]);
+    return TRUE;
+}
+
+// --- their connections ---------------------------------------------------------------------------------------------
+static void print_connection(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
+{
+    const u8 *a = entry.ProxyAddr;
+    const TX_RATE_WORD rate = entry.HTPhyMode;
+    const u32 sent = entry.AirTxCount, failed = entry.AirTxFailCount;
+    PRINT("%02X:%02X:%02X:%02X:%02X:%02X  ", a[0], a[1], a[2], a[3], a[4], a[5]);
+    PRINT("%-4d", entry.Aid);
+    PRINT("%-4d-%d", entry.func_tb_idx, entry.func_tb_idx);
+    PRINT("%-4d%-4d%-8d", pAd->MacTab.tr_entry[entry.tr_tb_idx].PsMode, (entry.CapFlags & STA_CAP_WMM) != 0,
+          entry.MmpsMode);
+    for (const s8 rssi : entry.AvgRssi)
+        PRINT("%-7d", rssi);
+    PRINT("%-10s%-6s%-6d%-6d%-6d", get_phymode_str(rate.MODE), get_bw_str(rate.BW), u32(rate.MCS), u32(rate.ShortGI),
+          u32(rate.STBC));
+    PRINT("%-7d%-7d", entry.Activity, mbps(rate));
+    PRINT("%-10d, %d, %d%%\n", failed, sent, sent && failed <= sent ? u32(u64(sent - failed) * 100 / sent) : 0);
+}
+
+static int Show_Repeater_Cli_Proc(VSMP_ADAPTER *pAd, char *)
+{
+    if (!pAd->ApCfg.RepeaterEnable)
+        return TRUE;
+    WDEV *wdev = wdev_of_request(pAd);
+    const HT_OPERATION *operation = wdev ? wlan_operate_get_addht(wdev) : nullptr;
+    PRINT("HT Operating Mode : %d\n", operation ? operation->Info2 & 3 : 0);
+    PRINT("\n%-19s%-4s%-4s%-4s%-4s%-8s%-7s%-7s%-7s%-7s%-10s%-6s%-6s%-6s%-6s%-7s%-7s\n", "MAC", "AID", "BSS", "PSM",
+          "WMM", "MIMOPS", "RSSI0", "RSSI1", "RSSI2", "RSSI3", "PhMd", "BW", "MCS", "SGI", "STBC", "Idle", "Rate");
+    for (const MAC_TABLE_ENTRY &entry : pAd->MacTab.Content)
+        if (over_client_link(&entry) && entry.Sst == SST_ASSOC && entry.IsReptCli)
+            print_connection(pAd, entry);
+    return TRUE;
+}
+
+static constexpr PRIV_CMD_ENTRY kShow[] = {
+    {"reptinfo", Show_Repeater_Cli_Proc},
+    {"rept_table", Show_ReptTable_Proc},
+};
+const COMMAND_FILE repeater_cmds{.show = kShow};

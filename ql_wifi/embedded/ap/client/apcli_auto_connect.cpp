@@ -1,0 +1,248 @@
+#include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
+
+#include "ql_wifi/embedded/ap/channel/ap_scan.h"
+#include "ql_wifi/embedded/ap/client/apcli_conn.h"
+#include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/channels/set_channel.h"
+#include "ql_wifi/embedded/common/modes/vht.h"
+#include "ql_wifi/embedded/common/modes/vht_elements.h"
+#include "ql_wifi/embedded/security/sec_cmm.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+
+#include <algorithm>
+
+// --- the networks to try --------------------------------------------------------------------------------------------
+CANDIDATE candidate_of(const BSS_ENTRY &bss)
+{
+    CANDIDATE c;
+    os_zero_mem(&c, sizeof c);
+    os_move_mem(c.Bssid, bss.Bssid, ADDR_LEN);
+    c.SsidLen = std::min<u8>(bss.SsidLen, SSID_LEN_MAX);
+    os_move_mem(c.Ssid, bss.Ssid, c.SsidLen);
+    c.Channel = bss.Channel;
+    c.Rssi = bss.Rssi;
+    c.HtCapabilityLen = bss.HtCapabilityLen;
+    c.AddHtInfoLen = bss.AddHtInfoLen;
+    os_move_mem(c.AddHtInfo, bss.AddHtInfo, sizeof c.AddHtInfo);
+    c.VhtCapLen = bss.VhtCapLen;
+    c.VhtOpLen = bss.VhtOpLen;
+    os_move_mem(c.VhtOp, bss.VhtOp, sizeof c.VhtOp);
+    return c;
+}
+
+static bool is_candidate(const APCLI_ENTRY &link, const BSS_ENTRY &bss)
+{
+    const SEC_CONFIG &own = link.wdev.SecConfig;
+    const bool wep = own.AuthMode & AKM_WEPAUTO && bss.AKMMap & AKM_SHARED;
+    return bss.Channel && link.WantedSsidLen && bss.SsidLen == link.WantedSsidLen &&
+           os_equal_mem(bss.Ssid, link.WantedSsid, bss.SsidLen) && (bss.AKMMap & own.AuthMode || wep) &&
+           bss.PairwiseCipher & own.PairwiseCipher;
+}
+
+static void log_candidate(const APCLI_ENTRY &link, const BSS_ENTRY &bss, u32 place)
+{
+    LOG(LOG_CLIENT, LOG_TRACE, "Found desired ssid in Entry %2d:\n", place);
+    LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) ApCliAutoConnectExec:(Len=%d,Ssid=%s, Channel=%d, Rssi=%d)\n",
+        link.ifIndex, bss.SsidLen, SSID_TEXT(bss.Ssid, bss.SsidLen).text, bss.Channel, bss.Rssi);
+    LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) ApCliAutoConnectExec::(AuthMode=%s, EncrypType=%s)\n", link.ifIndex,
+        GetAuthModeStr(bss.AKMMap), GetEncryModeStr(bss.PairwiseCipher));
+}
+
+static void find_candidates(const VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+{
+    CANDIDATE_TABLE &table = link.CandidateTab;
+    table.Nr = 0;
+    for (u32 i = 0; i < pAd->ScanTab.BssNr; i++) {
+        const BSS_ENTRY &bss = pAd->ScanTab.BssEntry[i];
+        if (!is_candidate(link, bss))
+            continue;
+        log_candidate(link, bss, i);
+        table.Entry[table.Nr++] = candidate_of(bss);
+    }
+    std::sort(table.Entry, table.Entry + table.Nr,
+              [](const CANDIDATE &a, const CANDIDATE &b) { return a.Rssi < b.Rssi; });
+}
+
+// --- one after the other --------------------------------------------------------------------------------------------
+static APCLI_ENTRY *link_in_run(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    if (wdev->wdev_type != WDEV_TYPE_APCLI || wdev->func_idx >= MAX_APCLI_NUM) {
+        LOG(LOG_CLIENT, LOG_ERROR, "Error  ifIdx=%d \n", wdev->func_idx);
+        return nullptr;
+    }
+    APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[wdev->func_idx];
+    return link.AutoConnectFlag == 1 ? &link : nullptr;
+}
+
+static void go_to_last(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+{
+    const CANDIDATE &next = link.CandidateTab.Entry[link.CandidateTab.Nr - 1];
+    if (!ApCliAutoConnectBWAdjust(pAd, &link.wdev, &next))
+        return;
+    link.BwAdjustCnt++;
+    LOG(LOG_CLIENT, LOG_TRACE, "Switch to channel :%d\n", next.Channel);
+    if (queue_channel(pAd, &link.wdev, next.Channel) != 0)
+        LOG(LOG_CLIENT, LOG_ERROR, "%s: no way to channel %d\n", __func__, next.Channel);
+}
+
+// It joins with the next second. The network lock is not for this task: commands hold it while they wait for us.
+static void enable(APCLI_ENTRY &link)
+{
+    link.Enable = 1;
+    LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_Enable_Proc::(enable = %d)\n", link.ifIndex, link.Enable);
+}
+
+int ApCliAutoConnectExec(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    LOG(LOG_CLIENT, LOG_TRACE, "---> ApCliAutoConnectExec()\n");
+    APCLI_ENTRY *link = link_in_run(pAd, wdev);
+    if (!link)
+        return FALSE;
+    find_candidates(pAd, *link);
+    if (link->CandidateTab.Nr) {
+        go_to_last(pAd, *link);
+    } else {
+        LOG(LOG_CLIENT, LOG_TRACE, "No match entry.\n");
+        link->ApCliAutoConnectRunning = FALSE;
+    }
+    enable(*link);
+    LOG(LOG_CLIENT, LOG_TRACE, "<--- ApCliAutoConnectExec()\n");
+    return TRUE;
+}
+
+void ApCliSwitchCandidateAP(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    APCLI_ENTRY *link = link_in_run(pAd, wdev);
+    if (!link || link->ScanPending)
+        return;
+    LOG(LOG_CLIENT, LOG_TRACE, "---> ApCliSwitchCandidateAP()\n");
+    CANDIDATE_TABLE &table = link->CandidateTab;
+    if (!table.Nr) {
+        LOG(LOG_CLIENT, LOG_TRACE, "No Bss\n");
+        link->ApCliAutoConnectRunning = FALSE;
+        return;
+    }
+    if (--table.Nr) {
+        go_to_last(pAd, *link);
+    } else {
+        LOG(LOG_CLIENT, LOG_TRACE, "No candidate AP, the process is about to stop.\n");
+        link->ApCliAutoConnectRunning = FALSE;
+    }
+    enable(*link);
+}
+
+int start_automatic_connect(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+{
+    if (link.ScanPending || !link.WantedSsidLen)
+        return FALSE;
+    SURVEY_SSID ssid{.Length = link.WantedSsidLen};
+    os_move_mem(ssid.Ssid, link.WantedSsid, link.WantedSsidLen);
+    if (!ApSiteSurvey_by_wdev(pAd, &ssid, SCAN_ACTIVE, FALSE, &link.wdev)) {
+        link.ApCliAutoConnectRunning = FALSE;
+        return FALSE;
+    }
+    os_zero_mem(link.WantedBssid, sizeof link.WantedBssid);
+    link.ScanPending = link.ApCliAutoConnectRunning = TRUE;
+    link.BwAdjustCnt = link.CandidateTab.Nr = 0;
+    return TRUE;
+}
+
+// --- widths ---------------------------------------------------------------------------------------------------------
+template <class Action>
+static void each_bss_beside(VSMP_ADAPTER *pAd, const WDEV *link, Action action)
+{
+    for (u32 i = 0; i < pAd->ApCfg.BssidNum && i < MAX_MBSSID_NUM; i++)
+        if (WDEV &bss = pAd->ApCfg.MBSSID[i].wdev; HcGetBandByWdev(&bss) == HcGetBandByWdev(link))
+            action(&bss);
+}
+
+static bool follow_ht(VSMP_ADAPTER *pAd, WDEV *wdev, const CANDIDATE &root, bool same_channel)
+{
+    if (!(wdev->PhyMode & (WMODE_GN | WMODE_AN)) || !root.HtCapabilityLen || !root.AddHtInfoLen)
+        return false;
+    const auto &op = reinterpret_cast<const HT_OPERATION &>(root.AddHtInfo);
+    const u8 width = op.Info1 & HT_OP_STA_WIDTH ? HT_BW_40M : HT_BW_20M, side = op.Info1 & HT_OP_OFFSET;
+    const u8 own_width = wlan_operate_get_ht_bw(wdev);
+    if (same_channel && side == wlan_operate_get_ext_cha(wdev) && width == own_width)
+        return false;
+    if (width == HT_BW_20M) {
+        if (own_width != HT_BW_40M)
+            return false;
+        each_bss_beside(pAd, wdev, [](WDEV *bss) { wlan_config_set_ht_bw(bss, HT_BW_20M); });
+        wlan_operate_set_ht_bw(wdev, HT_BW_20M);
+        return true;
+    }
+    if (wlan_config_get_ht_bw(wdev) != HT_BW_40M)
+        return false;
+    each_bss_beside(pAd, wdev, [side, own_width](WDEV *bss) {
+        if (own_width == HT_BW_20M)
+            wlan_config_set_ht_bw(bss, HT_BW_40M);
+        wlan_config_set_ext_cha(bss, side);
+    });
+    wlan_operate_set_ht_bw(wdev, HT_BW_40M);
+    wlan_config_set_ext_cha(wdev, side);
+    return true;
+}
+
+static bool may_follow(u8 configured, u8 wanted)
+{
+    switch (wanted) {
+    case VHT_BW_20_40M:
+    case VHT_BW_80M:
+        return configured != VHT_BW_20_40M;
+    default:
+        return configured == wanted;
+    }
+}
+
+static bool channel_allows(const VSMP_ADAPTER *pAd, u8 channel, u8 vht_bw)
+{
+    const CHANNEL_ENTRY *entry = find_channel(pAd, channel);
+    if (!entry)
+        return false;
+    return vht_bw == VHT_BW_20_40M || (vht_bw == VHT_BW_160M ? vht160_channel_group(pAd, channel) == TRUE
+                                                             : vht80_channel_group(pAd, channel) == TRUE);
+}
+
+static bool follow_vht(VSMP_ADAPTER *pAd, WDEV *wdev, const CANDIDATE &root, bool rest_is_same)
+{
+    if (!(wdev->PhyMode & WMODE_AC) || !(pAd->chipCap.phy_feature_flags & PHY_CAP_BW160) || !root.VhtCapLen ||
+        !root.VhtOpLen)
+        return false;
+    const auto &op = reinterpret_cast<const VHT_OPERATION &>(root.VhtOp);
+    const u8 wanted = check_vht_op_bw(&op), now = wlan_operate_get_vht_bw(wdev), most = wlan_config_get_vht_bw(wdev);
+    if ((rest_is_same && wanted == now) || !may_follow(most, wanted) || !channel_allows(pAd, root.Channel, wanted))
+        return false;
+    if (wanted == VHT_BW_160M || wanted == VHT_BW_80P80M)
+        pAd->CommonCfg.vht_cent_ch2 = op.Centre1;
+    wlan_operate_set_vht_bw(wdev, wanted);
+    LOG(LOG_CLIENT, LOG_TRACE, "(%s): Follow BW info of root AP (%s) from vht_bw = %d to %d. (MAX=%d)\n",
+        "ApCliAutoConnectBWAdjust", SSID_TEXT(root.Ssid, root.SsidLen).text, now, wanted, most);
+    return true;
+}
+
+int ApCliAutoConnectBWAdjust(VSMP_ADAPTER *pAd, WDEV *wdev, const CANDIDATE *root)
+{
+    if (!root) {
+        LOG(LOG_CLIENT, LOG_ERROR, "(%s)  Error! entry is NULL.\n", __func__);
+        return FALSE;
+    }
+    LOG(LOG_CLIENT, LOG_TRACE, "BW info of root AP (%s):\n", SSID_TEXT(root->Ssid, root->SsidLen).text);
+    const u8 ht = wlan_operate_get_ht_bw(wdev), vht = wlan_operate_get_vht_bw(wdev);
+    const u8 side = wlan_operate_get_ext_cha(wdev);
+    const bool moves = root->Channel != wdev->channel;
+    const bool ht_changed = follow_ht(pAd, wdev, *root, !moves);
+    const bool vht_changed = follow_vht(pAd, wdev, *root, !moves && !ht_changed);
+    if (!moves && !ht_changed && !vht_changed)
+        return FALSE;
+    LOG(LOG_CLIENT, LOG_TRACE, "%s:Adjust (%d %d %d)\n", __func__, moves, ht_changed, vht_changed);
+    LOG(LOG_CLIENT, LOG_TRACE, "%s:HT BW:%d to %d. MAX(%d)\n", __func__, ht, wlan_operate_get_ht_bw(wdev),
+        wlan_config_get_ht_bw(wdev));
+    LOG(LOG_CLIENT, LOG_TRACE, "%s:VHT BW:%d to %d. MAX(%d)\n", __func__, vht, wlan_operate_get_vht_bw(wdev),
+        wlan_config_get_vht_bw(wdev));
+    LOG(LOG_CLIENT, LOG_TRACE, "%s:EXT CH:%d to %d\n", __func__, side, wlan_operate_get_ext_cha(wdev));
+    return TRUE;
+}

@@ -1,0 +1,54 @@
+#include "ql_wifi/embedded/ap/client/apcli_conn.h"
+
+#include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
+#include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/os/linux/memory.h"
+
+Party party_of(VSMP_ADAPTER *pAd, u32 Priv)
+{
+    if (Priv < MAX_APCLI_NUM) {
+        APCLI_ENTRY *link = &pAd->ApCfg.ApCliTab[Priv];
+        return {link, link, nullptr, Priv};
+    }
+    const u32 idx = Priv - REPT_PRIV_BASE;
+    if (!is_rept_priv(Priv) || idx >= MAX_REPT_CLI_NUM || !pAd->pRepeaterCliPool)
+        return {};
+    REPT_CLI_ENTRY *client = &pAd->pRepeaterCliPool[idx];
+    if (!client->CliInUse || !client->wdev || client->wdev->func_idx >= MAX_APCLI_NUM)
+        return {};
+    return {client, &pAd->ApCfg.ApCliTab[client->wdev->func_idx], client, Priv};
+}
+
+CLIENT_CONN *connection_of(VSMP_ADAPTER *pAd, u32 Priv) { return party_of(pAd, Priv).conn; }
+
+MAC_TABLE_ENTRY *root_ap_of(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
+{
+    return link.bValid && link.RootWcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[link.RootWcid] : nullptr;
+}
+
+WANTED_NETWORK wanted_network(const APCLI_ENTRY &link)
+{
+    constexpr u8 any[ADDR_LEN] = {};
+    const WSC_CTRL &wsc = link.WscControl;
+    const bool by_setup = wps_runs(wsc) && wsc.WscSsid.SsidLength;
+    const u8 *bssid = by_setup ? wsc.WscBssid : link.WantedBssid;
+    return {by_setup ? wsc.WscSsid.Ssid : link.WantedSsid, by_setup ? u8(wsc.WscSsid.SsidLength) : link.WantedSsidLen,
+            os_equal_mem(bssid, any, ADDR_LEN) ? nullptr : bssid};
+}
+
+SSID_TEXT::SSID_TEXT(const char *ssid, u32 len)
+{
+    os_zero_mem(text, sizeof text);
+    os_move_mem(text, ssid, len < SSID_LEN_MAX ? len : SSID_LEN_MAX);
+}
+
+int ask_to_disconnect(VSMP_ADAPTER *pAd, u32 Priv, u32 sub_reason)
+{
+    CLIENT_CONN *conn = connection_of(pAd, Priv);
+    if (!conn)
+        return STATUS_FAIL;
+    conn->DownSubReason = sub_reason;
+    const int queued = MlmeEnqueue(pAd, APCLI_CTRL_STATE_MACHINE, APCLI_CTRL_MSG_DISCONNECT_REQ, 0, nullptr, Priv);
+    MlmeWakeUp(pAd);
+    return queued ? STATUS_OK : STATUS_FAIL;
+}

@@ -1,0 +1,57 @@
+// Whom a message of the client machines concerns: a link, or a repeater client over one.
+#pragma once
+
+#include "ql_wifi/records/adapter.h"
+
+inline bool is_rept_priv(u32 Priv) { return Priv >= REPT_PRIV_BASE; }
+
+// Of link 0 or 1, or of repeater client Priv - 64. Null: there is none, or its slot is not in use.
+CLIENT_CONN *connection_of(VSMP_ADAPTER *, u32 Priv);
+
+struct Party {
+    CLIENT_CONN *conn; // null: there is none
+    APCLI_ENTRY *link;
+    REPT_CLI_ENTRY *client; // null: it is the link itself
+    u32 Priv;
+
+    explicit operator bool() const { return conn; }
+    const u8 *own_addr() const { return client ? client->FakeMac : link->wdev.if_addr; }
+    u8 cli_idx() const { return client ? client->CliIdx : u8(CLI_IDX_NONE); }
+};
+Party party_of(VSMP_ADAPTER *, u32 Priv);
+
+template <class Action> // of each repeater client in use over the link
+void each_client_over(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, Action action)
+{
+    for (u32 i = 0; i < MAX_REPT_CLI_NUM && pAd->ApCfg.RepeaterEnable && pAd->pRepeaterCliPool; i++)
+        if (const REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i]; client.CliInUse && client.wdev == &link.wdev)
+            action(party_of(pAd, REPT_PRIV_BASE + i));
+}
+
+inline bool may_connect(const APCLI_ENTRY &link) { return link.Enable == 1 && !link.Holds; }
+
+// The station entry of the root access point that the link is connected to. Null: it is not.
+MAC_TABLE_ENTRY *root_ap_of(VSMP_ADAPTER *, const APCLI_ENTRY &);
+
+// Whom a peer's entry belongs to, of those that over_client_link is true for.
+inline u32 priv_of(const MAC_TABLE_ENTRY *root)
+{
+    return root->ReptCliIdx == CLI_IDX_NONE ? u32(root->func_tb_idx) : REPT_PRIV_BASE + root->ReptCliIdx;
+}
+
+// The network that the link looks for: while it is set up, that of the setup.
+struct WANTED_NETWORK {
+    const char *ssid;
+    u8 ssid_len;
+    const u8 *bssid; // null: any
+};
+WANTED_NETWORK wanted_network(const APCLI_ENTRY &);
+
+struct SSID_TEXT { // for the log
+    char text[SSID_LEN_MAX + 1];
+    SSID_TEXT(const char *ssid, u32 len);
+};
+
+// Asks the management task to end this connection. A repeater client's slot is free some time later. From any context;
+// 0: queued.
+int ask_to_disconnect(VSMP_ADAPTER *, u32 Priv, u32 sub_reason);

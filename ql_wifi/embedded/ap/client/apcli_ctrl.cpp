@@ -1,0 +1,508 @@
+// The control machine leads a connection through its stages: join, authentication, association.
+#include "ql_wifi/embedded/ap/channel/ap_scan.h"
+#include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
+#include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
+#include "ql_wifi/embedded/ap/client/apcli_conn.h"
+#include "ql_wifi/embedded/ap/client/apcli_link.h"
+#include "ql_wifi/embedded/common/channels/bss_table.h"
+#include "ql_wifi/embedded/common/channels/set_channel.h"
+#include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
+#include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/common/frames/sanity.h"
+#include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/embedded/common/tasks/state_machine.h"
+#include "ql_wifi/embedded/security/crypto/crypt_hash.h"
+#include "ql_wifi/embedded/security/wpa/wpa_handshake.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/timer.h"
+
+namespace {
+
+constexpr u32 ANSWER_MS = 300;
+constexpr u16 ALG_OPEN = 0, ALG_SHARED = 1, LISTEN_INTERVAL = 5;
+constexpr u16 REASON_LEAVES_NETWORK = 3, REASON_LEAVES_BSS = 8;
+
+void forget_choice(const Party &who)
+{
+    if (who.client) // it goes where its link is
+        return;
+    JOIN_RECORD &aux = who.link->MlmeAux;
+    os_zero_mem(aux.Bssid, sizeof aux.Bssid);
+    os_zero_mem(aux.Ssid, sizeof aux.Ssid);
+    aux.SsidLen = 0;
+    aux.Rssi = 0;
+}
+
+// This attempt has failed.
+void give_up(VSMP_ADAPTER *pAd, const Party &who)
+{
+    who.conn->CtrlState = APCLI_LINK_IDLE;
+    if (!who.client && who.link->ApCliAutoConnectRunning)
+        ApCliSwitchCandidateAP(pAd, &who.link->wdev);
+}
+
+// The next stage begins, unless nobody can be asked for it.
+template <class Request>
+void enter(VSMP_ADAPTER *pAd, const Party &who, u32 state, u32 machine, u32 msg, const Request &request)
+{
+    const bool asked = MlmeEnqueue(pAd, machine, msg, sizeof request, &request, who.Priv);
+    who.conn->CtrlState = asked ? state : u32(APCLI_LINK_IDLE);
+}
+
+APCLI_RESULT result_of(const MLME_QUEUE_ELEM *Elem)
+{
+    APCLI_RESULT result{.Status = MLME_STATUS_SANITY_FAIL, .CliIdx = CLI_IDX_NONE};
+    if (Elem->MsgLen >= sizeof result)
+        os_move_mem(&result, Elem->Msg, sizeof result);
+    return result;
+}
+
+// --- requests ----------------------------------------------------------------------------------------------------
+void probe(VSMP_ADAPTER *pAd, const Party &who)
+{
+    const WANTED_NETWORK wanted = wanted_network(*who.link);
+    APCLI_PROBE_REQ request{.SsidLen = wanted.ssid_len};
+    os_move_mem(request.Ssid, wanted.ssid, wanted.ssid_len);
+    if (wanted.bssid)
+        os_move_mem(request.Bssid, wanted.bssid, ADDR_LEN);
+    const u8 *b = request.Bssid;
+    LOG(LOG_CLIENT, LOG_TRACE, "(%s) Probe Ssid=%s, Bssid=%02x:%02x:%02x:%02x:%02x:%02x\n", "ApCliCtrlJoinReqAction",
+        SSID_TEXT(wanted.ssid, wanted.ssid_len).text, b[0], b[1], b[2], b[3], b[4], b[5]);
+    enter(pAd, who, APCLI_LINK_PROBING, APCLI_SYNC_STATE_MACHINE, APCLI_SYNC_MSG_MLME_PROBE_REQ, request);
+}
+
+void authenticate(VSMP_ADAPTER *pAd, const Party &who, u32 state, u16 alg)
+{
+    AUTH_REQ request{.Alg = alg, .Timeout = ANSWER_MS};
+    os_move_mem(request.Addr, who.link->MlmeAux.Bssid, ADDR_LEN);
+    if (who.client)
+        LOG(LOG_CLIENT, LOG_TRACE, "(%s) Repeater Cli Trigger Auth Req ifIndex = %d, CliIdx = %d !!!\n", __func__,
+            who.link->ifIndex, who.client->CliIdx);
+    enter(pAd, who, state, APCLI_AUTH_STATE_MACHINE, APCLI_AUTH_MSG_MLME_AUTH_REQ, request);
+}
+
+void associate(VSMP_ADAPTER *pAd, const Party &who)
+{
+    const JOIN_RECORD &aux = who.link->MlmeAux;
+    MLME_ASSOC_REQ request;
+    AssocParmFill(pAd, &request, aux.Bssid, aux.CapabilityInfo, ANSWER_MS, LISTEN_INTERVAL);
+    enter(pAd, who, APCLI_LINK_ASSOCIATING, APCLI_ASSOC_STATE_MACHINE, APCLI_ASSOC_MSG_MLME_ASSOC_REQ, request);
+}
+
+// --- ending ------------------------------------------------------------------------------------------------------
+// While its key is still there, or the root access point would not believe it.
+void say_goodbye(VSMP_ADAPTER *pAd, const Party &who, FrameKind kind, u16 reason)
+{
+    const u8 *root = who.link->MlmeAux.Bssid;
+    send_farewell(pAd, {kind, root, {who.own_addr(), root}, reason, 0});
+}
+
+// A repeater client goes, however far it had come.
+void end_client(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
+{
+    CLIENT_CONN &conn = *who.conn;
+    VSMPCancelTimer(&conn.AuthTimer, nullptr);
+    VSMPCancelTimer(&conn.AssocTimer, nullptr);
+    conn.DownReason = reason;
+    if (conn.bValid) {
+        ApCliLinkDown(pAd, who.Priv);
+    } else {
+        release_reserved_entry(pAd, who);
+        remove_proxy_client(pAd, who.client);
+    }
+    conn.CtrlState = APCLI_LINK_IDLE;
+    conn.AuthState = APCLI_AUTH_ST_IDLE;
+    conn.AssocState = APCLI_ASSOC_ST_IDLE;
+}
+
+// The link, after all who are connected over it.
+void end_link(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
+{
+    each_client_over(pAd, *who.link, [&](const Party &client) { end_client(pAd, client, reason); });
+    if (who.conn->bValid) {
+        who.conn->DownReason = reason;
+        ApCliLinkDown(pAd, who.Priv);
+    }
+    who.conn->bValid = FALSE;
+    forget_choice(who);
+    who.conn->CtrlState = APCLI_LINK_IDLE;
+}
+
+void end(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
+{
+    if (who.client)
+        end_client(pAd, who, reason);
+    else
+        end_link(pAd, who, reason);
+}
+
+// --- join --------------------------------------------------------------------------------------------------------
+bool survey_runs(VSMP_ADAPTER *pAd) { return pAd->ApScanRunning || ApScanRunning(pAd); }
+
+// A setup by PIN names a network that may be on any channel. True: it is looked for, or the band goes there first.
+bool looks_elsewhere(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+{
+    constexpr u32 pin_join_after_switch = 39, wsc_link_start = 2;
+    WSC_CTRL &wsc = link.WscControl;
+    if (!wps_runs(wsc) || wsc.WscMode != WSC_PIN_MODE || !wsc.WscSsid.SsidLength)
+        return false;
+    if (wsc.WscApCliScanMode && link.ScanPending)
+        return true;
+    const s32 index = BssSsidTableSearchBySSID(&pAd->ScanTab, wsc.WscSsid.Ssid, u8(wsc.WscSsid.SsidLength));
+    if (index == BSS_NOT_FOUND) {
+        link.ScanPending = ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_WSC_ACTIVE, FALSE, &link.wdev) ? TRUE : FALSE;
+        return true;
+    }
+    const u8 channel = pAd->ScanTab.BssEntry[index].Channel;
+    if (channel == link.wdev.channel)
+        return false;
+    wsc.WscState = wsc_link_start;
+    wsc.WscStatus = pin_join_after_switch;
+    wsc.bWscTrigger = TRUE;
+    return queue_channel(pAd, &link.wdev, channel) == 0;
+}
+
+void ApCliCtrlJoinReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    const Party who = party_of(pAd, Elem->Priv);
+    LOG(LOG_CLIENT, LOG_TRACE, "(%s) Start Probe Req.\n", __func__);
+    if (!who || who.client || survey_runs(pAd) || looks_elsewhere(pAd, *who.link))
+        return;
+    who.conn->DownReason = APCLI_LINKDOWN_NONE;
+    probe(pAd, who);
+}
+
+void ApCliCtrlProbeRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    const APCLI_RESULT result = result_of(Elem);
+    const bool for_client = result.CliIdx != CLI_IDX_NONE; // of a link that is connected
+    const Party who = party_of(pAd, for_client ? REPT_PRIV_BASE + result.CliIdx : Elem->Priv);
+    if (!who) {
+        LOG(LOG_CLIENT, LOG_ERROR, "%s, wrong ifIndex:%d\n", __func__, Elem->Priv);
+        return;
+    }
+    if (for_client && (who.conn->CtrlState != APCLI_LINK_IDLE || who.client->Leaving))
+        return;
+    if (result.Status != 0) {
+        LOG(LOG_CLIENT, LOG_TRACE, "(%s) Probe respond fail.\n", __func__);
+        give_up(pAd, who);
+        return;
+    }
+    const JOIN_RECORD &aux = who.link->MlmeAux;
+    const u8 *b = aux.Bssid;
+    LOG(LOG_CLIENT, LOG_TRACE, "%s():ProbeResp success. SSID=%s, Bssid=%02x:%02x:%02x:%02x:%02x:%02x\n", __func__,
+        SSID_TEXT(aux.Ssid, aux.SsidLen).text, b[0], b[1], b[2], b[3], b[4], b[5]);
+    who.conn->AuthRetryCnt = 0;
+    if (!who.client)
+        who.link->ProbeReqCnt = 0;
+    authenticate(pAd, who, APCLI_LINK_AUTHENTICATING, aux.AKMMap & (AKM_SHARED | AKM_WEPAUTO) ? ALG_SHARED : ALG_OPEN);
+}
+
+void ApCliCtrlJoinReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    constexpr u16 most_windows = 8;
+    const Party who = party_of(pAd, Elem->Priv);
+    LOG(LOG_CLIENT, LOG_TRACE, "(%s) Probe Req Timeout.\n", __func__);
+    if (!who || who.client)
+        return;
+    APCLI_ENTRY &link = *who.link;
+    if (survey_runs(pAd)) {
+        link.CtrlState = APCLI_LINK_IDLE;
+        return;
+    }
+    link.ProbeReqCnt++;
+    LOG(LOG_CLIENT, LOG_TRACE, "(%s) Probe Req Timeout. ProbeReqCnt=%d\n", __func__, link.ProbeReqCnt);
+    if (link.ProbeReqCnt < most_windows) {
+        LOG(LOG_CLIENT, LOG_TRACE, "(%s) Retry Probe Req.\n", __func__);
+        probe(pAd, who);
+        return;
+    }
+    link.CtrlState = APCLI_LINK_IDLE;
+    link.ProbeReqCnt = 0;
+    forget_choice(who);
+    if (link.AutoConnectMode == 1)
+        start_automatic_connect(pAd, link);
+    else
+        give_up(pAd, who);
+}
+
+// --- authentication ----------------------------------------------------------------------------------------------
+void ApCliCtrlAuthRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    const Party who = party_of(pAd, Elem->Priv);
+    if (!who)
+        return;
+    if (result_of(Elem).Status == 0) {
+        LOG(LOG_CLIENT, LOG_TRACE, "(%s) Auth Rsp Success.\n", __func__);
+        who.conn->AssocRetryCnt = 0;
+        associate(pAd, who);
+    } else if (who.link->wdev.SecConfig.AuthMode & AKM_WEPAUTO) {
+        LOG(LOG_CLIENT, LOG_TRACE, "(%s) Shared Auth Rsp Failure.\n", __func__);
+        LOG(LOG_CLIENT, LOG_TRACE, "(%s) IN WEPAUTO Mode, Start Second Auth Req with OPEN.\n", __func__);
+        authenticate(pAd, who, APCLI_LINK_AUTH_RETRY, ALG_OPEN);
+    } else {
+        forget_choice(who);
+        who.conn->AuthRetryCnt = 0;
+        give_up(pAd, who);
+    }
+}
+
+void ApCliCtrlAuth2RspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    const Party who = party_of(pAd, Elem->Priv);
+    if (!who)
+        return;
+    if (result_of(Elem).Status == 0) {
+        LOG(LOG_CLIENT, LOG_TRACE, "(%s) Auth2 Rsp Success.\n", __func__);
+        who.conn->AssocRetryCnt = 0;
+        associate(pAd, who);
+        return;
+    }
+    LOG(LOG_CLIENT, LOG_TRACE, "(%s) Apcli Auth Rsp Failure.\n", __func__);
+    give_up(pAd, who);
+}
+
+constexpr u16 MOST_RETRIES = 5;
+
+// The algorithm stays: a second attempt remains one.
+void ApCliCtrlAuthReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    const Party who = party_of(pAd, Elem->Priv);
+    LOG(LOG_CLIENT, LOG_TRACE, "(%s) Auth Req Timeout.\n", __func__);
+    if (!who)
+        return;
+    if (++who.conn->AuthRetryCnt <= MOST_RETRIES) {
+        LOG(LOG_CLIENT, LOG_TRACE, "(%s) Retry Auth Req.\n", __func__);
+        authenticate(pAd, who, who.conn->CtrlState, who.link->MlmeAux.Alg);
+        return;
+    }
+    if (who.client)
+        LOG(LOG_CLIENT, LOG_TRACE, "(%s) Rept CliIdx:%d Auth Req Timeout over 5 times.\n", __func__,
+            who.client->CliIdx);
+    who.conn->AuthRetryCnt = 0;
+    forget_choice(who);
+    give_up(pAd, who);
+}
+
+// --- association -------------------------------------------------------------------------------------------------
+void ApCliCtrlAssocRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    const Party who = party_of(pAd, Elem->Priv);
+    if (!who)
+        return;
+    const u8 link = who.link->ifIndex;
+    if (result_of(Elem).Status != 0) {
+        LOG(LOG_CLIENT, LOG_TRACE, "(%s) apCliIf = %d, Receive Assoc Rsp Failure.\n", __func__, link);
+    } else {
+        LOG(LOG_CLIENT, LOG_TRACE, "(%s) apCliIf = %d, Receive Assoc Rsp Success.\n", __func__, link);
+        if (ApCliLinkUp(pAd, who.Priv)) {
+            who.conn->CtrlState = APCLI_LINK_CONNECTED;
+            return;
+        }
+        LOG(LOG_CLIENT, LOG_ERROR, "(%s) apCliIf = %d, Insert Remote AP to MacTable failed.\n", __func__, link);
+    }
+    who.conn->bValid = FALSE;
+    release_reserved_entry(pAd, who);
+    give_up(pAd, who);
+}
+
+void ApCliCtrlAssocReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    const Party who = party_of(pAd, Elem->Priv);
+    LOG(LOG_CLIENT, LOG_TRACE, "(%s) Assoc Req Timeout.\n", __func__);
+    if (!who)
+        return;
+    if (++who.conn->AssocRetryCnt <= MOST_RETRIES) {
+        LOG(LOG_CLIENT, LOG_TRACE, "(%s) Retry Association Req.\n", __func__);
+        associate(pAd, who);
+        return;
+    }
+    if (who.client)
+        LOG(LOG_CLIENT, LOG_TRACE, "(%s) Rept CliIdx:%d, Assoc Req Timeout over 5 times\n", __func__,
+            who.client->CliIdx);
+    who.conn->AssocRetryCnt = 0;
+    forget_choice(who);
+    give_up(pAd, who);
+}
+
+// --- we leave ----------------------------------------------------------------------------------------------------
+void ApCliCtrlDisconnectReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    const Party who = party_of(pAd, Elem->Priv);
+    LOG(LOG_CLIENT, LOG_TRACE, "(%s) MLME Request disconnect.\n", __func__);
+    if (!who)
+        return;
+    if (who.client)
+        LOG(LOG_CLIENT, LOG_TRACE, "(%s) 2. Before do ApCliLinkDown. ifIndex = %d, CliIdx = %d, bValid = %d\n",
+            __func__, who.link->ifIndex, who.client->CliIdx, who.conn->bValid);
+    else
+        LOG(LOG_CLIENT, LOG_TRACE, "(%s) 2. Before do ApCliLinkDown. ifIndex = %d, bValid = %d\n", __func__,
+            who.link->ifIndex, who.conn->bValid);
+    end(pAd, who, APCLI_LINKDOWN_GOT_DISCONNECT);
+}
+
+// An idle link has nothing to end; an idle repeater client still has its slot.
+void end_idle_client(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    if (const Party who = party_of(pAd, Elem->Priv); who && who.client)
+        end_client(pAd, who, APCLI_LINKDOWN_GOT_DISCONNECT);
+}
+
+void ApCliCtrlDeAssocAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    const Party who = party_of(pAd, Elem->Priv);
+    LOG(LOG_CLIENT, LOG_TRACE, "(%s) MLME Request Disconnect.\n", __func__);
+    if (!who)
+        return;
+    if (who.client) { // it would be gone before the other machine had answered
+        say_goodbye(pAd, who, FrameKind::Disassoc, REASON_LEAVES_BSS);
+        end_client(pAd, who, APCLI_LINKDOWN_SEND_DEASSOC);
+        return;
+    }
+    MLME_DISASSOC_REQ request;
+    DisassocParmFill(pAd, &request, who.link->MlmeAux.Bssid, REASON_LEAVES_BSS);
+    const bool asked = MlmeEnqueue(pAd, APCLI_ASSOC_STATE_MACHINE, APCLI_ASSOC_MSG_MLME_DISASSOC_REQ, sizeof request,
+                                   &request, who.Priv);
+    end_link(pAd, who, APCLI_LINKDOWN_SEND_DEASSOC);
+    if (asked)
+        who.conn->CtrlState = APCLI_LINK_DISASSOCIATING;
+}
+
+// Also when the root access point did not answer whether the link still exists.
+void ApCliCtrlDeAssocRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    const Party who = party_of(pAd, Elem->Priv);
+    if (!who)
+        return;
+    LOG(LOG_CLIENT, LOG_TRACE,
+        result_of(Elem).Status == 0 ? "(%s) Receive DeAssoc Rsp Success.\n" : "(%s) Receive DeAssoc Rsp Failure.\n",
+        __func__);
+    end(pAd, who, APCLI_LINKDOWN_RECV_DEASSOC_RSP);
+}
+
+void ApCliCtrlDeAuthAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    const Party who = party_of(pAd, Elem->Priv);
+    LOG(LOG_CLIENT, LOG_TRACE, "(%s) MLME Request Disconnect.\n", __func__);
+    if (!who)
+        return;
+    say_goodbye(pAd, who, FrameKind::Deauth, REASON_LEAVES_NETWORK);
+    end(pAd, who, APCLI_LINKDOWN_SEND_DEAUTH);
+}
+
+// --- the root access point ends it -------------------------------------------------------------------------------
+void ApCliCtrlPeerDeAssocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    const Party who = party_of(pAd, Elem->Priv);
+    LOG(LOG_CLIENT, LOG_TRACE, "(%s) Peer DeAssoc Req.\n", __func__);
+    if (!who)
+        return;
+    const MAC_TABLE_ENTRY *root = who.client ? nullptr : root_ap_of(pAd, *who.link);
+    const bool was_in = root && pAd->MacTab.tr_entry[root->wcid].PortSecured == PORT_SECURED;
+    end(pAd, who, APCLI_LINKDOWN_RECV_DEASSOC);
+    if (!who.client && !was_in)
+        give_up(pAd, who);
+}
+
+// --- TKIP: somebody tampers with what comes over a link ----------------------------------------------------------
+void count_up(u8 (&counter)[8])
+{
+    for (u32 i = sizeof counter; i > 0 && ++counter[i - 1] == 0; i--)
+        continue;
+}
+
+void ApCliWpaMicFailureReportFrame(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    constexpr u8 eapol_version = 1, type_key = 3;
+    constexpr u16 version_sha1 = 2, version_md5 = 1;
+    constexpr u32 kck_len = 16;
+    LOG(LOG_CLIENT, LOG_TRACE, "%s ----->\n", __func__);
+    const Party who = party_of(pAd, Elem->Priv);
+    if (!who || who.client)
+        return;
+    MAC_TABLE_ENTRY *root = root_ap_of(pAd, *who.link);
+    if (!root || root->EntryType != ENTRY_TYPE_APCLI_ROOT) {
+        LOG(LOG_CLIENT, LOG_ERROR, "(%s) pMacEntry is not ApCli Entry\n", __func__);
+        return;
+    }
+    const bool sha1 = root->SecConfig.PairwiseCipher & CIPHER_CCMP128;
+    const bool unicast = Elem->MsgLen && Elem->Msg[0] == 1;
+    EapolKey frame;
+    os_zero_mem(&frame, sizeof frame);
+    frame.Version = eapol_version;
+    frame.Type = type_key;
+    frame.BodyLen = sizeof frame - 4;
+    frame.Descriptor = EAPOL_KEY_DESC_WPA;
+    frame.KeyInfo = u16((sha1 ? version_sha1 : version_md5) | (unicast ? KEY_INFO_PAIRWISE : 0) | KEY_INFO_MIC |
+                        KEY_INFO_ERROR | KEY_INFO_REQUEST);
+    os_move_mem(frame.ReplayCounter, who.link->ReplayCounter, sizeof frame.ReplayCounter);
+    count_up(who.link->ReplayCounter);
+    u8 mic[sizeof frame.Mic];
+    (sha1 ? VS_HMAC_SHA1 : VS_HMAC_MD5)(root->SecConfig.PTK, kck_len, &frame, sizeof frame, mic, sizeof mic);
+    os_move_mem(frame.Mic, mic, sizeof mic);
+
+    struct {
+        u8 to[ADDR_LEN], from[ADDR_LEN];
+        be16 type;
+    } header{.type = u16(ETHER_EAPOL)};
+    os_move_mem(header.to, root->Addr, ADDR_LEN);
+    os_move_mem(header.from, who.link->wdev.if_addr, ADDR_LEN);
+    VSMPToWirelessSta(pAd, root, header.to, sizeof header, &frame.Version, sizeof frame, FALSE);
+    LOG(LOG_CLIENT, LOG_TRACE, "%s <-----\n", __func__);
+}
+
+constexpr StateRow kRows[] = {
+    {APCLI_LINK_IDLE, APCLI_CTRL_MSG_JOIN_REQ, ApCliCtrlJoinReqAction},
+    {APCLI_LINK_IDLE, APCLI_CTRL_MSG_DISCONNECT_REQ, end_idle_client},
+    {APCLI_LINK_PROBING, APCLI_CTRL_MSG_PROBE_RSP, ApCliCtrlProbeRspAction},
+    {APCLI_LINK_PROBING, APCLI_CTRL_MSG_JOIN_REQ_TIMEOUT, ApCliCtrlJoinReqTimeoutAction},
+    {APCLI_LINK_PROBING, APCLI_CTRL_MSG_DISCONNECT_REQ, ApCliCtrlDisconnectReqAction},
+    {APCLI_LINK_AUTHENTICATING, APCLI_CTRL_MSG_AUTH_RSP, ApCliCtrlAuthRspAction},
+    {APCLI_LINK_AUTHENTICATING, APCLI_CTRL_MSG_AUTH_REQ_TIMEOUT, ApCliCtrlAuthReqTimeoutAction},
+    {APCLI_LINK_AUTHENTICATING, APCLI_CTRL_MSG_DISCONNECT_REQ, ApCliCtrlDisconnectReqAction},
+    {APCLI_LINK_AUTHENTICATING, APCLI_CTRL_MSG_PEER_DEASSOC_REQ, ApCliCtrlPeerDeAssocReqAction},
+    {APCLI_LINK_AUTH_RETRY, APCLI_CTRL_MSG_AUTH_RSP, ApCliCtrlAuth2RspAction},
+    {APCLI_LINK_AUTH_RETRY, APCLI_CTRL_MSG_AUTH_REQ_TIMEOUT, ApCliCtrlAuthReqTimeoutAction},
+    {APCLI_LINK_AUTH_RETRY, APCLI_CTRL_MSG_DISCONNECT_REQ, ApCliCtrlDisconnectReqAction},
+    {APCLI_LINK_AUTH_RETRY, APCLI_CTRL_MSG_PEER_DEASSOC_REQ, ApCliCtrlPeerDeAssocReqAction},
+    {APCLI_LINK_ASSOCIATING, APCLI_CTRL_MSG_ASSOC_RSP, ApCliCtrlAssocRspAction},
+    {APCLI_LINK_ASSOCIATING, APCLI_CTRL_MSG_ASSOC_REQ_TIMEOUT, ApCliCtrlAssocReqTimeoutAction},
+    {APCLI_LINK_ASSOCIATING, APCLI_CTRL_MSG_DISCONNECT_REQ, ApCliCtrlDeAssocAction},
+    {APCLI_LINK_ASSOCIATING, APCLI_CTRL_MSG_PEER_DEASSOC_REQ, ApCliCtrlPeerDeAssocReqAction},
+    {APCLI_LINK_DISASSOCIATING, APCLI_CTRL_MSG_DEASSOC_RSP, ApCliCtrlDeAssocRspAction},
+    {APCLI_LINK_CONNECTED, APCLI_CTRL_MSG_DISCONNECT_REQ, ApCliCtrlDeAuthAction},
+    {APCLI_LINK_CONNECTED, APCLI_CTRL_MSG_DEASSOC_RSP, ApCliCtrlDeAssocRspAction},
+    {APCLI_LINK_CONNECTED, APCLI_CTRL_MSG_PEER_DEASSOC_REQ, ApCliCtrlPeerDeAssocReqAction},
+    {APCLI_LINK_CONNECTED, APCLI_CTRL_MSG_REPT_CONNECT_REQ, ApCliCtrlProbeRspAction},
+    {APCLI_LINK_CONNECTED, APCLI_CTRL_MSG_MIC_FAILURE_REPORT, ApCliWpaMicFailureReportFrame},
+};
+
+} // namespace
+
+void report_to_ctrl(VSMP_ADAPTER *pAd, const Party &who, u32 msg)
+{
+    MlmeEnqueue(pAd, APCLI_CTRL_STATE_MACHINE, msg, 0, nullptr, who.Priv);
+}
+
+void report_to_ctrl(VSMP_ADAPTER *pAd, const Party &who, u32 msg, u16 status)
+{
+    const APCLI_RESULT result{.Status = status, .ifIndex = who.link->ifIndex, .CliIdx = who.cli_idx()};
+    MlmeEnqueue(pAd, APCLI_CTRL_STATE_MACHINE, msg, sizeof result, &result, who.Priv);
+}
+
+// Nothing that was under way outlives a close of the card: the links begin anew with their machines.
+void ApCliCtrlStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_MACHINE_FUNC *table)
+{
+    make_machine(machine, table, APCLI_LINK_STATE_NUM, APCLI_CTRL_MSG_NUM, kRows);
+    pAd->ApCfg.ApCliUpCount = 0;
+    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
+        link.CtrlState = link.SyncState = link.AuthState = link.AssocState = 0;
+        link.bValid = link.RootWcid = link.pre_entry_alloc = link.Holds = 0;
+        link.AuthRetryCnt = link.AssocRetryCnt = link.ProbeReqCnt = 0;
+        link.DownReason = link.DownSubReason = 0;
+        link.ApCliAutoConnectRunning = link.ScanPending = link.CsaChannel = link.PeerExist = 0;
+    }
+}

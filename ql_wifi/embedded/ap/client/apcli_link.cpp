@@ -1,0 +1,459 @@
+#include "ql_wifi/embedded/ap/client/apcli_link.h"
+
+#include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "ql_wifi/embedded/ap/client/apcli_conn.h"
+#include "ql_wifi/embedded/ap/stations/ap_sync.h"
+#include "ql_wifi/embedded/common/channels/bss_table.h"
+#include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/modes/ht_station.h"
+#include "ql_wifi/embedded/common/modes/mlme_rates.h"
+#include "ql_wifi/embedded/common/modes/peer_info.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/security/sec_cmm.h"
+#include "ql_wifi/embedded/security/wpa/rsn_ie.h"
+#include "ql_wifi/embedded/security/wpa/wpa_keys.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/os/linux/time.h"
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+
+namespace {
+
+struct Joined {
+    VSMP_ADAPTER *pAd;
+    Party who;
+    WDEV *wdev;
+    JOIN_RECORD *aux;
+    MAC_TABLE_ENTRY *root;
+    TR_ENTRY *tr;
+};
+
+// --- who is no host behind the repeater --------------------------------------------------------------------------
+// Our own devices never get a client of their own, but for the bridge: it speaks for the card.
+void note_own_devices(VSMP_ADAPTER *pAd)
+{
+    constexpr u8 none[ADDR_LEN] = {};
+    BhOff guard; // commands hold the network lock while they wait for this task
+    for (const NetDevice *dev = netdev_next(nullptr); dev; dev = netdev_next(const_cast<NetDevice *>(dev))) {
+        if (is_bridge(dev)) {
+            const u8 *a = dev->dev_addr;
+            os_move_mem(pAd->BridgeAddr, a, ADDR_LEN);
+            LOG(LOG_CLIENT, LOG_TRACE, " Bridge Addr = %02X:%02X:%02X:%02X:%02X:%02X. !!!\n", a[0], a[1], a[2], a[3],
+                a[4], a[5]);
+        }
+        if (!RepeaterInvaildMacLookup(pAd, dev->dev_addr))
+            InsertIgnoreAsRepeaterEntryTable(pAd, dev->dev_addr);
+    }
+    const REPT_IGNORE_ENTRY *bridge =
+        os_equal_mem(pAd->BridgeAddr, none, ADDR_LEN) ? nullptr : RepeaterInvaildMacLookup(pAd, pAd->BridgeAddr);
+    if (bridge)
+        RepeaterRemoveIngoreEntry(pAd, bridge->Idx, pAd->BridgeAddr);
+}
+
+void find_station_behind(VSMP_ADAPTER *pAd, const Party &who)
+{
+    const MAC_TABLE_ENTRY *station = MacTableLookup(pAd, who.client->RealMac);
+    who.client->bEth = !station || station->EntryType != ENTRY_TYPE_STA_CLIENT;
+    LOG(LOG_CLIENT, LOG_TRACE, "(%s) ifIndex = %d, CliIdx = %d !!!\n", "ApCliLinkUp", who.link->ifIndex,
+        who.client->CliIdx);
+}
+
+// --- security ----------------------------------------------------------------------------------------------------
+void take_wep_keys(const Joined &j)
+{
+    SEC_CONFIG &sec = j.root->SecConfig, &own = j.wdev->SecConfig;
+    os_move_mem(sec.WepKey, own.WepKey, sizeof sec.WepKey);
+    own.GroupKeyId = sec.DefaultKeyId = own.DefaultKeyId;
+}
+
+void begin_handshake(const Joined &j)
+{
+    SEC_CONFIG &sec = j.root->SecConfig;
+    const SEC_CONFIG &own = j.wdev->SecConfig;
+    if (j.who.client) // deriving it takes 16384 hashes
+        os_move_mem(sec.PMK, j.pAd->MacTab.Content[j.who.link->RootWcid].SecConfig.PMK, sizeof sec.PMK);
+    else if (sec.AuthMode & AKM_KIND_PSK &&
+             !SetWPAPSKKey(j.pAd, own.PSK, u32(std::strlen(own.PSK)), reinterpret_cast<const u8 *>(j.aux->Ssid),
+                           j.aux->SsidLen, sec.PMK))
+        LOG(LOG_CLIENT, LOG_ERROR, "%s: (apcli%d) has no passphrase\n", "ApCliLinkUp", j.who.link->ifIndex);
+    SEC_HANDSHAKE &state = sec.Handshake;
+    os_move_mem(state.AAddr, j.aux->Bssid, ADDR_LEN);
+    os_move_mem(state.SAddr, j.who.own_addr(), ADDR_LEN);
+    os_zero_mem(state.ReplayCounter, sizeof state.ReplayCounter);
+    if (sec.AuthMode & AKM_KIND_WPA)
+        state.WpaState = WPA_STATE_PMK_READY;
+}
+
+void take_security(const Joined &j)
+{
+    SEC_CONFIG &sec = j.root->SecConfig;
+    sec.PmfCfg.MFPC = (j.aux->RsnCap & RSN_CAP_MFPC) != 0; // the root access point's from now on
+    sec.PmfCfg.MFPR = (j.aux->RsnCap & RSN_CAP_MFPR) != 0;
+    if (sec.PairwiseCipher & CIPHER_WEP)
+        take_wep_keys(j);
+    else
+        begin_handshake(j);
+    sec.GroupKeyId = j.wdev->SecConfig.GroupKeyId;
+    LOG(LOG_CLIENT, LOG_TRACE, "%s: (apcli%d) connect AKM(0x%x)=%s, PairwiseCipher(0x%x)=%s, GroupCipher(0x%x)=%s\n",
+        "ApCliLinkUp", j.who.link->ifIndex, sec.AuthMode, GetAuthModeStr(sec.AuthMode), sec.PairwiseCipher,
+        GetEncryModeStr(sec.PairwiseCipher), sec.GroupCipher, GetEncryModeStr(sec.GroupCipher));
+    LOG(LOG_CLIENT, LOG_TRACE, "%s(): PairwiseKeyId=%d, GroupKeyId=%d\n", "ApCliLinkUp", sec.DefaultKeyId,
+        sec.GroupKeyId);
+    j.root->Sst = SST_ASSOC;
+}
+
+void install_wep_keys(const Joined &j)
+{
+    const SEC_CONFIG &sec = j.root->SecConfig;
+    const auto install = [&](u32 operation, u32 direction, u32 cipher, u8 wcid, u8 key_id) {
+        const SEC_WEP_KEY &key = sec.WepKey[key_id & 3];
+        SEC_KEY_REQUEST request{.Operation = operation,
+                                .Direction = direction,
+                                .Cipher = cipher,
+                                .Wcid = wcid,
+                                .BssIndex = u8(j.pAd->ApCfg.BssidNum + j.who.link->ifIndex),
+                                .KeyIdx = key_id};
+        os_move_mem(request.Key, key.Key, sizeof request.Key);
+        request.KeyLen = key.KeyLen;
+        os_move_mem(request.PeerAddr, j.root->Addr, ADDR_LEN);
+        if (HW_ADDREMOVE_KEYTABLE(j.pAd, &request) != STATUS_OK)
+            ask_to_disconnect(j.pAd, j.who.Priv, APCLI_DISCONNECT_SUB_NONE);
+    };
+    if (!j.who.client)
+        install(SEC_KEY_OP_ADD_GROUP, SEC_KEY_DIR_RX, sec.GroupCipher, j.wdev->bss_info_argument.BcMcWlanIdx,
+                sec.GroupKeyId);
+    install(SEC_KEY_OP_ADD_PAIRWISE, SEC_KEY_DIR_BOTH, sec.PairwiseCipher, j.root->wcid, sec.DefaultKeyId);
+}
+
+// --- identity ----------------------------------------------------------------------------------------------------
+void become_link(const Joined &j)
+{
+    APCLI_ENTRY &link = *j.who.link;
+    os_move_mem(j.wdev->bssid, j.aux->Bssid, ADDR_LEN);
+    os_zero_mem(link.Ssid, sizeof link.Ssid);
+    os_move_mem(link.Ssid, j.aux->Ssid, j.aux->SsidLen);
+    link.SsidLen = j.aux->SsidLen;
+    link.CsaChannel = 0;
+}
+
+void become_client(const Joined &j)
+{
+    const REPT_CLI_ENTRY &client = *j.who.client;
+    MAC_TABLE_ENTRY *root = j.root;
+    root->IsReptCli = TRUE;
+    root->Activity = 0;
+    os_move_mem(root->ProxyAddr, client.FakeMac, ADDR_LEN);
+    root->ReptCliOnWire = client.bEth;
+    root->ReptCliIsBridge = client.bEth && os_equal_mem(client.RealMac, j.pAd->BridgeAddr, ADDR_LEN);
+}
+
+void open_or_close_port(const Joined &j)
+{
+    APCLI_ENTRY &link = *j.who.link;
+    const bool open = !(j.root->SecConfig.AuthMode & AKM_KIND_WPA) || wps_runs(link.WscControl);
+    j.tr->PortSecured = open ? PORT_SECURED : PORT_NOT_SECURED;
+    if (j.who.client) {
+        if (open)
+            j.who.client->ConnectState = REPT_CONNECTED;
+        return;
+    }
+    link.LinkUpTime = VSMP_GetCurrentSystemTime(nullptr);
+    if (open && link.ApCliAutoConnectRunning) {
+        LOG(LOG_CLIENT, LOG_TRACE, "ApCli auto connected: ApCliLinkUp()\n");
+        link.ApCliAutoConnectRunning = FALSE;
+    }
+}
+
+// --- what both can do --------------------------------------------------------------------------------------------
+void take_rates(const Joined &j)
+{
+    u8 rates[12], highest = 0;
+    MAC_TABLE_ENTRY *root = j.root;
+    root->RateLen = SupportRate(j.aux->SupRate, j.aux->SupRateLen, j.aux->ExtRate, j.aux->ExtRateLen, rates, &highest);
+    root->MaxSupportedRate = std::min(rate_index_of(highest), j.wdev->MaxTxRate);
+    MacTableSetEntryPhyCfg(j.pAd, root);
+    root->CapabilityInfo = j.aux->CapabilityInfo;
+    MacTableSetEntryVnCap(j.pAd, root, &j.aux->VendorCap);
+}
+
+void take_vht(const Joined &j)
+{
+    const auto &cap = reinterpret_cast<const VHT_CAPABILITY &>(j.aux->VhtCap);
+    const auto &op = reinterpret_cast<const VHT_OPERATION &>(j.aux->VhtOp);
+    MAC_TABLE_ENTRY *root = j.root;
+    vht_mode_adjust(j.pAd, root, &cap, &op);
+    dot11_vht_mcs_to_internal_mcs(j.pAd, j.wdev, &cap, &root->MaxHTPhyMode);
+    set_vht_cap(j.pAd, root, &cap);
+    root->VhtCapInfo = cap.Info;
+    root->VhtRxMcsMap = cap.RxMcsMap;
+    root->VhtTxMcsMap = cap.TxMcsMap;
+    assoc_vht_info_debugshow(j.pAd, root, &cap, &op);
+}
+
+void take_ht(const Joined &j)
+{
+    const auto &cap = reinterpret_cast<const HT_CAPABILITY &>(j.aux->HtCap);
+    MAC_TABLE_ENTRY *root = j.root;
+    ht_mode_adjust(j.pAd, root, {}, &cap, &j.wdev->DesiredHtPhy);
+    root->MaxHTPhyMode.MCS = get_ht_max_mcs(j.pAd, j.wdev->DesiredHtPhyInfo.MCSSet, cap.MCSSet);
+    const u8 wanted = u8(j.who.link->DesiredTxSetting.MCS);
+    if (wanted != MCS_AUTO) {
+        LOG(LOG_CLIENT, LOG_TRACE, "IF-apcli%d : Desired MCS = %d\n", j.who.link->ifIndex, wanted);
+        set_ht_fixed_mcs(j.pAd, root, wanted, u8(j.wdev->HTPhyMode.MCS));
+    }
+    set_sta_ht_cap(j.pAd, root, &cap);
+    root->HtCapInfo = cap.Info;
+    os_move_mem(root->HtMcsSet, j.aux->PeerMcsSet, sizeof root->HtMcsSet);
+    root->HtTxBfCap = cap.TxBFCap;
+    assoc_ht_info_debugshow(j.pAd, root, j.aux->HtCapLen, &cap);
+}
+
+void take_width(const Joined &j) // of a link: a repeater client has its link's
+{
+    const u8 bw = u8(j.root->MaxHTPhyMode.BW);
+    if (bw >= BW_80)
+        wlan_operate_set_vht_bw(j.wdev, bw == BW_160 ? VHT_BW_160M : VHT_BW_80M);
+    wlan_operate_set_ht_bw(j.wdev, bw >= BW_40 ? HT_BW_40M : HT_BW_20M);
+}
+
+void take_capabilities(const Joined &j)
+{
+    MAC_TABLE_ENTRY *root = j.root;
+    take_rates(j);
+    if (j.aux->HtCapLen)
+        take_ht(j);
+    else
+        LOG(LOG_CLIENT, LOG_TRACE, "ApCliLinkUp - MaxSupRate=%d Mbps\n",
+            RateIdToMbps[std::min<u8>(root->MaxSupportedRate, RATE_IDX_NUM - 1)]);
+    if (j.aux->HtCapLen && j.aux->VhtCapLen && j.aux->VhtOpLen && j.wdev->PhyMode & WMODE_AC)
+        take_vht(j);
+    if (!j.who.client)
+        take_width(j);
+    root->HTPhyMode = root->MaxHTPhyMode;
+    j.tr->CurrTxRate = root->MaxSupportedRate;
+
+    const auto &vht = reinterpret_cast<const VHT_CAPABILITY &>(j.aux->VhtCap);
+    const PEER_RATES rates{.SupRate = j.aux->SupRate,
+                           .SupRateLen = j.aux->SupRateLen,
+                           .ExtRate = j.aux->ExtRate,
+                           .ExtRateLen = j.aux->ExtRateLen,
+                           .HtCapLen = j.aux->HtCapLen,
+                           .HtMcsSet = reinterpret_cast<const HT_CAPABILITY &>(j.aux->HtCap).MCSSet,
+                           .VhtCapLen = j.aux->VhtCapLen,
+                           .VhtRxMcsMap = vht.RxMcsMap};
+    VSMPSetSupportMCS(j.pAd, OPMODE_AP, root, &rates);
+    if (j.aux->Edca.bValid || root->MaxHTPhyMode.MODE >= MODE_HTMIX)
+        root->CapFlags |= STA_CAP_WMM;
+    os_move_mem(root->ExtCapInfo, j.aux->ExtCap, sizeof root->ExtCapInfo);
+}
+
+void choose_tx_rate(const Joined &j)
+{
+    MAC_TABLE_ENTRY *root = j.root;
+    const DESIRED_TX_SETTING setting = j.who.link->DesiredTxSetting;
+    root->fgAutoTxRateSwitch = setting.MCS == MCS_AUTO;
+    if (root->fgAutoTxRateSwitch)
+        return;
+    root->HTPhyMode.MCS = setting.MCS & 0x3F;
+    VSMPUpdateLegacyTxSetting(setting.FixedTxMode, root);
+}
+
+// --- the chip ----------------------------------------------------------------------------------------------------
+void tell_chip(const Joined &j)
+{
+    VSMP_ADAPTER *pAd = j.pAd;
+    MAC_TABLE_ENTRY *root = j.root;
+    WifiSysApCliLinkUp(pAd, j.wdev, j.who.client ? j.who.client->CliIdx : CLI_IDX_LINK, root);
+    const bool known = (j.who.client || VSMP_STA_ENTRY_ADD(pAd, j.wdev->bss_info_argument.BcMcWlanIdx, j.aux->Bssid,
+                                                           TRUE, TRUE) == STATUS_OK) &&
+                       VSMP_STA_ENTRY_ADD(pAd, root->wcid, root->Addr, FALSE, FALSE) == STATUS_OK;
+    if (!known) // nothing of it would be heard
+        ask_to_disconnect(pAd, j.who.Priv, APCLI_DISCONNECT_SUB_NONE);
+    choose_tx_rate(j);
+    RAInit(pAd, root);
+    if (HcIsBfCapSupport(j.wdev))
+        may_fail(HW_APCLI_BF_CAP_CONFIG(pAd, root)); // without a beam
+    if (root->SecConfig.PairwiseCipher & CIPHER_WEP)
+        install_wep_keys(j);
+    if (root->CapFlags & STA_CAP_PIGGYBACK) {
+        AsicSetPiggyBack(pAd, TRUE);
+        LOG(LOG_CLIENT, LOG_TRACE, "Turn on Piggy-Back\n");
+    }
+    if (!j.who.client)
+        return;
+    const u8 cli_idx = j.who.client->CliIdx;
+    if (AsicInsertRepeaterRootEntry(pAd, cli_idx, j.aux->Bssid, cli_idx) != STATUS_OK) // it would hear nothing
+        ask_to_disconnect(pAd, j.who.Priv, APCLI_DISCONNECT_SUB_NONE);
+    if (pAd->ClonedStaBfValid && pAd->ClonedStaBfCliIdx == cli_idx)
+        may_fail(HW_APCLI_BF_REPEATER_CONFIG(pAd, root));
+}
+
+void go_on_with_setup(const Joined &j)
+{
+    constexpr u32 link_up = 5;
+    WSC_CTRL &wsc = j.who.link->WscControl;
+    if (wsc.WscConfMode != WSC_ENROLLEE || !wsc.bWscTrigger) {
+        WscStop(j.pAd, TRUE, &wsc);
+        return;
+    }
+    wsc.WscState = wsc.WscStatus = link_up;
+    wsc.WscConfStatus = WSC_CONF_STATUS_UNCONFIGURED;
+    os_move_mem(wsc.EntryAddr, j.aux->Bssid, ADDR_LEN);
+    WscSendEapolStart(j.pAd, j.root);
+}
+
+// --- reasons -----------------------------------------------------------------------------------------------------
+constexpr const char *kReasons[] = {
+    "none",
+    "send deauth req",
+    "send deassociate req",
+    "recv deassociate req",
+    "got disconnect req",
+    "recv deassociate resp",
+};
+constexpr const char *kSubReasons[] = {
+    "none",
+    "rept connect too long",
+    "idle too long",
+    "remove sta",
+    "apcli if down",
+    "beacon miss",
+    "recv sta disassociate req",
+    "recv sta deauth req",
+    "manually del mac entry",
+    "repter bind to other apcli",
+    "apcli connect too long",
+};
+
+void log_reason(const Party &who)
+{
+    const CLIENT_CONN &conn = *who.conn;
+    const u32 link = who.link->ifIndex, sub = conn.DownSubReason;
+    const char *reason = kReasons[conn.DownReason < std::size(kReasons) ? conn.DownReason : 0];
+    const char *detail = kSubReasons[sub < std::size(kSubReasons) ? sub : 0];
+    const bool by_peer = conn.DownReason == APCLI_LINKDOWN_RECV_DEASSOC; // with a reason of the standard
+    if (who.client && by_peer)
+        LOG(LOG_CLIENT, LOG_ERROR, "!!! REPEATER CLI LINK DOWN - IF(apcli%d) Cli %d (Reason=%s,Reason code=%lu)!!!\n",
+            link, who.client->CliIdx, reason, sub);
+    else if (who.client)
+        LOG(LOG_CLIENT, LOG_ERROR, "!!! REPEATER CLI LINK DOWN - IF(apcli%d) Cli %d (Reason=%s,sub=%s)!!!\n", link,
+            who.client->CliIdx, reason, detail);
+    else if (by_peer)
+        LOG(LOG_CLIENT, LOG_ERROR, "!!! APCLI LINK DOWN - IF(apcli%d) (Reason=%s,Reason code=%lu)!!!\n", link, reason,
+            sub);
+    else
+        LOG(LOG_CLIENT, LOG_ERROR, "!!! APCLI LINK DOWN - IF(apcli%d) (Reason=%s,sub=%s)!!!\n", link, reason, detail);
+}
+
+void restore_width(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    wlan_operate_set_ht_bw(wdev, wlan_config_get_ht_bw(wdev));
+    wlan_operate_set_ext_cha(wdev, wlan_config_get_ext_cha(wdev));
+    N_ChannelCheck(pAd, wdev->PhyMode, wdev->channel);
+    wlan_operate_set_vht_bw(wdev, wlan_config_get_vht_bw(wdev));
+}
+
+void delete_root(VSMP_ADAPTER *pAd, CLIENT_CONN &conn)
+{
+    u8 addr[ADDR_LEN]; // the entry's own goes with it
+    if (conn.RootWcid >= MAX_LEN_OF_MAC_TABLE)
+        return;
+    os_move_mem(addr, pAd->MacTab.Content[conn.RootWcid].Addr, ADDR_LEN);
+    MacTableDeleteEntry(pAd, conn.RootWcid, addr);
+}
+
+} // namespace
+
+int ApCliLinkUp(VSMP_ADAPTER *pAd, u32 Priv)
+{
+    const Party who = party_of(pAd, Priv);
+    if (!who) {
+        LOG(LOG_CLIENT, LOG_ERROR, "!!! ERROR : APCLI LINK UP - IF(apcli%d)!!!\n", Priv);
+        return FALSE;
+    }
+    if (!who.client)
+        LOG(LOG_CLIENT, LOG_TRACE, "(%s) ifIndex = %d!!!\n", __func__, who.link->ifIndex);
+    if (who.conn->bValid) {
+        LOG(LOG_CLIENT, LOG_ERROR, "!!! ERROR : This link had existed - IF(apcli%d)!!!\n", who.link->ifIndex);
+        return FALSE;
+    }
+    const u8 wcid = who.conn->RootWcid;
+    if (!who.conn->pre_entry_alloc || wcid >= MAX_LEN_OF_MAC_TABLE || !over_client_link(&pAd->MacTab.Content[wcid])) {
+        LOG(LOG_CLIENT, LOG_ERROR, " (%s) alloc mac entry fail!!!\n", __func__);
+        return FALSE;
+    }
+    if (who.client)
+        find_station_behind(pAd, who);
+    else if (pAd->ApCfg.RepeaterEnable)
+        note_own_devices(pAd);
+
+    const Joined j{pAd,
+                   who,
+                   &who.link->wdev,
+                   &who.link->MlmeAux,
+                   &pAd->MacTab.Content[wcid],
+                   &pAd->MacTab.tr_entry[pAd->MacTab.Content[wcid].tr_tb_idx]};
+    take_security(j);
+    who.conn->bValid = TRUE;
+    if (who.client)
+        become_client(j);
+    else
+        become_link(j);
+    open_or_close_port(j);
+    take_capabilities(j);
+    VSMP_GetCurrentSystemTime(&who.link->BeaconRxTime);
+    tell_chip(j);
+    pAd->ApCfg.ApCliUpCount++;
+    if (!who.client)
+        go_on_with_setup(j);
+    return TRUE;
+}
+
+void ApCliLinkDown(VSMP_ADAPTER *pAd, u32 Priv)
+{
+    const Party who = party_of(pAd, Priv);
+    if (!who) {
+        LOG(LOG_CLIENT, LOG_ERROR, "!!! ERROR : APCLI LINK DOWN - IF(apcli%d)!!!\n", Priv);
+        return;
+    }
+    log_reason(who);
+    CLIENT_CONN &conn = *who.conn;
+    APCLI_ENTRY &link = *who.link;
+    WDEV *wdev = &link.wdev;
+    if (!conn.bValid)
+        return;
+    const u8 cli_idx = who.client ? who.client->CliIdx : CLI_IDX_LINK;
+    pAd->ApCfg.ApCliUpCount--;
+    delete_root(pAd, conn);
+    conn.bValid = conn.pre_entry_alloc = FALSE;
+    if (who.client) {
+        conn.RootWcid = 255;
+        remove_proxy_client(pAd, who.client);
+    } else {
+        OS_SET_BIT(0, &wdev->ForbidTx);
+        wdev->PortSecured = PORT_NOT_SECURED;
+        may_fail(HW_SET_DEL_ASIC_WCID(pAd, wdev->bss_info_argument.BcMcWlanIdx)); // the next link-up resets it
+        BssTableDeleteEntry(&pAd->ScanTab, link.MlmeAux.Bssid, wdev->channel);
+    }
+    link.PeerExist = FALSE;
+    WifiSysApCliLinkDown(pAd, wdev, cli_idx);
+    if (pAd->ClonedStaBfValid && pAd->ClonedStaBfCliIdx == cli_idx)
+        pAd->ClonedStaBfValid = FALSE;
+    if (who.client)
+        return;
+    os_zero_mem(wdev->bssid, sizeof wdev->bssid);
+    restore_width(pAd, wdev);
+    complete(link.LinkDownDone);
+}

@@ -1,0 +1,10 @@
+// A connection comes up once it is associated, and goes down. On the management task.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+struct VSMP_ADAPTER;
+struct MAC_TABLE_ENTRY;
+
+int ApCliLinkUp(VSMP_ADAPTER *, u32 Priv); // FALSE: nothing has changed
+void ApCliLinkDown(VSMP_ADAPTER *, u32 Priv);

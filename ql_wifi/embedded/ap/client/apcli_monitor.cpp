@@ -1,0 +1,197 @@
+#include "ql_wifi/embedded/ap/client/apcli_monitor.h"
+
+#include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "ql_wifi/embedded/ap/client/apcli_conn.h"
+#include "ql_wifi/embedded/ap/client/apcli_sync.h"
+#include "ql_wifi/embedded/common/channels/scan.h"
+#include "ql_wifi/embedded/common/channels/set_channel.h"
+#include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/common/transmit/wmm_tuning.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/time.h"
+
+#include <algorithm>
+#include <iterator>
+
+// --- once in two seconds --------------------------------------------------------------------------------------------
+static void log_silence(const APCLI_ENTRY &link, u32 now, bool is_silent)
+{
+    const u32 idx = link.ifIndex;
+    LOG(LOG_CLIENT, LOG_ERROR, "ApCliIfMonitor: IF(apcli%d) - no Beancon is received from root-AP.\n", idx);
+    LOG(LOG_CLIENT, LOG_ERROR, "ApCliIfMonitor: Reconnect the Root-Ap again.\n");
+    if (!is_silent)
+        return;
+    LOG(LOG_CLIENT, LOG_ERROR, "ApCliIfMonitor apcli%d time1: %lu\n", idx, link.BeaconTick);
+    LOG(LOG_CLIENT, LOG_ERROR, "ApCliIfMonitor apcli%d time2: %lu\n", idx, link.BeaconNow32);
+    LOG(LOG_CLIENT, LOG_ERROR, "ApCliIfMonitor apcli%d time3: %lu\n", idx, link.BeaconRxTime);
+    LOG(LOG_CLIENT, LOG_ERROR, "ApCliIfMonitor apcli%d OS_HZ: %d\n", idx, OS_HZ);
+    LOG(LOG_CLIENT, LOG_ERROR, "ApCliIfMonitor apcli%d time now: %lu\n", idx, now);
+}
+
+static void look_after(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+{
+    constexpr s32 handshake_ticks = 30 * OS_HZ, silence_ticks = 6 * OS_HZ;
+    const MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
+    if (!root || link.RootWcid >= HcGetMaxStaNum(pAd))
+        return;
+    const u32 now = pAd->Mlme.Now32; // older than stamps that others write meanwhile
+    const TR_ENTRY &tr = pAd->MacTab.tr_entry[root->wcid];
+    const bool is_stuck = root->SecConfig.AuthMode & AKM_KIND_WPA && tr.PortSecured != PORT_SECURED &&
+                          s32(now - link.LinkUpTime) > handshake_ticks;
+    const bool is_silent = s32(now - link.BeaconRxTime) > silence_ticks;
+    if (!is_stuck && !is_silent) {
+        ApCliVSMPSendNullFrame(pAd, tr.CurrTxRate, (root->CapFlags & STA_CAP_WMM) != 0, root, FALSE);
+        return;
+    }
+    log_silence(link, now, is_silent);
+    const u32 reason = is_silent ? APCLI_DISCONNECT_SUB_BEACON_MISS : APCLI_DISCONNECT_SUB_APCLI_CONNECT_TOO_LONG;
+    each_client_over(pAd, link, [&](const Party &client) { ask_to_disconnect(pAd, client.Priv, reason); });
+    ask_to_disconnect(pAd, link.ifIndex, reason);
+}
+
+void ApCliIfMonitor(VSMP_ADAPTER *pAd)
+{
+    if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_START_UP) || flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE))
+        return;
+    if (ScanRunning(pAd)) { // nobody listens on the links' channels meanwhile
+        for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
+            VSMP_GetCurrentSystemTime(&link.BeaconRxTime);
+        return;
+    }
+    RepeaterLinkMonitor(pAd);
+    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
+        if (link.DevCreated)
+            look_after(pAd, link);
+}
+
+// --- beacons --------------------------------------------------------------------------------------------------------
+// Only who is looked for shows that its channel is free.
+void ApCliCheckPeerExistence(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list)
+{
+    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
+        const WANTED_NETWORK wanted = wanted_network(link);
+        const bool by_name =
+            wanted.ssid_len && wanted.ssid_len == list.SsidLen && os_equal_mem(wanted.ssid, list.Ssid, list.SsidLen);
+        const bool by_address = wanted.bssid && os_equal_mem(wanted.bssid, list.Bssid, ADDR_LEN);
+        if (list.Channel == link.wdev.channel && (by_name || by_address))
+            link.PeerExist = TRUE;
+    }
+}
+
+static void set_link_bw(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 bw)
+{
+    MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
+    if (root->HTPhyMode.BW == bw)
+        return;
+    root->HTPhyMode.BW = bw;
+    each_client_over(pAd, link, [&](const Party &client) {
+        if (client.conn->bValid && client.conn->RootWcid < MAX_LEN_OF_MAC_TABLE)
+            pAd->MacTab.Content[client.conn->RootWcid].HTPhyMode.BW = bw;
+    });
+    LOG(LOG_SEC, LOG_INFO, bw == BW_20 ? "FallBack APClient BW to 20MHz\n" : "FallBack APClient BW to 40MHz\n");
+}
+
+// The access point that a link is joined to may narrow its channel, or widen it again.
+static void heed_width(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list)
+{
+    constexpr u8 any_40 = HT_OP_OFFSET | HT_OP_STA_WIDTH;
+    if (wlan_operate_get_ht_bw(&link.wdev) != HT_BW_40M || list.vht_cap_len || !list.AddHtInfoLen)
+        return;
+    const auto *op = reinterpret_cast<const HT_OPERATION *>(list.AddHtInfo);
+    const auto *ht = reinterpret_cast<const HT_CAPABILITY *>(list.HtCapability);
+    if (!(op->Info1 & any_40))
+        set_link_bw(pAd, link, BW_20);
+    else if (list.HtCapabilityLen && ht->Info & HT_CAP_WIDTH_40 && op->Info1 & HT_OP_OFFSET)
+        set_link_bw(pAd, link, BW_40);
+}
+
+static void take_centres(VSMP_ADAPTER *pAd, const WDEV *wdev, const BCN_IE_LIST &list)
+{
+    const u8 configured = wlan_config_get_vht_bw(wdev), announced = list.wb_info_len ? list.wb_info[0] : u8(0);
+    if (!(pAd->chipCap.phy_feature_flags & PHY_CAP_BW160) || announced != configured)
+        return;
+    if (announced == VHT_BW_160M || announced == VHT_BW_80P80M)
+        pAd->CommonCfg.vht_cent_ch = list.wb_info[1];
+    if (announced == VHT_BW_80P80M)
+        pAd->CommonCfg.vht_cent_ch2 = list.wb_info[2];
+}
+
+// Each beacon repeats the announcement, and the band moves once.
+void ApCliPeerCsaAction(VSMP_ADAPTER *pAd, WDEV *wdev, const BCN_IE_LIST *list)
+{
+    APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[wdev->func_idx % MAX_APCLI_NUM];
+    const u8 to = list->NewChannel;
+    if (!to || !pAd->CommonCfg.IEEE80211H || to == wdev->channel || to == link.CsaChannel ||
+        pAd->Dot11_H.RDMode == RD_SWITCHING_MODE)
+        return;
+    take_centres(pAd, wdev, *list);
+    LOG(LOG_CLIENT, LOG_ERROR, "[APCLI]  Following root AP to switch channel to ch%u\n", to);
+    if (queue_channel(pAd, wdev, to) == 0)
+        link.CsaChannel = to;
+}
+
+void hear_beacon_for_links(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, const BCN_IE_LIST &list,
+                           std::span<const u8> elements)
+{
+    ApCliCheckPeerExistence(pAd, list);
+    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
+        const MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
+        if (root && os_equal_mem(root->Addr, list.Bssid, ADDR_LEN)) {
+            VSMP_GetCurrentSystemTime(&link.BeaconRxTime);
+            heed_width(pAd, link, list);
+            if (!list.NewChannel)
+                link.CsaChannel = 0;
+            ApCliPeerCsaAction(pAd, &link.wdev, &list);
+        } else if (link.SyncState == APCLI_SYNC_ST_WAIT_PROBE_RSP && link.wdev.channel == list.Channel) {
+            join_by(pAd, link, Elem, list, elements);
+        }
+    }
+}
+
+// --- bursts ---------------------------------------------------------------------------------------------------------
+void apcli_dync_txop_alg(VSMP_ADAPTER *pAd, WDEV *wdev, u32 tx_mbit, u32 rx_mbit)
+{
+    constexpr u8 best_effort = 2, priority = 6;
+    constexpr u16 busy = 0x30, held = 0x80, mostly_sends = 0xFE;
+    if (!pAd || !wdev) {
+        LOG(LOG_CLIENT, LOG_ERROR, "%s:: pAd or wdev is NULL!\n", __func__);
+        return;
+    }
+    const u16 level = wdev->asked.TxBurstPrios & 1u << priority ? wdev->asked.TxBurstTxop[priority] : u16(0);
+    u8(&count)[5] = pAd->ApCfg.ApCliTab[wdev->func_idx % MAX_APCLI_NUM].TxopCnt;
+    bool seen[5] = {};
+
+    u32 high = 830;
+    const u32 low = level == mostly_sends ? 200 : 250;
+    if (level == busy && count[1] < 4) {
+        high = 780;
+        seen[3] = tx_mbit < 781;
+    } else if (level == busy) {
+        high = 830 - std::min(10u * count[1] + 50, 150u);
+    }
+    seen[1] = tx_mbit > high;
+    seen[2] =
+        !seen[1] && tx_mbit > low && !(wdev->PhyMode & WMODE_5G) && u64(tx_mbit) * 100 / (u64(tx_mbit) + rx_mbit) >= 71;
+
+    u16 next = seen[1] ? busy : seen[2] ? mostly_sends : u16(0);
+    if (count[3]) {
+        seen[3] = true;
+        next = held;
+        if (tx_mbit < 830) {
+            seen[4] = true;
+            count[3] = u8(std::min(240u, count[3] + u32(u8(1u << std::min<u8>(count[4], 31)))));
+        }
+    }
+    if (next != level && next)
+        enable_tx_burst(pAd, wdev, best_effort, priority, next);
+    else if (next != level)
+        disable_tx_burst(pAd, wdev, best_effort, priority, 0);
+    for (u32 i = 0; i < std::size(count); i++)
+        count[i] = seen[i] ? u8(count[i] + 1) : u8(0);
+    if (count[3] > 240)
+        count[3] = 0;
+}

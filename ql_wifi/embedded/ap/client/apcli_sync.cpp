@@ -1,0 +1,558 @@
+// The sync machine looks for the wanted network for a second, and remembers the best access point of it.
+#include "ql_wifi/embedded/ap/client/apcli_sync.h"
+
+#include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
+#include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
+#include "ql_wifi/embedded/ap/client/apcli_conn.h"
+#include "ql_wifi/embedded/ap/client/apcli_frame.h"
+#include "ql_wifi/embedded/common/channels/bss_table.h"
+#include "ql_wifi/embedded/common/channels/set_channel.h"
+#include "ql_wifi/embedded/common/frames/sanity.h"
+#include "ql_wifi/embedded/common/modes/ht.h"
+#include "ql_wifi/embedded/common/modes/mlme_rates.h"
+#include "ql_wifi/embedded/common/modes/phy_mode.h"
+#include "ql_wifi/embedded/common/modes/vht_elements.h"
+#include "ql_wifi/embedded/common/power/signal.h"
+#include "ql_wifi/embedded/common/power/tx_power.h"
+#include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
+#include "ql_wifi/embedded/common/tasks/state_machine.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/security/sec_cmm.h"
+#include "ql_wifi/embedded/security/wpa/rsn_ie.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/timer.h"
+
+#include <algorithm>
+#include <iterator>
+
+namespace {
+
+constexpr u32 WINDOW_MS = 1000;
+constexpr s32 NOTHING_HEARD = -9999;
+constexpr u8 MOST_BW_CHANGES = 3;
+constexpr u8 WMODE_HT = WMODE_GN | WMODE_AN;
+constexpr u16 OF_STATIONS = 0x0533; // capabilities that a station may repeat
+constexpr u8 EVERYBODY[ADDR_LEN] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
+
+Party link_of(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem) // clients of a repeater follow their link
+{
+    const Party who = party_of(pAd, Elem->Priv);
+    return who.client ? Party{} : who;
+}
+
+// --- a window opens ----------------------------------------------------------------------------------------------
+void ApCliEnqueueProbeRequest(VSMP_ADAPTER *pAd, const Party &who, const APCLI_PROBE_REQ &wanted)
+{
+    constexpr u8 IE_SSID = 0, IE_RATES = 1, IE_EXT_RATES = 50, ROLE_CLIENT = 2;
+    constexpr u8 any[ADDR_LEN] = {};
+    APCLI_ENTRY &link = *who.link;
+    const u8 *to = os_equal_mem(wanted.Bssid, any, ADDR_LEN) ? EVERYBODY : wanted.Bssid;
+    ClientFrame frame(pAd, who, FrameKind::ProbeReq, to, to);
+    if (!frame) {
+        LOG(LOG_CLIENT, LOG_ERROR, "EnqueueProbeRequest() allocate memory fail\n");
+        return;
+    }
+    const JOIN_RECORD &aux = link.MlmeAux;
+    frame.element(IE_SSID, wanted.Ssid, std::min<u32>(wanted.SsidLen, SSID_LEN_MAX));
+    frame.element(IE_RATES, aux.SupRate, aux.SupRateLen);
+    if (aux.ExtRateLen)
+        frame.element(IE_EXT_RATES, aux.ExtRate, aux.ExtRateLen);
+    frame.wrote(build_vht_ies({pAd, &link.wdev, FrameKind::ProbeReq, link.wdev.channel, nullptr}, frame.room()));
+    if (wps_runs(link.WscControl))
+        frame.wrote(WscBuildProbeReqIE(pAd, ROLE_CLIENT, link.ifIndex, frame.room()));
+    frame.send();
+}
+
+// What the last window found is no answer for this one.
+void begin_record(APCLI_ENTRY &link)
+{
+    JOIN_RECORD &aux = link.MlmeAux;
+    const WDEV &wdev = link.wdev;
+    os_zero_mem(&aux, sizeof aux);
+    aux.Rssi = NOTHING_HEARD;
+    aux.Channel = wdev.channel;
+    aux.SupRateLen = wdev.SupRateLen;
+    aux.ExtRateLen = wdev.ExtRateLen;
+    os_move_mem(aux.SupRate, wdev.SupRate, sizeof aux.SupRate);
+    os_move_mem(aux.ExtRate, wdev.ExtRate, sizeof aux.ExtRate);
+}
+
+void ApCliMlmeProbeReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    const Party who = link_of(pAd, Elem);
+    if (!who || Elem->MsgLen < sizeof(APCLI_PROBE_REQ))
+        return;
+    const auto &wanted = *reinterpret_cast<const APCLI_PROBE_REQ *>(Elem->Msg);
+    const SSID_TEXT ssid(wanted.Ssid, wanted.SsidLen);
+    LOG(LOG_CLIENT, LOG_TRACE, "ApCli SYNC - ApCliMlmeProbeReqAction(Ssid %s)\n", ssid.text);
+    APCLI_ENTRY &link = *who.link;
+    begin_record(link);
+    VSMPModTimer(&link.ProbeTimer, WINDOW_MS);
+    ApCliEnqueueProbeRequest(pAd, who, wanted);
+    LOG(LOG_CLIENT, LOG_TRACE, "ApCli SYNC - Start Probe the SSID %s on channel =%d\n", ssid.text, link.wdev.channel);
+    link.SyncState = APCLI_SYNC_ST_WAIT_PROBE_RSP;
+}
+
+void ApCliInvalidStateWhenJoin(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    const Party who = link_of(pAd, Elem);
+    if (!who)
+        return;
+    LOG(LOG_CLIENT, LOG_TRACE, "APCLI_AYNC - ApCliInvalidStateWhenJoin(state=%ld). Reset SYNC machine\n",
+        who.conn->SyncState);
+    who.conn->SyncState = APCLI_SYNC_ST_IDLE;
+    report_to_ctrl(pAd, who, APCLI_CTRL_MSG_PROBE_RSP, MLME_STATUS_REJECTED);
+}
+
+// --- whether it fits ---------------------------------------------------------------------------------------------
+bool is_wanted(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
+{
+    const WANTED_NETWORK wanted = wanted_network(link);
+    if (wanted.bssid && !os_equal_mem(wanted.bssid, list.Bssid, ADDR_LEN)) {
+        LOG(LOG_CLIENT, LOG_TRACE, "ERROR: AP BSSID not equal\n");
+        return false;
+    }
+    const CANDIDATE_TABLE &candidates = link.CandidateTab; // one after the other: the last one is this one's turn
+    if (link.ApCliAutoConnectRunning && candidates.Nr &&
+        !os_equal_mem(candidates.Entry[candidates.Nr - 1].Bssid, list.Bssid, ADDR_LEN))
+        return false;
+    const bool same_ssid =
+        wanted.ssid_len && wanted.ssid_len == list.SsidLen && os_equal_mem(wanted.ssid, list.Ssid, list.SsidLen);
+    const bool any = wps_runs(link.WscControl) && !wanted.bssid && !wanted.ssid_len;
+    LOG(LOG_CLIENT, LOG_TRACE, "SYNC - bssidEqualFlag=%d, ssidEqualFlag=%d, matchFlag=%d\n", wanted.bssid != nullptr,
+        same_ssid, same_ssid || any);
+    return same_ssid || any;
+}
+
+struct SUITES {
+    u32 AKMMap, PairwiseCipher, GroupCipher;
+};
+
+bool is_open(const SEC_CONFIG &own) { return own.AuthMode & AKM_OPEN && own.PairwiseCipher & CIPHER_NONE; }
+
+// Without elements a network is open or has a WEP key. Empty: what the link is set to will show whether it works.
+SUITES suites_without_elements(const SEC_CONFIG &own, bool privacy)
+{
+    if (!privacy)
+        return is_open(own) ? SUITES{AKM_OPEN, CIPHER_NONE, CIPHER_NONE} : SUITES{};
+    if (own.AuthMode == AKM_OPEN && own.PairwiseCipher == CIPHER_NONE)
+        return {};
+    u32 akm = AKM_OPEN;
+    if (own.AuthMode & AKM_WEPAUTO)
+        akm = AKM_WEPAUTO;
+    else if (!(own.AuthMode & AKM_OPEN) && own.AuthMode & AKM_SHARED)
+        akm = AKM_SHARED;
+    return {akm, CIPHER_WEP, CIPHER_WEP};
+}
+
+void prefer(u32 *set, u32 newer, u32 older)
+{
+    if (*set & newer)
+        *set &= ~older;
+}
+
+bool pmf_fits(const PMF_CONFIG &own, const BSS_ENTRY &bss) { return !own.MFPR || bss.RsnCapability & RSN_CAP_MFPC; }
+
+// What both sides speak, the newer of two. False: nothing.
+bool ApCliValidateRSNIE(const SEC_CONFIG &own, const BSS_ENTRY &bss, SUITES *both)
+{
+    if (is_open(own) == (bss.Privacy != 0)) // one side wants security, the other offers none
+        return false;
+    if (is_open(own)) {
+        *both = {AKM_OPEN, CIPHER_NONE, CIPHER_NONE};
+        return true;
+    }
+    if (!(bss.AKMMap & ~u32(AKM_OPEN | AKM_SHARED)))
+        *both = suites_without_elements(own, true);
+    else
+        *both = {bss.AKMMap, bss.PairwiseCipher, bss.GroupCipher};
+    both->AKMMap &= own.AuthMode;
+    both->PairwiseCipher &= own.PairwiseCipher;
+    if (!both->AKMMap || !both->PairwiseCipher || !pmf_fits(own.PmfCfg, bss))
+        return false;
+    prefer(&both->AKMMap, AKM_WPA2, AKM_WPA);
+    prefer(&both->AKMMap, AKM_WPA2PSK, AKM_WPAPSK);
+    prefer(&both->PairwiseCipher, CIPHER_CCMP128, CIPHER_TKIP);
+    return true;
+}
+
+void log_suites(const char *who, const SUITES &s)
+{
+    LOG(LOG_CLIENT, LOG_TRACE, "%s(): Candidate Security AKMMap=%s, PairwiseCipher=%s, GroupCipher=%s\n", who,
+        GetAuthModeStr(s.AKMMap), GetEncryModeStr(s.PairwiseCipher), GetEncryModeStr(s.GroupCipher));
+}
+
+bool security_fits(const APCLI_ENTRY &link, const BSS_ENTRY &bss, SUITES *both)
+{
+    const SEC_CONFIG &own = link.wdev.SecConfig;
+    *both = {};
+    if (wps_runs(link.WscControl)) // it comes for the key
+        return true;
+    if (!bss.VarIELen) {
+        if (own.AuthMode & AKM_KIND_WPA) {
+            LOG(LOG_CLIENT, LOG_ERROR, "ERROR: The received Probe-resp has empty RSN IE !!!!!!!!!! \n");
+            return false;
+        }
+        *both = suites_without_elements(own, bss.Privacy);
+        log_suites("ApCliPeerProbeRspAtJoinAction", *both);
+        return true;
+    }
+    if (!ApCliValidateRSNIE(own, bss, both)) {
+        LOG(LOG_CLIENT, LOG_ERROR, "ERROR: The RSN IE of this received Probe-resp is dis-match !!!!!!!!!! \n");
+        return false;
+    }
+    log_suites("ApCliValidateRSNIE", *both);
+    return true;
+}
+
+s8 level_of(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
+{
+    const auto rssi = [&](u8 chain) { return ConvertToRssi(pAd, Elem->RxSignal, chain, Elem->Channel); };
+    return VSMPMaxRssi(pAd, rssi(0), rssi(1), rssi(2));
+}
+
+// The network as this frame shows it: what an older one said of its security may have changed.
+const BSS_ENTRY *renew_scan_entry(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, const BCN_IE_LIST &list,
+                                  std::span<const u8> elements)
+{
+    const s32 known = BssTableSearch(&pAd->ScanTab, list.Bssid, list.Channel);
+    const s8 rssi = known == BSS_NOT_FOUND ? RSSI_NOT_MEASURED : pAd->ScanTab.BssEntry[known].Rssi;
+    const s32 index = BssTableSetEntry(pAd, &pAd->ScanTab, &list, rssi, elements);
+    if (index == BSS_NOT_FOUND) {
+        LOG(LOG_CLIENT, LOG_ERROR, "ERROR: Driver ScanTable Full In Apcli ProbeRsp Join\n");
+        return nullptr;
+    }
+    BSS_ENTRY &entry = pAd->ScanTab.BssEntry[index];
+    os_move_mem(&entry.TimeStampLow, list.TimeStamp, sizeof entry.TimeStampLow);
+    entry.LocalTimeLow = u32(Elem->TimeStamp);
+    return &entry;
+}
+
+// --- the record --------------------------------------------------------------------------------------------------
+void take_rates(VSMP_ADAPTER *pAd, JOIN_RECORD &aux, const BCN_IE_LIST &list, u8 phy_mode)
+{
+    aux.SupRateLen = list.SupRateLen;
+    aux.ExtRateLen = list.ExtRateLen;
+    os_move_mem(aux.SupRate, list.SupRate, sizeof aux.SupRate);
+    os_move_mem(aux.ExtRate, list.ExtRate, sizeof aux.ExtRate);
+    VSMPCheckRates(pAd, aux.SupRate, &aux.SupRateLen, phy_mode);
+    VSMPCheckRates(pAd, aux.ExtRate, &aux.ExtRateLen, phy_mode);
+}
+
+void take_ht(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list)
+{
+    JOIN_RECORD &aux = link.MlmeAux;
+    const bool both = list.HtCapabilityLen && link.wdev.DesiredHtPhyInfo.HtEnable && link.wdev.PhyMode & WMODE_HT;
+    os_zero_mem(aux.HtCap, sizeof aux.HtCap);
+    os_zero_mem(aux.HtOp, sizeof aux.HtOp);
+    os_zero_mem(aux.PeerMcsSet, sizeof aux.PeerMcsSet);
+    aux.HtCapLen = both ? sizeof aux.HtCap : 0;
+    if (!both)
+        return;
+    const auto &cap = *reinterpret_cast<const HT_CAPABILITY *>(list.HtCapability);
+    const auto *op = list.AddHtInfoLen ? reinterpret_cast<const HT_OPERATION *>(list.AddHtInfo) : nullptr;
+    aux.ExtChOffset = op ? op->Info1 & HT_OP_OFFSET : u8(EXT_CHA_NONE);
+    ApCliCheckHt(pAd, link, cap, op);
+    if (op) {
+        os_move_mem(aux.HtOp, op, sizeof aux.HtOp);
+        LOG(LOG_CLIENT, LOG_TRACE, "PeerBeaconAtJoinAction HT===>CentralCh = %d, ControlCh = %d\n",
+            get_cent_ch_by_htinfo(pAd, op, &cap), op->Channel);
+    }
+}
+
+void take_qos(JOIN_RECORD &aux, const BCN_IE_LIST &list, bool speaks_ht)
+{
+    os_zero_mem(&aux.Edca, sizeof aux.Edca);
+    os_zero_mem(&aux.Qbss, sizeof aux.Qbss);
+    os_zero_mem(aux.QosCap, sizeof aux.QosCap);
+    if (!speaks_ht)
+        return;
+    aux.Edca = list.EdcaParm;
+    aux.Qbss = list.QbssLoad;
+}
+
+void take_power_limit(VSMP_ADAPTER *pAd, u8 limit)
+{
+    constexpr u8 none = 0xFF;
+    COMMON_CONFIG &cfg = pAd->CommonCfg;
+    if (limit != none)
+        ChangeToCellPowerLimit(pAd, limit);
+    else
+        std::copy(std::begin(cfg.TxPowerConfigured), std::end(cfg.TxPowerConfigured), cfg.TxPowerPercentage);
+}
+
+// --- the rate of management frames -------------------------------------------------------------------------------
+struct RATE_ROW {
+    u8 modes[9]; // 0: end
+    u8 proper;   // rate indexes
+    bool legacy; // on 2.4 GHz the least one is that of 802.11b
+};
+constexpr u8 EVERYTHING = WMODE_2G | WMODE_5G;
+constexpr RATE_ROW kMgmtRates[] = {
+    {{WMODE_A, WMODE_GN, WMODE_G | WMODE_GN, WMODE_AN, WMODE_A | WMODE_AN, WMODE_A | WMODE_G | WMODE_GN | WMODE_AN,
+      WMODE_AC, WMODE_AN | WMODE_AC, WMODE_A | WMODE_AN | WMODE_AC},
+     RATE_IDX_24M,
+     false},
+    {{WMODE_B}, RATE_IDX_11M, true},
+    {{WMODE_A | WMODE_B | WMODE_G}, RATE_IDX_24M, true},
+    {{WMODE_B | WMODE_G, WMODE_2G, WMODE_2G | WMODE_A | WMODE_AN, EVERYTHING}, RATE_IDX_24M, true},
+};
+
+bool offers(const JOIN_RECORD &aux, u8 rate_idx)
+{
+    const auto is_it = [rate_idx](u8 rate) { return (rate & 0x7F) == RateIdTo500Kbps[rate_idx]; };
+    return std::any_of(aux.SupRate, aux.SupRate + aux.SupRateLen, is_it) ||
+           std::any_of(aux.ExtRate, aux.ExtRate + aux.ExtRateLen, is_it);
+}
+
+// The link's alone: what the BSSs of the band send to all keeps its rate.
+void ApCliUpdateMlmeRate(APCLI_ENTRY &link)
+{
+    const JOIN_RECORD &aux = link.MlmeAux;
+    const u8 mode = link.wdev.PhyMode;
+    const RATE_ROW *row = std::find_if(std::begin(kMgmtRates), std::end(kMgmtRates), [mode](const RATE_ROW &r) {
+        return std::find(std::begin(r.modes), std::end(r.modes), mode) != std::end(r.modes);
+    });
+    const bool known = row != std::end(kMgmtRates);
+    const bool is_5g = is_5g_channel(link.wdev.channel);
+    const u8 least = is_5g || (known && !row->legacy) ? RATE_IDX_6M : u8(0);
+    u8 proper = known ? row->proper : least;
+    if (known && row->legacy && mode != (WMODE_A | WMODE_B | WMODE_G) && aux.SupRateLen == 4 && !aux.ExtRateLen)
+        proper = RATE_IDX_11M;
+    if (!offers(aux, proper))
+        proper = least;
+    link.wdev.MgmtTxRate.MODE = least == RATE_IDX_6M ? MODE_OFDM : MODE_CCK;
+    link.wdev.MgmtTxRate.MCS = 0;
+    LOG(LOG_CLIENT, LOG_TRACE, "%s():=>MlmeTransmit=0x%x, MinimumRate=%d, ProperMlmeRate=%d\n", __func__,
+        link.wdev.MgmtTxRate.MODE, least, proper);
+}
+
+// --- a window ends -----------------------------------------------------------------------------------------------
+// Automatic connect may have to widen the band for this access point. True: then the join begins anew.
+bool adjusts_band(VSMP_ADAPTER *pAd, const Party &who)
+{
+    APCLI_ENTRY &link = *who.link;
+    if (!link.ApCliAutoConnectRunning || link.BwAdjustCnt >= MOST_BW_CHANGES)
+        return false;
+    const s32 index = BssTableSearch(&pAd->ScanTab, link.MlmeAux.Bssid, link.wdev.channel);
+    if (index == BSS_NOT_FOUND) {
+        LOG(LOG_CLIENT, LOG_ERROR, "%s[%d]Can not find BssEntry\n", __func__, __LINE__);
+        return true;
+    }
+    const BSS_ENTRY &entry = pAd->ScanTab.BssEntry[index];
+    LOG(LOG_CLIENT, LOG_TRACE, "%s[%d]Bssidx:%lu\n", __func__, __LINE__, u32(index));
+    if (entry.SsidLen)
+        LOG(LOG_CLIENT, LOG_TRACE, "Root AP SSID: %s\n", SSID_TEXT(entry.Ssid, entry.SsidLen).text);
+    const CANDIDATE root = candidate_of(entry);
+    if (!ApCliAutoConnectBWAdjust(pAd, &link.wdev, &root))
+        return false;
+    link.BwAdjustCnt++;
+    LOG(LOG_CLIENT, LOG_TRACE, "Switch to channel :%d\n", entry.Channel);
+    queue_channel(pAd, &link.wdev, entry.Channel); // stops the band, and this task must go on for that
+    return true;
+}
+
+void end_window(VSMP_ADAPTER *pAd, const Party &who)
+{
+    who.conn->SyncState = APCLI_SYNC_ST_IDLE;
+    if (adjusts_band(pAd, who))
+        report_to_ctrl(pAd, who, APCLI_CTRL_MSG_JOIN_REQ_TIMEOUT);
+    else
+        report_to_ctrl(pAd, who, APCLI_CTRL_MSG_PROBE_RSP, 0);
+}
+
+void ApCliProbeTimeoutAtJoinAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    constexpr u8 nobody[ADDR_LEN] = {};
+    const Party who = link_of(pAd, Elem);
+    if (!who)
+        return;
+    const u8 *b = who.link->MlmeAux.Bssid;
+    LOG(LOG_CLIENT, LOG_TRACE, "APCLI_SYNC - ProbeTimeoutAtJoinAction\n");
+    LOG(LOG_CLIENT, LOG_TRACE, "APCLI_SYNC - MlmeAux.Bssid=%02x:%02x:%02x:%02x:%02x:%02x\n", b[0], b[1], b[2], b[3],
+        b[4], b[5]);
+    if (!os_equal_mem(b, nobody, ADDR_LEN)) {
+        end_window(pAd, who);
+        return;
+    }
+    who.conn->SyncState = APCLI_SYNC_ST_IDLE;
+    report_to_ctrl(pAd, who, APCLI_CTRL_MSG_JOIN_REQ_TIMEOUT);
+}
+
+// --- what is heard meanwhile -------------------------------------------------------------------------------------
+// The better of two access points; one on another channel is none.
+bool is_best(VSMP_ADAPTER *pAd, JOIN_RECORD &aux, const MLME_QUEUE_ELEM *Elem, u8 channel)
+{
+    if (channel != aux.Channel) {
+        LOG(LOG_CLIENT, LOG_TRACE, "SYNC - current ie channel=%d, apcli channel=%d!\n", channel, aux.Channel);
+        return false;
+    }
+    const s32 level = level_of(pAd, Elem);
+    LOG(LOG_CLIENT, LOG_TRACE, "SYNC - previous Rssi = %ld current Rssi=%ld\n", aux.Rssi, level);
+    if (level < aux.Rssi)
+        return false;
+    aux.Rssi = level;
+    return true;
+}
+
+void record(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list, const BSS_ENTRY &entry, const SUITES &both)
+{
+    JOIN_RECORD &aux = link.MlmeAux;
+    aux.AKMMap = both.AKMMap;
+    aux.PairwiseCipher = both.PairwiseCipher;
+    aux.GroupCipher = both.GroupCipher;
+    aux.RsnCap = entry.RsnCapability;
+    aux.OffersSha256 = entry.IsSupportSHA256KeyDerivation;
+    aux.RsnIeLen = wps_runs(link.WscControl) ? 0 : entry.VarIELen;
+    os_move_mem(aux.RsnIe, entry.VarIEs, aux.RsnIeLen);
+
+    os_zero_mem(aux.Ssid, sizeof aux.Ssid);
+    aux.SsidLen = std::min<u8>(list.SsidLen, SSID_LEN_MAX);
+    os_move_mem(aux.Ssid, list.Ssid, aux.SsidLen);
+    os_move_mem(aux.Bssid, list.Bssid, ADDR_LEN);
+    aux.CapabilityInfo = list.CapabilityInfo & OF_STATIONS;
+    aux.BssType = list.BssType;
+    aux.BeaconPeriod = list.BeaconPeriod;
+    aux.Channel = list.Channel;
+    aux.CfParm = list.CfParm;
+    aux.AtimWin = list.AtimWin;
+    os_zero_mem(aux.ExtCap, sizeof aux.ExtCap);
+    os_move_mem(aux.ExtCap, list.ExtCapInfo, sizeof list.ExtCapInfo);
+    aux.VendorCap = list.vendor_ie;
+    take_rates(pAd, aux, list, link.wdev.PhyMode);
+    take_ht(pAd, link, list);
+    ApCliUpdateMlmeRate(link);
+    take_qos(aux, list, link.wdev.PhyMode & WMODE_HT);
+    LOG(LOG_CLIENT, LOG_TRACE, "APCLI SYNC - after JOIN, SupRateLen=%d, ExtRateLen=%d\n", aux.SupRateLen,
+        aux.ExtRateLen);
+    take_power_limit(pAd, list.AironetCellPowerLimit);
+}
+
+// A setup takes any access point: the link changes its side of the band for it, and joins by the next frame.
+bool changes_side(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list)
+{
+    const auto *op = reinterpret_cast<const HT_OPERATION *>(list.AddHtInfo);
+    const u8 side = list.AddHtInfoLen ? op->Info1 & HT_OP_OFFSET : u8(EXT_CHA_NONE);
+    if (!wps_runs(link.WscControl) || wlan_config_get_ht_bw(&link.wdev) != HT_BW_40M ||
+        !(op->Info1 & HT_OP_STA_WIDTH) || side == EXT_CHA_NONE || side == wlan_config_get_ext_cha(&link.wdev))
+        return false;
+    set_extcha_for_wdev(pAd, &link.wdev, side == EXT_CHA_ABOVE);
+    return true;
+}
+
+struct Parsed {
+    BCN_IE_LIST list;
+    u16 len;
+    u8 elements[MAX_VIE_LEN];
+};
+
+void ApCliPeerProbeRspAtJoinAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    const Party who = link_of(pAd, Elem);
+    if (!who)
+        return;
+    auto *parsed = os_alloc_zeroed<Parsed>(pAd);
+    if (!parsed) {
+        LOG(LOG_CLIENT, LOG_ERROR, "%s: Allocate ie_list fail!!!\n", __func__);
+        return;
+    }
+    if (PeerBeaconAndProbeRspSanity(pAd, Elem, Elem->MsgLen, Elem->Channel, &parsed->list, &parsed->len,
+                                    parsed->elements))
+        join_by(pAd, *who.link, Elem, parsed->list, std::span(parsed->elements).first(parsed->len));
+    os_free_mem(parsed);
+}
+
+void window_over(void *, void *context, void *, void *)
+{
+    auto *link = static_cast<APCLI_ENTRY *>(context);
+    LOG(LOG_CLIENT, LOG_TRACE, "ApCli_SYNC - ProbeReqTimeout\n");
+    MlmeEnqueue(link->pAd, APCLI_SYNC_STATE_MACHINE, APCLI_SYNC_MSG_PROBE_TIMEOUT, 0, nullptr, link->ifIndex);
+    MlmeWakeUp(link->pAd);
+}
+
+constexpr StateRow kRows[] = {
+    {APCLI_SYNC_ST_IDLE, APCLI_SYNC_MSG_MLME_PROBE_REQ, ApCliMlmeProbeReqAction},
+    {APCLI_SYNC_ST_WAIT_PROBE_RSP, APCLI_SYNC_MSG_MLME_PROBE_REQ, ApCliInvalidStateWhenJoin},
+    {APCLI_SYNC_ST_WAIT_PROBE_RSP, APCLI_SYNC_MSG_PEER_PROBE_RSP, ApCliPeerProbeRspAtJoinAction},
+    {APCLI_SYNC_ST_WAIT_PROBE_RSP, APCLI_SYNC_MSG_PEER_BEACON, ApCliPeerProbeRspAtJoinAction},
+    {APCLI_SYNC_ST_WAIT_PROBE_RSP, APCLI_SYNC_MSG_PROBE_TIMEOUT, ApCliProbeTimeoutAtJoinAction},
+};
+
+} // namespace
+
+void join_by(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELEM *Elem, const BCN_IE_LIST &list,
+             std::span<const u8> elements)
+{
+    if (!is_wanted(link, list))
+        return;
+    const BSS_ENTRY *entry = renew_scan_entry(pAd, Elem, list, elements);
+    SUITES both;
+    if (!entry || !security_fits(link, *entry, &both))
+        return;
+    LOG(LOG_CLIENT, LOG_TRACE, "SYNC - receive desired PROBE_RSP at JoinWaitProbeRsp... Channel = %d\n", list.Channel);
+    const bool is_the_one = wanted_network(link).bssid;
+    if (!is_the_one && !is_best(pAd, link.MlmeAux, Elem, list.Channel))
+        return;
+    record(pAd, link, list, *entry, both);
+    if (changes_side(pAd, link, list) || !is_the_one)
+        return;
+    VSMPCancelTimer(&link.ProbeTimer, nullptr);
+    end_window(pAd, party_of(pAd, link.ifIndex));
+}
+
+void ApCliCheckHt(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const HT_CAPABILITY &peer, const HT_OPERATION *op)
+{
+    WDEV *wdev = &link.wdev;
+    const COMMON_CONFIG &cfg = pAd->CommonCfg;
+    const DESIRED_HT_PHY &own = wdev->DesiredHtPhy;
+    JOIN_RECORD &aux = link.MlmeAux;
+    HT_CAPABILITY both{};
+    for (u32 stream = 0; stream < 4; stream++)
+        both.MCSSet[stream] = stream < std::max<u8>(wlan_config_get_rx_stream(wdev), 1) ? peer.MCSSet[stream] : 0;
+    both.MCSSet[4] = 1; // MCS 32
+    os_move_mem(aux.PeerMcsSet, peer.MCSSet, sizeof aux.PeerMcsSet);
+
+    bool wide = op && op->Info1 & HT_OP_STA_WIDTH && wlan_config_get_ht_bw(wdev) == HT_BW_40M;
+    const u8 side = op ? op->Info1 & HT_OP_OFFSET : u8(EXT_CHA_NONE), own_side = wlan_operate_get_ext_cha(wdev);
+    if (side != own_side) {
+        if (is_5g_channel(wdev->channel))
+            LOG(LOG_CLIENT, LOG_TRACE, "ApCliCheckHt :  channel=%u,  my extcha=%u, root ap extcha=%u, inconsistent!!\n",
+                wdev->channel, own_side, side);
+        wide = false;
+        wlan_operate_set_ht_bw(wdev, HT_BW_20M);
+        wlan_operate_set_ext_cha(wdev, EXT_CHA_NONE);
+    }
+
+    const u32 theirs = peer.Info;
+    const struct {
+        bool has;
+        u16 flag;
+    } flags[] = {
+        {wide, HT_CAP_WIDTH_40},
+        {own.GF && theirs & HT_CAP_GREENFIELD, HT_CAP_GREENFIELD},
+        {own.AmsduSize != 0, HT_CAP_AMSDU_SIZE},
+        {own.ShortGI20 && theirs & HT_CAP_SGI20, HT_CAP_SGI20},
+        {own.ShortGI40 && theirs & HT_CAP_SGI40, HT_CAP_SGI40},
+        {own.TxSTBC && theirs & HT_CAP_RX_STBC, HT_CAP_TX_STBC},
+        {own.RxSTBC && theirs & HT_CAP_TX_STBC, 0x0100}, // of one stream
+        {wide && theirs & HT_CAP_DSSS_40, HT_CAP_DSSS_40},
+        {theirs & HT_CAP_LDPC && wlan_config_get_ht_ldpc(wdev) && pAd->chipCap.phy_feature_flags & PHY_CAP_LDPC,
+         HT_CAP_LDPC},
+    };
+    u32 info = theirs & HT_CAP_SMPS;
+    for (const auto &row : flags)
+        info |= row.has ? row.flag : 0u;
+    both.Info = u16(info);
+    both.Parm = u8((own.MaxRAmpduFactor & HT_PARM_MAX_AMPDU) | (peer.Parm & HT_PARM_MPDU_DENSITY));
+    both.ExtInfo = u16(peer.ExtInfo & (HT_EXT_HTC | (cfg.HtRdg ? HT_EXT_RD_RESPONDER : 0)));
+    os_move_mem(aux.HtCap, &both, sizeof both);
+}
+
+void ApCliSyncStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_MACHINE_FUNC *table)
+{
+    make_machine(machine, table, APCLI_SYNC_ST_NUM, APCLI_SYNC_MSG_NUM, kRows);
+    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
+        VSMPInitTimer(pAd, &link.ProbeTimer, vsmp_timer<window_over>, &link, FALSE);
+}

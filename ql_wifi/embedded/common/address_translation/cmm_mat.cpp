@@ -1,0 +1,145 @@
+#include "ql_wifi/embedded/common/address_translation/cmm_mat.h"
+
+#include "ql_wifi/embedded/common/address_translation/mat_proto.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/records/adapter.h"
+
+struct MAT_PROTO_TABLE_ROW {
+    u16 ether_type;
+    const MAT_PROTO_HANDLE *handle;
+};
+static constexpr MAT_PROTO_TABLE_ROW MATProtoTable[] = {
+    {ETHER_IPV4, &MATProtoIPHandle},
+    {ETHER_ARP, &MATProtoARPHandle},
+    {ETHER_PPPOE_DISCOVERY, &MATProtoPPPoEDisHandle},
+    {ETHER_PPPOE_SESSION, &MATProtoPPPoESesHandle},
+    {ETHER_IPV6, &MATProtoIPv6Handle},
+};
+
+static const MAT_PROTO_HANDLE *handle_of(u16 ether_type)
+{
+    for (const MAT_PROTO_TABLE_ROW &row : MATProtoTable)
+        if (row.ether_type == ether_type)
+            return row.handle;
+    return nullptr;
+}
+
+// --- the engine's life ---------------------------------------------------------------------------------------------
+static void release_all(MAT_CFG *pMatCfg)
+{
+    for (const MAT_PROTO_TABLE_ROW &row : MATProtoTable)
+        if (row.handle && row.handle->exit)
+            row.handle->exit(pMatCfg);
+}
+
+void MATEngineInit(VSMP_ADAPTER *pAd)
+{
+    MAT_CFG *pMatCfg = &pAd->MatCfg;
+    if (pMatCfg->status == MAT_ENGINE_STAT_INITED)
+        return;
+
+    for (const MAT_PROTO_TABLE_ROW &row : MATProtoTable) {
+        ASSERT_TEXT(row.handle, "pHandle");
+        if (!row.handle || !row.handle->init)
+            continue;
+        if (!row.handle->init(pMatCfg)) {
+            LOG(LOG_CLIENT, LOG_ERROR,
+                "MATEngine Init Protocol (0x%x) failed, Stop the MAT Funciton initialization failed!\n",
+                row.ether_type);
+            return release_all(pMatCfg);
+        }
+        LOG(LOG_CLIENT, LOG_TRACE, "MATEngine Init Protocol (0x%04x) success!\n", row.ether_type);
+    }
+    pMatCfg->bMACRepeaterEn = FALSE;
+    pMatCfg->pPriv = pAd;
+    pMatCfg->status = MAT_ENGINE_STAT_INITED;
+}
+
+void MATEngineExit(VSMP_ADAPTER *pAd)
+{
+    BhOff guard; // frames pass in tasklets
+    if (pAd->MatCfg.status == MAT_ENGINE_STAT_EXITED)
+        return;
+    pAd->MatCfg.status = MAT_ENGINE_STAT_EXITED;
+    release_all(&pAd->MatCfg);
+}
+
+// --- frames --------------------------------------------------------------------------------------------------------
+
+// The address that the frame will come from. Null: it needs no translation.
+static const u8 *own_address(VSMP_ADAPTER *pAd, u32 if_index)
+{
+    if (if_index < MAX_APCLI_NUM)
+        return pAd->ApCfg.ApCliTab[if_index].wdev.if_addr;
+    const u32 client = if_index - MAT_REPEATER_CLIENT;
+    if (if_index < MAT_REPEATER_CLIENT || client >= MAX_REPT_CLI_NUM || !pAd->pRepeaterCliPool)
+        return nullptr;
+    pAd->MatCfg.bMACRepeaterEn = pAd->ApCfg.RepeaterEnable;
+    const bool has_its_own = pAd->ApCfg.MACRepeaterOuiMode == 1;
+    return has_its_own ? nullptr : pAd->pRepeaterCliPool[client].FakeMac;
+}
+
+NDIS_PACKET *MATEngineTxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u32 if_index)
+{
+    MAT_CFG *pMatCfg = &pAd->MatCfg;
+    const FrameView frame = view_of(pkt);
+    if (pMatCfg->status != MAT_ENGINE_STAT_INITED || !frame.has(ETH_HEADER_LEN))
+        return nullptr;
+
+    const bool tagged = frame.get_be16(12) == ETHER_VLAN;
+    const MAT_PROTO_HANDLE *handle = handle_of(frame.get_be16(tagged ? 16 : 12));
+    const u8 *own = handle && handle->tx ? own_address(pAd, if_index) : nullptr;
+    return own ? handle->tx(pMatCfg, pkt, ETH_HEADER_LEN + (tagged ? VLAN_TAG_LEN : 0), own) : nullptr;
+}
+
+int MATPktRxNeedConvert(VSMP_ADAPTER *pAd, NetDevice *net_dev)
+{
+    if (!pAd->ApCfg.ApCliUpCount) // asked for every frame
+        return FALSE;
+    for (const APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
+        if (link.bValid && link.wdev.if_dev == net_dev)
+            return TRUE;
+    return FALSE;
+}
+
+// A host whose proxy client uses the host's own address: nothing was learned of it, and the frame is right as it came.
+static bool came_to_its_host(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
+{
+    const u8 wcid = packet_marks(pkt).wcid;
+    return pAd->ApCfg.RepeaterEnable && pAd->ApCfg.MACRepeaterOuiMode == 1 && wcid < MAX_LEN_OF_MAC_TABLE &&
+           pAd->MacTab.Content[wcid].EntryType == ENTRY_TYPE_REPEATER_CLI;
+}
+
+int MATEngineRxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
+{
+    const FrameView frame = view_of(pkt);
+    const bool to_one = frame.has(ETH_HEADER_LEN) && !(frame.byte(0) & 1);
+    if (pAd->MatCfg.status != MAT_ENGINE_STAT_INITED || !to_one || came_to_its_host(pAd, pkt))
+        return 0;
+
+    const MAT_PROTO_HANDLE *handle = handle_of(frame.get_be16(12));
+    if (const u8 *host = handle && handle->rx ? handle->rx(&pAd->MatCfg, pkt, ETH_HEADER_LEN) : nullptr)
+        os_move_mem(pkt->data, host, ADDR_LEN);
+    return 0;
+}
+
+// --- "matinfo" -----------------------------------------------------------------------------------------------------
+static int Show_MATTable_Proc(VSMP_ADAPTER *pAd, char *)
+{
+    BhOff guard;
+    dumpIPMacTb(&pAd->MatCfg, -1);
+    dumpSesMacTb(&pAd->MatCfg, -1);
+    dumpUidMacTb(&pAd->MatCfg, -1);
+    dumpIPv6MacTb(&pAd->MatCfg, -1);
+    const u8 *all = BROADCAST_ADDR;
+    LOG(LOG_CFG, LOG_OFF, "Default BroadCast Address=%02x:%02x:%02x:%02x:%02x:%02x!\n", all[0], all[1], all[2], all[3],
+        all[4], all[5]);
+    return TRUE;
+}
+
+static constexpr PRIV_CMD_ENTRY kShow[] = {{"matinfo", Show_MATTable_Proc}};
+const COMMAND_FILE mat_cmds{.show = kShow};

@@ -1,0 +1,269 @@
+// IPv4 and ARP, which share a table.
+#include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "ql_wifi/embedded/common/address_translation/mat_proto.h"
+#include "ql_wifi/embedded/common/address_translation/mat_table.h"
+#include "ql_wifi/embedded/common/frames/udp_checksum.h"
+#include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/records/adapter.h"
+
+namespace {
+
+constexpr u32 IP_HEADER_LEN = 20, IP_SOURCE_AT = 12, IP_DEST_AT = 16, IP_LEN = 4;
+constexpr u32 AGE_LIMIT = 30000; // ticks
+
+// --- the table -----------------------------------------------------------------------------------------------------
+u32 address_at(FrameView view, u32 at)
+{
+    u32 addr = 0;
+    if (view.has(at + IP_LEN))
+        os_move_mem(&addr, &view.left[at], IP_LEN);
+    return addr;
+}
+
+u32 bucket_of(u32 addr) { return (addr ^ addr >> 8 ^ addr >> 16 ^ addr >> 24) % MAT_BUCKET_NUM; }
+bool is_multicast(u32 addr) { return (addr & 0xF0) == 0xE0; } // 224 to 239 in the first byte
+
+int IPMacTable_init(MAT_CFG *pMatCfg)
+{
+    if (!mat_create(pMatCfg, &pMatCfg->IPMacTable, "IPMacTable_init(): Allocate memory for IPMacTable failed!\n"))
+        return FALSE;
+    if (pMatCfg->IPMacTable->valid) {
+        LOG(LOG_CLIENT, LOG_TRACE, "%s(): IPMacTable already inited!\n", __func__);
+        return TRUE;
+    }
+    return mat_add_default(pMatCfg, pMatCfg->IPMacTable);
+}
+
+int IPMacTable_release(MAT_CFG *pMatCfg)
+{
+    mat_release(&pMatCfg->IPMacTable);
+    return TRUE;
+}
+
+int IPMacTableUpdate(MAT_CFG *pMatCfg, const u8 *mac, u32 addr)
+{
+    if (!mat_usable(pMatCfg->IPMacTable))
+        return FALSE;
+    IPMAC_ENTRY *entry = mat_learn(pMatCfg, pMatCfg->IPMacTable, bucket_of(addr), AGE_LIMIT,
+                                   [addr](const IPMAC_ENTRY &known) { return known.ipAddr == addr; });
+    if (!entry)
+        return FALSE;
+    entry->ipAddr = addr;
+    os_move_mem(entry->macAddr, mac, ADDR_LEN);
+    return TRUE;
+}
+
+const u8 *IPMacTableLookUp(MAT_TABLE<IPMAC_ENTRY> *table, u32 addr)
+{
+    if (!mat_usable(table))
+        return nullptr;
+    if (is_multicast(addr)) {
+        const u8 group[ADDR_LEN] = {0x01, 0x00, 0x5E, u8(addr >> 8 & 0x7F), u8(addr >> 16), u8(addr >> 24)};
+        os_move_mem(table->group_addr, group, ADDR_LEN);
+        return table->group_addr;
+    }
+    const IPMAC_ENTRY *entry =
+        mat_find(table, bucket_of(addr), [addr](const IPMAC_ENTRY &known) { return known.ipAddr == addr; });
+    return entry ? entry->macAddr : table->slot[MAT_DEFAULT_SLOT]->macAddr;
+}
+
+// --- DHCP ----------------------------------------------------------------------------------------------------------
+constexpr u8 UDP = 17, NO_OPTIONS = 0x45;
+constexpr u16 SERVER_PORT = 67, CLIENT_PORT = 68;
+constexpr u32 UDP_HEADER_LEN = 8, UDP_CHECKSUM_AT = 6;
+constexpr u32 FLAGS_AT = UDP_HEADER_LEN + 10, CLIENT_ADDR_AT = UDP_HEADER_LEN + 28, MAGIC_AT = UDP_HEADER_LEN + 236;
+constexpr u32 MAGIC = 0x63825363;
+constexpr u16 ANSWER_TO_ALL = 0x8000;
+constexpr u8 OPTION_PAD = 0, OPTION_CLIENT_ID = 61, OPTION_END = 255;
+
+// The datagram with its UDP header: whole, behind an IP header without options. Else empty.
+std::span<u8> dhcp_of(const NDIS_PACKET *pkt, u32 ip_at, u16 from, u16 to)
+{
+    const FrameView ip = view_of(pkt).from(ip_at), udp = ip.from(IP_HEADER_LEN);
+    const bool whole = (ip.get_be16(6) & 0x3FFF) == 0; // neither an offset nor more of it
+    const u32 len = udp.get_be16(4);
+    if (ip.byte(9) != UDP || ip.byte(0) != NO_OPTIONS || !whole || udp.get_be16(0) != from || udp.get_be16(2) != to ||
+        len < MAGIC_AT || !udp.has(len))
+        return {};
+    return bytes_of(pkt).subspan(ip_at + IP_HEADER_LEN, len);
+}
+
+void renew_checksum(NDIS_PACKET *pkt, std::span<u8> udp)
+{
+    udp[UDP_CHECKSUM_AT] = udp[UDP_CHECKSUM_AT + 1] = 0;
+    const u16 checksum = VSMP_UDP_Checksum(pkt);
+    os_move_mem(&udp[UDP_CHECKSUM_AT], &checksum, sizeof checksum);
+}
+
+// The answer will come to an address that the client doesn't know as its own, so it has to go to all.
+bool ask_for_broadcast(std::span<u8> udp)
+{
+    const FrameView view{udp};
+    if (view.get_be16(FLAGS_AT) == ANSWER_TO_ALL)
+        return false;
+    LOG(LOG_CLIENT, LOG_TRACE, "the DHCP flag is a unicast, dhcp_magic=%02x:%02x:%02x:%02x\n", view.byte(MAGIC_AT),
+        view.byte(MAGIC_AT + 1), view.byte(MAGIC_AT + 2), view.byte(MAGIC_AT + 3));
+    if (view.get_be32(MAGIC_AT) != MAGIC)
+        return false;
+    LOG(LOG_CLIENT, LOG_TRACE, "dhcp magic macthed!\n");
+    udp[FLAGS_AT] = ANSWER_TO_ALL >> 8;
+    udp[FLAGS_AT + 1] = 0;
+    return true;
+}
+
+void name_proxy_in_client_id(std::span<u8> udp, const u8 *own)
+{
+    const FrameView view{udp};
+    constexpr u32 header_len = 2, type_len = 1;
+    for (u32 at = MAGIC_AT + 4; at < udp.size() && udp[at] != OPTION_END;) {
+        if (udp[at] == OPTION_PAD) { // a byte alone
+            at++;
+            continue;
+        }
+        const u32 len = view.byte(at + 1), addr_at = at + header_len + type_len;
+        if (udp[at] == OPTION_CLIENT_ID) {
+            LOG(LOG_CLIENT, LOG_TRACE,
+                "Client Identifier found, change Hardware Address to %02x:%02x:%02x:%02x:%02x:%02x\n", own[0], own[1],
+                own[2], own[3], own[4], own[5]);
+            if (len >= type_len + ADDR_LEN && view.has(addr_at + ADDR_LEN))
+                os_move_mem(&udp[addr_at], own, ADDR_LEN);
+            return;
+        }
+        at += header_len + len;
+    }
+}
+
+// The proxy client that uses this address, while the repeater is on.
+const REPT_CLI_ENTRY *proxy_of(const MAT_CFG *pMatCfg, const u8 *own)
+{
+    if (!pMatCfg->bMACRepeaterEn)
+        return nullptr;
+    const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(pMatCfg->pPriv, FALSE, own, TRUE);
+    ASSERT_TEXT(!client || client->bValid == TRUE, "pReptEntry->CliValid == TRUE");
+    return client;
+}
+
+// --- both ways -----------------------------------------------------------------------------------------------------
+NDIS_PACKET *MATProto_IP_Tx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 ip_at, const u8 *own)
+{
+    const u32 source = address_at(view_of(pkt).from(ip_at), IP_SOURCE_AT);
+    if (source && is_host(source_of(pkt)))
+        IPMacTableUpdate(pMatCfg, source_of(pkt), source);
+
+    if (dhcp_of(pkt, ip_at, CLIENT_PORT, SERVER_PORT).empty())
+        return nullptr;
+    NDIS_PACKET *work = packet_own_bytes(pkt, 0);
+    if (!work)
+        return nullptr;
+
+    const std::span<u8> udp = dhcp_of(work, ip_at, CLIENT_PORT, SERVER_PORT);
+    LOG(LOG_CLIENT, LOG_TRACE, "is bootp packet! bootpFlag=0x%x\n", FrameView{udp}.get_be16(FLAGS_AT));
+    const bool for_proxy = proxy_of(pMatCfg, own) != nullptr;
+    const bool answer_finds_it = for_proxy && pMatCfg->pPriv->CommonCfg.DhcpUcEnable == 1;
+    const bool changed = !answer_finds_it && ask_for_broadcast(udp);
+    if (for_proxy) {
+        os_move_mem(&udp[CLIENT_ADDR_AT], own, ADDR_LEN);
+        if (FrameView{udp}.get_be32(MAGIC_AT) == MAGIC)
+            name_proxy_in_client_id(udp, own);
+    }
+    if (changed || for_proxy)
+        renew_checksum(work, udp);
+    return work == pkt ? nullptr : work;
+}
+
+// The proxy client that a frame came to.
+const REPT_CLI_ENTRY *receiver_of(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
+{
+    const u8 wcid = packet_marks(pkt).wcid;
+    if (!pAd->ApCfg.RepeaterEnable || !pAd->pRepeaterCliPool || wcid >= MAX_LEN_OF_MAC_TABLE)
+        return nullptr;
+    const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
+    return entry.EntryType == ENTRY_TYPE_REPEATER_CLI && entry.ReptCliIdx < MAX_REPT_CLI_NUM
+               ? &pAd->pRepeaterCliPool[entry.ReptCliIdx]
+               : nullptr;
+}
+
+const u8 *MATProto_IP_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 ip_at)
+{
+    const FrameView ip = view_of(pkt).from(ip_at);
+    if (!ip.has(IP_HEADER_LEN))
+        return nullptr;
+    const u32 dest = address_at(ip, IP_DEST_AT);
+    const u8 *host = IPMacTableLookUp(pMatCfg->IPMacTable, dest);
+    VSMP_ADAPTER *pAd = pMatCfg->pPriv;
+    if (!pAd) {
+        LOG(LOG_CLIENT, LOG_ERROR, "%s():ERROR! pAd is null!\n", __func__);
+        return host;
+    }
+
+    const REPT_CLI_ENTRY *client = receiver_of(pAd, pkt);
+    if (!client)
+        return host;
+    if (is_multicast(dest))
+        return client->RealMac;
+    const std::span<u8> udp = dhcp_of(pkt, ip_at, SERVER_PORT, CLIENT_PORT);
+    if (pAd->ApCfg.MACRepeaterOuiMode != 1 && !udp.empty()) {
+        os_move_mem(&udp[CLIENT_ADDR_AT], client->RealMac, ADDR_LEN);
+        renew_checksum(pkt, udp);
+    }
+    return host;
+}
+
+constexpr u32 ARP_LEN = 28, ARP_SENDER_MAC_AT = 8, ARP_SENDER_IP_AT = 14, ARP_TARGET_MAC_AT = 18, ARP_TARGET_IP_AT = 24;
+
+NDIS_PACKET *MATProto_ARP_Tx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 arp_at, const u8 *own)
+{
+    const FrameView arp = view_of(pkt).from(arp_at);
+    constexpr u16 ethernet = 1, request = 1, reply = 2;
+    const u16 opcode = arp.get_be16(6);
+    if (!arp.has(ARP_LEN) || arp.get_be16(0) != ethernet || arp.get_be16(2) != ETHER_IPV4 ||
+        (opcode != request && opcode != reply))
+        return nullptr;
+    const u8 *sender = &arp.left[ARP_SENDER_MAC_AT];
+    if (!is_host(sender))
+        return nullptr;
+    if (const u32 addr = address_at(arp, ARP_SENDER_IP_AT))
+        IPMacTableUpdate(pMatCfg, sender, addr);
+
+    NDIS_PACKET *work = packet_own_bytes(pkt, 0);
+    if (!work)
+        return nullptr;
+    ASSERT_TEXT(own, "pMacAddr");
+    if (own)
+        os_move_mem(&bytes_of(work)[arp_at + ARP_SENDER_MAC_AT], own, ADDR_LEN);
+    return work == pkt ? nullptr : work;
+}
+
+const u8 *MATProto_ARP_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 arp_at)
+{
+    const FrameView arp = view_of(pkt).from(arp_at);
+    if (!arp.has(ARP_LEN))
+        return nullptr;
+    u8 *target = &bytes_of(pkt)[arp_at + ARP_TARGET_MAC_AT];
+    const u32 addr = address_at(arp, ARP_TARGET_IP_AT);
+    const u8 *host = addr && is_host(target) ? IPMacTableLookUp(pMatCfg->IPMacTable, addr) : nullptr;
+    if (!host)
+        return BROADCAST_ADDR;
+    os_move_mem(target, host, ADDR_LEN);
+    return host;
+}
+
+} // namespace
+
+extern const MAT_PROTO_HANDLE MATProtoIPHandle{IPMacTable_init, MATProto_IP_Tx, MATProto_IP_Rx, IPMacTable_release};
+extern const MAT_PROTO_HANDLE MATProtoARPHandle{IPMacTable_init, MATProto_ARP_Tx, MATProto_ARP_Rx, IPMacTable_release};
+
+void dumpIPMacTb(const MAT_CFG *pMatCfg, int bucket)
+{
+    if (!mat_usable(pMatCfg->IPMacTable)) {
+        LOG(LOG_CFG, LOG_OFF, "%s():IPMacTable not init yet, so cannot do dump!\n", __func__);
+        return;
+    }
+    LOG(LOG_CFG, LOG_OFF, "%s():\n", __func__);
+    mat_dump(pMatCfg->IPMacTable, bucket, [](int slot, const IPMAC_ENTRY &entry) {
+        const u8 *mac = entry.macAddr;
+        LOG(LOG_CFG, LOG_OFF, "IPMac[%d]:\n", slot);
+        LOG(LOG_CFG, LOG_OFF, "\t:IP=0x%x,Mac=%02x:%02x:%02x:%02x:%02x:%02x, lastTime=0x%lx, next=%p\n", entry.ipAddr,
+            mac[0], mac[1], mac[2], mac[3], mac[4], mac[5], entry.lastTime, static_cast<const void *>(entry.next));
+    });
+}

@@ -1,0 +1,135 @@
+// The table of every protocol. Entries leave when their bucket learns: those that are too old, or the oldest of a full
+// one. Bottom halves are off.
+#pragma once
+
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/records/mat.h"
+
+template <class Entry>
+Entry *MATDBEntryAlloc(const MAT_CFG *pMatCfg) // zeroed
+{
+    return os_alloc_zeroed<Entry>(pMatCfg->pPriv);
+}
+inline void MATDBEntryFree(void *entry) { os_free_mem(entry); }
+
+template <class Entry>
+bool mat_usable(const MAT_TABLE<Entry> *table)
+{
+    return table && table->valid;
+}
+
+// Takes the entry that a link points to out of its chain.
+template <class Entry>
+void mat_forget(MAT_TABLE<Entry> *table, Entry **link)
+{
+    Entry *entry = *link;
+    *link = entry->next;
+    if (table->last == entry)
+        table->last = nullptr;
+    MATDBEntryFree(entry);
+}
+
+// The first entry that is the one, which lives on.
+template <class Entry, class Is>
+Entry *mat_find(MAT_TABLE<Entry> *table, u32 bucket, Is is)
+{
+    Entry *entry = table->slot[bucket];
+    while (entry && !is(*entry))
+        entry = entry->next;
+    if (entry)
+        entry->lastTime = VSMP_GetCurrentSystemTime(nullptr);
+    return entry;
+}
+
+// The same, or a new one, which the caller fills. Null without memory.
+template <class Entry, class Is>
+Entry *mat_learn(const MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table, u32 bucket, u32 age_limit, Is is)
+{
+    const u32 now = VSMP_GetCurrentSystemTime(nullptr);
+    if (table->last && is(*table->last)) {
+        table->last->lastTime = now;
+        return table->last;
+    }
+
+    Entry **link = &table->slot[bucket], **oldest = link;
+    u32 num = 0;
+    while (*link && !is(**link)) {
+        const s32 age = s32(now - (*link)->lastTime);
+        if (age > s32(age_limit)) {
+            mat_forget(table, link);
+            continue;
+        }
+        if (age > s32(now - (*oldest)->lastTime))
+            oldest = link;
+        link = &(*link)->next;
+        num++;
+    }
+
+    Entry *entry = *link;
+    if (!entry) {
+        if (num >= MAT_BUCKET_ENTRY_MAX)
+            mat_forget(table, oldest);
+        entry = MATDBEntryAlloc<Entry>(pMatCfg);
+        if (!entry)
+            return nullptr;
+        entry->next = table->slot[bucket];
+        table->slot[bucket] = entry;
+    }
+    entry->lastTime = now;
+    table->last = entry;
+    return entry;
+}
+
+// False, with the line, when there is no memory. One that exists is left as it is.
+template <class Entry>
+bool mat_create(MAT_CFG *pMatCfg, MAT_TABLE<Entry> **table, const char *failure)
+{
+    if (*table)
+        return true;
+    if (os_alloc_mem_suspend(pMatCfg->pPriv, table, sizeof **table) != 0) {
+        LOG(LOG_CLIENT, LOG_ERROR, failure);
+        return false;
+    }
+    os_zero_mem(*table, sizeof **table);
+    return true;
+}
+
+// The entry for whom nobody knows. The table is good from then on.
+template <class Entry>
+int mat_add_default(MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table)
+{
+    auto *everybody = MATDBEntryAlloc<Entry>(pMatCfg);
+    if (!everybody) {
+        LOG(LOG_CLIENT, LOG_ERROR, "IPMacTable_init(): Allocate memory for IPMacTable broadcast entry failed!\n");
+        return FALSE;
+    }
+    os_fill_mem(everybody->macAddr, ADDR_LEN, 0xFF);
+    table->slot[MAT_DEFAULT_SLOT] = everybody;
+    table->valid = TRUE;
+    return TRUE;
+}
+
+template <class Entry>
+void mat_release(MAT_TABLE<Entry> **table)
+{
+    if (!*table)
+        return;
+    (*table)->valid = FALSE;
+    for (Entry *&first : (*table)->slot)
+        while (first)
+            mat_forget(*table, &first);
+    os_free_mem(*table);
+    *table = nullptr;
+}
+
+// For every entry, or those of one slot: print(slot, entry).
+template <class Entry, class Print>
+void mat_dump(const MAT_TABLE<Entry> *table, int slot, Print print)
+{
+    for (int i = 0; i < int(MAT_SLOT_NUM); i++)
+        for (const Entry *entry = slot < 0 || slot == i ? table->slot[i] : nullptr; entry; entry = entry->next)
+            print(i, *entry);
+    LOG(LOG_CFG, LOG_OFF, "\t----EndOfDump!\n");
+}

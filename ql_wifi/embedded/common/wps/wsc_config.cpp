@@ -1,0 +1,287 @@
+#include "ql_wifi/embedded/common/wps/wsc_config.h"
+
+#include "ql_wifi/embedded/common/modes/wmode.h"
+#include "ql_wifi/embedded/common/tasks/cmd_queue.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/common/wps/wsc_pin.h"
+#include "ql_wifi/embedded/common/wps/wsc_types.h"
+#include "ql_wifi/embedded/security/sec_cmm.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/os/linux/timer.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <algorithm>
+
+namespace {
+
+enum : u16 { // as protected setup numbers them
+    AUTH_WPAPSK = 0x02,
+    AUTH_WPA2PSK = 0x20,
+    AUTH_BOTH = AUTH_WPAPSK | AUTH_WPA2PSK,
+    AUTH_ANY_PSK = 0xA2,
+    ENCR_NONE = 0x1,
+    ENCR_WEP = 0x2,
+    ENCR_TKIP = 0x4,
+    ENCR_AES = 0x8,
+    ENCR_BOTH = ENCR_TKIP | ENCR_AES,
+};
+
+MBSS_ENTRY &bss_of(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc) { return pAd->ApCfg.MBSSID[index_of(wsc)]; }
+
+// --- from a credential -----------------------------------------------------------------------------------------------
+u32 ssid_len(const WSC_CREDENTIAL &network) { return std::min(network.SsidLength, SSID_LEN_MAX); }
+
+void use_tkip(u16 *encr_type)
+{
+    LOG(LOG_CFG, LOG_TRACE,
+        "AuthType is WPAPSK or WPA2PAK.\nGet illegal EncrType(%d) from External Registrar, set EncrType to TKIP\n",
+        *encr_type);
+    *encr_type = ENCR_TKIP;
+}
+
+// One that nobody could join with leaves the old one.
+void take_passphrase(SEC_CONFIG &sec, WSC_CTRL &wsc, const WSC_CREDENTIAL &network)
+{
+    constexpr u32 shortest = 8;
+    char text[PASSPHRASE_LEN_MAX + 1];
+    const u32 len = std::min<u32>(network.KeyLength, PASSPHRASE_LEN_MAX);
+    os_zero_mem(text, sizeof text);
+    os_move_mem(text, network.Key, len);
+    if (network.KeyLength < shortest || network.KeyLength > PASSPHRASE_LEN_MAX || !is_passphrase(text, len)) {
+        LOG(LOG_CFG, LOG_TRACE, "WPAPSK: Invalid Key Length (%d)\n", network.KeyLength);
+    } else {
+        sec_set_passphrase(&sec, text);
+        os_zero_mem(wsc.WpaPsk, sizeof wsc.WpaPsk);
+        os_move_mem(wsc.WpaPsk, text, len);
+        wsc.WpaPskLen = len;
+        LOG(LOG_CFG, LOG_TRACE, "WpaPskLen = %d\n", len);
+    }
+    os_zero_mem(text, sizeof text);
+}
+
+// For the key at its default place. "cipher" is the one to come.
+void take_wep_key(SEC_CONFIG &sec, u32 *cipher, const WSC_CREDENTIAL &network)
+{
+    const u16 len = network.KeyLength;
+    const bool is_text = len == 5 || len == 13;
+    if ((!is_text && len != 10 && len != 26) ||
+        !ParseWebKey(&sec, reinterpret_cast<const char *>(network.Key), sec.DefaultKeyId, u8(len))) {
+        LOG(LOG_CFG, LOG_TRACE, "WEP: Invalid Key Length (%d)\n", len);
+        return;
+    }
+    const u32 bit = len == 5 || len == 10 ? CIPHER_WEP40 : CIPHER_WEP104;
+    *cipher = is_text ? bit : *cipher | bit;
+}
+
+void take_ssid(char (&ssid)[SSID_LEN_MAX], u8 *len, const WSC_CREDENTIAL &network)
+{
+    os_zero_mem(ssid, sizeof ssid);
+    *len = u8(ssid_len(network));
+    os_move_mem(ssid, network.Ssid, *len);
+}
+
+} // namespace
+
+void WscWriteConfToPortCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTIAL *network)
+{
+    LOG(LOG_CFG, LOG_TRACE, "-----> WscWriteConfToPortCfg\n");
+    MBSS_ENTRY &bss = bss_of(pAd, *wsc);
+    SEC_CONFIG &sec = bss.wdev.SecConfig;
+    const u32 apidx = index_of(*wsc);
+    os_zero_mem(bss.Ssid, sizeof bss.Ssid);
+    bss.SsidLen = u8(ssid_len(*network));
+    os_move_mem(bss.Ssid, network->Ssid, bss.SsidLen);
+
+    u16 auth = network->AuthType, encr = network->EncrType;
+    LOG(LOG_CFG, LOG_TRACE, "vn%d - AuthType: %u, EncrType: %u\n", apidx, auth, encr);
+    if (auth & AUTH_ANY_PSK) {
+        if (!(encr & ENCR_BOTH))
+            use_tkip(&encr);
+        if (wsc->bEnableWpsV2 && auth == AUTH_WPAPSK)
+            auth = AUTH_BOTH;
+        if (wsc->bEnableWpsV2 && encr == ENCR_TKIP)
+            encr = ENCR_BOTH;
+    }
+    WscSetAuthMode(pAd, apidx, WscGetAuthTypeStr(auth));
+    WscSetEncrypType(pAd, apidx, WscGetEncryTypeStr(encr));
+    if (encr & ENCR_BOTH) {
+        sec.DefaultKeyId = 1;
+        take_passphrase(sec, *wsc, *network);
+    } else if (encr == ENCR_WEP) {
+        const u8 key_idx = u8(network->KeyIndex - 1);
+        sec.DefaultKeyId = key_idx < std::size(sec.WepKey) ? key_idx : u8(0);
+        if (key_idx < std::size(sec.WepKey))
+            take_wep_key(sec, &sec.NextCipher, *network);
+        else
+            LOG(LOG_CFG, LOG_TRACE, "Unsupport default key index (%d)\n", key_idx);
+    }
+    LOG(LOG_CFG, LOG_TRACE, "<----- vn%d - WscWriteConfToPortCfg\n", apidx);
+}
+
+void WscWriteConfToApCliCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTIAL *network)
+{
+    constexpr u32 retry_after = 10000;
+    const u32 idx = index_of(*wsc);
+    LOG(LOG_CLIENT, LOG_TRACE, "-----> WscWriteConfToApCliCfg (apcli%d)\n", idx);
+    if (idx >= MAX_APCLI_NUM)
+        return;
+    APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[idx];
+    SEC_CONFIG &sec = link.wdev.SecConfig;
+    take_ssid(link.WantedSsid, &link.WantedSsidLen, *network);
+    os_zero_mem(link.WantedBssid, sizeof link.WantedBssid); // it was that of another network
+
+    u16 encr = network->EncrType;
+    LOG(LOG_CLIENT, LOG_TRACE, "AuthType: %d, EncrType: %d\n", network->AuthType, encr);
+    const bool is_psk = network->AuthType == AUTH_WPAPSK || network->AuthType == AUTH_WPA2PSK;
+    if (is_psk && encr != ENCR_TKIP && encr != ENCR_AES)
+        use_tkip(&encr);
+    SetWdevAuthMode(&sec, WscGetAuthTypeStr(network->AuthType));
+    SetWdevEncrypMode(&sec, WscGetEncryTypeStr(encr));
+    if (encr & ENCR_BOTH) {
+        sec.DefaultKeyId = 0;
+        take_passphrase(sec, *wsc, *network);
+    } else if (encr == ENCR_WEP) {
+        const u8 key_idx = u8(network->KeyIndex - 1);
+        sec.DefaultKeyId = key_idx < std::size(sec.WepKey) ? key_idx : u8(0);
+        if (key_idx != sec.DefaultKeyId)
+            LOG(LOG_CLIENT, LOG_TRACE, "Unsupport default key index (%d), use key Index 1.\n", key_idx);
+        take_wep_key(sec, &sec.PairwiseCipher, *network);
+    }
+    if (wsc->WscProfile.ProfileCnt > 1) {
+        VSMPModTimer(&wsc->WscProfileRetryTimer, retry_after);
+        wsc->WscProfileRetryTimerRunning = TRUE;
+    }
+    LOG(LOG_CLIENT, LOG_TRACE, "<----- WscWriteConfToApCliCfg\n");
+}
+
+// --- to a credential -------------------------------------------------------------------------------------------------
+namespace {
+
+struct SECURITY_TYPES {
+    u16 auth, encr;
+};
+constexpr SECURITY_TYPES kSecurityModes[] = {
+    // by WscSecurityMode
+    {AUTH_WPA2PSK, ENCR_AES},
+    {AUTH_WPA2PSK, ENCR_TKIP},
+    {AUTH_WPAPSK, ENCR_AES},
+    {AUTH_WPAPSK, ENCR_TKIP},
+};
+
+// A station gets one of each: that of a network without settings, or in which both are at home, has to be chosen.
+SECURITY_TYPES types_for_station(const WSC_CTRL &wsc, const SEC_CONFIG &sec)
+{
+    SECURITY_TYPES types = wsc.WscSecurityMode < std::size(kSecurityModes) ? kSecurityModes[wsc.WscSecurityMode]
+                                                                           : SECURITY_TYPES{AUTH_BOTH, ENCR_BOTH};
+    if (wsc.WscConfStatus == WSC_CONF_STATUS_CONFIGURED && sec.PairwiseCipher & CIPHER_TKIPCCMP128)
+        types.encr = sec.PairwiseCipher & CIPHER_CCMP128 ? ENCR_AES : ENCR_TKIP;
+    return types;
+}
+
+void add_key(const WSC_CTRL &wsc, const SEC_CONFIG &sec, WSC_CREDENTIAL *network)
+{
+    if (network->EncrType == ENCR_WEP) {
+        const SEC_WEP_KEY &key = sec.WepKey[sec.DefaultKeyId & 3];
+        const u32 len = std::min<u32>(key.KeyLen, sizeof network->Key / 2);
+        char text[sizeof network->Key + 1] = {};
+        for (u32 i = 0; i < len; i++)
+            os_format(std::span(text).subspan(2 * i), "%02x", key.Key[i]);
+        network->KeyIndex = u8((sec.DefaultKeyId & 3) + 1);
+        network->KeyLength = u16(2 * len);
+        os_move_mem(network->Key, text, 2 * len);
+        os_zero_mem(text, sizeof text);
+    } else if (network->EncrType & ENCR_BOTH) {
+        network->KeyLength = u16(std::min<u32>(wsc.WpaPskLen, sizeof network->Key));
+        os_move_mem(network->Key, wsc.WpaPsk, network->KeyLength);
+    }
+}
+
+void name_network(WSC_CREDENTIAL *network, const char *ssid, u32 len)
+{
+    network->SsidLength = std::min(len, SSID_LEN_MAX);
+    os_move_mem(network->Ssid, ssid, network->SsidLength);
+}
+
+} // namespace
+
+void WscCreateProfileFromCfg(VSMP_ADAPTER *pAd, u32 mode, WSC_CTRL *wsc, WSC_PROFILE *profile)
+{
+    const bool of_link = mode == WSC_PROFILE_OF_LINK, for_station = mode & WSC_PROFILE_FOR_M8;
+    const bool is_new = wsc->WscConfStatus == WSC_CONF_STATUS_UNCONFIGURED;
+    const u32 idx = index_of(*wsc);
+    if (of_link && idx >= MAX_APCLI_NUM)
+        return;
+    const APCLI_ENTRY *link = of_link ? &pAd->ApCfg.ApCliTab[idx] : nullptr;
+    const MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[idx];
+    const SEC_CONFIG &sec = link ? link->wdev.SecConfig : bss.wdev.SecConfig;
+
+    // A file is for later; whoever is on the air joins the network as it is.
+    const bool for_later = mode == WSC_PROFILE_FOR_FILE;
+    SECURITY_TYPES types{WscGetAuthType(for_later ? configured_auth_mode(sec) : sec.AuthMode),
+                         WscGetEncryType(for_later ? configured_cipher(sec) : sec.PairwiseCipher)};
+    if (for_station && (is_new || (sec.AuthMode & AKM_KIND_PSK) == AKM_KIND_PSK))
+        types = types_for_station(*wsc, sec);
+
+    LOG(LOG_CFG, LOG_TRACE, "-----> WscGetDefaultProfileForM8\n");
+    LOG(LOG_CFG, LOG_TRACE, "%s:: pWscControl->WscConfStatus  = %d, OpMode = %d\n", __func__, wsc->WscConfStatus, mode);
+    WSC_CREDENTIAL *network = &profile->Profile[0];
+    os_zero_mem(network, sizeof *network);
+    profile->ProfileCnt = 1;
+    network->AuthType = types.auth;
+    network->EncrType = types.encr;
+    network->KeyIndex = 1;
+    if (for_station && is_new)
+        WscGenRandomKey(pAd, wsc, network->Key, &network->KeyLength);
+    else
+        add_key(*wsc, sec, network);
+
+    if (link) {
+        if (link->bValid && link->RootWcid < MAX_LEN_OF_MAC_TABLE)
+            os_move_mem(network->MacAddr, pAd->MacTab.Content[link->RootWcid].Addr, ADDR_LEN);
+        name_network(network, link->WantedSsid, link->WantedSsidLen);
+    } else {
+        const NDIS_802_11_SSID &first = wsc->WscDefaultSSID;
+        os_move_mem(network->MacAddr, bss.wdev.bssid, ADDR_LEN);
+        if (is_new && first.SsidLength >= 1 && first.SsidLength <= SSID_LEN_MAX)
+            name_network(network, first.Ssid, first.SsidLength);
+        else
+            name_network(network, bss.Ssid, bss.SsidLen);
+    }
+    if (wsc->bEnableWpsV2 && for_station)
+        os_move_mem(network->MacAddr, wsc->EntryAddr, ADDR_LEN);
+    LOG(LOG_CFG, LOG_TRACE, "<----- WscCreateProfileFromCfg\n");
+}
+
+// --- after a run -----------------------------------------------------------------------------------------------------
+static bool has_settings(const MBSS_ENTRY &bss, const WSC_CREDENTIAL &network)
+{
+    const SEC_CONFIG &sec = bss.wdev.SecConfig;
+    const WSC_CTRL &wsc = bss.WscControl;
+    const u32 auth_mode = WscGetAuthMode(network.AuthType), cipher = WscGetWepStatus(network.EncrType);
+    const bool same_modes = sec.AuthMode == auth_mode && configured_auth_mode(sec) == auth_mode &&
+                            sec.PairwiseCipher == cipher && configured_cipher(sec) == cipher;
+    const bool same_key = network.EncrType == ENCR_NONE ||
+                          (network.KeyLength == wsc.WpaPskLen && os_equal_mem(network.Key, wsc.WpaPsk, wsc.WpaPskLen));
+    return same_modes && same_key && bss.SsidLen == network.SsidLength &&
+           os_equal_mem(bss.Ssid, network.Ssid, bss.SsidLen);
+}
+
+// Neither files nor restarts: it may run in a softirq.
+void WscUpdatePortCfgTimeout(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+{
+    constexpr u32 own_credential = 0x8000; // in ApplyProfileIdx
+    const MBSS_ENTRY &bss = bss_of(pAd, *wsc);
+    const WSC_CREDENTIAL &network = wsc->WscProfile.Profile[0];
+    wsc->WscUpdatePortCfgTimerRunning = FALSE;
+    if (has_settings(bss, network))
+        return;
+    WscWriteConfToPortCfg(pAd, wsc, &network);
+    wsc->WscProfile.ApplyProfileIdx &= ~own_credential;
+    pAd->WriteWscCfgToDatFile = index_of(*wsc);
+    const u8 rf = wmode_2_rfic(bss.wdev.PhyMode);
+    const int queued = VSEnqueueInternalCmd(pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf);
+    LOG(LOG_CFG, LOG_TRACE, "%s: en-queu CMDTHREAD_AP_RESTART - enq_rv = 0x%x\n", __func__, queued);
+    WscWakeTask(pAd);
+}

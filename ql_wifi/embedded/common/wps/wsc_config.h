@@ -1,0 +1,15 @@
+// Credentials and the settings of an interface, each made of the other.
+#pragma once
+
+#include "ql_wifi/records/wsc.h"
+
+struct VSMP_ADAPTER;
+
+void WscWriteConfToPortCfg(VSMP_ADAPTER *, WSC_CTRL *, const WSC_CREDENTIAL *);  // to the BSS
+void WscWriteConfToApCliCfg(VSMP_ADAPTER *, WSC_CTRL *, const WSC_CREDENTIAL *); // to the link
+
+enum : u32 { WSC_PROFILE_FOR_FILE = 0, WSC_PROFILE_OF_LINK = 1, WSC_PROFILE_FOR_M8 = 0x40, WSC_PROFILE_FOR_M7 = 0x80 };
+void WscCreateProfileFromCfg(VSMP_ADAPTER *, u32 mode, WSC_CTRL *, WSC_PROFILE *);
+
+void WscUpdatePortCfgTimeout(VSMP_ADAPTER *, WSC_CTRL *); // a second after the run: the BSS takes its new settings on
+void WscWriteConfToDatFile(VSMP_ADAPTER *);               // of WriteWscCfgToDatFile, which it takes. May sleep

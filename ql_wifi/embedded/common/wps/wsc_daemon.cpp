@@ -1,0 +1,288 @@
+#include "ql_wifi/embedded/common/wps/wsc_daemon.h"
+
+#include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/embedded/common/interfaces/dev_names.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/common/wps/wsc_frame.h"
+#include "ql_wifi/embedded/common/wps/wsc_ie.h"
+#include "ql_wifi/embedded/common/wps/wsc_messages.h"
+#include "ql_wifi/embedded/common/wps/wsc_timers.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/os/linux/event.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <algorithm>
+
+static constexpr u32 WALK_TIME = 120000, M2D_WAIT = 15000, M2D_MORE = 5000, DAEMON_BUSY = 2000;
+
+// --- up to the daemon ------------------------------------------------------------------------------------------------
+namespace {
+
+// An event holds 255 bytes: a message goes in as many as it takes, its own head in the first one.
+struct EventHead {
+    char signature[8];
+    le32 time, event_id;
+    le32 length; // of the whole message
+    le16 more, segment;
+    u8 device[ADDR_LEN];
+};
+WIRE_SIZE(EventHead, 30);
+struct MessageHead {
+    le16 type, flags;
+    le32 registrar_id, length;
+};
+WIRE_SIZE(MessageHead, 12);
+constexpr u16 HAS_PEER = 0x100; // behind the head
+constexpr u32 SEGMENT_MAX = 225;
+constexpr int EVENT_FLAGS = 0x109;
+
+const u8 *device_address(const VSMP_ADAPTER *pAd, u8 entry_if_idx)
+{
+    const u32 idx = entry_if_idx & ~WSC_ENTRY_APCLI;
+    if (entry_if_idx & WSC_ENTRY_APCLI)
+        return idx < MAX_APCLI_NUM ? pAd->ApCfg.ApCliTab[idx].wdev.if_addr : nullptr;
+    return idx < MAX_MBSSID_NUM ? pAd->ApCfg.MBSSID[idx].wdev.bssid : nullptr;
+}
+
+bool is_nobody(const u8 *addr)
+{
+    return std::all_of(addr, addr + ADDR_LEN, [](u8 byte) { return byte == 0; });
+}
+
+} // namespace
+
+int WscSendUPnPMessage(VSMP_ADAPTER *pAd, u8 entry_if_idx, const WSC_EVENT &event, std::span<const u8> data)
+{
+    if (!event.peer)
+        return FALSE;
+    LOG(LOG_CFG, LOG_TRACE, "-----> WscSendUPnPMessage\n");
+    const u8 *device = device_address(pAd, entry_if_idx);
+    if (event.type < WSC_OPCODE_UPNP_DATA || event.type > WSC_OPCODE_UPNP_CTRL || !device)
+        return FALSE;
+
+    const bool names_peer = event.type == WSC_OPCODE_UPNP_DATA && event.event_id == 0 && !is_nobody(event.peer);
+    const u32 peer_len = names_peer ? ADDR_LEN : 0, len = peer_len + u32(data.size());
+    const MessageHead message{.type = event.type,
+                              .flags = u16(event.flags | (names_peer ? HAS_PEER : 0)),
+                              .registrar_id = event.registrar_id,
+                              .length = len};
+    std::span<const u8> parts[] = {
+        {reinterpret_cast<const u8 *>(&message), sizeof message}, {event.peer, peer_len}, data};
+
+    struct {
+        EventHead head;
+        u8 segment[SEGMENT_MAX];
+    } chunk;
+    os_zero_mem(&chunk, sizeof chunk);
+    os_move_mem(chunk.head.signature, "VNWSCMSG", sizeof chunk.head.signature);
+    chunk.head.time = VSMP_GetCurrentSystemTime(nullptr);
+    chunk.head.event_id = event.event_id;
+    chunk.head.length = u32(sizeof message) + len;
+    os_move_mem(chunk.head.device, device, ADDR_LEN);
+    for (u32 left = chunk.head.length; left > 0;) {
+        const u32 segment = std::min(left, SEGMENT_MAX);
+        left -= segment;
+        chunk.head.more = left > 0;
+        chunk.head.segment = u16(segment);
+        u32 filled = 0;
+        for (std::span<const u8> &part : parts) {
+            const u32 taken = std::min<u32>(u32(part.size()), segment - filled);
+            os_move_mem(chunk.segment + filled, part.data(), taken);
+            part = part.subspan(taken);
+            filled += taken;
+        }
+        VsmpOSWrielessEventSend(pAd->net_dev, VSMP_OS_WIRELESS_EVENT_CUSTOM, EVENT_FLAGS, nullptr,
+                                reinterpret_cast<const u8 *>(&chunk), u32(sizeof chunk.head) + segment);
+    }
+    LOG(LOG_CFG, LOG_TRACE, "<----- WscSendUPnPMessage\n");
+    return TRUE;
+}
+
+int WscSendUPnPConfReqMsg(VSMP_ADAPTER *, u32) { return 0; } // daemons ask by themselves
+
+static void WscUPnPErrHandle(u32 event_id) // it is told by silence
+{
+    LOG(LOG_CFG, LOG_TRACE, "Into WscUPnPErrHandle, send WSC_OPCODE_UPNP_CTRL with eventID=0x%x!\n", event_id);
+}
+
+// --- between the daemon's registrar and a station --------------------------------------------------------------------
+static void wait_for_registrar(WSC_CTRL &wsc)
+{
+    wsc.M2DAckBalance++;
+    if (wsc.RegistrarID == 0 && !wsc.M2DTimerRunning)
+        arm_timer(wsc.M2DTimer, &wsc.M2DTimerRunning, M2D_WAIT);
+}
+
+static void relay_down(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &elem, u8 msg_type, WSC_CTRL &wsc)
+{
+    const u32 event_id = u32(elem.TimeStamp), registrar_id = u32(elem.TimeStamp >> 32);
+    switch (msg_type) {
+    case WSC_MSG_M2D:
+        LOG(LOG_CFG, LOG_TRACE, "WscEapApProxyAction: Rx WscMsg M2D(%d) from UPnP, eventID=0x%x!\n", msg_type,
+            event_id);
+        wait_for_registrar(wsc);
+        break;
+    case WSC_MSG_M2:
+        LOG(LOG_CFG, LOG_TRACE, "%s():registrarID=0x%x!\n", "WscEapApProxyAction", registrar_id);
+        wsc.RegistrarID = registrar_id;
+        wsc.M2DAckBalance = 0;
+        stop_timer(wsc.M2DTimer, &wsc.M2DTimerRunning);
+        [[fallthrough]];
+    case WSC_MSG_M4:
+    case WSC_MSG_M6:
+    case WSC_MSG_M8:
+        LOG(LOG_CFG, LOG_TRACE, "WscEapApProxyAction: Rx WscMsg(%d) from UPnP, eventID=0x%x!\n", msg_type, event_id);
+        break;
+    default:
+        LOG(LOG_CFG, LOG_TRACE, "Recv WscMsg(%d) from UPnP, request EventID=%d! drop it!\n", msg_type, event_id);
+        return;
+    }
+    WscSendMessage(pAd, &wsc, WSC_OPCODE_MSG, {elem.Msg, elem.MsgLen});
+    if (msg_type == WSC_MSG_M8) {
+        WscShowStateAs(pAd, index_of(wsc), WSC_CONF_STATUS_CONFIGURED, nullptr);
+        UpdateBeaconHandler(pAd, &pAd->ApCfg.MBSSID[index_of(wsc)].wdev, BCN_REASON_IE_CHANGE);
+    }
+}
+
+// The station has its settings: whoever comes next needs a button or a PIN of his own.
+static void end_relay(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, WSC_CTRL &wsc)
+{
+    WscSendEapFail(pAd, &wsc, FALSE);
+    VSMPCancelTimer(&wsc.EapolTimer, nullptr);
+    stop_timer(wsc.Wsc2MinsTimer, &wsc.Wsc2MinsTimerRunning);
+    wsc.EapolTimerRunning = wsc.EapMsgRunning = wsc.bWscTrigger = FALSE;
+    wsc.RegistrarID = 0;
+    os_zero_mem(wsc.EntryAddr, ADDR_LEN);
+    entry->WscCapable = FALSE;
+}
+
+static void relay_up(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &elem, u8 msg_type, MAC_TABLE_ENTRY *entry, WSC_CTRL &wsc)
+{
+    enum : u16 { RELAYED = 1, RELAYED_DONE = 2 };
+    const std::span<const u8> message{elem.Msg, elem.MsgLen};
+    WSC_EVENT event{.type = WSC_OPCODE_UPNP_DATA, .flags = RELAYED, .peer = entry->Addr};
+    switch (msg_type) {
+    case WSC_MSG_M1:
+        wsc.WscState = WSC_STATE_SENT_M1;
+        wsc.RegistrarID = 0; // any of them may answer
+        [[fallthrough]];
+    case WSC_MSG_M3:
+    case WSC_MSG_M5:
+    case WSC_MSG_M7:
+        LOG(LOG_CFG, LOG_TRACE, "WscEapApProxyAction: Rx WscMsg(%d) from EAP\n", msg_type);
+        event.registrar_id = wsc.RegistrarID;
+        WscSendUPnPMessage(pAd, wsc.EntryIfIdx, event, message);
+        return;
+    case WSC_MSG_WSC_DONE:
+        LOG(LOG_CFG, LOG_TRACE, "WscEapApProxyAction: Rx WSC_DONE from EAP\n");
+        LOG(LOG_CFG, LOG_TRACE, "WscEapApProxyAction: send WSC_DONE to UPnP Registrar!\n");
+        event.flags = RELAYED_DONE;
+        event.registrar_id = wsc.RegistrarID;
+        WscSendUPnPMessage(pAd, wsc.EntryIfIdx, event, message);
+        end_relay(pAd, entry, wsc);
+        return;
+    case WSC_MSG_WSC_ACK:
+        LOG(LOG_CFG, LOG_TRACE, "WscEapApProxyAction: Rx WSC_ACK from EAP\n");
+        wsc.M2DAckBalance -= wsc.M2DAckBalance > 0;
+        return;
+    default:
+        LOG(LOG_CFG, LOG_TRACE, "Recv WSC Msg(%d) from EAP , it's impossible, drop it!\n", msg_type);
+    }
+}
+
+void WscEapApProxyAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, u8 msg_type, MAC_TABLE_ENTRY *entry, WSC_CTRL *wsc)
+{
+    constexpr u32 from_daemon = 36;
+    const bool is_from_daemon = elem->MsgType == from_daemon;
+    const u32 event_id = is_from_daemon ? u32(elem->TimeStamp) : 0;
+    LOG(LOG_CFG, LOG_TRACE, "WscEapApProxyAction Enter!\n");
+    LOG(LOG_CFG, LOG_TRACE, "WscEapApProxyAction():pEntry=%p, ElemMsgType=%ld, MsgType=%d!\n", entry, elem->MsgType,
+        msg_type);
+    if (wsc->WscActionMode != WSC_PROXY || (!is_from_daemon && !entry)) {
+        LOG(LOG_CFG, LOG_TRACE, "EarlyCheckFailed: gWscActionMode=%d, pEntry=%p!\n", wsc->WscActionMode, entry);
+        return;
+    }
+    if (is_from_daemon)
+        relay_down(pAd, *elem, msg_type, *wsc);
+    else
+        relay_up(pAd, *elem, msg_type, entry, *wsc);
+    if (event_id) {
+        LOG(LOG_CFG, LOG_TRACE, "Need to send UPnP but bUPnPStatus is false!MsgType=%d, regID=0x%x!\n", msg_type,
+            event_id);
+        WscUPnPErrHandle(event_id);
+    }
+}
+
+// --- its timers ------------------------------------------------------------------------------------------------------
+void WscUPnPMsgTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+{
+    LOG(LOG_CFG, LOG_TRACE, "-----> WscUPnPMsgTimeOutAction\n");
+    LOG(LOG_CFG, LOG_TRACE, "UPnP StateMachine TimeOut(State=%d!)\n", wsc->WscState);
+    if (wsc->bUPnPMsgTimerPending) {
+        VSMPModTimer(&wsc->UPnPMsgTimer, DAEMON_BUSY);
+        LOG(LOG_CFG, LOG_TRACE, "UPnPMsgTimer Pending......\n");
+        return;
+    }
+    u8 *room = nullptr;
+    if (os_alloc_mem(pAd, &room, WSC_MSG_ROOM) == STATUS_OK) {
+        const u32 len = BuildMessageNACK(pAd, wsc, {room, WSC_MSG_ROOM});
+        WscSendUPnPMessage(pAd, wsc->EntryIfIdx, {.type = WSC_OPCODE_UPNP_DATA, .peer = pAd->CurrentAddress},
+                           {room, len});
+        os_free_mem(room);
+    }
+    wsc->bUPnPExchangeActive = wsc->bUPnPMsgTimerRunning = FALSE;
+    wsc->WscState = WSC_STATE_OFF;
+    wsc->WscStatus = WSC_STATUS_FAIL;
+}
+
+// No registrar wanted the station, or they are still at it.
+void WscM2DTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+{
+    LOG(LOG_CFG, LOG_TRACE, "UPnP StateMachine TimeOut(State=%d!)\n", wsc->WscState);
+    MAC_TABLE_ENTRY *entry = MacTableLookup2(pAd, wsc->EntryAddr, &pAd->ApCfg.MBSSID[index_of(*wsc)].wdev);
+    const bool waits = entry && wsc->RegistrarID == 0, has_more = waits && wsc->M2DAckBalance != 0;
+    wsc->M2DAckBalance = 0;
+    if (has_more) {
+        LOG(LOG_CFG, LOG_TRACE, "%s(): waiting for M2DACK balance, extend the time!\n", __func__);
+        arm_timer(wsc->M2DTimer, &wsc->M2DTimerRunning, M2D_MORE);
+        return;
+    }
+    wsc->M2DTimerRunning = FALSE;
+    if (!waits) {
+        LOG(LOG_CFG, LOG_TRACE, "%s():pEntry maybe gone or already received M2 Packet!\n", __func__);
+        return;
+    }
+    VSMPCancelTimer(&wsc->EapolTimer, nullptr);
+    wsc->EapolTimerRunning = wsc->EapMsgRunning = FALSE;
+    wsc->WscState = WSC_STATE_OFF;
+    entry->WscPeer = 0;
+    LOG(LOG_CFG, LOG_TRACE, "%s(): send EAP-Fail to wireless Station!\n", __func__);
+    WscSendEapFail(pAd, wsc, TRUE); // and the station is gone
+}
+
+// --- a run that nobody but the daemon asked for ----------------------------------------------------------------------
+int WscGetConfWithoutTrigger(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 from_daemon)
+{
+    enum : int { FIRST_CARD = 31, OTHER_CARD = 20 };
+    const MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[index_of(*wsc)];
+    VsmpOSWrielessEventSend(bss.wdev.if_dev, VSMP_OS_WIRELESS_EVENT_CUSTOM,
+                            get_dev_config_idx(pAd) == 0 ? FIRST_CARD : OTHER_CARD, nullptr, nullptr, 0);
+    if (!wsc->WscConfMode) {
+        wsc->bWscTrigger = FALSE;
+        LOG(LOG_CFG, LOG_TRACE, "WscGetConfForUpnp:: WPS is disabled.\n");
+        return FALSE;
+    }
+    if (from_daemon)
+        WscStop(pAd, FALSE, wsc);
+    const WSC_SELECTED selected{.DevPwdId = wsc->WscMode == WSC_PIN_MODE ? WSC_DPID_PIN : WSC_DPID_PBC,
+                                .ConfigMethods = wsc->WscConfigMethods};
+    WscAnnounce(pAd, wsc, &selected);
+    arm_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning, WALK_TIME);
+    wsc->WscStatus = WSC_STATUS_TRIGGERED;
+    wsc->bWscTrigger = wsc->bConfWithoutTrigger = TRUE;
+    LOG(LOG_CFG, LOG_TRACE, "%s:: trigger WSC state machine\n", __func__);
+    return TRUE;
+}

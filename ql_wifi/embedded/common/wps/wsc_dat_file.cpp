@@ -1,0 +1,307 @@
+// Networks that protected setup changed are kept: their lines of the profile are written anew, all others stay.
+#include "ql_wifi/embedded/common/profile/profile_file.h"
+#include "ql_wifi/embedded/common/wps/wsc_config.h"
+#include "ql_wifi/embedded/security/sec_cmm.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+namespace {
+
+struct REWRITE {
+    const MBSS_ENTRY *bss; // the first one that the file speaks of
+    u32 num, changed;      // how many it has, and which of them is new
+    bool alone;            // the card has no other BSS
+    char key_type[MAX_MBSSID_NUM + 1];
+    char *out; // PROFILE_TEXT_SIZE
+    u32 len;
+    bool too_long;
+};
+
+void put(REWRITE &w, const char *text, u32 len)
+{
+    if (len >= PROFILE_TEXT_SIZE - w.len) {
+        w.too_long = true;
+        return;
+    }
+    os_move_mem(w.out + w.len, text, len);
+    w.len += len;
+}
+void put(REWRITE &w, const char *text) { put(w, text, u32(std::strlen(text))); }
+
+// --- what a BSS has now ----------------------------------------------------------------------------------------------
+struct VALUE {
+    char text[PASSPHRASE_LEN_MAX + 1];
+};
+
+template <class T>
+VALUE shown(const char *format, T value)
+{
+    VALUE v;
+    os_format(v.text, format, value);
+    return v;
+}
+
+VALUE copied(const char *text, u32 len)
+{
+    VALUE v;
+    os_zero_mem(&v, sizeof v);
+    os_move_mem(v.text, text, std::min(len, PASSPHRASE_LEN_MAX));
+    return v;
+}
+
+const SEC_CONFIG &sec(const REWRITE &w, u32 i) { return w.bss[i].wdev.SecConfig; }
+const WSC_CTRL &wsc(const REWRITE &w, u32 i) { return w.bss[i].WscControl; }
+
+VALUE ssid(const REWRITE &w, u32 i) { return copied(w.bss[i].Ssid, w.bss[i].SsidLen); }
+VALUE passphrase(const REWRITE &w, u32 i) { return copied(wsc(w, i).WpaPsk, wsc(w, i).WpaPskLen); }
+VALUE auth_mode(const REWRITE &w, u32 i)
+{
+    const u32 mode = configured_auth_mode(sec(w, i));
+    return shown("%s", GetAuthModeStr(mode ? mode : AKM_OPEN)); // it was never asked for one
+}
+VALUE cipher(const REWRITE &w, u32 i)
+{
+    const u32 cipher = configured_cipher(sec(w, i));
+    return shown("%s", GetEncryModeStr(cipher ? cipher : CIPHER_NONE));
+}
+VALUE conf_mode(const REWRITE &w, u32 i) { return shown("%d", wsc(w, i).WscConfMode); }
+VALUE conf_status(const REWRITE &w, u32 i) { return shown("%d", wsc(w, i).WscConfStatus); }
+VALUE default_key(const REWRITE &w, u32 i) { return shown("%d", sec(w, i).DefaultKeyId + 1); }
+VALUE key_type(const REWRITE &w, u32 i) { return copied(w.key_type + i, 1); }
+
+template <u8 key_idx>
+VALUE wep_key(const REWRITE &w, u32 i)
+{
+    const SEC_WEP_KEY &key = sec(w, i).WepKey[key_idx];
+    VALUE v;
+    os_zero_mem(&v, sizeof v);
+    for (u32 at = 0; at < std::min<u32>(key.KeyLen, sizeof v.text / 2); at++)
+        os_format(std::span(v.text).subspan(2 * at), "%02x", key.Key[at]);
+    return v;
+}
+
+// --- its lines -------------------------------------------------------------------------------------------------------
+enum : u8 {
+    ADDED = 0x1,      // also to a profile that has none
+    TEXTS = 0x2,      // may stand on lines of their own, with the BSS's number behind the key
+    NAMED_ONLY = 0x4, // ends with the last BSS that has a name
+    MAY_END_EMPTY = 0x8,
+};
+
+struct DAT_KEY {
+    const char *key;
+    VALUE (*value)(const REWRITE &, u32 bss);
+    u8 flags;
+    u32 most = PROFILE_LINE_MAX - 16; // characters of a list that are read
+};
+constexpr DAT_KEY kKeys[] = {
+    {"SSID", ssid, ADDED | TEXTS | MAY_END_EMPTY, 255},
+    {"AuthMode", auth_mode, ADDED | NAMED_ONLY},
+    {"EncrypType", cipher, ADDED},
+    {"WPAPSK", passphrase, ADDED | TEXTS},
+    {"WscConfMode", conf_mode, 0},
+    {"WscConfStatus", conf_status, ADDED},
+    {"DefaultKeyID", default_key, 0},
+};
+// In a network with WEP its default key belongs to them.
+constexpr DAT_KEY kWepKeys[][3] = {
+    {{"Key1Type", key_type, ADDED}, {"Key1Str", wep_key<0>, ADDED | TEXTS}, {"DefaultKeyID", default_key, ADDED}},
+    {{"Key2Type", key_type, ADDED}, {"Key2Str", wep_key<1>, ADDED | TEXTS}, {"DefaultKeyID", default_key, ADDED}},
+    {{"Key3Type", key_type, ADDED}, {"Key3Str", wep_key<2>, ADDED | TEXTS}, {"DefaultKeyID", default_key, ADDED}},
+    {{"Key4Type", key_type, ADDED}, {"Key4Str", wep_key<3>, ADDED | TEXTS}, {"DefaultKeyID", default_key, ADDED}},
+};
+
+// Whoever reads a list takes it apart at each ";" and skips what is empty; a card's only name is read whole.
+bool fits_a_list(const REWRITE &w, const DAT_KEY &row)
+{
+    const bool is_whole = row.value == ssid && w.alone;
+    u32 len = 0;
+    bool ended = false;
+    for (u32 i = 0; i < w.num && row.flags & TEXTS; i++) {
+        const VALUE v = row.value(w, i);
+        const bool empty = !v.text[0];
+        if ((empty && !(row.flags & MAY_END_EMPTY)) || (!empty && ended) || (std::strchr(v.text, ';') && !is_whole))
+            return false;
+        ended = empty;
+        len += u32(std::strlen(v.text)) + 1;
+    }
+    return len <= row.most + 1;
+}
+
+// On a line of its own a name ends at its first ";".
+bool fits_a_line(const REWRITE &w, const DAT_KEY &row)
+{
+    return row.value != ssid || !std::strchr(ssid(w, 0).text, ';');
+}
+
+void write_list(REWRITE &w, const DAT_KEY &row)
+{
+    u32 num = w.num;
+    while (row.flags & NAMED_ONLY && num > 0 && w.bss[num - 1].SsidLen == 0)
+        num--;
+    put(w, row.key);
+    put(w, "=");
+    for (u32 i = 0; i < num; i++) {
+        put(w, i ? ";" : "");
+        put(w, row.value(w, i).text);
+    }
+    put(w, "\n");
+}
+
+void write_line(REWRITE &w, const DAT_KEY &row, u32 number)
+{
+    put(w, row.key);
+    put(w, KEY_NAME("%d=", number));
+    put(w, row.value(w, number - 1).text);
+    put(w, "\n");
+}
+
+// 0: the key of a list. Otherwise the number behind it; beyond those of the file's BSSs, when this is no such line.
+u32 number_of(const REWRITE &w, const DAT_KEY &row, const char *line)
+{
+    const u32 len = u32(std::strlen(row.key)), none = w.num + 1;
+    if (std::strncmp(line, row.key, len) != 0)
+        return none;
+    for (u32 number = 0; number <= (row.flags & TEXTS ? w.num : 0); number++) {
+        const KEY_NAME end(number ? "%d=" : "=", number);
+        if (std::strncmp(line + len, end, std::strlen(end)) == 0)
+            return number;
+    }
+    return none;
+}
+
+// All lines of the key in their places, then those that it lacks.
+void rewrite_key(REWRITE &w, const DAT_KEY &row, const char *text, const char *keys_from)
+{
+    const bool as_list = fits_a_list(w, row), as_line = fits_a_line(w, row);
+    u32 seen = 0; // a bit for the list, and for each number
+    w.len = 0;
+    put(w, text, u32(keys_from - text));
+    put(w, keys_from > text && keys_from[-1] != '\n' ? "\n" : "");
+    for (const char *line = keys_from; *line;) {
+        const u32 len = u32(std::strcspn(line, "\n")), number = number_of(w, row, line);
+        if (number > w.num) {
+            put(w, line, len);
+            put(w, "\n");
+        } else if (number ? as_line : as_list) {
+            number ? write_line(w, row, number) : write_list(w, row);
+            seen |= 1u << number;
+        }
+        line += len + (line[len] == '\n');
+    }
+    if (!(row.flags & ADDED))
+        return;
+    const bool by_lines = as_line && (!as_list || seen > 1);
+    if (!by_lines && !(seen & 1))
+        write_list(w, row);
+    for (u32 number = 1; by_lines && number <= w.num; number++)
+        if (!(seen >> number & 1))
+            write_line(w, row, number);
+}
+
+// --- the file --------------------------------------------------------------------------------------------------------
+const char *keys_of(const char *text)
+{
+    const char *marker = VSMPFindSection(text);
+    const char *end = marker ? std::strchr(marker, '\n') : nullptr;
+    return end ? end + 1 : marker ? marker + std::strlen(marker) : text;
+}
+
+bool is_plain(const VALUE &v, u32 len)
+{
+    return std::strlen(v.text) == len &&
+           std::none_of(v.text, v.text + len, [](char c) { return u8(c) < ' ' || c == 127; });
+}
+
+// Somebody else chose them: a line end in one would bring keys of his own.
+bool may_be_written(const REWRITE &w)
+{
+    for (u32 i = 0; i < w.num; i++)
+        if (!is_plain(ssid(w, i), w.bss[i].SsidLen) || !is_plain(passphrase(w, i), wsc(w, i).WpaPskLen) ||
+            (!w.alone && std::strchr(ssid(w, i).text, ';')))
+            return false;
+    return true;
+}
+
+void read_key_types(REWRITE &w, u8 key_idx, const char *text)
+{
+    char value[2 * MAX_MBSSID_NUM];
+    std::fill_n(w.key_type, MAX_MBSSID_NUM, '0');
+    if (!VSMPGetKeyParameter(KEY_NAME("Key%dType", key_idx + 1), value, sizeof value, text, TRIM))
+        return;
+    u32 i = 0;
+    for (const char *at = value; at && i < MAX_MBSSID_NUM; i++) {
+        w.key_type[i] = *at == '1' && i != w.changed ? '1' : '0';
+        at = std::strchr(at, ';');
+        at = at ? at + 1 : nullptr;
+    }
+}
+
+bool rewrite(REWRITE &w, char *text, char *other)
+{
+    const auto apply = [&](std::span<const DAT_KEY> rows) {
+        for (const DAT_KEY &row : rows) {
+            w.out = other;
+            rewrite_key(w, row, text, keys_of(text));
+            if (w.too_long)
+                return false;
+            other[w.len] = 0;
+            os_move_mem(text, other, w.len + 1);
+        }
+        return true;
+    };
+    const u8 key_idx = sec(w, w.changed).DefaultKeyId & 3;
+    read_key_types(w, key_idx, text);
+    return apply(kKeys) && (!(configured_cipher(sec(w, w.changed)) & CIPHER_WEP) || apply(kWepKeys[key_idx]));
+}
+
+const PROFILE_SOURCE *source_of(const VSMP_ADAPTER *pAd, u32 bss)
+{
+    for (const PROFILE_SOURCE &source : pAd->ProfileSource)
+        if (source.path && bss >= source.first_bss && bss < u32(source.first_bss + source.bss_num))
+            return &source;
+    return nullptr;
+}
+
+void keep(VSMP_ADAPTER *pAd, u32 bss, const PROFILE_SOURCE &source)
+{
+    const u32 num = std::min<u32>(source.bss_num, pAd->ApCfg.BssidNum - source.first_bss);
+    REWRITE w{.bss = &pAd->ApCfg.MBSSID[source.first_bss],
+              .num = num,
+              .changed = bss - source.first_bss,
+              .alone = pAd->ApCfg.BssidNum == 1};
+    const SecretText text(pAd, PROFILE_TEXT_SIZE), other(pAd, PROFILE_TEXT_SIZE);
+    if (!text || !other)
+        return;
+    if (read_profile(source.path, text) != STATUS_OK) {
+        LOG(LOG_CFG, LOG_ERROR, "-->1) %s: Error opening file %s\n", "WscWriteConfToDatFile", source.path);
+        return;
+    }
+    const bool is_whole = std::strlen(text) < PROFILE_TEXT_SIZE - 1;
+    if (!may_be_written(w))
+        LOG(LOG_CFG, LOG_ERROR, "%s: a name or key does not fit into a profile\n", "WscWriteConfToDatFile");
+    else if (!is_whole || !rewrite(w, text, other))
+        LOG(LOG_CFG, LOG_ERROR, "%s: \"%s\" is too long\n", "WscWriteConfToDatFile", source.path);
+    else
+        write_profile(source.path, text);
+}
+
+} // namespace
+
+void WscWriteConfToDatFile(VSMP_ADAPTER *pAd)
+{
+    const u32 bss = std::exchange(pAd->WriteWscCfgToDatFile, WSC_NO_BSS) & 0xF;
+    LOG(LOG_CFG, LOG_TRACE, "-----> WscWriteConfToDatFile(CurOpMode = %d)\n", 0);
+    const PROFILE_SOURCE *source = source_of(pAd, bss);
+    if (!source || bss >= pAd->ApCfg.BssidNum) {
+        LOG(LOG_CFG, LOG_TRACE, "<----- WscWriteConfToDatFile (wrong apidx = %d)\n", bss);
+        return;
+    }
+    keep(pAd, bss, *source);
+    LOG(LOG_CFG, LOG_TRACE, "<----- WscWriteConfToDatFile\n");
+}

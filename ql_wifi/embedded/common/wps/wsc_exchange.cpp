@@ -1,0 +1,682 @@
+#include "ql_wifi/embedded/common/wps/wsc_exchange.h"
+
+#include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
+#include "ql_wifi/embedded/common/tasks/cmd_queue.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/common/wps/wsc_config.h"
+#include "ql_wifi/embedded/common/wps/wsc_daemon.h"
+#include "ql_wifi/embedded/common/wps/wsc_frame.h"
+#include "ql_wifi/embedded/common/wps/wsc_messages.h"
+#include "ql_wifi/embedded/common/wps/wsc_peers.h"
+#include "ql_wifi/embedded/common/wps/wsc_pin.h"
+#include "ql_wifi/embedded/common/wps/wsc_roles.h"
+#include "ql_wifi/embedded/common/wps/wsc_timers.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <algorithm>
+
+static constexpr u32 ANSWER_TIME = 5000, DAEMON_TIME = 15000, LAST_WORD_TIME = 1000;
+
+static bool is_root(const MAC_TABLE_ENTRY *entry) { return entry && entry->EntryType == ENTRY_TYPE_APCLI_ROOT; }
+static bool is_station(const MAC_TABLE_ENTRY *entry) { return entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT; }
+static bool is_configured(const WSC_CTRL &wsc) { return wsc.WscConfStatus == WSC_CONF_STATUS_CONFIGURED; }
+
+void forget_exchange(WSC_CTRL *wsc)
+{
+    VSMPCancelTimer(&wsc->EapolTimer, nullptr);
+    wsc->EapolTimerRunning = wsc->EapMsgRunning = wsc->EapolRetryCount = FALSE;
+    wsc->WscRxBufLen = wsc->WscTxBufLen = 0;
+    os_zero_mem(wsc->EntryAddr, ADDR_LEN);
+}
+
+void forget_setup_peer(WSC_CTRL &wsc, const u8 *addr, u8 joins_anew)
+{
+    if (!os_equal_mem(wsc.EntryAddr, addr, ADDR_LEN))
+        return;
+    if (wsc.WscState != WSC_STATE_SENT_M8 || !wsc.EapolTimerRunning)
+        forget_exchange(&wsc);
+    else if (joins_anew) // with the key that it got: M8 is not for it any more
+        os_zero_mem(wsc.EntryAddr, ADDR_LEN);
+}
+
+void end_run(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+{
+    wsc->bWscTrigger = FALSE;
+    stop_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning);
+    WscAnnounce(pAd, wsc, nullptr);
+}
+
+// --- a client link leaves its setup association -----------------------------------------------------------------------
+static void rejoin(VSMP_ADAPTER *pAd, APCLI_ENTRY &link) // may sleep
+{
+    link.Holds++;
+    ApCliIfDown(pAd);
+    link.Holds--;
+}
+
+int WscApCliLinkDownById(VSMP_ADAPTER *pAd, u8 idx)
+{
+    if (idx >= MAX_APCLI_NUM)
+        return FALSE;
+    APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[idx];
+    WSC_CTRL &wsc = link.WscControl;
+    LOG(LOG_CLIENT, LOG_TRACE, "-----> WscApCliLinkDownById, apidx=%u, apcliEn=%d\n", idx, link.Enable);
+    os_move_mem(wsc.RegData.SelfInfo.MacAddr, link.wdev.if_addr, ADDR_LEN);
+    if (link.Enable)
+        rejoin(pAd, link);
+    if (wsc.WscConfMode && wsc.Wsc2MinsTimerRunning) { // once more, as long as the run lasts
+        wsc.WscStatus = WSC_STATUS_TRIGGERED;
+        wsc.bWscTrigger = TRUE;
+    }
+    return TRUE;
+}
+
+static bool WscApCliLinkDown(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc) // false: no memory for the command
+{
+    const u8 idx = index_of(wsc);
+    return VSEnqueueInternalCmd(pAd, CMDTHREAD_WSC_APCLI_LINK_DOWN, &idx, sizeof idx) == STATUS_OK;
+}
+
+// --- messages ---------------------------------------------------------------------------------------------------------
+namespace {
+
+struct INCOMING {
+    MLME_QUEUE_ELEM *elem; // with the body alone
+    std::span<const u8> body;
+    u8 msg_type;
+    bool from_daemon;
+    MAC_TABLE_ENTRY *entry; // null: the daemon
+    WSC_CTRL *wsc;
+};
+
+// False: the peer gets no more time for it.
+using TAKE = bool (*)(VSMP_ADAPTER *, const INCOMING &);
+
+void as_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in, u8 msg_type)
+{
+    in.wsc->WscActionMode = WSC_ENROLLEE;
+    in.wsc->WscUseUPnP = in.from_daemon;
+    WscEapEnrolleeAction(pAd, in.elem, msg_type, in.entry, in.wsc);
+}
+
+void as_registrar(VSMP_ADAPTER *pAd, const INCOMING &in)
+{
+    in.wsc->WscActionMode = WSC_REGISTRAR;
+    if (in.entry)
+        WscEapRegistrarAction(pAd, in.elem, in.msg_type, in.entry, in.wsc);
+}
+
+void as_proxy(VSMP_ADAPTER *pAd, const INCOMING &in)
+{
+    in.wsc->WscActionMode = WSC_PROXY;
+    WscEapApProxyAction(pAd, in.elem, in.msg_type, in.entry, in.wsc);
+}
+
+bool daemon_is_at_it(const INCOMING &in, const char *line)
+{
+    if (in.from_daemon || !in.wsc->bUPnPExchangeActive)
+        return false;
+    LOG(LOG_CFG, LOG_TRACE, line);
+    return true;
+}
+
+bool names_us(const INCOMING &in, bool as_that_registrar) { return WscCheckNonce(in.body, as_that_registrar, *in.wsc); }
+
+// A station says who it is once in an exchange.
+bool is_repeated(const INCOMING &in)
+{
+    if (!is_station(in.entry))
+        return false;
+    if (in.entry->WscPeer & SAID_IDENTITY && in.wsc->WscState >= WSC_STATE_SENT_M1) {
+        LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: Already receive EAP_RSP(Identitry) from this STA, ignore it.\n");
+        return true;
+    }
+    in.entry->WscPeer |= SAID_IDENTITY;
+    return false;
+}
+
+bool meet_registrar(VSMP_ADAPTER *pAd, const INCOMING &in)
+{
+    const u32 roles = in.wsc->WscConfMode;
+    if (!is_repeated(in) && (roles & WSC_ENROLLEE || (roles & WSC_PROXY && in.from_daemon)))
+        as_enrollee(pAd, in, WSC_MSG_EAP_RSP_ID);
+    return true;
+}
+
+// Two pushed buttons: nobody knows whose guest this is.
+bool buttons_overlap(VSMP_ADAPTER *pAd, const INCOMING &in)
+{
+    WSC_CTRL &wsc = *in.wsc;
+    if (wsc.WscMode == WSC_PIN_MODE)
+        return false;
+    WscPBC_DPID_FromSTA(pAd, in.entry->Addr);
+    WscPBCSessionOverlapCheck(pAd);
+    const WSC_PEER_LIST &pushed = pAd->WscPBCStations;
+    if (pushed.Num == 1 && !os_equal_mem(pushed.Entry[0].MacAddr, wsc.EntryAddr, ADDR_LEN))
+        pAd->WscPBCOverlap = TRUE;
+    if (!pAd->WscPBCOverlap)
+        return false;
+    hex_dump("EntryAddr", wsc.EntryAddr, ADDR_LEN);
+    for (u32 i = 0; i < pushed.Num; i++) {
+        char title[16];
+        os_format(title, "StaMacAddr%d", i);
+        hex_dump(title, pushed.Entry[i].MacAddr, ADDR_LEN);
+    }
+    wsc.WscStatus = WSC_STATUS_PBC_SESSION_OVERLAP;
+    LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: PBC Session Overlap!\n");
+    return true;
+}
+
+// No handshake begins with the peer while it is being set up.
+void WscDelWPARetryTimer(MAC_TABLE_ENTRY *peer)
+{
+    SEC_CONFIG &sec = peer->SecConfig;
+    for (VSMP_TIMER *timer : {&sec.Handshake.MsgRetryTimer, &sec.Start4WayTimer, &sec.Start2WayTimer})
+        VSMPCancelTimer(timer, nullptr);
+}
+
+bool meet_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in)
+{
+    WSC_CTRL &wsc = *in.wsc;
+    if (is_repeated(in))
+        return true;
+    LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: Rx Identity\n");
+    wsc.WscActionMode = WSC_REGISTRAR;
+    if (!is_station(in.entry) || buttons_overlap(pAd, in) || !(wsc.WscConfMode & (WSC_REGISTRAR | WSC_PROXY)))
+        return true;
+    const u8 *a = in.entry->Addr;
+    LOG(LOG_CFG, LOG_TRACE, "%s: pEntry->Addr=%02x:%02x:%02x:%02x:%02x:%02x\n", "WscEAPAction", a[0], a[1], a[2], a[3],
+        a[4], a[5]);
+    stop_timer(wsc.M2DTimer, &wsc.M2DTimerRunning);
+    wsc.RegistrarID = 0;
+    wsc.M2DAckBalance = 0;
+    WscDelWPARetryTimer(in.entry);
+    wsc.EapMsgRunning = TRUE;
+    wsc.WscState = WSC_STATE_WAIT_M1;
+    WscSendMessage(pAd, &wsc, WSC_OPCODE_START, {});
+    return true;
+}
+
+bool say_who(VSMP_ADAPTER *pAd, const INCOMING &in)
+{
+    WSC_CTRL &wsc = *in.wsc;
+    LOG(LOG_CFG, LOG_TRACE, "Receive EAP_Req/Identity from WPS AP or WCN\n");
+    if (in.from_daemon) {
+        if (wsc.WscConfMode == WSC_ENROLLEE)
+            as_enrollee(pAd, in, WSC_MSG_WSC_START);
+        return true;
+    }
+    WscSendEapRspId(pAd, in.entry, &wsc);
+    if (wsc.WscState < WSC_STATE_WAIT_M1 || wsc.WscState > WSC_STATE_SENT_DONE)
+        wsc.WscState = WSC_STATE_WAIT_START;
+    return true;
+}
+
+bool start(VSMP_ADAPTER *pAd, const INCOMING &in)
+{
+    WSC_CTRL &wsc = *in.wsc;
+    LOG(LOG_CFG, LOG_TRACE, "Receive EAP_Req(Wsc_Start) from WPS AP\n");
+    if (wsc.WscConfMode != WSC_ENROLLEE) {
+        LOG(LOG_CFG, LOG_TRACE, "Ignore EAP_Req(Wsc_Start) from WPS AP\n");
+        return true;
+    }
+    as_enrollee(pAd, in, WSC_MSG_WSC_START);
+    if (!wsc.EapolTimerRunning)
+        arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, ANSWER_TIME);
+    return true;
+}
+
+bool end_of_exchange(VSMP_ADAPTER *pAd, const INCOMING &in) // as each one ends, also a good one
+{
+    WSC_CTRL &wsc = *in.wsc;
+    const u32 state = wsc.WscState;
+    LOG(LOG_CFG, LOG_TRACE, "Receive EAP_Fail from WPS AP\n");
+    const bool is_done = state >= WSC_STATE_WAIT_EAPFAIL, is_far = state >= 10 && state != WSC_STATE_RX_M2D;
+    if (!is_done && !is_far && state != WSC_STATE_READY)
+        return true;
+    if (!is_done)
+        wsc.WscStatus = WSC_STATUS_FAIL;
+    wsc.WscState = WSC_STATE_OFF;
+    wsc.WscConfMode = 0;
+    if (!is_root(in.entry))
+        return true;
+    forget_exchange(&wsc);
+    if (APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[index_of(wsc)]; link.Enable)
+        rejoin(pAd, link);
+    return true;
+}
+
+bool take_m1(VSMP_ADAPTER *pAd, const INCOMING &in)
+{
+    WSC_CTRL &wsc = *in.wsc;
+    if (wsc.WscConfMode & WSC_REGISTRAR) {
+        if (daemon_is_at_it(in, "UPnP Registrar is working now, ignore EAP M1.\n"))
+            return false;
+        as_registrar(pAd, in);
+        if (wsc.WscState == WSC_STATE_OFF) // refused: it is for nobody else either
+            return true;
+    }
+    if (!(wsc.WscConfMode & WSC_PROXY)) {
+        if (!wsc.bWscTrigger)
+            LOG(LOG_CFG, LOG_TRACE, "WscTrigger is FALSE, ignore EAP M1.\n");
+    } else if (!in.from_daemon && (!wsc.bWscTrigger || wsc.WscState < WSC_STATE_SENT_M2)) {
+        as_proxy(pAd, in);
+    }
+    return true;
+}
+
+bool hear_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in) // M3, M5, M7 and DONE
+{
+    const WSC_CTRL &wsc = *in.wsc;
+    if (wsc.WscConfMode & WSC_REGISTRAR && wsc.bWscTrigger && names_us(in, true)) {
+        if (daemon_is_at_it(in, "UPnP Registrar is working now, ignore EAP Messages.\n"))
+            return false;
+        as_registrar(pAd, in);
+    } else if (wsc.WscConfMode & WSC_PROXY && !in.from_daemon) {
+        as_proxy(pAd, in);
+    }
+    return true;
+}
+
+// Our own PIN, or a button, proves this registrar.
+void begin_as_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in)
+{
+    WSC_CTRL &wsc = *in.wsc;
+    if (!wsc.bWscTrigger) {
+        wsc.WscMode = WSC_PIN_MODE;
+        WscGetConfWithoutTrigger(pAd, &wsc, FALSE);
+    } else {
+        const WSC_SELECTED selected{.DevPwdId = wsc.WscMode == WSC_PIN_MODE ? WSC_DPID_PIN : WSC_DPID_PBC,
+                                    .ConfigMethods = wsc.WscConfigMethods};
+        WscAnnounce(pAd, &wsc, &selected);
+    }
+    WscGetRegDataPIN(&wsc, wsc.WscEnrolleePinCode, wsc.WscEnrolleePinCodeLen);
+    LOG(LOG_CFG, LOG_TRACE, "(%d) the PIN is that of the interface\n", wsc.WscEnrolleePinCodeLen);
+}
+
+bool hear_registrar(VSMP_ADAPTER *pAd, const INCOMING &in) // M2, M2D, M4, M6 and M8
+{
+    const WSC_CTRL &wsc = *in.wsc;
+    if (wsc.WscConfMode & WSC_ENROLLEE && names_us(in, false)) {
+        if (in.msg_type == WSC_MSG_M2)
+            begin_as_enrollee(pAd, in);
+        if (daemon_is_at_it(in, "UPnP Registrar is working now, ignore EAP Messages.\n"))
+            return false;
+        as_enrollee(pAd, in, in.msg_type);
+    } else if (wsc.WscConfMode & WSC_PROXY && in.from_daemon) {
+        as_proxy(pAd, in);
+    }
+    return true;
+}
+
+bool take_ack(VSMP_ADAPTER *pAd, const INCOMING &in)
+{
+    WSC_CTRL &wsc = *in.wsc;
+    LOG(LOG_CFG, LOG_TRACE, "WscState: %d\n", wsc.WscState);
+    if (wsc.WscConfMode & WSC_REGISTRAR && wsc.WscState <= WSC_STATE_SENT_M2D && names_us(in, true)) {
+        wsc.M2DAckBalance -= wsc.M2DAckBalance > 0;
+        wsc.WscState = WSC_STATE_M2D_ACKED;
+        wsc.EapMsgRunning = FALSE;
+        if (wsc.M2DTimerRunning) // which ends it, if no registrar comes
+            stop_timer(wsc.EapolTimer, &wsc.EapolTimerRunning);
+    } else if (wsc.WscConfMode & WSC_ENROLLEE && names_us(in, false)) {
+        as_enrollee(pAd, in, in.msg_type);
+    } else if (wsc.WscConfMode & WSC_PROXY) {
+        as_proxy(pAd, in);
+    }
+    return true;
+}
+
+// --- refusals ---------------------------------------------------------------------------------------------------------
+void refuse_daemon(VSMP_ADAPTER *pAd, const INCOMING &in)
+{
+    WSC_CTRL &wsc = *in.wsc;
+    if (wsc.WscState == WSC_STATE_SENT_M7 && is_configured(wsc)) { // it only wanted to read our settings
+        wsc.bWscTrigger = FALSE;
+        wsc.WscStatus = WSC_STATUS_CONFIGURED;
+    }
+    u8 *room = nullptr;
+    if (os_alloc_mem(pAd, &room, WSC_MSG_ROOM) == STATUS_OK) {
+        const u32 len = BuildMessageNACK(pAd, &wsc, {room, WSC_MSG_ROOM});
+        WscSendUPnPMessage(pAd, wsc.EntryIfIdx, answer_to_daemon(pAd, in.elem), {room, len});
+        os_free_mem(room);
+    }
+    stop_timer(wsc.UPnPMsgTimer, &wsc.bUPnPMsgTimerRunning);
+    wsc.bUPnPExchangeActive = FALSE;
+}
+
+// Whether the run is over with this exchange.
+bool judge_refusal(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
+{
+    constexpr u16 setup_locked = 15;
+    const u32 state = wsc->WscState;
+    const bool has_wep = !is_link(*wsc) && pAd->ApCfg.MBSSID[index_of(*wsc)].wdev.SecConfig.PairwiseCipher & CIPHER_WEP;
+    if (state >= WSC_STATE_SENT_M4 && error != setup_locked) {
+        wsc->WscPinFailed = TRUE;
+        wsc->WscPinCode = 0;
+        if (state <= WSC_STATE_SENT_M6) {
+            wsc->WscStatus = WSC_STATUS_FAIL;
+            return true;
+        }
+    }
+    if (state == WSC_STATE_SENT_M7 && is_configured(*wsc)) {
+        wsc->WscStatus = WSC_STATUS_CONFIGURED;
+        wsc->WscPinFailed = FALSE;
+        return true;
+    }
+    if (state == WSC_STATE_SENT_M8 && is_configured(*wsc) && has_wep) {
+        wsc->WscStatus = WSC_STATUS_FAIL;
+        return true;
+    }
+    return state == WSC_STATE_OFF && wsc->RegData.SelfInfo.ConfigError;
+}
+
+bool take_nack(VSMP_ADAPTER *pAd, const INCOMING &in)
+{
+    WSC_CTRL &wsc = *in.wsc;
+    if (in.from_daemon) {
+        refuse_daemon(pAd, in);
+        return true;
+    }
+    if (!names_us(in, false) && !names_us(in, true))
+        return true;
+    LOG(LOG_CFG, LOG_TRACE, "Receive NACK from WPS client.\n");
+    if (judge_refusal(pAd, &wsc, WscGetConfigErrFromNack(in.body)))
+        end_run(pAd, &wsc);
+    wsc.WscState = WSC_STATE_READY;
+    wsc.RegData.ReComputePke = TRUE;
+    if (is_root(in.entry)) { // the last word is the access point's
+        WscSendNACK(pAd, &wsc);
+        arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, LAST_WORD_TIME);
+        return true;
+    }
+    WscSendEapFail(pAd, &wsc, TRUE);
+    forget_exchange(&wsc);
+    return true;
+}
+
+bool send_next_piece(VSMP_ADAPTER *pAd, const INCOMING &in)
+{
+    if (in.entry)
+        WscSendEapFragData(pAd, in.wsc);
+    return true;
+}
+
+struct ROW {
+    u8 msg_type;
+    TAKE take;
+};
+constexpr ROW kMessages[] = {
+    {WSC_MSG_WSC_FRAG_ACK, send_next_piece},
+    {WSC_MSG_EAP_RSP_ID_REGISTRAR, meet_registrar},
+    {WSC_MSG_EAP_RSP_ID_ENROLLEE, meet_enrollee},
+    {WSC_MSG_EAP_REQ_ID, say_who},
+    {WSC_MSG_WSC_START, start},
+    {WSC_MSG_EAP_FAIL, end_of_exchange},
+    {WSC_MSG_M1, take_m1},
+    {WSC_MSG_M2, hear_registrar},
+    {WSC_MSG_M2D, hear_registrar},
+    {WSC_MSG_M3, hear_enrollee},
+    {WSC_MSG_M4, hear_registrar},
+    {WSC_MSG_M5, hear_enrollee},
+    {WSC_MSG_M6, hear_registrar},
+    {WSC_MSG_M7, hear_enrollee},
+    {WSC_MSG_M8, hear_registrar},
+    {WSC_MSG_WSC_DONE, hear_enrollee},
+    {WSC_MSG_WSC_ACK, take_ack},
+    {WSC_MSG_WSC_NACK, take_nack},
+};
+
+bool take(VSMP_ADAPTER *pAd, const INCOMING &in)
+{
+    for (const ROW &row : kMessages)
+        if (row.msg_type == in.msg_type)
+            return row.take(pAd, in);
+    LOG(LOG_CFG, LOG_TRACE, "Unsupported Msg Type (%02X)\n", in.msg_type);
+    in.wsc->WscStatus = WSC_STATUS_FAIL;
+    in.wsc->RegData.SelfInfo.ConfigError = 0;
+    WscSendNACK(pAd, in.wsc);
+    return true;
+}
+
+void give_time(VSMP_ADAPTER *pAd, const INCOMING &in, bool is_wanted)
+{
+    WSC_CTRL &wsc = *in.wsc;
+    if (in.from_daemon) {
+        if (wsc.bUPnPMsgTimerRunning)
+            VSMPModTimer(&wsc.UPnPMsgTimer, DAEMON_TIME);
+        if (wsc.EapolTimerRunning && wsc.WscActionMode == WSC_PROXY)
+            VSMPModTimer(&wsc.EapolTimer, ANSWER_TIME);
+        wsc.bUPnPMsgTimerPending = FALSE;
+    } else if (is_wanted && wsc.EapMsgRunning && !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE)) {
+        arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, ANSWER_TIME);
+    }
+}
+
+WSC_CTRL *record_of_bss(VSMP_ADAPTER *pAd, const u8 *addr) // or the first one's
+{
+    for (MBSS_ENTRY &bss : pAd->ApCfg.MBSSID)
+        if (os_equal_mem(bss.wdev.if_addr, addr, ADDR_LEN))
+            return &bss.WscControl;
+    return &pAd->ApCfg.MBSSID[0].WscControl;
+}
+
+} // namespace
+
+void WscEAPAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+{
+    LOG(LOG_CFG, LOG_TRACE, "-----> WscEAPAction\n");
+    u8 a[ADDR_LEN];
+    if (elem->MsgLen < sizeof a)
+        return;
+    elem->MsgLen -= u32(sizeof a);
+    os_move_mem(a, elem->Msg, ADDR_LEN);
+    os_move_mem(elem->Msg, elem->Msg + ADDR_LEN, elem->MsgLen);
+    const std::span<const u8> body{elem->Msg, elem->MsgLen};
+    hex_dump("(WscEAPAction)Elem->MsgLen", elem->Msg, elem->MsgLen);
+    INCOMING in{elem, body, WscRxMsgType(body), elem->MsgType == WSC_MSG_UPNP_EAP};
+    LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: Addr: %02x:%02x:%02x:%02x:%02x:%02x, MsgType: 0x%02X, bUPnPMsg: %s\n", a[0],
+        a[1], a[2], a[3], a[4], a[5], in.msg_type, in.from_daemon ? "TRUE" : "FALSE");
+    in.entry = in.from_daemon ? nullptr : setup_sender(pAd, elem, a);
+    in.wsc = in.from_daemon ? record_of_bss(pAd, a) : in.entry ? setup_record(pAd, in.entry) : nullptr;
+    if (!in.wsc) {
+        LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: pEntry is NULL.\n");
+        return;
+    }
+    if (is_station(in.entry))
+        LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: apidex=%d.\n", index_of(*in.wsc));
+    if (in.from_daemon)
+        in.wsc->bUPnPMsgTimerPending = TRUE;
+    in.wsc->EapolTimerPending = TRUE;
+    give_time(pAd, in, take(pAd, in));
+    in.wsc->EapolTimerPending = FALSE;
+    LOG(LOG_CFG, LOG_TRACE, "<----- WscEAPAction\n");
+}
+
+static void peer_left(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+{
+    const u32 state = wsc->WscState;
+    if (state == WSC_STATE_SENT_M8 || state == WSC_STATE_SENT_DONE) { // with all it needed
+        wsc->WscStatus = WSC_STATUS_CONFIGURED;
+        wsc->RegData.ReComputePke = TRUE;
+        wsc->bWscTrigger = FALSE;
+        stop_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning);
+        WscTimeOutProcess(pAd, nullptr, state, wsc);
+    }
+    forget_exchange(wsc);
+    LOG(LOG_CFG, LOG_TRACE, "sta is left.\n");
+}
+
+void WscEAPOLStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+{
+    constexpr u32 addr2_at = 10;
+    MAC_TABLE_ENTRY *entry = setup_sender(pAd, elem, elem->Msg + addr2_at);
+    WSC_CTRL *wsc = is_station(entry) ? setup_record(pAd, entry) : nullptr;
+    if (!wsc) {
+        LOG(LOG_CFG, LOG_TRACE, "pEntry is NULL.\n");
+        return;
+    }
+    const u8 *a = entry->Addr;
+    WscInsertPeerEntryByMAC(pAd, &wsc->WscPeerList, a);
+    WscMaintainPeerList(pAd, wsc);
+    if (wsc->WscPeerList.Num && !os_equal_mem(wsc->WscPeerList.Entry[0].MacAddr, a, ADDR_LEN)) {
+        LOG(LOG_CFG, LOG_TRACE, "This is not first WSC peer, ignore this EAPOL_Start!\n");
+        hex_dump("pEntry->Addr", a, ADDR_LEN);
+        WscApShowPeerList(pAd, nullptr);
+        return;
+    }
+    LOG(LOG_CFG, LOG_TRACE, "WscState = %d\n", wsc->WscState);
+    if (entry->WscPeer && wsc->WscState > WSC_STATE_SENT_EAPOL_START) {
+        LOG(LOG_CFG, LOG_TRACE, "Ignore EAPOL-Start.\n");
+        return;
+    }
+    LOG(LOG_CFG, LOG_TRACE, "WscEAPOLStartAction - receive EAPOL-Start from %02x:%02x:%02x:%02x:%02x:%02x\n", a[0],
+        a[1], a[2], a[3], a[4], a[5]);
+    if (wsc->EapolTimerRunning && !setup_peer(pAd, *wsc)) // the last peer's end is still to come
+        peer_left(pAd, wsc);
+    wsc->WscActionMode = 0;
+    wsc->RegData.SelfInfo.ConfigError = 0; // that of the last peer
+    wsc->WscRxBufLen = wsc->WscTxBufLen = 0;
+    if (!wsc->bUPnPExchangeActive)
+        wsc->WscState = WSC_STATE_OFF;
+    wsc->EapMsgRunning = TRUE;
+    os_move_mem(wsc->EntryAddr, a, ADDR_LEN);
+    entry->WscPeer |= SAID_START;
+    entry->WscCapable = TRUE;
+    LOG(LOG_CFG, LOG_TRACE, "WscEAPOLStartAction(vn%d) - send EAP-Req(Id) to %02x:%02x:%02x:%02x:%02x:%02x\n",
+        index_of(*wsc), a[0], a[1], a[2], a[3], a[4], a[5]);
+    WscSendEapReqId(pAd, entry);
+    if (!wsc->EapolTimerRunning)
+        arm_timer(wsc->EapolTimer, &wsc->EapolTimerRunning, ANSWER_TIME);
+}
+
+void WscInformFromWPA(MAC_TABLE_ENTRY *entry)
+{
+    LOG(LOG_CFG, LOG_TRACE, "-----> WscInformFromWPA\n");
+    WSC_CTRL *wsc = is_station(entry) && entry->pMbss ? &entry->pMbss->WscControl : nullptr;
+    if (wsc && os_equal_mem(wsc->EntryAddr, entry->Addr, ADDR_LEN)) {
+        forget_exchange(wsc);
+        entry->WscCapable = FALSE;
+        wsc->WscState = WSC_STATE_CONFIGURED;
+    }
+    LOG(LOG_CFG, LOG_TRACE, "<----- WscInformFromWPA\n");
+}
+
+// --- silence ----------------------------------------------------------------------------------------------------------
+namespace {
+
+enum class AGAIN { NOTHING, EAPOL_START, START, MESSAGE };
+struct SILENCE {
+    u32 state;
+    u8 most; // repetitions
+    u32 wait;
+    AGAIN again;
+    u32 as_role; // that repeats it
+    u32 end;     // for WscTimeOutProcess
+};
+constexpr u32 BEFORE_START = 10, SENT_M1 = 15; // ends with numbers of their own
+constexpr SILENCE kSilences[] = {
+    {WSC_STATE_SENT_EAPOL_START, 2, ANSWER_TIME, AGAIN::EAPOL_START, 0, WSC_STATE_SENT_EAPOL_START},
+    {WSC_STATE_WAIT_START, 2, ANSWER_TIME, AGAIN::NOTHING, 0, WSC_STATE_WAIT_START},
+    {WSC_STATE_WAIT_M1, 2, ANSWER_TIME, AGAIN::START, 0, WSC_STATE_WAIT_M1},
+    {WSC_STATE_SENT_M1, 2, ANSWER_TIME, AGAIN::MESSAGE, WSC_ENROLLEE, SENT_M1},
+    {WSC_STATE_RX_M2D, 2, ANSWER_TIME, AGAIN::NOTHING, 0, WSC_STATE_RX_M2D},
+    {WSC_STATE_SENT_M2, 2, ANSWER_TIME, AGAIN::MESSAGE, WSC_REGISTRAR, WSC_STATE_SENT_M2},
+    {WSC_STATE_SENT_M3, 2, ANSWER_TIME, AGAIN::MESSAGE, WSC_ENROLLEE, WSC_STATE_SENT_M3},
+    {WSC_STATE_SENT_M4, 2, ANSWER_TIME, AGAIN::MESSAGE, WSC_REGISTRAR, WSC_STATE_SENT_M4},
+    {WSC_STATE_SENT_M5, 2, ANSWER_TIME, AGAIN::MESSAGE, WSC_ENROLLEE, WSC_STATE_SENT_M5},
+    {WSC_STATE_SENT_M6, 2, ANSWER_TIME, AGAIN::MESSAGE, WSC_REGISTRAR, WSC_STATE_SENT_M6},
+    {WSC_STATE_SENT_M7, 2, ANSWER_TIME, AGAIN::MESSAGE, WSC_ENROLLEE, WSC_STATE_SENT_M7},
+    {WSC_STATE_SENT_M8, 2, ANSWER_TIME, AGAIN::MESSAGE, WSC_REGISTRAR, WSC_STATE_SENT_M8},
+    {WSC_STATE_SENT_DONE, 0, 0, AGAIN::NOTHING, 0, WSC_STATE_SENT_DONE},
+    {WSC_STATE_WAIT_EAPFAIL, 1, LAST_WORD_TIME, AGAIN::NOTHING, 0, WSC_STATE_WAIT_EAPFAIL},
+};
+
+void repeat(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, WSC_CTRL *wsc, const SILENCE &row)
+{
+    const WSC_MSG_BUF &last = wsc->RegData.LastTx;
+    if (row.again == AGAIN::EAPOL_START)
+        WscSendEapolStart(pAd, entry);
+    else if (row.again == AGAIN::START)
+        WscSendMessage(pAd, wsc, WSC_OPCODE_START, {});
+    else if (row.again == AGAIN::MESSAGE && wsc->WscActionMode == row.as_role)
+        WscSendMessage(pAd, wsc, WSC_OPCODE_MSG, {last.Data, last.Length});
+}
+
+u32 state_after(const WSC_CTRL &wsc, u32 end)
+{
+    if (end == WSC_STATE_SENT_DONE)
+        return WSC_STATE_CONFIGURED;
+    const bool is_over = end == BEFORE_START || end == WSC_STATE_WAIT_EAPFAIL;
+    return is_over || (end != WSC_STATE_RX_M2D && wsc.WscActionMode == WSC_PROXY) ? WSC_STATE_OFF : WSC_STATE_READY;
+}
+
+} // namespace
+
+void WscEAPOLTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+{
+    MAC_TABLE_ENTRY *entry = setup_peer(pAd, *wsc);
+    if (!entry)
+        return peer_left(pAd, wsc);
+    if (!wsc->EapolTimerRunning) {
+        wsc->EapolRetryCount = 0;
+        return;
+    }
+    if (wsc->EapolTimerPending) { // its message is being handled
+        VSMPModTimer(&wsc->EapolTimer, ANSWER_TIME);
+        LOG(LOG_CFG, LOG_TRACE, "EapolTimer Pending......\n");
+        return;
+    }
+    if (wsc->WscUseUPnP && wsc->WscActionMode == WSC_ENROLLEE) { // the state is that of the daemon's exchange
+        WscSendEapFail(pAd, wsc, TRUE);
+        forget_exchange(wsc);
+        return;
+    }
+    if (wsc->WscState < WSC_STATE_LINK_UP && wsc->WscActionMode != WSC_PROXY)
+        return WscTimeOutProcess(pAd, entry, BEFORE_START, wsc);
+    LOG(LOG_CFG, LOG_TRACE, "WscState = %d\n", wsc->WscState);
+    const SILENCE *row = std::find_if(std::begin(kSilences), std::end(kSilences),
+                                      [wsc](const SILENCE &silence) { return silence.state == wsc->WscState; });
+    if (row == std::end(kSilences))
+        return;
+    if (wsc->EapolRetryCount >= row->most)
+        return WscTimeOutProcess(pAd, entry, row->end, wsc);
+    wsc->EapolRetryCount++;
+    repeat(pAd, entry, wsc, *row);
+    arm_timer(wsc->EapolTimer, &wsc->EapolTimerRunning, row->wait);
+}
+
+void WscTimeOutProcess(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 end, WSC_CTRL *wsc)
+{
+    const bool has_network = end == WSC_STATE_SENT_M8 || end == WSC_STATE_SENT_DONE;
+    if (is_root(entry) && !WscApCliLinkDown(pAd, *wsc)) { // without memory: again in a moment
+        arm_timer(wsc->EapolTimer, &wsc->EapolTimerRunning, LAST_WORD_TIME);
+        return;
+    }
+    wsc->WscState = state_after(*wsc, end);
+    if (end == WSC_STATE_WAIT_EAPFAIL) {
+        wsc->WscStatus = WSC_STATUS_CONFIGURED;
+        wsc->WscConfMode = 0;
+    }
+    if (end == WSC_STATE_SENT_M7)
+        wsc->bWscTrigger = FALSE;
+    if (has_network && !is_configured(*wsc)) { // the peer may have it: so it is ours from now on
+        wsc->WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
+        wsc->bWscTrigger = FALSE;
+        WscAnnounce(pAd, wsc, nullptr);
+        WscUpdatePortCfgTimeout(pAd, wsc);
+    } else {
+        if (end != WSC_STATE_RX_M2D)
+            WscAnnounce(pAd, wsc, nullptr);
+        if (is_station(entry)) {
+            entry->WscCapable = FALSE;
+            WscSendEapFail(pAd, wsc, TRUE);
+        }
+    }
+    forget_exchange(wsc);
+    LOG(LOG_CFG, LOG_TRACE, "WscTimeOutProcess\n");
+}

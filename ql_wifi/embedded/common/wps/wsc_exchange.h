@@ -1,0 +1,17 @@
+// An exchange: what each message does, by the role that the interface takes for it, and how the exchange ends.
+#pragma once
+
+#include "ql_wifi/records/wsc.h"
+
+struct VSMP_ADAPTER;
+struct MAC_TABLE_ENTRY;
+struct MLME_QUEUE_ELEM;
+
+enum : u8 { SAID_START = 0x01, SAID_IDENTITY = 0x02 }; // WscPeer of a station
+
+void WscEAPAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);
+void WscEAPOLStartAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);
+void WscEAPOLTimeOutAction(VSMP_ADAPTER *, WSC_CTRL *);
+void WscTimeOutProcess(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, u32 state, WSC_CTRL *);
+void end_run(VSMP_ADAPTER *, WSC_CTRL *); // nobody is waited for any more
+void forget_exchange(WSC_CTRL *);         // its peer, timer and pieces: whoever comes next begins anew

@@ -1,0 +1,40 @@
+// EAP frames of protected setup. A BSS asks, a client link answers: the record tells which it is.
+#pragma once
+
+#include "ql_wifi/records/wsc.h"
+
+#include <span>
+
+struct VSMP_ADAPTER;
+struct MAC_TABLE_ENTRY;
+struct MLME_QUEUE_ELEM;
+
+enum : u8 {
+    WSC_OPCODE_START = 1,
+    WSC_OPCODE_ACK = 2,
+    WSC_OPCODE_NACK = 3,
+    WSC_OPCODE_MSG = 4,
+    WSC_OPCODE_DONE = 5,
+    WSC_OPCODE_FRAG_ACK = 6,
+};
+
+// To the peer of the exchange (EntryAddr). A long message leaves in pieces where the interface wants them.
+void WscSendMessage(VSMP_ADAPTER *, WSC_CTRL *, u8 op_code, std::span<const u8> message);
+void WscSendEapFragData(VSMP_ADAPTER *, WSC_CTRL *); // the peer has the last piece: the next one
+void WscSendEapFragAck(VSMP_ADAPTER *, WSC_CTRL *);
+
+void WscSendEapReqId(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
+void WscSendEapRspId(VSMP_ADAPTER *, MAC_TABLE_ENTRY *root, WSC_CTRL *);
+void WscSendEapFail(VSMP_ADAPTER *, WSC_CTRL *, u8 deauthenticate);
+void WscSendNACK(VSMP_ADAPTER *, WSC_CTRL *);
+
+// Peers: stations and links' root access points. Null: there is none.
+MAC_TABLE_ENTRY *setup_peer(VSMP_ADAPTER *, const WSC_CTRL &);                          // of the exchange
+MAC_TABLE_ENTRY *setup_sender(VSMP_ADAPTER *, const MLME_QUEUE_ELEM *, const u8 *addr); // if it still has this address
+WSC_CTRL *setup_record(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *peer);                    // of its BSS or link
+
+// A message that waited for the task: from the air or from the daemon, judged and brought into one form.
+void WpsSmProcess(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);
+u8 WscRxMsgType(std::span<const u8> body);                                         // WSC_MSG_*
+int WscCheckNonce(std::span<const u8> message, u8 of_registrar, const WSC_CTRL &); // TRUE: ours, or zeros
+u16 WscGetConfigErrFromNack(std::span<const u8> message);                          // 0: it names none

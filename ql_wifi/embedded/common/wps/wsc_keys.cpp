@@ -1,0 +1,176 @@
+#include "ql_wifi/embedded/common/wps/wsc_keys.h"
+
+#include "ql_wifi/embedded/common/wps/big_integer.h"
+#include "ql_wifi/embedded/security/crypto/crypt_hash.h"
+#include "ql_wifi/embedded/security/random_byte.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+
+#include <algorithm>
+
+static constexpr u8 WPS_DH_G_VALUE[] = {2};
+
+// --- the shared secret ------------------------------------------------------------------------------------------------
+namespace {
+
+struct WORDING {
+    const char *no_base, *no_modulus, *no_private, *no_room, *even;
+};
+
+bool may_compute(const WORDING &log, std::span<const u8> base, std::span<const u8> p, std::span<const u8> private_value,
+                 u32 room)
+{
+    const struct {
+        const char *line;
+        std::span<const u8> value;
+    } needed[] = {{log.no_base, base}, {log.no_modulus, p}, {log.no_private, private_value}};
+    for (const auto &input : needed)
+        if (input.value.empty()) {
+            LOG(LOG_SEC, LOG_ERROR, input.line, 0);
+            return false;
+        }
+    if (room < p.size()) {
+        LOG(LOG_SEC, LOG_ERROR, log.no_room, room, u32(p.size()));
+        return false;
+    }
+    if (!(p.back() & 1))
+        LOG(LOG_SEC, LOG_ERROR, log.even);
+    return p.back() & 1;
+}
+
+int power(VSMP_ADAPTER *pAd, const BIG_INTEGER &base, const BIG_INTEGER &p, std::span<const u8> private_value, u8 *out,
+          u32 *len)
+{
+    BIG_INTEGER exponent, result;
+    const bool done =
+        BigInteger_Bin2BI(private_value, &exponent) && BigInteger_Montgomery_ExpMod(pAd, base, exponent, p, &result);
+    if (done)
+        BigInteger_BI2Bin(result, out, len);
+    os_zero_mem(&exponent, sizeof exponent);
+    os_zero_mem(&result, sizeof result);
+    return done;
+}
+
+void pad(const char *caller, u8 (&number)[WSC_PUBLIC_KEY_LEN], u32 len) // to the front, with zeros
+{
+    if (len == sizeof number)
+        return;
+    LOG(LOG_SEC, LOG_TRACE, "%s: Do zero padding!\n", caller);
+    os_move_mem(number + sizeof number - len, number, len);
+    os_zero_mem(number, sizeof number - len);
+}
+
+} // namespace
+
+int DH_PublicKey_Generate(VSMP_ADAPTER *pAd, std::span<const u8> g, std::span<const u8> p,
+                          std::span<const u8> private_value, u8 *out, u32 *len)
+{
+    static constexpr WORDING log{
+        "DH_PublicKey_Generate: G length is (%d)\n", "DH_PublicKey_Generate: P length is (%d)\n",
+        "DH_PublicKey_Generate: private key length is (%d)\n",
+        "DH_PublicKey_Generate: public key length(%d) must be large or equal than P length(%d)\n",
+        "DH_PublicKey_Generate: P value must be odd\n"};
+    BIG_INTEGER base, modulus;
+    return may_compute(log, g, p, private_value, *len) && BigInteger_Bin2BI(g, &base) &&
+           BigInteger_Bin2BI(p, &modulus) && power(pAd, base, modulus, private_value, out, len);
+}
+
+// Of 0, 1 and the modulus less 1 everybody knows the powers.
+static bool keeps_a_secret(const BIG_INTEGER &peer, const BIG_INTEGER &modulus)
+{
+    constexpr u8 two[] = {2};
+    BIG_INTEGER least, beyond;
+    BigInteger_Bin2BI(two, &least);
+    BigInteger_Add(peer, least, &beyond);
+    return BigInteger_UnsignedCompare(peer, least) >= 0 && BigInteger_UnsignedCompare(beyond, modulus) <= 0;
+}
+
+int DH_SecretKey_Generate(VSMP_ADAPTER *pAd, std::span<const u8> peer, std::span<const u8> p,
+                          std::span<const u8> private_value, u8 *out, u32 *len)
+{
+    static constexpr WORDING log{
+        "DH_SecretKey_Generate: public key length is (%d)\n", "DH_SecretKey_Generate: P length is (%d)\n",
+        "DH_SecretKey_Generate: private key length is (%d)\n",
+        "DH_SecretKey_Generate: secret key length(%d) must be large or equal than P length(%d)\n",
+        "DH_SecretKey_Generate: P value must be odd\n"};
+    BIG_INTEGER base, modulus;
+    return may_compute(log, peer, p, private_value, *len) && BigInteger_Bin2BI(peer, &base) &&
+           BigInteger_Bin2BI(p, &modulus) && keeps_a_secret(base, modulus) &&
+           power(pAd, base, modulus, private_value, out, len);
+}
+
+int make_key_pair(VSMP_ADAPTER *pAd, WSC_REG_DATA *data, u8 (&public_key)[WSC_PUBLIC_KEY_LEN])
+{
+    for (u8 &byte : data->DhRandom)
+        byte = RandomByte(pAd);
+    u32 len = sizeof public_key;
+    if (!DH_PublicKey_Generate(pAd, WPS_DH_G_VALUE, WPS_DH_P_VALUE, data->DhRandom, public_key, &len))
+        return FALSE;
+    pad(__func__, public_key, len);
+    return TRUE;
+}
+
+int make_secret(VSMP_ADAPTER *pAd, WSC_REG_DATA *data, const u8 (&peer_key)[WSC_PUBLIC_KEY_LEN])
+{
+    u32 len = sizeof data->SecretKey;
+    if (!DH_SecretKey_Generate(pAd, peer_key, WPS_DH_P_VALUE, data->DhRandom, data->SecretKey, &len))
+        return FALSE;
+    pad(__func__, data->SecretKey, len);
+    return TRUE;
+}
+
+// --- what follows from it ---------------------------------------------------------------------------------------------
+void derive_session_keys(WSC_REG_DATA *data, const u8 *enrollee_mac)
+{
+    static constexpr char label[] = "Wi-Fi Easy and Secure Key Derivation";
+    struct {
+        u8 enrollee_nonce[WSC_NONCE_LEN], mac[ADDR_LEN], registrar_nonce[WSC_NONCE_LEN];
+    } seed;
+    os_move_mem(seed.enrollee_nonce, data->EnrolleeNonce, sizeof seed.enrollee_nonce);
+    os_move_mem(seed.mac, enrollee_mac, sizeof seed.mac);
+    os_move_mem(seed.registrar_nonce, data->RegistrarNonce, sizeof seed.registrar_nonce);
+
+    u8 secret[SHA256_DIGEST_SIZE], kdk[SHA256_DIGEST_SIZE];
+    VS_SHA256(data->SecretKey, sizeof data->SecretKey, secret);
+    VS_HMAC_SHA256(secret, sizeof secret, &seed, sizeof seed, kdk, sizeof kdk);
+
+    u8 keys[80];
+    WscDeriveKey(kdk, {label, sizeof label - 1}, keys, 8 * sizeof keys);
+    os_move_mem(data->AuthKey, keys, 32);
+    os_move_mem(data->KeyWrapKey, keys + 32, 16);
+    os_move_mem(data->Emsk, keys + 48, 32);
+    for (std::span<u8> key : {std::span<u8>{secret}, std::span<u8>{kdk}, std::span<u8>{keys}})
+        os_zero_mem(key.data(), u32(key.size()));
+}
+
+int WscDeriveKey(std::span<const u8> key, std::span<const char> label, u8 (&out)[80], u32 bits)
+{
+    constexpr u32 most = 4;
+    const u32 rounds = std::min((bits / 8 + SHA256_DIGEST_SIZE - 1) / SHA256_DIGEST_SIZE, most);
+    u8 result[most * SHA256_DIGEST_SIZE];
+    os_zero_mem(result, sizeof result);
+    HMAC_KEY<SHA256_CTX> hmac;
+    hmac_key(&hmac, key.data(), u32(key.size()));
+    const be32 length{bits};
+    for (u32 i = 0; i < rounds; i++) {
+        const be32 round{i + 1};
+        SHA256_CTX message = hmac.inner;
+        VS_SHA256_Append(&message, &round, sizeof round);
+        VS_SHA256_Append(&message, label.data(), u32(label.size()));
+        VS_SHA256_Append(&message, &length, sizeof length);
+        hmac_end(hmac, &message, result + i * SHA256_DIGEST_SIZE);
+    }
+    os_move_mem(out, result, sizeof out);
+    return 0;
+}
+
+void WscGenPSK1(const WSC_REG_DATA &data, u8 (&psk)[16])
+{
+    VS_HMAC_SHA256(data.AuthKey, sizeof data.AuthKey, data.PIN, data.PinLen / 2, psk, sizeof psk);
+}
+
+void WscGenPSK2(const WSC_REG_DATA &data, u8 (&psk)[16])
+{
+    const u32 half = data.PinLen / 2;
+    VS_HMAC_SHA256(data.AuthKey, sizeof data.AuthKey, data.PIN + half, half, psk, sizeof psk);
+}

@@ -1,0 +1,625 @@
+#include "ql_wifi/embedded/common/wps/wsc_messages.h"
+
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/common/wps/wsc_config.h"
+#include "ql_wifi/embedded/common/wps/wsc_keys.h"
+#include "ql_wifi/embedded/common/wps/wsc_tlv.h"
+#include "ql_wifi/embedded/security/crypto/crypt_aes.h"
+#include "ql_wifi/embedded/security/crypto/crypt_hash.h"
+#include "ql_wifi/embedded/security/random_byte.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <algorithm>
+#include <cstddef>
+
+namespace {
+
+constexpr u32 IV_LEN = AES_BLOCK_SIZE, MAC_LEN = 8, SEAL_LEN = 4 + MAC_LEN; // a code and its attribute's head
+
+// --- what they carry --------------------------------------------------------------------------------------------------
+// The same list serves who builds a message and who reads it. An authenticator stands behind all else.
+struct MESSAGE {
+    u8 type;
+    const char *name;
+    bool by_enrollee;
+    bool is_strict;    // whoever reads it insists on each of them, once
+    u16 settings_most; // of the enciphered ones
+    std::span<const u16> attributes;
+};
+
+constexpr u16 kM1[] = {
+    WSC_ID_VERSION,       WSC_ID_MSG_TYPE,        WSC_ID_UUID_E,          WSC_ID_MAC_ADDR,        WSC_ID_ENROLLEE_NONCE,
+    WSC_ID_PUBLIC_KEY,    WSC_ID_AUTH_TYPE_FLAGS, WSC_ID_ENCR_TYPE_FLAGS, WSC_ID_CONN_TYPE_FLAGS, WSC_ID_CONFIG_METHODS,
+    WSC_ID_SC_STATE,      WSC_ID_MANUFACTURER,    WSC_ID_MODEL_NAME,      WSC_ID_MODEL_NUMBER,    WSC_ID_SERIAL_NUMBER,
+    WSC_ID_PRIM_DEV_TYPE, WSC_ID_DEVICE_NAME,     WSC_ID_RF_BAND,         WSC_ID_ASSOC_STATE,     WSC_ID_DEVICE_PWD_ID,
+    WSC_ID_CONFIG_ERROR,  WSC_ID_OS_VERSION,
+};
+constexpr u16 kM2[] = {
+    WSC_ID_VERSION,      WSC_ID_MSG_TYPE,        WSC_ID_ENROLLEE_NONCE,  WSC_ID_REGISTRAR_NONCE, WSC_ID_UUID_R,
+    WSC_ID_PUBLIC_KEY,   WSC_ID_AUTH_TYPE_FLAGS, WSC_ID_ENCR_TYPE_FLAGS, WSC_ID_CONN_TYPE_FLAGS, WSC_ID_CONFIG_METHODS,
+    WSC_ID_MANUFACTURER, WSC_ID_MODEL_NAME,      WSC_ID_MODEL_NUMBER,    WSC_ID_SERIAL_NUMBER,   WSC_ID_PRIM_DEV_TYPE,
+    WSC_ID_DEVICE_NAME,  WSC_ID_RF_BAND,         WSC_ID_ASSOC_STATE,     WSC_ID_CONFIG_ERROR,    WSC_ID_DEVICE_PWD_ID,
+    WSC_ID_OS_VERSION,   WSC_ID_AUTHENTICATOR,
+};
+constexpr u16 kM2D[] = {
+    WSC_ID_VERSION,         WSC_ID_MSG_TYPE,        WSC_ID_ENROLLEE_NONCE,  WSC_ID_REGISTRAR_NONCE, WSC_ID_UUID_R,
+    WSC_ID_AUTH_TYPE_FLAGS, WSC_ID_ENCR_TYPE_FLAGS, WSC_ID_CONN_TYPE_FLAGS, WSC_ID_CONFIG_METHODS,  WSC_ID_MANUFACTURER,
+    WSC_ID_MODEL_NAME,      WSC_ID_MODEL_NUMBER,    WSC_ID_SERIAL_NUMBER,   WSC_ID_PRIM_DEV_TYPE,   WSC_ID_DEVICE_NAME,
+    WSC_ID_RF_BAND,         WSC_ID_ASSOC_STATE,     WSC_ID_CONFIG_ERROR,    WSC_ID_OS_VERSION,
+};
+constexpr u16 kM3[] = {WSC_ID_VERSION, WSC_ID_MSG_TYPE, WSC_ID_REGISTRAR_NONCE,
+                       WSC_ID_E_HASH1, WSC_ID_E_HASH2,  WSC_ID_AUTHENTICATOR};
+constexpr u16 kM4[] = {WSC_ID_VERSION, WSC_ID_MSG_TYPE,      WSC_ID_ENROLLEE_NONCE, WSC_ID_R_HASH1,
+                       WSC_ID_R_HASH2, WSC_ID_ENCR_SETTINGS, WSC_ID_AUTHENTICATOR};
+constexpr u16 kToRegistrar[] = {WSC_ID_VERSION, WSC_ID_MSG_TYPE, WSC_ID_REGISTRAR_NONCE, WSC_ID_ENCR_SETTINGS,
+                                WSC_ID_AUTHENTICATOR};
+constexpr u16 kToEnrollee[] = {WSC_ID_VERSION, WSC_ID_MSG_TYPE, WSC_ID_ENROLLEE_NONCE, WSC_ID_ENCR_SETTINGS,
+                               WSC_ID_AUTHENTICATOR};
+constexpr u16 kAnswer[] = {WSC_ID_VERSION, WSC_ID_MSG_TYPE, WSC_ID_ENROLLEE_NONCE, WSC_ID_REGISTRAR_NONCE};
+constexpr u16 kRefusal[] = {WSC_ID_VERSION, WSC_ID_MSG_TYPE, WSC_ID_ENROLLEE_NONCE, WSC_ID_REGISTRAR_NONCE,
+                            WSC_ID_CONFIG_ERROR};
+
+constexpr MESSAGE M1{WSC_MSG_M1, "M1", true, true, 0, kM1};
+constexpr MESSAGE M2{WSC_MSG_M2, "M2", false, true, 0, kM2};
+constexpr MESSAGE M2D{WSC_MSG_M2D, "M2D", false, false, 0, kM2D};
+constexpr MESSAGE M3{WSC_MSG_M3, "M3", true, true, 0, kM3};
+constexpr MESSAGE M4{WSC_MSG_M4, "M4", false, true, 512, kM4};
+constexpr MESSAGE M5{WSC_MSG_M5, "M5", true, true, 512, kToRegistrar};
+constexpr MESSAGE M6{WSC_MSG_M6, "M6", false, true, 512, kToEnrollee};
+constexpr MESSAGE M7{WSC_MSG_M7, "M7", true, false, 1024, kToRegistrar};
+constexpr MESSAGE M8{WSC_MSG_M8, "M8", false, false, 1024, kToEnrollee};
+constexpr MESSAGE DONE{WSC_MSG_WSC_DONE, "DONE", true, false, 0, kAnswer};
+constexpr MESSAGE ACK{WSC_MSG_WSC_ACK, "ACK", true, false, 0, kAnswer};
+constexpr MESSAGE NACK{WSC_MSG_WSC_NACK, "NACK", true, false, 0, kRefusal};
+
+// --- where the registration data keeps it -----------------------------------------------------------------------------
+struct FIELD {
+    u16 id;
+    u16 at, len;
+    bool is_text;
+};
+constexpr FIELD kDeviceFields[] = {
+    {WSC_ID_VERSION, offsetof(WSC_DEV_INFO, Version), 1},
+    {WSC_ID_UUID_E, offsetof(WSC_DEV_INFO, Uuid), 16},
+    {WSC_ID_UUID_R, offsetof(WSC_DEV_INFO, Uuid), 16},
+    {WSC_ID_MAC_ADDR, offsetof(WSC_DEV_INFO, MacAddr), ADDR_LEN},
+    {WSC_ID_DEVICE_NAME, offsetof(WSC_DEV_INFO, DeviceName), 32, true},
+    {WSC_ID_PRIM_DEV_TYPE, offsetof(WSC_DEV_INFO, PriDeviceType), 8},
+    {WSC_ID_AUTH_TYPE_FLAGS, offsetof(WSC_DEV_INFO, AuthTypeFlags), 2},
+    {WSC_ID_ENCR_TYPE_FLAGS, offsetof(WSC_DEV_INFO, EncrTypeFlags), 2},
+    {WSC_ID_CONN_TYPE_FLAGS, offsetof(WSC_DEV_INFO, ConnTypeFlags), 1},
+    {WSC_ID_CONFIG_METHODS, offsetof(WSC_DEV_INFO, ConfigMethods), 2},
+    {WSC_ID_SC_STATE, offsetof(WSC_DEV_INFO, ScState), 1},
+    {WSC_ID_MANUFACTURER, offsetof(WSC_DEV_INFO, Manufacturer), 64, true},
+    {WSC_ID_MODEL_NAME, offsetof(WSC_DEV_INFO, ModelName), 32, true},
+    {WSC_ID_MODEL_NUMBER, offsetof(WSC_DEV_INFO, ModelNumber), 32, true},
+    {WSC_ID_SERIAL_NUMBER, offsetof(WSC_DEV_INFO, SerialNumber), 32, true},
+    {WSC_ID_RF_BAND, offsetof(WSC_DEV_INFO, RfBand), 1},
+    {WSC_ID_OS_VERSION, offsetof(WSC_DEV_INFO, OsVersion), 4},
+    {WSC_ID_ASSOC_STATE, offsetof(WSC_DEV_INFO, AssocState), 2},
+    {WSC_ID_DEVICE_PWD_ID, offsetof(WSC_DEV_INFO, DevPwdId), 2},
+    {WSC_ID_CONFIG_ERROR, offsetof(WSC_DEV_INFO, ConfigError), 2},
+};
+constexpr FIELD kExchangeFields[] = {
+    {WSC_ID_ENROLLEE_NONCE, offsetof(WSC_REG_DATA, EnrolleeNonce), WSC_NONCE_LEN},
+    {WSC_ID_REGISTRAR_NONCE, offsetof(WSC_REG_DATA, RegistrarNonce), WSC_NONCE_LEN},
+    {WSC_ID_E_HASH1, offsetof(WSC_REG_DATA, EHash1), 32},
+    {WSC_ID_E_HASH2, offsetof(WSC_REG_DATA, EHash2), 32},
+    {WSC_ID_R_HASH1, offsetof(WSC_REG_DATA, RHash1), 32},
+    {WSC_ID_R_HASH2, offsetof(WSC_REG_DATA, RHash2), 32},
+};
+constexpr FIELD kKeyOfEnrollee{WSC_ID_PUBLIC_KEY, offsetof(WSC_REG_DATA, Pke), WSC_PUBLIC_KEY_LEN};
+constexpr FIELD kKeyOfRegistrar{WSC_ID_PUBLIC_KEY, offsetof(WSC_REG_DATA, Pkr), WSC_PUBLIC_KEY_LEN};
+
+struct PLACE {
+    const FIELD *field; // null: it has none
+    u8 *bytes;
+};
+PLACE place_of(WSC_REG_DATA *data, WSC_DEV_INFO *sender, const MESSAGE &message, u16 id)
+{
+    u8 *const exchange = reinterpret_cast<u8 *>(data);
+    if (id == WSC_ID_PUBLIC_KEY) {
+        const FIELD &key = message.by_enrollee ? kKeyOfEnrollee : kKeyOfRegistrar;
+        return {&key, exchange + key.at};
+    }
+    for (const FIELD &field : kExchangeFields)
+        if (field.id == id)
+            return {&field, exchange + field.at};
+    for (const FIELD &field : kDeviceFields)
+        if (field.id == id)
+            return {&field, reinterpret_cast<u8 *>(sender) + field.at};
+    return {};
+}
+
+// --- codes ------------------------------------------------------------------------------------------------------------
+void hmac(const WSC_REG_DATA &data, std::initializer_list<std::span<const u8>> parts, u8 (&code)[SHA256_DIGEST_SIZE])
+{
+    HMAC_KEY<SHA256_CTX> key;
+    hmac_key(&key, data.AuthKey, sizeof data.AuthKey);
+    SHA256_CTX message = key.inner;
+    for (const std::span<const u8> part : parts)
+        VS_SHA256_Append(&message, part.data(), u32(part.size()));
+    hmac_end(key, &message, code);
+}
+
+std::span<const u8> kept(const WSC_MSG_BUF &message) { return {message.Data, message.Length}; }
+
+void keep(WSC_MSG_BUF *buffer, std::span<const u8> message)
+{
+    buffer->Length = u32(std::min(message.size(), sizeof buffer->Data));
+    os_move_mem(buffer->Data, message.data(), buffer->Length);
+}
+
+// Whoever knows half the PIN can tell that the other one does, as soon as the nonce is shown.
+void prove(const WSC_REG_DATA &data, const u8 (&nonce)[WSC_NONCE_LEN], const u8 (&psk)[16], u8 (&code)[32])
+{
+    hmac(data, {nonce, psk, data.Pke, data.Pkr}, code);
+}
+
+void random(VSMP_ADAPTER *pAd, std::span<u8> bytes)
+{
+    for (u8 &byte : bytes)
+        byte = RandomByte(pAd);
+}
+
+// A nonce of our own, which the peer's messages are to name.
+void begin_nonces(VSMP_ADAPTER *pAd, WSC_REG_DATA *data, u8 (&nonce)[WSC_NONCE_LEN])
+{
+    random(pAd, nonce);
+    os_move_mem(data->SelfNonce, nonce, sizeof nonce);
+}
+
+// --- building ---------------------------------------------------------------------------------------------------------
+using SETTINGS = void (*)(VSMP_ADAPTER *, WSC_CTRL *, WSC_WRITER *);
+
+void append_settings(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, SETTINGS settings, WSC_WRITER *out)
+{
+    u8 plain[256], value[IV_LEN + sizeof plain + AES_BLOCK_SIZE], code[SHA256_DIGEST_SIZE];
+    WSC_WRITER inner{plain};
+    settings(pAd, wsc, &inner);
+    hmac(wsc->RegData, {inner.written()}, code);
+    AppendWSCTLV(&inner, WSC_ID_KEY_WRAP_AUTH, code, MAC_LEN);
+    random(pAd, {value, IV_LEN});
+    u32 len = sizeof value - IV_LEN;
+    AES_CBC_Encrypt(plain, inner.len, wsc->RegData.KeyWrapKey, sizeof wsc->RegData.KeyWrapKey, value, IV_LEN,
+                    value + IV_LEN, &len);
+    os_zero_mem(plain, sizeof plain);
+    AppendWSCTLV(out, WSC_ID_ENCR_SETTINGS, value, IV_LEN + len);
+}
+
+void append(WSC_CTRL *wsc, const MESSAGE &message, u16 id, WSC_WRITER *out)
+{
+    WSC_DEV_INFO &self = wsc->RegData.SelfInfo;
+    if (id == WSC_ID_MSG_TYPE) {
+        append_number(out, id, message.type);
+    } else if (id == WSC_ID_CONFIG_METHODS && message.type != WSC_MSG_M2D) {
+        append_number(out, id, wsc->bEnableWpsV2 ? wsc->WscConfigMethods : u8(wsc->WscConfigMethods));
+    } else if (id == WSC_ID_CONFIG_ERROR && message.type == WSC_MSG_M1) {
+        append_number(out, id, 0);
+    } else if (id == WSC_ID_CONFIG_ERROR && message.type == WSC_MSG_WSC_NACK) {
+        append_number(out, id, self.ConfigError); // M2 and M2D have it in host order: peers know it so
+    } else {
+        const auto [field, bytes] = place_of(&wsc->RegData, &self, message, id);
+        if (field->is_text)
+            append_text(out, id, {reinterpret_cast<const char *>(bytes), field->len});
+        else
+            AppendWSCTLV(out, id, bytes, field->len);
+    }
+}
+
+u32 build(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const MESSAGE &message, std::span<u8> room, SETTINGS settings = nullptr)
+{
+    WSC_REG_DATA &data = wsc->RegData;
+    WSC_WRITER out{room};
+    bool is_sealed = false;
+    for (const u16 id : message.attributes)
+        if (id == WSC_ID_AUTHENTICATOR)
+            is_sealed = true;
+        else if (id == WSC_ID_ENCR_SETTINGS)
+            append_settings(pAd, wsc, settings, &out);
+        else
+            append(wsc, message, id, &out);
+    if (wsc->bEnableWpsV2) {
+        WscGenV2Msg(wsc, nullptr, &out);
+        append_extra(wsc, &out);
+        if (message.type == WSC_MSG_M1) // twice there: registrars of old look for it so
+            append_extra(wsc, &out);
+    }
+    if (is_sealed) {
+        u8 code[SHA256_DIGEST_SIZE];
+        hmac(data, {kept(data.LastRx), out.written()}, code);
+        AppendWSCTLV(&out, WSC_ID_AUTHENTICATOR, code, MAC_LEN);
+    }
+    wsc->EapolRetryCount = 0;
+    return out.overflow ? 0 : out.len;
+}
+
+u32 build_and_keep(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const MESSAGE &message, std::span<u8> room,
+                   SETTINGS settings = nullptr)
+{
+    const u32 len = build(pAd, wsc, message, room, settings);
+    keep(&wsc->RegData.LastTx, room.first(len));
+    return len;
+}
+
+template <u16 ID, auto Nonce>
+void show_nonce(VSMP_ADAPTER *, WSC_CTRL *wsc, WSC_WRITER *out)
+{
+    AppendWSCTLV(out, ID, wsc->RegData.*Nonce, WSC_NONCE_LEN);
+}
+
+// --- credentials ------------------------------------------------------------------------------------------------------
+enum : u16 { WPA2PSK = 0x20, WPAPSK_WPA2PSK = 0x22, AES = 0x08, TKIP_AES = 0x0C };
+
+// One of each, for peers that know no mixed modes.
+void name_one_mode(WSC_CREDENTIAL *credential)
+{
+    if (credential->AuthType == WPAPSK_WPA2PSK)
+        credential->AuthType = WPA2PSK;
+    if (credential->EncrType == TKIP_AES)
+        credential->EncrType = AES;
+}
+
+void append_types_and_key(const WSC_CREDENTIAL &credential, WSC_WRITER *out)
+{
+    append_number(out, WSC_ID_AUTH_TYPE, credential.AuthType);
+    append_number(out, WSC_ID_ENCR_TYPE, credential.EncrType);
+    append_number(out, WSC_ID_NETWORK_KEY_INDEX, credential.KeyIndex);
+    AppendWSCTLV(out, WSC_ID_NETWORK_KEY, credential.Key, credential.KeyLength);
+}
+
+// What a registrar may read, and change, of a BSS.
+void show_network(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, WSC_WRITER *out)
+{
+    show_nonce<WSC_ID_E_SNONCE2, &WSC_REG_DATA::Es2>(pAd, wsc, out);
+    if (is_link(*wsc))
+        return;
+    WscCreateProfileFromCfg(pAd, WSC_PROFILE_FOR_M7, wsc, &wsc->WscProfile);
+    WSC_CREDENTIAL credential = wsc->WscProfile.Profile[0];
+    if (wsc->RegData.PeerInfo.Version2 == 0)
+        name_one_mode(&credential);
+    AppendWSCTLV(out, WSC_ID_SSID, credential.Ssid, credential.SsidLength);
+    AppendWSCTLV(out, WSC_ID_MAC_ADDR, credential.MacAddr, ADDR_LEN);
+    append_types_and_key(credential, out);
+}
+
+void hand_out_credential(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, WSC_WRITER *out)
+{
+    u8 bytes[256];
+    WSC_WRITER inner{bytes};
+    WscCreateProfileFromCfg(pAd, WSC_PROFILE_FOR_M8, wsc, &wsc->WscProfile);
+    WSC_CREDENTIAL credential = wsc->WscProfile.Profile[0];
+    name_one_mode(&credential);
+    append_number(&inner, WSC_ID_NETWORK_INDEX, 1);
+    AppendWSCTLV(&inner, WSC_ID_SSID, credential.Ssid, credential.SsidLength);
+    append_types_and_key(credential, &inner);
+    AppendWSCTLV(&inner, WSC_ID_MAC_ADDR, credential.MacAddr, ADDR_LEN);
+    AppendWSCTLV(out, WSC_ID_CREDENTIAL, bytes, inner.len);
+    os_zero_mem(bytes, sizeof bytes);
+}
+
+// --- reading ----------------------------------------------------------------------------------------------------------
+struct READ {
+    u32 missing;                  // a bit for each attribute that is not there, or twice
+    std::span<const u8> settings; // deciphered; null: there were none
+    u8 code[MAC_LEN];
+};
+
+std::span<const u8> decipher(WSC_REG_DATA *data, const MESSAGE &message, std::span<const u8> value)
+{
+    if (value.size() <= IV_LEN || value.size() > message.settings_most) {
+        LOG(LOG_SEC, LOG_ERROR, "ApEncrSettings array size is not enough, require %d\n", u32(value.size()));
+        return {};
+    }
+    constexpr u32 most = sizeof data->ApEncrSettings;
+    u32 len = most; // what can't be deciphered leaves it so
+    AES_CBC_Decrypt(value.data() + IV_LEN, u32(value.size()) - IV_LEN, data->KeyWrapKey, sizeof data->KeyWrapKey,
+                    value.data(), IV_LEN, data->ApEncrSettings, &len);
+    return {len == most ? nullptr : data->ApEncrSettings, len == most ? 0 : len};
+}
+
+bool store(const PLACE &place, std::span<const u8> value) // a text is cut, all else fits or is not there
+{
+    const u32 len = std::min<u32>(u32(value.size()), place.field->len);
+    if (!place.field->is_text && value.size() != place.field->len)
+        return false;
+    os_zero_mem(place.bytes, place.field->len);
+    os_move_mem(place.bytes, value.data(), len);
+    return true;
+}
+
+// Another type, version or nonce than ours is only noted: the code at the end decides.
+void note_difference(const MESSAGE &message, const char *what, std::span<const u8> value, std::span<const u8> own)
+{
+    if (value.size() != own.size() || !os_equal_mem(value.data(), own.data(), u32(own.size())))
+        LOG(LOG_SEC, LOG_TRACE, "ProcessMessage%s --> another %s\n", message.name, what);
+}
+
+// False: it does not count as present.
+bool take(WSC_REG_DATA *data, const MESSAGE &message, const ATTRIBUTE &attribute, READ *read)
+{
+    const std::span<const u8> value = attribute.value;
+    const u16 own_nonce = message.by_enrollee ? WSC_ID_REGISTRAR_NONCE : WSC_ID_ENROLLEE_NONCE;
+    if (attribute.type == WSC_ID_MSG_TYPE) {
+        note_difference(message, "type", value, {&message.type, 1});
+        return value.size() == 1;
+    }
+    if (attribute.type == WSC_ID_VERSION)
+        note_difference(message, "version", value, {&data->SelfInfo.Version, 1});
+    if (attribute.type == own_nonce) {
+        note_difference(message, "nonce", value, data->SelfNonce);
+        return value.size() == WSC_NONCE_LEN;
+    }
+    if (attribute.type == WSC_ID_ENCR_SETTINGS) {
+        read->settings = decipher(data, message, value);
+        return read->settings.data();
+    }
+    if (attribute.type == WSC_ID_AUTHENTICATOR) {
+        if (value.size() == sizeof read->code)
+            os_move_mem(read->code, value.data(), sizeof read->code);
+        return value.size() == sizeof read->code;
+    }
+    return store(place_of(data, &data->PeerInfo, message, attribute.type), value);
+}
+
+void read_version(WSC_CTRL *wsc, const MESSAGE &message, std::span<const u8> extension)
+{
+    if (!wsc->bEnableWpsV2 || (message.type != WSC_MSG_M1 && message.type != WSC_MSG_M2))
+        return;
+    const std::span<const u8> version = WscParseV2SubItem(WSC_V2_VERSION2, extension);
+    if (version.empty())
+        return;
+    wsc->RegData.PeerInfo.Version2 = version[0];
+    LOG(LOG_SEC, LOG_TRACE, "ProcessMessage%s --> Version2 = %x\n", message.name, version[0]);
+}
+
+READ read_message(WSC_CTRL *wsc, const MESSAGE &message, std::span<const u8> bytes)
+{
+    WSC_REG_DATA &data = wsc->RegData;
+    READ read{.missing = (1u << message.attributes.size()) - 1};
+    keep(&data.LastRx, bytes);
+    for (ATTRIBUTE attribute; next_attribute(bytes, &attribute);) {
+        const auto row = std::find(message.attributes.begin(), message.attributes.end(), attribute.type);
+        if (row != message.attributes.end())
+            read.missing ^= u32(take(&data, message, attribute, &read)) << (row - message.attributes.begin());
+        else if (attribute.type == WSC_ID_VENDOR_EXT)
+            read_version(wsc, message, attribute.value);
+        else if (attribute.type == WSC_ID_PUBLIC_KEY)
+            LOG(LOG_SEC, LOG_TRACE, "ProcessMessage%s --> Receive WSC_ID_PUBLIC_KEY!! werid!\n", message.name);
+        else
+            LOG(LOG_SEC, LOG_TRACE, "ProcessMessage%s --> Unknown IE 0x%04x\n", message.name, attribute.type);
+    }
+    if (!message.is_strict)
+        read.missing = 0;
+    return read;
+}
+
+// Whether the message comes from who knows the session's key, and follows on our last one.
+u32 judge(const WSC_REG_DATA &data, const MESSAGE &message, std::span<const u8> bytes, const READ &read)
+{
+    if (read.missing)
+        return WSC_ERR_MISSING_ATTR;
+    u8 code[SHA256_DIGEST_SIZE];
+    hmac(data, {kept(data.LastTx), bytes.first(bytes.size() - std::min<std::size_t>(bytes.size(), SEAL_LEN))}, code);
+    if (os_equal_mem(code, read.code, sizeof read.code))
+        return 0;
+    char line[48];
+    os_format(line, "ProcessMessage%s --> HMAC not match\n", message.name);
+    log_codes(line, read.code, code);
+    return WSC_ERR_AUTHENTICATOR;
+}
+
+struct HALF { // of the PIN, as one side proved to know it
+    u8 (WSC_REG_DATA::*nonce)[WSC_NONCE_LEN];
+    u8 (WSC_REG_DATA::*psk)[16];
+    u8 (WSC_REG_DATA::*hash)[32];
+    const char *mismatch;
+};
+
+u32 check_half(WSC_CTRL *wsc, const MESSAGE &message, std::span<const u8> bytes, const HALF &half)
+{
+    WSC_REG_DATA &data = wsc->RegData;
+    const READ read = read_message(wsc, message, bytes);
+    if (read.settings.data())
+        WscParseEncrSettings(read.settings, wsc);
+    else if (message.is_strict)
+        return WSC_ERR_MISSING_ATTR;
+    u8 hash[32];
+    prove(data, data.*half.nonce, data.*half.psk, hash);
+    if (os_equal_mem(hash, data.*half.hash, sizeof hash))
+        return judge(data, message, bytes, read);
+    LOG(LOG_SEC, LOG_ERROR, half.mismatch);
+    if (!message.by_enrollee)
+        return WSC_ERR_RHASH;
+    data.SelfInfo.ConfigError = WSC_ERR_EHASH;
+    return WSC_ERR_EHASH;
+}
+
+void remember_peer(WSC_CTRL *wsc) // for who asks about it
+{
+    const WSC_DEV_INFO &peer = wsc->RegData.PeerInfo;
+    WSC_PEER_INFO &info = wsc->WscPeerInfo;
+    os_move_mem(info.DeviceName, peer.DeviceName, sizeof info.DeviceName);
+    os_move_mem(info.Manufacturer, peer.Manufacturer, sizeof info.Manufacturer);
+    os_move_mem(info.ModelName, peer.ModelName, sizeof info.ModelName);
+    os_move_mem(info.ModelNumber, peer.ModelNumber, sizeof info.ModelNumber);
+    os_move_mem(info.SerialNumber, peer.SerialNumber, sizeof info.SerialNumber);
+    os_move_mem(info.MacAddr, peer.MacAddr, sizeof info.MacAddr);
+}
+
+// By button or by PIN: we answer as we were asked.
+void follow_method(WSC_REG_DATA *data)
+{
+    const be16 own = std::bit_cast<be16>(data->SelfInfo.DevPwdId), asked = std::bit_cast<be16>(data->PeerInfo.DevPwdId);
+    LOG(LOG_SEC, LOG_TRACE, "   WPS Registrar DPID %04x\n", u16(own));
+    const bool is_known = asked == WSC_DPID_PIN || asked == WSC_DPID_PBC;
+    LOG(LOG_SEC, LOG_TRACE, "Rx WPS           DPID %s\n",
+        asked == WSC_DPID_PIN ? "PIN"
+        : is_known            ? "PBC"
+                              : "unsupport");
+    if (is_known)
+        os_move_mem(data->SelfInfo.DevPwdId, data->PeerInfo.DevPwdId, sizeof data->SelfInfo.DevPwdId);
+}
+
+} // namespace
+
+// --- enrollee to registrar, and back ----------------------------------------------------------------------------------
+u32 BuildMessageM1(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
+{
+    WSC_REG_DATA &data = wsc->RegData;
+    const WDEV &own = is_link(*wsc) ? pAd->ApCfg.ApCliTab[index_of(*wsc)].wdev : pAd->ApCfg.MBSSID[index_of(*wsc)].wdev;
+    os_move_mem(data.SelfInfo.MacAddr, own.if_addr, ADDR_LEN);
+    os_move_mem(data.SelfInfo.Uuid, wsc->Wsc_Uuid_E, sizeof data.SelfInfo.Uuid);
+    data.SelfInfo.ScState = wsc->WscConfStatus;
+    random(pAd, data.Es1);
+    random(pAd, data.Es2);
+    begin_nonces(pAd, &data, data.EnrolleeNonce);
+    const u32 len = build(pAd, wsc, M1, room);
+    if (!wsc->bUPnPMsgTimerRunning && !(wsc->WscUseUPnP && wsc->EapMsgRunning))
+        keep(&data.LastTx, room.first(len));
+    return len;
+}
+
+u32 ProcessMessageM1(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<const u8> message)
+{
+    WSC_REG_DATA &data = wsc->RegData;
+    data.PeerInfo.Version2 = 0;
+    if (read_message(wsc, M1, message).missing)
+        return WSC_ERR_MISSING_ATTR;
+    remember_peer(wsc);
+    follow_method(&data);
+    return make_key_pair(pAd, &data, data.Pkr) ? 0u : WSC_ERR_AUTHENTICATOR;
+}
+
+u32 BuildMessageM2(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
+{
+    WSC_REG_DATA &data = wsc->RegData;
+    if (!make_secret(pAd, &data, data.Pke))
+        return 0;
+    random(pAd, data.Es1);
+    random(pAd, data.Es2);
+    begin_nonces(pAd, &data, data.RegistrarNonce);
+    derive_session_keys(&data, data.PeerInfo.MacAddr);
+    return build_and_keep(pAd, wsc, M2, room);
+}
+
+u32 ProcessMessageM2(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<const u8> message)
+{
+    WSC_REG_DATA &data = wsc->RegData;
+    data.PeerInfo.Version2 = 0;
+    const READ read = read_message(wsc, M2, message);
+    if (read.missing)
+        return WSC_ERR_MISSING_ATTR;
+    remember_peer(wsc);
+    if (!make_secret(pAd, &data, data.Pkr))
+        return WSC_ERR_AUTHENTICATOR;
+    derive_session_keys(&data, data.SelfInfo.MacAddr);
+    return judge(data, M2, message, read);
+}
+
+u32 BuildMessageM2D(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
+{
+    begin_nonces(pAd, &wsc->RegData, wsc->RegData.RegistrarNonce);
+    return build(pAd, wsc, M2D, room);
+}
+
+u32 ProcessMessageM2D(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
+{
+    read_message(wsc, M2D, message);
+    return 0;
+}
+
+// --- each proves half the PIN, and then the other ---------------------------------------------------------------------
+u32 BuildMessageM3(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
+{
+    WSC_REG_DATA &data = wsc->RegData;
+    WscGenPSK1(data, data.Psk1);
+    WscGenPSK2(data, data.Psk2);
+    prove(data, data.Es1, data.Psk1, data.EHash1);
+    prove(data, data.Es2, data.Psk2, data.EHash2);
+    return build_and_keep(pAd, wsc, M3, room);
+}
+
+u32 ProcessMessageM3(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
+{
+    return judge(wsc->RegData, M3, message, read_message(wsc, M3, message));
+}
+
+u32 BuildMessageM4(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
+{
+    WSC_REG_DATA &data = wsc->RegData;
+    WscGenPSK1(data, data.Psk1);
+    WscGenPSK2(data, data.Psk2);
+    prove(data, data.Es1, data.Psk1, data.RHash1);
+    prove(data, data.Es2, data.Psk2, data.RHash2);
+    return build_and_keep(pAd, wsc, M4, room, show_nonce<WSC_ID_R_SNONCE1, &WSC_REG_DATA::Es1>);
+}
+
+u32 ProcessMessageM4(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
+{
+    static constexpr HALF first{&WSC_REG_DATA::Rs1, &WSC_REG_DATA::Psk1, &WSC_REG_DATA::RHash1,
+                                "ProcessMessageM4 --> RHash1 not matched\n"};
+    return check_half(wsc, M4, message, first);
+}
+
+u32 BuildMessageM5(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
+{
+    return build_and_keep(pAd, wsc, M5, room, show_nonce<WSC_ID_E_SNONCE1, &WSC_REG_DATA::Es1>);
+}
+
+u32 ProcessMessageM5(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
+{
+    static constexpr HALF first{&WSC_REG_DATA::Es1, &WSC_REG_DATA::Psk1, &WSC_REG_DATA::EHash1,
+                                "ProcessMessageM5 --> EHash1 not matched\n"};
+    return check_half(wsc, M5, message, first);
+}
+
+u32 BuildMessageM6(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
+{
+    return build_and_keep(pAd, wsc, M6, room, show_nonce<WSC_ID_R_SNONCE2, &WSC_REG_DATA::Es2>);
+}
+
+u32 ProcessMessageM6(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
+{
+    static constexpr HALF second{&WSC_REG_DATA::Rs2, &WSC_REG_DATA::Psk2, &WSC_REG_DATA::RHash2,
+                                 "ProcessMessageM6 --> RHash2 not matched\n"};
+    return check_half(wsc, M6, message, second);
+}
+
+// --- the settings -----------------------------------------------------------------------------------------------------
+u32 BuildMessageM7(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
+{
+    return build_and_keep(pAd, wsc, M7, room, show_network);
+}
+
+u32 ProcessMessageM7(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
+{
+    static constexpr HALF second{&WSC_REG_DATA::Es2, &WSC_REG_DATA::Psk2, &WSC_REG_DATA::EHash2,
+                                 "ProcessMessageM7 --> EHash2 not matched\n"};
+    return check_half(wsc, M7, message, second);
+}
+
+u32 BuildMessageM8(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
+{
+    return build_and_keep(pAd, wsc, M8, room, hand_out_credential);
+}
+
+// Credentials of a stranger would replace those that a link still tries.
+u32 ProcessMessageM8(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<const u8> message)
+{
+    const READ read = read_message(wsc, M8, message);
+    if (!read.settings.data())
+        return WSC_ERR_MISSING_ATTR;
+    if (const u32 error = judge(wsc->RegData, M8, message, read))
+        return error;
+    return WscProcessCredential(pAd, read.settings, wsc) ? 0u : WSC_ERR_NO_CREDENTIAL;
+}
+
+// --- answers ----------------------------------------------------------------------------------------------------------
+u32 BuildMessageDONE(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room) { return build(pAd, wsc, DONE, room); }
+u32 BuildMessageACK(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room) { return build(pAd, wsc, ACK, room); }
+u32 BuildMessageNACK(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room) { return build(pAd, wsc, NACK, room); }

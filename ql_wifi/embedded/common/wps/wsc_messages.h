@@ -1,0 +1,71 @@
+// The messages of an exchange. A builder keeps what it wrote, and a parser what it read: the next message vouches for
+// it.
+#pragma once
+
+#include "ql_wifi/records/wsc.h"
+
+#include <span>
+
+struct VSMP_ADAPTER;
+
+enum : u8 { // their types, and what else the exchange is fed with
+    WSC_MSG_M1 = 0x04,
+    WSC_MSG_M2 = 0x05,
+    WSC_MSG_M2D = 0x06,
+    WSC_MSG_M3 = 0x07,
+    WSC_MSG_M4 = 0x08,
+    WSC_MSG_M5 = 0x09,
+    WSC_MSG_M6 = 0x0A,
+    WSC_MSG_M7 = 0x0B,
+    WSC_MSG_M8 = 0x0C,
+    WSC_MSG_WSC_ACK = 0x0D,
+    WSC_MSG_WSC_NACK = 0x0E,
+    WSC_MSG_WSC_DONE = 0x0F,
+    WSC_MSG_EAP_RSP_ID = 0x21, // an identity that begins a run as enrollee
+    WSC_MSG_EAP_RSP_ID_REGISTRAR = 0x22,
+    WSC_MSG_EAP_RSP_ID_ENROLLEE = 0x23,
+    WSC_MSG_EAP_REQ_ID = 0x25,
+    WSC_MSG_WSC_START = 0x26,
+    WSC_MSG_EAP_FAIL = 0x27,
+    WSC_MSG_WSC_FRAG_ACK = 0x28,
+    WSC_MSG_UNKNOWN = 0xFF,
+};
+
+enum : u32 { // results of the parsers beside 0; those up to 18 are configuration errors of the standard
+    WSC_ERR_DECRYPTION = 2,
+    WSC_ERR_NO_CREDENTIAL = 15,
+    WSC_ERR_RHASH = 18,
+    WSC_ERR_NO_MEMORY = 252,
+    WSC_ERR_MISSING_ATTR = 253,
+    WSC_ERR_EHASH = 254,
+    WSC_ERR_AUTHENTICATOR = 255,
+};
+
+constexpr u32 WSC_MSG_ROOM = 1024 + 4 + 247; // of a builder; the owner's attribute comes on top
+
+// Each returns the length; 0: it could not be built.
+using WSC_BUILDER = u32 (*)(VSMP_ADAPTER *, WSC_CTRL *, std::span<u8> room);
+u32 BuildMessageM1(VSMP_ADAPTER *, WSC_CTRL *, std::span<u8> room);
+u32 BuildMessageM2(VSMP_ADAPTER *, WSC_CTRL *, std::span<u8> room);
+u32 BuildMessageM2D(VSMP_ADAPTER *, WSC_CTRL *, std::span<u8> room);
+u32 BuildMessageM3(VSMP_ADAPTER *, WSC_CTRL *, std::span<u8> room);
+u32 BuildMessageM4(VSMP_ADAPTER *, WSC_CTRL *, std::span<u8> room);
+u32 BuildMessageM5(VSMP_ADAPTER *, WSC_CTRL *, std::span<u8> room);
+u32 BuildMessageM6(VSMP_ADAPTER *, WSC_CTRL *, std::span<u8> room);
+u32 BuildMessageM7(VSMP_ADAPTER *, WSC_CTRL *, std::span<u8> room);
+u32 BuildMessageM8(VSMP_ADAPTER *, WSC_CTRL *, std::span<u8> room);
+u32 BuildMessageDONE(VSMP_ADAPTER *, WSC_CTRL *, std::span<u8> room);
+u32 BuildMessageACK(VSMP_ADAPTER *, WSC_CTRL *, std::span<u8> room);
+u32 BuildMessageNACK(VSMP_ADAPTER *, WSC_CTRL *, std::span<u8> room);
+
+// Each returns 0 or an error.
+using WSC_PARSER = u32 (*)(VSMP_ADAPTER *, WSC_CTRL *, std::span<const u8> message);
+u32 ProcessMessageM1(VSMP_ADAPTER *, WSC_CTRL *, std::span<const u8> message);
+u32 ProcessMessageM2(VSMP_ADAPTER *, WSC_CTRL *, std::span<const u8> message);
+u32 ProcessMessageM2D(VSMP_ADAPTER *, WSC_CTRL *, std::span<const u8> message);
+u32 ProcessMessageM3(VSMP_ADAPTER *, WSC_CTRL *, std::span<const u8> message);
+u32 ProcessMessageM4(VSMP_ADAPTER *, WSC_CTRL *, std::span<const u8> message);
+u32 ProcessMessageM5(VSMP_ADAPTER *, WSC_CTRL *, std::span<const u8> message);
+u32 ProcessMessageM6(VSMP_ADAPTER *, WSC_CTRL *, std::span<const u8> message);
+u32 ProcessMessageM7(VSMP_ADAPTER *, WSC_CTRL *, std::span<const u8> message);
+u32 ProcessMessageM8(VSMP_ADAPTER *, WSC_CTRL *, std::span<const u8> message);

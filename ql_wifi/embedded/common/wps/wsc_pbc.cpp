@@ -1,0 +1,245 @@
+#include "ql_wifi/embedded/common/wps/wsc_pbc.h"
+
+#include "ql_wifi/embedded/ap/channel/ap_scan.h"
+#include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/channels/set_channel.h"
+#include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/tasks/cmd_queue.h"
+#include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/common/wps/wsc_config.h"
+#include "ql_wifi/embedded/common/wps/wsc_pin.h"
+#include "ql_wifi/embedded/common/wps/wsc_timers.h"
+#include "ql_wifi/embedded/common/wps/wsc_tlv.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <algorithm>
+
+static constexpr u32 SURVEY_MS = 10000, PAUSE_MS = 1000;
+
+static APCLI_ENTRY *link_of(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
+{
+    return is_link(wsc) && index_of(wsc) < MAX_APCLI_NUM ? &pAd->ApCfg.ApCliTab[index_of(wsc)] : nullptr;
+}
+
+// --- looking around --------------------------------------------------------------------------------------------------
+// A survey may be refused, and the table is then an old one: it is asked for again.
+static void WscScanExec(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
+{
+    APCLI_ENTRY *link = link_of(pAd, wsc);
+    if (wsc.WscStatus == WSC_STATUS_FAIL || wsc.WscState == WSC_STATE_OFF || !link)
+        return;
+    LOG(LOG_CFG, LOG_TRACE, "!!! WscScanExec !!!\n");
+    wsc.WscStatus = WSC_STATUS_PBC_SCAN;
+    PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
+    if (wsc.WscApCliScanMode && !partial.bScanning) {
+        partial.bScanning = TRUE;
+        partial.pwdev = &link->wdev;
+    }
+    if (!ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_WSC_ACTIVE, FALSE, &link->wdev))
+        arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, PAUSE_MS);
+    else if (!wsc.WscApCliScanMode) // else the last part of the scan arms it
+        arm_timer(wsc.WscPBCTimer, &wsc.WscPBCTimerRunning, SURVEY_MS);
+}
+
+void WscPushPBCAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+{
+    constexpr u32 walk_time = 120000;
+    LOG(LOG_CFG, LOG_TRACE, "-----> WscPushPBCAction\n");
+    stop_timer(wsc->WscScanTimer, &wsc->WscScanTimerRunning);
+    stop_timer(wsc->WscPBCTimer, &wsc->WscPBCTimerRunning);
+    wsc->WscState = WSC_STATE_PBC_SCAN;
+    wsc->WscStatus = WSC_STATUS_PBC_SCAN;
+    WscInitRegistrarPair(pAd, wsc, 0);
+    WscGetRegDataPIN(wsc, 0, 8);
+    arm_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning, walk_time);
+    wsc->bWscTrigger = TRUE;
+    WscScanExec(pAd, *wsc);
+}
+
+void WscScanTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+{
+    wsc->WscScanTimerRunning = FALSE;
+    WscScanExec(pAd, *wsc);
+    LOG(LOG_CFG, LOG_TRACE, "!!! WscScanTimeOutAction !!!\n");
+    MlmeWakeUp(pAd);
+}
+
+// --- whose button was pushed -----------------------------------------------------------------------------------------
+namespace {
+
+struct PBC_BSS {
+    u8 uuid[16], bssid[ADDR_LEN];
+    u8 channel, is_5g;
+    NDIS_802_11_SSID ssid;
+};
+struct PBC_BSS_LIST {
+    u8 num;
+    PBC_BSS bss[8];
+};
+
+bool has_uuid(const PBC_BSS &bss)
+{
+    return std::any_of(std::begin(bss.uuid), std::end(bss.uuid), [](u8 byte) { return byte != 0; });
+}
+
+// On both bands it is one device, that says so by its UUID, or else by its addresses.
+bool is_same(const PBC_BSS &a, const PBC_BSS &b)
+{
+    if (has_uuid(a) && has_uuid(b))
+        return os_equal_mem(a.uuid, b.uuid, sizeof a.uuid);
+    return a.is_5g != b.is_5g && os_equal_mem(a.bssid, b.bssid, ADDR_LEN - 1);
+}
+
+void add(PBC_BSS_LIST &list, const PBC_BSS &found, u8 preference)
+{
+    enum : u8 { PREFER_2G = 0, PREFER_5G = 1 };
+    PBC_BSS *known = std::find_if(list.bss, list.bss + list.num, [&](const PBC_BSS &b) { return is_same(b, found); });
+    const bool is_new = known == list.bss + list.num;
+    const bool is_preferred = preference == (found.is_5g ? PREFER_5G : PREFER_2G);
+    if (is_new && list.num == std::size(list.bss))
+        return;
+    if (is_new)
+        hex_dump("UUID-E= ", found.uuid, sizeof found.uuid);
+    if (is_new || (is_preferred && known->is_5g != found.is_5g))
+        *known = found;
+    list.num = u8(list.num + is_new);
+}
+
+// FALSE: its button was not pushed.
+int WscBssWpsIESearchForPBC(const WSC_CTRL &wsc, const BSS_ENTRY &entry, PBC_BSS *found)
+{
+    constexpr u8 vendor[] = {0x00, 0x50, 0xF2, 0x04};
+    constexpr u32 pbc_mode = 2, other_pbc_mode = 3, other_pbc_id = 6;
+    FrameView rest{{entry.VarIEs, std::min<u32>(entry.VarIELen, sizeof entry.VarIEs)}};
+    for (FrameElement element = next_element(&rest); element.valid(); element = next_element(&rest)) {
+        if (element.id != 221 || element.body.size() < sizeof vendor ||
+            !os_equal_mem(element.body.data(), vendor, sizeof vendor))
+            continue;
+        u32 selected = 0, id = ~0u;
+        os_zero_mem(found, sizeof *found);
+        std::span<const u8> attributes = element.body.subspan(sizeof vendor);
+        for (ATTRIBUTE attribute; next_attribute(attributes, &attribute);) {
+            if (attribute.type == WSC_ID_SEL_REGISTRAR) {
+                selected = attribute.number();
+                hex_dump("SelReg:", attribute.value.data(), u32(attribute.value.size()));
+                LOG(LOG_CFG, LOG_TRACE, "bSelReg = %d\n", selected);
+            } else if (attribute.type == WSC_ID_DEVICE_PWD_ID) {
+                id = attribute.number();
+                LOG(LOG_CFG, LOG_TRACE, "WscPBCBssTableSort : DevicePasswordID = 0x%04x\n", id);
+            } else if (attribute.type == WSC_ID_UUID_E && attribute.value.size() == sizeof found->uuid) {
+                os_move_mem(found->uuid, attribute.value.data(), sizeof found->uuid);
+            }
+        }
+        const bool pushed =
+            (wsc.WscMode == pbc_mode && id == WSC_DPID_PBC) || (wsc.WscMode == other_pbc_mode && id == other_pbc_id);
+        if (pushed && selected == 1)
+            return TRUE;
+    }
+    return FALSE;
+}
+
+void WscPBCBssTableSort(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, PBC_BSS_LIST &list)
+{
+    os_zero_mem(&list, sizeof list);
+    for (const BSS_ENTRY &entry : std::span(pAd->ScanTab.BssEntry, pAd->ScanTab.BssNr)) {
+        PBC_BSS found;
+        if (!WscBssWpsIESearchForPBC(wsc, entry, &found))
+            continue;
+        const u8 *a = entry.Bssid;
+        LOG(LOG_CFG, LOG_TRACE, "DPID=PBC Found --> \n");
+        LOG(LOG_CFG, LOG_TRACE, "#  Bssid %02x:%02x:%02x:%02x:%02x:%02x\n", a[0], a[1], a[2], a[3], a[4], a[5]);
+        os_move_mem(found.bssid, entry.Bssid, ADDR_LEN);
+        found.channel = entry.Channel;
+        found.is_5g = is_5g_channel(entry.Channel);
+        found.ssid.SsidLength = std::min<u32>(entry.SsidLen, SSID_LEN_MAX);
+        os_move_mem(found.ssid.Ssid, entry.Ssid, found.ssid.SsidLength);
+        add(list, found, wsc.WscPBCBandPref);
+    }
+    wsc.WscPBCBssCount = list.num;
+    LOG(LOG_CFG, LOG_TRACE, "WscPBCBssTableSort : Total %d PBC Registrar Found\n", list.num);
+}
+
+// The band moves to its channel, and the link joins it anew.
+void join(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, APCLI_ENTRY &link, const PBC_BSS &bss)
+{
+    const u8 idx = index_of(wsc);
+    wsc.WscSsid = bss.ssid;
+    os_move_mem(wsc.WscBssid, bss.bssid, ADDR_LEN);
+    os_move_mem(wsc.RegData.SelfInfo.MacAddr, link.wdev.if_addr, ADDR_LEN);
+    const int moves = queue_channel(pAd, &link.wdev, bss.channel);
+    LOG(LOG_CFG, LOG_TRACE,
+        "!!! WscPBCExec --> Goto CMDTHREAD_APCLI_IF_DOWN!, pAd->ApCfg.ApCliTab[%d].Enable=%d  !!!\n", idx, link.Enable);
+    link.Enable = TRUE;
+    if (moves != 0 || VSEnqueueInternalCmd(pAd, CMDTHREAD_APCLI_IF_DOWN, &idx, sizeof idx) != 0)
+        arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, PAUSE_MS); // without memory: once more
+}
+
+void WscPBCExec(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
+{
+    APCLI_ENTRY *link = link_of(pAd, wsc);
+    if (!link || !wps_runs(wsc))
+        return;
+    LOG(LOG_CFG, LOG_TRACE, "-----> WscPBCExec !!!\n");
+    PBC_BSS_LIST list;
+    WscPBCBssTableSort(pAd, wsc, list);
+    if (list.num == 1) {
+        join(pAd, wsc, *link, list.bss[0]);
+        return;
+    }
+    wsc.WscState = WSC_STATE_READY;
+    if (list.num == 0) {
+        wsc.WscStatus = WSC_STATUS_PBC_NO_AP;
+        LOG(LOG_CFG, LOG_TRACE, "WscPBCExec --> AP list is %d, wait for next time\n", list.num);
+        arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, PAUSE_MS);
+        return;
+    }
+    wsc.WscStatus = WSC_STATUS_PBC_TOO_MANY_AP;
+    LOG(LOG_CFG, LOG_TRACE, "WscPBCExec --> AP list is %d, stop WPS process!\n", list.num);
+    WscStop(pAd, TRUE, &wsc);
+    wsc.WscConfMode = 0;
+}
+
+} // namespace
+
+void WscPBCTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+{
+    stop_timer(wsc->WscPBCTimer, &wsc->WscPBCTimerRunning);
+    WscPBCExec(pAd, *wsc);
+    MlmeWakeUp(pAd);
+}
+
+// --- more than one network was handed out ----------------------------------------------------------------------------
+static bool is_connected(const VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
+{
+    return link.bValid && link.RootWcid < MAX_LEN_OF_MAC_TABLE &&
+           pAd->MacTab.tr_entry[link.RootWcid].PortSecured == PORT_SECURED;
+}
+
+void WscProfileRetryTimeout(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+{
+    const u8 idx = index_of(*wsc);
+    const APCLI_ENTRY *link = link_of(pAd, *wsc);
+    WSC_PROFILE &profile = wsc->WscProfile;
+    wsc->WscProfileRetryTimerRunning = FALSE;
+    LOG(LOG_CFG, LOG_TRACE, "WscProfileRetryTimeout:: WSC profile retry timeout index: %d\n", profile.ApplyProfileIdx);
+    if (!link || is_connected(pAd, *link) || profile.ProfileCnt == 0)
+        return;
+    const u32 num = std::min<u32>(profile.ProfileCnt, std::size(profile.Profile));
+    profile.ApplyProfileIdx = profile.ApplyProfileIdx + 1 < num ? profile.ApplyProfileIdx + 1 : 0;
+    WscWriteConfToApCliCfg(pAd, wsc, &profile.Profile[profile.ApplyProfileIdx]);
+    // Without memory the next one's turn comes in ten seconds all the same.
+    VSEnqueueInternalCmd(pAd, CMDTHREAD_APCLI_IF_DOWN, &idx, sizeof idx);
+    LOG(LOG_CFG, LOG_TRACE, "WscProfileRetryTimeout:: WSC profile retry index: %d\n", profile.ApplyProfileIdx);
+}
+
+// --- the card's own button -------------------------------------------------------------------------------------------
+void WSC_HDR_BTN_Init(VSMP_ADAPTER *pAd) { pAd->WscHdrPshBtnCnt = 0; }
+
+void WSC_HDR_BTN_CheckHandler(VSMP_ADAPTER *pAd) // a chip of this kind has none
+{
+    LOG(LOG_CFG, LOG_ERROR, "%s(%d): Not support for HIF_QL yet!\n", __func__, __LINE__);
+    pAd->WscHdrPshBtnCnt = 0;
+}

@@ -1,0 +1,160 @@
+#include "ql_wifi/embedded/common/wps/wsc_peers.h"
+
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/frames/frame_header.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/common/wps/wsc_tlv.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <algorithm>
+
+static constexpr u32 ASKS_FOR = 30 * OS_HZ, PUSHED_FOR = 120 * OS_HZ, BUTTONS_MAX = 4;
+
+// --- one table for both. Whoever calls keeps softirqs out: frames from the air add to it ----------------------------
+static WSC_PEER_ENTRY *end_of(WSC_PEER_LIST &list) { return list.Entry + list.Num; }
+
+static WSC_PEER_ENTRY *find(WSC_PEER_LIST &list, const u8 *mac)
+{
+    return std::find_if(list.Entry, end_of(list),
+                        [mac](const WSC_PEER_ENTRY &entry) { return os_equal_mem(entry.MacAddr, mac, ADDR_LEN); });
+}
+
+template <class Test>
+static void remove_if(WSC_PEER_LIST &list, Test test)
+{
+    list.Num = u8(std::remove_if(list.Entry, end_of(list), test) - list.Entry);
+}
+
+static void age(WSC_PEER_LIST &list, u32 ticks)
+{
+    const u32 now = VSMP_GetCurrentSystemTime(nullptr);
+    remove_if(list, [now, ticks](const WSC_PEER_ENTRY &entry) { return now - entry.Time > ticks; });
+}
+
+// A full table takes nobody: who asked first is served first.
+static void insert(WSC_PEER_LIST &list, const u8 *mac, u32 ticks, u32 most)
+{
+    age(list, ticks);
+    WSC_PEER_ENTRY *entry = find(list, mac);
+    if (entry == end_of(list)) {
+        if (list.Num >= most)
+            return;
+        list.Num++;
+        os_move_mem(entry->MacAddr, mac, ADDR_LEN);
+    }
+    entry->Time = VSMP_GetCurrentSystemTime(nullptr);
+}
+
+// --- who asks --------------------------------------------------------------------------------------------------------
+void WscInsertPeerEntryByMAC(VSMP_ADAPTER *, WSC_PEER_LIST *list, const u8 *mac)
+{
+    const BhOff off;
+    insert(*list, mac, ASKS_FOR, std::size(list->Entry));
+}
+
+void WscDelListEntryByMAC(VSMP_ADAPTER *, WSC_PEER_LIST *list, const u8 *mac)
+{
+    const BhOff off;
+    remove_if(*list, [mac](const WSC_PEER_ENTRY &entry) { return os_equal_mem(entry.MacAddr, mac, ADDR_LEN); });
+    LOG(LOG_CFG, LOG_TRACE, "WscDelListEntryByMAC : pMacAddr = %02X:%02X:%02X:%02X:%02X:%02X\n", mac[0], mac[1], mac[2],
+        mac[3], mac[4], mac[5]);
+}
+
+void WscClearPeerList(VSMP_ADAPTER *, WSC_PEER_LIST *list)
+{
+    const BhOff off;
+    os_zero_mem(list, sizeof *list);
+}
+
+void WscMaintainPeerList(VSMP_ADAPTER *, WSC_CTRL *wsc)
+{
+    const BhOff off;
+    age(wsc->WscPeerList, ASKS_FOR);
+}
+
+void WscAssignEntryMAC(VSMP_ADAPTER *, WSC_CTRL *wsc)
+{
+    const BhOff off;
+    WSC_PEER_LIST &list = wsc->WscPeerList;
+    age(list, ASKS_FOR);
+    if (list.Num)
+        os_move_mem(wsc->EntryAddr, list.Entry[0].MacAddr, ADDR_LEN);
+    else
+        os_zero_mem(wsc->EntryAddr, ADDR_LEN);
+}
+
+// --- who pushed a button ---------------------------------------------------------------------------------------------
+void WscPBC_DPID_FromSTA(VSMP_ADAPTER *pAd, const u8 *mac)
+{
+    const BhOff off;
+    insert(pAd->WscPBCStations, mac, PUSHED_FOR, BUTTONS_MAX);
+}
+
+void WscPBCSessionOverlapCheck(VSMP_ADAPTER *pAd)
+{
+    const BhOff off;
+    age(pAd->WscPBCStations, PUSHED_FOR);
+    pAd->WscPBCOverlap = pAd->WscPBCStations.Num >= 2;
+    LOG(LOG_CFG, LOG_TRACE, "WscPBCSessionOverlapCheck : WscPBCStaProbeCount = %d\n", pAd->WscPBCStations.Num);
+}
+
+// --- what probe requests tell ----------------------------------------------------------------------------------------
+static void note_asker(VSMP_ADAPTER *pAd, const u8 *bssid, const u8 *mac)
+{
+    for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++) {
+        MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[i];
+        WSC_CTRL &wsc = bss.WscControl;
+        if (!os_equal_mem(bss.wdev.bssid, bssid, ADDR_LEN))
+            continue;
+        if (!(wsc.bWscTrigger && wsc.WscMode == WSC_PBC_MODE))
+            WscInsertPeerEntryByMAC(pAd, &wsc.WscPeerList, mac);
+        return;
+    }
+}
+
+void WscCheckPeerDPID(VSMP_ADAPTER *pAd, const u8 *frame, std::span<const u8> element)
+{
+    constexpr u32 vendor = 4, to = 4, from = 10; // in the element, and in the frame
+    if (element.size() <= vendor)
+        return;
+    element = element.subspan(vendor);
+    for (ATTRIBUTE attribute; next_attribute(element, &attribute);) {
+        if (attribute.type != WSC_ID_DEVICE_PWD_ID || attribute.value.size() != sizeof(be16))
+            continue;
+        const u32 id = attribute.number();
+        if (id == WSC_DPID_PBC) {
+            WscPBC_DPID_FromSTA(pAd, frame + from);
+            hex_dump("PBC STA:", frame + from, ADDR_LEN);
+        } else if (id == WSC_DPID_PIN) {
+            note_asker(pAd, frame + to, frame + from);
+        } else {
+            LOG(LOG_CFG, LOG_TRACE, "%s : DevicePasswordID = 0x%04x\n", __func__, id);
+        }
+    }
+}
+
+// --- shown -----------------------------------------------------------------------------------------------------------
+int WscApShowPeerList(VSMP_ADAPTER *pAd, char *)
+{
+    for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++) {
+        WSC_CTRL &wsc = pAd->ApCfg.MBSSID[i].WscControl;
+        const BhOff off;
+        if (wsc.WscPeerList.Num == 0)
+            continue;
+        age(wsc.WscPeerList, ASKS_FOR);
+        for (const WSC_PEER_ENTRY &peer : std::span(wsc.WscPeerList.Entry, wsc.WscPeerList.Num)) {
+            const u8 *a = peer.MacAddr;
+            log_args<log_line>(LOG_ANY, LOG_OFF, "MAC:%02x:%02x:%02x:%02x:%02x:%02x\tReveive Time:%lu\n", a[0], a[1],
+                               a[2], a[3], a[4], a[5], peer.Time);
+        }
+    }
+    log_args<log_line>(LOG_ANY, LOG_OFF, "\n");
+    return TRUE;
+}
+
+static constexpr PRIV_CMD_ENTRY kShow[] = {{"WscPeerList", WscApShowPeerList}};
+const COMMAND_FILE wsc_peers_cmds{.show = kShow};

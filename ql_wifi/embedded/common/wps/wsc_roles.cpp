@@ -1,0 +1,383 @@
+#include "ql_wifi/embedded/common/wps/wsc_roles.h"
+
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/common/wps/wsc_config.h"
+#include "ql_wifi/embedded/common/wps/wsc_daemon.h"
+#include "ql_wifi/embedded/common/wps/wsc_exchange.h"
+#include "ql_wifi/embedded/common/wps/wsc_frame.h"
+#include "ql_wifi/embedded/common/wps/wsc_keys.h"
+#include "ql_wifi/embedded/common/wps/wsc_messages.h"
+#include "ql_wifi/embedded/common/wps/wsc_peers.h"
+#include "ql_wifi/embedded/common/wps/wsc_pin.h"
+#include "ql_wifi/embedded/common/wps/wsc_timers.h"
+#include "ql_wifi/embedded/common/wps/wsc_v2.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <algorithm>
+
+static constexpr u32 ANSWER_TIME = 5000, LAST_WORD_TIME = 1000, APPLY_AFTER = 1000, WAIT_FOR_REGISTRAR = 15000;
+static constexpr u32 DAEMON_TIME = 15000;
+
+WSC_EVENT answer_to_daemon(const VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)
+{
+    return {.type = WSC_OPCODE_UPNP_DATA,
+            .event_id = u32(elem->TimeStamp),
+            .registrar_id = u32(elem->TimeStamp >> 32),
+            .peer = pAd->CurrentAddress};
+}
+
+namespace {
+
+// What an end of the exchange does with a message: it is read, answered, and the exchange is in its next state.
+struct STEP {
+    u8 msg_type;
+    const char *line;
+    u32 state, or_state; // in which it is taken
+    u32 reading;         // status meanwhile
+    WSC_PARSER read;
+    WSC_BUILDER answer;
+    u8 op_code;
+    u32 status, next;
+};
+
+struct EXCHANGE {
+    VSMP_ADAPTER *pAd;
+    MLME_QUEUE_ELEM *elem;
+    MAC_TABLE_ENTRY *entry; // null: the daemon
+    WSC_CTRL *wsc;
+    std::span<const u8> message() const { return {elem->Msg, elem->MsgLen}; }
+    bool with_root() const { return entry && entry->EntryType == ENTRY_TYPE_APCLI_ROOT; }
+    bool with_station() const { return entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT; }
+};
+
+const STEP *find(std::span<const STEP> steps, u8 msg_type)
+{
+    const auto step = std::find_if(steps.begin(), steps.end(), [=](const STEP &s) { return s.msg_type == msg_type; });
+    return step == steps.end() ? nullptr : &*step;
+}
+
+// 0, or why there is no answer.
+u32 answer(const EXCHANGE &x, WSC_BUILDER build, u8 op_code)
+{
+    u8 *room = nullptr;
+    if (os_alloc_mem(x.pAd, &room, WSC_MSG_ROOM) != STATUS_OK) {
+        LOG(LOG_CFG, LOG_ERROR, "WscData Allocate failed!\n");
+        return WSC_ERR_NO_MEMORY;
+    }
+    const u32 len = build(x.pAd, x.wsc, {room, WSC_MSG_ROOM});
+    if (len && x.entry)
+        WscSendMessage(x.pAd, x.wsc, op_code, {room, len});
+    else if (len)
+        WscSendUPnPMessage(x.pAd, x.wsc->EntryIfIdx, answer_to_daemon(x.pAd, x.elem), {room, len});
+    os_free_mem(room);
+    return len ? 0u : WSC_ERR_AUTHENTICATOR; // the peer's public key is none
+}
+
+void enter(WSC_CTRL *wsc, u32 status, u32 state)
+{
+    wsc->WscStatus = status;
+    wsc->WscState = state;
+}
+
+// --- who hands out the settings ---------------------------------------------------------------------------------------
+constexpr STEP kRegistrar[] = {
+    {WSC_MSG_M1, "WscEapRegistrarAction : Rx M1\n", WSC_STATE_WAIT_M1, WSC_STATE_WAIT_M1, WSC_STATUS_PROC_M1,
+     ProcessMessageM1, BuildMessageM2, WSC_OPCODE_MSG, WSC_STATUS_SENT_M2, WSC_STATE_SENT_M2},
+    {WSC_MSG_M3, "WscEapRegistrarAction : Rx M3\n", WSC_STATE_SENT_M2, WSC_STATE_SENT_M2, WSC_STATUS_PROC_M3,
+     ProcessMessageM3, BuildMessageM4, WSC_OPCODE_MSG, WSC_STATUS_SENT_M4, WSC_STATE_SENT_M4},
+    {WSC_MSG_M5, "WscEapRegistrarAction : Rx M5\n", WSC_STATE_SENT_M4, WSC_STATE_SENT_M4, WSC_STATUS_PROC_M5,
+     ProcessMessageM5, BuildMessageM6, WSC_OPCODE_MSG, WSC_STATUS_SENT_M6, WSC_STATE_SENT_M6},
+    {WSC_MSG_M7, "WscEapRegistrarAction : Rx M7\n", WSC_STATE_SENT_M6, WSC_STATE_SENT_M6, WSC_STATUS_PROC_M7,
+     ProcessMessageM7, BuildMessageM8, WSC_OPCODE_MSG, WSC_STATUS_SENT_M8, WSC_STATE_SENT_M8},
+    {WSC_MSG_WSC_DONE, "WscEapRegistrarAction : Rx DONE\n", WSC_STATE_SENT_M8, WSC_STATE_SENT_M8, WSC_STATUS_RX_DONE,
+     nullptr, nullptr, 0, WSC_STATUS_CONFIGURED, WSC_STATE_CONFIGURED},
+};
+
+bool knows_password(const WSC_CTRL &wsc) // or needs none
+{
+    return wsc.bWscTrigger && !wsc.bConfWithoutTrigger && (wsc.WscMode != WSC_PIN_MODE || wsc.WscPinCode);
+}
+
+// Another registrar may know the station.
+u32 put_off(const EXCHANGE &x)
+{
+    WSC_CTRL &wsc = *x.wsc;
+    if (const u32 error = answer(x, BuildMessageM2D, WSC_OPCODE_MSG))
+        return error;
+    wsc.WscState = WSC_STATE_SENT_M2D;
+    wsc.M2DAckBalance++;
+    if (!wsc.M2DTimerRunning)
+        arm_timer(wsc.M2DTimer, &wsc.M2DTimerRunning, WAIT_FOR_REGISTRAR);
+    return 0;
+}
+
+u32 take_step(const EXCHANGE &x, const STEP &step)
+{
+    WSC_CTRL &wsc = *x.wsc;
+    if (const u32 error = step.read ? step.read(x.pAd, &wsc, x.message()) : 0)
+        return error;
+    if (step.msg_type == WSC_MSG_M1) {
+        if (!knows_password(wsc))
+            return put_off(x);
+        WscGetRegDataPIN(&wsc, wsc.WscPinCode, wsc.WscPinCodeLen);
+    }
+    if (const u32 error = step.answer ? answer(x, step.answer, step.op_code) : 0)
+        return error;
+    enter(&wsc, step.status, step.next);
+    if (step.msg_type == WSC_MSG_M7) {
+        if (wsc.bEnableWpsV2)
+            WscAddEntryToAclList(x.pAd, index_of(wsc), x.entry->Addr);
+        WscDelListEntryByMAC(x.pAd, &wsc.WscPeerList, x.entry->Addr);
+    }
+    return 0;
+}
+
+void registrar_fails(const EXCHANGE &x, u32 error)
+{
+    constexpr u32 last_of_standard = 18;
+    WSC_CTRL &wsc = *x.wsc;
+    if (error <= last_of_standard)
+        wsc.RegData.SelfInfo.ConfigError = u16(error);
+    else if (error == WSC_ERR_EHASH || error == WSC_ERR_AUTHENTICATOR)
+        wsc.RegData.SelfInfo.ConfigError = WSC_ERR_DECRYPTION;
+    wsc.WscStatus = error == WSC_ERR_EHASH           ? WSC_STATUS_ERR_EHASH
+                    : error == WSC_ERR_AUTHENTICATOR ? WSC_STATUS_ERR_AUTHENTICATOR
+                                                     : WSC_STATUS_FAIL;
+    WscSendNACK(x.pAd, &wsc);
+    x.entry->WscCapable = FALSE;
+    if (wsc.WscState > WSC_STATE_SENT_M5) {
+        wsc.WscPinFailed = TRUE;
+        wsc.WscPinCode = 0;
+    }
+    wsc.WscState = WSC_STATE_OFF;
+}
+
+// A new network of ours is that of the credential which the station got.
+void registrar_is_done(const EXCHANGE &x)
+{
+    constexpr u32 own_credential = 0x8000; // in ApplyProfileIdx
+    WSC_CTRL &wsc = *x.wsc;
+    WscSendEapFail(x.pAd, &wsc, FALSE); // so each exchange ends
+    forget_exchange(&wsc);
+    if (wsc.WscConfStatus == WSC_CONF_STATUS_UNCONFIGURED) {
+        wsc.WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
+        wsc.WscProfile.ApplyProfileIdx |= own_credential;
+        arm_timer(wsc.WscUpdatePortCfgTimer, &wsc.WscUpdatePortCfgTimerRunning, APPLY_AFTER);
+    }
+    end_run(x.pAd, &wsc);
+    WscClearPeerList(x.pAd, &x.pAd->WscPBCStations);
+    wsc.WscPinCode = 0;
+    wsc.WscMode = WSC_PIN_MODE;
+}
+
+} // namespace
+
+void WscEapRegistrarAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, u8 msg_type, MAC_TABLE_ENTRY *entry, WSC_CTRL *wsc)
+{
+    const EXCHANGE x{pAd, elem, entry, wsc};
+    LOG(LOG_CFG, LOG_TRACE, "WscEapRegistrarAction Enter!\n");
+    const STEP *step = find(kRegistrar, msg_type);
+    if (!step) {
+        LOG(LOG_CFG, LOG_TRACE, "WscEapRegistrarAction : Unsupported Msg Type\n");
+        return;
+    }
+    LOG(LOG_CFG, LOG_TRACE, step->line);
+    if (wsc->WscState != step->state)
+        return;
+    wsc->WscStatus = step->reading;
+    const u32 error = take_step(x, *step);
+    LOG(LOG_CFG, LOG_TRACE, "WscEapRegistrarAction : rv = %d\n", error);
+    if (error)
+        registrar_fails(x, error);
+    else if (wsc->WscState == WSC_STATE_CONFIGURED)
+        registrar_is_done(x);
+}
+
+// --- who gets them ----------------------------------------------------------------------------------------------------
+namespace {
+
+constexpr STEP kEnrollee[] = {
+    {WSC_MSG_M2, "WscEapEnrolleeAction : Rx M2\n", WSC_STATE_SENT_M1, WSC_STATE_RX_M2D, WSC_STATUS_PROC_M2,
+     ProcessMessageM2, BuildMessageM3, WSC_OPCODE_MSG, WSC_STATUS_SENT_M3, WSC_STATE_SENT_M3},
+    {WSC_MSG_M2D, "WscEapEnrolleeAction : Rx M2D\n", WSC_STATE_SENT_M1, WSC_STATE_RX_M2D, WSC_STATUS_PROC_M2D,
+     ProcessMessageM2D, BuildMessageACK, WSC_OPCODE_ACK, WSC_STATUS_PROC_M2D, WSC_STATE_RX_M2D},
+    {WSC_MSG_M4, "WscEapEnrolleeAction : Rx M4\n", WSC_STATE_SENT_M3, WSC_STATE_SENT_M3, WSC_STATUS_PROC_M4,
+     ProcessMessageM4, BuildMessageM5, WSC_OPCODE_MSG, WSC_STATUS_SENT_M5, WSC_STATE_SENT_M5},
+    {WSC_MSG_M6, "WscEapEnrolleeAction : Rx M6\n", WSC_STATE_SENT_M5, WSC_STATE_SENT_M5, WSC_STATUS_PROC_M6,
+     ProcessMessageM6, BuildMessageM7, WSC_OPCODE_MSG, WSC_STATUS_SENT_M7, WSC_STATE_SENT_M7},
+    {WSC_MSG_M8, "WscEapEnrolleeAction : Rx M8\n", WSC_STATE_SENT_M7, WSC_STATE_SENT_M7, WSC_STATUS_PROC_M8,
+     ProcessMessageM8, BuildMessageDONE, WSC_OPCODE_DONE, WSC_STATUS_PROC_M8, WSC_STATE_SENT_DONE},
+    {WSC_MSG_WSC_ACK, "WscEapEnrolleeAction : Rx ACK\n", WSC_STATE_SENT_DONE, WSC_STATE_SENT_DONE, WSC_STATUS_RX_ACK,
+     nullptr, nullptr, 0, WSC_STATUS_CONFIGURED, WSC_STATE_CONFIGURED},
+};
+
+bool may_begin(const EXCHANGE &x)
+{
+    if (!x.wsc->bWscAutoTriggerDisable || x.wsc->bWscTrigger)
+        return true;
+    LOG(LOG_CFG, LOG_TRACE,
+        x.entry ? "%s(%d): WscAutoTrigger is disabled! Send EapFail to STA.\n"
+                : "%s(%d): WscAutoTrigger is disabled.\n",
+        "WscEapEnrolleeAction", __LINE__);
+    if (x.with_station())
+        WscSendEapFail(x.pAd, x.wsc, TRUE);
+    return false;
+}
+
+void begin(const EXCHANGE &x, const char *line)
+{
+    WSC_CTRL &wsc = *x.wsc;
+    WSC_REG_DATA &data = wsc.RegData;
+    LOG(LOG_CFG, LOG_TRACE, line, data.ReComputePke);
+    if (!may_begin(x))
+        return;
+    if (data.ReComputePke && !make_key_pair(x.pAd, &data, data.Pke))
+        return; // whoever asked asks again
+    data.ReComputePke = FALSE;
+    if (x.with_station())
+        wsc.EapMsgRunning = TRUE;
+    if (answer(x, BuildMessageM1, WSC_OPCODE_MSG))
+        return;
+    wsc.WscStatus = x.entry ? WSC_STATUS_SENT_M1 : WSC_STATUS_IDLE;
+    wsc.WscState = x.entry ? u32(WSC_STATE_SENT_M1) : std::max<u32>(wsc.WscState, WSC_STATE_SENT_M1);
+}
+
+// The daemon's registrar begins with M2, unless a station is at it.
+bool admits_daemon(const EXCHANGE &x, u8 msg_type)
+{
+    WSC_CTRL &wsc = *x.wsc;
+    if (wsc.bUPnPExchangeActive)
+        return true;
+    if (msg_type != WSC_MSG_M2)
+        return false;
+    const MAC_TABLE_ENTRY *station = setup_peer(x.pAd, wsc);
+    if (station && station->WscPeer & SAID_IDENTITY)
+        return false;
+    wsc.bUPnPExchangeActive = TRUE;
+    arm_timer(wsc.UPnPMsgTimer, &wsc.bUPnPMsgTimerRunning, DAEMON_TIME);
+    return true;
+}
+
+u32 take_enrollee_step(const EXCHANGE &x, const STEP &step)
+{
+    WSC_CTRL &wsc = *x.wsc;
+    if (step.msg_type == WSC_MSG_M2)
+        os_move_mem(wsc.RegData.PeerInfo.MacAddr, wsc.EntryAddr, ADDR_LEN);
+    u32 error = step.read ? step.read(x.pAd, &wsc, x.message()) : 0;
+    if (error && (step.msg_type == WSC_MSG_M4 || step.msg_type == WSC_MSG_M6))
+        WscCheckPinAttackCount(x.pAd, &wsc);
+    if (step.msg_type == WSC_MSG_M2 && wsc.bSetupLock)
+        error = WSC_ERR_NO_CREDENTIAL; // 15 says that, too
+    if (error)
+        return error;
+    const bool refuses = step.msg_type == WSC_MSG_M2D && x.with_station(); // a station without our PIN has no use
+    if (step.answer)
+        error = refuses ? answer(x, BuildMessageNACK, WSC_OPCODE_NACK) : answer(x, step.answer, step.op_code);
+    if (error)
+        return error;
+    const bool waits = step.msg_type == WSC_MSG_M8 && x.with_root(); // for the access point's last word
+    enter(&wsc, step.status, waits ? u32(WSC_STATE_WAIT_EAPFAIL) : step.next);
+    if (step.msg_type == WSC_MSG_M6 && x.entry)
+        WscDelListEntryByMAC(x.pAd, &wsc.WscPeerList, x.entry->Addr);
+    return 0;
+}
+
+void daemon_is_done(WSC_CTRL *wsc)
+{
+    enter(wsc, WSC_STATUS_CONFIGURED, WSC_STATE_CONFIGURED);
+    wsc->EapMsgRunning = wsc->bUPnPExchangeActive = FALSE;
+    stop_timer(wsc->UPnPMsgTimer, &wsc->bUPnPMsgTimerRunning);
+    wsc->RegistrarID = 0;
+}
+
+void enrollee_fails(const EXCHANGE &x, u32 error)
+{
+    constexpr u32 last_of_standard = 18;
+    WSC_CTRL &wsc = *x.wsc;
+    if (wsc.bSetupLock)
+        error = WSC_ERR_NO_CREDENTIAL;
+    if (error <= last_of_standard)
+        wsc.RegData.SelfInfo.ConfigError = u16(error);
+    else if (error == WSC_ERR_EHASH || error == WSC_ERR_AUTHENTICATOR)
+        wsc.RegData.SelfInfo.ConfigError = WSC_ERR_DECRYPTION;
+    wsc.WscStatus = error == WSC_ERR_RHASH ? WSC_STATUS_ERR_RHASH : WSC_STATUS_FAIL;
+    if (x.entry) {
+        WscSendNACK(x.pAd, &wsc);
+    } else {
+        stop_timer(wsc.UPnPMsgTimer, &wsc.bUPnPMsgTimerRunning);
+        wsc.bUPnPExchangeActive = FALSE;
+    }
+    if (x.with_root()) // whose last word may get lost
+        arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, ANSWER_TIME);
+    wsc.WscState = WSC_STATE_OFF;
+}
+
+// The settings are ours. A peer that has not said its last word yet gets a moment for it.
+void enrollee_is_done(const EXCHANGE &x)
+{
+    WSC_CTRL &wsc = *x.wsc;
+    const bool was_configured = wsc.WscConfStatus == WSC_CONF_STATUS_CONFIGURED;
+    wsc.RegData.ReComputePke = TRUE;
+    wsc.bWscTrigger = FALSE;
+    stop_timer(wsc.Wsc2MinsTimer, &wsc.Wsc2MinsTimerRunning);
+    if (wsc.WscState != WSC_STATE_CONFIGURED)
+        arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, x.with_root() ? LAST_WORD_TIME : ANSWER_TIME);
+    else if (x.entry)
+        forget_exchange(&wsc);
+    if (was_configured && (!wsc.bEnableWpsV2 || wsc.bSetupLock))
+        return;
+    wsc.WscStatus = WSC_STATUS_CONFIGURED;
+    wsc.WscConfStatus = wsc.RegData.SelfInfo.ScState = WSC_CONF_STATUS_CONFIGURED;
+    wsc.WscMode = WSC_PIN_MODE;
+    if (x.with_root()) {
+        WscWriteConfToApCliCfg(x.pAd, &wsc, &wsc.WscProfile.Profile[0]);
+        WscWakeTask(x.pAd);
+        return;
+    }
+    arm_timer(wsc.WscUpdatePortCfgTimer, &wsc.WscUpdatePortCfgTimerRunning, APPLY_AFTER);
+    WscAnnounce(x.pAd, &wsc, nullptr);
+}
+
+} // namespace
+
+void WscEapEnrolleeAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, u8 msg_type, MAC_TABLE_ENTRY *entry, WSC_CTRL *wsc)
+{
+    const EXCHANGE x{pAd, elem, entry, wsc};
+    LOG(LOG_CFG, LOG_TRACE, "WscEapEnrolleeAction Enter!\n");
+    if (wsc->WscActionMode != WSC_ENROLLEE) {
+        LOG(LOG_CFG, LOG_TRACE,
+            "EarlyCheckFailed: pWscControl->WscActionMode=%d, Configured=%d, WscUseUPnP=%d, pEntry=%p!\n",
+            wsc->WscActionMode, wsc->WscConfStatus, wsc->WscUseUPnP, entry);
+        return;
+    }
+    LOG(LOG_CFG, LOG_TRACE, "MsgType=0x%x, WscState=%d, bUPnPMsg=%d!\n", msg_type, wsc->WscState, !entry);
+    if (msg_type == WSC_MSG_EAP_RSP_ID)
+        return begin(x, "WscEapEnrolleeAction : Rx Identity(ReComputePke=%d)\n");
+    if (msg_type == WSC_MSG_WSC_START)
+        return begin(x, "WscEapEnrolleeAction : Rx Wsc_Start(ReComputePke=%d)\n");
+    if (!entry && !admits_daemon(x, msg_type))
+        return;
+    const STEP *step = find(kEnrollee, msg_type);
+    if (!step) {
+        LOG(LOG_CFG, LOG_TRACE, "WscEapEnrolleeAction : Unsupported Msg Type\n");
+        return;
+    }
+    LOG(LOG_CFG, LOG_TRACE, step->line);
+    if (wsc->WscState != step->state && wsc->WscState != step->or_state)
+        return;
+    wsc->WscStatus = step->reading;
+    const u32 error = take_enrollee_step(x, *step);
+    LOG(LOG_CFG, LOG_TRACE, "WscEapEnrolleeAction : rv = %d\n", error);
+    if (error)
+        return enrollee_fails(x, error);
+    const bool is_done = msg_type == WSC_MSG_M8 || msg_type == WSC_MSG_WSC_ACK;
+    if (!is_done)
+        return;
+    if (!entry)
+        daemon_is_done(wsc);
+    if (msg_type == WSC_MSG_WSC_ACK && x.with_station())
+        WscSendEapFail(pAd, wsc, FALSE);
+    enrollee_is_done(x);
+}

@@ -1,0 +1,227 @@
+// Private commands that switch protected setup on and off, and that begin and end a run.
+#include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
+#include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/common/wps/wsc_cmds.h"
+#include "ql_wifi/embedded/common/wps/wsc_daemon.h"
+#include "ql_wifi/embedded/common/wps/wsc_pbc.h"
+#include "ql_wifi/embedded/common/wps/wsc_peers.h"
+#include "ql_wifi/embedded/common/wps/wsc_timers.h"
+#include "ql_wifi/embedded/common/wps/wsc_types.h"
+#include "ql_wifi/embedded/security/random_byte.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/records/adapter.h"
+
+static s32 number(const char *text) { return os_str_tol(text, nullptr, 10); }
+
+// --- on and off ------------------------------------------------------------------------------------------------------
+static void switch_off(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, MBSS_ENTRY *bss)
+{
+    wsc->WscConfMode = 0;
+    wsc->WscStatus = WSC_STATUS_NONE;
+    LOG(bss ? LOG_CFG : LOG_CLIENT, LOG_TRACE,
+        bss ? "IF(vn%d) Set_WscConfMode_Proc:: WPS is disabled.\n"
+            : "IF(apcli%d) Set_WscConfMode_Proc:: WPS is disabled.\n",
+        pAd->OS_Handle->ioctl_if);
+    if (!bss)
+        return;
+    wsc->WscIEBeacon.ValueLen = wsc->WscIEProbeResp.ValueLen = 0;
+    UpdateBeaconHandler(pAd, &bss->wdev, BCN_REASON_IE_CHANGE);
+}
+
+static int Set_AP_WscConfMode_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    constexpr u32 all_roles = WSC_ENROLLEE | WSC_PROXY | WSC_REGISTRAR;
+    WSC_CTRL *wsc = wsc_of_request(pAd);
+    MBSS_ENTRY *bss = bss_of_request(pAd);
+    if (!wsc)
+        return FALSE;
+    log_wsc_origin(pAd, "Set_WscConfMode_Proc");
+    wsc->bWscTrigger = FALSE;
+    const u32 mode = u32(number(value)), roles = mode & all_roles;
+    if (roles && !bss && mode != WSC_ENROLLEE) {
+        LOG(LOG_CLIENT, LOG_TRACE,
+            "IF(apcli%d) Set_WscConfMode_Proc:: Ap Client only supports Enrollee mode.(ConfModeIdx=%d)\n",
+            pAd->OS_Handle->ioctl_if, mode);
+        return FALSE;
+    }
+    if (roles) {
+        wsc->WscConfMode = roles;
+        WscInit(pAd, !bss, pAd->OS_Handle->ioctl_if);
+        wsc->WscStatus = WSC_STATUS_IDLE;
+    } else {
+        switch_off(pAd, wsc, bss);
+    }
+    log_wsc_set(pAd, "WscConfMode", "WscConfMode(0~7)", roles);
+    return TRUE;
+}
+
+static int Set_WscV2Support_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    constexpr u32 weak = CIPHER_WEP | CIPHER_TKIP;
+    MBSS_ENTRY *bss = bss_of_request(pAd);
+    if (!bss)
+        return FALSE;
+    WSC_CTRL &wsc = bss->WscControl;
+    const u32 apidx = bss->wdev.func_idx, cipher = bss->wdev.SecConfig.PairwiseCipher;
+    wsc.bEnableWpsV2 = u8(number(value)) != 0;
+    if (wsc.bEnableWpsV2) {
+        WscOnOff(pAd, apidx, bss->HideSSID || (cipher & weak && cipher < CIPHER_CCMP128));
+        UpdateBeaconHandler(pAd, &bss->wdev, BCN_REASON_IE_CHANGE);
+    } else {
+        WscInit(pAd, FALSE, apidx);
+    }
+    LOG(LOG_CFG, LOG_TRACE, "Set_WscV2Support_Proc::(bEnableWpsV2=%d)\n", wsc.bEnableWpsV2);
+    return TRUE;
+}
+
+// --- a run -----------------------------------------------------------------------------------------------------------
+static int Set_WscStop_Proc(VSMP_ADAPTER *pAd, char *)
+{
+    WSC_CTRL *wsc = wsc_of_request(pAd);
+    const bool of_link = link_of_request(pAd);
+    if (!wsc)
+        return FALSE;
+    log_wsc_origin(pAd, "Set_WscStop_Proc");
+    if (!of_link)
+        WscAnnounce(pAd, wsc, nullptr);
+    WscStop(pAd, of_link, wsc);
+    if (of_link)
+        wsc->WscConfMode = 0;
+    wsc->bWscTrigger = FALSE;
+    LOG(LOG_CFG, LOG_TRACE, "<===== Set_WscStop_Proc");
+    return TRUE;
+}
+
+static void begin_walk_time(WSC_CTRL *wsc)
+{
+    constexpr u32 walk_time = 120000;
+    arm_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning, walk_time);
+    wsc->WscStatus = WSC_STATUS_TRIGGERED;
+    wsc->bWscTrigger = TRUE;
+    wsc->bConfWithoutTrigger = FALSE;
+}
+
+static void begin_on_bss(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u32 apidx)
+{
+    const bool by_pin = wsc->WscMode == WSC_PIN_MODE;
+    const WSC_SELECTED selected{.DevPwdId = by_pin ? WSC_DPID_PIN : WSC_DPID_PBC,
+                                .ConfigMethods = wsc->WscConfigMethods};
+    WscAnnounce(pAd, wsc, &selected);
+    begin_walk_time(wsc);
+    if (!by_pin) {
+        WscClearPeerList(pAd, &wsc->WscPeerList);
+        return;
+    }
+    WscAssignEntryMAC(pAd, wsc);
+    WscSendUPnPConfReqMsg(pAd, apidx);
+}
+
+// It leaves the network that it is in. While it looks for a pushed button it joins none.
+static void begin_on_link(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, APCLI_ENTRY *link)
+{
+    link->Holds++;
+    ApCliIfDown(pAd);
+    if (wsc->WscMode == WSC_PIN_MODE) {
+        link->Holds--;
+        os_move_mem(wsc->RegData.SelfInfo.MacAddr, link->wdev.if_addr, ADDR_LEN);
+        begin_walk_time(wsc);
+        return;
+    }
+    wsc->HoldsLink = TRUE;
+    os_zero_mem(&wsc->WscSsid, sizeof wsc->WscSsid);
+    os_zero_mem(wsc->WscBssid, sizeof wsc->WscBssid);
+    wsc->WscProfile.ProfileCnt = 0;
+    wsc->bConfWithoutTrigger = FALSE;
+    WscPushPBCAction(pAd, wsc);
+}
+
+static int Set_AP_WscGetConf_Proc(VSMP_ADAPTER *pAd, char *value)
+{
+    WSC_CTRL *wsc = wsc_of_request(pAd);
+    APCLI_ENTRY *link = link_of_request(pAd);
+    const u32 idx = pAd->OS_Handle->ioctl_if;
+    if (!wsc)
+        return FALSE;
+    if (link && !link->wdev.if_dev) {
+        LOG(LOG_CLIENT, LOG_TRACE, "IF(apcli%d) Set_AP_WscGetConf_Proc:: ApCli is disabled.\n", idx);
+        return FALSE;
+    }
+    log_wsc_origin(pAd, "Set_AP_WscGetConf_Proc");
+    if (!wsc->WscConfMode || !wps_usable(*wsc)) {
+        wsc->bWscTrigger = FALSE;
+        LOG(LOG_CFG, LOG_TRACE, "Set_WscGetConf_Proc: WPS is disabled.\n");
+        return FALSE;
+    }
+    WscStop(pAd, link != nullptr, wsc);
+    wsc->RegData.ReComputePke = TRUE;
+    WscInitRegistrarPair(pAd, wsc, idx);
+    for (u8 &byte : wsc->RegData.DhRandom)
+        byte = RandomByte(pAd);
+    if (link)
+        begin_on_link(pAd, wsc, link);
+    else
+        begin_on_bss(pAd, wsc, idx);
+    const u8 *a = wdev_of_request(pAd)->if_addr;
+    LOG(LOG_CFG, LOG_TRACE,
+        "IF(%02X:%02X:%02X:%02X:%02X:%02X) Set_WscGetConf_Proc trigger WSC state machine, wscGetConfMode=%d\n", a[0],
+        a[1], a[2], a[3], a[4], a[5], number(value));
+    return TRUE;
+}
+
+// --- shown -----------------------------------------------------------------------------------------------------------
+template <class... Args>
+static void show(const char *line, const Args &...args)
+{
+    log_args<log_line>(LOG_ANY, LOG_OFF, line, args...);
+}
+
+static void show_credential(const WSC_CREDENTIAL &network, u32 place)
+{
+    char ssid[SSID_LEN_MAX + 1] = {};
+    os_move_mem(ssid, network.Ssid, network.SsidLength < SSID_LEN_MAX ? network.SsidLength : SSID_LEN_MAX);
+    show("Profile[%d]:\n", place);
+    show("SSID                            = %s\n", static_cast<const char *>(ssid));
+    show("AuthType                        = %s\n", WscGetAuthTypeStr(network.AuthType));
+    show("EncrypType                      = %s\n", WscGetEncryTypeStr(network.EncrType));
+    show("KeyIndex                        = %d\n", network.KeyIndex);
+    if (network.KeyLength)
+        show("Key                             = present (%d characters)\n", network.KeyLength);
+}
+
+static int WscApShowPin(VSMP_ADAPTER *pAd, char *)
+{
+    const WSC_CTRL *wsc = wsc_of_request(pAd);
+    const u32 idx = pAd->OS_Handle->ioctl_if;
+    if (!wsc)
+        return FALSE;
+    const bool is_short = wsc->WscEnrolleePinCodeLen == 4, of_link = link_of_request(pAd);
+    show(of_link ? "IF(apcli%d) WPS Information:\n" : "IF(vn%d) WPS Information:\n", idx);
+    if (of_link)
+        show(is_short ? "Enrollee PinCode(ApCli%d)        %04u\n" : "Enrollee PinCode(ApCli%d)        %08u\n", idx,
+             wsc->WscEnrolleePinCode);
+    else
+        show(is_short ? "Enrollee PinCode(vn%d)           %04u\n" : "Enrollee PinCode(vn%d)           %08u\n", idx,
+             wsc->WscEnrolleePinCode);
+    if (of_link) {
+        const WSC_PROFILE &profile = wsc->WscProfile;
+        show("Ap Client WPS Profile Count     = %d\n", profile.ProfileCnt);
+        for (u32 i = 0; i < profile.ProfileCnt && i < std::size(profile.Profile); i++)
+            show_credential(profile.Profile[i], i);
+    }
+    show("\n");
+    return TRUE;
+}
+
+static constexpr PRIV_CMD_ENTRY kSet[] = {
+    {"WscConfMode", Set_AP_WscConfMode_Proc},
+    {"WscV2Support", Set_WscV2Support_Proc, CMD_FOR_BSS},
+    {"WscStop", Set_WscStop_Proc},
+    {"WscGetConf", Set_AP_WscGetConf_Proc},
+};
+static constexpr PRIV_CMD_ENTRY kShow[] = {{"WscPin", WscApShowPin}};
+const COMMAND_FILE wsc_run_cmds{.set = kSet, .show = kShow};

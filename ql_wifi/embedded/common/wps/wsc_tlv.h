@@ -1,0 +1,95 @@
+// Attributes: type and length in network order, then the value. All of protected setup is made of them.
+#pragma once
+
+#include "ql_wifi/records/wsc.h"
+
+#include <span>
+
+struct VSMP_ADAPTER;
+
+enum : u16 {
+    WSC_ID_AP_CHANNEL = 0x1001,
+    WSC_ID_ASSOC_STATE = 0x1002,
+    WSC_ID_AUTH_TYPE = 0x1003,
+    WSC_ID_AUTH_TYPE_FLAGS = 0x1004,
+    WSC_ID_AUTHENTICATOR = 0x1005,
+    WSC_ID_CONFIG_METHODS = 0x1008,
+    WSC_ID_CONFIG_ERROR = 0x1009,
+    WSC_ID_CONN_TYPE_FLAGS = 0x100D,
+    WSC_ID_CREDENTIAL = 0x100E,
+    WSC_ID_ENCR_TYPE = 0x100F,
+    WSC_ID_ENCR_TYPE_FLAGS = 0x1010,
+    WSC_ID_DEVICE_NAME = 0x1011,
+    WSC_ID_DEVICE_PWD_ID = 0x1012,
+    WSC_ID_E_HASH1 = 0x1014,
+    WSC_ID_E_HASH2 = 0x1015,
+    WSC_ID_E_SNONCE1 = 0x1016,
+    WSC_ID_E_SNONCE2 = 0x1017,
+    WSC_ID_ENCR_SETTINGS = 0x1018,
+    WSC_ID_ENROLLEE_NONCE = 0x101A,
+    WSC_ID_KEY_WRAP_AUTH = 0x101E,
+    WSC_ID_MAC_ADDR = 0x1020,
+    WSC_ID_MANUFACTURER = 0x1021,
+    WSC_ID_MSG_TYPE = 0x1022,
+    WSC_ID_MODEL_NAME = 0x1023,
+    WSC_ID_MODEL_NUMBER = 0x1024,
+    WSC_ID_NETWORK_INDEX = 0x1026,
+    WSC_ID_NETWORK_KEY = 0x1027,
+    WSC_ID_NETWORK_KEY_INDEX = 0x1028,
+    WSC_ID_OS_VERSION = 0x102D,
+    WSC_ID_PUBLIC_KEY = 0x1032,
+    WSC_ID_REGISTRAR_NONCE = 0x1039,
+    WSC_ID_REQ_TYPE = 0x103A,
+    WSC_ID_RESP_TYPE = 0x103B,
+    WSC_ID_RF_BAND = 0x103C,
+    WSC_ID_R_HASH1 = 0x103D,
+    WSC_ID_R_HASH2 = 0x103E,
+    WSC_ID_R_SNONCE1 = 0x103F,
+    WSC_ID_R_SNONCE2 = 0x1040,
+    WSC_ID_SEL_REGISTRAR = 0x1041,
+    WSC_ID_SERIAL_NUMBER = 0x1042,
+    WSC_ID_SC_STATE = 0x1044,
+    WSC_ID_SSID = 0x1045,
+    WSC_ID_UUID_E = 0x1047,
+    WSC_ID_UUID_R = 0x1048,
+    WSC_ID_VENDOR_EXT = 0x1049,
+    WSC_ID_VERSION = 0x104A,
+    WSC_ID_SEL_REG_CFG_METHODS = 0x1053,
+    WSC_ID_PRIM_DEV_TYPE = 0x1054,
+    WSC_ID_AP_SETUP_LOCKED = 0x1057,
+};
+
+struct ATTRIBUTE {
+    u16 type;
+    std::span<const u8> value;
+    u32 number() const; // 1 to 4 bytes in network order
+};
+// The next one, taken off the message. False: no whole one is left. Four bytes at the end are none.
+bool next_attribute(std::span<const u8> &message, ATTRIBUTE *);
+
+// A message that grows in the caller's buffer.
+struct WSC_WRITER {
+    std::span<u8> room;
+    u32 len;
+    bool overflow; // something did not fit, and was left out whole
+    std::span<const u8> written() const { return room.first(len); }
+};
+// A length of 0 is the attribute's own, as far as it has one. Returns what was written.
+u32 AppendWSCTLV(WSC_WRITER *, u16 type, const void *value, u32 len);
+u32 append_number(WSC_WRITER *, u16 type, u32 value);           // in network order, as long as the attribute is
+u32 append_bytes(WSC_WRITER *, std::span<const u8> attributes); // as they are
+// Up to its end or its first 0. An empty one comes out of a field that is as wide as the attribute: as zeros.
+u32 append_text(WSC_WRITER *, u16 type, std::span<const char> text);
+
+// --- version 2 --------------------------------------------------------------------------------------------------------
+// The vendor extension. With authorised addresses: those of "selected", or everybody's.
+void WscGenV2Msg(const WSC_CTRL *, const WSC_SELECTED *selected, WSC_WRITER *);
+void append_extra(const WSC_CTRL *, WSC_WRITER *); // the owner's own attribute, when there is one
+enum : u8 { WSC_V2_VERSION2 = 0, WSC_V2_AUTHORIZED_MACS = 1 };
+// Empty: the extension has none. Its value begins with the vendor.
+std::span<const u8> WscParseV2SubItem(u8 id, std::span<const u8> extension);
+
+// --- settings under the key wrap key ----------------------------------------------------------------------------------
+void log_codes(const char *line, const u8 *received, const u8 *calculated);      // eight bytes that should be the same
+void WscParseEncrSettings(std::span<const u8> plain, WSC_CTRL *);                // the secret nonces
+int WscProcessCredential(VSMP_ADAPTER *, std::span<const u8> plain, WSC_CTRL *); // FALSE: refused, WscProfile is empty

@@ -1,0 +1,75 @@
+#include "ql_wifi/embedded/common/wps/wsc_v2.h"
+
+#include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/common/wps/wsc_ie.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/timer.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <algorithm>
+
+// --- the lock --------------------------------------------------------------------------------------------------------
+int WscCheckPinAttackCount(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+{
+    constexpr u32 minute = 60000, longest = ~0u / minute;
+    constexpr u8 for_good = 10;
+    if (is_link(*wsc))
+        return 1;
+    if (wsc->PinAttackCount < 0xFF)
+        wsc->PinAttackCount++;
+    if (wsc->PinAttackCount < wsc->MaxPinAttack)
+        return 1;
+
+    wsc->bSetupLock = TRUE;
+    if (wsc->WscSetupLockTimerRunning)
+        VSMPCancelTimer(&wsc->WscSetupLockTimer, nullptr);
+    wsc->WscSetupLockTimerRunning = wsc->PinAttackCount < for_good;
+    if (wsc->WscSetupLockTimerRunning)
+        VSMPSetTimer(&wsc->WscSetupLockTimer, std::min(wsc->SetupLockTime, longest) * minute);
+    WscAnnounce(pAd, wsc, nullptr);
+    return 0;
+}
+
+void WscSetupLockTimeout(VSMP_ADAPTER *pAd, u32 apidx)
+{
+    MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[apidx];
+    bss.WscControl.bSetupLock = bss.WscControl.WscSetupLockTimerRunning = FALSE;
+    WscShowStateAgain(pAd, apidx);
+    UpdateBeaconHandler(pAd, &bss.wdev, BCN_REASON_IE_CHANGE);
+    LOG(LOG_CFG, LOG_TRACE, "WscSetupLockTimeout!\n");
+}
+
+// --- who was let in --------------------------------------------------------------------------------------------------
+u32 WscAddEntryToAclList(VSMP_ADAPTER *pAd, u32 apidx, const u8 *mac)
+{
+    enum : u32 { ONLY_THESE = 1, MOST = MAX_NUM_OF_ACL_LIST - 1 }; // one place stays for the owner
+    ACCESS_CONTROL_LIST &list = pAd->ApCfg.MBSSID[apidx].AccessControlList;
+    const auto is_listed = [mac](const ACL_ENTRY &entry) { return os_equal_mem(entry.Addr, mac, ADDR_LEN); };
+    const u32 num = std::min(list.Num, MAX_NUM_OF_ACL_LIST);
+    if (list.Policy != ONLY_THESE || std::any_of(list.Entry, list.Entry + num, is_listed))
+        return 0;
+    if (num >= MOST) {
+        LOG(LOG_CFG, LOG_ERROR, "The AccessControlList is full, and no more entry can join the list!\n");
+        return 0;
+    }
+    os_move_mem(list.Entry[num].Addr, mac, ADDR_LEN);
+    return list.Num = num + 1;
+}
+
+// --- the switch ------------------------------------------------------------------------------------------------------
+void WscOnOff(VSMP_ADAPTER *pAd, u32 apidx, u8 off)
+{
+    WSC_CTRL &wsc = pAd->ApCfg.MBSSID[apidx].WscControl;
+    wsc.bWpsEnable = !off;
+    if (off) {
+        wsc.WscIEBeacon.ValueLen = wsc.WscIEProbeResp.ValueLen = 0;
+        wsc.WscConfMode = 0;
+        LOG(LOG_CFG, LOG_TRACE, "WscOnOff - OFF.\n");
+    } else if (wsc.WscConfMode) {
+        WscShowStateAgain(pAd, apidx);
+        LOG(LOG_CFG, LOG_TRACE, "WscOnOff - ON.\n");
+    }
+    LOG(LOG_CFG, LOG_TRACE, "WscOnOff - bWpsEnable = %d\n", wsc.bWpsEnable);
+}

@@ -1,0 +1,144 @@
+#include "ql_wifi/test_mode/ate.h"
+
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/tasks/task_queue.h"
+#include "ql_wifi/hw_ctrl/access/chip_glue.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/test_mode/ate_frame.h"
+#include "ql_wifi/test_mode/ate_log.h"
+#include "ql_wifi/test_mode/ate_start.h"
+#include "ql_wifi/test_mode/ate_tx.h"
+#include "ql_wifi/test_mode/loopback.h"
+
+// --- with the card -------------------------------------------------------------------------------------------------
+static void set_first_defaults(ATE_BAND_INFO *band)
+{
+    static constexpr u8 nobody[ADDR_LEN] = {0x00, 0x11, 0x22, 0xAA, 0xBB, 0xCC};
+    band->TxCount = 0xFFFFFFFF;
+    band->FixedPayload = 1;
+    band->TxMode = MODE_OFDM;
+    band->Channel = 1;
+    band->TxAntennaSel = 1;
+    band->IPG = 200;
+    band->TxLength = 1058;
+    band->Mcs = 7;
+    band->Payload[0] = 0xAA;
+    for (u8 *addr : {band->Addr1, band->Addr2, band->Addr3})
+        os_move_mem(addr, nobody, ADDR_LEN);
+}
+
+void vsmp_ate_init(VSMP_ADAPTER *pAd)
+{
+    ATE_CTRL &ate = pAd->ATECtrl;
+    os_zero_mem(&ate, sizeof ate);
+    os_zero_mem(pAd->TestSkuOn, sizeof pAd->TestSkuOn);
+    leave_test_mode(pAd);
+    set_first_defaults(&ate.Band[0]);
+    ate.Band[0].Header = TemplateFrame;
+    ate.Band[1].Header = ate.Band[1].OwnHeader;
+    completion_init(ate.CmdDone);
+    completion_init(ate.Loopback.TxDone);
+}
+
+void ATEExit(VSMP_ADAPTER *pAd)
+{
+    LoopBack_Exit(pAd);
+    if (ate_running(pAd))
+        end_test(pAd);
+    leave_test_mode(pAd);
+    QL_ATEReleaseLogDump(pAd); // logs and sequences may have been asked for without a test
+    for (u8 band = 0; band < HDEV_BAND_NUM; band++)
+        end_sequence(pAd, band);
+}
+
+void VSMPCfgTssiGainFromEEPROM(VSMP_ADAPTER *pAd)
+{
+    constexpr u16 gain_and_attenuation = 0x76;
+    u16 word = 0;
+    vs54xx_eeprom_read16(pAd, gain_and_attenuation, &word);
+    const u8 gain = u8(word);
+    pAd->TssiGain = gain != 0 && gain != 0xFF ? gain & 0xF : 3;
+    LOG(LOG_BF, LOG_TRACE, "%s: EEPROM_TSSI_GAIN_AND_ATTENUATION = 0x%X, pAd->TssiGain=0x%x\n", __func__, gain,
+        pAd->TssiGain);
+}
+
+// --- bands and interfaces ------------------------------------------------------------------------------------------
+ATE_BAND_INFO *ate_band(VSMP_ADAPTER *pAd, s32 band)
+{
+    return band >= 0 && band < s32(HDEV_BAND_NUM) ? &pAd->ATECtrl.Band[band] : nullptr;
+}
+
+ATE_BAND_INFO *ate_band_of_request(VSMP_ADAPTER *pAd) { return ate_band(pAd, QL_ATEGetBandIdxByIf(pAd)); }
+
+ATE_PEER *ate_peer(VSMP_ADAPTER *pAd, u32 wcid)
+{
+    return &pAd->ATECtrl.Peer[wcid >= 1 && wcid < ATE_PEER_NUM ? wcid : 1];
+}
+
+WDEV *QL_ATEGetWDev(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 known = IOCTL_IF_TYPE_MAIN | IOCTL_IF_TYPE_MBSS | IOCTL_IF_TYPE_APCLI;
+    const u32 type = pAd->OS_Handle->ioctl_if_type;
+    if (type & known)
+        return wdev_of_request(pAd);
+    LOG(LOG_BF, LOG_ERROR, "%s, interface type %x is not supported in ATE\n", __func__, type);
+    return nullptr;
+}
+
+s8 QL_ATEGetBandIdxByIf(VSMP_ADAPTER *pAd)
+{
+    const WDEV *wdev = QL_ATEGetWDev(pAd);
+    return wdev && wdev->if_dev ? s8(HcGetBandByChannel(pAd, wdev->channel)) : s8(-1);
+}
+
+s32 QL_ATEGetWDevIdxByBand(VSMP_ADAPTER *pAd, s8 band)
+{
+    if (band == -1) {
+        if (const WDEV *wdev = QL_ATEGetWDev(pAd))
+            return wdev->wdev_idx;
+    } else {
+        for (const WDEV *wdev : pAd->wdev_list)
+            if (wdev && HcGetBandByChannel(pAd, wdev->channel) == u8(band))
+                return wdev->wdev_idx;
+    }
+    LOG(LOG_BF, LOG_ERROR, "%s, cannot find wdev\n", __func__);
+    return -1;
+}
+
+// --- settings ------------------------------------------------------------------------------------------------------
+template <class Field, class Value>
+static int store(VSMP_ADAPTER *pAd, u8 band, Field ATE_BAND_INFO::*field, Value value)
+{
+    ATE_BAND_INFO *info = ate_band(pAd, band);
+    if (!info)
+        return STATUS_FAIL;
+    info->*field = Field(value);
+    return 0;
+}
+
+int QL_ATESetBW(VSMP_ADAPTER *pAd, u32 bw, u8 band)
+{
+    LOG(LOG_BF, LOG_TRACE, "%s: BW = %d\n", __func__, bw);
+    return store(pAd, band, &ATE_BAND_INFO::BW, bw);
+}
+
+int QL_ATESetTxAntenna(VSMP_ADAPTER *pAd, s32 selection, u8 band)
+{
+    LOG(LOG_BF, LOG_TRACE, "%s: Ant = 0x%x, band_idx = %d \n", __func__, selection, band);
+    return store(pAd, band, &ATE_BAND_INFO::TxAntennaSel, selection);
+}
+
+int ql_ate_set_duty_cycle(VSMP_ADAPTER *pAd, u32 percent, u8 band)
+{
+    LOG(LOG_BF, LOG_TRACE, "%s: Duty cycle=%d%%\n", __func__, percent);
+    return store(pAd, band, &ATE_BAND_INFO::DutyCycle, percent);
+}
+
+int ql_ate_set_pkt_tx_time(VSMP_ADAPTER *pAd, u32 us, u8 band)
+{
+    LOG(LOG_BF, LOG_TRACE, "%s: Pkt Tx time=%dus\n", __func__, us);
+    return store(pAd, band, &ATE_BAND_INFO::PktTxTime, us);
+}

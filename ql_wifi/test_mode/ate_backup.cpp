@@ -1,0 +1,67 @@
+#include "ql_wifi/test_mode/ate_backup.h"
+
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/mcu/cmd_register.h"
+#include "ql_wifi/os/linux/log.h"
+
+static constexpr u32 TYPE_MAC_LAST = 4, TYPE_UNKNOWN = 6;
+static constexpr int NO_SUCH = 2, NO_ROOM = 3;
+
+template <class Matches>
+static ATE_BK_CR *find(VSMP_ADAPTER *pAd, const char *line, const char *caller, Matches matches)
+{
+    for (ATE_BK_CR &entry : pAd->ATECtrl.BkCr)
+        if (matches(entry)) {
+            LOG(LOG_BF, LOG_TRACE, line, caller, &entry - pAd->ATECtrl.BkCr);
+            return &entry;
+        }
+    return nullptr;
+}
+
+// False while nobody may look: what is read then is no value to go back to.
+static bool read(VSMP_ADAPTER *pAd, ATE_BK_CR *entry)
+{
+    if (entry->type == ATE_BK_TYPE_HIF)
+        return CmdIORead32(pAd, entry->offset, &entry->value), true;
+    if (pAd->bRegAccessBlocked)
+        return false;
+    entry->value = chip_read(pAd, entry->offset);
+    return true;
+}
+
+int QlTestModeBkCr(VSMP_ADAPTER *pAd, u32 offset, u32 type)
+{
+    if (type == ATE_BK_TYPE_FREE || type > TYPE_UNKNOWN)
+        return NO_SUCH;
+    if (type == TYPE_UNKNOWN) {
+        LOG(LOG_BF, LOG_ERROR, "%s:bk-type not supported\n", __func__);
+        return 0;
+    }
+    // What was saved first is from before the test, and stays.
+    if (find(pAd, "%s:update bk entry %d\n", __func__,
+             [=](const ATE_BK_CR &entry) { return entry.type == type && entry.offset == offset; }))
+        return 0;
+    ATE_BK_CR *entry = find(pAd, "%s:find emptyp bk entry %d\n", __func__,
+                            [](const ATE_BK_CR &entry) { return entry.type == ATE_BK_TYPE_FREE; });
+    if (!entry)
+        return NO_ROOM;
+    *entry = {.offset = offset, .type = type};
+    if (!read(pAd, entry))
+        entry->type = ATE_BK_TYPE_FREE;
+    return 0;
+}
+
+int QlTestModeRestoreCr(VSMP_ADAPTER *pAd, u32 offset)
+{
+    ATE_BK_CR *entry = find(pAd, "%s:find entry %d\n", __func__, [=](const ATE_BK_CR &entry) {
+        return entry.type != ATE_BK_TYPE_FREE && entry.offset == offset;
+    });
+    if (!entry)
+        return NO_SUCH;
+    const ATE_BK_CR saved = *entry;
+    entry->type = ATE_BK_TYPE_FREE;
+    if (saved.type > TYPE_MAC_LAST)
+        return CmdIOWrite32(pAd, saved.offset, saved.value);
+    chip_write(pAd, saved.offset, saved.value);
+    return 0;
+}

@@ -1,0 +1,372 @@
+#include "ql_wifi/test_mode/ate_frame.h"
+
+#include "ql_wifi/embedded/security/random_byte.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/radio/power_tables.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/mac/ql_dmac.h"
+#include "ql_wifi/mac/tx_rate.h"
+#include "ql_wifi/mcu/cmd_wtbl.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/test_mode/ate.h"
+
+#include <algorithm>
+
+u8 TemplateFrame[ATE_HEADER_LEN] = {0x88, 0,    0,    0,    0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0x00,
+                                    0xAA, 0xBB, 0x12, 0x34, 0x56, 0x00, 0x11, 0x22, 0xAA, 0xBB, 0xCC};
+
+namespace {
+
+constexpr u32 ADDR1_AT = 4, ADDR2_AT = 10, ADDR3_AT = 16;
+constexpr u32 BARE_HEADER = 24, QOS_HEADER = 26;
+enum : u8 { PAYLOAD_ONCE = 0, PAYLOAD_REPEATED = 1, PAYLOAD_RANDOM = 2 };
+
+bool beamforms(const ATE_BAND_INFO &band) { return band.ETxBf || band.ITxBf; }
+
+WDEV *interface_of(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band)
+{
+    WDEV *wdev = band.wdev_idx < WDEV_NUM_MAX ? pAd->wdev_list[band.wdev_idx] : nullptr;
+    if (!wdev)
+        LOG(LOG_BF, LOG_ERROR, "%s():: Cannot get Wdev by idx:%d\n", "QlSetTestFrame", band.wdev_idx);
+    return wdev;
+}
+
+u8 spatial_extension(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band)
+{
+    const bool by_index = band.TxAntennaSel < 0;
+    if (!pAd->BfCertification)
+        return by_index ? u8(band.TxAntennaSel) : ant_to_spe_idx(u32(band.TxAntennaSel));
+    if (pAd->BfCertificationOn)
+        LOG(LOG_BF, LOG_TRACE, "TxInfo.AntPri = 0 \n");
+    else
+        LOG(LOG_BF, LOG_TRACE, "TxInfo.AntPri = 24 \n");
+    return pAd->BfCertificationOn ? 0 : 24;
+}
+
+// --- frames that last a given time ---------------------------------------------------------------------------------
+// Rates of one stream with the long guard interval; an unknown MCS has the first one.
+template <u32 SIZE>
+u32 rate_of(const u16 (&rates)[SIZE], u32 mcs)
+{
+    return rates[mcs < SIZE ? mcs : 0];
+}
+
+u32 legacy_rate(const ATE_BAND_INFO &band) // 100 kbit/s
+{
+    constexpr u16 cck[] = {10, 20, 55, 110}, ofdm[] = {60, 90, 120, 180, 240, 360, 480, 540};
+    if (band.TxMode == MODE_OFDM)
+        return rate_of(ofdm, band.Mcs);
+    return rate_of(cck, band.Mcs >= 9 && band.Mcs <= 11 ? band.Mcs - 8 : band.Mcs);
+}
+
+u32 with_short_gi(u32 rate, const ATE_BAND_INFO &band) { return band.Sgi ? rate / 9 * 10 : rate; }
+
+u32 ht_rate(const ATE_BAND_INFO &band) // kbit/s
+{
+    constexpr u16 rates[] = {6500, 13000, 19500, 26000, 39000, 52000, 58500, 65000};
+    if (band.Mcs == 32)
+        return with_short_gi(6000, band);
+    return with_short_gi(rates[band.Mcs % 8] * (band.BW == BW_40 ? 2 : 1) * (band.Mcs / 8 + 1), band);
+}
+
+u32 vht_rate(const ATE_BAND_INFO &band) // 100 kbit/s
+{
+    constexpr u16 rates[][10] = {
+        {65, 130, 195, 260, 390, 520, 585, 650, 780, 65},
+        {135, 270, 405, 540, 810, 1080, 1215, 1350, 1620, 1800},
+        {293, 585, 878, 1170, 1755, 2340, 2633, 2925, 3510, 3900},
+        {585, 1170, 1755, 2340, 3510, 4680, 5265, 5850, 7020, 7800},
+    };
+    return with_short_gi(rate_of(rates[band.BW <= BW_160 ? band.BW : u8(BW_20)], band.Mcs), band);
+}
+
+struct LONGEST { // PPDU, by mode
+    u32 bytes;
+    const char *line;
+};
+constexpr LONGEST kLongest[] = {
+    {2304, "%s(): Expected txlen > CCK mode PPDU max length, reduce the txlen=%d \n"},
+    {2304, "%s(): Expected txlen > OFDM mode PPDU max length, reduce the txlen=%d \n"},
+    {65000, "%s(): Expected txlen > HT mode PPDU max length, reduce the txlen=%d \n"},
+    {65000, "%s(): Expected txlen > HT mode PPDU max length, reduce the txlen=%d \n"},
+    {428800, "%s(): Expected txlen > VHT mode PPDU max length, reduce the txlen=%d \n"},
+};
+
+// How the WLAN table makes an A-MPDU of them.
+int ql_ate_wtbl_cfg(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band)
+{
+    const u8 nss = std::max<u8>(band.Nss, 1);
+    const u32 r = tx_rate_to_tmi_rate(band.TxMode, band.Mcs, get_nsts_by_mcs(band.TxMode, band.Mcs, band.Stbc, nss),
+                                      band.Stbc, band.TxMode == MODE_CCK);
+    const bool ht = band.TxMode == MODE_HTMIX || band.TxMode == MODE_HTGREENFIELD, vht = band.TxMode == MODE_VHT;
+    const u32 s = band.TxAntennaSel < 0 ? u8(band.TxAntennaSel) : ant_to_spe_idx(u32(band.TxAntennaSel));
+    const u32 bw = band.PerPktBW <= BW_160 ? band.PerPktBW : u32(BW_20);
+    if (bw != band.PerPktBW)
+        LOG(LOG_BF, LOG_ERROR, "%s(): Can't find such bw, use default\n", __func__);
+    const WTBL_DW words[] = {
+        {2, 0x9FFFFFFF,
+         vht  ? 0x60000000
+         : ht ? 0x20000000
+              : 0u},
+        {3, 0xD8E0F000, band.NeedAmpdu ? 0x27000000 | s << 16 | (s & 7) * 01111 : 0},
+        {4, 0, band.NeedAmpdu ? 0xFFFFFFFF : 0},
+        {5, 0xFFF7C0FF, u32(band.Sgi != 0) << (8 + bw) | bw << 12 | (ht || vht ? 0x80000 : 0)},
+        {6, 0, r | r << 12 | r << 24},
+        {7, 0, r >> 8 | r << 4 | r << 16 | r << 28},
+        {8, 0, r >> 4 | r << 8 | r << 20},
+    };
+    LOG(LOG_BF, LOG_TRACE, "%s(): phy_mode=%d, mcs=%d, nss=%d, stbc=%d, wtbl_rate=0x%x\n", __func__, band.TxMode,
+        band.Mcs, nss, band.Stbc, r);
+    AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
+    constexpr u8 segment = 1;
+    return WtblResetAndDWsSet(pAd, pAd->ATECtrl.Wcid, segment, words);
+}
+
+void ql_ate_ampdu_ba_limit(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band, const WDEV *wdev)
+{
+    constexpr u32 limits = 0x20A40, no_limit = 0x20A50, sets = 0x8360;
+    const u8 set = HcGetWmmIdx(pAd, wdev);
+    const u32 window = (band.AmpduCount & 0x3F) * 0x01010101;
+    if (set >= WMM_SET_NUM)
+        LOG(LOG_BF, LOG_ERROR, "%s(): wdev_idx=%d, invalid WmmIdx=%d, reset to 0!\n", __func__, band.wdev_idx, set);
+    for (u32 i = 0; i < WMM_SET_NUM; i++)
+        if (set == i || set >= WMM_SET_NUM)
+            reg_write(pAd, limits + 4 * i, window);
+    reg_write(pAd, no_limit, 0);
+    for (u32 i = 0; i < WMM_SET_NUM; i++)
+        reg_write(pAd, sets + 4 * i, 0);
+    LOG(LOG_BF, LOG_TRACE, "%s(): wdev_idx=%d, WmmIdx=%d\n", __func__, band.wdev_idx, set);
+}
+
+// Length, header and kind of the frame that fills the time.
+void settle_burst(ATE_BAND_INFO *band)
+{
+    u32 length = ql_ate_get_txlen_by_pkt_tx_time(*band);
+    if (!length) {
+        LOG(LOG_BF, LOG_ERROR, "%s(): Can't get txlen by pkt tx time\n", "QL_ATEGenPkt");
+        length = band->TxLength;
+    }
+    ATE_FRAME_KIND kind = ql_ate_get_hlen_by_pkt_tx_time(*band, length);
+    if (!kind.HdrLen) {
+        LOG(LOG_BF, LOG_ERROR, "%s(): Can't get hdrlen by pkt tx time\n", "QL_ATEGenPkt");
+        kind.HdrLen = BARE_HEADER;
+    }
+    length = std::max<u32>(length, kind.HdrLen);
+    band->PktLength = length;
+    band->PktHdrLen = kind.HdrLen;
+    band->NeedQos = kind.NeedQos;
+    band->NeedAmsdu = kind.NeedAmsdu;
+    band->NeedAmpdu = kind.NeedAmpdu;
+    const u32 mpdu = band->TxMode == MODE_VHT ? 6600 : 3996;
+    band->MsduLength = kind.NeedAmpdu ? mpdu : length;
+    band->AmpduCount = kind.NeedAmpdu ? u8((length + mpdu - 1) / mpdu) : 1;
+    LOG(LOG_BF, LOG_TRACE, "%s(): new_txlen/new_hlen=%d/%d, qos/amsdu/ampdu=%d/%d/%d\n", "QL_ATEGenBurstPkt", length,
+        kind.HdrLen, kind.NeedQos, kind.NeedAmsdu, kind.NeedAmpdu);
+}
+
+// --- the descriptor ------------------------------------------------------------------------------------------------
+void set_rate(TEST_TX_INFO *info, const ATE_BAND_INFO &band)
+{
+    info->Mcs = band.Mcs;
+    info->BandWidth = band.PerPktBW;
+    info->ShortGI = band.Sgi;
+    info->Stbc = band.Stbc;
+    info->Ldpc = band.Ldpc;
+    info->PhyMode = band.TxMode;
+    info->VhtNss = std::max<u8>(band.Nss, 1);
+    if (band.TxMode != MODE_CCK) {
+        info->EtxBFEnable = band.ETxBf;
+        info->ItxBFEnable = band.ITxBf;
+        return;
+    }
+    const bool short_preamble = band.Mcs >= 9 && band.Mcs <= 11;
+    info->Preamble = !short_preamble;
+    info->Mcs = short_preamble ? band.Mcs - 9 : band.Mcs;
+}
+
+int QlSetTestFrame(VSMP_ADAPTER *pAd, u8 band_idx, const WDEV *wdev, u32 length, u32 header_len, const u8 *receiver)
+{
+    const ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
+    const bool ampdu = band.PktTxTime && band.NeedAmpdu;
+    const bool qos = band.PktTxTime && (band.NeedQos || band.NeedAmsdu || band.NeedAmpdu);
+    TEST_TX_INFO info{.PktLen = u16(length),
+                      .WifiHdrLen = u8(header_len),
+                      .QueIdx = ampdu ? u8(1) : u8(band.QueIdx),
+                      .WmmSet = HcGetWmmIdx(pAd, wdev),
+                      .Wcid = pAd->ATECtrl.Wcid,
+                      .OwnMacIdx = wdev->OmacIdx,
+                      .AntPri = spatial_extension(pAd, band),
+                      .LongFmt = 1,
+                      .FixRate = !ampdu,
+                      .BaDisable = !ampdu,
+                      .TxS2Host = pAd->ATECtrl.TxsEnable,
+                      .TxS2Mcu = pAd->ATECtrl.TxsEnable,
+                      .RemainTxCnt = ampdu ? u8(1) : u8(15)};
+    if (qos) {
+        info.Type = 2;
+        info.SubType = 8;
+        info.HdrPad = HDR_PAD_MODE;
+    } else {
+        info.BmcPkt = receiver[0] & 1;
+    }
+    const TMR_CTRL *tmr = pAd->pTmrCtrlStruct;
+    info.TimingMeasure = tmr && tmr->role == TMR_INITIATOR;
+    set_rate(&info, band);
+    constexpr u8 extensions = 24;
+    info.PowerOffset = u8(std::clamp<s32>(
+        SKUTxPwrOffsetGet(pAd, band_idx, band.PerPktBW, band.TxMode, band.Mcs, band.Nss, info.AntPri >= extensions),
+        -16, 15));
+    LOG(LOG_BF, LOG_TRACE, "%s(): TxInfo.Wcid/Wmmset/QueIdx=%d/%d/%d\n", __func__, info.Wcid, info.WmmSet, info.QueIdx);
+    return QlWriteTMacInfo(pAd, txd_at(band.TestBuf), &info);
+}
+
+// --- header and payload --------------------------------------------------------------------------------------------
+void QlATEPayloadInit(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band, std::span<u8> payload)
+{
+    const u32 pattern = std::min(band.PayloadLen, ATE_PATTERN_MAX);
+    LOG(LOG_BF, LOG_INFO, "%s, len:%d, band_idx:%u, len:%u, pl_len:%u, policy:%x\n", __func__, payload.size(),
+        &band - pAd->ATECtrl.Band, band.TxLength, band.PayloadLen, band.FixedPayload);
+    LOG(LOG_BF, LOG_INFO, "%s, payload:%x\n", __func__, band.Payload[0]);
+    if (band.FixedPayload == PAYLOAD_RANDOM) {
+        for (u8 &byte : payload)
+            byte = RandomByte(pAd);
+        return;
+    }
+    const u32 filled = band.FixedPayload == PAYLOAD_ONCE ? std::min<u32>(pattern, u32(payload.size()))
+                       : pattern                         ? u32(payload.size())
+                                                         : 0;
+    for (u32 i = 0; i < filled; i++)
+        payload[i] = band.Payload[i % pattern];
+}
+
+#define PRINT(...) LOG_PIECE(LOG_BF, LOG_OFF, __VA_ARGS__)
+void dump_frame(VSMP_ADAPTER *pAd, std::span<const u8> descriptor, std::span<const u8> frame, u32 header_len)
+{
+    PRINT("[TXCONTENT DUMP START]\n");
+    dump_tmac_info(pAd, reinterpret_cast<const TMAC_TXD *>(descriptor.data()));
+    PRINT("[TXD RAW]: ");
+    for (const u8 byte : descriptor)
+        PRINT("%04x", byte);
+    constexpr const char *lines[] = {"\nADDR1: %02x:%02x:%02x:%02x:%02x:%02x\n",
+                                     "ADDR2: %02x:%02x:%02x:%02x:%02x:%02x\n",
+                                     "ADDR3: %02x:%02x:%02x:%02x:%02x:%02x\n"};
+    const u8 *addr = &frame[ADDR1_AT];
+    for (const char *line : lines) {
+        PRINT(line, addr[0], addr[1], addr[2], addr[3], addr[4], addr[5]);
+        addr += ADDR_LEN;
+    }
+    PRINT("FC: %04x\n", frame[0] | frame[1] << 8);
+    PRINT("\tFrom DS: %x\n", frame[1] >> 1 & 1);
+    PRINT("\tTo DS: %x\n", frame[1] & 1);
+    PRINT("[CONTENT RAW]: ");
+    for (const u8 byte : frame.subspan(header_len))
+        LOG_PIECE(LOG_BF, LOG_INFO, "%02x", byte);
+    PRINT("\n[TXCONTENT DUMP END]\n");
+}
+#undef PRINT
+
+int build(VSMP_ADAPTER *pAd, u8 band_idx, const WDEV *wdev)
+{
+    ATE_CTRL &ate = pAd->ATECtrl;
+    const ATE_BAND_INFO &band = ate.Band[band_idx];
+    const u32 descriptor_len = pAd->chipCap.tx_hw_hdr_len;
+    const u32 length = ate_frame_len(band), header_len = band.PktTxTime ? band.PktHdrLen : band.HdrLen;
+    if (length < header_len || length > ATE_TEST_BUF_LEN - descriptor_len || header_len > ATE_HEADER_LEN)
+        return STATUS_FAIL;
+
+    const u8 *receiver = band.Addr1;
+    if (beamforms(band)) {
+        if (ate.Wcid < 1 || ate.Wcid >= ATE_PEER_NUM)
+            ate.Wcid = 1;
+        receiver = ate.Peer[ate.Wcid].Addr;
+    }
+    os_zero_mem(band.TestBuf, ATE_TEST_BUF_LEN);
+    if (const int status = QlSetTestFrame(pAd, band_idx, wdev, length, header_len, receiver))
+        return status;
+
+    u8 *frame = band.TestBuf + descriptor_len;
+    os_move_mem(frame, band.Header, header_len);
+    os_move_mem(frame + ADDR1_AT, receiver, ADDR_LEN);
+    os_move_mem(frame + ADDR2_AT, band.Addr2, ADDR_LEN);
+    os_move_mem(frame + ADDR3_AT, band.Addr3, ADDR_LEN);
+    QlATEPayloadInit(pAd, band, {frame + header_len, length - header_len});
+    if (ate.en_log & ATE_LOG_TXDUMP)
+        dump_frame(pAd, {band.TestBuf, descriptor_len}, {frame, length}, header_len);
+    return 0;
+}
+
+} // namespace
+
+u8 ant_to_spe_idx(u32 paths)
+{
+    constexpr u8 ant_to_spe_idx_map[] = {0, 0, 1, 0, 3, 2, 4, 0, 9, 8, 6, 10, 16, 12, 18, 0};
+    return paths < std::size(ant_to_spe_idx_map) ? ant_to_spe_idx_map[paths] : 0;
+}
+
+u32 ate_frame_len(const ATE_BAND_INFO &band) { return band.PktTxTime ? band.MsduLength : band.TxLength; }
+
+u32 ql_ate_get_txlen_by_pkt_tx_time(const ATE_BAND_INFO &band)
+{
+    const bool vht = band.TxMode == MODE_VHT, legacy = band.TxMode <= MODE_OFDM;
+    if (band.TxMode > MODE_VHT)
+        return 0;
+    const u32 rate = vht ? vht_rate(band) : legacy ? 100 * legacy_rate(band) : ht_rate(band);
+    const u64 length = u64(band.PktTxTime) * rate / (vht ? 80 : 8000);
+    LOG(LOG_BF, LOG_TRACE, "%s(): phy_mode=%d, mcs/mcs_1ss=%d/%d, nss=%d, bw/bw_fact=%d/%d, sgi=%d\n", __func__,
+        band.TxMode, band.Mcs, band.Mcs % 8, band.Nss, band.BW, band.BW == BW_40 ? 2 : 1, band.Sgi);
+    LOG(LOG_BF, LOG_TRACE, "%s(): txlen=%d, pkt_tx_time=%d, tx_data_rate=%d\n", __func__, length, band.PktTxTime, rate);
+    const LONGEST &longest = kLongest[band.TxMode];
+    if (length <= longest.bytes)
+        return u32(length);
+    LOG(LOG_BF, LOG_ERROR, longest.line, __func__, longest.bytes);
+    return longest.bytes;
+}
+
+ATE_FRAME_KIND ql_ate_get_hlen_by_pkt_tx_time(const ATE_BAND_INFO &band, u32 length)
+{
+    constexpr u32 shortest = 23, msdu = 2304, ht_amsdu = 4096, vht_mpdu = 6700;
+    const bool vht = band.TxMode == MODE_VHT;
+    if (length < shortest)
+        return {.HdrLen = u8(band.HdrLen)};
+    ATE_FRAME_KIND kind{.HdrLen = BARE_HEADER};
+    if (band.TxMode <= MODE_OFDM) {
+        if (length > msdu)
+            LOG(LOG_BF, LOG_ERROR, "%s(): Can't generate frame with such length for CCK/OFDM mode!! \n", __func__);
+    } else if (vht || length > msdu) {
+        const bool aggregates = length > (vht ? vht_mpdu : ht_amsdu);
+        kind = {.HdrLen = QOS_HEADER, .NeedQos = 1, .NeedAmsdu = !vht || aggregates, .NeedAmpdu = aggregates};
+    }
+    LOG(LOG_BF, LOG_TRACE, "%s(): pkt_len=%d, need_qos/amsdu/ampdu/dataframe/hlen=%d/%d/%d/%d/%d\n", __func__, length,
+        kind.NeedQos, kind.NeedAmsdu, kind.NeedAmpdu, kind.NeedQos, kind.HdrLen);
+    return kind;
+}
+
+int ql_ate_mcs32_handle(VSMP_ADAPTER *pAd, u8 wcid, u8 bw)
+{
+    constexpr u8 segment = 1, word = 5;
+    return WtblDwSet(pAd, wcid, segment, word, 0xFFFFCFFF, u32(bw & 3) << 12);
+}
+
+int QL_ATEGenPkt(VSMP_ADAPTER *pAd, u8 band_idx)
+{
+    ATE_BAND_INFO *band = ate_band(pAd, band_idx);
+    if (!band || !band->TestBuf) {
+        LOG(LOG_BF, LOG_ERROR, "%s(): NULL buf, band_idx:%u\n", __func__, band_idx);
+        return STATUS_FAIL;
+    }
+    const WDEV *wdev = interface_of(pAd, *band);
+    if (!wdev)
+        return -1;
+    band->PktReady = 0;
+    if (band->PktTxTime) {
+        settle_burst(band);
+        if (band->NeedAmpdu) {
+            if (const int status = ql_ate_wtbl_cfg(pAd, *band))
+                return status;
+            ql_ate_ampdu_ba_limit(pAd, *band, wdev);
+        }
+    }
+    return build(pAd, band_idx, wdev);
+}

@@ -1,0 +1,241 @@
+// Sequences of frames, each item with a rate, a power, a length and a count of its own.
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/records/adapter.h"
+#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/test_mode/ate_frame.h"
+#include "ql_wifi/test_mode/ate_radio.h"
+#include "ql_wifi/test_mode/ate_tx.h"
+
+#include <algorithm>
+
+namespace {
+
+// Where a value goes, by ATE_MPS_PARAM_*.
+struct MPS_FIELD {
+    u32 MPS_SETTING::*word; // null: there is no such value
+    u32 mask = ~0u;
+    u32 least = 0, most = ~0u;
+};
+constexpr MPS_FIELD kFields[] = {
+    {&MPS_SETTING::phy},
+    {&MPS_SETTING::phy, 0x0F000000},
+    {&MPS_SETTING::phy, 0x00FFFF00},
+    {&MPS_SETTING::phy, 0x000000FF},
+    {&MPS_SETTING::pkt_len, ~0u, 25, 1496},
+    {&MPS_SETTING::pkt_cnt},
+    {&MPS_SETTING::pwr},
+    {nullptr},
+    {&MPS_SETTING::nss},
+    {&MPS_SETTING::pkt_bw},
+};
+
+int refuse(const char *name, u8 band, u32 items, const ATE_BAND_INFO *info)
+{
+    LOG(LOG_BF, LOG_ERROR, "%s-fail, band_idx:%u, items:%d, Mode:%x\n", name, band, items, info ? info->Mode : 0);
+    return STATUS_FAIL;
+}
+
+int make_items(VSMP_ADAPTER *pAd, MPS_CB *cb, u32 count)
+{
+    const u32 size = (count + 1) * sizeof(MPS_SETTING);
+    MPS_SETTING *items;
+    if (os_alloc_mem(pAd, &items, size) != STATUS_OK)
+        return STATUS_FAIL;
+    os_zero_mem(items, size);
+    BhLock guard{cb->lock};
+    cb->mps_cnt = count;
+    cb->ref_idx = 1;
+    cb->mps_setting = items;
+    return 0;
+}
+
+void print_item(u32 idx, const MPS_SETTING &item)
+{
+    LOG(LOG_BF, LOG_OFF, "Item[%d], PhyMode:%x, TxPath:%x, Rate:%x, PktLen:%u, PktCount:%u, Pwr:%x Nss:%u, Bw:%u\n",
+        idx, item.phy >> 24 & 0xF, item.phy >> 8 & 0xFFFF, item.phy & 0xFF, item.pkt_len, item.pkt_cnt, item.pwr,
+        item.nss, item.pkt_bw);
+}
+
+void apply(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band, const MPS_SETTING &item)
+{
+    band->TxMode = item.phy >> 24 & 0xF;
+    band->TxAntennaSel = s8(item.phy >> 8);
+    band->Mcs = u8(item.phy);
+    band->PerPktBW = u8(item.pkt_bw);
+    band->TxLength = item.pkt_len;
+    band->Nss = u8(item.nss);
+    band->TxCount = item.pkt_cnt;
+    band->TxDoneCount = band->TxedCount = 0;
+    pAd->ATECtrl.TxPower[0] = s8(item.pwr);
+}
+
+} // namespace
+
+int QL_MPSSetParm(VSMP_ADAPTER *pAd, u32 type, u8 band_idx, std::span<const u32> values)
+{
+    ATE_BAND_INFO *band = ate_band(pAd, band_idx);
+    const u32 count = u32(values.size());
+    if (type >= std::size(kFields) || !kFields[type].word) {
+        LOG(LOG_BF, LOG_ERROR, "%s, unknown setting type\n", __func__);
+        return STATUS_FAIL;
+    }
+    if (!band || !count || count > ATE_MAX_MPS_ITEMS || band->Mode & ATE_MODE_BIT_MPS)
+        return refuse(__func__, band_idx, count, band);
+    MPS_CB &cb = band->Mps;
+    if (!cb.mps_setting && make_items(pAd, &cb, count))
+        return refuse(__func__, band_idx, count, band);
+    if (count > cb.mps_cnt)
+        return refuse(__func__, band_idx, count, band);
+
+    LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%u, items:%d, Mode:%x, mps_cb:%p, mps_set:%p\n", __func__, band_idx, count,
+        band->Mode, &cb, cb.mps_setting);
+    const MPS_FIELD &field = kFields[type];
+    cb.mps_setting[0].*field.word = 1;
+    for (u32 i = 0; i < count; i++) {
+        const u32 value = std::clamp(values[i], field.least, field.most);
+        u32 &word = cb.mps_setting[i + 1].*field.word;
+        word = (word & ~field.mask) | (value << __builtin_ctz(field.mask) & field.mask);
+    }
+    return 0;
+}
+
+int QL_SetATEMPSDump(VSMP_ADAPTER *pAd, u8 band_idx)
+{
+    const ATE_BAND_INFO *band = ate_band(pAd, band_idx);
+    LOG(LOG_BF, LOG_OFF, "%s-band[%u]::\n", __func__, band_idx);
+    if (!band || !band->Mps.mps_setting)
+        return -1;
+    for (u32 i = 1; i <= band->Mps.mps_cnt; i++)
+        print_item(i, band->Mps.mps_setting[i]);
+    return 0;
+}
+
+// No command while the lock is held, and the item may be gone once one was waited for.
+int QL_ATEMPSLoadSetting(VSMP_ADAPTER *pAd, u8 band_idx)
+{
+    ATE_BAND_INFO *band = ate_band(pAd, band_idx);
+    if (!band)
+        return -1;
+    MPS_CB &cb = band->Mps;
+    MPS_SETTING item;
+    u32 idx;
+    {
+        BhLock guard{cb.lock};
+        if (!cb.mps_setting) {
+            LOG(LOG_BF, LOG_ERROR, "%s, mps_cb/mps_setting NULL %p %p\n", __func__, &cb, cb.mps_setting);
+            return -1;
+        }
+        if (cb.running) {
+            LOG(LOG_BF, LOG_INFO, "%s, item[%d] is running\n", __func__, cb.ref_idx);
+            return 0;
+        }
+        if (cb.mps_cnt < cb.ref_idx) {
+            LOG(LOG_BF, LOG_TRACE, "%s, mps_cb->ref_idx %d mps_cnt %d\n", __func__, cb.ref_idx, cb.mps_cnt);
+            return 0;
+        }
+        cb.running = 1;
+        idx = cb.ref_idx++;
+        item = cb.mps_setting[idx];
+        apply(pAd, band, item);
+    }
+
+    int status = QL_ATESetTxPower0(
+        pAd, {.Power = item.pwr, .Channel = band->Channel, .Band = band_idx, .ChannelBand = band->ChannelBand});
+    pAd->ATECtrl.MpsItemLoaded = 1;
+    if (status == 0 && idx != 1) // the first one's frame comes with the start
+        status = QL_ATEGenPkt(pAd, band_idx);
+    LOG(LOG_BF, LOG_TRACE, "Item[%d], PhyMode:%x, TxPath:%x, Rate:%x, PktLen:%u, PktCount:%u, Pwr:%x\n", idx,
+        item.phy >> 24 & 0xF, item.phy >> 8 & 0xFFFF, item.phy & 0xFF, item.pkt_len, item.pkt_cnt, item.pwr);
+    if (status == 0) // the last frame of the item before may be back already, and one without frames has none
+        QL_ATETxControl(pAd, band_idx, nullptr);
+    return status;
+}
+
+// FALSE while the item that runs is not through.
+static bool item_is_over(ATE_BAND_INFO *band, bool *all)
+{
+    MPS_CB &cb = band->Mps;
+    BhLock guard{cb.lock};
+    if (!cb.mps_setting) {
+        LOG(LOG_BF, LOG_ERROR, "%s, mps_cb/mps_setting NULL %p %p\n", "QL_ATEMPSRunStatCheck", &cb, cb.mps_setting);
+        return false;
+    }
+    if (!cb.running || band->TxedCount < band->TxCount)
+        return false;
+    LOG(LOG_BF, LOG_TRACE, "%s, MPS Item Finished idx:%d mps_cnt:%d\n", "QL_ATEMPSRunStatCheck", cb.ref_idx - 1,
+        cb.mps_cnt);
+    cb.running = 0;
+    *all = cb.mps_cnt < cb.ref_idx;
+    return true;
+}
+
+void QL_ATEMPSRunStatCheck(VSMP_ADAPTER *pAd, u8 band_idx)
+{
+    ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
+    constexpr u32 runs = ATE_MODE_BIT_MPS | ATE_MODE_BIT_TXFRAME;
+    bool all = false;
+    if ((band.Mode & runs) != runs || !item_is_over(&band, &all))
+        return;
+    if (all)
+        LOG(LOG_BF, LOG_TRACE, "%s, MPS All Finished idx:%d mps_cnt:%d\n", __func__, band.Mps.ref_idx,
+            band.Mps.mps_cnt);
+    if (all || QL_ATEMPSLoadSetting(pAd, band_idx))
+        QL_MPSTxStop(pAd, band_idx);
+}
+
+int QL_MPSTxStart(VSMP_ADAPTER *pAd, u8 band_idx)
+{
+    ATE_BAND_INFO *band = ate_band(pAd, band_idx);
+    if (!band)
+        return STATUS_FAIL;
+    MPS_CB &cb = band->Mps;
+    LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%u, items:%u\n", __func__, band_idx, cb.mps_cnt);
+    if (!cb.mps_setting || cb.inuse || band->Mode & (ATE_MODE_BIT_MPS | ATE_MODE_BIT_TXFRAME)) {
+        LOG(LOG_BF, LOG_ERROR, "%s error, mode:0x%x, mps_cnt:%x, MPS_SETTING: %p\n", __func__, band->Mode, cb.mps_cnt,
+            cb.mps_setting);
+        return STATUS_FAIL;
+    }
+    band->Mode |= ATE_MODE_BIT_MPS;
+    cb.ref_idx = 1;
+    cb.inuse = 1;
+    QL_SetATEMPSDump(pAd, band_idx);
+    int status = QL_ATEMPSLoadSetting(pAd, band_idx);
+    if (status == 0)
+        status = QL_ATEStartTx(pAd, band_idx);
+    if (status)
+        QL_MPSTxStop(pAd, band_idx);
+    return status;
+}
+
+int QL_MPSTxStop(VSMP_ADAPTER *pAd, u8 band_idx)
+{
+    const ATE_BAND_INFO *band = ate_band(pAd, band_idx);
+    if (!band)
+        return STATUS_FAIL;
+    LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%u, Mode:%x, inuse:%x, setting_addr:%p\n", __func__, band_idx, band->Mode,
+        band->Mps.inuse, band->Mps.mps_setting);
+    const int status = band->Mode & ATE_MODE_BIT_TXFRAME ? QL_ATEStopTx(pAd, band_idx) : 0;
+    end_sequence(pAd, band_idx);
+    return status;
+}
+
+void end_sequence(VSMP_ADAPTER *pAd, u8 band_idx)
+{
+    ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
+    MPS_SETTING *items;
+    {
+        BhLock guard{band.Mps.lock};
+        band.Mode &= ~ATE_MODE_BIT_MPS;
+        items = band.Mps.mps_setting;
+        band.Mps.mps_setting = nullptr;
+        band.Mps.mps_cnt = band.Mps.running = band.Mps.inuse = 0;
+        band.Mps.ref_idx = 1;
+    }
+    if (!items)
+        return;
+    LOG(LOG_BF, LOG_TRACE, "%s, bf free mem %p\n", "QL_MPSTxStop", items);
+    os_free_mem(items);
+    LOG(LOG_BF, LOG_TRACE, "%s, af free mem %p\n", "QL_MPSTxStop", band.Mps.mps_setting);
+}

@@ -1,0 +1,568 @@
+#include "ql_wifi/test_mode/ate_radio.h"
+
+#include "ql_wifi/chip/ql5290_cal.h"
+#include "ql_wifi/chip/ql5290_channel.h"
+#include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
+#include "ql_wifi/hw_ctrl/access/chip_glue.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_mac.h"
+#include "ql_wifi/mcu/cmd_channel.h"
+#include "ql_wifi/mcu/cmd_register.h"
+#include "ql_wifi/mcu/cmd_test.h"
+#include "ql_wifi/mcu/cmd_tx_power.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/test_mode/ate_tx.h"
+
+#include <algorithm>
+
+static constexpr u32 ANSWER_MS = 30; // until the firmware's report is there, too
+
+// --- the MAC -------------------------------------------------------------------------------------------------------
+enum : u8 { TEST_MAC_TXRX = 1, TEST_RX_PATH = 2, TEST_RX_FILTER = 3, TEST_TX_STREAM = 4 };
+
+static int test(VSMP_ADAPTER *pAd, u8 type, std::array<u8, 12> param)
+{
+    CMD_ATE_TEST cmd{.testing = TRUE, .function = type};
+    os_move_mem(cmd.param, param.data(), param.size());
+    return QlCmdATETest(pAd, cmd);
+}
+
+int QlATESetMacTxRx(VSMP_ADAPTER *pAd, u32 selector, u32 enable, u8 band)
+{
+    LOG(LOG_BF, LOG_TRACE, "%s, TxRx:%x, Enable:%x, BandIdx:%x\n", __func__, selector, enable, band);
+    return test(pAd, TEST_MAC_TXRX, {u8(selector), u8(enable), band});
+}
+
+int QlATESetRxPath(VSMP_ADAPTER *pAd, u32 path_mask, u8 band)
+{
+    LOG(LOG_BF, LOG_TRACE, "%s, RxPathSel:%x BandIdx:%x\n", __func__, path_mask, band);
+    return test(pAd, TEST_RX_PATH, {u8(band ? path_mask << 2 : path_mask), band});
+}
+
+int QlATESetRxFilter(VSMP_ADAPTER *pAd, const ATE_RX_FILTER &filter)
+{
+    LOG(LOG_BF, LOG_TRACE, "%s, BandIdx:%x\n", __func__, filter.Band);
+    if (filter.Promiscuous)
+        return test(pAd, TEST_RX_FILTER, {1, 0, filter.Band});
+    const le32 mask = filter.FrameMask;
+    return test(pAd, TEST_RX_FILTER,
+                {0, filter.Report, filter.Band, 0, mask.byte[0], mask.byte[1], mask.byte[2], mask.byte[3]});
+}
+
+int QlATESetTxStream(VSMP_ADAPTER *pAd, u32 streams, u8 band)
+{
+    LOG(LOG_BF, LOG_TRACE, "%s, StreamNum:%x BandIdx:%x\n", __func__, streams, band);
+    return test(pAd, TEST_TX_STREAM, {u8(streams), band});
+}
+
+int QL_ATESetRXFilterPktLen(VSMP_ADAPTER *pAd, u8 on, u8 band, u32 length)
+{
+    LOG(LOG_BF, LOG_TRACE, "%s, Enable:%d Band:%d RxPktLen:%d \n", __func__, on, band, length);
+    return QlCmdRxFilterPktLen(pAd, on, band, length);
+}
+
+int QL_ATESetSlotTime(VSMP_ADAPTER *pAd, u32 slot, u32 sifs, u8 band)
+{
+    constexpr u8 rifs = 2;
+    constexpr u16 eifs = 360;
+    LOG(LOG_BF, LOG_TRACE, "%s, SlotTime:%d, SifsTime:%d Band:%d\n", __func__, slot, sifs, band);
+    return QlCmdATESetSlotTime(pAd, u8(slot), u8(sifs), rifs, eifs, band);
+}
+
+int QL_ATESetAIFS(VSMP_ADAPTER *pAd, u32 value)
+{
+    constexpr u32 aifsn = 1;
+    LOG(LOG_BF, LOG_TRACE, "%s, Value:%x\n", __func__, value);
+    return QlAsicSetWmmParam(pAd, 0, 0, aifsn, value);
+}
+
+static int open_own_mac(VSMP_ADAPTER *pAd, u8 band, u8 omac_idx, const u8 *addr)
+{
+    ate_note_own_mac(pAd, band, omac_idx); // also when the answer is lost
+    return AsicDevInfoUpdate(pAd, omac_idx, addr, band, TRUE, DEVINFO_ACTIVE_FEATURE);
+}
+
+int QL_ATESetAutoResp(VSMP_ADAPTER *pAd, u8 band, const u8 *addr, u8 on)
+{
+    LOG(LOG_BF, LOG_TRACE, "%s\n", __func__);
+    u8 *own = pAd->ATECtrl.Band[0].Addr3;
+    if (on)
+        os_move_mem(own, addr, ADDR_LEN);
+    return open_own_mac(pAd, band, 0, on ? own : pAd->ApCfg.MBSSID[0].wdev.if_addr);
+}
+
+int QL_ATEDevInfoUpdate(VSMP_ADAPTER *pAd, u8 band, u8 omac_idx, const u8 *addr)
+{
+    LOG(LOG_BF, LOG_TRACE, "%s, Band:%d OwnMacIdx:%d Bssid:%02x:%02x:%02x:%02x:%02x:%02x\n", __func__, band, omac_idx,
+        addr[0], addr[1], addr[2], addr[3], addr[4], addr[5]);
+    return open_own_mac(pAd, band, omac_idx, addr);
+}
+
+int QL_ATEBssInfoUpdate(VSMP_ADAPTER *pAd, u8 omac_idx, u8 bss_idx, const u8 *bssid)
+{
+    LOG(LOG_BF, LOG_TRACE, "%s, OwnMacIdx:%d BssIdx:%d Bssid:%02x:%02x:%02x:%02x:%02x:%02x\n", __func__, omac_idx,
+        bss_idx, bssid[0], bssid[1], bssid[2], bssid[3], bssid[4], bssid[5]);
+    BSS_INFO_ARGUMENT bss{.State = BSS_INFO_STATE_ACTIVE,
+                          .OwnMacIdx = omac_idx,
+                          .BssIndex = bss_idx,
+                          .NetworkType = NETWORK_INFRA,
+                          .ConnectionType = CONN_TYPE_INFRA_AP,
+                          .BssInfoFeature = BSS_INFO_OWN_MAC | BSS_INFO_BASIC}; // else it stays where it was last
+    os_move_mem(bss.Bssid, bssid, ADDR_LEN);
+    ate_note_bss(pAd, bss_idx);
+    return AsicBssInfoUpdate(pAd, bss);
+}
+
+int QL_OnOffRDD(VSMP_ADAPTER *pAd, u32 detector, u32 selection, u32 start)
+{
+    LOG(LOG_BF, LOG_TRACE, "%s, ARB Rx On:%x\n", __func__, start);
+    for (u8 band = 0; band <= (pAd->CommonCfg.dbdc_mode ? 1 : 0); band++)
+        if (const int status = QlATESetMacTxRx(pAd, ATE_MAC_RXV, start, band))
+            return status;
+    return QlCmdSetRDDTestExt(pAd, detector, selection, start);
+}
+
+int QL_ATEFWPacketCMDClockSwitchDisable(VSMP_ADAPTER *pAd, u8 disable)
+{
+    LOG(LOG_BF, LOG_TRACE, "%s, isDsiable=%d \n", __func__, disable);
+    return QlCmdClockSwitchDisable(pAd, disable);
+}
+
+int QL_ATEGetFWInfo(VSMP_ADAPTER *pAd, u8 info[36])
+{
+    constexpr u32 length = 36;
+    const CHIP_CAP &cap = pAd->chipCap;
+    if (!cap.fw_image || cap.fw_len < length)
+        return STATUS_FAIL;
+    os_move_mem(info, cap.fw_image + cap.fw_len - length, length);
+    return 0;
+}
+
+// --- antennas ------------------------------------------------------------------------------------------------------
+// What of the CCK and OFDM paths an antenna needs. With two bands at once each has two antennas, and half of the rows.
+struct PATH_FIELD {
+    u32 reg, mask;
+    u8 on, off;
+    u8 antenna;
+    bool one_band_only;
+};
+static constexpr PATH_FIELD kPaths[] = {
+    {0x810600D0, 0x0000001F, 0x08, 0x1B, 0, false}, {0x810600D4, 0x001F0000, 0x0E, 0x1B, 1, false},
+    {0x810600DC, 0x0000000F, 0x00, 0x0F, 2, true},  {0x810600E0, 0x000F0000, 0x06, 0x0F, 3, true},
+    {0x810600D4, 0x00001F00, 0x0D, 0x1B, 0, true},  {0x810600CC, 0x1F000000, 0x13, 0x1B, 1, true},
+    {0x810600E0, 0x00000F00, 0x05, 0x0F, 2, false}, {0x810600E4, 0x0F000000, 0x0B, 0x0F, 3, false},
+};
+
+static int update_register(VSMP_ADAPTER *pAd, u32 reg, u32 mask, u32 value)
+{
+    REG_ACCESS access{reg, 0};
+    if (const int status = QlCmdMultipleMacRegAccessRead(pAd, &access, 1))
+        return status;
+    return CmdIOWrite32(pAd, reg, field_set(access.Value, mask, value));
+}
+
+static int update_rf(VSMP_ADAPTER *pAd, u32 antenna, u32 value)
+{
+    constexpr u32 reg = 0x48, mask = 0x3FF00000;
+    u32 word = 0;
+    if (const int status = QlCmdRFRegAccessRead(pAd, antenna, reg, &word))
+        return status;
+    return QlCmdRFRegAccessWrite(pAd, antenna, reg, field_set(word, mask, value));
+}
+
+// The antennas' registers, a bit each. The first failure.
+static int switch_paths(VSMP_ADAPTER *pAd, u32 antennas, bool on)
+{
+    int status = 0;
+    const auto keep = [&status](int failed) { status = status ? status : failed; };
+    for (const PATH_FIELD &field : kPaths)
+        if (antennas >> field.antenna & 1 && !(field.one_band_only && pAd->CommonCfg.dbdc_mode))
+            keep(update_register(pAd, field.reg, field.mask, on ? field.on : field.off));
+    for (u32 antenna = 0; antenna < 4; antenna++)
+        if (antennas >> antenna & 1)
+            keep(update_rf(pAd, antenna, on ? 0x003 : 0x288));
+    return status;
+}
+
+static u32 antennas_of(const VSMP_ADAPTER *pAd, u8 band) { return pAd->CommonCfg.dbdc_mode ? 3u << 2 * band : 0xF; }
+
+int QlATEInitCCK_OFDM_Path(VSMP_ADAPTER *pAd, u8 band)
+{
+    const u32 antennas = antennas_of(pAd, band);
+    LOG(LOG_BF, LOG_TRACE, "%s Reset WF_%d\n", __func__, __builtin_ctz(antennas));
+    return switch_paths(pAd, antennas, true);
+}
+
+int QlATESetCCK_OFDM_Path(VSMP_ADAPTER *pAd, s32 selection, u8 band)
+{
+    if (selection <= 0) // all antennas, or a spatial extension, which needs them
+        return 0;
+    const u32 chosen = pAd->CommonCfg.dbdc_mode ? u32(selection & 3) << 2 * band : u32(selection);
+    const u32 off = antennas_of(pAd, band) & ~chosen;
+    for (u32 antenna = 0; antenna < 4; antenna++)
+        if (off >> antenna & 1)
+            LOG(LOG_BF, LOG_TRACE, "%s Disable WF_%d, TxSel=%x\n", __func__, antenna, selection);
+    return switch_paths(pAd, off, false);
+}
+
+int QL_ATESetRxAntenna(VSMP_ADAPTER *pAd, u32 selection, u8 band)
+{
+    LOG(LOG_BF, LOG_TRACE, "%s: Ant = 0x%x, band_idx = %d \n", __func__, selection, band);
+    ATE_BAND_INFO *info = ate_band(pAd, band);
+    if (!info)
+        return STATUS_FAIL;
+    info->RxAntennaSel = selection;
+    return QlATESetRxPath(pAd, selection, band);
+}
+
+int QL_ATESetAntennaPort(VSMP_ADAPTER *pAd, u8 rf_mode_mask, u8 rf_port_mask, u8 ant_port_mask)
+{
+    LOG(LOG_BF, LOG_TRACE, "%s, RfModeMask:%d RfPortMask:%d AntPortMask:%d\n", __func__, rf_mode_mask, rf_port_mask,
+        ant_port_mask);
+    return QlCmdSetAntennaPort(pAd, rf_mode_mask, rf_port_mask, ant_port_mask);
+}
+
+// --- the channel ---------------------------------------------------------------------------------------------------
+static constexpr bool is_split(u8 bw) { return bw == BW_160 || bw == BW_8080; }
+
+// How many 20 MHz channels a segment has, of which one is the control channel; 1: nothing to choose.
+static u32 choices(u8 bw)
+{
+    constexpr u8 by_bw[] = {1, 2, 4, 8, 1, 1, 8};
+    return bw < std::size(by_bw) ? by_bw[bw] : 1;
+}
+
+static s32 control_channel(const ATE_BAND_INFO &info, u32 pri_sel) // -1: there is none
+{
+    const u32 num = choices(info.BW);
+    if (num == 1)
+        return info.Channel;
+    if (pri_sel >= num) {
+        LOG(LOG_BF, LOG_ERROR, "%s, Invalid pri_sel:%x, Set Channel Fail\n", "QL_ATESetChannel", pri_sel);
+        return -1;
+    }
+    const bool two = info.BW == BW_8080, upper = two && pri_sel >= 4;
+    const s32 centre = !two    ? info.Channel
+                       : upper ? std::max(info.Channel, info.Channel2)
+                               : std::min(info.Channel, info.Channel2);
+    const s32 offset = two ? 4 * s32(pri_sel % 4) - 6 : 4 * s32(pri_sel) - 2 * s32(num - 1);
+    if (centre + offset >= 1 && centre - offset > 0)
+        return centre + offset;
+    LOG(LOG_BF, LOG_ERROR, "%s, Invalid Control Channel:%u|%u, Set Channel Fail\n", "QL_ATESetChannel", centre,
+        centre + offset);
+    return -1;
+}
+
+static u8 within(u32 streams, u32 most) { return u8(std::clamp<u32>(streams, 1, most)); }
+
+static u8 tx_streams(const ATE_BAND_INFO &info, u32 most)
+{
+    const bool beamforms = info.TxMode >= MODE_HTMIX && (info.ETxBf || info.ITxBf);
+    return within(beamforms ? u32(std::countr_one(u32(info.TxAntennaSel))) : most, most);
+}
+
+static u8 rx_streams(const ATE_BAND_INFO &info, u32 most)
+{
+    const u32 paths = info.RxAntennaSel & 0xF; // a split channel takes two of them for a stream
+    return within(u32(std::popcount(is_split(info.BW) ? paths & paths >> 2 : paths)), most);
+}
+
+// The answer is an event of its own.
+static bool has_external_amplifiers(VSMP_ADAPTER *pAd)
+{
+    constexpr u8 unknown = 0xFF;
+    const u8 before = pAd->EPAInfo;
+    pAd->EPAInfo = unknown;
+    if (QlEPAcheck(pAd) == 0)
+        for (u32 ms = 0; pAd->EPAInfo == unknown && ms < ANSWER_MS; ms++)
+            msleep(1);
+    if (pAd->EPAInfo == unknown)
+        pAd->EPAInfo = before;
+    return pAd->EPAInfo;
+}
+
+static int send_for_training(VSMP_ADAPTER *pAd, u8 band, u8 bw, u8 nss)
+{
+    ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
+    info.PerPktBW = bw;
+    info.TxMode = MODE_VHT;
+    info.Nss = nss;
+    info.Mcs = 9;
+    info.TxLength = 100;
+    const int status = QL_ATEStartTx(pAd, band);
+    msleep(25);
+    const int stopped = QL_ATEStopTx(pAd, band);
+    return status ? status : stopped;
+}
+
+// The firmware measures the strength of frames on both halves of the channel, and levels them.
+static int train_tssi(VSMP_ADAPTER *pAd, u8 band)
+{
+    QlATETSSITracking(pAd, 1);
+    QlATEFCBWCfg(pAd, 1);
+    int status = send_for_training(pAd, band, BW_80, 4);
+    QlTSSICompBackup(pAd, 1);
+    QlATEFCBWCfg(pAd, 0);
+    if (const int second = send_for_training(pAd, band, BW_160, 2); status == 0)
+        status = second;
+    QlTSSICompBackup(pAd, 0);
+    QlTSSICompCfg(pAd);
+    QlATETSSITracking(pAd, 0);
+    QlATEFCBWCfg(pAd, 1);
+    LOG(LOG_BF, LOG_TRACE, "%s, TSSI Training Done \n", "QL_ATESetChannel");
+    return status;
+}
+
+int QL_ATESetChannel(VSMP_ADAPTER *pAd, u8 band, u32 pri_sel, u8 channel_band)
+{
+    ATE_BAND_INFO *info = ate_band(pAd, band);
+    const s32 control = info ? control_channel(*info, pri_sel) : -1;
+    if (control < 0 || !ate_running(pAd)) // else the access point would lose its own
+        return -1;
+    info->ControlChannel = u8(control);
+
+    const u32 most = std::max(pAd->chipCap.max_path_num / (pAd->CommonCfg.dbdc_mode ? 2 : 1), 1);
+    const CHANNEL_SWITCH_CFG cfg{.ControlChannel = u8(control),
+                                 .ControlChannel2 = info->BW == BW_8080 ? info->Channel2 : u8(0),
+                                 .CentralChannel = info->Channel,
+                                 .Bw = info->BW,
+                                 .TxStream = tx_streams(*info, most),
+                                 .RxStream = rx_streams(*info, most),
+                                 .BandIdx = band,
+                                 .Channel_Band = channel_band,
+                                 .OutbandFreq = info->OutbandFreq};
+    LOG(LOG_BF, LOG_TRACE, "%s, T/Rx_sel:%x %x, T/Rx Stream:%x %x, phymode:%x\n", __func__, info->TxAntennaSel,
+        info->RxAntennaSel, cfg.TxStream, cfg.RxStream, info->TxMode);
+    int status = QlATESetTxStream(pAd, cfg.TxStream, band);
+    ql5290_apply_cal_data(pAd, cfg);
+    if (status == 0)
+        status = QlCmdChannelSwitch(pAd, cfg);
+    LOG(LOG_BF, LOG_OFF, "%s, band_idx:%u, bw:%x, ch:%u, ctrl_ch:%u, cntl_ch2:%u, pri_sel:%x\n", __func__, band,
+        info->BW, info->Channel, control, cfg.ControlChannel2, pri_sel);
+    if (status)
+        return status;
+    pAd->TunedChannel[band] = info->Channel;
+
+    if (is_split(info->BW) && !has_external_amplifiers(pAd))
+        status = train_tssi(pAd, band);
+    send_bf_backoff(pAd, cfg, info->BFBackoffEn);
+    return status;
+}
+
+// --- power ---------------------------------------------------------------------------------------------------------
+int QL_ATESetTxPowerX(VSMP_ADAPTER *pAd, const ATE_TXPOWER &power)
+{
+    const ATE_BAND_INFO *info = ate_band(pAd, power.Band);
+    if (!info)
+        return STATUS_FAIL;
+    const u32 channel = power.Channel ? power.Channel : info->Channel;
+    const u32 channel_band = channel > 14 ? 1 : info->ChannelBand ? info->ChannelBand : power.ChannelBand;
+    LOG(LOG_BF, LOG_TRACE, "%s Channel:%d Power:%x Ch_Band:%d Ant:%d\n", __func__, channel, power.Power, channel_band,
+        power.Ant);
+    if (!power.Power)
+        return 0;
+    if (power.Ant < std::size(pAd->ATECtrl.TxPower))
+        pAd->ATECtrl.TxPower[power.Ant] = s8(power.Power);
+    return QlCmdSetTxPowerCtrl(pAd, u8(power.Ant), u8(power.Power), u8(channel), power.Band, u8(channel_band));
+}
+
+static int set_power_of(VSMP_ADAPTER *pAd, const char *name, u32 antenna, ATE_TXPOWER power)
+{
+    LOG(LOG_BF, LOG_TRACE, "%s\n", name);
+    power.Ant = antenna;
+    return QL_ATESetTxPowerX(pAd, power);
+}
+int QL_ATESetTxPower0(VSMP_ADAPTER *pAd, ATE_TXPOWER power) { return set_power_of(pAd, __func__, 0, power); }
+int QL_ATESetTxPower1(VSMP_ADAPTER *pAd, ATE_TXPOWER power) { return set_power_of(pAd, __func__, 1, power); }
+int QL_ATESetTxPower2(VSMP_ADAPTER *pAd, ATE_TXPOWER power) { return set_power_of(pAd, __func__, 2, power); }
+int QL_ATESetTxPower3(VSMP_ADAPTER *pAd, ATE_TXPOWER power) { return set_power_of(pAd, __func__, 3, power); }
+
+int QL_ATESetPowerDropLevel(VSMP_ADAPTER *pAd, u32 level, u8 band)
+{
+    LOG(LOG_BF, LOG_TRACE, "%s, PowerDropLevel:%d, Band:%d\n", __func__, level, band);
+    return QlCmdATESetPowerDropLevel(pAd, u8(level), band);
+}
+
+int QL_ATEGetTxPower(VSMP_ADAPTER *pAd, u32 channel, u8 band, u32 channel_band, ATE_POWER_FOUND *found)
+{
+    LOG(LOG_BF, LOG_TRACE, "%s, Channel:%d Band:%d Ch_Band:%d\n", __func__, channel, band, channel_band);
+    TX_POWER_INFO info{};
+    const int status = QlCmdGetTxPower(pAd, 1, u8(channel), band, u8(channel_band), &info);
+    msleep(ANSWER_MS);
+    if (status)
+        return status;
+    *found = {.EfuseAddr = info.Address, .Power = info.Power};
+    LOG(LOG_BF, LOG_TRACE, "%s, EfuseAddr:%d Power:%d \n", __func__, found->EfuseAddr, found->Power);
+    return 0;
+}
+
+int QL_ATESetTxFreqOffset(VSMP_ADAPTER *pAd, u32 offset)
+{
+    pAd->ATECtrl.Band[0].FreqOffset = offset;
+    return QlCmdSetFreqOffset(pAd, offset);
+}
+
+int QL_ATEGetTxFreqOffset(VSMP_ADAPTER *pAd, u32 *offset)
+{
+    const int status = QlCmdGetFreqOffset(pAd, offset);
+    msleep(ANSWER_MS);
+    return status;
+}
+
+// The registers' functions answer 1 when it is done.
+int QL_ATESetTSSI(VSMP_ADAPTER *pAd, u8 band, u8 on) { return !QlAsicSetTSSI(pAd, on, band); }
+int QL_ATESetDPD(VSMP_ADAPTER *pAd, u8 band, u8 on) { return !QlAsicSetDPD(pAd, on, band); }
+
+int QL_ATESetCfgOnOff(VSMP_ADAPTER *pAd, u32 type, u32 on, u8 band)
+{
+    LOG(LOG_BF, LOG_TRACE, "%s, Type:%d Enable:%d Band:%d \n", __func__, type, on, band);
+    return QlCmdCfgOnOff(pAd, u8(type), on, band);
+}
+
+int QL_ATEGetCfgOnOff(VSMP_ADAPTER *pAd, u32 type, u8 band, u32 *on)
+{
+    u8 enabled = 0;
+    const int status = QlCmdGetCfgOnOff(pAd, u8(type), band, &enabled);
+    msleep(ANSWER_MS);
+    if (status == 0)
+        *on = enabled;
+    return status;
+}
+
+int QL_ATELowPower(VSMP_ADAPTER *pAd, u32 enter)
+{
+    if (!enter)
+        return MlmeLpExit(pAd) ? 0 : STATUS_FAIL;
+    MlmeLpEnter(pAd);
+    return 0;
+}
+
+// --- without a frame -----------------------------------------------------------------------------------------------
+static int send_continuous(VSMP_ADAPTER *pAd, u8 band, u32 tx_mode, bool start)
+{
+    ATE_BAND_INFO *info = ate_band(pAd, band);
+    if (!info)
+        return STATUS_FAIL;
+    u8 bw = info->BW;
+    if (start && bw == BW_8080)
+        bw = BW_160;
+    else if (start && bw == BW_5)
+        bw = BW_10;
+    const int status = QlCmdTxContinous(pAd, {.Start = start,
+                                              .PhyMode = info->TxMode,
+                                              .Bw = bw,
+                                              .PriCh = info->ControlChannel,
+                                              .CentralCh = info->Channel,
+                                              .Mcs = info->Mcs,
+                                              .WfSel = u8(info->TxAntennaSel),
+                                              .TxfdMode = u8(tx_mode),
+                                              .Band = band});
+    if (status == 0)
+        info->Mode = start ? info->Mode | ATE_MODE_BIT_TXCONT : info->Mode & ~ATE_MODE_BIT_TXCONT;
+    else if (start) // the answer may be lost, and the carrier is there
+        send_continuous(pAd, band, tx_mode, false);
+    return status;
+}
+
+int QL_ATEStartContinousTx(VSMP_ADAPTER *pAd, u32 tx_mode, u8 band)
+{
+    return send_continuous(pAd, band, tx_mode, true);
+}
+
+int QL_ATEStopContinousTx(VSMP_ADAPTER *pAd, u32 tx_mode, u8 band)
+{
+    LOG(LOG_BF, LOG_TRACE, "%s\n", __func__);
+    return send_continuous(pAd, band, tx_mode, false);
+}
+
+int QL_ATEDBDCTxTone(VSMP_ADAPTER *pAd, const TX_TONE_CFG &tone)
+{
+    ATE_BAND_INFO *info = ate_band(pAd, s32(tone.Band));
+    if (!info)
+        return STATUS_FAIL;
+    const int status = QlCmdTxTone(pAd, tone);
+    if (status == 0)
+        info->ToneRuns = tone.Start;
+    else if (tone.Start) // the answer may be lost, and the tone is there
+        QL_ATEDBDCTxTone(pAd, {.Band = tone.Band});
+    return status;
+}
+
+int QL_ATESetDBDCTxTonePower(VSMP_ADAPTER *pAd, s32 pwr1, s32 pwr2, u8 ant, u8 band)
+{
+    constexpr u32 first = 7, second = 8;
+    LOG(LOG_BF, LOG_TRACE, "%s, pwr1:%d, pwr2:%d, AntIdx:%d, band_idx:%d\n", __func__, pwr1, pwr2, ant, band);
+    const int status = QlCmdTxTonePower(pAd, first, u8(pwr1), ant, band);
+    return status ? status : QlCmdTxTonePower(pAd, second, u8(pwr2), ant, band);
+}
+
+int QL_ATEStartTxTone(VSMP_ADAPTER *, u32)
+{
+    LOG(LOG_BF, LOG_TRACE, "%s\n", __func__);
+    return 0;
+}
+int QL_ATEStopTxTone(VSMP_ADAPTER *)
+{
+    LOG(LOG_BF, LOG_TRACE, "%s\n", __func__);
+    return 0;
+}
+int QL_ATESetTxTonePower(VSMP_ADAPTER *, s32 pwr1, s32 pwr2)
+{
+    LOG(LOG_BF, LOG_TRACE, "%s, pwr1:%d, pwr2:%d\n", __func__, pwr1, pwr2);
+    return 0;
+}
+
+// --- tables --------------------------------------------------------------------------------------------------------
+u32 QlATECh2Freq(u32 channel, u32 channel_band)
+{
+    struct RANGE {
+        u8 band, first, last;
+        u16 base, step;
+    };
+    static constexpr RANGE ranges[] = {
+        {0, 1, 13, 2407, 5},    {0, 14, 14, 2484, 0},   {1, 6, 6, 5032, 0},     {1, 7, 181, 5000, 5},
+        {1, 182, 182, 4912, 0}, {1, 183, 183, 4917, 0}, {1, 184, 196, 4000, 5},
+    };
+    for (const RANGE &range : ranges)
+        if (range.band == channel_band && channel >= range.first && channel <= range.last)
+            return range.base + range.step * channel;
+    return 0;
+}
+
+struct POWER_GROUP {
+    u16 above, up_to; // MHz
+    u16 offset[4];    // in the EEPROM image, by antenna
+};
+static constexpr POWER_GROUP txpwr_group_map[] = {
+    {2407, 2484, {88, 94, 100, 106}},   {4910, 5140, {112, 152, 322, 362}}, {5140, 5250, {117, 157, 327, 367}},
+    {5250, 5360, {122, 162, 332, 372}}, {5360, 5470, {127, 167, 337, 377}}, {5470, 5580, {132, 172, 342, 382}},
+    {5580, 5690, {137, 177, 347, 387}}, {5690, 5800, {142, 182, 352, 392}}, {5800, 5925, {147, 187, 357, 397}},
+};
+
+u32 QlATEGetTxPwrGroup(u8 channel, u8 channel_band, u8 antenna)
+{
+    const u32 freq = QlATECh2Freq(channel, channel_band);
+    for (const POWER_GROUP &group : txpwr_group_map)
+        if (freq > group.above && freq <= group.up_to && antenna < std::size(group.offset))
+            return group.offset[antenna];
+    return 0;
+}
+
+s32 QlATERSSIOffset(VSMP_ADAPTER *pAd, s32 rssi, u32 path, u32 channel_band)
+{
+    constexpr u16 eeprom_rssi_offset = 304; // a byte for each path, 2.4 GHz first
+    constexpr u8 valid = 0x80, none = 0xFF, adds = 0x40;
+    if (channel_band > 1 || path > 3)
+        return rssi;
+    const u16 at = u16(eeprom_rssi_offset + 4 * channel_band + path);
+    u16 word = 0;
+    vs54xx_eeprom_read16(pAd, at & ~1, &word);
+    const u8 byte = u8(at & 1 ? word >> 8 : word);
+    if (byte < valid || byte == none)
+        return rssi;
+    return byte & adds ? rssi + (byte & 0x3F) : rssi - (byte & 0x3F);
+}

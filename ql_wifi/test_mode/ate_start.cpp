@@ -1,0 +1,487 @@
+// The access point ends for a test, and begins again behind it.
+#include "ql_wifi/test_mode/ate_start.h"
+
+#include "ql_wifi/embedded/ap/ap.h"
+#include "ql_wifi/embedded/ap/ap_radio.h"
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/embedded/common/eeprom/eeprom.h"
+#include "ql_wifi/embedded/common/start_stop/bringup.h"
+#include "ql_wifi/embedded/common/start_stop/wf_init.h"
+#include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
+#include "ql_wifi/embedded/common/transmit/fast_path.h"
+#include "ql_wifi/embedded/common/transmit/mlme_edca.h"
+#include "ql_wifi/hw_ctrl/access/radio_power.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
+#include "ql_wifi/mcu/cmd_bss_info.h"
+#include "ql_wifi/mcu/cmd_eeprom.h"
+#include "ql_wifi/mcu/cmd_sta_rec.h"
+#include "ql_wifi/mcu/cmd_tx_power.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/module.h"
+#include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/test_mode/ate_backup.h"
+#include "ql_wifi/test_mode/ate_log.h"
+#include "ql_wifi/test_mode/ate_radio.h"
+#include "ql_wifi/test_mode/ate_rx.h"
+#include "ql_wifi/test_mode/ate_tx.h"
+#include "ql_wifi/test_mode/loopback.h"
+#include "ql_wifi/txbf/cmm_txbf_ql.h"
+
+namespace {
+
+// --- registers that tests change -----------------------------------------------------------------------------------
+struct TEST_REGISTER {
+    u32 offset;
+    u32 keep = ~0u; // and the value is set. All: test frames write it
+    u32 value = 0;
+};
+constexpr TEST_REGISTER kRegisters[] = {
+    {0x20A58, 0, 0x00080008},
+    {0x20A5C, 0, 0xFE0FFFFF},
+    {0x20B5C, 0, 0xFE0FFFFF},
+    {0x20A40},
+    {0x20A44},
+    {0x20A48},
+    {0x20A4C},
+    {0x20A50},
+    {0x20A54},
+    {0x8360},
+    {0x8364},
+    {0x8368},
+    {0x836C},
+    {0x20A7C, ~0xF000u},
+};
+constexpr u32 kFrequencyRegisters[] = {0x81021238, 0x81021234};
+
+void set_registers(VSMP_ADAPTER *pAd)
+{
+    os_zero_mem(pAd->ATECtrl.BkCr, sizeof pAd->ATECtrl.BkCr);
+    if (!is_ql5290(pAd))
+        return;
+    for (const TEST_REGISTER &reg : kRegisters) {
+        QlTestModeBkCr(pAd, reg.offset, ATE_BK_TYPE_MAC);
+        if (reg.keep != ~0u)
+            reg_write(pAd, reg.offset, (reg_read(pAd, reg.offset) & reg.keep) | reg.value);
+    }
+}
+
+void restore_frequency(VSMP_ADAPTER *pAd)
+{
+    if (!pAd->ATECtrl.ManualFreqSet)
+        return;
+    LOG(LOG_BF, LOG_TRACE, "Manual Set Frequency Restore\n");
+    for (const u32 reg : kFrequencyRegisters)
+        QlTestModeRestoreCr(pAd, reg);
+    pAd->ATECtrl.ManualFreqSet = FALSE;
+}
+
+void restore_registers(VSMP_ADAPTER *pAd)
+{
+    for (const TEST_REGISTER &reg : kRegisters)
+        QlTestModeRestoreCr(pAd, reg.offset);
+    QlTestModeRestoreCr(pAd, ATE_REG_GOLDEN_DEVICE);
+    restore_frequency(pAd);
+}
+
+// --- bands ---------------------------------------------------------------------------------------------------------
+u8 band_num(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.dbdc_mode ? 2 : 1; }
+
+template <class Deed>
+int each_band(VSMP_ADAPTER *pAd, Deed deed) // the first failure
+{
+    int status = 0;
+    for (u8 band = 0; band < band_num(pAd); band++)
+        if (const int failed = deed(band); status == 0)
+            status = failed;
+    return status;
+}
+
+// The second band begins anew with each test, the first one keeps what it was told.
+void forget_second_band(VSMP_ADAPTER *pAd)
+{
+    static constexpr u8 nobody[ADDR_LEN] = {0x00, 0x11, 0x22, 0xBA, 0x2D, 0x11};
+    ATE_BAND_INFO &band = pAd->ATECtrl.Band[1];
+    end_sequence(pAd, 1);
+    os_zero_mem(&band, sizeof band);
+    band.Header = band.OwnHeader;
+    os_move_mem(band.OwnHeader, pAd->ATECtrl.Band[0].Header, ATE_HEADER_LEN);
+    band.FixedPayload = 1;
+    band.TxCount = 1000;
+    for (u8 *addr : {band.Addr1, band.Addr2, band.Addr3})
+        os_move_mem(addr, nobody, ADDR_LEN);
+}
+
+int prepare_band(VSMP_ADAPTER *pAd, u8 band)
+{
+    constexpr struct {
+        u8 channel, queue;
+    } first[HDEV_BAND_NUM] = {{1, 16}, {36, 20}};
+    ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
+    info.Channel = info.ControlChannel = first[band].channel;
+    info.QueIdx = first[band].queue;
+    info.TxLength = 1024;
+    info.HdrLen = 24;
+    info.BW = BW_20;
+    info.PayloadLen = 1;
+    info.Payload[0] = 0xAA;
+    info.TxedCount = info.TxDoneCount = 0;
+    info.PowerPercent = 100;
+    info.PowerPercentEn = info.BFBackoffEn = pAd->TestSkuOn[band] = 0;
+
+    const s32 wdev_idx = QL_ATEGetWDevIdxByBand(pAd, s8(band));
+    if (wdev_idx < 0) {
+        LOG(LOG_BF, LOG_ERROR, "%s: cannot find wdev by band_idx %u\n", "QL_ATEInitBandInfo", band);
+        return 0; // the other one may have one
+    }
+    info.wdev_idx = u8(wdev_idx);
+    if (!info.TestBuf && os_alloc_mem_suspend(pAd, &info.TestBuf, ATE_TEST_BUF_LEN) != STATUS_OK) {
+        LOG(LOG_BF, LOG_ERROR, "%s, Allocate test packet fail at pakcet\n", "QL_ATEStart");
+        return STATUS_NO_RESOURCE;
+    }
+    LOG(LOG_BF, LOG_TRACE, "%s, idx:%u, pkt:%p, wdev_idx:%u\n", "QL_ATEInitBandInfo", band, info.TestBuf, wdev_idx);
+    return 0;
+}
+
+void clear_band(VSMP_ADAPTER *pAd, ATE_BAND_INFO *info)
+{
+    free_test_packet(pAd, info);
+    if (info->TestBuf)
+        os_free_mem(info->TestBuf);
+    info->TestBuf = nullptr;
+}
+
+WDEV *test_interface(VSMP_ADAPTER *pAd, u8 band) // null: none runs there
+{
+    const ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
+    return info.TestBuf && info.wdev_idx < WDEV_NUM_MAX ? pAd->wdev_list[info.wdev_idx] : nullptr;
+}
+
+// A closed interface has neither band nor queues, and its frames would leave on the first one.
+int take_radio(VSMP_ADAPTER *pAd, u8 band)
+{
+    WDEV *wdev = test_interface(pAd, band);
+    if (!wdev || HcIsRadioAcq(wdev))
+        return 0;
+    if (const int status = HcAcquireRadioForWdev(pAd, wdev))
+        return status;
+    HcAcquiredEdca(pAd, wdev, ap_edca_of(pAd, wdev));
+    HcSetEdca(wdev);
+    return 0;
+}
+
+int give_radio_back(VSMP_ADAPTER *pAd, u8 band)
+{
+    WDEV *wdev = test_interface(pAd, band);
+    if (!wdev || !HcIsRadioAcq(wdev))
+        return 0;
+    HcReleaseEdca(pAd, wdev);
+    return HcReleaseRadioForWdev(pAd, wdev);
+}
+
+// --- what the firmware is told -------------------------------------------------------------------------------------
+int tell_firmware(VSMP_ADAPTER *pAd, bool test)
+{
+    const int status = QlCmdATEModeCtrl(pAd, test);
+    return status | QlCmdTxPwrUppBoundCtrl(pAd, !test);
+}
+
+int set_filter(VSMP_ADAPTER *pAd, u8 band, u8 report)
+{
+    constexpr u32 frames = 0x73B86;
+    return QlATESetRxFilter(pAd, {.FrameMask = frames, .Report = report, .Band = band});
+}
+
+// Else the firmware holds the band back for good. The access point's start begins another check.
+void end_radar_check(VSMP_ADAPTER *pAd)
+{
+    if (pAd->Dot11_H.RDMode == RD_SILENCE_MODE &&
+        qlRddControl(pAd, RDD_CTRL_CAC_END, detector_of_band(pAd), 0) != STATUS_OK)
+        LOG(LOG_BF, LOG_ERROR, "%s: the check of the channel goes on\n", __func__);
+    pAd->DfsParameter.CacStartRefused = pAd->DfsParameter.CacEndRefused = FALSE;
+}
+
+// --- into the test -------------------------------------------------------------------------------------------------
+int prepare(VSMP_ADAPTER *pAd)
+{
+    ATE_CTRL &ate = pAd->ATECtrl;
+    forget_second_band(pAd);
+    if (const int status = each_band(pAd, [pAd](u8 band) { return prepare_band(pAd, band); }))
+        return status;
+    ate.ManualFreqSet = FALSE;
+    QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_RESET, nullptr);
+    set_registers(pAd);
+    ate.en_log = 0;
+    ate.TxDoneMode = ATE_TX_DONE_NORMAL;
+    ate.WaitTime = VSMPMsecsToJiffies(3000);
+    ate.TxPower[0] = s8(pAd->e2p_buffer[0x58]);
+    ate.TxPower[1] = s8(pAd->e2p_buffer[0x5E]);
+    os_zero_mem(ate.Peer, sizeof ate.Peer);
+    for (const u32 counter : {9, 10}) // reading clears them
+        QlAsicGetRxStat(pAd, counter);
+    return start_tx_thread(pAd);
+}
+
+int stop_access_point(VSMP_ADAPTER *pAd)
+{
+    int status = each_band(
+        pAd, [pAd](u8 band) { return QlATESetMacTxRx(pAd, ATE_MAC_RX, FALSE, band) | set_filter(pAd, band, TRUE); });
+    for_each_device<queue_stop>(pAd);
+    flags_set(&pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
+    AsicSetWPDMA(pAd, PDMA_TX, FALSE);
+    let_interrupts_in(pAd);
+    AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
+    APStop(pAd);
+    status |= HW_SETTLE(pAd);
+    end_radar_check(pAd);
+    flags_clear(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
+    MlmePeriodicStop(pAd);
+    return status | each_band(pAd, [pAd](u8 band) { return take_radio(pAd, band); });
+}
+
+void enter_test_mode(VSMP_ADAPTER *pAd)
+{
+    each_band(pAd, [pAd](u8 band) {
+        u32 &mode = pAd->ATECtrl.Band[band].Mode;
+        mode = (mode & (ATE_MODE_RFTEST | ATE_MODE_BIT_TXCONT)) | ATE_MODE_BIT_START; // a carrier that did not end
+        return 0;
+    });
+    flags_set(&pAd->Flags, fVSMP_ADAPTER_TEST_MODE);
+    flags_set(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED); // received frames are taken
+}
+
+// --- and out of it -------------------------------------------------------------------------------------------------
+int leave_rf_test(VSMP_ADAPTER *pAd)
+{
+    u32 &mode = pAd->ATECtrl.Band[0].Mode;
+    if (!(mode & (ATE_MODE_BIT_RFTEST_SUB | ATE_MODE_BIT_RFTEST)))
+        return 0;
+    const int status = QL_ATEFFT(pAd, 0) + QlCmdRfTestSwitchMode(pAd, 0, 0, 8);
+    msleep(2000);
+    if (status)
+        LOG(LOG_BF, LOG_ERROR, "%s RF-test stop fail, ret:%d\n", "QL_ATEStop", status);
+    else
+        mode &= ~ATE_MODE_RFTEST;
+    return status;
+}
+
+// The firmware refuses to close what others stand on: stations first, own-MACs last.
+int close_opened(VSMP_ADAPTER *pAd)
+{
+    static constexpr u8 none[ADDR_LEN] = {};
+    ATE_CTRL &ate = pAd->ATECtrl;
+    int status = 0;
+    for (u32 wcid = 0; wcid < 32 * std::size(ate.Stations); wcid++)
+        if (OS_TEST_BIT(wcid, ate.Stations))
+            status |= CmdExtStaRecUpdate(pAd, {.WlanIdx = u8(wcid), .EnableFeature = STA_REC_BASIC});
+    for (u8 bss = 0; bss < 64; bss++)
+        if (ate.Bsss >> bss & 1)
+            status |= CmdExtBssInfoUpdate(pAd, {.State = BSS_INFO_STATE_INACTIVE,
+                                                .BssIndex = bss,
+                                                .NetworkType = NETWORK_INFRA,
+                                                .BssInfoFeature = BSS_INFO_BASIC});
+    for (u8 band = 0; band < HDEV_BAND_NUM; band++)
+        for (u8 omac = 0; omac < 64; omac++)
+            if (ate.Band[band].OwnMacs >> omac & 1)
+                status |= AsicDevInfoUpdate(pAd, omac, none, band, FALSE, DEVINFO_ACTIVE_FEATURE);
+    os_zero_mem(ate.Stations, sizeof ate.Stations);
+    ate.Bsss = ate.Band[0].OwnMacs = ate.Band[1].OwnMacs = 0;
+    return status;
+}
+
+// As at the card's open: a test may have changed the image, and the firmware has its powers.
+int reload_eeprom(VSMP_ADAPTER *pAd)
+{
+    VsmpChipOpsEepromHook(pAd, pAd->infType, 0);
+    NICReadEEPROMParameters(pAd, module_param_mac);
+    const int status = QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode));
+    NICInitAsicFromEEPROM(pAd);
+    return status;
+}
+
+void let_data_flow(VSMP_ADAPTER *pAd)
+{
+    flags_clear(&pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
+    for_each_device<queue_wake>(pAd);
+}
+
+// A start brings up every BSS, also those whose interface is down.
+int close_idle_bsss(VSMP_ADAPTER *pAd)
+{
+    int status = 0;
+    for (u32 i = 0; i < pAd->ApCfg.BssidNum && i < MAX_MBSSID_NUM; i++) {
+        WDEV *wdev = &pAd->ApCfg.MBSSID[i].wdev;
+        if (!wdev->if_up_down_state && wdev->bss_info_argument.State != BSS_INFO_STATE_NONE)
+            status |= WifiSysApLinkDown(pAd, wdev) | WifiSysClose(pAd, wdev);
+    }
+    return status;
+}
+
+int start_access_point(VSMP_ADAPTER *pAd)
+{
+    pAd->TunedBands = 0;
+    int status = reload_eeprom(pAd);
+    status |= NICInitializeAdapter(pAd);
+    status |= each_band(pAd, [pAd](u8 band) { // it listens for neighbours before it chooses its width
+        return QlATESetMacTxRx(pAd, ATE_MAC_TXRX, TRUE, band) | QlATEInitCCK_OFDM_Path(pAd, band);
+    });
+    APStartUp(pAd);
+    status |= close_idle_bsss(pAd);
+    let_data_flow(pAd);
+    status |= tell_firmware(pAd, false);
+    MlmePeriodicStart(pAd);
+    start_beamforming(pAd);
+    MlmeWakeUp(pAd);
+    if (!APConfirmByRf(pAd, RF_CAP_2G | RF_CAP_5G))
+        status = STATUS_FAIL;
+    return status;
+}
+
+// Whatever was begun: nothing of it is left, and the access point is there.
+void give_up(VSMP_ADAPTER *pAd, bool stopped)
+{
+    end_test(pAd);
+    leave_test_mode(pAd);
+    if (stopped) {
+        may_fail(start_access_point(pAd)); // the command has failed already
+        return;
+    }
+    may_fail(tell_firmware(pAd, false));
+    start_beamforming(pAd);
+}
+
+} // namespace
+
+void leave_test_mode(VSMP_ADAPTER *pAd)
+{
+    for (ATE_BAND_INFO &band : pAd->ATECtrl.Band)
+        band.Mode = ATE_MODE_BIT_STOP;
+    flags_clear(&pAd->Flags, fVSMP_ADAPTER_TEST_MODE);
+}
+
+// A command may get lost, and what is on the air without frames would stay there.
+template <class Order>
+static int insist(Order order)
+{
+    return order() ? order() : 0;
+}
+
+int ate_end_band(VSMP_ADAPTER *pAd, u8 band)
+{
+    const ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
+    int status = 0;
+    if (info.Mode & ATE_MODE_BIT_TXCONT)
+        status |= insist([=] { return QL_ATEStopContinousTx(pAd, 1, band); });
+    if (info.ToneRuns)
+        status |= insist([=] { return QL_ATEDBDCTxTone(pAd, {.BandIdx = band, .Band = band}); });
+    if (info.Mode & ATE_MODE_BIT_MPS)
+        status |= QL_MPSTxStop(pAd, band);
+    if (info.Mode & ATE_MODE_BIT_TXFRAME)
+        status |= QL_ATEStopTx(pAd, band);
+    if (info.Mode & ATE_MODE_BIT_RXFRAME)
+        status |= QL_ATEStopRx(pAd, band);
+    return status | QlATEInitCCK_OFDM_Path(pAd, band);
+}
+
+int end_test(VSMP_ADAPTER *pAd)
+{
+    stop_tx_thread(pAd); // it may stand in the middle of what goes now
+    int status = 0;
+    if (firmware_runs(pAd)) {
+        if (ate_running(pAd))
+            status = each_band(pAd, [pAd](u8 band) { return ate_end_band(pAd, band); });
+        restore_registers(pAd);
+        status |= each_band(pAd, [pAd](u8 band) { return set_filter(pAd, band, FALSE); });
+        status |= close_opened(pAd);
+    }
+    fast_path_forget_kind(pAd, PKT_KIND_TEST);
+    QL_ATEReleaseLogDump(pAd);
+    for (u8 band = 0; band < HDEV_BAND_NUM; band++) {
+        end_sequence(pAd, band);
+        if (firmware_runs(pAd)) // else the next open forgets who had it
+            give_radio_back(pAd, band);
+        clear_band(pAd, &pAd->ATECtrl.Band[band]);
+    }
+    return status;
+}
+
+int QL_ATEStart(VSMP_ADAPTER *pAd)
+{
+    const s8 band = QL_ATEGetBandIdxByIf(pAd);
+    if (band < 0 || !firmware_runs(pAd)) {
+        LOG(LOG_BF, LOG_ERROR, "%s cannot get band_idx:%u\n", __func__, band);
+        LOG(LOG_BF, LOG_ERROR, "%s if init fail, ret:%d\n", __func__, STATUS_FAIL);
+        return STATUS_FAIL;
+    }
+    int status = tell_firmware(pAd, true);
+    if (status)
+        return status;
+    may_fail(ql_Trigger_Sounding_Packet(pAd, FALSE, 0, 0, 0, nullptr)); // without stations nobody is sounded
+    if (ate_running(pAd)) {
+        status = each_band(pAd, [pAd](u8 each) { return ate_end_band(pAd, each); });
+        fast_path_forget_kind(pAd, PKT_KIND_TEST);
+        restore_frequency(pAd);
+    } else {
+        status = prepare(pAd);
+        const bool stops = status == 0;
+        if (stops)
+            status = stop_access_point(pAd);
+        if (status) {
+            LOG(LOG_BF, LOG_ERROR, "%s initial value fail, ret:%d\n", __func__, status);
+            give_up(pAd, stops);
+            return status;
+        }
+    }
+    enter_test_mode(pAd);
+    LOG(LOG_BF, LOG_TRACE, "%s, wdev_idx:%u\n", __func__, pAd->ATECtrl.Band[band].wdev_idx);
+    return status;
+}
+
+int QL_ATEStop(VSMP_ADAPTER *pAd)
+{
+    if (!ate_running(pAd)) {
+        LOG(LOG_BF, LOG_TRACE, "%s ATE has already stopped ret:%d\n", __func__, 0);
+        leave_test_mode(pAd);
+        return 0;
+    }
+    int status = firmware_runs(pAd) ? leave_rf_test(pAd) : STATUS_FAIL;
+    if (status) {
+        LOG(LOG_BF, LOG_ERROR, "%s if stop fail, ret:%d\n", __func__, status);
+        return status;
+    }
+    status = end_test(pAd);
+    leave_test_mode(pAd);
+    const int started = start_access_point(pAd);
+    if (status || started)
+        LOG(LOG_BF, LOG_ERROR, "%s if stop fail, ret:%d\n", __func__, status ? status : started);
+    return status ? status : started;
+}
+
+// --- what tests open -----------------------------------------------------------------------------------------------
+void ate_note_own_mac(VSMP_ADAPTER *pAd, u8 band, u8 omac_idx)
+{
+    if (band < HDEV_BAND_NUM && omac_idx < 64)
+        pAd->ATECtrl.Band[band].OwnMacs |= u64(1) << omac_idx;
+}
+
+void ate_note_bss(VSMP_ADAPTER *pAd, u8 bss_idx)
+{
+    if (bss_idx < 64)
+        pAd->ATECtrl.Bsss |= u64(1) << bss_idx;
+}
+
+void ate_note_station(VSMP_ADAPTER *pAd, u8 wcid)
+{
+    if (wcid < MAX_LEN_OF_MAC_TABLE)
+        OS_SET_BIT(wcid, pAd->ATECtrl.Stations);
+}

@@ -1,0 +1,336 @@
+#include "ql_wifi/test_mode/ate_tx.h"
+
+#include "ql_wifi/embedded/common/rings/cmm_data_pci.h"
+#include "ql_wifi/embedded/common/rings/cut_through.h"
+#include "ql_wifi/embedded/common/tasks/task_queue.h"
+#include "ql_wifi/embedded/common/transmit/fast_path.h"
+#include "ql_wifi/hw_ctrl/access/radio_power.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/os/linux/task.h"
+#include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/test_mode/ate_frame.h"
+#include "ql_wifi/test_mode/ate_radio.h"
+
+#include <algorithm>
+
+static constexpr u32 NODES_KEPT = 200;  // of the fast path, while long bursts are queued
+static constexpr u32 BURST_MOST = 4000; // frames that are queued ahead
+static constexpr u32 AHEAD_MOST = 2000; // and without a packet time
+static constexpr u32 CARRIER_MODES[] = {ATE_MODE_BIT_TXCARR | ATE_MODE_BIT_TXFRAME,
+                                        ATE_MODE_BIT_TXCARS | ATE_MODE_BIT_TXFRAME};
+
+// --- one frame -----------------------------------------------------------------------------------------------------
+void free_test_packet(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band)
+{
+    VSMPFreeNdisPacket(pAd, band->TestPkt);
+    band->TestPkt = nullptr;
+    band->PktReady = 0;
+}
+
+// Its copies share their bytes with it: another frame needs another packet.
+static int make_packet(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band)
+{
+    const u32 length = ate_frame_len(*band), total = length + pAd->chipCap.tx_hw_hdr_len;
+    free_test_packet(pAd, band);
+    LOG(LOG_BF, LOG_TRACE, "%s():Alloc pkt, txlen=%d, tx_hw_hdr_len=%d, total=%d\n", "QL_ATETxPkt", length,
+        pAd->chipCap.tx_hw_hdr_len, total);
+    if (const int status = VSMPAllocateNdisPacket(pAd, &band->TestPkt, band->TestBuf, total, nullptr, 0)) {
+        LOG(LOG_BF, LOG_ERROR, "%s(): AllocateNdisPacket fail\n", "QL_ATETxPkt");
+        return status;
+    }
+    band->PktReady = 1;
+    return 0;
+}
+
+int QL_ATETxPkt(VSMP_ADAPTER *pAd, u8 band_idx)
+{
+    ATE_BAND_INFO *band = ate_band(pAd, band_idx);
+    if (!band || !band->TestBuf) {
+        LOG(LOG_BF, LOG_ERROR, "%s(): invalid pate_pkt(%p)\n", __func__, band ? band->TestBuf : nullptr);
+        return STATUS_FAIL;
+    }
+    LOG(LOG_BF, LOG_LOUD, "%s(): band_idx:%u, TxCnt:%u, TxDone:%u, pate_pkt:%p, Ring Idx:%u\n", __func__, band_idx,
+        band->TxCount, band->TxDoneCount, band->TestBuf, band->QueIdx);
+    if (!band->PktReady)
+        if (const int status = make_packet(pAd, band))
+            return status;
+
+    BhOff guard;
+    if (!pAd->FPTxElementFreeNum)
+        return STATUS_NO_RESOURCE;
+    NDIS_PACKET *copy = DuplicatePacket(pAd->net_dev, band->TestPkt);
+    if (!copy) {
+        LOG(LOG_BF, LOG_ERROR, "%s(): clone pakcet fail\n", __func__);
+        return STATUS_NO_RESOURCE;
+    }
+    packet_marks(copy) = {
+        .wcid = band->PktTxTime ? pAd->ATECtrl.Wcid : u8(0), .wdev_idx = band->wdev_idx, .kind = PKT_KIND_TEST};
+    LOG(LOG_BF, LOG_LOUD, "%s():: allocate pkt, wdev_idx=%d, q_idx:%x, pkt_va:%p, VA:%p, Len:%u\n", __func__,
+        band->wdev_idx, band->QueIdx, copy, copy->data, copy->len);
+    VsmpPCIMgmtKickOut(pAd, u8(band->QueIdx), copy, copy->data);
+    band->TxedCount++;
+    return 0;
+}
+
+// --- the thread ----------------------------------------------------------------------------------------------------
+static void ask_for_service(VSMP_ADAPTER *pAd, u32 band)
+{
+    ATE_TX_THREAD &thread = pAd->ATECtrl.TxThread;
+    {
+        BhOff guard;
+        thread.ServiceBits |= u8(1 << band);
+    }
+    VsmpOsTaskWakeUp(&thread.Task);
+}
+
+static bool take_service(VSMP_ADAPTER *pAd, u32 band)
+{
+    BhOff guard;
+    u8 &bits = pAd->ATECtrl.TxThread.ServiceBits;
+    const bool wanted = bits >> band & 1;
+    bits &= u8(~(1 << band));
+    return wanted;
+}
+
+static bool has_room(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band, u32 ring)
+{
+    if (!tx_ring_free(pAd, ring))
+        VSMPFreeTXDUponTxDmaDone(pAd, ring, ring);
+    if (!tx_ring_free(pAd, ring))
+        return false;
+    return !band.PktTxTime || (pAd->FPTxElementFreeNum > NODES_KEPT && tx_tokens_ready(pAd->PktTokenCtrl) &&
+                               pAd->PktTokenCtrl->TxTokenQue.list->FreeTokenNum);
+}
+
+// A carrier has the frames' bit, too: a late completion must not put frames beside it.
+static bool sends_frames(const ATE_BAND_INFO &band)
+{
+    constexpr u32 carriers = ATE_MODE_BIT_TXCONT | ATE_MODE_BIT_TXCARR | ATE_MODE_BIT_TXCARS;
+    return (band.Mode & (ATE_MODE_BIT_TXFRAME | carriers)) == ATE_MODE_BIT_TXFRAME;
+}
+
+// Hands frames over until the band has sent its count, or there is no room. Each one that comes back asks again.
+static int QL_ATETxHandler(VSMP_ADAPTER *pAd, u8 band_idx)
+{
+    ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
+    const WDEV *wdev = band.wdev_idx < WDEV_NUM_MAX ? pAd->wdev_list[band.wdev_idx] : nullptr;
+    if (!wdev)
+        return 0;
+    const u32 ring = HcGetTxRingIdx(pAd, wdev);
+    const bool burst = band.PktTxTime && band.NeedAmpdu;
+    BhOff guard;
+    u32 passes = pAd->ATECtrl.TxThread.DequeueCount;
+    while (passes && sends_frames(band) && band.TxedCount < band.TxCount && has_room(pAd, band, ring)) {
+        if (const int status = QL_ATETxPkt(pAd, band_idx))
+            return status;
+        passes -= !burst;
+    }
+    if (!passes)
+        LOG(LOG_BF, LOG_LOUD, "%s():: Dequeue %d finish, multi_user:%d\n", __func__, pAd->ATECtrl.TxThread.DequeueCount,
+            pAd->ATECtrl.TxThread.ServiceBits);
+    LOG(LOG_BF, LOG_LOUD, "%s():: band_idx:%u, tx_cnt:%u, txed_cnt:%u, deque:%d, multi_user:%u, free:%lu\n", __func__,
+        band_idx, band.TxCount, band.TxedCount, passes, pAd->ATECtrl.TxThread.ServiceBits, tx_ring_free(pAd, ring));
+    return 0;
+}
+
+static void serve(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 tick_ms = 1000 / OS_HZ;
+    for (u8 band = 0; band < HDEV_BAND_NUM; band++) {
+        if (!take_service(pAd, band))
+            continue;
+        if (QL_ATETxHandler(pAd, band)) { // memory is short, or the queue is full
+            msleep(tick_ms);
+            ask_for_service(pAd, band);
+        }
+        QL_ATEMPSRunStatCheck(pAd, band);
+    }
+}
+
+static int TestMode_TxThread(void *argument)
+{
+    auto *task = static_cast<VSMP_OS_TASK *>(argument);
+    VSMP_ADAPTER *pAd = task->owner;
+    LOG(LOG_BF, LOG_TRACE, "%s::Init thread %u for band %u\n", __func__, pAd->ATECtrl.TxThread.Index, 0);
+    complete(pAd->ATECtrl.CmdDone);
+    s32 status;
+    while (VsmpOSTaskWait(pAd, task, &status)) {
+        serve(pAd);
+        yield(); // frames that come back at once would keep it busy for ever
+    }
+    VsmpOSTaskNotifyToExit(task);
+    LOG(LOG_BF, LOG_TRACE, "%s leave\n", __func__);
+    return 0;
+}
+
+int start_tx_thread(VSMP_ADAPTER *pAd)
+{
+    ATE_CTRL &ate = pAd->ATECtrl;
+    stop_tx_thread(pAd);
+    ate.TxThread.ServiceBits = 0;
+    ate.TxThread.DequeueCount = 1;
+    completion_init(ate.CmdDone);
+    if (start_task(pAd, &ate.TxThread.Task, "ATE_Thread", TestMode_TxThread) == STATUS_OK &&
+        wait_for_completion_timeout(ate.CmdDone, ate.WaitTime))
+        return 0;
+    LOG(LOG_BF, LOG_ERROR, "%s,tx thread create fail\n", "TESTMODE_TXTHREAD_INIT");
+    stop_tx_thread(pAd);
+    return STATUS_FAIL;
+}
+
+void stop_tx_thread(VSMP_ADAPTER *pAd)
+{
+    if (stop_task(&pAd->ATECtrl.TxThread.Task) != STATUS_OK)
+        LOG(LOG_BF, LOG_ERROR, "kill ATE Tx task failed!\n");
+    LOG(LOG_BF, LOG_TRACE, "%s, thread_idx:%d\n", "TESTMODE_TXTHREAD_RELEASE", pAd->ATECtrl.TxThread.Index);
+}
+
+int QL_ATETxControl(VSMP_ADAPTER *pAd, u32 band, NDIS_PACKET *pkt)
+{
+    ATE_CTRL &ate = pAd->ATECtrl;
+    if (ate.TxDoneMode != ATE_TX_DONE_NORMAL) {
+        if (ate.TxDoneMode == ATE_TX_DONE_LOOPBACK && ate.Loopback.WaitRx)
+            complete(ate.Loopback.TxDone);
+        return 0;
+    }
+    if (pkt) {
+        const PacketMarks &marks = packet_marks(pkt);
+        if (!(marks.kind & PKT_KIND_TEST)) // the access point's last ones
+            return 0;
+        const WDEV *wdev = marks.wdev_idx < WDEV_NUM_MAX ? pAd->wdev_list[marks.wdev_idx] : nullptr;
+        if (!wdev) {
+            LOG(LOG_BF, LOG_ERROR, "%s, cannot find wdev by idx:%x\n", __func__, marks.wdev_idx);
+            return 0;
+        }
+        LOG(LOG_BF, LOG_LOUD, "%s, wdev_idx:%x\n", __func__, marks.wdev_idx);
+        band = HcGetBandByChannel(pAd, wdev->channel);
+        ate.Band[band & 1].TxDoneCount++;
+    } else if (band >= HDEV_BAND_NUM) {
+        LOG(LOG_BF, LOG_ERROR, "%s, Wrong band_idx %u\n", __func__, band);
+        return 0;
+    }
+    ask_for_service(pAd, band & 1);
+    return 0;
+}
+
+// --- start and stop ------------------------------------------------------------------------------------------------
+// No frame of the test before is on its way into the chip, while the new one is made.
+void ate_hold_back(VSMP_ADAPTER *pAd, u8 band, bool stop_dma)
+{
+    constexpr u32 settle_ms = 30;
+    QlATESetMacTxRx(pAd, ATE_MAC_RXV, FALSE, band);
+    msleep(settle_ms);
+    for_each_device<queue_stop>(pAd);
+    flags_set(&pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
+    if (stop_dma)
+        AsicSetWPDMA(pAd, PDMA_TX, FALSE);
+    if (pAd->ATECtrl.Band[band].Mode & ATE_MODE_BIT_RXFRAME)
+        QlATESetMacTxRx(pAd, ATE_MAC_RXV, TRUE, band);
+    for_each_device<queue_wake>(pAd);
+    flags_clear(&pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
+}
+
+static int set_paths(VSMP_ADAPTER *pAd, u8 band_idx)
+{
+    constexpr u8 ht_duplicate = 32;
+    const ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
+    int status = QlATEInitCCK_OFDM_Path(pAd, band_idx);
+    if (status == 0 && band.TxMode <= MODE_OFDM)
+        status = QlATESetCCK_OFDM_Path(pAd, band.TxAntennaSel, band_idx);
+    if (status == 0 && band.Mcs == ht_duplicate)
+        status = ql_ate_mcs32_handle(pAd, pAd->ATECtrl.Wcid, band.BW);
+    return status;
+}
+
+// They leave together: the MAC is silent meanwhile.
+static void queue_ahead(VSMP_ADAPTER *pAd, u8 band, u32 count)
+{
+    QlATESetMacTxRx(pAd, ATE_MAC_TX, FALSE, band);
+    AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
+    while (count && QL_ATETxPkt(pAd, band) == 0)
+        count--;
+    QL_ATETxControl(pAd, band, nullptr); // the rest, and what found no memory
+    QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, band);
+}
+
+static int start_tx(VSMP_ADAPTER *pAd, const char *name, u8 band_idx, bool ahead)
+{
+    ATE_BAND_INFO *band = ate_band(pAd, band_idx);
+    if (!band || !band->TestBuf) {
+        LOG(LOG_BF, LOG_ERROR, "%s() Err %d, wdev_idx:%x\n", name, STATUS_FAIL, band ? band->wdev_idx : 0xFF);
+        return STATUS_FAIL;
+    }
+    if (band->Mode & ATE_MODE_BIT_TXFRAME) {
+        if (!ahead)
+            LOG(LOG_BF, LOG_ERROR, "%s(): already in TXFRAME mode now, tx is on-going!\n", name);
+        return 0;
+    }
+
+    int status = QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, band_idx);
+    if (status == 0)
+        status = set_paths(pAd, band_idx);
+    if (status == 0) {
+        ate_hold_back(pAd, band_idx, !ahead);
+        status = QL_ATEGenPkt(pAd, band_idx);
+    }
+    if (status) {
+        AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
+        LOG(LOG_BF, LOG_ERROR, "%s() Err %d, wdev_idx:%x\n", name, status, band->wdev_idx);
+        return status;
+    }
+
+    band->Mode |= ATE_MODE_BIT_TXFRAME;
+    if (ahead) {
+        queue_ahead(pAd, band_idx, std::min(band->TxCount, AHEAD_MOST));
+    } else if (band->PktTxTime) {
+        LOG(LOG_BF, LOG_TRACE, "%s(): ate_tx_cnt=%d, pkt_tx_time=%d, pkt_ampdu_cnt=%d!\n", name, band->TxCount,
+            band->PktTxTime, band->AmpduCount);
+        queue_ahead(pAd, band_idx, std::min(std::max(band->AmpduCount, band->TxCount), BURST_MOST));
+    } else {
+        QL_ATETxControl(pAd, band_idx, nullptr);
+        AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
+    }
+    pAd->ATECtrl.TxStarted = 1;
+    return 0;
+}
+
+int QL_ATEStartTx(VSMP_ADAPTER *pAd, u8 band)
+{
+    if (const ATE_BAND_INFO *info = ate_band(pAd, band))
+        LOG(LOG_BF, LOG_TRACE, "%s(): band_idx:%u, ch:%x, cntl_ch:%x, wdev_idx:%x\n", __func__, band, info->Channel,
+            info->ControlChannel, info->wdev_idx);
+    return start_tx(pAd, __func__, band, false);
+}
+
+int QL_ATEStartTxSKB(VSMP_ADAPTER *pAd, u8 band)
+{
+    if (const ATE_BAND_INFO *info = ate_band(pAd, band))
+        LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%u, ch:%x, cntl_ch:%x, wdev_idx:%x\n", __func__, band, info->Channel,
+            info->ControlChannel, info->wdev_idx);
+    return start_tx(pAd, __func__, band, true);
+}
+
+int QL_ATEStopTx(VSMP_ADAPTER *pAd, u8 band_idx)
+{
+    LOG(LOG_BF, LOG_TRACE, "%s, band:%u\n", __func__, band_idx);
+    ATE_BAND_INFO *band = ate_band(pAd, band_idx);
+    if (!band)
+        return STATUS_FAIL;
+    int status = 0;
+    const bool carrier = band->Mode == CARRIER_MODES[0] || band->Mode == CARRIER_MODES[1];
+    if (!carrier && (band->Mode & ATE_MODE_BIT_TXFRAME || band->Mode == ATE_MODE_BIT_STOP)) {
+        AsicSetWPDMA(pAd, PDMA_TX_RX, FALSE);
+        band->Mode &= ~ATE_MODE_BIT_TXFRAME;
+        AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
+        status = QlATEInitCCK_OFDM_Path(pAd, band_idx);
+    }
+    if (!carrier && band->Mode & ATE_MODE_BIT_MPS) // one that stops in the middle is over, too
+        end_sequence(pAd, band_idx);
+    band->TxedCount = 0;
+    return status;
+}

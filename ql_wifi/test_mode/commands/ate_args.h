@@ -1,0 +1,22 @@
+// What stands behind the "=" of a test's command.
+#pragma once
+
+#include "ql_wifi/embedded/common/commands/cmd_args.h"
+#include "ql_wifi/os/linux/text.h"
+
+// Numbers between separators. Empty items don't count, and what is no number is 0. Answers how many items there are;
+// those that don't fit are not stored, and numbers without an item stay as they were.
+u32 read_items(const char *text, std::span<s32> numbers, u32 base = 10, char separator = ':');
+
+inline s32 number_of(const char *text) { return text ? os_str_tol(text, nullptr, 10) : 0; }
+inline const char *shown(const char *text) { return text ? text : ""; }
+inline bool is_missing(const char *text) { return !text || !*text; }
+
+// "0a:1b:..." with exactly so many bytes.
+inline bool are_bytes(const char *text, std::span<u8> bytes)
+{
+    const char *rest = text ? read_bytes(text, bytes) : nullptr;
+    return rest && !*rest;
+}
+// "00a:1bc:..." with three digits each, and exactly so many.
+bool are_triples(const char *text, std::span<u16> values);

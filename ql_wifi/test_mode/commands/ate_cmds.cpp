@@ -1,0 +1,531 @@
+#include "ql_wifi/test_mode/commands/ate_cmds.h"
+
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/hw_ctrl/access/chip_glue.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
+#include "ql_wifi/mcu/cmd_test.h"
+#include "ql_wifi/mcu/cmd_wtbl.h"
+#include "ql_wifi/os/linux/file.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/test_mode/ate_log.h"
+#include "ql_wifi/test_mode/ate_radio.h"
+#include "ql_wifi/test_mode/ate_tx.h"
+#include "ql_wifi/test_mode/commands/ate_args.h"
+
+#include <algorithm>
+
+#define ECHO(...) LOG(LOG_BF, LOG_OFF, __VA_ARGS__)
+#define REFUSE(...) LOG(LOG_BF, LOG_ERROR, __VA_ARGS__)
+
+int ate_run(VSMP_ADAPTER *pAd, char *commands) { return run_set_commands(pAd, all_commands(), commands) == 0; }
+
+ADDRESS_TEXT address_text(const u8 *a)
+{
+    ADDRESS_TEXT address;
+    os_format(address.text, "%.2x:%.2x:%.2x:%.2x:%.2x:%.2x", a[0], a[1], a[2], a[3], a[4], a[5]);
+    return address;
+}
+
+// --- one number for the band ----------------------------------------------------------------------------------------
+namespace {
+
+struct NUMBER_ROW {
+    const char *keyword, *name;
+    const char *line;                                // for the log, with the name and the text; null: none
+    int (*use)(VSMP_ADAPTER *, u32 number, u8 band); // 0: done
+    u32 mask = ~0u, most = ~0u;
+    const char *refusal = nullptr; // of a number above, with the name and the number
+    const char *missing = nullptr; // of no text at all
+};
+
+template <auto FIELD>
+int store(VSMP_ADAPTER *pAd, u32 number, u8 band)
+{
+    auto &field = pAd->ATECtrl.Band[band].*FIELD;
+    field = std::remove_reference_t<decltype(field)>(number);
+    return 0;
+}
+
+// What the firmware does by itself to the power. The test's channel switch asks what was stored.
+int switch_power(VSMP_ADAPTER *pAd, u32 type, u32 on, u8 band, u8 *stored = nullptr)
+{
+    const int status = QL_ATESetCfgOnOff(pAd, type, u8(on), band);
+    if (status == 0 && stored)
+        *stored = u8(on);
+    return status;
+}
+template <u32 TYPE>
+int switch_power(VSMP_ADAPTER *pAd, u32 on, u8 band)
+{
+    return switch_power(pAd, TYPE, on, band);
+}
+
+int set_drop_level(VSMP_ADAPTER *pAd, u32 percent, u8 band)
+{
+    ECHO("%s: PowerPercentLevel = %d \n", "SetATEPowerPercentCtrl", percent);
+    pAd->ATECtrl.Band[band].PowerPercent = percent;
+    return QL_ATESetPowerDropLevel(pAd, percent, band);
+}
+
+int set_tx_mode(VSMP_ADAPTER *pAd, u32 mode, u8 band)
+{
+    pAd->ATECtrl.Band[band].TxMode = u8(mode);
+    ECHO("%s: TxMode = %x, band_idx:%u\n", "SetATETxMode", u8(mode), band);
+    return 0;
+}
+
+int set_gap(VSMP_ADAPTER *pAd, u32 gap, u8 band) // a slot and a SIFS of this length
+{
+    pAd->ATECtrl.Band[0].IPG = gap;
+    return QL_ATESetSlotTime(pAd, gap, gap, band);
+}
+
+constexpr char UNEXPECTED[] = "%s(): Unexpected input!!\n", NO_PARAMETERS[] = "%s(): No parameters!! \n";
+
+constexpr NUMBER_ROW kNumbers[] = {
+    {"ATEMPSDUMP", "SetATEMPSDump", nullptr,
+     [](VSMP_ADAPTER *pAd, u32 band, u8) { return ate_band(pAd, s32(band)) ? QL_SetATEMPSDump(pAd, u8(band)) : -1; }},
+    {"ATEMPSTXSTART", "SetATEMPSStart", nullptr,
+     [](VSMP_ADAPTER *pAd, u32 on, u8 band) { return on ? QL_MPSTxStart(pAd, band) : QL_MPSTxStop(pAd, band); }},
+    {"ATETXSTREAM", "SetATETxStream", nullptr, QlATESetTxStream},
+    {"ATERXSTREAM", "SetATERxStream", nullptr, QlATESetRxPath},
+    {"ATETXLEN", "SetATETxLength", "%s: TxLength = %s\n", store<&ATE_BAND_INFO::TxLength>},
+    {"ATETXCNT", "SetATETxCount", "%s: TxCount = %s\n",
+     [](VSMP_ADAPTER *pAd, u32 count, u8 band) { // 0: without end
+         return store<&ATE_BAND_INFO::TxCount>(pAd, count ? count : ~0u, band);
+     }},
+    {"ATEVHTNSS", "SetATEVhtNss", "%s: Nss = %s\n", store<&ATE_BAND_INFO::Nss>},
+    {"ATETXSTBC", "SetATETxStbc", nullptr, store<&ATE_BAND_INFO::Stbc>, 0xFF, 1, "%s: Out of range (%d)\n"},
+    {"ATETXGI", "SetATETxGi", nullptr, store<&ATE_BAND_INFO::Sgi>, 0xFF, 1, ":%s: Out of range (%d)\n"},
+    {"ATETXMODE", "SetATETxMode", nullptr, set_tx_mode},
+    {"ATEIPG", "SetATEIpg", "%s: IPG = %s\n", set_gap},
+    {"ATETXFREQOFFSET", "SetATETxFreqOffset", "%s: FreqOffset = %s\n",
+     [](VSMP_ADAPTER *pAd, u32 offset, u8) { return QL_ATESetTxFreqOffset(pAd, offset); }},
+    {"ATEDUTYCYCLE", "set_ate_duty_cycle", "%s(): Duty cycle=%s%%\n", ql_ate_set_duty_cycle, ~0u, 100, UNEXPECTED,
+     NO_PARAMETERS},
+    {"ATEPKTTXTIME", "set_ate_pkt_tx_time", "%s(): Pkt Tx time=%sus\n", ql_ate_set_pkt_tx_time, ~0u, ~0u, UNEXPECTED,
+     NO_PARAMETERS},
+
+    {"ATESINGLESKU", "SetATESingleSKUEn", "%s: SKUEn = %s\n",
+     [](VSMP_ADAPTER *pAd, u32 on, u8 band) {
+         return switch_power(pAd, ATE_CFG_ONOFF_SINGLE_SKU, on, band, &pAd->TestSkuOn[band]);
+     }},
+    {"ATEPowerPercent", "SetATEPowerPercentEn", "%s: PowerPercentEn = %s\n",
+     [](VSMP_ADAPTER *pAd, u32 on, u8 band) {
+         return switch_power(pAd, ATE_CFG_ONOFF_POWER_PERCENT, on, band, &pAd->ATECtrl.Band[band].PowerPercentEn);
+     }},
+    {"ATEBFBackoff", "SetATEBFBackoffEn", "%s: BFBackoffEn = %s\n",
+     [](VSMP_ADAPTER *pAd, u32 on, u8 band) {
+         return switch_power(pAd, ATE_CFG_ONOFF_BF_BACKOFF, on, band, &pAd->ATECtrl.Band[band].BFBackoffEn);
+     }},
+    {"ATETempComp", "SetATETempCompEn", "%s: TempCompEn = %s\n", switch_power<ATE_CFG_ONOFF_TEMP_COMP>},
+    {"ATETSSI", "SetATETSSIEn", "%s: TSSIEn = %s\n", switch_power<ATE_CFG_ONOFF_TSSI>},
+    {"ATETXPOWERCTRL", "SetATETxPowerCtrlEn", "%s: TxPowerCtrlEn = %s\n", switch_power<ATE_CFG_ONOFF_TXPWR_CTRL>},
+    {"ATEPowerDropLevel", "SetATEPowerPercentCtrl", nullptr, set_drop_level, ~0u, 100,
+     "%s: Please input X which is 0~100 \n"},
+};
+
+int run_command_row(VSMP_ADAPTER *pAd, const NUMBER_ROW &row, const char *text)
+{
+    const s8 band = QL_ATEGetBandIdxByIf(pAd);
+    if (band < 0)
+        return FALSE;
+    if (row.missing && is_missing(text)) {
+        REFUSE(row.missing, row.name);
+        return FALSE;
+    }
+    if (row.line)
+        ECHO(row.line, row.name, shown(text));
+    const u32 number = u32(number_of(text)) & row.mask;
+    if (number <= row.most && row.use(pAd, number, u8(band)) == 0)
+        return TRUE;
+    if (row.refusal && (number > row.most || row.missing))
+        REFUSE(row.refusal, row.name, number);
+    return FALSE;
+}
+
+} // namespace
+
+// --- a number that no band has --------------------------------------------------------------------------------------
+static int SetATETxSEnable(VSMP_ADAPTER *pAd, char *text)
+{
+    pAd->ATECtrl.TxsEnable = u8(number_of(text));
+    return TRUE;
+}
+
+static int SetATEDeqCnt(VSMP_ADAPTER *pAd, char *text)
+{
+    u32 &count = pAd->ATECtrl.TxThread.DequeueCount;
+    count = u32(number_of(text));
+    ECHO("%s: deq_cnt:%d\n", __func__, count);
+    return TRUE;
+}
+
+static int SetATEQid(VSMP_ADAPTER *pAd, char *text)
+{
+    u16 &queue = pAd->ATECtrl.Band[0].QueIdx;
+    queue = u16(number_of(text));
+    ECHO("%s: QID:%u\n", __func__, queue);
+    return TRUE;
+}
+
+static int SetATEBFBackoffMode(VSMP_ADAPTER *pAd, char *text)
+{
+    pAd->BFBackOffMode = u8(number_of(text));
+    ECHO("%s: g_BFBackOffMode = %d\n", __func__, pAd->BFBackOffMode);
+    return TRUE;
+}
+
+static int nothing(VSMP_ADAPTER *, char *) { return TRUE; } // known to old tools
+
+// --- lists for a sequence of frames ---------------------------------------------------------------------------------
+static int refuse_list(u32 type)
+{
+    REFUSE("%s:[%u]Format: num_itmes:param1:param2:...\n", "SetATEMPSParam", type);
+    return FALSE;
+}
+
+// "3:7:7:9": their number first.
+static int SetATEMPSParam(VSMP_ADAPTER *pAd, const char *text, u32 type)
+{
+    const s8 band = QL_ATEGetBandIdxByIf(pAd);
+    if (band < 0)
+        return FALSE;
+    ECHO("%s: Parm = %s\n", __func__, shown(text));
+    s32 count = 0;
+    read_items(text, {&count, 1});
+    if (count < 1 || count > s32(ATE_MAX_MPS_ITEMS))
+        return refuse_list(type);
+
+    s32 *items; // and their number
+    if (os_alloc_mem_suspend(pAd, &items, (u32(count) + 1) * sizeof *items) != STATUS_OK) {
+        REFUSE("%s: Mem allocate fail\n", __func__);
+        return refuse_list(type);
+    }
+    const u32 found = read_items(text, {items, u32(count) + 1}) - 1;
+    bool done = false;
+    if (found >= u32(count))
+        done = QL_MPSSetParm(pAd, type, u8(band), {reinterpret_cast<const u32 *>(items + 1), u32(count)}) == 0;
+    else
+        REFUSE("%s: Number of items %d is not matched with number of params %d\n", __func__, count, found);
+    os_free_mem(items);
+    return done;
+}
+
+template <u32 TYPE>
+static int list_of(VSMP_ADAPTER *pAd, char *text)
+{
+    return SetATEMPSParam(pAd, text, TYPE);
+}
+
+// --- logs -----------------------------------------------------------------------------------------------------------
+static int SetATELOGEnable(VSMP_ADAPTER *pAd, char *text)
+{
+    constexpr u32 entries = 2000;
+    const u32 type = u32(number_of(text));
+    const int status = QL_ATELogOnOff(pAd, type, ATE_LOG_ON, entries);
+    ECHO("%s: log_type:%u, driver:%08x\n", __func__, type, pAd->ATECtrl.en_log);
+    return status == 0;
+}
+
+static int SetATELOGDisable(VSMP_ADAPTER *pAd, char *text)
+{
+    return QL_ATELogOnOff(pAd, u32(number_of(text)), ATE_LOG_OFF, 0) == 0;
+}
+
+static int SetATELOGDump(VSMP_ADAPTER *pAd, char *text)
+{
+    const u32 type = u32(number_of(text));
+    if (type > ATE_LOG_TYPE_RE_CAL)
+        return FALSE;
+    if (type)                               // 0 is nobody's
+        may_fail(QL_ATEDumpLog(pAd, type)); // an empty log has nothing to print
+    ECHO("%s: log_type:%08x, driver:%08x\n", __func__, type, pAd->ATECtrl.en_log);
+    return TRUE;
+}
+
+// --- the MAC --------------------------------------------------------------------------------------------------------
+static int SetATEMACTRx(VSMP_ADAPTER *pAd, char *text)
+{
+    const s8 band = QL_ATEGetBandIdxByIf(pAd);
+    s32 number[2] = {}; // selector, on or off
+    read_items(text, number, 16);
+    return band >= 0 && QlATESetMacTxRx(pAd, u32(number[0]), u8(number[1]), u8(band)) == 0;
+}
+
+static int SetATERxFilter(VSMP_ADAPTER *pAd, char *text)
+{
+    const s8 band = QL_ATEGetBandIdxByIf(pAd);
+    if (band < 0)
+        return FALSE;
+    s32 number[3] = {};
+    read_items(text, number, 16);
+    const ATE_RX_FILTER filter{
+        .FrameMask = u32(number[2]), .Promiscuous = u8(number[0]), .Report = u8(number[1]), .Band = u8(band)};
+    ECHO("%s: Promiscuous:%x, FrameReport:%x, filterMask:%x\n", __func__, filter.Promiscuous, filter.Report,
+         filter.FrameMask);
+    return QlATESetRxFilter(pAd, filter) == 0;
+}
+
+// --- what test frames say -------------------------------------------------------------------------------------------
+bool ate_is_served(const VSMP_ADAPTER *pAd, u8 wcid)
+{
+    return !ate_running(pAd) && wcid < MAX_LEN_OF_MAC_TABLE && pAd->MacTab.Content[wcid].EntryType != ENTRY_TYPE_FREE;
+}
+
+static bool take_address(const char *text, u8 *addr)
+{
+    const char *rest = text ? read_address(text, addr) : nullptr;
+    return rest && !*rest;
+}
+
+static void show_address(const char *line, const char *name, const u8 *a)
+{
+    LOG(LOG_BF, LOG_TRACE, line, name, a[0], a[1], a[2], a[3], a[4], a[5]);
+}
+
+static int SetATEDa(VSMP_ADAPTER *pAd, char *text)
+{
+    u8 *addr = pAd->ATECtrl.Band[0].Addr1;
+    LOG(LOG_BF, LOG_TRACE, "%s: Da = %s\n", __func__, shown(text));
+    if (!take_address(text, addr))
+        return FALSE;
+    show_address("%s: (DA = %02x:%02x:%02x:%02x:%02x:%02x)\n", __func__, addr);
+    if (ate_is_served(pAd, ATE_TEST_PEER)) // the entry is no test's yet
+        return TRUE;
+    WtblGeneric peer{};
+    os_move_mem(peer.peer_addr, addr, ADDR_LEN);
+    WtblList<sizeof peer> list;
+    list.add(peer);
+    return CmdExtWtblUpdate(pAd, ATE_TEST_PEER, WTBL_SET, list.bytes, u16(list.used), true) == 0;
+}
+
+static int SetATESa(VSMP_ADAPTER *pAd, char *text)
+{
+    u8 *addr = pAd->ATECtrl.Band[0].Addr3;
+    ECHO("%s: Sa = %s\n", __func__, shown(text));
+    if (!take_address(text, addr))
+        return FALSE;
+    show_address("%s: (SA = %02x:%02x:%02x:%02x:%02x:%02x)\n", __func__, addr);
+    return !ate_running(pAd) || QL_ATEDevInfoUpdate(pAd, 0, 0, addr) == 0; // else it would be the access point's
+}
+
+static int SetATEBssid(VSMP_ADAPTER *pAd, char *text)
+{
+    u8 *addr = pAd->ATECtrl.Band[0].Addr2;
+    if (!take_address(text, addr))
+        return FALSE;
+    show_address("%s: (BSSID = %02x:%02x:%02x:%02x:%02x:%02x)\n", __func__, addr);
+    return TRUE;
+}
+
+static int SetATEPayload(VSMP_ADAPTER *pAd, char *text)
+{
+    u8 byte[1];
+    if (!are_bytes(text, byte))
+        return FALSE;
+    pAd->ATECtrl.Band[0].Payload[0] = byte[0];
+    LOG(LOG_BF, LOG_TRACE, "Set_ATE_Payload_Proc (repeated pattern = 0x%2x)\n", byte[0]);
+    return TRUE;
+}
+
+static int SetATEFixedPayload(VSMP_ADAPTER *pAd, char *text)
+{
+    constexpr u32 repeated = 1, random = 2;
+    u32 &policy = pAd->ATECtrl.Band[0].FixedPayload;
+    policy = number_of(text) ? repeated : random;
+    LOG(LOG_BF, LOG_TRACE, "%s: (Fixed Payload  = %u)\n", __func__, policy);
+    return TRUE;
+}
+
+// --- rates, powers and antennas -------------------------------------------------------------------------------------
+static bool CheckMCSValid(u8 tx_mode, u8 mcs)
+{
+    constexpr u64 valid[] = {0xF0F, 0xFF, 0x1'FFFF'FFFF, 0x1'FFFF'FFFF, 0x3FF}; // by MODE_*, a bit each
+    if (tx_mode < std::size(valid))
+        return mcs < 64 && valid[tx_mode] >> mcs & 1;
+    REFUSE("%s: Unrecognizable Tx Mode %d\n", __func__, tx_mode);
+    return false;
+}
+
+int SetATETxMcs(VSMP_ADAPTER *pAd, char *text)
+{
+    ATE_BAND_INFO *band = ate_band_of_request(pAd);
+    if (!band)
+        return FALSE;
+    ECHO("%s: Mcs = %s\n", __func__, shown(text));
+    const u8 mcs = u8(number_of(text));
+    if (!CheckMCSValid(band->TxMode, mcs)) {
+        REFUSE("%s: Out of range, refer to rate table.\n", __func__);
+        return FALSE;
+    }
+    band->Mcs = mcs;
+    return TRUE;
+}
+
+template <u32 ANTENNA, auto SetPower>
+static int set_power(VSMP_ADAPTER *pAd, char *text)
+{
+    const s8 band = QL_ATEGetBandIdxByIf(pAd), power = s8(number_of(text));
+    if (band < 0)
+        return FALSE;
+    ECHO("SetATETxPower%u: Power%u = %s\n", ANTENNA, ANTENNA, shown(text));
+    pAd->ATECtrl.TxPower[ANTENNA] = power;
+    return SetPower(pAd, ATE_TXPOWER{.Power = u32(power), .Band = u8(band)}) == 0;
+}
+int SetATETxPower0(VSMP_ADAPTER *pAd, char *text) { return set_power<0, QL_ATESetTxPower0>(pAd, text); }
+
+int SetATETxAntenna(VSMP_ADAPTER *pAd, char *text)
+{
+    constexpr s32 by_extension = 1; // the value is a spatial extension
+    const s8 band = QL_ATEGetBandIdxByIf(pAd);
+    if (band < 0)
+        return FALSE;
+    if (is_missing(text)) {
+        REFUSE("%s: No parameters!! \n", __func__);
+        return FALSE;
+    }
+    const bool has_mode = os_str_chr(text, ':');
+    ECHO(has_mode ? "%s: Mode:Value = %s\n" : "%s: Ant = %s\n", __func__, text);
+    s32 selection = number_of(text);
+    if (has_mode) {
+        s32 number[2] = {};
+        read_items(text, number);
+        selection = number[0] == by_extension ? s32(u32(number[1]) | 0x80000000) : pAd->ATECtrl.Band[band].TxAntennaSel;
+    }
+    return QL_ATESetTxAntenna(pAd, selection, u8(band)) == 0;
+}
+
+int SetATERxAntenna(VSMP_ADAPTER *pAd, char *text)
+{
+    static constexpr NUMBER_ROW row{.name = "SetATERxAntenna",
+                                    .line = "%s: Ant = %s\n",
+                                    .use = QL_ATESetRxAntenna,
+                                    .mask = 0xFF,
+                                    .missing = "%s: No parameters!! \n"};
+    return run_command_row(pAd, row, text);
+}
+
+// --- registers and the EEPROM image ---------------------------------------------------------------------------------
+static int SetATEReadRF(VSMP_ADAPTER *pAd, char *)
+{
+    return ShowAllRF.operation(pAd); // FALSE: one could not be read
+}
+
+static constexpr u32 IMAGE_WORDS = 512;
+
+void EEReadAll(VSMP_ADAPTER *pAd, std::span<u16, IMAGE_WORDS> words)
+{
+    for (u32 i = 0; i < words.size(); i++)
+        vs54xx_eeprom_read16(pAd, u16(2 * i), &words[i]);
+}
+
+static int SetATEReadE2p(VSMP_ADAPTER *pAd, char *)
+{
+    constexpr u32 in_line = 16;
+    u16 *words;
+    if (os_alloc_mem_suspend(pAd, &words, IMAGE_WORDS * sizeof *words) != STATUS_OK)
+        return FALSE;
+    os_zero_mem(words, IMAGE_WORDS * sizeof *words);
+    EEReadAll(pAd, std::span<u16, IMAGE_WORDS>{words, IMAGE_WORDS});
+    for (u32 i = 0; i < IMAGE_WORDS; i++) {
+        LOG_PIECE(LOG_BF, LOG_OFF, "%4.4x ", words[i]);
+        if (i % in_line == in_line - 1)
+            LOG_PIECE(LOG_BF, LOG_OFF, "\n");
+    }
+    os_free_mem(words);
+    return TRUE;
+}
+
+static constexpr char IMAGE_FILE[] = "/etc/wireless/VS5460AP/e2p.bin";
+
+static bool read_image_file(std::span<u8> image)
+{
+    OS_FILE file;
+    if (os_file_open(&file, IMAGE_FILE, OS_FILE_RDONLY, 0)) {
+        REFUSE("%s - Error opening file %s\n", "SetATELoadE2p", IMAGE_FILE);
+        return false;
+    }
+    const s32 length = os_file_read(&file, image.data(), u32(image.size()));
+    if (length != s32(image.size()))
+        REFUSE("%s : error file length (=%d) in e2p.bin\n", "SetATELoadE2p", length);
+    if (const int error = os_file_close(&file))
+        REFUSE("--> Error %d closing %s\n", -error, IMAGE_FILE);
+    return length == s32(image.size());
+}
+
+static int SetATELoadE2p(VSMP_ADAPTER *pAd, char *text)
+{
+    constexpr u32 size = 1024, written = 512; // the rest of the file is no calibration
+    const s32 wanted = number_of(text);
+    ECHO("===> %s (value=%d)\n\n", __func__, wanted);
+    u8 *image;
+    if (os_alloc_mem_suspend(pAd, &image, size) != STATUS_OK)
+        return FALSE;
+    int done = wanted && read_image_file({image, size});
+    for (u16 at = 0; done && at < written && pAd->chipOps.eewrite; at += 2)
+        done = pAd->chipOps.eewrite(pAd, at, u16(image[at] | image[at + 1] << 8)) == 0;
+    os_free_mem(image);
+    ECHO("<=== %s (Ret=%d)\n", __func__, done);
+    return done;
+}
+
+// --- keywords -------------------------------------------------------------------------------------------------------
+static constexpr PRIV_CMD_ENTRY kOthers[] = {
+    {"ATEMPSPHY", list_of<ATE_MPS_PARAM_PHYMODE>},
+    {"ATEMPSRATE", list_of<ATE_MPS_PARAM_RATE>},
+    {"ATEMPSPATH", list_of<ATE_MPS_PARAM_PATH>},
+    {"ATEMPSLEN", list_of<ATE_MPS_PARAM_PAYLOAD_LEN>},
+    {"ATEMPSTXCNT", list_of<ATE_MPS_PARAM_PKT_CNT>},
+    {"ATEMPSTXPWR", list_of<ATE_MPS_PARAM_PWR>},
+    {"ATEMPSNSS", list_of<ATE_MPS_PARAM_NSS>},
+    {"ATEMPSPKTBW", list_of<ATE_MPS_PARAM_PKT_BW>},
+    {"ATELOGEN", SetATELOGEnable},
+    {"ATELOGDUMP", SetATELOGDump},
+    {"ATELOGDIS", SetATELOGDisable},
+    {"ATEMACTRX", SetATEMACTRx},
+    {"ATERXFILTER", SetATERxFilter},
+    {"ATETXSENABLE", SetATETxSEnable},
+    {"ATEDEQCNT", SetATEDeqCnt},
+    {"ATEQID", SetATEQid},
+    {"ATEDA", SetATEDa},
+    {"ATESA", SetATESa},
+    {"ATEBSSID", SetATEBssid},
+    {"ATEPAYLOAD", SetATEPayload},
+    {"ATEFIXEDPAYLOAD", SetATEFixedPayload},
+    {"ATETXPOW0", SetATETxPower0},
+    {"ATETXPOW1", set_power<1, QL_ATESetTxPower1>},
+    {"ATETXPOW2", set_power<2, QL_ATESetTxPower2>},
+    {"ATETXPOW3", set_power<3, QL_ATESetTxPower3>},
+    {"ATETXANT", SetATETxAntenna},
+    {"ATERXANT", SetATERxAntenna},
+    {"ATETXMCS", SetATETxMcs},
+    {"ATERRF", SetATEReadRF},
+    {"ATELDE2P", SetATELoadE2p},
+    {"ATERE2P", SetATEReadE2p},
+    {"BFBackoffMode", SetATEBFBackoffMode},
+    {"ADCDump", nothing},
+    {"ATEINITCHAN", nothing},
+    {"ATETXPOWEVAL", nothing},
+    {"ATERXFER", nothing},
+    {"ATEAUTOALC", nothing},
+    {"ATETEMPSENSOR", nothing},
+    {"ATETTR", nothing},
+    {"TxStop", nothing},
+    {"RxStop", nothing},
+    {"EERead", nothing},
+    {"EEWrite", nothing},
+    {"BBPRead", nothing},
+    {"BBPWrite", nothing},
+};
+
+// Those of both tables.
+static constexpr auto kSet = [] {
+    constexpr auto numbers = commands_of<kNumbers>;
+    std::array<PRIV_CMD_ENTRY, numbers.size() + std::size(kOthers)> rows{};
+    std::copy(std::begin(kOthers), std::end(kOthers), std::copy(numbers.begin(), numbers.end(), rows.begin()));
+    return rows;
+}();
+const COMMAND_FILE ate_cmds{.set = kSet};

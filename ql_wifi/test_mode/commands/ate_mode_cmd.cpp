@@ -1,0 +1,335 @@
+// "ATE=...": what a test begins and ends, and the commands that set a whole channel or a whole transmission at once.
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/records/adapter.h"
+#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/test_mode/ate_cal.h"
+#include "ql_wifi/test_mode/ate_radio.h"
+#include "ql_wifi/test_mode/ate_rx.h"
+#include "ql_wifi/test_mode/ate_tx.h"
+#include "ql_wifi/test_mode/commands/ate_args.h"
+#include "ql_wifi/test_mode/commands/ate_cmds.h"
+
+#include <cstring>
+
+namespace {
+
+// --- carriers and tones ---------------------------------------------------------------------------------------------
+constexpr u32 TX_MODE = 3;
+constexpr u32 CONTINUOUS = ATE_MODE_BIT_TXCONT | ATE_MODE_BIT_TXFRAME;
+
+int start_continuous(VSMP_ADAPTER *pAd, u8 band, const char *)
+{
+    const int status = QL_ATEStartContinousTx(pAd, TX_MODE, band);
+    if (status == 0)
+        pAd->ATECtrl.Band[band].Mode |= CONTINUOUS;
+    return status;
+}
+
+int stop_continuous(VSMP_ADAPTER *pAd, u8 band, const char *)
+{
+    u32 &mode = pAd->ATECtrl.Band[band].Mode;
+    if (mode & ATE_MODE_BIT_TXCONT) {
+        LOG(LOG_BF, LOG_TRACE, "%s ,Stop Continuous Tx\n", "SetATE");
+        if (const int status = QL_ATEStopContinousTx(pAd, TX_MODE, band))
+            return status; // it is still there, and the end of the test tries again
+    }
+    mode &= ~CONTINUOUS;
+    return 0;
+}
+
+int set_tone_power(VSMP_ADAPTER *pAd, s8 power)
+{
+    constexpr s8 highest = 31;
+    return power >= highest ? QL_ATESetTxTonePower(pAd, 15, (power - 30) * 2)
+                            : QL_ATESetTxTonePower(pAd, u8(power) >> 1 & 0xF, (power & 1) * 2);
+}
+
+template <u32 MODE_BIT, u32 FIRST, u32 SECOND> // types of tone, by antenna
+int start_tone(VSMP_ADAPTER *pAd, u8 band, const char *)
+{
+    ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
+    const s32 antenna = info.TxAntennaSel - 1;
+    int status;
+    if (antenna == 0 || antenna == 1) {
+        status = QL_ATEStartTxTone(pAd, antenna ? SECOND : FIRST);
+        status |= set_tone_power(pAd, pAd->ATECtrl.TxPower[antenna]);
+    } else {
+        if (info.TxAntennaSel == 0)
+            LOG(LOG_BF, LOG_ERROR, "%s: not support two 2 TXCARR\n", "SetATE");
+        status = QL_ATESetTxTonePower(pAd, 15, 0);
+    }
+    info.Mode |= MODE_BIT | ATE_MODE_BIT_TXFRAME;
+    return status;
+}
+
+// --- calibrations ---------------------------------------------------------------------------------------------------
+template <auto Store, u32 BANDS>
+int store(VSMP_ADAPTER *pAd, u8, const char *)
+{
+    return Store(pAd, BANDS);
+}
+constexpr u32 BOTH = 2;
+
+template <u8 CAL_ID>
+int pre_calibrate(VSMP_ADAPTER *pAd, u8, const char *parameter)
+{
+    s32 group = 0;
+    if (read_numbers(parameter, {&group, 1}))
+        LOG(LOG_BF, LOG_OFF, "%s: ChGrpId %d\n", "SetATE", group);
+    return QlATE_Pre_Cal_Proc(pAd, CAL_ID, u32(group));
+}
+
+int trim_amplifiers(VSMP_ADAPTER *pAd, u8, const char *parameter)
+{
+    s32 items[4] = {};
+    const u32 num = read_items(parameter, items, 16, '-');
+    u32 words[4];
+    for (u32 i = 0; i < std::size(words); i++) {
+        words[i] = u32(items[i]);
+        if (i < num)
+            LOG(LOG_BF, LOG_OFF, "\33[42m%s: WF%d = 0x%08x\33[m\n", "SetATE", i, words[i]);
+    }
+    return QlATE_PA_Trim_Proc(pAd, words);
+}
+
+// --- stations served at once, and beams -----------------------------------------------------------------------------
+int serve_many(VSMP_ADAPTER *pAd, bool on)
+{
+    constexpr u8 users = 4;
+    pAd->ATECtrl.MuEnable = pAd->ATECtrl.Band[0].ETxBf = on;
+    pAd->ATECtrl.MuUsers = on ? users : 0;
+    return 0;
+}
+template <u8 ON>
+int beamform(VSMP_ADAPTER *pAd, u8, const char *)
+{
+    pAd->ATECtrl.Band[0].ETxBf = ON;
+    return 0;
+}
+
+// --- "ATE" ----------------------------------------------------------------------------------------------------------
+enum CONDITION : u8 { ALWAYS, IN_TEST, NOT_JUST_STARTED, NO_TEST };
+
+struct MODE_ROW {
+    const char *keyword;
+    CONDITION condition;
+    int (*act)(VSMP_ADAPTER *, u8 band, const char *parameter); // 0: done
+    bool takes_parameter = false;                               // behind one more character
+};
+
+template <auto Operation>
+int of_card(VSMP_ADAPTER *pAd, u8, const char *)
+{
+    return Operation(pAd);
+}
+template <auto Operation>
+int of_band(VSMP_ADAPTER *pAd, u8 band, const char *)
+{
+    return Operation(pAd, band);
+}
+
+constexpr u32 TX_AND_RX = 3, STREAMS = 3, RX_PATH = 1;
+constexpr MODE_ROW kModes[] = {
+    {"ATESTART", NOT_JUST_STARTED, of_card<QL_ATEStart>},
+    {"ATESTOP", IN_TEST, of_card<QL_ATEStop>},
+    {"TRXENABLE", IN_TEST,
+     [](VSMP_ADAPTER *pAd, u8 band, const char *) { return QlATESetMacTxRx(pAd, TX_AND_RX, TRUE, band); }},
+    {"TRXDISABLE", IN_TEST,
+     [](VSMP_ADAPTER *pAd, u8 band, const char *) { return QlATESetMacTxRx(pAd, TX_AND_RX, FALSE, band); }},
+    {"TXSTREAM", IN_TEST,
+     [](VSMP_ADAPTER *pAd, u8 band, const char *) { return QlATESetTxStream(pAd, STREAMS, band); }},
+    {"RXSTREAM", IN_TEST, [](VSMP_ADAPTER *pAd, u8 band, const char *) { return QlATESetRxPath(pAd, RX_PATH, band); }},
+    {"APSTOP", NO_TEST, of_card<QL_ATEStart>},
+    {"APSTART", IN_TEST, of_card<QL_ATEStop>},
+    {"TXFRAME", IN_TEST, of_band<QL_ATEStartTx>},
+    {"TXFRAMESKB", IN_TEST, of_band<QL_ATEStartTxSKB>},
+    {"RXFRAME", IN_TEST, of_band<QL_ATEStartRx>},
+    {"TXSTOP", IN_TEST, of_band<QL_ATEStopTx>},
+    {"RXSTOP", IN_TEST, of_band<QL_ATEStopRx>},
+    {"TXCONT", IN_TEST, start_continuous},
+    {"TXCONTSTOP", IN_TEST, stop_continuous},
+    {"TXCARRSUPP", IN_TEST, start_tone<ATE_MODE_BIT_TXCARS, 1, 3>},
+    {"TXCARR", IN_TEST, start_tone<ATE_MODE_BIT_TXCARR, 6, 7>},
+    {"MUENABLE", ALWAYS, [](VSMP_ADAPTER *pAd, u8, const char *) { return serve_many(pAd, true); }},
+    {"MUDISABLE", ALWAYS,
+     [](VSMP_ADAPTER *pAd, u8, const char *) { return serve_many(pAd, false) | AsicSetMacTxRx(pAd, 1, TRUE); }},
+    {"BFENABLE", ALWAYS, beamform<1>},
+    {"BFDISABLE", ALWAYS, beamform<0>},
+    {"RX2GSELFTEST", IN_TEST, store<QlATE_DCOC_Cal_Store_Proc, ATE_CAL_2G>},
+    {"RX5GSELFTEST", IN_TEST, store<QlATE_DCOC_Cal_Store_Proc, ATE_CAL_5G>},
+    {"RXSELFTEST", IN_TEST, store<QlATE_DCOC_Cal_Store_Proc, BOTH>},
+    {"TX2GDPD", IN_TEST, store<QlATE_DPD_Cal_Store_Proc, ATE_CAL_2G>},
+    {"TX5GDPD", IN_TEST, store<QlATE_DPD_Cal_Store_Proc, ATE_CAL_5G>},
+    {"TXDPD", IN_TEST, store<QlATE_DPD_Cal_Store_Proc, BOTH>},
+    {"PRECALTX", IN_TEST, pre_calibrate<1>, true}, // the longer keyword first
+    {"PRECAL", IN_TEST, pre_calibrate<0>, true},
+    {"PATRIM", IN_TEST, trim_amplifiers, true},
+};
+
+// With its parameter, or null for another keyword.
+const MODE_ROW *find_mode(const char *text, const char **parameter)
+{
+    for (const MODE_ROW &row : kModes) {
+        const u32 length = u32(std::strlen(row.keyword));
+        if (!row.takes_parameter && std::strcmp(text, row.keyword) == 0)
+            return &row;
+        if (row.takes_parameter && std::strncmp(text, row.keyword, length) == 0) {
+            *parameter = text + length + 1;
+            return text[length] && **parameter ? &row : nullptr;
+        }
+    }
+    return nullptr;
+}
+
+bool holds(CONDITION condition, u32 mode)
+{
+    switch (condition) {
+    case IN_TEST:
+        return mode & ATE_MODE_BIT_START;
+    case NOT_JUST_STARTED:
+        return mode != ATE_MODE_BIT_START;
+    case NO_TEST:
+        return mode == ATE_MODE_BIT_STOP;
+    default:
+        return true;
+    }
+}
+
+} // namespace
+
+int SetATE(VSMP_ADAPTER *pAd, char *text)
+{
+    const char *mode = shown(text), *parameter = nullptr;
+    const s8 band = QL_ATEGetBandIdxByIf(pAd);
+    if (band < 0)
+        return FALSE;
+    LOG(LOG_BF, LOG_OFF, "%s: Arg = %s\n", __func__, mode);
+    const MODE_ROW *row = find_mode(mode, &parameter);
+    if (!row || !holds(row->condition, pAd->ATECtrl.Band[band].Mode)) {
+        LOG(LOG_BF, LOG_ERROR, "%s: do nothing(param = (%s), mode = (%d))\n", __func__, mode,
+            pAd->ATECtrl.Band[0].Mode);
+        return TRUE;
+    }
+    const int status = row->act(pAd, u8(band), parameter);
+    if (status)
+        LOG(LOG_BF, LOG_ERROR, "%s RF-test stop fail, ret:%d\n", __func__, status);
+    return status == 0;
+}
+
+// --- a channel ------------------------------------------------------------------------------------------------------
+int SetATEChannel(VSMP_ADAPTER *pAd, char *text)
+{
+    const s8 band = QL_ATEGetBandIdxByIf(pAd);
+    if (band < 0)
+        return FALSE;
+    LOG(LOG_BF, LOG_OFF, "%s, band:%x: Channel = %s\n", __func__, band, shown(text));
+    enum { CHANNEL, CHANNEL_BAND, PRI_SEL, CHANNEL_2, NUM };
+    s32 number[NUM] = {};
+    read_items(text, number);
+    ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
+    info.Channel = u8(number[CHANNEL]);
+    info.Channel2 = u8(number[CHANNEL_2]);
+    if (QL_ATESetChannel(pAd, u8(band), u32(number[PRI_SEL]), u8(number[CHANNEL_BAND])) == 0)
+        return TRUE;
+    LOG(LOG_BF, LOG_ERROR, "%s, format: ch:ch_band:pri_sel:ch_2\n", __func__);
+    return FALSE;
+}
+
+static int SetATETxBw(VSMP_ADAPTER *pAd, char *text)
+{
+    const s8 band = QL_ATEGetBandIdxByIf(pAd);
+    if (band < 0)
+        return FALSE;
+    LOG(LOG_BF, LOG_OFF, "%s: Bw = %s\n", __func__, shown(text));
+    const u32 bw = u32(number_of(text));
+    pAd->ATECtrl.Band[band].PerPktBW = bw == BW_8080 ? u8(BW_160) : u8(bw); // frames know no gap
+    return QL_ATESetBW(pAd, bw, u8(band)) == 0;
+}
+
+// As tools number them.
+static constexpr u8 kBandwidths[] = {BW_20, BW_40, BW_80, BW_10, BW_5, BW_160, BW_8080};
+
+static int set_ate_channel_ext(VSMP_ADAPTER *pAd, char *text)
+{
+    enum { BAND, CHANNEL, CHANNEL_2, SYS_BW, PKT_BW, PRI_SEL, REASON, CHANNEL_BAND, NUM };
+    LOG(LOG_BF, LOG_OFF, "%s: Arg = %s\n", __func__, shown(text));
+    s32 number[NUM];
+    const u32 num = read_items(text, number);
+    ATE_BAND_INFO *band = num < NUM ? nullptr : ate_band(pAd, number[BAND]);
+    if (!band)
+        return FALSE;
+    const u32 code = u32(number[SYS_BW]), pkt_code = u32(number[PKT_BW]);
+    const bool known = code < std::size(kBandwidths), pkt_known = pkt_code < std::size(kBandwidths);
+    if (!known || !pkt_known)
+        LOG(LOG_BF, LOG_WARN, "%s: Cannot find BW with param.sys_bw:%x\n", __func__, code);
+
+    band->BW = known ? kBandwidths[code] : u8(code);
+    band->PerPktBW = pkt_known ? kBandwidths[pkt_code] : band->BW;
+    if (band->PerPktBW == BW_8080)
+        band->PerPktBW = BW_160;
+    band->Channel = u8(number[CHANNEL]);
+    band->Channel2 = u8(number[CHANNEL_2]);
+    band->PriSel = u8(number[PRI_SEL]);
+    band->ChannelBand = u8(number[CHANNEL_BAND]);
+    const int status = QL_ATESetChannel(pAd, u8(number[BAND]), band->PriSel, band->ChannelBand);
+    LOG_PIECE(LOG_BF, LOG_OFF, "%s:len:%x, band_idx:%x, ch0:%u, ch1:%u, sys_bw:%x, bw_conver:%x, ", __func__, num,
+              number[BAND], band->Channel, band->Channel2, code, band->BW);
+    LOG_PIECE(LOG_BF, LOG_OFF, "perpkt_bw:%x, pri_sel:%x, pri_ch:%u\n", pkt_code, band->PriSel, 0);
+    return status == 0;
+}
+
+// --- a transmission -------------------------------------------------------------------------------------------------
+static int set_ate_start_tx_ext(VSMP_ADAPTER *pAd, char *text)
+{
+    enum { BAND, COUNT, PHY, MCS, POWER, STBC, LDPC, IBF, EBF, WCID, AIFS, GI, TX_PATH, NSS, NUM };
+    constexpr u32 without_end = 0x8FFFFFFF;
+    constexpr u8 ht_duplicate = 32;
+    LOG(LOG_BF, LOG_OFF, "%s: Arg = %s\n", __func__, shown(text));
+    s32 number[NUM];
+    ATE_BAND_INFO *band = read_items(text, number) < NUM ? nullptr : ate_band(pAd, number[BAND]);
+    if (!band)
+        return FALSE;
+    if (u8(number[MCS]) == ht_duplicate && band->PerPktBW != BW_40 && band->BW != BW_40) {
+        LOG(LOG_BF, LOG_ERROR, "%s:Bandwidth must to be 40 at MCS 32\n", __func__);
+        return FALSE;
+    }
+
+    const u8 band_idx = u8(number[BAND]);
+    const u32 gap = u32(number[AIFS]);
+    band->TxCount = number[COUNT] ? u32(number[COUNT]) : without_end;
+    band->TxMode = u8(number[PHY]);
+    band->Mcs = u8(number[MCS]);
+    band->Stbc = u8(number[STBC]);
+    band->Ldpc = u8(number[LDPC]);
+    band->ITxBf = u8(number[IBF]);
+    band->ETxBf = u8(number[EBF]);
+    band->TxAntennaSel = number[TX_PATH];
+    band->Nss = u8(number[NSS]);
+    band->IPG = gap;
+    band->Sgi = u8(number[GI]);
+    pAd->ATECtrl.Wcid = u8(number[WCID]);
+
+    int status = QL_ATESetTxPower0(
+        pAd,
+        {.Power = u32(number[POWER]), .Channel = band->Channel, .Band = band_idx, .ChannelBand = band->ChannelBand});
+    if (status == 0)
+        status = QL_ATESetSlotTime(pAd, gap, gap, band_idx);
+    if (status == 0)
+        status = QL_ATEStartTx(pAd, band_idx);
+    LOG(LOG_BF, LOG_OFF, "%s, band_idx:%u, pkt_cnt:%u, phy:%u, mcs:%u, stbc:%u, ldpc:%u\n", __func__, band_idx,
+        band->TxCount, band->TxMode, band->Mcs, band->Stbc, band->Ldpc);
+    LOG(LOG_BF, LOG_OFF, "%s, ibf:%u, ebf:%u, wlan_id:%u, aifs:%u, gi:%u, tx_path:%x, nss:%x\n", __func__, band->ITxBf,
+        band->ETxBf, pAd->ATECtrl.Wcid, gap, band->Sgi, band->TxAntennaSel, band->Nss);
+    return status == 0;
+}
+
+static constexpr PRIV_CMD_ENTRY kSet[] = {
+    {"ATE", SetATE},
+    {"ATECHANNEL", SetATEChannel},
+    {"ATETXBW", SetATETxBw},
+    {"ATECHANNELEXT", set_ate_channel_ext},
+    {"ATESTARTTXEXT", set_ate_start_tx_ext},
+};
+const COMMAND_FILE ate_mode_cmds{.set = kSet};

@@ -1,0 +1,313 @@
+// Two cards for a beamforming test: the one that is tested sends, the golden device answers its sounding. Each command
+// sets up one of them. A step that fails does not keep the others from being taken, but the command says so.
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/mcu/cmd_txbf.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/test_mode/ate_backup.h"
+#include "ql_wifi/test_mode/ate_frame.h"
+#include "ql_wifi/test_mode/ate_radio.h"
+#include "ql_wifi/test_mode/commands/ate_args.h"
+#include "ql_wifi/test_mode/commands/ate_cmds.h"
+
+#include <cstring>
+
+#define PRINT(...) LOG(LOG_BF, LOG_OFF, __VA_ARGS__)
+
+namespace {
+
+constexpr u8 GOLDEN[ADDR_LEN] = {0x00, 0x11, 0x11, 0x11, 0x11, 0x11};
+constexpr u8 TESTED[ADDR_LEN] = {0x00, 0x22, 0x22, 0x22, 0x22, 0x22}; // and the BSSID
+
+class Stopwatch {
+  public:
+    void show(const char *line, const char *name) const
+    {
+        constexpr u32 ms_per_tick = 1000 / OS_HZ;
+        LOG(LOG_CFG, LOG_OFF, line, name, (VSMP_GetCurrentSystemTime(nullptr) - begin) * ms_per_tick);
+    }
+
+  private:
+    const u32 begin = VSMP_GetCurrentSystemTime(nullptr);
+};
+
+void set_addresses(ATE_BAND_INFO *band, const u8 *peer, const u8 *own)
+{
+    os_move_mem(band->Addr1, peer, ADDR_LEN);
+    os_move_mem(band->Addr2, own, ADDR_LEN);
+    os_move_mem(band->Addr3, TESTED, ADDR_LEN);
+}
+
+struct BSS {
+    u8 own_mac, idx;
+};
+int open_bss(VSMP_ADAPTER *pAd, u8 band, BSS bss, const u8 *own)
+{
+    return QL_ATEDevInfoUpdate(pAd, band, bss.own_mac, own) == 0 &&
+           QL_ATEBssInfoUpdate(pAd, bss.own_mac, bss.idx, TESTED) == 0;
+}
+
+int associate(VSMP_ADAPTER *pAd, const char *role, const u8 *addr, u8 own_mac, u32 streams)
+{
+    return ate_commands(pAd, "ManualAssoc=mac:%s-type:%s-wtbl:%d-ownmac:%d-mode:aanac-bw:20-nss:%d-pfmuId:0",
+                        address_text(addr).text, role, ATE_TEST_PEER, own_mac, streams);
+}
+
+int set_antennas(VSMP_ADAPTER *pAd, u32 tx_and_rx)
+{
+    return ate_commands(pAd, "ATETXANT=%d,ATERXANT=%d", tx_and_rx, tx_and_rx);
+}
+
+// --- for the steps that follow by hand ------------------------------------------------------------------------------
+
+// The second band has a BSS and an own-MAC of its own, unless the mode says otherwise.
+int set_up_pair(VSMP_ADAPTER *pAd, u8 band, bool shares_bss, const u8 *peer, const u8 *own, BSS *bss)
+{
+    PRINT("BandIdx = %d\n", band);
+    ATE_CTRL &test = pAd->ATECtrl;
+    set_addresses(&test.Band[0], peer, own);
+    set_addresses(&test.Band[band], peer, own);
+    *bss = band && !shares_bss ? BSS{17, 1} : BSS{0, 0};
+    return ate_commands(pAd, "ATEDA=%s", address_text(peer).text) & open_bss(pAd, band, *bss, own) &
+           ate_commands(pAd, "ATETXMODE=2,ATETXMCS=0,ATETXBW=0,ATETXGI=0");
+}
+
+u32 all_antennas(const VSMP_ADAPTER *pAd, u8 band)
+{
+    const u32 paths = pAd->CommonCfg.dbdc_mode ? pAd->DbdcTxPath[band] : pAd->Antenna >> 4 & 0xF;
+    return paths == 2 ? 3 : paths == 3 ? 7 : 15;
+}
+
+int SetATETxBfGdInitProc(VSMP_ADAPTER *pAd, char *text)
+{
+    const Stopwatch time;
+    const s8 band = QL_ATEGetBandIdxByIf(pAd);
+    BSS bss;
+    if (band < 0 || !ate_commands(pAd, "ATE=ATESTART"))
+        return FALSE;
+    int done = set_up_pair(pAd, u8(band), number_of(text) != 0, TESTED, GOLDEN, &bss);
+    done &= set_antennas(pAd, 1);
+    done &= associate(pAd, "ap", TESTED, bss.own_mac, 1);
+    time.show("%s : Time consumption : %lu sec\n", __func__);
+    return done;
+}
+
+} // namespace
+
+int SetATETxBfDutInitProc(VSMP_ADAPTER *pAd, char *text)
+{
+    const Stopwatch time;
+    const s8 band = QL_ATEGetBandIdxByIf(pAd);
+    const u8 mode = u8(number_of(text));
+    BSS bss;
+    if (band < 0 || !ate_commands(pAd, "ATE=ATESTART"))
+        return FALSE;
+    pAd->ATECtrl.TxBfInitMode = mode;
+    int done = set_up_pair(pAd, u8(band), mode, GOLDEN, TESTED, &bss);
+    done &= ate_commands(pAd, "ATETXBF=3");
+    done &= set_antennas(pAd, mode == 0 && band == 0 ? all_antennas(pAd, u8(band)) : 3);
+    pAd->ATECtrl.BfEverEnabled = FALSE;
+    time.show("%s : Time consumption : %lu sec\n", __func__);
+    return done;
+}
+
+// --- for frames without end -----------------------------------------------------------------------------------------
+namespace {
+
+// Decimal numbers, in a text of exactly this length. One too many is told, and the others count.
+bool take_items(const char *name, const char *text, u32 length, std::span<s32> items, const char *surplus, int *done)
+{
+    if (is_missing(text)) {
+        LOG(LOG_BF, LOG_ERROR, "%s: No parameters!! \n", name);
+        return false;
+    }
+    const u32 num = read_items(text, items);
+    if (std::strlen(text) != length || num < items.size()) {
+        LOG(LOG_BF, LOG_ERROR, "%s: Wrong parameter format!! \n", name);
+        return false;
+    }
+    *done = num == items.size();
+    if (!*done)
+        LOG(LOG_BF, LOG_ERROR, surplus, name);
+    return true;
+}
+
+// Into the test, with the band's interface as it is there. False: there is none, or no test.
+bool begin_continuous(VSMP_ADAPTER *pAd, const char *name, s8 band, BSS *bss)
+{
+    PRINT("%s: BandIdx = %d \n", name, band);
+    const s32 idx = band < 0 ? -1 : QL_ATEGetWDevIdxByBand(pAd, band);
+    PRINT("%s: wdev_idx = %d \n", name, idx);
+    if (idx < 0 || !ate_commands(pAd, "ATE=ATESTART"))
+        return false;
+    pAd->ATECtrl.Band[band].wdev_idx = u8(idx);
+    *bss = {pAd->wdev_list[idx]->OmacIdx, u8(band)}; // a closed interface has no BSS any more
+    PRINT("%s: OwnMacIdx: %d, BssIdx: %d \n", name, bss->own_mac, bss->idx);
+    return true;
+}
+
+int set_air(VSMP_ADAPTER *pAd, u8 band, BSS bss, const u8 *peer, const u8 *own)
+{
+    set_addresses(&pAd->ATECtrl.Band[band], peer, own);
+    return ate_commands(pAd, "ATEDA=%s", address_text(peer).text) & open_bss(pAd, band, bss, own);
+}
+
+int tune(VSMP_ADAPTER *pAd, s32 channel, s32 channel_2, s32 channel_band)
+{
+    constexpr u32 settle_ms = 1000;
+    const int done = ate_commands(pAd, "ATECHANNEL=%d:%d:0:%d", u8(channel), u8(channel_band), u8(channel_2));
+    msleep(settle_ms);
+    return done;
+}
+
+constexpr bool is_split(u8 bw) { return bw == BW_160 || bw == BW_8080; }
+
+u8 rows_of(u8 tx_mode, u8 bw, u8 streams)
+{
+    if (tx_mode != MODE_VHT || !is_split(bw))
+        return u8(streams - 1);
+    if (streams == 4) // two of them for each half of the channel
+        return 1;
+    LOG(LOG_BF, LOG_ERROR, "%s : Invalid Configuration for BW160!! For BW160, TxStream number must be 4!! \n",
+        "SetATEConTxETxBfInitProc");
+    return 0;
+}
+
+// The profile, the station that it belongs to, and its sounding.
+int set_up_beam(VSMP_ADAPTER *pAd, u8 band, BSS bss, u8 tx_mode, u8 bw, u8 streams)
+{
+    enum : u8 { LM_HT = 1, LM_VHT = 2 };
+    const bool vht = tx_mode == MODE_VHT;
+    const u8 rows = rows_of(tx_mode, bw, streams), width = is_split(bw) ? u8(BW_160) : bw;
+    const ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
+    int done = ate_commands(pAd,
+                            "TxBfProfileTagPfmuIdx=0,TxBfProfileTagBfType=1,TxBfProfileTagBw=%d,TxBfProfileTagSuMu=0,"
+                            "TxBfProfileTagMemAlloc=00:00:00:01:00:02:00:03,TxBfProfileTagMatrix=%.2x:00:00:%.2x:00:00,"
+                            "TxBfProfileTagSnr=00:00:00:00,TxBfProfileTagSmtAnt=0,TxBfProfileTagSeIdx=0",
+                            width, rows, vht ? LM_VHT : LM_HT);
+    done &= ate_commands(pAd, "TxBfProfileTagRmsdThrd=0,TxBfProfileTagMcsThrd=00:00:00:00:00:00,"
+                              "TxBfProfileTagInValid=1,TxBfProfileTagWrite=00");
+
+    const ADDRESS_TEXT peer = address_text(info.Addr1);
+    ate_note_station(pAd, ATE_TEST_PEER);
+    done &= ate_commands(pAd, "StaRecCmmUpdate=01:%.2x:00:%s", bss.idx, peer.text);
+    // The rates of announcement, sounding and poll, and the frames' mode.
+    char rates[16];
+    os_format(rates, vht ? "09:00:09:04" : "00:%.2x:00:02", 8 * (streams - 1));
+    done &= ate_commands(pAd,
+                         "StaRecBfUpdate=01:%.2x:00:00:01:%s:00:%.2x:%.2x:00:00:00:00:00:01:00:02:00:03:00,"
+                         "StaRecBfRead=1",
+                         bss.idx, rates, rows, width);
+    done &= associate(pAd, "sta", info.Addr1, bss.own_mac, 2);
+    done &= ate_commands(pAd, "StaRecBfRead=1,TxBfProfileTagRead=00:01");
+
+    ATE_PEER &entry = *ate_peer(pAd, ATE_TEST_PEER);
+    entry.Wcid = ATE_TEST_PEER;
+    entry.BssIdx = bss.idx;
+    os_move_mem(entry.Addr, info.Addr1, ADDR_LEN);
+    return done & ate_commands(pAd, "TxBfTxApply=01:01:00:00:00,StaRecBfRead=1,"
+                                    "TriggerSounding=00:01:00:01:00:00:00,ATETXEBF=1");
+}
+
+void set_header(ATE_BAND_INFO *band)
+{
+    if (band->Header != TemplateFrame)
+        os_move_mem(band->Header, TemplateFrame, ATE_HEADER_LEN);
+    u8 *addr = band->Header + 4;
+    for (const u8 *from : {GOLDEN, TESTED, TESTED}) {
+        os_move_mem(addr, from, ADDR_LEN);
+        addr += ADDR_LEN;
+    }
+}
+
+int SetATEConTxETxBfInitProc(VSMP_ADAPTER *pAd, char *text)
+{
+    enum { TX_MODE, MCS, BW, VHT_NSS, STREAMS, POWER, CHANNEL, CHANNEL_2, CHANNEL_BAND, LENGTH, NUM };
+    const Stopwatch time;
+    const s8 band = QL_ATEGetBandIdxByIf(pAd);
+    s32 item[NUM];
+    int done;
+    if (!take_items(__func__, text, 33, item, "%s: set too much parameters\n", &done))
+        return FALSE;
+    PRINT("%s: TxMode(%d), MCS(%d), BW(%d), VhtNss(%d), TRxStream(%d)\n", __func__, item[TX_MODE], item[MCS], item[BW],
+          item[VHT_NSS], item[STREAMS]);
+    PRINT("%s: TxPower(%d), Channel(%d), Channel2(%d), Channl_band(%d), TxPktLength(%d)\n", __func__, item[POWER],
+          item[CHANNEL], item[CHANNEL_2], item[CHANNEL_BAND], item[LENGTH]);
+    const u8 tx_mode = u8(item[TX_MODE]), bw = u8(item[BW]), streams = band == 1 ? u8(2) : u8(item[STREAMS]);
+    if ((tx_mode != MODE_HTMIX && tx_mode != MODE_VHT) || streams < 2 || streams > 4) {
+        LOG(LOG_BF, LOG_ERROR, "%s: Wrong parameter format!! \n", __func__);
+        return FALSE;
+    }
+    BSS bss{};
+    if (!begin_continuous(pAd, __func__, band, &bss))
+        return FALSE;
+
+    ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
+    done &= CmdTxBfHwEnableStatusUpdate(pAd, TRUE, FALSE) == 0;
+    done &= set_air(pAd, u8(band), bss, GOLDEN, TESTED);
+    set_header(&info);
+    done &= ate_commands(pAd, "ATETXMODE=%d,ATETXMCS=%d,ATETXBW=%d,ATETXGI=0", tx_mode, u8(item[MCS]), bw);
+    if (tx_mode == MODE_VHT)
+        info.Nss = u8(item[VHT_NSS]);
+    done &= set_antennas(pAd, (1u << streams) - 1);
+    info.Channel = u8(item[CHANNEL]);
+    info.Channel2 = u8(item[CHANNEL_2]);
+    done &= ate_commands(pAd, "ATETXPOW0=%d", u8(item[POWER]));
+    time.show("%s : DUT Init Time consumption : %lu sec\n", __func__);
+
+    done &= ate_commands(pAd, "StopSounding=1,ATE=RXFRAME");
+    done &= set_up_beam(pAd, u8(band), bss, tx_mode, bw, streams);
+    done &= tune(pAd, item[CHANNEL], item[CHANNEL_2], item[CHANNEL_BAND]);
+    return done & ate_commands(pAd,
+                               "ATETXLEN=%d,ATETXCNT=0,ATEIPG=4,ATEQID=1,"
+                               "TriggerSounding=02:01:FF:01:00:00:00",
+                               u16(item[LENGTH]));
+}
+
+int SetATEConTxETxBfGdProc(VSMP_ADAPTER *pAd, char *text)
+{
+    enum { TX_MODE, MCS, BW, CHANNEL, CHANNEL_2, CHANNEL_BAND, NUM };
+    const Stopwatch time;
+    const s8 band = QL_ATEGetBandIdxByIf(pAd);
+    s32 item[NUM];
+    int done;
+    if (!take_items(__func__, text, 18, item, "%s: set wrong parameters\n", &done))
+        return FALSE;
+    PRINT("%s: TxMode(%d), MCS(%d), BW(%d), Channel(%d), Channel2(%d), Channl_band(%d) \n", __func__, item[TX_MODE],
+          item[MCS], item[BW], item[CHANNEL], item[CHANNEL_2], item[CHANNEL_BAND]);
+    BSS bss{};
+    if (u8(item[TX_MODE]) > MODE_VHT || !begin_continuous(pAd, __func__, band, &bss))
+        return FALSE;
+
+    ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
+    const u8 bw = u8(item[BW]);
+    done &= set_air(pAd, u8(band), bss, TESTED, GOLDEN);
+    done &= ate_commands(pAd, "ATETXMODE=%d,ATETXMCS=%d,ATETXBW=%d,ATETXGI=0", u8(item[TX_MODE]), u8(item[MCS]), bw);
+    done &= set_antennas(pAd, band == 0 && is_split(bw) ? 5 : 1);
+    done &= associate(pAd, "ap", info.Addr1, bss.own_mac, 1);
+    time.show("%s : SetATETxBfGdInitProc Time consumption : %lu sec\n", __func__);
+
+    constexpr u32 answers = 0x8001;
+    QlTestModeBkCr(pAd, ATE_REG_GOLDEN_DEVICE, ATE_BK_TYPE_MAC);
+    chip_write(pAd, ATE_REG_GOLDEN_DEVICE, answers);
+    PRINT("%s : <0x82070280> = 0x%x\n", __func__, chip_read(pAd, ATE_REG_GOLDEN_DEVICE));
+    info.Channel = u8(item[CHANNEL]);
+    info.Channel2 = u8(item[CHANNEL_2]);
+    done &= tune(pAd, item[CHANNEL], item[CHANNEL_2], item[CHANNEL_BAND]);
+    done &= ate_commands(pAd, "ATE=RXFRAME");
+    return done & (QlATESetMacTxRx(pAd, ATE_MAC_RXV, TRUE, u8(band)) == 0);
+}
+
+constexpr PRIV_CMD_ENTRY kSet[] = {
+    {"ATETxBfInit", SetATETxBfDutInitProc},
+    {"ATETxBfGdInit", SetATETxBfGdInitProc},
+    {"ATEConTxETxBfInitProc", SetATEConTxETxBfInitProc},
+    {"ATEConTxETxBfGdProc", SetATEConTxETxBfGdProc},
+};
+
+} // namespace
+
+const COMMAND_FILE ate_pair_cmds{.set = kSet};

@@ -1,0 +1,224 @@
+// "ATESHOW" and "ATEHELP": what the next test frame looks like, and who can say it.
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/records/adapter.h"
+#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/test_mode/commands/ate_args.h"
+#include "ql_wifi/test_mode/commands/ate_cmds.h"
+
+#define PRINT(...) LOG(LOG_BF, LOG_OFF, __VA_ARGS__)
+
+namespace {
+
+// --- names ----------------------------------------------------------------------------------------------------------
+struct NAMED {
+    u32 value;
+    const char *name;
+};
+constexpr NAMED kModes[] = {{1, "ATESTART"}, {2, "TXFRAME"}, {4, "RXFRAME"},  {10, "TXCONT"},
+                            {18, "TXCARR"},  {34, "TXCARS"}, {256, "ATESTOP"}};
+constexpr NAMED kTxModes[] = {{0, "CCK"}, {1, "OFDM"}, {2, "HT-Mix"}, {3, "GreenField"}};
+
+const char *name_of(std::span<const NAMED> names, u32 value, const char *error, const char *unknown)
+{
+    for (const NAMED &row : names)
+        if (row.value == value)
+            return row.name;
+    PRINT(error);
+    return unknown;
+}
+
+// --- fields ---------------------------------------------------------------------------------------------------------
+struct FIELD {
+    const char *text;
+    u32 (*value)(const ATE_CTRL &, const ATE_BAND_INFO &);
+};
+using Band = const ATE_BAND_INFO;
+using Test = const ATE_CTRL;
+
+template <auto MEMBER>
+u32 of_band(Test &, Band &band)
+{
+    return u32(band.*MEMBER);
+}
+template <auto MEMBER>
+u32 of_test(Test &test, Band &)
+{
+    return u32(test.*MEMBER);
+}
+template <u32 ANTENNA>
+u32 power(Test &test, Band &)
+{
+    return u32(test.TxPower[ANTENNA]);
+}
+
+u32 sequence_number(Test &, Band &band) { return (band.Header[22] | band.Header[23] << 8) >> 4; }
+u32 has_long_preamble(Test &, Band &band) { return band.TxMode != MODE_CCK || band.Mcs < 8; }
+u32 is_sending(Test &test, Band &band)
+{
+    return &band == test.Band ? test.ToolTxRuns : (band.Mode & ATE_MODE_BIT_TXFRAME) != 0;
+}
+
+constexpr FIELD kRadio[] = {
+    {"TxAntennaSel = 0x%x\n", of_band<&Band::TxAntennaSel>},
+    {"RxAntennaSel = 0x%x\n", of_band<&Band::RxAntennaSel>},
+    {"BBPCurrentBW = %u\n", of_band<&Band::BW>},
+    {"GI = %u\n", of_band<&Band::Sgi>},
+    {"MCS = %u\n", of_band<&Band::Mcs>},
+};
+constexpr FIELD kChannel[] = {
+    {"Channel = %u\n", of_band<&Band::Channel>},         {"Channel_2nd = %u\n", of_band<&Band::Channel2>},
+    {"Ch_Band = %d\n", of_band<&Band::ChannelBand>},     {"Control Channel = %d\n", of_band<&Band::ControlChannel>},
+    {"TxLength = %u\n", of_band<&Band::TxLength>},       {"TxCount = %u\n", of_band<&Band::TxCount>},
+    {"RFFreqOffset = %u\n", of_band<&Band::FreqOffset>}, {"IPG = %u\n", of_band<&Band::IPG>},
+};
+constexpr FIELD kTimes[] = {
+    {"Duty Cycle = %d%%\n", of_band<&Band::DutyCycle>},
+    {"Pkt Tx Time = %d\n", of_band<&Band::PktTxTime>},
+};
+constexpr FIELD kPowers[] = {
+    {"TxPower0 = %d\n", power<0>},
+    {"TxPower1 = %d\n", power<1>},
+    {"TxPower2 = %d\n", power<2>},
+    {"TxPower3 = %d\n", power<3>},
+};
+constexpr FIELD kBeams[] = {{"ETXBF = %d\n", of_band<&Band::ETxBf>}, {"ITXBF = %d\n", of_band<&Band::ITxBf>}};
+constexpr FIELD kFrame[] = {
+    {"HW Length = %d\n", of_band<&Band::HdrLen>},
+    {"Payload Length = %d\n", of_band<&Band::PayloadLen>},
+    {"Sequence = %d\n", sequence_number},
+};
+constexpr FIELD kExtension[] = {
+    {"SKB Allocate = %d\n", of_band<&Band::PktReady>},
+    {"TxStatus = %d\n", is_sending},
+    {"wdev_idx = %d\n", of_band<&Band::wdev_idx>},
+    {"QID = %d\n", of_band<&Band::QueIdx>},
+    {"PriSel = %d\n", of_band<&Band::PriSel>},
+    {"Nss = %d\n", of_band<&Band::Nss>},
+    {"PerPktBW = %d\n", of_band<&Band::PerPktBW>},
+    {"PrimaryBWSel = %d\n", of_band<&Band::PriSel>},
+    {"STBC = %d\n", of_band<&Band::Stbc>},
+    {"LDPC = %d\n", of_band<&Band::Ldpc>},
+    {"Preamble = %d\n", has_long_preamble},
+    {"FixedPayload = %d\n", of_band<&Band::FixedPayload>},
+    {"TxDoneCount = %d\n", of_band<&Band::TxDoneCount>},
+    {"TxedCount = %d\n", of_band<&Band::TxedCount>},
+    {"Thermal Value = %d\n", of_band<&Band::ThermalValue>},
+};
+constexpr FIELD kTest[] = {
+    {"Current_Init_Thread= %d \n", [](Test &test, Band &) { return test.TxThread.Index; }},
+    {"Dequeue Count= %d \n", [](Test &test, Band &) { return test.TxThread.DequeueCount; }},
+    {"fgEBfEverEnabled= %d \n", of_test<&Test::BfEverEnabled>},
+    {"TXBF INFO Length= %d \n", [](Test &test, Band &) { return u32(test.BfReport.Length); }},
+    {"MU Enable= %d \n", of_test<&Test::MuEnable>},
+    {"MU Users= %d \n", of_test<&Test::MuUsers>},
+    {"wcid_ref= %d \n", of_test<&Test::Wcid>},
+};
+
+void title(const char *text, u32 number = 0)
+{
+    constexpr char rule[] = "=============================================\n";
+    PRINT(rule);
+    PRINT(text, number);
+    PRINT(rule);
+}
+
+void show(Test &test, Band &band, std::span<const FIELD> fields)
+{
+    for (const FIELD &field : fields)
+        PRINT(field.text, s32(field.value(test, band)));
+}
+
+void show_address(const char *text, const u8 *a) { PRINT(text, a[0], a[1], a[2], a[3], a[4], a[5]); }
+
+void show_summary(Test &test, Band &band)
+{
+    title("\tBand %d INFO\n", u32(&band - test.Band));
+    PRINT("ATE Mode = %s\n", name_of(kModes, band.Mode, "ERROR! Unknown ATE mode!\n", "Unknown ATE mode"));
+    show(test, band, kRadio);
+    PRINT("TxMode = %s\n", name_of(kTxModes, band.TxMode, "ERROR! Unknown TxMode!\n", "Unknown TxMode"));
+    show_address("Addr1 = %02x:%02x:%02x:%02x:%02x:%02x\n", band.Addr1);
+    show_address("Addr2 = %02x:%02x:%02x:%02x:%02x:%02x\n", band.Addr2);
+    show_address("Addr3 = %02x:%02x:%02x:%02x:%02x:%02x\n", band.Addr3);
+    show(test, band, kChannel);
+    if (&band == test.Band)
+        PRINT("Payload = 0x%02x\n", band.Payload[0]);
+    show(test, band, kTimes);
+    title("\tTx Power INFO\n");
+    show(test, band, kPowers);
+}
+
+void show_details(Test &test, Band &band)
+{
+    title("\tTXBF INFO\n");
+    show(test, band, kBeams);
+    title("\tTx FRAME INFO\n");
+    show(test, band, kFrame);
+    title("\tExtension INFO\n");
+    show(test, band, kExtension);
+    show(test, band, kTest);
+}
+
+int SetATEShow(VSMP_ADAPTER *pAd, char *text)
+{
+    if (is_missing(text)) {
+        LOG(LOG_ANY, LOG_ERROR, "%s: No parameters!! \n", __func__);
+        LOG(LOG_ANY, LOG_ERROR, "%s: Please use parameter 0 for Summary INFO, 1 for Detail INFO!! \n", __func__);
+        return FALSE;
+    }
+    const s8 band = QL_ATEGetBandIdxByIf(pAd);
+    if (band < 0)
+        return FALSE;
+    s32 detailed = 0;
+    for (u32 more = read_items(text, {&detailed, 1}); more > 1; more--)
+        LOG(LOG_ANY, LOG_OFF, "%s: set wrong parameters\n", __func__);
+    const ATE_CTRL &test = pAd->ATECtrl;
+    LOG(LOG_ANY, LOG_OFF, "%s: ExtendInfo = %d \n", __func__, u8(detailed));
+    LOG(LOG_ANY, LOG_OFF, "%s: band_idx = %d !!!!!\n", __func__, band);
+    LOG(LOG_ANY, LOG_OFF, "%s: ATE Mode = 0x%x !!!!!\n", __func__, test.Band[band].Mode);
+    show_summary(test, test.Band[band]);
+    if (u8(detailed))
+        show_details(test, test.Band[band]);
+    return TRUE;
+}
+
+// --- help -----------------------------------------------------------------------------------------------------------
+int SetATEHelp(VSMP_ADAPTER *, char *)
+{
+    static constexpr const char *lines[] = {
+        "ATE=ATESTART, ATESTOP, TXCONT, TXCARR, TXCARS, TXFRAME, RXFRAME\n",
+        "ATEDA, set the frame's first address\n",
+        "ATESA, set the frame's third address\n",
+        "ATEBSSID, set the frame's second address\n",
+        "ATECHANNEL, set Channel, range 0~14\n",
+        "ATETXPOW0, set power level of antenna 1\n",
+        "ATETXPOW1, set power level of antenna 2\n",
+        "ATETXANT, set TX antenna. 0: all, 1: antenna one, 2: antenna two\n",
+        "ATERXANT, set RX antenna. 0: all, 1~3: one antenna\n",
+        "ATETXBW, set bandwidth. 0: 20MHz, 1: 40MHz\n",
+        "ATETXLEN, set Frame length, range 24~%d\n",
+        "ATETXCNT, set how many frames are sent\n",
+        "ATETXMCS, set the rate\n",
+        "ATETXMODE, set Tx Mode. 0: CCK, 1: OFDM, 2: HT-Mix, 3: GreenField, 4: VHT\n",
+        "ATETXGI, set guard interval. 0: long, 1: short\n",
+        "ATERXFER, accepted without effect\n",
+        "ATERRF, show all RF registers\n",
+        "ATELDE2P, load the EEPROM image from a file\n",
+        "ATERE2P, show the EEPROM image\n",
+        "ATEAUTOALC, accepted without effect\n",
+        "ATEIPG, set the gap between frames\n",
+        "ATEPAYLOAD, set the payload's pattern, two hexadecimal digits\n",
+        "ATESHOW, show all parameters of the test. 0: summary, 1: details\n",
+        "ATEHELP, online help\n",
+    };
+    constexpr u32 longest = 2312;
+    for (const char *line : lines)
+        PRINT(line, longest);
+    return TRUE;
+}
+
+constexpr PRIV_CMD_ENTRY kSet[] = {{"ATESHOW", SetATEShow}, {"ATEHELP", SetATEHelp}};
+
+} // namespace
+
+const COMMAND_FILE ate_show_cmds{.set = kSet};

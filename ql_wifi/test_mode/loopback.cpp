@@ -1,0 +1,270 @@
+#include "ql_wifi/test_mode/loopback.h"
+
+#include "ql_wifi/embedded/common/tasks/task_queue.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/mcu/fw_download.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/task.h"
+#include "ql_wifi/os/linux/time.h"
+
+#include <algorithm>
+
+static constexpr u32 SHORTEST = 32; // a descriptor
+
+static ATE_LOOPBACK &loopback_of(VSMP_ADAPTER *pAd) { return pAd->ATECtrl.Loopback; }
+
+bool firmware_runs(const VSMP_ADAPTER *pAd) { return !pAd->ATECtrl.Loopback.FwStopped; }
+
+static bool take_memory(ATE_LOOPBACK *loop)
+{
+    if (loop->Data)
+        return true;
+    loop->Data = static_cast<LOOPBACK_DATA *>(VsmpOsVmalloc(sizeof(LOOPBACK_DATA)));
+    if (loop->Data)
+        os_zero_mem(loop->Data, sizeof(LOOPBACK_DATA));
+    return loop->Data;
+}
+
+static void set_waiting(ATE_LOOPBACK *loop, u8 on)
+{
+    BhLock guard{loop->lock};
+    loop->WaitRx = on;
+}
+
+static bool goes_on(const ATE_LOOPBACK &loop) { return loop.IsRunning && loop.Result.Status == LOOPBACK_RUNS; }
+
+// --- the firmware steps aside --------------------------------------------------------------------------------------
+static int ATECheckFWROMWiFiSysOn(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 polls = 501, ready = 1;
+    LOG(LOG_BF, LOG_TRACE, "%s: 2. power on WiFi SYS\n", __func__);
+    const int power = QlCmdPowerOnWiFiSys(pAd);
+    u32 sync = QlAsicGetFwSyncValue(pAd); // a restarted one is ready at once
+    for (u32 i = 1; sync != ready && i < polls; i++) {
+        msleep(1);
+        sync = QlAsicGetFwSyncValue(pAd);
+    }
+    if (sync == ready)
+        return power;
+    LOG(LOG_BF, LOG_ERROR, "%s: SW_SYN0 is not at init. state (SW_SYN0 = %d)\n", __func__, sync);
+    return STATUS_FAIL;
+}
+
+static int FWSwitchToROM(VSMP_ADAPTER *pAd)
+{
+    LOG(LOG_BF, LOG_TRACE, "%s\n", __func__);
+    loopback_of(pAd).FwStopped = TRUE; // even if it fails: nobody knows what answers
+    NICRestartFirmware(pAd);
+    const int status = ATECheckFWROMWiFiSysOn(pAd);
+    if (status)
+        LOG(LOG_BF, LOG_ERROR, "%s, CheckFWROMWiFiSysOn  failed \n", __func__);
+    return status;
+}
+
+// --- a run ---------------------------------------------------------------------------------------------------------
+static int LoopBack_Fail(VSMP_ADAPTER *pAd, u32 reason)
+{
+    LOOPBACK_RESULT &result = loopback_of(pAd).Result;
+    if (result.Status != LOOPBACK_RUNS)
+        return 2;
+    result.Status = LOOPBACK_FAILED;
+    result.FailReason = reason;
+    LOG(LOG_BF, LOG_ERROR, "%s, FailReason = %d\n", __func__, reason);
+    return 0;
+}
+
+static void LoopBack_Run(u32 length) // this bus has no way for the packet
+{
+    if (length > LOOPBACK_DATA_MAX)
+        LOG(LOG_BF, LOG_ERROR, "%s, LOOPBACK length too long\n", __func__);
+}
+
+static bool came_back(const ATE_LOOPBACK &loop)
+{
+    constexpr u32 waits = 2000, wait_us = 50;
+    for (u32 count = 1; loop.WaitRx; count++) {
+        os_usec_delay(wait_us);
+        LOG(LOG_BF, LOG_INFO, "%s, no Rx BreakCount = %d\n", "LoopBack_TxThread", count);
+        if (count > waits)
+            return false;
+    }
+    return true;
+}
+
+// Packets of growing length, or the expected data once.
+static void send_lengths(VSMP_ADAPTER *pAd, ATE_LOOPBACK *loop)
+{
+    constexpr u32 gap_us = 200;
+    const char *name = "LoopBack_TxThread";
+    for (u32 length = loop->Setting.StartLen; length <= loop->Setting.StopLen; length++) {
+        if (!came_back(*loop)) {
+            LOG(LOG_BF, LOG_ERROR, "%s, no Rx come back  Stop1!!!\n", name);
+            LOG(LOG_BF, LOG_ERROR, "%s, no Rx come back  Stop2!!!\n", name);
+            LoopBack_Fail(pAd, LOOPBACK_FAIL_NO_RX);
+            return;
+        }
+        LOG(LOG_BF, LOG_TRACE, "%s, Length =  %d\n", name, length);
+        if (!goes_on(*loop))
+            return;
+        set_waiting(loop, TRUE);
+        LoopBack_Run(loop->IsDefaultPattern ? length : loop->ExpectTxLen);
+        os_usec_delay(gap_us);
+        LOG(LOG_BF, LOG_TRACE, "%s, DbgCount =  %d\n", name, length - loop->Setting.StartLen);
+        if (!loop->IsDefaultPattern)
+            return;
+    }
+}
+
+static int LoopBack_TxThread(void *argument)
+{
+    VSMP_ADAPTER *pAd = static_cast<VSMP_OS_TASK *>(argument)->owner;
+    ATE_LOOPBACK &loop = loopback_of(pAd);
+    const u32 times = loop.Setting.RepeatTimes;
+    LOG(LOG_BF, LOG_TRACE, "%s, Repeat:%u\n", __func__, times);
+    for (u32 i = 0; (!times || i < times) && goes_on(loop); i++)
+        send_lengths(pAd, &loop);
+    if (loop.IsRunning)
+        LoopBack_Stop(pAd);
+    LOG(LOG_BF, LOG_INFO, "+ + + + Control Thread Terminated + + + + \n");
+    return 0;
+}
+
+int LoopBack_Start(VSMP_ADAPTER *pAd, const LOOPBACK_SETTING &setting)
+{
+    ATE_LOOPBACK &loop = loopback_of(pAd);
+    if (setting.StartLen < SHORTEST) {
+        LOG(LOG_BF, LOG_ERROR, "%s startLength(0x%x) is shorter than sizeof(TMAC_TXD_L) (0x%lx)\n", __func__,
+            setting.StartLen, SHORTEST);
+        return STATUS_FAIL;
+    }
+    if (setting.StartLen > setting.StopLen || loop.IsRunning || !take_memory(&loop))
+        return STATUS_FAIL;
+    stop_task(&loop.Task); // the last run's ended by itself
+
+    loop.Setting = setting;
+    loop.IsDefaultPattern = u8(setting.IsDefaultPattern);
+    os_zero_mem(loop.Data->TxRaw, sizeof loop.Data->TxRaw);
+    os_zero_mem(loop.Data->RxRaw, sizeof loop.Data->RxRaw);
+    loop.TxRawLen = loop.RxRawLen = 0;
+    os_zero_mem(&loop.Result, sizeof loop.Result);
+    set_waiting(&loop, FALSE);
+    LOG(LOG_BF, LOG_TRACE, "%s\n", __func__);
+    LOG(LOG_BF, LOG_TRACE, "IsDefaultPattern \t%d\n", loop.IsDefaultPattern);
+    LOG(LOG_BF, LOG_TRACE, "RepeatTimes\t \t%u, %u\n", setting.RepeatTimes, setting.RepeatTimes);
+    LOG(LOG_BF, LOG_TRACE, "StartLen\t \t\t%d\n", setting.StartLen);
+    LOG(LOG_BF, LOG_TRACE, "StopLen\t\t \t%d\n", setting.StopLen);
+
+    if (loop.DebugMode) {
+        LOG(LOG_BF, LOG_TRACE, "In LoopBack Debug Mode\n");
+    } else {
+        if (const int status = firmware_runs(pAd) ? FWSwitchToROM(pAd) : 0) {
+            LOG(LOG_BF, LOG_ERROR, "%s, Switch to ROM failed (0x%x) \n", __func__, status);
+            return STATUS_FAIL;
+        }
+        LOG(LOG_BF, LOG_TRACE, "%s FWSwitchToROM\n", __func__);
+        if (QlCmdHIFLoopBackTest(pAd, 1, 1))
+            return STATUS_FAIL;
+    }
+    loop.IsRunning = 1;
+    LOG(LOG_BF, LOG_TRACE,
+        "***************************************%s @#@# Rx[%d]***************************************\n", __func__, 0);
+    if (start_task(pAd, &loop.Task, "ATE_LoopBackTask", LoopBack_TxThread) == STATUS_OK)
+        return 0;
+    LOG(LOG_BF, LOG_ERROR, "%s, thread create fail\n", __func__);
+    loop.IsRunning = 0;
+    return STATUS_FAIL;
+}
+
+int LoopBack_Stop(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 checks = 101, wait_us = 300;
+    ATE_LOOPBACK &loop = loopback_of(pAd);
+    if (!loop.IsRunning)
+        return 0;
+    for (u32 count = 1; loop.WaitRx && count <= checks; count++) {
+        os_usec_delay(wait_us);
+        LOG(LOG_BF, LOG_INFO, "%s, @#@#BreakCount = %d\n", __func__, count);
+    }
+    if (loop.WaitRx)
+        LoopBack_Fail(pAd, LOOPBACK_FAIL_NO_RX);
+    if (loop.Result.Status == LOOPBACK_RUNS)
+        loop.Result.Status = LOOPBACK_DONE;
+    LOG(LOG_BF, LOG_TRACE, "***************************************%s @#@#***************************************\n",
+        __func__);
+    loop.IsRunning = 0;
+    const int status = loop.DebugMode ? 0 : QlCmdHIFLoopBackTest(pAd, 0, 0);
+    LOG(LOG_BF, LOG_TRACE, "%s, \n", __func__);
+    return status;
+}
+
+void LoopBack_Exit(VSMP_ADAPTER *pAd)
+{
+    ATE_LOOPBACK &loop = loopback_of(pAd);
+    loop.IsRunning = 0;
+    complete(loop.TxDone);
+    if (stop_task(&loop.Task) != STATUS_OK)
+        LOG(LOG_BF, LOG_ERROR, "kill LoopBackTxTask task failed!\n");
+    if (loop.Data)
+        VsmpOsVfree(loop.Data);
+    loop.Data = nullptr;
+}
+
+// --- what the tool asks and brings ---------------------------------------------------------------------------------
+void LoopBack_Status(VSMP_ADAPTER *pAd, LOOPBACK_RESULT *out)
+{
+    const LOOPBACK_RESULT &result = *out = loopback_of(pAd).Result;
+    LOG(LOG_BF, LOG_TRACE, "%s\n", __func__);
+    LOG(LOG_BF, LOG_TRACE, "%s, Status: %d\n", __func__, result.Status);
+    LOG(LOG_BF, LOG_TRACE, "%s, FailReason: %d\n", __func__, result.FailReason);
+    LOG(LOG_BF, LOG_TRACE, "%s, RxByteCount: %d\n", __func__, result.RxByteCount);
+    LOG(LOG_BF, LOG_TRACE, "%s, RxPktCount: %d\n", __func__, result.RxPktCount);
+    LOG(LOG_BF, LOG_TRACE, "%s, TxByteCount: %d\n", __func__, result.TxByteCount);
+    LOG(LOG_BF, LOG_TRACE, "%s, TxPktCount: %d\n", __func__, result.TxPktCount);
+}
+
+static u32 limited(const char *name, u32 length)
+{
+    if (length > LOOPBACK_DATA_MAX)
+        LOG(LOG_BF, LOG_ERROR, "%s, max length is %d\n", name, LOOPBACK_DATA_MAX);
+    return std::min(length, LOOPBACK_DATA_MAX);
+}
+
+u32 LoopBack_RawData(VSMP_ADAPTER *pAd, u32 length, bool sent, u8 *dest)
+{
+    const ATE_LOOPBACK &loop = loopback_of(pAd);
+    const u32 copied = std::min(limited(__func__, length), sent ? loop.TxRawLen : loop.RxRawLen);
+    if (copied)
+        os_move_mem(dest, sent ? loop.Data->TxRaw : loop.Data->RxRaw, copied);
+    LOG(LOG_BF, LOG_TRACE, "%s, Length = 0x%x\n", __func__, copied);
+    LOG(LOG_BF, LOG_TRACE, "%s, LoopBackRxRawLen = 0x%x\n", __func__, loop.RxRawLen);
+    LOG(LOG_BF, LOG_TRACE, "%s, LoopBackTxRawLen = 0x%x\n", __func__, loop.TxRawLen);
+    return copied;
+}
+
+static int expect(VSMP_ADAPTER *pAd, const char *name, u32 length, const u8 *data, bool sent)
+{
+    constexpr u32 words_shown = 20;
+    ATE_LOOPBACK &loop = loopback_of(pAd);
+    if (!take_memory(&loop))
+        return STATUS_FAIL;
+    length = limited(name, length);
+    u8 *to = sent ? loop.Data->ExpectTx : loop.Data->ExpectRx;
+    os_move_mem(to, data, length);
+    (sent ? loop.ExpectTxLen : loop.ExpectRxLen) = length;
+    LOG(LOG_BF, LOG_TRACE, "%s, Length = %d\n", name, length);
+    const auto *words = reinterpret_cast<const le32 *>(to);
+    for (u32 i = 0; i < words_shown; i++)
+        LOG(LOG_BF, LOG_TRACE, "TXD(TXWI) %d 0x%08lX\n", i, u32(words[i]));
+    LOG(LOG_BF, LOG_TRACE, "%s, \n", name);
+    return 0;
+}
+int LoopBack_ExpectTx(VSMP_ADAPTER *pAd, u32 length, const u8 *data)
+{
+    return expect(pAd, __func__, length, data, true);
+}
+int LoopBack_ExpectRx(VSMP_ADAPTER *pAd, u32 length, const u8 *data)
+{
+    return expect(pAd, __func__, length, data, false);
+}

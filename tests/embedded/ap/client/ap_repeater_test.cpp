@@ -1,0 +1,229 @@
+#include "ql_wifi/embedded/ap/client/ap_repeater.h"
+
+#include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
+#include "ql_wifi/embedded/ap/client/apcli_conn.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_omac.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/records/rxd.h"
+#include "tests/fixtures/radio.h"
+
+#include <gtest/gtest.h>
+
+using Addr = std::array<u8, 6>;
+
+static Addr station(u8 number, u8 oui = 0x10) { return {oui, 0x22, 0x33, 0x44, 0x55, number}; }
+
+// A link that is up, and the thread that programs the chip. Its messages to the machines are read by the test.
+struct Repeaters : testing::Test {
+    static constexpr u8 ROOT = 100, PROXY = 20; // WCIDs: of the link, and of client 0
+    Radio radio;
+    VSMP_ADAPTER *pAd = radio.pAd;
+    APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[0];
+
+    Repeaters()
+    {
+        HcAcquireRadioForWdev(pAd, &link.wdev);
+        link.DevCreated = link.bValid = TRUE;
+        link.RootWcid = ROOT;
+        const Addr own{0x0E, 0, 0, 0x44, 0x55, 0xEE};
+        std::ranges::copy(own, link.wdev.if_addr);
+        pAd->MacTab.tr_entry[ROOT].PortSecured = PORT_SECURED;
+        pAd->archOps.archInsertRepeaterEntry = [](VSMP_ADAPTER *, u8, const u8 *) { return 0; };
+        pAd->archOps.archRemoveRepeaterEntry = [](VSMP_ADAPTER *, u8) { return 0; };
+        CliLinkMapInit(pAd);
+        RepeaterCtrlInit(pAd);
+    }
+    ~Repeaters()
+    {
+        if (pAd->ApCfg.RepeaterEnable)
+            RepeaterCtrlExit(pAd);
+        HcReleaseRadioForWdev(pAd, &link.wdev);
+    }
+
+    int send(const Addr &from, u8 *wcid = nullptr)
+    {
+        u8 frame[14] = {2, 0, 0, 0, 0, 0xFF}, ignored;
+        std::ranges::copy(from, frame + 6);
+        NDIS_PACKET *pkt = nullptr;
+        VSMPAllocateNdisPacket(pAd, &pkt, frame, sizeof frame, nullptr, 0);
+        BhOff guard;
+        const int result = ReptTxPktCheckHandler(pAd, &link.wdev, pkt, wcid ? wcid : &ignored);
+        VSMPFreeNdisPacket(pAd, pkt);
+        return result;
+    }
+    REPT_CLI_ENTRY *clientOf(const Addr &who) { return VSMPLookupRepeaterCliEntry(pAd, TRUE, who.data(), TRUE); }
+    REPT_CLI_ENTRY *make(const Addr &who)
+    {
+        send(who);
+        radio.run();
+        return clientOf(who);
+    }
+    static void connect(REPT_CLI_ENTRY *client)
+    {
+        client->bValid = TRUE;
+        client->RootWcid = u8(PROXY + client->CliIdx);
+    }
+    void remove(REPT_CLI_ENTRY *client)
+    {
+        remove_proxy_client(pAd, client);
+        remove_proxy_client(pAd, client);
+        radio.run();
+    }
+    // The one that the last message asks to connect.
+    APCLI_RESULT asked()
+    {
+        const MLME_QUEUE &queue = pAd->Mlme.Queue;
+        const MLME_QUEUE_ELEM &last = queue.Entry[(queue.Tail + MLME_QUEUE_DEPTH - 1) % MLME_QUEUE_DEPTH];
+        EXPECT_EQ(u32(APCLI_CTRL_STATE_MACHINE), last.Machine);
+        EXPECT_EQ(u32(APCLI_CTRL_MSG_REPT_CONNECT_REQ), last.MsgType);
+        APCLI_RESULT result;
+        os_move_mem(&result, last.Msg, sizeof result);
+        return result;
+    }
+};
+
+TEST_F(Repeaters, ThirtyTwoHaveAClientEachAndTheLinkSpeaksForTheRest)
+{
+    EXPECT_EQ(REPT_TX_DROP, send(station(0)));
+    EXPECT_EQ(REPT_TX_DROP, send(station(0)));
+    EXPECT_EQ(2u, pAd->ReptInsertPending[0]);
+    radio.run();
+    EXPECT_EQ(0u, pAd->ReptInsertPending[0]);
+    EXPECT_EQ(1, pAd->ApCfg.ReptCliCount) << "two packets, and one station";
+    EXPECT_EQ(0, asked().CliIdx);
+    EXPECT_EQ(REPT_TX_DROP, send(station(0)));
+    EXPECT_EQ(0u, pAd->ReptInsertPending[0]) << "its client is on its way";
+
+    for (u8 i = 0; i < 32; i++)
+        connect(make(station(i)));
+    u8 wcid = 0;
+    for (u8 i = 0; i < 32; i++) {
+        EXPECT_EQ(REPT_TX_PROXY, send(station(i), &wcid));
+        EXPECT_EQ(PROXY + i, wcid);
+        const REPT_CLI_ENTRY *client = clientOf(station(i));
+        EXPECT_EQ(client, VSMPLookupRepeaterCliEntry(pAd, FALSE, client->FakeMac, FALSE));
+        EXPECT_EQ(client, client_of_own_mac(pAd, 0x20 + i, client->FakeMac));
+        EXPECT_EQ(client, client_of_own_mac(pAd, RXD_BSS_NONE, client->FakeMac));
+    }
+    EXPECT_EQ(REPT_TX_LINK, send(station(32)));
+    EXPECT_EQ(REPT_TX_LINK, send({1, 0, 0x5E, 0, 0, 1}));
+
+    // Whoever comes later takes any free place, with the addresses of that place in the chip.
+    for (const u8 gone : {7, 3})
+        remove(clientOf(station(gone)));
+    EXPECT_EQ(30, pAd->ApCfg.ReptCliCount);
+    for (const u8 place : {3, 7}) {
+        const REPT_CLI_ENTRY *client = make(station(u8(100 + place)));
+        ASSERT_TRUE(client);
+        EXPECT_EQ(place, client->CliIdx);
+        const MAC_TABLE_ENTRY root{.wdev = &link.wdev, .ReptCliIdx = place};
+        EXPECT_EQ(0x20 + place, HcGetRepeaterOmac(pAd, &root));
+    }
+}
+
+TEST_F(Repeaters, AClientsAddressIsNobodyElses)
+{
+    const Addr card{0x00, 0, 0, 0x44, 0x55, 0xEE}, bss{0x0E, 0, 0, 0x44, 0x55, 9},
+        by_vendor{0x02, 0x51, 0x4C, 0x44, 0x55, 8};
+    std::ranges::copy(bss, pAd->ApCfg.MBSSID[3].wdev.bssid);
+    std::ranges::copy(by_vendor, pAd->ApCfg.MBSSID[4].wdev.bssid);
+    const auto name = [&](const Addr &who) {
+        const REPT_CLI_ENTRY *client = make(who);
+        Addr addr{};
+        if (client)
+            std::copy_n(client->FakeMac, 6, addr.begin());
+        return addr;
+    };
+    EXPECT_EQ((Addr{0x0E, 0, 0, 0x44, 0x55, 1}), name(station(1)));
+    for (const Addr &who : {card, station(9), station(1, 0x20)}) { // the link's, a BSS's, a client's
+        EXPECT_EQ(Addr{}, name(who));
+        EXPECT_EQ(REPT_TX_LINK, send(who)) << "its packets go all the same";
+    }
+    pAd->ApCfg.MACRepeaterOuiMode = 1;
+    EXPECT_EQ(station(2), name(station(2)));
+    pAd->ApCfg.MACRepeaterOuiMode = 2;
+    EXPECT_EQ((Addr{0x02, 0x51, 0x4C, 0x44, 0x55, 3}), name(station(3)));
+    EXPECT_EQ(0x06, name({0x02, 0x51, 0x4C, 0, 0, 1})[0]) << "it has this OUI itself";
+    EXPECT_EQ(0x06, name(station(8))[0]) << "a BSS has that address";
+}
+
+TEST_F(Repeaters, WhoMayNotHasNoClient)
+{
+    InsertIgnoreAsRepeaterEntryTable(pAd, station(1).data());
+    EXPECT_EQ(REPT_TX_LINK, send(station(1)));
+    RepeaterRemoveIngoreEntry(pAd, 0, station(1).data());
+    EXPECT_EQ(REPT_TX_DROP, send(station(1)));
+    link.bValid = FALSE;
+    radio.run();
+    EXPECT_EQ(0, pAd->ApCfg.ReptCliCount) << "the link fell while the request was on its way";
+    link.bValid = TRUE;
+
+    pAd->MacTab.tr_entry[ROOT].PortSecured = PORT_NOT_SECURED;
+    EXPECT_EQ(REPT_TX_LINK, send(station(1)));
+    pAd->MacTab.tr_entry[ROOT].PortSecured = PORT_SECURED;
+
+    // A station of ours: once it is logged in, and over the link of its BSS.
+    HcAcquireRadioForWdev(pAd, radio.wdev(0));
+    MAC_TABLE_ENTRY *phone = radio.join(radio.wdev(0));
+    ASSERT_TRUE(phone);
+    const Addr who = station(5);
+    std::ranges::copy(who, phone->Addr);
+    pAd->MacTab.Hash[u8(who[0] ^ who[1] ^ who[2] ^ who[3] ^ who[4] ^ who[5])] = phone;
+    u8 &port = pAd->MacTab.tr_entry[phone->wcid].PortSecured;
+    port = PORT_NOT_SECURED;
+    EXPECT_EQ(REPT_TX_DROP, send(who));
+    EXPECT_EQ(0u, pAd->ReptInsertPending[0]);
+    port = PORT_SECURED;
+    UpdateMbssCliLinkMap(pAd, 0, &pAd->ApCfg.ApCliTab[1].wdev, radio.wdev(0));
+    EXPECT_EQ(REPT_TX_LINK, send(who));
+    UpdateMbssCliLinkMap(pAd, 0, &link.wdev, radio.wdev(0));
+    EXPECT_TRUE(make(who));
+    radio.leave(phone);
+}
+
+TEST_F(Repeaters, WithoutMemoryThereIsNoClientAndNoTrace)
+{
+    RepeaterCtrlExit(pAd);
+    for (const u32 failed : {1, 2}) {
+        radio.board.kernel.faults.allocation = failed;
+        RepeaterCtrlInit(pAd);
+        EXPECT_FALSE(pAd->ApCfg.RepeaterEnable);
+    }
+    RepeaterCtrlInit(pAd);
+    EXPECT_TRUE(pAd->ApCfg.RepeaterEnable);
+
+    const auto before = radio.board.kernel.ledger();
+    for (u32 failed = 1; failed < 5; failed++) { // its timers, its own-MAC
+        radio.board.kernel.faults.allocation = failed;
+        VSMPInsertRepeaterEntry(pAd, &link.wdev, station(1).data());
+        radio.board.kernel.faults.allocation = 0;
+        if (clientOf(station(1)))
+            break;
+        EXPECT_EQ(0, pAd->ApCfg.ReptCliCount) << failed;
+        EXPECT_TRUE(before == radio.board.kernel.ledger()) << failed;
+    }
+    EXPECT_TRUE(clientOf(station(1)));
+}
+
+// Five seconds after it was made, a client whose port is still closed has to go.
+TEST_F(Repeaters, AClientThatNeverGetsInMakesRoom)
+{
+    REPT_CLI_ENTRY *idle = make(station(1)), *secured = make(station(2)), *stuck = make(station(3));
+    connect(secured);
+    pAd->MacTab.tr_entry[secured->RootWcid].PortSecured = PORT_SECURED;
+    stuck->CtrlState = APCLI_LINK_ASSOCIATING;
+    radio.board.kernel.run(4'900'000);
+    RepeaterLinkMonitor(pAd);
+    radio.run();
+    EXPECT_EQ(3, pAd->ApCfg.ReptCliCount);
+    radio.board.kernel.run(200'000);
+    RepeaterLinkMonitor(pAd);
+    radio.run();
+    EXPECT_FALSE(idle->CliInUse);
+    EXPECT_TRUE(secured->CliInUse);
+    EXPECT_EQ(0u, secured->DownSubReason);
+    EXPECT_EQ(u32(APCLI_DISCONNECT_SUB_REPT_CONNECT_TOO_LONG), stuck->DownSubReason);
+}

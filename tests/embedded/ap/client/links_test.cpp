@@ -1,0 +1,302 @@
+#include "tests/embedded/ap/client/next_door.h"
+
+#include "ql_wifi/embedded/common/tasks/mlme.h"
+
+using air::Cipher;
+using Guard = air::Network::Guard;
+
+static const std::string SECRET = "open sesame";
+
+TEST(Links, JoinAndTalkWithEachSecurityOnBothBands)
+{
+    const air::Network cases[] = {
+        {.ssid = "next door"},
+        {.ssid = "next door", .wep_key = {1, 2, 3, 4, 5}},
+        {.ssid = "next door", .wep_key = {1, 2, 3, 4, 5}, .wep_shared = true},
+        {.ssid = "next door", .passphrase = SECRET},
+        {.ssid = "next door",
+         .passphrase = SECRET,
+         .wpa = true,
+         .wpa2 = false,
+         .ciphers = {Cipher::Tkip},
+         .group = Cipher::Tkip},
+        {.ssid = "next door",
+         .passphrase = SECRET,
+         .wpa = true,
+         .ciphers = {Cipher::Ccmp, Cipher::Tkip},
+         .group = Cipher::Tkip},
+        {.ssid = "next door", .passphrase = SECRET, .guard = Guard::Offered},
+        {.ssid = "next door", .passphrase = SECRET, .guard = Guard::Demanded},
+    };
+    for (const air::Network &network : cases)
+        for (const u8 channel : {u8{36}, u8{6}}) {
+            SCOPED_TRACE(std::to_string(&network - cases) + " on channel " + std::to_string(channel));
+            NextDoor house(network, channel);
+            ASSERT_TRUE(house.join()) << house.link.CtrlState;
+            house.talk();
+            EXPECT_EQ(Texts{}, house.root.refused);
+            const auto *client = house.root.client(house.up.address());
+            ASSERT_TRUE(client);
+            EXPECT_EQ(network.guard != Guard::Never, client->guards);
+        }
+}
+
+// Whatever the access point next door does, data passes again soon, and the house's own stations go on.
+TEST(Links, OutliveWhatTheirAccessPointDoes)
+{
+    const struct {
+        const char *what;
+        void (*happens)(NextDoor &);
+        u64 patience_ms;
+    } cases[] = {
+        {"changes its group key", [](NextDoor &h) { h.root.changeGroupKey(); }, 100},
+        {"logs it in anew", [](NextDoor &h) { h.root.logInAnew(h.up.address()); }, 100},
+        {"asks whether it is there", [](NextDoor &h) { h.root.query(h.up.address()); }, 100},
+        {"says goodbye", [](NextDoor &h) { h.root.farewell(h.up.address()); }, 4000},
+        {"forgets all",
+         [](NextDoor &h) {
+             h.root.forget();
+             h.up.send(NextDoor::ROOT, "hello?");
+             h.wait(1100);
+         },
+         8000},
+        {"falls silent, and returns",
+         [](NextDoor &h) {
+             h.root.silent = true;
+             h.wait(9000);
+             EXPECT_FALSE(h.link.bValid);
+             h.root.silent = false;
+             h.root.forget();
+         },
+         12000},
+        {"refuses it for a while",
+         [](NextDoor &h) {
+             h.root.manners.refuses_association = 17;
+             h.root.farewell(h.up.address());
+             h.wait(5000);
+             EXPECT_FALSE(h.link.bValid);
+             h.root.manners.refuses_association = 0;
+         },
+         6000},
+        {"moves",
+         [](NextDoor &h) {
+             h.root.move(h.root.channel > 14 ? 44 : 11);
+             h.wait(2000);
+             EXPECT_EQ(h.root.channel, h.link.wdev.channel);
+         },
+         9000},
+    };
+    for (const Guard guard : {Guard::Never, Guard::Offered})
+        for (const u8 channel : {u8{36}, u8{6}}) {
+            SCOPED_TRACE((guard == Guard::Never ? "without PMF on " : "with PMF on ") + std::to_string(channel));
+            NextDoor house({.ssid = "next door", .passphrase = SECRET, .guard = guard}, channel, "IEEE80211H=1\n");
+            Station &phone = house.station("phone");
+            phone.habits.follows = true;
+            ASSERT_TRUE(house.join() && phone.join("ci"));
+            for (const auto &c : cases) {
+                SCOPED_TRACE(c.what);
+                c.happens(house);
+                house.wait(20);
+                ASSERT_TRUE(house.isUp(c.patience_ms)) << house.link.CtrlState;
+                house.talk();
+                if (!phone.joined())
+                    phone.join("ci");
+                house.stack("vn0").heard();
+                phone.say(phone.accessPoint(), "still here");
+                house.wait(5);
+                EXPECT_EQ(Texts{"still here"}, house.stack("vn0").heard());
+            }
+        }
+}
+
+// Two radios, each with two networks and a link; whatever restarts, all others go on.
+TEST(Links, OneOnEachRadioBesideNetworksThatRestart)
+{
+    House house("BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;14;9;14\nChannel=6;36;6;36\nSSID1=a\nSSID2=b\nSSID3=c\n"
+                "SSID4=d\nApCliEnable=1;1\nApCliSsid=low;high\nApCliWirelessMode=9;14\nApCliAuthMode=OPEN;WPA2PSK\n"
+                "ApCliEncrypType=NONE;AES\nApCliWPAPSK1=open sesame\n");
+    air::RootAp low(house.air, {2, 0, 0, 0, 0, 6}, 6, {.ssid = "low"}),
+        high(house.air, {2, 0, 0, 0, 0, 0x36}, 36, {.ssid = "high", .passphrase = SECRET});
+    for (const char *device : {"vn0", "vn1", "vn2", "vn3", "apcli0", "apcli1"})
+        ASSERT_EQ(0, house.open(device)) << device;
+    const auto talk = [&](const std::string &after) {
+        house.wait(6000);
+        for (u32 i = 0; i < 2; i++) {
+            air::RootAp &root = i ? high : low;
+            Stack link = house.stack(i ? "apcli1" : "apcli0");
+            root.heard(), link.heard();
+            link.send(root.address(), "up");
+            root.say(link.address(), "down");
+            house.wait(5);
+            EXPECT_EQ(Texts{"up"}, root.heard()) << i << after;
+            EXPECT_EQ(Texts{"down"}, link.heard()) << i << after;
+        }
+        for (const char *ssid : {"a", "b", "c", "d"})
+            EXPECT_TRUE(house.station(ssid).joined() || house.station(ssid).join(ssid)) << ssid << after;
+    };
+    talk("");
+    for (const char *device : {"vn0", "vn3", "apcli0", "apcli1", "vn1"}) {
+        house.close(device);
+        house.wait(300);
+        ASSERT_EQ(0, house.open(device)) << device;
+        talk(std::string(" after ") + device);
+    }
+    EXPECT_EQ(0, house.set("vn1", "Channel=40")); // the root access point stays
+    high.move(40, 0, false);
+    talk(" after a move of 5 GHz");
+}
+
+// The band goes where the loudest of them is. It takes nobody, so it goes on to the next one.
+TEST(Links, FindTheirNetworkOnAnyChannel)
+{
+    for (const char *kind : {"1", "2", "3"}) {
+        SCOPED_TRACE(kind);
+        NextDoor house({.ssid = "next door", .passphrase = SECRET}, 6);
+        house.root.move(11, 0, false);
+        air::RootAp loud(house.air, {2, 0, 0, 0, 0, 8}, 1, {.ssid = "next door", .passphrase = SECRET}, -40);
+        loud.manners.refuses_authentication = 1;
+        air::RootAp other(house.air, {2, 0, 0, 0, 0, 7}, 1, {.ssid = "next door"}, -30);
+        ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
+        house.wait(3000);
+        EXPECT_FALSE(house.link.bValid);
+        ASSERT_EQ(0, house.set("apcli0", std::string("ApCliAutoConnect=") + kind));
+        ASSERT_TRUE(house.isUp(60'000)) << house.link.CtrlState;
+        EXPECT_EQ(11, house.link.wdev.channel);
+        EXPECT_FALSE(house.link.ApCliAutoConnectRunning);
+        house.talk();
+        EXPECT_TRUE(house.station("phone").join("ci")) << "its BSS came along";
+        EXPECT_EQ(0u, other.counted.strangers);
+    }
+}
+
+TEST(Links, ChooseByNameAddressAndWhatBothSpeak)
+{
+    NextDoor house({.ssid = "next door", .passphrase = SECRET}, 36, "ApCliEnable=0\n");
+    air::RootAp louder(house.air, {2, 0, 0, 0, 0, 8}, 36, {.ssid = "next door", .passphrase = SECRET}, -40),
+        loudest(house.air, {2, 0, 0, 0, 0, 7}, 36, {.ssid = "next door"}, -30),
+        elsewhere(house.air, {2, 0, 0, 0, 0, 6}, 40, {.ssid = "next door", .passphrase = SECRET}, -20),
+        strict(house.air, {2, 0, 0, 0, 0, 5}, 36, {.ssid = "strict", .passphrase = SECRET, .guard = Guard::Demanded});
+    ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
+    const struct {
+        std::vector<const char *> commands;
+        bool accepted;
+        air::RootAp *joins; // null: nobody
+    } cases[] = {
+        {{"ApCliEnable=1"}, true, &louder},
+        {{"ApCliBssid=02:00:00:00:00:09"}, true, &house.root},
+        {{"ApCliBssid=02:00:00:00:00:0g"}, false, &house.root},
+        {{"ApCliBssid="}, true, &louder},
+        {{"ApCliSsid=strict", "ApCliPMFMFPC=1"}, true, &strict},
+        {{"ApCliPMFMFPR=1", "ApCliSsid=next door"}, true, nullptr},
+        {{"ApCliPMFMFPC=0", "ApCliSsid=next door"}, true, &louder},
+        {{"ApCliChannel=37"}, false, &louder},
+        {{"ApCliChannel=40"}, true, &elsewhere},
+        {{"ApCliChannel=36"}, true, &louder},
+        {{"ApCliSsid=this name is longer than any can be"}, false, &louder},
+        {{"ApCliAuthMode=OPEN", "ApCliEncrypType=NONE", "ApCliSsid=next door"}, true, &loudest},
+        {{"ApCliWirelessMode=14"}, true, &loudest},
+        {{"ApCliEnable=0"}, true, nullptr},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.commands[0]);
+        for (const char *command : c.commands)
+            EXPECT_EQ(c.accepted, house.set("apcli0", command) == 0) << command;
+        EXPECT_NE(0, house.set("vn0", c.commands.back())) << "no link";
+        const bool in = house.isUp(8000);
+        EXPECT_EQ(c.joins != nullptr, in) << house.link.CtrlState;
+        if (in && c.joins) {
+            EXPECT_EQ(air::name(c.joins->address()), air::name(std::to_array(house.link.wdev.bssid)));
+            c.joins->heard();
+            house.up.send(c.joins->address(), "up");
+            EXPECT_EQ(Texts{"up"}, c.joins->heard());
+        }
+    }
+}
+
+// Beacons go on, but nobody answers whether the link still exists.
+TEST(Links, DoNotTrustAnAccessPointThatForgotTheirKeys)
+{
+    NextDoor house({.ssid = "next door", .passphrase = SECRET, .guard = Guard::Offered});
+    ASSERT_TRUE(house.join());
+    const auto farewell = [&](const air::Address &from) {
+        air::Bytes frame = {air::DEAUTHENTICATION, 0, 0, 0};
+        for (const air::Address &address : {house.up.address(), from, from})
+            air::add(frame, address);
+        air::add(frame, std::array<u8, 4>{0, 0, 7, 0});
+        house.station("stranger").follow(36);
+        house.station("stranger").raw(frame);
+        house.wait(50);
+    };
+    farewell(NextDoor::ROOT); // forged: the real one says that all is well
+    farewell({2, 0, 0, 0, 0, 1});
+    house.wait(1500);
+    EXPECT_TRUE(house.link.bValid);
+    house.talk();
+
+    house.root.manners.answers_queries = false;
+    farewell(NextDoor::ROOT);
+    house.wait(1100);
+    EXPECT_FALSE(house.link.bValid);
+    house.root.manners.answers_queries = true;
+    house.root.forget();
+    ASSERT_TRUE(house.isUp());
+    house.talk();
+
+    // Our own goodbye comes under the key: the access point believes it.
+    EXPECT_EQ(0, house.close("apcli0"));
+    EXPECT_EQ(nullptr, house.root.client(house.up.address()));
+    EXPECT_EQ(Texts{}, house.root.refused);
+}
+
+// Closed in the middle of it, at any moment; the next open begins anew.
+TEST(Links, CloseWhileTheyJoin)
+{
+    NextDoor house({.ssid = "next door", .passphrase = SECRET, .guard = Guard::Offered});
+    for (u64 ms = 0; ms < 3000; ms += 130) {
+        SCOPED_TRACE(ms);
+        ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
+        house.wait(ms);
+        house.close(ms % 260 ? "vn0" : "apcli0");
+        house.close(ms % 260 ? "apcli0" : "vn0");
+        EXPECT_EQ(u32(APCLI_LINK_IDLE), house.link.CtrlState);
+        EXPECT_FALSE(house.link.bValid || house.link.pre_entry_alloc || house.pAd->ApCfg.ApCliUpCount);
+        EXPECT_EQ(0, house.pAd->MacTab.Size);
+    }
+    ASSERT_TRUE(house.join());
+    house.talk();
+}
+
+// A channel with radar: the card listens for a minute before it sends, or until somebody whom it looks for is there.
+TEST(Links, WaitForRadarUntilTheirNetworkIsHeard)
+{
+    for (const bool is_there : {false, true}) {
+        NextDoor house({.ssid = "next door"}, 52, "IEEE80211H=1\nDfsEnable=1\nCountryRegionABand=7\n");
+        if (!is_there)
+            house.root.become({.ssid = "somebody else"});
+        u32 sent = 0;
+        house.air.tap = [&](const air::Frame &frame) { sent += frame.address(2) == house.up.address(); };
+        ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
+        house.wait(20'000);
+        EXPECT_EQ(is_there, house.link.CtrlState == APCLI_LINK_CONNECTED);
+        EXPECT_EQ(is_there, sent != 0);
+        house.air.tap = nullptr;
+    }
+}
+
+TEST(Links, ReportAMicFailure)
+{
+    NextDoor house({.ssid = "next door",
+                    .passphrase = SECRET,
+                    .wpa = true,
+                    .wpa2 = false,
+                    .ciphers = {Cipher::Tkip},
+                    .group = Cipher::Tkip},
+                   6);
+    ASSERT_TRUE(house.join());
+    for (u8 unicast = 0; unicast < 2; unicast++)
+        MlmeEnqueue(house.pAd, APCLI_CTRL_STATE_MACHINE, APCLI_CTRL_MSG_MIC_FAILURE_REPORT, 1, &unicast, 0);
+    MlmeWakeUp(house.pAd);
+    house.wait(20);
+    EXPECT_EQ(2u, house.root.counted.mic_reports);
+    EXPECT_EQ(Texts{}, house.root.refused);
+}

@@ -1,0 +1,75 @@
+// A router whose link joins the access point next door.
+//
+//     NextDoor house({.ssid = "next door", .passphrase = "open sesame"});
+//     ASSERT_TRUE(house.join());
+//     house.talk();
+#pragma once
+
+#include "tests/fixtures/house.h"
+
+#include "platform/air/root_ap.h"
+
+#include <gtest/gtest.h>
+
+struct NextDoor : House {
+    static constexpr air::Address ROOT{2, 0, 0, 0, 0, 9}, WIRED{2, 0, 0, 0, 1, 1};
+
+    explicit NextDoor(air::Network network, u8 channel = 36, const std::string &more = "")
+        : House(profileFor(network, channel) + more, dbg()), root(air, ROOT, channel, network)
+    {
+    }
+
+    air::RootAp root; // ends first
+    APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[0];
+    Stack up = stack("apcli0");
+
+    bool isUp(u64 patience_ms = 10'000)
+    {
+        const auto in = [&] {
+            return link.CtrlState == APCLI_LINK_CONNECTED &&
+                   pAd->MacTab.tr_entry[link.RootWcid].PortSecured == PORT_SECURED;
+        };
+        for (u64 ms = 0; !in() && ms < patience_ms; ms += 10)
+            wait(10);
+        return in();
+    }
+    bool join() { return open("vn0") == 0 && open("apcli0") == 0 && isUp(); }
+
+    // Each way, and what is for all.
+    void talk()
+    {
+        root.heard(), up.heard();
+        EXPECT_TRUE(up.send(ROOT, "up"));
+        up.send(air::EVERYONE, "all");
+        wait(5);
+        EXPECT_EQ((Texts{"up", "all"}), root.heard());
+        root.send(air::ethernet(up.address(), WIRED, "down"));
+        root.send(air::ethernet(air::EVERYONE, WIRED, "to all"));
+        wait(5);
+        EXPECT_EQ((Texts{"down", "to all"}), up.heard()) << "and no echo";
+    }
+
+    static BoardOptions dbg()
+    {
+        BoardOptions o;
+        if (const char *l = getenv("QL_LOG"))
+            o.debug = atoi(l), o.console = [](std::string_view t) { fwrite(t.data(), 1, t.size(), stderr); };
+        return o;
+    }
+    static std::string profileFor(const air::Network &network, u8 channel)
+    {
+        std::string text = "SSID=ci\nChannel=" + std::to_string(channel) +
+                           "\nWirelessMode=" + (channel > 14 ? "14" : "9") + "\nApCliEnable=1\nApCliSsid=" +
+                           network.ssid + "\n";
+        if (!network.passphrase.empty())
+            text += std::string("ApCliAuthMode=") + (network.wpa2 ? "WPA2PSK" : "WPAPSK") +
+                    "\nApCliEncrypType=" + (network.ciphers[0] == air::Cipher::Tkip ? "TKIP" : "AES") +
+                    "\nApCliWPAPSK=" + network.passphrase + "\n";
+        if (network.guard != air::Network::Guard::Never)
+            text += "ApCliPMFMFPC=1\n";
+        if (!network.wep_key.empty())
+            text += std::string("ApCliAuthMode=") + (network.wep_shared ? "SHARED" : "OPEN") +
+                    "\nApCliEncrypType=WEP\nApCliDefaultKeyID=1\nApCliKey1Type=0\nApCliKey1Str=0102030405\n";
+        return text;
+    }
+};

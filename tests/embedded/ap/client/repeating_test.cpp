@@ -1,0 +1,246 @@
+// Hosts behind our link talk to those behind the access point next door, each for itself.
+#include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "tests/embedded/ap/client/next_door.h"
+
+#include "platform/air/wire.h"
+
+using namespace air;
+
+struct Street : NextDoor {
+    air::Wire wire{root};
+    air::Wire::Host &server = wire.add("server"), &printer = wire.add("printer");
+    std::vector<Party> hosts;
+
+    explicit Street(const std::string &more = "", Network network = {.ssid = "next door", .passphrase = "open sesame"},
+                    u8 channel = 36)
+        : NextDoor(std::move(network), channel, more)
+    {
+    }
+    void moveIn(u32 number)
+    {
+        for (u32 i = u32(hosts.size()); number--; i++)
+            hosts.push_back({.address = {2, 0x0A, 0, 0, 1, u8(i)},
+                             .ip = {192, 168, 7, u8(100 + i)},
+                             .ip6 = {0xFE, 0x80, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, u8(i)}});
+    }
+    // Something comes back, and all of it for this host alone.
+    bool answers(const Party &host, const Bytes &question)
+    {
+        up.received();
+        up.send(question);
+        wait(5);
+        const std::vector<Bytes> answers = up.received();
+        for (const Bytes &answer : answers)
+            if (!std::equal(host.address.begin(), host.address.end(), answer.begin()))
+                return false;
+        return !answers.empty();
+    }
+    // The host's DHCP message gets an answer of this type, under the host's own name.
+    bool hears(const Party &host, const Bytes &question, u8 type)
+    {
+        constexpr std::size_t client_at = 14 + 20 + 8 + 28;
+        up.received();
+        up.send(question);
+        wait(5);
+        for (const Bytes &answer : up.received())
+            if (dhcpType(answer) == type)
+                return std::equal(host.address.begin(), host.address.end(), answer.begin() + client_at);
+        return false;
+    }
+    void knock(u64 ms = 5000)
+    {
+        for (const Party &host : hosts)
+            up.send(ethernet(server.address, host.address, "knock knock"));
+        wait(ms);
+    }
+    bool allAreIn() const
+    {
+        return std::ranges::all_of(hosts, [this](const Party &host) {
+            const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(pAd, TRUE, host.address.data(), TRUE);
+            return client && client->bValid && pAd->MacTab.tr_entry[client->RootWcid].PortSecured == PORT_SECURED;
+        });
+    }
+    void talkToEach(std::span<const Party> some)
+    {
+        for (const Party &host : some) {
+            SCOPED_TRACE(int(host.address[5]));
+            EXPECT_TRUE(answers(host, arp(1, host, server)));
+            EXPECT_TRUE(answers(host, echo(host, printer, false, Bytes(40))));
+        }
+        EXPECT_EQ(Texts{}, wire.refused);
+    }
+};
+
+// The ways of a host to get going: an address, its neighbours in both protocols, a session.
+static void settle(Street &street, const Party &host)
+{
+    SCOPED_TRACE(int(host.address[5]));
+    Party nobody_yet{.address = host.address};
+    const std::size_t leases = street.wire.leases.size();
+    for (const u8 type : {1, 3})
+        EXPECT_TRUE(street.hears(host, dhcp(nobody_yet, type, host.address[5]), type == 1 ? 2 : 5)) << int(type);
+    EXPECT_EQ(leases + 1, street.wire.leases.size());
+    EXPECT_TRUE(street.answers(host, arp(1, host, street.server)));
+    EXPECT_TRUE(street.answers(host, echo(host, street.printer, false, Bytes(40))));
+    EXPECT_TRUE(street.answers(host, solicitation(host, street.server.ip6)));
+    EXPECT_TRUE(street.answers(host, echo6(host, street.server, false, Bytes(40))));
+    EXPECT_TRUE(street.answers(host, pppoe(host, EVERYONE, 0x09, 0, {{0x0101, {}}})));
+}
+
+TEST(Translating, EachHostBehindTheLinkGetsItsOwnAnswers)
+{
+    Street street;
+    ASSERT_TRUE(street.join());
+    street.moveIn(5);
+    for (const Party &host : street.hosts)
+        settle(street, host);
+    street.talkToEach(street.hosts);
+    EXPECT_EQ(1u, street.root.clients.size());
+}
+
+// Under an address with the link's OUI, the host's own, or one with an OUI of ours.
+TEST(Repeating, EachHostIsAStationOfItsOwnWithEachKindOfAddress)
+{
+    const std::string secret = "open sesame";
+    const struct {
+        const char *mode;
+        u8 channel;
+        Network network;
+    } cases[] = {
+        {"", 6, {.ssid = "next door"}},
+        {"", 36, {.ssid = "next door", .passphrase = secret, .guard = Network::Guard::Demanded}},
+        {"MACRepeaterOuiMode=1\n", 36, {.ssid = "next door", .passphrase = secret}},
+        {"MACRepeaterOuiMode=1\n", 6, {.ssid = "next door", .wep_key = {1, 2, 3, 4, 5}}},
+        {"MACRepeaterOuiMode=2\n", 6, {.ssid = "next door", .passphrase = secret, .guard = Network::Guard::Offered}},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(&c - cases);
+        Street street(std::string("MACRepeaterEn=1\n") + c.mode, c.network, c.channel);
+        ASSERT_TRUE(street.join());
+        street.moveIn(3);
+        street.knock();
+        EXPECT_EQ(4u, street.root.clients.size());
+        for (const Party &host : street.hosts)
+            settle(street, host);
+        street.talkToEach(street.hosts);
+        EXPECT_EQ(Texts{}, street.root.refused);
+    }
+}
+
+TEST(Repeating, ThirtyTwoHostsAndTheNextOneStillTalks)
+{
+    Street street("MACRepeaterEn=1\n");
+    ASSERT_TRUE(street.join());
+    street.moveIn(33);
+    street.knock();
+    EXPECT_EQ(33u, street.root.clients.size());
+    for (u32 round = 0; round < 2; round++)
+        street.talkToEach(street.hosts);
+    EXPECT_EQ(33u, street.root.clients.size());
+}
+
+// The root access point forgets them all, one by one, or goes; the function is switched off and on under traffic; the
+// link's device closes. Each time all are back soon, and the chip's places with them.
+TEST(Repeating, ClientsComeBack)
+{
+    Street street("MACRepeaterEn=1\n");
+    ASSERT_TRUE(street.join());
+    street.moveIn(8);
+    const auto back = [&](const char *after) {
+        SCOPED_TRACE(after);
+        street.knock(100); // whom the root access point forgot hears it now
+        for (u32 s = 0; s < 40 && (!street.allAreIn() || street.root.clients.size() != 9); s++)
+            street.knock(1000);
+        EXPECT_EQ(9u, street.root.clients.size());
+        street.talkToEach(street.hosts);
+    };
+    back("the start");
+    street.root.farewell(street.root.clients.rbegin()->first);
+    back("a farewell to one");
+    street.root.farewell(EVERYONE);
+    street.root.forget();
+    back("a farewell to all");
+    street.root.forget();
+    back("oblivion");
+    street.set("vn0", "MACRepeaterEn=0");
+    EXPECT_EQ(nullptr, street.pAd->pRepeaterCliPool);
+    street.talkToEach(street.hosts);
+    street.root.forget();
+    street.set("vn0", "MACRepeaterEn=1");
+    back("the function was off");
+    street.kernel.ifDown("apcli0");
+    EXPECT_EQ(0, street.pAd->ApCfg.ReptCliCount);
+    street.root.forget();
+    street.open("apcli0");
+    back("the device was closed");
+    for (const char *device : {"vn0", "apcli0"})
+        street.kernel.ifDown(device);
+    street.root.forget();
+    for (const char *device : {"apcli0", "vn0"})
+        EXPECT_EQ(0, street.open(device));
+    back("the card was closed");
+}
+
+// Frames of a phone in our own network go up through the bridge: to the root access point it is a station, too, for as
+// long as it is ours.
+TEST(Repeating, AStationOfOursIsOneThereToo)
+{
+    Street street("MACRepeaterEn=1\n");
+    ASSERT_TRUE(street.join());
+    Station &phone = street.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    const Party caller{.address = phone.address(), .ip = {192, 168, 7, 50}};
+    const auto bridge = [&](u64 ms) {
+        for (const auto &[from, to] : {std::pair{"vn0", "apcli0"}, {"apcli0", "vn0"}})
+            for (const Bytes &frame : street.stack(from).received())
+                street.stack(to).send(frame);
+        street.wait(ms);
+    };
+    const auto hears = [&](Station &station) {
+        station.received();
+        station.send(arp(1, caller, street.server));
+        for (u32 i = 0; i < 3; i++)
+            bridge(5);
+        const auto frames = station.received();
+        return std::ranges::any_of(frames, [](const Bytes &frame) { return getNet16(frame, 12) == ARP; });
+    };
+    hears(phone);
+    street.wait(1000);
+    EXPECT_TRUE(hears(phone));
+    const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(street.pAd, TRUE, caller.address.data(), TRUE);
+    ASSERT_TRUE(client);
+    EXPECT_EQ(0, client->bEth);
+    EXPECT_EQ(2u, street.root.clients.size());
+
+    phone.leave();
+    street.wait(1000);
+    EXPECT_EQ(0, street.pAd->ApCfg.ReptCliCount);
+    EXPECT_EQ(1u, street.root.clients.size());
+}
+
+TEST(Repeating, TheTablesTellWhatDriverAndChipKnow)
+{
+    Street street("MACRepeaterEn=1\n");
+    ASSERT_TRUE(street.join());
+    street.moveIn(2);
+    street.knock();
+    street.talkToEach(street.hosts);
+    const auto table = [&](const char *name) {
+        street.kernel.log.clear();
+        EXPECT_EQ(0, street.show("apcli0", name)) << name;
+        std::string text;
+        for (const kern::LogLine &line : street.kernel.log)
+            text += line.text;
+        return text;
+    };
+    const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(street.pAd, TRUE, street.hosts[1].address.data(), TRUE);
+    Address own;
+    std::copy_n(client->FakeMac, own.size(), own.begin());
+    EXPECT_NE(std::string::npos, table("rept_table").find(name(own) + "  " + name(NextDoor::ROOT)));
+    std::string capitals = name(own);
+    std::ranges::transform(capitals, capitals.begin(), [](char ch) { return char(std::toupper(ch)); });
+    EXPECT_NE(std::string::npos, table("reptinfo").find(capitals));
+    EXPECT_NE(std::string::npos, table("matinfo").find("Mac=" + name(street.hosts[1].address)));
+    street.set("vn0", "MACRepeaterEn=0");
+    EXPECT_EQ("", table("rept_table") + table("reptinfo"));
+}

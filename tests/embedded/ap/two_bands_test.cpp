@@ -1,0 +1,253 @@
+// A card has two radios, and each its own stations, channel and settings.
+#include "tests/fixtures/house.h"
+
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/mcu/fw_ids.h"
+#include "ql_wifi/os/linux/time.h"
+
+#include "platform/chip/data_path.h"
+#include "platform/chip/firmware.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+namespace {
+
+const std::string kBands = "BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nSSID1=two\nSSID2=five\nCountryRegionABand=7\n"
+                           "HT_BW=1\nVHT_BW=1\nHT_BSSCoexistence=0\nChannel=6;36\n";
+
+struct TwoBands : testing::Test {
+    House house{kBands};
+    chip::Firmware &firmware = *house.qchip.firmware;
+
+    void SetUp() override
+    {
+        ASSERT_EQ(0, house.open("vn0"));
+        ASSERT_EQ(0, house.open("vn1"));
+        house.wait(2500);
+    }
+    const chip::Asked::Band &band(u32 index) const { return firmware.asked.bands[index]; }
+};
+
+Station &old_station(House &house)
+{
+    Station &old = house.station("old");
+    old.habits.ht.clear();
+    return old;
+}
+
+} // namespace
+
+TEST_F(TwoBands, AnOldStationSlowsItsOwnAlone)
+{
+    ASSERT_TRUE(house.station("laptop").join("five"));
+    house.wait(2500);
+    const auto two = band(0).protection, five = band(1).protection;
+    Station &old = old_station(house);
+    ASSERT_TRUE(old.join("two"));
+    house.wait(2500);
+    EXPECT_NE(two, band(0).protection);
+    EXPECT_EQ(five, band(1).protection);
+    old.leave();
+    house.wait(5000);
+    EXPECT_EQ(two, band(0).protection) << "it has left";
+}
+
+TEST_F(TwoBands, TheOneWithErrorsGetsRts)
+{
+    constexpr u32 rts_control_5g = 0x210BC, on = 0x400, off = 0x4B;
+    Station &phone = house.station("phone"), &laptop = house.station("laptop");
+    ASSERT_TRUE(phone.join("two") && laptop.join("five"));
+    const auto busy = [&](u32 index, u32 good, u32 bad) {
+        MAC_TABLE_ENTRY *entry = MacTableLookup(house.pAd, (index ? laptop : phone).address().data());
+        ASSERT_TRUE(entry);
+        for (u32 i = 0; i < 30; i++) {
+            entry->OneSecTxCount = 4000;
+            entry->OneSecTxBytes = 4'000'000;
+            house.pAd->Ampdu[index].Success += good;
+            house.pAd->Ampdu[index].Fail += bad;
+            house.wait(100);
+        }
+        house.wait(20'000); // and quiet again
+    };
+    busy(1, 100, 0);
+    EXPECT_EQ(off, house.qchip.peek(rts_control_5g));
+    busy(0, 100, 50);
+    busy(1, 100, 100);
+    EXPECT_EQ(on, house.qchip.peek(rts_control_5g));
+}
+
+TEST_F(TwoBands, ABurstGivesTheThresholdsBackToWhomItTookThem)
+{
+    house.set("vn0", "RTSThreshold=500");
+    house.wait(100);
+    const auto before = std::pair{band(0).rts, band(1).rts};
+    firmware.burst(1);
+    house.wait(100);
+    EXPECT_NE(before.first, band(0).rts);
+    house.set("vn1", "HideSSID=0"); // somebody types for the other one meanwhile
+    firmware.burst(0);
+    house.wait(100);
+    EXPECT_EQ(before, (std::pair{band(0).rts, band(1).rts}));
+}
+
+TEST_F(TwoBands, ARefusedMoveIsDoneAgainWhateverTheOtherOneDoes)
+{
+    firmware.treat(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 4, .status = 1});
+    house.set("vn0", "Channel=11");
+    house.wait(60'000);
+    EXPECT_EQ(11, house.qchip.state.bands[0].control_channel);
+    EXPECT_TRUE(house.station("phone").join("two"));
+    firmware.refusals.clear();
+    house.air.watcher.complaints.clear(); // of the beacons in between
+}
+
+TEST_F(TwoBands, AnswersReserveTheTimeOfAnAcknowledgementThere)
+{
+    std::set<std::pair<u8, u32>> reserved; // us, by band
+    house.qchip.data->onAir = [&](const chip::Sent &sent, std::span<const u8> frame) {
+        if (frame.size() > 24 && (frame[0] == air::AUTHENTICATION || frame[0] == air::ASSOCIATION_RESPONSE))
+            reserved.emplace(sent.band, frame[2] | frame[3] << 8);
+    };
+    EXPECT_TRUE(house.station("phone").join("two"));
+    EXPECT_TRUE(house.station("laptop").join("five"));
+    house.qchip.data->onAir = nullptr;
+    EXPECT_EQ((std::set<std::pair<u8, u32>>{{0, 304}, {1, 50}}), reserved);
+}
+
+TEST(ClosedBand, TakesItsCommandsItself)
+{
+    House house(kBands);
+    ASSERT_EQ(0, house.open("vn0"));
+    const VSMP_ADAPTER &card = *house.pAd;
+    const auto settings = [&](u32 band) {
+        return std::array{u32(card.CommonCfg.TxPowerPercentage[band]), u32(card.SCSCtrl[band].SCSEnable),
+                          u32(card.ApCfg.ACSCheckTime[band])};
+    };
+    const auto before = settings(0);
+    for (const char *command : {"TxPower=40", "SCSEnable=0", "ACSCheckTime=1"})
+        EXPECT_EQ(0, house.set("vn1", command)) << command;
+    EXPECT_EQ(before, settings(0));
+    EXPECT_EQ((std::array{40u, 0u, 3600u}), settings(1));
+}
+
+TEST(TwoBandsPower, OfABeaconIsThatOfItsOwnChannel)
+{
+    constexpr u8 tpc_report = 35;
+    House house(kBands + "IEEE80211H=1\n");
+    const auto row = [](std::string text, const char *limit) {
+        for (u32 i = 0; i < 35; i++)
+            text += std::string(" ") + limit;
+        return text + " 0 0 0 0 0 0 0\n";
+    };
+    const std::filesystem::path folder = std::filesystem::path(house.root) / "etc/wireless/ql5290";
+    std::filesystem::create_directories(folder);
+    std::ofstream(folder / "ql5290-sku.dat") << row("Ch6", "8") + row("Ch11", "9") + "Band: 5\n" + row("Ch36", "20");
+    std::set<u8> told;
+    house.air.tap = [&](const air::Frame &frame) {
+        if (frame.tuned && frame.kind() == air::BEACON && frame.channel == 36)
+            if (const auto report = air::element(frame.body().subspan(12), tpc_report); !report.empty())
+                told.insert(report[0]);
+    };
+    ASSERT_EQ(0, house.open("vn0"));
+    ASSERT_EQ(0, house.open("vn1"));
+    house.wait(500);
+    house.set("vn0", "Channel=11");
+    house.wait(500);
+    house.air.tap = nullptr;
+    EXPECT_EQ(1u, told.size());
+}
+
+// --- two networks of one band ----------------------------------------------------------------------------------------
+TEST(OneBand, SharesItsProtectionSlotsAndThresholds)
+{
+    House house("BssidNum=2\nSSID1=one\nSSID2=two\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=0\n"
+                "ShortSlot=1\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    ASSERT_EQ(0, house.open("vn1"));
+    house.wait(2500);
+    const chip::Asked::Band &band = house.qchip.firmware->asked.bands[0];
+    EXPECT_EQ(9, band.slot_time) << "as its beacons promise";
+    const auto before = band.protection;
+    Station &old = old_station(house);
+    ASSERT_TRUE(old.join("one"));
+    house.wait(2500);
+    EXPECT_NE(before, band.protection);
+    old.leave();
+    house.wait(5000);
+    EXPECT_EQ(before, band.protection);
+
+    EXPECT_EQ(0, house.set("vn1", "RTSThreshold=500"));
+    EXPECT_EQ(0, house.set("vn1", "FragThreshold=800"));
+    house.wait(100);
+    const auto rts = band.rts;
+    ASSERT_EQ(0, house.close("vn0"));
+    ASSERT_EQ(0, house.open("vn0")); // with the setting that the radio has
+    EXPECT_EQ(0, house.set("vn0", "SSID=eins"));
+    house.wait(1500);
+    EXPECT_EQ(rts, band.rts);
+    ASSERT_TRUE(old.join("two"));
+    old.counted = {};
+    house.stack("vn1").send(old.address(), std::string(1400, 'x'));
+    EXPECT_EQ(2u, old.counted.fragments);
+}
+
+TEST(OneBand, KeepsTheBurstOfWhoStays)
+{
+    constexpr u32 best_effort = 1;
+    House house("BssidNum=2\nSSID1=one\nSSID2=two\nTxBurst=1\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    ASSERT_EQ(0, house.open("vn1"));
+    ASSERT_TRUE(house.station("phone").join("two"));
+    const u16 &burst = house.qchip.firmware->asked.queues[best_effort].txop;
+    const u16 before = burst;
+    EXPECT_NE(0, before);
+    ASSERT_EQ(0, house.close("vn0"));
+    house.wait(500);
+    EXPECT_EQ(before, burst);
+    EXPECT_EQ(0, house.set("vn1", "TxBurst=0"));
+    EXPECT_EQ(0, burst) << "at once";
+    EXPECT_EQ(0, house.set("vn1", "TxBurst=1"));
+    EXPECT_EQ(before, burst);
+}
+
+// --- what it sends with ----------------------------------------------------------------------------------------------
+TEST(Mcs, IsOneThatNetworkAndStationHave)
+{
+    const struct {
+        const char *profile;
+        u32 mcs; // VHT: 16 for each further stream
+    } cases[] = {{"Channel=6\nWirelessMode=9\nHT_BW=0\nHT_MCS=32\n", 0},
+                 {"Channel=6\nWirelessMode=9\nHT_MCS=15\nHT_TxStream=1\nHT_RxStream=1\n", 7},
+                 {"Channel=6\nWirelessMode=9\nHT_MCS=15\n", 15},
+                 {"Channel=36\nWirelessMode=14\nHT_BW=1\nVHT_BW=1\nHT_MCS=7\n", 16 + 7}};
+    for (const auto &c : cases) {
+        House house(std::string("SSID=ci\nHT_BSSCoexistence=0\n") + c.profile);
+        ASSERT_EQ(0, house.open("vn0"));
+        Station &phone = house.station("phone"); // two streams
+        ASSERT_TRUE(phone.join("ci"));
+        const MAC_TABLE_ENTRY *entry = MacTableLookup(house.pAd, phone.address().data());
+        ASSERT_TRUE(entry);
+        EXPECT_EQ(c.mcs, entry->HTPhyMode.MCS) << c.profile;
+    }
+}
+
+TEST(Mcs, StaysAutomaticWhenTheFirmwareRefusesAFixedRate)
+{
+    House house("SSID=ci\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    Station &phone = house.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    house.wait(500);
+    const MAC_TABLE_ENTRY *entry = MacTableLookup(house.pAd, phone.address().data());
+    const u16 before = rate_bits(entry->HTPhyMode);
+    house.qchip.firmware->treat(EXT_CMD_ID_STAREC_UPDATE, {.status = 1});
+    EXPECT_NE(0, house.set("vn0", "FixedRate=1-4-2-5-1-0-1-0-0-0"));
+    EXPECT_TRUE(entry->fgAutoTxRateSwitch);
+    EXPECT_EQ(before, rate_bits(entry->HTPhyMode));
+    house.qchip.firmware->treat(EXT_CMD_ID_STAREC_UPDATE, {.times = 0});
+    EXPECT_EQ(0, house.set("vn0", "FixedRate=1-4-2-5-1-0-1-0-0-0"));
+    EXPECT_FALSE(entry->fgAutoTxRateSwitch);
+}

@@ -1,0 +1,315 @@
+#include "tests/fixtures/bare_adapter.h"
+#include "tests/fixtures/bytes.h"
+
+#include "ql_wifi/embedded/common/address_translation/cmm_mat.h"
+#include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/frames/udp_checksum.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/packet.h"
+
+#include <gtest/gtest.h>
+
+// "own" is the link, "host" one behind it, "peer" one beyond the root access point.
+static const Bytes own = hex("0E 00 00 00 00 01"), host = hex("02 00 00 00 00 0A"), peer = hex("02 00 00 00 00 0F"),
+                   all = hex("FF FF FF FF FF FF"), other_host = hex("02 00 00 00 00 0B");
+
+static Bytes be16_of(std::size_t value) { return {u8(value >> 8), u8(value)}; }
+
+static Bytes arp(const Bytes &to, const Bytes &from, const char *opcode, const Bytes &from_ip, const Bytes &target,
+                 const Bytes &target_ip)
+{
+    return to + from + hex("0806 0001 0800 06 04") + hex(opcode) + from + from_ip + target + target_ip;
+}
+
+static Bytes ipv4(const Bytes &to, const Bytes &from, const Bytes &source, const Bytes &dest, const Bytes &datagram,
+                  const char *fragment = "0000", u8 protocol = 17, const Bytes &options = {})
+{
+    const Bytes start = {u8(0x45 + options.size() / 4), 0}, middle = {64, protocol, 0, 0};
+    return to + from + hex("0800") + start + be16_of(20 + options.size() + datagram.size()) + hex("0001") +
+           hex(fragment) + middle + source + dest + options + datagram;
+}
+
+static Bytes dhcp(const char *ports, const char *flags, const Bytes &client, const Bytes &options)
+{
+    const Bytes message = hex("01 01 06 00 12345678 0000") + hex(flags) + Bytes(16) + client + Bytes(10 + 192) +
+                          hex("63825363") + options;
+    return hex(ports) + be16_of(8 + message.size()) + hex("BEEF") + message;
+}
+
+static Bytes pppoe(const Bytes &to, const Bytes &from, const char *code, const char *session, const Bytes &tags)
+{
+    return to + from + hex("8863 11") + hex(code) + hex(session) + be16_of(tags.size()) + tags;
+}
+
+static const Bytes host6 = hex("FE80000000000000 00000000000000AA"), peer6 = hex("FE80000000000000 00000000000000FF");
+
+static Bytes ipv6(const Bytes &to, const Bytes &from, const Bytes &source, const Bytes &dest, u8 next,
+                  const Bytes &payload)
+{
+    return to + from + hex("86DD 60000000") + be16_of(payload.size()) + Bytes{next, 255} + source + dest + payload;
+}
+static Bytes solicitation(const Bytes &target, const Bytes &link_addr)
+{
+    return hex("87 00 1234 00000000") + target + hex("0E 01 000000000000 01 01") + link_addr;
+}
+
+struct Translation : testing::Test {
+    BareAdapter board;
+    VSMP_ADAPTER *pAd = board.pAd;
+    REPT_CLI_ENTRY proxies[MAX_REPT_CLI_NUM] = {};
+    const u32 empty = u32(board.kernel.ledger().packets);
+
+    Translation()
+    {
+        APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[0];
+        std::ranges::copy(own, link.wdev.if_addr);
+        link.wdev.if_dev = board.kernel.addDevice("apcli0");
+        MATEngineInit(pAd);
+    }
+    ~Translation()
+    {
+        EXPECT_EQ(empty, board.kernel.ledger().packets);
+        MATEngineExit(pAd);
+        MATEngineExit(pAd);
+    }
+
+    static NDIS_PACKET *packet(const Bytes &frame, u32 room)
+    {
+        NDIS_PACKET *pkt = kern::packet_alloc(u32(frame.size()) + room);
+        std::ranges::copy(frame, packet_put(pkt, u32(frame.size())));
+        return pkt;
+    }
+    Bytes finish(NDIS_PACKET *pkt)
+    {
+        const Bytes frame(pkt->data, pkt->data + pkt->len);
+        VSMPFreeNdisPacket(pAd, pkt);
+        return frame;
+    }
+    // As they leave for the root access point, and as they go on to those behind the link.
+    Bytes up(const Bytes &frame, u32 if_index = 0, u32 room = 0)
+    {
+        NDIS_PACKET *pkt = packet(frame, room);
+        if (NDIS_PACKET *copy = MATEngineTxHandle(pAd, pkt, if_index)) {
+            EXPECT_EQ(frame, finish(pkt)) << "a copy was sent, and the packet changed as well";
+            pkt = copy;
+        }
+        return finish(pkt);
+    }
+    Bytes down(const Bytes &frame, u8 wcid = 0)
+    {
+        NDIS_PACKET *pkt = packet(frame, 0);
+        packet_marks(pkt).wcid = wcid;
+        MATEngineRxHandle(pAd, pkt);
+        return finish(pkt);
+    }
+    static Bytes receiver(const Bytes &frame) { return {frame.begin(), frame.begin() + ADDR_LEN}; }
+};
+
+static const Bytes host_ip = {10, 0, 0, 10}, peer_ip = {10, 0, 0, 15}, nobody = Bytes(6);
+
+TEST_F(Translation, AnswersOfIpv4AndArpFindTheirHost)
+{
+    EXPECT_EQ(all, receiver(down(ipv4(own, peer, peer_ip, host_ip, Bytes(8))))) << "nobody knows it yet";
+    EXPECT_EQ(arp(all, host, "0001", host_ip, nobody, peer_ip).size(),
+              up(arp(all, host, "0001", host_ip, nobody, peer_ip)).size());
+    Bytes asked = up(arp(all, host, "0001", host_ip, nobody, peer_ip));
+    EXPECT_EQ(own, Bytes(&asked[22], &asked[28]));
+    EXPECT_EQ(arp(host, peer, "0002", peer_ip, host, host_ip), down(arp(own, peer, "0002", peer_ip, own, host_ip)));
+    EXPECT_EQ(all, receiver(down(arp(own, peer, "0001", peer_ip, nobody, host_ip))));
+    EXPECT_EQ(host, receiver(down(ipv4(own, peer, peer_ip, host_ip, Bytes(8)))));
+    EXPECT_EQ(hex("01005E010203"), receiver(down(ipv4(own, peer, peer_ip, {239, 129, 2, 3}, Bytes(8)))));
+    EXPECT_EQ(all, receiver(down(ipv4(all, peer, peer_ip, host_ip, Bytes(8))))) << "a group frame is for all";
+
+    // The address moves to another host, whose frames carry a VLAN tag.
+    Bytes tagged = ipv4(peer, other_host, host_ip, peer_ip, Bytes(8));
+    const Bytes tag = hex("8100 0007");
+    tagged.insert(tagged.begin() + 12, tag.begin(), tag.end());
+    EXPECT_EQ(tagged, up(tagged));
+    EXPECT_EQ(other_host, receiver(down(ipv4(own, peer, peer_ip, host_ip, Bytes(8)))));
+}
+
+TEST_F(Translation, DhcpAsksForAnAnswerToAllAndNamesTheProxy)
+{
+    const Bytes options = hex("00 35 01 01 3D 07 01") + host + hex("FF"), zero_ip(4);
+    const auto request = [&](const char *flags, const char *fragment = "0000", const Bytes &ip_options = {}) {
+        return ipv4(all, host, zero_ip, {255, 255, 255, 255}, dhcp("0044 0043", flags, host, options), fragment, 17,
+                    ip_options);
+    };
+    constexpr u32 udp = 34, flags_at = udp + 18, client_at = udp + 36;
+    const auto sound = [](Bytes frame) {
+        const Bytes found(&frame[udp + 6], &frame[udp + 8]);
+        frame[udp + 6] = frame[udp + 7] = 0;
+        NDIS_PACKET *pkt = packet(frame, 0);
+        const u16 expected = VSMP_UDP_Checksum(pkt);
+        VSMPFreeNdisPacket(nullptr, pkt);
+        return os_equal_mem(&expected, found.data(), 2) == TRUE;
+    };
+
+    Bytes sent = up(request("0000"));
+    EXPECT_EQ(hex("8000"), Bytes(&sent[flags_at], &sent[flags_at + 2]));
+    EXPECT_EQ(host, Bytes(&sent[client_at], &sent[client_at + 6]));
+    EXPECT_TRUE(sound(sent));
+    for (const Bytes &unchanged :
+         {request("8000"), request("0000", "2000"), request("0000", "0010"), request("0000", "0000", hex("94040000"))})
+        EXPECT_EQ(unchanged, up(unchanged));
+}
+
+// Each proxy client asks for an address of its own, and its host hears the answer as if it had asked itself.
+TEST_F(Translation, DhcpOfAProxyClient)
+{
+    constexpr u8 wcid = 5;
+    constexpr u32 flags_at = 34 + 18, client_at = 34 + 36, id_at = 34 + 8 + 240 + 4;
+    const Bytes fake = hex("0E 00 00 00 00 0A"), options = hex("00 35 01 01 3D 07 01") + host + hex("FF");
+    proxies[0].CliInUse = proxies[0].bValid = TRUE;
+    std::ranges::copy(fake, proxies[0].FakeMac);
+    std::ranges::copy(host, proxies[0].RealMac);
+    pAd->pRepeaterCliPool = proxies;
+    pAd->ReptCliHash[0x0E ^ 0x0A] = &proxies[0];
+    pAd->ApCfg.RepeaterEnable = TRUE;
+    pAd->MacTab.Content[wcid] = {.EntryType = ENTRY_TYPE_REPEATER_CLI, .ReptCliIdx = 0};
+
+    const Bytes request = ipv4(all, host, Bytes(4), {255, 255, 255, 255}, dhcp("0044 0043", "0000", host, options)),
+                answer = ipv4(fake, peer, peer_ip, host_ip, dhcp("0043 0044", "0000", fake, options));
+    for (const u32 unicast : {0, 1}) {
+        pAd->CommonCfg.DhcpUcEnable = unicast;
+        const Bytes sent = up(request, MAT_REPEATER_CLIENT);
+        EXPECT_EQ(unicast ? 0x00 : 0x80, sent[flags_at]);
+        EXPECT_EQ(fake, Bytes(&sent[client_at], &sent[client_at + 6]));
+        EXPECT_EQ(fake, Bytes(&sent[id_at + 3], &sent[id_at + 9]));
+    }
+    const Bytes heard = down(answer, wcid);
+    EXPECT_EQ(host, Bytes(&heard[client_at], &heard[client_at + 6]));
+    EXPECT_EQ(host, receiver(down(ipv4(fake, peer, peer_ip, {239, 1, 2, 3}, Bytes(8)), wcid)));
+
+    pAd->ApCfg.MACRepeaterOuiMode = 1; // it speaks under the host's own address
+    EXPECT_EQ(request, up(request, MAT_REPEATER_CLIENT));
+    EXPECT_EQ(answer, down(answer, wcid)) << "the address is right as it came";
+    pAd->pRepeaterCliPool = nullptr;
+    pAd->ApCfg.RepeaterEnable = FALSE;
+}
+
+TEST_F(Translation, PppoeHostsAreKnownByTheirTagThenByTheirSession)
+{
+    const Bytes service = hex("0101 0000"), ours = hex("0103 0006") + host;
+    EXPECT_EQ(pppoe(all, host, "09", "0000", service + ours), up(pppoe(all, host, "09", "0000", service)));
+    EXPECT_EQ(pppoe(all, host, "09", "0000", service + ours), up(pppoe(all, host, "09", "0000", service), 0, 10))
+        << "in place, too";
+    Bytes padded = pppoe(all, host, "09", "0000", service) + Bytes(36);
+    EXPECT_EQ(pppoe(all, host, "09", "0000", service + ours) + Bytes(36), up(padded));
+    EXPECT_EQ(pppoe(host, peer, "07", "0000", service + service),
+              down(pppoe(own, peer, "07", "0000", service + ours + service)));
+
+    const Bytes longer = hex("0103 0008") + host + hex("0102"), theirs = hex("0103 0002 0102");
+    EXPECT_EQ(pppoe(host, peer, "07", "0000", longer), down(pppoe(own, peer, "07", "0000", longer)));
+    EXPECT_EQ(pppoe(all, other_host, "09", "0000", theirs), up(pppoe(all, other_host, "09", "0000", theirs)));
+
+    EXPECT_EQ(own, receiver(down(pppoe(own, peer, "A7", "0042", {}))));
+    EXPECT_EQ(other_host, receiver(down(pppoe(own, peer, "65", "0042", theirs))));
+    const Bytes data = own + peer + hex("8864 11 00 0042 0002 C021");
+    EXPECT_EQ(other_host, receiver(down(data)));
+    EXPECT_EQ(own, receiver(down(own + all + hex("8864 11 00 0042 0002 C021")))) << "the session of another server";
+    EXPECT_EQ(other_host, receiver(down(pppoe(own, peer, "A7", "0042", {}))));
+
+    // A server on our side, and a client beyond.
+    const Bytes cookie = hex("0104 0006") + peer;
+    EXPECT_EQ(pppoe(peer, host, "07", "0000", cookie), up(pppoe(peer, host, "07", "0000", {})));
+    EXPECT_EQ(pppoe(host, peer, "19", "0000", {}), down(pppoe(own, peer, "19", "0000", cookie)));
+    up(pppoe(peer, host, "65", "0007", cookie));
+    EXPECT_EQ(host, receiver(down(own + peer + hex("8864 11 00 0007 0002 C021"))));
+}
+
+TEST_F(Translation, NeighboursOfIpv6SeeTheLink)
+{
+    const auto checksum_holds = [](const Bytes &frame, u32 message_at) {
+        const std::span<const u8> bytes(frame);
+        const u32 len = u32(frame.size()) - message_at;
+        return ones_complement_sum16(bytes.subspan(message_at),
+                                     ones_complement_sum16(bytes.subspan(22, 32), len + 58)) == 0xFFFF;
+    };
+    const Bytes question = solicitation(peer6, host), hop_by_hop = hex("3A 00 0104 00000000");
+    for (const auto &[next, front] : {std::pair{u8(58), Bytes{}}, {u8(0), hop_by_hop}}) {
+        const Bytes sent = up(ipv6(all, host, host6, peer6, next, front + question));
+        EXPECT_EQ(own, Bytes(sent.end() - 6, sent.end()));
+        EXPECT_TRUE(checksum_holds(sent, u32(54 + front.size())));
+    }
+    EXPECT_EQ(host, receiver(down(ipv6(own, peer, peer6, host6, 58, hex("88 00 0000 60000000") + host6))));
+    EXPECT_EQ(all, receiver(down(ipv6(own, peer, peer6, peer6, 58, Bytes(8)))));
+    EXPECT_EQ(hex("3333 FF000001"),
+              receiver(down(ipv6(own, peer, peer6, hex("FF02000000000000 00000001FF000001"), 58, Bytes(8)))));
+
+    const Bytes unspecified(16);
+    for (const Bytes &unchanged : {
+             ipv6(all, host, unspecified, peer6, 58, question),                                // is the address free?
+             ipv6(all, host, host6, peer6, 44, hex("3A 00 0001 00000001") + question),         // the first part of it
+             ipv6(all, host, host6, peer6, 51, hex("3A 04 0000 00000001") + question),         // authenticated
+             ipv6(all, host, host6, peer6, 58, hex("80 00 1234 00000000")),                    // an echo request
+             ipv6(all, host, host6, peer6, 58, hex("87 00 1234 00000000") + peer6 + Bytes(8)), // an option without end
+         })
+        EXPECT_EQ(unchanged, up(unchanged));
+}
+
+// A host that changes its address all the time takes nobody else's memory.
+TEST_F(Translation, WhatIsOldMakesRoom)
+{
+    const auto speak = [&](u32 n) { up(ipv4(peer, host, {1, 1, u8(n), u8(n)}, peer_ip, Bytes(8), "0000", 6)); };
+    const auto known = [&](u32 n) {
+        return receiver(down(ipv4(own, peer, peer_ip, {1, 1, u8(n), u8(n)}, Bytes(8)))) == host;
+    };
+    speak(0);
+    board.kernel.run(20'000); // two ticks
+    const std::size_t before = board.kernel.ledger().blocks;
+    for (u32 n = 1; n < 64; n++)
+        speak(n);
+    board.kernel.run(20'000);
+    EXPECT_TRUE(known(0)) << "and lives on by that";
+    const std::size_t full = board.kernel.ledger().blocks;
+    EXPECT_GT(full, before);
+    for (u32 n = 64; n < 70; n++)
+        speak(n);
+    EXPECT_EQ(full, board.kernel.ledger().blocks);
+    EXPECT_TRUE(known(0));
+    EXPECT_TRUE(known(69));
+
+    board.kernel.run(200'000'000);
+    EXPECT_TRUE(known(0));
+    board.kernel.run(150'000'000);
+    speak(99);
+    EXPECT_TRUE(known(0));
+    EXPECT_FALSE(known(69)) << "nobody asked for it within five minutes";
+}
+
+TEST_F(Translation, AFrameThatIsCutShortHarmsNobody)
+{
+    const Bytes options = hex("3D 07 01") + host + hex("FF");
+    for (const Bytes &frame :
+         {arp(own, host, "0001", host_ip, own, peer_ip),
+          ipv4(own, host, host_ip, peer_ip, dhcp("0044 0043", "0000", host, options)),
+          ipv4(own, host, host_ip, peer_ip, dhcp("0043 0044", "0000", host, options)),
+          pppoe(own, host, "09", "0000", hex("0101 0000 0103 0002 0102")), pppoe(own, host, "65", "0001", hex("0103")),
+          ipv6(own, host, host6, peer6, 58, solicitation(peer6, host))})
+        for (std::size_t len = 0; len < frame.size(); len++) {
+            const Bytes cut(frame.begin(), frame.begin() + std::ptrdiff_t(len));
+            const Bytes sent = up(cut), received = down(cut);
+            EXPECT_LE(cut.size(), sent.size());
+            EXPECT_GE(cut.size(), received.size());
+        }
+}
+
+TEST_F(Translation, WithoutMemoryFramesPassAsTheyAre)
+{
+    MATEngineExit(pAd);
+    const Bytes question = arp(all, host, "0001", host_ip, nobody, peer_ip);
+    const std::size_t before = board.kernel.ledger().blocks;
+    u32 failed = 0;
+    do {
+        board.kernel.faults.allocation = ++failed;
+        MATEngineInit(pAd);
+        board.kernel.faults.allocation = 0;
+        if (pAd->MatCfg.status == MAT_ENGINE_STAT_INITED)
+            break;
+        EXPECT_EQ(question, up(question));
+        EXPECT_EQ(before, board.kernel.ledger().blocks) << failed;
+    } while (failed < 20);
+    EXPECT_EQ(7u, failed);
+    EXPECT_NE(question, up(question));
+}

@@ -1,0 +1,321 @@
+// Whole exchanges of protected setup, with partners on the air that do their own cryptography.
+#include "tests/fixtures/house.h"
+
+#include "platform/air/passphrase.h"
+#include "platform/air/protected_setup.h"
+#include "ql_wifi/records/wsc.h"
+#include "tests/fixtures/bytes.h"
+#include "tests/fixtures/setup_daemon.h"
+
+#include <gtest/gtest.h>
+
+#include <set>
+
+namespace {
+
+using air::Fate;
+using air::SetupPartner;
+using Role = SetupPartner::Role;
+
+// Which EAPOL frame of an exchange it is, and whose: "M4" of the access point, "m5" of a station. Empty: none of them.
+std::string nameOf(const air::Frame &frame)
+{
+    static const Bytes eapol = hex("AA AA 03 00 00 00 88 8E"), type = hex("10 22 00 01");
+    static const char *names[] = {"M1", "M2", "M2D", "M3", "M4", "M5", "M6", "M7", "M8", "ACK", "NACK", "DONE"};
+    const auto &bytes = frame.bytes;
+    const auto at = std::search(bytes.begin(), bytes.end(), eapol.begin(), eapol.end());
+    const std::size_t eap = std::size_t(at - bytes.begin()) + 12;
+    if (at == bytes.end() || bytes.size() < eap + 4)
+        return {};
+    const auto found = std::search(at, bytes.end(), type.begin(), type.end());
+    const std::string name = bytes[eap] == 4                                   ? "FAILURE"
+                             : bytes.size() > eap + 4 && bytes[eap + 4] == 1   ? "IDENTITY"
+                             : bytes.end() - found > 4 && found[4] - 4u < 12u  ? names[found[4] - 4]
+                             : bytes.size() > eap + 12 && bytes[eap + 12] == 1 ? "START"
+                             : bytes.size() > eap + 12 && bytes[eap + 12] == 6 ? "PART"
+                                                                               : "REST";
+    return (bytes[1] & air::FROM_DS ? "" : "its ") + name;
+}
+
+struct Result {
+    std::optional<air::Credential> learned;
+    bool finished;
+    u16 error;
+};
+
+// Two networks on a band, and a third one on the other.
+struct SetupExchange : testing::Test, House {
+    SetupExchange()
+        : House("BssidNum=3\nSSID=ci;guests;upstairs\nDBDC_MODE=1\nWirelessMode=9;9;14\nChannel=1;1;36\n"
+                "AuthMode=WPA2PSK;WPA2PSK;WPA2PSK\n"
+                "EncrypType=AES;AES;AES\nWPAPSK1=open sesame\nWPAPSK2=other key\nWPAPSK3=third key\nWscConfMode=7;7;7\n"
+                "WscConfStatus=2;2;2\n")
+    {
+        for (const char *device : {"vn0", "vn1", "vn2"})
+            EXPECT_EQ(0, open(device));
+    }
+    static constexpr const char *PIN = "12345670";
+    void begin(const std::string &pin = PIN) // none: by button
+    {
+        EXPECT_EQ(0, set("vn0", pin.empty() ? "WscMode=2" : "WscMode=1"));
+        if (!pin.empty()) {
+            EXPECT_EQ(0, set("vn0", "WscPinCode=" + pin));
+        }
+        EXPECT_EQ(0, set("vn0", "WscGetConf=1"));
+    }
+    std::string ownPin() const
+    {
+        const std::string digits = std::to_string(wsc.WscEnrolleePinCode);
+        return std::string(8 - digits.size(), '0') + digits;
+    }
+    // The station talks until it has all, or is sent away.
+    Result talk(const std::string &name, std::unique_ptr<air::ProtectedSetup> setup, const std::string &ssid = "ci")
+    {
+        Station &who = station(name);
+        const SetupPartner &partner = setup->partner;
+        who.supplicant = std::move(setup);
+        who.join(ssid, 90'000);
+        const Result result{partner.learned, partner.finished, partner.error};
+        if (who.state() != Station::State::Away)
+            who.leave();
+        return result;
+    }
+    Result talk(const std::string &name, const std::string &pin)
+    {
+        return talk(name, std::make_unique<air::ProtectedSetup>(pin));
+    }
+    bool joins(const std::string &name, const std::string &ssid, const std::string &key)
+    {
+        station(name).supplicant = std::make_unique<air::Passphrase>(key);
+        return station(name).join(ssid);
+    }
+    void loseEachOnce()
+    {
+        air.fate = [this](const air::Frame &frame) {
+            const std::string name = nameOf(frame);
+            const bool is_exchanged = !name.empty() && !name.ends_with("IDENTITY") && name != "its REST";
+            return is_exchanged && lost.insert(name).second ? Fate::IsLost : Fate::Arrives;
+        };
+    }
+    std::set<std::string> lost;
+    WSC_CTRL &wsc = pAd->ApCfg.MBSSID[0].WscControl;
+};
+
+} // namespace
+
+TEST_F(SetupExchange, AStationGetsTheKeyThoughEachMessageIsLostOnce)
+{
+    begin();
+    loseEachOnce();
+    const Result phone = talk("phone", PIN);
+    ASSERT_TRUE(phone.learned);
+    EXPECT_EQ("open sesame", phone.learned->key);
+    EXPECT_EQ((std::set<std::string>{"START", "M2", "M4", "M6", "M8", "FAILURE", "its M1", "its M3", "its M5", "its M7",
+                                     "its DONE"}),
+              lost);
+    EXPECT_EQ(WSC_STATUS_CONFIGURED, wsc.WscStatus);
+    EXPECT_FALSE(wsc.bWscTrigger || wsc.IsSelected || wsc.WscPinCode);
+    EXPECT_TRUE(joins("phone", phone.learned->ssid, phone.learned->key));
+}
+
+TEST_F(SetupExchange, LongMessagesTravelInPieces)
+{
+    EXPECT_EQ(0, set("vn0", "WscFragment=1"));
+    begin("");
+    auto setup = std::make_unique<air::ProtectedSetup>();
+    setup->partner.manners.fragment_above = 100;
+    air.fate = [](const air::Frame &) { return Fate::ComesTwice; };
+    const Result phone = talk("phone", std::move(setup));
+    EXPECT_TRUE(phone.finished);
+    ASSERT_TRUE(phone.learned);
+    EXPECT_EQ("open sesame", phone.learned->key);
+}
+
+// A registrar gives the network a new name and key. It is in the profile, and the others never notice.
+TEST_F(SetupExchange, AStationSetsTheNetworkUpThoughEachMessageIsLostOnce)
+{
+    ASSERT_TRUE(joins("tv", "upstairs", "third key"));
+    const u64 tv_since = station("tv").aid;
+    loseEachOnce();
+    const air::Credential fresh{.ssid = "new home", .key = "a new passphrase"};
+    const Result laptop = talk("laptop", std::make_unique<air::ProtectedSetup>(ownPin(), fresh));
+    ASSERT_TRUE(laptop.learned);
+    EXPECT_EQ("open sesame", laptop.learned->key) << "as it was before";
+    for (const char *name : {"M1", "M3", "M5", "M7", "DONE", "its M2", "its M4", "its M6", "its M8"})
+        EXPECT_TRUE(lost.count(name)) << name;
+    air.fate = nullptr;
+    wait(5000);
+    EXPECT_TRUE(joins("phone", "new home", "a new passphrase"));
+    EXPECT_TRUE(joins("laptop", "guests", "other key"));
+    EXPECT_TRUE(station("tv").joined() && station("tv").aid == tv_since);
+
+    EXPECT_EQ(0, close("vn0"));
+    EXPECT_EQ(0, open("vn0"));
+    EXPECT_TRUE(joins("phone", "new home", "a new passphrase"));
+}
+
+// The new settings wait for a second, in which their messenger says good-bye.
+TEST_F(SetupExchange, WhoeverComesNextLeavesTheNewNetworkAlone)
+{
+    EXPECT_EQ(WSC_NO_BSS, pAd->WriteWscCfgToDatFile);
+    const auto set_up = [&](const std::string &old_ssid, const std::string &ssid) {
+        const air::Credential fresh{.ssid = ssid, .key = "a new passphrase"};
+        EXPECT_TRUE(talk("laptop", std::make_unique<air::ProtectedSetup>(ownPin(), fresh), old_ssid).finished);
+    };
+    set_up("ci", "first");
+    begin();
+    wait(5000);
+    EXPECT_TRUE(joins("phone", "first", "a new passphrase"));
+
+    set_up("first", "second");
+    for (const char *device : {"vn2", "vn1", "vn0"})
+        EXPECT_EQ(0, close(device));
+    EXPECT_EQ(0, open("vn0"));
+    EXPECT_TRUE(joins("phone", "second", "a new passphrase"));
+}
+
+// Whoever fails is sent away. The next one gets his turn in the same run, unless somebody was guessing the PIN.
+TEST_F(SetupExchange, WhoForgesOrFallsSilentHoldsNobodyUp)
+{
+    const struct {
+        const char *what, *pin, *its_pin;
+        u8 wrong_in, silent_from;
+        u16 error;
+        u32 status;
+        bool ends_run;
+    } cases[] = {
+        {"message 3 is forged", PIN, PIN, 3, 99, 2, WSC_STATUS_ERR_AUTHENTICATOR, false},
+        {"silent after Start", PIN, PIN, 0, 1, 0, WSC_STATUS_TRIGGERED, false},
+        {"silent from message 5 on", PIN, PIN, 0, 5, 0, WSC_STATUS_SENT_M4, false},
+        {"message 7 is forged", PIN, PIN, 7, 99, 2, WSC_STATUS_ERR_AUTHENTICATOR, true},
+        {"a wrong first half", "22222220", "99992220", 0, 99, 18, WSC_STATUS_FAIL, true},
+        {"a wrong second half", "33333335", "33339999", 0, 99, 18, WSC_STATUS_FAIL, true},
+    };
+    u32 farewells = 0;
+    air.fate = [&](const air::Frame &frame) {
+        farewells += nameOf(frame) == "FAILURE";
+        return Fate::Arrives;
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.what);
+        begin(c.pin);
+        auto setup = std::make_unique<air::ProtectedSetup>(c.its_pin);
+        setup->partner.manners.silent_from = c.silent_from;
+        setup->partner.manners.wrong_in = c.wrong_in;
+        const Result thief = talk("thief", std::move(setup));
+        EXPECT_FALSE(thief.learned);
+        EXPECT_EQ(c.error, thief.error);
+        EXPECT_EQ(c.status, wsc.WscStatus);
+        EXPECT_EQ(c.ends_run, !wsc.WscPinCode);
+        wait(31'000); // it was the first to ask
+        EXPECT_EQ(1u, std::exchange(farewells, 0));
+        EXPECT_EQ(!c.ends_run, talk("phone", c.pin).finished);
+        wait(31'000);
+        farewells = 0;
+    }
+}
+
+// Others who are there, too, can neither end the exchange nor take part in it.
+TEST_F(SetupExchange, OnlyThePeerIsHeard)
+{
+    const auto lurk = [&](const std::string &name, const std::string &ssid) -> Station & {
+        Station &lurker = station(name);
+        lurker.habits.more_elements = hex("DD 0E 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01"); // for a setup
+        EXPECT_TRUE(lurker.join(ssid));
+        return lurker;
+    };
+    Station &here = lurk("here", "ci"), &next_door = lurk("next door", "guests");
+    const std::string identity = "WFA-SimpleConfig-Enrollee-1-0";
+    const Bytes noise[] = {
+        hex("01 01 00 00"),                                                                         // start
+        hex("01 00 00 04 04 05 00 04"),                                                             // failure
+        hex("01 00 00 05 01 05 00 05 01"),                                                          // who are you?
+        hex("01 00 00 22 02 05 00 22 01") + Bytes(identity.begin(), identity.end()),                // an enrollee
+        hex("01 00 00 18 02 05 00 18 FE 00 37 2A 00 00 00 01 05 00 10 4A 00 01 10 10 22 00 01 0F"), // done
+        hex("01 00 00 18 02 05 00 18 FE 00 37 2A 00 00 00 01 03 00 10 4A 00 01 10 10 22 00 01 0E"), // refused
+        hex("01 00 00 0E 02 05 00 0E FE 00 37 2A 00 00 00 01 06 00"), // next piece, please
+    };
+    begin();
+    air.fate = [&](const air::Frame &frame) {
+        if (const std::string name = nameOf(frame); name.starts_with("M"))
+            for (Station *lurker : {&here, &next_door})
+                for (const Bytes &packet : noise)
+                    lurker->send(air::ethernet(lurker->accessPoint(), lurker->address(), air::EAPOL, packet));
+        return Fate::Arrives;
+    };
+    const Result phone = talk("phone", PIN);
+    EXPECT_TRUE(phone.finished);
+    EXPECT_EQ(WSC_STATUS_CONFIGURED, wsc.WscStatus);
+}
+
+TEST_F(SetupExchange, ANewNetworkGetsItsKeyWithItsFirstGuest)
+{
+    EXPECT_EQ(0, set("vn0", "WscConfStatus=1"));
+    begin("");
+    EXPECT_TRUE(air::setUp(station("phone"), "ci"));
+    EXPECT_EQ(64u, wsc.WpaPskLen);
+    EXPECT_EQ(WSC_CONF_STATUS_CONFIGURED, wsc.WscConfStatus);
+    EXPECT_FALSE(joins("tv", "ci", "open sesame"));
+    EXPECT_TRUE(joins("tv", "guests", "other key"));
+}
+
+TEST_F(SetupExchange, TwoPushedButtonsLetNobodyIn)
+{
+    begin("");
+    station("tv").supplicant = std::make_unique<air::ProtectedSetup>();
+    station("tv").join("guests", 500); // it asks everybody on its way
+    EXPECT_FALSE(talk("phone", "").learned);
+    EXPECT_EQ(WSC_STATUS_PBC_SESSION_OVERLAP, wsc.WscStatus);
+    wait(125'000);
+    EXPECT_EQ(WSC_STATUS_IDLE, wsc.WscStatus);
+    EXPECT_FALSE(wsc.bWscTrigger || wsc.IsSelected);
+    begin("");
+    EXPECT_TRUE(talk("phone", "").finished);
+}
+
+TEST_F(SetupExchange, WhoGuessesTheAccessPointsPinLocksIt)
+{
+    const air::Credential own{.ssid = "mine", .key = "and mine alone"};
+    const auto guess = [&](const std::string &pin) {
+        const Result result = talk("thief", std::make_unique<air::ProtectedSetup>(pin, own));
+        EXPECT_FALSE(result.learned);
+        return result.error;
+    };
+    EXPECT_EQ(18, guess("99990000"));
+    EXPECT_EQ(18, guess(ownPin().substr(0, 4) + "xxxx"));
+    EXPECT_EQ(15, guess("99990000"));
+    EXPECT_TRUE(wsc.bSetupLock);
+    EXPECT_EQ(15, guess(ownPin())) << "nobody may now";
+    wait(3'600'000);
+    EXPECT_TRUE(talk("laptop", std::make_unique<air::ProtectedSetup>(ownPin(), own)).learned);
+}
+
+TEST_F(SetupExchange, TheDaemonsRegistrarSetsTheNetworkUp)
+{
+    SetupDaemon daemon(*this, "vn0");
+    SetupPartner laptop(Role::Registrar, SetupPartner::Place::Station, ownPin(),
+                        {.ssid = "from afar", .key = "a key from afar"});
+    EXPECT_EQ(0, daemon.begin());
+    daemon.serve(laptop, 1);
+    ASSERT_TRUE(laptop.learned);
+    EXPECT_EQ("open sesame", laptop.learned->key);
+    wait(5000);
+    EXPECT_TRUE(joins("phone", "from afar", "a key from afar"));
+}
+
+// The access point only carries the messages.
+TEST_F(SetupExchange, TheDaemonsRegistrarLetsAStationIn)
+{
+    EXPECT_EQ(0, set("vn0", "WscConfMode=2"));
+    SetupDaemon daemon(*this, "vn0");
+    SetupPartner laptop(Role::Registrar, SetupPartner::Place::Station, PIN, {.ssid = "ci", .key = "open sesame"});
+    auto setup = std::make_unique<air::ProtectedSetup>(PIN);
+    const SetupPartner &phone = setup->partner;
+    station("phone").supplicant = std::move(setup);
+    station("phone").seek("ci");
+    wait(1000);
+    daemon.serve(laptop);
+    EXPECT_TRUE(phone.finished);
+    ASSERT_TRUE(phone.learned);
+    EXPECT_EQ("open sesame", phone.learned->key);
+}

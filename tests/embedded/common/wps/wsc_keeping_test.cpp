@@ -1,0 +1,313 @@
+// What a run has changed is kept: in the driver, in the profile, and in files that are carried from device to device.
+#include "tests/fixtures/radar_house.h"
+#include "tests/fixtures/setup_daemon.h"
+
+#include "platform/air/protected_setup.h"
+#include "ql_wifi/embedded/common/wps/wsc_config.h"
+#include "ql_wifi/embedded/common/wps/wsc_types.h"
+#include "ql_wifi/embedded/common/wps/wsc_xml.h"
+#include "ql_wifi/embedded/security/sec_cmm.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+static WSC_CREDENTIAL network(const std::string &ssid, u16 auth, u16 encr, const std::string &key, u8 key_index = 1)
+{
+    WSC_CREDENTIAL credential = {.SsidLength = u32(ssid.size()), .AuthType = auth, .EncrType = encr};
+    std::copy(ssid.begin(), ssid.end(), credential.Ssid);
+    std::copy_n(key.begin(), std::min<std::size_t>(key.size(), sizeof credential.Key), credential.Key);
+    credential.KeyLength = u16(key.size());
+    credential.KeyIndex = key_index;
+    return credential;
+}
+
+struct Keeping : House {
+    explicit Keeping(const std::string &profile) : House("")
+    {
+        write(PROFILE, "# Default\n" + profile);
+        EXPECT_EQ(0, open("vn0"));
+    }
+
+    static constexpr const char *PROFILE = "etc/wireless/VS5460/VS5460.dat";
+    std::string read(const std::string &file = PROFILE) const
+    {
+        std::ifstream stream(std::filesystem::path(root) / file);
+        return {std::istreambuf_iterator(stream), {}};
+    }
+    void write(const std::string &file, const std::string &text) const
+    {
+        std::ofstream(std::filesystem::path(root) / file) << text;
+    }
+    void take(u32 bss, const WSC_CREDENTIAL &credential) { WscWriteConfToPortCfg(pAd, &wsc(bss), &credential); }
+    std::string keep(u32 bss)
+    {
+        pAd->WriteWscCfgToDatFile = u8(bss);
+        WscWriteConfToDatFile(pAd);
+        return read();
+    }
+    MBSS_ENTRY &bss(u32 i) { return pAd->ApCfg.MBSSID[i]; }
+    SEC_CONFIG &sec(u32 i) { return bss(i).wdev.SecConfig; }
+    WSC_CTRL &wsc(u32 i)
+    {
+        WSC_CTRL &record = bss(i).WscControl;
+        record.EntryIfIdx = u8(i);
+        return record;
+    }
+};
+
+TEST(SetupTypes, GoThereAndBack)
+{
+    EXPECT_EQ(0x22, WscGetAuthType(AKM_WPAPSKWPA2PSK));
+    EXPECT_EQ(12, WscGetEncryType(CIPHER_TKIPCCMP128));
+    const struct {
+        u16 type;
+        u32 mode;
+        const char *name;
+    } auth[] = {{1, AKM_OPEN, "OPEN"},
+                {0x20, AKM_WPA2PSK, "WPA2PSK"},
+                {0x22, AKM_WPAPSKWPA2PSK, "WPAPSKWPA2PSK"},
+                {0x18, 0, "WPAPSKWPA2PSK"}},
+      encr[] = {{2, CIPHER_WEP, "WEP"}, {3, 0, "TKIPAES"}, {12, CIPHER_TKIPCCMP128, "TKIPAES"}, {13, 0, "TKIPAES"}};
+    for (const auto &c : auth) {
+        EXPECT_EQ(c.mode, WscGetAuthMode(c.type)) << c.type;
+        EXPECT_STREQ(c.name, WscGetAuthTypeStr(c.type)) << c.type;
+    }
+    for (const auto &c : encr) {
+        EXPECT_EQ(c.mode, WscGetWepStatus(c.type)) << c.type;
+        EXPECT_STREQ(c.name, WscGetEncryTypeStr(c.type)) << c.type;
+    }
+}
+
+TEST(SetupKeeping, ABssTakesACredentialUpWhenItStartsAnew)
+{
+    const std::string old = "old passphrase", digits(64, 'a'), letters(64, 'x');
+    const struct {
+        const char *what;
+        WSC_CREDENTIAL credential;
+        u8 v2;
+        u32 mode, cipher, key_id;
+        std::string passphrase;
+    } cases[] = {
+        {"WPA2 without cipher", network("n", 0x20, 1, "new passphrase"), 0, AKM_WPA2PSK, CIPHER_TKIP, 1,
+         "new passphrase"},
+        {"version 2 widens", network("n", 2, 4, digits), 1, AKM_WPAPSKWPA2PSK, CIPHER_TKIPCCMP128, 1, digits},
+        {"64 letters are no key", network("n", 0x20, 8, letters), 1, AKM_WPA2PSK, CIPHER_CCMP128, 1, old},
+        {"7 are too few", network("n", 0x20, 8, "1234567"), 1, AKM_WPA2PSK, CIPHER_CCMP128, 1, old},
+        {"WEP by text", network("n", 1, 2, "abcde", 2), 0, AKM_OPEN, CIPHER_WEP40, 1, old},
+        {"WEP by digits", network("n", 1, 2, "0102030405060708090a0b0c0d", 3), 0, AKM_OPEN, CIPHER_WEP, 2, old},
+        {"no fifth key", network("n", 1, 2, "fghij", 5), 0, AKM_OPEN, CIPHER_WEP, 0, old},
+        {"nor one before the first", network("n", 1, 2, "fghij", 0), 0, AKM_OPEN, CIPHER_WEP, 0, old},
+    };
+    Keeping house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=" + old + "\n");
+    for (const auto &c : cases) {
+        house.wsc(0).bEnableWpsV2 = c.v2;
+        sec_set_passphrase(&house.sec(0), old.c_str());
+        house.take(0, c.credential);
+        EXPECT_EQ(c.mode, configured_auth_mode(house.sec(0))) << c.what;
+        EXPECT_EQ(c.cipher, configured_cipher(house.sec(0))) << c.what;
+        EXPECT_EQ(c.key_id, house.sec(0).DefaultKeyId) << c.what;
+        EXPECT_EQ(c.passphrase, house.sec(0).PSK) << c.what;
+        EXPECT_EQ(AKM_WPA2PSK, house.sec(0).AuthMode) << "its stations stay until then, " << c.what;
+    }
+    EXPECT_EQ(0, house.sec(0).WepKey[0].KeyLen);
+}
+
+TEST(SetupKeeping, TheProfileGetsTheNewNetworkAndKeepsAllElse)
+{
+    const struct {
+        const char *what, *before, *after;
+    } cases[] = {
+        {"lists",
+         "BssidNum=3\nSSID=a;b;c\n# by hand\nAuthMode=OPEN;WPA2PSK;OPEN\nEncrypType=NONE;AES;NONE\n"
+         "WPAPSK=11111111;22222222;33333333\nWscConfStatus=2;1;2\nWscConfMode=7;7;0\n",
+         "BssidNum=3\nSSID=a;new;c\n# by hand\nAuthMode=OPEN;WPAPSKWPA2PSK;OPEN\nEncrypType=NONE;TKIPAES;NONE\n"
+         "WPAPSK=11111111;new passphrase;33333333\nWscConfStatus=2;2;2\nWscConfMode=7;7;0\n"},
+        {"lines of their own, twice",
+         "BssidNum=3\nSSID1=a\nSSID2=b\nSSID3=c\nSSID4=d\nWPAPSK2=22222222\nWPAPSK2=44444444\nAuthMode=OPEN\n"
+         "EncrypType=NONE\n",
+         "BssidNum=3\nSSID1=a\nSSID2=new\nSSID3=c\nSSID4=d\nWPAPSK2=new passphrase\nWPAPSK2=new passphrase\n"
+         "AuthMode=OPEN;WPAPSKWPA2PSK;OPEN\nEncrypType=NONE;TKIPAES;NONE\nWPAPSK1=\nWPAPSK3=\nWscConfStatus=2;2;0\n"},
+        {"an open one in front", "BssidNum=3\nSSID=a;b;c\nWPAPSK=;22222222\nBeaconPeriod=100",
+         "BssidNum=3\nSSID=a;new;c\nBeaconPeriod=100\nAuthMode=OPEN;WPAPSKWPA2PSK;OPEN\nEncrypType=NONE;TKIPAES;NONE\n"
+         "WPAPSK1=22222222\nWPAPSK2=new passphrase\nWPAPSK3=\nWscConfStatus=2;2;0\n"},
+    };
+    for (const auto &c : cases) {
+        Keeping house(c.before);
+        house.take(1, network("new", 2, 4, "new passphrase"));
+        house.wsc(1).WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
+        EXPECT_EQ(std::string("# Default\n") + c.after, house.keep(1)) << c.what;
+
+        house.close("vn0");
+        ASSERT_EQ(0, house.open("vn0"));
+        EXPECT_STREQ("new", house.bss(1).Ssid) << c.what;
+        EXPECT_STREQ("new passphrase", house.sec(1).PSK) << c.what;
+        EXPECT_EQ(AKM_WPAPSKWPA2PSK, house.sec(1).AuthMode) << c.what;
+        EXPECT_STREQ("c", house.bss(2).Ssid) << c.what;
+    }
+}
+
+TEST(SetupKeeping, AWepNetworkKeepsItsKeyAndTheOthersTheirs)
+{
+    Keeping house("BssidNum=2\nSSID=a;b\nAuthMode=OPEN;OPEN\nEncrypType=WEP;WEP\nDefaultKeyID=1;1\nKey1Type=1;1;1;1;1\n"
+                  "Key1Str=aaaaa;bbbbb\nWscV2Support=0;0\n");
+    house.take(1, network("new", 1, 2, "ccccc"));
+    const std::string text = house.keep(1);
+    EXPECT_NE(std::string::npos, text.find("\nKey1Type=1;0\nKey1Str=6161616161;6363636363\n")) << text;
+    house.close("vn0");
+    ASSERT_EQ(0, house.open("vn0"));
+    EXPECT_EQ('a', house.sec(0).WepKey[0].Key[0]);
+    EXPECT_EQ('c', house.sec(1).WepKey[0].Key[0]);
+}
+
+// Somebody else chose the name: it must not bring keys of its own into the file.
+TEST(SetupKeeping, NamesThatAProfileCantHoldStayOutOfIt)
+{
+    const std::string before = "BssidNum=2\nSSID=a;b\n";
+    Keeping house(before);
+    for (const std::string &name : Texts{"n\nAuthMode=OPEN", "a;b", {'a', 0, 'b'}, "\x7F"}) {
+        house.take(1, network(name, 0x20, 8, "new passphrase"));
+        EXPECT_EQ("# Default\n" + before, house.keep(1)) << name;
+    }
+    house.take(1, network("good", 0x20, 8, "new\npassphrase"));
+    EXPECT_EQ("# Default\n" + before, house.keep(1));
+}
+
+TEST(SetupKeeping, OfACardWithAFileForEachBandItsOwnIsWritten)
+{
+    House house("");
+    const auto path = [&](const char *band) {
+        return std::filesystem::path(house.root) / "etc/wireless/ql5290" / (std::string("ql5290.1.") + band + "G.dat");
+    };
+    std::filesystem::create_directories(path("2").parent_path());
+    std::ofstream(path("5")) << "Default\nBssidNum=2\nSSID=five;guests\nDBDC_MODE=1\nWirelessMode=14\n";
+    std::ofstream(path("2")) << "Default\nBssidNum=2\nSSID=two;more\nDBDC_MODE=1\nWirelessMode=9\n";
+    ASSERT_EQ(0, house.open("vn0"));
+    WSC_CTRL &wsc = house.pAd->ApCfg.MBSSID[3].WscControl;
+    const WSC_CREDENTIAL credential = network("new", 0x20, 8, "new passphrase");
+    wsc.EntryIfIdx = 3;
+    WscWriteConfToPortCfg(house.pAd, &wsc, &credential);
+    house.pAd->WriteWscCfgToDatFile = 3;
+    WscWriteConfToDatFile(house.pAd);
+    house.close("vn0");
+    ASSERT_EQ(0, house.open("vn0"));
+    const auto name = [&](u32 i) { return std::string(house.pAd->ApCfg.MBSSID[i].Ssid); };
+    EXPECT_EQ((Texts{"five", "guests", "two", "new"}), (Texts{name(0), name(1), name(2), name(3)}));
+    EXPECT_STREQ("new passphrase", house.pAd->ApCfg.MBSSID[3].wdev.SecConfig.PSK);
+}
+
+// --- a file that is carried from one device to the next ----------------------------------------------------------------
+TEST(SetupFile, GoesFromOneAccessPointToTheNext)
+{
+    Keeping house(
+        "BssidNum=2\nSSID=Tom & \"Ann\";b\nAuthMode=WPA2PSK;OPEN\nEncrypType=AES;NONE\nWPAPSK1=<pass> & 'word'\n");
+    ASSERT_EQ(1, WscWriteProfileToUfdFile(house.pAd, 0, "/profile.xml"));
+    const std::string text = house.read("profile.xml");
+    EXPECT_NE(std::string::npos, text.find("\t<ssid xml:space=\"preserve\">Tom &amp; &quot;Ann&quot;</ssid>\n"))
+        << text;
+    house.wsc(1);
+    ASSERT_EQ(1, WscReadProfileFromUfdFile(house.pAd, 1, "/profile.xml"));
+    EXPECT_STREQ("Tom & \"Ann\"", house.bss(1).Ssid);
+    EXPECT_STREQ("<pass> & 'word'", house.sec(1).PSK);
+    EXPECT_EQ(AKM_WPA2PSK, configured_auth_mode(house.sec(1)));
+    EXPECT_EQ(1, house.pAd->WriteWscCfgToDatFile) << "its task writes it";
+
+    house.bss(1).wdev.SecConfig.NextAuthMode = AKM_OPEN;
+    house.bss(1).wdev.SecConfig.NextCipher = CIPHER_NONE;
+    ASSERT_EQ(1, WscWriteProfileToUfdFile(house.pAd, 1, "/open.xml"));
+    EXPECT_NE(std::string::npos, house.read("open.xml").find("<encryption>none</encryption>\n\t\t<keyProvided"));
+    house.pAd->WriteWscCfgToDatFile = WSC_NO_BSS;
+}
+
+TEST(SetupFile, TheDaemonCarriesItToANetworkWithoutSettings)
+{
+    Keeping house("BssidNum=2\nSSID=ci;fresh\nAuthMode=WPA2PSK;OPEN\nEncrypType=AES;NONE\nWPAPSK1=open sesame\n"
+                  "WscConfMode=7;5\nWscConfStatus=2;1\n");
+    house.open("vn1");
+    SetupDaemon old(house, "vn0"), fresh(house, "vn1");
+    EXPECT_EQ(-T_EINVAL, old.set(SetupDaemon::READ_FILE, "/p.xml")) << "it has settings";
+    EXPECT_EQ(-T_EINVAL, fresh.set(SetupDaemon::WRITE_FILE, "/p.xml")) << "it has none";
+    EXPECT_EQ(-T_EINVAL, fresh.set(SetupDaemon::READ_FILE, "/p.xml")) << "there is no file";
+    EXPECT_EQ(0, old.set(SetupDaemon::WRITE_FILE, "/p.xml"));
+    EXPECT_EQ(0, fresh.set(SetupDaemon::READ_FILE, "/p.xml"));
+    house.wait(100);
+    EXPECT_EQ(AKM_WPA2PSK, house.sec(1).AuthMode) << "it is on the air";
+    EXPECT_NE(std::string::npos, house.read().find("\nWscConfStatus=2;2\n")) << house.read();
+
+    const air::Bytes ready{0x10, 0x41, 0, 1, 1, 0x10, 0x12, 0, 2, 0, 4};
+    EXPECT_EQ(0, old.set(SetupDaemon::SELECTED_REGISTRAR, ready));
+    EXPECT_EQ(0, fresh.set(SetupDaemon::SELECTED_REGISTRAR, ready));
+    EXPECT_TRUE(house.wsc(0).IsSelected);
+    EXPECT_FALSE(house.wsc(1).IsSelected) << "it relays for nobody";
+    house.wait(121'000);
+    EXPECT_FALSE(house.wsc(0).IsSelected);
+}
+
+TEST(SetupFile, ThatMakesNoSenseChangesNothing)
+{
+    Keeping house("SSID=ci\n");
+    const std::string good = "<?xml version=\"1.0\"?><ssid>new</ssid><authentication>WPA2PSK</authentication>"
+                             "<encryption>AES</encryption><networkKey>passphrase</networkKey>";
+    const struct {
+        std::string part, instead;
+    } cases[] = {{"?>", ""},  {"new", std::string(33, 'n')}, {"new", ""},          {"WPA2PSK", "wpa2psk"},
+                 {"AES", ""}, {"passphrase", "short"},       {"</networkKey>", ""}};
+    for (const auto &c : cases) {
+        std::string text = good;
+        house.write("bad.xml", text.replace(text.find(c.part), c.part.size(), c.instead));
+        EXPECT_EQ(0, WscReadProfileFromUfdFile(house.pAd, 0, "/bad.xml")) << c.part;
+    }
+    EXPECT_EQ(0, WscReadProfileFromUfdFile(house.pAd, 0, "/none.xml"));
+    EXPECT_STREQ("ci", house.bss(0).Ssid);
+    house.write("good.xml", good);
+    EXPECT_EQ(1, WscReadProfileFromUfdFile(house.pAd, 0, "/good.xml"));
+    house.pAd->WriteWscCfgToDatFile = WSC_NO_BSS;
+}
+
+TEST(SetupKeeping, ABandThatRadarDrivesAwayTakesTheNetworkUpWhereItGoes)
+{
+    RadarHouse house("WirelessMode=14\nChannel=52\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCSPeriod=10\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    house.pass(75);
+    ASSERT_TRUE(house.serves());
+    house.radar();
+    house.kernel.run(300 * MS);
+    ASSERT_EQ(RD_SWITCHING_MODE, house.pAd->Dot11_H.RDMode);
+    WSC_CTRL &wsc = house.pAd->ApCfg.MBSSID[0].WscControl;
+    wsc.WscProfile.Profile[0] = network("new", 0x20, 8, "new passphrase");
+    WscUpdatePortCfgTimeout(house.pAd, &wsc);
+    house.kernel.run(300 * MS);
+    EXPECT_EQ(RD_SWITCHING_MODE, house.pAd->Dot11_H.RDMode) << "its stations have not heard where to";
+    house.pass(70);
+    EXPECT_TRUE(house.serves());
+    EXPECT_EQ(AKM_WPA2PSK, house.pAd->ApCfg.MBSSID[0].wdev.SecConfig.AuthMode);
+    EXPECT_EQ("", house.wrong);
+}
+
+// The access point makes the key, and whoever gets it is back with it a second later.
+TEST(SetupKeeping, AFreshNetworkStaysAndTheOtherBandDoesNotNotice)
+{
+    House house("BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;9;14;14\nChannel=6;6;36;36\nSSID=a;b;c;fresh\n"
+                "WscConfMode=7;7;7;7\nWscConfStatus=2;2;2;1\nWscSecurityMode=0;0;0;0\n");
+    for (const char *device : {"vn0", "vn1", "vn2", "vn3"})
+        ASSERT_EQ(0, house.open(device));
+    Station &tv = house.station("tv"), &lamp = house.station("lamp"), &phone = house.station("phone");
+    ASSERT_TRUE(tv.join("a"));
+    ASSERT_TRUE(lamp.join("c"));
+    EXPECT_EQ(0, house.set("vn0", "WscMode=2"));
+    EXPECT_EQ(0, house.set("vn3", "WscMode=2"));
+    EXPECT_EQ(0, house.set("vn3", "WscGetConf=1"));
+    EXPECT_TRUE(air::setUp(phone, "fresh"));
+    EXPECT_TRUE(tv.joined());
+    EXPECT_EQ(0, tv.farewell);
+    EXPECT_TRUE(lamp.joined() || lamp.join("c"));
+    EXPECT_EQ(0u, house.pAd->ApCfg.MBSSID[0].wdev.SecConfig.NextAuthMode);
+
+    for (const char *device : {"vn3", "vn2", "vn1", "vn0"})
+        house.close(device);
+    for (const char *device : {"vn0", "vn1", "vn2", "vn3"})
+        ASSERT_EQ(0, house.open(device));
+    EXPECT_TRUE(phone.join("fresh")) << "with the same key";
+    EXPECT_TRUE(tv.join("a"));
+}

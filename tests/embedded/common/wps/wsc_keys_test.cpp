@@ -1,0 +1,146 @@
+#include "ql_wifi/embedded/common/wps/wsc_keys.h"
+
+#include "ql_wifi/embedded/common/wps/big_integer.h"
+#include "tests/fixtures/bare_adapter.h"
+#include "tests/fixtures/bytes.h"
+
+#include <gtest/gtest.h>
+#include <openssl/bn.h>
+#include <openssl/hmac.h>
+
+namespace {
+
+struct Bn { // as libcrypto computes
+    BIGNUM *number;
+    explicit Bn(const Bytes &bytes) : number(BN_bin2bn(bytes.data(), int(bytes.size()), nullptr)) {}
+    Bn(const Bn &) = delete;
+    ~Bn() { BN_free(number); }
+    Bytes bytes() const
+    {
+        Bytes out(std::size_t(BN_num_bytes(number)));
+        BN_bn2bin(number, out.data());
+        return out;
+    }
+};
+
+Bytes prime()
+{
+    BIGNUM *group = BN_get_rfc3526_prime_1536(nullptr);
+    Bytes out(WSC_PUBLIC_KEY_LEN);
+    BN_bn2bin(group, out.data());
+    BN_free(group);
+    return out;
+}
+
+Bytes power(const Bytes &base, const Bytes &exponent)
+{
+    const Bn b{base}, e{exponent}, p{prime()}, result{{}};
+    BN_CTX *context = BN_CTX_new();
+    BN_mod_exp(result.number, b.number, e.number, p.number, context);
+    BN_CTX_free(context);
+    return result.bytes();
+}
+
+Bytes prime_less(u32 n)
+{
+    Bytes number = prime(); // ends with 0xFF
+    number.back() = u8(number.back() - n);
+    return number;
+}
+
+} // namespace
+
+TEST(WscKeys, PowersAreThoseOfTheGroup)
+{
+    BareAdapter board;
+    const Bytes ones(192, 0xFF), thin = [] {
+        Bytes bytes(192);
+        bytes[0] = 0x80, bytes[100] = 1;
+        return bytes;
+    }();
+    for (const Bytes &base : {hex("02"), hex("01 00 00 00 00"), prime_less(2), prime_less(77)})
+        for (const Bytes &exponent : {hex("01"), hex("02"), hex("06 00"), thin, ones}) {
+            u8 out[WSC_PUBLIC_KEY_LEN];
+            u32 len = sizeof out;
+            ASSERT_TRUE(DH_SecretKey_Generate(board.pAd, base, prime(), exponent, out, &len));
+            EXPECT_EQ(power(base, exponent), Bytes(out, out + len)); // 2^1536 is eight bytes shorter than the modulus
+        }
+}
+
+TEST(WscKeys, WhatKeepsNoSecretIsRefused)
+{
+    BareAdapter board;
+    const Bytes one = hex("01"), private_value = hex("12 34 56");
+    Bytes even = prime(), other = prime();
+    even.back() = 0xFE, other[50] ^= 1;
+    const struct {
+        const char *what;
+        Bytes peer, p, private_value;
+        u32 room;
+    } cases[] = {
+        {"0", Bytes(192), prime(), private_value, 192},
+        {"1", one, prime(), private_value, 192},
+        {"-1", prime_less(1), prime(), private_value, 192},
+        {"0 in disguise", prime(), prime(), private_value, 192},
+        {"the greatest", Bytes(192, 0xFF), prime(), private_value, 192},
+        {"too long", Bytes(193, 2), prime(), private_value, 192},
+        {"no peer", {}, prime(), private_value, 192},
+        {"no private value", hex("05"), prime(), {}, 192},
+        {"no room", hex("05"), prime(), private_value, 191},
+        {"even modulus", hex("05"), even, private_value, 192},
+        {"other group", hex("05"), other, private_value, 192},
+    };
+    for (const auto &c : cases) {
+        u8 out[192] = {7};
+        u32 len = c.room;
+        EXPECT_FALSE(DH_SecretKey_Generate(board.pAd, c.peer, c.p, c.private_value, out, &len)) << c.what;
+        EXPECT_EQ(c.room, len) << c.what;
+        EXPECT_EQ(7, out[0]) << c.what;
+    }
+}
+
+// Numbers of any sign: a = q * b + r.
+TEST(BigInteger, DividesAndComesBack)
+{
+    BIG_INTEGER a, b, quotient, remainder, product, sum;
+    const Bytes wide(190, 0xA5), narrow = hex("FF 00 00 00 01 02 03");
+    ASSERT_TRUE(BigInteger_Bin2BI(wide, &a) && BigInteger_Bin2BI(narrow, &b));
+    a.Signed = -1;
+    BigInteger_Div(a, b, &quotient, &remainder);
+    EXPECT_EQ(-1, quotient.Signed);
+    EXPECT_EQ(-1, BigInteger_UnsignedCompare(remainder, b));
+    BigInteger_Mul(quotient, b, &product);
+    BigInteger_Add(product, remainder, &sum);
+    u8 out[192];
+    u32 len = 189;
+    BigInteger_BI2Bin(sum, out, &len);
+    EXPECT_EQ(0u, len) << "one byte short";
+    len = sizeof out;
+    BigInteger_BI2Bin(sum, out, &len);
+    EXPECT_EQ(wide, Bytes(out, out + len));
+    BigInteger_Sub(sum, a, &sum);
+    EXPECT_EQ(1u, sum.IntegerLength);
+    EXPECT_EQ(1, sum.Signed);
+}
+
+TEST(WscKeys, HalvesOfThePinAreProvedOneByOne)
+{
+    WSC_REG_DATA data{};
+    const Bytes key(32, 0x42);
+    std::copy(key.begin(), key.end(), data.AuthKey);
+    const auto hmac = [&](std::string_view digits) {
+        u8 mac[32];
+        HMAC(EVP_sha256(), key.data(), int(key.size()), reinterpret_cast<const u8 *>(digits.data()), digits.size(), mac,
+             nullptr);
+        return Bytes(mac, mac + 16);
+    };
+    for (const auto &[pin, first, second] : {std::tuple{"12345670", "1234", "5670"}, std::tuple{"0042", "00", "42"}}) {
+        data.PinLen = u8(std::string_view(pin).size());
+        std::copy(pin, pin + data.PinLen, data.PIN);
+        u8 psk[16];
+        WscGenPSK1(data, psk);
+        EXPECT_EQ(hmac(first), Bytes(psk, psk + 16));
+        WscGenPSK2(data, psk);
+        EXPECT_EQ(hmac(second), Bytes(psk, psk + 16));
+    }
+}

@@ -1,0 +1,86 @@
+// A client link gets the settings of the access point next door by a button, or by its own PIN.
+#include "tests/embedded/ap/client/next_door.h"
+
+#include "platform/air/protected_setup.h"
+
+using air::SetupPartner;
+
+struct WithPartner {
+    SetupPartner partner;
+};
+
+struct SetUpNextDoor : WithPartner, NextDoor {
+    explicit SetUpNextDoor(const std::string &pin)
+        : WithPartner{{SetupPartner::Role::Registrar,
+                       SetupPartner::Place::AccessPoint,
+                       pin,
+                       {.ssid = "next door", .key = "open sesame"}}},
+          NextDoor({.ssid = "next door", .passphrase = "open sesame", .more_elements = setupAnnouncement(partner)})
+    {
+        root.answer = [this](auto eapol) { return partner.answer(eapol); };
+        EXPECT_EQ(0, open("vn0"));
+        EXPECT_EQ(0, open("apcli0"));
+        EXPECT_EQ(0, set("apcli0", "ApCliAuthMode=OPEN"));
+        EXPECT_EQ(0, set("apcli0", "ApCliEncrypType=NONE"));
+        EXPECT_EQ(0, set("apcli0", "ApCliSsid=somewhere else"));
+        EXPECT_EQ(0, set("apcli0", "WscConfMode=1"));
+    }
+};
+
+TEST(SetupOfALink, ByAButtonItFindsTheOneNetwork)
+{
+    SetUpNextDoor house("");
+    EXPECT_EQ(0, house.set("apcli0", "WscMode=2"));
+    EXPECT_EQ(0, house.set("apcli0", "WscGetConf=1"));
+    for (u32 s = 0; s < 60 && !house.partner.finished; s++)
+        house.wait(1000);
+    EXPECT_TRUE(house.partner.finished);
+    ASSERT_TRUE(house.isUp());
+    house.talk();
+    EXPECT_EQ(0, house.link.Holds);
+    EXPECT_EQ(0u, house.link.WscControl.WscConfMode);
+}
+
+TEST(SetupOfALink, ByItsPinItJoinsTheNetworkThatItWasTold)
+{
+    SetUpNextDoor house("12345670");
+    EXPECT_EQ(0, house.set("apcli0", "WscVendorPinCode=12345670"));
+    EXPECT_EQ(0, house.set("apcli0", "ApCliWscSsid=next door"));
+    EXPECT_EQ(0, house.set("apcli0", "WscMode=1"));
+    EXPECT_EQ(0, house.set("apcli0", "WscGetConf=1"));
+    for (u32 s = 0; s < 60 && !house.partner.finished; s++)
+        house.wait(1000);
+    EXPECT_TRUE(house.partner.finished);
+    ASSERT_TRUE(house.isUp());
+    house.talk();
+}
+
+// Whatever goes wrong, the link is its owner's again.
+TEST(SetupOfALink, ThatFailsLeavesTheLinkToItsOwner)
+{
+    const struct {
+        const char *what;
+        u8 silent_from, wrong_in;
+        const char *pin;
+    } cases[] = {
+        {"nobody's button was pushed", 99, 0, "12345670"},
+        {"it falls silent", 4, 0, ""},
+        {"message 4 is forged", 99, 4, ""},
+        {"the last word gets lost", 11, 0, ""},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.what);
+        SetUpNextDoor house(c.pin);
+        house.partner.manners.silent_from = c.silent_from;
+        house.partner.manners.wrong_in = c.wrong_in;
+        EXPECT_EQ(0, house.set("apcli0", "WscMode=2"));
+        EXPECT_EQ(0, house.set("apcli0", "WscGetConf=1"));
+        house.wait(150'000);
+        EXPECT_EQ(0, house.link.Holds);
+        EXPECT_FALSE(house.link.WscControl.bWscTrigger);
+        for (const char *command : {"WscStop", "ApCliAuthMode=WPA2PSK", "ApCliEncrypType=AES",
+                                    "ApCliWPAPSK=open sesame", "ApCliSsid=next door", "ApCliEnable=1"})
+            EXPECT_EQ(0, house.set("apcli0", command));
+        EXPECT_TRUE(house.isUp(30'000));
+    }
+}

@@ -1,0 +1,83 @@
+// The firmware refuses a group key for a moment.
+#include "tests/fixtures/house.h"
+
+#include "ql_wifi/mcu/fw_ids.h"
+
+#include "platform/air/passphrase.h"
+#include "platform/chip/firmware.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+namespace {
+
+const std::string kWpa = "SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n",
+                  kWep = "SSID=ci\nAuthMode=OPEN\nEncrypType=WEP\nDefaultKeyID=1\nKey1Type=1\nKey1Str=abcde\n";
+
+struct GroupKeys : House {
+    u32 seen = 0, first, last; // those that are refused
+
+    GroupKeys(const std::string &profile, u32 from, u32 to) : House(profile), first(from), last(to)
+    {
+        qchip.firmware->watcher = [this](const chip::Command &command) {
+            constexpr u8 a_key[] = {0x07, 0x00, 0x2C, 0x00}, groups_from = 100;
+            const std::span<const u8> all = command.payload;
+            const auto key = std::search(all.begin(), all.end(), std::begin(a_key), std::end(a_key));
+            if (command.ext != EXT_CMD_ID_WTBL_UPDATE || key == all.end() || !key[7] || all[0] < groups_from)
+                return;
+            if (++seen >= first && seen <= last)
+                qchip.firmware->treat(EXT_CMD_ID_WTBL_UPDATE, {.times = 1, .status = 1});
+        };
+        EXPECT_EQ(0, open("vn0"));
+    }
+    ~GroupKeys() { qchip.firmware->watcher = nullptr; }
+
+    Station &guest(bool wep = false)
+    {
+        Station &phone = station("phone");
+        if (wep)
+            phone.habits.wep_key = {'a', 'b', 'c', 'd', 'e'};
+        else
+            phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
+        EXPECT_TRUE(phone.join("ci"));
+        phone.heard();
+        return phone;
+    }
+};
+
+} // namespace
+
+TEST(GroupKey, ThatIsRefusedComesAgainAndNothingForAllLeavesInClearBefore)
+{
+    for (const bool wep : {false, true}) {
+        GroupKeys house(wep ? kWep : kWpa, 1, 6); // each is sent twice, three seconds long
+        Station &phone = house.guest(wep);
+        u32 in_clear = 0;
+        house.air.tap = [&](const air::Frame &frame) {
+            in_clear += frame.toGroup() && frame.carriesData() && !frame.key;
+        };
+        for (u32 i = 0; i < 50; i++) {
+            house.kernel.send("vn0", air::ethernet(air::EVERYONE, house.stack("vn0").address(), "secret"));
+            house.wait(100);
+        }
+        house.air.tap = nullptr;
+        EXPECT_EQ(0u, in_clear) << wep;
+        phone.heard();
+        house.stack("vn0").send(air::EVERYONE, "to all");
+        house.wait(500);
+        EXPECT_EQ(Texts{"to all"}, phone.heard()) << wep;
+        EXPECT_EQ(7u, house.seen) << "one that the chip has is not installed again";
+    }
+}
+
+TEST(GroupKey, OfARekeyIsRefusedAndNewcomersHearAll)
+{
+    GroupKeys house(kWpa + "RekeyMethod=TIME\nRekeyInterval=60\n", 2, 3);
+    house.wait(66'000);
+    EXPECT_EQ(4u, house.seen);
+    Station &late = house.guest();
+    house.stack("vn0").send(air::EVERYONE, "to all");
+    house.wait(500);
+    EXPECT_EQ(Texts{"to all"}, late.heard());
+}

@@ -1,0 +1,163 @@
+// Somebody in the middle of a protected setup, as enrollee or registrar, who says anything: frames of it, messages
+// under a right seal with settings of his own, and what a daemon would hand down. Seeds: setup.seeds
+#include "tests/fuzz/neighbours.h"
+
+#include "ql_wifi/embedded/common/wps/wsc_tlv.h"
+#include "ql_wifi/embedded/security/crypto/crypt_aes.h"
+#include "ql_wifi/embedded/security/crypto/crypt_hash.h"
+
+#include "platform/air/protected_setup.h"
+
+#include <linux/wireless.h>
+
+class Porch : public Street {
+  public:
+    Porch()
+        : Street("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=home\nSSID2=safe\n"
+                 "AuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\nWPAPSK1=a key of its own\nWPAPSK2=open sesame\n"
+                 "WscConfMode=7;7\nWscConfStatus=2;2\nWscSetupLockTime=1\n",
+                 {"vn0", "vn1"})
+    {
+        guest.supplicant = std::make_unique<air::Passphrase>("open sesame");
+        settle();
+    }
+    void settle()
+    {
+        newcomer.managed.clear();
+        newcomer.received();
+        guest.managed.clear();
+        guest.received();
+        guest.say(air::EVERYONE, "here");
+        bringIn(guest, "safe");
+    }
+
+    // A run begins, and the newcomer goes as far as the deed has it.
+    void join(const Deed &deed)
+    {
+        constexpr const char *pin = "12345670";
+        const bool by_button = deed.kind & 1, is_registrar = deed.kind & 2;
+        check(board.set("vn0", deed.kind & 4 ? "WscConfStatus=1" : "WscConfStatus=2") == 0 || !wsc.bWpsEnable);
+        board.set("vn0", deed.kind & 8 ? "WscFragment=1" : "WscFragment=0");
+        board.set("vn0", by_button ? "WscMode=2" : "WscMode=1");
+        if (!by_button)
+            board.set("vn0", std::string("WscPinCode=") + pin); // refused after a failure
+        if (!(deed.kind & 0x10))
+            board.set("vn0", "WscGetConf=1");
+        std::string own = std::to_string(wsc.WscEnrolleePinCode);
+        own.insert(0, 8 - std::min<std::size_t>(own.size(), 8), '0');
+        auto setup = is_registrar
+                         ? std::make_unique<air::ProtectedSetup>(own, air::Credential{"home", "a key of its own"})
+                         : std::make_unique<air::ProtectedSetup>(by_button ? "" : pin);
+        auto &manners = setup->partner.manners;
+        manners.silent_from = deed.where % 12;
+        manners.wrong_in = deed.sequence[0] % 12;
+        manners.wrong_at = 1 + deed.sequence[1];
+        manners.fragment_above = deed.kind & 8 ? 100 : 0;
+        newcomer.supplicant = std::move(setup);
+        const MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[0];
+        newcomer.seek({bss.Ssid, bss.SsidLen});
+        board.kernel.runUntil([&] { return newcomer.state() == air::Station::State::Associated; }, 200'000);
+    }
+
+    void say(air::Station &station, std::span<const u8> packet)
+    {
+        station.send(air::ethernet(station.accessPoint(), station.address(), air::EAPOL, packet));
+    }
+    void saySetup(u8 op_code, u8 flags, std::span<const u8> data)
+    {
+        const u32 len = u32(14 + data.size());
+        air::Bytes packet = {1,       0,   u8(len >> 8), u8(len), 2,    wsc.EapId, u8(len >> 8),
+                             u8(len), 254, 0x00,         0x37,    0x2A, 0,         0,
+                             0,       1,   op_code,      flags};
+        air::add(packet, data);
+        say(newcomer, packet);
+    }
+    // What comes next in the exchange, as if the newcomer knew all secrets; the content is that of its settings.
+    void saySealed(const Deed &deed, std::span<const u8> content)
+    {
+        const WSC_REG_DATA &data = wsc.RegData;
+        u8 message[1400], sealed[1200], code[32];
+        WSC_WRITER out{message};
+        append_number(&out, WSC_ID_VERSION, 0x10);
+        append_number(&out, WSC_ID_MSG_TYPE, 4 + deed.kind % 12);
+        AppendWSCTLV(&out, WSC_ID_ENROLLEE_NONCE, data.EnrolleeNonce, sizeof data.EnrolleeNonce);
+        AppendWSCTLV(&out, WSC_ID_REGISTRAR_NONCE, data.RegistrarNonce, sizeof data.RegistrarNonce);
+        if (deed.flags & 1) {
+            u32 len = sizeof sealed - 16;
+            std::memset(sealed, 0, 16);
+            AES_CBC_Encrypt(content.data(), u32(std::min<std::size_t>(content.size(), 1100)), data.KeyWrapKey, 16,
+                            sealed, 16, sealed + 16, &len);
+            AppendWSCTLV(&out, WSC_ID_ENCR_SETTINGS, sealed, 16 + len);
+        } else {
+            append_bytes(&out, content.first(std::min<std::size_t>(content.size(), 1200)));
+        }
+        air::Bytes proved(data.LastTx.Data, data.LastTx.Data + data.LastTx.Length);
+        air::add(proved, out.written());
+        VS_HMAC_SHA256(data.AuthKey, sizeof data.AuthKey, proved.data(), u32(proved.size()), code, sizeof code);
+        AppendWSCTLV(&out, WSC_ID_AUTHENTICATOR, code, 8);
+        saySetup(4, 0, out.written());
+    }
+    void ask(u16 code, std::span<const u8> payload) // as the daemon does
+    {
+        u8 *user = board.kernel.userMap(4096, 4096, 4096);
+        std::copy(payload.begin(), payload.end(), user);
+        iwreq request = {};
+        request.u.data = {.pointer = user, .length = u16(payload.size()), .flags = code};
+        board.kernel.ioctl("vn0", SIOCIWFIRSTPRIV + 1, request);
+        board.kernel.userUnmap(user);
+    }
+    void sayAsDaemon(const Deed &deed, std::span<const u8> content)
+    {
+        air::Bytes payload = {deed.flags, 0, 0, 0};
+        air::add(payload, bss(0));
+        payload.resize(41);
+        air::add(payload, content);
+        ask(0x8755, payload);
+    }
+
+    // Whoever is served has a time at which he is given up.
+    bool isSound() const
+    {
+        constexpr u8 nobody[ADDR_LEN] = {};
+        const bool serves = std::memcmp(wsc.EntryAddr, nobody, ADDR_LEN) != 0;
+        const bool ends = wsc.EapolTimerRunning || wsc.M2DTimerRunning || wsc.Wsc2MinsTimerRunning;
+        return (!serves || ends) && (!wsc.bUPnPExchangeActive || wsc.bUPnPMsgTimerRunning);
+    }
+
+    air::Station newcomer{air, "newcomer", {2, 0, 0, 0, 0, 1}}, guest{air, "guest", {2, 0, 0, 0, 0, 2}};
+    const WSC_CTRL &wsc = pAd->ApCfg.MBSSID[0].WscControl;
+};
+
+extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
+{
+    live<Porch>({data, size}, 200, [](Porch &porch, const Deed &deed, std::span<const u8> content) {
+        switch (deed.who & 7) {
+        case 0:
+        case 1:
+            porch.join(deed);
+            break;
+        case 2:
+            porch.saySetup(deed.kind % 8, deed.flags & 3, content);
+            break;
+        case 3:
+        case 4:
+            porch.saySealed(deed, content);
+            break;
+        case 5:
+            porch.say(porch.newcomer, content);
+            break;
+        case 6:
+            porch.sayAsDaemon(deed, content);
+            break;
+        case 7: // a registrar is ready
+            porch.ask(0x8754, content);
+            break;
+        }
+        porch.wait(deed.wait);
+        if (!porch.isSound()) std::fprintf(stderr, "state %u status %u entry %02x%02x eapol %d m2d %d walk %d upnp %d %d trigger %d mode %u role %u deed %d kind %d\n", porch.wsc.WscState, porch.wsc.WscStatus, porch.wsc.EntryAddr[0], porch.wsc.EntryAddr[5], porch.wsc.EapolTimerRunning, porch.wsc.M2DTimerRunning, porch.wsc.Wsc2MinsTimerRunning, porch.wsc.bUPnPExchangeActive, porch.wsc.bUPnPMsgTimerRunning, porch.wsc.bWscTrigger, porch.wsc.WscMode, porch.wsc.WscActionMode, deed.who&7, deed.kind);
+        check(porch.isSound());
+        check(porch.isIn(porch.guest));
+        porch.settle();
+    });
+    return 0;
+}

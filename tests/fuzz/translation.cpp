@@ -1,0 +1,91 @@
+// Frames that pass a client link, up and down, in any order. In front of each: what becomes of it, and its length in
+// two bytes. Seeds: translation.seeds
+#include "board/board.h"
+
+#include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "ql_wifi/embedded/common/address_translation/cmm_mat.h"
+#include "ql_wifi/embedded/common/address_translation/mat_proto.h"
+#include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/records/adapter.h"
+
+enum : u8 { // of a frame's first byte
+    DOWN = 1,
+    OF_CLIENT = 2, // of the repeater's first one
+    SHARED = 4,    // somebody else uses the bytes, too
+    WITH_ROOM = 8,
+    LATER = 16, // ten minutes have passed
+    DHCP_UNICAST = 32,
+};
+
+static constexpr u8 ROOT_OF_CLIENT = 5; // its WCID
+
+static void check(bool sound)
+{
+    if (!sound)
+        __builtin_trap();
+}
+
+static std::unique_ptr<Board> open_board()
+{
+    auto board = std::make_unique<Board>(BoardOptions{.profile = "MACRepeaterEn=1\n", .debug = 0});
+    check(board->open("vn0") == 0 && board->close("vn0") == 0); // nobody else is at work while time passes
+    return board;
+}
+
+static void add_client(VSMP_ADAPTER *pAd)
+{
+    REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[0];
+    client.CliInUse = client.bValid = TRUE;
+    client.RootWcid = ROOT_OF_CLIENT;
+    client.FakeMac[0] = client.RealMac[0] = 2;
+    client.FakeMac[5] = 0xFA;
+    pAd->ReptCliHash[2 ^ 0xFA] = &client;
+    MAC_TABLE_ENTRY &root = pAd->MacTab.Content[ROOT_OF_CLIENT];
+    root.EntryType = ENTRY_TYPE_REPEATER_CLI;
+    root.ReptCliIdx = 0;
+}
+
+static void pass(VSMP_ADAPTER *pAd, u8 how, std::span<const u8> frame)
+{
+    NDIS_PACKET *pkt = kern::packet_alloc(u32(frame.size()) + (how & WITH_ROOM ? 64 : 0));
+    std::ranges::copy(frame, packet_put(pkt, u32(frame.size())));
+    packet_marks(pkt).wcid = how & OF_CLIENT ? ROOT_OF_CLIENT : 0;
+    NDIS_PACKET *other = how & SHARED && !(how & DOWN) ? kern::packet_clone(pkt) : nullptr;
+    if (how & DOWN) {
+        MATEngineRxHandle(pAd, pkt);
+        check(pkt->len == frame.size() || pkt->len + 10 == frame.size());
+    } else if (NDIS_PACKET *copy = MATEngineTxHandle(pAd, pkt, how & OF_CLIENT ? MAT_REPEATER_CLIENT : 0)) {
+        check(copy->len == frame.size() || copy->len == frame.size() + 10);
+        VSMPFreeNdisPacket(pAd, pkt);
+        pkt = copy;
+    }
+    if (other)
+        check(std::equal(frame.begin(), frame.end(), other->data, other->data + other->len));
+    VSMPFreeNdisPacket(pAd, pkt);
+    VSMPFreeNdisPacket(pAd, other);
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
+{
+    static const auto board = open_board();
+    static VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(board->kernel.device("vn0"));
+    add_client(pAd);
+    MATEngineExit(pAd); // nothing is left of the input before
+    MATEngineInit(pAd);
+
+    FrameView rest{{data, size}};
+    while (rest.has(3)) {
+        const u8 how = rest.byte(0);
+        const u32 len = std::min<u32>(rest.get_be16(1), rest.size() - 3);
+        rest.take(3);
+        if (how & LATER)
+            board->kernel.run(600'000'000);
+        pAd->CommonCfg.DhcpUcEnable = how & DHCP_UNICAST ? 1 : 0;
+        pass(pAd, how, rest.take(len));
+    }
+    for (const auto dump : {dumpIPMacTb, dumpIPv6MacTb, dumpSesMacTb, dumpUidMacTb})
+        dump(&pAd->MatCfg, -1);
+    board->kernel.log.clear();
+    return 0;
+}

@@ -1,0 +1,166 @@
+// A link on each band to an access point next door, with hosts of our own that are stations there, and neighbours who
+// restart, forget and send away. Whatever happens, soon each host has its own answers again.
+#include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "tests/fixtures/house.h"
+#include "tests/sweep/sweep.h"
+
+#include "platform/air/wire.h"
+#include "platform/chip/recovery.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+using namespace air;
+
+namespace {
+
+const std::string kProfile =
+    "BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=ci\nSSID2=ci5\nMACRepeaterEn=1\n"
+    "ApCliEnable=1;1\nApCliSsid=north;south\nApCliAuthMode=WPA2PSK;WPA2PSK\nApCliEncrypType=AES;AES\n"
+    "ApCliWPAPSK=open sesame\nApCliWPAPSK1=open barley\nApCliPMFMFPC=0;1\n";
+
+struct Neighbour {
+    std::string device;
+    RootAp ap;
+    air::Wire wire{ap};
+    air::Wire::Host &server = wire.add("server");
+    std::vector<Party> hosts; // behind our link to it
+
+    Neighbour(Medium &medium, std::string its_device, u8 number, u8 channel, Network network)
+        : device(std::move(its_device)), ap(medium, {2, 0, 0, 0, 9, number}, channel, std::move(network))
+    {
+        for (u8 i = 0; i < 4; i++)
+            hosts.push_back({.address = {2, 0x0A, 0, 0, number, i}, .ip = {192, 168, 7, u8(100 + i)}});
+    }
+};
+
+class Street : public House {
+  public:
+    explicit Street(u64 its_seed) : House(kProfile, {.seed = its_seed}), random(its_seed)
+    {
+        for (const char *device : {"vn0", "vn1", "apcli0", "apcli1"})
+            EXPECT_EQ(0, open(device));
+    }
+
+    void live(u32 steps)
+    {
+        while (steps--) {
+            happen(neighbours[roll(2)]);
+            wait(1u << roll(13));
+            stack("apcli0").received(), stack("apcli1").received();
+        }
+    }
+    void meet()
+    {
+        kernel.faults = {};
+        chip().firmware->watcher = nullptr;
+        set("vn0", "MACRepeaterEn=1");
+        wait(5000); // what the chip still recovers from
+        for (Neighbour &there : neighbours)
+            EXPECT_EQ(0, open(there.device)) << there.device << "\n" << story;
+        for (Neighbour &there : neighbours)
+            for (const Party &host : there.hosts) {
+                u32 tries = 0;
+                while (!talks(there, host) && ++tries < 60)
+                    wait(1000);
+                EXPECT_LT(tries, 60u) << name(host.address) << " over " << there.device << "\n" << story;
+            }
+    }
+
+  private:
+    u32 roll(u32 sides) { return u32(random() % sides); }
+    bool talks(Neighbour &there, const Party &host)
+    {
+        Stack up = stack(there.device);
+        up.received();
+        up.send(arp(1, host, there.server));
+        wait(5);
+        u32 answers = 0;
+        for (const Bytes &answer : up.received()) {
+            const bool for_it = std::equal(host.address.begin(), host.address.end(), answer.begin());
+            EXPECT_TRUE(for_it || getNet16(answer, 12) != ARP) << story;
+            answers += for_it;
+        }
+        return answers != 0;
+    }
+    void happen(Neighbour &there)
+    {
+        const u32 what = roll(18);
+        const Party &host = there.hosts[roll(u32(there.hosts.size()))];
+        const auto somebody = [&] {
+            auto client = there.ap.clients.begin();
+            std::advance(client, there.ap.clients.empty() ? 0 : roll(u32(there.ap.clients.size())));
+            return client == there.ap.clients.end() ? EVERYONE : client->first;
+        };
+        story += there.device + ":" + std::to_string(what) + " ";
+        switch (what) {
+        case 0:
+            return there.ap.forget();
+        case 1:
+            return there.ap.farewell(EVERYONE);
+        case 2:
+            return there.ap.farewell(somebody(), roll(2) ? DEAUTHENTICATION : DISASSOCIATION);
+        case 3:
+            return there.ap.changeGroupKey();
+        case 4:
+            if (const Address who = somebody(); who != EVERYONE && there.ap.client(who))
+                there.ap.logInAnew(who);
+            return;
+        case 5:
+            set("vn0", roll(2) ? "MACRepeaterEn=1" : "MACRepeaterEn=0");
+            return;
+        case 6:
+            kernel.ifDown(there.device);
+            return;
+        case 7:
+            open(there.device);
+            return;
+        case 8:
+            for (const char *table : {"rept_table", "reptinfo", "matinfo"})
+                show(there.device, table);
+            return;
+        case 9:
+            there.ap.manners.refuses_association = roll(2) ? 17 : 0;
+            wait(3000);
+            there.ap.manners.refuses_association = 0;
+            return;
+        case 10:
+            kernel.faults.allocation = kernel.faults.allocations + 1 + roll(100);
+            return;
+        case 11:
+            treat_nth(*chip().firmware, 1 + roll(20), manners[roll(u32(manners.size()))]);
+            return;
+        case 12:
+            if (!chip().recovery->running())
+                chip().recovery->start();
+            return;
+        default:
+            for (const Party &one : there.hosts)
+                stack(there.device).send(arp(1, one, there.server));
+            talks(there, host);
+        }
+    }
+
+    Neighbour neighbours[2] = {
+        {air, "apcli0", 0, 6, {.ssid = "north", .passphrase = "open sesame"}},
+        {air, "apcli1", 1, 36, {.ssid = "south", .passphrase = "open barley", .guard = Network::Guard::Offered}}};
+    std::mt19937_64 random;
+    std::string story;
+};
+
+} // namespace
+
+TEST(Sweep, AnythingHappensToTheRepeater)
+{
+    sweep(10'000, 20, [](u64 seed) {
+        Street street(seed);
+        street.meet();
+        street.live(60);
+        street.meet();
+        for (const char *device : {"apcli1", "vn0", "apcli0", "vn1"})
+            street.kernel.ifDown(device);
+        EXPECT_EQ(0, street.pAd->ApCfg.ReptCliCount);
+        EXPECT_EQ(0, street.pAd->ApCfg.ApCliUpCount);
+    });
+}

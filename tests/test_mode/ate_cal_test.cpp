@@ -1,0 +1,97 @@
+// What a factory calibrates is in the card's file afterwards, beside what was there, and serves each channel.
+#include "tests/test_mode/factory.h"
+
+#include "ql_wifi/hw_ctrl/access/chip_glue.h"
+#include "ql_wifi/mcu/fw_ids.h"
+#include "ql_wifi/test_mode/ate_cal.h"
+
+#include <algorithm>
+#include <fstream>
+
+namespace {
+
+using Bytes = std::vector<u8>;
+
+struct FactoryStore : Factory, testing::Test {
+    explicit FactoryStore(const std::string &store = "4") : Factory("SSID=ci\nE2pAccessMode=" + store + "\n")
+    {
+        std::filesystem::create_directories(root + "/etc/wlan"); // for the image
+        EXPECT_EQ(0, QL_ATEStart(pAd));
+    }
+    ~FactoryStore() override { EXPECT_EQ(0, QL_ATEStop(pAd)); }
+
+    Bytes part(u32 offset, u32 length) const
+    {
+        std::ifstream file(root + "/etc/wireless/VS5460/CALDATA1.bin", std::ios::binary);
+        Bytes all{std::istreambuf_iterator<char>(file), {}};
+        all.resize(std::max<std::size_t>(all.size(), offset + length));
+        return {all.begin() + offset, all.begin() + offset + length};
+    }
+    Bytes dcoc(u32 record) const { return part(CAL_DCOC_OFFSET + 256 * record, 256); }
+    Bytes dpd(u32 record) const { return part(CAL_DPD_OFFSET + 216 * record, 216); }
+    u16 flags() const
+    {
+        u16 word = 0;
+        vs54xx_eeprom_read16(pAd, E2P_CAL_FLAGS, &word);
+        return word;
+    }
+};
+const Bytes kNoDcoc(256), kNoDpd(216);
+
+} // namespace
+
+TEST_F(FactoryStore, OfOneBandLeavesTheOther)
+{
+    ASSERT_EQ(0, QlATE_DCOC_Cal_Store_Proc(pAd, ATE_CAL_2G));
+    const Bytes low = dcoc(30), last = dcoc(33);
+    EXPECT_NE(kNoDcoc, low);
+    EXPECT_NE(low, last);
+    EXPECT_EQ(kNoDcoc, dcoc(0));
+    EXPECT_EQ(2, flags() & 0x13);
+    ASSERT_EQ(0, QlATE_DCOC_Cal_Store_Proc(pAd, ATE_CAL_5G));
+    EXPECT_NE(kNoDcoc, dcoc(0));
+    EXPECT_EQ(std::pair(low, last), std::pair(dcoc(30), dcoc(33)));
+
+    ASSERT_EQ(0, QlATE_DPD_Cal_Store_Proc(pAd, ATE_CAL_2G));
+    EXPECT_EQ(std::pair(kNoDpd, kNoDpd), std::pair(dpd(0), dpd(43)));
+    EXPECT_NE(kNoDpd, dpd(46));
+    EXPECT_EQ(0x13, flags() & 0x13);
+
+    // On 5 GHz, where nothing is stored yet, the firmware has to measure: zeros would be refused.
+    ASSERT_EQ(0, QL_ATEStop(pAd));
+    close("vn0");
+    ASSERT_EQ(0, open("vn0"));
+    EXPECT_TRUE(station("phone").join("ci"));
+}
+
+TEST_F(FactoryStore, TellsWhenItCouldNotBeHadOrStored)
+{
+    kernel.faults.file_write = 1;
+    EXPECT_NE(0, QlATE_DCOC_Cal_Store_Proc(pAd, ATE_CAL_2G));
+    qchip.firmware->treat(EXT_CMD_ID_TXDPD_CAL_RESULT, {.length = 4});
+    EXPECT_NE(0, QlATE_DPD_Cal_Store_Proc(pAd, ATE_CAL_2G));
+    EXPECT_EQ(0, flags() & 0x13);
+    EXPECT_NE(0, QlATE_Pre_Cal_Proc(pAd, 0, 2)) << "there is no such group";
+}
+
+TEST_F(FactoryStore, TrimsAmplifiersAndRunsAll)
+{
+    constexpr u32 words[] = {0x22221111, 0x44443333, 0x66665555, 0x88887777};
+    ASSERT_EQ(0, QlATE_PA_Trim_Proc(pAd, words));
+    const u8 *image = pAd->e2p_buffer;
+    EXPECT_EQ(std::tuple(0x11, 0x22, 0x55, 0x88), std::tuple(image[824], image[826], image[947], image[954]));
+    EXPECT_TRUE(flags() & E2P_CAL_PA_TRIM);
+
+    for (int twice = 0; twice < 2; twice++) {
+        ASSERT_EQ(0, QlATE_Pre_Cal_Proc(pAd, 0, 1));
+        wait(100);
+        EXPECT_TRUE(flags() & E2P_CAL_PRECAL);
+    }
+}
+
+TEST(FactoryEfuse, TakesNoCalibration)
+{
+    Factory house("SSID=ci\nE2pAccessMode=1\n");
+    EXPECT_NE(0, QlATE_DCOC_Cal_Store_Proc(house.pAd, ATE_CAL_2G));
+    EXPECT_NE(0, QlATE_DPD_Cal_Store_Proc(house.pAd, ATE_CAL_2G));
+}

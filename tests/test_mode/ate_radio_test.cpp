@@ -1,0 +1,108 @@
+// The radio of a test: channels, powers and antennas, as the firmware and the registers get them.
+#include "tests/test_mode/factory.h"
+
+#include "ql_wifi/mcu/fw_ids.h"
+
+namespace {
+
+struct TestRadio : Factory, testing::Test {
+    explicit TestRadio(const std::string &profile = "SSID=ci\n") : Factory(profile) { EXPECT_EQ(0, QL_ATEStart(pAd)); }
+    ~TestRadio() override { EXPECT_EQ(0, QL_ATEStop(pAd)); }
+};
+
+} // namespace
+
+TEST_F(TestRadio, TunesToTheControlChannelThatIsAskedFor)
+{
+    struct Row {
+        u8 bw, channel, channel2;
+        u32 pri_sel;
+        u8 control; // 0: there is none
+        u8 rx_streams;
+    };
+    constexpr Row rows[] = {
+        {BW_20, 6, 0, 9, 6, 4},   {BW_40, 38, 0, 1, 40, 4},      {BW_40, 38, 0, 2, 0, 0},
+        {BW_40, 1, 0, 0, 0, 0},   {BW_80, 42, 0, 3, 48, 4},      {BW_160, 50, 0, 0, 36, 2},
+        {BW_160, 50, 0, 8, 0, 0}, {BW_8080, 155, 42, 5, 153, 2}, {BW_8080, 155, 42, 0, 36, 2},
+    };
+    band().RxAntennaSel = 0xF;
+    for (const Row &row : rows) {
+        band().BW = row.bw, band().Channel = row.channel, band().Channel2 = row.channel2;
+        const chip::Band before = qchip.state.bands[0];
+        EXPECT_EQ(row.control != 0, QL_ATESetChannel(pAd, 0, row.pri_sel, row.channel > 14) == 0);
+        const chip::Band &now = qchip.state.bands[0];
+        EXPECT_EQ(row.control ? row.control : before.control_channel, now.control_channel) << int(row.channel);
+        EXPECT_EQ(row.control ? row.channel : before.central_channel, now.central_channel);
+        if (row.control) {
+            EXPECT_EQ(row.rx_streams, now.rx_streams) << int(row.bw);
+        }
+    }
+    EXPECT_EQ(155, pAd->TunedChannel[0]);
+}
+
+TEST_F(TestRadio, TellsWhenTheChannelWasRefused)
+{
+    band().Channel = 11;
+    qchip.firmware->treat(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 1, .status = 1});
+    EXPECT_NE(0, QL_ATESetChannel(pAd, 0, 0, 0));
+    EXPECT_NE(11, qchip.state.bands[0].central_channel);
+    EXPECT_NE(11, pAd->TunedChannel[0]);
+}
+
+// At 160 MHz the firmware levels both halves with frames of the driver. Not where amplifiers stand outside the chip.
+TEST_F(TestRadio, TrainsOnWideChannels)
+{
+    band().BW = BW_160, band().Channel = 50;
+    ASSERT_EQ(0, QL_ATESetChannel(pAd, 0, 0, 1));
+    EXPECT_EQ(0u, sent.size());
+    qchip.firmware->external_amplifiers = false;
+    ASSERT_EQ(0, QL_ATESetChannel(pAd, 0, 0, 1));
+    wait(20);
+    ASSERT_NE(0u, sent.size());
+    EXPECT_EQ(100u, sent[0].bytes.size());
+    EXPECT_EQ(std::tuple(100u, 9, 2, BW_160), std::tuple(band().TxLength, band().Mcs, band().Nss, band().PerPktBW));
+}
+
+TEST_F(TestRadio, ChangesOnePowerInTheImage)
+{
+    const u8 before = pAd->e2p_buffer[94]; // 2.4 GHz, second antenna
+    EXPECT_EQ(0, QL_ATESetTxPower1(pAd, {.Power = 0, .Band = 0}));
+    EXPECT_EQ(before, pAd->e2p_buffer[94]) << "none was named";
+    EXPECT_EQ(0, QL_ATESetTxPower1(pAd, {.Power = 0x21, .Band = 0}));
+    EXPECT_EQ(0x21, pAd->e2p_buffer[94]);
+    EXPECT_EQ(0x21, pAd->ATECtrl.TxPower[1]);
+    qchip.firmware->treat(EXT_CMD_ID_SET_TX_POWER_CTRL, {.times = 1, .status = 1});
+    EXPECT_NE(0, QL_ATESetTxPower1(pAd, {.Power = 0x22, .Band = 0}));
+    EXPECT_EQ(0x21, pAd->e2p_buffer[94]) << "the firmware did not take it";
+    ASSERT_EQ(0, QL_ATEStop(pAd));
+    EXPECT_EQ(before, pAd->e2p_buffer[94]);
+}
+
+// CCK and OFDM leave by the chosen antennas: the paths of the others are off, until the next start.
+TEST_F(TestRadio, SwitchesPathsOff)
+{
+    const auto path = [this](u32 antenna) { return qchip.firmware->asked.rf_registers[{antenna, 0x48}] >> 20; };
+    const auto fields = [this] {
+        return std::tuple(qchip.peekAt(0x810600D0) & 0x1F, qchip.peekAt(0x810600D4) >> 16 & 0x1F,
+                          qchip.peekAt(0x810600E0) >> 8 & 0xF, qchip.peekAt(0x810600E4) >> 24 & 0xF);
+    };
+    ASSERT_EQ(0, QlATEInitCCK_OFDM_Path(pAd, 0));
+    EXPECT_EQ(std::tuple(8u, 0xEu, 5u, 0xBu), fields());
+    for (const s32 all : {0, s32(0x80000001)}) {
+        EXPECT_EQ(0, QlATESetCCK_OFDM_Path(pAd, all, 0));
+        EXPECT_EQ(std::tuple(8u, 0xEu, 5u, 0xBu), fields());
+    }
+    ASSERT_EQ(0, QlATESetCCK_OFDM_Path(pAd, 0x5, 0));
+    wait(1); // nobody waits for the last one
+    EXPECT_EQ(std::tuple(8u, 0x1Bu, 5u, 0xFu), fields());
+    EXPECT_EQ((std::array{3u, 0x288u, 3u, 0x288u}), (std::array{path(0), path(1), path(2), path(3)}));
+}
+
+TEST(TestRadioTables, KnowFrequenciesPowersAndCorrections)
+{
+    EXPECT_EQ((std::vector{5180u, 2484u, 4917u, 0u, 2412u}),
+              (std::vector{QlATECh2Freq(36, 1), QlATECh2Freq(14, 0), QlATECh2Freq(183, 1), QlATECh2Freq(5, 1),
+                           QlATECh2Freq(1, 0)}));
+    EXPECT_EQ((std::vector{88u, 367u, 0u}),
+              (std::vector{QlATEGetTxPwrGroup(6, 0, 0), QlATEGetTxPwrGroup(48, 1, 3), QlATEGetTxPwrGroup(6, 0, 4)}));
+}

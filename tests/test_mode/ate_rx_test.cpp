@@ -1,0 +1,119 @@
+// What a card in a test hears: counted, measured, kept for later, and told to nobody else.
+#include "tests/test_mode/factory.h"
+
+#include "ql_wifi/test_mode/ate_cal.h"
+#include "ql_wifi/test_mode/ate_log.h"
+
+namespace {
+
+struct TestReception : Factory, testing::Test {
+    TestReception() { EXPECT_EQ(0, QL_ATEStart(pAd)); }
+    ~TestReception() override { EXPECT_EQ(0, QL_ATEStop(pAd)); }
+
+    void hear(u32 n, const chip::Radio &radio = {}) // a frame for somebody else
+    {
+        air::Bytes frame(60);
+        frame[0] = 0x08;
+        frame[4] = 0x02;
+        qchip.data->receive(n, frame, radio);
+        wait(5);
+    }
+    u32 printed(const char *text)
+    {
+        u32 lines = 0;
+        for (const kern::LogLine &line : kernel.log)
+            lines += line.text.find(text) != std::string::npos;
+        kernel.log.clear();
+        return lines;
+    }
+    ATE_RX_STATISTIC &stat = pAd->ATECtrl.RxStat;
+};
+
+} // namespace
+
+TEST_F(TestReception, CountsAndMeasures)
+{
+    hear(3);
+    EXPECT_EQ(0u, stat.RxCount[0]) << "it does not listen yet";
+    ASSERT_EQ(0, QL_ATEStartRx(pAd, 0));
+    hear(2, {.mode = 4,
+             .mcs = 7,
+             .streams = 2,
+             .bandwidth = 3,
+             .dbm = {-40, -50, -60, -70},
+             .in_band = -44,
+             .wide_band = -45,
+             .frequency = 0x800,
+             .snr = 120,
+             .group = 5,
+             .for_several = true});
+    hear(1, {.dbm = {-48, -42, -60, -70}});
+    EXPECT_EQ(3u, stat.RxCount[0]);
+    EXPECT_EQ(std::tuple(-48, -40, -48), std::tuple(stat.LastRssi[0], stat.MaxRssi[0], stat.MinRssi[0]));
+    EXPECT_EQ(std::tuple(-42, -42, -50), std::tuple(stat.LastRssi[1], stat.MaxRssi[1], stat.MinRssi[1]));
+    EXPECT_EQ(2u, stat.MuCount);
+    EXPECT_EQ(0u, stack("vn0").received().size());
+
+    hear(1, {.mode = 4, .mcs = 7, .bandwidth = 3, .in_band = -44, .wide_band = -45, .frequency = 0x800, .snr = 120});
+    EXPECT_EQ(0x800u * 16 * 10000 >> 15, stat.FreqOffset) << "at 160 MHz";
+    EXPECT_EQ(std::tuple(14, -44, -45, 7u),
+              std::tuple(stat.SNR0, stat.FagcRssiIB[3], stat.FagcRssiWB[0], stat.LastMcs));
+
+    ASSERT_EQ(0, QL_ATEStopRx(pAd, 0));
+    wait(1);
+    hear(1);
+    EXPECT_EQ(4u, stat.RxCount[0]);
+    QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_RESET, nullptr);
+    EXPECT_EQ(std::tuple(0u, -1, 0), std::tuple(stat.RxCount[0], stat.MaxRssi[3], stat.MinRssi[3]));
+}
+
+TEST_F(TestReception, KeepsVectorsForLater)
+{
+    for (const u32 size : {0u, 65536u, 0x40000000u})
+        EXPECT_NE(0, QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RXV, ATE_LOG_ON, size));
+    EXPECT_NE(0, QL_ATEDumpLog(pAd, ATE_LOG_TYPE_RXV)) << "there is no log";
+    ASSERT_EQ(0, QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RXV, ATE_LOG_ON, 2500));
+    ASSERT_EQ(0, QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RDD, ATE_LOG_ON, 4));
+    ASSERT_EQ(0, QL_ATEStartRx(pAd, 0));
+    hear(2000);
+    printed("");
+    ASSERT_EQ(0, QL_ATEDumpLog(pAd, ATE_LOG_TYPE_RXV));
+    EXPECT_EQ(1724u, printed("[RXVD1]")) << "a long log comes in pieces";
+    ASSERT_EQ(0, QL_ATEDumpLog(pAd, ATE_LOG_TYPE_RDD)) << "whose places are their own";
+    printed("");
+    ASSERT_EQ(0, QL_ATEDumpLog(pAd, ATE_LOG_TYPE_RXV));
+    EXPECT_EQ(276u, printed("[RXVD1]"));
+    hear(1000); // over the end
+    ASSERT_EQ(0, QL_ATEDumpLog(pAd, ATE_LOG_TYPE_RXV));
+    EXPECT_EQ(1000u, printed("[RXVD1]"));
+}
+
+// Pulses and calibrations, as far as they lie in the event.
+TEST_F(TestReception, KeepsWhatRfTestsReport)
+{
+    const auto report = [this](std::vector<u32> words, u32 bytes) {
+        QL_ATERFTestCB(pAd, reinterpret_cast<const u8 *>(words.data()), bytes);
+    };
+    ASSERT_EQ(0, QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RDD, ATE_LOG_ON, 4));
+    ASSERT_EQ(0, QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RE_CAL, ATE_LOG_ON, 2000));
+    const auto kept = [this](u32 type) { return pAd->ATECtrl.LogCb[type - 1].idx; };
+    const std::vector<u32> pulses{10, 28, 0xAB, 2, 0, 1, 2, 3, 4};
+    report(pulses, 36);
+    EXPECT_EQ(0u, kept(ATE_LOG_TYPE_RDD)) << "no RF test runs";
+    band().Mode |= ATE_MODE_BIT_RFTEST;
+    report(pulses, 36);
+    EXPECT_EQ(2u, kept(ATE_LOG_TYPE_RDD));
+    report({10, 0xFFFFFFFF, 0xAB, 2, 0, 1, 2, 3}, 32); // half a pulse, and a length that lies
+    EXPECT_EQ(3u, kept(ATE_LOG_TYPE_RDD));
+    report(pulses, 36);
+    EXPECT_EQ(3u, kept(ATE_LOG_TYPE_RDD)) << "it is full";
+
+    std::vector<u32> record(4356 / 4);
+    record[0] = 1, record[1] = 4356, record[3] = 0x80000000;
+    for (const u32 id : {0x80000000u, 0u}) {
+        report(record, 4356);
+        EXPECT_EQ(id, pAd->ATECtrl.RecalId) << "the second one ends it";
+    }
+    EXPECT_EQ(2u * 542, kept(ATE_LOG_TYPE_RE_CAL));
+    band().Mode &= ~ATE_MODE_BIT_RFTEST;
+}

@@ -1,0 +1,232 @@
+// The access point ends for a test, and is back behind it.
+#include "tests/test_mode/factory.h"
+
+#include "ql_wifi/mcu/cmd_register.h"
+#include "ql_wifi/mcu/cmd_sta_rec.h"
+#include "ql_wifi/mcu/fw_ids.h"
+#include "ql_wifi/test_mode/ate_backup.h"
+
+TEST(FactoryTest, SendsItsFramesAndGivesTheAccessPointBack)
+{
+    Factory house;
+    Station &phone = house.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+
+    ASSERT_EQ(0, QL_ATEStart(house.pAd));
+    EXPECT_TRUE(ate_running(house.pAd));
+    house.band().Channel = 6;
+    ASSERT_EQ(0, QL_ATESetChannel(house.pAd, 0, 0, 0));
+    house.band().TxCount = 100;
+    ASSERT_EQ(0, QL_ATEStartTx(house.pAd, 0));
+    house.wait(500);
+    EXPECT_EQ(100u, house.sent.size());
+    EXPECT_EQ(100u, house.band().TxedCount);
+    EXPECT_EQ(100u, house.band().TxDoneCount);
+    ASSERT_EQ(0, QL_ATEStopTx(house.pAd, 0));
+
+    ASSERT_EQ(0, QL_ATEStop(house.pAd));
+    EXPECT_FALSE(ate_running(house.pAd));
+    EXPECT_TRUE(phone.join("ci"));
+    ASSERT_TRUE(phone.say(house.stack("vn0").address(), "back"));
+    house.wait(50);
+    EXPECT_EQ((Texts{"back"}), house.stack("vn0").heard());
+}
+
+namespace {
+
+struct Deed {
+    const char *what;
+    int (*start)(VSMP_ADAPTER *, u8 band);
+};
+constexpr Deed kRuns[] = {
+    {"a carrier", [](VSMP_ADAPTER *pAd, u8 band) { return QL_ATEStartContinousTx(pAd, 3, band); }},
+    {"a tone",
+     [](VSMP_ADAPTER *pAd, u8 band) { return QL_ATEDBDCTxTone(pAd, {.Start = 1, .BandIdx = band, .Band = band}); }},
+    {"frames", [](VSMP_ADAPTER *pAd, u8 band) { return QL_ATEStartTx(pAd, band); }},
+    {"frames queued ahead", [](VSMP_ADAPTER *pAd, u8 band) { return QL_ATEStartTxSKB(pAd, band); }},
+    {"a burst",
+     [](VSMP_ADAPTER *pAd, u8 band) {
+         pAd->ATECtrl.Band[band].PktTxTime = 5000;
+         pAd->ATECtrl.Band[band].TxCount = 1000;
+         pAd->ATECtrl.Band[band].TxMode = MODE_VHT;
+         return QL_ATEStartTx(pAd, band);
+     }},
+    {"a sequence",
+     [](VSMP_ADAPTER *pAd, u8 band) {
+         const u32 lengths[] = {100, 200}, counts[] = {1'000'000, 1};
+         return QL_MPSSetParm(pAd, ATE_MPS_PARAM_PAYLOAD_LEN, band, lengths) |
+                QL_MPSSetParm(pAd, ATE_MPS_PARAM_PKT_CNT, band, counts) | QL_MPSTxStart(pAd, band);
+     }},
+    {"reception", QL_ATEStartRx},
+};
+
+} // namespace
+
+// Once a test is over, or another one begins, nothing of it is on the air, and the card is as it was.
+TEST(FactoryTest, EndsWhateverRuns)
+{
+    Factory house(TWO_BANDS, {"vn0", "vn1"});
+    const auto registers = [&] {
+        std::vector<u32> values;
+        for (u32 at : {0x20A58, 0x20A5C, 0x20B5C, 0x20A40, 0x20A44, 0x20A48, 0x20A4C, 0x20A50, 0x20A54, 0x8360, 0x8364,
+                       0x8368, 0x836C, 0x20A7C, 0x4208, 0x4204})
+            values.push_back(house.qchip.peek(at));
+        return values;
+    };
+    const auto silent = [&](const char *what, u8 band) {
+        house.wait(20);
+        house.sent.clear();
+        house.wait(20);
+        EXPECT_EQ(0u, house.sent.size()) << what;
+        EXPECT_FALSE(house.air_of(band).test.carrier || house.air_of(band).test.tone || house.air_of(band).test.vectors)
+            << what;
+        EXPECT_TRUE(house.air_of(band).test.sends) << what;
+    };
+    const auto once = [&] {
+        ASSERT_EQ(0, QL_ATEStart(house.pAd));
+        ASSERT_EQ(0, QL_ATEStop(house.pAd));
+        house.wait(200);
+    };
+    once();
+    const auto before = registers();
+    const kern::Ledger ledger = house.kernel.ledger();
+    u8 band = 0;
+    for (const Deed &run : kRuns) {
+        ASSERT_EQ(0, QL_ATEStart(house.pAd));
+        EXPECT_EQ(0, run.start(house.pAd, band)) << run.what;
+        house.wait(3);
+        EXPECT_EQ(0, QL_ATEStart(house.pAd)) << run.what;
+        EXPECT_EQ(ATE_MODE_BIT_START, house.band(band).Mode) << run.what;
+        silent(run.what, band);
+        EXPECT_EQ(0, run.start(house.pAd, band)) << run.what << ", again";
+        house.wait(3);
+        EXPECT_EQ(0, QL_ATEStop(house.pAd)) << run.what;
+        EXPECT_EQ(ATE_MODE_BIT_STOP, house.band(band).Mode) << run.what;
+        silent(run.what, band);
+        house.wait(200);
+        EXPECT_EQ(before, registers()) << run.what;
+        EXPECT_EQ(ledger, house.kernel.ledger()) << run.what;
+        band = !band; // the next test has them on the second one
+    }
+}
+
+// "vn0 down" ends it as well, and the next open finds an access point.
+TEST(FactoryTest, EndsWithItsCard)
+{
+    Factory house(TWO_BANDS, {"vn0", "vn1"});
+    for (const Deed &run : kRuns) {
+        ASSERT_EQ(0, QL_ATEStart(house.pAd));
+        house.band(1).TxMode = MODE_OFDM;
+        EXPECT_EQ(0, run.start(house.pAd, 1)) << run.what;
+        house.wait(3);
+        EXPECT_EQ(0, house.close("vn1"));
+        EXPECT_EQ(0, house.close("vn0"));
+        EXPECT_FALSE(ate_running(house.pAd));
+        ASSERT_EQ(0, house.open("vn0")) << run.what;
+        ASSERT_EQ(0, house.open("vn1"));
+        house.command();
+    }
+    EXPECT_TRUE(house.station("phone").join("ci"));
+    EXPECT_TRUE(house.station("tv").join("low"));
+}
+
+TEST(FactoryTest, StartsNoBssBeforeItsEnd)
+{
+    Factory house("BssidNum=2\nSSID1=ci\nSSID2=guests\n");
+    ASSERT_EQ(0, QL_ATEStart(house.pAd));
+    const auto up = [&] {
+        const auto &bsses = house.qchip.state.bsses;
+        return std::count_if(bsses.begin(), bsses.end(), [](const chip::Bss &bss) { return bss.active; });
+    };
+    ASSERT_EQ(0, QL_ATEStop(house.pAd));
+    EXPECT_EQ(1, up()) << "the other one is closed";
+    ASSERT_EQ(0, QL_ATEStart(house.pAd));
+    EXPECT_EQ(0, house.set("vn0", "SSID=home"));
+    EXPECT_EQ(0, house.open("vn1"));
+    EXPECT_EQ(0, house.close("vn1"));
+    EXPECT_EQ(0, house.open("vn1"));
+    house.wait(100);
+    EXPECT_EQ(0, up());
+    EXPECT_TRUE(ate_running(house.pAd));
+    house.command();
+    ASSERT_EQ(0, QL_ATEStop(house.pAd));
+    EXPECT_EQ(2, up());
+    EXPECT_TRUE(house.station("phone").join("home"));
+    EXPECT_TRUE(house.station("tv").join("guests"));
+}
+
+TEST(FactoryTest, NeedsAnInterface)
+{
+    Factory house;
+    house.pAd->OS_Handle->ioctl_if_type = 0x800;
+    const u64 commands = house.qchip.firmware->waited;
+    EXPECT_NE(0, QL_ATEStart(house.pAd));
+    EXPECT_EQ(commands, house.qchip.firmware->waited);
+    EXPECT_TRUE(house.station("phone").join("ci"));
+    EXPECT_EQ(0, QL_ATEStop(house.pAd)) << "there is none to stop";
+    EXPECT_TRUE(house.station("phone").joined());
+}
+
+// The firmware keeps the band silent while its channel is checked. That ends with the access point, and begins anew.
+TEST(FactoryTest, InterruptsTheCheckForRadar)
+{
+    Factory house("SSID=ci\nWirelessMode=14\nChannel=60\nCountryRegionABand=7\nIEEE80211H=1\nDfsEnable=1\nHT_BW=0\n");
+    ASSERT_EQ(RD_SILENCE_MODE, house.pAd->Dot11_H.RDMode);
+    ASSERT_EQ(0, QL_ATEStart(house.pAd));
+    house.band().TxCount = 5;
+    house.band().Channel = 60;
+    EXPECT_EQ(0, QL_ATESetChannel(house.pAd, 0, 0, 1));
+    EXPECT_EQ(0, QL_ATEStartTx(house.pAd, 0));
+    house.wait(20);
+    EXPECT_EQ(5u, house.sent.size());
+    ASSERT_EQ(0, QL_ATEStop(house.pAd));
+    EXPECT_EQ(RD_SILENCE_MODE, house.pAd->Dot11_H.RDMode);
+    house.wait(70'000);
+    EXPECT_TRUE(house.station("phone").join("ci"));
+}
+
+// Beamforming tests open own-MACs, BSSs and stations that the access point needs itself, and write registers.
+TEST(FactoryTest, CleansUpAfterItself)
+{
+    Factory house(TWO_BANDS, {"vn0", "vn1"});
+    VSMP_ADAPTER *pAd = house.pAd;
+    constexpr u8 addr[ADDR_LEN] = {0x00, 0x22, 0x22, 0x22, 0x22, 0x22};
+    constexpr u32 golden = 0x82070280, frequency = 0x81021234;
+    house.qchip.pokeAt(golden, 0x1234);
+    house.qchip.pokeAt(frequency, 0x5678);
+    ASSERT_EQ(0, QL_ATEStart(pAd));
+    for (u8 band : {0, 1}) {
+        const u8 own_mac = band ? 17 : 0;
+        ASSERT_EQ(0, QL_ATEDevInfoUpdate(pAd, band, own_mac, addr));
+        ASSERT_EQ(0, QL_ATEBssInfoUpdate(pAd, own_mac, band, addr));
+        ate_note_station(pAd, u8(1 + band));
+        ASSERT_EQ(0, CmdExtStaRecUpdate(pAd, {.BssIndex = band,
+                                              .WlanIdx = u8(1 + band),
+                                              .ConnectionState = STA_REC_STATE_CONNECT,
+                                              .EnableFeature = STA_REC_BASIC,
+                                              .IsNewSta = TRUE}));
+    }
+    for (int twice = 0; twice < 2; twice++) { // the first value counts
+        EXPECT_EQ(0, QlTestModeBkCr(pAd, golden, ATE_BK_TYPE_MAC));
+        EXPECT_EQ(0, QlTestModeBkCr(pAd, frequency, ATE_BK_TYPE_HIF));
+        house.qchip.pokeAt(golden, 1);
+        EXPECT_EQ(0, CmdIOWrite32(pAd, frequency, 2));
+    }
+    pAd->ATECtrl.ManualFreqSet = 1;
+    EXPECT_EQ(0, QL_ATEStop(pAd));
+    EXPECT_EQ(0x1234u, house.qchip.peekAt(golden));
+    EXPECT_EQ(0x5678u, house.qchip.peekAt(frequency));
+    EXPECT_TRUE(house.station("phone").join("ci"));
+    EXPECT_TRUE(house.station("tv").join("low"));
+}
+
+TEST(FactoryTest, EndsACarrierWhoseStopGotLost)
+{
+    Factory house;
+    ASSERT_EQ(0, QL_ATEStart(house.pAd));
+    ASSERT_EQ(0, QL_ATEStartContinousTx(house.pAd, 3, 0));
+    ASSERT_TRUE(house.air_of(0).test.carrier);
+    house.qchip.firmware->treat(EXT_CMD_ID_RF_TEST, {.times = 1, .mute = true, .status = 1});
+    EXPECT_EQ(0, QL_ATEStop(house.pAd));
+    EXPECT_FALSE(house.air_of(0).test.carrier);
+}

@@ -1,0 +1,156 @@
+// Test frames as they leave, on both bands.
+#include "tests/test_mode/factory.h"
+
+#include "ql_wifi/test_mode/ate_frame.h"
+
+namespace {
+
+struct TestFrames : Factory, testing::Test {
+    TestFrames() : Factory(TWO_BANDS, {"vn0", "vn1"}) { EXPECT_EQ(0, QL_ATEStart(pAd)); }
+    ~TestFrames() override { EXPECT_EQ(0, QL_ATEStop(pAd)); }
+
+    const std::vector<Frame> &sendOn(u8 idx)
+    {
+        sent.clear();
+        EXPECT_EQ(0, QL_ATEStartTx(pAd, idx));
+        wait(30);
+        EXPECT_EQ(0, QL_ATEStopTx(pAd, idx));
+        return sent;
+    }
+};
+
+struct Case {
+    u8 mode, mcs, nss, bw;
+    s32 antenna;
+    u32 time_us;
+    u32 rate; // word 6 of the descriptor: rate code, antenna and width
+    u32 length;
+};
+
+} // namespace
+
+TEST_F(TestFrames, LeaveAsTheirBandIsSet)
+{
+    constexpr Case cases[] = {
+        {MODE_CCK, 3, 0, BW_20, 0, 0, 0x00030004, 200},
+        {MODE_CCK, 10, 0, BW_20, 1, 0, 0x00060004, 200}, // short preamble
+        {MODE_OFDM, 7, 0, BW_20, 2, 0, 0x004C0014, 200},
+        {MODE_HTMIX, 15, 0, BW_40, 3, 0, 0x028F0005, 200},
+        {MODE_VHT, 9, 2, BW_80, s32(0x80000018), 0, 0x03090186, 200}, // a spatial extension
+        {MODE_VHT, 0, 1, BW_20, 0, 100, 0x01000004, 81},              // for a time
+    };
+    for (const Case &c : cases)
+        for (u8 idx : {0, 1}) {
+            ATE_BAND_INFO &info = band(idx);
+            info.TxMode = c.mode, info.Mcs = c.mcs, info.Nss = c.nss, info.BW = info.PerPktBW = c.bw;
+            info.TxAntennaSel = c.antenna, info.PktTxTime = c.time_us;
+            info.TxCount = 3, info.TxLength = 200;
+            ASSERT_EQ(3u, sendOn(idx).size()) << int(c.mode);
+            EXPECT_EQ(c.rate, sent[0].how.rate) << int(c.mode) << ", " << int(c.mcs);
+            EXPECT_EQ(c.length, sent[0].bytes.size());
+            EXPECT_EQ(idx ? 20 : 16, sent[0].how.queue);
+            EXPECT_EQ(idx, sent[0].how.band);
+        }
+}
+
+TEST_F(TestFrames, CarryTheirAddressesAndPattern)
+{
+    ATE_BAND_INFO &info = band();
+    info.TxCount = 1, info.TxLength = 34;
+    info.PayloadLen = 3;
+    for (u8 i = 0; i < 3; i++)
+        info.Payload[i] = u8(0x10 + i);
+    for (u8 i = 0; i < ADDR_LEN; i++)
+        info.Addr1[i] = u8(2 * i), info.Addr2[i] = u8(0x20 + i), info.Addr3[i] = u8(0x30 + i);
+    constexpr u8 expected[] = {0x88, 0,    0,    0,    0,    2,    4,    6,    8,    10,   0x20, 0x21,
+                               0x22, 0x23, 0x24, 0x25, 0x30, 0x31, 0x32, 0x33, 0x34, 0x35, 0,    0,
+                               0x10, 0x11, 0x12, 0x10, 0x11, 0x12, 0x10, 0x11, 0x12, 0x10};
+    ASSERT_EQ(1u, sendOn(0).size());
+    EXPECT_EQ((air::Bytes{std::begin(expected), std::end(expected)}), sent[0].bytes);
+
+    info.ETxBf = 1; // a peer's address goes in front, and there are four of them
+    pAd->ATECtrl.Wcid = 7;
+    pAd->ATECtrl.Peer[1].Addr[5] = 0x77;
+    ASSERT_EQ(1u, sendOn(0).size());
+    EXPECT_EQ(0x77, sent[0].bytes[9]);
+    EXPECT_EQ(1, pAd->ATECtrl.Wcid);
+
+    info.TxLength = 10; // no room for a header
+    EXPECT_NE(0, QL_ATEStartTx(pAd, 0));
+    info.TxLength = ATE_TEST_BUF_LEN;
+    EXPECT_NE(0, QL_ATEStartTx(pAd, 0));
+    EXPECT_EQ(ATE_MODE_BIT_START, info.Mode);
+    EXPECT_EQ(0, QL_ATESetTxFreqOffset(pAd, 1)) << "the commands' way is open again";
+}
+
+TEST_F(TestFrames, ThatFillALongTimeAreAnAmpdu)
+{
+    for (u8 idx : {0, 1}) {
+        ATE_BAND_INFO &info = band(idx);
+        info.TxMode = MODE_VHT, info.Mcs = 9, info.Nss = 1, info.BW = info.PerPktBW = BW_80;
+        info.PktTxTime = 1000, info.TxCount = 3;
+        info.Channel = 42;
+        ASSERT_EQ(0, QL_ATESetChannel(pAd, idx, 0, 1));
+        EXPECT_EQ(48750u, ql_ate_get_txlen_by_pkt_tx_time(info));
+        EXPECT_EQ(8u, sendOn(idx).size());
+        EXPECT_EQ(6600u, sent[0].bytes.size());
+        EXPECT_EQ(0x01090002u, sent[0].how.rate) << "as the station table has it";
+        const WDEV *wdev = pAd->wdev_list[info.wdev_idx];
+        EXPECT_EQ(0x08080808u, qchip.peek(0x20A40 + 4 * wdev->pHObj->WmmIdx));
+    }
+}
+
+TEST(TestFrameLength, FollowsFromTimeAndRate)
+{
+    struct Row {
+        u8 mode, mcs, bw, gi;
+        u32 us, length;
+        u8 header, qos, amsdu, ampdu;
+    };
+    constexpr Row rows[] = {
+        {MODE_CCK, 3, BW_20, 0, 1'000'000, 2304, 24, 0, 0, 0},
+        {MODE_OFDM, 7, BW_20, 0, 100, 675, 24, 0, 0, 0},
+        {MODE_HTMIX, 15, BW_40, 1, 100, 3611, 26, 1, 1, 0},
+        {MODE_HTMIX, 31, BW_40, 0, 10'000, 65000, 26, 1, 1, 1}, // more than 32 bits on the way
+        {MODE_HTGREENFIELD, 0, BW_20, 0, 100, 81, 24, 0, 0, 0},
+        {MODE_VHT, 9, BW_80, 0, 100, 4875, 26, 1, 0, 0},
+        {MODE_VHT, 9, BW_160, 1, 1'000'000, 428800, 26, 1, 1, 1},
+    };
+    for (const Row &row : rows) {
+        const ATE_BAND_INFO info{
+            .BW = row.bw, .TxMode = row.mode, .Mcs = row.mcs, .Sgi = row.gi, .PktTxTime = row.us, .HdrLen = 24};
+        const u32 length = ql_ate_get_txlen_by_pkt_tx_time(info);
+        const ATE_FRAME_KIND kind = ql_ate_get_hlen_by_pkt_tx_time(info, length);
+        EXPECT_EQ(row.length, length) << int(row.mode) << ", " << int(row.mcs);
+        EXPECT_EQ(std::tuple(row.header, row.qos, row.amsdu, row.ampdu),
+                  std::tuple(kind.HdrLen, kind.NeedQos, kind.NeedAmsdu, kind.NeedAmpdu));
+    }
+}
+
+// --- sequences -----------------------------------------------------------------------------------------------------
+TEST_F(TestFrames, OfASequenceLeaveItemByItem)
+{
+    const auto set = [this](u32 type, std::vector<u32> values) { return QL_MPSSetParm(pAd, type, 1, values); };
+    EXPECT_NE(0, QL_MPSTxStart(pAd, 1)) << "there are no items";
+    EXPECT_NE(0, set(ATE_MPS_PARAM_PKT_CNT, std::vector<u32>(ATE_MAX_MPS_ITEMS + 1)));
+    EXPECT_EQ(0, set(ATE_MPS_PARAM_PHYMODE, {MODE_OFDM, MODE_OFDM, MODE_HTMIX}));
+    EXPECT_EQ(0, set(ATE_MPS_PARAM_RATE, {7, 7, 1}));
+    EXPECT_EQ(0, set(ATE_MPS_PARAM_PATH, {1, 1, 3}));
+    EXPECT_EQ(0, set(ATE_MPS_PARAM_PAYLOAD_LEN, {10, 100, 2000})); // 25 to 1496
+    EXPECT_EQ(0, set(ATE_MPS_PARAM_PKT_CNT, {2, 0, 3}));
+    EXPECT_EQ(0, set(ATE_MPS_PARAM_PWR, {20, 21, 22}));
+    EXPECT_NE(0, set(ATE_MPS_PARAM_NSS, {1, 1, 1, 1})) << "more than there are items";
+
+    sent.clear();
+    ASSERT_EQ(0, QL_MPSTxStart(pAd, 1));
+    EXPECT_NE(0, set(ATE_MPS_PARAM_RATE, {1})) << "it runs";
+    wait(100);
+    std::vector<std::pair<std::size_t, u32>> left;
+    for (const Frame &frame : sent)
+        left.emplace_back(frame.bytes.size(), frame.how.rate);
+    const std::pair<std::size_t, u32> first{25, 0x004C0004}, last{1496, 0x00810004};
+    EXPECT_EQ((std::vector{first, first, last, last, last}), left);
+    EXPECT_EQ(ATE_MODE_BIT_START, band(1).Mode);
+    EXPECT_EQ(22, pAd->ATECtrl.TxPower[0]);
+    EXPECT_EQ(nullptr, band(1).Mps.mps_setting);
+}

@@ -1,0 +1,110 @@
+// Whatever a factory types, and in whatever order: the access point comes back as it was.
+#include "tests/test_mode/commands/both_bands.h"
+
+#include <random>
+
+static constexpr const char *kCommands[] = {
+    "ATE=ATESTART",
+    "ATE=ATESTOP",
+    "ATE=TXFRAME",
+    "ATE=TXFRAMESKB",
+    "ATE=TXSTOP",
+    "ATE=RXFRAME",
+    "ATE=RXSTOP",
+    "ATE=TXCONT",
+    "ATE=TXCONTSTOP",
+    "ATE=TXCARR",
+    "ATE=TXCARRSUPP",
+    "ATE=TRXDISABLE",
+    "ATE=TRXENABLE",
+    "ATE=MUENABLE",
+    "ATE=MUDISABLE",
+    "ATE=BFENABLE",
+    "ATE=BFDISABLE",
+    "ATE=PRECAL-1",
+    "ATECHANNEL=6",
+    "ATECHANNEL=36:1",
+    "ATECHANNEL=42:1:2",
+    "ATETXBW=0",
+    "ATETXBW=2",
+    "ATETXMODE=1,ATETXMCS=5",
+    "ATETXMODE=4,ATETXMCS=9,ATEVHTNSS=2",
+    "ATETXLEN=1500",
+    "ATETXLEN=10",
+    "ATETXCNT=0",
+    "ATETXCNT=50",
+    "ATEPKTTXTIME=5000",
+    "ATEPKTTXTIME=0",
+    "ATETXANT=1",
+    "ATETXANT=0",
+    "ATETXANT=1:24",
+    "ATERXANT=3",
+    "ATEIPG=20",
+    "ATEDEQCNT=8",
+    "ATEDA=00:11:22:33:44:55",
+    "ATESA=00:11:22:33:44:66",
+    "ATEMPSLEN=2:100:300,ATEMPSTXCNT=2:5:7,ATEMPSPHY=2:1:1",
+    "ATEMPSTXSTART=1",
+    "ATEMPSTXSTART=0",
+    "ATELOGEN=1",
+    "ATELOGDUMP=1",
+    "ATELOGDIS=1",
+    "ATERXFILTER=1:0:0",
+    "ATETxBfInit=0",
+    "ATETxBfInit=1",
+    "ATETxBfGdInit=0",
+    "ATEIBfProfileConfig=02:00:00",
+    "ATEEBfProfileConfig=02:00:01",
+    "ATETxPacketWithBf=01:01:05",
+    "ATETxPacketWithBf=00:01:05",
+    "ATETXEBF=1",
+    "ATEEBFCE=1",
+    "ATEConTxETxBfInitProc=02:00:00:01:04:18:006:000:0:01500",
+    "ATEConTxETxBfGdProc=02:00:00:006:000:0",
+    "ATESTARTTXEXT=1:10:4:8:20:0:1:0:0:1:9:1:1:1",
+    "ManualAssoc=mac:00:11:22:33:44:55-type:sta-wtbl:1-ownmac:0-mode:aanac-nss:1",
+    "ATESHOW=1",
+};
+
+TEST(AteCommands, InAnyOrderGiveTheAccessPointBack)
+{
+    const char *wish = std::getenv("QL_SEED"); // to see a failure again
+    const u32 seed = wish ? u32(std::strtoul(wish, nullptr, 0)) : std::random_device{}();
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    printf("QL_SEED=%u\n", seed); // also for a fault that ends the process
+    fflush(stdout);
+    std::mt19937 random(seed);
+    BothBands house;
+    const auto tell = [](const std::string &what) { // what ended the process
+        if (std::getenv("QL_TELL"))
+            printf("%s\n", what.c_str()), fflush(stdout);
+    };
+    const std::string devices[] = {"vn0", "vn1", "vn2", "vn3"};
+    bool up[] = {true, true, true, true};
+    const auto toggle = [&](u32 i) {
+        tell(devices[i] + (up[i] ? " down" : " up"));
+        EXPECT_EQ(0, up[i] ? house.close(devices[i]) : house.open(devices[i])) << devices[i];
+        up[i] = !up[i];
+    };
+    for (u32 i = 0; i < 100; i++) {
+        const u32 which = random() % 4;
+        const char *command = kCommands[i % 10 ? random() % std::size(kCommands) : 0];
+        if (random() % 20 == 0) {
+            toggle(which);
+        } else if (up[which]) {
+            tell(devices[which] + " " + command);
+            house.set(devices[which], command);
+        }
+        house.wait(random() % 20);
+    }
+    for (u32 i = 0; i < 4; i++)
+        if (!up[i])
+            toggle(i);
+    EXPECT_TRUE(house.type(0, "ATE=ATESTOP"));
+    for (const u8 band : {0, 1}) {
+        const auto &air = house.qchip.firmware->asked.bands[band].test;
+        EXPECT_TRUE(air.sends && air.hears && !air.vectors && !air.carrier && !air.tone) << int(band);
+    }
+    house.qchip.firmware->refusals.clear(); // of settings that do not fit together
+    house.expectAccessPoint();
+}

@@ -1,0 +1,100 @@
+// "ATE=...": what a person in the factory begins and ends.
+#include "tests/test_mode/commands/both_bands.h"
+
+constexpr u8 RF_TEST = 0x04, CHANNEL_SWITCH = 0x08;
+
+TEST(AteMode, SendsFromTheCommandLineOnEachBandAndGivesTheAccessPointBack)
+{
+    BothBands house;
+    Station &phone = house.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    ASSERT_TRUE(house.type(0, "ATE=ATESTART"));
+    for (const u8 band : {0, 1}) {
+        ASSERT_TRUE(house.type(band, band ? "ATECHANNEL=100:1" : "ATECHANNEL=11"));
+        EXPECT_EQ(band ? 100 : 11, house.qchip.state.bands[band].control_channel);
+        EXPECT_TRUE(house.type(band, "ATETXMODE=2,ATETXMCS=7,ATETXLEN=500,ATETXCNT=100,ATE=TXFRAME"));
+        house.wait(500);
+        EXPECT_EQ(100u, house.band(band).TxDoneCount);
+        EXPECT_TRUE(house.type(band, "ATE=TXSTOP,ATE=RXFRAME"));
+    }
+    EXPECT_TRUE(house.type(1, "ATE=ATESTOP"));
+    ASSERT_TRUE(phone.join("ci"));
+    ASSERT_TRUE(phone.say(house.stack("vn0").address(), "back"));
+    house.wait(50);
+    EXPECT_EQ((Texts{"back"}), house.stack("vn0").heard());
+}
+
+TEST(AteMode, AKeywordWhoseConditionDoesNotHoldDoesNothing)
+{
+    BothBands house;
+    const auto does_nothing = [&](u8 band, const std::string &mode) {
+        house.kernel.log.clear();
+        EXPECT_TRUE(house.type(band, "ATE=" + mode));
+        return house.kernel.logged("do nothing(param = (" + mode + ")");
+    };
+    for (const char *mode : {"ATESTOP", "APSTART", "TXFRAME", "TXCONT", "RXSELFTEST", "PATRIM-1", "nonsense", ""})
+        EXPECT_TRUE(does_nothing(0, mode)) << mode;
+    EXPECT_FALSE(does_nothing(1, "APSTOP"));
+    for (const char *mode : {"ATESTART", "APSTOP", "PRECAL", "PRECALTX", "PATRIM"})
+        EXPECT_TRUE(does_nothing(0, mode)) << mode;
+
+    EXPECT_TRUE(house.type(0, "ATE=PRECALTX-1"));
+    EXPECT_TRUE(house.kernel.logged("Cal Id = 1, ChGrpId = 1"));
+    EXPECT_TRUE(house.type(0, "ATE=PRECAL-0"));
+    EXPECT_TRUE(house.kernel.logged("Cal Id = 0, ChGrpId = 0"));
+    EXPECT_TRUE(house.type(0, "ATE=PATRIM-11223344-5-6-7-8"));
+    EXPECT_EQ(0x44, house.pAd->e2p_buffer[824]);
+    EXPECT_EQ(0x11, house.pAd->e2p_buffer[827]);
+}
+
+TEST(AteMode, ACarrierIsOneBandsAndARefusedOneIsNone)
+{
+    BothBands house;
+    ASSERT_TRUE(house.type(0, "ATE=ATESTART"));
+    chip::Firmware &firmware = *house.qchip.firmware;
+    const auto carrier = [&](u8 band) { return firmware.asked.bands[band].test.carrier; };
+
+    firmware.treat(RF_TEST, {.times = 1, .status = 1});
+    EXPECT_FALSE(house.type(1, "ATE=TXCONT"));
+    EXPECT_EQ(ATE_MODE_BIT_START, house.band(1).Mode);
+    EXPECT_TRUE(house.type(1, "ATE=TXCONT"));
+    EXPECT_EQ(0x0Bu, house.band(1).Mode);
+    EXPECT_TRUE(carrier(1) && !carrier(0));
+    EXPECT_TRUE(house.type(0, "ATE=TXCONTSTOP"));
+    EXPECT_TRUE(carrier(1));
+    EXPECT_TRUE(house.type(1, "ATE=ATESTART")); // a new start ends what runs
+    EXPECT_FALSE(carrier(1));
+
+    // Frames that were on their way when a carrier began bring no others.
+    EXPECT_TRUE(house.type(0, "ATETXCNT=0,ATE=TXFRAME"));
+    house.wait(20);
+    EXPECT_TRUE(house.type(0, "ATE=TXSTOP,ATE=TXCONT"));
+    EXPECT_EQ(0u, house.band(0).TxedCount);
+    house.wait(50);
+    EXPECT_EQ(0u, house.band(0).TxedCount);
+    EXPECT_TRUE(house.type(0, "ATE=ATESTOP"));
+    EXPECT_FALSE(carrier(0));
+}
+
+TEST(AteMode, OneLineSetsAChannelOrATransmission)
+{
+    BothBands house;
+    ASSERT_TRUE(house.type(0, "ATE=ATESTART"));
+    // Whose interface it is does not matter: the line names the band.
+    EXPECT_FALSE(house.type(0, "ATECHANNELEXT=1:42:0:2:2:0:0"));
+    EXPECT_FALSE(house.type(0, "ATECHANNELEXT=2:42:0:2:2:0:0:1"));
+    EXPECT_TRUE(house.type(0, "ATECHANNELEXT=1:42:0:2:1:1:0:1"));
+    const chip::Band &tuned = house.qchip.state.bands[1];
+    EXPECT_EQ((std::vector<int>{40, 42}), (std::vector<int>{tuned.control_channel, tuned.central_channel}));
+    EXPECT_EQ(BW_80, house.band(1).BW);
+    EXPECT_EQ(BW_40, house.band(1).PerPktBW);
+
+    house.qchip.firmware->treat(CHANNEL_SWITCH, {.times = 1, .status = 1});
+    EXPECT_FALSE(house.type(1, "ATECHANNEL=36:1")); // nobody measures on another channel
+
+    EXPECT_FALSE(house.type(0, "ATESTARTTXEXT=0:10:2:32:0:0:0:0:0:1:9:0:1:0")); // two channels wide
+    EXPECT_TRUE(house.type(0, "ATESTARTTXEXT=1:10:4:8:20:0:1:0:0:1:9:1:1:1"));
+    house.wait(100);
+    EXPECT_EQ(10u, house.band(1).TxDoneCount);
+    EXPECT_EQ(0u, house.band(0).TxDoneCount);
+}

@@ -1,0 +1,50 @@
+// A card that goes into the factory and comes back.
+#pragma once
+
+#include "tests/fixtures/house.h"
+
+#include "platform/chip/data_path.h"
+#include "platform/chip/firmware.h"
+#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/test_mode/ate_radio.h"
+#include "ql_wifi/test_mode/ate_rx.h"
+#include "ql_wifi/test_mode/ate_tx.h"
+
+#include <gtest/gtest.h>
+
+constexpr const char *TWO_BANDS = "BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=low\nSSID2=ci\n"
+                                  "CountryRegion=1\nCountryRegionABand=7\nHT_BSSCoexistence=0\n";
+
+struct Factory : House {
+    explicit Factory(const std::string &profile = "SSID=ci\n", const std::vector<std::string> &devices = {"vn0"})
+        : House(profile)
+    {
+        for (const std::string &device : devices)
+            EXPECT_EQ(0, open(device));
+        command();
+        qchip.data->onAir = [this](const chip::Sent &how, std::span<const u8> bytes) {
+            if (ate_running(pAd))
+                sent.push_back({how, {bytes.begin(), bytes.end()}});
+        };
+    }
+    ~Factory()
+    {
+        for (const std::string &refusal : qchip.firmware->refusals)
+            ADD_FAILURE() << refusal;
+    }
+
+    // The next operations are for this interface.
+    void command(u8 bss = 0)
+    {
+        pAd->OS_Handle->ioctl_if_type = bss ? IOCTL_IF_TYPE_MBSS : IOCTL_IF_TYPE_MAIN;
+        pAd->OS_Handle->ioctl_if = bss;
+    }
+    ATE_BAND_INFO &band(u8 idx = 0) { return pAd->ATECtrl.Band[idx]; }
+    chip::Asked::Band &air_of(u8 idx) { return qchip.firmware->asked.bands[idx]; }
+
+    struct Frame {
+        chip::Sent how;
+        air::Bytes bytes;
+    };
+    std::vector<Frame> sent; // during tests
+};

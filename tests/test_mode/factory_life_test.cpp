@@ -1,0 +1,113 @@
+// A card's life with a test in the middle of it, and one thing that goes wrong there. Who says that the access point is
+// back tells the truth, nothing of the test stays, and the next open works.
+#include "tests/sweep/sweep.h"
+
+#include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/records/adapter.h"
+#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/test_mode/ate_log.h"
+#include "ql_wifi/test_mode/ate_radio.h"
+#include "ql_wifi/test_mode/ate_rx.h"
+#include "ql_wifi/test_mode/ate_tx.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+struct FactoryLife : Life {
+    VSMP_ADAPTER *adapter() { return VsmpOsGetNetDevPriv(kernel.device("vn0")); }
+
+    bool opens() // and forgets what that took: moments count from here on
+    {
+        if (!load() || !open())
+            return false;
+        kernel.faults = {};
+        return true;
+    }
+
+    // True: the access point is back, as the stop says.
+    bool tests()
+    {
+        VSMP_ADAPTER *pAd = adapter();
+        pAd->OS_Handle->ioctl_if_type = IOCTL_IF_TYPE_MAIN;
+        const u32 lengths[] = {100, 200}, counts[] = {3, 3};
+        const bool started = QL_ATEStart(pAd) == 0;
+        if (started) {
+            pAd->ATECtrl.Band[0].TxCount = 50;
+            QL_ATESetChannel(pAd, 0, 0, 0);
+            QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RXV, ATE_LOG_ON, 10);
+            QL_ATEStartTx(pAd, 0);
+            kernel.run(20'000);
+            QL_ATEStopTx(pAd, 0);
+            QL_ATEStartRx(pAd, 0);
+            QL_MPSSetParm(pAd, ATE_MPS_PARAM_PAYLOAD_LEN, 0, lengths);
+            QL_MPSSetParm(pAd, ATE_MPS_PARAM_PKT_CNT, 0, counts);
+            QL_MPSTxStart(pAd, 0);
+            kernel.run(1'000);
+        }
+        return QL_ATEStop(pAd) == 0 && started;
+    }
+};
+
+Counts in_a_test()
+{
+    return counted([] {
+        FactoryLife life;
+        EXPECT_TRUE(life.opens());
+        const u64 commands = life.chip().firmware->waited, accesses = life.chip().accesses();
+        EXPECT_TRUE(life.tests());
+        EXPECT_TRUE(life.onAir());
+        const kern::Faults seen = life.kernel.faults;
+        const u64 waited = life.chip().firmware->waited - commands, accessed = life.chip().accesses() - accesses;
+        life.close();
+        return Counts{seen.allocations, seen.mappings, waited, accessed, life.kernel.ledger()};
+    });
+}
+
+void survive(const kern::Ledger &closed, const std::function<void(Life &)> &harm)
+{
+    FactoryLife life;
+    ASSERT_TRUE(life.opens());
+    harm(life);
+    if (life.tests()) {
+        EXPECT_TRUE(life.onAir()) << "a stop that reports success";
+    }
+    if (!life.chip().gone()) {
+        life.kernel.faults = {};
+        life.chip().firmware->watcher = nullptr;
+        EXPECT_TRUE(life.tests()) << "the next one, without a fault";
+        EXPECT_TRUE(life.onAir());
+    }
+    life.close();
+    life.chip().complaints.clear(); // of what the fault led to
+    if (!life.chip().gone())
+        life.worksAgain(closed);
+    life.ends();
+}
+
+} // namespace
+
+TEST(FactorySweep, MemoryIsShort)
+{
+    const Counts counts = in_a_test();
+    sweep(counts.allocations, 20,
+          [&](u64 n) { survive(counts.closed, [&](Life &life) { life.kernel.faults.allocation = n; }); });
+    sweep(counts.mappings, 10,
+          [&](u64 n) { survive(counts.closed, [&](Life &life) { life.kernel.faults.mapping = n; }); });
+}
+
+TEST(FactorySweep, ACommandIsAnsweredLateWrongOrNever)
+{
+    const Counts counts = in_a_test();
+    const u64 kinds = manners.size();
+    sweep(counts.commands * kinds, 30, [&](u64 n) {
+        survive(counts.closed,
+                [&](Life &life) { treat_nth(*life.chip().firmware, (n + kinds - 1) / kinds, manners[n % kinds]); });
+    });
+}
+
+TEST(FactorySweep, TheCardIsGone)
+{
+    const Counts counts = in_a_test();
+    sweep(counts.accesses, 20, [&](u64 n) { survive(counts.closed, [&](Life &life) { life.chip().vanishAfter(n); }); });
+}

@@ -1,0 +1,36 @@
+// The loop-back of the host interface: nothing comes back on this bus, and the firmware is gone until the next open.
+#include "tests/test_mode/factory.h"
+
+#include "ql_wifi/test_mode/loopback.h"
+
+TEST(Loopback, FailsAndLeavesTheFirmwareInItsRom)
+{
+    Factory house;
+    VSMP_ADAPTER *pAd = house.pAd;
+    ASSERT_EQ(0, QL_ATEStart(pAd));
+    EXPECT_NE(0, LoopBack_Start(pAd, {.StartLen = 31, .StopLen = 100}));
+    EXPECT_NE(0, LoopBack_Start(pAd, {.StartLen = 100, .StopLen = 99})) << "it would never end";
+    EXPECT_TRUE(firmware_runs(pAd));
+
+    const std::vector<u8> data(70'000, 0x5A);
+    EXPECT_EQ(0, LoopBack_ExpectTx(pAd, u32(data.size()), data.data()));
+    EXPECT_EQ(LOOPBACK_DATA_MAX, pAd->ATECtrl.Loopback.ExpectTxLen);
+    // Packets that grow, and a single one: both wait in vain, and one run after the other starts.
+    for (const LOOPBACK_SETTING &setting : {LOOPBACK_SETTING{.StartLen = 32, .StopLen = 100, .IsDefaultPattern = 1},
+                                            LOOPBACK_SETTING{.StartLen = 32, .StopLen = 32, .RepeatTimes = 1}}) {
+        ASSERT_EQ(0, LoopBack_Start(pAd, setting));
+        house.wait(300);
+        LOOPBACK_RESULT result;
+        LoopBack_Status(pAd, &result);
+        EXPECT_EQ(std::tuple(LOOPBACK_FAILED, LOOPBACK_FAIL_NO_RX), std::tuple(result.Status, result.FailReason));
+        EXPECT_FALSE(pAd->ATECtrl.Loopback.IsRunning);
+    }
+
+    const u64 before = house.qchip.now();
+    EXPECT_NE(0, QL_ATEStop(pAd));
+    EXPECT_EQ(before, house.qchip.now()) << "nobody is asked who can't answer";
+    EXPECT_EQ(0, house.close("vn0"));
+    EXPECT_LT(house.qchip.now() - before, 3'000'000u);
+    ASSERT_EQ(0, house.open("vn0"));
+    EXPECT_TRUE(house.station("phone").join("ci"));
+}
