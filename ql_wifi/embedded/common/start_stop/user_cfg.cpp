@@ -194,6 +194,8 @@ static void forget_neighbours(VSMP_ADAPTER *pAd)
     os_zero_mem(scan.Ssid, sizeof scan.Ssid);
     pAd->ScanWdev = nullptr;
     pAd->LastScanTime = 0;
+    pAd->CoexHeardChannel = pAd->CoexHeardSide = 0;
+    pAd->CoexHeardAt = 0;
     os_zero_mem(&pAd->AutoChCtrl, sizeof pAd->AutoChCtrl);
 }
 
