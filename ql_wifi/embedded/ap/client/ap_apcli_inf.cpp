@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
@@ -243,6 +244,7 @@ int ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     completion_init(link->IfDownDone);
     OS_SET_BIT(0, &link->wdev.ForbidTx);
     link->Holds++; // it doesn't join anew while it is waited for
+    give_up_search(pAd, *link);
     if (link->Enable || link->CtrlState != APCLI_LINK_IDLE) {
         take_down(pAd, *link, APCLI_DISCONNECT_SUB_NONE);
         wait_until_idle(*link);
