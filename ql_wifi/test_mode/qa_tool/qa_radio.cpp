@@ -194,7 +194,7 @@ constexpr QA_COMMAND kRf[] = {
     only_known(0x1108, "PQT_SetAutoResponder"),
     {0x1109, switch_bands<QL_ATESetTSSI>},
     only_known(0x110A, "PQT_SetRxHighLowTemperatureCompensation"),
-    {0x110B, PQT_LowPower},
+    {0x110B, PQT_LowPower, QA_IN_TEST},
 };
 
 // --- 1200: counters, and what the firmware measures ----------------------------------------------------------------
