@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/ap/client/apcli_frame.h"
 #include "ql_wifi/embedded/ap/client/apcli_sync.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/sanity.h"
 #include "ql_wifi/embedded/common/frames/vendor_ie.h"
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
@@ -24,17 +25,9 @@ namespace {
 constexpr u8 WMODE_HT = WMODE_GN | WMODE_AN;
 constexpr u16 OF_STATIONS = 0x0533;
 enum : u8 {
-    IE_SSID = 0,
-    IE_RATES = 1,
-    IE_HT_CAP = 45,
-    IE_EXT_RATES = 50,
     IE_HT_CAP_OLD = 52,
     IE_ADD_HT_OLD = 53,
-    IE_ADD_HT = 61,
     IE_SECONDARY_CH_OFFSET = 62,
-    IE_VHT_CAP = 191,
-    IE_VHT_OP = 192,
-    IE_VENDOR = 221,
 };
 
 void end_with(VSMP_ADAPTER *pAd, const Party &who, u16 status)
@@ -203,10 +196,10 @@ void take_element(Response *rsp, const FrameElement &element)
         const char *wrong;
     } rows[] = {
         {IE_HT_CAP, IE_HT_CAP_OLD, any, rsp->ht_cap, &rsp->ht_cap_len, sizeof rsp->ht_cap, "%s():wrong IE_HT_CAP\n"},
-        {IE_ADD_HT, IE_ADD_HT_OLD, any, rsp->ht_op, &rsp->ht_op_len, sizeof rsp->ht_op, "%s():wrong IE_ADD_HT\n"},
+        {IE_HT_OPERATION, IE_ADD_HT_OLD, any, rsp->ht_op, &rsp->ht_op_len, sizeof rsp->ht_op, "%s():wrong IE_ADD_HT\n"},
         {IE_VHT_CAP, IE_VHT_CAP, sizeof rsp->vht_cap, rsp->vht_cap, &rsp->vht_cap_len, sizeof rsp->vht_cap,
          "%s():wrong IE_VHT_CAP\n"},
-        {IE_VHT_OP, IE_VHT_OP, sizeof rsp->vht_op, rsp->vht_op, &rsp->vht_op_len, sizeof rsp->vht_op,
+        {IE_VHT_OPERATION, IE_VHT_OPERATION, sizeof rsp->vht_op, rsp->vht_op, &rsp->vht_op_len, sizeof rsp->vht_op,
          "%s():wrong IE_VHT_OP\n"},
     };
     constexpr char who[] = "ApCliPeerAssocRspSanity";
