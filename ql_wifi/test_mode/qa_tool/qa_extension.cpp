@@ -205,27 +205,23 @@ int PQT_TMRSetting(VSMP_ADAPTER *pAd, QaCall &qa)
 
 int PQT_SetBandMode(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    constexpr u32 single = 1, low = 1, high = 2;
+    constexpr u32 single = 1, on_2g = 1, on_5g = 2;
     const u32 mode = qa.word(), type = qa.word();
     LOG(LOG_BF, LOG_TRACE, "%s, band_mode:%x, band_type:%x\n", __func__, mode, type);
     if (mode != single)
         return PQT_STATUS_OK;
-    if (type != low && type != high)
+    if (type != on_2g && type != on_5g)
         return PQT_STATUS_REFUSED;
-    return ate_commands(pAd, "WirelessMode=%d", type == high ? 14 : 9) ? PQT_STATUS_OK : PQT_STATUS_FAIL;
+    return ate_commands(pAd, "WirelessMode=%d", type == on_5g ? 14 : 9) ? PQT_STATUS_OK : PQT_STATUS_FAIL;
 }
 
 int PQT_GetBandMode(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    constexpr u32 none = 0, single = 1, both_at_once = 3, on_low = 2;
-    constexpr u8 low_modes = 0x31;
+    constexpr u32 none = 0, on_2g = 1, on_5g = 2, on_either = 3;
     const u32 band = qa.word();
     const s32 wdev_idx = is_band(band) ? QL_ATEGetWDevIdxByBand(pAd, s8(band)) : -1;
     const WDEV *wdev = wdev_idx < 0 ? nullptr : pAd->wdev_list[wdev_idx];
-    const u32 mode = !wdev                       ? none
-                     : !pAd->CommonCfg.dbdc_mode ? both_at_once
-                     : wdev->PhyMode & low_modes ? on_low
-                                                 : single;
+    const u32 mode = !wdev ? none : !pAd->CommonCfg.dbdc_mode ? on_either : wdev->PhyMode & WMODE_5G ? on_5g : on_2g;
     LOG(LOG_BF, LOG_TRACE, "%s, %x,band_mode:%x, band_idx:%x\n", __func__, wdev ? wdev->PhyMode : 0, mode, band);
     qa.put(mode);
     return PQT_STATUS_OK;

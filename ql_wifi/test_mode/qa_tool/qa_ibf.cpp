@@ -137,11 +137,8 @@ int pqt_iBFResult_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 // --- profiles ------------------------------------------------------------------------------------------------------
 int pqt_iBFChanProfSet_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    constexpr u32 num = 11;
     char text[128];
-    u32 used = 0;
-    for (u32 i = 0; i < num; i++)
-        used += os_format(std::span(text).subspan(used), i ? ":%03x" : "%03x", qa.word());
+    write_values(text, qa, "33333333333");
     if (SetATETxBfChanProfileUpdate(pAd, text))
         return PQT_STATUS_OK;
     LOG(LOG_BF, LOG_ERROR, " SetATETxBfChanProfileUpdate is failed!!\n");

@@ -57,19 +57,19 @@ int ask_for_report(VSMP_ADAPTER *pAd, u8 kind, u16 subcarrier, int (*ask)(VSMP_A
     return report.Arrived ? PQT_STATUS_OK : PQT_STATUS_FAIL;
 }
 
-namespace {
-
 // --- values into the text of a command -----------------------------------------------------------------------------
-constexpr u32 TEXT_SIZE = 512;
-
-// In hexadecimal digits with ":" between them: "width" tells how many digits each has at least.
 void write_values(std::span<char> text, QaCall &qa, const char *widths)
 {
     u32 used = 0;
-    for (const char *width = widths; *width && used < text.size(); width++)
-        used +=
-            os_format(text.subspan(used), *width == '3' ? "%s%03x" : "%s%02x", width == widths ? "" : ":", qa.word());
+    for (const char *width = widths; *width && used < text.size(); width++) {
+        const char *format = *width == '3' ? "%s%03x" : "%s%02x";
+        used += os_format(text.subspan(used), format, width == widths ? "" : ":", qa.word());
+    }
 }
+
+namespace {
+
+constexpr u32 TEXT_SIZE = 512;
 
 int done(int answer) { return answer ? PQT_STATUS_OK : PQT_STATUS_FAIL; }
 
@@ -230,7 +230,7 @@ int PQT_TxBfTxApply(VSMP_ADAPTER *pAd, QaCall &qa)
 
 int PQT_ManualAssoc(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    constexpr u8 low_modes = 0x1E, high_modes = 0x31, all_modes = 0x3F;
+    constexpr u8 modes[] = {WMODE_2G | WMODE_5G, WMODE_2G | WMODE_AN, WMODE_5G};
     const u8 role = qa.byte();
     const u32 wcid = qa.word();
     if (wcid >= MAX_LEN_OF_MAC_TABLE)
@@ -240,7 +240,7 @@ int PQT_ManualAssoc(VSMP_ADAPTER *pAd, QaCall &qa)
     peer.Wcid = u8(wcid);
     peer.OwnMacIdx = qa.byte();
     const u32 mode = qa.word(), bw = qa.word();
-    peer.PhyMode = mode == 1 ? low_modes : mode == 2 ? high_modes : all_modes;
+    peer.PhyMode = modes[mode < std::size(modes) ? mode : 0];
     if (!take_bandwidth(bw, &peer.BW))
         LOG(LOG_BF, LOG_WARN, "%s: Cannot find BW with manual_conn.bw:%x\n", __func__, bw);
     peer.PfmuId = u16(qa.word());

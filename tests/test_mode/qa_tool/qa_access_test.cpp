@@ -87,6 +87,22 @@ TEST(QaAccess, ReadsAndWritesTheImageWordByWordAndInBlocks)
     }
 }
 
+TEST(QaAccess, TellsWhatTheCardIsAndChangesItsModes)
+{
+    ProductionLine line;
+    QaTool &tool = line.tool;
+    EXPECT_EQ(36u, tool.ask(0x1500).values.size());
+    EXPECT_EQ(0x5290u, tool.ask(0x1514).word(0) & 0xFFFF);
+    EXPECT_EQ(std::tuple(1u, 2u, 0u),
+              std::tuple(tool.ask(0x152D, {0}).word(0), tool.ask(0x152D, {1}).word(0), tool.ask(0x152D, {2}).word(0)));
+    EXPECT_EQ(0, tool.ask(0x150F, {1, 100}).status);
+    EXPECT_EQ(1, tool.ask(0x150F, {3, 100}).status) << "there is no such role";
+    EXPECT_EQ(0, tool.ask(0x152C, {1, 2}).status);
+    EXPECT_EQ(2u, tool.ask(0x152D, {1}).word(0)) << "the first network has moved there";
+    EXPECT_TRUE(line.station("phone").join("ci") && line.station("phone").channel() == 36);
+    EXPECT_EQ(1, tool.send(0x1306, {4, 0, 1, 2}).status) << "behind the image";
+}
+
 TEST(QaAccess, ALoopBackLeavesTestFramesAlone)
 {
     Factory card;

@@ -28,6 +28,11 @@ TEST(QaTool, TestsACardAndAStationJoinsIt)
     EXPECT_EQ(1500u, line.sent[0].bytes.size());
     EXPECT_EQ(0, tool.ask(0x1007).status);
 
+    EXPECT_EQ(0, line.second.ask(0x1002, {3, 200 << 16}).status) << "the other interface's band";
+    line.wait(50);
+    EXPECT_EQ(std::pair(3u, 1), std::pair(tool.ask(0x1313).word(1), int(line.sent.back().how.band)));
+    EXPECT_EQ(0, line.second.ask(0x1007).status);
+
     EXPECT_EQ(0, tool.ask(0x1006).status);
     phone.habits.rate = {.mode = 2, .mcs = 5};
     phone.follow(11);
