@@ -157,6 +157,8 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
     }
     const u8 *station = pkt->data + ADDR_LEN;
     if (const REPT_CLI_ENTRY *client = find(pAd, true, station)) {
+        if (client->wdev != link) // a bridge sends over both links, and the client is known in one network
+            return REPT_TX_LINK;
         if (!client->bValid)
             return REPT_TX_DROP; // it is on its way
         *wcid = client->RootWcid;
