@@ -257,6 +257,22 @@ TEST(Repeating, HostsSpeakOverBothLinks)
     }
 }
 
+// Whether the function or the link was there first.
+TEST(Repeating, TheRouterItselfIsNoClient)
+{
+    for (const bool link_first : {true, false}) {
+        Street street("MACRepeaterOuiMode=2\n" + std::string(link_first ? "" : "MACRepeaterEn=1\n"));
+        ASSERT_TRUE(street.join());
+        street.set("vn0", "MACRepeaterEn=1");
+        street.moveIn(1);
+        for (const char *device : {"vn0", "apcli0"})
+            street.hosts.push_back({.address = street.stack(device).address(), .ip = {192, 168, 7, 9}});
+        street.knock();
+        EXPECT_EQ(2u, street.root.clients.size()) << link_first;
+        street.talkToEach(street.hosts);
+    }
+}
+
 TEST(Repeating, TheTablesTellWhatDriverAndChipKnow)
 {
     Street street("MACRepeaterEn=1\n");
