@@ -257,6 +257,30 @@ TEST(Repeating, HostsSpeakOverBothLinks)
     }
 }
 
+// Nobody tells when a host on the wire goes. A station of ours parts from its BSS, and the bridge stays.
+TEST(Repeating, OnlyASilentHostOnTheWireIsGivenUp)
+{
+    Street street("MACRepeaterEn=1\n");
+    ASSERT_TRUE(street.join());
+    Station &phone = street.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    street.moveIn(2);
+    const Party wired = street.hosts[0], bridge = street.hosts[1];
+    std::ranges::copy(bridge.address, street.pAd->BridgeAddr);
+    street.hosts.push_back({.address = phone.address(), .ip = {192, 168, 7, 50}});
+    street.knock();
+    ASSERT_TRUE(street.allAreIn());
+    for (MAC_TABLE_ENTRY &entry : street.pAd->MacTab.Content)
+        entry.Activity = 8 * 60;
+    street.wait(2000);
+    const auto is_in = [&](const Party &host) {
+        return VSMPLookupRepeaterCliEntry(street.pAd, TRUE, host.address.data(), TRUE) != nullptr;
+    };
+    EXPECT_FALSE(is_in(wired));
+    EXPECT_TRUE(is_in(bridge));
+    EXPECT_TRUE(is_in(street.hosts[2]));
+}
+
 // Whether the function or the link was there first.
 TEST(Repeating, TheRouterItselfIsNoClient)
 {
