@@ -202,8 +202,8 @@ int QL5290BBPInit(VSMP_ADAPTER *pAd)
     for (u32 band = 0; band < HDEV_BAND_NUM; band++)
         LOG(LOG_HW, LOG_ERROR,
             "\tBand %d: valid=%d, isDBDC=%d, Band=%d, CBW=%d, CentCh/PrimCh=%d/%d, prim_ch_idx=%d, txStream=%d", band,
-            band == 0 || cfg.dbdc_mode, cfg.dbdc_mode, band, pAd->CurBw, cfg.CentralChannel, cfg.Channel, 0,
-            pAd->Antenna >> 4 & 0xF);
+            band == 0 || cfg.dbdc_mode, cfg.dbdc_mode, band, pAd->pHdevCfg->PhyCtrl[band].RadioCtrl.Bw,
+            cfg.CentralChannel, cfg.Channel, 0, pAd->Antenna >> 4 & 0xF);
     LOG(LOG_HW, LOG_ERROR, "%s() todo ", __func__);
     return 0;
 }

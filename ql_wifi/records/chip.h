@@ -374,7 +374,6 @@ struct ChipTables {
     CHIP_OPS chipOps;
     ARCH_OPS archOps;
     const PHY_OPS *phy_op;
-    u8 CurBw;            // BW_*
     s8 RssiOffset[2][4]; // by band and chain; this chip corrects by itself
     u8 LnaGain;
     u8 TunedChannel[HDEV_BAND_NUM];               // centre of the last switch, also while scanning

@@ -36,7 +36,6 @@ struct COMMON_CONFIG {
     u32 TxPowerPercentage[HDEV_BAND_NUM];
     u32 TxPowerConfigured[HDEV_BAND_NUM]; // the most that a cell's power limit sets it to
     EDCA_SET APEdcaParm[WMM_SET_NUM];
-    u8 DesiredHtMcs[16];
     VHT_CAPABILITY VhtCapability; // only what beamforming announces
     u8 IcapMode;                  // spectrum capture: ICAP_*
     u8 AutoTxAgc2G, AutoTxAgc5G;  // bit 1 of NicConfig
@@ -119,6 +118,9 @@ struct CommonConfiguration {
     u8 CoexFlags;                                  // COEX_*
     u8 BSSCoexist2040;                             // as in the 20/40 BSS Coexistence element
     u8 bBssCoexScanning;                           // for BSSs that 40 MHz would disturb
+    u8 CoexHeardChannel, CoexHeardSide;            // the last time around here, on this side of it
+    u32 CoexHeardAt;                               // ticks
+    u8 CoexSuffers;                                // others would, by 40 MHz there
     u8 BssCoexApCnt;                               // how many there are,
     u8 CoexApSeen[COEX_AP_MAX][ADDR_LEN];          // and which
     u8 ForceShortGI, ForceGF, HtLinkAdapt, ShowRF; // as the commands of these names left them

@@ -57,6 +57,7 @@ struct DFS_PARAMETERS {
     u8 RDRegion;
     DFS_CHANNEL DfsChannelList[DFS_CHANNEL_NUM];
     u8 ChannelListNum;
+    u16 ClosedFor[256]; // seconds, by channel: those that the card's list lacks
     u8 IEEE80211H;
     u8 DfsChBand[2], RadarDetected[2];
     u8 RDMode; // RD_*
@@ -64,7 +65,6 @@ struct DFS_PARAMETERS {
     u8 RddTpState;  // 1 suspended for throughput, 2 resumed
     u8 DetRateMode; // detector test: bit 0 and 1
     u8 RddStarted;
-    u8 CountryRegionChanged;
     u8 PulseDbgMode;
     u8 dbdc_mode;
     u8 DfsStopWifi; // no usable channel is left

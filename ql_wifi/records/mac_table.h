@@ -198,6 +198,5 @@ struct MAC_TABLE {
     u8 fAnyStationInPsm;
     u8 fAllStationRdg[HDEV_BAND_NUM]; // RDG
     u8 fAnyStationIsLegacy[HDEV_BAND_NUM], fAnyStation20Only[HDEV_BAND_NUM], fAnyStationNonGF[HDEV_BAND_NUM];
-    u8 fAnyStation40Mhz;
-    u8 fAnyStationMIMOPSDynamic, fAnyStaFortyIntolerant, fAllStationGainGoodMCS;
+    u8 fAnyStaFortyIntolerant, fAllStationGainGoodMCS;
 };

@@ -71,7 +71,6 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
     static const auto board = open_board();
     static VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(board->kernel.device("vn0"));
     add_client(pAd);
-    MATEngineExit(pAd); // nothing is left of the input before
     MATEngineInit(pAd);
 
     FrameView rest{{data, size}};
@@ -86,6 +85,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
     }
     for (const auto dump : {dumpIPMacTb, dumpIPv6MacTb, dumpSesMacTb, dumpUidMacTb})
         dump(&pAd->MatCfg, -1);
+    MATEngineExit(pAd); // nothing is left for the next input
     board->kernel.log.clear();
     return 0;
 }

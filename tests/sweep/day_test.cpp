@@ -118,6 +118,8 @@ class Day : public Party {
             return station.joined() && !guest.silent_until ? void(station.proposeAgreement(u8(roll(8)))) : void();
         case 7:
             return station.joined() && !guest.silent_until ? void(station.endAgreement(u8(roll(8)), roll(2))) : void();
+        case 8:
+            return logInAnew(guest);
         default:
             return go(guest, somewhere(guest));
         }

@@ -1,5 +1,5 @@
-// Two guests come, talk, return and go while one thing goes wrong at any moment. Whoever is told that he is in really
-// is, whoever is not finds a way in soon, and nothing of them stays when they have left.
+// Two guests, one on each band, come, talk, return and go while one thing goes wrong at any moment. Whoever is told
+// that he is in really is, whoever is not finds a way in soon, and nothing of them stays when they have left.
 #include "tests/fixtures/house.h"
 #include "tests/sweep/sweep.h"
 
@@ -11,6 +11,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <utility>
 
 namespace {
 
@@ -18,6 +19,8 @@ using air::Address;
 
 constexpr u64 kPatience = 2'000, kLongest = 10'000; // ms: until a guest tries again, and until he must be in
 constexpr u64 kSilence = 4'000;                     // ms that somebody who is in may hear nothing
+
+constexpr const char *kDevices[] = {"vn0", "vn1", "vn2", "vn3"}; // by turns on 2.4 and 5 GHz; two are the neighbours'
 
 struct Guest {
     Station &station;
@@ -42,14 +45,17 @@ class Evening : public House {
   public:
     // While its networks open something may go wrong.
     explicit Evening(u64 seed = 1, const std::function<void(Evening &)> &harm = {})
-        : House("BssidNum=2\nSSID1=open\nSSID2=safe\nAuthMode=OPEN;WPA2PSK\nEncrypType=NONE;AES\n"
-                "WPAPSK2=open sesame\nRekeyMethod=TIME\nRekeyInterval=10\nFragThreshold=600;600\n",
+        : House("BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;14;9;14\nChannel=6;36;6;36\nIEEE80211H=0\n"
+                "SSID1=open\nSSID2=safe\nSSID3=attic\nSSID4=cellar\n"
+                "AuthMode=OPEN;WPA2PSK;WPA2PSK;OPEN\nEncrypType=NONE;AES;AES;NONE\n"
+                "WPAPSK2=open sesame\nWPAPSK3=open barley\nRekeyMethod=TIME\nRekeyInterval=10\n"
+                "FragThreshold=600;600;600;600\n",
                 {.seed = seed})
     {
         secure(laptop);
         if (harm)
             harm(*this);
-        for (const char *device : {"vn0", "vn1"})
+        for (const char *device : kDevices)
             if (open(device) != 0) {
                 EXPECT_TRUE(harm) << device;
                 closed.push_back(device);
@@ -71,6 +77,12 @@ class Evening : public House {
         laptop.station.rejoin(laptop.station.accessPoint(), laptop.station.channel());
         meet();
         wait(11'000); // a new group key
+        meet();
+        for (const char *device : {"vn2", "vn3"}) {
+            close(device);
+            if (open(device) != 0)
+                closed.push_back(device);
+        }
         meet();
         phone.station.leave();
         set("vn1", "DisConnectSta=" + air::name(laptop.station.address()));
@@ -100,6 +112,9 @@ class Evening : public House {
         chip().firmware->watcher = nullptr;
         chip().afterAccesses(0, nullptr);
         chip().complaints.clear();
+        for (const char *device : std::exchange(closed, {})) {
+            EXPECT_TRUE(open(device) == 0 || chip().gone()) << device;
+        }
     }
 
     Account account()
@@ -231,15 +246,15 @@ void survive(const std::function<void(Evening &)> &harm)
         EXPECT_GE(before.blocks, after.blocks) << evening.kernel.describe({});
         after.blocks = before.blocks;
         EXPECT_EQ(before, after);
-        for (const char *device : {"vn1", "vn0"})
+        for (const char *device : kDevices)
             EXPECT_EQ(0, evening.close(device));
-        for (const char *device : {"vn0", "vn1"})
+        for (const char *device : kDevices)
             EXPECT_EQ(0, evening.open(device));
         Guest tablet{evening.station("tablet"), "vn1", "safe"};
         Evening::secure(tablet);
         evening.mustBeIn(tablet);
     }
-    for (const char *device : {"vn1", "vn0"})
+    for (const char *device : kDevices)
         evening.close(device);
     evening.kernel.unload();
     EXPECT_EQ(kern::Ledger{}, evening.kernel.ledger()) << evening.kernel.describe({});
@@ -328,11 +343,9 @@ TEST(GuestLife, ANetworkThatOpenedServes)
         sweep(harm.moments, 3, [&](u64 n) {
             Evening evening(1, [&](Evening &its) { harm.happens(its, n); });
             evening.recover();
-            for (const char *device : evening.closed)
-                EXPECT_EQ(0, evening.open(device)) << device;
             evening.meet();
             evening.part();
-            for (const char *device : {"vn1", "vn0"})
+            for (const char *device : kDevices)
                 EXPECT_EQ(0, evening.close(device));
         });
     }

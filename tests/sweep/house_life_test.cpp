@@ -1,5 +1,6 @@
-// A busy house: stations come, talk, roam, doze, vanish and return as the seed has it, while frames get lost, late and
-// repeated. Whatever happens, nobody hears what was not for them, everybody finds a way in, and nothing is left behind.
+// A busy house on both bands: stations come, talk, roam, doze, vanish and return as the seed has it, while frames get
+// lost, late and repeated. Whatever happens, nobody hears what was not for them, everybody finds a way in, and nothing
+// is left behind.
 #include "tests/fixtures/party.h"
 #include "tests/sweep/sweep.h"
 
@@ -13,14 +14,17 @@ class Evening : public Party {
   public:
     explicit Evening(u64 seed)
         : Party(seed,
-                "BssidNum=4\nSSID1=open\nSSID2=safe\nSSID3=safe\nSSID4=mixed\n"
-                "AuthMode=OPEN;WPA2PSK;WPA2PSK;WPAPSKWPA2PSK\nEncrypType=NONE;AES;AES;TKIPAES\n"
-                "WPAPSK2=open sesame\nWPAPSK3=open sesame\nWPAPSK4=open barley\nAPSDCapable=1;1;1;1\n"
-                "PMFMFPC=0;1;0;0\nStationKeepAlive=2;0;3;2\nRekeyMethod=TIME\nRekeyInterval=10\n",
+                "BssidNum=5\nDBDC_MODE=1\nWirelessMode=9;9;14;14;14\nChannel=6;6;36;36;36\n"
+                "SSID1=open\nSSID2=safe\nSSID3=safe\nSSID4=mixed\nSSID5=office\n"
+                "AuthMode=OPEN;WPA2PSK;WPA2PSK;WPAPSKWPA2PSK;WPA2\nEncrypType=NONE;AES;AES;TKIPAES;AES\n"
+                "WPAPSK2=open sesame\nWPAPSK3=open sesame\nWPAPSK4=open barley\nAPSDCapable=1;1;1;1;1\n"
+                "PMFMFPC=0;1;0;0;0\nStationKeepAlive=2;0;3;2;0\nRekeyMethod=TIME\nRekeyInterval=10\n",
                 {{"vn0", "open", ""},
                  {"vn1", "safe", "open sesame"},
                  {"vn2", "safe", "open sesame"},
-                 {"vn3", "mixed", "open barley", true}})
+                 {"vn3", "mixed", "open barley", true},
+                 {"vn4", "office", "", false, true}},
+                1)
     {
         for (u32 i = 0; i < kGuests; i++) {
             Station &station = this->station("guest " + std::to_string(i));
@@ -60,6 +64,8 @@ class Evening : public Party {
             return station.joined() ? turn(station) : void();
         case 28:
             return toggle(roll(u32(networks.size())));
+        case 29 ... 32:
+            return logInAnew(guest);
         default:
             return talk(guest, what % 4, roll(8) ? 1 : 20);
         }

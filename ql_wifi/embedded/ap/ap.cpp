@@ -281,6 +281,12 @@ bool waits_for_band(VSMP_ADAPTER *pAd, const WDEV &wdev)
     return silenced || HcIsBandOff(pAd, &wdev);
 }
 
+// The end of its move starts it, on the new channel.
+static bool is_leaving(const VSMP_ADAPTER *pAd, const WDEV &wdev)
+{
+    return is_5g_channel(wdev.channel) && is_announcing(pAd);
+}
+
 void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
 {
     if (ate_running(pAd)) // its end starts them all
@@ -291,7 +297,7 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
     for (MBSS_ENTRY &mbss : bss_list(pAd)) {
         // One with modes of both bands may have come up with the other.
         if (!is_on(mbss.wdev, rf) || mbss.wdev.bss_info_argument.State != BSS_INFO_STATE_NONE ||
-            waits_for_band(pAd, mbss.wdev))
+            waits_for_band(pAd, mbss.wdev) || is_leaving(pAd, mbss.wdev))
             continue;
         may_fail(WifiSysOpen(pAd, &mbss.wdev)); // it is open, or whoever watches the beacons starts it anew
         ApUpdateCapabilityAndErpIe(pAd, &mbss);

@@ -146,7 +146,8 @@ static void APOneShotSettingInitialize(VSMP_ADAPTER *pAd)
     may_fail(WifiSysOpen(pAd, wdev)); // whoever opens the card looks at what came up
     ApAutoChannelAtBootUp(pAd);
     if (!CheckNonOccupancyChannel(pAd, HcGetChannelByRf(pAd, RF_CAP_5G)))
-        HcUpdateChannel(pAd, get_channel_by_reference(pAd, 1));
+        if (const u8 other = get_channel_by_reference(pAd, 1)) // a card without 5 GHz channels stays where it is
+            HcUpdateChannel(pAd, other);
     settle_zero_wait(pAd);
     prepare_zero_wait(pAd);
     pAd->DfsParameter.MbssOpening = FALSE;

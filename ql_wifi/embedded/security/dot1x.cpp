@@ -127,6 +127,7 @@ void install_for_all(VSMP_ADAPTER *pAd, WDEV *wdev, const KeyFromDaemon &key)
     keep(&sec.WepKey[sec.GroupKeyId], key);
     sec.GroupCipher |= cipher_of(key.length);
     install_wep_key(pAd, wdev);
+    APStartRekeyTimer(pAd, wdev); // where it has to come again
 }
 
 void install_for_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry) // which may talk from now on

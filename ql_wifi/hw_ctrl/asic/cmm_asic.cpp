@@ -107,7 +107,6 @@ void tune(VSMP_ADAPTER *pAd, u8 central_channel, u8 band_channel, u8 scan)
             ext_cha = central_channel < cfg.ControlChannel ? EXT_CHA_BELOW : EXT_CHA_ABOVE;
         HcUpdateRadio(pAd, bw, central_channel, cfg.ControlChannel2);
         HcUpdateExtCha(pAd, central_channel, ext_cha);
-        pAd->CurBw = bw;
     }
     pAd->archOps.archSwitchChannel(pAd, cfg);
     HcUpdateMSDUTxAllowByChannel(pAd, cfg.ControlChannel);
@@ -218,7 +217,7 @@ void AsicSwitchChannel(VSMP_ADAPTER *pAd, u8 central_channel, u8 scan)
 
     if (pAd->chipCap.hif_type == HIF_QL && pAd->archOps.archSwitchChannel)
         tune(pAd, central_channel, band_channel, scan);
-    VSMPSetAGCInitValue(pAd, scan ? u8(BW_20) : pAd->CurBw);
+    VSMPSetAGCInitValue(pAd, scan ? u8(BW_20) : u8(HcGetBwByRf(pAd, rf_cap)));
 }
 
 int AsicSetChannel(VSMP_ADAPTER *pAd, u8 central_channel, u8 bw, u8 control_channel, u8 scan)

@@ -9,9 +9,8 @@
 
 namespace {
 
-int record_bw(VSMP_ADAPTER *pAd, u8 bw)
+int judge_bw(VSMP_ADAPTER *, u8 bw) // the switch of the channel brings it
 {
-    pAd->CurBw = bw;
     if (bw <= BW_160 || bw == BW_8080)
         return TRUE;
     LOG(LOG_HW, LOG_ERROR, "unknow bw setting = %d", bw);
@@ -59,7 +58,7 @@ int QLSmartCarrierSense(VSMP_ADAPTER *pAd)
 }
 
 constexpr PHY_OPS kPhyOps{
-    .bbp_set_bw = record_bw,
+    .bbp_set_bw = judge_bw,
     .bbp_init = QLBbpInit,
     .ShowPartialBBP = QLShowPartialBBP,
     .ShowAllBBP = QLShowAllBBP,

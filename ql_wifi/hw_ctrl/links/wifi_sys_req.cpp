@@ -76,6 +76,9 @@ int HW_WIFISYS_RA_UPDATE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req, bool waits)
 // --- handlers: the snapshot is sent, never the record, which may have changed again --------------------------------
 void refuse_station(VSMP_ADAPTER *pAd, u8 wcid)
 {
+    for (const APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) // without its group entry it hears nothing that is for all
+        if (link.bValid && link.wdev.bss_info_argument.BcMcWlanIdx == wcid)
+            wcid = link.RootWcid;
     const MAC_TABLE_ENTRY *entry = wcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[wcid] : nullptr;
     const bool is_peer = entry && (entry->EntryType == ENTRY_TYPE_STA_CLIENT || over_client_link(entry));
     if (!is_peer || entry->Leaving)

@@ -71,8 +71,9 @@ int set_up_pair(VSMP_ADAPTER *pAd, u8 band, bool shares_bss, const u8 *peer, con
     set_addresses(&test.Band[0], peer, own);
     set_addresses(&test.Band[band], peer, own);
     *bss = band && !shares_bss ? BSS{17, 1} : BSS{0, 0};
-    return ate_commands(pAd, "ATEDA=%s", address_text(peer).text) & open_bss(pAd, band, *bss, own) &
-           ate_commands(pAd, "ATETXMODE=2,ATETXMCS=0,ATETXBW=0,ATETXGI=0");
+    int done = ate_commands(pAd, "ATEDA=%s", address_text(peer).text);
+    done &= open_bss(pAd, band, *bss, own);
+    return done & ate_commands(pAd, "ATETXMODE=2,ATETXMCS=0,ATETXBW=0,ATETXGI=0");
 }
 
 u32 all_antennas(const VSMP_ADAPTER *pAd, u8 band)
@@ -152,7 +153,8 @@ bool begin_continuous(VSMP_ADAPTER *pAd, const char *name, s8 band, BSS *bss)
 int set_air(VSMP_ADAPTER *pAd, u8 band, BSS bss, const u8 *peer, const u8 *own)
 {
     set_addresses(&pAd->ATECtrl.Band[band], peer, own);
-    return ate_commands(pAd, "ATEDA=%s", address_text(peer).text) & open_bss(pAd, band, bss, own);
+    const int done = ate_commands(pAd, "ATEDA=%s", address_text(peer).text);
+    return done & open_bss(pAd, band, bss, own);
 }
 
 int tune(VSMP_ADAPTER *pAd, s32 channel, s32 channel_2, s32 channel_band)

@@ -4,7 +4,7 @@
 
 #include "platform/chip/firmware.h"
 
-#include "tests/fixtures/one_card.h"
+#include "tests/fixtures/house.h"
 
 #include <gtest/gtest.h>
 
@@ -40,4 +40,36 @@ TEST_F(LowPower, ACloseTakesTheChipBackFirst)
     EXPECT_GT(2'000'000u, card.qchip.now() - start) << "nobody heard the commands of the close";
     EXPECT_EQ(0, card.open("vn0"));
     EXPECT_EQ(0, card.close("vn0"));
+}
+
+TEST(LowPowerOfTwo, EndsThoughOneWasClosedInIt)
+{
+    const struct {
+        const char *closed, *other;
+    } cases[] = {{"vn0", "vn1"}, {"vn1", "vn0"}};
+    for (const auto &c : cases) {
+        House house("BssidNum=2\nSSID1=ci\nSSID2=guests\n");
+        ASSERT_EQ((std::pair{0, 0}), (std::pair{house.open("vn0"), house.open("vn1")}));
+        ASSERT_EQ(0, house.set("vn0", "Lp=1"));
+        ASSERT_EQ(0, house.close(c.closed));
+        const bool opened = house.open(c.closed) == 0;
+        EXPECT_EQ(0, house.set(c.other, "Lp=0")) << c.closed;
+        if (!opened) { // it may wait for the end of low power
+            EXPECT_EQ(0, house.open(c.closed)) << c.closed;
+        }
+        EXPECT_TRUE(house.station("phone").join("ci")) << c.closed;
+        EXPECT_TRUE(house.station("guest").join("guests")) << c.closed;
+    }
+}
+
+TEST(LowPowerOfTwo, HasNotEndedWhereTheFirmwareRefused)
+{
+    House house;
+    ASSERT_EQ(0, house.open("vn0"));
+    ASSERT_EQ(0, house.set("vn0", "Lp=1"));
+    house.qchip.firmware->treat(EXT_CMD_ID_PM_STATE_CTRL, {.status = 1});
+    EXPECT_NE(0, house.set("vn0", "Lp=0"));
+    house.qchip.firmware->treat(EXT_CMD_ID_PM_STATE_CTRL, {});
+    EXPECT_EQ(0, house.set("vn0", "Lp=0"));
+    EXPECT_TRUE(house.station("phone").join("ci"));
 }

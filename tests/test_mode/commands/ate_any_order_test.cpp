@@ -3,6 +3,7 @@
 
 #include <random>
 
+// Without those that wait for seconds: frames without end would fill them.
 static constexpr const char *kCommands[] = {
     "ATE=ATESTART",
     "ATE=ATESTOP",
@@ -59,8 +60,6 @@ static constexpr const char *kCommands[] = {
     "ATETxPacketWithBf=00:01:05",
     "ATETXEBF=1",
     "ATEEBFCE=1",
-    "ATEConTxETxBfInitProc=02:00:00:01:04:18:006:000:0:01500",
-    "ATEConTxETxBfGdProc=02:00:00:006:000:0",
     "ATESTARTTXEXT=1:10:4:8:20:0:1:0:0:1:9:1:1:1",
     "ManualAssoc=mac:00:11:22:33:44:55-type:sta-wtbl:1-ownmac:0-mode:aanac-nss:1",
     "ATESHOW=1",
@@ -75,7 +74,8 @@ TEST(AteCommands, InAnyOrderGiveTheAccessPointBack)
     fflush(stdout);
     std::mt19937 random(seed);
     BothBands house;
-    const auto tell = [](const std::string &what) { // what ended the process
+    house.qchip.data->onAir = [](const chip::Sent &, std::span<const u8>) {}; // nobody keeps them
+    const auto tell = [](const std::string &what) {                           // what ended the process
         if (std::getenv("QL_TELL"))
             printf("%s\n", what.c_str()), fflush(stdout);
     };

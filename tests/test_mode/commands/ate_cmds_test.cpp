@@ -115,6 +115,25 @@ TEST(AteCommands, WithoutATestTheRadioIsTheAccessPointsAndNothingIsLeftBehind)
     EXPECT_TRUE(house.type(1, "ATEMPSLEN=2:100:200,ATELOGEN=1"));
 }
 
+TEST(AteCommands, ShowTheBandThatIsAskedFor)
+{
+    BothBands house;
+    ASSERT_TRUE(house.type(0, "ATE=ATESTART,ATETXPOW3=9,ATETXLEN=100"));
+    const auto shows = [&](u8 band, const char *value, const char *line) {
+        house.kernel.log.clear();
+        EXPECT_EQ(*value != 0, house.type(band, std::string("ATESHOW=") + value));
+        return house.kernel.logged(line);
+    };
+    EXPECT_TRUE(shows(0, "0", "TxLength = 100"));
+    EXPECT_TRUE(shows(1, "0", "TxLength = 1024"));
+    EXPECT_TRUE(shows(0, "0", "Payload = 0xaa"));
+    EXPECT_FALSE(shows(1, "0", "Payload = 0xaa"));
+    EXPECT_TRUE(shows(1, "0", "TxPower3 = 9"));
+    EXPECT_FALSE(shows(0, "0", "wcid_ref="));
+    EXPECT_TRUE(shows(0, "1:2", "wcid_ref="));
+    EXPECT_TRUE(shows(0, "", "No parameters!!"));
+}
+
 TEST(AteCommands, TheEepromImageComesFromAWholeFile)
 {
     BothBands house;

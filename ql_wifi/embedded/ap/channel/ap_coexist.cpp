@@ -15,6 +15,7 @@ namespace {
 
 enum : u8 { SECONDARY_HERE = 0x1, HT_HERE = 0x2, LEGACY_HERE = 0x4 }; // bEffectedChannel
 constexpr u32 LISTEN_MS = 300;                                        // on each channel
+constexpr u32 FRESH = 5 * OS_HZ;                                      // BSSs that start together listen once
 
 s32 index_of(const VSMP_ADAPTER *pAd, u8 channel, u32 count)
 {
@@ -77,6 +78,12 @@ bool others_would_suffer(const VSMP_ADAPTER *pAd, const Range &range, s32 p)
     return suffer;
 }
 
+bool has_listened(const VSMP_ADAPTER *pAd, u8 channel, u8 side)
+{
+    return pAd->CoexHeardChannel == channel && pAd->CoexHeardSide == side &&
+           VSMP_GetCurrentSystemTime(nullptr) - pAd->CoexHeardAt < FRESH;
+}
+
 void fall_back(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     wlan_operate_set_ht_bw(wdev, HT_BW_20M);
@@ -97,6 +104,18 @@ void let_frames_in(VSMP_ADAPTER *pAd)
     VSMPEnableRxTx(pAd);
 }
 
+void look_around(VSMP_ADAPTER *pAd, const Range &range)
+{
+    for (s32 i = 0; i < pAd->ChannelListNum2G; i++)
+        pAd->ChannelList[i].bEffectedChannel = 0;
+    pAd->BssCoexApCnt = 0;
+    const bool somebody_may_ask = pAd->MacTab.Size || pAd->CoexFlags & COEX_FALLBACK_RUNNING;
+    if (!somebody_may_ask) // what is left of an earlier time would hold for good
+        pAd->BSSCoexist2040 = 0;
+    let_frames_in(pAd);
+    listen(pAd, range);
+}
+
 } // namespace
 
 void APOverlappingBSSScan(VSMP_ADAPTER *pAd, WDEV *wdev)
@@ -114,17 +133,16 @@ void APOverlappingBSSScan(VSMP_ADAPTER *pAd, WDEV *wdev)
             wdev->channel);
         return;
     }
-    const Range range = range_around(p, n, wlan_operate_get_ext_cha(wdev) == EXT_CHA_ABOVE);
-    for (s32 i = 0; i < n; i++)
-        pAd->ChannelList[i].bEffectedChannel = 0;
-    pAd->BssCoexApCnt = 0;
-    const bool somebody_may_ask = pAd->MacTab.Size || pAd->CoexFlags & COEX_FALLBACK_RUNNING;
-    if (!somebody_may_ask) // what is left of an earlier time would hold for good
-        pAd->BSSCoexist2040 = 0;
-
-    let_frames_in(pAd);
-    listen(pAd, range);
-    if (others_would_suffer(pAd, range, p) && pAd->BssCoexApCnt > pAd->CommonCfg.BssCoexApCntThr)
+    const u8 channel = wdev->channel, side = wlan_operate_get_ext_cha(wdev);
+    const Range range = range_around(p, n, side == EXT_CHA_ABOVE);
+    if (!has_listened(pAd, channel, side)) {
+        look_around(pAd, range);
+        pAd->CoexSuffers = others_would_suffer(pAd, range, p) && pAd->BssCoexApCnt > pAd->CommonCfg.BssCoexApCntThr;
+        pAd->CoexHeardChannel = channel;
+        pAd->CoexHeardSide = side;
+        pAd->CoexHeardAt = VSMP_GetCurrentSystemTime(nullptr);
+    }
+    if (pAd->CoexSuffers)
         fall_back(pAd, wdev);
 }
 

@@ -84,6 +84,7 @@ static int Set_AP2040ReScan_Proc(VSMP_ADAPTER *pAd, char *)
     WDEV *wdev = &bss->wdev;
     end_announced_move(pAd, wdev);
     const u8 ht_bw = wlan_operate_get_ht_bw(wdev), ext_cha = wlan_operate_get_ext_cha(wdev);
+    pAd->CoexHeardChannel = 0;
     APOverlappingBSSScan(pAd, wdev);
     SetCommonHtVht(pAd, wdev);
     for (const u8 rf : {RF_CAP_2G, RF_CAP_5G})

@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
@@ -243,6 +244,7 @@ int ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     completion_init(link->IfDownDone);
     OS_SET_BIT(0, &link->wdev.ForbidTx);
     link->Holds++; // it doesn't join anew while it is waited for
+    give_up_search(pAd, *link);
     if (link->Enable || link->CtrlState != APCLI_LINK_IDLE) {
         take_down(pAd, *link, APCLI_DISCONNECT_SUB_NONE);
         wait_until_idle(*link);
@@ -401,8 +403,12 @@ u8 ApCliAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *w
 int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, MAC_TABLE_ENTRY *root)
 {
     const u8 *source = pRxBlk->Addr3;
-    if (root->func_tb_idx >= MAX_APCLI_NUM ||
-        os_equal_mem(source, pAd->ApCfg.ApCliTab[root->func_tb_idx].wdev.if_addr, ADDR_LEN))
+    if (root->func_tb_idx >= MAX_APCLI_NUM)
         return FALSE;
-    return !pAd->ApCfg.RepeaterEnable || !VSMPLookupRepeaterCliEntry(pAd, FALSE, source, TRUE);
+    const WDEV &link = pAd->ApCfg.ApCliTab[root->func_tb_idx].wdev;
+    if (os_equal_mem(source, link.if_addr, ADDR_LEN))
+        return FALSE;
+    const REPT_CLI_ENTRY *client =
+        pAd->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(pAd, FALSE, source, TRUE) : nullptr;
+    return !client || client->wdev != &link; // who is a client over the other link may live here
 }

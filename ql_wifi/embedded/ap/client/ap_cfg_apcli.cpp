@@ -34,7 +34,11 @@ static void set_enable(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, bool enable)
 
 static int Set_ApCli_Enable_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    set_enable(pAd, *link_of_request(pAd), os_str_tol(text, nullptr, 16) != 0);
+    APCLI_ENTRY &link = *link_of_request(pAd);
+    const bool enable = os_str_tol(text, nullptr, 16) != 0;
+    if (!enable)
+        link.ApCliAutoConnectRunning = FALSE; // its end would enable the link again
+    set_enable(pAd, link, enable);
     return TRUE;
 }
 
@@ -167,12 +171,10 @@ static int Set_ApCli_AutoConnect_Proc(VSMP_ADAPTER *pAd, char *text)
     LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_AutoConnect_Proc::(Len=%d,Ssid=%s)\n", link.ifIndex,
         link.WantedSsidLen, SSID_TEXT(link.WantedSsid, link.WantedSsidLen).text);
     partial.bScanning = kind == PIECE_BY_PIECE;
-    link.ScanPending = TRUE;
-    if (kind == PIECE_BY_PIECE) {
+    if (kind == PIECE_BY_PIECE)
         partial.pwdev = &link.wdev;
-        return TRUE;
-    }
-    if (ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_ACTIVE, FALSE, &link.wdev))
+    link.ScanPending = kind == PIECE_BY_PIECE || ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_ACTIVE, FALSE, &link.wdev);
+    if (link.ScanPending)
         return TRUE;
     stop_automatic_connect(pAd, link);
     link.Enable = enable;

@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/ap/client/apcli_frame.h"
 #include "ql_wifi/embedded/ap/client/apcli_sync.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/sanity.h"
 #include "ql_wifi/embedded/common/frames/vendor_ie.h"
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
@@ -24,17 +25,9 @@ namespace {
 constexpr u8 WMODE_HT = WMODE_GN | WMODE_AN;
 constexpr u16 OF_STATIONS = 0x0533;
 enum : u8 {
-    IE_SSID = 0,
-    IE_RATES = 1,
-    IE_HT_CAP = 45,
-    IE_EXT_RATES = 50,
     IE_HT_CAP_OLD = 52,
     IE_ADD_HT_OLD = 53,
-    IE_ADD_HT = 61,
     IE_SECONDARY_CH_OFFSET = 62,
-    IE_VHT_CAP = 191,
-    IE_VHT_OP = 192,
-    IE_VENDOR = 221,
 };
 
 void end_with(VSMP_ADAPTER *pAd, const Party &who, u16 status)
@@ -85,7 +78,10 @@ u32 beamforming_condition(VSMP_ADAPTER *pAd, const Party &who)
         return pAd->CommonCfg.ETxBfEnCond;
     if (!who.client || pAd->ClonedStaBfValid)
         return not_sounded;
-    const MAC_TABLE_ENTRY *station = MacTableLookup(pAd, who.client->RealMac);
+    const u8 *a = who.client->RealMac;
+    LOG(LOG_CLIENT, LOG_TRACE, "%s : OriginalAddress[0~5] = %x:%x:%x:%x:%x:%x\n", "ApCliMlmeAssocReqAction", a[0], a[1],
+        a[2], a[3], a[4], a[5]);
+    const MAC_TABLE_ENTRY *station = MacTableLookup(pAd, a);
     if (!station || station->EntryType != ENTRY_TYPE_STA_CLIENT || !HcIsBfCapSupport(station->wdev)) {
         LOG(LOG_CLIENT, LOG_TRACE, "%s : HT This entry isn't belong to cloned STA!!!=============== \n",
             "ApCliMlmeAssocReqAction");
@@ -136,12 +132,14 @@ void add_elements(VSMP_ADAPTER *pAd, const Party &who, const MAC_TABLE_ENTRY *ro
     constexpr u8 wmm_information[] = {0x00, 0x50, 0xF2, 2, 0, 1, 0}; // a link never dozes
     constexpr u32 vendor_most = 44;
     const APCLI_ENTRY &link = *who.link;
-    const JOIN_RECORD &aux = link.MlmeAux;
+    JOIN_RECORD &aux = who.link->MlmeAux;
     frame.element(IE_SSID, aux.Ssid, aux.SsidLen);
     frame.element(IE_RATES, aux.SupRate, aux.SupRateLen);
     if (aux.ExtRateLen)
         frame.element(IE_EXT_RATES, aux.ExtRate, aux.ExtRateLen);
-    if (aux.HtCapLen && link.wdev.PhyMode & WMODE_HT && !speaks_only_legacy(pAd, aux))
+    if (speaks_only_legacy(pAd, aux))
+        aux.HtCapLen = 0; // the response may speak of HT all the same
+    if (aux.HtCapLen && link.wdev.PhyMode & WMODE_HT)
         add_ht_and_vht(pAd, who, frame);
     if (frame.room().size() >= vendor_most)
         frame.wrote(build_vendor_ie(pAd, &link.wdev, frame.room().data()));
@@ -203,10 +201,10 @@ void take_element(Response *rsp, const FrameElement &element)
         const char *wrong;
     } rows[] = {
         {IE_HT_CAP, IE_HT_CAP_OLD, any, rsp->ht_cap, &rsp->ht_cap_len, sizeof rsp->ht_cap, "%s():wrong IE_HT_CAP\n"},
-        {IE_ADD_HT, IE_ADD_HT_OLD, any, rsp->ht_op, &rsp->ht_op_len, sizeof rsp->ht_op, "%s():wrong IE_ADD_HT\n"},
+        {IE_HT_OPERATION, IE_ADD_HT_OLD, any, rsp->ht_op, &rsp->ht_op_len, sizeof rsp->ht_op, "%s():wrong IE_ADD_HT\n"},
         {IE_VHT_CAP, IE_VHT_CAP, sizeof rsp->vht_cap, rsp->vht_cap, &rsp->vht_cap_len, sizeof rsp->vht_cap,
          "%s():wrong IE_VHT_CAP\n"},
-        {IE_VHT_OP, IE_VHT_OP, sizeof rsp->vht_op, rsp->vht_op, &rsp->vht_op_len, sizeof rsp->vht_op,
+        {IE_VHT_OPERATION, IE_VHT_OPERATION, sizeof rsp->vht_op, rsp->vht_op, &rsp->vht_op_len, sizeof rsp->vht_op,
          "%s():wrong IE_VHT_OP\n"},
     };
     constexpr char who[] = "ApCliPeerAssocRspSanity";
@@ -304,7 +302,7 @@ void ApCliAssocPostProc(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const Response &rs
         aux.HtCapLen = 0;
 
     aux.VhtCapLen = aux.VhtOpLen = 0;
-    if (!(mode & WMODE_AC) || !rsp.vht_cap_len || !rsp.vht_op_len)
+    if (!(mode & WMODE_AC) || !ht || !rsp.vht_cap_len || !rsp.vht_op_len)
         return;
     LOG(LOG_CLIENT, LOG_TRACE, "There is vht le at Assoc Rsp ifIndex=%d vht_cap_len=%d\n", link.ifIndex,
         rsp.vht_cap_len);

@@ -1,6 +1,7 @@
 // The authentication machine: open system, or a shared WEP key.
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
 #include "ql_wifi/embedded/ap/client/apcli_frame.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/sanity.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
@@ -61,7 +62,6 @@ bool is_from_root(const Party &who, const u8 *sender)
 // The challenge, encrypted with the link's key. False: there is no key.
 bool answer_challenge(const Party &who, const PEER_AUTH &auth, ClientFrame &frame)
 {
-    constexpr u8 IE_CHALLENGE = 16;
     struct {
         le16 alg, sequence, status;
         u8 id, len, challenge[sizeof auth.Challenge];

@@ -150,6 +150,23 @@ int start_automatic_connect(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     return TRUE;
 }
 
+void notice_end_of_search(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+{
+    if (!is_disabled_by_search(link) || pAd->ApScanRunning || pAd->ScanCtrl.PartialScan.bScanning)
+        return;
+    link.ScanPending = FALSE;
+    ApCliAutoConnectExec(pAd, &link.wdev);
+}
+
+void give_up_search(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+{
+    if (!is_disabled_by_search(link))
+        return;
+    ApEndSurvey(pAd, &link.wdev);
+    link.ApCliAutoConnectRunning = link.ScanPending = FALSE;
+    link.Enable = 1;
+}
+
 // --- widths ---------------------------------------------------------------------------------------------------------
 template <class Action>
 static void each_bss_beside(VSMP_ADAPTER *pAd, const WDEV *link, Action action)

@@ -9,6 +9,7 @@
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/frames/sanity.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
@@ -23,7 +24,6 @@ namespace {
 
 constexpr u32 ANSWER_MS = 300;
 constexpr u16 ALG_OPEN = 0, ALG_SHARED = 1, LISTEN_INTERVAL = 5;
-constexpr u16 REASON_LEAVES_NETWORK = 3, REASON_LEAVES_BSS = 8;
 
 void forget_choice(const Party &who)
 {
@@ -358,12 +358,12 @@ void ApCliCtrlDeAssocAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (!who)
         return;
     if (who.client) { // it would be gone before the other machine had answered
-        say_goodbye(pAd, who, FrameKind::Disassoc, REASON_LEAVES_BSS);
+        say_goodbye(pAd, who, FrameKind::Disassoc, REASON_SENDER_LEFT);
         end_client(pAd, who, APCLI_LINKDOWN_SEND_DEASSOC);
         return;
     }
     MLME_DISASSOC_REQ request;
-    DisassocParmFill(pAd, &request, who.link->MlmeAux.Bssid, REASON_LEAVES_BSS);
+    DisassocParmFill(pAd, &request, who.link->MlmeAux.Bssid, REASON_SENDER_LEFT);
     const bool asked = MlmeEnqueue(pAd, APCLI_ASSOC_STATE_MACHINE, APCLI_ASSOC_MSG_MLME_DISASSOC_REQ, sizeof request,
                                    &request, who.Priv);
     end_link(pAd, who, APCLI_LINKDOWN_SEND_DEASSOC);
@@ -389,7 +389,7 @@ void ApCliCtrlDeAuthAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) MLME Request Disconnect.\n", __func__);
     if (!who)
         return;
-    say_goodbye(pAd, who, FrameKind::Deauth, REASON_LEAVES_NETWORK);
+    say_goodbye(pAd, who, FrameKind::Deauth, REASON_LEAVING);
     end(pAd, who, APCLI_LINKDOWN_SEND_DEAUTH);
 }
 
@@ -503,6 +503,8 @@ void ApCliCtrlStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_
         link.bValid = link.RootWcid = link.pre_entry_alloc = link.Holds = 0;
         link.AuthRetryCnt = link.AssocRetryCnt = link.ProbeReqCnt = 0;
         link.DownReason = link.DownSubReason = 0;
+        if (is_disabled_by_search(link))
+            link.Enable = 1;
         link.ApCliAutoConnectRunning = link.ScanPending = link.CsaChannel = link.PeerExist = 0;
     }
 }

@@ -22,7 +22,6 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
-#include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/time.h"
 
 #include <algorithm>
@@ -39,28 +38,6 @@ struct Joined {
     MAC_TABLE_ENTRY *root;
     TR_ENTRY *tr;
 };
-
-// --- who is no host behind the repeater --------------------------------------------------------------------------
-// Our own devices never get a client of their own, but for the bridge: it speaks for the card.
-void note_own_devices(VSMP_ADAPTER *pAd)
-{
-    constexpr u8 none[ADDR_LEN] = {};
-    BhOff guard; // commands hold the network lock while they wait for this task
-    for (const NetDevice *dev = netdev_next(nullptr); dev; dev = netdev_next(const_cast<NetDevice *>(dev))) {
-        if (is_bridge(dev)) {
-            const u8 *a = dev->dev_addr;
-            os_move_mem(pAd->BridgeAddr, a, ADDR_LEN);
-            LOG(LOG_CLIENT, LOG_TRACE, " Bridge Addr = %02X:%02X:%02X:%02X:%02X:%02X. !!!\n", a[0], a[1], a[2], a[3],
-                a[4], a[5]);
-        }
-        if (!RepeaterInvaildMacLookup(pAd, dev->dev_addr))
-            InsertIgnoreAsRepeaterEntryTable(pAd, dev->dev_addr);
-    }
-    const REPT_IGNORE_ENTRY *bridge =
-        os_equal_mem(pAd->BridgeAddr, none, ADDR_LEN) ? nullptr : RepeaterInvaildMacLookup(pAd, pAd->BridgeAddr);
-    if (bridge)
-        RepeaterRemoveIngoreEntry(pAd, bridge->Idx, pAd->BridgeAddr);
-}
 
 void find_station_behind(VSMP_ADAPTER *pAd, const Party &who)
 {
@@ -114,6 +91,13 @@ void take_security(const Joined &j)
     j.root->Sst = SST_ASSOC;
 }
 
+// What the chip has to know, or the client is deaf: then it ends, and joins anew.
+void insist(const Joined &j, int answer)
+{
+    if (answer != STATUS_OK)
+        ask_to_disconnect(j.pAd, j.who.Priv, APCLI_DISCONNECT_SUB_NONE);
+}
+
 void install_wep_keys(const Joined &j)
 {
     const SEC_CONFIG &sec = j.root->SecConfig;
@@ -128,8 +112,7 @@ void install_wep_keys(const Joined &j)
         os_move_mem(request.Key, key.Key, sizeof request.Key);
         request.KeyLen = key.KeyLen;
         os_move_mem(request.PeerAddr, j.root->Addr, ADDR_LEN);
-        if (HW_ADDREMOVE_KEYTABLE(j.pAd, &request) != STATUS_OK)
-            ask_to_disconnect(j.pAd, j.who.Priv, APCLI_DISCONNECT_SUB_NONE);
+        insist(j, HW_ADDREMOVE_KEYTABLE(j.pAd, &request));
     };
     if (!j.who.client)
         install(SEC_KEY_OP_ADD_GROUP, SEC_KEY_DIR_RX, sec.GroupCipher, j.wdev->bss_info_argument.BcMcWlanIdx,
@@ -276,15 +259,13 @@ void tell_chip(const Joined &j)
     VSMP_ADAPTER *pAd = j.pAd;
     MAC_TABLE_ENTRY *root = j.root;
     WifiSysApCliLinkUp(pAd, j.wdev, j.who.client ? j.who.client->CliIdx : CLI_IDX_LINK, root);
-    const bool known = (j.who.client || VSMP_STA_ENTRY_ADD(pAd, j.wdev->bss_info_argument.BcMcWlanIdx, j.aux->Bssid,
-                                                           TRUE, TRUE) == STATUS_OK) &&
-                       VSMP_STA_ENTRY_ADD(pAd, root->wcid, root->Addr, FALSE, FALSE) == STATUS_OK;
-    if (!known) // nothing of it would be heard
-        ask_to_disconnect(pAd, j.who.Priv, APCLI_DISCONNECT_SUB_NONE);
+    if (!j.who.client)
+        insist(j, VSMP_STA_ENTRY_ADD(pAd, j.wdev->bss_info_argument.BcMcWlanIdx, j.aux->Bssid, TRUE, TRUE));
+    insist(j, VSMP_STA_ENTRY_ADD(pAd, root->wcid, root->Addr, FALSE, FALSE));
     choose_tx_rate(j);
     RAInit(pAd, root);
     if (HcIsBfCapSupport(j.wdev))
-        may_fail(HW_APCLI_BF_CAP_CONFIG(pAd, root)); // without a beam
+        may_fail(HW_APCLI_BF_CAP_CONFIG(pAd, root)); // it is served without a beam
     if (root->SecConfig.PairwiseCipher & CIPHER_WEP)
         install_wep_keys(j);
     if (root->CapFlags & STA_CAP_PIGGYBACK) {
@@ -294,8 +275,7 @@ void tell_chip(const Joined &j)
     if (!j.who.client)
         return;
     const u8 cli_idx = j.who.client->CliIdx;
-    if (AsicInsertRepeaterRootEntry(pAd, cli_idx, j.aux->Bssid, cli_idx) != STATUS_OK) // it would hear nothing
-        ask_to_disconnect(pAd, j.who.Priv, APCLI_DISCONNECT_SUB_NONE);
+    insist(j, AsicInsertRepeaterRootEntry(pAd, cli_idx, j.aux->Bssid, cli_idx));
     if (pAd->ClonedStaBfValid && pAd->ClonedStaBfCliIdx == cli_idx)
         may_fail(HW_APCLI_BF_REPEATER_CONFIG(pAd, root));
 }

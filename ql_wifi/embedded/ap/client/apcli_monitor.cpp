@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/ap/client/apcli_monitor.h"
 
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/client/apcli_sync.h"
 #include "ql_wifi/embedded/common/channels/scan.h"
@@ -64,8 +65,10 @@ void ApCliIfMonitor(VSMP_ADAPTER *pAd)
     }
     RepeaterLinkMonitor(pAd);
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
-        if (link.DevCreated)
+        if (link.DevCreated) {
+            notice_end_of_search(pAd, link);
             look_after(pAd, link);
+        }
 }
 
 // --- beacons --------------------------------------------------------------------------------------------------------

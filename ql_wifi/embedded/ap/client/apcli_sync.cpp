@@ -7,6 +7,7 @@
 #include "ql_wifi/embedded/ap/client/apcli_frame.h"
 #include "ql_wifi/embedded/common/channels/bss_table.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/sanity.h"
 #include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
@@ -45,7 +46,7 @@ Party link_of(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem) // clients of a re
 // --- a window opens ----------------------------------------------------------------------------------------------
 void ApCliEnqueueProbeRequest(VSMP_ADAPTER *pAd, const Party &who, const APCLI_PROBE_REQ &wanted)
 {
-    constexpr u8 IE_SSID = 0, IE_RATES = 1, IE_EXT_RATES = 50, ROLE_CLIENT = 2;
+    constexpr u8 ROLE_CLIENT = 2;
     constexpr u8 any[ADDR_LEN] = {};
     APCLI_ENTRY &link = *who.link;
     const u8 *to = os_equal_mem(wanted.Bssid, any, ADDR_LEN) ? EVERYBODY : wanted.Bssid;

@@ -21,6 +21,12 @@
 
 static s32 number(const char *text) { return os_str_tol(text, nullptr, 10); }
 
+void end_announced_move(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    if (is_5g_channel(wdev->channel) && is_announcing(pAd))
+        Dot11HCntDownTimeoutAction(pAd);
+}
+
 // While it is closed, silent, or on its way to another channel, the start that ends this takes everything up.
 int restart_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
@@ -31,13 +37,8 @@ int restart_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
         return TRUE;
     APStopByRf(pAd, rf);
     APStartUpByRf(pAd, rf);
+    end_announced_move(pAd, wdev); // radar was heard meanwhile
     return APConfirmByRf(pAd, rf);
-}
-
-void end_announced_move(VSMP_ADAPTER *pAd, const WDEV *wdev)
-{
-    if (is_5g_channel(wdev->channel) && is_announcing(pAd))
-        Dot11HCntDownTimeoutAction(pAd);
 }
 
 // --- its name -------------------------------------------------------------------------------------------------------

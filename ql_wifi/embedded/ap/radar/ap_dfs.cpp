@@ -81,7 +81,6 @@ int DfsRadarChannelCheck(VSMP_ADAPTER *pAd)
 }
 
 int DfsIsClass2DeauthDisable(VSMP_ADAPTER *pAd) { return pAd->DfsParameter.Class2DeauthDisable == 1; }
-void DfsSetCountryRegion(VSMP_ADAPTER *pAd) { pAd->DfsParameter.CountryRegionChanged = TRUE; }
 
 u8 DfsSwitchCheck(VSMP_ADAPTER *pAd, u8 channel)
 {
@@ -360,6 +359,9 @@ void DfsNonOccupancyCountDown(VSMP_ADAPTER *pAd)
     for (u32 i = 0; i < pAd->ChannelListNum; i++)
         if (pAd->ChannelList[i].NonOccupancy)
             pAd->ChannelList[i].NonOccupancy--;
+    for (u16 &seconds : dfs.ClosedFor)
+        if (seconds)
+            seconds--;
     // A move that is being announced ends by itself first.
     if (dfs.DfsStopWifi != 1 || dfs.RDMode == RD_SWITCHING_MODE || !is_free(pAd, dfs.PrimCh))
         return;
@@ -434,7 +436,7 @@ void DfsParamInit(VSMP_ADAPTER *pAd)
     for (u32 detector = 0; detector < 2; detector++)
         dfs.DfsChBand[detector] = dfs.RadarDetected[detector] = FALSE;
     dfs.PrimBand = dfs.RddStarted = dfs.RddTpState = 0;
-    dfs.CountryRegionChanged = dfs.PulseDbgMode = dfs.DetRateMode = 0;
+    dfs.PulseDbgMode = dfs.DetRateMode = 0;
     dfs.DfsStopWifi = dfs.DfsScanRunning = dfs.Class2DeauthDisable = 0;
     dfs.ZeroWaitCacSecond = dfs.CacEndRefused = dfs.RestartWanted = 0;
     dfs.CacStartRefused = dfs.DetectorRefused = dfs.TxStartRefused = 0;

@@ -24,10 +24,6 @@ void DfsNonOccupancyCountDown(VSMP_ADAPTER *);
 void DfsCheckRDDByTXTP(VSMP_ADAPTER *); // detectors rest while the stations are busy
 void DfsRepeatLostWork(VSMP_ADAPTER *); // what nobody took, or the firmware refused
 
-void DfsSetCountryRegion(VSMP_ADAPTER *);                   // the next channel list belongs to another region
-u8 WrapDfsRandomSelectChannel(VSMP_ADAPTER *, u8 no_radar); // 0: none without radar
-
-void DfsSetCountryRegion(VSMP_ADAPTER *);                   // the next channel list belongs to another region
 u8 WrapDfsRandomSelectChannel(VSMP_ADAPTER *, u8 no_radar); // 0: none without radar
 
 int DfsRadarChannelCheck(VSMP_ADAPTER *); // TRUE: the operating channel may have radar

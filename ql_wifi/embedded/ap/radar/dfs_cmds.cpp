@@ -5,6 +5,7 @@
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mcu/cmd_debug.h"
 #include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"
 
@@ -66,6 +67,8 @@ static int Set_DfsNonOccupancyClean_Proc(VSMP_ADAPTER *pAd, char *value)
     LOG(LOG_CFG, LOG_TRACE, "Set NOP as %ld.\n", seconds);
     for (u32 i = pAd->ChannelListNum2G; i < pAd->ChannelListNum; i++) // radar closes no other ones
         pAd->ChannelList[i].NonOccupancy = u16(seconds);
+    if (!seconds)
+        os_zero_mem(pAd->DfsParameter.ClosedFor, sizeof pAd->DfsParameter.ClosedFor);
     LOG(LOG_CFG, LOG_TRACE, "After Set_DfsNonOccupancyClean_Proc:\n");
     show_channels(pAd);
     return TRUE;

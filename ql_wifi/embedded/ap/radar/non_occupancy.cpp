@@ -7,6 +7,8 @@
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>
+#include <span>
+#include <utility>
 
 int CheckNonOccupancyChannel(VSMP_ADAPTER *pAd, u8 channel)
 {
@@ -69,9 +71,17 @@ static bool is_hit(const DFS_PARAMETERS &dfs, u8 channel)
     return upper && dfs.RadarDetected[1] && reaches(dfs.Band1Ch, BW_8080, channel);
 }
 
+constexpr u16 half_an_hour = 1800;
+
+void close_channels(VSMP_ADAPTER *pAd, u8 primary, u8 bw)
+{
+    for (CHANNEL_ENTRY &entry : std::span(pAd->ChannelList, pAd->ChannelListNum))
+        if (is_5g_channel(entry.Channel) && reaches(primary, bw, entry.Channel))
+            entry.NonOccupancy = half_an_hour;
+}
+
 void DfsSetNonOccupancy(VSMP_ADAPTER *pAd, const DFS_PARAMETERS *dfs)
 {
-    constexpr u16 half_an_hour = 1800;
     if (dfs->RDMode == RD_SWITCHING_MODE)
         return;
     LOG(LOG_PROTO, LOG_TRACE, "\n[DfsSetNonOccupancy]: pDfsParam->Bw is %d\n", dfs->Bw);
@@ -85,24 +95,12 @@ void WrapDfsSetNonOccupancy(VSMP_ADAPTER *pAd) { DfsSetNonOccupancy(pAd, DfsGetH
 // --- another list ---------------------------------------------------------------------------------------------------
 void DfsSaveNonOccupancy(VSMP_ADAPTER *pAd)
 {
-    DFS_PARAMETERS &dfs = pAd->DfsParameter;
-    if (dfs.CountryRegionChanged)
-        return;
-    dfs.ChannelListNum = pAd->ChannelListNum;
-    for (u32 i = 0; i < pAd->ChannelListNum; i++) {
-        const CHANNEL_ENTRY &entry = pAd->ChannelList[i];
-        dfs.DfsChannelList[i] = {
-            .Channel = entry.Channel, .NonOccupancy = entry.NonOccupancy, .Flags = u8(entry.Flags)};
-    }
+    for (u32 i = 0; i < pAd->ChannelListNum; i++)
+        pAd->DfsParameter.ClosedFor[pAd->ChannelList[i].Channel] = pAd->ChannelList[i].NonOccupancy;
 }
 
 void DfsRecoverNonOccupancy(VSMP_ADAPTER *pAd)
 {
-    DFS_PARAMETERS &dfs = pAd->DfsParameter;
-    if (!dfs.CountryRegionChanged)
-        for (u32 i = 0; i < pAd->ChannelListNum; i++)
-            for (u32 saved = 0; saved < dfs.ChannelListNum; saved++)
-                if (dfs.DfsChannelList[saved].Channel == pAd->ChannelList[i].Channel)
-                    pAd->ChannelList[i].NonOccupancy = dfs.DfsChannelList[saved].NonOccupancy;
-    dfs.CountryRegionChanged = FALSE;
+    for (u32 i = 0; i < pAd->ChannelListNum; i++)
+        pAd->ChannelList[i].NonOccupancy = std::exchange(pAd->DfsParameter.ClosedFor[pAd->ChannelList[i].Channel], 0);
 }

@@ -12,7 +12,8 @@ u16 CheckLargestNOP(const VSMP_ADAPTER *);                // seconds of the one 
 
 void WrapDfsSetNonOccupancy(VSMP_ADAPTER *); // closes the operating block, where a detector has reported
 void DfsSetNonOccupancy(VSMP_ADAPTER *, const DFS_PARAMETERS *);
+void close_channels(VSMP_ADAPTER *, u8 primary, u8 bw); // all that this width reaches
 
-// Around a change of the channel list: what is left of the time goes with the channel. A new region begins afresh.
+// Around a change of the channel list: what is left of the time stays with the channel, in the list or not.
 void DfsSaveNonOccupancy(VSMP_ADAPTER *);
 void DfsRecoverNonOccupancy(VSMP_ADAPTER *);

@@ -147,6 +147,27 @@ static void leave_channel(VSMP_ADAPTER *pAd, u8 mode)
         check_elsewhere(pAd, target);
 }
 
+// Its owner sends the band away at this instant. It may not go to what radar closes.
+static bool hears_while_leaving(VSMP_ADAPTER *pAd, u8 detector)
+{
+    const DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    const bool serves =
+        detector < 2 && (dfs.DfsChBand[detector] || (dfs.dbdc_mode && detector == 1 && dfs.DfsChBand[0]));
+    return serves && !dfs.DetRateMode && is_announcing(pAd);
+}
+
+static void leave_for_another(VSMP_ADAPTER *pAd)
+{
+    const u8 target = HcGetChannelByRf(pAd, RF_CAP_5G);
+    close_channels(pAd, channel_in_use(pAd, target), u8(HcGetBwByRf(pAd, RF_CAP_5G)));
+    if (!reaches_closed_channel(pAd))
+        return;
+    if (const u8 other = WrapDfsRandomSelectChannel(pAd, FALSE)) {
+        N_ChannelCheck(pAd, HcGetPhyModeByRf(pAd, RF_CAP_5G), other);
+        announce_move(pAd, other);
+    }
+}
+
 void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
 {
     BhOff alone; // tests report from a thread
@@ -155,6 +176,10 @@ void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
         pAd->Dot11_H.RDCount = 0;
     const u8 mode = dfs.RDMode = pAd->Dot11_H.RDMode;
     LOG(LOG_SEC, LOG_OFF, "[WrapDfsRddReportHandle]:  Radar detected !!!!!!!!!!!!!!!!!\n");
+    if (hears_while_leaving(pAd, detector)) {
+        leave_for_another(pAd);
+        return;
+    }
     if (!DfsRddReportHandle(&dfs, detector) && dfs.ZeroWaitCacSecond != 1)
         return;
     for (u32 i = 0; i < 2; i++)

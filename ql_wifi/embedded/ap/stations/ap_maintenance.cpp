@@ -24,7 +24,7 @@
 
 namespace {
 
-constexpr u8 MMPS_DYNAMIC = 1, GROUP_TRAFFIC = 1;
+constexpr u8 GROUP_TRAFFIC = 1;
 
 struct PASS { // what one walk over the stations gathers
     TRAFFIC traffic;
@@ -47,8 +47,7 @@ void set_tim_bit(MBSS_ENTRY *bss, u16 aid, bool on)
 void begin_summary(VSMP_ADAPTER *pAd)
 {
     MAC_TABLE &table = pAd->MacTab;
-    table.fAnyStationInPsm = table.fAnyStation40Mhz = FALSE;
-    table.fAnyStationMIMOPSDynamic = table.fAnyStaFortyIntolerant = FALSE;
+    table.fAnyStationInPsm = table.fAnyStaFortyIntolerant = FALSE;
     table.fAllStationGainGoodMCS = TRUE;
     for (u32 band = 0; band < HDEV_BAND_NUM; band++) {
         table.fAllStationRdg[band] = TRUE;
@@ -65,11 +64,9 @@ void summarise(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, PASS *pass)
     const u8 band = HcGetBandByWdev(entry.wdev), mode = entry.MaxHTPhyMode.MODE, mcs = entry.HTPhyMode.MCS;
     table.fAnyStationIsLegacy[band] |= mode <= MODE_OFDM;
     table.fAnyStation20Only[band] |= entry.MaxHTPhyMode.BW == BW_20;
-    table.fAnyStationMIMOPSDynamic |= entry.MmpsMode == MMPS_DYNAMIC;
     table.fAnyStaFortyIntolerant |= entry.FortyMhzIntolerant != 0;
     table.fAllStationRdg[band] &= (entry.CapFlags & STA_CAP_RDG) != 0;
     table.fAllStationGainGoodMCS &= mcs == 32 || mcs % 8 >= 2;
-    table.fAnyStation40Mhz = entry.HTPhyMode.BW == BW_40;
     if (mode == MODE_HTGREENFIELD)
         return;
     table.fAnyStationNonGF[band] = TRUE;
@@ -98,7 +95,8 @@ void look_after_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, PASS *pass)
 {
     constexpr u32 silent_s = 480;
     if (entry.EntryType == ENTRY_TYPE_REPEATER_CLI) {
-        if (pAd->ApCfg.RepeaterEnable && ++entry.Activity > silent_s && pAd->pRepeaterCliPool &&
+        const bool goes_unseen = entry.ReptCliOnWire && !entry.ReptCliIsBridge; // a station parts from its BSS
+        if (pAd->ApCfg.RepeaterEnable && ++entry.Activity > silent_s && goes_unseen && pAd->pRepeaterCliPool &&
             entry.ReptCliIdx < MAX_REPT_CLI_NUM) {
             entry.Activity = 0; // it takes a while until it is gone
             end_proxy_client(pAd, pAd->pRepeaterCliPool[entry.ReptCliIdx].RealMac, 3);

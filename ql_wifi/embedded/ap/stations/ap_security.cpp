@@ -88,6 +88,8 @@ static bool has_secured_station(VSMP_ADAPTER *pAd, const WDEV *wdev, const MAC_T
 
 static void set_group_port(VSMP_ADAPTER *pAd, WDEV *wdev, bool somebody_listens)
 {
+    if (wdev->tr_tb_idx >= MAX_LEN_OF_TR_TABLE)
+        return;
     const SEC_CONFIG &sec = wdev->SecConfig;
     const bool in_clear = sec.GroupCipher & GROUP_CIPHERS && !sec.HasGroupKey;
     const u8 port = somebody_listens && !in_clear ? PORT_SECURED : PORT_NOT_SECURED;
@@ -101,7 +103,7 @@ static void set_group_port(VSMP_ADAPTER *pAd, WDEV *wdev, bool somebody_listens)
 void CheckBMCPortSecured(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 secured)
 {
     WDEV *wdev = entry->wdev;
-    if (wdev && wdev->wdev_type == WDEV_TYPE_AP && wdev->tr_tb_idx < MAX_LEN_OF_TR_TABLE)
+    if (wdev && wdev->wdev_type == WDEV_TYPE_AP)
         set_group_port(pAd, wdev, secured || has_secured_station(pAd, wdev, entry));
 }
 

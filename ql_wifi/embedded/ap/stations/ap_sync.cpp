@@ -103,6 +103,13 @@ void APPeerBeaconAtScanAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     os_free_mem(heard);
 }
 
+// The other band serves on.
+void APPeerProbeReqAtScanAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    if (pAd->ScanWdev && HcGetBandByChannel(pAd, Elem->Channel) != HcGetBandByWdev(pAd->ScanWdev))
+        APPeerProbeReqAction(pAd, Elem);
+}
+
 // --- while the access point works --------------------------------------------------------------------------------
 
 // False: nobody knows the sender any more.
@@ -215,6 +222,7 @@ constexpr StateRow kRows[] = {
     {AP_SYNC_ST_IDLE, AP_SYNC_MSG_PEER_PROBE_REQ, APPeerProbeReqAction},
     {AP_SYNC_ST_IDLE, AP_SYNC_MSG_PEER_BEACON, APPeerBeaconAction},
     {AP_SYNC_ST_IDLE, AP_SYNC_MSG_MLME_SCAN_REQ, APMlmeScanReqAction},
+    {AP_SYNC_ST_SCANNING, AP_SYNC_MSG_PEER_PROBE_REQ, APPeerProbeReqAtScanAction},
     {AP_SYNC_ST_SCANNING, AP_SYNC_MSG_PEER_BEACON, APPeerBeaconAtScanAction},
     {AP_SYNC_ST_SCANNING, AP_SYNC_MSG_PEER_PROBE_RSP, APPeerBeaconAtScanAction},
     {AP_SYNC_ST_SCANNING, AP_SYNC_MSG_MLME_SCAN_REQ, APInvalidStateWhenScan},

@@ -23,7 +23,6 @@ static int set_region(VSMP_ADAPTER *pAd, const char *value, u8 band)
 {
     if (!VS_CfgSetCountryRegion(pAd, value, band))
         return FALSE;
-    DfsSetCountryRegion(pAd);
     BuildChannelList(pAd);
     return TRUE;
 }

@@ -54,7 +54,8 @@ static int move_now(VSMP_ADAPTER *pAd, u8 channel, bool radar_rules)
         return FALSE;
     take_along(pAd, channel);
     APStopByRf(pAd, rf);
-    may_fail(HW_SETTLE(pAd)); // a beacon that has not ended yet would leave on the new channel
+    may_fail(HW_SETTLE(pAd));            // a beacon that has not ended yet would leave on the new channel
+    channel = HcGetChannelByRf(pAd, rf); // radar may have chosen another one meanwhile
     u8 &mode = pAd->Dot11_H.RDMode;
     if (radar_rules)
         mode = RD_SWITCHING_MODE;

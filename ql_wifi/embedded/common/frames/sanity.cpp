@@ -154,7 +154,8 @@ int PeerAuthSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_AUTH *auth)
         LOG(LOG_SEC, LOG_TRACE, "PeerAuthSanity fail - wrong Seg#\n");
         return FALSE;
     }
-    if (auth->Alg == ALG_SHARED && (auth->Seq == 2 || auth->Seq == 3)) {
+    const bool refuses = auth->Seq == 2 && auth->Status != 0; // without a challenge
+    if (auth->Alg == ALG_SHARED && (auth->Seq == 2 || auth->Seq == 3) && !refuses) {
         if (!frame.has(CHALLENGE_END))
             return FALSE;
         os_move_mem(auth->Challenge, &frame.left[CHALLENGE_AT], sizeof auth->Challenge);

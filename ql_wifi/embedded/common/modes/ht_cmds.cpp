@@ -89,7 +89,6 @@ static int take_up(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
     Set(wdev, before);
     follow_up(pAd, wdev, THEN_HT_VHT);
     HcUpdateRadio(pAd, bw, centre, cfg.vht_cent_ch2);
-    pAd->CurBw = bw;
     cfg.CentralChannel = ht_centre;
     cfg.vht_cent_ch = vht_centre;
     return FALSE;

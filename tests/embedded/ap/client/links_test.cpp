@@ -2,6 +2,8 @@
 
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 
+#include "platform/chip/firmware.h"
+
 using air::Cipher;
 using Guard = air::Network::Guard;
 
@@ -39,6 +41,40 @@ TEST(Links, JoinAndTalkWithEachSecurityOnBothBands)
             ASSERT_TRUE(client);
             EXPECT_EQ(network.guard != Guard::Never, client->guards);
         }
+}
+
+TEST(Links, TryBothWaysOfWep)
+{
+    for (const bool shared : {false, true}) {
+        SCOPED_TRACE(shared);
+        NextDoor house({.ssid = "next door", .wep_key = {1, 2, 3, 4, 5}, .wep_shared = shared}, 6, "ApCliEnable=0\n");
+        ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
+        for (const char *command : {"ApCliAuthMode=WEPAUTO", "ApCliEncrypType=WEP", "ApCliEnable=1"})
+            EXPECT_EQ(0, house.set("apcli0", command));
+        ASSERT_TRUE(house.isUp()) << house.link.CtrlState;
+        house.talk();
+    }
+}
+
+// The link speaks both ciphers, or is set to the old one: there is no HT under it.
+TEST(Links, AreNoHtStationsUnderTkip)
+{
+    for (const char *ciphers : {"ApCliEncrypType=TKIPAES", "ApCliEncrypType=TKIP"}) {
+        SCOPED_TRACE(ciphers);
+        NextDoor house({.ssid = "next door"}, 6, "ApCliEnable=0\n");
+        house.root.become({.ssid = "next door",
+                           .passphrase = SECRET,
+                           .wpa = true,
+                           .wpa2 = false,
+                           .ciphers = {Cipher::Tkip},
+                           .group = Cipher::Tkip});
+        ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
+        for (const char *command : {"ApCliAuthMode=WPAPSKWPA2PSK", ciphers, "ApCliWPAPSK=open sesame", "ApCliEnable=1"})
+            EXPECT_EQ(0, house.set("apcli0", command)) << command;
+        ASSERT_TRUE(house.isUp()) << house.link.CtrlState;
+        house.talk();
+        EXPECT_LT(house.pAd->MacTab.Content[house.link.RootWcid].HTPhyMode.MODE, MODE_HTMIX);
+    }
 }
 
 // Whatever the access point next door does, data passes again soon, and the house's own stations go on.
@@ -299,4 +335,99 @@ TEST(Links, ReportAMicFailure)
     house.wait(20);
     EXPECT_EQ(2u, house.root.counted.mic_reports);
     EXPECT_EQ(Texts{}, house.root.refused);
+}
+
+// The firmware refuses what it is told during a join, and once more, one thing after the other: the link is not deaf,
+// but joins anew.
+TEST(Links, JoinAnewWhenTheFirmwareRefusesThem)
+{
+    u32 downs = 0;
+    for (u32 refused = 1, told = refused; told >= refused; refused++) {
+        SCOPED_TRACE(refused);
+        NextDoor house({.ssid = "next door", .passphrase = SECRET});
+        ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
+        chip::Firmware &firmware = *house.qchip.firmware;
+        told = 0;
+        firmware.watcher = [&](const chip::Command &command) {
+            if (++told == refused)
+                firmware.treat(command.cid, command.ext, {.times = 2, .status = 1});
+        };
+        ASSERT_TRUE(house.isUp());
+        firmware.watcher = nullptr;
+        house.wait(3000);
+        ASSERT_TRUE(house.isUp());
+        house.talk();
+        downs += house.kernel.logged("APCLI LINK DOWN");
+        EXPECT_EQ(0, house.show("apcli0", "connStatus"));
+        EXPECT_TRUE(house.kernel.logged("Connected AP : 02:00:00:00:00:09   SSID:next door"));
+    }
+    EXPECT_LE(5u, downs);
+}
+
+TEST(Links, WithoutAModuleReferenceTheirDeviceStaysClosed)
+{
+    NextDoor house({.ssid = "next door"});
+    ASSERT_EQ(0, house.open("vn0"));
+    house.kernel.faults.module_reference = true;
+    EXPECT_NE(0, house.open("apcli0"));
+    house.kernel.faults = {};
+    EXPECT_EQ(0, house.show("apcli0", "connStatus"));
+    EXPECT_TRUE(house.kernel.logged("ApCli0 Connected AP : Disconnect"));
+    ASSERT_TRUE(house.join());
+    house.talk();
+    EXPECT_EQ(0, house.close("apcli0") | house.close("vn0"));
+    EXPECT_EQ(0, house.kernel.unload()) << "no reference is left";
+}
+
+// The air fails for a moment, from each frame of the join on; all that does arrive comes twice.
+TEST(Links, JoinThroughBadAir)
+{
+    constexpr u64 gap_us = 60'000;
+    for (u32 lost = 1, sent = lost; sent >= lost; lost++) {
+        SCOPED_TRACE(lost);
+        NextDoor house({.ssid = "next door", .passphrase = SECRET, .guard = Guard::Demanded}, 6);
+        ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
+        u64 from = ~0ull;
+        sent = 0;
+        house.air.fate = [&](const air::Frame &frame) {
+            const bool ours = frame.address(1) == house.up.address() || frame.address(2) == house.up.address();
+            if (ours && ++sent == lost)
+                from = kern::now_us();
+            return kern::now_us() - from < gap_us ? air::Fate::IsLost : air::Fate::ComesTwice;
+        };
+        ASSERT_TRUE(house.isUp(5000)) << house.link.CtrlState;
+        house.wait(1500);
+        ASSERT_TRUE(house.isUp()) << house.link.CtrlState;
+        house.air.fate = nullptr;
+        house.talk();
+    }
+}
+
+// While a search for it runs, its device closes, or the whole card, or its band changes the channel: it still joins.
+TEST(Links, AreNotLostWithTheirSearch)
+{
+    const auto channel = [](NextDoor &house) {
+        for (const char *command : {"Channel=11", "Channel=6"})
+            EXPECT_EQ(0, house.set("vn0", command));
+    };
+    const auto device = [](NextDoor &house) { house.close("apcli0"); };
+    const auto card = [](NextDoor &house) { house.close("apcli0"), house.close("vn0"); };
+    void (*const deeds[])(NextDoor &) = {channel, device, card};
+    for (const char *kind : {"ApCliAutoConnect=2", "ApCliAutoConnect=3"})
+        for (const auto &deed : deeds) {
+            SCOPED_TRACE(std::string(kind) + " " + std::to_string(&deed - deeds));
+            NextDoor house({.ssid = "next door", .passphrase = SECRET}, 6);
+            for (u64 ms = 0; ms < 4000; ms += 900) {
+                SCOPED_TRACE(ms);
+                ASSERT_TRUE(house.join());
+                ASSERT_EQ(0, house.set("apcli0", kind));
+                house.wait(ms);
+                deed(house);
+            }
+            ASSERT_TRUE(house.join());
+            house.talk();
+            EXPECT_EQ(0, house.set("apcli0", kind) | house.set("apcli0", "ApCliEnable=0"));
+            house.wait(5000);
+            EXPECT_FALSE(house.link.Enable) << "whoever disables it means it";
+        }
 }

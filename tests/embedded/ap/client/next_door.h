@@ -15,7 +15,7 @@ struct NextDoor : House {
     static constexpr air::Address ROOT{2, 0, 0, 0, 0, 9}, WIRED{2, 0, 0, 0, 1, 1};
 
     explicit NextDoor(air::Network network, u8 channel = 36, const std::string &more = "")
-        : House(profileFor(network, channel) + more, dbg()), root(air, ROOT, channel, network)
+        : House(profileFor(network, channel) + more), root(air, ROOT, channel, network)
     {
     }
 
@@ -49,18 +49,11 @@ struct NextDoor : House {
         EXPECT_EQ((Texts{"down", "to all"}), up.heard()) << "and no echo";
     }
 
-    static BoardOptions dbg()
-    {
-        BoardOptions o;
-        if (const char *l = getenv("QL_LOG"))
-            o.debug = atoi(l), o.console = [](std::string_view t) { fwrite(t.data(), 1, t.size(), stderr); };
-        return o;
-    }
     static std::string profileFor(const air::Network &network, u8 channel)
     {
         std::string text = "SSID=ci\nChannel=" + std::to_string(channel) +
-                           "\nWirelessMode=" + (channel > 14 ? "14" : "9") + "\nApCliEnable=1\nApCliSsid=" +
-                           network.ssid + "\n";
+                           "\nWirelessMode=" + (channel > 14 ? "14" : "9") +
+                           "\nApCliEnable=1\nApCliSsid=" + network.ssid + "\n";
         if (!network.passphrase.empty())
             text += std::string("ApCliAuthMode=") + (network.wpa2 ? "WPA2PSK" : "WPAPSK") +
                     "\nApCliEncrypType=" + (network.ciphers[0] == air::Cipher::Tkip ? "TKIP" : "AES") +

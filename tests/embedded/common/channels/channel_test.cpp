@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/channels/channel.h"
 
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/common/channels/regulatory.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
@@ -9,6 +10,7 @@
 
 #include <cstring>
 #include <gtest/gtest.h>
+#include <utility>
 
 // Both bands run; BSS 0 is on channel 6, BSS 8 on 36.
 struct ChannelTest : testing::Test {
@@ -88,9 +90,15 @@ TEST_F(ChannelTest, RadarKeepsItsOwnChannelClosedWhateverElseIsInTheList)
     for (u32 i = 0; i < pAd->ChannelListNum; i++)
         EXPECT_EQ(pAd->ChannelList[i].Channel != 60, CheckNonOccupancyChannel(pAd, pAd->ChannelList[i].Channel));
 
-    pAd->DfsParameter.CountryRegionChanged = TRUE;
+    const u8 region = std::exchange(pAd->CommonCfg.CountryRegionABand, u8(4)); // without it
     BuildChannelList(pAd);
-    EXPECT_EQ(TRUE, CheckNonOccupancyChannel(pAd, 60)) << "another region begins afresh";
+    BuildChannelList(pAd);
+    EXPECT_EQ(nullptr, find_channel(pAd, 60));
+    for (u32 second = 0; second < 100; second++)
+        DfsNonOccupancyCountDown(pAd);
+    pAd->CommonCfg.CountryRegionABand = region;
+    BuildChannelList(pAd);
+    EXPECT_EQ(1700, find_channel(pAd, 60)->NonOccupancy);
 }
 
 TEST_F(ChannelTest, FortyMegahertzNeedASecondChannelOnEitherSide)

@@ -62,6 +62,8 @@ TEST(FreshStart, NothingThatACommandSetIsLeftWhenTheCardOpensAgain)
                 const bool outlives_cards = keyword.starts_with("efuse") || keyword == "bufferWriteBack";
                 if (!outlives_cards)
                     card.set("vn0", keyword + "=" + value);
+                if (ate_running(card.pAd)) // the factory gives the card back, and its clocks go on
+                    card.set("vn0", "ATE=ATESTOP");
             }
     card.close("vn0");
     const std::vector<u8> after = card.open(500);

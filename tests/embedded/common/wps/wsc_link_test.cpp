@@ -2,6 +2,9 @@
 #include "tests/embedded/ap/client/next_door.h"
 
 #include "platform/air/protected_setup.h"
+#include "tests/fixtures/bytes.h"
+
+#include <set>
 
 using air::SetupPartner;
 
@@ -53,6 +56,27 @@ TEST(SetupOfALink, ByItsPinItJoinsTheNetworkThatItWasTold)
     EXPECT_TRUE(house.partner.finished);
     ASSERT_TRUE(house.isUp());
     house.talk();
+}
+
+TEST(SetupOfALink, EachMessageMayGetLostOnce)
+{
+    SetUpNextDoor house("12345670");
+    std::set<std::size_t> lost; // by their lengths, which three of them share
+    house.air.fate = [&](const air::Frame &frame) {
+        static const Bytes eap = hex("88 8E 01 00");
+        constexpr std::size_t shortest = 60;
+        const bool is_message =
+            frame.bytes.size() > shortest &&
+            std::search(frame.bytes.begin(), frame.bytes.end(), eap.begin(), eap.end()) != frame.bytes.end();
+        return is_message && lost.insert(frame.bytes.size()).second ? air::Fate::IsLost : air::Fate::Arrives;
+    };
+    for (const char *command : {"WscVendorPinCode=12345670", "ApCliWscSsid=next door", "WscMode=1", "WscGetConf=1"})
+        EXPECT_EQ(0, house.set("apcli0", command));
+    house.wait(60'000);
+    EXPECT_EQ(8u, lost.size());
+    house.air.fate = nullptr;
+    ASSERT_TRUE(house.isUp(60'000));
+    EXPECT_EQ(0u, house.link.WscControl.WscConfMode);
 }
 
 // Whatever goes wrong, the link is its owner's again.

@@ -1,0 +1,147 @@
+// Commands change what they name, and say what became of it.
+#include "tests/fixtures/bytes.h"
+#include "tests/fixtures/house.h"
+
+#include "ql_wifi/mcu/fw_ids.h"
+
+#include "platform/air/passphrase.h"
+#include "platform/chip/firmware.h"
+
+#include <gtest/gtest.h>
+
+#include <linux/wireless.h>
+
+namespace {
+
+constexpr const char *kSecured = "SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n";
+
+bool joins(Station &station, const std::string &ssid, const std::string &passphrase)
+{
+    station.supplicant = std::make_unique<air::Passphrase>(passphrase);
+    return station.join(ssid);
+}
+
+struct OwnCapabilities : testing::Test {
+    House house{"BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nCountryRegionABand=7\nHT_BW=0;1\nVHT_BW=1\n"
+                "HT_EXTCHA=1\nHT_GI=1\nHT_BSSCoexistence=0\nIEEE80211H=0\nSSID=two;five\n"};
+    Station &phone = house.station("phone");
+
+    void SetUp() override
+    {
+        phone.habits.vht.clear();
+        ASSERT_EQ(0, house.open("vn0"));
+        ASSERT_EQ(0, house.open("vn1"));
+    }
+};
+
+} // namespace
+
+TEST_F(OwnCapabilities, OutlastARestartOfTheOtherBand)
+{
+    const auto is_sent_300_mbps = [this] {
+        house.kernel.log.clear();
+        house.show("vn1", "stainfo");
+        return house.kernel.logged(" 300/");
+    };
+    ASSERT_TRUE(phone.join("five"));
+    ASSERT_TRUE(is_sent_300_mbps());
+    phone.leave();
+    EXPECT_EQ(0, house.close("vn0"));
+    EXPECT_EQ(0, house.open("vn0"));
+    ASSERT_TRUE(phone.join("five"));
+    EXPECT_TRUE(is_sent_300_mbps());
+}
+
+TEST_F(OwnCapabilities, StreamsOfOneAreNotThoseOfTheOther)
+{
+    const auto streams = [this](const char *network) {
+        constexpr u8 ht_capability = 45;
+        EXPECT_TRUE(phone.join(network));
+        const auto ht = air::element(phone.offered(), ht_capability);
+        phone.leave();
+        return ht.size() < 5 ? 0 : 1 + (ht[4] != 0);
+    };
+    ASSERT_EQ(2, streams("two"));
+    EXPECT_EQ(0, house.set("vn1", "HtRxStream=1"));
+    EXPECT_EQ(1, streams("five"));
+    EXPECT_EQ(2, streams("two"));
+}
+
+// 160 MHz or twice 80: a radio does one of them.
+TEST(Widths, NoBeaconPromisesWhatTheRadioDoesNotHear)
+{
+    House house("BssidNum=2\nWirelessMode=14\nChannel=36\nCountryRegionABand=0\nHT_BW=1\nVHT_BW=1\nHT_EXTCHA=1\n"
+                "VHT_Sec80_Channel=149\nIEEE80211H=0\nSSID=one;two\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    ASSERT_EQ(0, house.open("vn1"));
+    house.set("vn0", "VhtBw=2");
+    house.set("vn1", "VhtBw=3");
+    house.wait(300);
+    EXPECT_EQ(std::vector<std::string>{}, std::exchange(house.air.watcher.complaints, {}));
+}
+
+TEST(Widths, TwoSegmentsNeedASecondChannel)
+{
+    House house("WirelessMode=14\nChannel=36\nCountryRegionABand=0\nHT_BW=1\nVHT_BW=1\nHT_EXTCHA=1\nIEEE80211H=0\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    house.set("vn0", "VhtBw=3");
+    house.wait(300);
+    const chip::Band &radio = house.qchip.state.bands[0];
+    EXPECT_FALSE(radio.bandwidth == BW_8080 && radio.central_channel2 == 0);
+}
+
+TEST(Answers, WhatTheFirmwareRefusedIsNoSuccess)
+{
+    House house;
+    ASSERT_EQ(0, house.open("vn0"));
+    house.wait(100);
+    house.qchip.firmware->treat(EXT_CMD_ID_PROTECT_CTRL, {.times = 1, .status = 1});
+    const bool taken = house.set("vn0", "RTSThreshold=500") == 0;
+    house.wait(5000);
+    EXPECT_EQ(taken, house.qchip.firmware->asked.bands[0].rts[4] == u8(500)) << "refused, and not told again";
+}
+
+TEST(Answers, CommandsOfAClientLinkAreNotForABss)
+{
+    House house(kSecured);
+    ASSERT_EQ(0, house.open("vn0"));
+    for (const char *command : {"ApCliAuthMode=OPEN", "ApCliEncrypType=NONE", "ApCliWPAPSK=of the neighbour"})
+        EXPECT_NE(0, house.set("vn0", command)) << command;
+    EXPECT_EQ(0, house.set("vn0", "SSID=ci")); // starts the network anew
+    EXPECT_FALSE(house.station("villain").join("ci")) << "without a key";
+    EXPECT_TRUE(joins(house.station("phone"), "ci", "open sesame"));
+}
+
+TEST(Answers, TheBitRateIsOneOfTheChannel)
+{
+    const struct {
+        const char *width;
+        s32 most; // Mbit/s of four streams; 40 MHz are the least that it reckons with
+    } cases[] = {{"HT_BW=0\n", 800}, {"HT_BW=1\nVHT_BW=0\n", 800}, {"HT_BW=1\nVHT_BW=1\n", 1734}};
+    for (const auto &c : cases) {
+        OneCard card({.profile = std::string("WirelessMode=14\nChannel=36\nHT_EXTCHA=1\nIEEE80211H=0\n") + c.width});
+        ASSERT_EQ(0, card.open("vn0"));
+        iwreq request{};
+        EXPECT_EQ(0, card.kernel.ioctl("vn0", SIOCGIWRATE, request));
+        const s32 mbps = request.u.bitrate.value / 1'000'000;
+        EXPECT_TRUE(mbps > 0 && mbps <= c.most) << c.width << mbps;
+    }
+}
+
+TEST(Answers, ANetworkThatItsDaemonRenamedLetsPeopleIn)
+{
+    enum : u16 { RECORDS = 0x8BE1, SET_SSID = 0x8509 };
+    House house(kSecured);
+    ASSERT_EQ(0, house.open("vn0"));
+    Bytes name = hex("05 00 00 00") + Bytes{'o', 't', 'h', 'e', 'r'};
+    name.resize(36);
+    u8 *user = house.kernel.userMap(name.size(), name.size(), name.size());
+    std::copy(name.begin(), name.end(), user);
+    iwreq request{};
+    request.u.data = {.pointer = user, .length = u16(name.size()), .flags = SET_SSID};
+    EXPECT_EQ(0, house.kernel.ioctl("vn0", RECORDS, request));
+    house.kernel.userUnmap(user);
+    EXPECT_EQ(0, house.set("vn0", "HideSSID=0")); // its beacon is built anew
+    house.wait(300);
+    EXPECT_TRUE(joins(house.station("phone"), "other", "open sesame"));
+}

@@ -1,0 +1,151 @@
+// Radios that several networks share: on and off, their widths, their channels.
+#include "tests/fixtures/bytes.h"
+#include "tests/fixtures/radar_house.h"
+
+#include "platform/air/access_point.h"
+#include "platform/chip/firmware.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+const std::string kTwoOn2G =
+    "BssidNum=2\nSSID1=ci\nSSID2=guests\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_EXTCHA=1\nHT_BSSCoexistence=0\n";
+const std::string kRadar = "WirelessMode=14\nChannel=52\nCountryRegionABand=7\nIEEE80211H=1\nDfsEnable=1\nRDRegion=CE\n"
+                           "HT_BW=1\n";
+
+struct SharedRadio : testing::Test {
+    House house{kTwoOn2G};
+    Station &phone = house.station("phone");
+
+    void SetUp() override
+    {
+        ASSERT_EQ(0, house.open("vn0"));
+        ASSERT_EQ(0, house.open("vn1"));
+    }
+};
+
+} // namespace
+
+TEST_F(SharedRadio, ServesAllWhoeverSwitchesItOn)
+{
+    ASSERT_EQ(0, house.set("vn1", "RadioOn=0"));
+    ASSERT_EQ(0, house.set("vn0", "RadioOn=1"));
+    ASSERT_EQ(0, house.set("vn1", "RadioOn=1"));
+    house.wait(3000);
+    ASSERT_TRUE(phone.join("guests"));
+    house.stack("vn1").send(phone.address(), "hello");
+    EXPECT_EQ(Texts{"hello"}, phone.heard());
+}
+
+TEST_F(SharedRadio, StaysOffWhenANetworkOpens)
+{
+    ASSERT_EQ(0, house.set("vn0", "RadioOn=0"));
+    house.close("vn1");
+    house.open("vn1");
+    ASSERT_EQ(0, house.set("vn0", "RadioOn=1"));
+    house.wait(3000);
+    EXPECT_TRUE(phone.join("ci"));
+}
+
+TEST_F(SharedRadio, UsesTheSideThatAllBeaconsName)
+{
+    constexpr u8 ht_operation = 61, above = 1, below = 3;
+    constexpr std::size_t elements_at = 32 + 24 + 12; // behind descriptor, header and fixed fields
+    ASSERT_EQ(0, house.set("vn1", "HtExtcha=0"));
+    ASSERT_EQ(0, house.close("vn0"));
+    ASSERT_EQ(0, house.open("vn0"));
+    house.wait(3000);
+    const u8 side = house.qchip.state.bands[0].central_channel == 8 ? above : below;
+    for (const MBSS_ENTRY &bss : std::span(house.pAd->ApCfg.MBSSID).first(2)) {
+        const std::span<const u8> beacon = house.qchip.firmware->asked.beacons[bss.wdev.OmacIdx].frame;
+        ASSERT_LT(elements_at, beacon.size());
+        const auto operation = air::element(beacon.subspan(elements_at), ht_operation);
+        ASSERT_LT(1u, operation.size());
+        EXPECT_EQ(side, operation[1] & 3) << bss.Ssid;
+    }
+    house.air.watcher.complaints.clear(); // of the same
+}
+
+// Each half of 160 MHz has a detector of its own.
+TEST(Detectors, HearRadarAfterTheWidthHasChanged)
+{
+    const struct {
+        const char *before, *command;
+    } cases[] = {{"VHT_BW=1\n", "VhtBw=2"}, {"VHT_BW=2\n", "VhtBw=1"}, {"VHT_BW=2\n", "HtBw=0"}};
+    for (const auto &c : cases) {
+        RadarHouse house(kRadar + c.before);
+        ASSERT_EQ(0, house.open("vn0"));
+        house.pass(75);
+        house.set("vn0", c.command); // whether it is taken or not
+        house.pass(75);
+        house.air.radar(52);
+        house.pass(10);
+        EXPECT_NE(52, house.channel()) << c.before << c.command;
+    }
+}
+
+TEST(Scan, ItsChoiceIsThatOfAllNetworksOfTheBand)
+{
+    House house("BssidNum=2\nSSID1=ci\nSSID2=guests\nWirelessMode=9\nChannel=11\nHT_BW=0\nHT_BSSCoexistence=0\n");
+    std::vector<std::unique_ptr<air::AccessPoint>> strangers;
+    for (u8 channel = 2; channel <= 11; channel++) {
+        strangers.push_back(std::make_unique<air::AccessPoint>(
+            house.air, channel, air::beaconOf({2, 0xAA, 0, 0, 0, channel}, "stranger", channel)));
+        house.air.busy[channel] = 70;
+    }
+    ASSERT_EQ(0, house.open("vn0"));
+    ASSERT_EQ(0, house.open("vn1"));
+    ASSERT_EQ(0, house.set("vn0", "AutoChannelSel=2"));
+    house.wait(20'000);
+    EXPECT_EQ(1, house.qchip.state.bands[0].control_channel);
+}
+
+TEST(PartialScan, EndsWhereTheBandMoves)
+{
+    RadarHouse house(kRadar + "VHT_BW=1\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    house.pass(75);
+    ASSERT_EQ(0, house.set("vn0", "PartialScan=1"));
+    house.pass(1);
+    ASSERT_EQ(0, house.set("vn0", "Channel=100"));
+    house.pass(30);
+    EXPECT_EQ("", house.wrong);
+}
+
+// Eight networks start as fast as one: they listen for neighbours once. The other band answers meanwhile.
+TEST(Neighbours, AreLookedForOnceForAllThatStartTogether)
+{
+    const auto start_ms = [](u32 networks) {
+        House house("BssidNum=" + std::to_string(networks) + "\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_EXTCHA=1\n");
+        const u64 begin = house.qchip.now();
+        for (u32 i = 0; i < networks; i++)
+            EXPECT_EQ(0, house.open("vn" + std::to_string(i)));
+        EXPECT_EQ(0, house.set("vn0", "SSID=ci")); // all of them once more
+        return (house.qchip.now() - begin) / 1000;
+    };
+    const u64 one = start_ms(1);
+    EXPECT_GT(one, 2000u);
+    EXPECT_LT(start_ms(8), one + 2000);
+}
+
+TEST(Survey, OfOneBandLeavesTheOtherItsVoice)
+{
+    House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=two\nSSID2=five\nIEEE80211H=0\n");
+    ASSERT_EQ((std::pair{0, 0}), (std::pair{house.open("vn0"), house.open("vn1")}));
+    house.wait(1000);
+    u32 answers = 0;
+    house.air.tap = [&](const air::Frame &frame) {
+        answers += frame.kind() == air::PROBE_RESPONSE && frame.channel == 36;
+    };
+    ASSERT_EQ(0, house.set("vn0", "SiteSurvey="));
+    house.wait(200);
+    ASSERT_TRUE(house.pAd->ApScanRunning);
+    Station &phone = house.station("phone");
+    phone.habits.channels = {36};
+    phone.seek("five");
+    house.wait(300);
+    EXPECT_TRUE(house.pAd->ApScanRunning);
+    EXPECT_LT(0u, answers);
+    house.air.tap = nullptr;
+}
