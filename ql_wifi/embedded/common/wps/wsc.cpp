@@ -62,6 +62,10 @@ static void Wsc2MinsTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc) // nobody ca
         wsc->Wsc2MinsTimerRunning ? "TRUE, reset WscState to WSC_STATE_OFF" : "FALSE");
     if (!wsc->Wsc2MinsTimerRunning)
         return;
+    if (is_link(*wsc) && !WscApCliLinkDown(pAd, *wsc)) { // it would stay in an association that carries nothing
+        VSMPModTimer(&wsc->Wsc2MinsTimer, 1000);
+        return;
+    }
     wsc->Wsc2MinsTimerRunning = wsc->bWscTrigger = FALSE;
     forget_exchange(wsc);
     WscAnnounce(pAd, wsc, nullptr);

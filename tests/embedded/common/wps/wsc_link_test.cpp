@@ -79,32 +79,40 @@ TEST(SetupOfALink, EachMessageMayGetLostOnce)
     EXPECT_EQ(0u, house.link.WscControl.WscConfMode);
 }
 
-// Whatever goes wrong, the link is its owner's again.
+// Whatever goes wrong, the link is its owner's again, and back in the network that it was in.
 TEST(SetupOfALink, ThatFailsLeavesTheLinkToItsOwner)
 {
     const struct {
         const char *what;
         u8 silent_from, wrong_in;
-        const char *pin;
+        const char *pin, *end = nullptr;
     } cases[] = {
         {"nobody's button was pushed", 99, 0, "12345670"},
         {"it falls silent", 4, 0, ""},
         {"message 4 is forged", 99, 4, ""},
         {"the last word gets lost", 11, 0, ""},
+        {"it is stopped", 4, 0, "", "WscStop"},
+        {"it is switched off", 4, 0, "", "WscConfMode=0"},
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.what);
         SetUpNextDoor house(c.pin);
         house.partner.manners.silent_from = c.silent_from;
         house.partner.manners.wrong_in = c.wrong_in;
-        EXPECT_EQ(0, house.set("apcli0", "WscMode=2"));
-        EXPECT_EQ(0, house.set("apcli0", "WscGetConf=1"));
-        house.wait(150'000);
-        EXPECT_EQ(0, house.link.Holds);
-        EXPECT_FALSE(house.link.WscControl.bWscTrigger);
-        for (const char *command : {"WscStop", "ApCliAuthMode=WPA2PSK", "ApCliEncrypType=AES",
-                                    "ApCliWPAPSK=open sesame", "ApCliSsid=next door", "ApCliEnable=1"})
+        for (const char *command : {"ApCliAuthMode=WPA2PSK", "ApCliEncrypType=AES", "ApCliWPAPSK=open sesame",
+                                    "ApCliSsid=next door", "ApCliEnable=1"})
             EXPECT_EQ(0, house.set("apcli0", command));
         EXPECT_TRUE(house.isUp(30'000));
+        EXPECT_EQ(0, house.set("apcli0", "WscMode=2"));
+        EXPECT_EQ(0, house.set("apcli0", "WscGetConf=1"));
+        house.wait(c.end ? 15'000 : 121'000);
+        if (c.end) {
+            EXPECT_EQ(0, house.set("apcli0", c.end));
+        }
+        EXPECT_EQ(0, house.link.Holds);
+        EXPECT_FALSE(house.link.WscControl.bWscTrigger);
+        house.wait(1000);
+        EXPECT_TRUE(house.isUp(30'000));
+        house.talk();
     }
 }
