@@ -281,11 +281,12 @@ void WscInit(VSMP_ADAPTER *pAd, u8 is_apcli, u32 idx)
     wsc->RegData.SelfInfo.Version = 0x10;
     wsc->RegData.SelfInfo.Version2 = 0x20;
     wsc->RegData.ReComputePke = TRUE;
-    wsc->WscStatus = WSC_STATUS_IDLE;
+    if (!wsc->bWscTrigger)
+        wsc->WscStatus = WSC_STATUS_IDLE;
     wsc->WscTxBufLen = 0;
     if (wsc->WscConfMode) {
         WscInitRegistrarPair(pAd, wsc, idx);
-        WscAnnounce(pAd, wsc, nullptr);
+        WscAnnounce(pAd, wsc, wsc->IsSelected ? &wsc->Selected : nullptr); // a run outlives its BSS's restart
     } else if (!is_apcli) {
         wsc->WscIEBeacon.ValueLen = wsc->WscIEProbeResp.ValueLen = 0;
     }

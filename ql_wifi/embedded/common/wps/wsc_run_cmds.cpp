@@ -61,13 +61,14 @@ static int Set_AP_WscConfMode_Proc(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     }
     if (roles) {
+        wsc->bWscTrigger = wsc->IsSelected = FALSE;
         wsc->WscConfMode = roles;
         WscInit(pAd, !bss, pAd->OS_Handle->ioctl_if);
         wsc->WscStatus = WSC_STATUS_IDLE;
     } else {
         switch_off(pAd, wsc, bss);
+        wsc->bWscTrigger = FALSE;
     }
-    wsc->bWscTrigger = FALSE;
     log_wsc_set(pAd, "WscConfMode", "WscConfMode(0~7)", roles);
     return TRUE;
 }
