@@ -62,7 +62,8 @@ static void Wsc2MinsTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc) // nobody ca
         wsc->Wsc2MinsTimerRunning ? "TRUE, reset WscState to WSC_STATE_OFF" : "FALSE");
     if (!wsc->Wsc2MinsTimerRunning)
         return;
-    if (is_link(*wsc) && !WscApCliLinkDown(pAd, *wsc)) { // it would stay in an association that carries nothing
+    // A link would stay in an association that carries nothing.
+    if (is_link(*wsc) && wps_runs(*wsc) && !WscApCliLinkDown(pAd, *wsc)) {
         VSMPModTimer(&wsc->Wsc2MinsTimer, 1000);
         return;
     }

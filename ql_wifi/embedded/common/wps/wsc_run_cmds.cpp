@@ -31,8 +31,6 @@ static void stop_link(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 
 static void switch_off(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, MBSS_ENTRY *bss)
 {
-    if (!bss)
-        stop_link(pAd, wsc);
     wsc->WscConfMode = 0;
     wsc->WscStatus = WSC_STATUS_NONE;
     LOG(bss ? LOG_CFG : LOG_CLIENT, LOG_TRACE,
@@ -60,6 +58,8 @@ static int Set_AP_WscConfMode_Proc(VSMP_ADAPTER *pAd, char *value)
             pAd->OS_Handle->ioctl_if, mode);
         return FALSE;
     }
+    if (!bss)
+        stop_link(pAd, wsc);
     if (roles) {
         wsc->bWscTrigger = wsc->IsSelected = FALSE;
         wsc->WscConfMode = roles;
