@@ -116,3 +116,32 @@ TEST(SetupOfALink, ThatFailsLeavesTheLinkToItsOwner)
         house.talk();
     }
 }
+
+// The link's band has stations of its own: it goes nowhere for a network that it can't reach, nor for one that is
+// there.
+TEST(SetupOfALink, LeavesTheStationsOfItsBandAlone)
+{
+    for (const u8 channel : {6, 36}) {
+        SCOPED_TRACE(channel);
+        House house(
+            "BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;14;9;14\nChannel=6;36;6;36\nSSID=a;b;c;d\nApCliEnable=1;1\n"
+            "ApCliSsid=home;next door\nApCliWirelessMode=9;14\n");
+        SetupPartner partner(SetupPartner::Role::Registrar, SetupPartner::Place::AccessPoint, "",
+                             {.ssid = "new", .key = "open sesame"});
+        air::RootAp root(house.air, {2, 0, 0, 0, 0, 6}, channel,
+                         {.ssid = "new", .passphrase = "open sesame", .more_elements = setupAnnouncement(partner)}),
+            next_door(house.air, {2, 0, 0, 0, 0, 7}, 36, {.ssid = "next door"});
+        root.answer = [&](auto eapol) { return partner.answer(eapol); };
+        for (const char *device : {"vn0", "vn1", "vn2", "vn3", "apcli0", "apcli1"})
+            ASSERT_EQ(0, house.open(device));
+        for (const char *ssid : {"a", "b", "c", "d"})
+            EXPECT_TRUE(house.station(ssid).join(ssid));
+        for (const char *command : {"WscConfMode=1", "WscMode=2", "WscGetConf=1"})
+            EXPECT_EQ(0, house.set("apcli0", command));
+        house.wait(30'000);
+        EXPECT_EQ(channel == 6, partner.finished);
+        EXPECT_TRUE(house.pAd->ApCfg.ApCliTab[1].bValid);
+        for (const char *ssid : {"a", "b", "c", "d"})
+            EXPECT_TRUE(house.station(ssid).joined() && !house.station(ssid).farewell) << ssid;
+    }
+}

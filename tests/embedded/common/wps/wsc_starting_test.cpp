@@ -137,6 +137,9 @@ TEST_F(Searching, OneDeviceOnBothBandsIsOneRegistrar)
     EXPECT_EQ(2, wsc.WscBssid[5]);
     EXPECT_EQ(0, link.WantedSsidLen) << "nothing has succeeded yet";
     EXPECT_TRUE(link.Enable);
+    wsc.WscPBCBandPref = 0;
+    WscPBCTimeOutAction(pAd, &wsc);
+    EXPECT_STREQ("five", wsc.WscSsid.Ssid) << "this card has no 2.4 GHz";
 }
 
 TEST_F(Searching, OfTwoNetworksTheOtherIsTriedWhenOneIsNotThere)
