@@ -135,7 +135,9 @@ TEST(Survey, OfOneBandLeavesTheOtherItsVoice)
     ASSERT_EQ((std::pair{0, 0}), (std::pair{house.open("vn0"), house.open("vn1")}));
     house.wait(1000);
     u32 answers = 0;
-    house.air.tap = [&](const air::Frame &frame) { answers += frame.kind() == air::PROBE_RESPONSE && frame.channel == 36; };
+    house.air.tap = [&](const air::Frame &frame) {
+        answers += frame.kind() == air::PROBE_RESPONSE && frame.channel == 36;
+    };
     ASSERT_EQ(0, house.set("vn0", "SiteSurvey="));
     house.wait(200);
     ASSERT_TRUE(house.pAd->ApScanRunning);

@@ -193,6 +193,8 @@ static void forget_neighbours(VSMP_ADAPTER *pAd)
     scan.ScanType = scan.BssType = scan.Channel = scan.SsidLen = 0;
     os_zero_mem(scan.Ssid, sizeof scan.Ssid);
     pAd->ScanWdev = nullptr;
+    pAd->CoexHeardChannel = pAd->CoexHeardSide = pAd->CoexSuffers = 0;
+    pAd->CoexHeardAt = 0;
     pAd->LastScanTime = 0;
     pAd->CoexHeardChannel = pAd->CoexHeardSide = 0;
     pAd->CoexHeardAt = 0;
