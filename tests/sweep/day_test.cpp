@@ -233,22 +233,17 @@ class Day : public Party {
     {
         if (!setup.guest)
             return;
-        Network &network = networks[kSafe];
+        const Network &network = networks[kSafe];
+        if (setup.partner->finished) {
+            constexpr u64 a_moment = 500; // for its last word, which may get lost
+            if (!setup.finished_at)
+                isSetUp();
+            if (!onAir(network) || now() - setup.finished_at > a_moment)
+                endSetup();
+            return;
+        }
         if (!onAir(network))
             return endSetup();
-        if (setup.partner->finished) {
-            EXPECT_TRUE(setup.partner->learned);
-            const air::Credential learned = setup.partner->learned.value_or(air::Credential{});
-            EXPECT_EQ(network.name, learned.ssid);
-            EXPECT_EQ(network.key, learned.key);
-            if (setup.how == 2) {
-                network.name = of_profile[kSafe].name = setup.brings.ssid;
-                network.key = of_profile[kSafe].key = setup.brings.key;
-                for (Guest &guest : guests)
-                    guest.since = now();
-            }
-            return endSetup();
-        }
         if (now() > setup.until) {
             ADD_FAILURE() << setup.guest->station.name() << " could not be set up in way " << setup.how << ", error "
                           << setup.partner->error << ", heard " << setup.partner->heard.size() << " messages";
@@ -258,13 +253,29 @@ class Day : public Party {
             knock();
     }
 
+    void isSetUp()
+    {
+        Network &network = networks[kSafe];
+        setup.finished_at = now();
+        EXPECT_TRUE(setup.partner->learned);
+        const air::Credential learned = setup.partner->learned.value_or(air::Credential{});
+        EXPECT_EQ(network.name, learned.ssid);
+        EXPECT_EQ(network.key, learned.key);
+        if (setup.how != 2)
+            return;
+        network.name = of_profile[kSafe].name = setup.brings.ssid;
+        network.key = of_profile[kSafe].key = setup.brings.key;
+        for (Guest &guest : guests)
+            guest.since = now();
+    }
+
     void endSetup()
     {
         if (!setup.guest)
             return;
         note(setup.guest->station.name() + " has its setup behind it");
         Guest &guest = *std::exchange(setup.guest, nullptr);
-        if (networks[kSafe].up)
+        if (networks[kSafe].up && !setup.finished_at)
             set(networks[kSafe].device, "WscStop=1");
         if (guest.station.state() != Station::State::Away)
             guest.station.leave();
@@ -430,9 +441,9 @@ class Day : public Party {
     std::array<Answers, 4> answers;
 
     struct {
-        Guest *guest = nullptr; // one at a time
-        u32 how = 0;            // 0: by button, 1: by PIN, 2: as a registrar
-        u64 until = 0;          // ms
+        Guest *guest = nullptr;         // one at a time
+        u32 how = 0;                    // 0: by button, 1: by PIN, 2: as a registrar
+        u64 until = 0, finished_at = 0; // ms
         air::Credential brings;
         air::SetupPartner *partner = nullptr; // with the station
     } setup;

@@ -43,13 +43,13 @@ class Served : public House {
         }
     }
 
-    // Who is not served in these networks.
-    std::string unserved(u32 networks = 0xF)
+    // Who is not served, and which rules of the air were broken.
+    std::string unserved()
     {
         std::string who;
         for (u32 i = 0; i < NETWORKS; i++)
             for (Station *guest : guests[i])
-                if (networks >> i & 1 && !talks(*guest, i))
+                if (!talks(*guest, i))
                     who += guest->name() + "; ";
         for (const std::string &complaint : std::exchange(air.watcher.complaints, {}))
             who += complaint + "; ";
@@ -88,7 +88,7 @@ class Served : public House {
 // Who may come in, and at which rate all are told something, is the owner's word. Texts begin like this.
 constexpr const char *kOwnersWord[] = {
     // commands
-    "MbssMaxStaNum=1", "AccessPolicy=1", "SSID=", "McastPhyMode=0", "IEEE8021X=", "RadioOn=0",
+    "MbssMaxStaNum=1", "AccessPolicy=1", "SSID=", "McastPhyMode=", "IEEE8021X=", "RadioOn=0",
     "VhtDisallowNonVHT=", "WirelessMode=4", "MBSSWirelessMode=4",
     "Lp=", // all that is sent comes back
     // keys
