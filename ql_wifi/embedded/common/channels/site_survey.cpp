@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/reply_text.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/sanity.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
@@ -97,10 +98,10 @@ const char *side_text(const BSS_ENTRY &bss)
 
 bool reports_beacons(const BSS_ENTRY &bss) // by its radio measurement capabilities
 {
-    constexpr u8 capabilities = 70, beacon_reports = 0x70;
+    constexpr u8 beacon_reports = 0x70;
     FrameView elements{std::span(bss.VarIEs).first(bss.VarIELen)};
     for (FrameElement e = next_element(&elements); e.valid(); e = next_element(&elements))
-        if (e.id == capabilities && !e.body.empty())
+        if (e.id == IE_RADIO_CAPABILITY && !e.body.empty())
             return e.body[0] & beacon_reports;
     return false;
 }

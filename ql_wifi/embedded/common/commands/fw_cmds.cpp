@@ -29,8 +29,6 @@ namespace {
 #define PRINT(...) LOG(LOG_CFG, LOG_OFF, __VA_ARGS__)
 #define PRINT_PIECE(...) LOG_PIECE(LOG_CFG, LOG_OFF, __VA_ARGS__)
 
-s32 number(const char *text) { return os_str_tol(text, nullptr, 10); }
-
 // --- the chip's engines ---------------------------------------------------------------------------------------------
 int setTmrVerProc(VSMP_ADAPTER *pAd, char *value)
 {
