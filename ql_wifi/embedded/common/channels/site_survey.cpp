@@ -119,12 +119,8 @@ bool add_row(ReplyText &text, u32 number, const BSS_ENTRY &bss)
 }
 
 // --- the report -----------------------------------------------------------------------------------------------------
-u32 first_row(const IOCTL_REQ_DATA *req) // 0 for what is no number
+u32 read_row(const char *text) // 0 for what is no number
 {
-    char text[10] = {};
-    const u32 length = std::min<u32>(req->length, sizeof text - 1);
-    if (!length || !copy_from_user(text, req->pointer, length))
-        return 0;
     u32 number = 0;
     for (const char *digit = text; *digit; digit++) {
         if (*digit < '0' || *digit > '9')
@@ -145,7 +141,15 @@ void wait_for_survey(VSMP_ADAPTER *pAd)
 
 int VSMPIoctlGetSiteSurvey(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
-    const u32 start = first_row(call.req);
+    char asked[10] = {};
+    const u32 length = std::min<u32>(call.req->length, sizeof asked - 1);
+    if (length && !copy_from_user(asked, call.req->pointer, length)) {
+        LOG(LOG_CFG, LOG_ERROR, "%s: copy_from_user() fail!!!\n", __func__);
+        return -T_EFAULT;
+    }
+    LOG(LOG_CFG, LOG_TRACE, "%s(): Before check, this_char = %s\n", __func__, asked);
+    const u32 start = read_row(asked);
+    LOG(LOG_CFG, LOG_TRACE, "%s(): After check, this_char = %s, out = %d\n", __func__, asked, start);
     wait_for_survey(pAd);
 
     const WDEV *wdev = pAd->CommonCfg.dbdc_mode ? wdev_of_request(pAd) : nullptr;
