@@ -172,14 +172,14 @@ static void ExtEventBfStatusRead(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
     const std::span<const u8> payload = event.payload;
     LOG(LOG_FW, LOG_TRACE, "%s: EXT_EVENT_ID_BF_STATUS_READ", "EventExtEventHandler");
-    if (ate_running(pAd))
-        PQT_BF_INFO_CB(pAd, payload.data(), u32(payload.size()));
 
     const u8 *head = payload.data(), *record = head + 8;
     if (payload.size() < 8 + bf_record_len(head[0], head[1])) {
         LOG(LOG_FW, LOG_ERROR, "%s: kind %d of %d bytes is too short", __func__, head[0], payload.size());
         return;
     }
+    if (ate_running(pAd))
+        PQT_BF_INFO_CB(pAd, head, u32(payload.size()));
     switch (head[0]) {
     case BF_TAG:
         return TxBfProfileTagPrint(pAd, head[4], record);

@@ -4,6 +4,7 @@
 #include "ql_wifi/chip/ql5290_channel.h"
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
 #include "ql_wifi/hw_ctrl/access/chip_glue.h"
+#include "ql_wifi/hw_ctrl/access/radio_power.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_mac.h"
@@ -435,9 +436,10 @@ int QL_ATEGetCfgOnOff(VSMP_ADAPTER *pAd, u32 type, u8 band, u32 *on)
 
 int QL_ATELowPower(VSMP_ADAPTER *pAd, u32 enter)
 {
-    if (!enter)
-        return MlmeLpExit(pAd) ? 0 : STATUS_FAIL;
-    MlmeLpEnter(pAd);
+    if (!enter) // the access point waits for the end of the test
+        return pAd->LowPower ? QLMlmeLpExit(pAd) : 0;
+    if (!pAd->LowPower)
+        MlmeLpEnter(pAd);
     return 0;
 }
 

@@ -423,7 +423,9 @@ int QL_ATEStart(VSMP_ADAPTER *pAd)
         LOG(LOG_BF, LOG_ERROR, "%s if init fail, ret:%d\n", __func__, STATUS_FAIL);
         return STATUS_FAIL;
     }
-    int status = tell_firmware(pAd, true);
+    int status = QL_ATELowPower(pAd, FALSE); // a test may have left it there
+    if (status == 0)
+        status = tell_firmware(pAd, true);
     if (status)
         return status;
     may_fail(ql_Trigger_Sounding_Packet(pAd, FALSE, 0, 0, 0, nullptr)); // without stations nobody is sounded
@@ -454,7 +456,9 @@ int QL_ATEStop(VSMP_ADAPTER *pAd)
         leave_test_mode(pAd);
         return 0;
     }
-    int status = firmware_runs(pAd) ? leave_rf_test(pAd) : STATUS_FAIL;
+    int status = firmware_runs(pAd) ? QL_ATELowPower(pAd, FALSE) : STATUS_FAIL;
+    if (status == 0)
+        status = leave_rf_test(pAd);
     if (status) {
         LOG(LOG_BF, LOG_ERROR, "%s if stop fail, ret:%d\n", __func__, status);
         return status;

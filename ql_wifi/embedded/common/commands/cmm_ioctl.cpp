@@ -339,7 +339,6 @@ static int max_rate_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 static constexpr u32 FIRST_UNKNOWN_CODE = CMD_VSPRIV_IOCTL_PROBE_HOOK + 1;
 
 static constexpr IOCTL_CODE_ROW kCodes[] = {
-    {CMD_VSPRIV_IOCTL_PQT_CMD, ioctl_to_come},
     {CMD_VSPRIV_IOCTL_MAX_RATE_GET, max_rate_get},
     {CMD_VSPRIV_IOCTL_NETDEV_GET, netdev_get},
     {CMD_VSPRIV_IOCTL_NETDEV_SET, netdev_set},

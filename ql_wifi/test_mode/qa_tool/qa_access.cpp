@@ -1,0 +1,357 @@
+// Set 1300: registers, the EEPROM image, and tones and carriers of either band.
+#include "ql_wifi/embedded/common/eeprom/eeprom_efuse.h"
+#include "ql_wifi/embedded/common/eeprom/eeprom_flash.h"
+#include "ql_wifi/hw_ctrl/access/chip_glue.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/mcu/cmd_register.h"
+#include "ql_wifi/mcu/cmd_test.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/test_mode/ate_radio.h"
+#include "ql_wifi/test_mode/commands/ate_cmds.h"
+#include "ql_wifi/test_mode/qa_tool/qa_frame.h"
+
+namespace {
+
+// --- registers -----------------------------------------------------------------------------------------------------
+constexpr u32 aligned(u32 address) { return address & ~3u; }
+
+int PQT_MacBbpRegRead(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    qa.put(chip_read(pAd, aligned(qa.word())));
+    return PQT_STATUS_OK;
+}
+
+int PQT_MacBbpRegWrite(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    const u32 address = aligned(qa.word()), value = qa.word();
+    chip_write(pAd, address, value);
+    LOG(LOG_BF, LOG_TRACE, "%s: Offset = %x, Value = %x\n", __func__, address, value);
+    return PQT_STATUS_OK;
+}
+
+REG_ACCESS RegPair[128]; // one reader at a time: an ioctl holds the network lock
+
+int VSMP_IO_MCU_READ_BULK(VSMP_ADAPTER *pAd, be32 *to, u32 address, u32 length)
+{
+    for (u32 left = length / 4; left;) {
+        const u32 num = std::min<u32>(left, std::size(RegPair));
+        for (u32 i = 0; i < num; i++)
+            RegPair[i] = {.Address = address + 4 * i, .Value = 0};
+        if (const int status = QlCmdMultipleMacRegAccessRead(pAd, RegPair, num))
+            return status;
+        for (u32 i = 0; i < num; i++) {
+            LOG(LOG_BF, LOG_INFO, "%s: Offset = %x, Value = %x\n", __func__, RegPair[i].Address, RegPair[i].Value);
+            *to++ = RegPair[i].Value;
+        }
+        address += 4 * num;
+        left -= num;
+    }
+    return 0;
+}
+
+// Several words outside the register window are the firmware's to read, unless it tests the radio itself.
+int VSMP_IO_READ_BULK(VSMP_ADAPTER *pAd, be32 *to, u32 address, u32 length)
+{
+    u32 offset = address;
+    if (length >= 8 && address && !ql_mac_cr_range_mapping(pAd, &offset) &&
+        !(pAd->ATECtrl.Band[0].Mode & ATE_MODE_BIT_RFTEST3))
+        return VSMP_IO_MCU_READ_BULK(pAd, to, address, length);
+    for (u32 i = 0; i < length / 4; i++, address += 4) {
+        const u32 value = chip_read(pAd, address);
+        LOG(LOG_BF, LOG_TRACE, "%s: Offset = %x, Value = %x\n", __func__, address, value);
+        to[i] = value;
+    }
+    return 0;
+}
+
+int PQT_MacBbpRegBulkRead(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    constexpr u32 most = 371;
+    const QuietLog quiet;
+    const u32 address = aligned(qa.word()), length = 4 * qa.half();
+    if (length > 4 * most)
+        return PQT_STATUS_FAIL;
+    const int status = VSMP_IO_READ_BULK(pAd, reinterpret_cast<be32 *>(qa.room().data()), address, length);
+    qa.keep(length);
+    return status;
+}
+
+int PQT_RfRegBulkRead(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    constexpr u32 most = 511;
+    const u32 path = qa.word(), first = qa.word(), count = qa.word();
+    if (count > most)
+        return PQT_STATUS_BAD_PARAM;
+    int status = PQT_STATUS_OK;
+    for (u32 i = 0; i < count && status == 0; i++) {
+        const u32 offset = first + 4 * i;
+        u32 value = 0;
+        status = QlCmdRFRegAccessRead(pAd, path, offset, &value);
+        LOG(LOG_BF, LOG_TRACE, "%s: Wfsel = %d, Offset = %x, Value = %x\n", __func__, path, offset, value);
+        if (status == 0) {
+            qa.put(value);
+            continue;
+        }
+        LOG(LOG_BF, LOG_ERROR, "Wfsel = %d, Offset = %x, Value = %x fail\n", path, offset, value);
+        qa.keep(4 * (count - i));
+    }
+    return status;
+}
+
+int PQT_RfRegBulkWrite(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    constexpr u32 most = 509;
+    const u32 path = qa.word(), first = qa.word(), count = qa.word();
+    if (count > most)
+        return PQT_STATUS_BAD_PARAM;
+    int status = PQT_STATUS_OK;
+    for (u32 i = 0; i < count && status == 0; i++) {
+        const u32 offset = first + 4 * i, value = qa.word();
+        LOG(LOG_BF, LOG_TRACE, "%s: Wfsel = %d, Offset = %x, Value = %x\n", __func__, path, offset, value);
+        status = QlCmdRFRegAccessWrite(pAd, path, offset, value);
+        if (status)
+            LOG(LOG_BF, LOG_ERROR, "Wfsel = %d, Offset = %x, Value = %x fail\n", path, offset, value);
+    }
+    return status;
+}
+
+// --- the EEPROM image ----------------------------------------------------------------------------------------------
+int write_word(VSMP_ADAPTER *pAd, u16 offset, u16 value)
+{
+    return pAd->chipOps.eewrite ? pAd->chipOps.eewrite(pAd, offset, value) : STATUS_FAIL;
+}
+
+int PQT_ReadEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    const u16 offset = qa.half();
+    u16 word = 0;
+    vs54xx_eeprom_read16(pAd, offset, &word); // tells whether it is blank
+    LOG(LOG_BF, LOG_WARN, "e2p r %02Xh = 0x%02X\n", offset, word & 0xFF);
+    LOG(LOG_BF, LOG_WARN, "e2p r %02Xh = 0x%02X\n", offset + 1, word >> 8);
+    qa.put_half(word);
+    return PQT_STATUS_OK;
+}
+
+int PQT_WriteEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    const u16 offset = qa.half(), word = qa.half();
+    LOG(LOG_BF, LOG_WARN, "e2p w 0x%04X = 0x%04X\n", offset, word);
+    return write_word(pAd, offset, word);
+}
+
+struct IMAGE {
+    u16 word[EEPROM_SIZE / 2];
+    u8 *bytes(u32 offset) { return reinterpret_cast<u8 *>(word) + offset; }
+};
+IMAGE *new_image(VSMP_ADAPTER *pAd, const char *caller)
+{
+    auto *image = os_alloc_zeroed<IMAGE>(pAd);
+    if (!image)
+        LOG(LOG_BF, LOG_ERROR, "%s : allocate memory for read EEPROM fail\n", caller);
+    return image;
+}
+
+// Words have their high byte first in a frame, and behind it in the image. A single last byte stays one.
+void copy_words(u8 *to, const u8 *from, u32 length)
+{
+    for (u32 i = 0; i < length; i++)
+        to[i] = from[(i ^ 1) < length ? i ^ 1 : i];
+}
+
+int PQT_ReadBulkEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    const u16 offset = qa.half(), length = qa.half();
+    LOG(LOG_BF, LOG_TRACE, "%s: Offset = %x, Length = %x\n", __func__, offset, length);
+    if (offset + length > s32(EEPROM_SIZE)) {
+        LOG(LOG_BF, LOG_ERROR, "%s : exceed EEPROM size\n", __func__);
+        return PQT_STATUS_REFUSED;
+    }
+    IMAGE *image = new_image(pAd, __func__);
+    if (!image)
+        return PQT_STATUS_FAIL;
+    EEReadAll(pAd, image->word);
+    copy_words(qa.room().data(), image->bytes(offset), length);
+    qa.keep(length);
+    os_free_mem(image);
+    return PQT_STATUS_OK;
+}
+
+int write_words(VSMP_ADAPTER *pAd, u16 offset, std::span<const u8> bytes)
+{
+    if (pAd->chipOps.eewrite_with_range) // at once: each write has its line in the log
+        return pAd->chipOps.eewrite_with_range(pAd, offset, u16(bytes.size()), bytes.data());
+    int status = 0;
+    for (u32 i = 0; i < bytes.size() && status == 0; i += 2)
+        status = write_word(pAd, u16(offset + i), u16(bytes[i] | bytes[i + 1] << 8));
+    return status;
+}
+
+// Tools write the whole image in blocks of 16 bytes, which only gather in memory. The last one stores them.
+int PQT_WriteBulkEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    constexpr u32 block = 16;
+    const u16 offset = qa.half(), length = qa.half();
+    const u32 end = offset + length;
+    LOG(LOG_BF, LOG_OFF, "%s\n", __func__);
+    if (end > EEPROM_SIZE) {
+        LOG(LOG_BF, LOG_ERROR, "%s : exceed EEPROM size(%d)\n", __func__, EEPROM_SIZE);
+        LOG(LOG_BF, LOG_ERROR, "Offset = %u\n", offset);
+        LOG(LOG_BF, LOG_ERROR, "Length = %u\n", length);
+        LOG(LOG_BF, LOG_ERROR, "Offset + Length=%u\n", end);
+        return PQT_STATUS_REFUSED;
+    }
+    if (length % 2)
+        return PQT_STATUS_BAD_PARAM;
+    qa.keep(length);
+    IMAGE *image = new_image(pAd, __func__);
+    if (!image)
+        return PQT_STATUS_FAIL;
+
+    copy_words(image->bytes(0), qa.rest().data(), length);
+    if (length == block)
+        os_move_mem(pAd->e2p_buffer + offset, image->bytes(0), block);
+    if (end == EEPROM_SIZE)
+        may_fail(vsmp_ee_flash_write_all(pAd, pAd->e2p_buffer)); // other stores take it when the tool says so
+    const int status = length == block ? 0 : write_words(pAd, offset, {image->bytes(0), length});
+    os_free_mem(image);
+    return status;
+}
+
+int PQT_CheckEfuseMode(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    qa.put(pAd->efuse_present != 0);
+    return PQT_STATUS_OK;
+}
+
+int PQT_GetFreeEfuseBlock(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    u32 count = 0;
+    const int status = eFuseGetFreeBlockCount(pAd, &count);
+    qa.put(count);
+    return status;
+}
+
+// --- power, and what the firmware does by itself -------------------------------------------------------------------
+int PQT_GetTxPower(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    const u32 channel = qa.word(), band = qa.word(), channel_band = qa.word();
+    if (!is_band(band))
+        return PQT_STATUS_BAD_PARAM;
+    ATE_POWER_FOUND found{};
+    const int status = QL_ATEGetTxPower(pAd, channel, u8(band), channel_band, &found);
+    qa.put(found.EfuseAddr);
+    qa.put(found.Power);
+    return status;
+}
+
+int PQT_SetCfgOnOff(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    const u32 type = qa.word(), on = qa.word(), band = qa.word();
+    return is_band(band) ? QL_ATESetCfgOnOff(pAd, type, on, u8(band)) : PQT_STATUS_BAD_PARAM;
+}
+
+int PQT_GetCfgOnOff(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    constexpr u32 always_off = 2;
+    const u32 type = qa.word(), band = qa.word();
+    LOG(LOG_BF, LOG_TRACE, "%s Type:%d Band:%d\n", __func__, type, band);
+    if (!is_band(band))
+        return PQT_STATUS_BAD_PARAM;
+    u32 on = 0;
+    const int status = is_ql5290(pAd) && type != always_off ? QL_ATEGetCfgOnOff(pAd, type, u8(band), &on) : 0;
+    qa.put(on);
+    return status;
+}
+
+int PQT_GetFreqOffset(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    u32 offset = 0;
+    const int status = QL_ATEGetTxFreqOffset(pAd, &offset);
+    qa.put(offset);
+    return status;
+}
+
+int PQT_SetRXFilterPktLen(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    const u32 band = qa.word();
+    const u8 on = qa.byte();
+    return is_band(band) ? QL_ATESetRXFilterPktLen(pAd, on, u8(band), qa.word()) : PQT_STATUS_BAD_PARAM;
+}
+
+int PQT_GetTXInfo(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    for (const ATE_BAND_INFO &band : pAd->ATECtrl.Band)
+        qa.put(band.TxDoneCount);
+    return PQT_STATUS_OK;
+}
+
+// --- without a frame -----------------------------------------------------------------------------------------------
+int PQT_DBDCTXTone(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    const u32 band = qa.word();
+    const TX_TONE_CFG tone{.Start = qa.byte(),
+                           .BandIdx = u8(band),
+                           .AntIndex = qa.byte(),
+                           .ToneType = qa.byte(),
+                           .ToneFreq = qa.byte(),
+                           .DcOffset_I = qa.word(),
+                           .DcOffset_Q = qa.word(),
+                           .Band = qa.word()};
+    const s32 power1 = s32(qa.word()), power2 = s32(qa.word());
+    if (!is_band(band) || !is_band(tone.Band))
+        return PQT_STATUS_BAD_PARAM;
+    const int status = QL_ATESetDBDCTxTonePower(pAd, power1, power2, tone.AntIndex, u8(band));
+    const int sent = QL_ATEDBDCTxTone(pAd, tone); // in any case: it may be the end of one
+    return status ? status : sent;
+}
+
+int PQT_DBDCContinuousTX(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    const u32 band_idx = qa.word(), control = qa.word(), antenna = qa.word();
+    const u8 phy_mode = qa.byte(), bw = qa.byte(), control_channel = qa.byte(), rate = qa.byte(), channel = qa.byte();
+    const u32 tx_mode = qa.word();
+    LOG(LOG_BF, LOG_TRACE,
+        "%s : Band = %d, Control = %d, AntIndex = %d, Phymode = %d, BW = %d, CH = %d, Rate = %d, Central_Ch = %d, "
+        "TxfdMode = %d\n",
+        __func__, band_idx, control, antenna, phy_mode, bw, control_channel, rate, channel, tx_mode);
+    if (!is_band(band_idx))
+        return PQT_STATUS_BAD_PARAM;
+    if (!control)
+        return QL_ATEStopContinousTx(pAd, tx_mode, u8(band_idx));
+    ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
+    band.TxMode = phy_mode;
+    band.BW = bw;
+    band.ControlChannel = control_channel;
+    band.Channel = channel;
+    band.Mcs = rate;
+    band.TxAntennaSel = s32(antenna);
+    return QL_ATEStartContinousTx(pAd, tx_mode, u8(band_idx));
+}
+
+constexpr QA_COMMAND kAccess[] = {
+    {0x1300, PQT_MacBbpRegRead},
+    {0x1301, PQT_MacBbpRegWrite},
+    {0x1302, PQT_MacBbpRegBulkRead},
+    {0x1303, PQT_RfRegBulkRead, QA_KEEPS_VALUES},
+    {0x1304, PQT_RfRegBulkWrite},
+    {0x1305, PQT_ReadEEPROM},
+    {0x1306, PQT_WriteEEPROM},
+    {0x1307, PQT_ReadBulkEEPROM},
+    {0x1308, PQT_WriteBulkEEPROM, QA_KEEPS_VALUES},
+    {0x1309, PQT_CheckEfuseMode},
+    {0x130A, PQT_GetFreeEfuseBlock},
+    only_known(0x130B, "PQT_GetEfuseBlockNr"),
+    only_known(0x130C, "PQT_WriteEFuseFromBuffer"),
+    {0x130D, PQT_GetTxPower},
+    {0x130E, PQT_SetCfgOnOff},
+    {0x130F, PQT_GetFreqOffset},
+    {0x1310, PQT_DBDCTXTone, QA_IN_TEST},
+    {0x1311, PQT_DBDCContinuousTX, QA_IN_TEST},
+    {0x1312, PQT_SetRXFilterPktLen},
+    {0x1313, PQT_GetTXInfo},
+    {0x1314, PQT_GetCfgOnOff},
+};
+
+} // namespace
+
+constinit const QA_COMMANDS qa_access = kAccess;

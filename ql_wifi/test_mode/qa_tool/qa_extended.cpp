@@ -1,0 +1,183 @@
+// Command 1600: newer tools set up a whole transmission or reception of a band at once. The first parameter says which
+// command of theirs it is, and the answer begins with it.
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/test_mode/ate_radio.h"
+#include "ql_wifi/test_mode/ate_rx.h"
+#include "ql_wifi/test_mode/ate_tx.h"
+#include "ql_wifi/test_mode/qa_tool/qa_ibf.h"
+#include "ql_wifi/test_mode/qa_tool/qa_settings.h"
+
+namespace {
+
+// --- channel -------------------------------------------------------------------------------------------------------
+int pqt_set_channel_ext(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    const u32 count = qa.word(), band_idx = qa.word(), channel = qa.word(), channel2 = qa.word();
+    const u32 bw = qa.word(), pkt_bw = qa.word(), pri_sel = qa.word();
+    qa.word(); // why it switches: the firmware does not ask
+    const u32 channel_band = qa.word(), out_of_band = qa.word();
+    if (!is_band(band_idx))
+        return PQT_STATUS_BAD_PARAM;
+
+    ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
+    if (!take_bandwidth(bw, &band.BW))
+        LOG(LOG_BF, LOG_WARN, "%s: Cannot find BW with param.sys_bw:%x\n", __func__, bw);
+    if (!take_bandwidth(pkt_bw, &band.PerPktBW))
+        band.PerPktBW = band.BW;
+    else if (band.PerPktBW == BW_8080) // frames know no gap
+        band.PerPktBW = BW_160;
+    band.Channel = u8(channel);
+    band.Channel2 = u8(channel2);
+    band.PriSel = u8(pri_sel);
+    band.ChannelBand = u8(channel_band);
+    band.OutbandFreq = out_of_band;
+    const int status = QL_ATESetChannel(pAd, u8(band_idx), pri_sel, u8(channel_band));
+    LOG_PIECE(LOG_BF, LOG_OFF, "%s:len:%x, num_param:%x, band_idx:%x, ch0:%u, ch1:%u, sys_bw:%x, bw_conver:%x, ",
+              __func__, qa.length, count, band_idx, channel, channel2, bw, band.BW);
+    LOG_PIECE(LOG_BF, LOG_OFF, "perpkt_bw:%x, pri_sel:%x, pri_ch:%u\n", pkt_bw, pri_sel, band.ControlChannel);
+    return status;
+}
+
+// --- a frame -------------------------------------------------------------------------------------------------------
+void write_header(u8 *header, u16 control, u16 duration, u16 sequence)
+{
+    constexpr u32 duration_at = 2, sequence_at = 22;
+    constexpr u8 fragment = 0x0F;
+    const le16 first = control, second = duration, number = u16(sequence << 4 | (header[sequence_at] & fragment));
+    os_move_mem(header, &first, sizeof first);
+    os_move_mem(header + duration_at, &second, sizeof second);
+    os_move_mem(header + sequence_at, &number, sizeof number);
+}
+
+int pqt_set_txcontent_ext(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    const u32 count = qa.word(), band_idx = qa.word();
+    const u16 control = u16(qa.word()), duration = u16(qa.word()), sequence = u16(qa.word());
+    if (!is_band(band_idx))
+        return PQT_STATUS_BAD_PARAM;
+
+    ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
+    write_header(band.Header, control, duration, sequence);
+    band.FixedPayload = qa.word();
+    band.TxLength = qa.word();
+    band.PayloadLen = std::min(qa.word(), ATE_PATTERN_MAX);
+    LOG(LOG_BF, LOG_OFF, "ret:%u, len:%u, param_len:%u\n", PQT_STATUS_OK, qa.length, count);
+    LOG(LOG_BF, LOG_OFF, "%s, FC:%04x, dur:%u, seq:%u, plen:%u, txlen:%u, GENPKT:%u\n", __func__, control, duration,
+        sequence, band.PayloadLen, band.TxLength, band.FixedPayload);
+    constexpr const char *lines[] = {"%s, addr1:%02x:%02x:%02x:%02x:%02x:%02x\n",
+                                     "%s, addr2:%02x:%02x:%02x:%02x:%02x:%02x\n",
+                                     "%s, addr3:%02x:%02x:%02x:%02x:%02x:%02x\n"};
+    u8 *const addresses[] = {band.Addr1, band.Addr2, band.Addr3};
+    for (u32 i = 0; i < std::size(addresses); i++) {
+        u8 *a = addresses[i];
+        qa.address(a);
+        LOG(LOG_BF, LOG_OFF, lines[i], __func__, a[0], a[1], a[2], a[3], a[4], a[5]);
+    }
+    os_move_mem(band.Payload, qa.rest().data(), band.PayloadLen);
+    return PQT_STATUS_OK;
+}
+
+// --- start and stop ------------------------------------------------------------------------------------------------
+int pqt_start_tx_ext(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    constexpr u32 without_end = 0x8FFFFFFF, ht_duplicate = 32;
+    qa.word(); // how many parameters there are
+    const u32 band_idx = qa.word(), frames = qa.word();
+    const u8 phy_mode = qa.byte(), mcs = qa.byte();
+    const u32 power = qa.word();
+    if (!is_band(band_idx))
+        return PQT_STATUS_BAD_PARAM;
+    ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
+    if (mcs == ht_duplicate && band.PerPktBW != BW_40 && band.BW != BW_40) {
+        LOG(LOG_BF, LOG_OFF, "%s:Bandwidth must to be 40 at MCS 32\n", __func__);
+        return PQT_STATUS_REFUSED;
+    }
+
+    band.TxCount = frames ? frames : without_end;
+    band.TxMode = phy_mode;
+    band.Mcs = mcs;
+    band.Stbc = qa.byte();
+    band.Ldpc = qa.byte();
+    band.ITxBf = qa.byte();
+    band.ETxBf = qa.byte();
+    pAd->ATECtrl.Wcid = qa.byte();
+    band.IPG = qa.word();
+    band.Sgi = qa.byte();
+    band.TxAntennaSel = s32(qa.word());
+    band.Nss = qa.byte();
+    LOG(LOG_BF, LOG_OFF, "%s, band_idx:%u, pkt_cnt:%u, phy:%u, mcs:%u, stbc:%u, ldpc:%u\n", __func__, band_idx,
+        band.TxCount, band.TxMode, band.Mcs, band.Stbc, band.Ldpc);
+    LOG(LOG_BF, LOG_OFF, "%s, ibf:%u, ebf:%u, wlan_id:%u, aifs:%u, gi:%u, tx_path:%x, nss:%x\n", __func__, band.ITxBf,
+        band.ETxBf, pAd->ATECtrl.Wcid, band.IPG, band.Sgi, band.TxAntennaSel, band.Nss);
+
+    int status = QL_ATESetTxPower0(
+        pAd, {.Power = power, .Channel = band.Channel, .Band = u8(band_idx), .ChannelBand = band.ChannelBand});
+    if (status == 0)
+        status = QL_ATESetSlotTime(pAd, band.IPG, band.IPG, u8(band_idx));
+    return status ? status : QL_ATEStartTx(pAd, u8(band_idx));
+}
+
+int pqt_start_rx_ext(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    const u32 count = qa.word(), band = qa.word();
+    u8 a[ADDR_LEN];
+    qa.address(a);
+    const u32 path = qa.word();
+    LOG(LOG_BF, LOG_OFF, "%s, param num:%u, band_sel:%u, rx_path:%x, mac:%02x:%02x:%02x:%02x:%02x:%02x\n", __func__,
+        count, band, path, a[0], a[1], a[2], a[3], a[4], a[5]);
+    if (!is_band(band))
+        return PQT_STATUS_BAD_PARAM;
+    int status = QL_ATESetRxAntenna(pAd, path, u8(band));
+    if (status == 0)
+        status = QL_ATESetAutoResp(pAd, u8(band), a, TRUE);
+    return status ? status : QL_ATEStartRx(pAd, u8(band));
+}
+
+int stop(VSMP_ADAPTER *pAd, QaCall &qa, const char *name, int (*stop_band)(VSMP_ADAPTER *, u8))
+{
+    qa.word();
+    const u32 band = qa.word();
+    LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%u\n", name, band);
+    return is_band(band) ? stop_band(pAd, u8(band)) : PQT_STATUS_BAD_PARAM;
+}
+int pqt_stop_tx_ext(VSMP_ADAPTER *pAd, QaCall &qa) { return stop(pAd, qa, __func__, QL_ATEStopTx); }
+int pqt_stop_rx_ext(VSMP_ADAPTER *pAd, QaCall &qa) { return stop(pAd, qa, __func__, QL_ATEStopRx); }
+
+// --- which one -----------------------------------------------------------------------------------------------------
+constexpr u32 LAST = 12;
+constexpr QA_COMMAND kCommands[] = {
+    {1, pqt_set_channel_ext, QA_IN_TEST | QA_KEEPS_VALUES},
+    {2, pqt_set_txcontent_ext, QA_KEEPS_VALUES},
+    {3, pqt_start_tx_ext, QA_IN_TEST | QA_KEEPS_VALUES},
+    {4, pqt_start_rx_ext, QA_IN_TEST | QA_KEEPS_VALUES},
+    {5, pqt_stop_tx_ext, QA_KEEPS_VALUES},
+    {6, pqt_stop_rx_ext, QA_KEEPS_VALUES},
+    {8, pqt_iBFAction_ext},
+    {9, pqt_iBFResult_ext},
+    {10, pqt_iBFChanProfSet_ext},
+    {11, pqt_iBFProfileRead_ext, QA_IN_TEST},
+    {LAST, pqt_iBFChanProfUpdateAll_ext},
+};
+
+int pqt_ext_cmds(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    constexpr u32 in_network_order = 9; // else the index comes back the other way round
+    const u32 index = qa.word();
+    LOG(LOG_BF, LOG_TRACE, "%s: 0x%x\n", __func__, index);
+    const QA_COMMAND *command = find_command(kCommands, index);
+    if (!command) {
+        LOG(LOG_BF, LOG_WARN,
+            index > LAST ? "%s: cmd idx 0x%x is over bounded\n" : "%s: cmd idx 0x%x is not supported\n", __func__,
+            index);
+        return PQT_NO_REPLY;
+    }
+    if (index != in_network_order)
+        qa.put(__builtin_bswap32(index));
+    return run_command(pAd, *command, qa);
+}
+
+constexpr QA_COMMAND kExtended[] = {{0x1600, pqt_ext_cmds, QA_KEEPS_VALUES}};
+
+} // namespace
+
+constinit const QA_COMMANDS qa_extended = kExtended;

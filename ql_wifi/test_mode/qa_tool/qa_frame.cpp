@@ -1,0 +1,172 @@
+#include "ql_wifi/test_mode/qa_tool/qa_frame.h"
+
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/commands/reply_text.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/user.h"
+#include "ql_wifi/records/adapter.h"
+#include "ql_wifi/test_mode/ate.h"
+
+#include <algorithm>
+
+// --- parameters ----------------------------------------------------------------------------------------------------
+template <class Wire, class Value>
+static void to_host(void *place, u32 size)
+{
+    const Value value = *static_cast<const Wire *>(place);
+    os_move_mem(place, &value, sizeof value);
+    LOG(LOG_BF, LOG_INFO, "%s::size %u, val: %u\n", "EthGetParamAndShiftBuff", size, value);
+}
+
+// 0, or -1 with nothing taken, or not converted.
+static int EthGetParamAndShiftBuff(bool convert, u32 size, FrameView *from, void *out)
+{
+    if (!from || !out) {
+        LOG(LOG_BF, LOG_ERROR, from ? "out NULL pointer with size:%u\n" : "*buf NULL pointer with size:%u\n", size);
+        return -1;
+    }
+    const std::span<const u8> taken = from->take(size);
+    os_zero_mem(out, size);
+    if (!taken.empty())
+        os_move_mem(out, taken.data(), size);
+    if (!convert) {
+        LOG_PIECE(LOG_BF, LOG_INFO, "%s::size %u, ", __func__, size);
+    } else if (size == sizeof(be32)) {
+        to_host<be32, u32>(out, size);
+    } else if (size == sizeof(be16)) {
+        to_host<be16, u16>(out, size);
+    } else {
+        LOG(LOG_BF, LOG_WARN, "%s::size %u not supported\n", __func__, size);
+        return -1;
+    }
+    return 0;
+}
+
+QaCall::QaCall(const PQT_FRAME &request, PQT_FRAME *to)
+    : id(request.CommandId), length(request.Length), parameters{request.Data}, reply(to)
+{
+}
+
+u32 QaCall::word()
+{
+    u32 value = 0;
+    EthGetParamAndShiftBuff(true, sizeof value, &parameters, &value);
+    return value;
+}
+
+u16 QaCall::half()
+{
+    u16 value = 0;
+    EthGetParamAndShiftBuff(true, sizeof value, &parameters, &value);
+    return value;
+}
+
+void QaCall::address(u8 *to) { EthGetParamAndShiftBuff(false, ADDR_LEN, &parameters, to); }
+
+// --- values --------------------------------------------------------------------------------------------------------
+void QaCall::put(u32 value)
+{
+    const be32 wire = value;
+    put_bytes(&wire, sizeof wire);
+}
+
+void QaCall::put_half(u16 value)
+{
+    const be16 wire = value;
+    put_bytes(&wire, sizeof wire);
+}
+
+void QaCall::put_bytes(const void *from, u32 count)
+{
+    if (count > room().size())
+        return;
+    os_move_mem(room().data(), from, count);
+    answered += count;
+}
+
+static int ResponseToQA(PQT_FRAME *frame, IOCTL_REQ_DATA *req, u32 length, int status)
+{
+    if (length > PQT_DATA_MAX)
+        return -T_EFAULT;
+    const be16 wire = u16(status);
+    frame->Length = u16(length);
+    os_move_mem(frame->Data, &wire, sizeof wire);
+    const u32 whole = length + offsetof(PQT_FRAME, Data);
+    LOG(LOG_BF, LOG_TRACE, "WRQ->u.data.length = %d, usr_addr:%p, pqt_addr:%p\n", whole, req->pointer, frame);
+    if (answer(req, {reinterpret_cast<const u8 *>(frame), whole}) == 0)
+        return 0;
+    LOG(LOG_BF, LOG_ERROR, "copy_to_user() fail in %s\n", __func__);
+    return -T_EFAULT;
+}
+
+// --- commands ------------------------------------------------------------------------------------------------------
+const QA_COMMAND *find_command(QA_COMMANDS rows, u32 id)
+{
+    for (const QA_COMMAND &row : rows)
+        if (id == row.id || (id > row.id && id <= row.last))
+            return &row;
+    return nullptr;
+}
+
+static const QA_COMMAND *find_command(u32 id)
+{
+    for (const QA_COMMANDS &rows : {qa_adapter, qa_rf, qa_statistics, qa_access, qa_thermal, qa_extension, qa_txbf,
+                                    qa_mu_mimo, qa_icap, qa_extended})
+        if (const QA_COMMAND *row = find_command(rows, id))
+            return row;
+    return nullptr;
+}
+
+int run_command(VSMP_ADAPTER *pAd, const QA_COMMAND &command, QaCall &qa)
+{
+    if (!command.serve) {
+        if (command.name)
+            LOG(LOG_BF, command.level, "%s\n", command.name);
+        return PQT_STATUS_OK;
+    }
+    if (command.needs & QA_IN_TEST && !ate_running(pAd))
+        return PQT_STATUS_FAIL;
+    if (command.needs & QA_OF_INTERFACE) {
+        const s8 band = QL_ATEGetBandIdxByIf(pAd);
+        if (band < 0)
+            return PQT_STATUS_REFUSED;
+        qa.band = u8(band);
+    }
+    const int status = command.serve(pAd, qa);
+    if (status != PQT_STATUS_OK && !(command.needs & QA_KEEPS_VALUES))
+        qa.drop();
+    return status;
+}
+
+struct EXCHANGE {
+    PQT_FRAME request, reply;
+};
+
+// 0 also for a frame that nobody answers: the tool sees it by its buffer.
+static int PQT_CMDHandler(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, EXCHANGE *frames)
+{
+    if (frames->request.Magic != PQT_MAGIC)
+        return 0;
+    QaCall qa(frames->request, &frames->reply);
+    LOG(LOG_BF, LOG_INFO, "%s: Command_Id = 0x%04x, testmode_ioctl\n", __func__, qa.id);
+    const QA_COMMAND *command = find_command(qa.id);
+    const int status = command ? run_command(pAd, *command, qa) : PQT_NO_REPLY;
+    return status == PQT_NO_REPLY ? 0 : ResponseToQA(&frames->reply, req, qa.answer_length(), status);
+}
+
+static int serve_tool(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+{
+    auto *frames = os_alloc_zeroed<EXCHANGE>(pAd);
+    if (!frames)
+        return -T_ENOMEM;
+    int status = -T_EFAULT;
+    if (copy_from_user(&frames->request, call.req->pointer, std::min<u32>(call.req->length, sizeof frames->request))) {
+        frames->reply = frames->request;
+        status = PQT_CMDHandler(pAd, call.req, frames);
+    }
+    os_free_mem(frames);
+    return status;
+}
+
+static constexpr IOCTL_CODE_ROW kCodes[] = {{CMD_VSPRIV_IOCTL_PQT_CMD, serve_tool}};
+const COMMAND_FILE qa_tool_cmds{.codes = kCodes};

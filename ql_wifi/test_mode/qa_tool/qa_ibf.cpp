@@ -1,0 +1,173 @@
+#include "ql_wifi/test_mode/qa_tool/qa_ibf.h"
+
+#include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/records/adapter.h"
+#include "ql_wifi/test_mode/commands/ate_cmds.h"
+#include "ql_wifi/test_mode/qa_tool/qa_txbf.h"
+#include "ql_wifi/txbf/bf_cmds.h"
+#include "ql_wifi/txbf/pfmu.h"
+
+namespace {
+
+constexpr u32 TEXT_SIZE = 64;
+
+// --- steps ---------------------------------------------------------------------------------------------------------
+enum : u8 {
+    NUMBER = 0,     // the first value's low byte; else so many bytes
+    CHANNEL = 0xFE, // with ":1" for 5 GHz
+    RECEPTION = 0xFF,
+};
+struct STEP {
+    int (*run)(VSMP_ADAPTER *, char *text);
+    u8 values;
+    bool anywhere = false;         // also outside a test
+    const char *refusal = nullptr; // for the log
+};
+
+int update_profile(VSMP_ADAPTER *pAd, char *text)
+{
+    char apply[] = "01:00:01:00:01";
+    if (!SetATEIBfProfileUpdate(pAd, text))
+        return FALSE;
+    if (Set_TxBfTxApply(pAd, apply))
+        return TRUE;
+    LOG(LOG_BF, LOG_ERROR, " IBF flag setting in WTBL is failed!!\n");
+    return FALSE;
+}
+
+// The result comes by itself, and the tool asks for it.
+int calibrate(VSMP_ADAPTER *pAd, char *text)
+{
+    u32 &mode = pAd->ATECtrl.Band[0].Mode;
+    mode |= ATE_MODE_BIT_IBF_PENDING;
+    if (SetATEIBfInstCal(pAd, text))
+        return TRUE;
+    mode &= ~ATE_MODE_BIT_IBF_PENDING;
+    return FALSE;
+}
+
+int store_phases(VSMP_ADAPTER *pAd, char *text)
+{
+    pAd->IBfPhases.AnyFailed = FALSE; // also if a group is not as good as it should be
+    return SetATETxBfPhaseE2pUpdate(pAd, text);
+}
+
+constexpr u32 SEND = 10, VERIFY = 14;
+constexpr STEP kSteps[] = {
+    // from 1 on
+    {SetATETxBfDutInitProc, NUMBER, true}, // begins the test
+    {SetATEChannel, CHANNEL},
+    {SetATETxMcs, NUMBER},
+    {SetATETxPower0, NUMBER},
+    {SetATETxAntenna, NUMBER},
+    {SetATE, RECEPTION},
+    {SetATERxAntenna, NUMBER},
+    {SetATETxBfLnaGain, NUMBER},
+    {SetATEIBfPhaseComp, 5, false, " ATE_IBF_PHASE_COMP is failed!!\n"},
+    {SetATETxPacketWithBf, 3, false, " ATE_IBF_TX is failed!!\n"},
+    {update_profile, 3, false, " ATE_IBF_PROF_UPDATE is failed!!\n"},
+    {SetATEEBfProfileConfig, 3, false, " ATE_EBF_PROF_UPDATE is failed!!\n"},
+    {calibrate, 5, false, " ATE_IBF_GD_CAL is failed!!\n"},
+    {calibrate, 5, false, " ATE_IBF_INST_VERIFY is failed!!\n"},
+    {},
+    {store_phases, 3, true, " ATE_IBF_PHASE_E2P_UPDATE is failed!!\n"},
+};
+
+void write_step(std::span<char> text, const STEP &step, std::span<const u32> values)
+{
+    const u8 number = u8(values[0]);
+    if (step.values == RECEPTION) {
+        os_format(text, "RXFRAME");
+    } else if (step.values == CHANNEL) {
+        os_format(text, values[1] == 1 ? "%d:1" : "%d", number);
+    } else if (step.values == NUMBER) {
+        os_format(text, "%d", number);
+    } else {
+        u32 used = 0;
+        for (u32 i = 0; i < step.values; i++)
+            used += os_format(text.subspan(used), i ? ":%02x" : "%02x", values[i]);
+    }
+}
+
+} // namespace
+
+int pqt_iBFAction_ext(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    constexpr u32 checks = 4, by_instrument = 1;
+    pAd->ATECtrl.BfReport.CalArrived = FALSE;
+    const u32 action = qa.word();
+    u32 value[8];
+    for (u32 &word : value)
+        word = qa.word();
+    if (action == SEND)
+        value[2] = 0;
+    if (action == VERIFY)
+        value[3] = checks, value[4] = by_instrument;
+
+    if (!action || action > std::size(kSteps) || !kSteps[action - 1].run)
+        return PQT_STATUS_OK;
+    const STEP &step = kSteps[action - 1];
+    if (!step.anywhere && !ate_running(pAd))
+        return PQT_STATUS_FAIL;
+    char text[TEXT_SIZE];
+    write_step(text, step, value);
+    if (step.run(pAd, text))
+        return PQT_STATUS_OK;
+    if (step.refusal)
+        LOG(LOG_BF, LOG_ERROR, step.refusal);
+    return PQT_STATUS_FAIL;
+}
+
+int pqt_iBFResult_ext(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    constexpr u32 index = 9, still_runs = 2;
+    ATE_BF_REPORT &report = pAd->ATECtrl.BfReport;
+    if (!report.CalArrived) {
+        qa.keep(8);
+        return PQT_STATUS_OK;
+    }
+    if (report.CalStatus != still_runs)
+        pAd->ATECtrl.Band[0].Mode &= ~ATE_MODE_BIT_IBF_PENDING;
+    report.CalArrived = FALSE;
+    qa.put(index);
+    qa.put(report.CalStatus);
+    return PQT_STATUS_OK;
+}
+
+// --- profiles ------------------------------------------------------------------------------------------------------
+int pqt_iBFChanProfSet_ext(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    char text[128];
+    write_values(text, qa, "33333333333");
+    if (SetATETxBfChanProfileUpdate(pAd, text))
+        return PQT_STATUS_OK;
+    LOG(LOG_BF, LOG_ERROR, " SetATETxBfChanProfileUpdate is failed!!\n");
+    return PQT_STATUS_FAIL;
+}
+
+int pqt_iBFProfileRead_ext(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    const u8 profile = qa.byte(), subcarrier = qa.byte();
+    char text[TEXT_SIZE];
+    os_format(text, "%03x:%03x", profile, subcarrier);
+    LOG(LOG_BF, LOG_TRACE, "%s, str:%s\n", __func__, text);
+    const int status = ask_for_report(pAd, BF_REPORT_DATA, subcarrier, SetATETxBfProfileRead, text);
+    if (status == 0)
+        qa.put_bytes(&pAd->rPfmuData, sizeof pAd->rPfmuData);
+    return status;
+}
+
+int pqt_iBFChanProfUpdateAll_ext(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    constexpr u32 unused = 4;
+    const u8 profile = qa.byte();
+    for (u32 i = 0; i < unused; i++)
+        qa.word();
+    const int sent = TxBfProfileDataWrite20MAll(pAd, profile, qa.rest().data());
+    if (!sent) {
+        LOG(LOG_BF, LOG_ERROR, " SetATETxBfChanProfileUpdate is failed!!\n");
+        return PQT_STATUS_FAIL;
+    }
+    LOG(LOG_BF, LOG_OFF, "%s, str:%d\n", __func__, sent);
+    return PQT_STATUS_OK;
+}

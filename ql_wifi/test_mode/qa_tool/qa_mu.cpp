@@ -1,0 +1,245 @@
+// Sets 1560 and 1580: stations that are served at once, and samples of the spectrum.
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/test_mode/ate_cal.h"
+#include "ql_wifi/test_mode/qa_tool/qa_frame.h"
+#include "ql_wifi/txbf/pqt_mu.h"
+
+namespace {
+
+// --- what is set ---------------------------------------------------------------------------------------------------
+int PQT_MUSetSNROffset(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    const u8 offset = qa.byte();
+    LOG(LOG_BF, LOG_TRACE, "%s, offset:%x\n", __func__, offset);
+    return pqt_wifi_test_snr_offset_set(pAd, offset);
+}
+
+int PQT_MUSetZeroNss(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    const u8 value = qa.byte();
+    LOG(LOG_BF, LOG_TRACE, "%s, zero_nss:%x\n", __func__, value);
+    return pqt_wifi_test_mu_set_zero_nss(pAd, value);
+}
+
+int PQT_MUSetSpeedUpLQ(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    const u8 value = qa.byte();
+    LOG(LOG_BF, LOG_TRACE, "%s, spdup_lq:%x\n", __func__, value);
+    return pqt_wifi_test_mu_speed_up_lq(pAd, value);
+}
+
+int PQT_MUSetEnable(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    const u8 on = qa.byte();
+    LOG(LOG_BF, LOG_TRACE, "%s,MU is_enable:%x\n", __func__, on);
+    return pqt_wifi_test_mu_set_enable(pAd, on);
+}
+
+int PQT_MUSetMUTable(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    constexpr u32 type_size = 4;
+    if (qa.length < type_size || qa.length > PQT_DATA_MAX)
+        return PQT_STATUS_BAD_PARAM;
+    const u32 type = u16(qa.word()), length = qa.length - type_size;
+    const MU_METRIC_TABLE table{.type = type, .length = length, .data = qa.rest().data()};
+    LOG(LOG_BF, LOG_TRACE, "%s, len:%u, su_mu:%u\n", __func__, length, type);
+    return pqt_wifi_test_mu_table_set(pAd, &table);
+}
+
+void show_address(u32 user, const u8 *a)
+{
+    LOG(LOG_BF, LOG_TRACE, "%d: %02x:%02x:%02x:%02x:%02x:%02x\n", user, a[0], a[1], a[2], a[3], a[4], a[5]);
+}
+
+// Records that the tool fills word by word.
+template <class Record>
+void take_words(QaCall &qa, Record *record, u32 num)
+{
+    auto *words = reinterpret_cast<le32 *>(record);
+    for (u32 i = 0; i < num; i++)
+        words[i] = qa.word();
+}
+
+int PQT_MUSetGroup(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    MU_STRUCT_MU_GROUP group;
+    LOG(LOG_BF, LOG_TRACE, "%s, len:%x\n", __func__, qa.length);
+    take_words(qa, &group, offsetof(MU_STRUCT_MU_GROUP, aucUserMacAddr) / sizeof(le32));
+    for (u8 *address : group.aucUserMacAddr) {
+        qa.address(address);
+        show_address(u32(address - group.aucUserMacAddr[0]) / ADDR_LEN, address);
+    }
+    return pqt_wifi_test_mu_group_set(pAd, &group);
+}
+
+void show_words(u32 level, const void *report, u32 size)
+{
+    const auto *words = static_cast<const le32 *>(report);
+    for (u32 i = 0; i < size / sizeof(le32); i++)
+        LOG(LOG_BF, level, "DWORD%d:%08x\n", i, u32(words[i]));
+}
+
+int PQT_MUSetStaGidUp(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    MU_STRUCT_MU_STA_PARAM param;
+    take_words(qa, &param, sizeof param / sizeof(le32));
+    show_words(LOG_OFF, &param, sizeof param);
+    return pqt_wifi_test_mu_set_sta_gid_and_up(pAd, &param);
+}
+
+int PQT_MUTriggerTx(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    LOG(LOG_BF, LOG_TRACE, "%s, len:%x\n", __func__, qa.length);
+    qa.word(); // older tools say here what the firmware knows
+    MU_STRUCT_TRIGGER_MU_TX trigger{.is_random_pattern = qa.byte()};
+    take_words(qa, &trigger.payload_length, (sizeof trigger - 1) / sizeof(le32));
+    return pqt_wifi_test_mu_trigger_mu_tx(pAd, &trigger); // to stations 1 to 4, whatever their addresses
+}
+
+// --- what is computed, and read ------------------------------------------------------------------------------------
+MU_STRUCT_MU_LQ take_users(QaCall &qa)
+{
+    MU_STRUCT_MU_LQ users;
+    auto *bytes = reinterpret_cast<u8 *>(&users);
+    for (u32 i = 0; i < offsetof(MU_STRUCT_MU_LQ, group_index); i++)
+        bytes[i] = qa.byte();
+    users.group_index = qa.word();
+    return users;
+}
+
+int PQT_MUCalInitMCS(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    const MU_STRUCT_MU_LQ users = take_users(qa);
+    LOG(LOG_BF, LOG_TRACE, "%s, spe_idx:%d\n", __func__, users.spe_index);
+    return pqt_wifi_test_mu_cal_init_mcs(pAd, &users);
+}
+
+int PQT_MUCalLQ(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    const bool many = qa.word() != 0;
+    const MU_STRUCT_MU_LQ users = take_users(qa);
+    LOG(LOG_BF, LOG_TRACE, "%s, gid:%u, txer:%u spe_idx:%d\n", __func__, 0, 0, users.spe_index);
+    if (many)
+        return pqt_wifi_test_mu_cal_lq(pAd, &users);
+    const MU_STRUCT_SU_LQ user{.num_of_user = users.num_of_user,
+                               .bandwidth = users.bandwidth,
+                               .nss_of_user0 = users.nss_of_user[0],
+                               .pf_mu_id_of_user0 = users.pf_mu_id_of_user[0],
+                               .num_of_txer = users.num_of_txer,
+                               .spe_index = users.spe_index,
+                               .group_index = users.group_index};
+    return pqt_wifi_test_su_cal_lq(pAd, &user);
+}
+
+// Reports go out as the firmware has them: its words are little-endian.
+int PQT_MUGetInitMCS(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    const u16 group = qa.half();
+    LOG(LOG_BF, LOG_TRACE, "%s, gid:%u\n", __func__, group);
+    MU_STRUCT_INIT_MCS result{};
+    const int status = pqt_wifi_test_mu_get_init_mcs(pAd, group, &result);
+    qa.put_bytes(&result, sizeof result);
+    return status;
+}
+
+template <class Report>
+int tell_lq(VSMP_ADAPTER *pAd, QaCall &qa, int (*ask)(VSMP_ADAPTER *, Report *))
+{
+    Report report{};
+    const int status = ask(pAd, &report);
+    show_words(LOG_OFF, &report, sizeof report);
+    qa.put_bytes(&report, sizeof report);
+    return status;
+}
+
+int PQT_MUGetLQ(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    return qa.word() ? tell_lq(pAd, qa, pqt_wifi_test_mu_get_lq) : tell_lq(pAd, qa, pqt_wifi_test_su_get_lq);
+}
+
+int PQT_MUGetQD(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    const u8 subcarrier = qa.byte();
+    MU_STRUCT_MU_QD report{};
+    const int status = [&] {
+        const QuietLog quiet;
+        return pqt_wifi_test_mu_get_qd(pAd, subcarrier, &report);
+    }();
+    show_words(LOG_INFO, &report, sizeof report);
+    qa.put_bytes(&report, sizeof report);
+    return status;
+}
+
+constexpr QA_COMMAND kMuMimo[] = {
+    {0x1560, PQT_MUGetInitMCS},   {0x1561, PQT_MUCalInitMCS}, {0x1562, PQT_MUCalLQ},        {0x1563, PQT_MUGetLQ},
+    {0x1564, PQT_MUSetSNROffset}, {0x1565, PQT_MUSetZeroNss}, {0x1566, PQT_MUSetSpeedUpLQ}, {0x1567, PQT_MUSetMUTable},
+    {0x1568, PQT_MUSetGroup},     {0x1569, PQT_MUGetQD},      {0x156A, PQT_MUSetEnable},    {0x156B, PQT_MUSetStaGidUp},
+    {0x156C, PQT_MUTriggerTx},
+};
+
+// --- 1580: samples of the spectrum ---------------------------------------------------------------------------------
+int tell_capture(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    ICAP_STATUS result{};
+    const int status = QL_ATEGetCapWiFiSpectrum(pAd, &result);
+    LOG(LOG_BF, LOG_TRACE, "%s, StartAddr1:%02x StartAddr2:%02x StartAddr3:%02x EndAddr:%02x StopAddr:%02x Wrap:%02x\n",
+        "PQT_CapWiFiSpectrum", u32(result.StartAddr1), u32(result.StartAddr2), u32(result.StartAddr3),
+        u32(result.EndAddr), u32(result.StopAddr), u32(result.Wrap));
+    for (const le32 word :
+         {result.StartAddr1, result.StartAddr2, result.StartAddr3, result.EndAddr, result.StopAddr, result.Wrap})
+        qa.put(word);
+    return status;
+}
+
+int PQT_CapWiFiSpectrum(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    constexpr u32 start = 1, result = 2, has_address = 1u << 16;
+    const u32 control = qa.word();
+    ICAP_PARAM icap{.Trigger = qa.byte(),
+                    .RingCapEn = qa.byte(),
+                    .TriggerEvent = qa.word(),
+                    .CaptureNode = qa.word(),
+                    .CaptureLen = qa.word(),
+                    .CapStopCycle = qa.word(),
+                    .BW = qa.byte(),
+                    .MACTriggerEvent = qa.word()};
+    u8 a[ADDR_LEN];
+    qa.address(a);
+    icap.SourceAddrLSB = a[0] | a[1] << 8 | a[2] << 16 | u32(a[3]) << 24;
+    icap.SourceAddrMSB = a[4] | a[5] << 8;
+    if (icap.SourceAddrLSB || icap.SourceAddrMSB)
+        icap.SourceAddrMSB |= has_address;
+    icap.Band = qa.word();
+
+    const struct {
+        const char *text;
+        u32 value;
+    } shown[] = {{"Control:%d ", control},
+                 {"Trigger:%d ", icap.Trigger},
+                 {"RingCapEn:%d ", icap.RingCapEn},
+                 {"Event:%d ", icap.TriggerEvent},
+                 {"Node:%d ", icap.CaptureNode},
+                 {"Len:%d ", icap.CaptureLen},
+                 {"StopCycle:%d ", icap.CapStopCycle},
+                 {"BW:%d ", icap.BW},
+                 {"MACTriggerEvent:%d ", icap.MACTriggerEvent}};
+    for (const auto &piece : shown)
+        LOG_PIECE(LOG_BF, LOG_TRACE, piece.text, piece.value);
+    LOG_PIECE(LOG_BF, LOG_TRACE, "SourceAddress:%02x:%02x:%02x:%02x:%02x:%02x\n ", a[0], a[1], a[2], a[3], a[4], a[5]);
+    LOG(LOG_BF, LOG_TRACE, "Band:%d ", icap.Band);
+
+    switch (control) {
+    case start:
+        return QL_ATESetCapWiFiSpectrum(pAd, icap);
+    case result:
+        return tell_capture(pAd, qa);
+    default:
+        return PQT_NO_REPLY;
+    }
+}
+
+constexpr QA_COMMAND kIcap[] = {{0x1580, PQT_CapWiFiSpectrum}};
+
+} // namespace
+
+constinit const QA_COMMANDS qa_mu_mimo = kMuMimo, qa_icap = kIcap;

@@ -1,0 +1,284 @@
+// What begins and ends, channel and rate, counters, the thermometer.
+#include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_host.h"
+#include "ql_wifi/mcu/cmd_radio.h"
+#include "ql_wifi/mcu/cmd_test.h"
+#include "ql_wifi/records/adapter.h"
+#include "ql_wifi/test_mode/ate.h"
+#include "ql_wifi/test_mode/ate_radio.h"
+#include "ql_wifi/test_mode/ate_rx.h"
+#include "ql_wifi/test_mode/ate_tx.h"
+#include "ql_wifi/test_mode/qa_tool/qa_settings.h"
+
+namespace {
+
+// --- 1000: the card ------------------------------------------------------------------------------------------------
+int PQT_OpenAdapter(VSMP_ADAPTER *pAd, QaCall &)
+{
+    pAd->ATECtrl.ToolOpened = 1;
+    may_fail(QL_ATEStart(pAd)); // the tool is told by the first command that needs a test
+    return PQT_STATUS_OK;
+}
+
+int PQT_CloseAdapter(VSMP_ADAPTER *pAd, QaCall &)
+{
+    pAd->ATECtrl.ToolOpened = 0; // the test goes on
+    return PQT_STATUS_OK;
+}
+
+int PQT_StartTx(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    ATE_CTRL &ate = pAd->ATECtrl;
+    ATE_BAND_INFO &band = ate.Band[qa.band];
+    band.TxCount = qa.word();
+    band.TxLength = qa.half();
+    ate.ToolTxStart = 1;
+    const int status = QL_ATEStartTx(pAd, qa.band);
+    if (status == 0 && ate.ToolTxStart) // not stopped meanwhile
+        ate.ToolTxRuns = 1;
+    return status;
+}
+
+int PQT_StartTxExt(VSMP_ADAPTER *, QaCall &)
+{
+    LOG(LOG_BF, LOG_TRACE, "%s\n", __func__);
+    return PQT_NO_REPLY;
+}
+
+int PQT_StartRx(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    const int status = QL_ATEStartRx(pAd, qa.band);
+    if (status == 0)
+        pAd->ATECtrl.ToolRxRuns = 1;
+    return status;
+}
+
+// A carrier stays: another command ends it.
+int PQT_StopTx(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    constexpr u32 ended = ATE_MODE_BIT_TXFRAME | ATE_MODE_BIT_TXCARR | ATE_MODE_BIT_TXCARS | ATE_MODE_BIT_MPS;
+    ATE_CTRL &ate = pAd->ATECtrl;
+    u32 &mode = ate.Band[qa.band].Mode;
+    ate.ToolTxStart = 0;
+    int status = mode & ATE_MODE_BIT_MPS ? QL_MPSTxStop(pAd, qa.band) : 0;
+    if (const int stopped = QL_ATEStopTx(pAd, qa.band); status == 0)
+        status = stopped;
+    mode &= ~ended;
+    ate.ToolTxRuns = 0;
+    return status;
+}
+
+int PQT_StopContiTx(VSMP_ADAPTER *pAd, QaCall &) { return QL_ATEStopContinousTx(pAd, 1, 0); }
+
+int PQT_StopRx(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    pAd->ATECtrl.ToolRxRuns = 0;
+    return QL_ATEStopRx(pAd, qa.band);
+}
+
+int PQT_SetTxPath(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    constexpr u32 is_extension = 0x8000; // of the tool; the band has it in its highest bit
+    const u32 selection = qa.half();
+    const u32 path = selection & is_extension ? (selection & ~is_extension) | 0x80000000 : selection;
+    return QL_ATESetTxAntenna(pAd, s32(path), qa.band);
+}
+
+int PQT_SetRxPath(VSMP_ADAPTER *pAd, QaCall &qa) { return QL_ATESetRxAntenna(pAd, u32(s8(qa.half())), qa.band); }
+
+int PQT_SetTxIPG(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    const s8 gap = qa.signed_byte();
+    LOG(LOG_BF, LOG_TRACE, " %s, val:%d,0x%04x\n", __func__, gap, gap);
+    return QL_ATESetAIFS(pAd, u32(gap));
+}
+
+template <auto SetPower>
+int set_power(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    return SetPower(pAd, ATE_TXPOWER{.Power = u32(s16(qa.half())), .Band = qa.band});
+}
+constexpr auto PQT_SetTxPower0 = set_power<QL_ATESetTxPower0>, PTQ_SetTxPower1 = set_power<QL_ATESetTxPower1>;
+
+int no_reply(VSMP_ADAPTER *, QaCall &) { return PQT_NO_REPLY; }
+
+int PQT_SetTxPowerExt(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    const u32 power = qa.word(), band = qa.word(), channel = qa.word(), channel_band = qa.word(), antenna = qa.word();
+    if (!is_band(band))
+        return PQT_STATUS_BAD_PARAM;
+    return QL_ATESetTxPowerX(
+        pAd, {.Ant = antenna, .Power = power, .Channel = channel, .Band = u8(band), .ChannelBand = channel_band});
+}
+
+int PQT_FWPacketCMD_ClockSwitchDisable(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    return QL_ATEFWPacketCMDClockSwitchDisable(pAd, qa.byte());
+}
+
+int PQT_AntennaSelExt(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    const u32 band = qa.word(); // its masks name the antennas of both
+    const u8 rf_mode = qa.byte(), rf_port = qa.byte(), ant_port = qa.byte();
+    LOG(LOG_BF, LOG_TRACE, "%s, BandIdx:%x, RfModeMask:%x, RfPortMask:%x, AntPortMask:%x\n", __func__, band, rf_mode,
+        rf_port, ant_port);
+    return QL_ATESetAntennaPort(pAd, rf_mode, rf_port, ant_port);
+}
+
+constexpr QA_COMMAND kAdapter[] = {
+    {0x1000, PQT_OpenAdapter},
+    {0x1001, PQT_CloseAdapter},
+    {0x1002, PQT_StartTx, QA_IN_TEST | QA_OF_INTERFACE},
+    {0x1003, PQT_StartTxExt},
+    only_known(0x1004, "PQT_StartTxContiTx"),
+    only_known(0x1005, "PQT_StartTxCarrier"),
+    {0x1006, PQT_StartRx, QA_IN_TEST | QA_OF_INTERFACE},
+    {0x1007, PQT_StopTx, QA_OF_INTERFACE},
+    {0x1008, PQT_StopContiTx},
+    only_known(0x1009, "PQT_StopTxCarrier"),
+    {0x100A, PQT_StopRx, QA_OF_INTERFACE},
+    {0x100B, PQT_SetTxPath, QA_OF_INTERFACE},
+    {0x100C, PQT_SetRxPath, QA_OF_INTERFACE},
+    {0x100D, PQT_SetTxIPG},
+    {0x100E, PQT_SetTxPower0, QA_OF_INTERFACE},
+    {0x100F, PTQ_SetTxPower1, QA_OF_INTERFACE},
+    {0x1010, no_reply},
+    {0x1011, PQT_SetTxPowerExt},
+    {0x1012, no_reply},
+    only_known(0x1013, nullptr),
+    {0x1014, PQT_FWPacketCMD_ClockSwitchDisable},
+    {0x1015, PQT_AntennaSelExt},
+};
+
+// --- 1100: the first band's channel and rate -----------------------------------------------------------------------
+int PQT_SetChannel(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    ATE_BAND_INFO &band = pAd->ATECtrl.Band[0];
+    LOG(LOG_BF, LOG_TRACE, "%s: Channel = %d, BW = %d\n", __func__, band.Channel, band.BW);
+    band.Channel = qa.byte();
+    return QL_ATESetChannel(pAd, 0, 0, 0);
+}
+
+int PQT_SetSystemBW(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    const u16 bw = u16(qa.word());
+    LOG(LOG_BF, LOG_TRACE, "%s: BW = %d\n", __func__, bw);
+    return QL_ATESetBW(pAd, bw, 0);
+}
+
+int PQT_SetPerPktBW(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    ATE_BAND_INFO &band = pAd->ATECtrl.Band[0];
+    band.PerPktBW = u8(std::min<u32>(qa.word(), band.BW));
+    LOG(LOG_BF, LOG_TRACE, "%s, %u\n", __func__, band.PerPktBW);
+    return PQT_STATUS_OK;
+}
+
+int PQT_SetFreqOffset(VSMP_ADAPTER *pAd, QaCall &qa) { return QL_ATESetTxFreqOffset(pAd, qa.word()); }
+
+int PQT_LowPower(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    const u32 control = qa.word();
+    LOG(LOG_BF, LOG_TRACE, "%s Control:%d\n", __func__, control);
+    return QL_ATELowPower(pAd, control);
+}
+
+constexpr QA_COMMAND kRf[] = {
+    {0x1100, PQT_SetChannel, QA_IN_TEST},
+    {0x1101, set_first_band<&ATE_BAND_INFO::TxMode>},
+    {0x1102, set_first_band<&ATE_BAND_INFO::Mcs>},
+    only_known(0x1103, "PQT_SetNss"),
+    {0x1104, PQT_SetSystemBW},
+    {0x1105, PQT_SetPerPktBW},
+    only_known(0x1106, "PQT_SetPrimaryBW"),
+    {0x1107, PQT_SetFreqOffset},
+    only_known(0x1108, "PQT_SetAutoResponder"),
+    {0x1109, switch_bands<QL_ATESetTSSI>},
+    only_known(0x110A, "PQT_SetRxHighLowTemperatureCompensation"),
+    {0x110B, PQT_LowPower, QA_IN_TEST},
+};
+
+// --- 1200: counters, and what the firmware measures ----------------------------------------------------------------
+int PQT_ResetTxRxCounter(VSMP_ADAPTER *pAd, QaCall &)
+{
+    for (const u32 counter : {9, 10}) // reading clears them
+        QlAsicGetRxStat(pAd, counter);
+    int status = PQT_STATUS_OK;
+    for (u8 band = 0; band <= (pAd->CommonCfg.dbdc_mode ? 1 : 0); band++) {
+        for (const u8 on : {0, 1}) // and switching these off and on
+            if (const int failed = QlCmdSetPhyCounter(pAd, on, band); status == 0)
+                status = failed;
+        pAd->ATECtrl.Band[band].TxDoneCount = 0;
+    }
+    QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_RESET, nullptr);
+    return status;
+}
+
+int PQT_GetTxTransmitted(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    const u32 count = pAd->ATECtrl.Band[0].TxDoneCount;
+    LOG(LOG_BF, LOG_TRACE, "%s: TxDoneCount = %d\n", __func__, count);
+    qa.put(count);
+    return PQT_STATUS_OK;
+}
+
+int PQT_CalibrationBypassExt(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    constexpr u32 bypass = 2;
+    const u32 item = qa.word(), band = qa.word();
+    LOG(LOG_BF, LOG_TRACE, "%s, item:%x, band_idx:%x\n", __func__, item, band);
+    return is_band(band) ? QlCmdDoCalibration(pAd, bypass, item, u8(band)) : PQT_STATUS_BAD_PARAM;
+}
+
+int PQT_SetRXVectorIdx(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    const u32 band = qa.word();
+    const u8 group1 = qa.byte(), group2 = qa.byte();
+    LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%d, G1:%d, G2:%d\n", __func__, band, group1, group2);
+    return is_band(band) ? QlCmdSetRxvIndex(pAd, group1, group2, u8(band)) : PQT_STATUS_BAD_PARAM;
+}
+
+int PQT_SetFAGCRssiPath(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    const u32 band = qa.word();
+    const u8 path = qa.byte();
+    LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%d, FAGC_Path%d\n", __func__, band, path);
+    if (!is_band(band))
+        return PQT_STATUS_BAD_PARAM;
+    const int status = QlCmdSetFAGCPath(pAd, path, u8(band));
+    if (status == 0)
+        pAd->ATECtrl.Band[band].FagcRssiPath = path;
+    return status;
+}
+
+constexpr QA_COMMAND kStatistics[] = {
+    {0x1200, PQT_ResetTxRxCounter},
+    only_known(0x1201, "PQT_GetStatistics"),
+    only_known(0x1202, "PQT_GetRxOKData"),
+    only_known(0x1203, "PQT_GetRxOKOther"),
+    only_known(0x1204, "PQT_GetRxAllPktCount"),
+    {0x1205, PQT_GetTxTransmitted},
+    only_known(0x1206, "PQT_GetHwCounter"),
+    only_known(0x1207, "PQT_CalibrationOperation"),
+    {0x1208, PQT_CalibrationBypassExt},
+    {0x1209, PQT_SetRXVectorIdx},
+    {0x120A, PQT_SetFAGCRssiPath},
+};
+
+// --- 1400: the thermometer -----------------------------------------------------------------------------------------
+int PQT_GetThermalValue(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    u32 &value = pAd->ATECtrl.Band[0].ThermalValue;
+    const int status = QlCmdGetThermalSensorResult(pAd, 0, &value);
+    qa.put(value);
+    return status;
+}
+
+constexpr QA_COMMAND kThermal[] = {
+    only_known(0x1400, "PQT_ReadTempReferenceValue"),
+    {0x1401, PQT_GetThermalValue},
+    only_known(0x1402, "PQT_SetSideBandOption"),
+};
+
+} // namespace
+
+constinit const QA_COMMANDS qa_adapter = kAdapter, qa_rf = kRf, qa_statistics = kStatistics, qa_thermal = kThermal;

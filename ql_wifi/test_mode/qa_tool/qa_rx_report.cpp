@@ -1,0 +1,194 @@
+#include "ql_wifi/test_mode/qa_tool/qa_rx_report.h"
+
+#include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_host.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/records/adapter.h"
+#include "ql_wifi/test_mode/ate_radio.h"
+
+namespace {
+
+enum SOURCE : u8 {
+    NOTHING,
+    COUNTER,    // the chip's, by number
+    SECOND,     // the same, of the second band alone
+    MEASURED,   // a word of ATE_RX_STATISTIC
+    MEASURED_2, // of the second band alone
+    IN_BAND,
+    WIDE, // strengths of a path
+};
+enum PART : u8 { ALL, LOW, HIGH, BIT_18, BYTE_0, BYTE_1, BYTE_2, BYTE_3 }; // bytes are strengths of a path
+
+struct REPORT_WORD {
+    SOURCE source;
+    u8 number;
+    PART part;
+    u8 path;
+};
+constexpr u32 COUNTER_NUM = 25, WORD_NUM = 69;
+constexpr REPORT_WORD kReport[] = {
+    {COUNTER, 1},            // 0
+    {COUNTER, 2},            // 1
+    {COUNTER, 4, LOW},       // 2
+    {COUNTER, 4, HIGH},      // 3
+    {COUNTER, 5, LOW},       // 4
+    {COUNTER, 5, HIGH},      // 5
+    {COUNTER, 6, HIGH},      // 6
+    {COUNTER, 6, LOW},       // 7
+    {COUNTER, 7, HIGH},      // 8
+    {COUNTER, 7, LOW},       // 9
+    {COUNTER, 8, BYTE_2, 0}, // 10
+    {COUNTER, 8, BYTE_3, 0}, // 11
+    {COUNTER, 8, BYTE_0, 1}, // 12
+    {COUNTER, 8, BYTE_1, 1}, // 13
+    {COUNTER, 3, LOW},       // 14
+    {COUNTER, 3, HIGH},      // 15
+    {MEASURED, 0},           // 16: frames
+    {MEASURED, 23},          // 17: RCPI
+    {MEASURED, 24},          // 18
+    {MEASURED, 3},           // 19: frequency offset
+    {MEASURED, 15},          // 20
+    {MEASURED, 16},          // 21
+    {COUNTER, 18},           // 22
+    {COUNTER, 16},           // 23
+    {SECOND, 14},            // 24
+    {SECOND, 15},            // 25
+    {IN_BAND, 0},
+    {IN_BAND, 1},
+    {IN_BAND, 2},
+    {IN_BAND, 3},
+    {WIDE, 0}, // 30
+    {WIDE, 1},
+    {WIDE, 2},
+    {WIDE, 3},
+    {COUNTER, 8, BYTE_3, 0},  // 34: as 11
+    {COUNTER, 8, BYTE_1, 1},  // 35: as 13
+    {COUNTER, 11, BYTE_3, 2}, // 36
+    {COUNTER, 11, BYTE_1, 3}, // 37
+    {COUNTER, 8, BYTE_2, 0},  // 38: as 10
+    {COUNTER, 8, BYTE_0, 1},  // 39: as 12
+    {COUNTER, 11, BYTE_2, 2}, // 40
+    {COUNTER, 11, BYTE_0, 3}, // 41
+    {COUNTER, 12, BIT_18},    // 42
+    {COUNTER, 13, BIT_18},    // 43
+    {MEASURED_2, 1},          // 44: frames
+    {MEASURED, 25},           // 45: RCPI
+    {MEASURED, 26},           // 46
+    {MEASURED, 17},           // 47
+    {MEASURED, 18},           // 48
+    {MEASURED, 19},           // 49: SNR
+    {},
+    {},
+    {},
+    {SECOND, 19},        // 53
+    {SECOND, 17},        // 54
+    {COUNTER, 22, LOW},  // 55
+    {COUNTER, 22, HIGH}, // 56
+    {COUNTER, 23, HIGH}, // 57
+    {COUNTER, 23, LOW},  // 58
+    {COUNTER, 24, HIGH}, // 59
+    {COUNTER, 24, LOW},  // 60
+    {COUNTER, 20, LOW},  // 61
+    {COUNTER, 20, HIGH}, // 62
+    {},
+    {},
+    {MEASURED, 35}, // 65: frames for several users
+    {MEASURED, 36}, // 66: rate of the last one
+    {MEASURED, 37}, // 67
+    {MEASURED, 38}, // 68
+};
+static_assert(std::size(kReport) == WORD_NUM);
+
+struct Receiver {
+    VSMP_ADAPTER *pAd;
+    bool two_bands;
+    u32 counter[COUNTER_NUM];
+
+    const ATE_BAND_INFO &band_of(u32 path) const { return pAd->ATECtrl.Band[path >= 2 && two_bands ? 1 : 0]; }
+
+    // Reading one clears it, and several words are made of the same.
+    void read_counters()
+    {
+        bool wanted[COUNTER_NUM] = {};
+        for (const REPORT_WORD &word : kReport)
+            if (word.source == COUNTER || (word.source == SECOND && two_bands))
+                wanted[word.number] = true;
+        for (u32 i = 0; i < COUNTER_NUM; i++)
+            counter[i] = wanted[i] ? QlAsicGetRxStat(pAd, i) : 0;
+    }
+
+    u32 part_of(u32 value, const REPORT_WORD &word) const
+    {
+        switch (word.part) {
+        case ALL:
+            return value;
+        case LOW:
+            return value & 0xFFFF;
+        case HIGH:
+            return value >> 16;
+        case BIT_18:
+            return value >> 18 & 1;
+        default:
+            return u32(
+                QlATERSSIOffset(pAd, s8(value >> 8 * (word.part - BYTE_0)), word.path, band_of(word.path).ChannelBand));
+        }
+    }
+
+    u32 measured(u32 number) const
+    {
+        u32 value;
+        os_move_mem(&value, reinterpret_cast<const u8 *>(&pAd->ATECtrl.RxStat) + sizeof value * number, sizeof value);
+        return value;
+    }
+
+    u32 strength(const s32 *by_path, u32 path) const // as the path that the band's gain control listens to
+    {
+        const ATE_BAND_INFO &band = band_of(path);
+        return u32(QlATERSSIOffset(pAd, by_path[path], band.FagcRssiPath, band.ChannelBand));
+    }
+
+    u32 value_of(const REPORT_WORD &word) const
+    {
+        const ATE_RX_STATISTIC &stat = pAd->ATECtrl.RxStat;
+        switch (word.source) {
+        case COUNTER:
+        case SECOND:
+            return part_of(counter[word.number], word);
+        case MEASURED:
+            return measured(word.number);
+        case MEASURED_2:
+            return two_bands ? measured(word.number) : 0;
+        case IN_BAND:
+            return strength(stat.FagcRssiIB, word.number);
+        case WIDE:
+            return strength(stat.FagcRssiWB, word.number);
+        default:
+            return 0;
+        }
+    }
+};
+
+} // namespace
+
+int PQT_GetRxStatReport(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    constexpr u32 in_band_at = 26, wide_at = 30;
+    Receiver receiver{.pAd = pAd, .two_bands = pAd->CommonCfg.dbdc_mode != 0};
+    receiver.read_counters();
+    ATE_RX_STATISTIC &stat = pAd->ATECtrl.RxStat;
+    stat.RxMacCount = receiver.counter[1];
+    stat.Word5[0] = receiver.counter[2];
+    if (receiver.two_bands) {
+        stat.Word5[1] = receiver.counter[14];
+        stat.Word5[2] = receiver.counter[15];
+    }
+
+    u32 report[WORD_NUM];
+    for (u32 i = 0; i < WORD_NUM; i++)
+        qa.put(report[i] = receiver.value_of(kReport[i]));
+    for (u32 path = 0; path < std::size(stat.Rcpi); path++) {
+        LOG(LOG_BF, LOG_INFO, "Report[0]: RCPI[%d]:%x\n", path, stat.Rcpi[path]);
+        LOG(LOG_BF, LOG_INFO, "Report[1]: FAGC_RSSI_IB[%d]:%x\n", path, report[in_band_at + path]);
+        LOG(LOG_BF, LOG_INFO, "Report[2]: FAGC_RSSI_WB[%d]:%x\n", path, report[wide_at + path]);
+    }
+    return PQT_STATUS_OK;
+}

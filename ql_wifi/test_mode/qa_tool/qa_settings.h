@@ -1,0 +1,31 @@
+// Commands that more than one set has.
+#pragma once
+
+#include "ql_wifi/records/adapter.h"
+#include "ql_wifi/test_mode/qa_tool/qa_frame.h"
+
+// A byte of the first band's settings.
+template <u8 ATE_BAND_INFO::*FIELD>
+int set_first_band(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    pAd->ATECtrl.Band[0].*FIELD = qa.byte();
+    return PQT_STATUS_OK;
+}
+
+// On or off, for band 0, 1 or both (2).
+template <int (*Switch)(VSMP_ADAPTER *, u8 band, u8 on)>
+int switch_bands(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    constexpr u32 both = HDEV_BAND_NUM;
+    const u8 on = qa.byte();
+    const u32 band = qa.word();
+    return band <= both ? Switch(pAd, u8(band), on) : PQT_STATUS_BAD_PARAM;
+}
+
+// Bandwidths as tools number them. 6 has a gap in the middle.
+inline bool take_bandwidth(u32 code, u8 *bw)
+{
+    constexpr u8 codes[] = {BW_20, BW_40, BW_80, BW_10, BW_5, BW_160, BW_8080};
+    *bw = code < std::size(codes) ? codes[code] : u8(code);
+    return code < std::size(codes);
+}

@@ -1,0 +1,144 @@
+// What the tool brings on the air, and what ends it.
+#include "tests/test_mode/qa_tool/line.h"
+
+TEST(QaRadio, WhatTheToolLeavesEndsWithTheTest)
+{
+    ProductionLine line;
+    QaTool &tool = line.tool;
+    const auto air = [&](u8 band) { return line.qchip.firmware->asked.bands[band].test; };
+    ASSERT_EQ(0, tool.ask(0x1000).status);
+    EXPECT_EQ(0, tool.ask(0x1501, {MODE_OFDM, BW_20, 6, 7, 0}).status);
+    EXPECT_EQ(0, tool.ask(0x1310, {0, 1, 0, 0, 0, 0, 0, 1, 10, 10}).status);
+    EXPECT_TRUE(air(0).carrier && air(1).tone);
+    EXPECT_EQ(0, tool.ask(0x1007).status) << "frames stop";
+    EXPECT_TRUE(air(0).carrier);
+    EXPECT_EQ(0, tool.ask(0x1008).status);
+    EXPECT_FALSE(air(0).carrier);
+    EXPECT_EQ(0, tool.ask(0x1311, {1, 1, 1, MODE_OFDM, BW_20, 36, 7, 36, 3}).status);
+    EXPECT_TRUE(air(1).carrier);
+
+    // An own-MAC, a BSS on it and its station: the access point wants all three for itself.
+    const std::vector<u8> address{0x02, 1, 2, 3, 4, 5};
+    EXPECT_EQ(0, tool.send(0x1532, words({0, 0}) + address).status);
+    EXPECT_EQ(0, tool.send(0x1531, words({0, 0}) + address).status);
+    EXPECT_EQ(0, tool.send(0x1552, words({2, 0, 1}) + address).status);
+    EXPECT_EQ(0, tool.send(0x155A, words({0, 3, 0, 2, 5, 1, 4, 9, 24, 1}) + address).status);
+    EXPECT_EQ(std::tuple(0x31, BW_160, 1), std::tuple(line.pAd->ManualPeer.PhyMode, line.pAd->ManualPeer.BW, 1));
+    EXPECT_EQ(5, line.pAd->ATECtrl.Peer[2].Addr[5]);
+
+    line.endTest();
+    for (const u8 band : {0, 1})
+        EXPECT_FALSE(air(band).carrier || air(band).tone);
+    line.expectAccessPoint();
+}
+
+TEST(QaRadio, ASequenceThatIsStoppedMakesRoomForTheNext)
+{
+    ProductionLine line;
+    QaTool &tool = line.tool;
+    ASSERT_EQ(0, tool.ask(0x1000).status);
+    EXPECT_EQ(1, tool.ask(0x1519, {0}).status) << "there are no items";
+    const auto begin = [&](u32 frames) {
+        EXPECT_EQ(0, tool.ask(0x1515, {0, 0x01000107, 0x01000107}).status);
+        EXPECT_EQ(0, tool.ask(0x1516, {0, 100, 200}).status);
+        EXPECT_EQ(0, tool.ask(0x1517, {0, frames, 2}).status);
+        EXPECT_EQ(0, tool.ask(0x1518, {0, 20, 20}).status);
+        EXPECT_EQ(0, tool.ask(0x1536, {0, 1, 1}).status);
+        EXPECT_EQ(0, tool.ask(0x1537, {0, 3, 7}).status);
+        EXPECT_EQ(std::pair(4u, 0u),
+                  std::pair(line.band().Mps.mps_setting[1].pkt_bw, line.band().Mps.mps_setting[2].pkt_bw));
+        EXPECT_EQ(1, tool.ask(0x1517, {0, 1, 2, 3}).status) << "more than there are items";
+        line.sent.clear();
+        EXPECT_EQ(0, tool.ask(0x1519, {0}).status);
+    };
+    for (const u16 stop : {0x1007, 0x151A}) {
+        begin(1'000'000);
+        line.wait(5);
+        EXPECT_EQ(0, tool.ask(stop, {0}).status);
+        EXPECT_EQ(ATE_MODE_BIT_START, line.band().Mode);
+    }
+    begin(3);
+    line.wait(100);
+    EXPECT_EQ(5u, line.sent.size());
+    EXPECT_EQ(200u, line.sent.back().bytes.size());
+    line.endTest();
+}
+
+TEST(QaRadio, NewerToolsSetUpABandAtOnce)
+{
+    ProductionLine line;
+    QaTool &tool = line.tool;
+    const std::vector<u8> echo{5, 0, 0, 0};
+    ASSERT_EQ(0, tool.ask(0x1000).status);
+    ATE_BAND_INFO &band = line.band(1);
+    EXPECT_EQ(0, tool.ask(0x1600, {1, 10, 1, 42, 0, 2, 9, 1, 0, 1, 0}).status);
+    EXPECT_EQ(std::pair(BW_80, BW_80), std::pair(decltype(BW_80)(band.BW), decltype(BW_80)(band.PerPktBW)));
+    EXPECT_EQ(40, line.qchip.state.bands[1].control_channel);
+    EXPECT_EQ(0xFFFF, tool.ask(0x1600, {3, 13, 1, 1, MODE_HTMIX, 32}).status) << "needs 40 MHz";
+    EXPECT_EQ(0, tool.ask(0x1600, {1, 10, 1, 50, 0, 5, 6, 1, 0, 1, 0}).status);
+    EXPECT_EQ(std::pair(BW_160, BW_160), std::pair(decltype(BW_80)(band.BW), decltype(BW_80)(band.PerPktBW)));
+    EXPECT_EQ(0, tool.ask(0x1600, {1, 10, 1, 36, 0, 0, 0, 0, 0, 1, 0}).status);
+
+    const std::vector<u8> addresses{2, 0, 0, 0, 0, 1, 2, 0, 0, 0, 0, 2, 2, 0, 0, 0, 0, 3};
+    std::vector<u8> pattern(200);
+    for (u8 i = 0; i < 200; i++)
+        pattern[i] = i;
+    EXPECT_EQ(0, tool.send(0x1600, words({2, 0, 1, 0x0208, 7, 0x123, 1, 154, 200}) + addresses + pattern).status);
+    EXPECT_EQ(128u, band.PayloadLen);
+    EXPECT_EQ(0, tool.ask(0x1600, {3, 13, 1, 4, MODE_OFDM, 7, 20, 0, 0, 0, 0, 1, 20, 0, 1, 1}).status);
+    line.wait(50);
+    ASSERT_EQ(4u, line.sent.size());
+    const air::Bytes &frame = line.sent[0].bytes;
+    EXPECT_EQ(154u, frame.size());
+    EXPECT_EQ(1, line.sent[0].how.band);
+    EXPECT_EQ((air::Bytes{0x08, 0x02, 7, 0}), (air::Bytes{frame.begin(), frame.begin() + 4}));
+    EXPECT_EQ(std::tuple(3, 0x12, 0, 127, 0), std::tuple(frame[21], frame[23], frame[24], frame[151], frame[152]));
+    const QaTool::Answer stopped = tool.ask(0x1600, {5, 1, 1});
+    EXPECT_EQ(std::pair(0, echo), std::pair(stopped.status, stopped.values));
+
+    EXPECT_EQ(0, tool.send(0x1600, words({4, 3, 1}) + std::vector<u8>{2, 0, 0, 0, 0, 9} + words({3})).status);
+    EXPECT_EQ(3u, band.RxAntennaSel);
+    EXPECT_EQ(ATE_MODE_BIT_START | ATE_MODE_BIT_RXFRAME, band.Mode);
+    EXPECT_EQ(0, tool.ask(0x1600, {6, 1, 1}).status);
+    EXPECT_EQ(ATE_MODE_BIT_START, band.Mode);
+    line.endTest();
+    line.expectAccessPoint();
+}
+
+TEST(QaRadio, TheRfTestOfTheFirmwareEndsAndCapturesArrive)
+{
+    ProductionLine line;
+    QaTool &tool = line.tool;
+    ASSERT_EQ(0, tool.ask(0x1000).status);
+    const auto mode = [&](u32 wanted) {
+        EXPECT_EQ(0, tool.ask(0x1509, {wanted, 0}).status);
+        return line.band().Mode;
+    };
+    EXPECT_EQ(0xA01u, mode(3));
+    EXPECT_EQ(0x201u, mode(2)) << "bulk reads are the firmware's again";
+    line.qchip.firmware->captured = {0x11223344, 2, 3, 4, 5, 1};
+    EXPECT_EQ(0, tool.ask(0x1580, {1, 1, 0, 2, 3, 100, 0, 0, 0, 0, 0, 0}).status);
+    const QaTool::Answer capture = tool.ask(0x1580, {2});
+    EXPECT_EQ(std::tuple(0, 24u, 0x11223344u, 1u),
+              std::tuple(capture.status, capture.values.size(), capture.word(0), capture.word(5)));
+    EXPECT_EQ(0x001u, mode(0));
+    EXPECT_EQ(1, tool.ask(0x1580, {2}).status) << "nothing is captured any more";
+    EXPECT_EQ(0xA01u, mode(3));
+    line.endTest();
+    EXPECT_EQ(0u, line.qchip.firmware->asked.test_mode);
+    line.expectAccessPoint();
+}
+
+TEST(QaRadio, LowPowerEndsWithTheTest)
+{
+    ProductionLine line;
+    ASSERT_EQ(0, line.tool.ask(0x1000).status);
+    EXPECT_EQ(0, line.tool.ask(0x110B, {1}).status);
+    EXPECT_EQ(0, line.tool.ask(0x110B, {0}).status);
+    EXPECT_EQ(0, line.tool.ask(0x1002, {3, 100 << 16}).status);
+    line.wait(20);
+    EXPECT_EQ(3u, line.sent.size());
+    EXPECT_EQ(0, line.tool.ask(0x110B, {1}).status);
+    line.endTest();
+    line.expectAccessPoint();
+}

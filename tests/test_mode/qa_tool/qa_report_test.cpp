@@ -1,0 +1,94 @@
+// What the tool reads of reception, and of stations that are served at once.
+#include "tests/test_mode/qa_tool/line.h"
+
+TEST(QaReport, HasEachCounterAtItsPlace)
+{
+    // By number: register, what stands in it, and where the parts of it appear.
+    struct Row {
+        u32 reg, value;
+        std::vector<std::pair<u32, u32>> words;
+    };
+    const std::vector<Row> rows = {
+        {0x24814, 0x00010001, {{0, 1}}},
+        {0x24830, 0x02000002, {{1, 0x02000002}}},
+        {0x10220, 0x00030033, {{14, 0x33}, {15, 3}}},
+        {0x1021C, 0x00040044, {{2, 0x44}, {3, 4}}},
+        {0x1020C, 0x00050055, {{4, 0x55}, {5, 5}}},
+        {0x10210, 0x00060066, {{6, 6}, {7, 0x66}}},
+        {0x10214, 0x00070077, {{8, 7}, {9, 0x77}}},
+        {0x121A8,
+         0xC0C1C2C3,
+         {{10, u32(-63)}, {11, u32(-64)}, {12, u32(-61)}, {13, u32(-62)}, {34, u32(-64)}, {38, u32(-63)}}},
+        {0x129A8, 0xD0D1D2D3, {{36, u32(-48)}, {37, u32(-46)}, {40, u32(-47)}, {41, u32(-45)}}},
+        {0x121B0, 0x00040000, {{42, 1}}},
+        {0x129B0, 0xFFFBFFFF, {{43, 0}}},
+        {0x24A14, 14, {{24, 14}}},
+        {0x24A30, 15, {{25, 15}}},
+        {0x24834, 16, {{23, 16}}},
+        {0x24A34, 17, {{54, 17}}},
+        {0x24818, 0x00120000, {{22, 18}}},
+        {0x24A18, 0x00130000, {{53, 19}}},
+        {0x10420, 0x00200022, {{61, 0x22}, {62, 0x20}}},
+        {0x1040C, 0x00220024, {{55, 0x24}, {56, 0x22}}},
+        {0x10410, 0x00230025, {{57, 0x23}, {58, 0x25}}},
+        {0x10414, 0x00240026, {{59, 0x24}, {60, 0x26}}},
+    };
+    ProductionLine line;
+    for (const Row &row : rows)
+        line.qchip.poke(row.reg, row.value);
+    ATE_RX_STATISTIC &stat = line.pAd->ATECtrl.RxStat;
+    stat.FagcRssiIB[3] = -44;
+    stat.RxCount[1] = 9;
+    line.pAd->e2p_buffer[304] = 0x80 | 0x40 | 2; // corrections of paths 0 and 3
+    line.pAd->e2p_buffer[307] = 0x80 | 3;
+    line.band(1).FagcRssiPath = 3;
+    for (const u32 question : {1, 2}) {
+        const QaTool::Answer report = line.tool.ask(0x1506);
+        for (const Row &row : rows)
+            for (const auto &[word, value] : row.words) {
+                const u32 corrected = word == 10 || word == 11 || word == 34 || word == 38 ? 2
+                                      : word == 37 || word == 41                           ? u32(-3)
+                                                                                           : 0;
+                EXPECT_EQ(value + corrected, report.word(word)) << word;
+            }
+        EXPECT_EQ(std::pair(u32(-47), 9u), std::pair(report.word(29), report.word(44))) << question;
+        for (const Row &row : rows) // reading may have cleared them
+            line.qchip.poke(row.reg, row.value);
+    }
+    EXPECT_EQ(2u + 0x02000000u, stat.Word5[0]);
+}
+
+TEST(QaReport, PassesQuestionsAboutManyStationsOn)
+{
+    ProductionLine line;
+    QaTool &tool = line.tool;
+    auto &asked = line.qchip.firmware->asked.multi_user;
+    const auto newest = [&](u32 id) { return asked[{0x40, id}]; };
+    // Under a question's number lies what is measured.
+    asked[{0x40, 80}] = chip::Block(16, 0x21);
+    asked[{0x40, 78}] = chip::Block(80, 0x22);
+    asked[{0x40, 82}] = chip::Block(20, 0x23);
+    asked[{0x40, 81}] = chip::Block(56, 0x24);
+    EXPECT_EQ(std::vector<u8>(16, 0x21), tool.send(0x1560, {0, 5, 0, 0}).values);
+    EXPECT_EQ(std::vector<u8>(80, 0x22), tool.ask(0x1563, {1}).values);
+    EXPECT_EQ(std::vector<u8>(20, 0x23), tool.ask(0x1563, {0}).values);
+    EXPECT_EQ(std::vector<u8>(56, 0x24), tool.ask(0x1569, {3}).values);
+
+    std::vector<u32> users(14);
+    for (u32 i = 0; i < users.size(); i++)
+        users[i] = 0x100 + i;
+    EXPECT_EQ(0, tool.ask(0x1562, users).status);
+    line.wait(1);
+    EXPECT_EQ((chip::Block{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 1, 0, 0}), newest(77));
+    users[0] = 0;
+    EXPECT_EQ(0, tool.ask(0x1562, users).status);
+    line.wait(1);
+    EXPECT_EQ((chip::Block{1, 2, 3, 7, 11, 12, 0, 0, 13, 1, 0, 0}), newest(83));
+
+    EXPECT_EQ(0, tool.send(0x1567, words({1}) + std::vector<u8>(480, 7)).status);
+    EXPECT_EQ(0, tool.ask(0x156A, {1}).status);
+    EXPECT_EQ(0, tool.ask(0x156B, {1, 2, 3, 4, 5, 6}).status);
+    line.wait(1);
+    EXPECT_EQ(chip::Block(480, 7), newest(75));
+    EXPECT_EQ((chip::Block{1, 0, 0, 0, 2, 0, 0, 0, 3, 0, 0, 0, 4, 0, 0, 0, 5, 0, 0, 0, 6, 0, 0, 0}), newest(60));
+}

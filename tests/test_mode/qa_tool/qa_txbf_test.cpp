@@ -1,0 +1,126 @@
+// Beamforming through the tool: what it asks for is what it gets, however late other reports are.
+#include "tests/test_mode/qa_tool/line.h"
+
+#include "ql_wifi/os/linux/log.h"
+
+namespace {
+
+constexpr u8 REPORT = 0x35, PROFILES = 0x1E;
+
+struct QaBeams : ProductionLine, testing::Test {
+    QaBeams() { EXPECT_EQ(0, tool.ask(0x1000).status); }
+    ~QaBeams() override { endTest(); }
+
+    // A report of a kind that nobody asked for just now.
+    void report(u8 kind, u8 status, u8 subcarrier = 0, u32 size = 52)
+    {
+        std::vector<u8> payload(size, kind);
+        payload[1] = payload[3] = 0;
+        payload[2] = subcarrier;
+        payload[4] = status;
+        qchip.firmware->report(REPORT, payload);
+        wait(1);
+    }
+    void setTag(u16 id, u32 value) { EXPECT_EQ(0, tool.ask(id, {value}).status) << std::hex << id; }
+};
+
+} // namespace
+
+TEST_F(QaBeams, ReadWhatTheyWroteIntoAProfile)
+{
+    setTag(0x1541, 5);
+    setTag(0x1543, 2);
+    EXPECT_EQ(0, tool.ask(0x1545, {0, 1, 0, 2, 0, 3, 0, 4}).status);
+    EXPECT_EQ(1, tool.ask(0x1545, {0x100, 1, 0, 2, 0, 3, 0, 4}).status) << "cut, it would be another place";
+    EXPECT_EQ(0, tool.ask(0x1547, {0x11, 0x22, 0x33, 0x44}).status);
+    setTag(0x1549, 9);
+    setTag(0x1550, 5);
+    report(16, 1); // of a question before
+    const QaTool::Answer both = tool.ask(0x1551, {5, 1}), one = tool.ask(0x1551, {5, 0});
+    EXPECT_EQ(std::pair(28ul, 16ul), std::pair(both.values.size(), one.values.size()));
+    EXPECT_EQ(5u, both.word(0) & 0x7F);
+    EXPECT_EQ(0x44332211u, both.word(2));
+    EXPECT_EQ(9u, both.word(4) >> 15 & 0x1F);
+
+    for (u32 subcarrier = 0x120; subcarrier <= 0x122; subcarrier++) {
+        std::vector<u32> values(18, 1);
+        values[0] = 5, values[1] = subcarrier, values[2] = subcarrier & 0xFF;
+        EXPECT_EQ(0, tool.ask(0x1555, values).status);
+    }
+    DebugLevel = LOG_ERROR;
+    const auto data = [this] { return tool.ask(0x1554, {5, 1, 0x120, 0x122}); };
+    const QaTool::Answer all = data();
+    EXPECT_EQ(std::tuple(64ul, 3u, 0x22u), std::tuple(all.values.size(), all.word(0), all.word(11) & 0x1FF));
+    u32 asked = 0;
+    qchip.firmware->watcher = [&](const chip::Command &command) {
+        if (command.ext == PROFILES && ++asked == 2)
+            refuse(PROFILES);
+    };
+    EXPECT_EQ(std::pair(24ul, 3u), std::pair(data().values.size(), 3u)) << "those that came";
+    qchip.firmware->watcher = nullptr;
+    EXPECT_EQ(u32(LOG_ERROR), DebugLevel);
+    EXPECT_EQ(0x22u, tool.ask(0x1554, {5, 1, 0x122, 0x122}).word(1) & 0x1FF) << "the next question has its own answer";
+
+    refuse(PROFILES);
+    const QaTool::Answer none = tool.ask(0x1551, {5, 1});
+    EXPECT_EQ(std::pair(1, 0ul), std::pair(none.status, none.values.size()));
+
+    // The newer tools' question reaches the lower subcarriers.
+    std::vector<u32> values(18, 1);
+    values[0] = 5, values[1] = 0x21, values[2] = 0x77;
+    EXPECT_EQ(0, tool.ask(0x1555, values).status);
+    const QaTool::Answer low = tool.ask(0x1600, {11, 5, 0x21});
+    EXPECT_EQ(std::tuple(0, 24ul, 0x77), std::tuple(low.status, low.values.size(), int(low.values[4])));
+    refuse(PROFILES);
+    EXPECT_EQ(1, tool.ask(0x1600, {11, 5, 0x21}).status);
+}
+
+TEST_F(QaBeams, CalibrateAndTellTheResultOnce)
+{
+    const auto result = [this] { return tool.ask(0x1600, {9, 0x77777777, 0x66666666}); };
+    EXPECT_EQ((std::pair{0, 8ul}), (std::pair{result().status, result().values.size()}));
+    report(21, 1);
+    EXPECT_NE(9u, result().word(0)) << "nobody asked for it";
+    refuse(PROFILES); // the reports come from here
+    EXPECT_EQ(0, tool.ask(0x1600, {8, 13, 1, 0, 0, 1, 1}).status);
+    for (const u8 status : {2, 1}) { // on-going, passed
+        report(21, status);
+        const QaTool::Answer told = result();
+        EXPECT_EQ((std::pair{9u, u32(status)}), (std::pair{told.word(0), told.word(1)}));
+    }
+    EXPECT_NE(9u, result().word(0));
+    EXPECT_EQ(0u, band().Mode & ATE_MODE_BIT_IBF_PENDING);
+}
+
+TEST_F(QaBeams, GoThroughTheStepsOfAPair)
+{
+    const auto step = [this](u32 action, std::vector<u32> values = {}) {
+        values.insert(values.begin(), {8, action});
+        return tool.ask(0x1600, values).status;
+    };
+    EXPECT_EQ(0, step(1, {0}));
+    EXPECT_EQ(0, step(2, {36, 1}));
+    EXPECT_EQ(36, qchip.state.bands[0].control_channel);
+    EXPECT_EQ(1, step(3, {99})) << "no such rate";
+    EXPECT_EQ(0, step(3, {0}));
+    EXPECT_EQ(0, step(4, {20}));
+    EXPECT_EQ(0, step(5, {15}));
+    EXPECT_EQ(0, step(6));
+    EXPECT_TRUE(band().Mode & ATE_MODE_BIT_RXFRAME);
+    EXPECT_EQ(0, step(7, {1}));
+    EXPECT_EQ(0, step(8, {0}));
+    EXPECT_EQ(0, step(9, {1, 0, 1, 0, 0}));
+    EXPECT_EQ(0, step(11, {2, 0, 0}));
+    EXPECT_EQ(0, step(12, {2, 0, 1}));
+    EXPECT_EQ(0, step(10, {1, 1, 5, 7}));
+    EXPECT_EQ(0, step(15));
+    EXPECT_EQ(1, step(14, {0x100}));
+    EXPECT_EQ(0, tool.ask(0x1600, {10, 2, 5, 0, 0, 1, 0, 1, 0, 1, 0, 1}).status);
+    EXPECT_EQ(1, tool.ask(0x1600, {10, 0x1000}).status);
+    EXPECT_EQ(0, tool.send(0x1600, words({12, 2, 0, 0, 0, 0}) + std::vector<u8>(1280, 3)).status);
+    EXPECT_EQ(0, tool.ask(0x1553, {1, 0, 2, 0, 1, 0, 0, 0, 2, 0, 1}).status);
+    EXPECT_EQ(0, tool.ask(0x1556, {2, 0, 1, 1, 0, 0, 0, 0}).status);
+    EXPECT_EQ(0, tool.ask(0x1557).status);
+    EXPECT_EQ(0, tool.ask(0x1559, {1, 0, 1, 0}).status);
+    EXPECT_EQ(1, band(1).ETxBf);
+}
