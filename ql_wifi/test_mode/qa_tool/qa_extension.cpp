@@ -123,8 +123,8 @@ constexpr SEQUENCE_SETTER kSetters[] = {
 
 u32 bandwidth_of_item(u32 code)
 {
-    constexpr u8 codes[] = {BW_20, BW_40, BW_80, BW_10, BW_5, BW_160, BW_160};
-    return code < std::size(codes) ? codes[code] : u8(BW_20);
+    u8 bw;
+    return ate_take_bandwidth(code, &bw) ? ate_frame_bandwidth(bw) : u8(BW_20);
 }
 
 int set_items(VSMP_ADAPTER *pAd, QaCall &qa)
@@ -381,9 +381,9 @@ constexpr QA_COMMAND kExtension[] = {
     only_known(0x152B, "PQT_WIFIPowerOff", LOG_OFF),
     {0x152C, PQT_SetBandMode},
     {0x152D, PQT_GetBandMode},
-    {0x152E, PQT_RDD<1>},
-    {0x152F, PQT_RDD<0>},
-    {.id = 0x1530}, // reserved
+    {0x152E, PQT_RDD<1>, QA_IN_TEST},
+    {0x152F, PQT_RDD<0>, QA_IN_TEST}, // else the access point would no longer hear a radar
+    {.id = 0x1530},                   // reserved
     {0x1531, PQT_BssInfoUpdate, QA_IN_TEST},
     {0x1532, PQT_DevInfoUpdate, QA_IN_TEST},
     {0x1533, PQT_LogOnOff},

@@ -21,11 +21,3 @@ int switch_bands(VSMP_ADAPTER *pAd, QaCall &qa)
     const u32 band = qa.word();
     return band <= both ? Switch(pAd, u8(band), on) : PQT_STATUS_BAD_PARAM;
 }
-
-// Bandwidths as tools number them. 6 has a gap in the middle.
-inline bool take_bandwidth(u32 code, u8 *bw)
-{
-    constexpr u8 codes[] = {BW_20, BW_40, BW_80, BW_10, BW_5, BW_160, BW_8080};
-    *bw = code < std::size(codes) ? codes[code] : u8(code);
-    return code < std::size(codes);
-}

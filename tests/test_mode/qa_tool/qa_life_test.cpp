@@ -131,7 +131,7 @@ TEST(QaTool, AsksAnythingOutsideATestAndTheAccessPointServes)
     Station &phone = line.station("phone");
     ASSERT_TRUE(phone.join("ci"));
     // The first ones begin a test or change the mode. The others may rightly ruin a card.
-    ask_everything(line, random, {0x1000, 0x152C, 0x1601, 0x1608, 0x1301, 0x1304, 0x1306, 0x1308, 0x1511});
+    ask_everything(line, random, {0x1000, 0x152C, 0x1608, 0x1301, 0x1304, 0x1306, 0x1308, 0x1511});
     line.wait(100);
     line.qchip.firmware->refusals.clear();
     EXPECT_FALSE(ate_running(line.pAd));
