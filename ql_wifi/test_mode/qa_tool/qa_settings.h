@@ -2,6 +2,7 @@
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
+#include "ql_wifi/test_mode/ate_radio.h"
 #include "ql_wifi/test_mode/qa_tool/qa_frame.h"
 
 // A byte of the first band's settings.
@@ -21,3 +22,4 @@ int switch_bands(VSMP_ADAPTER *pAd, QaCall &qa)
     const u32 band = qa.word();
     return band <= both ? Switch(pAd, u8(band), on) : PQT_STATUS_BAD_PARAM;
 }
+constexpr auto PQT_SetTssiOnOff = switch_bands<QL_ATESetTSSI>;
