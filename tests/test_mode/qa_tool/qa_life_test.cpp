@@ -10,6 +10,10 @@ TEST(QaTool, TestsACardAndAStationJoinsIt)
     Station &phone = line.station("phone");
     ASSERT_TRUE(phone.join("ci"));
     EXPECT_EQ(1, tool.ask(0x1002, {10, 100 << 16}).status) << "there is no test yet";
+    line.kernel.faults = {.allocation = 2};
+    EXPECT_EQ(0, tool.ask(0x1000).status);
+    line.kernel.faults = {};
+    EXPECT_EQ(1, tool.ask(0x1006).status) << "the test did not begin";
     ASSERT_TRUE(phone.joined());
 
     ASSERT_EQ(0, tool.ask(0x1000).status);

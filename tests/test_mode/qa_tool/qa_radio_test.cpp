@@ -189,6 +189,10 @@ TEST(QaRadio, EachValueReachesItsPlace)
     EXPECT_EQ(0, line.tool.ask(0x1504, {0, 1}).status);
     EXPECT_TRUE(line.qchip.peek(dpd) >> 28 == 0 && line.qchip.peek(dpd + second) >> 28 == 0xF);
 
+    EXPECT_EQ(0, line.second.send(0x100B, {0x80, 3}).status);
+    EXPECT_EQ(s32(0x80000003), line.band(1).TxAntennaSel) << "a spatial extension";
+    EXPECT_EQ(0, line.second.send(0x100C, {3, 2}).status);
+    EXPECT_EQ(2u, line.band(1).RxAntennaSel);
     EXPECT_EQ(0, line.tool.ask(0x1011, {21, 1, 40, 1, 1}).status);
     EXPECT_EQ(21, line.pAd->ATECtrl.TxPower[1]);
     line.endTest();
