@@ -227,8 +227,7 @@ int ate_apply_peer(VSMP_ADAPTER *pAd, u32 log_level)
         rate = tx_rate_to_tmi_rate(peer.MaxRateMode, mcs, nsts, 0, 0) & 0xFFF;
     const TX_CAP_INFO capability{.Bw = peer.BW};
     QlAsicTxCapAndRateTableUpdate(pAd, peer.Wcid, &capability, rates, 0);
-    SetATEApplyStaToAsic(pAd);
-    return TRUE;
+    return SetATEApplyStaToAsic(pAd);
 }
 
 int SetATEApplyStaToMacTblEntry(VSMP_ADAPTER *pAd)
