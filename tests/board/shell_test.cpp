@@ -120,3 +120,23 @@ TEST(ShellOnABoard, AButtonOnEachSideIsAllThatAStationNeeds)
         shell.run(line);
     EXPECT_EQ("phone is in home on channel 36\n", answers.str()) << errors.str();
 }
+
+TEST(ShellOnABoard, APhoneReachesTheHostsNextDoorOverTheLink)
+{
+    air::Medium air;
+    Board board({.profile = "SSID=home\n"});
+    board.chip().listenTo(air);
+    std::ostringstream answers, errors;
+    Shell shell{board.kernel, ql5290_module, air, answers, errors};
+    for (const char *line :
+         {"ifconfig vn0 up", "station phone join home", "neighbour upstairs 36 'open sesame'", "ifconfig apcli0 up",
+          "iwpriv apcli0 set ApCliAuthMode=WPA2PSK", "iwpriv apcli0 set ApCliEncrypType=AES",
+          "iwpriv apcli0 set 'ApCliWPAPSK=open sesame'", "iwpriv apcli0 set ApCliSsid=upstairs",
+          "iwpriv apcli0 set ApCliEnable=1", "wait 5s", "station phone ping server", "iwpriv vn0 set MACRepeaterEn=1"})
+        shell.run(line);
+    EXPECT_NE(std::string::npos, answers.str().find("\n192.168.7.1 answered phone after ")) << answers.str();
+    EXPECT_EQ("", errors.str());
+    shell.run("station phone ping printer"); // gets lost, and the phone a client of its own
+    shell.run("station phone ping printer");
+    EXPECT_NE(std::string::npos, answers.str().find("\n192.168.7.2 answered phone after ")) << answers.str();
+}

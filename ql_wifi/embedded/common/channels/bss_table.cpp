@@ -203,9 +203,9 @@ void BssEntrySet(VSMP_ADAPTER *pAd, BSS_ENTRY *entry, const BCN_IE_LIST *list, s
     entry->LastBeaconRxTime = VSMP_GetCurrentSystemTime(nullptr);
     entry->CapabilityInfo = list->CapabilityInfo;
     entry->Privacy = list->CapabilityInfo & PRIVACY ? 1 : 0;
-    ASSERT(list->SupRateLen <= MAX_LEN_OF_SUPPORTED_RATES);
+    ASSERT_TEXT(list->SupRateLen <= MAX_LEN_OF_SUPPORTED_RATES, "ie_list->SupRateLen <= MAX_LEN_OF_SUPPORTED_RATES");
     entry->SupRateLen = set_rates(entry->SupRate, list->SupRate, list->SupRateLen);
-    ASSERT(list->ExtRateLen <= MAX_LEN_OF_SUPPORTED_RATES);
+    ASSERT_TEXT(list->ExtRateLen <= MAX_LEN_OF_SUPPORTED_RATES, "ie_list->ExtRateLen <= MAX_LEN_OF_SUPPORTED_RATES");
     entry->ExtRateLen = set_rates(entry->ExtRate, list->ExtRate, list->ExtRateLen);
     entry->NewExtChanOffset = list->NewExtChannelOffset;
     entry->Erp = list->Erp;

@@ -287,6 +287,14 @@ void WscInit(VSMP_ADAPTER *pAd, u8 is_apcli, u32 idx)
     }
 }
 
+void WscTakeUpNow(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+{
+    if (!wsc->WscUpdatePortCfgTimerRunning)
+        return;
+    stop_timer(wsc->WscUpdatePortCfgTimer, &wsc->WscUpdatePortCfgTimerRunning);
+    WscUpdatePortCfgTimeout(pAd, wsc);
+}
+
 void WscStop(VSMP_ADAPTER *pAd, u8 is_apcli, WSC_CTRL *wsc)
 {
     stop_timer(wsc->UPnPMsgTimer, &wsc->bUPnPMsgTimerRunning);
@@ -294,10 +302,7 @@ void WscStop(VSMP_ADAPTER *pAd, u8 is_apcli, WSC_CTRL *wsc)
     stop_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning);
     stop_timer(wsc->WscScanTimer, &wsc->WscScanTimerRunning);
     stop_timer(wsc->WscPBCTimer, &wsc->WscPBCTimerRunning);
-    if (wsc->WscUpdatePortCfgTimerRunning) { // the network that the last run brought
-        stop_timer(wsc->WscUpdatePortCfgTimer, &wsc->WscUpdatePortCfgTimerRunning);
-        WscUpdatePortCfgTimeout(pAd, wsc);
-    }
+    WscTakeUpNow(pAd, wsc);
     if (!is_apcli && !is_link(*wsc))
         if (MAC_TABLE_ENTRY *peer = MacTableLookup2(pAd, wsc->EntryAddr, &pAd->ApCfg.MBSSID[index_of(*wsc)].wdev))
             peer->WscCapable = FALSE;

@@ -225,7 +225,7 @@ void WscProfileRetryTimeout(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     WSC_PROFILE &profile = wsc->WscProfile;
     wsc->WscProfileRetryTimerRunning = FALSE;
     LOG(LOG_CFG, LOG_TRACE, "WscProfileRetryTimeout:: WSC profile retry timeout index: %d\n", profile.ApplyProfileIdx);
-    if (!link || is_connected(pAd, *link) || profile.ProfileCnt == 0)
+    if (!link || is_connected(pAd, *link) || profile.ProfileCnt == 0 || wps_runs(*wsc)) // a new run brings new ones
         return;
     const u32 num = std::min<u32>(profile.ProfileCnt, std::size(profile.Profile));
     profile.ApplyProfileIdx = profile.ApplyProfileIdx + 1 < num ? profile.ApplyProfileIdx + 1 : 0;

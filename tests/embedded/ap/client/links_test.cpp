@@ -56,6 +56,27 @@ TEST(Links, TryBothWaysOfWep)
     }
 }
 
+// The link speaks both ciphers, or is set to the old one: there is no HT under it.
+TEST(Links, AreNoHtStationsUnderTkip)
+{
+    for (const char *ciphers : {"ApCliEncrypType=TKIPAES", "ApCliEncrypType=TKIP"}) {
+        SCOPED_TRACE(ciphers);
+        NextDoor house({.ssid = "next door"}, 6, "ApCliEnable=0\n");
+        house.root.become({.ssid = "next door",
+                           .passphrase = SECRET,
+                           .wpa = true,
+                           .wpa2 = false,
+                           .ciphers = {Cipher::Tkip},
+                           .group = Cipher::Tkip});
+        ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
+        for (const char *command : {"ApCliAuthMode=WPAPSKWPA2PSK", ciphers, "ApCliWPAPSK=open sesame", "ApCliEnable=1"})
+            EXPECT_EQ(0, house.set("apcli0", command)) << command;
+        ASSERT_TRUE(house.isUp()) << house.link.CtrlState;
+        house.talk();
+        EXPECT_LT(house.pAd->MacTab.Content[house.link.RootWcid].HTPhyMode.MODE, MODE_HTMIX);
+    }
+}
+
 // Whatever the access point next door does, data passes again soon, and the house's own stations go on.
 TEST(Links, OutliveWhatTheirAccessPointDoes)
 {

@@ -142,12 +142,16 @@ TEST_F(Searching, OneDeviceOnBothBandsIsOneRegistrar)
 TEST_F(Searching, OfTwoNetworksTheOtherIsTriedWhenOneIsNotThere)
 {
     wsc.WscProfile = {.ProfileCnt = 2, .Profile = {{3, "one", 1, 1}, {5, "other", 1, 1}}};
+    wsc.bWscTrigger = FALSE;
     link.WantedBssid[0] = 2;
     for (const char *ssid : {"other", "one"}) {
         WscProfileRetryTimeout(pAd, &wsc);
         EXPECT_STREQ(ssid, link.WantedSsid);
         EXPECT_EQ(0, link.WantedBssid[0]) << "that was another network's";
     }
+    wsc.bWscTrigger = TRUE;
+    WscProfileRetryTimeout(pAd, &wsc);
+    EXPECT_STREQ("one", link.WantedSsid) << "a new run has begun";
 }
 
 TEST_F(Searching, TwoRegistrarsEndTheRun)
