@@ -6,6 +6,8 @@
 struct VSMP_ADAPTER;
 struct WDEV;
 
+bool has_channel(const VSMP_ADAPTER *, const WDEV *, u8 channel); // the interface's band has it, and the country
+
 // At once, or as soon as its beacons have announced it. A channel that the band lacks gives way to its first one.
 // FALSE: refused, and nothing has changed. Not for the management task, which stops client links.
 int vsmp_set_channel(VSMP_ADAPTER *, WDEV *, u8 channel);
