@@ -542,6 +542,8 @@ void RootAp::logInAnew(const Address &who) { ask(who, 1); }
 
 void RootAp::changeGroupKey()
 {
+    if (net.passphrase.empty())
+        return;
     next_group = newGroupKey(group.id == 1 ? 2 : 1);
     std::vector<Address> asked;
     for (const auto &[who, its] : clients)

@@ -58,11 +58,14 @@ class Lane : public Street {
             root.silent = false;
             root.managed.clear(), root.refused.clear();
             for (u32 s = 0; !isUp(i) || !talks(i); s++) {
+                if (s == 200)
+                    std::fprintf(stderr, "link %u: state %u, channel %u, its access point %u\n", i,
+                                 u32(pAd->ApCfg.ApCliTab[i].CtrlState), pAd->ApCfg.ApCliTab[i].wdev.channel,
+                                 root.channel);
                 check(s < 200);
                 check(i == 0 || s || !holds);
-                if (const u8 channel = pAd->ApCfg.ApCliTab[i].wdev.channel; channel != root.channel)
-                    root.move(channel, 0, false);
-                if (s % 20 == 10) // they may disagree about their keys
+                root.move(pAd->ApCfg.ApCliTab[i].wdev.channel, 0, false); // with a beacon as it should be
+                if (s % 20 == 10)                                         // they may disagree about their keys
                     root.farewell(own(i)), root.forget();
                 board.kernel.run(1'000'000);
             }
@@ -127,6 +130,7 @@ class Lane : public Street {
              36,
              {.ssid = "home", .passphrase = SECRET, .guard = air::Network::Guard::Offered}};
     air::RootAp *const roots[2] = {&cafe, &home};
+    u64 unsettled_until = 0; // while what its own access point did may still send the guarded link away
 };
 const std::string Lane::SECRET(64, '7');
 
@@ -157,7 +161,11 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
         }
         lane.wait(deed.wait);
         // Nobody else sends the guarded one away. But anybody may tell it to follow to another channel.
-        lane.settle(what > LOOK_AROUND && deed.kind != air::BEACON);
+        const u64 now = lane.board.chip().now();
+        const bool fair = what <= LOOK_AROUND || deed.kind == air::BEACON;
+        if (fair)
+            lane.unsettled_until = now + (what == LOOK_AROUND ? 60'000'000 : 6'000'000);
+        lane.settle(now > lane.unsettled_until);
     });
     return 0;
 }
