@@ -18,7 +18,7 @@
 
 static u8 rf_of(u8 channel) { return is_5g_channel(channel) ? RF_CAP_5G : RF_CAP_2G; }
 
-bool has_channel(const VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
+int has_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     return wmode_2_rfic(wdev->PhyMode) & rf_of(channel) && IsChannelInList(pAd, channel);
 }
