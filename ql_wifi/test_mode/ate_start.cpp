@@ -40,6 +40,13 @@
 
 namespace {
 
+// A command may get lost, and what it should have ended would stay.
+template <class Order>
+int insist(Order order)
+{
+    return order() ? order() : 0;
+}
+
 // --- registers that tests change -----------------------------------------------------------------------------------
 struct TEST_REGISTER {
     u32 offset;
@@ -192,14 +199,14 @@ int give_radio_back(VSMP_ADAPTER *pAd, u8 band)
 // --- what the firmware is told -------------------------------------------------------------------------------------
 int tell_firmware(VSMP_ADAPTER *pAd, bool test)
 {
-    const int status = QlCmdATEModeCtrl(pAd, test);
-    return status | QlCmdTxPwrUppBoundCtrl(pAd, !test);
+    return insist([=] { return QlCmdATEModeCtrl(pAd, test); }) |
+           insist([=] { return QlCmdTxPwrUppBoundCtrl(pAd, !test); });
 }
 
 int set_filter(VSMP_ADAPTER *pAd, u8 band, u8 report)
 {
     constexpr u32 frames = 0x73B86;
-    return QlATESetRxFilter(pAd, {.FrameMask = frames, .Report = report, .Band = band});
+    return insist([=] { return QlATESetRxFilter(pAd, {.FrameMask = frames, .Report = report, .Band = band}); });
 }
 
 // Else the firmware holds the band back for good. The access point's start begins another check.
@@ -283,7 +290,8 @@ int close_opened(VSMP_ADAPTER *pAd)
     int status = 0;
     for (u32 wcid = 0; wcid < 32 * std::size(ate.Stations); wcid++)
         if (OS_TEST_BIT(wcid, ate.Stations))
-            status |= CmdExtStaRecUpdate(pAd, {.WlanIdx = u8(wcid), .EnableFeature = STA_REC_BASIC});
+            status |= CmdExtStaRecUpdate(pAd, {.WlanIdx = u8(wcid), .EnableFeature = STA_REC_BASIC}) |
+                      AsicDelWcidTab(pAd, u8(wcid));
     for (u8 bss = 0; bss < 64; bss++)
         if (ate.Bsss >> bss & 1)
             status |= CmdExtBssInfoUpdate(pAd, {.State = BSS_INFO_STATE_INACTIVE,
@@ -369,13 +377,6 @@ void leave_test_mode(VSMP_ADAPTER *pAd)
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_TEST_MODE);
 }
 
-// A command may get lost, and what is on the air without frames would stay there.
-template <class Order>
-static int insist(Order order)
-{
-    return order() ? order() : 0;
-}
-
 int ate_end_band(VSMP_ADAPTER *pAd, u8 band)
 {
     const ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
@@ -384,12 +385,8 @@ int ate_end_band(VSMP_ADAPTER *pAd, u8 band)
         status |= insist([=] { return QL_ATEStopContinousTx(pAd, 1, band); });
     if (info.ToneRuns)
         status |= insist([=] { return QL_ATEDBDCTxTone(pAd, {.BandIdx = band, .Band = band}); });
-    if (info.Mode & ATE_MODE_BIT_MPS)
-        status |= QL_MPSTxStop(pAd, band);
-    if (info.Mode & ATE_MODE_BIT_TXFRAME)
-        status |= QL_ATEStopTx(pAd, band);
-    if (info.Mode & ATE_MODE_BIT_RXFRAME)
-        status |= QL_ATEStopRx(pAd, band);
+    status |= QL_MPSTxStop(pAd, band); // frames, and the items of a sequence
+    status |= insist([=] { return QL_ATEStopRx(pAd, band); });
     return status | QlATEInitCCK_OFDM_Path(pAd, band);
 }
 
@@ -426,15 +423,14 @@ int QL_ATEStart(VSMP_ADAPTER *pAd)
     int status = QL_ATELowPower(pAd, FALSE); // a test may have left it there
     if (status == 0)
         status = tell_firmware(pAd, true);
-    if (status)
-        return status;
     may_fail(ql_Trigger_Sounding_Packet(pAd, FALSE, 0, 0, 0, nullptr)); // without stations nobody is sounded
     if (ate_running(pAd)) {
-        status = each_band(pAd, [pAd](u8 each) { return ate_end_band(pAd, each); });
+        status |= each_band(pAd, [pAd](u8 each) { return ate_end_band(pAd, each); });
         fast_path_forget_kind(pAd, PKT_KIND_TEST);
         restore_frequency(pAd);
     } else {
-        status = prepare(pAd);
+        if (status == 0)
+            status = prepare(pAd);
         const bool stops = status == 0;
         if (stops)
             status = stop_access_point(pAd);

@@ -25,13 +25,14 @@ struct FactoryLife : Life {
         return true;
     }
 
-    // True: the access point is back, as the stop says.
+    // True: the access point is back, as the stop says. It is as well when a test could not begin.
     bool tests()
     {
         VSMP_ADAPTER *pAd = adapter();
         pAd->OS_Handle->ioctl_if_type = IOCTL_IF_TYPE_MAIN;
         const u32 lengths[] = {100, 200}, counts[] = {3, 3};
         const bool started = QL_ATEStart(pAd) == 0;
+        EXPECT_TRUE(started || onAir()) << "a test that did not begin";
         if (started) {
             pAd->ATECtrl.Band[0].TxCount = 50;
             QL_ATESetChannel(pAd, 0, 0, 0);
