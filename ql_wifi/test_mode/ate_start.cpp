@@ -358,12 +358,16 @@ int start_access_point(VSMP_ADAPTER *pAd)
 // Whatever was begun: nothing of it is left, and the access point is there.
 void give_up(VSMP_ADAPTER *pAd, bool stopped)
 {
-    end_test(pAd);
-    leave_test_mode(pAd);
     if (stopped) {
-        may_fail(start_access_point(pAd)); // the command has failed already
+        may_fail(end_test(pAd)); // the command has failed already
+        leave_test_mode(pAd);
+        may_fail(start_access_point(pAd));
         return;
     }
+    restore_registers(pAd); // the radios and the stations are the access point's
+    for (ATE_BAND_INFO &band : pAd->ATECtrl.Band)
+        clear_band(pAd, &band);
+    leave_test_mode(pAd);
     may_fail(tell_firmware(pAd, false));
     start_beamforming(pAd);
 }
