@@ -283,7 +283,8 @@ SetupPartner::Answer SetupPartner::say(u8 type)
     const u8 number = numberOf(type);
     if (number == manners.wrong_in && manners.wrong_at && manners.wrong_at <= message.size())
         message[message.size() - manners.wrong_at] ^= 0xFF;
-    last_sent = message;
+    if (type < WSC_ACK) // no authenticator covers an answer without contents
+        last_sent = message;
     last_answer = {.op = type == WSC_ACK    ? OP_ACK
                          : type == WSC_NACK ? OP_NACK
                          : type == WSC_DONE ? OP_DONE

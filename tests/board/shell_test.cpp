@@ -60,11 +60,13 @@ TEST_F(ShellTest, CommandsDoWhatTheySayAndFailuresAreTold)
         {"neighbour next door", "! neighbour: door is no channel\n"},
         {"neighbour next 40 'open sesame'",
          "next is on channel 40, behind it server (192.168.7.1) printer (192.168.7.2)\n"},
+        {"station phone join next", "! station: phone: next wants a passphrase\n"},
         {"station phone join next 'open sesame'", "phone is in next on channel 40\n"},
         {"station phone ping 192.168.7.2", "192.168.7.2 answered phone after 0.2 ms\n"},
         {"station phone ping", "192.168.7.1 answered phone after 0.2 ms\n"},
         {"station phone ping scanner", "! station: there is no host scanner next door\n"},
-        {"station phone push next", "! station: phone: next gave it no key: nobody pushed its button\n"},
+        {"station phone push next",
+         "! station: phone: next gave it no key: nobody pushed its button, or two stations pushed theirs\n"},
         {"neighbour next off", ""},
         {"station phone join next", "! station: phone: nobody answers for next\n"},
         {"wait 5 s", "! usage: wait 5s\n"},
@@ -119,4 +121,24 @@ TEST(ShellOnABoard, AButtonOnEachSideIsAllThatAStationNeeds)
                              "iwpriv vn0 set WscGetConf=1", "station phone push home"})
         shell.run(line);
     EXPECT_EQ("phone is in home on channel 36\n", answers.str()) << errors.str();
+}
+
+TEST(ShellOnABoard, APhoneReachesTheHostsNextDoorOverTheLink)
+{
+    air::Medium air;
+    Board board({.profile = "SSID=home\n"});
+    board.chip().listenTo(air);
+    std::ostringstream answers, errors;
+    Shell shell{board.kernel, ql5290_module, air, answers, errors};
+    for (const char *line :
+         {"ifconfig vn0 up", "station phone join home", "neighbour upstairs 36 'open sesame'", "ifconfig apcli0 up",
+          "iwpriv apcli0 set ApCliAuthMode=WPA2PSK", "iwpriv apcli0 set ApCliEncrypType=AES",
+          "iwpriv apcli0 set 'ApCliWPAPSK=open sesame'", "iwpriv apcli0 set ApCliSsid=upstairs",
+          "iwpriv apcli0 set ApCliEnable=1", "wait 5s", "station phone ping server", "iwpriv vn0 set MACRepeaterEn=1"})
+        shell.run(line);
+    EXPECT_NE(std::string::npos, answers.str().find("\n192.168.7.1 answered phone after ")) << answers.str();
+    EXPECT_EQ("", errors.str());
+    shell.run("station phone ping printer"); // gets lost, and the phone a client of its own
+    shell.run("station phone ping printer");
+    EXPECT_NE(std::string::npos, answers.str().find("\n192.168.7.2 answered phone after ")) << answers.str();
 }

@@ -154,7 +154,6 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
             break;
         }
         porch.wait(deed.wait);
-        if (!porch.isSound()) std::fprintf(stderr, "state %u status %u entry %02x%02x eapol %d m2d %d walk %d upnp %d %d trigger %d mode %u role %u deed %d kind %d\n", porch.wsc.WscState, porch.wsc.WscStatus, porch.wsc.EntryAddr[0], porch.wsc.EntryAddr[5], porch.wsc.EapolTimerRunning, porch.wsc.M2DTimerRunning, porch.wsc.Wsc2MinsTimerRunning, porch.wsc.bUPnPExchangeActive, porch.wsc.bUPnPMsgTimerRunning, porch.wsc.bWscTrigger, porch.wsc.WscMode, porch.wsc.WscActionMode, deed.who&7, deed.kind);
         check(porch.isSound());
         check(porch.isIn(porch.guest));
         porch.settle();

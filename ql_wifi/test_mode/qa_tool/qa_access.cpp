@@ -1,4 +1,4 @@
-// Sets 1300: registers, the EEPROM image, and tones and carriers of either band.
+// Set 1300: registers, the EEPROM image, and tones and carriers of either band.
 #include "ql_wifi/embedded/common/eeprom/eeprom_efuse.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_flash.h"
 #include "ql_wifi/hw_ctrl/access/chip_glue.h"

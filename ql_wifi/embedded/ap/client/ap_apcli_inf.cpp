@@ -403,8 +403,12 @@ u8 ApCliAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *w
 int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, MAC_TABLE_ENTRY *root)
 {
     const u8 *source = pRxBlk->Addr3;
-    if (root->func_tb_idx >= MAX_APCLI_NUM ||
-        os_equal_mem(source, pAd->ApCfg.ApCliTab[root->func_tb_idx].wdev.if_addr, ADDR_LEN))
+    if (root->func_tb_idx >= MAX_APCLI_NUM)
         return FALSE;
-    return !pAd->ApCfg.RepeaterEnable || !VSMPLookupRepeaterCliEntry(pAd, FALSE, source, TRUE);
+    const WDEV &link = pAd->ApCfg.ApCliTab[root->func_tb_idx].wdev;
+    if (os_equal_mem(source, link.if_addr, ADDR_LEN))
+        return FALSE;
+    const REPT_CLI_ENTRY *client =
+        pAd->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(pAd, FALSE, source, TRUE) : nullptr;
+    return !client || client->wdev != &link; // who is a client over the other link may live here
 }

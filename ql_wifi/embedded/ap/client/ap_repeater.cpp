@@ -122,6 +122,26 @@ void RepeaterRemoveIngoreEntry(VSMP_ADAPTER *pAd, u8 idx, const u8 *addr)
     os_zero_mem(&entry, sizeof entry);
 }
 
+void note_own_devices(VSMP_ADAPTER *pAd)
+{
+    constexpr u8 none[ADDR_LEN] = {};
+    BhOff guard; // commands hold the network lock while they wait for this task
+    for (const NetDevice *dev = netdev_next(nullptr); dev; dev = netdev_next(const_cast<NetDevice *>(dev))) {
+        if (is_bridge(dev)) {
+            const u8 *a = dev->dev_addr;
+            os_move_mem(pAd->BridgeAddr, a, ADDR_LEN);
+            LOG(LOG_CLIENT, LOG_TRACE, " Bridge Addr = %02X:%02X:%02X:%02X:%02X:%02X. !!!\n", a[0], a[1], a[2], a[3],
+                a[4], a[5]);
+        }
+        if (!RepeaterInvaildMacLookup(pAd, dev->dev_addr))
+            InsertIgnoreAsRepeaterEntryTable(pAd, dev->dev_addr);
+    }
+    const REPT_IGNORE_ENTRY *bridge =
+        os_equal_mem(pAd->BridgeAddr, none, ADDR_LEN) ? nullptr : RepeaterInvaildMacLookup(pAd, pAd->BridgeAddr);
+    if (bridge)
+        RepeaterRemoveIngoreEntry(pAd, bridge->Idx, pAd->BridgeAddr);
+}
+
 static bool VSMPRepeaterVaildMacEntry(VSMP_ADAPTER *pAd, const u8 *addr)
 {
     return pAd->ApCfg.ReptCliCount < pAd->chipCap.max_rept_num && !(addr[0] & 1) && !pAd->ReptExiting &&
@@ -157,6 +177,8 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
     }
     const u8 *station = pkt->data + ADDR_LEN;
     if (const REPT_CLI_ENTRY *client = find(pAd, true, station)) {
+        if (client->wdev != link) // a bridge sends over both links, and the client is known in one network
+            return REPT_TX_LINK;
         if (!client->bValid)
             return REPT_TX_DROP; // it is on its way
         *wcid = client->RootWcid;
@@ -401,13 +423,9 @@ void end_proxy_client(VSMP_ADAPTER *pAd, const u8 *station, u32 sub_reason)
 }
 
 // --- the function itself -------------------------------------------------------------------------------------------
-void RepeaterCtrlInit(VSMP_ADAPTER *pAd)
+static void make_pools(VSMP_ADAPTER *pAd)
 {
     BhLock guard{pAd->ReptLock};
-    if (pAd->ApCfg.RepeaterEnable) {
-        LOG(LOG_CLIENT, LOG_ERROR, "%s, wrong State", __func__);
-        return;
-    }
     if (os_alloc_mem(pAd, &pAd->pRepeaterCliPool, MAX_REPT_CLI_NUM * sizeof(REPT_CLI_ENTRY)) != STATUS_OK) {
         LOG(LOG_CLIENT, LOG_ERROR, " Alloc memory for pRepeaterCliPool failed.");
         return;
@@ -433,6 +451,18 @@ void RepeaterCtrlInit(VSMP_ADAPTER *pAd)
     os_zero_mem(pAd->ReptIgnoreHash, sizeof pAd->ReptIgnoreHash);
     pAd->ReptIgnoreCount = pAd->ApCfg.ReptCliCount = 0;
     pAd->ApCfg.RepeaterEnable = TRUE;
+}
+
+void RepeaterCtrlInit(VSMP_ADAPTER *pAd)
+{
+    if (pAd->ApCfg.RepeaterEnable) {
+        LOG(LOG_CLIENT, LOG_ERROR, "%s, wrong State", __func__);
+        return;
+    }
+    BhOff guard; // no packet passes in between
+    make_pools(pAd);
+    if (pAd->ApCfg.RepeaterEnable && pAd->ApCfg.ApCliUpCount) // else the first link that comes up does it
+        note_own_devices(pAd);
 }
 
 static void end_all_clients(VSMP_ADAPTER *pAd)

@@ -30,7 +30,8 @@ void RepeaterLinkMonitor(VSMP_ADAPTER *);
 void CliLinkMapInit(VSMP_ADAPTER *);
 void UpdateMbssCliLinkMap(VSMP_ADAPTER *, u8 bss, WDEV *link, WDEV *mbss);
 
-// Who never gets a proxy: the addresses of our own devices.
+// Who never gets a proxy: the addresses of our own devices, but for the bridge, which speaks for the card.
+void note_own_devices(VSMP_ADAPTER *);
 void InsertIgnoreAsRepeaterEntryTable(VSMP_ADAPTER *, const u8 *addr);
 void RepeaterRemoveIngoreEntry(VSMP_ADAPTER *, u8 idx, const u8 *addr);
 REPT_IGNORE_ENTRY *RepeaterInvaildMacLookup(VSMP_ADAPTER *, const u8 *addr); // null: it may have one

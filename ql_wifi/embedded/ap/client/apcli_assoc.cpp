@@ -78,7 +78,10 @@ u32 beamforming_condition(VSMP_ADAPTER *pAd, const Party &who)
         return pAd->CommonCfg.ETxBfEnCond;
     if (!who.client || pAd->ClonedStaBfValid)
         return not_sounded;
-    const MAC_TABLE_ENTRY *station = MacTableLookup(pAd, who.client->RealMac);
+    const u8 *a = who.client->RealMac;
+    LOG(LOG_CLIENT, LOG_TRACE, "%s : OriginalAddress[0~5] = %x:%x:%x:%x:%x:%x\n", "ApCliMlmeAssocReqAction", a[0], a[1],
+        a[2], a[3], a[4], a[5]);
+    const MAC_TABLE_ENTRY *station = MacTableLookup(pAd, a);
     if (!station || station->EntryType != ENTRY_TYPE_STA_CLIENT || !HcIsBfCapSupport(station->wdev)) {
         LOG(LOG_CLIENT, LOG_TRACE, "%s : HT This entry isn't belong to cloned STA!!!=============== \n",
             "ApCliMlmeAssocReqAction");
@@ -129,12 +132,14 @@ void add_elements(VSMP_ADAPTER *pAd, const Party &who, const MAC_TABLE_ENTRY *ro
     constexpr u8 wmm_information[] = {0x00, 0x50, 0xF2, 2, 0, 1, 0}; // a link never dozes
     constexpr u32 vendor_most = 44;
     const APCLI_ENTRY &link = *who.link;
-    const JOIN_RECORD &aux = link.MlmeAux;
+    JOIN_RECORD &aux = who.link->MlmeAux;
     frame.element(IE_SSID, aux.Ssid, aux.SsidLen);
     frame.element(IE_RATES, aux.SupRate, aux.SupRateLen);
     if (aux.ExtRateLen)
         frame.element(IE_EXT_RATES, aux.ExtRate, aux.ExtRateLen);
-    if (aux.HtCapLen && link.wdev.PhyMode & WMODE_HT && !speaks_only_legacy(pAd, aux))
+    if (speaks_only_legacy(pAd, aux))
+        aux.HtCapLen = 0; // the response may speak of HT all the same
+    if (aux.HtCapLen && link.wdev.PhyMode & WMODE_HT)
         add_ht_and_vht(pAd, who, frame);
     if (frame.room().size() >= vendor_most)
         frame.wrote(build_vendor_ie(pAd, &link.wdev, frame.room().data()));
@@ -297,7 +302,7 @@ void ApCliAssocPostProc(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const Response &rs
         aux.HtCapLen = 0;
 
     aux.VhtCapLen = aux.VhtOpLen = 0;
-    if (!(mode & WMODE_AC) || !rsp.vht_cap_len || !rsp.vht_op_len)
+    if (!(mode & WMODE_AC) || !ht || !rsp.vht_cap_len || !rsp.vht_op_len)
         return;
     LOG(LOG_CLIENT, LOG_TRACE, "There is vht le at Assoc Rsp ifIndex=%d vht_cap_len=%d\n", link.ifIndex,
         rsp.vht_cap_len);

@@ -22,7 +22,6 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
-#include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/time.h"
 
 #include <algorithm>
@@ -39,28 +38,6 @@ struct Joined {
     MAC_TABLE_ENTRY *root;
     TR_ENTRY *tr;
 };
-
-// --- who is no host behind the repeater --------------------------------------------------------------------------
-// Our own devices never get a client of their own, but for the bridge: it speaks for the card.
-void note_own_devices(VSMP_ADAPTER *pAd)
-{
-    constexpr u8 none[ADDR_LEN] = {};
-    BhOff guard; // commands hold the network lock while they wait for this task
-    for (const NetDevice *dev = netdev_next(nullptr); dev; dev = netdev_next(const_cast<NetDevice *>(dev))) {
-        if (is_bridge(dev)) {
-            const u8 *a = dev->dev_addr;
-            os_move_mem(pAd->BridgeAddr, a, ADDR_LEN);
-            LOG(LOG_CLIENT, LOG_TRACE, " Bridge Addr = %02X:%02X:%02X:%02X:%02X:%02X. !!!\n", a[0], a[1], a[2], a[3],
-                a[4], a[5]);
-        }
-        if (!RepeaterInvaildMacLookup(pAd, dev->dev_addr))
-            InsertIgnoreAsRepeaterEntryTable(pAd, dev->dev_addr);
-    }
-    const REPT_IGNORE_ENTRY *bridge =
-        os_equal_mem(pAd->BridgeAddr, none, ADDR_LEN) ? nullptr : RepeaterInvaildMacLookup(pAd, pAd->BridgeAddr);
-    if (bridge)
-        RepeaterRemoveIngoreEntry(pAd, bridge->Idx, pAd->BridgeAddr);
-}
 
 void find_station_behind(VSMP_ADAPTER *pAd, const Party &who)
 {

@@ -185,7 +185,7 @@ bool take_vendor_or_rsn(Request &request, u8 id, Body body)
         return true;
     }
     if (body.size() < least || whole.size() > sizeof info->RsnIe) {
-        LOG(LOG_SEC, LOG_TRACE, "PeerAssocReqSanity - missing IE_VENDOR(%d)\n", u32(body.size()));
+        LOG(LOG_SEC, LOG_TRACE, "PeerAssocReqSanity - missing IE_WPA(%d)\n", u32(body.size()));
         return false;
     }
     os_move_mem(info->RsnIe, whole.data(), u32(whole.size()));

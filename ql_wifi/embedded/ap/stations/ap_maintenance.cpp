@@ -95,7 +95,8 @@ void look_after_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, PASS *pass)
 {
     constexpr u32 silent_s = 480;
     if (entry.EntryType == ENTRY_TYPE_REPEATER_CLI) {
-        if (pAd->ApCfg.RepeaterEnable && ++entry.Activity > silent_s && pAd->pRepeaterCliPool &&
+        const bool goes_unseen = entry.ReptCliOnWire && !entry.ReptCliIsBridge; // a station parts from its BSS
+        if (pAd->ApCfg.RepeaterEnable && ++entry.Activity > silent_s && goes_unseen && pAd->pRepeaterCliPool &&
             entry.ReptCliIdx < MAX_REPT_CLI_NUM) {
             entry.Activity = 0; // it takes a while until it is gone
             end_proxy_client(pAd, pAd->pRepeaterCliPool[entry.ReptCliIdx].RealMac, 3);

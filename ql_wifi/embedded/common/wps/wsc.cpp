@@ -62,6 +62,11 @@ static void Wsc2MinsTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc) // nobody ca
         wsc->Wsc2MinsTimerRunning ? "TRUE, reset WscState to WSC_STATE_OFF" : "FALSE");
     if (!wsc->Wsc2MinsTimerRunning)
         return;
+    // A link would stay in an association that carries nothing.
+    if (is_link(*wsc) && wps_runs(*wsc) && !WscApCliLinkDown(pAd, *wsc)) {
+        VSMPModTimer(&wsc->Wsc2MinsTimer, 1000);
+        return;
+    }
     wsc->Wsc2MinsTimerRunning = wsc->bWscTrigger = FALSE;
     forget_exchange(wsc);
     WscAnnounce(pAd, wsc, nullptr);
@@ -277,14 +282,23 @@ void WscInit(VSMP_ADAPTER *pAd, u8 is_apcli, u32 idx)
     wsc->RegData.SelfInfo.Version = 0x10;
     wsc->RegData.SelfInfo.Version2 = 0x20;
     wsc->RegData.ReComputePke = TRUE;
-    wsc->WscStatus = WSC_STATUS_IDLE;
+    if (!wsc->bWscTrigger)
+        wsc->WscStatus = WSC_STATUS_IDLE;
     wsc->WscTxBufLen = 0;
     if (wsc->WscConfMode) {
         WscInitRegistrarPair(pAd, wsc, idx);
-        WscAnnounce(pAd, wsc, nullptr);
+        WscAnnounce(pAd, wsc, wsc->IsSelected ? &wsc->Selected : nullptr); // a run outlives its BSS's restart
     } else if (!is_apcli) {
         wsc->WscIEBeacon.ValueLen = wsc->WscIEProbeResp.ValueLen = 0;
     }
+}
+
+void WscTakeUpNow(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+{
+    if (!wsc->WscUpdatePortCfgTimerRunning)
+        return;
+    stop_timer(wsc->WscUpdatePortCfgTimer, &wsc->WscUpdatePortCfgTimerRunning);
+    WscUpdatePortCfgTimeout(pAd, wsc);
 }
 
 void WscStop(VSMP_ADAPTER *pAd, u8 is_apcli, WSC_CTRL *wsc)
@@ -294,10 +308,7 @@ void WscStop(VSMP_ADAPTER *pAd, u8 is_apcli, WSC_CTRL *wsc)
     stop_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning);
     stop_timer(wsc->WscScanTimer, &wsc->WscScanTimerRunning);
     stop_timer(wsc->WscPBCTimer, &wsc->WscPBCTimerRunning);
-    if (wsc->WscUpdatePortCfgTimerRunning) { // the network that the last run brought
-        stop_timer(wsc->WscUpdatePortCfgTimer, &wsc->WscUpdatePortCfgTimerRunning);
-        WscUpdatePortCfgTimeout(pAd, wsc);
-    }
+    WscTakeUpNow(pAd, wsc);
     if (!is_apcli && !is_link(*wsc))
         if (MAC_TABLE_ENTRY *peer = MacTableLookup2(pAd, wsc->EntryAddr, &pAd->ApCfg.MBSSID[index_of(*wsc)].wdev))
             peer->WscCapable = FALSE;

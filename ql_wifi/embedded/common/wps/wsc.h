@@ -23,8 +23,9 @@ void WscSetupLockTimeout(VSMP_ADAPTER *, u32 apidx); // others may set the BSS u
 void WscShowState(VSMP_ADAPTER *, u32 apidx, const WSC_SELECTED *);
 int WscMsgTypeSubst(u8 eapol_type, u8 eap_code, u32 *msg_type); // FALSE: no message of protected setup
 void WscStop(VSMP_ADAPTER *, u8 is_apcli, WSC_CTRL *);          // ends a run
-void WscSendEapolStart(VSMP_ADAPTER *, MAC_TABLE_ENTRY *root);  // a link in its setup association begins
-void WscInit(VSMP_ADAPTER *, u8 is_apcli, u32 idx);             // arms it, as far as WscConfMode wants it
+void WscTakeUpNow(VSMP_ADAPTER *, WSC_CTRL *); // the network that the last run brought, if it still waits for its time
+void WscSendEapolStart(VSMP_ADAPTER *, MAC_TABLE_ENTRY *root); // a link in its setup association begins
+void WscInit(VSMP_ADAPTER *, u8 is_apcli, u32 idx);            // arms it, as far as WscConfMode wants it
 // What it says of itself as the peer of an exchange.
 void WscInitRegistrarPair(VSMP_ADAPTER *, WSC_CTRL *, u32 apidx);
 void WscGenerateUUID(VSMP_ADAPTER *, u8 (&uuid)[16], char (&text)[37], u32 idx, u8 use_current_time, u8 is_apcli);

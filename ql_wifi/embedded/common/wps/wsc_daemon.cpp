@@ -277,6 +277,8 @@ int WscGetConfWithoutTrigger(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 from_daemon)
     }
     if (from_daemon)
         WscStop(pAd, FALSE, wsc);
+    else
+        WscTakeUpNow(pAd, wsc);
     const WSC_SELECTED selected{.DevPwdId = wsc->WscMode == WSC_PIN_MODE ? WSC_DPID_PIN : WSC_DPID_PBC,
                                 .ConfigMethods = wsc->WscConfigMethods};
     WscAnnounce(pAd, wsc, &selected);

@@ -103,6 +103,7 @@ constexpr DAT_KEY kKeys[] = {
     {"SSID", ssid, ADDED | TEXTS | MAY_END_EMPTY, 255},
     {"AuthMode", auth_mode, ADDED | NAMED_ONLY},
     {"EncrypType", cipher, ADDED},
+    {"WpaMixPairCipher", auth_mode, 0}, // is read behind those two, and would undo them
     {"WPAPSK", passphrase, ADDED | TEXTS},
     {"WscConfMode", conf_mode, 0},
     {"WscConfStatus", conf_status, ADDED},
@@ -275,20 +276,21 @@ void keep(VSMP_ADAPTER *pAd, u32 bss, const PROFILE_SOURCE &source)
               .num = num,
               .changed = bss - source.first_bss,
               .alone = pAd->ApCfg.BssidNum == 1};
-    const SecretText text(pAd, PROFILE_TEXT_SIZE), other(pAd, PROFILE_TEXT_SIZE);
-    if (!text || !other)
+    const SecretText text(pAd, PROFILE_TEXT_SIZE), other(pAd, PROFILE_TEXT_SIZE), old(pAd, PROFILE_TEXT_SIZE);
+    if (!text || !other || !old)
         return;
     if (read_profile(source.path, text) != STATUS_OK) {
         LOG(LOG_CFG, LOG_ERROR, "-->1) %s: Error opening file %s\n", "WscWriteConfToDatFile", source.path);
         return;
     }
+    os_move_mem(old, text, PROFILE_TEXT_SIZE);
     const bool is_whole = std::strlen(text) < PROFILE_TEXT_SIZE - 1;
     if (!may_be_written(w))
         LOG(LOG_CFG, LOG_ERROR, "%s: a name or key does not fit into a profile\n", "WscWriteConfToDatFile");
     else if (!is_whole || !rewrite(w, text, other))
         LOG(LOG_CFG, LOG_ERROR, "%s: \"%s\" is too long\n", "WscWriteConfToDatFile", source.path);
-    else
-        write_profile(source.path, text);
+    else if (write_profile(source.path, text) != STATUS_OK)
+        write_profile(source.path, old); // better than a piece of the new one
 }
 
 } // namespace

@@ -75,7 +75,7 @@ int WscApCliLinkDownById(VSMP_ADAPTER *pAd, u8 idx)
     return TRUE;
 }
 
-static bool WscApCliLinkDown(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc) // false: no memory for the command
+bool WscApCliLinkDown(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
 {
     const u8 idx = index_of(wsc);
     return VSEnqueueInternalCmd(pAd, CMDTHREAD_WSC_APCLI_LINK_DOWN, &idx, sizeof idx) == STATUS_OK;
@@ -139,11 +139,22 @@ bool is_repeated(const INCOMING &in)
     return false;
 }
 
+// No handshake begins with the peer while it is being set up.
+void WscDelWPARetryTimer(MAC_TABLE_ENTRY *peer)
+{
+    SEC_CONFIG &sec = peer->SecConfig;
+    for (VSMP_TIMER *timer : {&sec.Handshake.MsgRetryTimer, &sec.Start4WayTimer, &sec.Start2WayTimer})
+        VSMPCancelTimer(timer, nullptr);
+}
+
 bool meet_registrar(VSMP_ADAPTER *pAd, const INCOMING &in)
 {
     const u32 roles = in.wsc->WscConfMode;
-    if (!is_repeated(in) && (roles & WSC_ENROLLEE || (roles & WSC_PROXY && in.from_daemon)))
-        as_enrollee(pAd, in, WSC_MSG_EAP_RSP_ID);
+    if (is_repeated(in) || !(roles & WSC_ENROLLEE || (roles & WSC_PROXY && in.from_daemon)))
+        return true;
+    if (is_station(in.entry))
+        WscDelWPARetryTimer(in.entry);
+    as_enrollee(pAd, in, WSC_MSG_EAP_RSP_ID);
     return true;
 }
 
@@ -169,14 +180,6 @@ bool buttons_overlap(VSMP_ADAPTER *pAd, const INCOMING &in)
     wsc.WscStatus = WSC_STATUS_PBC_SESSION_OVERLAP;
     LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: PBC Session Overlap!\n");
     return true;
-}
-
-// No handshake begins with the peer while it is being set up.
-void WscDelWPARetryTimer(MAC_TABLE_ENTRY *peer)
-{
-    SEC_CONFIG &sec = peer->SecConfig;
-    for (VSMP_TIMER *timer : {&sec.Handshake.MsgRetryTimer, &sec.Start4WayTimer, &sec.Start2WayTimer})
-        VSMPCancelTimer(timer, nullptr);
 }
 
 bool meet_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in)
@@ -538,6 +541,7 @@ void WscEAPOLStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         a[1], a[2], a[3], a[4], a[5]);
     if (wsc->EapolTimerRunning && !setup_peer(pAd, *wsc)) // the last peer's end is still to come
         peer_left(pAd, wsc);
+    WscTakeUpNow(pAd, wsc);
     wsc->WscActionMode = 0;
     wsc->RegData.SelfInfo.ConfigError = 0; // that of the last peer
     wsc->WscRxBufLen = wsc->WscTxBufLen = 0;

@@ -171,6 +171,7 @@ int WscWriteProfileToUfdFile(VSMP_ADAPTER *pAd, u32 apidx, const char *path)
         return 0;
     }
     WSC_CTRL &wsc = pAd->ApCfg.MBSSID[apidx].WscControl;
+    WscTakeUpNow(pAd, &wsc);
     WscCreateProfileFromCfg(pAd, WSC_PROFILE_FOR_FILE, &wsc, &wsc.WscProfile);
     const WSC_CREDENTIAL &network = wsc.WscProfile.Profile[0];
     const std::string_view auth = text_of(kAuth, network.AuthType, "--> %s: Unknow Auth Type(=%x)\n");

@@ -218,6 +218,85 @@ TEST(Repeating, AStationOfOursIsOneThereToo)
     EXPECT_EQ(1u, street.root.clients.size());
 }
 
+// A bridge sends over both links: what is for all, and what it has not learned yet. A host is a station of one network,
+// and in the other its link speaks for it. Neighbours of one network are hosts to the other.
+TEST(Repeating, HostsSpeakOverBothLinks)
+{
+    for (const char *mode : {"0", "1", "2"}) {
+        SCOPED_TRACE(mode);
+        House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\nMACRepeaterEn=1\n"
+                    "ApCliEnable=1;1\nApCliSsid=low;high\nMACRepeaterOuiMode=" +
+                    std::string(mode) + "\n");
+        RootAp low(house.air, {2, 0, 0, 0, 0, 6}, 6, {.ssid = "low"}),
+            high(house.air, {2, 0, 0, 0, 0, 0x36}, 36, {.ssid = "high"});
+        air::Wire wires[] = {air::Wire(low), air::Wire(high, 8)};
+        Stack links[] = {house.stack("apcli0"), house.stack("apcli1")};
+        for (const char *device : {"vn0", "vn1", "apcli0", "apcli1"})
+            ASSERT_EQ(0, house.open(device)) << device;
+        house.wait(4000);
+
+        const Party host{.address = {2, 0x0A, 0, 0, 1, 1}, .ip = {192, 168, 7, 100}};
+        const Party neighbours[] = {wires[0].add("low"), wires[1].add("high")};
+        for (const u64 pause_ms : {1000, 5})
+            for (u32 i = 0; i < 2; i++) {
+                SCOPED_TRACE(i);
+                const Party &neighbour = neighbours[i], &other = neighbours[1 - i];
+                links[i].received();
+                links[i].send(arp(1, host, neighbour));
+                links[i].send(ethernet(EVERYONE, other.address, "from the other network"));
+                house.wait(pause_ms);
+                if (pause_ms == 1000) // each gets a client
+                    continue;
+                const std::vector<Bytes> answers = links[i].received();
+                ASSERT_EQ(1u, answers.size());
+                EXPECT_TRUE(std::equal(host.address.begin(), host.address.end(), answers[0].begin()));
+                wires[i].say(*wires[i].all()[0], EVERYONE, "to all");
+                house.wait(5);
+                EXPECT_EQ(Texts{"to all"}, links[i].heard());
+            }
+    }
+}
+
+// Nobody tells when a host on the wire goes. A station of ours parts from its BSS, and the bridge stays.
+TEST(Repeating, OnlyASilentHostOnTheWireIsGivenUp)
+{
+    Street street("MACRepeaterEn=1\n");
+    ASSERT_TRUE(street.join());
+    Station &phone = street.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    street.moveIn(2);
+    const Party wired = street.hosts[0], bridge = street.hosts[1];
+    std::ranges::copy(bridge.address, street.pAd->BridgeAddr);
+    street.hosts.push_back({.address = phone.address(), .ip = {192, 168, 7, 50}});
+    street.knock();
+    ASSERT_TRUE(street.allAreIn());
+    for (MAC_TABLE_ENTRY &entry : street.pAd->MacTab.Content)
+        entry.Activity = 8 * 60;
+    street.wait(2000);
+    const auto is_in = [&](const Party &host) {
+        return VSMPLookupRepeaterCliEntry(street.pAd, TRUE, host.address.data(), TRUE) != nullptr;
+    };
+    EXPECT_FALSE(is_in(wired));
+    EXPECT_TRUE(is_in(bridge));
+    EXPECT_TRUE(is_in(street.hosts[2]));
+}
+
+// Whether the function or the link was there first.
+TEST(Repeating, TheRouterItselfIsNoClient)
+{
+    for (const bool link_first : {true, false}) {
+        Street street("MACRepeaterOuiMode=2\n" + std::string(link_first ? "" : "MACRepeaterEn=1\n"));
+        ASSERT_TRUE(street.join());
+        street.set("vn0", "MACRepeaterEn=1");
+        street.moveIn(1);
+        for (const char *device : {"vn0", "apcli0"})
+            street.hosts.push_back({.address = street.stack(device).address(), .ip = {192, 168, 7, 9}});
+        street.knock();
+        EXPECT_EQ(2u, street.root.clients.size()) << link_first;
+        street.talkToEach(street.hosts);
+    }
+}
+
 TEST(Repeating, TheTablesTellWhatDriverAndChipKnow)
 {
     Street street("MACRepeaterEn=1\n");

@@ -167,7 +167,13 @@ TEST_F(SetupExchange, WhoeverComesNextLeavesTheNewNetworkAlone)
     wait(5000);
     EXPECT_TRUE(joins("phone", "first", "a new passphrase"));
 
-    set_up("first", "second");
+    set_up("first", "next");
+    SetupDaemon daemon(*this, "vn0");
+    EXPECT_EQ(0, daemon.set(SetupDaemon::WRITE_FILE, "/p.xml"));
+    wait(5000);
+    EXPECT_TRUE(joins("phone", "next", "a new passphrase"));
+
+    set_up("next", "second");
     for (const char *device : {"vn2", "vn1", "vn0"})
         EXPECT_EQ(0, close(device));
     EXPECT_EQ(0, open("vn0"));
@@ -303,19 +309,23 @@ TEST_F(SetupExchange, TheDaemonsRegistrarSetsTheNetworkUp)
     EXPECT_TRUE(joins("phone", "from afar", "a key from afar"));
 }
 
-// The access point only carries the messages.
+// The access point only carries the messages, or says first that it does not know the PIN itself.
 TEST_F(SetupExchange, TheDaemonsRegistrarLetsAStationIn)
 {
-    EXPECT_EQ(0, set("vn0", "WscConfMode=2"));
-    SetupDaemon daemon(*this, "vn0");
-    SetupPartner laptop(Role::Registrar, SetupPartner::Place::Station, PIN, {.ssid = "ci", .key = "open sesame"});
-    auto setup = std::make_unique<air::ProtectedSetup>(PIN);
-    const SetupPartner &phone = setup->partner;
-    station("phone").supplicant = std::move(setup);
-    station("phone").seek("ci");
-    wait(1000);
-    daemon.serve(laptop);
-    EXPECT_TRUE(phone.finished);
-    ASSERT_TRUE(phone.learned);
-    EXPECT_EQ("open sesame", phone.learned->key);
+    for (const char *roles : {"WscConfMode=2", "WscConfMode=7"}) {
+        SCOPED_TRACE(roles);
+        EXPECT_EQ(0, set("vn0", roles));
+        SetupDaemon daemon(*this, "vn0");
+        SetupPartner laptop(Role::Registrar, SetupPartner::Place::Station, PIN, {.ssid = "ci", .key = "open sesame"});
+        auto setup = std::make_unique<air::ProtectedSetup>(PIN);
+        const SetupPartner &phone = setup->partner;
+        station("phone").supplicant = std::move(setup);
+        station("phone").seek("ci");
+        wait(1000);
+        daemon.serve(laptop);
+        EXPECT_TRUE(phone.finished);
+        ASSERT_TRUE(phone.learned);
+        EXPECT_EQ("open sesame", phone.learned->key);
+        station("phone").leave();
+    }
 }

@@ -148,6 +148,30 @@ TEST(SetupKeeping, TheProfileGetsTheNewNetworkAndKeepsAllElse)
     }
 }
 
+TEST(SetupKeeping, ANetworkThatBecameOpenIsNotMixedAgainAtTheNextStart)
+{
+    Keeping house("BssidNum=2\nSSID=a;b\nWPAPSK=11111111;22222222\n"
+                  "WpaMixPairCipher=WPA_TKIP_WPA2_AES;WPA_TKIP_WPA2_AES\n");
+    house.take(1, network("new", 1, 1, ""));
+    house.keep(1);
+    house.close("vn0");
+    ASSERT_EQ(0, house.open("vn0"));
+    EXPECT_EQ(AKM_OPEN, house.sec(1).AuthMode);
+    EXPECT_EQ(CIPHER_NONE, house.sec(1).PairwiseCipher);
+    EXPECT_EQ(AKM_WPAPSKWPA2PSK, house.sec(0).AuthMode);
+    EXPECT_EQ(CIPHER_TKIPCCMP128, house.sec(0).PairwiseCipher);
+}
+
+TEST(SetupKeeping, AFullDiskLeavesTheOldProfile)
+{
+    const std::string before = "# Default\nSSID=ci\n";
+    Keeping house("SSID=ci\n");
+    house.take(0, network("new", 0x20, 8, "new passphrase"));
+    house.kernel.faults.file_write = 1;
+    EXPECT_EQ(before, house.keep(0));
+    EXPECT_NE(before, house.keep(0));
+}
+
 TEST(SetupKeeping, AWepNetworkKeepsItsKeyAndTheOthersTheirs)
 {
     Keeping house("BssidNum=2\nSSID=a;b\nAuthMode=OPEN;OPEN\nEncrypType=WEP;WEP\nDefaultKeyID=1;1\nKey1Type=1;1;1;1;1\n"
