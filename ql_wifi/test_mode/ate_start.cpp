@@ -77,28 +77,31 @@ void set_registers(VSMP_ADAPTER *pAd)
     if (!is_ql5290(pAd))
         return;
     for (const TEST_REGISTER &reg : kRegisters) {
-        QlTestModeBkCr(pAd, reg.offset, ATE_BK_TYPE_MAC);
+        may_fail(QlTestModeBkCr(pAd, reg.offset, ATE_BK_TYPE_MAC)); // there is room for all of them
         if (reg.keep != ~0u)
             reg_write(pAd, reg.offset, (reg_read(pAd, reg.offset) & reg.keep) | reg.value);
     }
 }
 
-void restore_frequency(VSMP_ADAPTER *pAd)
+int restore_frequency(VSMP_ADAPTER *pAd)
 {
+    int status = 0;
     if (!pAd->ATECtrl.ManualFreqSet)
-        return;
+        return status;
     LOG(LOG_BF, LOG_TRACE, "Manual Set Frequency Restore\n");
     for (const u32 reg : kFrequencyRegisters)
-        QlTestModeRestoreCr(pAd, reg);
+        if (const int failed = insist([=] { return QlTestModeRestoreCr(pAd, reg); }); failed != ATE_BK_NOT_SAVED)
+            status |= failed;
     pAd->ATECtrl.ManualFreqSet = FALSE;
+    return status;
 }
 
-void restore_registers(VSMP_ADAPTER *pAd)
+int restore_registers(VSMP_ADAPTER *pAd)
 {
     for (const TEST_REGISTER &reg : kRegisters)
-        QlTestModeRestoreCr(pAd, reg.offset);
-    QlTestModeRestoreCr(pAd, ATE_REG_GOLDEN_DEVICE);
-    restore_frequency(pAd);
+        may_fail(QlTestModeRestoreCr(pAd, reg.offset)); // it was not saved, nor changed
+    may_fail(QlTestModeRestoreCr(pAd, ATE_REG_GOLDEN_DEVICE));
+    return restore_frequency(pAd);
 }
 
 // --- bands ---------------------------------------------------------------------------------------------------------
@@ -364,7 +367,7 @@ void give_up(VSMP_ADAPTER *pAd, bool stopped)
         may_fail(start_access_point(pAd));
         return;
     }
-    restore_registers(pAd); // the radios and the stations are the access point's
+    may_fail(restore_registers(pAd)); // the radios and the stations are the access point's
     for (ATE_BAND_INFO &band : pAd->ATECtrl.Band)
         clear_band(pAd, &band);
     leave_test_mode(pAd);
@@ -401,7 +404,7 @@ int end_test(VSMP_ADAPTER *pAd)
     if (firmware_runs(pAd)) {
         if (ate_running(pAd))
             status = each_band(pAd, [pAd](u8 band) { return ate_end_band(pAd, band); });
-        restore_registers(pAd);
+        status |= restore_registers(pAd);
         status |= each_band(pAd, [pAd](u8 band) { return set_filter(pAd, band, FALSE); });
         status |= close_opened(pAd);
     }
@@ -431,7 +434,7 @@ int QL_ATEStart(VSMP_ADAPTER *pAd)
     if (ate_running(pAd)) {
         status |= each_band(pAd, [pAd](u8 each) { return ate_end_band(pAd, each); });
         fast_path_forget_kind(pAd, PKT_KIND_TEST);
-        restore_frequency(pAd);
+        status |= restore_frequency(pAd);
     } else {
         if (status == 0)
             status = prepare(pAd);
