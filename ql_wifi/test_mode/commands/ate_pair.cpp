@@ -89,7 +89,7 @@ int SetATETxBfGdInitProc(VSMP_ADAPTER *pAd, char *text)
     BSS bss;
     if (band < 0 || !ate_commands(pAd, "ATE=ATESTART"))
         return FALSE;
-    int done = set_up_pair(pAd, u8(band), number_of(text) != 0, TESTED, GOLDEN, &bss);
+    int done = set_up_pair(pAd, u8(band), number(text) != 0, TESTED, GOLDEN, &bss);
     done &= set_antennas(pAd, 1);
     done &= associate(pAd, "ap", TESTED, bss.own_mac, 1);
     time.show("%s : Time consumption : %lu sec\n", __func__);
@@ -102,7 +102,7 @@ int SetATETxBfDutInitProc(VSMP_ADAPTER *pAd, char *text)
 {
     const Stopwatch time;
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
-    const u8 mode = u8(number_of(text));
+    const u8 mode = u8(number(text));
     BSS bss;
     if (band < 0 || !ate_commands(pAd, "ATE=ATESTART"))
         return FALSE;
@@ -293,7 +293,7 @@ int SetATEConTxETxBfGdProc(VSMP_ADAPTER *pAd, char *text)
     time.show("%s : SetATETxBfGdInitProc Time consumption : %lu sec\n", __func__);
 
     constexpr u32 answers = 0x8001;
-    QlTestModeBkCr(pAd, ATE_REG_GOLDEN_DEVICE, ATE_BK_TYPE_MAC);
+    done &= QlTestModeBkCr(pAd, ATE_REG_GOLDEN_DEVICE, ATE_BK_TYPE_MAC) == 0;
     chip_write(pAd, ATE_REG_GOLDEN_DEVICE, answers);
     PRINT("%s : <0x82070280> = 0x%x\n", __func__, chip_read(pAd, ATE_REG_GOLDEN_DEVICE));
     info.Channel = u8(item[CHANNEL]);

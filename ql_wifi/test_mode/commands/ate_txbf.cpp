@@ -19,7 +19,7 @@
 // --- frames' flags --------------------------------------------------------------------------------------------------
 static int SetATETXBFProc(VSMP_ADAPTER *pAd, char *text)
 {
-    const u32 ways = u32(number_of(text)); // 1 explicit, 2 implicit
+    const u32 ways = u32(number(text)); // 1 explicit, 2 implicit
     if (ways > 3) {
         LOG(LOG_BF, LOG_ERROR, "Set_ATE_TXBF_Proc: Invalid parameter %d\n", ways);
         return FALSE;
@@ -32,7 +32,7 @@ static int SetATETXBFProc(VSMP_ADAPTER *pAd, char *text)
 static int SetATETxSoundingProc(VSMP_ADAPTER *pAd, char *text)
 {
     PRINT("%s: SoundingMode = %s\n", __func__, shown(text));
-    return QL_SetATESoundingProc(pAd, u8(number_of(text))) == 0;
+    return QL_SetATESoundingProc(pAd, u8(number(text))) == 0;
 }
 
 // --- phases of implicit beamforming ---------------------------------------------------------------------------------
@@ -41,7 +41,7 @@ int SetATETxBfLnaGain(VSMP_ADAPTER *pAd, char *text)
     if (is_missing(text))
         return FALSE;
     PRINT("%s\n", __func__);
-    return CmdTxBfLnaGain(pAd, u8(number_of(text))) == 0;
+    return CmdTxBfLnaGain(pAd, u8(number(text))) == 0;
 }
 
 static int SetATEIBfGdCal(VSMP_ADAPTER *pAd, char *text)
@@ -234,7 +234,7 @@ static bool take_digit(const char *name, const char *text, u8 *digit)
         LOG(LOG_BF, LOG_ERROR, "%s: Wrong parameter format!! \n", name);
         return false;
     }
-    *digit = u8(number_of(text));
+    *digit = u8(number(text));
     return true;
 }
 
@@ -295,7 +295,7 @@ static int SetATEEBFCEHelp(VSMP_ADAPTER *, char *)
         {"VHT80", "vn0", "04:00:02:036:112:1", "04:00:02:01:04:18:036:112:1:16000"},
         {"VHT160C", "vn0", "04:00:03:036:112:1", "04:00:03:01:04:18:036:112:1:16000"},
         {"VHT160NC", "vn0", "04:00:06:036:112:1", "04:00:06:01:04:18:036:112:1:16000"},
-        {"DBDC second band, HT20", "vn1", "02:00:00:036:112:1", "02:00:00:01:04:18:036:112:1:04000"},
+        {"DBDC second band, HT20", "vn1", "02:00:00:036:112:1", "02:00:00:01:02:18:036:112:1:04000"},
     };
     PRINT(rule);
     PRINT("\tATE ETxBF Certification Procedure Guide\n");
