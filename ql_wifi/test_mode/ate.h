@@ -38,4 +38,9 @@ s32 QL_ATEGetWDevIdxByBand(VSMP_ADAPTER *, s8 band); // band -1: the commanded o
 [[nodiscard]] int ql_ate_set_duty_cycle(VSMP_ADAPTER *, u32 percent, u8 band);
 [[nodiscard]] int ql_ate_set_pkt_tx_time(VSMP_ADAPTER *, u32 us, u8 band);
 
+// Bandwidths as tools number them.
+bool ate_take_bandwidth(u32 code, u8 *bw); // false: there is no such one, and the code is taken as it is
+u8 ate_frame_bandwidth(u8 bw);             // of frames on such a channel: they know no gap in the middle
+void ate_set_bandwidths(ATE_BAND_INFO *, const char *command, u32 code, u32 frame_code);
+
 void PQT_BF_INFO_CB(VSMP_ADAPTER *, const u8 *payload, u32 length);

@@ -25,7 +25,6 @@
 
 namespace {
 
-enum : u16 { ALG_OPEN = 0, ALG_SHARED = 1 };
 enum : u32 { AUTH_STATE_OPEN_DONE = 1, AUTH_STATE_SHARED_DONE = 2, AUTH_STATE_CHALLENGE_SENT = 3 };
 constexpr u8 FC1_PROTECTED = 0x40;
 constexpr u32 AUTH_LEN = 30, CHALLENGE_AT = 32, DEAUTH_LEN = 26;
@@ -317,7 +316,7 @@ void APPeerDeauthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     }
     LOG(LOG_SEC, LOG_TRACE, "AUTH - receive DE-AUTH(seq-%d) from %02x:%02x:%02x:%02x:%02x:%02x, reason=%d\n",
         frame.get_le16(22) >> 4, addr2[0], addr2[1], addr2[2], addr2[3], addr2[4], addr2[5], frame.get_le16(24));
-    end_proxy_client(pAd, addr2, 7);
+    end_proxy_client(pAd, addr2, APCLI_DISCONNECT_SUB_RECV_STA_DEAUTH);
 }
 
 void APMlmeDeauthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
