@@ -149,3 +149,28 @@ TEST(Survey, OfOneBandLeavesTheOtherItsVoice)
     EXPECT_LT(0u, answers);
     house.air.tap = nullptr;
 }
+
+// Whoever types while the card is too hot still reaches his own network.
+TEST(Heat, SwitchesAllRadiosOffAndSpeaksForNobody)
+{
+    House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=two\nSSID2=five\nIEEE80211H=0\n");
+    ASSERT_EQ((std::pair{0, 0}), (std::pair{house.open("vn0"), house.open("vn1")}));
+    ASSERT_EQ(0, house.set("vn0", "tpc=h_en-1:h_th-90:l_en-0:l_th-0:REC_T-60:RFOFF_en-1:RFOFF_th-110:Type-0"));
+    for (const u64 ms : {0, 1, 2, 5, 10}) {
+        house.qchip.later(ms * MS, [&] { house.qchip.firmware->warmTo(120); });
+        for (u32 i = 0; i < 20; i++) {
+            ASSERT_EQ(0, house.set("vn1", "HideSSID=1"));
+            ASSERT_TRUE(house.pAd->ApCfg.MBSSID[1].HideSSID && !house.pAd->ApCfg.MBSSID[0].HideSSID);
+            ASSERT_EQ(0, house.set("vn1", "HideSSID=0"));
+            house.wait(1);
+        }
+        house.wait(1000);
+        for (const chip::Band &radio : house.qchip.state.bands)
+            EXPECT_FALSE(radio.on) << ms;
+        house.qchip.firmware->warmTo(40);
+        EXPECT_EQ(0, house.set("vn0", "RadioOn=1"));
+        EXPECT_EQ(0, house.set("vn1", "RadioOn=1"));
+    }
+    EXPECT_TRUE(house.station("phone").join("two"));
+    EXPECT_TRUE(house.station("laptop").join("five"));
+}
