@@ -85,6 +85,27 @@ TEST(Detectors, HearRadarAfterTheWidthHasChanged)
     }
 }
 
+// A wider channel has a part that nobody has listened to.
+TEST(Detectors, ListenForAMinuteBeforeTheRadioGetsWider)
+{
+    RadarHouse house(kRadar + "VHT_BW=0\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    house.pass(75);
+    ASSERT_TRUE(house.serves());
+    const std::span<CHANNEL_ENTRY> channels = std::span(house.pAd->ChannelList).first(house.pAd->ChannelListNum);
+    const auto further = std::ranges::find(channels, 60, &CHANNEL_ENTRY::Channel);
+    ASSERT_NE(channels.end(), further);
+    further->NonOccupancy = 20;
+    EXPECT_NE(0, house.set("vn0", "VhtBw=1")) << "radar was there";
+    EXPECT_TRUE(house.serves());
+    house.pass(20);
+    EXPECT_EQ(0, house.set("vn0", "VhtBw=1"));
+    EXPECT_FALSE(house.serves());
+    house.pass(75);
+    EXPECT_TRUE(house.serves());
+    EXPECT_EQ(std::pair(u8(52), u8(58)), std::pair(house.channel(), house.qchip.state.bands[0].central_channel));
+}
+
 TEST(Scan, ItsChoiceIsThatOfAllNetworksOfTheBand)
 {
     House house("BssidNum=2\nSSID1=ci\nSSID2=guests\nWirelessMode=9\nChannel=11\nHT_BW=0\nHT_BSSCoexistence=0\n");
