@@ -1,6 +1,7 @@
 #include "board/shell.h"
 
 #include "board/iwpriv.h"
+#include "platform/air/handshake.h"
 #include "platform/air/passphrase.h"
 #include "platform/air/protected_setup.h"
 #include "platform/kernel/sched.h"
@@ -255,12 +256,24 @@ void Shell::station(const Words &words)
     more ? ping(*found, words[3]) : ping(*found);
 }
 
+static constexpr u16 NOBODY = 0xFFFF; // answered a station
+
+static bool isProtected(std::span<const u8> elements)
+{
+    return !air::securityElement(elements, true).empty() || !air::securityElement(elements, false).empty();
+}
+
 void Shell::join(air::Station &station, const std::string &ssid, const std::string &passphrase)
 {
     if (station.joined())
         station.leave();
     station.supplicant = passphrase.empty() ? nullptr : std::make_unique<air::Passphrase>(passphrase);
-    tellOfJoin(station, ssid, station.join(ssid));
+    const bool joined = station.join(ssid);
+    if (!passphrase.empty() || station.status == NOBODY || !isProtected(station.offered()))
+        return tellOfJoin(station, ssid, joined);
+    if (joined) // an access point with protected setup lets it in, but only to be set up
+        station.leave();
+    fail("station: " + station.name() + ": " + ssid + " wants a passphrase");
 }
 
 // By a pushed button, or by the PIN that the access point was told.
@@ -272,10 +285,10 @@ void Shell::setUp(air::Station &station, const std::string &ssid, const std::str
     if (got)
         return tellOfJoin(station, got->ssid, station.joined());
     fail("station: " + station.name() + ": " +
-         (station.status == 0xFFFF
-              ? "nobody answers for " + ssid
-              : ssid + " gave it no key: " +
-                    (pin.empty() ? "nobody pushed its button" : "it expects another PIN or none")));
+         (station.status == NOBODY ? "nobody answers for " + ssid
+                                   : ssid + " gave it no key: " +
+                                         (pin.empty() ? "nobody pushed its button, or two stations pushed theirs"
+                                                      : "it expects another PIN or none")));
 }
 
 void Shell::tellOfJoin(const air::Station &station, const std::string &ssid, bool joined)
@@ -288,7 +301,7 @@ void Shell::tellOfJoin(const air::Station &station, const std::string &ssid, boo
     const bool wrong_key = station.state() == air::Station::State::Associated || station.farewell == HANDSHAKE_TIMEOUT;
     fail("station: " + station.name() + ": " +
          (wrong_key                  ? "the passphrase does not fit"
-          : station.status == 0xFFFF ? "nobody answers for " + ssid
+          : station.status == NOBODY ? "nobody answers for " + ssid
           : station.status           ? ssid + " refused it with status " + std::to_string(station.status)
                                      : ssid + " sent it away, reason " + std::to_string(station.farewell)));
 }

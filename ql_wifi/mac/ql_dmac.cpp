@@ -375,16 +375,7 @@ int write_tmac_info_Cache(VSMP_ADAPTER *pAd, TMAC_TXD *out, TX_BLK *pTxBlk)
 void write_tmac_info_ct(VSMP_ADAPTER *, TMAC_TXD *out, const TX_BLK *pTxBlk)
 {
     Words txd{{out->word[0], out->word[1]}};
-    txd.set(txd::PortID, PORT_LMAC);
-    txd.set(txd::QueID, 0);
-    txd.set(txd::TxByteCnt, data_byte_cnt(pTxBlk));
-    txd.set(txd::pkt_ft, PKT_FT_CUT_THROUGH);
-    txd.set(txd::TxDFormatType, 1);
-    txd.set(txd::HdrFmt, HDR_FMT_NON_80211);
-    txd.set(txd::HdrInfo, 0);
-    txd.set(txd::txd_len, 0);
-    if (pTxBlk->HdrPadLen)
-        txd.set(txd::HdrPad, HDR_PAD_BYTES | HDR_PAD_MODE);
+    set_txd_802_3(txd.word, data_byte_cnt(pTxBlk), pTxBlk->HdrPadLen);
     txd.store(out, 2);
 }
 

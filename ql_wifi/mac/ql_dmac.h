@@ -142,7 +142,26 @@ int write_tmac_info_Data(VSMP_ADAPTER *, TMAC_TXD *, TX_BLK *);
 int write_tmac_info_Cache(VSMP_ADAPTER *, TMAC_TXD *, TX_BLK *);
 int QlWriteTMacInfo(VSMP_ADAPTER *, TMAC_TXD *, const TEST_TX_INFO *);
 
-// Makes a descriptor that of an 802.3 frame with a TXP. Leaves every other field as it is.
+// An 802.3 frame with a TXP: the chip finds everything else in its station table. Leaves every other field as it is.
+constexpr void set_txd_802_3(u32 *word, u32 byte_cnt, bool padded)
+{
+    field_set(word, txd::PortID, PORT_LMAC);
+    field_set(word, txd::QueID, 0);
+    field_set(word, txd::TxByteCnt, byte_cnt);
+    field_set(word, txd::pkt_ft, PKT_FT_CUT_THROUGH);
+    field_set(word, txd::TxDFormatType, 1);
+    field_set(word, txd::HdrFmt, HDR_FMT_NON_80211);
+    field_set(word, txd::HdrInfo, 0);
+    field_set(word, txd::txd_len, 0);
+    if (padded)
+        field_set(word, txd::HdrPad, HDR_PAD_BYTES | HDR_PAD_MODE);
+}
+inline void write_txd_802_3(TMAC_TXD *txd, u32 frame_len)
+{
+    u32 word[2] = {};
+    set_txd_802_3(word, TXD_LEN + frame_len, false);
+    *txd = {.word = {word[0], word[1]}};
+}
 void write_tmac_info_ct(VSMP_ADAPTER *, TMAC_TXD *, const TX_BLK *);
 
 void dump_tmac_info(VSMP_ADAPTER *, const TMAC_TXD *);

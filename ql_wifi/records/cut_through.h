@@ -67,22 +67,14 @@ struct CT_TxP_Info {
 WIRE_SIZE(CT_TxP_Info, 44);
 enum : u16 { TXP_F_80211 = 0x1, TXP_F_MGMT = 0x4, TXP_F_CLEAR = 0x8 };
 
-struct FPTxElement {
-    ListLink list;
-    u8 QueIdx, UserPriority;
-    u8 translated; // the packet went through address translation already
-    NDIS_PACKET *pkt;
-};
-
-constexpr u32 FP_TX_ELEMENT_NUM = 8192;
+constexpr u32 FP_TX_ELEMENT_NUM = 8192; // packets that may wait in both queues together
 
 struct FastPath {
     CT_CTRL_BLOCK *PktTokenCtrl; // null between close and the next open
-    FPTxElement *FPTxElements;   // all nodes, in one piece
-    ListLink FastPathTxQue, FastPathTxMgmtQue, FastPathTxFreeQue;
-    u32 FastPathTxQueNum, FastPathTxMgmtQueNum;
-    u32 FPTxElementFreeNum, MinFPTxElementFreeNum, FPTxElementFullNum;
-    u32 WrongWlanIdxNum; // frames refused because there is no such station
+    PacketList FastPathTxQue, FastPathTxMgmtQue;
+    u32 FPTxElementFreeNum, MinFPTxElementFreeNum; // places left in them
+    u32 FPTxElementFullNum;                        // data frames that found none
+    u32 WrongWlanIdxNum;                           // frames refused because there is no such station
     Tasklet fp_tasklet;
     u8 fp_tasklet_ready;
     SpinLock fp_ring_lock; // bottom halves

@@ -73,6 +73,7 @@ struct TX_RING : RING_REGS { // one slot stays empty, else a full ring would loo
     u32 TxCpuIdx;    // next slot the host fills
     u32 TxDmaIdx;    // as last read back
     u32 TxSwFreeIdx; // next slot to reclaim
+    u32 OwnPackets;  // slots whose packet no token owns
     u32 ReclaimCnt, ReclaimThreshold;
 };
 

@@ -81,6 +81,15 @@ inline void packet_list_add_tail(PacketList *list, NDIS_PACKET *pkt)
     list->Number++;
 }
 
+inline void packet_list_add_head(PacketList *list, NDIS_PACKET *pkt)
+{
+    pkt->next = list->head;
+    list->head = pkt;
+    if (!list->tail)
+        list->tail = pkt;
+    list->Number++;
+}
+
 inline NDIS_PACKET *packet_list_take(PacketList *list) // null when empty
 {
     NDIS_PACKET *pkt = list->head;

@@ -31,32 +31,36 @@ struct VENDOR_CAP { // from a peer's vendor elements
 
 // Each topic keeps its fields together: a newcomer's go into the block of his topic.
 struct MAC_TABLE_ENTRY {
-    // What each frame asks.
+    // What each frame asks: one cache line,
     u32 EntryType;
-    u32 InUse; // the firmware may still know it
+    u32 Sst;
     WDEV *wdev;
-    VSMP_ADAPTER *pAd;
+    MBSS_ENTRY *pMbss;
     MAC_TABLE_ENTRY *pNext; // same hash chain
     u8 Addr[ADDR_LEN];
     u8 wcid, tr_tb_idx, func_tb_idx;
     u8 ReptCliIdx; // CLI_IDX_NONE: no repeater client
-    u32 Sst, AuthState;
-    u32 CapFlags; // STA_CAP_*
     u32 IdleSeconds;
-    u16 TXBAbitmap, RXBAbitmap; // a bit for each TID with an agreement
-    TX_RATE_WORD HTPhyMode, MaxHTPhyMode, MinHTPhyMode;
-    u64 TxPackets, RxPackets, TxBytes, RxBytes;
-    u32 TxDropped;
-    u64 AirTxCount, AirTxFailCount;                  // what the chip says it sent and gave up
-    u32 McsTxCount[16], McsTxFailCount[16];          // the same, by the MCS that it named with its counts
-    u64 SeenTxPackets, SeenRxPackets;                // by whoever asked last: "stacountinfo" marks who moved since
+    u16 BARecWcidArray[8]; // block ack: index of each TID's session, 0 none
+    // and what it counts for: the next.
+    u64 TxPackets, TxBytes, RxPackets, RxBytes;
     u32 OneSecTxCount, OneSecTxBytes, OneSecRxBytes; // read and cleared every second
+    u32 LastRxRateWords[2];                          // of the receive vector; decoded when somebody asks
+    u32 TxDropped;
+    u32 CapFlags;               // STA_CAP_*
+    u16 TXBAbitmap, RXBAbitmap; // a bit for each TID with an agreement
+
+    VSMP_ADAPTER *pAd;
+    u32 InUse; // the firmware may still know it
+    u32 AuthState;
+    TX_RATE_WORD HTPhyMode, MaxHTPhyMode, MinHTPhyMode;
+    u64 AirTxCount, AirTxFailCount;         // what the chip says it sent and gave up
+    u32 McsTxCount[16], McsTxFailCount[16]; // the same, by the MCS that it named with its counts
+    u64 SeenTxPackets, SeenRxPackets;       // by whoever asked last: "stacountinfo" marks who moved since
     u32 OneSecTxNoRetryOkCount, OneSecTxRetryOkCount, OneSecTxFailCount;
-    u32 LastRxRateWords[2]; // of the receive vector; decoded when somebody asks
     s8 AvgRssi[4], LastRssi[4];
 
     // Who it is.
-    MBSS_ENTRY *pMbss;
     APCLI_ENTRY *pApCli;
     u8 bssid[ADDR_LEN];
     u16 Aid;
@@ -116,8 +120,8 @@ struct MAC_TABLE_ENTRY {
     TXBF_STATE TxBf;
 
     // Block ack: index of each TID's session, 0 none.
-    u16 BAOriWcidArray[8], BARecWcidArray[8];
-    u16 BADeclineBitmap; // TIDs whose peer declined
+    u16 BAOriWcidArray[8]; // those that it receives: above
+    u16 BADeclineBitmap;   // TIDs whose peer declined
 
     // U-APSD.
     u8 ApsdTrigger[4], ApsdDelivery[4], MaxSPLength, ApsdAllAC;
@@ -139,6 +143,7 @@ struct MAC_TABLE_ENTRY {
     u8 ChannelQuality; // 0 to 100
     u8 NonErpCounted;
 };
+static_assert(offsetof(MAC_TABLE_ENTRY, TxPackets) == 64 && offsetof(MAC_TABLE_ENTRY, pAd) == 128);
 
 // An access point whose client we are. The two types have a bit each that no other has.
 inline bool over_client_link(const MAC_TABLE_ENTRY *entry)
@@ -177,6 +182,9 @@ struct TR_ENTRY {
 // Who has not logged in yet sends and gets nothing but EAPOL: on every road, up, down and from station to station.
 inline bool port_passes(const TR_ENTRY &peer, bool eapol) { return peer.PortSecured != PORT_NOT_SECURED || eapol; }
 
+// In the table, where each frame asks, an entry begins with a cache line; copies on their way to somebody need not.
+struct alignas(64) MAC_TABLE_ROW : MAC_TABLE_ENTRY {};
+
 struct MAC_TABLE_COUNTS { // nothing of it outlives a reset of the table
     u16 Size;
     PacketList McastPsQueue;
@@ -192,6 +200,6 @@ struct MAC_TABLE_COUNTS { // nothing of it outlives a reset of the table
 
 struct MAC_TABLE : MAC_TABLE_COUNTS {
     MAC_TABLE_ENTRY *Hash[256];
-    MAC_TABLE_ENTRY Content[MAX_LEN_OF_MAC_TABLE];
+    MAC_TABLE_ROW Content[MAX_LEN_OF_MAC_TABLE];
     TR_ENTRY tr_entry[MAX_LEN_OF_TR_TABLE];
 };

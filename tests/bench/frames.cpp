@@ -27,6 +27,7 @@ namespace {
 
 constexpr std::size_t FRAME = 1500;
 constexpr u32 FULL_HOUSE = 124;          // stations beside one BSS
+constexpr u32 PARTS = 2;                 // of an A-MSDU
 constexpr u8 TID = 0, FIRST_BYTE = 0x02; // of each station's address
 
 [[noreturn]] void fail(const char *what, const std::string &who)
@@ -69,13 +70,29 @@ struct Rig {
             (this->*way)(burst);
     }
 
+    void down(u32 n) { send(n, &Guest::down); }
+    void toAll(u32 n) { send(n, &Guest::to_all); }
+    void up(u32 n) { hear(n, &Guest::up, 1); }
+    void across(u32 n) { hear(n, &Guest::across, 1); } // to the next station
+    void parts(u32 n) { hear(n, &Guest::together, PARTS); }
+
+    u64 allocations() const { return board.kernel.faults.allocations; }
+    u64 accesses() const { return chip.accesses(); } // registers, read or written
+    u64 arrived = 0;
+
+  private:
+    struct Guest {
+        air::Bytes down, to_all, up, across, together;
+        u16 number;
+    };
+
     // As a router forwards what its Ethernet port brought: the driver's tasklet follows the whole burst.
-    void down(u32 n)
+    void send(u32 n, air::Bytes Guest::*which)
     {
         {
             BhOff burst;
             for (u32 i = 0; i < n; i++) {
-                const air::Bytes &frame = next().down;
+                const air::Bytes &frame = next().*which;
                 kern::Packet *packet = kern::packet_alloc(FRAME + 64);
                 kern::packet_reserve(packet, 64);
                 std::memcpy(kern::packet_put(packet, FRAME), frame.data(), FRAME);
@@ -84,25 +101,17 @@ struct Rig {
         }
         arrive(n);
     }
-    void up(u32 n)
+    void hear(u32 n, air::Bytes Guest::*which, u32 parts)
     {
-        for (u32 i = 0; i < n; i++) {
+        for (u32 i = 0; i < n; i += parts) {
             Guest &from = next();
-            from.up[22] = u8(from.number << 4), from.up[23] = u8(from.number >> 4);
+            air::Bytes &frame = from.*which;
+            frame[22] = u8(from.number << 4), frame[23] = u8(from.number >> 4);
             from.number = (from.number + 1) & 0xFFF;
-            chip.data->receive(1, from.up, {.mode = 2, .mcs = 7});
+            chip.data->receive(1, frame, {.mode = 2, .mcs = 7});
         }
         arrive(n);
     }
-
-    u64 allocations() const { return board.kernel.faults.allocations; }
-    u64 arrived = 0;
-
-  private:
-    struct Guest {
-        air::Bytes down, up;
-        u16 number;
-    };
 
     void welcome(u32 number)
     {
@@ -116,14 +125,27 @@ struct Rig {
         if (!station.granted.contains(TID) || station.granted[TID].status)
             fail("has no agreement", name);
 
-        air::Bytes down = air::ethernet(its, own, std::string(FRAME - 14, 'd'));
-        air::Bytes up = {air::QOS_DATA, air::TO_DS, 0, 0};
-        for (const air::Address &address : {own, its, own})
-            air::add(up, address);
-        air::add16(up, 0);
-        air::add16(up, TID);
-        air::add(up, air::bodyOf(air::ethernet(own, its, std::string(FRAME - 14, 'u'))));
-        guests.push_back({std::move(down), std::move(up), station.numbers[TID]});
+        air::Address neighbour = its;
+        neighbour[5] = number ? u8(number) : u8(2);
+        const auto frame = [&](const air::Address &to, const air::Address &from, char letter) {
+            return air::ethernet(to, from, std::string(FRAME - 14, letter));
+        };
+        const auto on_air = [&](const air::Address &to, u16 control, const air::Bytes &body) {
+            air::Bytes bytes = {air::QOS_DATA, air::TO_DS, 0, 0};
+            for (const air::Address &address : {own, its, to})
+                air::add(bytes, address);
+            air::add16(bytes, 0);
+            air::add16(bytes, control);
+            air::add(bytes, body);
+            return bytes;
+        };
+        guests.push_back(
+            {.down = frame(its, own, 'd'),
+             .to_all = frame(air::EVERYONE, own, 'e'),
+             .up = on_air(own, TID, air::bodyOf(frame(own, its, 'u'))),
+             .across = on_air(neighbour, TID, air::bodyOf(frame(neighbour, its, 'a'))),
+             .together = on_air(own, TID | air::TOGETHER, air::together(std::vector(PARTS, frame(own, its, 'p')))),
+             .number = station.numbers[TID]});
     }
     Guest &next() { return guests[turn++ % guests.size()]; }
 
@@ -151,7 +173,7 @@ void frames(benchmark::State &state)
     Rig rig(u32(state.range(1)));
     const u32 burst = u32(state.range(0));
     rig.warmUp(Way, burst);
-    const u64 before = heap_blocks, allocations = rig.allocations();
+    const u64 before = heap_blocks, allocations = rig.allocations(), accesses = rig.accesses();
     for (auto _ : state)
         (rig.*Way)(burst);
     const auto count = double(state.iterations() * burst);
@@ -159,9 +181,20 @@ void frames(benchmark::State &state)
     state.counters["heap/frame"] = double(heap_blocks - before) / count; // the chip model's and the board's
     // Down: the packet, which the network stack made. Up: the ring's next buffer, and the packet around the last one.
     state.counters["allocations/frame"] = double(rig.allocations() - allocations) / count;
+    state.counters["registers/frame"] = double(rig.accesses() - accesses) / count;
 }
 BENCHMARK(frames<&Rig::down>)->Name("down, burst and stations")->ArgsProduct({{1, 64, 1000}, {1, FULL_HOUSE}});
 BENCHMARK(frames<&Rig::up>)->Name("up, burst and stations")->ArgsProduct({{1, 64, 400}, {1, FULL_HOUSE}});
+BENCHMARK(frames<&Rig::across>)->Name("from station to station, burst and stations")->Args({64, 2});
+BENCHMARK(frames<&Rig::parts>)->Name("A-MSDU parts up, burst and stations")->Args({64, 1});
+BENCHMARK(frames<&Rig::toAll>)->Name("to a group, burst and stations")->Args({64, 1});
+
+constexpr struct {
+    const char *name;
+    void (Rig::*way)(u32);
+} kWays[] = {
+    {"down", &Rig::down}, {"up", &Rig::up}, {"across", &Rig::across}, {"parts", &Rig::parts}, {"group", &Rig::toAll},
+};
 
 // Under callgrind, which counts from here on.
 [[gnu::noinline]] void counted(Rig &rig, void (Rig::*way)(u32), u32 bursts, u32 burst)
@@ -174,8 +207,13 @@ BENCHMARK(frames<&Rig::up>)->Name("up, burst and stations")->ArgsProduct({{1, 64
 
 int main(int argc, char **argv)
 {
-    if (argc == 5 && std::strcmp(argv[1], "--count") == 0) { // --count down|up BURST STATIONS
-        const auto way = std::strcmp(argv[2], "up") == 0 ? &Rig::up : &Rig::down;
+    if (argc == 5 && std::strcmp(argv[1], "--count") == 0) { // --count WAY BURST STATIONS
+        void (Rig::*way)(u32) = nullptr;
+        for (const auto &known : kWays)
+            if (std::strcmp(argv[2], known.name) == 0)
+                way = known.way;
+        if (!way)
+            fail("no such way", argv[2]);
         const u32 burst = u32(std::atoi(argv[3]));
         Rig rig(u32(std::atoi(argv[4])));
         rig.warmUp(way, burst);

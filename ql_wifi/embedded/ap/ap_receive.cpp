@@ -25,10 +25,8 @@ void count_received(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BL
     pAd->MulticastReceivedFrameCount += to_multicast;
     if (!pRxBlk->pRxInfo->U2M || !entry->pMbss)
         return;
-    NET_COUNTERS &counters = entry->pMbss->counters;
-    counters.ReceivedByteCount += pRxBlk->MPDUtotalByteCnt;
-    counters.RxCount++;
-    counters.mcPktsRx += to_multicast;
+    count_for_bss(entry->pMbss, pRxBlk->MPDUtotalByteCnt);
+    entry->pMbss->counters.mcPktsRx += to_multicast;
 }
 
 // --- from station to station ----------------------------------------------------------------------------------------

@@ -8,6 +8,7 @@
 #include "ql_wifi/embedded/ap/stations/ps_queue.h"
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
@@ -39,7 +40,7 @@ MAC_TABLE_ENTRY *MacTableLookup2(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev)
 {
     MAC_TABLE_ENTRY *entry = pAd->MacTab.Hash[hash_of(addr)];
     for (; entry && entry->EntryType != ENTRY_TYPE_FREE; entry = entry->pNext)
-        if (os_equal_mem(entry->Addr, addr, ADDR_LEN) && (!wdev || entry->wdev == wdev))
+        if (same_address(entry->Addr, addr) && (!wdev || entry->wdev == wdev))
             return entry;
     return nullptr;
 }

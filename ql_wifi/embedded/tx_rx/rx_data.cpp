@@ -254,12 +254,6 @@ inline bool may_pass(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pR
     return logged_in;
 }
 
-void count_received(MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
-{
-    entry->RxBytes += pRxBlk->MPDUtotalByteCnt;
-    entry->RxPackets++;
-}
-
 void count_by_receiver(const MAC_TABLE_ENTRY *entry, const u8 *dest)
 {
     if (entry->EntryType != ENTRY_TYPE_STA_CLIENT || !entry->pMbss)
@@ -408,8 +402,7 @@ void dev_rx_802_3_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         os_move_mem(entry->LastRxRateWords, pRxBlk->rate_words, sizeof entry->LastRxRateWords);
     if (is_fragment(pRxBlk) && !join_fragments(pAd, entry, pRxBlk)) // the later ones come as they are
         return;
-    count_received(entry, pRxBlk);
-    entry->OneSecRxBytes += pRxBlk->MPDUtotalByteCnt;
+    count_translated(entry, pRxBlk->MPDUtotalByteCnt);
     if (!may_pass(pAd, entry, pRxBlk))
         return drop(pAd, pRxBlk);
     hand_on_translated(pAd, entry, pRxBlk);
@@ -437,7 +430,8 @@ void dev_rx_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         os_move_mem(entry->LastRxRateWords, pRxBlk->rate_words, sizeof entry->LastRxRateWords);
     if (is_fragment(pRxBlk) && !join_fragments(pAd, entry, pRxBlk))
         return;
-    count_received(entry, pRxBlk);
+    entry->RxBytes += pRxBlk->MPDUtotalByteCnt;
+    entry->RxPackets++;
     packet_marks(pRxBlk->pRxPacket).wcid = pRxBlk->wcid;
     if (pRxBlk->Flags & fRX_HDR_TRANS) // put together behind a translated first fragment
         return may_pass(pAd, entry, pRxBlk) ? hand_on_translated(pAd, entry, pRxBlk) : drop(pAd, pRxBlk);

@@ -6,6 +6,7 @@
 #include "ql_wifi/hw_ctrl/resources/rx_tracking.h"
 #include "ql_wifi/mac/tmr.h"
 #include "ql_wifi/mac/tx_status.h"
+#include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/os/linux/time.h"
@@ -59,20 +60,24 @@ struct TokenReport {
 };
 constexpr u32 TOKENS_AT = 8;
 
-void give_back(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, u16 token, u32 now, std::span<const u8> event)
+[[gnu::noinline]] void no_such_frame(VSMP_ADAPTER *pAd, u16 token, std::span<const u8> event)
 {
     u8 type;
-    NDIS_PACKET *pkt = cut_through_tx_deq(pAd->PktTokenCtrl, token, &type);
-    if (!pkt) {
-        LOG(LOG_RX, LOG_ERROR, "%s: Get a token_id[%d] = 0x%x but PktPtr is NULL!\n", "tx_free_event_handler", token,
-            token);
-        hex_dump("EventTxFreeNotifyHandlerNullPktPtrFrame", event.data(), event.size());
-        return;
-    }
+    cut_through_tx_deq(pAd->PktTokenCtrl, token, &type); // says why
+    LOG(LOG_RX, LOG_ERROR, "%s: Get a token_id[%d] = 0x%x but PktPtr is NULL!\n", "tx_free_event_handler", token,
+        token);
+    hex_dump("EventTxFreeNotifyHandlerNullPktPtrFrame", event.data(), event.size());
+}
+
+inline void give_back(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, u16 token, u32 now, std::span<const u8> event)
+{
+    if (token >= CT_TOKEN_NUM || !list.PktToken[token].pkt)
+        return no_such_frame(pAd, token, event);
     u32 &mark = list.PktToken[token].mark_time;
     LOG(LOG_RX, LOG_TRACE, "%s: tx time token_id[%d] = %ld %ld %ld OS_HZ=%d\n", "tx_free_event_handler", token, mark,
         now, now - mark, OS_HZ);
     mark = now;
+    NDIS_PACKET *pkt = token_return(pAd, list, token);
     if (ate_running(pAd))
         QL_ATETxControl(pAd, 0xFF, pkt);
     VSMPFreeNdisPacket(pAd, pkt);
@@ -85,7 +90,7 @@ void tx_free(VSMP_ADAPTER *pAd, const TokenReport &report, std::span<const u8> e
         return;
     }
     CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
-    if (!ctrl || !ctrl->TxTokenQue.list)
+    if (!tx_tokens_ready(ctrl))
         return;
 
     // Frames that left while the mode was on still come back.
@@ -97,6 +102,7 @@ void tx_free(VSMP_ADAPTER *pAd, const TokenReport &report, std::span<const u8> e
     list.TotalTxTokenNum += report.num;
     u32 now;
     VSMP_GetCurrentSystemTime(&now);
+    BhOff guard;
     for (u32 i = 0; i < report.num; i++)
         give_back(pAd, list, report.id(i), now, event);
     cut_through_tx_resume(ctrl);
@@ -373,9 +379,8 @@ int rx_mcu_event_handler(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
 
 void rx_take_notice(VSMP_ADAPTER *pAd, std::span<const u8> buffer)
 {
-    if (buffer.size() < sizeof(le32) || buffer[3] >> 5 != RMAC_RX_PKT_TYPE_TX_FREE_NOTIFY)
-        return;
-    take_tokens(pAd, buffer);
+    if (is_notice(buffer))
+        take_tokens(pAd, buffer);
 }
 
 int pkt_alloc_fail_handle(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)

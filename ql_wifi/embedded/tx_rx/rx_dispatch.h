@@ -11,6 +11,10 @@ u16 QLFillRxBlkAndPacketProcess(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 
 // A buffer that goes back unread: only tokens that it returns are taken.
 int pkt_alloc_fail_handle(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
+inline bool is_notice(std::span<const u8> buffer)
+{
+    return buffer.size() >= sizeof(le32) && buffer[3] >> 5 == RMAC_RX_PKT_TYPE_TX_FREE_NOTIFY;
+}
 void rx_take_notice(VSMP_ADAPTER *, std::span<const u8> buffer);
 
 // The reports. The packet stays the caller's.

@@ -30,4 +30,24 @@ inline const u8 *transmitter_of(const RX_BLK *pRxBlk)
     return pRxBlk->Flags & fRX_HDR_TRANS ? rxd_header(pRxBlk->rmac_info)->ta : pRxBlk->Addr2;
 }
 
+// What each frame counts for, and each one that its sender may send.
+inline void count_frame(VSMP_ADAPTER *pAd, u32 size)
+{
+    pAd->RxByteCnt += size;
+    pAd->OneSecRxByteCnt += size;
+    pAd->RxFrameCnt++;
+    pAd->OneSecRxFrameCnt++;
+}
+inline void count_for_bss(MBSS_ENTRY *bss, u32 size) // sent to us alone
+{
+    bss->counters.ReceivedByteCount += size;
+    bss->counters.RxCount++;
+}
+inline void count_translated(MAC_TABLE_ENTRY *from, u32 size)
+{
+    from->RxBytes += size;
+    from->OneSecRxBytes += size;
+    from->RxPackets++;
+}
+
 void count_rx_drop(VSMP_ADAPTER *, const RX_BLK *, bool error); // with the BSS that the frame was for

@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/common/rings/rx_ring.h"
 #include "ql_wifi/embedded/tx_rx/rx_data.h"
 #include "ql_wifi/embedded/tx_rx/rx_frame.h"
+#include "ql_wifi/embedded/tx_rx/rx_usual.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -21,10 +22,7 @@ static int header_packet_process(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, RX_BLK *pR
         free_received(pAd, pRxBlk, pkt);
         return RX_FRAME_FREED;
     }
-    pAd->RxByteCnt += pRxBlk->DataSize;
-    pAd->OneSecRxByteCnt += pRxBlk->DataSize;
-    pAd->RxFrameCnt++;
-    pAd->OneSecRxFrameCnt++;
+    count_frame(pAd, pRxBlk->DataSize);
     if (ate_running(pAd)) {
         QL_ATERxDoneHandle(pAd, pRxBlk);
         pRxBlk->pHeader = nullptr; // nobody else gets it
@@ -99,15 +97,21 @@ static bool must_stop(const VSMP_ADAPTER *pAd)
 static int take_frames(VSMP_ADAPTER *pAd)
 {
     u32 pending = 0;
-    for (u32 taken = 0; taken < RING_MAX_PER_RUN; taken++) {
-        if (must_stop(pAd))
-            return FALSE;
-
+    for (u32 left = RING_MAX_PER_RUN; left; left--) {
         RX_BLK block;
         RX_BLK *pRxBlk = &block;
-        os_zero_mem(pRxBlk, sizeof(*pRxBlk));
-        u8 reschedule;
-        NDIS_PACKET *pkt = GetPacketFromRxRing(pAd, &pRxBlk, &reschedule, &pending, 0);
+        NDIS_PACKET *pkt;
+        if (!pAd->RxRing[0].CutThroughRx && usual_frames_flow(pAd)) {
+            pkt = rx_ring_run(pAd, pRxBlk, &pending, &left);
+            if (!left)
+                return TRUE;
+        } else if (must_stop(pAd)) {
+            return FALSE;
+        } else {
+            os_zero_mem(pRxBlk, sizeof *pRxBlk);
+            u8 reschedule;
+            pkt = GetPacketFromRxRing(pAd, &pRxBlk, &reschedule, &pending, 0);
+        }
         if (pkt)
             receive(pAd, pRxBlk, pkt);
         else if (!pending)

@@ -62,7 +62,7 @@ u32 map_buffer(VSMP_ADAPTER *pAd, void *buffer, u32 size, u32 direction)
     const u32 pa = linux_pci_map_single(pAd->OS_Handle->pci_dev, buffer, size, MAP_BUFFER, direction);
     if (!dma_mapping_error(pa))
         return pa;
-    LOG(LOG_HIF, LOG_OFF, "%s: dma mapping error", "VsmpDrvPciMapSingle");
+    no_mapping();
     return 0;
 }
 
@@ -168,6 +168,8 @@ int VSMPInitHifAdapterBlock(VSMP_ADAPTER *pAd)
 }
 
 int VSMPFreeHifAdapterBlock(VSMP_ADAPTER *) { return 0; }
+
+void no_mapping() { LOG(LOG_HIF, LOG_OFF, "%s: dma mapping error", "VsmpDrvPciMapSingle"); }
 
 u32 VsmpDrvPciMapSingle(VSMP_ADAPTER *pAd, void *buffer, u32 size, u32 kind, u32 direction)
 {

@@ -1,6 +1,7 @@
 // The chip and its driver: who owns it, its host DMA, its interrupt sources, and mapped buffers.
 #pragma once
 
+#include "ql_wifi/os/linux/dma.h"
 #include "ql_wifi/records/adapter.h"
 
 // 0: the driver owns the chip; 1: it could not be had. Sleeps.
@@ -14,6 +15,17 @@ void VS54XXDMADisable(VSMP_ADAPTER *);
 
 int VSMPInitHifAdapterBlock(VSMP_ADAPTER *);
 int VSMPFreeHifAdapterBlock(VSMP_ADAPTER *);
+
+// A frame's bytes for the card to read. The bus address, or 0: they can't be mapped, and the log says so.
+void no_mapping();
+inline u32 map_to_device(VSMP_ADAPTER *pAd, void *buffer, u32 size)
+{
+    const u32 pa = linux_pci_map_single(pAd->OS_Handle->pci_dev, buffer, size, 0, OS_DMA_TO_DEVICE);
+    if (!dma_mapping_error(pa))
+        return pa;
+    no_mapping();
+    return 0;
+}
 
 enum : u32 { MAP_BUFFER = 0, MAP_TX_BLK = 1 }; // kinds
 // The bus address, or 0. A TX_BLK's payload is mapped once and its address kept there; size is then not read.

@@ -347,7 +347,6 @@ int wlan_operate_set_ext_cha(WDEV *wdev, u8 ext_cha)
     return 0;
 }
 
-u32 wlan_operate_get_frag_thld(const WDEV *wdev) { return get(wdev, OP_HT, &HT_OPER::frag_thld); }
 int wlan_operate_set_frag_thld(WDEV *wdev, u32 bytes)
 {
     set(wdev, OP_HT, &HT_OPER::frag_thld, bytes);

@@ -2,6 +2,7 @@
 // configured ones. Getters of an interface that is bound to no slot give 0, setters do nothing.
 #pragma once
 
+#include "ql_wifi/records/wdev.h"
 #include "ql_wifi/records/wlan.h"
 
 struct VSMP_ADAPTER;
@@ -68,7 +69,7 @@ int wlan_operate_set_vht_bw(WDEV *, u8 vht_bw);
 u8 wlan_operate_get_ext_cha(const WDEV *);
 int wlan_operate_set_ext_cha(WDEV *, u8 ext_cha); // the others on the channel follow, if the band can
 
-u32 wlan_operate_get_frag_thld(const WDEV *);
+inline u32 wlan_operate_get_frag_thld(const WDEV *wdev) { return wdev->wpf_op ? wdev->wpf_op->ht.frag_thld : 0; }
 int wlan_operate_set_frag_thld(WDEV *, u32 bytes);
 u8 wlan_operate_get_rts_pkt_thld(const WDEV *);
 int wlan_operate_set_rts_pkt_thld(WDEV *, u8 packets);

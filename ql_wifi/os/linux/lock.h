@@ -68,6 +68,7 @@ inline int OS_CLEAR_BIT(u32 bit, u32 *words)
 inline void flags_set(u32 *word, u32 bits) { __atomic_fetch_or(word, bits, __ATOMIC_RELAXED); }
 inline void flags_clear(u32 *word, u32 bits) { __atomic_fetch_and(word, ~bits, __ATOMIC_RELAXED); }
 inline bool flags_any(const u32 *word, u32 bits) { return __atomic_load_n(word, __ATOMIC_RELAXED) & bits; }
+inline u32 flags_of(const u32 *word, u32 bits) { return __atomic_load_n(word, __ATOMIC_RELAXED) & bits; }
 inline void write_barrier() { __atomic_thread_fence(__ATOMIC_RELEASE); }
 
 using kern::complete;

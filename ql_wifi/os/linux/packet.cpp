@@ -43,12 +43,6 @@ int VSMPAllocateNdisPacket(VSMP_ADAPTER *, NDIS_PACKET **out, const u8 *header, 
     return STATUS_OK;
 }
 
-void VSMPFreeNdisPacket(VSMP_ADAPTER *, NDIS_PACKET *pkt)
-{
-    if (pkt)
-        kern::packet_free(pkt);
-}
-
 void VSMPFreeNdisPacketIRQ(VSMP_ADAPTER *, NDIS_PACKET *pkt)
 {
     if (pkt)
@@ -227,9 +221,6 @@ NDIS_PACKET *VsmpOsPktIappMakeUp(NetDevice *dev, const u8 *station)
 }
 
 // --- up to the network stack ----------------------------------------------------------------------------
-
-void VsmpOsPktProtocolAssign(NDIS_PACKET *pkt) { pkt->protocol = kern::eth_type(pkt, pkt->dev); }
-void VsmpOsPktRcvHandle(NDIS_PACKET *pkt) { kern::netif_rx(pkt); }
 
 void announce_802_3_packet(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8)
 {

@@ -20,7 +20,8 @@ struct PacketMarks {
     u8 ether_type[2]; // low byte first
     u8 tx_class;      // 1 group frame, 2 ARP, DHCP or EAPOL
     u8 txs_pid;
-    u8 spare[11];
+    u8 translated; // has the address already that it leaves under over a client link
+    u8 spare[10];
 };
 constexpr u32 PACKET_MARKS_AT = 10;
 static_assert(sizeof(PacketMarks) == 26 && alignof(PacketMarks) == 1);
@@ -49,7 +50,11 @@ NDIS_PACKET *VsmpOSNetPktAlloc(VSMP_ADAPTER *, u32 size); // 2 more, so that an 
 NDIS_PACKET *VSMP_AllocateFragPacketBuffer(VSMP_ADAPTER *, u32 size);
 int VSMPAllocateNdisPacket(VSMP_ADAPTER *, NDIS_PACKET **, const u8 *header, u32 header_len, const u8 *data,
                            u32 data_len);
-void VSMPFreeNdisPacket(VSMP_ADAPTER *, NDIS_PACKET *); // null is fine
+inline void VSMPFreeNdisPacket(VSMP_ADAPTER *, NDIS_PACKET *pkt) // null is fine
+{
+    if (pkt)
+        kern::packet_free(pkt);
+}
 void VSMPFreeNdisPacketIRQ(VSMP_ADAPTER *, NDIS_PACKET *);
 u32 VSMP_QueryPacketInfo(NDIS_PACKET *, PACKET_INFO *, u8 **data, u32 *len);
 using kern::packet_orphan; // its sender no longer waits for it
@@ -82,7 +87,7 @@ NDIS_PACKET *duplicate_pkt_vlan(NetDevice *, u16 vlan_vid, u16 vlan_priority, co
 using L2SendFunction = void (*)(VSMP_ADAPTER *, NDIS_PACKET *, u8 argument);
 int VSMPL2FrameTxAction(VSMP_ADAPTER *, NetDevice *, L2SendFunction, u8 if_idx, const u8 *frame, u32 len, u8 argument);
 NDIS_PACKET *VsmpOsPktIappMakeUp(NetDevice *, const u8 *station);
-void VsmpOsPktProtocolAssign(NDIS_PACKET *);
-void VsmpOsPktRcvHandle(NDIS_PACKET *);
+inline void VsmpOsPktProtocolAssign(NDIS_PACKET *pkt) { pkt->protocol = kern::eth_type(pkt, pkt->dev); }
+inline void VsmpOsPktRcvHandle(NDIS_PACKET *pkt) { kern::netif_rx(pkt); }
 void announce_802_3_packet(VSMP_ADAPTER *, NDIS_PACKET *, u8 op_mode);
 void VSMP_IndicateMediaState(VSMP_ADAPTER *, u32 state);

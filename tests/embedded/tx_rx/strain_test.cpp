@@ -108,9 +108,12 @@ TEST(Strain, WithoutMemoryFramesAreLostAndNothingElse)
         lan.received(), phone.received(), laptop.received();
         const u32 tokens = house.freeTokens();
         Frames down, up, across;
+        u32 failures = 0;
         for (u32 round = 0; round < 300; round++) {
-            if (house.roll(3) == 0)
+            if (house.roll(3) == 0) {
                 house.kernel.faults.allocation = 1 + house.roll(6);
+                failures++;
+            }
             const u32 length = house.roll(3) ? house.roll(400) : 1400;
             switch (house.roll(3)) {
             case 0:
@@ -138,7 +141,7 @@ TEST(Strain, WithoutMemoryFramesAreLostAndNothingElse)
         const std::size_t lost = missing(down, came[lan.address()], "down") +
                                  missing(across, came[laptop.address()], "across") + missing(up, lan.received(), "up");
         EXPECT_LT(0u, lost);
-        EXPECT_GT(80u, lost);
+        EXPECT_GE(failures, lost) << "more than a frame for each";
         EXPECT_EQ(tokens, house.freeTokens());
     }
 }

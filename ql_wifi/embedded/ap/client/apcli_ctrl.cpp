@@ -151,7 +151,7 @@ bool looks_elsewhere(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
         return false;
     if (wsc.WscApCliScanMode && link.ScanPending)
         return true;
-    const s32 index = BssSsidTableSearchBySSID(&pAd->ScanTab, wsc.WscSsid.Ssid, u8(wsc.WscSsid.SsidLength));
+    const s32 index = BssSsidTableSearchBySSID(pAd, &link.wdev, wsc.WscSsid.Ssid, u8(wsc.WscSsid.SsidLength));
     if (index == BSS_NOT_FOUND) {
         link.ScanPending = ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_WSC_ACTIVE, FALSE, &link.wdev) ? TRUE : FALSE;
         return true;

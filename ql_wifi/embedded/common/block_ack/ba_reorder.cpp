@@ -16,21 +16,10 @@
 
 namespace {
 
-// The chip splits A-MSDUs: their parts come one by one, with one number. A first part may be the only one.
-enum : u16 { PASSED = 0, DUPLICATE = 1, TOO_OLD = 2, HELD = 3 }; // LastCheck
-
 constexpr u32 PATIENCE = 10, LONGEST_WAIT = 25; // ticks
 constexpr u16 NONE_PASSED = 0xFFFF;
 
-// Numbers have 12 bits and wrap.
-u16 number(u32 n) { return n & 0xFFF; }
 bool precedes(u32 a, u32 b) { return (a - b) & 0x800; }
-
-BARecEntry *agreement(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &peer, u8 tid)
-{
-    const u16 idx = tid < std::size(peer.BARecWcidArray) ? peer.BARecWcidArray[tid] % BA_ENTRY_NUM : 0;
-    return idx ? &pAd->BATable.BARecEntry[idx] : nullptr;
-}
 
 // --- the pool -------------------------------------------------------------------------------------------------------
 REORDERING_MPDU *take_block(VSMP_ADAPTER *pAd)
@@ -369,20 +358,6 @@ void anchor(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
     reorder(pAd, ba, frame);
 }
 
-// Most frames: a whole one, the next, and nobody waits. Time counts only while somebody does.
-bool comes_in_line(BARecEntry *ba, const RX_BLK *pRxBlk)
-{
-    const u16 seq = number(pRxBlk->SN);
-    if (ba->REC_BA_Status != REC_BA_ACTIVE || pRxBlk->PayloadFormat || ba->PrevAmsduState >= PART_MIDDLE ||
-        ba->list.qlen || seq != number(ba->LastIndSeq + 1u))
-        return false;
-    ba->LastIndSeq = ba->PrevSN = seq;
-    ba->PrevAmsduState = 0;
-    ba->LastCheck = PASSED;
-    ba->MissCheck = TRUE;
-    return true;
-}
-
 } // namespace
 
 void ba_indicate_all(VSMP_ADAPTER *pAd, BARecEntry *ba)
@@ -429,9 +404,12 @@ void BAReorder(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
     ASSERT_TEXT(peer, "Wcid < MaxWcidNum");
     if (!peer)
         return drop(pAd, pRxBlk);
-    BARecEntry *ba = agreement(pAd, *peer, pRxBlk->TID);
-    if (ba && !comes_in_line(ba, pRxBlk))
-        return find_place(pAd, ba, pRxBlk, wdev_idx);
+    if (BARecEntry *ba = agreement_of(pAd, *peer, pRxBlk->TID)) {
+        const u16 seq = number(pRxBlk->SN);
+        if (pRxBlk->PayloadFormat || !comes_in_line(*ba, seq))
+            return find_place(pAd, ba, pRxBlk, wdev_idx);
+        pass_in_line(ba, seq);
+    }
     pass_directly(pAd, pRxBlk, wdev_idx);
 }
 
@@ -464,7 +442,7 @@ int CntlEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, u32 len, const u8 *frame)
     }
     const FrameView request{{frame, len}};
     BARecEntry *ba = wcid < HcGetMaxStaNum(pAd)
-                         ? agreement(pAd, pAd->MacTab.Content[wcid], u8(request.get_le16(control_at) >> 12))
+                         ? agreement_of(pAd, pAd->MacTab.Content[wcid], u8(request.get_le16(control_at) >> 12))
                          : nullptr;
     if (!ba)
         return FALSE;

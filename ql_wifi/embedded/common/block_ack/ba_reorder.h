@@ -4,14 +4,40 @@
 // the gap closes, the peer says that it won't, or the time is up.
 #pragma once
 
-#include "ql_wifi/os/linux/types.h"
-
-struct BARecEntry;
-struct RX_BLK;
-struct VSMP_ADAPTER;
+#include "ql_wifi/records/adapter.h"
+#include "ql_wifi/records/rx_blk.h"
 
 int ba_reordering_resource_init(VSMP_ADAPTER *, u32 blocks); // TRUE or FALSE
 void ba_reordering_resource_release(VSMP_ADAPTER *);         // frees what still waits
+
+// --- what every frame asks ------------------------------------------------------------------------------------------
+
+// The chip splits A-MSDUs: their parts come one by one, with one number. A first part may be the only one.
+enum : u16 { PASSED = 0, DUPLICATE = 1, TOO_OLD = 2, HELD = 3 }; // LastCheck
+
+constexpr u16 number(u32 n) { return n & 0xFFF; } // they have 12 bits and wrap
+
+inline BARecEntry *agreement_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &peer, u8 tid) // null: none
+{
+    const u16 idx = tid < std::size(peer.BARecWcidArray) ? peer.BARecWcidArray[tid] % BA_ENTRY_NUM : 0;
+    return idx ? &pAd->BATable.BARecEntry[idx] : nullptr;
+}
+
+// Most whole frames: the next one, and nobody waits. Time counts only while somebody does.
+inline bool comes_in_line(const BARecEntry &ba, u16 seq)
+{
+    return ba.REC_BA_Status == REC_BA_ACTIVE && ba.PrevAmsduState < PART_MIDDLE && !ba.list.qlen &&
+           seq == number(ba.LastIndSeq + 1u);
+}
+inline void pass_in_line(BARecEntry *ba, u16 seq)
+{
+    ba->LastIndSeq = ba->PrevSN = seq;
+    ba->PrevAmsduState = 0;
+    ba->LastCheck = PASSED;
+    ba->MissCheck = TRUE;
+}
+
+// --------------------------------------------------------------------------------------------------------------------
 
 // Frames of a TID with an agreement. Each takes the block's packet.
 void Indicate_AMPDU_Packet(VSMP_ADAPTER *, RX_BLK *, u8 wdev_idx);

@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/channels/bss_table.h"
 
+#include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/modes/ht.h"
@@ -169,11 +170,14 @@ s32 BssTableSearch(const BSS_TABLE *table, const u8 *bssid, u8 channel)
     return BSS_NOT_FOUND;
 }
 
-s32 BssSsidTableSearchBySSID(const BSS_TABLE *table, const char *ssid, u8 ssid_len)
+s32 BssSsidTableSearchBySSID(VSMP_ADAPTER *pAd, const WDEV *wdev, const char *ssid, u8 ssid_len)
 {
-    for (u32 i = 0; i < table->BssNr; i++)
-        if (table->BssEntry[i].SsidLen == ssid_len && os_equal_mem(table->BssEntry[i].Ssid, ssid, ssid_len))
+    for (u32 i = 0; i < pAd->ScanTab.BssNr; i++) {
+        const BSS_ENTRY &entry = pAd->ScanTab.BssEntry[i];
+        if (entry.SsidLen == ssid_len && os_equal_mem(entry.Ssid, ssid, ssid_len) &&
+            has_channel(pAd, wdev, entry.Channel))
             return s32(i);
+    }
     return BSS_NOT_FOUND;
 }
 

@@ -18,9 +18,14 @@
 
 static u8 rf_of(u8 channel) { return is_5g_channel(channel) ? RF_CAP_5G : RF_CAP_2G; }
 
+int has_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
+{
+    return wmode_2_rfic(wdev->PhyMode) & rf_of(channel) && IsChannelInList(pAd, channel);
+}
+
 static u8 usable_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
-    if (wmode_2_rfic(wdev->PhyMode) & rf_of(channel) && IsChannelInList(pAd, channel))
+    if (has_channel(pAd, wdev, channel))
         return channel;
     const u8 first = GetFirstChByPhyMode(pAd, wdev->PhyMode);
     LOG(LOG_CFG, LOG_WARN, "This channel is out of channel list, set as the first channel(%d) \n ", first);

@@ -11,5 +11,6 @@ struct WDEV;
 int vsmp_set_channel(VSMP_ADAPTER *, WDEV *, u8 channel);
 // The same, soon and from any context. 0: queued.
 int queue_channel(VSMP_ADAPTER *, const WDEV *, u8 channel);
+int has_channel(VSMP_ADAPTER *, const WDEV *, u8 channel); // the interface's band
 // By all interfaces of its band, closed ones too: whoever opens brings the band to the channel that he remembers.
 void remember_channel(VSMP_ADAPTER *, u8 channel);

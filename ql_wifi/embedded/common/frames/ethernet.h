@@ -22,8 +22,11 @@ enum : u16 {
     ETHER_EAPOL = 0x888E,
 };
 
-// Every frame asks this several times: in line.
-inline bool same_address(const u8 *a, const u8 *b) { return __builtin_memcmp(a, b, ADDR_LEN) == 0; }
+// Every frame asks this several times: in line, and in two steps, since of six bytes the compiler makes a call.
+inline bool same_address(const u8 *a, const u8 *b)
+{
+    return __builtin_memcmp(a, b, 4) == 0 && __builtin_memcmp(a + 4, b + 4, 2) == 0;
+}
 inline bool is_broadcast(const u8 *addr)
 {
     constexpr u8 all[ADDR_LEN] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};

@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/common/power_save/uapsd.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/embedded/common/transmit/cmm_data.h"
+#include "ql_wifi/embedded/common/transmit/fast_path.h"
 #include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/os/linux/dma.h"
@@ -16,12 +17,6 @@
 static u32 next_tx_slot(u32 idx) { return (idx + 1) & (TX_RING_SIZE - 1); }
 
 // --- writers: each frame passes here, so what they share is inline -------------------------------------------
-
-void ql_write_txd(VSMP_ADAPTER *, PCI_DMA_DESC *desc, u32 word1)
-{
-    write_barrier();
-    __atomic_store_n(&desc->word1, word1 & ~DESC_DMADONE, __ATOMIC_RELAXED);
-}
 
 // Where segment 0 ends in the block's build area; it begins behind what is reserved for the hardware.
 static u32 first_buf_end(const VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk)
@@ -81,16 +76,9 @@ static inline Slot take_slot(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u32 end_of_segme
 
 static inline u16 hand_over(VSMP_ADAPTER *pAd, const Slot &slot, u32 len0, u32 len1, bool is_last, u16 *free_num)
 {
-    const RING_CELL *cell = slot.cell;
-    const u32 ends = !len1 ? DESC_LASTSEC0 : is_last ? DESC_LASTSEC1 : 0;
-    cell->AllocVa->SDPtr0 = cell->DmaBuf.AllocPa;
-    cell->AllocVa->SDPtr1 = cell->PacketPa;
-    ql_write_txd(pAd, cell->AllocVa, len0 << 16 | len1 | ends);
-
-    const u16 idx = u16(slot.ring->TxCpuIdx);
-    slot.ring->TxCpuIdx = next_tx_slot(idx);
     (*free_num)--;
-    return idx;
+    slot.ring->OwnPackets += slot.cell->TokenId == CT_TOKEN_NONE;
+    return tx_slot_hand_over(pAd, *slot.ring, *slot.cell, len0, len1, is_last);
 }
 
 u16 VsmpPCI_WriteSingleTxResource(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u8 bIsLast, u16 *free_num)
@@ -215,8 +203,7 @@ static void sent_from_slot(VSMP_ADAPTER *pAd, u8 que_idx, RING_CELL *cell)
 void tx_ring_unblock(VSMP_ADAPTER *pAd, u8 ring)
 {
     CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
-    if (ctrl && tx_ring_free(pAd, ring) > ctrl->TxRingUnblockMark &&
-        cut_through_tx_state(ctrl, CT_BLOCK_RING_FULL, ring))
+    if (ctrl && ctrl->tx_flow_state[ring] & CT_BLOCK_RING_FULL && tx_ring_free(pAd, ring) > ctrl->TxRingUnblockMark)
         cut_through_tx_flow_block(ctrl, nullptr, CT_BLOCK_RING_FULL, FALSE, ring);
 }
 
@@ -239,12 +226,19 @@ int VSMPFreeTXDUponTxDmaDone(VSMP_ADAPTER *pAd, u8 que_idx, u8 ring_idx)
         return FALSE;
     ring.TxDmaIdx = dma_idx;
 
+    if (!ring.OwnPackets && !IsStopingPdma(&pAd->SerCurStat)) { // tokens have everything
+        if (que_idx <= QID_VO)
+            pAd->TxDoneCount[que_idx] += (dma_idx - ring.TxSwFreeIdx) % TX_RING_SIZE;
+        ring.TxSwFreeIdx = dma_idx;
+    }
     while (ring.TxSwFreeIdx != dma_idx) {
         if (IsStopingPdma(&pAd->SerCurStat))
             return FALSE;
         RING_CELL *cell = &ring.Cell[ring.TxSwFreeIdx];
-        if (cell->TokenId == CT_TOKEN_NONE) // else the token has everything
+        if (cell->TokenId == CT_TOKEN_NONE) {
             sent_from_slot(pAd, que_idx, cell);
+            ring.OwnPackets--;
+        }
         if (que_idx <= QID_VO)
             pAd->TxDoneCount[que_idx]++;
         ring.TxSwFreeIdx = next_tx_slot(ring.TxSwFreeIdx);
@@ -270,7 +264,7 @@ int VSMPHandleTxRingDmaDoneInterrupt(VSMP_ADAPTER *pAd, u32 ring_set)
 
     constexpr u8 all_queues = 4;
     VSMPDeQueuePacket(pAd, FALSE, all_queues, WCID_NONE, 1024);
-    if (pAd->fp_tasklet_ready)
+    if (pAd->fp_tasklet_ready && fast_path_waits(pAd))
         tasklet_schedule(pAd->fp_tasklet);
     return again;
 }

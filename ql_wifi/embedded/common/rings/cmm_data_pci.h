@@ -1,6 +1,7 @@
 // The TX rings: frames into their slots, and the slots back when the DMA engine is done with them.
 #pragma once
 
+#include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/records/adapter.h"
 
 inline u32 tx_ring_free(const TX_RING &ring) { return ring_free(ring.TxCpuIdx, ring.TxSwFreeIdx, TX_RING_SIZE); }
@@ -9,7 +10,24 @@ inline u32 tx_ring_free(const VSMP_ADAPTER *pAd, u32 ring) { return tx_ring_free
 // --- writers: bottom halves are off, and the caller writes the ring's CPU index after the last frame ---------
 
 // Everything else of the descriptor is written; word1 hands it to the DMA engine.
-void ql_write_txd(VSMP_ADAPTER *, PCI_DMA_DESC *, u32 word1);
+inline void ql_write_txd(VSMP_ADAPTER *, PCI_DMA_DESC *desc, u32 word1)
+{
+    write_barrier();
+    __atomic_store_n(&desc->word1, word1 & ~DESC_DMADONE, __ATOMIC_RELAXED);
+}
+
+// The next slot, whose cell says what it carries: "len0" bytes lie in its first buffer. Every frame passes here.
+inline u16 tx_slot_hand_over(VSMP_ADAPTER *pAd, TX_RING &ring, const RING_CELL &cell, u32 len0, u32 len1, bool is_last)
+{
+    const u32 ends = !len1 ? DESC_LASTSEC0 : is_last ? DESC_LASTSEC1 : 0;
+    cell.AllocVa->SDPtr0 = cell.DmaBuf.AllocPa;
+    cell.AllocVa->SDPtr1 = cell.PacketPa;
+    ql_write_txd(pAd, cell.AllocVa, len0 << 16 | len1 | ends);
+
+    const u16 idx = u16(ring.TxCpuIdx);
+    ring.TxCpuIdx = (idx + 1u) % TX_RING_SIZE;
+    return idx;
+}
 
 // The slot that was filled. TX_SLOT_NONE: none, nothing has changed, and the packet is still the caller's.
 constexpr u16 TX_SLOT_NONE = 0xFFFF;

@@ -119,7 +119,7 @@ static void init_tx_ring(VSMP_ADAPTER *pAd, u32 r)
         desc->SDPtr0 = cell->DmaBuf.AllocPa;
         desc->word1 = DESC_DMADONE;
     }
-    pAd->TxRing[r].TxCpuIdx = pAd->TxRing[r].TxSwFreeIdx = 0;
+    pAd->TxRing[r].TxCpuIdx = pAd->TxRing[r].TxSwFreeIdx = pAd->TxRing[r].OwnPackets = 0;
     LOG(LOG_HIF, LOG_TRACE, "TxRing[%d]: total %d entry initialized", r, TX_RING_SIZE);
 }
 
@@ -236,7 +236,7 @@ void ql_asic_init_txrx_ring(VSMP_ADAPTER *pAd)
 
     for (u32 r = 0; r < TX_RING_NUM; r++) {
         TX_RING &ring = pAd->TxRing[r];
-        ring.TxCpuIdx = ring.TxSwFreeIdx = 0;
+        ring.TxCpuIdx = ring.TxSwFreeIdx = ring.OwnPackets = 0;
         ring.ReclaimCnt = 0;
         ring.ReclaimThreshold = 1;
         program(pAd, &ring, tx_regs[r], pAd->TxDescRing[r].AllocPa, ring.TxCpuIdx, TX_RING_SIZE);
@@ -331,6 +331,7 @@ static void clean_tx_ring(VSMP_ADAPTER *pAd, u8 r)
     drop_unsent(pAd, &ring, dma_idx);
     for (RING_CELL &cell : ring.Cell)
         free_tx_slot(pAd, &cell, "VSMPRingCleanUp");
+    ring.OwnPackets = 0;
     ring.TxDmaIdx = ring.TxSwFreeIdx = ring.TxCpuIdx = dma_idx;
     reg_write(pAd, ring.RegCpuIdx, dma_idx);
 

@@ -14,45 +14,16 @@
 
 #include <algorithm>
 
-// --- free identifiers: a ring with one position more than there are tokens -----------------------------------
-
-static u16 next_position(u16 at) { return at == CT_TOKEN_NUM ? 0 : at + 1; }
-
-static u16 take_id(CT_TOKEN_LIST &list)
-{
-    const u16 id = list.FreeIdPool[list.id_head];
-    if (id >= CT_TOKEN_NUM)
-        return CT_TOKEN_NONE;
-    list.FreeIdPool[list.id_head] = CT_TOKEN_NONE;
-    list.id_head = next_position(list.id_head);
-    list.FreeTokenNum--;
-    list.TotalTxUsedTokenNum++;
-    return id;
-}
-
-static void return_id(CT_TOKEN_LIST &list, u16 id)
-{
-    list.FreeIdPool[list.id_tail] = id;
-    list.id_tail = next_position(list.id_tail);
-    list.FreeTokenNum++;
-    list.TotalTxBackTokenNum++;
-}
-
 // --- tokens --------------------------------------------------------------------------------------------------
 
 static CT_TOKEN_LIST *list_of(const CT_TOKEN_QUEUE &queue) { return queue.inited ? queue.list : nullptr; }
 
-// RX tokens have no mapping: their length is 0.
-static void unmap(VSMP_ADAPTER *pAd, const CT_TOKEN &token)
-{
-    linux_pci_unmap_single(pAd->OS_Handle->pci_dev, token.pkt_pa, token.pkt_len, OS_DMA_TO_DEVICE);
-}
-
-static void free_packet_of(VSMP_ADAPTER *pAd, CT_TOKEN &token)
+void free_packet_of(VSMP_ADAPTER *pAd, CT_TOKEN &token)
 {
     if (!token.pkt)
         return;
-    unmap(pAd, token);
+    // RX tokens have no mapping: their length is 0.
+    linux_pci_unmap_single(pAd->OS_Handle->pci_dev, token.pkt_pa, token.pkt_len, OS_DMA_TO_DEVICE);
     VSMPFreeNdisPacket(pAd, token.pkt);
     token.pkt = nullptr;
 }
@@ -70,30 +41,14 @@ static inline NDIS_PACKET *take_back(VSMP_ADAPTER *pAd, CT_TOKEN_QUEUE &queue, u
 
     BhOff guard;
     CT_TOKEN *token = list->PktToken + id;
-    NDIS_PACKET *pkt = token->pkt;
-    if (!pkt) {
+    if (!token->pkt) {
         LOG(LOG_TOKEN, LOG_OFF, "%s(): buggy here? token ID(%d) without pkt!", caller, id);
         return nullptr;
     }
     *type = token->type;
-    unmap(pAd, *token);
-    token->pkt = nullptr;
     token->rx_buffer = nullptr;
     token->InOrder = token->rxDone = token->DropMark = 0;
-    token->type = 0;
-    return_id(*list, u16(id));
-    return pkt;
-}
-
-// A free one, rid of what it still held. Null: none is free. Bottom halves are off.
-static inline CT_TOKEN *take_token(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, u16 *id)
-{
-    *id = take_id(list);
-    if (*id == CT_TOKEN_NONE)
-        return nullptr;
-    CT_TOKEN *token = list.PktToken + *id;
-    free_packet_of(pAd, *token);
-    return token;
+    return token_return(pAd, *list, u16(id));
 }
 
 u16 cut_through_tx_enq(CT_CTRL_BLOCK *pCtCtrl, NDIS_PACKET *pPkt, u8 type, u32 pkt_pa, u32 pkt_len)
@@ -105,15 +60,7 @@ u16 cut_through_tx_enq(CT_CTRL_BLOCK *pCtCtrl, NDIS_PACKET *pPkt, u8 type, u32 p
         return CT_TOKEN_NONE;
 
     BhOff guard;
-    u16 id;
-    if (CT_TOKEN *token = take_token(pCtCtrl->pAd, *list, &id)) {
-        token->pkt = pPkt;
-        token->type = type;
-        token->pkt_pa = pkt_pa;
-        token->pkt_len = pkt_len;
-        token->mark_time = VSMP_GetCurrentSystemTick(nullptr);
-    }
-    return id;
+    return tx_token_take(pCtCtrl->pAd, *list, pPkt, type, pkt_pa, pkt_len, VSMP_GetCurrentSystemTick(nullptr));
 }
 
 NDIS_PACKET *cut_through_tx_deq(CT_CTRL_BLOCK *pCtCtrl, u32 token, u8 *type)
@@ -141,11 +88,13 @@ u16 cut_through_rx_enq(CT_CTRL_BLOCK *pCtCtrl, void *buffer, u8 type)
         return CT_TOKEN_NONE;
 
     BhOff guard;
-    u16 id;
-    if (CT_TOKEN *token = take_token(pCtCtrl->pAd, *list, &id)) {
-        token->rx_buffer = buffer;
-        token->type = type;
-    }
+    const u16 id = take_id(*list);
+    if (id == CT_TOKEN_NONE)
+        return id;
+    CT_TOKEN &token = list->PktToken[id];
+    free_packet_of(pCtCtrl->pAd, token);
+    token.rx_buffer = buffer;
+    token.type = type;
     return id;
 }
 
@@ -267,8 +216,8 @@ void cut_through_forget_device(CT_CTRL_BLOCK *pCtCtrl, const NetDevice *dev)
 void cut_through_tx_resume(CT_CTRL_BLOCK *pCtCtrl)
 {
     const CT_TOKEN_LIST *list = list_of(pCtCtrl->TxTokenQue);
-    if (list && list->FreeTokenNum > pCtCtrl->TxTokenHighMark &&
-        cut_through_tx_state(pCtCtrl, CT_BLOCK_NO_TOKEN, CT_BOTH_RINGS))
+    const u8 blocked = pCtCtrl->tx_flow_state[0] | pCtCtrl->tx_flow_state[1];
+    if (blocked & CT_BLOCK_NO_TOKEN && list && list->FreeTokenNum > pCtCtrl->TxTokenHighMark)
         cut_through_tx_flow_block(pCtCtrl, nullptr, CT_BLOCK_NO_TOKEN, FALSE, CT_BOTH_RINGS);
 }
 
@@ -314,42 +263,21 @@ static void cut_through_token_list_destroy(VSMP_ADAPTER *pAd, CT_TOKEN_QUEUE &qu
     queue.list = nullptr;
 }
 
-static void reset_queues(VSMP_ADAPTER *pAd)
+static void make_queues(VSMP_ADAPTER *pAd)
 {
-    list_init(&pAd->FastPathTxQue);
-    list_init(&pAd->FastPathTxMgmtQue);
-    list_init(&pAd->FastPathTxFreeQue);
-    pAd->FastPathTxQueNum = pAd->FastPathTxMgmtQueNum = pAd->FPTxElementFreeNum = 0;
-}
-
-static bool make_nodes(VSMP_ADAPTER *pAd)
-{
-    reset_queues(pAd);
-    pAd->FPTxElementFullNum = 0;
-    pAd->FPTxElements = static_cast<FPTxElement *>(VsmpOsVmalloc(FP_TX_ELEMENT_NUM * sizeof(FPTxElement)));
-    if (!pAd->FPTxElements) {
-        LOG(LOG_FW, LOG_ERROR, "can not allocate FPTxElement");
-        return false;
-    }
-    os_zero_mem(pAd->FPTxElements, FP_TX_ELEMENT_NUM * sizeof(FPTxElement));
-    BhOff guard;
-    for (u32 i = 0; i < FP_TX_ELEMENT_NUM; i++)
-        list_add_tail(&pAd->FastPathTxFreeQue, &pAd->FPTxElements[i].list);
+    packet_list_init(&pAd->FastPathTxQue);
+    packet_list_init(&pAd->FastPathTxMgmtQue);
     pAd->FPTxElementFreeNum = pAd->MinFPTxElementFreeNum = FP_TX_ELEMENT_NUM;
-    return true;
+    pAd->FPTxElementFullNum = 0;
 }
 
-static void free_nodes(VSMP_ADAPTER *pAd)
+static void empty_queues(VSMP_ADAPTER *pAd)
 {
-    {
-        BhOff guard;
-        for (ListLink *queue : {&pAd->FastPathTxQue, &pAd->FastPathTxMgmtQue})
-            for (FPTxElement &node : ListEach<&FPTxElement::list>(queue))
-                VSMPFreeNdisPacket(pAd, node.pkt);
-        reset_queues(pAd);
-    }
-    VsmpOsVfree(pAd->FPTxElements);
-    pAd->FPTxElements = nullptr;
+    BhOff guard;
+    for (PacketList *queue : {&pAd->FastPathTxQue, &pAd->FastPathTxMgmtQue})
+        while (NDIS_PACKET *pkt = packet_list_take(queue))
+            VSMPFreeNdisPacket(pAd, pkt);
+    pAd->FPTxElementFreeNum = 0; // nothing can wait until the next bring-up
 }
 
 static void set_defaults(CT_CTRL_BLOCK &ctrl)
@@ -375,8 +303,8 @@ int cut_through_init(CT_CTRL_BLOCK **ppCtCtrl, VSMP_ADAPTER *pAd)
     ctrl->pAd = pAd;
     set_defaults(*ctrl);
 
-    if (!make_nodes(pAd) || !cut_through_token_list_init(pAd, ctrl->TxTokenQue) ||
-        !cut_through_token_list_init(pAd, ctrl->RxTokenQue)) {
+    make_queues(pAd);
+    if (!cut_through_token_list_init(pAd, ctrl->TxTokenQue) || !cut_through_token_list_init(pAd, ctrl->RxTokenQue)) {
         cut_through_deinit(&ctrl);
         return FALSE;
     }
@@ -397,7 +325,7 @@ void cut_through_deinit(CT_CTRL_BLOCK **ppCtCtrl)
 
     cut_through_token_list_destroy(pAd, ctrl->TxTokenQue);
     cut_through_token_list_destroy(pAd, ctrl->RxTokenQue);
-    free_nodes(pAd);
+    empty_queues(pAd);
     cut_through_tx_flow_block(ctrl, nullptr, 0xFF, FALSE, CT_BOTH_RINGS);
     *ppCtCtrl = nullptr;
     os_free_mem(ctrl);

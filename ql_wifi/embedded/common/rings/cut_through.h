@@ -2,7 +2,9 @@
 // tokens or ring slots run short.
 #pragma once
 
-#include "ql_wifi/records/cut_through.h"
+#include "ql_wifi/os/linux/dma.h"
+#include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/records/adapter.h"
 #include "ql_wifi/records/netdev.h"
 
 // Makes the control block with its tokens, the fast path's queues and its tasklet. TRUE, or FALSE with nothing made.
@@ -40,4 +42,61 @@ int Set_CtLowWaterMark_Proc(VSMP_ADAPTER *, char *value);
 inline bool tx_tokens_ready(const CT_CTRL_BLOCK *pCtCtrl)
 {
     return pCtCtrl && pCtCtrl->TxTokenQue.inited && pCtCtrl->TxTokenQue.list;
+}
+
+// --- one frame's token: in line, since each frame passes here. Bottom halves are off, and the list is there ---
+
+// Free identifiers are a ring with one position more than there are tokens.
+inline u16 next_position(u16 at) { return at == CT_TOKEN_NUM ? 0 : at + 1; }
+
+inline u16 take_id(CT_TOKEN_LIST &list)
+{
+    const u16 id = list.FreeIdPool[list.id_head];
+    if (id >= CT_TOKEN_NUM)
+        return CT_TOKEN_NONE;
+    list.FreeIdPool[list.id_head] = CT_TOKEN_NONE;
+    list.id_head = next_position(list.id_head);
+    list.FreeTokenNum--;
+    list.TotalTxUsedTokenNum++;
+    return id;
+}
+
+inline void return_id(CT_TOKEN_LIST &list, u16 id)
+{
+    list.FreeIdPool[list.id_tail] = id;
+    list.id_tail = next_position(list.id_tail);
+    list.FreeTokenNum++;
+    list.TotalTxBackTokenNum++;
+}
+
+void free_packet_of(VSMP_ADAPTER *, CT_TOKEN &);
+
+// With this packet, whose payload is mapped. CT_TOKEN_NONE: none is free.
+inline u16 tx_token_take(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, NDIS_PACKET *pkt, u8 type, u32 pa, u32 len, u32 now)
+{
+    const u16 id = take_id(list);
+    if (id == CT_TOKEN_NONE)
+        return id;
+    CT_TOKEN &token = list.PktToken[id];
+    if (token.pkt) // of somebody who lost it
+        free_packet_of(pAd, token);
+    token.pkt = pkt;
+    token.type = type;
+    token.pkt_pa = pa;
+    token.pkt_len = len;
+    token.mark_time = now;
+    return id;
+}
+
+// The packet of a token that holds one, no longer mapped.
+inline NDIS_PACKET *token_return(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, u16 id)
+{
+    CT_TOKEN &token = list.PktToken[id];
+    NDIS_PACKET *pkt = token.pkt;
+    const u32 pa = token.pkt_pa, len = token.pkt_len;
+    token.pkt = nullptr;
+    token.type = 0;
+    return_id(list, id);
+    linux_pci_unmap_single(pAd->OS_Handle->pci_dev, pa, len, OS_DMA_TO_DEVICE);
+    return pkt;
 }

@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
+#include "ql_wifi/embedded/tx_rx/rx_usual.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/os/linux/lock.h"
@@ -28,6 +29,15 @@ struct Frame {
     bool sound;
     u32 first_len() const { return desc_len0(word1); }
 };
+
+void fill_hw_info(RX_BLK *pRxBlk, const PCI_DMA_DESC &desc)
+{
+    u32 *info = pRxBlk->hw_rx_info;
+    info[0] = desc.SDPtr0;
+    info[1] = desc.word1;
+    info[2] = pRxBlk->token_id;
+    info[3] = desc.RxInfo;
+}
 
 enum class Carries { Frames, FramesWithTokens, Events };
 
@@ -64,9 +74,10 @@ struct Reader {
     {
         return word & DESC_DMADONE && (word & DESC_LASTSEC0 || !pAd->chipCap.rx_ddone_check);
     }
+    static bool fits(u32 word) { return desc_len0(word) <= data_size; }
     Frame of_one_slot(u32 word) const
     {
-        return {.segments = 1, .len = desc_len0(word), .word1 = word, .sound = desc_len0(word) <= data_size};
+        return {.segments = 1, .len = desc_len0(word), .word1 = word, .sound = fits(word)};
     }
     Frame measure(u32 done)
     {
@@ -262,11 +273,7 @@ struct Reader {
             return nullptr;
         if (room)
             *pRxBlk = move_to_token(cell, pkt);
-        u32 *info = (*pRxBlk)->hw_rx_info;
-        info[0] = desc.SDPtr0;
-        info[1] = desc.word1;
-        info[2] = (*pRxBlk)->token_id;
-        info[3] = desc.RxInfo;
+        fill_hw_info(*pRxBlk, desc);
         return pkt;
     }
 
@@ -418,6 +425,68 @@ NDIS_PACKET *rx_ring_next_frame(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bResched
 NDIS_PACKET *rx_ring_next_event(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending)
 {
     return take_next<Carries::Events>(pAd, pRxBlk, bReschedule, pRxPending);
+}
+
+// One frame of ring 0, whatever it is.
+[[gnu::noinline]] static NDIS_PACKET *take_any(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 *pRxPending)
+{
+    u8 reschedule;
+    os_zero_mem(pRxBlk, sizeof *pRxBlk);
+    return take_next<Carries::Frames>(pAd, &pRxBlk, &reschedule, pRxPending);
+}
+
+static inline NDIS_PACKET *describe(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt, const PCI_DMA_DESC &desc)
+{
+    os_zero_mem(pRxBlk, sizeof *pRxBlk);
+    fill_hw_info(pRxBlk, desc);
+    AsicFillRxBlkAndPktProcess(pAd, pRxBlk, pkt);
+    return pkt;
+}
+
+NDIS_PACKET *rx_ring_run(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 *pRxPending, u32 *left)
+{
+    BhOff guard;
+    Reader<Carries::Frames> reader(pAd);
+    do {
+        if (!*pRxPending && !(*pRxPending = reader.done_slots()))
+            return nullptr;
+        RING_CELL &cell = reader.head();
+        const u32 word = reader.word1(cell);
+        if (!reader.is_whole(word) || !reader.fits(word) || pAd->bPdmaReset || !cell.DmaBuf.AllocPa)
+            return take_any(pAd, pRxBlk, pRxPending);
+
+        const Frame frame = reader.of_one_slot(word);
+        reader.unmap(cell);
+        if (is_notice({cell.DmaBuf.AllocVa, frame.len})) { // which needs no packet: its buffer stays
+            LOG(LOG_RX, LOG_TRACE, "%s():Packet Length is zero!\n", "header_packet_process");
+            rx_take_notice(pAd, {cell.DmaBuf.AllocVa, frame.len});
+            cell.DmaBuf.AllocPa = 0;
+            if (!reader.map(cell)) {
+                *pRxPending = 0;
+                return nullptr;
+            }
+            reader.hand_back(1, pRxPending);
+            continue;
+        }
+        const Buffer fresh = reader.alloc();
+        if (!fresh.owner) {
+            cell.DmaBuf.AllocPa = 0;
+            u8 reschedule;
+            return pass_over<Carries::Frames>(pAd, frame, fresh, &reschedule, pRxPending);
+        }
+        const PCI_DMA_DESC desc = *cell.AllocVa;
+        const Buffer old{.owner = cell.pNdisPacket, .va = cell.DmaBuf.AllocVa};
+        reader.install(cell, fresh);
+        NDIS_PACKET *pkt = reader.begin(old, frame);
+        reader.hand_back(1, pRxPending);
+        if (!pkt)
+            return nullptr;
+        if (*pRxPending)
+            __builtin_prefetch(reader.head().DmaBuf.AllocVa);
+        if (!rx_usual_frame(pAd, pkt))
+            return describe(pAd, pRxBlk, pkt, desc);
+    } while (--*left && usual_frames_flow(pAd));
+    return nullptr;
 }
 
 u8 *ExpandPacketBuffer(VSMP_ADAPTER *, u8 *buffer, u32 first_len, u32 headroom, u32 total_len)

@@ -22,6 +22,10 @@ inline NDIS_PACKET *GetPacketFromRxRing(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *
     return RxRingNo == 0 ? rx_ring_next_frame(pAd, pRxBlk, bReschedule, pRxPending)
                          : rx_ring_next_event(pAd, pRxBlk, bReschedule, pRxPending);
 }
+// The frames of ring 0, which has no tokens, while usual_frames_flow(). The usual ones go up from here, one after the
+// other, and count in "left"; the first other one comes back, its block filled. Null as above, or when they flow no
+// more or none is left.
+NDIS_PACKET *rx_ring_run(VSMP_ADAPTER *, RX_BLK *, u32 *pRxPending, u32 *left);
 void free_received(VSMP_ADAPTER *, const RX_BLK *, NDIS_PACKET *); // and takes it out of its token
 
 int RxRing1DoneInterruptHandle(VSMP_ADAPTER *); // TRUE: run again

@@ -263,11 +263,13 @@ static constexpr RING_SOURCE kRings[] = {
     {INT_TX_1, &TASKLET_SET::ac1_dma_done_tasklet},   {INT_TX_0, &TASKLET_SET::ac0_dma_done_tasklet, true},
 };
 
-// Returns the sources to mask late.
-static u32 serve_rings(VSMP_ADAPTER *pAd, u32 status, std::span<const RING_SOURCE> rings)
+// Returns the sources to mask late. The compiler makes a row of tests of the table.
+template <const auto &Rings>
+static inline u32 serve_rings(VSMP_ADAPTER *pAd, u32 status)
 {
     u32 late = 0;
-    for (const RING_SOURCE &ring : rings) {
+#pragma GCC unroll 8
+    for (const RING_SOURCE &ring : Rings) {
         if (!(status & ring.source))
             continue;
         if (ring.source & (INT_RX_0 | INT_RX_1))
@@ -374,13 +376,13 @@ static void serve(VSMP_ADAPTER *pAd, u32 status, MAC_GROUP pre_tbtt)
     if (status & INT_MAC_4)
         quiet_mac_group(pAd, 4, "%s(): StatusRegister 0x2445c = 0x%x, \n");
 
-    serve_rings(pAd, status, kBeaconRings);
+    serve_rings<kBeaconRings>(pAd, status);
     if (status & INT_TX_COHERENT)
         coherent_error(pAd, INT_TX_COHERENT, ">>>TxCoherent<<<\n");
     if (status & INT_RX_COHERENT)
         coherent_error(pAd, INT_RX_COHERENT, ">>>RxCoherent<<<\n");
 
-    mask(pAd, serve_rings(pAd, status, kRings)); // also when none is late: the mask is written anew each time
+    mask(pAd, serve_rings<kRings>(pAd, status)); // also when none is late: the mask is written anew each time
     if (status & INT_MCU)
         serve_mcu(pAd);
     if (status & INT_DRV_OWN) {

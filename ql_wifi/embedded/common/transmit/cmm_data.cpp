@@ -76,7 +76,7 @@ bool hardware_has_room(VSMP_ADAPTER *pAd, const WDEV *wdev, u32 fragments)
 // Of a station's short frames on the fast path: they came before.
 bool would_overtake(VSMP_ADAPTER *pAd, u8 wcid)
 {
-    if (!pAd->FastPathTxQueNum)
+    if (!pAd->FastPathTxQue.head)
         return false;
     FastPathDequeBh(uptr(pAd));
     return fast_path_holds(pAd, wcid);

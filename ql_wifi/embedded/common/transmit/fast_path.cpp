@@ -14,39 +14,13 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/os/linux/time.h"
 
 #include <algorithm>
 
 static constexpr u32 ETH_HEADER_LEN = 14;
 
-// --- nodes: a packet on its way to the tasklet. Bottom halves are off ----------------------------------------
-
-static FPTxElement *take_first(ListLink *queue)
-{
-    if (list_empty(queue))
-        return nullptr;
-    ListLink *first = queue->next;
-    list_del(first);
-    return list_entry<&FPTxElement::list>(first);
-}
-
-static FPTxElement *take_free_node(VSMP_ADAPTER *pAd)
-{
-    FPTxElement *node = take_first(&pAd->FastPathTxFreeQue);
-    if (!node)
-        return nullptr;
-    pAd->FPTxElementFreeNum--;
-    pAd->MinFPTxElementFreeNum = std::min(pAd->MinFPTxElementFreeNum, pAd->FPTxElementFreeNum);
-    return node;
-}
-
-static void give_back_node(VSMP_ADAPTER *pAd, FPTxElement *node)
-{
-    node->pkt = nullptr;
-    node->translated = 0;
-    list_add_tail(&pAd->FastPathTxFreeQue, &node->list);
-    pAd->FPTxElementFreeNum++;
-}
+// --- what waits for the tasklet. Bottom halves are off --------------------------------------------------------
 
 static void schedule(VSMP_ADAPTER *pAd)
 {
@@ -54,9 +28,46 @@ static void schedule(VSMP_ADAPTER *pAd)
         tasklet_schedule(pAd->fp_tasklet);
 }
 
+static void enqueue(VSMP_ADAPTER *pAd, PacketList *queue, NDIS_PACKET *pkt)
+{
+    pAd->FPTxElementFreeNum--;
+    pAd->MinFPTxElementFreeNum = std::min(pAd->MinFPTxElementFreeNum, pAd->FPTxElementFreeNum);
+    packet_list_add_tail(queue, pkt);
+    schedule(pAd);
+}
+
+static NDIS_PACKET *take(VSMP_ADAPTER *pAd, PacketList *queue)
+{
+    NDIS_PACKET *pkt = packet_list_take(queue);
+    pAd->FPTxElementFreeNum += pkt != nullptr;
+    return pkt;
+}
+
+static void put_back(VSMP_ADAPTER *pAd, PacketList *queue, NDIS_PACKET *pkt)
+{
+    pAd->FPTxElementFreeNum--;
+    packet_list_add_head(queue, pkt);
+}
+
+template <class Leaves>
+static void forget(VSMP_ADAPTER *pAd, PacketList *queue, Leaves leaves)
+{
+    BhOff guard;
+    PacketList all = *queue;
+    packet_list_init(queue);
+    while (NDIS_PACKET *pkt = packet_list_take(&all)) {
+        if (!leaves(packet_marks(pkt))) {
+            packet_list_add_tail(queue, pkt);
+            continue;
+        }
+        pAd->FPTxElementFreeNum++;
+        VSMPFreeNdisPacket(pAd, pkt);
+    }
+}
+
 // --- the ways in ---------------------------------------------------------------------------------------------
 
-int FullOffloadFrameTx(VSMP_ADAPTER *pAd, NDIS_PACKET *pPacket, u8 que_idx, u8 user_priority)
+int FullOffloadFrameTx(VSMP_ADAPTER *pAd, NDIS_PACKET *pPacket, u8, u8)
 {
     if (pPacket->len <= ETH_HEADER_LEN) {
         LOG(LOG_HIF, LOG_INFO, "%s: 802.3 Length too small in FastPathTxFreeQue", __func__);
@@ -65,78 +76,47 @@ int FullOffloadFrameTx(VSMP_ADAPTER *pAd, NDIS_PACKET *pPacket, u8 que_idx, u8 u
     }
 
     BhOff guard;
-    FPTxElement *node = take_free_node(pAd);
-    if (!node) {
+    if (!pAd->FPTxElementFreeNum) {
         LOG(LOG_HIF, LOG_INFO, "%s: Not available element in FastPathTxFreeQue", __func__);
         pAd->FPTxElementFullNum++;
         VSMPFreeNdisPacket(pAd, pPacket);
         return 0;
     }
+    enqueue(pAd, &pAd->FastPathTxQue, pPacket);
     packet_orphan(pPacket); // its sender need not wait for the air
-    node->QueIdx = que_idx;
-    node->UserPriority = user_priority;
-    node->pkt = pPacket;
-    list_add_tail(&pAd->FastPathTxQue, &node->list);
-    pAd->FastPathTxQueNum++;
-    schedule(pAd);
     return 0;
 }
 
-int VsmpPCIMgmtKickOut(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, u8 *)
+int VsmpPCIMgmtKickOut(VSMP_ADAPTER *pAd, u8, NDIS_PACKET *pPacket, u8 *)
 {
     BhOff guard;
-    FPTxElement *node = take_free_node(pAd);
-    if (!node) {
+    if (!pAd->FPTxElementFreeNum) {
         LOG(LOG_HIF, LOG_ERROR, "%s: Not available element in FastPathTxFreeQue", __func__);
         VSMPFreeNdisPacket(pAd, pPacket);
         return 0;
     }
     packet_marks(pPacket).is_mgmt = 1;
-    node->QueIdx = que_idx;
-    node->pkt = pPacket;
-    list_add_tail(&pAd->FastPathTxMgmtQue, &node->list);
-    pAd->FastPathTxMgmtQueNum++;
-    schedule(pAd);
+    enqueue(pAd, &pAd->FastPathTxMgmtQue, pPacket);
     return 0;
 }
 
 bool fast_path_holds(VSMP_ADAPTER *pAd, u8 wcid)
 {
     BhOff guard;
-    for (const FPTxElement &node : ListEach<&FPTxElement::list>(&pAd->FastPathTxQue))
-        if (packet_marks(node.pkt).wcid == wcid)
+    for (NDIS_PACKET *pkt = pAd->FastPathTxQue.head; pkt; pkt = pkt->next)
+        if (packet_marks(pkt).wcid == wcid)
             return true;
     return false;
 }
 
 void fast_path_forget(VSMP_ADAPTER *pAd, u8 wcid)
 {
-    BhOff guard;
-    if (!pAd->FastPathTxQueNum)
-        return;
-    for (FPTxElement &node : ListEach<&FPTxElement::list>(&pAd->FastPathTxQue)) {
-        if (packet_marks(node.pkt).wcid != wcid)
-            continue;
-        list_del(&node.list);
-        pAd->FastPathTxQueNum--;
-        VSMPFreeNdisPacket(pAd, node.pkt);
-        give_back_node(pAd, &node);
-    }
+    forget(pAd, &pAd->FastPathTxQue, [wcid](const PacketMarks &marks) { return marks.wcid == wcid; });
 }
 
 void fast_path_forget_kind(VSMP_ADAPTER *pAd, u8 kind)
 {
-    BhOff guard;
-    if (!pAd->FastPathTxMgmtQueNum)
-        return;
-    for (FPTxElement &node : ListEach<&FPTxElement::list>(&pAd->FastPathTxMgmtQue)) {
-        if (!(packet_marks(node.pkt).kind & kind))
-            continue;
-        list_del(&node.list);
-        pAd->FastPathTxMgmtQueNum--;
-        VSMPFreeNdisPacket(pAd, node.pkt);
-        give_back_node(pAd, &node);
-    }
+    forget(pAd, &pAd->FastPathTxMgmtQue, [kind](const PacketMarks &marks) { return marks.kind & kind; });
 }
 
 // --- one frame into a ring -----------------------------------------------------------------------------------
@@ -155,121 +135,188 @@ static MAC_TABLE_ENTRY *station_of(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     return wcid < 0 ? nullptr : &pAd->MacTab.Content[wcid];
 }
 
-static bool refuse(CT_CTRL_BLOCK *pCtCtrl, const TX_BLK *pTxBlk, u8 reason, u32 *count)
+static bool refuse(CT_CTRL_BLOCK *pCtCtrl, const WDEV *wdev, u8 ring, u8 reason, u32 *count)
 {
-    cut_through_tx_flow_block(pCtCtrl, pTxBlk->wdev->if_dev, reason, TRUE, pTxBlk->QueIdx);
+    cut_through_tx_flow_block(pCtCtrl, wdev->if_dev, reason, TRUE, ring);
     (*count)++;
     return false;
 }
 
-static bool slot_available(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk)
+static bool slot_available(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 ring)
 {
     CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
-    const u8 ring = pTxBlk->QueIdx;
     if (tx_ring_free(pAd, ring) > ctrl->TxRingLowMark)
         return true;
     VSMPFreeTXDUponTxDmaDone(pAd, ring, ring);
-    return tx_ring_free(pAd, ring) || refuse(ctrl, pTxBlk, CT_BLOCK_RING_FULL, &ctrl->TxRingFullNum);
+    return tx_ring_free(pAd, ring) || refuse(ctrl, wdev, ring, CT_BLOCK_RING_FULL, &ctrl->TxRingFullNum);
 }
 
-static bool token_available(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk)
+static bool token_available(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 ring)
 {
     CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
     const CT_TOKEN_LIST *list = ctrl->TxTokenQue.list;
     if (list->FreeTokenNum >= ctrl->TxTokenLowMark)
         return true;
     RxRing1DoneInterruptHandle(pAd); // tokens may wait there
-    return list->FreeTokenNum >= ctrl->TxTokenLowMark || refuse(ctrl, pTxBlk, CT_BLOCK_NO_TOKEN, &ctrl->TxTokenFullNum);
+    return list->FreeTokenNum >= ctrl->TxTokenLowMark ||
+           refuse(ctrl, wdev, ring, CT_BLOCK_NO_TOKEN, &ctrl->TxTokenFullNum);
 }
 
-// The TXP behind the descriptor, and the frame's token.
-enum : int {
-    TXP_REFUSED = FALSE, // no slot or no token now
-    TXP_WRITTEN = TRUE,
-    TXP_DROPPED, // can't be sent at all: the packet is gone
-};
-static inline int write_txp_info_data(VSMP_ADAPTER *pAd, u8 *txp, TX_BLK *pTxBlk, const MAC_TABLE_ENTRY *pEntry)
+static WDEV *interface_of(VSMP_ADAPTER *pAd, u8 wdev_idx) // null: nothing can be sent there
 {
-    if (!slot_available(pAd, pTxBlk))
-        return TXP_REFUSED;
+    const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
+    WDEV *wdev = wdev_idx < WDEV_NUM_MAX ? pAd->wdev_list[wdev_idx] : nullptr;
+    if (wdev && tx_tokens_ready(ctrl))
+        return wdev;
+    LOG(LOG_TX, LOG_ERROR, "%s(): wdev not enable yet! or token not inited!, token=%p,%p,%pS", "CutThroughPktTx", ctrl,
+        ctrl ? ctrl->TxTokenQue.list : nullptr, __builtin_return_address(0));
+    return nullptr;
+}
+
+// Frames for which ring and tokens have room without a further look.
+static u32 room_above_marks(const VSMP_ADAPTER *pAd, const TX_RING &ring)
+{
+    const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
+    const u32 slots = tx_ring_free(ring), tokens = ctrl->TxTokenQue.list->FreeTokenNum;
+    if (slots <= ctrl->TxRingLowMark || tokens < ctrl->TxTokenLowMark)
+        return 0;
+    return std::min(slots - ctrl->TxRingLowMark, tokens - ctrl->TxTokenLowMark + 1);
+}
+
+// What the frames of one run share. One look at interface, ring and tokens serves as many as there is room for.
+struct Burst {
+    u32 now;        // ticks
+    u32 rings_used; // a bit each
+    u32 room;       // more frames of this interface, before somebody looks again
+    u8 wdev_idx, ring_idx, ring_bit, bss_idx;
+    const WDEV *wdev; // null: nothing can be sent there
+    TX_RING *ring;
+};
+static Burst begin_burst() { return {.now = VSMP_GetCurrentSystemTick(nullptr), .wdev_idx = WDEV_NUM_MAX}; }
+
+enum Fate : u8 { SENT, REFUSED, LOST }; // of a refused or lost frame the packet is still the caller's
+
+[[gnu::noinline]] static Fate look_for_room(VSMP_ADAPTER *pAd, Burst *burst, u8 wdev_idx)
+{
+    const WDEV *wdev = interface_of(pAd, wdev_idx);
+    burst->wdev_idx = wdev_idx;
+    burst->wdev = wdev;
+    burst->room = 0;
+    if (!wdev)
+        return LOST;
+    burst->bss_idx = wdev->bss_info_argument.BssIndex;
+    burst->ring_idx = HcGetTxRingIdx(pAd, wdev);
+    burst->ring_bit = u8(1u << burst->ring_idx);
+    burst->ring = &pAd->TxRing[burst->ring_idx];
+    burst->room = room_above_marks(pAd, *burst->ring);
+    if (burst->room)
+        return SENT;
+    if (!slot_available(pAd, wdev, burst->ring_idx))
+        return REFUSED;
     if (!tx_tokens_ready(pAd->PktTokenCtrl)) {
-        LOG(LOG_HIF, LOG_OFF, "%s(): tx_id_list.token is not prepared!", __func__);
-        return TXP_REFUSED;
+        LOG(LOG_HIF, LOG_OFF, "%s(): tx_id_list.token is not prepared!", "write_txp_info_data");
+        return REFUSED;
     }
-    if (!token_available(pAd, pTxBlk))
-        return TXP_REFUSED;
+    if (!token_available(pAd, wdev, burst->ring_idx))
+        return REFUSED;
+    burst->room = 1;
+    return SENT;
+}
 
-    const u32 pa = VsmpDrvPciMapSingle(pAd, pTxBlk->pSrcBufData, pTxBlk->SrcBufLen, MAP_BUFFER, OS_DMA_TO_DEVICE);
-    if (!pa) {
-        drop(pAd, pTxBlk);
-        return TXP_DROPPED;
-    }
-    const bool mgmt = packet_marks(pTxBlk->cur_pkt).is_mgmt;
-    const u16 token = cut_through_tx_enq(pAd->PktTokenCtrl, pTxBlk->cur_pkt, mgmt ? CT_TYPE_MGMT : CT_TYPE_DATA, pa,
-                                         pTxBlk->SrcBufLen);
+// A frame that has its descriptor.
+struct Outgoing {
+    MAC_TABLE_ENTRY *to; // null: nobody counts it
+    NDIS_PACKET *pkt;
+    u8 *data; // the packet's bytes that leave
+    u32 len;
+    u16 flags;    // TXP_F_*
+    u8 peer_wcid; // of an access point whose client we are: the chip can't find it by the destination. Else WCID_NONE
+};
+static u8 root_wcid(const MAC_TABLE_ENTRY *to, NDIS_PACKET *pkt)
+{
+    return to && over_client_link(to) ? packet_marks(pkt).wcid : WCID_NONE;
+}
+
+// What a slot's first buffer holds of each frame, whoever made it.
+struct FrameHead {
+    TMAC_TXD txd;
+    CT_TxP_Info txp;
+};
+static_assert(sizeof(FrameHead) <= TX_FIRST_BUF_SIZE);
+
+static inline void write_txp_info_data(CT_TxP_Info *txp, const Burst &burst, const Outgoing &frame, u16 token, u32 pa)
+{
+    *txp = {.type_and_flags = frame.flags,
+            .msdu_token = token,
+            .bss_index = burst.bss_idx,
+            .peer_wcid = frame.peer_wcid,
+            .buf_num = 1,
+            .buf_ptr = {pa},
+            .buf_len = {u16(frame.len)}};
+}
+
+// Into the ring of the burst, which has room. The token owns packet and mapping until the chip has sent the frame.
+// In line, so that the descriptor is made in its place.
+template <class WriteTxd>
+[[gnu::always_inline]] static inline Fate put_on_ring(VSMP_ADAPTER *pAd, Burst *burst, const Outgoing &frame,
+                                                      WriteTxd write_txd)
+{
+    const u32 pa = map_to_device(pAd, frame.data, frame.len);
+    if (!pa)
+        return LOST;
+    const u8 type = frame.flags & TXP_F_MGMT ? CT_TYPE_MGMT : CT_TYPE_DATA;
+    CT_TOKEN_LIST &tokens = *pAd->PktTokenCtrl->TxTokenQue.list;
+    const u16 token = tx_token_take(pAd, tokens, frame.pkt, type, pa, frame.len, burst->now);
     if (token == CT_TOKEN_NONE) {
-        linux_pci_unmap_single(pAd->OS_Handle->pci_dev, pa, pTxBlk->SrcBufLen, OS_DMA_TO_DEVICE);
-        return TXP_REFUSED;
+        linux_pci_unmap_single(pAd->OS_Handle->pci_dev, pa, frame.len, OS_DMA_TO_DEVICE);
+        return REFUSED;
     }
 
-    u16 flags = mgmt ? TXP_F_MGMT : 0;
+    TX_RING &ring = *burst->ring;
+    RING_CELL &cell = ring.Cell[ring.TxCpuIdx];
+    cell.TokenId = token;
+    cell.PacketPa = pa;
+    auto *head = reinterpret_cast<FrameHead *>(cell.DmaBuf.AllocVa);
+    write_txd(&head->txd);
+    write_txp_info_data(&head->txp, *burst, frame, token, pa);
+    LOG(LOG_TX, LOG_INFO, "%s(): Ring Idx = %d", "CutThroughPktTx", burst->ring_idx);
+    // The TXP names the whole payload; only its first bytes travel along.
+    const u32 along = std::min<u32>(frame.len, pAd->chipCap.tx_first_buf_max);
+    tx_slot_hand_over(pAd, ring, cell, sizeof(FrameHead), along, true);
+    burst->room--;
+    burst->rings_used |= burst->ring_bit;
+
+    if (MAC_TABLE_ENTRY *to = frame.to) {
+        to->TxPackets++;
+        to->OneSecTxCount++;
+        to->TxBytes += frame.len;
+        to->OneSecTxBytes += frame.len;
+    }
+    pAd->TxCutThrough++;
+    pAd->TxCutThroughSec++;
+    return SENT;
+}
+
+// What the block describes, its descriptor built. REFUSED leaves the packet to the caller.
+static int hand_over(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
+{
+    u16 flags = packet_marks(pTxBlk->cur_pkt).is_mgmt ? TXP_F_MGMT : 0;
     if (pTxBlk->blk_flags & TXBLK_F_MGMT)
         flags |= TXP_F_80211;
     if (pTxBlk->blk_flags & TXBLK_F_NO_ENCRYPT)
         flags |= TXP_F_CLEAR;
-
-    const bool to_root_ap = pEntry && over_client_link(pEntry);
-    *reinterpret_cast<CT_TxP_Info *>(txp) = {
-        .type_and_flags = flags,
-        .msdu_token = token,
-        .bss_index = pTxBlk->wdev->bss_info_argument.BssIndex,
-        .peer_wcid = to_root_ap ? u8(VSMP_GET_PACKET_WCID(pTxBlk->cur_pkt)) : WCID_NONE,
-        .buf_num = 1,
-        .buf_ptr = {pa},
-        .buf_len = {u16(pTxBlk->SrcBufLen)},
-    };
-
-    pTxBlk->ct_token = token;
-    pTxBlk->has_token = 1;
-    pTxBlk->SrcBufPa = pa;
-    pTxBlk->MpduHeaderLen += sizeof(CT_TxP_Info);
-    return TXP_WRITTEN;
-}
-
-// What the block describes into its ring. REFUSED leaves the packet to the caller.
-static int hand_over(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
-{
-    MAC_TABLE_ENTRY *entry = pTxBlk->pMacEntry;
-    const int written = write_txp_info_data(pAd, pTxBlk->first_buf + pAd->chipCap.tx_hw_hdr_len, pTxBlk, entry);
-    if (written != TXP_WRITTEN)
-        return written == TXP_REFUSED ? CT_TX_REFUSED : 0;
-
-    LOG(LOG_TX, LOG_INFO, "%s(): Ring Idx = %d", "CutThroughPktTx", pTxBlk->QueIdx);
-    u16 free_num = 0; // counts for those who write several frames at once
-    if (VsmpPCI_WriteSingleTxResource(pAd, pTxBlk, TRUE, &free_num) == TX_SLOT_NONE) {
-        u8 type;
-        VSMPFreeNdisPacket(pAd, cut_through_tx_deq(pAd->PktTokenCtrl, pTxBlk->ct_token, &type));
-        pTxBlk->has_token = 0;
-        return 0;
-    }
-
-    if (entry) {
-        entry->TxPackets++;
-        entry->OneSecTxCount++;
-        entry->TxBytes += pTxBlk->SrcBufLen;
-        entry->OneSecTxBytes += pTxBlk->SrcBufLen;
-    }
-    pAd->TxCutThrough++;
-    pAd->TxCutThroughSec++;
-    return 0;
-}
-
-// An 802.3 frame of the fast path: the chip builds the 802.11 header.
-static int send_offloaded(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
-{
-    write_tmac_info_ct(pAd, txd_at(pTxBlk->first_buf), pTxBlk);
-    pTxBlk->QueIdx = HcGetTxRingIdx(pAd, pTxBlk->wdev);
-    return hand_over(pAd, pTxBlk);
+    Burst alone = begin_burst();
+    Fate fate = look_for_room(pAd, &alone, pTxBlk->wdev_idx);
+    if (fate == SENT)
+        fate = put_on_ring(pAd, &alone,
+                           {pTxBlk->pMacEntry, pTxBlk->cur_pkt, pTxBlk->pSrcBufData, pTxBlk->SrcBufLen, flags,
+                            root_wcid(pTxBlk->pMacEntry, pTxBlk->cur_pkt)},
+                           [pTxBlk](TMAC_TXD *txd) { *txd = *txd_at(pTxBlk->first_buf); });
+    pTxBlk->QueIdx = alone.ring_idx;
+    pTxBlk->has_token = fate == SENT;
+    if (fate == LOST)
+        drop(pAd, pTxBlk);
+    return fate == REFUSED ? CT_TX_REFUSED : 0;
 }
 
 // Prepared by the driver, descriptor in front.
@@ -286,9 +333,6 @@ static int send_management(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     os_move_mem(pTxBlk->first_buf, pTxBlk->pSrcBufData, descriptor_len);
     pTxBlk->pSrcBufData += descriptor_len;
     pTxBlk->SrcBufLen -= descriptor_len;
-    pTxBlk->MpduHeaderLen = pTxBlk->wifi_hdr_len = pTxBlk->HdrPadLen = 0;
-    pTxBlk->hw_rsv_len = 0;
-    pTxBlk->QueIdx = HcGetTxRingIdx(pAd, pTxBlk->wdev);
     return hand_over(pAd, pTxBlk);
 }
 
@@ -302,7 +346,6 @@ static int send_queued(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
         pTxBlk->wdev_idx);
     if (write_tmac_info_Data(pAd, txd_at(pTxBlk->first_buf), pTxBlk))
         return drop(pAd, pTxBlk);
-    pTxBlk->QueIdx = HcGetTxRingIdx(pAd, pTxBlk->wdev);
     return hand_over(pAd, pTxBlk) == CT_TX_REFUSED ? drop(pAd, pTxBlk) : 0;
 }
 
@@ -334,24 +377,10 @@ static int send_built(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     built.frag_pos = FRAG_NONE; // the new packet is this fragment's alone
     built.pSrcBufData = whole->data;
     built.SrcBufLen = whole->len;
-    built.MpduHeaderLen = built.wifi_hdr_len = built.HdrPadLen = 0;
-    built.hw_rsv_len = 0;
-    built.QueIdx = HcGetTxRingIdx(pAd, built.wdev);
     if (!described || hand_over(pAd, &built) == CT_TX_REFUSED)
         return drop(pAd, &built);
     pTxBlk->has_token = built.has_token;
     return 0;
-}
-
-// Apart, so that most frames need not pay for it.
-[[gnu::noinline]] static int send_prepared(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
-{
-    pTxBlk->WMM_Set = HcGetWmmIdx(pAd, pTxBlk->wdev);
-    if (packet_marks(pTxBlk->cur_pkt).is_mgmt)
-        return send_management(pAd, pTxBlk);
-    if (pTxBlk->blk_flags & TXBLK_F_HDR_TRANS)
-        return send_queued(pAd, pTxBlk);
-    return send_built(pAd, pTxBlk);
 }
 
 int CutThroughPktTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
@@ -360,15 +389,15 @@ int CutThroughPktTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     if (!pTxBlk)
         return 0;
 
-    WDEV *wdev = pTxBlk->wdev_idx < WDEV_NUM_MAX ? pAd->wdev_list[pTxBlk->wdev_idx] : nullptr;
-    const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
-    if (!wdev || !tx_tokens_ready(ctrl)) {
-        LOG(LOG_TX, LOG_ERROR, "%s(): wdev not enable yet! or token not inited!, token=%p,%p,%pS", __func__, ctrl,
-            ctrl ? ctrl->TxTokenQue.list : nullptr, __builtin_return_address(0));
+    pTxBlk->wdev = interface_of(pAd, pTxBlk->wdev_idx);
+    if (!pTxBlk->wdev)
         return drop(pAd, pTxBlk);
-    }
-    pTxBlk->wdev = wdev;
-    return pTxBlk->TxFrameType == TX_OFFLOAD_FRAME ? send_offloaded(pAd, pTxBlk) : send_prepared(pAd, pTxBlk);
+    pTxBlk->WMM_Set = HcGetWmmIdx(pAd, pTxBlk->wdev);
+    if (packet_marks(pTxBlk->cur_pkt).is_mgmt)
+        return send_management(pAd, pTxBlk);
+    if (pTxBlk->blk_flags & TXBLK_F_HDR_TRANS)
+        return send_queued(pAd, pTxBlk);
+    return send_built(pAd, pTxBlk);
 }
 
 // --- the tasklet ---------------------------------------------------------------------------------------------
@@ -403,107 +432,110 @@ NDIS_PACKET *take_own_address(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, NDIS_P
     return pkt;
 }
 
-// The frame's station. Null: the packet is gone.
-static MAC_TABLE_ENTRY *prepare(VSMP_ADAPTER *pAd, FPTxElement *node, TX_BLK *pTxBlk)
+static NET_COUNTERS *counters_of(const MAC_TABLE_ENTRY *to, const WDEV *wdev) // null: nobody counts
 {
-    MAC_TABLE_ENTRY *entry = station_of(pAd, node->pkt);
-    if (!entry) {
-        LOG(LOG_TX, LOG_INFO, "%s(): WCID is invalid", "FastPathDequeBh");
-        VSMPFreeNdisPacket(pAd, node->pkt);
-        return nullptr;
-    }
-    if (pTxBlk->TxFrameType == TX_OFFLOAD_FRAME && over_client_link(entry)) {
-        if (!node->translated)
-            node->pkt = take_own_address(pAd, entry, node->pkt);
-        if (!node->pkt)
-            return nullptr;
-        node->translated = 1; // a refused frame comes here again
-        pTxBlk->blk_flags |= TXBLK_F_APCLI_PEER;
-    }
-
-    NDIS_PACKET *pkt = node->pkt;
-    pTxBlk->pMacEntry = entry;
-    pTxBlk->QueIdx = node->QueIdx;
-    pTxBlk->UserPriority = node->UserPriority;
-    pTxBlk->TotalFrameNum = pTxBlk->TotalFragNum = 1;
-    pTxBlk->TotalFrameBytes = u16(pkt->len);
-    pTxBlk->cur_pkt = pkt;
-    VSMP_OffloadFillTxBlkInfo(pAd, pTxBlk);
-    return entry;
+    if (to->EntryType == ENTRY_TYPE_STA_CLIENT)
+        return to->pMbss ? &to->pMbss->counters : nullptr;
+    if (over_client_link(to))
+        return to->pApCli ? &to->pApCli->counters : nullptr;
+    // Of the entry for groups, which all share, it would be the first one's.
+    const bool group = to->EntryType & ENTRY_CAT_MCAST && wdev && wdev->wdev_type == WDEV_TYPE_AP;
+    return group ? &static_cast<MBSS_ENTRY *>(wdev->func_dev)->counters : nullptr;
 }
 
-static void count(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const TX_BLK *pTxBlk)
+static inline void count(MAC_TABLE_ENTRY *to, NET_COUNTERS *counters, u32 len, bool sent)
 {
-    const bool sent = pTxBlk->has_token;
-    NET_COUNTERS *counters = nullptr;
-    if (pEntry->EntryType == ENTRY_TYPE_STA_CLIENT && pEntry->pMbss) {
-        counters = &pEntry->pMbss->counters;
-    } else if (over_client_link(pEntry) && pEntry->pApCli) {
-        counters = &pEntry->pApCli->counters;
-    } else if (pEntry->EntryType & ENTRY_CAT_MCAST && pTxBlk->TxFrameType == TX_OFFLOAD_FRAME) {
-        pAd->MulticastTransmittedFrameCount += sent;
-        if (pTxBlk->wdev->wdev_type == WDEV_TYPE_AP) // of the entry, which all share, it would be the first one's
-            counters = &static_cast<MBSS_ENTRY *>(pTxBlk->wdev->func_dev)->counters;
-    }
     if (!counters)
         return;
-
     if (sent) {
         counters->TxCount++;
-        counters->TransmittedByteCount += pTxBlk->TotalFrameBytes;
-    } else if (pEntry->EntryType == ENTRY_TYPE_STA_CLIENT) {
+        counters->TransmittedByteCount += u16(len);
+    } else if (to->EntryType == ENTRY_TYPE_STA_CLIENT) {
         counters->TxErrorCount++;
-        pEntry->TxDropped++;
+        to->TxDropped++;
     }
 }
 
-struct Queue {
-    ListLink *list;
-    u32 *num;
-};
-
-static Queue next_queue(VSMP_ADAPTER *pAd) // management goes first
+static bool nobody(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
-    if (!list_empty(&pAd->FastPathTxMgmtQue))
-        return {&pAd->FastPathTxMgmtQue, &pAd->FastPathTxMgmtQueNum};
-    return {&pAd->FastPathTxQue, &pAd->FastPathTxQueNum};
+    LOG(LOG_TX, LOG_INFO, "%s(): WCID is invalid", "FastPathDequeBh");
+    VSMPFreeNdisPacket(pAd, pkt);
+    return false;
 }
 
-static u8 frame_type(NDIS_PACKET *pkt)
+static inline Fate send_802_3(VSMP_ADAPTER *pAd, Burst *burst, MAC_TABLE_ENTRY *to, NDIS_PACKET *pkt, u8 peer_wcid)
 {
     const PacketMarks &marks = packet_marks(pkt);
-    if (!marks.is_mgmt)
-        return TX_OFFLOAD_FRAME;
-    return marks.tx_type == TX_BMC_FRAME ? TX_BMC_FRAME : TX_UNICAST_FRAME;
+    if (marks.wdev_idx != burst->wdev_idx || !burst->room)
+        if (const Fate fate = look_for_room(pAd, burst, marks.wdev_idx); fate != SENT)
+            return fate;
+    const u16 flags = marks.clear_frame ? TXP_F_CLEAR : 0;
+    const u32 len = pkt->len;
+    return put_on_ring(pAd, burst, {to, pkt, pkt->data, len, flags, peer_wcid},
+                       [len](TMAC_TXD *txd) { write_txd_802_3(txd, len); });
 }
 
 // One frame, with the rings locked. False: nothing more goes now.
-static bool send_next(VSMP_ADAPTER *pAd, u32 *rings_used)
+static inline bool send_data(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *burst)
 {
-    const Queue queue = next_queue(pAd);
-    FPTxElement *node = take_first(queue.list);
-    if (!node)
-        return false;
-    (*queue.num)--;
+    MAC_TABLE_ENTRY *to = station_of(pAd, pkt);
+    if (!to)
+        return nobody(pAd, pkt);
+    u8 peer_wcid = WCID_NONE;
+    if (over_client_link(to)) {
+        if (!packet_marks(pkt).translated) // a refused frame comes here again
+            pkt = take_own_address(pAd, to, pkt);
+        if (!pkt)
+            return false;
+        packet_marks(pkt).translated = 1;
+        peer_wcid = packet_marks(pkt).wcid;
+    }
 
+    const u32 len = pkt->len;
+    const Fate fate = send_802_3(pAd, burst, to, pkt, peer_wcid);
+    if (fate == REFUSED) {
+        put_back(pAd, &pAd->FastPathTxQue, pkt);
+        return false;
+    }
+    if (fate == LOST)
+        VSMPFreeNdisPacket(pAd, pkt);
+    if (to->EntryType & ENTRY_CAT_MCAST)
+        pAd->MulticastTransmittedFrameCount += fate == SENT;
+    count(to, counters_of(to, burst->wdev), len, fate == SENT);
+    return true;
+}
+
+[[gnu::noinline]] static bool send_mgmt(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *burst)
+{
+    MAC_TABLE_ENTRY *to = station_of(pAd, pkt);
+    if (!to)
+        return nobody(pAd, pkt);
     TX_BLK blk;
     os_zero_mem(&blk, sizeof blk);
-    blk.TxFrameType = frame_type(node->pkt);
-    MAC_TABLE_ENTRY *entry = prepare(pAd, node, &blk);
-    if (!entry) {
-        give_back_node(pAd, node);
+    blk.TxFrameType = packet_marks(pkt).tx_type == TX_BMC_FRAME ? TX_BMC_FRAME : TX_UNICAST_FRAME;
+    blk.pMacEntry = to;
+    blk.TotalFrameNum = blk.TotalFragNum = 1;
+    blk.TotalFrameBytes = u16(pkt->len);
+    blk.cur_pkt = pkt;
+    VSMP_OffloadFillTxBlkInfo(pAd, &blk);
+    burst->room = 0; // it takes of the same slots and tokens
+    if (CutThroughPktTx(pAd, &blk) == CT_TX_REFUSED) {
+        put_back(pAd, &pAd->FastPathTxMgmtQue, pkt);
         return false;
     }
-    if (CutThroughPktTx(pAd, &blk) == CT_TX_REFUSED) { // it stays the first of its queue
-        list_add_head(queue.list, &node->list);
-        (*queue.num)++;
-        return false;
-    }
-    count(pAd, entry, &blk);
+    if (!(to->EntryType & ENTRY_CAT_MCAST))
+        count(to, counters_of(to, nullptr), blk.TotalFrameBytes, blk.has_token);
     if (blk.has_token)
-        *rings_used |= 1u << blk.QueIdx;
-    give_back_node(pAd, node);
+        burst->rings_used |= 1u << blk.QueIdx;
     return true;
+}
+
+static inline bool send_next(VSMP_ADAPTER *pAd, Burst *burst) // management goes first
+{
+    if (pAd->FastPathTxMgmtQue.head)
+        return send_mgmt(pAd, take(pAd, &pAd->FastPathTxMgmtQue), burst);
+    NDIS_PACKET *pkt = take(pAd, &pAd->FastPathTxQue);
+    return pkt && send_data(pAd, pkt, burst);
 }
 
 static void kick(VSMP_ADAPTER *pAd, u32 rings)
@@ -511,11 +543,6 @@ static void kick(VSMP_ADAPTER *pAd, u32 rings)
     for (u32 r = 0; r < TX_RING_NUM; r++)
         if (rings & 1u << r)
             reg_write(pAd, pAd->TxRing[r].RegCpuIdx, pAd->TxRing[r].TxCpuIdx);
-}
-
-static bool waiting(const VSMP_ADAPTER *pAd)
-{
-    return !list_empty(&pAd->FastPathTxMgmtQue) || !list_empty(&pAd->FastPathTxQue);
 }
 
 void FastPathDequeBh(uptr data)
@@ -527,12 +554,12 @@ void FastPathDequeBh(uptr data)
 
     {
         BhLock guard{pAd->fp_ring_lock}; // once for the whole burst
-        u32 rings_used = 0;
+        Burst burst = begin_burst();
         if (pAd->fp_tasklet_ready && tx_tokens_ready(pAd->PktTokenCtrl))
-            while (send_next(pAd, &rings_used)) {}
-        kick(pAd, rings_used);
+            while (send_next(pAd, &burst)) {}
+        kick(pAd, burst.rings_used);
     }
     // Nothing else tells when a slot of ring 0 comes free: a refused frame asks again, while there is a card to ask.
-    if (waiting(pAd) && read_dma_idx(pAd, pAd->TxRing[0], TX_RING_SIZE) != DMA_IDX_NONE)
+    if (fast_path_waits(pAd) && read_dma_idx(pAd, pAd->TxRing[0], TX_RING_SIZE) != DMA_IDX_NONE)
         schedule(pAd);
 }

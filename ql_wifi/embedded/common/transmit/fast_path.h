@@ -8,9 +8,10 @@
 int FullOffloadFrameTx(VSMP_ADAPTER *, NDIS_PACKET *, u8 que_idx, u8 user_priority);
 int VsmpPCIMgmtKickOut(VSMP_ADAPTER *, u8 que_idx, NDIS_PACKET *, u8 *data); // its descriptor in front
 
-void FastPathDequeBh(uptr pAd);                 // the tasklet
-bool fast_path_holds(VSMP_ADAPTER *, u8 wcid);  // data for this station
-void fast_path_forget(VSMP_ADAPTER *, u8 wcid); // a station's data: whoever gets its place must not get that, too
+void FastPathDequeBh(uptr pAd); // the tasklet
+inline bool fast_path_waits(const VSMP_ADAPTER *pAd) { return pAd->FastPathTxMgmtQue.head || pAd->FastPathTxQue.head; }
+bool fast_path_holds(VSMP_ADAPTER *, u8 wcid);       // data for this station
+void fast_path_forget(VSMP_ADAPTER *, u8 wcid);      // a station's data: whoever gets its place must not get that, too
 void fast_path_forget_kind(VSMP_ADAPTER *, u8 kind); // management frames of one PKT_KIND_*
 
 // One frame or fragment into its interface's ring, bottom halves off; the caller writes the ring's CPU index.

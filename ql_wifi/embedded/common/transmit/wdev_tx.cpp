@@ -13,29 +13,47 @@
 
 static constexpr u8 WCID_UNKNOWN = MAX_LEN_OF_TR_TABLE; // what the checker has to replace
 
-int check_if_fragment(WDEV *wdev, const NDIS_PACKET *pkt)
+static inline bool too_long(const WDEV *wdev, const NDIS_PACKET *pkt)
 {
-    return pkt->len - 6 >= wlan_operate_get_frag_thld(wdev) - 28 ? TRUE : FALSE;
+    return pkt->len - 6 >= wlan_operate_get_frag_thld(wdev) - 28;
 }
+int check_if_fragment(WDEV *wdev, const NDIS_PACKET *pkt) { return too_long(wdev, pkt); }
 
 // A short frame must not overtake a long one that waits for the same station; and while fragments of datagrams are
 // held, the others must find them.
+static inline bool has_to_queue(VSMP_ADAPTER *pAd, const WDEV *wdev, NDIS_PACKET *pkt, const TR_ENTRY &receiver)
+{
+    return too_long(wdev, pkt) || receiver.QueuedPktNum || (pAd->IpAssembleNum && is_ip_fragment(pkt));
+}
 bool needs_software_path(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
 {
-    return check_if_fragment(wdev, pkt) || pAd->MacTab.tr_entry[packet_marks(pkt).wcid].QueuedPktNum ||
-           (pAd->IpAssembleNum && is_ip_fragment(pkt));
+    return has_to_queue(pAd, wdev, pkt, pAd->MacTab.tr_entry[packet_marks(pkt).wcid]);
 }
 
-bool send_marked(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, PacketFrom from)
+// Of most frames the fast path wants to know no more: the chip finds priority and queue by itself. A closed port asks
+// for the type, a tag has to fit the interface, a length may have nothing behind it, and a tiny datagram is a fault.
+static inline bool needs_no_look(const NDIS_PACKET *pkt, const TR_ENTRY &receiver)
 {
-    if (wdev->tx_pkt_ct_handle && !needs_software_path(pAd, wdev, pkt)) {
-        TR_ENTRY &receiver = pAd->MacTab.tr_entry[packet_marks(pkt).wcid];
-        u8 user_priority = 0, que_idx = QID_BE;
-        const bool may_leave =
-            from == PacketFrom::Station || (VSMPCheckEtherType(pAd, pkt, &receiver, wdev, &user_priority, &que_idx) &&
-                                            port_passes(receiver, packet_marks(pkt).kind & PKT_KIND_EAPOL));
-        if (may_leave)
-            wdev->tx_pkt_ct_handle(pAd, pkt, que_idx, user_priority);
+    constexpr u32 headers = ETH_HEADER_LEN + 20;
+    const u16 type = u16(pkt->data[12] << 8 | pkt->data[13]);
+    return port_passes(receiver, false) && type > ETHER_LENGTH_MAX && type != ETHER_VLAN &&
+           pkt->len - pkt->data_len > headers;
+}
+
+[[gnu::noinline]] static bool may_leave(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, TR_ENTRY &receiver)
+{
+    u8 user_priority, que_idx;
+    return VSMPCheckEtherType(pAd, pkt, &receiver, wdev, &user_priority, &que_idx) &&
+           port_passes(receiver, packet_marks(pkt).kind & PKT_KIND_EAPOL);
+}
+
+// In line where each frame passes.
+[[gnu::always_inline]] static inline bool send_down(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, PacketFrom from)
+{
+    TR_ENTRY &receiver = pAd->MacTab.tr_entry[packet_marks(pkt).wcid];
+    if (wdev->tx_pkt_ct_handle && !has_to_queue(pAd, wdev, pkt, receiver)) {
+        if (from == PacketFrom::Station || needs_no_look(pkt, receiver) || may_leave(pAd, wdev, pkt, receiver))
+            wdev->tx_pkt_ct_handle(pAd, pkt, QID_BE, 0);
         else
             VSMPFreeNdisPacket(pAd, pkt);
         return false;
@@ -50,11 +68,47 @@ bool send_marked(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, PacketFrom fro
     return true;
 }
 
+bool send_marked(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, PacketFrom from)
+{
+    return send_down(pAd, wdev, pkt, from);
+}
+
 void dequeue_all(VSMP_ADAPTER *pAd)
 {
     constexpr u8 all_queues = 4;
     constexpr u32 max_packets = 1024;
     VSMPDeQueuePacket(pAd, FALSE, all_queues, WCID_NONE, max_packets);
+}
+
+static inline bool may_send(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid)
+{
+    constexpr u32 asked = fVSMP_ADAPTER_MLME_INITIALIZED | fVSMP_ADAPTER_HALT_IN_PROGRESS;
+    return flags_of(&pAd->Flags, asked) == fVSMP_ADAPTER_MLME_INITIALIZED && !IsStopingPdma(&pAd->SerCurStat) &&
+           wdev->ForbidTx == 0 && !leaves_channel(pAd, wdev) && wdev->tx_pkt_checker &&
+           wdev->tx_pkt_checker(pAd, wdev, pkt, wcid) && *wcid < MAX_LEN_OF_TR_TABLE;
+}
+
+// True: somebody has to dequeue_all.
+[[gnu::always_inline]] static inline bool check_and_send(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
+{
+    u8 wcid = WCID_UNKNOWN;
+    if (!may_send(pAd, wdev, pkt, &wcid)) {
+        VSMPFreeNdisPacket(pAd, pkt);
+        return true;
+    }
+    packet_marks(pkt).wdev_idx = u8(wdev->wdev_idx);
+    packet_marks(pkt).wcid = wcid;
+    return send_down(pAd, wdev, pkt, PacketFrom::Host);
+}
+
+int wdev_tx_pkts(VSMP_ADAPTER *pAd, NDIS_PACKET **packets, u32 count, WDEV *wdev)
+{
+    bool queued = false;
+    for (NDIS_PACKET *pkt : std::span(packets, count))
+        queued |= check_and_send(pAd, wdev, pkt);
+    if (queued)
+        dequeue_all(pAd);
+    return 0;
 }
 
 int VSMPSendPackets(WDEV *wdev, NDIS_PACKET *pkt)
@@ -70,35 +124,9 @@ int VSMPSendPackets(WDEV *wdev, NDIS_PACKET *pkt)
     const bool too_short = pkt->len < ETH_HEADER_LEN;
     if (too_short)
         hex_dump("bad packet", pkt->data, pkt->len);
-    if (!too_short && !ate_running(pAd))
-        return wdev_tx_pkts(pAd, &pkt, 1, wdev);
-    VSMPFreeNdisPacket(pAd, pkt);
-    return 0;
-}
-
-static bool may_send(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid)
-{
-    return flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED) &&
-           !flags_any(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS) && !IsStopingPdma(&pAd->SerCurStat) &&
-           wdev->ForbidTx == 0 && !leaves_channel(pAd, wdev) && wdev->tx_pkt_checker &&
-           wdev->tx_pkt_checker(pAd, wdev, pkt, wcid) && *wcid < MAX_LEN_OF_TR_TABLE;
-}
-
-int wdev_tx_pkts(VSMP_ADAPTER *pAd, NDIS_PACKET **packets, u32 count, WDEV *wdev)
-{
-    bool queued = false;
-    for (NDIS_PACKET *pkt : std::span(packets, count)) {
-        u8 wcid = WCID_UNKNOWN;
-        if (!may_send(pAd, wdev, pkt, &wcid)) {
-            VSMPFreeNdisPacket(pAd, pkt);
-            queued = true;
-            continue;
-        }
-        packet_marks(pkt).wdev_idx = u8(wdev->wdev_idx);
-        packet_marks(pkt).wcid = wcid;
-        queued |= send_marked(pAd, wdev, pkt, PacketFrom::Host);
-    }
-    if (queued)
+    if (too_short || ate_running(pAd))
+        VSMPFreeNdisPacket(pAd, pkt);
+    else if (check_and_send(pAd, wdev, pkt))
         dequeue_all(pAd);
     return 0;
 }

@@ -62,6 +62,11 @@ static void Wsc2MinsTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc) // nobody ca
         wsc->Wsc2MinsTimerRunning ? "TRUE, reset WscState to WSC_STATE_OFF" : "FALSE");
     if (!wsc->Wsc2MinsTimerRunning)
         return;
+    // A link would stay in an association that carries nothing.
+    if (is_link(*wsc) && wps_runs(*wsc) && !WscApCliLinkDown(pAd, *wsc)) {
+        VSMPModTimer(&wsc->Wsc2MinsTimer, 1000);
+        return;
+    }
     wsc->Wsc2MinsTimerRunning = wsc->bWscTrigger = FALSE;
     forget_exchange(wsc);
     WscAnnounce(pAd, wsc, nullptr);
@@ -277,11 +282,12 @@ void WscInit(VSMP_ADAPTER *pAd, u8 is_apcli, u32 idx)
     wsc->RegData.SelfInfo.Version = 0x10;
     wsc->RegData.SelfInfo.Version2 = 0x20;
     wsc->RegData.ReComputePke = TRUE;
-    wsc->WscStatus = WSC_STATUS_IDLE;
+    if (!wsc->bWscTrigger)
+        wsc->WscStatus = WSC_STATUS_IDLE;
     wsc->WscTxBufLen = 0;
     if (wsc->WscConfMode) {
         WscInitRegistrarPair(pAd, wsc, idx);
-        WscAnnounce(pAd, wsc, nullptr);
+        WscAnnounce(pAd, wsc, wsc->IsSelected ? &wsc->Selected : nullptr); // a run outlives its BSS's restart
     } else if (!is_apcli) {
         wsc->WscIEBeacon.ValueLen = wsc->WscIEProbeResp.ValueLen = 0;
     }

@@ -75,7 +75,7 @@ int WscApCliLinkDownById(VSMP_ADAPTER *pAd, u8 idx)
     return TRUE;
 }
 
-static bool WscApCliLinkDown(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc) // false: no memory for the command
+bool WscApCliLinkDown(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
 {
     const u8 idx = index_of(wsc);
     return VSEnqueueInternalCmd(pAd, CMDTHREAD_WSC_APCLI_LINK_DOWN, &idx, sizeof idx) == STATUS_OK;

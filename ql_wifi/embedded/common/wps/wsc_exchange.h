@@ -13,5 +13,7 @@ void WscEAPAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);
 void WscEAPOLStartAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);
 void WscEAPOLTimeOutAction(VSMP_ADAPTER *, WSC_CTRL *);
 void WscTimeOutProcess(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, u32 state, WSC_CTRL *);
+// The link leaves its setup association, for another one or for its own network. False: no memory for the command.
+bool WscApCliLinkDown(VSMP_ADAPTER *, const WSC_CTRL &);
 void end_run(VSMP_ADAPTER *, WSC_CTRL *); // nobody is waited for any more
 void forget_exchange(WSC_CTRL *);         // its peer, timer and pieces: whoever comes next begins anew

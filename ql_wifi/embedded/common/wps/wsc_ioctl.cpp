@@ -26,9 +26,8 @@
 #include <algorithm>
 #include <cstring>
 
-// --- the network as it comes out of its box
-// ------------------------------------------------------------------------------- The start that the name brings takes
-// all the rest up: so it comes last.
+// --- the network as it comes out of its box --------------------------------------------------------------------------
+// The start that the name brings takes all the rest up: so it comes last.
 int VSMPIoctlSetWSCOOB(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *)
 {
     constexpr std::size_t shortest = 8;

@@ -74,6 +74,7 @@ namespace {
 struct PBC_BSS {
     u8 uuid[16], bssid[ADDR_LEN];
     u8 channel, is_5g;
+    u8 in_reach; // of the link's band
     NDIS_802_11_SSID ssid;
 };
 struct PBC_BSS_LIST {
@@ -100,11 +101,13 @@ void add(PBC_BSS_LIST &list, const PBC_BSS &found, u8 preference)
     PBC_BSS *known = std::find_if(list.bss, list.bss + list.num, [&](const PBC_BSS &b) { return is_same(b, found); });
     const bool is_new = known == list.bss + list.num;
     const bool is_preferred = preference == (found.is_5g ? PREFER_5G : PREFER_2G);
+    const bool is_better = !is_new && (found.in_reach != known->in_reach ? found.in_reach != 0
+                                                                         : is_preferred && known->is_5g != found.is_5g);
     if (is_new && list.num == std::size(list.bss))
         return;
     if (is_new)
         hex_dump("UUID-E= ", found.uuid, sizeof found.uuid);
-    if (is_new || (is_preferred && known->is_5g != found.is_5g))
+    if (is_new || is_better)
         *known = found;
     list.num = u8(list.num + is_new);
 }
@@ -140,7 +143,7 @@ int WscBssWpsIESearchForPBC(const WSC_CTRL &wsc, const BSS_ENTRY &entry, PBC_BSS
     return FALSE;
 }
 
-void WscPBCBssTableSort(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, PBC_BSS_LIST &list)
+void WscPBCBssTableSort(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, const WDEV &own, PBC_BSS_LIST &list)
 {
     os_zero_mem(&list, sizeof list);
     for (const BSS_ENTRY &entry : std::span(pAd->ScanTab.BssEntry, pAd->ScanTab.BssNr)) {
@@ -153,6 +156,7 @@ void WscPBCBssTableSort(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, PBC_BSS_LIST &list)
         os_move_mem(found.bssid, entry.Bssid, ADDR_LEN);
         found.channel = entry.Channel;
         found.is_5g = is_5g_channel(entry.Channel);
+        found.in_reach = has_channel(pAd, &own, entry.Channel) != 0;
         found.ssid.SsidLength = std::min<u32>(entry.SsidLen, SSID_LEN_MAX);
         os_move_mem(found.ssid.Ssid, entry.Ssid, found.ssid.SsidLength);
         add(list, found, wsc.WscPBCBandPref);
@@ -168,7 +172,8 @@ void join(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, APCLI_ENTRY &link, const PBC_BSS &bs
     wsc.WscSsid = bss.ssid;
     os_move_mem(wsc.WscBssid, bss.bssid, ADDR_LEN);
     os_move_mem(wsc.RegData.SelfInfo.MacAddr, link.wdev.if_addr, ADDR_LEN);
-    const int moves = queue_channel(pAd, &link.wdev, bss.channel);
+    const bool is_there = bss.channel == link.wdev.channel; // the band's stations need not notice
+    const int moves = is_there ? 0 : queue_channel(pAd, &link.wdev, bss.channel);
     LOG(LOG_CFG, LOG_TRACE,
         "!!! WscPBCExec --> Goto CMDTHREAD_APCLI_IF_DOWN!, pAd->ApCfg.ApCliTab[%d].Enable=%d  !!!\n", idx, link.Enable);
     link.Enable = TRUE;
@@ -183,13 +188,13 @@ void WscPBCExec(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
         return;
     LOG(LOG_CFG, LOG_TRACE, "-----> WscPBCExec !!!\n");
     PBC_BSS_LIST list;
-    WscPBCBssTableSort(pAd, wsc, list);
-    if (list.num == 1) {
+    WscPBCBssTableSort(pAd, wsc, link->wdev, list);
+    if (list.num == 1 && list.bss[0].in_reach) {
         join(pAd, wsc, *link, list.bss[0]);
         return;
     }
     wsc.WscState = WSC_STATE_READY;
-    if (list.num == 0) {
+    if (list.num <= 1) {
         wsc.WscStatus = WSC_STATUS_PBC_NO_AP;
         LOG(LOG_CFG, LOG_TRACE, "WscPBCExec --> AP list is %d, wait for next time\n", list.num);
         arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, PAUSE_MS);

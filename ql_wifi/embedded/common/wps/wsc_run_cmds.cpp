@@ -18,6 +18,16 @@
 #include "ql_wifi/records/adapter.h"
 
 // --- on and off ------------------------------------------------------------------------------------------------------
+// The link leaves its setup association and joins its own network again.
+static void stop_link(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+{
+    const bool ran = wps_runs(*wsc);
+    WscStop(pAd, TRUE, wsc);
+    wsc->WscConfMode = 0;
+    if (ran)
+        WscApCliLinkDownById(pAd, index_of(*wsc));
+}
+
 static void switch_off(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, MBSS_ENTRY *bss)
 {
     wsc->WscConfMode = 0;
@@ -40,7 +50,6 @@ static int Set_AP_WscConfMode_Proc(VSMP_ADAPTER *pAd, char *value)
     if (!wsc)
         return FALSE;
     log_wsc_origin(pAd, "Set_WscConfMode_Proc");
-    wsc->bWscTrigger = FALSE;
     const u32 mode = u32(number(value)), roles = mode & all_roles;
     if (roles && !bss && mode != WSC_ENROLLEE) {
         LOG(LOG_CLIENT, LOG_TRACE,
@@ -48,12 +57,16 @@ static int Set_AP_WscConfMode_Proc(VSMP_ADAPTER *pAd, char *value)
             pAd->OS_Handle->ioctl_if, mode);
         return FALSE;
     }
+    if (!bss)
+        stop_link(pAd, wsc);
     if (roles) {
+        wsc->bWscTrigger = wsc->IsSelected = FALSE;
         wsc->WscConfMode = roles;
         WscInit(pAd, !bss, pAd->OS_Handle->ioctl_if);
         wsc->WscStatus = WSC_STATUS_IDLE;
     } else {
         switch_off(pAd, wsc, bss);
+        wsc->bWscTrigger = FALSE;
     }
     log_wsc_set(pAd, "WscConfMode", "WscConfMode(0~7)", roles);
     return TRUE;
@@ -86,12 +99,12 @@ static int Set_WscStop_Proc(VSMP_ADAPTER *pAd, char *)
     if (!wsc)
         return FALSE;
     log_wsc_origin(pAd, "Set_WscStop_Proc");
-    if (!of_link)
+    if (of_link) {
+        stop_link(pAd, wsc);
+    } else {
         WscAnnounce(pAd, wsc, nullptr);
-    WscStop(pAd, of_link, wsc);
-    if (of_link)
-        wsc->WscConfMode = 0;
-    wsc->bWscTrigger = FALSE;
+        WscStop(pAd, FALSE, wsc);
+    }
     LOG(LOG_CFG, LOG_TRACE, "<===== Set_WscStop_Proc");
     return TRUE;
 }

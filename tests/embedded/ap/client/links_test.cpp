@@ -1,6 +1,7 @@
 #include "tests/embedded/ap/client/next_door.h"
 
 #include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
 
 #include "platform/chip/firmware.h"
 
@@ -53,6 +54,44 @@ TEST(Links, TryBothWaysOfWep)
             EXPECT_EQ(0, house.set("apcli0", command));
         ASSERT_TRUE(house.isUp()) << house.link.CtrlState;
         house.talk();
+    }
+}
+
+// No frame is wider than either side, and automatic connect makes the band's BSSs as narrow as the new access point.
+TEST(Links, AreAsWideAsBothSides)
+{
+    const struct {
+        u8 channel;
+        const char *own;
+        u8 theirs, widest; // 0 to 2: 20 to 80 MHz
+    } cases[] = {
+        {36, "HT_BW=0\n", 2, 0},
+        {36, "HT_BW=1\nVHT_BW=0\n", 2, 1},
+        {40, "HT_BW=1\nVHT_BW=1\n", 2, 2},
+        {36, "HT_BW=1\nVHT_BW=1\n", 0, 0},
+        {6, "HT_BW=1\n", 1, 1},
+        {6, "HT_BW=1\n", 0, 0},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(&c - cases);
+        NextDoor house({.ssid = "next door", .passphrase = SECRET, .bandwidth = c.theirs}, c.channel,
+                       std::string("HT_EXTCHA=1\n") + c.own);
+        ASSERT_TRUE(house.join());
+        u8 widest = 0;
+        house.air.tap = [&](const air::Frame &frame) {
+            if (frame.address(1) == NextDoor::ROOT)
+                widest = std::max(widest, frame.rate.bandwidth);
+        };
+        house.talk();
+        house.air.tap = nullptr;
+        EXPECT_EQ(c.widest, widest);
+
+        house.root.become({.ssid = "next door", .passphrase = SECRET});
+        ASSERT_EQ(0, house.set("apcli0", "ApCliAutoConnect=1"));
+        house.wait(6000);
+        ASSERT_TRUE(house.isUp());
+        house.talk();
+        EXPECT_EQ(HT_BW_20M, wlan_operate_get_ht_bw(&house.pAd->ApCfg.MBSSID[0].wdev));
     }
 }
 

@@ -166,7 +166,7 @@ TEST_F(Translation, DhcpOfAProxyClient)
     pAd->pRepeaterCliPool = proxies;
     pAd->ReptCliHash[0x0E ^ 0x0A] = &proxies[0];
     pAd->ApCfg.RepeaterEnable = TRUE;
-    pAd->MacTab.Content[wcid] = {.EntryType = ENTRY_TYPE_REPEATER_CLI, .ReptCliIdx = 0};
+    static_cast<MAC_TABLE_ENTRY &>(pAd->MacTab.Content[wcid]) = {.EntryType = ENTRY_TYPE_REPEATER_CLI, .ReptCliIdx = 0};
 
     const Bytes request = ipv4(all, host, Bytes(4), {255, 255, 255, 255}, dhcp("0044 0043", "0000", host, options)),
                 answer = ipv4(fake, peer, peer_ip, host_ip, dhcp("0043 0044", "0000", fake, options));

@@ -43,9 +43,9 @@ TEST_F(RingMemory, EverySlotStartsWithItsOwnBuffer)
 // Whatever is refused, the status says so, and the teardown finds all that was made: the kernel tells what is left.
 TEST_F(RingMemory, AFailureLeavesNothingBehind)
 {
-    // Control block, nodes, two lists of tokens; then buffers of both RX rings, and the reassembly packet.
-    constexpr u32 before_rings = 4;
-    for (u32 nth : {1, 2, 3, 4, 4 + 500, 4 + 600, 4 + 1025}) {
+    // Control block, two lists of tokens; then buffers of both RX rings, and the reassembly packet.
+    constexpr u32 before_rings = 3;
+    for (u32 nth : {1, 2, 3, 3 + 500, 3 + 600, 3 + 1025}) {
         VSMPResetTxRxRingMemory(pAd);
         board.kernel.faults.allocation = nth;
         EXPECT_EQ(STATUS_NO_RESOURCE, VSMPInitTxRxRingMemory(pAd)) << nth;

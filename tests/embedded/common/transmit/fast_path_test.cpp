@@ -119,7 +119,7 @@ TEST_F(FastPathTx, WhatWaitsGoesWithItsStation)
         for (u32 i = 0; i < 3; i++)
             send(100);
         vsmp_tx_swq_exit(pAd, 77);
-        EXPECT_EQ(3u, pAd->FastPathTxQueNum) << "somebody else left";
+        EXPECT_EQ(3u, pAd->FastPathTxQue.Number) << "somebody else left";
         vsmp_tx_swq_exit(pAd, RingBoard::STATION);
     }
     board.served();
@@ -227,7 +227,7 @@ TEST_F(FastPathTx, ACardThatIsGoneTakesNoMoreWork)
     flags_set(&pAd->Flags, fVSMP_ADAPTER_GONE);
     for (u32 i = 0; i < 2000; i++)
         send(100);
-    EXPECT_EQ(2000u, pAd->FastPathTxQueNum);
+    EXPECT_EQ(2000u, pAd->FastPathTxQue.Number);
 }
 
 // A frame whose 802.11 header the driver built, alone and in fragments that share one packet.

@@ -79,32 +79,69 @@ TEST(SetupOfALink, EachMessageMayGetLostOnce)
     EXPECT_EQ(0u, house.link.WscControl.WscConfMode);
 }
 
-// Whatever goes wrong, the link is its owner's again.
+// Whatever goes wrong, the link is its owner's again, and back in the network that it was in.
 TEST(SetupOfALink, ThatFailsLeavesTheLinkToItsOwner)
 {
     const struct {
         const char *what;
         u8 silent_from, wrong_in;
-        const char *pin;
+        const char *pin, *end = nullptr;
     } cases[] = {
         {"nobody's button was pushed", 99, 0, "12345670"},
         {"it falls silent", 4, 0, ""},
         {"message 4 is forged", 99, 4, ""},
         {"the last word gets lost", 11, 0, ""},
+        {"it is stopped", 4, 0, "", "WscStop"},
+        {"it is switched off", 4, 0, "", "WscConfMode=0"},
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.what);
         SetUpNextDoor house(c.pin);
         house.partner.manners.silent_from = c.silent_from;
         house.partner.manners.wrong_in = c.wrong_in;
-        EXPECT_EQ(0, house.set("apcli0", "WscMode=2"));
-        EXPECT_EQ(0, house.set("apcli0", "WscGetConf=1"));
-        house.wait(150'000);
-        EXPECT_EQ(0, house.link.Holds);
-        EXPECT_FALSE(house.link.WscControl.bWscTrigger);
-        for (const char *command : {"WscStop", "ApCliAuthMode=WPA2PSK", "ApCliEncrypType=AES",
-                                    "ApCliWPAPSK=open sesame", "ApCliSsid=next door", "ApCliEnable=1"})
+        for (const char *command : {"ApCliAuthMode=WPA2PSK", "ApCliEncrypType=AES", "ApCliWPAPSK=open sesame",
+                                    "ApCliSsid=next door", "ApCliEnable=1"})
             EXPECT_EQ(0, house.set("apcli0", command));
         EXPECT_TRUE(house.isUp(30'000));
+        EXPECT_EQ(0, house.set("apcli0", "WscMode=2"));
+        EXPECT_EQ(0, house.set("apcli0", "WscGetConf=1"));
+        house.wait(c.end ? 15'000 : 121'000);
+        if (c.end) {
+            EXPECT_EQ(0, house.set("apcli0", c.end));
+        }
+        EXPECT_EQ(0, house.link.Holds);
+        EXPECT_FALSE(house.link.WscControl.bWscTrigger);
+        house.wait(1000);
+        EXPECT_TRUE(house.isUp(30'000));
+        house.talk();
+    }
+}
+
+// The link's band has stations of its own: it goes nowhere for a network that it can't reach, nor for one that is
+// there.
+TEST(SetupOfALink, LeavesTheStationsOfItsBandAlone)
+{
+    for (const u8 channel : {6, 36}) {
+        SCOPED_TRACE(channel);
+        House house(
+            "BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;14;9;14\nChannel=6;36;6;36\nSSID=a;b;c;d\nApCliEnable=1;1\n"
+            "ApCliSsid=home;next door\nApCliWirelessMode=9;14\n");
+        SetupPartner partner(SetupPartner::Role::Registrar, SetupPartner::Place::AccessPoint, "",
+                             {.ssid = "new", .key = "open sesame"});
+        air::RootAp root(house.air, {2, 0, 0, 0, 0, 6}, channel,
+                         {.ssid = "new", .passphrase = "open sesame", .more_elements = setupAnnouncement(partner)}),
+            next_door(house.air, {2, 0, 0, 0, 0, 7}, 36, {.ssid = "next door"});
+        root.answer = [&](auto eapol) { return partner.answer(eapol); };
+        for (const char *device : {"vn0", "vn1", "vn2", "vn3", "apcli0", "apcli1"})
+            ASSERT_EQ(0, house.open(device));
+        for (const char *ssid : {"a", "b", "c", "d"})
+            EXPECT_TRUE(house.station(ssid).join(ssid));
+        for (const char *command : {"WscConfMode=1", "WscMode=2", "WscGetConf=1"})
+            EXPECT_EQ(0, house.set("apcli0", command));
+        house.wait(30'000);
+        EXPECT_EQ(channel == 6, partner.finished);
+        EXPECT_TRUE(house.pAd->ApCfg.ApCliTab[1].bValid);
+        for (const char *ssid : {"a", "b", "c", "d"})
+            EXPECT_TRUE(house.station(ssid).joined() && !house.station(ssid).farewell) << ssid;
     }
 }

@@ -137,6 +137,9 @@ TEST_F(Searching, OneDeviceOnBothBandsIsOneRegistrar)
     EXPECT_EQ(2, wsc.WscBssid[5]);
     EXPECT_EQ(0, link.WantedSsidLen) << "nothing has succeeded yet";
     EXPECT_TRUE(link.Enable);
+    wsc.WscPBCBandPref = 0;
+    WscPBCTimeOutAction(pAd, &wsc);
+    EXPECT_STREQ("five", wsc.WscSsid.Ssid) << "this card has no 2.4 GHz";
 }
 
 TEST_F(Searching, OfTwoNetworksTheOtherIsTriedWhenOneIsNotThere)
@@ -210,10 +213,13 @@ TEST_F(Starting, ARunLastsUntilItIsStoppedOrItsTimeIsOver)
     EXPECT_EQ(0, set("vn0", "WscConfMode=9"));
     EXPECT_EQ(WSC_ENROLLEE, wsc.WscConfMode);
     EXPECT_EQ(0, set("vn0", "WscConfMode=7"));
+    EXPECT_EQ(0, open("vn1")); // the card stays
     for (const char *mode : {"WscMode=1", "WscMode=2"})
         for (const bool stopped : {true, false}) {
             EXPECT_EQ(0, set("vn0", mode));
             EXPECT_EQ(0, set("vn0", "WscGetConf=1"));
+            EXPECT_EQ(0, close("vn0"));
+            EXPECT_EQ(0, open("vn0"));
             wait(119'000);
             EXPECT_TRUE(wsc.bWscTrigger && wsc.IsSelected);
             EXPECT_EQ(mode[8] == '1' ? WSC_DPID_PIN : WSC_DPID_PBC, wsc.Selected.DevPwdId);

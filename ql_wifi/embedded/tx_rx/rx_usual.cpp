@@ -1,0 +1,84 @@
+#include "ql_wifi/embedded/tx_rx/rx_usual.h"
+
+#include "ql_wifi/embedded/common/block_ack/ba_reorder.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
+#include "ql_wifi/embedded/tx_rx/rx_frame.h"
+#include "ql_wifi/embedded/tx_rx/rx_indicate.h"
+#include "ql_wifi/os/linux/packet.h"
+
+namespace {
+
+constexpr u32 RXD_PAD = 2;
+
+constexpr u32 in_word(u32 word, HwField field) { return (word & field.mask) >> __builtin_ctz(field.mask); }
+
+// Frame control: data from a station to its access point; more fragments don't follow.
+constexpr UsualBits kFrameCtrl{0x070C, 0x0108};
+constexpr UsualBits kFirstFragment{0xF, 0};
+
+struct Arrived {
+    const RXD_HEADER *header;
+    const le32 *vector;
+    u8 *data; // the 802.3 frame
+    u32 len;
+    MAC_TABLE_ENTRY *from;
+    BARecEntry *agreement;
+};
+
+// Is this the usual frame: from a station that has logged in and speaks for itself, the next of an agreement? Whatever
+// the way of all other frames looks at before it lets one pass is settled here, too. Changes nothing.
+inline bool is_usual(VSMP_ADAPTER *pAd, const NDIS_PACKET *pkt, Arrived *frame)
+{
+    const auto *rxd = reinterpret_cast<const RMAC_RXD *>(pkt->data);
+    const u32 word0 = rxd->word[0], word1 = rxd->word[1], word2 = rxd->word[2];
+    const u32 groups = in_word(word0, rxd::GroupValid), byte_cnt = in_word(word0, rxd::RxByteCnt);
+    const u32 head = rxd_len(groups) + (word1 & rxd::HdrOffset.mask ? RXD_PAD : 0);
+    const u32 wcid = in_word(word2, rxd::WlanIndex);
+    if (byte_cnt > pkt->len || byte_cnt < head + ETH_HEADER_LEN || wcid >= MAX_LEN_OF_MAC_TABLE)
+        return false;
+    frame->header = rxd_header(rxd);
+    frame->vector = rxd_vector(rxd, groups)->word;
+    frame->data = pkt->data + head;
+    frame->len = byte_cnt - head;
+    if (!kFrameCtrl.is(frame->header->frame_ctrl) || !kFirstFragment.is(frame->header->seq_ctrl) || frame->data[0] & 1)
+        return false;
+
+    MAC_TABLE_ENTRY &from = pAd->MacTab.Content[wcid];
+    frame->from = &from;
+    if (from.EntryType != ENTRY_TYPE_STA_CLIENT || from.Sst != SST_ASSOC || !from.wdev || !from.wdev->if_dev ||
+        !from.pMbss || !port_passes(pAd->MacTab.tr_entry[wcid], false) || pAd->ApCfg.CmAssocBlocked ||
+        !same_address(from.Addr, frame->header->ta) || !same_address(from.Addr, frame->data + ADDR_LEN))
+        return false;
+    frame->agreement = agreement_of(pAd, from, u8(in_word(word2, rxd::TID)));
+    return frame->agreement && comes_in_line(*frame->agreement, frame->header->seq_ctrl >> 4);
+}
+
+} // namespace
+
+bool rx_pass_usual(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
+{
+    Arrived frame;
+    if (!is_usual(pAd, pkt, &frame))
+        return false;
+    MAC_TABLE_ENTRY &from = *frame.from;
+    pass_in_line(frame.agreement, frame.header->seq_ctrl >> 4);
+    count_frame(pAd, frame.len);
+    pAd->ReceivedFragmentCount++;
+    pAd->MPDUInReceivedAMPDUCount++;
+    count_for_bss(from.pMbss, frame.len);
+    count_translated(&from, frame.len);
+    from.IdleSeconds = 0;
+    from.LastRxRateWords[0] = frame.vector[0];
+    from.LastRxRateWords[1] = frame.vector[1];
+
+    WDEV *wdev = from.wdev;
+    VsmpOsPktInit(pkt, wdev->if_dev, frame.data, frame.len);
+    packet_marks(pkt).wcid = from.wcid;
+    if (!same_address(frame.data, wdev->if_addr)) {
+        Announce_or_Forward_802_3_Packet(pAd, pkt, u8(wdev->wdev_idx), pAd->OpMode);
+        return true;
+    }
+    VsmpOsPktProtocolAssign(pkt);
+    VsmpOsPktRcvHandle(pkt);
+    return true;
+}
