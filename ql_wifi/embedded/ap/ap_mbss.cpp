@@ -110,6 +110,16 @@ void VS54xx_MBSS_Init(VSMP_ADAPTER *pAd)
 }
 
 // --- and go ---------------------------------------------------------------------------------------------------------
+void remove_further_device(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    VsmpOSNetDevProtect(1);
+    VsmpOSNetDevDetach(wdev->if_dev);
+    VsmpOSNetDevProtect(0);
+    wdev_deinit(pAd, wdev);
+    VsmpOSNetDevFree(wdev->if_dev);
+    wdev->if_dev = nullptr;
+}
+
 void MBSS_Remove(VSMP_ADAPTER *pAd)
 {
     if (!pAd)
@@ -119,12 +129,7 @@ void MBSS_Remove(VSMP_ADAPTER *pAd)
         bcn_buf_deinit(pAd, &wdev->bcn_buf);
         if (!wdev->if_dev)
             continue;
-        VsmpOSNetDevProtect(1);
-        VsmpOSNetDevDetach(wdev->if_dev);
-        VsmpOSNetDevProtect(0);
-        wdev_deinit(pAd, wdev);
-        VsmpOSNetDevFree(wdev->if_dev);
-        wdev->if_dev = nullptr;
+        remove_further_device(pAd, wdev);
     }
 }
 

@@ -17,6 +17,7 @@ int MBSS_Close(NetDevice *);                        // the same
 // down. 0, or -1: the firmware did not take the interface, say. Both are asked for by codes of VSMP_AP_IoctlHandle.
 int open_further_device(NetDevice *, u32 open, u32 close, const char *caller);
 int close_further_device(NetDevice *, u32 close);
+void remove_further_device(VSMP_ADAPTER *, WDEV *);
 
 // What the kernel calls.
 int MBSS_VirtualIF_Open(NetDevice *);

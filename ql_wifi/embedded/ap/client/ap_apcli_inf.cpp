@@ -150,12 +150,7 @@ void ApCli_Remove(VSMP_ADAPTER *pAd)
         WDEV *wdev = &link.wdev;
         if (!link.DevCreated)
             continue;
-        VsmpOSNetDevProtect(1);
-        VsmpOSNetDevDetach(wdev->if_dev);
-        VsmpOSNetDevProtect(0);
-        wdev_deinit(pAd, wdev);
-        VsmpOSNetDevFree(wdev->if_dev);
-        wdev->if_dev = nullptr;
+        remove_further_device(pAd, wdev);
         link.DevCreated = pAd->ApCfg.ApCliInfInit = FALSE;
     }
 }
