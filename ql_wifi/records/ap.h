@@ -7,6 +7,8 @@
 #include "ql_wifi/records/wdev.h"
 #include "ql_wifi/records/wsc.h"
 
+#include <span>
+
 constexpr u32 MAX_NUM_OF_ACL_LIST = 64;
 
 struct ACL_ENTRY {
@@ -111,3 +113,9 @@ struct AccessPoint {
     BCN_WATCH BcnWatch[HDEV_BAND_NUM];
     GREENAP_CTRL GreenAp;
 };
+
+inline std::span<MBSS_ENTRY> bss_list(AccessPoint *card) // those that the card is set up for, open or not
+{
+    AP_CFG &ap = card->ApCfg;
+    return {ap.MBSSID, ap.BssidNum < MAX_MBSSID_NUM ? ap.BssidNum : MAX_MBSSID_NUM};
+}

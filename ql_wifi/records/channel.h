@@ -5,7 +5,8 @@
 
 constexpr u32 MAX_CHANNEL_ENTRIES = 59;
 
-constexpr bool is_5g_channel(u32 channel) { return channel > 14; } // also for a centre channel
+constexpr u8 LAST_2G_CHANNEL = 14;
+constexpr bool is_5g_channel(u32 channel) { return channel > LAST_2G_CHANNEL; } // also for a centre channel
 
 enum : u32 { // Flags of a channel
     CHANNEL_PASSIVE_SCAN = 0x002,
@@ -16,10 +17,12 @@ enum : u32 { // Flags of a channel
     CHANNEL_160M_CAP = 0x100,
 };
 
+enum : u8 { SECONDARY_HERE = 0x1, HT_HERE = 0x2, LEGACY_HERE = 0x4 }; // of another BSS, that 40 MHz would disturb
+
 struct CHANNEL_ENTRY {
     u16 NonOccupancy; // seconds that radar still keeps it closed
     u8 Channel;
-    u8 bEffectedChannel; // another BSS would suffer from 40 MHz here
+    u8 bEffectedChannel; // ..._HERE
     s8 Power, Power2;    // of both chain groups
     u8 MaxTxPwr;         // dBm, as the Country element announces it
     u8 DfsReq;           // radar has to be looked for

@@ -21,6 +21,9 @@ constexpr u32 HT_OPER_GREENFIELD = 0x00010000; // HtOperMode
 
 enum : u8 { ICAP_NONE = 0, ICAP_RF_TEST = 1, ICAP_CAPTURE = 2 };
 
+// How frames for all are sent, as an owner sets it.
+enum : u8 { MCAST_DISABLE = 0, MCAST_CCK = 1, MCAST_OFDM = 2, MCAST_HTMIX = 3, MCAST_VHT = 4 };
+
 struct COMMON_CONFIG {
     u8 dbdc_mode;
     u8 PhyMode, Channel, CentralChannel;

@@ -361,7 +361,7 @@ int QL_ATESetTxPowerX(VSMP_ADAPTER *pAd, const ATE_TXPOWER &power)
     if (!info)
         return STATUS_FAIL;
     const u32 channel = power.Channel ? power.Channel : info->Channel;
-    const u32 channel_band = channel > 14 ? 1 : info->ChannelBand ? info->ChannelBand : power.ChannelBand;
+    const u32 channel_band = is_5g_channel(channel) ? 1 : info->ChannelBand ? info->ChannelBand : power.ChannelBand;
     LOG(LOG_BF, LOG_TRACE, "%s Channel:%d Power:%x Ch_Band:%d Ant:%d\n", __func__, channel, power.Power, channel_band,
         power.Ant);
     if (!power.Power)

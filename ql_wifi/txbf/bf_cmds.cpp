@@ -23,8 +23,6 @@ namespace {
 
 constexpr bool has_entry(u8 wlan_idx) { return wlan_idx < MAX_LEN_OF_MAC_TABLE; }
 
-s32 number(const char *text) { return text ? os_str_tol(text, nullptr, 10) : 0; }
-
 template <u32 NUM, class Run>
 int with_bytes(const char *text, Run run) // exactly so many
 {

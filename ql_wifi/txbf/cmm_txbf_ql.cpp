@@ -330,7 +330,6 @@ int ql_Trigger_Sounding_Packet(VSMP_ADAPTER *pAd, u8 enable, u32 period, u8 type
 
 int AsicTxBfEnCondProc(VSMP_ADAPTER *pAd, const TXBF_CAP_CFG &cfg)
 {
-    constexpr u8 LAST_2G_CHANNEL = 14;
     const bool on = cfg.ETxBfEn || cfg.ITxBfEn;
     int done = TRUE;
     for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
@@ -338,7 +337,7 @@ int AsicTxBfEnCondProc(VSMP_ADAPTER *pAd, const TXBF_CAP_CFG &cfg)
         if (entry.EntryType == ENTRY_TYPE_FREE || entry.EntryType & ENTRY_CAT_MCAST || entry.wdev != cfg.pWdev)
             continue;
         int capable;
-        if (cfg.PhyMode & WMODE_AC && cfg.Channel > LAST_2G_CHANNEL) {
+        if (cfg.PhyMode & WMODE_AC && is_5g_channel(cfg.Channel)) {
             const u32 cap = word_of(cfg.pVhtCapInfo);
             LOG(LOG_BF, LOG_TRACE, "VHT mode!");
             LOG(LOG_BF, LOG_TRACE, "STA : Bfee Cap =%d, Bfer Cap =%d!", field_get(cap, VHT_BF_SU_BEAMFORMEE),

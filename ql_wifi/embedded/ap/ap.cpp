@@ -14,6 +14,7 @@
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/commands/feature_ctrl.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
@@ -38,13 +39,6 @@
 #include "ql_wifi/test_mode/ate.h"
 #include "ql_wifi/txbf/airtime/vow.h"
 
-static constexpr u8 LAST_2G_CHANNEL = 14;
-
-static std::span<MBSS_ENTRY> bss_list(VSMP_ADAPTER *pAd)
-{
-    return {pAd->ApCfg.MBSSID, pAd->ApCfg.BssidNum < MAX_MBSSID_NUM ? pAd->ApCfg.BssidNum : MAX_MBSSID_NUM};
-}
-
 u8 get_apidx_by_addr(const VSMP_ADAPTER *pAd, const u8 *bssid)
 {
     u8 apidx = 0;
@@ -66,20 +60,18 @@ static void settle_ssid(MBSS_ENTRY *mbss)
 
 static u16 first_capability(const VSMP_ADAPTER *pAd, const MBSS_ENTRY *mbss)
 {
-    enum : u16 { ESS = 0x0001, PRIVACY = 0x0010, SHORT_PREAMBLE = 0x0020 };
-    enum : u16 { SPECTRUM_MGMT = 0x0100, SHORT_SLOT = 0x0400, APSD = 0x0800 };
     const COMMON_CONFIG &cfg = pAd->CommonCfg;
     const SEC_CONFIG &sec = mbss->wdev.SecConfig;
     const bool is_open = sec.AuthMode == AKM_OPEN && sec.PairwiseCipher == CIPHER_NONE;
-    u32 info = is_open ? +ESS : ESS | PRIVACY;
+    u32 info = is_open ? +CAP_ESS : CAP_ESS | CAP_PRIVACY;
     if (cfg.TxPreamble)
-        info |= SHORT_PREAMBLE;
+        info |= CAP_SHORT_PREAMBLE;
     if (cfg.bUseShortSlotTime[HcGetBandByWdev(&mbss->wdev)])
-        info |= SHORT_SLOT;
-    if (mbss->wdev.channel > LAST_2G_CHANNEL && cfg.IEEE80211H)
-        info |= SPECTRUM_MGMT;
+        info |= CAP_SHORT_SLOT;
+    if (is_5g_channel(mbss->wdev.channel) && cfg.IEEE80211H)
+        info |= CAP_SPECTRUM_MGMT;
     if (mbss->UapsdCapable)
-        info |= APSD;
+        info |= CAP_APSD;
     return u16(info);
 }
 
@@ -107,7 +99,7 @@ static void settle_mode(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     VSMPSetPhyMode(pAd, wdev, wdev->PhyMode);
     // A mode of both bands has the rates of the one that it runs on.
-    VSMPUpdateRateInfo(wdev->PhyMode & (wdev->channel > LAST_2G_CHANNEL ? WMODE_5G : WMODE_2G), wdev);
+    VSMPUpdateRateInfo(wdev->PhyMode & (is_5g_channel(wdev->channel) ? WMODE_5G : WMODE_2G), wdev);
     if (!(wdev->PhyMode & (WMODE_GN | WMODE_AN)))
         wlan_config_set_ht_bw(wdev, HT_BW_20M);
 }
@@ -157,7 +149,7 @@ static void look_for_radar(VSMP_ADAPTER *pAd, u8 channel)
     } else {
         if (pAd->Dot11_H.RDMode == RD_NORMAL_MODE)
             DfsCacNormalStart(pAd);
-        if (channel > LAST_2G_CHANNEL)
+        if (is_5g_channel(channel))
             WrapDfsRadarDetectStart(pAd);
     }
 }
@@ -193,10 +185,10 @@ int APStartUpForMbss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
 
     ZeroWaitUpdateForMbss(pAd, stopped, wdev->channel, idx);
     RadarStateCheck(pAd, wdev);
-    if (pAd->Dot11_H.RDMode == RD_SILENCE_MODE && wdev->channel > LAST_2G_CHANNEL)
+    if (pAd->Dot11_H.RDMode == RD_SILENCE_MODE && is_5g_channel(wdev->channel))
         DfsCacNormalStart(pAd);
     limit_power(pAd, HcGetBandByWdev(wdev));
-    ap_phy_rrm_init_byRf(pAd, wdev->channel > LAST_2G_CHANNEL ? RF_CAP_5G : RF_CAP_2G); // and back
+    ap_phy_rrm_init_byRf(pAd, is_5g_channel(wdev->channel) ? RF_CAP_5G : RF_CAP_2G); // and back
     look_for_radar(pAd, wdev->channel);
     pAd->DfsParameter.MbssOpening = FALSE;
 

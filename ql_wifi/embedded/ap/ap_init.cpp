@@ -22,11 +22,6 @@
 #include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/txbf/mura.h"
 
-static std::span<MBSS_ENTRY> bss_list(VSMP_ADAPTER *pAd)
-{
-    return {pAd->ApCfg.MBSSID, pAd->ApCfg.BssidNum < MAX_MBSSID_NUM ? pAd->ApCfg.BssidNum : MAX_MBSSID_NUM};
-}
-
 // --- bands and their channels ---------------------------------------------------------------------------------------
 static u8 first_mode(VSMP_ADAPTER *pAd, u8 with, u8 without) // 0: no BSS has such a one
 {

@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/ap/ap_protection.h"
 
 #include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
@@ -12,8 +13,6 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/time.h"
 
-static constexpr u8 LAST_2G_CHANNEL = 14;
-
 static bool seen_lately(u32 tick, u32 now) // 0: never
 {
     constexpr u32 lately = 5 * OS_HZ, ahead = OS_HZ; // "now" may be of a moment before
@@ -22,7 +21,6 @@ static bool seen_lately(u32 tick, u32 now) // 0: never
 
 // --- 802.11b beside 802.11g: the ERP element and the capability field -----------------------------------------------
 enum : u8 { ERP_NON_ERP_PRESENT = 0x01, ERP_USE_PROTECTION = 0x02, ERP_BARKER_PREAMBLE = 0x04 };
-enum : u16 { CAP_SHORT_PREAMBLE = 0x0020, CAP_SHORT_SLOT = 0x0400 };
 enum : u8 { BG_PROTECTION_AUTO = 0, BG_PROTECTION_ON = 1 };
 
 struct SLOW_STATIONS {
@@ -37,7 +35,7 @@ static SLOW_STATIONS find_slow_stations(VSMP_ADAPTER *pAd)
     for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++) {
         const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
         if (entry.EntryType != ENTRY_TYPE_STA_CLIENT || entry.Sst != SST_ASSOC || !entry.wdev ||
-            entry.wdev->channel > LAST_2G_CHANNEL)
+            is_5g_channel(entry.wdev->channel))
             continue;
         found.non_erp |= entry.MaxSupportedRate < first_ofdm_rate;
         found.long_slot |= !(entry.CapabilityInfo & CAP_SHORT_SLOT);
@@ -71,7 +69,7 @@ static void set_protection(VSMP_ADAPTER *pAd, u8 erp)
 static void renew_beacons_of_2g(VSMP_ADAPTER *pAd)
 {
     for (WDEV *wdev : pAd->wdev_list)
-        if (wdev && wdev->wdev_type == WDEV_TYPE_AP && wdev->channel <= LAST_2G_CHANNEL)
+        if (wdev && wdev->wdev_type == WDEV_TYPE_AP && !is_5g_channel(wdev->channel))
             UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
 }
 
@@ -86,7 +84,7 @@ void ApUpdateCapabilityAndErpIe(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
     WDEV *wdev = &mbss->wdev;
     if (wdev->PhyMode == WMODE_B)
         return;
-    const bool is_2g = wdev->channel <= LAST_2G_CHANNEL;
+    const bool is_2g = !is_5g_channel(wdev->channel);
     u8 &slot_in_use = pAd->CommonCfg.bUseShortSlotTime[HcGetBandByWdev(wdev)];
     u8 short_slot = TRUE; // always so on 5 GHz
     bool erp_changed = false;

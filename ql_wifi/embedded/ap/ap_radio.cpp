@@ -16,8 +16,6 @@
 
 #include <algorithm>
 
-static constexpr u8 LAST_2G_CHANNEL = 14;
-
 // --- widths ---------------------------------------------------------------------------------------------------------
 static u8 widest_allowed(const CHANNEL_ENTRY &entry)
 {
@@ -78,7 +76,7 @@ static void settle_centres(VSMP_ADAPTER *pAd, u8 channel)
 static void channel_adjust_bw_by_region(VSMP_ADAPTER *pAd, u8 rf, u8 channel)
 {
     const CHANNEL_ENTRY *entry = find_channel(pAd, channel);
-    if (!entry || channel <= LAST_2G_CHANNEL)
+    if (!entry || !is_5g_channel(channel))
         return;
     const u8 limit = widest_allowed(*entry);
     bool changed = false;

@@ -1,4 +1,5 @@
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 
 #include "ql_wifi/embedded/ap/ap_protection.h"
@@ -443,16 +444,16 @@ int MacTableDeleteEntry(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr)
 // --- everybody -------------------------------------------------------------------------------------------------------
 static void say_goodbye(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
-    constexpr u16 no_longer_valid = 2;
     constexpr u32 time_to_leave_us = 5000;
     const u8 *to = entry->Addr;
     if (entry->EntryType != ENTRY_TYPE_STA_CLIENT || entry->Sst != SST_ASSOC || entry->Leaving)
         return;
-    LOG(LOG_MGMT, LOG_WARN, "Send DeAuth (Reason=%d) to %02x:%02x:%02x:%02x:%02x:%02x\n", no_longer_valid, to[0], to[1],
-        to[2], to[3], to[4], to[5]);
-    if (send_farewell(
-            pAd, {.kind = FrameKind::Deauth, .to = to, .from = sender_toward(pAd, entry), .reason = no_longer_valid}) ==
-        STATUS_NO_RESOURCE) {
+    LOG(LOG_MGMT, LOG_WARN, "Send DeAuth (Reason=%d) to %02x:%02x:%02x:%02x:%02x:%02x\n", REASON_NO_LONGER_VALID, to[0],
+        to[1], to[2], to[3], to[4], to[5]);
+    if (send_farewell(pAd, {.kind = FrameKind::Deauth,
+                            .to = to,
+                            .from = sender_toward(pAd, entry),
+                            .reason = REASON_NO_LONGER_VALID}) == STATUS_NO_RESOURCE) {
         LOG(LOG_MGMT, LOG_TRACE, " MlmeAllocateMemory fail  ..\n");
         return;
     }
@@ -493,8 +494,7 @@ void MacTableReset(VSMP_ADAPTER *pAd)
     if (table.McastPsQueue.Number)
         APCleanupPsQueue(pAd, &table.McastPsQueue);
     LOG(LOG_MGMT, LOG_TRACE, "2McastPsQueue.Number %d...\n", table.McastPsQueue.Number);
-    u8 *const counts = reinterpret_cast<u8 *>(&table.Size);
-    os_zero_mem(counts, u32(reinterpret_cast<u8 *>(&table + 1) - counts));
+    os_zero_mem(static_cast<MAC_TABLE_COUNTS *>(&table), sizeof(MAC_TABLE_COUNTS));
 }
 
 void MacTableResetWdev(VSMP_ADAPTER *pAd, WDEV *wdev)

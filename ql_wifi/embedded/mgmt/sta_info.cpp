@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/mgmt/sta_info.h"
 
+#include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
@@ -241,18 +242,16 @@ void print_entry(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, TX_RATE_WORD t
     PRINT("  wdev%d\n\n", entry.wdev->wdev_idx);
 }
 
-void print_proxies(VSMP_ADAPTER *pAd, u8 wcid)
+void print_proxy(VSMP_ADAPTER *pAd, u8 wcid)
 {
-    for (u32 i = 0; pAd->pRepeaterCliPool && i < MAX_REPT_CLI_NUM; i++) {
-        const REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i];
-        if (!client.CliInUse || client.RootWcid != wcid)
-            continue;
-        const MAC_TABLE_ENTRY *station = MacTableLookup(pAd, client.RealMac);
-        if (station)
-            PRINT("(%d<-%d) ", wcid, station->wcid);
-        else
-            PRINT("(%d<-Eth) ", wcid);
-    }
+    const REPT_CLI_ENTRY *client = client_with_entry(pAd, wcid);
+    if (!client)
+        return;
+    const MAC_TABLE_ENTRY *station = MacTableLookup(pAd, client->RealMac);
+    if (station)
+        PRINT("(%d<-%d) ", wcid, station->wcid);
+    else
+        PRINT("(%d<-Eth) ", wcid);
 }
 
 void print_listing(VSMP_ADAPTER *pAd, const Listing &all)
@@ -275,7 +274,7 @@ void print_listing(VSMP_ADAPTER *pAd, const Listing &all)
         PRINT("\n\rapcli[%d]", link);
         for (u32 wcid = 0; wcid < MAX_LEN_OF_MAC_TABLE; wcid++)
             if (OS_TEST_BIT(wcid, all.of_link[link]))
-                print_proxies(pAd, u8(wcid));
+                print_proxy(pAd, u8(wcid));
     }
     PRINT("\n");
 }
@@ -401,10 +400,8 @@ int show_stainfo_proc(VSMP_ADAPTER *pAd, char *arg)
 // --- the links ------------------------------------------------------------------------------------------------------
 bool is_marked(const VSMP_ADAPTER *pAd, u8 wcid) // of a repeater client whose station is the one to look at
 {
-    for (u32 i = 0; pAd->pRepeaterCliPool && i < MAX_REPT_CLI_NUM; i++)
-        if (const REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i]; client.CliInUse && client.RootWcid == wcid)
-            return os_equal_mem(client.RealMac, pAd->MonitorAddr, ADDR_LEN);
-    return false;
+    const REPT_CLI_ENTRY *client = client_with_entry(pAd, wcid);
+    return client && os_equal_mem(client->RealMac, pAd->MonitorAddr, ADDR_LEN);
 }
 
 // FALSE: nothing to print.

@@ -49,9 +49,9 @@ enum RobustClass {
 
 bool is_robust_category(u8 category)
 {
-    constexpr u8 public_action = 4, ht = 7, first_unused = 10, last_unused = 125, vendor = 127;
-    return category != public_action && category != ht && !(category >= first_unused && category <= last_unused) &&
-           category < vendor;
+    constexpr u8 first_unused = 10, last_unused = 125, vendor = 127;
+    return category != CATEGORY_PUBLIC && category != CATEGORY_HT &&
+           !(category >= first_unused && category <= last_unused) && category < vendor;
 }
 
 bool is_robust(const FrameHeader &header, std::span<const u8> body, bool received)

@@ -168,21 +168,6 @@ int QlAsicSetMacTxRx(VSMP_ADAPTER *pAd, int path, u8 enable, u8 band)
     return 1;
 }
 
-int QlAsicSetTxQ(VSMP_ADAPTER *pAd, u8 wmm_set, u8 band, u8 enable)
-{
-    if (band >= HDEV_BAND_NUM || wmm_set >= WMM_SET_NUM) {
-        LOG(LOG_HW, LOG_ERROR, "%s(): Invalid Input paramter!WmmSet=%d, BssIdx=%d, band=%d, Enable=%d", __func__,
-            wmm_set, 0, band, enable);
-        return 0;
-    }
-    const u32 set_reg = 0x20D00 + 4 * wmm_set, band_reg = 0x20D10 + 4 * band;
-    reg_update(pAd, set_reg, 0x0F0F0F0F, enable ? 0x0F0F0F0F : 0);
-    reg_update(pAd, band_reg, 0x0F000F0F, enable ? 0x0F000F0F : 0);
-    LOG(LOG_HW, LOG_ERROR, "%s(): Set WmmSet=%d, band=%d, Enable=%d with CR[0x%x = 0x%08x, 0x%x=0x%08x]", __func__,
-        wmm_set, band, enable, set_reg, reg_read(pAd, set_reg), band_reg, reg_read(pAd, band_reg));
-    return 1;
-}
-
 int set_get_fid(VSMP_ADAPTER *pAd, char *queue)
 {
     const u32 q_idx = queue ? os_str_tol(queue, nullptr, 10) : 0;

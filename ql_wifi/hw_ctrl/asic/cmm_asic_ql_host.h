@@ -19,7 +19,6 @@ u32 QlAsicGetFwSyncValue(VSMP_ADAPTER *); // bit 0: ROM code ready; 7: both proc
 // --- MAC paths and queues --------------------------------------------------------------------------------------
 enum : int { MAC_PATH_RXV = 4 };
 int QlAsicSetMacTxRx(VSMP_ADAPTER *, int path, u8 enable, u8 band); // only MAC_PATH_RXV
-int QlAsicSetTxQ(VSMP_ADAPTER *, u8 wmm_set, u8 band, u8 enable);   // a closed gate holds that set's frames
 int set_get_fid(VSMP_ADAPTER *, char *queue);                       // dumps frames that wait in a PSE queue
 
 // --- counters --------------------------------------------------------------------------------------------------

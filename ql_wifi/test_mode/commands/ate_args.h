@@ -2,13 +2,11 @@
 #pragma once
 
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
-#include "ql_wifi/os/linux/text.h"
 
 // Numbers between separators. Empty items don't count, and what is no number is 0. Answers how many items there are;
 // those that don't fit are not stored, and numbers without an item stay as they were.
 u32 read_items(const char *text, std::span<s32> numbers, u32 base = 10, char separator = ':');
 
-inline s32 number_of(const char *text) { return text ? os_str_tol(text, nullptr, 10) : 0; }
 inline const char *shown(const char *text) { return text ? text : ""; }
 inline bool is_missing(const char *text) { return !text || !*text; }
 

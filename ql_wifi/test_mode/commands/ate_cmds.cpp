@@ -138,11 +138,11 @@ int run_command_row(VSMP_ADAPTER *pAd, const NUMBER_ROW &row, const char *text)
     }
     if (row.line)
         ECHO(row.line, row.name, shown(text));
-    const u32 number = u32(number_of(text)) & row.mask;
-    if (number <= row.most && row.use(pAd, number, u8(band)) == 0)
+    const u32 value = u32(number(text)) & row.mask;
+    if (value <= row.most && row.use(pAd, value, u8(band)) == 0)
         return TRUE;
-    if (row.refusal && (number > row.most || row.missing))
-        REFUSE(row.refusal, row.name, number);
+    if (row.refusal && (value > row.most || row.missing))
+        REFUSE(row.refusal, row.name, value);
     return FALSE;
 }
 
@@ -151,14 +151,14 @@ int run_command_row(VSMP_ADAPTER *pAd, const NUMBER_ROW &row, const char *text)
 // --- a number that no band has --------------------------------------------------------------------------------------
 static int SetATETxSEnable(VSMP_ADAPTER *pAd, char *text)
 {
-    pAd->ATECtrl.TxsEnable = u8(number_of(text));
+    pAd->ATECtrl.TxsEnable = u8(number(text));
     return TRUE;
 }
 
 static int SetATEDeqCnt(VSMP_ADAPTER *pAd, char *text)
 {
     u32 &count = pAd->ATECtrl.TxThread.DequeueCount;
-    count = u32(number_of(text));
+    count = u32(number(text));
     ECHO("%s: deq_cnt:%d\n", __func__, count);
     return TRUE;
 }
@@ -166,14 +166,14 @@ static int SetATEDeqCnt(VSMP_ADAPTER *pAd, char *text)
 static int SetATEQid(VSMP_ADAPTER *pAd, char *text)
 {
     u16 &queue = pAd->ATECtrl.Band[0].QueIdx;
-    queue = u16(number_of(text));
+    queue = u16(number(text));
     ECHO("%s: QID:%u\n", __func__, queue);
     return TRUE;
 }
 
 static int SetATEBFBackoffMode(VSMP_ADAPTER *pAd, char *text)
 {
-    pAd->BFBackOffMode = u8(number_of(text));
+    pAd->BFBackOffMode = u8(number(text));
     ECHO("%s: g_BFBackOffMode = %d\n", __func__, pAd->BFBackOffMode);
     return TRUE;
 }
@@ -224,7 +224,7 @@ static int list_of(VSMP_ADAPTER *pAd, char *text)
 static int SetATELOGEnable(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u32 entries = 2000;
-    const u32 type = u32(number_of(text));
+    const u32 type = u32(number(text));
     const int status = QL_ATELogOnOff(pAd, type, ATE_LOG_ON, entries);
     ECHO("%s: log_type:%u, driver:%08x\n", __func__, type, pAd->ATECtrl.en_log);
     return status == 0;
@@ -232,12 +232,12 @@ static int SetATELOGEnable(VSMP_ADAPTER *pAd, char *text)
 
 static int SetATELOGDisable(VSMP_ADAPTER *pAd, char *text)
 {
-    return QL_ATELogOnOff(pAd, u32(number_of(text)), ATE_LOG_OFF, 0) == 0;
+    return QL_ATELogOnOff(pAd, u32(number(text)), ATE_LOG_OFF, 0) == 0;
 }
 
 static int SetATELOGDump(VSMP_ADAPTER *pAd, char *text)
 {
-    const u32 type = u32(number_of(text));
+    const u32 type = u32(number(text));
     if (type > ATE_LOG_TYPE_RE_CAL)
         return FALSE;
     if (type)                               // 0 is nobody's
@@ -335,7 +335,7 @@ static int SetATEFixedPayload(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u32 repeated = 1, random = 2;
     u32 &policy = pAd->ATECtrl.Band[0].FixedPayload;
-    policy = number_of(text) ? repeated : random;
+    policy = number(text) ? repeated : random;
     LOG(LOG_BF, LOG_TRACE, "%s: (Fixed Payload  = %u)\n", __func__, policy);
     return TRUE;
 }
@@ -356,7 +356,7 @@ int SetATETxMcs(VSMP_ADAPTER *pAd, char *text)
     if (!band)
         return FALSE;
     ECHO("%s: Mcs = %s\n", __func__, shown(text));
-    const u8 mcs = u8(number_of(text));
+    const u8 mcs = u8(number(text));
     if (!CheckMCSValid(band->TxMode, mcs)) {
         REFUSE("%s: Out of range, refer to rate table.\n", __func__);
         return FALSE;
@@ -368,7 +368,7 @@ int SetATETxMcs(VSMP_ADAPTER *pAd, char *text)
 template <u32 ANTENNA, auto SetPower>
 static int set_power(VSMP_ADAPTER *pAd, char *text)
 {
-    const s8 band = QL_ATEGetBandIdxByIf(pAd), power = s8(number_of(text));
+    const s8 band = QL_ATEGetBandIdxByIf(pAd), power = s8(number(text));
     if (band < 0)
         return FALSE;
     ECHO("SetATETxPower%u: Power%u = %s\n", ANTENNA, ANTENNA, shown(text));
@@ -389,7 +389,7 @@ int SetATETxAntenna(VSMP_ADAPTER *pAd, char *text)
     }
     const bool has_mode = os_str_chr(text, ':');
     ECHO(has_mode ? "%s: Mode:Value = %s\n" : "%s: Ant = %s\n", __func__, text);
-    s32 selection = number_of(text);
+    s32 selection = number(text);
     if (has_mode) {
         s32 number[2] = {};
         read_items(text, number);
@@ -459,7 +459,7 @@ static bool read_image_file(std::span<u8> image)
 static int SetATELoadE2p(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u32 size = 1024, written = 512; // the rest of the file is no calibration
-    const s32 wanted = number_of(text);
+    const s32 wanted = number(text);
     ECHO("===> %s (value=%d)\n\n", __func__, wanted);
     u8 *image;
     if (os_alloc_mem_suspend(pAd, &image, size) != STATUS_OK)

@@ -243,7 +243,7 @@ static int SetATETxBw(VSMP_ADAPTER *pAd, char *text)
     if (band < 0)
         return FALSE;
     LOG(LOG_BF, LOG_OFF, "%s: Bw = %s\n", __func__, shown(text));
-    const u32 bw = u32(number_of(text));
+    const u32 bw = u32(number(text));
     pAd->ATECtrl.Band[band].PerPktBW = ate_frame_bandwidth(u8(bw));
     return QL_ATESetBW(pAd, bw, u8(band)) == 0;
 }

@@ -89,7 +89,7 @@ int SetATETxBfGdInitProc(VSMP_ADAPTER *pAd, char *text)
     BSS bss;
     if (band < 0 || !ate_commands(pAd, "ATE=ATESTART"))
         return FALSE;
-    int done = set_up_pair(pAd, u8(band), number_of(text) != 0, TESTED, GOLDEN, &bss);
+    int done = set_up_pair(pAd, u8(band), number(text) != 0, TESTED, GOLDEN, &bss);
     done &= set_antennas(pAd, 1);
     done &= associate(pAd, "ap", TESTED, bss.own_mac, 1);
     time.show("%s : Time consumption : %lu sec\n", __func__);
@@ -102,7 +102,7 @@ int SetATETxBfDutInitProc(VSMP_ADAPTER *pAd, char *text)
 {
     const Stopwatch time;
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
-    const u8 mode = u8(number_of(text));
+    const u8 mode = u8(number(text));
     BSS bss;
     if (band < 0 || !ate_commands(pAd, "ATE=ATESTART"))
         return FALSE;

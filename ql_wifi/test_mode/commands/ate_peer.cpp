@@ -74,7 +74,7 @@ void take_number(Peer *peer, const char *key, const char *text)
     for (const NUMBER_KEY &row : kNumbers) {
         if (std::strcmp(row.key, key) != 0)
             continue;
-        u32 value = u32(number_of(text));
+        u32 value = u32(number(text));
         if (value < row.least || value > row.most) {
             TELL(row.invalid, PARSER, text);
             value = row.otherwise;
@@ -122,7 +122,7 @@ void take_modes(VSMP_ADAPTER *, Peer *peer, const char *text)
 void take_streams(VSMP_ADAPTER *pAd, Peer *peer, const char *text)
 {
     const u32 most = pAd->CommonCfg.dbdc_mode ? pAd->DbdcTxPath[1] : pAd->Antenna >> 4 & 0xF;
-    const u32 streams = u32(number_of(text));
+    const u32 streams = u32(number(text));
     if (streams > most)
         TELL("\t%s(): Invalid NSS string(%s), use default!\n", PARSER, text);
     peer->Nss = streams > most ? u8(1) : u8(streams);
@@ -140,14 +140,14 @@ void take_rate(VSMP_ADAPTER *, Peer *peer, const char *text) // "vht_9"
                  {"vht", MODE_VHT, 9}};
     peer->MaxRateMode = MODE_CCK;
     peer->MaxRateMcs = 0;
-    const char *number = std::strchr(text, '_');
-    if (!number || !number[1]) {
+    const char *mcs_at = std::strchr(text, '_');
+    if (!mcs_at || !mcs_at[1]) {
         TELL("\t%s(): Invalid maxmcs setting(%s), use default!\n", PARSER, text);
         return;
     }
     for (const auto &mode : modes)
-        if (std::strlen(mode.name) == u32(number - text) && std::strncmp(text, mode.name, u32(number - text)) == 0) {
-            const u32 mcs = u32(number_of(number + 1));
+        if (std::strlen(mode.name) == u32(mcs_at - text) && std::strncmp(text, mode.name, u32(mcs_at - text)) == 0) {
+            const u32 mcs = u32(number(mcs_at + 1));
             peer->MaxRateMode = mode.mode;
             peer->MaxRateMcs = mcs > mode.most ? mode.most : mcs;
             return;

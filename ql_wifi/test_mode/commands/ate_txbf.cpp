@@ -19,7 +19,7 @@
 // --- frames' flags --------------------------------------------------------------------------------------------------
 static int SetATETXBFProc(VSMP_ADAPTER *pAd, char *text)
 {
-    const u32 ways = u32(number_of(text)); // 1 explicit, 2 implicit
+    const u32 ways = u32(number(text)); // 1 explicit, 2 implicit
     if (ways > 3) {
         LOG(LOG_BF, LOG_ERROR, "Set_ATE_TXBF_Proc: Invalid parameter %d\n", ways);
         return FALSE;
@@ -32,7 +32,7 @@ static int SetATETXBFProc(VSMP_ADAPTER *pAd, char *text)
 static int SetATETxSoundingProc(VSMP_ADAPTER *pAd, char *text)
 {
     PRINT("%s: SoundingMode = %s\n", __func__, shown(text));
-    return QL_SetATESoundingProc(pAd, u8(number_of(text))) == 0;
+    return QL_SetATESoundingProc(pAd, u8(number(text))) == 0;
 }
 
 // --- phases of implicit beamforming ---------------------------------------------------------------------------------
@@ -41,7 +41,7 @@ int SetATETxBfLnaGain(VSMP_ADAPTER *pAd, char *text)
     if (is_missing(text))
         return FALSE;
     PRINT("%s\n", __func__);
-    return CmdTxBfLnaGain(pAd, u8(number_of(text))) == 0;
+    return CmdTxBfLnaGain(pAd, u8(number(text))) == 0;
 }
 
 static int SetATEIBfGdCal(VSMP_ADAPTER *pAd, char *text)
@@ -234,7 +234,7 @@ static bool take_digit(const char *name, const char *text, u8 *digit)
         LOG(LOG_BF, LOG_ERROR, "%s: Wrong parameter format!! \n", name);
         return false;
     }
-    *digit = u8(number_of(text));
+    *digit = u8(number(text));
     return true;
 }
 

@@ -36,10 +36,6 @@ std::span<const CHANNEL_ENTRY> band_list(const VSMP_ADAPTER *pAd, u8 is_5g)
     const std::span<const CHANNEL_ENTRY> all{pAd->ChannelList, pAd->ChannelListNum};
     return is_5g ? all.subspan(std::min(pAd->ChannelListNum2G, pAd->ChannelListNum)) : all.first(pAd->ChannelListNum2G);
 }
-std::span<MBSS_ENTRY> bss_list(VSMP_ADAPTER *pAd)
-{
-    return {pAd->ApCfg.MBSSID, std::min<u32>(pAd->ApCfg.BssidNum, MAX_MBSSID_NUM)};
-}
 bool serves(const WDEV &wdev, u8 is_5g) { return wdev.PhyMode & (is_5g ? WMODE_5G : WMODE_2G); }
 
 const WDEV *first_bss(VSMP_ADAPTER *pAd, u8 is_5g)

@@ -13,9 +13,8 @@
 
 namespace {
 
-enum : u8 { SECONDARY_HERE = 0x1, HT_HERE = 0x2, LEGACY_HERE = 0x4 }; // bEffectedChannel
-constexpr u32 LISTEN_MS = 300;                                        // on each channel
-constexpr u32 FRESH = 5 * OS_HZ;                                      // BSSs that start together listen once
+constexpr u32 LISTEN_MS = 300;   // on each channel
+constexpr u32 FRESH = 5 * OS_HZ; // BSSs that start together listen once
 
 s32 index_of(const VSMP_ADAPTER *pAd, u8 channel, u32 count)
 {
@@ -150,7 +149,7 @@ int GetBssCoexEffectedChRange(VSMP_ADAPTER *pAd, WDEV *wdev, COEX_RANGE *range, 
 {
     os_zero_mem(range, sizeof *range);
     const s32 n = pAd->ChannelListNum, i = index_of(pAd, channel, u32(n));
-    const bool is_5g = channel > 14, above = wlan_operate_get_ext_cha(wdev) == EXT_CHA_ABOVE;
+    const bool is_5g = is_5g_channel(channel), above = wlan_operate_get_ext_cha(wdev) == EXT_CHA_ABOVE;
     if (i < 0) {
         if (is_5g)
             LOG(LOG_SEC, LOG_ERROR, "5GHz: Cannot found the CtrlCh(%d) in ChList, something wrong?\n", channel);

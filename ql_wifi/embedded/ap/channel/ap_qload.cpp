@@ -2,8 +2,10 @@
 
 #include "ql_wifi/embedded/ap/stations/ap_maintenance.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
@@ -25,11 +27,6 @@ namespace {
 constexpr u8 FIRST_BAND = 0;
 
 u8 rf_of(u8 channel) { return is_5g_channel(channel) ? RF_CAP_5G : RF_CAP_2G; }
-std::span<MBSS_ENTRY> bss_list(VSMP_ADAPTER *pAd)
-{
-    return {pAd->ApCfg.MBSSID, std::min<u32>(pAd->ApCfg.BssidNum, MAX_MBSSID_NUM)};
-}
-
 void clear_histograms(QLOAD_CTRL *load)
 {
     os_zero_mem(load->PriBusyHistogram, sizeof load->PriBusyHistogram);
@@ -45,7 +42,6 @@ void set_threshold(QLOAD_CTRL *load, u32 period_ms)
 // They may serve as 40 MHz stations elsewhere.
 void send_coexistent_away(VSMP_ADAPTER *pAd)
 {
-    constexpr u16 reason = 3;
     for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++) {
         const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
         if (entry.EntryType != ENTRY_TYPE_STA_CLIENT || entry.Sst != SST_ASSOC || !entry.BssCoexistSupport ||
@@ -53,7 +49,7 @@ void send_coexistent_away(VSMP_ADAPTER *pAd)
             continue;
         u8 a[ADDR_LEN];
         os_move_mem(a, entry.Addr, ADDR_LEN);
-        if (send_farewell(pAd, {FrameKind::Deauth, a, {entry.wdev->if_addr, entry.wdev->bssid}, reason, 0}) ==
+        if (send_farewell(pAd, {FrameKind::Deauth, a, {entry.wdev->if_addr, entry.wdev->bssid}, REASON_LEAVING, 0}) ==
             STATUS_NO_RESOURCE) {
             LOG(LOG_SEC, LOG_TRACE, " MlmeAllocateMemory fail  ..\n");
             continue;
@@ -254,7 +250,6 @@ int QBSS_LoadIsBusyTimeAccepted(VSMP_ADAPTER *pAd, u32 busy_time)
 }
 
 // --- commands -------------------------------------------------------------------------------------------------------
-static u8 number(const char *value) { return u8(os_str_tol(value, nullptr, 10)); }
 
 static int Set_QloadClr_Proc(VSMP_ADAPTER *pAd, char *)
 {
@@ -266,7 +261,7 @@ static int Set_QloadClr_Proc(VSMP_ADAPTER *pAd, char *)
 static int Set_QloadAlarmTimeThreshold_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     QLOAD_CTRL *load = HcGetQloadCtrl(pAd);
-    load->AlarmTimeThreshold = number(value);
+    load->AlarmTimeThreshold = u8(number(value));
     QBSS_LoadAlarmReset(pAd);
     load->MeasuredPeriod = pAd->CommonCfg.BeaconPeriod;
     return TRUE;
@@ -274,7 +269,7 @@ static int Set_QloadAlarmTimeThreshold_Proc(VSMP_ADAPTER *pAd, char *value)
 
 static int Set_QloadAlarmNumThreshold_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    HcGetQloadCtrl(pAd)->AlarmNumThreshold = number(value);
+    HcGetQloadCtrl(pAd)->AlarmNumThreshold = u8(number(value));
     return TRUE;
 }
 

@@ -22,8 +22,6 @@
 
 #include <cstring>
 
-static s32 number(const char *text) { return os_str_tol(text, nullptr, 10); }
-
 // --- whom to join ---------------------------------------------------------------------------------------------------
 static void set_enable(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, bool enable)
 {

@@ -79,6 +79,14 @@ REPT_CLI_ENTRY *client_of_own_mac(VSMP_ADAPTER *pAd, u32 own_mac, const u8 *addr
     return is_it ? client : VSMPLookupRepeaterCliEntry(pAd, FALSE, addr, TRUE);
 }
 
+const REPT_CLI_ENTRY *client_with_entry(const VSMP_ADAPTER *pAd, u8 wcid)
+{
+    for (u32 i = 0; pAd->pRepeaterCliPool && i < MAX_REPT_CLI_NUM; i++)
+        if (const REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i]; client.CliInUse && client.RootWcid == wcid)
+            return &client;
+    return nullptr;
+}
+
 // --- who never gets a client ---------------------------------------------------------------------------------------
 REPT_IGNORE_ENTRY *RepeaterInvaildMacLookup(VSMP_ADAPTER *pAd, const u8 *addr)
 {
@@ -418,8 +426,11 @@ void end_proxy_client(VSMP_ADAPTER *pAd, const u8 *station, u32 sub_reason)
 {
     const REPT_CLI_ENTRY *client =
         pAd->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(pAd, TRUE, station, TRUE) : nullptr;
-    if (client)
-        may_fail(ask_to_disconnect(pAd, REPT_PRIV_BASE + client->CliIdx, sub_reason)); // it ends after a long silence
+    if (!client)
+        return;
+    LOG(LOG_CFG, LOG_TRACE, "Delete (%02x:%02x:%02x:%02x:%02x:%02x) mac repeater entry\n", station[0], station[1],
+        station[2], station[3], station[4], station[5]);
+    may_fail(ask_to_disconnect(pAd, REPT_PRIV_BASE + client->CliIdx, sub_reason)); // it ends after a long silence
 }
 
 // --- the function itself -------------------------------------------------------------------------------------------

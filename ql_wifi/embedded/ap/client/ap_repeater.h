@@ -16,7 +16,8 @@ void VSMPRemoveRepeaterEntry(VSMP_ADAPTER *, u8 link, u8 cli_idx);
 REPT_CLI_ENTRY *VSMPLookupRepeaterCliEntry(VSMP_ADAPTER *, u8 by_station, const u8 *addr, u8 take_lock);
 // The same for a received frame, whose descriptor names the own-MAC that took it.
 REPT_CLI_ENTRY *client_of_own_mac(VSMP_ADAPTER *, u32 own_mac, const u8 *addr);
-void VSMPRepeaterReconnectionCheck(VSMP_ADAPTER *); // once a second
+const REPT_CLI_ENTRY *client_with_entry(const VSMP_ADAPTER *, u8 wcid); // its entry is the root access point's
+void VSMPRepeaterReconnectionCheck(VSMP_ADAPTER *);                     // once a second
 // The station left, sub_reason is an APCLI_DISCONNECT_SUB_*. Nothing without a client.
 void end_proxy_client(VSMP_ADAPTER *, const u8 *station, u32 sub_reason);
 

@@ -24,11 +24,7 @@ namespace {
 
 constexpr u8 WMODE_HT = WMODE_GN | WMODE_AN;
 constexpr u16 OF_STATIONS = 0x0533;
-enum : u8 {
-    IE_HT_CAP_OLD = 52,
-    IE_ADD_HT_OLD = 53,
-    IE_SECONDARY_CH_OFFSET = 62,
-};
+enum : u8 { IE_HT_CAP_OLD = 52, IE_ADD_HT_OLD = 53 };
 
 void end_with(VSMP_ADAPTER *pAd, const Party &who, u16 status)
 {
@@ -225,7 +221,7 @@ void take_element(Response *rsp, const FrameElement &element)
             return;
         os_move_mem(rsp->more_rates, element.body.data(), len);
         rsp->more_rates_len = u8(len);
-    } else if (element.id == IE_SECONDARY_CH_OFFSET) {
+    } else if (element.id == IE_SECONDARY_CHANNEL) {
         if (len != 1)
             LOG(LOG_CLIENT, LOG_ERROR, "%s():wrong IE_SECONDARY_CH_OFFSET\n", who);
     } else if (element.id == IE_VENDOR && len == 24 &&

@@ -12,7 +12,6 @@
 namespace {
 
 constexpr u32 ANSWER_MS = 300;
-constexpr u16 ALG_OPEN = 0;
 
 void end_with(VSMP_ADAPTER *pAd, const Party &who, u16 status)
 {

@@ -23,7 +23,7 @@
 namespace {
 
 constexpr u32 ANSWER_MS = 300;
-constexpr u16 ALG_OPEN = 0, ALG_SHARED = 1, LISTEN_INTERVAL = 5;
+constexpr u16 LISTEN_INTERVAL = 5;
 
 void forget_choice(const Party &who)
 {

@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/beacon/tim.h"
+#include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
@@ -18,8 +19,6 @@
 
 #include <cstring>
 #include <utility>
-
-static s32 number(const char *text) { return os_str_tol(text, nullptr, 10); }
 
 void end_announced_move(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {

@@ -9,8 +9,6 @@
 
 #include <algorithm>
 
-enum : u8 { MCAST_DISABLE = 0, MCAST_CCK = 1, MCAST_OFDM = 2, MCAST_HTMIX = 3, MCAST_VHT = 4 };
-
 template <class... Args>
 static void say(const char *text, const Args &...args) // always
 {

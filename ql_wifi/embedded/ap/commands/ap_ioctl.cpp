@@ -115,13 +115,8 @@ static int ssid_of(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 }
 
 static constexpr IOCTL_CODE_ROW kCodes[] = {
-    {CMD_VSPRIV_IOCTL_SET_WSC_OOB, ioctl_to_come},
-    {CMD_VSPRIV_IOCTL_STATISTICS, ioctl_to_come},
-    {CMD_VSPRIV_IOCTL_GET_BA_TABLE, ioctl_to_come},
-    {CMD_VSPRIV_IOCTL_E2P, ioctl_to_come},
     {CMD_VSPRIV_IOCTL_BBP, nothing},
     {CMD_VSPRIV_IOCTL_RF, nothing},
-    {CMD_VSPRIV_IOCTL_INFORMATION, ioctl_to_come},
     {CMD_VSPRIV_IOCTL_PRIV_SET, priv_set},
     {CMD_VSPRIV_IOCTL_PRIV_SHOW, priv_show},
     {CMD_VSPRIV_IOCTL_AP_BEACON_UPDATE, renew_beacons},
@@ -131,8 +126,6 @@ static constexpr IOCTL_CODE_ROW kCodes[] = {
     {CMD_VSPRIV_IOCTL_MBSS_REMOVE, mbss_remove},
     {CMD_VSPRIV_IOCTL_MBSS_CR_ENABLE, on_device<ext_mbss_hw_cr_enable>},
     {CMD_VSPRIV_IOCTL_MBSS_CR_DISABLE, on_device<ext_mbss_hw_cr_disable>},
-    {CMD_VSPRIV_IOCTL_GET_WSC_PROFILE, ioctl_to_come},
-    {CMD_VSPRIV_IOCTL_WSC_INIT, ioctl_to_come},
     {CMD_VSPRIV_IOCTL_MAIN_OPEN, main_open},
     {CMD_VSPRIV_IOCTL_PREPARE, prepare},
     {CMD_VSPRIV_IOCTL_SIOCGIWAP, ap_address},

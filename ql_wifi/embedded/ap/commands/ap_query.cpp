@@ -83,6 +83,16 @@ int phy_mode(const INFO_REQUEST &r)
     return status;
 }
 
+int channel(const INFO_REQUEST &r)
+{
+    const u8 channel = r.wdev->channel;
+    LOG(LOG_CFG, LOG_TRACE, "Query::OID_802_11_CURRENTCHANNEL \n");
+    LOG(LOG_CFG, LOG_TRACE, "sizeof UCHAR=%d, channel=%d \n", u32(sizeof channel), channel);
+    const int status = answer_record(r, channel);
+    LOG(LOG_CFG, LOG_TRACE, "Status=%d\n", status);
+    return status;
+}
+
 int version(const INFO_REQUEST &r)
 {
     LOG(LOG_CFG, LOG_TRACE, "Query::VS_OID_VERSION_INFO \n");
@@ -227,15 +237,15 @@ constexpr INFO_ROW kQueries[] = {
     {0x617, ONE_VALUE(le32, "Query::OID_802_11_SET_IEEE8021X \n", r.wdev->SecConfig.IEEE8021X == TRUE)},
     {0x63E, ONE_VALUE(u8, "Query::VS_OID_802_11_QUERY_WMM (=%d)\n", r.wdev->bWmmCapable)},
     {0x67D, bss_statistics, CMD_FOR_BSS},
-    {0x712, ONE_VALUE(u8, "Query::OID_802_11_CURRENTCHANNEL channel=%d \n", r.wdev->channel)},
+    {0x712, channel},
     {0x713, address<VALUE_LINE("")>, CMD_FOR_BSS},
-    {0x74A, ONE_VALUE(le32, "", r.wsc->WscEnrolleePinCode)},
+    {0x74A, ONE_VALUE(le32, "Query::VS_OID_APCLI_WSC_PIN_CODE \n", r.wsc->WscEnrolleePinCode)},
     {0x74D, ONE_VALUE(le16, "Query::VS_OID_WSC_FRAGMENT_SIZE (=%d)\n", r.wsc->WscFragSize)},
     {0x74E, ONE_VALUE(u8, "Query::VS_OID_WSC_V2_SUPPORT (=%d)\n", r.wsc->bEnableWpsV2)},
     {0x74F, ONE_VALUE(u8, "Query::VS_OID_WSC_CONFIG_STATUS \n", r.wsc->WscConfStatus)},
     {0x750, setup_profile},
     {0x751, ONE_VALUE(le32, "Query::VS_OID_WSC_QUERY_STATUS \n", r.wsc->WscStatus)},
-    {0x752, ONE_VALUE(le32, "", r.wsc->WscEnrolleePinCode)},
+    {0x752, ONE_VALUE(le32, "Query::VS_OID_WSC_PIN_CODE \n", r.wsc->WscEnrolleePinCode)},
     {0x753, uuid},
     {0x75C, setup_peer, CMD_FOR_BSS},
     {0x760, address<VALUE_LINE("Query::VS_OID_WSC_MAC_ADDRESS \n")>, CMD_FOR_BSS},

@@ -1,6 +1,7 @@
 // Private commands for radar, and the test of its detectors: the band comes back from each move that a test causes.
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mcu/cmd_debug.h"
@@ -8,8 +9,6 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"
-
-static u32 number(const char *value) { return u32(os_str_tol(value, nullptr, 10)); }
 
 static bool has_two_detectors(VSMP_ADAPTER *pAd)
 {
@@ -62,7 +61,7 @@ static int Set_DfsNonOccupancyShow_Proc(VSMP_ADAPTER *pAd, char *)
 // --- times ----------------------------------------------------------------------------------------------------------
 static int Set_DfsNonOccupancyClean_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const u32 seconds = number(value);
+    const u32 seconds = u32(number(value));
     LOG(LOG_CFG, LOG_TRACE, "In Set_DfsNonOccupancyClean_Proc:\n");
     LOG(LOG_CFG, LOG_TRACE, "Set NOP as %ld.\n", seconds);
     for (u32 i = pAd->ChannelListNum2G; i < pAd->ChannelListNum; i++) // radar closes no other ones
@@ -106,7 +105,7 @@ static bool test_detector(VSMP_ADAPTER *pAd, u8 detector, u8 control)
 
 static int Set_RadarDetectStart_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const u32 test = number(value);
+    const u32 test = u32(number(value));
     LOG(LOG_CFG, LOG_TRACE, "In Set_RadarDetectStart_Proc: \n");
     if (test > 5)
         return TRUE;
@@ -136,7 +135,7 @@ static void end_test_of(VSMP_ADAPTER *pAd, u8 detectors)
 
 static int Set_RadarDetectStop_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const u32 which = number(value);
+    const u32 which = u32(number(value));
     LOG(LOG_CFG, LOG_TRACE, "In Set_RadarDetectStop_Proc: \n");
     if (which > 2)
         return TRUE;

@@ -204,7 +204,7 @@ bool rates_suffice(const Joining &j)
     const u8 mode = j.wdev->PhyMode;
     const bool needs_g = (mode & ~WMODE_GN) == MODE_G_ONLY;
     const bool needs_ht = !(mode & (WMODE_A | WMODE_B | WMODE_G));
-    const bool needs_vht = mode & WMODE_AC && j.wdev->channel > 14 && j.pAd->CommonCfg.bNonVhtDisallow;
+    const bool needs_vht = mode & WMODE_AC && is_5g_channel(j.wdev->channel) && j.pAd->CommonCfg.bNonVhtDisallow;
     if (needs_g && highest_rate(j) < 4)
         return false;
     return !(needs_ht && !j.info.HtCapLen) && !(needs_vht && !j.info.VhtCapLen);
@@ -352,7 +352,7 @@ void heed_intolerance(Joining &j)
     pAd->MacTab.fAnyStaFortyIntolerant = TRUE;
     const bool is_wide = wlan_config_get_ht_bw(wdev) == HT_BW_40M && wlan_operate_get_ht_bw(wdev) == HT_BW_40M &&
                          wlan_operate_get_ext_cha(wdev) != EXT_CHA_NONE;
-    if (is_wide && wdev->channel <= 14 && pAd->CommonCfg.bBssCoexEnable) {
+    if (is_wide && !is_5g_channel(wdev->channel) && pAd->CommonCfg.bBssCoexEnable) {
         pAd->BSSCoexist2040 |= COEX_40M_INTOLERANT;
         wlan_operate_set_ht_bw(wdev, HT_BW_20M);
         wlan_operate_set_ext_cha(wdev, EXT_CHA_NONE);
@@ -380,7 +380,10 @@ void take_vht(Joining &j)
     pEntry->VhtTxMcsMap = cap.TxMcsMap;
 }
 
-bool speaks_vht(const Joining &j) { return j.wdev->PhyMode & WMODE_AC && j.wdev->channel > 14 && j.info.VhtCapLen; }
+bool speaks_vht(const Joining &j)
+{
+    return j.wdev->PhyMode & WMODE_AC && is_5g_channel(j.wdev->channel) && j.info.VhtCapLen;
+}
 
 void take_op_mode_notify(Joining &j)
 {
@@ -612,7 +615,7 @@ void welcome(Joining &j)
     if (pEntry->MaxHTPhyMode.MODE >= MODE_HTMIX) {
         pEntry->CapFlags |= STA_CAP_WMM;
         const bool has_partner = wlan_operate_get_ext_cha(j.wdev) != EXT_CHA_NONE;
-        if (j.wdev->channel <= 14 && has_partner && pEntry->HtCapInfo & HT_CAP_WIDTH_40)
+        if (!is_5g_channel(j.wdev->channel) && has_partner && pEntry->HtCapInfo & HT_CAP_WIDTH_40)
             SendBeaconRequest(pAd, pEntry->wcid);
         VSMP_BASetup(pAd, j.tr, 5);
     }

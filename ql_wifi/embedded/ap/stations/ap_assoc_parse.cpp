@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/ap/stations/ap_assoc_parse.h"
 
 #include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/vendor_ie.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
@@ -143,12 +144,6 @@ bool take_op_mode(Request &request, Body body)
     return true;
 }
 
-template <u32 N>
-bool begins(Body body, const u8 (&with)[N])
-{
-    return body.size() >= N && os_equal_mem(body.data(), with, N);
-}
-
 bool needs_no_security_element(const SEC_CONFIG &sec)
 {
     return (sec.AuthMode & AKM_OPEN && sec.PairwiseCipher & CIPHER_NONE) || sec.PairwiseCipher & CIPHER_WEP;
@@ -179,7 +174,7 @@ bool take_vendor_or_rsn(Request &request, u8 id, Body body)
     }
     if (needs_no_security_element(request.mbss->wdev.SecConfig))
         return true;
-    const bool is_rsn = id == 48 && body.size() >= 5 && begins(body.subspan(2), rsn);
+    const bool is_rsn = id == IE_RSN && body.size() >= 5 && begins(body.subspan(2), rsn);
     if (!begins(body, wpa) && !is_rsn) {
         LOG(LOG_SEC, LOG_TRACE, "Not RSN IE, maybe WMM IE!!!\n");
         return true;
@@ -203,7 +198,7 @@ constexpr struct {
 
 bool take_element(Request &request, const FrameElement &element)
 {
-    if (element.id == 48 || element.id == 221)
+    if (element.id == IE_RSN || element.id == IE_VENDOR)
         return take_vendor_or_rsn(request, element.id, element.body);
     for (const auto &reader : kReaders)
         if (reader.id == element.id)

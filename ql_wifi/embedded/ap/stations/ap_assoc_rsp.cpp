@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr u16 CAP_PRIVACY = 0x0010, AID_MARK = 0xC000;
+constexpr u16 AID_MARK = 0xC000;
 
 struct AssocResponseFields {
     le16 capability, status, aid;

@@ -25,7 +25,6 @@
 
 namespace {
 
-enum : u16 { ALG_OPEN = 0, ALG_SHARED = 1 };
 enum : u32 { AUTH_STATE_OPEN_DONE = 1, AUTH_STATE_SHARED_DONE = 2, AUTH_STATE_CHALLENGE_SENT = 3 };
 constexpr u8 FC1_PROTECTED = 0x40;
 constexpr u32 AUTH_LEN = 30, CHALLENGE_AT = 32, DEAUTH_LEN = 26;

@@ -1,5 +1,6 @@
 // Commands for what surrounds a BSS's keys: their renewal, the cache of those who come back, and the 802.1X daemon.
 #include "ql_wifi/embedded/ap/stations/ap_pmkid.h"
+#include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/profile/profile_text.h"
@@ -8,8 +9,6 @@
 #include "ql_wifi/os/linux/memory.h"
 
 #include <cstring>
-
-static s32 number(const char *text) { return os_str_tol(text, nullptr, 10); }
 
 static SEC_CONFIG *target(VSMP_ADAPTER *pAd) // null: there is no such BSS
 {

@@ -14,8 +14,6 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/time.h"
 
-static s32 number(const char *text) { return os_str_tol(text, nullptr, 10); }
-
 // --- sent away ------------------------------------------------------------------------------------------------------
 
 MAC_TABLE_ENTRY *find_station(VSMP_ADAPTER *pAd, const u8 *addr)

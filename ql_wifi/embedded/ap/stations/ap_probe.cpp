@@ -13,11 +13,9 @@
 
 namespace {
 
-constexpr u8 LAST_2G_CHANNEL = 14;
-
 bool looks_for_others(const FrameContext &frame)
 {
-    return speaks_ht(frame) && frame.channel <= LAST_2G_CHANNEL && wlan_config_get_ht_bw(frame.wdev) == HT_BW_40M;
+    return speaks_ht(frame) && !is_5g_channel(frame.channel) && wlan_config_get_ht_bw(frame.wdev) == HT_BW_40M;
 }
 bool speaks_vht_too(const FrameContext &frame) { return manages_spectrum(frame) && frame.wdev->PhyMode & WMODE_AC; }
 bool announces_move_by_class(const FrameContext &frame)

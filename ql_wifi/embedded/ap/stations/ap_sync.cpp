@@ -22,9 +22,8 @@
 namespace {
 
 constexpr s8 STRONG = -84; // dBm: from here on another BSS matters
-constexpr u8 LAST_2G_CHANNEL = 14, FEW_RATES = 5;
+constexpr u8 FEW_RATES = 5;
 enum : u8 { ERP_NON_ERP_PRESENT = 0x01 };
-enum : u8 { SECONDARY_HERE = 0x1, HT_HERE = 0x2, LEGACY_HERE = 0x4 }; // bEffectedChannel
 
 struct Heard {
     BCN_IE_LIST list;
@@ -94,8 +93,8 @@ void APPeerBeaconAtScanAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
             if (pAd->ScanCtrl.ScanType == SCAN_2040_BSS_COEXIST && wdev && wdev->wdev_type == WDEV_TYPE_APCLI)
                 LOG(LOG_SEC, LOG_TRACE, "%s:Ignore BW 40->20\n", __func__);
             else
-                Handle_BSS_Width_Trigger_Events(
-                    pAd, HcGetChannelByRf(pAd, channel > LAST_2G_CHANNEL ? RF_CAP_5G : RF_CAP_2G));
+                Handle_BSS_Width_Trigger_Events(pAd,
+                                                HcGetChannelByRf(pAd, is_5g_channel(channel) ? RF_CAP_5G : RF_CAP_2G));
         }
         store(pAd, *heard, Elem);
     }
@@ -129,7 +128,7 @@ bool overlaps(VSMP_ADAPTER *pAd, u8 heard_on, u8 reference)
 {
     if (HcGetBwByRf(pAd, RF_CAP_2G) != BW_40 || pAd->bBssCoexScanning)
         return true;
-    if (reference > LAST_2G_CHANNEL)
+    if (is_5g_channel(reference))
         return heard_on == reference;
     const u8 centre = HcGetCentralChByRf(pAd, RF_CAP_2G);
     return heard_on == centre + 2 || heard_on + 2 == centre;
@@ -158,7 +157,7 @@ void count_once(VSMP_ADAPTER *pAd, const u8 *bssid)
 
 void mark_effected(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list, u8 reference)
 {
-    if (list.Channel > LAST_2G_CHANNEL)
+    if (is_5g_channel(list.Channel))
         return;
     s32 at = -1;
     for (u32 i = 0; i < pAd->ChannelListNum2G && at < 0; i++)

@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/common/beacon/tim.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/embedded/common/modes/vht_elements.h"
@@ -22,7 +23,6 @@
 #include <algorithm>
 
 static constexpr u32 BCN_PKT_SIZE = 636;
-static constexpr u8 LAST_2G_CHANNEL = 14;
 
 // --- its buffer -----------------------------------------------------------------------------------------------------
 static bool can_send_beacons(const WDEV *wdev)
@@ -111,7 +111,7 @@ static bool announces_move_to_vht(const FrameContext &frame)
 static bool speaks_all_of_2g(const FrameContext &frame) { return frame.wdev->PhyMode == WMODE_2G; }
 static bool looks_for_others(const FrameContext &frame)
 {
-    return speaks_ht(frame) && frame.channel <= LAST_2G_CHANNEL && frame.wdev->HtCapability.Info & HT_CAP_WIDTH_40;
+    return speaks_ht(frame) && !is_5g_channel(frame.channel) && frame.wdev->HtCapability.Info & HT_CAP_WIDTH_40;
 }
 
 // The channels of the two classes that 40 MHz BSSs of the band belong to.
@@ -171,13 +171,12 @@ static u32 ComposeBcnPktHead(const FrameContext &frame, std::span<u8> room)
 
 static u32 ComposeBcnPktTail(const FrameContext &frame, std::span<u8> room, u32 from)
 {
-    constexpr u8 channel_switch = 37;
     const u32 length = write_elements(frame, kTail, room.subspan(from));
     BCN_BUF &buf = frame.wdev->bcn_buf;
     buf.CsaCount = 0;
     FrameView view{room.subspan(from, length)};
     for (FrameElement element = next_element(&view); element.valid(); element = next_element(&view)) {
-        if (element.id != channel_switch)
+        if (element.id != IE_CHANNEL_SWITCH)
             continue;
         buf.CsaIELocationInBeacon = u16(element.whole.data() - room.data());
         buf.CsaCount = frame.wdev->csa_count;
@@ -203,7 +202,7 @@ static u32 compose(VSMP_ADAPTER *pAd, WDEV *wdev)
     length += BcnTimUpdate(pAd, wdev, room.subspan(length));
     length += ComposeBcnPktTail(frame, room, length);
 
-    const TX_RATE_WORD rate{.MODE = wdev->channel > LAST_2G_CHANNEL ? MODE_OFDM : MODE_CCK}; // the lowest one
+    const TX_RATE_WORD rate{.MODE = is_5g_channel(wdev->channel) ? MODE_OFDM : MODE_CCK}; // the lowest one
     ql_write_tmac_info_beacon(pAd, wdev, txd_at(buf.BeaconPkt->data), rate, length);
     buf.BeaconLen = u16(pAd->chipCap.tx_hw_hdr_len + length);
     return length;
@@ -212,7 +211,7 @@ static u32 compose(VSMP_ADAPTER *pAd, WDEV *wdev)
 // The firmware has not been told yet to keep silent while the channel is checked for radar.
 static bool waits_for_check(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    return wdev->channel > LAST_2G_CHANNEL && pAd->DfsParameter.CacStartRefused;
+    return is_5g_channel(wdev->channel) && pAd->DfsParameter.CacStartRefused;
 }
 
 void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
@@ -277,7 +276,7 @@ static bool has_intolerant_station(const VSMP_ADAPTER *pAd) // on the band where
 {
     return pAd->MacTab.fAnyStaFortyIntolerant && std::ranges::any_of(pAd->MacTab.Content, [](const auto &entry) {
                return entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.FortyMhzIntolerant && entry.wdev &&
-                      entry.wdev->channel <= LAST_2G_CHANNEL;
+                      !is_5g_channel(entry.wdev->channel);
            });
 }
 
@@ -308,7 +307,7 @@ static void settle_widths(VSMP_ADAPTER *pAd, bool is_busy)
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || wdev->wdev_type != WDEV_TYPE_AP)
             continue;
-        if (wdev->channel <= LAST_2G_CHANNEL)
+        if (!is_5g_channel(wdev->channel))
             settle_width(pAd, wdev, narrow);
         else if (!is_asked_for)
             settle_width(pAd, wdev, false);

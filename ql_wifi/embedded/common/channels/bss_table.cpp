@@ -17,16 +17,9 @@ namespace {
 constexpr u8 OUI_RSN[3] = {0x00, 0x0F, 0xAC}, OUI_WPA[4] = {0x00, 0x50, 0xF2, 0x01},
              OUI_WPS[4] = {0x00, 0x50, 0xF2, 0x04};
 constexpr u8 SES_OUI[3] = {0x00, 0x90, 0x4C};
-constexpr u16 PRIVACY = 0x10;
 constexpr u8 BSS_INFRA = 1;
 
-template <u32 N>
-bool begins(std::span<const u8> body, const u8 (&with)[N])
-{
-    return body.size() >= N && os_equal_mem(body.data(), with, N);
-}
-
-bool same_band(u8 a, u8 b) { return (a > 14) == (b > 14); }
+bool same_band(u8 a, u8 b) { return is_5g_channel(a) == is_5g_channel(b); }
 
 bool all_zero(const char *text, u32 len)
 {
@@ -206,7 +199,7 @@ void BssEntrySet(VSMP_ADAPTER *pAd, BSS_ENTRY *entry, const BCN_IE_LIST *list, s
     }
     entry->LastBeaconRxTime = VSMP_GetCurrentSystemTime(nullptr);
     entry->CapabilityInfo = list->CapabilityInfo;
-    entry->Privacy = list->CapabilityInfo & PRIVACY ? 1 : 0;
+    entry->Privacy = list->CapabilityInfo & CAP_PRIVACY ? 1 : 0;
     ASSERT_TEXT(list->SupRateLen <= MAX_LEN_OF_SUPPORTED_RATES, "ie_list->SupRateLen <= MAX_LEN_OF_SUPPORTED_RATES");
     entry->SupRateLen = set_rates(entry->SupRate, list->SupRate, list->SupRateLen);
     ASSERT_TEXT(list->ExtRateLen <= MAX_LEN_OF_SUPPORTED_RATES, "ie_list->ExtRateLen <= MAX_LEN_OF_SUPPORTED_RATES");

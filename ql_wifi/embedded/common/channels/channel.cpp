@@ -14,7 +14,6 @@
 
 #include <cstring>
 
-static constexpr u8 LAST_2G_CHANNEL = 14;
 static constexpr u8 REGION_NUMBER = 0x7F; // bit 7: programmed
 
 using ChannelSpan = std::span<const CHANNEL_ENTRY>;

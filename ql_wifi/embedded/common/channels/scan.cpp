@@ -32,7 +32,7 @@ constexpr u8 EVERYBODY[ADDR_LEN] = {255, 255, 255, 255, 255, 255};
 
 bool is_radar_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
-    return channel > 14 && pAd->CommonCfg.IEEE80211H && RadarChannelCheck(pAd, channel);
+    return is_5g_channel(channel) && pAd->CommonCfg.IEEE80211H && RadarChannelCheck(pAd, channel);
 }
 
 u8 type_on(VSMP_ADAPTER *pAd, u8 channel)
@@ -51,7 +51,7 @@ u32 dwell_time(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel, u8 type)
         return 400;
     if (!(wdev->PhyMode & WMODE_2G) || !(wdev->PhyMode & WMODE_5G))
         return 140;
-    return channel <= 14 || is_radar_channel(pAd, channel) ? 110 : 90;
+    return !is_5g_channel(channel) || is_radar_channel(pAd, channel) ? 110 : 90;
 }
 
 struct ProbeRequest {
@@ -75,14 +75,14 @@ void add_ht_and_vht(VSMP_ADAPTER *pAd, WDEV *wdev, u8 type, ProbeRequest *reques
     const u8 channel = pAd->ScanCtrl.Channel;
     const FrameContext context{pAd, wdev, FrameKind::ProbeReq, channel, nullptr};
     request->at += write_ht_capability(context, request->room());
-    if (channel <= 14 && pAd->CommonCfg.bBssCoexEnable == 1)
+    if (!is_5g_channel(channel) && pAd->CommonCfg.bBssCoexEnable == 1)
         request->element(IE_EXT_CAPABILITY, &pAd->CommonCfg.ExtCapability, 1);
     if (type == SCAN_WSC_ACTIVE && wdev->wdev_type == WDEV_TYPE_APCLI)
         request->at += WscBuildProbeReqIE(pAd, ROLE_ENROLLEE, u8(wdev->func_idx), request->room());
     request->at += build_vht_ies(context, request->room());
 }
 
-const char *band_name(const WDEV *wdev) { return wdev->channel > 14 ? "5G" : "2G"; }
+const char *band_name(const WDEV *wdev) { return is_5g_channel(wdev->channel) ? "5G" : "2G"; }
 
 void go_on_with_push_button(VSMP_ADAPTER *pAd, WDEV *wdev)
 {

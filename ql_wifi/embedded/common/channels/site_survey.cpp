@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/reply_text.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/sanity.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
@@ -97,10 +98,10 @@ const char *side_text(const BSS_ENTRY &bss)
 
 bool reports_beacons(const BSS_ENTRY &bss) // by its radio measurement capabilities
 {
-    constexpr u8 capabilities = 70, beacon_reports = 0x70;
+    constexpr u8 beacon_reports = 0x70;
     FrameView elements{std::span(bss.VarIEs).first(bss.VarIELen)};
     for (FrameElement e = next_element(&elements); e.valid(); e = next_element(&elements))
-        if (e.id == capabilities && !e.body.empty())
+        if (e.id == IE_RADIO_CAPABILITY && !e.body.empty())
             return e.body[0] & beacon_reports;
     return false;
 }
@@ -118,12 +119,8 @@ bool add_row(ReplyText &text, u32 number, const BSS_ENTRY &bss)
 }
 
 // --- the report -----------------------------------------------------------------------------------------------------
-u32 first_row(const IOCTL_REQ_DATA *req) // 0 for what is no number
+u32 read_row(const char *text) // 0 for what is no number
 {
-    char text[10] = {};
-    const u32 length = std::min<u32>(req->length, sizeof text - 1);
-    if (!length || !copy_from_user(text, req->pointer, length))
-        return 0;
     u32 number = 0;
     for (const char *digit = text; *digit; digit++) {
         if (*digit < '0' || *digit > '9')
@@ -144,7 +141,15 @@ void wait_for_survey(VSMP_ADAPTER *pAd)
 
 int VSMPIoctlGetSiteSurvey(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
-    const u32 start = first_row(call.req);
+    char asked[10] = {};
+    const u32 length = std::min<u32>(call.req->length, sizeof asked - 1);
+    if (length && !copy_from_user(asked, call.req->pointer, length)) {
+        LOG(LOG_CFG, LOG_ERROR, "%s: copy_from_user() fail!!!\n", __func__);
+        return -T_EFAULT;
+    }
+    LOG(LOG_CFG, LOG_TRACE, "%s(): Before check, this_char = %s\n", __func__, asked);
+    const u32 start = read_row(asked);
+    LOG(LOG_CFG, LOG_TRACE, "%s(): After check, this_char = %s, out = %d\n", __func__, asked, start);
     wait_for_survey(pAd);
 
     const WDEV *wdev = pAd->CommonCfg.dbdc_mode ? wdev_of_request(pAd) : nullptr;

@@ -168,14 +168,6 @@ void TpcReqDelete(VSMP_ADAPTER *pAd, u8 token) { erase<TPC>(pAd, token, __func__
 namespace {
 
 enum : u8 { ACT_MEASURE_REQ = 0, ACT_MEASURE_REP = 1, ACT_TPC_REQ = 2, ACT_TPC_REP = 3, ACT_CHANNEL_SWITCH = 4 };
-enum : u8 { // elements
-    IE_TPC_REQUEST = 34,
-    IE_TPC_REPORT = 35,
-    IE_CHANNEL_SWITCH = 37,
-    IE_MEASURE_REQUEST = 38,
-    IE_MEASURE_REPORT = 39,
-    IE_SECONDARY_CHANNEL = 62,
-};
 
 // Who belongs to an interface knows that one; strangers know the card.
 FrameSender sender_toward(VSMP_ADAPTER *pAd, const u8 *peer)

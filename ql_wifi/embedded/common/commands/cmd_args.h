@@ -2,10 +2,14 @@
 // functions "..._of_request" of interfaces/wdev.h.
 #pragma once
 
+#include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/os/linux/user.h"
 #include "ql_wifi/records/netdev.h"
 
 #include <span>
+
+// What the text begins with; 0 for what is no number.
+inline s32 number(const char *text, u32 base = 10) { return text ? os_str_tol(text, nullptr, base) : 0; }
 
 // Numbers with one of the separators between them. A "-" right behind a separator makes the next one negative.
 // Answers how many stand in front of anything else; those that don't fit are left unread.

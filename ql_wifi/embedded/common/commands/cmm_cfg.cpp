@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 
 #include "ql_wifi/embedded/common/channels/channel_tables.h"
+#include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/common/profile/profile_text.h"
 #include "ql_wifi/embedded/common/wps/wsc_pin.h"
@@ -12,8 +13,6 @@
 #include "ql_wifi/records/adapter.h"
 
 #include <cstring>
-
-static s32 number(const char *text) { return os_str_tol(text, nullptr, 10); }
 
 // --- wireless modes ------------------------------------------------------------------------------------------------
 static constexpr u8 kWmodes[] = {

@@ -26,8 +26,6 @@ namespace {
 
 #define PRINT(...) LOG(LOG_CFG, LOG_OFF, __VA_ARGS__)
 
-s32 number(const char *text) { return os_str_tol(text, nullptr, 10); }
-
 // --- "show" ---------------------------------------------------------------------------------------------------------
 int Show_DriverInfo_Proc(VSMP_ADAPTER *pAd, char *)
 {

@@ -29,8 +29,6 @@ namespace {
 #define PRINT(...) LOG(LOG_CFG, LOG_OFF, __VA_ARGS__)
 #define PRINT_PIECE(...) LOG_PIECE(LOG_CFG, LOG_OFF, __VA_ARGS__)
 
-s32 number(const char *text) { return os_str_tol(text, nullptr, 10); }
-
 // --- the chip's engines ---------------------------------------------------------------------------------------------
 int setTmrVerProc(VSMP_ADAPTER *pAd, char *value)
 {
@@ -240,12 +238,13 @@ int dump_cr4_pdma_debug_probe(VSMP_ADAPTER *pAd, char *)
     constexpr u32 base = 0x82000000, control = base + 0x400, result = base + 0x404, select = base + 0x408;
     constexpr struct {
         u32 low, high;
-    } engines[] = {{0x201, 0x403}, {0x605, 0x807}};
+        const char *title;
+    } engines[] = {{0x201, 0x403, "======= CR4 PDMA1"}, {0x605, 0x807, "======== CR4 PDMA2"}};
     if (!capable_net_admin() || !is_ql5290(pAd))
         return FALSE;
     const RemapWindow window(pAd, RemapWindow::Window1, base);
     for (u32 engine = 0; engine < std::size(engines); engine++) {
-        PRINT("%s: ======= CR4 PDMA%d Debug Probe ========\n", __func__, engine + 1);
+        PRINT("%s: %s Debug Probe ========\n", __func__, engines[engine].title);
         for (u32 i = 0; i <= 16; i++) {
             window.write(select, i * 256 + i);
             window.write(control, engines[engine].low);

@@ -100,6 +100,7 @@ int VSMPIoctlMAC(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
         trace_registers(pAd);
     for (char *one = *next ? next : nullptr; one; one = next) {
         next = cut_at(one, ',');
+        LOG(LOG_CFG, LOG_TRACE, "seg_str[%zu]=%s\n", std::strlen(one), one);
         MacItem item;
         if (!parse_item(one, &item))
             break;
@@ -107,8 +108,12 @@ int VSMPIoctlMAC(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
             return -T_EPERM;
         if (!run_item(pAd, item, reply))
             break;
+        if (next)
+            LOG(LOG_CFG, LOG_TRACE, "NextRound: ptr[%zu]=%s\n", std::strlen(next), next);
     }
-    return reply.send(call.req);
+    const int status = reply.send(call.req);
+    LOG(LOG_CFG, LOG_INFO, "<==%s()\n", __func__);
+    return status;
 }
 
 // --- "descinfo" -----------------------------------------------------------------------------------------------------

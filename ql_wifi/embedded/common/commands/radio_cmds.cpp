@@ -14,8 +14,6 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/test_mode/ate_rx.h"
 
-static s32 number(const char *text) { return os_str_tol(text, nullptr, 10); }
-
 // --- for slower stations --------------------------------------------------------------------------------------------
 // The chip follows what is stored, and the BSSs what their stations can do with it.
 static int Set_ShortSlot_Proc(VSMP_ADAPTER *pAd, char *value)

@@ -120,6 +120,7 @@ int VSMPIoctlRXStatistics(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
     const u32 length = std::min<u32>(call.req->length, sizeof text - 1);
     if (length && !copy_from_user(text, call.req->pointer, length))
         return -T_EFAULT;
+    LOG(LOG_CFG, LOG_TRACE, "%s(): Before check, this_char = %s\n", __func__, text);
     char *value = std::strchr(text, '=');
     if (value && value[1])
         *value++ = 0;

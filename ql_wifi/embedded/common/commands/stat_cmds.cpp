@@ -1,4 +1,5 @@
 // Traffic statistics in the log.
+#include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/rate_text.h"
@@ -182,7 +183,10 @@ void print_packets(u64 count, bool moves) // marked while it does
 void print_counts(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
 {
     const u8 *a = entry.Addr;
-    const bool marked = entry.EntryType == ENTRY_TYPE_STA_CLIENT && std::memcmp(a, pAd->MonitorAddr, ADDR_LEN) == 0;
+    const bool is_client = entry.EntryType == ENTRY_TYPE_REPEATER_CLI;
+    const REPT_CLI_ENTRY *client = is_client ? client_with_entry(pAd, entry.wcid) : nullptr;
+    const u8 *who = entry.EntryType == ENTRY_TYPE_STA_CLIENT ? a : client ? client->RealMac : nullptr;
+    const bool marked = who && std::memcmp(who, pAd->MonitorAddr, ADDR_LEN) == 0;
     PRINT_ALWAYS(marked ? "\33[1;31m%02X:%02X:%02X:%02X:%02X:%02X  \33[0m" : "%02X:%02X:%02X:%02X:%02X:%02X  ", a[0],
                  a[1], a[2], a[3], a[4], a[5]);
     PRINT_ALWAYS("%-4d", entry.Aid);
@@ -197,6 +201,9 @@ void print_counts(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
                        : entry.EntryType == ENTRY_TYPE_APCLI_ROOT ? "[A]%d "
                                                                   : "[R]%d ";
     PRINT_ALWAYS(kind, entry.wdev ? HcGetBandByWdev(entry.wdev) : 0);
+    if (client)
+        PRINT_ALWAYS("%02X:%02X:%02X:%02X:%02X:%02X (%d,%02d)", who[0], who[1], who[2], who[3], who[4], who[5],
+                     client->LinkIdx, client->CliIdx);
     for (u32 tid = 0; tid < 8; tid++)
         if (const u16 session = entry.BARecWcidArray[tid])
             PRINT_ALWAYS("[%d]%lu ", tid, pAd->BATable.BARecEntry[session % BA_ENTRY_NUM].DropCount);

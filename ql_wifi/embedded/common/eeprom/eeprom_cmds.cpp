@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/eeprom/eeprom_cmds.h"
 
+#include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_bin.h"
@@ -10,8 +11,6 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"
-
-static s32 number(const char *text) { return os_str_tol(text, nullptr, 10); }
 
 static int Set_LoadEepromBufferFromBin_Proc(VSMP_ADAPTER *pAd, char *value)
 {

@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/ap/channel/ap_qload.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/channels/regulatory.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/vendor_ie.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/embedded/common/modes/vht_elements.h"
@@ -13,26 +14,6 @@
 #include "ql_wifi/os/linux/memory.h"
 
 #include <algorithm>
-
-enum : u8 {
-    IE_SSID = 0,
-    IE_SUPP_RATES = 1,
-    IE_DS_PARM = 3,
-    IE_COUNTRY = 7,
-    IE_POWER_CONSTRAINT = 32,
-    IE_TPC_REPORT = 35,
-    IE_CHANNEL_SWITCH = 37,
-    IE_ERP = 42,
-    IE_EXT_SUPP_RATES = 50,
-    IE_EXT_CHANNEL_SWITCH = 60,
-    IE_OBSS_SCAN = 74,
-    IE_EXT_CAPABILITY = 127,
-    IE_WIDE_BW_CHANNEL_SWITCH = 194,
-    IE_VHT_POWER_ENVELOPE = 195,
-    IE_CHANNEL_SWITCH_WRAPPER = 196,
-    IE_VENDOR_SPECIFIC = 221,
-};
-static constexpr u8 LAST_2G_CHANNEL = 14;
 
 static u32 put_element(std::span<u8> room, u8 id, std::span<const u8> body)
 {
@@ -88,7 +69,7 @@ bool speaks_ht(const FrameContext &frame)
 bool has_ext_rates(const FrameContext &frame) { return frame.wdev->ExtRateLen != 0 && frame.wdev->PhyMode != WMODE_B; }
 bool manages_spectrum(const FrameContext &frame)
 {
-    return frame.channel > LAST_2G_CHANNEL && frame.pAd->CommonCfg.IEEE80211H;
+    return is_5g_channel(frame.channel) && frame.pAd->CommonCfg.IEEE80211H;
 }
 bool announces_move(const FrameContext &frame)
 {
@@ -109,13 +90,13 @@ u32 write_supported_rates(const FrameContext &frame, std::span<u8> room)
 {
     const WDEV *wdev = frame.wdev;
     const u32 count = wdev->PhyMode == WMODE_B ? 4 : std::min<u32>(wdev->SupRateLen, sizeof wdev->SupRate);
-    return put_element(room, IE_SUPP_RATES, {wdev->SupRate, count});
+    return put_element(room, IE_RATES, {wdev->SupRate, count});
 }
 
 u32 write_ext_rates(const FrameContext &frame, std::span<u8> room)
 {
     const WDEV *wdev = frame.wdev;
-    return put_element(room, IE_EXT_SUPP_RATES, {wdev->ExtRate, std::min<u32>(wdev->ExtRateLen, sizeof wdev->ExtRate)});
+    return put_element(room, IE_EXT_RATES, {wdev->ExtRate, std::min<u32>(wdev->ExtRateLen, sizeof wdev->ExtRate)});
 }
 
 u32 write_ds_parameter(const FrameContext &frame, std::span<u8> room)
@@ -133,9 +114,9 @@ u32 write_ext_capabilities(const FrameContext &frame, std::span<u8> room)
 {
     constexpr u8 coexistence = 0x01, mode_notification = 0x40; // bits 0 and 62
     u8 body[8]{};
-    if (speaks_ht(frame) && frame.channel <= LAST_2G_CHANNEL && frame.pAd->CommonCfg.bBssCoexEnable == 1)
+    if (speaks_ht(frame) && !is_5g_channel(frame.channel) && frame.pAd->CommonCfg.bBssCoexEnable == 1)
         body[0] = coexistence;
-    if (frame.kind != FrameKind::ProbeRsp && frame.wdev->PhyMode & WMODE_AC && frame.channel > LAST_2G_CHANNEL)
+    if (frame.kind != FrameKind::ProbeRsp && frame.wdev->PhyMode & WMODE_AC && is_5g_channel(frame.channel))
         body[7] = mode_notification;
     return body[0] || body[7] ? put_element(room, IE_EXT_CAPABILITY, body) : 0;
 }
@@ -173,7 +154,7 @@ u32 write_wmm(const FrameContext &frame, std::span<u8> room)
         wmm.Ac[ac] = {.AciAifsn = u8(ac << 5 | (edca->Acm[ac] & 1) << 4 | (edca->Aifsn[ac] & 0xF)),
                       .Ecw = u8(edca->Cwmax[ac] << 4 | (edca->Cwmin[ac] & 0xF)),
                       .Txop = edca->Txop[ac]};
-    return put_element(room, IE_VENDOR_SPECIFIC, wmm);
+    return put_element(room, IE_VENDOR, wmm);
 }
 
 u32 write_wps(const FrameContext &frame, std::span<u8> room)
@@ -188,7 +169,7 @@ u32 write_wps(const FrameContext &frame, std::span<u8> room)
 // Stations that would take WEP for all that the BSS has learn that protected setup goes with it.
 u32 write_wep_with_wps(const FrameContext &frame, std::span<u8> room)
 {
-    constexpr u8 element[] = {IE_VENDOR_SPECIFIC, 5, 0x00, 0x50, 0xF2, 5, 0};
+    constexpr u8 element[] = {IE_VENDOR, 5, 0x00, 0x50, 0xF2, 5, 0};
     const SEC_CONFIG &sec = frame.wdev->SecConfig;
     const bool logs_in = sec.IEEE8021X == 1;
     if (!bss_of(frame).WscControl.WscConfMode || !(sec.PairwiseCipher & CIPHER_WEP) ||
@@ -206,7 +187,7 @@ u32 write_vendor(const FrameContext &frame, std::span<u8> room)
 u32 write_bss_load(const FrameContext &frame, std::span<u8> room)
 {
     VSMP_ADAPTER *pAd = frame.pAd;
-    const u8 rf = frame.channel > LAST_2G_CHANNEL ? RF_CAP_5G : RF_CAP_2G;
+    const u8 rf = is_5g_channel(frame.channel) ? RF_CAP_5G : RF_CAP_2G;
     const QLOAD_CTRL *load = pAd->CommonCfg.dbdc_mode ? HcGetQloadCtrlByRf(pAd, rf) : HcGetQloadCtrl(pAd);
     u8 element[7];
     return load ? put_bytes(room, {element, QBSS_LoadElementAppend(pAd, element, load)}) : 0;
@@ -219,7 +200,7 @@ struct CHANNEL_TRIPLET {
 
 u32 write_country(const FrameContext &frame, std::span<u8> room)
 {
-    const bool is_2g = frame.channel <= LAST_2G_CHANNEL;
+    const bool is_2g = !is_5g_channel(frame.channel);
     const CH_DESC *region = is_2g ? frame.pAd->pChDesc2G : frame.pAd->pChDesc5G;
     if (!region) {
         LOG(LOG_TX, LOG_ERROR, is_2g ? "%s: pChDesc2G is NULL !!!\n" : "%s: pChDesc5G is NULL !!!\n", __func__);

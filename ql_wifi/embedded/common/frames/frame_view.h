@@ -25,6 +25,12 @@ struct FrameView {
     }
 };
 
+template <class T, u32 N>
+bool begins(std::span<T> body, const u8 (&with)[N])
+{
+    return body.size() >= N && __builtin_memcmp(body.data(), with, N) == 0;
+}
+
 struct FrameElement {
     u8 id;
     std::span<const u8> body;

@@ -6,17 +6,33 @@
 enum : u8 { // elements
     IE_SSID = 0,
     IE_RATES = 1,
+    IE_DS_PARM = 3,
     IE_TIM = 5,
+    IE_COUNTRY = 7,
     IE_CHALLENGE = 16,
+    IE_POWER_CONSTRAINT = 32,
+    IE_TPC_REQUEST = 34,
+    IE_TPC_REPORT = 35,
+    IE_CHANNEL_SWITCH = 37,
+    IE_MEASURE_REQUEST = 38,
+    IE_MEASURE_REPORT = 39,
+    IE_ERP = 42,
     IE_HT_CAP = 45,
     IE_RSN = 48,
     IE_EXT_RATES = 50,
     IE_TIMEOUT_INTERVAL = 56,
+    IE_EXT_CHANNEL_SWITCH = 60,
     IE_HT_OPERATION = 61,
+    IE_SECONDARY_CHANNEL = 62,
+    IE_RADIO_CAPABILITY = 70,
+    IE_OBSS_SCAN = 74,
     IE_MMIE = 76,
     IE_EXT_CAPABILITY = 127,
     IE_VHT_CAP = 191,
     IE_VHT_OPERATION = 192,
+    IE_WIDE_BW_CHANNEL_SWITCH = 194,
+    IE_VHT_POWER_ENVELOPE = 195,
+    IE_CHANNEL_SWITCH_WRAPPER = 196,
     IE_OPERATING_MODE = 199,
     IE_VENDOR = 221, // WPA, WMM and protected setup as well
 };
@@ -39,6 +55,20 @@ enum : u16 { // statuses of an answer
     STATUS_ALG_NOT_SUPPORTED = 13,
     STATUS_CHALLENGE_FAILED = 15,
     STATUS_TRY_LATER = 30,
+};
+
+enum : u16 { // ways to authenticate
+    ALG_OPEN = 0,
+    ALG_SHARED = 1,
+};
+
+enum : u16 { // what a BSS or a station can do
+    CAP_ESS = 0x0001,
+    CAP_PRIVACY = 0x0010,
+    CAP_SHORT_PREAMBLE = 0x0020,
+    CAP_SPECTRUM_MGMT = 0x0100,
+    CAP_SHORT_SLOT = 0x0400,
+    CAP_APSD = 0x0800,
 };
 
 enum : u8 { // categories of action frames

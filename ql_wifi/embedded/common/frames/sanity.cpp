@@ -16,7 +16,6 @@ namespace {
 
 constexpr u32 ADDBA_LEN = 33, DELBA_LEN = 30, AUTH_LEN = 30, CHALLENGE_AT = 32, FAREWELL_LEN = 26;
 constexpr u32 CHALLENGE_END = 160, PROBE_REQ_LEN = 26;
-enum : u16 { ALG_OPEN = 0, ALG_SHARED = 1 };
 
 FrameView view_of(const void *msg, u32 len)
 {
@@ -187,12 +186,6 @@ namespace {
 constexpr u8 OUI_WPS[4] = {0x00, 0x50, 0xF2, 0x04};
 constexpr u32 WSC_IE_SUM_MAX = 512;
 
-template <u32 N>
-bool begins(std::span<const u8> body, const u8 (&with)[N])
-{
-    return body.size() >= N && os_equal_mem(body.data(), with, N);
-}
-
 // Attributes of protected setup, put together from several elements.
 struct WscAttributes {
     u8 bytes[WSC_IE_SUM_MAX];
@@ -285,7 +278,7 @@ u8 NetworkTypeInUseSanity(const BSS_ENTRY *bss)
         }
         return true;
     };
-    const bool is_5g = bss->Channel > 14;
+    const bool is_5g = is_5g_channel(bss->Channel);
     if (bss->HtCapabilityLen)
         return !is_5g ? NETTYPE_OFDM24_N : bss->VhtCapLen ? NETTYPE_OFDM5_AC : NETTYPE_OFDM5_N;
     if (is_5g)

@@ -41,12 +41,6 @@ void keep(Beacon &beacon, Body whole)
     *beacon.elements_len = u16(*beacon.elements_len + whole.size());
 }
 
-template <u32 N>
-bool begins(Body body, const u8 (&with)[N])
-{
-    return body.size() >= N && os_equal_mem(body.data(), with, N);
-}
-
 Next take_ssid(Beacon &b, Body body)
 {
     if (b.seen & SEEN_SSID)
@@ -403,7 +397,7 @@ int PeerBeaconAndProbeRspSanity(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, 
     if (end == Next::Refuse)
         return FALSE;
     if (end == Next::Element) {
-        if (rx_channel > 14 && !(b.seen & SEEN_CHANNEL)) {
+        if (is_5g_channel(rx_channel) && !(b.seen & SEEN_CHANNEL)) {
             list->Channel = b.ht_channel ? b.ht_channel : rx_channel;
             b.seen |= SEEN_CHANNEL;
         }

@@ -15,7 +15,6 @@
 #include "ql_wifi/txbf/cmm_txbf_ql.h"
 
 static constexpr u8 WMODE_HT = WMODE_GN | WMODE_AN;
-static constexpr u8 LAST_2G_CHANNEL = 14;
 
 u8 tx_paths_of(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {

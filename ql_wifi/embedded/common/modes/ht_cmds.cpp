@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/radar/non_occupancy.h"
+#include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
@@ -15,8 +16,6 @@
 
 #include <cstring>
 #include <utility>
-
-static s32 number(const char *text) { return os_str_tol(text, nullptr, 10); }
 
 // --- fields of words that all interfaces share ----------------------------------------------------------------------
 template <u32 MASK>

@@ -8,7 +8,6 @@
 
 #include <algorithm>
 
-static constexpr u8 LAST_2G_CHANNEL = 14;
 static constexpr u8 MCS_32 = 32; // 6 Mbit/s over 40 MHz, for those who ask for it
 
 static void note_no_greenfield(VSMP_ADAPTER *pAd, WDEV *wdev)
@@ -38,7 +37,7 @@ static bool ht_support_bw_by_channel_boundary(const WDEV *wdev, std::span<const 
         return true;
     s32 first = 1, last = LAST_2G_CHANNEL;
     for (u32 i = 0; i + 1 < supported.size(); i += 2) {
-        if (supported[i] > LAST_2G_CHANNEL)
+        if (is_5g_channel(supported[i]))
             continue;
         first = supported[i];
         last = supported[i] + supported[i + 1] - 1;

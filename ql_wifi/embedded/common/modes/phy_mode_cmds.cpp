@@ -13,7 +13,6 @@
 
 #include <algorithm>
 
-static std::span<MBSS_ENTRY> bss_list(VSMP_ADAPTER *pAd) { return {pAd->ApCfg.MBSSID, pAd->ApCfg.BssidNum}; }
 static bool is_open(const MBSS_ENTRY &bss) { return wlan_operate_get_state(&bss.wdev) == WLAN_OPER_STATE_OPEN; }
 
 // A band's own record only gains modes. While the band rests, it begins anew with those of one BSS.

@@ -12,7 +12,6 @@
 
 #include <algorithm>
 
-static constexpr u8 LAST_2G_CHANNEL = 14;
 static constexpr u8 STREAMS_AT_160 = 2; // the chip splits its paths between both halves
 static constexpr u8 MCS_MAP_NONE = 3;
 

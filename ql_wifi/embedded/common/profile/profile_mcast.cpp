@@ -4,8 +4,6 @@
 
 #include <algorithm>
 
-enum : u8 { MCAST_DISABLE = 0, MCAST_CCK = 1, MCAST_OFDM = 2, MCAST_HTMIX = 3, MCAST_VHT = 4 };
-
 static void set_legacy(TX_RATE_WORD &rate, u8 mode)
 {
     rate.MODE = mode;

@@ -12,8 +12,6 @@
 
 #include <cstring>
 
-static s32 number(const char *text, u32 base = 10) { return os_str_tol(text, nullptr, base); }
-
 // --- values ----------------------------------------------------------------------------------------------------------
 // One digit, and nothing beside it.
 template <u8 WSC_CTRL::*Field, char Most, VALUE_LINE LINE>

@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/ap/stations/ap_auth.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
@@ -168,13 +169,12 @@ void WscSendEapRspId(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *root, WSC_CTRL *wsc)
 // Behind the frame, which the chip would not send any more to who is gone.
 static void send_away(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *peer)
 {
-    constexpr u16 leaving = 3;
-    DEAUTH_REQ request{.Reason = leaving};
+    DEAUTH_REQ request{.Reason = REASON_LEAVING};
     os_move_mem(request.Addr, peer->Addr, ADDR_LEN);
     if (MlmeEnqueue(pAd, AP_AUTH_STATE_MACHINE, AP_AUTH_MSG_MLME_DEAUTH_REQ, sizeof request, &request, 0))
         MlmeWakeUp(pAd);
     else
-        MlmeDeAuthAction(pAd, peer, leaving, FALSE);
+        MlmeDeAuthAction(pAd, peer, REASON_LEAVING, FALSE);
 }
 
 void WscSendEapFail(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 deauthenticate)
@@ -239,7 +239,6 @@ static bool has_turn(const WSC_CTRL &wsc, const MAC_TABLE_ENTRY *peer, bool begi
 namespace {
 
 constexpr u32 CODE_AT = 36, TYPE_AT = 40, VENDOR_AT = 41, OP_CODE_AT = 48, FLAGS_AT = 49, DATA_AT = 50;
-constexpr u32 ADDR2_AT = 10;
 
 struct MARK {
     std::string_view text; // stands for a message without attributes

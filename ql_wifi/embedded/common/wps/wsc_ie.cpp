@@ -2,6 +2,7 @@
 #include "ql_wifi/embedded/common/wps/wsc_ie.h"
 
 #include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_peers.h"
 #include "ql_wifi/embedded/common/wps/wsc_tlv.h"
@@ -15,7 +16,6 @@ namespace {
 
 constexpr u8 kVendor[] = {0x00, 0x50, 0xF2, 0x04};
 constexpr u32 HEAD = 2, ATTRIBUTES_AT = HEAD + sizeof kVendor, ATTRIBUTES_MAX = 255 - sizeof kVendor;
-constexpr u8 IE_VENDOR = 221;
 enum : u8 { REQUEST_ENROLLEE_INFO = 0, REQUEST_ENROLLEE = 1, REQUEST_REGISTRAR = 2, RESPONSE_AP = 3 };
 
 // --- writing ---------------------------------------------------------------------------------------------------------

@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
@@ -118,7 +119,7 @@ int WscBssWpsIESearchForPBC(const WSC_CTRL &wsc, const BSS_ENTRY &entry, PBC_BSS
     constexpr u32 pbc_mode = 2, other_pbc_mode = 3, other_pbc_id = 6;
     FrameView rest{{entry.VarIEs, std::min<u32>(entry.VarIELen, sizeof entry.VarIEs)}};
     for (FrameElement element = next_element(&rest); element.valid(); element = next_element(&rest)) {
-        if (element.id != 221 || element.body.size() < sizeof vendor ||
+        if (element.id != IE_VENDOR || element.body.size() < sizeof vendor ||
             !os_equal_mem(element.body.data(), vendor, sizeof vendor))
             continue;
         u32 selected = 0, id = ~0u;

@@ -1,6 +1,7 @@
 // Private commands that switch protected setup on and off, and that begin and end a run.
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
@@ -15,8 +16,6 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"
-
-static s32 number(const char *text) { return os_str_tol(text, nullptr, 10); }
 
 // --- on and off ------------------------------------------------------------------------------------------------------
 // The link leaves its setup association and joins its own network again.

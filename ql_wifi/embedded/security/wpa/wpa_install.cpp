@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/stations/ap_assoc.h"
 #include "ql_wifi/embedded/ap/stations/ap_auth.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl.h"
@@ -87,7 +88,6 @@ bool has_secured_link(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 
 void shut_out(VSMP_ADAPTER *pAd, u8 wcid, const u8 *addr)
 {
-    constexpr u16 unspecified = 1;
     if (wcid >= MAX_LEN_OF_MAC_TABLE)
         return;
     MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
@@ -103,7 +103,7 @@ void shut_out(VSMP_ADAPTER *pAd, u8 wcid, const u8 *addr)
         ask_to_disconnect(pAd, priv_of(&entry), APCLI_DISCONNECT_SUB_NONE);
         return;
     }
-    DEAUTH_REQ request{.Reason = unspecified};
+    DEAUTH_REQ request{.Reason = REASON_UNSPECIFIED};
     os_move_mem(request.Addr, addr, ADDR_LEN);
     MlmeEnqueue(pAd, AP_AUTH_STATE_MACHINE, AP_AUTH_MSG_MLME_DEAUTH_REQ, sizeof request, &request, 0);
     MlmeWakeUp(pAd);
