@@ -47,7 +47,7 @@ void ATEExit(VSMP_ADAPTER *pAd)
 {
     LoopBack_Exit(pAd);
     if (ate_running(pAd))
-        end_test(pAd);
+        may_fail(end_test(pAd)); // the card goes
     leave_test_mode(pAd);
     QL_ATEReleaseLogDump(pAd); // logs and sequences may have been asked for without a test
     for (u8 band = 0; band < HDEV_BAND_NUM; band++)

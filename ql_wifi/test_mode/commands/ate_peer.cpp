@@ -4,6 +4,7 @@
 #include "ql_wifi/mac/tx_rate.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/test_mode/ate.h"
 #include "ql_wifi/test_mode/commands/ate_args.h"
 #include "ql_wifi/test_mode/commands/ate_cmds.h"
 
@@ -273,6 +274,7 @@ int SetATEApplyStaToAsic(VSMP_ADAPTER *pAd)
     const u8 *a = info.Addr;
     TELL("%s():Update WTBL table, WCID=%d, Addr=%02x:%02x:%02x:%02x:%02x:%02x, WtblInfo.MacAddrIdx=%d\n", __func__,
          info.Wcid, a[0], a[1], a[2], a[3], a[4], a[5], info.MacAddrIdx);
+    ate_note_station(pAd, u8(info.Wcid));
     QlAsicUpdateRxWCIDTable(pAd, info);
     return TRUE;
 }

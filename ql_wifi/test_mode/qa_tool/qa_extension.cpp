@@ -52,7 +52,7 @@ int PQT_FFT(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 value = qa.word();
     LOG(LOG_BF, LOG_TRACE, "%s: %d\n", __func__, value);
-    QL_ATEFFT(pAd, value);
+    may_fail(QL_ATEFFT(pAd, value)); // the tool waits for no answer
     return PQT_NO_REPLY;
 }
 
