@@ -56,7 +56,7 @@ void Watcher::see(const Frame &frame, const std::vector<Listener *> &present)
         if (!link.joined)
             continue;
         if (!listener->follows(frame.rate, frame.channel))
-            complain(frame, "at a rate that its receiver does not know: " + text(frame.rate));
+            complain(frame, "at a rate that its receiver does not know, " + text(frame.rate));
         anybody |= !link.dozes || !frame.toGroup(); // who dozes may have missed the farewell
         listened_to |= listener->listens(frame.channel);
         if (frame.toGroup())

@@ -284,6 +284,10 @@ TEST(Air, TheWatcherNamesWhoBreaksARule)
     phone.follow(40);
     EXPECT_EQ("nobody listens there", complaint([&] { ap.say(PHONE, "hello"); }));
     phone.follow(36);
+    const Bytes rates = std::exchange(phone.habits.rates_5g, Bytes{48});
+    EXPECT_EQ("at a rate that its receiver does not know, mode 1 MCS 0 x1, width 0",
+              complaint([&] { ap.say(PHONE, "hello"); }));
+    phone.habits.rates_5g = rates;
 
     phone.pairwise = {.cipher = air::Cipher::Ccmp, .bytes = Bytes(16, 7)};
     EXPECT_EQ("in clear on a protected link", complaint([&] { ap.say(PHONE, "hello"); }));
