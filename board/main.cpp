@@ -8,18 +8,20 @@
 #include <csignal>
 #include <cstring>
 #include <fcntl.h>
+#include <fstream>
 #include <iostream>
 #include <optional>
 #include <system_error>
 #include <unistd.h>
 
 static constexpr const char *kUsage =
-    "usage: run [--root DIR] [--cards N] [--debug N] [--seed N] [--capture FILE]\n"
+    "usage: run [--root DIR] [--cards N] [--debug N] [--seed N] [--log FILE] [--capture FILE]\n"
     "  --root DIR      the board's file system; without it the board brings its own\n"
     "  --cards N       cards in its slots, 1 unless told otherwise; the driver takes 3\n"
     "  --debug N       how much the driver logs: 0 the least, 1 errors, 3 its steps, 6 all;\n"
     "                  3 unless told otherwise\n"
     "  --seed N        the same random numbers in each run\n"
+    "  --log FILE      the kernel log goes there; here stands what commands answer\n"
     "  --capture FILE  writes there what passes through the air, as a pcap file\n"
     "Commands come from the standard input. Try: help\n";
 
@@ -33,7 +35,7 @@ static bool read_number(const char *text, T most, T &value)
 
 struct Arguments {
     BoardOptions board{.debug = 3, .seed = 0};
-    std::string capture; // empty: none
+    std::string log, capture; // files; empty: none
 };
 
 // Nothing when the arguments are wrong.
@@ -48,6 +50,7 @@ static std::optional<Arguments> read_arguments(int count, char **arguments)
                                      : name == "--cards"   ? read_number(value, 16, options.cards)
                                      : name == "--debug"   ? read_number(value, 6, options.debug)
                                      : name == "--seed"    ? read_number(value, ~u64(0), options.seed)
+                                     : name == "--log"     ? !(result.log = value).empty()
                                      : name == "--capture" ? !(result.capture = value).empty()
                                                            : false);
         if (!right) {
@@ -75,6 +78,9 @@ static void end_commands_on_signal()
 // False: something failed, and was told.
 static bool play(BoardOptions options, air::Medium &air)
 {
+    const bool log_is_here = !options.console;
+    if (log_is_here)
+        options.console = [](std::string_view piece) { std::cout << piece; };
     const int cards = options.cards;
     Board board(std::move(options));
     for (int i = 0; i < cards; i++)
@@ -82,6 +88,7 @@ static bool play(BoardOptions options, air::Medium &air)
     if (board.loaded)
         std::cerr << "the driver answered " << board.loaded << " when it was loaded\n";
     Shell shell(board.kernel, ql5290_module, air, std::cout, std::cerr);
+    shell.repeats_log = !log_is_here;
     shell.run(std::cin, isatty(STDIN_FILENO));
     std::cout << std::flush;
     return !board.loaded && !shell.failed();
@@ -97,7 +104,13 @@ try {
     if (!wanted)
         return 2;
     end_commands_on_signal();
-    wanted->board.console = [](std::string_view piece) { std::cout << piece; };
+    std::ofstream log;
+    if (!wanted->log.empty()) {
+        log.open(wanted->log);
+        if (!log)
+            throw std::system_error(errno, std::generic_category(), wanted->log);
+        wanted->board.console = [&](std::string_view piece) { log << piece; };
+    }
 
     air::Medium air;
     std::optional<air::Capture> capture;

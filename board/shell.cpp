@@ -194,7 +194,11 @@ void Shell::iwpriv(const Words &words)
     if (text.empty() && command->takes_text && !command->gives_text)
         return fail("usage: iwpriv DEVICE [set KEY=VALUE | show KEYWORD]");
 
+    const std::size_t before = kernel.log.size();
     const PrivateAnswer answer = ::iwpriv(kernel, device, words[2], text);
+    for (std::size_t i = before; repeats_log && i < kernel.log.size(); i++)
+        if (kernel.log[i].level <= 1) // not each of its steps
+            out << kernel.log[i].text << "\n";
     check(answer.result, "iwpriv: " + device + ": " + words[2] + (text.empty() ? "" : " " + text));
     if (!answer.text.empty())
         out << device << "  " << words[2] << ":" << answer.text << "\n";

@@ -15,6 +15,7 @@ class Shell {
     void run(const std::string &line); // one command; "#" starts a comment
     void run(std::istream &, bool prompt);
     bool failed() const { return any_failed; } // any command so far
+    bool repeats_log = false; // the log is elsewhere: what the driver answers to iwpriv there is told here, too
 
   private:
     using Words = std::vector<std::string>; // the first one is the command

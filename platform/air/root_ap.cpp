@@ -542,6 +542,8 @@ void RootAp::logInAnew(const Address &who) { ask(who, 1); }
 
 void RootAp::changeGroupKey()
 {
+    if (net.passphrase.empty())
+        return;
     next_group = newGroupKey(group.id == 1 ? 2 : 1);
     std::vector<Address> asked;
     for (const auto &[who, its] : clients)
@@ -643,6 +645,17 @@ Bytes RootAp::message(Client &its, u8 number)
         data = sealKeys(version, its.ptk, iv, keysFor(its, number));
     }
 
+    Bytes packet = packetOf(its, info, iv, data,
+                            number == 5                  ? u32(key.bytes.size())
+                            : its.cipher == Cipher::Tkip ? 32
+                                                         : u32(Key{.cipher = its.cipher}.length()));
+    packet[MIC] ^= info & WITH_MIC && number == manners.wrong_mic_in;
+    return packet;
+}
+
+// With the next counter, and proved where the info says so.
+Bytes RootAp::packetOf(Client &its, u16 info, std::span<const u8> iv, std::span<const u8> data, u32 key_length) const
+{
     Bytes packet(DATA_BEGIN);
     const auto put = [&](std::size_t at, u32 value) { packet[at] = u8(value >> 8), packet[at + 1] = u8(value); };
     packet[0] = its.wpa2 ? 2 : 1;
@@ -650,24 +663,46 @@ Bytes RootAp::message(Client &its, u8 number)
     put(BODY_LENGTH, u32(DATA_BEGIN - 4 + data.size()));
     packet[DESCRIPTOR] = its.wpa2 ? 2 : 254;
     put(INFO, info);
-    put(KEY_LENGTH, number == 5                  ? u32(key.bytes.size())
-                    : its.cipher == Cipher::Tkip ? 32
-                                                 : u32(Key{.cipher = its.cipher}.length()));
+    put(KEY_LENGTH, key_length);
     its.replay++;
     for (u32 i = 0; i < 8; i++)
         packet[COUNTER + i] = u8(its.replay >> 8 * (7 - i));
-    if (number != 5)
+    if (info & PAIRWISE)
         std::copy(its.anonce.begin(), its.anonce.end(), &packet[NONCE]);
     if (!data.empty())
         std::copy(iv.begin(), iv.end(), &packet[IV]);
     put(DATA_LENGTH, u32(data.size()));
     add(packet, data);
     if (info & WITH_MIC) {
-        const Bytes mic = micOf(version, its.ptk, packet);
+        const Bytes mic = micOf(info & 7, its.ptk, packet);
         std::copy(mic.begin(), mic.end(), &packet[MIC]);
-        packet[MIC] ^= number == manners.wrong_mic_in;
     }
     return packet;
+}
+
+bool RootAp::tell(const Address &to, Frame frame)
+{
+    const auto found = clients.find(to);
+    if (found != clients.end() && found->second.pairwise && (frame.data() || isRobust(frame.kind()))) {
+        frame.bytes[1] |= PROTECTED;
+        frame.key = found->second.pairwise;
+        frame.number = ++found->second.number;
+    }
+    return transmit(std::move(frame));
+}
+
+bool RootAp::tellKeys(const Address &to, u16 info, Bytes data)
+{
+    const auto found = clients.find(to);
+    if (found == clients.end() || found->second.ptk.empty())
+        return false;
+    Client &its = found->second;
+    const u8 version = its.sha256 ? 3 : its.cipher == Cipher::Tkip ? 1 : 2;
+    const Bytes iv(16, 1);
+    if (info & SEALED)
+        data = sealKeys(version, its.ptk, iv, std::move(data));
+    const Bytes packet = packetOf(its, u16((info & ~7) | version), iv, data, 16);
+    return sendTo(to, its, ethernet(to, address(), EAPOL, packet));
 }
 
 void RootAp::takeEapol(const Address &from, Client &its, std::span<const u8> packet)

@@ -80,6 +80,11 @@ class RootAp final : public AccessPoint {
     bool send(std::span<const u8> ethernet);
     std::function<void(std::span<const u8> ethernet)> wired; // what leaves by its wire: all that is for no client
 
+    // What a broken one would say: any management or data frame under the client's key, and EAPOL-Key packets whose
+    // counter and proof are right. The data are sealed where the info says so.
+    bool tell(const Address &to, Frame);
+    bool tellKeys(const Address &to, u16 info, Bytes data);
+
     // The partner of a protected setup: an EAPOL frame of a client that came for it, and the answer; empty: none.
     std::function<Bytes(std::span<const u8> eapol)> answer;
 
@@ -127,6 +132,7 @@ class RootAp final : public AccessPoint {
     void ask(const Address &, u8 message); // and again until it is answered
     void repeat(const Address &, u32 step);
     Bytes message(Client &, u8 number);
+    Bytes packetOf(Client &, u16 info, std::span<const u8> iv, std::span<const u8> data, u32 key_length) const;
     Bytes keysFor(const Client &, u8 number) const;
     void takeEapol(const Address &, Client &, std::span<const u8> packet);
     void takeKeyFrame(const Address &, Client &, Bytes packet);

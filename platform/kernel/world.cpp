@@ -93,6 +93,8 @@ Kernel &kernel()
     return *running;
 }
 
+bool is_running() { return running; }
+
 Kernel::Kernel(Options options)
 {
     if (running)

@@ -109,6 +109,7 @@ class Kernel {
 
 // The running kernel.
 Kernel &kernel();
+bool is_running(); // there is one
 
 // Ends the process with the stacks of all threads. For the platform's own checks.
 [[noreturn]] void fault(const char *text, ...) __attribute__((format(printf, 1, 2)));

@@ -119,7 +119,7 @@ struct FirmwareChannel {
     FW_OPEN FwOpen;            // outlives the channel, which goes up and down within an open
     u8 *FwFile, *RomPatchFile; // images that came from files, as long as a download needs them
     // What the firmware told by itself.
-    u8 KtoFlashDebug; // its log lines come without the processor's name
+    u8 KtoFlashDebug; // its log lines come without the processor's name; a calibration that was stored is read back
     u8 ThroughputBurst;
     u8 BurstWithoutRts; // the interface that lost its thresholds for it, by its slot + 1
     THERMAL_STATE Thermal;

@@ -182,9 +182,6 @@ struct TR_ENTRY {
 // Who has not logged in yet sends and gets nothing but EAPOL: on every road, up, down and from station to station.
 inline bool port_passes(const TR_ENTRY &peer, bool eapol) { return peer.PortSecured != PORT_NOT_SECURED || eapol; }
 
-// In the table, where each frame asks, an entry begins with a cache line; copies on their way to somebody need not.
-struct alignas(64) MAC_TABLE_ROW : MAC_TABLE_ENTRY {};
-
 struct MAC_TABLE_COUNTS { // nothing of it outlives a reset of the table
     u16 Size;
     PacketList McastPsQueue;
@@ -197,6 +194,9 @@ struct MAC_TABLE_COUNTS { // nothing of it outlives a reset of the table
     u8 fAnyStationIsLegacy[HDEV_BAND_NUM], fAnyStation20Only[HDEV_BAND_NUM], fAnyStationNonGF[HDEV_BAND_NUM];
     u8 fAnyStaFortyIntolerant, fAllStationGainGoodMCS;
 };
+
+// In the table, where each frame asks, an entry begins with a cache line; copies on their way to somebody need not.
+struct alignas(64) MAC_TABLE_ROW : MAC_TABLE_ENTRY {};
 
 struct MAC_TABLE : MAC_TABLE_COUNTS {
     MAC_TABLE_ENTRY *Hash[256];

@@ -188,6 +188,7 @@ struct WSC_CTRL {
     u8 WscBssid[ADDR_LEN];
     u8 WscPBCBssCount; // networks with a pushed button that its search found
     u8 WscPBCBandPref; // where one is on both bands. 0: 2.4 GHz, 1: 5 GHz, else the first one
+    u8 SurveyPause;    // attempts to join that a PIN run skips until it looks around again
     u8 HoldsLink;      // a search holds its link once, and whoever ends it lets go
 
     // The exchange that is under way.

@@ -47,7 +47,7 @@ void ATEExit(VSMP_ADAPTER *pAd)
 {
     LoopBack_Exit(pAd);
     if (ate_running(pAd))
-        end_test(pAd);
+        may_fail(end_test(pAd)); // the card goes
     leave_test_mode(pAd);
     QL_ATEReleaseLogDump(pAd); // logs and sequences may have been asked for without a test
     for (u8 band = 0; band < HDEV_BAND_NUM; band++)
@@ -141,4 +141,23 @@ int ql_ate_set_pkt_tx_time(VSMP_ADAPTER *pAd, u32 us, u8 band)
 {
     LOG(LOG_BF, LOG_TRACE, "%s: Pkt Tx time=%dus\n", __func__, us);
     return store(pAd, band, &ATE_BAND_INFO::PktTxTime, us);
+}
+
+// --- bandwidths ----------------------------------------------------------------------------------------------------
+bool ate_take_bandwidth(u32 code, u8 *bw)
+{
+    constexpr u8 codes[] = {BW_20, BW_40, BW_80, BW_10, BW_5, BW_160, BW_8080};
+    *bw = code < std::size(codes) ? codes[code] : u8(code);
+    return code < std::size(codes);
+}
+
+u8 ate_frame_bandwidth(u8 bw) { return bw == BW_8080 ? u8(BW_160) : bw; }
+
+void ate_set_bandwidths(ATE_BAND_INFO *band, const char *command, u32 code, u32 frame_code)
+{
+    const bool known = ate_take_bandwidth(code, &band->BW);
+    const bool frames_known = ate_take_bandwidth(frame_code, &band->PerPktBW);
+    if (!known || !frames_known)
+        LOG(LOG_BF, LOG_WARN, "%s: Cannot find BW with param.sys_bw:%x\n", command, code);
+    band->PerPktBW = ate_frame_bandwidth(frames_known ? band->PerPktBW : band->BW);
 }

@@ -14,10 +14,10 @@ void ATEExit(VSMP_ADAPTER *); // ends a test that still runs, and starts nothing
 void VSMPCfgTssiGainFromEEPROM(VSMP_ADAPTER *);
 
 // --- a test --------------------------------------------------------------------------------------------------------
-int QL_ATEStart(VSMP_ADAPTER *); // the access point ends. A second start ends all that runs
-int QL_ATEStop(VSMP_ADAPTER *);  // and begins again, whatever fails
+[[nodiscard]] int QL_ATEStart(VSMP_ADAPTER *); // the access point ends. A second start ends all that runs
+[[nodiscard]] int QL_ATEStop(VSMP_ADAPTER *);  // and begins again, whatever fails
 
-int ate_end_band(VSMP_ADAPTER *, u8 band); // all that runs there: then all paths are on
+[[nodiscard]] int ate_end_band(VSMP_ADAPTER *, u8 band); // all that runs there: then all paths are on
 
 // What a test opens besides, the stop closes. An own-MAC is one band's.
 void ate_note_own_mac(VSMP_ADAPTER *, u8 band, u8 omac_idx);
@@ -33,9 +33,14 @@ s8 QL_ATEGetBandIdxByIf(VSMP_ADAPTER *);             // its band, or -1
 s32 QL_ATEGetWDevIdxByBand(VSMP_ADAPTER *, s8 band); // band -1: the commanded one's. -1: no interface runs there
 
 // Settings that hold from the next channel or frame on.
-int QL_ATESetBW(VSMP_ADAPTER *, u32 bw, u8 band);
-int QL_ATESetTxAntenna(VSMP_ADAPTER *, s32 selection, u8 band);
-int ql_ate_set_duty_cycle(VSMP_ADAPTER *, u32 percent, u8 band);
-int ql_ate_set_pkt_tx_time(VSMP_ADAPTER *, u32 us, u8 band);
+[[nodiscard]] int QL_ATESetBW(VSMP_ADAPTER *, u32 bw, u8 band);
+[[nodiscard]] int QL_ATESetTxAntenna(VSMP_ADAPTER *, s32 selection, u8 band);
+[[nodiscard]] int ql_ate_set_duty_cycle(VSMP_ADAPTER *, u32 percent, u8 band);
+[[nodiscard]] int ql_ate_set_pkt_tx_time(VSMP_ADAPTER *, u32 us, u8 band);
+
+// Bandwidths as tools number them.
+bool ate_take_bandwidth(u32 code, u8 *bw); // false: there is no such one, and the code is taken as it is
+u8 ate_frame_bandwidth(u8 bw);             // of frames on such a channel: they know no gap in the middle
+void ate_set_bandwidths(ATE_BAND_INFO *, const char *command, u32 code, u32 frame_code);
 
 void PQT_BF_INFO_CB(VSMP_ADAPTER *, const u8 *payload, u32 length);

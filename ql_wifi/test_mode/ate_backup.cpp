@@ -18,17 +18,6 @@ static ATE_BK_CR *find(VSMP_ADAPTER *pAd, const char *line, const char *caller, 
     return nullptr;
 }
 
-// False while nobody may look: what is read then is no value to go back to.
-static bool read(VSMP_ADAPTER *pAd, ATE_BK_CR *entry)
-{
-    if (entry->type == ATE_BK_TYPE_HIF)
-        return CmdIORead32(pAd, entry->offset, &entry->value), true;
-    if (pAd->bRegAccessBlocked)
-        return false;
-    entry->value = chip_read(pAd, entry->offset);
-    return true;
-}
-
 int QlTestModeBkCr(VSMP_ADAPTER *pAd, u32 offset, u32 type)
 {
     if (type == ATE_BK_TYPE_FREE || type > TYPE_UNKNOWN)
@@ -45,9 +34,14 @@ int QlTestModeBkCr(VSMP_ADAPTER *pAd, u32 offset, u32 type)
                             [](const ATE_BK_CR &entry) { return entry.type == ATE_BK_TYPE_FREE; });
     if (!entry)
         return NO_ROOM;
-    *entry = {.offset = offset, .type = type};
-    if (!read(pAd, entry))
-        entry->type = ATE_BK_TYPE_FREE;
+    if (type == ATE_BK_TYPE_HIF) {
+        REG_ACCESS access{offset, 0};
+        if (const int status = QlCmdMultipleMacRegAccessRead(pAd, &access, 1))
+            return status;
+        *entry = {.offset = offset, .value = access.Value, .type = type};
+    } else if (!pAd->bRegAccessBlocked) { // what is read then is no value to go back to
+        *entry = {.offset = offset, .value = chip_read(pAd, offset), .type = type};
+    }
     return 0;
 }
 
@@ -57,11 +51,13 @@ int QlTestModeRestoreCr(VSMP_ADAPTER *pAd, u32 offset)
         return entry.type != ATE_BK_TYPE_FREE && entry.offset == offset;
     });
     if (!entry)
-        return NO_SUCH;
-    const ATE_BK_CR saved = *entry;
-    entry->type = ATE_BK_TYPE_FREE;
-    if (saved.type > TYPE_MAC_LAST)
-        return CmdIOWrite32(pAd, saved.offset, saved.value);
-    chip_write(pAd, saved.offset, saved.value);
-    return 0;
+        return ATE_BK_NOT_SAVED;
+    int status = 0;
+    if (entry->type > TYPE_MAC_LAST)
+        status = CmdIOWrite32(pAd, entry->offset, entry->value);
+    else
+        chip_write(pAd, entry->offset, entry->value);
+    if (status == 0)
+        entry->type = ATE_BK_TYPE_FREE;
+    return status;
 }

@@ -5,7 +5,8 @@
 
 struct VSMP_ADAPTER;
 
-int QlTestModeBkCr(VSMP_ADAPTER *, u32 offset, u32 type); // 0: saved. 2: no such type, 3: no room
-int QlTestModeRestoreCr(VSMP_ADAPTER *, u32 offset);      // 0, or 2: it was not saved
+[[nodiscard]] int QlTestModeBkCr(VSMP_ADAPTER *, u32 offset, u32 type); // 0: saved. 2: no such type, 3: no room
+constexpr int ATE_BK_NOT_SAVED = 2;
+[[nodiscard]] int QlTestModeRestoreCr(VSMP_ADAPTER *, u32 offset); // 0 and ATE_BK_NOT_SAVED: nothing is left to do
 
 constexpr u32 ATE_REG_GOLDEN_DEVICE = 0x82070280; // the other end of a beamforming test writes it

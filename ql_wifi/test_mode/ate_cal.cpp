@@ -51,7 +51,7 @@ u8 *dpd_record(VSMP_ADAPTER *pAd, u32 idx)
 
 template <class Result>
 struct CAL_KIND {
-    const char *name, *verdict;
+    const char *name, *verdict, *reloaded;
     std::span<const CAL_GROUP> groups;
     std::span<const u16> (*frequencies)();
     int (*calibrate)(VSMP_ADAPTER *, u8 direction, CAL_TARGET, Result *);
@@ -62,6 +62,7 @@ struct CAL_KIND {
 };
 constexpr CAL_KIND<DCOC_RESULT> kDcocKind{.name = "QlATE_DCOC_Cal_Store_Proc",
                                           .verdict = "RX_SELF_TEST : [%s] \n",
+                                          .reloaded = "%s() : reload from offset [%lx]  freq [%d]=================\n",
                                           .groups = kDcoc,
                                           .frequencies = dcoc_frequencies,
                                           .calibrate = QlCmdGetRXDCOCCalResult,
@@ -71,6 +72,7 @@ constexpr CAL_KIND<DCOC_RESULT> kDcocKind{.name = "QlATE_DCOC_Cal_Store_Proc",
                                           .flags = 0x02};
 constexpr CAL_KIND<DPD_RESULT> kDpdKind{.name = "QlATE_DPD_Cal_Store_Proc",
                                         .verdict = "TX_SELF_TEST : [%s] \n",
+                                        .reloaded = "%s() : reload flash offset [%lx]  freq [%d]=================\n",
                                         .groups = kDpd,
                                         .frequencies = dpd_frequencies,
                                         .calibrate = QlCmdGetTXDPDCalResult,
@@ -144,6 +146,27 @@ int raise_flags(VSMP_ADAPTER *pAd, u16 flags)
     return pAd->E2pAccessMode != E2P_BIN_MODE || vsmp_ee_write_to_bin(pAd) ? 0 : STATUS_FAIL;
 }
 
+// For who debugs the store ("ktoflash_debug"): what it really holds now.
+template <class Result>
+void show_store(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind)
+{
+    constexpr u32 settle_ms = 20;
+    LOG(LOG_BF, LOG_OFF, "\n######################### reload caldata for debug ####################################\n");
+    msleep(settle_ms);
+    Result result{};
+    u32 offset = kind.offset;
+    for (const u16 freq : kind.frequencies()) {
+        const bool read = pAd->E2pAccessMode == E2P_FLASH_MODE
+                              ? flash_bin_read(pAd, result.data, pAd->flash_offset + offset, sizeof result.data)
+                              : vsmp_cal_load_from_bin(pAd, result.data, offset, sizeof result.data) == STATUS_OK;
+        if (!read)
+            return;
+        LOG(LOG_BF, LOG_OFF, kind.reloaded, kind.name, offset, freq);
+        kind.show(pAd, &result);
+        offset += sizeof result.data;
+    }
+}
+
 template <class Result>
 bool calibrate_all(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind, u32 bands)
 {
@@ -152,7 +175,11 @@ bool calibrate_all(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind, u32 bands)
             if (const bool wanted = bands > ATE_CAL_5G || bands == group.is_5g;
                 wanted && !calibrate(pAd, kind, group, group.first + i))
                 return false;
-    return write_results(pAd, kind) && raise_flags(pAd, kind.flags) == 0;
+    if (!write_results(pAd, kind) || raise_flags(pAd, kind.flags))
+        return false;
+    if (pAd->KtoFlashDebug)
+        show_store(pAd, kind);
+    return true;
 }
 
 // The buffers hold what the store had when the card opened: what is not calibrated now goes back as it came.

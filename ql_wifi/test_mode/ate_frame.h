@@ -8,9 +8,9 @@ struct VSMP_ADAPTER;
 extern u8 TemplateFrame[ATE_HEADER_LEN]; // band 0's header, whose changes outlast a test
 
 // Builds it as the band is set. 1: no buffer, or a length that can't be.
-int QL_ATEGenPkt(VSMP_ADAPTER *, u8 band);
+[[nodiscard]] int QL_ATEGenPkt(VSMP_ADAPTER *, u8 band);
 u32 ate_frame_len(const ATE_BAND_INFO &); // without the descriptor
-int ql_ate_mcs32_handle(VSMP_ADAPTER *, u8 wcid, u8 bw);
+[[nodiscard]] int ql_ate_mcs32_handle(VSMP_ADAPTER *, u8 wcid, u8 bw);
 
 // Frames that last PktTxTime.
 u32 ql_ate_get_txlen_by_pkt_tx_time(const ATE_BAND_INFO &); // 0: no such rate

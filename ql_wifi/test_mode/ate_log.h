@@ -7,8 +7,8 @@
 struct VSMP_ADAPTER;
 
 enum : u32 { ATE_LOG_OFF = 0, ATE_LOG_ON = 1, ATE_LOG_DUMP = 2 };
-int QL_ATELogOnOff(VSMP_ADAPTER *, u32 type, u32 control, u32 size); // size: entries of a new buffer
-int QL_ATEDumpLog(VSMP_ADAPTER *, u32 type);                         // -1: it never had an entry's room
+[[nodiscard]] int QL_ATELogOnOff(VSMP_ADAPTER *, u32 type, u32 control, u32 size); // size: entries of a new buffer
+[[nodiscard]] int QL_ATEDumpLog(VSMP_ADAPTER *, u32 type);                         // -1: it never had an entry's room
 int QL_ATEReleaseLogDump(VSMP_ADAPTER *);
 
 // Refused with -3: no room, or it is being printed. Takes an ATE_LOG_ENTRY's data by its type.

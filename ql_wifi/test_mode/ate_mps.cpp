@@ -182,7 +182,7 @@ void QL_ATEMPSRunStatCheck(VSMP_ADAPTER *pAd, u8 band_idx)
         LOG(LOG_BF, LOG_TRACE, "%s, MPS All Finished idx:%d mps_cnt:%d\n", __func__, band.Mps.ref_idx,
             band.Mps.mps_cnt);
     if (all || QL_ATEMPSLoadSetting(pAd, band_idx))
-        QL_MPSTxStop(pAd, band_idx);
+        may_fail(QL_MPSTxStop(pAd, band_idx)); // each start sets the paths again
 }
 
 int QL_MPSTxStart(VSMP_ADAPTER *pAd, u8 band_idx)
@@ -200,12 +200,12 @@ int QL_MPSTxStart(VSMP_ADAPTER *pAd, u8 band_idx)
     band->Mode |= ATE_MODE_BIT_MPS;
     cb.ref_idx = 1;
     cb.inuse = 1;
-    QL_SetATEMPSDump(pAd, band_idx);
+    may_fail(QL_SetATEMPSDump(pAd, band_idx)); // there are items
     int status = QL_ATEMPSLoadSetting(pAd, band_idx);
     if (status == 0)
         status = QL_ATEStartTx(pAd, band_idx);
     if (status)
-        QL_MPSTxStop(pAd, band_idx);
+        may_fail(QL_MPSTxStop(pAd, band_idx)); // the start has failed already
     return status;
 }
 

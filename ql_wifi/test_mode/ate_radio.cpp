@@ -444,12 +444,14 @@ int QL_ATELowPower(VSMP_ADAPTER *pAd, u32 enter)
 }
 
 // --- without a frame -----------------------------------------------------------------------------------------------
-static int send_continuous(VSMP_ADAPTER *pAd, u8 band, u32 tx_mode, bool start)
+[[nodiscard]] static int send_continuous(VSMP_ADAPTER *pAd, u8 band, u32 tx_mode, bool start)
 {
     ATE_BAND_INFO *info = ate_band(pAd, band);
     if (!info)
         return STATUS_FAIL;
     u8 bw = info->BW;
+    if (start) // also when the answer gets lost
+        info->Mode |= ATE_MODE_BIT_TXCONT;
     if (start && bw == BW_8080)
         bw = BW_160;
     else if (start && bw == BW_5)
@@ -463,10 +465,10 @@ static int send_continuous(VSMP_ADAPTER *pAd, u8 band, u32 tx_mode, bool start)
                                               .WfSel = u8(info->TxAntennaSel),
                                               .TxfdMode = u8(tx_mode),
                                               .Band = band});
-    if (status == 0)
-        info->Mode = start ? info->Mode | ATE_MODE_BIT_TXCONT : info->Mode & ~ATE_MODE_BIT_TXCONT;
-    else if (start) // the answer may be lost, and the carrier is there
-        send_continuous(pAd, band, tx_mode, false);
+    if (status == 0 && !start)
+        info->Mode &= ~ATE_MODE_BIT_TXCONT;
+    if (status && start)
+        may_fail(send_continuous(pAd, band, tx_mode, false)); // the end of the test tries again
     return status;
 }
 
@@ -486,11 +488,13 @@ int QL_ATEDBDCTxTone(VSMP_ADAPTER *pAd, const TX_TONE_CFG &tone)
     ATE_BAND_INFO *info = ate_band(pAd, s32(tone.Band));
     if (!info)
         return STATUS_FAIL;
+    if (tone.Start) // also when the answer gets lost
+        info->ToneRuns = TRUE;
     const int status = QlCmdTxTone(pAd, tone);
     if (status == 0)
         info->ToneRuns = tone.Start;
-    else if (tone.Start) // the answer may be lost, and the tone is there
-        QL_ATEDBDCTxTone(pAd, {.Band = tone.Band});
+    else if (tone.Start)
+        may_fail(QL_ATEDBDCTxTone(pAd, {.Band = tone.Band})); // the end of the test tries again
     return status;
 }
 

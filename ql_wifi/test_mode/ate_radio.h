@@ -9,7 +9,7 @@ struct VSMP_ADAPTER;
 
 // --- channel and power -----------------------------------------------------------------------------------------
 // As the band is set. -1: there is no such control channel, or no test. Another status: the radio did not take it.
-int QL_ATESetChannel(VSMP_ADAPTER *, u8 band, u32 pri_sel, u8 channel_band);
+[[nodiscard]] int QL_ATESetChannel(VSMP_ADAPTER *, u8 band, u32 pri_sel, u8 channel_band);
 
 struct ATE_TXPOWER {
     u32 Ant;
@@ -18,61 +18,61 @@ struct ATE_TXPOWER {
     u8 Band;
     u32 ChannelBand;
 };
-int QL_ATESetTxPowerX(VSMP_ADAPTER *, const ATE_TXPOWER &);
-int QL_ATESetTxPower0(VSMP_ADAPTER *, ATE_TXPOWER); // of that antenna, whatever the record says
-int QL_ATESetTxPower1(VSMP_ADAPTER *, ATE_TXPOWER);
-int QL_ATESetTxPower2(VSMP_ADAPTER *, ATE_TXPOWER);
-int QL_ATESetTxPower3(VSMP_ADAPTER *, ATE_TXPOWER);
-int QL_ATESetPowerDropLevel(VSMP_ADAPTER *, u32 level, u8 band);
+[[nodiscard]] int QL_ATESetTxPowerX(VSMP_ADAPTER *, const ATE_TXPOWER &);
+[[nodiscard]] int QL_ATESetTxPower0(VSMP_ADAPTER *, ATE_TXPOWER); // of that antenna, whatever the record says
+[[nodiscard]] int QL_ATESetTxPower1(VSMP_ADAPTER *, ATE_TXPOWER);
+[[nodiscard]] int QL_ATESetTxPower2(VSMP_ADAPTER *, ATE_TXPOWER);
+[[nodiscard]] int QL_ATESetTxPower3(VSMP_ADAPTER *, ATE_TXPOWER);
+[[nodiscard]] int QL_ATESetPowerDropLevel(VSMP_ADAPTER *, u32 level, u8 band);
 struct ATE_POWER_FOUND {
     u32 EfuseAddr, Power;
 };
-int QL_ATEGetTxPower(VSMP_ADAPTER *, u32 channel, u8 band, u32 channel_band, ATE_POWER_FOUND *);
-int QL_ATESetTxFreqOffset(VSMP_ADAPTER *, u32 offset);
-int QL_ATEGetTxFreqOffset(VSMP_ADAPTER *, u32 *offset);
-int QL_ATESetTSSI(VSMP_ADAPTER *, u8 band, u8 on);
-int QL_ATESetDPD(VSMP_ADAPTER *, u8 band, u8 on);
-int QL_ATESetCfgOnOff(VSMP_ADAPTER *, u32 type, u32 on, u8 band); // ATE_CFG_ONOFF_*
-int QL_ATEGetCfgOnOff(VSMP_ADAPTER *, u32 type, u8 band, u32 *on);
-int QL_ATELowPower(VSMP_ADAPTER *, u32 enter);
+[[nodiscard]] int QL_ATEGetTxPower(VSMP_ADAPTER *, u32 channel, u8 band, u32 channel_band, ATE_POWER_FOUND *);
+[[nodiscard]] int QL_ATESetTxFreqOffset(VSMP_ADAPTER *, u32 offset);
+[[nodiscard]] int QL_ATEGetTxFreqOffset(VSMP_ADAPTER *, u32 *offset);
+[[nodiscard]] int QL_ATESetTSSI(VSMP_ADAPTER *, u8 band, u8 on);
+[[nodiscard]] int QL_ATESetDPD(VSMP_ADAPTER *, u8 band, u8 on);
+[[nodiscard]] int QL_ATESetCfgOnOff(VSMP_ADAPTER *, u32 type, u32 on, u8 band); // ATE_CFG_ONOFF_*
+[[nodiscard]] int QL_ATEGetCfgOnOff(VSMP_ADAPTER *, u32 type, u8 band, u32 *on);
+[[nodiscard]] int QL_ATELowPower(VSMP_ADAPTER *, u32 enter);
 
 // --- antennas --------------------------------------------------------------------------------------------------
-int QL_ATESetRxAntenna(VSMP_ADAPTER *, u32 selection, u8 band);
-int QlATEInitCCK_OFDM_Path(VSMP_ADAPTER *, u8 band);               // all of them on
-int QlATESetCCK_OFDM_Path(VSMP_ADAPTER *, s32 selection, u8 band); // the others off
-int QL_ATESetAntennaPort(VSMP_ADAPTER *, u8 rf_mode_mask, u8 rf_port_mask, u8 ant_port_mask);
+[[nodiscard]] int QL_ATESetRxAntenna(VSMP_ADAPTER *, u32 selection, u8 band);
+[[nodiscard]] int QlATEInitCCK_OFDM_Path(VSMP_ADAPTER *, u8 band);               // all of them on
+[[nodiscard]] int QlATESetCCK_OFDM_Path(VSMP_ADAPTER *, s32 selection, u8 band); // the others off
+[[nodiscard]] int QL_ATESetAntennaPort(VSMP_ADAPTER *, u8 rf_mode_mask, u8 rf_port_mask, u8 ant_port_mask);
 
 // --- the MAC ---------------------------------------------------------------------------------------------------
 enum : u32 { ATE_MAC_TX = 1, ATE_MAC_RX = 2, ATE_MAC_TXRX = 4, ATE_MAC_RXV = 6 }; // RXV: with a report for each frame
-int QlATESetMacTxRx(VSMP_ADAPTER *, u32 selector, u32 enable, u8 band);
-int QlATESetRxPath(VSMP_ADAPTER *, u32 path_mask, u8 band);
-int QlATESetTxStream(VSMP_ADAPTER *, u32 streams, u8 band);
+[[nodiscard]] int QlATESetMacTxRx(VSMP_ADAPTER *, u32 selector, u32 enable, u8 band);
+[[nodiscard]] int QlATESetRxPath(VSMP_ADAPTER *, u32 path_mask, u8 band);
+[[nodiscard]] int QlATESetTxStream(VSMP_ADAPTER *, u32 streams, u8 band);
 struct ATE_RX_FILTER {
     u32 FrameMask;
     u8 Promiscuous, Report, Band; // Report: frames come up whoever they are for
 };
-int QlATESetRxFilter(VSMP_ADAPTER *, const ATE_RX_FILTER &);
-int QL_ATESetRXFilterPktLen(VSMP_ADAPTER *, u8 on, u8 band, u32 length);
-int QL_ATESetSlotTime(VSMP_ADAPTER *, u32 slot, u32 sifs, u8 band);
-int QL_ATESetAIFS(VSMP_ADAPTER *, u32 value);
-int QL_ATESetAutoResp(VSMP_ADAPTER *, u8 band, const u8 *addr, u8 on);
-int QL_ATEDevInfoUpdate(VSMP_ADAPTER *, u8 band, u8 omac_idx, const u8 *addr);     // the stop closes it
-int QL_ATEBssInfoUpdate(VSMP_ADAPTER *, u8 omac_idx, u8 bss_idx, const u8 *bssid); // and this
-int QL_OnOffRDD(VSMP_ADAPTER *, u32 detector, u32 selection, u32 start);           // radar
-int QL_ATEFWPacketCMDClockSwitchDisable(VSMP_ADAPTER *, u8 disable);
-int QL_ATEGetFWInfo(VSMP_ADAPTER *, u8 info[36]); // that end the N9's image
+[[nodiscard]] int QlATESetRxFilter(VSMP_ADAPTER *, const ATE_RX_FILTER &);
+[[nodiscard]] int QL_ATESetRXFilterPktLen(VSMP_ADAPTER *, u8 on, u8 band, u32 length);
+[[nodiscard]] int QL_ATESetSlotTime(VSMP_ADAPTER *, u32 slot, u32 sifs, u8 band);
+[[nodiscard]] int QL_ATESetAIFS(VSMP_ADAPTER *, u32 value);
+[[nodiscard]] int QL_ATESetAutoResp(VSMP_ADAPTER *, u8 band, const u8 *addr, u8 on);
+[[nodiscard]] int QL_ATEDevInfoUpdate(VSMP_ADAPTER *, u8 band, u8 omac_idx, const u8 *addr);     // the stop closes it
+[[nodiscard]] int QL_ATEBssInfoUpdate(VSMP_ADAPTER *, u8 omac_idx, u8 bss_idx, const u8 *bssid); // and this
+[[nodiscard]] int QL_OnOffRDD(VSMP_ADAPTER *, u32 detector, u32 selection, u32 start);           // radar
+[[nodiscard]] int QL_ATEFWPacketCMDClockSwitchDisable(VSMP_ADAPTER *, u8 disable);
+[[nodiscard]] int QL_ATEGetFWInfo(VSMP_ADAPTER *, u8 info[36]); // that end the N9's image
 
 // --- without a frame -------------------------------------------------------------------------------------------
-int QL_ATEStartContinousTx(VSMP_ADAPTER *, u32 tx_mode, u8 band); // sets ATE_MODE_BIT_TXCONT
-int QL_ATEStopContinousTx(VSMP_ADAPTER *, u32 tx_mode, u8 band);
-int QL_ATEDBDCTxTone(VSMP_ADAPTER *, const TX_TONE_CFG &); // noted in the record of its band
-int QL_ATESetDBDCTxTonePower(VSMP_ADAPTER *, s32 pwr1, s32 pwr2, u8 ant, u8 band);
+[[nodiscard]] int QL_ATEStartContinousTx(VSMP_ADAPTER *, u32 tx_mode, u8 band); // sets ATE_MODE_BIT_TXCONT
+[[nodiscard]] int QL_ATEStopContinousTx(VSMP_ADAPTER *, u32 tx_mode, u8 band);
+[[nodiscard]] int QL_ATEDBDCTxTone(VSMP_ADAPTER *, const TX_TONE_CFG &); // noted in the record of its band
+[[nodiscard]] int QL_ATESetDBDCTxTonePower(VSMP_ADAPTER *, s32 pwr1, s32 pwr2, u8 ant, u8 band);
 // These only log: the functions above have the tones.
-int QL_ATEStartTxTone(VSMP_ADAPTER *, u32 type);
-int QL_ATESetTxTonePower(VSMP_ADAPTER *, s32 pwr1, s32 pwr2);
-int QL_ATEStopTxTone(VSMP_ADAPTER *);
-inline int QL_ATEFFT(VSMP_ADAPTER *, u32) { return 0; }
-inline int QL_SetATESoundingProc(VSMP_ADAPTER *, u8) { return -1; } // not offered
+[[nodiscard]] int QL_ATEStartTxTone(VSMP_ADAPTER *, u32 type);
+[[nodiscard]] int QL_ATESetTxTonePower(VSMP_ADAPTER *, s32 pwr1, s32 pwr2);
+[[nodiscard]] int QL_ATEStopTxTone(VSMP_ADAPTER *);
+[[nodiscard]] inline int QL_ATEFFT(VSMP_ADAPTER *, u32) { return 0; }
+[[nodiscard]] inline int QL_SetATESoundingProc(VSMP_ADAPTER *, u8) { return -1; } // not offered
 
 // --- tables ----------------------------------------------------------------------------------------------------
 u32 QlATECh2Freq(u32 channel, u32 channel_band);                           // MHz, or 0

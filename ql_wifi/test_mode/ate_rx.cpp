@@ -42,8 +42,9 @@ int QL_ATEStartRx(VSMP_ADAPTER *pAd, u8 band_idx)
         return STATUS_FAIL;
     if (band->Mode & ATE_MODE_BIT_RXFRAME)
         return 0;
-    ate_hold_back(pAd, band_idx, true);
-    int status = band->Mode & ATE_MODE_BIT_TXFRAME ? QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, band_idx) : 0;
+    int status = ate_hold_back(pAd, band_idx, true);
+    if (status == 0 && band->Mode & ATE_MODE_BIT_TXFRAME)
+        status = QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, band_idx);
     forget_counts(pAd);
     AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
     if (status == 0)

@@ -6,8 +6,8 @@
 struct RX_BLK;
 struct VSMP_ADAPTER;
 
-int QL_ATEStartRx(VSMP_ADAPTER *, u8 band);
-int QL_ATEStopRx(VSMP_ADAPTER *, u8 band);
+[[nodiscard]] int QL_ATEStartRx(VSMP_ADAPTER *, u8 band);
+[[nodiscard]] int QL_ATEStopRx(VSMP_ADAPTER *, u8 band);
 int QL_ATERxDoneHandle(VSMP_ADAPTER *, RX_BLK *); // a frame that came
 int QL_ATESampleRssi(VSMP_ADAPTER *, RX_BLK *);
 

@@ -40,6 +40,13 @@
 
 namespace {
 
+// A command may get lost, and what it should have ended would stay.
+template <class Order>
+int insist(Order order)
+{
+    return order() ? order() : 0;
+}
+
 // --- registers that tests change -----------------------------------------------------------------------------------
 struct TEST_REGISTER {
     u32 offset;
@@ -70,28 +77,31 @@ void set_registers(VSMP_ADAPTER *pAd)
     if (!is_ql5290(pAd))
         return;
     for (const TEST_REGISTER &reg : kRegisters) {
-        QlTestModeBkCr(pAd, reg.offset, ATE_BK_TYPE_MAC);
+        may_fail(QlTestModeBkCr(pAd, reg.offset, ATE_BK_TYPE_MAC)); // there is room for all of them
         if (reg.keep != ~0u)
             reg_write(pAd, reg.offset, (reg_read(pAd, reg.offset) & reg.keep) | reg.value);
     }
 }
 
-void restore_frequency(VSMP_ADAPTER *pAd)
+int restore_frequency(VSMP_ADAPTER *pAd)
 {
+    int status = 0;
     if (!pAd->ATECtrl.ManualFreqSet)
-        return;
+        return status;
     LOG(LOG_BF, LOG_TRACE, "Manual Set Frequency Restore\n");
     for (const u32 reg : kFrequencyRegisters)
-        QlTestModeRestoreCr(pAd, reg);
+        if (const int failed = insist([=] { return QlTestModeRestoreCr(pAd, reg); }); failed != ATE_BK_NOT_SAVED)
+            status |= failed;
     pAd->ATECtrl.ManualFreqSet = FALSE;
+    return status;
 }
 
-void restore_registers(VSMP_ADAPTER *pAd)
+int restore_registers(VSMP_ADAPTER *pAd)
 {
     for (const TEST_REGISTER &reg : kRegisters)
-        QlTestModeRestoreCr(pAd, reg.offset);
-    QlTestModeRestoreCr(pAd, ATE_REG_GOLDEN_DEVICE);
-    restore_frequency(pAd);
+        may_fail(QlTestModeRestoreCr(pAd, reg.offset)); // it was not saved, nor changed
+    may_fail(QlTestModeRestoreCr(pAd, ATE_REG_GOLDEN_DEVICE));
+    return restore_frequency(pAd);
 }
 
 // --- bands ---------------------------------------------------------------------------------------------------------
@@ -192,14 +202,14 @@ int give_radio_back(VSMP_ADAPTER *pAd, u8 band)
 // --- what the firmware is told -------------------------------------------------------------------------------------
 int tell_firmware(VSMP_ADAPTER *pAd, bool test)
 {
-    const int status = QlCmdATEModeCtrl(pAd, test);
-    return status | QlCmdTxPwrUppBoundCtrl(pAd, !test);
+    return insist([=] { return QlCmdATEModeCtrl(pAd, test); }) |
+           insist([=] { return QlCmdTxPwrUppBoundCtrl(pAd, !test); });
 }
 
 int set_filter(VSMP_ADAPTER *pAd, u8 band, u8 report)
 {
     constexpr u32 frames = 0x73B86;
-    return QlATESetRxFilter(pAd, {.FrameMask = frames, .Report = report, .Band = band});
+    return insist([=] { return QlATESetRxFilter(pAd, {.FrameMask = frames, .Report = report, .Band = band}); });
 }
 
 // Else the firmware holds the band back for good. The access point's start begins another check.
@@ -283,7 +293,8 @@ int close_opened(VSMP_ADAPTER *pAd)
     int status = 0;
     for (u32 wcid = 0; wcid < 32 * std::size(ate.Stations); wcid++)
         if (OS_TEST_BIT(wcid, ate.Stations))
-            status |= CmdExtStaRecUpdate(pAd, {.WlanIdx = u8(wcid), .EnableFeature = STA_REC_BASIC});
+            status |= CmdExtStaRecUpdate(pAd, {.WlanIdx = u8(wcid), .EnableFeature = STA_REC_BASIC}) |
+                      AsicDelWcidTab(pAd, u8(wcid));
     for (u8 bss = 0; bss < 64; bss++)
         if (ate.Bsss >> bss & 1)
             status |= CmdExtBssInfoUpdate(pAd, {.State = BSS_INFO_STATE_INACTIVE,
@@ -350,12 +361,16 @@ int start_access_point(VSMP_ADAPTER *pAd)
 // Whatever was begun: nothing of it is left, and the access point is there.
 void give_up(VSMP_ADAPTER *pAd, bool stopped)
 {
-    end_test(pAd);
-    leave_test_mode(pAd);
     if (stopped) {
-        may_fail(start_access_point(pAd)); // the command has failed already
+        may_fail(end_test(pAd)); // the command has failed already
+        leave_test_mode(pAd);
+        may_fail(start_access_point(pAd));
         return;
     }
+    may_fail(restore_registers(pAd)); // the radios and the stations are the access point's
+    for (ATE_BAND_INFO &band : pAd->ATECtrl.Band)
+        clear_band(pAd, &band);
+    leave_test_mode(pAd);
     may_fail(tell_firmware(pAd, false));
     start_beamforming(pAd);
 }
@@ -369,13 +384,6 @@ void leave_test_mode(VSMP_ADAPTER *pAd)
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_TEST_MODE);
 }
 
-// A command may get lost, and what is on the air without frames would stay there.
-template <class Order>
-static int insist(Order order)
-{
-    return order() ? order() : 0;
-}
-
 int ate_end_band(VSMP_ADAPTER *pAd, u8 band)
 {
     const ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
@@ -384,12 +392,8 @@ int ate_end_band(VSMP_ADAPTER *pAd, u8 band)
         status |= insist([=] { return QL_ATEStopContinousTx(pAd, 1, band); });
     if (info.ToneRuns)
         status |= insist([=] { return QL_ATEDBDCTxTone(pAd, {.BandIdx = band, .Band = band}); });
-    if (info.Mode & ATE_MODE_BIT_MPS)
-        status |= QL_MPSTxStop(pAd, band);
-    if (info.Mode & ATE_MODE_BIT_TXFRAME)
-        status |= QL_ATEStopTx(pAd, band);
-    if (info.Mode & ATE_MODE_BIT_RXFRAME)
-        status |= QL_ATEStopRx(pAd, band);
+    status |= QL_MPSTxStop(pAd, band); // frames, and the items of a sequence
+    status |= insist([=] { return QL_ATEStopRx(pAd, band); });
     return status | QlATEInitCCK_OFDM_Path(pAd, band);
 }
 
@@ -400,7 +404,7 @@ int end_test(VSMP_ADAPTER *pAd)
     if (firmware_runs(pAd)) {
         if (ate_running(pAd))
             status = each_band(pAd, [pAd](u8 band) { return ate_end_band(pAd, band); });
-        restore_registers(pAd);
+        status |= restore_registers(pAd);
         status |= each_band(pAd, [pAd](u8 band) { return set_filter(pAd, band, FALSE); });
         status |= close_opened(pAd);
     }
@@ -426,15 +430,14 @@ int QL_ATEStart(VSMP_ADAPTER *pAd)
     int status = QL_ATELowPower(pAd, FALSE); // a test may have left it there
     if (status == 0)
         status = tell_firmware(pAd, true);
-    if (status)
-        return status;
     may_fail(ql_Trigger_Sounding_Packet(pAd, FALSE, 0, 0, 0, nullptr)); // without stations nobody is sounded
     if (ate_running(pAd)) {
-        status = each_band(pAd, [pAd](u8 each) { return ate_end_band(pAd, each); });
+        status |= each_band(pAd, [pAd](u8 each) { return ate_end_band(pAd, each); });
         fast_path_forget_kind(pAd, PKT_KIND_TEST);
-        restore_frequency(pAd);
+        status |= restore_frequency(pAd);
     } else {
-        status = prepare(pAd);
+        if (status == 0)
+            status = prepare(pAd);
         const bool stops = status == 0;
         if (stops)
             status = stop_access_point(pAd);

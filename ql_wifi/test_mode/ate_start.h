@@ -3,5 +3,5 @@
 
 struct VSMP_ADAPTER;
 
-int end_test(VSMP_ADAPTER *);         // 0, or what could not be ended
-void leave_test_mode(VSMP_ADAPTER *); // the others see an access point from here on
+[[nodiscard]] int end_test(VSMP_ADAPTER *); // 0, or what could not be ended
+void leave_test_mode(VSMP_ADAPTER *);       // the others see an access point from here on

@@ -220,19 +220,20 @@ int QL_ATETxControl(VSMP_ADAPTER *pAd, u32 band, NDIS_PACKET *pkt)
 
 // --- start and stop ------------------------------------------------------------------------------------------------
 // No frame of the test before is on its way into the chip, while the new one is made.
-void ate_hold_back(VSMP_ADAPTER *pAd, u8 band, bool stop_dma)
+int ate_hold_back(VSMP_ADAPTER *pAd, u8 band, bool stop_dma)
 {
     constexpr u32 settle_ms = 30;
-    QlATESetMacTxRx(pAd, ATE_MAC_RXV, FALSE, band);
+    int status = QlATESetMacTxRx(pAd, ATE_MAC_RXV, FALSE, band);
     msleep(settle_ms);
     for_each_device<queue_stop>(pAd);
     flags_set(&pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
     if (stop_dma)
         AsicSetWPDMA(pAd, PDMA_TX, FALSE);
     if (pAd->ATECtrl.Band[band].Mode & ATE_MODE_BIT_RXFRAME)
-        QlATESetMacTxRx(pAd, ATE_MAC_RXV, TRUE, band);
+        status |= QlATESetMacTxRx(pAd, ATE_MAC_RXV, TRUE, band);
     for_each_device<queue_wake>(pAd);
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
+    return status;
 }
 
 static int set_paths(VSMP_ADAPTER *pAd, u8 band_idx)
@@ -248,14 +249,15 @@ static int set_paths(VSMP_ADAPTER *pAd, u8 band_idx)
 }
 
 // They leave together: the MAC is silent meanwhile.
-static void queue_ahead(VSMP_ADAPTER *pAd, u8 band, u32 count)
+static int queue_ahead(VSMP_ADAPTER *pAd, u8 band, u32 count)
 {
-    QlATESetMacTxRx(pAd, ATE_MAC_TX, FALSE, band);
+    may_fail(QlATESetMacTxRx(pAd, ATE_MAC_TX, FALSE, band)); // then the first ones leave earlier
     AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
     while (count && QL_ATETxPkt(pAd, band) == 0)
         count--;
     QL_ATETxControl(pAd, band, nullptr); // the rest, and what found no memory
-    QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, band);
+    const int status = QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, band);
+    return status ? QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, band) : status; // else they would stay for good
 }
 
 static int start_tx(VSMP_ADAPTER *pAd, const char *name, u8 band_idx, bool ahead)
@@ -275,8 +277,9 @@ static int start_tx(VSMP_ADAPTER *pAd, const char *name, u8 band_idx, bool ahead
     if (status == 0)
         status = set_paths(pAd, band_idx);
     if (status == 0) {
-        ate_hold_back(pAd, band_idx, !ahead);
-        status = QL_ATEGenPkt(pAd, band_idx);
+        status = ate_hold_back(pAd, band_idx, !ahead);
+        if (status == 0)
+            status = QL_ATEGenPkt(pAd, band_idx);
     }
     if (status) {
         AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
@@ -286,17 +289,20 @@ static int start_tx(VSMP_ADAPTER *pAd, const char *name, u8 band_idx, bool ahead
 
     band->Mode |= ATE_MODE_BIT_TXFRAME;
     if (ahead) {
-        queue_ahead(pAd, band_idx, std::min(band->TxCount, AHEAD_MOST));
+        status = queue_ahead(pAd, band_idx, std::min(band->TxCount, AHEAD_MOST));
     } else if (band->PktTxTime) {
         LOG(LOG_BF, LOG_TRACE, "%s(): ate_tx_cnt=%d, pkt_tx_time=%d, pkt_ampdu_cnt=%d!\n", name, band->TxCount,
             band->PktTxTime, band->AmpduCount);
-        queue_ahead(pAd, band_idx, std::min(std::max(band->AmpduCount, band->TxCount), BURST_MOST));
+        status = queue_ahead(pAd, band_idx, std::min(std::max(band->AmpduCount, band->TxCount), BURST_MOST));
     } else {
         QL_ATETxControl(pAd, band_idx, nullptr);
         AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
     }
-    pAd->ATECtrl.TxStarted = 1;
-    return 0;
+    if (status)
+        may_fail(QL_ATEStopTx(pAd, band_idx)); // the start has failed already
+    else
+        pAd->ATECtrl.TxStarted = 1;
+    return status;
 }
 
 int QL_ATEStartTx(VSMP_ADAPTER *pAd, u8 band)

@@ -7,24 +7,25 @@
 
 struct VSMP_ADAPTER;
 
-int QL_ATEStartTx(VSMP_ADAPTER *, u8 band);
-int QL_ATEStartTxSKB(VSMP_ADAPTER *, u8 band); // what is queued ahead leaves in one burst
-int QL_ATEStopTx(VSMP_ADAPTER *, u8 band);     // and the sequence that runs
-int QL_ATETxPkt(VSMP_ADAPTER *, u8 band);      // one frame, now
+[[nodiscard]] int QL_ATEStartTx(VSMP_ADAPTER *, u8 band);
+[[nodiscard]] int QL_ATEStartTxSKB(VSMP_ADAPTER *, u8 band); // what is queued ahead leaves in one burst
+[[nodiscard]] int QL_ATEStopTx(VSMP_ADAPTER *, u8 band);     // and the sequence that runs
+[[nodiscard]] int QL_ATETxPkt(VSMP_ADAPTER *, u8 band);      // one frame, now
 
 // A frame that left (band 255), or a band that has work (no packet).
 int QL_ATETxControl(VSMP_ADAPTER *, u32 band, NDIS_PACKET *);
 
-void ate_hold_back(VSMP_ADAPTER *, u8 band, bool stop_dma); // nothing comes or goes until the caller lets it
-int start_tx_thread(VSMP_ADAPTER *);                        // 0 once it runs
+[[nodiscard]] int ate_hold_back(VSMP_ADAPTER *, u8 band,
+                                bool stop_dma);    // nothing comes or goes until the caller lets it
+[[nodiscard]] int start_tx_thread(VSMP_ADAPTER *); // 0 once it runs
 void stop_tx_thread(VSMP_ADAPTER *);
 void free_test_packet(VSMP_ADAPTER *, ATE_BAND_INFO *);
 
 // --- sequences -------------------------------------------------------------------------------------------------
-int QL_MPSSetParm(VSMP_ADAPTER *, u32 type, u8 band, std::span<const u32> values); // ATE_MPS_PARAM_*
-int QL_MPSTxStart(VSMP_ADAPTER *, u8 band);                                        // 1: there are no items
-int QL_MPSTxStop(VSMP_ADAPTER *, u8 band);
-int QL_SetATEMPSDump(VSMP_ADAPTER *, u8 band); // prints it. -1: there are no items
-int QL_ATEMPSLoadSetting(VSMP_ADAPTER *, u8 band);
+[[nodiscard]] int QL_MPSSetParm(VSMP_ADAPTER *, u32 type, u8 band, std::span<const u32> values); // ATE_MPS_PARAM_*
+[[nodiscard]] int QL_MPSTxStart(VSMP_ADAPTER *, u8 band); // 1: there are no items
+[[nodiscard]] int QL_MPSTxStop(VSMP_ADAPTER *, u8 band);
+[[nodiscard]] int QL_SetATEMPSDump(VSMP_ADAPTER *, u8 band); // prints it. -1: there are no items
+[[nodiscard]] int QL_ATEMPSLoadSetting(VSMP_ADAPTER *, u8 band);
 void QL_ATEMPSRunStatCheck(VSMP_ADAPTER *, u8 band); // the next item, when the last one is through
 void end_sequence(VSMP_ADAPTER *, u8 band);          // with its items

@@ -126,7 +126,7 @@ static int LoopBack_TxThread(void *argument)
     for (u32 i = 0; (!times || i < times) && goes_on(loop); i++)
         send_lengths(pAd, &loop);
     if (loop.IsRunning)
-        LoopBack_Stop(pAd);
+        may_fail(LoopBack_Stop(pAd)); // the result tells how it ended
     LOG(LOG_BF, LOG_INFO, "+ + + + Control Thread Terminated + + + + \n");
     return 0;
 }

@@ -6,13 +6,13 @@
 
 struct VSMP_ADAPTER;
 
-int LoopBack_Start(VSMP_ADAPTER *, const LOOPBACK_SETTING &); // 1: it was refused
-int LoopBack_Stop(VSMP_ADAPTER *);
+[[nodiscard]] int LoopBack_Start(VSMP_ADAPTER *, const LOOPBACK_SETTING &); // 1: it was refused
+[[nodiscard]] int LoopBack_Stop(VSMP_ADAPTER *);
 void LoopBack_Status(VSMP_ADAPTER *, LOOPBACK_RESULT *);
 // The last data sent, or received: as many bytes as there are, at most "length".
 u32 LoopBack_RawData(VSMP_ADAPTER *, u32 length, bool sent, u8 *dest);
-int LoopBack_ExpectTx(VSMP_ADAPTER *, u32 length, const u8 *data); // to send. 1: no memory
-int LoopBack_ExpectRx(VSMP_ADAPTER *, u32 length, const u8 *data); // and to get back
-void LoopBack_Exit(VSMP_ADAPTER *);                                // with the card
+[[nodiscard]] int LoopBack_ExpectTx(VSMP_ADAPTER *, u32 length, const u8 *data); // to send. 1: no memory
+[[nodiscard]] int LoopBack_ExpectRx(VSMP_ADAPTER *, u32 length, const u8 *data); // and to get back
+void LoopBack_Exit(VSMP_ADAPTER *);                                              // with the card
 
 bool firmware_runs(const VSMP_ADAPTER *); // else it stands in its ROM code after a loop-back

@@ -1,6 +1,6 @@
 // What the programs that send frames share: an access point with an open and a guarded network, and those around it.
 // It stays for many inputs. So that a fault can be seen again, all that it has lived through lies in a file beside what
-// the fuzzer keeps, "story-PID": an input like others.
+// the fuzzer keeps, "story-PID": an input like others. With QL_LOG=3 in front its driver tells what it does.
 #pragma once
 
 #include "board/board.h"
@@ -15,6 +15,7 @@
 #include "platform/chip/data_path.h"
 
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <source_location>
 #include <unistd.h>
@@ -41,7 +42,8 @@ constexpr std::size_t kLongest = 2300;
 class Street {
   public:
     Street(const std::string &profile, std::vector<std::string> its_devices)
-        : board({.profile = profile, .debug = 0}), devices(std::move(its_devices))
+        : board({.profile = profile, .debug = level ? std::atoi(level) : 0, .console = level ? tell : nullptr}),
+          devices(std::move(its_devices))
     {
         air.watcher.watches = false; // others speak in its stations' names
         board.chip().listenTo(air);
@@ -85,6 +87,8 @@ class Street {
             board.kernel.received(device);
     }
 
+    static inline const char *const level = std::getenv("QL_LOG");
+    static void tell(std::string_view piece) { std::fwrite(piece.data(), 1, piece.size(), stderr); }
     air::Medium air;
     Board board;
     const std::vector<std::string> devices;

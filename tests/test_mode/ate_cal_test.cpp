@@ -52,7 +52,9 @@ TEST_F(FactoryStore, OfOneBandLeavesTheOther)
     EXPECT_NE(kNoDcoc, dcoc(0));
     EXPECT_EQ(std::pair(low, last), std::pair(dcoc(30), dcoc(33)));
 
+    EXPECT_EQ(0, set("vn0", "ktoflash_debug=1"));
     ASSERT_EQ(0, QlATE_DPD_Cal_Store_Proc(pAd, ATE_CAL_2G));
+    EXPECT_TRUE(kernel.logged("freq [2462]")) << "as the store has it";
     EXPECT_EQ(std::pair(kNoDpd, kNoDpd), std::pair(dpd(0), dpd(43)));
     EXPECT_NE(kNoDpd, dpd(46));
     EXPECT_EQ(0x13, flags() & 0x13);

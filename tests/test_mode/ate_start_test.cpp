@@ -1,6 +1,7 @@
 // The access point ends for a test, and is back behind it.
 #include "tests/test_mode/factory.h"
 
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mcu/cmd_register.h"
 #include "ql_wifi/mcu/cmd_sta_rec.h"
 #include "ql_wifi/mcu/fw_ids.h"
@@ -165,6 +166,19 @@ TEST(FactoryTest, NeedsAnInterface)
     EXPECT_TRUE(house.station("phone").join("ci"));
     EXPECT_EQ(0, QL_ATEStop(house.pAd)) << "there is none to stop";
     EXPECT_TRUE(house.station("phone").joined());
+}
+
+// There is no thread for it: both networks go on, each on its band.
+TEST(FactoryTest, ThatCannotBeginLeavesTheAccessPointAsItIs)
+{
+    Factory house(TWO_BANDS, {"vn0", "vn1"});
+    house.kernel.faults.thread = 1;
+    EXPECT_NE(0, QL_ATEStart(house.pAd));
+    EXPECT_FALSE(ate_running(house.pAd));
+    for (const u8 bss : {0, 1})
+        EXPECT_TRUE(HcIsRadioAcq(&house.pAd->ApCfg.MBSSID[bss].wdev)) << int(bss);
+    EXPECT_TRUE(house.station("phone").join("ci"));
+    EXPECT_TRUE(house.station("tv").join("low"));
 }
 
 // The firmware keeps the band silent while its channel is checked. That ends with the access point, and begins anew.

@@ -25,24 +25,25 @@ struct FactoryLife : Life {
         return true;
     }
 
-    // True: the access point is back, as the stop says.
+    // True: the access point is back, as the stop says. It is as well when a test could not begin.
     bool tests()
     {
         VSMP_ADAPTER *pAd = adapter();
         pAd->OS_Handle->ioctl_if_type = IOCTL_IF_TYPE_MAIN;
         const u32 lengths[] = {100, 200}, counts[] = {3, 3};
         const bool started = QL_ATEStart(pAd) == 0;
-        if (started) {
+        EXPECT_TRUE(started || onAir()) << "a test that did not begin";
+        if (started) { // one of these meets the fault
             pAd->ATECtrl.Band[0].TxCount = 50;
-            QL_ATESetChannel(pAd, 0, 0, 0);
-            QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RXV, ATE_LOG_ON, 10);
-            QL_ATEStartTx(pAd, 0);
+            may_fail(QL_ATESetChannel(pAd, 0, 0, 0));
+            may_fail(QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RXV, ATE_LOG_ON, 10));
+            may_fail(QL_ATEStartTx(pAd, 0));
             kernel.run(20'000);
-            QL_ATEStopTx(pAd, 0);
-            QL_ATEStartRx(pAd, 0);
-            QL_MPSSetParm(pAd, ATE_MPS_PARAM_PAYLOAD_LEN, 0, lengths);
-            QL_MPSSetParm(pAd, ATE_MPS_PARAM_PKT_CNT, 0, counts);
-            QL_MPSTxStart(pAd, 0);
+            may_fail(QL_ATEStopTx(pAd, 0));
+            may_fail(QL_ATEStartRx(pAd, 0));
+            may_fail(QL_MPSSetParm(pAd, ATE_MPS_PARAM_PAYLOAD_LEN, 0, lengths));
+            may_fail(QL_MPSSetParm(pAd, ATE_MPS_PARAM_PKT_CNT, 0, counts));
+            may_fail(QL_MPSTxStart(pAd, 0));
             kernel.run(1'000);
         }
         return QL_ATEStop(pAd) == 0 && started;

@@ -299,6 +299,7 @@ static int SetATEDa(VSMP_ADAPTER *pAd, char *text)
     os_move_mem(peer.peer_addr, addr, ADDR_LEN);
     WtblList<sizeof peer> list;
     list.add(peer);
+    ate_note_station(pAd, ATE_TEST_PEER);
     return CmdExtWtblUpdate(pAd, ATE_TEST_PEER, WTBL_SET, list.bytes, u16(list.used), true) == 0;
 }
 

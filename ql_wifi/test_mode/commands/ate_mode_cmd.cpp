@@ -244,12 +244,9 @@ static int SetATETxBw(VSMP_ADAPTER *pAd, char *text)
         return FALSE;
     LOG(LOG_BF, LOG_OFF, "%s: Bw = %s\n", __func__, shown(text));
     const u32 bw = u32(number(text));
-    pAd->ATECtrl.Band[band].PerPktBW = bw == BW_8080 ? u8(BW_160) : u8(bw); // frames know no gap
+    pAd->ATECtrl.Band[band].PerPktBW = ate_frame_bandwidth(u8(bw));
     return QL_ATESetBW(pAd, bw, u8(band)) == 0;
 }
-
-// As tools number them.
-static constexpr u8 kBandwidths[] = {BW_20, BW_40, BW_80, BW_10, BW_5, BW_160, BW_8080};
 
 static int set_ate_channel_ext(VSMP_ADAPTER *pAd, char *text)
 {
@@ -260,23 +257,15 @@ static int set_ate_channel_ext(VSMP_ADAPTER *pAd, char *text)
     ATE_BAND_INFO *band = num < NUM ? nullptr : ate_band(pAd, number[BAND]);
     if (!band)
         return FALSE;
-    const u32 code = u32(number[SYS_BW]), pkt_code = u32(number[PKT_BW]);
-    const bool known = code < std::size(kBandwidths), pkt_known = pkt_code < std::size(kBandwidths);
-    if (!known || !pkt_known)
-        LOG(LOG_BF, LOG_WARN, "%s: Cannot find BW with param.sys_bw:%x\n", __func__, code);
-
-    band->BW = known ? kBandwidths[code] : u8(code);
-    band->PerPktBW = pkt_known ? kBandwidths[pkt_code] : band->BW;
-    if (band->PerPktBW == BW_8080)
-        band->PerPktBW = BW_160;
+    ate_set_bandwidths(band, __func__, u32(number[SYS_BW]), u32(number[PKT_BW]));
     band->Channel = u8(number[CHANNEL]);
     band->Channel2 = u8(number[CHANNEL_2]);
     band->PriSel = u8(number[PRI_SEL]);
     band->ChannelBand = u8(number[CHANNEL_BAND]);
     const int status = QL_ATESetChannel(pAd, u8(number[BAND]), band->PriSel, band->ChannelBand);
     LOG_PIECE(LOG_BF, LOG_OFF, "%s:len:%x, band_idx:%x, ch0:%u, ch1:%u, sys_bw:%x, bw_conver:%x, ", __func__, num,
-              number[BAND], band->Channel, band->Channel2, code, band->BW);
-    LOG_PIECE(LOG_BF, LOG_OFF, "perpkt_bw:%x, pri_sel:%x, pri_ch:%u\n", pkt_code, band->PriSel, 0);
+              number[BAND], band->Channel, band->Channel2, number[SYS_BW], band->BW);
+    LOG_PIECE(LOG_BF, LOG_OFF, "perpkt_bw:%x, pri_sel:%x, pri_ch:%u\n", number[PKT_BW], band->PriSel, 0);
     return status == 0;
 }
 

@@ -293,7 +293,7 @@ int SetATEConTxETxBfGdProc(VSMP_ADAPTER *pAd, char *text)
     time.show("%s : SetATETxBfGdInitProc Time consumption : %lu sec\n", __func__);
 
     constexpr u32 answers = 0x8001;
-    QlTestModeBkCr(pAd, ATE_REG_GOLDEN_DEVICE, ATE_BK_TYPE_MAC);
+    done &= QlTestModeBkCr(pAd, ATE_REG_GOLDEN_DEVICE, ATE_BK_TYPE_MAC) == 0;
     chip_write(pAd, ATE_REG_GOLDEN_DEVICE, answers);
     PRINT("%s : <0x82070280> = 0x%x\n", __func__, chip_read(pAd, ATE_REG_GOLDEN_DEVICE));
     info.Channel = u8(item[CHANNEL]);

@@ -4,6 +4,7 @@
 #include "ql_wifi/mac/tx_rate.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/test_mode/ate.h"
 #include "ql_wifi/test_mode/commands/ate_args.h"
 #include "ql_wifi/test_mode/commands/ate_cmds.h"
 
@@ -227,8 +228,7 @@ int ate_apply_peer(VSMP_ADAPTER *pAd, u32 log_level)
         rate = tx_rate_to_tmi_rate(peer.MaxRateMode, mcs, nsts, 0, 0) & 0xFFF;
     const TX_CAP_INFO capability{.Bw = peer.BW};
     QlAsicTxCapAndRateTableUpdate(pAd, peer.Wcid, &capability, rates, 0);
-    SetATEApplyStaToAsic(pAd);
-    return TRUE;
+    return SetATEApplyStaToAsic(pAd);
 }
 
 int SetATEApplyStaToMacTblEntry(VSMP_ADAPTER *pAd)
@@ -274,6 +274,7 @@ int SetATEApplyStaToAsic(VSMP_ADAPTER *pAd)
     const u8 *a = info.Addr;
     TELL("%s():Update WTBL table, WCID=%d, Addr=%02x:%02x:%02x:%02x:%02x:%02x, WtblInfo.MacAddrIdx=%d\n", __func__,
          info.Wcid, a[0], a[1], a[2], a[3], a[4], a[5], info.MacAddrIdx);
+    ate_note_station(pAd, u8(info.Wcid));
     QlAsicUpdateRxWCIDTable(pAd, info);
     return TRUE;
 }

@@ -1,6 +1,7 @@
 // Command 1600: newer tools set up a whole transmission or reception of a band at once. The first parameter says which
 // command of theirs it is, and the answer begins with it.
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/test_mode/ate.h"
 #include "ql_wifi/test_mode/ate_radio.h"
 #include "ql_wifi/test_mode/ate_rx.h"
 #include "ql_wifi/test_mode/ate_tx.h"
@@ -20,12 +21,7 @@ int pqt_set_channel_ext(VSMP_ADAPTER *pAd, QaCall &qa)
         return PQT_STATUS_BAD_PARAM;
 
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
-    if (!take_bandwidth(bw, &band.BW))
-        LOG(LOG_BF, LOG_WARN, "%s: Cannot find BW with param.sys_bw:%x\n", __func__, bw);
-    if (!take_bandwidth(pkt_bw, &band.PerPktBW))
-        band.PerPktBW = band.BW;
-    else if (band.PerPktBW == BW_8080) // frames know no gap
-        band.PerPktBW = BW_160;
+    ate_set_bandwidths(&band, __func__, bw, pkt_bw);
     band.Channel = u8(channel);
     band.Channel2 = u8(channel2);
     band.PriSel = u8(pri_sel);

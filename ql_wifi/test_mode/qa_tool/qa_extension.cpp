@@ -24,6 +24,9 @@ int PQT_GetFWInfo(VSMP_ADAPTER *pAd, QaCall &qa)
     return status;
 }
 
+constexpr auto PQT_SetSTBC = set_first_band<&ATE_BAND_INFO::Stbc>, PQT_SetShortGI = set_first_band<&ATE_BAND_INFO::Sgi>;
+constexpr auto PQT_SetDPD = switch_bands<QL_ATESetDPD>;
+
 // --- carriers and tones --------------------------------------------------------------------------------------------
 int PQT_StartContinousTx(VSMP_ADAPTER *pAd, QaCall &qa)
 {
@@ -49,7 +52,7 @@ int PQT_FFT(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 value = qa.word();
     LOG(LOG_BF, LOG_TRACE, "%s: %d\n", __func__, value);
-    QL_ATEFFT(pAd, value);
+    may_fail(QL_ATEFFT(pAd, value)); // the tool waits for no answer
     return PQT_NO_REPLY;
 }
 
@@ -123,8 +126,8 @@ constexpr SEQUENCE_SETTER kSetters[] = {
 
 u32 bandwidth_of_item(u32 code)
 {
-    constexpr u8 codes[] = {BW_20, BW_40, BW_80, BW_10, BW_5, BW_160, BW_160};
-    return code < std::size(codes) ? codes[code] : u8(BW_20);
+    u8 bw;
+    return ate_take_bandwidth(code, &bw) ? ate_frame_bandwidth(bw) : u8(BW_20);
 }
 
 int set_items(VSMP_ADAPTER *pAd, QaCall &qa)
@@ -182,6 +185,9 @@ int tell_store(VSMP_ADAPTER *pAd, QaCall &qa)
     qa.put(pAd->*MODE);
     return PQT_STATUS_OK;
 }
+
+constexpr auto PQT_CheckEfuseModeType = tell_store<&EepromState::e2p_cur_mode>,
+               PQT_CheckEfuseNativeModeType = tell_store<&EepromState::E2pAccessMode>; // as the profile wants it
 
 int PQT_GetChipID(VSMP_ADAPTER *pAd, QaCall &qa)
 {
@@ -345,10 +351,10 @@ int PQT_HIFTestGetTxRxData(VSMP_ADAPTER *pAd, QaCall &qa)
 constexpr QA_COMMAND kExtension[] = {
     {0x1500, PQT_GetFWInfo},
     {0x1501, PQT_StartContinousTx, QA_IN_TEST},
-    {0x1502, set_first_band<&ATE_BAND_INFO::Stbc>},
-    {0x1503, set_first_band<&ATE_BAND_INFO::Sgi>},
-    {0x1504, switch_bands<QL_ATESetDPD>},
-    {0x1505, switch_bands<QL_ATESetTSSI>},
+    {0x1502, PQT_SetSTBC},
+    {0x1503, PQT_SetShortGI},
+    {0x1504, PQT_SetDPD},
+    {0x1505, PQT_SetTssiOnOff},
     {0x1506, PQT_GetRxStatReport},
     {0x1507, PQT_StartContiTxTone},
     {0x1508, PQT_StopContiTxTone},
@@ -369,8 +375,8 @@ constexpr QA_COMMAND kExtension[] = {
     {0x151A, PQT_MPSStop},
     {.id = 0x151B, .last = 0x1520}, // reserved
     {0x1521, PQT_SetAIFS},
-    {0x1522, tell_store<&EepromState::e2p_cur_mode>},
-    {0x1523, tell_store<&EepromState::E2pAccessMode>},
+    {0x1522, PQT_CheckEfuseModeType},
+    {0x1523, PQT_CheckEfuseNativeModeType},
     {0x1524, PQT_HIFTestSetStartLoopback, QA_IN_TEST},
     {0x1525, PQT_HIFTestSetStopLoopback},
     {0x1526, PQT_HIFTestGetStatus},
@@ -381,9 +387,9 @@ constexpr QA_COMMAND kExtension[] = {
     only_known(0x152B, "PQT_WIFIPowerOff", LOG_OFF),
     {0x152C, PQT_SetBandMode},
     {0x152D, PQT_GetBandMode},
-    {0x152E, PQT_RDD<1>},
-    {0x152F, PQT_RDD<0>},
-    {.id = 0x1530}, // reserved
+    {0x152E, PQT_RDD<1>, QA_IN_TEST},
+    {0x152F, PQT_RDD<0>, QA_IN_TEST}, // else the access point would no longer hear a radar
+    {.id = 0x1530},                   // reserved
     {0x1531, PQT_BssInfoUpdate, QA_IN_TEST},
     {0x1532, PQT_DevInfoUpdate, QA_IN_TEST},
     {0x1533, PQT_LogOnOff},

@@ -158,6 +158,9 @@ int PQT_SetChannel(VSMP_ADAPTER *pAd, QaCall &qa)
     return QL_ATESetChannel(pAd, 0, 0, 0);
 }
 
+constexpr auto PQT_SetPreamble = set_first_band<&ATE_BAND_INFO::TxMode>,
+               PQT_SetRate = set_first_band<&ATE_BAND_INFO::Mcs>;
+
 int PQT_SetSystemBW(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u16 bw = u16(qa.word());
@@ -184,15 +187,15 @@ int PQT_LowPower(VSMP_ADAPTER *pAd, QaCall &qa)
 
 constexpr QA_COMMAND kRf[] = {
     {0x1100, PQT_SetChannel, QA_IN_TEST},
-    {0x1101, set_first_band<&ATE_BAND_INFO::TxMode>},
-    {0x1102, set_first_band<&ATE_BAND_INFO::Mcs>},
+    {0x1101, PQT_SetPreamble},
+    {0x1102, PQT_SetRate},
     only_known(0x1103, "PQT_SetNss"),
     {0x1104, PQT_SetSystemBW},
     {0x1105, PQT_SetPerPktBW},
     only_known(0x1106, "PQT_SetPrimaryBW"),
     {0x1107, PQT_SetFreqOffset},
     only_known(0x1108, "PQT_SetAutoResponder"),
-    {0x1109, switch_bands<QL_ATESetTSSI>},
+    {0x1109, PQT_SetTssiOnOff},
     only_known(0x110A, "PQT_SetRxHighLowTemperatureCompensation"),
     {0x110B, PQT_LowPower, QA_IN_TEST},
 };

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
+#include "ql_wifi/test_mode/ate_radio.h"
 #include "ql_wifi/test_mode/qa_tool/qa_frame.h"
 
 // A byte of the first band's settings.
@@ -21,11 +22,4 @@ int switch_bands(VSMP_ADAPTER *pAd, QaCall &qa)
     const u32 band = qa.word();
     return band <= both ? Switch(pAd, u8(band), on) : PQT_STATUS_BAD_PARAM;
 }
-
-// Bandwidths as tools number them. 6 has a gap in the middle.
-inline bool take_bandwidth(u32 code, u8 *bw)
-{
-    constexpr u8 codes[] = {BW_20, BW_40, BW_80, BW_10, BW_5, BW_160, BW_8080};
-    *bw = code < std::size(codes) ? codes[code] : u8(code);
-    return code < std::size(codes);
-}
+constexpr auto PQT_SetTssiOnOff = switch_bands<QL_ATESetTSSI>;

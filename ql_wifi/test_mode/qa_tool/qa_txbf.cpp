@@ -52,7 +52,8 @@ int ask_for_report(VSMP_ADAPTER *pAd, u8 kind, u16 subcarrier, int (*ask)(VSMP_A
     report.Subcarrier = subcarrier;
     report.Awaited = kind;
     if (ask(pAd, text))
-        wait_for_completion_timeout(ate.CmdDone, ate.WaitTime);
+        while (!report.Arrived && wait_for_completion_timeout(ate.CmdDone, ate.WaitTime)) // a late capture ends it, too
+            ;
     report.Awaited = 0;
     return report.Arrived ? PQT_STATUS_OK : PQT_STATUS_FAIL;
 }
@@ -241,7 +242,7 @@ int PQT_ManualAssoc(VSMP_ADAPTER *pAd, QaCall &qa)
     peer.OwnMacIdx = qa.byte();
     const u32 mode = qa.word(), bw = qa.word();
     peer.PhyMode = modes[mode < std::size(modes) ? mode : 0];
-    if (!take_bandwidth(bw, &peer.BW))
+    if (!ate_take_bandwidth(bw, &peer.BW))
         LOG(LOG_BF, LOG_WARN, "%s: Cannot find BW with manual_conn.bw:%x\n", __func__, bw);
     peer.PfmuId = u16(qa.word());
     peer.MaxRateMode = qa.byte();

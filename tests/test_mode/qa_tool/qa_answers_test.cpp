@@ -51,6 +51,11 @@ TEST(QaAnswers, TellWhenTheFirmwareRefuses)
         line.qchip.firmware->treat(question.ext, {});
         EXPECT_EQ(0, line.tool.ask(question.id, question.parameters).status) << std::hex << question.id;
     }
+    const auto peer = [&] { return line.tool.ask(0x155A, {0, 3, 0, 2, 0, 1, 4, 9, 24, 1}).status; };
+    const u32 entries = std::exchange(line.pAd->chipCap.wtbl_entry_num, 0);
+    EXPECT_EQ(1, peer()) << "the chip has no place for it";
+    line.pAd->chipCap.wtbl_entry_num = entries;
+    EXPECT_EQ(0, peer());
     line.tool.ask(0x1310, {0, 0});
     line.tool.ask(0x1509, {0, 0});
     line.endTest();

@@ -10,6 +10,10 @@ TEST(QaTool, TestsACardAndAStationJoinsIt)
     Station &phone = line.station("phone");
     ASSERT_TRUE(phone.join("ci"));
     EXPECT_EQ(1, tool.ask(0x1002, {10, 100 << 16}).status) << "there is no test yet";
+    line.kernel.faults = {.allocation = 2};
+    EXPECT_EQ(0, tool.ask(0x1000).status);
+    line.kernel.faults = {};
+    EXPECT_EQ(1, tool.ask(0x1006).status) << "the test did not begin";
     ASSERT_TRUE(phone.joined());
 
     ASSERT_EQ(0, tool.ask(0x1000).status);
@@ -131,7 +135,7 @@ TEST(QaTool, AsksAnythingOutsideATestAndTheAccessPointServes)
     Station &phone = line.station("phone");
     ASSERT_TRUE(phone.join("ci"));
     // The first ones begin a test or change the mode. The others may rightly ruin a card.
-    ask_everything(line, random, {0x1000, 0x152C, 0x1601, 0x1608, 0x1301, 0x1304, 0x1306, 0x1308, 0x1511});
+    ask_everything(line, random, {0x1000, 0x152C, 0x1608, 0x1301, 0x1304, 0x1306, 0x1308, 0x1511});
     line.wait(100);
     line.qchip.firmware->refusals.clear();
     EXPECT_FALSE(ate_running(line.pAd));

@@ -117,7 +117,18 @@ TEST(QaRadio, TheRfTestOfTheFirmwareEndsAndCapturesArrive)
     EXPECT_EQ(0xA01u, mode(3));
     EXPECT_EQ(0x201u, mode(2)) << "bulk reads are the firmware's again";
     line.qchip.firmware->captured = {0x11223344, 2, 3, 4, 5, 1};
-    EXPECT_EQ(0, tool.ask(0x1580, {1, 1, 0, 2, 3, 100, 0, 0, 0, 0, 0, 0}).status);
+    std::vector<u32> told; // whose frames begin it, and the band behind the address
+    line.qchip.firmware->watcher = [&](const chip::Command &command) {
+        if (command.ext == 0x04)
+            told = {command.word(36), command.word(40), command.word(44)};
+    };
+    const auto capture_from = [&](const std::vector<u8> &address) {
+        EXPECT_EQ(0, tool.send(0x1580, words({1, 1, 0, 2, 3, 100, 0, 0, 0}) + address + words({1})).status);
+        return told;
+    };
+    EXPECT_EQ((std::vector<u32>{0, 0, 1}), capture_from(std::vector<u8>(6)));
+    EXPECT_EQ((std::vector<u32>{0x04030201, 0x10605, 1}), capture_from({1, 2, 3, 4, 5, 6}));
+    line.qchip.firmware->watcher = nullptr;
     const QaTool::Answer capture = tool.ask(0x1580, {2});
     EXPECT_EQ(std::tuple(0, 24u, 0x11223344u, 1u),
               std::tuple(capture.status, capture.values.size(), capture.word(0), capture.word(5)));
@@ -141,4 +152,48 @@ TEST(QaRadio, LowPowerEndsWithTheTest)
     EXPECT_EQ(0, line.tool.ask(0x110B, {1}).status);
     line.endTest();
     line.expectAccessPoint();
+}
+
+// Frame and firmware have most of them in another order.
+TEST(QaRadio, EachValueReachesItsPlace)
+{
+    struct Row {
+        u16 id;
+        std::vector<u32> parameters;
+        u8 function; // of the firmware's test command
+        std::vector<u8> told;
+    };
+    const std::vector<Row> rows = {
+        {0x1015, {1, 2, 3, 4}, 18, {2, 3, 4}},
+        {0x1107, {0x55}, 10, {0x55}},
+        {0x1209, {1, 2, 3}, 15, {2, 3, 1}},
+        {0x120A, {1, 2}, 16, {2, 1}},
+        {0x130E, {1, 0, 1}, 6, {0, 1}},
+        {0x1312, {1, 0, 0x1234}, 9, {0, 1, 0, 0, 0x34, 0x12}},
+        {0x1521, {9, 16}, 19, {9, 16, 2, 0, 0x68, 1, 0}},
+    };
+    ProductionLine line;
+    ASSERT_EQ(0, line.tool.ask(0x1000).status);
+    for (const Row &row : rows) {
+        EXPECT_EQ(0, line.tool.ask(row.id, row.parameters).status);
+        line.wait(1);
+        const chip::Block &command = line.qchip.firmware->asked.test_functions[row.function];
+        ASSERT_EQ(16u, command.size()) << std::hex << row.id;
+        EXPECT_TRUE(std::equal(row.told.begin(), row.told.end(), command.begin() + 4)) << std::hex << row.id;
+    }
+    constexpr u32 tssi = 0x10D04, dpd = 0x10A08, second = 0x1000;
+    const auto is_on = [&](u32 reg) { return !(line.qchip.peek(reg) & 0x02000000); };
+    EXPECT_EQ(0, line.tool.ask(0x1109, {0, 2}).status) << "both";
+    EXPECT_EQ(0, line.tool.ask(0x1505, {1, 0}).status);
+    EXPECT_TRUE(is_on(tssi) && !is_on(tssi + second));
+    EXPECT_EQ(0, line.tool.ask(0x1504, {0, 1}).status);
+    EXPECT_TRUE(line.qchip.peek(dpd) >> 28 == 0 && line.qchip.peek(dpd + second) >> 28 == 0xF);
+
+    EXPECT_EQ(0, line.second.send(0x100B, {0x80, 3}).status);
+    EXPECT_EQ(s32(0x80000003), line.band(1).TxAntennaSel) << "a spatial extension";
+    EXPECT_EQ(0, line.second.send(0x100C, {3, 2}).status);
+    EXPECT_EQ(2u, line.band(1).RxAntennaSel);
+    EXPECT_EQ(0, line.tool.ask(0x1011, {21, 1, 40, 1, 1}).status);
+    EXPECT_EQ(21, line.pAd->ATECtrl.TxPower[1]);
+    line.endTest();
 }

@@ -61,6 +61,15 @@ TEST_F(QaBeams, ReadWhatTheyWroteIntoAProfile)
     EXPECT_EQ(u32(LOG_ERROR), DebugLevel);
     EXPECT_EQ(0x22u, tool.ask(0x1554, {5, 1, 0x122, 0x122}).word(1) & 0x1FF) << "the next question has its own answer";
 
+    EXPECT_EQ(0, tool.ask(0x1509, {1, 0}).status); // the firmware reports captures
+    qchip.firmware->watcher = [&](const chip::Command &command) {
+        if (command.ext == PROFILES)
+            qchip.firmware->report(0x04, chip::Block(32).word(0, 12).word(4, 24));
+    };
+    EXPECT_EQ(0, tool.ask(0x1551, {5, 1}).status) << "a late capture is no answer";
+    qchip.firmware->watcher = nullptr;
+    EXPECT_EQ(0, tool.ask(0x1509, {0, 0}).status);
+
     refuse(PROFILES);
     const QaTool::Answer none = tool.ask(0x1551, {5, 1});
     EXPECT_EQ(std::pair(1, 0ul), std::pair(none.status, none.values.size()));

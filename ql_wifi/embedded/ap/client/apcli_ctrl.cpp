@@ -153,6 +153,12 @@ bool looks_elsewhere(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
         return true;
     const s32 index = BssSsidTableSearchBySSID(pAd, &link.wdev, wsc.WscSsid.Ssid, u8(wsc.WscSsid.SsidLength));
     if (index == BSS_NOT_FOUND) {
+        constexpr u8 turns_of_others = 5; // no link joins during a survey
+        if (wsc.SurveyPause) {
+            wsc.SurveyPause--;
+            return true;
+        }
+        wsc.SurveyPause = turns_of_others;
         link.ScanPending = ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_WSC_ACTIVE, FALSE, &link.wdev) ? TRUE : FALSE;
         return true;
     }

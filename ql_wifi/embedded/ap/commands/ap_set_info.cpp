@@ -63,7 +63,7 @@ int remove_station(const INFO_REQUEST &r)
         a[5]);
     if (!find_station(r.pAd, a))
         return 0;
-    end_proxy_client(r.pAd, a, sender_left);
+    end_proxy_client(r.pAd, a, APCLI_DISCONNECT_SUB_MANUAL_DEL_ENTRY);
     disconnect_station(r.pAd, a, sender_left);
     return 0;
 }

@@ -736,7 +736,7 @@ void APPeerDisassocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (uses_dot1x(pAd, pEntry))
         DOT1X_InternalCmdAction(pAd, pEntry, 0);
     MacTableDeleteEntry(pAd, pEntry->wcid, a);
-    end_proxy_client(pAd, a, 6);
+    end_proxy_client(pAd, a, APCLI_DISCONNECT_SUB_RECV_STA_DISASSOC);
 }
 
 constexpr StateRow kRows[] = {

@@ -316,7 +316,7 @@ void APPeerDeauthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     }
     LOG(LOG_SEC, LOG_TRACE, "AUTH - receive DE-AUTH(seq-%d) from %02x:%02x:%02x:%02x:%02x:%02x, reason=%d\n",
         frame.get_le16(22) >> 4, addr2[0], addr2[1], addr2[2], addr2[3], addr2[4], addr2[5], frame.get_le16(24));
-    end_proxy_client(pAd, addr2, 7);
+    end_proxy_client(pAd, addr2, APCLI_DISCONNECT_SUB_RECV_STA_DEAUTH);
 }
 
 void APMlmeDeauthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)

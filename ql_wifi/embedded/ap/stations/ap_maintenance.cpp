@@ -99,7 +99,7 @@ void look_after_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, PASS *pass)
         if (pAd->ApCfg.RepeaterEnable && ++entry.Activity > silent_s && goes_unseen && pAd->pRepeaterCliPool &&
             entry.ReptCliIdx < MAX_REPT_CLI_NUM) {
             entry.Activity = 0; // it takes a while until it is gone
-            end_proxy_client(pAd, pAd->pRepeaterCliPool[entry.ReptCliIdx].RealMac, 3);
+            end_proxy_client(pAd, pAd->pRepeaterCliPool[entry.ReptCliIdx].RealMac, APCLI_DISCONNECT_SUB_REMOVE_STA);
         }
         return;
     }
@@ -195,7 +195,7 @@ void remove(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
         }
     }
     if (pAd->ApCfg.RepeaterEnable)
-        end_proxy_client(pAd, a, REASON_LEAVING);
+        end_proxy_client(pAd, a, APCLI_DISCONNECT_SUB_REMOVE_STA);
     MacTableDeleteEntry(pAd, entry.wcid, a);
 }
 

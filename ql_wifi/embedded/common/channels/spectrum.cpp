@@ -377,7 +377,7 @@ void take_channel_switch(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     }
     const u8 channel = announcement.body[1];
     const MAC_TABLE_ENTRY *root = trusted_sender(pAd, elem);
-    if (!root || root->EntryType != ENTRY_TYPE_APCLI_ROOT || !root->wdev || !IsChannelInList(pAd, channel))
+    if (!root || root->EntryType != ENTRY_TYPE_APCLI_ROOT || !root->wdev || !has_channel(pAd, root->wdev, channel))
         return;
     const FrameElement offset = next_element(&behind);
     const bool has_offset = offset.valid() && offset.id == IE_SECONDARY_CHANNEL && !offset.body.empty();

@@ -440,6 +440,8 @@ bool take(VSMP_ADAPTER *pAd, const INCOMING &in)
         if (row.msg_type == in.msg_type)
             return row.take(pAd, in);
     LOG(LOG_CFG, LOG_TRACE, "Unsupported Msg Type (%02X)\n", in.msg_type);
+    if (in.from_daemon) // no word of the station that is being served
+        return true;
     in.wsc->WscStatus = WSC_STATUS_FAIL;
     in.wsc->RegData.SelfInfo.ConfigError = 0;
     WscSendNACK(pAd, in.wsc);

@@ -221,6 +221,37 @@ TEST(Links, OneOnEachRadioBesideNetworksThatRestart)
     talk(" after a move of 5 GHz");
 }
 
+// A root access point goes to a channel of the other radio: nobody can follow, and both radios stay where they are.
+TEST(Links, DoNotFollowToTheOtherRadio)
+{
+    House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\nIEEE80211H=1\n"
+                "ApCliEnable=1;1\nApCliSsid=low;high\nApCliWirelessMode=9;14\n");
+    air::RootAp low(house.air, {2, 0, 0, 0, 0, 6}, 6, {.ssid = "low"}),
+        high(house.air, {2, 0, 0, 0, 0, 0x36}, 36, {.ssid = "high"});
+    for (const char *device : {"vn0", "vn1", "apcli0", "apcli1"})
+        ASSERT_EQ(0, house.open(device)) << device;
+    house.wait(6000);
+    for (air::RootAp *root : {&low, &high}) {
+        const bool is_low = root == &low;
+        SCOPED_TRACE(is_low);
+        const air::Bytes announcement = {37, 3, 0, u8(is_low ? 36 : 11), 1};
+        air::Bytes action = {0, 4};
+        air::add(action, announcement);
+        Stack link = house.stack(is_low ? "apcli0" : "apcli1");
+        ASSERT_TRUE(root->client(link.address()));
+        root->manage(link.address(), air::ACTION, action);
+        house.wait(500);
+        root->become({.ssid = root->network().ssid, .more_elements = announcement}); // in its beacons
+        house.wait(500);
+        for (const u32 i : {0, 1}) {
+            EXPECT_EQ(i ? 36 : 6, house.pAd->ApCfg.ApCliTab[i].wdev.channel);
+            EXPECT_EQ(i ? 36 : 6, house.pAd->ApCfg.MBSSID[i].wdev.channel);
+        }
+        link.send(root->address(), "up");
+        EXPECT_EQ(Texts{"up"}, root->heard());
+    }
+}
+
 // The band goes where the loudest of them is. It takes nobody, so it goes on to the next one.
 TEST(Links, FindTheirNetworkOnAnyChannel)
 {

@@ -254,6 +254,21 @@ TEST_F(SetupExchange, OnlyThePeerIsHeard)
     EXPECT_EQ(WSC_STATUS_CONFIGURED, wsc.WscStatus);
 }
 
+// A station falls silent before its last word, and has its time for it whatever the daemon says meanwhile.
+TEST_F(SetupExchange, TheDaemonKeepsNobodyWaiting)
+{
+    auto setup = std::make_unique<air::ProtectedSetup>(ownPin(), air::Credential{.ssid = "ci", .key = "open sesame"});
+    setup->partner.manners.silent_from = 9;
+    station("laptop").supplicant = std::move(setup);
+    station("laptop").seek("ci");
+    wait(2000);
+    EXPECT_EQ(WSC_STATE_SENT_DONE, wsc.WscState);
+    SetupDaemon(*this, "vn0").say(hex("10 4A 00 01 10 10 22 00 01 77"));
+    wait(10'000);
+    EXPECT_EQ(0, wsc.EntryAddr[0]);
+    EXPECT_FALSE(station("laptop").joined());
+}
+
 TEST_F(SetupExchange, ANewNetworkGetsItsKeyWithItsFirstGuest)
 {
     EXPECT_EQ(0, set("vn0", "WscConfStatus=1"));

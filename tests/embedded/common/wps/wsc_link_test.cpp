@@ -121,12 +121,16 @@ TEST(SetupOfALink, ThatFailsLeavesTheLinkToItsOwner)
 // there.
 TEST(SetupOfALink, LeavesTheStationsOfItsBandAlone)
 {
-    for (const u8 channel : {6, 36}) {
-        SCOPED_TRACE(channel);
+    const struct {
+        u8 channel;
+        const char *pin, *mode;
+    } cases[] = {{6, "", "WscMode=2"}, {36, "", "WscMode=2"}, {36, "12345670", "WscMode=1"}};
+    for (const auto &[channel, pin, mode] : cases) {
+        SCOPED_TRACE(std::to_string(channel) + mode);
         House house(
             "BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;14;9;14\nChannel=6;36;6;36\nSSID=a;b;c;d\nApCliEnable=1;1\n"
             "ApCliSsid=home;next door\nApCliWirelessMode=9;14\n");
-        SetupPartner partner(SetupPartner::Role::Registrar, SetupPartner::Place::AccessPoint, "",
+        SetupPartner partner(SetupPartner::Role::Registrar, SetupPartner::Place::AccessPoint, pin,
                              {.ssid = "new", .key = "open sesame"});
         air::RootAp root(house.air, {2, 0, 0, 0, 0, 6}, channel,
                          {.ssid = "new", .passphrase = "open sesame", .more_elements = setupAnnouncement(partner)}),
@@ -136,7 +140,8 @@ TEST(SetupOfALink, LeavesTheStationsOfItsBandAlone)
             ASSERT_EQ(0, house.open(device));
         for (const char *ssid : {"a", "b", "c", "d"})
             EXPECT_TRUE(house.station(ssid).join(ssid));
-        for (const char *command : {"WscConfMode=1", "WscMode=2", "WscGetConf=1"})
+        for (const char *command :
+             {"WscConfMode=1", "WscVendorPinCode=12345670", "ApCliWscSsid=new", mode, "WscGetConf=1"})
             EXPECT_EQ(0, house.set("apcli0", command));
         house.wait(30'000);
         EXPECT_EQ(channel == 6, partner.finished);

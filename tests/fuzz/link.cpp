@@ -1,0 +1,171 @@
+// Two links of ours, one open and one guarded, with hosts behind them: what their root access points or anybody in
+// their names may send, while they look around, join, and are in. Seeds: link.seeds
+#include "tests/fuzz/neighbours.h"
+
+#include "platform/air/handshake.h"
+#include "platform/air/root_ap.h"
+
+class Lane : public Street {
+  public:
+    Lane()
+        : Street("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=low\nSSID2=high\nIEEE80211H=1\n"
+                 "ApCliEnable=1;1\nApCliSsid=cafe;home\nApCliWirelessMode=9;14\nApCliAuthMode=OPEN;WPA2PSK\n"
+                 "ApCliEncrypType=NONE;AES\nApCliWPAPSK1=" +
+                     SECRET + "\nApCliPMFMFPC=0;1\nMACRepeaterEn=1\n",
+                 {"vn0", "vn1", "apcli0", "apcli1"})
+    {
+        settle(false);
+    }
+
+    bool isUp(u32 which) const
+    {
+        const APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[which];
+        return link.CtrlState == APCLI_LINK_CONNECTED &&
+               pAd->MacTab.tr_entry[link.RootWcid].PortSecured == PORT_SECURED;
+    }
+    air::Address own(u32 which) const // of a link; behind these, of its repeater's first client
+    {
+        air::Address address;
+        const u8 *from = pAd->ApCfg.ApCliTab[which & 1].wdev.if_addr;
+        if (which & 2 && pAd->pRepeaterCliPool)
+            for (u32 i = 0; i < MAX_REPT_CLI_NUM; i++)
+                if (const REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i];
+                    client.CliInUse && client.wdev == &pAd->ApCfg.ApCliTab[which & 1].wdev)
+                    from = client.FakeMac;
+        std::copy_n(from, address.size(), address.begin());
+        return address;
+    }
+
+    // Both ways, and what is for all.
+    bool talks(u32 which)
+    {
+        air::RootAp &root = *roots[which];
+        const std::string device = which ? "apcli1" : "apcli0";
+        root.heard(), board.kernel.received(device);
+        board.kernel.send(device, air::ethernet(root.address(), own(which), "up"));
+        root.say(own(which), "down");
+        root.say(air::EVERYONE, "to all");
+        board.kernel.run(20'000);
+        return !root.heard().empty() && board.kernel.received(device).size() >= 2;
+    }
+    // Where a link's band has gone, its access point goes, too. Then it is back soon, whatever has happened. Holds: the
+    // guarded one was never gone.
+    void settle(bool holds)
+    {
+        for (u32 i = 0; i < 2; i++) {
+            air::RootAp &root = *roots[i];
+            root.manners = {};
+            root.silent = false;
+            root.managed.clear(), root.refused.clear();
+            for (u32 s = 0; !isUp(i) || !talks(i); s++) {
+                if (s == 200)
+                    std::fprintf(stderr, "link %u: state %u, channel %u, its access point %u\n", i,
+                                 u32(pAd->ApCfg.ApCliTab[i].CtrlState), pAd->ApCfg.ApCliTab[i].wdev.channel,
+                                 root.channel);
+                check(s < 200);
+                check(i == 0 || s || !holds);
+                root.move(pAd->ApCfg.ApCliTab[i].wdev.channel, 0, false); // with a beacon as it should be
+                if (s % 20 == 10)                                         // they may disagree about their keys
+                    root.farewell(own(i)), root.forget();
+                board.kernel.run(1'000'000);
+            }
+        }
+    }
+
+    // What the access point does of its own accord.
+    void happens(const Deed &deed, std::span<const u8> content)
+    {
+        air::RootAp &root = *roots[deed.where & 1];
+        const air::Address to = own(deed.where);
+        root.manners.silent_from = deed.flags & 1 ? 1 + deed.flags % 5 : 0xFF;
+        root.manners.wrong_mic_in = deed.flags & 8 ? 3 : 0;
+        root.manners.refuses_authentication = deed.flags & 0x10 ? deed.sequence[0] : 0;
+        root.manners.refuses_association = deed.flags & 0x20 ? deed.sequence[0] : 0;
+        root.manners.answers_queries = !(deed.flags & 0x40);
+        switch (deed.kind % 8) {
+        case 0:
+            return root.farewell(to);
+        case 1:
+            return root.forget();
+        case 2:
+            return root.changeGroupKey();
+        case 3:
+            return root.logInAnew(to);
+        case 4:
+            return root.query(to);
+        case 5:
+            return void(root.proposeAgreement(to, deed.sequence[0] % 8));
+        case 6:
+            root.silent = true;
+            return;
+        case 7: // its own beacon, with anything behind what it must have
+            root.beacon.resize(36);
+            air::add(root.beacon, content.first(std::min<std::size_t>(content.size(), 1000)));
+        }
+    }
+
+    // Any frame in somebody's name. Everything behind byte 24 is its content.
+    void send(const Deed &deed, std::span<const u8> content, bool by_key)
+    {
+        air::RootAp &root = *roots[deed.where & 1];
+        const air::Address senders[4] = {root.address(), stranger.address(), own(deed.where), bss(deed.where & 1)};
+        const air::Address thirds[4] = {root.address(), {2, 0, 0, 0, 1, 1}, air::EVERYONE, own(deed.where ^ 2)};
+        const air::Address to = deed.where & 4 ? air::EVERYONE : own(deed.where);
+        air::Frame frame{.bytes = {deed.kind, deed.flags, 0, 0}, .channel = root.channel};
+        air::add(frame.bytes, to);
+        air::add(frame.bytes, senders[by_key ? 0 : deed.where >> 3 & 3]);
+        air::add(frame.bytes, thirds[deed.where >> 5 & 3]);
+        air::add(frame.bytes, deed.sequence);
+        air::add(frame.bytes, content);
+        if (by_key)
+            root.tell(to, std::move(frame));
+        else
+            air.send(stranger, std::move(frame));
+    }
+
+    static const std::string SECRET; // the key itself: hashing a passphrase takes longer than all the rest
+    air::RootAp cafe{air, {2, 0, 0, 0, 0, 6}, 6, {.ssid = "cafe"}},
+        home{air,
+             {2, 0, 0, 0, 0, 0x36},
+             36,
+             {.ssid = "home", .passphrase = SECRET, .guard = air::Network::Guard::Offered}};
+    air::RootAp *const roots[2] = {&cafe, &home};
+    u64 unsettled_until = 0; // while what its own access point did may still send the guarded link away
+};
+const std::string Lane::SECRET(64, '7');
+
+extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
+{
+    live<Lane>({data, size}, 500, [](Lane &lane, const Deed &deed, std::span<const u8> content) {
+        enum { HAPPENS, BY_KEY, NEW_KEYS, FROM_BEHIND, LOOK_AROUND }; // all else is said by strangers
+        const u32 what = deed.who % 8;
+        switch (what) {
+        case HAPPENS:
+            lane.happens(deed, content);
+            break;
+        case BY_KEY:
+            lane.send(deed, content, true);
+            break;
+        case NEW_KEYS:
+            lane.roots[1]->tellKeys(lane.own(deed.where | 1), u16(deed.kind << 8 | deed.flags),
+                                    {content.begin(), content.end()});
+            break;
+        case FROM_BEHIND:
+            lane.board.kernel.send(deed.where & 1 ? "apcli1" : "apcli0", content);
+            break;
+        case LOOK_AROUND:
+            lane.board.set(deed.where & 1 ? "apcli1" : "apcli0", "ApCliAutoConnect=" + std::to_string(deed.kind % 4));
+            break;
+        default:
+            lane.send(deed, content, false);
+        }
+        lane.wait(deed.wait);
+        // Nobody else sends the guarded one away. But anybody may tell it to follow to another channel.
+        const u64 now = lane.board.chip().now();
+        const bool fair = what <= LOOK_AROUND || deed.kind == air::BEACON;
+        if (fair)
+            lane.unsettled_until = now + (what == LOOK_AROUND ? 60'000'000 : 6'000'000);
+        lane.settle(now > lane.unsettled_until);
+    });
+    return 0;
+}
