@@ -162,7 +162,10 @@ void open_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
     pAd->DfsParameter.MbssOpening = TRUE;
     ZeroWaitJoinBand(pAd, wdev);
     may_fail(WifiSysOpen(pAd, wdev)); // whoever opens it looks at what came up
+    const u8 channel = wdev->channel;
     APStartUpForMbss(pAd, mbss);
+    if (wdev->channel != channel) // a new region had no room there, and the whole band went
+        UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
     APStartRekeyTimer(pAd, wdev);
 }
 
