@@ -66,6 +66,12 @@ std::string text(const Width &width)
            std::to_string(width.bandwidth);
 }
 
+std::string text(const Rate &rate)
+{
+    return "mode " + std::to_string(rate.mode) + " MCS " + std::to_string(rate.mcs) + " x" +
+           std::to_string(rate.streams) + ", width " + std::to_string(rate.bandwidth);
+}
+
 Width announcedWidth(u8 channel, std::span<const u8> ht, std::span<const u8> vht)
 {
     constexpr u8 ABOVE = 1, BELOW = 3;

@@ -163,6 +163,7 @@ std::span<const u8> element(std::span<const u8> elements, u8 id);
 bool hasElement(std::span<const u8> elements, u8 id);
 
 std::string text(const Width &); // "centre/width"
+std::string text(const Rate &);  // "mode 4 MCS 9 x2, width 2"
 
 // What an access point's HT and VHT operation elements promise, each of them empty or whole.
 Width announcedWidth(u8 channel, std::span<const u8> ht, std::span<const u8> vht);

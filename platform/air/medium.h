@@ -20,8 +20,9 @@ class Listener {
     virtual bool is(const Address &) const = 0; // it acknowledges what is sent there
     virtual void hear(const Frame &) = 0;       // all that its channel carries but its own
     virtual Link linkTo(const Address &) const { return {}; }
-    virtual bool isWatched() const { return true; } // its frames must keep the rules
-    virtual void hearRadar(u8) {}                   // on this channel
+    virtual bool follows(const Rate &, u8) const { return true; } // what is sent like that on this channel
+    virtual bool isWatched() const { return true; }               // its frames must keep the rules
+    virtual void hearRadar(u8) {}                                 // on this channel
 };
 
 enum class Fate { Arrives, IsLost, ComesTwice };

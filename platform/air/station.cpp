@@ -279,6 +279,36 @@ void Station::become(const Address &address)
 
 void Station::follow(u8 channel) { tuned = channel; }
 
+bool Station::follows(const Rate &rate, u8 on) const
+{
+    enum : u8 { CCK, OFDM, MIXED, GREENFIELD, VHT_MODE };
+    constexpr u8 cck[] = {2, 4, 11, 22}, ofdm[] = {12, 18, 24, 36, 48, 72, 96, 108}; // in units of 500 kbit/s
+    const auto knows = [&](u8 speed) {
+        const auto in = [&](const Bytes &set) {
+            return std::ranges::any_of(set, [&](u8 its) { return (its & 0x7F) == speed; });
+        };
+        return on5GHz(on) ? in(habits.rates_5g) : in(habits.rates) || in(habits.more_rates);
+    };
+    const Bytes &ht = habits.ht, &vht = habits.vht;
+    const bool narrow = rate.bandwidth == 0 || (rate.bandwidth == 1 && !ht.empty() && ht[0] & 2);
+    const u32 stream = (rate.stbc ? rate.streams / 2u : rate.streams) - 1u;
+    switch (rate.mode) {
+    case CCK:
+        return !on5GHz(on) && knows(cck[rate.mcs & 3]);
+    case OFDM:
+        return knows(ofdm[rate.mcs & 7]);
+    case MIXED:
+    case GREENFIELD:
+        return !ht.empty() && stream < 4 && ht[3 + stream] >> rate.mcs & 1 && narrow &&
+               (!rate.short_gi || ht[0] & (rate.bandwidth ? 0x40 : 0x20)) && (!rate.ldpc || ht[0] & 1);
+    case VHT_MODE:
+        return on5GHz(on) && !vht.empty() && stream < 8 && (narrow || rate.bandwidth == 2) &&
+               rate.mcs <= 7 + (get16(vht, 4) >> 2 * stream & 3) && (get16(vht, 4) >> 2 * stream & 3) != 3;
+    default:
+        return false;
+    }
+}
+
 Link Station::linkTo(const Address &sender) const
 {
     constexpr u64 lost = 150'000; // µs: its access point may be elsewhere by now

@@ -139,7 +139,8 @@ class Station final : public Listener {
     bool is(const Address &a) const override { return a == own; }
     void hear(const Frame &) override;
     Link linkTo(const Address &) const override;
-    bool isWatched() const override { return false; } // a test may let it do what it likes
+    bool follows(const Rate &, u8 channel) const override; // by what it told its access point
+    bool isWatched() const override { return false; }      // a test may let it do what it likes
 
   private:
     void enter(State);

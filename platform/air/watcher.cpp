@@ -55,6 +55,8 @@ void Watcher::see(const Frame &frame, const std::vector<Listener *> &present)
         const Link link = listener->linkTo(from);
         if (!link.joined)
             continue;
+        if (!listener->follows(frame.rate, frame.channel))
+            complain(frame, "at a rate that its receiver does not know: " + text(frame.rate));
         anybody |= !link.dozes || !frame.toGroup(); // who dozes may have missed the farewell
         listened_to |= listener->listens(frame.channel);
         if (frame.toGroup())

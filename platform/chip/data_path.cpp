@@ -4,6 +4,7 @@
 #include "platform/chip/firmware.h"
 #include "platform/chip/host_dma.h"
 #include "platform/chip/mac_tables.h"
+#include "platform/chip/rates.h"
 #include "platform/kernel/sched.h"
 
 #include <algorithm>
@@ -489,7 +490,7 @@ struct DataPath::Inside {
         sent.more = noLongerWaits(frame);
         sent.rate = frame.txd[6];
         if (!(frame.txd[2] >> 31))
-            sent.rate = sent.station < WTBL_ENTRIES ? rateOf(sent.station) : 0;
+            sent.rate = sent.station < WTBL_ENTRIES ? rateFor(sent.station, bytes + (sent.ethernet ? 0 : 4)) : 0;
 
         if (chip.state.bands[frame.band].on) {
             checkChannel(frame.band);
@@ -537,6 +538,16 @@ struct DataPath::Inside {
     }
 
     u32 rateOf(u32 station) const { return chip.mac->rateOf(station); }
+    u32 rateFor(u32 station, const u8 *receiver) const
+    {
+        const auto &bsses = chip.state.bsses;
+        for (std::size_t i = 0; receiver[0] & 1 && i < bsses.size(); i++)
+            if (const Asked::Bss &asked = chip.firmware->asked.bsses[i];
+                bsses[i].active && bsses[i].bmc_wlan_idx == station)
+                return groupRate(std::equal(receiver, receiver + 6, air::EVERYONE.begin()) ? asked.broadcast_rate
+                                                                                           : asked.multicast_rate);
+        return rateOf(station);
+    }
 
     // What the tables tell of a frame that leaves.
     void account(Sent &sent, u32 length)

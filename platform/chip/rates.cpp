@@ -75,6 +75,16 @@ void chooseRate(MacTables &mac, u32 station, View announced)
     show(mac, station, best, true);
 }
 
+u32 groupRate(u16 word)
+{
+    Rate rate{.mode = u8(word >> 13), .mcs = u8(word & 0x3F), .streams = 1, .width = u8(word >> 7 & 3)};
+    if (rate.mode == VHT) {
+        rate.streams = rate.mcs / 16 + 1;
+        rate.mcs &= 0xF;
+    }
+    return code(rate) << 16 | rate.width;
+}
+
 void updateRate(MacTables &mac, u32 station, View change, View announced)
 {
     const u8 kind = change.byte(4);

@@ -11,4 +11,7 @@ void chooseRate(MacTables &, u32 station, View announced);
 // After a change (element 3): an operating mode that the station told, or a rate that the host fixes.
 void updateRate(MacTables &, u32 station, View change, View announced);
 
+// For frames to a group, as their BSS has it: a rate word of the host, in the form that word 6 of a descriptor has.
+u32 groupRate(u16 word);
+
 } // namespace chip

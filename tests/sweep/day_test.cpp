@@ -1,5 +1,7 @@
-// A day of a router: two bands, four networks and a hundred stations of every age, with neighbours that come and go,
-// radar, and somebody at the shell who can't leave anything as it is.
+// A day of a router: two bands, four networks, a link to the access point next door with hosts behind it, and a hundred
+// stations of every age. Guests push buttons and type PINs, neighbours come and go, there is radar, somebody at the
+// shell can't leave anything as it is, and now and then the card is taken to the factory.
+#include "tests/fixtures/neighbour.h"
 #include "tests/fixtures/party.h"
 #include "tests/sweep/sweep.h"
 
@@ -7,6 +9,7 @@
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 
 #include "platform/air/access_point.h"
+#include "platform/air/protected_setup.h"
 
 #include <cstdlib>
 #include <gtest/gtest.h>
@@ -40,11 +43,19 @@ constexpr Age kAges[] = {
 };
 constexpr u32 kOldest = 2; // they know 2.4 GHz only
 
+constexpr std::size_t kSafe = 1;               // the network that takes guests by button and by PIN
+constexpr u64 kSetup = 100'000;                // ms: a button's walk time, nearly
+constexpr u64 kLink = 60'000;                  // ms: until each host behind the link has its answers again
+constexpr const char *kGuestsPin = "12345670"; // that its owner types at the access point
+
 const std::string kProfile =
     "BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;14;9;14\nChannel=6;36;6;36\nCountryRegionABand=7\nRDRegion=FCC\n"
     "IEEE80211H=1\nDfsEnable=1\nHT_BW=1\nVHT_BW=1\nSSID1=open\nSSID2=safe\nSSID3=mixed\nSSID4=office\n"
     "AuthMode=OPEN;WPA2PSK;WPAPSKWPA2PSK;WPA2\nEncrypType=NONE;AES;TKIPAES;AES\nWPAPSK2=open sesame\n"
-    "WPAPSK3=open barley\nIdleTimeout=60\nWmmCapable=1;1;1;1\nAPSDCapable=1;1;1;1\nITxBfEn=1\nETxBfEnCond=1\n";
+    "WPAPSK3=open barley\nWscConfMode=0;7;0;0\nWscConfStatus=2;2;2;2\nMACRepeaterEn=1\nApCliEnable=1\nApCliSsid=next "
+    "door\n"
+    "ApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\nApCliWPAPSK=open "
+    "rye\nIdleTimeout=60\nWmmCapable=1;1;1;1\nAPSDCapable=1;1;1;1\nITxBfEn=1\nETxBfEnCond=1\n";
 
 class Day : public Party {
   public:
@@ -66,6 +77,9 @@ class Day : public Party {
                 station.habits.channels = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11};
             guests.push_back({station});
         }
+        EXPECT_EQ(0, open(next_door.device));
+        linkBegins();
+        hostsAreServed();
     }
 
   private:
@@ -89,8 +103,199 @@ class Day : public Party {
                 deed(anybody());
             if (!roll(busy ? 500 : 100))
                 world();
+            if (!roll(busy ? 10 : 1))
+                hostsAsk();
+            setUp();
         }
         neighbours.clear();
+    }
+
+    void meet() override
+    {
+        endSetup();
+        Party::meet();
+        if (!link_up)
+            toggleLink();
+        linkBegins();
+        hostsAreServed();
+    }
+
+    void part() override
+    {
+        if (link_up)
+            toggleLink();
+        Party::part();
+    }
+
+    // --- the link next door ----------------------------------------------------------------------------------------
+    void linkBegins()
+    {
+        for (Answers &its : answers)
+            its.wanted_since = now();
+    }
+
+    void hostsAreServed()
+    {
+        const auto is_served = [](const Answers &its) { return its.last > its.wanted_since; };
+        for (const u64 begin = now(); now() - begin < kLink && !std::ranges::all_of(answers, is_served); hostsAsk())
+            House::wait(50);
+        for (const Answers &its : answers)
+            EXPECT_TRUE(is_served(its)) << "host " << &its - answers.data() << " behind the link";
+    }
+
+    void toggleLink()
+    {
+        link_up = !link_up;
+        note(link_up ? "the link opens" : "the link closes");
+        EXPECT_EQ(0, link_up ? open(next_door.device) : close(next_door.device));
+        linkBegins();
+    }
+
+    void hostsAsk()
+    {
+        for (const air::Address &who : next_door.answered(*this)) {
+            const auto host = std::ranges::find(next_door.hosts, who, &air::Party::address);
+            EXPECT_NE(host, next_door.hosts.end()) << air::name(who) << " is nobody behind the link";
+            if (host != next_door.hosts.end())
+                answers[std::size_t(host - next_door.hosts.begin())].last = now();
+        }
+        for (std::size_t i = 0; i < answers.size(); i++)
+            if (Answers &its = answers[i]; !link_up || !onAir(networks[0]))
+                its.wanted_since = now();
+            else if (now() - std::max(its.last, its.wanted_since) > kLink) {
+                ADD_FAILURE() << "host " << i << " behind the link has no answers";
+                its.wanted_since = now();
+            }
+        if (link_up)
+            next_door.ask(*this, next_door.hosts[roll(u32(next_door.hosts.size()))]);
+    }
+
+    void nextDoor()
+    {
+        const auto &clients = next_door.ap.clients;
+        const auto client = std::next(clients.begin(), clients.empty() ? 0 : roll(u32(clients.size())));
+        const air::Address who = client == clients.end() ? air::EVERYONE : client->first;
+        const u32 what = roll(7);
+        note("next door: " + std::to_string(what));
+        switch (what) {
+        case 0:
+            return linkBegins(), next_door.ap.forget();
+        case 1:
+            return linkBegins(), next_door.ap.farewell(who);
+        case 2:
+            return next_door.ap.changeGroupKey();
+        case 3:
+            return linkBegins(), toggleLink();
+        case 4:
+            return linkBegins(), void(set("vn0", roll(2) ? "MACRepeaterEn=1" : "MACRepeaterEn=0"));
+        default:
+            return next_door.ap.client(who) ? next_door.ap.logInAnew(who) : void();
+        }
+    }
+
+    // --- protected setup ---------------------------------------------------------------------------------------------
+    // A guest gets the key by button or by PIN, or brings a new name and key along.
+    void beginSetup(Guest &guest)
+    {
+        const Network &network = networks[kSafe];
+        if (setup.guest || !onAir(network) || guest.silent_until || !guest.station.habits.channels.empty())
+            return;
+        const u32 how = roll(3);
+        note(guest.station.name() + (how == 0 ? " pushes the button" : how == 1 ? " has a PIN" : " is a registrar"));
+        setup = {.guest = &guest, .how = how, .until = now() + kSetup};
+        const char *device = network.device;
+        if (how < 2) {
+            EXPECT_EQ(0, set(device, how == 0 ? "WscMode=2" : "WscMode=1"));
+            EXPECT_TRUE(how == 0 || set(device, std::string("WscPinCode=") + kGuestsPin) == 0);
+            EXPECT_EQ(0, set(device, "WscGetConf=1"));
+        }
+        if (how == 2)
+            setup.brings = {.ssid = "home " + std::to_string(roll(1000)), .key = "a key " + std::to_string(roll(1000))};
+        if (guest.station.joined())
+            guest.station.quit();
+        listen();
+        knock();
+    }
+
+    void knock()
+    {
+        const u32 own = pAd->ApCfg.MBSSID[kSafe].WscControl.WscEnrolleePinCode;
+        const std::string digits = std::to_string(own), its_pin = std::string(8 - digits.size(), '0') + digits;
+        auto supplicant = setup.how == 2 ? std::make_unique<air::ProtectedSetup>(its_pin, setup.brings)
+                                         : std::make_unique<air::ProtectedSetup>(setup.how == 1 ? kGuestsPin : "");
+        setup.partner = &supplicant->partner;
+        setup.guest->silent_until = ~u64{0}; // nobody else speaks for it
+        setup.guest->station.supplicant = std::move(supplicant);
+        setup.guest->station.seek(networks[kSafe].name);
+    }
+
+    void setUp()
+    {
+        if (!setup.guest)
+            return;
+        const Network &network = networks[kSafe];
+        if (setup.partner->finished) {
+            constexpr u64 a_moment = 500; // for its last word, which may get lost
+            if (!setup.finished_at)
+                isSetUp();
+            if (!onAir(network) || now() - setup.finished_at > a_moment)
+                endSetup();
+            return;
+        }
+        if (!onAir(network))
+            return endSetup();
+        if (now() > setup.until) {
+            ADD_FAILURE() << setup.guest->station.name() << " could not be set up in way " << setup.how << ", error "
+                          << setup.partner->error << ", heard " << setup.partner->heard.size() << " messages";
+            return endSetup();
+        }
+        if (setup.guest->station.state() == Station::State::Away)
+            knock();
+    }
+
+    void isSetUp()
+    {
+        Network &network = networks[kSafe];
+        setup.finished_at = now();
+        EXPECT_TRUE(setup.partner->learned);
+        const air::Credential learned = setup.partner->learned.value_or(air::Credential{});
+        EXPECT_EQ(network.name, learned.ssid);
+        EXPECT_EQ(network.key, learned.key);
+        if (setup.how != 2)
+            return;
+        network.name = of_profile[kSafe].name = setup.brings.ssid;
+        network.key = of_profile[kSafe].key = setup.brings.key;
+        for (Guest &guest : guests)
+            guest.since = now();
+    }
+
+    void endSetup()
+    {
+        if (!setup.guest)
+            return;
+        note(setup.guest->station.name() + " has its setup behind it");
+        Guest &guest = *std::exchange(setup.guest, nullptr);
+        if (networks[kSafe].up && !setup.finished_at)
+            set(networks[kSafe].device, "WscStop=1");
+        if (guest.station.state() != Station::State::Away)
+            guest.station.leave();
+        go(guest, kSafe);
+    }
+
+    // --- the factory ---------------------------------------------------------------------------------------------------
+    void factory()
+    {
+        if (std::ranges::none_of(networks, &Network::up))
+            return;
+        const auto open_one = std::ranges::find(networks, true, &Network::up);
+        note("to the factory");
+        EXPECT_EQ(0, set(open_one->device, "ATE=ATESTART"));
+        wait(1 + roll(3000));
+        EXPECT_EQ(0, set(open_one->device, "ATE=ATESTOP"));
+        note("back from the factory");
+        linkBegins();
+        for (Guest &guest : guests)
+            guest.since = now();
     }
 
     std::size_t somewhere(const Guest &guest)
@@ -101,6 +306,8 @@ class Day : public Party {
     void deed(Guest &guest)
     {
         Station &station = guest.station;
+        if (&guest == setup.guest)
+            return;
         switch (roll(16)) {
         case 0:
             return guest.wants = false, station.leave();
@@ -120,6 +327,8 @@ class Day : public Party {
             return station.joined() && !guest.silent_until ? void(station.endAgreement(u8(roll(8)), roll(2))) : void();
         case 8:
             return logInAnew(guest);
+        case 9:
+            return roll(8) ? go(guest, somewhere(guest)) : beginSetup(guest);
         default:
             return go(guest, somewhere(guest));
         }
@@ -137,10 +346,16 @@ class Day : public Party {
     // Strangers, the sky, and the shell.
     void world()
     {
-        switch (roll(8)) {
+        switch (roll(12)) {
         case 0:
         case 1:
             return neighbour();
+        case 6:
+        case 7:
+        case 8:
+            return nextDoor();
+        case 9:
+            return factory();
         case 2:
             note("radar on " + std::to_string(channel()));
             return radar();
@@ -194,6 +409,11 @@ class Day : public Party {
         const bool radar_may_forbid = on_5g && what < 2;
         note(std::string(network.device) + " " + command);
         EXPECT_TRUE(set(network.device, command) == 0 || radar_may_forbid) << network.device << " " << command;
+        if (!on_5g && what < 2) { // the neighbour's router finds the same one best
+            const auto channel = u8(std::stoul(command.substr(sizeof "Channel")));
+            next_door.ap.move(channel, 0, false);
+            linkBegins();
+        }
         network.name = name, network.key = key;
         for (Guest &guest : guests) // its old key may not fit any more
             guest.since = now();
@@ -212,13 +432,30 @@ class Day : public Party {
     const Plan &plan;
     u32 addresses = 0;
     std::vector<std::unique_ptr<air::AccessPoint>> neighbours;
+
+    Neighbour next_door{air, "apcli0", 0, 6, {.ssid = "next door", .passphrase = "open rye"}};
+    bool link_up = true;
+    struct Answers {
+        u64 last = 0, wanted_since = 0; // ms
+    };
+    std::array<Answers, 4> answers;
+
+    struct {
+        Guest *guest = nullptr;         // one at a time
+        u32 how = 0;                    // 0: by button, 1: by PIN, 2: as a registrar
+        u64 until = 0, finished_at = 0; // ms
+        air::Credential brings;
+        air::SetupPartner *partner = nullptr; // with the station
+    } setup;
 };
 
 } // namespace
 
+// On request the first seeds live for an hour each.
 TEST(Sweep, ADayOfAFullHouse)
 {
-    const bool is_whole = std::getenv("SWEEP");
-    sweep(
-        16, 1, [&](u64 seed) { Day(seed, is_whole ? kHour : kShort).play(); }, is_whole ? 1200 : kSeconds);
+    constexpr u64 hours = 16;
+    const bool on_request = std::getenv("SWEEP");
+    const auto play = [&](u64 seed) { Day(seed, on_request && seed <= hours ? kHour : kShort).play(); };
+    sweep(1000, 1, play, on_request ? 1200 : kSeconds);
 }

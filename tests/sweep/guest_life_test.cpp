@@ -1,9 +1,11 @@
-// Two guests, one on each band, come, talk, return and go while one thing goes wrong at any moment. Whoever is told
-// that he is in really is, whoever is not finds a way in soon, and nothing of them stays when they have left.
-#include "tests/fixtures/house.h"
+// Two guests, one on each band, come, talk, return and go while one thing or two go wrong at any moment. A third one
+// types a PIN, a host has a link to the access point next door, and the card visits the factory. Whoever is told that
+// he is in really is, whoever is not finds a way in soon, and nothing of them stays when they have left.
+#include "tests/fixtures/neighbour.h"
 #include "tests/sweep/sweep.h"
 
 #include "platform/air/passphrase.h"
+#include "platform/air/protected_setup.h"
 #include "platform/chip/data_path.h"
 #include "platform/chip/recovery.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
@@ -45,12 +47,14 @@ class Evening : public House {
   public:
     // While its networks open something may go wrong.
     explicit Evening(u64 seed = 1, const std::function<void(Evening &)> &harm = {})
-        : House("BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;14;9;14\nChannel=6;36;6;36\nIEEE80211H=0\n"
-                "SSID1=open\nSSID2=safe\nSSID3=attic\nSSID4=cellar\n"
-                "AuthMode=OPEN;WPA2PSK;WPA2PSK;OPEN\nEncrypType=NONE;AES;AES;NONE\n"
-                "WPAPSK2=open sesame\nWPAPSK3=open barley\nRekeyMethod=TIME\nRekeyInterval=10\n"
-                "FragThreshold=600;600;600;600\n",
-                {.seed = seed})
+        : House(
+              "BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;14;9;14\nChannel=6;36;6;36\nIEEE80211H=0\n"
+              "SSID1=open\nSSID2=safe\nSSID3=attic\nSSID4=cellar\n"
+              "AuthMode=OPEN;WPA2PSK;WPA2PSK;OPEN\nEncrypType=NONE;AES;AES;NONE\n"
+              "WPAPSK2=open sesame\nWPAPSK3=open barley\nRekeyMethod=TIME\nRekeyInterval=10\n"
+              "FragThreshold=600;600;600;600\nWscConfMode=0;7;0;0\nWscConfStatus=2;2;2;2\nMACRepeaterEn=1\n"
+              "ApCliEnable=1\nApCliSsid=next door\nApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\nApCliWPAPSK=open rye\n",
+              {.seed = seed})
     {
         secure(laptop);
         if (harm)
@@ -60,6 +64,8 @@ class Evening : public House {
                 EXPECT_TRUE(harm) << device;
                 closed.push_back(device);
             }
+        if (open(next_door.device) != 0)
+            closed.push_back(next_door.device.c_str());
         wait(1000);
         air.tap = [this](const air::Frame &frame) { judge(frame); };
     }
@@ -84,6 +90,13 @@ class Evening : public House {
                 closed.push_back(device);
         }
         meet();
+        if (set("vn1", "WscMode=1") == 0 && set("vn1", "WscPinCode=12345670") == 0 && set("vn1", "WscGetConf=1") == 0)
+            setUp(station("tablet"), "safe", "12345670");
+        station("tablet").quit();
+        if (set("vn0", "ATE=ATESTART") == 0)
+            wait(100);
+        set("vn0", "ATE=ATESTOP");
+        meet();
         phone.station.leave();
         set("vn1", "DisConnectSta=" + air::name(laptop.station.address()));
         wait(100);
@@ -97,12 +110,26 @@ class Evening : public House {
                 kernel.runUntil([&] { return chip().gone() || !isIn(*guest) || serves(*guest); }, 1000 * kSilence);
             EXPECT_TRUE(served) << guest->station.name() << " is in, but the chip has another account of him";
         }
+        if (std::ranges::count(closed, next_door.device.c_str()) || chip().gone())
+            return;
+        u32 tries = 0;
+        while (!hostIsAnswered() && ++tries < 60)
+            wait(1000);
+        EXPECT_LT(tries, 60u) << "the host behind the link is alone";
+    }
+    bool hostIsAnswered()
+    {
+        next_door.ask(*this, next_door.hosts[0]);
+        wait(10);
+        return !next_door.answered(*this).empty() || chip().gone();
     }
 
     void part()
     {
         for (Guest *guest : {&phone, &laptop})
             guest->station.quit();
+        set("vn1", "WscStop=1"); // whoever typed the PIN may have been cut off
+        close(next_door.device); // and with it what was kept for the host
         wait(3000);
     }
 
@@ -152,6 +179,8 @@ class Evening : public House {
                 guest.station.join(guest.network, kPatience);
         }
     }
+
+    Neighbour next_door{air, "apcli0", 0, 6, {.ssid = "next door", .passphrase = "open rye"}};
 
   private:
     // The chip knows him, and holds what the agreements promise him.
@@ -235,7 +264,10 @@ void survive(const std::function<void(Evening &)> &harm)
 {
     Evening evening;
     evening.kernel.faults = {};
+    evening.meet();
+    evening.part();
     const Account before = evening.account();
+    EXPECT_EQ(0, evening.open(evening.next_door.device));
     harm(evening);
     evening.visit();
     evening.recover();
@@ -243,7 +275,8 @@ void survive(const std::function<void(Evening &)> &harm)
         evening.meet();
         evening.part();
         Account after = evening.account();
-        EXPECT_GE(before.blocks, after.blocks) << evening.kernel.describe({});
+        constexpr u32 translated = 2; // the host and the server: their addresses are known for some minutes
+        EXPECT_GE(before.blocks + translated, after.blocks) << evening.kernel.describe(evening.kernel.ledger());
         after.blocks = before.blocks;
         EXPECT_EQ(before, after);
         for (const char *device : kDevices)
@@ -256,8 +289,9 @@ void survive(const std::function<void(Evening &)> &harm)
     }
     for (const char *device : kDevices)
         evening.close(device);
+    evening.close(evening.next_door.device);
     evening.kernel.unload();
-    EXPECT_EQ(kern::Ledger{}, evening.kernel.ledger()) << evening.kernel.describe({});
+    EXPECT_EQ(kern::Ledger{}, evening.kernel.ledger()) << evening.kernel.describe(evening.kernel.ledger());
     if (evening.chip().gone())
         evening.air.watcher.complaints.clear();
 }
@@ -296,6 +330,14 @@ std::vector<Harm> harms(const Counts &visit)
              [](Evening &e, u64 n) {
                  chip::Chip &chip = e.chip();
                  chip.afterAccesses(n * kStride, [&chip] { chip.later(0, [&chip] { chip.recovery->start(); }); });
+             }},
+            {visit.accesses / kStride,
+             [](Evening &e, u64 n) { // and once more while it recovers
+                 chip::Chip &chip = e.chip();
+                 chip.afterAccesses(n * kStride, [&chip, n] {
+                     chip.later(0, [&chip] { chip.recovery->start(); });
+                     chip.later(1 + n * 37 % 5'000, [&chip] { chip.recovery->start(); });
+                 });
              }},
             {visit.accesses / kStride, [](Evening &e, u64 n) { e.chip().vanishAfter(n * kStride); }}};
 }

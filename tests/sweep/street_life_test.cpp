@@ -1,10 +1,9 @@
 // A link on each band to an access point next door, with hosts of our own that are stations there, and neighbours who
 // restart, forget and send away. Whatever happens, soon each host has its own answers again.
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
-#include "tests/fixtures/house.h"
+#include "tests/fixtures/neighbour.h"
 #include "tests/sweep/sweep.h"
 
-#include "platform/air/wire.h"
 #include "platform/chip/recovery.h"
 
 #include <gtest/gtest.h>
@@ -19,21 +18,6 @@ const std::string kProfile =
     "BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=ci\nSSID2=ci5\nMACRepeaterEn=1\n"
     "ApCliEnable=1;1\nApCliSsid=north;south\nApCliAuthMode=WPA2PSK;WPA2PSK\nApCliEncrypType=AES;AES\n"
     "ApCliWPAPSK=open sesame\nApCliWPAPSK1=open barley\nApCliPMFMFPC=0;1\n";
-
-struct Neighbour {
-    std::string device;
-    RootAp ap;
-    air::Wire wire{ap};
-    air::Wire::Host &server = wire.add("server");
-    std::vector<Party> hosts; // behind our link to it
-
-    Neighbour(Medium &medium, std::string its_device, u8 number, u8 channel, Network network)
-        : device(std::move(its_device)), ap(medium, {2, 0, 0, 0, 9, number}, channel, std::move(network))
-    {
-        for (u8 i = 0; i < 4; i++)
-            hosts.push_back({.address = {2, 0x0A, 0, 0, number, i}, .ip = {192, 168, 7, u8(100 + i)}});
-    }
-};
 
 class Street : public House {
   public:
@@ -72,17 +56,12 @@ class Street : public House {
     u32 roll(u32 sides) { return u32(random() % sides); }
     bool talks(Neighbour &there, const Party &host)
     {
-        Stack up = stack(there.device);
-        up.received();
-        up.send(arp(1, host, there.server));
-        wait(5);
-        u32 answers = 0;
-        for (const Bytes &answer : up.received()) {
-            const bool for_it = std::equal(host.address.begin(), host.address.end(), answer.begin());
-            EXPECT_TRUE(for_it || getNet16(answer, 12) != ARP) << story;
-            answers += for_it;
-        }
-        return answers != 0;
+        there.answered(*this);
+        there.ask(*this, host);
+        wait(10);
+        const std::vector<Address> answered = there.answered(*this);
+        EXPECT_EQ(answered.size(), std::ranges::count(answered, host.address)) << story;
+        return !answered.empty();
     }
     void happen(Neighbour &there)
     {

@@ -32,7 +32,8 @@ constexpr u64 kClock = 100'000'000;      // of the board, that a life may take, 
 constexpr u8 kChannel = 36;              // of the board's profile
 constexpr std::size_t kToldBytes = 3000; // of what a failed one wrote
 
-// Lives side by side. What they tell becomes this process's failure at the end: a fork inherits those.
+// Lives side by side. What they tell is printed at once, and becomes this process's failure at the end: a fork inherits
+// those.
 class Lives {
   public:
     void start(u64 moment, const std::function<void(u64)> &life, unsigned seconds = kSeconds)
@@ -58,9 +59,12 @@ class Lives {
         if (ended == running.end())
             return;
         const auto [moment, output] = ended->second;
-        if (status)
-            failures += "\nmoment " + std::to_string(moment) + ": " +
-                        (WIFSIGNALED(status) ? strsignal(WTERMSIG(status)) : "failed") + '\n' + told(output);
+        if (status) {
+            const char *how = WIFSIGNALED(status) ? strsignal(WTERMSIG(status)) : "failed";
+            std::printf("moment %llu: %s\n%s\n", static_cast<unsigned long long>(moment), how, told(output).c_str());
+            std::fflush(stdout);
+            failures += " " + std::to_string(moment);
+        }
         std::fclose(output);
         running.erase(ended);
     }
@@ -70,7 +74,7 @@ class Lives {
         while (!running.empty())
             awaitOne();
         if (!failures.empty())
-            ADD_FAILURE() << failures;
+            ADD_FAILURE() << "moments" << failures;
     }
 
     std::size_t size() const { return running.size(); }

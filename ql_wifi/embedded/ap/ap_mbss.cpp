@@ -110,6 +110,16 @@ void VS54xx_MBSS_Init(VSMP_ADAPTER *pAd)
 }
 
 // --- and go ---------------------------------------------------------------------------------------------------------
+void remove_further_device(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    VsmpOSNetDevProtect(1);
+    VsmpOSNetDevDetach(wdev->if_dev);
+    VsmpOSNetDevProtect(0);
+    wdev_deinit(pAd, wdev);
+    VsmpOSNetDevFree(wdev->if_dev);
+    wdev->if_dev = nullptr;
+}
+
 void MBSS_Remove(VSMP_ADAPTER *pAd)
 {
     if (!pAd)
@@ -119,12 +129,7 @@ void MBSS_Remove(VSMP_ADAPTER *pAd)
         bcn_buf_deinit(pAd, &wdev->bcn_buf);
         if (!wdev->if_dev)
             continue;
-        VsmpOSNetDevProtect(1);
-        VsmpOSNetDevDetach(wdev->if_dev);
-        VsmpOSNetDevProtect(0);
-        wdev_deinit(pAd, wdev);
-        VsmpOSNetDevFree(wdev->if_dev);
-        wdev->if_dev = nullptr;
+        remove_further_device(pAd, wdev);
     }
 }
 
@@ -157,7 +162,10 @@ void open_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
     pAd->DfsParameter.MbssOpening = TRUE;
     ZeroWaitJoinBand(pAd, wdev);
     may_fail(WifiSysOpen(pAd, wdev)); // whoever opens it looks at what came up
+    const u8 channel = wdev->channel;
     APStartUpForMbss(pAd, mbss);
+    if (wdev->channel != channel) // a new region had no room there, and the whole band went
+        UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
     APStartRekeyTimer(pAd, wdev);
 }
 
@@ -197,28 +205,26 @@ static int virtual_inf(VSMP_ADAPTER *pAd, u32 code, NetDevice *net_dev)
     return ask_core(pAd, code, &inf);
 }
 
-// False: the BSS is not there, or the firmware did not take it.
-static bool open_bss(VSMP_ADAPTER *pAd, NetDevice *net_dev)
+static void take_down(VSMP_ADAPTER *pAd, NetDevice *net_dev, u32 close)
 {
-    return VSMP_AP_IoctlHandle(pAd, nullptr, CMD_VSPRIV_IOCTL_MBSS_OPEN, 0, net_dev, 0) == 0 &&
-           WifiSysConfirm(pAd, VsmpOsGetNetDevWdev(net_dev)) == STATUS_OK;
+    VSMP_AP_IoctlHandle(pAd, nullptr, close, 0, net_dev, 0);
+    virtual_inf(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, net_dev);
 }
 
-int MBSS_VirtualIF_Open(NetDevice *net_dev)
+int open_further_device(NetDevice *net_dev, u32 open, u32 close, const char *caller)
 {
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev);
-    LOG(LOG_SEC, LOG_TRACE, "%s: ===> MBSSVirtualIF_open\n", VsmpOsGetNetDevName(net_dev));
     const FwOpenWatch watch(pAd);
     if (virtual_inf(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_UP, net_dev) != 0)
         return -1;
-    bool opened = open_bss(pAd, net_dev);
+    bool opened = VSMP_AP_IoctlHandle(pAd, nullptr, open, 0, net_dev, 0) == 0 &&
+                  WifiSysConfirm(pAd, VsmpOsGetNetDevWdev(net_dev)) == STATUS_OK;
     if (opened && !kern::module_get()) {
-        LOG(LOG_OS, LOG_ERROR, "%s: cannot reserve module\n", __func__);
+        LOG(LOG_OS, LOG_ERROR, "%s: cannot reserve module\n", caller);
         opened = false;
     }
     if (!opened) { // no stop follows
-        VSMP_AP_IoctlHandle(pAd, nullptr, CMD_VSPRIV_IOCTL_MBSS_CLOSE, 0, net_dev, 0);
-        virtual_inf(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, net_dev);
+        take_down(pAd, net_dev, close);
         return -1;
     }
     kern::queue_start(net_dev);
@@ -226,16 +232,25 @@ int MBSS_VirtualIF_Open(NetDevice *net_dev)
     return 0;
 }
 
-int MBSS_VirtualIF_Close(NetDevice *net_dev)
+int close_further_device(NetDevice *net_dev, u32 close)
 {
-    VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev);
-    LOG(LOG_SEC, LOG_TRACE, "%s: ===> MBSSVirtualIF_close\n", VsmpOsGetNetDevName(net_dev));
     kern::carrier_off(net_dev);
     queue_stop(net_dev);
-    VSMP_AP_IoctlHandle(pAd, nullptr, CMD_VSPRIV_IOCTL_MBSS_CLOSE, 0, net_dev, 0);
-    virtual_inf(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, net_dev);
+    take_down(VsmpOsGetNetDevPriv(net_dev), net_dev, close);
     kern::module_put();
     return 0;
+}
+
+int MBSS_VirtualIF_Open(NetDevice *net_dev)
+{
+    LOG(LOG_SEC, LOG_TRACE, "%s: ===> MBSSVirtualIF_open\n", VsmpOsGetNetDevName(net_dev));
+    return open_further_device(net_dev, CMD_VSPRIV_IOCTL_MBSS_OPEN, CMD_VSPRIV_IOCTL_MBSS_CLOSE, __func__);
+}
+
+int MBSS_VirtualIF_Close(NetDevice *net_dev)
+{
+    LOG(LOG_SEC, LOG_TRACE, "%s: ===> MBSSVirtualIF_close\n", VsmpOsGetNetDevName(net_dev));
+    return close_further_device(net_dev, CMD_VSPRIV_IOCTL_MBSS_CLOSE);
 }
 
 // --- its timing in the MAC ------------------------------------------------------------------------------------------

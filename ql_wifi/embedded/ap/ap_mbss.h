@@ -13,6 +13,12 @@ void open_on_running_card(VSMP_ADAPTER *, u32 idx); // also for the main BSS, un
 int MBSS_Open(NetDevice *);                         // 0, or -1: no BSS of ours
 int MBSS_Close(NetDevice *);                        // the same
 
+// A device beside the main one, a BSS's or a client link's: the first one up brings the chip up, the last one takes it
+// down. 0, or -1: the firmware did not take the interface, say. Both are asked for by codes of VSMP_AP_IoctlHandle.
+int open_further_device(NetDevice *, u32 open, u32 close, const char *caller);
+int close_further_device(NetDevice *, u32 close);
+void remove_further_device(VSMP_ADAPTER *, WDEV *);
+
 // What the kernel calls.
 int MBSS_VirtualIF_Open(NetDevice *);
 int MBSS_VirtualIF_Close(NetDevice *);

@@ -10,11 +10,7 @@
 static constexpr u32 LONGEST = 2346;
 static constexpr u32 TRANSLATED_HEADER_LEN = 10; // that is valid of it
 
-u32 duplicate_slot(const RX_BLK *pRxBlk)
-{
-    constexpr u8 qos = 0x80;
-    return pRxBlk->pHeader[0] & qos ? pRxBlk->TID & 0xF : DUPLICATE_SLOT_NO_QOS;
-}
+u32 duplicate_slot(const RX_BLK *pRxBlk) { return duplicate_slot(pRxBlk->pHeader[0], pRxBlk->TID); }
 
 static void reset(FRAG_FRAME &frame)
 {

@@ -6,8 +6,14 @@
 struct VSMP_ADAPTER;
 struct RX_BLK;
 
+// Whose numbers a frame continues: its TID's, or those of all without one.
 constexpr u32 DUPLICATE_SLOT_NO_QOS = 16;
-u32 duplicate_slot(const RX_BLK *); // whose numbers the frame continues: its TID's, or those of all without one
+constexpr u32 duplicate_slot(u8 frame_control, u8 tid)
+{
+    constexpr u8 qos = 0x80;
+    return frame_control & qos ? tid & 0xF : DUPLICATE_SLOT_NO_QOS;
+}
+u32 duplicate_slot(const RX_BLK *);
 
 // Takes the block's packet. Afterwards the block describes the whole frame, or has no packet: there is more to come, or
 // the fragment fitted nowhere.

@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/common/block_ack/ba_reorder.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
+#include "ql_wifi/embedded/tx_rx/rx_defrag.h"
 #include "ql_wifi/embedded/tx_rx/rx_frame.h"
 #include "ql_wifi/embedded/tx_rx/rx_indicate.h"
 #include "ql_wifi/os/linux/packet.h"
@@ -15,6 +16,7 @@ constexpr u32 in_word(u32 word, HwField field) { return (word & field.mask) >> _
 // Frame control: data from a station to its access point; more fragments don't follow.
 constexpr UsualBits kFrameCtrl{0x070C, 0x0108};
 constexpr UsualBits kFirstFragment{0xF, 0};
+constexpr u16 RETRY = 0x0800;
 
 struct Arrived {
     const RXD_HEADER *header;
@@ -22,11 +24,13 @@ struct Arrived {
     u8 *data; // the 802.3 frame
     u32 len;
     MAC_TABLE_ENTRY *from;
-    BARecEntry *agreement;
+    u8 tid;
+    BARecEntry *agreement; // null: none
 };
 
-// Is this the usual frame: from a station that has logged in and speaks for itself, the next of an agreement? Whatever
-// the way of all other frames looks at before it lets one pass is settled here, too. Changes nothing.
+// Is this the usual frame: from a station that has logged in and speaks for itself, the next of an agreement or sent
+// for the first time? Whatever the way of all other frames looks at before it lets one pass is settled here, too.
+// Changes nothing.
 inline bool is_usual(VSMP_ADAPTER *pAd, const NDIS_PACKET *pkt, Arrived *frame)
 {
     const auto *rxd = reinterpret_cast<const RMAC_RXD *>(pkt->data);
@@ -49,8 +53,10 @@ inline bool is_usual(VSMP_ADAPTER *pAd, const NDIS_PACKET *pkt, Arrived *frame)
         !from.pMbss || !port_passes(pAd->MacTab.tr_entry[wcid], false) || pAd->ApCfg.CmAssocBlocked ||
         !same_address(from.Addr, frame->header->ta) || !same_address(from.Addr, frame->data + ADDR_LEN))
         return false;
-    frame->agreement = agreement_of(pAd, from, u8(in_word(word2, rxd::TID)));
-    return frame->agreement && comes_in_line(*frame->agreement, frame->header->seq_ctrl >> 4);
+    frame->tid = u8(in_word(word2, rxd::TID));
+    frame->agreement = agreement_of(pAd, from, frame->tid);
+    return frame->agreement ? comes_in_line(*frame->agreement, frame->header->seq_ctrl >> 4)
+                            : !(frame->header->frame_ctrl & RETRY);
 }
 
 } // namespace
@@ -61,10 +67,15 @@ bool rx_pass_usual(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     if (!is_usual(pAd, pkt, &frame))
         return false;
     MAC_TABLE_ENTRY &from = *frame.from;
-    pass_in_line(frame.agreement, frame.header->seq_ctrl >> 4);
+    const u16 number = frame.header->seq_ctrl >> 4;
+    if (frame.agreement) {
+        pass_in_line(frame.agreement, number);
+        pAd->MPDUInReceivedAMPDUCount++;
+    } else {
+        pAd->MacTab.tr_entry[from.wcid].cacheSn[duplicate_slot(u8(frame.header->frame_ctrl), frame.tid)] = number;
+    }
     count_frame(pAd, frame.len);
     pAd->ReceivedFragmentCount++;
-    pAd->MPDUInReceivedAMPDUCount++;
     count_for_bss(from.pMbss, frame.len);
     count_translated(&from, frame.len);
     from.IdleSeconds = 0;

@@ -87,6 +87,7 @@ int PQT_DoCalibrationTestItem(VSMP_ADAPTER *pAd, QaCall &qa)
     return is_band(band) ? QlCmdDoCalibration(pAd, run, item, u8(band)) : PQT_STATUS_BAD_PARAM;
 }
 
+// Not without a test: a detector that stops leaves the access point deaf to radar.
 template <u32 START>
 int PQT_RDD(VSMP_ADAPTER *pAd, QaCall &qa)
 {
@@ -388,8 +389,8 @@ constexpr QA_COMMAND kExtension[] = {
     {0x152C, PQT_SetBandMode},
     {0x152D, PQT_GetBandMode},
     {0x152E, PQT_RDD<1>, QA_IN_TEST},
-    {0x152F, PQT_RDD<0>, QA_IN_TEST}, // else the access point would no longer hear a radar
-    {.id = 0x1530},                   // reserved
+    {0x152F, PQT_RDD<0>, QA_IN_TEST},
+    {.id = 0x1530}, // reserved
     {0x1531, PQT_BssInfoUpdate, QA_IN_TEST},
     {0x1532, PQT_DevInfoUpdate, QA_IN_TEST},
     {0x1533, PQT_LogOnOff},

@@ -85,6 +85,27 @@ TEST(Detectors, HearRadarAfterTheWidthHasChanged)
     }
 }
 
+// A wider channel has a part that nobody has listened to.
+TEST(Detectors, ListenForAMinuteBeforeTheRadioGetsWider)
+{
+    RadarHouse house(kRadar + "VHT_BW=0\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    house.pass(75);
+    ASSERT_TRUE(house.serves());
+    const std::span<CHANNEL_ENTRY> channels = std::span(house.pAd->ChannelList).first(house.pAd->ChannelListNum);
+    const auto further = std::ranges::find(channels, 60, &CHANNEL_ENTRY::Channel);
+    ASSERT_NE(channels.end(), further);
+    further->NonOccupancy = 20;
+    EXPECT_NE(0, house.set("vn0", "VhtBw=1")) << "radar was there";
+    EXPECT_TRUE(house.serves());
+    house.pass(20);
+    EXPECT_EQ(0, house.set("vn0", "VhtBw=1"));
+    EXPECT_FALSE(house.serves());
+    house.pass(75);
+    EXPECT_TRUE(house.serves());
+    EXPECT_EQ(std::pair(u8(52), u8(58)), std::pair(house.channel(), house.qchip.state.bands[0].central_channel));
+}
+
 TEST(Scan, ItsChoiceIsThatOfAllNetworksOfTheBand)
 {
     House house("BssidNum=2\nSSID1=ci\nSSID2=guests\nWirelessMode=9\nChannel=11\nHT_BW=0\nHT_BSSCoexistence=0\n");
@@ -148,4 +169,29 @@ TEST(Survey, OfOneBandLeavesTheOtherItsVoice)
     EXPECT_TRUE(house.pAd->ApScanRunning);
     EXPECT_LT(0u, answers);
     house.air.tap = nullptr;
+}
+
+// Whoever types while the card is too hot still reaches his own network.
+TEST(Heat, SwitchesAllRadiosOffAndSpeaksForNobody)
+{
+    House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=two\nSSID2=five\nIEEE80211H=0\n");
+    ASSERT_EQ((std::pair{0, 0}), (std::pair{house.open("vn0"), house.open("vn1")}));
+    ASSERT_EQ(0, house.set("vn0", "tpc=h_en-1:h_th-90:l_en-0:l_th-0:REC_T-60:RFOFF_en-1:RFOFF_th-110:Type-0"));
+    for (const u64 ms : {0, 1, 2, 5, 10}) {
+        house.qchip.later(ms * MS, [&] { house.qchip.firmware->warmTo(120); });
+        for (u32 i = 0; i < 20; i++) {
+            ASSERT_EQ(0, house.set("vn1", "HideSSID=1"));
+            ASSERT_TRUE(house.pAd->ApCfg.MBSSID[1].HideSSID && !house.pAd->ApCfg.MBSSID[0].HideSSID);
+            ASSERT_EQ(0, house.set("vn1", "HideSSID=0"));
+            house.wait(1);
+        }
+        house.wait(1000);
+        for (const chip::Band &radio : house.qchip.state.bands)
+            EXPECT_FALSE(radio.on) << ms;
+        house.qchip.firmware->warmTo(40);
+        EXPECT_EQ(0, house.set("vn0", "RadioOn=1"));
+        EXPECT_EQ(0, house.set("vn1", "RadioOn=1"));
+    }
+    EXPECT_TRUE(house.station("phone").join("two"));
+    EXPECT_TRUE(house.station("laptop").join("five"));
 }

@@ -49,7 +49,9 @@ struct Street : House {
         const u16 its = sometimes(u16(number - 1 + dice() % 4), number) & 0xFFF;
         number = (its + 1) & 0xFFF;
 
-        const air::Address to = sometimes(laptop.address(), sometimes(air::EVERYONE, lan.address()));
+        constexpr air::Address wired_host{2, 0, 0, 0, 9, 9};
+        const air::Address to =
+            sometimes(laptop.address(), sometimes(air::EVERYONE, sometimes(wired_host, lan.address())));
         const air::Address source = sometimes(laptop.address(), phone.address());
         Bytes frame = {air::QOS_DATA, u8(air::TO_DS | (rarely() ? air::RETRY : 0) | (rarely() ? air::DOZES : 0)), 0, 0};
         for (const air::Address &address : {phone.accessPoint(), source, to})

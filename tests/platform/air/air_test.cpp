@@ -28,6 +28,7 @@ void startBeacons(ScriptedAp &ap)
     ap.chip.firmware->asked.bsses[0].beacon_interval = 100;
     chip::Block frame(32 + 24);
     frame.byte(32, air::BEACON).copy(36, air::EVERYONE).copy(42, ScriptedAp::OWN).copy(48, ScriptedAp::OWN);
+    frame.byte(26, ScriptedAp::SIX_MBIT);
     frame.append(ScriptedAp::head());
     const u16 tim = u16(frame.size());
     frame.append(chip::Block{5, 4, 0, 2, 0, 0, 37, 3, 1, 44, 99});

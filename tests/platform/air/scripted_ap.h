@@ -14,6 +14,7 @@ struct ScriptedAir {
 struct ScriptedAp : ScriptedAir, Host {
     static constexpr chip::Address OWN{0x02, 0x51, 0x90, 0, 0, 1};
     static constexpr u8 CHANNEL = 36, ENTRY = 5;
+    static constexpr u8 SIX_MBIT = 1 << 6 | 11; // the slowest rate there, as a descriptor has it
     u16 token = 0;
     u16 refuses = 0; // status of its association responses
     std::vector<air::Frame> heard;
@@ -26,6 +27,9 @@ struct ScriptedAp : ScriptedAir, Host {
         chip.state.bands[0].control_channel = CHANNEL;
         chip.word(0x21230) = CHANNEL;
         chip.listenTo(air);
+        for (const u32 entry : {0u, u32(ENTRY)})
+            chip.mac->setField(entry, 6, 0, 12, SIX_MBIT);
+        chip.firmware->asked.bsses[0].broadcast_rate = 1 << 13;
     }
 
     void know(const chip::Address &station)

@@ -51,6 +51,9 @@ static constexpr const char *kCommands[] = {
     "ATELOGDUMP=1",
     "ATELOGDIS=1",
     "ATERXFILTER=1:0:0",
+    "ATE=ATESTART,ATEMACTRX=6:1", // without a test it is the access point that stays deaf
+    "ATE=ATESTART,ATEMACTRX=1:0",
+    "ATERXSTREAM=1",
     "ATETxBfInit=0",
     "ATETxBfInit=1",
     "ATETxBfGdInit=0",
@@ -62,6 +65,7 @@ static constexpr const char *kCommands[] = {
     "ATEEBFCE=1",
     "ATESTARTTXEXT=1:10:4:8:20:0:1:0:0:1:9:1:1:1",
     "ManualAssoc=mac:00:11:22:33:44:55-type:sta-wtbl:1-ownmac:0-mode:aanac-nss:1",
+    "ManualAssoc=mac:00:11:22:33:44:66-type:ap-wtbl:5-ownmac:17-mode:aanac-nss:1",
     "ATESHOW=1",
 };
 

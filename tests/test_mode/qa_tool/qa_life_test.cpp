@@ -9,7 +9,8 @@ TEST(QaTool, TestsACardAndAStationJoinsIt)
     QaTool &tool = line.tool;
     Station &phone = line.station("phone");
     ASSERT_TRUE(phone.join("ci"));
-    EXPECT_EQ(1, tool.ask(0x1002, {10, 100 << 16}).status) << "there is no test yet";
+    for (const u16 id : {0x1002, 0x152F}) // frames, the end of a radar detector
+        EXPECT_EQ(1, tool.ask(id, {10, 100 << 16}).status) << "there is no test yet";
     line.kernel.faults = {.allocation = 2};
     EXPECT_EQ(0, tool.ask(0x1000).status);
     line.kernel.faults = {};

@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
 
 #include "ql_wifi/embedded/ap/ap.h"
+#include "ql_wifi/embedded/ap/ap_mbss.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
@@ -15,14 +16,12 @@
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/common/profile/multi_profile.h"
-#include "ql_wifi/embedded/common/start_stop/bringup.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
-#include "ql_wifi/mcu/fw_open.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -151,12 +150,7 @@ void ApCli_Remove(VSMP_ADAPTER *pAd)
         WDEV *wdev = &link.wdev;
         if (!link.DevCreated)
             continue;
-        VsmpOSNetDevProtect(1);
-        VsmpOSNetDevDetach(wdev->if_dev);
-        VsmpOSNetDevProtect(0);
-        wdev_deinit(pAd, wdev);
-        VsmpOSNetDevFree(wdev->if_dev);
-        wdev->if_dev = nullptr;
+        remove_further_device(pAd, wdev);
         link.DevCreated = pAd->ApCfg.ApCliInfInit = FALSE;
     }
 }
@@ -258,57 +252,24 @@ int ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
 }
 
 // --- its device -----------------------------------------------------------------------------------------------------
-static int virtual_inf(VSMP_ADAPTER *pAd, u32 code, NetDevice *net_dev)
-{
-    VIRTUAL_INF_HOOK inf{ql_wifi_open, ql_wifi_close, virtual_if_up_handler, virtual_if_down_handler, net_dev};
-    return ask_core(pAd, code, &inf);
-}
-
-// False: the link is not there, or the firmware did not take it.
-static bool open_link(VSMP_ADAPTER *pAd, NetDevice *net_dev)
-{
-    return VSMP_AP_IoctlHandle(pAd, nullptr, CMD_VSPRIV_IOCTL_APC_OPEN, 0, net_dev, 0) == 0 &&
-           WifiSysConfirm(pAd, VsmpOsGetNetDevWdev(net_dev)) == STATUS_OK;
-}
-
 int ApCli_VirtualIF_Open(NetDevice *net_dev)
 {
-    VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev);
+    const VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev);
     ASSERT_TEXT(pAd, "pAd");
     if (!pAd)
         return -1;
     LOG(LOG_CLIENT, LOG_TRACE, "%s: ===> %s\n", __func__, VsmpOsGetNetDevName(net_dev));
-    const FwOpenWatch watch(pAd);
-    if (virtual_inf(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_UP, net_dev) != 0)
-        return -1;
-    bool opened = open_link(pAd, net_dev);
-    if (opened && !kern::module_get()) {
-        LOG(LOG_CLIENT, LOG_ERROR, "%s: cannot reserve module\n", __func__);
-        opened = false;
-    }
-    if (!opened) { // no stop follows
-        VSMP_AP_IoctlHandle(pAd, nullptr, CMD_VSPRIV_IOCTL_APC_CLOSE, 0, net_dev, 0);
-        virtual_inf(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, net_dev);
-        return -1;
-    }
-    kern::queue_start(net_dev);
-    kern::carrier_on(net_dev);
-    return 0;
+    return open_further_device(net_dev, CMD_VSPRIV_IOCTL_APC_OPEN, CMD_VSPRIV_IOCTL_APC_CLOSE, __func__);
 }
 
 int ApCli_VirtualIF_Close(NetDevice *net_dev)
 {
-    VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev);
+    const VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev);
     ASSERT_TEXT(pAd, "pAd");
     if (!pAd)
         return -1;
     LOG(LOG_CLIENT, LOG_TRACE, "%s: ===> %s\n", __func__, VsmpOsGetNetDevName(net_dev));
-    kern::carrier_off(net_dev);
-    queue_stop(net_dev);
-    VSMP_AP_IoctlHandle(pAd, nullptr, CMD_VSPRIV_IOCTL_APC_CLOSE, 0, net_dev, 0);
-    virtual_inf(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, net_dev);
-    kern::module_put();
-    return 0;
+    return close_further_device(net_dev, CMD_VSPRIV_IOCTL_APC_CLOSE);
 }
 
 // --- connecting -----------------------------------------------------------------------------------------------------

@@ -188,7 +188,6 @@ struct Response {
 
 void take_element(Response *rsp, const FrameElement &element)
 {
-    constexpr u8 wmm_parameters[] = {0x00, 0x50, 0xF2, 2, 1, 1};
     constexpr u8 any = 0; // length
     const struct {
         u8 id, other_id, length;
@@ -224,8 +223,7 @@ void take_element(Response *rsp, const FrameElement &element)
     } else if (element.id == IE_SECONDARY_CHANNEL) {
         if (len != 1)
             LOG(LOG_CLIENT, LOG_ERROR, "%s():wrong IE_SECONDARY_CH_OFFSET\n", who);
-    } else if (element.id == IE_VENDOR && len == 24 &&
-               os_equal_mem(element.body.data(), wmm_parameters, sizeof wmm_parameters)) {
+    } else if (element.id == IE_VENDOR && len == 24 && begins(element.body, OUI_WMM_PARM)) {
         take_wmm_parameters(&rsp->edca, element.body);
     } else {
         LOG(LOG_CLIENT, LOG_TRACE, "%s():ignore unrecognized EID = %d\n", who, element.id);

@@ -151,13 +151,12 @@ bool needs_no_security_element(const SEC_CONFIG &sec)
 
 bool take_vendor_or_rsn(Request &request, u8 id, Body body)
 {
-    constexpr u8 wps[] = {0x00, 0x50, 0xF2, 0x04}, wpa[] = {0x00, 0x50, 0xF2, 0x01}, rsn[] = {0x00, 0x0F, 0xAC};
-    constexpr u8 wmm_info[] = {0x00, 0x50, 0xF2, 0x02, 0x00, 0x01}, vendor_ht[] = {0x00, 0x90, 0x4C, 0x33};
+    constexpr u8 vendor_ht[] = {0x00, 0x90, 0x4C, 0x33};
     constexpr u32 least = 18;
     ASSOC_REQ_INFO *info = request.info;
     const Body whole{body.data() - 2, body.size() + 2};
 
-    if (begins(body, wps)) {
+    if (begins(body, OUI_WPS)) {
         if (wps_usable(request.mbss->WscControl))
             info->bWscCapable = TRUE;
         return true;
@@ -167,15 +166,15 @@ bool take_vendor_or_rsn(Request &request, u8 id, Body body)
         info->HtCapLen = sizeof info->HtCap;
     }
     check_vendor_ie(request.pAd, whole, &info->VendorCap);
-    if (begins(body, wmm_info) && body.size() == 7) {
+    if (begins(body, OUI_WMM_INFO) && body.size() == 7) {
         info->bWmmCapable = TRUE;
         info->WmmQosInfo = body[6];
         return true;
     }
     if (needs_no_security_element(request.mbss->wdev.SecConfig))
         return true;
-    const bool is_rsn = id == IE_RSN && body.size() >= 5 && begins(body.subspan(2), rsn);
-    if (!begins(body, wpa) && !is_rsn) {
+    const bool is_rsn = id == IE_RSN && body.size() >= 5 && begins(body.subspan(2), OUI_RSN);
+    if (!begins(body, OUI_WPA) && !is_rsn) {
         LOG(LOG_SEC, LOG_TRACE, "Not RSN IE, maybe WMM IE!!!\n");
         return true;
     }
@@ -192,8 +191,9 @@ constexpr struct {
     u8 id;
     bool (*take)(Request &, Body); // false: the request is not to be trusted
 } kReaders[] = {
-    {0, take_ssid},      {1, take_rates},     {36, take_channels}, {45, take_ht_cap},   {50, take_more_rates},
-    {127, take_ext_cap}, {191, take_vht_cap}, {192, take_vht_op},  {199, take_op_mode},
+    {IE_SSID, take_ssid},       {IE_RATES, take_rates},          {IE_SUPPORTED_CHANNELS, take_channels},
+    {IE_HT_CAP, take_ht_cap},   {IE_EXT_RATES, take_more_rates}, {IE_EXT_CAPABILITY, take_ext_cap},
+    {IE_VHT_CAP, take_vht_cap}, {IE_VHT_OPERATION, take_vht_op}, {IE_OPERATING_MODE, take_op_mode},
 };
 
 bool take_element(Request &request, const FrameElement &element)

@@ -6,13 +6,18 @@
 enum : u8 { // elements
     IE_SSID = 0,
     IE_RATES = 1,
+    IE_FH_PARM = 2,
     IE_DS_PARM = 3,
+    IE_CF_PARM = 4,
     IE_TIM = 5,
+    IE_IBSS_PARM = 6,
     IE_COUNTRY = 7,
+    IE_BSS_LOAD = 11,
     IE_CHALLENGE = 16,
     IE_POWER_CONSTRAINT = 32,
     IE_TPC_REQUEST = 34,
     IE_TPC_REPORT = 35,
+    IE_SUPPORTED_CHANNELS = 36,
     IE_CHANNEL_SWITCH = 37,
     IE_MEASURE_REQUEST = 38,
     IE_MEASURE_REPORT = 39,
@@ -28,6 +33,8 @@ enum : u8 { // elements
     IE_OBSS_SCAN = 74,
     IE_MMIE = 76,
     IE_EXT_CAPABILITY = 127,
+    IE_CKIP = 133, // of a vendor, as the next one
+    IE_CELL_POWER_LIMIT = 150,
     IE_VHT_CAP = 191,
     IE_VHT_OPERATION = 192,
     IE_WIDE_BW_CHANNEL_SWITCH = 194,
@@ -36,6 +43,10 @@ enum : u8 { // elements
     IE_OPERATING_MODE = 199,
     IE_VENDOR = 221, // WPA, WMM and protected setup as well
 };
+
+// What a vendor's element begins with, and a suite of RSN.
+constexpr u8 OUI_RSN[3] = {0x00, 0x0F, 0xAC}, OUI_WPA[4] = {0x00, 0x50, 0xF2, 1}, OUI_WPS[4] = {0x00, 0x50, 0xF2, 4};
+constexpr u8 OUI_WMM_INFO[6] = {0x00, 0x50, 0xF2, 2, 0, 1}, OUI_WMM_PARM[6] = {0x00, 0x50, 0xF2, 2, 1, 1};
 
 enum : u16 { // reasons of a farewell, and of the end of an agreement
     REASON_UNSPECIFIED = 1,

@@ -183,7 +183,6 @@ int PeerDisassocSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len, PEER_FAREWEL
 
 namespace {
 
-constexpr u8 OUI_WPS[4] = {0x00, 0x50, 0xF2, 0x04};
 constexpr u32 WSC_IE_SUM_MAX = 512;
 
 // Attributes of protected setup, put together from several elements.

@@ -1,5 +1,6 @@
 // Beacons and probe responses, element by element.
 #include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/sanity.h"
 #include "ql_wifi/embedded/common/frames/vendor_ie.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
@@ -12,10 +13,7 @@ namespace {
 constexpr const char *SANITY = "PeerBeaconAndProbeRspSanity";
 constexpr u32 FIXED_AT = 24, ELEMENTS_AT = 36, WSC_IE_SUM_MAX = 512;
 enum : u8 { SEEN_SSID = 0x1, SEEN_RATES = 0x2, SEEN_CHANNEL = 0x4, SEEN_ALL = 0x7 };
-constexpr u8 OUI_RSN[3] = {0x00, 0x0F, 0xAC}, OUI_WPA[4] = {0x00, 0x50, 0xF2, 0x01};
-constexpr u8 OUI_WPS[4] = {0x00, 0x50, 0xF2, 0x04}, OUI_CISCO[3] = {0x00, 0x40, 0x96};
-constexpr u8 OUI_WMM_PARM[6] = {0x00, 0x50, 0xF2, 0x02, 0x01, 0x01},
-             OUI_WMM_INFO[6] = {0x00, 0x50, 0xF2, 0x02, 0x00, 0x01};
+constexpr u8 OUI_CISCO[3] = {0x00, 0x40, 0x96};
 
 enum class Next : u8 { Element, End, Refuse }; // End: what was seen so far is judged as it stands
 
@@ -111,6 +109,12 @@ Next take_load(Beacon &b, Body body)
         return Next::Element;
     const FrameView view{body};
     b.list->QbssLoad = {TRUE, view.get_le16(0), body[2], view.get_le16(3)};
+    keep(b, {body.data() - 2, body.size() + 2});
+    return Next::Element;
+}
+
+Next keep_for_survey(Beacon &b, Body body) // which tells who reports beacons
+{
     keep(b, {body.data() - 2, body.size() + 2});
     return Next::Element;
 }
@@ -312,11 +316,29 @@ constexpr struct {
     u8 id;
     Next (*take)(Beacon &, Body);
 } kReaders[] = {
-    {0, take_ssid},      {1, take_rates},         {2, take_fh},        {3, take_ds},       {4, take_cf},
-    {6, take_ibss},      {11, take_load},         {37, take_switch},   {42, take_erp},     {45, take_ht_cap},
-    {48, take_rsn},      {50, take_ext_rates},    {61, take_ht_op},    {62, take_offset},  {127, take_ext_cap},
-    {133, take_ckip},    {150, take_power_limit}, {191, take_vht_cap}, {192, take_vht_op}, {196, take_wrapper},
-    {199, take_op_mode}, {221, take_vendor},
+    {IE_SSID, take_ssid},
+    {IE_RATES, take_rates},
+    {IE_FH_PARM, take_fh},
+    {IE_DS_PARM, take_ds},
+    {IE_CF_PARM, take_cf},
+    {IE_IBSS_PARM, take_ibss},
+    {IE_BSS_LOAD, take_load},
+    {IE_CHANNEL_SWITCH, take_switch},
+    {IE_ERP, take_erp},
+    {IE_HT_CAP, take_ht_cap},
+    {IE_RSN, take_rsn},
+    {IE_EXT_RATES, take_ext_rates},
+    {IE_HT_OPERATION, take_ht_op},
+    {IE_SECONDARY_CHANNEL, take_offset},
+    {IE_RADIO_CAPABILITY, keep_for_survey},
+    {IE_EXT_CAPABILITY, take_ext_cap},
+    {IE_CKIP, take_ckip},
+    {IE_CELL_POWER_LIMIT, take_power_limit},
+    {IE_VHT_CAP, take_vht_cap},
+    {IE_VHT_OPERATION, take_vht_op},
+    {IE_CHANNEL_SWITCH_WRAPPER, take_wrapper},
+    {IE_OPERATING_MODE, take_op_mode},
+    {IE_VENDOR, take_vendor},
 };
 
 Next take_element(Beacon &b, const FrameElement &element)
@@ -361,7 +383,7 @@ void keep_wsc(Beacon &b)
     if (!len || *b.elements_len + len + 6 > MAX_VIE_LEN)
         return;
     u8 *to = b.elements + *b.elements_len;
-    to[0] = 221;
+    to[0] = IE_VENDOR;
     to[1] = u8(len + sizeof OUI_WPS);
     os_move_mem(to + 2, OUI_WPS, sizeof OUI_WPS);
     os_move_mem(to + 6, b.wsc, len);

@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
@@ -48,7 +49,8 @@ void VSMPSetPhyMode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 phy_mode)
     if (channel != 0 && !may_stay(pAd, wdev, channel)) { // 0: still to be chosen
         channel = GetFirstChByPhyMode(pAd, phy_mode);
         LOG(LOG_CFG, LOG_ERROR, "%s(): channel out of range, use first ch=%d\n", __func__, channel);
-        HcUpdateChannel(pAd, channel);
+        if (HcUpdateChannel(pAd, channel) == 0)
+            remember_channel(pAd, channel); // the others of the band come along
     }
     MlmeUpdateTxRatesWdev(pAd, FALSE, wdev);
     SetCommonHtVht(pAd, wdev);

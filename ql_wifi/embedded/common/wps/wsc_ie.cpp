@@ -14,8 +14,7 @@
 
 namespace {
 
-constexpr u8 kVendor[] = {0x00, 0x50, 0xF2, 0x04};
-constexpr u32 HEAD = 2, ATTRIBUTES_AT = HEAD + sizeof kVendor, ATTRIBUTES_MAX = 255 - sizeof kVendor;
+constexpr u32 HEAD = 2, ATTRIBUTES_AT = HEAD + sizeof OUI_WPS, ATTRIBUTES_MAX = 255 - sizeof OUI_WPS;
 enum : u8 { REQUEST_ENROLLEE_INFO = 0, REQUEST_ENROLLEE = 1, REQUEST_REGISTRAR = 2, RESPONSE_AP = 3 };
 
 // --- writing ---------------------------------------------------------------------------------------------------------
@@ -44,8 +43,8 @@ u32 write_element(std::span<u8> room, const WSC_CTRL *with_extra, Fill fill)
         }
     }
     room[0] = IE_VENDOR;
-    room[1] = u8(sizeof kVendor + w.len);
-    os_move_mem(&room[HEAD], kVendor, sizeof kVendor);
+    room[1] = u8(sizeof OUI_WPS + w.len);
+    os_move_mem(&room[HEAD], OUI_WPS, sizeof OUI_WPS);
     return ATTRIBUTES_AT + w.len;
 }
 
@@ -202,7 +201,7 @@ u32 WscBuildAssocReqIE(VSMP_ADAPTER *pAd, u8 link, std::span<u8> room)
 // --- reading ---------------------------------------------------------------------------------------------------------
 void WscCheckWpsIeFromWpsAP(VSMP_ADAPTER *, std::span<const u8> element, u16 *device_password_id)
 {
-    if (element.size() < ATTRIBUTES_AT || !os_equal_mem(&element[HEAD], kVendor, sizeof kVendor))
+    if (element.size() < ATTRIBUTES_AT || !os_equal_mem(&element[HEAD], OUI_WPS, sizeof OUI_WPS))
         return;
     std::span<const u8> rest = element.subspan(ATTRIBUTES_AT);
     for (ATTRIBUTE attribute; next_attribute(rest, &attribute);) {

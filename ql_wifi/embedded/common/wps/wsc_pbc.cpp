@@ -115,16 +115,14 @@ void add(PBC_BSS_LIST &list, const PBC_BSS &found, u8 preference)
 // FALSE: its button was not pushed.
 int WscBssWpsIESearchForPBC(const WSC_CTRL &wsc, const BSS_ENTRY &entry, PBC_BSS *found)
 {
-    constexpr u8 vendor[] = {0x00, 0x50, 0xF2, 0x04};
     constexpr u32 pbc_mode = 2, other_pbc_mode = 3, other_pbc_id = 6;
     FrameView rest{{entry.VarIEs, std::min<u32>(entry.VarIELen, sizeof entry.VarIEs)}};
     for (FrameElement element = next_element(&rest); element.valid(); element = next_element(&rest)) {
-        if (element.id != IE_VENDOR || element.body.size() < sizeof vendor ||
-            !os_equal_mem(element.body.data(), vendor, sizeof vendor))
+        if (element.id != IE_VENDOR || !begins(element.body, OUI_WPS))
             continue;
         u32 selected = 0, id = ~0u;
         os_zero_mem(found, sizeof *found);
-        std::span<const u8> attributes = element.body.subspan(sizeof vendor);
+        std::span<const u8> attributes = element.body.subspan(sizeof OUI_WPS);
         for (ATTRIBUTE attribute; next_attribute(attributes, &attribute);) {
             if (attribute.type == WSC_ID_SEL_REGISTRAR) {
                 selected = attribute.number();

@@ -320,6 +320,9 @@ TEST(Repeating, TheTablesTellWhatDriverAndChipKnow)
     std::ranges::transform(capitals, capitals.begin(), [](char ch) { return char(std::toupper(ch)); });
     EXPECT_NE(std::string::npos, table("reptinfo").find(capitals));
     EXPECT_NE(std::string::npos, table("matinfo").find("Mac=" + name(street.hosts[1].address)));
+    capitals = name(street.hosts[1].address);
+    std::ranges::transform(capitals, capitals.begin(), [](char ch) { return char(std::toupper(ch)); });
+    EXPECT_NE(std::string::npos, table("stacountinfo").find(capitals + " (0,"));
     street.set("vn0", "MACRepeaterEn=0");
     EXPECT_EQ("", table("rept_table") + table("reptinfo"));
 }

@@ -158,3 +158,14 @@ TEST(SetChannel, NoBeaconNamesAChannelThatTheRadioIsNotOn)
     EXPECT_EQ("11 11 11", card.seen(0, own_mac, 1));
     EXPECT_FALSE(lies);
 }
+
+TEST(SetChannel, WhereANewRegionHasNoRoomTheWholeBandLeaves)
+{
+    ChannelCard card("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=14\nChannel=36\nHT_BW=0\n");
+    ASSERT_EQ(0, card.open("vn0"));
+    ASSERT_EQ(0, card.open("vn1"));
+    ASSERT_EQ(0, card.set("vn1", "CountryRegionABand=4")); // 149 and above
+    ASSERT_EQ(0, card.close("vn1"));
+    ASSERT_EQ(0, card.open("vn1"));
+    EXPECT_EQ("149 149 149", card.seen(0, 0, 0));
+}

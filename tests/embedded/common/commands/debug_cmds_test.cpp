@@ -39,12 +39,19 @@ TEST_F(DebugCommands, RegistersAreReadAndWrittenWithinBounds)
 TEST_F(DebugCommands, ASurveyListsWhoIsOnTheAir)
 {
     EXPECT_EQ("No BssInfo\n", ask(SURVEY, ""));
+    const air::Bytes reports_beacons = {70, 5, 0x70, 0, 0, 0, 0};
     air::AccessPoint next_door(house.air, 11, air::beaconOf({2, 0, 0, 0, 0, 9}, "next door", 11));
+    air::AccessPoint opposite(house.air, 1, air::beaconOf({2, 0, 0, 0, 0, 8}, "opposite", 1, reports_beacons));
     EXPECT_EQ(0, house.set("vn0", "SiteSurvey="));
     const std::string table = ask(SURVEY, "0");
-    EXPECT_NE(std::string::npos, table.find("next door")) << table;
-    EXPECT_NE(std::string::npos, table.find("02:00:00:00:00:09")) << table;
-    EXPECT_EQ("BssInfo Idx(7) is out of range(0~0)\n", ask(SURVEY, "7"));
+    const auto row = [&](const char *of) {
+        const std::size_t at = table.find(of);
+        return at == std::string::npos ? "" : table.substr(at, table.find('\n', at) - at);
+    };
+    EXPECT_NE(std::string::npos, row("next door").find("02:00:00:00:00:09")) << table;
+    EXPECT_TRUE(row("next door").ends_with(" NO    ")) << table;
+    EXPECT_TRUE(row("opposite").ends_with(" YES   ")) << table;
+    EXPECT_EQ("BssInfo Idx(7) is out of range(0~1)\n", ask(SURVEY, "7"));
 }
 
 TEST_F(DebugCommands, CountersAndStates)
