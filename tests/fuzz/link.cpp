@@ -56,6 +56,8 @@ class Lane : public Street {
             air::RootAp &root = *roots[i];
             root.manners = {};
             root.silent = false;
+            if (!sound_beacons[i].empty())
+                root.beacon = std::exchange(sound_beacons[i], {});
             root.managed.clear(), root.refused.clear();
             for (u32 s = 0; !isUp(i) || !talks(i); s++) {
                 if (s == 200)
@@ -99,6 +101,7 @@ class Lane : public Street {
             root.silent = true;
             return;
         case 7: // its own beacon, with anything behind what it must have
+            sound_beacons[deed.where & 1] = root.beacon;
             root.beacon.resize(36);
             air::add(root.beacon, content.first(std::min<std::size_t>(content.size(), 1000)));
         }
@@ -130,7 +133,8 @@ class Lane : public Street {
              36,
              {.ssid = "home", .passphrase = SECRET, .guard = air::Network::Guard::Offered}};
     air::RootAp *const roots[2] = {&cafe, &home};
-    u64 unsettled_until = 0; // while what its own access point did may still send the guarded link away
+    air::Bytes sound_beacons[2]; // of who sends another one
+    u64 unsettled_until = 0;     // while what its own access point did may still send the guarded link away
 };
 const std::string Lane::SECRET(64, '7');
 
