@@ -344,7 +344,8 @@ int start_access_point(VSMP_ADAPTER *pAd)
     int status = reload_eeprom(pAd);
     status |= NICInitializeAdapter(pAd);
     status |= each_band(pAd, [pAd](u8 band) { // it listens for neighbours before it chooses its width
-        return QlATESetMacTxRx(pAd, ATE_MAC_TXRX, TRUE, band) | QlATEInitCCK_OFDM_Path(pAd, band);
+        return insist([=] { return QlATESetMacTxRx(pAd, ATE_MAC_TXRX, TRUE, band); }) |
+               insist([=] { return QlATEInitCCK_OFDM_Path(pAd, band); });
     });
     APStartUp(pAd);
     status |= close_idle_bsss(pAd);

@@ -251,7 +251,6 @@ int PQT_ManualAssoc(VSMP_ADAPTER *pAd, QaCall &qa)
     peer.Aid = u16(qa.word());
     peer.Nss = 1;
     qa.address(peer.Addr);
-    ate_note_station(pAd, peer.Wcid);
     return done(ate_apply_peer(pAd, LOG_OFF));
 }
 

@@ -11,7 +11,7 @@ TEST(QaTool, TestsACardAndAStationJoinsIt)
     ASSERT_TRUE(phone.join("ci"));
     for (const u16 id : {0x1002, 0x152F}) // frames, the end of a radar detector
         EXPECT_EQ(1, tool.ask(id, {10, 100 << 16}).status) << "there is no test yet";
-    line.kernel.faults = {.allocation = 2};
+    line.kernel.faults = {.thread = 1};
     EXPECT_EQ(0, tool.ask(0x1000).status);
     line.kernel.faults = {};
     EXPECT_EQ(1, tool.ask(0x1006).status) << "the test did not begin";
