@@ -251,7 +251,7 @@ struct ATE_LOOPBACK {
 };
 
 // --- all of it ------------------------------------------------------------------------------------------------------
-constexpr u32 ATE_BK_CR_NUM = 20;
+constexpr u32 ATE_BK_CR_NUM = 26;
 enum : u32 { // 2 to 4 are as 1
     ATE_BK_TYPE_FREE = 0,
     ATE_BK_TYPE_MAC = 1,

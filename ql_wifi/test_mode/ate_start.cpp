@@ -68,6 +68,13 @@ constexpr TEST_REGISTER kRegisters[] = {
     {0x8368},
     {0x836C},
     {0x20A7C, ~0xF000u},
+    // What holds a path's power and straightens it: a test may switch both off.
+    {0x10D04},
+    {0x11D04},
+    {0x10D18},
+    {0x11D18},
+    {0x10A08},
+    {0x11A08},
 };
 constexpr u32 kFrequencyRegisters[] = {0x81021238, 0x81021234};
 

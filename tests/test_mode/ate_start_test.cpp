@@ -208,7 +208,11 @@ TEST(FactoryTest, CleansUpAfterItself)
     constexpr u32 golden = 0x82070280, frequency = 0x81021234;
     house.qchip.pokeAt(golden, 0x1234);
     house.qchip.pokeAt(frequency, 0x5678);
+    constexpr u32 power_of_each_path[] = {0x10D04, 0x11D04, 0x10D18, 0x11D18, 0x10A08, 0x11A08};
+    for (const u32 offset : power_of_each_path)
+        house.qchip.poke(offset, offset + 1);
     ASSERT_EQ(0, QL_ATEStart(pAd));
+    EXPECT_EQ(0, QL_ATESetTSSI(pAd, 2, FALSE) | QL_ATESetDPD(pAd, 2, FALSE));
     for (u8 band : {0, 1}) {
         const u8 own_mac = band ? 17 : 0;
         ASSERT_EQ(0, QL_ATEDevInfoUpdate(pAd, band, own_mac, addr));
@@ -230,6 +234,8 @@ TEST(FactoryTest, CleansUpAfterItself)
     EXPECT_EQ(0, QL_ATEStop(pAd));
     EXPECT_EQ(0x1234u, house.qchip.peekAt(golden));
     EXPECT_EQ(0x5678u, house.qchip.peekAt(frequency));
+    for (const u32 offset : power_of_each_path)
+        EXPECT_EQ(offset + 1, house.qchip.peek(offset));
     EXPECT_TRUE(house.station("phone").join("ci"));
     EXPECT_TRUE(house.station("tv").join("low"));
 }

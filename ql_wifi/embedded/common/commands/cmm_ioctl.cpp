@@ -23,7 +23,6 @@
 #include <algorithm>
 #include <cstring>
 
-int ioctl_to_come(VSMP_ADAPTER *, const IOCTL_CALL &) { return -T_EOPNOTSUPP; }
 
 // --- single values ---------------------------------------------------------------------------------------------
 template <class T>

@@ -70,7 +70,6 @@ struct IOCTL_CODE_ROW {
 };
 
 const IOCTL_CODE_ROW *find_ioctl_code(std::span<const IOCTL_CODE_ROW>, u32 code); // or null. COMMAND_FILEs go first
-int ioctl_to_come(VSMP_ADAPTER *, const IOCTL_CALL &);                            // its handler is not written yet
 
 int VSMP_COM_IoctlHandle(VSMP_ADAPTER *, IOCTL_REQ_DATA *, u32 code, u32 subcode, void *data, uptr extra);
 
