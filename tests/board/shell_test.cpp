@@ -123,6 +123,20 @@ TEST(ShellOnABoard, AButtonOnEachSideIsAllThatAStationNeeds)
     EXPECT_EQ("phone is in home on channel 36\n", answers.str()) << errors.str();
 }
 
+// While the kernel log goes to a file.
+TEST(ShellOnABoard, WhatTheDriverAnswersStandsBesideTheCommand)
+{
+    air::Medium air;
+    Board board;
+    std::ostringstream answers, errors;
+    Shell shell{board.kernel, ql5290_module, air, answers, errors};
+    shell.repeats_log = true;
+    shell.run("ifconfig vn0 up");
+    EXPECT_EQ("", answers.str());
+    shell.run("iwpriv vn0 show stainfo");
+    EXPECT_NE(std::string::npos, answers.str().find("sta_cnt=0")) << answers.str();
+}
+
 TEST(ShellOnABoard, APhoneReachesTheHostsNextDoorOverTheLink)
 {
     air::Medium air;
