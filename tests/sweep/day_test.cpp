@@ -231,6 +231,7 @@ class Day : public Party {
 
     void setUp()
     {
+        isRenamed();
         if (!setup.guest)
             return;
         const Network &network = networks[kSafe];
@@ -244,27 +245,46 @@ class Day : public Party {
         }
         if (!onAir(network))
             return endSetup();
-        if (now() > setup.until) {
+        if (now() > setup.until && (setup.how != 2 || !setup.brings.ssid.empty())) {
             ADD_FAILURE() << setup.guest->station.name() << " could not be set up in way " << setup.how << ", error "
                           << setup.partner->error << ", heard " << setup.partner->heard.size() << " messages";
             return endSetup();
         }
-        if (setup.guest->station.state() == Station::State::Away)
-            knock();
+        if (setup.guest->station.state() != Station::State::Away)
+            return;
+        if (setup.how == 2 && setup.brings.ssid.empty()) // done, though its registrar did not hear it
+            return endSetup();
+        knock();
     }
 
     void isSetUp()
     {
-        Network &network = networks[kSafe];
+        const Network &network = networks[kSafe];
         setup.finished_at = now();
         EXPECT_TRUE(setup.partner->learned);
         const air::Credential learned = setup.partner->learned.value_or(air::Credential{});
-        EXPECT_EQ(network.name, learned.ssid);
-        EXPECT_EQ(network.key, learned.key);
-        if (setup.how != 2)
+        if (setup.how != 2 || !setup.brings.ssid.empty()) { // else it has the new name already
+            EXPECT_EQ(network.name, learned.ssid);
+            EXPECT_EQ(network.key, learned.key);
+        }
+        if (setup.how == 2)
+            rename();
+    }
+
+    // The access point may know it before its registrar does, whose last message was lost.
+    void isRenamed()
+    {
+        if (!setup.brings.ssid.empty() && networks[kSafe].beacon_name == setup.brings.ssid)
+            rename();
+    }
+
+    void rename()
+    {
+        const air::Credential fresh = std::exchange(setup.brings, {});
+        if (fresh.ssid.empty())
             return;
-        network.name = of_profile[kSafe].name = setup.brings.ssid;
-        network.key = of_profile[kSafe].key = setup.brings.key;
+        networks[kSafe].name = of_profile[kSafe].name = fresh.ssid;
+        networks[kSafe].key = of_profile[kSafe].key = fresh.key;
         for (Guest &guest : guests)
             guest.since = now();
     }
@@ -414,6 +434,8 @@ class Day : public Party {
             next_door.ap.move(channel, 0, false);
             linkBegins();
         }
+        if (at == kSafe && name + key != network.name + network.key)
+            setup.brings = {}; // its owner's word is newer
         network.name = name, network.key = key;
         for (Guest &guest : guests) // its old key may not fit any more
             guest.since = now();
