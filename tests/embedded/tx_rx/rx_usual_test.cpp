@@ -78,11 +78,17 @@ struct Street : House {
         const air::Address to =
             sometimes(laptop.address(), sometimes(air::EVERYONE, sometimes(wired_host, lan.address())));
         const air::Address source = sometimes(laptop.address(), phone.address());
-        Bytes frame = {air::QOS_DATA, u8(air::TO_DS | (rarely() ? air::RETRY : 0) | (rarely() ? air::DOZES : 0)), 0, 0};
+        const bool qos = !rarely(), throughput = qos && rarely(); // the latter: with an HT control field
+        Bytes frame = {
+            qos ? air::QOS_DATA : air::DATA,
+            u8((throughput ? 0x80 : 0) | air::TO_DS | (rarely() ? air::RETRY : 0) | (rarely() ? air::DOZES : 0)), 0, 0};
         for (const air::Address &address : {phone.accessPoint(), source, to})
             air::add(frame, address);
         air::add16(frame, u16(its << 4 | sometimes(1, 0)));
-        air::add16(frame, tid);
+        if (qos)
+            air::add16(frame, tid);
+        if (throughput)
+            frame.insert(frame.end(), 4, 0);
         const air::Bytes body = air::bodyOf(air::ethernet(to, source, std::to_string(count)));
         frame.insert(frame.end(), body.begin(), body.end());
 
@@ -154,6 +160,8 @@ Outcome play(u32 seed, const Network &network, Way way)
             street.wait(500);
         }
         street.frame(count);
+        if (count % 9 == 0)
+            street.laptop.say(street.lan.address(), "of the laptop");
         if (street.dice() % 4 == 0)
             street.kernel.run(2000);
     }
