@@ -2,6 +2,7 @@
 #include "tests/fixtures/house.h"
 
 #include "ql_wifi/embedded/tx_rx/rx_usual.h"
+#include "ql_wifi/os/linux/log.h"
 
 #include "platform/air/passphrase.h"
 #include "platform/chip/data_path.h"
@@ -18,16 +19,40 @@ using Frames = std::vector<Bytes>;
 struct Outcome {
     Frames up, across;        // to the network stack, and to the other station
     std::vector<u64> counted; // whatever the driver counts and remembers of received frames
+    Texts logged;
     bool operator==(const Outcome &) const = default;
 };
 
+struct Network {
+    std::string profile;
+    bool passphrase = true;
+    Bytes wep_key;
+    std::string of_laptop = "ci";
+};
+const Network kNetworks[] = {
+    {"SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n"},
+    {"SSID=ci\nAuthMode=WPAPSK\nEncrypType=TKIP\nWPAPSK=open sesame\n"},
+    {"SSID=ci\nEncrypType=WEP\nKey1Type=1\nKey1Str=12345\nDefaultKeyID=1\n", false, {'1', '2', '3', '4', '5'}},
+    {"SSID=ci\nNoForwarding=1\nIgmpSnEnable=1\n", false},
+    {"BssidNum=2\nSSID1=ci\nSSID2=guests\nAuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\n"
+     "WPAPSK1=open sesame\nWPAPSK2=open sesame\n",
+     true,
+     {},
+     "guests"},
+};
+
 struct Street : House {
-    explicit Street(u32 seed) : House("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n"), dice(seed)
+    Street(u32 seed, const Network &network) : House(network.profile), dice(seed)
     {
         EXPECT_EQ(0, open("vn0"));
+        if (network.of_laptop != "ci") {
+            EXPECT_EQ(0, open("vn1"));
+        }
+        phone.habits.wep_key = laptop.habits.wep_key = network.wep_key;
         for (Station *who : {&phone, &laptop}) {
-            who->supplicant = std::make_unique<air::Passphrase>("open sesame");
-            EXPECT_TRUE(who->join("ci"));
+            if (network.passphrase)
+                who->supplicant = std::make_unique<air::Passphrase>("open sesame");
+            EXPECT_TRUE(who->join(who == &laptop ? network.of_laptop : "ci"));
             wait(500);
             for (const u8 tid : {0, 5})
                 who->proposeAgreement(tid), wait(20);
@@ -53,17 +78,26 @@ struct Street : House {
         const air::Address to =
             sometimes(laptop.address(), sometimes(air::EVERYONE, sometimes(wired_host, lan.address())));
         const air::Address source = sometimes(laptop.address(), phone.address());
-        Bytes frame = {air::QOS_DATA, u8(air::TO_DS | (rarely() ? air::RETRY : 0) | (rarely() ? air::DOZES : 0)), 0, 0};
+        const bool qos = !rarely(), throughput = qos && rarely(); // the latter: with an HT control field
+        Bytes frame = {
+            qos ? air::QOS_DATA : air::DATA,
+            u8((throughput ? 0x80 : 0) | air::TO_DS | (rarely() ? air::RETRY : 0) | (rarely() ? air::DOZES : 0)), 0, 0};
         for (const air::Address &address : {phone.accessPoint(), source, to})
             air::add(frame, address);
         air::add16(frame, u16(its << 4 | sometimes(1, 0)));
-        air::add16(frame, tid);
+        if (qos)
+            air::add16(frame, tid);
+        if (throughput)
+            frame.insert(frame.end(), 4, 0);
         const air::Bytes body = air::bodyOf(air::ethernet(to, source, std::to_string(count)));
         frame.insert(frame.end(), body.begin(), body.end());
 
         const air::Key key = phone.pairwise;
-        chip::Radio radio{.mode = 2, .mcs = u8(dice() % 8), .key = sometimes<const air::Key *>(nullptr, &key)};
+        chip::Radio radio{
+            .mode = 2, .mcs = u8(dice() % 8), .key = sometimes<const air::Key *>(nullptr, key ? &key : nullptr)};
         radio.fcs_error = rarely();
+        if (rarely()) // a wrong cipher, key, length or MIC
+            radio.errors = 1u << (18 + dice() % 6);
         if (radio.key)
             frame[1] |= air::PROTECTED;
         qchip.data->receive(1, frame, radio);
@@ -91,6 +125,11 @@ struct Street : House {
         for (const BARecEntry &ba : pAd->BATable.BARecEntry)
             for (const u32 value : {u32(ba.LastIndSeq), u32(ba.PrevSN), u32(ba.LastCheck), ba.DropCount})
                 all.counted.push_back(value);
+        for (const s32 number : pAd->MacTab.tr_entry[1].cacheSn)
+            all.counted.push_back(u64(number));
+        for (const kern::LogLine &line : kernel.log)
+            if (line.category == LOG_RX && line.text.find("0x") == std::string::npos) // addresses differ
+                all.logged.push_back(line.text);
         return all;
     }
 
@@ -99,38 +138,54 @@ struct Street : House {
     Stack lan = stack("vn0");
 };
 
-Outcome play(u32 seed, bool with_client_link)
+enum class Way { Usual, OfAll, Both };
+
+Outcome play(u32 seed, const Network &network, Way way)
 {
-    Street street(seed);
-    street.pAd->ApCfg.ApCliUpCount = with_client_link; // its frames take the way of all cases, and everybody else's
-    EXPECT_NE(with_client_link, usual_frames_flow(street.pAd));
+    Street street(seed, network);
+    DebugLevel = LOG_TRACE;
+    street.kernel.log.clear();
     for (u32 count = 0; count < 600; count++) {
+        // With a client link its frames take the way of all cases, and everybody else's.
+        street.pAd->ApCfg.ApCliUpCount = way == Way::Both ? count / 7 % 2 : way == Way::OfAll;
+        EXPECT_NE(street.pAd->ApCfg.ApCliUpCount, usual_frames_flow(street.pAd));
         if (count % 100 == 60) // nobody is let in for a while
             street.pAd->ApCfg.CmAssocBlocked = TRUE;
         if (count % 100 == 70)
             street.pAd->ApCfg.CmAssocBlocked = FALSE;
+        if (count == 400)
+            street.phone.quit();
+        if (count == 430) {
+            EXPECT_TRUE(street.phone.join("ci"));
+            street.wait(500);
+        }
         street.frame(count);
+        if (count % 9 == 0)
+            street.laptop.say(street.lan.address(), "of the laptop");
         if (street.dice() % 4 == 0)
             street.kernel.run(2000);
     }
     street.wait(500);
-    Outcome outcome = street.outcome();
     street.pAd->ApCfg.ApCliUpCount = 0;
     street.air.watcher.complaints.clear();
-    return outcome;
+    return street.outcome();
 }
 
 } // namespace
 
 TEST(UsualFrames, AreTreatedLikeAllOthers)
 {
-    for (u32 seed = 1; seed <= 4; seed++) {
-        SCOPED_TRACE("seed " + std::to_string(seed));
-        const Outcome usual = play(seed, false), others = play(seed, true);
-        EXPECT_LT(250u, usual.up.size());
-        EXPECT_LT(5u, usual.across.size());
-        EXPECT_EQ(others.up, usual.up);
-        EXPECT_EQ(others.across, usual.across);
-        EXPECT_EQ(others.counted, usual.counted);
+    u32 seed = 1;
+    for (const Network &network : kNetworks) {
+        SCOPED_TRACE(network.profile);
+        const Outcome others = play(++seed, network, Way::OfAll);
+        EXPECT_LT(50u, others.up.size());
+        for (const Way way : {Way::Usual, Way::Both}) {
+            const Outcome usual = play(seed, network, way);
+            EXPECT_EQ(others.up, usual.up);
+            EXPECT_EQ(others.across, usual.across);
+            EXPECT_EQ(others.counted, usual.counted);
+            EXPECT_EQ(others.logged, usual.logged);
+        }
     }
 }

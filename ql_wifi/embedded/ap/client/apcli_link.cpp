@@ -387,6 +387,7 @@ int ApCliLinkUp(VSMP_ADAPTER *pAd, u32 Priv)
                    &pAd->MacTab.tr_entry[pAd->MacTab.Content[wcid].tr_tb_idx]};
     take_security(j);
     who.conn->bValid = TRUE;
+    pAd->ApCfg.ApCliUpCount++; // frames come while the chip is still being told
     if (who.client)
         become_client(j);
     else
@@ -395,7 +396,6 @@ int ApCliLinkUp(VSMP_ADAPTER *pAd, u32 Priv)
     take_capabilities(j);
     VSMP_GetCurrentSystemTime(&who.link->BeaconRxTime);
     tell_chip(j);
-    pAd->ApCfg.ApCliUpCount++;
     if (!who.client)
         go_on_with_setup(j);
     return TRUE;

@@ -458,8 +458,8 @@ NDIS_PACKET *rx_ring_run(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 *pRxPending, u32
         const Frame frame = reader.of_one_slot(word);
         reader.unmap(cell);
         if (is_notice({cell.DmaBuf.AllocVa, frame.len})) { // which needs no packet: its buffer stays
-            LOG(LOG_RX, LOG_TRACE, "%s():Packet Length is zero!\n", "header_packet_process");
             rx_take_notice(pAd, {cell.DmaBuf.AllocVa, frame.len});
+            LOG(LOG_RX, LOG_TRACE, "%s():Packet Length is zero!\n", "header_packet_process");
             cell.DmaBuf.AllocPa = 0;
             if (!reader.map(cell)) {
                 *pRxPending = 0;

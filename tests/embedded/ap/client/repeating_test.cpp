@@ -3,6 +3,7 @@
 #include "tests/embedded/ap/client/next_door.h"
 
 #include "platform/air/wire.h"
+#include "platform/chip/firmware.h"
 
 using namespace air;
 
@@ -325,4 +326,31 @@ TEST(Repeating, TheTablesTellWhatDriverAndChipKnow)
     EXPECT_NE(std::string::npos, table("stacountinfo").find(capitals + " (0,"));
     street.set("vn0", "MACRepeaterEn=0");
     EXPECT_EQ("", table("rept_table") + table("reptinfo"));
+}
+
+// A link has its port before the chip has heard everything about it.
+TEST(Translating, AHostIsFoundFromTheFirstFrameOfALinkThatReturns)
+{
+    Street street("", {.ssid = "next door"});
+    ASSERT_TRUE(street.join());
+    street.moveIn(1);
+    const Party &host = street.hosts[0];
+    ASSERT_TRUE(street.answers(host, arp(1, host, street.server)));
+
+    Party as_seen = host; // from next door
+    as_seen.address = street.up.address();
+    u32 sent = 0, found = 0;
+    street.qchip.firmware->watcher = [&](const chip::Command &) {
+        if (street.link.bValid)
+            sent += street.root.send(echo(street.server, as_seen, false, Bytes(40)));
+    };
+    street.root.farewell(street.up.address());
+    street.wait(10);
+    ASSERT_TRUE(street.isUp());
+    street.wait(10);
+    street.qchip.firmware->watcher = nullptr;
+    for (const Bytes &frame : street.up.received())
+        found += std::equal(host.address.begin(), host.address.end(), frame.begin());
+    EXPECT_LT(0u, sent);
+    EXPECT_EQ(sent, found);
 }
