@@ -142,9 +142,6 @@ class Evening : public House {
         chip().firmware->watcher = nullptr;
         chip().afterAccesses(0, nullptr);
         chip().complaints.clear();
-        // A station's record that got lost took its rates along, until it joined again.
-        std::erase_if(air.watcher.complaints,
-                      [](const std::string &what) { return what.find("at a rate") != std::string::npos; });
         for (const char *device : std::exchange(closed, {})) {
             EXPECT_TRUE(open(device) == 0 || chip().gone()) << device;
         }

@@ -98,7 +98,8 @@ static void send_station(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req, u32 features
         return AsicStaRecUpdate(pAd, req.pWdev, sta.BssIndex, sta.WlanIdx, sta.ConnectionType, sta.ConnectionState,
                                 features, sta.IsNewSta) == STATUS_OK;
     };
-    const bool connects = features & STA_REC_BASIC && sta.ConnectionState != STA_REC_STATE_DISCONNECT;
+    // Without rates of its own it would be sent to at those of whoever had its place before.
+    const bool connects = features & (STA_REC_BASIC | STA_REC_RA) && sta.ConnectionState != STA_REC_STATE_DISCONNECT;
     if (!send() && connects && !send()) // an answer may have been lost
         refuse_station(pAd, sta.WlanIdx);
 }

@@ -150,6 +150,29 @@ TEST(Joining, WhomTheFirmwareDoesNotTakeIsNotIn)
     }
 }
 
+// His record, his rates, his port. Without the second he would be sent to at a rate of whoever had his place before.
+TEST(Joining, ARecordThatFailsCostsNobodyHisRates)
+{
+    House house("SSID=ci\nWirelessMode=14\nChannel=36\nIEEE80211H=0\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    Station &phone = house.station("phone");
+    chip::Firmware &firmware = *house.qchip.firmware;
+    for (const u32 times : {1, 2})
+        for (u32 n = 1; n <= 3; n++) {
+            firmware.watcher = [&, left = n](const chip::Command &command) mutable {
+                if (command.ext == EXT_CMD_ID_STAREC_UPDATE && --left == 0)
+                    firmware.treat(command.ext, {.times = times, .status = 1});
+            };
+            phone.join("ci");
+            house.stack("vn0").send(phone.address(), "hello");
+            house.wait(10);
+            EXPECT_TRUE(phone.joined() || phone.join("ci")) << "record " << n << " refused " << times << " times";
+            firmware.watcher = nullptr;
+            phone.leave();
+            house.wait(10);
+        }
+}
+
 // A sensor wakes once an hour, counts from 0 each time and never says farewell.
 TEST(Joining, ANewLifeIsNoRepetitionOfTheLast)
 {
