@@ -204,7 +204,13 @@ bool detail::fails(u64 Faults::*n_th, u64 Faults::*counter)
     Faults &faults = running->faults;
     if (counter)
         faults.*counter += 1;
-    return faults.*n_th && --(faults.*n_th) == 0;
+    if (!(faults.*n_th) || --(faults.*n_th))
+        return false;
+    if (faults.in_a_row > 1) {
+        faults.in_a_row--;
+        faults.*n_th = 1;
+    }
+    return true;
 }
 
 } // namespace kern

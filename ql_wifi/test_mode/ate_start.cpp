@@ -322,7 +322,7 @@ int reload_eeprom(VSMP_ADAPTER *pAd)
 {
     VsmpChipOpsEepromHook(pAd, pAd->infType, 0);
     NICReadEEPROMParameters(pAd, module_param_mac);
-    const int status = QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode));
+    const int status = insist([=] { return QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode)); });
     NICInitAsicFromEEPROM(pAd);
     return status;
 }
@@ -345,14 +345,25 @@ int close_idle_bsss(VSMP_ADAPTER *pAd)
     return status;
 }
 
+// Nobody else would do it later, and the band be silent: memory that is short for a while is waited for.
+int switch_mac_on(VSMP_ADAPTER *pAd, u8 band)
+{
+    constexpr u32 attempts = 50, between_ms = 100;
+    int status = QlATESetMacTxRx(pAd, ATE_MAC_TXRX, TRUE, band);
+    for (u32 i = 1; status && i < attempts && !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE); i++) {
+        msleep(between_ms);
+        status = QlATESetMacTxRx(pAd, ATE_MAC_TXRX, TRUE, band);
+    }
+    return status;
+}
+
 int start_access_point(VSMP_ADAPTER *pAd)
 {
     pAd->TunedBands = 0;
     int status = reload_eeprom(pAd);
-    status |= NICInitializeAdapter(pAd);
+    status |= insist([=] { return NICInitializeAdapter(pAd); });
     status |= each_band(pAd, [pAd](u8 band) { // it listens for neighbours before it chooses its width
-        return insist([=] { return QlATESetMacTxRx(pAd, ATE_MAC_TXRX, TRUE, band); }) |
-               insist([=] { return QlATEInitCCK_OFDM_Path(pAd, band); });
+        return switch_mac_on(pAd, band) | insist([=] { return QlATEInitCCK_OFDM_Path(pAd, band); });
     });
     APStartUp(pAd);
     status |= close_idle_bsss(pAd);

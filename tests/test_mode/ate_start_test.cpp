@@ -181,6 +181,26 @@ TEST(FactoryTest, ThatCannotBeginLeavesTheAccessPointAsItIs)
     EXPECT_TRUE(house.station("tv").join("low"));
 }
 
+// Whatever its stop can't tell the chip at once: nobody needs another test to have both bands back.
+TEST(FactoryTest, GivesBothBandsBackThoughMemoryIsShort)
+{
+    Factory house(TWO_BANDS, {"vn0", "vn1"});
+    Station &phone = house.station("phone"), &tv = house.station("tv");
+    kern::Faults &faults = house.kernel.faults;
+    u64 mappings = 1;
+    for (u64 n = 1; n <= mappings; n += 10) {
+        ASSERT_EQ(0, QL_ATEStart(house.pAd)) << n;
+        faults = {.mapping = n, .in_a_row = 12};
+        may_fail(QL_ATEStop(house.pAd)); // it may say so
+        mappings = faults.mappings;
+        faults = {};
+        house.wait(20'000);
+        EXPECT_TRUE(phone.join("ci")) << n;
+        EXPECT_TRUE(tv.join("low")) << n;
+    }
+    house.qchip.firmware->refusals.clear(); // what came without what was lost
+}
+
 // The firmware keeps the band silent while its channel is checked. That ends with the access point, and begins anew.
 TEST(FactoryTest, InterruptsTheCheckForRadar)
 {
