@@ -93,12 +93,9 @@ class Evening : public House {
         if (set("vn1", "WscMode=1") == 0 && set("vn1", "WscPinCode=12345670") == 0 && set("vn1", "WscGetConf=1") == 0)
             setUp(station("tablet"), "safe", "12345670");
         station("tablet").quit();
-        bool is_back = false; // a stop that failed says so, and its owner tests once more
-        for (int i = 0; i < 3 && !is_back; i++) {
-            if (set("vn0", "ATE=ATESTART") == 0)
-                wait(100);
-            is_back = set("vn0", "ATE=ATESTOP") == 0;
-        }
+        if (set("vn0", "ATE=ATESTART") == 0)
+            wait(100);
+        set("vn0", "ATE=ATESTOP");
         meet();
         phone.station.leave();
         set("vn1", "DisConnectSta=" + air::name(laptop.station.address()));
