@@ -83,7 +83,7 @@ void refuse_station(VSMP_ADAPTER *pAd, u8 wcid)
     const bool is_peer = entry && (entry->EntryType == ENTRY_TYPE_STA_CLIENT || over_client_link(entry));
     if (!is_peer || entry->Leaving)
         return;
-    u8 addr[ADDR_LEN]; // the WCID is its own until this thread gives it back
+    u8 addr[ADDR_LEN]; // shut_out looks whether it is still the same one
     os_move_mem(addr, entry->Addr, ADDR_LEN);
     LOG(LOG_HW, LOG_ERROR, "%s(): the firmware did not take wcid=%d", __func__, wcid);
     shut_out(pAd, wcid, addr);

@@ -20,5 +20,6 @@ int HW_WIFISYS_PEER_UPDATE(VSMP_ADAPTER *, const WIFISYS_REQ *);           // wa
 int HW_WIFISYS_PORT_OPENS(VSMP_ADAPTER *, const WIFISYS_REQ *);            // doesn't: the chip's own thread may say it
 int HW_WIFISYS_RA_UPDATE(VSMP_ADAPTER *, const WIFISYS_REQ *, bool waits); // then 0: the firmware took it
 
-// A station that the firmware does not know may not believe that it is in. Only from the thread that programs the chip.
+// A station that the firmware does not know may not believe that it is in. Only from the thread that programs the chip,
+// which gives places back, or the management task, which gives them out: then the place is still that station's.
 void refuse_station(VSMP_ADAPTER *, u8 wcid);
