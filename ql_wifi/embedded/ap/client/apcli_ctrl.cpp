@@ -271,7 +271,19 @@ void ApCliCtrlAuth2RspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     give_up(pAd, who);
 }
 
-constexpr u16 MOST_RETRIES = 5;
+// Nobody answered: is there another attempt? After the last one it begins anew, with a search.
+static bool may_retry(VSMP_ADAPTER *pAd, const Party &who, u16 &count, const char *text, const char *caller)
+{
+    constexpr u16 most = 5;
+    if (++count <= most)
+        return true;
+    if (who.client)
+        LOG(LOG_CLIENT, LOG_TRACE, text, caller, who.client->CliIdx);
+    count = 0;
+    forget_choice(who);
+    give_up(pAd, who);
+    return false;
+}
 
 // The algorithm stays: a second attempt remains one.
 void ApCliCtrlAuthReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
@@ -280,17 +292,10 @@ void ApCliCtrlAuthReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Auth Req Timeout.\n", __func__);
     if (!who)
         return;
-    if (++who.conn->AuthRetryCnt <= MOST_RETRIES) {
-        LOG(LOG_CLIENT, LOG_TRACE, "(%s) Retry Auth Req.\n", __func__);
-        authenticate(pAd, who, who.conn->CtrlState, who.link->MlmeAux.Alg);
+    if (!may_retry(pAd, who, who.conn->AuthRetryCnt, "(%s) Rept CliIdx:%d Auth Req Timeout over 5 times.\n", __func__))
         return;
-    }
-    if (who.client)
-        LOG(LOG_CLIENT, LOG_TRACE, "(%s) Rept CliIdx:%d Auth Req Timeout over 5 times.\n", __func__,
-            who.client->CliIdx);
-    who.conn->AuthRetryCnt = 0;
-    forget_choice(who);
-    give_up(pAd, who);
+    LOG(LOG_CLIENT, LOG_TRACE, "(%s) Retry Auth Req.\n", __func__);
+    authenticate(pAd, who, who.conn->CtrlState, who.link->MlmeAux.Alg);
 }
 
 // --- association -------------------------------------------------------------------------------------------------
@@ -321,17 +326,11 @@ void ApCliCtrlAssocReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Assoc Req Timeout.\n", __func__);
     if (!who)
         return;
-    if (++who.conn->AssocRetryCnt <= MOST_RETRIES) {
-        LOG(LOG_CLIENT, LOG_TRACE, "(%s) Retry Association Req.\n", __func__);
-        associate(pAd, who);
+    if (!may_retry(pAd, who, who.conn->AssocRetryCnt, "(%s) Rept CliIdx:%d, Assoc Req Timeout over 5 times\n",
+                   __func__))
         return;
-    }
-    if (who.client)
-        LOG(LOG_CLIENT, LOG_TRACE, "(%s) Rept CliIdx:%d, Assoc Req Timeout over 5 times\n", __func__,
-            who.client->CliIdx);
-    who.conn->AssocRetryCnt = 0;
-    forget_choice(who);
-    give_up(pAd, who);
+    LOG(LOG_CLIENT, LOG_TRACE, "(%s) Retry Association Req.\n", __func__);
+    associate(pAd, who);
 }
 
 // --- we leave ----------------------------------------------------------------------------------------------------
