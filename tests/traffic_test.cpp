@@ -3,8 +3,8 @@
 #include "tests/fixtures/station.h"
 
 #include "platform/chip/data_path.h"
-#include "ql_wifi/embedded/common/rings/cmm_data_pci.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
+#include "ql_wifi/embedded/common/rings/tx_ring.h"
 #include "ql_wifi/hw_ctrl/access/dma_watch.h"
 #include "ql_wifi/mcu/cmd_radio.h"
 

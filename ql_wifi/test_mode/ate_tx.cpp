@@ -1,7 +1,7 @@
 #include "ql_wifi/test_mode/ate_tx.h"
 
-#include "ql_wifi/embedded/common/rings/cmm_data_pci.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
+#include "ql_wifi/embedded/common/rings/tx_ring.h"
 #include "ql_wifi/embedded/common/tasks/task_queue.h"
 #include "ql_wifi/embedded/common/transmit/fast_path.h"
 #include "ql_wifi/hw_ctrl/access/radio_power.h"

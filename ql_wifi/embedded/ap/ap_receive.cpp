@@ -4,7 +4,7 @@
 #include "ql_wifi/embedded/ap/stations/ap_counter_measure.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_header.h"
-#include "ql_wifi/embedded/common/transmit/cmm_data.h"
+#include "ql_wifi/embedded/common/transmit/tx_dequeue.h"
 #include "ql_wifi/embedded/common/transmit/wdev_tx.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/tx_rx/rx_frame.h"

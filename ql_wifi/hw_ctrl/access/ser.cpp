@@ -1,7 +1,7 @@
 #include "ql_wifi/hw_ctrl/access/ser.h"
 
 #include "ql_wifi/embedded/common/beacon/bcn.h"
-#include "ql_wifi/embedded/common/rings/cmm_mac_pci.h"
+#include "ql_wifi/embedded/common/rings/ring_memory.h"
 #include "ql_wifi/embedded/common/start_stop/wf_init.h"
 #include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"

@@ -9,7 +9,7 @@
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/power_save/uapsd.h"
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
-#include "ql_wifi/embedded/common/transmit/cmm_data.h"
+#include "ql_wifi/embedded/common/transmit/tx_dequeue.h"
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"

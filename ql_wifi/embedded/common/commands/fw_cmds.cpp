@@ -6,7 +6,7 @@
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
-#include "ql_wifi/embedded/common/rings/cmm_mac_pci.h"
+#include "ql_wifi/embedded/common/rings/ring_memory.h"
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
 #include "ql_wifi/hw_ctrl/access/dma_watch.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"

@@ -1,7 +1,7 @@
 #include "ql_wifi/embedded/common/rings/ring_monitor.h"
 
 #include "ql_wifi/embedded/common/beacon/bcn.h"
-#include "ql_wifi/embedded/common/rings/cmm_data_pci.h"
+#include "ql_wifi/embedded/common/rings/tx_ring.h"
 #include "ql_wifi/embedded/common/transmit/fast_path.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"

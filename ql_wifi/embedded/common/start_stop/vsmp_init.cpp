@@ -2,7 +2,7 @@
 
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/interfaces/dev_names.h"
-#include "ql_wifi/embedded/common/rings/cmm_mac_pci.h"
+#include "ql_wifi/embedded/common/rings/ring_memory.h"
 #include "ql_wifi/embedded/common/start_stop/wf_init.h"
 #include "ql_wifi/hw_ctrl/access/chip_glue.h"
 #include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"

@@ -2,7 +2,7 @@
 
 #include "ql_wifi/embedded/common/eeprom/eeprom.h"
 #include "ql_wifi/embedded/common/power/power_limits.h"
-#include "ql_wifi/embedded/common/rings/cmm_mac_pci.h"
+#include "ql_wifi/embedded/common/rings/ring_memory.h"
 #include "ql_wifi/embedded/common/start_stop/bringup.h"
 #include "ql_wifi/embedded/common/tasks/irq.h"
 #include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"

@@ -2,10 +2,10 @@
 
 #include "ql_wifi/embedded/ap/channel/ap_qload.h"
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
-#include "ql_wifi/embedded/common/rings/cmm_data_pci.h"
 #include "ql_wifi/embedded/common/rings/ring_monitor.h"
 #include "ql_wifi/embedded/common/rings/rx_ring.h"
-#include "ql_wifi/embedded/common/transmit/cmm_data.h"
+#include "ql_wifi/embedded/common/rings/tx_ring.h"
+#include "ql_wifi/embedded/common/transmit/tx_dequeue.h"
 #include "ql_wifi/embedded/tx_rx/wdev_rx.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/access/ser.h"

@@ -1,5 +1,5 @@
 #include "ql_wifi/embedded/common/tasks/mlme.h"
-#include "ql_wifi/embedded/common/transmit/cmm_data.h"
+#include "ql_wifi/embedded/common/transmit/tx_dequeue.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"

@@ -2,9 +2,9 @@
 
 #include "ql_wifi/embedded/ap/ap_data.h"
 #include "ql_wifi/embedded/common/address_translation/cmm_mat.h"
-#include "ql_wifi/embedded/common/rings/cmm_data_pci.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/embedded/common/rings/rx_ring.h"
+#include "ql_wifi/embedded/common/rings/tx_ring.h"
 #include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"

@@ -3,7 +3,7 @@
 #include "ql_wifi/embedded/common/frames/frame_header.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
-#include "ql_wifi/embedded/common/rings/cmm_data_pci.h"
+#include "ql_wifi/embedded/common/rings/tx_ring.h"
 #include "ql_wifi/embedded/common/transmit/air_time.h"
 #include "ql_wifi/embedded/common/transmit/fast_path.h"
 #include "ql_wifi/embedded/common/transmit/wdev_tx.h"

@@ -2,8 +2,8 @@
 
 #include "ql_wifi/embedded/ap/ap_data.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
-#include "ql_wifi/embedded/common/transmit/cmm_data.h"
 #include "ql_wifi/embedded/common/transmit/ip_gather.h"
+#include "ql_wifi/embedded/common/transmit/tx_dequeue.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"

@@ -1,7 +1,7 @@
 #include "tests/fixtures/ring_board.h"
 
-#include "ql_wifi/embedded/common/rings/cmm_data_pci.h"
 #include "ql_wifi/embedded/common/rings/ring_monitor.h"
+#include "ql_wifi/embedded/common/rings/tx_ring.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/packet.h"
 

@@ -2,9 +2,9 @@
 #include "tests/fixtures/ring_board.h"
 #include "tests/fixtures/station.h"
 
-#include "ql_wifi/embedded/common/rings/cmm_data_pci.h"
-#include "ql_wifi/embedded/common/rings/cmm_mac_pci.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
+#include "ql_wifi/embedded/common/rings/ring_memory.h"
+#include "ql_wifi/embedded/common/rings/tx_ring.h"
 #include "ql_wifi/embedded/common/transmit/fast_path.h"
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
 #include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"

@@ -3,7 +3,7 @@
 #include "tests/fixtures/station.h"
 
 #include "ql_wifi/embedded/ap/ap_data.h"
-#include "ql_wifi/embedded/common/transmit/cmm_data.h"
+#include "ql_wifi/embedded/common/transmit/tx_dequeue.h"
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
 #include "ql_wifi/embedded/common/transmit/wdev_tx.h"
 #include "ql_wifi/embedded/security/crypto/crypt_wep_tkip.h"

@@ -1,6 +1,6 @@
 #include "tests/fixtures/ring_board.h"
 
-#include "ql_wifi/embedded/common/rings/cmm_data_pci.h"
+#include "ql_wifi/embedded/common/rings/tx_ring.h"
 #include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/os/linux/lock.h"

@@ -1,7 +1,7 @@
 #include "tests/fixtures/ring_board.h"
 
-#include "ql_wifi/embedded/common/rings/cmm_mac_pci.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
+#include "ql_wifi/embedded/common/rings/ring_memory.h"
 #include "ql_wifi/embedded/common/rings/rx_ring.h"
 #include "ql_wifi/os/linux/dma.h"
 

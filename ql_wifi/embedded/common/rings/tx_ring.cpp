@@ -1,9 +1,9 @@
-#include "ql_wifi/embedded/common/rings/cmm_data_pci.h"
+#include "ql_wifi/embedded/common/rings/tx_ring.h"
 
 #include "ql_wifi/embedded/common/power_save/uapsd.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
-#include "ql_wifi/embedded/common/transmit/cmm_data.h"
 #include "ql_wifi/embedded/common/transmit/fast_path.h"
+#include "ql_wifi/embedded/common/transmit/tx_dequeue.h"
 #include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/os/linux/dma.h"

@@ -1,8 +1,8 @@
-#include "ql_wifi/embedded/common/rings/cmm_mac_pci.h"
+#include "ql_wifi/embedded/common/rings/ring_memory.h"
 
-#include "ql_wifi/embedded/common/rings/cmm_data_pci.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/embedded/common/rings/rx_ring.h"
+#include "ql_wifi/embedded/common/rings/tx_ring.h"
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
