@@ -432,6 +432,7 @@ static constexpr StateRow kRows[] = {
     {DFS_ST_BEFORE_CAC_END, DFS_MSG_CAC_END_UPDATE, DfsCacEndUpdate},
     {DFS_ST_BEFORE_CAC_END, DFS_MSG_CH_SWITCH_TIMEOUT, DfsChannelSwitchTimeoutAction},
     {DFS_ST_BEFORE_CAC_END, DFS_MSG_START_AGAIN, DfsStartAgain},
+    {DFS_ST_IN_SERVICE, DFS_MSG_CAC_END_UPDATE, DfsCacEndUpdate}, // of a check that was cut short
     {DFS_ST_IN_SERVICE, DFS_MSG_START_AGAIN, DfsStartAgain},
     {DFS_ST_IN_SERVICE, DFS_MSG_CH_SWITCH_TIMEOUT, DfsChannelSwitchTimeoutAction},
     {DFS_ST_IN_SERVICE, DFS_MSG_RADAR_DETECT_STOP,
