@@ -438,7 +438,8 @@ void VSMPEnableRxTx(VSMP_ADAPTER *pAd)
 {
     VS54XXDMAEnable(pAd);
     AsicSetRxFilter(pAd, nullptr);
-    may_fail(AsicSetMacTxRx(pAd, pAd->CommonCfg.bRXVOn ? int(MAC_PATH_RXV) : MAC_PATH_TXRX, TRUE)); // an open fails
+    const int path = pAd->CommonCfg.bRXVOn ? int(MAC_PATH_RXV) : MAC_PATH_TXRX;
+    may_fail(AsicSetMacTxRx(pAd, path, TRUE)); // an open fails without it
 }
 
 void VSMP_11N_D3_TimerInit(VSMP_ADAPTER *pAd)
