@@ -102,3 +102,15 @@ TEST(FreshStart, NothingThatACommandSetIsLeftWhenTheCardOpensAgain)
                 ADD_FAILURE() << topic.name << " byte " << i << ": " << +before[at] << " -> " << +after[at];
     EXPECT_FALSE(card.pAd->PDMAMonitorEn || card.pAd->PSEMonitorEn);
 }
+
+TEST(FreshStart, TimestampsHaveTheChipsVersionAgain)
+{
+    Lives card;
+    card.open(100);
+    const u8 of_chip = card.pAd->chipCap.TmrVer;
+    ASSERT_EQ(0, card.set("vn0", of_chip ? "TmrVer=0" : "TmrVer=1"));
+    ASSERT_NE(of_chip, card.pAd->chipCap.TmrVer);
+    card.close("vn0");
+    card.open(100);
+    EXPECT_EQ(of_chip, card.pAd->chipCap.TmrVer);
+}
