@@ -211,6 +211,38 @@ const Request kAsked[] = {
 
 } // namespace
 
+// Nobody had told it before: the firmware goes on as it was made.
+TEST(AteMode, WhatATestSwitchedOffIsOnAgain)
+{
+    const struct {
+        const char *typed;
+        Request asked;
+        u8 function;
+        chip::Block normal; // its parameters, for the first band
+    } rows[] = {
+        {"ATERXSTREAM=1", {}, 2, {15, 0}},
+        {"ATETXSTREAM=1", {}, 4, {4, 0}},
+        {"ATETSSI=0", {}, 5, {1, 0}},
+        {nullptr, {0x130E, {1, 0, 0}}, 6, {1, 0}},
+        {"ATETempComp=0", {}, 8, {1, 0}},
+        {nullptr, {0x1312, {0, 1, 100}}, 9, {0, 0}},
+        {"ATETXFREQOFFSET=60", {}, 10, {0, 0, 0, 0}},
+        {nullptr, {0x1015, {0, 1, 1, 1}}, 18, {0, 0, 0}},
+        {"ATETXPOWERCTRL=0", {}, 21, {1, 0, 0, 0}},
+    };
+    Factory card;
+    QaTool tool(card.kernel);
+    for (const auto &row : rows) {
+        ASSERT_EQ(0, card.set("vn0", "ATE=ATESTART"));
+        EXPECT_EQ(0, row.typed ? card.set("vn0", row.typed) : tool.ask(row.asked.id, row.asked.parameters).status);
+        ASSERT_EQ(0, card.set("vn0", "ATE=ATESTOP"));
+        card.wait(10);
+        const chip::Block &told = card.qchip.firmware->asked.test_functions[row.function];
+        ASSERT_EQ(16u, told.size()) << int(row.function);
+        EXPECT_EQ(row.normal, chip::Block(chip::View(told).from(4, row.normal.size()))) << int(row.function);
+    }
+}
+
 TEST(AteMode, NothingOfATestStaysInTheRadio)
 {
     Radio radio;

@@ -62,7 +62,7 @@ TEST(AteMode, ACarrierIsOneBandsAndARefusedOneIsNone)
     EXPECT_TRUE(carrier(1) && !carrier(0));
     EXPECT_TRUE(house.type(0, "ATE=TXCONTSTOP"));
     EXPECT_TRUE(carrier(1));
-    EXPECT_TRUE(house.type(1, "ATE=ATESTART")); // a new start ends what runs
+    EXPECT_TRUE(house.type(0, "ATE=ATESTART")); // a new start ends what runs, on either band
     EXPECT_FALSE(carrier(1));
 
     // Frames that were on their way when a carrier began bring no others.
@@ -97,4 +97,15 @@ TEST(AteMode, OneLineSetsAChannelOrATransmission)
     house.wait(100);
     EXPECT_EQ(10u, house.band(1).TxDoneCount);
     EXPECT_EQ(0u, house.band(0).TxDoneCount);
+}
+
+// They would tune it away, or begin behind the test and take the network off the air.
+TEST(AteMode, CommandsOfTheAccessPointLeaveTheTestsRadioAlone)
+{
+    BothBands house;
+    ASSERT_TRUE(house.type(0, "ATE=ATESTART,ATECHANNEL=11"));
+    for (const char *command :
+         {"AP2040Rescan=1", "SiteSurvey=", "AutoChannelSel=1", "AutoChannelSel=3", "PartialScan=1"})
+        EXPECT_FALSE(house.type(0, command)) << command;
+    EXPECT_EQ(11, house.qchip.state.bands[0].control_channel);
 }
