@@ -103,7 +103,8 @@ static void widen(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MAC_TABLE_ENTRY *r
 {
     constexpr u32 steady = 10 * OS_HZ, seldom = 3600 * OS_HZ;
     const WDEV &wdev = link.wdev;
-    const bool fits = is_5g_channel(wdev.channel) || side == find_ext_cha(pAd, wdev.channel, wlan_config_get_ext_cha(&wdev));
+    const bool fits =
+        is_5g_channel(wdev.channel) || side == find_ext_cha(pAd, wdev.channel, wlan_config_get_ext_cha(&wdev));
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);
     const bool was_wider = link.RootIsWider;
     link.RootIsWider = fits && root->MaxHTPhyMode.MODE >= MODE_HTMIX &&
@@ -152,7 +153,7 @@ void ApCliPeerCsaAction(VSMP_ADAPTER *pAd, WDEV *wdev, const BCN_IE_LIST *list)
     APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[wdev->func_idx % MAX_APCLI_NUM];
     const u8 to = list->NewChannel;
     if (!to || !pAd->CommonCfg.IEEE80211H || to == wdev->channel || to == link.CsaChannel ||
-        pAd->Dot11_H.RDMode == RD_SWITCHING_MODE || !has_channel(pAd, wdev, to))
+        !has_channel(pAd, wdev, to))
         return;
     take_centres(pAd, wdev, *list);
     LOG(LOG_CLIENT, LOG_ERROR, "[APCLI]  Following root AP to switch channel to ch%u\n", to);
