@@ -104,6 +104,7 @@ void WscWriteConfToPortCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTIA
         if (wsc->bEnableWpsV2 && encr == ENCR_TKIP)
             encr = ENCR_BOTH;
     }
+    take_up_wep_keys(&sec); // what waits must not come over the new ones
     WscSetAuthMode(pAd, apidx, WscGetAuthTypeStr(auth));
     WscSetEncrypType(pAd, apidx, WscGetEncryTypeStr(encr));
     if (encr & ENCR_BOTH) {
@@ -137,6 +138,7 @@ void WscWriteConfToApCliCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTI
     const bool is_psk = network->AuthType == AUTH_WPAPSK || network->AuthType == AUTH_WPA2PSK;
     if (is_psk && encr != ENCR_TKIP && encr != ENCR_AES)
         use_tkip(&encr);
+    take_up_wep_keys(&sec);
     SetWdevAuthMode(&sec, WscGetAuthTypeStr(network->AuthType));
     SetWdevEncrypMode(&sec, WscGetEncryTypeStr(encr));
     if (encr & ENCR_BOTH) {
@@ -180,15 +182,16 @@ SECURITY_TYPES types_for_station(const WSC_CTRL &wsc, const SEC_CONFIG &sec)
     return types;
 }
 
-void add_key(const WSC_CTRL &wsc, const SEC_CONFIG &sec, WSC_CREDENTIAL *network)
+void add_key(const WSC_CTRL &wsc, const SEC_CONFIG &sec, bool for_later, WSC_CREDENTIAL *network)
 {
     if (network->EncrType == ENCR_WEP) {
-        const SEC_WEP_KEY &key = sec.WepKey[sec.DefaultKeyId & 3];
+        const u8 id = (for_later ? configured_key_id(sec) : sec.DefaultKeyId) & 3;
+        const SEC_WEP_KEY &key = for_later ? configured_wep_key(sec, id) : sec.WepKey[id];
         const u32 len = std::min<u32>(key.KeyLen, sizeof network->Key / 2);
         char text[sizeof network->Key + 1] = {};
         for (u32 i = 0; i < len; i++)
             os_format(std::span(text).subspan(2 * i), "%02x", key.Key[i]);
-        network->KeyIndex = u8((sec.DefaultKeyId & 3) + 1);
+        network->KeyIndex = u8(id + 1);
         network->KeyLength = u16(2 * len);
         os_move_mem(network->Key, text, 2 * len);
         os_zero_mem(text, sizeof text);
@@ -235,7 +238,7 @@ void WscCreateProfileFromCfg(VSMP_ADAPTER *pAd, u32 mode, WSC_CTRL *wsc, WSC_PRO
     if (for_station && is_new)
         WscGenRandomKey(pAd, wsc, network->Key, &network->KeyLength);
     else
-        add_key(*wsc, sec, network);
+        add_key(*wsc, sec, for_later, network);
 
     if (link) {
         if (link->bValid && link->RootWcid < MAX_LEN_OF_MAC_TABLE)
