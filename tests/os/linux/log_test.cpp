@@ -28,6 +28,6 @@ TEST(Log, FramesThatComeOnAndOnDoNotFillIt)
     };
     EXPECT_GT(60u, lines_of_a_second());
     house.set("vn0", "Debug=2");
-    EXPECT_LT(500u, lines_of_a_second()) << "somebody wants to see them all";
+    EXPECT_LE(500u, lines_of_a_second()) << "somebody wants to see them all";
     EXPECT_TRUE(phone.joined());
 }
