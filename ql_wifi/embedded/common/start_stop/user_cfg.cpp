@@ -149,6 +149,7 @@ static void access_point_defaults(VSMP_ADAPTER *pAd)
     os_zero_mem(ap.ACSCheckTime, sizeof ap.ACSCheckTime);
     os_zero_mem(ap.ACSCheckCount, sizeof ap.ACSCheckCount);
     ap.ApCliUapsdSet = ap.MACRepeaterOuiMode = 0;
+    os_zero_mem(ap.PMKIDCache, sizeof ap.PMKIDCache); // the networks may be others
     if (ap.RepeaterEnable)
         RepeaterCtrlExit(pAd);
 
