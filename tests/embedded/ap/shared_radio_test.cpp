@@ -156,16 +156,54 @@ TEST(OneRadio, KeepsItsThresholdsWhenALinkOpens)
     EXPECT_EQ(typed, std::pair(house.rtsBytes(0), house.rtsBytes(1)));
 }
 
+// Else the access point next door sends 40 MHz to a radio that listens to 20.
 TEST(OneRadio, IsAsWideAsALinkPromises)
 {
-    NextDoor house({.ssid = "next door", .bandwidth = 1}, 6, "HT_BW=1\nHT_BSSCoexistence=0\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    ASSERT_EQ(0, house.set("vn0", "HtBw=0"));
-    ASSERT_TRUE(house.open("apcli0") == 0 && house.isUp());
-    const air::RootAp::Client *link = house.root.client(house.up.address());
-    ASSERT_TRUE(link);
-    const bool hears_40 = air::element(link->elements, 45)[0] & 0x02;
-    EXPECT_EQ(house.qchip.state.bands[0].bandwidth == 1, hears_40);
+    const std::string alone = "HT_BW=1\nHT_BSSCoexistence=0\n", considerate = "HT_BW=1\nHT_BSSCoexistence=1\n";
+    const struct {
+        const char *what;
+        std::string profile;
+        std::function<void(NextDoor &)> before, after; // the link joins
+        bool promises;
+    } cases[] = {
+        {"its owner wants 20 MHz", alone, [](NextDoor &house) { house.set("vn0", "HtBw=0"); }, {}, false},
+        {"the networks gave up 40 MHz for a neighbour", considerate, {}, {}, true},
+        {"a guest can't bear 40 MHz",
+         alone,
+         {},
+         [](NextDoor &house) {
+             house.set("vn0", "HtBssCoex=1");
+             ASSERT_TRUE(house.station("phone").join("ci"));
+             ASSERT_TRUE(house.station("phone").action({4, 0, 72, 1, 2}));
+             house.wait(1000);
+             house.set("vn0", "HtExtcha=1"); // the radio is tuned anew
+         },
+         true},
+        {"the access point widens later", alone, [](NextDoor &house) { house.root.become({.ssid = "next door"}); },
+         [](NextDoor &house) {
+             house.set("vn0", "HtBw=0");
+             house.wait(1000);
+             house.root.become({.ssid = "next door", .bandwidth = 1});
+             house.wait(20'000);
+         },
+         true},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.what);
+        NextDoor house({.ssid = "next door", .bandwidth = 1}, 6, c.profile);
+        const air::AccessPoint neighbour(house.air, 8, air::beaconOf({2, 0, 0, 0, 0, 8}, "neighbour", 8));
+        ASSERT_EQ(0, house.open("vn0"));
+        if (c.before)
+            c.before(house);
+        ASSERT_TRUE(house.open("apcli0") == 0 && house.isUp());
+        if (c.after)
+            c.after(house);
+        const air::RootAp::Client *link = house.root.client(house.up.address());
+        ASSERT_TRUE(link);
+        const bool hears_40 = air::element(link->elements, 45)[0] & 0x02;
+        EXPECT_EQ(c.promises, hears_40);
+        EXPECT_EQ(hears_40, house.qchip.state.bands[0].bandwidth == 1);
+    }
 }
 
 TEST(OneRadio, KeepsATypedRateOfGroupFramesWhenANeighbourRestarts)
