@@ -74,13 +74,13 @@ static void end_leaving(VSMP_ADAPTER *pAd, Is is)
 {
     WIFISYS_REQ end;
     while (take_leaving(pAd, is, &end))
-        HW_WIFISYS_PEER_LINKDOWN(pAd, &end);
+        may_fail(HW_WIFISYS_PEER_LINKDOWN(pAd, &end)); // the same
 }
 
 void end_record_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const WIFISYS_REQ &end)
 {
     if (!can_be_told(pAd, entry->wdev) || !receivers(pAd)[entry->wcid]) {
-        HW_WIFISYS_PEER_LINKDOWN(pAd, &end);
+        may_fail(HW_WIFISYS_PEER_LINKDOWN(pAd, &end)); // whoever has its place next is told anew
         return;
     }
     WIFISYS_INFO &info = pAd->WifiSysInfo;

@@ -291,8 +291,6 @@ template <class WriteTxd>
         to->TxBytes += frame.len;
         to->OneSecTxBytes += frame.len;
     }
-    pAd->TxCutThrough++;
-    pAd->TxCutThroughSec++;
     return SENT;
 }
 
