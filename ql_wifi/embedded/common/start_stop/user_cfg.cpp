@@ -81,7 +81,7 @@ static void interface_defaults(WDEV &wdev)
 {
     wdev.PhyMode = WMODE_2G;
     wdev.channel = kCommon.Channel;
-    wdev.bWmmCapable = wdev.EdcaIdx = wdev.IgmpSnoopEnable = 0;
+    wdev.bWmmCapable = wdev.EdcaIdx = wdev.IgmpSnoopEnable = wdev.IgmpSnoopTyped = 0;
     wdev.bAutoTxRateSwitch = TRUE;
     wdev.HTPhyMode = wdev.MaxHTPhyMode = wdev.MinHTPhyMode = wdev.MgmtTxRate = {};
     os_zero_mem(&wdev.DesiredHtPhyInfo, sizeof wdev.DesiredHtPhyInfo);
