@@ -1,14 +1,17 @@
 // The sync machine looks for the wanted network for a second, and remembers the best access point of it.
 #include "ql_wifi/embedded/ap/client/apcli_sync.h"
 
+#include "ql_wifi/embedded/ap/ap_radio.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/client/apcli_frame.h"
+#include "ql_wifi/embedded/ap/client/apcli_link.h"
 #include "ql_wifi/embedded/common/channels/bss_table.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/sanity.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
@@ -22,6 +25,7 @@
 #include "ql_wifi/embedded/security/sec_cmm.h"
 #include "ql_wifi/embedded/security/wpa/rsn_ie.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/timer.h"
 
@@ -90,6 +94,7 @@ void ApCliMlmeProbeReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     LOG(LOG_CLIENT, LOG_TRACE, "ApCli SYNC - ApCliMlmeProbeReqAction(Ssid %s)\n", ssid.text);
     APCLI_ENTRY &link = *who.link;
     begin_record(link);
+    VSMPSetIndividualHT(pAd, APCLI_IDX_BASE + link.ifIndex, link.wdev.channel); // its cipher may be another one now
     VSMPModTimer(&link.ProbeTimer, WINDOW_MS);
     ApCliEnqueueProbeRequest(pAd, who, wanted);
     LOG(LOG_CLIENT, LOG_TRACE, "ApCli SYNC - Start Probe the SSID %s on channel =%d\n", ssid.text, link.wdev.channel);
@@ -355,8 +360,16 @@ bool adjusts_band(VSMP_ADAPTER *pAd, const Party &who)
     return true;
 }
 
+// Networks that gave up 40 MHz have a narrow radio. It wouldn't hear what the link is about to promise.
+void widen_radio(VSMP_ADAPTER *pAd, const WDEV &wdev)
+{
+    if (!is_5g_channel(wdev.channel) && wlan_operate_get_ht_bw(&wdev) == HT_BW_40M && HcGetBw(pAd, &wdev) == BW_20)
+        ap_phy_rrm_init_byRf(pAd, RF_CAP_2G);
+}
+
 void end_window(VSMP_ADAPTER *pAd, const Party &who)
 {
+    widen_radio(pAd, who.link->wdev);
     who.conn->SyncState = APCLI_SYNC_ST_IDLE;
     if (adjusts_band(pAd, who))
         report_to_ctrl(pAd, who, APCLI_CTRL_MSG_JOIN_REQ_TIMEOUT);
@@ -423,6 +436,7 @@ void record(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list, const
     os_move_mem(aux.ExtCap, list.ExtCapInfo, sizeof list.ExtCapInfo);
     aux.VendorCap = list.vendor_ie;
     take_rates(pAd, aux, list, link.wdev.PhyMode);
+    restore_width(pAd, &link.wdev); // whoever answered before may have been narrow
     take_ht(pAd, link, list);
     ApCliUpdateMlmeRate(link);
     take_qos(aux, list, link.wdev.PhyMode & WMODE_HT);
