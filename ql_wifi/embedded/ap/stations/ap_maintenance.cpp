@@ -94,6 +94,7 @@ void average(u32 *avg, u32 *second)
 void look_after_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, PASS *pass)
 {
     constexpr u32 silent_s = 480;
+    entry.ConnectSeconds++;
     if (entry.EntryType == ENTRY_TYPE_REPEATER_CLI) {
         const bool goes_unseen = entry.ReptCliOnWire && !entry.ReptCliIsBridge; // a station parts from its BSS
         if (pAd->ApCfg.RepeaterEnable && ++entry.Activity > silent_s && goes_unseen && pAd->pRepeaterCliPool &&
