@@ -111,9 +111,11 @@ int restore_registers(VSMP_ADAPTER *pAd)
 template <class Order>
 int patiently(VSMP_ADAPTER *pAd, Order order)
 {
-    constexpr u32 attempts = 50, between_ms = 100;
+    constexpr u32 longest = 5 * OS_HZ, between_ms = 100; // one that never answers takes seconds for each
+    const u32 begin = VSMP_GetCurrentSystemTime(nullptr);
     int status = order();
-    for (u32 i = 1; status && i < attempts && !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE); i++) {
+    while (status && VSMP_GetCurrentSystemTime(nullptr) - begin < longest &&
+           !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE)) {
         msleep(between_ms);
         status = order();
     }
