@@ -27,9 +27,8 @@
 static constexpr COMMON_CONFIG kCommon{
     .Channel = 1,
     .BeaconPeriod = 100,
-    .TxPreamble = 2, // automatic
-    .BasicRateBitmap = 0xF,
-    .BasicRateBitmapOld = 0xF, // 1, 2, 5.5 and 11 Mbit/s
+    .TxPreamble = 2,               // automatic
+    .BasicRateBitmap = {0xF, 0xF}, // 1, 2, 5.5 and 11 Mbit/s
     .TxPowerPercentage = {100, 100},
     .TxPowerConfigured = {100, 100},
     .EDCCACtrl = {TRUE, TRUE},
@@ -128,7 +127,8 @@ static void link_defaults(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     interface_defaults(link.wdev);
     setup_defaults(pAd, link.WscControl);
-    link.Enable = link.bValid = link.UapsdCapable = FALSE;
+    link.Enable = link.bValid = link.UapsdCapable = link.RootIsWider = FALSE;
+    link.RejoinedAt = 0;
     os_zero_mem(link.WantedSsid, sizeof link.WantedSsid);
     os_zero_mem(link.WantedBssid, sizeof link.WantedBssid);
     link.WantedSsidLen = 0;
