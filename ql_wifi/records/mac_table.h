@@ -134,7 +134,10 @@ struct MAC_TABLE_ENTRY {
     u32 SupportHTMCS;
     u16 SupportVHTMCS1SS, SupportVHTMCS2SS, SupportVHTMCS3SS, SupportVHTMCS4SS;
     u8 OpModeNotifyValid, OpModeChannelWidth, OpModeRxNss, OpModeRxNssType;
+    u8 HearsAtMost; // BW_* + 1, by its latest notice of a width, or by its beacons; 0: it said nothing
     u8 fgAutoTxRateSwitch, SupRateNum;
+    RA_PARAM FixedRate; // Type 0: none
+    u8 RateRefused;     // the firmware doesn't know its width or fixed rate
     RA_ENTRY_INFO RaEntry;
     RA_INTERNAL_INFO RaInternal;
     u32 TxRateAlg;
@@ -172,7 +175,6 @@ struct TR_ENTRY {
     u16 NonQosDataSeq, TxSeq[8];
     PacketList tx_queue[4];
     u32 TokenCount[4]; // WCID slots dropped from the software ring while packets remained
-    PacketList ps_queue;
     u32 deq_cnt, deq_bytes;
     u8 bIAmBadAtheros, isCached;
     u8 PsQueueState, PsQueueSeconds; // how long it holds packets for somebody who sleeps
@@ -184,8 +186,6 @@ inline bool port_passes(const TR_ENTRY &peer, bool eapol) { return peer.PortSecu
 
 struct MAC_TABLE_COUNTS { // nothing of it outlives a reset of the table
     u16 Size;
-    PacketList McastPsQueue;
-    u8 McastPsCount;
     u8 MGroupNum;
 
     // What the stations have in common; made anew every second.

@@ -5,7 +5,6 @@
 #include "ql_wifi/embedded/ap/ap_protection.h"
 #include "ql_wifi/embedded/ap/channel/ap_greenap.h"
 #include "ql_wifi/embedded/ap/stations/ap_dot1x.h"
-#include "ql_wifi/embedded/ap/stations/ps_queue.h"
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
@@ -223,8 +222,6 @@ static void become_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     sec.Handshake.WpaState = of_bss.AuthMode & (AKM_OPEN | AKM_SHARED) ? NO_HANDSHAKE : HANDSHAKE_TO_COME;
     bss->StaCount++;
     pAd->StaCount++;
-    if (os_equal_mem(entry->Addr, bss->WscControl.EntryAddr, ADDR_LEN))
-        os_zero_mem(bss->WscControl.EntryAddr, ADDR_LEN);
 
     LOG(LOG_MGMT, LOG_TRACE, "%s(): INIT UAPSD MR ENTRY", "MacTableInsertEntry");
     LOG(LOG_MGMT, LOG_TRACE, "uapsd> MaxSPLength = 0!\n");
@@ -374,7 +371,6 @@ static void tell_authenticator(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 static void drop_packets(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     BhOff guard;
-    APCleanupPsQueue(pAd, &pAd->MacTab.tr_entry[entry->wcid].ps_queue);
     TRTableResetEntry(pAd, entry->wcid);
     for (PacketList &queue : entry->UapsdQueue)
         while (NDIS_PACKET *pkt = packet_list_take(&queue))
@@ -421,7 +417,7 @@ int MacTableDeleteEntry(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr)
         if (bss) {
             tell_authenticator(pAd, entry);
             IgmpGroupDelMembers(pAd, entry->Addr, entry->wdev, entry->wcid);
-            forget_setup_peer(bss->WscControl, entry->Addr, FALSE);
+            forget_setup_peer(bss->WscControl, entry->Addr);
         }
         entry->WscPeer = FALSE;
         drop_packets(pAd, entry);
@@ -475,10 +471,7 @@ static void delete_all(VSMP_ADAPTER *pAd, const WDEV *of) // null: of every inte
 
 static void forget_stations(MBSS_ENTRY &bss)
 {
-    u8 cancelled;
-    VSMPCancelTimer(&bss.WscControl.EapolTimer, &cancelled);
-    bss.WscControl.EapolTimerRunning = FALSE;
-    os_zero_mem(bss.WscControl.EntryAddr, ADDR_LEN);
+    forget_setup_peer(bss.WscControl, bss.WscControl.EntryAddr);
     bss.StaCount = 0;
 }
 
@@ -490,10 +483,9 @@ void MacTableReset(VSMP_ADAPTER *pAd)
         forget_stations(pAd->ApCfg.MBSSID[i]);
 
     BhLock guard{pAd->MacTabLock};
-    LOG(LOG_MGMT, LOG_TRACE, "McastPsQueue.Number %d...\n", table.McastPsQueue.Number);
-    if (table.McastPsQueue.Number)
-        APCleanupPsQueue(pAd, &table.McastPsQueue);
-    LOG(LOG_MGMT, LOG_TRACE, "2McastPsQueue.Number %d...\n", table.McastPsQueue.Number);
+    // Scripts look for these lines. The firmware holds what waits for sleepers.
+    LOG(LOG_MGMT, LOG_TRACE, "McastPsQueue.Number %d...\n", 0);
+    LOG(LOG_MGMT, LOG_TRACE, "2McastPsQueue.Number %d...\n", 0);
     os_zero_mem(static_cast<MAC_TABLE_COUNTS *>(&table), sizeof(MAC_TABLE_COUNTS));
 }
 
