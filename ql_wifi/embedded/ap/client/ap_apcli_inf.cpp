@@ -234,7 +234,7 @@ int ApCli_Open(VSMP_ADAPTER *pAd, NetDevice *net_dev)
         return FALSE;
     if (!wait_for_completion_timeout(link->IfDownDone, VSMPMsecsToJiffies(LINK_PATIENCE_MS)))
         LOG(LOG_CLIENT, LOG_ERROR, "%s: wait ApCli [%d] interface down faild!!\n", __func__, link->ifIndex);
-    end_low_power(pAd);
+    may_fail(end_low_power(pAd)); // whoever opens it looks at what came up
     start_interface(pAd, *link);
     ApCliIfUp(pAd);
     return TRUE;
