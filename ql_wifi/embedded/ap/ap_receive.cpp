@@ -58,9 +58,11 @@ int forward_to_station(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, const MA
                                bss_of(to->wdev)->VLAN_VID == bss_of(wdev)->VLAN_VID;
         return reachable; // the bridge brings it there
     }
-    if (!bss_of(wdev)->NoForwarding && port_passes(pAd->MacTab.tr_entry[to->wcid], false))
+    if (bss_of(wdev)->NoForwarding)
+        return FALSE;
+    if (port_passes(pAd->MacTab.tr_entry[to->wcid], false))
         forward(pAd, wdev, pkt, to->wcid);
-    return FALSE;
+    return to->IsNextDoor;
 }
 
 bool sender_is_logged_in(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
@@ -84,7 +86,8 @@ int APRxFowardHandle(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
     if (dest[0] & 1)
         return may_forward ? forward_to_group(pAd, wdev, pkt) : TRUE;
     const MAC_TABLE_ENTRY *to = MacTableLookup(pAd, dest);
-    if (!to || to->Sst != SST_ASSOC || !to->wdev)
+    const bool is_station = to && to->EntryType == ENTRY_TYPE_STA_CLIENT; // a root access point is behind the bridge
+    if (!is_station || to->Sst != SST_ASSOC || !to->wdev)
         return TRUE;
     return may_forward ? forward_to_station(pAd, wdev, pkt, to) : FALSE;
 }

@@ -71,6 +71,8 @@ int ApSiteSurvey_by_wdev(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_typ
 {
     if (pAd->ApScanRunning || IsHcRadioCurStatOffByWdev(wdev)) // one at a time, and with a radio of its own
         return FALSE;
+    if (!choose_channel && others_scan_by_parts(pAd, wdev))
+        return FALSE;
     SCAN_REQ request;
     os_zero_mem(&request, sizeof request);
     request.BssType = BSS_ANY;

@@ -3,8 +3,10 @@
 
 #include "ql_wifi/os/linux/types.h"
 
+struct APCLI_ENTRY;
 struct VSMP_ADAPTER;
 struct MAC_TABLE_ENTRY;
 
 int ApCliLinkUp(VSMP_ADAPTER *, u32 Priv); // FALSE: nothing has changed
 void ApCliLinkDown(VSMP_ADAPTER *, u32 Priv);
+void heed_power_limit(VSMP_ADAPTER *, APCLI_ENTRY &, u8 dbm); // of the root access point; TX_POWER_UNLIMITED: none

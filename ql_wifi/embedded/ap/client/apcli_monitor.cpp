@@ -3,7 +3,9 @@
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
+#include "ql_wifi/embedded/ap/client/apcli_link.h"
 #include "ql_wifi/embedded/ap/client/apcli_sync.h"
+#include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
@@ -144,8 +146,10 @@ void hear_beacon_for_links(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, const BCN_I
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
         const MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
         if (root && os_equal_mem(root->Addr, list.Bssid, ADDR_LEN)) {
-            VSMP_GetCurrentSystemTime(&link.BeaconRxTime);
+            if (list.Channel == channel_in_use(pAd, link.wdev.channel)) // else it has moved, and leaks over from there
+                VSMP_GetCurrentSystemTime(&link.BeaconRxTime);
             heed_width(pAd, link, list);
+            heed_power_limit(pAd, link, list.AironetCellPowerLimit);
             if (!list.NewChannel)
                 link.CsaChannel = 0;
             ApCliPeerCsaAction(pAd, &link.wdev, &list);

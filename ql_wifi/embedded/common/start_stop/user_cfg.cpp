@@ -132,6 +132,9 @@ static void link_defaults(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     os_zero_mem(link.WantedSsid, sizeof link.WantedSsid);
     os_zero_mem(link.WantedBssid, sizeof link.WantedBssid);
     link.WantedSsidLen = 0;
+    link.AutoConnectFlag = link.ApCliAutoConnectRunning = link.ScanPending = FALSE;
+    link.AutoConnectMode = 0;
+    link.CandidateTab.Nr = link.Failed.Nr = link.HasPowerLimit = 0;
     link.DesiredTxSetting = {.MCS = MCS_AUTO};
 }
 
