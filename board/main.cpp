@@ -21,7 +21,7 @@ static constexpr const char *kUsage =
     "  --debug N       how much the driver logs: 0 the least, 1 errors, 3 its steps, 6 all;\n"
     "                  3 unless told otherwise\n"
     "  --seed N        the same random numbers in each run\n"
-    "  --log FILE      the kernel log goes there; here stands what commands answer\n"
+    "  --log FILE      writes the kernel log there, or here between the answers: --log -\n"
     "  --capture FILE  writes there what passes through the air, as a pcap file\n"
     "Commands come from the standard input. Try: help\n";
 
@@ -35,7 +35,7 @@ static bool read_number(const char *text, T most, T &value)
 
 struct Arguments {
     BoardOptions board{.debug = 3, .seed = 0};
-    std::string log, capture; // files; empty: none
+    std::string log, capture; // files; empty: none, and "-" is this terminal
 };
 
 // Nothing when the arguments are wrong.
@@ -76,11 +76,8 @@ static void end_commands_on_signal()
 }
 
 // False: something failed, and was told.
-static bool play(BoardOptions options, air::Medium &air)
+static bool play(BoardOptions options, air::Medium &air, bool log_is_here)
 {
-    const bool log_is_here = !options.console;
-    if (log_is_here)
-        options.console = [](std::string_view piece) { std::cout << piece; };
     const int cards = options.cards;
     Board board(std::move(options));
     for (int i = 0; i < cards; i++)
@@ -89,6 +86,7 @@ static bool play(BoardOptions options, air::Medium &air)
         std::cerr << "the driver answered " << board.loaded << " when it was loaded\n";
     Shell shell(board.kernel, ql5290_module, air, std::cout, std::cerr);
     shell.repeats_log = !log_is_here;
+    shell.keywords = driver_keywords;
     shell.run(std::cin, isatty(STDIN_FILENO));
     std::cout << std::flush;
     return !board.loaded && !shell.failed();
@@ -105,7 +103,10 @@ try {
         return 2;
     end_commands_on_signal();
     std::ofstream log;
-    if (!wanted->log.empty()) {
+    const bool log_is_here = wanted->log == "-";
+    if (log_is_here) {
+        wanted->board.console = [](std::string_view piece) { std::cout << piece; };
+    } else if (!wanted->log.empty()) {
         log.open(wanted->log);
         if (!log)
             throw std::system_error(errno, std::generic_category(), wanted->log);
@@ -116,7 +117,7 @@ try {
     std::optional<air::Capture> capture;
     if (!wanted->capture.empty())
         capture.emplace(air, wanted->capture);
-    const bool good = play(std::move(wanted->board), air);
+    const bool good = play(std::move(wanted->board), air, log_is_here);
     if (capture && !capture->complete()) {
         std::cerr << wanted->capture << ": could not be written to its end\n";
         return 1;

@@ -10,6 +10,7 @@
 #include <iomanip>
 #include <istream>
 #include <ostream>
+#include <sstream>
 
 using namespace kern;
 
@@ -25,6 +26,7 @@ const Shell::Command Shell::commands[] = {
     {"ifconfig", "ifconfig [DEVICE up|down]", "lists the devices, or starts or stops one", 0, 2, &Shell::ifconfig},
     {"iwpriv", "iwpriv DEVICE [set KEY=VALUE | show KEYWORD]", "the driver's own commands; alone it lists them", 1, 99,
      &Shell::iwpriv},
+    {"iwpriv", "iwpriv DEVICE set | show", "lists the keywords that they know", 1, 99, &Shell::iwpriv},
     {"insmod", "insmod [MODULE]", "loads the driver", 0, 1, &Shell::insmod},
     {"rmmod", "rmmod [MODULE]", "removes the driver, and checks that it leaves nothing behind", 0, 1, &Shell::rmmod},
     {"dmesg", "dmesg", "prints the kernel log", 0, 0, &Shell::dmesg},
@@ -186,19 +188,25 @@ void Shell::iwpriv(const Words &words)
     if (words.size() == 2)
         return listPrivate(device);
 
-    const std::string text = words.size() > 3 ? words[3] : ""; // one word, as the real tool sends
+    if (words.size() > 4) // the real tool sends the first one alone
+        return fail("iwpriv: one word, please: quote what has blanks in it, as in 'SSID=my net'");
+    const std::string text = words.size() > 3 ? words[3] : "";
     const auto all = private_commands(kernel, device);
     const auto command = std::ranges::find(all, words[2], &PrivateCommand::name);
     if (command == all.end())
         return fail("iwpriv: " + device + " has no command " + words[2] + "; iwpriv " + device + " lists them");
     if (text.empty() && command->takes_text && !command->gives_text)
-        return fail("usage: iwpriv DEVICE [set KEY=VALUE | show KEYWORD]");
+        return listKeywords(device, words[2]);
 
     const std::size_t before = kernel.log.size();
     const PrivateAnswer answer = ::iwpriv(kernel, device, words[2], text);
-    for (std::size_t i = before; repeats_log && i < kernel.log.size(); i++)
+    const bool answers = words[2] != "set" || asks(text) || answer.result < 0;
+    for (std::size_t i = before; repeats_log && answers && i < kernel.log.size(); i++)
         if (kernel.log[i].level <= 1) // not each of its steps
             out << kernel.log[i].text << "\n";
+    const std::string wrong = misspelling(device, words[2], text);
+    if (!wrong.empty())
+        return fail("iwpriv: " + device + ": " + words[2] + ": " + wrong);
     check(answer.result, "iwpriv: " + device + ": " + words[2] + (text.empty() ? "" : " " + text));
     if (!answer.text.empty())
         out << device << "  " << words[2] << ":" << answer.text << "\n";
@@ -211,6 +219,56 @@ void Shell::listPrivate(const std::string &device)
         out << device << " has no commands of its own\n";
     for (const PrivateCommand &command : all)
         out << command.name << (command.takes_text ? " TEXT" : "") << (command.gives_text ? "  (answers)" : "") << "\n";
+}
+
+static std::vector<std::string> names_for(const std::string &device, const Keywords &keywords)
+{
+    const bool is_link = device.starts_with("apcli");
+    std::vector<std::string> names;
+    for (const Keyword &keyword : keywords)
+        if (is_link ? keyword.for_links : keyword.for_networks)
+            names.push_back(keyword.name);
+    return names;
+}
+
+void Shell::listKeywords(const std::string &device, const std::string &command)
+{
+    const std::vector<std::string> names = names_for(device, keywords ? keywords(command) : Keywords());
+    if (names.empty())
+        return wrongUse("iwpriv");
+    out << in_columns(names);
+}
+
+// The driver calls each of these an invalid argument, or passes over it. Empty: it understood every word.
+std::string Shell::misspelling(const std::string &device, const std::string &command, const std::string &text)
+{
+    const Keywords all = keywords ? keywords(command) : Keywords();
+    if (all.empty())
+        return "";
+    std::istringstream parts(text);
+    for (std::string part; std::getline(parts, part, ',');) {
+        const std::string name = part.substr(0, part.find('='));
+        const std::vector<std::string> names = names_for(device, all);
+        const auto keyword = std::ranges::find(all, name, &Keyword::name);
+        if (part.empty())
+            continue;
+        if (keyword == all.end()) {
+            const std::string other = command == "set" ? "show" : "set";
+            const Keywords others = keywords(other);
+            if (std::ranges::find(others, name, &Keyword::name) != others.end())
+                return name + " belongs to iwpriv " + device + " " + other;
+            std::string meant;
+            for (const std::string &near : nearest(names, name))
+                meant += (meant.empty() ? "; there is " : ", ") + near;
+            return "nobody knows " + name +
+                   (meant.empty() ? "; iwpriv " + device + " " + command + " lists all" : meant);
+        }
+        if (std::ranges::find(names, name) == names.end())
+            return name + " is for " + (keyword->for_links ? "a link, such as apcli0" : "a network, such as vn0");
+        if (command == "set" && part == name && name != "WscStop" && name != "WscGenPinCode")
+            return name + " wants a value: " + name + "=...";
+    }
+    return "";
 }
 
 void Shell::insmod(const Words &words)

@@ -2,6 +2,7 @@
 // around it.
 #pragma once
 
+#include "board/keywords.h"
 #include "platform/air/station.h"
 #include "platform/air/wire.h"
 #include "platform/kernel/world.h"
@@ -16,6 +17,7 @@ class Shell {
     void run(std::istream &, bool prompt);
     bool failed() const { return any_failed; } // any command so far
     bool repeats_log = false; // the log is elsewhere: what the driver answers to iwpriv there is told here, too
+    std::function<Keywords(const std::string &command)> keywords; // of the module's private commands; empty: not known
 
   private:
     using Words = std::vector<std::string>; // the first one is the command
@@ -41,6 +43,8 @@ class Shell {
     void bridge();
     void listDevices();
     void listPrivate(const std::string &device);
+    void listKeywords(const std::string &device, const std::string &command);
+    std::string misspelling(const std::string &device, const std::string &command, const std::string &text);
     void check(int result, const std::string &what);
     void wrongUse(const std::string &name);
     void fail(const std::string &why);

@@ -45,13 +45,15 @@ TEST_F(ShellTest, CommandsDoWhatTheySayAndFailuresAreTold)
         {"ifconfig vn0 sideways", "! usage: ifconfig [DEVICE up|down]\n"},
         {"iwpriv vn0 set \"SSID=my net\"", ""},
         {"iwpriv vn0 set SSID='a  b'#", ""},
-        {"iwpriv vn0 set Channel=bad word", "! iwpriv: vn0: set Channel=bad: invalid argument\n"},
+        {"iwpriv vn0 set Channel=bad", "! iwpriv: vn0: set Channel=bad: invalid argument\n"},
+        {"iwpriv vn0 set SSID=my net",
+         "! iwpriv: one word, please: quote what has blanks in it, as in 'SSID=my net'\n"},
         {"iwpriv vn0 set 'SSID=more than sixteen'", "! iwpriv: vn0: set SSID=more than sixteen: too long\n"},
         {"iwpriv vn0 stat", "vn0  stat:12345678\n"},
         {"iwpriv vn0 nonsense", "! iwpriv: vn0 has no command nonsense; iwpriv vn0 lists them\n"},
-        {"iwpriv vn0 set", "! usage: iwpriv DEVICE [set KEY=VALUE | show KEYWORD]\n"},
+        {"iwpriv vn0 set", "! usage: iwpriv DEVICE [set KEY=VALUE | show KEYWORD]\n       iwpriv DEVICE set | show\n"},
         {"iwpriv vn0", "set TEXT\nshow TEXT\nstat TEXT  (answers)\n"},
-        {"iwpriv", "! usage: iwpriv DEVICE [set KEY=VALUE | show KEYWORD]\n"},
+        {"iwpriv", "! usage: iwpriv DEVICE [set KEY=VALUE | show KEYWORD]\n       iwpriv DEVICE set | show\n"},
         {"station phone ping", "! station: phone is in no network\n"},
         {"station phone join home", "! station: phone: nobody answers for home\n"},
         {"station phone dance", "! usage: station NAME join SSID [PASSPHRASE] | ping [HOST] | leave\n"
@@ -133,8 +135,44 @@ TEST(ShellOnABoard, WhatTheDriverAnswersStandsBesideTheCommand)
     shell.repeats_log = true;
     shell.run("ifconfig vn0 up");
     EXPECT_EQ("", answers.str());
+    shell.run("iwpriv vn0 set SSID=new"); // whose steps nobody asked for
+    EXPECT_EQ("", answers.str());
     shell.run("iwpriv vn0 show stainfo");
     EXPECT_NE(std::string::npos, answers.str().find("sta_cnt=0")) << answers.str();
+    shell.run("iwpriv vn0 set ATEHELP=1");
+    EXPECT_NE(std::string::npos, answers.str().find("ATESTART")) << answers.str();
+}
+
+TEST(ShellOnABoard, WhoMistypesASettingIsToldWhatIsWrong)
+{
+    air::Medium air;
+    Board board;
+    std::ostringstream answers, errors;
+    Shell shell{board.kernel, ql5290_module, air, answers, errors};
+    shell.keywords = driver_keywords;
+    const struct {
+        const char *line, *error;
+    } cases[] = {
+        {"iwpriv vn0 set Channel=36", ""},
+        {"iwpriv vn0 set HideSSID=0,Chanel=36", "iwpriv: vn0: set: nobody knows Chanel; there is Channel\n"},
+        {"iwpriv vn0 set zzzzzz=1", "iwpriv: vn0: set: nobody knows zzzzzz; iwpriv vn0 set lists all\n"},
+        {"iwpriv vn0 set Channel", "iwpriv: vn0: set: Channel wants a value: Channel=...\n"},
+        {"iwpriv vn0 set ApCliSsid=x", "iwpriv: vn0: set: ApCliSsid is for a link, such as apcli0\n"},
+        {"iwpriv vn0 show HideSSID", "iwpriv: vn0: show: HideSSID belongs to iwpriv vn0 set\n"},
+        {"iwpriv vn0 set DtimPeriod=x", "iwpriv: vn0: set DtimPeriod=x: invalid argument\n"},
+    };
+    shell.run("ifconfig vn0 up");
+    for (auto &c : cases) {
+        errors.str({});
+        shell.run(c.line);
+        EXPECT_EQ(c.error, errors.str()) << c.line;
+    }
+    answers.str({});
+    shell.run("iwpriv vn0 show");
+    EXPECT_NE(std::string::npos, answers.str().find("stainfo")) << answers.str();
+    std::istringstream lines(answers.str());
+    for (std::string line; std::getline(lines, line);)
+        EXPECT_LE(line.size(), 80u) << line;
 }
 
 TEST(ShellOnABoard, APhoneReachesTheHostsNextDoorOverTheLink)
