@@ -49,7 +49,9 @@ TEST(FreshStart, NothingThatACommandSetIsLeftWhenTheCardOpensAgain)
     const auto may_move = [&](const auto &part) {
         std::fill_n(moves.begin() + long(card.at(part)), sizeof part, true);
     };
+    may_move(card.pAd->HwCtrl.ReserveHead);
     may_move(card.pAd->ScanCtrl.ScanTimer);
+    may_move(card.pAd->ApCfg.ApCliTab[0].ProbeTimer);
     may_move(card.pAd->pWscElem);
     may_move(card.pAd->DfsParameter.DfsChannelList); // so many are valid as ChannelListNum says
     for (const u64 ms : {500, 700, 1300, 500}) {
