@@ -196,7 +196,9 @@ struct WSC_CTRL {
     u32 WscActionMode; // the role taken for the current message: WSC_ENROLLEE and so on
     u8 bWscTrigger;    // started and not finished
     u8 bConfWithoutTrigger, WscPinFailed;
-    u32 WscSelReg;          // an external registrar has selected this BSS
+    u32 WscSelReg; // a registrar on the network is ready, as SelectedByDaemon says
+    WSC_SELECTED SelectedByDaemon;
+    WSC_PEER_ENTRY Awaited; // the one station that it waits for, and since when; zeros: none
     u8 EntryIfIdx;          // the BSS, or 0x20 | the link
     u8 EntryAddr[ADDR_LEN]; // of the peer; zeros: none
     u8 EapId, WscUseUPnP, EapMsgRunning, EapolRetryCount;

@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/common/wps/wsc_peers.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/wpa/wpa.h"
 #include "ql_wifi/os/linux/log.h"
@@ -84,16 +85,13 @@ int action(const FrameView &frame, u32 *machine, u32 *msg_type)
 
 bool is_for_protected_setup(VSMP_ADAPTER *pAd, const FrameView &frame, u32 *msg_type)
 {
-    constexpr u8 nobody[ADDR_LEN] = {};
     const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, &frame.left[ADDR2_AT]);
     if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || !entry->pMbss)
         return false;
     const MBSS_ENTRY &bss = *entry->pMbss;
     const WSC_CTRL &wsc = bss.WscControl;
     const bool asks = entry->WscCapable || bss.wdev.SecConfig.AuthMode & (AKM_OPEN | AKM_SHARED | AKM_WEPAUTO);
-    const bool has_turn =
-        os_equal_mem(wsc.EntryAddr, entry->Addr, ADDR_LEN) || os_equal_mem(wsc.EntryAddr, nobody, ADDR_LEN);
-    return asks && has_turn && wsc.WscConfMode &&
+    return asks && may_take_turn(wsc, entry->Addr) && wsc.WscConfMode &&
            WscMsgTypeSubst(frame.byte(EAPOL_TYPE_AT), frame.byte(EAP_CODE_AT), msg_type);
 }
 

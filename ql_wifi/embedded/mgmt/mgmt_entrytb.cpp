@@ -223,8 +223,6 @@ static void become_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     sec.Handshake.WpaState = of_bss.AuthMode & (AKM_OPEN | AKM_SHARED) ? NO_HANDSHAKE : HANDSHAKE_TO_COME;
     bss->StaCount++;
     pAd->StaCount++;
-    if (os_equal_mem(entry->Addr, bss->WscControl.EntryAddr, ADDR_LEN))
-        os_zero_mem(bss->WscControl.EntryAddr, ADDR_LEN);
 
     LOG(LOG_MGMT, LOG_TRACE, "%s(): INIT UAPSD MR ENTRY", "MacTableInsertEntry");
     LOG(LOG_MGMT, LOG_TRACE, "uapsd> MaxSPLength = 0!\n");
@@ -420,7 +418,7 @@ int MacTableDeleteEntry(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr)
         if (bss) {
             tell_authenticator(pAd, entry);
             IgmpGroupDelMembers(pAd, entry->Addr, entry->wdev, entry->wcid);
-            forget_setup_peer(bss->WscControl, entry->Addr, FALSE);
+            forget_setup_peer(bss->WscControl, entry->Addr);
             if (was_in) // else the address may be a host's on the wire
                 end_proxy_client(pAd, entry->Addr, APCLI_DISCONNECT_SUB_REMOVE_STA);
         }
@@ -476,10 +474,7 @@ static void delete_all(VSMP_ADAPTER *pAd, const WDEV *of) // null: of every inte
 
 static void forget_stations(MBSS_ENTRY &bss)
 {
-    u8 cancelled;
-    VSMPCancelTimer(&bss.WscControl.EapolTimer, &cancelled);
-    bss.WscControl.EapolTimerRunning = FALSE;
-    os_zero_mem(bss.WscControl.EntryAddr, ADDR_LEN);
+    forget_setup_peer(bss.WscControl, bss.WscControl.EntryAddr);
     bss.StaCount = 0;
 }
 

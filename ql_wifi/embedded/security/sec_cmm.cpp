@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/text.h"
@@ -273,11 +274,8 @@ int Set_SecWPAPSK_Proc(VSMP_ADAPTER *pAd, char *arg)
     if (!sec || !is_passphrase(arg, len))
         return FALSE;
     sec_set_passphrase(sec, arg);
-    if (WSC_CTRL *wsc = wsc_of_request(pAd)) {
-        os_zero_mem(wsc->WpaPsk, sizeof wsc->WpaPsk);
-        os_move_mem(wsc->WpaPsk, arg, u32(len));
-        wsc->WpaPskLen = u32(len);
-    }
+    if (WSC_CTRL *wsc = runs(pAd) ? nullptr : wsc_of_request(pAd))
+        hand_out_passphrase(wsc, arg);
     LOG(LOG_CFG, LOG_TRACE, "%s::(len=%d)\n", __func__, len);
     return TRUE;
 }

@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/security/sec_profile.h"
 
 #include "ql_wifi/embedded/common/profile/profile_keys.h"
+#include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
 #include "ql_wifi/embedded/security/sec_pmf_cfg.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -164,14 +165,8 @@ static void read_pmk_cache_period(const PROFILE &p)
 
 static void set_passphrase(MBSS_ENTRY &bss, const char *text)
 {
-    constexpr u32 shortest = 8;
     sec_set_passphrase(&bss.wdev.SecConfig, text);
-
-    WSC_CTRL &wsc = bss.WscControl;
-    const u32 len = u32(std::strlen(text));
-    os_zero_mem(wsc.WpaPsk, sizeof wsc.WpaPsk);
-    wsc.WpaPskLen = len >= shortest && len <= PASSPHRASE_LEN_MAX ? len : 0;
-    os_move_mem(wsc.WpaPsk, text, wsc.WpaPskLen);
+    hand_out_passphrase(&bss.WscControl, text);
 }
 
 // With one more than a passphrase has, one that is too long is seen to be so.

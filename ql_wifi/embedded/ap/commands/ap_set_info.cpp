@@ -10,6 +10,7 @@
 #include "ql_wifi/embedded/common/commands/spectrum_cfg.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/embedded/common/wps/wsc_ioctl.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/dot1x.h"
@@ -103,8 +104,10 @@ int ssid(const INFO_REQUEST &r) // taken up when its beacon is built the next ti
     SEC_CONFIG &sec = r.wdev->SecConfig;
     u8 pmk[LEN_PMK]; // which is made of the name
     if (sec.AuthMode & AKM_KIND_PSK &&
-        SetWPAPSKKey(r.pAd, sec.PSK, u32(std::strlen(sec.PSK)), reinterpret_cast<const u8 *>(r.bss->Ssid), len, pmk))
+        SetWPAPSKKey(r.pAd, sec.PSK, u32(std::strlen(sec.PSK)), reinterpret_cast<const u8 *>(r.bss->Ssid), len, pmk)) {
         os_move_mem(sec.PMK, pmk, sizeof pmk);
+        hand_out_passphrase(&r.bss->WscControl, sec.PSK);
+    }
     os_zero_mem(pmk, sizeof pmk);
     return 0;
 }
@@ -160,6 +163,7 @@ int passphrase(const INFO_REQUEST &r)
     if (good) {
         Set_SecWPAPSK_Proc(r.pAd, text);
         os_move_mem(r.wdev->SecConfig.PMK, pmk, sizeof pmk);
+        hand_out_passphrase(&r.bss->WscControl, text);
     } else {
         LOG(LOG_CFG, LOG_ERROR, "PassPhrase Generate Fail\n");
     }

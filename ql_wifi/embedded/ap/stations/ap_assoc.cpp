@@ -30,6 +30,7 @@
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/common/wps/wsc_peers.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/pmf.h"
 #include "ql_wifi/embedded/security/wpa/rsn_ie.h"
@@ -74,6 +75,7 @@ struct Joining {
     MAC_TABLE_ENTRY *pEntry;
     TR_ENTRY *tr;
     bool is_reassoc, only_b;
+    bool only_for_setup; // the access list would refuse it
     ASSOC_REQ_INFO info;
 };
 
@@ -146,18 +148,18 @@ void begin_wps(Joining &j)
         return;
     // A request for another network is dropped, and ends nothing here.
     if (names_this_ssid(j))
-        forget_setup_peer(wsc, j.info.Addr2, TRUE);
+        forget_setup_peer(wsc, j.info.Addr2);
     if (!j.info.RsnIeLen && j.wdev->SecConfig.AuthMode & AKM_KIND_WPA && wsc.WscConfMode)
         j.pEntry->WscCapable = j.info.bWscCapable = TRUE;
 }
 
-bool is_admitted(const Joining &j)
+bool is_admitted(Joining &j)
 {
     const WSC_CTRL &wsc = j.mbss->WscControl;
-    constexpr u8 nobody[ADDR_LEN] = {};
     const bool comes_for_wps = j.pEntry->WscCapable && wsc.WscConfMode && wsc.bEnableWpsV2 && wsc.bWpsEnable &&
-                               os_equal_mem(wsc.EntryAddr, nobody, ADDR_LEN);
-    return comes_for_wps || ApCheckAccessControlList(j.pAd, j.info.Addr2, u8(j.wdev->func_idx));
+                               may_take_turn(wsc, j.info.Addr2);
+    j.only_for_setup = !ApCheckAccessControlList(j.pAd, j.info.Addr2, u8(j.wdev->func_idx));
+    return comes_for_wps || !j.only_for_setup;
 }
 
 bool is_heard_well(const Joining &j, const MLME_QUEUE_ELEM *Elem)
@@ -247,12 +249,16 @@ u16 judge_security(Joining &j)
             j.mbss->WscControl.WscConfMode, j.wdev->func_idx);
         return STATUS_NO_SECURITY_ELEMENT;
     }
-    if (!j.pEntry->WscCapable) {
+    if (j.only_for_setup)
+        j.info.RsnIeLen = 0;
+    if (!j.pEntry->WscCapable || j.info.RsnIeLen) {
         const u16 status = u16(WPAValidateRSNIE(&bss, &sec, j.info.RsnIe, j.info.RsnIeLen));
-        if (status) {
+        if (status)
             LOG(LOG_SEC, LOG_ERROR, "%s : invalid status code(%d) !!!\n", "APBuildAssociation", status);
+        if (status && !j.pEntry->WscCapable)
             return status;
-        }
+        if (status) // it may still be set up
+            j.info.RsnIeLen = 0;
     }
     // Also for a client of protected setup on a BSS with a key: with the BSS's mode it could open its port itself.
     if (!sec.AuthMode || (j.pEntry->WscCapable && !j.info.RsnIeLen)) {
@@ -338,7 +344,7 @@ bool begins_secured(const Joining &j)
 {
     const bool wpa = j.pEntry->SecConfig.AuthMode & AKM_KIND_WPA;
     const bool wps = j.pEntry->WscCapable && j.wdev->SecConfig.AuthMode & AKM_KIND_WPA;
-    return !wpa && !wps && !j.wdev->SecConfig.IEEE8021X;
+    return !wpa && !wps && !j.wdev->SecConfig.IEEE8021X && !j.only_for_setup;
 }
 
 bool uses_wep(const Joining &j) { return j.pEntry->SecConfig.PairwiseCipher & CIPHER_WEP; }
@@ -444,6 +450,7 @@ void take_capabilities(Joining &j)
         j.info.HtCapLen = j.info.VhtCapLen = 0;
         LOG(LOG_SEC, LOG_TRACE, "%s : Force the STA as Non-HT mode\n", "update_associated_mac_entry");
     }
+    j.pEntry->HearsAtMost = 0; // what it said before is over
     if (j.info.HtCapLen && j.wdev->DesiredHtPhyInfo.HtEnable && j.wdev->PhyMode & (WMODE_GN | WMODE_AN))
         take_ht(j);
     else
@@ -461,20 +468,10 @@ u8 beamforming_of(const Joining &j)
 void choose_tx_rate(Joining &j)
 {
     MAC_TABLE_ENTRY *pEntry = j.pEntry;
-    const DESIRED_TX_SETTING setting = j.mbss->DesiredTxSetting;
     pEntry->HTPhyMode = pEntry->MaxHTPhyMode;
     if (j.pAd->chipCap.txbf_support && j.pAd->chipOps.TxBFInit)
         j.pAd->chipOps.TxBFInit(j.pAd, pEntry, &j.info, beamforming_of(j));
-    if (setting.FixedTxMode == 1)
-        pEntry->fgAutoTxRateSwitch = FALSE;
-    if (setting.MCS == MCS_AUTO) {
-        pEntry->fgAutoTxRateSwitch = setting.FixedTxMode != 1;
-        return;
-    }
-    pEntry->fgAutoTxRateSwitch = FALSE;
-    const MCS_USE use = usable_mcs(j.pAd, j.wdev, pEntry);
-    pEntry->HTPhyMode.MCS = (pEntry->HTPhyMode.MODE == MODE_VHT ? use.mcs | (use.streams - 1) << 4 : use.mcs) & 0x3F;
-    VSMPUpdateLegacyTxSetting(setting.FixedTxMode, pEntry);
+    take_fixed_rate(j.pAd, pEntry);
 }
 
 // The entry as the firmware, the rate adaptation and the data path are to see it. False: it went away meanwhile.
@@ -557,12 +554,12 @@ void start_keys(Joining &j)
     SEC_CONFIG &sec = pEntry->SecConfig;
     pEntry->PMKIDCacheIdx = PMKID_CACHE_NONE;
     if (sec.AuthMode & AKM_KIND_PSK || (pEntry->WscCapable && j.wdev->SecConfig.AuthMode & AKM_KIND_PSK)) {
-        if (pEntry->WscCapable || !pEntry->RsnIeLen) {
+        if (!pEntry->RsnIeLen) {
             LOG(LOG_SEC, LOG_TRACE, "ASSOC - IF(vn%d) This is a WPS Client.\n\n", j.wdev->func_idx);
             return;
         }
-        pEntry->WscPeer = 3;
-        forget_setup_peer(j.mbss->WscControl, pEntry->Addr, TRUE);
+        pEntry->WscPeer = pEntry->WscCapable ? 0 : 3; // it may yet begin a setup, which ends the handshake
+        forget_setup_peer(j.mbss->WscControl, pEntry->Addr);
         take_addresses(j);
         os_move_mem(sec.PMK, j.wdev->SecConfig.PMK, sizeof sec.PMK);
         arm_handshake(j);

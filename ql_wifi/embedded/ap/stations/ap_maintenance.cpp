@@ -130,9 +130,6 @@ bool never_associated(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
     const u8 *a = entry.Addr;
     LOG(LOG_SEC, LOG_TRACE, "%02x:%02x:%02x:%02x:%02x:%02x fail to complete ASSOC in %d sec\n", a[0], a[1], a[2], a[3],
         a[4], a[5], shown_s);
-    u8 *enrollee = entry.pMbss->WscControl.EntryAddr;
-    if (os_equal_mem(enrollee, a, ADDR_LEN))
-        os_zero_mem(enrollee, ADDR_LEN);
     MacTableDeleteEntry(pAd, entry.wcid, a);
     return true;
 }

@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/pmf.h"
 #include "ql_wifi/embedded/security/random_byte.h"
@@ -193,12 +194,13 @@ static void renew_gtk(VSMP_ADAPTER *pAd, const WDEV *wdev, SEC_CONFIG &sec)
 
 static void make_keys(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_CONFIG &sec)
 {
-    const MBSS_ENTRY &bss = bss_of(wdev);
+    MBSS_ENTRY &bss = bss_of(wdev);
     const bool known =
         sec.AuthMode & AKM_KIND_PSK && SetWPAPSKKey(pAd, sec.PSK, u32(std::strlen(sec.PSK)),
                                                     reinterpret_cast<const u8 *>(bss.Ssid), bss.SsidLen, sec.PMK);
     if (!known) // nobody may guess it
         os_random_bytes(sec.PMK, sizeof sec.PMK);
+    hand_out_passphrase(&bss.WscControl, sec.PSK);
     GenRandom(pAd, wdev->bssid, sec.GMK);
     renew_gtk(pAd, wdev, sec);
     if (PMF_CONFIG &pmf = sec.PmfCfg; pmf.MFPC) {
@@ -276,10 +278,10 @@ static void GroupRekeyExec(void *, void *context, void *, void *)
         install_group_keys(pAd, wdev, sec);
 }
 
-int APKeyTableInit(VSMP_ADAPTER *pAd, WDEV *wdev)
+void APKeyTableInit(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     if (!wdev)
-        return FALSE;
+        return;
     SEC_CONFIG &sec = wdev->SecConfig;
     VSMPInitTimer(pAd, &sec.GroupRekeyTimer, vsmp_timer<GroupRekeyExec>, wdev, TRUE);
     if (sec.AuthMode & AKM_KIND_WPA)
@@ -297,7 +299,6 @@ int APKeyTableInit(VSMP_ADAPTER *pAd, WDEV *wdev)
     }
     LOG(LOG_SEC, LOG_TRACE, "### BSS(%d) AKM=0x%x, PairwiseCipher=0x%x, GroupCipher=0x%x \n", wdev->func_idx,
         sec.AuthMode, sec.PairwiseCipher, sec.GroupCipher);
-    return TRUE;
 }
 
 static void WPAGroupRekeyByWdev(WDEV *wdev)

@@ -38,11 +38,16 @@ static void for_each_record(VSMP_ADAPTER *pAd, Action action)
         action(link.WscControl);
 }
 
-void WscAnnounce(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_SELECTED *selected)
+void WscAnnounce(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     if (is_link(*wsc))
         return;
-    WscShowState(pAd, index_of(*wsc), selected);
+    const WSC_SELECTED own{.DevPwdId = wsc->WscMode == WSC_PIN_MODE ? WSC_DPID_PIN : WSC_DPID_PBC,
+                           .ConfigMethods = wsc->WscConfigMethods};
+    WscShowState(pAd, index_of(*wsc),
+                 wsc->bWscTrigger          ? &own
+                 : speaks_for_daemon(*wsc) ? &wsc->SelectedByDaemon
+                                           : nullptr);
     UpdateBeaconHandler(pAd, &pAd->ApCfg.MBSSID[index_of(*wsc)].wdev, BCN_REASON_IE_CHANGE);
 }
 
@@ -67,14 +72,12 @@ static void Wsc2MinsTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc) // nobody ca
         VSMPModTimer(&wsc->Wsc2MinsTimer, 1000);
         return;
     }
-    wsc->Wsc2MinsTimerRunning = wsc->bWscTrigger = FALSE;
-    forget_exchange(wsc);
-    WscAnnounce(pAd, wsc, nullptr);
+    end_run(pAd, wsc);
+    cut_off_exchange(pAd, wsc);
     if (!(wsc->WscConfMode & WSC_PROXY))
         wsc->WscState = WSC_STATE_OFF;
     wsc->WscMode = WSC_PIN_MODE;
     wsc->WscStatus = WSC_STATUS_IDLE;
-    wsc->WscSelReg = 0;
     stop_timer(wsc->WscScanTimer, &wsc->WscScanTimerRunning);
     stop_timer(wsc->WscPBCTimer, &wsc->WscPBCTimerRunning);
     let_go(pAd, wsc);
@@ -260,21 +263,13 @@ void WscInitRegistrarPair(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u32 apidx)
 }
 
 // --- on, and off ------------------------------------------------------------------------------------------------------
-static void draw_pin(VSMP_ADAPTER *pAd, WSC_CTRL *wsc) // 0 would stand for a pushed button
-{
-    while (!wsc->WscEnrolleePinCode) {
-        wsc->WscEnrolleePinCodeLen = wsc->Wsc4digitPinCode ? 4 : 8;
-        wsc->WscEnrolleePinCode =
-            wsc->Wsc4digitPinCode ? WscRandomGen4digitPinCode(pAd) : WscRandomGeneratePinCode(pAd);
-    }
-}
-
 void WscInit(VSMP_ADAPTER *pAd, u8 is_apcli, u32 idx)
 {
     WSC_CTRL *wsc = record_of(pAd, is_apcli, idx);
     if (!wsc)
         return;
-    draw_pin(pAd, wsc);
+    if (!wsc->WscEnrolleePinCode)
+        draw_own_pin(pAd, wsc);
     if (!wsc->WscMode)
         wsc->WscMode = WSC_PIN_MODE;
     if (!wsc->WscConfStatus)
@@ -287,7 +282,7 @@ void WscInit(VSMP_ADAPTER *pAd, u8 is_apcli, u32 idx)
     wsc->WscTxBufLen = 0;
     if (wsc->WscConfMode) {
         WscInitRegistrarPair(pAd, wsc, idx);
-        WscAnnounce(pAd, wsc, wsc->IsSelected ? &wsc->Selected : nullptr); // a run outlives its BSS's restart
+        WscAnnounce(pAd, wsc); // a run outlives its BSS's restart
     } else if (!is_apcli) {
         wsc->WscIEBeacon.ValueLen = wsc->WscIEProbeResp.ValueLen = 0;
     }
@@ -301,23 +296,18 @@ void WscTakeUpNow(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     WscUpdatePortCfgTimeout(pAd, wsc);
 }
 
-void WscStop(VSMP_ADAPTER *pAd, u8 is_apcli, WSC_CTRL *wsc)
+void WscStop(VSMP_ADAPTER *pAd, u8, WSC_CTRL *wsc)
 {
     stop_timer(wsc->UPnPMsgTimer, &wsc->bUPnPMsgTimerRunning);
-    stop_timer(wsc->M2DTimer, &wsc->M2DTimerRunning);
-    stop_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning);
     stop_timer(wsc->WscScanTimer, &wsc->WscScanTimerRunning);
     stop_timer(wsc->WscPBCTimer, &wsc->WscPBCTimerRunning);
     WscTakeUpNow(pAd, wsc);
-    if (!is_apcli && !is_link(*wsc))
-        if (MAC_TABLE_ENTRY *peer = MacTableLookup2(pAd, wsc->EntryAddr, &pAd->ApCfg.MBSSID[index_of(*wsc)].wdev))
-            peer->WscCapable = FALSE;
-    forget_exchange(wsc);
+    forget_run(wsc);
+    cut_off_exchange(pAd, wsc);
     let_go(pAd, wsc);
-    wsc->bUPnPExchangeActive = wsc->bUPnPMsgTimerPending = wsc->EapolTimerPending = wsc->bWscTrigger = FALSE;
+    wsc->bUPnPExchangeActive = wsc->bUPnPMsgTimerPending = wsc->EapolTimerPending = FALSE;
     wsc->M2DAckBalance = 0;
     wsc->RegistrarID = 0;
-    wsc->WscSelReg = 0;
     const u32 status = wsc->WscStatus;
     if (status != WSC_STATUS_FAIL && status != WSC_STATUS_CONFIGURED && status != WSC_STATUS_PBC_TOO_MANY_AP)
         wsc->WscStatus = WSC_STATUS_NONE;

@@ -22,7 +22,7 @@ void WscSetupLockTimeout(VSMP_ADAPTER *, u32 apidx); // others may set the BSS u
 // renews the beacon.
 void WscShowState(VSMP_ADAPTER *, u32 apidx, const WSC_SELECTED *);
 int WscMsgTypeSubst(u8 eapol_type, u8 eap_code, u32 *msg_type); // FALSE: no message of protected setup
-void WscStop(VSMP_ADAPTER *, u8 is_apcli, WSC_CTRL *);          // ends a run
+void WscStop(VSMP_ADAPTER *, u8 is_apcli, WSC_CTRL *);          // ends a run. The caller announces what follows
 void WscTakeUpNow(VSMP_ADAPTER *, WSC_CTRL *); // the network that the last run brought, if it still waits for its time
 void WscSendEapolStart(VSMP_ADAPTER *, MAC_TABLE_ENTRY *root); // a link in its setup association begins
 void WscInit(VSMP_ADAPTER *, u8 is_apcli, u32 idx);            // arms it, as far as WscConfMode wants it
@@ -30,7 +30,7 @@ void WscInit(VSMP_ADAPTER *, u8 is_apcli, u32 idx);            // arms it, as fa
 void WscInitRegistrarPair(VSMP_ADAPTER *, WSC_CTRL *, u32 apidx);
 void WscGenerateUUID(VSMP_ADAPTER *, u8 (&uuid)[16], char (&text)[37], u32 idx, u8 use_current_time, u8 is_apcli);
 // Who leaves, or joins anew, is no longer being set up. One that has the settings already leaves the run to its timer.
-void forget_setup_peer(WSC_CTRL &, const u8 *addr, u8 joins_anew);
+void forget_setup_peer(WSC_CTRL &, const u8 *addr);
 void WscInformFromWPA(MAC_TABLE_ENTRY *); // the station has its keys: its setup is over
 
 // What others say of it.
@@ -42,14 +42,16 @@ u32 WscBuildProbeReqIE(VSMP_ADAPTER *, u8 role, u8 link, std::span<u8> room);
 u32 WscBuildAssocReqIE(VSMP_ADAPTER *, u8 link, std::span<u8> room);
 u32 WscBuildAssocRespIE(VSMP_ADAPTER *, u8 apidx, std::span<u8> room);
 
-// WscShowState with its beacon, for the BSS of this record. A link has none.
-void WscAnnounce(VSMP_ADAPTER *, WSC_CTRL *, const WSC_SELECTED *);
+// Beacon and probe responses say who is ready, if anybody: we ourselves during a run, or else the daemon's registrar.
+void WscAnnounce(VSMP_ADAPTER *, WSC_CTRL *); // a link has none
 // Its task looks at what waits for it: a message, or a profile to be written (WriteWscCfgToDatFile).
 void WscWakeTask(VSMP_ADAPTER *);
 
 constexpr u8 WSC_ENTRY_APCLI = 0x20; // in EntryIfIdx
 inline bool is_link(const WSC_CTRL &wsc) { return wsc.EntryIfIdx & WSC_ENTRY_APCLI; }
 inline u8 index_of(const WSC_CTRL &wsc) { return wsc.EntryIfIdx & 0xF; } // of its BSS or link
+
+inline bool speaks_for_daemon(const WSC_CTRL &wsc) { return wsc.WscSelReg && !wsc.bWscTrigger; }
 
 // Version 2 lets a BSS switch it off; before that it is always there.
 inline bool wps_usable(const WSC_CTRL &wsc) { return wsc.bWpsEnable || !wsc.bEnableWpsV2; }

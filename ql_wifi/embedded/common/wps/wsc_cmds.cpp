@@ -276,7 +276,7 @@ int Set_WscSetupLock_Proc(VSMP_ADAPTER *pAd, char *value)
     WSC_CTRL &wsc = bss->WscControl;
     if (number(value)) {
         wsc.bSetupLock = TRUE;
-        WscAnnounce(pAd, &wsc, nullptr);
+        WscAnnounce(pAd, &wsc);
     } else {
         wsc.PinAttackCount = 0;
         if (wsc.WscSetupLockTimerRunning)

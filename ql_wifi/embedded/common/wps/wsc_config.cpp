@@ -13,6 +13,7 @@
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace {
 
@@ -41,6 +42,18 @@ void use_tkip(u16 *encr_type)
     *encr_type = ENCR_TKIP;
 }
 
+} // namespace
+
+void hand_out_passphrase(WSC_CTRL *wsc, const char *text)
+{
+    const u32 len = u32(std::strlen(text));
+    os_zero_mem(wsc->WpaPsk, sizeof wsc->WpaPsk);
+    wsc->WpaPskLen = is_passphrase(text, len) ? len : 0;
+    os_move_mem(wsc->WpaPsk, text, wsc->WpaPskLen);
+}
+
+namespace {
+
 // One that nobody could join with leaves the old one.
 void take_passphrase(SEC_CONFIG &sec, WSC_CTRL &wsc, const WSC_CREDENTIAL &network)
 {
@@ -53,9 +66,7 @@ void take_passphrase(SEC_CONFIG &sec, WSC_CTRL &wsc, const WSC_CREDENTIAL &netwo
         LOG(LOG_CFG, LOG_TRACE, "WPAPSK: Invalid Key Length (%d)\n", network.KeyLength);
     } else {
         sec_set_passphrase(&sec, text);
-        os_zero_mem(wsc.WpaPsk, sizeof wsc.WpaPsk);
-        os_move_mem(wsc.WpaPsk, text, len);
-        wsc.WpaPskLen = len;
+        hand_out_passphrase(&wsc, text);
         LOG(LOG_CFG, LOG_TRACE, "WpaPskLen = %d\n", len);
     }
     os_zero_mem(text, sizeof text);
@@ -180,7 +191,8 @@ SECURITY_TYPES types_for_station(const WSC_CTRL &wsc, const SEC_CONFIG &sec)
     return types;
 }
 
-void add_key(const WSC_CTRL &wsc, const SEC_CONFIG &sec, WSC_CREDENTIAL *network)
+// "passphrase" is the one in force, or the one to come.
+void add_key(std::span<const char> passphrase, const SEC_CONFIG &sec, WSC_CREDENTIAL *network)
 {
     if (network->EncrType == ENCR_WEP) {
         const SEC_WEP_KEY &key = sec.WepKey[sec.DefaultKeyId & 3];
@@ -193,8 +205,8 @@ void add_key(const WSC_CTRL &wsc, const SEC_CONFIG &sec, WSC_CREDENTIAL *network
         os_move_mem(network->Key, text, 2 * len);
         os_zero_mem(text, sizeof text);
     } else if (network->EncrType & ENCR_BOTH) {
-        network->KeyLength = u16(std::min<u32>(wsc.WpaPskLen, sizeof network->Key));
-        os_move_mem(network->Key, wsc.WpaPsk, network->KeyLength);
+        network->KeyLength = u16(std::min(passphrase.size(), sizeof network->Key));
+        os_move_mem(network->Key, passphrase.data(), network->KeyLength);
     }
 }
 
@@ -234,8 +246,10 @@ void WscCreateProfileFromCfg(VSMP_ADAPTER *pAd, u32 mode, WSC_CTRL *wsc, WSC_PRO
     network->KeyIndex = 1;
     if (for_station && is_new)
         WscGenRandomKey(pAd, wsc, network->Key, &network->KeyLength);
+    else if (for_later)
+        add_key({sec.PSK, std::strlen(sec.PSK)}, sec, network);
     else
-        add_key(*wsc, sec, network);
+        add_key({wsc->WpaPsk, wsc->WpaPskLen}, sec, network);
 
     if (link) {
         if (link->bValid && link->RootWcid < MAX_LEN_OF_MAC_TABLE)
@@ -262,8 +276,11 @@ static bool has_settings(const MBSS_ENTRY &bss, const WSC_CREDENTIAL &network)
     const u32 auth_mode = WscGetAuthMode(network.AuthType), cipher = WscGetWepStatus(network.EncrType);
     const bool same_modes = sec.AuthMode == auth_mode && configured_auth_mode(sec) == auth_mode &&
                             sec.PairwiseCipher == cipher && configured_cipher(sec) == cipher;
-    const bool same_key = network.EncrType == ENCR_NONE ||
-                          (network.KeyLength == wsc.WpaPskLen && os_equal_mem(network.Key, wsc.WpaPsk, wsc.WpaPskLen));
+    const auto is_key = [&](const char *text, std::size_t len) {
+        return network.KeyLength == len && os_equal_mem(network.Key, text, u32(len));
+    };
+    const bool same_key =
+        network.EncrType == ENCR_NONE || (is_key(wsc.WpaPsk, wsc.WpaPskLen) && is_key(sec.PSK, std::strlen(sec.PSK)));
     return same_modes && same_key && bss.SsidLen == network.SsidLength &&
            os_equal_mem(bss.Ssid, network.Ssid, bss.SsidLen);
 }

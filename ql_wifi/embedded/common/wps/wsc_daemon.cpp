@@ -1,11 +1,11 @@
 #include "ql_wifi/embedded/common/wps/wsc_daemon.h"
 
-#include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/interfaces/dev_names.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/common/wps/wsc_exchange.h"
 #include "ql_wifi/embedded/common/wps/wsc_frame.h"
-#include "ql_wifi/embedded/common/wps/wsc_ie.h"
 #include "ql_wifi/embedded/common/wps/wsc_messages.h"
+#include "ql_wifi/embedded/common/wps/wsc_peers.h"
 #include "ql_wifi/embedded/common/wps/wsc_timers.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/os/linux/event.h"
@@ -16,7 +16,7 @@
 
 #include <algorithm>
 
-static constexpr u32 WALK_TIME = 120000, M2D_WAIT = 15000, M2D_MORE = 5000, DAEMON_BUSY = 2000;
+static constexpr u32 WALK_TIME = 120000, M2D_WAIT = 15000, M2D_MORE = 5000, DAEMON_BUSY = 2000, ANSWER_TIME = 5000;
 
 // --- up to the daemon ------------------------------------------------------------------------------------------------
 namespace {
@@ -45,11 +45,6 @@ const u8 *device_address(const VSMP_ADAPTER *pAd, u8 entry_if_idx)
     if (entry_if_idx & WSC_ENTRY_APCLI)
         return idx < MAX_APCLI_NUM ? pAd->ApCfg.ApCliTab[idx].wdev.if_addr : nullptr;
     return idx < MAX_MBSSID_NUM ? pAd->ApCfg.MBSSID[idx].wdev.bssid : nullptr;
-}
-
-bool is_nobody(const u8 *addr)
-{
-    return std::all_of(addr, addr + ADDR_LEN, [](u8 byte) { return byte == 0; });
 }
 
 } // namespace
@@ -130,6 +125,10 @@ static void relay_down(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &elem, u8 msg_ty
         wsc.RegistrarID = registrar_id;
         wsc.M2DAckBalance = 0;
         stop_timer(wsc.M2DTimer, &wsc.M2DTimerRunning);
+        wsc.WscState = WSC_STATE_SENT_M1; // from now on silence ends it
+        wsc.EapMsgRunning = TRUE;
+        wsc.EapolRetryCount = 0;
+        arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, ANSWER_TIME);
         [[fallthrough]];
     case WSC_MSG_M4:
     case WSC_MSG_M6:
@@ -141,21 +140,15 @@ static void relay_down(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &elem, u8 msg_ty
         return;
     }
     WscSendMessage(pAd, &wsc, WSC_OPCODE_MSG, {elem.Msg, elem.MsgLen});
-    if (msg_type == WSC_MSG_M8) {
-        WscShowStateAs(pAd, index_of(wsc), WSC_CONF_STATUS_CONFIGURED, nullptr);
-        UpdateBeaconHandler(pAd, &pAd->ApCfg.MBSSID[index_of(wsc)].wdev, BCN_REASON_IE_CHANGE);
-    }
 }
 
 // The station has its settings: whoever comes next needs a button or a PIN of his own.
 static void end_relay(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, WSC_CTRL &wsc)
 {
     WscSendEapFail(pAd, &wsc, FALSE);
-    VSMPCancelTimer(&wsc.EapolTimer, nullptr);
-    stop_timer(wsc.Wsc2MinsTimer, &wsc.Wsc2MinsTimerRunning);
-    wsc.EapolTimerRunning = wsc.EapMsgRunning = wsc.bWscTrigger = FALSE;
+    forget_exchange(&wsc);
+    end_run(pAd, &wsc);
     wsc.RegistrarID = 0;
-    os_zero_mem(wsc.EntryAddr, ADDR_LEN);
     entry->WscCapable = FALSE;
 }
 
@@ -255,12 +248,10 @@ void WscM2DTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
         LOG(LOG_CFG, LOG_TRACE, "%s():pEntry maybe gone or already received M2 Packet!\n", __func__);
         return;
     }
-    VSMPCancelTimer(&wsc->EapolTimer, nullptr);
-    wsc->EapolTimerRunning = wsc->EapMsgRunning = FALSE;
     wsc->WscState = WSC_STATE_OFF;
-    entry->WscPeer = 0;
     LOG(LOG_CFG, LOG_TRACE, "%s(): send EAP-Fail to wireless Station!\n", __func__);
     WscSendEapFail(pAd, wsc, TRUE); // and the station is gone
+    forget_exchange(wsc);
 }
 
 // --- a run that nobody but the daemon asked for ----------------------------------------------------------------------
@@ -279,12 +270,11 @@ int WscGetConfWithoutTrigger(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 from_daemon)
         WscStop(pAd, FALSE, wsc);
     else
         WscTakeUpNow(pAd, wsc);
-    const WSC_SELECTED selected{.DevPwdId = wsc->WscMode == WSC_PIN_MODE ? WSC_DPID_PIN : WSC_DPID_PBC,
-                                .ConfigMethods = wsc->WscConfigMethods};
-    WscAnnounce(pAd, wsc, &selected);
     arm_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning, WALK_TIME);
+    wsc->WscMode = WSC_PIN_MODE; // nobody has pushed a button
     wsc->WscStatus = WSC_STATUS_TRIGGERED;
     wsc->bWscTrigger = wsc->bConfWithoutTrigger = TRUE;
+    WscAnnounce(pAd, wsc);
     LOG(LOG_CFG, LOG_TRACE, "%s:: trigger WSC state machine\n", __func__);
     return TRUE;
 }

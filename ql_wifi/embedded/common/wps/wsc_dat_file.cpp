@@ -58,7 +58,7 @@ const SEC_CONFIG &sec(const REWRITE &w, u32 i) { return w.bss[i].wdev.SecConfig;
 const WSC_CTRL &wsc(const REWRITE &w, u32 i) { return w.bss[i].WscControl; }
 
 VALUE ssid(const REWRITE &w, u32 i) { return copied(w.bss[i].Ssid, w.bss[i].SsidLen); }
-VALUE passphrase(const REWRITE &w, u32 i) { return copied(wsc(w, i).WpaPsk, wsc(w, i).WpaPskLen); }
+VALUE passphrase(const REWRITE &w, u32 i) { return copied(sec(w, i).PSK, u32(std::strlen(sec(w, i).PSK))); }
 VALUE auth_mode(const REWRITE &w, u32 i)
 {
     const u32 mode = configured_auth_mode(sec(w, i));
@@ -223,7 +223,7 @@ bool is_plain(const VALUE &v, u32 len)
 bool may_be_written(const REWRITE &w)
 {
     for (u32 i = 0; i < w.num; i++)
-        if (!is_plain(ssid(w, i), w.bss[i].SsidLen) || !is_plain(passphrase(w, i), wsc(w, i).WpaPskLen) ||
+        if (!is_plain(ssid(w, i), w.bss[i].SsidLen) || !is_plain(passphrase(w, i), u32(std::strlen(sec(w, i).PSK))) ||
             (!w.alone && std::strchr(ssid(w, i).text, ';')))
             return false;
     return true;

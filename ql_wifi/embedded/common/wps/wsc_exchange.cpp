@@ -28,26 +28,67 @@ static bool is_configured(const WSC_CTRL &wsc) { return wsc.WscConfStatus == WSC
 void forget_exchange(WSC_CTRL *wsc)
 {
     VSMPCancelTimer(&wsc->EapolTimer, nullptr);
+    stop_timer(wsc->M2DTimer, &wsc->M2DTimerRunning);
     wsc->EapolTimerRunning = wsc->EapMsgRunning = wsc->EapolRetryCount = FALSE;
     wsc->WscRxBufLen = wsc->WscTxBufLen = 0;
     os_zero_mem(wsc->EntryAddr, ADDR_LEN);
 }
 
-void forget_setup_peer(WSC_CTRL &wsc, const u8 *addr, u8 joins_anew)
+// The last message has left, and its answer is still to come.
+static bool may_have_key(const WSC_CTRL &wsc) { return wsc.WscState == WSC_STATE_SENT_M8 && wsc.EapolTimerRunning; }
+
+void forget_setup_peer(WSC_CTRL &wsc, const u8 *addr)
 {
     if (!os_equal_mem(wsc.EntryAddr, addr, ADDR_LEN))
         return;
-    if (wsc.WscState != WSC_STATE_SENT_M8 || !wsc.EapolTimerRunning)
-        forget_exchange(&wsc);
-    else if (joins_anew) // with the key that it got: M8 is not for it any more
+    if (may_have_key(wsc)) // the timer ends the run; the next one needn't wait for it
         os_zero_mem(wsc.EntryAddr, ADDR_LEN);
+    else
+        forget_exchange(&wsc);
+}
+
+void cut_off_exchange(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+{
+    if (!is_link(*wsc) && may_have_key(*wsc))
+        WscTimeOutProcess(pAd, setup_peer(pAd, *wsc), WSC_STATE_SENT_M8, wsc);
+    else if (!is_link(*wsc) && is_serving(*wsc))
+        WscSendEapFail(pAd, wsc, TRUE);
+    forget_exchange(wsc);
+}
+
+void forget_run(WSC_CTRL *wsc)
+{
+    wsc->bWscTrigger = FALSE;
+    wsc->WscSelReg = 0;
+    os_zero_mem(&wsc->Awaited, sizeof wsc->Awaited);
+    stop_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning);
 }
 
 void end_run(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
-    wsc->bWscTrigger = FALSE;
-    stop_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning);
-    WscAnnounce(pAd, wsc, nullptr);
+    forget_run(wsc);
+    WscAnnounce(pAd, wsc);
+}
+
+void end_run_with_guest(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+{
+    const bool by_button = wsc->WscMode == WSC_PBC_MODE;
+    end_run(pAd, wsc);
+    WscClearPeerList(pAd, &pAd->WscPBCStations);
+    wsc->WscPinCode = 0;
+    wsc->WscMode = WSC_PIN_MODE;
+    for (MBSS_ENTRY &bss : pAd->ApCfg.MBSSID)
+        if (WSC_CTRL &other = bss.WscControl; by_button && wps_runs(other) && other.WscMode == WSC_PBC_MODE) {
+            WscStop(pAd, FALSE, &other);
+            WscAnnounce(pAd, &other);
+        }
+}
+
+void give_up_pin(WSC_CTRL *wsc)
+{
+    if (wsc->WscMode == WSC_PIN_MODE && wsc->WscPinCode && wsc->WscState != WSC_STATE_SENT_M8)
+        wsc->WscPinFailed = TRUE;
+    wsc->WscPinCode = 0;
 }
 
 // --- a client link leaves its setup association -----------------------------------------------------------------------
@@ -285,19 +326,12 @@ bool hear_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in) // M3, M5, M7 and DONE
     return true;
 }
 
-// Our own PIN, or a button, proves this registrar.
 void begin_as_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in)
 {
     WSC_CTRL &wsc = *in.wsc;
-    if (!wsc.bWscTrigger) {
-        wsc.WscMode = WSC_PIN_MODE;
+    if (!wsc.bWscTrigger)
         WscGetConfWithoutTrigger(pAd, &wsc, FALSE);
-    } else {
-        const WSC_SELECTED selected{.DevPwdId = wsc.WscMode == WSC_PIN_MODE ? WSC_DPID_PIN : WSC_DPID_PBC,
-                                    .ConfigMethods = wsc.WscConfigMethods};
-        WscAnnounce(pAd, &wsc, &selected);
-    }
-    WscGetRegDataPIN(&wsc, wsc.WscEnrolleePinCode, wsc.WscEnrolleePinCodeLen);
+    expect_own_password(&wsc);
     LOG(LOG_CFG, LOG_TRACE, "(%d) the PIN is that of the interface\n", wsc.WscEnrolleePinCodeLen);
 }
 
@@ -320,12 +354,11 @@ bool take_ack(VSMP_ADAPTER *pAd, const INCOMING &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     LOG(LOG_CFG, LOG_TRACE, "WscState: %d\n", wsc.WscState);
-    if (wsc.WscConfMode & WSC_REGISTRAR && wsc.WscState <= WSC_STATE_SENT_M2D && names_us(in, true)) {
+    if (wsc.WscConfMode & WSC_REGISTRAR && wsc.M2DTimerRunning && names_us(in, true)) {
         wsc.M2DAckBalance -= wsc.M2DAckBalance > 0;
         wsc.WscState = WSC_STATE_M2D_ACKED;
         wsc.EapMsgRunning = FALSE;
-        if (wsc.M2DTimerRunning) // which ends it, if no registrar comes
-            stop_timer(wsc.EapolTimer, &wsc.EapolTimerRunning);
+        stop_timer(wsc.EapolTimer, &wsc.EapolTimerRunning); // the other one ends it, if no registrar comes
     } else if (wsc.WscConfMode & WSC_ENROLLEE && names_us(in, false)) {
         as_enrollee(pAd, in, in.msg_type);
     } else if (wsc.WscConfMode & WSC_PROXY) {
@@ -341,6 +374,7 @@ void refuse_daemon(VSMP_ADAPTER *pAd, const INCOMING &in)
     if (wsc.WscState == WSC_STATE_SENT_M7 && is_configured(wsc)) { // it only wanted to read our settings
         wsc.bWscTrigger = FALSE;
         wsc.WscStatus = WSC_STATUS_CONFIGURED;
+        WscAnnounce(pAd, &wsc);
     }
     u8 *room = nullptr;
     if (os_alloc_mem(pAd, &room, WSC_MSG_ROOM) == STATUS_OK) {
@@ -359,8 +393,7 @@ bool judge_refusal(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
     const u32 state = wsc->WscState;
     const bool has_wep = !is_link(*wsc) && pAd->ApCfg.MBSSID[index_of(*wsc)].wdev.SecConfig.PairwiseCipher & CIPHER_WEP;
     if (state >= WSC_STATE_SENT_M4 && error != setup_locked) {
-        wsc->WscPinFailed = TRUE;
-        wsc->WscPinCode = 0;
+        give_up_pin(wsc);
         if (state <= WSC_STATE_SENT_M6) {
             wsc->WscStatus = WSC_STATUS_FAIL;
             return true;
@@ -508,8 +541,7 @@ static void peer_left(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     if (state == WSC_STATE_SENT_M8 || state == WSC_STATE_SENT_DONE) { // with all it needed
         wsc->WscStatus = WSC_STATUS_CONFIGURED;
         wsc->RegData.ReComputePke = TRUE;
-        wsc->bWscTrigger = FALSE;
-        stop_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning);
+        state == WSC_STATE_SENT_M8 ? end_run_with_guest(pAd, wsc) : end_run(pAd, wsc);
         WscTimeOutProcess(pAd, nullptr, state, wsc);
     }
     forget_exchange(wsc);
@@ -527,15 +559,8 @@ void WscEAPOLStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     }
     const u8 *a = entry->Addr;
     WscInsertPeerEntryByMAC(pAd, &wsc->WscPeerList, a);
-    WscMaintainPeerList(pAd, wsc);
-    if (wsc->WscPeerList.Num && !os_equal_mem(wsc->WscPeerList.Entry[0].MacAddr, a, ADDR_LEN)) {
-        LOG(LOG_CFG, LOG_TRACE, "This is not first WSC peer, ignore this EAPOL_Start!\n");
-        hex_dump("pEntry->Addr", a, ADDR_LEN);
-        WscApShowPeerList(pAd, nullptr);
-        return;
-    }
     LOG(LOG_CFG, LOG_TRACE, "WscState = %d\n", wsc->WscState);
-    if (entry->WscPeer && wsc->WscState > WSC_STATE_SENT_EAPOL_START) {
+    if (entry->WscPeer && is_serving(*wsc) && wsc->WscState > WSC_STATE_SENT_EAPOL_START) {
         LOG(LOG_CFG, LOG_TRACE, "Ignore EAPOL-Start.\n");
         return;
     }
@@ -642,7 +667,11 @@ void WscEAPOLTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
         forget_exchange(wsc);
         return;
     }
-    if (wsc->WscState < WSC_STATE_LINK_UP && wsc->WscActionMode != WSC_PROXY)
+    if (wsc->M2DTimerRunning) { // which ends it, if no registrar comes
+        wsc->EapolTimerRunning = FALSE;
+        return;
+    }
+    if (wsc->WscState < WSC_STATE_LINK_UP)
         return WscTimeOutProcess(pAd, entry, BEFORE_START, wsc);
     LOG(LOG_CFG, LOG_TRACE, "WscState = %d\n", wsc->WscState);
     const SILENCE *row = std::find_if(std::begin(kSilences), std::end(kSilences),
@@ -668,20 +697,17 @@ void WscTimeOutProcess(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 end, WSC_C
         wsc->WscStatus = WSC_STATUS_CONFIGURED;
         wsc->WscConfMode = 0;
     }
-    if (end == WSC_STATE_SENT_M7)
+    if (end == WSC_STATE_SENT_M7) {
         wsc->bWscTrigger = FALSE;
+        WscAnnounce(pAd, wsc);
+    }
     if (has_network && !is_configured(*wsc)) { // the peer may have it: so it is ours from now on
         wsc->WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
-        wsc->bWscTrigger = FALSE;
-        WscAnnounce(pAd, wsc, nullptr);
+        end_run_with_guest(pAd, wsc);
         WscUpdatePortCfgTimeout(pAd, wsc);
-    } else {
-        if (end != WSC_STATE_RX_M2D)
-            WscAnnounce(pAd, wsc, nullptr);
-        if (is_station(entry)) {
-            entry->WscCapable = FALSE;
-            WscSendEapFail(pAd, wsc, TRUE);
-        }
+    } else if (is_station(entry)) {
+        entry->WscCapable = FALSE;
+        WscSendEapFail(pAd, wsc, TRUE);
     }
     forget_exchange(wsc);
     LOG(LOG_CFG, LOG_TRACE, "WscTimeOutProcess\n");

@@ -15,5 +15,11 @@ void WscEAPOLTimeOutAction(VSMP_ADAPTER *, WSC_CTRL *);
 void WscTimeOutProcess(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, u32 state, WSC_CTRL *);
 // The link leaves its setup association, for another one or for its own network. False: no memory for the command.
 bool WscApCliLinkDown(VSMP_ADAPTER *, const WSC_CTRL &);
-void end_run(VSMP_ADAPTER *, WSC_CTRL *); // nobody is waited for any more
-void forget_exchange(WSC_CTRL *);         // its peer, timer and pieces: whoever comes next begins anew
+// Nobody is waited for any more, neither by us nor by the daemon.
+void forget_run(WSC_CTRL *);
+void end_run(VSMP_ADAPTER *, WSC_CTRL *);            // and says so
+void end_run_with_guest(VSMP_ADAPTER *, WSC_CTRL *); // one push is for one guest, though it began a run on each band
+
+void forget_exchange(WSC_CTRL *);                  // its peer, timers and pieces: whoever comes next begins anew
+void cut_off_exchange(VSMP_ADAPTER *, WSC_CTRL *); // before its end: the station is told
+void give_up_pin(WSC_CTRL *);                      // somebody who can't prove to know it may have seen it

@@ -9,6 +9,7 @@
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_exchange.h"
 #include "ql_wifi/embedded/common/wps/wsc_messages.h"
+#include "ql_wifi/embedded/common/wps/wsc_peers.h"
 #include "ql_wifi/embedded/common/wps/wsc_timers.h"
 #include "ql_wifi/embedded/common/wps/wsc_tlv.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
@@ -228,13 +229,6 @@ WSC_CTRL *setup_record(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *peer)
     return idx < pAd->ApCfg.BssidNum ? &pAd->ApCfg.MBSSID[idx].WscControl : nullptr;
 }
 
-static bool has_turn(const WSC_CTRL &wsc, const MAC_TABLE_ENTRY *peer, bool begins)
-{
-    constexpr u8 nobody[ADDR_LEN] = {};
-    return os_equal_mem(wsc.EntryAddr, peer->Addr, ADDR_LEN) ||
-           (begins && os_equal_mem(wsc.EntryAddr, nobody, ADDR_LEN));
-}
-
 // --- in ---------------------------------------------------------------------------------------------------------------
 namespace {
 
@@ -365,7 +359,7 @@ void WpsSmProcess(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         return;
     }
     const bool begins = elem->MsgType == WSC_MSG_PEER_EAPOL_START;
-    if (!has_turn(*wsc, peer, begins))
+    if (begins ? !may_take_turn(*wsc, peer->Addr) : !os_equal_mem(wsc->EntryAddr, peer->Addr, ADDR_LEN))
         return;
     if (begins) {
         if (peer->EntryType == ENTRY_TYPE_STA_CLIENT)

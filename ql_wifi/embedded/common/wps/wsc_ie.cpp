@@ -111,12 +111,14 @@ void WscBuildProbeRespIE(MBSS_ENTRY &bss, u8 conf_status, const WSC_SELECTED *se
 
 } // namespace
 
-void WscShowStateAs(VSMP_ADAPTER *pAd, u32 apidx, u8 conf_status, const WSC_SELECTED *selected)
+void WscShowState(VSMP_ADAPTER *pAd, u32 apidx, const WSC_SELECTED *selected)
 {
     if (apidx >= MAX_MBSSID_NUM)
         return;
     MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[apidx];
     WSC_CTRL &wsc = bss.WscControl;
+    // A registrar on the network lets stations in: to them the network has its settings.
+    const u8 conf_status = speaks_for_daemon(wsc) ? u8(WSC_CONF_STATUS_CONFIGURED) : wsc.WscConfStatus;
     wsc.IsSelected = selected != nullptr;
     if (selected && selected != &wsc.Selected)
         wsc.Selected = *selected;
@@ -126,12 +128,6 @@ void WscShowStateAs(VSMP_ADAPTER *pAd, u32 apidx, u8 conf_status, const WSC_SELE
     }
     WscBuildBeaconIE(bss, conf_status, selected);
     WscBuildProbeRespIE(bss, conf_status, selected);
-}
-
-void WscShowState(VSMP_ADAPTER *pAd, u32 apidx, const WSC_SELECTED *selected)
-{
-    if (apidx < MAX_MBSSID_NUM)
-        WscShowStateAs(pAd, apidx, pAd->ApCfg.MBSSID[apidx].WscControl.WscConfStatus, selected);
 }
 
 void WscShowStateAgain(VSMP_ADAPTER *pAd, u32 apidx)
@@ -220,24 +216,18 @@ static void take_addresses(std::span<const u8> list, WSC_SELECTED *selected) // 
     os_move_mem(selected->Addr, list.data(), selected->AddrNum * ADDR_LEN);
 }
 
-// The registrar waits for this one station alone.
-static void expect_station(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, const u8 (&addr)[ADDR_LEN])
+static const u8 *only_station(const WSC_SELECTED &selected) // null: the registrar waits for anybody
 {
+    const auto &addr = selected.Addr[0];
     const bool is_somebody = std::any_of(addr, addr + ADDR_LEN, [](u8 byte) { return byte != 0; }) &&
                              std::any_of(addr, addr + ADDR_LEN, [](u8 byte) { return byte != 0xFF; });
-    if (!is_somebody || wsc.WscState >= WSC_STATE_SENT_M3)
-        return;
-    os_move_mem(wsc.EntryAddr, addr, ADDR_LEN);
-    WscClearPeerList(pAd, &wsc.WscPeerList);
-    WscInsertPeerEntryByMAC(pAd, &wsc.WscPeerList, addr);
-    LOG(LOG_CFG, LOG_TRACE, "WscSelectedRegistrar --> Add this MAC to WscPeerList\n");
+    return selected.AddrNum == 1 && is_somebody ? addr : nullptr;
 }
 
 void WscSelectedRegistrar(VSMP_ADAPTER *pAd, std::span<const u8> message, u32 apidx)
 {
     constexpr u32 shortest = 4;
-    MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[apidx];
-    WSC_CTRL &wsc = bss.WscControl;
+    WSC_CTRL &wsc = pAd->ApCfg.MBSSID[apidx].WscControl;
     if (message.size() < shortest) {
         LOG(LOG_CFG, LOG_TRACE, "WscSelectedRegistrar --> Unknown IE \n");
         return;
@@ -268,11 +258,17 @@ void WscSelectedRegistrar(VSMP_ADAPTER *pAd, std::span<const u8> message, u32 ap
         }
     }
     wsc.WscSelReg = flag == 1;
-    WscShowStateAs(pAd, apidx, WSC_CONF_STATUS_CONFIGURED, wsc.WscSelReg ? &selected : nullptr);
-    if (wsc.WscSelReg) {
+    wsc.SelectedByDaemon = selected;
+    WscAnnounce(pAd, &wsc);
+    if (wsc.WscSelReg)
         hex_dump("WscSelectedRegistrar - AuthorizedMACs::", selected.Addr, selected.AddrNum * ADDR_LEN);
-        if (selected.AddrNum == 1)
-            expect_station(pAd, wsc, selected.Addr[0]);
+    const u8 *station = wsc.WscSelReg ? only_station(selected) : nullptr;
+    if (!station) {
+        os_zero_mem(&wsc.Awaited, sizeof wsc.Awaited);
+        return;
     }
-    UpdateBeaconHandler(pAd, &bss.wdev, BCN_REASON_IE_CHANGE);
+    await_station(wsc, station);
+    WscClearPeerList(pAd, &wsc.WscPeerList);
+    WscInsertPeerEntryByMAC(pAd, &wsc.WscPeerList, station);
+    LOG(LOG_CFG, LOG_TRACE, "WscSelectedRegistrar --> Add this MAC to WscPeerList\n");
 }

@@ -7,9 +7,7 @@
 
 struct VSMP_ADAPTER;
 
-// The caller renews the beacon.
-void WscShowStateAs(VSMP_ADAPTER *, u32 apidx, u8 conf_status, const WSC_SELECTED *); // whatever its own status
-void WscShowStateAgain(VSMP_ADAPTER *, u32 apidx);                                    // whoever is ready stays so
+void WscShowStateAgain(VSMP_ADAPTER *, u32 apidx); // whoever is ready stays so. The caller renews the beacon
 
 // The daemon says that a registrar is ready, or no longer.
 void WscSelectedRegistrar(VSMP_ADAPTER *, std::span<const u8> message, u32 apidx);

@@ -11,6 +11,7 @@
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_cmds.h"
 #include "ql_wifi/embedded/common/wps/wsc_daemon.h"
+#include "ql_wifi/embedded/common/wps/wsc_frame.h"
 #include "ql_wifi/embedded/common/wps/wsc_ie.h"
 #include "ql_wifi/embedded/common/wps/wsc_timers.h"
 #include "ql_wifi/embedded/common/wps/wsc_tlv.h"
@@ -49,7 +50,7 @@ int VSMPIoctlSetWSCOOB(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *)
     Set_WscSetupLock_Proc(pAd, unlocked);
     Set_AP_WscConfStatus_Proc(pAd, not_configured);
     sec->NextAuthMode = AKM_WPAPSK;
-    sec->NextCipher = CIPHER_TKIP;
+    sec->NextCipher = bss->WscControl.bEnableWpsV2 ? CIPHER_TKIPCCMP128 : CIPHER_TKIP; // version 2 refuses TKIP alone
     Set_SecWPAPSK_Proc(pAd, passphrase);
     os_zero_mem(passphrase, sizeof passphrase);
     const u8 *own = bss->wdev.bssid;
@@ -141,21 +142,7 @@ u8 WscRxMsgTypeFromUpnp(VSMP_ADAPTER *, std::span<const u8> message)
 
 int WscCheckEnrolleeNonceFromUpnp(VSMP_ADAPTER *, std::span<const u8> message, const WSC_CTRL *wsc)
 {
-    const auto &own = wsc->RegData.EnrolleeNonce;
-    LOG(LOG_CFG, LOG_TRACE, "check Enrollee Nonce\n");
-    for (ATTRIBUTE attribute; next_attribute(message, &attribute);) {
-        const std::span<const u8> nonce = attribute.value;
-        if (attribute.type != WSC_ID_ENROLLEE_NONCE || nonce.size() != sizeof own)
-            continue;
-        const bool matches = os_equal_mem(nonce.data(), own, sizeof own);
-        if (!matches && std::any_of(nonce.begin(), nonce.end(), [](u8 byte) { return byte != 0; }))
-            continue;
-        LOG(LOG_CFG, LOG_TRACE, matches ? "Nonce match!!\n" : "Zero Enrollee Nonce!!\n");
-        LOG(LOG_CFG, LOG_TRACE, "<----- WscCheckNonce\n");
-        return TRUE;
-    }
-    LOG(LOG_CFG, LOG_TRACE, "Nonce mismatch!!\n");
-    return FALSE;
+    return WscCheckNonce(message, FALSE, *wsc); // ours: a guest's is answered by way of us
 }
 
 // --- what the daemon sets --------------------------------------------------------------------------------------------
@@ -179,8 +166,14 @@ int set_selected_registrar(const INFO_REQUEST &r)
         return status == -T_ENOMEM ? -T_EINVAL : status;
     if (!(r.wsc->WscConfMode & WSC_PROXY)) // who relays
         return 0;
+    WSC_CTRL &wsc = *r.wsc;
     WscSelectedRegistrar(r.pAd, {reinterpret_cast<const u8 *>(&payload[0]), len}, r.bss->wdev.func_idx);
-    arm_timer(r.wsc->Wsc2MinsTimer, &r.wsc->Wsc2MinsTimerRunning, walk_time);
+    if (wsc.bWscTrigger) // our own run keeps its time
+        return 0;
+    if (wsc.WscSelReg)
+        arm_timer(wsc.Wsc2MinsTimer, &wsc.Wsc2MinsTimerRunning, walk_time);
+    else
+        stop_timer(wsc.Wsc2MinsTimer, &wsc.Wsc2MinsTimerRunning);
     return 0;
 }
 

@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/embedded/common/wps/wsc_keys.h"
+#include "ql_wifi/embedded/common/wps/wsc_pin.h"
 #include "ql_wifi/embedded/common/wps/wsc_tlv.h"
 #include "ql_wifi/embedded/security/crypto/crypt_aes.h"
 #include "ql_wifi/embedded/security/crypto/crypt_hash.h"
@@ -475,6 +476,8 @@ u32 BuildMessageM1(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
     os_move_mem(data.SelfInfo.MacAddr, own.if_addr, ADDR_LEN);
     os_move_mem(data.SelfInfo.Uuid, wsc->Wsc_Uuid_E, sizeof data.SelfInfo.Uuid);
     data.SelfInfo.ScState = wsc->WscConfStatus;
+    const be16 password_id = trusts_button(*wsc) ? WSC_DPID_PBC : WSC_DPID_PIN;
+    os_move_mem(data.SelfInfo.DevPwdId, password_id.byte, sizeof data.SelfInfo.DevPwdId);
     random(pAd, data.Es1);
     random(pAd, data.Es2);
     begin_nonces(pAd, &data, data.EnrolleeNonce);

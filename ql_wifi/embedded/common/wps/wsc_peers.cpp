@@ -14,6 +14,35 @@
 
 static constexpr u32 ASKS_FOR = 30 * OS_HZ, PUSHED_FOR = 120 * OS_HZ, BUTTONS_MAX = 4;
 
+// --- whose turn it is ------------------------------------------------------------------------------------------------
+bool is_nobody(const u8 *addr)
+{
+    return std::all_of(addr, addr + ADDR_LEN, [](u8 byte) { return byte == 0; });
+}
+
+bool is_serving(const WSC_CTRL &wsc)
+{
+    return (wsc.EapolTimerRunning || wsc.M2DTimerRunning) && !is_nobody(wsc.EntryAddr);
+}
+
+bool may_take_turn(const WSC_CTRL &wsc, const u8 *addr)
+{
+    if (is_serving(wsc))
+        return os_equal_mem(wsc.EntryAddr, addr, ADDR_LEN);
+    const bool waits =
+        !is_nobody(wsc.Awaited.MacAddr) && VSMP_GetCurrentSystemTime(nullptr) - wsc.Awaited.Time <= ASKS_FOR;
+    return !waits || os_equal_mem(wsc.Awaited.MacAddr, addr, ADDR_LEN);
+}
+
+void await_station(WSC_CTRL &wsc, const u8 *addr)
+{
+    if (is_serving(wsc) || os_equal_mem(wsc.Awaited.MacAddr, addr, ADDR_LEN)) // who is named again gets no more time
+        return;
+    os_move_mem(wsc.Awaited.MacAddr, addr, ADDR_LEN);
+    wsc.Awaited.Time = VSMP_GetCurrentSystemTime(nullptr);
+    os_move_mem(wsc.EntryAddr, addr, ADDR_LEN);
+}
+
 // --- one table for both. Whoever calls keeps softirqs out: frames from the air add to it ----------------------------
 static WSC_PEER_ENTRY *end_of(WSC_PEER_LIST &list) { return list.Entry + list.Num; }
 
@@ -35,7 +64,6 @@ static void age(WSC_PEER_LIST &list, u32 ticks)
     remove_if(list, [now, ticks](const WSC_PEER_ENTRY &entry) { return now - entry.Time > ticks; });
 }
 
-// A full table takes nobody: who asked first is served first.
 static void insert(WSC_PEER_LIST &list, const u8 *mac, u32 ticks, u32 most)
 {
     age(list, ticks);
@@ -74,17 +102,6 @@ void WscMaintainPeerList(VSMP_ADAPTER *, WSC_CTRL *wsc)
 {
     const BhOff off;
     age(wsc->WscPeerList, ASKS_FOR);
-}
-
-void WscAssignEntryMAC(VSMP_ADAPTER *, WSC_CTRL *wsc)
-{
-    const BhOff off;
-    WSC_PEER_LIST &list = wsc->WscPeerList;
-    age(list, ASKS_FOR);
-    if (list.Num)
-        os_move_mem(wsc->EntryAddr, list.Entry[0].MacAddr, ADDR_LEN);
-    else
-        os_zero_mem(wsc->EntryAddr, ADDR_LEN);
 }
 
 // --- who pushed a button ---------------------------------------------------------------------------------------------
@@ -145,7 +162,7 @@ int WscApShowPeerList(VSMP_ADAPTER *pAd, char *)
         const BhOff off;
         if (wsc.WscPeerList.Num == 0)
             continue;
-        age(wsc.WscPeerList, ASKS_FOR);
+        WscMaintainPeerList(pAd, &wsc);
         for (const WSC_PEER_ENTRY &peer : std::span(wsc.WscPeerList.Entry, wsc.WscPeerList.Num)) {
             const u8 *a = peer.MacAddr;
             log_args<log_line>(LOG_ANY, LOG_OFF, "MAC:%02x:%02x:%02x:%02x:%02x:%02x\tReveive Time:%lu\n", a[0], a[1],

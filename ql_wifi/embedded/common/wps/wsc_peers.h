@@ -5,12 +5,19 @@
 
 struct VSMP_ADAPTER;
 
-// The list is locked inside.
+bool is_nobody(const u8 *addr); // zeros
+
+// --- whose turn it is: EntryAddr's ---
+bool is_serving(const WSC_CTRL &);                    // a station has begun, and its exchange goes on
+bool may_take_turn(const WSC_CTRL &, const u8 *addr); // by EAPOL-Start, or to join for it
+// A registrar on the network waits for this one. Nobody else gets a turn for 30 s, unless he has begun.
+void await_station(WSC_CTRL &, const u8 *addr);
+
+// --- who asks, as "WscPeerList" shows it. The list is locked inside ---
 void WscInsertPeerEntryByMAC(VSMP_ADAPTER *, WSC_PEER_LIST *, const u8 *mac); // or renews its time
 void WscDelListEntryByMAC(VSMP_ADAPTER *, WSC_PEER_LIST *, const u8 *mac);
 void WscClearPeerList(VSMP_ADAPTER *, WSC_PEER_LIST *);
 void WscMaintainPeerList(VSMP_ADAPTER *, WSC_CTRL *); // who was silent for 30 s goes
-void WscAssignEntryMAC(VSMP_ADAPTER *, WSC_CTRL *);   // the exchange is for who asked first
 int WscApShowPeerList(VSMP_ADAPTER *, char *);
 
 void WscPBC_DPID_FromSTA(VSMP_ADAPTER *, const u8 *mac); // its button was pushed

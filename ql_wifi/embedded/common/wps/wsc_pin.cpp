@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/wps/wsc_pin.h"
 
+#include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/security/random_byte.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/text.h"
@@ -41,18 +42,40 @@ static u32 random_24_bits(VSMP_ADAPTER *pAd)
 u32 WscRandomGeneratePinCode(VSMP_ADAPTER *pAd) { return eight_digits(random_24_bits(pAd)); }
 u32 WscRandomGen4digitPinCode(VSMP_ADAPTER *pAd) { return random_24_bits(pAd) % FOUR_DIGITS; }
 
-void WscGetRegDataPIN(WSC_CTRL *wsc, u32 pin, u8 len)
+void draw_own_pin(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+{
+    const bool is_short = wsc->Wsc4digitPinCode;
+    wsc->WscEnrolleePinCodeLen = is_short ? 4 : 8;
+    do
+        wsc->WscEnrolleePinCode = is_short ? WscRandomGen4digitPinCode(pAd) : WscRandomGeneratePinCode(pAd);
+    while (!wsc->WscEnrolleePinCode); // it would stand for a pushed button
+}
+
+static void take_digits(WSC_REG_DATA &data, u32 pin, u8 len)
 {
     constexpr u8 short_len = 4, full_len = 8;
-    WSC_REG_DATA &data = wsc->RegData;
-    if (wsc->WscMode != WSC_PIN_MODE)
-        pin = 0;
     const bool is_short = pin && len == short_len;
     char digits[full_len + 1];
     os_format(digits, is_short ? "%04u" : "%08u", pin);
     os_zero_mem(data.PIN, sizeof data.PIN);
     data.PinLen = is_short ? short_len : full_len;
     os_move_mem(data.PIN, digits, data.PinLen);
+}
+
+void WscGetRegDataPIN(WSC_CTRL *wsc, u32 pin, u8 len)
+{
+    take_digits(wsc->RegData, wsc->WscMode == WSC_PIN_MODE ? pin : 0, len);
+}
+
+bool trusts_button(const WSC_CTRL &wsc)
+{
+    return wsc.bWscTrigger && wsc.WscMode == WSC_PBC_MODE &&
+           (is_link(wsc) || wsc.WscConfStatus == WSC_CONF_STATUS_UNCONFIGURED);
+}
+
+void expect_own_password(WSC_CTRL *wsc)
+{
+    take_digits(wsc->RegData, trusts_button(*wsc) ? 0 : wsc->WscEnrolleePinCode, wsc->WscEnrolleePinCodeLen);
 }
 
 // --- a new network's key ------------------------------------------------------------------------------------------------

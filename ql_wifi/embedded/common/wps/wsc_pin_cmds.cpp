@@ -15,9 +15,7 @@ static int Set_WscGenPinCode_Proc(VSMP_ADAPTER *pAd, char *)
                            ? "IF(apcli%d) Set_WscGenPinCode_Proc:: This command is from apcli interface now.\n"
                            : "IF(vn%d) Set_WscGenPinCode_Proc:: This command is from vn interface now.\n";
     LOG(LOG_CFG, LOG_TRACE, line, pAd->OS_Handle->ioctl_if);
-    const bool is_short = wsc->Wsc4digitPinCode;
-    wsc->WscEnrolleePinCodeLen = is_short ? 4 : 8;
-    wsc->WscEnrolleePinCode = is_short ? WscRandomGen4digitPinCode(pAd) : WscRandomGeneratePinCode(pAd);
+    draw_own_pin(pAd, wsc);
     LOG(LOG_CFG, LOG_TRACE, "Set_WscGenPinCode_Proc:: a new PIN is generated\n"); // "WscPin" shows it
     return TRUE;
 }

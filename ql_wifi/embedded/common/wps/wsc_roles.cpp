@@ -97,7 +97,8 @@ constexpr STEP kRegistrar[] = {
 
 bool knows_password(const WSC_CTRL &wsc) // or needs none
 {
-    return wsc.bWscTrigger && !wsc.bConfWithoutTrigger && (wsc.WscMode != WSC_PIN_MODE || wsc.WscPinCode);
+    return wsc.bWscTrigger && !wsc.bConfWithoutTrigger &&
+           (wsc.WscMode != WSC_PIN_MODE || (wsc.WscPinCode && !wsc.WscPinFailed));
 }
 
 // Another registrar may know the station.
@@ -126,6 +127,9 @@ u32 take_step(const EXCHANGE &x, const STEP &step)
     if (const u32 error = step.answer ? answer(x, step.answer, step.op_code) : 0)
         return error;
     enter(&wsc, step.status, step.next);
+    // Messages 4 and 6 tell the PIN to whoever tries it out: from now on it opens nothing, unless he proves to know it.
+    if (wsc.WscMode == WSC_PIN_MODE && step.msg_type >= WSC_MSG_M5)
+        wsc.WscPinFailed = step.msg_type == WSC_MSG_M5;
     if (step.msg_type == WSC_MSG_M7) {
         if (wsc.bEnableWpsV2)
             WscAddEntryToAclList(x.pAd, index_of(wsc), x.entry->Addr);
@@ -147,10 +151,8 @@ void registrar_fails(const EXCHANGE &x, u32 error)
                                                      : WSC_STATUS_FAIL;
     WscSendNACK(x.pAd, &wsc);
     x.entry->WscCapable = FALSE;
-    if (wsc.WscState > WSC_STATE_SENT_M5) {
-        wsc.WscPinFailed = TRUE;
-        wsc.WscPinCode = 0;
-    }
+    if (wsc.WscState > WSC_STATE_SENT_M5)
+        give_up_pin(&wsc);
     wsc.WscState = WSC_STATE_OFF;
 }
 
@@ -166,10 +168,7 @@ void registrar_is_done(const EXCHANGE &x)
         wsc.WscProfile.ApplyProfileIdx |= own_credential;
         arm_timer(wsc.WscUpdatePortCfgTimer, &wsc.WscUpdatePortCfgTimerRunning, APPLY_AFTER);
     }
-    end_run(x.pAd, &wsc);
-    WscClearPeerList(x.pAd, &x.pAd->WscPBCStations);
-    wsc.WscPinCode = 0;
-    wsc.WscMode = WSC_PIN_MODE;
+    end_run_with_guest(x.pAd, &wsc);
 }
 
 } // namespace
@@ -260,6 +259,12 @@ bool admits_daemon(const EXCHANGE &x, u8 msg_type)
     return true;
 }
 
+// Before version 2 a registrar only reads a network that has its settings.
+bool keeps_settings(const WSC_CTRL &wsc)
+{
+    return !is_link(wsc) && wsc.WscConfStatus == WSC_CONF_STATUS_CONFIGURED && (!wsc.bEnableWpsV2 || wsc.bSetupLock);
+}
+
 u32 take_enrollee_step(const EXCHANGE &x, const STEP &step)
 {
     WSC_CTRL &wsc = *x.wsc;
@@ -268,7 +273,7 @@ u32 take_enrollee_step(const EXCHANGE &x, const STEP &step)
     u32 error = step.read ? step.read(x.pAd, &wsc, x.message()) : 0;
     if (error && (step.msg_type == WSC_MSG_M4 || step.msg_type == WSC_MSG_M6))
         WscCheckPinAttackCount(x.pAd, &wsc);
-    if (step.msg_type == WSC_MSG_M2 && wsc.bSetupLock)
+    if ((step.msg_type == WSC_MSG_M2 && wsc.bSetupLock) || (step.msg_type == WSC_MSG_M8 && keeps_settings(wsc)))
         error = WSC_ERR_NO_CREDENTIAL; // 15 says that, too
     if (error)
         return error;
@@ -318,16 +323,12 @@ void enrollee_fails(const EXCHANGE &x, u32 error)
 void enrollee_is_done(const EXCHANGE &x)
 {
     WSC_CTRL &wsc = *x.wsc;
-    const bool was_configured = wsc.WscConfStatus == WSC_CONF_STATUS_CONFIGURED;
     wsc.RegData.ReComputePke = TRUE;
-    wsc.bWscTrigger = FALSE;
-    stop_timer(wsc.Wsc2MinsTimer, &wsc.Wsc2MinsTimerRunning);
+    end_run(x.pAd, &wsc);
     if (wsc.WscState != WSC_STATE_CONFIGURED)
         arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, x.with_root() ? LAST_WORD_TIME : ANSWER_TIME);
     else if (x.entry)
         forget_exchange(&wsc);
-    if (was_configured && (!wsc.bEnableWpsV2 || wsc.bSetupLock))
-        return;
     wsc.WscStatus = WSC_STATUS_CONFIGURED;
     wsc.WscConfStatus = wsc.RegData.SelfInfo.ScState = WSC_CONF_STATUS_CONFIGURED;
     wsc.WscMode = WSC_PIN_MODE;
@@ -337,7 +338,7 @@ void enrollee_is_done(const EXCHANGE &x)
         return;
     }
     arm_timer(wsc.WscUpdatePortCfgTimer, &wsc.WscUpdatePortCfgTimerRunning, APPLY_AFTER);
-    WscAnnounce(x.pAd, &wsc, nullptr);
+    WscAnnounce(x.pAd, &wsc);
 }
 
 } // namespace

@@ -57,16 +57,16 @@ static int Set_AP_WscConfMode_Proc(VSMP_ADAPTER *pAd, char *value)
             pAd->OS_Handle->ioctl_if, mode);
         return FALSE;
     }
-    if (!bss)
+    if (bss)
+        WscStop(pAd, FALSE, wsc);
+    else
         stop_link(pAd, wsc);
     if (roles) {
-        wsc->bWscTrigger = wsc->IsSelected = FALSE;
         wsc->WscConfMode = roles;
         WscInit(pAd, !bss, pAd->OS_Handle->ioctl_if);
         wsc->WscStatus = WSC_STATUS_IDLE;
     } else {
         switch_off(pAd, wsc, bss);
-        wsc->bWscTrigger = FALSE;
     }
     log_wsc_set(pAd, "WscConfMode", "WscConfMode(0~7)", roles);
     return TRUE;
@@ -102,8 +102,8 @@ static int Set_WscStop_Proc(VSMP_ADAPTER *pAd, char *)
     if (of_link) {
         stop_link(pAd, wsc);
     } else {
-        WscAnnounce(pAd, wsc, nullptr);
         WscStop(pAd, FALSE, wsc);
+        WscAnnounce(pAd, wsc);
     }
     LOG(LOG_CFG, LOG_TRACE, "<===== Set_WscStop_Proc");
     return TRUE;
@@ -120,17 +120,12 @@ static void begin_walk_time(WSC_CTRL *wsc)
 
 static void begin_on_bss(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u32 apidx)
 {
-    const bool by_pin = wsc->WscMode == WSC_PIN_MODE;
-    const WSC_SELECTED selected{.DevPwdId = by_pin ? WSC_DPID_PIN : WSC_DPID_PBC,
-                                .ConfigMethods = wsc->WscConfigMethods};
-    WscAnnounce(pAd, wsc, &selected);
     begin_walk_time(wsc);
-    if (!by_pin) {
+    WscAnnounce(pAd, wsc);
+    if (wsc->WscMode == WSC_PIN_MODE)
+        WscSendUPnPConfReqMsg(pAd, apidx);
+    else
         WscClearPeerList(pAd, &wsc->WscPeerList);
-        return;
-    }
-    WscAssignEntryMAC(pAd, wsc);
-    WscSendUPnPConfReqMsg(pAd, apidx);
 }
 
 // It leaves the network that it is in. While it looks for a pushed button it joins none.

@@ -28,7 +28,7 @@ int WscCheckPinAttackCount(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     wsc->WscSetupLockTimerRunning = wsc->PinAttackCount < for_good;
     if (wsc->WscSetupLockTimerRunning)
         VSMPSetTimer(&wsc->WscSetupLockTimer, std::min(wsc->SetupLockTime, longest) * minute);
-    WscAnnounce(pAd, wsc, nullptr);
+    WscAnnounce(pAd, wsc);
     return 0;
 }
 

@@ -169,7 +169,7 @@ TEST(SetupMessages, AreReadNoFurtherThanTheyReach)
         EXPECT_EQ(WSC_MSG_NONE, WscRxMsgTypeFromUpnp(nullptr, none));
 
     auto wsc = std::make_unique<WSC_CTRL>();
-    wsc->RegData.EnrolleeNonce[15] = 7;
+    wsc->RegData.SelfNonce[15] = 7;
     const auto nonce = [&](u8 last, u8 length) {
         Bytes attribute = {0x10, 0x1A, 0, length};
         attribute.resize(4 + length);

@@ -1,13 +1,6 @@
 // Whole exchanges of protected setup, with partners on the air that do their own cryptography.
-#include "tests/fixtures/house.h"
-
-#include "platform/air/passphrase.h"
-#include "platform/air/protected_setup.h"
-#include "ql_wifi/records/wsc.h"
-#include "tests/fixtures/bytes.h"
 #include "tests/fixtures/setup_daemon.h"
-
-#include <gtest/gtest.h>
+#include "tests/fixtures/setup_house.h"
 
 #include <set>
 
@@ -44,29 +37,15 @@ struct Result {
 };
 
 // Two networks on a band, and a third one on the other.
-struct SetupExchange : testing::Test, House {
+struct SetupExchange : testing::Test, SetupHouse {
     SetupExchange()
-        : House("BssidNum=3\nSSID=ci;guests;upstairs\nDBDC_MODE=1\nWirelessMode=9;9;14\nChannel=1;1;36\n"
-                "AuthMode=WPA2PSK;WPA2PSK;WPA2PSK\n"
-                "EncrypType=AES;AES;AES\nWPAPSK1=open sesame\nWPAPSK2=other key\nWPAPSK3=third key\nWscConfMode=7;7;7\n"
-                "WscConfStatus=2;2;2\n")
+        : SetupHouse(
+              "BssidNum=3\nSSID=ci;guests;upstairs\nDBDC_MODE=1\nWirelessMode=9;9;14\nChannel=1;1;36\n"
+              "AuthMode=WPA2PSK;WPA2PSK;WPA2PSK\n"
+              "EncrypType=AES;AES;AES\nWPAPSK1=open sesame\nWPAPSK2=other key\nWPAPSK3=third key\nWscConfMode=7;7;7\n"
+              "WscConfStatus=2;2;2\n",
+              {"vn0", "vn1", "vn2"})
     {
-        for (const char *device : {"vn0", "vn1", "vn2"})
-            EXPECT_EQ(0, open(device));
-    }
-    static constexpr const char *PIN = "12345670";
-    void begin(const std::string &pin = PIN) // none: by button
-    {
-        EXPECT_EQ(0, set("vn0", pin.empty() ? "WscMode=2" : "WscMode=1"));
-        if (!pin.empty()) {
-            EXPECT_EQ(0, set("vn0", "WscPinCode=" + pin));
-        }
-        EXPECT_EQ(0, set("vn0", "WscGetConf=1"));
-    }
-    std::string ownPin() const
-    {
-        const std::string digits = std::to_string(wsc.WscEnrolleePinCode);
-        return std::string(8 - digits.size(), '0') + digits;
     }
     // The station talks until it has all, or is sent away.
     Result talk(const std::string &name, std::unique_ptr<air::ProtectedSetup> setup, const std::string &ssid = "ci")
@@ -84,11 +63,6 @@ struct SetupExchange : testing::Test, House {
     {
         return talk(name, std::make_unique<air::ProtectedSetup>(pin));
     }
-    bool joins(const std::string &name, const std::string &ssid, const std::string &key)
-    {
-        station(name).supplicant = std::make_unique<air::Passphrase>(key);
-        return station(name).join(ssid);
-    }
     void loseEachOnce()
     {
         air.fate = [this](const air::Frame &frame) {
@@ -98,14 +72,13 @@ struct SetupExchange : testing::Test, House {
         };
     }
     std::set<std::string> lost;
-    WSC_CTRL &wsc = pAd->ApCfg.MBSSID[0].WscControl;
 };
 
 } // namespace
 
 TEST_F(SetupExchange, AStationGetsTheKeyThoughEachMessageIsLostOnce)
 {
-    begin();
+    typePin();
     loseEachOnce();
     const Result phone = talk("phone", PIN);
     ASSERT_TRUE(phone.learned);
@@ -121,7 +94,7 @@ TEST_F(SetupExchange, AStationGetsTheKeyThoughEachMessageIsLostOnce)
 TEST_F(SetupExchange, LongMessagesTravelInPieces)
 {
     EXPECT_EQ(0, set("vn0", "WscFragment=1"));
-    begin("");
+    pushButton();
     auto setup = std::make_unique<air::ProtectedSetup>();
     setup->partner.manners.fragment_above = 100;
     air.fate = [](const air::Frame &) { return Fate::ComesTwice; };
@@ -163,7 +136,7 @@ TEST_F(SetupExchange, WhoeverComesNextLeavesTheNewNetworkAlone)
         EXPECT_TRUE(talk("laptop", std::make_unique<air::ProtectedSetup>(ownPin(), fresh), old_ssid).finished);
     };
     set_up("ci", "first");
-    begin();
+    typePin();
     wait(5000);
     EXPECT_TRUE(joins("phone", "first", "a new passphrase"));
 
@@ -204,7 +177,7 @@ TEST_F(SetupExchange, WhoForgesOrFallsSilentHoldsNobodyUp)
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.what);
-        begin(c.pin);
+        typePin(c.pin);
         auto setup = std::make_unique<air::ProtectedSetup>(c.its_pin);
         setup->partner.manners.silent_from = c.silent_from;
         setup->partner.manners.wrong_in = c.wrong_in;
@@ -241,7 +214,7 @@ TEST_F(SetupExchange, OnlyThePeerIsHeard)
         hex("01 00 00 18 02 05 00 18 FE 00 37 2A 00 00 00 01 03 00 10 4A 00 01 10 10 22 00 01 0E"), // refused
         hex("01 00 00 0E 02 05 00 0E FE 00 37 2A 00 00 00 01 06 00"), // next piece, please
     };
-    begin();
+    typePin();
     air.fate = [&](const air::Frame &frame) {
         if (const std::string name = nameOf(frame); name.starts_with("M"))
             for (Station *lurker : {&here, &next_door})
@@ -272,7 +245,7 @@ TEST_F(SetupExchange, TheDaemonKeepsNobodyWaiting)
 TEST_F(SetupExchange, ANewNetworkGetsItsKeyWithItsFirstGuest)
 {
     EXPECT_EQ(0, set("vn0", "WscConfStatus=1"));
-    begin("");
+    pushButton();
     EXPECT_TRUE(air::setUp(station("phone"), "ci"));
     EXPECT_EQ(64u, wsc.WpaPskLen);
     EXPECT_EQ(WSC_CONF_STATUS_CONFIGURED, wsc.WscConfStatus);
@@ -282,7 +255,7 @@ TEST_F(SetupExchange, ANewNetworkGetsItsKeyWithItsFirstGuest)
 
 TEST_F(SetupExchange, TwoPushedButtonsLetNobodyIn)
 {
-    begin("");
+    pushButton();
     station("tv").supplicant = std::make_unique<air::ProtectedSetup>();
     station("tv").join("guests", 500); // it asks everybody on its way
     EXPECT_FALSE(talk("phone", "").learned);
@@ -290,7 +263,7 @@ TEST_F(SetupExchange, TwoPushedButtonsLetNobodyIn)
     wait(125'000);
     EXPECT_EQ(WSC_STATUS_IDLE, wsc.WscStatus);
     EXPECT_FALSE(wsc.bWscTrigger || wsc.IsSelected);
-    begin("");
+    pushButton();
     EXPECT_TRUE(talk("phone", "").finished);
 }
 

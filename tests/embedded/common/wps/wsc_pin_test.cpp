@@ -29,4 +29,11 @@ TEST(WscPin, EndsWithItsCheckDigitAndComesFromThreeBytesOfTheAddress)
         EXPECT_GT(100'000'000u, pin);
         EXPECT_GT(10'000u, WscRandomGen4digitPinCode(pAd));
     }
+
+    WSC_CTRL &wsc = pAd->ApCfg.MBSSID[1].WscControl;
+    wsc.Wsc4digitPinCode = TRUE;
+    for (u32 i = 0; i < 100'000; i++) {
+        draw_own_pin(pAd, &wsc);
+        ASSERT_NE(0u, wsc.WscEnrolleePinCode) << "it would stand for a pushed button";
+    }
 }

@@ -24,23 +24,23 @@ struct Starting : testing::Test, House {
 };
 
 // --- who asks --------------------------------------------------------------------------------------------------------
-TEST_F(Starting, WhoAskedFirstIsServedFirst)
+TEST_F(Starting, WhoAsksIsListedForHalfAMinute)
 {
     WSC_PEER_LIST &list = wsc.WscPeerList;
+    const auto number = [&] {
+        WscMaintainPeerList(pAd, &wsc);
+        return list.Num;
+    };
     WscInsertPeerEntryByMAC(pAd, &list, mac(1));
     wait(20'000);
     for (u8 i = 2; i < 50; i++)
         WscInsertPeerEntryByMAC(pAd, &list, mac(i));
-    EXPECT_EQ(32, list.Num);
-    WscInsertPeerEntryByMAC(pAd, &list, mac(1));
+    EXPECT_EQ(32, number());
+    WscDelListEntryByMAC(pAd, &list, mac(9));
     wait(20'000);
-    WscAssignEntryMAC(pAd, &wsc);
-    EXPECT_EQ(1, wsc.EntryAddr[5]) << "it asked again";
-    WscDelListEntryByMAC(pAd, &list, mac(1));
+    EXPECT_EQ(30, number()) << "the first one gave up";
     wait(11'000);
-    WscAssignEntryMAC(pAd, &wsc);
-    EXPECT_EQ(0, wsc.EntryAddr[0]) << "the others gave up";
-    EXPECT_EQ(0, list.Num);
+    EXPECT_EQ(0, number());
 }
 
 TEST_F(Starting, TwoPushedButtonsAreOneTooMany)

@@ -1,0 +1,163 @@
+// Protected setup opens the door: for whoever was let in, and for nobody else.
+#include "tests/fixtures/setup_daemon.h"
+#include "tests/fixtures/setup_house.h"
+
+#include <linux/wireless.h>
+
+using air::SetupPartner;
+
+static const Bytes COMES_FOR_SETUP = hex("DD 0E 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01");
+
+// --- guests ----------------------------------------------------------------------------------------------------------
+// The button of a router begins a run on each band.
+TEST(SetupGuests, OnePushIsForOne)
+{
+    SetupHouse house(
+        "BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=ci;five\nAuthMode=WPA2PSK;WPA2PSK\n"
+        "EncrypType=AES;AES\nWPAPSK1=open sesame\nWPAPSK2=open sesame\nWscConfMode=7;7\nWscConfStatus=2;2\n",
+        {"vn0", "vn1"});
+    house.pushButton("vn0"), house.pushButton("vn1");
+    EXPECT_TRUE(air::setUp(house.station("guest"), "ci"));
+    house.wait(60'000);
+    EXPECT_FALSE(air::setUp(house.station("neighbour"), "five"));
+}
+
+// Whoever pushes the button opens the door for two minutes, whatever a registrar on the network says meanwhile.
+TEST(SetupGuests, HaveTwoMinutes)
+{
+    for (const char *said : {"10 41 00 01 01 10 12 00 02 00 00", "10 41 00 01 00"}) {
+        SetupHouse house;
+        house.pushButton();
+        house.wait(100'000);
+        EXPECT_EQ(0, SetupDaemon(house, "vn0").set(SetupDaemon::SELECTED_REGISTRAR, hex("10 4A 00 01 10") + hex(said)));
+        house.wait(100'000);
+        EXPECT_FALSE(air::setUp(house.station("neighbour"), "ci")) << said;
+    }
+}
+
+// "WPAPSK" acts when the network starts anew.
+TEST(SetupGuests, GetTheKeyThatIsInForce)
+{
+    SetupHouse house;
+    house.run({"WPAPSK=a new passphrase"});
+    for (const char *key : {"open sesame", "a new passphrase"}) {
+        house.pushButton();
+        const auto learned = air::setUp(house.station("guest"), "ci");
+        EXPECT_EQ(key, learned ? learned->key : "none");
+        house.run({"SSID=ci"});
+    }
+}
+
+// A printer has its PIN on a label. It was set up with it, somebody else's run by button failed, and now it comes anew.
+TEST(SetupGuests, MayComeAgainWithTheSamePin)
+{
+    SetupHouse house;
+    house.typePin();
+    EXPECT_TRUE(house.meetGuest("printer", SetupHouse::PIN, 99, 3000).finished);
+    house.pushButton();
+    house.meetGuest("tv", "11111112", 99, 5000);
+    house.typePin();
+}
+
+// "set_wsc_oob" makes the network as it came out of its box: there to be set up.
+TEST(SetupGuests, ComeToANetworkFromTheBox)
+{
+    SetupHouse house(SetupHouse::home("WscConfMode=7\nWscConfStatus=2\nWscOobPassphrase=FreshFromTheBox\n"));
+    u8 *user = house.kernel.userMap(4096, 4096, 4096);
+    iwreq request = {};
+    request.u.data = {.pointer = user, .length = 1, .flags = 0};
+    EXPECT_EQ(0, house.kernel.ioctl("vn0", 0x8BF9, request));
+    house.kernel.userUnmap(user);
+    house.wait(2000);
+    house.pushButton();
+    EXPECT_TRUE(air::setUp(house.station("guest"), house.pAd->ApCfg.MBSSID[0].Ssid));
+}
+
+// --- stations that say two things at once ----------------------------------------------------------------------------
+// Who is not on the access list may come to be set up, but for nothing else.
+TEST(SetupGuests, GetPastTheAccessListByTheirPinAlone)
+{
+    SetupHouse house(
+        "SSID=ci\nWscConfMode=7\nWscConfStatus=2\nAccessPolicy0=1\nAccessControlList0=02:11:11:11:11:11\n");
+    Station &stranger = house.station("stranger");
+    EXPECT_FALSE(stranger.join("ci"));
+    stranger.habits.more_elements = COMES_FOR_SETUP;
+    stranger.join("ci");
+    stranger.say(house.stack("vn0").address(), "let me in");
+    house.stack("vn0").send(stranger.address(), "hello");
+    EXPECT_EQ(Texts{}, house.stack("vn0").heard());
+    EXPECT_EQ(Texts{}, stranger.heard());
+    stranger.leave();
+    stranger.habits.more_elements = {};
+    house.typePin();
+    EXPECT_TRUE(house.meetGuest("stranger", SetupHouse::PIN).learned);
+    stranger.supplicant = nullptr;
+    EXPECT_TRUE(stranger.join("ci"));
+    stranger.say(house.stack("vn0").address(), "hello");
+    EXPECT_EQ(Texts{"hello"}, house.stack("vn0").heard()) << "now he is on the list";
+}
+
+// A station brings the element of its passphrase, and one that says what else it can do.
+TEST(SetupGuests, WhoKnowTheKeyGetTheirHandshake)
+{
+    SetupHouse house;
+    house.station("tv").habits.more_elements = COMES_FOR_SETUP;
+    EXPECT_TRUE(house.joins("tv", "ci", "open sesame"));
+    house.station("phone").habits.more_elements =
+        hex("30 14 01 00 00 0F AC 04 01 00 00 0F AC 04 01 00 00 0F AC 02 00 00");
+    house.pushButton();
+    EXPECT_TRUE(house.meetGuest("phone", "").learned) << "and one that comes for a setup still gets that";
+}
+
+// --- registrars ------------------------------------------------------------------------------------------------------
+// A button is for guests. A registrar may read and change everything, and proves the access point's own PIN.
+TEST(SetupRegistrars, AreNotProvedByAPushedButton)
+{
+    SetupHouse house;
+    house.pushButton();
+    EXPECT_FALSE(house.meetRegistrar("", {.ssid = "mine", .key = "and mine alone"}).learned);
+    house.wait(3000);
+    EXPECT_TRUE(house.joins("tv", "ci", "open sesame"));
+}
+
+// Message 1 says what is to be proved, whether a button is pushed or a guest by button was here before.
+TEST(SetupRegistrars, AreAskedForThePin)
+{
+    for (const bool is_pushed : {true, false}) {
+        SCOPED_TRACE(is_pushed);
+        SetupHouse house;
+        if (is_pushed)
+            house.pushButton();
+        else
+            house.meetGuest("tv", "", 99, 60'000);
+        u32 asks_for_pin = 0;
+        house.air.tap = [&](const air::Frame &frame) {
+            asks_for_pin += SetupHouse::contains(frame.bytes, hex("10 22 00 01 04")) &&
+                            SetupHouse::contains(frame.bytes, hex("10 12 00 02 00 00"));
+        };
+        EXPECT_TRUE(house.meetRegistrar(house.ownPin(), {.ssid = "new", .key = "a new passphrase"}).learned);
+        house.air.tap = nullptr;
+        EXPECT_EQ(1u, asks_for_pin);
+    }
+}
+
+// In the manner of version 1 a network that has settings keeps them.
+TEST(SetupRegistrars, AreToldWhenNothingChanges)
+{
+    SetupHouse house(SetupHouse::home("WscConfMode=7\nWscConfStatus=2\nWscV2Support=0\n"));
+    EXPECT_FALSE(house.meetRegistrar(house.ownPin(), {.ssid = "new", .key = "a new passphrase"}).finished);
+    house.wait(5000);
+    EXPECT_TRUE(house.joins("tv", "ci", "open sesame"));
+}
+
+// The network has its settings from the box, and nobody has confirmed them yet.
+TEST(SetupRegistrars, OnTheNetworkLetAGuestIntoANewOne)
+{
+    SetupHouse house(SetupHouse::home("WscConfMode=7\nWscConfStatus=1\n"));
+    SetupDaemon daemon(house, "vn0");
+    SetupPartner laptop(SetupPartner::Role::Registrar, SetupPartner::Place::Station, SetupHouse::PIN,
+                        {.ssid = "ci", .key = "open sesame"});
+    const SetupPartner &guest = house.meetGuest("guest", SetupHouse::PIN, 99, 1000);
+    daemon.serve(laptop);
+    EXPECT_TRUE(guest.finished);
+}

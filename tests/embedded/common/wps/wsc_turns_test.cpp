@@ -1,0 +1,230 @@
+// Whose turn it is to be set up, and how a turn ends: by any end, whoever comes next is served.
+#include "tests/fixtures/setup_daemon.h"
+#include "tests/fixtures/setup_house.h"
+
+using air::SetupPartner;
+
+// What a registrar on the network says: it is ready for a PIN, for this device alone, or no longer.
+static const Bytes READY = hex("10 4A 00 01 10 10 41 00 01 01 10 12 00 02 00 00 10 53 00 02 00 08"),
+                   READY_FOR_ONE = READY + hex("10 49 00 0E 00 37 2A 00 01 20 01 06 02 DD 00 00 00 09"),
+                   NOT_READY = hex("10 41 00 01 00");
+
+static SetupPartner registrar() // on the network
+{
+    return {SetupPartner::Role::Registrar,
+            SetupPartner::Place::Station,
+            SetupHouse::PIN,
+            {.ssid = "ci", .key = "open sesame"}};
+}
+
+// --- who begins ------------------------------------------------------------------------------------------------------
+// A television that is connected asks from time to time.
+TEST(SetupTurns, AreNotForWhoAsksAndNeverBegins)
+{
+    SetupHouse house;
+    Station &tv = house.station("tv");
+    tv.follow(house.qchip.state.bands[0].control_channel);
+    Bytes probe = {air::PROBE_REQUEST, 0, 0, 0};
+    for (const air::Address &address : {house.stack("vn0").address(), tv.address(), house.stack("vn0").address()})
+        air::add(probe, address);
+    air::add(probe, hex("00 00 00 02 63 69 01 04 82 84 8B 96 DD 14 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01"
+                        "10 12 00 02 00 00"));
+    tv.raw(probe);
+    house.wait(1000);
+    house.typePin();
+    const SetupPartner &guest = house.meetGuest("guest", SetupHouse::PIN, 99, 0);
+    for (u32 i = 0; i < 5; i++) {
+        tv.raw(probe);
+        house.wait(2000);
+    }
+    EXPECT_TRUE(guest.finished);
+}
+
+// A registrar on the network waits for one device, and repeats that, but the device never comes.
+TEST(SetupTurns, AreKeptForTheRegistrarsDeviceForAWhile)
+{
+    SetupHouse house;
+    SetupDaemon daemon(house, "vn0");
+    SetupPartner laptop = registrar();
+    for (u32 i = 0; i < 2; i++) {
+        EXPECT_EQ(0, daemon.set(SetupDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
+        house.wait(5000);
+    }
+    EXPECT_TRUE(house.meetGuest("early", SetupHouse::PIN, 99, 1000).heard.empty()) << "it is the other one's turn";
+    house.station("early").quit();
+    house.wait(21'000);
+    daemon.heard();
+    const SetupPartner &guest = house.meetGuest("guest", SetupHouse::PIN, 99, 1000);
+    daemon.serve(laptop);
+    EXPECT_TRUE(guest.finished);
+}
+
+// The same registrar names its device while another one is being served, whose message 3 gets lost once.
+TEST(SetupTurns, AreNotTakenFromWhoHasBegun)
+{
+    SetupHouse house;
+    house.pushButton();
+    house.loseOnce(hex("10 22 00 01 07"));
+    const SetupPartner &guest = house.meetGuest("guest", "");
+    EXPECT_FALSE(guest.finished);
+    EXPECT_EQ(0, SetupDaemon(house, "vn0").set(SetupDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
+    house.wait(10'000);
+    EXPECT_TRUE(guest.finished);
+}
+
+// A phone asked for a registrar and has gone. Who comes next has time enough to lose message 1.
+TEST(SetupTurns, LeaveNothingForTheNextOne)
+{
+    SetupHouse house;
+    house.meetGuest("phone", SetupHouse::PIN, 99, 1000);
+    house.station("phone").quit();
+    house.wait(12'000);
+    house.loseOnce(hex("10 22 00 01 04"));
+    EXPECT_TRUE(house.meetRegistrar(house.ownPin(), {.ssid = "new", .key = "a new passphrase"}, 10'000).finished);
+}
+
+// --- how it ends -----------------------------------------------------------------------------------------------------
+// Whatever ends an exchange, after whichever message: the guest knows it, and the next one is served. A PIN that was
+// told to somebody who never proved it opens nothing any more, and a new network has the key that its guest took along.
+struct End {
+    const char *name;
+    void (*happens)(SetupHouse &, Station &guest);
+    u32 begins_at = 0; // ms after the PIN was typed
+};
+static void PrintTo(const End &end, std::ostream *out) { *out << end.name; }
+
+struct SetupEnds : testing::TestWithParam<End> {};
+
+static void refuse(SetupHouse &, Station &guest) // "locked", with nonces of zeros
+{
+    const Bytes zeros(16), packet = hex("01 00 00 40 02 05 00 40 FE 00 37 2A 00 00 00 01 03 00 10 4A 00 01 10"
+                                        "10 22 00 01 0E 10 1A 00 10") +
+                                    zeros + hex("10 39 00 10") + zeros + hex("10 09 00 02 00 0F");
+    guest.send(air::ethernet(guest.accessPoint(), guest.address(), air::EAPOL, packet));
+}
+
+static const End ends[] = {
+    {"Silence", [](SetupHouse &house, Station &) { house.wait(20'000); }},
+    {"Farewell", [](SetupHouse &, Station &guest) { guest.quit(); }},
+    {"NewAssociation",
+     [](SetupHouse &, Station &guest) {
+         guest.supplicant = nullptr;
+         guest.join("ci");
+         guest.leave();
+     }},
+    {"Refusal", refuse},
+    {"Stop", [](SetupHouse &house, Station &) { house.run({"WscStop"}); }},
+    {"Off",
+     [](SetupHouse &house, Station &) {
+         house.run({"WscConfMode=0", "WscConfMode=7"});
+     }},
+    {"NewRun", [](SetupHouse &house, Station &) { house.run({"WscGetConf=1"}); }},
+    {"TwoMinutes", [](SetupHouse &house, Station &) { house.wait(3000); }, 117'000},
+    {"RestartOfTheBand", [](SetupHouse &house, Station &) { house.run({"SSID=other"}, "vn1"); }},
+    {"Closed",
+     [](SetupHouse &house, Station &) {
+         house.close("vn0");
+         EXPECT_EQ(0, house.open("vn0"));
+     }},
+    {"CardOff",
+     [](SetupHouse &house, Station &) {
+         house.close("vn1"), house.close("vn0");
+         EXPECT_EQ(0, house.open("vn0") | house.open("vn1"));
+     }},
+};
+
+TEST_P(SetupEnds, LeaveTheDoorAsItShouldBe)
+{
+    for (const u8 last : {4, 6, 8}) {
+        SCOPED_TRACE("after message " + std::to_string(last));
+        SetupHouse house(
+            "BssidNum=2\nSSID=ci;other\nAuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\nWPAPSK1=from the box\n"
+            "WPAPSK2=other key\nWscConfMode=7;0\nWscConfStatus=1;2\n",
+            {"vn0", "vn1"});
+        house.typePin();
+        house.wait(GetParam().begins_at);
+        const u8 done = 11, silent_from = last == 8 ? done : u8(last + 1);
+        const SetupPartner &partner = house.meetGuest("guest", SetupHouse::PIN, silent_from, 1000);
+        const auto learned = partner.learned;
+        EXPECT_EQ(last, partner.heard.back());
+        Station &guest = house.station("guest");
+        GetParam().happens(house, guest);
+        house.wait(2000);
+        EXPECT_EQ(Station::State::Away, guest.state());
+
+        house.wait(5000);
+        if (last == 6) {
+            EXPECT_FALSE(house.meetGuest("guest", SetupHouse::PIN).learned);
+            guest.quit();
+        }
+        house.pushButton();
+        const auto next = air::setUp(house.station("tv"), "ci");
+        ASSERT_TRUE(next);
+        const bool took_it = last == 8 && GetParam().happens != refuse;
+        EXPECT_EQ(took_it, learned && learned->key == next->key);
+    }
+}
+INSTANTIATE_TEST_SUITE_P(By, SetupEnds, testing::ValuesIn(ends), [](const auto &info) { return info.param.name; });
+
+// A phone shows its PIN and begins before its owner has typed it: it is told to begin anew.
+TEST(SetupTurns, BeginAnewWithThePin)
+{
+    SetupHouse house;
+    house.meetGuest("phone", SetupHouse::PIN);
+    house.typePin();
+    house.wait(2000);
+    EXPECT_EQ(Station::State::Away, house.station("phone").state());
+    EXPECT_TRUE(house.meetGuest("phone", SetupHouse::PIN).finished);
+}
+
+// The daemon's registrar has taken a station over, which then falls silent.
+TEST(SetupTurns, EndWithSilenceBeforeTheDaemonsRegistrar)
+{
+    SetupHouse house;
+    bool falls_silent = true;
+    house.air.fate = [&](const air::Frame &frame) {
+        const bool is_message_5 = SetupHouse::contains(frame.bytes, hex("10 22 00 01 09"));
+        return falls_silent && is_message_5 ? air::Fate::IsLost : air::Fate::Arrives;
+    };
+    for (const char *name : {"phone", "tv"}) {
+        SetupDaemon daemon(house, "vn0");
+        SetupPartner laptop = registrar();
+        daemon.heard();
+        const SetupPartner &guest = house.meetGuest(name, SetupHouse::PIN, 99, 1000);
+        daemon.serve(laptop);
+        house.wait(60'000);
+        EXPECT_EQ(!std::exchange(falls_silent, false), guest.finished);
+    }
+}
+
+// --- what the beacon says meanwhile ----------------------------------------------------------------------------------
+// Devices look for the network that says it is ready, by a button of its own or for a registrar's PIN.
+TEST(SetupTurns, AreAnnouncedAsLongAsTheRunLasts)
+{
+    enum { FALLS_SILENT, IS_LOCKED, GIVES_UP, IS_READY_TOO };
+    for (const auto &[is_button, deed] : std::vector<std::pair<bool, int>>{{true, FALLS_SILENT},
+                                                                           {true, IS_LOCKED},
+                                                                           {true, GIVES_UP},
+                                                                           {true, IS_READY_TOO},
+                                                                           {false, FALLS_SILENT},
+                                                                           {false, IS_LOCKED}}) {
+        SCOPED_TRACE(std::to_string(is_button) + " " + std::to_string(deed));
+        SetupHouse house;
+        SetupDaemon daemon(house, "vn0");
+        if (is_button)
+            house.pushButton();
+        else
+            EXPECT_EQ(0, daemon.set(SetupDaemon::SELECTED_REGISTRAR, READY));
+        if (deed == FALLS_SILENT)
+            house.meetGuest("stranger", "", 1, 20'000);
+        else if (deed == IS_LOCKED)
+            house.run({"WscSetupLock=1"});
+        else
+            EXPECT_EQ(0, daemon.set(SetupDaemon::SELECTED_REGISTRAR, deed == GIVES_UP ? NOT_READY : READY));
+        Station &ear = house.station("ear");
+        ear.follow(house.qchip.state.bands[0].control_channel);
+        house.wait(250);
+        EXPECT_TRUE(SetupHouse::contains(ear.beacons[house.stack("vn0").address()].bytes,
+                                         hex("10 41 00 01 01 10 12 00 02 00") + Bytes{u8(is_button ? 4 : 0)}));
+    }
+}
