@@ -31,9 +31,9 @@ struct COMMON_CONFIG {
     u16 BeaconPeriod;
     u8 TxPreamble, UseBGProtection; // 0: long; 0: as stations and neighbours need it, 1: on, 2: off
     u8 bUseShortSlotTime[HDEV_BAND_NUM];
-    u32 BasicRateBitmap, BasicRateBitmapOld;
-    u32 BACapability;    // BA_CAP_* word
-    u32 REGBACapability; // as configured
+    u32 BasicRateBitmap[HDEV_BAND_NUM]; // a bit for each rate index, as configured
+    u32 BACapability;                   // BA_CAP_* word
+    u32 REGBACapability;                // as configured
     u8 TxStream, RxStream;
     TX_RATE_WORD McastTransmit2G, McastTransmit5G;
     u32 TxPowerPercentage[HDEV_BAND_NUM];

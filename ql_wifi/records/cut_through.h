@@ -80,6 +80,4 @@ struct FastPath {
     SpinLock fp_ring_lock; // bottom halves
     u64 TxFromStack;       // packets handed down by the network stack
     u32 TxSoftwareQueued;
-    u64 TxCutThrough;
-    u32 TxCutThroughSec;
 };

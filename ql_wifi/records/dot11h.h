@@ -12,7 +12,7 @@ enum : u8 { // RDMode
 struct DOT11_H {
     u8 RDMode;
     u8 CSCount, CSPeriod;     // beacons that announced the move, and how many do
-    u32 SecondsCount;         // since silence began; read when a scan comes back
+    u32 SecondsCount;         // since silence began
     u16 RDCount;              // seconds of silence so far,
     u16 ChMovingTime;         // and how many there must be
     u16 ZeroWaitChMovingTime; // while radar is checked beside the traffic

@@ -172,7 +172,6 @@ struct TR_ENTRY {
     u16 NonQosDataSeq, TxSeq[8];
     PacketList tx_queue[4];
     u32 TokenCount[4]; // WCID slots dropped from the software ring while packets remained
-    PacketList ps_queue;
     u32 deq_cnt, deq_bytes;
     u8 bIAmBadAtheros, isCached;
     u8 PsQueueState, PsQueueSeconds; // how long it holds packets for somebody who sleeps
@@ -184,8 +183,6 @@ inline bool port_passes(const TR_ENTRY &peer, bool eapol) { return peer.PortSecu
 
 struct MAC_TABLE_COUNTS { // nothing of it outlives a reset of the table
     u16 Size;
-    PacketList McastPsQueue;
-    u8 McastPsCount;
     u8 MGroupNum;
 
     // What the stations have in common; made anew every second.

@@ -57,8 +57,8 @@ struct MacCounters {
     u32 RxAMSDUCount, MPDUInReceivedAMPDUCount, RxAggregateCount;
     u32 RxClientLinkCount;                                   // data over client links
     u32 repeater_wcid_error_cnt, repeater_bm_wcid_error_cnt; // data that came under another client's WCID
-    u64 RxFrameCnt, RxByteCnt;
-    u32 OneSecRxFrameCnt, OneSecRxByteCnt;
+    u64 RxFrameCnt;
+    u32 OneSecRxFrameCnt;
     u32 RxErrorCnt;
     u32 RxHWLookupWcidMismatchCount[HDEV_BAND_NUM]; // frames that came under another station's WCID
     u32 RxIcvErrorCount[HDEV_BAND_NUM];

@@ -139,6 +139,8 @@ static void look_for_radar(VSMP_ADAPTER *pAd, u8 channel)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     const u8 zero_wait_channel = pAd->BgndScanCtrl.ZeroWaitCh;
+    if (pAd->Dot11_H.RDMode == RD_NORMAL_MODE) // it may have been silent until now
+        DfsCacNormalStart(pAd);
     if (dfs.DfsZeroWaitSupport == 1 && zero_wait_channel && dfs.ZeroWaitState == CAC) {
         DfsZeroWaitStart(pAd, TRUE);
         LOG(LOG_SEC, LOG_OFF, "[%s]DfsZeroWaitSupport=%d, ZeroWaitCh=%d,DfsState=%d \n", "APStartUpForMbss",
@@ -146,11 +148,8 @@ static void look_for_radar(VSMP_ADAPTER *pAd, u8 channel)
     } else if (dfs.DfsZeroWaitSupport == 1 && dfs.ZeroWaitState == INIT_CAC) {
         dfs.ZeroWaitState = CAC;
         LOG(LOG_SEC, LOG_OFF, "[%s]Update CAC STATE from INIT_CAC to CAC\n", "APStartUpForMbss");
-    } else {
-        if (pAd->Dot11_H.RDMode == RD_NORMAL_MODE)
-            DfsCacNormalStart(pAd);
-        if (is_5g_channel(channel))
-            WrapDfsRadarDetectStart(pAd);
+    } else if (is_5g_channel(channel)) {
+        WrapDfsRadarDetectStart(pAd);
     }
 }
 
@@ -162,6 +161,16 @@ static void save_power(VSMP_ADAPTER *pAd)
     greenap_check_peer_connection_status(pAd, 0, FALSE, pAd->GreenAp.greenap_allow);
     if (pAd->CommonCfg.dbdc_mode)
         greenap_check_peer_connection_status(pAd, 1, FALSE, pAd->GreenAp.greenap_allow);
+}
+
+void start_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    RadarStateCheck(pAd, wdev);
+    if (pAd->Dot11_H.RDMode == RD_SILENCE_MODE && is_5g_channel(wdev->channel))
+        DfsCacNormalStart(pAd);
+    limit_power(pAd, HcGetBandByWdev(wdev));
+    ap_phy_rrm_init_byRf(pAd, is_5g_channel(wdev->channel) ? RF_CAP_5G : RF_CAP_2G);
+    look_for_radar(pAd, wdev->channel);
 }
 
 int APStartUpForMbss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
@@ -184,12 +193,7 @@ int APStartUpForMbss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
     WifiSysApLinkUp(pAd, wdev);
 
     ZeroWaitUpdateForMbss(pAd, stopped, wdev->channel, idx);
-    RadarStateCheck(pAd, wdev);
-    if (pAd->Dot11_H.RDMode == RD_SILENCE_MODE && is_5g_channel(wdev->channel))
-        DfsCacNormalStart(pAd);
-    limit_power(pAd, HcGetBandByWdev(wdev));
-    ap_phy_rrm_init_byRf(pAd, is_5g_channel(wdev->channel) ? RF_CAP_5G : RF_CAP_2G); // and back
-    look_for_radar(pAd, wdev->channel);
+    start_radio(pAd, wdev); // and back
     pAd->DfsParameter.MbssOpening = FALSE;
 
     vow_mbss_init(pAd, wdev);
@@ -279,11 +283,29 @@ static bool is_leaving(const VSMP_ADAPTER *pAd, const WDEV &wdev)
     return is_5g_channel(wdev.channel) && is_announcing(pAd);
 }
 
+// Client links may have a radio for themselves: no BSS has started it.
+static void start_radios_of_links(VSMP_ADAPTER *pAd, u8 rf)
+{
+    u32 started = 0; // a bit for each band
+    for (const MBSS_ENTRY &mbss : bss_list(pAd))
+        if (mbss.wdev.bss_info_argument.State != BSS_INFO_STATE_NONE)
+            started |= 1u << HcGetBandByWdev(&mbss.wdev);
+    for (const APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
+        const u32 band = 1u << HcGetBandByWdev(&link.wdev);
+        if (!is_on(link.wdev, rf) || !HcIsRadioAcq(&link.wdev) || started & band || waits_for_band(pAd, link.wdev))
+            continue;
+        start_radio(pAd, &link.wdev);
+        started |= band;
+    }
+}
+
 void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
 {
     if (ate_running(pAd)) // its end starts them all
         return;
     LOG(LOG_SEC, LOG_TRACE, "===> %s() %d\n", __func__, rf);
+    if (rf & RF_CAP_5G)
+        judge_start(pAd);
     AsicDisableSync(pAd, 0);
     set_burst_and_preamble(pAd);
     for (MBSS_ENTRY &mbss : bss_list(pAd)) {
@@ -297,6 +319,7 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
         APStartUpForMbss(pAd, &mbss);
         APUpdateOperationMode(pAd, &mbss.wdev);
     }
+    start_radios_of_links(pAd, rf);
     tell_that_it_is_up(pAd);
     UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
     for (MBSS_ENTRY &mbss : bss_list(pAd))
@@ -377,6 +400,7 @@ void APStopByRf(VSMP_ADAPTER *pAd, u8 rf)
         APReleaseRekeyTimer(pAd, &mbss.wdev);
     }
     end_counter_measures(pAd);
+    stop_listening_aside(pAd);
     if (rf & RF_CAP_5G) {
         WrapDfsRadarDetectStop(pAd);
         DfsBFSoundingRecovery(pAd);

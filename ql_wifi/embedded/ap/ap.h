@@ -20,6 +20,8 @@ int APConfirmByRf(VSMP_ADAPTER *, u8 rf); // FALSE: the firmware did not take al
 
 void APStartUpForMain(VSMP_ADAPTER *);
 int APStartUpForMbss(VSMP_ADAPTER *, MBSS_ENTRY *); // 0, or 1 without memory for its beacon
-bool waits_for_band(VSMP_ADAPTER *, const WDEV &);  // that is off, or has no free channel: it starts later, with all
+// The channel of an interface that starts: silence where there may be radar, its power, its width, the detectors.
+void start_radio(VSMP_ADAPTER *, const WDEV *);
+bool waits_for_band(VSMP_ADAPTER *, const WDEV &); // that is off, or has no free channel: it starts later, with all
 
 u8 get_apidx_by_addr(const VSMP_ADAPTER *, const u8 *bssid); // BssidNum: none

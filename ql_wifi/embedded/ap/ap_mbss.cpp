@@ -14,6 +14,7 @@
 #include "ql_wifi/hw_ctrl/access/radio_power.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mcu/fw_open.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -159,14 +160,19 @@ void open_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
     mbss->mbss_idx = idx;
     if (ate_running(pAd) || waits_for_band(pAd, *wdev)) // the test's end starts them all
         return;
-    pAd->DfsParameter.MbssOpening = TRUE;
-    ZeroWaitJoinBand(pAd, wdev);
+    const bool joins = HcServesOthers(pAd, wdev);
+    pAd->DfsParameter.MbssOpening = joins;
+    if (joins)
+        ZeroWaitJoinBand(pAd, wdev);
     may_fail(WifiSysOpen(pAd, wdev)); // whoever opens it looks at what came up
+    if (!joins)
+        judge_start(pAd);
     const u8 channel = wdev->channel;
     APStartUpForMbss(pAd, mbss);
     if (wdev->channel != channel) // a new region had no room there, and the whole band went
         UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
     APStartRekeyTimer(pAd, wdev);
+    end_announced_move(pAd, wdev); // radar was heard meanwhile
 }
 
 int MBSS_Open(NetDevice *net_dev)

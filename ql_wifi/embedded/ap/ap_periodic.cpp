@@ -73,6 +73,12 @@ static void end_channel_check(VSMP_ADAPTER *pAd)
     pAd->Dot11_H.RDMode = RD_NORMAL_MODE;
 }
 
+static bool has_passed_aside(const DFS_PARAMETERS &dfs)
+{
+    const u8 state = dfs.ZeroWaitState;
+    return dfs.DfsZeroWaitSupport == 1 && (state == DFS_OFF_CHNL_CAC_TIMEOUT || state == DFS_ZW_RDD_RESTART);
+}
+
 // Only seconds in which the radio listened on the channel count, and a channel that radar has closed never opens.
 static void check_channel(VSMP_ADAPTER *pAd)
 {
@@ -87,8 +93,7 @@ static void check_channel(VSMP_ADAPTER *pAd)
         dot11h.RDCount = 0;
         return;
     }
-    const bool zero_wait = pAd->DfsParameter.DfsZeroWaitSupport == 1;
-    if (dot11h.RDCount <= (zero_wait ? dot11h.ZeroWaitChMovingTime : dot11h.ChMovingTime))
+    if (dot11h.RDCount <= (has_passed_aside(pAd->DfsParameter) ? dot11h.ZeroWaitChMovingTime : dot11h.ChMovingTime))
         dot11h.RDCount++;
     else
         end_channel_check(pAd);

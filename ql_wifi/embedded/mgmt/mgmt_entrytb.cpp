@@ -5,7 +5,6 @@
 #include "ql_wifi/embedded/ap/ap_protection.h"
 #include "ql_wifi/embedded/ap/channel/ap_greenap.h"
 #include "ql_wifi/embedded/ap/stations/ap_dot1x.h"
-#include "ql_wifi/embedded/ap/stations/ps_queue.h"
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
@@ -372,7 +371,6 @@ static void tell_authenticator(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 static void drop_packets(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     BhOff guard;
-    APCleanupPsQueue(pAd, &pAd->MacTab.tr_entry[entry->wcid].ps_queue);
     TRTableResetEntry(pAd, entry->wcid);
     for (PacketList &queue : entry->UapsdQueue)
         while (NDIS_PACKET *pkt = packet_list_take(&queue))
@@ -485,10 +483,9 @@ void MacTableReset(VSMP_ADAPTER *pAd)
         forget_stations(pAd->ApCfg.MBSSID[i]);
 
     BhLock guard{pAd->MacTabLock};
-    LOG(LOG_MGMT, LOG_TRACE, "McastPsQueue.Number %d...\n", table.McastPsQueue.Number);
-    if (table.McastPsQueue.Number)
-        APCleanupPsQueue(pAd, &table.McastPsQueue);
-    LOG(LOG_MGMT, LOG_TRACE, "2McastPsQueue.Number %d...\n", table.McastPsQueue.Number);
+    // Scripts look for these lines. The firmware holds what waits for sleepers.
+    LOG(LOG_MGMT, LOG_TRACE, "McastPsQueue.Number %d...\n", 0);
+    LOG(LOG_MGMT, LOG_TRACE, "2McastPsQueue.Number %d...\n", 0);
     os_zero_mem(static_cast<MAC_TABLE_COUNTS *>(&table), sizeof(MAC_TABLE_COUNTS));
 }
 

@@ -23,7 +23,6 @@ static void start_queues(VSMP_ADAPTER *pAd, TR_ENTRY *entry, u8 wcid)
         vsmp_tx_swq_exit(pAd, wcid); // they were for who had the WCID before
     for (PacketList &queue : entry->tx_queue)
         packet_list_init(&queue);
-    packet_list_init(&entry->ps_queue);
     os_zero_mem(entry->TokenCount, sizeof entry->TokenCount);
     entry->QueuedPktNum = entry->deq_cnt = entry->deq_bytes = 0;
     entry->PsQueueState = entry->PsQueueSeconds = 0;
@@ -128,6 +127,6 @@ void TRTableEntryDump(VSMP_ADAPTER *pAd, u32 idx, const char *caller, u32 line)
     LOG(LOG_TX, LOG_OFF, "\tCurrTxRate=%x\n", tr.CurrTxRate);
     LOG(LOG_TX, LOG_OFF, "\t\tenq_cap=%d, deq_cap=%d\n", tr.enq_cap, tr.deq_cap);
     LOG(LOG_TX, LOG_OFF, "\t\tQueuedPkt: TxQ[0]=%d, TxQ[1]=%d, TxQ[2]=%d, TxQ[3]=%d, PSQ=%d\n", queue[0].Number,
-        queue[1].Number, queue[2].Number, queue[3].Number, tr.ps_queue.Number);
+        queue[1].Number, queue[2].Number, queue[3].Number, 0);
     LOG(LOG_TX, LOG_OFF, "\t\tdeq_cnt=%d, deq_bytes=%d\n", tr.deq_cnt, tr.deq_bytes);
 }

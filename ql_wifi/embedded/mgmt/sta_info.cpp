@@ -332,20 +332,17 @@ void print_queues(const TR_ENTRY &peer)
     struct {
         u32 count;
         const void *head, *tail;
-    } queue[5];
+    } queue[4];
     {
         BhOff together; // and printed afterwards
-        for (u32 i = 0; i < std::size(queue); i++) {
-            const PacketList &list = i < 4 ? peer.tx_queue[i] : peer.ps_queue;
-            queue[i] = {list.Number, list.head, list.tail};
-        }
+        for (u32 i = 0; i < std::size(queue); i++)
+            queue[i] = {peer.tx_queue[i].Number, peer.tx_queue[i].head, peer.tx_queue[i].tail};
     }
     PRINT("\t%-6s%-6s%-6s%-6s%-6s%-6s%-6s\n", "TxQId", "PktNum", "QHead", "QTail", "EnQCap", "DeQCap", "PktSeq");
     for (u32 ac = 0; ac < 4; ac++)
         PRINT("\t%d %6d  %p  %6p %d %d %d\n", ac, queue[ac].count, queue[ac].head, queue[ac].tail, peer.enq_cap,
               peer.deq_cap, peer.TxSeq[ac]);
-    PRINT("\tpsQ %6d  %p  %p %d %d  NoQ:%d\n", queue[4].count, queue[4].head, queue[4].tail, peer.enq_cap, peer.deq_cap,
-          peer.NonQosDataSeq);
+    PRINT("\tpsQ %6d  %p  %p %d %d  NoQ:%d\n", 0, nullptr, nullptr, peer.enq_cap, peer.deq_cap, peer.NonQosDataSeq);
     PRINT("\n");
 }
 

@@ -31,10 +31,8 @@ inline const u8 *transmitter_of(const RX_BLK *pRxBlk)
 }
 
 // What each frame counts for, and each one that its sender may send.
-inline void count_frame(VSMP_ADAPTER *pAd, u32 size)
+inline void count_frame(VSMP_ADAPTER *pAd)
 {
-    pAd->RxByteCnt += size;
-    pAd->OneSecRxByteCnt += size;
     pAd->RxFrameCnt++;
     pAd->OneSecRxFrameCnt++;
 }

@@ -74,7 +74,7 @@ bool rx_pass_usual(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     } else {
         pAd->MacTab.tr_entry[from.wcid].cacheSn[duplicate_slot(u8(frame.header->frame_ctrl), frame.tid)] = number;
     }
-    count_frame(pAd, frame.len);
+    count_frame(pAd);
     pAd->ReceivedFragmentCount++;
     count_for_bss(from.pMbss, frame.len);
     count_translated(&from, frame.len);

@@ -22,7 +22,7 @@ static int header_packet_process(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, RX_BLK *pR
         free_received(pAd, pRxBlk, pkt);
         return RX_FRAME_FREED;
     }
-    count_frame(pAd, pRxBlk->DataSize);
+    count_frame(pAd);
     if (ate_running(pAd)) {
         QL_ATERxDoneHandle(pAd, pRxBlk);
         pRxBlk->pHeader = nullptr; // nobody else gets it

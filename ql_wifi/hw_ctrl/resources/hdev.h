@@ -14,7 +14,8 @@ int HcRadioInit(VSMP_ADAPTER *, u8 rf_ic_type, u8 dbdc_mode); // nothing is boun
 int HcAcquireRadioForWdev(VSMP_ADAPTER *, WDEV *); // 0, or 1 when no band serves its modes
 int HcReleaseRadioForWdev(VSMP_ADAPTER *, WDEV *);
 int HcIsRadioAcq(const WDEV *);
-WDEV *first_open_bss(VSMP_ADAPTER *, u8 band); // null: there is none
+WDEV *first_open_bss(VSMP_ADAPTER *, u8 band);     // null: there is none
+bool HcServesOthers(VSMP_ADAPTER *, const WDEV *); // its radio does, BSSs or client links
 
 // Band 0's, whatever it serves.
 u8 HcGetRadioChannel(VSMP_ADAPTER *);

@@ -108,6 +108,15 @@ WDEV *first_open_bss(VSMP_ADAPTER *pAd, u8 band)
     return nullptr;
 }
 
+bool HcServesOthers(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    const u8 band = HcGetBandByWdev(wdev);
+    for (const WDEV *other : pAd->wdev_list)
+        if (other && other != wdev && other->if_up_down_state && HcIsRadioAcq(other) && HcGetBandByWdev(other) == band)
+            return true;
+    return false;
+}
+
 u8 HcGetBw(VSMP_ADAPTER *, const WDEV *wdev)
 {
     if (const HDEV *band = band_of(wdev))

@@ -115,7 +115,6 @@ TEST_F(MacTable, AlikeAddressesAreCountedWhereverTheirEntriesLie)
 TEST_F(MacTable, WhatAStationHeldGoesWithIt)
 {
     MAC_TABLE_ENTRY *entry = join(addr(1));
-    packet_list_add_tail(&table.tr_entry[entry->wcid].ps_queue, VsmpOSNetPktAlloc(pAd, 100));
     packet_list_add_tail(&entry->UapsdQueue[2], VsmpOSNetPktAlloc(pAd, 100));
     entry->UapsdHeld = VsmpOSNetPktAlloc(pAd, 100);
     HT_OPERATION *addht = wlan_operate_get_addht(&bss.wdev);
@@ -138,7 +137,6 @@ TEST_F(MacTable, AResetTellsThoseWhoAreAssociated)
     join(addr(1))->Sst = SST_ASSOC;
     join(addr(2))->Sst = SST_AUTH;
     join(addr(3))->Sst = SST_ASSOC;
-    packet_list_add_tail(&table.McastPsQueue, VsmpOSNetPktAlloc(pAd, 100));
     MacTableResetWdev(pAd, &pAd->ApCfg.ApCliTab[0].wdev);
     EXPECT_EQ(3, table.Size) << "another interface's";
     MacTableReset(pAd);

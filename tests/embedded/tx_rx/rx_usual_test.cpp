@@ -108,8 +108,7 @@ struct Street : House {
         Outcome all{.up = lan.received(), .across = laptop.received()};
         const MAC_TABLE_ENTRY &from = pAd->MacTab.Content[1];
         const NET_COUNTERS &bss = pAd->ApCfg.MBSSID[0].counters;
-        all.counted = {pAd->RxByteCnt,
-                       pAd->RxFrameCnt,
+        all.counted = {pAd->RxFrameCnt,
                        pAd->RxErrorCnt,
                        from.RxPackets,
                        from.RxBytes,

@@ -131,8 +131,9 @@ static void begin(VSMP_ADAPTER *pAd)
 static void BackgroundScanStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    const PathGuard guard(scan);
     LOG(LOG_SEC, LOG_TRACE, "%s ===> ScanType=%d\n", __func__, elem->Priv);
-    if (pAd->ApScanRunning) { // the radio visits other channels itself
+    if (pAd->ApScanRunning || !path_may_leave(pAd)) { // the radio visits other channels itself, or none
         scan.ScanType = BGND_SCAN_NONE;
         return;
     }
@@ -145,8 +146,9 @@ static void BackgroundScanStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 static void BackgroundScanPartialAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    const PathGuard guard(scan);
     LOG(LOG_SEC, LOG_TRACE, "%s =====ScanType=%d===>\n", __func__, elem->Priv);
-    if (pAd->ApScanRunning)
+    if (pAd->ApScanRunning || !path_may_leave(pAd))
         return;
     if (!scan.ScanChannel) {
         LOG(LOG_SEC, LOG_TRACE, "%s First time===========>\n", __func__);
@@ -160,6 +162,9 @@ static void BackgroundScanTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     LOG(LOG_SEC, LOG_TRACE, "%s channel index=%d====ScanTyep=%d ==========>\n", __func__, scan.ChannelIdx,
         scan.ScanType);
+    const PathGuard guard(scan);
+    if (!scan.PathAway) // it was taken back meanwhile
+        return;
     if (pAd->ApScanRunning) {
         VSMPSetTimer(&scan.DwellTimer, scan.ScanDuration);
         return;
@@ -187,6 +192,7 @@ static void BackgroundScanWaitAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 static void BackgroundScanCancelAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    const PathGuard guard(scan);
     LOG(LOG_SEC, LOG_TRACE, "%s ===============>\n", __func__);
     stop_timer(scan.DwellTimer);
     path_return(pAd, __func__);
@@ -319,16 +325,6 @@ static void BackgroundScanStateMachineInit(VSMP_ADAPTER *pAd)
                  BGND_SCAN_STATE_IDLE);
 }
 
-static void settle_width(VSMP_ADAPTER *pAd)
-{
-    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
-    WDEV *wdev = &pAd->ApCfg.MBSSID[0].wdev;
-    const u8 vht_bw = pAd->CommonCfg.vht_bw;
-    scan.IsABand = (HcGetRadioPhyMode(pAd) & WMODE_5G) != 0;
-    scan.ScanBW = !scan.IsABand ? u8(BW_20) : vht_bw == VHT_BW_80M ? u8(BW_80) : wlan_config_get_ht_bw(wdev);
-    scan.BgndScanSupport = !pAd->CommonCfg.dbdc_mode && vht_bw != VHT_BW_160M && vht_bw != VHT_BW_80P80M;
-}
-
 static void write_settings(VSMP_ADAPTER *pAd)
 {
     constexpr struct {
@@ -342,18 +338,19 @@ void BackgroundScanInit(VSMP_ADAPTER *pAd)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     LOG(LOG_SEC, LOG_TRACE, "%s ===============>\n", __func__);
-    settle_width(pAd);
+    const u8 vht_bw = pAd->CommonCfg.vht_bw;
+    scan.BgndScanSupport = !pAd->CommonCfg.dbdc_mode && vht_bw != VHT_BW_160M && vht_bw != VHT_BW_80P80M;
     scan.ScanDuration = 200;
     scan.BgnCacTime = 63000;
     semaphore_init(scan.PathLock, 1);
     os_zero_mem(&pAd->Mlme.BgndScanMachine, sizeof pAd->Mlme.BgndScanMachine); // takes no messages
-    LOG(LOG_SEC, LOG_TRACE, "IsABand=%d, ScanBW=%d \n", scan.IsABand, scan.ScanBW);
     if (!scan.BgndScanSupport) {
         LOG(LOG_SEC, LOG_TRACE, "Background scan doesn't support in current settings....\n");
         return;
     }
     BackgroundScanStateMachineInit(pAd);
     BuildBgndScanChList(pAd);
+    LOG(LOG_SEC, LOG_TRACE, "IsABand=%d, ScanBW=%d \n", scan.IsABand, scan.ScanBW);
     VSMPInitTimer(pAd, &scan.DwellTimer, vsmp_timer<BackgroundScanTimeout>, pAd, FALSE);
     VSMPInitTimer(pAd, &scan.ZeroWaitTimer, vsmp_timer<DfsZeroWaitTimeout>, pAd, FALSE);
     write_settings(pAd);

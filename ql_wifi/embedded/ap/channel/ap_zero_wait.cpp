@@ -1,9 +1,11 @@
 #include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
 
 #include "ql_wifi/embedded/ap/channel/ap_bgndscan.h"
+#include "ql_wifi/embedded/ap/channel/ap_greenap.h"
 #include "ql_wifi/embedded/ap/channel/receive_path.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/embedded/ap/radar/dfs_choice.h"
 #include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
@@ -16,24 +18,13 @@
 
 #include <algorithm>
 
-// A further BSS stops the check from its own thread, while the management task may be about to start it.
-class PathGuard {
-  public:
-    explicit PathGuard(BGND_SCAN_CTRL &its_scan) : scan(its_scan) { down(scan.PathLock); }
-    ~PathGuard() { up(scan.PathLock); }
-    PathGuard(const PathGuard &) = delete;
-
-  private:
-    BGND_SCAN_CTRL &scan;
-};
-
 static void post(VSMP_ADAPTER *pAd, u32 message)
 {
     MlmeEnqueue(pAd, BGND_SCAN_STATE_MACHINE, message, 0, nullptr, 0);
     MlmeWakeUp(pAd);
 }
 
-static void give_up(VSMP_ADAPTER *pAd)
+void forget_checked_channel(VSMP_ADAPTER *pAd)
 {
     pAd->BgndScanCtrl.ZeroWaitCh = 0;
     pAd->DfsParameter.ZeroWaitState = DFS_ZW_IDLE;
@@ -75,14 +66,17 @@ void DfsZeroWaitStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
         "%s Start DFS Zero Wait Bandidx=%d,\tBW=%d, CtrlCh=%d, CenCh=%d, Reason=%d, RxPath=%d\n"};
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     const PathGuard guard(scan);
-    if (pAd->DfsParameter.ZeroWaitState != CAC || !scan.ZeroWaitCh) // it was asked for before something else came
+    const bool is_wanted = pAd->DfsParameter.ZeroWaitState == CAC && scan.ZeroWaitCh;
+    if (!is_wanted || !path_may_leave(pAd)) // it was asked for before something else came
         return;
     if (scan.PathAway)
         end_listening(pAd, __func__);
+    else if (pAd->DfsParameter.RddStarted) // or the path would get no detector
+        WrapDfsRadarDetectStop(pAd);
     scan.RadarDetected = FALSE;
     BuildBgndScanChList(pAd);
     if (path_leave(pAd, scan.ZeroWaitCh, centre_of_checked(scan), lines) != 0) {
-        give_up(pAd);
+        forget_checked_channel(pAd);
         return;
     }
     pAd->Mlme.BgndScanMachine.CurrState = BGND_SCAN_STATE_ZERO_WAIT;
@@ -195,6 +189,67 @@ void DfsZeroWaitNeverBegan(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         DfsZeroWaitStopAction(pAd, elem);
 }
 
+// --- the band starts ------------------------------------------------------------------------------------------------
+// Elsewhere it would lose its access point.
+static bool serves_link(VSMP_ADAPTER *pAd)
+{
+    return std::any_of(std::begin(pAd->ApCfg.ApCliTab), std::end(pAd->ApCfg.ApCliTab), [](const APCLI_ENTRY &link) {
+        return link.Enable && link.wdev.if_up_down_state && HcIsRadioAcq(&link.wdev) && link.wdev.PhyMode & WMODE_5G;
+    });
+}
+
+static void serve_elsewhere(VSMP_ADAPTER *pAd, u8 channel, u8 width)
+{
+    DFS_PARAMETERS *dfs = DfsGetSysParameters(pAd);
+    dfs->Bw = width; // its BSSs are closed at this moment
+    const u8 other = DfsRandomSelectChannel(pAd, dfs, TRUE);
+    if (!other) {
+        dfs->DfsZeroWaitSupport = FALSE;
+        return;
+    }
+    HcUpdateChannel(pAd, other);
+    remember_channel(pAd, other);
+    LOG(LOG_SEC, LOG_TRACE, "[%s][Dfs]New Mbss/CurCh=%d/%d \n", "ZeroWaitUpdateForMbss", channel, other);
+    if (is_block_closed(pAd, channel, width))
+        return;
+    pAd->BgndScanCtrl.ZeroWaitCh = channel;
+    dfs->ZeroWaitState = CAC;
+}
+
+void judge_start(VSMP_ADAPTER *pAd)
+{
+    DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    const BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    if (dfs.DfsZeroWaitSupport != 1 || pAd->CommonCfg.IEEE80211H != 1 || is_announcing(pAd))
+        return;
+    stop_listening_aside(pAd);
+    const u8 channel = HcGetChannelByRf(pAd, RF_CAP_5G), width = widest_on_5g(pAd), state = dfs.ZeroWaitState;
+    if (is_5g_channel(channel) && !RadarChannelCheck(pAd, channel) && scan.ZeroWaitCh && state >= INIT_CAC &&
+        state <= DFS_OFF_CHNL_CAC_TIMEOUT) {
+        dfs.ZeroWaitState = CAC; // the check begins anew
+        return;
+    }
+    if (state == DFS_OFF_CHNL_CAC_TIMEOUT && scan.ZeroWaitCh == channel && width <= scan.ScanBW)
+        return; // it has passed for this start
+    forget_checked_channel(pAd);
+    if (RadarChannelCheck(pAd, channel) && width <= BW_80 && !serves_link(pAd))
+        serve_elsewhere(pAd, channel, width);
+}
+
+// The channel may be checked again whenever the band starts: what was heard until now no longer counts.
+void stop_listening_aside(VSMP_ADAPTER *pAd)
+{
+    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    if (!scan.PathAway)
+        return;
+    const PathGuard guard(scan);
+    u8 cancelled;
+    VSMPCancelTimer(&scan.DwellTimer, &cancelled);
+    end_listening(pAd, __func__);
+    scan.ScanChannel = scan.ScanType = scan.IsSwitchChannel = 0;
+    greenap_resume(pAd, &pAd->GreenAp, GREENAP_REASON_BGND_SCAN);
+}
+
 // --- a further BSS --------------------------------------------------------------------------------------------------
 // Its profile names the channel that is being checked: with it the whole band would go there.
 void ZeroWaitJoinBand(VSMP_ADAPTER *pAd, WDEV *wdev)
@@ -209,59 +264,26 @@ void ZeroWaitJoinBand(VSMP_ADAPTER *pAd, WDEV *wdev)
         wdev->channel = serving;
 }
 
-static u8 bss_count(const VSMP_ADAPTER *pAd) { return pAd->ApCfg.BssidNum; }
-
 u8 MbssZeroWaitStopValidate(VSMP_ADAPTER *pAd, u8 channel, u8 apidx)
 {
-    constexpr u16 fresh_radar = 1790;
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
-    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
-    if (!dfs.DfsZeroWaitSupport || dfs.ZeroWaitState != CAC || bss_count(pAd) < 2)
+    if (!dfs.DfsZeroWaitSupport || !dfs.MbssOpening || dfs.ZeroWaitState != CAC)
         return FALSE;
-    if (!dfs.MbssOpening || CheckLargestNOP(pAd) >= fresh_radar) { // the last one resumes it
-        dfs.ZeroWaitState = DFS_ZW_IDLE;
-        return FALSE;
-    }
     LOG(LOG_SEC, LOG_TRACE, "%s():Mbss ZeroWait Stop, Mbss/CurCh=%d/%d,mbssIdx=%d,BgnStat=%ld \n", __func__, channel,
         HcGetChannelByRf(pAd, RF_CAP_5G), apidx, pAd->Mlme.BgndScanMachine.CurrState);
     dfs.ZeroWaitState = DFS_ZW_MBSS_STOP;
     DfsZeroWaitStopAction(pAd, nullptr);
-    if (channel && apidx && RadarChannelCheck(pAd, channel))
-        scan.ZeroWaitCh = channel;
     return TRUE;
 }
 
-static void serve_elsewhere(VSMP_ADAPTER *pAd, u8 channel)
-{
-    const u8 other = WrapDfsRandomSelectChannel(pAd, TRUE);
-    if (!other) {
-        pAd->DfsParameter.DfsZeroWaitSupport = FALSE;
-        give_up(pAd);
-        return;
-    }
-    pAd->BgndScanCtrl.ZeroWaitCh = channel;
-    HcUpdateChannel(pAd, other);
-    LOG(LOG_SEC, LOG_TRACE, "[%s][Dfs]New Mbss/CurCh=%d/%d \n", "ZeroWaitUpdateForMbss", channel, other);
-    pAd->DfsParameter.ZeroWaitState = CAC;
-}
-
-void ZeroWaitUpdateForMbss(VSMP_ADAPTER *pAd, u8 stopped, u8 channel, u8 apidx)
+void ZeroWaitUpdateForMbss(VSMP_ADAPTER *pAd, u8 stopped, u8 channel, u8)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
-    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
-    const bool last = apidx + 1 == bss_count(pAd);
-    const bool opens = dfs.MbssOpening && dfs.ZeroWaitState == DFS_ZW_IDLE;
-    if (!dfs.DfsZeroWaitSupport || dfs.ZeroWaitState == DFS_ZW_RDD_RESTART || bss_count(pAd) < 2 ||
-        (!last && !stopped && !opens))
+    if (!dfs.DfsZeroWaitSupport || !dfs.MbssOpening || dfs.ZeroWaitState == DFS_ZW_RDD_RESTART)
         return;
-    if (RadarChannelCheck(pAd, channel)) {
-        serve_elsewhere(pAd, channel);
-        return;
-    }
-    if (scan.ZeroWaitCh && RadarChannelCheck(pAd, scan.ZeroWaitCh))
-        dfs.ZeroWaitState = last || stopped ? CAC : DFS_ZW_IDLE;
-    else
-        give_up(pAd);
+    if (stopped)
+        dfs.ZeroWaitState = CAC;
+    judge_start(pAd);
     LOG(LOG_SEC, LOG_TRACE, "[%s][NonDfs]New Mbss/CurCh=%d/%d,ZeroWaitCh=%d,stat=%d \n", __func__, channel,
-        HcGetChannelByRf(pAd, RF_CAP_5G), scan.ZeroWaitCh, dfs.ZeroWaitState);
+        HcGetChannelByRf(pAd, RF_CAP_5G), pAd->BgndScanCtrl.ZeroWaitCh, dfs.ZeroWaitState);
 }

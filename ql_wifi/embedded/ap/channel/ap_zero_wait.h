@@ -9,7 +9,13 @@ struct MLME_QUEUE_ELEM;
 
 void DfsZeroWaitStart(VSMP_ADAPTER *, u8 start); // posted; FALSE: nothing
 
-// Around the start of a further BSS, which the check rests for.
+// May the 5 GHz band send where it starts? Else it serves elsewhere, and this channel is checked meanwhile. For whoever
+// starts it, before its radio is tuned.
+void judge_start(VSMP_ADAPTER *);
+void stop_listening_aside(VSMP_ADAPTER *);   // a check or a scan: the band stops, and needs its antennas. May sleep
+void forget_checked_channel(VSMP_ADAPTER *); // another one was chosen
+
+// Around the start of a BSS that joins others, which the check rests for.
 void ZeroWaitJoinBand(VSMP_ADAPTER *, WDEV *); // before it opens: where the others serve, it serves too
 u8 MbssZeroWaitStopValidate(VSMP_ADAPTER *, u8 channel, u8 apidx); // 1: the check was stopped for it
 void ZeroWaitUpdateForMbss(VSMP_ADAPTER *, u8 stopped, u8 channel, u8 apidx);

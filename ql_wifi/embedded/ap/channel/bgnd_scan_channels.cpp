@@ -2,6 +2,7 @@
 #include "ql_wifi/embedded/ap/channel/ap_bgndscan.h"
 
 #include "ql_wifi/embedded/ap/radar/dfs_choice.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
@@ -15,10 +16,13 @@ static bool is_skipped(const BGND_SCAN_CTRL &scan, u8 channel)
     return std::find(scan.SkipChannel, end, channel) != end;
 }
 
-// Made anew for each scan: region and radar change it.
+// Made anew for each scan: region, radar and whoever types another mode or width change it. The path listens as wide as
+// the BSSs will send, or as wide as it can.
 void BuildBgndScanChList(VSMP_ADAPTER *pAd)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    scan.IsABand = (HcGetRadioPhyMode(pAd) & WMODE_5G) != 0;
+    scan.ScanBW = scan.IsABand ? std::min<u8>(widest_on_5g(pAd), BW_80) : u8(BW_20);
     scan.ChannelListNum = 0;
     for (u32 i = 0; i < std::min<u32>(pAd->ChannelListNum, BGND_SCAN_CHANNEL_NUM); i++) {
         const CHANNEL_ENTRY &entry = pAd->ChannelList[i];

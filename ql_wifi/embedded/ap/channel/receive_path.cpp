@@ -2,10 +2,12 @@
 
 #include "ql_wifi/embedded/ap/channel/ap_bgndscan.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mac/wtbl.h"
 #include "ql_wifi/mcu/cmd_channel.h"
 #include "ql_wifi/mcu/cmd_txbf.h"
 #include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/test_mode/ate.h"
 #include "ql_wifi/txbf/mu_cmds.h"
 
 #include <algorithm>
@@ -55,6 +57,8 @@ static PATH_RECORD where_we_serve(const CHANNEL_SWITCH_CFG &operating, u8 tx_str
             .rx_path = rx_path,
             .reason = reason};
 }
+
+bool path_may_leave(VSMP_ADAPTER *pAd) { return !ate_running(pAd) && !IsHcAllSupportedBandsRadioOff(pAd); }
 
 int path_leave(VSMP_ADAPTER *pAd, u8 channel, u8 centre, const PATH_LINES &lines)
 {

@@ -1,9 +1,21 @@
 // The chip's second receive path: it listens to another channel while the BSSs serve with half of the antennas.
 #pragma once
 
-#include "ql_wifi/os/linux/types.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/records/bgnd_scan.h"
 
 struct VSMP_ADAPTER;
+
+// The path has one master at a time: the management task, or whoever needs it back.
+class PathGuard {
+  public:
+    explicit PathGuard(BGND_SCAN_CTRL &its_scan) : scan(its_scan) { down(scan.PathLock); }
+    ~PathGuard() { up(scan.PathLock); }
+    PathGuard(const PathGuard &) = delete;
+
+  private:
+    BGND_SCAN_CTRL &scan;
+};
 
 // As the firmware takes it.
 struct PATH_RECORD {
@@ -16,6 +28,7 @@ int send_path(VSMP_ADAPTER *, const PATH_RECORD &);
 struct PATH_LINES { // for the log: one for the notice, one for each record
     const char *who, *notice, *record;
 };
+bool path_may_leave(VSMP_ADAPTER *); // not in a factory test, nor from a radio that is off
 int path_leave(VSMP_ADAPTER *, u8 channel, u8 centre, const PATH_LINES &); // 0; refused: it is back already
 int path_next(VSMP_ADAPTER *, u8 channel, u8 centre, const PATH_LINES &);
 void path_return(VSMP_ADAPTER *, const char *who); // also when it is not away

@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/ap_mbss.h"
+#include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
@@ -18,6 +19,7 @@
 #include "ql_wifi/embedded/common/profile/multi_profile.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/hw_ctrl/access/radio_power.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -179,6 +181,17 @@ static void fill_in_security(SEC_CONFIG &sec)
     }
 }
 
+// It serves nobody else, or did not take its channel when it last should.
+static void start_its_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    const bool alone = !HcServesOthers(pAd, wdev);
+    if (!HcIsRadioAcq(wdev) || waits_for_band(pAd, *wdev) || (!alone && HcIsTuned(pAd, wdev)))
+        return;
+    if (alone)
+        judge_start(pAd);
+    start_radio(pAd, wdev);
+}
+
 void start_interface(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     WDEV *wdev = &link.wdev;
@@ -188,6 +201,7 @@ void start_interface(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     VSMPUpdateRateInfo(wdev->PhyMode & (is_5g_channel(wdev->channel) ? WMODE_5G : WMODE_2G), wdev);
     WscUUIDInit(pAd, link.ifIndex, TRUE);
     N_ChannelCheck(pAd, wdev->PhyMode, wdev->channel);
+    start_its_radio(pAd, wdev);
 }
 
 int ApCli_Open(VSMP_ADAPTER *pAd, NetDevice *net_dev)
@@ -197,6 +211,7 @@ int ApCli_Open(VSMP_ADAPTER *pAd, NetDevice *net_dev)
         return FALSE;
     if (!wait_for_completion_timeout(link->IfDownDone, VSMPMsecsToJiffies(LINK_PATIENCE_MS)))
         LOG(LOG_CLIENT, LOG_ERROR, "%s: wait ApCli [%d] interface down faild!!\n", __func__, link->ifIndex);
+    end_low_power(pAd);
     start_interface(pAd, *link);
     ApCliIfUp(pAd);
     return TRUE;
@@ -235,6 +250,7 @@ int ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     APCLI_ENTRY *link = link_of_device(pAd, net_dev);
     if (!link)
         return FALSE;
+    close_in_low_power(pAd, net_dev);
     completion_init(link->IfDownDone);
     OS_SET_BIT(0, &link->wdev.ForbidTx);
     link->Holds++; // it doesn't join anew while it is waited for

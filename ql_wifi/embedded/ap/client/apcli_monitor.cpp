@@ -129,7 +129,7 @@ void ApCliPeerCsaAction(VSMP_ADAPTER *pAd, WDEV *wdev, const BCN_IE_LIST *list)
     APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[wdev->func_idx % MAX_APCLI_NUM];
     const u8 to = list->NewChannel;
     if (!to || !pAd->CommonCfg.IEEE80211H || to == wdev->channel || to == link.CsaChannel ||
-        pAd->Dot11_H.RDMode == RD_SWITCHING_MODE || !has_channel(pAd, wdev, to))
+        !has_channel(pAd, wdev, to))
         return;
     take_centres(pAd, wdev, *list);
     LOG(LOG_CLIENT, LOG_ERROR, "[APCLI]  Following root AP to switch channel to ch%u\n", to);

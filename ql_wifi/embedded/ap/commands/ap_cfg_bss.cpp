@@ -99,12 +99,18 @@ static int Set_BeaconPeriod_Proc(VSMP_ADAPTER *pAd, char *value)
 static int Set_BasicRate_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr u32 all = 4095;
+    const MBSS_ENTRY *bss = bss_of_request(pAd);
     const u32 rates = u32(number(value));
-    if (rates > all)
+    if (!bss || rates > all)
         return FALSE;
-    pAd->CommonCfg.BasicRateBitmap = pAd->CommonCfg.BasicRateBitmapOld = rates;
-    MlmeUpdateTxRates(pAd, FALSE, pAd->OS_Handle->ioctl_if);
-    MlmeUpdateHtTxRates(pAd, u8(pAd->OS_Handle->ioctl_if)); // where it has some
+    const u8 band = HcGetBandByWdev(&bss->wdev);
+    pAd->CommonCfg.BasicRateBitmap[band] = rates;
+    for (WDEV *wdev : pAd->wdev_list) { // closed ones work them out when they start
+        if (!wdev || wdev->wdev_type != WDEV_TYPE_AP || !HcIsRadioAcq(wdev) || HcGetBandByWdev(wdev) != band)
+            continue;
+        MlmeUpdateTxRates(pAd, FALSE, wdev->func_idx);
+        MlmeUpdateHtTxRates(pAd, wdev->func_idx); // where it has some
+    }
     follow_up(pAd, nullptr, THEN_ALL_BEACONS);
     LOG(LOG_CFG, LOG_TRACE, "Set_BasicRate_Proc::(BasicRateBitmap=0x%08lx)\n", rates);
     return TRUE;

@@ -44,7 +44,8 @@ void RadarStateCheck(VSMP_ADAPTER *pAd, const WDEV *wdev)
     if (wdev->csa_count || is_others_band) // its move is being announced
         return;
     const bool possible = HcIsRfSupport(pAd, RF_CAP_5G) && pAd->CommonCfg.IEEE80211H && DfsRadarChannelCheck(pAd);
-    const bool checked_aside = dfs.DfsZeroWaitSupport == 1 && dfs.ZeroWaitState != DFS_OFF_CHNL_CAC_TIMEOUT;
+    const u8 zero_wait = dfs.DfsZeroWaitSupport == 1 ? dfs.ZeroWaitState : u8(DFS_ZW_IDLE);
+    const bool checked_aside = zero_wait == INIT_CAC || zero_wait == CAC || zero_wait == DFS_ZW_RDD_RESTART;
     if (!possible || checked_aside) {
         LOG(LOG_SEC, LOG_OFF, "[%s]Set into RD_NORMAL_MODE\n", __func__);
         state.RDMode = RD_NORMAL_MODE;

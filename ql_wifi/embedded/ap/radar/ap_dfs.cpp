@@ -265,7 +265,7 @@ void DfsCacNormalStart(VSMP_ADAPTER *pAd)
     } else if (dfs.RDMode == RD_NORMAL_MODE) {
         LOG(LOG_SEC, LOG_TRACE, line_of_normal_start(dfs), __func__);
         dfs.CacStartRefused = FALSE;
-        control_band(pAd, RDD_CTRL_NORMAL_START);
+        dfs.CacEndRefused = control_band(pAd, RDD_CTRL_NORMAL_START) != STATUS_OK; // both let the band talk
     }
 }
 
@@ -422,6 +422,7 @@ static constexpr StateRow kRows[] = {
     {DFS_ST_BEFORE_CAC_END, DFS_MSG_CAC_END_UPDATE, DfsCacEndUpdate},
     {DFS_ST_BEFORE_CAC_END, DFS_MSG_CH_SWITCH_TIMEOUT, DfsChannelSwitchTimeoutAction},
     {DFS_ST_BEFORE_CAC_END, DFS_MSG_START_AGAIN, DfsStartAgain},
+    {DFS_ST_IN_SERVICE, DFS_MSG_CAC_END_UPDATE, DfsCacEndUpdate}, // of a check that was cut short
     {DFS_ST_IN_SERVICE, DFS_MSG_START_AGAIN, DfsStartAgain},
     {DFS_ST_IN_SERVICE, DFS_MSG_CH_SWITCH_TIMEOUT, DfsChannelSwitchTimeoutAction},
     {DFS_ST_IN_SERVICE, DFS_MSG_RADAR_DETECT_STOP,

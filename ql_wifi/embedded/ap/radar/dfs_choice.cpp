@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/embedded/security/random_byte.h"
@@ -53,6 +54,19 @@ static u8 configured_width(const WDEV *wdev)
     }
 }
 
+u8 widest_on_5g(VSMP_ADAPTER *pAd)
+{
+    u8 widest = BW_20;
+    for (const MBSS_ENTRY &bss : bss_list(pAd)) {
+        const u8 mode = bss.wdev.PhyMode, most = mode & WMODE_AC   ? u8(BW_8080)
+                                                 : mode & WMODE_AN ? u8(BW_40)
+                                                                   : u8(BW_20);
+        if (mode & WMODE_5G)
+            widest = std::max(widest, std::min(configured_width(&bss.wdev), most));
+    }
+    return widest;
+}
+
 u8 WrapDfsByPassChannel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     return is_barred(FOR_BYPASS, configured_width(wdev), DfsGetSysParameters(pAd)->RDRegion, channel);
@@ -81,7 +95,7 @@ static bool may_be_chosen(VSMP_ADAPTER *pAd, const DFS_PARAMETERS &dfs, const DF
 {
     if (!dfs.IEEE80211H)
         return true;
-    return !entry.NonOccupancy && !is_skipped(pAd->ApCfg, entry.Channel) &&
+    return !is_block_closed(pAd, entry.Channel, dfs.Bw) && !is_skipped(pAd->ApCfg, entry.Channel) &&
            !(no_radar && RadarChannelCheck(pAd, entry.Channel)) && fits_band(dfs, entry.Channel);
 }
 

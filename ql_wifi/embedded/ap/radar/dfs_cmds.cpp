@@ -111,15 +111,14 @@ static int Set_RadarDetectStart_Proc(VSMP_ADAPTER *pAd, char *value)
         return TRUE;
     const u8 control = test < 3 ? RDD_CTRL_TEST_MODE_A : RDD_CTRL_TEST_MODE_B;
     const u8 mode = u8(test % 3 + 1); // detector 0, detector 1, both
-    if (mode != 2 && !test_detector(pAd, 0, control))
-        return FALSE;
-    if (mode == 2 || (mode == 3 && has_two_detectors(pAd))) {
-        if (!test_detector(pAd, 1, control))
-            return FALSE;
-    } else if (mode == 3) {
+    const bool second = mode == 2 || (mode == 3 && has_two_detectors(pAd));
+    if (mode == 3 && !second)
         LOG(LOG_CFG, LOG_TRACE, "In Set_RadarDetectStart_Proc: Bandwidth not 80+80 or 160\n");
+    if ((mode != 2 && !test_detector(pAd, 0, control)) || (second && !test_detector(pAd, 1, control))) {
+        restart_detectors(pAd); // as they were before
+        return FALSE;
     }
-    pAd->DfsParameter.DetRateMode = mode;
+    pAd->DfsParameter.DetRateMode = mode == 3 && !second ? u8(1) : mode; // what was never tested needs no end
     return TRUE;
 }
 

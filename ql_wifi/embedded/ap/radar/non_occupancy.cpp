@@ -49,13 +49,18 @@ static bool reaches(u8 primary, u8 bw, u8 channel)
     }
 }
 
+bool is_block_closed(const VSMP_ADAPTER *pAd, u8 channel, u8 bw)
+{
+    return std::any_of(pAd->ChannelList, pAd->ChannelList + pAd->ChannelListNum, [=](const CHANNEL_ENTRY &entry) {
+        return entry.NonOccupancy && reaches(channel, bw, entry.Channel);
+    });
+}
+
 bool reaches_closed_channel(VSMP_ADAPTER *pAd)
 {
     const DFS_PARAMETERS &dfs = *DfsGetSysParameters(pAd);
-    return std::any_of(pAd->ChannelList, pAd->ChannelList + pAd->ChannelListNum, [&dfs](const CHANNEL_ENTRY &entry) {
-        return entry.NonOccupancy && (reaches(dfs.Band0Ch, dfs.Bw, entry.Channel) ||
-                                      (dfs.Bw == BW_8080 && reaches(dfs.Band1Ch, dfs.Bw, entry.Channel)));
-    });
+    return is_block_closed(pAd, dfs.Band0Ch, dfs.Bw) ||
+           (dfs.Bw == BW_8080 && is_block_closed(pAd, dfs.Band1Ch, dfs.Bw));
 }
 
 // --- radar ----------------------------------------------------------------------------------------------------------

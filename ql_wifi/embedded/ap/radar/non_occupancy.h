@@ -6,9 +6,10 @@
 struct VSMP_ADAPTER;
 struct DFS_PARAMETERS;
 
-int CheckNonOccupancyChannel(VSMP_ADAPTER *, u8 channel); // FALSE: it is closed
-bool reaches_closed_channel(VSMP_ADAPTER *);              // the 5 GHz band, as wide as its BSSs are set to
-u16 CheckLargestNOP(const VSMP_ADAPTER *);                // seconds of the one that was closed last
+int CheckNonOccupancyChannel(VSMP_ADAPTER *, u8 channel);      // FALSE: it is closed
+bool is_block_closed(const VSMP_ADAPTER *, u8 channel, u8 bw); // any part of what it would use with this width (BW_*)
+bool reaches_closed_channel(VSMP_ADAPTER *);                   // the 5 GHz band, as wide as its BSSs are set to
+u16 CheckLargestNOP(const VSMP_ADAPTER *);                     // seconds of the one that was closed last
 
 void WrapDfsSetNonOccupancy(VSMP_ADAPTER *); // closes the operating block, where a detector has reported
 void DfsSetNonOccupancy(VSMP_ADAPTER *, const DFS_PARAMETERS *);

@@ -156,13 +156,27 @@ static bool hears_while_leaving(VSMP_ADAPTER *pAd, u8 detector)
     return serves && !dfs.DetRateMode && is_announcing(pAd);
 }
 
+// Null: nobody is checked meanwhile.
+static u8 *checked_channel(VSMP_ADAPTER *pAd)
+{
+    const bool checks = pAd->DfsParameter.DfsZeroWaitSupport && pAd->DfsParameter.ZeroWaitState == CAC;
+    return checks && pAd->BgndScanCtrl.ZeroWaitCh ? &pAd->BgndScanCtrl.ZeroWaitCh : nullptr;
+}
+
 static void leave_for_another(VSMP_ADAPTER *pAd)
 {
     const u8 target = HcGetChannelByRf(pAd, RF_CAP_5G);
     close_channels(pAd, channel_in_use(pAd, target), u8(HcGetBwByRf(pAd, RF_CAP_5G)));
-    if (!reaches_closed_channel(pAd))
+    const u8 bw = DfsGetSysParameters(pAd)->Bw;
+    u8 *checked = checked_channel(pAd);
+    if (checked && is_block_closed(pAd, *checked, bw))
+        *checked = WrapDfsRandomSelectChannel(pAd, FALSE);
+    if (bw == BW_8080 ? !reaches_closed_channel(pAd) : !is_block_closed(pAd, target, bw))
         return;
-    if (const u8 other = WrapDfsRandomSelectChannel(pAd, FALSE)) {
+    u8 other = checked ? WrapDfsRandomSelectChannel(pAd, TRUE) : u8(0);
+    if (!other) // it listens there first
+        other = WrapDfsRandomSelectChannel(pAd, FALSE);
+    if (other) {
         N_ChannelCheck(pAd, HcGetPhyModeByRf(pAd, RF_CAP_5G), other);
         announce_move(pAd, other);
     }

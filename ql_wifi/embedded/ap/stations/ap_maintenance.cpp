@@ -2,7 +2,6 @@
 
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/stations/ap_tx_tuning.h"
-#include "ql_wifi/embedded/ap/stations/ps_queue.h"
 #include "ql_wifi/embedded/common/frames/action.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
@@ -213,24 +212,6 @@ void drop_stale_packets(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
     LOG(LOG_SEC, LOG_TRACE, "%s():Clear WCID[%d] packets\n", "MacTableMaintenance", entry.wcid);
 }
 
-void drop_stale_group_packets(VSMP_ADAPTER *pAd)
-{
-    constexpr u8 passes = 2;
-    MAC_TABLE &table = pAd->MacTab;
-    BhOff guard; // the transmit path fills it
-    if (!table.McastPsQueue.Number) {
-        table.McastPsCount = 0;
-        return;
-    }
-    if (++table.McastPsCount < passes)
-        return;
-    table.McastPsCount = 0;
-    APCleanupPsQueue(pAd, &table.McastPsQueue);
-    pAd->ApCfg.BssidNum = std::min<u8>(pAd->ApCfg.BssidNum, MAX_MBSSID_NUM);
-    for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++)
-        pAd->ApCfg.MBSSID[i].wdev.bcn_buf.TimBitmaps[0] &= u8(~GROUP_TRAFFIC);
-}
-
 TR_ENTRY *group_entry(VSMP_ADAPTER *pAd, const WDEV &wdev)
 {
     const u8 wcid = wdev.bss_info_argument.BcMcWlanIdx;
@@ -239,17 +220,12 @@ TR_ENTRY *group_entry(VSMP_ADAPTER *pAd, const WDEV &wdev)
     return &pAd->MacTab.tr_entry[wcid];
 }
 
-// Group frames wait while somebody in the BSS sleeps, and no longer.
-void settle_group_entries(VSMP_ADAPTER *pAd, const PASS &pass, bool were_asleep)
+// The group of a BSS sleeps while somebody in it does; the firmware keeps its frames meanwhile.
+void settle_group_entries(VSMP_ADAPTER *pAd, const PASS &pass)
 {
-    constexpr u8 all_queues = 4, most = 32;
     for (u32 i = 0; i < pAd->ApCfg.BssidNum && i < MAX_MBSSID_NUM; i++)
-        if (TR_ENTRY *group = group_entry(pAd, pAd->ApCfg.MBSSID[i].wdev)) {
+        if (TR_ENTRY *group = group_entry(pAd, pAd->ApCfg.MBSSID[i].wdev))
             group->PsMode = pass.asleep >> i & 1;
-            if (were_asleep && !pAd->MacTab.fAnyStationInPsm && pAd->chipCap.hif_type == HIF_QL &&
-                group->ps_queue.Number)
-                VSMPDeQueuePacket(pAd, FALSE, all_queues, group->wcid, most);
-        }
 }
 
 // --- one station ----------------------------------------------------------------------------------------------------
@@ -300,7 +276,6 @@ void look_after(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, PASS *pass)
 
 void MacTableMaintenance(VSMP_ADAPTER *pAd)
 {
-    const bool were_asleep = pAd->MacTab.fAnyStationInPsm;
     PASS pass;
     os_zero_mem(&pass, sizeof pass);
     begin_summary(pAd);
@@ -311,10 +286,9 @@ void MacTableMaintenance(VSMP_ADAPTER *pAd)
         if (pAd->wdev_list[i])
             wlan_operate_set_non_gf_sta(pAd->wdev_list[i], pass.non_gf[i]);
 
-    settle_group_entries(pAd, pass, were_asleep);
+    settle_group_entries(pAd, pass);
     pAd->CoexFlags &= u8(~COEX_WIDTH_SETTLED);
     tune_transmission(pAd, pass.traffic);
-    drop_stale_group_packets(pAd);
 }
 
 u16 MacTableAssocStaNumGet(VSMP_ADAPTER *pAd)

@@ -1,5 +1,6 @@
 // Private commands that say which channels there are, and which one is used.
 #include "ql_wifi/embedded/ap/ap.h"
+#include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
@@ -7,6 +8,9 @@
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+
+#include <utility>
 
 static int Set_Channel_Proc(VSMP_ADAPTER *pAd, char *value)
 {
@@ -41,6 +45,15 @@ static int Set_CountryRegionABand_Proc(VSMP_ADAPTER *pAd, char *value)
     return taken;
 }
 
+// Its channel was silent until now, or never listened to.
+static int judge_anew(VSMP_ADAPTER *pAd)
+{
+    for (const WDEV *wdev : pAd->wdev_list)
+        if (wdev && wdev->if_up_down_state && HcIsRadioAcq(wdev) && is_5g_channel(wdev->channel))
+            return !DfsRadarChannelCheck(pAd) || restart_band_of(pAd, wdev);
+    return TRUE;
+}
+
 // Without these rules nobody would end a move that beacons announce.
 static int Set_IEEE80211H_Proc(VSMP_ADAPTER *pAd, char *value)
 {
@@ -49,9 +62,9 @@ static int Set_IEEE80211H_Proc(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     if (!on && is_announcing(pAd))
         Dot11HCntDownTimeoutAction(pAd);
-    pAd->CommonCfg.IEEE80211H = u8(on);
+    const bool changes = std::exchange(pAd->CommonCfg.IEEE80211H, u8(on)) != on;
     LOG(LOG_CFG, LOG_TRACE, "%s::(IEEE80211H=%d)\n", __func__, on);
-    return TRUE;
+    return !changes || judge_anew(pAd);
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

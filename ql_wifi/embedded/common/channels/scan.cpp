@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/common/channels/scan.h"
 
 #include "ql_wifi/embedded/ap/channel/ap_auto_channel.h"
+#include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
@@ -149,6 +150,7 @@ bool move_to_best(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const u8 best = SelectBestChannel(pAd, pAd->ApCfg.AutoChannelAlg, wdev);
     pAd->ApCfg.AutoChannelAtBootup = 0;
+    forget_checked_channel(pAd);
     HcUpdateChannel(pAd, best);
     remember_channel(pAd, best);
     N_ChannelCheck(pAd, wdev->PhyMode, wdev->channel);

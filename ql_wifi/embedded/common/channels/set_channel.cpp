@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/embedded/ap/radar/dfs_choice.h"
 #include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
@@ -40,6 +41,9 @@ void remember_channel(VSMP_ADAPTER *pAd, u8 channel)
         wdev->channel = channel;
         wdev->csa_count = 0; // a move that was being announced is overtaken
     }
+    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
+        if (wmode_2_rfic(link.wdev.PhyMode) & rf_of(channel))
+            link.PeerExist = FALSE; // whoever was heard says nothing of the new channel
 }
 
 static void take_along(VSMP_ADAPTER *pAd, u8 channel)
@@ -66,7 +70,7 @@ static int move_now(VSMP_ADAPTER *pAd, u8 channel, bool radar_rules)
         mode = RD_SWITCHING_MODE;
     AsicSwitchChannel(pAd, channel, FALSE);
     APStartUpByRf(pAd, rf);
-    if (radar_rules && mode == RD_SWITCHING_MODE) // the band has client links alone
+    if (radar_rules && mode == RD_SWITCHING_MODE) // nobody has started there
         mode = RD_NORMAL_MODE;
     return TRUE;
 }
@@ -169,7 +173,8 @@ static int set_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 wanted)
         return FALSE;
     const u8 channel = usable_channel(pAd, wdev, wanted);
     const bool radar_rules = is_5g_channel(channel) && pAd->CommonCfg.IEEE80211H == 1;
-    if (!channel || (radar_rules && !CheckNonOccupancyChannel(pAd, channel)))
+    if (!channel ||
+        (radar_rules && (!CheckNonOccupancyChannel(pAd, channel) || is_block_closed(pAd, channel, widest_on_5g(pAd)))))
         return FALSE;
     if (WrapDfsByPassChannel(pAd, wdev, channel)) { // the BSS would leave it again as it starts
         LOG(LOG_CFG, LOG_ERROR, "%s: channel %d is too narrow\n", "vsmp_set_channel", channel);

@@ -127,23 +127,23 @@ void VSMPCheckRates(VSMP_ADAPTER *, u8 *rates, u8 *count, u8 phy_mode)
 }
 
 // --- an interface's settings -----------------------------------------------------------------------------------------
+static u32 basic_rates(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    constexpr u32 cck = 0x00F, ofdm_basic = 0x150;
+    const u32 rates = pAd->CommonCfg.BasicRateBitmap[HcGetBandByWdev(wdev)];
+    return is_5g_channel(wdev->channel) ? (rates & ~cck) | ofdm_basic : rates;
+}
+
 void UpdateBasicRateBitmap(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    constexpr u32 cck = 0x00F, ofdm_basic = 0x150, all = 0xFFF;
-    COMMON_CONFIG &cfg = pAd->CommonCfg;
-    if (!is_5g_channel(wdev->channel)) {
-        cfg.BasicRateBitmap = cfg.BasicRateBitmapOld;
-    } else {
-        if (cfg.BasicRateBitmap & cck)
-            cfg.BasicRateBitmapOld = cfg.BasicRateBitmap;
-        cfg.BasicRateBitmap = (cfg.BasicRateBitmap & ~cck) | ofdm_basic;
-    }
-    if (cfg.BasicRateBitmap > all)
+    constexpr u32 all = 0xFFF;
+    const u32 basic = basic_rates(pAd, wdev);
+    if (basic > all)
         return;
     for (const std::span<u8> rates : {std::span(wdev->SupRate), std::span(wdev->ExtRate)}) {
         for (u8 &rate : rates) {
             rate &= ~BASIC_RATE;
-            if (rate && cfg.BasicRateBitmap & 1u << rate_index_of(rate))
+            if (rate && basic & 1u << rate_index_of(rate))
                 rate |= BASIC_RATE;
         }
     }
@@ -195,7 +195,7 @@ void MlmeUpdateTxRatesWdev(VSMP_ADAPTER *pAd, u8 is_link_up, WDEV *wdev)
         __func__, RateIdToMbps[sum.max_desired], RateIdToMbps[sum.max], RateIdToMbps[wdev->MaxTxRate],
         RateIdToMbps[wdev->MinTxRate], wdev->bAutoTxRateSwitch);
     LOG(LOG_MGMT, LOG_TRACE, " %s(): (TxRate=%d, RtsRate=%d, BasicRateBitmap=0x%04lx)\n", __func__,
-        RateIdToMbps[wdev->TxRate], RateIdToMbps[pAd->RtsRate[HcGetBandByWdev(wdev)]], pAd->CommonCfg.BasicRateBitmap);
+        RateIdToMbps[wdev->TxRate], RateIdToMbps[pAd->RtsRate[HcGetBandByWdev(wdev)]], basic_rates(pAd, wdev));
 }
 
 // --- HT and VHT ------------------------------------------------------------------------------------------------------

@@ -197,7 +197,7 @@ static void wireless_modes(const PROFILE &p, const PROFILE_KEY &row)
 static s32 set_basic_rates(VSMP_ADAPTER *pAd, u32, char *text)
 {
     const s32 rates = profile_number(text);
-    pAd->CommonCfg.BasicRateBitmap = pAd->CommonCfg.BasicRateBitmapOld = u32(rates);
+    std::ranges::fill(pAd->CommonCfg.BasicRateBitmap, u32(rates));
     return rates;
 }
 

@@ -27,9 +27,8 @@
 static constexpr COMMON_CONFIG kCommon{
     .Channel = 1,
     .BeaconPeriod = 100,
-    .TxPreamble = 2, // automatic
-    .BasicRateBitmap = 0xF,
-    .BasicRateBitmapOld = 0xF, // 1, 2, 5.5 and 11 Mbit/s
+    .TxPreamble = 2,               // automatic
+    .BasicRateBitmap = {0xF, 0xF}, // 1, 2, 5.5 and 11 Mbit/s
     .TxPowerPercentage = {100, 100},
     .TxPowerConfigured = {100, 100},
     .EDCCACtrl = {TRUE, TRUE},

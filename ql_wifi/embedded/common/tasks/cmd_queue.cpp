@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/channel/ap_auto_channel.h"
 #include "ql_wifi/embedded/ap/channel/ap_qload.h"
+#include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
 #include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
@@ -56,6 +57,7 @@ static int rescan_channels(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
     LOG(LOG_CFG, LOG_TRACE, "cmd> Re-scan channel! \n");
 
     N_ChannelCheck(pAd, mode, channel);
+    forget_checked_channel(pAd);
     HcUpdateChannel(pAd, channel);
     LOG(LOG_CFG, LOG_TRACE, "cmd> Switch to %d! \n", channel);
 

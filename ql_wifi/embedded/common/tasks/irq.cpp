@@ -137,8 +137,8 @@ static int dequeue(VSMP_ADAPTER *pAd)
     return FALSE;
 }
 
-// Group frames wait while a station dozes, and leave behind the beacon that announced them.
-static void release_group_frames(VSMP_ADAPTER *pAd, u32 bss)
+// Once no station dozes any more, the beacon that announced group frames was the last one to do so.
+static void end_group_announcement(VSMP_ADAPTER *pAd, u32 bss)
 {
     MBSS_ENTRY *mbss = pAd->ApCfg.MBSSID;
     const u8 wcid = mbss[bss].wdev.bss_info_argument.BcMcWlanIdx;
@@ -146,12 +146,8 @@ static void release_group_frames(VSMP_ADAPTER *pAd, u32 bss)
         return;
 
     const TR_ENTRY &entry = pAd->MacTab.tr_entry[wcid];
-    if (const u32 waiting = entry.ps_queue.Number) {
-        VSMPDeQueuePacket(pAd, FALSE, QID_BE, wcid, waiting);
-        LOG(LOG_CFG, LOG_INFO, "%s: bss:%d, deq_cnt = %d\n", "tbtt_tasklet", bss, waiting);
-    }
-    if ((mbss[bss].wdev.bcn_buf.TimBitmaps[0] & 1) && entry.ps_queue.Number == 0 &&
-        entry.EntryType == ENTRY_CAT_MCAST && entry.func_tb_idx < MAX_MBSSID_NUM) {
+    if ((mbss[bss].wdev.bcn_buf.TimBitmaps[0] & 1) && entry.EntryType == ENTRY_CAT_MCAST &&
+        entry.func_tb_idx < MAX_MBSSID_NUM) {
         mbss[entry.func_tb_idx].wdev.bcn_buf.TimBitmaps[0] &= u8(~1);
         LOG(LOG_PROTO, LOG_WARN, "%s: clear MCAST/BCAST TIM bit \n", "tbtt_tasklet");
     }
@@ -165,7 +161,7 @@ static int beacon_sent(VSMP_ADAPTER *pAd)
     if (pAd->ApCfg.DtimCount != 0 || pAd->MacTab.fAnyStationInPsm != 1)
         return FALSE;
     for (u32 bss = 0; bss < pAd->ApCfg.BssidNum && bss < MAX_MBSSID_NUM; bss++)
-        release_group_frames(pAd, bss);
+        end_group_announcement(pAd, bss);
     return FALSE;
 }
 

@@ -179,7 +179,7 @@ void MlmeResetVesnorCounters(VSMP_ADAPTER *pAd)
     if (ate_running(pAd))
         return;
     pAd->OneSecTxNoRetryOkCount = pAd->OneSecTxRetryOkCount = pAd->OneSecTxFailCount = 0;
-    pAd->OneSecRxFcsErrCnt = pAd->OneSecRxFrameCnt = pAd->OneSecRxByteCnt = 0;
+    pAd->OneSecRxFcsErrCnt = pAd->OneSecRxFrameCnt = 0;
 }
 
 // --- timers -------------------------------------------------------------------------------------------------------

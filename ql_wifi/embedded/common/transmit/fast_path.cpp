@@ -292,8 +292,6 @@ template <class WriteTxd>
         to->TxBytes += frame.len;
         to->OneSecTxBytes += frame.len;
     }
-    pAd->TxCutThrough++;
-    pAd->TxCutThroughSec++;
     return SENT;
 }
 

@@ -90,8 +90,6 @@ static void flush(VSMP_ADAPTER *pAd, TR_ENTRY &peer)
             peer.QueuedPktNum--;
             VSMPFreeNdisPacket(pAd, pkt);
         }
-    while (NDIS_PACKET *pkt = packet_list_take(&peer.ps_queue))
-        VSMPFreeNdisPacket(pAd, pkt);
 }
 
 int vsmp_tx_swq_exit(VSMP_ADAPTER *pAd, u8 wcid)

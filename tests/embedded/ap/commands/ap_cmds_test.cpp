@@ -50,7 +50,7 @@ TEST_F(ApCommands, StoreWhatTheyAreGivenOrRefuse)
         {"DtimPeriod=65537", true, 1, [&] { return pAd->ApCfg.DtimPeriod; }},
         {"DtimPeriod=256", false, 1, [&] { return pAd->ApCfg.DtimPeriod; }},
         {"BeaconPeriod=1024", false, 100, [&] { return cfg.BeaconPeriod; }},
-        {"BasicRate=4096", false, 15, [&] { return cfg.BasicRateBitmap; }},
+        {"BasicRate=4096", false, 15, [&] { return cfg.BasicRateBitmap[0]; }},
         {"NoForwarding=256", false, 0, [&] { return main.NoForwarding; }},
         {"VLANID=65537", true, 1, [&] { return main.VLAN_VID; }},
         {"MACRepeaterEn=1", true, 1, [&] { return pAd->ApCfg.RepeaterEnable; }},

@@ -50,18 +50,17 @@ TEST_F(MlmeRates, ModeAndFixedRateDecideTheTransmitSettings)
 
 TEST_F(MlmeRates, BasicRatesOf2GComeBackFromA5GChannel)
 {
-    COMMON_CONFIG &cfg = pAd->CommonCfg;
-    cfg.BasicRateBitmap = cfg.BasicRateBitmapOld = 0x15F;
+    pAd->CommonCfg.BasicRateBitmap[0] = 0x15F;
     VSMPUpdateRateInfo(WMODE_A, &wdev);
     wdev.channel = 36;
     UpdateBasicRateBitmap(pAd, &wdev);
-    EXPECT_EQ(0x150u, cfg.BasicRateBitmap);
     EXPECT_EQ(0x8C, wdev.SupRate[0]);
     EXPECT_EQ(18, wdev.SupRate[1]);
     EXPECT_EQ(0, wdev.SupRate[9]) << "no rate is not a basic one";
+    VSMPUpdateRateInfo(WMODE_B, &wdev);
     wdev.channel = 6;
     UpdateBasicRateBitmap(pAd, &wdev);
-    EXPECT_EQ(0x15Fu, cfg.BasicRateBitmap);
+    EXPECT_EQ(0x82, wdev.SupRate[0]);
 
     u8 rates[] = {0x82, 0x8C, 4, 7, 108}, count = sizeof rates;
     VSMPCheckRates(pAd, rates, &count, WMODE_2G);

@@ -1,0 +1,116 @@
+// With "DfsZeroWait=1" the band serves elsewhere while its channel is checked. A channel is free for the width and the
+// time that somebody listened.
+#include "tests/fixtures/radar_house.h"
+
+#include "platform/air/root_ap.h"
+#include "platform/chip/firmware.h"
+
+#include <gtest/gtest.h>
+
+#include <memory>
+
+namespace {
+
+const std::string kNarrow = "HT_BW=0\nVHT_BW=0\n", kWide = "HT_BW=1\nVHT_BW=1\n";
+
+constexpr struct {
+    const char *off, *on;
+} kPauses[] = {{"RadioOn=0", "RadioOn=1"}, {"ATE=ATESTART", "ATE=ATESTOP"}, {"Lp=1", "Lp=0"}};
+
+struct ZeroWaitHouse : RadarHouse {
+    explicit ZeroWaitHouse(const std::string &profile)
+        : RadarHouse("SSID=a\nWirelessMode=14\nIEEE80211H=1\nDfsEnable=1\nDfsZeroWait=1\nRDRegion=FCC\n"
+                     "CountryRegion=1\nCountryRegionABand=7\nWmmCapable=1\n" +
+                     profile)
+    {
+        EXPECT_EQ(0, open("vn0"));
+    }
+    ~ZeroWaitHouse() { EXPECT_EQ("", wrong.substr(0, 60)); } // the first rule that it broke
+    void type(const char *command) { EXPECT_EQ(0, set("vn0", command)) << command; }
+};
+
+} // namespace
+
+// Chosen by the card itself, since all others are busy.
+TEST(ZeroWait, ChecksAChosenChannelToo)
+{
+    for (const char *command : {"AutoChannelSel=1", "AutoChannelSel=2", "qloadalarmtimethres=50"}) {
+        SCOPED_TRACE(command);
+        ZeroWaitHouse house(kNarrow + "Channel=36\n");
+        house.pass(3);
+        std::vector<std::unique_ptr<air::RootAp>> crowd;
+        for (const u8 channel : {36, 40, 44, 48, 149, 153, 157, 161, 165}) {
+            house.air.busy[channel] = 80;
+            crowd.push_back(std::make_unique<air::RootAp>(house.air, air::Address{2, 0, 0, 0, 7, channel}, channel,
+                                                          air::Network{.ssid = "other"}));
+        }
+        house.type(command);
+        house.pass(40);
+    }
+}
+
+TEST(ZeroWait, ChecksAnewBehindAPause)
+{
+    for (const auto &pause : kPauses) {
+        SCOPED_TRACE(pause.off);
+        ZeroWaitHouse house(kWide + "Channel=52\n");
+        house.pass(90);
+        ASSERT_EQ(52, house.channel());
+        house.type(pause.off);
+        house.wait(100'000);
+        house.type(pause.on);
+        house.pass(10);
+        EXPECT_TRUE(house.serves()) << "elsewhere";
+    }
+}
+
+// A pause has all antennas, and the channel that its owner wants comes later.
+TEST(ZeroWait, BeginsAgainIfAPauseInterruptsIt)
+{
+    for (const auto &pause : kPauses) {
+        SCOPED_TRACE(pause.off);
+        ZeroWaitHouse house(kWide + "Channel=52\n");
+        house.pass(10);
+        house.type(pause.off);
+        EXPECT_EQ(0, house.qchip.firmware->asked.background.channel);
+        house.wait(80'000);
+        house.type(pause.on);
+        house.pass(150);
+        EXPECT_EQ(52, house.channel());
+    }
+}
+
+// Radar is at the far end of the 80 MHz that are used next; and a checked channel that gets wider has a part that
+// nobody has listened to.
+TEST(ZeroWait, ListensAsWideAsItWillSend)
+{
+    {
+        ZeroWaitHouse house(kNarrow + "Channel=36\n");
+        house.pass(3);
+        for (const char *command : {"HtBw=1", "VhtBw=1", "Channel=52"})
+            house.type(command);
+        house.pass(30);
+        house.radar(64);
+        house.pass(60);
+    }
+    ZeroWaitHouse house("HT_BW=1\nVHT_BW=0\nChannel=52\n");
+    house.pass(90);
+    house.type("VhtBw=1");
+    house.pass(3);
+    EXPECT_TRUE(house.serves() && house.channel() != 52);
+    house.pass(90);
+    EXPECT_TRUE(house.serves() && house.channel() == 52 && house.qchip.state.bands[0].bandwidth == 2);
+}
+
+TEST(ZeroWait, RadarInAnOrderedMoveLeadsToNoUncheckedChannel)
+{
+    for (const u64 later_ms : {20, 400}) {
+        SCOPED_TRACE(later_ms);
+        ZeroWaitHouse house(kWide + "Channel=52\nAutoChannelSkipList=40;44;48;149;153;157;161;165\n");
+        house.pass(90);
+        house.type("Channel=60");
+        house.wait(later_ms);
+        house.radar();
+        house.pass(90);
+    }
+}

@@ -1,0 +1,135 @@
+// The rules for radar hold whatever else happens: a network that opens, an access point next door that moves, a
+// command, a firmware that refuses.
+#include "tests/fixtures/radar_house.h"
+
+#include "ql_wifi/mcu/fw_ids.h"
+
+#include "platform/air/root_ap.h"
+#include "platform/chip/firmware.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+const std::string kNarrow = "HT_BW=0\nVHT_BW=0\n", kWide = "HT_BW=1\nVHT_BW=1\n";
+
+struct RuledHouse : RadarHouse {
+    explicit RuledHouse(const std::string &profile)
+        : RadarHouse("SSID=a\nWirelessMode=14\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCountryRegion=1\n"
+                     "CountryRegionABand=7\n" +
+                     profile)
+    {
+        EXPECT_EQ(0, open("vn0"));
+    }
+    ~RuledHouse() { EXPECT_EQ("", wrong.substr(0, 60)); } // the first one that it broke
+    void type(const char *command) { EXPECT_EQ(0, set("vn0", command)) << command; }
+};
+
+} // namespace
+
+TEST(Radar, WinsOverANetworkThatOpens)
+{
+    for (const char *device : {"vn0", "vn1"}) {
+        RuledHouse house(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
+        ASSERT_EQ(0, house.open("vn1"));
+        house.pass(70);
+        ASSERT_TRUE(house.serves());
+        house.close(device);
+        house.qchip.later(60, [&] { house.radar(); });
+        house.open(device);
+        house.pass(75);
+        EXPECT_TRUE(house.serves());
+        house.air.watcher.complaints.clear(); // they say the same
+    }
+}
+
+TEST(Radar, ClosesAWideChannelThatReachesIt)
+{
+    RuledHouse house(kNarrow + "Channel=60\n");
+    house.pass(75);
+    house.radar();
+    house.pass(75);
+    for (const char *command : {"Channel=149", "HtBw=1", "VhtBw=1"}) {
+        house.type(command);
+        house.pass(3);
+    }
+    EXPECT_NE(0, house.set("vn0", "Channel=52"));
+    house.pass(3);
+    EXPECT_TRUE(house.serves() && house.channel() == 149);
+}
+
+// Both hear the same radar, and it says where it goes a moment later than we do.
+TEST(Radar, SendsARepeaterWhereItsAccessPointGoes)
+{
+    RuledHouse house(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
+    air::RootAp root(house.air, {2, 0, 0, 0, 0, 9}, 52, {.ssid = "up"});
+    ASSERT_EQ(0, house.open("apcli0"));
+    house.pass(90);
+    const APCLI_ENTRY &link = house.pAd->ApCfg.ApCliTab[0];
+    ASSERT_EQ(APCLI_LINK_CONNECTED, link.CtrlState);
+    house.wrong.clear(); // its access point was heard there, and ended the check
+    house.radar();
+    house.wait(50);
+    root.move(149, 10);
+    house.pass(100);
+    EXPECT_EQ(149, house.channel());
+    EXPECT_EQ(APCLI_LINK_CONNECTED, link.CtrlState);
+}
+
+TEST(RadarCheck, EndsAndBeginsWithTheRules)
+{
+    RuledHouse house(kWide + "Channel=52\n");
+    house.pass(20);
+    house.type("IEEE80211H=0");
+    house.pass(3);
+    EXPECT_TRUE(house.serves());
+    house.wrong.clear(); // nobody asked for silence
+    house.type("IEEE80211H=1");
+    house.pass(3);
+    EXPECT_FALSE(house.serves());
+    house.radar();
+    house.pass(75);
+    EXPECT_TRUE(house.serves() && house.channel() != 52);
+}
+
+// The firmware refuses twice to let the band talk again.
+TEST(RadarCheck, ThatIsCutShortLeavesNoMuteBand)
+{
+    RuledHouse house(kWide + "Channel=52\n");
+    house.pass(5);
+    chip::Firmware &firmware = *house.qchip.firmware;
+    firmware.watcher = [&, refusals = 2](const chip::Command &command) mutable {
+        if (command.ext == EXT_CMD_ID_RDD_CTRL && command.byte(0) == RDD_CTRL_NORMAL_START && refusals && refusals--)
+            firmware.treat(EXT_CMD_ID_RDD_CTRL, {.times = 1, .status = 1});
+    };
+    house.type("Channel=36");
+    house.pass(10);
+    EXPECT_TRUE(house.serves());
+    firmware.watcher = nullptr;
+    firmware.refusals.clear();
+}
+
+// Behind a test that is refused, and behind one of both where the width has one.
+TEST(Detectors, LeaveNobodyDeafBehindATest)
+{
+    for (const bool is_refused : {true, false}) {
+        RuledHouse house(kWide + "Channel=52\n");
+        house.pass(75);
+        chip::Firmware &firmware = *house.qchip.firmware;
+        if (is_refused) {
+            firmware.watcher = [&, commands = 0](const chip::Command &command) mutable {
+                if (command.ext == EXT_CMD_ID_RDD_CTRL && ++commands == 2) // behind the stop
+                    firmware.treat(EXT_CMD_ID_RDD_CTRL, {.times = 1, .status = 1});
+            };
+            EXPECT_NE(0, house.set("vn0", "RadarDetectStart=0"));
+            firmware.watcher = nullptr;
+        } else {
+            house.type("RadarDetectStart=2");
+            house.type("RadarDetectStop=0");
+        }
+        house.pass(10);
+        house.radar();
+        house.pass(15);
+        EXPECT_NE(52, house.channel()) << is_refused;
+    }
+}
