@@ -9,5 +9,6 @@ struct WDEV;
 // All BSSs of its band take up their settings, or will by themselves soon. FALSE: the firmware did not take them all.
 // May sleep.
 int restart_band_of(VSMP_ADAPTER *, const WDEV *);
+int restart_bss(VSMP_ADAPTER *, u32 idx);              // this one alone, and no other notices
 void end_announced_move(VSMP_ADAPTER *, const WDEV *); // at once, on its new channel. May sleep
 int Set_AP_SSID_Proc(VSMP_ADAPTER *, char *ssid);      // of the request's BSS. May sleep
