@@ -250,10 +250,10 @@ int HW_UPDATE_BSSINFO(VSMP_ADAPTER *pAd, BSS_INFO_ARGUMENT bss)
     return queue_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_UPDATE_BSSINFO, bss);
 }
 
-static void HwCtrlUpdateBssInfo(VSMP_ADAPTER *pAd, const BSS_INFO_ARGUMENT &bss)
+static int HwCtrlUpdateBssInfo(VSMP_ADAPTER *pAd, const BSS_INFO_ARGUMENT &bss)
 {
     LOG(LOG_HW, LOG_TRACE, "%s::CmdThread", __func__);
-    AsicBssInfoUpdate(pAd, bss);
+    return AsicBssInfoUpdate(pAd, bss);
 }
 
 struct SLOT_TIME_REQ {
@@ -595,7 +595,9 @@ int VSMP_GREENAP_ON_OFF_CTRL(VSMP_ADAPTER *pAd, u8 band, u8 on)
 
 static void switch_green_ap(VSMP_ADAPTER *pAd, const BAND_SWITCH_REQ &req)
 {
-    AsicGreenAPOnOffCtrl(pAd, req.Band, req.On == 1);
+    const bool on = req.On == 1;
+    if (AsicGreenAPOnOffCtrl(pAd, req.Band, on) != STATUS_OK)
+        HcSetGreenAPActiveByBand(pAd, req.Band, !on); // the next station that comes or goes asks again
 }
 
 int VSMP_SET_THERMAL_RADIO_OFF(VSMP_ADAPTER *pAd) { return queue_bare(pAd, HWCMD_ID_SET_THERMAL_RADIO_OFF); }
@@ -699,7 +701,7 @@ int VSMP_SET_STA_DWRR(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 static void HwCtrlSetStaDWRR(VSMP_ADAPTER *pAd, const STA_DWRR_REQ &req)
 {
     LOG(LOG_HW, LOG_INFO, "%s: group %d, staid %d", __func__, req.BssIdx, req.Wcid);
-    vow_set_client(pAd, req.BssIdx, req.Wcid);
+    may_fail(vow_set_client(pAd, req.BssIdx, req.Wcid)); // it shares with all others
 }
 
 struct DWRR_QUANTUM_REQ {

@@ -110,7 +110,7 @@ int QlCmdGetDbdcCtrl(VSMP_ADAPTER *pAd, DBDC_BAND_CTRL *ctrl)
 
 int QlCmdSetMacTxRx(VSMP_ADAPTER *pAd, u8 band, u8 enable)
 {
-    return send_cmd(pAd, __func__, fw_set(EXT_CMD_ID_MAC_ENABLE_CTRL), std::array<u8, 4>{enable, band});
+    return send_cmd(pAd, __func__, needed(fw_set(EXT_CMD_ID_MAC_ENABLE_CTRL), band), std::array<u8, 4>{enable, band});
 }
 
 int QlCmdSetDfsTxStart(VSMP_ADAPTER *pAd, u8 band)

@@ -103,8 +103,10 @@ struct APCLI_ENTRY : CLIENT_CONN {
     u32 BeaconTick, BeaconNow32; // its last beacon as it was received: ticks, and the clock's second
     u32 LinkUpTime;              // ticks
     u8 PeerExist;                // its network was heard on its channel
-    u8 CsaChannel;               // that the root access point announced and we follow to
-    u8 ReplayCounter[8];         // of its reports of MIC failures
+    u8 RootIsWider;              // than at the link's start. Ticks: since when, and when it joined anew for that
+    u32 RootWiderSince, RejoinedAt;
+    u8 CsaChannel;       // that the root access point announced and we follow to
+    u8 ReplayCounter[8]; // of its reports of MIC failures
     Completion IfDownDone, LinkDownDone;
 
     // Automatic connect: a scan, then one network after the other.

@@ -35,7 +35,8 @@ struct COMMON_CONFIG {
     u32 BACapability;                   // BA_CAP_* word
     u32 REGBACapability;                // as configured
     u8 TxStream, RxStream;
-    TX_RATE_WORD McastTransmit2G, McastTransmit5G;
+    TX_RATE_WORD McastTransmit2G, McastTransmit5G; // as asked for: a narrow BSS sends them narrower
+    u8 McastTyped2G, McastTyped5G;                 // by a command, which means broadcasts as well
     u32 TxPowerPercentage[HDEV_BAND_NUM];
     u32 TxPowerConfigured[HDEV_BAND_NUM]; // the most that a cell's power limit sets it to
     EDCA_SET APEdcaParm[WMM_SET_NUM];

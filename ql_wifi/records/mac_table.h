@@ -134,7 +134,10 @@ struct MAC_TABLE_ENTRY {
     u32 SupportHTMCS;
     u16 SupportVHTMCS1SS, SupportVHTMCS2SS, SupportVHTMCS3SS, SupportVHTMCS4SS;
     u8 OpModeNotifyValid, OpModeChannelWidth, OpModeRxNss, OpModeRxNssType;
+    u8 HearsAtMost; // BW_* + 1, by its latest notice of a width, or by its beacons; 0: it said nothing
     u8 fgAutoTxRateSwitch, SupRateNum;
+    RA_PARAM FixedRate; // Type 0: none
+    u8 RateRefused;     // the firmware doesn't know its width or fixed rate
     RA_ENTRY_INFO RaEntry;
     RA_INTERNAL_INFO RaInternal;
     u32 TxRateAlg;

@@ -34,11 +34,11 @@ TEST_F(FwOpen, FailsWithoutWhatItNeedsAndWithNothingElse)
         u8 ext;
         bool needed;
     } commands[] = {
-        {EXT_CMD_ID_PM_STATE_CTRL, true},     {EXT_CMD_ID_CHANNEL_SWITCH, true}, {EXT_CMD_ID_EFUSE_BUFFER_MODE, true},
-        {EXT_CMD_ID_STAREC_UPDATE, true},     {EXT_CMD_ID_EDCA_SET, true},       {EXT_CMD_ID_DBDC_CTRL, true},
-        {EXT_CMD_ID_RX_HDR_TRANS, true},      {EXT_CMD_ID_BSSINFO_UPDATE, true}, {EXT_CMD_ID_DEVINFO_UPDATE, true},
-        {EXT_CMD_ID_PROTECT_CTRL, false},     {EXT_CMD_ID_SET_RX_PATH, false},   {EXT_CMD_ID_EDCCA_CTRL, false},
-        {EXT_CMD_ID_VOW_FEATURE_CTRL, false},
+        {EXT_CMD_ID_PM_STATE_CTRL, true},     {EXT_CMD_ID_CHANNEL_SWITCH, true},  {EXT_CMD_ID_EFUSE_BUFFER_MODE, true},
+        {EXT_CMD_ID_STAREC_UPDATE, true},     {EXT_CMD_ID_EDCA_SET, true},        {EXT_CMD_ID_DBDC_CTRL, true},
+        {EXT_CMD_ID_RX_HDR_TRANS, true},      {EXT_CMD_ID_BSSINFO_UPDATE, true},  {EXT_CMD_ID_DEVINFO_UPDATE, true},
+        {EXT_CMD_ID_PROTECT_CTRL, false},     {EXT_CMD_ID_SET_RX_PATH, false},    {EXT_CMD_ID_EDCCA_CTRL, false},
+        {EXT_CMD_ID_VOW_FEATURE_CTRL, false}, {EXT_CMD_ID_MAC_ENABLE_CTRL, true},
     };
     for (const auto &c : commands)
         for (const chip::Manner &manner : {refused, unknown, lost})

@@ -99,8 +99,6 @@ static void settle_mode(VSMP_ADAPTER *pAd, WDEV *wdev)
     VSMPSetPhyMode(pAd, wdev, wdev->PhyMode);
     // A mode of both bands has the rates of the one that it runs on.
     VSMPUpdateRateInfo(wdev->PhyMode & (is_5g_channel(wdev->channel) ? WMODE_5G : WMODE_2G), wdev);
-    if (!(wdev->PhyMode & (WMODE_GN | WMODE_AN)))
-        wlan_config_set_ht_bw(wdev, HT_BW_20M);
 }
 
 static void look_for_neighbours(VSMP_ADAPTER *pAd, WDEV *wdev)

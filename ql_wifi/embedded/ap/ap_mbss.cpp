@@ -154,7 +154,7 @@ void open_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
 {
     MBSS_ENTRY *mbss = &pAd->ApCfg.MBSSID[idx];
     WDEV *wdev = &mbss->wdev;
-    end_low_power(pAd);
+    may_fail(end_low_power(pAd));  // whoever opens it looks at what came up
     end_announced_move(pAd, wdev); // its start tunes the radio to where the band goes
     wdev->allow_beacon = TRUE;
     mbss->mbss_idx = idx;

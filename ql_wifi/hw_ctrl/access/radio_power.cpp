@@ -118,7 +118,7 @@ void close_in_low_power(VSMP_ADAPTER *pAd, NetDevice *closes)
         return;
     if (pAd->VirtualIfCnt <= 1) // the card closes with it
         return QLTakeChipBack(pAd);
-    end_low_power(pAd);
+    may_fail(end_low_power(pAd)); // the others sleep on until somebody asks again
     queue_stop(closes);
 }
 

@@ -185,18 +185,18 @@ void AsicNotSupportFunc(VSMP_ADAPTER *pAd, const char *caller)
     LOG(LOG_HW, LOG_TRACE, "%s(): NotSupportedFunc for this arch(%s)!", caller, hif <= HIF_QL ? arch[hif] : "");
 }
 
-int AsicSetWPDMA(VSMP_ADAPTER *pAd, u32 path, u8 enable)
+void AsicSetWPDMA(VSMP_ADAPTER *pAd, u32 path, u8 enable)
 {
-    constexpr AsicOp set{"AsicSetWPDMA", QlAsicSetWPDMA};
-    return set(pAd, path, enable, pAd->chipCap.WPDMABurstSIZE);
+    constexpr AsicAct set{"AsicSetWPDMA", QlAsicSetWPDMA};
+    set(pAd, path, enable, pAd->chipCap.WPDMABurstSIZE);
 }
 
 int AsicSetMacTxRx(VSMP_ADAPTER *pAd, int path, u8 enable)
 {
     constexpr AsicOp set{"AsicSetMacTxRx", &ARCH_OPS::archSetMacTxRx};
     int status = set(pAd, path, enable, 0);
-    if (status == 0 && pAd->CommonCfg.dbdc_mode)
-        status = set(pAd, path, enable, 1);
+    if (pAd->CommonCfg.dbdc_mode) // also where the first one refuses
+        status |= set(pAd, path, enable, 1);
     if (status != 0)
         LOG(LOG_HW, LOG_ERROR, "%s(): SetMacTxRx failed!", __func__);
     return status;
@@ -220,13 +220,12 @@ void AsicSwitchChannel(VSMP_ADAPTER *pAd, u8 central_channel, u8 scan)
     VSMPSetAGCInitValue(pAd, scan ? u8(BW_20) : u8(HcGetBwByRf(pAd, rf_cap)));
 }
 
-int AsicSetChannel(VSMP_ADAPTER *pAd, u8 central_channel, u8 bw, u8 control_channel, u8 scan)
+void AsicSetChannel(VSMP_ADAPTER *pAd, u8 central_channel, u8 bw, u8 control_channel, u8 scan)
 {
     HcBbpSetBwByChannel(pAd, bw, central_channel);
     bbp_set_ctrlch(pAd, control_channel);
     AsicSetCtrlCh(pAd, control_channel);
     AsicSwitchChannel(pAd, central_channel, scan);
-    return 0;
 }
 
 int AsicDevInfoUpdate(VSMP_ADAPTER *pAd, u8 omac_idx, const u8 *addr, u8 band, u8 active, u32 features)
@@ -444,7 +443,7 @@ int AsicAmpduEfficiencyAdjust(WDEV *wdev, u8 value)
     return wdev ? adjust(wdev->sys_handle, HcGetWmmIdx(wdev->sys_handle, wdev), value) : 0;
 }
 
-int AsicSetRDG(VSMP_ADAPTER *pAd, u8 wcid, u8 band, u8 init, u8 responder)
+void AsicSetRDG(VSMP_ADAPTER *pAd, u8 wcid, u8 band, u8 init, u8 responder)
 {
     constexpr AsicOp set{nullptr, &ARCH_OPS::archSetRDG};
     const int done = set(pAd, wcid, band, init, responder);
@@ -452,7 +451,6 @@ int AsicSetRDG(VSMP_ADAPTER *pAd, u8 wcid, u8 band, u8 init, u8 responder)
         flags_set(&pAd->Flags, fVSMP_ADAPTER_RDG_ACTIVE);
     else if (done)
         flags_clear(&pAd->Flags, fVSMP_ADAPTER_RDG_ACTIVE);
-    return done;
 }
 
 int AsicSetReptFuncEnable(VSMP_ADAPTER *pAd, u8 enable)
@@ -461,10 +459,10 @@ int AsicSetReptFuncEnable(VSMP_ADAPTER *pAd, u8 enable)
         AsicNotSupportFunc(pAd, __func__);
         return 0;
     }
-    if (enable)
-        RepeaterCtrlInit(pAd);
-    else
+    if (!enable)
         RepeaterCtrlExit(pAd);
+    else if (!pAd->ApCfg.RepeaterEnable) // a profile has done it before the firmware ran
+        RepeaterCtrlInit(pAd);
     if (enable && !pAd->ApCfg.RepeaterEnable) // there was no memory
         return STATUS_FAIL;
     return pAd->archOps.archSetReptFuncEnable(pAd, enable);

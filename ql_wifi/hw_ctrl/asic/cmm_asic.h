@@ -7,12 +7,12 @@
 
 // --- host DMA and identity -------------------------------------------------------------------------------------
 enum : u32 { PDMA_TX = 0, PDMA_RX = 1, PDMA_TX_RX = 2 };
-int AsicSetWPDMA(VSMP_ADAPTER *, u32 path, u8 enable);
+void AsicSetWPDMA(VSMP_ADAPTER *, u32 path, u8 enable);
 inline constexpr AsicOp AsicWaitPDMAIdle{"AsicWaitPDMAIdle", &ARCH_OPS::archWaitPDMAIdle};
 inline constexpr AsicAct AsicGetMacInfo{"AsicGetMacInfo", QlAsicGetMacInfo};
 
 // --- MAC -------------------------------------------------------------------------------------------------------
-int AsicSetMacTxRx(VSMP_ADAPTER *, int path, u8 enable); // both bands
+[[nodiscard]] int AsicSetMacTxRx(VSMP_ADAPTER *, int path, u8 enable); // both bands
 inline constexpr AsicOp AsicSetMacWD{"AsicSetMacWD", &ARCH_OPS::archSetMacWD};
 inline constexpr AsicOp AsicSetBW{"AsicSetBW", &ARCH_OPS::archSetBW};
 inline constexpr AsicAct AsicSetCtrlCh{"AsicSetCtrlCh", &ARCH_OPS::archSetCtrlCh};
@@ -91,34 +91,35 @@ inline void AsicLockChannel(VSMP_ADAPTER *, u8) {}
 // --- with a head of their own ----------------------------------------------------------------------------------------
 // Tunes the band that serves the channel. Exported to other modules. A radio that is off stays as it is.
 void AsicSwitchChannel(VSMP_ADAPTER *, u8 central_channel, u8 scan);
-int AsicSetChannel(VSMP_ADAPTER *, u8 central_channel, u8 bw, u8 control_channel, u8 scan);
+void AsicSetChannel(VSMP_ADAPTER *, u8 central_channel, u8 bw, u8 control_channel, u8 scan);
 
-int AsicDevInfoUpdate(VSMP_ADAPTER *, u8 omac_idx, const u8 *addr, u8 band, u8 active, u32 features);
-int AsicBssInfoUpdate(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
+[[nodiscard]] int AsicDevInfoUpdate(VSMP_ADAPTER *, u8 omac_idx, const u8 *addr, u8 band, u8 active, u32 features);
+[[nodiscard]] int AsicBssInfoUpdate(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
 // 0, the firmware's status, or -1 for an entry without interface. Settles what the chip holds of the WCID.
 u8 muar_idx_of(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // the own address that the peer is served by
-int AsicStaRecUpdate(VSMP_ADAPTER *, WDEV *, u8 bss_idx, u8 wcid, u32 connection_type, u8 connection_state,
-                     u32 features, u8 is_new);
-int AsicRaParamStaRecUpdate(VSMP_ADAPTER *, u8 wcid, const RA_PARAM *, u32 features);
-int AsicUpdateBASession(VSMP_ADAPTER *, u8 wcid, u8 tid, u16 sn, u8 win_size, u8 is_add, u32 session_type);
-int AsicUpdateRxWCIDTable(VSMP_ADAPTER *, u16 wcid, const u8 *addr, u8 is_group, u8 is_reset);
+[[nodiscard]] int AsicStaRecUpdate(VSMP_ADAPTER *, WDEV *, u8 bss_idx, u8 wcid, u32 connection_type,
+                                   u8 connection_state, u32 features, u8 is_new);
+[[nodiscard]] int AsicRaParamStaRecUpdate(VSMP_ADAPTER *, u8 wcid, const RA_PARAM *, u32 features);
+[[nodiscard]] int AsicUpdateBASession(VSMP_ADAPTER *, u8 wcid, u8 tid, u16 sn, u8 win_size, u8 is_add,
+                                      u32 session_type);
+[[nodiscard]] int AsicUpdateRxWCIDTable(VSMP_ADAPTER *, u16 wcid, const u8 *addr, u8 is_group, u8 is_reset);
 
 void AsicSetEdcaParm(VSMP_ADAPTER *, const EDCA_SET *, WDEV *);
 void AsicSetSlotTime(VSMP_ADAPTER *, u8 use_short, u8 channel);
 bool has_short_slots(VSMP_ADAPTER *, u8 channel); // the band
 void AsicUpdateProtect(VSMP_ADAPTER *);           // redone by the thread that programs the chip
-int AsicUpdateRtsThld(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
-int AsicRtsOnOff(WDEV *, u8 enable);
-int AsicAmpduEfficiencyAdjust(WDEV *, u8 value);
-int AsicSetRDG(VSMP_ADAPTER *, u8 wcid, u8 band, u8 init, u8 responder);
-int AsicSetReptFuncEnable(VSMP_ADAPTER *, u8 enable);
+[[nodiscard]] int AsicUpdateRtsThld(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
+[[nodiscard]] int AsicRtsOnOff(WDEV *, u8 enable);
+[[nodiscard]] int AsicAmpduEfficiencyAdjust(WDEV *, u8 value);
+void AsicSetRDG(VSMP_ADAPTER *, u8 wcid, u8 band, u8 init, u8 responder);
+[[nodiscard]] int AsicSetReptFuncEnable(VSMP_ADAPTER *, u8 enable);
 
 void AsicTxCntUpdate(VSMP_ADAPTER *, u8 wcid, TX_CNT_INFO *);
 void RssiUpdate(VSMP_ADAPTER *);
 
-int AsicRadioOnOffCtrl(VSMP_ADAPTER *, u8 band, u8 on);
-int AsicGreenAPOnOffCtrl(VSMP_ADAPTER *, u8 band, u8 on);
-int AsicThermalProtect(VSMP_ADAPTER *, u8 high_en, s8 high_th, u8 low_en, s8 low_th, u32 recheck_timer, u8 rf_off_en,
-                       s8 rf_off_th, u8 type);
+[[nodiscard]] int AsicRadioOnOffCtrl(VSMP_ADAPTER *, u8 band, u8 on);
+[[nodiscard]] int AsicGreenAPOnOffCtrl(VSMP_ADAPTER *, u8 band, u8 on);
+[[nodiscard]] int AsicThermalProtect(VSMP_ADAPTER *, u8 high_en, s8 high_th, u8 low_en, s8 low_th, u32 recheck_timer,
+                                     u8 rf_off_en, s8 rf_off_th, u8 type);
 inline constexpr AsicOp AsicExtWifiHifCtrl{"AsicExtWifiHifCtrl", QlCmdWifiHifCtrl};
 inline constexpr AsicOp AsicThermalProtectAdmitDuty{"AsicThermalProtectAdmitDuty", QlCmdThermalProtectAdmitDuty};

@@ -127,7 +127,7 @@ void WifiSysApLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev)
                   .EnableFeature = STA_IDENTITY | rate_and_amsdu_features(pAd->chipCap),
                   .IsNewSta = TRUE};
     WifiSysAddStaRec(pAd, group_entry(pAd, wdev), req.StaRec);
-    HW_WIFISYS_LINKUP(pAd, &req);
+    may_fail(HW_WIFISYS_LINKUP(pAd, &req)); // the beacon watch looks after BSSs
     APKeyTableInit(pAd, wdev);
     wdev->bss_ready = TRUE;
 }
@@ -222,7 +222,8 @@ void WifiSysApPeerLinkUp(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const ASSOC_
         info->rdg = (entry->CapFlags & STA_CAP_RDG) != 0;
         req.pPeerInfo = info;
     }
-    HW_WIFISYS_PEER_LINKUP(pAd, &req);
+    if (HW_WIFISYS_PEER_LINKUP(pAd, &req) != HWCTRL_STATUS_OK)
+        refuse_station(pAd, entry->wcid);
     if (is_ql5290(pAd) && req.StaRec.ConnectionState != STA_REC_STATE_DISCONNECT)
         RAInit(pAd, entry); // connects it in any case
 
@@ -242,7 +243,7 @@ void WifiSysPeerLinkDown(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
         WifiSysDelStaRec(pAd, &tr);
     }
     req.SkipTxBurst = entry->EntryType == ENTRY_TYPE_STA_CLIENT || entry->EntryType == ENTRY_TYPE_APCLI_ROOT;
-    HW_WIFISYS_PEER_LINKDOWN(pAd, &req);
+    may_fail(HW_WIFISYS_PEER_LINKDOWN(pAd, &req)); // whoever has its place next is told anew
     CheckBMCPortSecured(pAd, entry, FALSE);
 }
 
@@ -254,7 +255,8 @@ void WifiSysUpdatePortSecur(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     WIFISYS_REQ req{.pWdev = entry->wdev};
     req.StaRec = station_values(entry, STA_REC_STATE_PORT_SECURE, STA_REC_BASIC);
     WifiSysAddStaRec(pAd, &tr, req.StaRec);
-    HW_WIFISYS_PORT_OPENS(pAd, &req);
+    if (HW_WIFISYS_PORT_OPENS(pAd, &req) != HWCTRL_STATUS_OK)
+        refuse_station(pAd, entry->wcid);
     CheckBMCPortSecured(pAd, entry, TRUE);
 }
 
@@ -264,7 +266,7 @@ void WifiSysRaInit(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     WIFISYS_REQ req{.pWdev = entry->wdev};
     req.StaRec = station_values(entry, STA_REC_STATE_CONNECT, STA_REC_RA);
     WifiSysAddStaRec(pAd, &tr_of(pAd, entry), req.StaRec);
-    HW_WIFISYS_PEER_UPDATE(pAd, &req);
+    may_fail(HW_WIFISYS_PEER_UPDATE(pAd, &req)); // whom the firmware refuses, its handler sends away
 }
 
 int WifiSysUpdateRa(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RA_PARAM *param, bool waits)

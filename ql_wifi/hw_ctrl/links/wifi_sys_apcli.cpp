@@ -85,7 +85,8 @@ void WifiSysApCliLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev, u8 cli_idx, MAC_TABLE_ENT
     WifiSysUpdateStaRec(pAd, &tr, req.StaRec);
     LOG(LOG_OS, LOG_TRACE, "===> AsicStaRecUpdate called by (%s), wcid=%d, PortSecured=%d", __func__, peer->wcid,
         tr.PortSecured);
-    HW_WIFISYS_LINKUP(pAd, &req);
+    if (HW_WIFISYS_LINKUP(pAd, &req) != HWCTRL_STATUS_OK)
+        refuse_station(pAd, peer->wcid);
 }
 
 // The peer of a client link or of a repeater's station. Null: it has left the table, and its record with it.
@@ -109,7 +110,7 @@ void WifiSysApCliLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev, u8 cli_idx)
     BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
     WIFISYS_REQ req{.pWdev = wdev, .SkipTxBurst = !is_link};
     if (is_link && bss.State == BSS_INFO_STATE_NONE) {
-        HW_WIFISYS_LINKDOWN(pAd, &req);
+        may_fail(HW_WIFISYS_LINKDOWN(pAd, &req)); // it has nothing there but bursts
         return;
     }
 
@@ -126,5 +127,5 @@ void WifiSysApCliLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev, u8 cli_idx)
         bss.BssInfoFeature = BSS_INFO_OWN_MAC | BSS_INFO_BASIC | BSS_INFO_SYNC_MODE;
         WifiSysUpdateBssInfo(pAd, wdev, &req.BssInfo);
     }
-    HW_WIFISYS_LINKDOWN(pAd, &req);
+    may_fail(HW_WIFISYS_LINKDOWN(pAd, &req)); // the next one that comes up there is told anew
 }

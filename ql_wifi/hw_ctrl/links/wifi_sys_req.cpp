@@ -185,6 +185,17 @@ static void peer_down(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
         forget_protection(pAd, req.pWdev);
 }
 
+// With the next beacon: that of an access point next door, or our own, which is told anew for this.
+static void repeat_rate(VSMP_ADAPTER *pAd, u8 wcid)
+{
+    if (wcid >= MAX_LEN_OF_MAC_TABLE)
+        return;
+    MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
+    entry.RateRefused = TRUE;
+    if (entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.wdev)
+        entry.wdev->bcn_buf.TellAgain = TRUE;
+}
+
 static int peer_update(VSMP_ADAPTER *pAd, HWCTRL_REQ *request)
 {
     if (request->DataLen < sizeof(WIFISYS_REQ))
@@ -195,6 +206,8 @@ static int peer_update(VSMP_ADAPTER *pAd, HWCTRL_REQ *request)
         const int status = AsicRaParamStaRecUpdate(pAd, req.StaRec.WlanIdx,
                                                    static_cast<const RA_PARAM *>(req.pPeerInfo), STA_REC_RA_UPDATE);
         os_free_mem(req.pPeerInfo);
+        if (status != STATUS_OK && !request->NeedWait)
+            repeat_rate(pAd, req.StaRec.WlanIdx);
         HwCtrlRespond(pAd, request, &status, sizeof status);
         return status;
     }

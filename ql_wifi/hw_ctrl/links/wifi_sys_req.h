@@ -9,16 +9,18 @@ struct PEER_LINK_INFO { // pPeerInfo of a station that links up
     u8 rdg; // it takes part in reverse-direction grants
 };
 
-int HW_WIFISYS_OPEN(VSMP_ADAPTER *, const WIFISYS_REQ *);  // waits, 2 s at most
-int HW_WIFISYS_CLOSE(VSMP_ADAPTER *, const WIFISYS_REQ *); // waits too
-int HW_WIFISYS_LINKUP(VSMP_ADAPTER *, const WIFISYS_REQ *);
-int HW_WIFISYS_LINKDOWN(VSMP_ADAPTER *, const WIFISYS_REQ *);
-int HW_WIFISYS_PEER_LINKUP(VSMP_ADAPTER *, const WIFISYS_REQ *);
-int HW_WIFISYS_PEER_LINKDOWN(VSMP_ADAPTER *, const WIFISYS_REQ *);
-int HW_WIFISYS_PORT_OPENS(VSMP_ADAPTER *, const WIFISYS_REQ *);            // doesn't: the chip's own thread may say it
-int HW_WIFISYS_PEER_UPDATE(VSMP_ADAPTER *, const WIFISYS_REQ *);           // waits too
-int HW_WIFISYS_PORT_OPENS(VSMP_ADAPTER *, const WIFISYS_REQ *);            // doesn't: the chip's own thread may say it
-int HW_WIFISYS_RA_UPDATE(VSMP_ADAPTER *, const WIFISYS_REQ *, bool waits); // then 0: the firmware took it
+[[nodiscard]] int HW_WIFISYS_OPEN(VSMP_ADAPTER *, const WIFISYS_REQ *);  // waits, 2 s at most
+[[nodiscard]] int HW_WIFISYS_CLOSE(VSMP_ADAPTER *, const WIFISYS_REQ *); // waits too
+[[nodiscard]] int HW_WIFISYS_LINKUP(VSMP_ADAPTER *, const WIFISYS_REQ *);
+[[nodiscard]] int HW_WIFISYS_LINKDOWN(VSMP_ADAPTER *, const WIFISYS_REQ *);
+[[nodiscard]] int HW_WIFISYS_PEER_LINKUP(VSMP_ADAPTER *, const WIFISYS_REQ *);
+[[nodiscard]] int HW_WIFISYS_PEER_LINKDOWN(VSMP_ADAPTER *, const WIFISYS_REQ *);
+[[nodiscard]] int HW_WIFISYS_PORT_OPENS(VSMP_ADAPTER *,
+                                        const WIFISYS_REQ *); // doesn't: the chip's own thread may say it
+[[nodiscard]] int HW_WIFISYS_PEER_UPDATE(VSMP_ADAPTER *, const WIFISYS_REQ *); // waits too
+[[nodiscard]] int HW_WIFISYS_PORT_OPENS(VSMP_ADAPTER *,
+                                        const WIFISYS_REQ *); // doesn't: the chip's own thread may say it
+[[nodiscard]] int HW_WIFISYS_RA_UPDATE(VSMP_ADAPTER *, const WIFISYS_REQ *, bool waits); // then 0: the firmware took it
 
 // A station that the firmware does not know may not believe that it is in. Only from the thread that programs the chip,
 // which gives places back, or the management task, which gives them out: then the place is still that station's.

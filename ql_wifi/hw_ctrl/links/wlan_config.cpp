@@ -158,17 +158,29 @@ void wlan_config_set_ack_policy_all(WPF_CTRL *pool, const u8 *policy)
         os_move_mem(slot.config.phy.ack_policy, policy, WMM_QUE_NUM);
 }
 
-u8 wlan_config_get_ht_bw(const WDEV *wdev) { return get(wdev, HT, &HT_CFG::ht_bw); }
+u8 wlan_config_get_wanted_ht_bw(const WDEV *wdev) { return get(wdev, HT, &HT_CFG::ht_bw); }
+u8 wlan_config_is_narrow_for_link(const WDEV *wdev) { return get(wdev, HT, &HT_CFG::narrow_for_link); }
+u8 wlan_config_get_ht_bw(const WDEV *wdev)
+{
+    const bool speaks_ht = !wdev->PhyMode || wdev->PhyMode & (WMODE_GN | WMODE_AN); // 0: no mode was chosen yet
+    return speaks_ht && !wlan_config_is_narrow_for_link(wdev) ? wlan_config_get_wanted_ht_bw(wdev) : u8(HT_BW_20M);
+}
 void wlan_config_set_ht_bw(WDEV *wdev, u8 ht_bw)
 {
     set(wdev, HT, &HT_CFG::ht_bw, ht_bw);
-    wlan_operate_set_ht_bw(wdev, ht_bw);
+    wlan_config_narrow_for_link(wdev, FALSE);
+}
+void wlan_config_narrow_for_link(WDEV *wdev, u8 narrow)
+{
+    set(wdev, HT, &HT_CFG::narrow_for_link, narrow);
+    wlan_operate_set_ht_bw(wdev, wlan_config_get_ht_bw(wdev));
 }
 
 void wlan_config_set_ht_bw_all(WPF_CTRL *pool, u8 ht_bw)
 {
     for (WPF_ENTRY &slot : pool->entry) {
         slot.config.ht.ht_bw = slot.operate.ht.ht_bw = ht_bw;
+        slot.config.ht.narrow_for_link = FALSE;
         operate_loader_bw(&slot.operate);
     }
 }
@@ -180,6 +192,14 @@ void wlan_config_set_vht_bw(WDEV *wdev, u8 vht_bw)
     wlan_operate_set_vht_bw(wdev, vht_bw);
 }
 
+u8 wlan_config_get_bw(const WDEV *wdev)
+{
+    const u8 vht_bw = wdev->PhyMode & WMODE_AC ? wlan_config_get_vht_bw(wdev) : u8(VHT_BW_20_40M);
+    u8 bw = BW_20;
+    freq_cfg_adjust(wlan_config_get_ht_bw(wdev), vht_bw, &bw);
+    return bw;
+}
+
 void wlan_config_set_vht_bw_all(WPF_CTRL *pool, u8 vht_bw)
 {
     for (WPF_ENTRY &slot : pool->entry) {
@@ -189,9 +209,10 @@ void wlan_config_set_vht_bw_all(WPF_CTRL *pool, u8 vht_bw)
 }
 
 u8 wlan_config_get_ext_cha(const WDEV *wdev) { return get(wdev, HT, &HT_CFG::ext_cha); }
+void wlan_config_note_ext_cha(WDEV *wdev, u8 ext_cha) { set(wdev, HT, &HT_CFG::ext_cha, ext_cha); }
 void wlan_config_set_ext_cha(WDEV *wdev, u8 ext_cha)
 {
-    set(wdev, HT, &HT_CFG::ext_cha, ext_cha);
+    wlan_config_note_ext_cha(wdev, ext_cha);
     wlan_operate_set_ext_cha(wdev, ext_cha);
 }
 
@@ -247,9 +268,10 @@ void wlan_operate_init(WDEV *wdev)
 
     const WLAN_CONFIG &config = *wdev->wpf_cfg;
     u8 ext_cha = EXT_CHA_NONE;
-    if (config.ht.ht_bw == HT_BW_40M)
+    const u8 ht_bw = wlan_config_get_ht_bw(wdev);
+    if (ht_bw == HT_BW_40M)
         ext_cha = config.ht.ext_cha == EXT_CHA_NONE ? u8(EXT_CHA_ABOVE) : config.ht.ext_cha;
-    wlan_operate_set_ht_bw(wdev, config.ht.ht_bw == HT_BW_40M ? HT_BW_40M : HT_BW_20M);
+    wlan_operate_set_ht_bw(wdev, ht_bw == HT_BW_40M ? HT_BW_40M : HT_BW_20M);
     wlan_operate_set_ext_cha(wdev, ext_cha);
     wlan_operate_set_vht_bw(wdev, wdev->PhyMode & WMODE_AC ? config.vht.vht_bw : u8(VHT_BW_20_40M));
     wlan_operate_set_frag_thld(wdev, config.ht.frag_thld);
@@ -291,7 +313,7 @@ int wlan_operate_set_ht_bw(WDEV *wdev, u8 ht_bw)
 {
     if (!wdev->wpf_op)
         return 0;
-    const u8 cap = wdev->wpf_cfg->ht.ht_bw;
+    const u8 cap = wlan_config_get_ht_bw(wdev);
     const bool too_wide = ht_bw > cap;
     if (too_wide)
         LOG(LOG_CFG, LOG_ERROR, "%s(): new ht_bw:%d > cap_ht_bw: %d, correct to cap_ht_bw", __func__, ht_bw, cap);

@@ -22,14 +22,19 @@ void wlan_config_set_ack_policy(WDEV *, const u8 *policy); // one for each acces
 void wlan_config_set_ack_policy_all(WPF_CTRL *, const u8 *policy);
 
 // These three change the operating values too.
-u8 wlan_config_get_ht_bw(const WDEV *);
-void wlan_config_set_ht_bw(WDEV *, u8 ht_bw); // HT_BW_*
+u8 wlan_config_get_ht_bw(const WDEV *);        // HT_BW_*: what it may run now
+u8 wlan_config_get_wanted_ht_bw(const WDEV *); // the owner's: it waits while the mode has no HT, or a link needs 20 MHz
+void wlan_config_set_ht_bw(WDEV *, u8 ht_bw);
+u8 wlan_config_is_narrow_for_link(const WDEV *);
+void wlan_config_narrow_for_link(WDEV *, u8 narrow);
+u8 wlan_config_get_bw(const WDEV *); // BW_*: all of it together
 void wlan_config_set_ht_bw_all(WPF_CTRL *, u8 ht_bw);
 u8 wlan_config_get_vht_bw(const WDEV *);
 void wlan_config_set_vht_bw(WDEV *, u8 vht_bw); // VHT_BW_*
 void wlan_config_set_vht_bw_all(WPF_CTRL *, u8 vht_bw);
 u8 wlan_config_get_ext_cha(const WDEV *);
-void wlan_config_set_ext_cha(WDEV *, u8 ext_cha); // EXT_CHA_*
+void wlan_config_set_ext_cha(WDEV *, u8 ext_cha);  // EXT_CHA_*
+void wlan_config_note_ext_cha(WDEV *, u8 ext_cha); // for its next start
 
 u8 wlan_config_get_ht_stbc(const WDEV *);
 void wlan_config_set_ht_stbc(WDEV *, u8 on);

@@ -1,5 +1,6 @@
 #include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
 
+#include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -8,6 +9,8 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/test_mode/ate.h"
+
+#include <algorithm>
 
 namespace {
 
@@ -43,6 +46,46 @@ TX_RATE_WORD join(const RA_PHY_CFG &phy)
             .MODE = phy.Mode};
 }
 
+// --- widths ------------------------------------------------------------------------------------------------------
+// An access point that is next door to a link and to clients tells all of them at once, in its beacons.
+const MAC_TABLE_ENTRY &speaker_for(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+{
+    if (entry->EntryType != ENTRY_TYPE_REPEATER_CLI)
+        return *entry;
+    const MAC_TABLE_ENTRY *root = root_ap_of(pAd, pAd->ApCfg.ApCliTab[entry->wdev->func_idx % MAX_APCLI_NUM]);
+    return root ? *root : *entry;
+}
+
+u8 width_to(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+{
+    const MAC_TABLE_ENTRY &speaker = speaker_for(pAd, entry);
+    u8 width = std::min<u8>(entry->MaxHTPhyMode.BW, wlan_operate_get_bw(entry->wdev));
+    if (speaker.HearsAtMost)
+        width = std::min<u8>(width, speaker.HearsAtMost - 1);
+    if (speaker.OpModeNotifyValid)
+        width = std::min(width, speaker.OpModeChannelWidth);
+    return entry->FixedRate.Type ? std::min(width, entry->FixedRate.Bw) : width;
+}
+
+u8 streams_to(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry) // less one
+{
+    constexpr u8 all = 3;
+    const MAC_TABLE_ENTRY &speaker = speaker_for(pAd, entry);
+    return speaker.OpModeNotifyValid ? speaker.OpModeRxNss : all;
+}
+
+RA_PARAM fixed_rate_at(RA_PARAM rate, u8 width)
+{
+    constexpr u8 needs_40 = 32, highest_at_20 = 8; // three streams alone have a ninth there
+    rate.Bw = width;
+    if (width == BW_20 && rate.Mode == MODE_VHT && rate.VhtNss != 3)
+        rate.Mcs = std::min(rate.Mcs, highest_at_20);
+    if (width == BW_20 && rate.Mode != MODE_VHT && rate.Mcs == needs_40)
+        rate.Mcs = 0;
+    return rate;
+}
+
+// --- rates -------------------------------------------------------------------------------------------------------
 // One legacy rate, in units of 500 kbit/s.
 void add_legacy_rate(MAC_TABLE_ENTRY *entry, u8 rate)
 {
@@ -109,6 +152,39 @@ void RAInit(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     }
     pAd->LastTxRate = rate_bits(join(entry->RaEntry.CurrPhy));
     raWrapperEntryRestore(pAd, entry, &entry->RaEntry);
+    entry->RateRefused = entry->FixedRate.Type && RAParamUpdate(pAd, entry, &entry->FixedRate, false) != STATUS_OK;
+}
+
+void fix_rate(MAC_TABLE_ENTRY *entry)
+{
+    const RA_PHY_CFG rate = split(entry->HTPhyMode);
+    entry->FixedRate = {.Type = RA_PARAM_FIXED_RATE,
+                        .Mode = rate.Mode,
+                        .Bw = rate.BW,
+                        .Mcs = rate.MCS,
+                        .VhtNss = rate.VhtNss,
+                        .ShortGi = rate.ShortGI,
+                        .Preamble = TRUE,
+                        .Stbc = raStbcSettingCheck(rate.STBC, rate.Mode, rate.MCS, rate.VhtNss, 0, 0),
+                        .Ldpc = u8(rate.ldpc ? 3 : 0)};
+}
+
+void follow_peer(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+{
+    const u8 before = entry->HTPhyMode.BW, now = width_to(pAd, entry);
+    if (now == before && streams_to(pAd, entry) == entry->RaEntry.OpModeRxNss && !entry->RateRefused)
+        return;
+    LOG(LOG_RA, LOG_INFO, "%s: wcid %d, width from %d to %d\n", __func__, entry->wcid, before, now);
+    entry->HTPhyMode.BW = now & 3;
+    constexpr RA_PARAM what{.Type = RA_PARAM_OPERATING_MODE};
+    entry->RateRefused = RAParamUpdate(pAd, entry, &what, false) != STATUS_OK;
+}
+
+void follow_stations(VSMP_ADAPTER *pAd, const WDEV *bss)
+{
+    for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content)
+        if (entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.wdev == bss && entry.Sst == SST_ASSOC)
+            follow_peer(pAd, &entry);
 }
 
 int RAParamUpdate(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RA_PARAM *param, bool waits)
@@ -117,7 +193,12 @@ int RAParamUpdate(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RA_PARAM *par
         return STATUS_OK;
     LOG(LOG_RA, LOG_TRACE, "%s, Field=%d\n", __func__, param->Type);
     raWrapperEntrySet(pAd, entry, &entry->RaEntry);
-    return pAd->chipCap.fw_rate_adapt ? WifiSysUpdateRa(pAd, entry, param, waits) : STATUS_OK;
+    if (!pAd->chipCap.fw_rate_adapt)
+        return STATUS_OK;
+    if (param->Type != RA_PARAM_OPERATING_MODE || !entry->FixedRate.Type)
+        return WifiSysUpdateRa(pAd, entry, param, waits);
+    const RA_PARAM again = fixed_rate_at(entry->FixedRate, width_to(pAd, entry)); // which an operating mode would end
+    return WifiSysUpdateRa(pAd, entry, &again, waits);
 }
 
 void VSMPSetSupportMCS(VSMP_ADAPTER *, u8 op_mode, MAC_TABLE_ENTRY *entry, const PEER_RATES *peer)
@@ -156,6 +237,9 @@ void raWrapperEntrySet(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RA_ENTRY
 {
     const u8 valid = info->fgRaValid;
     const bool very_wide = entry->MaxHTPhyMode.BW == BW_160;
+    const u8 width = width_to(pAd, entry);
+    TX_RATE_WORD rate = entry->HTPhyMode;
+    rate.BW = width & 3;
     *info = {
         .fgRaValid = valid,
         .Wcid = entry->wcid,
@@ -182,13 +266,12 @@ void raWrapperEntrySet(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RA_ENTRY
         .SupportVHTMCS2SS = entry->SupportVHTMCS2SS,
         .SupportVHTMCS3SS = very_wide ? u16(0) : entry->SupportVHTMCS3SS,
         .SupportVHTMCS4SS = very_wide ? u16(0) : entry->SupportVHTMCS4SS,
-        .OpModeNotifyValid = entry->OpModeNotifyValid,
-        .OpModeChannelWidth = entry->OpModeChannelWidth,
-        .OpModeRxNss = entry->OpModeRxNss,
-        .OpModeRxNssType = entry->OpModeRxNssType,
+        .OpModeNotifyValid = speaker_for(pAd, entry).OpModeNotifyValid || width != entry->MaxHTPhyMode.BW,
+        .OpModeChannelWidth = width,
+        .OpModeRxNss = streams_to(pAd, entry),
         .ClientStatusFlags = entry->CapFlags,
         .MaxPhy = split(entry->MaxHTPhyMode),
-        .CurrPhy = split(entry->HTPhyMode),
+        .CurrPhy = split(rate),
     };
 }
 
@@ -273,6 +356,7 @@ int StaRecAutoRateUpdate(const RA_ENTRY_INFO *info, const RA_PARAM *param, StaRe
     switch (param->Type) {
     case RA_PARAM_OPERATING_MODE:
         os_move_mem(element->params, &info->OpModeNotifyValid, 4);
+        element->params[0] = TRUE; // also for a peer that hears everything again
         break;
     case RA_PARAM_FIXED_RATE:
         os_move_mem(element->params, &param->Mode, 9);

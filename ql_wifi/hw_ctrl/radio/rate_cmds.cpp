@@ -77,6 +77,7 @@ bool apply(VSMP_ADAPTER *pAd, const FixedRate &rate, bool fallback)
     const TX_RATE_WORD rate_before = entry->HTPhyMode;
     const u32 last_before = entry->LastTxRate;
     const u8 automatic_before = entry->fgAutoTxRateSwitch;
+    const RA_PARAM fixed_before = entry->FixedRate;
     const u8 stbc = raStbcSettingCheck(rate[Stbc] != 0, rate[Mode], rate[Mcs], rate[VhtNss], 0, 0);
     entry->HTPhyMode = {.MCS = u16(vht ? rate[Mcs] + ((rate[VhtNss] - 1) << 4) : rate[Mcs]),
                         .ldpc = rate[Ldpc] != 0,
@@ -91,22 +92,23 @@ bool apply(VSMP_ADAPTER *pAd, const FixedRate &rate, bool fallback)
         return true;
     }
     entry->fgAutoTxRateSwitch = 0;
-    const RA_PARAM param{.Type = fallback ? RA_PARAM_FIXED_RATE_WITH_FALLBACK : RA_PARAM_FIXED_RATE,
-                         .Mode = u8(rate[Mode]),
-                         .Bw = u8(rate[Bw]),
-                         .Mcs = u8(rate[Mcs]),
-                         .VhtNss = u8(rate[VhtNss]),
-                         .ShortGi = rate[Sgi] != 0,
-                         .Preamble = rate[Preamble] == 0,
-                         .Stbc = stbc,
-                         .Ldpc = u8(rate[Ldpc] ? 3 : 0),
-                         .SpeEn = rate[SpeEn] != 0,
-                         .Is5G = rate[Is5G] != 0};
-    if (RAParamUpdate(pAd, entry, &param, true) == STATUS_OK)
+    entry->FixedRate = {.Type = fallback ? RA_PARAM_FIXED_RATE_WITH_FALLBACK : RA_PARAM_FIXED_RATE,
+                        .Mode = u8(rate[Mode]),
+                        .Bw = u8(rate[Bw]),
+                        .Mcs = u8(rate[Mcs]),
+                        .VhtNss = u8(rate[VhtNss]),
+                        .ShortGi = rate[Sgi] != 0,
+                        .Preamble = rate[Preamble] == 0,
+                        .Stbc = stbc,
+                        .Ldpc = u8(rate[Ldpc] ? 3 : 0),
+                        .SpeEn = rate[SpeEn] != 0,
+                        .Is5G = rate[Is5G] != 0};
+    if (RAParamUpdate(pAd, entry, &entry->FixedRate, true) == STATUS_OK)
         return true;
     entry->HTPhyMode = rate_before;
     entry->LastTxRate = pAd->LastTxRate = last_before;
     entry->fgAutoTxRateSwitch = automatic_before;
+    entry->FixedRate = fixed_before;
     return false;
 }
 

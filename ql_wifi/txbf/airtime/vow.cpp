@@ -302,7 +302,7 @@ class Start {
     void tell(int (*send)(VSMP_ADAPTER *, Takes...), Args... args)
     {
         if (unanswered() < patience)
-            send(pAd, Takes(args)...);
+            may_fail(send(pAd, Takes(args)...)); // the chip shares by its defaults
     }
 
   private:
@@ -408,7 +408,7 @@ int vow_set_client(VSMP_ADAPTER *pAd, u8 group, u8 wcid)
     return status;
 }
 
-// A BSS is the group of its index.
+// A BSS is the group of its index. Where the firmware refuses, it shares as the last one there did.
 void vow_mbss_init(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     if (!is_active(pAd) || !wdev || u32(wdev->func_idx) >= VOW_GROUP_NUM)
@@ -416,10 +416,10 @@ void vow_mbss_init(VSMP_ADAPTER *pAd, WDEV *wdev)
     const u8 group = u8(wdev->func_idx);
     pAd->vow_bss_cfg[group].band = HcGetBandByWdev(wdev);
     vow_group_band_map(pAd, pAd->vow_bss_cfg[group].band, group);
-    vow_set_at_estimator_group(pAd, VOW_AT_EST_GROUP_BAND, group);
+    may_fail(vow_set_at_estimator_group(pAd, VOW_AT_EST_GROUP_BAND, group));
     pAd->vow_rx_time_cfg.bss2wmm_map[group] = HcGetWmmIdx(pAd, wdev);
-    vow_set_mbss2wmm_map(pAd, group);
-    vow_set_client(pAd, group, wdev->tr_tb_idx);
+    may_fail(vow_set_mbss2wmm_map(pAd, group));
+    may_fail(vow_set_client(pAd, group, wdev->tr_tb_idx));
 }
 
 // How long the others of a WMM set wait on average, by what stations are told of it.
@@ -437,5 +437,5 @@ void vow_update_om_wmm(VSMP_ADAPTER *pAd, WDEV *wdev, const EDCA_SET *edca)
         const u32 time = slot * ((1u << exponent) + aifsn - 1) + sifs;
         pAd->vow_rx_time_cfg.wmm_backoff[edca->WmmSet][ac] = u16(std::min(time, 0xFFFFu));
     }
-    vow_set_backoff_time(pAd, edca->WmmSet);
+    may_fail(vow_set_backoff_time(pAd, edca->WmmSet)); // an estimate, of airtime alone
 }

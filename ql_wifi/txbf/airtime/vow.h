@@ -61,18 +61,18 @@ enum : u8 { // of vow_set_backoff_time; 0 to 3: a WMM set
     VOW_BACKOFF_OBSS = 7,
 };
 
-int vow_set_sta(VSMP_ADAPTER *, u8 wcid, u32 subcmd);
-int vow_set_sta_DWRR_max_time(VSMP_ADAPTER *);
-int vow_set_group(VSMP_ADAPTER *, u8 group, u32 subcmd);
-int vow_set_group_DWRR_max_time(VSMP_ADAPTER *);
-int vow_set_feature_all(VSMP_ADAPTER *);
-int vow_set_rx_airtime(VSMP_ADAPTER *, u16 cmd, u16 subcmd);
-int vow_set_wmm_selection(VSMP_ADAPTER *, u8 own_mac_idx);
-int vow_set_mbss2wmm_map(VSMP_ADAPTER *, u8 bss_idx);
-int vow_set_backoff_time(VSMP_ADAPTER *, u8 target);
-int vow_set_at_estimator(VSMP_ADAPTER *, u16 subcmd);
-int vow_set_at_estimator_group(VSMP_ADAPTER *, u16 subcmd, u8 group);
-int vow_set_bad_node(VSMP_ADAPTER *, u16 subcmd);
+[[nodiscard]] int vow_set_sta(VSMP_ADAPTER *, u8 wcid, u32 subcmd);
+[[nodiscard]] int vow_set_sta_DWRR_max_time(VSMP_ADAPTER *);
+[[nodiscard]] int vow_set_group(VSMP_ADAPTER *, u8 group, u32 subcmd);
+[[nodiscard]] int vow_set_group_DWRR_max_time(VSMP_ADAPTER *);
+[[nodiscard]] int vow_set_feature_all(VSMP_ADAPTER *);
+[[nodiscard]] int vow_set_rx_airtime(VSMP_ADAPTER *, u16 cmd, u16 subcmd);
+[[nodiscard]] int vow_set_wmm_selection(VSMP_ADAPTER *, u8 own_mac_idx);
+[[nodiscard]] int vow_set_mbss2wmm_map(VSMP_ADAPTER *, u8 bss_idx);
+[[nodiscard]] int vow_set_backoff_time(VSMP_ADAPTER *, u8 target);
+[[nodiscard]] int vow_set_at_estimator(VSMP_ADAPTER *, u16 subcmd);
+[[nodiscard]] int vow_set_at_estimator_group(VSMP_ADAPTER *, u16 subcmd, u8 group);
+[[nodiscard]] int vow_set_bad_node(VSMP_ADAPTER *, u16 subcmd);
 
 // Time on the air that was not ours. False: nobody answered, or there is no such counter.
 enum : u8 { VOW_RX_TIME_NON_WIFI = 1, VOW_RX_TIME_OBSS = 2 };
@@ -83,7 +83,7 @@ void vow_init(VSMP_ADAPTER *);
 void vow_mbss_init(VSMP_ADAPTER *, WDEV *);
 void vow_reset(VSMP_ADAPTER *); // the access point stops
 void vow_group_band_map(VSMP_ADAPTER *, u8 band, u8 group);
-int vow_set_client(VSMP_ADAPTER *, u8 group, u8 wcid);
+[[nodiscard]] int vow_set_client(VSMP_ADAPTER *, u8 group, u8 wcid);
 void vow_update_om_wmm(VSMP_ADAPTER *, WDEV *, const EDCA_SET *);
 void vow_display_info_periodic(VSMP_ADAPTER *); // once a second
 

@@ -102,10 +102,10 @@ int group_quantum(VSMP_ADAPTER *pAd, Numbers n)
     return vow_set_group(pAd, u8(n[0]), ENUM_VOW_GROUP_DWRR_QUANTUM_CFG_ITEM + u32(n[0]));
 }
 template <u32 ITEM>
-int ratio(VSMP_ADAPTER *pAd, Numbers n) // the estimator has it too, and decides
+int ratio(VSMP_ADAPTER *pAd, Numbers n) // the estimator has it too
 {
-    vow_set_group(pAd, u8(n[0]), ITEM);
-    return vow_set_at_estimator_group(pAd, VOW_AT_EST_GROUP_RATIO, u8(n[0]));
+    const int status = vow_set_group(pAd, u8(n[0]), ITEM);
+    return vow_set_at_estimator_group(pAd, VOW_AT_EST_GROUP_RATIO, u8(n[0])) | status;
 }
 int group_band(VSMP_ADAPTER *pAd, Numbers n)
 {

@@ -19,9 +19,7 @@ const std::set<u8> kOfAStart = {
     EXT_CMD_ID_VOW_MODULE_CTRL, EXT_CMD_ID_SET_RX_PATH,
 };
 const std::set<std::pair<std::string, u8>> kMayIgnore = {
-    {"vow_sta_pause", EXT_CMD_ID_VOW_DRR_CTRL},   // says that it was sent
-    {"vow_min_ratio", EXT_CMD_ID_VOW_GROUP_CTRL}, // the estimator decides
-    {"vow_max_ratio", EXT_CMD_ID_VOW_GROUP_CTRL},
+    {"vow_sta_pause", EXT_CMD_ID_VOW_DRR_CTRL}, // says that it was sent
 };
 
 // The firmware refuses what it answers, one kind after the other. A refusal counts when the command sent that kind.

@@ -115,10 +115,10 @@ TEST_F(Asic, AnAgreementGoesWithTheSidesOwnValues)
     pAd->BATable.BARecEntry[5].BAWinSize = 32;
 
     agreements.clear();
-    AsicUpdateBASession(pAd, 3, 2, 0, 64, 1, BA_SESSION_ORIGINATOR);
-    AsicUpdateBASession(pAd, 3, 2, 0, 32, 0, BA_SESSION_RECIPIENT);
-    AsicUpdateBASession(pAd, 3, 8, 0, 64, 1, BA_SESSION_ORIGINATOR); // no such TID
-    AsicUpdateBASession(pAd, 200, 2, 0, 64, 1, BA_SESSION_ORIGINATOR);
+    EXPECT_EQ(STATUS_OK, AsicUpdateBASession(pAd, 3, 2, 0, 64, 1, BA_SESSION_ORIGINATOR));
+    EXPECT_EQ(STATUS_OK, AsicUpdateBASession(pAd, 3, 2, 0, 32, 0, BA_SESSION_RECIPIENT));
+    EXPECT_NE(STATUS_OK, AsicUpdateBASession(pAd, 3, 8, 0, 64, 1, BA_SESSION_ORIGINATOR)); // no such TID
+    EXPECT_NE(STATUS_OK, AsicUpdateBASession(pAd, 200, 2, 0, 64, 1, BA_SESSION_ORIGINATOR));
     ASSERT_EQ(2u, agreements.size());
     EXPECT_EQ((std::array{100, 64, 4}),
               (std::array{int(agreements[0].BaStartSeq), int(agreements[0].BaWinSize), int(agreements[0].BaEnable)}));

@@ -87,6 +87,7 @@ void fall_back(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     wlan_operate_set_ht_bw(wdev, HT_BW_20M);
     wlan_operate_set_ext_cha(wdev, EXT_CHA_NONE);
+    pAd->CoexFallbackTo20 = TRUE;
     pAd->BSSCoexist2040 |= COEX_20M_REQUEST;
     pAd->CoexFlags |= COEX_WIDTH_CHANGED;
     HcBbpSetBwByChannel(pAd, BW_20, wdev->channel);

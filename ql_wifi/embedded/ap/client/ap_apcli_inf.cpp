@@ -192,10 +192,33 @@ static void start_its_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
     start_radio(pAd, wdev);
 }
 
+// What a link brings along holds for its radio. So it takes over what the networks there were given meanwhile.
+static void follow_radio(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    const auto width = [](const WDEV &bss) {
+        return wlan_config_get_wanted_ht_bw(&bss) == HT_BW_40M ? 1 + wlan_config_get_vht_bw(&bss) : 0;
+    };
+    const WDEV *model = nullptr; // the widest one
+    for (const MBSS_ENTRY &bss : bss_list(pAd)) {
+        const WDEV &other = bss.wdev;
+        const bool is_here = HcIsRadioAcq(&other) && HcGetBandByWdev(&other) == HcGetBandByWdev(wdev);
+        if (is_here && (!model || width(other) > width(*model)))
+            model = &other;
+    }
+    if (!model)
+        return;
+    wlan_config_note_ext_cha(wdev, wlan_config_get_ext_cha(model));
+    wlan_config_set_ht_bw(wdev, wlan_config_get_wanted_ht_bw(model));
+    wlan_config_set_vht_bw(wdev, wlan_config_get_vht_bw(model));
+    wlan_config_set_rts_pkt_thld(wdev, wlan_operate_get_rts_pkt_thld(model));
+    wlan_config_set_rts_len_thld(wdev, wlan_config_get_rts_len_thld(model));
+}
+
 void start_interface(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     WDEV *wdev = &link.wdev;
     fill_in_security(wdev->SecConfig);
+    follow_radio(pAd, wdev);
     may_fail(WifiSysOpen(pAd, wdev)); // a link without an interface joins nobody, and ApCliIfUp says so each time
     VSMPSetPhyMode(pAd, wdev, wdev->PhyMode);
     VSMPUpdateRateInfo(wdev->PhyMode & (is_5g_channel(wdev->channel) ? WMODE_5G : WMODE_2G), wdev);
@@ -211,7 +234,7 @@ int ApCli_Open(VSMP_ADAPTER *pAd, NetDevice *net_dev)
         return FALSE;
     if (!wait_for_completion_timeout(link->IfDownDone, VSMPMsecsToJiffies(LINK_PATIENCE_MS)))
         LOG(LOG_CLIENT, LOG_ERROR, "%s: wait ApCli [%d] interface down faild!!\n", __func__, link->ifIndex);
-    end_low_power(pAd);
+    may_fail(end_low_power(pAd)); // whoever opens it looks at what came up
     start_interface(pAd, *link);
     ApCliIfUp(pAd);
     return TRUE;

@@ -183,20 +183,22 @@ static bool follow_ht(VSMP_ADAPTER *pAd, WDEV *wdev, const CANDIDATE &root, bool
     const auto &op = reinterpret_cast<const HT_OPERATION &>(root.AddHtInfo);
     const u8 width = op.Info1 & HT_OP_STA_WIDTH ? HT_BW_40M : HT_BW_20M, side = op.Info1 & HT_OP_OFFSET;
     const u8 own_width = wlan_operate_get_ht_bw(wdev);
-    if (same_channel && side == wlan_operate_get_ext_cha(wdev) && width == own_width)
+    bool gives_back = false;
+    each_bss_beside(pAd, wdev,
+                    [&](WDEV *bss) { gives_back |= width == HT_BW_40M && wlan_config_is_narrow_for_link(bss); });
+    if (same_channel && side == wlan_operate_get_ext_cha(wdev) && width == own_width && !gives_back)
         return false;
     if (width == HT_BW_20M) {
         if (own_width != HT_BW_40M)
             return false;
-        each_bss_beside(pAd, wdev, [](WDEV *bss) { wlan_config_set_ht_bw(bss, HT_BW_20M); });
+        each_bss_beside(pAd, wdev, [](WDEV *bss) { wlan_config_narrow_for_link(bss, TRUE); });
         wlan_operate_set_ht_bw(wdev, HT_BW_20M);
         return true;
     }
     if (wlan_config_get_ht_bw(wdev) != HT_BW_40M)
         return false;
-    each_bss_beside(pAd, wdev, [side, own_width](WDEV *bss) {
-        if (own_width == HT_BW_20M)
-            wlan_config_set_ht_bw(bss, HT_BW_40M);
+    each_bss_beside(pAd, wdev, [side](WDEV *bss) {
+        wlan_config_narrow_for_link(bss, FALSE);
         wlan_config_set_ext_cha(bss, side);
     });
     wlan_operate_set_ht_bw(wdev, HT_BW_40M);

@@ -191,14 +191,15 @@ void take_ht(const Joined &j)
     MAC_TABLE_ENTRY *root = j.root;
     ht_mode_adjust(j.pAd, root, {}, &cap, &j.wdev->DesiredHtPhy);
     root->MaxHTPhyMode.MCS = get_ht_max_mcs(j.pAd, j.wdev->DesiredHtPhyInfo.MCSSet, cap.MCSSet);
-    const u8 wanted = u8(j.who.link->DesiredTxSetting.MCS);
+    os_move_mem(root->HtMcsSet, j.aux->PeerMcsSet, sizeof root->HtMcsSet);
+    const u8 wanted = usable_mcs(j.pAd, j.wdev, root).mcs;
     if (wanted != MCS_AUTO) {
         LOG(LOG_CLIENT, LOG_TRACE, "IF-apcli%d : Desired MCS = %d\n", j.who.link->ifIndex, wanted);
-        set_ht_fixed_mcs(j.pAd, root, wanted, u8(j.wdev->HTPhyMode.MCS));
+        root->MaxHTPhyMode.MCS = wanted & 0x3F;
+        set_ht_fixed_mcs(j.pAd, root, wanted, wanted);
     }
     set_sta_ht_cap(j.pAd, root, &cap);
     root->HtCapInfo = cap.Info;
-    os_move_mem(root->HtMcsSet, j.aux->PeerMcsSet, sizeof root->HtMcsSet);
     root->HtTxBfCap = cap.TxBFCap;
     assoc_ht_info_debugshow(j.pAd, root, j.aux->HtCapLen, &cap);
 }
@@ -242,17 +243,6 @@ void take_capabilities(const Joined &j)
     os_move_mem(root->ExtCapInfo, j.aux->ExtCap, sizeof root->ExtCapInfo);
 }
 
-void choose_tx_rate(const Joined &j)
-{
-    MAC_TABLE_ENTRY *root = j.root;
-    const DESIRED_TX_SETTING setting = j.who.link->DesiredTxSetting;
-    root->fgAutoTxRateSwitch = setting.MCS == MCS_AUTO;
-    if (root->fgAutoTxRateSwitch)
-        return;
-    root->HTPhyMode.MCS = setting.MCS & 0x3F;
-    VSMPUpdateLegacyTxSetting(setting.FixedTxMode, root);
-}
-
 // --- the chip ----------------------------------------------------------------------------------------------------
 void tell_chip(const Joined &j)
 {
@@ -262,7 +252,7 @@ void tell_chip(const Joined &j)
     if (!j.who.client)
         insist(j, VSMP_STA_ENTRY_ADD(pAd, j.wdev->bss_info_argument.BcMcWlanIdx, j.aux->Bssid, TRUE, TRUE));
     insist(j, VSMP_STA_ENTRY_ADD(pAd, root->wcid, root->Addr, FALSE, FALSE));
-    choose_tx_rate(j);
+    take_fixed_rate(pAd, root);
     RAInit(pAd, root);
     if (HcIsBfCapSupport(j.wdev))
         may_fail(HW_APCLI_BF_CAP_CONFIG(pAd, root)); // it is served without a beam
@@ -337,14 +327,6 @@ void log_reason(const Party &who)
         LOG(LOG_CLIENT, LOG_ERROR, "!!! APCLI LINK DOWN - IF(apcli%d) (Reason=%s,sub=%s)!!!\n", link, reason, detail);
 }
 
-void restore_width(VSMP_ADAPTER *pAd, WDEV *wdev)
-{
-    wlan_operate_set_ht_bw(wdev, wlan_config_get_ht_bw(wdev));
-    wlan_operate_set_ext_cha(wdev, wlan_config_get_ext_cha(wdev));
-    N_ChannelCheck(pAd, wdev->PhyMode, wdev->channel);
-    wlan_operate_set_vht_bw(wdev, wlan_config_get_vht_bw(wdev));
-}
-
 void delete_root(VSMP_ADAPTER *pAd, CLIENT_CONN &conn)
 {
     u8 addr[ADDR_LEN]; // the entry's own goes with it
@@ -355,6 +337,14 @@ void delete_root(VSMP_ADAPTER *pAd, CLIENT_CONN &conn)
 }
 
 } // namespace
+
+void restore_width(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    wlan_operate_set_ht_bw(wdev, wlan_config_get_ht_bw(wdev));
+    wlan_operate_set_ext_cha(wdev, wlan_config_get_ext_cha(wdev));
+    N_ChannelCheck(pAd, wdev->PhyMode, wdev->channel);
+    wlan_operate_set_vht_bw(wdev, wlan_config_get_vht_bw(wdev));
+}
 
 int ApCliLinkUp(VSMP_ADAPTER *pAd, u32 Priv)
 {

@@ -5,6 +5,8 @@
 
 struct VSMP_ADAPTER;
 struct MAC_TABLE_ENTRY;
+struct WDEV;
 
 int ApCliLinkUp(VSMP_ADAPTER *, u32 Priv); // FALSE: nothing has changed
 void ApCliLinkDown(VSMP_ADAPTER *, u32 Priv);
+void restore_width(VSMP_ADAPTER *, WDEV *); // that of its settings, after an access point that runs less

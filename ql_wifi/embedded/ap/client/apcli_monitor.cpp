@@ -7,8 +7,10 @@
 #include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/common/modes/vht_elements.h"
 #include "ql_wifi/embedded/common/transmit/wmm_tuning.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
@@ -33,6 +35,12 @@ static void log_silence(const APCLI_ENTRY &link, u32 now, bool is_silent)
     LOG(LOG_CLIENT, LOG_ERROR, "ApCliIfMonitor apcli%d time now: %lu\n", idx, now);
 }
 
+static void leave_root(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, u32 reason)
+{
+    each_client_over(pAd, link, [&](const Party &client) { ask_to_disconnect(pAd, client.Priv, reason); });
+    ask_to_disconnect(pAd, link.ifIndex, reason);
+}
+
 static void look_after(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     constexpr s32 handshake_ticks = 30 * OS_HZ, silence_ticks = 6 * OS_HZ;
@@ -49,9 +57,7 @@ static void look_after(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
         return;
     }
     log_silence(link, now, is_silent);
-    const u32 reason = is_silent ? APCLI_DISCONNECT_SUB_BEACON_MISS : APCLI_DISCONNECT_SUB_APCLI_CONNECT_TOO_LONG;
-    each_client_over(pAd, link, [&](const Party &client) { ask_to_disconnect(pAd, client.Priv, reason); });
-    ask_to_disconnect(pAd, link.ifIndex, reason);
+    leave_root(pAd, link, is_silent ? APCLI_DISCONNECT_SUB_BEACON_MISS : APCLI_DISCONNECT_SUB_APCLI_CONNECT_TOO_LONG);
 }
 
 void ApCliIfMonitor(VSMP_ADAPTER *pAd)
@@ -85,31 +91,47 @@ void ApCliCheckPeerExistence(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list)
     }
 }
 
-static void set_link_bw(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 bw)
+static u8 width_in_beacon(const BCN_IE_LIST &list)
 {
-    MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
-    if (root->HTPhyMode.BW == bw)
+    return announced_bw(reinterpret_cast<const HT_OPERATION *>(list.AddHtInfo),
+                        list.vht_op_len ? reinterpret_cast<const VHT_OPERATION *>(list.vht_op_ie) : nullptr);
+}
+
+// Both told each other 20 MHz when the link joined a narrow access point. What is wider now both learn by a new join.
+static void widen(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MAC_TABLE_ENTRY *root, u8 announced, u8 side)
+{
+    constexpr u32 steady = 10 * OS_HZ, seldom = 3600 * OS_HZ;
+    const WDEV &wdev = link.wdev;
+    const bool fits = is_5g_channel(wdev.channel) || side == wlan_config_get_ext_cha(&wdev);
+    const u32 now = VSMP_GetCurrentSystemTime(nullptr);
+    const bool was_wider = link.RootIsWider;
+    link.RootIsWider = fits && root->MaxHTPhyMode.MODE >= MODE_HTMIX &&
+                       std::min(announced, wlan_config_get_bw(&wdev)) > root->MaxHTPhyMode.BW;
+    if (!was_wider)
+        link.RootWiderSince = now;
+    if (!link.RootIsWider || now - link.RootWiderSince < steady || (link.RejoinedAt && now - link.RejoinedAt < seldom))
         return;
-    root->HTPhyMode.BW = bw;
-    each_client_over(pAd, link, [&](const Party &client) {
-        if (client.conn->bValid && client.conn->RootWcid < MAX_LEN_OF_MAC_TABLE)
-            pAd->MacTab.Content[client.conn->RootWcid].HTPhyMode.BW = bw;
-    });
-    LOG(LOG_SEC, LOG_INFO, bw == BW_20 ? "FallBack APClient BW to 20MHz\n" : "FallBack APClient BW to 40MHz\n");
+    LOG(LOG_CLIENT, LOG_TRACE, "apcli%d joins anew: its access point is wider than it was\n", link.ifIndex);
+    link.RejoinedAt = now;
+    link.RootIsWider = FALSE;
+    leave_root(pAd, link, APCLI_DISCONNECT_SUB_NONE);
 }
 
 // The access point that a link is joined to may narrow its channel, or widen it again.
-static void heed_width(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list)
+static void heed_width(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, MAC_TABLE_ENTRY *root, const BCN_IE_LIST &list)
 {
-    constexpr u8 any_40 = HT_OP_OFFSET | HT_OP_STA_WIDTH;
-    if (wlan_operate_get_ht_bw(&link.wdev) != HT_BW_40M || list.vht_cap_len || !list.AddHtInfoLen)
+    if (!list.AddHtInfoLen)
         return;
-    const auto *op = reinterpret_cast<const HT_OPERATION *>(list.AddHtInfo);
-    const auto *ht = reinterpret_cast<const HT_CAPABILITY *>(list.HtCapability);
-    if (!(op->Info1 & any_40))
-        set_link_bw(pAd, link, BW_20);
-    else if (list.HtCapabilityLen && ht->Info & HT_CAP_WIDTH_40 && op->Info1 & HT_OP_OFFSET)
-        set_link_bw(pAd, link, BW_40);
+    const u8 side = reinterpret_cast<const HT_OPERATION *>(list.AddHtInfo)->Info1 & HT_OP_OFFSET;
+    const bool same_side = is_5g_channel(link.wdev.channel) || side == wlan_operate_get_ext_cha(&link.wdev);
+    const u8 width = width_in_beacon(list);
+    root->HearsAtMost = u8((same_side ? width : u8(BW_20)) + 1);
+    follow_peer(pAd, root);
+    each_client_over(pAd, link, [pAd](const Party &client) {
+        if (client.conn->bValid && client.conn->RootWcid < MAX_LEN_OF_MAC_TABLE)
+            follow_peer(pAd, &pAd->MacTab.Content[client.conn->RootWcid]);
+    });
+    widen(pAd, link, root, width, side);
 }
 
 static void take_centres(VSMP_ADAPTER *pAd, const WDEV *wdev, const BCN_IE_LIST &list)
@@ -142,10 +164,10 @@ void hear_beacon_for_links(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, const BCN_I
 {
     ApCliCheckPeerExistence(pAd, list);
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
-        const MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
+        MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
         if (root && os_equal_mem(root->Addr, list.Bssid, ADDR_LEN)) {
             VSMP_GetCurrentSystemTime(&link.BeaconRxTime);
-            heed_width(pAd, link, list);
+            heed_width(pAd, link, root, list);
             if (!list.NewChannel)
                 link.CsaChannel = 0;
             ApCliPeerCsaAction(pAd, &link.wdev, &list);

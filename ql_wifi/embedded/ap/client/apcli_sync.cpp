@@ -5,10 +5,12 @@
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/client/apcli_frame.h"
+#include "ql_wifi/embedded/ap/client/apcli_link.h"
 #include "ql_wifi/embedded/common/channels/bss_table.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/sanity.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
@@ -90,6 +92,7 @@ void ApCliMlmeProbeReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     LOG(LOG_CLIENT, LOG_TRACE, "ApCli SYNC - ApCliMlmeProbeReqAction(Ssid %s)\n", ssid.text);
     APCLI_ENTRY &link = *who.link;
     begin_record(link);
+    VSMPSetIndividualHT(pAd, APCLI_IDX_BASE + link.ifIndex, link.wdev.channel); // its cipher may be another one now
     VSMPModTimer(&link.ProbeTimer, WINDOW_MS);
     ApCliEnqueueProbeRequest(pAd, who, wanted);
     LOG(LOG_CLIENT, LOG_TRACE, "ApCli SYNC - Start Probe the SSID %s on channel =%d\n", ssid.text, link.wdev.channel);
@@ -423,6 +426,7 @@ void record(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list, const
     os_move_mem(aux.ExtCap, list.ExtCapInfo, sizeof list.ExtCapInfo);
     aux.VendorCap = list.vendor_ie;
     take_rates(pAd, aux, list, link.wdev.PhyMode);
+    restore_width(pAd, &link.wdev); // whoever answered before may have been narrow
     take_ht(pAd, link, list);
     ApCliUpdateMlmeRate(link);
     take_qos(aux, list, link.wdev.PhyMode & WMODE_HT);

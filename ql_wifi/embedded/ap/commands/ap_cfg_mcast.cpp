@@ -1,13 +1,12 @@
 // Commands for the rate of multicast frames. The BSSs of a band share it.
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
-#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
-#include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>
+#include <utility>
 
 template <class... Args>
 static void say(const char *text, const Args &...args) // always
@@ -29,37 +28,34 @@ static MBSS_ENTRY *target(VSMP_ADAPTER *pAd) // null, and said why
 
 static bool cck_has(u32 mcs) { return (mcs & ~8u) < 4; } // the upper half with the short preamble
 
-// For BSSs that start later, and into the records of those that run. FALSE: the firmware did not take it for all.
-static int apply(VSMP_ADAPTER *pAd, const WDEV &issuer, TX_RATE_WORD rate)
+// Into the records of the BSSs that run. FALSE: the firmware did not take it for all.
+static int apply(VSMP_ADAPTER *pAd, const WDEV &issuer)
 {
     int taken = TRUE;
-    COMMON_CONFIG &cfg = pAd->CommonCfg;
-    (is_5g_channel(issuer.channel) ? cfg.McastTransmit5G : cfg.McastTransmit2G) = rate;
     for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++) {
         WDEV &wdev = pAd->ApCfg.MBSSID[i].wdev;
-        BSS_INFO_ARGUMENT &kept = wdev.bss_info_argument;
-        if (is_5g_channel(wdev.channel) != is_5g_channel(issuer.channel) || kept.State < BSS_INFO_STATE_ACTIVE)
+        if (is_5g_channel(wdev.channel) != is_5g_channel(issuer.channel) || renew_group_rates(pAd, &wdev) == STATUS_OK)
             continue;
-        BSS_INFO_ARGUMENT info = kept;
-        info.BcTransmit = info.McTransmit = rate;
-        info.BssInfoFeature = BSS_INFO_BROADCAST_INFO;
-        if (AsicBssInfoUpdate(pAd, info) == STATUS_OK) {
-            kept.BcTransmit = kept.McTransmit = rate;
-            continue;
-        }
         say("Fail to apply the bssinfo, BSSID=%d!\n", i);
         taken = FALSE;
     }
     return taken;
 }
 
-// All BSSs of the band keep one rate.
+// All BSSs of the band keep one rate, also those that start later.
 static int set_rate(VSMP_ADAPTER *pAd, const WDEV &issuer, TX_RATE_WORD rate)
 {
-    const TX_RATE_WORD before = group_rate(pAd, &issuer);
-    if (apply(pAd, issuer, rate))
+    COMMON_CONFIG &cfg = pAd->CommonCfg;
+    const bool is_5g = is_5g_channel(issuer.channel);
+    TX_RATE_WORD &wanted = is_5g ? cfg.McastTransmit5G : cfg.McastTransmit2G;
+    u8 &typed = is_5g ? cfg.McastTyped5G : cfg.McastTyped2G;
+    const TX_RATE_WORD before = std::exchange(wanted, rate);
+    const u8 typed_before = std::exchange(typed, u8(TRUE));
+    if (apply(pAd, issuer))
         return TRUE;
-    apply(pAd, issuer, before);
+    wanted = before;
+    typed = typed_before;
+    apply(pAd, issuer);
     return FALSE;
 }
 

@@ -108,26 +108,36 @@ int qlRddControl(VSMP_ADAPTER *pAd, u8 control, u8 detector, u8 input)
     return status;
 }
 
-static int control_band(VSMP_ADAPTER *pAd, u8 control) { return qlRddControl(pAd, control, detector_of_band(pAd), 0); }
+[[nodiscard]] static int control_band(VSMP_ADAPTER *pAd, u8 control)
+{
+    return qlRddControl(pAd, control, detector_of_band(pAd), 0);
+}
+
+// What nobody would ask for again.
+static void insist(VSMP_ADAPTER *pAd, u8 control)
+{
+    if (control_band(pAd, control) != STATUS_OK)
+        may_fail(control_band(pAd, control)); // the band serves without
+}
 
 void DfsSetCalibration(VSMP_ADAPTER *pAd, u8 off)
 {
     LOG(LOG_SEC, LOG_TRACE, off ? "Disable DFS calibration in firmware. \n" : "Enable DFS calibration in firmware. \n");
     if (off)
-        control_band(pAd, RDD_CTRL_DISABLE_CAL);
+        insist(pAd, RDD_CTRL_DISABLE_CAL);
 }
 
 void DFsSetFalseAlarmPrevent(VSMP_ADAPTER *pAd, u8 on)
 {
     if (on)
-        control_band(pAd, RDD_CTRL_FALSE_ALARM_PREVENT);
+        insist(pAd, RDD_CTRL_FALSE_ALARM_PREVENT);
 }
 
 void DfsBFSoundingRecovery(VSMP_ADAPTER *pAd)
 {
     if (pAd->Dot11_H.RDMode != RD_SILENCE_MODE)
         return;
-    control_band(pAd, RDD_CTRL_BF_SOUNDING_RECOVERY);
+    insist(pAd, RDD_CTRL_BF_SOUNDING_RECOVERY);
     LOG(LOG_SEC, LOG_TRACE, "%s: Complete! \n", __func__);
 }
 
@@ -202,7 +212,7 @@ void WrapDfsRadarDetectStop(VSMP_ADAPTER *pAd)
     if (!pAd->DfsParameter.DfsEnable)
         return;
     for (u8 detector = 0; detector < 2; detector++)
-        qlRddControl(pAd, RDD_CTRL_STOP, detector, 0);
+        may_fail(qlRddControl(pAd, RDD_CTRL_STOP, detector, 0)); // it only hears more than it must
 }
 
 void restart_detectors(VSMP_ADAPTER *pAd)

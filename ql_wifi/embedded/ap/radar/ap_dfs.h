@@ -42,7 +42,8 @@ void restart_5g(VSMP_ADAPTER *, const char *caller); // stays down while no chan
 DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *); // as the band is now
 // As wide as its detectors listen: a BSS that closes leaves the radio as it was.
 DFS_PARAMETERS *DfsGetHeardParameters(VSMP_ADAPTER *);
-int qlRddControl(VSMP_ADAPTER *, u8 control, u8 detector, u8 input); // RDD_CTRL_*. 0, or why it did not go
+[[nodiscard]] int qlRddControl(VSMP_ADAPTER *, u8 control, u8 detector,
+                               u8 input);  // RDD_CTRL_*. 0, or why it did not go
 void DfsLetSend(VSMP_ADAPTER *, u8 band);  // after radar; said again until the firmware has heard it
 u8 detector_of_band(const VSMP_ADAPTER *); // that of the 5 GHz band
 // Detector tests: TRUE when the end of a move belongs to one, and the band is back where it was.

@@ -450,6 +450,7 @@ void take_capabilities(Joining &j)
         j.info.HtCapLen = j.info.VhtCapLen = 0;
         LOG(LOG_SEC, LOG_TRACE, "%s : Force the STA as Non-HT mode\n", "update_associated_mac_entry");
     }
+    j.pEntry->HearsAtMost = 0; // what it said before is over
     if (j.info.HtCapLen && j.wdev->DesiredHtPhyInfo.HtEnable && j.wdev->PhyMode & (WMODE_GN | WMODE_AN))
         take_ht(j);
     else
@@ -467,20 +468,10 @@ u8 beamforming_of(const Joining &j)
 void choose_tx_rate(Joining &j)
 {
     MAC_TABLE_ENTRY *pEntry = j.pEntry;
-    const DESIRED_TX_SETTING setting = j.mbss->DesiredTxSetting;
     pEntry->HTPhyMode = pEntry->MaxHTPhyMode;
     if (j.pAd->chipCap.txbf_support && j.pAd->chipOps.TxBFInit)
         j.pAd->chipOps.TxBFInit(j.pAd, pEntry, &j.info, beamforming_of(j));
-    if (setting.FixedTxMode == 1)
-        pEntry->fgAutoTxRateSwitch = FALSE;
-    if (setting.MCS == MCS_AUTO) {
-        pEntry->fgAutoTxRateSwitch = setting.FixedTxMode != 1;
-        return;
-    }
-    pEntry->fgAutoTxRateSwitch = FALSE;
-    const MCS_USE use = usable_mcs(j.pAd, j.wdev, pEntry);
-    pEntry->HTPhyMode.MCS = (pEntry->HTPhyMode.MODE == MODE_VHT ? use.mcs | (use.streams - 1) << 4 : use.mcs) & 0x3F;
-    VSMPUpdateLegacyTxSetting(setting.FixedTxMode, pEntry);
+    take_fixed_rate(j.pAd, pEntry);
 }
 
 // The entry as the firmware, the rate adaptation and the data path are to see it. False: it went away meanwhile.

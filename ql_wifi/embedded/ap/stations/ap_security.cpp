@@ -278,10 +278,10 @@ static void GroupRekeyExec(void *, void *context, void *, void *)
         install_group_keys(pAd, wdev, sec);
 }
 
-int APKeyTableInit(VSMP_ADAPTER *pAd, WDEV *wdev)
+void APKeyTableInit(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     if (!wdev)
-        return FALSE;
+        return;
     SEC_CONFIG &sec = wdev->SecConfig;
     VSMPInitTimer(pAd, &sec.GroupRekeyTimer, vsmp_timer<GroupRekeyExec>, wdev, TRUE);
     if (sec.AuthMode & AKM_KIND_WPA)
@@ -299,7 +299,6 @@ int APKeyTableInit(VSMP_ADAPTER *pAd, WDEV *wdev)
     }
     LOG(LOG_SEC, LOG_TRACE, "### BSS(%d) AKM=0x%x, PairwiseCipher=0x%x, GroupCipher=0x%x \n", wdev->func_idx,
         sec.AuthMode, sec.PairwiseCipher, sec.GroupCipher);
-    return TRUE;
 }
 
 static void WPAGroupRekeyByWdev(WDEV *wdev)

@@ -12,7 +12,7 @@ int APSecInit(VSMP_ADAPTER *, WDEV *); // what a BSS starts with, and its elemen
 void APStartRekeyTimer(VSMP_ADAPTER *, WDEV *);
 void APStopRekeyTimer(VSMP_ADAPTER *, WDEV *);
 void APReleaseRekeyTimer(VSMP_ADAPTER *, WDEV *);
-int APKeyTableInit(VSMP_ADAPTER *, WDEV *); // the BSS's group keys into the chip
+void APKeyTableInit(VSMP_ADAPTER *, WDEV *); // the BSS's group keys into the chip
 void install_wep_key(VSMP_ADAPTER *, WDEV *);
 // What the chip said to a group key. A BSS tries it again, a client link ends.
 void group_key_answered(VSMP_ADAPTER *, const SEC_KEY_REQUEST &, bool taken);

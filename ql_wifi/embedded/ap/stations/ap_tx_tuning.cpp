@@ -82,8 +82,9 @@ void adjust_rts(VSMP_ADAPTER *pAd, u32 band, WDEV *wdev)
     u32 per;
     if (!error_rate(pAd, band, &per) || off != (per >= many))
         return;
+    if (AsicRtsOnOff(wdev, per >= many) != STATUS_OK) // the next second tries again
+        return;
     off = per < many;
-    AsicRtsOnOff(wdev, !off);
     LOG(LOG_SEC, LOG_TRACE, off ? "%s(): disable RTS, per=%lu\n" : "%s(): enable RTS, per=%lu\n", "dynamic_rts_adjust",
         per);
 }
@@ -117,9 +118,9 @@ void dynamic_amsdu_protect_adjust(VSMP_ADAPTER *pAd, const BAND_TRAFFIC &traffic
 void restore_aggregates(VSMP_ADAPTER *pAd, AP_TX_TUNING &tuning)
 {
     WDEV *wdev = in_slot(pAd, tuning.AmpduWdev);
-    tuning.AmpduWdev = 0;
-    if (const EDCA_SET *edca = wdev ? HcGetEdca(pAd, wdev) : nullptr)
-        AsicAmpduEfficiencyAdjust(wdev, edca->Aifsn[0]);
+    const EDCA_SET *edca = wdev ? HcGetEdca(pAd, wdev) : nullptr;
+    if (!edca || AsicAmpduEfficiencyAdjust(wdev, edca->Aifsn[0]) == STATUS_OK) // else the next second tries again
+        tuning.AmpduWdev = 0;
 }
 
 u16 wanted_txop(const VSMP_ADAPTER *pAd, const BAND_TRAFFIC &traffic)
@@ -134,10 +135,9 @@ u16 wanted_txop(const VSMP_ADAPTER *pAd, const BAND_TRAFFIC &traffic)
 void boost(VSMP_ADAPTER *pAd, AP_TX_TUNING &tuning, WDEV *wdev, u16 txop)
 {
     constexpr u8 full = 0x0F;
-    if (!tuning.AmpduWdev && query_tx_burst_prio(pAd, wdev) < BURST_STRONGER) {
-        AsicAmpduEfficiencyAdjust(wdev, full);
+    if (!tuning.AmpduWdev && query_tx_burst_prio(pAd, wdev) < BURST_STRONGER &&
+        AsicAmpduEfficiencyAdjust(wdev, full) == STATUS_OK)
         tuning.AmpduWdev = slot_of(wdev);
-    }
     if (tuning.Txop != txop)
         set_burst(pAd, &tuning.TxopWdev, nullptr, BURST_AMPDU, 0);
     set_burst(pAd, &tuning.TxopWdev, wdev, BURST_AMPDU, txop);

@@ -6,12 +6,14 @@
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/embedded/common/modes/vht_elements.h"
 #include "ql_wifi/embedded/common/rings/ring_monitor.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mac/ql_dmac.h"
 #include "ql_wifi/mcu/cmd_offload.h"
@@ -214,6 +216,13 @@ static bool waits_for_check(const VSMP_ADAPTER *pAd, const WDEV *wdev)
     return is_5g_channel(wdev->channel) && pAd->DfsParameter.CacStartRefused;
 }
 
+// Whatever narrows or widens a BSS ends in a new beacon. Who hears it gets nothing wider from now on.
+static void follow_width(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    follow_stations(pAd, wdev);
+    may_fail(renew_group_rates(pAd, wdev)); // it is told again
+}
+
 void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
 {
     if (!wdev) {
@@ -250,6 +259,8 @@ void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
     }
     LOG(LOG_TX, LOG_TRACE, "%s(): call archUpdateBeaconToAsic()\n", __func__);
     buf.archUpdateBeaconToAsic(pAd, wdev, length, length, FALSE);
+    if (required)
+        follow_width(pAd, wdev);
 }
 
 // Without its template a BSS would stay mute, or announce what is no longer true. One that counts down to a move would
@@ -309,7 +320,7 @@ static void settle_widths(VSMP_ADAPTER *pAd, bool is_busy)
             continue;
         if (!is_5g_channel(wdev->channel))
             settle_width(pAd, wdev, narrow);
-        else if (!is_asked_for)
+        else if (!is_asked_for && !is_busy)
             settle_width(pAd, wdev, false);
     }
     pAd->CoexFlags |= COEX_WIDTH_SETTLED;

@@ -31,17 +31,12 @@ enum : u8 { MMPS_STATIC = 0, MMPS_DYNAMIC = 1, MMPS_OFF = 3 };
 
 FrameView view_of(const MLME_QUEUE_ELEM *elem) { return {{elem->Msg, elem->MsgLen}}; }
 
-void tell_rate_adaptation(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 what)
-{
-    const RA_PARAM param{.Type = what};
-    RAParamUpdate(pAd, entry, &param, false);
-}
-
 // --- HT -------------------------------------------------------------------------------------------------------------
-void take_width(MAC_TABLE_ENTRY *entry, u8 wide)
+void take_width(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wide)
 {
-    const u8 most = std::min<u8>(u8(entry->MaxHTPhyMode.BW), wlan_config_get_ht_bw(entry->wdev));
-    entry->HTPhyMode.BW = (wide ? most : u8(BW_20)) & 3;
+    constexpr u8 anything = 0, only_20 = BW_20 + 1;
+    entry->HearsAtMost = wide ? anything : only_20;
+    follow_peer(pAd, entry);
 }
 
 void take_power_save(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 control)
@@ -51,7 +46,8 @@ void take_power_save(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 control)
     if (entry->MmpsMode != mode) {
         entry->MmpsMode = mode;
         AsicSetSMPS(pAd, entry->wcid, u8(mode == MMPS_DYNAMIC));
-        tell_rate_adaptation(pAd, entry, RA_PARAM_SMPS);
+        constexpr RA_PARAM what{.Type = RA_PARAM_SMPS};
+        RAParamUpdate(pAd, entry, &what, false);
     }
     LOG(LOG_MGMT, LOG_TRACE, "Wcid(%d) MIMO PS = %d", entry->wcid, mode);
 }
@@ -65,7 +61,7 @@ void PeerHTAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     const u8 action = frame.byte(ACTION_AT), value = frame.byte(ACTION_BODY_AT);
     switch (action) {
     case HT_NOTIFY_WIDTH:
-        return take_width(entry, value);
+        return take_width(pAd, entry, value);
     case HT_SM_POWER_SAVE:
         return take_power_save(pAd, entry, value);
     case HT_PCO_1:
@@ -99,7 +95,7 @@ void PeerVHTAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         entry->OpModeRxNss = streams;
         entry->OpModeRxNssType = 0;
     }
-    tell_rate_adaptation(pAd, entry, RA_PARAM_OPERATING_MODE);
+    follow_peer(pAd, entry);
 }
 
 // --- 40 MHz on 2.4 GHz beside others --------------------------------------------------------------------------------

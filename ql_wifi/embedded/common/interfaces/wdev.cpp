@@ -233,6 +233,46 @@ TX_RATE_WORD group_rate(const VSMP_ADAPTER *pAd, const WDEV *wdev)
     return rate.MODE == MODE_CCK ? TX_RATE_WORD{.MODE = MODE_OFDM} : rate; // CCK can't be sent there
 }
 
+struct GROUP_RATES {
+    TX_RATE_WORD Broadcast, Multicast;
+};
+
+// Nobody in a narrow BSS hears anything wider.
+static GROUP_RATES group_rates_in_force(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    constexpr u16 highest_vht_at_20 = 8;
+    const bool is_5g = is_5g_channel(wdev->channel), cck = wdev->PhyMode & WMODE_B && !is_5g;
+    TX_RATE_WORD rate = group_rate(pAd, wdev);
+    rate.BW = std::min<u16>(rate.BW, wlan_operate_get_bw(wdev)) & 3;
+    if (rate.MODE == MODE_VHT && rate.BW == BW_20)
+        rate.MCS = std::min<u16>(rate.MCS, highest_vht_at_20);
+    const bool typed = is_5g ? pAd->CommonCfg.McastTyped5G : pAd->CommonCfg.McastTyped2G;
+    return {typed ? rate : TX_RATE_WORD{.MODE = cck ? MODE_CCK : MODE_OFDM}, rate};
+}
+
+int renew_group_rates(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    BSS_INFO_ARGUMENT &kept = wdev->bss_info_argument;
+    const auto [broadcast, multicast] = group_rates_in_force(pAd, wdev);
+    const bool known =
+        rate_bits(kept.BcTransmit) == rate_bits(broadcast) && rate_bits(kept.McTransmit) == rate_bits(multicast);
+    if (kept.State < BSS_INFO_STATE_ACTIVE || (known && !wdev->bcn_buf.RatesRefused))
+        return STATUS_OK;
+    BSS_INFO_ARGUMENT info = kept;
+    info.BcTransmit = broadcast;
+    info.McTransmit = multicast;
+    info.BssInfoFeature = BSS_INFO_BROADCAST_INFO;
+    const int status = AsicBssInfoUpdate(pAd, info);
+    wdev->bcn_buf.RatesRefused = status != STATUS_OK;
+    if (status != STATUS_OK) {
+        wdev->bcn_buf.TellAgain = TRUE;
+        return status;
+    }
+    kept.BcTransmit = broadcast;
+    kept.McTransmit = multicast;
+    return STATUS_OK;
+}
+
 int BssInfoArgumentLinker(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const BSS_KIND &kind = bss_kind(wdev->wdev_type);
@@ -254,9 +294,9 @@ int BssInfoArgumentLinker(VSMP_ADAPTER *pAd, WDEV *wdev)
     if (kind.mac_entry)
         MgmtTableSetMcastEntry(pAd, bss.BcMcWlanIdx);
 
-    const bool cck = (wdev->PhyMode & WMODE_B) && !is_5g_channel(wdev->channel);
-    bss.BcTransmit = {.MODE = cck ? MODE_CCK : MODE_OFDM};
-    bss.McTransmit = group_rate(pAd, wdev);
+    const auto [broadcast, multicast] = group_rates_in_force(pAd, wdev);
+    bss.BcTransmit = broadcast;
+    bss.McTransmit = multicast;
     bss.State = BSS_INFO_STATE_INACTIVE;
     return TRUE;
 }
@@ -474,7 +514,7 @@ void update_att_from_wdev(WDEV *dest, WDEV *source)
     wlan_config_set_ht_ldpc(dest, wlan_config_get_ht_ldpc(source));
     wlan_config_set_vht_stbc(dest, wlan_config_get_vht_stbc(source));
     wlan_config_set_vht_ldpc(dest, wlan_config_get_vht_ldpc(source));
-    wlan_config_set_ht_bw(dest, wlan_config_get_ht_bw(source));
+    wlan_config_set_ht_bw(dest, wlan_config_get_wanted_ht_bw(source));
     wlan_config_set_vht_bw(dest, wlan_config_get_vht_bw(source));
     wlan_config_set_tx_stream(dest, wlan_config_get_tx_stream(source));
     wlan_config_set_rx_stream(dest, wlan_config_get_rx_stream(source));

@@ -191,7 +191,7 @@ void VSMPSetIndividualHT(VSMP_ADAPTER *pAd, u32 apidx, u8 channel)
     os_zero_mem(&info, sizeof info);
     const u8 streams = wlan_config_get_tx_stream(wdev);
     const u8 mcs = usable_mcs(pAd, wdev, nullptr).mcs;
-    if (!ht_allowed(pAd, wdev, apidx))
+    if (!(wdev->PhyMode & WMODE_HT) || !ht_allowed(pAd, wdev, apidx))
         return;
 
     info.HtEnable = TRUE;
@@ -224,7 +224,7 @@ int get_ht_cent_ch(VSMP_ADAPTER *pAd, u8 *bw, u8 *ext_cha, u8 channel)
         else if (side == EXT_CHA_BELOW && channel > 2)
             centre = u8(channel == LAST_2G_CHANNEL ? 13 : channel - 2);
         else
-            return FALSE;
+            continue; // one that can't be wide doesn't decide for its neighbours
         *bw = BW_40;
         *ext_cha = side;
         return TRUE;

@@ -99,7 +99,7 @@ static int Set_HtBw_Proc(VSMP_ADAPTER *pAd, char *value)
     const s32 ht_bw = number(value);
     if (!wdev || ht_bw < HT_BW_20M || ht_bw > HT_BW_40M)
         return FALSE;
-    const int taken = take_up<wlan_config_get_ht_bw, wlan_config_set_ht_bw>(pAd, wdev, u8(ht_bw));
+    const int taken = take_up<wlan_config_get_wanted_ht_bw, wlan_config_set_ht_bw>(pAd, wdev, u8(ht_bw));
     LOG(LOG_CFG, LOG_TRACE, "Set_HtBw_Proc::(HtBw=%d)\n", wlan_config_get_ht_bw(wdev));
     return taken;
 }
@@ -112,6 +112,10 @@ static int Set_HtExtcha_Proc(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     const u8 side = above ? EXT_CHA_ABOVE : EXT_CHA_BELOW;
     const int taken = take_up<wlan_config_get_ext_cha, wlan_config_set_ext_cha>(pAd, wdev, side);
+    if (taken) // whoever starts next brings it along
+        for (WDEV *other : pAd->wdev_list)
+            if (other && other != wdev && HcGetBandByWdev(other) == HcGetBandByWdev(wdev))
+                wlan_config_note_ext_cha(other, side);
     LOG(LOG_CFG, LOG_TRACE, "Set_HtExtcha_Proc::(HtExtcha=%d)\n", wlan_config_get_ext_cha(wdev));
     return taken;
 }
@@ -176,6 +180,7 @@ static int take_40_mhz_back(VSMP_ADAPTER *pAd)
     int taken = TRUE;
     LOG(LOG_CFG, LOG_TRACE, "Set bBssCoexEnable:  Switch back 20/40. \n");
     pAd->CoexFallbackTo20 = FALSE;
+    pAd->BSSCoexist2040 &= u8(~COEX_20M_REQUEST); // a beacon that is settled anew would heed it
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || is_5g_channel(wdev->channel) || wlan_config_get_ht_bw(wdev) != HT_BW_40M)
             continue;

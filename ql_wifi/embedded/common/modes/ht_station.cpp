@@ -1,10 +1,14 @@
 #include "ql_wifi/embedded/common/modes/ht_station.h"
 
+#include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
+#include "ql_wifi/embedded/common/modes/vht_elements.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
 
 #include <algorithm>
 
@@ -133,6 +137,20 @@ MCS_USE usable_mcs(const VSMP_ADAPTER *pAd, const WDEV *wdev, const MAC_TABLE_EN
     return {std::min<u8>(mcs, entry->MaxHTPhyMode.MCS), 1};
 }
 
+void take_fixed_rate(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+{
+    const DESIRED_TX_SETTING setting = desired_setting(pAd, entry->wdev);
+    os_zero_mem(&entry->FixedRate, sizeof entry->FixedRate);
+    entry->fgAutoTxRateSwitch = setting.MCS == MCS_AUTO && setting.FixedTxMode != FIXED_TXMODE_CCK;
+    if (setting.MCS == MCS_AUTO)
+        return;
+    TX_RATE_WORD &rate = entry->HTPhyMode;
+    const MCS_USE use = usable_mcs(pAd, entry->wdev, entry);
+    rate.MCS = (rate.MODE == MODE_VHT ? use.mcs | (use.streams - 1) << 4 : use.mcs) & 0x3F;
+    VSMPUpdateLegacyTxSetting(setting.FixedTxMode, entry);
+    fix_rate(entry);
+}
+
 void set_sta_ht_cap(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const HT_CAPABILITY *peer)
 {
     const WDEV *wdev = entry->wdev;
@@ -165,11 +183,10 @@ void set_sta_ht_cap(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const HT_CAPABILI
 // --- VHT ------------------------------------------------------------------------------------------------------------
 static u8 common_width(u8 own_bw, const VHT_CAPABILITY *peer, const VHT_OPERATION *op)
 {
-    if (own_bw == VHT_BW_20_40M)
-        return BW_40;
-    if (!(peer->Info & VHT_CAP_WIDTH_SET))
-        return op && op->Width == 0 ? BW_40 : BW_80;
-    return own_bw == VHT_BW_80M ? BW_80 : BW_160;
+    constexpr u8 widths[] = {BW_40, BW_80, BW_160, BW_160}; // by VHT_BW_*
+    const u8 runs = op ? widths[check_vht_op_bw(op) & 3] : u8(BW_160),
+             can = peer->Info & VHT_CAP_WIDTH_SET ? BW_160 : BW_80;
+    return std::min({widths[own_bw & 3], runs, can});
 }
 
 void vht_mode_adjust(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const VHT_CAPABILITY *peer, const VHT_OPERATION *op)

@@ -16,6 +16,9 @@ struct MCS_USE {
     u8 mcs, streams;
 };
 MCS_USE usable_mcs(const VSMP_ADAPTER *, const WDEV *, const MAC_TABLE_ENTRY *);
+// In the end, from HTPhyMode: the mode and MCS that the network's owner fixed. Without a fixed MCS the firmware
+// chooses.
+void take_fixed_rate(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 
 // Then VHT, in this order, for stations that have it.
 void vht_mode_adjust(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const VHT_CAPABILITY *, const VHT_OPERATION *or_null);

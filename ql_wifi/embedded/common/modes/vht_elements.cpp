@@ -202,3 +202,11 @@ u8 check_vht_op_bw(const VHT_OPERATION *op)
         return VHT_BW_160M;
     return apart > 16 ? VHT_BW_80P80M : VHT_BW_20_40M;
 }
+
+u8 announced_bw(const HT_OPERATION *ht, const VHT_OPERATION *vht_or_null)
+{
+    const u8 vht_bw = vht_or_null ? check_vht_op_bw(vht_or_null) : u8(VHT_BW_20_40M);
+    if (vht_bw != VHT_BW_20_40M)
+        return vht_bw == VHT_BW_80M ? BW_80 : BW_160;
+    return ht->Info1 & HT_OP_STA_WIDTH && ht->Info1 & HT_OP_OFFSET ? BW_40 : BW_20;
+}

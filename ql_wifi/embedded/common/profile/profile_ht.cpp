@@ -6,6 +6,7 @@
 #include "ql_wifi/embedded/common/profile/cmm_profile.h"
 #include "ql_wifi/embedded/common/profile/profile_keys.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 
 #include <algorithm>
@@ -31,9 +32,7 @@ static s32 set_repeater(VSMP_ADAPTER *pAd, u32, char *text)
 
 int VSMPApplyProfileToChip(VSMP_ADAPTER *pAd)
 {
-    if (pAd->ApCfg.RepeaterEnable && pAd->archOps.archSetReptFuncEnable)
-        pAd->archOps.archSetReptFuncEnable(pAd, TRUE);
-    return STATUS_OK;
+    return pAd->ApCfg.RepeaterEnable ? AsicSetReptFuncEnable(pAd, TRUE) : STATUS_OK;
 }
 
 static s32 set_spatial_extension(VSMP_ADAPTER *pAd, u32, char *text)

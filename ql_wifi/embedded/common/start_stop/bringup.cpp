@@ -173,7 +173,7 @@ static int enable_mac(VSMP_ADAPTER *pAd)
 {
     reg_write(pAd, 0x1229C, reg_read(pAd, 0x1229C) | 0x80000);
     reg_write(pAd, 0x10084, (reg_read(pAd, 0x10084) & 0xFE00FFFF) | 0x033C0000);
-    AsicSetMacTxRx(pAd, MAC_PATH_TXRX, TRUE);
+    may_fail(AsicSetMacTxRx(pAd, MAC_PATH_TXRX, TRUE)); // the access point's start says it again
     return STATUS_OK;
 }
 
@@ -438,7 +438,8 @@ void VSMPEnableRxTx(VSMP_ADAPTER *pAd)
 {
     VS54XXDMAEnable(pAd);
     AsicSetRxFilter(pAd, nullptr);
-    AsicSetMacTxRx(pAd, pAd->CommonCfg.bRXVOn ? int(MAC_PATH_RXV) : MAC_PATH_TXRX, TRUE);
+    const int path = pAd->CommonCfg.bRXVOn ? int(MAC_PATH_RXV) : MAC_PATH_TXRX;
+    may_fail(AsicSetMacTxRx(pAd, path, TRUE)); // an open fails without it
 }
 
 void VSMP_11N_D3_TimerInit(VSMP_ADAPTER *pAd)

@@ -37,7 +37,7 @@ static void free_record(VSMP_ADAPTER *pAd)
 {
     rlmCalCacheDeinit(&pAd->rlmCalCache);
     if (pAd->ApCfg.RepeaterEnable)
-        AsicSetReptFuncEnable(pAd, FALSE);
+        may_fail(AsicSetReptFuncEnable(pAd, FALSE)); // its firmware is gone
     os_zero_mem(pAd->QueueBusy, sizeof pAd->QueueBusy);
     VsmpOsStatsFree(&pAd->stats, &pAd->iw_stats);
     if (pAd->HifType == HIF_QL && pAd->OpMode == OPMODE_AP)

@@ -194,24 +194,24 @@ TEST_F(ModesTest, AVhtStationGetsTheWidthAndStreamsThatBothCanUse)
     const struct {
         u8 vht_bw;
         u32 info;
-        u8 op_width;
+        VHT_OPERATION runs;
         u16 map;
         u16 rate;
     } cases[] = {
-        {VHT_BW_80M, VHT_CAP_SGI80, 1, 0xFFFA, rate_bits(0x19, 0, BW_80, 1, 0, MODE_VHT)},
-        {VHT_BW_160M, VHT_CAP_SGI80, 1, 0xFFFA, rate_bits(0x19, 0, BW_80, 1, 0, MODE_VHT)},
-        {VHT_BW_160M, wide | VHT_CAP_SGI80, 1, 0xFFAA, rate_bits(0x28, 0, BW_160, 0, 0, MODE_VHT)},
-        {VHT_BW_80M, 0, 0, 0xFFFC, rate_bits(0x07, 0, BW_40, 0, 0, MODE_VHT)},
-        {VHT_BW_20_40M, wide, 1, 0xFFFD, rate_bits(0x08, 0, BW_40, 0, 0, MODE_VHT)},
+        {VHT_BW_80M, VHT_CAP_SGI80, {1, 42}, 0xFFFA, rate_bits(0x19, 0, BW_80, 1, 0, MODE_VHT)},
+        {VHT_BW_160M, VHT_CAP_SGI80, {1, 42}, 0xFFFA, rate_bits(0x19, 0, BW_80, 1, 0, MODE_VHT)},
+        {VHT_BW_160M, wide | VHT_CAP_SGI80, {1, 42, 50}, 0xFFAA, rate_bits(0x28, 0, BW_160, 0, 0, MODE_VHT)},
+        {VHT_BW_160M, wide | VHT_CAP_SGI80, {1, 42}, 0xFFAA, rate_bits(0x29, 0, BW_80, 1, 0, MODE_VHT)},
+        {VHT_BW_80M, 0, {0}, 0xFFFC, rate_bits(0x07, 0, BW_40, 0, 0, MODE_VHT)},
+        {VHT_BW_20_40M, wide, {1, 42}, 0xFFFD, rate_bits(0x08, 0, BW_40, 0, 0, MODE_VHT)},
     };
     MAC_TABLE_ENTRY *entry = radio.insert(bss5g);
     wlan_config_set_tx_stream(bss5g, 3);
     for (const auto &c : cases) {
         set_vht_bw(c.vht_bw);
         const VHT_CAPABILITY peer{.Info = c.info, .RxMcsMap = c.map};
-        const VHT_OPERATION op{.Width = c.op_width};
         entry->MaxHTPhyMode = {.BW = BW_40, .ShortGI = 1, .MODE = MODE_HTMIX};
-        vht_mode_adjust(pAd, entry, &peer, &op);
+        vht_mode_adjust(pAd, entry, &peer, &c.runs);
         dot11_vht_mcs_to_internal_mcs(pAd, bss5g, &peer, &entry->MaxHTPhyMode);
         EXPECT_EQ(c.rate, rate_bits(entry->MaxHTPhyMode)) << +c.vht_bw << " " << c.info;
     }

@@ -160,7 +160,7 @@ TEST(MovingHouse, EndsWhereItsOwnerSentIt)
           {"vn0", "WirelessMode=0", "11/9/40 bg20, 11/9/40 bgn40"},
           {"vn1", "Channel=1", "1/3/40 bg20, 1/3/40 bgn40"},
           {"vn1", "HtBw=0", "1/1/20 bg20, 1/1/20 bgn20"},
-          {"vn0", "WirelessMode=14", "36/36/20 anac20, 36/36/20 anac20"}}},
+          {"vn0", "WirelessMode=14", "36/42/80 anac80, 36/42/80 anac20"}}},
         {"DBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nHT_BW=1\nVHT_BW=1\nHT_BSSCoexistence=0\n",
          {{"vn0", "Channel=11", "11/9/40 bgn40, 36/42/80 anac80"},
           {"vn1", "Channel=149", "11/9/40 bgn40, 149/155/80 anac80"},
