@@ -1,15 +1,14 @@
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 
-#include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_pin.h"
+#include "ql_wifi/embedded/common/wps/wsc_timers.h"
 #include "ql_wifi/embedded/common/wps/wsc_types.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/text.h"
-#include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>
@@ -304,16 +303,22 @@ static bool has_settings(const MBSS_ENTRY &bss, const WSC_CREDENTIAL &network)
 void WscUpdatePortCfgTimeout(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     constexpr u32 own_credential = 0x8000; // in ApplyProfileIdx
-    const MBSS_ENTRY &bss = bss_of(pAd, *wsc);
+    constexpr u32 again_after = 1000;
+    const u8 idx = index_of(*wsc);
     const WSC_CREDENTIAL &network = wsc->WscProfile.Profile[0];
     wsc->WscUpdatePortCfgTimerRunning = FALSE;
-    if (has_settings(bss, network))
-        return;
-    WscWriteConfToPortCfg(pAd, wsc, &network);
-    wsc->WscProfile.ApplyProfileIdx &= ~own_credential;
-    pAd->WriteWscCfgToDatFile = index_of(*wsc);
-    const u8 rf = wmode_2_rfic(bss.wdev.PhyMode);
-    const int queued = VSEnqueueInternalCmd(pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf);
-    LOG(LOG_CFG, LOG_TRACE, "%s: en-queu CMDTHREAD_AP_RESTART - enq_rv = 0x%x\n", __func__, queued);
+    if (!has_settings(bss_of(pAd, *wsc), network)) {
+        WscWriteConfToPortCfg(pAd, wsc, &network);
+        wsc->WscProfile.ApplyProfileIdx &= ~own_credential;
+        wsc->OwesRestart = TRUE;
+    }
+    if (wsc->OwesRestart) {
+        const int queued = VSEnqueueInternalCmd(pAd, CMDTHREAD_BSS_RESTART, &idx, sizeof idx);
+        LOG(LOG_CFG, LOG_TRACE, "%s: en-queu CMDTHREAD_AP_RESTART - enq_rv = 0x%x\n", __func__, queued);
+        wsc->OwesRestart = queued == STATUS_NO_RESOURCE;
+    }
+    if (wsc->OwesRestart)
+        arm_timer(wsc->WscUpdatePortCfgTimer, &wsc->WscUpdatePortCfgTimerRunning, again_after);
+    pAd->WriteWscCfgToDatFile = idx; // also what was there already: from now on it is the owner's
     WscWakeTask(pAd);
 }
