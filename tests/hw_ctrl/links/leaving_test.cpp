@@ -121,26 +121,35 @@ TEST(Leaving, ARootAccessPointsRecordStaysAsLong)
     EXPECT_TRUE(house.isUp()) << "and it joins again";
 }
 
-// After radar the chip keeps data back until the new channel is checked: a minute after its stations are forgotten.
+// After radar the chip keeps data back until the new channel is checked: a minute after its stations are forgotten. Or
+// until a test in the factory begins, which finds nobody left.
 TEST(Leaving, OutlastsTheSilenceAfterRadar)
 {
-    RadarHouse house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\nWirelessMode=14\nIEEE80211H=1\n"
-                     "DfsEnable=1\nHT_BW=1\nVHT_BW=1\nHT_BSSCoexistence=0\nCountryRegionABand=7\nRDRegion=FCC\n"
-                     "Channel=52\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    house.pass(70);
-    Station &phone = house.station("phone");
-    phone.supplicant = std::make_unique<Passphrase>(kSecret);
-    ASSERT_TRUE(phone.join("ci"));
-    house.wait(500);
-    const Eavesdropper stranger(house);
-    house.radar();
-    for (u32 i = 0; i < 400; i++) {
-        house.stack("vn0").send(phone.address(), "secret");
-        house.wait(2);
+    for (const bool test_begins : {false, true}) {
+        RadarHouse house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\nWirelessMode=14\n"
+                         "IEEE80211H=1\nDfsEnable=1\nHT_BW=1\nVHT_BW=1\nHT_BSSCoexistence=0\nCountryRegionABand=7\n"
+                         "RDRegion=FCC\nAutoChannelSkipList=36;40;44;48;149;153;157;161;165\nChannel=52\n");
+        ASSERT_EQ(0, house.open("vn0"));
+        house.pass(70);
+        Station &phone = house.station("phone");
+        phone.supplicant = std::make_unique<Passphrase>(kSecret);
+        ASSERT_TRUE(phone.join("ci"));
+        house.wait(500);
+        const Eavesdropper stranger(house);
+        house.radar();
+        for (u32 i = 0; i < 400; i++) {
+            house.stack("vn0").send(phone.address(), "secret");
+            house.wait(2);
+        }
+        house.pass(10);
+        EXPECT_EQ(1u, house.pAd->WifiSysInfo.LeavingNum);
+        if (test_begins)
+            EXPECT_EQ(0, house.set("vn0", "ATE=ATESTART"));
+        else
+            house.pass(60);
+        EXPECT_EQ(0u, house.pAd->WifiSysInfo.LeavingNum);
+        EXPECT_EQ(0u, stranger.in_clear);
     }
-    house.kernel.run(200 * SECOND);
-    EXPECT_EQ(0u, stranger.in_clear);
 }
 
 // A phone sleeps on the table. It wakes for beacons, and hears there that it was sent away. Else it believes to be in,
