@@ -215,19 +215,24 @@ TEST(Leaving, OfThirtySleepersTakesASecondForAllTogether)
     EXPECT_GE(alone + 2000, took);
 }
 
-// The chip would mistake the two records of one address for each other. Whoever is awake doesn't wait for long.
-TEST(Leaving, AndComingBackAtOnceWorks)
+// The chip would mistake two records of one address for each other: the old one ends first.
+TEST(Leaving, AndComingBackWorksAsSoonAsTheLastFrameIsBack)
 {
     Home house;
-    for (const bool asleep : {false, true}) {
-        ASSERT_TRUE(asleep ? house.joinAsleep(house.phone) : house.join(house.phone));
-        ASSERT_TRUE(house.sendAway(house.phone));
-        house.phone.vanish();
-        ASSERT_TRUE(house.join(house.phone)) << asleep;
-        house.stack("vn0").send(house.phone.address(), "welcome");
-        house.wait(10);
-        EXPECT_EQ(Texts{"welcome"}, house.phone.heard()) << asleep;
-    }
+    ASSERT_TRUE(house.join(house.phone));
+    house.qchip.data->hold_tokens = true;
+    ASSERT_TRUE(house.sendAway(house.phone));
+    house.wait(5);
+    house.phone.seek("ci");
+    house.wait(500);
+    EXPECT_FALSE(house.phone.joined());
+    EXPECT_EQ(1, std::ranges::count(house.qchip.state.stations, house.phone.address(), &chip::Station::address));
+    house.qchip.data->hold_tokens = false;
+    house.qchip.data->wake();
+    ASSERT_TRUE(house.join(house.phone));
+    house.stack("vn0").send(house.phone.address(), "welcome");
+    house.wait(10);
+    EXPECT_EQ(Texts{"welcome"}, house.phone.heard());
 }
 
 // Nobody waits for frames that a card took along, and the next one begins without them.
