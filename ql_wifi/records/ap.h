@@ -86,10 +86,6 @@ struct AP_CFG {
     u8 CMTimerRunning, CmAssocBlocked;
     u64 MicFailTime, PrevMicFailTime;
 
-    struct { // the shared-key exchange that is under way
-        u8 Addr[ADDR_LEN], Challenge[128];
-    } ApAuthAux;
-
     u8 DtimCount, DtimPeriod;
     u32 StaIdleTimeout;
     u16 EntryLifeCheck;

@@ -53,6 +53,7 @@ struct MAC_TABLE_ENTRY {
     VSMP_ADAPTER *pAd;
     u32 InUse; // the firmware may still know it
     u32 AuthState;
+    u8 Challenge[128]; // which it is to send back ciphered
     TX_RATE_WORD HTPhyMode, MaxHTPhyMode, MinHTPhyMode;
     u64 AirTxCount, AirTxFailCount;         // what the chip says it sent and gave up
     u32 McsTxCount[16], McsTxFailCount[16]; // the same, by the MCS that it named with its counts

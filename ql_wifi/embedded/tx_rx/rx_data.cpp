@@ -174,6 +174,20 @@ inline bool is_duplicate(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK
     return true;
 }
 
+// One bit of the header, which no cipher guards, says that a body holds several frames. Set in between, it would make
+// Ethernet frames of a packet's contents, which come from anywhere. Such a body shows its LLC header where an A-MSDU
+// has its first receiver. The chip may have split it: the later parts share the fate of the first.
+bool is_no_amsdu(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
+{
+    const u8 part = pRxBlk->PayloadFormat;
+    if (part == PART_MIDDLE || part == PART_LAST)
+        return pRxBlk->wcid == pAd->RefusedAmsduWcid && pRxBlk->SN == pAd->RefusedAmsdu;
+    const bool is_packet = begins_with(amsdu_of(pRxBlk), SNAP_802_1H);
+    pAd->RefusedAmsduWcid = is_packet ? pRxBlk->wcid : u8(0);
+    pAd->RefusedAmsdu = pRxBlk->SN;
+    return is_packet;
+}
+
 // From the 802.11 header to the body.
 bool open_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk, u32 header_len)
 {
@@ -355,7 +369,7 @@ bool came_before(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
     const bool repeated = header[1] & RETRY && seen == number;
     if (!part || part == PART_LAST)
         seen = number;
-    if (!repeated || (pRxBlk->FN && pRxBlk->FN != pAd->FragFrame.LastFrag))
+    if (!repeated || (pRxBlk->FN && pRxBlk->FN != fragments_of(pAd, pRxBlk->wcid).LastFrag))
         return false;
     LOG(LOG_RX, LOG_INFO, "%s(): pFrameCtrl->Retry=%d, trEntry->cacheSn[%d]=%d, pkt->sn=%d\n", "rx_chk_duplicate_frame",
         1, slot, seen, number);
@@ -381,12 +395,12 @@ void dev_rx_802_3_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     }
     if (!ask_interface(pAd, entry, pRxBlk))
         return refuse(pAd, pRxBlk);
-    if (!speaks_for_itself(*entry, pRxBlk->Addr2))
-        return refuse(pAd, pRxBlk);
     if (pRxBlk->CipherMis) {
         report_mismatch(pRxBlk);
         return drop(pAd, pRxBlk);
     }
+    if ((pRxBlk->PayloadFormat && is_no_amsdu(pAd, pRxBlk)) || !speaks_for_itself(*entry, pRxBlk->Addr2))
+        return refuse(pAd, pRxBlk);
 
     note_agreement(pAd, entry, pRxBlk, pRxBlk->TID);
     if (pRxBlk->PayloadFormat)
@@ -419,6 +433,8 @@ void dev_rx_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     }
     if (pRxBlk->CipherMis)
         return take_in_clear(pAd, entry, pRxBlk);
+    if (pRxBlk->Flags & fRX_AMSDU && is_no_amsdu(pAd, pRxBlk))
+        return refuse(pAd, pRxBlk);
     if (is_duplicate(pAd, entry, pRxBlk))
         return refuse(pAd, pRxBlk);
 

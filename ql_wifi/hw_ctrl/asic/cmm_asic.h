@@ -106,8 +106,9 @@ u8 muar_idx_of(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // the own address that
 
 void AsicSetEdcaParm(VSMP_ADAPTER *, const EDCA_SET *, WDEV *);
 void AsicSetSlotTime(VSMP_ADAPTER *, u8 use_short, u8 channel);
-bool has_short_slots(VSMP_ADAPTER *, u8 channel); // the band
-void AsicUpdateProtect(VSMP_ADAPTER *);           // redone by the thread that programs the chip
+bool has_short_slots(VSMP_ADAPTER *, u8 channel);              // the band
+[[nodiscard]] int AsicRepeatSlotTime(VSMP_ADAPTER *, u8 band); // behind a test, which has a timing of its own
+void AsicUpdateProtect(VSMP_ADAPTER *);                        // redone by the thread that programs the chip
 [[nodiscard]] int AsicUpdateRtsThld(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
 [[nodiscard]] int AsicRtsOnOff(WDEV *, u8 enable);
 [[nodiscard]] int AsicAmpduEfficiencyAdjust(WDEV *, u8 value);

@@ -6,6 +6,7 @@
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/embedded/ap/stations/ap_pmkid.h"
 #include "ql_wifi/embedded/common/beacon/tim.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
@@ -57,16 +58,23 @@ int restart_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
 }
 
 // --- its name -------------------------------------------------------------------------------------------------------
+// Whoever logged in to a network of another name has not logged in to this one.
+void name_bss(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, const char *ssid, u32 len)
+{
+    if (bss->SsidLen != len || !os_equal_mem(bss->Ssid, ssid, len))
+        forget_log_ins(pAd, u8(bss->wdev.func_idx));
+    os_zero_mem(bss->Ssid, sizeof bss->Ssid);
+    os_move_mem(bss->Ssid, ssid, len);
+    bss->SsidLen = u8(len);
+}
+
 int Set_AP_SSID_Proc(VSMP_ADAPTER *pAd, char *ssid)
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
     const std::size_t len = std::strlen(ssid);
     if (!bss || len > SSID_LEN_MAX)
         return FALSE;
-    os_zero_mem(bss->Ssid, sizeof bss->Ssid);
-    os_move_mem(bss->Ssid, ssid, u32(len));
-    bss->SsidLen = u8(len);
-
+    name_bss(pAd, bss, ssid, u32(len));
     const int taken = restart_band_of(pAd, &bss->wdev);
     LOG(LOG_CFG, LOG_TRACE, "I/F(vn%d) Set_SSID_Proc::(Len=%d,Ssid=%s)\n", bss->wdev.func_idx, bss->SsidLen, bss->Ssid);
     return taken;

@@ -26,6 +26,15 @@ GroupAddr ipv6_group(const u8 *end) { return {{0x33, 0x33, end[0], end[1], end[2
 
 bool is_multicast(const u8 *addr) { return addr[0] & 1 && addr[0] != 0xFF; }
 
+// Hosts and routers of a link speak to all here, and nobody reports these groups. In the table such a group would have
+// members, and all others miss queries and announcements.
+bool is_for_all(const GroupAddr &group)
+{
+    constexpr u8 local_ipv4[] = {0x01, 0x00, 0x5E, 0, 0}, all_ipv6[] = {0x33, 0x33, 0, 0, 0, 1};
+    return os_equal_mem(group.byte, local_ipv4, sizeof local_ipv4) ||
+           os_equal_mem(group.byte, all_ipv6, sizeof all_ipv6);
+}
+
 // --- what stations say ----------------------------------------------------------------------------------------------
 
 struct Report {
@@ -39,6 +48,8 @@ struct Report {
     {
         const u8 *g = group.byte, bss = wdev->bss_info_argument.BssIndex;
         LOG(LOG_RX, LOG_TRACE, group_text, g[0], g[1], g[2], g[3], g[4], g[5]);
+        if (is_for_all(group))
+            return;
         if (joins)
             may_fail(AsicMcastEntryInsert(pAd, g, bss, ENTRY_DYNAMIC, member, wdev->if_dev, wcid)); // it says so again
         else
