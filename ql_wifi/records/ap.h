@@ -23,8 +23,8 @@ struct ACCESS_CONTROL_LIST { // a query hands it out as it stands
 };
 static_assert(sizeof(ACCESS_CONTROL_LIST) == 520);
 
-struct CAST_COUNTERS { // frames by kind of receiver
-    u64 UnicastTx, MulticastTx, BroadcastTx, UnicastRx, MulticastRx, BroadcastRx;
+struct CAST_COUNTERS { // frames for groups; NET_COUNTERS has all
+    u64 MulticastTx, BroadcastTx, MulticastRx, BroadcastRx;
     u32 TxDropped, RxDropped;
 };
 

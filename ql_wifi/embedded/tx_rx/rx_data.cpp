@@ -268,19 +268,15 @@ inline bool may_pass(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pR
     return logged_in;
 }
 
-void count_by_receiver(const MAC_TABLE_ENTRY *entry, const u8 *dest)
-{
-    if (entry->EntryType != ENTRY_TYPE_STA_CLIENT || !entry->pMbss)
-        return;
-    CAST_COUNTERS &cast = entry->pMbss->cast;
-    (!(dest[0] & 1) ? cast.UnicastRx : is_broadcast(dest) ? cast.BroadcastRx : cast.MulticastRx)++;
-}
-
-// "packet" begins with the Ethernet type. The frame itself goes on.
-void look_for_members(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk, FrameView packet)
+// What a station says to a group: counted, and searched for whoever joins one. "packet" begins with the Ethernet type.
+// The frame itself goes on.
+void look_at_group_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk, FrameView packet)
 {
     const u8 *dest = pRxBlk->Addr3;
-    if (!(dest[0] & 1) || dest[0] == 0xFF || entry->EntryType != ENTRY_TYPE_STA_CLIENT || !entry->wdev->IgmpSnoopEnable)
+    if (!(dest[0] & 1) || entry->EntryType != ENTRY_TYPE_STA_CLIENT || !entry->pMbss)
+        return;
+    (is_broadcast(dest) ? entry->pMbss->cast.BroadcastRx : entry->pMbss->cast.MulticastRx)++;
+    if (dest[0] == 0xFF || !entry->wdev->IgmpSnoopEnable)
         return;
     const u16 type = packet.get_be16(0);
     if (type == ETHER_IPV4)
@@ -310,7 +306,7 @@ inline void hand_on_translated(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK
 {
     const u8 wdev_idx = u8(entry->wdev->wdev_idx);
     if (pRxBlk->Addr3[0] & 1)
-        look_for_members(pAd, entry, pRxBlk, FrameView{{pRxBlk->pData, pRxBlk->DataSize}}.from(2 * ADDR_LEN));
+        look_at_group_frame(pAd, entry, pRxBlk, FrameView{{pRxBlk->pData, pRxBlk->DataSize}}.from(2 * ADDR_LEN));
     packet_marks(pRxBlk->pRxPacket).wcid = pRxBlk->wcid;
     if (pRxBlk->Flags & fRX_AMPDU)
         BAReorder(pAd, pRxBlk, wdev_idx);
@@ -463,7 +459,6 @@ void dev_rx_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     if (!may_pass(pAd, entry, pRxBlk))
         return drop(pAd, pRxBlk);
     const FrameView body{{pRxBlk->pData, pRxBlk->DataSize}};
-    look_for_members(pAd, entry, pRxBlk, begins_with(body.left, SNAP_802_1H) ? body.from(sizeof SNAP_802_1H) : body);
-    count_by_receiver(entry, pRxBlk->Addr3);
+    look_at_group_frame(pAd, entry, pRxBlk, begins_with(body.left, SNAP_802_1H) ? body.from(sizeof SNAP_802_1H) : body);
     hand_on(pAd, pRxBlk, wdev_idx);
 }

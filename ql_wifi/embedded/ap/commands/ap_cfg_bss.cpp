@@ -1,7 +1,9 @@
 #include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 
 #include "ql_wifi/embedded/ap/ap.h"
+#include "ql_wifi/embedded/ap/ap_radio.h"
 #include "ql_wifi/embedded/ap/channel/ap_qload.h"
+#include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/stations/ap_pmkid.h"
@@ -17,6 +19,7 @@
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/time.h"
 
 #include <cstring>
 #include <utility>
@@ -27,6 +30,18 @@ void end_announced_move(VSMP_ADAPTER *pAd, const WDEV *wdev)
         Dot11HCntDownTimeoutAction(pAd);
 }
 
+// A survey ends first. If its way back was lost, what waits in the chip would leave when the band starts anew: by then
+// its stations are forgotten, and their keys.
+static void bring_radio_back(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    constexpr u32 time_to_send_ms = 10;
+    ApEndSurvey(pAd, wdev);
+    if (!pAd->LastSwitch[HcGetBandByWdev(wdev)].bScan)
+        return;
+    ap_phy_rrm_init_byRf(pAd, wmode_2_rfic(wdev->PhyMode));
+    msleep(time_to_send_ms);
+}
+
 // While it is closed, silent, or on its way to another channel, the start that ends this takes everything up.
 int restart_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
@@ -35,6 +50,7 @@ int restart_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
         is_5g_channel(wdev->channel) && pAd->CommonCfg.IEEE80211H && pAd->Dot11_H.RDMode == RD_SWITCHING_MODE;
     if (moves || IsHcRadioCurStatOffByWdev(wdev))
         return TRUE;
+    bring_radio_back(pAd, wdev); // not in the stop itself: a band that moves has its new channel there, maybe unchecked
     APStopByRf(pAd, rf);
     APStartUpByRf(pAd, rf);
     end_announced_move(pAd, wdev); // radar was heard meanwhile

@@ -106,6 +106,9 @@ TEST_F(Multicast, ReportsOfStationsReachTheChipsTable)
 
 TEST_F(Multicast, CommandsNameGroupsAndMembers)
 {
+    EXPECT_FALSE(add("239.1.2.3")) << "a closed network has no groups: the index that it shows is another's";
+    HDEV_OBJ open{};
+    wdev.pHObj = &open;
     EXPECT_TRUE(add("239.1.2.3-00:11:22:33:44:55-02:02:02:02:02:02"));
     EXPECT_EQ("+0,0 01005e010203 ;+0,0 01005e010203 001122334455;+0,1 01005e010203 020202020202;", said);
     for (const char *refused :
