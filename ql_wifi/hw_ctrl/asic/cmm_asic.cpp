@@ -474,6 +474,14 @@ int AsicSetReptFuncEnable(VSMP_ADAPTER *pAd, u8 enable)
     return pAd->archOps.archSetReptFuncEnable(pAd, enable);
 }
 
+void add_sent(MAC_TABLE_ENTRY *entry, u32 sent, u32 failed)
+{
+    entry->AirTxCount += sent;
+    entry->AirTxFailCount += failed;
+    if (sent)
+        entry->LifeCheckCount = failed < sent ? 0 : entry->LifeCheckCount + failed;
+}
+
 void AsicTxCntUpdate(VSMP_ADAPTER *pAd, u8 wcid, TX_CNT_INFO *count)
 {
     os_zero_mem(count, sizeof(*count));
@@ -489,9 +497,13 @@ void AsicTxCntUpdate(VSMP_ADAPTER *pAd, u8 wcid, TX_CNT_INFO *count)
     pAd->OneSecTxFailCount += failed;
     (failed ? pAd->OneSecTxRetryOkCount : pAd->OneSecTxNoRetryOkCount) += sent;
     if (MAC_TABLE_ENTRY *entry = entry_of(pAd, wcid)) {
-        entry->AirTxCount += sent;
-        entry->AirTxFailCount += failed;
-        count_by_mcs(entry, entry->HTPhyMode, sent, failed); // it is fixed, else the firmware is asked
+        add_sent(entry, sent, failed);
+        if (pAd->chipCap.fw_rate_adapt && entry->fgAutoTxRateSwitch) { // whoever asks the firmware hears at which rate
+            entry->UnratedTxCount += sent;
+            entry->UnratedTxFailCount += failed;
+        } else {
+            count_by_mcs(entry, entry->HTPhyMode, sent, failed);
+        }
         entry->OneSecTxFailCount += failed;
         (failed ? entry->OneSecTxRetryOkCount : entry->OneSecTxNoRetryOkCount) += sent;
     }

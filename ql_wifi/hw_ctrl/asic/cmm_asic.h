@@ -115,7 +115,9 @@ void AsicUpdateProtect(VSMP_ADAPTER *);                        // redone by the 
 void AsicSetRDG(VSMP_ADAPTER *, u8 wcid, u8 band, u8 init, u8 responder);
 [[nodiscard]] int AsicSetReptFuncEnable(VSMP_ADAPTER *, u8 enable);
 
+// What the chip sent to a station. Reading clears its counts, so whoever reads them adds them up for all.
 void AsicTxCntUpdate(VSMP_ADAPTER *, u8 wcid, TX_CNT_INFO *);
+void add_sent(MAC_TABLE_ENTRY *, u32 sent, u32 failed);
 void RssiUpdate(VSMP_ADAPTER *);
 
 [[nodiscard]] int AsicRadioOnOffCtrl(VSMP_ADAPTER *, u8 band, u8 on);

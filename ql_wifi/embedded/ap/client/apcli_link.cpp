@@ -417,6 +417,7 @@ void ApCliLinkDown(VSMP_ADAPTER *pAd, u32 Priv)
     } else {
         OS_SET_BIT(0, &wdev->ForbidTx);
         wdev->PortSecured = PORT_NOT_SECURED;
+        take_up_wep_keys(&wdev->SecConfig);
         may_fail(HW_SET_DEL_ASIC_WCID(pAd, wdev->bss_info_argument.BcMcWlanIdx)); // the next link-up resets it
         BssTableDeleteEntry(&pAd->ScanTab, link.MlmeAux.Bssid, wdev->channel);
     }
