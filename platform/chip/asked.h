@@ -55,9 +55,9 @@ struct Asked {
         u8 rx_path, channel; // where the path alone was set
     };
     struct Band {
-        Tuning channel, path; // of the last switch, and of the last setting of the antenna paths
-        u8 slot_time, sifs, rifs;
-        u16 eifs;
+        Tuning channel, path;                   // of the last switch, and of the last setting of the antenna paths
+        u8 slot_time = 20, sifs = 10, rifs = 2; // a long slot, until the host asks for another
+        u16 eifs = 360;
         std::array<std::array<u8, 10>, 2> bf_backoff;
         std::array<u8, 12> protection, rts;
         bool receives_and_sends = true; // the MAC, whatever the radio does
@@ -66,6 +66,8 @@ struct Asked {
             bool sends = true, hears = true;
             bool vectors = false; // hears, too, and reports how each frame was on the air
             bool for_others = false;
+            u32 only_length = 0;                            // it hears frames of this length alone; 0: any
+            std::array<bool, 3> corrects{true, true, true}; // power by its strength, predistortion, temperature
             bool tone = false, carrier = false;
         } test; // what a test switches; it stays when the test ends
     };

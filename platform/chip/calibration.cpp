@@ -263,12 +263,28 @@ Reply switchMac(Firmware &fw, const Command &command)
     return {};
 }
 
+// What corrects the power by itself: switched by a function of its own, and asked for by another.
+constexpr struct {
+    u8 sets, tells;
+} kCorrections[] = {{5, 12}, {6, 13}, {8, 14}};
+
 Reply testFunction(Firmware &fw, const Command &command)
 {
     const u8 function = command.byte(1);
     if (function > 27)
         return refuse(fw, command, text("function %u", function));
     auto &kept = fw.asked.test_functions;
+    auto &bands = fw.asked.bands;
+    for (std::size_t i = 0; i < std::size(kCorrections); i++) {
+        const auto [sets, tells] = kCorrections[i];
+        const u8 band = command.byte(function == sets ? 5 : 4);
+        if ((function == sets || function == tells) && band >= bands.size())
+            return refuse(fw, command, text("no band %u", band));
+        if (function == tells)
+            return own(Block(8).byte(0, function).byte(4, bands[band].test.corrects[i]).byte(5, band));
+        if (function == sets)
+            bands[band].test.corrects[i] = command.byte(4) != 0;
+    }
     switch (function) {
     case 1:
         kept[function] = Block(command.payload);
@@ -277,15 +293,21 @@ Reply testFunction(Firmware &fw, const Command &command)
         if (command.byte(6) >= 2)
             return refuse(fw, command, text("no band %u", command.byte(6)));
         kept[function] = Block(command.payload);
-        fw.asked.bands[command.byte(6)].test.for_others = command.byte(4) || command.byte(5);
+        bands[command.byte(6)].test.for_others = command.byte(4) || command.byte(5);
+        return {};
+    case 9:
+        if (command.byte(5) >= 2)
+            return refuse(fw, command, text("no band %u", command.byte(5)));
+        kept[function] = Block(command.payload);
+        bands[command.byte(5)].test.only_length = command.byte(4) ? command.word(8) : 0;
         return {};
     case 11: { // what function 10 set
         const Block &offset = kept[10];
         return own(Block(8).word(4, offset.empty() ? 0 : View(offset).word(4)));
     }
-    case 12:
-    case 13:
-    case 14:
+    case 19:
+        kept[function] = Block(command.payload);
+        return setTiming(fw, command, command.payload.from(4));
     case 22: // is it on?
         return own(Block(8).byte(0, function).byte(4, 1).byte(5, command.byte(4)));
     default:

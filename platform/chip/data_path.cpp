@@ -740,7 +740,8 @@ struct DataPath::Inside {
 
     bool hears(const Radio &radio, std::size_t length, u32 n)
     {
-        if (chip.gone() || !out.hears(radio.band))
+        const u32 only_length = test(radio.band).only_length;
+        if (chip.gone() || !out.hears(radio.band) || (only_length && only_length != length))
             return false;
         for (u32 i = 0; i < n; i++)
             chip.mac->detected(radio.band);

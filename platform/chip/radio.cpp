@@ -119,19 +119,7 @@ Reply queues(Firmware &fw, const Command &command)
     return {};
 }
 
-Reply slotTime(Firmware &fw, const Command &command)
-{
-    if (command.byte(6) >= 2)
-        return noBand(fw, command, command.byte(6));
-    Asked::Band &band = fw.asked.bands[command.byte(6)];
-    band.slot_time = command.byte(0);
-    band.sifs = command.byte(1);
-    band.rifs = command.byte(2);
-    band.eifs = command.half(4);
-    fw.chip.word(command.byte(6) ? 0x21074 : 0x210A4) =
-        (band.eifs & 0x1FFu) | (band.rifs & 0x1Fu) << 10 | (band.sifs & 0x7Fu) << 16 | (band.slot_time & 0x7Fu) << 24;
-    return {};
-}
+Reply slotTime(Firmware &fw, const Command &command) { return setTiming(fw, command, command.payload); }
 
 Reply protection(Firmware &fw, const Command &command)
 {
@@ -357,6 +345,21 @@ constexpr Operation kRows[] = {
 };
 
 } // namespace
+
+Reply setTiming(Firmware &fw, const Command &command, View times)
+{
+    const u8 idx = times.byte(6);
+    if (idx >= 2)
+        return noBand(fw, command, idx);
+    Asked::Band &band = fw.asked.bands[idx];
+    band.slot_time = times.byte(0);
+    band.sifs = times.byte(1);
+    band.rifs = times.byte(2);
+    band.eifs = times.half(4);
+    fw.chip.word(idx ? 0x21074 : 0x210A4) =
+        (band.eifs & 0x1FFu) | (band.rifs & 0x1Fu) << 10 | (band.sifs & 0x7Fu) << 16 | (band.slot_time & 0x7Fu) << 24;
+    return {};
+}
 
 constinit const std::span<const Operation> kRadio = kRows;
 

@@ -138,7 +138,9 @@ void timer_init(Timer &timer, void (*function)(uptr), uptr data)
 {
     if (const auto old = armed.find(&timer); old != armed.end())
         fault("%s, is initialised while it is pending", name_of(old->second).c_str());
-    timer = {0, function, data};
+    timer.expires = 0; // member by member: records that hold timers are compared whole
+    timer.function = function;
+    timer.data = data;
 }
 
 bool timer_pending(const Timer &timer) { return armed.contains(&timer); }

@@ -30,6 +30,7 @@
 #include "ql_wifi/txbf/airtime/vow.h"
 
 #include <algorithm>
+#include <utility>
 
 static constexpr u32 LONG_WAIT_MS = 2000;
 
@@ -206,10 +207,10 @@ int ask_tx_statistic(VSMP_ADAPTER *pAd, u32 fields, u8 wcid, TX_STATISTIC *reply
     BhLock guard{pAd->MacTabLock}; // a command and the thread of requests may both ask
     MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
     if (entry.EntryType != ENTRY_TYPE_FREE) {
-        entry.AirTxCount += sent;
-        entry.AirTxFailCount += failed;
+        add_sent(&entry, sent, failed);
         if (fields & TX_STATISTIC_RATE)
-            count_by_mcs(&entry, reported_rate(reply->last_rate), sent, failed);
+            count_by_mcs(&entry, reported_rate(reply->last_rate), sent + std::exchange(entry.UnratedTxCount, 0),
+                         failed + std::exchange(entry.UnratedTxFailCount, 0));
     }
     STA_TX_COUNT &count = pAd->StaTxCount[wcid];
     if (count.ReadingNum++ && failed < sent) // the first one is of who knows when

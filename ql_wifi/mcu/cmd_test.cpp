@@ -3,25 +3,7 @@
 #include "ql_wifi/mcu/cmd_kinds.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
-#include "ql_wifi/test_mode/ate.h"
-
-enum : u8 { // function
-    ATE_NONE = 0,
-    ATE_RX_FILTER_LEN = 9,
-    ATE_SET_FREQ_OFFSET = 10,
-    ATE_GET_FREQ_OFFSET = 11,
-    ATE_GET_TSSI = 12,
-    ATE_GET_DPD = 13,
-    ATE_GET_THERMAL = 14,
-    ATE_RXV_INDEX = 15,
-    ATE_FAGC_PATH = 16,
-    ATE_PHY_COUNTER = 17,
-    ATE_ANTENNA_PORT = 18,
-    ATE_SLOT_TIME = 19,
-    ATE_TXPWR_CTRL = 21,
-    ATE_GET_22 = 22,
-    ATE_POWER_DROP = 27,
-};
+#include "ql_wifi/test_mode/ate_backup.h"
 
 // --- the command ------------------------------------------------------------------------------------------------
 
@@ -29,6 +11,8 @@ int QlCmdATETest(VSMP_ADAPTER *pAd, const CMD_ATE_TEST &test)
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_ATE_TEST, .flags = FW_TELL, .category = LOG_BF};
     LOG(LOG_BF, LOG_TRACE, "%s:struct size %lu", __func__, sizeof test);
+    if (const int status = ate_bk_function(pAd, test.function, test.param))
+        return status;
     return send_cmd(pAd, __func__, op, test);
 }
 
@@ -50,7 +34,8 @@ static constexpr FwOp question(RspHandler rsp)
 
 int QlCmdCfgOnOff(VSMP_ADAPTER *pAd, u8 type, u32 enable, u8 band)
 {
-    constexpr u8 functions[] = {5, 6, 7, 8, 20, ATE_TXPWR_CTRL, 24, 25, 26};
+    constexpr u8 functions[] = {ATE_TSSI,       ATE_DPD,        ATE_CFG_7,         ATE_TEMP_COMP, ATE_CFG_20,
+                                ATE_TXPWR_CTRL, ATE_SINGLE_SKU, ATE_POWER_PERCENT, ATE_BF_BACKOFF};
     LOG(LOG_FW, LOG_TRACE, "%s, Type:%d Enable:%d Band:%d ", __func__, type, enable, band);
     const u8 number = type < std::size(functions) ? functions[type] : u8(ATE_NONE);
     if (number == ATE_TXPWR_CTRL)
@@ -172,5 +157,7 @@ int QlCmdATESetPowerDropLevel(VSMP_ADAPTER *pAd, u8 level, u8 band)
 int QlCmdClockSwitchDisable(VSMP_ADAPTER *pAd, u8 disable)
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_CLOCK_SWITCH_DISABLE, .flags = CMD_FLAG_NEED_RSP, .category = LOG_BF};
+    if (const int status = ate_bk_function(pAd, ATE_BK_CLOCKS, {&disable, 1}))
+        return status;
     return send_cmd(pAd, __func__, op, std::array<u8, 4>{disable});
 }

@@ -5,12 +5,41 @@
 
 struct VSMP_ADAPTER;
 
+enum : u8 { // functions
+    ATE_NONE = 0,
+    ATE_MAC_SWITCH = 1,
+    ATE_RX_PATH = 2,
+    ATE_RX_FILTER_MASK = 3,
+    ATE_TX_STREAM = 4,
+    ATE_TSSI = 5,
+    ATE_DPD = 6,
+    ATE_CFG_7 = 7,
+    ATE_TEMP_COMP = 8,
+    ATE_RX_FILTER_LEN = 9,
+    ATE_SET_FREQ_OFFSET = 10,
+    ATE_GET_FREQ_OFFSET = 11,
+    ATE_GET_TSSI = 12,
+    ATE_GET_DPD = 13,
+    ATE_GET_THERMAL = 14,
+    ATE_RXV_INDEX = 15,
+    ATE_FAGC_PATH = 16,
+    ATE_PHY_COUNTER = 17,
+    ATE_ANTENNA_PORT = 18,
+    ATE_SLOT_TIME = 19,
+    ATE_CFG_20 = 20,
+    ATE_TXPWR_CTRL = 21,
+    ATE_GET_22 = 22,
+    ATE_SINGLE_SKU = 24,
+    ATE_POWER_PERCENT = 25,
+    ATE_BF_BACKOFF = 26,
+    ATE_POWER_DROP = 27,
+};
 struct CMD_ATE_TEST {
     u8 testing, function, reserved2[2];
     u8 param[12]; // by function
 };
 WIRE_SIZE(CMD_ATE_TEST, 16);
-[[nodiscard]] int QlCmdATETest(VSMP_ADAPTER *, const CMD_ATE_TEST &);
+[[nodiscard]] int QlCmdATETest(VSMP_ADAPTER *, const CMD_ATE_TEST &); // the end of a test undoes what it changed
 
 enum : u8 { // what can be switched; above 8 an empty function is sent
     ATE_CFG_ONOFF_TSSI = 0,

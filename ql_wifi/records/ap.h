@@ -23,8 +23,8 @@ struct ACCESS_CONTROL_LIST { // a query hands it out as it stands
 };
 static_assert(sizeof(ACCESS_CONTROL_LIST) == 520);
 
-struct CAST_COUNTERS { // frames by kind of receiver
-    u64 UnicastTx, MulticastTx, BroadcastTx, UnicastRx, MulticastRx, BroadcastRx;
+struct CAST_COUNTERS { // frames for groups; NET_COUNTERS has all
+    u64 MulticastTx, BroadcastTx, MulticastRx, BroadcastRx;
     u32 TxDropped, RxDropped;
 };
 
@@ -85,10 +85,6 @@ struct AP_CFG {
     VSMP_TIMER CMTimer;
     u8 CMTimerRunning, CmAssocBlocked;
     u64 MicFailTime, PrevMicFailTime;
-
-    struct { // the shared-key exchange that is under way
-        u8 Addr[ADDR_LEN], Challenge[128];
-    } ApAuthAux;
 
     u8 DtimCount, DtimPeriod;
     u32 StaIdleTimeout;

@@ -52,8 +52,7 @@ struct MPS_SETTING {
 struct MPS_CB {
     SpinLock lock; // bottom halves
     u32 mps_cnt;
-    u8 running; // an item is on its way
-    u8 inuse;
+    u8 running;               // an item is on its way
     u32 ref_idx;              // the item to load next, from 1 on
     MPS_SETTING *mps_setting; // the items from 1 on; 0 tells with 1 which values were set. Null: no sequence
 };
@@ -67,7 +66,9 @@ struct ATE_BAND_INFO {
     u32 Mode; // ATE_MODE_*
 
     // The frame as it is sent: descriptor, header and payload.
-    u8 *TestBuf; // ATE_TEST_BUF_LEN bytes; null: no interface runs here
+    u8 *TestBuf;  // ATE_TEST_BUF_LEN bytes; null: no interface runs here
+    u32 FrameLen; // without the descriptor, as it was built; 0: there is none
+    u8 FrameWcid; // of the entry that has its rate; 0: it brings its own
     NDIS_PACKET *TestPkt;
     u32 PktReady; // else the next transmission makes the packet afresh
 
@@ -88,6 +89,7 @@ struct ATE_BAND_INFO {
 
     u32 TxLength;
     u32 TxCount, TxedCount, TxDoneCount; // to send, handed over, and gone
+    u8 FramesLeave;                      // a start's count is not handed over yet, or a sequence runs
     u32 FreqOffset, IPG, ThermalValue, DutyCycle;
 
     // Frames that last a given time: the length follows.
@@ -106,7 +108,8 @@ struct ATE_BAND_INFO {
 
     MPS_CB Mps;
     u8 ToneRuns;
-    u64 OwnMacs; // a bit for each that a test opened here
+    u8 RadioWasOff; // the test switched it on, and its end switches it off
+    u64 OwnMacs;    // a bit for each that a test opened here
 
     u8 PowerPercentEn, BFBackoffEn; // and TestSkuOn of the power limits
     u32 PowerPercent;
@@ -262,6 +265,13 @@ struct ATE_BK_CR { // a register's value from before the test
     u32 type; // ATE_BK_TYPE_*
 };
 
+struct ATE_BK_FUNCTION { // of the firmware's test command, on a band
+    u8 Changed;          // by this test
+    u8 Lasts;            // Param was told outside of one
+    u8 Param[12];
+};
+constexpr u32 ATE_BK_FUNCTION_NUM = 13;
+
 enum : u32 { ATE_TX_DONE_NORMAL = 0, ATE_TX_DONE_LOOPBACK = 1 };
 
 struct ATE_TX_THREAD {
@@ -289,6 +299,7 @@ struct ATE_CTRL {
     u32 en_log; // ATE_LOG_*
     ATE_LOG_CB LogCb[ATE_LOG_BUFFER_NUM];
     ATE_BK_CR BkCr[ATE_BK_CR_NUM];
+    ATE_BK_FUNCTION BkFunction[ATE_BK_FUNCTION_NUM][HDEV_BAND_NUM];
     u8 ManualFreqSet; // the frequency registers hold what a test wrote
 
     // Who waits for the thread's start, a capture or a report.
@@ -318,6 +329,8 @@ struct ATE_CTRL {
 struct TestMode {
     ATE_CTRL ATECtrl;
     // These outlast a close.
+    u8 HasTestHeader;
+    u8 TestHeader[ATE_HEADER_LEN];         // band 0's
     u8 BfCertification, BfCertificationOn; // test frames take the spatial extension of a certification run
     ATE_MANUAL_PEER ManualPeer;
     u8 TssiGain;

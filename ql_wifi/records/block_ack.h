@@ -25,7 +25,7 @@ struct REORDER_POOL {
     } freelist;
 };
 
-constexpr u32 BA_ENTRY_NUM = 512; // index 0 means "none" and is never used
+constexpr u32 BA_ENTRY_NUM = 8 * MAX_LEN_OF_MAC_TABLE; // each station may have all. Index 0 means "none"
 
 enum : u32 { ORI_BA_NONE = 0, ORI_BA_ALLOCATED = 1, ORI_BA_WAIT_RSP = 2, ORI_BA_DONE = 3 };
 enum : u32 { REC_BA_NONE = 0, REC_BA_ALLOCATED = 1, REC_BA_SETTING_UP = 2, REC_BA_ACCEPTED = 3, REC_BA_ACTIVE = 4 };
@@ -46,6 +46,8 @@ struct BARecEntry {    // what every frame asks comes first
     u16 PrevSN;        // of the frame before; until the first one: what precedes the announced start
     u16 LastCheck;
     u8 PrevAmsduState, MissCheck, BAWinSize;
+    u8 IsToldStart; // the peer said that it goes on with ToldStart. Void once LastIndSeq is not ToldAfter
+    u16 ToldStart, ToldAfter;
     u8 Wcid, TID;
     struct {
         REORDERING_MPDU *next, *tail;

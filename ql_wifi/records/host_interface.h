@@ -113,7 +113,7 @@ struct PCI_HIF {
 };
 
 constexpr u32 FRAG_FRAME_SIZE = 3840;
-struct FRAG_FRAME { // the frame being put together from fragments: one at a time
+struct FRAG_FRAME { // the frame being put together from fragments
     NDIS_PACKET *pFragPacket;
     u32 RxSize;                  // collected so far
     u16 Sequence, LastFrag;      // LastFrag tells a repeated fragment, also of a frame that is complete
@@ -146,7 +146,9 @@ struct HostInterface {
     DMA_BLOCK FwDwloDescRing;
     RX_RING RxRing[RX_RING_NUM];
     DMA_BLOCK RxDescRing[RX_RING_NUM];
-    FRAG_FRAME FragFrame;
+    FRAG_FRAME FragFrame, OutsidersFragFrame; // one at a time; another one for those who have not logged in
+    u16 RefusedAmsdu;                         // number of one whose later parts may still come,
+    u8 RefusedAmsduWcid;                      // and its sender; 0: there is none
 
     u8 bPdmaReset;   // received buffers go back unread
     u32 RxDropCount; // how many did; the reset is over with PDMA_RESET_DROPS

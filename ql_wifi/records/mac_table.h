@@ -53,10 +53,13 @@ struct MAC_TABLE_ENTRY {
     VSMP_ADAPTER *pAd;
     u32 InUse; // the firmware may still know it
     u32 AuthState;
+    u8 Challenge[128]; // which it is to send back ciphered
     TX_RATE_WORD HTPhyMode, MaxHTPhyMode, MinHTPhyMode;
     u64 AirTxCount, AirTxFailCount;         // what the chip says it sent and gave up
     u32 McsTxCount[16], McsTxFailCount[16]; // the same, by the MCS that it named with its counts
-    u64 SeenTxPackets, SeenRxPackets;       // by whoever asked last: "stacountinfo" marks who moved since
+    u32 UnratedTxCount,
+        UnratedTxFailCount;           // counted while the firmware chose their rate, which nobody has asked for yet
+    u64 SeenTxPackets, SeenRxPackets; // by whoever asked last: "stacountinfo" marks who moved since
     u32 OneSecTxNoRetryOkCount, OneSecTxRetryOkCount, OneSecTxFailCount;
     s8 AvgRssi[4], LastRssi[4];
 
@@ -78,7 +81,7 @@ struct MAC_TABLE_ENTRY {
 
     // How long it may stay.
     u32 AssocTimeout, StaIdleTimeout, ConnectSeconds;
-    u32 LifeCheckCount;
+    u32 LifeCheckCount; // frames that nobody acknowledged since it was heard to do so
     u16 KeepAliveCount;
     u32 AvgTxCount, AvgTxBytes, AvgRxBytes; // of the last seconds
     // Frames with an HT control field that the chip fails to decipher: then it is to leave that field out.

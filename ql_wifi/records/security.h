@@ -177,7 +177,10 @@ struct SEC_CONFIG {
     RADIUS_SRV_INFO radius_srv_info[2];
     u32 PmkidIdx;
     u8 IEEE8021X;
-    u32 NextAuthMode, NextCipher; // what a running BSS takes up when it starts anew; 0: nothing else
+    // What a running BSS takes up when it starts anew, and a link's WEP keys when it joins anew. 0: nothing else.
+    u32 NextAuthMode, NextCipher;
+    SEC_WEP_KEY NextWepKey[4];
+    u8 NextDefaultKey; // 1 to 4
 
     // The interface's elements: WPA, RSN.
     u32 RSNE_Type[2]; // 0: none, 1: WPA, 2: RSN

@@ -41,6 +41,7 @@ struct MLME_QUEUE_ELEM {
     u8 Signal, Channel;
     u8 Wcid; // of the sender; WCID_NONE
     u8 Occupied;
+    u8 IsReceived; // a frame: anybody may have sent it
     u8 OpMode;
     u32 Priv; // a link's index, or 64 + that of a repeater client
     u8 RxPhyMode;

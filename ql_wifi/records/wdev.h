@@ -120,6 +120,8 @@ struct RX_TRACKING { // the last station that a client interface heard
     u32 switch_count;
 };
 
+enum : u8 { IGMP_SNOOP_AS_PROFILE = 0, IGMP_SNOOP_OFF = 1, IGMP_SNOOP_ON = 2 };
+
 struct WDEV {
     NetDevice *if_dev;
     void *func_dev; // the MBSS_ENTRY or APCLI_ENTRY that holds this record
@@ -139,7 +141,8 @@ struct WDEV {
     u8 bss_ready;         // associations are accepted
     u8 bWmmCapable, EdcaIdx;
     u8 IgmpSnoopEnable;
-    u8 rate_mode; // 7 on AP-client links
+    u8 IgmpSnoopTyped; // IGMP_SNOOP_*: holds until the interface comes up again, instead of the profile's value
+    u8 rate_mode;      // 7 on AP-client links
     u32 ForbidTx;
     u8 OmacIdx;
     u8 csa_count;

@@ -2,6 +2,7 @@
 // force, and the block that carries a change to the hardware-control thread.
 #pragma once
 
+#include "ql_wifi/records/adapter_flags.h"
 #include "ql_wifi/records/lists.h"
 #include "ql_wifi/records/rates.h"
 
@@ -117,6 +118,13 @@ struct WIFISYS_REQ { // snapshots: a record with an empty feature word is not se
     u8 SkipTxBurst;
 };
 
+struct LEAVING { // a peer that has left its table: the chip keeps its record until it has returned every frame for it
+    WIFISYS_REQ End; // ends the record. Without an interface nobody is leaving from this WCID
+    u8 Addr[ADDR_LEN], ReptCliIdx;
+    u16 Ticks;  // since it left, while its radio could send
+    u8 Awaited; // somebody of its address came back, and waited in vain
+};
+
 struct WIFISYS_INFO { // the records in force
     u32 DevInfoNum;
     ListLink DevInfoHead;
@@ -124,7 +132,9 @@ struct WIFISYS_INFO { // the records in force
     ListLink BssInfoHead;
     u32 StaRecNum;
     ListLink StaRecHead;
-    SpinLock lock; // bottom halves: guards the lists, their counts and the records on them
+    LEAVING Leaving[MAX_LEN_OF_MAC_TABLE]; // by WCID
+    u32 LeavingNum;
+    SpinLock lock; // bottom halves: guards all of these
 
     // Towards a root access point one peer is sounded for beamforming.
     u8 BfPeerIsApCli; // the last beamforming peer was one of a client link

@@ -13,6 +13,8 @@
 #include "ql_wifi/test_mode/ate_tx.h"
 #include "ql_wifi/test_mode/loopback.h"
 
+#include <utility>
+
 // --- with the card -------------------------------------------------------------------------------------------------
 static void set_first_defaults(ATE_BAND_INFO *band)
 {
@@ -34,10 +36,12 @@ void vsmp_ate_init(VSMP_ADAPTER *pAd)
 {
     ATE_CTRL &ate = pAd->ATECtrl;
     os_zero_mem(&ate, sizeof ate);
+    if (!std::exchange(pAd->HasTestHeader, TRUE))
+        os_move_mem(pAd->TestHeader, TemplateFrame, ATE_HEADER_LEN);
     os_zero_mem(pAd->TestSkuOn, sizeof pAd->TestSkuOn);
     leave_test_mode(pAd);
     set_first_defaults(&ate.Band[0]);
-    ate.Band[0].Header = TemplateFrame;
+    ate.Band[0].Header = pAd->TestHeader;
     ate.Band[1].Header = ate.Band[1].OwnHeader;
     completion_init(ate.CmdDone);
     completion_init(ate.Loopback.TxDone);
@@ -66,9 +70,18 @@ void VSMPCfgTssiGainFromEEPROM(VSMP_ADAPTER *pAd)
 }
 
 // --- bands and interfaces ------------------------------------------------------------------------------------------
+u8 ate_band_num(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.dbdc_mode ? 2 : 1; }
+u32 ate_all_paths(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.dbdc_mode ? 0x3 : 0xF; }
+
 ATE_BAND_INFO *ate_band(VSMP_ADAPTER *pAd, s32 band)
 {
-    return band >= 0 && band < s32(HDEV_BAND_NUM) ? &pAd->ATECtrl.Band[band] : nullptr;
+    return band >= 0 && band < ate_band_num(pAd) ? &pAd->ATECtrl.Band[band] : nullptr;
+}
+
+WDEV *ate_interface(VSMP_ADAPTER *pAd, u8 band)
+{
+    const ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
+    return info.TestBuf && info.wdev_idx < WDEV_NUM_MAX ? pAd->wdev_list[info.wdev_idx] : nullptr;
 }
 
 ATE_BAND_INFO *ate_band_of_request(VSMP_ADAPTER *pAd) { return ate_band(pAd, QL_ATEGetBandIdxByIf(pAd)); }

@@ -24,8 +24,18 @@ void ate_note_own_mac(VSMP_ADAPTER *, u8 band, u8 omac_idx);
 void ate_note_bss(VSMP_ADAPTER *, u8 bss_idx);
 void ate_note_station(VSMP_ADAPTER *, u8 wcid);
 
+// A command may get lost, and what it should have ended would stay.
+template <class Order>
+int insist(Order order)
+{
+    return order() ? order() : 0;
+}
+
 // --- its bands -----------------------------------------------------------------------------------------------------
-ATE_BAND_INFO *ate_band(VSMP_ADAPTER *, s32 band);   // null: neither 0 nor 1
+u8 ate_band_num(const VSMP_ADAPTER *);
+u32 ate_all_paths(const VSMP_ADAPTER *);             // of a band, a bit each
+ATE_BAND_INFO *ate_band(VSMP_ADAPTER *, s32 band);   // null: the card has no such band
+WDEV *ate_interface(VSMP_ADAPTER *, u8 band);        // whose queues and address its frames use; null: none runs there
 ATE_BAND_INFO *ate_band_of_request(VSMP_ADAPTER *);  // of the interface that was commanded, or null
 ATE_PEER *ate_peer(VSMP_ADAPTER *, u32 wcid);        // of WCID 1 for one that has no entry
 WDEV *QL_ATEGetWDev(VSMP_ADAPTER *);                 // the interface that was commanded, or null

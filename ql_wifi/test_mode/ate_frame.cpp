@@ -14,8 +14,8 @@
 
 #include <algorithm>
 
-u8 TemplateFrame[ATE_HEADER_LEN] = {0x88, 0,    0,    0,    0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0x00,
-                                    0xAA, 0xBB, 0x12, 0x34, 0x56, 0x00, 0x11, 0x22, 0xAA, 0xBB, 0xCC};
+const u8 TemplateFrame[ATE_HEADER_LEN] = {0x88, 0,    0,    0,    0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0x00,
+                                          0xAA, 0xBB, 0x12, 0x34, 0x56, 0x00, 0x11, 0x22, 0xAA, 0xBB, 0xCC};
 
 namespace {
 
@@ -25,12 +25,11 @@ enum : u8 { PAYLOAD_ONCE = 0, PAYLOAD_REPEATED = 1, PAYLOAD_RANDOM = 2 };
 
 bool beamforms(const ATE_BAND_INFO &band) { return band.ETxBf || band.ITxBf; }
 
-WDEV *interface_of(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band)
+// Long frames have the rate of their entry, so each band needs one of its own. A beam has that of its receiver.
+u8 entry_of(const ATE_CTRL &ate, u8 band_idx)
 {
-    WDEV *wdev = band.wdev_idx < WDEV_NUM_MAX ? pAd->wdev_list[band.wdev_idx] : nullptr;
-    if (!wdev)
-        LOG(LOG_BF, LOG_ERROR, "%s():: Cannot get Wdev by idx:%d\n", "QlSetTestFrame", band.wdev_idx);
-    return wdev;
+    const ATE_BAND_INFO &band = ate.Band[band_idx];
+    return band_idx && band.PktTxTime && !beamforms(band) ? u8(ATE_PEER_NUM) : ate.Wcid;
 }
 
 u8 spatial_extension(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band)
@@ -95,8 +94,10 @@ constexpr LONGEST kLongest[] = {
 };
 
 // How the WLAN table makes an A-MPDU of them.
-int ql_ate_wtbl_cfg(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band)
+int ql_ate_wtbl_cfg(VSMP_ADAPTER *pAd, u8 band_idx)
 {
+    const ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
+    const u8 wcid = entry_of(pAd->ATECtrl, band_idx);
     const u8 nss = std::max<u8>(band.Nss, 1);
     const u32 r = tx_rate_to_tmi_rate(band.TxMode, band.Mcs, get_nsts_by_mcs(band.TxMode, band.Mcs, band.Stbc, nss),
                                       band.Stbc, band.TxMode == MODE_CCK);
@@ -121,14 +122,15 @@ int ql_ate_wtbl_cfg(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band)
         band.Mcs, nss, band.Stbc, r);
     AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
     constexpr u8 segment = 1;
-    return WtblResetAndDWsSet(pAd, pAd->ATECtrl.Wcid, segment, words);
+    ate_note_station(pAd, wcid);
+    return WtblResetAndDWsSet(pAd, wcid, segment, words);
 }
 
 void ql_ate_ampdu_ba_limit(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band, const WDEV *wdev)
 {
     constexpr u32 limits = 0x20A40, no_limit = 0x20A50, sets = 0x8360;
     const u8 set = HcGetWmmIdx(pAd, wdev);
-    const u32 window = (band.AmpduCount & 0x3F) * 0x01010101;
+    const u32 window = std::min(band.AmpduCount, 0x3Fu) * 0x01010101;
     if (set >= WMM_SET_NUM)
         LOG(LOG_BF, LOG_ERROR, "%s(): wdev_idx=%d, invalid WmmIdx=%d, reset to 0!\n", __func__, band.wdev_idx, set);
     for (u32 i = 0; i < WMM_SET_NUM; i++)
@@ -195,7 +197,7 @@ int QlSetTestFrame(VSMP_ADAPTER *pAd, u8 band_idx, const WDEV *wdev, u32 length,
                       .WifiHdrLen = u8(header_len),
                       .QueIdx = ampdu ? u8(1) : u8(band.QueIdx),
                       .WmmSet = HcGetWmmIdx(pAd, wdev),
-                      .Wcid = pAd->ATECtrl.Wcid,
+                      .Wcid = entry_of(pAd->ATECtrl, band_idx),
                       .OwnMacIdx = wdev->OmacIdx,
                       .AntPri = spatial_extension(pAd, band),
                       .LongFmt = 1,
@@ -270,9 +272,10 @@ void dump_frame(VSMP_ADAPTER *pAd, std::span<const u8> descriptor, std::span<con
 int build(VSMP_ADAPTER *pAd, u8 band_idx, const WDEV *wdev)
 {
     ATE_CTRL &ate = pAd->ATECtrl;
-    const ATE_BAND_INFO &band = ate.Band[band_idx];
+    ATE_BAND_INFO &band = ate.Band[band_idx];
     const u32 descriptor_len = pAd->chipCap.tx_hw_hdr_len;
-    const u32 length = ate_frame_len(band), header_len = band.PktTxTime ? band.PktHdrLen : band.HdrLen;
+    const u32 length = band.PktTxTime ? band.MsduLength : band.TxLength,
+              header_len = band.PktTxTime ? band.PktHdrLen : band.HdrLen;
     if (length < header_len || length > ATE_TEST_BUF_LEN - descriptor_len || header_len > ATE_HEADER_LEN)
         return STATUS_FAIL;
 
@@ -283,6 +286,7 @@ int build(VSMP_ADAPTER *pAd, u8 band_idx, const WDEV *wdev)
         receiver = ate.Peer[ate.Wcid].Addr;
     }
     os_zero_mem(band.TestBuf, ATE_TEST_BUF_LEN);
+    band.FrameLen = 0;
     if (const int status = QlSetTestFrame(pAd, band_idx, wdev, length, header_len, receiver))
         return status;
 
@@ -292,6 +296,9 @@ int build(VSMP_ADAPTER *pAd, u8 band_idx, const WDEV *wdev)
     os_move_mem(frame + ADDR2_AT, band.Addr2, ADDR_LEN);
     os_move_mem(frame + ADDR3_AT, band.Addr3, ADDR_LEN);
     QlATEPayloadInit(pAd, band, {frame + header_len, length - header_len});
+    band.FrameLen = length;
+    band.FrameWcid = band.PktTxTime ? entry_of(ate, band_idx) : u8(0);
+    band.PktReady = 0; // not earlier: while commands were waited for, the old frame went on leaving
     if (ate.en_log & ATE_LOG_TXDUMP)
         dump_frame(pAd, {band.TestBuf, descriptor_len}, {frame, length}, header_len);
     return 0;
@@ -304,8 +311,6 @@ u8 ant_to_spe_idx(u32 paths)
     constexpr u8 ant_to_spe_idx_map[] = {0, 0, 1, 0, 3, 2, 4, 0, 9, 8, 6, 10, 16, 12, 18, 0};
     return paths < std::size(ant_to_spe_idx_map) ? ant_to_spe_idx_map[paths] : 0;
 }
-
-u32 ate_frame_len(const ATE_BAND_INFO &band) { return band.PktTxTime ? band.MsduLength : band.TxLength; }
 
 u32 ql_ate_get_txlen_by_pkt_tx_time(const ATE_BAND_INFO &band)
 {
@@ -346,6 +351,7 @@ ATE_FRAME_KIND ql_ate_get_hlen_by_pkt_tx_time(const ATE_BAND_INFO &band, u32 len
 int ql_ate_mcs32_handle(VSMP_ADAPTER *pAd, u8 wcid, u8 bw)
 {
     constexpr u8 segment = 1, word = 5;
+    ate_note_station(pAd, wcid);
     return WtblDwSet(pAd, wcid, segment, word, 0xFFFFCFFF, u32(bw & 3) << 12);
 }
 
@@ -356,14 +362,15 @@ int QL_ATEGenPkt(VSMP_ADAPTER *pAd, u8 band_idx)
         LOG(LOG_BF, LOG_ERROR, "%s(): NULL buf, band_idx:%u\n", __func__, band_idx);
         return STATUS_FAIL;
     }
-    const WDEV *wdev = interface_of(pAd, *band);
-    if (!wdev)
+    const WDEV *wdev = ate_interface(pAd, band_idx);
+    if (!wdev) {
+        LOG(LOG_BF, LOG_ERROR, "%s():: Cannot get Wdev by idx:%d\n", "QlSetTestFrame", band->wdev_idx);
         return -1;
-    band->PktReady = 0;
+    }
     if (band->PktTxTime) {
         settle_burst(band);
         if (band->NeedAmpdu) {
-            if (const int status = ql_ate_wtbl_cfg(pAd, *band))
+            if (const int status = ql_ate_wtbl_cfg(pAd, band_idx))
                 return status;
             ql_ate_ampdu_ba_limit(pAd, *band, wdev);
         }

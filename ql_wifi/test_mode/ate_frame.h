@@ -5,11 +5,10 @@
 
 struct VSMP_ADAPTER;
 
-extern u8 TemplateFrame[ATE_HEADER_LEN]; // band 0's header, whose changes outlast a test
+extern const u8 TemplateFrame[ATE_HEADER_LEN]; // a new card's header
 
 // Builds it as the band is set. 1: no buffer, or a length that can't be.
 [[nodiscard]] int QL_ATEGenPkt(VSMP_ADAPTER *, u8 band);
-u32 ate_frame_len(const ATE_BAND_INFO &); // without the descriptor
 [[nodiscard]] int ql_ate_mcs32_handle(VSMP_ADAPTER *, u8 wcid, u8 bw);
 
 // Frames that last PktTxTime.

@@ -12,6 +12,8 @@
 
 namespace {
 
+constexpr u32 MPS_PHY_MODE = 0x0F000000, MPS_PHY_PATH = 0x00FFFF00, MPS_PHY_RATE = 0x000000FF;
+
 // Where a value goes, by ATE_MPS_PARAM_*.
 struct MPS_FIELD {
     u32 MPS_SETTING::*word; // null: there is no such value
@@ -20,9 +22,9 @@ struct MPS_FIELD {
 };
 constexpr MPS_FIELD kFields[] = {
     {&MPS_SETTING::phy},
-    {&MPS_SETTING::phy, 0x0F000000},
-    {&MPS_SETTING::phy, 0x00FFFF00},
-    {&MPS_SETTING::phy, 0x000000FF},
+    {&MPS_SETTING::phy, MPS_PHY_MODE},
+    {&MPS_SETTING::phy, MPS_PHY_PATH},
+    {&MPS_SETTING::phy, MPS_PHY_RATE},
     {&MPS_SETTING::pkt_len, ~0u, 25, 1496},
     {&MPS_SETTING::pkt_cnt},
     {&MPS_SETTING::pwr},
@@ -58,17 +60,26 @@ void print_item(u32 idx, const MPS_SETTING &item)
         item.nss, item.pkt_bw);
 }
 
-void apply(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band, const MPS_SETTING &item)
+// What was not given stays the band's. Item 0 tells what was: of the first word by masks.
+void apply(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band, const MPS_SETTING &given, const MPS_SETTING &item)
 {
-    band->TxMode = item.phy >> 24 & 0xF;
-    band->TxAntennaSel = s8(item.phy >> 8);
-    band->Mcs = u8(item.phy);
-    band->PerPktBW = u8(item.pkt_bw);
-    band->TxLength = item.pkt_len;
-    band->Nss = u8(item.nss);
-    band->TxCount = item.pkt_cnt;
+    if (given.phy & MPS_PHY_MODE)
+        band->TxMode = item.phy >> 24 & 0xF;
+    if (given.phy & MPS_PHY_PATH)
+        band->TxAntennaSel = s8(item.phy >> 8);
+    if (given.phy & MPS_PHY_RATE)
+        band->Mcs = u8(item.phy);
+    if (given.pkt_bw)
+        band->PerPktBW = u8(item.pkt_bw);
+    if (given.pkt_len)
+        band->TxLength = item.pkt_len;
+    if (given.nss)
+        band->Nss = u8(item.nss);
+    if (given.pkt_cnt)
+        band->TxCount = item.pkt_cnt;
+    if (given.pwr)
+        pAd->ATECtrl.TxPower[0] = s8(item.pwr);
     band->TxDoneCount = band->TxedCount = 0;
-    pAd->ATECtrl.TxPower[0] = s8(item.pwr);
 }
 
 } // namespace
@@ -92,7 +103,7 @@ int QL_MPSSetParm(VSMP_ADAPTER *pAd, u32 type, u8 band_idx, std::span<const u32>
     LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%u, items:%d, Mode:%x, mps_cb:%p, mps_set:%p\n", __func__, band_idx, count,
         band->Mode, &cb, cb.mps_setting);
     const MPS_FIELD &field = kFields[type];
-    cb.mps_setting[0].*field.word = 1;
+    cb.mps_setting[0].*field.word |= field.mask;
     for (u32 i = 0; i < count; i++) {
         const u32 value = std::clamp(values[i], field.least, field.most);
         u32 &word = cb.mps_setting[i + 1].*field.word;
@@ -138,14 +149,18 @@ int QL_ATEMPSLoadSetting(VSMP_ADAPTER *pAd, u8 band_idx)
         cb.running = 1;
         idx = cb.ref_idx++;
         item = cb.mps_setting[idx];
-        apply(pAd, band, item);
+        apply(pAd, band, cb.mps_setting[0], item);
     }
 
     int status = QL_ATESetTxPower0(
         pAd, {.Power = item.pwr, .Channel = band->Channel, .Band = band_idx, .ChannelBand = band->ChannelBand});
     pAd->ATECtrl.MpsItemLoaded = 1;
-    if (status == 0 && idx != 1) // the first one's frame comes with the start
-        status = QL_ATEGenPkt(pAd, band_idx);
+    if (idx != 1) { // the first one's paths and frame come with the start
+        if (status == 0)
+            status = ate_set_paths(pAd, band_idx);
+        if (status == 0)
+            status = QL_ATEGenPkt(pAd, band_idx);
+    }
     LOG(LOG_BF, LOG_TRACE, "Item[%d], PhyMode:%x, TxPath:%x, Rate:%x, PktLen:%u, PktCount:%u, Pwr:%x\n", idx,
         item.phy >> 24 & 0xF, item.phy >> 8 & 0xFFFF, item.phy & 0xFF, item.pkt_len, item.pkt_cnt, item.pwr);
     if (status == 0) // the last frame of the item before may be back already, and one without frames has none
@@ -153,7 +168,7 @@ int QL_ATEMPSLoadSetting(VSMP_ADAPTER *pAd, u8 band_idx)
     return status;
 }
 
-// FALSE while the item that runs is not through.
+// FALSE while frames of the item that runs are on their way: the next one has another power.
 static bool item_is_over(ATE_BAND_INFO *band, bool *all)
 {
     MPS_CB &cb = band->Mps;
@@ -162,7 +177,7 @@ static bool item_is_over(ATE_BAND_INFO *band, bool *all)
         LOG(LOG_BF, LOG_ERROR, "%s, mps_cb/mps_setting NULL %p %p\n", "QL_ATEMPSRunStatCheck", &cb, cb.mps_setting);
         return false;
     }
-    if (!cb.running || band->TxedCount < band->TxCount)
+    if (!cb.running || std::min(band->TxedCount, band->TxDoneCount) < band->TxCount)
         return false;
     LOG(LOG_BF, LOG_TRACE, "%s, MPS Item Finished idx:%d mps_cnt:%d\n", "QL_ATEMPSRunStatCheck", cb.ref_idx - 1,
         cb.mps_cnt);
@@ -174,9 +189,8 @@ static bool item_is_over(ATE_BAND_INFO *band, bool *all)
 void QL_ATEMPSRunStatCheck(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
-    constexpr u32 runs = ATE_MODE_BIT_MPS | ATE_MODE_BIT_TXFRAME;
     bool all = false;
-    if ((band.Mode & runs) != runs || !item_is_over(&band, &all))
+    if (!(band.Mode & ATE_MODE_BIT_MPS) || !band.FramesLeave || !item_is_over(&band, &all))
         return;
     if (all)
         LOG(LOG_BF, LOG_TRACE, "%s, MPS All Finished idx:%d mps_cnt:%d\n", __func__, band.Mps.ref_idx,
@@ -187,23 +201,22 @@ void QL_ATEMPSRunStatCheck(VSMP_ADAPTER *pAd, u8 band_idx)
 
 int QL_MPSTxStart(VSMP_ADAPTER *pAd, u8 band_idx)
 {
-    ATE_BAND_INFO *band = ate_band(pAd, band_idx);
-    if (!band)
-        return STATUS_FAIL;
+    if (const int refused = ate_may_start(pAd, band_idx, ATE_START_FRAMES))
+        return refused;
+    ATE_BAND_INFO *band = &pAd->ATECtrl.Band[band_idx];
     MPS_CB &cb = band->Mps;
     LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%u, items:%u\n", __func__, band_idx, cb.mps_cnt);
-    if (!cb.mps_setting || cb.inuse || band->Mode & (ATE_MODE_BIT_MPS | ATE_MODE_BIT_TXFRAME)) {
+    if (!cb.mps_setting) {
         LOG(LOG_BF, LOG_ERROR, "%s error, mode:0x%x, mps_cnt:%x, MPS_SETTING: %p\n", __func__, band->Mode, cb.mps_cnt,
             cb.mps_setting);
         return STATUS_FAIL;
     }
     band->Mode |= ATE_MODE_BIT_MPS;
     cb.ref_idx = 1;
-    cb.inuse = 1;
     may_fail(QL_SetATEMPSDump(pAd, band_idx)); // there are items
     int status = QL_ATEMPSLoadSetting(pAd, band_idx);
     if (status == 0)
-        status = QL_ATEStartTx(pAd, band_idx);
+        status = ate_start_items(pAd, band_idx);
     if (status)
         may_fail(QL_MPSTxStop(pAd, band_idx)); // the start has failed already
     return status;
@@ -214,10 +227,10 @@ int QL_MPSTxStop(VSMP_ADAPTER *pAd, u8 band_idx)
     const ATE_BAND_INFO *band = ate_band(pAd, band_idx);
     if (!band)
         return STATUS_FAIL;
-    LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%u, Mode:%x, inuse:%x, setting_addr:%p\n", __func__, band_idx, band->Mode,
-        band->Mps.inuse, band->Mps.mps_setting);
-    const int status = band->Mode & ATE_MODE_BIT_TXFRAME ? QL_ATEStopTx(pAd, band_idx) : 0;
-    end_sequence(pAd, band_idx);
+    LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%u, Mode:%x, setting_addr:%p\n", __func__, band_idx, band->Mode,
+        band->Mps.mps_setting);
+    const int status = ate_stop_frames(pAd, band_idx);
+    end_sequence(pAd, band_idx); // also one that was only described
     return status;
 }
 
@@ -230,7 +243,7 @@ void end_sequence(VSMP_ADAPTER *pAd, u8 band_idx)
         band.Mode &= ~ATE_MODE_BIT_MPS;
         items = band.Mps.mps_setting;
         band.Mps.mps_setting = nullptr;
-        band.Mps.mps_cnt = band.Mps.running = band.Mps.inuse = 0;
+        band.Mps.mps_cnt = band.Mps.running = 0;
         band.Mps.ref_idx = 1;
     }
     if (!items)

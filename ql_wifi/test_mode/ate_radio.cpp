@@ -23,8 +23,6 @@
 static constexpr u32 ANSWER_MS = 30; // until the firmware's report is there, too
 
 // --- the MAC -------------------------------------------------------------------------------------------------------
-enum : u8 { TEST_MAC_TXRX = 1, TEST_RX_PATH = 2, TEST_RX_FILTER = 3, TEST_TX_STREAM = 4 };
-
 static int test(VSMP_ADAPTER *pAd, u8 type, std::array<u8, 12> param)
 {
     CMD_ATE_TEST cmd{.testing = TRUE, .function = type};
@@ -35,29 +33,29 @@ static int test(VSMP_ADAPTER *pAd, u8 type, std::array<u8, 12> param)
 int QlATESetMacTxRx(VSMP_ADAPTER *pAd, u32 selector, u32 enable, u8 band)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, TxRx:%x, Enable:%x, BandIdx:%x\n", __func__, selector, enable, band);
-    return test(pAd, TEST_MAC_TXRX, {u8(selector), u8(enable), band});
+    return test(pAd, ATE_MAC_SWITCH, {u8(selector), u8(enable), band});
 }
 
 int QlATESetRxPath(VSMP_ADAPTER *pAd, u32 path_mask, u8 band)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, RxPathSel:%x BandIdx:%x\n", __func__, path_mask, band);
-    return test(pAd, TEST_RX_PATH, {u8(band ? path_mask << 2 : path_mask), band});
+    return test(pAd, ATE_RX_PATH, {u8(band ? path_mask << 2 : path_mask), band});
 }
 
 int QlATESetRxFilter(VSMP_ADAPTER *pAd, const ATE_RX_FILTER &filter)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, BandIdx:%x\n", __func__, filter.Band);
     if (filter.Promiscuous)
-        return test(pAd, TEST_RX_FILTER, {1, 0, filter.Band});
+        return test(pAd, ATE_RX_FILTER_MASK, {1, 0, filter.Band});
     const le32 mask = filter.FrameMask;
-    return test(pAd, TEST_RX_FILTER,
+    return test(pAd, ATE_RX_FILTER_MASK,
                 {0, filter.Report, filter.Band, 0, mask.byte[0], mask.byte[1], mask.byte[2], mask.byte[3]});
 }
 
 int QlATESetTxStream(VSMP_ADAPTER *pAd, u32 streams, u8 band)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, StreamNum:%x BandIdx:%x\n", __func__, streams, band);
-    return test(pAd, TEST_TX_STREAM, {u8(streams), band});
+    return test(pAd, ATE_TX_STREAM, {u8(streams), band});
 }
 
 int QL_ATESetRXFilterPktLen(VSMP_ADAPTER *pAd, u8 on, u8 band, u32 length)
@@ -90,10 +88,11 @@ static int open_own_mac(VSMP_ADAPTER *pAd, u8 band, u8 omac_idx, const u8 *addr)
 int QL_ATESetAutoResp(VSMP_ADAPTER *pAd, u8 band, const u8 *addr, u8 on)
 {
     LOG(LOG_BF, LOG_TRACE, "%s\n", __func__);
-    u8 *own = pAd->ATECtrl.Band[0].Addr3;
+    const u8 own_mac = band ? 17 : 0; // each band answers by its own
+    u8 *own = pAd->ATECtrl.Band[band].Addr3;
     if (on)
         os_move_mem(own, addr, ADDR_LEN);
-    return open_own_mac(pAd, band, 0, on ? own : pAd->ApCfg.MBSSID[0].wdev.if_addr);
+    return open_own_mac(pAd, band, own_mac, on ? own : pAd->ApCfg.MBSSID[0].wdev.if_addr);
 }
 
 int QL_ATEDevInfoUpdate(VSMP_ADAPTER *pAd, u8 band, u8 omac_idx, const u8 *addr)
@@ -121,9 +120,11 @@ int QL_ATEBssInfoUpdate(VSMP_ADAPTER *pAd, u8 omac_idx, u8 bss_idx, const u8 *bs
 int QL_OnOffRDD(VSMP_ADAPTER *pAd, u32 detector, u32 selection, u32 start)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, ARB Rx On:%x\n", __func__, start);
-    for (u8 band = 0; band <= (pAd->CommonCfg.dbdc_mode ? 1 : 0); band++)
-        if (const int status = QlATESetMacTxRx(pAd, ATE_MAC_RXV, start, band))
+    for (u8 band = 0; band < ate_band_num(pAd); band++) {
+        const bool receives = pAd->ATECtrl.Band[band].Mode & ATE_MODE_BIT_RXFRAME; // and goes on behind it
+        if (const int status = QlATESetMacTxRx(pAd, ATE_MAC_RXV, start || receives, band))
             return status;
+    }
     return QlCmdSetRDDTestExt(pAd, detector, selection, start);
 }
 
@@ -189,7 +190,7 @@ static int switch_paths(VSMP_ADAPTER *pAd, u32 antennas, bool on)
     return status;
 }
 
-static u32 antennas_of(const VSMP_ADAPTER *pAd, u8 band) { return pAd->CommonCfg.dbdc_mode ? 3u << 2 * band : 0xF; }
+static u32 antennas_of(const VSMP_ADAPTER *pAd, u8 band) { return ate_all_paths(pAd) << 2 * band; }
 
 int QlATEInitCCK_OFDM_Path(VSMP_ADAPTER *pAd, u8 band)
 {
@@ -200,10 +201,10 @@ int QlATEInitCCK_OFDM_Path(VSMP_ADAPTER *pAd, u8 band)
 
 int QlATESetCCK_OFDM_Path(VSMP_ADAPTER *pAd, s32 selection, u8 band)
 {
-    if (selection <= 0) // all antennas, or a spatial extension, which needs them
+    const u32 chosen = u32(selection) & ate_all_paths(pAd);
+    if (selection <= 0 || !chosen) // all antennas, or a spatial extension, which needs them
         return 0;
-    const u32 chosen = pAd->CommonCfg.dbdc_mode ? u32(selection & 3) << 2 * band : u32(selection);
-    const u32 off = antennas_of(pAd, band) & ~chosen;
+    const u32 off = antennas_of(pAd, band) & ~(chosen << 2 * band);
     for (u32 antenna = 0; antenna < 4; antenna++)
         if (off >> antenna & 1)
             LOG(LOG_BF, LOG_TRACE, "%s Disable WF_%d, TxSel=%x\n", __func__, antenna, selection);
@@ -300,12 +301,25 @@ static int send_for_training(VSMP_ADAPTER *pAd, u8 band, u8 bw, u8 nss)
     return status ? status : stopped;
 }
 
+// Until no frame is on its way any more: who counts then, counts his own.
+static void wait_for_last_frames(const ATE_BAND_INFO &info)
+{
+    constexpr u32 silence_ms = 10;
+    for (u32 done = ~info.TxDoneCount; done != info.TxDoneCount; msleep(silence_ms))
+        done = info.TxDoneCount;
+}
+
 // The firmware measures the strength of frames on both halves of the channel, and levels them.
 static int train_tssi(VSMP_ADAPTER *pAd, u8 band)
 {
+    ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
+    int status = ate_stop_frames(pAd, band); // those of the test
+    wait_for_last_frames(info);
+    const u32 done = info.TxDoneCount;
     QlATETSSITracking(pAd, 1);
     QlATEFCBWCfg(pAd, 1);
-    int status = send_for_training(pAd, band, BW_80, 4);
+    if (const int first = send_for_training(pAd, band, BW_80, 4); status == 0)
+        status = first;
     QlTSSICompBackup(pAd, 1);
     QlATEFCBWCfg(pAd, 0);
     if (const int second = send_for_training(pAd, band, BW_160, 2); status == 0)
@@ -314,6 +328,8 @@ static int train_tssi(VSMP_ADAPTER *pAd, u8 band)
     QlTSSICompCfg(pAd);
     QlATETSSITracking(pAd, 0);
     QlATEFCBWCfg(pAd, 1);
+    wait_for_last_frames(info);
+    info.TxDoneCount = done;
     LOG(LOG_BF, LOG_TRACE, "%s, TSSI Training Done \n", "QL_ATESetChannel");
     return status;
 }
@@ -325,6 +341,7 @@ int QL_ATESetChannel(VSMP_ADAPTER *pAd, u8 band, u32 pri_sel, u8 channel_band)
     if (control < 0 || !ate_running(pAd)) // else the access point would lose its own
         return -1;
     info->ControlChannel = u8(control);
+    info->ChannelBand = is_5g_channel(info->Channel) ? u8(1) : channel_band;
 
     const u32 most = std::max(pAd->chipCap.max_path_num / (pAd->CommonCfg.dbdc_mode ? 2 : 1), 1);
     const CHANNEL_SWITCH_CFG cfg{.ControlChannel = u8(control),
@@ -447,7 +464,7 @@ int QL_ATELowPower(VSMP_ADAPTER *pAd, u32 enter)
 [[nodiscard]] static int send_continuous(VSMP_ADAPTER *pAd, u8 band, u32 tx_mode, bool start)
 {
     ATE_BAND_INFO *info = ate_band(pAd, band);
-    if (!info)
+    if (!info || (start && ate_may_start(pAd, band, ATE_START_CARRIER)))
         return STATUS_FAIL;
     u8 bw = info->BW;
     if (start) // also when the answer gets lost
@@ -486,7 +503,7 @@ int QL_ATEStopContinousTx(VSMP_ADAPTER *pAd, u32 tx_mode, u8 band)
 int QL_ATEDBDCTxTone(VSMP_ADAPTER *pAd, const TX_TONE_CFG &tone)
 {
     ATE_BAND_INFO *info = ate_band(pAd, s32(tone.Band));
-    if (!info)
+    if (!info || (tone.Start && ate_may_start(pAd, s32(tone.Band), ATE_START_CARRIER)))
         return STATUS_FAIL;
     if (tone.Start) // also when the answer gets lost
         info->ToneRuns = TRUE;

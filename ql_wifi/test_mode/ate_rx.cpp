@@ -27,7 +27,7 @@ static void forget_counts(VSMP_ADAPTER *pAd)
 
 static int clear_phy_counters(VSMP_ADAPTER *pAd)
 {
-    for (u8 band = 0; band <= (pAd->CommonCfg.dbdc_mode ? 1 : 0); band++)
+    for (u8 band = 0; band < ate_band_num(pAd); band++)
         for (const u8 control : {0, 1})
             if (const int status = QlCmdSetPhyCounter(pAd, control, band))
                 return status;
@@ -37,13 +37,13 @@ static int clear_phy_counters(VSMP_ADAPTER *pAd)
 int QL_ATEStartRx(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     constexpr u32 settle_ms = 30;
-    ATE_BAND_INFO *band = ate_band(pAd, band_idx);
-    if (!band || !band->TestBuf) // no interface runs there
-        return STATUS_FAIL;
+    if (const int refused = ate_may_start(pAd, band_idx, ATE_START_RX))
+        return refused;
+    ATE_BAND_INFO *band = &pAd->ATECtrl.Band[band_idx];
     if (band->Mode & ATE_MODE_BIT_RXFRAME)
         return 0;
     int status = ate_hold_back(pAd, band_idx, true);
-    if (status == 0 && band->Mode & ATE_MODE_BIT_TXFRAME)
+    if (status == 0 && band->FramesLeave)
         status = QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, band_idx);
     forget_counts(pAd);
     AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);

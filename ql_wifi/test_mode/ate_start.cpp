@@ -3,6 +3,7 @@
 
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/ap_radio.h"
+#include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom.h"
 #include "ql_wifi/embedded/common/start_stop/bringup.h"
@@ -38,14 +39,9 @@
 #include "ql_wifi/test_mode/loopback.h"
 #include "ql_wifi/txbf/cmm_txbf_ql.h"
 
-namespace {
+#include <utility>
 
-// A command may get lost, and what it should have ended would stay.
-template <class Order>
-int insist(Order order)
-{
-    return order() ? order() : 0;
-}
+namespace {
 
 // --- registers that tests change -----------------------------------------------------------------------------------
 struct TEST_REGISTER {
@@ -111,14 +107,25 @@ int restore_registers(VSMP_ADAPTER *pAd)
     return restore_frequency(pAd);
 }
 
-// --- bands ---------------------------------------------------------------------------------------------------------
-u8 band_num(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.dbdc_mode ? 2 : 1; }
+// Nobody else would do it later: memory that is short for a while is waited for, and a firmware that refuses.
+template <class Order>
+int patiently(VSMP_ADAPTER *pAd, Order order)
+{
+    constexpr u32 attempts = 50, between_ms = 100;
+    int status = order();
+    for (u32 i = 1; status && i < attempts && !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE); i++) {
+        msleep(between_ms);
+        status = order();
+    }
+    return status;
+}
 
+// --- bands ---------------------------------------------------------------------------------------------------------
 template <class Deed>
 int each_band(VSMP_ADAPTER *pAd, Deed deed) // the first failure
 {
     int status = 0;
-    for (u8 band = 0; band < band_num(pAd); band++)
+    for (u8 band = 0; band < ate_band_num(pAd); band++)
         if (const int failed = deed(band); status == 0)
             status = failed;
     return status;
@@ -149,7 +156,8 @@ int prepare_band(VSMP_ADAPTER *pAd, u8 band)
     info.QueIdx = first[band].queue;
     info.TxLength = 1024;
     info.HdrLen = 24;
-    info.BW = BW_20;
+    info.BW = info.PerPktBW = BW_20;
+    info.ETxBf = info.ITxBf = 0;
     info.PayloadLen = 1;
     info.Payload[0] = 0xAA;
     info.TxedCount = info.TxDoneCount = 0;
@@ -178,16 +186,10 @@ void clear_band(VSMP_ADAPTER *pAd, ATE_BAND_INFO *info)
     info->TestBuf = nullptr;
 }
 
-WDEV *test_interface(VSMP_ADAPTER *pAd, u8 band) // null: none runs there
-{
-    const ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
-    return info.TestBuf && info.wdev_idx < WDEV_NUM_MAX ? pAd->wdev_list[info.wdev_idx] : nullptr;
-}
-
 // A closed interface has neither band nor queues, and its frames would leave on the first one.
 int take_radio(VSMP_ADAPTER *pAd, u8 band)
 {
-    WDEV *wdev = test_interface(pAd, band);
+    WDEV *wdev = ate_interface(pAd, band);
     if (!wdev || HcIsRadioAcq(wdev))
         return 0;
     if (const int status = HcAcquireRadioForWdev(pAd, wdev))
@@ -197,9 +199,26 @@ int take_radio(VSMP_ADAPTER *pAd, u8 band)
     return 0;
 }
 
+// A radio that is off, by its owner's will or by heat, would send nothing and hear nothing.
+int wake_radio(VSMP_ADAPTER *pAd, u8 band)
+{
+    WDEV *wdev = ate_interface(pAd, band);
+    if (!wdev || !HcIsBandOff(pAd, wdev))
+        return 0;
+    pAd->ATECtrl.Band[band].RadioWasOff = TRUE;
+    return MlmeRadioOn(pAd, wdev);
+}
+
+int silence_radio_again(VSMP_ADAPTER *pAd, u8 band)
+{
+    WDEV *wdev = ate_interface(pAd, band);
+    const bool was_off = std::exchange(pAd->ATECtrl.Band[band].RadioWasOff, FALSE);
+    return wdev && was_off ? insist([=] { return MlmeRadioOff(pAd, wdev); }) : 0;
+}
+
 int give_radio_back(VSMP_ADAPTER *pAd, u8 band)
 {
-    WDEV *wdev = test_interface(pAd, band);
+    WDEV *wdev = ate_interface(pAd, band);
     if (!wdev || !HcIsRadioAcq(wdev))
         return 0;
     HcReleaseEdca(pAd, wdev);
@@ -251,6 +270,11 @@ int prepare(VSMP_ADAPTER *pAd)
 
 int stop_access_point(VSMP_ADAPTER *pAd)
 {
+    each_band(pAd, [pAd](u8 band) { // its stations hear nothing on the way to another channel
+        if (const WDEV *wdev = ate_interface(pAd, band))
+            end_announced_move(pAd, wdev);
+        return 0;
+    });
     int status = each_band(
         pAd, [pAd](u8 band) { return QlATESetMacTxRx(pAd, ATE_MAC_RX, FALSE, band) | set_filter(pAd, band, TRUE); });
     for_each_device<queue_stop>(pAd);
@@ -263,7 +287,10 @@ int stop_access_point(VSMP_ADAPTER *pAd)
     end_radar_check(pAd);
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
     MlmePeriodicStop(pAd);
-    return status | each_band(pAd, [pAd](u8 band) { return take_radio(pAd, band); });
+    return status | each_band(pAd, [pAd](u8 band) {
+               const int taken = take_radio(pAd, band);
+               return taken ? taken : wake_radio(pAd, band);
+           });
 }
 
 void enter_test_mode(VSMP_ADAPTER *pAd)
@@ -345,25 +372,14 @@ int close_idle_bsss(VSMP_ADAPTER *pAd)
     return status;
 }
 
-// Nobody else would do it later, and the band be silent: memory that is short for a while is waited for.
-int switch_mac_on(VSMP_ADAPTER *pAd, u8 band)
-{
-    constexpr u32 attempts = 50, between_ms = 100;
-    int status = QlATESetMacTxRx(pAd, ATE_MAC_TXRX, TRUE, band);
-    for (u32 i = 1; status && i < attempts && !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE); i++) {
-        msleep(between_ms);
-        status = QlATESetMacTxRx(pAd, ATE_MAC_TXRX, TRUE, band);
-    }
-    return status;
-}
-
 int start_access_point(VSMP_ADAPTER *pAd)
 {
     pAd->TunedBands = 0;
     int status = reload_eeprom(pAd);
     status |= insist([=] { return NICInitializeAdapter(pAd); });
     status |= each_band(pAd, [pAd](u8 band) { // it listens for neighbours before it chooses its width
-        return switch_mac_on(pAd, band) | insist([=] { return QlATEInitCCK_OFDM_Path(pAd, band); });
+        return patiently(pAd, [=] { return QlATESetMacTxRx(pAd, ATE_MAC_TXRX, TRUE, band); }) |
+               insist([=] { return QlATEInitCCK_OFDM_Path(pAd, band); });
     });
     APStartUp(pAd);
     status |= close_idle_bsss(pAd);
@@ -405,15 +421,9 @@ void leave_test_mode(VSMP_ADAPTER *pAd)
 
 int ate_end_band(VSMP_ADAPTER *pAd, u8 band)
 {
-    const ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
-    int status = 0;
-    if (info.Mode & ATE_MODE_BIT_TXCONT)
-        status |= insist([=] { return QL_ATEStopContinousTx(pAd, 1, band); });
-    if (info.ToneRuns)
-        status |= insist([=] { return QL_ATEDBDCTxTone(pAd, {.BandIdx = band, .Band = band}); });
+    int status = ate_stop_carriers(pAd, band);
     status |= QL_MPSTxStop(pAd, band); // frames, and the items of a sequence
-    status |= insist([=] { return QL_ATEStopRx(pAd, band); });
-    return status | QlATEInitCCK_OFDM_Path(pAd, band);
+    return status | insist([=] { return QL_ATEStopRx(pAd, band); });
 }
 
 int end_test(VSMP_ADAPTER *pAd)
@@ -424,6 +434,7 @@ int end_test(VSMP_ADAPTER *pAd)
         if (ate_running(pAd))
             status = each_band(pAd, [pAd](u8 band) { return ate_end_band(pAd, band); });
         status |= restore_registers(pAd);
+        status |= ate_restore_functions(pAd);
         status |= each_band(pAd, [pAd](u8 band) { return set_filter(pAd, band, FALSE); });
         status |= close_opened(pAd);
     }
@@ -431,8 +442,10 @@ int end_test(VSMP_ADAPTER *pAd)
     QL_ATEReleaseLogDump(pAd);
     for (u8 band = 0; band < HDEV_BAND_NUM; band++) {
         end_sequence(pAd, band);
-        if (firmware_runs(pAd)) // else the next open forgets who had it
-            give_radio_back(pAd, band);
+        if (firmware_runs(pAd)) { // else the next open forgets who had it
+            status |= silence_radio_again(pAd, band);
+            status |= give_radio_back(pAd, band);
+        }
         clear_band(pAd, &pAd->ATECtrl.Band[band]);
     }
     return status;
@@ -481,6 +494,9 @@ int QL_ATEStop(VSMP_ADAPTER *pAd)
     int status = firmware_runs(pAd) ? QL_ATELowPower(pAd, FALSE) : STATUS_FAIL;
     if (status == 0)
         status = leave_rf_test(pAd);
+    if (status == 0) // one that stays would be on the air beside the access point, and no later command end it
+        status =
+            each_band(pAd, [pAd](u8 band) { return patiently(pAd, [=] { return ate_stop_carriers(pAd, band); }); });
     if (status) {
         LOG(LOG_BF, LOG_ERROR, "%s if stop fail, ret:%d\n", __func__, status);
         return status;

@@ -21,8 +21,32 @@
 static constexpr u32 NODES_KEPT = 200;  // of the fast path, while long bursts are queued
 static constexpr u32 BURST_MOST = 4000; // frames that are queued ahead
 static constexpr u32 AHEAD_MOST = 2000; // and without a packet time
-static constexpr u32 CARRIER_MODES[] = {ATE_MODE_BIT_TXCARR | ATE_MODE_BIT_TXFRAME,
-                                        ATE_MODE_BIT_TXCARS | ATE_MODE_BIT_TXFRAME};
+
+// --- may it start? -------------------------------------------------------------------------------------------------
+static const char *obstacle(VSMP_ADAPTER *pAd, s32 band_idx, ATE_START what) // null: it may
+{
+    constexpr u32 carriers = ATE_MODE_BIT_TXCONT | ATE_MODE_BIT_TXCARR | ATE_MODE_BIT_TXCARS;
+    const ATE_BAND_INFO *band = ate_band(pAd, band_idx);
+    const WDEV *wdev = band ? ate_interface(pAd, u8(band_idx)) : nullptr;
+    if (!wdev)
+        return "no interface runs there";
+    if (pAd->LowPower || HcIsBandOff(pAd, wdev))
+        return "its radio is off";
+    if (what >= ATE_START_CARRIER && (band->FramesLeave || band->Mode & ATE_MODE_BIT_MPS))
+        return "frames are still to leave";
+    if (what >= ATE_START_FRAMES && (band->ToneRuns || band->Mode & carriers))
+        return "a carrier is there";
+    return nullptr;
+}
+
+int ate_may_start(VSMP_ADAPTER *pAd, s32 band, ATE_START what)
+{
+    const char *why = obstacle(pAd, band, what);
+    if (!why)
+        return 0;
+    LOG(LOG_BF, LOG_ERROR, "%s(): nothing starts on band %d: %s\n", __func__, band, why);
+    return STATUS_FAIL;
+}
 
 // --- one frame -----------------------------------------------------------------------------------------------------
 void free_test_packet(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band)
@@ -35,7 +59,7 @@ void free_test_packet(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band)
 // Its copies share their bytes with it: another frame needs another packet.
 static int make_packet(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band)
 {
-    const u32 length = ate_frame_len(*band), total = length + pAd->chipCap.tx_hw_hdr_len;
+    const u32 length = band->FrameLen, total = length + pAd->chipCap.tx_hw_hdr_len;
     free_test_packet(pAd, band);
     LOG(LOG_BF, LOG_TRACE, "%s():Alloc pkt, txlen=%d, tx_hw_hdr_len=%d, total=%d\n", "QL_ATETxPkt", length,
         pAd->chipCap.tx_hw_hdr_len, total);
@@ -50,7 +74,7 @@ static int make_packet(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band)
 int QL_ATETxPkt(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     ATE_BAND_INFO *band = ate_band(pAd, band_idx);
-    if (!band || !band->TestBuf) {
+    if (!band || !band->TestBuf || !band->FrameLen) {
         LOG(LOG_BF, LOG_ERROR, "%s(): invalid pate_pkt(%p)\n", __func__, band ? band->TestBuf : nullptr);
         return STATUS_FAIL;
     }
@@ -68,8 +92,7 @@ int QL_ATETxPkt(VSMP_ADAPTER *pAd, u8 band_idx)
         LOG(LOG_BF, LOG_ERROR, "%s(): clone pakcet fail\n", __func__);
         return STATUS_NO_RESOURCE;
     }
-    packet_marks(copy) = {
-        .wcid = band->PktTxTime ? pAd->ATECtrl.Wcid : u8(0), .wdev_idx = band->wdev_idx, .kind = PKT_KIND_TEST};
+    packet_marks(copy) = {.wcid = band->FrameWcid, .wdev_idx = band->wdev_idx, .kind = PKT_KIND_TEST};
     LOG(LOG_BF, LOG_LOUD, "%s():: allocate pkt, wdev_idx=%d, q_idx:%x, pkt_va:%p, VA:%p, Len:%u\n", __func__,
         band->wdev_idx, band->QueIdx, copy, copy->data, copy->len);
     VsmpPCIMgmtKickOut(pAd, u8(band->QueIdx), copy, copy->data);
@@ -107,29 +130,24 @@ static bool has_room(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band, u32 ring)
                                pAd->PktTokenCtrl->TxTokenQue.list->FreeTokenNum);
 }
 
-// A carrier has the frames' bit, too: a late completion must not put frames beside it.
-static bool sends_frames(const ATE_BAND_INFO &band)
-{
-    constexpr u32 carriers = ATE_MODE_BIT_TXCONT | ATE_MODE_BIT_TXCARR | ATE_MODE_BIT_TXCARS;
-    return (band.Mode & (ATE_MODE_BIT_TXFRAME | carriers)) == ATE_MODE_BIT_TXFRAME;
-}
-
 // Hands frames over until the band has sent its count, or there is no room. Each one that comes back asks again.
 static int QL_ATETxHandler(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
-    const WDEV *wdev = band.wdev_idx < WDEV_NUM_MAX ? pAd->wdev_list[band.wdev_idx] : nullptr;
+    const WDEV *wdev = ate_interface(pAd, band_idx);
     if (!wdev)
         return 0;
     const u32 ring = HcGetTxRingIdx(pAd, wdev);
     const bool burst = band.PktTxTime && band.NeedAmpdu;
     BhOff guard;
     u32 passes = pAd->ATECtrl.TxThread.DequeueCount;
-    while (passes && sends_frames(band) && band.TxedCount < band.TxCount && has_room(pAd, band, ring)) {
+    while (passes && band.FramesLeave && band.TxedCount < band.TxCount && has_room(pAd, band, ring)) {
         if (const int status = QL_ATETxPkt(pAd, band_idx))
             return status;
         passes -= !burst;
     }
+    if (band.TxedCount >= band.TxCount && !(band.Mode & ATE_MODE_BIT_MPS))
+        band.FramesLeave = FALSE;
     if (!passes)
         LOG(LOG_BF, LOG_LOUD, "%s():: Dequeue %d finish, multi_user:%d\n", __func__, pAd->ATECtrl.TxThread.DequeueCount,
             pAd->ATECtrl.TxThread.ServiceBits);
@@ -236,7 +254,7 @@ int ate_hold_back(VSMP_ADAPTER *pAd, u8 band, bool stop_dma)
     return status;
 }
 
-static int set_paths(VSMP_ADAPTER *pAd, u8 band_idx)
+int ate_set_paths(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     constexpr u8 ht_duplicate = 32;
     const ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
@@ -260,83 +278,94 @@ static int queue_ahead(VSMP_ADAPTER *pAd, u8 band, u32 count)
     return status ? QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, band) : status; // else they would stay for good
 }
 
+static int hand_over(VSMP_ADAPTER *pAd, const char *name, u8 band_idx, bool ahead)
+{
+    const ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
+    if (ahead)
+        return queue_ahead(pAd, band_idx, std::min(band.TxCount, AHEAD_MOST));
+    if (band.PktTxTime) {
+        LOG(LOG_BF, LOG_TRACE, "%s(): ate_tx_cnt=%d, pkt_tx_time=%d, pkt_ampdu_cnt=%d!\n", name, band.TxCount,
+            band.PktTxTime, band.AmpduCount);
+        return queue_ahead(pAd, band_idx, std::min(std::max(band.AmpduCount, band.TxCount), BURST_MOST));
+    }
+    QL_ATETxControl(pAd, band_idx, nullptr);
+    AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
+    return 0;
+}
+
 static int start_tx(VSMP_ADAPTER *pAd, const char *name, u8 band_idx, bool ahead)
 {
-    ATE_BAND_INFO *band = ate_band(pAd, band_idx);
-    if (!band || !band->TestBuf) {
-        LOG(LOG_BF, LOG_ERROR, "%s() Err %d, wdev_idx:%x\n", name, STATUS_FAIL, band ? band->wdev_idx : 0xFF);
-        return STATUS_FAIL;
-    }
-    if (band->Mode & ATE_MODE_BIT_TXFRAME) {
-        if (!ahead)
-            LOG(LOG_BF, LOG_ERROR, "%s(): already in TXFRAME mode now, tx is on-going!\n", name);
-        return 0;
-    }
-
+    ATE_BAND_INFO *band = &pAd->ATECtrl.Band[band_idx];
+    LOG(LOG_BF, LOG_TRACE, "%s(): band_idx:%u, ch:%x, cntl_ch:%x, wdev_idx:%x\n", name, band_idx, band->Channel,
+        band->ControlChannel, band->wdev_idx);
+    band->TxedCount = 0;
     int status = QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, band_idx);
     if (status == 0)
-        status = set_paths(pAd, band_idx);
-    if (status == 0) {
+        status = ate_set_paths(pAd, band_idx);
+    if (status == 0)
         status = ate_hold_back(pAd, band_idx, !ahead);
-        if (status == 0)
-            status = QL_ATEGenPkt(pAd, band_idx);
+    if (status == 0)
+        status = QL_ATEGenPkt(pAd, band_idx);
+    if (status == 0) {
+        band->Mode |= ATE_MODE_BIT_TXFRAME;
+        band->FramesLeave = TRUE;
+        status = hand_over(pAd, name, band_idx, ahead);
     }
     if (status) {
-        AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
         LOG(LOG_BF, LOG_ERROR, "%s() Err %d, wdev_idx:%x\n", name, status, band->wdev_idx);
+        may_fail(ate_stop_frames(pAd, band_idx)); // the start has failed already
         return status;
     }
-
-    band->Mode |= ATE_MODE_BIT_TXFRAME;
-    if (ahead) {
-        status = queue_ahead(pAd, band_idx, std::min(band->TxCount, AHEAD_MOST));
-    } else if (band->PktTxTime) {
-        LOG(LOG_BF, LOG_TRACE, "%s(): ate_tx_cnt=%d, pkt_tx_time=%d, pkt_ampdu_cnt=%d!\n", name, band->TxCount,
-            band->PktTxTime, band->AmpduCount);
-        status = queue_ahead(pAd, band_idx, std::min(std::max(band->AmpduCount, band->TxCount), BURST_MOST));
-    } else {
-        QL_ATETxControl(pAd, band_idx, nullptr);
-        AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
-    }
-    if (status)
-        may_fail(QL_ATEStopTx(pAd, band_idx)); // the start has failed already
-    else
-        pAd->ATECtrl.TxStarted = 1;
-    return status;
+    pAd->ATECtrl.TxStarted = 1;
+    return 0;
 }
 
 int QL_ATEStartTx(VSMP_ADAPTER *pAd, u8 band)
 {
-    if (const ATE_BAND_INFO *info = ate_band(pAd, band))
-        LOG(LOG_BF, LOG_TRACE, "%s(): band_idx:%u, ch:%x, cntl_ch:%x, wdev_idx:%x\n", __func__, band, info->Channel,
-            info->ControlChannel, info->wdev_idx);
-    return start_tx(pAd, __func__, band, false);
+    const int refused = ate_may_start(pAd, band, ATE_START_FRAMES);
+    return refused ? refused : start_tx(pAd, __func__, band, false);
 }
 
 int QL_ATEStartTxSKB(VSMP_ADAPTER *pAd, u8 band)
 {
-    if (const ATE_BAND_INFO *info = ate_band(pAd, band))
-        LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%u, ch:%x, cntl_ch:%x, wdev_idx:%x\n", __func__, band, info->Channel,
-            info->ControlChannel, info->wdev_idx);
-    return start_tx(pAd, __func__, band, true);
+    const int refused = ate_may_start(pAd, band, ATE_START_FRAMES);
+    return refused ? refused : start_tx(pAd, __func__, band, true);
 }
 
-int QL_ATEStopTx(VSMP_ADAPTER *pAd, u8 band_idx)
+int ate_start_items(VSMP_ADAPTER *pAd, u8 band) { return start_tx(pAd, __func__, band, false); }
+
+int ate_stop_frames(VSMP_ADAPTER *pAd, u8 band_idx)
 {
-    LOG(LOG_BF, LOG_TRACE, "%s, band:%u\n", __func__, band_idx);
+    constexpr u32 ended = ATE_MODE_BIT_TXFRAME | ATE_MODE_BIT_TXCARR | ATE_MODE_BIT_TXCARS;
     ATE_BAND_INFO *band = ate_band(pAd, band_idx);
     if (!band)
         return STATUS_FAIL;
-    int status = 0;
-    const bool carrier = band->Mode == CARRIER_MODES[0] || band->Mode == CARRIER_MODES[1];
-    if (!carrier && (band->Mode & ATE_MODE_BIT_TXFRAME || band->Mode == ATE_MODE_BIT_STOP)) {
-        AsicSetWPDMA(pAd, PDMA_TX_RX, FALSE);
-        band->Mode &= ~ATE_MODE_BIT_TXFRAME;
-        AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
-        status = QlATEInitCCK_OFDM_Path(pAd, band_idx);
-    }
-    if (!carrier && band->Mode & ATE_MODE_BIT_MPS) // one that stops in the middle is over, too
+    AsicSetWPDMA(pAd, PDMA_TX_RX, FALSE);
+    band->FramesLeave = FALSE;
+    band->Mode &= ~ended;
+    if (band->Mode & ATE_MODE_BIT_MPS)
         end_sequence(pAd, band_idx);
     band->TxedCount = 0;
+    AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
+    return QlATEInitCCK_OFDM_Path(pAd, band_idx);
+}
+
+int ate_stop_carriers(VSMP_ADAPTER *pAd, u8 band_idx)
+{
+    const ATE_BAND_INFO *band = ate_band(pAd, band_idx);
+    if (!band)
+        return STATUS_FAIL;
+    int status = 0;
+    if (band->Mode & ATE_MODE_BIT_TXCONT)
+        status = insist([=] { return QL_ATEStopContinousTx(pAd, 1, band_idx); });
+    if (band->ToneRuns)
+        status |= insist([=] { return QL_ATEDBDCTxTone(pAd, {.BandIdx = band_idx, .Band = band_idx}); });
     return status;
+}
+
+int QL_ATEStopTx(VSMP_ADAPTER *pAd, u8 band)
+{
+    LOG(LOG_BF, LOG_TRACE, "%s, band:%u\n", __func__, band);
+    const int status = ate_stop_carriers(pAd, band);
+    return status | ate_stop_frames(pAd, band);
 }

@@ -7,10 +7,21 @@
 
 struct VSMP_ADAPTER;
 
+// May it start there? Whoever starts something asks before it stores or sends anything: 0, or a refusal with its log
+// line. Each kind needs what the ones before it need, and something more.
+enum ATE_START : u8 {
+    ATE_START_RX,      // a radio that is on
+    ATE_START_CARRIER, // or a tone: no frames that are still to leave. It may replace another one
+    ATE_START_FRAMES,  // neither carrier nor tone
+};
+[[nodiscard]] int ate_may_start(VSMP_ADAPTER *, s32 band, ATE_START);
+
 [[nodiscard]] int QL_ATEStartTx(VSMP_ADAPTER *, u8 band);
-[[nodiscard]] int QL_ATEStartTxSKB(VSMP_ADAPTER *, u8 band); // what is queued ahead leaves in one burst
-[[nodiscard]] int QL_ATEStopTx(VSMP_ADAPTER *, u8 band);     // and the sequence that runs
-[[nodiscard]] int QL_ATETxPkt(VSMP_ADAPTER *, u8 band);      // one frame, now
+[[nodiscard]] int QL_ATEStartTxSKB(VSMP_ADAPTER *, u8 band);  // what is queued ahead leaves in one burst
+[[nodiscard]] int QL_ATEStopTx(VSMP_ADAPTER *, u8 band);      // frames, sequence, carrier and tone
+[[nodiscard]] int ate_stop_frames(VSMP_ADAPTER *, u8 band);   // and the sequence that runs: then all paths are on
+[[nodiscard]] int ate_stop_carriers(VSMP_ADAPTER *, u8 band); // and tones
+[[nodiscard]] int QL_ATETxPkt(VSMP_ADAPTER *, u8 band);       // one frame, now
 
 // A frame that left (band 255), or a band that has work (no packet).
 int QL_ATETxControl(VSMP_ADAPTER *, u32 band, NDIS_PACKET *);
@@ -22,6 +33,8 @@ void stop_tx_thread(VSMP_ADAPTER *);
 void free_test_packet(VSMP_ADAPTER *, ATE_BAND_INFO *);
 
 // --- sequences -------------------------------------------------------------------------------------------------
+[[nodiscard]] int ate_start_items(VSMP_ADAPTER *, u8 band); // their frames: the sequence has asked already
+[[nodiscard]] int ate_set_paths(VSMP_ADAPTER *, u8 band);   // as the next frames need them
 [[nodiscard]] int QL_MPSSetParm(VSMP_ADAPTER *, u32 type, u8 band, std::span<const u32> values); // ATE_MPS_PARAM_*
 [[nodiscard]] int QL_MPSTxStart(VSMP_ADAPTER *, u8 band); // 1: there are no items
 [[nodiscard]] int QL_MPSTxStop(VSMP_ADAPTER *, u8 band);

@@ -61,6 +61,13 @@ TEST_F(TestRadio, TrainsOnWideChannels)
     ASSERT_NE(0u, sent.size());
     EXPECT_EQ(100u, sent[0].bytes.size());
     EXPECT_EQ(std::tuple(100u, 9, 2, BW_160), std::tuple(band().TxLength, band().Mcs, band().Nss, band().PerPktBW));
+    EXPECT_EQ(0u, band().TxDoneCount) << "they are nobody's result";
+
+    band().TxCount = ~0u, band().TxLength = 1000; // a test's frames end for it
+    ASSERT_EQ(0, QL_ATEStartTx(pAd, 0));
+    wait(5);
+    ASSERT_EQ(0, QL_ATESetChannel(pAd, 0, 0, 1));
+    EXPECT_EQ(100u, sent.back().bytes.size());
 }
 
 TEST_F(TestRadio, ChangesOnePowerInTheImage)
@@ -96,6 +103,16 @@ TEST_F(TestRadio, SwitchesPathsOff)
     wait(1); // nobody waits for the last one
     EXPECT_EQ(std::tuple(8u, 0x1Bu, 5u, 0xFu), fields());
     EXPECT_EQ((std::array{3u, 0x288u, 3u, 0x288u}), (std::array{path(0), path(1), path(2), path(3)}));
+}
+
+// A band has two antennas of the four; what names none of them means all.
+TEST(TestRadioOfTwoBands, AnAntennaOfTheOtherOneSwitchesNoneOff)
+{
+    Factory house(TWO_BANDS, {"vn0", "vn1"});
+    ASSERT_EQ(0, QL_ATEStart(house.pAd));
+    EXPECT_EQ(0, QlATEInitCCK_OFDM_Path(house.pAd, 1) | QlATESetCCK_OFDM_Path(house.pAd, 0xC, 1));
+    house.wait(1);
+    EXPECT_EQ(0x500u, house.qchip.peekAt(0x810600E0) & 0xF00);
 }
 
 TEST(TestRadioTables, KnowFrequenciesPowersAndCorrections)

@@ -260,6 +260,57 @@ TEST(FactoryTest, CleansUpAfterItself)
     EXPECT_TRUE(house.station("tv").join("low"));
 }
 
+// Its owner had switched it off, or heat had: a good card would be judged broken. What he says meanwhile lasts.
+TEST(FactoryTest, BeginsWithASilentRadio)
+{
+    Factory house(TWO_BANDS, {"vn0", "vn1"});
+    constexpr air::Address receiver{0x00, 0x11, 0x22, 0xAA, 0xBB, 0xCC};
+    for (const char *meanwhile : {"", "RadioOn=1"}) {
+        ASSERT_EQ(0, house.set("vn0", "RadioOn=0"));
+        u32 frames = 0;
+        house.air.tap = [&](const air::Frame &frame) { frames += frame.address(1) == receiver; };
+        EXPECT_EQ(0, house.set("vn0", "ATE=ATESTART,ATECHANNEL=11,ATETXCNT=20,ATE=TXFRAME"));
+        house.wait(50);
+        house.air.tap = nullptr;
+        EXPECT_EQ(20u, frames);
+        EXPECT_TRUE(!*meanwhile || house.set("vn0", meanwhile) == 0);
+        EXPECT_EQ(0, house.set("vn0", "ATE=ATESTOP"));
+        EXPECT_EQ(*meanwhile != 0, house.qchip.state.bands[0].on);
+    }
+    EXPECT_TRUE(house.station("phone").join("ci"));
+    EXPECT_TRUE(house.station("tv").join("low"));
+}
+
+// The stations hear that their access point goes, and its band is back at once.
+TEST(FactoryTest, BeginsInTheMiddleOfAnAnnouncedMove)
+{
+    Factory house("SSID=ci\nWirelessMode=14\nChannel=36\nCountryRegionABand=7\nIEEE80211H=1\nCSPeriod=10\nHT_BW=0\n");
+    Station &phone = house.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    ASSERT_EQ(0, house.set("vn0", "Channel=44"));
+    house.wait(300);
+    ASSERT_EQ(0, QL_ATEStart(house.pAd));
+    EXPECT_FALSE(phone.joined());
+    house.wait(1000);
+    ASSERT_EQ(0, QL_ATEStop(house.pAd));
+    EXPECT_TRUE(phone.join("ci"));
+}
+
+// Whoever stops the test again ends it, and nobody serves beside it.
+TEST(FactoryTest, GoesOnWhileACarrierStays)
+{
+    Factory house;
+    ASSERT_EQ(0, QL_ATEStart(house.pAd));
+    ASSERT_EQ(0, QL_ATEStartContinousTx(house.pAd, 3, 0));
+    house.qchip.firmware->treat(EXT_CMD_ID_RF_TEST, {.times = 1000, .status = 1});
+    EXPECT_NE(0, QL_ATEStop(house.pAd));
+    EXPECT_TRUE(ate_running(house.pAd));
+    house.qchip.firmware->treat(EXT_CMD_ID_RF_TEST, {});
+    EXPECT_EQ(0, QL_ATEStop(house.pAd));
+    EXPECT_FALSE(house.air_of(0).test.carrier);
+    EXPECT_TRUE(house.station("phone").join("ci"));
+}
+
 TEST(FactoryTest, EndsACarrierWhoseStopGotLost)
 {
     Factory house;

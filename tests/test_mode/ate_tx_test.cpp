@@ -3,6 +3,9 @@
 
 #include "ql_wifi/test_mode/ate_frame.h"
 
+#include <map>
+#include <set>
+
 namespace {
 
 struct TestFrames : Factory, testing::Test {
@@ -96,8 +99,70 @@ TEST_F(TestFrames, ThatFillALongTimeAreAnAmpdu)
         EXPECT_EQ(6600u, sent[0].bytes.size());
         EXPECT_EQ(0x01090002u, sent[0].how.rate) << "as the station table has it";
         const WDEV *wdev = pAd->wdev_list[info.wdev_idx];
-        EXPECT_EQ(0x08080808u, qchip.peek(0x20A40 + 4 * wdev->pHObj->WmmIdx));
+        const u32 window = 0x20A40 + 4 * wdev->pHObj->WmmIdx;
+        EXPECT_EQ(0x08080808u, qchip.peek(window));
+        info.BW = BW_160, info.PktTxTime = 4300;
+        EXPECT_EQ(0, QL_ATEGenPkt(pAd, idx));
+        EXPECT_LT(0x3Fu, info.AmpduCount);
+        EXPECT_EQ(0x3F3F3F3Fu, qchip.peek(window)) << "the widest there is";
     }
+}
+
+// What is set meanwhile is for the next frame, which may be refused. This one would take the kernel's memory behind it
+// along, or promise the chip more than there is.
+TEST_F(TestFrames, KeepTheLengthThatTheyWereBuiltWith)
+{
+    for (const char *next : {"ATETXLEN=100", "ATEPKTTXTIME=1000", "ATETXLEN=60000", "ATETXLEN=20000,ATETXEBF=1"}) {
+        set("vn0", std::string("ATETXCNT=0,ATETXLEN=1000,ATE=TXFRAME,") + next);
+        wait(2);
+        ASSERT_LT(0u, sent.size()) << next;
+        EXPECT_EQ(1000u, sent.back().bytes.size()) << next;
+        EXPECT_EQ(0, set("vn0", "ATE=TXSTOP,ATEPKTTXTIME=0,ATETXBF=0"));
+        wait(2);
+        sent.clear();
+    }
+}
+
+// A beam is switched on while long frames leave: they go to its receiver from now on.
+TEST_F(TestFrames, ChangeAtOnce)
+{
+    air::Address receiver{};
+    qchip.data->onAir = [&](const chip::Sent &, std::span<const u8> bytes) {
+        std::copy_n(bytes.begin() + 4, receiver.size(), receiver.begin());
+    };
+    EXPECT_EQ(0, set("vn0", "ATETXMODE=4,ATETXMCS=9,ATETXBW=2,ATEVHTNSS=1,ATEPKTTXTIME=1000,ATETXCNT=0,ATE=TXFRAME"));
+    EXPECT_EQ(0, set("vn0", "ATETXEBF=1"));
+    wait(1);
+    const u8 *built = band().TestBuf + pAd->chipCap.tx_hw_hdr_len + 4;
+    EXPECT_TRUE(std::equal(receiver.begin(), receiver.end(), built));
+    qchip.data->onAir = nullptr;
+}
+
+// The rate of long ones stands in an entry of the chip's table.
+TEST_F(TestFrames, ThatAreLongHaveTheirOwnBandsRate)
+{
+    std::map<u8, std::set<u32>> rates;
+    qchip.data->onAir = [&](const chip::Sent &how, std::span<const u8>) { rates[how.band].insert(how.rate >> 16); };
+    EXPECT_EQ(0, set("vn0", "ATECHANNEL=11,ATETXMODE=2,ATETXMCS=7,ATEPKTTXTIME=5000,ATETXCNT=100"));
+    EXPECT_EQ(0,
+              set("vn1", "ATETXBW=2,ATECHANNEL=106:1,ATETXMODE=4,ATETXMCS=5,ATEVHTNSS=1,ATEPKTTXTIME=5000,ATETXCNT=9"));
+    ASSERT_EQ(0, set("vn0", "ATE=TXFRAME,ATEMACTRX=1:0")); // a pause in the middle
+    ASSERT_EQ(0, set("vn1", "ATE=TXFRAME"));
+    rates.clear();
+    ASSERT_EQ(0, set("vn0", "ATEMACTRX=1:1"));
+    wait(10);
+    EXPECT_EQ((std::map<u8, std::set<u32>>{{0, {0x0087}}, {1, {0x0105}}}), rates);
+    qchip.data->onAir = nullptr;
+}
+
+TEST_F(TestFrames, OfASecondTestGoToItsReceiverOnItsChannel)
+{
+    constexpr u8 receiver[ADDR_LEN] = {0x00, 0x11, 0x22, 0xAA, 0xBB, 0xCC};
+    constexpr u32 width = 3; // in a frame's rate
+    ASSERT_EQ(0, set("vn0", "ATETXEBF=1,ATETXBW=2,ATE=ATESTOP,ATE=ATESTART,ATECHANNEL=6,ATETXCNT=1"));
+    ASSERT_EQ(1u, sendOn(0).size());
+    EXPECT_TRUE(std::equal(std::begin(receiver), std::end(receiver), sent[0].bytes.begin() + 4));
+    EXPECT_EQ(0u, sent[0].how.rate & width);
 }
 
 TEST(TestFrameLength, FollowsFromTimeAndRate)
@@ -153,4 +218,31 @@ TEST_F(TestFrames, OfASequenceLeaveItemByItem)
     EXPECT_EQ(ATE_MODE_BIT_START, band(1).Mode);
     EXPECT_EQ(22, pAd->ATECtrl.TxPower[0]);
     EXPECT_EQ(nullptr, band(1).Mps.mps_setting);
+}
+
+// Each item has its power and its antenna: the one before must be gone. What it was not given is the band's.
+TEST_F(TestFrames, OfASequenceLeaveWithTheirOwnPower)
+{
+    constexpr u8 powers = 0x11;
+    constexpr u32 first_antenna = 0x810600D0, mask = 0x1F, off = 0x1B;
+    ASSERT_EQ(0, set("vn0", "ATEDEQCNT=64,ATETXLEN=200,ATEMPSPHY=2:1:1,ATEMPSRATE=2:7:7,ATEMPSTXCNT=2:300:300,"
+                            "ATEMPSTXPWR=2:20:21,ATEMPSPATH=2:1:2"));
+    std::vector<std::size_t> gone;
+    qchip.firmware->watcher = [&](const chip::Command &c) {
+        if (c.cid == chip::kExtended && c.ext == powers)
+            gone.push_back(sent.size());
+    };
+    u32 path = 0;
+    qchip.data->onAir = [&, keep = qchip.data->onAir](const chip::Sent &how, std::span<const u8> bytes) {
+        keep(how, bytes);
+        path = qchip.peekAt(first_antenna) & mask;
+    };
+    ASSERT_EQ(0, set("vn0", "ATEMPSTXSTART=1"));
+    wait(500);
+    qchip.firmware->watcher = nullptr;
+    qchip.data->onAir = nullptr;
+    EXPECT_EQ((std::vector<std::size_t>{0, 300}), gone);
+    EXPECT_EQ(off, path) << "the second item uses the second antenna";
+    ASSERT_EQ(600u, sent.size());
+    EXPECT_EQ(200u, sent.back().bytes.size());
 }

@@ -25,6 +25,7 @@
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/hw_ctrl/links/leaving.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/radio/led.h"
@@ -355,10 +356,18 @@ static void end_beacons(VSMP_ADAPTER *pAd, u8 rf)
 static void part_from_stations(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     ApEndSurvey(pAd, wdev);
+    wdev->bss_ready = FALSE; // from the farewells on nobody joins
     MacTableResetWdev(pAd, wdev);
-    wdev->bss_ready = FALSE;
     if (pAd->GreenAp.greenap_cap && pAd->GreenAp.greenap_allow)
         greenap_exit(pAd, wdev, &pAd->GreenAp);
+}
+
+static u32 interfaces_on(const VSMP_ADAPTER *pAd, u8 rf)
+{
+    u32 interfaces = 0;
+    for (const WDEV *wdev : pAd->wdev_list)
+        interfaces |= wdev && is_on(*wdev, rf) ? interface_bit(wdev) : 0;
+    return interfaces;
 }
 
 static void end_counter_measures(VSMP_ADAPTER *pAd)
@@ -380,7 +389,8 @@ void APStopByRf(VSMP_ADAPTER *pAd, u8 rf)
     for (MBSS_ENTRY &mbss : bss_list(pAd))
         if (is_on(mbss.wdev, rf))
             part_from_stations(pAd, &mbss.wdev);
-    if (!is_current(pAd->CmdQ.task)) // a command that stops a band is not the last of its queue
+    see_off(pAd, interfaces_on(pAd, rf)); // once for all: beacons go on, and wake those who sleep
+    if (!is_current(pAd->CmdQ.task))      // a command that stops a band is not the last of its queue
         CMDHandler(pAd);
     AsicSetPreTbtt(pAd, FALSE, 0);
     AsicSetPiggyBack(pAd, FALSE);

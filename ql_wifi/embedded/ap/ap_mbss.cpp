@@ -157,6 +157,7 @@ void open_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
     may_fail(end_low_power(pAd));  // whoever opens it looks at what came up
     end_announced_move(pAd, wdev); // its start tunes the radio to where the band goes
     wdev->allow_beacon = TRUE;
+    wdev->IgmpSnoopTyped = IGMP_SNOOP_AS_PROFILE;
     mbss->mbss_idx = idx;
     if (ate_running(pAd) || waits_for_band(pAd, *wdev)) // the test's end starts them all
         return;

@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/ap/stations/ap_counter_measure.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_header.h"
+#include "ql_wifi/embedded/common/transmit/fast_path.h"
 #include "ql_wifi/embedded/common/transmit/tx_dequeue.h"
 #include "ql_wifi/embedded/common/transmit/wdev_tx.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
@@ -31,9 +32,12 @@ void count_received(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BL
 
 // --- from station to station ----------------------------------------------------------------------------------------
 
+// Nobody slows a station that sends more than the air carries: without an end to it, log-ins would wait behind its
+// copies.
 void forward(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 wcid)
 {
-    if (leaves_channel(pAd, wdev))
+    constexpr u32 longest_queue = 1000;
+    if (leaves_channel(pAd, wdev) || fast_path_length(pAd) > longest_queue)
         return;
     NDIS_PACKET *copy = DuplicatePacket(wdev->if_dev, pkt);
     if (!copy)
@@ -58,7 +62,7 @@ int forward_to_station(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, const MA
                                bss_of(to->wdev)->VLAN_VID == bss_of(wdev)->VLAN_VID;
         return reachable; // the bridge brings it there
     }
-    if (!bss_of(wdev)->NoForwarding && port_passes(pAd->MacTab.tr_entry[to->wcid], false))
+    if (!bss_of(wdev)->NoForwarding)
         forward(pAd, wdev, pkt, to->wcid);
     return FALSE;
 }
@@ -67,6 +71,15 @@ bool sender_is_logged_in(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
     const u8 wcid = packet_marks(pkt).wcid;
     return wcid < MAX_LEN_OF_TR_TABLE && port_passes(pAd->MacTab.tr_entry[wcid], false);
+}
+
+// Null: nobody of ours. Anybody can associate, under any address: before he has logged in he is nobody to the others.
+const MAC_TABLE_ENTRY *find_station(VSMP_ADAPTER *pAd, const u8 *addr)
+{
+    const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, addr);
+    const bool is_in = entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT && entry->Sst == SST_ASSOC && entry->wdev &&
+                       port_passes(pAd->MacTab.tr_entry[entry->wcid], false);
+    return is_in ? entry : nullptr;
 }
 
 } // namespace
@@ -78,15 +91,12 @@ int APRxFowardHandle(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
         return FALSE;
     }
     const u8 *dest = pkt->data;
-    if (pAd->MacTab.Size < 2 || same_address(dest, wdev->if_addr))
+    if (pAd->MacTab.Size < 2 || same_address(dest, wdev->if_addr) || !sender_is_logged_in(pAd, pkt))
         return TRUE;
-    const bool may_forward = sender_is_logged_in(pAd, pkt);
     if (dest[0] & 1)
-        return may_forward ? forward_to_group(pAd, wdev, pkt) : TRUE;
-    const MAC_TABLE_ENTRY *to = MacTableLookup(pAd, dest);
-    if (!to || to->Sst != SST_ASSOC || !to->wdev)
-        return TRUE;
-    return may_forward ? forward_to_station(pAd, wdev, pkt, to) : FALSE;
+        return forward_to_group(pAd, wdev, pkt);
+    const MAC_TABLE_ENTRY *to = find_station(pAd, dest);
+    return to ? forward_to_station(pAd, wdev, pkt, to) : TRUE;
 }
 
 // --- who may send data ----------------------------------------------------------------------------------------------

@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/ap/ap_protection.h"
 #include "ql_wifi/embedded/ap/channel/ap_greenap.h"
 #include "ql_wifi/embedded/ap/stations/ap_dot1x.h"
+#include "ql_wifi/embedded/ap/stations/ap_maintenance.h"
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
@@ -15,6 +16,7 @@
 #include "ql_wifi/embedded/security/station_timers.h"
 #include "ql_wifi/embedded/security/wpa/rsn_ie.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/hw_ctrl/links/leaving.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys_req.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
@@ -275,11 +277,14 @@ static MAC_TABLE_ENTRY *take_free_entry(VSMP_ADAPTER *pAd, WDEV *wdev)
     return entry;
 }
 
-static MAC_TABLE_ENTRY *insert(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev, u32 type, u8 cli_idx)
+static MAC_TABLE_ENTRY *insert(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev, u32 type, u8 cli_idx, bool *is_full)
 {
     BhLock guard{pAd->MacTabLock};
     MAC_TABLE &table = pAd->MacTab;
-    MAC_TABLE_ENTRY *entry = admits(pAd, wdev, type) ? take_free_entry(pAd, wdev) : nullptr;
+    if (!admits(pAd, wdev, type))
+        return nullptr;
+    MAC_TABLE_ENTRY *entry = take_free_entry(pAd, wdev);
+    *is_full = !entry;
     if (!entry)
         return nullptr;
     const u8 wcid = entry->wcid;
@@ -305,7 +310,12 @@ static MAC_TABLE_ENTRY *insert(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev, u3
 
 MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev, u32 type, u8 cli_idx)
 {
-    MAC_TABLE_ENTRY *entry = insert(pAd, addr, wdev, type, cli_idx);
+    if (!end_last_stay(pAd, addr, wdev, cli_idx))
+        return nullptr;
+    bool is_full = false;
+    MAC_TABLE_ENTRY *entry = insert(pAd, addr, wdev, type, cli_idx, &is_full);
+    if (is_full && !end_longest_leaving(pAd)) // the newcomer finds room when it asks again
+        make_room(pAd);
     if (!entry)
         return nullptr;
     if (type == ENTRY_TYPE_STA_CLIENT)
@@ -440,7 +450,6 @@ int MacTableDeleteEntry(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr)
 // --- everybody -------------------------------------------------------------------------------------------------------
 static void say_goodbye(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
-    constexpr u32 time_to_leave_us = 5000;
     const u8 *to = entry->Addr;
     if (entry->EntryType != ENTRY_TYPE_STA_CLIENT || entry->Sst != SST_ASSOC || entry->Leaving)
         return;
@@ -449,11 +458,8 @@ static void say_goodbye(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
     if (send_farewell(pAd, {.kind = FrameKind::Deauth,
                             .to = to,
                             .from = sender_toward(pAd, entry),
-                            .reason = REASON_NO_LONGER_VALID}) == STATUS_NO_RESOURCE) {
+                            .reason = REASON_NO_LONGER_VALID}) == STATUS_NO_RESOURCE)
         LOG(LOG_MGMT, LOG_TRACE, " MlmeAllocateMemory fail  ..\n");
-        return;
-    }
-    os_usec_delay(time_to_leave_us);
 }
 
 static void delete_all(VSMP_ADAPTER *pAd, const WDEV *of) // null: of every interface
@@ -479,6 +485,7 @@ void MacTableReset(VSMP_ADAPTER *pAd)
 {
     MAC_TABLE &table = pAd->MacTab;
     delete_all(pAd, nullptr);
+    see_off(pAd, ALL_INTERFACES);
     for (u32 i = 0; i < pAd->ApCfg.BssidNum && i < MAX_MBSSID_NUM; i++)
         forget_stations(pAd->ApCfg.MBSSID[i]);
 

@@ -177,7 +177,7 @@ void Dot1xIoctlQueryRadiusConf(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 void Dot1xIoctlRadiusData(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 {
     constexpr u32 longest = ETH_HEADER_LEN + ETHER_LENGTH_MAX;
-    const MBSS_ENTRY *bss = bss_of(pAd, __func__);
+    MBSS_ENTRY *bss = bss_of(pAd, __func__);
     if (!bss)
         return;
     LOG(LOG_CFG, LOG_TRACE, "%s, IF(vn%d)\n", __func__, bss->wdev.func_idx);
@@ -185,7 +185,7 @@ void Dot1xIoctlRadiusData(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     u8 frame[longest];
     if ((sec.AuthMode & AKM_KIND_8021X || sec.IEEE8021X == 1) && req->length <= sizeof frame &&
         copy_from_user(frame, req->pointer, req->length))
-        WpaSend(pAd, frame, req->length);
+        WpaSend(pAd, &bss->wdev, frame, req->length);
 }
 
 void Dot1xIoctlAddWPAKey(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)

@@ -92,12 +92,20 @@ bool read_cipher(const char *text, u32 *stored)
     return cipher != 0;
 }
 
-bool SetWdevAuthMode(SEC_CONFIG *sec, const char *text) { return read_auth_mode(text, &sec->AuthMode); }
+// What comes into force at once also replaces what waited for the next start.
+bool SetWdevAuthMode(SEC_CONFIG *sec, const char *text)
+{
+    if (!read_auth_mode(text, &sec->AuthMode))
+        return false;
+    sec->NextAuthMode = 0;
+    return true;
+}
 
 bool SetWdevEncrypMode(SEC_CONFIG *sec, const char *text)
 {
     if (!read_cipher(text, &sec->PairwiseCipher))
         return false;
+    sec->NextCipher = 0;
     sec->GroupCipher = 0; // found when the BSS starts
     return true;
 }
@@ -172,27 +180,52 @@ u32 SecEncryModeOldToNew(u32 old_mode)
 }
 
 // --- keys ------------------------------------------------------------------------------------------------------------
-int ParseWebKey(SEC_CONFIG *sec, const char *text, u8 key_idx, u8 len)
+static bool read_wep_key(const char *text, u8 len, SEC_WEP_KEY *key)
 {
     if (len == 0)
         len = u8(std::min<std::size_t>(std::strlen(text), 0xFF));
     const bool hex = len == 10 || len == 26 || len == 32;
     if (!hex && len != 5 && len != 13 && len != 16) {
-        LOG(LOG_CFG, LOG_TRACE, "%s::(KeyIdx=%d): no key of this length\n", __func__, key_idx);
-        return FALSE;
+        LOG(LOG_CFG, LOG_TRACE, "%s: no key of this length\n", "ParseWebKey");
+        return false;
     }
     if (hex && std::any_of(text, text + len, [](char c) { return BtoH(c) == NOT_HEX; }))
-        return FALSE;
+        return false;
 
-    SEC_WEP_KEY &key = sec->WepKey[key_idx % std::size(sec->WepKey)];
-    os_zero_mem(&key, sizeof key);
-    key.KeyLen = hex ? len / 2 : len;
+    os_zero_mem(key, sizeof *key);
+    key->KeyLen = hex ? len / 2 : len;
     if (hex)
-        AtoH(text, key.Key, key.KeyLen);
+        AtoH(text, key->Key, key->KeyLen);
     else
-        os_move_mem(key.Key, text, key.KeyLen);
+        os_move_mem(key->Key, text, key->KeyLen);
+    return true;
+}
+
+int ParseWebKey(SEC_CONFIG *sec, const char *text, u8 key_idx, u8 len)
+{
+    const u32 idx = key_idx % std::size(sec->WepKey);
+    if (!read_wep_key(text, len, &sec->WepKey[idx]))
+        return FALSE;
+    os_zero_mem(&sec->NextWepKey[idx], sizeof sec->NextWepKey[idx]);
     LOG(LOG_CFG, LOG_TRACE, "%s::(KeyIdx=%d, Alg=0x%x)\n", __func__, key_idx, sec->PairwiseCipher);
     return TRUE;
+}
+
+const SEC_WEP_KEY &configured_wep_key(const SEC_CONFIG &sec, u32 idx)
+{
+    const SEC_WEP_KEY &next = sec.NextWepKey[idx % std::size(sec.NextWepKey)];
+    return next.KeyLen ? next : sec.WepKey[idx % std::size(sec.WepKey)];
+}
+
+u8 configured_key_id(const SEC_CONFIG &sec) { return sec.NextDefaultKey ? sec.NextDefaultKey - 1 : sec.DefaultKeyId; }
+
+void take_up_wep_keys(SEC_CONFIG *sec)
+{
+    for (u32 i = 0; i < std::size(sec->WepKey); i++)
+        sec->WepKey[i] = configured_wep_key(*sec, i);
+    sec->DefaultKeyId = configured_key_id(*sec);
+    os_zero_mem(sec->NextWepKey, sizeof sec->NextWepKey);
+    sec->NextDefaultKey = 0;
 }
 
 bool sec_set_passphrase(SEC_CONFIG *sec, const char *text)
@@ -222,6 +255,13 @@ static bool runs(VSMP_ADAPTER *pAd)
     return bss && bss->wdev.bss_info_argument.State >= BSS_INFO_STATE_ACTIVE;
 }
 
+// Of WEP keys peers have the same: a link, too, goes on with those that it joined with.
+static bool uses_keys(VSMP_ADAPTER *pAd)
+{
+    const APCLI_ENTRY *link = link_of_request(pAd);
+    return link ? link->bValid : runs(pAd);
+}
+
 int Set_SecAuthMode_Proc(VSMP_ADAPTER *pAd, char *arg)
 {
     SEC_CONFIG *sec = target(pAd, __func__, arg);
@@ -240,8 +280,12 @@ static int Set_SecDefaultKeyID_Proc(VSMP_ADAPTER *pAd, char *arg)
     const s32 id = os_str_tol(arg, nullptr, 10);
     if (!sec || id < 1 || id > 4)
         return FALSE;
-    sec->DefaultKeyId = u8(id - 1);
-    LOG(LOG_CFG, LOG_TRACE, "%s ==> DefaultKeyId=%d \n", __func__, sec->DefaultKeyId);
+    sec->NextDefaultKey = u8(id);
+    if (!uses_keys(pAd)) {
+        sec->DefaultKeyId = u8(id - 1);
+        sec->NextDefaultKey = 0;
+    }
+    LOG(LOG_CFG, LOG_TRACE, "%s ==> DefaultKeyId=%d \n", __func__, id - 1);
     return TRUE;
 }
 
@@ -252,7 +296,7 @@ static int Set_SecWEPKey_Proc(VSMP_ADAPTER *pAd, char *arg)
     if (!sec)
         return FALSE;
     LOG(LOG_CFG, LOG_TRACE, "%s::(KeyIdx=%d)\n", __func__, key_idx);
-    return ParseWebKey(sec, arg, key_idx, 0);
+    return uses_keys(pAd) ? read_wep_key(arg, 0, &sec->NextWepKey[key_idx]) : ParseWebKey(sec, arg, key_idx, 0);
 }
 static constexpr PRIV_CMD_PROC Set_SecKey1_Proc = Set_SecWEPKey_Proc<0>;
 static constexpr PRIV_CMD_PROC Set_SecKey2_Proc = Set_SecWEPKey_Proc<1>;

@@ -69,6 +69,8 @@ void report_icv_error(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
         dump_rxblk(pAd, pRxBlk);
 }
 
+// Anybody can send bad frames in the station's name. So each time that many have come the other way is tried, and the
+// station's own decide.
 void count_aad_om(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid)
 {
     constexpr u32 hold_off = 3;
@@ -76,11 +78,9 @@ void count_aad_om(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid)
         return;
     entry->HTC_AAD_OM_CountDown = hold_off;
     entry->HTC_ICVErrCnt = 0;
-    if (entry->HTC_AAD_OM_Force)
-        return;
-    entry->HTC_AAD_OM_Force = TRUE;
+    entry->HTC_AAD_OM_Force = !entry->HTC_AAD_OM_Force;
     LOG(LOG_RX, LOG_ERROR, "@AAD_OM Trigger ! wcid=%u\n", wcid);
-    may_fail(HW_SET_ASIC_WCID_AAD_OM(pAd, wcid, TRUE)); // the next bad frame asks again
+    may_fail(HW_SET_ASIC_WCID_AAD_OM(pAd, wcid, entry->HTC_AAD_OM_Force)); // further bad frames ask again
 }
 
 void icv_error(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)

@@ -174,6 +174,20 @@ inline bool is_duplicate(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK
     return true;
 }
 
+// One bit of the header, which no cipher guards, says that a body holds several frames. Set in between, it would make
+// Ethernet frames of a packet's contents, which come from anywhere. Such a body shows its LLC header where an A-MSDU
+// has its first receiver. The chip may have split it: the later parts share the fate of the first.
+bool is_no_amsdu(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
+{
+    const u8 part = pRxBlk->PayloadFormat;
+    if (part == PART_MIDDLE || part == PART_LAST)
+        return pRxBlk->wcid == pAd->RefusedAmsduWcid && pRxBlk->SN == pAd->RefusedAmsdu;
+    const bool is_packet = begins_with(amsdu_of(pRxBlk), SNAP_802_1H);
+    pAd->RefusedAmsduWcid = is_packet ? pRxBlk->wcid : u8(0);
+    pAd->RefusedAmsdu = pRxBlk->SN;
+    return is_packet;
+}
+
 // From the 802.11 header to the body.
 bool open_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk, u32 header_len)
 {
@@ -254,19 +268,15 @@ inline bool may_pass(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pR
     return logged_in;
 }
 
-void count_by_receiver(const MAC_TABLE_ENTRY *entry, const u8 *dest)
-{
-    if (entry->EntryType != ENTRY_TYPE_STA_CLIENT || !entry->pMbss)
-        return;
-    CAST_COUNTERS &cast = entry->pMbss->cast;
-    (!(dest[0] & 1) ? cast.UnicastRx : is_broadcast(dest) ? cast.BroadcastRx : cast.MulticastRx)++;
-}
-
-// "packet" begins with the Ethernet type. The frame itself goes on.
-void look_for_members(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk, FrameView packet)
+// What a station says to a group: counted, and searched for whoever joins one. "packet" begins with the Ethernet type.
+// The frame itself goes on.
+void look_at_group_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk, FrameView packet)
 {
     const u8 *dest = pRxBlk->Addr3;
-    if (!(dest[0] & 1) || dest[0] == 0xFF || entry->EntryType != ENTRY_TYPE_STA_CLIENT || !entry->wdev->IgmpSnoopEnable)
+    if (!(dest[0] & 1) || entry->EntryType != ENTRY_TYPE_STA_CLIENT || !entry->pMbss)
+        return;
+    (is_broadcast(dest) ? entry->pMbss->cast.BroadcastRx : entry->pMbss->cast.MulticastRx)++;
+    if (dest[0] == 0xFF || !entry->wdev->IgmpSnoopEnable)
         return;
     const u16 type = packet.get_be16(0);
     if (type == ETHER_IPV4)
@@ -296,7 +306,7 @@ inline void hand_on_translated(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK
 {
     const u8 wdev_idx = u8(entry->wdev->wdev_idx);
     if (pRxBlk->Addr3[0] & 1)
-        look_for_members(pAd, entry, pRxBlk, FrameView{{pRxBlk->pData, pRxBlk->DataSize}}.from(2 * ADDR_LEN));
+        look_at_group_frame(pAd, entry, pRxBlk, FrameView{{pRxBlk->pData, pRxBlk->DataSize}}.from(2 * ADDR_LEN));
     packet_marks(pRxBlk->pRxPacket).wcid = pRxBlk->wcid;
     if (pRxBlk->Flags & fRX_AMPDU)
         BAReorder(pAd, pRxBlk, wdev_idx);
@@ -359,7 +369,7 @@ bool came_before(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
     const bool repeated = header[1] & RETRY && seen == number;
     if (!part || part == PART_LAST)
         seen = number;
-    if (!repeated || (pRxBlk->FN && pRxBlk->FN != pAd->FragFrame.LastFrag))
+    if (!repeated || (pRxBlk->FN && pRxBlk->FN != fragments_of(pAd, pRxBlk->wcid).LastFrag))
         return false;
     LOG(LOG_RX, LOG_INFO, "%s(): pFrameCtrl->Retry=%d, trEntry->cacheSn[%d]=%d, pkt->sn=%d\n", "rx_chk_duplicate_frame",
         1, slot, seen, number);
@@ -385,12 +395,12 @@ void dev_rx_802_3_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     }
     if (!ask_interface(pAd, entry, pRxBlk))
         return refuse(pAd, pRxBlk);
-    if (!speaks_for_itself(*entry, pRxBlk->Addr2))
-        return refuse(pAd, pRxBlk);
     if (pRxBlk->CipherMis) {
         report_mismatch(pRxBlk);
         return drop(pAd, pRxBlk);
     }
+    if ((pRxBlk->PayloadFormat && is_no_amsdu(pAd, pRxBlk)) || !speaks_for_itself(*entry, pRxBlk->Addr2))
+        return refuse(pAd, pRxBlk);
 
     note_agreement(pAd, entry, pRxBlk, pRxBlk->TID);
     if (pRxBlk->PayloadFormat)
@@ -423,6 +433,8 @@ void dev_rx_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     }
     if (pRxBlk->CipherMis)
         return take_in_clear(pAd, entry, pRxBlk);
+    if (pRxBlk->Flags & fRX_AMSDU && is_no_amsdu(pAd, pRxBlk))
+        return refuse(pAd, pRxBlk);
     if (is_duplicate(pAd, entry, pRxBlk))
         return refuse(pAd, pRxBlk);
 
@@ -447,7 +459,6 @@ void dev_rx_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     if (!may_pass(pAd, entry, pRxBlk))
         return drop(pAd, pRxBlk);
     const FrameView body{{pRxBlk->pData, pRxBlk->DataSize}};
-    look_for_members(pAd, entry, pRxBlk, begins_with(body.left, SNAP_802_1H) ? body.from(sizeof SNAP_802_1H) : body);
-    count_by_receiver(entry, pRxBlk->Addr3);
+    look_at_group_frame(pAd, entry, pRxBlk, begins_with(body.left, SNAP_802_1H) ? body.from(sizeof SNAP_802_1H) : body);
     hand_on(pAd, pRxBlk, wdev_idx);
 }

@@ -18,10 +18,17 @@ static void reset(FRAG_FRAME &frame)
     frame.Sequence = frame.LastFrag = 0;
 }
 
+FRAG_FRAME &fragments_of(VSMP_ADAPTER *pAd, u8 wcid)
+{
+    const bool is_in = wcid < MAX_LEN_OF_TR_TABLE && port_passes(pAd->MacTab.tr_entry[wcid], false);
+    return is_in ? pAd->FragFrame : pAd->OutsidersFragFrame;
+}
+
 void forget_fragments(VSMP_ADAPTER *pAd, u8 wcid)
 {
-    if (pAd->FragFrame.wcid == wcid)
-        reset(pAd->FragFrame);
+    for (FRAG_FRAME *frame : {&pAd->FragFrame, &pAd->OutsidersFragFrame}) // its port may have changed since
+        if (frame->wcid == wcid)
+            reset(*frame);
 }
 
 static void start(FRAG_FRAME &frame, const RX_BLK *pRxBlk)
@@ -108,7 +115,7 @@ static void describe(FRAG_FRAME &frame, RX_BLK *pRxBlk, NDIS_PACKET *whole)
 void VSMPDeFragmentDataFrame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     constexpr u8 more_fragments = 0x04;
-    FRAG_FRAME &frame = pAd->FragFrame;
+    FRAG_FRAME &frame = fragments_of(pAd, pRxBlk->wcid);
     bool complete = false;
     if (pRxBlk->FN == 0)
         start(frame, pRxBlk);

@@ -1,10 +1,12 @@
-// Fragments put together again: one frame at a time for the whole card.
+// Fragments put together again: one frame at a time for all who are in, and one for all who are not. Anybody can begin
+// a frame, and would push out that of somebody else.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
-struct VSMP_ADAPTER;
+struct FRAG_FRAME;
 struct RX_BLK;
+struct VSMP_ADAPTER;
 
 // Whose numbers a frame continues: its TID's, or those of all without one.
 constexpr u32 DUPLICATE_SLOT_NO_QOS = 16;
@@ -18,4 +20,5 @@ u32 duplicate_slot(const RX_BLK *);
 // Takes the block's packet. Afterwards the block describes the whole frame, or has no packet: there is more to come, or
 // the fragment fitted nowhere.
 void VSMPDeFragmentDataFrame(VSMP_ADAPTER *, RX_BLK *);
-void forget_fragments(VSMP_ADAPTER *, u8 wcid); // of a station that goes
+FRAG_FRAME &fragments_of(VSMP_ADAPTER *, u8 wcid); // the place where its frames are put together
+void forget_fragments(VSMP_ADAPTER *, u8 wcid);    // of a station that goes

@@ -48,6 +48,14 @@ bool is_for_daemon(const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk, bool has_
            sec.IEEE8021X == 1;
 }
 
+// Before a station is in it speaks to its partner in the log-in alone: from whatever went further, bridge and switches
+// would learn its address, and that may be somebody else's.
+bool is_for_authenticator(const RX_BLK *pRxBlk, const WDEV *wdev)
+{
+    constexpr u8 whoever_it_is[ADDR_LEN] = {0x01, 0x80, 0xC2, 0, 0, 0x03};
+    return same_address(pRxBlk->Addr3, wdev->bssid) || same_address(pRxBlk->Addr3, whoever_it_is);
+}
+
 bool is_own_interface(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const bool exists = wdev->func_idx < MAX_MBSSID_NUM;
@@ -87,14 +95,14 @@ void rx_eapol_frm_handle(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxB
     const bool in_clear = pRxBlk->CipherMis; // on a protected link: anybody's, under the station's name
     const bool has_been_in = port_passes(pAd->MacTab.tr_entry[entry->wcid], false);
     if (is_for_daemon(entry, pRxBlk, has_been_in)) {
-        if (in_clear && has_been_in)
+        if (has_been_in ? in_clear : !is_for_authenticator(pRxBlk, wdev))
             VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
         else
             Indicate_Legacy_Packet(pAd, pRxBlk, wdev_idx);
         return;
     }
     queue_for_handshake(pAd, pRxBlk, wdev);
-    if (is_ap(wdev) && !in_clear && !same_address(pRxBlk->Addr3, wdev->bssid))
+    if (is_ap(wdev) && has_been_in && !in_clear && !same_address(pRxBlk->Addr3, wdev->bssid))
         Indicate_Legacy_Packet(pAd, pRxBlk, wdev_idx);
     else
         VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);

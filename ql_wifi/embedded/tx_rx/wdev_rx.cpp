@@ -115,13 +115,14 @@ static int take_frames(VSMP_ADAPTER *pAd)
         if (pkt)
             receive(pAd, pRxBlk, pkt);
         else if (!pending)
-            return FALSE;
+            return rx_ring_holds_frames(pAd);
     }
     return TRUE;
 }
 
 int vsmp_rx_done_handle(VSMP_ADAPTER *pAd)
 {
+    const SparingLog sparing;
     const int more = take_frames(pAd);
     UAPSD_SP_CloseInRVDone(pAd);
     return more;

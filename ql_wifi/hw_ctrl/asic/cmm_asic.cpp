@@ -393,25 +393,31 @@ void AsicSetEdcaParm(VSMP_ADAPTER *pAd, const EDCA_SET *edca, WDEV *wdev)
     may_fail(set(pAd, edca)); // the defaults of the chip serve
 }
 
-static u32 short_slot_flag(VSMP_ADAPTER *pAd, u8 channel)
-{
-    return HcGetBandByChannel(pAd, channel) ? OP_STATUS_SHORT_SLOT_BAND1 : OP_STATUS_SHORT_SLOT;
-}
+static u32 short_slot_flag(u8 band) { return band ? OP_STATUS_SHORT_SLOT_BAND1 : OP_STATUS_SHORT_SLOT; }
 
 bool has_short_slots(VSMP_ADAPTER *pAd, u8 channel)
 {
-    return flags_any(&pAd->OpStatusFlags, short_slot_flag(pAd, channel));
+    return flags_any(&pAd->OpStatusFlags, short_slot_flag(HcGetBandByChannel(pAd, channel)));
+}
+
+static int tell_slot_time(VSMP_ADAPTER *pAd, bool use_short, u8 band)
+{
+    constexpr AsicOp set{"AsicSetSlotTime", &ARCH_OPS::archSetSlotTime};
+    return set(pAd, use_short ? SLOT_SHORT : SLOT_LONG, SIFS, band);
 }
 
 void AsicSetSlotTime(VSMP_ADAPTER *pAd, u8 use_short, u8 channel)
 {
     const u8 band = HcGetBandByChannel(pAd, channel);
-    const u32 in_use = short_slot_flag(pAd, channel);
     if (has_short_slots(pAd, channel) == (use_short != 0))
         return;
-    constexpr AsicOp set{"AsicSetSlotTime", &ARCH_OPS::archSetSlotTime};
-    if (set(pAd, use_short ? SLOT_SHORT : SLOT_LONG, SIFS, band) == STATUS_OK) // else the next second tries again
-        (use_short ? flags_set : flags_clear)(&pAd->OpStatusFlags, in_use);
+    if (tell_slot_time(pAd, use_short, band) == STATUS_OK) // else the next second tries again
+        (use_short ? flags_set : flags_clear)(&pAd->OpStatusFlags, short_slot_flag(band));
+}
+
+int AsicRepeatSlotTime(VSMP_ADAPTER *pAd, u8 band)
+{
+    return tell_slot_time(pAd, flags_any(&pAd->OpStatusFlags, short_slot_flag(band)), band);
 }
 
 void AsicUpdateProtect(VSMP_ADAPTER *pAd)
@@ -468,6 +474,14 @@ int AsicSetReptFuncEnable(VSMP_ADAPTER *pAd, u8 enable)
     return pAd->archOps.archSetReptFuncEnable(pAd, enable);
 }
 
+void add_sent(MAC_TABLE_ENTRY *entry, u32 sent, u32 failed)
+{
+    entry->AirTxCount += sent;
+    entry->AirTxFailCount += failed;
+    if (sent)
+        entry->LifeCheckCount = failed < sent ? 0 : entry->LifeCheckCount + failed;
+}
+
 void AsicTxCntUpdate(VSMP_ADAPTER *pAd, u8 wcid, TX_CNT_INFO *count)
 {
     os_zero_mem(count, sizeof(*count));
@@ -483,9 +497,13 @@ void AsicTxCntUpdate(VSMP_ADAPTER *pAd, u8 wcid, TX_CNT_INFO *count)
     pAd->OneSecTxFailCount += failed;
     (failed ? pAd->OneSecTxRetryOkCount : pAd->OneSecTxNoRetryOkCount) += sent;
     if (MAC_TABLE_ENTRY *entry = entry_of(pAd, wcid)) {
-        entry->AirTxCount += sent;
-        entry->AirTxFailCount += failed;
-        count_by_mcs(entry, entry->HTPhyMode, sent, failed); // it is fixed, else the firmware is asked
+        add_sent(entry, sent, failed);
+        if (pAd->chipCap.fw_rate_adapt && entry->fgAutoTxRateSwitch) { // whoever asks the firmware hears at which rate
+            entry->UnratedTxCount += sent;
+            entry->UnratedTxFailCount += failed;
+        } else {
+            count_by_mcs(entry, entry->HTPhyMode, sent, failed);
+        }
         entry->OneSecTxFailCount += failed;
         (failed ? entry->OneSecTxRetryOkCount : entry->OneSecTxNoRetryOkCount) += sent;
     }

@@ -106,15 +106,18 @@ u8 muar_idx_of(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // the own address that
 
 void AsicSetEdcaParm(VSMP_ADAPTER *, const EDCA_SET *, WDEV *);
 void AsicSetSlotTime(VSMP_ADAPTER *, u8 use_short, u8 channel);
-bool has_short_slots(VSMP_ADAPTER *, u8 channel); // the band
-void AsicUpdateProtect(VSMP_ADAPTER *);           // redone by the thread that programs the chip
+bool has_short_slots(VSMP_ADAPTER *, u8 channel);              // the band
+[[nodiscard]] int AsicRepeatSlotTime(VSMP_ADAPTER *, u8 band); // behind a test, which has a timing of its own
+void AsicUpdateProtect(VSMP_ADAPTER *);                        // redone by the thread that programs the chip
 [[nodiscard]] int AsicUpdateRtsThld(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
 [[nodiscard]] int AsicRtsOnOff(WDEV *, u8 enable);
 [[nodiscard]] int AsicAmpduEfficiencyAdjust(WDEV *, u8 value);
 void AsicSetRDG(VSMP_ADAPTER *, u8 wcid, u8 band, u8 init, u8 responder);
 [[nodiscard]] int AsicSetReptFuncEnable(VSMP_ADAPTER *, u8 enable);
 
+// What the chip sent to a station. Reading clears its counts, so whoever reads them adds them up for all.
 void AsicTxCntUpdate(VSMP_ADAPTER *, u8 wcid, TX_CNT_INFO *);
+void add_sent(MAC_TABLE_ENTRY *, u32 sent, u32 failed);
 void RssiUpdate(VSMP_ADAPTER *);
 
 [[nodiscard]] int AsicRadioOnOffCtrl(VSMP_ADAPTER *, u8 band, u8 on);

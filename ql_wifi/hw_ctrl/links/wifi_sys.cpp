@@ -10,6 +10,7 @@
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/hw_ctrl/links/leaving.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys_records.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys_req.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
@@ -27,7 +28,8 @@ static void set_mcast_clone(VSMP_ADAPTER *pAd, WDEV *wdev, bool open)
 {
     if (wdev->wdev_type != WDEV_TYPE_AP)
         return;
-    wdev->IgmpSnoopEnable = pAd->IgmpSnEnable[HcGetBandByWdev(wdev)];
+    const u8 typed = wdev->IgmpSnoopTyped;
+    wdev->IgmpSnoopEnable = typed ? typed == IGMP_SNOOP_ON : pAd->IgmpSnEnable[HcGetBandByWdev(wdev)];
     if (CmdMcastCloneEnable(pAd, open && wdev->IgmpSnoopEnable == 1, wdev->OmacIdx) != STATUS_OK)
         wdev->IgmpSnoopEnable = FALSE; // groups go to everybody then
 }
@@ -136,8 +138,15 @@ int WifiSysApLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
     APStopRekeyTimer(pAd, wdev);
+    // What sleeps comes first: meanwhile the band may restart, and the BSS be gone or a new one.
+    ApEndSurvey(pAd, wdev);
+    wdev->bss_ready = FALSE; // who joined now would stay in the table, and get into no other network
+    MbssKickOutStas(pAd, wdev->func_idx, REASON_INACTIVITY);
+    see_off(pAd, interface_bit(wdev));
     if (bss.State == BSS_INFO_STATE_NONE)
         return STATUS_OK;
+    wdev->bss_ready = FALSE;
+    MbssKickOutStas(pAd, wdev->func_idx, REASON_INACTIVITY); // who came in all the same
 
     WIFISYS_REQ req{.pWdev = wdev};
     TR_ENTRY *group = group_entry(pAd, wdev);
@@ -148,8 +157,6 @@ int WifiSysApLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev)
                       .EnableFeature = STA_IDENTITY};
         WifiSysDelStaRec(pAd, group);
     }
-    ApEndSurvey(pAd, wdev);
-    MbssKickOutStas(pAd, wdev->func_idx, REASON_INACTIVITY);
     if (group)
         vsmp_tx_swq_exit(pAd, bss.BcMcWlanIdx); // it has no key any more, and somebody else has it next
     wdev->bcn_buf.bBcnSntReq = FALSE;
@@ -157,7 +164,6 @@ int WifiSysApLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev)
 
     bss.BssInfoFeature = BSS_IDENTITY | (wdev->OmacIdx ? BSS_INFO_EXT_BSS : 0u);
     bss.State = BSS_INFO_STATE_INACTIVE;
-    wdev->bss_ready = FALSE;
     WifiSysUpdateBssInfo(pAd, wdev, &req.BssInfo);
     return HW_WIFISYS_LINKDOWN(pAd, &req);
 }
@@ -243,7 +249,7 @@ void WifiSysPeerLinkDown(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
         WifiSysDelStaRec(pAd, &tr);
     }
     req.SkipTxBurst = entry->EntryType == ENTRY_TYPE_STA_CLIENT || entry->EntryType == ENTRY_TYPE_APCLI_ROOT;
-    may_fail(HW_WIFISYS_PEER_LINKDOWN(pAd, &req)); // whoever has its place next is told anew
+    end_record_of(pAd, entry, req);
     CheckBMCPortSecured(pAd, entry, FALSE);
 }
 

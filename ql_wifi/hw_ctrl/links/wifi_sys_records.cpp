@@ -70,6 +70,8 @@ void WifiSysInfoReset(VSMP_ADAPTER *pAd, WIFISYS_INFO *info)
 
     BhLock guard{info->lock};
     start_lists(info);
+    os_zero_mem(info->Leaving, sizeof info->Leaving);
+    info->LeavingNum = 0;
 }
 
 // --- own addresses -----------------------------------------------------------------------------------------------

@@ -15,8 +15,6 @@ struct PEER_LINK_INFO { // pPeerInfo of a station that links up
 [[nodiscard]] int HW_WIFISYS_LINKDOWN(VSMP_ADAPTER *, const WIFISYS_REQ *);
 [[nodiscard]] int HW_WIFISYS_PEER_LINKUP(VSMP_ADAPTER *, const WIFISYS_REQ *);
 [[nodiscard]] int HW_WIFISYS_PEER_LINKDOWN(VSMP_ADAPTER *, const WIFISYS_REQ *);
-[[nodiscard]] int HW_WIFISYS_PORT_OPENS(VSMP_ADAPTER *,
-                                        const WIFISYS_REQ *); // doesn't: the chip's own thread may say it
 [[nodiscard]] int HW_WIFISYS_PEER_UPDATE(VSMP_ADAPTER *, const WIFISYS_REQ *); // waits too
 [[nodiscard]] int HW_WIFISYS_PORT_OPENS(VSMP_ADAPTER *,
                                         const WIFISYS_REQ *); // doesn't: the chip's own thread may say it

@@ -139,6 +139,13 @@ void for_each_switching(VSMP_ADAPTER *pAd, RatePass pass)
 
 } // namespace
 
+// Without waiting: the chip's own thread asks for it, too.
+static void tell_what_it_hears(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+{
+    constexpr RA_PARAM what{.Type = RA_PARAM_OPERATING_MODE};
+    entry->RateRefused = RAParamUpdate(pAd, entry, &what, false) != STATUS_OK;
+}
+
 void RAInit(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     LOG(LOG_RA, LOG_TRACE, "%s\n", __func__);
@@ -152,7 +159,9 @@ void RAInit(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     }
     pAd->LastTxRate = rate_bits(join(entry->RaEntry.CurrPhy));
     raWrapperEntryRestore(pAd, entry, &entry->RaEntry);
-    entry->RateRefused = entry->FixedRate.Type && RAParamUpdate(pAd, entry, &entry->FixedRate, false) != STATUS_OK;
+    entry->RateRefused = FALSE;
+    if (entry->FixedRate.Type)
+        tell_what_it_hears(pAd, entry);
 }
 
 void fix_rate(MAC_TABLE_ENTRY *entry)
@@ -176,8 +185,7 @@ void follow_peer(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
         return;
     LOG(LOG_RA, LOG_INFO, "%s: wcid %d, width from %d to %d\n", __func__, entry->wcid, before, now);
     entry->HTPhyMode.BW = now & 3;
-    constexpr RA_PARAM what{.Type = RA_PARAM_OPERATING_MODE};
-    entry->RateRefused = RAParamUpdate(pAd, entry, &what, false) != STATUS_OK;
+    tell_what_it_hears(pAd, entry);
 }
 
 void follow_stations(VSMP_ADAPTER *pAd, const WDEV *bss)

@@ -1,5 +1,7 @@
 #include "ql_wifi/os/linux/log.h"
 
+#include "platform/kernel/sched.h"
+
 #include <cstring>
 
 u32 DebugLevel = LOG_ERROR;
@@ -15,8 +17,54 @@ void log_piece(u32 category, u32 level, const char *text, std::span<const kern::
     kern::log_write(category, int(level), text, args);
 }
 
+// --- frames that come on and on --------------------------------------------------------------------------------------
+// What interrupts a change of this list leaves it as it was.
+SparingLog *SparingLog::all;
+
+SparingLog::SparingLog(bool wanted) : thread(wanted ? kern::current() : nullptr), outer(all) { all = this; }
+
+SparingLog::~SparingLog()
+{
+    SparingLog **at = &all;
+    while (*at != this)
+        at = &(*at)->outer;
+    *at = outer;
+}
+
+bool SparingLog::wants(const char *text)
+{
+    constexpr u32 most = 10, second = 100; // ticks
+    struct Said {
+        const char *text;
+        u32 since, times;
+    };
+    static Said said[32];
+    const SparingLog *own = all;
+    while (own && own->thread != kern::current())
+        own = own->outer;
+    if (!own || DebugLevel > LOG_ERROR)
+        return true;
+
+    const u32 now = kern::jiffies();
+    Said *place = &said[0];
+    for (Said &known : said) {
+        if (known.text == text) {
+            place = &known;
+            break;
+        }
+        if (now - known.since > now - place->since)
+            place = &known;
+    }
+    if (place->text != text || now - place->since >= second)
+        *place = {text, now, 0};
+    return place->times++ < most;
+}
+
+// ---------------------------------------------------------------------------------------------------------------------
 void log_line(u32 category, u32 level, const char *text, std::span<const kern::Arg> args)
 {
+    if (!SparingLog::wants(text))
+        return;
     log_piece(category, level, text, args);
     const std::size_t len = std::strlen(text);
     if (len == 0 || text[len - 1] != '\n')

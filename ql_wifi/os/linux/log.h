@@ -45,6 +45,22 @@ inline bool log_wanted(u32 category, u32 level, u32 sub_category = 0)
 void log_line(u32 category, u32 level, const char *text, std::span<const kern::Arg> = {});
 void log_piece(u32 category, u32 level, const char *text, std::span<const kern::Arg> = {});
 
+// While one stands, its thread works on a received frame, and anybody can send on and on: no text comes more than ten
+// times a second. With a raised DebugLevel somebody wants to see them all.
+class SparingLog {
+  public:
+    explicit SparingLog(bool wanted = true);
+    ~SparingLog();
+    SparingLog(const SparingLog &) = delete;
+
+    static bool wants(const char *text); // false: it has come too often
+
+  private:
+    const void *thread; // null: it is not wanted
+    SparingLog *outer;
+    static SparingLog *all; // of threads that sleep as well
+};
+
 // Out of the caller's way: a line that does not print costs no more than its test.
 template <auto Write, class... Args>
 [[gnu::noinline, gnu::cold]] void log_args(u32 category, u32 level, const char *text, Args... args)

@@ -76,8 +76,11 @@ int set_tx_mode(VSMP_ADAPTER *pAd, u32 mode, u8 band)
     return 0;
 }
 
-int set_gap(VSMP_ADAPTER *pAd, u32 gap, u8 band) // a slot and a SIFS of this length
+// A slot and a SIFS of this length. Stations of a running access point would not be answered in time.
+int set_gap(VSMP_ADAPTER *pAd, u32 gap, u8 band)
 {
+    if (!ate_running(pAd))
+        return STATUS_FAIL;
     pAd->ATECtrl.Band[0].IPG = gap;
     return QL_ATESetSlotTime(pAd, gap, gap, band);
 }
@@ -157,9 +160,11 @@ static int SetATETxSEnable(VSMP_ADAPTER *pAd, char *text)
 
 static int SetATEDeqCnt(VSMP_ADAPTER *pAd, char *text)
 {
-    u32 &count = pAd->ATECtrl.TxThread.DequeueCount;
-    count = u32(number(text));
+    const u32 count = u32(number(text));
     ECHO("%s: deq_cnt:%d\n", __func__, count);
+    if (!count) // no frame would leave any more
+        return FALSE;
+    pAd->ATECtrl.TxThread.DequeueCount = count;
     return TRUE;
 }
 

@@ -30,11 +30,11 @@ int start_continuous(VSMP_ADAPTER *pAd, u8 band, const char *)
 int stop_continuous(VSMP_ADAPTER *pAd, u8 band, const char *)
 {
     u32 &mode = pAd->ATECtrl.Band[band].Mode;
-    if (mode & ATE_MODE_BIT_TXCONT) {
-        LOG(LOG_BF, LOG_TRACE, "%s ,Stop Continuous Tx\n", "SetATE");
-        if (const int status = QL_ATEStopContinousTx(pAd, TX_MODE, band))
-            return status; // it is still there, and the end of the test tries again
-    }
+    if (!(mode & ATE_MODE_BIT_TXCONT)) // the frames' bit is that of frames
+        return 0;
+    LOG(LOG_BF, LOG_TRACE, "%s ,Stop Continuous Tx\n", "SetATE");
+    if (const int status = QL_ATEStopContinousTx(pAd, TX_MODE, band))
+        return status; // it is still there, and the end of the test tries again
     mode &= ~CONTINUOUS;
     return 0;
 }
@@ -49,6 +49,8 @@ int set_tone_power(VSMP_ADAPTER *pAd, s8 power)
 template <u32 MODE_BIT, u32 FIRST, u32 SECOND> // types of tone, by antenna
 int start_tone(VSMP_ADAPTER *pAd, u8 band, const char *)
 {
+    if (const int refused = ate_may_start(pAd, band, ATE_START_CARRIER))
+        return refused;
     ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
     const s32 antenna = info.TxAntennaSel - 1;
     int status;
@@ -183,13 +185,21 @@ const MODE_ROW *find_mode(const char *text, const char **parameter)
     return nullptr;
 }
 
-bool holds(CONDITION condition, u32 mode)
+bool just_started(const VSMP_ADAPTER *pAd) // nothing runs, on no band
+{
+    for (u8 band = 0; band < ate_band_num(pAd); band++)
+        if (pAd->ATECtrl.Band[band].Mode != ATE_MODE_BIT_START || pAd->ATECtrl.Band[band].ToneRuns)
+            return false;
+    return true;
+}
+
+bool holds(const VSMP_ADAPTER *pAd, CONDITION condition, u32 mode)
 {
     switch (condition) {
     case IN_TEST:
         return mode & ATE_MODE_BIT_START;
     case NOT_JUST_STARTED:
-        return mode != ATE_MODE_BIT_START;
+        return !just_started(pAd);
     case NO_TEST:
         return mode == ATE_MODE_BIT_STOP;
     default:
@@ -207,7 +217,7 @@ int SetATE(VSMP_ADAPTER *pAd, char *text)
         return FALSE;
     LOG(LOG_BF, LOG_OFF, "%s: Arg = %s\n", __func__, mode);
     const MODE_ROW *row = find_mode(mode, &parameter);
-    if (!row || !holds(row->condition, pAd->ATECtrl.Band[band].Mode)) {
+    if (!row || !holds(pAd, row->condition, pAd->ATECtrl.Band[band].Mode)) {
         LOG(LOG_BF, LOG_ERROR, "%s: do nothing(param = (%s), mode = (%d))\n", __func__, mode,
             pAd->ATECtrl.Band[0].Mode);
         return TRUE;
@@ -278,7 +288,7 @@ static int set_ate_start_tx_ext(VSMP_ADAPTER *pAd, char *text)
     LOG(LOG_BF, LOG_OFF, "%s: Arg = %s\n", __func__, shown(text));
     s32 number[NUM];
     ATE_BAND_INFO *band = read_items(text, number) < NUM ? nullptr : ate_band(pAd, number[BAND]);
-    if (!band)
+    if (!band || ate_may_start(pAd, number[BAND], ATE_START_FRAMES))
         return FALSE;
     if (u8(number[MCS]) == ht_duplicate && band->PerPktBW != BW_40 && band->BW != BW_40) {
         LOG(LOG_BF, LOG_ERROR, "%s:Bandwidth must to be 40 at MCS 32\n", __func__);

@@ -7,6 +7,7 @@
 #include "ql_wifi/mcu/cmd_test.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/test_mode/ate_radio.h"
+#include "ql_wifi/test_mode/ate_tx.h"
 #include "ql_wifi/test_mode/commands/ate_cmds.h"
 #include "ql_wifi/test_mode/qa_tool/qa_frame.h"
 
@@ -235,7 +236,7 @@ int PQT_GetFreeEfuseBlock(VSMP_ADAPTER *pAd, QaCall &qa)
 int PQT_GetTxPower(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 channel = qa.word(), band = qa.word(), channel_band = qa.word();
-    if (!is_band(band))
+    if (!is_band(pAd, band))
         return PQT_STATUS_BAD_PARAM;
     ATE_POWER_FOUND found{};
     const int status = QL_ATEGetTxPower(pAd, channel, u8(band), channel_band, &found);
@@ -247,7 +248,7 @@ int PQT_GetTxPower(VSMP_ADAPTER *pAd, QaCall &qa)
 int PQT_SetCfgOnOff(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 type = qa.word(), on = qa.word(), band = qa.word();
-    return is_band(band) ? QL_ATESetCfgOnOff(pAd, type, on, u8(band)) : PQT_STATUS_BAD_PARAM;
+    return is_band(pAd, band) ? QL_ATESetCfgOnOff(pAd, type, on, u8(band)) : PQT_STATUS_BAD_PARAM;
 }
 
 int PQT_GetCfgOnOff(VSMP_ADAPTER *pAd, QaCall &qa)
@@ -255,7 +256,7 @@ int PQT_GetCfgOnOff(VSMP_ADAPTER *pAd, QaCall &qa)
     constexpr u32 always_off = 2;
     const u32 type = qa.word(), band = qa.word();
     LOG(LOG_BF, LOG_TRACE, "%s Type:%d Band:%d\n", __func__, type, band);
-    if (!is_band(band))
+    if (!is_band(pAd, band))
         return PQT_STATUS_BAD_PARAM;
     u32 on = 0;
     const int status = is_ql5290(pAd) && type != always_off ? QL_ATEGetCfgOnOff(pAd, type, u8(band), &on) : 0;
@@ -275,7 +276,7 @@ int PQT_SetRXFilterPktLen(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 band = qa.word();
     const u8 on = qa.byte();
-    return is_band(band) ? QL_ATESetRXFilterPktLen(pAd, on, u8(band), qa.word()) : PQT_STATUS_BAD_PARAM;
+    return is_band(pAd, band) ? QL_ATESetRXFilterPktLen(pAd, on, u8(band), qa.word()) : PQT_STATUS_BAD_PARAM;
 }
 
 int PQT_GetTXInfo(VSMP_ADAPTER *pAd, QaCall &qa)
@@ -298,8 +299,10 @@ int PQT_DBDCTXTone(VSMP_ADAPTER *pAd, QaCall &qa)
                            .DcOffset_Q = qa.word(),
                            .Band = qa.word()};
     const s32 power1 = s32(qa.word()), power2 = s32(qa.word());
-    if (!is_band(band) || !is_band(tone.Band))
+    if (!is_band(pAd, band) || !is_band(pAd, tone.Band))
         return PQT_STATUS_BAD_PARAM;
+    if (tone.Start && ate_may_start(pAd, s32(tone.Band), ATE_START_CARRIER))
+        return PQT_STATUS_FAIL;
     const int status = QL_ATESetDBDCTxTonePower(pAd, power1, power2, tone.AntIndex, u8(band));
     const int sent = QL_ATEDBDCTxTone(pAd, tone); // in any case: it may be the end of one
     return status ? status : sent;
@@ -314,10 +317,12 @@ int PQT_DBDCContinuousTX(VSMP_ADAPTER *pAd, QaCall &qa)
         "%s : Band = %d, Control = %d, AntIndex = %d, Phymode = %d, BW = %d, CH = %d, Rate = %d, Central_Ch = %d, "
         "TxfdMode = %d\n",
         __func__, band_idx, control, antenna, phy_mode, bw, control_channel, rate, channel, tx_mode);
-    if (!is_band(band_idx))
+    if (!is_band(pAd, band_idx))
         return PQT_STATUS_BAD_PARAM;
     if (!control)
         return QL_ATEStopContinousTx(pAd, tx_mode, u8(band_idx));
+    if (const int refused = ate_may_start(pAd, s32(band_idx), ATE_START_CARRIER))
+        return refused;
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
     band.TxMode = phy_mode;
     band.BW = bw;
@@ -347,7 +352,7 @@ constexpr QA_COMMAND kAccess[] = {
     {0x130F, PQT_GetFreqOffset},
     {0x1310, PQT_DBDCTXTone, QA_IN_TEST},
     {0x1311, PQT_DBDCContinuousTX, QA_IN_TEST},
-    {0x1312, PQT_SetRXFilterPktLen},
+    {0x1312, PQT_SetRXFilterPktLen, QA_IN_TEST},
     {0x1313, PQT_GetTXInfo},
     {0x1314, PQT_GetCfgOnOff},
 };

@@ -17,7 +17,7 @@ int pqt_set_channel_ext(VSMP_ADAPTER *pAd, QaCall &qa)
     const u32 bw = qa.word(), pkt_bw = qa.word(), pri_sel = qa.word();
     qa.word(); // why it switches: the firmware does not ask
     const u32 channel_band = qa.word(), out_of_band = qa.word();
-    if (!is_band(band_idx))
+    if (!is_band(pAd, band_idx))
         return PQT_STATUS_BAD_PARAM;
 
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
@@ -49,7 +49,7 @@ int pqt_set_txcontent_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 count = qa.word(), band_idx = qa.word();
     const u16 control = u16(qa.word()), duration = u16(qa.word()), sequence = u16(qa.word());
-    if (!is_band(band_idx))
+    if (!is_band(pAd, band_idx))
         return PQT_STATUS_BAD_PARAM;
 
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
@@ -81,13 +81,15 @@ int pqt_start_tx_ext(VSMP_ADAPTER *pAd, QaCall &qa)
     const u32 band_idx = qa.word(), frames = qa.word();
     const u8 phy_mode = qa.byte(), mcs = qa.byte();
     const u32 power = qa.word();
-    if (!is_band(band_idx))
+    if (!is_band(pAd, band_idx))
         return PQT_STATUS_BAD_PARAM;
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
     if (mcs == ht_duplicate && band.PerPktBW != BW_40 && band.BW != BW_40) {
         LOG(LOG_BF, LOG_OFF, "%s:Bandwidth must to be 40 at MCS 32\n", __func__);
         return PQT_STATUS_REFUSED;
     }
+    if (const int refused = ate_may_start(pAd, s32(band_idx), ATE_START_FRAMES))
+        return refused;
 
     band.TxCount = frames ? frames : without_end;
     band.TxMode = phy_mode;
@@ -121,7 +123,7 @@ int pqt_start_rx_ext(VSMP_ADAPTER *pAd, QaCall &qa)
     const u32 path = qa.word();
     LOG(LOG_BF, LOG_OFF, "%s, param num:%u, band_sel:%u, rx_path:%x, mac:%02x:%02x:%02x:%02x:%02x:%02x\n", __func__,
         count, band, path, a[0], a[1], a[2], a[3], a[4], a[5]);
-    if (!is_band(band))
+    if (!is_band(pAd, band))
         return PQT_STATUS_BAD_PARAM;
     int status = QL_ATESetRxAntenna(pAd, path, u8(band));
     if (status == 0)
@@ -134,7 +136,7 @@ int stop(VSMP_ADAPTER *pAd, QaCall &qa, const char *name, int (*stop_band)(VSMP_
     qa.word();
     const u32 band = qa.word();
     LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%u\n", name, band);
-    return is_band(band) ? stop_band(pAd, u8(band)) : PQT_STATUS_BAD_PARAM;
+    return is_band(pAd, band) ? stop_band(pAd, u8(band)) : PQT_STATUS_BAD_PARAM;
 }
 int pqt_stop_tx_ext(VSMP_ADAPTER *pAd, QaCall &qa) { return stop(pAd, qa, __func__, QL_ATEStopTx); }
 int pqt_stop_rx_ext(VSMP_ADAPTER *pAd, QaCall &qa) { return stop(pAd, qa, __func__, QL_ATEStopRx); }

@@ -30,6 +30,8 @@ constexpr auto PQT_SetDPD = switch_bands<QL_ATESetDPD>;
 // --- carriers and tones --------------------------------------------------------------------------------------------
 int PQT_StartContinousTx(VSMP_ADAPTER *pAd, QaCall &qa)
 {
+    if (const int refused = ate_may_start(pAd, 0, ATE_START_CARRIER))
+        return refused;
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[0];
     band.TxMode = qa.byte();
     band.BW = qa.byte();
@@ -84,7 +86,7 @@ int PQT_DoCalibrationTestItem(VSMP_ADAPTER *pAd, QaCall &qa)
     constexpr u32 run = 1;
     const u32 item = qa.word(), band = qa.word();
     LOG(LOG_BF, LOG_TRACE, "%s, item:%x, band_idx:%x\n", __func__, item, band);
-    return is_band(band) ? QlCmdDoCalibration(pAd, run, item, u8(band)) : PQT_STATUS_BAD_PARAM;
+    return is_band(pAd, band) ? QlCmdDoCalibration(pAd, run, item, u8(band)) : PQT_STATUS_BAD_PARAM;
 }
 
 // Not without a test: a detector that stops leaves the access point deaf to radar.
@@ -140,7 +142,7 @@ int set_items(VSMP_ADAPTER *pAd, QaCall &qa)
     const u32 words = qa.length / 4, band = qa.word(); // in front of the values
     if (words < 2)
         return PQT_STATUS_OK;
-    if (!is_band(band))
+    if (!is_band(pAd, band))
         return PQT_STATUS_BAD_PARAM;
 
     const u32 count = words - 1;
@@ -159,13 +161,13 @@ int PQT_MPSStart(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 band = qa.word();
     LOG(LOG_BF, LOG_TRACE, "%s::\n", __func__);
-    return is_band(band) ? QL_MPSTxStart(pAd, u8(band)) : PQT_STATUS_BAD_PARAM;
+    return is_band(pAd, band) ? QL_MPSTxStart(pAd, u8(band)) : PQT_STATUS_BAD_PARAM;
 }
 
 int PQT_MPSStop(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 band = qa.word();
-    return is_band(band) ? QL_MPSTxStop(pAd, u8(band)) : PQT_STATUS_BAD_PARAM;
+    return is_band(pAd, band) ? QL_MPSTxStop(pAd, u8(band)) : PQT_STATUS_BAD_PARAM;
 }
 
 // --- stores and modes ----------------------------------------------------------------------------------------------
@@ -226,7 +228,7 @@ int PQT_GetBandMode(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 none = 0, on_2g = 1, on_5g = 2, on_either = 3;
     const u32 band = qa.word();
-    const s32 wdev_idx = is_band(band) ? QL_ATEGetWDevIdxByBand(pAd, s8(band)) : -1;
+    const s32 wdev_idx = is_band(pAd, band) ? QL_ATEGetWDevIdxByBand(pAd, s8(band)) : -1;
     const WDEV *wdev = wdev_idx < 0 ? nullptr : pAd->wdev_list[wdev_idx];
     const u32 mode = !wdev ? none : !pAd->CommonCfg.dbdc_mode ? on_either : wdev->PhyMode & WMODE_5G ? on_5g : on_2g;
     LOG(LOG_BF, LOG_TRACE, "%s, %x,band_mode:%x, band_idx:%x\n", __func__, wdev ? wdev->PhyMode : 0, mode, band);
@@ -253,7 +255,7 @@ int PQT_DevInfoUpdate(VSMP_ADAPTER *pAd, QaCall &qa)
     qa.address(a);
     LOG(LOG_BF, LOG_TRACE, "%s, Band:%d OwnMacIdx:%d Bssid:%02x:%02x:%02x:%02x:%02x:%02x\n", __func__, band, own_mac,
         a[0], a[1], a[2], a[3], a[4], a[5]);
-    return is_band(band) ? QL_ATEDevInfoUpdate(pAd, u8(band), own_mac, a) : PQT_STATUS_BAD_PARAM;
+    return is_band(pAd, band) ? QL_ATEDevInfoUpdate(pAd, u8(band), own_mac, a) : PQT_STATUS_BAD_PARAM;
 }
 
 int PQT_LogOnOff(VSMP_ADAPTER *pAd, QaCall &qa)
@@ -375,7 +377,7 @@ constexpr QA_COMMAND kExtension[] = {
     {0x1519, PQT_MPSStart, QA_IN_TEST},
     {0x151A, PQT_MPSStop},
     {.id = 0x151B, .last = 0x1520}, // reserved
-    {0x1521, PQT_SetAIFS},
+    {0x1521, PQT_SetAIFS, QA_IN_TEST},
     {0x1522, PQT_CheckEfuseModeType},
     {0x1523, PQT_CheckEfuseNativeModeType},
     {0x1524, PQT_HIFTestSetStartLoopback, QA_IN_TEST},

@@ -7,7 +7,7 @@
 
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/os/linux/log.h"
-#include "ql_wifi/records/hdev.h"
+#include "ql_wifi/test_mode/ate.h"
 
 #include <algorithm>
 
@@ -64,7 +64,7 @@ class QaCall {
     u32 answered = STATUS_SIZE;
 };
 
-constexpr bool is_band(u32 band) { return band < HDEV_BAND_NUM; }
+inline bool is_band(const VSMP_ADAPTER *pAd, u32 band) { return band < ate_band_num(pAd); }
 
 enum : u8 {
     QA_IN_TEST = 1,      // else it would fall upon the access point: refused with PQT_STATUS_FAIL

@@ -27,6 +27,8 @@ int PQT_CloseAdapter(VSMP_ADAPTER *pAd, QaCall &)
 
 int PQT_StartTx(VSMP_ADAPTER *pAd, QaCall &qa)
 {
+    if (const int refused = ate_may_start(pAd, qa.band, ATE_START_FRAMES))
+        return refused;
     ATE_CTRL &ate = pAd->ATECtrl;
     ATE_BAND_INFO &band = ate.Band[qa.band];
     band.TxCount = qa.word();
@@ -55,15 +57,9 @@ int PQT_StartRx(VSMP_ADAPTER *pAd, QaCall &qa)
 // A carrier stays: another command ends it.
 int PQT_StopTx(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    constexpr u32 ended = ATE_MODE_BIT_TXFRAME | ATE_MODE_BIT_TXCARR | ATE_MODE_BIT_TXCARS | ATE_MODE_BIT_MPS;
-    ATE_CTRL &ate = pAd->ATECtrl;
-    u32 &mode = ate.Band[qa.band].Mode;
-    ate.ToolTxStart = 0;
-    int status = mode & ATE_MODE_BIT_MPS ? QL_MPSTxStop(pAd, qa.band) : 0;
-    if (const int stopped = QL_ATEStopTx(pAd, qa.band); status == 0)
-        status = stopped;
-    mode &= ~ended;
-    ate.ToolTxRuns = 0;
+    pAd->ATECtrl.ToolTxStart = 0;
+    const int status = ate_stop_frames(pAd, qa.band);
+    pAd->ATECtrl.ToolTxRuns = 0;
     return status;
 }
 
@@ -104,7 +100,7 @@ int no_reply(VSMP_ADAPTER *, QaCall &) { return PQT_NO_REPLY; }
 int PQT_SetTxPowerExt(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 power = qa.word(), band = qa.word(), channel = qa.word(), channel_band = qa.word(), antenna = qa.word();
-    if (!is_band(band))
+    if (!is_band(pAd, band))
         return PQT_STATUS_BAD_PARAM;
     return QL_ATESetTxPowerX(
         pAd, {.Ant = antenna, .Power = power, .Channel = channel, .Band = u8(band), .ChannelBand = channel_band});
@@ -206,7 +202,7 @@ int PQT_ResetTxRxCounter(VSMP_ADAPTER *pAd, QaCall &)
     for (const u32 counter : {9, 10}) // reading clears them
         QlAsicGetRxStat(pAd, counter);
     int status = PQT_STATUS_OK;
-    for (u8 band = 0; band <= (pAd->CommonCfg.dbdc_mode ? 1 : 0); band++) {
+    for (u8 band = 0; band < ate_band_num(pAd); band++) {
         for (const u8 on : {0, 1}) // and switching these off and on
             if (const int failed = QlCmdSetPhyCounter(pAd, on, band); status == 0)
                 status = failed;
@@ -229,7 +225,7 @@ int PQT_CalibrationBypassExt(VSMP_ADAPTER *pAd, QaCall &qa)
     constexpr u32 bypass = 2;
     const u32 item = qa.word(), band = qa.word();
     LOG(LOG_BF, LOG_TRACE, "%s, item:%x, band_idx:%x\n", __func__, item, band);
-    return is_band(band) ? QlCmdDoCalibration(pAd, bypass, item, u8(band)) : PQT_STATUS_BAD_PARAM;
+    return is_band(pAd, band) ? QlCmdDoCalibration(pAd, bypass, item, u8(band)) : PQT_STATUS_BAD_PARAM;
 }
 
 int PQT_SetRXVectorIdx(VSMP_ADAPTER *pAd, QaCall &qa)
@@ -237,7 +233,7 @@ int PQT_SetRXVectorIdx(VSMP_ADAPTER *pAd, QaCall &qa)
     const u32 band = qa.word();
     const u8 group1 = qa.byte(), group2 = qa.byte();
     LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%d, G1:%d, G2:%d\n", __func__, band, group1, group2);
-    return is_band(band) ? QlCmdSetRxvIndex(pAd, group1, group2, u8(band)) : PQT_STATUS_BAD_PARAM;
+    return is_band(pAd, band) ? QlCmdSetRxvIndex(pAd, group1, group2, u8(band)) : PQT_STATUS_BAD_PARAM;
 }
 
 int PQT_SetFAGCRssiPath(VSMP_ADAPTER *pAd, QaCall &qa)
@@ -245,7 +241,7 @@ int PQT_SetFAGCRssiPath(VSMP_ADAPTER *pAd, QaCall &qa)
     const u32 band = qa.word();
     const u8 path = qa.byte();
     LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%d, FAGC_Path%d\n", __func__, band, path);
-    if (!is_band(band))
+    if (!is_band(pAd, band))
         return PQT_STATUS_BAD_PARAM;
     const int status = QlCmdSetFAGCPath(pAd, path, u8(band));
     if (status == 0)

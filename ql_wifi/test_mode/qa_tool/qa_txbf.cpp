@@ -220,7 +220,7 @@ int PQT_TxBfTxApply(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 ebf = qa.word(), ibf = qa.word(), wcid = qa.word(), mu_tx = qa.word();
     const s8 of_interface = QL_ATEGetBandIdxByIf(pAd);
-    ATE_BAND_INFO &band = pAd->ATECtrl.Band[is_band(wcid) ? wcid : of_interface > 0 ? 1 : 0];
+    ATE_BAND_INFO &band = pAd->ATECtrl.Band[is_band(pAd, wcid) ? wcid : of_interface > 0 ? 1 : 0];
     band.ETxBf = u8(ebf);
     band.ITxBf = u8(ibf);
     LOG(LOG_BF, LOG_TRACE, "%s,wlan_id:%x, eBF enable:%x, iBF enable:%x, MuTx:%x\n", __func__, wcid, ebf, ibf, mu_tx);
@@ -263,7 +263,7 @@ int PQT_BFSounding(VSMP_ADAPTER *pAd, QaCall &qa)
     char text[TEXT_SIZE];
     write_values(text, qa, widths);
     const u32 band = qa.word();
-    if (!is_band(band))
+    if (!is_band(pAd, band))
         return PQT_STATUS_BAD_PARAM;
     const int status = QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, u8(band));
     return status ? status : done(Set_Trigger_Sounding_Proc(pAd, text));

@@ -1,4 +1,5 @@
 // Radios that several networks share: on and off, their widths, their channels.
+#include "tests/embedded/ap/client/next_door.h"
 #include "tests/fixtures/bytes.h"
 #include "tests/fixtures/radar_house.h"
 
@@ -67,6 +68,159 @@ TEST_F(SharedRadio, UsesTheSideThatAllBeaconsName)
     house.air.watcher.complaints.clear(); // of the same
 }
 
+// --- what one interface was told, or brings along, holds for all ------------------------------------------------------
+namespace {
+
+const std::string kTwoRadios = "BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=two\nSSID2=five\n"
+                               "HT_BW=1\nHT_BSSCoexistence=0\nApCliWirelessMode=9;14\n",
+                  kOneRadio = "BssidNum=2\nSSID1=one\nSSID2=two\nWirelessMode=9;9\nChannel=6\nHT_BW=1\n"
+                              "HT_BSSCoexistence=0\n";
+
+struct TwoNetworks : House {
+    explicit TwoNetworks(const std::string &profile = kOneRadio) : House(profile)
+    {
+        EXPECT_EQ(0, open("vn0") | open("vn1"));
+        wait(1000);
+    }
+    void type(const char *device, const char *command)
+    {
+        EXPECT_EQ(0, set(device, command)) << command;
+        wait(2500);
+    }
+    void openAnew(const char *device)
+    {
+        close(device);
+        EXPECT_EQ(0, open(device));
+        wait(2500);
+    }
+    u32 rtsBytes(u32 band) const
+    {
+        const auto &rts = qchip.firmware->asked.bands[band].rts;
+        return rts[4] | u32(rts[5]) << 8;
+    }
+    // The centre of its 40 MHz, as its beacons promise it and as the first radio has it.
+    std::pair<int, int> centres(const char *device)
+    {
+        int promised = 0;
+        const air::Address bssid = stack(device).address();
+        air.tap = [&](const air::Frame &frame) {
+            if (frame.kind() != air::BEACON || frame.address(2) != bssid)
+                return;
+            const auto operation = air::element(std::span(frame.bytes).subspan(36), 61);
+            promised = operation[0] + ((operation[1] & 3) == 1 ? 2 : -2);
+        };
+        wait(300);
+        air.tap = nullptr;
+        return {promised, qchip.state.bands[0].central_channel};
+    }
+    u16 broadcastRate(u32 bss) const
+    {
+        return qchip.firmware->asked.bsses[pAd->ApCfg.MBSSID[bss].wdev.bss_info_argument.BssIndex].broadcast_rate;
+    }
+};
+
+} // namespace
+
+TEST(OneRadio, HasOneSide)
+{
+    constexpr std::pair below{4, 4}, above{8, 8};
+    {
+        TwoNetworks house(kTwoRadios);
+        house.type("vn0", "HtExtcha=0");
+        ASSERT_EQ(below, house.centres("vn0"));
+        house.openAnew("apcli0");
+        EXPECT_EQ(below, house.centres("vn0")) << "a link opened";
+    }
+    {
+        TwoNetworks house;
+        house.type("vn0", "HtExtcha=0");
+        house.openAnew("vn1");
+        EXPECT_EQ(below, house.centres("vn0")) << "a neighbour opened";
+    }
+    TwoNetworks house;
+    house.type("vn0", "WirelessMode=4");
+    ASSERT_EQ(above, house.centres("vn1"));
+    house.type("vn0", "HtBw=1");
+    EXPECT_EQ(above, house.centres("vn1")) << "a neighbour that can't be wide was told to be";
+}
+
+TEST(OneRadio, KeepsItsThresholdsWhenALinkOpens)
+{
+    constexpr std::pair of_profile{500u, 600u}, typed{700u, 600u};
+    TwoNetworks house(kTwoRadios + "RTSThreshold=500;600\n");
+    house.openAnew("apcli0");
+    house.openAnew("apcli1");
+    EXPECT_EQ(of_profile, std::pair(house.rtsBytes(0), house.rtsBytes(1)));
+    house.type("vn0", "RTSThreshold=700");
+    house.openAnew("apcli0");
+    EXPECT_EQ(typed, std::pair(house.rtsBytes(0), house.rtsBytes(1)));
+}
+
+// Else the access point next door sends 40 MHz to a radio that listens to 20.
+TEST(OneRadio, IsAsWideAsALinkPromises)
+{
+    const std::string alone = "HT_BW=1\nHT_BSSCoexistence=0\n", considerate = "HT_BW=1\nHT_BSSCoexistence=1\n";
+    const struct {
+        const char *what;
+        std::string profile;
+        std::function<void(NextDoor &)> before, after; // the link joins
+        bool promises;
+    } cases[] = {
+        {"its owner wants 20 MHz", alone, [](NextDoor &house) { house.set("vn0", "HtBw=0"); }, {}, false},
+        {"the networks gave up 40 MHz for a neighbour", considerate, {}, {}, true},
+        {"a guest can't bear 40 MHz",
+         alone,
+         {},
+         [](NextDoor &house) {
+             house.set("vn0", "HtBssCoex=1");
+             ASSERT_TRUE(house.station("phone").join("ci"));
+             ASSERT_TRUE(house.station("phone").action({4, 0, 72, 1, 2}));
+             house.wait(1000);
+             house.set("vn0", "HtExtcha=1"); // the radio is tuned anew
+         },
+         true},
+        {"the access point widens later", alone, [](NextDoor &house) { house.root.become({.ssid = "next door"}); },
+         [](NextDoor &house) {
+             house.set("vn0", "HtBw=0");
+             house.wait(1000);
+             house.root.become({.ssid = "next door", .bandwidth = 1});
+             house.wait(20'000);
+         },
+         true},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.what);
+        NextDoor house({.ssid = "next door", .bandwidth = 1}, 6, c.profile);
+        const air::AccessPoint neighbour(house.air, 8, air::beaconOf({2, 0, 0, 0, 0, 8}, "neighbour", 8));
+        ASSERT_EQ(0, house.open("vn0"));
+        if (c.before)
+            c.before(house);
+        ASSERT_TRUE(house.open("apcli0") == 0 && house.isUp());
+        if (c.after)
+            c.after(house);
+        const air::RootAp::Client *link = house.root.client(house.up.address());
+        ASSERT_TRUE(link);
+        const bool hears_40 = air::element(link->elements, 45)[0] & 0x02;
+        EXPECT_EQ(c.promises, hears_40);
+        EXPECT_EQ(hears_40, house.qchip.state.bands[0].bandwidth == 1);
+    }
+}
+
+TEST(OneRadio, KeepsATypedRateOfGroupFramesWhenANeighbourRestarts)
+{
+    TwoNetworks house;
+    const u16 usual = house.broadcastRate(0);
+    house.type("vn0", "McastPhyMode=2");
+    const u16 typed = house.broadcastRate(0);
+    ASSERT_NE(usual, typed);
+    house.type("vn1", "SSID=new");
+    EXPECT_EQ(typed, house.broadcastRate(0));
+    house.close("vn1");
+    house.openAnew("vn0");
+    EXPECT_EQ(usual, house.broadcastRate(0)) << "the card opened anew";
+}
+
+// --- channels -------------------------------------------------------------------------------------------------------
 // Each half of 160 MHz has a detector of its own.
 TEST(Detectors, HearRadarAfterTheWidthHasChanged)
 {

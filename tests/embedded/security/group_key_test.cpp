@@ -1,4 +1,4 @@
-// The firmware refuses a group key for a moment.
+// The firmware refuses a group key for a moment, or is late.
 #include "tests/fixtures/house.h"
 
 #include "ql_wifi/mcu/fw_ids.h"
@@ -9,6 +9,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -80,4 +81,25 @@ TEST(GroupKey, OfARekeyIsRefusedAndNewcomersHearAll)
     house.stack("vn0").send(air::EVERYONE, "to all");
     house.wait(500);
     EXPECT_EQ(Texts{"to all"}, late.heard());
+}
+
+// The firmware is silent once, so that the port opens some seconds late.
+TEST(GroupKey, OfAWpaStationComesHoweverLateItsOwnIs)
+{
+    House house("SSID=ci\nAuthMode=WPAPSK\nEncrypType=TKIP\nWPAPSK=open sesame\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    Station &phone = house.station("phone");
+    phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
+    bool was_silent = false;
+    house.air.tap = [&](const air::Frame &frame) {
+        if (frame.carriesData() && frame.address(1) == phone.address() && !std::exchange(was_silent, true))
+            house.qchip.firmware->muteNth(1);
+    };
+    phone.seek("ci");
+    house.wait(20'000);
+    house.air.tap = nullptr;
+    phone.heard();
+    house.stack("vn0").send(air::EVERYONE, "all");
+    house.wait(500);
+    EXPECT_EQ(Texts{"all"}, phone.heard());
 }

@@ -1,41 +1,94 @@
 // Who gets in, who stays, and who may speak for others.
-#include "ql_wifi/embedded/security/dot1x.h"
 #include "ql_wifi/mcu/fw_ids.h"
 #include "tests/fixtures/bytes.h"
 #include "tests/fixtures/house.h"
 
+#include "platform/air/handshake.h"
 #include "platform/air/passphrase.h"
 #include "platform/chip/firmware.h"
 
 #include <gtest/gtest.h>
+#include <linux/wireless.h>
+
+#include <filesystem>
+#include <fstream>
 
 namespace {
 
 using air::Address;
 using air::Passphrase;
 
+const Bytes kMasterKey(32, 0x5A);
+
+// What the 802.1X daemon of a network says.
+struct Daemon {
+    House &house;
+    const char *device;
+
+    void ask(const Station &who) { say(who, "01000005 0107000501"); } // who it is
+    void succeed(const Station &who) { say(who, "01000004 03070004"); }
+    void giveKey(const Station &to, const Bytes &key)
+    {
+        Bytes record(4);
+        air::add(record, to.address());
+        record.resize(16);
+        request(0x8543, record + Bytes{u8(key.size()), 0, 0, 0} + key);
+    }
+    bool logIn(Station &who, const char *ssid)
+    {
+        who.supplicant = std::make_unique<Passphrase>(kMasterKey);
+        who.seek(ssid);
+        house.wait(500);
+        ask(who);
+        house.wait(20);
+        giveKey(who, kMasterKey);
+        succeed(who);
+        house.wait(500);
+        return who.joined();
+    }
+
+  private:
+    void say(const Station &to, const char *eapol)
+    {
+        request(0x8542, air::ethernet(to.address(), house.stack(device).address(), air::EAPOL, hex(eapol)));
+    }
+    void request(u16 code, const Bytes &payload)
+    {
+        u8 *user = house.kernel.userMap(payload.size(), payload.size(), payload.size());
+        std::copy(payload.begin(), payload.end(), user);
+        iwreq req = {};
+        req.u.data = {.pointer = user, .length = u16(payload.size()), .flags = code};
+        EXPECT_EQ(0, house.kernel.ioctl(device, 0x8BE1, req));
+        house.kernel.userUnmap(user);
+    }
+};
+
+struct KeysOfTheDaemon final : air::Supplicant { // without a handshake
+    bool in = false;
+    bool finished() const override { return in; }
+    void eapol(Station &, std::span<const u8>) override {}
+};
+
 // With one station, that its daemon has logged in.
 struct Enterprise : House {
     Station &phone = station("phone");
     Stack lan = stack("vn0");
+    Daemon daemon{*this, "vn0"};
 
     explicit Enterprise(const std::string &more = "") : House("SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n" + more)
     {
         EXPECT_EQ(0, open("vn0"));
-        phone.supplicant = std::make_unique<Passphrase>(Bytes(32, 0x5A));
-        phone.seek("ci");
-        wait(500);
-        ask();
-        let_in();
-        EXPECT_TRUE(phone.joined());
+        EXPECT_TRUE(daemon.logIn(phone, "ci"));
     }
-    void ask() { say("01000005 0107000501"); } // who it is
+    void ask()
+    {
+        daemon.ask(phone);
+        wait(20);
+    }
     void let_in()
     {
-        const Address &a = phone.address();
-        request(Dot1xIoctlAddWPAKey,
-                Bytes(4) + Bytes(a.begin(), a.end()) + Bytes(6) + Bytes{32, 0, 0, 0} + Bytes(32, 0x5A));
-        say("01000004 03070004");
+        daemon.giveKey(phone, kMasterKey);
+        daemon.succeed(phone);
         wait(500);
     }
     Texts hears(const Address &to)
@@ -43,22 +96,6 @@ struct Enterprise : House {
         phone.heard();
         lan.send(to, "hello");
         return phone.heard();
-    }
-
-  private:
-    void say(const char *eapol)
-    {
-        request(Dot1xIoctlRadiusData, air::ethernet(phone.address(), lan.address(), air::EAPOL, hex(eapol)));
-        wait(20);
-    }
-    void request(void (*serve)(VSMP_ADAPTER *, IOCTL_REQ_DATA *), const Bytes &payload)
-    {
-        u8 *user = kernel.userMap(payload.size(), payload.size(), payload.size());
-        std::copy(payload.begin(), payload.end(), user);
-        IOCTL_REQ_DATA data{.pointer = user, .length = u16(payload.size())};
-        pAd->OS_Handle->ioctl_if = 0;
-        serve(pAd, &data);
-        kernel.userUnmap(user);
     }
 };
 
@@ -225,4 +262,126 @@ TEST(LogIn, WhoSpeaksOfProtectedSetupJoinsLikeOthersWhereItIsOff)
         phone.habits.more_elements = hex("DD09 0050F204 104A000110");
         EXPECT_TRUE(phone.join("ci")) << setup;
     }
+}
+
+// Who changes networks during his log-in is in the new one when the server's late word reaches the daemon of the old.
+TEST(LogIn, ADaemonSpeaksForItsOwnNetworkAlone)
+{
+    House house("BssidNum=2\nSSID1=a\nSSID2=b\nAuthMode=WPA2;WPA2\nEncrypType=AES;AES\n");
+    ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
+    Daemon old{house, "vn0"}, now{house, "vn1"};
+    Station &phone = house.station("phone");
+    phone.supplicant = std::make_unique<Passphrase>(kMasterKey);
+    phone.seek("a");
+    house.wait(500);
+    old.ask(phone);
+    phone.vanish();
+    ASSERT_TRUE(now.logIn(phone, "b"));
+    now.giveKey(phone, Bytes(32, 0x77)); // that of the next one who logs in
+    old.succeed(phone);
+    house.wait(5000);
+    EXPECT_TRUE(phone.joined());
+    EXPECT_EQ(0, phone.farewell);
+}
+
+// A visitor has logged in. His device becomes the management's, with a server of its own: by command, or in the profile
+// while the card is closed.
+TEST(LogIn, ToOneNetworkOpensNoOther)
+{
+    const auto comes_back = [](Enterprise &house, const char *ssid) {
+        auto supplicant = std::make_unique<Passphrase>(kMasterKey);
+        const Bytes remembered = air::pmkidOf(kMasterKey, house.lan.address(), house.phone.address(), false);
+        supplicant->manners.element = supplicant->manners.element_later = air::elementOf(
+            {.group = air::Cipher::Ccmp, .ciphers = {u8(air::Cipher::Ccmp)}, .logins = {1}}, true, remembered);
+        house.phone.supplicant = std::move(supplicant);
+        return house.phone.join(ssid, 3000);
+    };
+    {
+        Enterprise house;
+        ASSERT_EQ(0, house.set("vn0", "SSID=ci"));
+        house.wait(500);
+        EXPECT_TRUE(comes_back(house, "ci")) << "the same name once more forgets nobody";
+    }
+    for (const std::string change : {"RADIUS_Server=10.0.0.2", "SSID=management", "profile"}) {
+        Enterprise house;
+        if (change == "profile") {
+            ASSERT_EQ(0, house.close("vn0"));
+            std::ofstream(std::filesystem::path(house.root) / "etc/wireless/VS5460/VS5460.dat")
+                << "Default\nSSID=management\nAuthMode=WPA2\nEncrypType=AES\n";
+            ASSERT_EQ(0, house.open("vn0"));
+        } else {
+            ASSERT_EQ(0, house.set("vn0", change));
+        }
+        house.wait(500);
+        house.phone.vanish();
+        EXPECT_FALSE(comes_back(house, change.starts_with("RADIUS") ? "ci" : "management")) << change;
+    }
+}
+
+// With WEP daemons say "success" first, and send the key then.
+TEST(LogIn, NothingLeavesInClearBetweenSuccessAndKey)
+{
+    House house("SSID=ci\nAuthMode=OPEN\nEncrypType=WEP\nIEEE8021X=1\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    Daemon daemon{house, "vn0"};
+    const Bytes key(13, 0x11);
+    Station &scanner = house.station("scanner");
+    auto supplicant = std::make_unique<KeysOfTheDaemon>();
+    bool &in = supplicant->in;
+    scanner.supplicant = std::move(supplicant);
+    scanner.seek("ci");
+    house.wait(500);
+    u32 in_clear = 0;
+    house.air.tap = [&](const air::Frame &frame) {
+        in_clear += frame.carriesData() && frame.address(1) == scanner.address() && !frame.key &&
+                    air::getNet16(frame.body(), 6) != air::EAPOL;
+    };
+    daemon.ask(scanner);
+    daemon.succeed(scanner);
+    house.stack("vn0").send(scanner.address(), "price list");
+    daemon.giveKey(scanner, key);
+    house.wait(5);
+    house.air.tap = nullptr;
+    house.air.watcher.complaints.clear(); // of the same
+    EXPECT_EQ(0u, in_clear);
+    scanner.pairwise = {air::Cipher::Wep104, 0, key};
+    in = true;
+    scanner.heard();
+    house.stack("vn0").send(scanner.address(), "price list");
+    house.wait(5);
+    EXPECT_EQ(Texts{"price list"}, scanner.heard());
+}
+
+// Power is back, and all devices ask at once.
+TEST(LogIn, DevicesWithASharedKeyGetInTogether)
+{
+    House house("SSID=ci\nAuthMode=SHARED\nEncrypType=WEP\nDefaultKeyID=1\nKey1Type=1\nKey1Str=abcde\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    const char *const names[] = {"printer", "scanner", "radio", "clock"};
+    for (const char *name : names) {
+        Station &device = house.station(name);
+        device.habits.wep_key = {'a', 'b', 'c', 'd', 'e'};
+        device.habits.wep_shared = true;
+        device.seek("ci");
+    }
+    house.wait(5000);
+    for (const char *name : names)
+        EXPECT_TRUE(house.station(name).joined()) << name;
+}
+
+// Whoever asks to be let in gets message 1. With a hash of the key in it he could guess the passphrase at home.
+TEST(LogIn, TellsNothingToGuessThePassphraseFrom)
+{
+    House house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\nPMFMFPC=1\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    Station &villain = house.station("villain");
+    auto clueless = std::make_unique<Passphrase>("no idea");
+    clueless->manners.silent_from = 2;
+    const Passphrase &his = *clueless;
+    villain.supplicant = std::move(clueless);
+    villain.seek("ci");
+    house.wait(1500);
+    ASSERT_FALSE(his.heard.empty());
+    EXPECT_NE(air::pmkidOf(air::pmkOf("open sesame", "ci"), house.stack("vn0").address(), villain.address(), false),
+              his.pmkid);
 }

@@ -59,6 +59,27 @@ TEST_F(Forged, AFragmentTakesNoPlaceOfAProtectedOne)
     EXPECT_EQ(Texts{std::string(100, 'a') + std::string(100, 'b')}, lan.heard());
 }
 
+// "Go on from there." What the station sends before that number is no older for it.
+TEST_F(Forged, ARequestSkipsNoFrames)
+{
+    phone.proposeAgreement(0);
+    house.wait(20);
+    phone.say(lan.address(), "before");
+    for (const u32 jump : {5, 2000}) {
+        Bytes request{air::BLOCK_ACK_REQUEST, 0, 0, 0};
+        air::add(request, phone.accessPoint()), air::add(request, phone.address());
+        air::add16(request, 4), air::add16(request, (phone.numbers[0] + jump) << 4 & 0xFFFF);
+        house.qchip.data->receive(1, request, {});
+        house.wait(5);
+        for (u32 i = 0; i < 20; i++) {
+            phone.say(lan.address(), "after");
+            house.wait(1);
+        }
+    }
+    house.wait(500);
+    EXPECT_EQ(41u, lan.heard().size());
+}
+
 TEST_F(Forged, EapolMovesNoWindow)
 {
     phone.proposeAgreement(0);

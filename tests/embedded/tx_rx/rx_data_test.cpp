@@ -215,7 +215,8 @@ TEST_F(DataUp, FragmentsAreJoinedWithTheirOwnKind)
     EXPECT_EQ(Frames{short_whole}, hear(frame(c, {.sequence = 60, .fragment = 1})));
 }
 
-// Whoever has not logged in gets EAPOL through, in whatever form he tries all else.
+// Whoever has not logged in gets EAPOL through, in whatever form he tries all else, and only to his partner: a bridge
+// would learn his address, which may be somebody else's.
 TEST_F(DataUp, AClosedPortLetsOnlyEapolPass)
 {
     const Bytes ethernet = six(OUTSIDE) + six(STATION_BYTE) + IP + Bytes(40),
@@ -228,14 +229,23 @@ TEST_F(DataUp, AClosedPortLetsOnlyEapolPass)
     EXPECT_EQ(0u, hearTranslated(ethernet).size());
     EXPECT_EQ(0u, passes(SNAP + IP + Bytes(40)));
     EXPECT_EQ(0u, handshakes);
-    const Bytes up = six(OUTSIDE) + six(STATION_BYTE) + Bytes(key.begin() + 6, key.end());
-    EXPECT_EQ(Frames{up}, hear(frame(key, {.tid = 7}))) << "not for us alone: Addr3 names another";
+    EXPECT_EQ(Frames{}, hear(frame(key, {.tid = 7})));
     EXPECT_EQ(1u, handshakes);
 
-    station->SecConfig.AuthMode = AKM_WPA2;
+    station->SecConfig.AuthMode = AKM_WPA2; // the daemon on the host is asked
     station->PMKIDCacheIdx = PMKID_CACHE_NONE;
-    EXPECT_EQ(1u, hear(frame(key)).size()) << "the daemon on the host is asked";
+    EXPECT_EQ(0u, passes(key)) << "Addr3 names another";
+    const Bytes own(bss.wdev.bssid, bss.wdev.bssid + 6), authenticator{0x01, 0x80, 0xC2, 0, 0, 3};
+    for (const Bytes &to : {own, authenticator}) {
+        Bytes asked = frame(key);
+        std::copy(to.begin(), to.end(), &asked[16]);
+        EXPECT_EQ(Frames{to + six(STATION_BYTE) + Bytes(key.begin() + 6, key.end())}, hear(asked));
+    }
     EXPECT_EQ(1u, handshakes);
+
+    tr.PortSecured = PORT_SECURED;
+    station->SecConfig.AuthMode = AKM_OPEN;
+    EXPECT_EQ(1u, passes(key)) << "not for us alone";
 }
 
 TEST_F(DataUp, StationsReachEachOtherThroughTheAccessPoint)
@@ -252,7 +262,7 @@ TEST_F(DataUp, StationsReachEachOtherThroughTheAccessPoint)
     EXPECT_EQ(Result(0, 1), sends(OTHER));
     EXPECT_EQ(Result(1, 1), sends(0xFF));
     other.PortSecured = PORT_NOT_SECURED;
-    EXPECT_EQ(Result(0, 0), sends(OTHER));
+    EXPECT_EQ(Result(1, 0), sends(OTHER)) << "on the wire there may be a real one";
     other.PortSecured = PORT_SECURED;
     pAd->Dot11_H.RDMode = RD_SWITCHING_MODE;
     bss.wdev.channel = 100;

@@ -124,8 +124,8 @@ TEST_F(ReceivedFrames, WhatTheChipCouldNotReadIsDropped)
     EXPECT_EQ(1u, pAd->RxHWLookupWcidMismatchCount[0]);
 }
 
-// Some stations cipher as if their frames had no HT control field. The chip is told so, once, when errors pile up and
-// no such frame was ever read.
+// Some stations cipher as if their frames had no HT control field. The chip tries both ways while errors pile up and no
+// such frame was ever read: the bad ones may be somebody else's.
 TEST_F(ReceivedFrames, AStationThatLeavesOutItsHtControlFieldIsFoundOut)
 {
     constexpr u32 htc = 1, icv = WCID | 4 << 12 | 1 << 20;
@@ -137,11 +137,16 @@ TEST_F(ReceivedFrames, AStationThatLeavesOutItsHtControlFieldIsFoundOut)
     accepts(htc, icv, data);
     EXPECT_EQ(1u, triggers());
     EXPECT_TRUE(entry.HTC_AAD_OM_Force && entry.HTC_AAD_OM_CountDown == 3);
+    entry.HTC_AAD_OM_CountDown = 0;
+    for (u32 i = 0; i < 7; i++)
+        accepts(htc, icv, data);
+    EXPECT_EQ(2u, triggers());
+    EXPECT_FALSE(entry.HTC_AAD_OM_Force);
 
     entry.HTC_AAD_OM_CountDown = 0;
     accepts(htc, WCID | 4 << 12, data);
     EXPECT_TRUE(entry.HTC_AAD_OM_Freeze);
     for (u32 i = 0; i < 20; i++)
         accepts(htc, icv, data);
-    EXPECT_EQ(1u, triggers());
+    EXPECT_EQ(2u, triggers());
 }

@@ -48,6 +48,21 @@ TEST(Receive, ABurstLongerThanTheRingLosesOnlyWhatFoundNoSlot)
     EXPECT_EQ(0, card.close("vn0"));
 }
 
+// Two buffers in a row could not be mapped: no interrupt tells of the frames behind them once more.
+TEST(Receive, WhatCameWhileMemoryWasShortDoesNotWaitForOthers)
+{
+    OneCard card;
+    ASSERT_EQ(0, card.open("vn0"));
+    seat_station(card.pAd);
+    card.kernel.run(10000);
+    card.kernel.faults.mapping = 3;
+    card.kernel.faults.in_a_row = 2;
+    card.qchip.data->receiveEthernet(5, station_frame(100));
+    card.kernel.run(100000);
+    EXPECT_LE(3u, card.kernel.receivedCount("vn0")) << "each failure may cost one";
+    EXPECT_EQ(0, card.close("vn0"));
+}
+
 TEST(Receive, ACardThatVanishesInABurstLeavesNothingBehind)
 {
     OneCard card;

@@ -5,6 +5,7 @@
 
 #include "platform/chip/mac_tables.h"
 
+#include "tests/embedded/ap/client/next_door.h"
 #include "tests/fixtures/one_card.h"
 
 #include <gtest/gtest.h>
@@ -93,4 +94,50 @@ TEST(PeerRates, AreThoseThatBothSidesHave)
     peer.SupRateLen = 255; // more than there can be: the usual ones instead
     VSMPSetSupportMCS(card.pAd, OPMODE_AP, entry.get(), &peer);
     EXPECT_EQ(0xF, entry->SupportCCKMCS);
+}
+
+// A rate that an owner fixes is one that both sides have, and it is the one that leaves. It stays when the width
+// changes.
+TEST(FixedRates, AreThoseThatLeave)
+{
+    using Rate = std::array<int, 3>; // mode, MCS, width
+    const auto rate = [](House &house, Stack from, const air::Address &to) {
+        Rate seen{};
+        house.air.tap = [&](const air::Frame &frame) {
+            if (frame.carriesData() && frame.address(1) == to)
+                seen = {frame.rate.mode, frame.rate.mcs, frame.rate.bandwidth};
+        };
+        from.send(to, "hello");
+        house.wait(20);
+        house.air.tap = nullptr;
+        return seen;
+    };
+    const struct {
+        const char *profile;
+        u8 channel, width; // of the access point next door
+        Rate rate;
+    } links[] = {{"WirelessMode=9\nHT_BW=0\nApCliTxMcs=32\n", 6, 0, {MODE_HTMIX, 0, 0}},
+                 {"WirelessMode=9\nHT_TxStream=1\nHT_RxStream=1\nApCliTxMcs=15\n", 6, 0, {MODE_HTMIX, 7, 0}},
+                 {"WirelessMode=14\nHT_BW=1\nVHT_BW=1\nApCliTxMcs=15\n", 36, 2, {MODE_VHT, 7, 2}},
+                 {"WirelessMode=9\nApCliTxMode=OFDM\nApCliTxMcs=2\n", 6, 0, {MODE_OFDM, 2, 0}}};
+    for (const auto &c : links) {
+        NextDoor house({.ssid = "next door", .bandwidth = c.width}, c.channel,
+                       std::string("HT_BSSCoexistence=0\n") + c.profile);
+        ASSERT_TRUE(house.join());
+        EXPECT_EQ(c.rate, rate(house, house.up, NextDoor::ROOT)) << c.profile;
+    }
+    const std::pair<const char *, std::array<Rate, 3>> networks[] = {
+        {"FixedTxMode=OFDM\nHT_MCS=2\n", {{{MODE_OFDM, 2, 0}, {MODE_OFDM, 2, 0}, {MODE_OFDM, 2, 0}}}},
+        {"HT_MCS=9\n", {{{MODE_VHT, 9, 2}, {MODE_VHT, 8, 0}, {MODE_VHT, 9, 2}}}}}; // 20 MHz have no MCS 9
+    for (const auto &[profile, rates] : networks) {
+        House house(std::string("SSID=ci\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\n") + profile);
+        ASSERT_EQ(0, house.open("vn0"));
+        Station &phone = house.station("phone");
+        ASSERT_TRUE(phone.join("ci"));
+        EXPECT_EQ(rates[0], rate(house, house.stack("vn0"), phone.address())) << profile;
+        ASSERT_TRUE(phone.action({21, 2, 0x10}));
+        EXPECT_EQ(rates[1], rate(house, house.stack("vn0"), phone.address())) << profile;
+        ASSERT_TRUE(phone.action({21, 2, 0x12}));
+        EXPECT_EQ(rates[2], rate(house, house.stack("vn0"), phone.address())) << profile;
+    }
 }

@@ -49,7 +49,7 @@ TEST(House, WhoeverDozesIsCalledByTheBeaconAndHoldsNobodyUp)
     house.close("vn0"); // with a frame that waits
 }
 
-TEST(House, WhoeverIsSentAwayAsleepLearnsOfItWhenItWakes)
+TEST(House, WhoeverIsSentAwayAsleepLearnsOfItWithTheNextBeacon)
 {
     House house("SSID=ci\n");
     house.open("vn0");
@@ -58,9 +58,7 @@ TEST(House, WhoeverIsSentAwayAsleepLearnsOfItWhenItWakes)
     phone.doze();
     house.wait(2);
     EXPECT_EQ(0, house.set("vn0", "DisConnectSta=" + air::name(phone.address())));
-    house.wait(300);
     EXPECT_TRUE(phone.joined());
-    phone.wake();
-    house.wait(5);
+    house.wait(300);
     EXPECT_FALSE(phone.joined());
 }

@@ -109,6 +109,8 @@ TEST(AteCommands, WithoutATestTheRadioIsTheAccessPointsAndNothingIsLeftBehind)
         EXPECT_FALSE(house.type(band, "ATECHANNEL=44:1"));
         EXPECT_EQ(before, house.qchip.state.bands[band].control_channel);
         EXPECT_FALSE(house.type(band, "ATE=TXFRAME,ATETXEBF=1"));
+        EXPECT_FALSE(house.type(band, "ATEIPG=200")) << "stations would be answered too late";
+        EXPECT_FALSE(house.type(band, "ATEDEQCNT=0")) << "no test would send any more";
         EXPECT_TRUE(house.type(band, "ATEMPSLEN=2:100:200,ATELOGEN=1"));
     }
     EXPECT_TRUE(house.type(0, "ATE=ATESTART,ATE=ATESTOP"));

@@ -1,8 +1,6 @@
 // "ATE=...": what a person in the factory begins and ends.
 #include "tests/test_mode/commands/both_bands.h"
 
-#include "platform/chip/mac_tables.h"
-
 constexpr u8 RF_TEST = 0x04, CHANNEL_SWITCH = 0x08;
 
 TEST(AteMode, SendsFromTheCommandLineOnEachBandAndGivesTheAccessPointBack)
@@ -64,7 +62,7 @@ TEST(AteMode, ACarrierIsOneBandsAndARefusedOneIsNone)
     EXPECT_TRUE(carrier(1) && !carrier(0));
     EXPECT_TRUE(house.type(0, "ATE=TXCONTSTOP"));
     EXPECT_TRUE(carrier(1));
-    EXPECT_TRUE(house.type(1, "ATE=ATESTART")); // a new start ends what runs
+    EXPECT_TRUE(house.type(0, "ATE=ATESTART")); // a new start ends what runs, on either band
     EXPECT_FALSE(carrier(1));
 
     // Frames that were on their way when a carrier began bring no others.
@@ -101,35 +99,13 @@ TEST(AteMode, OneLineSetsAChannelOrATransmission)
     EXPECT_EQ(0u, house.band(0).TxDoneCount);
 }
 
-// What stayed would make the access point deaf, loud or slow, or a test's peer of one of its stations.
-TEST(AteMode, NothingOfATestStaysInTheRadio)
+// They would tune it away, or begin behind the test and take the network off the air.
+TEST(AteMode, CommandsOfTheAccessPointLeaveTheTestsRadioAlone)
 {
     BothBands house;
-    const auto radio = [&] {
-        house.wait(100);
-        const chip::Asked &asked = house.qchip.firmware->asked;
-        std::vector<u64> values;
-        for (const auto &band : asked.bands) {
-            const auto &test = band.test;
-            values.insert(values.end(),
-                          {test.sends, test.hears, test.vectors, test.for_others, band.slot_time, band.sifs});
-        }
-        for (const auto &[action, on] : asked.power)
-            values.push_back(on);
-        for (u32 station = 0; station < 128; station++)
-            for (u32 word = 0; word < 9; word++)
-                values.push_back(house.qchip.mac->wtbl(station, word));
-        return values;
-    };
-    ASSERT_TRUE(house.type(0, "ATE=ATESTART,ATE=ATESTOP"));
-    const auto before = radio();
-    for (const char *command : {"ATEMACTRX=6:1", "ATEMACTRX=1:0,ATEMACTRX=2:0", "ATERXFILTER=1:0:0", "ATEIPG=20",
-                                "ATEDA=00:11:22:33:44:55", "ManualAssoc=mac:00:11:22:33:44:55-type:sta-wtbl:5-nss:1"})
-        for (const u8 band : {0, 1}) {
-            ASSERT_TRUE(house.type(0, "ATE=ATESTART"));
-            EXPECT_TRUE(house.type(band, command));
-            ASSERT_TRUE(house.type(0, "ATE=ATESTOP"));
-            EXPECT_EQ(before, radio()) << command << " of band " << int(band);
-        }
-    house.expectAccessPoint();
+    ASSERT_TRUE(house.type(0, "ATE=ATESTART,ATECHANNEL=11"));
+    for (const char *command :
+         {"AP2040Rescan=1", "SiteSurvey=", "AutoChannelSel=1", "AutoChannelSel=3", "PartialScan=1"})
+        EXPECT_FALSE(house.type(0, command)) << command;
+    EXPECT_EQ(11, house.qchip.state.bands[0].control_channel);
 }

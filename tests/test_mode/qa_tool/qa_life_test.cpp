@@ -9,7 +9,7 @@ TEST(QaTool, TestsACardAndAStationJoinsIt)
     QaTool &tool = line.tool;
     Station &phone = line.station("phone");
     ASSERT_TRUE(phone.join("ci"));
-    for (const u16 id : {0x1002, 0x152F}) // frames, the end of a radar detector
+    for (const u16 id : {0x1002, 0x152F, 0x1312, 0x1521}) // frames, the end of a detector, a filter, a test's timing
         EXPECT_EQ(1, tool.ask(id, {10, 100 << 16}).status) << "there is no test yet";
     line.kernel.faults = {.thread = 1};
     EXPECT_EQ(0, tool.ask(0x1000).status);

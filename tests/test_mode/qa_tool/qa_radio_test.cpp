@@ -96,7 +96,12 @@ TEST(QaRadio, NewerToolsSetUpABandAtOnce)
     const QaTool::Answer stopped = tool.ask(0x1600, {5, 1, 1});
     EXPECT_EQ(std::pair(0, echo), std::pair(stopped.status, stopped.values));
 
-    EXPECT_EQ(0, tool.send(0x1600, words({4, 3, 1}) + std::vector<u8>{2, 0, 0, 0, 0, 9} + words({3})).status);
+    for (const u8 each : {0, 1}) // answers to an address of its own
+        EXPECT_EQ(
+            0,
+            tool.send(0x1600, words({4, 3, each}) + std::vector<u8>{2, 0, 0, 0, 0, u8(8 + each)} + words({3})).status);
+    const auto &own = line.qchip.state.own_macs;
+    EXPECT_EQ(std::pair(8, 9), std::pair(int(own[0].address[5]), int(own[17].address[5])));
     EXPECT_EQ(3u, band.RxAntennaSel);
     EXPECT_EQ(ATE_MODE_BIT_START | ATE_MODE_BIT_RXFRAME, band.Mode);
     EXPECT_EQ(0, tool.ask(0x1600, {6, 1, 1}).status);
@@ -196,4 +201,26 @@ TEST(QaRadio, EachValueReachesItsPlace)
     EXPECT_EQ(0, line.tool.ask(0x1011, {21, 1, 40, 1, 1}).status);
     EXPECT_EQ(21, line.pAd->ATECtrl.TxPower[1]);
     line.endTest();
+}
+
+// Two cards in one tester.
+TEST(QaRadio, EachCardHasItsOwnFrame)
+{
+    House house("SSID=ci\n", {.cards = 2});
+    air::Bytes frame;
+    house.qchip.data->onAir = [&](const chip::Sent &, std::span<const u8> bytes) {
+        frame.assign(bytes.begin(), bytes.end());
+    };
+    for (const char *device : {"vn0", "vni0"}) {
+        ASSERT_EQ(0, house.open(device));
+        QaTool tool(house.kernel, device);
+        EXPECT_EQ(0, tool.ask(0x1000).status);
+        const u32 control = device[2] == '0' ? 0x0208 : 0x0108;
+        EXPECT_EQ(0, tool.send(0x1600, words({2, 9, 0, control, 0, 0, 1, 100, 1}) + std::vector<u8>(19)).status);
+    }
+    EXPECT_EQ(0, QaTool(house.kernel).ask(0x1002, {1, 100 << 16}).status);
+    house.wait(50);
+    ASSERT_EQ(100u, frame.size());
+    EXPECT_EQ(2, frame[1]);
+    house.qchip.data->onAir = nullptr;
 }

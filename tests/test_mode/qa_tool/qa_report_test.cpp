@@ -1,6 +1,8 @@
 // What the tool reads of reception, and of stations that are served at once.
 #include "tests/test_mode/qa_tool/line.h"
 
+#include "board/iwpriv.h"
+
 TEST(QaReport, HasEachCounterAtItsPlace)
 {
     // By number: register, what stands in it, and where the parts of it appear.
@@ -91,4 +93,43 @@ TEST(QaReport, PassesQuestionsAboutManyStationsOn)
     line.wait(1);
     EXPECT_EQ(chip::Block(480, 7), newest(75));
     EXPECT_EQ((chip::Block{1, 0, 0, 0, 2, 0, 0, 0, 3, 0, 0, 0, 4, 0, 0, 0, 5, 0, 0, 0, 6, 0, 0, 0}), newest(60));
+}
+
+// Whatever happened before, and on either band.
+TEST(QaReport, CountsWhatIsHeard)
+{
+    ProductionLine line;
+    const auto hear = [&](u8 band) {
+        air::Bytes frame(60);
+        frame[0] = 0x08, frame[4] = 0x02;
+        line.qchip.data->receive(5, frame, {.band = band});
+        line.wait(5);
+    };
+    ASSERT_EQ(0, line.tool.ask(0x1000).status);
+    EXPECT_EQ(0, line.tool.ask(0x1006).status);
+    EXPECT_EQ(0, line.tool.ask(0x152E, {0, 0}).status); // a test for radar
+    EXPECT_EQ(0, line.tool.ask(0x152F, {0, 0}).status);
+    hear(0);
+    EXPECT_EQ(5u, line.tool.ask(0x1506).word(16));
+    EXPECT_EQ(0, line.tool.ask(0x100A).status);
+    EXPECT_EQ(0, line.tool.ask(0x1200).status);
+
+    EXPECT_EQ(0, line.second.ask(0x1006).status);
+    hear(1);
+    const std::string text = iwpriv(line.kernel, "vn1", "stat", "").text;
+    EXPECT_NE(std::string::npos, text.find("Rx success                      = 5\n")) << text;
+    line.endTest();
+}
+
+// The image has a correction for each half of the spectrum.
+TEST(QaReport, CorrectsSignalsForTheirChannel)
+{
+    constexpr u32 in_band = 26, of_2g = 304, of_5g = 308;
+    constexpr u8 adds_5 = 0xC5;
+    Factory line("SSID=ci\nWirelessMode=14\nChannel=36\n");
+    ASSERT_EQ(0, line.set("vn0", "ATE=ATESTART,ATECHANNEL=36:1,ATE=RXFRAME"));
+    line.pAd->e2p_buffer[of_2g] = 0;
+    line.pAd->e2p_buffer[of_5g] = adds_5;
+    line.pAd->ATECtrl.RxStat.FagcRssiIB[0] = -40;
+    EXPECT_EQ(-35, s32(QaTool(line.kernel).ask(0x1506).word(in_band)));
 }

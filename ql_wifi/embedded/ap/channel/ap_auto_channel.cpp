@@ -478,7 +478,7 @@ void AutoChSelRelease(VSMP_ADAPTER *pAd)
 
 int AutoChSelScanStart(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    if (pAd->ApScanRunning || IsHcRadioCurStatOffByWdev(wdev) ||
+    if (pAd->ApScanRunning || ate_running(pAd) || IsHcRadioCurStatOffByWdev(wdev) ||
         !MlmeEnqueue(pAd, AUTO_CH_SEL_STATE_MACHINE, AUTO_CH_SEL_MSG_SCAN_REQ, 0, nullptr, 0))
         return FALSE;
     PartialScanInit(pAd); // one of them at a time

@@ -69,7 +69,8 @@ int ApSiteSurvey(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_type, u8 ch
 
 int ApSiteSurvey_by_wdev(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_type, u8 choose_channel, WDEV *wdev)
 {
-    if (pAd->ApScanRunning || IsHcRadioCurStatOffByWdev(wdev)) // one at a time, and with a radio of its own
+    // One at a time, and with a radio of its own: behind a test it would take the network off the air.
+    if (pAd->ApScanRunning || ate_running(pAd) || IsHcRadioCurStatOffByWdev(wdev))
         return FALSE;
     SCAN_REQ request;
     os_zero_mem(&request, sizeof request);

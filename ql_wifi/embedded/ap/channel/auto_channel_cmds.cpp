@@ -54,7 +54,7 @@ static int Set_AutoChannelSelCheckTime_Proc(VSMP_ADAPTER *pAd, char *value)
 static int Set_PartialScan_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     WDEV *wdev = wdev_of_request(pAd);
-    if (!wdev)
+    if (!wdev || ate_running(pAd)) // it would begin behind the test
         return FALSE;
     PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
     const bool wanted = u8(os_str_tol(value, nullptr, 10)) != 0;
@@ -79,7 +79,7 @@ static int Set_OBSSScanParam_Proc(VSMP_ADAPTER *pAd, char *value)
 static int Set_AP2040ReScan_Proc(VSMP_ADAPTER *pAd, char *)
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
-    if (!bss)
+    if (!bss || ate_running(pAd)) // whose channel the test has set
         return FALSE;
     WDEV *wdev = &bss->wdev;
     end_announced_move(pAd, wdev);

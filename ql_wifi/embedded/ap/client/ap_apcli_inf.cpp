@@ -181,17 +181,6 @@ static void fill_in_security(SEC_CONFIG &sec)
     }
 }
 
-// It serves nobody else, or did not take its channel when it last should.
-static void start_its_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
-{
-    const bool alone = !HcServesOthers(pAd, wdev);
-    if (!HcIsRadioAcq(wdev) || waits_for_band(pAd, *wdev) || (!alone && HcIsTuned(pAd, wdev)))
-        return;
-    if (alone)
-        judge_start(pAd);
-    start_radio(pAd, wdev);
-}
-
 // What a link brings along holds for its radio. So it takes over what the networks there were given meanwhile.
 static void follow_radio(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
@@ -212,6 +201,17 @@ static void follow_radio(VSMP_ADAPTER *pAd, WDEV *wdev)
     wlan_config_set_vht_bw(wdev, wlan_config_get_vht_bw(model));
     wlan_config_set_rts_pkt_thld(wdev, wlan_operate_get_rts_pkt_thld(model));
     wlan_config_set_rts_len_thld(wdev, wlan_config_get_rts_len_thld(model));
+}
+
+// It serves nobody else, or did not take its channel when it last should.
+static void start_its_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    const bool alone = !HcServesOthers(pAd, wdev);
+    if (!HcIsRadioAcq(wdev) || waits_for_band(pAd, *wdev) || (!alone && HcIsTuned(pAd, wdev)))
+        return;
+    if (alone)
+        judge_start(pAd);
+    start_radio(pAd, wdev);
 }
 
 void start_interface(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)

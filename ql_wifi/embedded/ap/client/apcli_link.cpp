@@ -340,10 +340,13 @@ void delete_root(VSMP_ADAPTER *pAd, CLIENT_CONN &conn)
 
 void restore_width(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    wlan_operate_set_ht_bw(wdev, wlan_config_get_ht_bw(wdev));
-    wlan_operate_set_ext_cha(wdev, wlan_config_get_ext_cha(wdev));
-    N_ChannelCheck(pAd, wdev->PhyMode, wdev->channel);
-    wlan_operate_set_vht_bw(wdev, wlan_config_get_vht_bw(wdev));
+    u8 side = EXT_CHA_NONE;
+    if (wlan_config_get_ht_bw(wdev) == HT_BW_40M)
+        side = find_ext_cha(pAd, wdev->channel, wlan_config_get_ext_cha(wdev));
+    wlan_operate_set_ht_bw(wdev, side == EXT_CHA_NONE ? HT_BW_20M : HT_BW_40M);
+    if (side != wlan_operate_get_ext_cha(wdev)) // the others of the channel take it over
+        wlan_operate_set_ext_cha(wdev, side);
+    wlan_operate_set_vht_bw(wdev, wdev->PhyMode & WMODE_AC ? wlan_config_get_vht_bw(wdev) : u8(VHT_BW_20_40M));
 }
 
 int ApCliLinkUp(VSMP_ADAPTER *pAd, u32 Priv)
@@ -414,6 +417,7 @@ void ApCliLinkDown(VSMP_ADAPTER *pAd, u32 Priv)
     } else {
         OS_SET_BIT(0, &wdev->ForbidTx);
         wdev->PortSecured = PORT_NOT_SECURED;
+        take_up_wep_keys(&wdev->SecConfig);
         may_fail(HW_SET_DEL_ASIC_WCID(pAd, wdev->bss_info_argument.BcMcWlanIdx)); // the next link-up resets it
         BssTableDeleteEntry(&pAd->ScanTab, link.MlmeAux.Bssid, wdev->channel);
     }

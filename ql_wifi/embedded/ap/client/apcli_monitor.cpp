@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/client/apcli_sync.h"
+#include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
@@ -102,7 +103,8 @@ static void widen(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MAC_TABLE_ENTRY *r
 {
     constexpr u32 steady = 10 * OS_HZ, seldom = 3600 * OS_HZ;
     const WDEV &wdev = link.wdev;
-    const bool fits = is_5g_channel(wdev.channel) || side == wlan_config_get_ext_cha(&wdev);
+    const bool fits =
+        is_5g_channel(wdev.channel) || side == find_ext_cha(pAd, wdev.channel, wlan_config_get_ext_cha(&wdev));
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);
     const bool was_wider = link.RootIsWider;
     link.RootIsWider = fits && root->MaxHTPhyMode.MODE >= MODE_HTMIX &&

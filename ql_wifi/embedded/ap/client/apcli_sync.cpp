@@ -1,6 +1,7 @@
 // The sync machine looks for the wanted network for a second, and remembers the best access point of it.
 #include "ql_wifi/embedded/ap/client/apcli_sync.h"
 
+#include "ql_wifi/embedded/ap/ap_radio.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
@@ -24,6 +25,7 @@
 #include "ql_wifi/embedded/security/sec_cmm.h"
 #include "ql_wifi/embedded/security/wpa/rsn_ie.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/timer.h"
 
@@ -358,8 +360,16 @@ bool adjusts_band(VSMP_ADAPTER *pAd, const Party &who)
     return true;
 }
 
+// Networks that gave up 40 MHz have a narrow radio. It wouldn't hear what the link is about to promise.
+void widen_radio(VSMP_ADAPTER *pAd, const WDEV &wdev)
+{
+    if (!is_5g_channel(wdev.channel) && wlan_operate_get_ht_bw(&wdev) == HT_BW_40M && HcGetBw(pAd, &wdev) == BW_20)
+        ap_phy_rrm_init_byRf(pAd, RF_CAP_2G);
+}
+
 void end_window(VSMP_ADAPTER *pAd, const Party &who)
 {
+    widen_radio(pAd, who.link->wdev);
     who.conn->SyncState = APCLI_SYNC_ST_IDLE;
     if (adjusts_band(pAd, who))
         report_to_ctrl(pAd, who, APCLI_CTRL_MSG_JOIN_REQ_TIMEOUT);

@@ -2,9 +2,12 @@
 
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/ap_mbss.h"
+#include "ql_wifi/embedded/ap/ap_radio.h"
 #include "ql_wifi/embedded/ap/channel/ap_qload.h"
+#include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/embedded/ap/stations/ap_pmkid.h"
 #include "ql_wifi/embedded/common/beacon/tim.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
@@ -18,6 +21,7 @@
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/time.h"
 
 #include <cstring>
 #include <utility>
@@ -36,11 +40,24 @@ static bool will_start(const VSMP_ADAPTER *pAd, const WDEV *wdev)
     return moves || IsHcRadioCurStatOffByWdev(wdev);
 }
 
+// A survey ends first. If its way back was lost, what waits in the chip would leave when the band starts anew: by then
+// its stations are forgotten, and their keys.
+static void bring_radio_back(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    constexpr u32 time_to_send_ms = 10;
+    ApEndSurvey(pAd, wdev);
+    if (!pAd->LastSwitch[HcGetBandByWdev(wdev)].bScan)
+        return;
+    ap_phy_rrm_init_byRf(pAd, wmode_2_rfic(wdev->PhyMode));
+    msleep(time_to_send_ms);
+}
+
 int restart_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const u8 rf = wmode_2_rfic(wdev->PhyMode);
     if (will_start(pAd, wdev))
         return TRUE;
+    bring_radio_back(pAd, wdev); // not in the stop itself: a band that moves has its new channel there, maybe unchecked
     APStopByRf(pAd, rf);
     APStartUpByRf(pAd, rf);
     end_announced_move(pAd, wdev); // radar was heard meanwhile
@@ -59,16 +76,23 @@ int restart_bss(VSMP_ADAPTER *pAd, u32 idx)
 }
 
 // --- its name -------------------------------------------------------------------------------------------------------
+// Whoever logged in to a network of another name has not logged in to this one.
+void name_bss(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, const char *ssid, u32 len)
+{
+    if (bss->SsidLen != len || !os_equal_mem(bss->Ssid, ssid, len))
+        forget_log_ins(pAd, u8(bss->wdev.func_idx));
+    os_zero_mem(bss->Ssid, sizeof bss->Ssid);
+    os_move_mem(bss->Ssid, ssid, len);
+    bss->SsidLen = u8(len);
+}
+
 int Set_AP_SSID_Proc(VSMP_ADAPTER *pAd, char *ssid)
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
     const std::size_t len = std::strlen(ssid);
     if (!bss || len > SSID_LEN_MAX)
         return FALSE;
-    os_zero_mem(bss->Ssid, sizeof bss->Ssid);
-    os_move_mem(bss->Ssid, ssid, u32(len));
-    bss->SsidLen = u8(len);
-
+    name_bss(pAd, bss, ssid, u32(len));
     const int taken = restart_band_of(pAd, &bss->wdev);
     LOG(LOG_CFG, LOG_TRACE, "I/F(vn%d) Set_SSID_Proc::(Len=%d,Ssid=%s)\n", bss->wdev.func_idx, bss->SsidLen, bss->Ssid);
     return taken;

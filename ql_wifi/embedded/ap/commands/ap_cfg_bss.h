@@ -3,6 +3,7 @@
 
 #include "ql_wifi/os/linux/types.h"
 
+struct MBSS_ENTRY;
 struct VSMP_ADAPTER;
 struct WDEV;
 
@@ -11,4 +12,5 @@ struct WDEV;
 int restart_band_of(VSMP_ADAPTER *, const WDEV *);
 int restart_bss(VSMP_ADAPTER *, u32 idx);              // this one alone, and no other notices
 void end_announced_move(VSMP_ADAPTER *, const WDEV *); // at once, on its new channel. May sleep
-int Set_AP_SSID_Proc(VSMP_ADAPTER *, char *ssid);      // of the request's BSS. May sleep
+void name_bss(VSMP_ADAPTER *, MBSS_ENTRY *, const char *ssid, u32 len);
+int Set_AP_SSID_Proc(VSMP_ADAPTER *, char *ssid); // of the request's BSS. May sleep

@@ -147,6 +147,7 @@ int bss_statistics(const INFO_REQUEST &r)
 {
     const NET_COUNTERS &c = r.bss->counters;
     const CAST_COUNTERS &cast = r.bss->cast;
+    const auto to_one = [](u32 all, u64 multicast, u64 broadcast) { return all - u32(multicast + broadcast); };
     const u32 record[14] = {c.TxCount,
                             c.RxCount,
                             c.ReceivedByteCount,
@@ -154,10 +155,10 @@ int bss_statistics(const INFO_REQUEST &r)
                             c.RxErrorCount,
                             cast.RxDropped,
                             c.TxErrorCount,
-                            u32(cast.UnicastTx),
+                            to_one(c.TxCount, cast.MulticastTx, cast.BroadcastTx),
                             u32(cast.MulticastTx),
                             u32(cast.BroadcastTx),
-                            u32(cast.UnicastRx),
+                            to_one(c.RxCount, cast.MulticastRx, cast.BroadcastRx),
                             u32(cast.MulticastRx),
                             u32(cast.BroadcastRx),
                             0};

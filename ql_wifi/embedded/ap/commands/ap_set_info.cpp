@@ -98,9 +98,7 @@ int ssid(const INFO_REQUEST &r) // taken up when its beacon is built the next ti
     if (record.length == 0 || record.length > SSID_LEN_MAX)
         return -T_EINVAL;
     const u32 len = u32(strnlen(record.text, record.length));
-    os_zero_mem(r.bss->Ssid, sizeof r.bss->Ssid);
-    os_move_mem(r.bss->Ssid, record.text, len);
-    r.bss->SsidLen = u8(len);
+    name_bss(r.pAd, r.bss, record.text, len);
     SEC_CONFIG &sec = r.wdev->SecConfig;
     u8 pmk[LEN_PMK]; // which is made of the name
     if (sec.AuthMode & AKM_KIND_PSK &&

@@ -310,11 +310,12 @@ bool outlast_frames(const Joining &j, const SuitesBefore &before)
     if (j.tr->PortSecured != PORT_SECURED || !(before.AuthMode & AKM_KIND_WPA))
         return true;
     close_port(j);
-    for (u32 ms = 0; ms < longest_ms && cut_through_tx_holds(j.pAd->PktTokenCtrl, wcid); ms++)
+    const auto waits = [&] { return cut_through_tx_receivers(j.pAd->PktTokenCtrl)[wcid]; };
+    for (u32 ms = 0; ms < longest_ms && waits(); ms++)
         msleep(1);
     if (!still_here(j))
         return false;
-    if (!cut_through_tx_holds(j.pAd->PktTokenCtrl, wcid))
+    if (!waits())
         return true;
     MlmeDeAuthAction(j.pAd, j.pEntry, not_valid_any_more, FALSE);
     return false;

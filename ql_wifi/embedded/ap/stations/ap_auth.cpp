@@ -153,15 +153,13 @@ void send_challenge(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss, MAC_TABLE_ENTRY *pEntry
     pEntry->AuthState = AUTH_STATE_CHALLENGE_SENT;
     pEntry->Sst = SST_NOT_AUTH;
 
-    auto &exchange = pAd->ApCfg.ApAuthAux;
-    os_move_mem(exchange.Addr, auth.Addr2, ADDR_LEN);
-    for (u8 &byte : exchange.Challenge)
+    for (u8 &byte : pEntry->Challenge)
         byte = RandomByte(pAd);
 
     LOG(LOG_SEC, LOG_TRACE, "AUTH - Send AUTH seq#2 (Challenge)\n");
     const AuthBody body{ALG_SHARED, u16(auth.seq + 1), 0};
     ChallengeElement element{.id = IE_CHALLENGE, .length = sizeof element.text};
-    os_move_mem(element.text, exchange.Challenge, sizeof element.text);
+    os_move_mem(element.text, pEntry->Challenge, sizeof element.text);
     FrameHeader header;
     MgtMacHeaderInit(pAd, &header, FrameKind::Auth, FALSE, auth.Addr2, mbss->wdev.bssid, mbss->wdev.bssid);
     send_frame(pAd, 0, {{&header, sizeof header}, {&body, sizeof body}, {&element, sizeof element}});
@@ -260,23 +258,21 @@ void APPeerAuthSeq3Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         pEntry = begin_anew(pAd, pEntry, auth);
     log_received(mbss, auth, Elem->Wcid);
 
-    auto &exchange = pAd->ApCfg.ApAuthAux;
-    if (!pEntry || keeps_all || !os_equal_mem(auth.Addr2, exchange.Addr, ADDR_LEN)) {
+    if (!pEntry || keeps_all || pEntry->AuthState != AUTH_STATE_CHALLENGE_SENT) {
         refuse(pAd, auth, pEntry, STATUS_UNSPECIFIED);
         return;
     }
     const bool is_encrypted = Elem->Msg[1] & FC1_PROTECTED;
     if (!is_encrypted || !auth.challenge ||
-        !os_equal_mem(auth.challenge, exchange.Challenge, sizeof exchange.Challenge)) {
+        !os_equal_mem(auth.challenge, pEntry->Challenge, sizeof pEntry->Challenge)) {
         refuse(pAd, auth, pEntry, STATUS_CHALLENGE_FAILED);
         LOG(LOG_SEC, LOG_TRACE, is_encrypted ? "challenge text is not equal" : "wep bit is not set");
         return;
     }
     take_bss_security(&pEntry->SecConfig, mbss->wdev.SecConfig);
     APPeerAuthSimpleRspGenAndSend(pAd, auth.Addr1, auth.Addr2, auth.alg, auth.seq + 1, 0);
-    pEntry->AuthState = AUTH_STATE_SHARED_DONE;
+    pEntry->AuthState = AUTH_STATE_SHARED_DONE; // a challenge serves once
     pEntry->Sst = SST_AUTH;
-    os_zero_mem(&exchange, sizeof exchange); // a challenge serves once
 }
 
 // Steps that end a station's stay, for a deauthentication that is really its own. False: it meant another BSS.
@@ -360,14 +356,16 @@ void APCls2errAction(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     const u8 *a = pRxBlk->Addr2;
     if (!can_be_station(pAd, a))
         return;
+    const u32 apidx = get_apidx_by_addr(pAd, pRxBlk->Addr1);
     if (pRxBlk->wcid < HcGetMaxStaNum(pAd) && pAd->MacTab.Content[pRxBlk->wcid].EntryType == ENTRY_TYPE_STA_CLIENT) {
         MacTableDeleteEntry(pAd, pRxBlk->wcid, a);
-    } else if (get_apidx_by_addr(pAd, pRxBlk->Addr1) >= pAd->ApCfg.BssidNum) {
+    } else if (apidx >= pAd->ApCfg.BssidNum) {
         LOG(LOG_SEC, LOG_TRACE, "AUTH - Class 2 error but not my bssid %02x:%02x:%02x:%02x:%02x:%02x\n",
             pRxBlk->Addr1[0], pRxBlk->Addr1[1], pRxBlk->Addr1[2], pRxBlk->Addr1[3], pRxBlk->Addr1[4], pRxBlk->Addr1[5]);
         return;
     }
-    if (DfsIsClass2DeauthDisable(pAd)) {
+    const bool has_radar = apidx < MAX_MBSSID_NUM && is_5g_channel(pAd->ApCfg.MBSSID[apidx].wdev.channel);
+    if (has_radar && DfsIsClass2DeauthDisable(pAd)) {
         LOG(LOG_SEC, LOG_OFF, "Do not send Class 2 Deauth under DFS Radar Detected scenario.\n");
         return;
     }

@@ -53,8 +53,7 @@ static int Set_AP_PMKCachePeriod_Proc(VSMP_ADAPTER *pAd, char *text)
 // --- keys of stations that were here before --------------------------------------------------------------------------
 static int Set_DeletePMKID_Proc(VSMP_ADAPTER *pAd, char *bss)
 {
-    for (u32 i = 0; i < MAX_PMKID_CACHE; i++)
-        VSMPDeletePMKIDCache(pAd, u8(number(bss)), s32(i));
+    forget_log_ins(pAd, u8(number(bss)));
     return TRUE;
 }
 
@@ -119,6 +118,8 @@ static int Set_RADIUS_Server_Proc(VSMP_ADAPTER *pAd, char *text)
         u32 addr;
         if (!vsinet_aton(item, &addr))
             return false;
+        if (sec.radius_srv_info[i].radius_ip != addr) // which has to be asked about everybody
+            forget_log_ins(pAd, pAd->OS_Handle->ioctl_if);
         sec.radius_srv_info[i].radius_ip = addr;
         sec.radius_srv_num = u8(i + 1);
         LOG(LOG_CFG, LOG_TRACE, "IF(vn%d), radius_ip(seq-%d)=%s\n", pAd->OS_Handle->ioctl_if, i, item);

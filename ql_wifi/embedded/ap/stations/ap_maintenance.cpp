@@ -11,6 +11,7 @@
 #include "ql_wifi/embedded/common/transmit/tx_dequeue.h"
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
@@ -111,9 +112,13 @@ void look_after_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, PASS *pass)
 }
 
 // --- who may stay ---------------------------------------------------------------------------------------------------
-void count_second(MAC_TABLE_ENTRY &entry)
+void count_second(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
 {
     constexpr u32 busy_frames = 11;
+    if (entry.AvgTxCount) { // whether he still acknowledges any of them: see LifeCheckCount
+        TX_CNT_INFO sent;
+        AsicTxCntUpdate(pAd, entry.wcid, &sent);
+    }
     if (entry.AvgTxCount >= busy_frames)
         entry.IdleSeconds = 0;
     if (entry.IdleSeconds++ == 0)
@@ -232,7 +237,7 @@ void settle_group_entries(VSMP_ADAPTER *pAd, const PASS &pass)
 void look_after_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, PASS *pass)
 {
     count_traffic(pAd, &pass->traffic, entry);
-    count_second(entry);
+    count_second(pAd, entry);
     if (never_associated(pAd, entry))
         return;
     const bool is_in = entry.Sst == SST_ASSOC;
@@ -289,6 +294,23 @@ void MacTableMaintenance(VSMP_ADAPTER *pAd)
     settle_group_entries(pAd, pass);
     pAd->CoexFlags &= u8(~COEX_WIDTH_SETTLED);
     tune_transmission(pAd, pass.traffic);
+}
+
+// Anybody can invent stations that let themselves in, and never say a word more. Whoever logged in and has sent
+// something stays, however long it sleeps; so does a newcomer until it has had the time to.
+void make_room(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 least_silence_s = 10;
+    const MAC_TABLE_ENTRY *longest = nullptr;
+    for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++) {
+        const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
+        const bool proved = pAd->MacTab.tr_entry[wcid].PortSecured == PORT_SECURED && entry.RxPackets;
+        if (entry.EntryType == ENTRY_TYPE_STA_CLIENT && !entry.Leaving && !proved &&
+            entry.IdleSeconds >= std::max(least_silence_s, longest ? longest->IdleSeconds + 1 : 0))
+            longest = &entry;
+    }
+    if (longest)
+        remove(pAd, *longest);
 }
 
 u16 MacTableAssocStaNumGet(VSMP_ADAPTER *pAd)

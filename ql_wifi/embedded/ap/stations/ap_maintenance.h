@@ -6,6 +6,7 @@
 struct VSMP_ADAPTER;
 
 void MacTableMaintenance(VSMP_ADAPTER *);   // once a second, from a timer: nothing in it may wait
+void make_room(VSMP_ADAPTER *);             // in a full table, if anybody can be spared
 u16 MacTableAssocStaNumGet(VSMP_ADAPTER *); // of all BSSs
 
 struct PEER_STATE {

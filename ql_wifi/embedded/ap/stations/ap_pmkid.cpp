@@ -73,6 +73,12 @@ void VSMPDeletePMKIDCache(VSMP_ADAPTER *pAd, u8 apidx, s32 idx)
     LOG(LOG_SEC, LOG_TRACE, "%s():(IF(%d), del PMKID CacheIdx=%d\n", __func__, apidx, idx);
 }
 
+void forget_log_ins(VSMP_ADAPTER *pAd, u8 apidx)
+{
+    for (u32 i = 0; i < MAX_PMKID_CACHE; i++)
+        VSMPDeletePMKIDCache(pAd, apidx, s32(i));
+}
+
 void VSMPMaintainPMKIDCache(VSMP_ADAPTER *pAd)
 {
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);

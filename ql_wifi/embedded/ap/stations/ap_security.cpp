@@ -50,6 +50,7 @@ int APSecInit(VSMP_ADAPTER *, WDEV *wdev)
     sec.AuthMode = configured_auth_mode(sec);
     sec.PairwiseCipher = configured_cipher(sec);
     sec.NextAuthMode = sec.NextCipher = 0;
+    take_up_wep_keys(&sec);
     if (sec.AuthMode == 0)
         sec.AuthMode = AKM_OPEN;
     if (sec.PairwiseCipher == 0)
@@ -345,22 +346,24 @@ static void start_handshake(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     WPABuildPairMsg1(pAd, &sec, entry);
 }
 
-static void admit_with_wep(MAC_TABLE_ENTRY *entry)
+// Without a cipher it may talk at once. With WEP the key opens its port, and that may come later.
+static bool admit_without_wpa(MAC_TABLE_ENTRY *entry)
 {
     entry->SecConfig.Handshake.WpaState = WPA_STATE_PTK_DONE;
     if (entry->pMbss->WscControl.WscConfMode)
         WscInformFromWPA(entry);
     LOG(LOG_SEC, LOG_TRACE, "IEEE8021X-WEP : Send EAP_CODE_SUCCESS\n\n");
+    return !(entry->wdev->SecConfig.PairwiseCipher & CIPHER_WEP);
 }
 
 // The station that is in now, or null.
-static MAC_TABLE_ENTRY *relay(VSMP_ADAPTER *pAd, const u8 *frame, u32 len)
+static MAC_TABLE_ENTRY *relay(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *frame, u32 len)
 {
     enum : u8 { EAP_REQUEST = 1, EAP_SUCCESS = 3 };
     constexpr u16 not_valid_any_more = 2;
     constexpr u32 packet_type_at = ETH_HEADER_LEN + 1, eap_code_at = ETH_HEADER_LEN + 4;
     BhOff guard;
-    MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, frame);
+    MAC_TABLE_ENTRY *entry = MacTableLookup2(pAd, frame, wdev); // it may have gone on to another BSS
     if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || !entry->pMbss) {
         LOG(LOG_SEC, LOG_INFO, "WpaSend - No such MAC - %02x:%02x:%02x:%02x:%02x:%02x\n", frame[0], frame[1], frame[2],
             frame[3], frame[4], frame[5]);
@@ -390,15 +393,14 @@ static MAC_TABLE_ENTRY *relay(VSMP_ADAPTER *pAd, const u8 *frame, u32 len)
         if (entry->Sst == SST_ASSOC)
             start_handshake(pAd, entry);
     } else if (code == EAP_SUCCESS && uses_wep) {
-        admit_with_wep(entry);
-        return entry;
+        return admit_without_wpa(entry) ? entry : nullptr;
     }
     return nullptr;
 }
 
-void WpaSend(VSMP_ADAPTER *pAd, const u8 *frame, u32 len)
+void WpaSend(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *frame, u32 len)
 {
-    MAC_TABLE_ENTRY *admitted = len < ETH_HEADER_LEN ? nullptr : relay(pAd, frame, len);
+    MAC_TABLE_ENTRY *admitted = len < ETH_HEADER_LEN ? nullptr : relay(pAd, wdev, frame, len);
     if (admitted)
         open_port(pAd, admitted); // and the BSS's own as well
 }

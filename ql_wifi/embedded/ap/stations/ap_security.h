@@ -20,5 +20,6 @@ void group_key_answered(VSMP_ADAPTER *, const SEC_KEY_REQUEST &, bool taken);
 // protected. "secured": this one is.
 void CheckBMCPortSecured(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, u8 secured);
 
-// A frame of the 802.1X daemon for a station, from its Ethernet header on. Success begins the station's handshake.
-void WpaSend(VSMP_ADAPTER *, const u8 *frame, u32 len);
+// A frame of a BSS's 802.1X daemon for one of its stations, from its Ethernet header on. Success begins the station's
+// handshake.
+void WpaSend(VSMP_ADAPTER *, WDEV *, const u8 *frame, u32 len);

@@ -294,8 +294,19 @@ void follow(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
     move_window(pAd, ba, precedes(ba->LastIndSeq, frame.seq) ? frame.seq : ba->LastIndSeq, frame.now);
 }
 
+// The next frame to come proves whether the peer goes on where it is said to.
+void follow_announcement(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
+{
+    const u16 start = ba->ToldStart;
+    const bool counts = ba->IsToldStart && ba->ToldAfter == ba->LastIndSeq;
+    ba->IsToldStart = FALSE;
+    if (counts && !precedes(frame.seq, start))
+        move_window(pAd, ba, number(start - 1u), frame.now);
+}
+
 void place(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
 {
+    follow_announcement(pAd, ba, frame);
     const u16 seq = frame.seq;
     if (seq == ba->LastIndSeq)
         return refuse(pAd, ba, frame, DUPLICATE);
@@ -353,7 +364,7 @@ void anchor(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
         return pass_directly(pAd, frame.pRxBlk, frame.wdev_idx);
     ba->LastIndSeq = ba->PrevSN = last_before(pAd, ba, frame);
     ba->LastIndTime = frame.now;
-    ba->PrevAmsduState = 0;
+    ba->PrevAmsduState = ba->IsToldStart = 0;
     ba->REC_BA_Status = REC_BA_ACTIVE;
     reorder(pAd, ba, frame);
 }
@@ -428,6 +439,23 @@ void Indicate_AMPDU_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
     drop(pAd, pRxBlk);
 }
 
+// No cipher guards what the peer says here, and whatever lies behind the window is dropped as too old. So it moves no
+// further than frames prove: those that wait, or the next to come.
+static void go_on_with(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 start)
+{
+    u16 last = ba->LastIndSeq;
+    const REORDERING_MPDU *held = ba->list.next;
+    for (; held && precedes(held->Sequence, start); held = held->next)
+        last = u16(held->Sequence);
+    if (held)
+        last = number(start - 1u);
+    if (last != ba->LastIndSeq)
+        move_window(pAd, ba, last, VSMP_GetCurrentSystemTime(nullptr));
+    ba->IsToldStart = precedes(ba->LastIndSeq, start - 1u);
+    ba->ToldStart = start;
+    ba->ToldAfter = ba->LastIndSeq;
+}
+
 int CntlEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, u32 len, const u8 *frame)
 {
     constexpr u32 longest = 1600, whole = 20, control_at = 16, start_at = 18;
@@ -447,10 +475,9 @@ int CntlEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, u32 len, const u8 *frame)
     if (!ba)
         return FALSE;
     const u16 start = request.get_le16(start_at) >> 4;
-    const u32 now = VSMP_GetCurrentSystemTime(nullptr);
-    CheckAmsduMiss(pAd, start, PART_FIRST, ba, now);
+    CheckAmsduMiss(pAd, start, PART_FIRST, ba, VSMP_GetCurrentSystemTime(nullptr));
     if (precedes(ba->LastIndSeq, start))
-        move_window(pAd, ba, number(start - 1u), now);
+        go_on_with(pAd, ba, start);
     return TRUE;
 }
 

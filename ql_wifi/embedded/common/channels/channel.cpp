@@ -109,7 +109,7 @@ void Handle_BSS_Width_Trigger_Events(VSMP_ADAPTER *pAd, u8 channel)
     VSMP_GetCurrentSystemTime(&pAd->CoexFallbackTime);
     pAd->DetectOverlappingPeriodicRound = rounds;
     for (WDEV *wdev : pAd->wdev_list) {
-        if (!wdev || wdev->channel != channel)
+        if (!wdev || wdev->channel != channel || wdev->wdev_type == WDEV_TYPE_APCLI) // a link's network is next door
             continue;
         wlan_operate_set_ht_bw(wdev, HT_BW_20M);
         wlan_operate_set_ext_cha(wdev, EXT_CHA_NONE);

@@ -166,6 +166,7 @@ int Show_Sat_Reset_Proc(VSMP_ADAPTER *pAd, char *)
     for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
         os_zero_mem(entry.McsTxCount, sizeof entry.McsTxCount);
         os_zero_mem(entry.McsTxFailCount, sizeof entry.McsTxFailCount);
+        entry.UnratedTxCount = entry.UnratedTxFailCount = 0;
     }
     DisplayTxAgg(pAd);
     return is_new;

@@ -202,6 +202,8 @@ void PeerPublicAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     const MAC_TABLE_ENTRY *entry = action_sender(pAd, elem);
     if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || entry->Sst != SST_ASSOC)
         return;
+    if (is_5g_channel(entry->wdev->channel)) // nobody is disturbed there, and anybody can forge such a frame
+        return;
     const u8 reason = reason_to_fall_back(pAd, entry->wdev, frame);
     if (!reason)
         return;

@@ -14,6 +14,7 @@ enum : u8 {                                                        // fc0
     FC_NDPA = 0x54,
     FC_BEACON = 0x80,
     FC_BAR = 0x84,
+    FC_DISASSOC = 0xA0,
     FC_PS_POLL = 0xA4,
     FC_AUTH = 0xB0,
     FC_DEAUTH = 0xC0,

@@ -16,7 +16,7 @@ struct MCS_USE {
     u8 mcs, streams;
 };
 MCS_USE usable_mcs(const VSMP_ADAPTER *, const WDEV *, const MAC_TABLE_ENTRY *);
-// In the end, from HTPhyMode: the mode and MCS that the network's owner fixed. Without a fixed MCS the firmware
+// Last, when HTPhyMode holds the best that both can do: what the interface's owner fixed of it. Else the firmware
 // chooses.
 void take_fixed_rate(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 

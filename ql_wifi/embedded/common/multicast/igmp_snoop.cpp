@@ -6,6 +6,7 @@
 #include "ql_wifi/embedded/common/profile/profile_text.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mcu/cmd_cr4.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -25,6 +26,15 @@ GroupAddr ipv6_group(const u8 *end) { return {{0x33, 0x33, end[0], end[1], end[2
 
 bool is_multicast(const u8 *addr) { return addr[0] & 1 && addr[0] != 0xFF; }
 
+// Hosts and routers of a link speak to all here, and nobody reports these groups. In the table such a group would have
+// members, and all others miss queries and announcements.
+bool is_for_all(const GroupAddr &group)
+{
+    constexpr u8 local_ipv4[] = {0x01, 0x00, 0x5E, 0, 0}, all_ipv6[] = {0x33, 0x33, 0, 0, 0, 1};
+    return os_equal_mem(group.byte, local_ipv4, sizeof local_ipv4) ||
+           os_equal_mem(group.byte, all_ipv6, sizeof all_ipv6);
+}
+
 // --- what stations say ----------------------------------------------------------------------------------------------
 
 struct Report {
@@ -38,6 +48,8 @@ struct Report {
     {
         const u8 *g = group.byte, bss = wdev->bss_info_argument.BssIndex;
         LOG(LOG_RX, LOG_TRACE, group_text, g[0], g[1], g[2], g[3], g[4], g[5]);
+        if (is_for_all(group))
+            return;
         if (joins)
             may_fail(AsicMcastEntryInsert(pAd, g, bss, ENTRY_DYNAMIC, member, wdev->if_dev, wcid)); // it says so again
         else
@@ -140,10 +152,12 @@ void MLDSnooping(VSMP_ADAPTER *pAd, const u8 *dest, const u8 *member, std::span<
 
 namespace {
 
+// Null also for a closed one: the numbers that it shows are another's.
 WDEV *asked_interface(VSMP_ADAPTER *pAd)
 {
     const OS_HANDLE &os = *pAd->OS_Handle;
-    return get_wdev_by_ioctl_idx_and_iftype(pAd, os.ioctl_if, os.ioctl_if_type);
+    WDEV *wdev = get_wdev_by_ioctl_idx_and_iftype(pAd, os.ioctl_if, os.ioctl_if_type);
+    return wdev && HcIsRadioAcq(wdev) ? wdev : nullptr;
 }
 
 bool is_hex(char c) { return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F'); }
@@ -232,15 +246,14 @@ int Set_IgmpSn_Enable_Proc(VSMP_ADAPTER *pAd, char *value)
     if (!wdev || !value)
         return FALSE;
     const s32 asked = os_str_tol(value, nullptr, 10);
-    const u8 before = wdev->IgmpSnoopEnable;
-    wdev->IgmpSnoopEnable = asked != 0;
     LOG(LOG_CFG, LOG_TRACE, "%s:: wdev[%d],OMAC[%d]-%s\n", __func__, wdev->wdev_idx, wdev->OmacIdx,
         asked == 1 ? "Enable IGMP Snooping" : "Disable IGMP Snooping");
-    if (!(pAd->chipCap.asic_feature_flags & ASIC_CAP_MCAST_TABLE) ||
-        CmdMcastCloneEnable(pAd, u8(asked), wdev->OmacIdx) == STATUS_OK)
-        return TRUE;
-    wdev->IgmpSnoopEnable = before;
-    return FALSE;
+    if (pAd->chipCap.asic_feature_flags & ASIC_CAP_MCAST_TABLE &&
+        CmdMcastCloneEnable(pAd, u8(asked), wdev->OmacIdx) != STATUS_OK)
+        return FALSE;
+    wdev->IgmpSnoopEnable = asked != 0;
+    wdev->IgmpSnoopTyped = asked ? IGMP_SNOOP_ON : IGMP_SNOOP_OFF;
+    return TRUE;
 }
 
 int Set_IgmpSn_AddEntry_Proc(VSMP_ADAPTER *pAd, char *value)

@@ -68,15 +68,16 @@ NDIS_PACKET *cut_through_tx_deq(CT_CTRL_BLOCK *pCtCtrl, u32 token, u8 *type)
     return take_back(pCtCtrl->pAd, pCtCtrl->TxTokenQue, token, type, __func__);
 }
 
-bool cut_through_tx_holds(const CT_CTRL_BLOCK *pCtCtrl, u8 wcid)
+WcidSet cut_through_tx_receivers(const CT_CTRL_BLOCK *pCtCtrl)
 {
+    WcidSet receivers{};
     if (!tx_tokens_ready(pCtCtrl))
-        return false;
+        return receivers;
     BhOff guard;
     for (const CT_TOKEN &token : pCtCtrl->TxTokenQue.list->PktToken)
-        if (token.pkt && token.type == CT_TYPE_DATA && packet_marks(token.pkt).wcid == wcid)
-            return true;
-    return false;
+        if (token.pkt)
+            receivers[packet_marks(token.pkt).wcid] = true;
+    return receivers;
 }
 
 u16 cut_through_rx_enq(CT_CTRL_BLOCK *pCtCtrl, void *buffer, u8 type)

@@ -7,6 +7,8 @@
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/records/netdev.h"
 
+#include <array>
+
 // Makes the control block with its tokens, the fast path's queues and its tasklet. TRUE, or FALSE with nothing made.
 int cut_through_init(CT_CTRL_BLOCK **, VSMP_ADAPTER *);
 void cut_through_deinit(CT_CTRL_BLOCK **); // and frees every packet that one of them holds
@@ -19,7 +21,8 @@ u16 cut_through_tx_enq(CT_CTRL_BLOCK *, NDIS_PACKET *, u8 type, u32 pkt_pa, u32 
 // The packet, no longer mapped, and the kind of frame that it was. Null for a token that holds none.
 NDIS_PACKET *cut_through_tx_deq(CT_CTRL_BLOCK *, u32 token, u8 *type);
 
-bool cut_through_tx_holds(const CT_CTRL_BLOCK *, u8 wcid); // TRUE: the chip has frames for this station
+using WcidSet = std::array<bool, 256>;
+WcidSet cut_through_tx_receivers(const CT_CTRL_BLOCK *); // for whom the chip has frames
 
 // Received frames: a token is taken for a ring buffer, which stays the ring's, and owns the packet assigned later.
 u16 cut_through_rx_enq(CT_CTRL_BLOCK *, void *buffer, u8 type);

@@ -201,9 +201,11 @@ int VSMPInitTxRxRingMemory(VSMP_ADAPTER *pAd)
     for (u32 r = 0; r < RX_RING_NUM; r++)
         whole &= init_rx_ring(pAd, r);
 
-    os_zero_mem(&pAd->FragFrame, sizeof pAd->FragFrame);
-    pAd->FragFrame.pFragPacket = VSMP_AllocateFragPacketBuffer(pAd, FRAG_FRAME_SIZE);
-    whole &= pAd->FragFrame.pFragPacket != nullptr;
+    for (FRAG_FRAME *frame : {&pAd->FragFrame, &pAd->OutsidersFragFrame}) {
+        os_zero_mem(frame, sizeof *frame);
+        frame->pFragPacket = VSMP_AllocateFragPacketBuffer(pAd, FRAG_FRAME_SIZE);
+        whole &= frame->pFragPacket != nullptr;
+    }
     vsmp_tx_swq_init(pAd);
     pAd->DeqNoTxDesc = 0;
     return whole ? STATUS_OK : STATUS_NO_RESOURCE;
@@ -303,8 +305,10 @@ void VSMPResetTxRxRingMemory(VSMP_ADAPTER *pAd)
         reset_rx_ring(pAd, r);
     if (pAd->PktTokenCtrl)
         cut_through_deinit(&pAd->PktTokenCtrl);
-    VSMPFreeNdisPacket(pAd, pAd->FragFrame.pFragPacket);
-    pAd->FragFrame.pFragPacket = nullptr;
+    for (FRAG_FRAME *frame : {&pAd->FragFrame, &pAd->OutsidersFragFrame}) {
+        VSMPFreeNdisPacket(pAd, frame->pFragPacket);
+        frame->pFragPacket = nullptr;
+    }
 }
 
 // --- after a reset of the DMA engine -------------------------------------------------------------------------

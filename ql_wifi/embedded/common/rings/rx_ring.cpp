@@ -63,9 +63,10 @@ struct Reader {
     u32 done_slots()
     {
         const u32 idx = reg_read(pAd, ring.RegDmaIdx);
-        if (idx >= ring.RingSize) // the card is gone
+        const bool gone = idx >= ring.RingSize;
+        ring.RxDmaIdx = gone ? ring.RxSwReadIdx : idx;
+        if (gone)
             return 0;
-        ring.RxDmaIdx = idx;
         return idx >= ring.RxSwReadIdx ? idx - ring.RxSwReadIdx : idx + ring.RingSize - ring.RxSwReadIdx;
     }
 

@@ -28,6 +28,12 @@ inline NDIS_PACKET *GetPacketFromRxRing(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *
 NDIS_PACKET *rx_ring_run(VSMP_ADAPTER *, RX_BLK *, u32 *pRxPending, u32 *left);
 void free_received(VSMP_ADAPTER *, const RX_BLK *, NDIS_PACKET *); // and takes it out of its token
 
+// After a run that found no more: something is left all the same, because memory was short.
+inline bool rx_ring_holds_frames(const VSMP_ADAPTER *pAd)
+{
+    return pAd->RxRing[0].RxSwReadIdx != pAd->RxRing[0].RxDmaIdx;
+}
+
 int RxRing1DoneInterruptHandle(VSMP_ADAPTER *); // TRUE: run again
 void VSMPHandleRxCoherentInterrupt(VSMP_ADAPTER *);
 

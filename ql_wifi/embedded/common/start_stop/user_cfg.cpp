@@ -81,7 +81,7 @@ static void interface_defaults(WDEV &wdev)
 {
     wdev.PhyMode = WMODE_2G;
     wdev.channel = kCommon.Channel;
-    wdev.bWmmCapable = wdev.EdcaIdx = wdev.IgmpSnoopEnable = 0;
+    wdev.bWmmCapable = wdev.EdcaIdx = wdev.IgmpSnoopEnable = wdev.IgmpSnoopTyped = 0;
     wdev.bAutoTxRateSwitch = TRUE;
     wdev.HTPhyMode = wdev.MaxHTPhyMode = wdev.MinHTPhyMode = wdev.MgmtTxRate = {};
     os_zero_mem(&wdev.DesiredHtPhyInfo, sizeof wdev.DesiredHtPhyInfo);
@@ -127,7 +127,8 @@ static void link_defaults(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     interface_defaults(link.wdev);
     setup_defaults(pAd, link.WscControl);
-    link.Enable = link.bValid = link.UapsdCapable = FALSE;
+    link.Enable = link.bValid = link.UapsdCapable = link.RootIsWider = FALSE;
+    link.RejoinedAt = 0;
     os_zero_mem(link.WantedSsid, sizeof link.WantedSsid);
     os_zero_mem(link.WantedBssid, sizeof link.WantedBssid);
     link.WantedSsidLen = 0;
@@ -148,6 +149,7 @@ static void access_point_defaults(VSMP_ADAPTER *pAd)
     os_zero_mem(ap.ACSCheckTime, sizeof ap.ACSCheckTime);
     os_zero_mem(ap.ACSCheckCount, sizeof ap.ACSCheckCount);
     ap.ApCliUapsdSet = ap.MACRepeaterOuiMode = 0;
+    os_zero_mem(ap.PMKIDCache, sizeof ap.PMKIDCache); // the networks may be others
     if (ap.RepeaterEnable)
         RepeaterCtrlExit(pAd);
 

@@ -120,7 +120,10 @@ void MlmeHandler(VSMP_ADAPTER *pAd)
     while (!MlmeQueueEmpty(&mlme.Queue) && may_run(pAd)) {
         MLME_QUEUE_ELEM *elem;
         MlmeDequeue(&mlme.Queue, &elem);
-        run(pAd, elem);
+        {
+            const SparingLog sparing{elem->IsReceived == TRUE};
+            run(pAd, elem);
+        }
         BhLock guard{mlme.Queue.Lock};
         elem->MsgLen = 0;
         elem->Occupied = FALSE;

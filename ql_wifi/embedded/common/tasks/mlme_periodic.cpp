@@ -14,6 +14,7 @@
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/hw_ctrl/links/leaving.h"
 #include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
@@ -145,6 +146,7 @@ static constexpr PERIODIC_ROW kWork[] = {
     {1, check_heart_beat},
     {1, ba_timeout_monitor},
     {1, watch_dma},
+    {1, look_after_leaving},
     {1, adapt_rates},
     {TICKS_PER_SECOND, next_second},
     {TICKS_PER_SECOND, tune_bursts},

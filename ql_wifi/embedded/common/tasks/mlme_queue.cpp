@@ -55,6 +55,7 @@ static MLME_QUEUE_ELEM *put(MLME_QUEUE &queue, u32 machine, u32 msg_type, u32 le
     queue.Tail = (queue.Tail + 1) % MLME_QUEUE_DEPTH;
     queue.Num++;
     elem->Occupied = TRUE;
+    elem->IsReceived = FALSE;
     elem->Machine = machine;
     elem->MsgType = msg_type;
     elem->MsgLen = len;
@@ -204,6 +205,7 @@ int MlmeEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, const s8 *signal, u32 len, co
         if (!elem)
             return FALSE;
         constexpr u32 snr_at = 4, channel_at = 5;
+        elem->IsReceived = TRUE;
         elem->TimeStamp = 0; // the chip's own clock can't be read from here
         os_move_mem(elem->RxSignal, signal, sizeof elem->RxSignal);
         elem->Signal = u8(signal[snr_at]);

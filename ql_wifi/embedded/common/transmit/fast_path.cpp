@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/ap/ap_data.h"
 #include "ql_wifi/embedded/common/address_translation/cmm_mat.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/embedded/common/rings/rx_ring.h"
 #include "ql_wifi/embedded/common/rings/tx_ring.h"
@@ -17,8 +18,6 @@
 #include "ql_wifi/os/linux/time.h"
 
 #include <algorithm>
-
-static constexpr u32 ETH_HEADER_LEN = 14;
 
 // --- what waits for the tasklet. Bottom halves are off --------------------------------------------------------
 
@@ -454,6 +453,16 @@ static inline void count(MAC_TABLE_ENTRY *to, NET_COUNTERS *counters, u32 len, b
     }
 }
 
+// The packet is still there: the chip hears of a burst when it is whole.
+static void count_group_frame(VSMP_ADAPTER *pAd, const WDEV *wdev, const u8 *dest)
+{
+    pAd->MulticastTransmittedFrameCount++;
+    if (wdev->wdev_type != WDEV_TYPE_AP)
+        return;
+    CAST_COUNTERS &cast = static_cast<MBSS_ENTRY *>(wdev->func_dev)->cast;
+    (is_broadcast(dest) ? cast.BroadcastTx : cast.MulticastTx)++;
+}
+
 static bool nobody(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
     LOG(LOG_TX, LOG_INFO, "%s(): WCID is invalid", "FastPathDequeBh");
@@ -497,8 +506,8 @@ static inline bool send_data(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *burst)
     }
     if (fate == LOST)
         VSMPFreeNdisPacket(pAd, pkt);
-    if (to->EntryType & ENTRY_CAT_MCAST)
-        pAd->MulticastTransmittedFrameCount += fate == SENT;
+    if (to->EntryType & ENTRY_CAT_MCAST && fate == SENT)
+        count_group_frame(pAd, burst->wdev, pkt->data);
     count(to, counters_of(to, burst->wdev), len, fate == SENT);
     return true;
 }

@@ -9,6 +9,7 @@ int FullOffloadFrameTx(VSMP_ADAPTER *, NDIS_PACKET *, u8 que_idx, u8 user_priori
 int VsmpPCIMgmtKickOut(VSMP_ADAPTER *, u8 que_idx, NDIS_PACKET *, u8 *data); // its descriptor in front
 
 void FastPathDequeBh(uptr pAd); // the tasklet
+inline u32 fast_path_length(const VSMP_ADAPTER *pAd) { return FP_TX_ELEMENT_NUM - pAd->FPTxElementFreeNum; }
 inline bool fast_path_waits(const VSMP_ADAPTER *pAd) { return pAd->FastPathTxMgmtQue.head || pAd->FastPathTxQue.head; }
 bool fast_path_holds(VSMP_ADAPTER *, u8 wcid);       // data for this station
 void fast_path_forget(VSMP_ADAPTER *, u8 wcid);      // a station's data: whoever gets its place must not get that, too

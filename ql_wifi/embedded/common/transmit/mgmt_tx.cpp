@@ -47,7 +47,8 @@ void mark(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, const FrameHeader &header, const 
     PacketMarks &marks = packet_marks(pkt);
     marks.wdev_idx = u8(sender.wdev->wdev_idx);
     marks.apcli_idx = sender.client_idx;
-    const MAC_TABLE_ENTRY *leaves = header.fc0 == FC_DEAUTH ? MacTableLookup(pAd, header.addr1) : nullptr;
+    const MAC_TABLE_ENTRY *leaves =
+        header.fc0 == FC_DEAUTH || header.fc0 == FC_DISASSOC ? MacTableLookup(pAd, header.addr1) : nullptr;
     marks.wcid = leaves ? leaves->wcid : 0;
 }
 

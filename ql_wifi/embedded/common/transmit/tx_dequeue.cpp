@@ -73,10 +73,11 @@ bool hardware_has_room(VSMP_ADAPTER *pAd, const WDEV *wdev, u32 fragments)
     return !lacks;
 }
 
-// Of a station's short frames on the fast path: they came before.
+// Of a station's short frames on the fast path: they came before. Those of others may take the last tokens: they are
+// not sent for its sake.
 bool would_overtake(VSMP_ADAPTER *pAd, u8 wcid)
 {
-    if (!pAd->FastPathTxQue.head)
+    if (!fast_path_holds(pAd, wcid))
         return false;
     FastPathDequeBh(uptr(pAd));
     return fast_path_holds(pAd, wcid);

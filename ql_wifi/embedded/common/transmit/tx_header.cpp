@@ -216,7 +216,8 @@ void count_tx(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk, const u8 *dest)
         return;
     bss->counters.TxCount++;
     bss->counters.TransmittedByteCount += pTxBlk->TotalFrameBytes;
-    (!(dest[0] & 1) ? bss->cast.UnicastTx : is_broadcast(dest) ? bss->cast.BroadcastTx : bss->cast.MulticastTx)++;
+    if (dest[0] & 1)
+        (is_broadcast(dest) ? bss->cast.BroadcastTx : bss->cast.MulticastTx)++;
 }
 
 void count_tx_drop(const TX_BLK *pTxBlk)

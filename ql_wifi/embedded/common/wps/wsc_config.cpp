@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 
+#include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_pin.h"
@@ -100,9 +101,7 @@ void WscWriteConfToPortCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTIA
     MBSS_ENTRY &bss = bss_of(pAd, *wsc);
     SEC_CONFIG &sec = bss.wdev.SecConfig;
     const u32 apidx = index_of(*wsc);
-    os_zero_mem(bss.Ssid, sizeof bss.Ssid);
-    bss.SsidLen = u8(ssid_len(*network));
-    os_move_mem(bss.Ssid, network->Ssid, bss.SsidLen);
+    name_bss(pAd, &bss, network->Ssid, ssid_len(*network));
 
     u16 auth = network->AuthType, encr = network->EncrType;
     LOG(LOG_CFG, LOG_TRACE, "vn%d - AuthType: %u, EncrType: %u\n", apidx, auth, encr);
@@ -114,6 +113,7 @@ void WscWriteConfToPortCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTIA
         if (wsc->bEnableWpsV2 && encr == ENCR_TKIP)
             encr = ENCR_BOTH;
     }
+    take_up_wep_keys(&sec); // what waits must not come over the new ones
     WscSetAuthMode(pAd, apidx, WscGetAuthTypeStr(auth));
     WscSetEncrypType(pAd, apidx, WscGetEncryTypeStr(encr));
     if (encr & ENCR_BOTH) {
@@ -147,6 +147,7 @@ void WscWriteConfToApCliCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTI
     const bool is_psk = network->AuthType == AUTH_WPAPSK || network->AuthType == AUTH_WPA2PSK;
     if (is_psk && encr != ENCR_TKIP && encr != ENCR_AES)
         use_tkip(&encr);
+    take_up_wep_keys(&sec);
     SetWdevAuthMode(&sec, WscGetAuthTypeStr(network->AuthType));
     SetWdevEncrypMode(&sec, WscGetEncryTypeStr(encr));
     if (encr & ENCR_BOTH) {
@@ -190,22 +191,24 @@ SECURITY_TYPES types_for_station(const WSC_CTRL &wsc, const SEC_CONFIG &sec)
     return types;
 }
 
-// "passphrase" is the one in force, or the one to come.
-void add_key(std::span<const char> passphrase, const SEC_CONFIG &sec, WSC_CREDENTIAL *network)
+// The key in force, or the one to come.
+void add_key(const WSC_CTRL &wsc, const SEC_CONFIG &sec, bool for_later, WSC_CREDENTIAL *network)
 {
     if (network->EncrType == ENCR_WEP) {
-        const SEC_WEP_KEY &key = sec.WepKey[sec.DefaultKeyId & 3];
+        const u8 id = (for_later ? configured_key_id(sec) : sec.DefaultKeyId) & 3;
+        const SEC_WEP_KEY &key = for_later ? configured_wep_key(sec, id) : sec.WepKey[id];
         const u32 len = std::min<u32>(key.KeyLen, sizeof network->Key / 2);
         char text[sizeof network->Key + 1] = {};
         for (u32 i = 0; i < len; i++)
             os_format(std::span(text).subspan(2 * i), "%02x", key.Key[i]);
-        network->KeyIndex = u8((sec.DefaultKeyId & 3) + 1);
+        network->KeyIndex = u8(id + 1);
         network->KeyLength = u16(2 * len);
         os_move_mem(network->Key, text, 2 * len);
         os_zero_mem(text, sizeof text);
     } else if (network->EncrType & ENCR_BOTH) {
-        network->KeyLength = u16(std::min(passphrase.size(), sizeof network->Key));
-        os_move_mem(network->Key, passphrase.data(), network->KeyLength);
+        const std::size_t len = for_later ? std::strlen(sec.PSK) : wsc.WpaPskLen;
+        network->KeyLength = u16(std::min(len, sizeof network->Key));
+        os_move_mem(network->Key, for_later ? sec.PSK : wsc.WpaPsk, network->KeyLength);
     }
 }
 
@@ -245,10 +248,8 @@ void WscCreateProfileFromCfg(VSMP_ADAPTER *pAd, u32 mode, WSC_CTRL *wsc, WSC_PRO
     network->KeyIndex = 1;
     if (for_station && is_new)
         WscGenRandomKey(pAd, wsc, network->Key, &network->KeyLength);
-    else if (for_later)
-        add_key({sec.PSK, std::strlen(sec.PSK)}, sec, network);
     else
-        add_key({wsc->WpaPsk, wsc->WpaPskLen}, sec, network);
+        add_key(*wsc, sec, for_later, network);
 
     if (link) {
         if (link->bValid && link->RootWcid < MAX_LEN_OF_MAC_TABLE)

@@ -73,13 +73,13 @@ VALUE cipher(const REWRITE &w, u32 i)
 }
 VALUE conf_mode(const REWRITE &w, u32 i) { return shown("%d", wsc(w, i).WscConfMode | wsc(w, i).RestingConfMode); }
 VALUE conf_status(const REWRITE &w, u32 i) { return shown("%d", wsc(w, i).WscConfStatus); }
-VALUE default_key(const REWRITE &w, u32 i) { return shown("%d", sec(w, i).DefaultKeyId + 1); }
+VALUE default_key(const REWRITE &w, u32 i) { return shown("%d", configured_key_id(sec(w, i)) + 1); }
 VALUE key_type(const REWRITE &w, u32 i) { return copied(w.key_type + i, 1); }
 
 template <u8 key_idx>
 VALUE wep_key(const REWRITE &w, u32 i)
 {
-    const SEC_WEP_KEY &key = sec(w, i).WepKey[key_idx];
+    const SEC_WEP_KEY &key = configured_wep_key(sec(w, i), key_idx);
     VALUE v;
     os_zero_mem(&v, sizeof v);
     for (u32 at = 0; at < std::min<u32>(key.KeyLen, sizeof v.text / 2); at++)
@@ -258,7 +258,7 @@ bool rewrite(REWRITE &w, char *text, char *other)
         }
         return true;
     };
-    const u8 key_idx = sec(w, w.changed).DefaultKeyId & 3;
+    const u8 key_idx = configured_key_id(sec(w, w.changed)) & 3;
     read_key_types(w, key_idx, text);
     return apply(kKeys) && (!(configured_cipher(sec(w, w.changed)) & CIPHER_WEP) || apply(kWepKeys[key_idx]));
 }

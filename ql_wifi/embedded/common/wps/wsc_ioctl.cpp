@@ -80,8 +80,9 @@ void add_key(const MBSS_ENTRY &bss, Credential &record)
     const u16 type = record.encry_type;
     record.key_idx = 1;
     if (type == WEP) {
-        const SEC_WEP_KEY &key = sec.WepKey[sec.DefaultKeyId & 3];
-        record.key_idx = u8(sec.DefaultKeyId + 1);
+        const u8 id = configured_key_id(sec);
+        const SEC_WEP_KEY &key = configured_wep_key(sec, id);
+        record.key_idx = u8(id + 1);
         record.key_len = key.KeyLen;
         for (u32 i = 0; i < key.KeyLen && 2 * i + 1 < sizeof record.key; i++) {
             record.key[2 * i] = u8(digits[key.Key[i] >> 4]);

@@ -14,6 +14,7 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>
@@ -255,6 +256,9 @@ void WPAStartFor2WayExec(void *, void *context, void *, void *)
     auto *entry = static_cast<MAC_TABLE_ENTRY *>(context);
     if (!entry || entry->EntryType == ENTRY_TYPE_FREE)
         return;
+    constexpr u32 until_asked_again_ms = 500;
+    if (entry->SecConfig.PortWaits) // the chip does not have its own key yet
+        return VSMPModTimer(&entry->SecConfig.Start2WayTimer, until_asked_again_ms);
     SEC_HANDSHAKE &state = entry->SecConfig.Handshake;
     const u8 port = entry->pAd->MacTab.tr_entry[entry->wcid].PortSecured;
     if (port != PORT_SECURED || state.GroupKeyState == GROUP_KEY_STATE_NONE)

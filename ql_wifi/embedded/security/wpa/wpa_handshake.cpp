@@ -148,22 +148,15 @@ bool recall_pmk(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
     return false;
 }
 
+// Only of a log-in that is remembered. Whoever asks to be let in gets this message, and with a hash of a passphrase's
+// key in it he could guess the passphrase at home.
 void add_pmkid(const VSMP_ADAPTER *pAd, const SEC_CONFIG *sec, const MAC_TABLE_ENTRY *entry, EAPOL_KEY_FRAME *frame)
 {
-    constexpr char who[] = "WPABuildPairMsg1";
-    u8 *const kde = frame->data, *const pmkid = kde + KDE_HEADER_LEN;
-    if (sec->AuthMode & AKM_WPA2 && entry->PMKIDCacheIdx != PMKID_CACHE_NONE) {
-        LOG(LOG_PMF, LOG_TRACE, "===> %s      Add PMKID\n", who);
-        os_move_mem(pmkid, pAd->ApCfg.PMKIDCache[entry->PMKIDCacheIdx].PMKID, LEN_PMKID);
-    } else if (sec->AuthMode & AKM_WPA2PSK && sec->PmfCfg.PmfInUse == 1) {
-        calculate_pmkid(sec, pmkid);
-        LOG(LOG_PMF, LOG_TRACE,
-            sec->PmfCfg.Sha256InUse ? "[PMF]%s: send Msg1 of 4-way using SHA256\n"
-                                    : "[PMF]%s: send Msg1 of 4-way using SHA1\n",
-            who);
-    } else {
+    if (!(sec->AuthMode & AKM_WPA2) || entry->PMKIDCacheIdx == PMKID_CACHE_NONE)
         return;
-    }
+    LOG(LOG_PMF, LOG_TRACE, "===> %s      Add PMKID\n", "WPABuildPairMsg1");
+    u8 *const kde = frame->data;
+    os_move_mem(kde + KDE_HEADER_LEN, pAd->ApCfg.PMKIDCache[entry->PMKIDCacheIdx].PMKID, LEN_PMKID);
     WPA_ConstructKdeHdr(KDE_PMKID, LEN_PMKID, kde);
     frame->key.DataLen = KDE_HEADER_LEN + LEN_PMKID;
     frame->key.BodyLen = u16(frame->key.BodyLen + frame->key.DataLen);

@@ -1,6 +1,6 @@
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/mcu/fw_ids.h"
-#include "tests/fixtures/house.h"
+#include "tests/fixtures/radar_house.h"
 
 #include "platform/air/passphrase.h"
 #include "platform/chip/firmware.h"
@@ -130,6 +130,34 @@ TEST(Joining, WhoMissedHisFarewellIsToldAgain)
     house.wait(50);
     EXPECT_EQ(Station::State::Away, phone.state());
     EXPECT_EQ(Texts{}, house.stack("vn0").heard());
+}
+
+// Radar has closed the other radio. A phone that missed its farewell is told all the same that it is a stranger.
+TEST(Joining, WhoMissedHisFarewellIsToldWhileTheOtherRadioIsSilent)
+{
+    RadarHouse house("BssidNum=2\nSSID1=low\nSSID2=high\nDBDC_MODE=1\nWirelessMode=9;14\nIEEE80211H=1\nDfsEnable=1\n"
+                     "HT_BW=1\nVHT_BW=1\nHT_BSSCoexistence=0\nCountryRegionABand=7\nRDRegion=FCC\nChannel=6;52\n",
+                     1);
+    ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
+    house.pass(70);
+    Station &phone = house.station("phone");
+    ASSERT_TRUE(phone.join("low"));
+    house.set("vn1", "DfsNOPClean=600");
+    house.radar();
+    house.pass(10);
+    ASSERT_FALSE(house.serves());
+
+    house.air.fate = [](const air::Frame &frame) {
+        return frame.kind() == air::DEAUTHENTICATION ? air::Fate::IsLost : air::Fate::Arrives;
+    };
+    house.set("vn0", "DisConnectSta=" + air::name(phone.address()));
+    house.pass(10);
+    house.air.fate = nullptr;
+    for (u32 s = 0; s < 60 && phone.state() == Station::State::Associated; s++) {
+        phone.say(air::EVERYONE, "anybody here?");
+        house.pass(1);
+    }
+    EXPECT_EQ(Station::State::Away, phone.state());
 }
 
 TEST(Joining, WhomTheFirmwareDoesNotTakeIsNotIn)

@@ -100,36 +100,29 @@ TEST(BeaconsOnAir, SayWhereTheirBssIs)
 
 TEST(BeaconsOnAir, ABssThatGaveUpItsWidthForANeighbourGetsItBack)
 {
-    const struct {
-        const char *profile, *wide, *narrow;
-    } cases[] = {
-        {"SSID=two\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_EXTCHA=1\n", "two 6/8/1", "two 6/6/0"},
-        {"SSID=five\nWirelessMode=14\nCountryRegionABand=7\nChannel=36\nHT_BW=1\nVHT_BW=1\n", "five 36/42/2",
-         "five 36/36/0"},
-    };
-    for (const auto &c : cases) {
-        Beacons house(c.profile);
-        ASSERT_EQ(0, house.open("vn0"));
-        house.pAd->CommonCfg.Dot11BssWidthChanTranDelay = 2;
-        Station &phone = house.station("phone");
-        ASSERT_TRUE(phone.join(house.pAd->ApCfg.MBSSID[0].Ssid));
-        EXPECT_EQ(c.wide, house.heard());
-        phone.action({4, 0, 72, 1, 4});
-        house.wait(500);
-        EXPECT_EQ(c.narrow, house.heard());
-        house.wait(8000); // 2 + 5 seconds, and the next DTIM
-        EXPECT_EQ(c.wide, house.heard());
+    constexpr const char *wide = "two 6/8/1", *narrow = "two 6/6/0";
+    Beacons house("SSID=two\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_EXTCHA=1\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    house.pAd->CommonCfg.Dot11BssWidthChanTranDelay = 2;
+    Station &phone = house.station("phone");
+    ASSERT_TRUE(phone.join("two"));
+    EXPECT_EQ(wide, house.heard());
+    phone.action({4, 0, 72, 1, 4});
+    house.wait(500);
+    EXPECT_EQ(narrow, house.heard());
+    house.wait(8000); // 2 + 5 seconds, and the next DTIM
+    EXPECT_EQ(wide, house.heard());
 
-        phone.action({4, 0, 72, 1, 4});
-        house.wait(500);
-        EXPECT_EQ(0, house.close("vn0"));
-        EXPECT_EQ(0, house.open("vn0"));
-        house.wait(2000);
-        EXPECT_EQ(c.wide, house.heard()) << "whoever asked for it is gone";
-    }
+    phone.action({4, 0, 72, 1, 4});
+    house.wait(500);
+    EXPECT_EQ(0, house.close("vn0"));
+    EXPECT_EQ(0, house.open("vn0"));
+    house.wait(2000);
+    EXPECT_EQ(wide, house.heard()) << "whoever asked for it is gone";
 }
 
-TEST(BeaconsOnAir, AStationOf5GHzNarrowsNobodyOn2GHz)
+// Whether 40 MHz disturb a neighbour is a question of 2.4 GHz, and anybody can put it in a station's name.
+TEST(BeaconsOnAir, AStationOf5GHzNarrowsNobody)
 {
     Beacons house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nCountryRegionABand=7\nHT_BW=1\n"
                   "VHT_BW=1\nSSID1=two\nSSID2=five\nHT_EXTCHA=1\n");
@@ -139,6 +132,9 @@ TEST(BeaconsOnAir, AStationOf5GHzNarrowsNobodyOn2GHz)
     Station &tablet = house.station("tablet"), &phone = house.station("phone");
     tablet.habits.ht[1] |= 0x40; // it can't bear 40 MHz
     ASSERT_TRUE(tablet.join("five"));
+    tablet.action({4, 0, 72, 1, 4});
+    house.wait(500);
+    EXPECT_EQ("five 36/42/2, two 6/8/1", house.heard());
     ASSERT_TRUE(phone.join("two"));
     phone.action({4, 0, 72, 1, 4});
     house.wait(500);

@@ -140,8 +140,11 @@ TEST_F(Agreements, EachProposalIsJudged)
         {"agreements are not wanted", proposal(2, 32), 37, 32,
          change([](Agreements &t) { t.pAd->CommonCfg.BADecline = TRUE; }),
          change([](Agreements &t) { t.pAd->CommonCfg.BADecline = FALSE; })},
-        {"the table is full", proposal(2, 32), 38, 32, change([](Agreements &t) { t.table.numAsRecipient += 510; }),
-         change([](Agreements &t) { t.table.numAsRecipient -= 510; })},
+        {"a full house has all of theirs", proposal(3, 32), 0, 32,
+         change([](Agreements &t) { t.table.numAsRecipient += 8 * 126; }),
+         change([](Agreements &t) { t.table.numAsRecipient -= 8 * 126; })},
+        {"the table is full", proposal(2, 32), 38, 32, change([](Agreements &t) { t.table.numAsRecipient += 1021; }),
+         change([](Agreements &t) { t.table.numAsRecipient -= 1021; })},
         {"not associated yet", proposal(2, 32), -1, 0, change([](Agreements &t) { t.station->Sst = SST_AUTH; }),
          change([](Agreements &t) { t.station->Sst = SST_ASSOC; })},
         {"our own frame, not understood", Bytes{0x83} + Bytes{0, 77} + two(2 | 3 << 2) + two(0) + two(0), -1, 0,
@@ -159,7 +162,7 @@ TEST_F(Agreements, EachProposalIsJudged)
         EXPECT_EQ(u32(c.status), at(frame, 3));
         EXPECT_EQ(c.window, at(frame, 5) >> 6);
     }
-    EXPECT_EQ(1u, table.numAsRecipient);
+    EXPECT_EQ(2u, table.numAsRecipient);
 }
 
 TEST_F(Agreements, OursIsProposedSevenTimes)

@@ -82,6 +82,7 @@ TEST_F(Multicast, ReportsOfStationsReachTheChipsTable)
     EXPECT_EQ("-1 " + group, igmp({0x17, 0, 0, 0, 239, 129, 1, 2}));
     EXPECT_EQ("", igmp({0x11, 0, 0, 0, 239, 129, 1, 2})) << "a query";
     EXPECT_EQ("", igmp({0x16, 0, 0, 0, 239})) << "cut off";
+    EXPECT_EQ("", igmp({0x16, 0, 0, 0, 224, 0, 0, 1})) << "everybody's: with a member, the others would miss it";
     // Two sources and a word of auxiliary data lie between the records; a third record is announced that isn't there.
     Bytes v3 = {0x22, 0, 0, 0, 0, 0, 0, 3, 1, 1, 0, 2, 239, 1, 1, 2};
     v3.resize(v3.size() + 12);
@@ -91,6 +92,9 @@ TEST_F(Multicast, ReportsOfStationsReachTheChipsTable)
     Bytes report(24, 0);
     report[0] = 131, report[23] = 9;
     EXPECT_EQ("+1,1 333300000009 020202020202;", mld(report));
+    report[23] = 1;
+    EXPECT_EQ("", mld(report)) << "everybody's";
+    report[23] = 9;
     report[0] = 132;
     EXPECT_EQ("-1 333300000009 020202020202;", mld(report, 58));
     EXPECT_EQ("", mld(report, 17));
@@ -102,6 +106,9 @@ TEST_F(Multicast, ReportsOfStationsReachTheChipsTable)
 
 TEST_F(Multicast, CommandsNameGroupsAndMembers)
 {
+    EXPECT_FALSE(add("239.1.2.3")) << "a closed network has no groups: the index that it shows is another's";
+    HDEV_OBJ open{};
+    wdev.pHObj = &open;
     EXPECT_TRUE(add("239.1.2.3-00:11:22:33:44:55-02:02:02:02:02:02"));
     EXPECT_EQ("+0,0 01005e010203 ;+0,0 01005e010203 001122334455;+0,1 01005e010203 020202020202;", said);
     for (const char *refused :

@@ -1,0 +1,161 @@
+#include "ql_wifi/hw_ctrl/links/leaving.h"
+
+#include "ql_wifi/embedded/common/rings/cut_through.h"
+#include "ql_wifi/embedded/common/transmit/wdev_tx.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys_req.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/os/linux/time.h"
+
+#include <algorithm>
+#include <utility>
+
+// --- what the chip has --------------------------------------------------------------------------------------------
+static WcidSet receivers(VSMP_ADAPTER *pAd)
+{
+    BhOff guard;
+    WcidSet all = cut_through_tx_receivers(pAd->PktTokenCtrl);
+    for (NDIS_PACKET *farewell = pAd->FastPathTxMgmtQue.head; farewell; farewell = farewell->next)
+        all[packet_marks(farewell).wcid] = true;
+    return all;
+}
+
+// Without card or radio nothing leaves any more.
+static bool can_be_told(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    return !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) && !IsHcRadioCurStatOffByWdev(wdev);
+}
+
+// Radar has silenced the band, or a survey took its radio elsewhere: what is for them waits in the chip.
+static bool is_held_back(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    return leaves_channel(pAd, wdev) || pAd->LastSwitch[HcGetBandByWdev(wdev)].bScan;
+}
+
+// --- who leaves ---------------------------------------------------------------------------------------------------
+// The first that it is true of; the lock is held. Null: nobody.
+template <class Is>
+static LEAVING *find_leaving(WIFISYS_INFO &info, Is is)
+{
+    if (!info.LeavingNum)
+        return nullptr;
+    for (LEAVING &peer : info.Leaving)
+        if (peer.End.pWdev && is(peer))
+            return &peer;
+    return nullptr;
+}
+
+template <class Is>
+static bool anybody_leaving(VSMP_ADAPTER *pAd, Is is)
+{
+    BhLock guard{pAd->WifiSysInfo.lock};
+    return find_leaving(pAd->WifiSysInfo, is);
+}
+
+template <class Is>
+static bool take_leaving(VSMP_ADAPTER *pAd, Is is, WIFISYS_REQ *end)
+{
+    WIFISYS_INFO &info = pAd->WifiSysInfo;
+    BhLock guard{info.lock};
+    LEAVING *peer = find_leaving(info, is);
+    if (!peer)
+        return false;
+    *end = peer->End;
+    os_zero_mem(peer, sizeof *peer);
+    info.LeavingNum--;
+    return true;
+}
+
+// All that it is true of.
+template <class Is>
+static void end_leaving(VSMP_ADAPTER *pAd, Is is)
+{
+    WIFISYS_REQ end;
+    while (take_leaving(pAd, is, &end))
+        may_fail(HW_WIFISYS_PEER_LINKDOWN(pAd, &end)); // the same
+}
+
+void end_record_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const WIFISYS_REQ &end)
+{
+    if (!can_be_told(pAd, entry->wdev) || !receivers(pAd)[entry->wcid]) {
+        may_fail(HW_WIFISYS_PEER_LINKDOWN(pAd, &end)); // whoever has its place next is told anew
+        return;
+    }
+    WIFISYS_INFO &info = pAd->WifiSysInfo;
+    BhLock guard{info.lock};
+    LEAVING &peer = info.Leaving[entry->wcid];
+    peer.End = end;
+    os_move_mem(peer.Addr, entry->Addr, ADDR_LEN);
+    peer.ReptCliIdx = entry->ReptCliIdx;
+    info.LeavingNum++;
+}
+
+void look_after_leaving(VSMP_ADAPTER *pAd)
+{
+    constexpr u16 longest_ticks = 50;
+    if (!pAd->WifiSysInfo.LeavingNum)
+        return;
+    const WcidSet waited_for = receivers(pAd);
+    for (LEAVING &peer : pAd->WifiSysInfo.Leaving)
+        peer.Ticks += peer.End.pWdev && !is_held_back(pAd, peer.End.pWdev);
+    end_leaving(pAd, [&](const LEAVING &peer) {
+        return !waited_for[peer.End.StaRec.WlanIdx] || peer.Ticks >= longest_ticks || !can_be_told(pAd, peer.End.pWdev);
+    });
+}
+
+// --- all of a network ---------------------------------------------------------------------------------------------
+void see_off(VSMP_ADAPTER *pAd, u32 interfaces)
+{
+    constexpr u32 longest_ms = 1000, step_ms = 5;
+    const auto closes = [&](const WDEV *wdev) {
+        return wdev && interface_bit(wdev) & interfaces && !leaves_channel(pAd, wdev);
+    };
+    const auto somebody_waits = [&] {
+        const WcidSet waited_for = receivers(pAd);
+        const auto waits = [&](const WDEV *wdev, u8 wcid) {
+            return closes(wdev) && can_be_told(pAd, wdev) && waited_for[wcid];
+        };
+        return anybody_leaving(pAd,
+                               [&](const LEAVING &peer) { return waits(peer.End.pWdev, peer.End.StaRec.WlanIdx); }) ||
+               std::any_of(std::begin(pAd->wdev_list), std::end(pAd->wdev_list),
+                           [&](const WDEV *wdev) { return wdev && waits(wdev, wdev->tr_tb_idx); });
+    };
+    for (u32 ms = 0; ms < longest_ms && somebody_waits(); ms += step_ms)
+        msleep(step_ms);
+    end_leaving(pAd, [&](const LEAVING &peer) { return closes(peer.End.pWdev); });
+}
+
+// --- room for others ----------------------------------------------------------------------------------------------
+bool end_last_stay(VSMP_ADAPTER *pAd, const u8 *addr, const WDEV *wdev, u8 cli_idx)
+{
+    constexpr u32 longest_ms = 50;
+    const auto is_he = [&](const LEAVING &peer) {
+        return peer.End.pWdev == wdev && peer.ReptCliIdx == cli_idx && os_equal_mem(peer.Addr, addr, ADDR_LEN);
+    };
+    const auto has_frames = [&] {
+        const WcidSet waited_for = receivers(pAd);
+        return anybody_leaving(pAd,
+                               [&](const LEAVING &peer) { return is_he(peer) && waited_for[peer.End.StaRec.WlanIdx]; });
+    };
+    // Once is enough: whoever asks on and on in a sleeper's name must not hold up everybody else.
+    const bool waits =
+        anybody_leaving(pAd, [&](LEAVING &peer) { return is_he(peer) && !std::exchange(peer.Awaited, u8(TRUE)); });
+    for (u32 ms = 0; waits && ms < longest_ms && has_frames(); ms++)
+        msleep(1);
+    if (has_frames() && can_be_told(pAd, wdev))
+        return false;
+    end_leaving(pAd, is_he);
+    return true;
+}
+
+bool end_longest_leaving(VSMP_ADAPTER *pAd)
+{
+    const LEAVING *longest = nullptr;
+    for (const LEAVING &peer : pAd->WifiSysInfo.Leaving)
+        if (peer.End.pWdev && (!longest || peer.Ticks > longest->Ticks))
+            longest = &peer;
+    end_leaving(pAd, [longest](const LEAVING &peer) { return &peer == longest; });
+    return longest;
+}

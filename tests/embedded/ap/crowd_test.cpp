@@ -1,0 +1,71 @@
+// Two stations fill the air, and everybody else gets his turn all the same.
+#include "tests/fixtures/house.h"
+
+#include "platform/air/passphrase.h"
+#include "platform/chip/data_path.h"
+
+#include <gtest/gtest.h>
+
+using namespace air;
+
+namespace {
+
+// A station sends its neighbour three times what the air carries.
+struct Crowd : testing::Test {
+    void begin(const std::string &profile, bool passphrase, u32 ms)
+    {
+        house = std::make_unique<House>("SSID=ci\n" + profile);
+        ASSERT_EQ(0, house->open("vn0"));
+        for (const char *name : {"tablet", "laptop"}) {
+            if (passphrase)
+                house->station(name).supplicant = std::make_unique<Passphrase>("open sesame");
+            ASSERT_TRUE(house->station(name).join("ci"));
+        }
+        house->wait(500);
+        CT_CTRL_BLOCK &ctrl = *house->pAd->PktTokenCtrl; // so few frames may be on their way at once
+        ctrl.TxTokenLowMark = ctrl.TxTokenQue.list->FreeTokenNum - 5;
+        ctrl.TxTokenHighMark = ctrl.TxTokenLowMark + 1;
+        house->qchip.data->air_us = 1000;
+        flood(ms);
+    }
+    void flood(u32 ms)
+    {
+        Station &tablet = house->station("tablet"), &laptop = house->station("laptop");
+        const Bytes frame = ethernet(laptop.address(), tablet.address(), "a film");
+        while (ms--) {
+            for (u32 i = 0; i < 15; i++)
+                tablet.send(frame);
+            house->kernel.run(1000);
+        }
+        laptop.received();
+    }
+    std::unique_ptr<House> house;
+};
+
+} // namespace
+
+TEST_F(Crowd, ANewcomerLogsInAllTheSame)
+{
+    begin("AuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n", true, 2000);
+    Station &phone = house->station("phone");
+    phone.supplicant = std::make_unique<Passphrase>("open sesame");
+    phone.seek("ci");
+    for (u32 i = 0; i < 50 && !phone.joined(); i++)
+        flood(100);
+    EXPECT_TRUE(phone.joined());
+}
+
+// Those that are cut need more free tokens than the others leave.
+TEST_F(Crowd, LongFramesGetTheirTurn)
+{
+    begin("FragThreshold=600;600\n", false, 20);
+    Station &phone = house->station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    phone.received();
+    for (u32 i = 0; i < 20; i++) {
+        house->kernel.send("vn0",
+                           ethernet(phone.address(), house->stack("vn0").address(), PLAIN_TEXT, Bytes(1400, u8(i))));
+        flood(15);
+    }
+    EXPECT_LT(5u, phone.received().size()) << "of twenty in 300 ms";
+}

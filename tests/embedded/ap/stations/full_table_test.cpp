@@ -1,0 +1,90 @@
+// The card has places for some hundred and twenty stations, and anybody can invent as many.
+#include "tests/fixtures/bytes.h"
+#include "tests/fixtures/house.h"
+
+#include "platform/air/passphrase.h"
+#include "platform/chip/data_path.h"
+
+using namespace air;
+
+namespace {
+
+constexpr const char *kToGuests = "21040A00 0006 677565737473 01088C129824B048606C",
+                     *kToSetup = "31040A00 0002 6369 01088C129824B048606C DD0E0050F204 104A000110 103A000101";
+const std::string kGuests = "BssidNum=2\nSSID1=ci\nSSID2=guests\nAuthMode=WPA2PSK;OPEN\nEncrypType=AES;NONE\n"
+                            "WPAPSK1=open sesame\nChannel=36\nWirelessMode=14\n",
+                  kSetup = "SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\nWscConfMode=7\n"
+                           "WscConfStatus=2\nChannel=36\nWirelessMode=14\n";
+
+struct FullHouse : House {
+    Station &villain = station("villain");
+
+    explicit FullHouse(const std::string &profile) : House(profile)
+    {
+        open("vn0"), open("vn1");
+        villain.follow(36);
+        air.watcher.watches = false; // the card answers whoever is invented
+    }
+    void forge(u8 kind, const Address &from, const Address &bss, const char *body)
+    {
+        Bytes frame{kind, 0, 0, 0};
+        for (const Address &address : {bss, from, bss})
+            add(frame, address);
+        villain.raw(frame + hex("0000") + hex(body));
+        wait(10);
+    }
+    void fill(const char *device, const char *request)
+    {
+        for (u8 i = 0; i < 150; i++) {
+            const Address who{2, 0, 0, 7, 0, i};
+            forge(AUTHENTICATION, who, stack(device).address(), "000001000000");
+            forge(ASSOCIATION_REQUEST, who, stack(device).address(), request);
+        }
+    }
+    bool getsIn(const std::string &name, u32 tries = 20)
+    {
+        Station &who = station(name);
+        who.supplicant = std::make_unique<Passphrase>("open sesame");
+        while (tries-- && !who.join("ci", 3000))
+            wait(1000);
+        return who.joined();
+    }
+};
+
+} // namespace
+
+// A network for guests is enough, or protected setup, which lets anybody associate.
+TEST(FullTable, OfInventedStationsMakesRoom)
+{
+    for (const bool by_setup : {false, true}) {
+        FullHouse house(by_setup ? kSetup : kGuests);
+        house.fill(by_setup ? "vn0" : "vn1", by_setup ? kToSetup : kToGuests);
+        EXPECT_TRUE(house.getsIn("phone")) << by_setup;
+    }
+}
+
+TEST(FullTable, HasAPlaceForEachOfTwoNewcomers)
+{
+    FullHouse house(kGuests);
+    house.fill("vn1", kToGuests);
+    house.wait(10'000);
+    for (const char *name : {"one", "two"}) {
+        house.station(name).supplicant = std::make_unique<Passphrase>("open sesame");
+        house.station(name).seek("ci");
+    }
+    house.wait(3000);
+    EXPECT_TRUE(house.getsIn("one") && house.getsIn("two"));
+    EXPECT_TRUE(house.station("one").joined()) << "the second one didn't take it";
+}
+
+// All of them sleep, or the air is busy: their frames don't come back for a while.
+TEST(FullTable, OfThoseWhoAreLeavingMakesRoomAtOnce)
+{
+    FullHouse house(kGuests);
+    house.fill("vn1", kToGuests);
+    house.qchip.data->hold_tokens = true;
+    house.set("vn1", "DisConnectAllSta=1");
+    EXPECT_TRUE(house.getsIn("phone", 1));
+    house.qchip.data->hold_tokens = false;
+    house.qchip.data->wake();
+}

@@ -1,0 +1,346 @@
+// How wide data leave: what an interface runs may change, and so may what its peers hear.
+#include "tests/embedded/ap/client/next_door.h"
+#include "tests/fixtures/bytes.h"
+
+#include "platform/chip/firmware.h"
+#include "ql_wifi/embedded/ap/channel/ap_qload.h"
+#include "ql_wifi/mcu/fw_ids.h"
+
+#include <set>
+
+using namespace air;
+
+namespace {
+
+const std::string kQuick = "HT_BSSCoexistence=0\n", kWide = "HT_BW=1\nVHT_BW=1\nHT_EXTCHA=1\n" + kQuick;
+constexpr Address OTHER{2, 0, 0, 0, 0, 8}, HOST{2, 0x0A, 0, 0, 1, 7};
+
+using Widths = std::set<u32>; // 0 to 3 for 20 to 160 MHz
+
+// Of the data frames that this one gets meanwhile.
+template <class Send>
+Widths widths(House &house, const Address &to, Send send)
+{
+    Widths seen;
+    house.air.tap = [&](const Frame &frame) {
+        if (frame.carriesData() && frame.address(1) == to)
+            seen.insert(frame.rate.bandwidth);
+    };
+    for (u32 i = 0; i < 10; i++) {
+        send();
+        house.wait(10);
+    }
+    house.air.tap = nullptr;
+    return seen;
+}
+Widths widths(House &house, Stack from, const Address &to)
+{
+    return widths(house, to, [&] { from.send(to, "how wide"); });
+}
+
+bool join(House &house, std::initializer_list<const char *> devices)
+{
+    for (const char *device : devices)
+        EXPECT_EQ(0, house.open(device)) << device;
+    return house.station("phone").join("ci");
+}
+
+// A multicast and a broadcast.
+Widths groupWidths(House &house, const char *device)
+{
+    constexpr Address television{0x01, 0x00, 0x5E, 1, 2, 3};
+    Stack lan = house.stack(device);
+    Widths all = widths(house, EVERYONE, [&] { lan.send(EVERYONE, "all"); });
+    all.merge(widths(house, television, [&] { lan.send(television, "some"); }));
+    return all;
+}
+
+u8 announcedTo(const Station &phone)
+{
+    constexpr u8 ht_operation = 61, vht_operation = 192;
+    return announcedWidth(phone.channel(), element(phone.offered(), ht_operation),
+                          element(phone.offered(), vht_operation))
+        .bandwidth;
+}
+
+} // namespace
+
+// --- a link and its access point ------------------------------------------------------------------------------------
+// It narrows its channel, says in its beacons that it hears less, and is wide again. Whoever is served here is not
+// concerned.
+TEST(Widths, AnAccessPointNextDoorGetsWhatItStillHears)
+{
+    const Network wide{.ssid = "next door", .bandwidth = 2}, half{.ssid = "next door", .bandwidth = 1},
+        narrow{.ssid = "next door"};
+    Network deaf = wide, hears = wide;
+    deaf.more_elements = hex("C7 01 00");
+    hears.more_elements = hex("C7 01 02");
+    const struct {
+        u8 channel;
+        std::vector<std::pair<Network, u32>> life;
+    } cases[] = {{6, {{half, 1}, {narrow, 0}, {half, 1}}},
+                 {36, {{wide, 2}, {narrow, 0}, {half, 1}, {wide, 2}, {deaf, 0}, {hears, 2}}}};
+    for (const auto &c : cases) {
+        NextDoor house(c.life[0].first, c.channel, kWide + "MACRepeaterEn=1\n");
+        ASSERT_TRUE(house.join());
+        Station &phone = house.station("phone");
+        ASSERT_TRUE(phone.join("ci"));
+        const Bytes hosts = ethernet(NextDoor::ROOT, HOST, "how wide");
+        house.up.send(hosts); // a repeater client joins for it
+        house.wait(3000);
+        for (const auto &[now, width] : c.life) {
+            SCOPED_TRACE(std::to_string(c.channel) + ": " + std::to_string(now.bandwidth));
+            house.root.become(now);
+            house.wait(500);
+            EXPECT_EQ(Widths{width}, widths(house, house.up, NextDoor::ROOT));
+            EXPECT_EQ(Widths{width}, widths(house, NextDoor::ROOT, [&] { house.up.send(hosts); })) << "for a host";
+            EXPECT_EQ(Widths{c.life[0].second}, widths(house, house.stack("vn0"), phone.address()));
+        }
+    }
+}
+
+// Both said 20 MHz when the link joined. It is up for months, and does not wait for the next time.
+TEST(Widths, ALinkJoinsAnewWhenItsAccessPointHasWidened)
+{
+    for (const u8 channel : {u8{36}, u8{6}}) {
+        const u8 wide = channel > 14 ? 2 : 1;
+        NextDoor house({.ssid = "next door"}, channel, kWide);
+        ASSERT_TRUE(house.join());
+        EXPECT_EQ(Widths{0}, widths(house, house.up, NextDoor::ROOT));
+        house.root.become({.ssid = "next door", .bandwidth = wide});
+        house.wait(30'000);
+        EXPECT_EQ(Widths{wide}, widths(house, house.up, NextDoor::ROOT)) << +channel;
+    }
+}
+
+// A narrow one was heard first, or refused the link a moment ago.
+TEST(Widths, ALinkIsAsWideAsTheAccessPointThatItJoins)
+{
+    for (const u8 channel : {u8{36}, u8{6}}) {
+        const u32 wide = channel > 14 ? 2 : 1;
+        {
+            NextDoor house({.ssid = "next door"}, channel, kWide);
+            house.root.dbm = -80;
+            const RootAp loud(house.air, OTHER, channel, {.ssid = "next door", .bandwidth = 2}, -30);
+            ASSERT_TRUE(house.join());
+            EXPECT_EQ(Widths{wide}, widths(house, house.up, OTHER));
+        }
+        NextDoor house({.ssid = "next door"}, channel, kWide);
+        house.root.manners.refuses_authentication = 1;
+        ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
+        house.wait(3000);
+        house.root.manners.refuses_authentication = 0;
+        house.root.become({.ssid = "next door", .bandwidth = 2});
+        ASSERT_TRUE(house.isUp());
+        EXPECT_EQ(Widths{wide}, widths(house, house.up, NextDoor::ROOT));
+    }
+}
+
+// It could do 160 MHz, as its capabilities say, but runs 40 or 80.
+TEST(Widths, ALinkLooksAtWhatItsAccessPointRuns)
+{
+    constexpr u8 VHT_ABILITY = 191;
+    const std::pair<const char *, u8> cases[] = {{"VHT_BW=1\n", 1}, {"VHT_BW=2\n", 1}, {"VHT_BW=2\n", 2}};
+    for (const auto &[own, runs] : cases) {
+        NextDoor house({.ssid = "next door", .bandwidth = runs}, 36, "HT_BW=1\n" + kQuick + own);
+        house.air.fate = [](const Frame &frame) {
+            if (frame.kind() == ASSOCIATION_RESPONSE && frame.address(2) == NextDoor::ROOT) {
+                auto &bytes = const_cast<Frame &>(frame).bytes;
+                for (std::size_t at = 30; at + 2 < bytes.size(); at += 2u + bytes[at + 1])
+                    bytes[at + 2] |= bytes[at] == VHT_ABILITY ? 0x04 : 0;
+            }
+            return Fate::Arrives;
+        };
+        ASSERT_TRUE(house.join());
+        EXPECT_EQ(Widths{runs}, widths(house, house.up, NextDoor::ROOT)) << own;
+        house.air.fate = nullptr;
+    }
+}
+
+// A search finds a narrow access point, and the house's own network has to become as narrow. The next one is wide.
+TEST(Widths, ASearchGivesTheNetworksTheirWidthBack)
+{
+    for (const u8 channel : {u8{36}, u8{6}}) {
+        const u8 wide = channel > 14 ? 2 : 1;
+        NextDoor house({.ssid = "next door"}, channel, kWide);
+        ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
+        Station &phone = house.station("phone");
+        for (const u8 next_door : {u8{0}, wide}) {
+            house.root.become({.ssid = "next door", .bandwidth = next_door});
+            ASSERT_EQ(0, house.set("apcli0", "ApCliAutoConnect=1"));
+            house.wait(10'000);
+            ASSERT_TRUE(house.isUp(20'000));
+            phone.vanish();
+            ASSERT_TRUE(phone.join("ci"));
+            EXPECT_EQ(Widths{next_door}, widths(house, house.stack("vn0"), phone.address())) << +channel;
+        }
+    }
+}
+
+// A link that used TKIP stayed at 54 Mbit/s when it was set to AES.
+TEST(Widths, ALinksModeIsThatOfItsCipherNow)
+{
+    NextDoor house({.ssid = "next door",
+                    .passphrase = "open sesame",
+                    .wpa = true,
+                    .wpa2 = false,
+                    .ciphers = {Cipher::Tkip},
+                    .group = Cipher::Tkip},
+                   36, kQuick);
+    ASSERT_TRUE(house.join());
+    house.root.become({.ssid = "next door", .passphrase = "open sesame"});
+    for (const char *command :
+         {"ApCliEnable=0", "ApCliAuthMode=WPA2PSK", "ApCliEncrypType=AES", "ApCliWPAPSK=open sesame", "ApCliEnable=1"})
+        ASSERT_EQ(0, house.set("apcli0", command)) << command;
+    ASSERT_TRUE(house.isUp());
+    u8 mode = 0;
+    house.air.tap = [&](const Frame &frame) {
+        mode = frame.carriesData() && frame.address(1) == NextDoor::ROOT ? frame.rate.mode : mode;
+    };
+    house.up.send(NextDoor::ROOT, "how fast");
+    house.wait(10);
+    house.air.tap = nullptr;
+    EXPECT_LE(MODE_HTMIX, mode);
+}
+
+// --- a network and its stations -------------------------------------------------------------------------------------
+// A phone can't bear 40 MHz any more, a guest asks the network to give it up, or its owner does while another network
+// keeps the radio wide. Whoever was in before hears nothing wider, also if the firmware refuses to know it at first.
+TEST(Widths, StationsGetWhatTheyStillHear)
+{
+    const struct {
+        const char *profile, *command;
+        Bytes action; // of a guest, or of the phone itself
+        bool own;
+        u32 width;
+    } cases[] = {{"WirelessMode=9\nChannel=6\n", nullptr, {7, 0, 0}, true, 0},
+                 {"WirelessMode=9\nChannel=6\n", nullptr, {4, 0, 72, 1, 4}, false, 0},
+                 {"WirelessMode=9\nChannel=6\nHT_BSSCoexistence=0\n", "HtBw=0", {}, false, 0},
+                 {"WirelessMode=14\nChannel=36\nVHT_BW=1\n", "VhtBw=0", {}, false, 1}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.command ? c.command : c.own ? "its own wish" : "a guest's wish");
+        House house(std::string("BssidNum=2\nSSID1=ci\nSSID2=other\nHT_BW=1\n") + c.profile);
+        ASSERT_TRUE(join(house, {"vn0", "vn1"}));
+        Station &phone = house.station("phone"), &guest = house.station("guest");
+        ASSERT_TRUE(guest.join("ci"));
+        EXPECT_NE(Widths{c.width}, widths(house, house.stack("vn0"), phone.address()));
+        if (c.command)
+            ASSERT_EQ(0, house.set("vn0", c.command));
+        else
+            ASSERT_TRUE((c.own ? phone : guest).action(c.action));
+        house.wait(3000);
+        ASSERT_TRUE(phone.joined() || phone.join("ci"));
+        EXPECT_EQ(Widths{c.width}, widths(house, house.stack("vn0"), phone.address()));
+    }
+    House house("SSID=ci\nWirelessMode=14\nChannel=36\n" + kWide);
+    ASSERT_TRUE(join(house, {"vn0"}));
+    Station &phone = house.station("phone");
+    for (const u8 width : {u8{0}, u8{2}}) {
+        house.qchip.firmware->treat(EXT_CMD_ID_STAREC_UPDATE, {.times = 1, .status = 1});
+        ASSERT_TRUE(phone.action({21, 2, u8(0x10 | width)}));
+        house.wait(3000);
+        EXPECT_EQ(Widths{width}, widths(house, house.stack("vn0"), phone.address())) << "it was refused once";
+    }
+    house.qchip.firmware->refusals.clear();
+}
+
+// A busy channel narrows the network and sends stations away for it. On 5 GHz the next beacon took it back.
+TEST(Widths, ABusyChannelNarrowsForMoreThanABeacon)
+{
+    House house("SSID=ci\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=0\nWmmCapable=1\n" + kQuick);
+    ASSERT_EQ(0, house.open("vn0"));
+    ASSERT_EQ(0, house.set("vn0", "qloadalarmtimethres=50"));
+    for (u32 beacon = 0; beacon < 10; beacon++) {
+        house.pAd->OneSecMibBucket.ChannelBusyTime[0] = 600'000;
+        QBSS_LoadUpdate(house.pAd, 0);
+    }
+    house.wait(2000);
+    Station &phone = house.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    EXPECT_EQ(Widths{0}, widths(house, house.stack("vn0"), phone.address()));
+}
+
+// Else the television stays black, and where a command set the rate, ARP and DHCP fail, too.
+TEST(Widths, GroupFramesAreNoWiderThanTheirNetwork)
+{
+    const struct {
+        const char *profile, *commands;
+    } cases[] = {
+        {"WirelessMode=9\nChannel=6\nHT_BSSCoexistence=1\nMcastPhyMode=3\n", ""}, // the neighbour narrows it
+        {"WirelessMode=14\nChannel=36\nVHT_BW=1\n", "McastPhyMode=3,HtBw=0"},
+        {"WirelessMode=14\nChannel=36\nVHT_BW=1\n", "HtBw=0,McastPhyMode=4"},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(std::string(c.profile) + c.commands);
+        House house(std::string("SSID=ci\nHT_BW=1\n") + c.profile);
+        const air::AccessPoint neighbour(house.air, 8, beaconOf(OTHER, "neighbour", 8));
+        ASSERT_EQ(0, house.open("vn0"));
+        ASSERT_TRUE(!*c.commands || house.set("vn0", c.commands) == 0);
+        house.wait(5000);
+        ASSERT_TRUE(house.station("phone").join("ci"));
+        EXPECT_EQ(Widths{0}, groupWidths(house, "vn0"));
+        if (*c.commands) {
+            ASSERT_EQ(0, house.set("vn0", "HtBw=1"));
+            house.wait(1000);
+            EXPECT_EQ(Widths{1}, groupWidths(house, "vn0")) << "as they were asked for";
+        }
+    }
+}
+
+// --- settings -------------------------------------------------------------------------------------------------------
+// An owner tries a mode without HT and goes back. His network is as wide as before; what he typed meanwhile counts.
+TEST(Widths, ComeBackWithAModeThatHasThem)
+{
+    const struct {
+        const char *mode, *channel, *old_mode;
+        std::string meanwhile;
+        u8 width;
+    } cases[] = {{"WirelessMode=14", "Channel=36", "WirelessMode=2", "", 2},
+                 {"WirelessMode=9", "Channel=6", "WirelessMode=0", "", 1},
+                 {"WirelessMode=9", "Channel=6", "WirelessMode=0", "HtBw=0", 0}};
+    for (const auto &c : cases) {
+        House house("SSID=ci\n" + kWide + c.mode + '\n' + c.channel + '\n');
+        ASSERT_EQ(0, house.open("vn0"));
+        for (const std::string &command : {std::string(c.old_mode), c.meanwhile, std::string(c.mode)})
+            ASSERT_TRUE(command.empty() || house.set("vn0", command) == 0) << command;
+        house.wait(1000);
+        Station &phone = house.station("phone");
+        ASSERT_TRUE(phone.join("ci"));
+        EXPECT_EQ(c.width, announcedTo(phone)) << c.mode << c.meanwhile;
+    }
+}
+
+// The neighbour was there when the band started.
+TEST(Widths, ComeBackWhenNeighboursDontCountAnyMore)
+{
+    House house("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n");
+    const air::AccessPoint neighbour(house.air, 8, beaconOf(OTHER, "neighbour", 8));
+    ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
+    Station &phone = house.station("phone");
+    for (const u8 width : {0, 1}) {
+        ASSERT_TRUE(width == 0 || house.set("vn0", "HtBssCoex=0") == 0);
+        house.wait(5000);
+        for (const char *network : {"a", "b"}) {
+            ASSERT_TRUE(phone.join(network));
+            EXPECT_EQ(width, announcedTo(phone)) << network;
+            phone.quit();
+        }
+    }
+}
+
+// "b/g" is what an owner chooses for a device that can't stand 802.11n. The other network of the band starts last.
+TEST(Widths, ANetworkWithoutHtSendsNone)
+{
+    House house("BssidNum=2\nWirelessMode=0;9\nChannel=6\nSSID1=ci\nSSID2=b\n");
+    ASSERT_TRUE(join(house, {"vn0", "vn1"}));
+    const Address phone = house.station("phone").address();
+    std::set<u8> modes;
+    house.air.tap = [&](const Frame &frame) {
+        if (frame.carriesData() && frame.address(1) == phone)
+            modes.insert(frame.rate.mode);
+    };
+    house.stack("vn0").send(phone, "one");
+    house.wait(300);
+    house.air.tap = nullptr;
+    EXPECT_EQ(std::set<u8>{MODE_OFDM}, modes);
+}

@@ -1,0 +1,66 @@
+// Security that is typed while a network runs, or a link is up, waits for the next start: all use one at a time.
+#include "tests/embedded/ap/client/next_door.h"
+
+using namespace air;
+
+namespace {
+
+bool hearsAll(House &house, Station &guest)
+{
+    guest.heard();
+    house.stack("vn0").send(guest.address(), "one");
+    house.stack("vn0").send(EVERYONE, "all");
+    house.wait(500);
+    return guest.heard() == Texts{"one", "all"};
+}
+
+} // namespace
+
+// Else a guest would hear either what is for him, or what is for all.
+TEST(WepKey, ANetworkHasOneAtATime)
+{
+    House house("SSID=ci\nAuthMode=OPEN\nEncrypType=WEP\nDefaultKeyID=1\nKey1Type=1\nKey1Str=abcde\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    ASSERT_EQ(0, house.set("vn0", "Key1=fghij"));
+    const auto served = [&](const char *with) {
+        Station &guest = house.station(with);
+        guest.habits.wep_key = Bytes(with, with + 5);
+        return guest.join("ci") && hearsAll(house, guest);
+    };
+    EXPECT_TRUE(served("abcde")) << "until the network starts anew";
+    EXPECT_EQ(0, house.set("vn0", "SSID=ci"));
+    house.wait(1000);
+    EXPECT_TRUE(served("fghij"));
+    house.air.watcher.complaints.clear(); // both keys count from the start
+}
+
+TEST(WepKey, ALinkHasOneAtATime)
+{
+    NextDoor house({.ssid = "next door", .wep_key = {1, 2, 3, 4, 5}}, 36, "MACRepeaterEn=1\n");
+    ASSERT_TRUE(house.join());
+    ASSERT_EQ(0, house.set("apcli0", "ApCliKey1=fghij"));
+    const Bytes question = ethernet(NextDoor::ROOT, {2, 0x0A, 0, 0, 1, 7}, "hello"); // of a host, who gets a client
+    house.up.send(question);
+    house.wait(5000);
+    house.root.heard();
+    house.up.send(question);
+    house.wait(50);
+    EXPECT_EQ(Texts{"hello"}, house.root.heard());
+}
+
+// A network was to be open, and is not yet. Its owner closes it and wants a key after all.
+TEST(TypedSecurity, IsWhatWasTypedLast)
+{
+    House house("BssidNum=2\nSSID1=a\nSSID2=b\n");
+    ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
+    const auto type = [&](std::initializer_list<const char *> commands) {
+        for (const char *command : commands)
+            EXPECT_EQ(0, house.set("vn1", command)) << command;
+    };
+    type({"AuthMode=OPEN", "EncrypType=NONE"});
+    house.close("vn1");
+    type({"AuthMode=WPA2PSK", "EncrypType=AES", "WPAPSK=open sesame"});
+    ASSERT_EQ(0, house.open("vn1"));
+    house.wait(500);
+    EXPECT_FALSE(house.station("stranger").join("b"));
+}

@@ -1,0 +1,243 @@
+// Whoever leaves keeps its record and key in the chip until the last frame for it has come back.
+#include "tests/embedded/ap/client/next_door.h"
+#include "tests/fixtures/radar_house.h"
+
+#include "platform/air/passphrase.h"
+#include "platform/chip/data_path.h"
+
+using namespace air;
+
+namespace {
+
+constexpr const char *kSecret = "open sesame";
+const std::string kTwo = "BssidNum=2\nSSID1=ci\nSSID2=guests\nAuthMode=WPA2PSK;OPEN\nEncrypType=AES;NONE\n"
+                         "WPAPSK1=open sesame\n";
+
+struct Home : House {
+    Station &phone = station("phone");
+
+    explicit Home(const std::string &profile = kTwo) : House(profile) { EXPECT_EQ(0, open("vn0") | open("vn1")); }
+    bool join(Station &who)
+    {
+        who.supplicant = std::make_unique<Passphrase>(kSecret);
+        return who.join("ci");
+    }
+    bool joinAsleep(Station &who)
+    {
+        const bool joined = join(who);
+        who.doze();
+        wait(5);
+        return joined;
+    }
+    bool sendAway(const Station &who) { return set("vn0", "DisConnectSta=" + name(who.address())) == 0; }
+    u32 tokens() const { return CT_TOKEN_NUM - pAd->PktTokenCtrl->TxTokenQue.list->FreeTokenNum; }
+    u64 closes(const char *device) // how long it takes, in ms
+    {
+        const u64 before = chip().now();
+        close(device);
+        return (chip().now() - before) / 1000;
+    }
+};
+
+// Counts what leaves in clear, of the texts that the card sends.
+struct Eavesdropper {
+    House &house;
+    u32 in_clear = 0;
+    explicit Eavesdropper(House &its) : house(its)
+    {
+        house.air.tap = [this](const Frame &frame) {
+            in_clear += frame.tuned && !frame.key && frame.carriesData() && getNet16(frame.body(), 6) == PLAIN_TEXT;
+        };
+    }
+    ~Eavesdropper()
+    {
+        house.air.tap = nullptr;
+        house.air.watcher.complaints.clear(); // of the same
+    }
+};
+
+// By a stranger, in somebody's name.
+void sayFarewell(House &house, const Address &to, const Address &from, const Address &bssid, u8 channel)
+{
+    Bytes farewell = {DEAUTHENTICATION, 0, 0, 0};
+    for (const Address &address : {to, from, bssid})
+        add(farewell, address);
+    add16(farewell, 0x7770), add16(farewell, 3);
+    Station &stranger = house.station("stranger");
+    stranger.follow(channel);
+    stranger.raw(farewell);
+}
+
+} // namespace
+
+// The chip still has the end of a download when its receiver goes. Somebody else may choose that moment.
+TEST(Leaving, TakesTheKeyOnlyWhenNothingIsLeftToSend)
+{
+    const struct {
+        const char *what;
+        std::function<void(Home &)> happens;
+        bool closes = false, to_all = false;
+    } cases[] = {
+        {"it says farewell", [](Home &house) { house.phone.quit(); }},
+        {"a stranger says so in its name",
+         [](Home &house) {
+             const Station &phone = house.phone;
+             sayFarewell(house, phone.accessPoint(), phone.address(), phone.accessPoint(), phone.channel());
+         }},
+        {"it is sent away", [](Home &house) { house.sendAway(house.phone); }},
+        {"its band restarts", [](Home &house) { house.set("vn1", "SSID=visitors"); }},
+        {"its network closes", [](Home &house) { house.close("vn0"); }, true},
+        {"its network closes, and the frames are for all", [](Home &house) { house.close("vn0"); }, true, true},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.what);
+        Home house;
+        ASSERT_TRUE(house.join(house.phone));
+        house.wait(500);
+        const Eavesdropper stranger(house);
+        house.qchip.data->air_us = 10'000; // others use the air
+        const Address to = c.to_all ? EVERYONE : house.phone.address(), own = house.stack("vn0").address();
+        for (u32 i = 0; i < 100; i++)
+            house.kernel.send("vn0", ethernet(to, own, "secret"));
+        c.happens(house);
+        EXPECT_TRUE(c.closes || house.join(house.phone) || house.join(house.phone)) << "it may come back at once";
+        house.wait(100);
+        EXPECT_EQ(0u, stranger.in_clear);
+    }
+}
+
+TEST(Leaving, ARootAccessPointsRecordStaysAsLong)
+{
+    NextDoor house({.ssid = "next door", .passphrase = kSecret});
+    ASSERT_TRUE(house.join());
+    house.wait(1000);
+    const Eavesdropper stranger(house);
+    house.qchip.data->air_us = 60'000;
+    for (u32 i = 0; i < 20; i++)
+        house.up.send(NextDoor::ROOT, "secret");
+    sayFarewell(house, house.up.address(), NextDoor::ROOT, NextDoor::ROOT, 36);
+    house.wait(300);
+    EXPECT_EQ(0u, stranger.in_clear);
+    EXPECT_TRUE(house.isUp()) << "and it joins again";
+}
+
+// After radar the chip keeps data back until the new channel is checked: a minute after its stations are forgotten.
+TEST(Leaving, OutlastsTheSilenceAfterRadar)
+{
+    RadarHouse house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\nWirelessMode=14\nIEEE80211H=1\n"
+                     "DfsEnable=1\nHT_BW=1\nVHT_BW=1\nHT_BSSCoexistence=0\nCountryRegionABand=7\nRDRegion=FCC\n"
+                     "Channel=52\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    house.pass(70);
+    Station &phone = house.station("phone");
+    phone.supplicant = std::make_unique<Passphrase>(kSecret);
+    ASSERT_TRUE(phone.join("ci"));
+    house.wait(500);
+    const Eavesdropper stranger(house);
+    house.radar();
+    for (u32 i = 0; i < 400; i++) {
+        house.stack("vn0").send(phone.address(), "secret");
+        house.wait(2);
+    }
+    house.kernel.run(200 * SECOND);
+    EXPECT_EQ(0u, stranger.in_clear);
+}
+
+// A phone sleeps on the table. It wakes for beacons, and hears there that it was sent away. Else it believes to be in,
+// and no call reaches it until it speaks itself.
+TEST(Leaving, WhoSleepsIsTold)
+{
+    const struct {
+        const char *what;
+        std::function<void(Home &)> happens;
+    } cases[] = {
+        {"a command", [](Home &house) { house.sendAway(house.phone); }},
+        {"a list",
+         [](Home &house) {
+             house.set("vn0", "ACLAddEntry=" + name(house.phone.address()));
+             house.set("vn0", "AccessPolicy=2");
+         }},
+        {"eight silent minutes", [](Home &house) { house.wait(500'000); }},
+        {"its band restarts", [](Home &house) { house.set("vn1", "SSID=visitors"); }},
+        {"its network closes", [](Home &house) { house.close("vn0"); }},
+    };
+    for (const auto &c : cases) {
+        Home house;
+        ASSERT_TRUE(house.joinAsleep(house.phone));
+        house.wait(200);
+        c.happens(house);
+        house.wait(2000);
+        EXPECT_FALSE(house.phone.joined()) << c.what;
+    }
+}
+
+// Its battery is empty, and nothing of it may stay for good: neither the WCID nor the tokens of its frames.
+TEST(Leaving, WhoNeverWakesIsGoneAfterFiveSeconds)
+{
+    Home house;
+    ASSERT_TRUE(house.joinAsleep(house.phone));
+    house.phone.vanish();
+    for (u32 i = 0; i < 10; i++)
+        house.kernel.send("vn0", ethernet(house.phone.address(), house.stack("vn0").address(), "later"));
+    house.wait(50);
+    ASSERT_TRUE(house.sendAway(house.phone));
+    const WTC_ENTRY &place = house.pAd->pHdevCfg->WcidCtrl.Entry[1];
+    house.wait(4500);
+    EXPECT_NE(WTC_STATE_FREE, place.State);
+    EXPECT_EQ(11u, house.tokens()) << "with its farewell";
+    house.wait(1000);
+    EXPECT_EQ(WTC_STATE_FREE, place.State);
+    EXPECT_EQ(0u, house.tokens());
+}
+
+TEST(Leaving, OfThirtySleepersTakesASecondForAllTogether)
+{
+    Home house("BssidNum=2\nSSID1=ci\nSSID2=guests\n");
+    const u64 alone = house.closes("vn1");
+    for (u32 i = 0; i < 30; i++) {
+        Station &who = house.station("sleeper " + std::to_string(i));
+        ASSERT_TRUE(who.join("ci"));
+        who.doze();
+        house.wait(5);
+        who.vanish();
+    }
+    const u64 took = house.closes("vn0"); // the card goes with it
+    EXPECT_LE(alone + 900, took);
+    EXPECT_GE(alone + 2000, took);
+}
+
+// The chip would mistake the two records of one address for each other. Whoever is awake doesn't wait for long.
+TEST(Leaving, AndComingBackAtOnceWorks)
+{
+    Home house;
+    for (const bool asleep : {false, true}) {
+        ASSERT_TRUE(asleep ? house.joinAsleep(house.phone) : house.join(house.phone));
+        ASSERT_TRUE(house.sendAway(house.phone));
+        house.phone.vanish();
+        ASSERT_TRUE(house.join(house.phone)) << asleep;
+        house.stack("vn0").send(house.phone.address(), "welcome");
+        house.wait(10);
+        EXPECT_EQ(Texts{"welcome"}, house.phone.heard()) << asleep;
+    }
+}
+
+// Nobody waits for frames that a card took along, and the next one begins without them.
+TEST(Leaving, WhileTheCardGoesOrCloses)
+{
+    for (const bool vanishes : {false, true}) {
+        Home house;
+        ASSERT_TRUE(house.joinAsleep(house.phone));
+        house.phone.vanish();
+        ASSERT_TRUE(house.sendAway(house.phone));
+        house.wait(200);
+        if (vanishes)
+            house.chip().vanish();
+        house.close("vn1");
+        house.close("vn0");
+        if (vanishes)
+            continue;
+        ASSERT_EQ(0, house.open("vn0"));
+        EXPECT_TRUE(house.join(house.phone));
+        EXPECT_EQ(0u, house.pAd->WifiSysInfo.LeavingNum);
+    }
+}

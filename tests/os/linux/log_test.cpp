@@ -1,0 +1,33 @@
+// What anybody near can write into the kernel's log.
+#include "tests/fixtures/house.h"
+
+#include "platform/air/passphrase.h"
+
+#include <gtest/gtest.h>
+
+// A router with a serial console waits for each line.
+TEST(Log, FramesThatComeOnAndOnDoNotFillIt)
+{
+    House house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\nPMFMFPC=1\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    Station &phone = house.station("phone"), &villain = house.station("villain");
+    phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
+    ASSERT_TRUE(phone.join("ci"));
+    villain.follow(phone.channel());
+    const auto lines_of_a_second = [&] {
+        const std::size_t before = house.kernel.log.size();
+        for (u32 i = 0; i < 500; i++) {
+            air::Bytes farewell{air::DEAUTHENTICATION, 0, 0, 0};
+            for (const air::Address &address : {phone.accessPoint(), phone.address(), phone.accessPoint()})
+                air::add(farewell, address);
+            air::add16(farewell, 0), air::add16(farewell, 3);
+            villain.raw(farewell);
+            house.wait(2);
+        }
+        return house.kernel.log.size() - before;
+    };
+    EXPECT_GT(60u, lines_of_a_second());
+    house.set("vn0", "Debug=2");
+    EXPECT_LE(500u, lines_of_a_second()) << "somebody wants to see them all";
+    EXPECT_TRUE(phone.joined());
+}
