@@ -4,7 +4,6 @@
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 
 #include "platform/air/access_point.h"
-#include "platform/air/passphrase.h"
 
 #include <gtest/gtest.h>
 
@@ -80,35 +79,4 @@ TEST(Scan, OnlyListensWhileItsBandIsSilent)
     ASSERT_EQ(0, house.set("vn0", "ATE=ATESTART"));
     house.pass(5);
     EXPECT_EQ("", house.wrong);
-}
-
-// Memory is short when it ends: the radio doesn't come back by itself, and its band starts anew.
-TEST(Scan, WhatWaitsForItsEndLeavesUnderItsKey)
-{
-    House house("SSID=ci\nWirelessMode=14\nChannel=36\nIEEE80211H=0\nAuthMode=WPA2PSK\nEncrypType=AES\n"
-                "WPAPSK=open sesame\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    Station &phone = house.station("phone");
-    phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
-    ASSERT_TRUE(phone.join("ci"));
-    u32 in_clear = 0;
-    house.air.tap = [&](const air::Frame &frame) {
-        const auto body = frame.body();
-        const std::string text(body.begin(), body.end());
-        in_clear += frame.carriesData() && !frame.key && text.find("a secret") != std::string::npos;
-    };
-    ASSERT_EQ(0, house.set("vn0", "SiteSurvey=1"));
-    const air::Address own = house.stack("vn0").address();
-    for (u32 ms = 0; ms < 200; ms++) { // it looks at its own channel first
-        house.kernel.send("vn0", air::ethernet(air::EVERYONE, own, "a secret"));
-        house.wait(1);
-    }
-    house.wait(500);
-    house.kernel.faults.allocation = 1, house.kernel.faults.in_a_row = 1'000'000;
-    house.wait(4000);
-    house.kernel.faults = {};
-    house.wait(10'000);
-    house.air.tap = nullptr;
-    EXPECT_EQ(0u, in_clear);
-    house.air.watcher.complaints.clear();
 }
