@@ -72,6 +72,8 @@ int ApSiteSurvey_by_wdev(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_typ
     // One at a time, and with a radio of its own: behind a test it would take the network off the air.
     if (pAd->ApScanRunning || ate_running(pAd) || IsHcRadioCurStatOffByWdev(wdev))
         return FALSE;
+    if (!choose_channel && others_scan_by_parts(pAd, wdev))
+        return FALSE;
     SCAN_REQ request;
     os_zero_mem(&request, sizeof request);
     request.BssType = BSS_ANY;

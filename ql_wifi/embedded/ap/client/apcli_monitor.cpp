@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
+#include "ql_wifi/embedded/ap/client/apcli_link.h"
 #include "ql_wifi/embedded/ap/client/apcli_move.h"
 #include "ql_wifi/embedded/ap/client/apcli_sync.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
@@ -146,8 +147,10 @@ void hear_beacon_for_links(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, const BCN_I
         hear_after_move(link, list);
         MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
         if (root && os_equal_mem(root->Addr, list.Bssid, ADDR_LEN)) {
-            VSMP_GetCurrentSystemTime(&link.BeaconRxTime);
+            if (list.Channel == channel_in_use(pAd, link.wdev.channel)) // else it has moved, and leaks over from there
+                VSMP_GetCurrentSystemTime(&link.BeaconRxTime);
             heed_width(pAd, link, root, list);
+            heed_power_limit(pAd, link, list.AironetCellPowerLimit);
             if (!list.NewChannel)
                 link.CsaChannel = 0;
             ApCliPeerCsaAction(pAd, &link.wdev, &list);
