@@ -82,6 +82,12 @@ struct CANDIDATE_TABLE {
     CANDIDATE Entry[MAX_LEN_OF_BSS_TABLE]; // the strongest one last
 };
 
+struct ROOT_MOVE { // the band followed a root access point that nobody has heard there yet
+    u8 From, To;   // To 0: there is none
+    u8 Root[ADDR_LEN];
+    u8 Waited; // looks, every other second
+};
+
 struct FAILED_ROOTS { // who didn't let the link in: whoever failed longest ago stands first
     u8 Nr;
     u8 Bssid[8][ADDR_LEN];
@@ -113,7 +119,8 @@ struct APCLI_ENTRY : CLIENT_CONN {
     u8 PeerExist;                // its network was heard on its channel
     u8 RootIsWider;              // than at the link's start. Ticks: since when, and when it joined anew for that
     u32 RootWiderSince, RejoinedAt;
-    u8 CsaChannel;       // that the root access point announced and we follow to
+    u8 CsaChannel; // that the root access point announced and we follow to
+    ROOT_MOVE Move;
     u8 ReplayCounter[8]; // of its reports of MIC failures
     Completion IfDownDone, LinkDownDone;
 
