@@ -179,6 +179,12 @@ TEST(OneRadio, IsAsWideAsALinkPromises)
              house.set("vn0", "HtExtcha=1"); // the radio is tuned anew
          },
          true},
+        {"the networks were narrow when the link opened", alone, [](NextDoor &house) { house.set("vn0", "HtBw=0"); },
+         [](NextDoor &house) {
+             house.set("vn0", "HtBw=1");
+             house.wait(20'000);
+         },
+         true},
         {"the access point widens later", alone, [](NextDoor &house) { house.root.become({.ssid = "next door"}); },
          [](NextDoor &house) {
              house.set("vn0", "HtBw=0");

@@ -93,6 +93,14 @@ static int take_up(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
     return FALSE;
 }
 
+// A link that opened while the networks of its radio were narrow. It joins anew, if it gains by that.
+static void let_links_widen(VSMP_ADAPTER *pAd, const WDEV *bss)
+{
+    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
+        if (&link.wdev != bss && HcGetBandByWdev(&link.wdev) == HcGetBandByWdev(bss))
+            wlan_config_widen(&link.wdev, bss);
+}
+
 static int Set_HtBw_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     WDEV *wdev = wdev_of_request(pAd);
@@ -100,6 +108,8 @@ static int Set_HtBw_Proc(VSMP_ADAPTER *pAd, char *value)
     if (!wdev || ht_bw < HT_BW_20M || ht_bw > HT_BW_40M)
         return FALSE;
     const int taken = take_up<wlan_config_get_wanted_ht_bw, wlan_config_set_ht_bw>(pAd, wdev, u8(ht_bw));
+    if (taken)
+        let_links_widen(pAd, wdev);
     LOG(LOG_CFG, LOG_TRACE, "Set_HtBw_Proc::(HtBw=%d)\n", wlan_config_get_ht_bw(wdev));
     return taken;
 }
@@ -167,6 +177,7 @@ static int Set_VhtBw_Proc(VSMP_ADAPTER *pAd, char *value)
         follow_up(pAd, wdev, THEN_HT_VHT);
         return FALSE;
     } else {
+        let_links_widen(pAd, wdev);
         log_width(pAd, wdev);
     }
     pAd->CommonCfg.vht_bw_saved = bw;

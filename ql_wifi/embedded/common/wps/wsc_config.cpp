@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 
+#include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_pin.h"
@@ -100,9 +101,7 @@ void WscWriteConfToPortCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTIA
     MBSS_ENTRY &bss = bss_of(pAd, *wsc);
     SEC_CONFIG &sec = bss.wdev.SecConfig;
     const u32 apidx = index_of(*wsc);
-    os_zero_mem(bss.Ssid, sizeof bss.Ssid);
-    bss.SsidLen = u8(ssid_len(*network));
-    os_move_mem(bss.Ssid, network->Ssid, bss.SsidLen);
+    name_bss(pAd, &bss, network->Ssid, ssid_len(*network));
 
     u16 auth = network->AuthType, encr = network->EncrType;
     LOG(LOG_CFG, LOG_TRACE, "vn%d - AuthType: %u, EncrType: %u\n", apidx, auth, encr);
@@ -211,12 +210,13 @@ NETWORK_KEYS keys_to_come(const SEC_CONFIG &sec)
 void add_key(const NETWORK_KEYS &keys, WSC_CREDENTIAL *network)
 {
     if (network->EncrType == ENCR_WEP) {
-        const SEC_WEP_KEY &key = keys.wep;
+        const u8 id = (for_later ? configured_key_id(sec) : sec.DefaultKeyId) & 3;
+        const SEC_WEP_KEY &key = for_later ? configured_wep_key(sec, id) : sec.WepKey[id];
         const u32 len = std::min<u32>(key.KeyLen, sizeof network->Key / 2);
         char text[sizeof network->Key + 1] = {};
         for (u32 i = 0; i < len; i++)
             os_format(std::span(text).subspan(2 * i), "%02x", key.Key[i]);
-        network->KeyIndex = u8(keys.wep_id + 1);
+        network->KeyIndex = u8(id + 1);
         network->KeyLength = u16(2 * len);
         os_move_mem(network->Key, text, 2 * len);
         os_zero_mem(text, sizeof text);
