@@ -210,13 +210,12 @@ NETWORK_KEYS keys_to_come(const SEC_CONFIG &sec)
 void add_key(const NETWORK_KEYS &keys, WSC_CREDENTIAL *network)
 {
     if (network->EncrType == ENCR_WEP) {
-        const u8 id = (for_later ? configured_key_id(sec) : sec.DefaultKeyId) & 3;
-        const SEC_WEP_KEY &key = for_later ? configured_wep_key(sec, id) : sec.WepKey[id];
+        const SEC_WEP_KEY &key = keys.wep;
         const u32 len = std::min<u32>(key.KeyLen, sizeof network->Key / 2);
         char text[sizeof network->Key + 1] = {};
         for (u32 i = 0; i < len; i++)
             os_format(std::span(text).subspan(2 * i), "%02x", key.Key[i]);
-        network->KeyIndex = u8(id + 1);
+        network->KeyIndex = u8(keys.wep_id + 1);
         network->KeyLength = u16(2 * len);
         os_move_mem(network->Key, text, 2 * len);
         os_zero_mem(text, sizeof text);
