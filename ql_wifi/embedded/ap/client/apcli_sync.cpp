@@ -92,6 +92,8 @@ void ApCliMlmeProbeReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     const Party who = link_of(pAd, Elem);
     if (!who || Elem->MsgLen < sizeof(APCLI_PROBE_REQ))
         return;
+    if (who.link->CtrlState != APCLI_LINK_PROBING) // it has gone on meanwhile, with the access point in the record
+        return;
     const auto &wanted = *reinterpret_cast<const APCLI_PROBE_REQ *>(Elem->Msg);
     const SSID_TEXT ssid(wanted.Ssid, wanted.SsidLen);
     LOG(LOG_CLIENT, LOG_TRACE, "ApCli SYNC - ApCliMlmeProbeReqAction(Ssid %s)\n", ssid.text);
