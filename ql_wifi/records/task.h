@@ -43,6 +43,7 @@ enum : u32 {
     CMDTHREAD_THERMAL_RADIO_OFF = 9, // the radio goes off from here: the hardware thread can't wait for itself
     CMDTHREAD_HEART_BEAT_LOST = 10,  // dumps of both processors, then the reset hook
     CMDTHREAD_DFS_RESTART = 14,      // of the 5 GHz BSSs, after radar
+    CMDTHREAD_BSS_RESTART = 15,      // of one BSS, by its index
     CMDTHREAD_WIFI_SPECTRUM_RAW_DATA_DUMP = 20,
     CMDTHREAD_PRECAL_TXLPF = 21,
     CMDTHREAD_PRECAL_TXIQ = 22,

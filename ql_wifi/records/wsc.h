@@ -170,7 +170,8 @@ struct WSC_SELECTED { // what elements say of the registrar that is ready
 
 struct WSC_CTRL {
     VSMP_ADAPTER *pAd;
-    u32 WscConfMode; // WSC_ENROLLEE and so on; 0: off
+    u32 WscConfMode;     // WSC_ENROLLEE and so on; 0: off
+    u32 RestingConfMode; // the owner's, while the network can't be set up: it hides, or its cipher is weak
     u32 WscMode;
     u8 WscConfStatus;
     u16 WscConfigMethods;
@@ -242,6 +243,7 @@ struct WSC_CTRL {
     u8 ExtraData[247], ExtraLen; // as much as an element has room for
     u8 bSetupLock, PinAttackCount;
     u8 WscSetupLockTimerRunning, WscUpdatePortCfgTimerRunning;
+    u8 OwesRestart; // new settings are in place, and the BSS has still to start with them
     VSMP_TIMER WscSetupLockTimer, WscUpdatePortCfgTimer;
     u32 WscRxBufLen, WscTxBufLen; // 0: nothing is under way in pieces
     u32 WscTxPos;                 // where the next piece begins

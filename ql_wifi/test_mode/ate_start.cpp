@@ -44,6 +44,21 @@
 
 namespace {
 
+// Nobody else would do it later: memory that is short for a while is waited for, and a firmware that refuses.
+template <class Order>
+int patiently(VSMP_ADAPTER *pAd, Order order)
+{
+    constexpr u32 longest = 5 * OS_HZ, between_ms = 100; // one that never answers takes seconds for each
+    const u32 begin = VSMP_GetCurrentSystemTime(nullptr);
+    int status = order();
+    while (status && VSMP_GetCurrentSystemTime(nullptr) - begin < longest &&
+           !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE)) {
+        msleep(between_ms);
+        status = order();
+    }
+    return status;
+}
+
 // --- registers that tests change -----------------------------------------------------------------------------------
 struct TEST_REGISTER {
     u32 offset;
@@ -106,19 +121,6 @@ int restore_registers(VSMP_ADAPTER *pAd)
         may_fail(QlTestModeRestoreCr(pAd, reg.offset)); // it was not saved, nor changed
     may_fail(QlTestModeRestoreCr(pAd, ATE_REG_GOLDEN_DEVICE));
     return restore_frequency(pAd);
-}
-
-// Nobody else would do it later: memory that is short for a while is waited for, and a firmware that refuses.
-template <class Order>
-int patiently(VSMP_ADAPTER *pAd, Order order)
-{
-    constexpr u32 attempts = 50, between_ms = 100;
-    int status = order();
-    for (u32 i = 1; status && i < attempts && !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE); i++) {
-        msleep(between_ms);
-        status = order();
-    }
-    return status;
 }
 
 // --- bands ---------------------------------------------------------------------------------------------------------

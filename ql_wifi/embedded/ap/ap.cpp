@@ -76,8 +76,7 @@ static u16 first_capability(const VSMP_ADAPTER *pAd, const MBSS_ENTRY *mbss)
     return u16(info);
 }
 
-// Protected setup hands on what a BSS has: never only WEP or TKIP, nor a network that hides.
-static void settle_wps(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
+void settle_wps(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
 {
     constexpr u32 weak = CIPHER_WEP | CIPHER_TKIP;
     const u32 cipher = mbss->wdev.SecConfig.PairwiseCipher;

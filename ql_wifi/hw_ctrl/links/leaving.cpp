@@ -95,6 +95,7 @@ static void end_leaving(VSMP_ADAPTER *pAd, Is is)
         end_record(pAd, end);
 }
 
+// The chip may still have frames for whoever leaves: his record and his key stay until it has returned them.
 void end_record_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const WIFISYS_REQ &end)
 {
     if (!can_be_told(pAd, entry->wdev) || !receivers(pAd)[entry->wcid])

@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 
 #include "ql_wifi/embedded/ap/ap.h"
+#include "ql_wifi/embedded/ap/ap_mbss.h"
 #include "ql_wifi/embedded/ap/ap_radio.h"
 #include "ql_wifi/embedded/ap/channel/ap_qload.h"
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
@@ -16,6 +17,7 @@
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -42,19 +44,35 @@ static void bring_radio_back(VSMP_ADAPTER *pAd, const WDEV *wdev)
     msleep(time_to_send_ms);
 }
 
-// While it is closed, silent, or on its way to another channel, the start that ends this takes everything up.
+// While it is closed, silent, or on its way to another channel: the start that ends this takes everything up.
+static bool will_start(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    const bool moves =
+        is_5g_channel(wdev->channel) && pAd->CommonCfg.IEEE80211H && pAd->Dot11_H.RDMode == RD_SWITCHING_MODE;
+    return moves || IsHcRadioCurStatOffByWdev(wdev);
+}
+
 int restart_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const u8 rf = wmode_2_rfic(wdev->PhyMode);
-    const bool moves =
-        is_5g_channel(wdev->channel) && pAd->CommonCfg.IEEE80211H && pAd->Dot11_H.RDMode == RD_SWITCHING_MODE;
-    if (moves || IsHcRadioCurStatOffByWdev(wdev))
+    if (will_start(pAd, wdev))
         return TRUE;
     bring_radio_back(pAd, wdev); // not in the stop itself: a band that moves has its new channel there, maybe unchecked
     APStopByRf(pAd, rf);
     APStartUpByRf(pAd, rf);
     end_announced_move(pAd, wdev); // radar was heard meanwhile
     return APConfirmByRf(pAd, rf);
+}
+
+int restart_bss(VSMP_ADAPTER *pAd, u32 idx)
+{
+    WDEV *wdev = &pAd->ApCfg.MBSSID[idx].wdev;
+    if (will_start(pAd, wdev))
+        return TRUE;
+    may_fail(WifiSysApLinkDown(pAd, wdev)); // closed is closed
+    may_fail(WifiSysClose(pAd, wdev));
+    start_on_running_card(pAd, idx);
+    return WifiSysConfirm(pAd, wdev) == STATUS_OK;
 }
 
 // --- its name -------------------------------------------------------------------------------------------------------
@@ -84,8 +102,7 @@ static void hide_ssid(WDEV *wdev, s32 hide) // protected setup of version 2 need
 {
     auto *bss = static_cast<MBSS_ENTRY *>(wdev->func_dev);
     bss->HideSSID = u8(hide);
-    if (bss->WscControl.bEnableWpsV2)
-        WscOnOff(wdev->sys_handle, wdev->func_idx, u8(hide));
+    settle_wps(wdev->sys_handle, bss);
 }
 
 // --- its beacons ----------------------------------------------------------------------------------------------------

@@ -10,6 +10,7 @@ struct WDEV;
 // All BSSs of its band take up their settings, or will by themselves soon. FALSE: the firmware did not take them all.
 // May sleep.
 int restart_band_of(VSMP_ADAPTER *, const WDEV *);
+int restart_bss(VSMP_ADAPTER *, u32 idx);              // this one alone, and no other notices
 void end_announced_move(VSMP_ADAPTER *, const WDEV *); // at once, on its new channel. May sleep
 void name_bss(VSMP_ADAPTER *, MBSS_ENTRY *, const char *ssid, u32 len);
 int Set_AP_SSID_Proc(VSMP_ADAPTER *, char *ssid); // of the request's BSS. May sleep

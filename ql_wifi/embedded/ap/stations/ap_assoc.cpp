@@ -153,12 +153,11 @@ void begin_wps(Joining &j)
         j.pEntry->WscCapable = j.info.bWscCapable = TRUE;
 }
 
-bool is_admitted(Joining &j)
+bool is_admitted(const Joining &j)
 {
     const WSC_CTRL &wsc = j.mbss->WscControl;
     const bool comes_for_wps = j.pEntry->WscCapable && wsc.WscConfMode && wsc.bEnableWpsV2 && wsc.bWpsEnable &&
                                may_take_turn(wsc, j.info.Addr2);
-    j.only_for_setup = !ApCheckAccessControlList(j.pAd, j.info.Addr2, u8(j.wdev->func_idx));
     return comes_for_wps || !j.only_for_setup;
 }
 
@@ -239,27 +238,36 @@ bool is_wps_client(const Joining &j)
     return j.mbss->WscControl.WscConfMode && j.pEntry->WscCapable && wps_usable(j.mbss->WscControl);
 }
 
+// Whoever comes for a setup may bring a security element as well. If it fits, the handshake begins. Else it counts as
+// none, and so does that of somebody whom the access list keeps out, whatever he knows.
+u16 judge_element(Joining &j)
+{
+    const bool may_be_set_up = j.pEntry->WscCapable;
+    if (j.only_for_setup)
+        j.info.RsnIeLen = 0;
+    if (may_be_set_up && !j.info.RsnIeLen)
+        return STATUS_OK_TO_JOIN;
+    const u16 status = u16(WPAValidateRSNIE(&j.wdev->SecConfig, &j.pEntry->SecConfig, j.info.RsnIe, j.info.RsnIeLen));
+    if (status == STATUS_OK_TO_JOIN)
+        return status;
+    LOG(LOG_SEC, LOG_ERROR, "%s : invalid status code(%d) !!!\n", "APBuildAssociation", status);
+    if (!may_be_set_up)
+        return status;
+    j.info.RsnIeLen = 0;
+    return STATUS_OK_TO_JOIN;
+}
+
 u16 judge_security(Joining &j)
 {
     SEC_CONFIG &sec = j.pEntry->SecConfig;
-    const SEC_CONFIG &bss = j.wdev->SecConfig;
-    const bool bss_is_wpa = bss.AuthMode & AKM_KIND_WPA;
+    const bool bss_is_wpa = j.wdev->SecConfig.AuthMode & AKM_KIND_WPA;
     if (bss_is_wpa && !j.info.RsnIeLen && !is_wps_client(j)) {
         LOG(LOG_SEC, LOG_TRACE, "ASSOC - WSC_STATE_MACHINE is OFF.<WscConfMode = %d, apidx =%d>\n",
             j.mbss->WscControl.WscConfMode, j.wdev->func_idx);
         return STATUS_NO_SECURITY_ELEMENT;
     }
-    if (j.only_for_setup)
-        j.info.RsnIeLen = 0;
-    if (!j.pEntry->WscCapable || j.info.RsnIeLen) {
-        const u16 status = u16(WPAValidateRSNIE(&bss, &sec, j.info.RsnIe, j.info.RsnIeLen));
-        if (status)
-            LOG(LOG_SEC, LOG_ERROR, "%s : invalid status code(%d) !!!\n", "APBuildAssociation", status);
-        if (status && !j.pEntry->WscCapable)
-            return status;
-        if (status) // it may still be set up
-            j.info.RsnIeLen = 0;
-    }
+    if (const u16 status = judge_element(j))
+        return status;
     // Also for a client of protected setup on a BSS with a key: with the BSS's mode it could open its port itself.
     if (!sec.AuthMode || (j.pEntry->WscCapable && !j.info.RsnIeLen)) {
         sec.AuthMode = AKM_OPEN;
@@ -607,7 +615,7 @@ void welcome(Joining &j)
     pEntry->EnqueueEapolStartTimerRunning = 0;
     j.wdev->ForbidTx &= ~u32(FORBID_TX_NOT_READY);
     if (j.tr->PortSecured == PORT_SECURED) // else it has to prove first that the address is its own
-        tell_the_bridge(pAd, pEntry);
+        welcome_to_house(pAd, pEntry);
     pEntry->IsReassocSta = j.is_reassoc;
 
     if (pEntry->MaxHTPhyMode.MODE >= MODE_HTMIX) {
@@ -667,6 +675,7 @@ void ap_cmm_peer_assoc_req_action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, bool
         before.put_back(j.pEntry);
         return;
     }
+    j.only_for_setup = !ApCheckAccessControlList(pAd, j.info.Addr2, u8(j.wdev->func_idx));
     if (!is_admitted(j) || !is_heard_well(j, Elem)) {
         refuse(j);
         return;
@@ -734,7 +743,6 @@ void APPeerDisassocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (uses_dot1x(pAd, pEntry))
         DOT1X_InternalCmdAction(pAd, pEntry, 0);
     MacTableDeleteEntry(pAd, pEntry->wcid, a);
-    end_proxy_client(pAd, a, APCLI_DISCONNECT_SUB_RECV_STA_DISASSOC);
 }
 
 constexpr StateRow kRows[] = {
@@ -751,7 +759,7 @@ void APAssocStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *machine, STATE_MACHI
     make_machine(machine, table, 1, AP_ASSOC_MSG_NUM, kRows);
 }
 
-void tell_the_bridge(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
+static void tell_the_bridge(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
 {
     const u8 *a = pEntry->Addr;
     NDIS_PACKET *pkt = VsmpOsPktIappMakeUp(pEntry->wdev->if_dev, a);
@@ -760,6 +768,14 @@ void tell_the_bridge(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
     announce_802_3_packet(pAd, pkt, OPMODE_AP);
     LOG(LOG_SEC, LOG_TRACE, "####### Send L2 Frame Mac=%02x:%02x:%02x:%02x:%02x:%02x\n", a[0], a[1], a[2], a[3], a[4],
         a[5]);
+}
+
+// It may come from next door, where its client has lost its keys: its next packet over a link makes a new one.
+void welcome_to_house(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry)
+{
+    pEntry->IsNextDoor = FALSE;
+    end_proxy_client(pAd, pEntry->Addr, APCLI_DISCONNECT_SUB_REMOVE_STA);
+    tell_the_bridge(pAd, pEntry);
 }
 
 void APMlmeKickOutSta(VSMP_ADAPTER *pAd, const u8 *addr, u8 wcid, u16 reason)

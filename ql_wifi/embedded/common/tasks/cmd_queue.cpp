@@ -86,6 +86,12 @@ static int restart_ap(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
     return 0; // nobody is there
 }
 
+static int restart_one(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+{
+    const u8 *idx = data_of<u8>(cmd);
+    return !idx || *idx >= MAX_MBSSID_NUM || restart_bss(pAd, *idx) ? 0 : STATUS_FAIL;
+}
+
 static int pbc_timeout(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
     const auto *move = data_of<PBC_TIMEOUT_CMD>(cmd);
@@ -157,6 +163,7 @@ static constexpr CMD_HDLR_ROW kCommands[] = {
     {CMDTHREAD_CHAN_RESCAN, while_up<rescan_channels>},
     {CMDTHREAD_COUNTER_MEASURE, counter_measure},
     {CMDTHREAD_AP_SOFT_RESTART, while_up<restart_ap>},
+    {CMDTHREAD_BSS_RESTART, while_up<restart_one>},
     {CMDTHREAD_APCLI_PBC_TIMEOUT, while_up<pbc_timeout>},
     {CMDTHREAD_APCLI_IF_DOWN, link_if_down},
     {CMDTHREAD_WSC_APCLI_LINK_DOWN, wsc_link_down},

@@ -266,12 +266,13 @@ int WscGetConfWithoutTrigger(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 from_daemon)
         LOG(LOG_CFG, LOG_TRACE, "WscGetConfForUpnp:: WPS is disabled.\n");
         return FALSE;
     }
+    if (!wsc->bWscTrigger) // nobody has pushed a button
+        wsc->WscMode = WSC_PIN_MODE;
     if (from_daemon)
         WscStop(pAd, FALSE, wsc);
     else
         WscTakeUpNow(pAd, wsc);
     arm_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning, WALK_TIME);
-    wsc->WscMode = WSC_PIN_MODE; // nobody has pushed a button
     wsc->WscStatus = WSC_STATUS_TRIGGERED;
     wsc->bWscTrigger = wsc->bConfWithoutTrigger = TRUE;
     WscAnnounce(pAd, wsc);

@@ -62,6 +62,8 @@ VALUE passphrase(const REWRITE &w, u32 i) { return copied(sec(w, i).PSK, u32(std
 VALUE auth_mode(const REWRITE &w, u32 i)
 {
     const u32 mode = configured_auth_mode(sec(w, i));
+    if (mode & AKM_WEPAUTO) // to whoever asks for its name it is open
+        return shown("%s", "WEPAUTO");
     return shown("%s", GetAuthModeStr(mode ? mode : AKM_OPEN)); // it was never asked for one
 }
 VALUE cipher(const REWRITE &w, u32 i)
@@ -69,7 +71,7 @@ VALUE cipher(const REWRITE &w, u32 i)
     const u32 cipher = configured_cipher(sec(w, i));
     return shown("%s", GetEncryModeStr(cipher ? cipher : CIPHER_NONE));
 }
-VALUE conf_mode(const REWRITE &w, u32 i) { return shown("%d", wsc(w, i).WscConfMode); }
+VALUE conf_mode(const REWRITE &w, u32 i) { return shown("%d", wsc(w, i).WscConfMode | wsc(w, i).RestingConfMode); }
 VALUE conf_status(const REWRITE &w, u32 i) { return shown("%d", wsc(w, i).WscConfStatus); }
 VALUE default_key(const REWRITE &w, u32 i) { return shown("%d", configured_key_id(sec(w, i)) + 1); }
 VALUE key_type(const REWRITE &w, u32 i) { return copied(w.key_type + i, 1); }

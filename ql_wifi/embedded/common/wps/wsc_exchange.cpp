@@ -72,11 +72,13 @@ void end_run(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 
 void end_run_with_guest(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
-    const bool by_button = wsc->WscMode == WSC_PBC_MODE;
+    const bool runs = wps_runs(*wsc), by_button = runs && wsc->WscMode == WSC_PBC_MODE;
+    if (runs) { // else the owner has ended it, and typed what the next one is for
+        wsc->WscPinCode = 0;
+        wsc->WscMode = WSC_PIN_MODE;
+    }
     end_run(pAd, wsc);
     WscClearPeerList(pAd, &pAd->WscPBCStations);
-    wsc->WscPinCode = 0;
-    wsc->WscMode = WSC_PIN_MODE;
     for (MBSS_ENTRY &bss : pAd->ApCfg.MBSSID)
         if (WSC_CTRL &other = bss.WscControl; by_button && wps_runs(other) && other.WscMode == WSC_PBC_MODE) {
             WscStop(pAd, FALSE, &other);
@@ -86,7 +88,7 @@ void end_run_with_guest(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 
 void give_up_pin(WSC_CTRL *wsc)
 {
-    if (wsc->WscMode == WSC_PIN_MODE && wsc->WscPinCode && wsc->WscState != WSC_STATE_SENT_M8)
+    if (wsc->WscMode == WSC_PIN_MODE && wsc->WscActionMode == WSC_REGISTRAR && wsc->WscState != WSC_STATE_SENT_M8)
         wsc->WscPinFailed = TRUE;
     wsc->WscPinCode = 0;
 }

@@ -243,7 +243,7 @@ int read_wireless_profile(const INFO_REQUEST &r)
     if (!WscReadProfileFromUfdFile(r.pAd, r.bss->wdev.func_idx, path))
         return -T_EINVAL;
     r.wsc->WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
-    return restart_band_of(r.pAd, r.wdev) ? 0 : -T_EIO;
+    return restart_bss(r.pAd, r.bss->wdev.func_idx) ? 0 : -T_EIO;
 }
 
 int write_wireless_profile(const INFO_REQUEST &r)

@@ -1,4 +1,5 @@
 // Private commands that switch protected setup on and off, and that begin and end a run.
+#include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
@@ -57,6 +58,7 @@ static int Set_AP_WscConfMode_Proc(VSMP_ADAPTER *pAd, char *value)
             pAd->OS_Handle->ioctl_if, mode);
         return FALSE;
     }
+    wsc->RestingConfMode = 0;
     if (bss)
         WscStop(pAd, FALSE, wsc);
     else
@@ -74,17 +76,17 @@ static int Set_AP_WscConfMode_Proc(VSMP_ADAPTER *pAd, char *value)
 
 static int Set_WscV2Support_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    constexpr u32 weak = CIPHER_WEP | CIPHER_TKIP;
     MBSS_ENTRY *bss = bss_of_request(pAd);
     if (!bss)
         return FALSE;
     WSC_CTRL &wsc = bss->WscControl;
-    const u32 apidx = bss->wdev.func_idx, cipher = bss->wdev.SecConfig.PairwiseCipher;
+    const u32 apidx = bss->wdev.func_idx;
     wsc.bEnableWpsV2 = u8(number(value)) != 0;
     if (wsc.bEnableWpsV2) {
-        WscOnOff(pAd, apidx, bss->HideSSID || (cipher & weak && cipher < CIPHER_CCMP128));
+        settle_wps(pAd, bss);
         UpdateBeaconHandler(pAd, &bss->wdev, BCN_REASON_IE_CHANGE);
     } else {
+        WscOnOff(pAd, apidx, FALSE); // before version 2 every network can be set up
         WscInit(pAd, FALSE, apidx);
     }
     LOG(LOG_CFG, LOG_TRACE, "Set_WscV2Support_Proc::(bEnableWpsV2=%d)\n", wsc.bEnableWpsV2);

@@ -9,6 +9,7 @@
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>
+#include <utility>
 
 // --- the lock --------------------------------------------------------------------------------------------------------
 int WscCheckPinAttackCount(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
@@ -65,8 +66,13 @@ void WscOnOff(VSMP_ADAPTER *pAd, u32 apidx, u8 off)
     wsc.bWpsEnable = !off;
     if (off) {
         wsc.WscIEBeacon.ValueLen = wsc.WscIEProbeResp.ValueLen = 0;
-        wsc.WscConfMode = 0;
+        if (wsc.WscConfMode)
+            wsc.RestingConfMode = std::exchange(wsc.WscConfMode, 0);
         LOG(LOG_CFG, LOG_TRACE, "WscOnOff - OFF.\n");
+    } else if (wsc.RestingConfMode) {
+        wsc.WscConfMode = std::exchange(wsc.RestingConfMode, 0);
+        WscInit(pAd, FALSE, apidx);
+        LOG(LOG_CFG, LOG_TRACE, "WscOnOff - ON.\n");
     } else if (wsc.WscConfMode) {
         WscShowStateAgain(pAd, apidx);
         LOG(LOG_CFG, LOG_TRACE, "WscOnOff - ON.\n");

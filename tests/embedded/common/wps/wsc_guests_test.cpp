@@ -150,6 +150,24 @@ TEST(SetupRegistrars, AreToldWhenNothingChanges)
     EXPECT_TRUE(house.joins("tv", "ci", "open sesame"));
 }
 
+// A new network has nothing to lose yet: there a button is enough, also for a registrar on the wire.
+TEST(SetupRegistrars, OnTheNetworkSetANewOneUpByButton)
+{
+    for (const bool is_pushed : {true, false}) {
+        SCOPED_TRACE(is_pushed);
+        SetupHouse house(SetupHouse::home("WscConfMode=7\nWscConfStatus=1\n"));
+        SetupDaemon daemon(house, "vn0");
+        SetupPartner laptop(SetupPartner::Role::Registrar, SetupPartner::Place::Station, "",
+                            {.ssid = "new", .key = "a new passphrase"});
+        house.pushButton();
+        if (!is_pushed)
+            house.run({"WscStop"});
+        EXPECT_EQ(0, daemon.begin());
+        daemon.serve(laptop, 1);
+        EXPECT_EQ(is_pushed, laptop.learned.has_value());
+    }
+}
+
 // The network has its settings from the box, and nobody has confirmed them yet.
 TEST(SetupRegistrars, OnTheNetworkLetAGuestIntoANewOne)
 {

@@ -1,14 +1,12 @@
 // What a run has changed is kept: in the driver, in the profile, and in files that are carried from device to device.
 #include "tests/fixtures/radar_house.h"
 #include "tests/fixtures/setup_daemon.h"
+#include "tests/fixtures/setup_house.h"
 
-#include "platform/air/protected_setup.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/embedded/common/wps/wsc_types.h"
 #include "ql_wifi/embedded/common/wps/wsc_xml.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
-
-#include <gtest/gtest.h>
 
 #include <filesystem>
 #include <fstream>
@@ -334,4 +332,62 @@ TEST(SetupKeeping, AFreshNetworkStaysAndTheOtherBandDoesNotNotice)
         ASSERT_EQ(0, house.open(device));
     EXPECT_TRUE(phone.join("fresh")) << "with the same key";
     EXPECT_TRUE(tv.join("a"));
+}
+
+// --- and nothing else changes ----------------------------------------------------------------------------------------
+static const air::Credential FRESH{.ssid = "new", .key = "a new passphrase"};
+
+// Of two networks on a band a registrar changes the first one. The guests of the other one stay, and it is what it was
+// also after the next start: with shared keys, or with a setup that rests while it hides.
+TEST(SetupKeeping, ANetworkThatIsSetUpAnewLeavesItsNeighbourAlone)
+{
+    SetupHouse house("BssidNum=3\nSSID=ci;old;hidden\nHideSSID=0;0;1\nAuthMode=WPA2PSK;WEPAUTO;WPA2PSK\n"
+                     "EncrypType=AES;WEP;AES\nWPAPSK1=open sesame\nWPAPSK3=other key\nDefaultKeyID=1;1;1\n"
+                     "Key1Type=0;0;0\nKey1Str2=0102030405\nWscConfMode=7;0;7\nWscConfStatus=2;2;2\n",
+                     {"vn0", "vn1", "vn2"});
+    Station &radio = house.station("radio");
+    radio.habits.wep_key = hex("01 02 03 04 05");
+    radio.habits.wep_shared = true;
+    EXPECT_TRUE(radio.join("old"));
+    EXPECT_TRUE(house.meetRegistrar(house.ownPin(), FRESH).finished);
+    house.wait(3000);
+    EXPECT_TRUE(house.joins("tv", "new", "a new passphrase"));
+    EXPECT_TRUE(radio.joined()) << "sent away, reason " << radio.farewell;
+
+    for (const char *device : {"vn2", "vn1", "vn0"})
+        EXPECT_EQ(0, house.close(device));
+    for (const char *device : {"vn0", "vn1", "vn2"})
+        EXPECT_EQ(0, house.open(device));
+    EXPECT_TRUE(house.joins("tv", "new", "a new passphrase"));
+    EXPECT_TRUE(radio.join("old"));
+    house.run({"HideSSID=0"}, "vn2");
+    house.pushButton("vn2");
+}
+
+// Memory is short in the moment when the new network is taken up.
+TEST(SetupKeeping, ANewNetworkComesThoughMemoryIsShort)
+{
+    SetupHouse house;
+    EXPECT_TRUE(house.meetRegistrar(house.ownPin(), FRESH, 500).finished);
+    for (u32 ms = 0; ms < 700 && house.wsc.WscUpdatePortCfgTimerRunning; ms++) {
+        house.kernel.faults.allocation = 1;
+        house.wait(1);
+    }
+    house.kernel.faults.allocation = 0;
+    house.wait(5000);
+    EXPECT_TRUE(house.joins("tv", "new", "a new passphrase"));
+}
+
+// A box comes with a key of its own. A registrar leaves it as it is: from then on it is the house's.
+TEST(SetupKeeping, SettingsThatWereAdoptedStay)
+{
+    SetupHouse house(SetupHouse::home("WscConfMode=7\nWscConfStatus=1\n"));
+    EXPECT_TRUE(house.meetRegistrar(house.ownPin(), {.ssid = "ci", .key = "open sesame"}).finished);
+    house.wait(5000);
+    EXPECT_EQ(0, house.close("vn0"));
+    EXPECT_EQ(0, house.open("vn0"));
+    house.pushButton();
+    EXPECT_TRUE(air::setUp(house.station("guest"), "ci"));
+    house.wait(5000);
+    EXPECT_TRUE(house.joins("tv", "ci", "open sesame"));
 }

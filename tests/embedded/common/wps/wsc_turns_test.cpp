@@ -118,7 +118,7 @@ static const End ends[] = {
      [](SetupHouse &house, Station &) {
          house.run({"WscConfMode=0", "WscConfMode=7"});
      }},
-    {"NewRun", [](SetupHouse &house, Station &) { house.run({"WscGetConf=1"}); }},
+    {"NewRun", [](SetupHouse &house, Station &) { house.pushButton(); }},
     {"TwoMinutes", [](SetupHouse &house, Station &) { house.wait(3000); }, 117'000},
     {"RestartOfTheBand", [](SetupHouse &house, Station &) { house.run({"SSID=other"}, "vn1"); }},
     {"Closed",
@@ -153,11 +153,13 @@ TEST_P(SetupEnds, LeaveTheDoorAsItShouldBe)
         EXPECT_EQ(Station::State::Away, guest.state());
 
         house.wait(5000);
-        if (last == 6) {
+        const bool is_pushed = house.wsc.bWscTrigger && house.wsc.WscMode == WSC_PBC_MODE;
+        if (last == 6 && !is_pushed) {
             EXPECT_FALSE(house.meetGuest("guest", SetupHouse::PIN).learned);
             guest.quit();
         }
-        house.pushButton();
+        if (!is_pushed)
+            house.pushButton();
         const auto next = air::setUp(house.station("tv"), "ci");
         ASSERT_TRUE(next);
         const bool took_it = last == 8 && GetParam().happens != refuse;
