@@ -185,6 +185,15 @@ TEST(OneRadio, IsAsWideAsALinkPromises)
              house.wait(20'000);
          },
          true},
+        {"its owner wants 20 MHz from now on",
+         alone,
+         {},
+         [](NextDoor &house) {
+             house.set("apcli0", "HtBw=0");
+             house.set("vn0", "HtBw=0");
+             house.wait(5000);
+         },
+         false},
         {"the access point widens later", alone, [](NextDoor &house) { house.root.become({.ssid = "next door"}); },
          [](NextDoor &house) {
              house.set("vn0", "HtBw=0");
