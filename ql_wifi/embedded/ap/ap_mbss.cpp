@@ -171,8 +171,6 @@ void start_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
         return;
     const bool joins = HcServesOthers(pAd, wdev);
     pAd->DfsParameter.MbssOpening = joins;
-    if (joins)
-        ZeroWaitJoinBand(pAd, wdev);
     may_fail(WifiSysOpen(pAd, wdev)); // whoever opens it looks at what came up
     if (!joins)
         judge_start(pAd);
