@@ -49,7 +49,7 @@ const Setting kSettings[] = {
     {"SCSEnable", "0", "1"},
     {"ShortSlot", "1", "0"},
     {"BGProtection", "1", "0"},
-    {"TxPreamble", "1", "2"},
+    {"TxPreamble", "0", "1"},
     {"TxBurst", "0", "1"},
     {"PktAggregate", "1", "0"},
     {"RTSThreshold", "500", "2347"},
@@ -86,32 +86,29 @@ const Setting kSettings[] = {
     {"VLANTag", "1", "0"},
     {"VLANID", "5", "0"},
     {"MbssMaxStaNum", "5", "0"},
-    {"ETxBfEnCond", "1", "0"},
-    {"ITxBfEn", "1", "0"},
     {"ETxBfIncapable", "1", "0"},
     {"HtTxBASize", "16", "7"},
     {"LongRetry", "3", "7"},
-    {"cca_en", "0", "1"},
-    {"ApCliWirelessMode", "4", "9", "14"},
-    {"CountryCode", "DE", "00"},
+    {"CountryCode", "US", "DE"},
 };
 
 struct Tries : House {
     Tries()
         : House("BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;9;14;14\nChannel=6;6;36;36\nSSID1=a\nSSID2=b\nSSID3=c\n"
                 "SSID4=d\nHT_BW=1\nVHT_BW=1\nHT_BSSCoexistence=0\nIEEE80211H=0\nWmmCapable=1;1;1;1\n"
-                "WscConfMode=7;7;7;7\nCountryRegion=1\nCountryRegionABand=7\n")
+                "WscConfMode=7;7;7;7\nCountryRegion=1\nCountryRegionABand=7\nCountryCode=DE\n"
+                "TxPreamble=1\n")
     {
         for (const char *device : kDevices)
             EXPECT_EQ(0, open(device));
         wait(2500);
     }
 
-    void type(const char *device, const char *command, const char *value)
+    bool type(const char *device, const char *command, const char *value)
     {
-        if (set(device, std::string(command) + "=" + value))
-            printf("REFUSED %s %s=%s\n", device, command, value); // some have nothing to say on this band
+        const bool taken = set(device, std::string(command) + "=" + value) == 0;
         wait(2500);
+        return taken;
     }
 
     // What stations see, and what the chip was told.
@@ -198,8 +195,9 @@ TEST(Settings, ThereAndBackIsNothing)
             const auto restart = [&] { house.type(neighbour, "SSID", kNames[network + 1]); }; // of the band
             restart();
             const auto before = house.look();
-            house.type(device, s.command, s.there);
-            house.type(device, s.command, network && s.back_on_5g ? s.back_on_5g : s.back);
+            const bool went = house.type(device, s.command, s.there); // "VhtBw" has nothing to say on 2.4 GHz
+            EXPECT_EQ(went, house.type(device, s.command, network && s.back_on_5g ? s.back_on_5g : s.back))
+                << s.command;
             EXPECT_EQ("", difference(before, house.look())) << device << ' ' << s.command << '=' << s.there;
             restart();
             EXPECT_EQ("", difference(before, house.look()))

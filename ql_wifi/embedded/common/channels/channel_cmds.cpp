@@ -28,7 +28,7 @@ static int set_region(VSMP_ADAPTER *pAd, const char *value, u8 band)
     if (!VS_CfgSetCountryRegion(pAd, value, band))
         return FALSE;
     BuildChannelList(pAd);
-    return TRUE;
+    return follow_up(pAd, nullptr, THEN_ALL_BEACONS); // they list its channels
 }
 
 static int Set_CountryRegion_Proc(VSMP_ADAPTER *pAd, char *value)
