@@ -53,7 +53,7 @@ static int Set_PktAggregate_Proc(VSMP_ADAPTER *pAd, char *value)
     pAd->CommonCfg.bAggregationCapable = pAd->CommonCfg.bPiggyBackCapable = u8(on);
     AsicSetPiggyBack(pAd, u8(on));
     LOG(LOG_CFG, LOG_TRACE, "Set_PktAggregate_Proc::(AGGRE=%d)\n", on);
-    return TRUE;
+    return follow_up(pAd, nullptr, THEN_ALL_BEACONS);
 }
 
 static int Set_RTSThreshold_Proc(VSMP_ADAPTER *pAd, char *value)

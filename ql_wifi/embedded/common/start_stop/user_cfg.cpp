@@ -204,8 +204,6 @@ static void forget_neighbours(VSMP_ADAPTER *pAd)
     pAd->CoexHeardChannel = pAd->CoexHeardSide = pAd->CoexSuffers = 0;
     pAd->CoexHeardAt = 0;
     pAd->LastScanTime = 0;
-    pAd->CoexHeardChannel = pAd->CoexHeardSide = 0;
-    pAd->CoexHeardAt = 0;
     os_zero_mem(&pAd->AutoChCtrl, sizeof pAd->AutoChCtrl);
 }
 
