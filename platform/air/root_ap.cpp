@@ -1,5 +1,6 @@
 #include "platform/air/root_ap.h"
 
+#include "platform/air/cipher.h"
 #include "platform/air/wep.h"
 
 #include <utility>
@@ -19,6 +20,7 @@ enum Element : u8 {
     MORE_RATES = 50,
     TIME_OUT = 56,
     HT_OPERATION = 61,
+    PROOF_FOR_ALL = 76,
     VHT = 191,
     VHT_OPERATION = 192,
 };
@@ -213,9 +215,15 @@ bool RootAp::manage(const Address &to, u8 kind, std::span<const u8> body)
     Frame frame = header(kind, 0, to, address(), sequence++);
     add(frame.bytes, body);
     const auto found = clients.find(to);
-    if (isRobust(kind) && to == EVERYONE) {
+    if (isRobust(kind) && to == EVERYONE && integrity) {
         frame.key = integrity;
-        frame.number = integrity ? ++group_number : 0;
+        frame.number = ++group_number;
+        Bytes proof{integrity.id, 0};
+        for (u32 byte = 0; byte < 6; byte++)
+            proof.push_back(u8(frame.number >> 8 * byte));
+        proof.resize(proof.size() + 8);
+        addElement(frame.bytes, PROOF_FOR_ALL, proof);
+        frame.bytes = Sealer().seal(frame);
     } else if (isRobust(kind) && found != clients.end() && found->second.guards && found->second.pairwise) {
         frame.bytes[1] |= PROTECTED;
         frame.key = found->second.pairwise;

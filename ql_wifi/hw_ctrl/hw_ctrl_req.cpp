@@ -691,18 +691,19 @@ static int update_rssi(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
 
 // --- airtime -----------------------------------------------------------------------------------------------------
 struct STA_DWRR_REQ {
-    u8 Wcid, BssIdx;
+    u8 Wcid, Group;
 };
 
 int VSMP_SET_STA_DWRR(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
-    return queue_quietly(pAd, HWCMD_ID_SET_STA_DWRR, STA_DWRR_REQ{entry->wcid, entry->func_tb_idx});
+    const u8 group = over_client_link(entry) ? VOW_GROUP_OF_LINKS : entry->func_tb_idx;
+    return queue_quietly(pAd, HWCMD_ID_SET_STA_DWRR, STA_DWRR_REQ{entry->wcid, group});
 }
 
 static void HwCtrlSetStaDWRR(VSMP_ADAPTER *pAd, const STA_DWRR_REQ &req)
 {
-    LOG(LOG_HW, LOG_INFO, "%s: group %d, staid %d", __func__, req.BssIdx, req.Wcid);
-    may_fail(vow_set_client(pAd, req.BssIdx, req.Wcid)); // it shares with all others
+    LOG(LOG_HW, LOG_INFO, "%s: group %d, staid %d", __func__, req.Group, req.Wcid);
+    may_fail(vow_set_client(pAd, req.Group, req.Wcid)); // it shares with all others
 }
 
 struct DWRR_QUANTUM_REQ {

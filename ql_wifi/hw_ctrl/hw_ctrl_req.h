@@ -56,7 +56,7 @@ constexpr u8 RADIO_CTRL_ON = 1, RADIO_CTRL_OFF = 2;
 [[nodiscard]] int VSMP_SET_UPDATE_RSSI(VSMP_ADAPTER *);
 
 // --- airtime -----------------------------------------------------------------------------------------------------
-[[nodiscard]] int VSMP_SET_STA_DWRR(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // into the group of its BSS
+[[nodiscard]] int VSMP_SET_STA_DWRR(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // into the group of its BSS, or of links
 [[nodiscard]] int VSMP_SET_STA_DWRR_QUANTUM(VSMP_ADAPTER *, u8 restore, u8 quantum);
 
 // --- client links ------------------------------------------------------------------------------------------------

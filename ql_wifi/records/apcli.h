@@ -63,7 +63,8 @@ struct JOIN_RECORD { // the root access point that was chosen, and what both sid
     u32 AKMMap, PairwiseCipher, GroupCipher; // what both sides speak; no AKM: the link's configured sets
     u8 RsnIe[MAX_VIE_LEN];
     u16 RsnIeLen;
-    s32 Rssi; // the best one of this search
+    s32 Rssi;          // the best one of this search
+    u8 CellPowerLimit; // dBm; 255: none
 };
 
 struct CANDIDATE { // a network that automatic connect may try
@@ -81,6 +82,17 @@ struct CANDIDATE_TABLE {
     CANDIDATE Entry[MAX_LEN_OF_BSS_TABLE]; // the strongest one last
 };
 
+struct ROOT_MOVE { // the band followed a root access point that nobody has heard there yet
+    u8 From, To;   // To 0: there is none
+    u8 Root[ADDR_LEN];
+    u8 Waited; // looks, every other second
+};
+
+struct FAILED_ROOTS { // who didn't let the link in: whoever failed longest ago stands first
+    u8 Nr;
+    u8 Bssid[8][ADDR_LEN];
+};
+
 struct APCLI_ENTRY : CLIENT_CONN {
     WDEV wdev;
     u8 DevCreated, Enable;
@@ -91,6 +103,7 @@ struct APCLI_ENTRY : CLIENT_CONN {
     u8 WantedSsidLen;
     u8 WantedBssid[ADDR_LEN]; // zeros: any
     JOIN_RECORD MlmeAux;
+    FAILED_ROOTS Failed;
     u16 ProbeReqCnt;
     VSMP_TIMER ProbeTimer;
     char Ssid[SSID_LEN_MAX + 1]; // of the network that it is connected to
@@ -102,10 +115,12 @@ struct APCLI_ENTRY : CLIENT_CONN {
     u32 BeaconRxTime;            // ticks: a beacon or data of the root access point
     u32 BeaconTick, BeaconNow32; // its last beacon as it was received: ticks, and the clock's second
     u32 LinkUpTime;              // ticks
+    u8 HasPowerLimit;            // its root access point turns the band's power down
     u8 PeerExist;                // its network was heard on its channel
     u8 RootIsWider;              // than at the link's start. Ticks: since when, and when it joined anew for that
     u32 RootWiderSince, RejoinedAt;
-    u8 CsaChannel;       // that the root access point announced and we follow to
+    u8 CsaChannel; // that the root access point announced and we follow to
+    ROOT_MOVE Move;
     u8 ReplayCounter[8]; // of its reports of MIC failures
     Completion IfDownDone, LinkDownDone;
 

@@ -89,6 +89,9 @@ struct MAC_TABLE_ENTRY {
     u8 HTC_AAD_OM_Force, HTC_AAD_OM_Freeze; // the chip was told; one was deciphered, so all is well
     u8 HTC_AAD_OM_CountDown;                // seconds until failures count again
     u32 Activity;                           // seconds since a repeater client sent: an idle one is given up
+    u32 SilentSeconds;                      // full ones in which nothing came from it. Unlike IdleSeconds, sending
+                                            // to it doesn't begin them anew
+    u8 IsNextDoor; // a client link hears its address from there: what is for it goes to the bridge as well
 
     // A repeater client's.
     u8 IsReptCli, ReptCliOnWire, ReptCliIsBridge; // its station is no client of ours; it is the bridge itself

@@ -112,6 +112,7 @@ struct SEC_HANDSHAKE {
     u8 TxTsc[6];
     VSMP_TIMER MsgRetryTimer;
     u8 MsgRetryCounter;
+    u8 HasWaited; // its first message came before the association had ended, and was put off
 };
 
 enum : u8 { PMF_SA_QUERY_IDLE = 0, PMF_SA_QUERY_RESEND = 1, PMF_SA_QUERY_SENT = 2 };

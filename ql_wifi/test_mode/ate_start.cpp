@@ -16,6 +16,7 @@
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/hw_ctrl/links/leaving.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
@@ -42,6 +43,21 @@
 #include <utility>
 
 namespace {
+
+// Nobody else would do it later: memory that is short for a while is waited for, and a firmware that refuses.
+template <class Order>
+int patiently(VSMP_ADAPTER *pAd, Order order)
+{
+    constexpr u32 longest = 5 * OS_HZ, between_ms = 100; // one that never answers takes seconds for each
+    const u32 begin = VSMP_GetCurrentSystemTime(nullptr);
+    int status = order();
+    while (status && VSMP_GetCurrentSystemTime(nullptr) - begin < longest &&
+           !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE)) {
+        msleep(between_ms);
+        status = order();
+    }
+    return status;
+}
 
 // --- registers that tests change -----------------------------------------------------------------------------------
 struct TEST_REGISTER {
@@ -105,19 +121,6 @@ int restore_registers(VSMP_ADAPTER *pAd)
         may_fail(QlTestModeRestoreCr(pAd, reg.offset)); // it was not saved, nor changed
     may_fail(QlTestModeRestoreCr(pAd, ATE_REG_GOLDEN_DEVICE));
     return restore_frequency(pAd);
-}
-
-// Nobody else would do it later: memory that is short for a while is waited for, and a firmware that refuses.
-template <class Order>
-int patiently(VSMP_ADAPTER *pAd, Order order)
-{
-    constexpr u32 attempts = 50, between_ms = 100;
-    int status = order();
-    for (u32 i = 1; status && i < attempts && !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE); i++) {
-        msleep(between_ms);
-        status = order();
-    }
-    return status;
 }
 
 // --- bands ---------------------------------------------------------------------------------------------------------
@@ -480,6 +483,7 @@ int QL_ATEStart(VSMP_ADAPTER *pAd)
         }
     }
     enter_test_mode(pAd);
+    see_off(pAd, ALL_INTERFACES); // who left after radar has waited for the end of its silence
     LOG(LOG_BF, LOG_TRACE, "%s, wdev_idx:%u\n", __func__, pAd->ATECtrl.Band[band].wdev_idx);
     return status;
 }

@@ -22,103 +22,120 @@ struct Bench : Factory {
     ATE_BAND_INFO &band() { return Factory::band(idx); }
     bool type(const std::string &commands) { return set(device, commands); }
     bool ask(u16 id, const std::vector<u32> &parameters = {}) { return tool.ask(id, parameters).status; }
-    bool describe(const std::string &count) // a sequence
+};
+
+bool send_by_tool(Bench &b, u32 frames) { return b.ask(0x1002, {frames, 100 << 16}); }
+bool send_by_newer_tool(Bench &b, u32 frames)
+{
+    return b.ask(0x1600, {3, 13, b.idx, frames, 1, 7, 0, 0, 0, 0, 0, 1, 9, 0, 1, 1});
+}
+template <u32 ON>
+bool switch_carrier(Bench &b, u32)
+{
+    return b.ask(0x1311, {b.idx, ON, 1, 1, 0, 6, 7, 6, 3});
+}
+template <u32 ON>
+bool switch_tone(Bench &b, u32)
+{
+    return b.ask(0x1310, {b.idx, ON, 0, 0, 0, 0, 0, b.idx, 1, 1});
+}
+
+struct Step {
+    const char *name; // typed, unless a function takes it. #: the band, *: so many frames
+    u8 what;          // it starts, or ends
+    bool (*take)(Bench &, u32 frames) = nullptr;
+    bool first_band_only = false;
+
+    bool operator()(Bench &bench, u32 frames) const
     {
-        return type("ATEMPSPHY=1:1,ATEMPSRATE=1:7,ATEMPSLEN=1:100,ATEMPSTXCNT=1:" + count);
+        if (take)
+            return take(bench, frames);
+        std::string commands;
+        for (const char *c = name; *c; c++)
+            commands += *c == '#' ? std::to_string(bench.idx) : *c == '*' ? std::to_string(frames) : std::string(1, *c);
+        return bench.type(commands);
     }
 };
 
-struct Step {
-    const char *name;
-    u8 what; // it starts, or ends
-    bool (*take)(Bench &, u32 frames);
-};
-
 const Step kStarts[] = {
-    {"TXFRAME", FRAMES, [](Bench &b, u32 n) { return b.type("ATETXCNT=" + std::to_string(n) + ",ATE=TXFRAME"); }},
-    {"ATESTARTTXEXT", FRAMES,
-     [](Bench &b, u32 n) {
-         return b.type("ATESTARTTXEXT=" + std::to_string(b.idx) + ":" + std::to_string(n) + ":1:7:0:0:0:0:0:1:9:0:1:1");
-     }},
-    {"1002", FRAMES,
-     [](Bench &b, u32 n) {
-         return b.ask(0x1002, {n, 100 << 16});
-     }},
-    {"1600/3", FRAMES,
-     [](Bench &b, u32 n) {
-         return b.ask(0x1600, {3, 13, b.idx, n, 1, 7, 0, 0, 0, 0, 0, 1, 9, 0, 1, 1});
-     }},
-    {"ATEMPSTXSTART", FRAMES,
-     [](Bench &b, u32 n) { return b.describe(std::to_string(n)) || b.type("ATEMPSTXSTART=1"); }},
-    {"1519", FRAMES, [](Bench &b, u32 n) { return b.describe(std::to_string(n)) || b.ask(0x1519, {b.idx}); }},
-    {"TXCONT", CARRIER, [](Bench &b, u32) { return b.type("ATE=TXCONT"); }},
-    {"1311", CARRIER,
+    {"ATETXCNT=*,ATE=TXFRAME", FRAMES},
+    {"ATETXCNT=*,ATE=TXFRAMESKB", FRAMES},
+    {"ATESTARTTXEXT=#:*:1:7:0:0:0:0:0:1:9:0:1:1", FRAMES},
+    {"1002", FRAMES, send_by_tool},
+    {"1600/3", FRAMES, send_by_newer_tool},
+    {"ATEMPSPHY=1:1,ATEMPSLEN=1:100,ATEMPSTXCNT=1:*,ATEMPSTXSTART=1", FRAMES},
+    {"1519", FRAMES,
+     [](Bench &b, u32 n) { return b.type("ATEMPSTXCNT=1:" + std::to_string(n)) || b.ask(0x1519, {b.idx}); }},
+    {"ATE=TXCONT", CARRIER},
+    {"1311", CARRIER, switch_carrier<1>},
+    {"1501", CARRIER,
      [](Bench &b, u32) {
-         return b.ask(0x1311, {b.idx, 1, 1, 1, 0, 6, 7, 6, 3});
-     }},
-    {"1310", TONE,
-     [](Bench &b, u32) {
-         return b.ask(0x1310, {b.idx, 1, 0, 0, 0, 0, 0, b.idx, 1, 1});
-     }},
-    {"TXCARR", SAID, [](Bench &b, u32) { return b.type("ATE=TXCARR"); }},
-    {"TXCARRSUPP", SAID, [](Bench &b, u32) { return b.type("ATE=TXCARRSUPP"); }},
-    {"RXFRAME", 0, [](Bench &b, u32) { return b.type("ATE=RXFRAME"); }},
+         return b.ask(0x1501, {1, 0, 6, 7, 0});
+     },
+     true},
+    {"1310", TONE, switch_tone<1>},
+    {"ATE=TXCARR", SAID},
+    {"ATE=TXCARRSUPP", SAID},
+    {"ATE=RXFRAME", 0},
+    {"1006", 0, [](Bench &b, u32) { return b.ask(0x1006); }},
 };
 const Step kStops[] = {
-    {"TXSTOP", ALL, [](Bench &b, u32) { return b.type("ATE=TXSTOP"); }},
+    {"ATE=TXSTOP", ALL},
     {"1600/5", ALL,
      [](Bench &b, u32) {
          return b.ask(0x1600, {5, 1, b.idx});
      }},
-    {"ATESTART", ALL, [](Bench &b, u32) { return b.type("ATE=ATESTART"); }},
+    {"ATE=ATESTART", ALL},
     {"1007", FRAMES | SAID, [](Bench &b, u32) { return b.ask(0x1007); }},
+    {"ATEMPSTXSTART=0", FRAMES | SAID},
     {"151A", FRAMES | SAID, [](Bench &b, u32) { return b.ask(0x151A, {b.idx}); }},
-    {"TXCONTSTOP", CARRIER, [](Bench &b, u32) { return b.type("ATE=TXCONTSTOP"); }},
-    {"1311 off", CARRIER,
-     [](Bench &b, u32) {
-         return b.ask(0x1311, {b.idx, 0});
-     }},
-    {"1310 off", TONE,
-     [](Bench &b, u32) {
-         return b.ask(0x1310, {b.idx, 0, 0, 0, 0, 0, 0, b.idx});
-     }},
-    {"RXSTOP", 0, [](Bench &b, u32) { return b.type("ATE=RXSTOP"); }},
+    {"ATE=TXCONTSTOP", CARRIER},
+    {"1311 off", CARRIER, switch_carrier<0>},
+    {"1008", CARRIER, [](Bench &b, u32) { return b.ask(0x1008); }, true},
+    {"1310 off", TONE, switch_tone<0>},
+    {"ATE=RXSTOP", 0},
+    {"100A", 0, [](Bench &b, u32) { return b.ask(0x100A); }},
 };
 
-// Frames of a start are over once their count was sent.
-void go_through_all_pairs(Bench &bench)
+void expect_truth(Bench &bench, const Step &start, const Step &stop, bool all_are_sent)
 {
     constexpr u32 few = 3, more = 5, endless = 1'000'000;
-    for (const Step &start : kStarts)
-        for (const Step &stop : kStops)
-            for (const u32 count : {few, endless}) {
-                if (count == endless && start.what != FRAMES)
-                    continue;
-                SCOPED_TRACE(std::string(start.name) + ", " + stop.name + (count == few ? "" : " in the middle"));
-                EXPECT_FALSE(start.take(bench, count));
-                bench.wait(1);
-                EXPECT_FALSE(stop.take(bench, 0));
-                bench.wait(2); // what was on its way is gone
-                const u8 left = count == few && start.what == FRAMES ? u8(0) : u8(start.what & ~stop.what);
-                const auto &air = bench.air_of(bench.idx).test;
-                EXPECT_EQ(std::pair(!!(left & CARRIER), !!(left & TONE)), std::pair(air.carrier, air.tone));
+    SCOPED_TRACE(std::string(start.name) + ", " + stop.name + (all_are_sent ? "" : " in the middle"));
+    EXPECT_FALSE(start(bench, all_are_sent ? few : endless));
+    bench.wait(1);
+    EXPECT_FALSE(stop(bench, 0));
+    bench.wait(2); // what was on its way is gone
+    const u8 left = start.what & ~stop.what & (all_are_sent ? ~FRAMES : ALL);
+    const auto &air = bench.air_of(bench.idx).test;
+    EXPECT_EQ(std::pair(!!(left & CARRIER), !!(left & TONE)), std::pair(air.carrier, air.tone));
 
-                bench.sent.clear();
-                const ATE_BAND_INFO &band = bench.band();
-                const std::tuple before(band.TxCount, band.TxLength, band.TxMode, band.Mcs);
-                EXPECT_EQ(left != 0, bench.ask(0x1002, {more, 200 << 16}));
-                if (left) {
-                    EXPECT_TRUE(kStarts[3].take(bench, more));
-                    EXPECT_EQ(before, std::tuple(band.TxCount, band.TxLength, band.TxMode, band.Mcs));
-                }
-                bench.wait(2);
-                if (left & FRAMES) {
-                    EXPECT_LT(more, bench.sent.size()) << "they go on";
-                } else {
-                    EXPECT_EQ(left ? 0 : more, bench.sent.size());
-                }
-                EXPECT_FALSE(bench.type("ATE=ATESTART"));
-            }
+    bench.sent.clear();
+    const ATE_BAND_INFO &band = bench.band();
+    const std::tuple before(band.TxCount, band.TxLength, band.TxMode, band.Mcs);
+    EXPECT_EQ(left != 0, send_by_tool(bench, more));
+    if (left) {
+        EXPECT_TRUE(send_by_newer_tool(bench, more));
+        EXPECT_EQ(before, std::tuple(band.TxCount, band.TxLength, band.TxMode, band.Mcs));
+    }
+    bench.wait(2);
+    if (left & FRAMES) {
+        EXPECT_LT(more, bench.sent.size()) << "they go on";
+    } else {
+        EXPECT_EQ(left ? 0 : more, bench.sent.size());
+    }
+    EXPECT_FALSE(bench.type("ATE=ATESTART"));
+}
+
+void go_through_all_pairs(Bench &bench)
+{
+    for (const Step &start : kStarts)
+        for (const Step &stop : kStops) {
+            if (bench.idx && (start.first_band_only || stop.first_band_only))
+                continue;
+            expect_truth(bench, start, stop, true);
+            if (start.what == FRAMES)
+                expect_truth(bench, start, stop, false);
+        }
 }
 
 } // namespace
@@ -146,11 +163,11 @@ TEST(StartAndStop, NeedsARadioThatIsOn)
         EXPECT_FALSE(sleeps ? bench.ask(0x110B, {1}) : bench.type(off));
         const u64 asked = bench.qchip.now();
         for (const Step &start : kStarts)
-            EXPECT_TRUE(start.take(bench, 3)) << start.name << ", " << off;
+            EXPECT_TRUE(start(bench, 3)) << start.name << ", " << off;
         EXPECT_TRUE(bench.ask(0x1006)) << off;
         EXPECT_GT(asked + 1'000'000, bench.qchip.now()) << "it waits for a firmware that sleeps";
         EXPECT_FALSE(sleeps ? bench.ask(0x110B, {0}) : bench.type("RadioOn=1"));
-        EXPECT_FALSE(kStarts[0].take(bench, 3));
+        EXPECT_FALSE(send_by_tool(bench, 3));
         bench.wait(20);
         EXPECT_EQ(3u, bench.sent.size()) << off;
     }

@@ -190,7 +190,7 @@ int APStartUpForMbss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
     settle_rates(pAd, wdev);
     WifiSysApLinkUp(pAd, wdev);
 
-    ZeroWaitUpdateForMbss(pAd, stopped, wdev->channel, idx);
+    ZeroWaitUpdateForMbss(pAd, stopped, wdev->channel);
     start_radio(pAd, wdev); // and back
     pAd->DfsParameter.MbssOpening = FALSE;
 

@@ -276,10 +276,10 @@ int APHardTransmit(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     const WDEV *wdev = pTxBlk->wdev;
     if (!wdev || leaves_channel(pAd, wdev))
         return drop_all(pAd, pTxBlk);
-    // The tag travels with the frame where that is wanted, and with short ones, which the fast path leaves alone as
-    // well.
+    // The tag travels with the frame where that is wanted, over a link, and with short ones, which the fast path leaves
+    // alone as well.
     PacketMarks &marks = packet_marks(pTxBlk->cur_pkt);
-    if (marks.fragments < 2 ||
+    if (marks.fragments < 2 || wdev->wdev_type == WDEV_TYPE_APCLI ||
         (wdev->wdev_type == WDEV_TYPE_AP && static_cast<const MBSS_ENTRY *>(wdev->func_dev)->VLAN_Tag))
         marks.kind &= u8(~PKT_KIND_VLAN);
 

@@ -150,21 +150,18 @@ s32 VS54xx_MBSS_IdxGet(const VSMP_ADAPTER *pAd, const NetDevice *net_dev)
     return -1;
 }
 
-void open_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
+void start_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
 {
     MBSS_ENTRY *mbss = &pAd->ApCfg.MBSSID[idx];
     WDEV *wdev = &mbss->wdev;
     may_fail(end_low_power(pAd));  // whoever opens it looks at what came up
     end_announced_move(pAd, wdev); // its start tunes the radio to where the band goes
     wdev->allow_beacon = TRUE;
-    wdev->IgmpSnoopTyped = IGMP_SNOOP_AS_PROFILE;
     mbss->mbss_idx = idx;
     if (ate_running(pAd) || waits_for_band(pAd, *wdev)) // the test's end starts them all
         return;
     const bool joins = HcServesOthers(pAd, wdev);
     pAd->DfsParameter.MbssOpening = joins;
-    if (joins)
-        ZeroWaitJoinBand(pAd, wdev);
     may_fail(WifiSysOpen(pAd, wdev)); // whoever opens it looks at what came up
     if (!joins)
         judge_start(pAd);
@@ -174,6 +171,12 @@ void open_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
         UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
     APStartRekeyTimer(pAd, wdev);
     end_announced_move(pAd, wdev); // radar was heard meanwhile
+}
+
+void open_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
+{
+    pAd->ApCfg.MBSSID[idx].wdev.IgmpSnoopTyped = IGMP_SNOOP_AS_PROFILE;
+    start_on_running_card(pAd, idx);
 }
 
 int MBSS_Open(NetDevice *net_dev)

@@ -9,9 +9,10 @@ s32 VS54xx_MBSS_IdxGet(const VSMP_ADAPTER *, const NetDevice *); // of its BSS, 
 
 void MBSS_Init(VSMP_ADAPTER *, const NET_DEV_HOOK *);
 void MBSS_Remove(VSMP_ADAPTER *);
-void open_on_running_card(VSMP_ADAPTER *, u32 idx); // also for the main BSS, unless it brings the card up
-int MBSS_Open(NetDevice *);                         // 0, or -1: no BSS of ours
-int MBSS_Close(NetDevice *);                        // the same
+void open_on_running_card(VSMP_ADAPTER *, u32 idx);  // also for the main BSS, unless it brings the card up
+void start_on_running_card(VSMP_ADAPTER *, u32 idx); // the same for one that was up: what was typed for it stays
+int MBSS_Open(NetDevice *);                          // 0, or -1: no BSS of ours
+int MBSS_Close(NetDevice *);                         // the same
 
 // A device beside the main one, a BSS's or a client link's: the first one up brings the chip up, the last one takes it
 // down. 0, or -1: the firmware did not take the interface, say. Both are asked for by codes of VSMP_AP_IoctlHandle.

@@ -62,9 +62,10 @@ int forward_to_station(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, const MA
                                bss_of(to->wdev)->VLAN_VID == bss_of(wdev)->VLAN_VID;
         return reachable; // the bridge brings it there
     }
-    if (!bss_of(wdev)->NoForwarding)
-        forward(pAd, wdev, pkt, to->wcid);
-    return FALSE;
+    if (bss_of(wdev)->NoForwarding)
+        return FALSE;
+    forward(pAd, wdev, pkt, to->wcid);
+    return to->IsNextDoor; // then the bridge brings it there as well
 }
 
 bool sender_is_logged_in(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)

@@ -4,6 +4,7 @@
 
 #include "ql_wifi/embedded/ap/ap_protection.h"
 #include "ql_wifi/embedded/ap/channel/ap_greenap.h"
+#include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/stations/ap_dot1x.h"
 #include "ql_wifi/embedded/ap/stations/ap_maintenance.h"
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
@@ -318,8 +319,7 @@ MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wd
         make_room(pAd);
     if (!entry)
         return nullptr;
-    if (type == ENTRY_TYPE_STA_CLIENT)
-        weigh(pAd, entry);
+    weigh(pAd, entry);
     const SEC_KEY_REQUEST no_key{
         .Operation = SEC_KEY_OP_REMOVE_PAIRWISE, .Direction = SEC_KEY_DIR_BOTH, .Wcid = entry->wcid};
     if (HW_ADDREMOVE_KEYTABLE(pAd, &no_key) != STATUS_OK ||
@@ -422,12 +422,15 @@ int MacTableDeleteEntry(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr)
         return FALSE;
     MAC_TABLE_ENTRY *entry = &pAd->MacTab.Content[wcid];
     MBSS_ENTRY *bss = entry->EntryType == ENTRY_TYPE_STA_CLIENT && !entry->Leaving ? entry->pMbss : nullptr;
+    const bool was_in = bss && pAd->MacTab.tr_entry[entry->wcid].PortSecured == PORT_SECURED;
     const bool detached = detach(pAd, entry, addr);
     if (detached) {
         if (bss) {
             tell_authenticator(pAd, entry);
             IgmpGroupDelMembers(pAd, entry->Addr, entry->wdev, entry->wcid);
             forget_setup_peer(bss->WscControl, entry->Addr);
+            if (was_in) // else the address may be a host's on the wire
+                end_proxy_client(pAd, entry->Addr, APCLI_DISCONNECT_SUB_REMOVE_STA);
         }
         entry->WscPeer = FALSE;
         drop_packets(pAd, entry);

@@ -8,6 +8,7 @@
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/security/crypto/crypt_aes.h"
 #include "ql_wifi/embedded/security/random_byte.h"
 #include "ql_wifi/embedded/security/station_timers.h"
 #include "ql_wifi/embedded/security/wpa/eapol_key.h"
@@ -119,6 +120,43 @@ bool PMF_AddMMIE(VSMP_ADAPTER *pAd, FrameHeader *header, u32 len)
     return true;
 }
 
+bool is_newer(const u8 (&number)[6], const u8 (&last)[6])
+{
+    u32 i = sizeof number - 1;
+    while (i && number[i] == last[i])
+        i--;
+    return number[i] > last[i];
+}
+
+// What a root access point says to all is proved with the key that it gave each of us.
+bool is_proved(VSMP_ADAPTER *pAd, const FrameHeader &header, std::span<const u8> body, PMF_CONFIG &pmf)
+{
+    constexpr u8 no_key[sizeof pmf.IGTK[0]] = {}, changing = FC1_RETRY | FC1_POWER_MGMT | FC1_MORE_DATA;
+    const auto &mmie = *reinterpret_cast<const Mmie *>(body.last(sizeof(Mmie)).data());
+    const u32 slot = slot_of(u8(mmie.key_id));
+    if (os_equal_mem(pmf.IGTK[slot], no_key, sizeof no_key) || !is_newer(mmie.ipn, pmf.IPN[slot]))
+        return false;
+
+    constexpr u32 kind_len = 2, addresses_len = 3 * ADDR_LEN;
+    const u32 len = kind_len + addresses_len + u32(body.size());
+    u8 *covered;
+    if (os_alloc_mem(pAd, &covered, len) != STATUS_OK)
+        return false;
+    covered[0] = header.fc0;
+    covered[1] = u8(header.fc1 & ~changing);
+    os_move_mem(covered + kind_len, header.addr1, addresses_len);
+    os_move_mem(covered + kind_len + addresses_len, body.data(), u32(body.size()));
+    os_zero_mem(covered + len - sizeof mmie.mic, sizeof mmie.mic);
+    u8 mic[16];
+    u32 mic_len = sizeof mic;
+    AES_CMAC(covered, len, pmf.IGTK[slot], sizeof pmf.IGTK[slot], mic, &mic_len);
+    os_free_mem(covered);
+    if (!os_equal_mem(mic, mmie.mic, sizeof mmie.mic))
+        return false;
+    os_move_mem(pmf.IPN[slot], mmie.ipn, sizeof mmie.ipn);
+    return true;
+}
+
 // --- SA queries ------------------------------------------------------------------------------------------------------
 enum : u8 { SA_QUERY_REQUEST = 0, SA_QUERY_RESPONSE = 1 };
 constexpr u32 QUERY_PATIENCE_MS = 1000, QUERY_REPEAT_MS = 200;
@@ -143,10 +181,13 @@ void stop_query(PMF_CONFIG *pmf)
     VSMPCancelTimer(&pmf->SAQueryConfirmTimer, &cancelled);
 }
 
-MAC_TABLE_ENTRY *pmf_peer(VSMP_ADAPTER *pAd, const SaQuery &query, const char *who)
+// A link and its clients have a peer of the same address: the WCID tells whom it means.
+MAC_TABLE_ENTRY *pmf_peer(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query, const char *who)
 {
     const u8 *a = query.header.addr2;
-    MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, a);
+    MAC_TABLE_ENTRY *entry = wcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[wcid] : nullptr;
+    if (!entry || entry->EntryType == ENTRY_TYPE_FREE || !os_equal_mem(entry->Addr, a, ADDR_LEN))
+        entry = MacTableLookup(pAd, a);
     if (!entry) {
         log_peer(LOG_ERROR, "[PMF]%s : Entry is not found, STA(%02x:%02x:%02x:%02x:%02x:%02x)\n", who, a);
         return nullptr;
@@ -158,11 +199,21 @@ MAC_TABLE_ENTRY *pmf_peer(VSMP_ADAPTER *pAd, const SaQuery &query, const char *w
     return entry;
 }
 
-void PMF_PeerSAQueryReqAction(VSMP_ADAPTER *pAd, const SaQuery &query)
+// A phone that walks next door is asked for here first. If its client answered, it would be refused there.
+bool has_left_its_client(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+{
+    constexpr u32 lately_s = 2;
+    if (entry->EntryType != ENTRY_TYPE_REPEATER_CLI || entry->ReptCliOnWire || !pAd->pRepeaterCliPool)
+        return false;
+    const MAC_TABLE_ENTRY *station = MacTableLookup(pAd, pAd->pRepeaterCliPool[entry->ReptCliIdx].RealMac);
+    return !station || (!station->OneSecRxBytes && station->SilentSeconds >= lately_s);
+}
+
+void PMF_PeerSAQueryReqAction(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query)
 {
     LOG(LOG_PMF, LOG_ERROR, "[PMF]%s : Receive SA Query Request\n", __func__);
-    const MAC_TABLE_ENTRY *entry = pmf_peer(pAd, query, __func__);
-    if (!entry)
+    const MAC_TABLE_ENTRY *entry = pmf_peer(pAd, wcid, query, __func__);
+    if (!entry || has_left_its_client(pAd, entry))
         return;
     const u8 *a = query.header.addr2;
     if (!(query.header.fc1 & FC1_PROTECTED)) {
@@ -174,10 +225,10 @@ void PMF_PeerSAQueryReqAction(VSMP_ADAPTER *pAd, const SaQuery &query)
     log_peer(LOG_ERROR, "[PMF]%s - Send SA Query Response to STA(%02x:%02x:%02x:%02x:%02x:%02x)\n", __func__, a);
 }
 
-void PMF_PeerSAQueryRspAction(VSMP_ADAPTER *pAd, const SaQuery &query)
+void PMF_PeerSAQueryRspAction(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query)
 {
     LOG(LOG_PMF, LOG_ERROR, "[PMF]%s : Receive SA Query Response\n", __func__);
-    MAC_TABLE_ENTRY *entry = pmf_peer(pAd, query, __func__);
+    MAC_TABLE_ENTRY *entry = pmf_peer(pAd, wcid, query, __func__);
     if (!entry)
         return;
     BhOff guard;
@@ -230,23 +281,24 @@ int PMF_PerformRxFrameAction(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         return TRUE;
     const auto &header = *reinterpret_cast<const FrameHeader *>(pRxBlk->pHeader);
     MAC_TABLE_ENTRY *peer = pRxBlk->wcid < HcGetMaxStaNum(pAd) ? &pAd->MacTab.Content[pRxBlk->wcid] : nullptr;
-    if (header.to_group() && is_farewell(header)) {
-        const MAC_TABLE_ENTRY *sender = MacTableLookup(pAd, header.addr2);
-        if (!sender || !sender->SecConfig.PmfCfg.PmfInUse)
-            return TRUE;
-    }
+    MAC_TABLE_ENTRY *sender = header.to_group() ? MacTableLookup(pAd, header.addr2) : peer;
+    if (header.to_group() && is_farewell(header) && (!sender || !sender->SecConfig.PmfCfg.PmfInUse))
+        return TRUE;
     const bool may_be_robust = is_farewell(header) || FrameKind(header.subtype()) == FrameKind::Action;
     const bool uses_pmf = peer && peer->SecConfig.PmfCfg.PmfInUse == 1;
     if (!header.to_group() && may_be_robust && uses_pmf && !pRxBlk->CipherMis)
         return TRUE;
 
     const bool from_root = peer && over_client_link(peer);
-    switch (
-        PMF_RobustFrameClassify(header, {pRxBlk->pHeader + HEADER_LEN, pRxBlk->DataSize - HEADER_LEN}, peer, true)) {
+    const std::span<const u8> body{pRxBlk->pHeader + HEADER_LEN, pRxBlk->DataSize - HEADER_LEN};
+    switch (PMF_RobustFrameClassify(header, body, peer, true)) {
     case PMF_FRAME_NOT_ROBUST:
     case PMF_FRAME_UNICAST_ROBUST:
         return TRUE;
     case PMF_FRAME_GROUP_ROBUST:
+        if (sender && over_client_link(sender) && sender->SecConfig.PmfCfg.PmfInUse &&
+            !is_proved(pAd, header, body, sender->SecConfig.PmfCfg))
+            return FALSE;
         pRxBlk->DataSize -= u16(sizeof(Mmie));
         return TRUE;
     case PMF_FRAME_GROUP_NO_MMIE:
@@ -333,9 +385,9 @@ void PMF_PeerAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         return;
     LOG(LOG_PMF, LOG_WARN, "[PMF]%s : PMF_PeerAction Action=%d\n", __func__, query.action);
     if (query.action == SA_QUERY_REQUEST)
-        PMF_PeerSAQueryReqAction(pAd, query);
+        PMF_PeerSAQueryReqAction(pAd, Elem->Wcid, query);
     else if (query.action == SA_QUERY_RESPONSE)
-        PMF_PeerSAQueryRspAction(pAd, query);
+        PMF_PeerSAQueryRspAction(pAd, Elem->Wcid, query);
 }
 
 void PMF_SAQueryConfirmTimeOut(void *, void *context, void *, void *)

@@ -116,6 +116,7 @@ inline MAC_TABLE_ENTRY *find_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 }
 
 // --- may it come in? ------------------------------------------------------------------------------------------------
+// Most frames don't pass here: rx_usual.cpp has its own short form of these questions, and a new one belongs there, too.
 
 // The 802.11 header's length; 0: the interface doesn't take the frame.
 inline u32 ask_interface(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)

@@ -62,8 +62,11 @@ bool takes_from_root(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, APCLI_ENTRY *lin
     const bool to_group = pRxBlk->Addr1[0] & 1;
     if (to_group && !ApCliHandleRxBroadcastFrame(pAd, pRxBlk, entry))
         return false;
-    if (!same_address(pRxBlk->Addr3, link->wdev.if_addr))
+    if (!same_address(pRxBlk->Addr3, link->wdev.if_addr)) {
+        link->counters.mcPktsRx += to_group && !is_broadcast(pRxBlk->Addr1);
+        notice_who_is_next_door(pAd, pRxBlk->Addr3);
         return true;
+    }
     LOG(LOG_RX, LOG_TRACE, "%s[%d]SA is from APCLI=%d\n\r", "sta_rx_pkt_allow", __LINE__, entry->func_tb_idx);
     return false; // the root access point echoes what we sent to all
 }

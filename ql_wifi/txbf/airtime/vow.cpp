@@ -379,6 +379,10 @@ void vow_init_misc(VSMP_ADAPTER *pAd, Start &start)
 void vow_init(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_BF, LOG_TRACE, "\33[31m%s: start ...\33[m\n", __func__);
+    if (pAd->ApCfg.BssidNum <= VOW_GROUP_OF_LINKS) { // nobody limits the way up
+        VOW_GROUP_CFG &links = pAd->vow_bss_cfg[VOW_GROUP_OF_LINKS];
+        links.airtime_ctrl_en = links.rate_ctrl_en = FALSE;
+    }
     Start start{pAd};
     vow_init_sta(pAd, start);
     vow_init_group(pAd, start);

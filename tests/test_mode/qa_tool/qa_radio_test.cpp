@@ -186,6 +186,8 @@ TEST(QaRadio, EachValueReachesItsPlace)
         ASSERT_EQ(16u, command.size()) << std::hex << row.id;
         EXPECT_TRUE(std::equal(row.told.begin(), row.told.end(), command.begin() + 4)) << std::hex << row.id;
     }
+    EXPECT_EQ(0u, line.tool.ask(0x1314, {1, 1}).word(0)) << "as it was just switched";
+    EXPECT_EQ(1u, line.tool.ask(0x1314, {1, 0}).word(0));
     constexpr u32 tssi = 0x10D04, dpd = 0x10A08, second = 0x1000;
     const auto is_on = [&](u32 reg) { return !(line.qchip.peek(reg) & 0x02000000); };
     EXPECT_EQ(0, line.tool.ask(0x1109, {0, 2}).status) << "both";

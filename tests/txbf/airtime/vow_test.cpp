@@ -36,7 +36,7 @@ TEST(VowStart, TellsTheFirmwareWhatIsSet)
     const chip::View features = house.told(FEATURES, 0xF231FFFF);
     EXPECT_EQ(0xFFFF, features.half(20));
     EXPECT_EQ(5u | 3u << 4 | 7u << 12, features.half(22));
-    EXPECT_EQ(0xFFFF, features.half(24));
+    EXPECT_EQ(0x7FFF, features.half(24)) << "the last group is that of client links";
     EXPECT_TRUE(house.qchip.peek(0x20AFC) >> 27 & 1);
 
     // By the parameters that stations are told: BK waits for 15 slots of contention and 7 more, BE for 3 more.

@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/ap/channel/ap_qload.h"
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/channel/auto_channel_rules.h"
+#include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/radar/dfs_choice.h"
@@ -552,7 +553,7 @@ void AutoChannelSelCheck(VSMP_ADAPTER *pAd)
     if (wdev && is_about_to_move(pAd, wdev))
         return;
     ap.ACSCheckCount[due] = 0;
-    if (has_stations(pAd, u32(due))) {
+    if (has_stations(pAd, u32(due)) || has_connected_link(pAd, u8(due))) {
         LOG(LOG_SEC, LOG_OFF,
             "\33[41m%s(): Ignore ACS checking because has associated clients in current band%d\33[m\n", __func__, due);
         return;

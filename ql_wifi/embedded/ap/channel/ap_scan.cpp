@@ -72,6 +72,8 @@ int ApSiteSurvey_by_wdev(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_typ
     // One at a time, and with a radio of its own: behind a test it would take the network off the air.
     if (pAd->ApScanRunning || ate_running(pAd) || IsHcRadioCurStatOffByWdev(wdev))
         return FALSE;
+    if (!choose_channel && others_scan_by_parts(pAd, wdev))
+        return FALSE;
     SCAN_REQ request;
     os_zero_mem(&request, sizeof request);
     request.BssType = BSS_ANY;
@@ -99,6 +101,11 @@ int ApSiteSurvey_by_wdev(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_typ
     return TRUE;
 }
 
+bool surveys_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    return pAd->ApScanRunning && HcGetBandByWdev(scanning_wdev(pAd)) == HcGetBandByWdev(wdev);
+}
+
 int ApScanRunning(VSMP_ADAPTER *pAd)
 {
     return pAd->Mlme.ApSyncMachine.CurrState == AP_SYNC_ST_SCANNING || AutoChSelScanRunning(pAd);
@@ -110,7 +117,7 @@ bool ApCancelSurvey(VSMP_ADAPTER *pAd, const WDEV *wdev)
     const WDEV *by_parts = pAd->ScanCtrl.PartialScan.pwdev;
     if (by_parts && HcGetBandByWdev(by_parts) == HcGetBandByWdev(wdev))
         PartialScanInit(pAd); // its next part would find another channel, or bring the radio back to the old one
-    if (!pAd->ApScanRunning || HcGetBandByWdev(wdev) != HcGetBandByWdev(scanning_wdev(pAd)))
+    if (!surveys_band_of(pAd, wdev))
         return false;
     pAd->AutoChCtrl.Interrupted = pAd->ApCfg.AutoChannelAtBootup == 1 || AutoChSelScanRunning(pAd);
     pAd->ApCfg.AutoChannelAtBootup = 0; // what it measured so far is no choice

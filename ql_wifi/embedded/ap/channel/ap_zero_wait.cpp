@@ -8,6 +8,7 @@
 #include "ql_wifi/embedded/ap/radar/dfs_choice.h"
 #include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -250,20 +251,7 @@ void stop_listening_aside(VSMP_ADAPTER *pAd)
     greenap_resume(pAd, &pAd->GreenAp, GREENAP_REASON_BGND_SCAN);
 }
 
-// --- a further BSS --------------------------------------------------------------------------------------------------
-// Its profile names the channel that is being checked: with it the whole band would go there.
-void ZeroWaitJoinBand(VSMP_ADAPTER *pAd, WDEV *wdev)
-{
-    const u8 serving = HcGetChannelByRf(pAd, RF_CAP_5G);
-    const bool others = std::any_of(std::begin(pAd->wdev_list), std::end(pAd->wdev_list), [wdev](const WDEV *other) {
-        return other && other != wdev && is_5g_channel(other->channel) &&
-               wlan_operate_get_state(other) == WLAN_OPER_STATE_OPEN;
-    });
-    if (pAd->DfsParameter.DfsZeroWaitSupport && others && serving && !RadarChannelCheck(pAd, serving) &&
-        RadarChannelCheck(pAd, wdev->channel))
-        wdev->channel = serving;
-}
-
+// --- a BSS joins others --------------------------------------------------------------------------------------------------
 u8 MbssZeroWaitStopValidate(VSMP_ADAPTER *pAd, u8 channel, u8 apidx)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
@@ -276,10 +264,12 @@ u8 MbssZeroWaitStopValidate(VSMP_ADAPTER *pAd, u8 channel, u8 apidx)
     return TRUE;
 }
 
-void ZeroWaitUpdateForMbss(VSMP_ADAPTER *pAd, u8 stopped, u8 channel, u8)
+void ZeroWaitUpdateForMbss(VSMP_ADAPTER *pAd, u8 stopped, u8 channel)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
-    if (!dfs.DfsZeroWaitSupport || !dfs.MbssOpening || dfs.ZeroWaitState == DFS_ZW_RDD_RESTART)
+    const bool has_passed = dfs.ZeroWaitState == DFS_ZW_RDD_RESTART; // as wide as the radio is
+    if (!dfs.DfsZeroWaitSupport || !dfs.MbssOpening ||
+        (has_passed && decide_phy_bw_by_channel(pAd, channel) <= HcGetBwByRf(pAd, RF_CAP_5G)))
         return;
     if (stopped)
         dfs.ZeroWaitState = CAC;

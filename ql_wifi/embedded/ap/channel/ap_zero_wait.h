@@ -16,9 +16,8 @@ void stop_listening_aside(VSMP_ADAPTER *);   // a check or a scan: the band stop
 void forget_checked_channel(VSMP_ADAPTER *); // another one was chosen
 
 // Around the start of a BSS that joins others, which the check rests for.
-void ZeroWaitJoinBand(VSMP_ADAPTER *, WDEV *); // before it opens: where the others serve, it serves too
 u8 MbssZeroWaitStopValidate(VSMP_ADAPTER *, u8 channel, u8 apidx); // 1: the check was stopped for it
-void ZeroWaitUpdateForMbss(VSMP_ADAPTER *, u8 stopped, u8 channel, u8 apidx);
+void ZeroWaitUpdateForMbss(VSMP_ADAPTER *, u8 stopped, u8 channel);
 
 // --- for the background scan, which shares the path -----------------------------------------------------------------
 void DfsZeroWaitTimeout(void *, void *context, void *, void *timer);

@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/ap/channel/ap_coexist.h"
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
+#include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
@@ -16,23 +17,32 @@
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"
 
+// A link's channel is that of its band's networks.
+static WDEV *who_chooses(VSMP_ADAPTER *pAd)
+{
+    const APCLI_ENTRY *link = link_of_request(pAd);
+    return link ? first_open_bss(pAd, HcGetBandByWdev(&link->wdev)) : wdev_of_request(pAd);
+}
+
 static int Set_AutoChannelSel_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     if (!value || value[0] < '1' || value[0] > '3' || value[1]) {
         LOG(LOG_CFG, LOG_ERROR, "Set_AutoChannelSel_Proc Alg isn't defined\n");
         return FALSE;
     }
+    WDEV *wdev = who_chooses(pAd);
+    if (!wdev && link_of_request(pAd))
+        return FALSE;
     const u32 algorithm = pAd->ApCfg.AutoChannelAlg = u32(value[0] - '0');
     LOG(LOG_CFG, LOG_OFF, "\33[42m%s: Alg = %d \33[m\n", __func__, algorithm);
-    MBSS_ENTRY *bss = bss_of_request(pAd);
     if (algorithm == CHOOSE_BY_BUSY_TIME) {
-        if (!bss)
+        if (!wdev)
             return TRUE;
-        end_announced_move(pAd, &bss->wdev); // or stations would hear of it until all channels are measured
-        return AutoChSelScanStart(pAd, &bss->wdev);
+        end_announced_move(pAd, wdev); // or stations would hear of it until all channels are measured
+        return AutoChSelScanStart(pAd, wdev);
     }
     const SURVEY_SSID ssid{.Length = 1, .Ssid = {value[0]}}; // it asks for a network of that name
-    return ApSiteSurvey_by_wdev(pAd, &ssid, SCAN_ACTIVE, TRUE, bss ? &bss->wdev : &pAd->ApCfg.MBSSID[0].wdev);
+    return ApSiteSurvey_by_wdev(pAd, &ssid, SCAN_ACTIVE, TRUE, wdev ? wdev : &pAd->ApCfg.MBSSID[0].wdev);
 }
 
 static int Set_AutoChannelSelCheckTime_Proc(VSMP_ADAPTER *pAd, char *value)
@@ -61,6 +71,8 @@ static int Set_PartialScan_Proc(VSMP_ADAPTER *pAd, char *value)
     const bool others_scan = !partial.bScanning && (pAd->ApScanRunning || ApScanRunning(pAd));
     if (wanted && (others_scan || !HcIsRadioAcq(wdev))) // or nobody would end it
         return FALSE;
+    if (others_scan_by_parts(pAd, wdev)) // theirs goes on
+        return !wanted;
     partial.bScanning = wanted;
     if (wanted)
         partial.pwdev = wdev;

@@ -19,6 +19,7 @@
 #include "ql_wifi/embedded/common/profile/multi_profile.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/hw_ctrl/access/radio_power.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
@@ -405,6 +406,18 @@ u8 ApCliAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *w
     return TRUE;
 }
 
+// A frame for all comes back at once. A later one under that address is of somebody next door.
+static bool has_just_sent(VSMP_ADAPTER *pAd, const REPT_CLI_ENTRY &client)
+{
+    constexpr u32 lately_s = 2;
+    return client.RootWcid < MAX_LEN_OF_MAC_TABLE && pAd->MacTab.Content[client.RootWcid].Activity <= lately_s;
+}
+
+static const REPT_CLI_ENTRY *client_called(VSMP_ADAPTER *pAd, const u8 *addr)
+{
+    return pAd->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(pAd, FALSE, addr, TRUE) : nullptr;
+}
+
 int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, MAC_TABLE_ENTRY *root)
 {
     const u8 *source = pRxBlk->Addr3;
@@ -413,7 +426,20 @@ int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, MAC_TABLE_ENT
     const WDEV &link = pAd->ApCfg.ApCliTab[root->func_tb_idx].wdev;
     if (os_equal_mem(source, link.if_addr, ADDR_LEN))
         return FALSE;
-    const REPT_CLI_ENTRY *client =
-        pAd->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(pAd, FALSE, source, TRUE) : nullptr;
-    return !client || client->wdev != &link; // who is a client over the other link may live here
+    const REPT_CLI_ENTRY *client = client_called(pAd, source);
+    return !client || client->wdev != &link || !has_just_sent(pAd, *client); // over the other link: it may live here
+}
+
+void notice_who_is_next_door(VSMP_ADAPTER *pAd, const u8 *source)
+{
+    constexpr u8 address_of_station = 1;
+    MAC_TABLE_ENTRY *station = MacTableLookup(pAd, source);
+    if (!station || station->EntryType != ENTRY_TYPE_STA_CLIENT || station->IsNextDoor)
+        return;
+    const REPT_CLI_ENTRY *client = client_called(pAd, source);
+    if (client && has_just_sent(pAd, *client)) // over one link, and heard over the other
+        return;
+    station->IsNextDoor = TRUE;
+    if (pAd->ApCfg.MACRepeaterOuiMode == address_of_station) // the chip would acknowledge what the phone misses
+        end_proxy_client(pAd, source, APCLI_DISCONNECT_SUB_REMOVE_STA);
 }

@@ -15,20 +15,20 @@ static SEC_CONFIG *link_security(VSMP_ADAPTER *pAd, const char *text)
 
 static bool wanted(const char *text) { return os_str_tol(text, nullptr, 10) != 0; }
 
+bool apply_pmf_wishes(SEC_CONFIG &sec)
+{
+    PMF_CONFIG &pmf = sec.PmfCfg;
+    const bool possible = sec.AuthMode & AKM_KIND_RSN && sec.PairwiseCipher & CIPHER_CCMP128;
+    pmf.MFPC = possible && pmf.Desired_MFPC;
+    pmf.MFPR = pmf.MFPC && pmf.Desired_MFPR;
+    pmf.PMFSHA256 = pmf.MFPR || (possible && pmf.Desired_PMFSHA256);
+    return possible || !pmf.Desired_MFPC;
+}
+
 static void apply(SEC_CONFIG *sec, const char *handler)
 {
-    PMF_CONFIG &pmf = sec->PmfCfg;
-    const bool possible = (sec->AuthMode & (AKM_WPA2 | AKM_WPA2PSK)) && (sec->PairwiseCipher & CIPHER_CCMP128);
-    if (possible) {
-        pmf.PMFSHA256 = pmf.Desired_PMFSHA256;
-        if (pmf.Desired_MFPC) {
-            pmf.MFPC = TRUE;
-            pmf.MFPR = pmf.Desired_MFPR;
-            pmf.PMFSHA256 |= pmf.MFPR;
-        }
-    } else if (pmf.Desired_MFPC) {
+    if (!apply_pmf_wishes(*sec))
         LOG(LOG_CLIENT, LOG_ERROR, "[PMF]%s:: Security is not WPA2/WPA2PSK AES", handler);
-    }
 }
 
 static int tell(const SEC_CONFIG *sec, const char *handler)
@@ -45,8 +45,6 @@ int Set_ApCliPMFMFPC_Proc(VSMP_ADAPTER *pAd, char *text)
         return FALSE;
     PMF_CONFIG &pmf = sec->PmfCfg;
     pmf.Desired_MFPC = wanted(text);
-    if (!pmf.Desired_MFPC)
-        pmf.MFPC = pmf.MFPR = FALSE;
     apply(sec, __func__);
     LOG(LOG_CLIENT, LOG_ERROR, "[PMF]%s:: Desired MFPC=%d", __func__, pmf.Desired_MFPC);
     return tell(sec, __func__);
@@ -59,8 +57,6 @@ int Set_ApCliPMFMFPR_Proc(VSMP_ADAPTER *pAd, char *text)
         return FALSE;
     PMF_CONFIG &pmf = sec->PmfCfg;
     pmf.Desired_MFPR = wanted(text);
-    if (!pmf.Desired_MFPR)
-        pmf.MFPR = FALSE;
     apply(sec, __func__);
     LOG(LOG_CLIENT, LOG_ERROR, "[PMF]%s:: Desired MFPR=%d", __func__, pmf.Desired_MFPR);
     return tell(sec, __func__);

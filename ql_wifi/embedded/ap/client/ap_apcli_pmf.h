@@ -3,6 +3,11 @@
 
 #include "ql_wifi/records/netdev.h"
 
+struct SEC_CONFIG;
+
+// What the link asks for, by its wishes and its security as they are now. False: it can't have what it wants.
+bool apply_pmf_wishes(SEC_CONFIG &);
+
 // For the link that the command came from. FALSE for an empty text.
 int Set_ApCliPMFMFPC_Proc(VSMP_ADAPTER *, char *text); // capable
 int Set_ApCliPMFMFPR_Proc(VSMP_ADAPTER *, char *text); // required

@@ -6,6 +6,7 @@
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
@@ -147,7 +148,8 @@ static int stop_automatic_connect(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     link.AutoConnectFlag = link.ApCliAutoConnectRunning = link.ScanPending = FALSE;
     link.AutoConnectMode = 0;
-    pAd->ScanCtrl.PartialScan.bScanning = FALSE;
+    if (PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan; partial.pwdev == &link.wdev)
+        partial.bScanning = FALSE;
     return TRUE;
 }
 
@@ -157,7 +159,7 @@ static int Set_ApCli_AutoConnect_Proc(VSMP_ADAPTER *pAd, char *text)
     APCLI_ENTRY &link = *link_of_request(pAd);
     PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
     const s32 kind = number(text);
-    if (pAd->ApScanRunning || ApScanRunning(pAd)) {
+    if (pAd->ApScanRunning || ApScanRunning(pAd) || (kind != OFF && others_scan_by_parts(pAd, &link.wdev))) {
         LOG(LOG_CLIENT, LOG_ERROR, "Set_ApCli_AutoConnect_Proc() is still running\n");
         return FALSE;
     }

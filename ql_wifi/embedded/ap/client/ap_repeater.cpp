@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
+#include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
@@ -165,10 +166,6 @@ static int make_client(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
 
 static int for_client_of_bss(VSMP_ADAPTER *pAd, WDEV *link, const MAC_TABLE_ENTRY &station)
 {
-    if (pAd->MacTab.tr_entry[station.wcid].PortSecured != PORT_SECURED) {
-        LOG(LOG_CLIENT, LOG_TRACE, " wireless client is not ready !!!");
-        return REPT_TX_DROP;
-    }
     const u8 bss = station.func_tb_idx;
     if (bss >= std::size(pAd->CliLinkMap) || pAd->CliLinkMap[bss].pCliWdev != link)
         return REPT_TX_LINK;
@@ -202,7 +199,9 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
         return REPT_TX_DROP;
     }
     const MAC_TABLE_ENTRY *of_bss = MacTableLookup(pAd, station);
-    if (of_bss && of_bss->EntryType == ENTRY_TYPE_STA_CLIENT)
+    // Nothing comes in through a closed port: that packet came by wire, and a stranger uses the address here.
+    if (of_bss && of_bss->EntryType == ENTRY_TYPE_STA_CLIENT &&
+        pAd->MacTab.tr_entry[of_bss->wcid].PortSecured == PORT_SECURED)
         return for_client_of_bss(pAd, link, *of_bss);
     LOG(LOG_CLIENT, LOG_TRACE, "pAddr %x %x %x %x %x %x: use CliLink:%d to RootAP", station[0], station[1], station[2],
         station[3], station[4], station[5], link->func_idx);
@@ -581,7 +580,7 @@ void CliLinkMapInit(VSMP_ADAPTER *pAd)
         WDEV *wdev = &ap.MBSSID[bss].wdev;
         pAd->CliLinkMap[bss] = {wdev, &ap.ApCliTab[0].wdev};
         for (u32 i = 0; pAd->CommonCfg.dbdc_mode && i < ap.ApCliNum && i < MAX_APCLI_NUM; i++)
-            if (is_5g_channel(ap.ApCliTab[i].wdev.channel) == is_5g_channel(wdev->channel))
+            if (wmode_2_rfic(ap.ApCliTab[i].wdev.PhyMode) & wmode_2_rfic(wdev->PhyMode))
                 pAd->CliLinkMap[bss].pCliWdev = &ap.ApCliTab[i].wdev;
     }
 }

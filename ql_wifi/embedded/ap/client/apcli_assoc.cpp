@@ -42,14 +42,23 @@ void prepare_security(const Party &who, MAC_TABLE_ENTRY *root)
     PMF_CONFIG &pmf = root->SecConfig.PmfCfg;
     pmf.MFPC = own.MFPC;
     pmf.MFPR = own.MFPR;
-    pmf.PmfInUse = own.MFPC && aux.RsnCap & RSN_CAP_MFPC;
-    pmf.Sha256InUse = pmf.PmfInUse && (aux.RsnCap & RSN_CAP_MFPR || aux.OffersSha256);
+    pmf.PmfInUse = own.MFPC && aux.RsnCap & RSN_CAP_MFPC && aux.AKMMap & AKM_KIND_RSN;
+    pmf.Sha256InUse = pmf.PmfInUse && aux.OffersSha256;
     WPAMakeRSNIE(WDEV_TYPE_APCLI, &root->SecConfig);
+}
+
+// A station that calls itself like our access point would get its handshake.
+void send_namesake_away(VSMP_ADAPTER *pAd, const u8 *bssid)
+{
+    const MAC_TABLE_ENTRY *namesake = MacTableLookup(pAd, bssid);
+    if (namesake && namesake->EntryType == ENTRY_TYPE_STA_CLIENT)
+        MacTableDeleteEntry(pAd, namesake->wcid, bssid);
 }
 
 MAC_TABLE_ENTRY *reserve_entry(VSMP_ADAPTER *pAd, const Party &who)
 {
     release_reserved_entry(pAd, who);
+    send_namesake_away(pAd, who.link->MlmeAux.Bssid);
     const u32 type = who.client ? ENTRY_TYPE_REPEATER_CLI : ENTRY_TYPE_APCLI_ROOT;
     MAC_TABLE_ENTRY *root = MacTableInsertEntry(pAd, who.link->MlmeAux.Bssid, &who.link->wdev, type, who.cli_idx());
     if (!root) {

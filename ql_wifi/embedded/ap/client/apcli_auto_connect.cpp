@@ -33,11 +33,16 @@ CANDIDATE candidate_of(const BSS_ENTRY &bss)
     return c;
 }
 
-static bool is_candidate(const APCLI_ENTRY &link, const BSS_ENTRY &bss)
+static bool is_candidate(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, const BSS_ENTRY &bss)
 {
+    constexpr u8 any[ADDR_LEN] = {};
+    if (!has_channel(pAd, &link.wdev, bss.Channel))
+        return false;
+    if (!os_equal_mem(link.WantedBssid, any, ADDR_LEN) && !os_equal_mem(link.WantedBssid, bss.Bssid, ADDR_LEN))
+        return false;
     const SEC_CONFIG &own = link.wdev.SecConfig;
     const bool wep = own.AuthMode & AKM_WEPAUTO && bss.AKMMap & AKM_SHARED;
-    return bss.Channel && link.WantedSsidLen && bss.SsidLen == link.WantedSsidLen &&
+    return link.WantedSsidLen && bss.SsidLen == link.WantedSsidLen &&
            os_equal_mem(bss.Ssid, link.WantedSsid, bss.SsidLen) && (bss.AKMMap & own.AuthMode || wep) &&
            bss.PairwiseCipher & own.PairwiseCipher;
 }
@@ -51,13 +56,13 @@ static void log_candidate(const APCLI_ENTRY &link, const BSS_ENTRY &bss, u32 pla
         GetAuthModeStr(bss.AKMMap), GetEncryModeStr(bss.PairwiseCipher));
 }
 
-static void find_candidates(const VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+static void find_candidates(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     CANDIDATE_TABLE &table = link.CandidateTab;
     table.Nr = 0;
     for (u32 i = 0; i < pAd->ScanTab.BssNr; i++) {
         const BSS_ENTRY &bss = pAd->ScanTab.BssEntry[i];
-        if (!is_candidate(link, bss))
+        if (!is_candidate(pAd, link, bss))
             continue;
         log_candidate(link, bss, i);
         table.Entry[table.Nr++] = candidate_of(bss);
@@ -144,7 +149,6 @@ int start_automatic_connect(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
         link.ApCliAutoConnectRunning = FALSE;
         return FALSE;
     }
-    os_zero_mem(link.WantedBssid, sizeof link.WantedBssid);
     link.ScanPending = link.ApCliAutoConnectRunning = TRUE;
     link.BwAdjustCnt = link.CandidateTab.Nr = 0;
     return TRUE;

@@ -2,7 +2,11 @@
 
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/memory.h"
+
+#include <algorithm>
+#include <iterator>
 
 Party party_of(VSMP_ADAPTER *pAd, u32 Priv)
 {
@@ -24,6 +28,13 @@ CLIENT_CONN *connection_of(VSMP_ADAPTER *pAd, u32 Priv) { return party_of(pAd, P
 MAC_TABLE_ENTRY *root_ap_of(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 {
     return link.bValid && link.RootWcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[link.RootWcid] : nullptr;
+}
+
+bool has_connected_link(const VSMP_ADAPTER *pAd, u8 band)
+{
+    const auto &links = pAd->ApCfg.ApCliTab;
+    return std::any_of(std::begin(links), std::end(links),
+                       [band](const APCLI_ENTRY &link) { return link.bValid && HcGetBandByWdev(&link.wdev) == band; });
 }
 
 WANTED_NETWORK wanted_network(const APCLI_ENTRY &link)

@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/client/apcli_link.h"
+#include "ql_wifi/embedded/ap/client/apcli_turns.h"
 #include "ql_wifi/embedded/common/channels/bss_table.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
@@ -43,6 +44,15 @@ void give_up(VSMP_ADAPTER *pAd, const Party &who)
     who.conn->CtrlState = APCLI_LINK_IDLE;
     if (!who.client && who.link->ApCliAutoConnectRunning)
         ApCliSwitchCandidateAP(pAd, &who.link->wdev);
+}
+
+// The access point refused, or left us without an answer. The next attempt begins with a search.
+void was_turned_away(VSMP_ADAPTER *pAd, const Party &who)
+{
+    if (!who.client)
+        note_failure(*who.link);
+    forget_choice(who);
+    give_up(pAd, who);
 }
 
 // The next stage begins, unless nobody can be asked for it.
@@ -119,10 +129,22 @@ void end_client(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
     conn.AssocState = APCLI_ASSOC_ST_IDLE;
 }
 
+bool has_open_port(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
+{
+    const MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
+    return root && pAd->MacTab.tr_entry[root->wcid].PortSecured == PORT_SECURED;
+}
+
 // The link, after all who are connected over it.
 void end_link(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
 {
-    each_client_over(pAd, *who.link, [&](const Party &client) { end_client(pAd, client, reason); });
+    if (who.conn->CtrlState != APCLI_LINK_PROBING && !has_open_port(pAd, *who.link)) // its log-in never ended
+        note_failure(*who.link);
+    each_client_over(pAd, *who.link, [&](const Party &client) {
+        if (client.conn->bValid) // or the access point would doubt it when it returns
+            say_goodbye(pAd, client, FrameKind::Deauth, REASON_LEAVING);
+        end_client(pAd, client, reason);
+    });
     if (who.conn->bValid) {
         who.conn->DownReason = reason;
         ApCliLinkDown(pAd, who.Priv);
@@ -141,6 +163,9 @@ void end(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
 }
 
 // --- join --------------------------------------------------------------------------------------------------------
+// Requests and results cross in the queue: what an older window found, the one that is open has cleared.
+bool is_of_older_window(const Party &who) { return !who.client && who.link->SyncState != APCLI_SYNC_ST_IDLE; }
+
 bool survey_runs(VSMP_ADAPTER *pAd) { return pAd->ApScanRunning || ApScanRunning(pAd); }
 
 // A setup by PIN names a network that may be on any channel. True: it is looked for, or the band goes there first.
@@ -191,7 +216,7 @@ void ApCliCtrlProbeRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         LOG(LOG_CLIENT, LOG_ERROR, "%s, wrong ifIndex:%d\n", __func__, Elem->Priv);
         return;
     }
-    if (for_client && (who.conn->CtrlState != APCLI_LINK_IDLE || who.client->Leaving))
+    if (is_of_older_window(who) || (for_client && (who.conn->CtrlState != APCLI_LINK_IDLE || who.client->Leaving)))
         return;
     if (result.Status != 0) {
         LOG(LOG_CLIENT, LOG_TRACE, "(%s) Probe respond fail.\n", __func__);
@@ -213,7 +238,7 @@ void ApCliCtrlJoinReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     constexpr u16 most_windows = 8;
     const Party who = party_of(pAd, Elem->Priv);
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Probe Req Timeout.\n", __func__);
-    if (!who || who.client)
+    if (!who || who.client || is_of_older_window(who))
         return;
     APCLI_ENTRY &link = *who.link;
     if (survey_runs(pAd)) {
@@ -251,9 +276,8 @@ void ApCliCtrlAuthRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         LOG(LOG_CLIENT, LOG_TRACE, "(%s) IN WEPAUTO Mode, Start Second Auth Req with OPEN.\n", __func__);
         authenticate(pAd, who, APCLI_LINK_AUTH_RETRY, ALG_OPEN);
     } else {
-        forget_choice(who);
         who.conn->AuthRetryCnt = 0;
-        give_up(pAd, who);
+        was_turned_away(pAd, who);
     }
 }
 
@@ -269,7 +293,7 @@ void ApCliCtrlAuth2RspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         return;
     }
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Apcli Auth Rsp Failure.\n", __func__);
-    give_up(pAd, who);
+    was_turned_away(pAd, who);
 }
 
 // Nobody answered: is there another attempt? After the last one it begins anew, with a search.
@@ -281,8 +305,7 @@ static bool may_retry(VSMP_ADAPTER *pAd, const Party &who, u16 &count, const cha
     if (who.client)
         LOG(LOG_CLIENT, LOG_TRACE, text, caller, who.client->CliIdx);
     count = 0;
-    forget_choice(who);
-    give_up(pAd, who);
+    was_turned_away(pAd, who);
     return false;
 }
 
@@ -318,7 +341,7 @@ void ApCliCtrlAssocRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     }
     who.conn->bValid = FALSE;
     release_reserved_entry(pAd, who);
-    give_up(pAd, who);
+    was_turned_away(pAd, who);
 }
 
 void ApCliCtrlAssocReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
@@ -406,8 +429,7 @@ void ApCliCtrlPeerDeAssocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Peer DeAssoc Req.\n", __func__);
     if (!who)
         return;
-    const MAC_TABLE_ENTRY *root = who.client ? nullptr : root_ap_of(pAd, *who.link);
-    const bool was_in = root && pAd->MacTab.tr_entry[root->wcid].PortSecured == PORT_SECURED;
+    const bool was_in = has_open_port(pAd, *who.link);
     end(pAd, who, APCLI_LINKDOWN_RECV_DEASSOC);
     if (!who.client && !was_in)
         give_up(pAd, who);

@@ -2,12 +2,14 @@
 
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
+#include "ql_wifi/embedded/ap/client/apcli_turns.h"
 #include "ql_wifi/embedded/ap/stations/ap_sync.h"
 #include "ql_wifi/embedded/common/channels/bss_table.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/modes/ht_station.h"
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/modes/peer_info.h"
+#include "ql_wifi/embedded/common/power/tx_power.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
@@ -22,6 +24,7 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/random.h"
 #include "ql_wifi/os/linux/time.h"
 
 #include <algorithm>
@@ -59,12 +62,15 @@ void begin_handshake(const Joined &j)
 {
     SEC_CONFIG &sec = j.root->SecConfig;
     const SEC_CONFIG &own = j.wdev->SecConfig;
-    if (j.who.client) // deriving it takes 16384 hashes
+    if (j.who.client) { // deriving it takes 16384 hashes
         os_move_mem(sec.PMK, j.pAd->MacTab.Content[j.who.link->RootWcid].SecConfig.PMK, sizeof sec.PMK);
-    else if (sec.AuthMode & AKM_KIND_PSK &&
-             !SetWPAPSKKey(j.pAd, own.PSK, u32(std::strlen(own.PSK)), reinterpret_cast<const u8 *>(j.aux->Ssid),
-                           j.aux->SsidLen, sec.PMK))
-        LOG(LOG_CLIENT, LOG_ERROR, "%s: (apcli%d) has no passphrase\n", "ApCliLinkUp", j.who.link->ifIndex);
+    } else if (!(sec.AuthMode & AKM_KIND_PSK) ||
+               !SetWPAPSKKey(j.pAd, own.PSK, u32(std::strlen(own.PSK)), reinterpret_cast<const u8 *>(j.aux->Ssid),
+                             j.aux->SsidLen, sec.PMK)) {
+        os_random_bytes(sec.PMK, sizeof sec.PMK); // nobody may guess it
+        if (sec.AuthMode & AKM_KIND_PSK)
+            LOG(LOG_CLIENT, LOG_ERROR, "%s: (apcli%d) has no passphrase\n", "ApCliLinkUp", j.who.link->ifIndex);
+    }
     SEC_HANDSHAKE &state = sec.Handshake;
     os_move_mem(state.AAddr, j.aux->Bssid, ADDR_LEN);
     os_move_mem(state.SAddr, j.who.own_addr(), ADDR_LEN);
@@ -129,6 +135,7 @@ void become_link(const Joined &j)
     os_move_mem(link.Ssid, j.aux->Ssid, j.aux->SsidLen);
     link.SsidLen = j.aux->SsidLen;
     link.CsaChannel = 0;
+    heed_power_limit(j.pAd, link, j.aux->CellPowerLimit);
 }
 
 void become_client(const Joined &j)
@@ -154,6 +161,8 @@ void open_or_close_port(const Joined &j)
         return;
     }
     link.LinkUpTime = VSMP_GetCurrentSystemTime(nullptr);
+    if (open)
+        forget_failures(link);
     if (open && link.ApCliAutoConnectRunning) {
         LOG(LOG_CLIENT, LOG_TRACE, "ApCli auto connected: ApCliLinkUp()\n");
         link.ApCliAutoConnectRunning = FALSE;
@@ -339,6 +348,15 @@ void delete_root(VSMP_ADAPTER *pAd, CLIENT_CONN &conn)
 
 } // namespace
 
+// What the owner typed in between stays where nobody limits it.
+void heed_power_limit(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 dbm)
+{
+    const bool is_limited = dbm != TX_POWER_UNLIMITED;
+    if (is_limited || link.HasPowerLimit)
+        ChangeToCellPowerLimit(pAd, HcGetBandByWdev(&link.wdev), dbm);
+    link.HasPowerLimit = is_limited;
+}
+
 void restore_width(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     u8 side = EXT_CHA_NONE;
@@ -422,6 +440,8 @@ void ApCliLinkDown(VSMP_ADAPTER *pAd, u32 Priv)
         may_fail(HW_SET_DEL_ASIC_WCID(pAd, wdev->bss_info_argument.BcMcWlanIdx)); // the next link-up resets it
         BssTableDeleteEntry(&pAd->ScanTab, link.MlmeAux.Bssid, wdev->channel);
     }
+    if (!who.client)
+        heed_power_limit(pAd, link, TX_POWER_UNLIMITED);
     link.PeerExist = FALSE;
     WifiSysApCliLinkDown(pAd, wdev, cli_idx);
     if (pAd->ClonedStaBfValid && pAd->ClonedStaBfCliIdx == cli_idx)

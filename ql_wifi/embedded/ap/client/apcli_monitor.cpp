@@ -1,8 +1,11 @@
 #include "ql_wifi/embedded/ap/client/apcli_monitor.h"
 
+#include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
+#include "ql_wifi/embedded/ap/client/apcli_link.h"
+#include "ql_wifi/embedded/ap/client/apcli_move.h"
 #include "ql_wifi/embedded/ap/client/apcli_sync.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/channels/scan.h"
@@ -36,8 +39,10 @@ static void log_silence(const APCLI_ENTRY &link, u32 now, bool is_silent)
     LOG(LOG_CLIENT, LOG_ERROR, "ApCliIfMonitor apcli%d time now: %lu\n", idx, now);
 }
 
-static void leave_root(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, u32 reason)
+void leave_root(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, u32 reason)
 {
+    if (!link.bValid)
+        return;
     each_client_over(pAd, link, [&](const Party &client) { ask_to_disconnect(pAd, client.Priv, reason); });
     ask_to_disconnect(pAd, link.ifIndex, reason);
 }
@@ -65,17 +70,17 @@ void ApCliIfMonitor(VSMP_ADAPTER *pAd)
 {
     if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_START_UP) || flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE))
         return;
-    if (ScanRunning(pAd)) { // nobody listens on the links' channels meanwhile
-        for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
+    if (!ScanRunning(pAd))
+        RepeaterLinkMonitor(pAd);
+    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
+        if (surveys_band_of(pAd, &link.wdev)) { // nobody listens on the link's channel meanwhile
             VSMP_GetCurrentSystemTime(&link.BeaconRxTime);
-        return;
-    }
-    RepeaterLinkMonitor(pAd);
-    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
-        if (link.DevCreated) {
+        } else if (link.DevCreated) {
             notice_end_of_search(pAd, link);
             look_after(pAd, link);
+            watch_move_of(pAd, link);
         }
+    }
 }
 
 // --- beacons --------------------------------------------------------------------------------------------------------
@@ -136,40 +141,18 @@ static void heed_width(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, MAC_TABLE_ENTRY *ro
     widen(pAd, link, root, width, side);
 }
 
-static void take_centres(VSMP_ADAPTER *pAd, const WDEV *wdev, const BCN_IE_LIST &list)
-{
-    const u8 configured = wlan_config_get_vht_bw(wdev), announced = list.wb_info_len ? list.wb_info[0] : u8(0);
-    if (!(pAd->chipCap.phy_feature_flags & PHY_CAP_BW160) || announced != configured)
-        return;
-    if (announced == VHT_BW_160M || announced == VHT_BW_80P80M)
-        pAd->CommonCfg.vht_cent_ch = list.wb_info[1];
-    if (announced == VHT_BW_80P80M)
-        pAd->CommonCfg.vht_cent_ch2 = list.wb_info[2];
-}
-
-// Each beacon repeats the announcement, and the band moves once.
-void ApCliPeerCsaAction(VSMP_ADAPTER *pAd, WDEV *wdev, const BCN_IE_LIST *list)
-{
-    APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[wdev->func_idx % MAX_APCLI_NUM];
-    const u8 to = list->NewChannel;
-    if (!to || !pAd->CommonCfg.IEEE80211H || to == wdev->channel || to == link.CsaChannel ||
-        !has_channel(pAd, wdev, to))
-        return;
-    take_centres(pAd, wdev, *list);
-    LOG(LOG_CLIENT, LOG_ERROR, "[APCLI]  Following root AP to switch channel to ch%u\n", to);
-    if (queue_channel(pAd, wdev, to) == 0)
-        link.CsaChannel = to;
-}
-
 void hear_beacon_for_links(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, const BCN_IE_LIST &list,
                            std::span<const u8> elements)
 {
     ApCliCheckPeerExistence(pAd, list);
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
+        hear_after_move(link, list);
         MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
         if (root && os_equal_mem(root->Addr, list.Bssid, ADDR_LEN)) {
-            VSMP_GetCurrentSystemTime(&link.BeaconRxTime);
+            if (list.Channel == channel_in_use(pAd, link.wdev.channel)) // else it has moved, and leaks over from there
+                VSMP_GetCurrentSystemTime(&link.BeaconRxTime);
             heed_width(pAd, link, root, list);
+            heed_power_limit(pAd, link, list.AironetCellPowerLimit);
             if (!list.NewChannel)
                 link.CsaChannel = 0;
             ApCliPeerCsaAction(pAd, &link.wdev, &list);

@@ -3,10 +3,14 @@
 
 #include "ql_wifi/embedded/ap/ap_radio.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
+#include "ql_wifi/embedded/ap/client/ap_apcli_pmf.h"
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/client/apcli_frame.h"
 #include "ql_wifi/embedded/ap/client/apcli_link.h"
+#include "ql_wifi/embedded/ap/client/apcli_turns.h"
+#include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/channels/bss_table.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
@@ -17,7 +21,6 @@
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
 #include "ql_wifi/embedded/common/modes/vht_elements.h"
 #include "ql_wifi/embedded/common/power/signal.h"
-#include "ql_wifi/embedded/common/power/tx_power.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
@@ -89,10 +92,13 @@ void ApCliMlmeProbeReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     const Party who = link_of(pAd, Elem);
     if (!who || Elem->MsgLen < sizeof(APCLI_PROBE_REQ))
         return;
+    if (who.link->CtrlState != APCLI_LINK_PROBING) // it has gone on meanwhile, with the access point in the record
+        return;
     const auto &wanted = *reinterpret_cast<const APCLI_PROBE_REQ *>(Elem->Msg);
     const SSID_TEXT ssid(wanted.Ssid, wanted.SsidLen);
     LOG(LOG_CLIENT, LOG_TRACE, "ApCli SYNC - ApCliMlmeProbeReqAction(Ssid %s)\n", ssid.text);
     APCLI_ENTRY &link = *who.link;
+    apply_pmf_wishes(link.wdev.SecConfig); // the modes may have changed since they were typed
     begin_record(link);
     VSMPSetIndividualHT(pAd, APCLI_IDX_BASE + link.ifIndex, link.wdev.channel); // its cipher may be another one now
     VSMPModTimer(&link.ProbeTimer, WINDOW_MS);
@@ -225,11 +231,14 @@ const BSS_ENTRY *renew_scan_entry(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem
 {
     const s32 known = BssTableSearch(&pAd->ScanTab, list.Bssid, list.Channel);
     const s8 rssi = known == BSS_NOT_FOUND ? RSSI_NOT_MEASURED : pAd->ScanTab.BssEntry[known].Rssi;
-    const s32 index = BssTableSetEntry(pAd, &pAd->ScanTab, &list, rssi, elements);
+    s32 index = BssTableSetEntry(pAd, &pAd->ScanTab, &list, rssi, elements);
     if (index == BSS_NOT_FOUND) {
         LOG(LOG_CLIENT, LOG_ERROR, "ERROR: Driver ScanTable Full In Apcli ProbeRsp Join\n");
-        return nullptr;
+        BssTableForgetOldest(&pAd->ScanTab);
+        index = BssTableSetEntry(pAd, &pAd->ScanTab, &list, rssi, elements);
     }
+    if (index == BSS_NOT_FOUND)
+        return nullptr;
     BSS_ENTRY &entry = pAd->ScanTab.BssEntry[index];
     os_move_mem(&entry.TimeStampLow, list.TimeStamp, sizeof entry.TimeStampLow);
     entry.LocalTimeLow = u32(Elem->TimeStamp);
@@ -277,16 +286,6 @@ void take_qos(JOIN_RECORD &aux, const BCN_IE_LIST &list, bool speaks_ht)
         return;
     aux.Edca = list.EdcaParm;
     aux.Qbss = list.QbssLoad;
-}
-
-void take_power_limit(VSMP_ADAPTER *pAd, u8 limit)
-{
-    constexpr u8 none = 0xFF;
-    COMMON_CONFIG &cfg = pAd->CommonCfg;
-    if (limit != none)
-        ChangeToCellPowerLimit(pAd, limit);
-    else
-        std::copy(std::begin(cfg.TxPowerConfigured), std::end(cfg.TxPowerConfigured), cfg.TxPowerPercentage);
 }
 
 // --- the rate of management frames -------------------------------------------------------------------------------
@@ -360,11 +359,13 @@ bool adjusts_band(VSMP_ADAPTER *pAd, const Party &who)
     return true;
 }
 
-// Networks that gave up 40 MHz have a narrow radio. It wouldn't hear what the link is about to promise.
+// Narrow networks have a narrow radio. It wouldn't hear what the link is about to promise.
 void widen_radio(VSMP_ADAPTER *pAd, const WDEV &wdev)
 {
-    if (!is_5g_channel(wdev.channel) && wlan_operate_get_ht_bw(&wdev) == HT_BW_40M && HcGetBw(pAd, &wdev) == BW_20)
-        ap_phy_rrm_init_byRf(pAd, RF_CAP_2G);
+    const bool is_5g = is_5g_channel(wdev.channel), is_narrow = HcGetBw(pAd, &wdev) < wlan_operate_get_bw(&wdev);
+    // On 5 GHz nobody may have listened for radar there, and a move ends with a tuned radio anyway.
+    if (is_narrow && !(is_5g && (is_announcing(pAd) || DfsRadarChannelCheck(pAd))))
+        ap_phy_rrm_init_byRf(pAd, is_5g ? RF_CAP_5G : RF_CAP_2G);
 }
 
 void end_window(VSMP_ADAPTER *pAd, const Party &who)
@@ -396,16 +397,19 @@ void ApCliProbeTimeoutAtJoinAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 }
 
 // --- what is heard meanwhile -------------------------------------------------------------------------------------
-// The better of two access points; one on another channel is none.
-bool is_best(VSMP_ADAPTER *pAd, JOIN_RECORD &aux, const MLME_QUEUE_ELEM *Elem, u8 channel)
+// The better of two access points: who is first in turn, then the louder one. One on another channel is none.
+bool is_best(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELEM *Elem, const BCN_IE_LIST &list)
 {
-    if (channel != aux.Channel) {
-        LOG(LOG_CLIENT, LOG_TRACE, "SYNC - current ie channel=%d, apcli channel=%d!\n", channel, aux.Channel);
+    JOIN_RECORD &aux = link.MlmeAux;
+    if (list.Channel != aux.Channel) {
+        LOG(LOG_CLIENT, LOG_TRACE, "SYNC - current ie channel=%d, apcli channel=%d!\n", list.Channel, aux.Channel);
         return false;
     }
     const s32 level = level_of(pAd, Elem);
     LOG(LOG_CLIENT, LOG_TRACE, "SYNC - previous Rssi = %ld current Rssi=%ld\n", aux.Rssi, level);
-    if (level < aux.Rssi)
+    const u32 turn = turn_of(link, list.Bssid), best = turn_of(link, aux.Bssid);
+    const bool has_rival = aux.Rssi != NOTHING_HEARD;
+    if (has_rival && (turn > best || (turn == best && level < aux.Rssi)))
         return false;
     aux.Rssi = level;
     return true;
@@ -442,7 +446,7 @@ void record(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list, const
     take_qos(aux, list, link.wdev.PhyMode & WMODE_HT);
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI SYNC - after JOIN, SupRateLen=%d, ExtRateLen=%d\n", aux.SupRateLen,
         aux.ExtRateLen);
-    take_power_limit(pAd, list.AironetCellPowerLimit);
+    aux.CellPowerLimit = list.AironetCellPowerLimit;
 }
 
 // A setup takes any access point: the link changes its side of the band for it, and joins by the next frame.
@@ -508,7 +512,7 @@ void join_by(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELEM *Elem, 
         return;
     LOG(LOG_CLIENT, LOG_TRACE, "SYNC - receive desired PROBE_RSP at JoinWaitProbeRsp... Channel = %d\n", list.Channel);
     const bool is_the_one = wanted_network(link).bssid;
-    if (!is_the_one && !is_best(pAd, link.MlmeAux, Elem, list.Channel))
+    if (!is_the_one && !is_best(pAd, link, Elem, list))
         return;
     record(pAd, link, list, *entry, both);
     if (changes_side(pAd, link, list) || !is_the_one)

@@ -32,14 +32,6 @@ void end_announced_move(VSMP_ADAPTER *pAd, const WDEV *wdev)
         Dot11HCntDownTimeoutAction(pAd);
 }
 
-// While it is closed, silent, or on its way to another channel: the start that ends this takes everything up.
-static bool will_start(const VSMP_ADAPTER *pAd, const WDEV *wdev)
-{
-    const bool moves =
-        is_5g_channel(wdev->channel) && pAd->CommonCfg.IEEE80211H && pAd->Dot11_H.RDMode == RD_SWITCHING_MODE;
-    return moves || IsHcRadioCurStatOffByWdev(wdev);
-}
-
 // A survey ends first. If its way back was lost, what waits in the chip would leave when the band starts anew: by then
 // its stations are forgotten, and their keys.
 static void bring_radio_back(VSMP_ADAPTER *pAd, const WDEV *wdev)
@@ -50,6 +42,14 @@ static void bring_radio_back(VSMP_ADAPTER *pAd, const WDEV *wdev)
         return;
     ap_phy_rrm_init_byRf(pAd, wmode_2_rfic(wdev->PhyMode));
     msleep(time_to_send_ms);
+}
+
+// While it is closed, silent, or on its way to another channel: the start that ends this takes everything up.
+static bool will_start(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    const bool moves =
+        is_5g_channel(wdev->channel) && pAd->CommonCfg.IEEE80211H && pAd->Dot11_H.RDMode == RD_SWITCHING_MODE;
+    return moves || IsHcRadioCurStatOffByWdev(wdev);
 }
 
 int restart_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
@@ -71,7 +71,7 @@ int restart_bss(VSMP_ADAPTER *pAd, u32 idx)
         return TRUE;
     may_fail(WifiSysApLinkDown(pAd, wdev)); // closed is closed
     may_fail(WifiSysClose(pAd, wdev));
-    open_on_running_card(pAd, idx);
+    start_on_running_card(pAd, idx);
     return WifiSysConfirm(pAd, wdev) == STATUS_OK;
 }
 

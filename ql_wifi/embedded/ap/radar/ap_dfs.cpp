@@ -64,7 +64,9 @@ DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *pAd)
 DFS_PARAMETERS *DfsGetHeardParameters(VSMP_ADAPTER *pAd)
 {
     DFS_PARAMETERS *dfs = DfsGetSysParameters(pAd);
-    const s8 tuned = HcGetBwByRf(pAd, RF_CAP_5G);
+    const BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    const bool aside = scan.PathAway && judges_checked_channel(*dfs);
+    const s8 tuned = aside ? s8(scan.ScanBW) : HcGetBwByRf(pAd, RF_CAP_5G);
     if (dfs->Bw < tuned && tuned <= BW_160)
         dfs->Bw = u8(tuned);
     return dfs;

@@ -615,7 +615,7 @@ void welcome(Joining &j)
     pEntry->EnqueueEapolStartTimerRunning = 0;
     j.wdev->ForbidTx &= ~u32(FORBID_TX_NOT_READY);
     if (j.tr->PortSecured == PORT_SECURED) // else it has to prove first that the address is its own
-        tell_the_bridge(pAd, pEntry);
+        welcome_to_house(pAd, pEntry);
     pEntry->IsReassocSta = j.is_reassoc;
 
     if (pEntry->MaxHTPhyMode.MODE >= MODE_HTMIX) {
@@ -743,7 +743,6 @@ void APPeerDisassocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (uses_dot1x(pAd, pEntry))
         DOT1X_InternalCmdAction(pAd, pEntry, 0);
     MacTableDeleteEntry(pAd, pEntry->wcid, a);
-    end_proxy_client(pAd, a, APCLI_DISCONNECT_SUB_RECV_STA_DISASSOC);
 }
 
 constexpr StateRow kRows[] = {
@@ -760,7 +759,7 @@ void APAssocStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *machine, STATE_MACHI
     make_machine(machine, table, 1, AP_ASSOC_MSG_NUM, kRows);
 }
 
-void tell_the_bridge(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
+static void tell_the_bridge(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
 {
     const u8 *a = pEntry->Addr;
     NDIS_PACKET *pkt = VsmpOsPktIappMakeUp(pEntry->wdev->if_dev, a);
@@ -769,6 +768,14 @@ void tell_the_bridge(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
     announce_802_3_packet(pAd, pkt, OPMODE_AP);
     LOG(LOG_SEC, LOG_TRACE, "####### Send L2 Frame Mac=%02x:%02x:%02x:%02x:%02x:%02x\n", a[0], a[1], a[2], a[3], a[4],
         a[5]);
+}
+
+// It may come from next door, where its client has lost its keys: its next packet over a link makes a new one.
+void welcome_to_house(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry)
+{
+    pEntry->IsNextDoor = FALSE;
+    end_proxy_client(pAd, pEntry->Addr, APCLI_DISCONNECT_SUB_REMOVE_STA);
+    tell_the_bridge(pAd, pEntry);
 }
 
 void APMlmeKickOutSta(VSMP_ADAPTER *pAd, const u8 *addr, u8 wcid, u16 reason)

@@ -8,7 +8,7 @@ struct MAC_TABLE_ENTRY;
 
 void APAssocStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *, STATE_MACHINE_FUNC table[]);
 
-void tell_the_bridge(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // that the station is here, once its port is open
+void welcome_to_house(VSMP_ADAPTER *, MAC_TABLE_ENTRY *); // once the station's port is open
 
 void APMlmeKickOutSta(VSMP_ADAPTER *, const u8 *addr, u8 wcid, u16 reason);
 void MbssKickOutStas(VSMP_ADAPTER *, u32 bss_idx, u16 reason);    // every station of the BSS, one by one

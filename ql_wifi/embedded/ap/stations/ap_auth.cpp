@@ -1,7 +1,6 @@
 #include "ql_wifi/embedded/ap/stations/ap_auth.h"
 
 #include "ql_wifi/embedded/ap/ap.h"
-#include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/stations/ap_acl.h"
 #include "ql_wifi/embedded/ap/stations/ap_dot1x.h"
@@ -312,7 +311,6 @@ void APPeerDeauthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     }
     LOG(LOG_SEC, LOG_TRACE, "AUTH - receive DE-AUTH(seq-%d) from %02x:%02x:%02x:%02x:%02x:%02x, reason=%d\n",
         frame.get_le16(22) >> 4, addr2[0], addr2[1], addr2[2], addr2[3], addr2[4], addr2[5], frame.get_le16(24));
-    end_proxy_client(pAd, addr2, APCLI_DISCONNECT_SUB_RECV_STA_DEAUTH);
 }
 
 void APMlmeDeauthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)

@@ -94,6 +94,9 @@ void average(u32 *avg, u32 *second)
 void look_after_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, PASS *pass)
 {
     constexpr u32 silent_s = 480;
+    LINK_TRAFFIC &traffic = pass->traffic.link[entry.func_tb_idx % MAX_APCLI_NUM];
+    traffic.tx += entry.AvgTxBytes;
+    traffic.rx += entry.AvgRxBytes;
     if (entry.EntryType == ENTRY_TYPE_REPEATER_CLI) {
         const bool goes_unseen = entry.ReptCliOnWire && !entry.ReptCliIsBridge; // a station parts from its BSS
         if (pAd->ApCfg.RepeaterEnable && ++entry.Activity > silent_s && goes_unseen && pAd->pRepeaterCliPool &&
@@ -103,9 +106,7 @@ void look_after_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, PASS *pass)
         }
         return;
     }
-    pass->traffic.link = entry.wdev;
-    pass->traffic.link_tx += entry.AvgTxBytes;
-    pass->traffic.link_rx += entry.AvgRxBytes;
+    traffic.is_up = TRUE;
     if (pAd->Mlme.OneSecPeriodicRound % 10 == 8)
         ApCliVSMPSendNullFrame(pAd, pAd->MacTab.tr_entry[entry.wcid].CurrTxRate, (entry.CapFlags & STA_CAP_WMM) != 0,
                                &entry, FALSE);
@@ -195,8 +196,6 @@ void remove(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
             return; // again in the next second
         }
     }
-    if (pAd->ApCfg.RepeaterEnable)
-        end_proxy_client(pAd, a, APCLI_DISCONNECT_SUB_REMOVE_STA);
     MacTableDeleteEntry(pAd, entry.wcid, a);
 }
 
@@ -267,6 +266,7 @@ void look_after(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, PASS *pass)
     if (entry.HTC_AAD_OM_CountDown)
         entry.HTC_AAD_OM_CountDown--;
     add_to_band(pAd, entry);
+    entry.SilentSeconds = entry.OneSecRxBytes ? 0 : entry.SilentSeconds + 1;
     average(&entry.AvgTxBytes, &entry.OneSecTxBytes);
     average(&entry.AvgRxBytes, &entry.OneSecRxBytes);
     average(&entry.AvgTxCount, &entry.OneSecTxCount);

@@ -102,13 +102,6 @@ void APPeerBeaconAtScanAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     os_free_mem(heard);
 }
 
-// The other band serves on.
-void APPeerProbeReqAtScanAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
-{
-    if (pAd->ScanWdev && HcGetBandByChannel(pAd, Elem->Channel) != HcGetBandByWdev(pAd->ScanWdev))
-        APPeerProbeReqAction(pAd, Elem);
-}
-
 // --- while the access point works --------------------------------------------------------------------------------
 
 // False: nobody knows the sender any more.
@@ -217,12 +210,32 @@ void APPeerBeaconAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     os_free_mem(heard);
 }
 
+// --- while one band scans, the other one serves on ------------------------------------------------------------------
+bool comes_from_other_band(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
+{
+    return pAd->ScanWdev && HcGetBandByChannel(pAd, Elem->Channel) != HcGetBandByWdev(pAd->ScanWdev);
+}
+
+void APPeerProbeReqAtScanAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    if (comes_from_other_band(pAd, Elem))
+        APPeerProbeReqAction(pAd, Elem);
+}
+
+void hear_beacon_during_scan(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+{
+    if (comes_from_other_band(pAd, Elem))
+        APPeerBeaconAction(pAd, Elem);
+    else
+        APPeerBeaconAtScanAction(pAd, Elem);
+}
+
 constexpr StateRow kRows[] = {
     {AP_SYNC_ST_IDLE, AP_SYNC_MSG_PEER_PROBE_REQ, APPeerProbeReqAction},
     {AP_SYNC_ST_IDLE, AP_SYNC_MSG_PEER_BEACON, APPeerBeaconAction},
     {AP_SYNC_ST_IDLE, AP_SYNC_MSG_MLME_SCAN_REQ, APMlmeScanReqAction},
     {AP_SYNC_ST_SCANNING, AP_SYNC_MSG_PEER_PROBE_REQ, APPeerProbeReqAtScanAction},
-    {AP_SYNC_ST_SCANNING, AP_SYNC_MSG_PEER_BEACON, APPeerBeaconAtScanAction},
+    {AP_SYNC_ST_SCANNING, AP_SYNC_MSG_PEER_BEACON, hear_beacon_during_scan},
     {AP_SYNC_ST_SCANNING, AP_SYNC_MSG_PEER_PROBE_RSP, APPeerBeaconAtScanAction},
     {AP_SYNC_ST_SCANNING, AP_SYNC_MSG_MLME_SCAN_REQ, APInvalidStateWhenScan},
     {AP_SYNC_ST_SCANNING, AP_SYNC_MSG_SCAN_TIMEOUT, APScanTimeoutAction},

@@ -221,8 +221,9 @@ void count_traffic(VSMP_ADAPTER *pAd, TRAFFIC *all, const MAC_TABLE_ENTRY &entry
 
 void tune_transmission(VSMP_ADAPTER *pAd, const TRAFFIC &all)
 {
-    if (all.link)
-        apcli_dync_txop_alg(pAd, all.link, mbit(all.link_tx), mbit(all.link_rx));
+    for (u32 i = 0; i < MAX_APCLI_NUM; i++)
+        if (const LINK_TRAFFIC &link = all.link[i]; link.is_up)
+            apcli_dync_txop_alg(pAd, &pAd->ApCfg.ApCliTab[i].wdev, mbit(link.tx), mbit(link.rx));
     set_burst(pAd, &pAd->SingleBurst, all.burst_stations == 1 ? all.burst_wdev : nullptr, BURST_SINGLE, 0xFE);
     for (u32 band = 0; band < HDEV_BAND_NUM; band++) {
         const BAND_TRAFFIC &traffic = all.band[band];

@@ -12,14 +12,18 @@ struct BAND_TRAFFIC {
     WDEV *best_wdev;
 };
 
+struct LINK_TRAFFIC { // of a client link and its repeater clients
+    u8 is_up;
+    u32 tx, rx; // bytes
+};
+
 struct TRAFFIC { // of one second
     BAND_TRAFFIC band[HDEV_BAND_NUM];
     u32 burst_stations; // that alone would profit from bursts
     WDEV *burst_wdev;
     u32 frame_len; // running mean; 0: not measured
     u32 weak;      // stations with a chain that hears much less than the others
-    WDEV *link;    // to a root access point
-    u32 link_tx, link_rx;
+    LINK_TRAFFIC link[MAX_APCLI_NUM];
 };
 
 void count_traffic(VSMP_ADAPTER *, TRAFFIC *, const MAC_TABLE_ENTRY &);

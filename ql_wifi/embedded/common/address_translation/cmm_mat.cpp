@@ -106,23 +106,32 @@ int MATPktRxNeedConvert(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     return FALSE;
 }
 
-// A host whose proxy client uses the host's own address: nothing was learned of it, and the frame is right as it came.
-static bool came_to_its_host(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
+const REPT_CLI_ENTRY *client_reached_by(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
     const u8 wcid = packet_marks(pkt).wcid;
-    return pAd->ApCfg.RepeaterEnable && pAd->ApCfg.MACRepeaterOuiMode == 1 && wcid < MAX_LEN_OF_MAC_TABLE &&
-           pAd->MacTab.Content[wcid].EntryType == ENTRY_TYPE_REPEATER_CLI;
+    if (!pAd || !pAd->ApCfg.RepeaterEnable || !pAd->pRepeaterCliPool || wcid >= MAX_LEN_OF_MAC_TABLE)
+        return nullptr;
+    const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
+    return entry.EntryType == ENTRY_TYPE_REPEATER_CLI && entry.ReptCliIdx < MAX_REPT_CLI_NUM
+               ? &pAd->pRepeaterCliPool[entry.ReptCliIdx]
+               : nullptr;
 }
 
 int MATEngineRxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
     const FrameView frame = view_of(pkt);
     const bool to_one = frame.has(ETH_HEADER_LEN) && !(frame.byte(0) & 1);
-    if (pAd->MatCfg.status != MAT_ENGINE_STAT_INITED || !to_one || came_to_its_host(pAd, pkt))
+    if (pAd->MatCfg.status != MAT_ENGINE_STAT_INITED || !to_one)
+        return 0;
+    const REPT_CLI_ENTRY *client = client_reached_by(pAd, pkt);
+    if (client && pAd->ApCfg.MACRepeaterOuiMode == 1) // it uses its host's own address: the frame is right as it came
         return 0;
 
     const MAT_PROTO_HANDLE *handle = handle_of(frame.get_be16(12));
-    if (const u8 *host = handle && handle->rx ? handle->rx(&pAd->MatCfg, pkt, ETH_HEADER_LEN) : nullptr)
+    const u8 *host = handle && handle->rx ? handle->rx(&pAd->MatCfg, pkt, ETH_HEADER_LEN) : nullptr;
+    if (client)
+        host = client->RealMac;
+    if (host)
         os_move_mem(pkt->data, host, ADDR_LEN);
     return 0;
 }

@@ -171,18 +171,6 @@ NDIS_PACKET *MATProto_IP_Tx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 ip_at, const
     return work == pkt ? nullptr : work;
 }
 
-// The proxy client that a frame came to.
-const REPT_CLI_ENTRY *receiver_of(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
-{
-    const u8 wcid = packet_marks(pkt).wcid;
-    if (!pAd->ApCfg.RepeaterEnable || !pAd->pRepeaterCliPool || wcid >= MAX_LEN_OF_MAC_TABLE)
-        return nullptr;
-    const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
-    return entry.EntryType == ENTRY_TYPE_REPEATER_CLI && entry.ReptCliIdx < MAX_REPT_CLI_NUM
-               ? &pAd->pRepeaterCliPool[entry.ReptCliIdx]
-               : nullptr;
-}
-
 const u8 *MATProto_IP_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 ip_at)
 {
     const FrameView ip = view_of(pkt).from(ip_at);
@@ -196,7 +184,7 @@ const u8 *MATProto_IP_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 ip_at)
         return host;
     }
 
-    const REPT_CLI_ENTRY *client = receiver_of(pAd, pkt);
+    const REPT_CLI_ENTRY *client = client_reached_by(pAd, pkt);
     if (!client)
         return host;
     if (is_multicast(dest))
@@ -240,6 +228,11 @@ const u8 *MATProto_ARP_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 arp_at)
     if (!arp.has(ARP_LEN))
         return nullptr;
     u8 *target = &bytes_of(pkt)[arp_at + ARP_TARGET_MAC_AT];
+    if (const REPT_CLI_ENTRY *client = client_reached_by(pMatCfg->pPriv, pkt)) {
+        if (is_host(target))
+            os_move_mem(target, client->RealMac, ADDR_LEN);
+        return client->RealMac;
+    }
     const u32 addr = address_at(arp, ARP_TARGET_IP_AT);
     const u8 *host = addr && is_host(target) ? IPMacTableLookUp(pMatCfg->IPMacTable, addr) : nullptr;
     if (!host)

@@ -38,10 +38,10 @@ int SesMacTableUpdate(MAT_CFG *pMatCfg, const u8 *inner, u16 session, const u8 *
 {
     if (!mat_usable(pMatCfg->SesMacTable))
         return FALSE;
+    // With one server a number belongs to one host: who has it now.
     SESMAC_ENTRY *entry = mat_learn(
-        pMatCfg, pMatCfg->SesMacTable, session % MAT_BUCKET_NUM, SESSION_AGE_LIMIT, [=](const SESMAC_ENTRY &known) {
-            return known.sesID == session && same_address(known.inMac, inner) && same_address(known.outMac, outer);
-        });
+        pMatCfg, pMatCfg->SesMacTable, session % MAT_BUCKET_NUM, SESSION_AGE_LIMIT,
+        [=](const SESMAC_ENTRY &known) { return known.sesID == session && same_address(known.outMac, outer); });
     if (!entry)
         return FALSE;
     entry->sesID = session;

@@ -5,6 +5,8 @@
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/records/mat.h"
 
+struct REPT_CLI_ENTRY;
+
 struct MAT_PROTO_HANDLE {
     int (*init)(MAT_CFG *);
     // Learns and rewrites a frame toward the root access point, which will come from "own". Null: it goes as it stands
@@ -17,6 +19,9 @@ struct MAT_PROTO_HANDLE {
 
 extern const MAT_PROTO_HANDLE MATProtoIPHandle, MATProtoARPHandle, MATProtoPPPoEDisHandle, MATProtoPPPoESesHandle,
     MATProtoIPv6Handle;
+
+// The proxy client that a frame came to: it is for that one's host, whatever the tables say. Null: it came to the link.
+const REPT_CLI_ENTRY *client_reached_by(VSMP_ADAPTER *, NDIS_PACKET *);
 
 constexpr u8 BROADCAST_ADDR[ADDR_LEN] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
 

@@ -43,7 +43,7 @@ Entry *mat_find(MAT_TABLE<Entry> *table, u32 bucket, Is is)
     return entry;
 }
 
-// The same, or a new one, which the caller fills. Null without memory.
+// The same, or a new one, which the caller fills. Whoever was learned last is found first. Null without memory.
 template <class Entry, class Is>
 Entry *mat_learn(const MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table, u32 bucket, u32 age_limit, Is is)
 {
@@ -68,15 +68,17 @@ Entry *mat_learn(const MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table, u32 bucket, u3
     }
 
     Entry *entry = *link;
-    if (!entry) {
+    if (entry) {
+        *link = entry->next;
+    } else {
         if (num >= MAT_BUCKET_ENTRY_MAX)
             mat_forget(table, oldest);
         entry = MATDBEntryAlloc<Entry>(pMatCfg);
         if (!entry)
             return nullptr;
-        entry->next = table->slot[bucket];
-        table->slot[bucket] = entry;
     }
+    entry->next = table->slot[bucket];
+    table->slot[bucket] = entry;
     entry->lastTime = now;
     table->last = entry;
     return entry;

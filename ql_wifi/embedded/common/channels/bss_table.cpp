@@ -12,6 +12,8 @@
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/records/adapter.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr u8 SES_OUI[3] = {0x00, 0x90, 0x4C};
@@ -247,6 +249,19 @@ void BssTableDeleteEntry(BSS_TABLE *table, const u8 *bssid, u8 channel)
         os_move_mem(&table->BssEntry[at], &table->BssEntry[at + 1], sizeof(BSS_ENTRY));
     clear_entry(&table->BssEntry[at]);
     table->BssNr--;
+}
+
+void BssTableForgetOldest(BSS_TABLE *table)
+{
+    const u32 now = VSMP_GetCurrentSystemTime(nullptr);
+    const BSS_ENTRY *oldest = std::max_element(
+        table->BssEntry, table->BssEntry + table->BssNr,
+        [now](const BSS_ENTRY &a, const BSS_ENTRY &b) { return now - a.LastBeaconRxTime < now - b.LastBeaconRxTime; });
+    if (!table->BssNr)
+        return;
+    u8 bssid[ADDR_LEN]; // the entry's own moves away
+    os_move_mem(bssid, oldest->Bssid, ADDR_LEN);
+    BssTableDeleteEntry(table, bssid, oldest->Channel);
 }
 
 // The order of an exchange sort, equal ones included; but each entry moves once at most.

@@ -164,6 +164,12 @@ void PartialScanInit(VSMP_ADAPTER *pAd)
     pAd->ScanCtrl.PartialScan.NumOfChannels = 1;
 }
 
+bool others_scan_by_parts(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    const PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
+    return partial.bScanning && partial.pwdev != wdev;
+}
+
 int ScanRunning(const VSMP_ADAPTER *pAd) { return pAd->ApScanRunning == 1; }
 
 u8 FindPartialScanChannel(VSMP_ADAPTER *pAd)

@@ -5,6 +5,8 @@
 
 void PartialScanInit(VSMP_ADAPTER *); // one channel with each request, from the first one on
 
+bool others_scan_by_parts(const VSMP_ADAPTER *, const WDEV *); // their next part would take this one's place
+
 // Scans ScanCtrl.Channel; 0 ends the scan. No interface: the main one.
 void ScanNextChannel(VSMP_ADAPTER *, u8 op_mode, WDEV *);
 int scan_ch_restore(VSMP_ADAPTER *, u8 op_mode, WDEV *); // back to the channel, beacons on

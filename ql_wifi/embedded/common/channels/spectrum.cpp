@@ -1,8 +1,8 @@
 #include "ql_wifi/embedded/common/channels/spectrum.h"
 
+#include "ql_wifi/embedded/ap/client/apcli_move.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
-#include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/frames/action.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
@@ -253,18 +253,14 @@ u32 least_length(const FrameElement &element)
     }
 }
 
-// The last one of its kind; not valid when there is none. "behind" are the elements that follow it.
-FrameElement find_element(const MLME_QUEUE_ELEM *elem, u32 from, u8 id, FrameView *behind = nullptr)
+// The last one of its kind; not valid when there is none.
+FrameElement find_element(const MLME_QUEUE_ELEM *elem, u32 from, u8 id)
 {
     FrameElement found{};
     FrameView rest = FrameView{{elem->Msg, elem->MsgLen}}.from(from);
-    for (FrameElement next = next_element(&rest); next.valid(); next = next_element(&rest)) {
-        if (next.id != id || next.body.size() < least_length(next))
-            continue;
-        found = next;
-        if (behind)
-            *behind = rest;
-    }
+    for (FrameElement next = next_element(&rest); next.valid(); next = next_element(&rest))
+        if (next.id == id && next.body.size() >= least_length(next))
+            found = next;
     return found;
 }
 
@@ -366,23 +362,17 @@ void take_tpc_report(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     TxPowerTpcFeatureCtrl(pAd, entry->wdev, most);
 }
 
-// A link goes where its root access point goes. The band follows on the command thread, which may stop links.
+// A link goes where its root access point goes.
 void take_channel_switch(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
-    FrameView behind{};
-    const FrameElement announcement = find_element(elem, SWITCH_AT, IE_CHANNEL_SWITCH, &behind);
+    const FrameElement announcement = find_element(elem, SWITCH_AT, IE_CHANNEL_SWITCH);
     if (!announcement.valid()) {
         LOG(LOG_MGMT, LOG_TRACE, "Invalid Channel Switch Action Frame.\n");
         return;
     }
-    const u8 channel = announcement.body[1];
     const MAC_TABLE_ENTRY *root = trusted_sender(pAd, elem);
-    if (!root || root->EntryType != ENTRY_TYPE_APCLI_ROOT || !root->wdev || !has_channel(pAd, root->wdev, channel))
-        return;
-    const FrameElement offset = next_element(&behind);
-    const bool has_offset = offset.valid() && offset.id == IE_SECONDARY_CHANNEL && !offset.body.empty();
-    ChannelSwitchAction(pAd, root->wcid, channel, has_offset ? offset.body[0] : u8(EXT_CHA_NONE));
-    queue_channel(pAd, root->wdev, channel);
+    if (root && root->EntryType == ENTRY_TYPE_APCLI_ROOT && root->wdev)
+        follow_root(pAd, root->wdev, root->Addr, announcement.body[1]);
 }
 
 } // namespace

@@ -285,11 +285,11 @@ int switch_radio_of(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
 static int Set_RadioOn_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const u8 wanted = u8(number(value));
-    MBSS_ENTRY *bss = bss_numbered_like_request(pAd);
-    if (bss && bss->wdev.if_up_down_state)
-        return switch_radio_of(pAd, &bss->wdev, wanted);
+    WDEV *wdev = wdev_of_request(pAd);
+    if (wdev && wdev->if_up_down_state)
+        return switch_radio_of(pAd, wdev, wanted);
     LOG(LOG_CFG, LOG_ERROR, "==>%s (%s) but IF is done, ignore!!! (wdev_idx %d)\n", __func__, wanted ? "ON" : "OFF",
-        bss ? bss->wdev.wdev_idx : -1);
+        wdev ? wdev->wdev_idx : -1);
     return FALSE;
 }
 

@@ -101,10 +101,10 @@ static int Set_TxBurst_Proc(VSMP_ADAPTER *pAd, char *value)
 static int Set_TxPower_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr s32 most = 100; // a negative number counts as this one
-    const MBSS_ENTRY *bss = bss_numbered_like_request(pAd);
-    if (!bss)
+    const WDEV *wdev = wdev_of_request(pAd);
+    if (!wdev)
         return FALSE;
-    const u8 band = HcGetBandByWdev(&bss->wdev);
+    const u8 band = HcGetBandByWdev(wdev);
     LOG(LOG_ANY, LOG_OFF, "%s: BandIdx = %d \n", __func__, band);
     const s32 percent = number(value);
     u32 &stored = pAd->CommonCfg.TxPowerPercentage[band];

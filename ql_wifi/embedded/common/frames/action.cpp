@@ -366,39 +366,3 @@ void SendBeaconRequest(VSMP_ADAPTER *pAd, u8 wcid)
     if (send_action(pAd, entry, CATEGORY_RADIO, 0, body) == STATUS_NO_RESOURCE)
         LOG(LOG_MGMT, LOG_ERROR, "Radio - SendBeaconRequest() allocate memory failed ");
 }
-
-// --- a root access point moves --------------------------------------------------------------------------------------
-static bool ChannelSwitchSanityCheck(VSMP_ADAPTER *pAd, u8 wcid, u8 new_channel, u8 secondary)
-{
-    constexpr u8 lowest_with_one_below = 5, first_without_one_above = 8; // on 2.4 GHz
-    const bool too_low = new_channel < lowest_with_one_below && secondary == EXT_CHA_BELOW;
-    const bool too_high =
-        !is_5g_channel(new_channel) && new_channel >= first_without_one_above && secondary == EXT_CHA_ABOVE;
-    return wcid < HcGetMaxStaNum(pAd) && !too_low && !too_high && IsChannelInList(pAd, new_channel);
-}
-
-void ChannelSwitchAction(VSMP_ADAPTER *pAd, u8 wcid, u8 new_channel, u8 secondary)
-{
-    LOG(LOG_MGMT, LOG_TRACE, "%s(): NewChannel=%d, Secondary=%d", __func__, new_channel, secondary);
-    if (!ChannelSwitchSanityCheck(pAd, wcid, new_channel, secondary))
-        return;
-    MAC_TABLE_ENTRY *entry = &pAd->MacTab.Content[wcid];
-    WDEV *wdev = entry->wdev;
-    if (!wdev)
-        return;
-    wdev->channel = new_channel;
-    const bool wide = secondary == EXT_CHA_ABOVE || secondary == EXT_CHA_BELOW;
-    if (wide ? wlan_config_get_ht_bw(wdev) != HT_BW_40M : secondary != EXT_CHA_NONE)
-        return;
-
-    const u8 centre = u8(!wide ? new_channel : secondary == EXT_CHA_ABOVE ? new_channel + 2 : new_channel - 2);
-    pAd->CommonCfg.CentralChannel = centre;
-    entry->HTPhyMode.BW = wide ? BW_40 : BW_20;
-    if (!wide) {
-        wlan_operate_set_ht_bw(wdev, HT_BW_20M);
-        wlan_operate_set_ext_cha(wdev, EXT_CHA_NONE);
-    }
-    AsicSetChannel(pAd, centre, wide ? BW_40 : BW_20, new_channel, FALSE);
-    LOG(LOG_MGMT, LOG_TRACE, "%s(): %dMHz LINK UP, CtrlChannel=%d,  CentralChannel= %d ", __func__, wide ? 40 : 20,
-        new_channel, centre);
-}

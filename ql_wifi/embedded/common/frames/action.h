@@ -19,6 +19,3 @@ void SendNotifyBWActionFrame(VSMP_ADAPTER *, u8 wcid, u8 bss_idx); // the width 
 void SendSMPSAction(VSMP_ADAPTER *, u8 wcid, u8 mode);             // how many of our receivers are awake: MmpsMode
 void SendBSS2040CoexistMgmtAction(VSMP_ADAPTER *, u8 wcid, u8 bss_idx, u8 info_request);
 void SendBeaconRequest(VSMP_ADAPTER *, u8 wcid); // which access points does the station hear?
-
-// The root access point of a client link moves there. secondary: EXT_CHA_*
-void ChannelSwitchAction(VSMP_ADAPTER *, u8 wcid, u8 new_channel, u8 secondary);

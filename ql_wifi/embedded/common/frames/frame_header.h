@@ -24,6 +24,7 @@ enum : u8 {                                                        // fc0
 enum : u8 { // fc1
     FC1_TO_DS = 0x01,
     FC1_FROM_DS = 0x02,
+    FC1_RETRY = 0x08,
     FC1_POWER_MGMT = 0x10,
     FC1_MORE_DATA = 0x20,
     FC1_PROTECTED = 0x40,

@@ -1,4 +1,4 @@
-// Private commands for smart carrier sense, on the band of the request's BSS.
+// Private commands for smart carrier sense, on the band of the interface that was asked.
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
@@ -10,10 +10,10 @@
 static int Set_SCSEnable_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr u32 least_threshold = 501;
-    const MBSS_ENTRY *bss = bss_numbered_like_request(pAd);
-    if (!bss)
+    const WDEV *wdev = wdev_of_request(pAd);
+    if (!wdev)
         return FALSE;
-    const u8 band = HcGetBandByWdev(&bss->wdev);
+    const u8 band = HcGetBandByWdev(wdev);
     const u32 wanted = u32(os_str_tol(value, nullptr, 10));
     LOG(LOG_CFG, LOG_OFF, "%s()  BandIdx=%d, SCSEnable=%d \n", __func__, band, wanted);
     if (!pAd->chipOps.SetSCS || (wanted > 1 && wanted < least_threshold))
@@ -24,9 +24,9 @@ static int Set_SCSEnable_Proc(VSMP_ADAPTER *pAd, char *value)
 
 static int Set_SCSCfg_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const MBSS_ENTRY *bss = bss_numbered_like_request(pAd);
+    const WDEV *wdev = wdev_of_request(pAd);
     s32 wanted[10];
-    if (!bss)
+    if (!wdev)
         return FALSE;
     if (read_numbers(value, wanted) != std::size(wanted)) {
         LOG(LOG_CFG, LOG_ERROR, "Format Error!\n");
@@ -35,7 +35,7 @@ static int Set_SCSCfg_Proc(VSMP_ADAPTER *pAd, char *value)
             "[CckLowBoundary]-[OfdmUpBoundary]-[OfdmLowBoundary]-[FixedCckBoundary]-[FixedOfdmBoundary]");
         return FALSE;
     }
-    SMART_CARRIER_SENSE_CTRL &ctrl = pAd->SCSCtrl[HcGetBandByWdev(&bss->wdev)];
+    SMART_CARRIER_SENSE_CTRL &ctrl = pAd->SCSCtrl[HcGetBandByWdev(wdev)];
     ctrl.MinRssiTolerance = wanted[0];
     ctrl.ThTolerance = u32(wanted[1]);
     ctrl.TrafficThreshold = u32(wanted[2]);
@@ -58,8 +58,8 @@ static void write_thresholds(VSMP_ADAPTER *pAd, u32 cck, u32 ofdm)
 
 static int Set_SCSPd_Proc(VSMP_ADAPTER *pAd, char *value) // dBm below zero: "CCK-OFDM"
 {
-    const MBSS_ENTRY *bss = bss_numbered_like_request(pAd);
-    if (!bss)
+    const WDEV *wdev = wdev_of_request(pAd);
+    if (!wdev)
         return FALSE;
     s32 below[2];
     const bool fits =
@@ -70,7 +70,7 @@ static int Set_SCSPd_Proc(VSMP_ADAPTER *pAd, char *value) // dBm below zero: "CC
         LOG(LOG_CFG, LOG_ERROR, "OfdmPdBlkTh Range: 30~98  dBm (Represents a negative number) \n");
         return FALSE;
     }
-    const u8 band = HcGetBandByWdev(&bss->wdev);
+    const u8 band = HcGetBandByWdev(wdev);
     SMART_CARRIER_SENSE_CTRL &ctrl = pAd->SCSCtrl[band];
     ctrl.SCSEnable = 2; // nobody adjusts them any more
     ctrl.CckPdBlkTh = 256 - below[0];

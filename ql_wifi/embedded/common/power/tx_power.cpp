@@ -84,14 +84,13 @@ s8 VSMP_GetTxPwr(VSMP_ADAPTER *pAd, TX_RATE_WORD rate, u8 channel)
     return s8(base - reference_power(words, rate, pAd->Antenna >> 4 & 0xF) + rate_power(words, place));
 }
 
-void ChangeToCellPowerLimit(VSMP_ADAPTER *pAd, u8 most)
+void ChangeToCellPowerLimit(VSMP_ADAPTER *pAd, u8 band, u8 most)
 {
     constexpr struct {
         u8 below, percentage;
     } rows[] = {{6, 6}, {9, 10}, {12, 25}, {14, 50}, {15, 75}, {TX_POWER_UNLIMITED, 100}};
-    if (most == TX_POWER_UNLIMITED)
-        return;
+    const u32 configured = pAd->CommonCfg.TxPowerConfigured[band];
     const auto *row = std::find_if(rows, std::end(rows), [most](const auto &r) { return most < r.below; });
-    for (u32 band = 0; band < HDEV_BAND_NUM; band++)
-        pAd->CommonCfg.TxPowerPercentage[band] = std::min<u32>(row->percentage, pAd->CommonCfg.TxPowerConfigured[band]);
+    const bool is_limited = row != std::end(rows);
+    pAd->CommonCfg.TxPowerPercentage[band] = is_limited ? std::min<u32>(row->percentage, configured) : configured;
 }

@@ -28,10 +28,10 @@ static bool read_switch(const char *value, const char *caller, u8 *on) // one ch
 
 static bool find_band(VSMP_ADAPTER *pAd, const char *caller, u8 *band)
 {
-    const MBSS_ENTRY *bss = bss_numbered_like_request(pAd);
-    if (!bss)
+    const WDEV *wdev = wdev_of_request(pAd);
+    if (!wdev)
         return false;
-    *band = HcGetBandByWdev(&bss->wdev);
+    *band = HcGetBandByWdev(wdev);
     LOG(LOG_ANY, LOG_OFF, "%s: BandIdx = %d \n", caller, *band);
     return true;
 }

@@ -81,6 +81,7 @@ static void interface_defaults(WDEV &wdev)
 {
     wdev.PhyMode = WMODE_2G;
     wdev.channel = kCommon.Channel;
+    wdev.CentralChannel = 0;
     wdev.bWmmCapable = wdev.EdcaIdx = wdev.IgmpSnoopEnable = wdev.IgmpSnoopTyped = 0;
     wdev.bAutoTxRateSwitch = TRUE;
     wdev.HTPhyMode = wdev.MaxHTPhyMode = wdev.MinHTPhyMode = wdev.MgmtTxRate = {};
@@ -129,9 +130,14 @@ static void link_defaults(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     setup_defaults(pAd, link.WscControl);
     link.Enable = link.bValid = link.UapsdCapable = link.RootIsWider = FALSE;
     link.RejoinedAt = 0;
+    link.CsaChannel = link.Move.To = 0;
     os_zero_mem(link.WantedSsid, sizeof link.WantedSsid);
     os_zero_mem(link.WantedBssid, sizeof link.WantedBssid);
     link.WantedSsidLen = 0;
+    os_zero_mem(&link.MlmeAux, sizeof link.MlmeAux);
+    link.AutoConnectFlag = link.ApCliAutoConnectRunning = link.ScanPending = FALSE;
+    link.AutoConnectMode = 0;
+    link.CandidateTab.Nr = link.Failed.Nr = link.HasPowerLimit = 0;
     link.DesiredTxSetting = {.MCS = MCS_AUTO};
 }
 

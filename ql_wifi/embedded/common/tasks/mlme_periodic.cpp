@@ -288,8 +288,9 @@ void MlmeCalculateChannelQuality(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
         return percent_failed(failed, from->OneSecTxNoRetryOkCount + failed);
     };
     const s32 tx = s32(entry ? tx_failed(entry) : tx_failed(pAd));
-    const u32 errors = pAd->OneSecRxFcsErrCnt;
-    const s32 rx = s32(percent_failed(errors, errors + pAd->OneSecRxFrameCnt));
+    const u32 errors = pAd->OneSecRxFcsErrCnt; // of the first band: nobody counts those of the other one
+    const bool counted = !entry || HcGetBandByWdev(entry->wdev) == 0;
+    const s32 rx = counted ? s32(percent_failed(errors, errors + pAd->OneSecRxFrameCnt)) : 0;
     const s8 *rssi = (entry ? entry : &pAd->MacTab.Content[0])->LastRssi;
     const s32 signal = signal_quality(VSMPMaxRssi(pAd, rssi[0], rssi[1], rssi[2]));
 

@@ -37,7 +37,7 @@ void set_burst(VSMP_ADAPTER *pAd, WDEV *wdev, u8 ac, u8 priority, u16 txop, u8 e
 void ask_for_main_interfaces(VSMP_ADAPTER *pAd, bool enable)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
-        if (link.Enable)
+        if (enable ? link.Enable : link.DevCreated) // one may have been disabled meanwhile
             ask(pAd, &link.wdev, OTHERS_WAIT, enable);
     ask(pAd, &pAd->ApCfg.MBSSID[0].wdev, OTHERS_WAIT, enable);
 }

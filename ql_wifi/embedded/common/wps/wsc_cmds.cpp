@@ -150,8 +150,8 @@ static int Set_ApCli_WscScanMode_Proc(VSMP_ADAPTER *pAd, char *value)
     if (!link)
         return FALSE;
     const u8 partial = number(value) == 1;
-    if (link->WscControl.WscApCliScanMode && !partial) {
-        PARTIAL_SCAN &scan = pAd->ScanCtrl.PartialScan;
+    PARTIAL_SCAN &scan = pAd->ScanCtrl.PartialScan;
+    if (link->WscControl.WscApCliScanMode && !partial && scan.pwdev == &link->wdev) {
         scan.bScanning = FALSE;
         scan.pwdev = nullptr;
         scan.LastScanChannel = 0;

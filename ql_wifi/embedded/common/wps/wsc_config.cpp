@@ -192,24 +192,37 @@ SECURITY_TYPES types_for_station(const WSC_CTRL &wsc, const SEC_CONFIG &sec)
     return types;
 }
 
-// The key in force, or the one to come.
-void add_key(const WSC_CTRL &wsc, const SEC_CONFIG &sec, bool for_later, WSC_CREDENTIAL *network)
+struct NETWORK_KEYS {
+    std::span<const char> passphrase;
+    u8 wep_id;
+    const SEC_WEP_KEY &wep;
+};
+NETWORK_KEYS keys_in_force(const WSC_CTRL &wsc, const SEC_CONFIG &sec)
+{
+    const u8 id = sec.DefaultKeyId & 3;
+    return {{wsc.WpaPsk, wsc.WpaPskLen}, id, sec.WepKey[id]};
+}
+NETWORK_KEYS keys_to_come(const SEC_CONFIG &sec)
+{
+    const u8 id = configured_key_id(sec) & 3;
+    return {{sec.PSK, std::strlen(sec.PSK)}, id, configured_wep_key(sec, id)};
+}
+
+void add_key(const NETWORK_KEYS &keys, WSC_CREDENTIAL *network)
 {
     if (network->EncrType == ENCR_WEP) {
-        const u8 id = (for_later ? configured_key_id(sec) : sec.DefaultKeyId) & 3;
-        const SEC_WEP_KEY &key = for_later ? configured_wep_key(sec, id) : sec.WepKey[id];
+        const SEC_WEP_KEY &key = keys.wep;
         const u32 len = std::min<u32>(key.KeyLen, sizeof network->Key / 2);
         char text[sizeof network->Key + 1] = {};
         for (u32 i = 0; i < len; i++)
             os_format(std::span(text).subspan(2 * i), "%02x", key.Key[i]);
-        network->KeyIndex = u8(id + 1);
+        network->KeyIndex = u8(keys.wep_id + 1);
         network->KeyLength = u16(2 * len);
         os_move_mem(network->Key, text, 2 * len);
         os_zero_mem(text, sizeof text);
     } else if (network->EncrType & ENCR_BOTH) {
-        const std::size_t len = for_later ? std::strlen(sec.PSK) : wsc.WpaPskLen;
-        network->KeyLength = u16(std::min(len, sizeof network->Key));
-        os_move_mem(network->Key, for_later ? sec.PSK : wsc.WpaPsk, network->KeyLength);
+        network->KeyLength = u16(std::min(keys.passphrase.size(), sizeof network->Key));
+        os_move_mem(network->Key, keys.passphrase.data(), network->KeyLength);
     }
 }
 
@@ -250,7 +263,7 @@ void WscCreateProfileFromCfg(VSMP_ADAPTER *pAd, u32 mode, WSC_CTRL *wsc, WSC_PRO
     if (for_station && is_new)
         WscGenRandomKey(pAd, wsc, network->Key, &network->KeyLength);
     else
-        add_key(*wsc, sec, for_later, network);
+        add_key(for_later ? keys_to_come(sec) : keys_in_force(*wsc, sec), network);
 
     if (link) {
         if (link->bValid && link->RootWcid < MAX_LEN_OF_MAC_TABLE)

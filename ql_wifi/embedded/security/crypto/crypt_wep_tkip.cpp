@@ -194,14 +194,15 @@ MIC_ENGINE VSMPCalculateMICValue(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, const u8 *
     const PacketMarks &marks = packet_marks(pkt);
     const WDEV *wdev = wdev_idx < std::size(pAd->wdev_list) ? pAd->wdev_list[wdev_idx] : nullptr;
     const u8 *da = frame, *sa = frame + ADDR_LEN;
-    if (wdev && wdev->wdev_type == WDEV_TYPE_APCLI)
-        sa = wdev->if_addr;
+    const MAC_TABLE_ENTRY *peer = marks.wcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[marks.wcid] : nullptr;
+    if (wdev && wdev->wdev_type == WDEV_TYPE_APCLI) // the address under which it leaves
+        sa = peer && peer->IsReptCli ? peer->ProxyAddr : wdev->if_addr;
     else if (da[0] & 1 && marks.wcid != 0 && marks.wcid < MAX_LEN_OF_MAC_TABLE) // a group frame sent to one station
         da = pAd->MacTab.Content[marks.wcid].Addr;
 
     MIC_ENGINE mic;
     VSMPInitMICEngine(&mic, da, sa, marks.user_priority, mic_key);
-    const u32 tag = frame[TYPE_AT] == 0x81 && frame[TYPE_AT + 1] == 0x00 ? VLAN_TAG : 0;
+    const u32 tag = marks.kind & PKT_KIND_VLAN ? VLAN_TAG : 0; // the chip takes it off; another one travels along
     if (llc_snap) {
         VSMPTkipAppend(&mic, llc_snap, 6);
         VSMPTkipAppend(&mic, frame + TYPE_AT + tag, 2);

@@ -160,12 +160,24 @@ void take_mic_failure(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, std::span<u8> p
     HandleCounterMeasure(pAd, entry);
 }
 
+// Message 1 comes right behind the association response, and may overtake our link-up. It waits behind that; once, or a
+// stranger keeps the task busy.
+bool comes_too_early(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const MLME_QUEUE_ELEM *Elem)
+{
+    if (!over_client_link(entry) || entry->Sst == SST_ASSOC)
+        return false;
+    if (!entry->SecConfig.Handshake.HasWaited)
+        MlmeEnqueue(pAd, WPA_STATE_MACHINE, EAPOL_PACKET_KEY, Elem->MsgLen, Elem->Msg, Elem->Priv);
+    entry->SecConfig.Handshake.HasWaited = TRUE;
+    return true;
+}
+
 // The peer that has logged in with it, or null.
 MAC_TABLE_ENTRY *take_key_frame(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, std::span<u8> packet, const u8 *a)
 {
     BhOff guard; // a repetition must not change the nonces in between
     MAC_TABLE_ENTRY *entry = find_peer(pAd, Elem->Priv, a);
-    if (!entry || !entry->wdev)
+    if (!entry || !entry->wdev || comes_too_early(pAd, entry, Elem))
         return nullptr;
     SEC_CONFIG &sec = entry->SecConfig;
     sec.BssIdx = entry->wdev->bss_info_argument.BssIndex;

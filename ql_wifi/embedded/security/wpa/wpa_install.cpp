@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/security/wpa/wpa_install.h"
 
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
+#include "ql_wifi/embedded/ap/client/apcli_turns.h"
 #include "ql_wifi/embedded/ap/stations/ap_assoc.h"
 #include "ql_wifi/embedded/ap/stations/ap_auth.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
@@ -58,7 +59,9 @@ static bool mark_port_open(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     port = PORT_SECURED;
     entry->HandshakeRunning = FALSE;
     if (is_new)
-        tell_the_bridge(pAd, entry);
+        welcome_to_house(pAd, entry);
+    if (entry->EntryType == ENTRY_TYPE_APCLI_ROOT && entry->pApCli)
+        forget_failures(*entry->pApCli);
     return true;
 }
 

@@ -37,6 +37,16 @@ const std::string kZeroWait = "WirelessMode=14\nIEEE80211H=1\nDfsEnable=1\nDfsZe
 
 } // namespace
 
+TEST(BackgroundScan, VisitsTheChannelsOfTheBandInUse)
+{
+    ScanHouse house("WirelessMode=9\nChannel=6\nCountryRegionABand=6\nHT_BW=0\nVHT_BW=0\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    ASSERT_EQ(0, house.set("vn0", "WirelessMode=14"));
+    house.set("vn0", "bgndscan=2");
+    house.pass(6);
+    EXPECT_EQ("36 40 44 48 ", house.visited);
+}
+
 TEST(BackgroundScan, FindsTheQuietestChannelAndMovesThere)
 {
     ScanHouse house("WirelessMode=14\nChannel=36\nCountryRegionABand=7\nHT_BW=0\nVHT_BW=0\nBgndScanSkipCh=40;157\n");

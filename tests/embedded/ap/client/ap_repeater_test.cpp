@@ -165,7 +165,7 @@ TEST_F(Repeaters, WhoMayNotHasNoClient)
     EXPECT_EQ(REPT_TX_LINK, send(station(1)));
     pAd->MacTab.tr_entry[ROOT].PortSecured = PORT_SECURED;
 
-    // A station of ours: once it is logged in, and over the link of its BSS.
+    // A station of ours: over the link of its BSS alone.
     HcAcquireRadioForWdev(pAd, radio.wdev(0));
     MAC_TABLE_ENTRY *phone = radio.join(radio.wdev(0));
     ASSERT_TRUE(phone);
@@ -173,13 +173,10 @@ TEST_F(Repeaters, WhoMayNotHasNoClient)
     std::ranges::copy(who, phone->Addr);
     pAd->MacTab.Hash[u8(who[0] ^ who[1] ^ who[2] ^ who[3] ^ who[4] ^ who[5])] = phone;
     u8 &port = pAd->MacTab.tr_entry[phone->wcid].PortSecured;
-    port = PORT_NOT_SECURED;
-    EXPECT_EQ(REPT_TX_DROP, send(who));
-    EXPECT_EQ(0u, pAd->ReptInsertPending[0]);
     port = PORT_SECURED;
     UpdateMbssCliLinkMap(pAd, 0, &pAd->ApCfg.ApCliTab[1].wdev, radio.wdev(0));
     EXPECT_EQ(REPT_TX_LINK, send(who));
-    UpdateMbssCliLinkMap(pAd, 0, &link.wdev, radio.wdev(0));
+    port = PORT_NOT_SECURED; // somebody only uses the address here: that packet came by wire
     EXPECT_TRUE(make(who));
     radio.leave(phone);
 }

@@ -1,5 +1,6 @@
 // A client link and its radio's channel: what holds for the networks of a band holds for the link, too.
 #include "tests/embedded/ap/client/next_door.h"
+#include "tests/fixtures/bytes.h"
 #include "tests/fixtures/radar_house.h"
 
 #include "platform/chip/firmware.h"
@@ -65,4 +66,78 @@ TEST(Link, HearsWhetherItsChannelIsFreeOnThatChannelAlone)
         EXPECT_EQ(100, house.channel());
         EXPECT_EQ("", house.wrong.substr(0, 60)) << ms;
     }
+}
+
+// Nobody is associated, but hosts on the wire use the link.
+TEST(Link, KeepsTheBandWhereItIs)
+{
+    NextDoor house({.ssid = "next door"}, 6, "ACSCheckTime=1\n");
+    ASSERT_TRUE(house.join());
+    house.air.busy[6] = 60;
+    house.wait(3'700'000); // an hour
+    EXPECT_EQ(6, house.link.wdev.channel);
+}
+
+// --- its access point moves ------------------------------------------------------------------------------------------
+// In an action frame it says so. The house's own network follows as it does after a beacon: its stations are told, and
+// no channel is used that radar has closed.
+TEST(LinkMoves, AfterAnActionFrameAsAfterABeacon)
+{
+    constexpr u8 HT_OPERATION = 61;
+    for (const u8 to : {u8{44}, u8{52}}) {
+        NextDoor house({.ssid = "next door"}, 36, "IEEE80211H=1\nDfsEnable=1\nCountryRegionABand=7\n");
+        ASSERT_TRUE(house.join());
+        for (CHANNEL_ENTRY &entry : house.pAd->ChannelList)
+            if (entry.Channel == 52)
+                entry.NonOccupancy = 1800; // radar was there
+        Station &phone = house.station("phone");
+        ASSERT_TRUE(phone.join("ci"));
+        u32 wrong_beacons = 0, on_closed = 0;
+        house.air.tap = [&](const air::Frame &frame) {
+            if (frame.address(2) != house.stack("vn0").address())
+                return;
+            const auto operation = frame.kind() == air::BEACON ? air::element(frame.body().subspan(12), HT_OPERATION)
+                                                               : std::span<const u8>{};
+            wrong_beacons += !operation.empty() && operation[0] != frame.channel;
+            on_closed += frame.channel == 52;
+        };
+        house.root.manage(house.up.address(), air::ACTION, std::array<u8, 7>{0, 4, 37, 3, 1, to, 3});
+        house.root.move(to, 3, false);
+        house.wait(8000);
+        house.air.tap = nullptr;
+        EXPECT_EQ((std::pair{0u, 0u}), (std::pair{wrong_beacons, on_closed})) << +to;
+        EXPECT_EQ(to == 44 ? 44 : 36, house.link.wdev.channel);
+        EXPECT_FALSE(to == 44 && phone.joined() && phone.channel() == 36) << "it was not told";
+    }
+}
+
+// One beacon, which anybody can forge, announces a move. The access point stays.
+TEST(LinkMoves, BackFromWhereNobodyWent)
+{
+    for (const u8 from : {u8{36}, u8{6}}) {
+        NextDoor house({.ssid = "next door", .passphrase = "open sesame"}, from, "IEEE80211H=1\nHT_BSSCoexistence=0\n");
+        ASSERT_TRUE(house.join());
+        Station &stranger = house.station("stranger");
+        stranger.follow(from);
+        const Bytes moves = from == 6 ? hex("25 03 00 0B 01") : hex("25 03 01 95 01"); // to 11, to 149
+        stranger.raw(air::beaconOf(NextDoor::ROOT, "next door", from, moves));
+        house.wait(2000);
+        EXPECT_NE(from, house.link.wdev.channel);
+        EXPECT_TRUE(house.isUp(30'000));
+    }
+}
+
+TEST(LinkMoves, WhileTheOtherRadioSurveys)
+{
+    House house(kTwoRadios + "IEEE80211H=1\n");
+    air::RootAp down(house.air, NextDoor::ROOT, 6, {.ssid = "down"});
+    for (const char *device : {"vn0", "vn1", "apcli0"})
+        ASSERT_EQ(0, house.open(device));
+    ASSERT_TRUE(joins(house, "apcli0", down));
+    ASSERT_EQ(0, house.set("vn1", "SiteSurvey="));
+    house.wait(300);
+    down.move(11, 5);
+    house.wait(20'000);
+    EXPECT_EQ(11, house.pAd->ApCfg.ApCliTab[0].wdev.channel);
+    EXPECT_TRUE(house.pAd->ApCfg.ApCliTab[0].bValid);
 }

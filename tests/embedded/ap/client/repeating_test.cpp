@@ -1,76 +1,10 @@
 // Hosts behind our link talk to those behind the access point next door, each for itself.
-#include "ql_wifi/embedded/ap/client/ap_repeater.h"
-#include "tests/embedded/ap/client/next_door.h"
+#include "tests/embedded/ap/client/street.h"
+#include "tests/fixtures/bytes.h"
 
-#include "platform/air/wire.h"
 #include "platform/chip/firmware.h"
 
 using namespace air;
-
-struct Street : NextDoor {
-    air::Wire wire{root};
-    air::Wire::Host &server = wire.add("server"), &printer = wire.add("printer");
-    std::vector<Party> hosts;
-
-    explicit Street(const std::string &more = "", Network network = {.ssid = "next door", .passphrase = "open sesame"},
-                    u8 channel = 36)
-        : NextDoor(std::move(network), channel, more)
-    {
-    }
-    void moveIn(u32 number)
-    {
-        for (u32 i = u32(hosts.size()); number--; i++)
-            hosts.push_back({.address = {2, 0x0A, 0, 0, 1, u8(i)},
-                             .ip = {192, 168, 7, u8(100 + i)},
-                             .ip6 = {0xFE, 0x80, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, u8(i)}});
-    }
-    // Something comes back, and all of it for this host alone.
-    bool answers(const Party &host, const Bytes &question)
-    {
-        up.received();
-        up.send(question);
-        wait(5);
-        const std::vector<Bytes> answers = up.received();
-        for (const Bytes &answer : answers)
-            if (!std::equal(host.address.begin(), host.address.end(), answer.begin()))
-                return false;
-        return !answers.empty();
-    }
-    // The host's DHCP message gets an answer of this type, under the host's own name.
-    bool hears(const Party &host, const Bytes &question, u8 type)
-    {
-        constexpr std::size_t client_at = 14 + 20 + 8 + 28;
-        up.received();
-        up.send(question);
-        wait(5);
-        for (const Bytes &answer : up.received())
-            if (dhcpType(answer) == type)
-                return std::equal(host.address.begin(), host.address.end(), answer.begin() + client_at);
-        return false;
-    }
-    void knock(u64 ms = 5000)
-    {
-        for (const Party &host : hosts)
-            up.send(ethernet(server.address, host.address, "knock knock"));
-        wait(ms);
-    }
-    bool allAreIn() const
-    {
-        return std::ranges::all_of(hosts, [this](const Party &host) {
-            const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(pAd, TRUE, host.address.data(), TRUE);
-            return client && client->bValid && pAd->MacTab.tr_entry[client->RootWcid].PortSecured == PORT_SECURED;
-        });
-    }
-    void talkToEach(std::span<const Party> some)
-    {
-        for (const Party &host : some) {
-            SCOPED_TRACE(int(host.address[5]));
-            EXPECT_TRUE(answers(host, arp(1, host, server)));
-            EXPECT_TRUE(answers(host, echo(host, printer, false, Bytes(40))));
-        }
-        EXPECT_EQ(Texts{}, wire.refused);
-    }
-};
 
 // The ways of a host to get going: an address, its neighbours in both protocols, a session.
 static void settle(Street &street, const Party &host)
@@ -353,4 +287,56 @@ TEST(Translating, AHostIsFoundFromTheFirstFrameOfALinkThatReturns)
         found += std::equal(host.address.begin(), host.address.end(), frame.begin());
     EXPECT_LT(0u, sent);
     EXPECT_EQ(sent, found);
+}
+
+// Two hosts that dial in: both call themselves the same, and later they get each other's old sessions.
+TEST(Translating, PppoeAnswersWhoAskedLast)
+{
+    NextDoor house({.ssid = "next door"});
+    ASSERT_TRUE(house.join());
+    const Address hosts[] = {{2, 0x0A, 0, 0, 1, 7}, {2, 0x0A, 0, 0, 1, 8}}, own = house.up.address();
+    const auto packet = [](const Address &to, const Address &from, const std::string &body) {
+        Bytes frame(to.begin(), to.end());
+        add(frame, from);
+        return frame + hex(body);
+    };
+    const auto comesTo = [&](const std::string &body) {
+        house.up.received();
+        house.root.send(packet(own, NextDoor::WIRED, body));
+        house.wait(5);
+        const auto came = house.up.received();
+        Address to{};
+        if (came.size() == 1)
+            std::copy_n(came[0].begin(), 6, to.begin());
+        return to;
+    };
+    for (const u32 who : {0, 1, 0, 1}) {
+        house.up.send(packet(EVERYONE, hosts[who], "8863 1109 0000 0008 0103 0004 00000001"));
+        EXPECT_EQ(hosts[who], comesTo("8863 1107 0000 0008 0103 0004 00000001"));
+    }
+    const std::string tags[] = {"0103 0006 020A00000107", "0103 0006 020A00000108"};
+    for (const auto &[who, session] : {std::pair{0, "01"}, {1, "02"}, {1, "01"}, {0, "02"}, {0, "01"}, {1, "02"}}) {
+        house.up.send(packet(NextDoor::WIRED, hosts[who], "8863 1119 0000 000A" + tags[who]));
+        comesTo(std::string("8863 1165 00") + session + "000A" + tags[who]);
+        EXPECT_EQ(hosts[who], comesTo(std::string("8864 1100 00") + session + "0004 C0210901")) << session;
+    }
+}
+
+// Only a network can be told to keep tags: a link took them off what it cuts, and off nothing else.
+TEST(Translating, LongFramesStayInTheirVlan)
+{
+    NextDoor house({.ssid = "next door"});
+    ASSERT_TRUE(house.join());
+    std::vector<std::pair<std::size_t, u16>> came; // length and type
+    house.root.wired = [&](std::span<const u8> frame) { came.push_back({frame.size(), getNet16(frame, 12)}); };
+    EXPECT_EQ(0, house.set("apcli0", "FragThreshold=600"));
+    for (const std::size_t size : {100u, 1400u}) {
+        Bytes frame(NextDoor::WIRED.begin(), NextDoor::WIRED.end());
+        add(frame, house.up.address());
+        frame = frame + hex("81000005 88B5");
+        frame.resize(size, 7);
+        house.up.send(frame);
+    }
+    house.wait(20);
+    EXPECT_EQ((std::vector<std::pair<std::size_t, u16>>{{100, 0x8100}, {1400, 0x8100}}), came);
 }

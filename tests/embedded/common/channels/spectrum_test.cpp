@@ -235,9 +235,9 @@ TEST_F(Spectrum, OurPowerFollowsItsLimits)
     const struct {
         u8 cell;
         u32 percentage;
-    } cells[] = {{5, 6}, {12, 50}, {255, 50}, {14, 75}, {20, 80}};
+    } cells[] = {{5, 6}, {12, 50}, {255, 80}, {14, 75}, {20, 80}};
     for (const auto &c : cells) {
-        ChangeToCellPowerLimit(pAd, c.cell);
+        ChangeToCellPowerLimit(pAd, 0, c.cell);
         EXPECT_EQ(c.percentage, cfg.TxPowerPercentage[0]) << u32(c.cell);
     }
     pAd->RatePower[0][0][0] = 0x30; // CCK 1 Mbit/s: the first rate's bits are the second ones

@@ -136,19 +136,3 @@ TEST_F(Actions, WhatWeAskAndTell)
                      10, 0, 1, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFE, 0,  0,   0}}),
               left([&] { SendBeaconRequest(pAd, wcid); }));
 }
-
-TEST_F(Actions, ALinkFollowsItsRootAccessPoint)
-{
-    const u8 wcid = station->wcid;
-    wlan_config_set_ht_bw(&wdev, HT_BW_20M);
-    ChannelSwitchAction(pAd, wcid, 6, EXT_CHA_BELOW);
-    EXPECT_EQ(6, wdev.channel) << "and nothing else, for it has 20 MHz";
-    wlan_config_set_ht_bw(&wdev, HT_BW_40M);
-    ChannelSwitchAction(pAd, wcid, 3, EXT_CHA_BELOW);
-    EXPECT_EQ(6, wdev.channel) << "there is no channel below";
-    ChannelSwitchAction(pAd, wcid, 7, EXT_CHA_ABOVE);
-    EXPECT_EQ(9, wdev.CentralChannel);
-    EXPECT_EQ(u32(BW_40), station->HTPhyMode.BW);
-    ChannelSwitchAction(pAd, wcid, 11, EXT_CHA_NONE);
-    EXPECT_EQ(HT_BW_20M, wlan_operate_get_ht_bw(&wdev));
-}

@@ -17,10 +17,15 @@ struct Lives : House {
 
     std::vector<u8> open(u64 ms)
     {
-        EXPECT_EQ(0, House::open("vn0"));
+        EXPECT_EQ(0, House::open("vn0") | House::open("apcli0"));
         wait(ms);
         const u8 *record = reinterpret_cast<const u8 *>(pAd);
         return {record, record + sizeof *pAd};
+    }
+    void close()
+    {
+        House::close("apcli0");
+        House::close("vn0");
     }
     template <class T>
     std::size_t at(const T &part) const
@@ -44,12 +49,14 @@ TEST(FreshStart, NothingThatACommandSetIsLeftWhenTheCardOpensAgain)
     const auto may_move = [&](const auto &part) {
         std::fill_n(moves.begin() + long(card.at(part)), sizeof part, true);
     };
+    may_move(card.pAd->HwCtrl.ReserveHead);
     may_move(card.pAd->ScanCtrl.ScanTimer);
+    may_move(card.pAd->ApCfg.ApCliTab[0].ProbeTimer);
     may_move(card.pAd->pWscElem);
     may_move(card.pAd->DfsParameter.DfsChannelList); // so many are valid as ChannelListNum says
     for (const u64 ms : {500, 700, 1300, 500}) {
         EXPECT_TRUE(card.station("phone").join("ci"));
-        card.close("vn0");
+        card.close();
         const std::vector<u8> now = card.open(ms);
         for (std::size_t i = 0; i < now.size(); i++)
             moves[i] = moves[i] || now[i] != before[i];
@@ -60,12 +67,13 @@ TEST(FreshStart, NothingThatACommandSetIsLeftWhenTheCardOpensAgain)
             for (const std::string value : {"1", "1-1-1", "1:1:1:1:1:1:1"}) {
                 const std::string keyword = row.keyword;
                 const bool outlives_cards = keyword.starts_with("efuse") || keyword == "bufferWriteBack";
-                if (!outlives_cards)
-                    card.set("vn0", keyword + "=" + value);
+                for (const char *device : {"vn0", "apcli0"})
+                    if (!outlives_cards)
+                        card.set(device, keyword + "=" + value);
                 if (ate_running(card.pAd)) // the factory gives the card back, and its clocks go on
                     card.set("vn0", "ATE=ATESTOP");
             }
-    card.close("vn0");
+    card.close();
     const std::vector<u8> after = card.open(500);
 
     const Topic topics[] = {

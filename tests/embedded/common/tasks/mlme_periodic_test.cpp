@@ -53,7 +53,8 @@ TEST(Clock, AStationsQualityComesFromSignalAndErrors)
         {{-65, -70}, 75, 20, 5, 0, 67}, {{-60, 0}, 9, 0, 0, 0, 100}, // without a second chain there is no figure
     };
     for (const auto &c : cases) {
-        MAC_TABLE_ENTRY entry{.OneSecTxNoRetryOkCount = c.sent,
+        MAC_TABLE_ENTRY entry{.wdev = &pAd->ApCfg.MBSSID[0].wdev,
+                              .OneSecTxNoRetryOkCount = c.sent,
                               .OneSecTxRetryOkCount = c.retried,
                               .OneSecTxFailCount = c.failed,
                               .LastRssi = {c.rssi[0], c.rssi[1]}};

@@ -337,21 +337,26 @@ TEST_F(Crypto, MichaelOfAPacketIsWhatItsReceiverComputes)
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(board.kernel.device("vn0"));
     const Bytes key = random(8), da = hex("02AA00000001"), sa = hex("02BB00000002"), station = hex("02CC00000003");
     const Bytes payload = random(51), snap = hex("AAAA03000000"), tag = hex("81000005");
+    const Bytes proxy = hex("02EE00000005");
     std::copy(station.begin(), station.end(), pAd->MacTab.Content[3].Addr);
+    std::copy(proxy.begin(), proxy.end(), pAd->MacTab.Content[4].ProxyAddr);
+    pAd->MacTab.Content[4].IsReptCli = TRUE;
     WDEV link = {.wdev_type = WDEV_TYPE_APCLI, .if_addr = {2, 0xDD, 0, 0, 0, 4}}, *const slot = pAd->wdev_list[17];
     pAd->wdev_list[17] = &link;
 
     const struct {
         Bytes to, seen_to, seen_from;
         u8 wcid, wdev_idx;
-        bool tagged, bare;
+        bool tagged, bare, keeps_tag = false;
     } cases[] = {
         {da, da, sa, 3, 0, false, false},
         {da, da, sa, 3, 0, true, false},
+        {da, da, sa, 3, 0, true, false, true},
         {da, da, sa, 3, 0, false, true},
         {hex("FFFFFFFFFFFF"), hex("FFFFFFFFFFFF"), sa, 0, 0, false, false},
         {hex("01005E000001"), station, sa, 3, 0, false, false},
         {da, da, hex("02DD00000004"), 3, 17, false, false},
+        {da, da, proxy, 4, 17, false, false},
     };
     for (const auto &c : cases) {
         const Bytes type = hex("0800"), header = c.to + sa + (c.tagged ? tag : Bytes{}) + type;
@@ -360,10 +365,12 @@ TEST_F(Crypto, MichaelOfAPacketIsWhatItsReceiverComputes)
                                             u32(payload.size())));
         packet_marks(pkt).wcid = c.wcid;
         packet_marks(pkt).user_priority = 5;
+        if (c.tagged && !c.keeps_tag)
+            packet_marks(pkt).kind = PKT_KIND_VLAN;
         const MIC_ENGINE mic = VSMPCalculateMICValue(pAd, pkt, c.bare ? nullptr : snap.data(), key.data(), c.wdev_idx);
         VSMPFreeNdisPacket(pAd, pkt);
 
-        const Bytes msdu = c.bare ? payload : snap + type + payload;
+        const Bytes msdu = c.bare ? payload : snap + (c.keeps_tag ? tag : Bytes{}) + type + payload;
         Bytes received = msdu + Bytes(mic.MIC, mic.MIC + 8);
         const auto fits = [&](u8 priority) {
             return VSMPTkipCompareMICValue(pAd, received.data(), c.seen_to.data(), c.seen_from.data(), key.data(),

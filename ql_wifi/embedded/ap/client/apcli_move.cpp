@@ -1,0 +1,93 @@
+#include "ql_wifi/embedded/ap/client/apcli_move.h"
+
+#include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
+#include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/channels/set_channel.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/records/adapter.h"
+
+static void take_centres(VSMP_ADAPTER *pAd, const WDEV *wdev, const BCN_IE_LIST &list)
+{
+    const u8 configured = wlan_config_get_vht_bw(wdev), announced = list.wb_info_len ? list.wb_info[0] : u8(0);
+    if (!(pAd->chipCap.phy_feature_flags & PHY_CAP_BW160) || announced != configured)
+        return;
+    if (announced == VHT_BW_160M || announced == VHT_BW_80P80M)
+        pAd->CommonCfg.vht_cent_ch = list.wb_info[1];
+    if (announced == VHT_BW_80P80M)
+        pAd->CommonCfg.vht_cent_ch2 = list.wb_info[2];
+}
+
+static APCLI_ENTRY &link_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    return pAd->ApCfg.ApCliTab[wdev->func_idx % MAX_APCLI_NUM];
+}
+
+// Each beacon repeats the announcement, and the band moves once. A move of our own goes where the root access point
+// goes.
+static bool may_follow(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 to)
+{
+    return to && pAd->CommonCfg.IEEE80211H && to != wdev->channel && to != link_of(pAd, wdev).CsaChannel &&
+           has_channel(pAd, wdev, to);
+}
+
+void follow_root(VSMP_ADAPTER *pAd, const WDEV *wdev, const u8 *root, u8 to)
+{
+    if (!may_follow(pAd, wdev, to))
+        return;
+    LOG(LOG_CLIENT, LOG_ERROR, "[APCLI]  Following root AP to switch channel to ch%u\n", to);
+    if (queue_channel(pAd, wdev, to) != 0)
+        return;
+    APCLI_ENTRY &link = link_of(pAd, wdev);
+    link.CsaChannel = to;
+    ROOT_MOVE &move = link.Move;
+    if (!move.To)
+        move.From = channel_in_use(pAd, wdev->channel);
+    move.To = to;
+    move.Waited = 0;
+    os_move_mem(move.Root, root, ADDR_LEN);
+}
+
+void ApCliPeerCsaAction(VSMP_ADAPTER *pAd, WDEV *wdev, const BCN_IE_LIST *list)
+{
+    if (!may_follow(pAd, wdev, list->NewChannel))
+        return;
+    take_centres(pAd, wdev, *list);
+    follow_root(pAd, wdev, list->Bssid, list->NewChannel);
+}
+
+void hear_after_move(APCLI_ENTRY &link, const BCN_IE_LIST &list)
+{
+    if (link.Move.To && list.Channel == link.Move.To && os_equal_mem(list.Bssid, link.Move.Root, ADDR_LEN))
+        link.Move.To = 0;
+}
+
+// Where there may be radar the root access point listens first, as we do.
+static bool is_silent(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
+{
+    const DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    const bool checks_aside = dfs.DfsZeroWaitSupport && dfs.ZeroWaitState == CAC;
+    return is_5g_channel(link.wdev.channel) && (pAd->Dot11_H.RDMode != RD_NORMAL_MODE || checks_aside);
+}
+
+// Anybody can forge an announcement, and a true one may be withdrawn.
+void watch_move_of(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+{
+    constexpr u8 patience = 5; // 10 s
+    ROOT_MOVE &move = link.Move;
+    if (!move.To)
+        return;
+    if (is_silent(pAd, link)) {
+        move.Waited = 0;
+        return;
+    }
+    const bool is_there = link.wdev.channel == move.To;
+    if (!(is_there && link.bValid) && ++move.Waited < patience)
+        return;
+    if (is_there && !link.bValid) {
+        LOG(LOG_CLIENT, LOG_ERROR, "[APCLI]  No root AP on ch%u: back to ch%u\n", move.To, move.From);
+        may_fail(queue_channel(pAd, &link.wdev, move.From)); // the link then looks for others where it is
+    }
+    move.To = 0;
+}

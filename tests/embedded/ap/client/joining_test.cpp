@@ -1,0 +1,289 @@
+// Whom a client link finds and believes.
+#include "tests/embedded/ap/client/next_door.h"
+#include "tests/fixtures/bytes.h"
+
+#include "platform/air/cipher.h"
+
+#include <algorithm>
+
+using namespace air;
+using Guard = Network::Guard;
+
+namespace {
+
+constexpr Address ROOT = NextDoor::ROOT, OTHER{2, 0, 0, 0, 0, 8};
+const std::string SECRET = "open sesame";
+const Network KNOWN{.ssid = "next door", .passphrase = SECRET};
+
+Bytes frameOf(u8 kind, const Address &to, const Address &from, const char *body)
+{
+    Bytes bytes{kind, 0, 0, 0};
+    for (const Address &address : {to, from, from == ROOT ? from : to})
+        add(bytes, address);
+    add16(bytes, 0x7770);
+    return bytes + hex(body);
+}
+
+Station &strangerOn(House &house, u8 channel)
+{
+    Station &stranger = house.station("stranger");
+    stranger.follow(channel);
+    house.air.watcher.watches = false; // the card answers whoever is forged
+    return stranger;
+}
+
+void openAll(House &house, std::initializer_list<const char *> devices)
+{
+    for (const char *device : devices)
+        EXPECT_EQ(0, house.open(device)) << device;
+}
+
+} // namespace
+
+// --- automatic connect ------------------------------------------------------------------------------------------------
+// The access point next door has one name on both bands. On 2.4 GHz it is off: nothing on 5 GHz replaces it, and the
+// house's own phones stay where they are.
+TEST(LinkSearch, StaysOnItsOwnBand)
+{
+    House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\nApCliEnable=1;1\n"
+                "ApCliSsid=home;home\nApCliWirelessMode=9;14\n");
+    const RootAp high(house.air, ROOT, 36, {.ssid = "home"});
+    openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
+    house.wait(3000);
+    house.set("apcli0", "ApCliAutoConnect=3");
+    for (u32 s = 0; s < 60; s++) {
+        house.wait(1000);
+        ASSERT_EQ(6, house.pAd->ApCfg.MBSSID[0].wdev.channel) << s << " s";
+    }
+}
+
+// Its owner has named an address. Others of the same name are louder, and elsewhere.
+TEST(LinkSearch, IsForTheNamedAddressAlone)
+{
+    for (const char *more : {"", "MACRepeaterEn=1\nMACRepeaterOuiMode=2\n"}) {
+        NextDoor house(KNOWN, 6, std::string("ApCliBssid=02:00:00:00:00:09\n") + more);
+        ASSERT_TRUE(house.join());
+        const RootAp loud(house.air, OTHER, 1, KNOWN, -30);
+        house.set("apcli0", "ApCliAutoConnect=1");
+        house.wait(3000);
+        ASSERT_TRUE(house.isUp(20'000));
+        EXPECT_FALSE(loud.client(house.up.address()));
+        house.root.silent = true;
+        house.wait(60'000);
+        EXPECT_FALSE(loud.client(house.up.address())) << more;
+        house.root.silent = false;
+    }
+}
+
+// A link on 2.4 GHz looks for its network piece by piece. What happens on 5 GHz meanwhile is refused, or waits.
+TEST(LinkSearch, GoesOnWhileTheOtherRadioIsBusy)
+{
+    const struct {
+        const char *device, *command;
+        u64 after_ms;
+    } cases[] = {{"apcli1", "ApCliAutoConnect=1", 0},
+                 {"apcli1", "ApCliAutoConnect=2", 700},
+                 {"apcli1", "ApCliAutoConnect=0", 0},
+                 {"vn1", "SiteSurvey=1", 50}};
+    for (const auto &c : cases) {
+        House house("DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\nApCliEnable=1;1\n"
+                    "ApCliSsid=low;high\nApCliWirelessMode=9;14\n");
+        const RootAp low(house.air, ROOT, 11, {.ssid = "low"}), high(house.air, OTHER, 36, {.ssid = "high"});
+        openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
+        house.wait(5000);
+        ASSERT_EQ(0, house.set("apcli0", "ApCliAutoConnect=2"));
+        house.wait(c.after_ms);
+        house.set(c.device, c.command);
+        house.wait(40'000);
+        EXPECT_TRUE(low.client(house.stack("apcli0").address())) << c.device << " " << c.command;
+    }
+}
+
+TEST(LinkSearch, EndsWithTheCard)
+{
+    NextDoor house({.ssid = "next door"}, 6);
+    house.root.silent = true;
+    openAll(house, {"vn0", "apcli0"});
+    house.wait(1000);
+    ASSERT_EQ(0, house.set("apcli0", "ApCliAutoConnect=3"));
+    house.wait(10'000);
+    house.close("apcli0"), house.close("vn0");
+    house.root.move(11, 0, false);
+    house.root.silent = false;
+    openAll(house, {"vn0", "apcli0"});
+    house.wait(60'000);
+    EXPECT_EQ(6, house.link.wdev.channel) << "of its profile";
+}
+
+// --- joining ----------------------------------------------------------------------------------------------------------
+// The first message of the handshake comes with the association response.
+TEST(LinkJoin, TakesTheFirstMessage)
+{
+    NextDoor house(KNOWN);
+    u32 messages = 0;
+    house.air.tap = [&](const Frame &frame) {
+        messages += frame.carriesData() && frame.address(1) == house.up.address() && frame.address(2) == ROOT;
+    };
+    ASSERT_TRUE(house.join());
+    house.air.tap = nullptr;
+    EXPECT_EQ(2u, messages) << "1 and 3";
+}
+
+// Protected management frames, by commands in any order, and what is left of them for a network without.
+TEST(LinkJoin, AsksForWhatBothSidesKnow)
+{
+    {
+        NextDoor house({.ssid = "next door"});
+        openAll(house, {"vn0", "apcli0"});
+        house.root.become(KNOWN);
+        for (const char *command : {"ApCliEnable=0", "ApCliPMFMFPC=1", "ApCliPMFMFPR=1", "ApCliAuthMode=WPA2PSK",
+                                    "ApCliEncrypType=AES", "ApCliWPAPSK=open sesame", "ApCliEnable=1"})
+            ASSERT_EQ(0, house.set("apcli0", command)) << command;
+        EXPECT_FALSE(house.isUp(5000)) << "it demands them";
+    }
+    {
+        const Network mixed{.ssid = "next door",
+                            .passphrase = SECRET,
+                            .wpa = true,
+                            .ciphers = {Cipher::Tkip, Cipher::Ccmp},
+                            .group = Cipher::Tkip,
+                            .guard = Guard::Offered,
+                            .sha256 = true};
+        NextDoor house({.ssid = "next door", .passphrase = SECRET, .guard = Guard::Offered});
+        ASSERT_TRUE(house.join());
+        house.root.become(mixed);
+        house.root.forget();
+        for (const char *command : {"ApCliEnable=0", "ApCliAuthMode=WPAPSK", "ApCliEncrypType=TKIP", "ApCliEnable=1"})
+            ASSERT_EQ(0, house.set("apcli0", command)) << command;
+        EXPECT_TRUE(house.isUp()) << "with TKIP";
+    }
+    // It demands them, and has the usual log-in only: no SHA-256.
+    NextDoor house({.ssid = "next door", .passphrase = SECRET, .guard = Guard::Offered});
+    house.air.fate = [](const Frame &frame) {
+        constexpr u8 RSN = 48, DEMANDS = 0x40;
+        auto &bytes = const_cast<Frame &>(frame).bytes;
+        for (std::size_t at = 36; at + 2 < bytes.size() && frame.address(2) == ROOT &&
+                                  (frame.kind() == BEACON || frame.kind() == PROBE_RESPONSE);
+             at += 2u + bytes[at + 1])
+            bytes[at + bytes[at + 1]] |= bytes[at] == RSN ? DEMANDS : 0;
+        return Fate::Arrives;
+    };
+    openAll(house, {"vn0", "apcli0"});
+    house.wait(3000);
+    house.air.fate = nullptr;
+    EXPECT_TRUE(std::ranges::any_of(house.root.managed, [](const Frame &frame) {
+        const Bytes usual = hex("0100 000FAC02");
+        return frame.kind() == ASSOCIATION_REQUEST && !std::ranges::search(frame.bytes, usual).empty();
+    }));
+}
+
+// The louder one of the name has another key, and the right one failed once, too. Whoever failed last waits.
+TEST(LinkJoin, GivesEachItsTurn)
+{
+    NextDoor house(KNOWN);
+    const RootAp louder(house.air, OTHER, 36, {.ssid = "next door", .passphrase = "another key"}, -30);
+    house.root.manners.silent_from = 1;
+    openAll(house, {"vn0", "apcli0"});
+    for (u32 s = 0; s < 120 && !house.root.client(house.up.address()); s++)
+        house.wait(1000);
+    ASSERT_TRUE(house.root.client(house.up.address()));
+    house.root.farewell(house.up.address(), DEAUTHENTICATION, 15);
+    house.wait(100);
+    house.root.forget();
+    house.root.manners.silent_from = 0xFF;
+    EXPECT_TRUE(house.isUp(120'000));
+}
+
+// --- strangers --------------------------------------------------------------------------------------------------------
+// The owner forgot the passphrase, or it is too short. Whoever used a key of zeros got the house's traffic.
+TEST(LinkStranger, WithAKeyOfZerosIsNotBelieved)
+{
+    for (const char *key : {"", "ApCliWPAPSK=short\n"}) {
+        House house(std::string("SSID=ci\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=next door\n"
+                                "ApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\n") +
+                    key);
+        RootAp villain(house.air, ROOT, 36, {.ssid = "next door", .passphrase = std::string(64, '0')});
+        openAll(house, {"vn0", "apcli0"});
+        house.wait(10'000);
+        house.stack("apcli0").send(ROOT, "a secret");
+        house.wait(50);
+        EXPECT_EQ(Texts{}, villain.heard()) << key;
+    }
+}
+
+// A farewell to all ends with a proof. The link has the key for it.
+TEST(LinkStranger, SaysNoFarewellInTheAccessPointsName)
+{
+    NextDoor house({.ssid = "next door", .passphrase = SECRET, .guard = Guard::Demanded});
+    ASSERT_TRUE(house.join());
+    Station &stranger = strangerOn(house, 36);
+    const auto farewell = [](const char *number) {
+        return frameOf(DEAUTHENTICATION, EVERYONE, ROOT, "0300 4C10 0400") + hex(number) + hex("0102030405060708");
+    };
+    stranger.raw(farewell("FF0000000000"));
+    house.wait(50);
+    EXPECT_TRUE(house.isUp(0)) << "forged";
+
+    const PMF_CONFIG &pmf = house.pAd->MacTab.Content[house.link.RootWcid].SecConfig.PmfCfg;
+    Frame real{.bytes = farewell("FF0000000000"),
+               .key = {.cipher = Cipher::Bip, .id = 4, .bytes = {pmf.IGTK[0], pmf.IGTK[0] + 16}}};
+    real.bytes = Sealer().seal(real);
+    stranger.raw(real.bytes);
+    house.wait(50);
+    EXPECT_FALSE(house.isUp(0)) << "a real one";
+}
+
+// While a link is away, two forged frames made its access point a station of ours, and the handshake went there.
+TEST(LinkStranger, TakesNoAccessPointsPlace)
+{
+    NextDoor house(KNOWN);
+    house.root.silent = true;
+    openAll(house, {"vn0", "apcli0"});
+    house.wait(500);
+    Station &stranger = strangerOn(house, 36);
+    const Address own = house.stack("vn0").address();
+    for (const auto &[kind, body] : {std::pair{AUTHENTICATION, "000001000000"},
+                                     {ASSOCIATION_REQUEST, "21040A00 0002 6369 01088C129824B048606C"}}) {
+        Bytes forged = frameOf(kind, own, ROOT, body);
+        std::copy(own.begin(), own.end(), forged.begin() + 16);
+        stranger.raw(forged);
+        house.wait(20);
+    }
+    house.root.silent = false;
+    EXPECT_TRUE(house.isUp(30'000));
+}
+
+// 2,000 invented networks of the wanted name, heard once, fill the table of what was heard.
+TEST(LinkStranger, WithManyNamesKeepsNoLinkAway)
+{
+    NextDoor house(KNOWN);
+    house.root.silent = true;
+    openAll(house, {"vn0", "apcli0"});
+    Station &stranger = strangerOn(house, 36);
+    for (u32 i = 0; i < 2000; i++) {
+        Bytes beacon = house.root.beacon;
+        beacon[14] = beacon[20] = u8(i >> 8), beacon[15] = beacon[21] = u8(i);
+        stranger.raw(beacon);
+        house.wait(5);
+    }
+    house.wait(10'000);
+    house.root.silent = false;
+    EXPECT_TRUE(house.isUp(30'000));
+}
+
+// Somebody louder has the same name. He has another key, or is full, or sends his guests to the other one.
+TEST(LinkStranger, WhoIsLouderKeepsNoLinkAway)
+{
+    const struct {
+        std::string key;
+        u16 authentication, association; // why he refuses them
+    } cases[] = {{"another key", 0, 0}, {SECRET, 17, 0}, {SECRET, 0, 17}};
+    for (const auto &c : cases) {
+        NextDoor house(KNOWN);
+        RootAp louder(house.air, OTHER, 36, {.ssid = "next door", .passphrase = c.key}, -30);
+        louder.manners.refuses_authentication = c.authentication;
+        louder.manners.refuses_association = c.association;
+        openAll(house, {"vn0", "apcli0"});
+        EXPECT_TRUE(house.isUp(120'000)) << c.key << " " << c.authentication;
+    }
+}

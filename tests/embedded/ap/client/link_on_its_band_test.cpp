@@ -1,0 +1,180 @@
+// A client link beside the networks of its band, and beside the link on the other one.
+#include "tests/embedded/ap/client/next_door.h"
+#include "tests/fixtures/bytes.h"
+
+#include "platform/chip/firmware.h"
+#include "platform/chip/mac_tables.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+
+#include <map>
+
+using namespace air;
+
+namespace {
+
+const std::string kTwoRadios = "DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=low\nSSID2=high\n"
+                               "ApCliEnable=1;1\nApCliSsid=down;up\nApCliWirelessMode=9;14\nHT_BSSCoexistence=0\n";
+constexpr Address OTHER{2, 0, 0, 0, 0, 8};
+
+void openAll(House &house, std::initializer_list<const char *> devices)
+{
+    for (const char *device : devices)
+        EXPECT_EQ(0, house.open(device)) << device;
+}
+
+bool joins(House &house, const char *device, const RootAp &root, u32 seconds = 10)
+{
+    const Address own = house.stack(device).address();
+    for (u32 ms = 0; ms < 1000 * seconds && !(root.client(own) && root.client(own)->talks); ms += 100)
+        house.wait(100);
+    return root.client(own) && root.client(own)->talks;
+}
+
+} // namespace
+
+TEST(LinkOnItsBand, ObeysItsOwnLinkAlone)
+{
+    House house("BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;9;14;14\nChannel=6;6;36;36\nSSID1=a\nSSID2=b\nSSID3=c\n"
+                "SSID4=d\nApCliWirelessMode=9;14\n");
+    openAll(house, {"vn0", "vn1", "vn2", "vn3", "apcli0", "apcli1"});
+    house.wait(2500);
+    const air::AccessPoint neighbour(house.air, 6, beaconOf(OTHER, "neighbour", 6));
+    const auto low = [&] {
+        const VSMP_ADAPTER &card = *house.pAd;
+        return std::array{u32(house.qchip.state.bands[0].on), card.CommonCfg.TxPowerPercentage[0],
+                          u32(card.SCSCtrl[0].SCSEnable), u32(house.qchip.state.bands[0].control_channel)};
+    };
+    const auto before = low();
+    for (const char *command : {"TxPower=40", "SCSEnable=0", "AutoChannelSel=1", "RadioOn=0"}) {
+        house.set("apcli1", command);
+        house.wait(15'000);
+        EXPECT_EQ(before, low()) << command;
+    }
+    EXPECT_EQ(40u, house.pAd->CommonCfg.TxPowerPercentage[1]);
+    EXPECT_FALSE(house.qchip.state.bands[1].on);
+}
+
+// An access point next door limits the power of its cell: that concerns one radio, and as long as it says so.
+TEST(LinkOnItsBand, HasThePowerLimitOfItsOwnAccessPoint)
+{
+    House house(kTwoRadios);
+    const Network limited{.ssid = "down", .more_elements = hex("96 06 00 40 96 00 05 00")};
+    RootAp down(house.air, NextDoor::ROOT, 6, limited);
+    const auto &power = house.pAd->CommonCfg.TxPowerPercentage;
+    openAll(house, {"vn0", "vn1", "apcli0"});
+    ASSERT_TRUE(joins(house, "apcli0", down));
+    EXPECT_EQ((std::pair{6u, 100u}), (std::pair{power[0], power[1]}));
+    down.become({.ssid = "down"}); // the beacon with the limit was a stranger's
+    house.wait(1000);
+    EXPECT_EQ(100u, power[0]);
+    down.become(limited);
+    house.wait(1000);
+    EXPECT_EQ(0, house.set("apcli0", "ApCliEnable=0"));
+    EXPECT_EQ(100u, power[0]);
+}
+
+// On 2.4 GHz beacons are heard on the next channel, too. They say where their access point is.
+TEST(LinkOnItsBand, LooksForAnAccessPointOnTheNextChannel)
+{
+    NextDoor house({.ssid = "next door"}, 6);
+    ASSERT_TRUE(house.join());
+    ASSERT_EQ(0, house.set("apcli0", "ApCliAutoConnect=3"));
+    house.wait(3000);
+    ASSERT_TRUE(house.isUp(20'000));
+    house.root.move(7, 0, false);
+    const air::AccessPoint leaks(house.air, 6, beaconOf(NextDoor::ROOT, "next door", 7));
+    house.wait(40'000);
+    EXPECT_EQ(7, house.link.wdev.channel);
+}
+
+// While other queues are busy nobody sends bursts. A link that was off when they calmed down was not told.
+TEST(LinkOnItsBand, GivesItsLinkTheBurstsBack)
+{
+    NextDoor house({.ssid = "next door"});
+    ASSERT_TRUE(house.join());
+    const auto burst = [&] {
+        return house.qchip.firmware->asked.queues[4 * HcGetWmmIdx(house.pAd, &house.link.wdev) + 1].txop;
+    };
+    house.wait(3000);
+    const u16 usual = burst();
+    house.qchip.firmware->waiting[0][2] = 100; // video
+    house.wait(3000);
+    EXPECT_EQ(0, burst());
+    EXPECT_EQ(0, house.set("apcli0", "ApCliEnable=0"));
+    house.qchip.firmware->waiting[0][2] = 0;
+    house.wait(3000);
+    EXPECT_EQ(0, house.set("apcli0", "ApCliEnable=1"));
+    ASSERT_TRUE(house.isUp());
+    house.wait(10'000);
+    EXPECT_EQ(usual, burst());
+}
+
+// Of two links the busy one sends bursts. What its clients send counts for it.
+TEST(LinkOnItsBand, GivesTheBurstsToTheLinkThatSends)
+{
+    House house(kTwoRadios + "MACRepeaterEn=1\n");
+    const RootAp down(house.air, NextDoor::ROOT, 6, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
+    openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
+    ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apcli1", up));
+    house.stack("apcli0").send(ethernet(NextDoor::ROOT, {2, 0x0A, 0, 0, 1, 7}, "a host's"));
+    house.wait(3000);
+    ASSERT_EQ(2u, down.clients.size());
+    const auto &links = house.pAd->ApCfg.ApCliTab;
+    for (u32 s = 0; s < 8; s++, house.wait(1000))
+        for (MAC_TABLE_ENTRY &entry : house.pAd->MacTab.Content)
+            if (entry.EntryType == ENTRY_TYPE_REPEATER_CLI)
+                entry.OneSecTxBytes = entry.AvgTxBytes = 115'000'000; // 900 Mbit/s
+    constexpr u32 by_link = 1 << 6;
+    EXPECT_TRUE(links[0].wdev.asked.TxBurstPrios & by_link);
+    EXPECT_FALSE(links[1].wdev.asked.TxBurstPrios & by_link);
+}
+
+// A microwave oven disturbs 2.4 GHz. "iwconfig" said that the link on 5 GHz got worse.
+TEST(LinkOnItsBand, IsJudgedByItsOwnRadio)
+{
+    House house(kTwoRadios);
+    const RootAp up(house.air, OTHER, 36, {.ssid = "up"});
+    openAll(house, {"vn0", "vn1", "apcli1"});
+    ASSERT_TRUE(joins(house, "apcli1", up));
+    house.wait(3000);
+    const MAC_TABLE_ENTRY &root = house.pAd->MacTab.Content[house.pAd->ApCfg.ApCliTab[1].RootWcid];
+    const u32 before = root.ChannelQuality;
+    constexpr u32 errors = 0x14;
+    for (u32 i = 0; i < 50; i++, house.wait(100))
+        house.qchip.mac->count(0, errors, 100);
+    EXPECT_EQ(before, root.ChannelQuality);
+}
+
+// Television that comes over the link.
+TEST(LinkOnItsBand, CountsItsMulticasts)
+{
+    NextDoor house({.ssid = "next door"});
+    ASSERT_TRUE(house.join());
+    for (u32 i = 0; i < 10; i++)
+        house.root.send(ethernet({1, 0, 0x5E, 1, 1, 1}, NextDoor::WIRED, "a picture"));
+    house.wait(300);
+    NetDevice *device = house.kernel.device("apcli0");
+    EXPECT_EQ(10u, device->netdev_ops->get_stats(device)->multicast);
+}
+
+// A guest of a limited network leaves, and the access point next door gets its place in the chip's table.
+TEST(LinkOnItsBand, HoldsNoLinkToTheGuestsLimit)
+{
+    NextDoor house({.ssid = "next door"}, 36,
+                   "BssidNum=2\nSSID2=guests\nVOW_BW_Ctrl=1\nVOW_Rate_Ctrl_En=0;1\nVOW_Group_Max_Rate=1000;5\n");
+    std::map<u8, u8> groups; // by WCID
+    house.qchip.firmware->watcher = [&](const chip::Command &command) {
+        constexpr u8 airtime = 0x36, group_of_station = 1;
+        if (command.cid == chip::kExtended && command.ext == airtime && command.word(0) == group_of_station)
+            groups[command.byte(4)] = command.byte(12);
+    };
+    openAll(house, {"vn0", "vn1"});
+    Station &guest = house.station("guest");
+    ASSERT_TRUE(guest.join("guests"));
+    guest.quit();
+    house.wait(500);
+    openAll(house, {"apcli0"});
+    ASSERT_TRUE(house.isUp());
+    house.qchip.firmware->watcher = nullptr;
+    EXPECT_NE(1, groups[house.link.RootWcid]) << "the guests' group, of 5 Mbit/s";
+}

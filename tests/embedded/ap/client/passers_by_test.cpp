@@ -1,0 +1,226 @@
+// Phones that walk between our house and the one next door, and strangers who use their addresses.
+#include "tests/embedded/ap/client/street.h"
+#include "tests/fixtures/bytes.h"
+
+#include "platform/air/passphrase.h"
+
+using namespace air;
+using Guard = Network::Guard;
+
+namespace {
+
+constexpr Address ROOT = NextDoor::ROOT, WIRED = NextDoor::WIRED;
+const std::string SECRET = "open sesame";
+
+// With the link up, and two hosts on the wire.
+struct RepeatingStreet : Street {
+    explicit RepeatingStreet(Network network, const std::string &more = "")
+        : Street("MACRepeaterEn=1\n" + more, std::move(network))
+    {
+        EXPECT_TRUE(join());
+        moveIn(2);
+    }
+    explicit RepeatingStreet(Guard guard = Guard::Never, const std::string &more = "")
+        : RepeatingStreet(Network{.ssid = "next door", .passphrase = SECRET, .guard = guard}, more)
+    {
+    }
+    bool answered(const Party &who) { return answers(who, arp(1, who, server)); }
+};
+
+Party asParty(const Station &phone) { return {.address = phone.address(), .ip = {192, 168, 7, 50}}; }
+
+Bytes management(u8 kind, const Address &to, const Address &from, const char *body)
+{
+    Bytes bytes{kind, 0, 0, 0};
+    for (const Address &address : {to, from, from == ROOT ? from : to})
+        add(bytes, address);
+    add16(bytes, 0x7770);
+    return bytes + hex(body);
+}
+
+} // namespace
+
+// Most routers answer in the house under the address that is also their BSSID.
+TEST(PassersBy, GuestsReachTheRouterNextDoor)
+{
+    for (const char *more : {"", "MACRepeaterEn=1\n", "NoForwardingBTNBSSID=1\n"}) {
+        NextDoor house({.ssid = "next door"}, 36, more);
+        ASSERT_TRUE(house.join());
+        Station &phone = house.station("phone");
+        ASSERT_TRUE(phone.join("ci"));
+        house.stack("vn0").heard();
+        phone.say(WIRED, "to a host behind it");
+        phone.say(ROOT, "to the router itself");
+        house.wait(5);
+        EXPECT_EQ((Texts{"to a host behind it", "to the router itself"}), house.stack("vn0").heard()) << more;
+    }
+}
+
+// A phone goes next door without a word. It finds the hosts behind us, and our stations find it there.
+TEST(PassersBy, APhoneThatWentNextDoorIsInReach)
+{
+    for (const char *mode : {"0", "1"}) {
+        RepeatingStreet house({.ssid = "next door"}, std::string("MACRepeaterOuiMode=") + mode + "\n");
+        Station &phone = house.station("phone"), &tablet = house.station("tablet");
+        ASSERT_TRUE(phone.join("ci") && tablet.join("ci"));
+        ASSERT_GT(30u, house.secondsUntilAnswered(asParty(phone)));
+        phone.vanish();
+        ASSERT_TRUE(phone.join("next door"));
+        house.wait(5000);
+        house.up.heard();
+        phone.say(EVERYONE, "where is the printer");
+        house.wait(5);
+        EXPECT_EQ(Texts{"where is the printer"}, house.up.heard()) << mode;
+        house.stack("vn0").heard();
+        tablet.say(phone.address(), "hello");
+        house.wait(5);
+        EXPECT_EQ(Texts{"hello"}, house.stack("vn0").heard()) << "from where the bridge takes it to the link";
+    }
+}
+
+// Next door the phone is known by the same address, or another repeater of this make gives it the same one: the keys of
+// its old client are void when it comes back.
+TEST(PassersBy, APhoneReturns)
+{
+    for (const char *mode : {"0", "1"}) {
+        RepeatingStreet house(Guard::Never, std::string("MACRepeaterOuiMode=") + mode + "\n");
+        Station &phone = house.station("phone");
+        ASSERT_TRUE(phone.join("ci"));
+        ASSERT_GT(30u, house.secondsUntilAnswered(asParty(phone)));
+        const Address there = house.addressOf(asParty(phone));
+        phone.vanish();
+        Station as_seen_there(house.air, "the same", there);
+        as_seen_there.supplicant = std::make_unique<Passphrase>(SECRET);
+        ASSERT_TRUE(as_seen_there.join("next door"));
+        as_seen_there.vanish();
+        ASSERT_TRUE(phone.join("ci"));
+        EXPECT_GT(30u, house.secondsUntilAnswered(asParty(phone))) << mode;
+    }
+}
+
+// One that leaves by itself takes its client along. One that was sent away left it there for good.
+TEST(PassersBy, AClientGoesWithWhoWasSentAway)
+{
+    RepeatingStreet house;
+    Station &phone = house.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    ASSERT_GT(30u, house.secondsUntilAnswered(asParty(phone)));
+    ASSERT_EQ(2u, house.root.clients.size());
+    house.set("vn0", "DisConnectSta=" + name(phone.address()));
+    house.wait(20 * 60 * 1000);
+    EXPECT_EQ(1u, house.root.clients.size());
+}
+
+// The link is sent away alone. Its clients say goodbye, or their access point would doubt them when they return.
+TEST(PassersBy, HostsAreBackSoonAfterTheLink)
+{
+    RepeatingStreet house(Guard::Offered);
+    ASSERT_GT(30u, house.secondsUntilAnswered(house.hosts[0]));
+    house.root.farewell(house.up.address());
+    house.wait(10);
+    EXPECT_GT(7u, house.secondsUntilAnswered(house.hosts[0]));
+}
+
+// With automatic channels both networks got the second link: no phone on 2.4 GHz had a client of its own.
+TEST(PassersBy, EachNetworkHasTheLinkOfItsBand)
+{
+    House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nSSID1=a\nSSID2=b\nApCliWirelessMode=9;14\n"
+                "MACRepeaterEn=1\nChannel=0;0\n");
+    for (const char *device : {"vn0", "vn1", "apcli0", "apcli1"})
+        ASSERT_EQ(0, house.open(device)) << device;
+    for (u32 i = 0; i < 2; i++)
+        EXPECT_EQ(&house.pAd->ApCfg.ApCliTab[i].wdev, house.pAd->CliLinkMap[i].pCliWdev) << i;
+}
+
+// All that speak over the link have the same access point: a question and an answer belong to one of them.
+TEST(PassersBy, AnswersForEachClient)
+{
+    RepeatingStreet house(Guard::Offered);
+    ASSERT_GT(30u, house.secondsUntilAnswered(house.hosts[0]));
+    const Address client = house.addressOf(house.hosts[0]);
+    house.root.query(client);
+    house.wait(1500);
+    EXPECT_TRUE(house.root.client(client)) << "it did not answer";
+
+    ASSERT_GT(30u, house.secondsUntilAnswered(house.hosts[0]));
+    house.kernel.log.clear();
+    Station &stranger = house.station("stranger");
+    stranger.follow(36);
+    stranger.raw(management(DEAUTHENTICATION, client, ROOT, "0700"));
+    house.wait(1500);
+    EXPECT_FALSE(house.kernel.logged("REPEATER CLI LINK DOWN")) << "the access point said that all is well";
+}
+
+// Two forged frames under the address of a host on the wire, and it was off the network for a second.
+TEST(PassersBy, AStrangerEndsNobodysClient)
+{
+    RepeatingStreet house;
+    ASSERT_GT(30u, house.secondsUntilAnswered(house.hosts[0]));
+    const Address own = house.stack("vn0").address();
+    Station &stranger = house.station("stranger");
+    stranger.follow(36);
+    house.air.watcher.watches = false;
+    u32 answers = 0;
+    for (u32 i = 0; i < 10; i++) {
+        stranger.raw(management(AUTHENTICATION, own, house.hosts[0].address, "000001000000"));
+        house.wait(20);
+        stranger.raw(management(i % 2 ? DISASSOCIATION : DEAUTHENTICATION, own, house.hosts[0].address, "0300"));
+        house.wait(500);
+        answers += house.answered(house.hosts[0]);
+    }
+    EXPECT_EQ(10u, answers);
+}
+
+// Nor can somebody who begins to log in under its address, and gets no further, keep it from having one.
+TEST(PassersBy, AStrangerKeepsNobodyFromAClient)
+{
+    RepeatingStreet house(Guard::Never, "AuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n");
+    const Address own = house.stack("vn0").address();
+    Station &stranger = house.station("stranger");
+    stranger.follow(36);
+    house.air.watcher.watches = false;
+    u32 answers = 0;
+    for (u32 s = 0; s < 30; s++, house.wait(1000)) {
+        if (s % 3 == 0)
+            stranger.raw(management(AUTHENTICATION, own, house.hosts[0].address, "000001000000"));
+        house.wait(20);
+        answers += house.answered(house.hosts[0]);
+    }
+    EXPECT_LT(25u, answers);
+}
+
+// One packet under a neighbour's IP address, and all that came for him went to the thief.
+TEST(PassersBy, AClientsFramesAreItsHosts)
+{
+    RepeatingStreet house;
+    ASSERT_GT(30u, house.secondsUntilAnswered(house.hosts[0]));
+    ASSERT_GT(30u, house.secondsUntilAnswered(house.hosts[1]));
+    const Party there{.address = house.addressOf(house.hosts[0]), .ip = house.hosts[0].ip},
+        posing{.address = house.hosts[1].address, .ip = house.hosts[0].ip};
+    house.up.send(udp(posing, house.server, 5, 6, Bytes(20)));
+    house.up.received();
+    house.wire.send(udp(house.server, there, 6, 5, Bytes(20)));
+    house.wait(5);
+    const std::vector<Bytes> came = house.up.received();
+    ASSERT_EQ(1u, came.size());
+    EXPECT_TRUE(std::equal(house.hosts[0].address.begin(), house.hosts[0].address.end(), came[0].begin()));
+}
+
+// A long frame leaves in parts, and the driver makes its proof. Two wrong ones within a minute, and a real access point
+// sends all its clients away.
+TEST(PassersBy, PartsProveTheAddressUnderWhichTheyLeave)
+{
+    RepeatingStreet house({.ssid = "next door",
+                           .passphrase = SECRET,
+                           .wpa = true,
+                           .wpa2 = false,
+                           .ciphers = {Cipher::Tkip},
+                           .group = Cipher::Tkip});
+    ASSERT_GT(30u, house.secondsUntilAnswered(house.hosts[0]));
+    ASSERT_EQ(0, house.set("apcli0", "FragThreshold=600"));
+    house.root.heard();
+    house.up.send(ethernet(ROOT, house.hosts[0].address, PLAIN_TEXT, Bytes(900, 'x')));
+    house.wait(50);
+    EXPECT_EQ(0u, house.root.counted.unreadable);
+    EXPECT_EQ(1u, house.root.heard().size());
+}
