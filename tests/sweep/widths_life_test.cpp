@@ -63,7 +63,7 @@ class Narrows : public House {
     {
         const u32 i = roll(NETWORKS), band = band_of(i);
         const std::string value = std::to_string(roll(2));
-        switch (roll(10)) {
+        switch (roll(11)) {
         case 0:
             return type(kBss[i], "HtBw=" + value);
         case 1:
@@ -85,7 +85,9 @@ class Narrows : public House {
         case 6:
             return type(kBss[i], std::string("WirelessMode=") + (roll(2) ? band ? "2" : "0" : band ? "14" : "9"));
         case 7:
+            return type(kLinks[band], "HtBw=" + value);
         case 8:
+        case 9:
             return become(band, u8(roll(band + 2)));
         default:
             if (!phone(i).joined())

@@ -65,7 +65,7 @@ int forward_to_station(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, const MA
     if (bss_of(wdev)->NoForwarding)
         return FALSE;
     forward(pAd, wdev, pkt, to->wcid);
-    return to->IsNextDoor;
+    return to->IsNextDoor; // then the bridge brings it there as well
 }
 
 bool sender_is_logged_in(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)

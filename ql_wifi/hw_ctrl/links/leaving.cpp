@@ -8,6 +8,7 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/test_mode/ate.h"
 
 #include <algorithm>
 #include <utility>
@@ -28,10 +29,15 @@ static bool can_be_told(const VSMP_ADAPTER *pAd, const WDEV *wdev)
     return !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) && !IsHcRadioCurStatOffByWdev(wdev);
 }
 
-// Radar has silenced the band, or a survey took its radio elsewhere: what is for them waits in the chip.
-static bool is_held_back(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+// Radar has silenced the band: what is for them waits in the chip. A test in the factory ends that.
+static bool is_silent(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    return leaves_channel(pAd, wdev) || pAd->LastSwitch[HcGetBandByWdev(wdev)].bScan;
+    return leaves_channel(pAd, wdev) && !ate_running(pAd);
+}
+
+static bool is_away(const VSMP_ADAPTER *pAd, const WDEV *wdev) // its radio, for a survey
+{
+    return pAd->LastSwitch[HcGetBandByWdev(wdev)].bScan;
 }
 
 // --- who leaves ---------------------------------------------------------------------------------------------------
@@ -45,6 +51,13 @@ static LEAVING *find_leaving(WIFISYS_INFO &info, Is is)
         if (peer.End.pWdev && is(peer))
             return &peer;
     return nullptr;
+}
+
+template <class Do>
+static void each_leaving(VSMP_ADAPTER *pAd, Do look)
+{
+    BhLock guard{pAd->WifiSysInfo.lock};
+    find_leaving(pAd->WifiSysInfo, [&](LEAVING &peer) { return look(peer), false; });
 }
 
 template <class Is>
@@ -68,22 +81,25 @@ static bool take_leaving(VSMP_ADAPTER *pAd, Is is, WIFISYS_REQ *end)
     return true;
 }
 
+static void end_record(VSMP_ADAPTER *pAd, const WIFISYS_REQ &end)
+{
+    may_fail(HW_WIFISYS_PEER_LINKDOWN(pAd, &end)); // whoever has its place next is told anew
+}
+
 // All that it is true of.
 template <class Is>
 static void end_leaving(VSMP_ADAPTER *pAd, Is is)
 {
     WIFISYS_REQ end;
     while (take_leaving(pAd, is, &end))
-        may_fail(HW_WIFISYS_PEER_LINKDOWN(pAd, &end)); // the same
+        end_record(pAd, end);
 }
 
 // The chip may still have frames for whoever leaves: his record and his key stay until it has returned them.
 void end_record_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const WIFISYS_REQ &end)
 {
-    if (!can_be_told(pAd, entry->wdev) || !receivers(pAd)[entry->wcid]) {
-        may_fail(HW_WIFISYS_PEER_LINKDOWN(pAd, &end)); // whoever has its place next is told anew
-        return;
-    }
+    if (!can_be_told(pAd, entry->wdev) || !receivers(pAd)[entry->wcid])
+        return end_record(pAd, end);
     WIFISYS_INFO &info = pAd->WifiSysInfo;
     BhLock guard{info.lock};
     LEAVING &peer = info.Leaving[entry->wcid];
@@ -99,8 +115,8 @@ void look_after_leaving(VSMP_ADAPTER *pAd)
     if (!pAd->WifiSysInfo.LeavingNum)
         return;
     const WcidSet waited_for = receivers(pAd);
-    for (LEAVING &peer : pAd->WifiSysInfo.Leaving)
-        peer.Ticks += peer.End.pWdev && !is_held_back(pAd, peer.End.pWdev);
+    each_leaving(
+        pAd, [&](LEAVING &peer) { peer.Ticks += !is_silent(pAd, peer.End.pWdev) && !is_away(pAd, peer.End.pWdev); });
     end_leaving(pAd, [&](const LEAVING &peer) {
         return !waited_for[peer.End.StaRec.WlanIdx] || peer.Ticks >= longest_ticks || !can_be_told(pAd, peer.End.pWdev);
     });
@@ -111,12 +127,12 @@ void see_off(VSMP_ADAPTER *pAd, u32 interfaces)
 {
     constexpr u32 longest_ms = 1000, step_ms = 5;
     const auto closes = [&](const WDEV *wdev) {
-        return wdev && interface_bit(wdev) & interfaces && !leaves_channel(pAd, wdev);
+        return wdev && interface_bit(wdev) & interfaces && !is_silent(pAd, wdev);
     };
     const auto somebody_waits = [&] {
         const WcidSet waited_for = receivers(pAd);
         const auto waits = [&](const WDEV *wdev, u8 wcid) {
-            return closes(wdev) && can_be_told(pAd, wdev) && waited_for[wcid];
+            return waited_for[wcid] && closes(wdev) && can_be_told(pAd, wdev);
         };
         return anybody_leaving(pAd,
                                [&](const LEAVING &peer) { return waits(peer.End.pWdev, peer.End.StaRec.WlanIdx); }) ||
@@ -154,9 +170,10 @@ bool end_last_stay(VSMP_ADAPTER *pAd, const u8 *addr, const WDEV *wdev, u8 cli_i
 bool end_longest_leaving(VSMP_ADAPTER *pAd)
 {
     const LEAVING *longest = nullptr;
-    for (const LEAVING &peer : pAd->WifiSysInfo.Leaving)
-        if (peer.End.pWdev && (!longest || peer.Ticks > longest->Ticks))
+    each_leaving(pAd, [&](const LEAVING &peer) {
+        if (!longest || peer.Ticks > longest->Ticks)
             longest = &peer;
+    });
     end_leaving(pAd, [longest](const LEAVING &peer) { return &peer == longest; });
     return longest;
 }

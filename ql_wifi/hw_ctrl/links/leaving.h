@@ -1,6 +1,6 @@
 // Who has left a network while the chip still has frames for him. Nobody sends to him any more, and what he says is a
 // stranger's; but his record and key stay in the chip until it has returned the last of these frames. Else the end of a
-// download left in clear, and whoever sleeps never heard that he was sent away.
+// download would leave in clear, and whoever sleeps never hear that he was sent away.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
@@ -9,11 +9,13 @@
 void end_record_of(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *, const WIFISYS_REQ &end);
 void look_after_leaving(VSMP_ADAPTER *); // each tick
 
+// Interfaces, a bit each.
+constexpr u32 ALL_INTERFACES = ~0u;
+inline u32 interface_bit(const WDEV *wdev) { return u32(wdev->wdev_idx) < WDEV_NUM_MAX ? 1u << wdev->wdev_idx : 0; }
+
 // For threads: networks close, or restart. Waits until their stations have heard the farewell, and groups all that was
 // for them: a second at most for all together, since some sleep for long. Who is left then ends. After radar nobody
 // waits: those records outlive the restart, and their frames leave on the new channel.
-inline u32 interface_bit(const WDEV *wdev) { return u32(wdev->wdev_idx) < WDEV_NUM_MAX ? 1u << wdev->wdev_idx : 0; }
-constexpr u32 ALL_INTERFACES = ~0u;
 void see_off(VSMP_ADAPTER *, u32 interfaces);
 
 // For threads: somebody comes back. The chip finds a record by its address, so the old one ends first. False: it still

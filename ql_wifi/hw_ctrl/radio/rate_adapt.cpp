@@ -203,9 +203,13 @@ int RAParamUpdate(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RA_PARAM *par
     raWrapperEntrySet(pAd, entry, &entry->RaEntry);
     if (!pAd->chipCap.fw_rate_adapt)
         return STATUS_OK;
-    if (param->Type != RA_PARAM_OPERATING_MODE || !entry->FixedRate.Type)
+    const bool fixes = param->Type == RA_PARAM_FIXED_RATE || param->Type == RA_PARAM_FIXED_RATE_WITH_FALLBACK;
+    if (fixes || !entry->FixedRate.Type)
         return WifiSysUpdateRa(pAd, entry, param, waits);
-    const RA_PARAM again = fixed_rate_at(entry->FixedRate, width_to(pAd, entry)); // which an operating mode would end
+    // Anything else ends a fixed rate, which says more than an operating mode.
+    const RA_PARAM again = fixed_rate_at(entry->FixedRate, width_to(pAd, entry));
+    if (param->Type != RA_PARAM_OPERATING_MODE && WifiSysUpdateRa(pAd, entry, param, waits) != STATUS_OK)
+        return STATUS_FAIL;
     return WifiSysUpdateRa(pAd, entry, &again, waits);
 }
 

@@ -179,6 +179,21 @@ TEST(OneRadio, IsAsWideAsALinkPromises)
              house.set("vn0", "HtExtcha=1"); // the radio is tuned anew
          },
          true},
+        {"the networks were narrow when the link opened", alone, [](NextDoor &house) { house.set("vn0", "HtBw=0"); },
+         [](NextDoor &house) {
+             house.set("vn0", "HtBw=1");
+             house.wait(20'000);
+         },
+         true},
+        {"its owner wants 20 MHz from now on",
+         alone,
+         {},
+         [](NextDoor &house) {
+             house.set("apcli0", "HtBw=0");
+             house.set("vn0", "HtBw=0");
+             house.wait(5000);
+         },
+         false},
         {"the access point widens later", alone, [](NextDoor &house) { house.root.become({.ssid = "next door"}); },
          [](NextDoor &house) {
              house.set("vn0", "HtBw=0");

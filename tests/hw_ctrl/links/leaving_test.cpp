@@ -121,26 +121,36 @@ TEST(Leaving, ARootAccessPointsRecordStaysAsLong)
     EXPECT_TRUE(house.isUp()) << "and it joins again";
 }
 
-// After radar the chip keeps data back until the new channel is checked: a minute after its stations are forgotten.
+// After radar the chip keeps data back until the new channel is checked: a minute after its stations are forgotten. Or
+// until a test in the factory begins, which finds nobody left.
 TEST(Leaving, OutlastsTheSilenceAfterRadar)
 {
-    RadarHouse house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\nWirelessMode=14\nIEEE80211H=1\n"
-                     "DfsEnable=1\nHT_BW=1\nVHT_BW=1\nHT_BSSCoexistence=0\nCountryRegionABand=7\nRDRegion=FCC\n"
-                     "Channel=52\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    house.pass(70);
-    Station &phone = house.station("phone");
-    phone.supplicant = std::make_unique<Passphrase>(kSecret);
-    ASSERT_TRUE(phone.join("ci"));
-    house.wait(500);
-    const Eavesdropper stranger(house);
-    house.radar();
-    for (u32 i = 0; i < 400; i++) {
-        house.stack("vn0").send(phone.address(), "secret");
-        house.wait(2);
+    for (const bool test_begins : {false, true}) {
+        RadarHouse house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\nWirelessMode=14\n"
+                         "IEEE80211H=1\nDfsEnable=1\nHT_BW=1\nVHT_BW=1\nHT_BSSCoexistence=0\nCountryRegionABand=7\n"
+                         "RDRegion=FCC\nAutoChannelSkipList=36;40;44;48;149;153;157;161;165\nChannel=52\n");
+        ASSERT_EQ(0, house.open("vn0"));
+        house.pass(70);
+        Station &phone = house.station("phone");
+        phone.supplicant = std::make_unique<Passphrase>(kSecret);
+        ASSERT_TRUE(phone.join("ci"));
+        house.wait(500);
+        const Eavesdropper stranger(house);
+        house.radar();
+        for (u32 i = 0; i < 400; i++) {
+            house.stack("vn0").send(phone.address(), "secret");
+            house.wait(2);
+        }
+        house.pass(10);
+        EXPECT_EQ(1u, house.pAd->WifiSysInfo.LeavingNum);
+        if (test_begins)
+            EXPECT_EQ(0, house.set("vn0", "ATE=ATESTART"));
+        else
+            house.pass(60);
+        EXPECT_EQ("", house.wrong);
+        EXPECT_EQ(0u, house.pAd->WifiSysInfo.LeavingNum);
+        EXPECT_EQ(0u, stranger.in_clear);
     }
-    house.kernel.run(200 * SECOND);
-    EXPECT_EQ(0u, stranger.in_clear);
 }
 
 // A phone sleeps on the table. It wakes for beacons, and hears there that it was sent away. Else it believes to be in,
@@ -206,19 +216,24 @@ TEST(Leaving, OfThirtySleepersTakesASecondForAllTogether)
     EXPECT_GE(alone + 2000, took);
 }
 
-// The chip would mistake the two records of one address for each other. Whoever is awake doesn't wait for long.
-TEST(Leaving, AndComingBackAtOnceWorks)
+// The chip would mistake two records of one address for each other: the old one ends first.
+TEST(Leaving, AndComingBackWorksAsSoonAsTheLastFrameIsBack)
 {
     Home house;
-    for (const bool asleep : {false, true}) {
-        ASSERT_TRUE(asleep ? house.joinAsleep(house.phone) : house.join(house.phone));
-        ASSERT_TRUE(house.sendAway(house.phone));
-        house.phone.vanish();
-        ASSERT_TRUE(house.join(house.phone)) << asleep;
-        house.stack("vn0").send(house.phone.address(), "welcome");
-        house.wait(10);
-        EXPECT_EQ(Texts{"welcome"}, house.phone.heard()) << asleep;
-    }
+    ASSERT_TRUE(house.join(house.phone));
+    house.qchip.data->hold_tokens = true;
+    ASSERT_TRUE(house.sendAway(house.phone));
+    house.wait(5);
+    house.phone.seek("ci");
+    house.wait(500);
+    EXPECT_FALSE(house.phone.joined());
+    EXPECT_EQ(1, std::ranges::count(house.qchip.state.stations, house.phone.address(), &chip::Station::address));
+    house.qchip.data->hold_tokens = false;
+    house.qchip.data->wake();
+    ASSERT_TRUE(house.join(house.phone));
+    house.stack("vn0").send(house.phone.address(), "welcome");
+    house.wait(10);
+    EXPECT_EQ(Texts{"welcome"}, house.phone.heard());
 }
 
 // Nobody waits for frames that a card took along, and the next one begins without them.

@@ -138,6 +138,8 @@ TEST(FixedRates, AreThoseThatLeave)
         ASSERT_TRUE(phone.action({21, 2, 0x10}));
         EXPECT_EQ(rates[1], rate(house, house.stack("vn0"), phone.address())) << profile;
         ASSERT_TRUE(phone.action({21, 2, 0x12}));
+        ASSERT_TRUE(phone.action({7, 1, 1})); // it saves power
+        house.wait(10);
         EXPECT_EQ(rates[2], rate(house, house.stack("vn0"), phone.address())) << profile;
     }
 }

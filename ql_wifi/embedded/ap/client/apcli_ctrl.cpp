@@ -162,6 +162,9 @@ void end(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
 }
 
 // --- join --------------------------------------------------------------------------------------------------------
+// Requests and results cross in the queue: what an older window found, the one that is open has cleared.
+bool is_of_older_window(const Party &who) { return !who.client && who.link->SyncState != APCLI_SYNC_ST_IDLE; }
+
 bool survey_runs(VSMP_ADAPTER *pAd) { return pAd->ApScanRunning || ApScanRunning(pAd); }
 
 // A setup by PIN names a network that may be on any channel. True: it is looked for, or the band goes there first.
@@ -212,7 +215,7 @@ void ApCliCtrlProbeRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         LOG(LOG_CLIENT, LOG_ERROR, "%s, wrong ifIndex:%d\n", __func__, Elem->Priv);
         return;
     }
-    if (for_client && (who.conn->CtrlState != APCLI_LINK_IDLE || who.client->Leaving))
+    if (is_of_older_window(who) || (for_client && (who.conn->CtrlState != APCLI_LINK_IDLE || who.client->Leaving)))
         return;
     if (result.Status != 0) {
         LOG(LOG_CLIENT, LOG_TRACE, "(%s) Probe respond fail.\n", __func__);
@@ -234,7 +237,7 @@ void ApCliCtrlJoinReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     constexpr u16 most_windows = 8;
     const Party who = party_of(pAd, Elem->Priv);
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Probe Req Timeout.\n", __func__);
-    if (!who || who.client)
+    if (!who || who.client || is_of_older_window(who))
         return;
     APCLI_ENTRY &link = *who.link;
     if (survey_runs(pAd)) {

@@ -39,8 +39,10 @@ static void log_silence(const APCLI_ENTRY &link, u32 now, bool is_silent)
     LOG(LOG_CLIENT, LOG_ERROR, "ApCliIfMonitor apcli%d time now: %lu\n", idx, now);
 }
 
-static void leave_root(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, u32 reason)
+void leave_root(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, u32 reason)
 {
+    if (!link.bValid)
+        return;
     each_client_over(pAd, link, [&](const Party &client) { ask_to_disconnect(pAd, client.Priv, reason); });
     ask_to_disconnect(pAd, link.ifIndex, reason);
 }

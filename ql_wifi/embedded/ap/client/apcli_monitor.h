@@ -6,6 +6,7 @@
 #include <span>
 
 void ApCliIfMonitor(VSMP_ADAPTER *);                                        // every other second
+void leave_root(VSMP_ADAPTER *, const APCLI_ENTRY &, u32 reason);           // with its clients. It joins anew
 void apcli_dync_txop_alg(VSMP_ADAPTER *, WDEV *, u32 tx_mbit, u32 rx_mbit); // bursts for a busy link, once a second
 
 // --- what beacons bring ------------------------------------------------------------------------------------------

@@ -9,6 +9,8 @@
 #include "ql_wifi/embedded/ap/client/apcli_frame.h"
 #include "ql_wifi/embedded/ap/client/apcli_link.h"
 #include "ql_wifi/embedded/ap/client/apcli_turns.h"
+#include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/channels/bss_table.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
@@ -89,6 +91,8 @@ void ApCliMlmeProbeReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const Party who = link_of(pAd, Elem);
     if (!who || Elem->MsgLen < sizeof(APCLI_PROBE_REQ))
+        return;
+    if (who.link->CtrlState != APCLI_LINK_PROBING) // it has gone on meanwhile, with the access point in the record
         return;
     const auto &wanted = *reinterpret_cast<const APCLI_PROBE_REQ *>(Elem->Msg);
     const SSID_TEXT ssid(wanted.Ssid, wanted.SsidLen);
@@ -355,11 +359,13 @@ bool adjusts_band(VSMP_ADAPTER *pAd, const Party &who)
     return true;
 }
 
-// Networks that gave up 40 MHz have a narrow radio. It wouldn't hear what the link is about to promise.
+// Narrow networks have a narrow radio. It wouldn't hear what the link is about to promise.
 void widen_radio(VSMP_ADAPTER *pAd, const WDEV &wdev)
 {
-    if (!is_5g_channel(wdev.channel) && wlan_operate_get_ht_bw(&wdev) == HT_BW_40M && HcGetBw(pAd, &wdev) == BW_20)
-        ap_phy_rrm_init_byRf(pAd, RF_CAP_2G);
+    const bool is_5g = is_5g_channel(wdev.channel), is_narrow = HcGetBw(pAd, &wdev) < wlan_operate_get_bw(&wdev);
+    // On 5 GHz nobody may have listened for radar there, and a move ends with a tuned radio anyway.
+    if (is_narrow && !(is_5g && (is_announcing(pAd) || DfsRadarChannelCheck(pAd))))
+        ap_phy_rrm_init_byRf(pAd, is_5g ? RF_CAP_5G : RF_CAP_2G);
 }
 
 void end_window(VSMP_ADAPTER *pAd, const Party &who)

@@ -1,5 +1,6 @@
 // Private commands for HT and VHT: widths, streams, rates and what frames may carry.
 #include "ql_wifi/embedded/ap/channel/ap_greenap.h"
+#include "ql_wifi/embedded/ap/client/apcli_monitor.h"
 #include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/radar/non_occupancy.h"
@@ -93,6 +94,17 @@ static int take_up(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
     return FALSE;
 }
 
+// A link told its access point how wide it hears, and tells it anew. One that opened while the networks of its radio
+// were narrow takes their width, and joins anew if it gains by that.
+static void tell_links(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    if (const APCLI_ENTRY *link = link_of_request(pAd))
+        return leave_root(pAd, *link, APCLI_DISCONNECT_SUB_NONE);
+    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
+        if (HcGetBandByWdev(&link.wdev) == HcGetBandByWdev(wdev))
+            wlan_config_widen(&link.wdev, wdev);
+}
+
 static int Set_HtBw_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     WDEV *wdev = wdev_of_request(pAd);
@@ -100,6 +112,8 @@ static int Set_HtBw_Proc(VSMP_ADAPTER *pAd, char *value)
     if (!wdev || ht_bw < HT_BW_20M || ht_bw > HT_BW_40M)
         return FALSE;
     const int taken = take_up<wlan_config_get_wanted_ht_bw, wlan_config_set_ht_bw>(pAd, wdev, u8(ht_bw));
+    if (taken)
+        tell_links(pAd, wdev);
     LOG(LOG_CFG, LOG_TRACE, "Set_HtBw_Proc::(HtBw=%d)\n", wlan_config_get_ht_bw(wdev));
     return taken;
 }
@@ -167,6 +181,7 @@ static int Set_VhtBw_Proc(VSMP_ADAPTER *pAd, char *value)
         follow_up(pAd, wdev, THEN_HT_VHT);
         return FALSE;
     } else {
+        tell_links(pAd, wdev);
         log_width(pAd, wdev);
     }
     pAd->CommonCfg.vht_bw_saved = bw;

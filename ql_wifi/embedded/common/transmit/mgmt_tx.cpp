@@ -5,7 +5,6 @@
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/rings/tx_ring.h"
 #include "ql_wifi/embedded/common/transmit/mlme_tx_pci.h"
-#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
 #include "ql_wifi/hw_ctrl/access/ser.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -42,14 +41,12 @@ bool may_send(VSMP_ADAPTER *pAd, const WDEV *wdev)
            !IsHcRadioCurStatOffByWdev(wdev);
 }
 
-void mark(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, const FrameHeader &header, const Sender &sender)
+void mark(NDIS_PACKET *pkt, const Sender &sender)
 {
     PacketMarks &marks = packet_marks(pkt);
     marks.wdev_idx = u8(sender.wdev->wdev_idx);
     marks.apcli_idx = sender.client_idx;
-    const MAC_TABLE_ENTRY *leaves =
-        header.fc0 == FC_DEAUTH || header.fc0 == FC_DISASSOC ? MacTableLookup(pAd, header.addr1) : nullptr;
-    marks.wcid = leaves ? leaves->wcid : 0;
+    marks.wcid = 0;
 }
 
 } // namespace
@@ -84,7 +81,7 @@ int MiniportMMRequest(VSMP_ADAPTER *pAd, u8 queue, const u8 *frame, u32 length)
         LOG(LOG_TX, LOG_WARN, "MiniportMMRequest (error:: can't allocate NDIS PACKET)\n");
         return status;
     }
-    mark(pAd, pkt, header, sender);
+    mark(pkt, sender);
     const int status = MlmeHardTransmit(pAd, queue & queue_bits, pkt, use_data_ring);
     if (status)
         VSMPFreeNdisPacket(pAd, pkt);

@@ -183,6 +183,9 @@ int hard_transmit(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, const TxR
         !find_wcid(wdev, entry, *header, road, &wcid))
         return 1;
 
+    if (entry && (header->fc0 == FC_DEAUTH || header->fc0 == FC_DISASSOC))
+        packet_marks(pPacket).wcid = wcid; // its record outlasts the farewell
+
     set_duration(pAd, header, mgmt_rate_of(wdev), frame_len, road);
     if (header->type() != FRAME_TYPE_CTRL) {
         if (!road.among_data)

@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 
+#include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_pin.h"
@@ -100,9 +101,7 @@ void WscWriteConfToPortCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTIA
     MBSS_ENTRY &bss = bss_of(pAd, *wsc);
     SEC_CONFIG &sec = bss.wdev.SecConfig;
     const u32 apidx = index_of(*wsc);
-    os_zero_mem(bss.Ssid, sizeof bss.Ssid);
-    bss.SsidLen = u8(ssid_len(*network));
-    os_move_mem(bss.Ssid, network->Ssid, bss.SsidLen);
+    name_bss(pAd, &bss, network->Ssid, ssid_len(*network));
 
     u16 auth = network->AuthType, encr = network->EncrType;
     LOG(LOG_CFG, LOG_TRACE, "vn%d - AuthType: %u, EncrType: %u\n", apidx, auth, encr);

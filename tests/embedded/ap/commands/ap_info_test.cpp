@@ -105,6 +105,35 @@ TEST_F(Daemon, WhatItSetsIsWholeOrNothingChanges)
     EXPECT_EQ(5, tablet.farewell);
 }
 
+TEST_F(Daemon, HearsHowManyFramesWereForOneForAGroupAndForAll)
+{
+    constexpr air::Address group{1, 0, 0x5E, 1, 2, 3};
+    Station &phone = station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    wait(1000);
+    Stack lan = stack("vn0");
+    const auto counts = [&] {
+        std::array<u32, 6> words;
+        EXPECT_EQ(0, ask(OID, 0x67D));
+        std::memcpy(words.data(), &answer[28], sizeof words);
+        return words;
+    };
+    std::array<u32, 6> passed{};
+    const auto before = counts();
+    for (const auto &[to, down, up] :
+         {std::tuple{lan.address(), 0, 6}, {phone.address(), 3, 0}, {group, 2, 5}, {air::EVERYONE, 1, 4}}) {
+        for (int i = 0; i < down; i++)
+            lan.send(to, "down");
+        for (int i = 0; i < up; i++)
+            phone.say(to, "up");
+    }
+    wait(5);
+    const auto after = counts();
+    for (std::size_t i = 0; i < passed.size(); i++)
+        passed[i] = after[i] - before[i];
+    EXPECT_EQ((std::array<u32, 6>{3, 2, 1, 6, 5, 4}), passed);
+}
+
 TEST_F(Daemon, ReportsTellOfTheStationsThatAreThere)
 {
     Station &phone = station("phone");

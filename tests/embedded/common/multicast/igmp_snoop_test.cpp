@@ -2,7 +2,11 @@
 #include "ql_wifi/embedded/common/multicast/igmp_snoop.h"
 
 #include "tests/fixtures/bare_adapter.h"
+#include "tests/fixtures/bytes.h"
+#include "tests/fixtures/house.h"
 #include "tests/fixtures/station.h"
+
+#include "platform/chip/firmware.h"
 
 #include <gtest/gtest.h>
 
@@ -123,4 +127,30 @@ TEST_F(Multicast, CommandsNameGroupsAndMembers)
     EXPECT_TRUE(remove("01:00:5e:01:02:03-00:11:22:33:44:55"));
     EXPECT_EQ("-0 01005e010203 001122334455;", said);
     EXPECT_FALSE(Set_IgmpSn_AddEntry_Proc(pAd, nullptr));
+}
+
+// A television must not be sent to everybody because the neighbouring network got another name. What was typed ends
+// when the interface comes up anew.
+TEST(Groups, AreFollowedUntilTheInterfaceComesUpAnew)
+{
+    House house("BssidNum=2\nWirelessMode=14\nChannel=36\nSSID1=a\nSSID2=b\n");
+    ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
+    ASSERT_EQ(0, house.set("vn1", "IgmpSnEnable=1"));
+    const auto follows = [&] {
+        house.wait(2500);
+        Station &television = house.station("television");
+        EXPECT_TRUE(television.join("b"));
+        house.qchip.firmware->asked.groups.clear();
+        television.send(air::ethernet({1, 0, 0x5E, 1, 2, 9}, television.address(), 0x0800,
+                                      hex("46C00020 00000000 01020000 C0A80101 EF010209 94040000 16000000 EF010209")));
+        house.wait(5);
+        return house.qchip.firmware->asked.groups.size() == 1;
+    };
+    ASSERT_EQ(0, house.set("vn0", "SSID=c"));
+    EXPECT_TRUE(follows());
+    ASSERT_EQ(0, house.set("vn0", "Channel=44"));
+    EXPECT_TRUE(follows());
+    house.close("vn1");
+    ASSERT_EQ(0, house.open("vn1"));
+    EXPECT_FALSE(follows());
 }

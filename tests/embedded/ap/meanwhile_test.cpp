@@ -1,0 +1,91 @@
+// Two things at the same time: a radio that is away on other channels, and somebody who closes or restarts a network.
+#include "tests/fixtures/neighbour.h"
+#include "tests/fixtures/radar_house.h"
+
+#include "platform/air/passphrase.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+struct Busy : House { // a network and a link on each band
+    Neighbour low{air, "apcli0", 0, 6, {.ssid = "low"}}, high{air, "apcli1", 1, 36, {.ssid = "high"}};
+
+    Busy()
+        : House("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=a;b\nHT_BW=1\nVHT_BW=1\nIEEE80211H=0\n"
+                "AuthMode=OPEN;WPA2PSK\nEncrypType=NONE;AES\nWPAPSK2=open sesame\n"
+                "ApCliEnable=1;1\nApCliSsid=low;high\nApCliWirelessMode=9;14\n")
+    {
+        for (const char *device : {"vn0", "vn1", "apcli0", "apcli1"})
+            EXPECT_EQ(0, open(device)) << device;
+        wait(5000);
+    }
+    bool serves(const std::string &name, const char *device)
+    {
+        Station &guest = station("guest of " + name);
+        if (name == "b")
+            guest.supplicant = std::make_unique<air::Passphrase>("open sesame");
+        guest.join(name);
+        guest.heard();
+        stack(device).send(guest.address(), "down");
+        wait(100);
+        return guest.heard() == Texts{"down"};
+    }
+};
+
+} // namespace
+
+// A link looks for its access point. The first network of its band closes and opens again.
+TEST(Meanwhile, ANetworkThatClosesTakesNobodysPlace)
+{
+    Busy house;
+    EXPECT_EQ(0, house.set("apcli1", "ApCliAutoConnect=1"));
+    house.wait(150);
+    EXPECT_EQ(0, house.close("vn1"));
+    house.wait(100);
+    EXPECT_EQ(0, house.open("vn1"));
+    house.wait(10'000);
+    EXPECT_TRUE(house.serves("a", "vn0"));
+    EXPECT_TRUE(house.serves("b", "vn1"));
+}
+
+// Memory is short when a survey ends: the radio doesn't come back, and its band starts anew.
+TEST(Meanwhile, WhatWaitsWhileTheRadioIsAwayLeavesUnderItsKey)
+{
+    Busy house;
+    ASSERT_TRUE(house.serves("b", "vn1"));
+    u32 in_clear = 0;
+    house.air.tap = [&](const air::Frame &frame) {
+        const auto body = frame.body();
+        const std::string text(body.begin(), body.end());
+        in_clear += frame.carriesData() && !frame.key && text.find("a secret") != std::string::npos;
+    };
+    EXPECT_EQ(0, house.set("vn1", "SiteSurvey=1"));
+    const air::Address own = house.stack("vn1").address();
+    for (u32 ms = 0; ms < 200; ms++) { // it looks at its own channel first
+        house.kernel.send("vn1", air::ethernet(air::EVERYONE, own, "a secret"));
+        house.wait(1);
+    }
+    house.wait(500);
+    house.kernel.faults.allocation = 1, house.kernel.faults.in_a_row = 1'000'000;
+    house.wait(4000);
+    house.kernel.faults = {};
+    house.wait(10'000);
+    house.air.tap = nullptr;
+    EXPECT_EQ(0u, in_clear);
+    house.air.watcher.complaints.clear();
+}
+
+// A survey's questions to others would wait in the silent chip, and a factory test lets it speak.
+TEST(Meanwhile, ASurveyInTheSilentMinuteOnlyListens)
+{
+    RadarHouse house("SSID=ci\nWirelessMode=14\nChannel=52\nCountryRegionABand=7\nIEEE80211H=1\nDfsEnable=1\n"
+                     "RDRegion=FCC\nHT_BW=1\nVHT_BW=1\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    house.pass(10);
+    ASSERT_EQ(0, house.set("vn0", "SiteSurvey=1"));
+    house.pass(10);
+    ASSERT_EQ(0, house.set("vn0", "ATE=ATESTART"));
+    house.pass(5);
+    EXPECT_EQ("", house.wrong);
+}
