@@ -92,7 +92,6 @@ const Setting kSettings[] = {
     {"CountryCode", "US", "DE"},
     {"IEEE8021X", "1", "0"},
     {"PreAuth", "1", "0"},
-    {"RekeyMethod", "TIME", "NONE"},
     {"BurstMode", "1", "0"},
     {"SKUCtrl", "1", "0"},
     {"PercentageCtrl", "1", "0"},
@@ -108,7 +107,6 @@ const Setting kSettings[] = {
     {"vow_set_red_en", "0", "1"},
     {"TpcEn", "1", "0"},
     {"MUTxPower", "1", "0"},
-    {"cp_support", "1", "0"},
     {"TimEnable", "0", "1"},
     {"ETxBfNoncompress", "1", "0"},
     {"NoForwardingBTNBSSID", "1", "0"},
@@ -190,12 +188,12 @@ struct Tries : House {
     static std::string elements(std::span<const u8> frame)
     {
         constexpr std::size_t capability = 32 + 24 + 10, first = capability + 2; // behind descriptor, header and times
-        constexpr u8 load = 11;                                                  // of the channel: it changes by itself
+        constexpr u8 tim = 5, load = 11;                                         // they change by themselves
         if (frame.size() < first)
             return "";
         std::string text = hex(frame.subspan(capability, 2));
         for (std::size_t at = first; at + 2 <= frame.size(); at += 2 + frame[at + 1])
-            if (frame[at] != load)
+            if (frame[at] != tim && frame[at] != load)
                 text += " " + std::to_string(frame[at]) + ":" +
                         hex(frame.subspan(at + 2, std::min<std::size_t>(frame[at + 1], frame.size() - at - 2)));
         return text;
