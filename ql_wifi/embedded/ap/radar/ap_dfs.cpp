@@ -217,6 +217,23 @@ void WrapDfsRadarDetectStop(VSMP_ADAPTER *pAd)
         may_fail(qlRddControl(pAd, RDD_CTRL_STOP, detector, 0)); // it only hears more than it must
 }
 
+bool listens_already(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    const DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    const CHANNEL_SWITCH_CFG &radio = pAd->LastSwitch[HcGetBandByWdev(wdev)];
+    const u8 width = decide_phy_bw_by_channel(pAd, wdev->channel);
+    return dfs.RddStarted && !dfs.DetRateMode && !dfs.PulseDbgMode && pAd->Dot11_H.RDMode != RD_SWITCHING_MODE &&
+           HcServesOthers(pAd, wdev) && radio.ControlChannel == wdev->channel && !radio.bScan &&
+           (width == radio.Bw || width < std::min<u8>(radio.Bw, BW_160));
+}
+
+void end_narrow_listening(VSMP_ADAPTER *pAd)
+{
+    const DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    if (dfs.RddStarted && !dfs.DetRateMode && !dfs.PulseDbgMode)
+        WrapDfsRadarDetectStop(pAd);
+}
+
 void restart_detectors(VSMP_ADAPTER *pAd)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;

@@ -107,6 +107,26 @@ TEST(RadarCheck, EndsAndBeginsWithTheRules)
     EXPECT_TRUE(house.serves() && house.channel() != 52);
 }
 
+// Who opens beside others needs no silence, unless the radio gets wider: then all of it is listened to.
+TEST(RadarCheck, IsThatOfAllWhoServeThere)
+{
+    RuledHouse house(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=100\n");
+    ASSERT_EQ(0, house.open("vn1"));
+    house.pass(70);
+    for (const char *device : {"vn1", "vn0"}) {
+        house.close(device);
+        ASSERT_EQ(0, house.open(device));
+        EXPECT_TRUE(house.serves()) << device;
+    }
+    house.close("vn1");
+    house.set("vn1", "VhtBw=2"); // 160 MHz
+    ASSERT_EQ(0, house.open("vn1"));
+    EXPECT_FALSE(house.serves());
+    EXPECT_TRUE(house.qchip.firmware->asked.detectors[0] && house.qchip.firmware->asked.detectors[1]);
+    house.pass(70);
+    EXPECT_TRUE(house.serves());
+}
+
 // The firmware refuses twice to let the band talk again.
 TEST(RadarCheck, ThatIsCutShortLeavesNoMuteBand)
 {
