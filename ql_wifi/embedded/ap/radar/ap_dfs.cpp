@@ -177,6 +177,8 @@ static void DfsRadarDetectStart(VSMP_ADAPTER *pAd, DFS_PARAMETERS &dfs)
         dfs.DfsScanRunning = FALSE;
         return;
     }
+    if (!dfs.DfsChBand[0] && !(dfs.Bw == BW_8080 && dfs.DfsChBand[1]))
+        dfs.RddTpState = 0; // they rested on another channel. Here a false alarm would stop all data
     const bool wanted = dfs.RDMode == RD_SILENCE_MODE || dfs.RddTpState == 1;
     if (!wanted && (!dfs.DfsZeroWaitSupport || dfs.ZeroWaitState == DFS_ZW_IDLE))
         return;

@@ -168,3 +168,20 @@ TEST(Detectors, LeaveNobodyDeafBehindATest)
         EXPECT_NE(52, house.channel()) << is_refused;
     }
 }
+
+// They were interrupted by a survey, or rested while somebody was busy. A false alarm elsewhere would stop all data.
+TEST(Detectors, StayOffWhereNoRadarIs)
+{
+    RuledHouse house(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
+    ASSERT_EQ(0, house.open("vn1"));
+    house.close("vn1");
+    house.pass(75);
+    for (u8 channel = 52; channel <= 165; channel++)
+        house.air.busy[channel] = 50;
+    house.type("AutoChannelSel=3");
+    house.wait(200);
+    house.set("vn1", "HtExtcha=0"); // it is closed
+    house.pass(10);
+    EXPECT_GT(52, house.channel());
+    EXPECT_FALSE(house.qchip.firmware->asked.detectors[0]);
+}
