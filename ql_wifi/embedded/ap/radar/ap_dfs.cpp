@@ -323,7 +323,8 @@ void DfsLetSend(VSMP_ADAPTER *pAd, u8 band)
 static void DfsStartAgain(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
-    if (dfs.TxStartRefused && pAd->Dot11_H.RDMode != RD_SWITCHING_MODE)
+    const bool is_off = IsHcRadioCurStatOffByChannel(pAd, HcGetChannelByRf(pAd, RF_CAP_5G));
+    if (dfs.TxStartRefused && pAd->Dot11_H.RDMode != RD_SWITCHING_MODE && !is_off)
         DfsLetSend(pAd, dfs.TxStartRefused - 1);
     for (u8 detector = 0; detector < 2; detector++)
         if (dfs.DetectorRefused >> detector & 1)

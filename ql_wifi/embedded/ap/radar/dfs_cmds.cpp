@@ -167,7 +167,6 @@ int DfsDetRateModeCheck(VSMP_ADAPTER *pAd, u8 mode)
     HcUpdateChannel(pAd, pAd->Dot11_H.OrgCh);
     pAd->Dot11_H.RDMode = mode;
     take_back_move(pAd);
-    dfs.TxStartRefused = u8(detector_of_band(pAd) + 1); // since the report the firmware holds data back
     return TRUE;
 }
 

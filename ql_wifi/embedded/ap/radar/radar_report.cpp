@@ -192,6 +192,7 @@ void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
     if (dfs.RDMode == RD_SILENCE_MODE && !dfs.DetRateMode)
         pAd->Dot11_H.RDCount = 0;
     const u8 mode = dfs.RDMode = pAd->Dot11_H.RDMode;
+    dfs.TxStartRefused = u8(detector_of_band(pAd) + 1); // the firmware holds data back, whatever comes of this
     LOG(LOG_SEC, LOG_OFF, "[WrapDfsRddReportHandle]:  Radar detected !!!!!!!!!!!!!!!!!\n");
     if (hears_while_leaving(pAd, detector)) {
         leave_for_another(pAd);
