@@ -176,7 +176,8 @@ static int set_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 wanted)
     if (!channel ||
         (radar_rules && (!CheckNonOccupancyChannel(pAd, channel) || is_block_closed(pAd, channel, widest_on_5g(pAd)))))
         return FALSE;
-    if (WrapDfsByPassChannel(pAd, wdev, channel)) { // the BSS would leave it again as it starts
+    const WDEV *first = first_open_bss(pAd, HcGetBandByWdev(wdev)); // it would leave it again as it starts
+    if (WrapDfsByPassChannel(pAd, wdev, channel) || (first && WrapDfsByPassChannel(pAd, first, channel))) {
         LOG(LOG_CFG, LOG_ERROR, "%s: channel %d is too narrow\n", "vsmp_set_channel", channel);
         return FALSE;
     }
