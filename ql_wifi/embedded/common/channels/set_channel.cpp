@@ -166,6 +166,18 @@ static int move_without_wait(VSMP_ADAPTER *pAd, u8 channel)
     return move_5g(pAd, other);
 }
 
+// The first network to start there leaves a channel that is too narrow for it, and takes the others along. An open link
+// is there before: the networks get narrower, and it can follow its access point anywhere.
+static bool would_leave(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
+{
+    const u8 band = HcGetBandByWdev(wdev);
+    for (const APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
+        if (link.wdev.if_up_down_state && HcIsRadioAcq(&link.wdev) && HcGetBandByWdev(&link.wdev) == band)
+            return false;
+    const WDEV *first = first_open_bss(pAd, band);
+    return WrapDfsByPassChannel(pAd, wdev, channel) || (first && WrapDfsByPassChannel(pAd, first, channel));
+}
+
 // --- all of them ----------------------------------------------------------------------------------------------------
 static int set_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 wanted)
 {
@@ -176,8 +188,7 @@ static int set_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 wanted)
     if (!channel ||
         (radar_rules && (!CheckNonOccupancyChannel(pAd, channel) || is_block_closed(pAd, channel, widest_on_5g(pAd)))))
         return FALSE;
-    const WDEV *first = first_open_bss(pAd, HcGetBandByWdev(wdev)); // it would leave it again as it starts
-    if (WrapDfsByPassChannel(pAd, wdev, channel) || (first && WrapDfsByPassChannel(pAd, first, channel))) {
+    if (would_leave(pAd, wdev, channel)) {
         LOG(LOG_CFG, LOG_ERROR, "%s: channel %d is too narrow\n", "vsmp_set_channel", channel);
         return FALSE;
     }
