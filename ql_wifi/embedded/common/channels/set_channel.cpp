@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
+#include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/radar/dfs_choice.h"
@@ -153,7 +154,7 @@ static int move_without_wait(VSMP_ADAPTER *pAd, u8 channel)
         return hand_over(pAd, channel);
 
     const bool links_repeat = pAd->ApCfg.RepeaterEnable;
-    const bool needs_check = !links_repeat && RadarChannelCheck(pAd, channel);
+    const bool needs_check = !links_repeat && !serves_link(pAd) && RadarChannelCheck(pAd, channel);
     const u8 other = needs_check ? meanwhile(pAd, channel) : 0;
     if (links_repeat || (needs_check && !other))
         dfs.DfsZeroWaitSupport = FALSE;

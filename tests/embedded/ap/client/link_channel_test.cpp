@@ -111,21 +111,25 @@ TEST(LinkMoves, AfterAnActionFrameAsAfterABeacon)
     }
 }
 
-// There is room for 20 MHz, and the house's own networks have 80. They stay there when they restart.
-TEST(LinkMoves, ToANarrowChannel)
+// There is room for 20 MHz, and the house's own networks have 80: they stay there when they restart. Where there may be
+// radar nobody waits elsewhere, since the access point is heard.
+TEST(LinkMoves, ToAnyChannel)
 {
-    House house("SSID=ci\nWirelessMode=14\nChannel=36\nIEEE80211H=1\nHT_BW=1\nVHT_BW=1\nCountryRegionABand=7\n"
-                "ApCliEnable=1\nApCliSsid=up\n");
-    air::RootAp up(house.air, NextDoor::ROOT, 36, {.ssid = "up"});
-    ASSERT_EQ((std::pair{0, 0}), (std::pair{house.open("vn0"), house.open("apcli0")}));
-    ASSERT_TRUE(joins(house, "apcli0", up));
-    up.move(165, 5);
-    house.wait(8000);
-    EXPECT_EQ(165, house.qchip.state.bands[0].control_channel);
-    ASSERT_EQ(0, house.set("vn0", "SSID=ci"));
-    house.wait(1000);
-    EXPECT_EQ(165, house.qchip.state.bands[0].control_channel);
-    EXPECT_TRUE(joins(house, "apcli0", up));
+    for (const u8 to : {u8{165}, u8{140}}) {
+        House house(
+            "SSID=ci\nWirelessMode=14\nChannel=36\nIEEE80211H=1\nDfsEnable=1\nDfsZeroWait=1\nHT_BW=1\nVHT_BW=1\n"
+            "CountryRegionABand=7\nApCliEnable=1\nApCliSsid=up\n");
+        air::RootAp up(house.air, NextDoor::ROOT, 36, {.ssid = "up"});
+        ASSERT_EQ((std::pair{0, 0}), (std::pair{house.open("vn0"), house.open("apcli0")}));
+        ASSERT_TRUE(joins(house, "apcli0", up));
+        up.move(to, 5);
+        house.wait(8000);
+        EXPECT_EQ(to, house.qchip.state.bands[0].control_channel);
+        ASSERT_EQ(0, house.set("vn0", "SSID=ci"));
+        house.wait(5000);
+        EXPECT_EQ(to, house.qchip.state.bands[0].control_channel);
+        EXPECT_TRUE(joins(house, "apcli0", up));
+    }
 }
 
 // One beacon, which anybody can forge, announces a move. The access point stays.
