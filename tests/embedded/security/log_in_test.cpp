@@ -5,6 +5,7 @@
 
 #include "platform/air/handshake.h"
 #include "platform/air/passphrase.h"
+#include "platform/chip/data_path.h"
 #include "platform/chip/firmware.h"
 
 #include <gtest/gtest.h>
@@ -26,6 +27,7 @@ struct Daemon {
     const char *device;
 
     void ask(const Station &who) { say(who, "01000005 0107000501"); } // who it is
+    void readSettings() { request(0x540, Bytes(3445)); }
     void succeed(const Station &who) { say(who, "01000004 03070004"); }
     void giveKey(const Station &to, const Bytes &key)
     {
@@ -314,7 +316,19 @@ TEST(LogIn, ToOneNetworkOpensNoOther)
         }
         house.wait(500);
         house.phone.vanish();
-        EXPECT_FALSE(comes_back(house, change.starts_with("RADIUS") ? "ci" : "management")) << change;
+        const bool is_named_alike = change.starts_with("RADIUS");
+        if (is_named_alike) { // its daemon asks the old server until it reads the settings
+            EXPECT_TRUE(house.daemon.logIn(house.phone, "ci"));
+            house.phone.vanish();
+        }
+        EXPECT_FALSE(comes_back(house, is_named_alike ? "ci" : "management")) << change;
+        if (!is_named_alike)
+            continue;
+        house.daemon.readSettings();
+        house.phone.vanish();
+        EXPECT_TRUE(house.daemon.logIn(house.phone, "ci"));
+        house.phone.vanish();
+        EXPECT_TRUE(comes_back(house, "ci"));
     }
 }
 
@@ -329,13 +343,19 @@ TEST(LogIn, NothingLeavesInClearBetweenSuccessAndKey)
     auto supplicant = std::make_unique<KeysOfTheDaemon>();
     bool &in = supplicant->in;
     scanner.supplicant = std::move(supplicant);
+    Bytes request;
+    house.air.tap = [&](const air::Frame &frame) {
+        if (frame.kind() == air::ASSOCIATION_REQUEST)
+            request = frame.bytes;
+    };
     scanner.seek("ci");
     house.wait(500);
     u32 in_clear = 0;
-    house.air.tap = [&](const air::Frame &frame) {
+    const auto count = [&](const air::Frame &frame) {
         in_clear += frame.carriesData() && frame.address(1) == scanner.address() && !frame.key &&
                     air::getNet16(frame.body(), 6) != air::EAPOL;
     };
+    house.air.tap = count;
     daemon.ask(scanner);
     daemon.succeed(scanner);
     house.stack("vn0").send(scanner.address(), "price list");
@@ -350,6 +370,17 @@ TEST(LogIn, NothingLeavesInClearBetweenSuccessAndKey)
     house.stack("vn0").send(scanner.address(), "price list");
     house.wait(5);
     EXPECT_EQ(Texts{"price list"}, scanner.heard());
+
+    // Anybody can ask for another association in its name, and so for another key.
+    house.air.tap = count;
+    house.qchip.data->air_us = 10'000;
+    for (u32 i = 0; i < 50; i++)
+        house.kernel.send("vn0", air::ethernet(scanner.address(), house.stack("vn0").address(), "price list"));
+    scanner.raw(request);
+    house.wait(1000);
+    house.air.tap = nullptr;
+    house.air.watcher.complaints.clear();
+    EXPECT_EQ(0u, in_clear);
 }
 
 // Power is back, and all devices ask at once.

@@ -64,6 +64,21 @@ TEST_F(Guarded, WhoAnswersAQueryStaysAndWhoIsSilentGoes)
     EXPECT_FALSE(isHere());
 }
 
+// A phone may sleep for longer than a query lasts. Else it would wait for calls, and nobody knew it.
+TEST_F(Guarded, WhoSleepsThroughAQueryIsTold)
+{
+    phone.doze();
+    house.wait(50);
+    const u8 channel = phone.channel();
+    phone.follow(0);
+    PMF_MlmeSAQueryReq(pAd, entry);
+    house.wait(1100);
+    phone.follow(channel);
+    house.wait(500);
+    EXPECT_FALSE(isHere());
+    EXPECT_FALSE(phone.joined());
+}
+
 TEST_F(Guarded, AStationAsksToo)
 {
     phone.action({8, 0, 0x34, 0x12});

@@ -298,6 +298,14 @@ void close_port(const Joining &j)
     forget_fragments(j.pAd, j.pEntry->wcid);
 }
 
+// Whoever joins anew logs in anew, unless the key is everybody's.
+bool loses_key(const Joining &j, const SuitesBefore &before)
+{
+    const bool was_open = before.AuthMode & (AKM_OPEN | AKM_SHARED);
+    const bool is_new = !before.AuthMode; // also after another authentication it is not
+    return !is_new && (!was_open || j.pEntry->SecConfig.IEEE8021X);
+}
+
 // Anybody can send this request in a station's name. What the chip still has for it must not leave without the key that
 // it is about to lose: somebody for whom it keeps frames, because he dozes, is sent away instead, and they go with him.
 // False: the station is not here any more.
@@ -307,7 +315,7 @@ bool outlast_frames(const Joining &j, const SuitesBefore &before)
     constexpr u16 not_valid_any_more = 2;
     const u8 wcid = j.pEntry->wcid;
     end_handshake(&j.pEntry->SecConfig);
-    if (j.tr->PortSecured != PORT_SECURED || !(before.AuthMode & AKM_KIND_WPA))
+    if (j.tr->PortSecured != PORT_SECURED || !loses_key(j, before))
         return true;
     close_port(j);
     const auto waits = [&] { return cut_through_tx_receivers(j.pAd->PktTokenCtrl)[wcid]; };
@@ -324,9 +332,7 @@ bool outlast_frames(const Joining &j, const SuitesBefore &before)
 // A station that joins anew loses the key of its last association, before anything is sent under the new one.
 void forget_last_association(Joining &j, const SuitesBefore &before)
 {
-    const bool was_open = before.AuthMode & (AKM_OPEN | AKM_SHARED);
-    const bool is_new = !before.AuthMode; // also after another authentication it is not
-    if (is_new || (was_open && !j.pEntry->SecConfig.IEEE8021X))
+    if (!loses_key(j, before))
         return;
     const SEC_KEY_REQUEST request{.Operation = SEC_KEY_OP_REMOVE_PAIRWISE, .Wcid = j.pEntry->wcid};
     if (HW_ADDREMOVE_KEYTABLE(j.pAd, &request) != STATUS_OK)

@@ -50,6 +50,7 @@ int APSecInit(VSMP_ADAPTER *, WDEV *wdev)
     sec.AuthMode = configured_auth_mode(sec);
     sec.PairwiseCipher = configured_cipher(sec);
     sec.NextAuthMode = sec.NextCipher = 0;
+    sec.NewForLogIns &= u8(~LOG_INS_NEW_NAME);
     take_up_wep_keys(&sec);
     if (sec.AuthMode == 0)
         sec.AuthMode = AKM_OPEN;

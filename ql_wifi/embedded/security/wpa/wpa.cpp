@@ -269,9 +269,10 @@ void WPAStartFor2WayExec(void *, void *context, void *, void *)
     if (!entry || entry->EntryType == ENTRY_TYPE_FREE)
         return;
     constexpr u32 until_asked_again_ms = 500;
-    if (entry->SecConfig.PortWaits) // the chip does not have its own key yet
-        return VSMPModTimer(&entry->SecConfig.Start2WayTimer, until_asked_again_ms);
     SEC_HANDSHAKE &state = entry->SecConfig.Handshake;
+    const bool logs_in = state.WpaState == WPA_STATE_PTK_NEGOTIATING; // message 3 may have brought the last key
+    if (logs_in || entry->SecConfig.PortWaits)                        // the chip does not have its own key yet
+        return VSMPModTimer(&entry->SecConfig.Start2WayTimer, until_asked_again_ms);
     const u8 port = entry->pAd->MacTab.tr_entry[entry->wcid].PortSecured;
     if (port != PORT_SECURED || state.GroupKeyState == GROUP_KEY_STATE_NONE)
         return;

@@ -314,7 +314,7 @@ bool PeerPairMsg4Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
         VSMPSetTimer(&sec->Start2WayTimer, GROUP_HANDSHAKE_DELAY_MS);
         return true;
     }
-    if (sec->AuthMode & AKM_WPA2)
+    if (sec->AuthMode & AKM_WPA2 && !entry->wdev->SecConfig.NewForLogIns)
         remember_pmk(pAd, sec, entry);
     const u8 *a = entry->Addr;
     LOG(LOG_PMF, LOG_OFF,
