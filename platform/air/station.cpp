@@ -449,6 +449,28 @@ bool Station::askForBlockAck(u8 tid, u16 start)
 }
 
 // --- in ----------------------------------------------------------------------------------------------------------
+// Under a key of their own, frames for all count on from the number that came with it.
+bool Station::wasHeardBefore(const Frame &frame)
+{
+    const Cipher cipher = frame.key.cipher;
+    const bool counts = cipher == Cipher::Tkip || cipher == Cipher::Ccmp; // WEP doesn't care
+    if (!frame.toGroup() || !counts)
+        return false;
+    u64 &newest = group_numbers[frame.key.id & 3];
+    if (frame.number <= newest)
+        return true;
+    newest = frame.number;
+    return false;
+}
+
+void Station::setGroupKey(Key key, u64 number)
+{
+    Key &mine = group[key.id & 7];
+    if (mine.bytes != key.bytes) // else it only says again what is in use
+        group_numbers[key.id & 3] = number;
+    mine = std::move(key);
+}
+
 void Station::hear(const Frame &frame)
 {
     if (frame.broken || frame.bytes.size() < 24)
@@ -476,8 +498,10 @@ void Station::hear(const Frame &frame)
         counted.unreadable++;
         return;
     }
-    if (frame.data())
-        return takeData(frame);
+    if (frame.data() && wasHeardBefore(frame))
+        counted.repeated++;
+    else if (frame.data())
+        takeData(frame);
     if (!frame.management())
         return;
 

@@ -162,6 +162,15 @@ void add_pmkid(const VSMP_ADAPTER *pAd, const SEC_CONFIG *sec, const MAC_TABLE_E
     frame->key.BodyLen = u16(frame->key.BodyLen + frame->key.DataLen);
 }
 
+// Whoever gets the group key takes no frame up to this number. The chip begins anew with a key that it does not have
+// yet: with the number of the last one a station would hear nothing that is for all.
+void tell_group_number(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_HANDSHAKE *state)
+{
+    os_zero_mem(state->TxTsc, sizeof state->TxTsc);
+    if (wdev->SecConfig.GtkInstalled)
+        AsicGetTxTsc(pAd, wdev, state->TxTsc);
+}
+
 // --- received messages -----------------------------------------------------------------------------------------------
 std::span<u8> packet_of(MLME_QUEUE_ELEM *Elem)
 {
@@ -282,7 +291,7 @@ void WPABuildPairMsg3(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
     LOG(LOG_PMF, LOG_TRACE, "===> %s\n", __func__);
     SEC_HANDSHAKE &state = sec->Handshake;
     count_up(state.ReplayCounter);
-    AsicGetTxTsc(pAd, entry->wdev, state.TxTsc);
+    tell_group_number(pAd, entry->wdev, &state);
     state.MsgType = EAPOL_PAIR_MSG_3;
     VSMPModTimer(&state.MsgRetryTimer, RETRY_MS);
     EAPOL_KEY_FRAME frame;
@@ -330,7 +339,7 @@ void WPABuildGroupMsg1(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entr
     LOG(LOG_PMF, LOG_TRACE, "===> %s\n", __func__);
     SEC_HANDSHAKE &state = sec->Handshake;
     count_up(state.ReplayCounter);
-    AsicGetTxTsc(pAd, entry->wdev, state.TxTsc);
+    tell_group_number(pAd, entry->wdev, &state);
     state.MsgType = EAPOL_GROUP_MSG_1;
     VSMPModTimer(&state.MsgRetryTimer, state.MsgRetryCounter < GROUP_TRIES ? RETRY_MS : GROUP_REST_MS);
     EAPOL_KEY_FRAME frame;
