@@ -77,6 +77,7 @@ void Station::rejoin(const Address &to, u8 channel)
     old_ap = ap;
     ap = to;
     tuned = channel;
+    status = 0;
     enter(State::Authenticating);
 }
 
@@ -209,14 +210,32 @@ void Station::authenticated(const Frame &frame)
         enter(State::Associating);
 }
 
+// An access point that holds keys for it looks first whether it still uses them, and says how long that takes.
+bool Station::asksAgain(u16 result, std::span<const u8> body)
+{
+    constexpr u16 later = 30;
+    constexpr u8 interval_element = 56, until_asked_again = 3;
+    const auto interval =
+        result == later && body.size() > 6 ? element(body.subspan(6), interval_element) : body.first(0);
+    if (interval.size() < 5 || interval[0] != until_asked_again || status == later)
+        return false;
+    status = later;
+    tries = 0;
+    medium.later(this, 1024 * get16(interval, 1), [this, mine = ++step] {
+        if (mine == step)
+            attempt();
+    });
+    return true;
+}
+
 void Station::associated(const Frame &frame)
 {
     const auto body = frame.body();
     if (now != State::Associating || body.size() < 4)
         return;
-    if (const u16 result = get16(body, 2))
+    if (const u16 result = get16(body, 2); result && !asksAgain(result, body))
         return giveUp(result);
-    if (body.size() < 6)
+    else if (result || body.size() < 6)
         return;
     aid = get16(body, 4) & 0x3FFF;
     pairwise = {}; // who comes from another access point leaves its keys there

@@ -153,6 +153,7 @@ class Station final : public Listener {
     void found(const Frame &);
     void authenticated(const Frame &);
     void associated(const Frame &);
+    bool asksAgain(u16 result, std::span<const u8> body);
     void answerAction(const Frame &);
     void sayNothing();
     void poll();

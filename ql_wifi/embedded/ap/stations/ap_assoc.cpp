@@ -16,6 +16,7 @@
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/frames/action.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
@@ -651,12 +652,30 @@ void answer(Joining &j, u16 status)
     send_assoc_response(j.pAd, j.wdev, j.pEntry, &j.info, {j.is_reassoc, j.only_b, status});
 }
 
+// Whoever was told to ask again does so without another authentication. When nobody has answered its query, as after a
+// walk out of reach, its entry is gone by then.
+void take_back(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
+{
+    constexpr u8 nobody[ADDR_LEN] = {};
+    const u8 *to = &Elem->Msg[4], *from = &Elem->Msg[10];
+    const u32 idx = get_apidx_by_addr(pAd, to);
+    if (Elem->MsgLen < DISASSOC_LEN || idx >= pAd->ApCfg.BssidNum || idx >= MAX_MBSSID_NUM ||
+        same_address(from, nobody))
+        return;
+    MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[idx];
+    if (!bss.wdev.bss_ready || !same_address(from, bss.AsksAgain) || MacTableLookup(pAd, from))
+        return;
+    if (MAC_TABLE_ENTRY *pEntry = MacTableInsertEntry(pAd, from, &bss.wdev, ENTRY_TYPE_STA_CLIENT))
+        pEntry->Sst = SST_AUTH;
+}
+
 void ap_cmm_peer_assoc_req_action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, bool is_reassoc)
 {
     if (pAd->ApCfg.CmAssocBlocked == 1) {
         LOG(LOG_SEC, LOG_TRACE, "Disallow new Association\n");
         return;
     }
+    take_back(pAd, Elem);
     Joining j;
     os_zero_mem(&j, sizeof j);
     j.pAd = pAd;
@@ -671,6 +690,7 @@ void ap_cmm_peer_assoc_req_action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, bool
     j.only_b = offers_only_b(j.info);
     if (is_protected(pAd, j.pEntry)) {
         answer(j, STATUS_TRY_LATER);
+        os_move_mem(j.mbss->AsksAgain, j.info.Addr2, ADDR_LEN);
         PMF_MlmeSAQueryReq(pAd, j.pEntry);
         return;
     }
