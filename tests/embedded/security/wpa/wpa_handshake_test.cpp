@@ -230,6 +230,22 @@ TEST(WpaHandshake, TheGroupKeyIsRenewed)
     }
 }
 
+// Else it would hear nothing that is for all until there is another key, in an hour or so.
+TEST(WpaHandshake, WhoWasOutOfReachGetsTheGroupKeyLater)
+{
+    Home home(kWpa2 + "RekeyMethod=TIME\nRekeyInterval=200\n");
+    Station &phone = home.station("phone");
+    home.with(phone);
+    home.join(phone);
+    home.wait(195'000);
+    const u8 channel = phone.channel();
+    phone.follow(0);
+    home.wait(20'000);
+    phone.follow(channel);
+    home.wait(70'000);
+    EXPECT_EQ("one all up", home.talk(phone));
+}
+
 // A daemon on the host logs the station in; who was here before need not log in again.
 TEST(WpaHandshake, TheDaemonOf8021XGivesTheKey)
 {
