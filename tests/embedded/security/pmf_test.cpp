@@ -130,3 +130,22 @@ TEST_F(Guarded, OurOwnFarewellsAreBelieved)
     EXPECT_EQ(5, phone.farewell);
     EXPECT_FALSE(isHere());
 }
+
+// It left without a farewell. Only a query can tell that it is not there any more.
+TEST(PmfMove, EndsInANetworkWithASharedKey)
+{
+    House house("BssidNum=2\nSSID1=ci\nSSID2=old\nAuthMode=WPA2PSK;SHARED\nEncrypType=AES;WEP\nPMFMFPC=1;0\n"
+                "WPAPSK1=open sesame\nDefaultKeyID=1;1\nKey1Type=1;1\nKey1Str2=abcde\n");
+    ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
+    Station &phone = house.station("phone");
+    phone.supplicant = std::make_unique<Passphrase>("open sesame");
+    ASSERT_TRUE(phone.join("ci"));
+    house.wait(500);
+    phone.vanish();
+    phone.supplicant = nullptr;
+    phone.habits.wep_key = {'a', 'b', 'c', 'd', 'e'};
+    phone.habits.wep_shared = true;
+    EXPECT_FALSE(phone.join("old"));
+    house.wait(1000);
+    EXPECT_TRUE(phone.join("old"));
+}
