@@ -663,7 +663,8 @@ void take_back(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
         same_address(from, nobody))
         return;
     MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[idx];
-    if (!bss.wdev.bss_ready || !same_address(from, bss.AsksAgain) || MacTableLookup(pAd, from))
+    const bool wants_proof = bss.wdev.SecConfig.AuthMode & AKM_SHARED; // that it has the key
+    if (!bss.wdev.bss_ready || wants_proof || !same_address(from, bss.AsksAgain) || MacTableLookup(pAd, from))
         return;
     if (MAC_TABLE_ENTRY *pEntry = MacTableInsertEntry(pAd, from, &bss.wdev, ENTRY_TYPE_STA_CLIENT))
         pEntry->Sst = SST_AUTH;
