@@ -27,6 +27,11 @@ struct Daemon {
     const char *device;
 
     void ask(const Station &who) { say(who, "01000005 0107000501"); } // who it is
+    void refuse(const Station &who) { say(who, "01000004 04070004"); }
+    void throwOut(const Station &who) // by a frame that is none of a log-in
+    {
+        request(0x8542, air::ethernet(who.address(), house.stack(device).address(), "go"));
+    }
     void readSettings() { request(0x540, Bytes(3445)); }
     void succeed(const Station &who) { say(who, "01000004 03070004"); }
     void giveKey(const Station &to, const Bytes &key)
@@ -92,6 +97,15 @@ struct Enterprise : House {
         daemon.giveKey(phone, kMasterKey);
         daemon.succeed(phone);
         wait(500);
+    }
+    bool comes_back(const char *ssid = "ci") // and says that it has logged in before
+    {
+        auto supplicant = std::make_unique<Passphrase>(kMasterKey);
+        const Bytes remembered = air::pmkidOf(kMasterKey, lan.address(), phone.address(), false);
+        supplicant->manners.element = supplicant->manners.element_later = air::elementOf(
+            {.group = air::Cipher::Ccmp, .ciphers = {u8(air::Cipher::Ccmp)}, .logins = {1}}, true, remembered);
+        phone.supplicant = std::move(supplicant);
+        return phone.join(ssid, 3000);
     }
     Texts hears(const Address &to)
     {
@@ -290,19 +304,11 @@ TEST(LogIn, ADaemonSpeaksForItsOwnNetworkAlone)
 // while the card is closed.
 TEST(LogIn, ToOneNetworkOpensNoOther)
 {
-    const auto comes_back = [](Enterprise &house, const char *ssid) {
-        auto supplicant = std::make_unique<Passphrase>(kMasterKey);
-        const Bytes remembered = air::pmkidOf(kMasterKey, house.lan.address(), house.phone.address(), false);
-        supplicant->manners.element = supplicant->manners.element_later = air::elementOf(
-            {.group = air::Cipher::Ccmp, .ciphers = {u8(air::Cipher::Ccmp)}, .logins = {1}}, true, remembered);
-        house.phone.supplicant = std::move(supplicant);
-        return house.phone.join(ssid, 3000);
-    };
     {
         Enterprise house;
         ASSERT_EQ(0, house.set("vn0", "SSID=ci"));
         house.wait(500);
-        EXPECT_TRUE(comes_back(house, "ci")) << "the same name once more forgets nobody";
+        EXPECT_TRUE(house.comes_back("ci")) << "the same name once more forgets nobody";
     }
     for (const std::string change : {"RADIUS_Server=10.0.0.2", "SSID=management", "profile"}) {
         Enterprise house;
@@ -321,14 +327,33 @@ TEST(LogIn, ToOneNetworkOpensNoOther)
             EXPECT_TRUE(house.daemon.logIn(house.phone, "ci"));
             house.phone.vanish();
         }
-        EXPECT_FALSE(comes_back(house, is_named_alike ? "ci" : "management")) << change;
+        EXPECT_FALSE(house.comes_back(is_named_alike ? "ci" : "management")) << change;
         if (!is_named_alike)
             continue;
         house.daemon.readSettings();
         house.phone.vanish();
         EXPECT_TRUE(house.daemon.logIn(house.phone, "ci"));
         house.phone.vanish();
-        EXPECT_TRUE(comes_back(house, "ci"));
+        EXPECT_TRUE(house.comes_back("ci"));
+    }
+}
+
+// Somebody's account has ended. The server says so when he logs in anew, or his time is up: he must not get in by what
+// was remembered of him.
+TEST(LogIn, EndsWithTheServersWord)
+{
+    for (const bool is_refused : {true, false}) {
+        Enterprise house;
+        is_refused ? house.daemon.refuse(house.phone) : house.daemon.throwOut(house.phone);
+        house.wait(50);
+        house.phone.vanish();
+        EXPECT_FALSE(house.comes_back()) << is_refused;
+    }
+    Enterprise house;
+    for (u32 minute = 0; minute < 12; minute += 4) {
+        house.wait(240'000);
+        house.phone.vanish();
+        EXPECT_EQ(minute < 8, house.comes_back()) << "ten minutes count from the log-in";
     }
 }
 

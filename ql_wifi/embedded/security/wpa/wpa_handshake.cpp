@@ -311,6 +311,9 @@ bool PeerPairMsg4Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
         !entry->pMbss || !WpaMessageSanity(pAd, packet_of(Elem), EAPOL_PAIR_MSG_4, sec, entry) ||
         !install_pairwise_key(pAd, sec, entry, true)) // where message 3 has not done it
         return false;
+    // Only then a server was asked. Else whoever comes again in time, or says this twice, would never be asked for
+    // again.
+    const bool has_logged_in = state.WpaState == WPA_STATE_PTK_NEGOTIATING && entry->PMKIDCacheIdx == PMKID_CACHE_NONE;
     stop_retrying(&state);
     state.WpaState = WPA_STATE_PTK_DONE;
     state.GroupKeyState = GROUP_KEY_STATE_DONE;
@@ -323,7 +326,7 @@ bool PeerPairMsg4Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
         VSMPSetTimer(&sec->Start2WayTimer, GROUP_HANDSHAKE_DELAY_MS);
         return true;
     }
-    if (sec->AuthMode & AKM_WPA2 && !entry->wdev->SecConfig.NewForLogIns)
+    if (sec->AuthMode & AKM_WPA2 && has_logged_in && !entry->wdev->SecConfig.NewForLogIns)
         remember_pmk(pAd, sec, entry);
     const u8 *a = entry->Addr;
     LOG(LOG_PMF, LOG_OFF,
