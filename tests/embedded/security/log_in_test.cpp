@@ -32,6 +32,11 @@ struct Daemon {
     {
         request(0x8542, air::ethernet(who.address(), house.stack(device).address(), "go"));
     }
+    void limitSilence(const Station &of, u8 seconds)
+    {
+        Bytes record(of.address().begin(), of.address().end());
+        request(0x8545, record + Bytes{seconds, 0, 0, 0});
+    }
     void readSettings() { request(0x540, Bytes(3445)); }
     void succeed(const Station &who) { say(who, "01000004 03070004"); }
     void giveKey(const Station &to, const Bytes &key)
@@ -355,6 +360,17 @@ TEST(LogIn, EndsWithTheServersWord)
         house.phone.vanish();
         EXPECT_EQ(minute < 8, house.comes_back()) << "ten minutes count from the log-in";
     }
+}
+
+TEST(LogIn, LastsWhereTheServerSetsNoLimit)
+{
+    Enterprise house;
+    house.daemon.limitSilence(house.phone, 0);
+    house.wait(3000);
+    EXPECT_TRUE(house.phone.joined());
+    house.daemon.limitSilence(house.phone, 20);
+    house.wait(25'000);
+    EXPECT_FALSE(house.phone.joined());
 }
 
 // With WEP daemons say "success" first, and send the key then.
