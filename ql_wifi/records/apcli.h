@@ -65,6 +65,7 @@ struct JOIN_RECORD { // the root access point that was chosen, and what both sid
     u16 RsnIeLen;
     s32 Rssi;          // the best one of this search
     u8 CellPowerLimit; // dBm; 255: none
+    u8 ForSetup;       // it is joined for its settings alone, without a log-in
 };
 
 struct CANDIDATE { // a network that automatic connect may try
@@ -86,6 +87,10 @@ struct ROOT_MOVE { // the band followed a root access point that nobody has hear
     u8 From, To;   // To 0: there is none
     u8 Root[ADDR_LEN];
     u8 Waited; // looks, every other second
+};
+
+struct SETUP_MOVE { // protected setup took the band along, and may still come to nothing
+    u8 From, To;    // To 0: it did not
 };
 
 struct FAILED_ROOTS { // who didn't let the link in: whoever failed longest ago stands first
@@ -121,6 +126,7 @@ struct APCLI_ENTRY : CLIENT_CONN {
     u32 RootWiderSince, RejoinedAt;
     u8 CsaChannel; // that the root access point announced and we follow to
     ROOT_MOVE Move;
+    SETUP_MOVE SetupMove;
     u8 ReplayCounter[8]; // of its reports of MIC failures
     Completion IfDownDone, LinkDownDone;
 

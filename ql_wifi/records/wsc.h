@@ -252,6 +252,10 @@ struct WSC_CTRL {
 };
 
 inline bool wps_runs(const WSC_CTRL &wsc) { return wsc.WscConfMode && wsc.bWscTrigger; }
+inline bool run_lasts(const WSC_CTRL &wsc) // also between two attempts of a link
+{
+    return wsc.WscConfMode && wsc.Wsc2MinsTimerRunning;
+}
 
 struct MLME_QUEUE_ELEM;
 constexpr u8 WSC_NO_BSS = 255;

@@ -277,7 +277,8 @@ int ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     close_in_low_power(pAd, net_dev);
     completion_init(link->IfDownDone);
     OS_SET_BIT(0, &link->wdev.ForbidTx);
-    link->Holds++; // it doesn't join anew while it is waited for
+    link->Holds++;                       // it doesn't join anew while it is waited for
+    WscStopLink(pAd, &link->WscControl); // nor does it look for a network that would set it up
     give_up_search(pAd, *link);
     if (link->Enable || link->CtrlState != APCLI_LINK_IDLE) {
         take_down(pAd, *link, APCLI_DISCONNECT_SUB_NONE);

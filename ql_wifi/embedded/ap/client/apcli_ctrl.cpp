@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/client/apcli_link.h"
+#include "ql_wifi/embedded/ap/client/apcli_move.h"
 #include "ql_wifi/embedded/ap/client/apcli_turns.h"
 #include "ql_wifi/embedded/common/channels/bss_table.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
@@ -137,7 +138,8 @@ bool has_open_port(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 // The link, after all who are connected over it.
 void end_link(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
 {
-    if (who.conn->CtrlState != APCLI_LINK_PROBING && !has_open_port(pAd, *who.link)) // its log-in never ended
+    const bool had_log_in = who.conn->CtrlState != APCLI_LINK_PROBING && !who.link->MlmeAux.ForSetup;
+    if (had_log_in && !has_open_port(pAd, *who.link)) // which never ended
         note_failure(*who.link);
     each_client_over(pAd, *who.link, [&](const Party &client) {
         if (client.conn->bValid) // or the access point would doubt it when it returns
@@ -193,7 +195,7 @@ bool looks_elsewhere(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     wsc.WscState = wsc_link_start;
     wsc.WscStatus = pin_join_after_switch;
     wsc.bWscTrigger = TRUE;
-    return queue_channel(pAd, &link.wdev, channel) == 0;
+    return follow_setup(pAd, link, channel) == 0;
 }
 
 void ApCliCtrlJoinReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)

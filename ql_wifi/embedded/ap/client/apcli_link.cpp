@@ -152,7 +152,7 @@ void become_client(const Joined &j)
 void open_or_close_port(const Joined &j)
 {
     APCLI_ENTRY &link = *j.who.link;
-    const bool open = !(j.root->SecConfig.AuthMode & AKM_KIND_WPA) || wps_runs(link.WscControl);
+    const bool open = !(j.root->SecConfig.AuthMode & AKM_KIND_WPA) && !j.aux->ForSetup;
     j.tr->PortSecured = open ? PORT_SECURED : PORT_NOT_SECURED;
     if (j.who.client) {
         if (open)

@@ -55,8 +55,8 @@ static void look_after(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
         return;
     const u32 now = pAd->Mlme.Now32; // older than stamps that others write meanwhile
     const TR_ENTRY &tr = pAd->MacTab.tr_entry[root->wcid];
-    const bool is_stuck = root->SecConfig.AuthMode & AKM_KIND_WPA && tr.PortSecured != PORT_SECURED &&
-                          s32(now - link.LinkUpTime) > handshake_ticks;
+    const bool is_stuck =
+        tr.PortSecured != PORT_SECURED && !wps_runs(link.WscControl) && s32(now - link.LinkUpTime) > handshake_ticks;
     const bool is_silent = s32(now - link.BeaconRxTime) > silence_ticks;
     if (!is_stuck && !is_silent) {
         ApCliVSMPSendNullFrame(pAd, tr.CurrTxRate, (root->CapFlags & STA_CAP_WMM) != 0, root, FALSE);

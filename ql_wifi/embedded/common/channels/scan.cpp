@@ -85,21 +85,19 @@ void add_ht_and_vht(VSMP_ADAPTER *pAd, WDEV *wdev, u8 type, ProbeRequest *reques
 
 const char *band_name(const WDEV *wdev) { return is_5g_channel(wdev->channel) ? "5G" : "2G"; }
 
-void go_on_with_push_button(VSMP_ADAPTER *pAd, WDEV *wdev)
+// A link that looks for a pushed button has its answer, until the next survey empties the table.
+void go_on_with_push_button(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
+    constexpr u32 at_once = 1;
     if (wdev->wdev_type != WDEV_TYPE_APCLI || wdev->func_idx >= MAX_APCLI_NUM)
         return;
     WSC_CTRL &wsc = pAd->ApCfg.ApCliTab[wdev->func_idx].WscControl;
     const PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
-    const bool searches =
-        wsc.WscConfMode == WSC_ENROLLEE && wsc.WscMode == WSC_PBC_MODE && wsc.bWscTrigger && wsc.WscApCliScanMode;
-    if (!searches || partial.bScanning || partial.LastScanChannel)
+    if (!wsc.WscPBCTimerRunning || partial.bScanning || partial.LastScanChannel)
         return;
-    LOG(LOG_SEC, LOG_TRACE, "[%s] %s AP-Client WPS Partial Scan done!!!\n", __func__, band_name(wdev));
-    if (!wsc.WscPBCTimerRunning) {
-        wsc.WscPBCTimerRunning = TRUE;
-        VSMPSetTimer(&wsc.WscPBCTimer, 1000);
-    }
+    if (wsc.WscApCliScanMode)
+        LOG(LOG_SEC, LOG_TRACE, "[%s] %s AP-Client WPS Partial Scan done!!!\n", __func__, band_name(wdev));
+    VSMPModTimer(&wsc.WscPBCTimer, at_once);
 }
 
 // The way back was refused or lost, and the BSS would be deaf. A visit may have had the same centre.

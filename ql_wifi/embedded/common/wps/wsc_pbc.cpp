@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/common/wps/wsc_pbc.h"
 
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
+#include "ql_wifi/embedded/ap/client/apcli_move.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
@@ -18,7 +19,7 @@
 
 #include <algorithm>
 
-static constexpr u32 SURVEY_MS = 10000, PAUSE_MS = 1000;
+static constexpr u32 SURVEY_MS = 10000, SURVEY_BY_PARTS_MS = 60000, PAUSE_MS = 1000;
 
 static APCLI_ENTRY *link_of(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
 {
@@ -41,8 +42,8 @@ static void WscScanExec(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
     }
     if (!ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_WSC_ACTIVE, FALSE, &link->wdev))
         arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, PAUSE_MS);
-    else if (!wsc.WscApCliScanMode) // else the last part of the scan arms it
-        arm_timer(wsc.WscPBCTimer, &wsc.WscPBCTimerRunning, SURVEY_MS);
+    else // its end is sooner, unless somebody cuts it off
+        arm_timer(wsc.WscPBCTimer, &wsc.WscPBCTimerRunning, wsc.WscApCliScanMode ? SURVEY_BY_PARTS_MS : SURVEY_MS);
 }
 
 void WscPushPBCAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
@@ -172,12 +173,11 @@ void join(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, APCLI_ENTRY &link, const PBC_BSS &bs
     wsc.WscSsid = bss.ssid;
     os_move_mem(wsc.WscBssid, bss.bssid, ADDR_LEN);
     os_move_mem(wsc.RegData.SelfInfo.MacAddr, link.wdev.if_addr, ADDR_LEN);
-    const bool is_there = bss.channel == link.wdev.channel; // the band's stations need not notice
-    const int moves = is_there ? 0 : queue_channel(pAd, &link.wdev, bss.channel);
+    const int refused = follow_setup(pAd, link, bss.channel); // if it is there, the band's stations don't notice
     LOG(LOG_CFG, LOG_TRACE,
         "!!! WscPBCExec --> Goto CMDTHREAD_APCLI_IF_DOWN!, pAd->ApCfg.ApCliTab[%d].Enable=%d  !!!\n", idx, link.Enable);
     link.Enable = TRUE;
-    if (moves != 0 || VSEnqueueInternalCmd(pAd, CMDTHREAD_APCLI_IF_DOWN, &idx, sizeof idx) != 0)
+    if (refused || VSEnqueueInternalCmd(pAd, CMDTHREAD_APCLI_IF_DOWN, &idx, sizeof idx) != 0)
         arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, PAUSE_MS); // without memory: once more
 }
 
@@ -202,8 +202,7 @@ void WscPBCExec(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
     }
     wsc.WscStatus = WSC_STATUS_PBC_TOO_MANY_AP;
     LOG(LOG_CFG, LOG_TRACE, "WscPBCExec --> AP list is %d, stop WPS process!\n", list.num);
-    WscStop(pAd, TRUE, &wsc);
-    wsc.WscConfMode = 0;
+    WscStopLink(pAd, &wsc);
 }
 
 } // namespace

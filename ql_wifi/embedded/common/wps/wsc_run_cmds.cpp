@@ -22,9 +22,9 @@
 // The link leaves its setup association and joins its own network again.
 static void stop_link(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
-    const bool ran = wps_runs(*wsc);
-    WscStop(pAd, TRUE, wsc);
+    const bool ran = WscStopLink(pAd, wsc);
     wsc->WscConfMode = 0;
+    stop_timer(wsc->WscProfileRetryTimer, &wsc->WscProfileRetryTimerRunning);
     if (ran)
         WscApCliLinkDownById(pAd, index_of(*wsc));
 }
@@ -130,9 +130,20 @@ static void begin_on_bss(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u32 apidx)
         WscClearPeerList(pAd, &wsc->WscPeerList);
 }
 
+// What a search found was for that run. A name that was typed has no address, and stays for the next attempt.
+static void forget_found_network(WSC_CTRL *wsc)
+{
+    constexpr u8 none[ADDR_LEN] = {};
+    if (wsc->WscMode == WSC_PIN_MODE && os_equal_mem(wsc->WscBssid, none, ADDR_LEN))
+        return;
+    os_zero_mem(&wsc->WscSsid, sizeof wsc->WscSsid);
+    os_zero_mem(wsc->WscBssid, sizeof wsc->WscBssid);
+}
+
 // It leaves the network that it is in. While it looks for a pushed button it joins none.
 static void begin_on_link(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, APCLI_ENTRY *link)
 {
+    forget_found_network(wsc);
     link->Holds++;
     ApCliIfDown(pAd);
     if (wsc->WscMode == WSC_PIN_MODE) {
@@ -142,8 +153,6 @@ static void begin_on_link(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, APCLI_ENTRY *link)
         return;
     }
     wsc->HoldsLink = TRUE;
-    os_zero_mem(&wsc->WscSsid, sizeof wsc->WscSsid);
-    os_zero_mem(wsc->WscBssid, sizeof wsc->WscBssid);
     wsc->WscProfile.ProfileCnt = 0;
     wsc->bConfWithoutTrigger = FALSE;
     WscPushPBCAction(pAd, wsc);

@@ -372,6 +372,19 @@ TEST(Links, CloseWhileTheyJoin)
     house.talk();
 }
 
+// The radio's pause for the survey ends while the link is closed.
+TEST(Links, CloseDuringASurveyAndSpeakAgain)
+{
+    NextDoor house({.ssid = "next door"});
+    ASSERT_TRUE(house.join());
+    EXPECT_EQ(0, house.set("vn0", "SiteSurvey=1"));
+    house.wait(600);
+    house.close("apcli0");
+    house.wait(3000);
+    ASSERT_TRUE(house.join());
+    house.talk();
+}
+
 // A channel with radar: the card listens for a minute before it sends, or until somebody whom it looks for is there.
 TEST(Links, WaitForRadarUntilTheirNetworkIsHeard)
 {
