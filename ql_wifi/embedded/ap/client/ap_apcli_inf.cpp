@@ -231,7 +231,7 @@ void start_interface(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 int ApCli_Open(VSMP_ADAPTER *pAd, NetDevice *net_dev)
 {
     APCLI_ENTRY *link = link_of_device(pAd, net_dev);
-    if (!link)
+    if (!link || link->ifIndex >= pAd->ApCfg.ApCliNum) // a later profile may have fewer
         return FALSE;
     if (!wait_for_completion_timeout(link->IfDownDone, VSMPMsecsToJiffies(LINK_PATIENCE_MS)))
         LOG(LOG_CLIENT, LOG_ERROR, "%s: wait ApCli [%d] interface down faild!!\n", __func__, link->ifIndex);

@@ -36,10 +36,15 @@ bool is_radar_channel(VSMP_ADAPTER *pAd, u8 channel)
     return is_5g_channel(channel) && pAd->CommonCfg.IEEE80211H && RadarChannelCheck(pAd, channel);
 }
 
+// While 5 GHz is silent, the chip would keep the questions until somebody lets it speak there.
 u8 type_on(VSMP_ADAPTER *pAd, u8 channel)
 {
     const CHANNEL_ENTRY *entry = find_channel(pAd, channel);
-    if (is_radar_channel(pAd, channel) || (entry && entry->Flags & CHANNEL_PASSIVE_SCAN))
+    const bool is_silent = is_5g_channel(channel) && pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
+    if (is_silent || is_radar_channel(pAd, channel) || (entry && entry->Flags & CHANNEL_PASSIVE_SCAN))
+        return SCAN_PASSIVE;
+    // A chip that is silent for a check keeps what it is given, and would send it wherever it may speak again.
+    if (is_5g_channel(channel) && pAd->CommonCfg.IEEE80211H && pAd->Dot11_H.RDMode == RD_SILENCE_MODE)
         return SCAN_PASSIVE;
     return pAd->ScanCtrl.ScanType;
 }
