@@ -89,10 +89,6 @@ struct ROOT_MOVE { // the band followed a root access point that nobody has hear
     u8 Waited; // looks, every other second
 };
 
-struct SETUP_MOVE { // protected setup took the band along, and may still come to nothing
-    u8 From, To;    // To 0: it did not
-};
-
 struct FAILED_ROOTS { // who didn't let the link in: whoever failed longest ago stands first
     u8 Nr;
     u8 Bssid[8][ADDR_LEN];
@@ -126,7 +122,6 @@ struct APCLI_ENTRY : CLIENT_CONN {
     u32 RootWiderSince, RejoinedAt;
     u8 CsaChannel; // that the root access point announced and we follow to
     ROOT_MOVE Move;
-    SETUP_MOVE SetupMove;
     u8 ReplayCounter[8]; // of its reports of MIC failures
     Completion IfDownDone, LinkDownDone;
 

@@ -191,6 +191,8 @@ struct WSC_CTRL {
     u8 WscPBCBandPref; // where one is on both bands. 0: 2.4 GHz, 1: 5 GHz, else the first one
     u8 SurveyPause;    // attempts to join that a PIN run skips until it looks around again
     u8 HoldsLink;      // a search holds its link once, and whoever ends it lets go
+    u8 HomeChannel,
+        SearchedChannel; // the band left one for the other, and returns if nothing comes of it. 0: it didn't
 
     // The exchange that is under way.
     u32 WscStatus, WscState;
@@ -252,10 +254,6 @@ struct WSC_CTRL {
 };
 
 inline bool wps_runs(const WSC_CTRL &wsc) { return wsc.WscConfMode && wsc.bWscTrigger; }
-inline bool run_lasts(const WSC_CTRL &wsc) // also between two attempts of a link
-{
-    return wsc.WscConfMode && wsc.Wsc2MinsTimerRunning;
-}
 
 struct MLME_QUEUE_ELEM;
 constexpr u8 WSC_NO_BSS = 255;

@@ -277,8 +277,7 @@ int ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     close_in_low_power(pAd, net_dev);
     completion_init(link->IfDownDone);
     OS_SET_BIT(0, &link->wdev.ForbidTx);
-    link->Holds++;                       // it doesn't join anew while it is waited for
-    WscStopLink(pAd, &link->WscControl); // nor does it look for a network that would set it up
+    link->Holds++; // it doesn't join anew while it is waited for
     give_up_search(pAd, *link);
     if (link->Enable || link->CtrlState != APCLI_LINK_IDLE) {
         take_down(pAd, *link, APCLI_DISCONNECT_SUB_NONE);
@@ -288,6 +287,10 @@ int ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     link->Holds--;
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) ApCli interface[%d] startdown.\n", __func__, link->ifIndex);
     may_fail(WifiSysClose(pAd, &link->wdev)); // closed is closed
+    if (link->WscControl.WscConfMode) {
+        WscStop(pAd, TRUE, &link->WscControl);
+        link->WscControl.WscConfMode = 0;
+    }
     complete(link->IfDownDone);
     return TRUE;
 }

@@ -5,7 +5,6 @@
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/client/apcli_link.h"
-#include "ql_wifi/embedded/ap/client/apcli_move.h"
 #include "ql_wifi/embedded/ap/client/apcli_turns.h"
 #include "ql_wifi/embedded/common/channels/bss_table.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
@@ -16,6 +15,7 @@
 #include "ql_wifi/embedded/common/frames/sanity.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
+#include "ql_wifi/embedded/common/wps/wsc_pbc.h"
 #include "ql_wifi/embedded/security/crypto/crypt_hash.h"
 #include "ql_wifi/embedded/security/wpa/wpa_handshake.h"
 #include "ql_wifi/os/linux/log.h"
@@ -195,7 +195,7 @@ bool looks_elsewhere(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     wsc.WscState = wsc_link_start;
     wsc.WscStatus = pin_join_after_switch;
     wsc.bWscTrigger = TRUE;
-    return follow_setup(pAd, link, channel) == 0;
+    return go_for_setup(pAd, link, channel) == 0;
 }
 
 void ApCliCtrlJoinReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)

@@ -13,6 +13,7 @@
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/modes/vht_elements.h"
 #include "ql_wifi/embedded/common/transmit/wmm_tuning.h"
+#include "ql_wifi/embedded/common/wps/wsc_pbc.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
@@ -79,6 +80,7 @@ void ApCliIfMonitor(VSMP_ADAPTER *pAd)
             notice_end_of_search(pAd, link);
             look_after(pAd, link);
             watch_move_of(pAd, link);
+            return_from_setup(pAd, link);
         }
     }
 }

@@ -4,7 +4,6 @@
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
-#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
@@ -73,7 +72,7 @@ static bool is_silent(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 }
 
 // Anybody can forge an announcement, and a true one may be withdrawn.
-static void watch_root(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+void watch_move_of(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     constexpr u8 patience = 5; // 10 s
     ROOT_MOVE &move = link.Move;
@@ -91,38 +90,4 @@ static void watch_root(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
         may_fail(queue_channel(pAd, &link.wdev, move.From)); // the link then looks for others where it is
     }
     move.To = 0;
-}
-
-// --- protected setup -------------------------------------------------------------------------------------------------
-int follow_setup(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 to)
-{
-    const u8 here = link.wdev.channel;
-    SETUP_MOVE &move = link.SetupMove;
-    if (here == to)
-        return 0;
-    const int refused = queue_channel(pAd, &link.wdev, to);
-    if (refused)
-        return refused;
-    if (here != move.To) // else a run moves on: home is where it began
-        move.From = here;
-    move.To = to == move.From ? u8(0) : to;
-    return 0;
-}
-
-// However a run ended: only a credential makes the other channel the link's own.
-static void return_from_setup(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
-{
-    SETUP_MOVE &move = link.SetupMove;
-    const bool has_radio = HcIsRadioAcq(&link.wdev) || first_open_bss(pAd, HcGetBandByWdev(&link.wdev));
-    if (!move.To || link.Holds || !has_radio || run_lasts(link.WscControl))
-        return;
-    if (link.wdev.channel == move.To && queue_channel(pAd, &link.wdev, move.From) != 0)
-        return; // without memory: next time
-    move.To = 0;
-}
-
-void watch_move_of(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
-{
-    watch_root(pAd, link);
-    return_from_setup(pAd, link);
 }

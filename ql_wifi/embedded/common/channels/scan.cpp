@@ -90,18 +90,17 @@ void add_ht_and_vht(VSMP_ADAPTER *pAd, WDEV *wdev, u8 type, ProbeRequest *reques
 
 const char *band_name(const WDEV *wdev) { return is_5g_channel(wdev->channel) ? "5G" : "2G"; }
 
-// A link that looks for a pushed button has its answer, until the next survey empties the table.
-void go_on_with_push_button(VSMP_ADAPTER *pAd, const WDEV *wdev)
+void go_on_with_push_button(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    constexpr u32 at_once = 1;
     if (wdev->wdev_type != WDEV_TYPE_APCLI || wdev->func_idx >= MAX_APCLI_NUM)
         return;
     WSC_CTRL &wsc = pAd->ApCfg.ApCliTab[wdev->func_idx].WscControl;
     const PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
-    if (!wsc.WscPBCTimerRunning || partial.bScanning || partial.LastScanChannel)
+    if (!wsc.WscPBCTimerRunning || partial.bScanning || partial.LastScanChannel) // it waits for no survey, or for more
         return;
     if (wsc.WscApCliScanMode)
         LOG(LOG_SEC, LOG_TRACE, "[%s] %s AP-Client WPS Partial Scan done!!!\n", __func__, band_name(wdev));
+    constexpr u32 at_once = 1; // before another link's survey replaces the table
     VSMPModTimer(&wsc.WscPBCTimer, at_once);
 }
 

@@ -131,7 +131,7 @@ static void link_defaults(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     setup_defaults(pAd, link.WscControl);
     link.Enable = link.bValid = link.UapsdCapable = link.RootIsWider = FALSE;
     link.RejoinedAt = 0;
-    link.CsaChannel = link.Move.To = link.SetupMove.To = 0;
+    link.CsaChannel = link.Move.To = 0;
     os_zero_mem(link.WantedSsid, sizeof link.WantedSsid);
     os_zero_mem(link.WantedBssid, sizeof link.WantedBssid);
     link.WantedSsidLen = 0;

@@ -315,15 +315,6 @@ void WscStop(VSMP_ADAPTER *pAd, u8, WSC_CTRL *wsc)
     wsc->WscState = WSC_STATE_OFF;
 }
 
-bool WscStopLink(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
-{
-    const bool ran = run_lasts(*wsc) || wsc->WscState == WSC_STATE_WAIT_EAPFAIL;
-    WscStop(pAd, TRUE, wsc);
-    if (ran)
-        wsc->WscConfMode = 0;
-    return ran;
-}
-
 // --- its task ---------------------------------------------------------------------------------------------------------
 void WscWakeTask(VSMP_ADAPTER *pAd) { VsmpOsTaskWakeUp(&pAd->wscTask); }
 

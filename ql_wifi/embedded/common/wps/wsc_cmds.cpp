@@ -135,7 +135,7 @@ static int Set_AP_WscSsid_Proc(VSMP_ADAPTER *pAd, char *ssid)
         return FALSE;
     NDIS_802_11_SSID &wanted = link->WscControl.WscSsid;
     os_zero_mem(&wanted, sizeof wanted);
-    os_zero_mem(link->WscControl.WscBssid, ADDR_LEN); // that of the last search
+    os_zero_mem(link->WscControl.WscBssid, ADDR_LEN); // that of a network which a search found
     if (len == 0 || len > SSID_LEN_MAX)
         return FALSE;
     os_move_mem(wanted.Ssid, ssid, len);

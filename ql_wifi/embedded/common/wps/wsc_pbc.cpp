@@ -1,7 +1,6 @@
 #include "ql_wifi/embedded/common/wps/wsc_pbc.h"
 
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
-#include "ql_wifi/embedded/ap/client/apcli_move.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
@@ -13,6 +12,7 @@
 #include "ql_wifi/embedded/common/wps/wsc_pin.h"
 #include "ql_wifi/embedded/common/wps/wsc_timers.h"
 #include "ql_wifi/embedded/common/wps/wsc_tlv.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
@@ -24,6 +24,31 @@ static constexpr u32 SURVEY_MS = 10000, SURVEY_BY_PARTS_MS = 60000, PAUSE_MS = 1
 static APCLI_ENTRY *link_of(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
 {
     return is_link(wsc) && index_of(wsc) < MAX_APCLI_NUM ? &pAd->ApCfg.ApCliTab[index_of(wsc)] : nullptr;
+}
+
+// --- where the band is meanwhile --------------------------------------------------------------------------------------
+int go_for_setup(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 channel)
+{
+    WSC_CTRL &wsc = link.WscControl;
+    const int status = queue_channel(pAd, &link.wdev, channel);
+    if (status != 0)
+        return status;
+    if (!wsc.HomeChannel || link.wdev.channel != wsc.SearchedChannel) // else the run moves on
+        wsc.HomeChannel = link.wdev.channel;
+    wsc.SearchedChannel = channel;
+    return 0;
+}
+
+void return_from_setup(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+{
+    WSC_CTRL &wsc = link.WscControl;
+    const bool lasts = wsc.WscConfMode && wsc.Wsc2MinsTimerRunning; // also between two attempts
+    const bool has_radio = HcIsRadioAcq(&link.wdev) || first_open_bss(pAd, HcGetBandByWdev(&link.wdev));
+    if (!wsc.HomeChannel || lasts || link.Holds || !has_radio)
+        return;
+    const bool is_away = link.wdev.channel == wsc.SearchedChannel && link.wdev.channel != wsc.HomeChannel;
+    if (!is_away || queue_channel(pAd, &link.wdev, wsc.HomeChannel) == 0) // without memory: next time
+        wsc.HomeChannel = 0;
 }
 
 // --- looking around --------------------------------------------------------------------------------------------------
@@ -173,11 +198,12 @@ void join(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, APCLI_ENTRY &link, const PBC_BSS &bs
     wsc.WscSsid = bss.ssid;
     os_move_mem(wsc.WscBssid, bss.bssid, ADDR_LEN);
     os_move_mem(wsc.RegData.SelfInfo.MacAddr, link.wdev.if_addr, ADDR_LEN);
-    const int refused = follow_setup(pAd, link, bss.channel); // if it is there, the band's stations don't notice
+    const bool is_there = bss.channel == link.wdev.channel; // the band's stations need not notice
+    const int moves = is_there ? 0 : go_for_setup(pAd, link, bss.channel);
     LOG(LOG_CFG, LOG_TRACE,
         "!!! WscPBCExec --> Goto CMDTHREAD_APCLI_IF_DOWN!, pAd->ApCfg.ApCliTab[%d].Enable=%d  !!!\n", idx, link.Enable);
     link.Enable = TRUE;
-    if (refused || VSEnqueueInternalCmd(pAd, CMDTHREAD_APCLI_IF_DOWN, &idx, sizeof idx) != 0)
+    if (moves != 0 || VSEnqueueInternalCmd(pAd, CMDTHREAD_APCLI_IF_DOWN, &idx, sizeof idx) != 0)
         arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, PAUSE_MS); // without memory: once more
 }
 
@@ -202,7 +228,8 @@ void WscPBCExec(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
     }
     wsc.WscStatus = WSC_STATUS_PBC_TOO_MANY_AP;
     LOG(LOG_CFG, LOG_TRACE, "WscPBCExec --> AP list is %d, stop WPS process!\n", list.num);
-    WscStopLink(pAd, &wsc);
+    WscStop(pAd, TRUE, &wsc);
+    wsc.WscConfMode = 0;
 }
 
 } // namespace

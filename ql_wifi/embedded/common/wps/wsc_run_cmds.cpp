@@ -22,9 +22,10 @@
 // The link leaves its setup association and joins its own network again.
 static void stop_link(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
-    const bool ran = WscStopLink(pAd, wsc);
-    wsc->WscConfMode = 0;
+    const bool ran = wps_runs(*wsc) || wsc->WscState == WSC_STATE_WAIT_EAPFAIL;
     stop_timer(wsc->WscProfileRetryTimer, &wsc->WscProfileRetryTimerRunning);
+    WscStop(pAd, TRUE, wsc);
+    wsc->WscConfMode = 0;
     if (ran)
         WscApCliLinkDownById(pAd, index_of(*wsc));
 }
@@ -130,29 +131,24 @@ static void begin_on_bss(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u32 apidx)
         WscClearPeerList(pAd, &wsc->WscPeerList);
 }
 
-// What a search found was for that run. A name that was typed has no address, and stays for the next attempt.
-static void forget_found_network(WSC_CTRL *wsc)
-{
-    constexpr u8 none[ADDR_LEN] = {};
-    if (wsc->WscMode == WSC_PIN_MODE && os_equal_mem(wsc->WscBssid, none, ADDR_LEN))
-        return;
-    os_zero_mem(&wsc->WscSsid, sizeof wsc->WscSsid);
-    os_zero_mem(wsc->WscBssid, sizeof wsc->WscBssid);
-}
-
 // It leaves the network that it is in. While it looks for a pushed button it joins none.
 static void begin_on_link(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, APCLI_ENTRY *link)
 {
-    forget_found_network(wsc);
     link->Holds++;
     ApCliIfDown(pAd);
     if (wsc->WscMode == WSC_PIN_MODE) {
+        if (!is_nobody(wsc->WscBssid)) { // both names are those of a network that a button's search found
+            os_zero_mem(&wsc->WscSsid, sizeof wsc->WscSsid);
+            os_zero_mem(wsc->WscBssid, sizeof wsc->WscBssid);
+        }
         link->Holds--;
         os_move_mem(wsc->RegData.SelfInfo.MacAddr, link->wdev.if_addr, ADDR_LEN);
         begin_walk_time(wsc);
         return;
     }
     wsc->HoldsLink = TRUE;
+    os_zero_mem(&wsc->WscSsid, sizeof wsc->WscSsid);
+    os_zero_mem(wsc->WscBssid, sizeof wsc->WscBssid);
     wsc->WscProfile.ProfileCnt = 0;
     wsc->bConfWithoutTrigger = FALSE;
     WscPushPBCAction(pAd, wsc);
