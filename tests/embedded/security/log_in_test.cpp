@@ -143,6 +143,18 @@ TEST(LogIn, NobodyElseAnswersTheDaemonForASecuredStation)
     EXPECT_EQ(0u, arrives("01000006 020700060178"));
 }
 
+// Its request says that it could be set up by button, too. Where stations log in, that is none of the button's
+// business.
+TEST(LogIn, APrinterWithAButtonLogsInAndComesAgain)
+{
+    Enterprise house("WscConfMode=7\n");
+    Station &printer = house.station("printer");
+    printer.habits.more_elements = hex("DD 0E 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01");
+    EXPECT_TRUE(house.daemon.logIn(printer, "ci"));
+    printer.leave();
+    EXPECT_TRUE(printer.join("ci")) << "both sides remember the key";
+}
+
 // Else anybody could take the address of the printer next door.
 TEST(LogIn, TheBridgeLearnsAnAddressOnceItsStationHasTheKey)
 {

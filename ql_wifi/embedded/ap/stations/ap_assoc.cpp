@@ -249,8 +249,11 @@ u16 judge_element(Joining &j)
     if (may_be_set_up && !j.info.RsnIeLen)
         return STATUS_OK_TO_JOIN;
     const u16 status = u16(WPAValidateRSNIE(&j.wdev->SecConfig, &j.pEntry->SecConfig, j.info.RsnIe, j.info.RsnIeLen));
-    if (status == STATUS_OK_TO_JOIN)
+    if (status == STATUS_OK_TO_JOIN) {
+        if (j.pEntry->SecConfig.AuthMode & AKM_KIND_8021X) // a log-in speaks EAP as well: it is no setup's
+            j.pEntry->WscCapable = j.info.bWscCapable = FALSE;
         return status;
+    }
     LOG(LOG_SEC, LOG_ERROR, "%s : invalid status code(%d) !!!\n", "APBuildAssociation", status);
     if (!may_be_set_up)
         return status;

@@ -59,17 +59,24 @@ TEST(SetupTurns, AreKeptForTheRegistrarsDeviceForAWhile)
     EXPECT_TRUE(guest.finished);
 }
 
-// The same registrar names its device while another one is being served, whose message 3 gets lost once.
-TEST(SetupTurns, AreNotTakenFromWhoHasBegun)
+// The same registrar names its device while a button is pushed, before its guest comes, or while he is being served and
+// his message 3 gets lost once.
+TEST(SetupTurns, AreNotTakenFromWhomTheButtonIsFor)
 {
-    SetupHouse house;
-    house.pushButton();
-    house.loseOnce(hex("10 22 00 01 07"));
-    const SetupPartner &guest = house.meetGuest("guest", "");
-    EXPECT_FALSE(guest.finished);
-    EXPECT_EQ(0, SetupDaemon(house, "vn0").set(SetupDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
-    house.wait(10'000);
-    EXPECT_TRUE(guest.finished);
+    for (const bool has_begun : {false, true}) {
+        SCOPED_TRACE(has_begun);
+        SetupHouse house;
+        SetupDaemon daemon(house, "vn0");
+        house.pushButton();
+        if (!has_begun)
+            daemon.set(SetupDaemon::SELECTED_REGISTRAR, READY_FOR_ONE);
+        house.loseOnce(hex("10 22 00 01 07"));
+        const SetupPartner &guest = house.meetGuest("guest", "");
+        EXPECT_FALSE(guest.finished);
+        EXPECT_EQ(0, daemon.set(SetupDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
+        house.wait(10'000);
+        EXPECT_TRUE(guest.finished);
+    }
 }
 
 // Programs on the network ask who the access point is, or answer somebody who has gone, while a guest is being served.
