@@ -165,6 +165,7 @@ TEST(OneRadio, IsAsWideAsALinkPromises)
         std::string profile;
         std::function<void(NextDoor &)> before, after; // the link joins
         bool promises;
+        u8 channel = 6;
     } cases[] = {
         {"its owner wants 20 MHz", alone, [](NextDoor &house) { house.set("vn0", "HtBw=0"); }, {}, false},
         {"the networks gave up 40 MHz for a neighbour", considerate, {}, {}, true},
@@ -202,10 +203,23 @@ TEST(OneRadio, IsAsWideAsALinkPromises)
              house.wait(20'000);
          },
          true},
+        {"nobody listened for radar beside the narrow channel",
+         alone + "IEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCountryRegionABand=7\n",
+         [](NextDoor &house) {
+             house.wait(65'000);
+             house.root.become({.ssid = "next door"});
+         },
+         [](NextDoor &house) {
+             house.set("vn0", "HtBw=0");
+             house.wait(1000);
+             house.root.become({.ssid = "next door", .bandwidth = 1});
+             house.wait(20'000);
+         },
+         false, 52},
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.what);
-        NextDoor house({.ssid = "next door", .bandwidth = 1}, 6, c.profile);
+        NextDoor house({.ssid = "next door", .bandwidth = 1}, c.channel, c.profile);
         const air::AccessPoint neighbour(house.air, 8, air::beaconOf({2, 0, 0, 0, 0, 8}, "neighbour", 8));
         ASSERT_EQ(0, house.open("vn0"));
         if (c.before)
@@ -217,7 +231,7 @@ TEST(OneRadio, IsAsWideAsALinkPromises)
         ASSERT_TRUE(link);
         const bool hears_40 = air::element(link->elements, 45)[0] & 0x02;
         EXPECT_EQ(c.promises, hears_40);
-        EXPECT_EQ(hears_40, house.qchip.state.bands[0].bandwidth == 1);
+        EXPECT_EQ(hears_40, house.qchip.state.bands[0].bandwidth > 0);
     }
 }
 

@@ -287,6 +287,7 @@ int ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     link->Holds--;
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) ApCli interface[%d] startdown.\n", __func__, link->ifIndex);
     may_fail(WifiSysClose(pAd, &link->wdev)); // closed is closed
+    give_width_back(pAd, *link);
     complete(link->IfDownDone);
     return TRUE;
 }
