@@ -9,8 +9,9 @@ MAC_TABLE_ENTRY *MacTableLookup2(VSMP_ADAPTER *, const u8 *addr, WDEV *); // of 
 inline WDEV *get_default_wdev(VSMP_ADAPTER *pAd) { return &pAd->ApCfg.MBSSID[0].wdev; }
 
 // --- peers: stations of a BSS, a link's root access point, or that of a repeater client ------------------------------
-// For threads: waits until the chip knows the address. Null: refused, or already gone again.
-// cli_idx: of the repeater client that it is for.
+// For threads: waits until the chip knows the address. Null: refused, already gone again, or there is no room yet,
+// neither in the table nor for an address that is just leaving. It may ask again. cli_idx: of the repeater client that
+// it is for.
 MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *, const u8 *addr, WDEV *, u32 type, u8 cli_idx = CLI_IDX_NONE);
 // For every context. The address guards against a WCID that changed hands. FALSE: there is no such WCID.
 int MacTableDeleteEntry(VSMP_ADAPTER *, u32 wcid, const u8 *addr);

@@ -22,7 +22,7 @@ void WifiSysInfoReset(VSMP_ADAPTER *, WIFISYS_INFO *); // nothing is open or lin
 void WifiSysApLinkUp(VSMP_ADAPTER *, WDEV *);
 [[nodiscard]] int WifiSysApLinkDown(VSMP_ADAPTER *, WDEV *);
 void WifiSysApPeerLinkUp(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const ASSOC_REQ_INFO *);
-void WifiSysPeerLinkDown(VSMP_ADAPTER *, MAC_TABLE_ENTRY *); // also gives its WCID back
+void WifiSysPeerLinkDown(VSMP_ADAPTER *, MAC_TABLE_ENTRY *); // its WCID comes back behind the last frame
 void WifiSysUpdatePortSecur(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 
 // --- a client link, or one of the repeater's stations on it ------------------------------------------------------

@@ -147,6 +147,7 @@ TEST(Leaving, OutlastsTheSilenceAfterRadar)
             EXPECT_EQ(0, house.set("vn0", "ATE=ATESTART"));
         else
             house.pass(60);
+        EXPECT_EQ("", house.wrong);
         EXPECT_EQ(0u, house.pAd->WifiSysInfo.LeavingNum);
         EXPECT_EQ(0u, stranger.in_clear);
     }
