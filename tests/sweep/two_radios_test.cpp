@@ -24,10 +24,11 @@ constexpr const char *kValues[] = {"1", "0", "2", "40"};
 const std::set<std::string> kOfTheCard = {
     "Lp",
     "SER",
-    "WirelessMode",
-    "MBSSWirelessMode", // 1: off to 2.4 GHz
-    "CountryRegion",    // of 2.4 GHz, whoever is asked
-    "PartialScan",      // goes on
+    "WirelessMode", // to the other band
+    "MBSSWirelessMode",
+    "ApCliWirelessMode",
+    "PartialScan",   // goes on
+    "CountryRegion", // of 2.4 GHz, whoever is asked
 };
 
 struct TwoRadios : House {
@@ -48,10 +49,16 @@ struct TwoRadios : House {
         wait(2500);
     }
 
+    void rest() // while somebody surveys, his radio is elsewhere
+    {
+        wait(100);
+        for (u32 i = 0; i < 200 && pAd->ApScanRunning; i++)
+            wait(100);
+    }
     void restart(u32 band)
     {
         set(kDevices[2 * band], std::string("SSID=") + (band ? "c" : "a"));
-        wait(100);
+        rest();
     }
 
     // What its owner set and its stations see.
@@ -106,8 +113,7 @@ void every_command(u64 moment)
                     house.set(device, command + '=' + value);
                     house.wait(100);
                 }
-                for (u32 i = 0; i < 200 && house.pAd->ApScanRunning; i++)
-                    house.wait(100);
+                house.rest();
                 compare("");
                 house.restart(!band);
                 compare(", and a restart");
