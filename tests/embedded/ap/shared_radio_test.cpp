@@ -1,4 +1,5 @@
 // Radios that several networks share: on and off, their widths, their channels.
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "tests/embedded/ap/client/next_door.h"
 #include "tests/fixtures/bytes.h"
 #include "tests/fixtures/radar_house.h"
@@ -203,17 +204,16 @@ TEST(OneRadio, IsAsWideAsALinkPromises)
              house.wait(20'000);
          },
          true},
-        {"nobody listened for radar beside the narrow channel",
+        {"nobody listened for radar beside a narrow channel",
          alone + "IEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCountryRegionABand=7\n",
+         [](NextDoor &house) { house.wait(65'000); },
          [](NextDoor &house) {
-             house.wait(65'000);
-             house.root.become({.ssid = "next door"});
-         },
-         [](NextDoor &house) {
-             house.set("vn0", "HtBw=0");
-             house.wait(1000);
-             house.root.become({.ssid = "next door", .bandwidth = 1});
-             house.wait(20'000);
+             house.close("vn0");
+             HcUpdateRadio(house.pAd, BW_20, 52, 0);
+             house.qchip.state.bands[0].bandwidth = BW_20;
+             house.root.forget();
+             house.up.send(NextDoor::ROOT, "who are you");
+             house.wait(10'000);
          },
          false, 52},
     };

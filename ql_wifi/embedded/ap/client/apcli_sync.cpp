@@ -551,7 +551,7 @@ void ApCliCheckHt(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const HT_CAPABILITY &pee
     both.MCSSet[4] = 1; // MCS 32
     os_move_mem(aux.PeerMcsSet, peer.MCSSet, sizeof aux.PeerMcsSet);
 
-    bool wide = op && op->Info1 & HT_OP_STA_WIDTH && wlan_config_get_ht_bw(wdev) == HT_BW_40M;
+    bool wide = op && op->Info1 & HT_OP_STA_WIDTH && wlan_operate_get_ht_bw(wdev) == HT_BW_40M;
     const u8 side = op ? op->Info1 & HT_OP_OFFSET : u8(EXT_CHA_NONE), own_side = wlan_operate_get_ext_cha(wdev);
     if (side != own_side) {
         if (is_5g_channel(wdev->channel))
