@@ -82,6 +82,7 @@ struct MAC_TABLE_ENTRY {
     // How long it may stay.
     u32 AssocTimeout, StaIdleTimeout, ConnectSeconds;
     u32 LifeCheckCount; // frames that nobody acknowledged since it was heard to do so
+    u8 HasAnswered;     // acknowledged one since somebody last looked
     u16 KeepAliveCount;
     u32 AvgTxCount, AvgTxBytes, AvgRxBytes; // of the last seconds
     // Frames with an HT control field that the chip fails to decipher: then it is to leave that field out.
