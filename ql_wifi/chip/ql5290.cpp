@@ -217,7 +217,7 @@ void ql5290_init(VSMP_ADAPTER *pAd)
     cap.rx_hw_hdr_len = cap.rxd_size;
     pAd->RateAlg = cap.rate_alg;
     ql_chip_bcn_parameter_init(pAd);
-    cap.TmrVer = cap.rx_ddone_check = is_e3(pAd);
+    cap.rx_ddone_check = is_e3(pAd);
     pAd->SegmentedLogDump = 1;
     LOG(LOG_HW, LOG_OFF, "<--%s()", __func__);
 }

@@ -18,6 +18,7 @@
 #include "ql_wifi/hw_ctrl/links/wifi_sys_req.h"
 #include "ql_wifi/hw_ctrl/radio/led.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_band_ctrl.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
 #include "ql_wifi/mac/mib.h"
 #include "ql_wifi/mcu/cmd_cr4.h"
@@ -617,7 +618,7 @@ static int thermal_radio_off(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
 {
     u32 done = 0; // bands
     for (WDEV *wdev : pAd->wdev_list) {
-        if (!wdev || wdev->wdev_type != WDEV_TYPE_AP || !wdev->if_up_down_state)
+        if (!wdev || !wdev->if_up_down_state || !HcIsRadioAcq(wdev))
             continue;
         const u32 band = 1u << HcGetBandByWdev(wdev);
         if (!(done & band) && !switch_radio_of(pAd, wdev, FALSE))
@@ -888,5 +889,6 @@ HWCTRL_TABLE_ROW rts_requests[] = {
 
 HWCTRL_FLAG_ROW hw_ctrl_flags[] = {
     {HWCTRL_FLAG_UPDATE_PROTECT, HwCtrlUpdateProtect},
+    {HWCTRL_FLAG_BAND_CTRL, [](VSMP_ADAPTER *pAd) { RcUpdateBandCtrl(pAd->pHdevCfg); }},
     {HWCTRL_FLAG_END},
 };

@@ -87,6 +87,9 @@ void Update_Mib_Bucket_500Ms(VSMP_ADAPTER *pAd)
     reg_update(pAd, REG_OBSS_CTRL, OBSS_RESTART, OBSS_RESTART); // one for both bands: the second is read by now
     for (u32 band = 0; band < bands; band++) {
         take_samples(pAd, kPreambles, band);
+        const u32 detected = bucket.PdCount[band][bucket.CurrIdx];
+        pAd->CckPreambles[band] += detected & 0xFFFF;
+        pAd->OfdmPreambles[band] += detected >> 16;
         reg_update(pAd, PHY_COUNT_CTRL.offset + band * PHY_COUNT_CTRL.stride, PHY_COUNT_MASK, PHY_COUNT_RESTART);
     }
 }

@@ -1,12 +1,13 @@
 #include "ql_wifi/mcu/fw_event_payload.h"
 
+#include "ql_wifi/embedded/common/eeprom/eeprom.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_bin.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_flash.h"
-#include "ql_wifi/hw_ctrl/access/chip_glue.h"
 #include "ql_wifi/mcu/cmd_spectrum.h"
 #include "ql_wifi/mcu/fw_cmd.h"
 #include "ql_wifi/mcu/tx_power_report.h"
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/records/adapter.h"
 #include "ql_wifi/records/cal_cache.h"
 #include "ql_wifi/test_mode/ate.h"
 #include "ql_wifi/txbf/cmm_txbf_ql.h"
@@ -85,11 +86,8 @@ static void store_run(VSMP_ADAPTER *pAd)
         pAd->E2pAccessMode == E2P_FLASH_MODE ||
         (pAd->E2pAccessMode == E2P_BIN_MODE &&
          vsmp_cal_write_to_bin(pAd, pAd->PreCalStoreBuffer, CAL_PRECAL_OFFSET, pAd->PreCalWriteOffset) == STATUS_OK);
-    if (stored && pAd->chipOps.eewrite) {
-        u16 flags = 0;
-        vs54xx_eeprom_read16(pAd, E2P_CAL_FLAGS, &flags);
-        pAd->chipOps.eewrite(pAd, E2P_CAL_FLAGS, flags | E2P_CAL_PRECAL);
-    }
+    if (!stored || raise_calibration_flags(pAd, E2P_CAL_PRECAL) != 0)
+        LOG(LOG_ANY, LOG_ERROR, "%s: the store did not take it\n", __func__);
     pAd->PreCalWriteOffset = 0;
     pAd->PreCalRxFdCount = 0;
     LOG(LOG_ANY, LOG_OFF, "Pre-calibration done !!");

@@ -15,7 +15,11 @@ FwOpenWatch::FwOpenWatch(VSMP_ADAPTER *pAd) : open(pAd->FwOpen)
     open.Depth++;
 }
 
-FwOpenWatch::~FwOpenWatch() { open.Depth--; }
+FwOpenWatch::~FwOpenWatch()
+{
+    if (--open.Depth == 0)
+        open.Deaf = FALSE; // others may have served all the while
+}
 
 // --- what is missing --------------------------------------------------------------------------------------------
 

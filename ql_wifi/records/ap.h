@@ -68,9 +68,9 @@ struct AP_CFG {
     MBSS_ENTRY MBSSID[MAX_MBSSID_NUM];
     APCLI_ENTRY ApCliTab[MAX_APCLI_NUM];
     u8 ApCliNum, ApCliInfInit;
-    u8 MbssIfInitDone;
-    u32 NoForwardingBTNBSSID; // between the BSSs
-    u32 AutoChannelMask;      // a bit for each BSS that was given no channel
+    u8 MbssIfInitDone, MbssIfOf5G; // the devices exist; networks that the 5 GHz file had then
+    u32 NoForwardingBTNBSSID;      // between the BSSs
+    u32 AutoChannelMask;           // a bit for each BSS that was given no channel
     u8 AutoChannelAtBootup;
     u32 AutoChannelAlg;
     u8 AutoChannelSkipListNum, AutoChannelSkipList[AUTO_CH_SKIP_NUM];

@@ -100,6 +100,7 @@ struct HDEV_CFG {
     u32 ReptOmacBitmap; // those of the repeater's stations
     WTC_CTRL WcidCtrl;
     u8 BandNum;                   // that run at once
+    u8 BandCtrlRefused;           // the chip has units at a band that isn't theirs
     HDEV_OBJ *pObj[HDEV_OBJ_NUM]; // null: that interface holds no band object
     HDEV_OBJ Obj[HDEV_OBJ_NUM];
     VSMP_ADAPTER *pAd; // its chipCap and chipOps are read where they are

@@ -35,7 +35,8 @@ struct ReceiveVectors {
     u8 RxvStatOn; // the statistics are wanted
     RXV_STATISTIC RxvStat;
     u32 RxvFcsErr[HDEV_BAND_NUM], RxvMdrdy[HDEV_BAND_NUM];
-    u8 ConditionNumberCount; // collected so far
+    u32 CckPreambles[HDEV_BAND_NUM], OfdmPreambles[HDEV_BAND_NUM]; // since the last report
+    u8 ConditionNumberCount;                                       // collected so far
     s32 ConditionNumber[CONDITION_NUMBER_NUM];
 };
 

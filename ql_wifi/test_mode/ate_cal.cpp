@@ -1,6 +1,7 @@
 #include "ql_wifi/test_mode/ate_cal.h"
 
 #include "ql_wifi/chip/ql5290_cal.h"
+#include "ql_wifi/embedded/common/eeprom/eeprom.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_bin.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_flash.h"
 #include "ql_wifi/hw_ctrl/access/chip_glue.h"
@@ -134,18 +135,6 @@ int write_word(VSMP_ADAPTER *pAd, u16 offset, u16 value)
     return pAd->chipOps.eewrite ? pAd->chipOps.eewrite(pAd, offset, value) : 0;
 }
 
-// The image says that the store holds such a calibration.
-int raise_flags(VSMP_ADAPTER *pAd, u16 flags)
-{
-    u16 word = 0;
-    vs54xx_eeprom_read16(pAd, E2P_CAL_FLAGS, &word);
-    const int status = write_word(pAd, E2P_CAL_FLAGS, word | flags);
-    LOG(LOG_BF, LOG_OFF, "raised E2P 0x52 = %x\n", word | flags);
-    if (status)
-        return status;
-    return pAd->E2pAccessMode != E2P_BIN_MODE || vsmp_ee_write_to_bin(pAd) ? 0 : STATUS_FAIL;
-}
-
 // For who debugs the store ("ktoflash_debug"): what it really holds now.
 template <class Result>
 void show_store(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind)
@@ -175,21 +164,27 @@ bool calibrate_all(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind, u32 bands)
             if (const bool wanted = bands > ATE_CAL_5G || bands == group.is_5g;
                 wanted && !calibrate(pAd, kind, group, group.first + i))
                 return false;
-    if (!write_results(pAd, kind) || raise_flags(pAd, kind.flags))
+    if (!write_results(pAd, kind) || raise_calibration_flags(pAd, kind.flags))
         return false;
     if (pAd->KtoFlashDebug)
         show_store(pAd, kind);
     return true;
 }
 
+bool takes_calibration(const VSMP_ADAPTER *pAd, const char *caller)
+{
+    if (pAd->E2pAccessMode == E2P_FLASH_MODE || pAd->E2pAccessMode == E2P_BIN_MODE)
+        return true;
+    LOG(LOG_BF, LOG_ERROR, "%s : Currently not in FLASH or BIN MODE,return. \n", caller);
+    return false;
+}
+
 // The buffers hold what the store had when the card opened: what is not calibrated now goes back as it came.
 template <class Result>
 int store_calibration(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind, u32 bands)
 {
-    if (pAd->E2pAccessMode != E2P_FLASH_MODE && pAd->E2pAccessMode != E2P_BIN_MODE) {
-        LOG(LOG_BF, LOG_ERROR, "%s : Currently not in FLASH or BIN MODE,return. \n", kind.name);
+    if (!takes_calibration(pAd, kind.name))
         return STATUS_FAIL;
-    }
     const bool has_memory = pAd->CalDcocBuffer && pAd->CalDpdBuffer1 && pAd->CalDpdBuffer2;
     const bool passed = has_memory && calibrate_all(pAd, kind, bands);
     LOG(LOG_BF, LOG_OFF, "==================== \n");
@@ -219,7 +214,7 @@ int QlATE_Pre_Cal_Proc(VSMP_ADAPTER *pAd, u8 cal_id, u32 channel_group)
     constexpr u16 groups[] = {0x00ED, PRE_CAL_ALL_GROUPS};
     constexpr u8 all_items = 31;
     LOG(LOG_BF, LOG_OFF, "%s: Cal Id = %d, ChGrpId = %d\n", __func__, cal_id, channel_group);
-    if (channel_group >= std::size(groups))
+    if (channel_group >= std::size(groups) || !takes_calibration(pAd, __func__))
         return STATUS_FAIL;
     u8 *buffer;
     if (os_alloc_mem_suspend(pAd, &buffer, CAL_PRECAL_SIZE) != STATUS_OK) {

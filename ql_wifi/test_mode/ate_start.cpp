@@ -14,6 +14,7 @@
 #include "ql_wifi/embedded/common/transmit/mlme_edca.h"
 #include "ql_wifi/hw_ctrl/access/radio_power.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/access/ser.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/links/leaving.h"
@@ -507,6 +508,7 @@ int QL_ATEStop(VSMP_ADAPTER *pAd)
     }
     status = end_test(pAd);
     leave_test_mode(pAd);
+    resume_recovery(pAd);
     const int started = start_access_point(pAd);
     if (status || started)
         LOG(LOG_BF, LOG_ERROR, "%s if stop fail, ret:%d\n", __func__, status ? status : started);

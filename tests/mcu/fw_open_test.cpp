@@ -3,7 +3,7 @@
 
 #include "platform/chip/firmware.h"
 
-#include "tests/fixtures/one_card.h"
+#include "tests/fixtures/house.h"
 
 #include <gtest/gtest.h>
 
@@ -95,5 +95,26 @@ TEST_F(FwOpen, EndsSoonWhenTheFirmwareFallsSilent)
             firmware.treat(cid, ext, {});
         silenced.clear();
         EXPECT_TRUE(open(0, {})) << n;
+    }
+}
+
+// It carries out what it is told, but answers nobody for five seconds. Whoever opens a device then may fail, alone.
+TEST(BusyFirmware, KeepsThoseWhoServe)
+{
+    for (const char *device : {"vn1", "apcli0"}) {
+        SCOPED_TRACE(device);
+        House house("BssidNum=2\nSSID1=home\nSSID2=guests\nWirelessMode=9\nChannel=6\nApCliEnable=1\n"
+                    "ApCliSsid=north\n");
+        ASSERT_EQ(0, house.open("vn0"));
+        house.wait(2500);
+        chip::Firmware &firmware = *house.qchip.firmware;
+        const u64 busy_until = house.qchip.now() + 5'000'000;
+        firmware.watcher = [&](const chip::Command &command) {
+            firmware.treat(command.cid, command.ext, {.mute = house.qchip.now() < busy_until});
+        };
+        house.open(device);
+        house.wait(60'000);
+        EXPECT_TRUE(house.station("phone").join("home"));
+        firmware.watcher = nullptr;
     }
 }

@@ -91,9 +91,35 @@ TEST_F(FactoryStore, TrimsAmplifiersAndRunsAll)
     }
 }
 
+// The test's power is nobody's for good, unless somebody writes the image back.
+TEST_F(FactoryStore, HoldsResultsAndTheirMarksAloneFromTheNextOpenOn)
+{
+    constexpr u8 power = 0x58, tested = 0x0B;
+    ASSERT_NE(tested, pAd->e2p_buffer[power]);
+    pAd->e2p_buffer[power] = tested;
+    ASSERT_EQ(0, QlATE_DCOC_Cal_Store_Proc(pAd, ATE_CAL_2G));
+    ASSERT_EQ(0, QlATE_Pre_Cal_Proc(pAd, 0, 1));
+    wait(100);
+    EXPECT_EQ(tested, pAd->e2p_buffer[power]) << "the test goes on with its own";
+
+    u32 restored = 0; // commands with results of the pre-calibration
+    qchip.firmware->watcher = [&](const chip::Command &command) {
+        constexpr u8 first = 0x62, last = 0x66;
+        restored += command.cid == chip::kExtended && command.ext >= first && command.ext <= last;
+    };
+    ASSERT_EQ(0, QL_ATEStop(pAd));
+    close("vn0");
+    ASSERT_EQ(0, open("vn0"));
+    qchip.firmware->watcher = nullptr;
+    EXPECT_NE(tested, pAd->e2p_buffer[power]);
+    EXPECT_EQ(2 | E2P_CAL_PRECAL, flags() & (2 | E2P_CAL_PRECAL));
+    EXPECT_LT(0u, restored);
+}
+
 TEST(FactoryEfuse, TakesNoCalibration)
 {
     Factory house("SSID=ci\nE2pAccessMode=1\n");
     EXPECT_NE(0, QlATE_DCOC_Cal_Store_Proc(house.pAd, ATE_CAL_2G));
     EXPECT_NE(0, QlATE_DPD_Cal_Store_Proc(house.pAd, ATE_CAL_2G));
+    EXPECT_NE(0, QlATE_Pre_Cal_Proc(house.pAd, 0, 0));
 }

@@ -96,6 +96,7 @@ void MBSS_Init(VSMP_ADAPTER *pAd, const NET_DEV_HOOK *hook)
             if (!add_bss(pAd, idx, *hook))
                 break;
         ap.MbssIfInitDone = TRUE;
+        ap.MbssIfOf5G = multi_profile_get_pf1_num(pAd);
     }
     limit_to_devices(ap);
 }
@@ -140,13 +141,21 @@ void VS54xx_MBSS_Remove(VSMP_ADAPTER *pAd)
 }
 
 // --- one BSS --------------------------------------------------------------------------------------------------------
+// Devices keep their place, and what they are bridged with. Where the 5 GHz file has another number of networks now,
+// all behind them have moved: a device would carry somebody else's guests into the house.
+static bool has_moved(const VSMP_ADAPTER *pAd, s32 idx)
+{
+    const u8 before = pAd->ApCfg.MbssIfOf5G, now = multi_profile_get_pf1_num(pAd);
+    return before != now && idx > 0 && idx >= std::min(before, now);
+}
+
 s32 VS54xx_MBSS_IdxGet(const VSMP_ADAPTER *pAd, const NetDevice *net_dev)
 {
     if (!pAd || !net_dev)
         return -1;
     for (s32 idx = 0; idx < pAd->ApCfg.BssidNum && idx < s32(MAX_MBSSID_NUM); idx++)
         if (pAd->ApCfg.MBSSID[idx].wdev.if_dev == net_dev)
-            return idx;
+            return has_moved(pAd, idx) ? -1 : idx;
     return -1;
 }
 
@@ -183,8 +192,11 @@ int MBSS_Open(NetDevice *net_dev)
 {
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev);
     const s32 idx = VS54xx_MBSS_IdxGet(pAd, net_dev);
-    if (idx < 0)
+    if (idx < 0) {
+        LOG(LOG_OS, LOG_ERROR, "%s has no network in this profile: load the driver anew\n",
+            VsmpOsGetNetDevName(net_dev));
         return -1;
+    }
     LOG(LOG_OS, LOG_TRACE, "AP interface up for vn_%x\n", idx);
     open_on_running_card(pAd, u32(idx));
     WscUUIDInit(pAd, u32(idx), FALSE);

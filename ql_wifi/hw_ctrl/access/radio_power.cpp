@@ -13,6 +13,8 @@
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/time.h"
 
+#include <utility>
+
 namespace {
 
 constexpr u8 ALL_BANDS = 2, ALL_RF = RF_CAP_2G | RF_CAP_5G;
@@ -75,6 +77,7 @@ void QLMlmeLpEnter(VSMP_ADAPTER *pAd, WDEV *wdev)
     QLHifPolling(pAd, HcGetBandByWdev(wdev));
     AsicSetWPDMA(pAd, PDMA_TX_RX, 0);
     FwOwn(pAd);
+    flags_clear(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD); // who asks would wait in vain, with the network lock
 }
 
 int QLMlmeLpExit(VSMP_ADAPTER *pAd)
@@ -85,7 +88,8 @@ int QLMlmeLpExit(VSMP_ADAPTER *pAd)
 
     if (pAd->chipOps.MCUCtrlInit)
         pAd->chipOps.MCUCtrlInit(pAd);
-    flags_set(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD);
+    if (pAd->bDrvOwn)
+        flags_set(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD);
     const int status = pAd->bDrvOwn ? switch_all_radios(pAd, RADIO_CTRL_ON) : int(HWCTRL_STATUS_FAIL);
     if (status != HWCTRL_STATUS_OK)
         return status;
@@ -107,9 +111,13 @@ int end_low_power(VSMP_ADAPTER *pAd)
 
 void QLTakeChipBack(VSMP_ADAPTER *pAd)
 {
-    pAd->LowPower = FALSE;
-    if (!pAd->bDrvOwn && !flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST))
+    const bool slept = std::exchange(pAd->LowPower, FALSE);
+    if (flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST))
+        return;
+    if (!pAd->bDrvOwn)
         own_chip(pAd);
+    if (slept)
+        flags_set(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD);
 }
 
 void close_in_low_power(VSMP_ADAPTER *pAd, NetDevice *closes)

@@ -11,6 +11,7 @@ void ser_exit(VSMP_ADAPTER *);
 
 void VSMP_MAC_RECOVERY(VSMP_ADAPTER *, u32 event); // from the tasklet: wakes the recovery's thread
 void HwRecoveryFromError(VSMP_ADAPTER *);          // one step
+void resume_recovery(VSMP_ADAPTER *);              // behind a test, during which it has to wait
 
 // Sleeps until the chip is back: its firmware refuses every command meanwhile, and what is refused is lost. Neither a
 // chip that does not come back in time nor a close keeps anybody waiting.

@@ -248,7 +248,7 @@ void WifiSysPeerLinkDown(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
         req.StaRec = station_values(entry, STA_REC_STATE_DISCONNECT, STA_REC_BASIC);
         WifiSysDelStaRec(pAd, &tr);
     }
-    req.SkipTxBurst = entry->EntryType == ENTRY_TYPE_STA_CLIENT || entry->EntryType == ENTRY_TYPE_APCLI_ROOT;
+    req.SkipTxBurst = entry->EntryType == ENTRY_TYPE_STA_CLIENT || over_client_link(entry); // others go on with theirs
     end_record_of(pAd, entry, req);
     CheckBMCPortSecured(pAd, entry, FALSE);
 }

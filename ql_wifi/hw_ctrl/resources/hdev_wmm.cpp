@@ -7,6 +7,8 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 
+#include <algorithm>
+
 int WcInit(HDEV_CFG *cfg)
 {
     if (os_alloc_mem(cfg->pAd, &cfg->pWmmSet, sizeof(EDCA_SET) * WcGetWmmNum(cfg)) != STATUS_OK)
@@ -58,6 +60,21 @@ static EDCA_SET *first_set(HDEV_CFG *cfg, Matches matches)
     return nullptr;
 }
 
+static EDCA_SET *set_of_band(HDEV_CFG *cfg, u32 band)
+{
+    return first_set(cfg, [band](const EDCA_SET &set) { return set.bValid && set.BandIdx == band; });
+}
+
+// The last one is for a radio that has none.
+static EDCA_SET *free_set(HDEV_CFG *cfg, u32 band)
+{
+    const auto is_free = [](const EDCA_SET &set) { return !set.bValid; };
+    const bool is_last = std::ranges::count_if(std::span(cfg->pWmmSet, WcGetWmmNum(cfg)), is_free) == 1;
+    if (is_last && cfg->BandNum == HDEV_BAND_NUM && set_of_band(cfg, band) && !set_of_band(cfg, !band))
+        return nullptr;
+    return first_set(cfg, is_free);
+}
+
 static void hand_out(EDCA_SET *set, HDEV_OBJ *obj)
 {
     set->RfCnt++;
@@ -95,13 +112,12 @@ void WcAcquiredEdca(HDEV_OBJ *obj, EDCA_SET *configured)
     if (EDCA_SET *equal = first_set(cfg, [&](const EDCA_SET &set) { return same_params(set, *configured); })) {
         hand_out(equal, obj);
         LOG(LOG_ANY, LOG_INFO, "WMM already created, assign  WmmIdx:%d to  ObjIdx: %d", obj->WmmIdx, obj->ObjIdx);
-    } else if (EDCA_SET *unused = first_set(cfg, [](const EDCA_SET &set) { return !set.bValid; })) {
+    } else if (EDCA_SET *unused = free_set(cfg, configured->BandIdx)) {
         fill_set(unused, *configured);
         hand_out(unused, obj);
         configured->WmmSet = unused->WmmSet;
         LOG(LOG_HW, LOG_INFO, "Create a new WmmIdx:%d to ObjIdx: %d", obj->WmmIdx, obj->ObjIdx);
-    } else if (EDCA_SET *on_band =
-                   first_set(cfg, [&](const EDCA_SET &set) { return set.BandIdx == configured->BandIdx; })) {
+    } else if (EDCA_SET *on_band = set_of_band(cfg, configured->BandIdx)) {
         hand_out(on_band, obj);
         configured->WmmSet = on_band->WmmSet;
         LOG(LOG_HW, LOG_INFO, "assign a old WmmIdx:%d to ObjIdx: %d, but not apply new parameter", obj->WmmIdx,

@@ -1,6 +1,8 @@
-// What is set for one network of a radio holds for its neighbours there, and for nobody on the other radio.
+// What counts for one radio counts for all who share it, client links too, and for nobody on the other one.
 #include "tests/fixtures/house.h"
 
+#include "platform/air/access_point.h"
+#include "platform/air/root_ap.h"
 #include "platform/chip/firmware.h"
 
 #include <gtest/gtest.h>
@@ -59,4 +61,52 @@ TEST(BasicRates, AreThoseOfTheirRadio)
     house.type("vn0", "BasicRate=3");
     EXPECT_EQ((std::set<u8>{2, 4}), house.basicRates(0));
     EXPECT_EQ((std::set<u8>{2, 4}), house.basicRates(1));
+}
+
+TEST(Heat, SwitchesOffTheRadioThatOnlyALinkUses)
+{
+    TwoNetworks house(kTwoRadios);
+    ASSERT_EQ(0, house.close("vn1"));
+    ASSERT_EQ(0, house.open("apcli1"));
+    house.type("vn0", "tpc=h_en-1:h_th-90:l_en-0:l_th-0:REC_T-60:RFOFF_en-1:RFOFF_th-110:Type-0");
+    house.qchip.firmware->warmTo(120);
+    house.wait(3000);
+    EXPECT_FALSE(house.qchip.state.bands[1].on);
+}
+
+// The firmware refuses once, or often, to give the queues of a link to its radio.
+TEST(Queues, OfALinkBelongToItsRadio)
+{
+    constexpr u8 band_control = 0x45, wmm_set = 0;
+    for (const u32 times : {1, 6}) {
+        TwoNetworks house(kTwoRadios + "ApCliEnable=1;1\nApCliSsid=nobody;next door\n");
+        air::RootAp root(house.air, {2, 0, 0, 0, 0, 9}, 36, {.ssid = "next door"});
+        ASSERT_EQ(0, house.open("apcli1"));
+        house.qchip.firmware->treat(band_control, {.times = times, .status = 1});
+        house.wait(12'000);
+        const APCLI_ENTRY &link = house.pAd->ApCfg.ApCliTab[1];
+        ASSERT_EQ(APCLI_LINK_CONNECTED, link.CtrlState);
+        const u8 set = house.qchip.state.bsses[link.wdev.bss_info_argument.BssIndex].wmm_set;
+        EXPECT_EQ(1, (house.qchip.firmware->asked.band_of[{wmm_set, set}])) << times;
+        house.qchip.firmware->refusals.clear();
+    }
+}
+
+// An office on 5 GHz has its slow rates switched off: no 802.11b neighbour of the 2.4 GHz network.
+TEST(Protection, IsForNeighboursOnTheSameRadio)
+{
+    constexpr std::size_t elements_at = 36, rates_at = elements_at + 2 + 6;
+    TwoNetworks house(kTwoRadios);
+    air::Bytes beacon = air::beaconOf({2, 0, 0, 0, 0, 9}, "office", 36);
+    ASSERT_EQ(1, beacon[rates_at]);
+    beacon.erase(beacon.begin() + rates_at, beacon.begin() + rates_at + 2 + beacon[rates_at + 1]);
+    const air::Bytes fast = {1, 4, 0xB0, 0x48, 0x60, 0x6C};
+    beacon.insert(beacon.begin() + rates_at, fast.begin(), fast.end());
+    const air::AccessPoint office(house.air, 36, beacon);
+    Station &phone = house.station("phone");
+    ASSERT_TRUE(phone.join("two"));
+    house.wait(3000);
+    const air::Bytes &own = phone.beacons[house.stack("vn0").address()].bytes;
+    EXPECT_EQ(0, air::element(std::span(own).subspan(elements_at), 42)[0]);
+    EXPECT_TRUE(air::element(std::span(own).subspan(elements_at), 61)[2] & 0x04) << "the first one without greenfield";
 }

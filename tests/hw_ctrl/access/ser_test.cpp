@@ -264,3 +264,14 @@ TEST_F(Ser, EachStateTakesItsOwnEventAlone)
     VSMP_MAC_RECOVERY(pAd, 0x20);
     EXPECT_TRUE(board.kernel.logged("VSMP_MAC_RECOVERY::ERR! prev state=20, new stat=20"));
 }
+
+TEST_F(Ser, AnErrorDuringATestIsMendedBehindIt)
+{
+    ASSERT_EQ(0, board.set("vn0", "ATE=ATESTART"));
+    recovery.start();
+    board.kernel.run(1'000'000);
+    ASSERT_TRUE(recovery.running());
+    ASSERT_EQ(0, board.set("vn0", "ATE=ATESTOP"));
+    board.kernel.run(3'000'000);
+    EXPECT_FALSE(recovery.running());
+}

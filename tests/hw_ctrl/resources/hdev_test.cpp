@@ -133,6 +133,20 @@ TEST_F(Hdev, EqualInterfacesOfABandShareAWmmSet)
     EXPECT_EQ("wmm0 none ", radio.run()) << "with its last user";
 }
 
+TEST_F(Hdev, ARadioKeepsAWmmSetForTheOther)
+{
+    bind({0, 1, 2, 3, 8});
+    EDCA_SET edca[5] = {};
+    for (const u32 slot : {0, 1, 2, 3}) {
+        edca[slot] = {.bValid = TRUE, .Aifsn = {u8(3 + slot)}};
+        HcAcquiredEdca(pAd, radio.wdev(slot), &edca[slot]);
+    }
+    EXPECT_EQ(0, HcGetWmmIdx(pAd, radio.wdev(3))) << "shared";
+    HcAcquiredEdca(pAd, radio.wdev(8), &edca[4]);
+    EXPECT_EQ(3, HcGetWmmIdx(pAd, radio.wdev(8)));
+    EXPECT_EQ(1, cfg.pWmmSet[3].BandIdx);
+}
+
 TEST_F(Hdev, AWcidIsFreeWhenDriverAndChipHaveLetGo)
 {
     bind({0, 1});

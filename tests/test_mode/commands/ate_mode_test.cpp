@@ -38,6 +38,7 @@ TEST(AteMode, AKeywordWhoseConditionDoesNotHoldDoesNothing)
     for (const char *mode : {"ATESTART", "APSTOP", "PRECAL", "PRECALTX", "PATRIM"})
         EXPECT_TRUE(does_nothing(0, mode)) << mode;
 
+    house.pAd->E2pAccessMode = E2P_BIN_MODE; // a card that can store it
     EXPECT_TRUE(house.type(0, "ATE=PRECALTX-1"));
     EXPECT_TRUE(house.kernel.logged("Cal Id = 1, ChGrpId = 1"));
     EXPECT_TRUE(house.type(0, "ATE=PRECAL-0"));

@@ -75,18 +75,22 @@ void raise_alarm(VSMP_ADAPTER *pAd, QLOAD_CTRL *load)
 {
     load->FlgQloadAlarm = TRUE;
     load->AlarmTotal++;
-    bool is_awaited = false, is_done = false;
+    bool is_done = false, is_narrow = false;
     for (MBSS_ENTRY &mbss : bss_list(pAd)) {
         WDEV *wdev = &mbss.wdev;
-        if (HcGetBandByWdev(wdev) != FIRST_BAND)
+        if (!HcIsRadioAcq(wdev) || HcGetBandByWdev(wdev) != FIRST_BAND)
             continue;
         if (wlan_operate_get_ext_cha(wdev) && wlan_operate_get_ht_bw(wdev)) {
             narrow(pAd, wdev);
             is_done = true;
-            continue;
+        } else {
+            is_narrow = true;
         }
+    }
+    bool is_awaited = false;
+    if (is_narrow) {
         LOG(LOG_SEC, LOG_TRACE, "qbss> Alarm! Switch channel...\n");
-        is_awaited |= VSEnqueueInternalCmd(pAd, CMDTHREAD_CHAN_RESCAN, nullptr, 0) == 0;
+        is_awaited = VSEnqueueInternalCmd(pAd, CMDTHREAD_CHAN_RESCAN, nullptr, 0) == STATUS_OK;
     }
     if (is_done || !is_awaited)
         QBSS_LoadAlarmResume(pAd);

@@ -231,7 +231,7 @@ void start_interface(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 int ApCli_Open(VSMP_ADAPTER *pAd, NetDevice *net_dev)
 {
     APCLI_ENTRY *link = link_of_device(pAd, net_dev);
-    if (!link)
+    if (!link || link->ifIndex >= pAd->ApCfg.ApCliNum) // a later profile may have fewer
         return FALSE;
     if (!wait_for_completion_timeout(link->IfDownDone, VSMPMsecsToJiffies(LINK_PATIENCE_MS)))
         LOG(LOG_CLIENT, LOG_ERROR, "%s: wait ApCli [%d] interface down faild!!\n", __func__, link->ifIndex);
@@ -286,7 +286,12 @@ int ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     }
     link->Holds--;
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) ApCli interface[%d] startdown.\n", __func__, link->ifIndex);
-    may_fail(WifiSysClose(pAd, &link->wdev)); // closed is closed
+    may_fail(WifiSysClose(pAd, &link->wdev));  // closed is closed
+    link->wdev.ForbidTx = FORBID_TX_NOT_READY; // a survey that goes on lets only open interfaces speak again
+    if (link->WscControl.WscConfMode) {
+        WscStop(pAd, TRUE, &link->WscControl);
+        link->WscControl.WscConfMode = 0;
+    }
     complete(link->IfDownDone);
     return TRUE;
 }

@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/ap/commands/ap_reports.h"
 #include "ql_wifi/embedded/ap/stations/ap_auth.h"
 #include "ql_wifi/embedded/ap/stations/ap_cfg_sta.h"
+#include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/spectrum_cfg.h"
@@ -87,7 +88,7 @@ int deauthenticate(const INFO_REQUEST &r)
 }
 
 // --- the BSS -----------------------------------------------------------------------------------------------------
-int ssid(const INFO_REQUEST &r) // taken up when its beacon is built the next time
+int ssid(const INFO_REQUEST &r)
 {
     struct {
         le32 length;
@@ -107,6 +108,7 @@ int ssid(const INFO_REQUEST &r) // taken up when its beacon is built the next ti
         hand_out_passphrase(&r.bss->WscControl, sec.PSK);
     }
     os_zero_mem(pmk, sizeof pmk);
+    UpdateBeaconHandler(r.pAd, r.wdev, BCN_REASON_IE_CHANGE);
     return 0;
 }
 

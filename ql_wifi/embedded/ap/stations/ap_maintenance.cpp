@@ -96,6 +96,7 @@ void look_after_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, PASS *pass)
 {
     constexpr u32 silent_s = 480;
     LINK_TRAFFIC &traffic = pass->traffic.link[entry.func_tb_idx % MAX_APCLI_NUM];
+    entry.ConnectSeconds++;
     traffic.tx += entry.AvgTxBytes;
     traffic.rx += entry.AvgRxBytes;
     if (entry.EntryType == ENTRY_TYPE_REPEATER_CLI) {

@@ -133,7 +133,8 @@ void remember_legacy(VSMP_ADAPTER *pAd, const Heard &heard)
     const u32 now = pAd->Mlme.Now32 ? pAd->Mlme.Now32 : 1; // 0 is never
     u8 rates[RATES_MAX], highest;
     const u8 count = SupportRate(list.SupRate, list.SupRateLen, list.ExtRate, list.ExtRateLen, rates, &highest);
-    if ((list.Erp & ERP_NON_ERP_PRESENT || count < FEW_RATES) && pAd->CommonCfg.DisableOLBC != 1)
+    const bool is_legacy = !is_5g_channel(list.Channel) && (list.Erp & ERP_NON_ERP_PRESENT || count < FEW_RATES);
+    if (is_legacy && pAd->CommonCfg.DisableOLBC != 1)
         pAd->ApCfg.LegacyBssSeenTime = now;
     if (!list.HtCapabilityLen && heard.rssi >= STRONG)
         pAd->ApCfg.NonHtBssSeenTime[HcGetBandByChannel(pAd, list.Channel)] = now;

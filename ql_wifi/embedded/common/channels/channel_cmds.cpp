@@ -28,7 +28,7 @@ static int set_region(VSMP_ADAPTER *pAd, const char *value, u8 band)
     if (!VS_CfgSetCountryRegion(pAd, value, band))
         return FALSE;
     BuildChannelList(pAd);
-    return TRUE;
+    return follow_up(pAd, nullptr, THEN_ALL_BEACONS); // they list its channels
 }
 
 static int Set_CountryRegion_Proc(VSMP_ADAPTER *pAd, char *value)
@@ -64,7 +64,7 @@ static int Set_IEEE80211H_Proc(VSMP_ADAPTER *pAd, char *value)
         Dot11HCntDownTimeoutAction(pAd);
     const bool changes = std::exchange(pAd->CommonCfg.IEEE80211H, u8(on)) != on;
     LOG(LOG_CFG, LOG_TRACE, "%s::(IEEE80211H=%d)\n", __func__, on);
-    return !changes || judge_anew(pAd);
+    return !changes || (judge_anew(pAd) && follow_up(pAd, nullptr, THEN_ALL_BEACONS)); // they tell limits of the power
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

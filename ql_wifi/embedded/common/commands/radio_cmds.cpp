@@ -1,5 +1,6 @@
 // Private commands for what concerns the whole radio: thresholds, preamble, slots, power, counters.
 #include "ql_wifi/embedded/ap/ap_protection.h"
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
@@ -52,7 +53,7 @@ static int Set_PktAggregate_Proc(VSMP_ADAPTER *pAd, char *value)
     pAd->CommonCfg.bAggregationCapable = pAd->CommonCfg.bPiggyBackCapable = u8(on);
     AsicSetPiggyBack(pAd, u8(on));
     LOG(LOG_CFG, LOG_TRACE, "Set_PktAggregate_Proc::(AGGRE=%d)\n", on);
-    return TRUE;
+    return follow_up(pAd, nullptr, THEN_ALL_BEACONS);
 }
 
 static int Set_RTSThreshold_Proc(VSMP_ADAPTER *pAd, char *value)
@@ -98,6 +99,18 @@ static int Set_TxBurst_Proc(VSMP_ADAPTER *pAd, char *value)
 }
 
 // --- power ----------------------------------------------------------------------------------------------------------
+// The radio learns its power with its channel: it is sent once more to where it is.
+static bool tell_power(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    const CHANNEL_SWITCH_CFG now = pAd->LastSwitch[HcGetBandByWdev(wdev)];
+    if (!HcIsRadioAcq(wdev) || HcIsBandOff(pAd, wdev) || !HcIsTuned(pAd, wdev) || now.bScan)
+        return true; // the next switch tells it
+    pAd->archOps.archSwitchChannel(pAd, now);
+    if (is_5g_channel(now.ControlChannel))
+        restart_detectors(pAd);
+    return HcIsTuned(pAd, wdev);
+}
+
 static int Set_TxPower_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr s32 most = 100; // a negative number counts as this one
@@ -107,11 +120,15 @@ static int Set_TxPower_Proc(VSMP_ADAPTER *pAd, char *value)
     const u8 band = HcGetBandByWdev(wdev);
     LOG(LOG_ANY, LOG_OFF, "%s: BandIdx = %d \n", __func__, band);
     const s32 percent = number(value);
-    u32 &stored = pAd->CommonCfg.TxPowerPercentage[band];
+    u32 &stored = pAd->CommonCfg.TxPowerPercentage[band], &configured = pAd->CommonCfg.TxPowerConfigured[band];
+    const u32 before[] = {stored, configured};
     if (percent <= most)
-        stored = pAd->CommonCfg.TxPowerConfigured[band] = u32(percent);
+        stored = configured = u32(percent);
+    const bool taken = percent <= most && tell_power(pAd, wdev);
+    if (!taken)
+        stored = before[0], configured = before[1];
     LOG(LOG_CFG, LOG_TRACE, "Set_TxPower_Proc: BandIdx: %d, (TxPowerPercentage=%ld)\n", band, stored);
-    return percent <= most;
+    return taken;
 }
 
 // --- what it shows and counts ---------------------------------------------------------------------------------------

@@ -69,14 +69,14 @@ void add_frames(VSMP_ADAPTER *pAd, ReplyText &text, u32 band) // since the last 
 
 void add_receiver(VSMP_ADAPTER *pAd, ReplyText &text, u32 band)
 {
-    const u32 detected = QlAsicGetRxStat(pAd, band ? 22 : 5), cck = QlAsicGetRxStat(pAd, band ? 23 : 6);
+    const u32 cck = QlAsicGetRxStat(pAd, band ? 23 : 6);
     const u32 ofdm = QlAsicGetRxStat(pAd, band ? 24 : 7), fcs = band ? 0 : QlAsicGetRxStat(pAd, 4);
-    text.add("CCK_PD             = %u\n", low(detected));
+    text.add("CCK_PD             = %u\n", std::exchange(pAd->CckPreambles[band], 0));
     text.add("CCK_SFD_Err        = %u\n", low(cck));
     text.add("CCK_SIG_Err        = %u\n", high(cck));
     if (!band)
         text.add("CCK_FCS_Err        = %u\n", low(fcs));
-    text.add("OFDM_PD            = %u\n", high(detected));
+    text.add("OFDM_PD            = %u\n", std::exchange(pAd->OfdmPreambles[band], 0));
     text.add("OFDM_SIG_Err       = %u\n", high(ofdm));
     if (!band)
         text.add("OFDM_FCS_Err       = %u\n", high(fcs));
@@ -91,7 +91,7 @@ int reset(VSMP_ADAPTER *pAd, ReplyText &text)
         if (QlCmdSetPhyCounter(pAd, 0, band) != STATUS_OK)
             return FALSE;
     for (u32 band = 0; band < HDEV_BAND_NUM; band++)
-        pAd->RxvFcsErr[band] = pAd->RxvMdrdy[band] = 0;
+        pAd->RxvFcsErr[band] = pAd->RxvMdrdy[band] = pAd->CckPreambles[band] = pAd->OfdmPreambles[band] = 0;
     return TRUE;
 }
 

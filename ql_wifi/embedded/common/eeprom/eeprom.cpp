@@ -180,6 +180,15 @@ static void restore_pre_calibration(VSMP_ADAPTER *pAd, u16 flags)
     LOG(LOG_HW, LOG_OFF, "Reset EEPROM 0x52[2] bit, Let FW do On-line Calibration\n");
 }
 
+int raise_calibration_flags(VSMP_ADAPTER *pAd, u16 flags)
+{
+    const u16 raised = read_word(pAd, E2P_CAL_FLAGS) | flags;
+    LOG(LOG_BF, LOG_OFF, "raised E2P 0x52 = %x\n", raised);
+    if (const int status = pAd->chipOps.eewrite ? pAd->chipOps.eewrite(pAd, E2P_CAL_FLAGS, raised) : 0)
+        return status;
+    return pAd->E2pAccessMode != E2P_BIN_MODE || vsmp_ee_raise_in_bin(pAd, E2P_CAL_FLAGS, flags) ? 0 : STATUS_FAIL;
+}
+
 static void restore_pa_trim(VSMP_ADAPTER *pAd, u16 flags)
 {
     constexpr u32 PA_TRIM = 0;

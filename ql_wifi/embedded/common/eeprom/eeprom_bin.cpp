@@ -124,6 +124,23 @@ int vsmp_ee_write_to_bin(VSMP_ADAPTER *pAd)
     return write_part(__func__, path, pAd->e2p_buffer, 0, EEPROM_SIZE);
 }
 
+// The image in memory may be that of a test, whose power is nobody's for good: it stands aside while the file's is
+// read.
+int vsmp_ee_raise_in_bin(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
+{
+    u8 *in_use;
+    if (os_alloc_mem_suspend(pAd, &in_use, EEPROM_SIZE) != STATUS_OK)
+        return FALSE;
+    os_move_mem(in_use, pAd->e2p_buffer, EEPROM_SIZE);
+    vsmp_ee_load_from_bin(pAd);
+    u16 word;
+    e2p_get_word(pAd, offset, &word);
+    const int written = e2p_set_word(pAd, offset, word | bits) == 0 && vsmp_ee_write_to_bin(pAd);
+    os_move_mem(pAd->e2p_buffer, in_use, EEPROM_SIZE);
+    os_free_mem(in_use);
+    return written;
+}
+
 // --- calibration -------------------------------------------------------------------------------------------------
 int vsmp_cal_load_from_bin(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 length, u32 *got)
 {

@@ -149,10 +149,19 @@ int eFuseGetFreeBlockCount(VSMP_ADAPTER *pAd, u32 *count)
     return 0;
 }
 
+// The maker of a chip may have calibrated it: then it holds that, and nothing of a board.
+static bool has_address(VSMP_ADAPTER *pAd)
+{
+    u8 addr[ADDR_LEN];
+    return eFuseRead(pAd, E2P_MAC_ADDRESS, addr, sizeof addr) == 0 &&
+           std::any_of(std::begin(addr), std::end(addr), [](u8 byte) { return byte != 0; });
+}
+
 bool efuse_holds_image(VSMP_ADAPTER *pAd)
 {
     u32 free_blocks;
-    return eFuseGetFreeBlockCount(pAd, &free_blocks) == 0 && free_blocks < pAd->chipCap.efuse_min_blocks;
+    return eFuseGetFreeBlockCount(pAd, &free_blocks) == 0 && free_blocks < pAd->chipCap.efuse_min_blocks &&
+           has_address(pAd);
 }
 
 // --- words, through the firmware ---------------------------------------------------------------------------------

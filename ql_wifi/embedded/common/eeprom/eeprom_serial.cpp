@@ -60,39 +60,59 @@ static void allow_writes(VSMP_ADAPTER *pAd, u32 command)
 }
 
 static u32 words(const VSMP_ADAPTER *pAd) { return 1u << pAd->e2p_addr_width; }
-static bool device_holds(const VSMP_ADAPTER *pAd, u16 offset) { return offset / 2u < words(pAd); }
+static bool device_holds(const VSMP_ADAPTER *pAd, u32 offset) { return offset / 2 < words(pAd); }
 
-void vsmp_ee_prom_find_width(VSMP_ADAPTER *pAd) { pAd->e2p_addr_width = reg_read(pAd, E2P_CSR) & WIDE_ADDRESS ? 8 : 6; }
-
-int vsmp_ee_prom_read16(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
+static u16 read_word(VSMP_ADAPTER *pAd, u32 word)
 {
-    if (!device_holds(pAd, offset)) {
-        e2p_get_word(pAd, offset, value);
-        return 1;
-    }
     begin(pAd);
     send(pAd, READ, 3);
-    send(pAd, offset / 2, pAd->e2p_addr_width);
-    *value = receive(pAd);
+    send(pAd, word, pAd->e2p_addr_width);
+    const u16 value = receive(pAd);
     end(pAd);
-    return 1;
+    return value;
 }
 
-int vsmp_ee_prom_write16(VSMP_ADAPTER *pAd, u16 offset, u16 value)
+// Looks at the word again: a device that is missing or dead takes nothing.
+static bool write_word(VSMP_ADAPTER *pAd, u32 word, u16 value)
 {
     constexpr u32 WRITE_CYCLE_MS = 10;
-    if (!device_holds(pAd, offset))
-        return 1;
     allow_writes(pAd, ENABLE_WRITES);
     begin(pAd);
     send(pAd, WRITE, 3);
-    send(pAd, offset / 2, pAd->e2p_addr_width);
+    send(pAd, word, pAd->e2p_addr_width);
     send(pAd, value, 16);
     end(pAd);
     os_msec_delay(WRITE_CYCLE_MS);
     allow_writes(pAd, DISABLE_WRITES);
     end(pAd);
-    return e2p_set_word(pAd, offset, value);
+    return read_word(pAd, word) == value;
+}
+
+void vsmp_ee_prom_find_width(VSMP_ADAPTER *pAd) { pAd->e2p_addr_width = reg_read(pAd, E2P_CSR) & WIDE_ADDRESS ? 8 : 6; }
+
+// What begins at an odd offset lies in two words.
+int vsmp_ee_prom_read16(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
+{
+    if (!device_holds(pAd, offset + 1u)) {
+        e2p_get_word(pAd, offset, value);
+        return 1;
+    }
+    *value = read_word(pAd, offset / 2);
+    if (offset % 2)
+        *value = u16(*value >> 8 | read_word(pAd, offset / 2 + 1) << 8);
+    return 1;
+}
+
+int vsmp_ee_prom_write16(VSMP_ADAPTER *pAd, u16 offset, u16 value)
+{
+    if (!device_holds(pAd, offset + 1u) || e2p_set_word(pAd, offset, value) != 0)
+        return 1;
+    const u32 word = offset / 2;
+    const bool written = offset % 2 == 0
+                             ? write_word(pAd, word, value)
+                             : write_word(pAd, word, u16((read_word(pAd, word) & 0xFF) | value << 8)) &&
+                                   write_word(pAd, word + 1, u16((read_word(pAd, word + 1) & 0xFF00) | value >> 8));
+    return written ? 0 : 1;
 }
 
 // --- the whole image ---------------------------------------------------------------------------------------------
@@ -116,7 +136,8 @@ int vsmp_ee_write_to_prom(VSMP_ADAPTER *pAd)
     for (u16 offset = 0; device_holds(pAd, offset); offset += 2) {
         u16 word;
         e2p_get_word(pAd, offset, &word);
-        vsmp_ee_prom_write16(pAd, offset, word);
+        if (vsmp_ee_prom_write16(pAd, offset, word) != 0)
+            return FALSE;
     }
     return TRUE;
 }

@@ -211,7 +211,8 @@ static int Set_HT_BssCoex_Proc(VSMP_ADAPTER *pAd, char *value)
     u8 &on = pAd->CommonCfg.bBssCoexEnable;
     on = u8(number(value)) == 1;
     LOG(LOG_CFG, LOG_TRACE, "Set bBssCoexEnable=%d!\n", on);
-    return on || !pAd->CoexFallbackTo20 || take_40_mhz_back(pAd);
+    const int taken = on || !pAd->CoexFallbackTo20 || take_40_mhz_back(pAd);
+    return follow_up(pAd, nullptr, THEN_ALL_BEACONS) && taken; // they ask stations to look for neighbours
 }
 
 // --- streams and rates ----------------------------------------------------------------------------------------------

@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/modes/ht_station.h"
 
+#include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
@@ -16,8 +17,11 @@ static constexpr u8 MCS_32 = 32; // 6 Mbit/s over 40 MHz, for those who ask for 
 
 static void note_no_greenfield(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    if (HT_OPERATION *op = wlan_operate_get_addht(wdev))
+    HT_OPERATION *op = wlan_operate_get_addht(wdev);
+    if (op && !(op->Info2 & HT_OP_NON_GF)) {
         op->Info2 = op->Info2 | HT_OP_NON_GF;
+        UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
+    }
     pAd->MacTab.fAnyStationNonGF[HcGetBandByWdev(wdev)] = TRUE;
 }
 

@@ -2,6 +2,7 @@
 // lists.
 #include "ql_wifi/embedded/ap/commands/ap_cfg.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
+#include "ql_wifi/embedded/common/profile/multi_profile.h"
 #include "ql_wifi/embedded/common/profile/profile_edca.h"
 #include "ql_wifi/embedded/common/profile/profile_keys.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
@@ -64,7 +65,8 @@ static void read_uapsd(const PROFILE &p, const PROFILE_KEY &row)
     }
 
     for (u32 i = 0; !ap.ApCliUapsdSet && i < MAX_APCLI_NUM; i++) {
-        ap.ApCliTab[i].UapsdCapable = ap.MBSSID[0].UapsdCapable;
+        const u32 of_its_file = i == 1 ? multi_profile_get_pf1_num(p.pAd) : 0;
+        ap.ApCliTab[i].UapsdCapable = ap.MBSSID[of_its_file].UapsdCapable;
         LOG(LOG_CFG, LOG_ERROR, "default ApCliAPSDCapable[%d]=%d\n", i, ap.ApCliTab[i].UapsdCapable);
     }
 }
@@ -168,8 +170,9 @@ static void check_times(const PROFILE &p, const PROFILE_KEY &)
 {
     constexpr u32 hour = 3600;
     const VALUE_LIST values = split_values(p.value);
-    for (u32 band = 0; band < std::min(values.num, HDEV_BAND_NUM); band++) {
-        const u8 hours = u8(profile_number(values.at[band]));
+    for (u32 i = 0; i < std::min(values.num, HDEV_BAND_NUM); i++) {
+        const u8 band = vsmp_band_index_get_by_order(p.pAd, i);
+        const u8 hours = u8(profile_number(values.at[i]));
         p.pAd->ApCfg.ACSCheckTime[band] = hours * hour;
         LOG(LOG_CFG, LOG_OFF, "%s(): ACSCheckTime[%d]=%u seconds(%u hours)\n", "VSMPSetProfileParameters", band,
             hours * hour, hours);

@@ -194,10 +194,14 @@ static void wireless_modes(const PROFILE &p, const PROFILE_KEY &row)
 }
 
 // --- rates, beacons and power ----------------------------------------------------------------------------------------
+// A single value is for both bands. Of two, band 1's comes first, as it does for the power.
 static s32 set_basic_rates(VSMP_ADAPTER *pAd, u32, char *text)
 {
+    COMMON_CONFIG &cfg = pAd->CommonCfg;
     const s32 rates = profile_number(text);
-    std::ranges::fill(pAd->CommonCfg.BasicRateBitmap, u32(rates));
+    std::ranges::fill(cfg.BasicRateBitmap, u32(rates));
+    if (const char *second = std::strchr(text, ';'); second && cfg.dbdc_mode)
+        cfg.BasicRateBitmap[0] = u32(profile_number(second + 1));
     return rates;
 }
 

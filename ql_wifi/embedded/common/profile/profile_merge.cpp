@@ -33,12 +33,16 @@ enum Reach : u8 { // of a list, where it ends: as it would be read from its own 
 struct MERGE_RULE {
     const char *key;
     void (*apply)(MERGE &, const MERGE_RULE &);
-    const char *filler = nullptr; // what counts without a value; null: the last one goes on, or there is none
+    const char *filler = nullptr; // what counts behind a list's end; null: the last value goes on
     u8 trim = TRIM;               // blanks in front of a list
     u8 first = 1;                 // of numbered keys: the main BSS's number
     const char *list = nullptr;   // of numbered keys: the key that names all BSSs, or the main one, at once
     Reach reach = ITSELF;
     bool whole = false; // a file with one BSS has a value, no list: it may hold a ";"
+
+    // What a file without the key means: as its reader would have it. Null: the filler.
+    const char *unsaid = nullptr;
+    const char *unsaid_2g = nullptr; // where the 2.4 GHz file means something else
 };
 
 // --- reading and writing ---------------------------------------------------------------------------------------
@@ -108,6 +112,13 @@ void from(MERGE &m, const MERGE_RULE &rule)
         write_value(m, rule.key);
 }
 
+// One for the card: whichever file has it.
+void from_either(MERGE &m, const MERGE_RULE &rule)
+{
+    if (!has(rule.key, m.from->text[FILE_5G]))
+        from<FILE_2G>(m, rule);
+}
+
 void bss_sum(MERGE &m, const MERGE_RULE &rule)
 {
     begin(m);
@@ -130,38 +141,48 @@ u32 read_list(MERGE &m, u32 file, const char *key, u8 trim, Values &values, u32 
     return read(m, file, key, trim, nth) ? std::min(split_tokens(m.value, ";", values), MAX_MBSSID_NUM) : 0;
 }
 
+const char *without_key(const MERGE_RULE &rule, u32 file)
+{
+    if (file == FILE_2G && rule.unsaid_2g)
+        return rule.unsaid_2g;
+    return rule.unsaid ? rule.unsaid : rule.filler;
+}
+
 const char *behind_end(const MERGE_RULE &rule, const Values &values, u32 num)
 {
-    if (num && (rule.reach == ALL_BY_FIRST || (rule.reach == ALL_BY_ONE && num == 1)))
+    if (rule.reach == ALL_BY_FIRST || (rule.reach == ALL_BY_ONE && num == 1))
         return values[0];
-    return rule.filler ? rule.filler : num ? values[num - 1] : nullptr;
+    return rule.filler ? rule.filler : values[num - 1];
 }
 
 // "count" values of the file, cut or filled up: so none of the other file's moves to another BSS.
-bool add_list(MERGE &m, u32 file, const MERGE_RULE &rule, u32 count, u32 nth = 0)
+void add_list(MERGE &m, u32 file, const MERGE_RULE &rule, u32 count, u32 nth = 0)
 {
     Values values;
     const u32 num = read_list(m, file, rule.key, rule.trim, values, nth);
-    const char *rest = behind_end(rule, values, num);
-    if (!rest)
-        return false;
-
+    const char *rest = num ? behind_end(rule, values, num) : without_key(rule, file);
     for (u32 i = 0; i < count; i++) {
         if (m.len)
             add(m, ";");
         add(m, i < num ? values[i] : rest);
     }
-    return true;
+}
+
+bool either_has(const MERGE &m, const char *key)
+{
+    return has(key, m.from->text[FILE_5G]) || has(key, m.from->text[FILE_2G]);
 }
 
 void join(MERGE &m, const MERGE_RULE &rule, const u8 (&count)[FILE_NUM], const char *end = "")
 {
-    if (!has(rule.key, m.from->text[FILE_5G]) && !has(rule.key, m.from->text[FILE_2G]))
+    const bool reader_knows = !rule.unsaid_2g; // what counts without a line
+    if (reader_knows && !either_has(m, rule.key))
         return;
     begin(m);
-    if (!add_list(m, FILE_5G, rule, count[FILE_5G]))
-        return;
-    add_list(m, FILE_2G, rule, count[FILE_2G]); // without one, its BSSs keep the defaults
+    for (u32 file : kFiles)
+        add_list(m, file, rule, count[file]);
+    if (rule.trim == TRIM && m.line[0] == ' ') // its reader would skip that, and each value go to the BSS before
+        m.line[0] = '0';
     add(m, end);
     write(m, rule.key);
 }
@@ -174,6 +195,21 @@ void modes(MERGE &m, const MERGE_RULE &rule)
 {
     const bool is_list = read(m, FILE_5G, rule.key, rule.trim) && std::strchr(m.value, ';');
     is_list ? each_bss(m, rule) : each_bss_ended(m, rule);
+}
+
+// In the order of the reader. A file's single value is its band's, of two values its band's one.
+void each_band_2g_first(MERGE &m, const MERGE_RULE &rule)
+{
+    if (!either_has(m, rule.key))
+        return;
+    begin(m);
+    for (u32 file : {FILE_2G, FILE_5G}) {
+        Values values;
+        const u32 num = read_list(m, file, rule.key, rule.trim, values);
+        add(m, file == FILE_5G ? ";" : "");
+        add(m, num == 0 ? rule.filler : values[file == FILE_5G && num > 1 ? 1 : 0]);
+    }
+    write(m, rule.key);
 }
 
 void all_values(MERGE &m, const MERGE_RULE &rule)
@@ -442,15 +478,15 @@ constexpr MERGE_RULE kRules[] = {
     {.key = "MacAddress%d", .apply = renumber, .first = 0, .list = "MacAddress"},
     {.key = "SSID%d", .apply = texts<LINES_WIN>, .list = "SSID"},
     {"DLSCapable", each_bss, OFF},
-    {"WirelessMode", modes},
-    {"Channel", each_bss_ended},
+    {.key = "WirelessMode", .apply = modes, .unsaid = "14", .unsaid_2g = "9"},
+    {.key = "Channel", .apply = each_bss_ended, .unsaid = ON},
     {"AutoChannelSkipList", all_values},
-    {"ACSCheckTime", each_band},
+    {"ACSCheckTime", each_band, OFF},
     {"IEEE8021X", each_bss, OFF},
     {"PreAuth", each_bss, OFF},
     {"AuthMode", each_bss, UNSAID, KEEP_SPACES},
     {"EncrypType", each_bss, UNSAID, KEEP_SPACES},
-    {.key = "RekeyMethod", .apply = each_bss, .filler = UNSAID, .reach = ALL_BY_ONE},
+    {.key = "RekeyMethod", .apply = each_bss, .filler = UNSAID, .trim = KEEP_SPACES, .reach = ALL_BY_ONE},
     {.key = "RekeyInterval", .apply = each_bss, .filler = "3600", .reach = ALL_BY_ONE},
     {.key = "PMKCachePeriod", .apply = each_bss, .filler = "10", .reach = ALL_BY_ONE},
     {.key = "WPAPSK%d", .apply = texts<LIST_WINS>, .list = "WPAPSK"},
@@ -475,7 +511,7 @@ constexpr MERGE_RULE kRules[] = {
     {"NoForwarding", each_bss, OFF},
     {"StationKeepAlive", each_bss, OFF},
     {"HideSSID", each_bss, OFF},
-    {.key = "HT_EXTCHA", .apply = each_bss, .reach = ALL_BY_FIRST},
+    {.key = "HT_EXTCHA", .apply = each_bss, .reach = ALL_BY_FIRST, .unsaid = ON},
     {"HT_TxStream", each_bss, OFF},
     {"HT_RxStream", each_bss, OFF},
     {"HT_MCS", each_bss, "33"},
@@ -490,19 +526,19 @@ constexpr MERGE_RULE kRules[] = {
     {"BSSEdca%d", bss_edca},
     {.key = "APAckPolicy%d", .apply = ack_policies, .list = "AckPolicy"},
     {"CountryRegionABand", from_2g},
-    {"VOW_Group_Min_Rate", each_bss_ended},
-    {"VOW_Group_Max_Rate", each_bss_ended},
-    {"VOW_Group_Min_Ratio", each_bss_ended},
-    {"VOW_Group_Max_Ratio", each_bss_ended},
-    {"VOW_Airtime_Ctrl_En", each_bss_ended},
-    {"VOW_Rate_Ctrl_En", each_bss_ended},
-    {"VOW_Group_Min_Rate_Bucket_Size", each_bss_ended},
-    {"VOW_Group_Max_Rate_Bucket_Size", each_bss_ended},
-    {"VOW_Group_Min_Airtime_Bucket_Size", each_bss_ended},
-    {"VOW_Group_Max_Airtime_Bucket_Size", each_bss_ended},
-    {"VOW_Group_Backlog", each_bss_ended},
-    {"VOW_Group_Max_Wait_Time", each_bss_ended},
-    {"VOW_Group_DWRR_Quantum", each_bss_ended},
+    {.key = "VOW_Group_Min_Rate", .apply = each_bss_ended, .unsaid = "10"},
+    {.key = "VOW_Group_Max_Rate", .apply = each_bss_ended, .unsaid = "30"},
+    {.key = "VOW_Group_Min_Ratio", .apply = each_bss_ended, .unsaid = "5"},
+    {.key = "VOW_Group_Max_Ratio", .apply = each_bss_ended, .unsaid = "10"},
+    {.key = "VOW_Airtime_Ctrl_En", .apply = each_bss_ended, .unsaid = ON},
+    {.key = "VOW_Rate_Ctrl_En", .apply = each_bss_ended, .unsaid = OFF},
+    {.key = "VOW_Group_Min_Rate_Bucket_Size", .apply = each_bss_ended, .unsaid = "1000"},
+    {.key = "VOW_Group_Max_Rate_Bucket_Size", .apply = each_bss_ended, .unsaid = "1000"},
+    {.key = "VOW_Group_Min_Airtime_Bucket_Size", .apply = each_bss_ended, .unsaid = "16"},
+    {.key = "VOW_Group_Max_Airtime_Bucket_Size", .apply = each_bss_ended, .unsaid = "16"},
+    {.key = "VOW_Group_Backlog", .apply = each_bss_ended, .unsaid = "1000"},
+    {.key = "VOW_Group_Max_Wait_Time", .apply = each_bss_ended, .unsaid = "16"},
+    {.key = "VOW_Group_DWRR_Quantum", .apply = each_bss_ended, .unsaid = "16"},
     {"WscV2Support", each_bss, ON},
     {"WscConfMode", each_bss, UNSAID},
     {"WscConfStatus", each_bss, UNSAID},
@@ -595,6 +631,28 @@ constexpr MERGE_RULE kRules[] = {
     {"TxPower", each_band, "100"},
     {"IgmpSnEnable", each_band, OFF},
     {"EDCCAEnable", each_band, ON},
+
+    {"EAPifname", each_bss, NO_NAME},
+    {"PreAuthifname", each_bss, NO_NAME},
+    {.key = "NasId%d", .apply = renumber},
+    {"own_ip_addr", from_either},
+    {.key = "session_timeout_interval", .apply = each_bss, .filler = OFF, .reach = ALL_BY_ONE},
+    {.key = "quiet_interval", .apply = each_bss, .filler = OFF, .reach = ALL_BY_ONE},
+    {"WpaMixPairCipher", each_bss, UNSAID, KEEP_SPACES},
+    {"FixedTxMode", each_bss, "HT"},
+    {"WscConfMethods", each_bss, "238C"},
+    {"WscKeyASCII", each_bss, OFF},
+    {"WscSecurityMode", each_bss, "3"},
+    {"Wsc4digitPinCode", each_bss, OFF},
+    {.key = "WscDefaultSSID%d", .apply = renumber},
+    {.key = "WSC_UUID_Str%d", .apply = renumber},
+    {.key = "WSC_UUID_E%d", .apply = renumber},
+    {"BasicRate", each_band, "15"},
+    {"McastPhyMode", each_band_2g_first, OFF},
+    {"McastMcs", each_band_2g_first, OFF},
+    {"ShortSlot", from_2g},
+    {"OBSSScanParam", from_2g},
+    {"HT_BSSCoexApCntThr", from_2g},
 };
 
 } // namespace

@@ -55,6 +55,7 @@ static void radio_defaults(VSMP_ADAPTER *pAd)
     pAd->RateAlg = pAd->chipCap.rate_alg;
     pAd->RateAdaptInterval = 500;
     pAd->QuickResponseInterval = 100;
+    pAd->chipCap.TmrVer = is_e3(pAd);
     os_zero_mem(static_cast<FirmwareSettings *>(pAd), sizeof(FirmwareSettings)); // it starts anew
     pAd->PbcUpBound[4] = 32;
 
@@ -203,8 +204,6 @@ static void forget_neighbours(VSMP_ADAPTER *pAd)
     pAd->CoexHeardChannel = pAd->CoexHeardSide = pAd->CoexSuffers = 0;
     pAd->CoexHeardAt = 0;
     pAd->LastScanTime = 0;
-    pAd->CoexHeardChannel = pAd->CoexHeardSide = 0;
-    pAd->CoexHeardAt = 0;
     os_zero_mem(&pAd->AutoChCtrl, sizeof pAd->AutoChCtrl);
 }
 

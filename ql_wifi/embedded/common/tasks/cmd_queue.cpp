@@ -6,6 +6,7 @@
 #include "ql_wifi/embedded/ap/channel/ap_qload.h"
 #include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
+#include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/stations/ap_counter_measure.h"
@@ -49,6 +50,11 @@ static APCLI_ENTRY *link_of(VSMP_ADAPTER *pAd, const CMDQ_ELEM *cmd)
 static int rescan_channels(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
 {
     constexpr u32 algorithm = 1; // whatever the profile chose for the start
+    constexpr u8 first_band = 0;
+    if (has_connected_link(pAd, first_band)) { // its access point stays where it is
+        QBSS_LoadAlarmResume(pAd);
+        return 0;
+    }
     const u8 mode = HcGetRadioPhyMode(pAd);
     const u8 rf = wmode_2_rfic(mode);
     u8 channel = APAutoSelectChannel(pAd, algorithm, rf & RF_CAP_5G ? TRUE : FALSE);

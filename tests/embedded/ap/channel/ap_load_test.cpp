@@ -6,7 +6,10 @@
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 
+#include "platform/air/root_ap.h"
+
 #include <gtest/gtest.h>
+#include <utility>
 
 namespace {
 
@@ -85,4 +88,45 @@ TEST(GreenAp, SavesPowerWhileNobodyNeedsAllChains)
     EXPECT_FALSE(saves());
     house.set("vn0", "GreenAP=1");
     EXPECT_TRUE(saves());
+}
+
+namespace {
+
+constexpr const char *kBusy = "SSID1=a\nSSID2=b\nWirelessMode=9\nChannel=6\nWmmCapable=1;1\nHT_BSSCoexistence=0\n";
+
+void raise_alarm(House &house, u64 ms)
+{
+    house.air.busy[6] = 70;
+    ASSERT_EQ(0, house.set("vn0", "qloadalarmtimethres=50"));
+    house.wait(ms);
+}
+
+} // namespace
+
+TEST(LoadAlarm, RestartsNobodyForAClosedNetwork)
+{
+    House house(std::string(kBusy) + "BssidNum=2\nHT_BW=1\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    house.wait(3000);
+    u64 last = kern::now_us(), longest = 0; // silence
+    house.air.tap = [&](const air::Frame &frame) {
+        if (frame.tuned)
+            longest = std::max(longest, kern::now_us() - std::exchange(last, kern::now_us()));
+    };
+    raise_alarm(house, 8000); // a later one would find it narrow
+    house.air.tap = nullptr;
+    EXPECT_GT(1'000'000u, longest);
+}
+
+TEST(LoadAlarm, LeavesNoUplinkBehind)
+{
+    House house(std::string(kBusy) + "HT_BW=0\nApCliEnable=1\nApCliSsid=up\n");
+    air::RootAp root(house.air, {2, 0, 0, 0, 0, 9}, 6, {.ssid = "up"});
+    ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
+    house.wait(10'000);
+    const APCLI_ENTRY &link = house.pAd->ApCfg.ApCliTab[0];
+    ASSERT_EQ(APCLI_LINK_CONNECTED, link.CtrlState);
+    raise_alarm(house, 80'000);
+    EXPECT_EQ(APCLI_LINK_CONNECTED, link.CtrlState);
+    EXPECT_LT(0u, HcGetQloadCtrl(house.pAd)->AlarmTotal);
 }

@@ -153,6 +153,24 @@ TEST(Repeating, AStationOfOursIsOneThereToo)
     EXPECT_EQ(1u, street.root.clients.size());
 }
 
+TEST(Repeating, AHostThatLeavesTakesNoBurstsAlong)
+{
+    NextDoor house({.ssid = "next door"}, 36, "MACRepeaterEn=1\n");
+    ASSERT_TRUE(house.join());
+    const auto txop = [&] {
+        const u8 set = house.qchip.state.bsses[house.link.wdev.bss_info_argument.BssIndex].wmm_set;
+        return int(house.qchip.firmware->asked.queues[4 * set + 1].txop);
+    };
+    Station &phone = house.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    house.kernel.send("apcli0", air::ethernet(NextDoor::ROOT, phone.address(), "hello"));
+    house.wait(2000);
+    ASSERT_EQ((std::pair<std::size_t, int>{2, 96}), (std::pair{house.root.clients.size(), txop()}));
+    phone.leave();
+    house.wait(2000);
+    EXPECT_EQ((std::pair<std::size_t, int>{1, 96}), (std::pair{house.root.clients.size(), txop()}));
+}
+
 // A bridge sends over both links: what is for all, and what it has not learned yet. A host is a station of one network,
 // and in the other its link speaks for it. Neighbours of one network are hosts to the other.
 TEST(Repeating, HostsSpeakOverBothLinks)

@@ -210,3 +210,17 @@ TEST(SetupMessages, AreReadNoFurtherThanTheyReach)
     EXPECT_FALSE(WscCheckEnrolleeNonceFromUpnp(nullptr, nonce(8, 16), wsc.get()));
     EXPECT_FALSE(WscCheckEnrolleeNonceFromUpnp(nullptr, nonce(0, 15), wsc.get()));
 }
+
+// Whoever hears the beacons gets in by what they say.
+TEST_F(Daemon, GivesANetworkAnotherNameOnTheAirToo)
+{
+    Bytes record = {3, 0, 0, 0, 'n', 'e', 'w'};
+    record.resize(36);
+    ASSERT_EQ(0, ask(OID, 0x8509, record));
+    wait(1000);
+    Station &phone = station("phone");
+    ASSERT_TRUE(phone.join("new"));
+    wait(300);
+    const auto name = air::element(std::span(phone.beacons[stack("vn0").address()].bytes).subspan(36), 0);
+    EXPECT_EQ("new", std::string(name.begin(), name.end()));
+}

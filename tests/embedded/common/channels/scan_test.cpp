@@ -1,5 +1,5 @@
 // What a search for other networks leaves behind.
-#include "tests/fixtures/house.h"
+#include "tests/fixtures/radar_house.h"
 
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 
@@ -65,4 +65,18 @@ TEST(Scan, AChoiceOutlivesARestart)
         EXPECT_NE(1, house.pAd->ApCfg.MBSSID[0].wdev.channel) << command;
         EXPECT_TRUE(house.station("phone").join("ci"));
     }
+}
+
+// Its questions would wait in the silent chip, and a factory test lets it speak.
+TEST(Scan, OnlyListensWhileItsBandIsSilent)
+{
+    RadarHouse house("SSID=ci\nWirelessMode=14\nChannel=52\nCountryRegionABand=7\nIEEE80211H=1\nDfsEnable=1\n"
+                     "RDRegion=FCC\nHT_BW=1\nVHT_BW=1\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    house.pass(10);
+    ASSERT_EQ(0, house.set("vn0", "SiteSurvey=1"));
+    house.pass(10);
+    ASSERT_EQ(0, house.set("vn0", "ATE=ATESTART"));
+    house.pass(5);
+    EXPECT_EQ("", house.wrong);
 }

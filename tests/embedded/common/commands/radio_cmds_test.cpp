@@ -1,7 +1,8 @@
 // Commands for the whole radio.
-#include "tests/fixtures/one_card.h"
+#include "tests/fixtures/house.h"
 
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/mcu/fw_ids.h"
 
 #include "platform/chip/firmware.h"
 
@@ -69,4 +70,24 @@ TEST_F(RadioCommands, CountersBeginAnewAndRunningTotalsGoOn)
     EXPECT_EQ(0, set("vn0", "DriverVersion=1"));
     EXPECT_TRUE(kernel.logged("Driver version-4.4.1.2"));
     EXPECT_TRUE(kernel.logged("fw version:"));
+}
+
+TEST(Power, IsTheTypedOneAtOnce)
+{
+    constexpr u8 half = 3; // dB less
+    House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=a;b\n");
+    ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
+    house.wait(1000);
+    const auto drop = [&](u32 band) { return house.qchip.firmware->asked.bands[band].channel.power_drop; };
+    for (const u32 band : {0, 1}) {
+        ASSERT_EQ(0, house.set(band ? "vn1" : "vn0", "TxPower=50"));
+        EXPECT_EQ(half, drop(band)) << band;
+    }
+    house.qchip.firmware->treat(EXT_CMD_ID_CHANNEL_SWITCH, {.status = 1});
+    EXPECT_NE(0, house.set("vn0", "TxPower=100"));
+    house.qchip.firmware->treat(EXT_CMD_ID_CHANNEL_SWITCH, {});
+    EXPECT_EQ(50u, house.pAd->CommonCfg.TxPowerPercentage[0]) << "refused";
+    for (const char *network : {"a", "b"})
+        EXPECT_TRUE(house.station(network).join(network));
+    house.qchip.firmware->refusals.clear();
 }

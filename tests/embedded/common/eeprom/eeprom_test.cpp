@@ -129,6 +129,23 @@ TEST(EepromStore, AMissingFileIsMadeFromTheEfuse)
     }
 }
 
+// Its eFuse holds a calibration and nothing of a board: as a whole image it would be zeros, and the address, too.
+TEST(EepromStore, AChipThatItsMakerCalibratedHasAnAddressAndThat)
+{
+    constexpr u16 blocks[] = {0x50,  0x60,  0x70,  0x80,  0x90,  0xA0,  0xB0,  0xF0, 0x110,
+                              0x140, 0x150, 0x160, 0x170, 0x180, 0x1B0, 0x3A0, 0x3B0};
+    for (const int mode : {E2P_NONE, E2P_BIN_MODE}) {
+        StoreCard card(mode, true);
+        chip::Efuse::Block calibration;
+        calibration.fill(0x2A);
+        for (const u16 at : blocks)
+            EXPECT_TRUE(card.qchip.efuse->write(at, calibration));
+        EXPECT_EQ(0, card.open("vn0"));
+        EXPECT_EQ(0x9E, card.pAd->CurrentAddress[4]) << "the driver's";
+        EXPECT_EQ(0x2A, card.pAd->e2p_buffer[0x53]) << mode;
+    }
+}
+
 TEST(EepromStore, CalibrationCountsWhenAllOfItsResultsCame)
 {
     constexpr u32 DCOC = CAL_DCOC_OFFSET + CAL_DCOC_SIZE, DPD = CAL_PRECAL_OFFSET;
@@ -256,6 +273,28 @@ TEST(EepromWriteBack, ToASerialDeviceStopsAtItsEnd)
         EXPECT_EQ(0x5290, card.qchip.efuse->serial[0]) << words;
         EXPECT_EQ(words == 256 ? 0x00AA : 0xFFFF, card.qchip.efuse->serial[0x1F0 / 2]) << words;
     }
+}
+
+TEST(EepromWriteBack, ToASerialDeviceIsReadAgain)
+{
+    StoreCard card(3);
+    card.storeSerially(image_of(0xAA));
+    card.open("vn0");
+    const auto write = card.pAd->chipOps.eewrite;
+    const auto &words = card.qchip.efuse->serial;
+    EXPECT_EQ(0, write(card.pAd, 0x60, 0x2211));
+    EXPECT_EQ(0, write(card.pAd, 0x62, 0x4433));
+    EXPECT_EQ(0, write(card.pAd, 0x61, 0xBEEF));
+    EXPECT_EQ((std::pair{0xEF11, 0x44BE}), (std::pair{+words[0x30], +words[0x31]})) << "both neighbours stay";
+    u16 word = 0;
+    card.pAd->chipOps.eeread(card.pAd, 0x61, &word);
+    EXPECT_EQ(0xBEEF, word);
+
+    constexpr u32 wires = 0x0004, from_device = 8;
+    card.qchip.onRead(wires, [](u32 stored) { return stored | from_device; }); // nobody pulls the line down
+    card.qchip.onWrite(wires, [](u32, u32 written) { return written; });
+    EXPECT_NE(0, write(card.pAd, 0x60, 0x2211));
+    EXPECT_EQ(-T_EINVAL, card.set("vn0", "bufferWriteBack=3"));
 }
 
 TEST(EepromWriteBack, ToTheEfuseBurnsWhatChangedAndNothingUnseen)

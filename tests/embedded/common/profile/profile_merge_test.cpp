@@ -1,7 +1,13 @@
 // What a merged profile says is what its files say.
 #include "tests/fixtures/house.h"
 
+#include "ql_wifi/embedded/common/profile/cmm_profile.h"
+#include "ql_wifi/embedded/common/profile/multi_profile.h"
+#include "ql_wifi/embedded/common/profile/profile_merge.h"
+#include "ql_wifi/embedded/common/profile/profile_text.h"
+#include "ql_wifi/embedded/common/start_stop/user_cfg.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/os/linux/memory.h"
 
 #include <gtest/gtest.h>
 
@@ -89,4 +95,209 @@ TEST_F(MergedProfile, AServerOfTheSecondLineKeepsItsPortAndKey)
     EXPECT_EQ(1, sec.radius_srv_num);
     EXPECT_EQ(1814u, server.radius_port);
     EXPECT_EQ("three", std::string(reinterpret_cast<const char *>(server.radius_key), server.radius_key_len));
+}
+
+// --- every key of a network or a band, in both files, in either, in none -------------------------------------------
+namespace {
+
+struct EachKey : testing::Test {
+    Board board;
+    VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(board.kernel.device("vn0"));
+    AP_CFG &ap = pAd->ApCfg;
+    enum Band : u8 { B2G, B5G };
+
+    void read(const std::string &text)
+    {
+        UserCfgInit(pAd);
+        os_zero_mem(pAd->CurrentAddress, sizeof pAd->CurrentAddress);
+        EXPECT_EQ(0, VSMPSetProfileParameters(pAd, text.c_str()));
+    }
+    void readBoth(const std::string &of_5g, const std::string &of_2g)
+    {
+        std::string text(PROFILE_TEXT_SIZE, 0);
+        BAND_PROFILES bands = {{of_5g.c_str(), of_2g.c_str()}};
+        EXPECT_EQ(0, merge_profiles(pAd, &bands, text.data()));
+        pAd->MultiProfile = {.enable = TRUE, .pf1_num = bands.bss_num[0], .pf2_num = bands.bss_num[1]};
+        read(text);
+        multi_profile_exit(pAd);
+    }
+
+    // A line of numbers, and of records byte by byte, without the zeros at their end.
+    template <class... T>
+    static std::string line(const char *topic, const T &...values)
+    {
+        std::ostringstream text;
+        text << topic;
+        const auto add = [&text]<class Value>(const Value &value) {
+            if constexpr (std::is_class_v<Value> || std::is_array_v<Value>) {
+                std::span bytes(reinterpret_cast<const u8 *>(&value), sizeof value);
+                while (!bytes.empty() && bytes.back() == 0)
+                    bytes = bytes.first(bytes.size() - 1);
+                text << " [";
+                for (const u8 byte : bytes)
+                    text << std::hex << byte / 16 << byte % 16 << std::dec;
+                text << ']';
+            } else {
+                text << ' ' << s64(value);
+            }
+        };
+        (add(values), ...);
+        return text.str() + '\n';
+    }
+    std::string ofNetwork(u32 i)
+    {
+        MBSS_ENTRY &bss = ap.MBSSID[i];
+        WDEV &wdev = bss.wdev;
+        const SEC_CONFIG &sec = wdev.SecConfig;
+        const WSC_CTRL &wsc = bss.WscControl;
+        const EDCA_SET nothing{};
+        const EDCA_SET &of_ap = wdev.bWmmCapable ? pAd->CommonCfg.APEdcaParm[wdev.EdcaIdx % WMM_SET_NUM] : nothing,
+                       &of_stations = wdev.bWmmCapable ? *wlan_config_get_ht_edca(&wdev) : nothing;
+        return line("network", bss.Ssid, wdev.PhyMode, wdev.channel, ap.AutoChannelMask >> i & 1, bss.bDLSCapable,
+                    bss.UapsdCapable, bss.HideSSID, bss.NoForwarding, bss.StationKeepAliveTime, bss.MaxStaNum,
+                    bss.PMKCachePeriod) +
+               line("address", i ? pAd->MbssAddress[i] : pAd->CurrentAddress) + line("guests", bss.AccessControlList) +
+               line("security", sec.AuthMode, sec.PairwiseCipher, sec.DefaultKeyId, sec.WepKey, sec.PSK,
+                    sec.RekeyMethod, sec.RekeyMethod ? sec.RekeyInterval : 0, sec.PmfCfg.Desired_MFPC,
+                    sec.PmfCfg.Desired_MFPR, sec.PmfCfg.Desired_PMFSHA256) +
+               line("log-in", sec.IEEE8021X, sec.PreAuth, sec.EAPifname, sec.PreAuthifname, sec.NasId, sec.own_ip_addr,
+                    sec.session_timeout_interval, sec.quiet_interval, sec.radius_srv_info) +
+               line("setup", wsc.WscConfMode, wsc.WscConfStatus, wsc.WscConfigMethods, wsc.WscKeyASCII,
+                    wsc.WscSecurityMode, wsc.Wsc4digitPinCode, wsc.bEnableWpsV2, wsc.WscDefaultSSID, wsc.Wsc_Uuid_Str,
+                    wsc.Wsc_Uuid_E) +
+               line("rates", bss.DesiredTxSetting.MCS, bss.DesiredTxSetting.FixedTxMode,
+                    wlan_config_get_wanted_ht_bw(&wdev), wlan_config_get_ht_stbc(&wdev), wlan_config_get_ht_ldpc(&wdev),
+                    wlan_config_get_vht_stbc(&wdev), wlan_config_get_vht_ldpc(&wdev), wlan_config_get_tx_stream(&wdev),
+                    wlan_config_get_rx_stream(&wdev), wlan_config_get_ht_gi(&wdev),
+                    wlan_config_get_ht_protect_en(&wdev), wlan_config_get_frag_thld(&wdev),
+                    wlan_config_get_rts_len_thld(&wdev), wdev.wpf_cfg->ht.rts_pkt_thld,
+                    wlan_config_get_ext_cha(&wdev) == EXT_CHA_BELOW) +
+               line("access", wdev.bWmmCapable, of_ap.Aifsn, of_ap.Cwmin, of_ap.Cwmax, of_ap.Txop, of_ap.Acm,
+                    of_stations.Aifsn, of_stations.Cwmin, of_stations.Cwmax, of_stations.Txop, of_stations.Acm,
+                    wlan_config_get_ack_policy(&wdev, 0)) +
+               line("airtime", pAd->vow_bss_cfg[i]);
+    }
+    std::string ofBand(Band band)
+    {
+        const COMMON_CONFIG &cfg = pAd->CommonCfg;
+        const TX_RATE_WORD group = band == B5G ? cfg.McastTransmit5G : cfg.McastTransmit2G;
+        return line("band", cfg.TxPowerConfigured[band], cfg.TxPowerSKUEn[band], cfg.TxPowerPercentEn[band],
+                    pAd->BfBackOffOn[band], pAd->IgmpSnEnable[band], cfg.EDCCACtrl[band], cfg.BasicRateBitmap[band],
+                    ap.ACSCheckTime[band]) +
+               line("groups", band == B5G && group.MODE == MODE_CCK ? u16(MODE_OFDM) : group.MODE, group.MCS);
+    }
+    std::string ofLink(u32 i)
+    {
+        const APCLI_ENTRY &link = ap.ApCliTab[i];
+        const SEC_CONFIG &sec = link.wdev.SecConfig;
+        return line("link", link.Enable, link.WantedSsid, link.WantedSsidLen, link.WantedBssid, link.wdev.PhyMode,
+                    link.UapsdCapable, link.DesiredTxSetting.MCS, link.DesiredTxSetting.FixedTxMode,
+                    link.WscControl.Wsc4digitPinCode, link.WscControl.WscApCliScanMode) +
+               line("its security", sec.AuthMode, sec.PairwiseCipher, sec.DefaultKeyId, sec.WepKey, sec.PSK,
+                    sec.PmfCfg.Desired_MFPC, sec.PmfCfg.Desired_MFPR, sec.PmfCfg.Desired_PMFSHA256);
+    }
+};
+
+struct KeyCase {
+    std::string of_5g, of_2g; // lines
+    bool of_band = false;     // alone, a file says it for both bands: "value;value"
+};
+
+} // namespace
+
+TEST_F(EachKey, TwoFilesSayWhatEachSaysAlone)
+{
+    const KeyCase cases[] = {
+        {"MacAddress=00:0c:43:28:80:10\nMacAddress1=02:0c:43:28:80:11", "MacAddress=00:0c:43:28:80:20"},
+        {"SSID1=five\nSSID2=fives", "SSID=two;twos"},
+        {"DLSCapable=0;1", "DLSCapable=1"},
+        {"WirelessMode=11", "WirelessMode=4"},
+        {"Channel=40", "Channel=11"},
+        {"ACSCheckTime=2", "ACSCheckTime=3", true},
+        {"IEEE8021X=1", "IEEE8021X=0;1"},
+        {"PreAuth=1", "PreAuth=0;1"},
+        {"AuthMode=WPA2PSK;WPAPSK\nEncrypType=AES;TKIP", "AuthMode=WPA2PSK\nEncrypType=AES"},
+        {"RekeyMethod=TIME\nRekeyInterval=100", "RekeyMethod=PKT;TIME\nRekeyInterval=200;300"},
+        {"PMKCachePeriod=3", "PMKCachePeriod=4;5"},
+        {"WPAPSK=first of five;second of five", "WPAPSK1=first of two"},
+        {"DefaultKeyID=2;3", "DefaultKeyID=4"},
+        {"Key1Type=1\nKey1Str=abcde;fghij", "Key1Type=1\nKey1Str2=vwxyz"},
+        {"AccessPolicy1=1\nAccessControlList1=02:11:22:33:44:55",
+         "AccessPolicy0=2\nAccessControlList0=02:11:22:33:44:66"},
+        {"RADIUS_Server=10.0.0.1;10.0.0.2\nRADIUS_Port=1812;1813\nRADIUS_Key=a;b",
+         "RADIUS_Server=10.0.0.3\nRADIUS_Port=1814\nRADIUS_Key1=c"},
+        {"EAPifname=br0\nPreAuthifname=br1\nNasId1=five", "EAPifname=br2;br3\nPreAuthifname=br4\nNasId2=two"},
+        {"session_timeout_interval=100\nquiet_interval=60", "session_timeout_interval=200;300\nquiet_interval=70"},
+        {"PMFMFPC=1\nPMFMFPR=0;1\nPMFSHA256=1", "PMFMFPC=1;1\nPMFMFPR=1\nPMFSHA256=0;1"},
+        {"WpaMixPairCipher=WPA_AES_WPA2_TKIPAES", "WpaMixPairCipher=WPA_TKIP_WPA2_AES"},
+        {"NoForwarding=0;1", "NoForwarding=1"},
+        {"StationKeepAlive=10", "StationKeepAlive=20;30"},
+        {"HideSSID=0;1", "HideSSID=1"},
+        {"HT_EXTCHA=0", "HT_EXTCHA=0"},
+        {"HT_TxStream=1;2\nHT_RxStream=2", "HT_TxStream=3\nHT_RxStream=1;3"},
+        {"HT_MCS=7;5\nFixedTxMode=OFDM", "HT_MCS=3\nFixedTxMode=CCK;OFDM"},
+        {"HT_BW=1;0", "HT_BW=0;1"},
+        {"HT_STBC=0\nHT_LDPC=0\nVHT_STBC=0\nVHT_LDPC=0", "HT_STBC=1;0\nHT_LDPC=1;0\nVHT_STBC=1;0\nVHT_LDPC=1;0"},
+        {"MbssMaxStaNum=5", "MbssMaxStaNum=6;7"},
+        {"APSDCapable=1", "APSDCapable=0;1"},
+        {"WmmCapable=1;1\nEdcaIdx=1;1\nAPEdca1=1;2,7,1,1;4,4,3,2;10,10,4,3;0,0,94,47;0,0,0,0",
+         "WmmCapable=1;1\nEdcaIdx=0;1\nAPEdca0=1;3,7,1,1;4,4,3,2;10,10,4,3;0,0,94,47;0,0,0,0\n"
+         "APEdca1=1;4,7,1,1;4,4,3,2;10,10,4,3;0,0,94,47;0,0,0,0"},
+        {"BSSEdca1=2,7,1,1;4,4,3,2;10,10,4,3;0,0,94,47;0,0,0,0",
+         "BSSEdca0=3,7,1,1;4,4,3,2;10,10,4,3;0,0,94,47;0,0,0,0"},
+        {"AckPolicy=1;0;0;0", "APAckPolicy1=1;1;0;0"},
+        {"VOW_Group_Min_Rate=11;12\nVOW_Group_Max_Rate=31;32\nVOW_Group_Min_Ratio=6;7\nVOW_Group_Max_Ratio=12;11\n"
+         "VOW_Airtime_Ctrl_En=0;0\nVOW_Rate_Ctrl_En=1;1",
+         "VOW_Group_Min_Rate=13;14\nVOW_Group_Max_Rate=33;34\nVOW_Group_Min_Ratio=7;8\nVOW_Group_Max_Ratio=13;14\n"
+         "VOW_Airtime_Ctrl_En=0;0\nVOW_Rate_Ctrl_En=1;1"},
+        {"VOW_Group_Min_Rate_Bucket_Size=900;800\nVOW_Group_Max_Airtime_Bucket_Size=8;9\nVOW_Group_Backlog=70;80",
+         "VOW_Group_Max_Rate_Bucket_Size=900;800\nVOW_Group_Min_Airtime_Bucket_Size=8;9\n"
+         "VOW_Group_Max_Wait_Time=7;8\nVOW_Group_DWRR_Quantum=5;6"},
+        {"WscConfMode=7\nWscConfStatus=2;1\nWscV2Support=0;1", "WscConfMode=7;4\nWscConfStatus=1;2\nWscV2Support=1;0"},
+        {"WscConfMethods=80;84\nWscKeyASCII=1;9\nWscSecurityMode=1;2\nWsc4digitPinCode=1",
+         "WscConfMethods=8;4\nWscKeyASCII=10;11\nWscSecurityMode=0;1\nWsc4digitPinCode=0;1"},
+        {"WscDefaultSSID1=new\nWSC_UUID_Str2=5-5\nWSC_UUID_E1=00112233445566778899aabbccddeeff",
+         "WscDefaultSSID2=newer\nWSC_UUID_Str1=2-2\nWSC_UUID_E2=ff112233445566778899aabbccddeeff"},
+        {"TxPower=50\nSKUenable=1\nPERCENTAGEenable=1\nBFBACKOFFenable=1\nIgmpSnEnable=1\nEDCCAEnable=0",
+         "TxPower=60\nSKUenable=1\nPERCENTAGEenable=1\nBFBACKOFFenable=1\nIgmpSnEnable=1\nEDCCAEnable=0", true},
+        {"BasicRate=336", "BasicRate=3", true},
+        {"McastPhyMode=3\nMcastMcs=5", "McastPhyMode=2\nMcastMcs=4", true},
+        {"HT_GI=0\nHT_PROTECT=0\nRTSPktThreshold=5\nRTSThreshold=1000\nFragThreshold=1500",
+         "HT_GI=0\nHT_PROTECT=0\nRTSPktThreshold=6\nRTSThreshold=1100\nFragThreshold=1600", true},
+        {"ApCliEnable=1\nApCliSsid=north\nApCliBssid=02:11:22:33:44:55\nApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\n"
+         "ApCliWPAPSK=to the north\nApCliTxMode=OFDM\nApCliTxMcs=3",
+         "ApCliEnable=1\nApCliSsid=south\nApCliBssid=02:11:22:33:44:66\nApCliAuthMode=WPAPSK\nApCliEncrypType=TKIP\n"
+         "ApCliWPAPSK=to the south\nApCliTxMode=CCK\nApCliTxMcs=2"},
+        {"ApCliDefaultKeyID=2\nApCliKey2Type=1\nApCliKey2Str=abcde\nApCli_Wsc4digitPinCode=1\nApCliWscScanMode=1",
+         "ApCliDefaultKeyID=3\nApCliKey3Type=1\nApCliKey3Str=vwxyz\nApCliAPSDCapable=1\nApCliPMFMFPC=1"},
+    };
+    const auto file = [](Band band, const std::string &said, bool alone = false, bool twice = false) {
+        std::string text = "Default\nDBDC_MODE=1\nBssidNum=2\n";
+        std::istringstream lines(said);
+        for (std::string line; std::getline(lines, line);)
+            text += line + (alone && twice ? ";" + line.substr(line.find('=') + 1) : "") + "\n";
+        if (alone || said.find("WirelessMode") == std::string::npos) // of two files each has a mode of its own
+            text += band == B5G ? "WirelessMode=14\n" : "WirelessMode=9\n";
+        if (said.find("Channel") == std::string::npos)
+            text += band == B5G ? "Channel=36\n" : "Channel=6\n";
+        return text;
+    };
+    for (const KeyCase &c : cases)
+        for (const bool in_5g : {true, false})
+            for (const bool in_2g : {true, false}) {
+                SCOPED_TRACE(c.of_5g + (in_5g ? " (said)\n" : " (unsaid)\n") + c.of_2g +
+                             (in_2g ? " (said)" : " (unsaid)"));
+                const std::string of_5g = in_5g ? c.of_5g : "", of_2g = in_2g ? c.of_2g : "";
+                const auto settings = [this](u32 first, Band band, u32 link) {
+                    return ofNetwork(first) + ofNetwork(first + 1) + ofBand(band) + ofLink(link);
+                };
+                read(file(B5G, of_5g, true, c.of_band));
+                const std::string alone_5g = settings(0, B5G, 0);
+                read(file(B2G, of_2g, true, c.of_band));
+                const std::string alone_2g = settings(0, B2G, 0);
+                readBoth(file(B5G, of_5g), file(B2G, of_2g));
+                EXPECT_EQ(alone_5g, settings(0, B5G, 0));
+                EXPECT_EQ(alone_2g, settings(2, B2G, 1));
+            }
+    UserCfgExit(pAd);
 }

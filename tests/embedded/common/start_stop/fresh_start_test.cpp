@@ -3,6 +3,8 @@
 
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 
+#include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
 
 namespace {
@@ -109,4 +111,30 @@ TEST(FreshStart, NothingThatACommandSetIsLeftWhenTheCardOpensAgain)
             if (const std::size_t at = topic.at + i; !moves[at] && after[at] != before[at])
                 ADD_FAILURE() << topic.name << " byte " << i << ": " << +before[at] << " -> " << +after[at];
     EXPECT_FALSE(card.pAd->PDMAMonitorEn || card.pAd->PSEMonitorEn);
+}
+
+TEST(FreshStart, TimestampsHaveTheChipsVersionAgain)
+{
+    Lives card;
+    card.open(100);
+    const u8 of_chip = card.pAd->chipCap.TmrVer;
+    ASSERT_EQ(0, card.set("vn0", of_chip ? "TmrVer=0" : "TmrVer=1"));
+    ASSERT_NE(of_chip, card.pAd->chipCap.TmrVer);
+    card.close();
+    card.open(100);
+    EXPECT_EQ(of_chip, card.pAd->chipCap.TmrVer);
+}
+
+TEST(FreshStart, ALinkThatTheProfileNoLongerHasDoesNotOpen)
+{
+    House house("DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID=a;b\nApCliEnable=1;1\n");
+    const char *devices[] = {"vn0", "vn1", "apcli0", "apcli1"};
+    for (const char *device : devices)
+        ASSERT_EQ(0, house.open(device));
+    for (const char *device : devices)
+        ASSERT_EQ(0, house.close(device));
+    std::ofstream(std::filesystem::path(house.root) / "etc/wireless/VS5460/VS5460.dat")
+        << "Default\nWirelessMode=9\nChannel=6\nSSID=a\nApCliEnable=1\n";
+    ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
+    EXPECT_NE(0, house.open("apcli1"));
 }
