@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/ap/ap_data.h"
 #include "ql_wifi/embedded/common/address_translation/cmm_mat.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
+#include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/embedded/common/rings/rx_ring.h"
 #include "ql_wifi/embedded/common/rings/tx_ring.h"
@@ -492,9 +493,10 @@ static inline Fate send_802_3(VSMP_ADAPTER *pAd, Burst *burst, MAC_TABLE_ENTRY *
 }
 
 // One frame of data from "queue", with the rings locked. False: its ring takes no more now, and it is back in front.
-static inline bool send_data(VSMP_ADAPTER *pAd, PacketList *queue, Burst *burst)
+[[gnu::always_inline]] static inline bool send_data(VSMP_ADAPTER *pAd, PacketList *queue, Burst *burst)
 {
-    NDIS_PACKET *pkt = take(pAd, queue);
+    NDIS_PACKET *pkt = packet_list_take(queue);
+    pAd->FPTxElementFreeNum++;
     MAC_TABLE_ENTRY *to = station_of(pAd, pkt);
     if (!to)
         return !nobody(pAd, pkt);
@@ -547,21 +549,48 @@ static inline bool send_data(VSMP_ADAPTER *pAd, PacketList *queue, Burst *burst)
     return true;
 }
 
-// What a ring refuses waits apart, in order, and the other band's frames pass it.
-static void send_all_data(VSMP_ADAPTER *pAd, Burst *burst)
+static bool is_urgent(const NDIS_PACKET *pkt) // a call or a film
 {
-    for (u32 ring = 0; ring < TX_RING_NUM; ring++)
-        for (PacketList &held = pAd->FastPathHeld[ring]; held.head;)
-            if (!send_data(pAd, &held, burst)) {
-                burst->rings_full |= 1u << ring;
-                break;
-            }
-    PacketList &fresh = pAd->FastPathTxQue;
-    while (fresh.head)
-        if (!send_data(pAd, &fresh, burst)) {
-            packet_list_add_tail(&pAd->FastPathHeld[burst->ring_idx], packet_list_take(&fresh));
+    constexpr u8 video = 4;
+    const FrameView frame{{pkt->data, pkt->len - pkt->data_len}};
+    const u16 type = frame.get_be16(12);
+    const u8 at_14 = frame.byte(14);
+    return (type == ETHER_VLAN   ? at_14 >> 5
+            : type == ETHER_IPV4 ? frame.byte(15) >> 5
+            : type == ETHER_IPV6 ? at_14 >> 1 & 7
+                                 : 0) >= video;
+}
+
+// The chip sends what is urgent first, and so it goes there first. Only some at a time: whoever has nothing else must
+// not stop all others.
+static void hold(PacketList *held, NDIS_PACKET *pkt)
+{
+    constexpr u32 most = 32;
+    NDIS_PACKET **at = &held->head;
+    u32 ahead = 0;
+    if (is_urgent(pkt))
+        while (ahead < most && *at && is_urgent(*at))
+            at = &(*at)->next, ahead++;
+    if (!is_urgent(pkt) || ahead == most || !*at)
+        return packet_list_add_tail(held, pkt);
+    pkt->next = *at;
+    *at = pkt;
+    held->Number++;
+}
+
+// What a ring refuses waits apart, and the other band's frames pass it.
+static inline void send_all_data(VSMP_ADAPTER *pAd, Burst *burst)
+{
+    PacketList *const fresh = &pAd->FastPathTxQue;
+    for (PacketList *queue : {&pAd->FastPathHeld[0], &pAd->FastPathHeld[1], fresh})
+        while (queue->head) {
+            if (send_data(pAd, queue, burst)) [[likely]]
+                continue;
             burst->rings_full |= burst->ring_bit;
             burst->room = 0;
+            if (queue != fresh)
+                break;
+            hold(&pAd->FastPathHeld[burst->ring_idx], packet_list_take(fresh));
         }
 }
 
