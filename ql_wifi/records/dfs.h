@@ -57,7 +57,6 @@ struct DFS_PARAMETERS {
     u8 RDRegion;
     DFS_CHANNEL DfsChannelList[DFS_CHANNEL_NUM];
     u8 ChannelListNum;
-    u16 ClosedFor[256]; // seconds, by channel: those that the card's list lacks
     u8 IEEE80211H;
     u8 DfsChBand[2], RadarDetected[2];
     u8 RDMode; // RD_*
@@ -92,5 +91,6 @@ struct DFS_PARAMETERS {
 
 struct RadarDetection {
     DFS_PARAMETERS DfsParameter;
+    u16 ClosedFor[256]; // seconds, by channel: those that the card's list lacks. Also while the card is closed
     STATE_MACHINE_FUNC DfsFunc[u32(DFS_ST_NUM) * u32(DFS_MSG_NUM)];
 };

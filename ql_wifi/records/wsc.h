@@ -191,6 +191,8 @@ struct WSC_CTRL {
     u8 WscPBCBandPref; // where one is on both bands. 0: 2.4 GHz, 1: 5 GHz, else the first one
     u8 SurveyPause;    // attempts to join that a PIN run skips until it looks around again
     u8 HoldsLink;      // a search holds its link once, and whoever ends it lets go
+    u8 HomeChannel,
+        SearchedChannel; // the band left one for the other, and returns if nothing comes of it. 0: it didn't
 
     // The exchange that is under way.
     u32 WscStatus, WscState;

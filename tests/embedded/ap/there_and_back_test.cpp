@@ -90,6 +90,30 @@ const Setting kSettings[] = {
     {"HtTxBASize", "16", "7"},
     {"LongRetry", "3", "7"},
     {"CountryCode", "US", "DE"},
+    {"IEEE8021X", "1", "0"},
+    {"PreAuth", "1", "0"},
+    {"BurstMode", "1", "0"},
+    {"SKUCtrl", "1", "0"},
+    {"PercentageCtrl", "1", "0"},
+    {"BFBackoffCtrl", "1", "0"},
+    {"AssocReqRssiThres", "-50", "0"},
+    {"KickStaRssiLow", "-90", "0"},
+    {"HtMimoPs", "0", "1"},
+    {"HtMIMOPS", "1", "3"},
+    {"HtLinkAdapt", "1", "0"},
+    {"ForceGF", "1", "0"},
+    {"ForceShortGI", "1", "0"},
+    {"AutoFallBack", "0", "1"},
+    {"vow_set_red_en", "0", "1"},
+    {"TpcEn", "1", "0"},
+    {"MUTxPower", "1", "0"},
+    {"TimEnable", "0", "1"},
+    {"ETxBfNoncompress", "1", "0"},
+    {"NoForwardingBTNBSSID", "1", "0"},
+    {"WscSetupLock", "1", "0"},
+    {"WscSecurityMode", "1", "3"},
+    {"HtBssCoexApCntThr", "3", "0"},
+    {"DefaultKeyID", "2", "1"},
 };
 
 struct Tries : House {
@@ -164,11 +188,12 @@ struct Tries : House {
     static std::string elements(std::span<const u8> frame)
     {
         constexpr std::size_t capability = 32 + 24 + 10, first = capability + 2; // behind descriptor, header and times
+        constexpr u8 tim = 5, load = 11;                                         // they change by themselves
         if (frame.size() < first)
             return "";
         std::string text = hex(frame.subspan(capability, 2));
         for (std::size_t at = first; at + 2 <= frame.size(); at += 2 + frame[at + 1])
-            if (frame[at] != 11)
+            if (frame[at] != tim && frame[at] != load)
                 text += " " + std::to_string(frame[at]) + ":" +
                         hex(frame.subspan(at + 2, std::min<std::size_t>(frame[at + 1], frame.size() - at - 2)));
         return text;
@@ -189,18 +214,20 @@ std::string difference(const std::vector<std::string> &before, const std::vector
 TEST(Settings, ThereAndBackIsNothing)
 {
     Tries house;
-    for (const Setting &s : kSettings)
+    for (const Setting &s : kSettings) {
+        bool taken = false; // "VhtBw" has nothing to say on 2.4 GHz
         for (const u32 network : {0u, 2u}) {
             const char *device = kDevices[network], *neighbour = kDevices[network + 1];
             const auto restart = [&] { house.type(neighbour, "SSID", kNames[network + 1]); }; // of the band
             restart();
             const auto before = house.look();
-            const bool went = house.type(device, s.command, s.there); // "VhtBw" has nothing to say on 2.4 GHz
-            EXPECT_EQ(went, house.type(device, s.command, network && s.back_on_5g ? s.back_on_5g : s.back))
-                << s.command;
+            taken |= house.type(device, s.command, s.there) &&
+                     house.type(device, s.command, network && s.back_on_5g ? s.back_on_5g : s.back);
             EXPECT_EQ("", difference(before, house.look())) << device << ' ' << s.command << '=' << s.there;
             restart();
             EXPECT_EQ("", difference(before, house.look()))
                 << device << ' ' << s.command << '=' << s.there << ", after a restart";
         }
+        EXPECT_TRUE(taken) << s.command;
+    }
 }

@@ -14,6 +14,7 @@
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
+#include "ql_wifi/embedded/common/wps/wsc_timers.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/log.h"
@@ -48,6 +49,8 @@ static int Set_ApCli_Ssid_Proc(VSMP_ADAPTER *pAd, char *text)
     if (len > SSID_LEN_MAX)
         return FALSE;
     const LinkHold hold(pAd, link);
+    WSC_CTRL &wsc = link.WscControl; // which may still try the networks that a setup brought
+    stop_timer(wsc.WscProfileRetryTimer, &wsc.WscProfileRetryTimerRunning);
     link.PeerExist = FALSE;
     os_zero_mem(link.WantedSsid, sizeof link.WantedSsid);
     os_move_mem(link.WantedSsid, text, u32(len));

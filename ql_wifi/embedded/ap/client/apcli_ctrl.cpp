@@ -15,6 +15,7 @@
 #include "ql_wifi/embedded/common/frames/sanity.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
+#include "ql_wifi/embedded/common/wps/wsc_pbc.h"
 #include "ql_wifi/embedded/security/crypto/crypt_hash.h"
 #include "ql_wifi/embedded/security/wpa/wpa_handshake.h"
 #include "ql_wifi/os/linux/log.h"
@@ -193,7 +194,7 @@ bool looks_elsewhere(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     wsc.WscState = wsc_link_start;
     wsc.WscStatus = pin_join_after_switch;
     wsc.bWscTrigger = TRUE;
-    return queue_channel(pAd, &link.wdev, channel) == 0;
+    return go_for_setup(pAd, link, channel) == 0;
 }
 
 void ApCliCtrlJoinReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)

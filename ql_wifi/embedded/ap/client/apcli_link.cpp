@@ -152,7 +152,8 @@ void become_client(const Joined &j)
 void open_or_close_port(const Joined &j)
 {
     APCLI_ENTRY &link = *j.who.link;
-    const bool open = !(j.root->SecConfig.AuthMode & AKM_KIND_WPA) || wps_runs(link.WscControl);
+    // Whoever sets the link up has proved nothing yet: he gets no more than the messages of that.
+    const bool open = !(j.root->SecConfig.AuthMode & AKM_KIND_WPA) && !wps_runs(link.WscControl);
     j.tr->PortSecured = open ? PORT_SECURED : PORT_NOT_SECURED;
     if (j.who.client) {
         if (open)

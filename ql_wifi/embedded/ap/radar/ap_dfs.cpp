@@ -371,7 +371,7 @@ void DfsNonOccupancyCountDown(VSMP_ADAPTER *pAd)
     for (u32 i = 0; i < pAd->ChannelListNum; i++)
         if (pAd->ChannelList[i].NonOccupancy)
             pAd->ChannelList[i].NonOccupancy--;
-    for (u16 &seconds : dfs.ClosedFor)
+    for (u16 &seconds : pAd->ClosedFor)
         if (seconds)
             seconds--;
     // A move that is being announced ends by itself first.

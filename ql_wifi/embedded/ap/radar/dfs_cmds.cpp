@@ -67,7 +67,7 @@ static int Set_DfsNonOccupancyClean_Proc(VSMP_ADAPTER *pAd, char *value)
     for (u32 i = pAd->ChannelListNum2G; i < pAd->ChannelListNum; i++) // radar closes no other ones
         pAd->ChannelList[i].NonOccupancy = u16(seconds);
     if (!seconds)
-        os_zero_mem(pAd->DfsParameter.ClosedFor, sizeof pAd->DfsParameter.ClosedFor);
+        os_zero_mem(pAd->ClosedFor, sizeof pAd->ClosedFor);
     LOG(LOG_CFG, LOG_TRACE, "After Set_DfsNonOccupancyClean_Proc:\n");
     show_channels(pAd);
     return TRUE;

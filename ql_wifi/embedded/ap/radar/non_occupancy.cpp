@@ -101,11 +101,11 @@ void WrapDfsSetNonOccupancy(VSMP_ADAPTER *pAd) { DfsSetNonOccupancy(pAd, DfsGetH
 void DfsSaveNonOccupancy(VSMP_ADAPTER *pAd)
 {
     for (u32 i = 0; i < pAd->ChannelListNum; i++)
-        pAd->DfsParameter.ClosedFor[pAd->ChannelList[i].Channel] = pAd->ChannelList[i].NonOccupancy;
+        pAd->ClosedFor[pAd->ChannelList[i].Channel] = pAd->ChannelList[i].NonOccupancy;
 }
 
 void DfsRecoverNonOccupancy(VSMP_ADAPTER *pAd)
 {
     for (u32 i = 0; i < pAd->ChannelListNum; i++)
-        pAd->ChannelList[i].NonOccupancy = std::exchange(pAd->DfsParameter.ClosedFor[pAd->ChannelList[i].Channel], 0);
+        pAd->ChannelList[i].NonOccupancy = std::exchange(pAd->ClosedFor[pAd->ChannelList[i].Channel], 0);
 }

@@ -96,15 +96,13 @@ void go_on_with_push_button(VSMP_ADAPTER *pAd, WDEV *wdev)
         return;
     WSC_CTRL &wsc = pAd->ApCfg.ApCliTab[wdev->func_idx].WscControl;
     const PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
-    const bool searches =
-        wsc.WscConfMode == WSC_ENROLLEE && wsc.WscMode == WSC_PBC_MODE && wsc.bWscTrigger && wsc.WscApCliScanMode;
-    if (!searches || partial.bScanning || partial.LastScanChannel)
+    const bool searches = wsc.WscConfMode == WSC_ENROLLEE && wsc.WscMode == WSC_PBC_MODE && wsc.bWscTrigger;
+    if (!searches || (wsc.WscApCliScanMode && (partial.bScanning || partial.LastScanChannel)))
         return;
     LOG(LOG_SEC, LOG_TRACE, "[%s] %s AP-Client WPS Partial Scan done!!!\n", __func__, band_name(wdev));
-    if (!wsc.WscPBCTimerRunning) {
-        wsc.WscPBCTimerRunning = TRUE;
-        VSMPSetTimer(&wsc.WscPBCTimer, 1000);
-    }
+    constexpr u32 at_once = 1; // before another link's survey replaces the table
+    wsc.WscPBCTimerRunning = TRUE;
+    VSMPModTimer(&wsc.WscPBCTimer, at_once);
 }
 
 // The way back was refused or lost, and the BSS would be deaf. A visit may have had the same centre.

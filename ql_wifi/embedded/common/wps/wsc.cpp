@@ -81,6 +81,7 @@ static void Wsc2MinsTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc) // nobody ca
     stop_timer(wsc->WscScanTimer, &wsc->WscScanTimerRunning);
     stop_timer(wsc->WscPBCTimer, &wsc->WscPBCTimerRunning);
     let_go(pAd, wsc);
+    return_from_setup(pAd, *wsc);
 }
 
 static void unlock(VSMP_ADAPTER *pAd, WSC_CTRL *wsc) { WscSetupLockTimeout(pAd, index_of(*wsc)); }
@@ -305,6 +306,7 @@ void WscStop(VSMP_ADAPTER *pAd, u8, WSC_CTRL *wsc)
     forget_run(wsc);
     cut_off_exchange(pAd, wsc);
     let_go(pAd, wsc);
+    return_from_setup(pAd, *wsc);
     wsc->bUPnPExchangeActive = wsc->bUPnPMsgTimerPending = wsc->EapolTimerPending = FALSE;
     wsc->M2DAckBalance = 0;
     wsc->RegistrarID = 0;

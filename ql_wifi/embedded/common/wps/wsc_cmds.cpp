@@ -135,12 +135,11 @@ static int Set_AP_WscSsid_Proc(VSMP_ADAPTER *pAd, char *ssid)
         return FALSE;
     NDIS_802_11_SSID &wanted = link->WscControl.WscSsid;
     os_zero_mem(&wanted, sizeof wanted);
+    os_zero_mem(link->WscControl.WscBssid, ADDR_LEN); // that of a network which a search found
     if (len == 0 || len > SSID_LEN_MAX)
         return FALSE;
     os_move_mem(wanted.Ssid, ssid, len);
     wanted.SsidLength = len;
-    os_move_mem(link->WantedSsid, wanted.Ssid, sizeof link->WantedSsid);
-    link->WantedSsidLen = u8(len);
     LOG(LOG_CFG, LOG_TRACE, "Set_WscSsid_Proc:: (Select SsidLen=%d,Ssid=%s)\n", len, ssid);
     return TRUE;
 }

@@ -139,6 +139,7 @@ void WscWriteConfToApCliCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTI
         return;
     APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[idx];
     SEC_CONFIG &sec = link.wdev.SecConfig;
+    wsc->HomeChannel = 0; // that of this network is home from now on
     take_ssid(link.WantedSsid, &link.WantedSsidLen, *network);
     os_zero_mem(link.WantedBssid, sizeof link.WantedBssid); // it was that of another network
 

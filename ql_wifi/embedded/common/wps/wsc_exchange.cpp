@@ -7,6 +7,7 @@
 #include "ql_wifi/embedded/common/wps/wsc_daemon.h"
 #include "ql_wifi/embedded/common/wps/wsc_frame.h"
 #include "ql_wifi/embedded/common/wps/wsc_messages.h"
+#include "ql_wifi/embedded/common/wps/wsc_pbc.h"
 #include "ql_wifi/embedded/common/wps/wsc_peers.h"
 #include "ql_wifi/embedded/common/wps/wsc_pin.h"
 #include "ql_wifi/embedded/common/wps/wsc_roles.h"
@@ -291,6 +292,7 @@ bool end_of_exchange(VSMP_ADAPTER *pAd, const INCOMING &in) // as each one ends,
     if (!is_root(in.entry))
         return true;
     forget_exchange(&wsc);
+    return_from_setup(pAd, wsc);
     if (APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[index_of(wsc)]; link.Enable)
         rejoin(pAd, link);
     return true;

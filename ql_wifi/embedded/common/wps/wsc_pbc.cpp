@@ -25,6 +25,27 @@ static APCLI_ENTRY *link_of(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
     return is_link(wsc) && index_of(wsc) < MAX_APCLI_NUM ? &pAd->ApCfg.ApCliTab[index_of(wsc)] : nullptr;
 }
 
+// --- where the band is meanwhile --------------------------------------------------------------------------------------
+int go_for_setup(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 channel)
+{
+    WSC_CTRL &wsc = link.WscControl;
+    const int status = queue_channel(pAd, &link.wdev, channel);
+    if (status != 0)
+        return status;
+    if (!wsc.HomeChannel)
+        wsc.HomeChannel = link.wdev.channel;
+    wsc.SearchedChannel = channel;
+    return 0;
+}
+
+void return_from_setup(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
+{
+    const APCLI_ENTRY *link = link_of(pAd, wsc);
+    const bool is_away = link && wsc.HomeChannel && link->wdev.channel == wsc.SearchedChannel;
+    if (!is_away || queue_channel(pAd, &link->wdev, wsc.HomeChannel) == 0) // without memory: with the next end
+        wsc.HomeChannel = 0;
+}
+
 // --- looking around --------------------------------------------------------------------------------------------------
 // A survey may be refused, and the table is then an old one: it is asked for again.
 static void WscScanExec(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
@@ -173,7 +194,7 @@ void join(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, APCLI_ENTRY &link, const PBC_BSS &bs
     os_move_mem(wsc.WscBssid, bss.bssid, ADDR_LEN);
     os_move_mem(wsc.RegData.SelfInfo.MacAddr, link.wdev.if_addr, ADDR_LEN);
     const bool is_there = bss.channel == link.wdev.channel; // the band's stations need not notice
-    const int moves = is_there ? 0 : queue_channel(pAd, &link.wdev, bss.channel);
+    const int moves = is_there ? 0 : go_for_setup(pAd, link, bss.channel);
     LOG(LOG_CFG, LOG_TRACE,
         "!!! WscPBCExec --> Goto CMDTHREAD_APCLI_IF_DOWN!, pAd->ApCfg.ApCliTab[%d].Enable=%d  !!!\n", idx, link.Enable);
     link.Enable = TRUE;

@@ -4,6 +4,7 @@
 #include "ql_wifi/records/wsc.h"
 
 struct VSMP_ADAPTER;
+struct APCLI_ENTRY;
 
 void WscPushPBCAction(VSMP_ADAPTER *, WSC_CTRL *); // begins. The caller holds the link
 
@@ -11,3 +12,7 @@ void WscPushPBCAction(VSMP_ADAPTER *, WSC_CTRL *); // begins. The caller holds t
 void WscPBCTimeOutAction(VSMP_ADAPTER *, WSC_CTRL *);
 void WscScanTimeOutAction(VSMP_ADAPTER *, WSC_CTRL *);
 void WscProfileRetryTimeout(VSMP_ADAPTER *, WSC_CTRL *);
+
+// A run takes the link's band to another channel, and back unless it brought a network. 0: queued.
+int go_for_setup(VSMP_ADAPTER *, APCLI_ENTRY &, u8 channel);
+void return_from_setup(VSMP_ADAPTER *, WSC_CTRL &);

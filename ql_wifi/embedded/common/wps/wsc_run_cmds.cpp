@@ -22,7 +22,8 @@
 // The link leaves its setup association and joins its own network again.
 static void stop_link(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
-    const bool ran = wps_runs(*wsc);
+    const bool ran = wps_runs(*wsc) || wsc->WscState == WSC_STATE_WAIT_EAPFAIL;
+    stop_timer(wsc->WscProfileRetryTimer, &wsc->WscProfileRetryTimerRunning);
     WscStop(pAd, TRUE, wsc);
     wsc->WscConfMode = 0;
     if (ran)
@@ -136,6 +137,10 @@ static void begin_on_link(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, APCLI_ENTRY *link)
     link->Holds++;
     ApCliIfDown(pAd);
     if (wsc->WscMode == WSC_PIN_MODE) {
+        if (!is_nobody(wsc->WscBssid)) { // both names are those of a network that a button's search found
+            os_zero_mem(&wsc->WscSsid, sizeof wsc->WscSsid);
+            os_zero_mem(wsc->WscBssid, sizeof wsc->WscBssid);
+        }
         link->Holds--;
         os_move_mem(wsc->RegData.SelfInfo.MacAddr, link->wdev.if_addr, ADDR_LEN);
         begin_walk_time(wsc);

@@ -372,6 +372,21 @@ TEST(Links, CloseWhileTheyJoin)
     house.talk();
 }
 
+// Each search for a pushed button begins with a survey, and so do others.
+TEST(Links, TalkAgainThoughTheyWereClosedDuringASurvey)
+{
+    NextDoor house({.ssid = "home"});
+    ASSERT_TRUE(house.join());
+    EXPECT_EQ(0, house.set("vn0", "SiteSurvey=1"));
+    house.wait(600);
+    house.close("apcli0");
+    house.wait(3000);
+    EXPECT_EQ(0, house.open("apcli0"));
+    ASSERT_TRUE(house.isUp());
+    house.up.send(NextDoor::ROOT, "hello");
+    EXPECT_EQ((Texts{"hello"}), house.root.heard());
+}
+
 // A channel with radar: the card listens for a minute before it sends, or until somebody whom it looks for is there.
 TEST(Links, WaitForRadarUntilTheirNetworkIsHeard)
 {

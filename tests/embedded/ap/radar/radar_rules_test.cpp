@@ -58,6 +58,21 @@ TEST(Radar, ClosesAWideChannelThatReachesIt)
     EXPECT_TRUE(house.serves() && house.channel() == 149);
 }
 
+// Also for a card that serves 2.4 GHz meanwhile, and opens anew.
+TEST(Radar, ClosesAChannelForHalfAnHour)
+{
+    RuledHouse house(kWide + "Channel=52\n");
+    house.pass(75);
+    house.radar();
+    house.pass(5);
+    house.type("WirelessMode=9");
+    house.close("vn0");
+    ASSERT_EQ(0, house.open("vn0"));
+    house.type("WirelessMode=14");
+    EXPECT_NE(0, house.set("vn0", "Channel=52"));
+    house.pass(75);
+}
+
 // Both hear the same radar, and it says where it goes a moment later than we do.
 TEST(Radar, SendsARepeaterWhereItsAccessPointGoes)
 {

@@ -2,6 +2,7 @@
 #include "tests/embedded/ap/client/next_door.h"
 
 #include "platform/air/protected_setup.h"
+#include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "tests/fixtures/bytes.h"
 
 #include <set>
@@ -149,4 +150,187 @@ TEST(SetupOfALink, LeavesTheStationsOfItsBandAlone)
         for (const char *ssid : {"a", "b", "c", "d"})
             EXPECT_TRUE(house.station(ssid).joined() && !house.station(ssid).farewell) << ssid;
     }
+}
+
+// --- by somebody else than who serves it ------------------------------------------------------------------------------
+constexpr air::Address OTHER{2, 0, 0, 0, 0, 7};
+
+// The link is at home next door. Somebody else's access point would set it up.
+struct SetupLink : NextDoor {
+    explicit SetupLink(const std::string &pin = "", u8 channel = 36)
+        : NextDoor({.ssid = "home", .passphrase = "open sesame"}),
+          partner(SetupPartner::Role::Registrar, SetupPartner::Place::AccessPoint, pin,
+                  {.ssid = "other", .key = "another key"}),
+          other(air, OTHER, channel,
+                {.ssid = "other", .passphrase = "another key", .more_elements = setupAnnouncement(partner)})
+    {
+        other.answer = [this](auto eapol) { return partner.answer(eapol); };
+        EXPECT_TRUE(join());
+    }
+    SetupPartner partner;
+    air::RootAp other;
+
+    void run(std::initializer_list<const char *> commands)
+    {
+        for (const char *command : commands)
+            EXPECT_EQ(0, set("apcli0", command)) << command;
+    }
+    void pushButton() { run({"WscMode=2", "WscConfMode=1", "WscGetConf=1"}); }
+    void usePin(const char *name)
+    {
+        run({"WscVendorPinCode=12345670", name, "WscMode=1", "WscConfMode=1", "WscGetConf=1"});
+    }
+};
+
+// Whatever the run comes to, the link's own network is where it was.
+TEST(SetupOfALink, ThatFailsReturnsToItsOwnChannel)
+{
+    struct Run {
+        const char *pin;
+        u8 channel;
+    };
+    for (const Run &run : {Run{"", 44}, Run{"12345670", 36}, Run{"12345670", 44}}) {
+        SCOPED_TRACE(*run.pin ? "by PIN" : "by button");
+        SCOPED_TRACE(int(run.channel));
+        SetupLink house(run.pin, run.channel);
+        house.partner.manners.silent_from = 4;
+        if (*run.pin)
+            house.usePin("ApCliWscSsid=other");
+        else
+            house.pushButton();
+        house.wait(130'000);
+        EXPECT_FALSE(house.link.WscControl.bWscTrigger);
+        EXPECT_FALSE(house.partner.heard.empty());
+        EXPECT_TRUE(house.isUp(60'000));
+        EXPECT_STREQ("home", house.link.Ssid);
+    }
+}
+
+// Its owner has changed his mind, before the other network was found or after it.
+TEST(SetupOfALink, ThatIsClosedSearchesNoMore)
+{
+    for (const u32 ms : {1000, 20'000}) {
+        SCOPED_TRACE(ms);
+        SetupLink house("", 44);
+        house.partner.manners.silent_from = 4;
+        house.pushButton();
+        house.wait(ms);
+        EXPECT_EQ(0, house.close("apcli0"));
+        house.wait(30'000);
+        EXPECT_EQ(36, house.pAd->ApCfg.MBSSID[0].wdev.channel) << "the house's own network went along";
+        EXPECT_EQ(0, house.open("apcli0"));
+        EXPECT_TRUE(house.isUp(20'000));
+    }
+}
+
+// One button of a repeater for both bands, and the router has one on each.
+TEST(SetupOfALink, OfEachBandFindsItsNetwork)
+{
+    House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\nApCliNum=2\n"
+                "ApCliEnable=1;1\nApCliSsid1=home\nApCliSsid2=home\n");
+    struct Router {
+        Router(House &house, u8 channel, const char *ssid)
+            : partner(SetupPartner::Role::Registrar, SetupPartner::Place::AccessPoint, "",
+                      {.ssid = ssid, .key = "open sesame"}),
+              root(house.air, {2, 0, 0, 0, 0, channel}, channel,
+                   {.ssid = ssid, .passphrase = "open sesame", .more_elements = setupAnnouncement(partner)})
+        {
+            root.answer = [this](auto eapol) { return partner.answer(eapol); };
+        }
+        SetupPartner partner;
+        air::RootAp root;
+    } two(house, 11, "two"), five(house, 44, "five");
+    for (const char *device : {"vn0", "vn1", "apcli0", "apcli1"})
+        EXPECT_EQ(0, house.open(device));
+    for (const char *device : {"apcli0", "apcli1"})
+        for (const char *command : {"WscMode=2", "WscConfMode=1", "WscGetConf=1"})
+            EXPECT_EQ(0, house.set(device, command));
+    house.wait(110'000);
+    EXPECT_TRUE(two.partner.finished);
+    EXPECT_TRUE(five.partner.finished);
+}
+
+// Until the other end has proved that it knows the PIN, anybody may be behind its name.
+TEST(SetupOfALink, LetsNobodyIntoTheHouse)
+{
+    SetupLink house;
+    house.partner.manners.silent_from = 4;
+    house.pushButton();
+    house.kernel.runUntil([&] { return !house.partner.heard.empty(); }, 30'000'000);
+    house.wait(100);
+    house.up.heard();
+    const air::Address own = house.up.address(), stranger{2, 0, 0, 0, 7, 7};
+    u32 in_clear = 0;
+    house.air.tap = [&](const air::Frame &frame) { in_clear += frame.carriesData() && frame.address(2) == own; };
+    house.up.send(air::EVERYONE, "for the house alone");
+    house.wait(20);
+    house.air.tap = nullptr;
+    EXPECT_EQ(0u, in_clear);
+
+    air::Frame frame{.bytes = {air::DATA, air::FROM_DS, 0, 0}, .channel = 36};
+    for (const air::Address &address : {own, OTHER, stranger})
+        air::add(frame.bytes, address);
+    air::add16(frame.bytes, 0x7770);
+    air::add(frame.bytes, air::bodyOf(air::ethernet(own, stranger, "open the door")));
+    house.other.tell(own, frame);
+    house.wait(20);
+    EXPECT_EQ(Texts{}, house.up.heard());
+}
+
+// A program that asks for the status ends the run when it reads success. The other end's last word got lost.
+TEST(SetupOfALink, ThatIsStoppedAfterItsSuccessIsInItsNewNetwork)
+{
+    for (const char *deed : {"WscStop", "WscConfMode=0"}) {
+        SCOPED_TRACE(deed);
+        SetupLink house;
+        house.air.fate = [](const air::Frame &frame) {
+            const Bytes failure = hex("88 8E 01 00 00 04 04");
+            const bool is_last = std::search(frame.bytes.begin(), frame.bytes.end(), failure.begin(), failure.end()) !=
+                                 frame.bytes.end();
+            return is_last ? air::Fate::IsLost : air::Fate::Arrives;
+        };
+        house.pushButton();
+        house.kernel.runUntil([&] { return house.link.WscControl.WscStatus == WSC_STATUS_CONFIGURED; }, 30'000'000);
+        house.run({deed});
+        house.wait(30'000);
+        house.other.heard();
+        house.up.send(OTHER, "hello");
+        house.wait(10);
+        EXPECT_EQ((Texts{"hello"}), house.other.heard());
+    }
+}
+
+// The network that a search found belongs to that run. The next one is for whom its owner names, in either way.
+TEST(SetupOfALink, ByPinAfterAButtonGoesToTheNamedNetwork)
+{
+    for (const char *name : {"ApCliWscSsid=third", "ApCliSsid=third"}) {
+        SCOPED_TRACE(name);
+        SetupLink house;
+        house.pushButton();
+        house.wait(60'000);
+        EXPECT_TRUE(house.partner.finished);
+        SetupPartner partner(SetupPartner::Role::Registrar, SetupPartner::Place::AccessPoint, "12345670",
+                             {.ssid = "third", .key = "a third key"});
+        air::RootAp third(house.air, {2, 0, 0, 0, 0, 5}, 36,
+                          {.ssid = "third", .passphrase = "a third key", .more_elements = setupAnnouncement(partner)});
+        third.answer = [&](auto eapol) { return partner.answer(eapol); };
+        house.usePin(name);
+        house.wait(60'000);
+        EXPECT_TRUE(partner.finished);
+    }
+}
+
+// Two networks were handed over, and neither is there. Then the link's owner names his own.
+TEST(SetupOfALink, LeavesItToItsOwner)
+{
+    NextDoor house({.ssid = "home", .passphrase = "open sesame"});
+    WSC_CTRL &wsc = house.link.WscControl;
+    ASSERT_TRUE(house.join());
+    wsc.WscProfile = {.ProfileCnt = 2, .Profile = {{3, "one", 1, 1}, {5, "other", 1, 1}}};
+    WscWriteConfToApCliCfg(house.pAd, &wsc, &wsc.WscProfile.Profile[0]);
+    house.root.farewell(air::EVERYONE);
+    house.wait(5000);
+    EXPECT_EQ(0, house.set("apcli0", "ApCliSsid=home"));
+    house.wait(25'000);
+    EXPECT_STREQ("home", house.link.WantedSsid);
 }
