@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 
+#include "ql_wifi/embedded/ap/ap_data.h"
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
@@ -185,7 +186,11 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
         if (client->wdev != link) // a bridge sends over both links, and the client is known in one network
             return REPT_TX_LINK;
         if (!client->bValid)
-            return REPT_TX_DROP; // it is on its way
+            return REPT_TX_DROP;                     // it is on its way
+        if (pkt->data[0] & 1 && is_l2_update(pkt)) { // it may come from next door, where its client lost its keys
+            may_fail(ask_to_disconnect(pAd, REPT_PRIV_BASE + client->CliIdx, APCLI_DISCONNECT_SUB_REMOVE_STA));
+            return REPT_TX_DROP;
+        }
         *wcid = client->RootWcid;
         return REPT_TX_PROXY;
     }
