@@ -65,6 +65,7 @@ struct JOIN_RECORD { // the root access point that was chosen, and what both sid
     u16 RsnIeLen;
     s32 Rssi;          // the best one of this search
     u8 CellPowerLimit; // dBm; 255: none
+    u8 ForSetup;       // it is joined for its settings alone, without a log-in
 };
 
 struct CANDIDATE { // a network that automatic connect may try

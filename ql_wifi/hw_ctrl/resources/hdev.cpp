@@ -257,6 +257,7 @@ int HcReleaseRadioForWdev(VSMP_ADAPTER *, WDEV *wdev)
         }
     }
     RcReleaseBandForObj(obj);
+    flags_clear(&wdev->ForbidTx, FORBID_TX_SUSPENDED); // a survey that goes on lets only open interfaces speak again
     return 0;
 }
 

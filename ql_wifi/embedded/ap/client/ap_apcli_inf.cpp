@@ -286,8 +286,7 @@ int ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     }
     link->Holds--;
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) ApCli interface[%d] startdown.\n", __func__, link->ifIndex);
-    may_fail(WifiSysClose(pAd, &link->wdev));  // closed is closed
-    link->wdev.ForbidTx = FORBID_TX_NOT_READY; // a survey that goes on lets only open interfaces speak again
+    may_fail(WifiSysClose(pAd, &link->wdev)); // closed is closed
     if (link->WscControl.WscConfMode) {
         WscStop(pAd, TRUE, &link->WscControl);
         link->WscControl.WscConfMode = 0;

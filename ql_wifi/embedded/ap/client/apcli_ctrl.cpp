@@ -138,7 +138,8 @@ bool has_open_port(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 // The link, after all who are connected over it.
 void end_link(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
 {
-    if (who.conn->CtrlState != APCLI_LINK_PROBING && !has_open_port(pAd, *who.link)) // its log-in never ended
+    const bool had_log_in = who.conn->CtrlState != APCLI_LINK_PROBING && !who.link->MlmeAux.ForSetup;
+    if (had_log_in && !has_open_port(pAd, *who.link)) // which never ended
         note_failure(*who.link);
     each_client_over(pAd, *who.link, [&](const Party &client) {
         if (client.conn->bValid) // or the access point would doubt it when it returns

@@ -153,7 +153,7 @@ void open_or_close_port(const Joined &j)
 {
     APCLI_ENTRY &link = *j.who.link;
     // Whoever sets the link up has proved nothing yet: he gets no more than the messages of that.
-    const bool open = !(j.root->SecConfig.AuthMode & AKM_KIND_WPA) && !wps_runs(link.WscControl);
+    const bool open = !(j.root->SecConfig.AuthMode & AKM_KIND_WPA) && !j.aux->ForSetup;
     j.tr->PortSecured = open ? PORT_SECURED : PORT_NOT_SECURED;
     if (j.who.client) {
         if (open)

@@ -13,6 +13,7 @@
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/modes/vht_elements.h"
 #include "ql_wifi/embedded/common/transmit/wmm_tuning.h"
+#include "ql_wifi/embedded/common/wps/wsc_pbc.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
@@ -55,8 +56,8 @@ static void look_after(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
         return;
     const u32 now = pAd->Mlme.Now32; // older than stamps that others write meanwhile
     const TR_ENTRY &tr = pAd->MacTab.tr_entry[root->wcid];
-    const bool is_stuck = root->SecConfig.AuthMode & AKM_KIND_WPA && tr.PortSecured != PORT_SECURED &&
-                          s32(now - link.LinkUpTime) > handshake_ticks;
+    const bool is_stuck =
+        tr.PortSecured != PORT_SECURED && !wps_runs(link.WscControl) && s32(now - link.LinkUpTime) > handshake_ticks;
     const bool is_silent = s32(now - link.BeaconRxTime) > silence_ticks;
     if (!is_stuck && !is_silent) {
         ApCliVSMPSendNullFrame(pAd, tr.CurrTxRate, (root->CapFlags & STA_CAP_WMM) != 0, root, FALSE);
@@ -79,6 +80,7 @@ void ApCliIfMonitor(VSMP_ADAPTER *pAd)
             notice_end_of_search(pAd, link);
             look_after(pAd, link);
             watch_move_of(pAd, link);
+            return_from_setup(pAd, link);
         }
     }
 }

@@ -423,7 +423,8 @@ void record(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list, const
     aux.GroupCipher = both.GroupCipher;
     aux.RsnCap = entry.RsnCapability;
     aux.OffersSha256 = entry.IsSupportSHA256KeyDerivation;
-    aux.RsnIeLen = wps_runs(link.WscControl) ? 0 : entry.VarIELen;
+    aux.ForSetup = wps_runs(link.WscControl);
+    aux.RsnIeLen = aux.ForSetup ? 0 : entry.VarIELen;
     os_move_mem(aux.RsnIe, entry.VarIEs, aux.RsnIeLen);
 
     os_zero_mem(aux.Ssid, sizeof aux.Ssid);

@@ -96,12 +96,11 @@ void go_on_with_push_button(VSMP_ADAPTER *pAd, WDEV *wdev)
         return;
     WSC_CTRL &wsc = pAd->ApCfg.ApCliTab[wdev->func_idx].WscControl;
     const PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
-    const bool searches = wsc.WscConfMode == WSC_ENROLLEE && wsc.WscMode == WSC_PBC_MODE && wsc.bWscTrigger;
-    if (!searches || (wsc.WscApCliScanMode && (partial.bScanning || partial.LastScanChannel)))
+    if (!wsc.WscPBCTimerRunning || partial.bScanning || partial.LastScanChannel) // it waits for no survey, or for more
         return;
-    LOG(LOG_SEC, LOG_TRACE, "[%s] %s AP-Client WPS Partial Scan done!!!\n", __func__, band_name(wdev));
+    if (wsc.WscApCliScanMode)
+        LOG(LOG_SEC, LOG_TRACE, "[%s] %s AP-Client WPS Partial Scan done!!!\n", __func__, band_name(wdev));
     constexpr u32 at_once = 1; // before another link's survey replaces the table
-    wsc.WscPBCTimerRunning = TRUE;
     VSMPModTimer(&wsc.WscPBCTimer, at_once);
 }
 

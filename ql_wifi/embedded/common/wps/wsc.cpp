@@ -81,7 +81,6 @@ static void Wsc2MinsTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc) // nobody ca
     stop_timer(wsc->WscScanTimer, &wsc->WscScanTimerRunning);
     stop_timer(wsc->WscPBCTimer, &wsc->WscPBCTimerRunning);
     let_go(pAd, wsc);
-    return_from_setup(pAd, *wsc);
 }
 
 static void unlock(VSMP_ADAPTER *pAd, WSC_CTRL *wsc) { WscSetupLockTimeout(pAd, index_of(*wsc)); }
@@ -306,7 +305,6 @@ void WscStop(VSMP_ADAPTER *pAd, u8, WSC_CTRL *wsc)
     forget_run(wsc);
     cut_off_exchange(pAd, wsc);
     let_go(pAd, wsc);
-    return_from_setup(pAd, *wsc);
     wsc->bUPnPExchangeActive = wsc->bUPnPMsgTimerPending = wsc->EapolTimerPending = FALSE;
     wsc->M2DAckBalance = 0;
     wsc->RegistrarID = 0;
@@ -322,7 +320,7 @@ void WscWakeTask(VSMP_ADAPTER *pAd) { VsmpOsTaskWakeUp(&pAd->wscTask); }
 
 static void write_profile(VSMP_ADAPTER *pAd)
 {
-    while (pAd->WriteWscCfgToDatFile != WSC_NO_BSS) // the next one may come meanwhile
+    while (pAd->WriteWscCfgToDatFile) // the next one may come meanwhile
         WscWriteConfToDatFile(pAd);
 }
 
@@ -357,7 +355,7 @@ static int VsmpWscTask(void *task)
 int WscThreadInit(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_CFG, LOG_TRACE, "-->WscThreadInit()\n");
-    pAd->WriteWscCfgToDatFile = WSC_NO_BSS;
+    pAd->WriteWscCfgToDatFile = 0;
     const int status = start_task(pAd, &pAd->wscTask, "VsmpWscTask", VsmpWscTask);
     if (status == STATUS_OK) {
         using MESSAGES = std::array<MLME_QUEUE_ELEM, WSC_ELEMS>;

@@ -12,13 +12,14 @@
 #include "ql_wifi/embedded/common/wps/wsc_pin.h"
 #include "ql_wifi/embedded/common/wps/wsc_timers.h"
 #include "ql_wifi/embedded/common/wps/wsc_tlv.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>
 
-static constexpr u32 SURVEY_MS = 10000, PAUSE_MS = 1000;
+static constexpr u32 SURVEY_MS = 10000, SURVEY_BY_PARTS_MS = 60000, PAUSE_MS = 1000;
 
 static APCLI_ENTRY *link_of(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
 {
@@ -32,17 +33,21 @@ int go_for_setup(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 channel)
     const int status = queue_channel(pAd, &link.wdev, channel);
     if (status != 0)
         return status;
-    if (!wsc.HomeChannel)
+    if (!wsc.HomeChannel || link.wdev.channel != wsc.SearchedChannel) // else the run moves on
         wsc.HomeChannel = link.wdev.channel;
     wsc.SearchedChannel = channel;
     return 0;
 }
 
-void return_from_setup(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
+void return_from_setup(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
-    const APCLI_ENTRY *link = link_of(pAd, wsc);
-    const bool is_away = link && wsc.HomeChannel && link->wdev.channel == wsc.SearchedChannel;
-    if (!is_away || queue_channel(pAd, &link->wdev, wsc.HomeChannel) == 0) // without memory: with the next end
+    WSC_CTRL &wsc = link.WscControl;
+    const bool lasts = wsc.WscConfMode && wsc.Wsc2MinsTimerRunning; // also between two attempts
+    const bool has_radio = HcIsRadioAcq(&link.wdev) || first_open_bss(pAd, HcGetBandByWdev(&link.wdev));
+    if (!wsc.HomeChannel || lasts || link.Holds || !has_radio)
+        return;
+    const bool is_away = link.wdev.channel == wsc.SearchedChannel && link.wdev.channel != wsc.HomeChannel;
+    if (!is_away || queue_channel(pAd, &link.wdev, wsc.HomeChannel) == 0) // without memory: next time
         wsc.HomeChannel = 0;
 }
 
@@ -62,8 +67,8 @@ static void WscScanExec(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
     }
     if (!ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_WSC_ACTIVE, FALSE, &link->wdev))
         arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, PAUSE_MS);
-    else if (!wsc.WscApCliScanMode) // else the last part of the scan arms it
-        arm_timer(wsc.WscPBCTimer, &wsc.WscPBCTimerRunning, SURVEY_MS);
+    else // its end is sooner, unless somebody cuts it off
+        arm_timer(wsc.WscPBCTimer, &wsc.WscPBCTimerRunning, wsc.WscApCliScanMode ? SURVEY_BY_PARTS_MS : SURVEY_MS);
 }
 
 void WscPushPBCAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)

@@ -13,6 +13,7 @@ void WscPBCTimeOutAction(VSMP_ADAPTER *, WSC_CTRL *);
 void WscScanTimeOutAction(VSMP_ADAPTER *, WSC_CTRL *);
 void WscProfileRetryTimeout(VSMP_ADAPTER *, WSC_CTRL *);
 
-// A run takes the link's band to another channel, and back unless it brought a network. 0: queued.
+// A run takes the link's band to another channel. 0: queued. However it ends, the band returns unless it brought a
+// network: that is looked after every other second.
 int go_for_setup(VSMP_ADAPTER *, APCLI_ENTRY &, u8 channel);
-void return_from_setup(VSMP_ADAPTER *, WSC_CTRL &);
+void return_from_setup(VSMP_ADAPTER *, APCLI_ENTRY &);

@@ -185,24 +185,36 @@ struct SetupLink : NextDoor {
 // Whatever the run comes to, the link's own network is where it was.
 TEST(SetupOfALink, ThatFailsReturnsToItsOwnChannel)
 {
-    struct Run {
-        const char *pin;
-        u8 channel;
+    const struct {
+        const char *what, *pin;
+        u8 channel, silent_from, wrong_in;
+        const char *end = nullptr;
+    } cases[] = {
+        {"a button, then silence", "", 44, 4, 0},
+        {"a PIN, then silence", "12345670", 36, 4, 0},
+        {"a PIN on another channel, then silence", "12345670", 44, 4, 0},
+        {"message 4 is forged", "", 44, 99, 4},
+        {"it is stopped", "", 44, 4, 0, "WscStop"},
+        {"it is switched off", "12345670", 44, 4, 0, "WscConfMode=0"},
+        {"it begins anew, and is stopped", "", 44, 4, 0, "WscGetConf=1"},
     };
-    for (const Run &run : {Run{"", 44}, Run{"12345670", 36}, Run{"12345670", 44}}) {
-        SCOPED_TRACE(*run.pin ? "by PIN" : "by button");
-        SCOPED_TRACE(int(run.channel));
-        SetupLink house(run.pin, run.channel);
-        house.partner.manners.silent_from = 4;
-        if (*run.pin)
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.what);
+        SetupLink house(c.pin, c.channel);
+        house.partner.manners.silent_from = c.silent_from;
+        house.partner.manners.wrong_in = c.wrong_in;
+        if (*c.pin)
             house.usePin("ApCliWscSsid=other");
         else
             house.pushButton();
-        house.wait(130'000);
-        EXPECT_FALSE(house.link.WscControl.bWscTrigger);
+        house.wait(c.end ? 20'000 : 130'000);
         EXPECT_FALSE(house.partner.heard.empty());
-        EXPECT_TRUE(house.isUp(60'000));
+        if (c.end)
+            house.run({c.end, "WscStop"});
+        EXPECT_FALSE(house.link.WscControl.bWscTrigger);
+        EXPECT_TRUE(house.isUp(30'000));
         EXPECT_STREQ("home", house.link.Ssid);
+        house.talk();
     }
 }
 
@@ -226,8 +238,6 @@ TEST(SetupOfALink, ThatIsClosedSearchesNoMore)
 // One button of a repeater for both bands, and the router has one on each.
 TEST(SetupOfALink, OfEachBandFindsItsNetwork)
 {
-    House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\nApCliNum=2\n"
-                "ApCliEnable=1;1\nApCliSsid1=home\nApCliSsid2=home\n");
     struct Router {
         Router(House &house, u8 channel, const char *ssid)
             : partner(SetupPartner::Role::Registrar, SetupPartner::Place::AccessPoint, "",
@@ -239,15 +249,21 @@ TEST(SetupOfALink, OfEachBandFindsItsNetwork)
         }
         SetupPartner partner;
         air::RootAp root;
-    } two(house, 11, "two"), five(house, 44, "five");
-    for (const char *device : {"vn0", "vn1", "apcli0", "apcli1"})
-        EXPECT_EQ(0, house.open(device));
-    for (const char *device : {"apcli0", "apcli1"})
-        for (const char *command : {"WscMode=2", "WscConfMode=1", "WscGetConf=1"})
-            EXPECT_EQ(0, house.set(device, command));
-    house.wait(110'000);
-    EXPECT_TRUE(two.partner.finished);
-    EXPECT_TRUE(five.partner.finished);
+    };
+    for (const char *mode : {"ApCliWscScanMode=0", "ApCliWscScanMode=1"}) {
+        SCOPED_TRACE(mode);
+        House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\nApCliNum=2\n"
+                    "ApCliEnable=1;1\nApCliSsid1=home\nApCliSsid2=home\n");
+        const Router two(house, 11, "two"), five(house, 44, "five");
+        for (const char *device : {"vn0", "vn1", "apcli0", "apcli1"})
+            EXPECT_EQ(0, house.open(device));
+        for (const char *device : {"apcli0", "apcli1"})
+            for (const char *command : {mode, "WscMode=2", "WscConfMode=1", "WscGetConf=1"})
+                EXPECT_EQ(0, house.set(device, command));
+        house.wait(110'000);
+        EXPECT_TRUE(two.partner.finished);
+        EXPECT_TRUE(five.partner.finished);
+    }
 }
 
 // Until the other end has proved that it knows the PIN, anybody may be behind its name.

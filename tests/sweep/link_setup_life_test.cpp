@@ -1,0 +1,156 @@
+// A link on each band, with a home next door and somebody else's access point that would set it up. Buttons are pushed,
+// PINs are typed, runs are stopped, and what else goes on in a house goes on. Whatever happens, soon each link is in
+// the network that it was given last.
+#include "tests/fixtures/house.h"
+#include "tests/sweep/sweep.h"
+
+#include "platform/air/protected_setup.h"
+#include "platform/air/root_ap.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+using namespace air;
+
+namespace {
+
+const std::string kProfile = "BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\n"
+                             "ApCliEnable=1;1\nApCliSsid=north;south\nApCliAuthMode=WPA2PSK;WPA2PSK\n"
+                             "ApCliEncrypType=AES;AES\nApCliWPAPSK=open sesame\nApCliWPAPSK1=open sesame\n";
+constexpr const char *PIN = "12345670";
+
+struct OtherRouter {
+    OtherRouter(Medium &air, u8 channel, const std::string &ssid, const std::string &pin)
+        : partner(SetupPartner::Role::Registrar, SetupPartner::Place::AccessPoint, pin,
+                  {.ssid = ssid, .key = "open sesame"}),
+          root(air, {2, 0, 0, 0, u8(pin.size()), channel}, channel,
+               {.ssid = ssid, .passphrase = "open sesame", .more_elements = setupAnnouncement(partner)})
+    {
+        root.answer = [this](auto eapol) { return partner.answer(eapol); };
+    }
+    SetupPartner partner;
+    RootAp root;
+};
+
+struct Side {
+    Side(House &house, u32 radio, const std::string &its_home, u8 channel, u8 others_channel)
+        : device("apcli" + std::to_string(radio)), network("vn" + std::to_string(radio)),
+          home(house.air, {2, 0, 0, 0, 9, channel}, channel, {.ssid = its_home, .passphrase = "open sesame"}),
+          by_button(house.air, others_channel, its_home + " button", ""),
+          by_pin(house.air, others_channel, its_home + " pin", PIN), link(house.pAd->ApCfg.ApCliTab[radio])
+    {
+    }
+    std::string device, network;
+    RootAp home;
+    OtherRouter by_button, by_pin;
+    APCLI_ENTRY &link;
+
+    const RootAp *wanted() const
+    {
+        const std::string name(link.WantedSsid, link.WantedSsidLen);
+        for (const RootAp *root : {&home, &by_button.root, &by_pin.root})
+            if (root->network().ssid == name)
+                return root;
+        return nullptr;
+    }
+};
+
+class Evening : public House {
+  public:
+    explicit Evening(u64 seed) : House(kProfile, {.seed = seed}), random(seed)
+    {
+        for (const char *device : {"vn0", "vn1", "apcli0", "apcli1"})
+            EXPECT_EQ(0, open(device));
+    }
+
+    void live(u32 steps)
+    {
+        while (steps--) {
+            happen(sides[roll(2)]);
+            wait(1u << roll(15));
+        }
+    }
+    void settle()
+    {
+        kernel.faults = {};
+        for (Side &side : sides) {
+            open(side.network), open(side.device);
+            EXPECT_EQ(0, set(side.device, "WscStop=1")) << story;
+        }
+        for (const Side &side : sides) {
+            const Address own = stack(side.device).address();
+            const RootAp *root = side.wanted();
+            ASSERT_TRUE(root) << story;
+            u32 s = 0;
+            for (; s < 60 && !(root->client(own) && root->client(own)->talks); s++)
+                wait(1000);
+            EXPECT_LT(s, 60u) << side.device << " is not in " << root->network().ssid << "\n" << story;
+            EXPECT_EQ(0, side.link.Holds) << story;
+        }
+    }
+
+  private:
+    u32 roll(u32 sides_of_die) { return u32(random() % sides_of_die); }
+    void type(const Side &side, std::initializer_list<std::string> commands)
+    {
+        for (const std::string &command : commands)
+            set(side.device, command);
+    }
+    void happen(Side &side)
+    {
+        const u32 what = roll(14);
+        story += side.device + ":" + std::to_string(what) + " ";
+        switch (what) {
+        case 0 ... 2:
+            return type(side,
+                        {"ApCliWscScanMode=" + std::to_string(roll(2)), "WscMode=2", "WscConfMode=1", "WscGetConf=1"});
+        case 3 ... 4:
+            return type(side,
+                        {std::string("WscVendorPinCode=") + PIN, "ApCliWscSsid=" + side.by_pin.root.network().ssid,
+                         "WscMode=1", "WscConfMode=1", "WscGetConf=1"});
+        case 5:
+            return type(side, {roll(2) ? "WscStop=1" : "WscConfMode=0"});
+        case 6:
+            kernel.ifDown(side.device);
+            return;
+        case 7:
+            kernel.ifDown(side.network);
+            return;
+        case 8:
+            open(side.network), open(side.device);
+            return;
+        case 9:
+            set(roll(2) ? side.device : side.network, "SiteSurvey=1");
+            return;
+        case 10:
+            return side.home.farewell(EVERYONE);
+        case 11:
+            kernel.faults.allocation = kernel.faults.allocations + 1 + roll(100);
+            return;
+        default:
+            for (OtherRouter *other : {&side.by_button, &side.by_pin}) {
+                other->partner.manners.silent_from = roll(2) ? 0xFF : u8(roll(12));
+                other->partner.manners.wrong_in = roll(3) ? 0 : u8(2 * roll(5));
+            }
+        }
+    }
+
+    Side sides[2] = {{*this, 0, "north", 6, 11}, {*this, 1, "south", 36, 44}};
+    std::mt19937_64 random;
+    std::string story;
+};
+
+} // namespace
+
+TEST(Sweep, SomebodyWouldSetTheLinksUp)
+{
+    sweep(10'000, 12, [](u64 seed) {
+        Evening evening(seed);
+        evening.settle();
+        for (u32 i = 0; i < 3 && !testing::Test::HasFailure(); i++) {
+            evening.live(15);
+            evening.settle();
+        }
+    });
+}
