@@ -158,9 +158,43 @@ static bool VSMPRepeaterVaildMacEntry(VSMP_ADAPTER *pAd, const u8 *addr)
            !RepeaterInvaildMacLookup(pAd, addr);
 }
 
+// --- addresses -----------------------------------------------------------------------------------------------------
+static bool is_taken(VSMP_ADAPTER *pAd, const u8 *addr)
+{
+    const AP_CFG &ap = pAd->ApCfg;
+    for (u32 i = 0; i < ap.BssidNum && i < MAX_MBSSID_NUM; i++)
+        if (same_address(ap.MBSSID[i].wdev.bssid, addr))
+            return true;
+    for (const APCLI_ENTRY &link : ap.ApCliTab)
+        if (link.DevCreated && same_address(link.wdev.if_addr, addr))
+            return true;
+    return find(pAd, false, addr) != nullptr;
+}
+
+// What the client calls itself toward the root access point. False: each such address is somebody's already.
+static bool choose_address(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *station, u8 (&addr)[ADDR_LEN])
+{
+    os_move_mem(addr, station, ADDR_LEN);
+    if (pAd->ApCfg.MACRepeaterOuiMode == ADDR_OF_STATION)
+        return !is_taken(pAd, addr);
+    if (pAd->ApCfg.MACRepeaterOuiMode != ADDR_BY_VENDOR) {
+        os_move_mem(addr, link->if_addr, OUI_LEN);
+        return !is_taken(pAd, addr);
+    }
+    for (const auto &oui : VENDOR_DEFINED_OUI_ADDR) {
+        os_move_mem(addr, oui, OUI_LEN);
+        if (!os_equal_mem(oui, station, OUI_LEN) && !is_taken(pAd, addr))
+            return true;
+    }
+    return false;
+}
+
 // --- whose a packet is ---------------------------------------------------------------------------------------------
 static int make_client(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
 {
+    u8 addr[ADDR_LEN];
+    if (pAd->ReptIgnoreCount >= std::size(pAd->ReptIgnore) && !choose_address(pAd, link, station, addr))
+        return REPT_TX_LINK;                         // and nobody can be noted any more
     may_fail(HW_ADD_REPT_ENTRY(pAd, link, station)); // its next packet asks again
     return REPT_TX_DROP;
 }
@@ -214,36 +248,6 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
 }
 
 // --- a new client --------------------------------------------------------------------------------------------------
-static bool is_taken(VSMP_ADAPTER *pAd, const u8 *addr)
-{
-    const AP_CFG &ap = pAd->ApCfg;
-    for (u32 i = 0; i < ap.BssidNum && i < MAX_MBSSID_NUM; i++)
-        if (same_address(ap.MBSSID[i].wdev.bssid, addr))
-            return true;
-    for (const APCLI_ENTRY &link : ap.ApCliTab)
-        if (link.DevCreated && same_address(link.wdev.if_addr, addr))
-            return true;
-    return find(pAd, false, addr) != nullptr;
-}
-
-// What the client calls itself toward the root access point. False: each such address is somebody's already.
-static bool choose_address(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *station, u8 (&addr)[ADDR_LEN])
-{
-    os_move_mem(addr, station, ADDR_LEN);
-    if (pAd->ApCfg.MACRepeaterOuiMode == ADDR_OF_STATION)
-        return !is_taken(pAd, addr);
-    if (pAd->ApCfg.MACRepeaterOuiMode != ADDR_BY_VENDOR) {
-        os_move_mem(addr, link->if_addr, OUI_LEN);
-        return !is_taken(pAd, addr);
-    }
-    for (const auto &oui : VENDOR_DEFINED_OUI_ADDR) {
-        os_move_mem(addr, oui, OUI_LEN);
-        if (!os_equal_mem(oui, station, OUI_LEN) && !is_taken(pAd, addr))
-            return true;
-    }
-    return false;
-}
-
 static REPT_CLI_ENTRY *free_slot(VSMP_ADAPTER *pAd, const u8 *station)
 {
     REPT_CLI_ENTRY *first = nullptr;
