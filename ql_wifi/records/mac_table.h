@@ -93,7 +93,7 @@ struct MAC_TABLE_ENTRY {
     u32 Activity;                           // seconds since a repeater client sent: an idle one is given up
     u32 SilentSeconds;                      // full ones in which nothing came from it. Unlike IdleSeconds, sending
                                             // to it doesn't begin them anew
-    u8 IsNextDoor; // a client link hears its address from there: what is for it goes to the bridge as well
+    u8 IsNextDoor; // or with another card: its address is heard from there, and what is for it goes to the bridge, too
 
     // A repeater client's.
     u8 IsReptCli, ReptCliOnWire, ReptCliIsBridge; // its station is no client of ours; it is the bridge itself
