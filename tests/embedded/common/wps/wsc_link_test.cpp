@@ -205,6 +205,13 @@ struct SetupLink : NextDoor {
     }
 };
 
+static air::Fate lastWordIsLost(const air::Frame &frame)
+{
+    static const Bytes failure = hex("88 8E 01 00 00 04 04");
+    const auto at = std::search(frame.bytes.begin(), frame.bytes.end(), failure.begin(), failure.end());
+    return at != frame.bytes.end() ? air::Fate::IsLost : air::Fate::Arrives;
+}
+
 // Whatever the run comes to, the link's own network is where it was.
 TEST(SetupOfALink, ThatFailsReturnsToItsOwnChannel)
 {
@@ -239,6 +246,23 @@ TEST(SetupOfALink, ThatFailsReturnsToItsOwnChannel)
         EXPECT_STREQ("home", house.link.Ssid);
         house.talk();
     }
+}
+
+// It refuses message 5, which ends the run at once, and its last word gets lost.
+TEST(SetupOfALink, ThatIsRefusedReturnsToItsOwnChannel)
+{
+    SetupLink house("", 44);
+    house.other.answer = [&](std::span<const u8> eapol) {
+        Bytes message(eapol.begin(), eapol.end());
+        message.back() ^= u8(!house.partner.heard.empty() && house.partner.heard.back() == 3);
+        return house.partner.answer(message);
+    };
+    house.air.fate = lastWordIsLost;
+    house.pushButton();
+    house.wait(130'000);
+    EXPECT_FALSE(house.partner.refused.empty());
+    EXPECT_TRUE(house.isUp(30'000));
+    EXPECT_STREQ("home", house.link.Ssid);
 }
 
 // Its owner has changed his mind, before the other network was found or after it.
@@ -322,12 +346,7 @@ TEST(SetupOfALink, ThatIsStoppedAfterItsSuccessIsInItsNewNetwork)
     for (const char *deed : {"WscStop", "WscConfMode=0"}) {
         SCOPED_TRACE(deed);
         SetupLink house;
-        house.air.fate = [](const air::Frame &frame) {
-            const Bytes failure = hex("88 8E 01 00 00 04 04");
-            const bool is_last = std::search(frame.bytes.begin(), frame.bytes.end(), failure.begin(), failure.end()) !=
-                                 frame.bytes.end();
-            return is_last ? air::Fate::IsLost : air::Fate::Arrives;
-        };
+        house.air.fate = lastWordIsLost;
         house.pushButton();
         house.kernel.runUntil([&] { return house.link.WscControl.WscStatus == WSC_STATUS_CONFIGURED; }, 30'000'000);
         house.run({deed});
