@@ -16,6 +16,7 @@
 #include "ql_wifi/embedded/common/wps/wsc_pbc.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
@@ -105,7 +106,8 @@ void ApCliCheckPeerExistence(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list)
 // The link followed it here, and has not joined it anew when it goes on.
 static bool moves_again(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
 {
-    return link.CsaChannel && !link.bValid && may_connect(link) && list.Channel == link.wdev.channel &&
+    const bool is_open = HcIsRadioAcq(&link.wdev) && may_connect(link);
+    return link.CsaChannel && !link.bValid && is_open && list.Channel == link.wdev.channel &&
            os_equal_mem(list.Bssid, link.Move.Root, ADDR_LEN) && is_looked_for(link, list);
 }
 

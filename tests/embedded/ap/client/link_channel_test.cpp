@@ -148,6 +148,23 @@ TEST(LinkMoves, BackFromWhereNobodyWent)
     }
 }
 
+// It says so twenty seconds before. Whoever goes at once has nobody to talk to, and is back when the other one leaves.
+TEST(LinkMoves, WhenItsAccessPointGoes)
+{
+    air::Network network{.ssid = "next door"};
+    NextDoor house(network, 36, "IEEE80211H=1\n");
+    ASSERT_TRUE(house.join());
+    network.more_elements = {37, 3, 0, 44, 200};
+    house.root.become(network);
+    house.wait(5000);
+    house.talk();
+    network.more_elements.clear();
+    house.root.become(network);
+    house.root.move(44);
+    house.wait(1000);
+    EXPECT_TRUE(house.isUp());
+}
+
 // It goes on before the link is back, and was lost for good.
 TEST(LinkMoves, TwiceInARow)
 {

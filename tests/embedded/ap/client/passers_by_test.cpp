@@ -75,6 +75,8 @@ TEST(PassersBy, APhoneThatWentNextDoorIsInReach)
         tablet.say(phone.address(), "hello");
         house.wait(5);
         EXPECT_EQ(Texts{"hello"}, house.stack("vn0").heard()) << "from where the bridge takes it to the link";
+        house.wait(1000);
+        EXPECT_TRUE(house.root.client(phone.address())) << "its old client said goodbye in its name";
     }
 }
 
