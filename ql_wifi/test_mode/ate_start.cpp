@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/ap_radio.h"
 #include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
+#include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom.h"
 #include "ql_wifi/embedded/common/start_stop/bringup.h"
@@ -41,6 +42,7 @@
 #include "ql_wifi/test_mode/loopback.h"
 #include "ql_wifi/txbf/cmm_txbf_ql.h"
 
+#include <span>
 #include <utility>
 
 namespace {
@@ -243,10 +245,20 @@ int set_filter(VSMP_ADAPTER *pAd, u8 band, u8 report)
 }
 
 // Else the firmware holds the band back for good. The access point's start begins another check.
+// The firmware has kept back what was to leave meanwhile. It goes where nobody has to listen first.
+void leave_silent_channel(VSMP_ADAPTER *pAd)
+{
+    for (const CHANNEL_ENTRY &entry : std::span(pAd->ChannelList).first(pAd->ChannelListNum))
+        if (is_5g_channel(entry.Channel) && !RadarChannelCheck(pAd, entry.Channel))
+            return AsicSetChannel(pAd, entry.Channel, BW_20, entry.Channel, FALSE);
+}
+
 void end_radar_check(VSMP_ADAPTER *pAd)
 {
-    if (pAd->Dot11_H.RDMode == RD_SILENCE_MODE &&
-        qlRddControl(pAd, RDD_CTRL_CAC_END, detector_of_band(pAd), 0) != STATUS_OK)
+    const bool is_silent = pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
+    if (is_silent)
+        leave_silent_channel(pAd);
+    if (is_silent && qlRddControl(pAd, RDD_CTRL_CAC_END, detector_of_band(pAd), 0) != STATUS_OK)
         LOG(LOG_BF, LOG_ERROR, "%s: the check of the channel goes on\n", __func__);
     pAd->DfsParameter.CacStartRefused = pAd->DfsParameter.CacEndRefused = FALSE;
 }

@@ -1,4 +1,5 @@
 // The access point ends for a test, and is back behind it.
+#include "tests/fixtures/radar_house.h"
 #include "tests/test_mode/factory.h"
 
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -217,6 +218,30 @@ TEST(FactoryTest, InterruptsTheCheckForRadar)
     EXPECT_EQ(RD_SILENCE_MODE, house.pAd->Dot11_H.RDMode);
     house.wait(70'000);
     EXPECT_TRUE(house.station("phone").join("ci"));
+}
+
+// Radar has sent the house to a channel that may have radar, too, and what is for its stations waits in the chip.
+TEST(FactoryTest, LetsNothingOutWhereNobodyHasListened)
+{
+    bool is_silent = false;
+    for (u64 seed = 1; !is_silent && seed < 20; seed++) { // which chooses the channel
+        RadarHouse house("SSID=ci\nWirelessMode=14\nChannel=100\nCountryRegionABand=7\nIEEE80211H=1\nDfsEnable=1\n"
+                         "RDRegion=FCC\n",
+                         0, {.seed = seed});
+        house.open("vn0");
+        house.pass(70);
+        Station &phone = house.station("phone");
+        EXPECT_TRUE(phone.join("ci"));
+        house.radar();
+        for (u32 i = 0; i < 100; i++) {
+            house.stack("vn0").send(phone.address(), "are you there?");
+            house.wait(100);
+        }
+        is_silent = may_have_radar(house.channel());
+        EXPECT_EQ(0, house.set("vn0", "ATE=ATESTART"));
+        EXPECT_EQ("", house.wrong);
+    }
+    EXPECT_TRUE(is_silent);
 }
 
 // Beamforming tests open own-MACs, BSSs and stations that the access point needs itself, and write registers.
