@@ -43,6 +43,7 @@ constexpr Age kAges[] = {
 };
 constexpr u32 kOldest = 2; // they know 2.4 GHz only
 
+constexpr u8 kChannelOf2G = 6;                 // in the profile, and next door
 constexpr std::size_t kSafe = 1;               // the network that takes guests by button and by PIN
 constexpr u64 kSetup = 100'000;                // ms: a button's walk time, nearly
 constexpr u64 kLink = 60'000;                  // ms: until each host behind the link has its answers again
@@ -127,6 +128,13 @@ class Day : public Party {
         Party::part();
     }
 
+    void openAnew() override
+    {
+        Party::openAnew();
+        next_door.ap.move(kChannelOf2G, 0, false);
+        linkBegins();
+    }
+
     // --- the link next door ----------------------------------------------------------------------------------------
     void linkBegins()
     {
@@ -147,6 +155,8 @@ class Day : public Party {
     {
         link_up = !link_up;
         note(link_up ? "the link opens" : "the link closes");
+        if (!pAd->VirtualIfCnt)
+            openAnew();
         EXPECT_EQ(0, link_up ? open(next_door.device) : close(next_door.device));
         linkBegins();
     }
@@ -458,7 +468,7 @@ class Day : public Party {
     u32 addresses = 0;
     std::vector<std::unique_ptr<air::AccessPoint>> neighbours;
 
-    Neighbour next_door{air, "apcli0", 0, 6, {.ssid = "next door", .passphrase = "open rye"}};
+    Neighbour next_door{air, "apcli0", 0, kChannelOf2G, {.ssid = "next door", .passphrase = "open rye"}};
     bool link_up = true;
     struct Answers {
         u64 last = 0, wanted_since = 0; // ms
