@@ -1,10 +1,12 @@
 #include "board/keywords.h"
 
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/os/linux/log.h"
 
 #include <algorithm>
 #include <cctype>
 #include <numeric>
+#include <utility>
 
 static std::string lower(std::string text)
 {
@@ -33,6 +35,8 @@ bool asks(const std::string &line)
     return std::ranges::any_of(kWords, [&](const char *word) { return name.find(word) != std::string::npos; });
 }
 
+bool is_of_settings(const kern::LogLine &line) { return line.category == LOG_CFG; }
+
 std::string in_columns(const std::vector<std::string> &names)
 {
     constexpr std::size_t width = 80, gap = 2;
@@ -49,17 +53,18 @@ std::string in_columns(const std::vector<std::string> &names)
     return text;
 }
 
-// How many letters have to be typed, left out or changed to make one of the other.
+// How many letters have to be typed, left out, changed or swapped to make one of the other.
 static std::size_t distance(const std::string &a, const std::string &b)
 {
-    std::vector<std::size_t> row(b.size() + 1);
+    std::vector<std::size_t> row(b.size() + 1), above, before;
     std::iota(row.begin(), row.end(), 0);
     for (std::size_t i = 0; i < a.size(); i++) {
-        std::size_t corner = row[0]++;
+        before = std::exchange(above, row);
+        row[0]++;
         for (std::size_t j = 0; j < b.size(); j++) {
-            const std::size_t changed = corner + (a[i] != b[j]);
-            corner = row[j + 1];
-            row[j + 1] = std::min({changed, corner + 1, row[j] + 1});
+            row[j + 1] = std::min({above[j] + (a[i] != b[j]), above[j + 1] + 1, row[j] + 1});
+            if (i && j && a[i] == b[j - 1] && a[i - 1] == b[j])
+                row[j + 1] = std::min(row[j + 1], before[j - 1] + 1);
         }
     }
     return row.back();

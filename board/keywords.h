@@ -1,6 +1,8 @@
 // What the driver's commands "set" and "show" know: for whoever looks for a setting, or mistyped one.
 #pragma once
 
+#include "platform/kernel/world.h"
+
 #include <string>
 #include <vector>
 
@@ -14,6 +16,8 @@ Keywords driver_keywords(const std::string &command); // none for another comman
 
 // Does a line for "set" only ask? Then what the driver logs is its answer, not an account of its steps.
 bool asks(const std::string &line);
+
+bool is_of_settings(const kern::LogLine &); // not of a station that one sent away, say
 
 // In columns, as wide as a terminal is at least.
 std::string in_columns(const std::vector<std::string> &names);

@@ -36,7 +36,7 @@ const Shell::Command Shell::commands[] = {
      &Shell::station},
     {"neighbour", "neighbour SSID CHANNEL [PASSPHRASE] | off", "an access point next door, with hosts behind it", 2, 3,
      &Shell::neighbour},
-    {"wait", "wait 5s", "lets time pass on the board (us, ms, s)", 1, 1, &Shell::wait},
+    {"wait", "wait 5s | 20ms | 300us", "lets time pass on the board", 1, 1, &Shell::wait},
     {"help", "help", "prints this list", 0, 0, &Shell::help},
     {"exit", "exit", "ends the board", 0, 0, &Shell::exit},
 };
@@ -65,6 +65,15 @@ std::string reason(int error)
     };
     const auto text = texts.find(-error);
     return text == texts.end() ? "error " + std::to_string(error) : text->second;
+}
+
+// Which of them may have been meant; else where they are listed.
+std::string meant(const std::vector<std::string> &names, const std::string &mistyped, const std::string &list)
+{
+    std::string text;
+    for (const std::string &near : nearest(names, mistyped))
+        text += (text.empty() ? "there is " : ", ") + near;
+    return text.empty() ? list : text;
 }
 
 // As a shell cuts a line: blanks part the words, quotes keep them together.
@@ -119,10 +128,19 @@ void Shell::run(const std::string &line)
         return;
 
     const auto command = std::ranges::find(commands, words[0], &Command::name);
-    if (command == std::end(commands))
-        return fail(words[0] + ": no such command; try help");
-    if (words.size() - 1 < command->least || words.size() - 1 > command->most)
-        return wrongUse(words[0]);
+    if (command == std::end(commands)) {
+        std::vector<std::string> names;
+        for (const Command &known : commands)
+            if (names.empty() || names.back() != known.name)
+                names.push_back(known.name);
+        return fail(words[0] + ": no such command; " + meant(names, words[0], "try help"));
+    }
+    if (words.size() - 1 < command->least || words.size() - 1 > command->most) {
+        wrongUse(words[0]);
+        if (command->most > 2 && words.size() - 1 > command->most) // it takes names and passphrases
+            fail("quote what has blanks in it, as in 'open sesame'");
+        return;
+    }
     (this->*command->run)(words);
     kernel.run(1000); // its process ends, and whoever it woke gets a turn
     out << std::flush;
@@ -156,6 +174,8 @@ void Shell::ifconfig(const Words &words)
 {
     if (words.size() == 1)
         return listDevices();
+    if (words.size() == 3 && (words[2] == "up" || words[2] == "down") && !kernel.device(words[1]))
+        return fail("ifconfig: " + words[1] + ": no such device; ifconfig alone lists them");
     if (words.size() == 3 && words[2] == "up")
         return check(kernel.ifUp(words[1]), "ifconfig: " + words[1]);
     if (words.size() == 3 && words[2] == "down")
@@ -184,7 +204,7 @@ void Shell::iwpriv(const Words &words)
 {
     const std::string &device = words[1];
     if (!kernel.device(device))
-        return fail("iwpriv: " + device + ": no such device");
+        return fail("iwpriv: " + device + ": no such device; ifconfig lists them");
     if (words.size() == 2)
         return listPrivate(device);
 
@@ -193,16 +213,29 @@ void Shell::iwpriv(const Words &words)
     const std::string text = words.size() > 3 ? words[3] : "";
     const auto all = private_commands(kernel, device);
     const auto command = std::ranges::find(all, words[2], &PrivateCommand::name);
-    if (command == all.end())
-        return fail("iwpriv: " + device + " has no command " + words[2] + "; iwpriv " + device + " lists them");
+    if (command == all.end()) {
+        const std::string name = words[2].substr(0, words[2].find('='));
+        const auto has_it = [&](const Keyword &keyword) { return keyword.name == name; };
+        for (const char *owner : {"set", "show"})
+            if (keywords && std::ranges::any_of(keywords(owner), has_it))
+                return fail("iwpriv: " + name + " belongs to iwpriv " + device + " " + owner);
+        std::vector<std::string> names;
+        std::ranges::transform(all, std::back_inserter(names), &PrivateCommand::name);
+        return fail("iwpriv: " + device + " has no command " + words[2] + "; " +
+                    meant(names, words[2], "iwpriv " + device + " lists them"));
+    }
     if (text.empty() && command->takes_text && !command->gives_text)
         return listKeywords(device, words[2]);
 
     const std::size_t before = kernel.log.size();
     const PrivateAnswer answer = ::iwpriv(kernel, device, words[2], text);
     const bool answers = words[2] != "set" || asks(text) || answer.result < 0;
-    for (std::size_t i = before; repeats_log && answers && i < kernel.log.size(); i++)
-        if (kernel.log[i].level <= 1) // not each of its steps
+    const auto matters = [&](const LogLine &line) { // of a setting that was taken only its warnings, not each step
+        const bool warns = line.level == 2 && is_of_settings(line);
+        return answers ? line.level <= 1 : warns && line.text.find_first_not_of(' ') != std::string::npos;
+    };
+    for (std::size_t i = before; repeats_log && i < kernel.log.size(); i++)
+        if (matters(kernel.log[i]))
             out << kernel.log[i].text << "\n";
     const std::string wrong = misspelling(device, words[2], text);
     if (!wrong.empty())
@@ -247,7 +280,7 @@ std::string Shell::misspelling(const std::string &device, const std::string &com
         return "";
     std::istringstream parts(text);
     for (std::string part; std::getline(parts, part, ',');) {
-        const std::string name = part.substr(0, part.find('='));
+        const std::string name = part.substr(0, part.find_first_of("=: ", 1));
         const std::vector<std::string> names = names_for(device, all);
         const auto keyword = std::ranges::find(all, name, &Keyword::name);
         if (part.empty())
@@ -257,15 +290,12 @@ std::string Shell::misspelling(const std::string &device, const std::string &com
             const Keywords others = keywords(other);
             if (std::ranges::find(others, name, &Keyword::name) != others.end())
                 return name + " belongs to iwpriv " + device + " " + other;
-            std::string meant;
-            for (const std::string &near : nearest(names, name))
-                meant += (meant.empty() ? "; there is " : ", ") + near;
-            return "nobody knows " + name +
-                   (meant.empty() ? "; iwpriv " + device + " " + command + " lists all" : meant);
+            return "nobody knows " + name + "; " +
+                   meant(names, name, "iwpriv " + device + " " + command + " lists all");
         }
         if (std::ranges::find(names, name) == names.end())
             return name + " is for " + (keyword->for_links ? "a link, such as apcli0" : "a network, such as vn0");
-        if (command == "set" && part == name && name != "WscStop" && name != "WscGenPinCode")
+        if (command == "set" && part[name.size()] != '=' && name != "WscStop" && name != "WscGenPinCode")
             return name + " wants a value: " + name + "=...";
     }
     return "";
@@ -330,8 +360,10 @@ void Shell::join(air::Station &station, const std::string &ssid, const std::stri
     if (station.joined())
         station.leave();
     station.supplicant = passphrase.empty() ? nullptr : std::make_unique<air::Passphrase>(passphrase);
-    const bool joined = station.join(ssid);
-    if (!passphrase.empty() || station.status == NOBODY || !isProtected(station.offered()))
+    const bool joined = station.join(ssid), is_open = !isProtected(station.offered());
+    if (!joined && !passphrase.empty() && station.status != NOBODY && is_open)
+        return fail("station: " + station.name() + ": " + ssid + " is open and wants no passphrase");
+    if (!passphrase.empty() || station.status == NOBODY || is_open)
         return tellOfJoin(station, ssid, joined);
     if (joined) // an access point with protected setup lets it in, but only to be set up
         station.leave();
@@ -481,7 +513,8 @@ void Shell::neighbour(const Words &words)
     }
     char *end = nullptr;
     const unsigned long channel = std::strtoul(words[2].c_str(), &end, 10);
-    if (*end || !channel || channel > 177)
+    const bool exists = channel < 36 ? channel >= 1 && channel <= 14 : (channel - (channel > 144)) % 4 == 0;
+    if (*end || !exists || channel > 177)
         return fail("neighbour: " + words[2] + " is no channel");
     if (!passphrase.empty() && passphrase.size() < 8)
         return fail("neighbour: a passphrase has 8 characters or more");
@@ -505,7 +538,7 @@ void Shell::wait(const Words &words)
     const std::string number = text.substr(0, digits);
     const double amount = std::strtod(number.c_str(), &end);
     if (number.empty() || *end || unit == units.end() || amount * unit->second > 1e12)
-        return fail("usage: wait 5s");
+        return wrongUse("wait");
     kernel.run(u64(amount * unit->second));
 }
 

@@ -41,7 +41,7 @@ TEST_F(ShellTest, CommandsDoWhatTheySayAndFailuresAreTold)
         {"ifconfig", "vn0      down  00:0c:43:00:00:01\n"},
         {"ifconfig vn0 up", ""},
         {"ifconfig", "vn0      up    00:0c:43:00:00:01\n"},
-        {"ifconfig vn1 up", "! ifconfig: vn1: no such device\n"},
+        {"ifconfig vn1 up", "! ifconfig: vn1: no such device; ifconfig alone lists them\n"},
         {"ifconfig vn0 sideways", "! usage: ifconfig [DEVICE up|down]\n"},
         {"iwpriv vn0 set \"SSID=my net\"", ""},
         {"iwpriv vn0 set SSID='a  b'#", ""},
@@ -60,6 +60,9 @@ TEST_F(ShellTest, CommandsDoWhatTheySayAndFailuresAreTold)
                                 "       station NAME push SSID | pin SSID PIN\n"},
         {"neighbour next 40 short", "! neighbour: a passphrase has 8 characters or more\n"},
         {"neighbour next door", "! neighbour: door is no channel\n"},
+        {"neighbour next 37", "! neighbour: 37 is no channel\n"},
+        {"neighbour next 40 open sesame", "! usage: neighbour SSID CHANNEL [PASSPHRASE] | off\n"
+                                          "quote what has blanks in it, as in 'open sesame'\n"},
         {"neighbour next 40 'open sesame'",
          "next is on channel 40, behind it server (192.168.7.1) printer (192.168.7.2)\n"},
         {"station phone join next", "! station: phone: next wants a passphrase\n"},
@@ -71,14 +74,15 @@ TEST_F(ShellTest, CommandsDoWhatTheySayAndFailuresAreTold)
          "! station: phone: next gave it no key: nobody pushed its button, or two stations pushed theirs\n"},
         {"neighbour next off", ""},
         {"station phone join next", "! station: phone: nobody answers for next\n"},
-        {"wait 5 s", "! usage: wait 5s\n"},
-        {"wait 5m", "! usage: wait 5s\n"},
-        {"wait 1.2.3s", "! usage: wait 5s\n"},
+        {"wait 5 s", "! usage: wait 5s | 20ms | 300us\n"},
+        {"wait 5m", "! usage: wait 5s | 20ms | 300us\n"},
+        {"wait 1.2.3s", "! usage: wait 5s | 20ms | 300us\n"},
         {"rmmod", "! rmmod: small is in use: set its devices down first\n"},
         {"ifconfig vn0 down", ""},
         {"rmmod big", "! rmmod: big is not loaded\n"},
         {"rmmod", "small is gone and left nothing behind\n"},
         {"hello", "! hello: no such command; try help\n"},
+        {"neighbor next 40", "! neighbor: no such command; there is neighbour\n"},
     };
     for (auto &c : cases)
         EXPECT_EQ(c.answer, run(c.line)) << c.line;
@@ -129,7 +133,7 @@ TEST(ShellOnABoard, AButtonOnEachSideIsAllThatAStationNeeds)
 TEST(ShellOnABoard, WhatTheDriverAnswersStandsBesideTheCommand)
 {
     air::Medium air;
-    Board board;
+    Board board({.debug = 3});
     std::ostringstream answers, errors;
     Shell shell{board.kernel, ql5290_module, air, answers, errors};
     shell.repeats_log = true;
@@ -137,6 +141,8 @@ TEST(ShellOnABoard, WhatTheDriverAnswersStandsBesideTheCommand)
     EXPECT_EQ("", answers.str());
     shell.run("iwpriv vn0 set SSID=new"); // whose steps nobody asked for
     EXPECT_EQ("", answers.str());
+    shell.run("iwpriv vn0 set Channel=200");
+    EXPECT_EQ("This channel is out of channel list, set as the first channel(36) \n", answers.str());
     shell.run("iwpriv vn0 show stainfo");
     EXPECT_NE(std::string::npos, answers.str().find("sta_cnt=0")) << answers.str();
     shell.run("iwpriv vn0 set ATEHELP=1");
@@ -147,6 +153,7 @@ TEST(ShellOnABoard, WhoMistypesASettingIsToldWhatIsWrong)
 {
     air::Medium air;
     Board board;
+    board.chip().listenTo(air);
     std::ostringstream answers, errors;
     Shell shell{board.kernel, ql5290_module, air, answers, errors};
     shell.keywords = driver_keywords;
@@ -160,6 +167,11 @@ TEST(ShellOnABoard, WhoMistypesASettingIsToldWhatIsWrong)
         {"iwpriv vn0 set ApCliSsid=x", "iwpriv: vn0: set: ApCliSsid is for a link, such as apcli0\n"},
         {"iwpriv vn0 show HideSSID", "iwpriv: vn0: show: HideSSID belongs to iwpriv vn0 set\n"},
         {"iwpriv vn0 set DtimPeriod=x", "iwpriv: vn0: set DtimPeriod=x: invalid argument\n"},
+        {"iwpriv vn0 set SSDI=home", "iwpriv: vn0: set: nobody knows SSDI; there is SSID\n"},
+        {"iwpriv vn0 set SSID:home", "iwpriv: vn0: set: SSID wants a value: SSID=...\n"},
+        {"iwpriv vn0 SSID=home", "iwpriv: SSID belongs to iwpriv vn0 set\n"},
+        {"iwpriv vn0 sett SSID=home", "iwpriv: vn0 has no command sett; there is set\n"},
+        {"station phone join ql5290 'open sesame'", "station: phone: ql5290 is open and wants no passphrase\n"},
     };
     shell.run("ifconfig vn0 up");
     for (auto &c : cases) {

@@ -315,8 +315,12 @@ int Set_SecWPAPSK_Proc(VSMP_ADAPTER *pAd, char *arg)
 {
     SEC_CONFIG *sec = target(pAd, __func__, "");
     const std::size_t len = std::strlen(arg);
-    if (!sec || !is_passphrase(arg, len))
+    if (!sec)
         return FALSE;
+    if (!is_passphrase(arg, len)) {
+        LOG(LOG_CFG, LOG_ERROR, "WPAPSK: a passphrase has 8 to 63 characters, a key 64 hexadecimal digits\n");
+        return FALSE;
+    }
     sec_set_passphrase(sec, arg);
     if (WSC_CTRL *wsc = runs(pAd) ? nullptr : wsc_of_request(pAd))
         hand_out_passphrase(wsc, arg);
