@@ -157,6 +157,20 @@ TEST(Beamforming, CommandsReachTheFirmwareOrFail)
     house.qchip.firmware->refusals.clear();
 }
 
+// One radio has the engine: nobody on the other one is told to be served with a beam that he has no profile for.
+TEST(Beamforming, IsSwitchedOnWhereTheEngineIs)
+{
+    House house(
+        "SSID1=two\nSSID2=five\nBssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nCountryRegionABand=7\n"
+        "ETxBfEnCond=1\n");
+    ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
+    Station &printer = house.station("printer"), &phone = house.station("phone");
+    ASSERT_TRUE(printer.join("two"));
+    EXPECT_NE(0, house.set("vn0", "ETxBfEnCond=1")) << "nobody is there who can";
+    ASSERT_TRUE(phone.join("five"));
+    EXPECT_EQ(0, house.set("vn0", "ETxBfEnCond=1"));
+}
+
 TEST(Beamforming, ARecordByHandMovesItsStationToItsNewAddress)
 {
     Beams house;
