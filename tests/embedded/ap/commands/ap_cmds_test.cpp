@@ -45,6 +45,7 @@ TEST_F(ApCommands, ADtimPeriodCountsFromItsStart)
     EXPECT_EQ(0, set("vn0", "DtimPeriod=255"));
     wait(500);
     EXPECT_EQ(0, set("vn0", "DtimPeriod=1"));
+    wait(200);
     const auto &beacon = qchip.firmware->asked.beacons[0];
     EXPECT_EQ(0, beacon.frame.at(beacon.tim_at + 2));
     EXPECT_EQ(1, beacon.frame.at(beacon.tim_at + 3));
