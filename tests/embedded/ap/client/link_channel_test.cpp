@@ -127,6 +127,19 @@ TEST(LinkMoves, BackFromWhereNobodyWent)
     }
 }
 
+// It goes on before the link is back, and was lost for good.
+TEST(LinkMoves, TwiceInARow)
+{
+    NextDoor house({.ssid = "next door", .passphrase = "open sesame"}, 36, "IEEE80211H=1\n");
+    ASSERT_TRUE(house.join());
+    house.root.move(149);
+    house.wait(1500);
+    ASSERT_FALSE(house.link.bValid);
+    house.root.move(44);
+    house.wait(1000);
+    EXPECT_TRUE(house.isUp());
+}
+
 TEST(LinkMoves, WhileTheOtherRadioSurveys)
 {
     House house(kTwoRadios + "IEEE80211H=1\n");
