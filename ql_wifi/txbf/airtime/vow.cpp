@@ -402,8 +402,8 @@ void vow_init(VSMP_ADAPTER *pAd)
         links.airtime_ctrl_en = links.rate_ctrl_en = FALSE;
     }
     pAd->vow_new_sta = pAd->vow_sta_cfg[0];
-    pAd->vow_own_wait = pAd->vow_cfg.sta_max_wait_time;
-    pAd->vow_own_rx_en = pAd->vow_rx_time_cfg.rx_airtime_en;
+    pAd->vow_own_wait = pAd->vow_cfg.en_airtime_fairness ? u8(0) : pAd->vow_cfg.sta_max_wait_time;
+    pAd->vow_own_rx_en = is_active(pAd) ? u8(0) : pAd->vow_rx_time_cfg.rx_airtime_en;
     if (is_active(pAd))
         vow_restore_quanta(pAd);
     vow_tell_all(pAd);
@@ -415,10 +415,11 @@ void vow_init(VSMP_ADAPTER *pAd)
 int vow_set_switches(VSMP_ADAPTER *pAd)
 {
     const u8 missing = to_be_told(pAd) & u8(~pAd->vow_told);
-    if (missing & VOW_TOLD_WAIT)
-        pAd->vow_cfg.sta_max_wait_time = pAd->vow_own_wait;
+    if (missing & VOW_TOLD_WAIT && pAd->vow_own_wait)
+        pAd->vow_cfg.sta_max_wait_time = std::exchange(pAd->vow_own_wait, u8(0));
     if (missing & VOW_TOLD_SHARES) {
-        pAd->vow_rx_time_cfg.rx_airtime_en = pAd->vow_own_rx_en;
+        if (pAd->vow_own_rx_en)
+            pAd->vow_rx_time_cfg.rx_airtime_en = std::exchange(pAd->vow_own_rx_en, u8(0));
         for (const MAC_TABLE_ENTRY &entry : pAd->MacTab.Content)
             if (entry.EntryType != ENTRY_TYPE_FREE)
                 pAd->vow_sta_cfg[entry.wcid].group = vow_group_of(&entry);
@@ -431,7 +432,7 @@ int vow_set_switches(VSMP_ADAPTER *pAd)
     }
     const int status = vow_set_feature_all(pAd);
     if (status == STATUS_OK)
-        pAd->vow_told |= missing;
+        pAd->vow_told = to_be_told(pAd); // who joins while nothing is shared is told of later
     return status;
 }
 

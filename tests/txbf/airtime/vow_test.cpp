@@ -69,6 +69,13 @@ TEST(VowStart, IsMadeUpForWhenSharesAreSwitchedOn)
     EXPECT_EQ(320u | 30464u << 16, house.told(GROUPS, 0x10).word(16));
     EXPECT_EQ(1, house.told(RECEIVED, 1 | 1 << 16).byte(24));
     EXPECT_TRUE(house.qchip.peek(0x21000) >> 23 & 1);
+
+    // Nor does anybody stay without a group who joins between two of these.
+    ASSERT_EQ(0, house.set("vn0", "vow_airtime_fairness_en=0"));
+    ASSERT_TRUE(house.station("tablet").join("ci"));
+    house.qchip.firmware->asked.airtime.clear();
+    ASSERT_EQ(0, house.set("vn0", "vow_airtime_fairness_en=1"));
+    EXPECT_NE(0u, house.told(STATIONS, 1).size());
 }
 
 TEST(VowStart, ADeafFirmwareIsNotAskedFourHundredTimes)
