@@ -25,6 +25,7 @@ enum At : std::size_t {
     COUNTER = 9,
     NONCE = 17,
     IV = 49,
+    GROUP_NUMBER = 65,
     MIC = 81,
     DATA_LENGTH = 97,
     DATA_BEGIN = 99

@@ -103,10 +103,10 @@ void Passphrase::reportMicFailure(Station &station)
 }
 
 // The keys of all: elements of their own in WPA2, the bare key in WPA. False: there is none.
-bool Passphrase::takeKeys(Station &station, std::span<const u8> data, u8 key_id)
+bool Passphrase::takeKeys(Station &station, std::span<const u8> data, u8 key_id, u64 number)
 {
     if (!rsn) {
-        station.group[key_id & 3] = {.cipher = group, .id = key_id, .bytes = {data.begin(), data.end()}};
+        station.setGroupKey({.cipher = group, .id = key_id, .bytes = {data.begin(), data.end()}}, number);
         return !data.empty();
     }
     bool found = false;
@@ -118,7 +118,7 @@ bool Passphrase::takeKeys(Station &station, std::span<const u8> data, u8 key_id)
             continue;
         if (element[5] == 1) {
             const u8 id = element[6] & 3;
-            station.group[id] = {.cipher = group, .id = id, .bytes = {element.begin() + 8, element.end()}};
+            station.setGroupKey({.cipher = group, .id = id, .bytes = {element.begin() + 8, element.end()}}, number);
             found = true;
         } else if (element[5] == 9 && element.size() == 30) {
             const u8 id = element[6];
@@ -179,7 +179,10 @@ void Passphrase::eapol(Station &station, std::span<const u8> ethernet)
             !std::equal(network_element.begin(), network_element.end(), plain.begin()))
             return refuse("its element is not the one of the beacon");
     }
-    if ((rsn || number == 5) && !takeKeys(station, plain, info >> 4 & 3))
+    u64 newest_for_all = 0;
+    for (u32 i = 6; i-- > 0;)
+        newest_for_all = newest_for_all << 8 | packet[GROUP_NUMBER + i];
+    if ((rsn || number == 5) && !takeKeys(station, plain, info >> 4 & 3, newest_for_all))
         return refuse("there is no group key in it");
 
     answer(station, number == 3 ? 4 : 6, {});

@@ -47,7 +47,7 @@ class Passphrase final : public Supplicant {
     void choose(const Station &);
     void derive(const Station &, std::span<const u8> anonce);
     void answer(Station &, u8 number, std::span<const u8> data);
-    bool takeKeys(Station &, std::span<const u8> data, u8 key_id);
+    bool takeKeys(Station &, std::span<const u8> data, u8 key_id, u64 number);
 
     std::string text;
     Bytes pmk;

@@ -77,6 +77,7 @@ void Station::rejoin(const Address &to, u8 channel)
     old_ap = ap;
     ap = to;
     tuned = channel;
+    status = 0;
     enter(State::Authenticating);
 }
 
@@ -209,14 +210,32 @@ void Station::authenticated(const Frame &frame)
         enter(State::Associating);
 }
 
+// An access point that holds keys for it looks first whether it still uses them, and says how long that takes.
+bool Station::asksAgain(u16 result, std::span<const u8> body)
+{
+    constexpr u16 later = 30;
+    constexpr u8 interval_element = 56, until_asked_again = 3;
+    const auto interval =
+        result == later && body.size() > 6 ? element(body.subspan(6), interval_element) : body.first(0);
+    if (interval.size() < 5 || interval[0] != until_asked_again || status == later)
+        return false;
+    status = later;
+    tries = 0;
+    medium.later(this, 1024 * get16(interval, 1), [this, mine = ++step] {
+        if (mine == step)
+            attempt();
+    });
+    return true;
+}
+
 void Station::associated(const Frame &frame)
 {
     const auto body = frame.body();
     if (now != State::Associating || body.size() < 4)
         return;
-    if (const u16 result = get16(body, 2))
+    if (const u16 result = get16(body, 2); result && !asksAgain(result, body))
         return giveUp(result);
-    if (body.size() < 6)
+    else if (result || body.size() < 6)
         return;
     aid = get16(body, 4) & 0x3FFF;
     pairwise = {}; // who comes from another access point leaves its keys there
@@ -449,6 +468,28 @@ bool Station::askForBlockAck(u8 tid, u16 start)
 }
 
 // --- in ----------------------------------------------------------------------------------------------------------
+// Under a key of their own, frames for all count on from the number that came with it.
+bool Station::wasHeardBefore(const Frame &frame)
+{
+    const Cipher cipher = frame.key.cipher;
+    const bool counts = cipher == Cipher::Tkip || cipher == Cipher::Ccmp; // WEP doesn't care
+    if (!frame.toGroup() || !counts)
+        return false;
+    u64 &newest = group_numbers[frame.key.id & 3];
+    if (frame.number <= newest)
+        return true;
+    newest = frame.number;
+    return false;
+}
+
+void Station::setGroupKey(Key key, u64 number)
+{
+    Key &mine = group[key.id & 7];
+    if (mine.bytes != key.bytes) // else it only says again what is in use
+        group_numbers[key.id & 3] = number;
+    mine = std::move(key);
+}
+
 void Station::hear(const Frame &frame)
 {
     if (frame.broken || frame.bytes.size() < 24)
@@ -476,8 +517,10 @@ void Station::hear(const Frame &frame)
         counted.unreadable++;
         return;
     }
-    if (frame.data())
-        return takeData(frame);
+    if (frame.data() && wasHeardBefore(frame))
+        counted.repeated++;
+    else if (frame.data())
+        takeData(frame);
     if (!frame.management())
         return;
 

@@ -127,7 +127,8 @@ class Station final : public Listener {
 
     // --- keys: whoever installs them protects its data from then on ------------------------------------------------
     Key pairwise;
-    std::array<Key, 8> group; // by number; 4 and above guard management frames
+    std::array<Key, 8> group;          // by number; 4 and above guard management frames
+    void setGroupKey(Key, u64 number); // frames for all up to that number came before
 
     // --- power save ----------------------------------------------------------------------------------------------
     void doze(); // says so, and wakes for beacons and what they announce
@@ -152,6 +153,7 @@ class Station final : public Listener {
     void found(const Frame &);
     void authenticated(const Frame &);
     void associated(const Frame &);
+    bool asksAgain(u16 result, std::span<const u8> body);
     void answerAction(const Frame &);
     void sayNothing();
     void poll();
@@ -160,6 +162,7 @@ class Station final : public Listener {
     void answered(const Frame &);
     bool waitsForTrigger(u32 tid) const;
     void doubt(u32 questions);
+    bool wasHeardBefore(const Frame &);
     void takeData(const Frame &);
     void deliver(const Address &to, const Address &from, std::span<const u8> body);
 
@@ -181,6 +184,7 @@ class Station final : public Listener {
     std::vector<u8> to_visit;
     Bytes challenge; // of shared-key authentication
     u64 packet_number = 0;
+    std::array<u64, 4> group_numbers{}; // the newest under each key for all
     Frame last;
 
     bool moving = false; // with its access point, until it hears it there

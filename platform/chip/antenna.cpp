@@ -39,6 +39,16 @@ air::Key keyOf(const Sent &sent)
     return {.cipher = air::Cipher{sent.key.algorithm}, .id = sent.key.id, .bytes = {begin, begin + sent.key.length}};
 }
 
+// Frames that a key only proves carry theirs, in front of the proof.
+u64 numberIn(const air::Bytes &frame)
+{
+    constexpr std::size_t from_end = 14, length = 6;
+    u64 number = 0;
+    for (std::size_t i = length; i-- > 0 && frame.size() >= from_end;)
+        number = number << 8 | frame[frame.size() - from_end + i];
+    return number;
+}
+
 } // namespace
 
 // Strangers count where the band is tuned when the host reads how long the channel was busy.
@@ -106,7 +116,7 @@ bool Antenna::send(const Sent &sent, std::span<const u8> frame)
         out.bytes[1] |= air::MORE_DATA;
     if (sent.guard != Guard::None) {
         out.key = keyOf(sent);
-        out.number = sent.number;
+        out.number = sent.guard == Guard::Integrity ? numberIn(out.bytes) : sent.number;
         if (sent.guard == Guard::Cipher)
             out.bytes[1] |= air::PROTECTED;
     }

@@ -207,6 +207,12 @@ u32 MacTables::rateOf(u32 entry)
     return width | code << 16 | field(entry, 5, 14, 1) << 29 | field(entry, 5, 8, 1) << 30;
 }
 
+void MacTables::countAnew(u32 entry)
+{
+    wtbl(entry, 9) = 0;
+    setField(entry, 10, 0, 16, 0);
+}
+
 u64 MacTables::advancePacketNumber(u32 entry)
 {
     if (!++wtbl(entry, 9))

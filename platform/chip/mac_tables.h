@@ -36,6 +36,7 @@ struct MacTables {
     u32 rateOf(u32 entry);
     u32 widthOf(u32 band) const;        // as rates count it: 80 + 80 MHz are 160
     u64 advancePacketNumber(u32 entry); // the one to use now
+    void countAnew(u32 entry);          // under a new key
     bool dozes(u32 entry) { return field(entry, 3, 30, 1); }
     void setDozes(u32 entry, bool dozes) { setField(entry, 3, 30, 1, dozes); }
 

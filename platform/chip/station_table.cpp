@@ -73,6 +73,9 @@ struct Entry {
         }
         asked.key = {.algorithm = e.byte(7), .id = e.byte(8), .length = length};
         std::copy_n(e.begin() + 12, length, asked.key.bytes.begin());
+        constexpr u8 kWep40 = 1, kWep104 = 5; // many entries have the same one
+        if (asked.key.algorithm != kWep40 && asked.key.algorithm != kWep104)
+            mac.countAnew(index);
         return {};
     }
 

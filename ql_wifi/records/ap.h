@@ -44,6 +44,7 @@ struct MBSS_ENTRY { // the interface comes first: a pointer to one is a pointer 
     u16 VLAN_VID, VLAN_Priority;
     u16 StationKeepAliveTime;
     s8 RssiLowForStaKickOut, AssocReqRssiThres;
+    u8 AsksAgain[ADDR_LEN]; // a protected station that was told to: it need not authenticate once more
     u16 MaxStaNum, StaCount;
     u32 PMKCachePeriod; // ticks
     u8 VLAN_Tag;        // delivered frames carry the tag

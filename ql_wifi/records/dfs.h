@@ -81,7 +81,7 @@ struct DFS_PARAMETERS {
     // Asked for again each second until it is done.
     u8 CacEndRefused;   // the firmware still holds the band silent
     u8 CacStartRefused; // it does not know that it has to
-    u8 TxStartRefused;  // 1 + the band that it still keeps from sending after radar
+    u8 TxStartRefused;  // 1 + the band that it still keeps from sending data after radar
     u8 DetectorRefused; // a bit for each that does not listen yet
     u8 RestartWanted;   // of the 5 GHz BSSs
     u32 MovesSeen;      // announcements (CsaAnnounceNum) at the last second,

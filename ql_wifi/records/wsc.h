@@ -256,14 +256,12 @@ struct WSC_CTRL {
 inline bool wps_runs(const WSC_CTRL &wsc) { return wsc.WscConfMode && wsc.bWscTrigger; }
 
 struct MLME_QUEUE_ELEM;
-constexpr u8 WSC_NO_BSS = 255;
 
 struct ProtectedSetup {
     u8 WscHdrPshBtnEn; // the card has a push button
     u8 WscHdrPshBtnCnt;
-    char WscOobPassphrase[64]; // that a network has when it comes out of its box; empty: none
-    // The BSS whose settings its task writes to the profile; WSC_NO_BSS.
-    u8 WriteWscCfgToDatFile;
+    char WscOobPassphrase[64];    // that a network has when it comes out of its box; empty: none
+    u32 WriteWscCfgToDatFile;     // BSSs whose settings its task writes to the profile: a bit for each
     WSC_PEER_LIST WscPBCStations; // who pushed a button, four at most
     u8 WscPBCOverlap;             // more than one of them
     MLME_QUEUE_ELEM *pWscElem;    // the message that its task works on next; null: there is no task

@@ -364,18 +364,6 @@ void let_data_flow(VSMP_ADAPTER *pAd)
     for_each_device<queue_wake>(pAd);
 }
 
-// A start brings up every BSS, also those whose interface is down.
-int close_idle_bsss(VSMP_ADAPTER *pAd)
-{
-    int status = 0;
-    for (u32 i = 0; i < pAd->ApCfg.BssidNum && i < MAX_MBSSID_NUM; i++) {
-        WDEV *wdev = &pAd->ApCfg.MBSSID[i].wdev;
-        if (!wdev->if_up_down_state && wdev->bss_info_argument.State != BSS_INFO_STATE_NONE)
-            status |= WifiSysApLinkDown(pAd, wdev) | WifiSysClose(pAd, wdev);
-    }
-    return status;
-}
-
 int start_access_point(VSMP_ADAPTER *pAd)
 {
     pAd->TunedBands = 0;
@@ -386,7 +374,6 @@ int start_access_point(VSMP_ADAPTER *pAd)
                insist([=] { return QlATEInitCCK_OFDM_Path(pAd, band); });
     });
     APStartUp(pAd);
-    status |= close_idle_bsss(pAd);
     let_data_flow(pAd);
     status |= tell_firmware(pAd, false);
     MlmePeriodicStart(pAd);

@@ -210,7 +210,8 @@ class Day : public Party {
             EXPECT_EQ(0, set(device, "WscGetConf=1"));
         }
         if (how == 2)
-            setup.brings = {.ssid = "home " + std::to_string(roll(1000)), .key = "a key " + std::to_string(roll(1000))};
+            setup.brings = {.ssid = "home " + std::to_string(roll(1000)),
+                            .key = "a key " + std::to_string(100 + roll(900))};
         if (guest.station.joined())
             guest.station.quit();
         listen();
@@ -245,14 +246,16 @@ class Day : public Party {
         }
         if (!onAir(network))
             return endSetup();
-        if (now() > setup.until && (setup.how != 2 || !setup.brings.ssid.empty())) {
+        // Done, though one of the two did not hear the other's last word.
+        const bool is_done = setup.how == 2 ? setup.brings.ssid.empty() : setup.partner->learned.has_value();
+        if (now() > setup.until && !is_done) {
             ADD_FAILURE() << setup.guest->station.name() << " could not be set up in way " << setup.how << ", error "
                           << setup.partner->error << ", heard " << setup.partner->heard.size() << " messages";
             return endSetup();
         }
         if (setup.guest->station.state() != Station::State::Away)
             return;
-        if (setup.how == 2 && setup.brings.ssid.empty()) // done, though its registrar did not hear it
+        if (is_done)
             return endSetup();
         knock();
     }
@@ -283,8 +286,8 @@ class Day : public Party {
         const air::Credential fresh = std::exchange(setup.brings, {});
         if (fresh.ssid.empty())
             return;
-        networks[kSafe].name = of_profile[kSafe].name = fresh.ssid;
-        networks[kSafe].key = of_profile[kSafe].key = fresh.key;
+        networks[kSafe].name = fresh.ssid;
+        networks[kSafe].key = fresh.key;
         for (Guest &guest : guests)
             guest.since = now();
     }

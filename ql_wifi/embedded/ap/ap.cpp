@@ -163,11 +163,16 @@ static void save_power(VSMP_ADAPTER *pAd)
 
 void start_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    RadarStateCheck(pAd, wdev);
-    if (pAd->Dot11_H.RDMode == RD_SILENCE_MODE && is_5g_channel(wdev->channel))
+    const bool is_5g = is_5g_channel(wdev->channel);
+    if (!is_5g || !listens_already(pAd, wdev)) {
+        if (is_5g)
+            end_narrow_listening(pAd);
+        RadarStateCheck(pAd, wdev);
+    }
+    if (pAd->Dot11_H.RDMode == RD_SILENCE_MODE && is_5g)
         DfsCacNormalStart(pAd);
     limit_power(pAd, HcGetBandByWdev(wdev));
-    ap_phy_rrm_init_byRf(pAd, is_5g_channel(wdev->channel) ? RF_CAP_5G : RF_CAP_2G);
+    ap_phy_rrm_init_byRf(pAd, is_5g ? RF_CAP_5G : RF_CAP_2G);
     look_for_radar(pAd, wdev->channel);
 }
 
@@ -308,8 +313,9 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
     set_burst_and_preamble(pAd);
     for (MBSS_ENTRY &mbss : bss_list(pAd)) {
         // One with modes of both bands may have come up with the other.
-        if (!is_on(mbss.wdev, rf) || mbss.wdev.bss_info_argument.State != BSS_INFO_STATE_NONE ||
-            waits_for_band(pAd, mbss.wdev) || is_leaving(pAd, mbss.wdev))
+        if (!is_on(mbss.wdev, rf) || !mbss.wdev.allow_beacon ||
+            mbss.wdev.bss_info_argument.State != BSS_INFO_STATE_NONE || waits_for_band(pAd, mbss.wdev) ||
+            is_leaving(pAd, mbss.wdev))
             continue;
         may_fail(WifiSysOpen(pAd, &mbss.wdev)); // it is open, or whoever watches the beacons starts it anew
         ApUpdateCapabilityAndErpIe(pAd, &mbss);

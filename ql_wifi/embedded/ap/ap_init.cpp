@@ -9,6 +9,7 @@
 #include "ql_wifi/embedded/ap/stations/ap_counter_measure.h"
 #include "ql_wifi/embedded/common/address_translation/cmm_mat.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/multicast/igmp_snoop.h"
 #include "ql_wifi/embedded/common/start_stop/bringup.h"
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
@@ -21,6 +22,8 @@
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/txbf/mura.h"
+
+#include <algorithm>
 
 // --- bands and their channels ---------------------------------------------------------------------------------------
 static u8 first_mode(VSMP_ADAPTER *pAd, u8 with, u8 without) // 0: no BSS has such a one
@@ -129,6 +132,19 @@ static void prepare_zero_wait(VSMP_ADAPTER *pAd)
         scan.ZeroWaitCh = pAd->DfsParameter.ZeroWaitState = 0;
 }
 
+// The profile names it again, also for networks that open later: their radio has no channel yet.
+static void leave_closed_channel(VSMP_ADAPTER *pAd)
+{
+    const bool is_closed = std::any_of(bss_list(pAd).begin(), bss_list(pAd).end(), [pAd](const MBSS_ENTRY &mbss) {
+        return is_5g_channel(mbss.wdev.channel) && !CheckNonOccupancyChannel(pAd, mbss.wdev.channel);
+    });
+    const u8 other = is_closed ? get_channel_by_reference(pAd, 1) : u8(0);
+    if (!other) // a card without 5 GHz channels stays where it is
+        return;
+    HcUpdateChannel(pAd, other);
+    remember_channel(pAd, other);
+}
+
 // --- what all BSSs share --------------------------------------------------------------------------------------------
 static void APOneShotSettingInitialize(VSMP_ADAPTER *pAd)
 {
@@ -140,9 +156,7 @@ static void APOneShotSettingInitialize(VSMP_ADAPTER *pAd)
     BuildChannelList(pAd);
     may_fail(WifiSysOpen(pAd, wdev)); // whoever opens the card looks at what came up
     ApAutoChannelAtBootUp(pAd);
-    if (!CheckNonOccupancyChannel(pAd, HcGetChannelByRf(pAd, RF_CAP_5G)))
-        if (const u8 other = get_channel_by_reference(pAd, 1)) // a card without 5 GHz channels stays where it is
-            HcUpdateChannel(pAd, other);
+    leave_closed_channel(pAd);
     settle_zero_wait(pAd);
     prepare_zero_wait(pAd);
     pAd->DfsParameter.MbssOpening = FALSE;

@@ -12,6 +12,7 @@
 #include "ql_wifi/embedded/security/random_byte.h"
 #include "ql_wifi/embedded/security/station_timers.h"
 #include "ql_wifi/embedded/security/wpa/eapol_key.h"
+#include "ql_wifi/embedded/security/wpa/wpa_frame.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/mac/ql_dmac.h"
 #include "ql_wifi/os/linux/lock.h"
@@ -404,12 +405,8 @@ void PMF_SAQueryTimeOut(void *, void *context, void *, void *)
     auto *entry = static_cast<MAC_TABLE_ENTRY *>(context);
     VSMP_ADAPTER *pAd = entry->pAd;
     log_peer(LOG_ERROR, "[PMF]%s - STA(%02x:%02x:%02x:%02x:%02x:%02x)\n", __func__, entry->Addr);
-    if (!over_client_link(entry)) {
-        u8 addr[ADDR_LEN]; // the entry's own goes with it
-        os_move_mem(addr, entry->Addr, ADDR_LEN);
-        MacTableDeleteEntry(pAd, entry->wcid, addr);
-        return;
-    }
+    if (!over_client_link(entry)) // it may have slept, or looked around, while somebody else asked in its name
+        return MlmeDeAuthAction(pAd, entry, REASON_NO_LONGER_VALID, FALSE);
     stop_query(&entry->SecConfig.PmfCfg);
     const u32 priv = priv_of(entry);
     if (CLIENT_CONN *conn = connection_of(pAd, priv))

@@ -157,6 +157,18 @@ TEST(OneRadio, KeepsItsThresholdsWhenALinkOpens)
 }
 
 // Else the access point next door sends 40 MHz to a radio that listens to 20.
+TEST(OneRadio, IsNoWiderThanItsOpenNetworks)
+{
+    TwoNetworks house;
+    house.type("vn0", "HtBw=0");
+    house.close("vn1");
+    house.type("vn0", "SSID=one"); // restarts the band
+    EXPECT_EQ(0, house.qchip.state.bands[0].bandwidth);
+    ASSERT_EQ(0, house.open("vn1"));
+    house.wait(2500);
+    EXPECT_EQ(1, house.qchip.state.bands[0].bandwidth);
+}
+
 TEST(OneRadio, IsAsWideAsALinkPromises)
 {
     const std::string alone = "HT_BW=1\nHT_BSSCoexistence=0\n", considerate = "HT_BW=1\nHT_BSSCoexistence=1\n";

@@ -5,6 +5,7 @@
 
 #include "platform/air/handshake.h"
 #include "platform/air/passphrase.h"
+#include "platform/chip/data_path.h"
 #include "platform/chip/firmware.h"
 
 #include <gtest/gtest.h>
@@ -26,6 +27,17 @@ struct Daemon {
     const char *device;
 
     void ask(const Station &who) { say(who, "01000005 0107000501"); } // who it is
+    void refuse(const Station &who) { say(who, "01000004 04070004"); }
+    void throwOut(const Station &who) // by a frame that is none of a log-in
+    {
+        request(0x8542, air::ethernet(who.address(), house.stack(device).address(), "go"));
+    }
+    void limitSilence(const Station &of, u8 seconds)
+    {
+        Bytes record(of.address().begin(), of.address().end());
+        request(0x8545, record + Bytes{seconds, 0, 0, 0});
+    }
+    void readSettings() { request(0x540, Bytes(3445)); }
     void succeed(const Station &who) { say(who, "01000004 03070004"); }
     void giveKey(const Station &to, const Bytes &key)
     {
@@ -91,6 +103,15 @@ struct Enterprise : House {
         daemon.succeed(phone);
         wait(500);
     }
+    bool comes_back(const char *ssid = "ci") // and says that it has logged in before
+    {
+        auto supplicant = std::make_unique<Passphrase>(kMasterKey);
+        const Bytes remembered = air::pmkidOf(kMasterKey, lan.address(), phone.address(), false);
+        supplicant->manners.element = supplicant->manners.element_later = air::elementOf(
+            {.group = air::Cipher::Ccmp, .ciphers = {u8(air::Cipher::Ccmp)}, .logins = {1}}, true, remembered);
+        phone.supplicant = std::move(supplicant);
+        return phone.join(ssid, 3000);
+    }
     Texts hears(const Address &to)
     {
         phone.heard();
@@ -120,6 +141,18 @@ TEST(LogIn, NobodyElseAnswersTheDaemonForASecuredStation)
     house.ask();
     EXPECT_EQ(0u, arrives("01020000 00000000"));
     EXPECT_EQ(0u, arrives("01000006 020700060178"));
+}
+
+// Its request says that it could be set up by button, too. Where stations log in, that is none of the button's
+// business.
+TEST(LogIn, APrinterWithAButtonLogsInAndComesAgain)
+{
+    Enterprise house("WscConfMode=7\n");
+    Station &printer = house.station("printer");
+    printer.habits.more_elements = hex("DD 0E 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01");
+    EXPECT_TRUE(house.daemon.logIn(printer, "ci"));
+    printer.leave();
+    EXPECT_TRUE(printer.join("ci")) << "both sides remember the key";
 }
 
 // Else anybody could take the address of the printer next door.
@@ -288,19 +321,11 @@ TEST(LogIn, ADaemonSpeaksForItsOwnNetworkAlone)
 // while the card is closed.
 TEST(LogIn, ToOneNetworkOpensNoOther)
 {
-    const auto comes_back = [](Enterprise &house, const char *ssid) {
-        auto supplicant = std::make_unique<Passphrase>(kMasterKey);
-        const Bytes remembered = air::pmkidOf(kMasterKey, house.lan.address(), house.phone.address(), false);
-        supplicant->manners.element = supplicant->manners.element_later = air::elementOf(
-            {.group = air::Cipher::Ccmp, .ciphers = {u8(air::Cipher::Ccmp)}, .logins = {1}}, true, remembered);
-        house.phone.supplicant = std::move(supplicant);
-        return house.phone.join(ssid, 3000);
-    };
     {
         Enterprise house;
         ASSERT_EQ(0, house.set("vn0", "SSID=ci"));
         house.wait(500);
-        EXPECT_TRUE(comes_back(house, "ci")) << "the same name once more forgets nobody";
+        EXPECT_TRUE(house.comes_back("ci")) << "the same name once more forgets nobody";
     }
     for (const std::string change : {"RADIUS_Server=10.0.0.2", "SSID=management", "profile"}) {
         Enterprise house;
@@ -314,8 +339,50 @@ TEST(LogIn, ToOneNetworkOpensNoOther)
         }
         house.wait(500);
         house.phone.vanish();
-        EXPECT_FALSE(comes_back(house, change.starts_with("RADIUS") ? "ci" : "management")) << change;
+        const bool is_named_alike = change.starts_with("RADIUS");
+        if (is_named_alike) { // its daemon asks the old server until it reads the settings
+            EXPECT_TRUE(house.daemon.logIn(house.phone, "ci"));
+            house.phone.vanish();
+        }
+        EXPECT_FALSE(house.comes_back(is_named_alike ? "ci" : "management")) << change;
+        if (!is_named_alike)
+            continue;
+        house.daemon.readSettings();
+        house.phone.vanish();
+        EXPECT_TRUE(house.daemon.logIn(house.phone, "ci"));
+        house.phone.vanish();
+        EXPECT_TRUE(house.comes_back("ci"));
     }
+}
+
+// Somebody's account has ended. The server says so when he logs in anew, or his time is up: he must not get in by what
+// was remembered of him.
+TEST(LogIn, EndsWithTheServersWord)
+{
+    for (const bool is_refused : {true, false}) {
+        Enterprise house;
+        is_refused ? house.daemon.refuse(house.phone) : house.daemon.throwOut(house.phone);
+        house.wait(50);
+        house.phone.vanish();
+        EXPECT_FALSE(house.comes_back()) << is_refused;
+    }
+    Enterprise house;
+    for (u32 minute = 0; minute < 12; minute += 4) {
+        house.wait(240'000);
+        house.phone.vanish();
+        EXPECT_EQ(minute < 8, house.comes_back()) << "ten minutes count from the log-in";
+    }
+}
+
+TEST(LogIn, LastsWhereTheServerSetsNoLimit)
+{
+    Enterprise house;
+    house.daemon.limitSilence(house.phone, 0);
+    house.wait(3000);
+    EXPECT_TRUE(house.phone.joined());
+    house.daemon.limitSilence(house.phone, 20);
+    house.wait(25'000);
+    EXPECT_FALSE(house.phone.joined());
 }
 
 // With WEP daemons say "success" first, and send the key then.
@@ -329,13 +396,19 @@ TEST(LogIn, NothingLeavesInClearBetweenSuccessAndKey)
     auto supplicant = std::make_unique<KeysOfTheDaemon>();
     bool &in = supplicant->in;
     scanner.supplicant = std::move(supplicant);
+    Bytes request;
+    house.air.tap = [&](const air::Frame &frame) {
+        if (frame.kind() == air::ASSOCIATION_REQUEST)
+            request = frame.bytes;
+    };
     scanner.seek("ci");
     house.wait(500);
     u32 in_clear = 0;
-    house.air.tap = [&](const air::Frame &frame) {
+    const auto count = [&](const air::Frame &frame) {
         in_clear += frame.carriesData() && frame.address(1) == scanner.address() && !frame.key &&
                     air::getNet16(frame.body(), 6) != air::EAPOL;
     };
+    house.air.tap = count;
     daemon.ask(scanner);
     daemon.succeed(scanner);
     house.stack("vn0").send(scanner.address(), "price list");
@@ -350,6 +423,17 @@ TEST(LogIn, NothingLeavesInClearBetweenSuccessAndKey)
     house.stack("vn0").send(scanner.address(), "price list");
     house.wait(5);
     EXPECT_EQ(Texts{"price list"}, scanner.heard());
+
+    // Anybody can ask for another association in its name, and so for another key.
+    house.air.tap = count;
+    house.qchip.data->air_us = 10'000;
+    for (u32 i = 0; i < 50; i++)
+        house.kernel.send("vn0", air::ethernet(scanner.address(), house.stack("vn0").address(), "price list"));
+    scanner.raw(request);
+    house.wait(1000);
+    house.air.tap = nullptr;
+    house.air.watcher.complaints.clear();
+    EXPECT_EQ(0u, in_clear);
 }
 
 // Power is back, and all devices ask at once.

@@ -64,6 +64,21 @@ TEST_F(Guarded, WhoAnswersAQueryStaysAndWhoIsSilentGoes)
     EXPECT_FALSE(isHere());
 }
 
+// A phone may sleep for longer than a query lasts. Else it would wait for calls, and nobody knew it.
+TEST_F(Guarded, WhoSleepsThroughAQueryIsTold)
+{
+    phone.doze();
+    house.wait(50);
+    const u8 channel = phone.channel();
+    phone.follow(0);
+    PMF_MlmeSAQueryReq(pAd, entry);
+    house.wait(1100);
+    phone.follow(channel);
+    house.wait(500);
+    EXPECT_FALSE(isHere());
+    EXPECT_FALSE(phone.joined());
+}
+
 TEST_F(Guarded, AStationAsksToo)
 {
     phone.action({8, 0, 0x34, 0x12});
@@ -108,12 +123,29 @@ TEST_F(Guarded, OurOwnFarewellsAreBelieved)
         << "the number after the one that the handshake told";
 
     // It was told under the keys that only the access point has now: it must not lose them to whoever says to be it.
-    EXPECT_FALSE(phone.join("ci"));
-    EXPECT_EQ(30, phone.status);
-    house.wait(1100);
     join();
+    EXPECT_EQ(30, phone.status) << "it was asked first, and let in a second later";
     MlmeDeAuthAction(pAd, entry, 5, FALSE);
     house.wait(10);
     EXPECT_EQ(5, phone.farewell);
     EXPECT_FALSE(isHere());
+}
+
+// It left without a farewell. Only a query can tell that it is not there any more.
+TEST(PmfMove, EndsInANetworkWithASharedKey)
+{
+    House house("BssidNum=2\nSSID1=ci\nSSID2=old\nAuthMode=WPA2PSK;SHARED\nEncrypType=AES;WEP\nPMFMFPC=1;0\n"
+                "WPAPSK1=open sesame\nDefaultKeyID=1;1\nKey1Type=1;1\nKey1Str2=abcde\n");
+    ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
+    Station &phone = house.station("phone");
+    phone.supplicant = std::make_unique<Passphrase>("open sesame");
+    ASSERT_TRUE(phone.join("ci"));
+    house.wait(500);
+    phone.vanish();
+    phone.supplicant = nullptr;
+    phone.habits.wep_key = {'a', 'b', 'c', 'd', 'e'};
+    phone.habits.wep_shared = true;
+    EXPECT_FALSE(phone.join("old"));
+    house.wait(1000);
+    EXPECT_TRUE(phone.join("old"));
 }

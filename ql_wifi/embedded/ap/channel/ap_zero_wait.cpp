@@ -221,8 +221,13 @@ void judge_start(VSMP_ADAPTER *pAd)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     const BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
-    if (dfs.DfsZeroWaitSupport != 1 || pAd->CommonCfg.IEEE80211H != 1 || is_announcing(pAd))
+    if (dfs.DfsZeroWaitSupport != 1 || is_announcing(pAd))
         return;
+    if (pAd->CommonCfg.IEEE80211H != 1) {
+        if (dfs.ZeroWaitState != INIT_CAC && dfs.ZeroWaitState != CAC) // else its owner still waits for that channel
+            forget_checked_channel(pAd);
+        return;
+    }
     stop_listening_aside(pAd);
     const u8 channel = HcGetChannelByRf(pAd, RF_CAP_5G), width = widest_on_5g(pAd), state = dfs.ZeroWaitState;
     if (is_5g_channel(channel) && !RadarChannelCheck(pAd, channel) && scan.ZeroWaitCh && state >= INIT_CAC &&

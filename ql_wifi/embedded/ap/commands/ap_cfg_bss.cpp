@@ -80,7 +80,7 @@ int restart_bss(VSMP_ADAPTER *pAd, u32 idx)
 void name_bss(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, const char *ssid, u32 len)
 {
     if (bss->SsidLen != len || !os_equal_mem(bss->Ssid, ssid, len))
-        forget_log_ins(pAd, u8(bss->wdev.func_idx));
+        expect_new_log_ins(pAd, &bss->wdev, LOG_INS_NEW_NAME);
     os_zero_mem(bss->Ssid, sizeof bss->Ssid);
     os_move_mem(bss->Ssid, ssid, len);
     bss->SsidLen = u8(len);

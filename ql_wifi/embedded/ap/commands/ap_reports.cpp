@@ -144,7 +144,7 @@ void VSMPIoctlSetIdleTimeout(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
         return;
     }
     pEntry->IdleSeconds = 0;
-    pEntry->StaIdleTimeout = record.value;
+    pEntry->StaIdleTimeout = record.value ? +record.value : pAd->ApCfg.StaIdleTimeout; // 0: the server sets no limit
     LOG(LOG_CFG, LOG_TRACE, "%s : Update Idle-Timeout(%d) from dot1x daemon\n", __func__, pEntry->StaIdleTimeout);
 }
 
@@ -153,7 +153,7 @@ void VSMPIoctlAddPMKIDCache(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     constexpr char label[] = "PMK Name";
     constexpr u32 label_len = sizeof label - 1;
     const MBSS_ENTRY *bss = bss_of_request(pAd);
-    if (!bss || !(bss->wdev.SecConfig.AuthMode & AKM_WPA2))
+    if (!bss || !(bss->wdev.SecConfig.AuthMode & AKM_WPA2) || bss->wdev.SecConfig.NewForLogIns)
         return;
     PmkRecord record;
     if (take(req, &record) != 0 || record.length != LEN_PMK) {

@@ -177,6 +177,8 @@ static void DfsRadarDetectStart(VSMP_ADAPTER *pAd, DFS_PARAMETERS &dfs)
         dfs.DfsScanRunning = FALSE;
         return;
     }
+    if (!dfs.DfsChBand[0] && !(dfs.Bw == BW_8080 && dfs.DfsChBand[1]))
+        dfs.RddTpState = 0; // they rested on another channel. Here a false alarm would stop all data
     const bool wanted = dfs.RDMode == RD_SILENCE_MODE || dfs.RddTpState == 1;
     if (!wanted && (!dfs.DfsZeroWaitSupport || dfs.ZeroWaitState == DFS_ZW_IDLE))
         return;
@@ -215,6 +217,23 @@ void WrapDfsRadarDetectStop(VSMP_ADAPTER *pAd)
         return;
     for (u8 detector = 0; detector < 2; detector++)
         may_fail(qlRddControl(pAd, RDD_CTRL_STOP, detector, 0)); // it only hears more than it must
+}
+
+bool listens_already(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    const DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    const CHANNEL_SWITCH_CFG &radio = pAd->LastSwitch[HcGetBandByWdev(wdev)];
+    const u8 width = decide_phy_bw_by_channel(pAd, wdev->channel);
+    return dfs.RddStarted && !dfs.DetRateMode && !dfs.PulseDbgMode && pAd->Dot11_H.RDMode != RD_SWITCHING_MODE &&
+           HcServesOthers(pAd, wdev) && radio.ControlChannel == wdev->channel && !radio.bScan &&
+           (width == radio.Bw || width < std::min<u8>(radio.Bw, BW_160));
+}
+
+void end_narrow_listening(VSMP_ADAPTER *pAd)
+{
+    const DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    if (dfs.RddStarted && !dfs.DetRateMode && !dfs.PulseDbgMode)
+        WrapDfsRadarDetectStop(pAd);
 }
 
 void restart_detectors(VSMP_ADAPTER *pAd)
@@ -304,7 +323,8 @@ void DfsLetSend(VSMP_ADAPTER *pAd, u8 band)
 static void DfsStartAgain(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
-    if (dfs.TxStartRefused && pAd->Dot11_H.RDMode != RD_SWITCHING_MODE)
+    const bool is_off = IsHcRadioCurStatOffByChannel(pAd, HcGetChannelByRf(pAd, RF_CAP_5G));
+    if (dfs.TxStartRefused && pAd->Dot11_H.RDMode != RD_SWITCHING_MODE && !is_off)
         DfsLetSend(pAd, dfs.TxStartRefused - 1);
     for (u8 detector = 0; detector < 2; detector++)
         if (dfs.DetectorRefused >> detector & 1)

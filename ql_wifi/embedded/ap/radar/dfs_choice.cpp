@@ -7,6 +7,7 @@
 #include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/embedded/security/random_byte.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/records/adapter.h"
 
@@ -54,15 +55,21 @@ static u8 configured_width(const WDEV *wdev)
     }
 }
 
+// Also while the band restarts: its networks are closed at this moment.
+static bool uses_radio(const WDEV &wdev)
+{
+    return wdev.PhyMode & WMODE_5G &&
+           (wdev.wdev_type == WDEV_TYPE_AP ? wdev.allow_beacon != 0 : HcIsRadioAcq(&wdev) != 0);
+}
+
 u8 widest_on_5g(VSMP_ADAPTER *pAd)
 {
     u8 widest = BW_20;
-    for (const MBSS_ENTRY &bss : bss_list(pAd)) {
-        const u8 mode = bss.wdev.PhyMode, most = mode & WMODE_AC   ? u8(BW_8080)
-                                                 : mode & WMODE_AN ? u8(BW_40)
-                                                                   : u8(BW_20);
-        if (mode & WMODE_5G)
-            widest = std::max(widest, std::min(configured_width(&bss.wdev), most));
+    for (const WDEV *wdev : pAd->wdev_list) {
+        if (!wdev || !uses_radio(*wdev))
+            continue;
+        const u8 most = wdev->PhyMode & WMODE_AC ? u8(BW_8080) : wdev->PhyMode & WMODE_AN ? u8(BW_40) : u8(BW_20);
+        widest = std::max(widest, std::min(configured_width(wdev), most));
     }
     return widest;
 }

@@ -12,7 +12,7 @@ void DfsSelectChannel(VSMP_ADAPTER *, DFS_PARAMETERS *);
 // One outside the 80 MHz block with this centre (0: anywhere). When all are closed, the one that opens first, and
 // DfsStopWifi. Without radar there may be none: 0.
 u8 DfsRandomSelectChannel(VSMP_ADAPTER *, DFS_PARAMETERS *, u8 no_radar, u8 spared_block = 0);
-u8 widest_on_5g(VSMP_ADAPTER *);                       // BW_*: as its BSSs are set, open or not
+u8 widest_on_5g(VSMP_ADAPTER *);                       // BW_*: as its open interfaces are set
 u8 DfsGetCentCh(VSMP_ADAPTER *, u8 channel, u8 bw);    // BW_20 to BW_80; 0: it can't be that wide
 u8 centre_of(const VSMP_ADAPTER *, u8 channel, u8 bw); // the same, and says nothing
 

@@ -141,10 +141,13 @@ static void leave_channel(VSMP_ADAPTER *pAd, u8 mode)
     for (u32 i = 0; i < 2; i++)
         dfs.DfsChBand[i] = dfs.RadarDetected[i] = FALSE;
     pAd->Dot11_H.OrgCh = old_channel;
-    if (mode == RD_NORMAL_MODE)
+    if (mode == RD_NORMAL_MODE) {
         announce_move(pAd, target);
-    else
-        check_elsewhere(pAd, target);
+        if (is_announcing(pAd))
+            return;
+        pAd->Dot11_H.RDMode = mode; // all are closed. The firmware holds data back until the band restarts
+    }
+    check_elsewhere(pAd, target);
 }
 
 // Its owner sends the band away at this instant. It may not go to what radar closes.
@@ -189,6 +192,7 @@ void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
     if (dfs.RDMode == RD_SILENCE_MODE && !dfs.DetRateMode)
         pAd->Dot11_H.RDCount = 0;
     const u8 mode = dfs.RDMode = pAd->Dot11_H.RDMode;
+    dfs.TxStartRefused = u8(detector_of_band(pAd) + 1); // the firmware holds data back, whatever comes of this
     LOG(LOG_SEC, LOG_OFF, "[WrapDfsRddReportHandle]:  Radar detected !!!!!!!!!!!!!!!!!\n");
     if (hears_while_leaving(pAd, detector)) {
         leave_for_another(pAd);

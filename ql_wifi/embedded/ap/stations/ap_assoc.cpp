@@ -16,6 +16,7 @@
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/frames/action.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
@@ -248,8 +249,11 @@ u16 judge_element(Joining &j)
     if (may_be_set_up && !j.info.RsnIeLen)
         return STATUS_OK_TO_JOIN;
     const u16 status = u16(WPAValidateRSNIE(&j.wdev->SecConfig, &j.pEntry->SecConfig, j.info.RsnIe, j.info.RsnIeLen));
-    if (status == STATUS_OK_TO_JOIN)
+    if (status == STATUS_OK_TO_JOIN) {
+        if (j.pEntry->SecConfig.AuthMode & AKM_KIND_8021X) // a log-in speaks EAP as well: it is no setup's
+            j.pEntry->WscCapable = j.info.bWscCapable = FALSE;
         return status;
+    }
     LOG(LOG_SEC, LOG_ERROR, "%s : invalid status code(%d) !!!\n", "APBuildAssociation", status);
     if (!may_be_set_up)
         return status;
@@ -298,6 +302,14 @@ void close_port(const Joining &j)
     forget_fragments(j.pAd, j.pEntry->wcid);
 }
 
+// Whoever joins anew logs in anew, unless the key is everybody's.
+bool loses_key(const Joining &j, const SuitesBefore &before)
+{
+    const bool was_open = before.AuthMode & (AKM_OPEN | AKM_SHARED);
+    const bool is_new = !before.AuthMode; // also after another authentication it is not
+    return !is_new && (!was_open || j.pEntry->SecConfig.IEEE8021X);
+}
+
 // Anybody can send this request in a station's name. What the chip still has for it must not leave without the key that
 // it is about to lose: somebody for whom it keeps frames, because he dozes, is sent away instead, and they go with him.
 // False: the station is not here any more.
@@ -307,7 +319,7 @@ bool outlast_frames(const Joining &j, const SuitesBefore &before)
     constexpr u16 not_valid_any_more = 2;
     const u8 wcid = j.pEntry->wcid;
     end_handshake(&j.pEntry->SecConfig);
-    if (j.tr->PortSecured != PORT_SECURED || !(before.AuthMode & AKM_KIND_WPA))
+    if (j.tr->PortSecured != PORT_SECURED || !loses_key(j, before))
         return true;
     close_port(j);
     const auto waits = [&] { return cut_through_tx_receivers(j.pAd->PktTokenCtrl)[wcid]; };
@@ -324,9 +336,7 @@ bool outlast_frames(const Joining &j, const SuitesBefore &before)
 // A station that joins anew loses the key of its last association, before anything is sent under the new one.
 void forget_last_association(Joining &j, const SuitesBefore &before)
 {
-    const bool was_open = before.AuthMode & (AKM_OPEN | AKM_SHARED);
-    const bool is_new = !before.AuthMode; // also after another authentication it is not
-    if (is_new || (was_open && !j.pEntry->SecConfig.IEEE8021X))
+    if (!loses_key(j, before))
         return;
     const SEC_KEY_REQUEST request{.Operation = SEC_KEY_OP_REMOVE_PAIRWISE, .Wcid = j.pEntry->wcid};
     if (HW_ADDREMOVE_KEYTABLE(j.pAd, &request) != STATUS_OK)
@@ -645,12 +655,31 @@ void answer(Joining &j, u16 status)
     send_assoc_response(j.pAd, j.wdev, j.pEntry, &j.info, {j.is_reassoc, j.only_b, status});
 }
 
+// Whoever was told to ask again does so without another authentication. When nobody has answered its query, as after a
+// walk out of reach, its entry is gone by then.
+void take_back(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
+{
+    constexpr u8 nobody[ADDR_LEN] = {};
+    const u8 *to = &Elem->Msg[4], *from = &Elem->Msg[10];
+    const u32 idx = get_apidx_by_addr(pAd, to);
+    if (Elem->MsgLen < DISASSOC_LEN || idx >= pAd->ApCfg.BssidNum || idx >= MAX_MBSSID_NUM ||
+        same_address(from, nobody))
+        return;
+    MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[idx];
+    const bool wants_proof = bss.wdev.SecConfig.AuthMode & AKM_SHARED; // that it has the key
+    if (!bss.wdev.bss_ready || wants_proof || !same_address(from, bss.AsksAgain) || MacTableLookup(pAd, from))
+        return;
+    if (MAC_TABLE_ENTRY *pEntry = MacTableInsertEntry(pAd, from, &bss.wdev, ENTRY_TYPE_STA_CLIENT))
+        pEntry->Sst = SST_AUTH;
+}
+
 void ap_cmm_peer_assoc_req_action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, bool is_reassoc)
 {
     if (pAd->ApCfg.CmAssocBlocked == 1) {
         LOG(LOG_SEC, LOG_TRACE, "Disallow new Association\n");
         return;
     }
+    take_back(pAd, Elem);
     Joining j;
     os_zero_mem(&j, sizeof j);
     j.pAd = pAd;
@@ -665,6 +694,7 @@ void ap_cmm_peer_assoc_req_action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, bool
     j.only_b = offers_only_b(j.info);
     if (is_protected(pAd, j.pEntry)) {
         answer(j, STATUS_TRY_LATER);
+        os_move_mem(j.mbss->AsksAgain, j.info.Addr2, ADDR_LEN);
         PMF_MlmeSAQueryReq(pAd, j.pEntry);
         return;
     }

@@ -216,7 +216,9 @@ void APPeerAuthSeq1Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         return;
     pEntry->IdleSeconds = keeps_all ? pEntry->IdleSeconds : 0; // the time to associate begins now
     if (by_challenge) {
-        if (!keeps_all)
+        if (keeps_all)
+            PMF_MlmeSAQueryReq(pAd, pEntry); // is it still there? Else it may come here when it asks again
+        else
             send_challenge(pAd, mbss, pEntry, auth);
         return;
     }

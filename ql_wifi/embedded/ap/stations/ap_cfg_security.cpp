@@ -119,7 +119,7 @@ static int Set_RADIUS_Server_Proc(VSMP_ADAPTER *pAd, char *text)
         if (!vsinet_aton(item, &addr))
             return false;
         if (sec.radius_srv_info[i].radius_ip != addr) // which has to be asked about everybody
-            forget_log_ins(pAd, pAd->OS_Handle->ioctl_if);
+            expect_new_log_ins(pAd, &bss_numbered_like_request(pAd)->wdev, LOG_INS_NEW_SERVER);
         sec.radius_srv_info[i].radius_ip = addr;
         sec.radius_srv_num = u8(i + 1);
         LOG(LOG_CFG, LOG_TRACE, "IF(vn%d), radius_ip(seq-%d)=%s\n", pAd->OS_Handle->ioctl_if, i, item);

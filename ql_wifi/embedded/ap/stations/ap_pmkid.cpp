@@ -79,6 +79,12 @@ void forget_log_ins(VSMP_ADAPTER *pAd, u8 apidx)
         VSMPDeletePMKIDCache(pAd, apidx, s32(i));
 }
 
+void expect_new_log_ins(VSMP_ADAPTER *pAd, WDEV *wdev, u8 why)
+{
+    wdev->SecConfig.NewForLogIns |= why;
+    forget_log_ins(pAd, wdev->func_idx);
+}
+
 void VSMPMaintainPMKIDCache(VSMP_ADAPTER *pAd)
 {
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);

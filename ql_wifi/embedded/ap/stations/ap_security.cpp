@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/ap/stations/ap_security.h"
 
+#include "ql_wifi/embedded/ap/stations/ap_pmkid.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
@@ -50,6 +51,7 @@ int APSecInit(VSMP_ADAPTER *, WDEV *wdev)
     sec.AuthMode = configured_auth_mode(sec);
     sec.PairwiseCipher = configured_cipher(sec);
     sec.NextAuthMode = sec.NextCipher = 0;
+    sec.NewForLogIns &= u8(~LOG_INS_NEW_NAME);
     take_up_wep_keys(&sec);
     if (sec.AuthMode == 0)
         sec.AuthMode = AKM_OPEN;
@@ -359,7 +361,7 @@ static bool admit_without_wpa(MAC_TABLE_ENTRY *entry)
 // The station that is in now, or null.
 static MAC_TABLE_ENTRY *relay(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *frame, u32 len)
 {
-    enum : u8 { EAP_REQUEST = 1, EAP_SUCCESS = 3 };
+    enum : u8 { EAP_REQUEST = 1, EAP_SUCCESS = 3, EAP_FAILURE = 4 };
     constexpr u16 not_valid_any_more = 2;
     constexpr u32 packet_type_at = ETH_HEADER_LEN + 1, eap_code_at = ETH_HEADER_LEN + 4;
     BhOff guard;
@@ -380,7 +382,10 @@ static MAC_TABLE_ENTRY *relay(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *frame, u3
                           pAd->MacTab.tr_entry[entry->wcid].PortSecured != PORT_SECURED);
     LOG(LOG_SEC, LOG_TRACE, "%s(%d), pEapHdr->code=%d, pEntry->SecConfig.Handshake.WpaState=%d\n", __func__, __LINE__,
         code, state);
-    if (view.get_be16(2 * ADDR_LEN) != ETHER_EAPOL) {
+    const bool goes = view.get_be16(2 * ADDR_LEN) != ETHER_EAPOL;
+    if (goes || code == EAP_FAILURE) // what is remembered of it would let it in again at once
+        VSMPDeletePMKIDCache(pAd, wdev->func_idx, VSMPSearchPMKIDCache(pAd, wdev->func_idx, entry->Addr));
+    if (goes) {
         LOG(LOG_SEC, LOG_TRACE, "Send Deauth, Reason : REASON_NO_LONGER_VALID\n");
         MlmeDeAuthAction(pAd, entry, not_valid_any_more, FALSE);
         return nullptr;

@@ -320,7 +320,7 @@ void WscWakeTask(VSMP_ADAPTER *pAd) { VsmpOsTaskWakeUp(&pAd->wscTask); }
 
 static void write_profile(VSMP_ADAPTER *pAd)
 {
-    while (pAd->WriteWscCfgToDatFile != WSC_NO_BSS) // the next one may come meanwhile
+    while (pAd->WriteWscCfgToDatFile) // the next one may come meanwhile
         WscWriteConfToDatFile(pAd);
 }
 
@@ -355,7 +355,7 @@ static int VsmpWscTask(void *task)
 int WscThreadInit(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_CFG, LOG_TRACE, "-->WscThreadInit()\n");
-    pAd->WriteWscCfgToDatFile = WSC_NO_BSS;
+    pAd->WriteWscCfgToDatFile = 0;
     const int status = start_task(pAd, &pAd->wscTask, "VsmpWscTask", VsmpWscTask);
     if (status == STATUS_OK) {
         using MESSAGES = std::array<MLME_QUEUE_ELEM, WSC_ELEMS>;

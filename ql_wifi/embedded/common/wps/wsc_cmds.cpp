@@ -224,7 +224,7 @@ static int Set_AP_WscPinCode_Proc(VSMP_ADAPTER *pAd, char *text)
         LOG(LOG_CFG, LOG_TRACE, "Set_WscPinCode_Proc:: the checksum of the PIN is invalid\n");
         return FALSE;
     }
-    if (wsc->WscPinFailed && pin == wsc->WscLastPinCode) {
+    if (pin_was_told(pAd, pin)) {
         LOG(LOG_CFG, LOG_TRACE, "Set_WscPinCode_Proc:: the registrar does not accept the same PIN again\n");
         return FALSE;
     }

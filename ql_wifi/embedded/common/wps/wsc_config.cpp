@@ -7,6 +7,7 @@
 #include "ql_wifi/embedded/common/wps/wsc_timers.h"
 #include "ql_wifi/embedded/common/wps/wsc_types.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
+#include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/text.h"
@@ -50,6 +51,15 @@ void hand_out_passphrase(WSC_CTRL *wsc, const char *text)
     os_zero_mem(wsc->WpaPsk, sizeof wsc->WpaPsk);
     wsc->WpaPskLen = is_passphrase(text, len) ? len : 0;
     os_move_mem(wsc->WpaPsk, text, wsc->WpaPskLen);
+}
+
+bool has_good_key(const WSC_CREDENTIAL &network)
+{
+    const bool is_good = network.KeyLength && network.KeyLength <= sizeof network.Key &&
+                         is_passphrase(reinterpret_cast<const char *>(network.Key), network.KeyLength);
+    if (network.AuthType & AUTH_ANY_PSK && !is_good)
+        LOG(LOG_CFG, LOG_ERROR, "WPAPSK: Invalid Key Length (%d)\n", network.KeyLength);
+    return is_good || !(network.AuthType & AUTH_ANY_PSK);
 }
 
 namespace {
@@ -283,6 +293,15 @@ void WscCreateProfileFromCfg(VSMP_ADAPTER *pAd, u32 mode, WSC_CTRL *wsc, WSC_PRO
 }
 
 // --- after a run -----------------------------------------------------------------------------------------------------
+void WscKeepSettings(VSMP_ADAPTER *pAd, u32 apidx)
+{
+    {
+        const BhOff off;
+        pAd->WriteWscCfgToDatFile |= 1u << apidx;
+    }
+    WscWakeTask(pAd);
+}
+
 static bool has_settings(const MBSS_ENTRY &bss, const WSC_CREDENTIAL &network)
 {
     const SEC_CONFIG &sec = bss.wdev.SecConfig;
@@ -319,6 +338,5 @@ void WscUpdatePortCfgTimeout(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     }
     if (wsc->OwesRestart)
         arm_timer(wsc->WscUpdatePortCfgTimer, &wsc->WscUpdatePortCfgTimerRunning, again_after);
-    pAd->WriteWscCfgToDatFile = idx; // also what was there already: from now on it is the owner's
-    WscWakeTask(pAd);
+    WscKeepSettings(pAd, idx); // also what was there already: from now on it is the owner's
 }

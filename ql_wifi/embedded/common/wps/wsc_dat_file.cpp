@@ -2,13 +2,14 @@
 #include "ql_wifi/embedded/common/profile/profile_file.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
+#include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
-#include <utility>
 
 namespace {
 
@@ -297,9 +298,17 @@ void keep(VSMP_ADAPTER *pAd, u32 bss, const PROFILE_SOURCE &source)
 
 } // namespace
 
+static u32 take_next(VSMP_ADAPTER *pAd)
+{
+    const BhOff off;
+    const u32 waiting = pAd->WriteWscCfgToDatFile;
+    pAd->WriteWscCfgToDatFile = waiting & (waiting - 1);
+    return u32(std::countr_zero(waiting));
+}
+
 void WscWriteConfToDatFile(VSMP_ADAPTER *pAd)
 {
-    const u32 bss = std::exchange(pAd->WriteWscCfgToDatFile, WSC_NO_BSS) & 0xF;
+    const u32 bss = take_next(pAd);
     LOG(LOG_CFG, LOG_TRACE, "-----> WscWriteConfToDatFile(CurOpMode = %d)\n", 0);
     const PROFILE_SOURCE *source = source_of(pAd, bss);
     if (!source || bss >= pAd->ApCfg.BssidNum) {

@@ -201,13 +201,12 @@ bool meet_registrar(VSMP_ADAPTER *pAd, const INCOMING &in)
     return true;
 }
 
-// Two pushed buttons: nobody knows whose guest this is.
+// Another pushed button: nobody knows whose guest this is. His own counts when message 1 says that he has pushed one.
 bool buttons_overlap(VSMP_ADAPTER *pAd, const INCOMING &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     if (wsc.WscMode == WSC_PIN_MODE)
         return false;
-    WscPBC_DPID_FromSTA(pAd, in.entry->Addr);
     WscPBCSessionOverlapCheck(pAd);
     const WSC_PEER_LIST &pushed = pAd->WscPBCStations;
     if (pushed.Num == 1 && !os_equal_mem(pushed.Entry[0].MacAddr, wsc.EntryAddr, ADDR_LEN))
@@ -228,7 +227,7 @@ bool buttons_overlap(VSMP_ADAPTER *pAd, const INCOMING &in)
 bool meet_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in)
 {
     WSC_CTRL &wsc = *in.wsc;
-    if (is_repeated(in))
+    if (is_repeated(in) || daemon_is_at_it(in, "UPnP Registrar is working now, ignore EAP Identity.\n"))
         return true;
     LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: Rx Identity\n");
     wsc.WscActionMode = WSC_REGISTRAR;
@@ -331,7 +330,7 @@ bool hear_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in) // M3, M5, M7 and DONE
 void begin_as_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in)
 {
     WSC_CTRL &wsc = *in.wsc;
-    if (!wsc.bWscTrigger)
+    if (!wsc.bWscTrigger && !wsc.WscSelReg) // whom the daemon's registrar waits for still has to find it
         WscGetConfWithoutTrigger(pAd, &wsc, FALSE);
     expect_own_password(&wsc);
     LOG(LOG_CFG, LOG_TRACE, "(%d) the PIN is that of the interface\n", wsc.WscEnrolleePinCodeLen);
@@ -394,6 +393,9 @@ bool judge_refusal(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
     constexpr u16 setup_locked = 15;
     const u32 state = wsc->WscState;
     const bool has_wep = !is_link(*wsc) && pAd->ApCfg.MBSSID[index_of(*wsc)].wdev.SecConfig.PairwiseCipher & CIPHER_WEP;
+    const bool by_button = wsc->WscMode == WSC_PBC_MODE && wsc->WscActionMode == WSC_REGISTRAR;
+    if (by_button && comes_with_pin(*wsc)) // he is not whom the button was pushed for
+        return false;
     if (state >= WSC_STATE_SENT_M4 && error != setup_locked) {
         give_up_pin(wsc);
         if (state <= WSC_STATE_SENT_M6) {
@@ -497,6 +499,17 @@ void give_time(VSMP_ADAPTER *pAd, const INCOMING &in, bool is_wanted)
     }
 }
 
+// Registrars on the network ask who we are, or come too late. The exchange with a station has its nonces and keys in
+// the same place: while one goes on, only what is for the station gets through, and that if the daemon serves it.
+bool interrupts(const INCOMING &in)
+{
+    const WSC_CTRL &wsc = *in.wsc;
+    if (!in.from_daemon || !is_serving(wsc) || wsc.bUPnPExchangeActive)
+        return false;
+    return wsc.WscActionMode != WSC_PROXY || in.msg_type == WSC_MSG_EAP_RSP_ID_REGISTRAR ||
+           in.msg_type == WSC_MSG_EAP_REQ_ID || names_us(in, false);
+}
+
 WSC_CTRL *record_of_bss(VSMP_ADAPTER *pAd, const u8 *addr) // or the first one's
 {
     for (MBSS_ENTRY &bss : pAd->ApCfg.MBSSID)
@@ -525,6 +538,10 @@ void WscEAPAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     in.wsc = in.from_daemon ? record_of_bss(pAd, a) : in.entry ? setup_record(pAd, in.entry) : nullptr;
     if (!in.wsc) {
         LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: pEntry is NULL.\n");
+        return;
+    }
+    if (interrupts(in)) {
+        LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: a station is being served, ignore the UPnP message.\n");
         return;
     }
     if (is_station(in.entry))
@@ -664,7 +681,8 @@ void WscEAPOLTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
         LOG(LOG_CFG, LOG_TRACE, "EapolTimer Pending......\n");
         return;
     }
-    if (wsc->WscUseUPnP && wsc->WscActionMode == WSC_ENROLLEE) { // the state is that of the daemon's exchange
+    const bool with_daemon = wsc->WscUseUPnP && wsc->WscActionMode == WSC_ENROLLEE;
+    if (with_daemon || wsc->bUPnPExchangeActive) { // the state is that of the daemon's exchange
         WscSendEapFail(pAd, wsc, TRUE);
         forget_exchange(wsc);
         return;

@@ -13,6 +13,7 @@
 #include "ql_wifi/embedded/common/wps/wsc_daemon.h"
 #include "ql_wifi/embedded/common/wps/wsc_frame.h"
 #include "ql_wifi/embedded/common/wps/wsc_ie.h"
+#include "ql_wifi/embedded/common/wps/wsc_peers.h"
 #include "ql_wifi/embedded/common/wps/wsc_timers.h"
 #include "ql_wifi/embedded/common/wps/wsc_tlv.h"
 #include "ql_wifi/embedded/common/wps/wsc_types.h"
@@ -184,7 +185,7 @@ static void let_registrar_begin(const INFO_REQUEST &r, std::span<const u8> messa
     constexpr u8 m2 = 5;
     static constexpr char identity[] = "SimpleConfig";
     WSC_CTRL &wsc = *r.wsc;
-    if (wsc.WscConfStatus != WSC_CONF_STATUS_UNCONFIGURED || !wps_usable(wsc) || wsc.EapMsgRunning ||
+    if (wsc.WscConfStatus != WSC_CONF_STATUS_UNCONFIGURED || !wps_usable(wsc) || is_serving(wsc) || wsc.EapMsgRunning ||
         wsc.bUPnPExchangeActive)
         return;
     if (std::search(message.begin(), message.end(), identity, identity + sizeof identity - 1) != message.end()) {

@@ -498,6 +498,8 @@ u32 ProcessMessageM1(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<const u8> messa
     return make_key_pair(pAd, &data, data.Pkr) ? 0u : WSC_ERR_AUTHENTICATOR;
 }
 
+bool comes_with_pin(const WSC_CTRL &wsc) { return std::bit_cast<be16>(wsc.RegData.PeerInfo.DevPwdId) == WSC_DPID_PIN; }
+
 u32 BuildMessageM2(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 {
     WSC_REG_DATA &data = wsc->RegData;

@@ -6,6 +6,8 @@
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"
 
+#include <algorithm>
+
 constexpr u32 SEVEN_DIGITS = 10'000'000, FOUR_DIGITS = 10'000;
 
 static u32 weighted_sum(u32 pin) // 1 and 3 in turn, from the right
@@ -76,6 +78,13 @@ bool trusts_button(const WSC_CTRL &wsc)
 void expect_own_password(WSC_CTRL *wsc)
 {
     take_digits(wsc->RegData, trusts_button(*wsc) ? 0 : wsc->WscEnrolleePinCode, wsc->WscEnrolleePinCodeLen);
+}
+
+bool pin_was_told(const VSMP_ADAPTER *pAd, u32 pin)
+{
+    return std::any_of(std::begin(pAd->ApCfg.MBSSID), std::end(pAd->ApCfg.MBSSID), [pin](const MBSS_ENTRY &bss) {
+        return bss.WscControl.WscPinFailed && bss.WscControl.WscLastPinCode == pin;
+    });
 }
 
 // --- a new network's key ------------------------------------------------------------------------------------------------

@@ -95,10 +95,10 @@ constexpr STEP kRegistrar[] = {
      nullptr, nullptr, 0, WSC_STATUS_CONFIGURED, WSC_STATE_CONFIGURED},
 };
 
-bool knows_password(const WSC_CTRL &wsc) // or needs none
+bool knows_password(const VSMP_ADAPTER *pAd, const WSC_CTRL &wsc) // or needs none
 {
     return wsc.bWscTrigger && !wsc.bConfWithoutTrigger &&
-           (wsc.WscMode != WSC_PIN_MODE || (wsc.WscPinCode && !wsc.WscPinFailed));
+           (wsc.WscMode != WSC_PIN_MODE || (wsc.WscPinCode && !pin_was_told(pAd, wsc.WscPinCode)));
 }
 
 // Another registrar may know the station.
@@ -119,8 +119,13 @@ u32 take_step(const EXCHANGE &x, const STEP &step)
     WSC_CTRL &wsc = *x.wsc;
     if (const u32 error = step.read ? step.read(x.pAd, &wsc, x.message()) : 0)
         return error;
+    // Message 3 commits the station to a PIN, which another network may have told meanwhile.
+    if (step.msg_type == WSC_MSG_M3 && !knows_password(x.pAd, wsc))
+        return WSC_ERR_RHASH;
     if (step.msg_type == WSC_MSG_M1) {
-        if (!knows_password(wsc))
+        if (wsc.WscMode == WSC_PBC_MODE && !comes_with_pin(wsc))
+            WscPBC_DPID_FromSTA(x.pAd, x.entry->Addr);
+        if (!knows_password(x.pAd, wsc))
             return put_off(x);
         WscGetRegDataPIN(&wsc, wsc.WscPinCode, wsc.WscPinCodeLen);
     }
@@ -239,7 +244,8 @@ void begin(const EXCHANGE &x, const char *line)
         wsc.EapMsgRunning = TRUE;
     if (answer(x, BuildMessageM1, WSC_OPCODE_MSG))
         return;
-    wsc.WscStatus = x.entry ? WSC_STATUS_SENT_M1 : WSC_STATUS_IDLE;
+    if (x.entry || !wsc.bWscTrigger) // a run waits for its guest all the same
+        wsc.WscStatus = x.entry ? WSC_STATUS_SENT_M1 : WSC_STATUS_IDLE;
     wsc.WscState = x.entry ? u32(WSC_STATE_SENT_M1) : std::max<u32>(wsc.WscState, WSC_STATE_SENT_M1);
 }
 

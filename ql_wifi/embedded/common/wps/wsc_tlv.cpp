@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/common/wps/wsc_tlv.h"
 
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
+#include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/embedded/security/crypto/crypt_hash.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -254,7 +255,7 @@ bool read_credentials(const WSC_CTRL &wsc, std::span<const u8> plain, WSC_PROFIL
     constexpr u16 wep = 2;
     const bool has_wep = std::any_of(std::begin(profile->Profile), std::end(profile->Profile),
                                      [](const WSC_CREDENTIAL &credential) { return credential.EncrType == wep; });
-    return profile->Profile[0].SsidLength && !(wsc.bEnableWpsV2 && has_wep);
+    return profile->Profile[0].SsidLength && !(wsc.bEnableWpsV2 && has_wep) && has_good_key(profile->Profile[0]);
 }
 
 } // namespace

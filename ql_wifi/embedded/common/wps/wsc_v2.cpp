@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/common/wps/wsc_exchange.h"
 #include "ql_wifi/embedded/common/wps/wsc_ie.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -66,8 +67,10 @@ void WscOnOff(VSMP_ADAPTER *pAd, u32 apidx, u8 off)
     wsc.bWpsEnable = !off;
     if (off) {
         wsc.WscIEBeacon.ValueLen = wsc.WscIEProbeResp.ValueLen = 0;
-        if (wsc.WscConfMode)
+        if (wsc.WscConfMode) {
+            cut_off_exchange(pAd, &wsc);
             wsc.RestingConfMode = std::exchange(wsc.WscConfMode, 0);
+        }
         LOG(LOG_CFG, LOG_TRACE, "WscOnOff - OFF.\n");
     } else if (wsc.RestingConfMode) {
         wsc.WscConfMode = std::exchange(wsc.RestingConfMode, 0);

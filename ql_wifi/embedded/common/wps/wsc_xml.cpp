@@ -219,14 +219,13 @@ int WscReadProfileFromUfdFile(VSMP_ADAPTER *pAd, u32 apidx, const char *path)
     }
     WSC_CREDENTIAL network;
     os_zero_mem(&network, sizeof network);
-    const int good = read_file(pAd, path, &network);
+    const int good = read_file(pAd, path, &network) && has_good_key(network);
     if (good) {
         WSC_CTRL &wsc = pAd->ApCfg.MBSSID[apidx].WscControl;
         wsc.WscProfile.Profile[0] = network;
         LOG(LOG_CFG, LOG_TRACE, "WscReadProfileFromUfdFile OK\n");
         WscWriteConfToPortCfg(pAd, &wsc, &network);
-        pAd->WriteWscCfgToDatFile = u8(apidx);
-        WscWakeTask(pAd);
+        WscKeepSettings(pAd, apidx);
     }
     os_zero_mem(&network, sizeof network);
     return good;

@@ -269,9 +269,10 @@ void WPAStartFor2WayExec(void *, void *context, void *, void *)
     if (!entry || entry->EntryType == ENTRY_TYPE_FREE)
         return;
     constexpr u32 until_asked_again_ms = 500;
-    if (entry->SecConfig.PortWaits) // the chip does not have its own key yet
-        return VSMPModTimer(&entry->SecConfig.Start2WayTimer, until_asked_again_ms);
     SEC_HANDSHAKE &state = entry->SecConfig.Handshake;
+    const bool logs_in = state.WpaState == WPA_STATE_PTK_NEGOTIATING; // message 3 may have brought the last key
+    if (logs_in || entry->SecConfig.PortWaits)                        // the chip does not have its own key yet
+        return VSMPModTimer(&entry->SecConfig.Start2WayTimer, until_asked_again_ms);
     const u8 port = entry->pAd->MacTab.tr_entry[entry->wcid].PortSecured;
     if (port != PORT_SECURED || state.GroupKeyState == GROUP_KEY_STATE_NONE)
         return;
@@ -283,6 +284,7 @@ void WPAStartFor2WayExec(void *, void *context, void *, void *)
 void WPAHandshakeMsgRetryExec(void *, void *context, void *, void *)
 {
     constexpr u8 pairwise_retries = 2, group_retries = 10;
+    constexpr u32 until_back_ms = 60'000;
     auto *entry = static_cast<MAC_TABLE_ENTRY *>(context);
     if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT ||
         !(entry->SecConfig.AuthMode & (AKM_KIND_8021X | AKM_KIND_PSK)))
@@ -308,6 +310,7 @@ void WPAHandshakeMsgRetryExec(void *, void *context, void *, void *)
         if (tries > group_retries) {
             const u8 *a = entry->Addr;
             state.GroupKeyState = GROUP_KEY_STATE_FAILED;
+            VSMPModTimer(&sec.Start2WayTimer, until_back_ms); // or it hears nothing that is for all until the next key
             LOG(LOG_SEC, LOG_ERROR, "%s::Group rekey timeout from %02X:%02X:%02X:%02X:%02X:%02X\n", __func__, a[0],
                 a[1], a[2], a[3], a[4], a[5]);
             return;

@@ -162,6 +162,15 @@ void add_pmkid(const VSMP_ADAPTER *pAd, const SEC_CONFIG *sec, const MAC_TABLE_E
     frame->key.BodyLen = u16(frame->key.BodyLen + frame->key.DataLen);
 }
 
+// Whoever gets the group key takes no frame up to this number. The chip begins anew with a key that it does not have
+// yet: with the number of the last one a station would hear nothing that is for all.
+void tell_group_number(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_HANDSHAKE *state)
+{
+    os_zero_mem(state->TxTsc, sizeof state->TxTsc);
+    if (wdev->SecConfig.GtkInstalled)
+        AsicGetTxTsc(pAd, wdev, state->TxTsc);
+}
+
 // --- received messages -----------------------------------------------------------------------------------------------
 std::span<u8> packet_of(MLME_QUEUE_ELEM *Elem)
 {
@@ -282,7 +291,7 @@ void WPABuildPairMsg3(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
     LOG(LOG_PMF, LOG_TRACE, "===> %s\n", __func__);
     SEC_HANDSHAKE &state = sec->Handshake;
     count_up(state.ReplayCounter);
-    AsicGetTxTsc(pAd, entry->wdev, state.TxTsc);
+    tell_group_number(pAd, entry->wdev, &state);
     state.MsgType = EAPOL_PAIR_MSG_3;
     VSMPModTimer(&state.MsgRetryTimer, RETRY_MS);
     EAPOL_KEY_FRAME frame;
@@ -302,6 +311,9 @@ bool PeerPairMsg4Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
         !entry->pMbss || !WpaMessageSanity(pAd, packet_of(Elem), EAPOL_PAIR_MSG_4, sec, entry) ||
         !install_pairwise_key(pAd, sec, entry, true)) // where message 3 has not done it
         return false;
+    // Only then a server was asked. Else whoever comes again in time, or says this twice, would never be asked for
+    // again.
+    const bool has_logged_in = state.WpaState == WPA_STATE_PTK_NEGOTIATING && entry->PMKIDCacheIdx == PMKID_CACHE_NONE;
     stop_retrying(&state);
     state.WpaState = WPA_STATE_PTK_DONE;
     state.GroupKeyState = GROUP_KEY_STATE_DONE;
@@ -314,7 +326,7 @@ bool PeerPairMsg4Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
         VSMPSetTimer(&sec->Start2WayTimer, GROUP_HANDSHAKE_DELAY_MS);
         return true;
     }
-    if (sec->AuthMode & AKM_WPA2)
+    if (sec->AuthMode & AKM_WPA2 && has_logged_in && !entry->wdev->SecConfig.NewForLogIns)
         remember_pmk(pAd, sec, entry);
     const u8 *a = entry->Addr;
     LOG(LOG_PMF, LOG_OFF,
@@ -330,7 +342,7 @@ void WPABuildGroupMsg1(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entr
     LOG(LOG_PMF, LOG_TRACE, "===> %s\n", __func__);
     SEC_HANDSHAKE &state = sec->Handshake;
     count_up(state.ReplayCounter);
-    AsicGetTxTsc(pAd, entry->wdev, state.TxTsc);
+    tell_group_number(pAd, entry->wdev, &state);
     state.MsgType = EAPOL_GROUP_MSG_1;
     VSMPModTimer(&state.MsgRetryTimer, state.MsgRetryCounter < GROUP_TRIES ? RETRY_MS : GROUP_REST_MS);
     EAPOL_KEY_FRAME frame;

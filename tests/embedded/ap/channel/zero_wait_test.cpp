@@ -112,5 +112,16 @@ TEST(ZeroWait, RadarInAnOrderedMoveLeadsToNoUncheckedChannel)
         house.wait(later_ms);
         house.radar();
         house.pass(90);
+        EXPECT_FALSE(house.qchip.firmware->asked.bands[0].hushed) << "data may leave again";
     }
+}
+
+TEST(ZeroWait, EndsWithTheRules)
+{
+    ZeroWaitHouse house(kWide + "Channel=52\n");
+    house.pass(90);
+    house.type("IEEE80211H=0");
+    house.pass(3);
+    EXPECT_TRUE(house.serves());
+    EXPECT_FALSE(house.qchip.firmware->asked.detectors[0]) << "what it hears would stop all data";
 }

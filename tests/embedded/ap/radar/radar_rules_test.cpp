@@ -107,6 +107,26 @@ TEST(RadarCheck, EndsAndBeginsWithTheRules)
     EXPECT_TRUE(house.serves() && house.channel() != 52);
 }
 
+// Who opens beside others needs no silence, unless the radio gets wider: then all of it is listened to.
+TEST(RadarCheck, IsThatOfAllWhoServeThere)
+{
+    RuledHouse house(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=100\n");
+    ASSERT_EQ(0, house.open("vn1"));
+    house.pass(70);
+    for (const char *device : {"vn1", "vn0"}) {
+        house.close(device);
+        ASSERT_EQ(0, house.open(device));
+        EXPECT_TRUE(house.serves()) << device;
+    }
+    house.close("vn1");
+    house.set("vn1", "VhtBw=2"); // 160 MHz
+    ASSERT_EQ(0, house.open("vn1"));
+    EXPECT_FALSE(house.serves());
+    EXPECT_TRUE(house.qchip.firmware->asked.detectors[0] && house.qchip.firmware->asked.detectors[1]);
+    house.pass(70);
+    EXPECT_TRUE(house.serves());
+}
+
 // The firmware refuses twice to let the band talk again.
 TEST(RadarCheck, ThatIsCutShortLeavesNoMuteBand)
 {
@@ -147,4 +167,21 @@ TEST(Detectors, LeaveNobodyDeafBehindATest)
         house.pass(15);
         EXPECT_NE(52, house.channel()) << is_refused;
     }
+}
+
+// They were interrupted by a survey, or rested while somebody was busy. A false alarm elsewhere would stop all data.
+TEST(Detectors, StayOffWhereNoRadarIs)
+{
+    RuledHouse house(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
+    ASSERT_EQ(0, house.open("vn1"));
+    house.close("vn1");
+    house.pass(75);
+    for (u8 channel = 52; channel <= 165; channel++)
+        house.air.busy[channel] = 50;
+    house.type("AutoChannelSel=3");
+    house.wait(200);
+    house.set("vn1", "HtExtcha=0"); // it is closed
+    house.pass(10);
+    EXPECT_GT(52, house.channel());
+    EXPECT_FALSE(house.qchip.firmware->asked.detectors[0]);
 }

@@ -34,6 +34,16 @@ struct TwoBands : RadarHouse {
     }
 };
 
+// The firmware holds data back since it heard radar.
+void expect_data(House &house, const char *device, const char *ssid)
+{
+    Station &phone = house.station("phone");
+    EXPECT_TRUE(phone.join(ssid));
+    house.stack(device).send(phone.address(), "hello");
+    house.wait(100);
+    EXPECT_EQ(Texts{"hello"}, phone.heard());
+}
+
 void close_all(VSMP_ADAPTER *pAd, u16 seconds)
 {
     for (u32 i = 0; i < pAd->ChannelListNum; i++)
@@ -221,15 +231,34 @@ TEST(Radar, ABssThatOpensWaitsUntilAChannelIsFree)
 // With two bands the other one keeps the card up, and the detector listens on.
 TEST(Radar, IsRememberedWhereAllNetworksAreClosed)
 {
+    for (const u64 seconds : {20, 70}) { // during the check, and in service
+        TwoBands house;
+        house.pass(seconds);
+        house.close("vn1");
+        house.radar();
+        house.pass(3);
+        for (u32 closed = 52; closed <= 64; closed += 4) // as wide as the radio listened
+            EXPECT_FALSE(CheckNonOccupancyChannel(house.pAd, u8(closed))) << closed;
+        ASSERT_EQ(0, house.open("vn1"));
+        house.pass(610); // it may have found a channel that the weather's radar uses
+        EXPECT_TRUE(house.serves());
+        expect_data(house, "vn1", "five");
+        EXPECT_EQ("", house.wrong);
+    }
+}
+
+// The profile names the closed channel again.
+TEST(Radar, LetsACardThatOpensAnewServeElsewhere)
+{
     TwoBands house;
-    house.pass(20);
-    house.close("vn1");
+    house.pass(70);
     house.radar();
-    house.pass(3);
-    for (u32 closed = 52; closed <= 64; closed += 4) // as wide as the radio listened
-        EXPECT_FALSE(CheckNonOccupancyChannel(house.pAd, u8(closed))) << closed;
-    ASSERT_EQ(0, house.open("vn1"));
-    house.pass(610); // it may have found a channel that the weather's radar uses
+    house.pass(5);
+    for (const char *device : {"vn0", "vn1"})
+        house.close(device);
+    for (const char *device : {"vn0", "vn1"})
+        ASSERT_EQ(0, house.open(device));
+    house.pass(70);
     EXPECT_TRUE(house.serves());
     EXPECT_EQ("", house.wrong);
 }
@@ -442,5 +471,6 @@ TEST(Radar, ADetectorTestMovesNobody)
     EXPECT_EQ(52, house.channel());
     EXPECT_EQ(RD_NORMAL_MODE, house.pAd->Dot11_H.RDMode);
     EXPECT_EQ(0, house.qchip.firmware->asked.beacons[0].csa_count);
+    expect_data(house, "vn0", "ql5290");
     house.set("vn0", "DfsNOPClean=0");
 }

@@ -130,7 +130,7 @@ TEST_F(SetupExchange, AStationSetsTheNetworkUpThoughEachMessageIsLostOnce)
 // The new settings wait for a second, in which their messenger says good-bye.
 TEST_F(SetupExchange, WhoeverComesNextLeavesTheNewNetworkAlone)
 {
-    EXPECT_EQ(WSC_NO_BSS, pAd->WriteWscCfgToDatFile);
+    EXPECT_EQ(0u, pAd->WriteWscCfgToDatFile);
     const auto set_up = [&](const std::string &old_ssid, const std::string &ssid) {
         const air::Credential fresh{.ssid = ssid, .key = "a new passphrase"};
         EXPECT_TRUE(talk("laptop", std::make_unique<air::ProtectedSetup>(ownPin(), fresh), old_ssid).finished);

@@ -8,18 +8,64 @@ using air::SetupPartner;
 
 static const Bytes COMES_FOR_SETUP = hex("DD 0E 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01");
 
+struct OnBothBands : SetupHouse {
+    OnBothBands()
+        : SetupHouse(
+              "BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=ci;five\nAuthMode=WPA2PSK;WPA2PSK\n"
+              "EncrypType=AES;AES\nWPAPSK1=open sesame\nWPAPSK2=open sesame\nWscConfMode=7;7\nWscConfStatus=2;2\n",
+              {"vn0", "vn1"})
+    {
+    }
+};
+
 // --- guests ----------------------------------------------------------------------------------------------------------
 // The button of a router begins a run on each band.
 TEST(SetupGuests, OnePushIsForOne)
 {
-    SetupHouse house(
-        "BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=ci;five\nAuthMode=WPA2PSK;WPA2PSK\n"
-        "EncrypType=AES;AES\nWPAPSK1=open sesame\nWPAPSK2=open sesame\nWscConfMode=7;7\nWscConfStatus=2;2\n",
-        {"vn0", "vn1"});
+    OnBothBands house;
     house.pushButton("vn0"), house.pushButton("vn1");
     EXPECT_TRUE(air::setUp(house.station("guest"), "ci"));
     house.wait(60'000);
     EXPECT_FALSE(air::setUp(house.station("neighbour"), "five"));
+}
+
+// A PIN that was typed for both bands. Messages 4 and 6 tell it to a thief on one of them: on the other one it opens
+// nothing either, also if he has begun there before, and has only to say message 3.
+TEST(SetupGuests, GetNowhereInWithAPinThatWasToldSomewhere)
+{
+    for (const bool has_begun : {false, true}) {
+        SCOPED_TRACE(has_begun);
+        OnBothBands house;
+        for (const char *device : {"vn0", "vn1"})
+            house.run({"WscMode=1", std::string("WscPinCode=") + SetupHouse::PIN, "WscGetConf=1"}, device);
+        bool waits = true;
+        house.air.fate = [&](const air::Frame &frame) {
+            const bool is_message_3 = SetupHouse::contains(frame.bytes, hex("10 22 00 01 07"));
+            return waits && frame.channel == 36 && is_message_3 ? air::Fate::IsLost : air::Fate::Arrives;
+        };
+        auto setup = std::make_unique<air::ProtectedSetup>(SetupHouse::PIN);
+        const SetupPartner &thief = setup->partner;
+        house.station("thief").supplicant = std::move(setup);
+        if (has_begun)
+            house.station("thief").seek("five");
+        house.wait(1000);
+        house.meetGuest("his friend", SetupHouse::PIN, 7, 1000);
+        waits = false;
+        if (!has_begun)
+            house.station("thief").seek("five");
+        house.wait(15'000);
+        EXPECT_FALSE(thief.learned);
+        EXPECT_NE(0, house.set("vn1", std::string("WscPinCode=") + SetupHouse::PIN)) << "nor later";
+    }
+}
+
+// A printer that comes with a PIN has pushed no button: he is refused, and the next one is let in.
+TEST(SetupGuests, ByButtonDoNotPayForOneWithAPin)
+{
+    SetupHouse house;
+    house.pushButton();
+    house.meetGuest("printer", SetupHouse::PIN);
+    EXPECT_TRUE(house.meetGuest("guest", "").finished);
 }
 
 // Whoever pushes the button opens the door for two minutes, whatever a registrar on the network says meanwhile.
@@ -141,13 +187,16 @@ TEST(SetupRegistrars, AreAskedForThePin)
     }
 }
 
-// In the manner of version 1 a network that has settings keeps them.
+// In the manner of version 1 a network that has settings keeps them. It takes no name without a key to join with.
 TEST(SetupRegistrars, AreToldWhenNothingChanges)
 {
-    SetupHouse house(SetupHouse::home("WscConfMode=7\nWscConfStatus=2\nWscV2Support=0\n"));
-    EXPECT_FALSE(house.meetRegistrar(house.ownPin(), {.ssid = "new", .key = "a new passphrase"}).finished);
-    house.wait(5000);
-    EXPECT_TRUE(house.joins("tv", "ci", "open sesame"));
+    for (const auto &[version_2, key] : {std::pair{"0", "a new passphrase"}, {"1", "2short"}}) {
+        SCOPED_TRACE(key);
+        SetupHouse house(SetupHouse::home(std::string("WscConfMode=7\nWscConfStatus=2\nWscV2Support=") + version_2));
+        EXPECT_FALSE(house.meetRegistrar(house.ownPin(), {.ssid = "new", .key = key}).finished);
+        house.wait(5000);
+        EXPECT_TRUE(house.joins("tv", "ci", "open sesame"));
+    }
 }
 
 // A new network has nothing to lose yet: there a button is enough, also for a registrar on the wire.

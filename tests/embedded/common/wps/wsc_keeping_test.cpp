@@ -41,7 +41,7 @@ struct Keeping : House {
     void take(u32 bss, const WSC_CREDENTIAL &credential) { WscWriteConfToPortCfg(pAd, &wsc(bss), &credential); }
     std::string keep(u32 bss)
     {
-        pAd->WriteWscCfgToDatFile = u8(bss);
+        pAd->WriteWscCfgToDatFile = 1u << bss;
         WscWriteConfToDatFile(pAd);
         return read();
     }
@@ -206,16 +206,18 @@ TEST(SetupKeeping, OfACardWithAFileForEachBandItsOwnIsWritten)
     std::ofstream(path("5")) << "Default\nBssidNum=2\nSSID=five;guests\nDBDC_MODE=1\nWirelessMode=14\n";
     std::ofstream(path("2")) << "Default\nBssidNum=2\nSSID=two;more\nDBDC_MODE=1\nWirelessMode=9\n";
     ASSERT_EQ(0, house.open("vn0"));
-    WSC_CTRL &wsc = house.pAd->ApCfg.MBSSID[3].WscControl;
-    const WSC_CREDENTIAL credential = network("new", 0x20, 8, "new passphrase");
-    wsc.EntryIfIdx = 3;
-    WscWriteConfToPortCfg(house.pAd, &wsc, &credential);
-    house.pAd->WriteWscCfgToDatFile = 3;
-    WscWriteConfToDatFile(house.pAd);
+    for (const u8 changed : {1, 3}) { // one on each band, at the same moment
+        WSC_CTRL &wsc = house.pAd->ApCfg.MBSSID[changed].WscControl;
+        const WSC_CREDENTIAL credential = network("new", 0x20, 8, "new passphrase");
+        wsc.EntryIfIdx = changed;
+        WscWriteConfToPortCfg(house.pAd, &wsc, &credential);
+        WscKeepSettings(house.pAd, changed);
+    }
+    house.wait(10);
     house.close("vn0");
     ASSERT_EQ(0, house.open("vn0"));
     const auto name = [&](u32 i) { return std::string(house.pAd->ApCfg.MBSSID[i].Ssid); };
-    EXPECT_EQ((Texts{"five", "guests", "two", "new"}), (Texts{name(0), name(1), name(2), name(3)}));
+    EXPECT_EQ((Texts{"five", "new", "two", "new"}), (Texts{name(0), name(1), name(2), name(3)}));
     EXPECT_STREQ("new passphrase", house.pAd->ApCfg.MBSSID[3].wdev.SecConfig.PSK);
 }
 
@@ -233,13 +235,13 @@ TEST(SetupFile, GoesFromOneAccessPointToTheNext)
     EXPECT_STREQ("Tom & \"Ann\"", house.bss(1).Ssid);
     EXPECT_STREQ("<pass> & 'word'", house.sec(1).PSK);
     EXPECT_EQ(AKM_WPA2PSK, configured_auth_mode(house.sec(1)));
-    EXPECT_EQ(1, house.pAd->WriteWscCfgToDatFile) << "its task writes it";
+    EXPECT_EQ(1u << 1, house.pAd->WriteWscCfgToDatFile) << "its task writes it";
 
     house.bss(1).wdev.SecConfig.NextAuthMode = AKM_OPEN;
     house.bss(1).wdev.SecConfig.NextCipher = CIPHER_NONE;
     ASSERT_EQ(1, WscWriteProfileToUfdFile(house.pAd, 1, "/open.xml"));
     EXPECT_NE(std::string::npos, house.read("open.xml").find("<encryption>none</encryption>\n\t\t<keyProvided"));
-    house.pAd->WriteWscCfgToDatFile = WSC_NO_BSS;
+    house.pAd->WriteWscCfgToDatFile = 0;
 }
 
 TEST(SetupFile, TheDaemonCarriesItToANetworkWithoutSettings)
@@ -273,8 +275,9 @@ TEST(SetupFile, ThatMakesNoSenseChangesNothing)
                              "<encryption>AES</encryption><networkKey>passphrase</networkKey>";
     const struct {
         std::string part, instead;
-    } cases[] = {{"?>", ""},  {"new", std::string(33, 'n')}, {"new", ""},          {"WPA2PSK", "wpa2psk"},
-                 {"AES", ""}, {"passphrase", "short"},       {"</networkKey>", ""}};
+    } cases[] = {
+        {"?>", ""},  {"new", std::string(33, 'n')}, {"new", ""},           {"WPA2PSK", "wpa2psk"},
+        {"AES", ""}, {"passphrase", "short"},       {"</networkKey>", ""}, {"passphrase", std::string(64, 'x')}};
     for (const auto &c : cases) {
         std::string text = good;
         house.write("bad.xml", text.replace(text.find(c.part), c.part.size(), c.instead));
@@ -284,7 +287,7 @@ TEST(SetupFile, ThatMakesNoSenseChangesNothing)
     EXPECT_STREQ("ci", house.bss(0).Ssid);
     house.write("good.xml", good);
     EXPECT_EQ(1, WscReadProfileFromUfdFile(house.pAd, 0, "/good.xml"));
-    house.pAd->WriteWscCfgToDatFile = WSC_NO_BSS;
+    house.pAd->WriteWscCfgToDatFile = 0;
 }
 
 TEST(SetupKeeping, ABandThatRadarDrivesAwayTakesTheNetworkUpWhereItGoes)

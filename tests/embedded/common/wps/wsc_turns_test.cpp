@@ -59,17 +59,61 @@ TEST(SetupTurns, AreKeptForTheRegistrarsDeviceForAWhile)
     EXPECT_TRUE(guest.finished);
 }
 
-// The same registrar names its device while another one is being served, whose message 3 gets lost once.
-TEST(SetupTurns, AreNotTakenFromWhoHasBegun)
+// The same registrar names its device while a button is pushed, before its guest comes, or while he is being served and
+// his message 3 gets lost once.
+TEST(SetupTurns, AreNotTakenFromWhomTheButtonIsFor)
+{
+    for (const bool has_begun : {false, true}) {
+        SCOPED_TRACE(has_begun);
+        SetupHouse house;
+        SetupDaemon daemon(house, "vn0");
+        house.pushButton();
+        if (!has_begun)
+            daemon.set(SetupDaemon::SELECTED_REGISTRAR, READY_FOR_ONE);
+        house.loseOnce(hex("10 22 00 01 07"));
+        const SetupPartner &guest = house.meetGuest("guest", "");
+        EXPECT_FALSE(guest.finished);
+        EXPECT_EQ(0, daemon.set(SetupDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
+        house.wait(10'000);
+        EXPECT_TRUE(guest.finished);
+    }
+}
+
+// Programs on the network ask who the access point is, or answer somebody who has gone, while a guest is being served.
+// His message 5 gets lost once.
+TEST(SetupTurns, AreNotDisturbedFromTheNetwork)
+{
+    const Bytes nonces = hex("10 1A 00 10") + Bytes(16, 0x77) + hex("10 39 00 10") + Bytes(16, 0x78);
+    for (const u8 message : {0, 5, 8, 14}) { // 0: who are you?
+        SCOPED_TRACE(u32(message));
+        SetupHouse house;
+        SetupDaemon daemon(house, "vn0");
+        house.pushButton();
+        daemon.begin();
+        house.wait(100);
+        EXPECT_EQ(WSC_STATUS_TRIGGERED, house.wsc.WscStatus) << "it still waits for its guest";
+        house.loseOnce(hex("10 22 00 01 09"));
+        const SetupPartner &guest = house.meetGuest("guest", "");
+        EXPECT_FALSE(guest.finished);
+        EXPECT_EQ(0,
+                  message ? daemon.say(hex("10 4A 00 01 10 10 22 00 01") + Bytes{message} + nonces) : daemon.begin());
+        house.wait(5000);
+        EXPECT_TRUE(guest.finished);
+    }
+}
+
+// Nor does a guest disturb the registrar on the network that has begun. He is sent away, and comes again.
+TEST(SetupTurns, AreNotTakenFromTheDaemonsRegistrar)
 {
     SetupHouse house;
-    house.pushButton();
-    house.loseOnce(hex("10 22 00 01 07"));
-    const SetupPartner &guest = house.meetGuest("guest", "");
-    EXPECT_FALSE(guest.finished);
-    EXPECT_EQ(0, SetupDaemon(house, "vn0").set(SetupDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
-    house.wait(10'000);
-    EXPECT_TRUE(guest.finished);
+    SetupDaemon daemon(house, "vn0");
+    SetupPartner laptop(SetupPartner::Role::Registrar, SetupPartner::Place::Station, house.ownPin());
+    laptop.manners.silent_from = 4;
+    EXPECT_EQ(0, daemon.begin());
+    daemon.serve(laptop, 1);
+    house.meetGuest("guest", "", 99, 7000);
+    EXPECT_EQ(WSC_STATE_SENT_M3, house.wsc.WscState);
+    EXPECT_EQ(Station::State::Away, house.station("guest").state());
 }
 
 // A phone asked for a registrar and has gone. Who comes next has time enough to lose message 1.
@@ -117,6 +161,12 @@ static const End ends[] = {
     {"Off",
      [](SetupHouse &house, Station &) {
          house.run({"WscConfMode=0", "WscConfMode=7"});
+     }},
+    {"Hidden",
+     [](SetupHouse &house, Station &) {
+         house.run({"HideSSID=1"});
+         house.wait(1000);
+         house.run({"HideSSID=0"});
      }},
     {"NewRun", [](SetupHouse &house, Station &) { house.pushButton(); }},
     {"TwoMinutes", [](SetupHouse &house, Station &) { house.wait(3000); }, 117'000},
@@ -229,4 +279,20 @@ TEST(SetupTurns, AreAnnouncedAsLongAsTheRunLasts)
         EXPECT_TRUE(SetupHouse::contains(ear.beacons[house.stack("vn0").address()].bytes,
                                          hex("10 41 00 01 01 10 12 00 02 00") + Bytes{u8(is_button ? 4 : 0)}));
     }
+}
+
+// The daemon's registrar waits for a guest by button. A stranger, who plays registrar and falls silent, changes
+// nothing.
+TEST(SetupTurns, AreAnnouncedAsTheDaemonSays)
+{
+    SetupHouse house;
+    const Bytes by_button = hex("10 41 00 01 01 10 12 00 02 00 04");
+    EXPECT_EQ(0, SetupDaemon(house, "vn0").set(SetupDaemon::SELECTED_REGISTRAR, hex("10 4A 00 01 10") + by_button));
+    auto stranger = std::make_unique<air::ProtectedSetup>("99999999", air::Credential{.ssid = "mine"});
+    stranger->partner.manners.silent_from = 4;
+    house.meet("stranger", std::move(stranger));
+    Station &ear = house.station("ear");
+    ear.follow(house.qchip.state.bands[0].control_channel);
+    house.wait(250);
+    EXPECT_TRUE(SetupHouse::contains(ear.beacons[house.stack("vn0").address()].bytes, by_button));
 }

@@ -230,6 +230,22 @@ TEST(WpaHandshake, TheGroupKeyIsRenewed)
     }
 }
 
+// Else it would hear nothing that is for all until there is another key, in an hour or so.
+TEST(WpaHandshake, WhoWasOutOfReachGetsTheGroupKeyLater)
+{
+    Home home(kWpa2 + "RekeyMethod=TIME\nRekeyInterval=200\n");
+    Station &phone = home.station("phone");
+    home.with(phone);
+    home.join(phone);
+    home.wait(195'000);
+    const u8 channel = phone.channel();
+    phone.follow(0);
+    home.wait(20'000);
+    phone.follow(channel);
+    home.wait(70'000);
+    EXPECT_EQ("one all up", home.talk(phone));
+}
+
 // A daemon on the host logs the station in; who was here before need not log in again.
 TEST(WpaHandshake, TheDaemonOf8021XGivesTheKey)
 {
@@ -316,32 +332,35 @@ TEST(WpaHandshake, AnAssociationEndsWhatTheLastOneBegan)
 // Message 3 brought it the old group key, and message 4 comes when there is a new one.
 TEST(WpaHandshake, WhoLogsInWhileTheGroupKeyChangesGetsTheNewOne)
 {
-    Home home(kWpa2 + "RekeyMethod=TIME\nRekeyInterval=10\n");
-    Station &phone = home.station("phone"), &laptop = home.station("laptop");
-    home.with(phone);
-    home.with(laptop);
-    home.join(phone);
-    const SEC_CONFIG &sec = home.pAd->ApCfg.MBSSID[0].wdev.SecConfig;
-    home.kernel.runUntil([&] { return sec.RekeyCountDown == sec.RekeyInterval; }, 20'000'000);
-    home.wait(500);
+    for (const u32 late_ms : {0, 700}) {
+        Home home(kWpa2 + "RekeyMethod=TIME\nRekeyInterval=10\n");
+        Station &phone = home.station("phone"), &laptop = home.station("laptop");
+        home.with(phone);
+        home.with(laptop);
+        home.join(phone);
+        const SEC_CONFIG &sec = home.pAd->ApCfg.MBSSID[0].wdev.SecConfig;
+        home.kernel.runUntil([&] { return sec.RekeyCountDown == sec.RekeyInterval; }, 20'000'000);
+        home.wait(850);
 
-    Bytes late;
-    u32 seen = 0;
-    home.air.fate = [&](const air::Frame &frame) {
-        if (frame.address(2) != laptop.address() || !isEapol(frame) || ++seen != 2)
-            return air::Fate::Arrives;
-        late = frame.bytes;
-        return air::Fate::IsLost;
-    };
-    laptop.seek("ci");
-    const u8 before = sec.GroupKeyId;
-    home.kernel.runUntil([&] { return sec.GroupKeyId != before; }, 1'000'000);
-    home.air.fate = nullptr;
-    ASSERT_FALSE(late.empty());
-    laptop.raw(late);
-    home.wait(3000);
-    EXPECT_EQ((Heard{1, 3, 5}), home.wpa(laptop).heard);
-    EXPECT_EQ("one all up", home.talk(laptop));
+        Bytes late;
+        u32 seen = 0;
+        home.air.fate = [&](const air::Frame &frame) {
+            if (frame.address(2) != laptop.address() || !isEapol(frame) || ++seen != 2)
+                return air::Fate::Arrives;
+            late = frame.bytes;
+            return air::Fate::IsLost;
+        };
+        laptop.seek("ci");
+        const u8 before = sec.GroupKeyId;
+        home.kernel.runUntil([&] { return sec.GroupKeyId != before; }, 1'000'000);
+        home.air.fate = nullptr;
+        ASSERT_FALSE(late.empty());
+        home.wait(late_ms);
+        laptop.raw(late);
+        home.wait(3000);
+        EXPECT_EQ((Heard{1, 3, 5}), home.wpa(laptop).heard);
+        EXPECT_EQ("one all up", home.talk(laptop));
+    }
 }
 
 // Whoever has no key can still send EAPOL under a station's name: the handshake may read it, nobody else.
