@@ -1,4 +1,5 @@
-// Two networks on each band, any of them open or closed, and every command for one band while the other one is watched.
+// Two networks and a client link on each band, any network open or closed, and every command for one band while the
+// other one is watched, also when that one has restarted.
 #include "tests/fixtures/house.h"
 #include "tests/sweep/sweep.h"
 
@@ -13,20 +14,29 @@
 namespace {
 
 constexpr u32 NETWORKS = 4;
+constexpr u64 OPEN_ONES = 15;                                            // which networks are
 constexpr const char *kDevices[NETWORKS] = {"vn0", "vn1", "vn2", "vn3"}; // two on 2.4 GHz, two on 5 GHz
 constexpr u32 band_of(u32 network) { return network / 2; }
+constexpr const char *kAsked[2][2] = {{"vn0", "apcli0"}, {"vn3", "apcli1"}}; // of each band
+constexpr const char *kValues[] = {"1", "0", "2", "40"};
 
 // Of the whole card, by their nature, as are tests of the factory.
 const std::set<std::string> kOfTheCard = {
-    "Lp",          "SER", "WirelessMode", "MBSSWirelessMode", // 1: off to 2.4 GHz
-    "PartialScan",                                            // goes on
+    "Lp",
+    "SER",
+    "WirelessMode", // to the other band
+    "MBSSWirelessMode",
+    "ApCliWirelessMode",
+    "PartialScan",   // goes on
+    "CountryRegion", // of 2.4 GHz, whoever is asked
 };
 
 struct TwoRadios : House {
     explicit TwoRadios(u64 open_ones)
         : House(
               "BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;9;14;14\nChannel=6;6;36;36\nSSID1=a\nSSID2=b\nSSID3=c\nSSID4=d\n"
-              "HT_BW=1\nVHT_BW=1\nHT_BSSCoexistence=0\nIEEE80211H=0\n")
+              "HT_BW=1\nVHT_BW=1\nHT_BSSCoexistence=0\nIEEE80211H=0\nApCliEnable=1;1\nApCliSsid=low;"
+              "high\nApCliWirelessMode=9;14\n")
     {
         for (const char *device : kDevices)
             EXPECT_EQ(0, open(device));
@@ -34,7 +44,21 @@ struct TwoRadios : House {
             if (!(open_ones >> i & 1)) {
                 EXPECT_EQ(0, close(kDevices[i]));
             }
+        for (const char *link : {"apcli0", "apcli1"})
+            EXPECT_EQ(0, open(link));
         wait(2500);
+    }
+
+    void rest() // while somebody surveys, his radio is elsewhere
+    {
+        wait(100);
+        for (u32 i = 0; i < 200 && pAd->ApScanRunning; i++)
+            wait(100);
+    }
+    void restart(u32 band)
+    {
+        set(kDevices[2 * band], std::string("SSID=") + (band ? "c" : "a"));
+        rest();
     }
 
     // What its owner set and its stations see.
@@ -64,32 +88,41 @@ struct TwoRadios : House {
     }
 };
 
-void every_command(u64 open_ones)
+void every_command(u64 moment)
 {
+    const u64 open_ones = 1 + (moment - 1) % OPEN_ONES;
+    const std::string value = kValues[(moment - 1) / OPEN_ONES];
     TwoRadios house(open_ones);
     std::set<std::string> meddlers;
     for (const COMMAND_FILE *file : all_commands())
         for (const PRIV_CMD_ENTRY &row : file->set)
-            for (const u32 network : {0u, 3u}) {
-                const u32 other = !band_of(network);
+            for (u32 band = 0; band < 2; band++) {
                 const std::string command = row.keyword;
                 if (kOfTheCard.contains(command) || command.starts_with("efuse") || command.starts_with("ATE"))
                     continue;
-                const std::string before = house.look(other);
-                house.set(kDevices[network], command + "=1");
-                house.wait(100);
-                for (u32 i = 0; i < 200 && house.pAd->ApScanRunning; i++)
+                house.restart(!band); // its own last command is in force
+                const std::string before = house.look(!band);
+                const auto compare = [&](const char *when) {
+                    if (const std::string after = house.look(!band); after != before) {
+                        meddlers.insert(command);
+                        std::cout << command << '=' << value << " for band " << band << when << "\n  " << before
+                                  << "\n  " << after << '\n';
+                    }
+                };
+                for (const char *device : kAsked[band]) {
+                    house.set(device, command + '=' + value);
                     house.wait(100);
-                if (const std::string after = house.look(other); after != before) {
-                    meddlers.insert(command);
-                    std::cout << kDevices[network] << ' ' << command << "\n  " << before << "\n  " << after << '\n';
                 }
+                house.rest();
+                compare("");
+                house.restart(!band);
+                compare(", and a restart");
             }
-    EXPECT_EQ(std::set<std::string>{}, meddlers) << "open: " << open_ones;
+    EXPECT_EQ(std::set<std::string>{}, meddlers) << "open: " << open_ones << ", value " << value;
     house.qchip.firmware->refusals.clear();
     house.air.watcher.complaints.clear();
 }
 
 } // namespace
 
-TEST(SweepTwoRadios, NoCommandForOneBandChangesTheOther) { sweep(15, 3, every_command); }
+TEST(SweepTwoRadios, NoCommandForOneBandChangesTheOther) { sweep(OPEN_ONES * std::size(kValues), 3, every_command); }

@@ -2,6 +2,7 @@
 #include "tests/test_mode/qa_tool/line.h"
 
 #include "platform/chip/mac_tables.h"
+#include "platform/chip/recovery.h"
 
 #include <sstream>
 
@@ -241,6 +242,19 @@ TEST(AteMode, WhatATestSwitchedOffIsOnAgain)
         ASSERT_EQ(16u, told.size()) << int(row.function);
         EXPECT_EQ(row.normal, chip::Block(chip::View(told).from(4, row.normal.size()))) << int(row.function);
     }
+}
+
+// A test holds the recovery up. Else the firmware would wait for ever, and no later error be mended.
+TEST(AteMode, AnErrorOfTheChipIsMendedBehindTheTest)
+{
+    Factory card;
+    ASSERT_EQ(0, card.set("vn0", "ATE=ATESTART"));
+    card.qchip.recovery->start();
+    card.wait(1000);
+    EXPECT_TRUE(card.qchip.recovery->running());
+    ASSERT_EQ(0, card.set("vn0", "ATE=ATESTOP"));
+    card.wait(3000);
+    EXPECT_FALSE(card.qchip.recovery->running());
 }
 
 TEST(AteMode, NothingOfATestStaysInTheRadio)

@@ -1,4 +1,5 @@
 // Radios that several networks share: on and off, their widths, their channels.
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "tests/embedded/ap/client/next_door.h"
 #include "tests/fixtures/bytes.h"
 #include "tests/fixtures/radar_house.h"
@@ -177,6 +178,7 @@ TEST(OneRadio, IsAsWideAsALinkPromises)
         std::string profile;
         std::function<void(NextDoor &)> before, after; // the link joins
         bool promises;
+        u8 channel = 6;
     } cases[] = {
         {"its owner wants 20 MHz", alone, [](NextDoor &house) { house.set("vn0", "HtBw=0"); }, {}, false},
         {"the networks gave up 40 MHz for a neighbour", considerate, {}, {}, true},
@@ -214,10 +216,22 @@ TEST(OneRadio, IsAsWideAsALinkPromises)
              house.wait(20'000);
          },
          true},
+        {"nobody listened for radar beside a narrow channel",
+         alone + "IEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCountryRegionABand=7\n",
+         [](NextDoor &house) { house.wait(65'000); },
+         [](NextDoor &house) {
+             house.close("vn0");
+             HcUpdateRadio(house.pAd, BW_20, 52, 0);
+             house.qchip.state.bands[0].bandwidth = BW_20;
+             house.root.forget();
+             house.up.send(NextDoor::ROOT, "who are you");
+             house.wait(10'000);
+         },
+         false, 52},
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.what);
-        NextDoor house({.ssid = "next door", .bandwidth = 1}, 6, c.profile);
+        NextDoor house({.ssid = "next door", .bandwidth = 1}, c.channel, c.profile);
         const air::AccessPoint neighbour(house.air, 8, air::beaconOf({2, 0, 0, 0, 0, 8}, "neighbour", 8));
         ASSERT_EQ(0, house.open("vn0"));
         if (c.before)
@@ -229,7 +243,7 @@ TEST(OneRadio, IsAsWideAsALinkPromises)
         ASSERT_TRUE(link);
         const bool hears_40 = air::element(link->elements, 45)[0] & 0x02;
         EXPECT_EQ(c.promises, hears_40);
-        EXPECT_EQ(hears_40, house.qchip.state.bands[0].bandwidth == 1);
+        EXPECT_EQ(hears_40, house.qchip.state.bands[0].bandwidth > 0);
     }
 }
 

@@ -291,6 +291,7 @@ int ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
         WscStop(pAd, TRUE, &link->WscControl);
         link->WscControl.WscConfMode = 0;
     }
+    give_width_back(pAd, *link);
     complete(link->IfDownDone);
     return TRUE;
 }

@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
@@ -39,6 +40,8 @@ static int Set_ApCli_Enable_Proc(VSMP_ADAPTER *pAd, char *text)
     if (!enable)
         link.ApCliAutoConnectRunning = FALSE; // its end would enable the link again
     set_enable(pAd, link, enable);
+    if (!enable)
+        give_width_back(pAd, link);
     return TRUE;
 }
 

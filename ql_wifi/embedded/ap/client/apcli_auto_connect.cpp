@@ -180,6 +180,19 @@ static void each_bss_beside(VSMP_ADAPTER *pAd, const WDEV *link, Action action)
             action(&bss);
 }
 
+void give_width_back(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
+{
+    bool widens = false;
+    each_bss_beside(pAd, &link.wdev, [&](WDEV *bss) {
+        if (!wlan_config_is_narrow_for_link(bss))
+            return;
+        wlan_config_narrow_for_link(bss, FALSE);
+        widens |= HcIsRadioAcq(bss) != 0;
+    });
+    if (widens) // the band starts anew where it is: on a radar channel it has to listen beside it first
+        queue_channel(pAd, &link.wdev, link.wdev.channel);
+}
+
 static bool follow_ht(VSMP_ADAPTER *pAd, WDEV *wdev, const CANDIDATE &root, bool same_channel)
 {
     if (!(wdev->PhyMode & (WMODE_GN | WMODE_AN)) || !root.HtCapabilityLen || !root.AddHtInfoLen)

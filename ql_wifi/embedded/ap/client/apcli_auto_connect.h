@@ -15,3 +15,4 @@ void give_up_search(VSMP_ADAPTER *, APCLI_ENTRY &);       // its device closes
 CANDIDATE candidate_of(const BSS_ENTRY &);
 // The link and the BSSs of its band take up the network's width. TRUE: then they have to go to its channel.
 int ApCliAutoConnectBWAdjust(VSMP_ADAPTER *, WDEV *, const CANDIDATE *);
+void give_width_back(VSMP_ADAPTER *, const APCLI_ENTRY &); // to BSSs that were narrow for this link's sake

@@ -334,6 +334,33 @@ void ApCliUpdateMlmeRate(APCLI_ENTRY &link)
         link.wdev.MgmtTxRate.MODE, least, proper);
 }
 
+// --- the width of its radio ---------------------------------------------------------------------------------------
+// On 5 GHz nobody may have listened for radar beside a narrow channel. A move ends with a radio that is wide enough.
+bool may_widen(VSMP_ADAPTER *pAd, const WDEV &wdev)
+{
+    return !is_5g_channel(wdev.channel) || is_announcing(pAd) || !DfsRadarChannelCheck(pAd);
+}
+
+// As wide as its settings, but what it promises its radio has to hear.
+void settle_width(VSMP_ADAPTER *pAd, WDEV &wdev)
+{
+    restore_width(pAd, &wdev);
+    const u8 heard = HcGetBw(pAd, &wdev);
+    if (heard >= wlan_operate_get_bw(&wdev) || may_widen(pAd, wdev))
+        return;
+    wlan_operate_set_vht_bw(&wdev, VHT_BW_20_40M);
+    if (heard == BW_20)
+        wlan_operate_set_ht_bw(&wdev, HT_BW_20M);
+}
+
+// Narrow networks have a narrow radio. It wouldn't hear what the link is about to promise.
+void widen_radio(VSMP_ADAPTER *pAd, const WDEV &wdev)
+{
+    const bool is_5g = is_5g_channel(wdev.channel), is_narrow = HcGetBw(pAd, &wdev) < wlan_operate_get_bw(&wdev);
+    if (is_narrow && may_widen(pAd, wdev) && !(is_5g && is_announcing(pAd)))
+        ap_phy_rrm_init_byRf(pAd, is_5g ? RF_CAP_5G : RF_CAP_2G);
+}
+
 // --- a window ends -----------------------------------------------------------------------------------------------
 // Automatic connect may have to widen the band for this access point. True: then the join begins anew.
 bool adjusts_band(VSMP_ADAPTER *pAd, const Party &who)
@@ -357,15 +384,6 @@ bool adjusts_band(VSMP_ADAPTER *pAd, const Party &who)
     LOG(LOG_CLIENT, LOG_TRACE, "Switch to channel :%d\n", entry.Channel);
     queue_channel(pAd, &link.wdev, entry.Channel); // stops the band, and this task must go on for that
     return true;
-}
-
-// Narrow networks have a narrow radio. It wouldn't hear what the link is about to promise.
-void widen_radio(VSMP_ADAPTER *pAd, const WDEV &wdev)
-{
-    const bool is_5g = is_5g_channel(wdev.channel), is_narrow = HcGetBw(pAd, &wdev) < wlan_operate_get_bw(&wdev);
-    // On 5 GHz nobody may have listened for radar there, and a move ends with a tuned radio anyway.
-    if (is_narrow && !(is_5g && (is_announcing(pAd) || DfsRadarChannelCheck(pAd))))
-        ap_phy_rrm_init_byRf(pAd, is_5g ? RF_CAP_5G : RF_CAP_2G);
 }
 
 void end_window(VSMP_ADAPTER *pAd, const Party &who)
@@ -441,7 +459,7 @@ void record(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list, const
     os_move_mem(aux.ExtCap, list.ExtCapInfo, sizeof list.ExtCapInfo);
     aux.VendorCap = list.vendor_ie;
     take_rates(pAd, aux, list, link.wdev.PhyMode);
-    restore_width(pAd, &link.wdev); // whoever answered before may have been narrow
+    settle_width(pAd, link.wdev); // whoever answered before may have been narrow
     take_ht(pAd, link, list);
     ApCliUpdateMlmeRate(link);
     take_qos(aux, list, link.wdev.PhyMode & WMODE_HT);
@@ -534,7 +552,7 @@ void ApCliCheckHt(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const HT_CAPABILITY &pee
     both.MCSSet[4] = 1; // MCS 32
     os_move_mem(aux.PeerMcsSet, peer.MCSSet, sizeof aux.PeerMcsSet);
 
-    bool wide = op && op->Info1 & HT_OP_STA_WIDTH && wlan_config_get_ht_bw(wdev) == HT_BW_40M;
+    bool wide = op && op->Info1 & HT_OP_STA_WIDTH && wlan_operate_get_ht_bw(wdev) == HT_BW_40M;
     const u8 side = op ? op->Info1 & HT_OP_OFFSET : u8(EXT_CHA_NONE), own_side = wlan_operate_get_ext_cha(wdev);
     if (side != own_side) {
         if (is_5g_channel(wdev->channel))

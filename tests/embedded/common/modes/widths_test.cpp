@@ -174,6 +174,19 @@ TEST(Widths, ASearchGivesTheNetworksTheirWidthBack)
             ASSERT_TRUE(phone.join("ci"));
             EXPECT_EQ(Widths{next_door}, widths(house, house.stack("vn0"), phone.address())) << +channel;
         }
+        // So does its owner, who gives the link up.
+        for (const bool closes : {true, false}) {
+            house.root.become({.ssid = "next door"});
+            ASSERT_EQ(0, house.set("apcli0", "ApCliAutoConnect=1"));
+            house.wait(10'000);
+            ASSERT_TRUE(house.isUp(20'000));
+            ASSERT_EQ(0, closes ? house.close("apcli0") : house.set("apcli0", "ApCliEnable=0"));
+            house.wait(2000);
+            phone.vanish();
+            ASSERT_TRUE(phone.join("ci"));
+            EXPECT_EQ(Widths{wide}, widths(house, house.stack("vn0"), phone.address())) << +channel << closes;
+            ASSERT_EQ(0, closes ? house.open("apcli0") : 0);
+        }
     }
 }
 
