@@ -61,6 +61,7 @@ struct MPS_CB {
 constexpr u32 ATE_TEST_BUF_LEN = 13311;
 constexpr u32 ATE_PATTERN_MAX = 128;
 constexpr u32 ATE_HEADER_LEN = 32;
+constexpr u32 ATE_TX_WITHOUT_END = 0x8FFFFFFF; // frames: what tools mean by 0
 
 struct ATE_BAND_INFO {
     u32 Mode; // ATE_MODE_*
@@ -272,6 +273,10 @@ struct ATE_BK_FUNCTION { // of the firmware's test command, on a band
 };
 constexpr u32 ATE_BK_FUNCTION_NUM = 13;
 
+struct ATE_BK_NETWORK {
+    u8 PhyMode, Channel;
+};
+
 enum : u32 { ATE_TX_DONE_NORMAL = 0, ATE_TX_DONE_LOOPBACK = 1 };
 
 struct ATE_TX_THREAD {
@@ -300,6 +305,8 @@ struct ATE_CTRL {
     ATE_LOG_CB LogCb[ATE_LOG_BUFFER_NUM];
     ATE_BK_CR BkCr[ATE_BK_CR_NUM];
     ATE_BK_FUNCTION BkFunction[ATE_BK_FUNCTION_NUM][HDEV_BAND_NUM];
+    ATE_BK_NETWORK BkNetwork[MAX_MBSSID_NUM];
+    u8 NetworksMoved; // by the tool, to the band that it tests
     u8 ManualFreqSet; // the frequency registers hold what a test wrote
 
     // Who waits for the thread's start, a capture or a report.

@@ -18,6 +18,7 @@ struct CT_TOKEN {
     void *rx_buffer;  // RX: the ring buffer that the token was taken for; never owned
     u32 rxDone, InOrder, DropMark;
     u8 type; // CT_TYPE_*
+    u8 ring; // TX: that the frame went to
     u32 rxDone_time, mark_time;
     u32 pkt_pa, pkt_len; // what was mapped
 };
@@ -27,7 +28,8 @@ struct CT_TOKEN_LIST {
     u16 FreeIdPool[CT_TOKEN_NUM + 1];
     CT_TOKEN PktToken[CT_TOKEN_NUM];
     u32 FreeTokenNum;
-    u32 TotalTxUsedTokenNum, TotalTxBackTokenNum, TotalTxTokenEventNum, TotalTxTokenNum;
+    u32 TotalTxUsedTokenNum[2], TotalTxBackTokenNum[2]; // by ring
+    u32 TotalTxTokenEventNum, TotalTxTokenNum;
 };
 
 struct CT_TOKEN_QUEUE {
@@ -67,12 +69,13 @@ struct CT_TxP_Info {
 WIRE_SIZE(CT_TxP_Info, 44);
 enum : u16 { TXP_F_80211 = 0x1, TXP_F_MGMT = 0x4, TXP_F_CLEAR = 0x8 };
 
-constexpr u32 FP_TX_ELEMENT_NUM = 8192; // packets that may wait in both queues together
+constexpr u32 FP_TX_ELEMENT_NUM = 8192; // packets that may wait in all queues together
 
 struct FastPath {
     CT_CTRL_BLOCK *PktTokenCtrl; // null between close and the next open
     PacketList FastPathTxQue, FastPathTxMgmtQue;
-    u32 FPTxElementFreeNum, MinFPTxElementFreeNum; // places left in them
+    PacketList FastPathHeld[2];                    // data that its ring refused: the other band's goes on
+    u32 FPTxElementFreeNum, MinFPTxElementFreeNum; // places left in all of them
     u32 FPTxElementFullNum;                        // data frames that found none
     u32 WrongWlanIdxNum;                           // frames refused because there is no such station
     Tasklet fp_tasklet;

@@ -147,8 +147,6 @@ struct HostInterface {
     RX_RING RxRing[RX_RING_NUM];
     DMA_BLOCK RxDescRing[RX_RING_NUM];
     FRAG_FRAME FragFrame, OutsidersFragFrame; // one at a time; another one for those who have not logged in
-    u16 RefusedAmsdu;                         // number of one whose later parts may still come,
-    u8 RefusedAmsduWcid;                      // and its sender; 0: there is none
 
     u8 bPdmaReset;   // received buffers go back unread
     u32 RxDropCount; // how many did; the reset is over with PDMA_RESET_DROPS

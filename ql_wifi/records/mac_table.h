@@ -82,16 +82,18 @@ struct MAC_TABLE_ENTRY {
     // How long it may stay.
     u32 AssocTimeout, StaIdleTimeout, ConnectSeconds;
     u32 LifeCheckCount; // frames that nobody acknowledged since it was heard to do so
+    u8 HasAnswered;     // acknowledged one since somebody last looked
     u16 KeepAliveCount;
     u32 AvgTxCount, AvgTxBytes, AvgRxBytes; // of the last seconds
     // Frames with an HT control field that the chip fails to decipher: then it is to leave that field out.
     u32 HTC_ICVErrCnt;
     u8 HTC_AAD_OM_Force, HTC_AAD_OM_Freeze; // the chip was told; one was deciphered, so all is well
     u8 HTC_AAD_OM_CountDown;                // seconds until failures count again
+    u16 RefusedAmsdu;                       // one more than the number of an A-MSDU whose later parts may still come
     u32 Activity;                           // seconds since a repeater client sent: an idle one is given up
     u32 SilentSeconds;                      // full ones in which nothing came from it. Unlike IdleSeconds, sending
                                             // to it doesn't begin them anew
-    u8 IsNextDoor; // a client link hears its address from there: what is for it goes to the bridge as well
+    u8 IsNextDoor; // or with another card: its address is heard from there, and what is for it goes to the bridge, too
 
     // A repeater client's.
     u8 IsReptCli, ReptCliOnWire, ReptCliIsBridge; // its station is no client of ours; it is the bridge itself

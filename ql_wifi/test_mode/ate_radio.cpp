@@ -19,6 +19,7 @@
 #include "ql_wifi/test_mode/ate_tx.h"
 
 #include <algorithm>
+#include <utility>
 
 static constexpr u32 ANSWER_MS = 30; // until the firmware's report is there, too
 
@@ -315,7 +316,7 @@ static int train_tssi(VSMP_ADAPTER *pAd, u8 band)
     ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
     int status = ate_stop_frames(pAd, band); // those of the test
     wait_for_last_frames(info);
-    const u32 done = info.TxDoneCount;
+    const u32 done = info.TxDoneCount, count = std::exchange(info.TxCount, ATE_TX_WITHOUT_END);
     QlATETSSITracking(pAd, 1);
     QlATEFCBWCfg(pAd, 1);
     if (const int first = send_for_training(pAd, band, BW_80, 4); status == 0)
@@ -330,6 +331,7 @@ static int train_tssi(VSMP_ADAPTER *pAd, u8 band)
     QlATEFCBWCfg(pAd, 1);
     wait_for_last_frames(info);
     info.TxDoneCount = done;
+    info.TxCount = count;
     LOG(LOG_BF, LOG_TRACE, "%s, TSSI Training Done \n", "QL_ATESetChannel");
     return status;
 }

@@ -56,9 +56,11 @@ TEST_F(TestRadio, TrainsOnWideChannels)
     ASSERT_EQ(0, QL_ATESetChannel(pAd, 0, 0, 1));
     EXPECT_EQ(0u, sent.size());
     qchip.firmware->external_amplifiers = false;
+    band().TxCount = 1; // of the test
     ASSERT_EQ(0, QL_ATESetChannel(pAd, 0, 0, 1));
     wait(20);
-    ASSERT_NE(0u, sent.size());
+    ASSERT_LT(20u, sent.size());
+    EXPECT_EQ(1u, band().TxCount);
     EXPECT_EQ(100u, sent[0].bytes.size());
     EXPECT_EQ(std::tuple(100u, 9, 2, BW_160), std::tuple(band().TxLength, band().Mcs, band().Nss, band().PerPktBW));
     EXPECT_EQ(0u, band().TxDoneCount) << "they are nobody's result";

@@ -99,6 +99,24 @@ void mark_protocol(const Parsed &frame, u32 len, PacketMarks &marks)
 
 } // namespace
 
+bool is_l2_update(const NDIS_PACKET *pkt)
+{
+    constexpr u8 null_sap = 0, xid = 0xAF, poll = 0x10;
+    const FrameView frame{{pkt->data, pkt->len - pkt->data_len}};
+    return frame.has(ETH_HEADER_LEN + 3) && frame.get_be16(12) <= ETHER_LENGTH_MAX && frame.left[14] == null_sap &&
+           (frame.left[16] & ~poll) == xid && is_broadcast(pkt->data);
+}
+
+// It left without a word, and is with another card or access point of the house.
+static void notice_who_left(VSMP_ADAPTER *pAd, const WDEV *wdev, const NDIS_PACKET *pkt)
+{
+    if (!is_l2_update(pkt))
+        return;
+    MAC_TABLE_ENTRY *station = MacTableLookup(pAd, pkt->data + ADDR_LEN);
+    if (station && station->EntryType == ENTRY_TYPE_STA_CLIENT && station->wdev == wdev)
+        station->IsNextDoor = TRUE;
+}
+
 u8 ApAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid)
 {
     ASSERT(wdev->func_idx < pAd->ApCfg.BssidNum);
@@ -112,6 +130,7 @@ u8 ApAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid
 
     const u8 *dest = pkt->data;
     if (dest[0] & 1) {
+        notice_who_left(pAd, wdev, pkt);
         *wcid = wdev->tr_tb_idx;
         return wdev->PortSecured == PORT_SECURED;
     }

@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/ap/ap_radio.h"
 
+#include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/ht.h"
@@ -24,6 +25,15 @@ static u8 widest_allowed(const CHANNEL_ENTRY &entry)
     if (entry.Flags & CHANNEL_80M_CAP)
         return BW_80;
     return entry.Flags & CHANNEL_40M_CAP ? BW_40 : BW_20;
+}
+
+// Radar may have closed a part of it while the band was narrower.
+static u8 widest_open(const VSMP_ADAPTER *pAd, const CHANNEL_ENTRY &entry)
+{
+    u8 bw = widest_allowed(entry);
+    while (pAd->CommonCfg.IEEE80211H && bw > BW_20 && is_block_closed(pAd, entry.Channel, bw))
+        bw--;
+    return bw;
 }
 
 static u8 channel_bw_rule(const WDEV *wdev, u8 limit)
@@ -78,7 +88,7 @@ static void channel_adjust_bw_by_region(VSMP_ADAPTER *pAd, u8 rf, u8 channel)
     const CHANNEL_ENTRY *entry = find_channel(pAd, channel);
     if (!entry || !is_5g_channel(channel))
         return;
-    const u8 limit = widest_allowed(*entry);
+    const u8 limit = widest_open(pAd, *entry);
     bool changed = false;
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || !(wmode_2_rfic(wdev->PhyMode) & rf))

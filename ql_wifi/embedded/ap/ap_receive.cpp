@@ -9,6 +9,7 @@
 #include "ql_wifi/embedded/common/transmit/wdev_tx.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/tx_rx/rx_frame.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
@@ -36,8 +37,9 @@ void count_received(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BL
 // copies.
 void forward(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 wcid)
 {
-    constexpr u32 longest_queue = 1000;
-    if (leaves_channel(pAd, wdev) || fast_path_length(pAd) > longest_queue)
+    constexpr u32 longest_queue = 1000; // of its band
+    if (leaves_channel(pAd, wdev) ||
+        (fast_path_length(pAd) > longest_queue && pAd->FastPathHeld[HcGetTxRingIdx(pAd, wdev)].Number > longest_queue))
         return;
     NDIS_PACKET *copy = DuplicatePacket(wdev->if_dev, pkt);
     if (!copy)

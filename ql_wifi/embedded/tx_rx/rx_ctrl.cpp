@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/common/block_ack/ba_reorder.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/security/pmf.h"
 #include "ql_wifi/embedded/tx_rx/rx_frame.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -93,7 +94,8 @@ void block_ack_request(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     const u8 *header = pRxBlk->pHeader;
     CntlEnqueueForRecv(pAd, pRxBlk->wcid, pRxBlk->MPDUtotalByteCnt, header);
     const u8 tid = header[CONTROL_AT + 1] >> 4;
-    if (!(header[CONTROL_AT] & COMPRESSED) && pRxBlk->pEntry && tid < 8)
+    // Anybody can send such a frame. Who protects his management frames ends an agreement by one of those.
+    if (!(header[CONTROL_AT] & COMPRESSED) && pRxBlk->pEntry && !is_protected(pAd, pRxBlk->pEntry) && tid < 8)
         BARecSessionTearDown(pAd, pRxBlk->wcid, tid, FALSE);
 }
 

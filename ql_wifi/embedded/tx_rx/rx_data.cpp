@@ -116,7 +116,8 @@ inline MAC_TABLE_ENTRY *find_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 }
 
 // --- may it come in? ------------------------------------------------------------------------------------------------
-// Most frames don't pass here: rx_usual.cpp has its own short form of these questions, and a new one belongs there, too.
+// Most frames don't pass here: rx_usual.cpp has its own short form of these questions, and a new one belongs there,
+// too.
 
 // The 802.11 header's length; 0: the interface doesn't take the frame.
 inline u32 ask_interface(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
@@ -178,14 +179,14 @@ inline bool is_duplicate(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK
 // One bit of the header, which no cipher guards, says that a body holds several frames. Set in between, it would make
 // Ethernet frames of a packet's contents, which come from anywhere. Such a body shows its LLC header where an A-MSDU
 // has its first receiver. The chip may have split it: the later parts share the fate of the first.
-bool is_no_amsdu(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
+bool is_no_amsdu(MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     const u8 part = pRxBlk->PayloadFormat;
+    const u16 number = u16(pRxBlk->SN + 1);
     if (part == PART_MIDDLE || part == PART_LAST)
-        return pRxBlk->wcid == pAd->RefusedAmsduWcid && pRxBlk->SN == pAd->RefusedAmsdu;
+        return entry->RefusedAmsdu == number;
     const bool is_packet = begins_with(amsdu_of(pRxBlk), SNAP_802_1H);
-    pAd->RefusedAmsduWcid = is_packet ? pRxBlk->wcid : u8(0);
-    pAd->RefusedAmsdu = pRxBlk->SN;
+    entry->RefusedAmsdu = is_packet ? number : u16(0);
     return is_packet;
 }
 
@@ -400,10 +401,11 @@ void dev_rx_802_3_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         report_mismatch(pRxBlk);
         return drop(pAd, pRxBlk);
     }
-    if ((pRxBlk->PayloadFormat && is_no_amsdu(pAd, pRxBlk)) || !speaks_for_itself(*entry, pRxBlk->Addr2))
+    if ((pRxBlk->PayloadFormat && is_no_amsdu(entry, pRxBlk)) || !speaks_for_itself(*entry, pRxBlk->Addr2))
         return refuse(pAd, pRxBlk);
 
-    note_agreement(pAd, entry, pRxBlk, pRxBlk->TID);
+    if (pRxBlk->pHeader[0] & QOS) // all others have numbers of their own
+        note_agreement(pAd, entry, pRxBlk, pRxBlk->TID);
     if (pRxBlk->PayloadFormat)
         note_amsdu(pAd, pRxBlk);
     if (is_duplicate(pAd, entry, pRxBlk))
@@ -434,7 +436,7 @@ void dev_rx_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     }
     if (pRxBlk->CipherMis)
         return take_in_clear(pAd, entry, pRxBlk);
-    if (pRxBlk->Flags & fRX_AMSDU && is_no_amsdu(pAd, pRxBlk))
+    if (pRxBlk->Flags & fRX_AMSDU && is_no_amsdu(entry, pRxBlk))
         return refuse(pAd, pRxBlk);
     if (is_duplicate(pAd, entry, pRxBlk))
         return refuse(pAd, pRxBlk);

@@ -2,7 +2,6 @@
 
 #include "ql_wifi/embedded/common/block_ack/ba_reorder.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
-#include "ql_wifi/embedded/tx_rx/rx_defrag.h"
 #include "ql_wifi/embedded/tx_rx/rx_frame.h"
 #include "ql_wifi/embedded/tx_rx/rx_indicate.h"
 #include "ql_wifi/os/linux/packet.h"
@@ -13,8 +12,9 @@ constexpr u32 RXD_PAD = 2;
 
 constexpr u32 in_word(u32 word, HwField field) { return (word & field.mask) >> __builtin_ctz(field.mask); }
 
-// Frame control: data from a station to its access point; more fragments don't follow.
-constexpr UsualBits kFrameCtrl{0x070C, 0x0108};
+// Frame control: data with QoS from a station to its access point; more fragments don't follow. Without QoS a frame has
+// no share in the agreement of TID 0, which the chip names all the same.
+constexpr UsualBits kFrameCtrl{0x078C, 0x0188};
 constexpr UsualBits kFirstFragment{0xF, 0};
 constexpr u16 RETRY = 0x0800;
 
@@ -72,7 +72,7 @@ bool rx_pass_usual(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
         pass_in_line(frame.agreement, number);
         pAd->MPDUInReceivedAMPDUCount++;
     } else {
-        pAd->MacTab.tr_entry[from.wcid].cacheSn[duplicate_slot(u8(frame.header->frame_ctrl), frame.tid)] = number;
+        pAd->MacTab.tr_entry[from.wcid].cacheSn[frame.tid] = number;
     }
     count_frame(pAd);
     pAd->ReceivedFragmentCount++;

@@ -478,8 +478,12 @@ void add_sent(MAC_TABLE_ENTRY *entry, u32 sent, u32 failed)
 {
     entry->AirTxCount += sent;
     entry->AirTxFailCount += failed;
-    if (sent)
-        entry->LifeCheckCount = failed < sent ? 0 : entry->LifeCheckCount + failed;
+    if (failed < sent) {
+        entry->LifeCheckCount = 0;
+        entry->HasAnswered = TRUE;
+    } else if (sent) {
+        entry->LifeCheckCount += failed;
+    }
 }
 
 void AsicTxCntUpdate(VSMP_ADAPTER *pAd, u8 wcid, TX_CNT_INFO *count)

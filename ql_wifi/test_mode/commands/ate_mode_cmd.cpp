@@ -283,7 +283,6 @@ static int set_ate_channel_ext(VSMP_ADAPTER *pAd, char *text)
 static int set_ate_start_tx_ext(VSMP_ADAPTER *pAd, char *text)
 {
     enum { BAND, COUNT, PHY, MCS, POWER, STBC, LDPC, IBF, EBF, WCID, AIFS, GI, TX_PATH, NSS, NUM };
-    constexpr u32 without_end = 0x8FFFFFFF;
     constexpr u8 ht_duplicate = 32;
     LOG(LOG_BF, LOG_OFF, "%s: Arg = %s\n", __func__, shown(text));
     s32 number[NUM];
@@ -297,7 +296,7 @@ static int set_ate_start_tx_ext(VSMP_ADAPTER *pAd, char *text)
 
     const u8 band_idx = u8(number[BAND]);
     const u32 gap = u32(number[AIFS]);
-    band->TxCount = number[COUNT] ? u32(number[COUNT]) : without_end;
+    band->TxCount = number[COUNT] ? u32(number[COUNT]) : ATE_TX_WITHOUT_END;
     band->TxMode = u8(number[PHY]);
     band->Mcs = u8(number[MCS]);
     band->Stbc = u8(number[STBC]);

@@ -76,7 +76,7 @@ int pqt_set_txcontent_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 // --- start and stop ------------------------------------------------------------------------------------------------
 int pqt_start_tx_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    constexpr u32 without_end = 0x8FFFFFFF, ht_duplicate = 32;
+    constexpr u32 ht_duplicate = 32;
     qa.word(); // how many parameters there are
     const u32 band_idx = qa.word(), frames = qa.word();
     const u8 phy_mode = qa.byte(), mcs = qa.byte();
@@ -91,7 +91,7 @@ int pqt_start_tx_ext(VSMP_ADAPTER *pAd, QaCall &qa)
     if (const int refused = ate_may_start(pAd, s32(band_idx), ATE_START_FRAMES))
         return refused;
 
-    band.TxCount = frames ? frames : without_end;
+    band.TxCount = frames ? frames : ATE_TX_WITHOUT_END;
     band.TxMode = phy_mode;
     band.Mcs = mcs;
     band.Stbc = qa.byte();

@@ -69,3 +69,19 @@ TEST_F(Crowd, LongFramesGetTheirTurn)
     }
     EXPECT_LT(5u, phone.received().size()) << "of twenty in 300 ms";
 }
+
+TEST_F(Crowd, ACallPassesWhatWaits)
+{
+    begin("", false, 200);
+    Station &phone = house->station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    phone.received();
+    constexpr u8 voice = 0xC0;
+    Bytes packet(100);
+    packet[0] = 0x45, packet[1] = voice;
+    for (u32 i = 0; i < 10; i++) {
+        house->kernel.send("vn0", ethernet(phone.address(), house->stack("vn0").address(), 0x0800, packet));
+        flood(10);
+        EXPECT_EQ(1u, phone.received().size()) << "after 10 ms";
+    }
+}

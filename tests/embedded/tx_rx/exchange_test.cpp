@@ -304,6 +304,25 @@ TEST(Exchange, EveryFormArrivesOnceUnchangedAndInOrder)
     }
 }
 
+// Some send an address request without QoS, for the oldest access points. Such frames have numbers of their own.
+TEST(Exchange, AFrameWithoutQosMovesNobodysWindow)
+{
+    House house("SSID=ci\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    Station &phone = house.station("phone");
+    Stack lan = house.stack("vn0");
+    ASSERT_TRUE(phone.join("ci"));
+    phone.numbers[0] = 3000;
+    Air::agree(house, phone, 0);
+    Texts said;
+    for (const bool wmm : {true, false, true}) {
+        phone.habits.wmm = wmm;
+        phone.say(lan.address(), said.emplace_back(wmm ? "with" : "without"));
+    }
+    house.wait(500);
+    EXPECT_EQ(said, lan.heard());
+}
+
 // The chip proves and checks whole frames only: of parts that is the driver's work. Two wrong ones would send everybody
 // away.
 TEST(Exchange, TkipProvesWhatTravelsInParts)

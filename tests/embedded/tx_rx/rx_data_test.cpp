@@ -79,7 +79,8 @@ struct DataUp : testing::Test {
                                       u8 from = STATION_BYTE)
     {
         const u32 length = u32(32 + ethernet.size());
-        const u32 words[4] = {length | 8u << 25 | 2u << 29, 1u << 1 | 1u << 23 | part << 24, WCID | flags, 0};
+        const u32 words[4] = {length | 8u << 25 | 2u << 29, 1u << 1 | 1u << 23 | part << 24,
+                              (from == OTHER ? OTHER_WCID : WCID) | flags, 0};
         Bytes buffer(16);
         std::memcpy(buffer.data(), words, 16);
         buffer = buffer + Bytes{u8(fc), u8(fc >> 8)} + six(from) + Bytes{u8(seq), u8(seq >> 8)} + Bytes(6) + ethernet;
@@ -174,6 +175,20 @@ TEST_F(DataUp, AFrameThatComesAgainIsDropped)
     EXPECT_EQ(1u, part(3, first_time, 21));
     EXPECT_EQ(0u, part(3, again, 21)) << "its end was lost, but not this part";
     EXPECT_EQ(1u, part(3, again, 22));
+}
+
+// Somebody in between made an A-MSDU of a packet. On the other band one that is real comes at the same time.
+TEST_F(DataUp, EachPartOfWhatIsNoAmsduGoes)
+{
+    seat_station(pAd, OTHER_WCID, OTHER);
+    const Bytes rest = IP + Bytes(40), llc = Bytes{0xAA, 0xAA, 3, 0, 0, 0} + six(STATION_BYTE) + rest;
+    const auto part = [&](const Bytes &ethernet, u32 place, u8 from) {
+        return hearTranslated(ethernet, 0, place, 0x0188, 30 << 4, from).size();
+    };
+    EXPECT_EQ(0u, part(llc, 3, STATION_BYTE));
+    EXPECT_EQ(1u, part(six(OUTSIDE) + six(OTHER) + rest, 3, OTHER));
+    EXPECT_EQ(0u, part(six(OUTSIDE) + six(STATION_BYTE) + rest, 1, STATION_BYTE));
+    EXPECT_EQ(1u, part(six(OUTSIDE) + six(OTHER) + rest, 1, OTHER));
 }
 
 TEST_F(DataUp, FragmentsAreJoinedWithTheirOwnKind)

@@ -31,6 +31,13 @@ void forget_checked_channel(VSMP_ADAPTER *pAd)
     pAd->DfsParameter.ZeroWaitState = DFS_ZW_IDLE;
 }
 
+bool serves_link(VSMP_ADAPTER *pAd)
+{
+    return std::any_of(std::begin(pAd->ApCfg.ApCliTab), std::end(pAd->ApCfg.ApCliTab), [](const APCLI_ENTRY &link) {
+        return link.Enable && link.wdev.if_up_down_state && HcIsRadioAcq(&link.wdev) && link.wdev.PhyMode & WMODE_5G;
+    });
+}
+
 // --- the check begins -----------------------------------------------------------------------------------------------
 void DfsZeroWaitStart(VSMP_ADAPTER *pAd, u8 start)
 {
@@ -138,7 +145,7 @@ static void take_wanted_channel(VSMP_ADAPTER *pAd)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     const u8 wanted = pAd->BgndScanCtrl.ZeroWaitCh;
-    const bool needs_check = RadarChannelCheck(pAd, wanted) && !pAd->ApCfg.RepeaterEnable;
+    const bool needs_check = RadarChannelCheck(pAd, wanted) && !pAd->ApCfg.RepeaterEnable && !serves_link(pAd);
     const u8 meanwhile = needs_check ? WrapDfsRandomSelectChannel(pAd, TRUE) : u8(0);
     if (meanwhile) {
         announce_other(pAd, meanwhile);
@@ -191,14 +198,6 @@ void DfsZeroWaitNeverBegan(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 }
 
 // --- the band starts ------------------------------------------------------------------------------------------------
-// Elsewhere it would lose its access point.
-static bool serves_link(VSMP_ADAPTER *pAd)
-{
-    return std::any_of(std::begin(pAd->ApCfg.ApCliTab), std::end(pAd->ApCfg.ApCliTab), [](const APCLI_ENTRY &link) {
-        return link.Enable && link.wdev.if_up_down_state && HcIsRadioAcq(&link.wdev) && link.wdev.PhyMode & WMODE_5G;
-    });
-}
-
 static void serve_elsewhere(VSMP_ADAPTER *pAd, u8 channel, u8 width)
 {
     DFS_PARAMETERS *dfs = DfsGetSysParameters(pAd);

@@ -12,6 +12,7 @@ void DfsZeroWaitStart(VSMP_ADAPTER *, u8 start); // posted; FALSE: nothing
 // May the 5 GHz band send where it starts? Else it serves elsewhere, and this channel is checked meanwhile. For whoever
 // starts it, before its radio is tuned.
 void judge_start(VSMP_ADAPTER *);
+bool serves_link(VSMP_ADAPTER *);            // elsewhere it would lose its access point, so the band waits in silence
 void stop_listening_aside(VSMP_ADAPTER *);   // a check or a scan: the band stops, and needs its antennas. May sleep
 void forget_checked_channel(VSMP_ADAPTER *); // another one was chosen
 

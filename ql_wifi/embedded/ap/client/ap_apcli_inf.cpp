@@ -418,6 +418,14 @@ static const REPT_CLI_ENTRY *client_called(VSMP_ADAPTER *pAd, const u8 *addr)
     return pAd->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(pAd, FALSE, addr, TRUE) : nullptr;
 }
 
+// With the address of a host that went next door the chip would acknowledge what that one misses.
+static void leave_address_to_host(VSMP_ADAPTER *pAd, const u8 *host)
+{
+    constexpr u8 address_of_station = 1;
+    if (pAd->ApCfg.MACRepeaterOuiMode == address_of_station)
+        end_proxy_client(pAd, host, APCLI_DISCONNECT_SUB_REMOVE_STA);
+}
+
 int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, MAC_TABLE_ENTRY *root)
 {
     const u8 *source = pRxBlk->Addr3;
@@ -427,12 +435,15 @@ int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, MAC_TABLE_ENT
     if (os_equal_mem(source, link.if_addr, ADDR_LEN))
         return FALSE;
     const REPT_CLI_ENTRY *client = client_called(pAd, source);
-    return !client || client->wdev != &link || !has_just_sent(pAd, *client); // over the other link: it may live here
+    if (client && has_just_sent(pAd, *client))
+        return client->wdev != &link; // over the other link: it may live here
+    if (client)
+        leave_address_to_host(pAd, source);
+    return TRUE;
 }
 
 void notice_who_is_next_door(VSMP_ADAPTER *pAd, const u8 *source)
 {
-    constexpr u8 address_of_station = 1;
     MAC_TABLE_ENTRY *station = MacTableLookup(pAd, source);
     if (!station || station->EntryType != ENTRY_TYPE_STA_CLIENT || station->IsNextDoor)
         return;
@@ -440,6 +451,5 @@ void notice_who_is_next_door(VSMP_ADAPTER *pAd, const u8 *source)
     if (client && has_just_sent(pAd, *client)) // over one link, and heard over the other
         return;
     station->IsNextDoor = TRUE;
-    if (pAd->ApCfg.MACRepeaterOuiMode == address_of_station) // the chip would acknowledge what the phone misses
-        end_proxy_client(pAd, source, APCLI_DISCONNECT_SUB_REMOVE_STA);
+    leave_address_to_host(pAd, source);
 }

@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 
+#include "ql_wifi/embedded/ap/ap_data.h"
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
@@ -157,58 +158,7 @@ static bool VSMPRepeaterVaildMacEntry(VSMP_ADAPTER *pAd, const u8 *addr)
            !RepeaterInvaildMacLookup(pAd, addr);
 }
 
-// --- whose a packet is ---------------------------------------------------------------------------------------------
-static int make_client(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
-{
-    may_fail(HW_ADD_REPT_ENTRY(pAd, link, station)); // its next packet asks again
-    return REPT_TX_DROP;
-}
-
-static int for_client_of_bss(VSMP_ADAPTER *pAd, WDEV *link, const MAC_TABLE_ENTRY &station)
-{
-    const u8 bss = station.func_tb_idx;
-    if (bss >= std::size(pAd->CliLinkMap) || pAd->CliLinkMap[bss].pCliWdev != link)
-        return REPT_TX_LINK;
-    LOG(LOG_CLIENT, LOG_TRACE, "pMacEntry connect to mbss idx:%d, use CliLink:%d to RootAP", bss, link->func_idx);
-    return make_client(pAd, link, station.Addr);
-}
-
-// Runs for every packet, with bottom halves off: nobody changes the chains meanwhile.
-int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *wcid)
-{
-    if (!pAd) {
-        LOG(LOG_CLIENT, LOG_ERROR, "%s():Unexpected pAd NULL!", __func__);
-        return REPT_TX_PROXY;
-    }
-    const u8 *station = pkt->data + ADDR_LEN;
-    if (const REPT_CLI_ENTRY *client = find(pAd, true, station)) {
-        if (client->wdev != link) // a bridge sends over both links, and the client is known in one network
-            return REPT_TX_LINK;
-        if (!client->bValid)
-            return REPT_TX_DROP; // it is on its way
-        *wcid = client->RootWcid;
-        return REPT_TX_PROXY;
-    }
-
-    APCLI_ENTRY &entry = pAd->ApCfg.ApCliTab[link->func_idx % MAX_APCLI_NUM];
-    if (!VSMPRepeaterVaildMacEntry(pAd, station) ||
-        pAd->MacTab.tr_entry[entry.RootWcid % MAX_LEN_OF_TR_TABLE].PortSecured != PORT_SECURED)
-        return REPT_TX_LINK;
-    if (pAd->ReptInsertPending[link->func_idx % MAX_APCLI_NUM] > pAd->chipCap.max_rept_num) {
-        entry.ReptInsertDrop++;
-        return REPT_TX_DROP;
-    }
-    const MAC_TABLE_ENTRY *of_bss = MacTableLookup(pAd, station);
-    // Nothing comes in through a closed port: that packet came by wire, and a stranger uses the address here.
-    if (of_bss && of_bss->EntryType == ENTRY_TYPE_STA_CLIENT &&
-        pAd->MacTab.tr_entry[of_bss->wcid].PortSecured == PORT_SECURED)
-        return for_client_of_bss(pAd, link, *of_bss);
-    LOG(LOG_CLIENT, LOG_TRACE, "pAddr %x %x %x %x %x %x: use CliLink:%d to RootAP", station[0], station[1], station[2],
-        station[3], station[4], station[5], link->func_idx);
-    return make_client(pAd, link, station);
-}
-
-// --- a new client --------------------------------------------------------------------------------------------------
+// --- addresses -----------------------------------------------------------------------------------------------------
 static bool is_taken(VSMP_ADAPTER *pAd, const u8 *addr)
 {
     const AP_CFG &ap = pAd->ApCfg;
@@ -239,6 +189,65 @@ static bool choose_address(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *statio
     return false;
 }
 
+// --- whose a packet is ---------------------------------------------------------------------------------------------
+static int make_client(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
+{
+    u8 addr[ADDR_LEN];
+    if (pAd->ReptIgnoreCount >= std::size(pAd->ReptIgnore) && !choose_address(pAd, link, station, addr))
+        return REPT_TX_LINK;                         // and nobody can be noted any more
+    may_fail(HW_ADD_REPT_ENTRY(pAd, link, station)); // its next packet asks again
+    return REPT_TX_DROP;
+}
+
+static int for_client_of_bss(VSMP_ADAPTER *pAd, WDEV *link, const MAC_TABLE_ENTRY &station)
+{
+    const u8 bss = station.func_tb_idx;
+    if (bss >= std::size(pAd->CliLinkMap) || pAd->CliLinkMap[bss].pCliWdev != link)
+        return REPT_TX_LINK;
+    LOG(LOG_CLIENT, LOG_TRACE, "pMacEntry connect to mbss idx:%d, use CliLink:%d to RootAP", bss, link->func_idx);
+    return make_client(pAd, link, station.Addr);
+}
+
+// Runs for every packet, with bottom halves off: nobody changes the chains meanwhile.
+int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *wcid)
+{
+    if (!pAd) {
+        LOG(LOG_CLIENT, LOG_ERROR, "%s():Unexpected pAd NULL!", __func__);
+        return REPT_TX_PROXY;
+    }
+    const u8 *station = pkt->data + ADDR_LEN;
+    if (const REPT_CLI_ENTRY *client = find(pAd, true, station)) {
+        if (client->wdev != link) // a bridge sends over both links, and the client is known in one network
+            return REPT_TX_LINK;
+        if (!client->bValid)
+            return REPT_TX_DROP;                     // it is on its way
+        if (pkt->data[0] & 1 && is_l2_update(pkt)) { // it may come from next door, where its client lost its keys
+            may_fail(ask_to_disconnect(pAd, REPT_PRIV_BASE + client->CliIdx, APCLI_DISCONNECT_SUB_REMOVE_STA));
+            return REPT_TX_DROP;
+        }
+        *wcid = client->RootWcid;
+        return REPT_TX_PROXY;
+    }
+
+    APCLI_ENTRY &entry = pAd->ApCfg.ApCliTab[link->func_idx % MAX_APCLI_NUM];
+    if (!VSMPRepeaterVaildMacEntry(pAd, station) ||
+        pAd->MacTab.tr_entry[entry.RootWcid % MAX_LEN_OF_TR_TABLE].PortSecured != PORT_SECURED)
+        return REPT_TX_LINK;
+    if (pAd->ReptInsertPending[link->func_idx % MAX_APCLI_NUM] > pAd->chipCap.max_rept_num) {
+        entry.ReptInsertDrop++;
+        return REPT_TX_DROP;
+    }
+    const MAC_TABLE_ENTRY *of_bss = MacTableLookup(pAd, station);
+    // Nothing comes in through a closed port: that packet came by wire, and a stranger uses the address here.
+    if (of_bss && of_bss->EntryType == ENTRY_TYPE_STA_CLIENT &&
+        pAd->MacTab.tr_entry[of_bss->wcid].PortSecured == PORT_SECURED)
+        return for_client_of_bss(pAd, link, *of_bss);
+    LOG(LOG_CLIENT, LOG_TRACE, "pAddr %x %x %x %x %x %x: use CliLink:%d to RootAP", station[0], station[1], station[2],
+        station[3], station[4], station[5], link->func_idx);
+    return make_client(pAd, link, station);
+}
+
+// --- a new client --------------------------------------------------------------------------------------------------
 static REPT_CLI_ENTRY *free_slot(VSMP_ADAPTER *pAd, const u8 *station)
 {
     REPT_CLI_ENTRY *first = nullptr;

@@ -38,7 +38,8 @@ static bool is_candidate(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, const BSS_E
     constexpr u8 any[ADDR_LEN] = {};
     if (!has_channel(pAd, &link.wdev, bss.Channel))
         return false;
-    if (!os_equal_mem(link.WantedBssid, any, ADDR_LEN) && !os_equal_mem(link.WantedBssid, bss.Bssid, ADDR_LEN))
+    const bool is_named = os_equal_mem(link.WantedBssid, bss.Bssid, ADDR_LEN);
+    if (!is_named && (!os_equal_mem(link.WantedBssid, any, ADDR_LEN) || is_of_this_house(bss.Bssid)))
         return false;
     const SEC_CONFIG &own = link.wdev.SecConfig;
     const bool wep = own.AuthMode & AKM_WEPAUTO && bss.AKMMap & AKM_SHARED;

@@ -3,7 +3,9 @@
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/netdev.h"
 
 #include <algorithm>
 #include <iterator>
@@ -45,6 +47,15 @@ WANTED_NETWORK wanted_network(const APCLI_ENTRY &link)
     const u8 *bssid = by_setup ? wsc.WscBssid : link.WantedBssid;
     return {by_setup ? wsc.WscSsid.Ssid : link.WantedSsid, by_setup ? u8(wsc.WscSsid.SsidLength) : link.WantedSsidLen,
             os_equal_mem(bssid, any, ADDR_LEN) ? nullptr : bssid};
+}
+
+bool is_of_this_house(const u8 *bssid)
+{
+    BhOff guard; // commands hold the network lock while they wait for this task
+    const NetDevice *dev = netdev_next(nullptr);
+    while (dev && !os_equal_mem(dev->dev_addr, bssid, ADDR_LEN))
+        dev = netdev_next(const_cast<NetDevice *>(dev));
+    return dev;
 }
 
 SSID_TEXT::SSID_TEXT(const char *ssid, u32 len)

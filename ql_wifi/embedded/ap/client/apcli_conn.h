@@ -49,6 +49,10 @@ struct WANTED_NETWORK {
 };
 WANTED_NETWORK wanted_network(const APCLI_ENTRY &);
 
+// Another card's network often has the same name. A link to it would join the house to itself: it has to be named by
+// its address.
+bool is_of_this_house(const u8 *bssid);
+
 struct SSID_TEXT { // for the log
     char text[SSID_LEN_MAX + 1];
     SSID_TEXT(const char *ssid, u32 len);

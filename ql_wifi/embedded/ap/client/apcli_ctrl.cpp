@@ -17,6 +17,7 @@
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
 #include "ql_wifi/embedded/common/wps/wsc_pbc.h"
 #include "ql_wifi/embedded/security/crypto/crypt_hash.h"
+#include "ql_wifi/embedded/security/pmf.h"
 #include "ql_wifi/embedded/security/wpa/wpa_handshake.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -104,9 +105,20 @@ void associate(VSMP_ADAPTER *pAd, const Party &who)
 }
 
 // --- ending ------------------------------------------------------------------------------------------------------
+// A client may have its host's own address, and that one may be next door himself by now: he would be sent away there.
+// Only under a key is it clear who says goodbye.
+bool speaks_for_its_host_alone(VSMP_ADAPTER *pAd, const Party &who)
+{
+    const bool has_left = who.client && who.conn->DownSubReason == APCLI_DISCONNECT_SUB_REMOVE_STA;
+    return !has_left || !os_equal_mem(who.client->FakeMac, who.client->RealMac, ADDR_LEN) ||
+           (who.conn->RootWcid < MAX_LEN_OF_MAC_TABLE && is_protected(pAd, &pAd->MacTab.Content[who.conn->RootWcid]));
+}
+
 // While its key is still there, or the root access point would not believe it.
 void say_goodbye(VSMP_ADAPTER *pAd, const Party &who, FrameKind kind, u16 reason)
 {
+    if (!speaks_for_its_host_alone(pAd, who))
+        return;
     const u8 *root = who.link->MlmeAux.Bssid;
     send_farewell(pAd, {kind, root, {who.own_addr(), root}, reason, 0});
 }

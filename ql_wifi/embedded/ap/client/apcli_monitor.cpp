@@ -16,6 +16,7 @@
 #include "ql_wifi/embedded/common/wps/wsc_pbc.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
@@ -86,17 +87,28 @@ void ApCliIfMonitor(VSMP_ADAPTER *pAd)
 }
 
 // --- beacons --------------------------------------------------------------------------------------------------------
+static bool is_looked_for(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
+{
+    const WANTED_NETWORK wanted = wanted_network(link);
+    const bool by_name =
+        wanted.ssid_len && wanted.ssid_len == list.SsidLen && os_equal_mem(wanted.ssid, list.Ssid, list.SsidLen);
+    return by_name || (wanted.bssid && os_equal_mem(wanted.bssid, list.Bssid, ADDR_LEN));
+}
+
 // Only who is looked for shows that its channel is free.
 void ApCliCheckPeerExistence(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list)
 {
-    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
-        const WANTED_NETWORK wanted = wanted_network(link);
-        const bool by_name =
-            wanted.ssid_len && wanted.ssid_len == list.SsidLen && os_equal_mem(wanted.ssid, list.Ssid, list.SsidLen);
-        const bool by_address = wanted.bssid && os_equal_mem(wanted.bssid, list.Bssid, ADDR_LEN);
-        if (list.Channel == link.wdev.channel && (by_name || by_address))
+    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
+        if (list.Channel == link.wdev.channel && is_looked_for(link, list))
             link.PeerExist = TRUE;
-    }
+}
+
+// The link followed it here, and has not joined it anew when it goes on.
+static bool moves_again(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
+{
+    const bool is_open = HcIsRadioAcq(&link.wdev) && may_connect(link);
+    return link.CsaChannel && !link.bValid && is_open && list.Channel == link.wdev.channel &&
+           os_equal_mem(list.Bssid, link.Move.Root, ADDR_LEN) && is_looked_for(link, list);
 }
 
 static u8 width_in_beacon(const BCN_IE_LIST &list)
@@ -157,6 +169,8 @@ void hear_beacon_for_links(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, const BCN_I
             heed_power_limit(pAd, link, list.AironetCellPowerLimit);
             if (!list.NewChannel)
                 link.CsaChannel = 0;
+            ApCliPeerCsaAction(pAd, &link.wdev, &list);
+        } else if (list.NewChannel && moves_again(link, list)) {
             ApCliPeerCsaAction(pAd, &link.wdev, &list);
         } else if (link.SyncState == APCLI_SYNC_ST_WAIT_PROBE_RSP && link.wdev.channel == list.Channel) {
             join_by(pAd, link, Elem, list, elements);

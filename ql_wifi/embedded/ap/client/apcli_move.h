@@ -3,6 +3,9 @@
 
 #include "ql_wifi/records/apcli.h"
 
+// It serves where it is until then, and each of its beacons says so again. With a mode of 1 nobody may send any more.
+inline bool moves_soon(u8 mode, u8 beacons) { return mode == 1 || beacons <= 10; }
+
 void ApCliPeerCsaAction(VSMP_ADAPTER *, WDEV *, const BCN_IE_LIST *);       // by a beacon
 void follow_root(VSMP_ADAPTER *, const WDEV *, const u8 *root, u8 channel); // by an action frame
 void hear_after_move(APCLI_ENTRY &, const BCN_IE_LIST &);                   // each beacon

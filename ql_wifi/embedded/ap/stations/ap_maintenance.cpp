@@ -21,6 +21,7 @@
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -121,7 +122,8 @@ void count_second(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
         TX_CNT_INFO sent;
         AsicTxCntUpdate(pAd, entry.wcid, &sent);
     }
-    if (entry.AvgTxCount >= busy_frames)
+    // What nobody acknowledges may wait for a sleeper who has gone.
+    if (entry.AvgTxCount >= busy_frames && std::exchange(entry.HasAnswered, u8(FALSE)))
         entry.IdleSeconds = 0;
     if (entry.IdleSeconds++ == 0)
         entry.KeepAliveCount = 0;

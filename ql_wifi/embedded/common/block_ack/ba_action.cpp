@@ -375,7 +375,8 @@ static bool BARecSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const Ad
     if (!is_peer(pEntry))
         return false;
     u16 &idx = pEntry->BARecWcidArray[tid];
-    BARecEntry *ba = idx ? &pAd->BATable.BARecEntry[idx % BA_ENTRY_NUM] : BATableAllocRecEntry(pAd, &idx);
+    const bool renews = idx;
+    BARecEntry *ba = renews ? &pAd->BATable.BARecEntry[idx % BA_ENTRY_NUM] : BATableAllocRecEntry(pAd, &idx);
     if (!ba) {
         const u8 *a = pEntry->Addr;
         LOG(LOG_MGMT, LOG_ERROR, "Can't Accept ADDBA for %02x:%02x:%02x:%02x:%02x:%02x TID = %d", a[0], a[1], a[2],
@@ -384,7 +385,8 @@ static bool BARecSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const Ad
     }
     ba_begin(pAd, ba, wish.start >> 4);
     ba->REC_BA_Status = REC_BA_ACCEPTED;
-    ba->BAWinSize = wanted && wanted < most ? wanted : most;
+    // Anybody may ask in the peer's name for a smaller window, and each frame that comes late would be lost.
+    ba->BAWinSize = std::max(wanted && wanted < most ? wanted : most, renews ? ba->BAWinSize : u8(0));
     ba->Wcid = pEntry->wcid;
     ba->TID = tid;
     ba->TimeOutValue = wish.timeout;

@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
+#include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/radar/dfs_choice.h"
@@ -153,7 +154,7 @@ static int move_without_wait(VSMP_ADAPTER *pAd, u8 channel)
         return hand_over(pAd, channel);
 
     const bool links_repeat = pAd->ApCfg.RepeaterEnable;
-    const bool needs_check = !links_repeat && RadarChannelCheck(pAd, channel);
+    const bool needs_check = !links_repeat && !serves_link(pAd) && RadarChannelCheck(pAd, channel);
     const u8 other = needs_check ? meanwhile(pAd, channel) : 0;
     if (links_repeat || (needs_check && !other))
         dfs.DfsZeroWaitSupport = FALSE;
@@ -166,6 +167,18 @@ static int move_without_wait(VSMP_ADAPTER *pAd, u8 channel)
     return move_5g(pAd, other);
 }
 
+// The first network to start there leaves a channel that is too narrow for it, and takes the others along. An open link
+// is there before: the networks get narrower, and it can follow its access point anywhere.
+static bool would_leave(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
+{
+    const u8 band = HcGetBandByWdev(wdev);
+    for (const APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
+        if (link.wdev.if_up_down_state && HcIsRadioAcq(&link.wdev) && HcGetBandByWdev(&link.wdev) == band)
+            return false;
+    const WDEV *first = first_open_bss(pAd, band);
+    return WrapDfsByPassChannel(pAd, wdev, channel) || (first && WrapDfsByPassChannel(pAd, first, channel));
+}
+
 // --- all of them ----------------------------------------------------------------------------------------------------
 static int set_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 wanted)
 {
@@ -176,7 +189,7 @@ static int set_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 wanted)
     if (!channel ||
         (radar_rules && (!CheckNonOccupancyChannel(pAd, channel) || is_block_closed(pAd, channel, widest_on_5g(pAd)))))
         return FALSE;
-    if (WrapDfsByPassChannel(pAd, wdev, channel)) { // the BSS would leave it again as it starts
+    if (would_leave(pAd, wdev, channel)) {
         LOG(LOG_CFG, LOG_ERROR, "%s: channel %d is too narrow\n", "vsmp_set_channel", channel);
         return FALSE;
     }

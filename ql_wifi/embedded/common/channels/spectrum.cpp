@@ -371,8 +371,9 @@ void take_channel_switch(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         return;
     }
     const MAC_TABLE_ENTRY *root = trusted_sender(pAd, elem);
-    if (root && root->EntryType == ENTRY_TYPE_APCLI_ROOT && root->wdev)
-        follow_root(pAd, root->wdev, root->Addr, announcement.body[1]);
+    const std::span<const u8> move = announcement.body;
+    if (root && root->EntryType == ENTRY_TYPE_APCLI_ROOT && root->wdev && moves_soon(move[0], move[2]))
+        follow_root(pAd, root->wdev, root->Addr, move[1]);
 }
 
 } // namespace

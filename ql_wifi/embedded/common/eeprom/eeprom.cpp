@@ -4,10 +4,10 @@
 #include "ql_wifi/embedded/common/eeprom/eeprom_bin.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_efuse.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_flash.h"
+#include "ql_wifi/embedded/common/eeprom/eeprom_image.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_serial.h"
 #include "ql_wifi/embedded/common/power/power_limits.h"
 #include "ql_wifi/embedded/common/profile/profile_text.h"
-#include "ql_wifi/embedded/security/random_byte.h"
 #include "ql_wifi/hw_ctrl/access/chip_glue.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/radio/cal_cache.h"
@@ -210,7 +210,7 @@ void FreeCalibrationBuffers(VSMP_ADAPTER *pAd)
 // --- the address -------------------------------------------------------------------------------------------------
 static void read_permanent_address(VSMP_ADAPTER *pAd)
 {
-    u8 *addr = pAd->PermanentAddress;
+    u8 addr[ADDR_LEN];
     LOG(LOG_HW, LOG_TRACE, "Initialize MAC Address from E2PROM \n");
     for (u16 i = 0; i < ADDR_LEN; i += 2) {
         const u16 word = read_word(pAd, E2P_MAC_ADDRESS + i);
@@ -218,7 +218,8 @@ static void read_permanent_address(VSMP_ADAPTER *pAd)
         addr[i + 1] = u8(word >> 8);
     }
     if (addr[0] == 0xFF) // never programmed
-        addr[0] = RandomByte(pAd) & 0xF8;
+        addr[0] = e2p_draw_address_byte(pAd, addr, 0);
+    os_move_mem(pAd->PermanentAddress, addr, ADDR_LEN);
     LOG(LOG_HW, LOG_TRACE, "E2PROM MAC: =%02x:%02x:%02x:%02x:%02x:%02x\n", addr[0], addr[1], addr[2], addr[3], addr[4],
         addr[5]);
 }

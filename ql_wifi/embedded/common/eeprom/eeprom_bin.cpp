@@ -128,9 +128,9 @@ int vsmp_ee_write_to_bin(VSMP_ADAPTER *pAd)
     return write_part(__func__, path, pAd->e2p_buffer, 0, EEPROM_SIZE);
 }
 
-// The image in memory may be that of a test, whose power is nobody's for good: it stands aside while the file's is
-// read.
-int vsmp_ee_raise_in_bin(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
+// A file without the word gets a whole image. The one in memory may be that of a test, whose power is nobody's for
+// good: it stands aside while the file's is made.
+static int raise_in_new_image(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
 {
     u8 *in_use;
     if (os_alloc_mem_suspend(pAd, &in_use, EEPROM_SIZE) != STATUS_OK)
@@ -144,6 +144,24 @@ int vsmp_ee_raise_in_bin(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
     os_move_mem(pAd->e2p_buffer, in_use, EEPROM_SIZE);
     os_free_mem(in_use);
     return written;
+}
+
+int vsmp_ee_raise_in_bin(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
+{
+    const char *path = image_path(pAd);
+    OS_FILE file;
+    if (!open_file(&file, __func__, path, OS_FILE_RDONLY))
+        return raise_in_new_image(pAd, offset, bits);
+    le16 word;
+    os_file_seek(&file, offset);
+    const s32 got = os_file_read(&file, &word, sizeof word);
+    close_file(&file, __func__, path);
+    if (got < 0) // what it holds may still be good
+        return FALSE;
+    if (got < s32(sizeof word))
+        return raise_in_new_image(pAd, offset, bits);
+    word = word | bits;
+    return write_part(__func__, path, word.byte, offset, sizeof word);
 }
 
 // --- calibration -------------------------------------------------------------------------------------------------

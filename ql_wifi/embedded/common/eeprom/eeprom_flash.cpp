@@ -1,15 +1,12 @@
 #include "ql_wifi/embedded/common/eeprom/eeprom_flash.h"
 
 #include "ql_wifi/embedded/common/eeprom/eeprom_image.h"
-#include "ql_wifi/embedded/security/random_byte.h"
 #include "ql_wifi/os/linux/file.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>
-
-constexpr u16 LAST_MAC_WORD = E2P_MAC_ADDRESS + 4;
 
 // --- the flash ---------------------------------------------------------------------------------------------------
 
@@ -128,9 +125,8 @@ static bool load_replacement(VSMP_ADAPTER *pAd)
 // Boards that start from the same replacement must not share an address.
 static void renumber(VSMP_ADAPTER *pAd)
 {
-    u16 word;
-    e2p_get_word(pAd, LAST_MAC_WORD, &word);
-    e2p_set_word(pAd, LAST_MAC_WORD, u16((RandomByte(pAd) & 0xF8) << 8 | (word & 0xFF)));
+    u8 *addr = pAd->e2p_buffer + E2P_MAC_ADDRESS;
+    addr[ADDR_LEN - 1] = e2p_draw_address_byte(pAd, addr, ADDR_LEN - 1);
 }
 
 static int replace_image(VSMP_ADAPTER *pAd)

@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/eeprom/eeprom_image.h"
 
+#include "ql_wifi/embedded/security/random_byte.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
@@ -37,6 +38,14 @@ bool use_default_image(VSMP_ADAPTER *pAd)
     os_move_mem(pAd->e2p_buffer, cap.default_bin_image, std::min<u32>(cap.eeprom_size, EEPROM_SIZE));
     e2p_came_from(pAd, E2P_SRC_BIN, "Default bin");
     return true;
+}
+
+u8 e2p_draw_address_byte(VSMP_ADAPTER *pAd, const u8 *addr, u32 at)
+{
+    constexpr u32 first = 1, num = 4; // between those that may be drawn
+    const u8 *had = pAd->PermanentAddress;
+    const bool is_known = std::any_of(had, had + ADDR_LEN, [](u8 byte) { return byte != 0; });
+    return is_known && os_equal_mem(had + first, addr + first, num) ? had[at] : RandomByte(pAd) & 0xF8;
 }
 
 void merge_factory_calibration(VSMP_ADAPTER *pAd)

@@ -13,6 +13,9 @@ int e2p_set_word(EepromState *, u16 offset, u16 value);        // 0, or 1 outsid
 void e2p_came_from(EepromState *, u8 source, const char *name);
 bool use_default_image(VSMP_ADAPTER *); // the chip's, if it has one
 
+// For an address that is not unique yet. Drawn once: whoever knows the card by it would lose it with each reload.
+u8 e2p_draw_address_byte(VSMP_ADAPTER *, const u8 *addr, u32 at);
+
 // Some chips left the factory calibrated: their eFuse holds bytes that belong into every image.
 void merge_factory_calibration(VSMP_ADAPTER *);
 

@@ -1,4 +1,5 @@
 // Beacons and probe responses, element by element.
+#include "ql_wifi/embedded/ap/client/apcli_move.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/sanity.h"
@@ -121,7 +122,7 @@ Next keep_for_survey(Beacon &b, Body body) // which tells who reports beacons
 
 Next take_switch(Beacon &b, Body body)
 {
-    if (body.size() == 3)
+    if (body.size() == 3 && moves_soon(body[0], body[2]))
         b.list->NewChannel = body[1];
     return Next::Element;
 }

@@ -33,9 +33,10 @@ int set_extcha_for_wdev(VSMP_ADAPTER *pAd, WDEV *wdev, u8 above)
     return TRUE;
 }
 
+// Who joins others takes them nowhere, and is as wide as their channel lets it be.
 static bool may_stay(VSMP_ADAPTER *pAd, WDEV *wdev, u8 channel)
 {
-    return IsChannelInList(pAd, channel) && !WrapDfsByPassChannel(pAd, wdev, channel);
+    return IsChannelInList(pAd, channel) && (HcServesOthers(pAd, wdev) || !WrapDfsByPassChannel(pAd, wdev, channel));
 }
 
 void VSMPSetPhyMode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 phy_mode)

@@ -60,12 +60,23 @@ u16 cut_through_tx_enq(CT_CTRL_BLOCK *pCtCtrl, NDIS_PACKET *pPkt, u8 type, u32 p
         return CT_TOKEN_NONE;
 
     BhOff guard;
-    return tx_token_take(pCtCtrl->pAd, *list, pPkt, type, pkt_pa, pkt_len, VSMP_GetCurrentSystemTick(nullptr));
+    return tx_token_take(pCtCtrl->pAd, *list, 0, pPkt, type, pkt_pa, pkt_len, VSMP_GetCurrentSystemTick(nullptr));
 }
 
 NDIS_PACKET *cut_through_tx_deq(CT_CTRL_BLOCK *pCtCtrl, u32 token, u8 *type)
 {
     return take_back(pCtCtrl->pAd, pCtCtrl->TxTokenQue, token, type, __func__);
+}
+
+u32 tx_tokens_left(const CT_CTRL_BLOCK *pCtCtrl, u8 ring)
+{
+    const CT_TOKEN_LIST &list = *pCtCtrl->TxTokenQue.list;
+    const u32 low = pCtCtrl->TxTokenLowMark, left = list.FreeTokenNum < low ? 0 : list.FreeTokenNum - low + 1;
+    if (!pCtCtrl->pAd->CommonCfg.dbdc_mode)
+        return left;
+    const u32 share = (CT_TOKEN_NUM - std::min(low, CT_TOKEN_NUM) + 1) / 2;
+    const u32 held = list.TotalTxUsedTokenNum[ring] - list.TotalTxBackTokenNum[ring];
+    return held < share ? std::min(left, share - held) : 0;
 }
 
 WcidSet cut_through_tx_receivers(const CT_CTRL_BLOCK *pCtCtrl)
@@ -89,7 +100,7 @@ u16 cut_through_rx_enq(CT_CTRL_BLOCK *pCtCtrl, void *buffer, u8 type)
         return CT_TOKEN_NONE;
 
     BhOff guard;
-    const u16 id = take_id(*list);
+    const u16 id = take_id(*list, 0);
     if (id == CT_TOKEN_NONE)
         return id;
     CT_TOKEN &token = list->PktToken[id];
@@ -217,9 +228,10 @@ void cut_through_forget_device(CT_CTRL_BLOCK *pCtCtrl, const NetDevice *dev)
 void cut_through_tx_resume(CT_CTRL_BLOCK *pCtCtrl)
 {
     const CT_TOKEN_LIST *list = list_of(pCtCtrl->TxTokenQue);
-    const u8 blocked = pCtCtrl->tx_flow_state[0] | pCtCtrl->tx_flow_state[1];
-    if (blocked & CT_BLOCK_NO_TOKEN && list && list->FreeTokenNum > pCtCtrl->TxTokenHighMark)
-        cut_through_tx_flow_block(pCtCtrl, nullptr, CT_BLOCK_NO_TOKEN, FALSE, CT_BOTH_RINGS);
+    for (u8 ring = 0; ring < TX_RING_NUM; ring++)
+        if (pCtCtrl->tx_flow_state[ring] & CT_BLOCK_NO_TOKEN && list && list->FreeTokenNum > pCtCtrl->TxTokenHighMark &&
+            tx_tokens_left(pCtCtrl, ring))
+            cut_through_tx_flow_block(pCtCtrl, nullptr, CT_BLOCK_NO_TOKEN, FALSE, ring);
 }
 
 // --- life ----------------------------------------------------------------------------------------------------
@@ -268,6 +280,8 @@ static void make_queues(VSMP_ADAPTER *pAd)
 {
     packet_list_init(&pAd->FastPathTxQue);
     packet_list_init(&pAd->FastPathTxMgmtQue);
+    for (PacketList &held : pAd->FastPathHeld)
+        packet_list_init(&held);
     pAd->FPTxElementFreeNum = pAd->MinFPTxElementFreeNum = FP_TX_ELEMENT_NUM;
     pAd->FPTxElementFullNum = 0;
 }
@@ -275,7 +289,8 @@ static void make_queues(VSMP_ADAPTER *pAd)
 static void empty_queues(VSMP_ADAPTER *pAd)
 {
     BhOff guard;
-    for (PacketList *queue : {&pAd->FastPathTxQue, &pAd->FastPathTxMgmtQue})
+    for (PacketList *queue :
+         {&pAd->FastPathTxQue, &pAd->FastPathTxMgmtQue, &pAd->FastPathHeld[0], &pAd->FastPathHeld[1]})
         while (NDIS_PACKET *pkt = packet_list_take(queue))
             VSMPFreeNdisPacket(pAd, pkt);
     pAd->FPTxElementFreeNum = 0; // nothing can wait until the next bring-up

@@ -47,12 +47,16 @@ inline bool tx_tokens_ready(const CT_CTRL_BLOCK *pCtCtrl)
     return pCtCtrl && pCtCtrl->TxTokenQue.inited && pCtCtrl->TxTokenQue.list;
 }
 
+// Frames of data for which a ring may take tokens. While both bands are in use neither takes all: it may have to hold
+// its frames back, after radar for a minute or more, and the other band goes on meanwhile.
+u32 tx_tokens_left(const CT_CTRL_BLOCK *, u8 ring);
+
 // --- one frame's token: in line, since each frame passes here. Bottom halves are off, and the list is there ---
 
 // Free identifiers are a ring with one position more than there are tokens.
 inline u16 next_position(u16 at) { return at == CT_TOKEN_NUM ? 0 : at + 1; }
 
-inline u16 take_id(CT_TOKEN_LIST &list)
+inline u16 take_id(CT_TOKEN_LIST &list, u8 ring)
 {
     const u16 id = list.FreeIdPool[list.id_head];
     if (id >= CT_TOKEN_NUM)
@@ -60,24 +64,25 @@ inline u16 take_id(CT_TOKEN_LIST &list)
     list.FreeIdPool[list.id_head] = CT_TOKEN_NONE;
     list.id_head = next_position(list.id_head);
     list.FreeTokenNum--;
-    list.TotalTxUsedTokenNum++;
+    list.TotalTxUsedTokenNum[ring]++;
     return id;
 }
 
-inline void return_id(CT_TOKEN_LIST &list, u16 id)
+inline void return_id(CT_TOKEN_LIST &list, u16 id, u8 ring)
 {
     list.FreeIdPool[list.id_tail] = id;
     list.id_tail = next_position(list.id_tail);
     list.FreeTokenNum++;
-    list.TotalTxBackTokenNum++;
+    list.TotalTxBackTokenNum[ring]++;
 }
 
 void free_packet_of(VSMP_ADAPTER *, CT_TOKEN &);
 
 // With this packet, whose payload is mapped. CT_TOKEN_NONE: none is free.
-inline u16 tx_token_take(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, NDIS_PACKET *pkt, u8 type, u32 pa, u32 len, u32 now)
+inline u16 tx_token_take(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, u8 ring, NDIS_PACKET *pkt, u8 type, u32 pa, u32 len,
+                         u32 now)
 {
-    const u16 id = take_id(list);
+    const u16 id = take_id(list, ring);
     if (id == CT_TOKEN_NONE)
         return id;
     CT_TOKEN &token = list.PktToken[id];
@@ -85,6 +90,7 @@ inline u16 tx_token_take(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, NDIS_PACKET *pk
         free_packet_of(pAd, token);
     token.pkt = pkt;
     token.type = type;
+    token.ring = ring;
     token.pkt_pa = pa;
     token.pkt_len = len;
     token.mark_time = now;
@@ -99,7 +105,7 @@ inline NDIS_PACKET *token_return(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, u16 id)
     const u32 pa = token.pkt_pa, len = token.pkt_len;
     token.pkt = nullptr;
     token.type = 0;
-    return_id(list, id);
+    return_id(list, id, token.ring);
     linux_pci_unmap_single(pAd->OS_Handle->pci_dev, pa, len, OS_DMA_TO_DEVICE);
     return pkt;
 }

@@ -3,9 +3,11 @@
 #include "ql_wifi/embedded/ap/ap_data.h"
 #include "ql_wifi/embedded/common/address_translation/cmm_mat.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
+#include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/embedded/common/rings/rx_ring.h"
 #include "ql_wifi/embedded/common/rings/tx_ring.h"
+#include "ql_wifi/embedded/common/transmit/wdev_tx.h"
 #include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -102,15 +104,17 @@ int VsmpPCIMgmtKickOut(VSMP_ADAPTER *pAd, u8, NDIS_PACKET *pPacket, u8 *)
 bool fast_path_holds(VSMP_ADAPTER *pAd, u8 wcid)
 {
     BhOff guard;
-    for (NDIS_PACKET *pkt = pAd->FastPathTxQue.head; pkt; pkt = pkt->next)
-        if (packet_marks(pkt).wcid == wcid)
-            return true;
+    for (const PacketList *queue : {&pAd->FastPathTxQue, &pAd->FastPathHeld[0], &pAd->FastPathHeld[1]})
+        for (NDIS_PACKET *pkt = queue->head; pkt; pkt = pkt->next)
+            if (packet_marks(pkt).wcid == wcid)
+                return true;
     return false;
 }
 
 void fast_path_forget(VSMP_ADAPTER *pAd, u8 wcid)
 {
-    forget(pAd, &pAd->FastPathTxQue, [wcid](const PacketMarks &marks) { return marks.wcid == wcid; });
+    for (PacketList *queue : {&pAd->FastPathTxQue, &pAd->FastPathHeld[0], &pAd->FastPathHeld[1]})
+        forget(pAd, queue, [wcid](const PacketMarks &marks) { return marks.wcid == wcid; });
 }
 
 void fast_path_forget_kind(VSMP_ADAPTER *pAd, u8 kind)
@@ -150,15 +154,16 @@ static bool slot_available(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 ring)
     return tx_ring_free(pAd, ring) || refuse(ctrl, wdev, ring, CT_BLOCK_RING_FULL, &ctrl->TxRingFullNum);
 }
 
-static bool token_available(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 ring)
+static bool token_available(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 ring, bool is_mgmt)
 {
     CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
-    const CT_TOKEN_LIST *list = ctrl->TxTokenQue.list;
-    if (list->FreeTokenNum >= ctrl->TxTokenLowMark)
+    const auto available = [&] { // of management there is little, and it goes beyond its band's share
+        return is_mgmt ? ctrl->TxTokenQue.list->FreeTokenNum >= ctrl->TxTokenLowMark : tx_tokens_left(ctrl, ring) > 0;
+    };
+    if (available())
         return true;
     RxRing1DoneInterruptHandle(pAd); // tokens may wait there
-    return list->FreeTokenNum >= ctrl->TxTokenLowMark ||
-           refuse(ctrl, wdev, ring, CT_BLOCK_NO_TOKEN, &ctrl->TxTokenFullNum);
+    return available() || refuse(ctrl, wdev, ring, CT_BLOCK_NO_TOKEN, &ctrl->TxTokenFullNum);
 }
 
 static WDEV *interface_of(VSMP_ADAPTER *pAd, u8 wdev_idx) // null: nothing can be sent there
@@ -173,20 +178,20 @@ static WDEV *interface_of(VSMP_ADAPTER *pAd, u8 wdev_idx) // null: nothing can b
 }
 
 // Frames for which ring and tokens have room without a further look.
-static u32 room_above_marks(const VSMP_ADAPTER *pAd, const TX_RING &ring)
+static u32 room_above_marks(const VSMP_ADAPTER *pAd, u8 ring)
 {
     const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
-    const u32 slots = tx_ring_free(ring), tokens = ctrl->TxTokenQue.list->FreeTokenNum;
-    if (slots <= ctrl->TxRingLowMark || tokens < ctrl->TxTokenLowMark)
-        return 0;
-    return std::min(slots - ctrl->TxRingLowMark, tokens - ctrl->TxTokenLowMark + 1);
+    const u32 slots = tx_ring_free(pAd, ring);
+    return slots <= ctrl->TxRingLowMark ? 0 : std::min(slots - ctrl->TxRingLowMark, tx_tokens_left(ctrl, ring));
 }
 
 // What the frames of one run share. One look at interface, ring and tokens serves as many as there is room for.
 struct Burst {
     u32 now;        // ticks
     u32 rings_used; // a bit each
-    u32 room;       // more frames of this interface, before somebody looks again
+    u32 rings_full; // that take no more data now
+    bool is_mgmt;
+    u32 room; // more frames of this interface, before somebody looks again
     u8 wdev_idx, ring_idx, ring_bit, bss_idx;
     const WDEV *wdev; // null: nothing can be sent there
     TX_RING *ring;
@@ -207,7 +212,11 @@ enum Fate : u8 { SENT, REFUSED, LOST }; // of a refused or lost frame the packet
     burst->ring_idx = HcGetTxRingIdx(pAd, wdev);
     burst->ring_bit = u8(1u << burst->ring_idx);
     burst->ring = &pAd->TxRing[burst->ring_idx];
-    burst->room = room_above_marks(pAd, *burst->ring);
+    if (burst->rings_full & burst->ring_bit)
+        return REFUSED;
+    if (!burst->is_mgmt && leaves_channel(pAd, wdev)) // nor would the stack's next one get here
+        return LOST;
+    burst->room = room_above_marks(pAd, burst->ring_idx);
     if (burst->room)
         return SENT;
     if (!slot_available(pAd, wdev, burst->ring_idx))
@@ -216,7 +225,7 @@ enum Fate : u8 { SENT, REFUSED, LOST }; // of a refused or lost frame the packet
         LOG(LOG_HIF, LOG_OFF, "%s(): tx_id_list.token is not prepared!", "write_txp_info_data");
         return REFUSED;
     }
-    if (!token_available(pAd, wdev, burst->ring_idx))
+    if (!token_available(pAd, wdev, burst->ring_idx, burst->is_mgmt))
         return REFUSED;
     burst->room = 1;
     return SENT;
@@ -265,7 +274,7 @@ template <class WriteTxd>
         return LOST;
     const u8 type = frame.flags & TXP_F_MGMT ? CT_TYPE_MGMT : CT_TYPE_DATA;
     CT_TOKEN_LIST &tokens = *pAd->PktTokenCtrl->TxTokenQue.list;
-    const u16 token = tx_token_take(pAd, tokens, frame.pkt, type, pa, frame.len, burst->now);
+    const u16 token = tx_token_take(pAd, tokens, burst->ring_idx, frame.pkt, type, pa, frame.len, burst->now);
     if (token == CT_TOKEN_NONE) {
         linux_pci_unmap_single(pAd->OS_Handle->pci_dev, pa, frame.len, OS_DMA_TO_DEVICE);
         return REFUSED;
@@ -303,6 +312,7 @@ static int hand_over(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     if (pTxBlk->blk_flags & TXBLK_F_NO_ENCRYPT)
         flags |= TXP_F_CLEAR;
     Burst alone = begin_burst();
+    alone.is_mgmt = flags & TXP_F_MGMT;
     Fate fate = look_for_room(pAd, &alone, pTxBlk->wdev_idx);
     if (fate == SENT)
         fate = put_on_ring(pAd, &alone,
@@ -482,18 +492,20 @@ static inline Fate send_802_3(VSMP_ADAPTER *pAd, Burst *burst, MAC_TABLE_ENTRY *
                        [len](TMAC_TXD *txd) { write_txd_802_3(txd, len); });
 }
 
-// One frame, with the rings locked. False: nothing more goes now.
-static inline bool send_data(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *burst)
+// One frame of data from "queue", with the rings locked. False: its ring takes no more now, and it is back in front.
+[[gnu::always_inline]] static inline bool send_data(VSMP_ADAPTER *pAd, PacketList *queue, Burst *burst)
 {
+    NDIS_PACKET *pkt = packet_list_take(queue);
+    pAd->FPTxElementFreeNum++;
     MAC_TABLE_ENTRY *to = station_of(pAd, pkt);
     if (!to)
-        return nobody(pAd, pkt);
+        return !nobody(pAd, pkt);
     u8 peer_wcid = WCID_NONE;
     if (over_client_link(to)) {
         if (!packet_marks(pkt).translated) // a refused frame comes here again
             pkt = take_own_address(pAd, to, pkt);
         if (!pkt)
-            return false;
+            return true;
         packet_marks(pkt).translated = 1;
         peer_wcid = packet_marks(pkt).wcid;
     }
@@ -501,7 +513,7 @@ static inline bool send_data(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *burst)
     const u32 len = pkt->len;
     const Fate fate = send_802_3(pAd, burst, to, pkt, peer_wcid);
     if (fate == REFUSED) {
-        put_back(pAd, &pAd->FastPathTxQue, pkt);
+        put_back(pAd, queue, pkt);
         return false;
     }
     if (fate == LOST)
@@ -537,12 +549,57 @@ static inline bool send_data(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *burst)
     return true;
 }
 
-static inline bool send_next(VSMP_ADAPTER *pAd, Burst *burst) // management goes first
+static bool is_urgent(const NDIS_PACKET *pkt) // a call or a film
 {
-    if (pAd->FastPathTxMgmtQue.head)
-        return send_mgmt(pAd, take(pAd, &pAd->FastPathTxMgmtQue), burst);
-    NDIS_PACKET *pkt = take(pAd, &pAd->FastPathTxQue);
-    return pkt && send_data(pAd, pkt, burst);
+    constexpr u8 video = 4;
+    const FrameView frame{{pkt->data, pkt->len - pkt->data_len}};
+    const u16 type = frame.get_be16(12);
+    const u8 at_14 = frame.byte(14);
+    return (type == ETHER_VLAN   ? at_14 >> 5
+            : type == ETHER_IPV4 ? frame.byte(15) >> 5
+            : type == ETHER_IPV6 ? at_14 >> 1 & 7
+                                 : 0) >= video;
+}
+
+// The chip sends what is urgent first, and so it goes there first. Only some at a time: whoever has nothing else must
+// not stop all others.
+static void hold(PacketList *held, NDIS_PACKET *pkt)
+{
+    constexpr u32 most = 32;
+    NDIS_PACKET **at = &held->head;
+    u32 ahead = 0;
+    if (is_urgent(pkt))
+        while (ahead < most && *at && is_urgent(*at))
+            at = &(*at)->next, ahead++;
+    if (!is_urgent(pkt) || ahead == most || !*at)
+        return packet_list_add_tail(held, pkt);
+    pkt->next = *at;
+    *at = pkt;
+    held->Number++;
+}
+
+// What a ring refuses waits apart, and the other band's frames pass it.
+static inline void send_all_data(VSMP_ADAPTER *pAd, Burst *burst)
+{
+    PacketList *const fresh = &pAd->FastPathTxQue;
+    for (PacketList *queue : {&pAd->FastPathHeld[0], &pAd->FastPathHeld[1], fresh})
+        while (queue->head) {
+            if (send_data(pAd, queue, burst)) [[likely]]
+                continue;
+            burst->rings_full |= burst->ring_bit;
+            burst->room = 0;
+            if (queue != fresh)
+                break;
+            hold(&pAd->FastPathHeld[burst->ring_idx], packet_list_take(fresh));
+        }
+}
+
+static void send_all(VSMP_ADAPTER *pAd, Burst *burst)
+{
+    while (pAd->FastPathTxMgmtQue.head) // goes first
+        if (!send_mgmt(pAd, take(pAd, &pAd->FastPathTxMgmtQue), burst))
+            return;
+    send_all_data(pAd, burst);
 }
 
 static void kick(VSMP_ADAPTER *pAd, u32 rings)
@@ -563,7 +620,7 @@ void FastPathDequeBh(uptr data)
         BhLock guard{pAd->fp_ring_lock}; // once for the whole burst
         Burst burst = begin_burst();
         if (pAd->fp_tasklet_ready && tx_tokens_ready(pAd->PktTokenCtrl))
-            while (send_next(pAd, &burst)) {}
+            send_all(pAd, &burst);
         kick(pAd, burst.rings_used);
     }
     // Nothing else tells when a slot of ring 0 comes free: a refused frame asks again, while there is a card to ask.

@@ -10,7 +10,11 @@ int VsmpPCIMgmtKickOut(VSMP_ADAPTER *, u8 que_idx, NDIS_PACKET *, u8 *data); // 
 
 void FastPathDequeBh(uptr pAd); // the tasklet
 inline u32 fast_path_length(const VSMP_ADAPTER *pAd) { return FP_TX_ELEMENT_NUM - pAd->FPTxElementFreeNum; }
-inline bool fast_path_waits(const VSMP_ADAPTER *pAd) { return pAd->FastPathTxMgmtQue.head || pAd->FastPathTxQue.head; }
+inline bool fast_path_waits(const VSMP_ADAPTER *pAd)
+{
+    return pAd->FastPathTxMgmtQue.head || pAd->FastPathTxQue.head || pAd->FastPathHeld[0].head ||
+           pAd->FastPathHeld[1].head;
+}
 bool fast_path_holds(VSMP_ADAPTER *, u8 wcid);       // data for this station
 void fast_path_forget(VSMP_ADAPTER *, u8 wcid);      // a station's data: whoever gets its place must not get that, too
 void fast_path_forget_kind(VSMP_ADAPTER *, u8 kind); // management frames of one PKT_KIND_*

@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/common/rings/rx_ring.h"
 #include "ql_wifi/embedded/common/rings/tx_ring.h"
 #include "ql_wifi/embedded/common/transmit/fast_path.h"
+#include "ql_wifi/embedded/common/transmit/wdev_tx.h"
 #include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -55,18 +56,17 @@ bool hardware_has_room(VSMP_ADAPTER *pAd, const WDEV *wdev, u32 fragments)
 {
     const u8 ring = wdev ? HcGetTxRingIdx(pAd, wdev) : u8(0);
     CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
-    if (!tx_tokens_ready(ctrl))
+    if (!tx_tokens_ready(ctrl) || (wdev && leaves_channel(pAd, wdev)))
         return true; // the frame is refused, and freed, where it is written
-    const CT_TOKEN_LIST *list = ctrl->TxTokenQue.list;
-    const u32 slots = fragments + SLOTS_KEPT, tokens = fragments + ctrl->TxTokenLowMark;
+    const u32 slots = fragments + SLOTS_KEPT;
     if (tx_ring_free(pAd, ring) < slots)
         VSMPFreeTXDUponTxDmaDone(pAd, ring, ring);
-    if (list->FreeTokenNum < tokens)
+    if (tx_tokens_left(ctrl, ring) <= fragments)
         RxRing1DoneInterruptHandle(pAd);
     u8 lacks = 0;
     if (tx_ring_free(pAd, ring) < slots)
         lacks = CT_BLOCK_RING_FULL;
-    else if (list->FreeTokenNum < tokens)
+    else if (tx_tokens_left(ctrl, ring) <= fragments)
         lacks = CT_BLOCK_NO_TOKEN;
     if (lacks && wdev)
         cut_through_tx_flow_block(ctrl, wdev->if_dev, lacks, TRUE, ring);

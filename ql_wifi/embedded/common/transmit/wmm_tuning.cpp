@@ -34,12 +34,14 @@ void set_burst(VSMP_ADAPTER *pAd, WDEV *wdev, u8 ac, u8 priority, u16 txop, u8 e
     may_fail(HW_SET_TX_BURST(pAd, wdev, ac, priority, txop, enable)); // without a burst it is slower
 }
 
-void ask_for_main_interfaces(VSMP_ADAPTER *pAd, bool enable)
+// Calls and films are on either radio.
+void ask_for_all_interfaces(VSMP_ADAPTER *pAd, bool enable)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (enable ? link.Enable : link.DevCreated) // one may have been disabled meanwhile
             ask(pAd, &link.wdev, OTHERS_WAIT, enable);
-    ask(pAd, &pAd->ApCfg.MBSSID[0].wdev, OTHERS_WAIT, enable);
+    for (u32 i = 0; i < pAd->ApCfg.BssidNum && i < MAX_MBSSID_NUM; i++)
+        ask(pAd, &pAd->ApCfg.MBSSID[i].wdev, OTHERS_WAIT, enable);
 }
 
 // --- interference ---------------------------------------------------------------------------------------------------
@@ -107,7 +109,7 @@ void ql_dynamic_wmm_be_tx_op(VSMP_ADAPTER *pAd, u32 threshold)
     pAd->WmmTrafficCount = 0;
     if (others_wait != allowed)
         return;
-    ask_for_main_interfaces(pAd, others_wait);
+    ask_for_all_interfaces(pAd, others_wait);
     may_fail(HW_SET_PBC_CTRL(pAd, nullptr, nullptr, others_wait)); // budgets only smooth the traffic
     if (others_wait)
         flags_clear(&pAd->Flags, fVSMP_ADAPTER_DYNAMIC_BE_TXOP);

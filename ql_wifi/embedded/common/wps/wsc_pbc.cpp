@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/common/wps/wsc_pbc.h"
 
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
+#include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
@@ -174,7 +175,7 @@ void WscPBCBssTableSort(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, const WDEV &own, PBC_B
     os_zero_mem(&list, sizeof list);
     for (const BSS_ENTRY &entry : std::span(pAd->ScanTab.BssEntry, pAd->ScanTab.BssNr)) {
         PBC_BSS found;
-        if (!WscBssWpsIESearchForPBC(wsc, entry, &found))
+        if (is_of_this_house(entry.Bssid) || !WscBssWpsIESearchForPBC(wsc, entry, &found))
             continue;
         const u8 *a = entry.Bssid;
         LOG(LOG_CFG, LOG_TRACE, "DPID=PBC Found --> \n");

@@ -37,11 +37,12 @@ bool may_take_turn(const WSC_CTRL &wsc, const u8 *addr)
 
 void await_station(WSC_CTRL &wsc, const u8 *addr)
 {
-    if (is_serving(wsc) || os_equal_mem(wsc.Awaited.MacAddr, addr, ADDR_LEN)) // who is named again gets no more time
+    if (os_equal_mem(wsc.Awaited.MacAddr, addr, ADDR_LEN)) // who is named again gets no more time
         return;
     os_move_mem(wsc.Awaited.MacAddr, addr, ADDR_LEN);
     wsc.Awaited.Time = VSMP_GetCurrentSystemTime(nullptr);
-    os_move_mem(wsc.EntryAddr, addr, ADDR_LEN);
+    if (!is_serving(wsc)) // else it comes next
+        os_move_mem(wsc.EntryAddr, addr, ADDR_LEN);
 }
 
 // --- one table for both. Whoever calls keeps softirqs out: frames from the air add to it ----------------------------

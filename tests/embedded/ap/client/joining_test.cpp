@@ -57,6 +57,20 @@ TEST(LinkSearch, StaysOnItsOwnBand)
     }
 }
 
+// The house has one name for all its networks, and so has the access point next door. Another card is much louder.
+TEST(LinkSearch, JoinsNoHouseToItself)
+{
+    for (const char *search : {"0", "3"}) {
+        House house("SSID=home\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=home\n", {.cards = 2});
+        house.chip(1).listenTo(house.air);
+        const RootAp root(house.air, ROOT, 36, {.ssid = "home"});
+        openAll(house, {"vn0", "vni0", "apcli0"});
+        house.set("apcli0", std::string("ApCliAutoConnect=") + search);
+        house.wait(20'000);
+        EXPECT_TRUE(root.client(house.stack("apcli0").address())) << search;
+    }
+}
+
 // Its owner has named an address. Others of the same name are louder, and elsewhere.
 TEST(LinkSearch, IsForTheNamedAddressAlone)
 {

@@ -111,6 +111,27 @@ TEST(LinkMoves, AfterAnActionFrameAsAfterABeacon)
     }
 }
 
+// There is room for 20 MHz, and the house's own networks have 80: they stay there when they restart. Where there may be
+// radar nobody waits elsewhere, since the access point is heard.
+TEST(LinkMoves, ToAnyChannel)
+{
+    for (const u8 to : {u8{165}, u8{140}}) {
+        House house(
+            "SSID=ci\nWirelessMode=14\nChannel=36\nIEEE80211H=1\nDfsEnable=1\nDfsZeroWait=1\nHT_BW=1\nVHT_BW=1\n"
+            "CountryRegionABand=7\nApCliEnable=1\nApCliSsid=up\n");
+        air::RootAp up(house.air, NextDoor::ROOT, 36, {.ssid = "up"});
+        ASSERT_EQ((std::pair{0, 0}), (std::pair{house.open("vn0"), house.open("apcli0")}));
+        ASSERT_TRUE(joins(house, "apcli0", up));
+        up.move(to, 5);
+        house.wait(8000);
+        EXPECT_EQ(to, house.qchip.state.bands[0].control_channel);
+        ASSERT_EQ(0, house.set("vn0", "SSID=ci"));
+        house.wait(5000);
+        EXPECT_EQ(to, house.qchip.state.bands[0].control_channel);
+        EXPECT_TRUE(joins(house, "apcli0", up));
+    }
+}
+
 // One beacon, which anybody can forge, announces a move. The access point stays.
 TEST(LinkMoves, BackFromWhereNobodyWent)
 {
@@ -125,6 +146,36 @@ TEST(LinkMoves, BackFromWhereNobodyWent)
         EXPECT_NE(from, house.link.wdev.channel);
         EXPECT_TRUE(house.isUp(30'000));
     }
+}
+
+// It says so twenty seconds before. Whoever goes at once has nobody to talk to, and is back when the other one leaves.
+TEST(LinkMoves, WhenItsAccessPointGoes)
+{
+    air::Network network{.ssid = "next door"};
+    NextDoor house(network, 36, "IEEE80211H=1\n");
+    ASSERT_TRUE(house.join());
+    network.more_elements = {37, 3, 0, 44, 200};
+    house.root.become(network);
+    house.wait(5000);
+    house.talk();
+    network.more_elements.clear();
+    house.root.become(network);
+    house.root.move(44);
+    house.wait(1000);
+    EXPECT_TRUE(house.isUp());
+}
+
+// It goes on before the link is back, and was lost for good.
+TEST(LinkMoves, TwiceInARow)
+{
+    NextDoor house({.ssid = "next door", .passphrase = "open sesame"}, 36, "IEEE80211H=1\n");
+    ASSERT_TRUE(house.join());
+    house.root.move(149);
+    house.wait(1500);
+    ASSERT_FALSE(house.link.bValid);
+    house.root.move(44);
+    house.wait(1000);
+    EXPECT_TRUE(house.isUp());
 }
 
 TEST(LinkMoves, WhileTheOtherRadioSurveys)

@@ -75,6 +75,8 @@ TEST(PassersBy, APhoneThatWentNextDoorIsInReach)
         tablet.say(phone.address(), "hello");
         house.wait(5);
         EXPECT_EQ(Texts{"hello"}, house.stack("vn0").heard()) << "from where the bridge takes it to the link";
+        house.wait(1000);
+        EXPECT_TRUE(house.root.client(phone.address())) << "its old client said goodbye in its name";
     }
 }
 
@@ -96,6 +98,49 @@ TEST(PassersBy, APhoneReturns)
         ASSERT_TRUE(phone.join("ci"));
         EXPECT_GT(30u, house.secondsUntilAnswered(asParty(phone))) << mode;
     }
+}
+
+// So too a phone of another access point on our wire, or of another card. While it is next door the chip leaves it its
+// address; when it returns, that access point tells the bridge, and so the link.
+TEST(PassersBy, APhoneReturnsToAnAccessPointBehindUs)
+{
+    for (const bool speaks_there : {true, false}) {
+        RepeatingStreet house(Guard::Never, "MACRepeaterOuiMode=1\n");
+        const Party &phone = house.hosts[0];
+        ASSERT_GT(30u, house.secondsUntilAnswered(phone));
+        Station next_door(house.air, "the same", phone.address);
+        next_door.supplicant = std::make_unique<Passphrase>(SECRET);
+        ASSERT_TRUE(next_door.join("next door"));
+        house.wait(4000);
+        if (speaks_there)
+            next_door.say(EVERYONE, "where is the printer");
+        house.wait(1000);
+        EXPECT_EQ(!speaks_there, house.pAd->ApCfg.ReptCliCount == 1);
+        next_door.vanish();
+        Bytes update;
+        for (const Address &address : {EVERYONE, phone.address})
+            add(update, address);
+        house.up.send(update + hex("0006 0001AF 810102"));
+        EXPECT_GT(30u, house.secondsUntilAnswered(phone)) << speaks_there;
+    }
+}
+
+// It went there without a word, and its old neighbours talk to it: over the bridge, too, as it is told.
+TEST(PassersBy, StationsFindAPhoneThatWentToAnotherCard)
+{
+    House house;
+    house.open("vn0");
+    Station &phone = house.station("phone"), &tablet = house.station("tablet");
+    ASSERT_TRUE(phone.join("ci") && tablet.join("ci"));
+    phone.vanish();
+    Bytes update;
+    for (const Address &address : {EVERYONE, phone.address()})
+        add(update, address);
+    house.stack("vn0").heard();
+    house.stack("vn0").send(update + hex("0006 0001AF 810102"));
+    tablet.say(phone.address(), "hello");
+    house.wait(5);
+    EXPECT_EQ(Texts{"hello"}, house.stack("vn0").heard());
 }
 
 // One that leaves by itself takes its client along. One that was sent away left it there for good.

@@ -74,6 +74,18 @@ TEST(Repeating, ThirtyTwoHostsAndTheNextOneStillTalks)
     EXPECT_EQ(33u, street.root.clients.size());
 }
 
+// They differ in what a client's address replaces: all but the first speak under the link's own, however many they are.
+TEST(Repeating, ManyHostsWithoutAnAddressOfTheirOwnStillTalk)
+{
+    Street street("MACRepeaterEn=1\n");
+    ASSERT_TRUE(street.join());
+    for (u8 i = 0; i < 40; i++)
+        street.hosts.push_back({.address = {2, 0x0B, i, 7, 7, 7}, .ip = {192, 168, 7, u8(100 + i)}});
+    street.knock();
+    street.talkToEach(street.hosts);
+    EXPECT_EQ(2u, street.root.clients.size());
+}
+
 // The root access point forgets them all, one by one, or goes; the function is switched off and on under traffic; the
 // link's device closes. Each time all are back soon, and the chip's places with them.
 TEST(Repeating, ClientsComeBack)

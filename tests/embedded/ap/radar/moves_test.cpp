@@ -78,6 +78,24 @@ TEST_F(SharedMove, IsCountedDownWhereItIsAnnounced)
     EXPECT_EQ(std::vector<std::string>{}, std::exchange(house.qchip.complaints, {}));
 }
 
+// Where they serve there is no room for its width.
+TEST_F(SharedMove, IsNothingThatAWideNetworkMakesOthersDo)
+{
+    house.close("vn1"); // 80 MHz
+    ASSERT_EQ(0, house.set("vn0", "HtBw=0"));
+    ASSERT_EQ(0, house.set("vn0", "Channel=165"));
+    house.pass(3);
+    ASSERT_EQ(0, house.open("vn1"));
+    house.pass(1);
+    EXPECT_EQ(165, house.channel());
+    EXPECT_TRUE(house.station("phone").join("b"));
+
+    ASSERT_EQ(0, house.set("vn1", "VhtBw=2")); // 160 MHz
+    ASSERT_EQ(0, house.set("vn0", "Channel=149"));
+    house.pass(3);
+    EXPECT_EQ(149, house.channel());
+}
+
 TEST(ZeroWait, TheMainNetworkJoinsWhileAChannelIsChecked)
 {
     RadarHouse house("DfsZeroWait=1\nChannel=52\n" + kTwoOn5G);

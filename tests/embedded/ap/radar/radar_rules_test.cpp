@@ -58,6 +58,23 @@ TEST(Radar, ClosesAWideChannelThatReachesIt)
     EXPECT_TRUE(house.serves() && house.channel() == 149);
 }
 
+TEST(Radar, KeepsAWideNetworkNarrowBesideAClosedChannel)
+{
+    RuledHouse house(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=60\n");
+    ASSERT_EQ(0, house.open("vn1"));
+    house.close("vn1");
+    house.type("HtBw=0");
+    house.pass(75);
+    house.radar();
+    house.pass(75);
+    house.type("Channel=52");
+    house.pass(75);
+    ASSERT_EQ(0, house.open("vn1")); // 80 MHz would reach channel 60
+    house.pass(75);
+    EXPECT_TRUE(house.serves());
+    EXPECT_EQ(1, house.qchip.state.bands[0].bandwidth);
+}
+
 // Also for a card that serves 2.4 GHz meanwhile, and opens anew.
 TEST(Radar, ClosesAChannelForHalfAnHour)
 {

@@ -11,6 +11,7 @@
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 
 #include "platform/air/passphrase.h"
+#include "platform/chip/data_path.h"
 #include "platform/chip/firmware.h"
 
 #include <gtest/gtest.h>
@@ -24,9 +25,10 @@ const std::string k5G = "WirelessMode=14\nChannel=52\nIEEE80211H=1\nDfsEnable=1\
                         "CountryRegionABand=7\nAutoChannelSkipList=36;40;44;48;149;153;157;161;144\n";
 
 struct TwoBands : RadarHouse {
-    TwoBands()
+    explicit TwoBands(const std::string &more = "")
         : RadarHouse("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;52\nIEEE80211H=1\nDfsEnable=1\nHT_BW=1\n"
-                     "VHT_BW=1\nRDRegion=FCC\nCountryRegionABand=7\nSSID1=two\nSSID2=five\n",
+                     "VHT_BW=1\nRDRegion=FCC\nCountryRegionABand=7\nSSID1=two\nSSID2=five\n" +
+                         more,
                      1)
     {
         for (const char *device : {"vn0", "vn1"})
@@ -112,6 +114,34 @@ TEST(Radar, StationsHearWhereItGoes)
     house.pass(5);
     EXPECT_EQ(std::set<u8>{house.channel()}, announced);
     EXPECT_EQ("", house.wrong);
+}
+
+// The chip keeps what it still had for the silent band, and could not keep more than that.
+TEST(Radar, AFilmThatItInterruptsLeavesTheOtherBandItsRoom)
+{
+    for (const std::size_t length : {100u, 1000u}) { // the longer texts leave in parts
+        TwoBands house("FragThreshold=600;600\n");
+        house.pass(75);
+        Station &tv = house.station("tv"), &phone = house.station("phone");
+        ASSERT_TRUE(tv.join("five") && phone.join("two"));
+        house.qchip.data->air_us = 400'000; // slow, so that frames queue up
+        for (u32 i = 0; i < 5000; i++) {
+            house.kernel.send("vn1", air::ethernet(tv.address(), house.stack("vn1").address(), "a film"));
+            if (i % 64 == 0)
+                house.kernel.run(20);
+        }
+        house.radar();
+        house.qchip.data->air_us = 20;
+        house.pass(5);
+        EXPECT_LT(1000u, house.qchip.data->inside());
+        const std::string text(length, 'x');
+        house.stack("vn0").send(phone.address(), text);
+        EXPECT_EQ(Texts{text}, phone.heard());
+        EXPECT_TRUE(house.station("laptop").join("two"));
+        house.pass(65);
+        EXPECT_EQ(0u, house.qchip.data->inside());
+        EXPECT_EQ("", house.wrong);
+    }
 }
 
 TEST(Radar, AHandshakeWaitsUntilTheMoveIsOver)

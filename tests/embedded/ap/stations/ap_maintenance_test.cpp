@@ -47,23 +47,30 @@ TEST(Maintenance, WhoFellSilentGoes)
     EXPECT_EQ(1, house.farewells);
 }
 
-// Frames that nobody acknowledges would fill the air, and count as a sign of life.
+// Frames that nobody acknowledges would fill the air, or wait in the chip for a sleeper, and count as a sign of life.
 TEST(Maintenance, WhoVanishesInTheMiddleOfAFilmGoes)
 {
-    KeptHouse house("EntryLifeCheck=100\n");
-    const auto stream = [&](u32 seconds) {
-        for (u32 i = 0; i < 20 * seconds; i++) {
-            house.stack("vn0").send(house.phone.address(), "picture");
-            house.wait(50);
-        }
-    };
-    stream(10);
-    EXPECT_EQ(200u, house.phone.heard().size());
-    house.phone.vanish();
-    stream(3);
-    EXPECT_EQ(1, house.stations());
-    stream(10);
-    EXPECT_EQ(0, house.stations());
+    for (const bool dozes : {false, true}) {
+        SCOPED_TRACE(dozes);
+        KeptHouse house("EntryLifeCheck=100\n");
+        const auto stream = [&](u32 seconds) {
+            for (u32 i = 0; i < 20 * seconds; i++) {
+                house.stack("vn0").send(house.phone.address(), "picture");
+                house.wait(50);
+            }
+        };
+        house.entry().StaIdleTimeout = 20;
+        if (dozes)
+            house.phone.doze();
+        stream(30);
+        house.wait(200);
+        EXPECT_EQ(600u, house.phone.heard().size());
+        house.phone.vanish();
+        stream(3);
+        EXPECT_EQ(1, house.stations());
+        stream(dozes ? 20 : 10);
+        EXPECT_EQ(0, house.stations());
+    }
 }
 
 TEST(Maintenance, WhoNeverFinishesJoiningGoesAfterFiveSeconds)

@@ -97,6 +97,10 @@ TEST(Strangers, NobodySpeaksForAGuardedStationThroughAnotherBss)
     house.stack("vn0").received(), house.stack("vn1").received();
     for (const u8 flags : {u8(0), u8(air::PROTECTED)}) {
         stranger.raw(frame(air::ACTION, flags, open, phone.address(), {3, 2, 0, 0x38, 1, 0}));
+        air::Bytes old_kind{air::BLOCK_ACK_REQUEST, 0, 0, 0};
+        air::add(old_kind, phone.accessPoint()), air::add(old_kind, phone.address());
+        air::add16(old_kind, 3 << 12), air::add16(old_kind, 0);
+        stranger.raw(old_kind);
         house.wait(20);
         EXPECT_TRUE(entry.BARecWcidArray[3]) << "ended an agreement, " << int(flags);
         stranger.raw(frame(DATA, TO_DS | flags, open, phone.address(), {0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0xB5, 'h', 'i'}));

@@ -93,7 +93,9 @@ TEST_F(Agreements, AStationHasOneForEveryTid)
     for (u8 tid = 0; tid < 8; tid++) {
         act(proposal(tid, 32));
         EXPECT_EQ((Bytes{3, 1, 77} + two(0) + two(3 | tid << 2 | 32 << 6) + two(0)), answer());
+        act(proposal(tid, 1)); // anybody may have sent it
         EXPECT_EQ(32, firmware().received_ba[tid]);
+        left();
     }
     EXPECT_EQ(0xFF, station->RXBAbitmap);
 

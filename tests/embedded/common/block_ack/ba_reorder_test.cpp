@@ -98,6 +98,7 @@ TEST_F(Reorder, EachGapIsWaitedForAndThenStepped)
         {"the wait begins with the first that waits", "9 w2000 11 12 10", "9 10 11 12"},
         {"the missing one comes at the last moment", "9 11 old 10", "9 10 11"},
         {"a request gives up the gap", "9 11 12 b11 10", "9 11 12"},
+        {"a stranger's goes far ahead", "9 b2000 10 11 12", "9 10 11 12"},
         {"up to the wrap", "4000 4002 4003 b0 1 0", "4000 4002 4003 0 1"},
         {"no block left", "9 11 x 13 10 12 14", "9 11 13 14"},
         {"in the middle of an A-MSDU", "9 11f x 11m 11l 12", "9 11f 11m 11l 12"},

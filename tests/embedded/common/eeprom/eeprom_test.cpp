@@ -257,6 +257,23 @@ TEST(EepromStore, TheAddressIsTheProfilesThenTheModulesThenTheCards)
     EXPECT_EQ(0, card.pAd->CurrentAddress[0] & 7) << "a station's own address, of no group";
 }
 
+// A factory test loads the image anew. Neighbours and hosts know the card by its address, also where part of it was
+// drawn.
+TEST(EepromStore, AnAddressIsDrawnOnce)
+{
+    Bytes unprogrammed = image_of(0xAA);
+    unprogrammed[4] = 0xFF;
+    for (const int mode : {E2P_BIN_MODE, E2P_FLASH_MODE}) { // whose files are missing
+        StoreCard card(mode);
+        card.store(BIN, unprogrammed);
+        card.open("vn0");
+        const Bytes drawn(card.pAd->CurrentAddress, card.pAd->CurrentAddress + ADDR_LEN);
+        for (int i = 0; i < 3; i++)
+            EXPECT_EQ(0, card.set("vn0", "ATE=ATESTART") | card.set("vn0", "ATE=ATESTOP"));
+        EXPECT_EQ(drawn, Bytes(card.pAd->CurrentAddress, card.pAd->CurrentAddress + ADDR_LEN)) << mode;
+    }
+}
+
 // --- writing it back -------------------------------------------------------------------------------------------
 TEST(EepromWriteBack, ToTheFileSucceedsWhenAllOfItIsThere)
 {

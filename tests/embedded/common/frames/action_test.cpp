@@ -112,6 +112,10 @@ TEST_F(Actions, ANeighbourMakesTheBssGiveUp40MHz)
     act({4, 0, 72, 1, 4});
     EXPECT_FALSE(pAd->CoexFlags & COEX_FALLBACK_RUNNING) << "who is not associated has no say";
     station->Sst = SST_ASSOC;
+    wdev.channel = 36;
+    act({4, 0, 72, 1, 4});
+    EXPECT_FALSE(pAd->CoexFlags & COEX_FALLBACK_RUNNING) << "nor is there such a rule at 5 GHz";
+    wdev.channel = channel;
     pAd->CommonCfg.bForty_Mhz_Intolerant = TRUE;
     act({4, 0, 72, 1, 4});
     EXPECT_FALSE(pAd->CoexFlags & COEX_FALLBACK_RUNNING);

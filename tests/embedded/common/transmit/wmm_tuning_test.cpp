@@ -4,6 +4,8 @@
 #include "ql_wifi/hw_ctrl/hw_ctrl.h"
 #include "tests/fixtures/one_card.h"
 
+#include "platform/chip/firmware.h"
+
 #include <gtest/gtest.h>
 
 struct Bursts : testing::Test {
@@ -36,6 +38,24 @@ TEST_F(Bursts, EndWhileOtherQueuesAreBusy)
     EXPECT_EQ(8, query_tx_burst_prio(pAd, &wdev));
     wdev.asked.TxBurstPrios = 0xC;
     EXPECT_EQ(3, query_tx_burst_prio(pAd, &wdev));
+}
+
+// A call may be on either of them.
+TEST(BurstsOfTwoRadios, EndWhileOtherQueuesAreBusy)
+{
+    constexpr u32 threshold = 50, best_effort = 1;
+    OneCard card{{.profile = "BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\n"}};
+    for (const char *device : {"vn0", "vn1"})
+        ASSERT_EQ(0, card.open(device));
+    for (const bool busy : {false, true, false}) {
+        card.pAd->WmmTrafficCount = busy ? threshold + 1 : 0;
+        ql_dynamic_wmm_be_tx_op(card.pAd, threshold);
+        card.kernel.run(20'000);
+        for (const chip::Bss &bss : card.qchip.state.bsses)
+            if (bss.active) {
+                EXPECT_EQ(busy, !card.qchip.firmware->asked.queues[4 * bss.wmm_set + best_effort].txop) << +bss.wmm_set;
+            }
+    }
 }
 
 TEST_F(Bursts, KeepOurShareBesideOthers)

@@ -45,6 +45,29 @@ TEST(SetupOfALink, ByAButtonItFindsTheOneNetwork)
     EXPECT_EQ(0u, house.link.WscControl.WscConfMode);
 }
 
+// One button for the whole house: another card waits for guests meanwhile, and is none for our link.
+TEST(SetupOfALink, ByTheHousesButtonItFindsTheOneNextDoor)
+{
+    House house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open barley\nWscConfMode=7\nWscConfStatus=2\n",
+                {.cards = 2});
+    house.chip(1).listenTo(house.air);
+    SetupPartner partner{SetupPartner::Role::Registrar,
+                         SetupPartner::Place::AccessPoint,
+                         "",
+                         {.ssid = "next door", .key = "open sesame"}};
+    air::RootAp root(house.air, NextDoor::ROOT, 36,
+                     {.ssid = "next door", .passphrase = "open sesame", .more_elements = setupAnnouncement(partner)});
+    root.answer = [&](auto eapol) { return partner.answer(eapol); };
+    for (const char *device : {"vn0", "vni0", "apcli0"})
+        ASSERT_EQ(0, house.open(device));
+    EXPECT_EQ(0, house.set("apcli0", "WscConfMode=1"));
+    for (const char *device : {"vni0", "apcli0"})
+        EXPECT_EQ(0, house.set(device, "WscMode=2") | house.set(device, "WscGetConf=1")) << device;
+    for (u32 s = 0; s < 60 && !partner.finished; s++)
+        house.wait(1000);
+    EXPECT_TRUE(partner.finished);
+}
+
 TEST(SetupOfALink, ByItsPinItJoinsTheNetworkThatItWasTold)
 {
     SetUpNextDoor house("12345670");

@@ -59,6 +59,27 @@ TEST(SetupTurns, AreKeptForTheRegistrarsDeviceForAWhile)
     EXPECT_TRUE(guest.finished);
 }
 
+// A television asks again and again, and is at it when the registrar names its device: that one comes next.
+TEST(SetupTurns, AreTheRegistrarsDevicesBeforeATelevisions)
+{
+    SetupHouse house;
+    SetupDaemon daemon(house, "vn0");
+    SetupPartner laptop = registrar();
+    house.meetGuest("tv", "22222220", 99, 1000);
+    EXPECT_EQ(0, daemon.set(SetupDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
+    house.wait(21'000);
+    house.meetGuest("tv", "22222220", 99, 1000);
+    Station phone{house.air, "phone", {0x02, 0xDD, 0x00, 0x00, 0x00, 0x09}};
+    auto setup = std::make_unique<air::ProtectedSetup>(SetupHouse::PIN);
+    const SetupPartner &guest = setup->partner;
+    phone.supplicant = std::move(setup);
+    daemon.heard();
+    phone.seek("ci");
+    house.wait(1000);
+    daemon.serve(laptop);
+    EXPECT_TRUE(guest.finished);
+}
+
 // The same registrar names its device while a button is pushed, before its guest comes, or while he is being served and
 // his message 3 gets lost once.
 TEST(SetupTurns, AreNotTakenFromWhomTheButtonIsFor)
