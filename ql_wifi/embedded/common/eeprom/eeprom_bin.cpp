@@ -150,8 +150,8 @@ int vsmp_ee_raise_in_bin(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
 {
     const char *path = image_path(pAd);
     OS_FILE file;
-    if (!open_file(&file, __func__, path, OS_FILE_RDONLY))
-        return raise_in_new_image(pAd, offset, bits);
+    if (const int error = open_file(&file, __func__, path, OS_FILE_RDONLY))
+        return error == -T_ENOENT ? raise_in_new_image(pAd, offset, bits) : FALSE;
     le16 word;
     os_file_seek(&file, offset);
     const s32 got = os_file_read(&file, &word, sizeof word);
