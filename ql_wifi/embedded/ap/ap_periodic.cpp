@@ -5,12 +5,15 @@
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/client/apcli_monitor.h"
+#include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/stations/ap_maintenance.h"
 #include "ql_wifi/embedded/ap/stations/ap_pmkid.h"
 #include "ql_wifi/embedded/common/frames/action.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
@@ -89,7 +92,8 @@ static void check_channel(VSMP_ADAPTER *pAd)
     if (dot11h.RDMode != RD_SILENCE_MODE || pAd->ApScanRunning)
         return;
     const bool is_test = pAd->DfsParameter.DetRateMode; // what a tested detector reports closes nothing
-    if (!is_test && is_closed(pAd, HcGetChannelByRf(pAd, RF_CAP_5G))) {
+    const u8 channel = HcGetChannelByRf(pAd, RF_CAP_5G);
+    if (!is_test && is_closed(pAd, channel) && RadarChannelCheck(pAd, channel)) {
         dot11h.RDCount = 0;
         return;
     }
@@ -99,12 +103,22 @@ static void check_channel(VSMP_ADAPTER *pAd)
         end_channel_check(pAd);
 }
 
+// The settings of a network that was set up, and that the profile doesn't have yet.
+static void write_settings_again(VSMP_ADAPTER *pAd)
+{
+    constexpr u32 seconds = 30;
+    if (!pAd->UnwrittenWscCfg || pAd->Mlme.OneSecPeriodicRound % seconds)
+        return;
+    WscWriteAgain(pAd);
+    WscWakeTask(pAd);
+}
+
 void APMlmePeriodicExec(VSMP_ADAPTER *pAd)
 {
     static constexpr void (*kSteps[])(VSMP_ADAPTER *) = {
         vow_display_info_periodic, run_chip_hooks,    MacTableMaintenance, VSMPMaintainPMKIDCache,
         AutoChannelSelCheck,       look_after_links,  protect_stations,    check_channel,
-        DfsNonOccupancyCountDown,  DfsCheckRDDByTXTP, DfsRepeatLostWork,
+        DfsNonOccupancyCountDown,  DfsCheckRDDByTXTP, DfsRepeatLostWork,   write_settings_again,
     };
     for (const auto step : kSteps)
         step(pAd);
