@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 
+#include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/interfaces/table_dump.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
@@ -61,13 +62,20 @@ static bool is_alive(const VSMP_ADAPTER *pAd, const WDEV *wdev)
     return wdev->DevInfo.Acked && wdev->bss_info_argument.State != BSS_INFO_STATE_ACTIVE && tuned;
 }
 
+// A link has nobody else to look after a radio that it has for itself.
+static bool is_dead(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    if (wdev->wdev_type == WDEV_TYPE_APCLI)
+        return HcIsRadioAcq(wdev) && !HcIsTuned(pAd, wdev) && !waits_for_band(pAd, *wdev);
+    return wdev->wdev_type == WDEV_TYPE_AP && wdev->bss_ready && !is_alive(pAd, wdev);
+}
+
 static const WDEV *find_dead(VSMP_ADAPTER *pAd, u8 band)
 {
     const bool is_on_its_way = pAd->ApScanRunning || pAd->bBssCoexScanning || pAd->ChannelSetBusy ||
                                pAd->ApCfg.IsRestarting || ate_running(pAd) || !IsErrRecoveryInIdleStat(pAd);
     for (const WDEV *wdev : pAd->wdev_list)
-        if (wdev && !is_on_its_way && wdev->wdev_type == WDEV_TYPE_AP && wdev->bss_ready && wdev->if_up_down_state &&
-            HcGetBandByWdev(wdev) == band && !is_alive(pAd, wdev))
+        if (wdev && !is_on_its_way && wdev->if_up_down_state && HcGetBandByWdev(wdev) == band && is_dead(pAd, wdev))
             return wdev;
     return nullptr;
 }

@@ -178,3 +178,18 @@ TEST(LinkOnItsBand, HoldsNoLinkToTheGuestsLimit)
     house.qchip.firmware->watcher = nullptr;
     EXPECT_NE(1, groups[house.link.RootWcid]) << "the guests' group, of 5 Mbit/s";
 }
+
+// Its access point moves, and the firmware refuses the new channel. No network of the band is open that would notice.
+TEST(LinkOnItsBand, LooksAfterARadioThatItHasForItself)
+{
+    constexpr u8 channel_switch = 0x08;
+    House house(kTwoRadios + "IEEE80211H=1\n");
+    RootAp up(house.air, OTHER, 36, {.ssid = "up"});
+    openAll(house, {"vn0", "apcli1"});
+    ASSERT_TRUE(joins(house, "apcli1", up));
+    house.qchip.firmware->treat(channel_switch, {.times = 5, .status = 1});
+    up.move(44);
+    house.wait(20'000);
+    house.stack("apcli1").send(OTHER, "here I am");
+    EXPECT_EQ(Texts{"here I am"}, up.heard());
+}
