@@ -78,7 +78,7 @@ void watch_move_of(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     ROOT_MOVE &move = link.Move;
     if (!move.To)
         return;
-    if (is_silent(pAd, link)) {
+    if (is_silent(pAd, link) || pAd->ChannelSetBusy) { // the firmware may be slow
         move.Waited = 0;
         return;
     }
