@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/client/apcli_monitor.h"
+#include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/stations/ap_maintenance.h"
 #include "ql_wifi/embedded/ap/stations/ap_pmkid.h"
@@ -89,7 +90,8 @@ static void check_channel(VSMP_ADAPTER *pAd)
     if (dot11h.RDMode != RD_SILENCE_MODE || pAd->ApScanRunning)
         return;
     const bool is_test = pAd->DfsParameter.DetRateMode; // what a tested detector reports closes nothing
-    if (!is_test && is_closed(pAd, HcGetChannelByRf(pAd, RF_CAP_5G))) {
+    const u8 channel = HcGetChannelByRf(pAd, RF_CAP_5G);
+    if (!is_test && is_closed(pAd, channel) && RadarChannelCheck(pAd, channel)) {
         dot11h.RDCount = 0;
         return;
     }

@@ -173,6 +173,8 @@ static void start_detectors(VSMP_ADAPTER *pAd, DFS_PARAMETERS &dfs)
 
 static void DfsRadarDetectStart(VSMP_ADAPTER *pAd, DFS_PARAMETERS &dfs)
 {
+    if (dfs.DfsScanRunning == 1 && !dfs.RddStarted)
+        dfs.RddTpState = 1; // in a second: nobody else would start them again, and a check would hear nothing
     if (dfs.DfsScanRunning == 1 || dfs.RDMode == RD_SWITCHING_MODE) {
         dfs.DfsScanRunning = FALSE;
         return;
@@ -459,8 +461,7 @@ static constexpr StateRow kRows[] = {
     {DFS_ST_IN_SERVICE, DFS_MSG_CH_SWITCH_TIMEOUT, DfsChannelSwitchTimeoutAction},
     {DFS_ST_IN_SERVICE, DFS_MSG_RADAR_DETECT_STOP,
      [](VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *) { WrapDfsRadarDetectStop(pAd); }},
-    {DFS_ST_IN_SERVICE, DFS_MSG_TXTP_HIGH_TO_LOW,
-     [](VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *) { WrapDfsRadarDetectStart(pAd); }},
+    {EACH_STATE, DFS_MSG_TXTP_HIGH_TO_LOW, [](VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *) { WrapDfsRadarDetectStart(pAd); }},
 };
 
 void DfsParamInit(VSMP_ADAPTER *pAd)

@@ -75,6 +75,19 @@ TEST(Radar, KeepsAWideNetworkNarrowBesideAClosedChannel)
     EXPECT_EQ(1, house.qchip.state.bands[0].bandwidth);
 }
 
+// 160 MHz are left nowhere. What remains needs no check, but the band stayed mute for half an hour.
+TEST(Radar, LeavesTheWidestNetworkANarrowChannel)
+{
+    RuledHouse house(kWide + "Channel=52\n");
+    house.type("VhtBw=2");
+    for (u32 i = 0; i < 2; i++) {
+        house.pass(75);
+        house.radar();
+    }
+    house.pass(75);
+    EXPECT_TRUE(house.serves());
+}
+
 // Also for a card that serves 2.4 GHz meanwhile, and opens anew.
 TEST(Radar, ClosesAChannelForHalfAnHour)
 {
@@ -119,6 +132,21 @@ TEST(RadarCheck, EndsAndBeginsWithTheRules)
     house.type("IEEE80211H=1");
     house.pass(3);
     EXPECT_FALSE(house.serves());
+    house.radar();
+    house.pass(75);
+    EXPECT_TRUE(house.serves() && house.channel() != 52);
+}
+
+// A link's width starts the detectors anew. While the radio was elsewhere they stayed off, and radar went unheard.
+TEST(RadarCheck, HearsRadarAfterACommandDuringASurvey)
+{
+    RuledHouse house(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
+    ASSERT_EQ(0, house.open("apcli0"));
+    house.pass(10);
+    house.type("SiteSurvey=");
+    house.wait(500);
+    ASSERT_EQ(0, house.set("apcli0", "HtBw=1"));
+    house.pass(10);
     house.radar();
     house.pass(75);
     EXPECT_TRUE(house.serves() && house.channel() != 52);
