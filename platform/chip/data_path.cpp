@@ -208,7 +208,8 @@ struct DataPath::Inside {
             kern::event_in(air, out.air_us);
     }
 
-    // A peer may be known to several of our addresses.
+    // A peer may be known to several of our addresses. Before it is associated its record names the BSS of whoever had
+    // its place last: somebody who is comes first.
     u8 stationAt(const u8 *address, u32 bss, u32 own_mac = NO_OWN_MAC)
     {
         const auto &stations = chip.state.stations;
@@ -217,12 +218,17 @@ struct DataPath::Inside {
                    (own_mac == NO_OWN_MAC || stations[i].own_mac == own_mac) &&
                    !std::memcmp(stations[i].address.data(), address, 6);
         };
-        if (is(last_station))
+        if (is(last_station) && stations[last_station].connected)
             return last_station;
-        for (u32 i = 0; i < stations.size(); i++)
-            if (is(i))
+        u8 found = NOBODY;
+        for (u32 i = 0; i < stations.size(); i++) {
+            if (!is(i))
+                continue;
+            if (stations[i].connected)
                 return last_station = u8(i);
-        return NOBODY;
+            found = found == NOBODY ? u8(i) : found;
+        }
+        return found;
     }
 
     // What an access point sends to all comes under the key of the entry that has its address and none of ours.

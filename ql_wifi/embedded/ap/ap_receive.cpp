@@ -39,7 +39,7 @@ void forward(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 wcid)
 {
     constexpr u32 longest_queue = 1000; // of its band
     if (leaves_channel(pAd, wdev) ||
-        (fast_path_length(pAd) > longest_queue && pAd->FastPathHeld[HcGetTxRingIdx(pAd, wdev)].Number > longest_queue))
+        (fast_path_length(pAd) > longest_queue && fast_path_held(pAd, HcGetTxRingIdx(pAd, wdev)) > longest_queue))
         return;
     NDIS_PACKET *copy = DuplicatePacket(wdev->if_dev, pkt);
     if (!copy)

@@ -1,9 +1,13 @@
 // What the chip says about a frame, before anybody looks into it.
 #include "ql_wifi/embedded/ap/ap_data.h"
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "ql_wifi/embedded/ap/stations/ap_auth.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
+#include "ql_wifi/embedded/common/frames/frame_header.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/rings/rx_ring.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/security/wpa/wpa_frame.h"
 #include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
 #include "ql_wifi/embedded/tx_rx/rx_frame.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
@@ -153,6 +157,25 @@ bool is_forgotten_station(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
            !MacTableLookup(pAd, pRxBlk->Addr2);
 }
 
+// Anybody can associate in a station's name where no key is asked for: for a setup, or with the network for guests. It
+// goes on under its own, and would never hear a word again.
+void tell_whose_place_is_taken(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+{
+    constexpr u8 type = 0x0C, data = 0x08;
+    constexpr u16 not_valid_any_more = 2;
+    if (!pRxBlk->pRxInfo->U2M || (pRxBlk->pHeader[0] & type) != data || !(pRxBlk->pHeader[1] & FC1_PROTECTED))
+        return;
+    MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, pRxBlk->Addr2);
+    if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || entry->Sst != SST_ASSOC || !entry->wdev ||
+        entry->wdev->SecConfig.IEEE8021X || !(entry->SecConfig.AuthMode & AKM_OPEN) ||
+        entry->SecConfig.PairwiseCipher & CIPHER_WEP)
+        return;
+    if (same_address(pRxBlk->Addr1, entry->wdev->bssid))
+        MlmeDeAuthAction(pAd, entry, not_valid_any_more, FALSE);
+    else if (pRxBlk->wcid == WCID_NONE)
+        APCls2errAction(pAd, pRxBlk);
+}
+
 } // namespace
 
 bool vsmp_chk_rx_err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
@@ -164,8 +187,10 @@ bool vsmp_chk_rx_err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     constexpr u32 troubles = rxd::IcvErr.mask | rxd::CipherLenMis.mask | rxd::DeAmsduFail.mask | rxd::TkipMicErr.mask;
     const RX_INFO info = *pRxBlk->pRxInfo;
     const u32 word = pRxBlk->rmac_info->word[rxd::IcvErr.word];
-    if (word & troubles && !is_forgotten_station(pAd, pRxBlk) && !can_be_read(pAd, pRxBlk))
+    if (word & troubles && !is_forgotten_station(pAd, pRxBlk) && !can_be_read(pAd, pRxBlk)) {
+        tell_whose_place_is_taken(pAd, pRxBlk);
         return false;
+    }
     pRxBlk->CipherMis = (word & rxd::CipherMis.mask) != 0;
     if (info.HTC && !(word & troubles))
         note_deciphered_htc(pRxBlk);

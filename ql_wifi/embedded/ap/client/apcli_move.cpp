@@ -78,7 +78,7 @@ void watch_move_of(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     ROOT_MOVE &move = link.Move;
     if (!move.To)
         return;
-    if (is_silent(pAd, link)) {
+    if (is_silent(pAd, link) || pAd->ChannelSetBusy) { // the firmware may be slow
         move.Waited = 0;
         return;
     }
@@ -87,7 +87,8 @@ void watch_move_of(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
         return;
     if (is_there && !link.bValid) {
         LOG(LOG_CLIENT, LOG_ERROR, "[APCLI]  No root AP on ch%u: back to ch%u\n", move.To, move.From);
-        may_fail(queue_channel(pAd, &link.wdev, move.From)); // the link then looks for others where it is
+        if (queue_channel(pAd, &link.wdev, move.From) != 0) // without memory, or while the card stops: next time
+            return;
     }
     move.To = 0;
 }

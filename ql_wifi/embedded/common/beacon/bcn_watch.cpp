@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 
+#include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/interfaces/table_dump.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
@@ -61,31 +62,56 @@ static bool is_alive(const VSMP_ADAPTER *pAd, const WDEV *wdev)
     return wdev->DevInfo.Acked && wdev->bss_info_argument.State != BSS_INFO_STATE_ACTIVE && tuned;
 }
 
+// A link has nobody else to look after a radio that it has for itself.
+static bool is_dead(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    if (wdev->wdev_type == WDEV_TYPE_APCLI)
+        return HcIsRadioAcq(wdev) && !HcIsTuned(pAd, wdev) && !waits_for_band(pAd, *wdev);
+    return wdev->wdev_type == WDEV_TYPE_AP && wdev->bss_ready && !is_alive(pAd, wdev);
+}
+
+static bool is_on_its_way(const VSMP_ADAPTER *pAd)
+{
+    return pAd->ApScanRunning || pAd->bBssCoexScanning || pAd->ChannelSetBusy || pAd->ApCfg.IsRestarting ||
+           ate_running(pAd) || !IsErrRecoveryInIdleStat(pAd);
+}
+
 static const WDEV *find_dead(VSMP_ADAPTER *pAd, u8 band)
 {
-    const bool is_on_its_way = pAd->ApScanRunning || pAd->bBssCoexScanning || pAd->ChannelSetBusy ||
-                               pAd->ApCfg.IsRestarting || ate_running(pAd) || !IsErrRecoveryInIdleStat(pAd);
     for (const WDEV *wdev : pAd->wdev_list)
-        if (wdev && !is_on_its_way && wdev->wdev_type == WDEV_TYPE_AP && wdev->bss_ready && wdev->if_up_down_state &&
-            HcGetBandByWdev(wdev) == band && !is_alive(pAd, wdev))
+        if (wdev && wdev->if_up_down_state && HcGetBandByWdev(wdev) == band && is_dead(pAd, wdev))
             return wdev;
     return nullptr;
 }
 
+// One that is refused again and again may be one too many: its neighbours keep their stations.
+static int start_anew(VSMP_ADAPTER *pAd, const WDEV *wdev, bool alone)
+{
+    LOG(LOG_ANY, LOG_ERROR, "%s: the firmware does not serve %s, %s starts again\n", "BcnCheck",
+        VsmpOsGetNetDevName(wdev->if_dev), alone ? "it" : "its band");
+    if (alone)
+        return VSEnqueueInternalCmd(pAd, CMDTHREAD_BSS_RESTART, &wdev->func_idx, sizeof(u8));
+    const u8 rf = is_5g_channel(wdev->channel) ? RF_CAP_5G : RF_CAP_2G;
+    return VSEnqueueInternalCmd(pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf);
+}
+
 static void restart_dead(VSMP_ADAPTER *pAd, u8 band)
 {
-    constexpr u8 patience = 4, attempts = 3;
+    constexpr u8 patience = 4, attempts = 3, seldom = 60;
     BCN_WATCH &watch = pAd->BcnWatch[band];
+    if (is_on_its_way(pAd)) {
+        watch.DeadSeconds = 0;
+        return;
+    }
     const WDEV *wdev = find_dead(pAd, band);
     watch.DeadSeconds = wdev ? u8(watch.DeadSeconds + 1) : u8(0);
     if (!wdev)
         watch.Restarts = 0;
-    if (watch.DeadSeconds < patience || watch.Restarts == attempts)
+    const bool is_refused = watch.Restarts == attempts;
+    if (watch.DeadSeconds < (is_refused ? seldom : patience))
         return;
-    const u8 rf = is_5g_channel(wdev->channel) ? RF_CAP_5G : RF_CAP_2G;
-    LOG(LOG_ANY, LOG_ERROR, "%s: the firmware does not serve %s, its band starts again\n", "BcnCheck",
-        VsmpOsGetNetDevName(wdev->if_dev));
-    if (VSEnqueueInternalCmd(pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf) == STATUS_OK)
+    const bool alone = is_refused && wdev->wdev_type == WDEV_TYPE_AP && HcIsTuned(pAd, wdev);
+    if (start_anew(pAd, wdev, alone) == STATUS_OK && !is_refused)
         watch.Restarts++;
     watch.DeadSeconds = 0;
 }

@@ -15,6 +15,7 @@
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/test_mode/ate.h"
 
@@ -224,6 +225,8 @@ int vsmp_set_channel(VSMP_ADAPTER *pAd, WDEV *wdev, u8 channel)
 
 int queue_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
+    if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED)) // a card that stops drops what is queued
+        return STATUS_FAIL;
     const PBC_TIMEOUT_CMD move{u8(wdev->wdev_idx), channel};
     return VSEnqueueInternalCmd(pAd, CMDTHREAD_APCLI_PBC_TIMEOUT, &move, sizeof move);
 }

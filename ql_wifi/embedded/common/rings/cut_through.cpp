@@ -278,10 +278,9 @@ static void cut_through_token_list_destroy(VSMP_ADAPTER *pAd, CT_TOKEN_QUEUE &qu
 
 static void make_queues(VSMP_ADAPTER *pAd)
 {
-    packet_list_init(&pAd->FastPathTxQue);
     packet_list_init(&pAd->FastPathTxMgmtQue);
-    for (PacketList &held : pAd->FastPathHeld)
-        packet_list_init(&held);
+    for (PacketList *queue : fast_path_data(pAd))
+        packet_list_init(queue);
     pAd->FPTxElementFreeNum = pAd->MinFPTxElementFreeNum = FP_TX_ELEMENT_NUM;
     pAd->FPTxElementFullNum = 0;
 }
@@ -289,10 +288,13 @@ static void make_queues(VSMP_ADAPTER *pAd)
 static void empty_queues(VSMP_ADAPTER *pAd)
 {
     BhOff guard;
-    for (PacketList *queue :
-         {&pAd->FastPathTxQue, &pAd->FastPathTxMgmtQue, &pAd->FastPathHeld[0], &pAd->FastPathHeld[1]})
+    const auto empty = [pAd](PacketList *queue) {
         while (NDIS_PACKET *pkt = packet_list_take(queue))
             VSMPFreeNdisPacket(pAd, pkt);
+    };
+    empty(&pAd->FastPathTxMgmtQue);
+    for (PacketList *queue : fast_path_data(pAd))
+        empty(queue);
     pAd->FPTxElementFreeNum = 0; // nothing can wait until the next bring-up
 }
 

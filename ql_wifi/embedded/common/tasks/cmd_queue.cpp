@@ -86,9 +86,9 @@ static int restart_ap(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
     if (!rf)
         return 0;
     LOG(LOG_CFG, LOG_TRACE, "cmd> ApSoftReStart: RfIC = %d\n", *rf);
-    for (const MBSS_ENTRY &bss : pAd->ApCfg.MBSSID)
-        if (wmode_2_rfic(bss.wdev.PhyMode) & *rf && !IsHcRadioCurStatOffByWdev(&bss.wdev))
-            return restart_band_of(pAd, &bss.wdev) ? 0 : STATUS_FAIL;
+    for (const WDEV *wdev : pAd->wdev_list) // a link may have the radio for itself
+        if (wdev && wmode_2_rfic(wdev->PhyMode) & *rf && !IsHcRadioCurStatOffByWdev(wdev))
+            return restart_band_of(pAd, wdev) ? 0 : STATUS_FAIL;
     return 0; // nobody is there
 }
 

@@ -104,7 +104,7 @@ int VsmpPCIMgmtKickOut(VSMP_ADAPTER *pAd, u8, NDIS_PACKET *pPacket, u8 *)
 bool fast_path_holds(VSMP_ADAPTER *pAd, u8 wcid)
 {
     BhOff guard;
-    for (const PacketList *queue : {&pAd->FastPathTxQue, &pAd->FastPathHeld[0], &pAd->FastPathHeld[1]})
+    for (const PacketList *queue : fast_path_data(pAd))
         for (NDIS_PACKET *pkt = queue->head; pkt; pkt = pkt->next)
             if (packet_marks(pkt).wcid == wcid)
                 return true;
@@ -113,7 +113,7 @@ bool fast_path_holds(VSMP_ADAPTER *pAd, u8 wcid)
 
 void fast_path_forget(VSMP_ADAPTER *pAd, u8 wcid)
 {
-    for (PacketList *queue : {&pAd->FastPathTxQue, &pAd->FastPathHeld[0], &pAd->FastPathHeld[1]})
+    for (PacketList *queue : fast_path_data(pAd))
         forget(pAd, queue, [wcid](const PacketMarks &marks) { return marks.wcid == wcid; });
 }
 
@@ -143,6 +143,13 @@ static bool refuse(CT_CTRL_BLOCK *pCtCtrl, const WDEV *wdev, u8 ring, u8 reason,
     cut_through_tx_flow_block(pCtCtrl, wdev->if_dev, reason, TRUE, ring);
     (*count)++;
     return false;
+}
+
+// Each network of a full band: whoever went on would soon take all places, the other band's, too.
+static void stop_with_ring(CT_CTRL_BLOCK *pCtCtrl, const WDEV *wdev, u8 ring)
+{
+    if (const u8 reasons = pCtCtrl->tx_flow_state[ring]) // else slots or tokens came back meanwhile
+        cut_through_tx_flow_block(pCtCtrl, wdev->if_dev, reasons, TRUE, ring);
 }
 
 static bool slot_available(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 ring)
@@ -212,8 +219,10 @@ enum Fate : u8 { SENT, REFUSED, LOST }; // of a refused or lost frame the packet
     burst->ring_idx = HcGetTxRingIdx(pAd, wdev);
     burst->ring_bit = u8(1u << burst->ring_idx);
     burst->ring = &pAd->TxRing[burst->ring_idx];
-    if (burst->rings_full & burst->ring_bit)
+    if (burst->rings_full & burst->ring_bit) {
+        stop_with_ring(pAd->PktTokenCtrl, wdev, burst->ring_idx);
         return REFUSED;
+    }
     if (!burst->is_mgmt && leaves_channel(pAd, wdev)) // nor would the stack's next one get here
         return LOST;
     burst->room = room_above_marks(pAd, burst->ring_idx);
@@ -561,37 +570,36 @@ static bool is_urgent(const NDIS_PACKET *pkt) // a call or a film
                                  : 0) >= video;
 }
 
-// The chip sends what is urgent first, and so it goes there first. Only some at a time: whoever has nothing else must
-// not stop all others.
-static void hold(PacketList *held, NDIS_PACKET *pkt)
+// The chip sends what is urgent first, and so it goes there first. Once much of it waits, others have every second
+// turn: whoever has nothing else must not stop them.
+static PacketList *next_held(VSMP_ADAPTER *pAd, u8 ring)
 {
-    constexpr u32 most = 32;
-    NDIS_PACKET **at = &held->head;
-    u32 ahead = 0;
-    if (is_urgent(pkt))
-        while (ahead < most && *at && is_urgent(*at))
-            at = &(*at)->next, ahead++;
-    if (!is_urgent(pkt) || ahead == most || !*at)
-        return packet_list_add_tail(held, pkt);
-    pkt->next = *at;
-    *at = pkt;
-    held->Number++;
+    constexpr u32 much = 32;
+    PacketList *urgent = &pAd->FastPathUrgent[ring], *others = &pAd->FastPathHeld[ring];
+    const bool their_turn = urgent->Number <= much || pAd->TxRing[ring].TxCpuIdx % 2;
+    return urgent->head && (their_turn || !others->head) ? urgent : others;
 }
 
 // What a ring refuses waits apart, and the other band's frames pass it.
 static inline void send_all_data(VSMP_ADAPTER *pAd, Burst *burst)
 {
     PacketList *const fresh = &pAd->FastPathTxQue;
-    for (PacketList *queue : {&pAd->FastPathHeld[0], &pAd->FastPathHeld[1], fresh})
+    for (u8 turn = 0; turn <= TX_RING_NUM; turn++) { // the fresh ones come last
+        PacketList *queue = turn < TX_RING_NUM ? next_held(pAd, turn) : fresh;
         while (queue->head) {
-            if (send_data(pAd, queue, burst)) [[likely]]
+            if (send_data(pAd, queue, burst)) [[likely]] {
+                if (queue != fresh) [[unlikely]]
+                    queue = next_held(pAd, turn);
                 continue;
+            }
             burst->rings_full |= burst->ring_bit;
             burst->room = 0;
             if (queue != fresh)
                 break;
-            hold(&pAd->FastPathHeld[burst->ring_idx], packet_list_take(fresh));
+            NDIS_PACKET *pkt = packet_list_take(fresh);
+            packet_list_add_tail(&(is_urgent(pkt) ? pAd->FastPathUrgent : pAd->FastPathHeld)[burst->ring_idx], pkt);
         }
+    }
 }
 
 static void send_all(VSMP_ADAPTER *pAd, Burst *burst)

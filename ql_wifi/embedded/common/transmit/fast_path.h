@@ -4,16 +4,26 @@
 
 #include "ql_wifi/records/adapter.h"
 
+#include <array>
+
 // Both take the packet, whatever becomes of it.
 int FullOffloadFrameTx(VSMP_ADAPTER *, NDIS_PACKET *, u8 que_idx, u8 user_priority);
 int VsmpPCIMgmtKickOut(VSMP_ADAPTER *, u8 que_idx, NDIS_PACKET *, u8 *data); // its descriptor in front
 
 void FastPathDequeBh(uptr pAd); // the tasklet
 inline u32 fast_path_length(const VSMP_ADAPTER *pAd) { return FP_TX_ELEMENT_NUM - pAd->FPTxElementFreeNum; }
+inline u32 fast_path_held(const VSMP_ADAPTER *pAd, u8 ring) // frames that wait for this ring alone
+{
+    return pAd->FastPathHeld[ring].Number + pAd->FastPathUrgent[ring].Number;
+}
+inline std::array<PacketList *, 5> fast_path_data(VSMP_ADAPTER *pAd)
+{
+    return {&pAd->FastPathTxQue, &pAd->FastPathHeld[0], &pAd->FastPathHeld[1], &pAd->FastPathUrgent[0],
+            &pAd->FastPathUrgent[1]};
+}
 inline bool fast_path_waits(const VSMP_ADAPTER *pAd)
 {
-    return pAd->FastPathTxMgmtQue.head || pAd->FastPathTxQue.head || pAd->FastPathHeld[0].head ||
-           pAd->FastPathHeld[1].head;
+    return pAd->FastPathTxMgmtQue.head || pAd->FastPathTxQue.head || fast_path_held(pAd, 0) || fast_path_held(pAd, 1);
 }
 bool fast_path_holds(VSMP_ADAPTER *, u8 wcid);       // data for this station
 void fast_path_forget(VSMP_ADAPTER *, u8 wcid);      // a station's data: whoever gets its place must not get that, too

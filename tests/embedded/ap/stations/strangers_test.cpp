@@ -77,6 +77,35 @@ TEST(Strangers, ARefusedRequestChangesNoStation)
     EXPECT_EQ(phone.address()[5], setup.EntryAddr[5]) << "its setup goes on";
 }
 
+// It believes to be in, and nothing reaches it any more: it has to learn that.
+TEST(Strangers, WhoeverLosesHisPlaceToOneIsTold)
+{
+    const air::Bytes for_setup{0xDD, 14, 0, 0x50, 0xF2, 4, 0x10, 0x4A, 0, 1, 0x10, 0x10, 0x3A, 0, 1, 1};
+    for (const bool by_setup : {false, true}) {
+        House house("BssidNum=2\nSSID1=safe\nSSID2=open\nAuthMode=WPA2PSK;OPEN\nEncrypType=AES;NONE\n"
+                    "WPAPSK1=open sesame\nWscConfMode=7;0\nWscConfStatus=2;2\n");
+        house.open("vn0");
+        house.open("vn1");
+        Station &phone = house.station("phone"), &stranger = house.station("stranger");
+        phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
+        ASSERT_TRUE(phone.join("safe"));
+        house.wait(1000);
+        stranger.follow(phone.channel());
+        const air::Address bss = house.stack(by_setup ? "vn0" : "vn1").address();
+        for (u32 i = 0; i < 2; i++) { // the first one ends its stay in the other network
+            stranger.raw(frame(AUTH, 0, bss, phone.address(), {0, 0, 1, 0, 0, 0}));
+            house.wait(20);
+        }
+        stranger.raw(
+            frame(ASSOC_REQ, 0, bss, phone.address(), by_setup ? request("safe", for_setup) : request("open")));
+        house.wait(100);
+        phone.say(house.stack("vn0").address(), "hello?");
+        house.wait(100);
+        EXPECT_FALSE(phone.joined()) << by_setup;
+        EXPECT_TRUE(phone.join("safe")) << by_setup;
+    }
+}
+
 // The chip looks for a sender's key only among the stations of the BSS that the frame is for.
 TEST(Strangers, NobodySpeaksForAGuardedStationThroughAnotherBss)
 {

@@ -184,6 +184,62 @@ TEST_F(FastPathTx, ShortOfTokensFramesWaitInOrder)
     expectAllBack();
 }
 
+// A film waits in front of the others, in order, and its next frames don't pass it. Nor does it keep the others
+// waiting.
+TEST_F(FastPathTx, AFilmStaysInOrderAndLeavesRoomForOthers)
+{
+    u8 next = 0;
+    const auto film = [&](u32 frames) {
+        while (frames--) {
+            NDIS_PACKET *pkt = board.packet(100);
+            const u8 ip[] = {0x08, 0x00, 0x45, 0xA0, next++};
+            std::copy_n(ip, sizeof ip, pkt->data + 12);
+            FullOffloadFrameTx(pAd, pkt, QID_BE, 0);
+        }
+    };
+    board.card.data->hold_tokens = true;
+    ctrl->TxTokenLowMark = CT_TOKEN_NUM + 1; // none leaves
+    send(200);
+    film(60);
+    for (u32 i = 0; i < 15; i++) { // fewer leave than come
+        ctrl->TxTokenLowMark = board.tokensFree() - 4;
+        board.kernel.run(100);
+        film(10);
+    }
+    const auto &sent = board.card.data->sent;
+    EXPECT_TRUE(std::any_of(sent.begin(), sent.end(), [](const auto &one) { return one.frame.size() == 200; }));
+    board.card.data->hold_tokens = false;
+    board.card.data->wake();
+    ctrl->TxTokenLowMark = 211;
+    board.served();
+    next = 0;
+    for (const auto &one : sent)
+        if (one.frame.size() == 100) {
+            ASSERT_EQ(next++, one.frame[16]);
+        }
+    EXPECT_EQ(210u, next);
+    expectAllBack();
+}
+
+// Else its frames would take every place, also those of the other band and of management.
+TEST_F(FastPathTx, WhoeverSharesAFullBandIsStopped)
+{
+    NetDevice *second = kern::netdev_alloc(0);
+    pAd->wdev_list[1] = &pAd->ApCfg.MBSSID[1].wdev;
+    pAd->wdev_list[1]->if_dev = second;
+    ctrl->TxTokenLowMark = CT_TOKEN_NUM + 1;
+    send(100);
+    NDIS_PACKET *pkt = board.packet(100);
+    packet_marks(pkt).wdev_idx = 1;
+    FullOffloadFrameTx(pAd, pkt, QID_BE, 0);
+    EXPECT_TRUE(kern::queue_stopped(second));
+    ctrl->TxTokenLowMark = 211;
+    board.served();
+    EXPECT_FALSE(kern::queue_stopped(second));
+    expectAllBack();
+    kern::netdev_free(second);
+}
+
 // The engine stands still with frames in the ring, and reports of returned tokens lie unread on either ring.
 TEST_F(FastPathTx, AResetOfTheDmaEngineLosesOnlyWhatItDrops)
 {

@@ -2,7 +2,9 @@
 #include "tests/embedded/ap/client/next_door.h"
 
 #include "platform/air/protected_setup.h"
+#include "platform/chip/firmware.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
+#include "ql_wifi/mcu/fw_ids.h"
 #include "tests/fixtures/bytes.h"
 
 #include <set>
@@ -280,6 +282,24 @@ TEST(SetupOfALink, ThatIsClosedSearchesNoMore)
         EXPECT_EQ(0, house.open("apcli0"));
         EXPECT_TRUE(house.isUp(20'000));
     }
+}
+
+// The link is closed on the other channel, and a factory test begins before the band has returned. Its start takes
+// long.
+TEST(SetupOfALink, ThatATestInterruptsReturnsToItsOwnChannel)
+{
+    SetupLink house("", 44);
+    house.partner.manners.silent_from = 4;
+    house.pushButton();
+    house.wait(20'000);
+    EXPECT_EQ(44, house.pAd->ApCfg.MBSSID[0].wdev.channel);
+    EXPECT_EQ(0, house.close("apcli0"));
+    house.qchip.firmware->treat(EXT_CMD_ID_STAREC_UPDATE, {.times = 1, .mute = true});
+    EXPECT_EQ(0, house.set("vn0", "ATE=ATESTART"));
+    EXPECT_EQ(0, house.set("vn0", "ATE=ATESTOP"));
+    house.wait(5000);
+    EXPECT_EQ(0, house.open("apcli0"));
+    EXPECT_TRUE(house.isUp(20'000));
 }
 
 // One button of a repeater for both bands, and the router has one on each.
