@@ -146,19 +146,20 @@ void unload(ListLink *list)
     }
 }
 
-// The file's text, terminated; empty without a file or when it can't be read.
-void read_text(const char *path, char *text)
+// The file's text, terminated; empty without a file or when it can't be read. False: no memory to look for it.
+bool read_text(const char *path, char *text)
 {
     OS_FILE file{};
-    if (os_file_open(&file, path, OS_FILE_RDONLY, 0) != 0) {
+    if (const int error = os_file_open(&file, path, OS_FILE_RDONLY, 0)) {
         LOG(LOG_POWER, LOG_ERROR, "--> Error opening %s", path);
-        return;
+        return error != -T_ENOMEM;
     }
     const s32 length = os_file_read(&file, text, FILE_SIZE_MAX);
     if (length < 0)
         LOG(LOG_POWER, LOG_ERROR, "--> Read %s error %d", path, -length);
     text[length < 0 ? 0 : length] = 0;
     os_file_close(&file);
+    return true;
 }
 
 template <class Row>
@@ -171,8 +172,7 @@ int load(VSMP_ADAPTER *pAd, ListLink *list, const char *path, const char *caller
     LOG(LOG_POWER, LOG_OFF, "%s: RF_LOCKDOWN Feature OFF !!!", caller);
 
     text[0] = 0;
-    read_text(path, text);
-    const bool parsed = parse<Row>(pAd, list, text);
+    const bool parsed = read_text(path, text) && parse<Row>(pAd, list, text);
     os_free_mem(text);
     if (!parsed) { // half a table would set free what the other half limits
         unload<Row>(list);

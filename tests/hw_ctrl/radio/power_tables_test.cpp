@@ -73,7 +73,7 @@ TEST_F(PowerLimitFile, WithoutMemoryThereIsNoHalfTable)
     faults = {};
     ASSERT_EQ(1, VSMPSetSingleSKUParameters(pAd));
     const u64 allocations = faults.allocations;
-    EXPECT_EQ(4u, allocations);
+    EXPECT_EQ(5u, allocations);
     for (u64 n = 1; n <= allocations; n++) {
         faults = {};
         faults.allocation = n;
