@@ -697,8 +697,7 @@ struct STA_DWRR_REQ {
 
 int VSMP_SET_STA_DWRR(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
-    const u8 group = over_client_link(entry) ? VOW_GROUP_OF_LINKS : entry->func_tb_idx;
-    return queue_quietly(pAd, HWCMD_ID_SET_STA_DWRR, STA_DWRR_REQ{entry->wcid, group});
+    return queue_quietly(pAd, HWCMD_ID_SET_STA_DWRR, STA_DWRR_REQ{entry->wcid, vow_group_of(entry)});
 }
 
 static void HwCtrlSetStaDWRR(VSMP_ADAPTER *pAd, const STA_DWRR_REQ &req)
@@ -710,7 +709,6 @@ static void HwCtrlSetStaDWRR(VSMP_ADAPTER *pAd, const STA_DWRR_REQ &req)
 struct DWRR_QUANTUM_REQ {
     u8 Restore, Quantum;
 };
-static constexpr u8 STA_QUANTA[4] = {6, 12, 16, 20};
 static constexpr u32 VOW_DRR_QUANTUM_ALL = 0x28;
 
 int VSMP_SET_STA_DWRR_QUANTUM(VSMP_ADAPTER *pAd, u8 restore, u8 quantum)
@@ -723,10 +721,9 @@ static void HwCtrlSetStaDWRRQuantum(VSMP_ADAPTER *pAd, const DWRR_QUANTUM_REQ &r
     LOG(LOG_HW, LOG_TRACE, "\33[31m%s: restore %d, quantum %d\33[m", __func__, req.Restore, req.Quantum);
     VOW_FEATURE_CFG &cfg = pAd->vow_cfg;
     if (req.Restore)
-        os_move_mem(cfg.vow_sta_dwrr_quantum, vow_watf_is_enabled(pAd) ? cfg.vow_watf_q_lv : STA_QUANTA,
-                    sizeof STA_QUANTA);
+        vow_restore_quanta(pAd);
     else
-        os_fill_mem(cfg.vow_sta_dwrr_quantum, sizeof STA_QUANTA, req.Quantum);
+        os_fill_mem(cfg.vow_sta_dwrr_quantum, VOW_WATF_LEVEL_NUM, req.Quantum);
     const int status = vow_set_sta(pAd, WCID_NONE, VOW_DRR_QUANTUM_ALL);
     LOG(LOG_HW, LOG_TRACE, "\33[31m%s: ret %d\33[m", __func__, status);
 }

@@ -115,9 +115,12 @@ void Update_Mib_Bucket_One_Sec(VSMP_ADAPTER *pAd)
 
 MIB_RAW take_raw_counters(VSMP_ADAPTER *pAd, u32 band, bool all)
 {
+    constexpr u32 mdrdy_mask = 0x3FFFFFF;
     const bool is_first = band == 0; // the errors of the other one have readers of their own
+    const bool testing = is_first && ate_running(pAd);
     const MIB_RAW raw{.FcsErr = all || is_first || pAd->RxvStatOn ? FCS_ERR.read(pAd, band) : 0,
                       .FifoFull = all || is_first ? FIFO_FULL.read(pAd, band) : 0,
+                      .Mdrdy = all || testing || pAd->RxvStatOn ? MDRDY.read(pAd, band) & mdrdy_mask : 0,
                       .AmpduMpdus = AMPDU_MPDUS.read(pAd, band),
                       .AmpduSuccess = AMPDU_SUCCESS.read(pAd, band),
                       .AggRangeLow = AGG_RANGE_LOW.read(pAd, band),
@@ -129,30 +132,23 @@ MIB_RAW take_raw_counters(VSMP_ADAPTER *pAd, u32 band, bool all)
         pAd->RealFcsErrCount += errors;
         pAd->RxNoResource += raw.FifoFull & 0xFFFF;
     }
-    if (pAd->RxvStatOn)
+    if (pAd->RxvStatOn) {
         pAd->RxvFcsErr[band] += errors;
+        pAd->RxvMdrdy[band] += raw.Mdrdy;
+    }
+    if (testing) {
+        const ATE_MAC_STATISTIC statistic{.RxMacCount = raw.Mdrdy};
+        QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_MAC, &statistic);
+    }
     count_aggregates(&pAd->Ampdu[band], raw);
     return raw;
 }
 
 int NICUpdateRawCounters(VSMP_ADAPTER *pAd)
 {
-    constexpr u32 mdrdy_mask = 0x3FFFFFF;
     if (IsStopingPdma(&pAd->SerCurStat))
         return 0;
-
-    const bool testing = ate_running(pAd);
-    const u32 received = pAd->RxvStatOn || testing ? MDRDY.read(pAd, 0) & mdrdy_mask : 0;
-    if (pAd->RxvStatOn) {
-        pAd->RxvMdrdy[0] += received;
-        pAd->RxvMdrdy[1] += MDRDY.read(pAd, 1) & mdrdy_mask;
-    }
     for (u32 band = 0; band < HDEV_BAND_NUM; band++)
         take_raw_counters(pAd, band, false);
-
-    if (testing) {
-        const ATE_MAC_STATISTIC statistic{.RxMacCount = received};
-        QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_MAC, &statistic);
-    }
     return 0;
 }

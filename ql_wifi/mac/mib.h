@@ -10,7 +10,7 @@ void Update_Mib_Bucket_One_Sec(VSMP_ADAPTER *); // the sum of the last two sampl
 int NICUpdateRawCounters(VSMP_ADAPTER *);       // into the adapter's statistics
 
 struct MIB_RAW { // registers that the statistics are made of, as they were read
-    u32 FcsErr, FifoFull, AmpduMpdus, AmpduSuccess, AggRangeLow, AggRangeHigh;
+    u32 FcsErr, FifoFull, Mdrdy, AmpduMpdus, AmpduSuccess, AggRangeLow, AggRangeHigh;
 };
 // And adds them up: they begin anew. Without "all" only those that count for something.
 MIB_RAW take_raw_counters(VSMP_ADAPTER *, u32 band, bool all);

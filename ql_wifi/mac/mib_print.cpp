@@ -92,7 +92,7 @@ struct Counters {
     {
         const struct {
             u32 offset, value;
-        } taken[] = {{0x14, raw.FcsErr},       {0x18, raw.FifoFull},    {0x40, raw.AmpduMpdus},
+        } taken[] = {{0x14, raw.FcsErr},       {0x18, raw.FifoFull},    {0x30, raw.Mdrdy},       {0x40, raw.AmpduMpdus},
                      {0x44, raw.AmpduSuccess}, {0xA8, raw.AggRangeLow}, {0xAC, raw.AggRangeHigh}};
         for (const auto &counter : taken)
             if (counter.offset == offset)

@@ -123,6 +123,7 @@ struct LEAVING { // a peer that has left its table: the chip keeps its record un
     u8 Addr[ADDR_LEN], ReptCliIdx;
     u16 Ticks;  // since it left, while its radio could send
     u8 Awaited; // somebody of its address came back, and waited in vain
+    u8 HasKey;  // without it the frames would leave in clear
 };
 
 struct WIFISYS_INFO { // the records in force

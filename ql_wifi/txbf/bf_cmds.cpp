@@ -7,6 +7,7 @@
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/mcu/cmd_sta_rec.h"
 #include "ql_wifi/mcu/cmd_txbf.h"
@@ -107,7 +108,7 @@ int switch_stations(VSMP_ADAPTER *pAd, s32 value, u8 TXBF_CAP_CFG::*which)
         return FALSE;
     bool any = false, done = true;
     for (WDEV *wdev : pAd->wdev_list) {
-        if (!wdev || !has_stations(pAd, wdev))
+        if (!wdev || !has_stations(pAd, wdev) || !HcIsBfCapSupport(wdev)) // one radio forms beams
             continue;
         constexpr u32 both_ways = 1;
         le32 ht = 0, vht = 0;

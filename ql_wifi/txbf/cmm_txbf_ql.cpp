@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/mcu/cmd_sta_rec.h"
 #include "ql_wifi/mcu/cmd_txbf.h"
@@ -283,6 +284,18 @@ int ql_AsicBfStaRecRelease(VSMP_ADAPTER *pAd, u8 bss_idx, u8 wcid)
         return TRUE;
     LOG(LOG_BF, LOG_ERROR, "Something wrong in the BF STA Rec update!!");
     return FALSE;
+}
+
+void end_beams_on(VSMP_ADAPTER *pAd, u8 band)
+{
+    for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
+        const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
+        const bool has_record = entry.EntryType != ENTRY_TYPE_FREE && entry.wdev && entry.rStaRecBf.ucTxMode;
+        if (!has_record || HcGetBandByWdev(entry.wdev) != band)
+            continue;
+        may_fail(CmdTxBfTxApplyCtrl(pAd, u8(wcid), FALSE, FALSE, FALSE, FALSE)); // it has no beam in any case
+        ql_AsicBfStaRecRelease(pAd, entry.wdev->bss_info_argument.BssIndex, u8(wcid));
+    }
 }
 
 int StaRecBfUpdate(const MAC_TABLE_ENTRY *pEntry, CMD_STAREC_BF_T *element)

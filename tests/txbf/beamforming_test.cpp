@@ -157,6 +157,42 @@ TEST(Beamforming, CommandsReachTheFirmwareOrFail)
     house.qchip.firmware->refusals.clear();
 }
 
+// One radio has the engine: nobody on the other one is told to be served with a beam that he has no profile for.
+TEST(Beamforming, IsSwitchedOnWhereTheEngineIs)
+{
+    House house(
+        "SSID1=two\nSSID2=five\nBssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nCountryRegionABand=7\n"
+        "ETxBfEnCond=1\n");
+    ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
+    Station &printer = house.station("printer"), &phone = house.station("phone");
+    ASSERT_TRUE(printer.join("two"));
+    EXPECT_NE(0, house.set("vn0", "ETxBfEnCond=1")) << "nobody is there who can";
+    ASSERT_TRUE(phone.join("five"));
+    EXPECT_EQ(0, house.set("vn0", "ETxBfEnCond=1"));
+}
+
+// Two radios share one engine, and 5 GHz has it as soon as anybody is there.
+TEST(Beamforming, EndsWhereTheEngineLeaves)
+{
+    constexpr u32 takes_ndps = 1u << 3, compressed = 2u << 15, two_antennas = 1u << 23;
+    constexpr u32 beamforming = takes_ndps | compressed | two_antennas;
+    House house("SSID1=two\nSSID2=five\nBssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\n"
+                "CountryRegionABand=7\nETxBfEnCond=1\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    Station &phone = house.station("phone");
+    phone.habits.vht.clear();
+    for (u32 i = 0; i < 4; i++)
+        phone.habits.ht[21 + i] = u8(beamforming >> 8 * i);
+    ASSERT_TRUE(phone.join("two"));
+    const u8 wcid = u8(MacTableLookup(house.pAd, phone.address().data())->wcid);
+    const auto profile = [&] { return chip::View(house.qchip.firmware->asked.profiles[{0xFF, wcid}]).half(0); };
+    EXPECT_NE(PFMU_ID_NONE, profile());
+    ASSERT_EQ(0, house.open("vn1"));
+    EXPECT_EQ(PFMU_ID_NONE, profile());
+    house.stack("vn0").send(phone.address(), "still here");
+    EXPECT_EQ(Texts{"still here"}, phone.heard());
+}
+
 TEST(Beamforming, ARecordByHandMovesItsStationToItsNewAddress)
 {
     Beams house;

@@ -232,7 +232,8 @@ static void become_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 
 static void weigh(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry) // its share of the air
 {
-    if (!pAd->vow_cfg.en_airtime_fairness && !pAd->vow_cfg.en_bw_ctrl)
+    const bool was_held = vow_begin_station(pAd, entry->Addr, entry->wcid);
+    if (!was_held && !pAd->vow_cfg.en_airtime_fairness && !pAd->vow_cfg.en_bw_ctrl)
         return;
     if (vow_watf_is_enabled(pAd))
         set_vow_watf_sta_dwrr(pAd, entry->Addr, entry->wcid);

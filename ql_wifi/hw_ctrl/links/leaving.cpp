@@ -106,6 +106,7 @@ void end_record_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const WIFISY
     peer.End = end;
     os_move_mem(peer.Addr, entry->Addr, ADDR_LEN);
     peer.ReptCliIdx = entry->ReptCliIdx;
+    peer.HasKey = entry->SecConfig.KeysSent != 0;
     info.LeavingNum++;
 }
 
@@ -167,11 +168,13 @@ bool end_last_stay(VSMP_ADAPTER *pAd, const u8 *addr, const WDEV *wdev, u8 cli_i
     return true;
 }
 
+// Anybody can fill the table, and say farewell in the name of somebody whose frames are on their way: whoever has a key
+// keeps it until they are out.
 bool end_longest_leaving(VSMP_ADAPTER *pAd)
 {
     const LEAVING *longest = nullptr;
     each_leaving(pAd, [&](const LEAVING &peer) {
-        if (!longest || peer.Ticks > longest->Ticks)
+        if (!peer.HasKey && (!longest || peer.Ticks > longest->Ticks))
             longest = &peer;
     });
     end_leaving(pAd, [longest](const LEAVING &peer) { return &peer == longest; });

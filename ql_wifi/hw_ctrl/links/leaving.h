@@ -22,4 +22,4 @@ void see_off(VSMP_ADAPTER *, u32 interfaces);
 // has frames, since he sleeps or somebody else speaks in his name. He may ask again.
 bool end_last_stay(VSMP_ADAPTER *, const u8 *addr, const WDEV *, u8 cli_idx);
 
-bool end_longest_leaving(VSMP_ADAPTER *); // for its WCID, which is free a little later. False: nobody is leaving
+bool end_longest_leaving(VSMP_ADAPTER *); // for its WCID, which is free a little later. False: nobody can be hurried

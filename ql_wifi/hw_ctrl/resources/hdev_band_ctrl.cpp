@@ -5,6 +5,9 @@
 #include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/txbf/cmm_txbf_ql.h"
+
+#include <utility>
 
 static void add(DBDC_BAND_CTRL *list, u8 type, u32 index, u32 band)
 {
@@ -66,8 +69,12 @@ static void add_engines(HDEV_CFG *cfg, DBDC_BAND_CTRL *list)
     add(list, BAND_CTRL_TYPE_MU, 0, owner.HdevIdx);
     for (u32 engine = 0; engine < 3; engine++)
         add(list, BAND_CTRL_TYPE_BF, engine, owner.HdevIdx);
-    for (HDEV_PHY_CTRL &phy : cfg->PhyCtrl)
-        phy.RadioCtrl.IsBfCap = &phy.RadioCtrl == owner.pRadioCtrl;
+    for (u8 band = 0; band < std::size(cfg->PhyCtrl); band++) {
+        HDEV_RADIO_CTRL &radio = cfg->PhyCtrl[band].RadioCtrl;
+        const bool had_them = std::exchange(radio.IsBfCap, u8(&radio == owner.pRadioCtrl));
+        if (had_them && !radio.IsBfCap)
+            end_beams_on(cfg->pAd, band);
+    }
 }
 
 template <class Do>

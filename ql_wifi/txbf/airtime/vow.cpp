@@ -293,7 +293,8 @@ int vow_set_bad_node(VSMP_ADAPTER *pAd, u16 subcmd)
 // --- the start ------------------------------------------------------------------------------------------------------
 namespace {
 
-// Some 450 commands, each waited for. A firmware that left two of them unanswered is not asked for the others.
+// Some 450 commands, each waited for, and repeated once: among them are the limits of guests. A firmware that left two
+// unanswered is not asked for the others.
 class Start {
   public:
     explicit Start(VSMP_ADAPTER *adapter) : pAd(adapter), patience(unanswered() + 2) {}
@@ -301,7 +302,7 @@ class Start {
     template <class... Takes, class... Args>
     void tell(int (*send)(VSMP_ADAPTER *, Takes...), Args... args)
     {
-        if (unanswered() < patience)
+        if (unanswered() < patience && send(pAd, Takes(args)...) != STATUS_OK && unanswered() < patience)
             may_fail(send(pAd, Takes(args)...)); // the chip shares by its defaults
     }
 
@@ -359,7 +360,6 @@ void vow_init_rx(VSMP_ADAPTER *pAd, Start &start)
 
 void vow_init_misc(VSMP_ADAPTER *pAd, Start &start)
 {
-    constexpr u8 quanta[] = {6, 12, 16, 20};
     const auto set_bit = [pAd](u32 offset, u32 bit) { reg_update(pAd, offset, 1u << bit, 1u << bit); };
     set_bit(0x20AFC, 27);
     if (!is_active(pAd))
@@ -368,13 +368,32 @@ void vow_init_misc(VSMP_ADAPTER *pAd, Start &start)
     set_bit(0x214E0, 21);
     set_bit(0x8370, 26);
 
-    VOW_FEATURE_CFG &cfg = pAd->vow_cfg;
-    os_move_mem(cfg.vow_sta_dwrr_quantum, cfg.vow_watf_en ? cfg.vow_watf_q_lv : quanta, sizeof quanta);
-    for (u32 id = 0; id < std::size(quanta); id++)
+    for (u32 id = 0; id < VOW_WATF_LEVEL_NUM; id++)
         start.tell(vow_set_sta, WCID_NONE, ENUM_VOW_DRR_QUANTUM_CFG_ITEM + id);
 }
 
+void vow_tell_all(VSMP_ADAPTER *pAd)
+{
+    Start start{pAd};
+    vow_init_sta(pAd, start);
+    vow_init_group(pAd, start);
+    vow_init_rx(pAd, start);
+    vow_init_misc(pAd, start);
+}
+
+u8 to_be_told(const VSMP_ADAPTER *pAd)
+{
+    return u8((is_active(pAd) ? VOW_TOLD_SHARES : 0) | (pAd->vow_cfg.en_airtime_fairness ? VOW_TOLD_WAIT : 0));
+}
+
 } // namespace
+
+void vow_restore_quanta(VSMP_ADAPTER *pAd)
+{
+    constexpr u8 usual[VOW_WATF_LEVEL_NUM] = {6, 12, 16, 20};
+    VOW_FEATURE_CFG &cfg = pAd->vow_cfg;
+    os_move_mem(cfg.vow_sta_dwrr_quantum, cfg.vow_watf_en ? cfg.vow_watf_q_lv : usual, sizeof usual);
+}
 
 void vow_init(VSMP_ADAPTER *pAd)
 {
@@ -383,13 +402,39 @@ void vow_init(VSMP_ADAPTER *pAd)
         VOW_GROUP_CFG &links = pAd->vow_bss_cfg[VOW_GROUP_OF_LINKS];
         links.airtime_ctrl_en = links.rate_ctrl_en = FALSE;
     }
-    Start start{pAd};
-    vow_init_sta(pAd, start);
-    vow_init_group(pAd, start);
-    vow_init_rx(pAd, start);
-    vow_init_misc(pAd, start);
-    start.tell(vow_set_feature_all);
+    pAd->vow_new_sta = pAd->vow_sta_cfg[0];
+    pAd->vow_own_wait = pAd->vow_cfg.en_airtime_fairness ? u8(0) : pAd->vow_cfg.sta_max_wait_time;
+    pAd->vow_own_rx_en = is_active(pAd) ? u8(0) : pAd->vow_rx_time_cfg.rx_airtime_en;
+    if (is_active(pAd))
+        vow_restore_quanta(pAd);
+    vow_tell_all(pAd);
+    pAd->vow_told = to_be_told(pAd);
+    may_fail(vow_set_feature_all(pAd)); // the chip shares by its defaults
     LOG(LOG_BF, LOG_TRACE, "\33[31m%s: end ...\33[m\n", __func__);
+}
+
+int vow_set_switches(VSMP_ADAPTER *pAd)
+{
+    const u8 missing = to_be_told(pAd) & u8(~pAd->vow_told);
+    if (missing & VOW_TOLD_WAIT && pAd->vow_own_wait)
+        pAd->vow_cfg.sta_max_wait_time = std::exchange(pAd->vow_own_wait, u8(0));
+    if (missing & VOW_TOLD_SHARES) {
+        if (pAd->vow_own_rx_en)
+            pAd->vow_rx_time_cfg.rx_airtime_en = std::exchange(pAd->vow_own_rx_en, u8(0));
+        for (const MAC_TABLE_ENTRY &entry : pAd->MacTab.Content)
+            if (entry.EntryType != ENTRY_TYPE_FREE)
+                pAd->vow_sta_cfg[entry.wcid].group = vow_group_of(&entry);
+        vow_tell_all(pAd);
+        for (WDEV *wdev : pAd->wdev_list)
+            if (wdev && wdev->wdev_type == WDEV_TYPE_AP && wdev->bss_ready)
+                vow_mbss_init(pAd, wdev);
+    } else if (missing && vow_set_sta_DWRR_max_time(pAd) != STATUS_OK) {
+        return STATUS_FAIL;
+    }
+    const int status = vow_set_feature_all(pAd);
+    if (status == STATUS_OK)
+        pAd->vow_told = to_be_told(pAd); // who joins while nothing is shared is told of later
+    return status;
 }
 
 // --- BSSs and stations that come ------------------------------------------------------------------------------------
@@ -397,6 +442,23 @@ void vow_group_band_map(VSMP_ADAPTER *pAd, u8 band, u8 group)
 {
     constexpr u32 REG_BAND_OF_GROUP = 0x82EC;
     reg_update(pAd, REG_BAND_OF_GROUP, 1u << group, band ? 1u << group : 0);
+}
+
+u8 vow_group_of(const MAC_TABLE_ENTRY *entry)
+{
+    return over_client_link(entry) ? VOW_GROUP_OF_LINKS : entry->func_tb_idx;
+}
+
+bool vow_begin_station(VSMP_ADAPTER *pAd, const u8 *addr, u8 wcid)
+{
+    constexpr u8 nobody[ADDR_LEN] = {};
+    VOW_STA_CFG &sta = pAd->vow_sta_cfg[wcid];
+    const bool is_next = !os_equal_mem(sta.addr, addr, ADDR_LEN) && !os_equal_mem(sta.addr, nobody, ADDR_LEN);
+    const bool was_held = is_next && (sta.paused || sta.ac_change_rule);
+    if (is_next)
+        sta = pAd->vow_new_sta;
+    os_move_mem(sta.addr, addr, ADDR_LEN);
+    return was_held;
 }
 
 int vow_set_client(VSMP_ADAPTER *pAd, u8 group, u8 wcid)

@@ -86,12 +86,24 @@ void bss_enable(VSMP_ADAPTER *pAd, Numbers n)
     u16 &groups = pAd->vow_cfg.bss_enable;
     groups = u16((groups & ~(1u << n[0])) | u32(n[1] != 0) << n[0]);
 }
+void weighted(VSMP_ADAPTER *pAd, Numbers n) // the first four quanta are those of the levels, or the usual ones
+{
+    const bool changes = !pAd->vow_cfg.vow_watf_en != !n[0];
+    feature<&VOW_FEATURE_CFG::vow_watf_en>(pAd, n);
+    if (changes)
+        vow_restore_quanta(pAd);
+}
 void quantum(VSMP_ADAPTER *pAd, Numbers n) { pAd->vow_cfg.vow_sta_dwrr_quantum[n[0]] = u8(n[1]); }
 void quantum_id(VSMP_ADAPTER *pAd, Numbers n) { pAd->vow_sta_cfg[n[0]].dwrr_quantum[n[1]] = u8(n[2]); }
 void wmm_backoff(VSMP_ADAPTER *pAd, Numbers n) { pAd->vow_rx_time_cfg.wmm_backoff[n[0]][n[1]] = u16(n[2]); }
 
 // --- who tells the firmware -----------------------------------------------------------------------------------------
-int features(VSMP_ADAPTER *pAd, Numbers) { return vow_set_feature_all(pAd); }
+int features(VSMP_ADAPTER *pAd, Numbers) { return vow_set_switches(pAd); }
+int weights(VSMP_ADAPTER *pAd, Numbers)
+{
+    const int status = vow_set_sta(pAd, WCID_NONE, ENUM_VOW_DRR_QUANTUM_ALL_CFG_ITEM);
+    return vow_set_switches(pAd) | status;
+}
 template <u32 ITEM>
 int group_item(VSMP_ADAPTER *pAd, Numbers n)
 {
@@ -280,7 +292,7 @@ constexpr VOW_ROW kRows[] = {
     {"set_vow_show_sta", {127}, feature<&F::vow_show_sta>, nullptr, "<num>", "%s: show station up to %d.\n"},
     {"set_vow_show_mbss", {17}, feature<&F::vow_show_mbss>, nullptr, "<num>", "%s: show MBSS up to %d.\n"},
 
-    {"set_vow_watf_en", {ANY}, feature<&F::vow_watf_en>, features, "<0/1> 0:disable, 1:enable",
+    {"set_vow_watf_en", {ANY}, weighted, weights, "<0/1> 0:disable, 1:enable",
      "%s: vow_watf_en is set to %u.\n"},
 };
 // clang-format on

@@ -7,6 +7,7 @@
 #include "ql_wifi/os/linux/memory.h"
 
 #include <algorithm>
+#include <utility>
 
 #define PRINT(...) LOG(LOG_SEC, LOG_OFF, __VA_ARGS__)
 
@@ -41,14 +42,19 @@ u32 every_category(const VSMP_ADAPTER *pAd, u32 wcid, u32 offset)
     return sum;
 }
 
+// The chip counts anew for whoever gets the place of somebody who left.
+u32 since(u32 now, u32 *last)
+{
+    const u32 before = std::exchange(*last, now);
+    return now < before ? now : now - before;
+}
+
 void show_airtime(VSMP_ADAPTER *pAd, u32 wcid)
 {
     constexpr u32 SENT = 0x4C, RECEIVED = 0x50, ADDRESS = 0, RATE = 0x18;
     VOW_DISPLAY &sums = pAd->vow_display;
-    const u32 sent = every_category(pAd, wcid, SENT), received = every_category(pAd, wcid, RECEIVED);
-    const u32 tx = sent - sums.vow_last_tx_time[wcid], rx = received - sums.vow_last_rx_time[wcid];
-    sums.vow_last_tx_time[wcid] = sent;
-    sums.vow_last_rx_time[wcid] = received;
+    const u32 tx = since(every_category(pAd, wcid, SENT), &sums.vow_last_tx_time[wcid]);
+    const u32 rx = since(every_category(pAd, wcid, RECEIVED), &sums.vow_last_rx_time[wcid]);
     sums.vow_tx_time[wcid] += tx;
     sums.vow_rx_time[wcid] += rx;
     sums.vow_sum_tx_rx_time += tx + rx;

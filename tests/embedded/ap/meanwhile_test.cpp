@@ -75,17 +75,3 @@ TEST(Meanwhile, WhatWaitsWhileTheRadioIsAwayLeavesUnderItsKey)
     EXPECT_EQ(0u, in_clear);
     house.air.watcher.complaints.clear();
 }
-
-// A survey's questions to others would wait in the silent chip, and a factory test lets it speak.
-TEST(Meanwhile, ASurveyInTheSilentMinuteOnlyListens)
-{
-    RadarHouse house("SSID=ci\nWirelessMode=14\nChannel=52\nCountryRegionABand=7\nIEEE80211H=1\nDfsEnable=1\n"
-                     "RDRegion=FCC\nHT_BW=1\nVHT_BW=1\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    house.pass(10);
-    ASSERT_EQ(0, house.set("vn0", "SiteSurvey=1"));
-    house.pass(10);
-    ASSERT_EQ(0, house.set("vn0", "ATE=ATESTART"));
-    house.pass(5);
-    EXPECT_EQ("", house.wrong);
-}

@@ -28,6 +28,7 @@ struct SharedAir : House {
 TEST(VowStart, TellsTheFirmwareWhatIsSet)
 {
     SharedAir house("WirelessMode=9\nShortSlot=1\nVOW_Group_Max_Rate=3000\nVOW_Sta_VO_DWRR_Quantum=3\n");
+    house.qchip.firmware->treat(FEATURES, {.times = 1, .status = 1}); // it is told again
     ASSERT_EQ(0, house.open("vn0"));
     EXPECT_EQ(2u << 6 | 2u << 8 | 1u << 10 | 3u << 12, house.told(STATIONS, 0).word(12));
     const chip::View groups = house.told(GROUPS, 0x10);
@@ -55,6 +56,27 @@ TEST(VowStart, IsShortWithoutFairness)
     EXPECT_EQ(0u, off.told(STATIONS, 0).size());
     EXPECT_EQ(0, off.told(RECEIVED, 1 | 1 << 16).byte(24));
     EXPECT_EQ(0u, off.qchip.peek(0x21000) >> 23 & 1);
+}
+
+// A page switches on what the profile has off: all that a start leaves out then is told.
+TEST(VowStart, IsMadeUpForWhenSharesAreSwitchedOn)
+{
+    SharedAir house("VOW_Airtime_Fairness_En=0\nVOW_Group_Max_Rate=3000\n");
+    Station &phone = house.station("phone");
+    ASSERT_EQ(0, house.open("vn0"));
+    ASSERT_TRUE(phone.join("ci"));
+    ASSERT_EQ(0, house.set("vn0", "vow_airtime_fairness_en=1"));
+    EXPECT_EQ(64u, house.told(STATIONS, 0x10).word(12));
+    EXPECT_EQ(320u | 30464u << 16, house.told(GROUPS, 0x10).word(16));
+    EXPECT_EQ(1, house.told(RECEIVED, 1 | 1 << 16).byte(24));
+    EXPECT_TRUE(house.qchip.peek(0x21000) >> 23 & 1);
+
+    // Nor does anybody stay without a group who joins between two of these.
+    ASSERT_EQ(0, house.set("vn0", "vow_airtime_fairness_en=0"));
+    ASSERT_TRUE(house.station("tablet").join("ci"));
+    house.qchip.firmware->asked.airtime.clear();
+    ASSERT_EQ(0, house.set("vn0", "vow_airtime_fairness_en=1"));
+    EXPECT_NE(0u, house.told(STATIONS, 1).size());
 }
 
 TEST(VowStart, ADeafFirmwareIsNotAskedFourHundredTimes)
@@ -85,6 +107,28 @@ TEST(VowStations, GetTheShareOfTheirLevelAndGroup)
     EXPECT_EQ(1u, house.shows("vow_watf_info", "Entry 0: "));
     EXPECT_EQ(0, house.set("vn0", "vow_watf_del_entry=2-" + air::name(phone.address())));
     EXPECT_EQ(0u, house.shows("vow_watf_info", "Entry 0: "));
+}
+
+// A number of the chip's table is lent: who is paused there is a station, not whoever has the place after it.
+TEST(VowStations, KeepNothingOfWhoWasThereBefore)
+{
+    SharedAir house;
+    Station &phone = house.station("phone"), &tablet = house.station("tablet");
+    ASSERT_EQ(0, house.open("vn0"));
+    ASSERT_TRUE(phone.join("ci"));
+    for (const char *text : {"vow_sta_pause=1-1", "vow_sta_ac_priority=1-2"})
+        ASSERT_EQ(0, house.set("vn0", text));
+    phone.leave();
+    house.wait(100);
+    ASSERT_TRUE(phone.join("ci"));
+    EXPECT_EQ(1u, house.told(STATIONS, 0x30).word(12)) << "coming back ends no pause";
+
+    phone.leave();
+    house.wait(100);
+    ASSERT_TRUE(tablet.join("ci"));
+    EXPECT_EQ(1, house.told(STATIONS, 0x30).byte(4)) << "the same place";
+    EXPECT_EQ(0u, house.told(STATIONS, 0x30).word(12));
+    EXPECT_EQ(0u, house.told(STATIONS, 0).word(12) & 0x30) << "nor its priority";
 }
 
 TEST(VowCommands, ReachTheFirmwareOrFail)
@@ -183,6 +227,11 @@ TEST(VowDisplay, ShowsWhatEachStationUsed)
     house.wait(1000);
     EXPECT_EQ(1u, house.kernel.countLogged("Total Airtime"));
     EXPECT_EQ(1u, house.kernel.countLogged("total interval -> 600, avg interval --> 120"));
+
+    for (u32 word = 0x4C; word < 0x6C; word += 4) // the place has somebody else, who is counted from the start
+        house.qchip.poke(0x30100 + word, 3);
+    house.wait(1000);
+    EXPECT_EQ(1u, house.kernel.countLogged("sta1: tx -> 12, rx -> 12,"));
 
     EXPECT_EQ(0, house.set("vn0", "Channel=11"));
     house.kernel.log.clear();

@@ -114,6 +114,7 @@ static int set_period(VSMP_ADAPTER *pAd, Period &period, const char *value, u16 
     if (wanted < least || wanted > most)
         return FALSE;
     const Period before = std::exchange(period, Period(wanted));
+    pAd->ApCfg.DtimCount = 0; // what is left of a longer period says nothing in this one
     if (follow_up(pAd, nullptr, THEN_BSS_RECORDS | THEN_ALL_BEACONS))
         return TRUE;
     period = before;

@@ -43,9 +43,6 @@ u8 type_on(VSMP_ADAPTER *pAd, u8 channel)
     const bool is_silent = is_5g_channel(channel) && pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
     if (is_silent || is_radar_channel(pAd, channel) || (entry && entry->Flags & CHANNEL_PASSIVE_SCAN))
         return SCAN_PASSIVE;
-    // A chip that is silent for a check keeps what it is given, and would send it wherever it may speak again.
-    if (is_5g_channel(channel) && pAd->CommonCfg.IEEE80211H && pAd->Dot11_H.RDMode == RD_SILENCE_MODE)
-        return SCAN_PASSIVE;
     return pAd->ScanCtrl.ScanType;
 }
 

@@ -39,6 +39,18 @@ struct ApCommands : testing::Test, House {
     }
 };
 
+// A count as it stood in a long period would lie behind the end of a short one.
+TEST_F(ApCommands, ADtimPeriodCountsFromItsStart)
+{
+    EXPECT_EQ(0, set("vn0", "DtimPeriod=255"));
+    wait(500);
+    EXPECT_EQ(0, set("vn0", "DtimPeriod=1"));
+    wait(200);
+    const auto &beacon = qchip.firmware->asked.beacons[0];
+    EXPECT_EQ(0, beacon.frame.at(beacon.tim_at + 2));
+    EXPECT_EQ(1, beacon.frame.at(beacon.tim_at + 3));
+}
+
 TEST_F(ApCommands, StoreWhatTheyAreGivenOrRefuse)
 {
     COMMON_CONFIG &cfg = pAd->CommonCfg;

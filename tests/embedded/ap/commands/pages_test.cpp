@@ -102,6 +102,7 @@ TEST(Pages, CountAllPreamblesSinceTheLastReport)
     for (u32 i = 0; i < 40; i++) {
         phone.say(house.stack("vn0").address(), "hello");
         house.wait(100);
+        EXPECT_EQ(0, house.show("vn0", "mibinfo")); // reads the same counters
     }
     house.wait(1500); // both counts are taken over now and then
     const std::string text = report();

@@ -88,3 +88,28 @@ TEST(FullTable, OfThoseWhoAreLeavingMakesRoomAtOnce)
     house.qchip.data->hold_tokens = false;
     house.qchip.data->wake();
 }
+
+// Whoever is in the middle of a download is sent away in his own name, and the next invented station asks for his
+// place.
+TEST(FullTable, TakesNobodysKeyWhileHisFramesLeave)
+{
+    FullHouse house(kGuests);
+    ASSERT_TRUE(house.getsIn("phone"));
+    const Address phone = house.station("phone").address(), own = house.stack("vn0").address();
+    house.fill("vn1", kToGuests);
+    u32 sealed = 0, in_clear = 0;
+    house.air.tap = [&](const Frame &frame) {
+        if (frame.carriesData() && std::ranges::equal(phone, std::span(frame.bytes).subspan(4, 6)))
+            (frame.key ? sealed : in_clear)++;
+    };
+    house.qchip.data->air_us = 60'000; // others use the air
+    for (u32 i = 0; i < 100; i++)
+        house.kernel.send("vn0", ethernet(phone, own, "secret"));
+    house.forge(DEAUTHENTICATION, phone, own, "0300");
+    for (u8 i = 0; i < 5; i++)
+        house.forge(AUTHENTICATION, {2, 0, 0, 8, 0, i}, house.stack("vn1").address(), "000001000000");
+    house.wait(2000);
+    house.air.tap = nullptr;
+    EXPECT_LT(50u, sealed);
+    EXPECT_EQ(0u, in_clear);
+}
