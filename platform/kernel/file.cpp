@@ -125,6 +125,10 @@ u64 size_of(int fd)
 File *file_open(const char *path, u32 flags, int *error)
 {
     might_sleep("file_open");
+    if (detail::fails(&Faults::allocation, &Faults::allocations)) {
+        *error = -T_ENOMEM;
+        return nullptr;
+    }
 
     const int fd = open_host(path, flags);
     *error = std::min(fd, 0);

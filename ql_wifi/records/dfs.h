@@ -92,5 +92,6 @@ struct DFS_PARAMETERS {
 struct RadarDetection {
     DFS_PARAMETERS DfsParameter;
     u16 ClosedFor[256]; // seconds, by channel: those that the card's list lacks. Also while the card is closed
+    u32 CardClosedAt;   // ticks; 0: it is open
     STATE_MACHINE_FUNC DfsFunc[u32(DFS_ST_NUM) * u32(DFS_MSG_NUM)];
 };

@@ -262,6 +262,7 @@ struct ProtectedSetup {
     u8 WscHdrPshBtnCnt;
     char WscOobPassphrase[64];    // that a network has when it comes out of its box; empty: none
     u32 WriteWscCfgToDatFile;     // BSSs whose settings its task writes to the profile: a bit for each
+    u32 UnwrittenWscCfg;          // the same, where that failed: it tries again later
     WSC_PEER_LIST WscPBCStations; // who pushed a button, four at most
     u8 WscPBCOverlap;             // more than one of them
     MLME_QUEUE_ELEM *pWscElem;    // the message that its task works on next; null: there is no task

@@ -235,6 +235,8 @@ int HcAcquireRadioForWdev(VSMP_ADAPTER *pAd, WDEV *wdev)
     if (!same_band)
         wdev->PhyMode = radio->PhyMode;
     wdev->channel = radio->Channel;
+    if (!first) // nobody tunes the radio for it
+        wdev->CentralChannel = radio->CentralCh;
 
     wdev->pHObj = obj;
     wdev->OmacIdx = obj->OmacIdx;

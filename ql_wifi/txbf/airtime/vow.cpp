@@ -293,7 +293,8 @@ int vow_set_bad_node(VSMP_ADAPTER *pAd, u16 subcmd)
 // --- the start ------------------------------------------------------------------------------------------------------
 namespace {
 
-// Some 450 commands, each waited for. A firmware that left two of them unanswered is not asked for the others.
+// Some 450 commands, each waited for, and repeated once: among them are the limits of guests. A firmware that left two
+// unanswered is not asked for the others.
 class Start {
   public:
     explicit Start(VSMP_ADAPTER *adapter) : pAd(adapter), patience(unanswered() + 2) {}
@@ -301,7 +302,7 @@ class Start {
     template <class... Takes, class... Args>
     void tell(int (*send)(VSMP_ADAPTER *, Takes...), Args... args)
     {
-        if (unanswered() < patience)
+        if (unanswered() < patience && send(pAd, Takes(args)...) != STATUS_OK && unanswered() < patience)
             may_fail(send(pAd, Takes(args)...)); // the chip shares by its defaults
     }
 

@@ -28,6 +28,7 @@ struct SharedAir : House {
 TEST(VowStart, TellsTheFirmwareWhatIsSet)
 {
     SharedAir house("WirelessMode=9\nShortSlot=1\nVOW_Group_Max_Rate=3000\nVOW_Sta_VO_DWRR_Quantum=3\n");
+    house.qchip.firmware->treat(FEATURES, {.times = 1, .status = 1}); // it is told again
     ASSERT_EQ(0, house.open("vn0"));
     EXPECT_EQ(2u << 6 | 2u << 8 | 1u << 10 | 3u << 12, house.told(STATIONS, 0).word(12));
     const chip::View groups = house.told(GROUPS, 0x10);

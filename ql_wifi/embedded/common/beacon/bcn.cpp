@@ -73,6 +73,7 @@ int LeadTimeForBcn(VSMP_ADAPTER *pAd, WDEV *wdev)
     LOG(LOG_TX, LOG_OFF, "%s, OmacIdx = %x, WDEV_WITH_BCN_ABILITY\n", __func__, wdev->OmacIdx);
     if (bcn_buf_init(pAd, wdev) != STATUS_OK) {
         LOG(LOG_TX, LOG_OFF, "%s, OmacIdx = %x, bcn_buf_init fail\n", __func__, wdev->OmacIdx);
+        wdev->bcn_buf.TellAgain = TRUE;
         return STATUS_FAIL;
     }
     wdev->bcn_buf.bBcnSntReq = TRUE;
@@ -271,7 +272,10 @@ void repeat_beacons(VSMP_ADAPTER *pAd, u8 band)
         if (!wdev || !wdev->bcn_buf.TellAgain || wdev->csa_count || HcGetBandByWdev(wdev) != band)
             continue;
         wdev->bcn_buf.TellAgain = FALSE;
-        MakeBeacon(pAd, wdev, FALSE);
+        if (wdev->bcn_buf.BeaconPkt)
+            MakeBeacon(pAd, wdev, FALSE);
+        else if (wdev->allow_beacon && wdev->bss_info_argument.State != BSS_INFO_STATE_NONE) // it had no memory
+            LeadTimeForBcn(pAd, wdev);
     }
 }
 

@@ -33,16 +33,16 @@ static const char *calibration_path(const VSMP_ADAPTER *pAd)
     return pAd->dev_idx < std::size(paths) ? paths[pAd->dev_idx] : "/etc/CALDATA_default.bin";
 }
 
-static bool open_file(OS_FILE *file, const char *caller, const char *path, u32 flags)
+static int open_file(OS_FILE *file, const char *caller, const char *path, u32 flags) // 0 or -T_...
 {
     if (!*path) {
         LOG(LOG_HW, LOG_OFF, "%s::Error src or srcf is null\n", caller);
-        return false;
+        return -T_ENOENT;
     }
-    if (os_file_open(file, path, flags, 0) == 0)
-        return true;
-    LOG(LOG_HW, LOG_TRACE, "%s::Error opening %s\n", caller, path);
-    return false;
+    const int error = os_file_open(file, path, flags, 0);
+    if (error)
+        LOG(LOG_HW, LOG_TRACE, "%s::Error opening %s\n", caller, path);
+    return error;
 }
 
 static bool close_file(OS_FILE *file, const char *caller, const char *path)
@@ -53,22 +53,22 @@ static bool close_file(OS_FILE *file, const char *caller, const char *path)
     return error == 0;
 }
 
-// The bytes that came; 0 when it failed, or when the file ends before the offset.
-static u32 read_and_close(OS_FILE *file, const char *caller, const char *path, u8 *to, u32 offset, u32 length)
+// The bytes that came; 0 when the file ends before the offset, or -T_...
+static s32 read_and_close(OS_FILE *file, const char *caller, const char *path, u8 *to, u32 offset, u32 length)
 {
     os_file_seek(file, s32(offset));
     const s32 got = os_file_read(file, to, length);
     if (got < 1)
         LOG(LOG_HW, LOG_OFF, "%s::Read file \"%s\" failed(errCode=%d)!\n", caller, path, got);
     close_file(file, caller, path);
-    return got < 1 ? 0 : u32(got);
+    return got;
 }
 
 // Keeps what the file holds around the new bytes. True when all of them have arrived.
 static bool write_part(const char *caller, const char *path, const u8 *from, u32 offset, u32 length)
 {
     OS_FILE file;
-    if (!open_file(&file, caller, path, T_O_WRONLY | T_O_CREAT))
+    if (open_file(&file, caller, path, T_O_WRONLY | T_O_CREAT) != 0)
         return false;
     os_file_seek(&file, s32(offset));
     const s32 written = os_file_write(&file, from, length);
@@ -95,27 +95,31 @@ static void load_without_file(VSMP_ADAPTER *pAd, bool create)
         LOG(LOG_HW, LOG_OFF, "Can't find bin file and Efuse is no good, Load EEPROM Buffer from default BIN.\n");
 }
 
-int vsmp_ee_load_from_bin(VSMP_ADAPTER *pAd)
+// 0; -T_ENOENT: nothing is stored. Else the file could not be read just now: it is the owner's, and is left alone.
+static int load_image(VSMP_ADAPTER *pAd)
 {
+    constexpr const char *caller = "vsmp_ee_load_from_bin";
     const char *path = image_path(pAd);
     pAd->e2p_cur_mode = E2P_BIN_MODE;
-    LOG(LOG_HW, LOG_OFF, "%s::src FileName=%s\n", __func__, path);
+    LOG(LOG_HW, LOG_OFF, "%s::src FileName=%s\n", caller, path);
 
     OS_FILE file;
-    if (!open_file(&file, __func__, path, OS_FILE_RDONLY)) {
-        load_without_file(pAd, true);
-        return FALSE;
+    if (const int error = open_file(&file, caller, path, OS_FILE_RDONLY)) {
+        load_without_file(pAd, error == -T_ENOENT);
+        return error;
     }
-    const u32 got = read_and_close(&file, __func__, path, pAd->e2p_buffer, 0, EEPROM_SIZE);
-    if (!got) { // something is wrong with it, but it is the owner's
+    const s32 got = read_and_close(&file, caller, path, pAd->e2p_buffer, 0, EEPROM_SIZE);
+    if (got < 1) {
         load_without_file(pAd, false);
-        return FALSE;
+        return got ? got : -T_ENOENT;
     }
-    os_zero_mem(pAd->e2p_buffer + got, EEPROM_SIZE - got);
+    os_zero_mem(pAd->e2p_buffer + got, u32(EEPROM_SIZE - got));
     LOG(LOG_HW, LOG_OFF, "Load EEPROM Buffer from %s\n", path);
     e2p_came_from(pAd, E2P_SRC_BIN, path);
-    return TRUE;
+    return 0;
 }
+
+int vsmp_ee_load_from_bin(VSMP_ADAPTER *pAd) { return load_image(pAd) == 0 ? TRUE : FALSE; }
 
 int vsmp_ee_write_to_bin(VSMP_ADAPTER *pAd)
 {
@@ -132,10 +136,11 @@ static int raise_in_new_image(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
     if (os_alloc_mem_suspend(pAd, &in_use, EEPROM_SIZE) != STATUS_OK)
         return FALSE;
     os_move_mem(in_use, pAd->e2p_buffer, EEPROM_SIZE);
-    vsmp_ee_load_from_bin(pAd);
+    const int error = load_image(pAd);
     u16 word;
     e2p_get_word(pAd, offset, &word);
-    const int written = e2p_set_word(pAd, offset, word | bits) == 0 && vsmp_ee_write_to_bin(pAd);
+    const int written =
+        (error == 0 || error == -T_ENOENT) && e2p_set_word(pAd, offset, word | bits) == 0 && vsmp_ee_write_to_bin(pAd);
     os_move_mem(pAd->e2p_buffer, in_use, EEPROM_SIZE);
     os_free_mem(in_use);
     return written;
@@ -145,8 +150,8 @@ int vsmp_ee_raise_in_bin(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
 {
     const char *path = image_path(pAd);
     OS_FILE file;
-    if (!open_file(&file, __func__, path, OS_FILE_RDONLY))
-        return raise_in_new_image(pAd, offset, bits);
+    if (const int error = open_file(&file, __func__, path, OS_FILE_RDONLY))
+        return error == -T_ENOENT ? raise_in_new_image(pAd, offset, bits) : FALSE;
     le16 word;
     os_file_seek(&file, offset);
     const s32 got = os_file_read(&file, &word, sizeof word);
@@ -166,16 +171,16 @@ int vsmp_cal_load_from_bin(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 length, u3
     LOG(LOG_HW, LOG_OFF, "%s::FileName=%s\n", __func__, path);
 
     OS_FILE file;
-    if (!open_file(&file, __func__, path, OS_FILE_RDONLY)) {
+    if (open_file(&file, __func__, path, OS_FILE_RDONLY) != 0) {
         LOG(LOG_HW, LOG_OFF, "\33[0;31m Run RXDCOC/TXDPD/PRECAL cmds to generate caldata files\33[m\n");
         return 1;
     }
-    const u32 bytes = read_and_close(&file, __func__, path, to, offset, length);
-    if (!bytes)
+    const s32 bytes = read_and_close(&file, __func__, path, to, offset, length);
+    if (bytes < 1)
         return 1;
     LOG(LOG_HW, LOG_OFF, "Load from %s (Read = %d)\n", path, bytes);
     if (got)
-        *got = bytes;
+        *got = u32(bytes);
     return 0;
 }
 

@@ -19,3 +19,4 @@ void hand_out_passphrase(WSC_CTRL *, const char *text);
 void WscUpdatePortCfgTimeout(VSMP_ADAPTER *, WSC_CTRL *); // a second after the run: the BSS takes its new settings on
 void WscKeepSettings(VSMP_ADAPTER *, u32 apidx);          // in the profile, by the task of protected setup
 void WscWriteConfToDatFile(VSMP_ADAPTER *);               // of the first in WriteWscCfgToDatFile. May sleep
+void WscWriteAgain(VSMP_ADAPTER *);                       // what failed waits for its task once more

@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <utility>
 
 namespace {
 
@@ -272,7 +273,8 @@ const PROFILE_SOURCE *source_of(const VSMP_ADAPTER *pAd, u32 bss)
     return nullptr;
 }
 
-void keep(VSMP_ADAPTER *pAd, u32 bss, const PROFILE_SOURCE &source)
+// False: it may work later.
+bool keep(VSMP_ADAPTER *pAd, u32 bss, const PROFILE_SOURCE &source)
 {
     const u32 num = std::min<u32>(source.bss_num, pAd->ApCfg.BssidNum - source.first_bss);
     REWRITE w{.bss = &pAd->ApCfg.MBSSID[source.first_bss],
@@ -281,10 +283,10 @@ void keep(VSMP_ADAPTER *pAd, u32 bss, const PROFILE_SOURCE &source)
               .alone = pAd->ApCfg.BssidNum == 1};
     const SecretText text(pAd, PROFILE_TEXT_SIZE), other(pAd, PROFILE_TEXT_SIZE), old(pAd, PROFILE_TEXT_SIZE);
     if (!text || !other || !old)
-        return;
+        return false;
     if (read_profile(source.path, text) != STATUS_OK) {
         LOG(LOG_CFG, LOG_ERROR, "-->1) %s: Error opening file %s\n", "WscWriteConfToDatFile", source.path);
-        return;
+        return false;
     }
     os_move_mem(old, text, PROFILE_TEXT_SIZE);
     const bool is_whole = std::strlen(text) < PROFILE_TEXT_SIZE - 1;
@@ -292,8 +294,11 @@ void keep(VSMP_ADAPTER *pAd, u32 bss, const PROFILE_SOURCE &source)
         LOG(LOG_CFG, LOG_ERROR, "%s: a name or key does not fit into a profile\n", "WscWriteConfToDatFile");
     else if (!is_whole || !rewrite(w, text, other))
         LOG(LOG_CFG, LOG_ERROR, "%s: \"%s\" is too long\n", "WscWriteConfToDatFile", source.path);
-    else if (write_profile(source.path, text) != STATUS_OK)
+    else if (write_profile(source.path, text) != STATUS_OK) {
         write_profile(source.path, old); // better than a piece of the new one
+        return false;
+    }
+    return true;
 }
 
 } // namespace
@@ -306,6 +311,12 @@ static u32 take_next(VSMP_ADAPTER *pAd)
     return u32(std::countr_zero(waiting));
 }
 
+void WscWriteAgain(VSMP_ADAPTER *pAd)
+{
+    const BhOff off;
+    pAd->WriteWscCfgToDatFile |= std::exchange(pAd->UnwrittenWscCfg, 0);
+}
+
 void WscWriteConfToDatFile(VSMP_ADAPTER *pAd)
 {
     const u32 bss = take_next(pAd);
@@ -315,6 +326,7 @@ void WscWriteConfToDatFile(VSMP_ADAPTER *pAd)
         LOG(LOG_CFG, LOG_TRACE, "<----- WscWriteConfToDatFile (wrong apidx = %d)\n", bss);
         return;
     }
-    keep(pAd, bss, *source);
+    if (!keep(pAd, bss, *source))
+        pAd->UnwrittenWscCfg |= 1u << bss;
     LOG(LOG_CFG, LOG_TRACE, "<----- WscWriteConfToDatFile\n");
 }

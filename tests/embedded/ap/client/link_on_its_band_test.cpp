@@ -146,6 +146,17 @@ TEST(LinkOnItsBand, IsJudgedByItsOwnRadio)
     EXPECT_EQ(before, root.ChannelQuality);
 }
 
+// Nobody tunes a radio that serves already. The chip was told that the link's 80 MHz lie around channel 0.
+TEST(LinkOnItsBand, HasTheCentreOfItsRadio)
+{
+    House house(kTwoRadios + "HT_BW=1\nVHT_BW=1\n");
+    const RootAp up(house.air, OTHER, 36, {.ssid = "up", .bandwidth = 2});
+    openAll(house, {"vn0", "vn1", "apcli1"});
+    ASSERT_TRUE(joins(house, "apcli1", up));
+    const u32 bss = house.pAd->ApCfg.ApCliTab[1].wdev.bss_info_argument.BssIndex;
+    EXPECT_EQ(42, house.qchip.firmware->asked.bsses[bss].centre);
+}
+
 // Television that comes over the link.
 TEST(LinkOnItsBand, CountsItsMulticasts)
 {

@@ -101,6 +101,12 @@ TEST(Radar, ClosesAChannelForHalfAnHour)
     house.type("WirelessMode=14");
     EXPECT_NE(0, house.set("vn0", "Channel=52"));
     house.pass(75);
+
+    house.close("vn0"); // for a night
+    house.pass(1800);
+    ASSERT_EQ(0, house.open("vn0"));
+    EXPECT_EQ(0, house.set("vn0", "Channel=52"));
+    house.pass(75);
 }
 
 // Both hear the same radar, and it says where it goes a moment later than we do.

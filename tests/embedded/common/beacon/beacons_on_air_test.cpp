@@ -154,6 +154,23 @@ TEST(BeaconsOnAir, OneThatTheFirmwareRefusedIsToldAgain)
 }
 
 // The thread that hands the first one over finds the second one in its place.
+// Each allocation of a first open failed once. One of them left the network open and mute for good.
+TEST(BeaconsOnAir, LeaveThoughMemoryWasShortForAMoment)
+{
+    Beacons house("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=9\nHT_BW=0\nChannel=6\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    for (u64 n = 1, failing = 0; failing == 0; n++) {
+        bcn_buf_deinit(house.pAd, &house.pAd->ApCfg.MBSSID[1].wdev.bcn_buf);
+        house.kernel.faults.allocation = n;
+        const bool opened = house.open("vn1") == 0;
+        failing = std::exchange(house.kernel.faults.allocation, 0);
+        house.wait(1500);
+        EXPECT_EQ(opened ? "a 6/6/0, b 6/6/0" : "a 6/6/0", house.heard()) << "allocation " << n;
+        if (opened)
+            house.close("vn1");
+    }
+}
+
 TEST(BeaconsOnAir, AreWholeWhenTheyAreBuiltTwiceAtOnce)
 {
     House house("SSID=a long name for a short moment\nWirelessMode=9\nChannel=6\n");

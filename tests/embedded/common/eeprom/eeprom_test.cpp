@@ -1,6 +1,7 @@
 // A card's EEPROM image: its stores, what stands in where one fails, and the way back into them.
 #include "tests/fixtures/one_card.h"
 
+#include "ql_wifi/embedded/common/eeprom/eeprom_bin.h"
 #include "ql_wifi/os/linux/module.h"
 
 #include "platform/chip/efuse.h"
@@ -127,6 +128,22 @@ TEST(EepromStore, AMissingFileIsMadeFromTheEfuse)
         card.open("vn0");
         EXPECT_EQ(exists ? Bytes{} : chip::Efuse::defaultImage(0), card.stored(BIN));
     }
+}
+
+// What could not be read for a moment was written anew, without the calibration that the eFuse lacks.
+TEST(EepromStore, AFileOutlivesAShortageOfMemory)
+{
+    const Bytes own = image_of(0xAA, E2P_CAL_PRECAL);
+    StoreCard card(4);
+    card.store(BIN, own);
+    ASSERT_EQ(0, card.open("vn0"));
+    for (u64 n = 1; n <= 3; n++)
+        for (const bool raises : {false, true}) {
+            card.kernel.faults.allocation = n;
+            raises ? vsmp_ee_raise_in_bin(card.pAd, E2P_CAL_FLAGS, E2P_CAL_PRECAL) : vsmp_ee_load_from_bin(card.pAd);
+            card.kernel.faults.allocation = 0;
+            EXPECT_EQ(own, card.stored(BIN)) << "allocation " << n << (raises ? " of a calibration" : "");
+        }
 }
 
 // Its eFuse holds a calibration and nothing of a board: as a whole image it would be zeros, and the address, too.

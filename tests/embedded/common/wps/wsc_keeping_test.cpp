@@ -167,7 +167,8 @@ TEST(SetupKeeping, AFullDiskLeavesTheOldProfile)
     house.take(0, network("new", 0x20, 8, "new passphrase"));
     house.kernel.faults.file_write = 1;
     EXPECT_EQ(before, house.keep(0));
-    EXPECT_NE(before, house.keep(0));
+    house.wait(40'000);
+    EXPECT_NE(before, house.read()) << "there is room again";
 }
 
 TEST(SetupKeeping, AWepNetworkKeepsItsKeyAndTheOthersTheirs)
