@@ -109,6 +109,8 @@ static int Set_RadarDetectStart_Proc(VSMP_ADAPTER *pAd, char *value)
     LOG(LOG_CFG, LOG_TRACE, "In Set_RadarDetectStart_Proc: \n");
     if (test > 5)
         return TRUE;
+    if (is_announcing(pAd)) // a test takes moves back, and this one may leave real radar
+        Dot11HCntDownTimeoutAction(pAd);
     const u8 control = test < 3 ? RDD_CTRL_TEST_MODE_A : RDD_CTRL_TEST_MODE_B;
     const u8 mode = u8(test % 3 + 1); // detector 0, detector 1, both
     const bool second = mode == 2 || (mode == 3 && has_two_detectors(pAd));

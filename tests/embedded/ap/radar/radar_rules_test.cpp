@@ -220,6 +220,20 @@ TEST(Detectors, LeaveNobodyDeafBehindATest)
     }
 }
 
+// The test took back the move that it found.
+TEST(Detectors, KeepNobodyOnAClosedChannelForTheirTest)
+{
+    RuledHouse house(kWide + "Channel=52\n");
+    house.pass(75);
+    house.radar();
+    house.wait(400);
+    house.type("RadarDetectStart=0");
+    house.pass(2);
+    house.type("RadarDetectStop=0");
+    house.pass(75);
+    EXPECT_TRUE(house.serves() && house.channel() != 52);
+}
+
 // They were interrupted by a survey, or rested while somebody was busy. A false alarm elsewhere would stop all data.
 TEST(Detectors, StayOffWhereNoRadarIs)
 {
