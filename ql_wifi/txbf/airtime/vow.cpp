@@ -409,7 +409,7 @@ void vow_init(VSMP_ADAPTER *pAd)
         vow_restore_quanta(pAd);
     vow_tell_all(pAd);
     pAd->vow_told = to_be_told(pAd);
-    may_fail(vow_set_feature_all(pAd)); // the chip shares by its defaults
+    Start{pAd}.tell(vow_set_feature_all);
     LOG(LOG_BF, LOG_TRACE, "\33[31m%s: end ...\33[m\n", __func__);
 }
 
