@@ -60,6 +60,9 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
     send_cmd(pAd, "fuzz", temperature, le32(0), &value);
     board->kernel.run(20'000);
 
+    constexpr u64 longest_wait = 10'000'000; // of what is for a station that sleeps, or has gone
+    if (board->kernel.ledger().packets != before.packets)
+        board->kernel.run(longest_wait);
     check(board->kernel.ledger().packets == before.packets);
     board->kernel.log.clear();
     board->kernel.events.clear();

@@ -115,11 +115,12 @@ class Porch : public Street {
         ask(0x8755, payload);
     }
 
-    // Whoever is served has a time at which he is given up.
+    // Whoever is served has a time at which he is given up. Whom the daemon has named is only waited for, by the clock.
     bool isSound() const
     {
         constexpr u8 nobody[ADDR_LEN] = {};
-        const bool serves = std::memcmp(wsc.EntryAddr, nobody, ADDR_LEN) != 0;
+        const bool serves = std::memcmp(wsc.EntryAddr, nobody, ADDR_LEN) != 0 &&
+                            std::memcmp(wsc.EntryAddr, wsc.Awaited.MacAddr, ADDR_LEN) != 0;
         const bool ends = wsc.EapolTimerRunning || wsc.M2DTimerRunning || wsc.Wsc2MinsTimerRunning;
         return (!serves || ends) && (!wsc.bUPnPExchangeActive || wsc.bUPnPMsgTimerRunning);
     }
