@@ -49,6 +49,7 @@ struct EepromState {
     u8 e2p_cur_mode;             // and in use: after an open from the eFuse that is E2P_BIN_MODE
     u8 e2p_source;               // E2P_SRC_*; 0: no image yet
     const char *e2p_source_name; // "EFUSE", a path, or null
+    u8 e2p_is_stopgap;           // memory was short: the store may hold another one
     u8 efuse_present;
     u32 efuse_buffer_mode; // EFUSE_MODE_*
     u8 e2p_addr_width;     // bits of a word's address in the serial device: 6 or 8

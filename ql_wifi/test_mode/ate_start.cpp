@@ -363,9 +363,11 @@ int close_opened(VSMP_ADAPTER *pAd)
 // As at the card's open: a test may have changed the image, and the firmware has its powers.
 int reload_eeprom(VSMP_ADAPTER *pAd)
 {
-    VsmpChipOpsEepromHook(pAd, pAd->infType, 0);
-    NICReadEEPROMParameters(pAd, module_param_mac);
-    const int status = insist([=] { return QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode)); });
+    int status = insist([=] {
+        VsmpChipOpsEepromHook(pAd, pAd->infType, 0);
+        return NICReadEEPROMParameters(pAd, module_param_mac);
+    });
+    status |= insist([=] { return QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode)); });
     NICInitAsicFromEEPROM(pAd);
     return status;
 }

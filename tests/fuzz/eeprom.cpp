@@ -67,7 +67,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
 
     pAd->E2pAccessMode = data[0] % 6;
     check(VsmpChipOpsEepromHook(pAd, pAd->infType, 0) == 0);
-    NICReadEEPROMParameters(pAd, nullptr);
+    check(NICReadEEPROMParameters(pAd, nullptr) == STATUS_OK);
     for (const MBSS_ENTRY &bss : pAd->ApCfg.MBSSID) {
         const u8 tx = wlan_config_get_tx_stream(&bss.wdev), rx = wlan_config_get_rx_stream(&bss.wdev);
         check(!bss.wdev.wpf_cfg || (tx >= 1 && tx <= 4 && rx >= 1 && rx <= 4));

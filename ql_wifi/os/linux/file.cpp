@@ -64,13 +64,13 @@ s32 os_file_read(OS_FILE *handle, void *buf, u32 len) { return VsmpOSFileRead(ha
 s32 os_file_write(OS_FILE *handle, const void *buf, u32 len) { return VsmpOSFileWrite(handle->file, buf, len); }
 void os_file_seek(OS_FILE *handle, s32 position) { VsmpOSFileSeek(handle->file, position); }
 
-void os_load_code_from_bin(VSMP_ADAPTER *pAd, u8 **image, const char *name, u32 *length)
+int os_load_code_from_bin(VSMP_ADAPTER *pAd, u8 **image, const char *name, u32 *length)
 {
     *image = nullptr;
     const kern::Firmware *file = nullptr;
-    if (kern::request_firmware(&file, name, pAd->OS_Handle->pDev) != 0) {
+    if (const int error = kern::request_firmware(&file, name, pAd->OS_Handle->pDev)) {
         LOG(LOG_OS, LOG_ERROR, "%s:fw not available(/lib/firmware/%s)\n", __func__, name);
-        return;
+        return error;
     }
 
     const u32 size = u32(file->size);
@@ -79,4 +79,5 @@ void os_load_code_from_bin(VSMP_ADAPTER *pAd, u8 **image, const char *name, u32 
         *length = size;
     }
     kern::release_firmware(file);
+    return *image ? 0 : -T_ENOMEM;
 }

@@ -41,5 +41,5 @@ inline int os_file_set_mode(OS_FILE *handle, u32 mode) // 0 or -T_...
     return kern::file_set_mode(handle->file, mode);
 }
 
-// The caller frees the buffer with os_free_mem; null when there is no such image, or no memory.
-void os_load_code_from_bin(VSMP_ADAPTER *, u8 **image, const char *name, u32 *length);
+// 0 or -T_...; the caller frees the buffer with os_free_mem. Null without an image.
+int os_load_code_from_bin(VSMP_ADAPTER *, u8 **image, const char *name, u32 *length);

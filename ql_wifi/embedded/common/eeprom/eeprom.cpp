@@ -299,6 +299,7 @@ static void vsmp_read_txpwr_from_eeprom(VSMP_ADAPTER *pAd)
 int NICReadEEPROMParameters(VSMP_ADAPTER *pAd, const char *mac)
 {
     LOG(LOG_HW, LOG_TRACE, "%s()-->\n", __func__);
+    pAd->e2p_is_stopgap = FALSE;
     if (pAd->chipOps.eeinit) {
         LOG(LOG_HW, LOG_OFF, "%s():Calling eeinit\n", __func__);
         pAd->chipOps.eeinit(pAd);
@@ -319,5 +320,5 @@ int NICReadEEPROMParameters(VSMP_ADAPTER *pAd, const char *mac)
     vsmp_read_txpwr_from_eeprom(pAd);
     LOG(LOG_HW, LOG_TRACE, "%s: board type = %d\n", __func__, read_word(pAd, E2P_ANTENNA) >> 12 & 3);
     LOG(LOG_HW, LOG_TRACE, "<--%s()\n", __func__);
-    return 1;
+    return pAd->e2p_is_stopgap ? STATUS_NO_RESOURCE : STATUS_OK;
 }

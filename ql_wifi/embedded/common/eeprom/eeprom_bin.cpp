@@ -105,6 +105,7 @@ static int load_image(VSMP_ADAPTER *pAd)
 
     OS_FILE file;
     if (const int error = open_file(&file, caller, path, OS_FILE_RDONLY)) {
+        pAd->e2p_is_stopgap |= error == -T_ENOMEM;
         load_without_file(pAd, error == -T_ENOENT);
         return error;
     }

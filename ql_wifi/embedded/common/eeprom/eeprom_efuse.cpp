@@ -232,8 +232,10 @@ int vsmp_ee_efuse_write16(VSMP_ADAPTER *pAd, u16 offset, u16 value)
 bool efuse_copy_image(VSMP_ADAPTER *pAd)
 {
     u8 *image;
-    if (os_alloc_mem_suspend(pAd, &image, EEPROM_SIZE) != STATUS_OK)
+    if (os_alloc_mem_suspend(pAd, &image, EEPROM_SIZE) != STATUS_OK) {
+        pAd->e2p_is_stopgap = TRUE;
         return false;
+    }
     const bool read = eFuseRead(pAd, 0, image, EEPROM_SIZE) == 0;
     if (read)
         os_move_mem(pAd->e2p_buffer, image, EEPROM_SIZE);

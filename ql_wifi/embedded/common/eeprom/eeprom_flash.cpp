@@ -19,9 +19,10 @@ u32 flash_bin_read(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 length)
 
     u8 *image = nullptr;
     u32 size = 0;
-    os_load_code_from_bin(pAd, &image, files[part], &size);
-    if (!image)
+    if (const int error = os_load_code_from_bin(pAd, &image, files[part], &size)) {
+        pAd->e2p_is_stopgap |= error == -T_ENOMEM;
         return 0;
+    }
     const u32 got = at < size ? std::min(length, size - at) : 0;
     os_move_mem(to, image + at, got);
     os_free_mem(image);

@@ -205,6 +205,8 @@ static void forget_neighbours(VSMP_ADAPTER *pAd)
     pAd->ScanWdev = nullptr;
     pAd->CoexHeardChannel = pAd->CoexHeardSide = pAd->CoexSuffers = 0;
     pAd->CoexHeardAt = 0;
+    pAd->CoexFlags = pAd->CoexFallbackTo20 = pAd->BSSCoexist2040 = pAd->BssCoexApCnt = 0;
+    os_zero_mem(pAd->BcnWatch, sizeof pAd->BcnWatch);
     pAd->LastScanTime = 0;
     os_zero_mem(&pAd->AutoChCtrl, sizeof pAd->AutoChCtrl);
 }

@@ -159,12 +159,11 @@ static void ShowPhyModeByRf(VSMP_ADAPTER *pAd)
 
 static int WfEPROMSysInit(VSMP_ADAPTER *pAd)
 {
-    int status = STATUS_OK;
     VsmpChipOpsEepromHook(pAd, pAd->infType, 0);
-    NICReadEEPROMParameters(pAd, module_param_mac);
+    int status = NICReadEEPROMParameters(pAd, module_param_mac);
     HcRadioInit(pAd, pAd->RfIcType, pAd->CommonCfg.dbdc_mode);
     if (!ate_running(pAd))
-        status = QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode));
+        status |= QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode));
     LOG(LOG_HW, LOG_ERROR, "%s():PhyCtrl=>RfIcType/rf_band_cap = 0x%x/0x%x", __func__, pAd->RfIcType,
         HcGetRadioRfIC(pAd));
     ShowPhyModeByRf(pAd);

@@ -22,6 +22,11 @@ constexpr char CALIBRATION[] = "/etc/wireless/VS5460/CALDATA1.bin";
 struct StoreCard : OneCard {
     explicit StoreCard(int mode, bool blank_efuse = false)
         : OneCard({.profile = "E2pAccessMode=" + std::to_string(mode) + "\n",
+                   .console =
+                       [this](std::string_view line) {
+                           if (line.find("Calling eeinit") != line.npos && whenReading)
+                               whenReading();
+                       },
                    .card = [=](int, chip::Options &card) { card.efuse_blank = blank_efuse; }})
     {
         std::filesystem::create_directories(root + "/etc/wlan");
@@ -42,6 +47,8 @@ struct StoreCard : OneCard {
             qchip.efuse->serial[i] = u16(image[2 * i] | image[2 * i + 1] << 8);
     }
     Bytes image() { return {pAd->e2p_buffer, pAd->e2p_buffer + EEPROM_SIZE}; }
+
+    std::function<void()> whenReading; // an open begins to read the image
 };
 
 // Each has an address of its own, so that a test sees which one arrived: 0x90 is the eFuse's, 0x9E the driver's.
@@ -144,6 +151,25 @@ TEST(EepromStore, AFileOutlivesAShortageOfMemory)
             card.kernel.faults.allocation = 0;
             EXPECT_EQ(own, card.stored(BIN)) << "allocation " << n << (raises ? " of a calibration" : "");
         }
+}
+
+// It served under the address that all cards of its kind are born with, and with their power.
+TEST(EepromStore, ACardWithoutMemoryForItsImageDoesNotOpenWithAnother)
+{
+    for (const int mode : {E2P_EFUSE_MODE, E2P_FLASH_MODE, E2P_BIN_MODE}) {
+        StoreCard card(mode);
+        card.store(BIN, image_of(0x90)); // as the eFuse
+        card.store(FLASH_1, image_of(0x90));
+        for (u64 n = 1; n <= 4; n++) {
+            card.whenReading = [&] { card.kernel.faults.allocation = n; };
+            if (card.open("vn0") == 0) {
+                EXPECT_EQ(0x90, card.pAd->CurrentAddress[4]) << mode << ", allocation " << n;
+                card.close("vn0");
+            }
+        }
+        card.whenReading = nullptr;
+        EXPECT_EQ(0, card.open("vn0"));
+    }
 }
 
 // Its eFuse holds a calibration and nothing of a board: as a whole image it would be zeros, and the address, too.

@@ -55,6 +55,7 @@ TEST(FreshStart, NothingThatACommandSetIsLeftWhenTheCardOpensAgain)
     may_move(card.pAd->ScanCtrl.ScanTimer);
     may_move(card.pAd->ApCfg.ApCliTab[0].ProbeTimer);
     may_move(card.pAd->pWscElem);
+    may_move(card.pAd->Bss2040CoexistTimer);
     may_move(card.pAd->DfsParameter.DfsChannelList); // so many are valid as ChannelListNum says
     for (const u64 ms : {500, 700, 1300, 500}) {
         EXPECT_TRUE(card.station("phone").join("ci"));
@@ -64,6 +65,9 @@ TEST(FreshStart, NothingThatACommandSetIsLeftWhenTheCardOpensAgain)
             moves[i] = moves[i] || now[i] != before[i];
     }
 
+    card.station("phone").join("ci");
+    card.station("phone").action({4, 0, 72, 1, 6}); // asks for 20 MHz
+    card.wait(100);
     for (const COMMAND_FILE *file : all_commands())
         for (const PRIV_CMD_ENTRY &row : file->set)
             for (const std::string value : {"1", "1-1-1", "1:1:1:1:1:1:1"}) {
