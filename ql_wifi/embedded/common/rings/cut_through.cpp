@@ -227,10 +227,13 @@ void cut_through_forget_device(CT_CTRL_BLOCK *pCtCtrl, const NetDevice *dev)
 
 void cut_through_tx_resume(CT_CTRL_BLOCK *pCtCtrl)
 {
+    if (!((pCtCtrl->tx_flow_state[0] | pCtCtrl->tx_flow_state[1]) & CT_BLOCK_NO_TOKEN))
+        return;
     const CT_TOKEN_LIST *list = list_of(pCtCtrl->TxTokenQue);
+    if (!list || list->FreeTokenNum <= pCtCtrl->TxTokenHighMark)
+        return;
     for (u8 ring = 0; ring < TX_RING_NUM; ring++)
-        if (pCtCtrl->tx_flow_state[ring] & CT_BLOCK_NO_TOKEN && list && list->FreeTokenNum > pCtCtrl->TxTokenHighMark &&
-            tx_tokens_left(pCtCtrl, ring))
+        if (pCtCtrl->tx_flow_state[ring] & CT_BLOCK_NO_TOKEN && tx_tokens_left(pCtCtrl, ring))
             cut_through_tx_flow_block(pCtCtrl, nullptr, CT_BLOCK_NO_TOKEN, FALSE, ring);
 }
 

@@ -216,11 +216,9 @@ int vsmp_deq_report(VSMP_ADAPTER *pAd, DEQ_INFO *deq)
     return TRUE;
 }
 
-void VSMPDeQueuePacket(VSMP_ADAPTER *pAd, u8, u8, u8, u32 max)
+[[gnu::noinline]] static void dequeue(VSMP_ADAPTER *pAd, u32 max)
 {
     constexpr u32 passes = 1024;
-    if (nothing_waits(pAd)) // after every reclaim, and almost always
-        return;
     DEQ_INFO deq{};
     u32 pass = 0, rings_used = 0;
     while (pass < passes && !must_stop(pAd) && send_next(pAd, max, &deq, &rings_used))
@@ -234,4 +232,10 @@ void VSMPDeQueuePacket(VSMP_ADAPTER *pAd, u8, u8, u8, u32 max)
     // Nobody tells when a slot or a token comes free: a queue that was closed asks again, while there is a card to ask.
     if (deq.closed && !must_stop(pAd) && read_dma_idx(pAd, pAd->TxRing[0], TX_RING_SIZE) != DMA_IDX_NONE)
         tasklet_schedule(pAd->OS_Handle->tasklets.dequeue_tasklet);
+}
+
+void VSMPDeQueuePacket(VSMP_ADAPTER *pAd, u8, u8, u8, u32 max)
+{
+    if (!nothing_waits(pAd)) // after every reclaim, and almost never
+        dequeue(pAd, max);
 }
