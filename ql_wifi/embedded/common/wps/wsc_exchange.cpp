@@ -405,9 +405,10 @@ bool judge_refusal(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
     constexpr u16 setup_locked = 15;
     const u32 state = wsc->WscState;
     const bool has_wep = !is_link(*wsc) && pAd->ApCfg.MBSSID[index_of(*wsc)].wdev.SecConfig.PairwiseCipher & CIPHER_WEP;
-    const bool by_button = wsc->WscMode == WSC_PBC_MODE && wsc->WscActionMode == WSC_REGISTRAR;
-    if (by_button && comes_with_pin(*wsc)) // he is not whom the button was pushed for
-        return false;
+    const bool is_owners_run = !is_link(*wsc) && wsc->bWscTrigger && !wsc->bConfWithoutTrigger;
+    const bool is_guest = wsc->WscActionMode == WSC_REGISTRAR;
+    if (is_owners_run && (!is_guest || (wsc->WscMode == WSC_PBC_MODE && comes_with_pin(*wsc))))
+        return false; // he is not whom it was begun for
     if (state >= WSC_STATE_SENT_M4 && error != setup_locked) {
         give_up_pin(wsc);
         if (state <= WSC_STATE_SENT_M6) {
