@@ -157,8 +157,18 @@ bool is_forgotten_station(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
            !MacTableLookup(pAd, pRxBlk->Addr2);
 }
 
-// Anybody can associate in a station's name where no key is asked for: for a setup, or with the network for guests. It
-// goes on under its own, and would never hear a word again.
+// Nobody has proved yet that the station is who it says.
+bool has_no_key_yet(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+{
+    const SEC_CONFIG &sec = entry->SecConfig;
+    const bool logs_in = pAd->MacTab.tr_entry[entry->wcid].PortSecured != PORT_SECURED;
+    if (sec.AuthMode & AKM_KIND_8021X || entry->wdev->SecConfig.IEEE8021X)
+        return logs_in && sec.Handshake.WpaState == WPA_STATE_REAUTH;
+    return sec.AuthMode & AKM_OPEN && !(sec.PairwiseCipher & CIPHER_WEP);
+}
+
+// Anybody can associate in a station's name: for a setup, for a log-in, or with another network. It goes on under its
+// own key, and would never hear a word again.
 void tell_whose_place_is_taken(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     constexpr u8 type = 0x0C, data = 0x08;
@@ -166,14 +176,14 @@ void tell_whose_place_is_taken(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     if (!pRxBlk->pRxInfo->U2M || (pRxBlk->pHeader[0] & type) != data || !(pRxBlk->pHeader[1] & FC1_PROTECTED))
         return;
     MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, pRxBlk->Addr2);
-    if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || entry->Sst != SST_ASSOC || !entry->wdev ||
-        entry->wdev->SecConfig.IEEE8021X || !(entry->SecConfig.AuthMode & AKM_OPEN) ||
-        entry->SecConfig.PairwiseCipher & CIPHER_WEP)
+    if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || entry->Sst != SST_ASSOC || !entry->wdev)
         return;
-    if (same_address(pRxBlk->Addr1, entry->wdev->bssid))
+    if (!same_address(pRxBlk->Addr1, entry->wdev->bssid)) {
+        if (pRxBlk->wcid == WCID_NONE)
+            APCls2errAction(pAd, pRxBlk);
+    } else if (has_no_key_yet(pAd, entry)) {
         MlmeDeAuthAction(pAd, entry, not_valid_any_more, FALSE);
-    else if (pRxBlk->wcid == WCID_NONE)
-        APCls2errAction(pAd, pRxBlk);
+    }
 }
 
 } // namespace
