@@ -86,12 +86,16 @@ TEST(Strangers, WhoeverLosesHisPlaceToOneIsTold)
     const struct {
         const char *auth, *cipher; // of the other network
         air::Bytes asks_for;
+        u8 channel = 6;
         bool here = false;
-    } cases[] = {
-        {"OPEN", "NONE", {}}, {"OPEN", "WEP", {}}, {"WPA2", "AES", to_log_in}, {"OPEN", "NONE", for_setup, true}};
+    } cases[] = {{"OPEN", "NONE", {}},
+                 {"OPEN", "WEP", {}, 36},
+                 {"WPA2", "AES", to_log_in, 36},
+                 {"OPEN", "NONE", for_setup, 6, true}};
     for (const auto &c : cases) {
-        House house(std::string("BssidNum=2\nSSID1=safe\nSSID2=other\nAuthMode=WPA2PSK;") + c.auth +
-                    "\nEncrypType=AES;" + c.cipher +
+        House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;" + std::string(c.channel == 6 ? "9" : "14") +
+                    "\nChannel=6;" + std::to_string(c.channel) + "\nSSID1=safe\nSSID2=other\nAuthMode=WPA2PSK;" +
+                    c.auth + "\nEncrypType=AES;" + c.cipher +
                     "\nWPAPSK1=open sesame\nKey1Type=0\nKey1Str2=abcde\nWscConfMode=7;0\nWscConfStatus=2;2\n");
         house.open("vn0");
         house.open("vn1");
@@ -99,7 +103,7 @@ TEST(Strangers, WhoeverLosesHisPlaceToOneIsTold)
         phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
         ASSERT_TRUE(phone.join("safe"));
         house.wait(1000);
-        stranger.follow(phone.channel());
+        stranger.follow(c.channel);
         const air::Address bss = house.stack(c.here ? "vn0" : "vn1").address();
         for (u32 i = 0; i < 2; i++) { // the first one ends its stay in the other network
             stranger.raw(frame(AUTH, 0, bss, phone.address(), {0, 0, 1, 0, 0, 0}));
