@@ -87,20 +87,23 @@ TEST(Strangers, WhoeverLosesHisPlaceToOneIsTold)
         const char *auth, *cipher; // of the other network
         air::Bytes asks_for;
         u8 channel = 6;
-        bool here = false;
+        bool here = false, was_open = false;
     } cases[] = {{"OPEN", "NONE", {}},
                  {"OPEN", "WEP", {}, 36},
                  {"WPA2", "AES", to_log_in, 36},
-                 {"OPEN", "NONE", for_setup, 6, true}};
+                 {"OPEN", "NONE", for_setup, 6, true},
+                 {"OPEN", "NONE", {}, 36, false, true}};
     for (const auto &c : cases) {
         House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;" + std::string(c.channel == 6 ? "9" : "14") +
-                    "\nChannel=6;" + std::to_string(c.channel) + "\nSSID1=safe\nSSID2=other\nAuthMode=WPA2PSK;" +
-                    c.auth + "\nEncrypType=AES;" + c.cipher +
+                    "\nChannel=6;" + std::to_string(c.channel) +
+                    "\nSSID1=safe\nSSID2=other\nAuthMode=" + (c.was_open ? "OPEN;" : "WPA2PSK;") + c.auth +
+                    "\nEncrypType=" + (c.was_open ? "NONE;" : "AES;") + c.cipher +
                     "\nWPAPSK1=open sesame\nKey1Type=0\nKey1Str2=abcde\nWscConfMode=7;0\nWscConfStatus=2;2\n");
         house.open("vn0");
         house.open("vn1");
         Station &phone = house.station("phone"), &stranger = house.station("stranger");
-        phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
+        if (!c.was_open)
+            phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
         ASSERT_TRUE(phone.join("safe"));
         house.wait(1000);
         stranger.follow(c.channel);
