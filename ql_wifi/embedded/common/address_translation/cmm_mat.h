@@ -11,7 +11,7 @@ struct VSMP_ADAPTER;
 constexpr u32 MAT_REPEATER_CLIENT = 64; // interface index of the repeater's first client; below it are the links
 
 int MATPktRxNeedConvert(VSMP_ADAPTER *, NetDevice *);
-int MATEngineRxHandle(VSMP_ADAPTER *, NDIS_PACKET *); // in place
+int MATEngineRxHandle(VSMP_ADAPTER *, NDIS_PACKET *); // in place. TRUE: it is an echo of our own, and for nobody
 void MATEngineExit(VSMP_ADAPTER *);
 // A translated copy to send instead, or null when the packet goes as it now is. The caller frees what it passed in.
 NDIS_PACKET *MATEngineTxHandle(VSMP_ADAPTER *, NDIS_PACKET *, u32 if_index);

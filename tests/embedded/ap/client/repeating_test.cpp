@@ -87,6 +87,27 @@ TEST(Repeating, ManyHostsWithoutAnAddressOfTheirOwnStillTalk)
     EXPECT_EQ(2u, street.root.clients.size());
 }
 
+// Next door a host under its own address seems to be in reach, so what the bridge sends to all ports comes back. And
+// some access points send each station a copy of what is for all.
+TEST(Repeating, NoHostHearsItself)
+{
+    for (const char *mode : {"0", "1"}) {
+        Street street(std::string("MACRepeaterEn=1\nMACRepeaterOuiMode=") + mode + "\n");
+        ASSERT_TRUE(street.join());
+        street.moveIn(2);
+        street.knock();
+        street.talkToEach(street.hosts);
+        street.up.received();
+        street.up.send(ethernet(street.hosts[0].address, street.hosts[1].address, "where are you"));
+        const Party asks{.address = street.addressOf(street.hosts[0])};
+        Bytes is_address_free = arp(1, asks, street.hosts[0]);
+        std::ranges::copy(street.up.address(), is_address_free.begin());
+        street.root.send(is_address_free);
+        street.wait(5);
+        EXPECT_EQ(0u, street.up.received().size()) << mode;
+    }
+}
+
 // An access point may have room for a few stations, know only some, or give each a passphrase of its own.
 TEST(Repeating, WhoIsRefusedSpeaksOverTheLink)
 {
