@@ -30,8 +30,10 @@ static void end_runs_in_vain(VSMP_ADAPTER *pAd)
 {
     for (MBSS_ENTRY &bss : pAd->ApCfg.MBSSID)
         if (WSC_CTRL &wsc = bss.WscControl;
-            wps_runs(wsc) && wsc.WscMode == WSC_PIN_MODE && !is_serving(wsc) && pin_was_told(pAd, wsc.WscPinCode))
+            wps_runs(wsc) && wsc.WscMode == WSC_PIN_MODE && !is_serving(wsc) && pin_was_told(pAd, wsc.WscPinCode)) {
             end_run(pAd, &wsc);
+            wsc.WscStatus = WSC_STATUS_FAIL;
+        }
 }
 
 void forget_exchange(WSC_CTRL *wsc)
