@@ -38,18 +38,37 @@ int read_profile(const char *path, char *text)
     return bytes < 0 ? bytes : closed;
 }
 
+static s32 write_all(OS_FILE *file, const char *text, u32 len) // 0, or what came of it instead
+{
+    const s32 written = os_file_write(file, text, len);
+    return written == s32(len) ? 0 : written ? written : -T_EIO;
+}
+
+// What is left of a longer text becomes empty lines.
+static s32 blank_rest(OS_FILE *file, u64 len)
+{
+    constexpr char lines[] = "\n\n\n\n\n\n\n\n\n\n\n\n\n\n\n";
+    s32 failed = 0;
+    for (u64 at = len; at < file->size && !failed; at += sizeof lines - 1)
+        failed = write_all(file, lines, u32(std::min<u64>(file->size - at, sizeof lines - 1)));
+    return failed;
+}
+
+// Over the old text: were that cut off first, a full disk would have neither.
 int write_profile(const char *path, const char *text)
 {
     OS_FILE file;
-    if (const int status = open_file(&file, path, T_O_WRONLY | T_O_CREAT | T_O_TRUNC | T_O_NOFOLLOW))
+    if (const int status = open_file(&file, path, T_O_WRONLY | T_O_CREAT | T_O_NOFOLLOW))
         return status;
 
-    const s32 len = s32(std::strlen(text));
-    s32 written = os_file_set_mode(&file, FILE_MODE_OWNER_ONLY); // it may have been there before
-    if (written == 0)
-        written = os_file_write(&file, text, u32(len));
-    if (written != len)
-        LOG(LOG_CFG, LOG_ERROR, "Write file \"%s\" failed(errCode=%d)!\n", path, written);
+    const u32 len = u32(std::strlen(text));
+    s32 failed = os_file_set_mode(&file, FILE_MODE_OWNER_ONLY); // it may have been there before
+    if (!failed)
+        failed = write_all(&file, text, len);
+    if (!failed)
+        failed = blank_rest(&file, len);
+    if (failed)
+        LOG(LOG_CFG, LOG_ERROR, "Write file \"%s\" failed(errCode=%d)!\n", path, failed);
     const int closed = close_file(&file, path);
-    return written != len ? STATUS_FAIL : closed;
+    return failed ? STATUS_FAIL : closed;
 }

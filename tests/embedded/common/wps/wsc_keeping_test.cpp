@@ -162,13 +162,18 @@ TEST(SetupKeeping, ANetworkThatBecameOpenIsNotMixedAgainAtTheNextStart)
 
 TEST(SetupKeeping, AFullDiskLeavesTheOldProfile)
 {
-    const std::string before = "# Default\nSSID=ci\n";
-    Keeping house("SSID=ci\n");
-    house.take(0, network("new", 0x20, 8, "new passphrase"));
-    house.kernel.faults.file_write = 1;
-    EXPECT_EQ(before, house.keep(0));
-    house.wait(40'000);
-    EXPECT_NE(before, house.read()) << "there is room again";
+    const std::string before = "# Default\nSSID=ci\nCountryCode=DE\n";
+    for (const u64 writes : {1, 2}) { // that fail: the second one would give the old text back
+        Keeping house("SSID=ci\nCountryCode=DE\n");
+        house.take(0, network("new", 0x20, 8, "new passphrase"));
+        house.kernel.faults.in_a_row = writes;
+        house.kernel.faults.file_write = 1;
+        EXPECT_EQ(before, house.keep(0));
+        house.wait(40'000);
+        const std::string after = house.read();
+        EXPECT_NE(std::string::npos, after.find("SSID=new\n")) << "there is room again: " << after;
+        EXPECT_NE(std::string::npos, after.find("CountryCode=DE\n")) << after;
+    }
 }
 
 TEST(SetupKeeping, AWepNetworkKeepsItsKeyAndTheOthersTheirs)
