@@ -58,6 +58,7 @@ int TmrCtrl(VSMP_ADAPTER *pAd, u8 role)
     if (role == TMR_DISABLE) {
         TmrCtrlExit(pAd);
         LOG_SUB(LOG_TMR, SUB_CATEGORY, LOG_OFF, "%s: disable TMR report\n", __func__);
+        QlSetTmrCR(pAd, role);
         return set_role(pAd, role);
     }
     const int status = TmrCtrlInit(pAd, role);
@@ -68,6 +69,8 @@ int TmrCtrl(VSMP_ADAPTER *pAd, u8 role)
             __func__);
     return set_role(pAd, role);
 }
+
+u8 tmr_role(const VSMP_ADAPTER *pAd) { return pAd->pTmrCtrlStruct ? pAd->pTmrCtrlStruct->role : u8(TMR_DISABLE); }
 
 int TmrCtrlInit(VSMP_ADAPTER *pAd, u8 role)
 {

@@ -307,6 +307,7 @@ struct ATE_CTRL {
     ATE_BK_FUNCTION BkFunction[ATE_BK_FUNCTION_NUM][HDEV_BAND_NUM];
     ATE_BK_NETWORK BkNetwork[MAX_MBSSID_NUM];
     u8 NetworksMoved; // by the tool, to the band that it tests
+    u8 BkTmrRole;
     u8 ManualFreqSet; // the frequency registers hold what a test wrote
 
     // Who waits for the thread's start, a capture or a report.

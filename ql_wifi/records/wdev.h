@@ -155,6 +155,7 @@ struct WDEV {
 
     WIFISYS_DEV_INFO DevInfo;
     BSS_INFO_ARGUMENT bss_info_argument;
+    u8 NextBssIdx; // and one: the index that its BSS had last; 0: none
     IF_HW_CTRL asked;
     RX_TRACKING rx_tracking;
     BCN_BUF bcn_buf;

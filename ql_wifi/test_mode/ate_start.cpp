@@ -22,6 +22,7 @@
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
+#include "ql_wifi/mac/tmr.h"
 #include "ql_wifi/mcu/cmd_bss_info.h"
 #include "ql_wifi/mcu/cmd_eeprom.h"
 #include "ql_wifi/mcu/cmd_sta_rec.h"
@@ -244,7 +245,6 @@ int set_filter(VSMP_ADAPTER *pAd, u8 band, u8 report)
     return insist([=] { return QlATESetRxFilter(pAd, {.FrameMask = frames, .Report = report, .Band = band}); });
 }
 
-// Else the firmware holds the band back for good. The access point's start begins another check.
 // The firmware has kept back what was to leave meanwhile. It goes where nobody has to listen first.
 void leave_silent_channel(VSMP_ADAPTER *pAd)
 {
@@ -253,6 +253,7 @@ void leave_silent_channel(VSMP_ADAPTER *pAd)
             return AsicSetChannel(pAd, entry.Channel, BW_20, entry.Channel, FALSE);
 }
 
+// Else the firmware holds the band back for good. The access point's start begins another check.
 void end_radar_check(VSMP_ADAPTER *pAd)
 {
     const bool is_silent = pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
@@ -271,6 +272,7 @@ int prepare(VSMP_ADAPTER *pAd)
     if (const int status = each_band(pAd, [pAd](u8 band) { return prepare_band(pAd, band); }))
         return status;
     ate.ManualFreqSet = FALSE;
+    ate.BkTmrRole = tmr_role(pAd);
     QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_RESET, nullptr);
     set_registers(pAd);
     ate.en_log = 0;
@@ -440,6 +442,8 @@ int end_test(VSMP_ADAPTER *pAd)
             status = each_band(pAd, [pAd](u8 band) { return ate_end_band(pAd, band); });
         status |= restore_registers(pAd);
         status |= ate_restore_functions(pAd);
+        if (tmr_role(pAd) != pAd->ATECtrl.BkTmrRole)
+            status |= insist([=] { return TmrCtrl(pAd, pAd->ATECtrl.BkTmrRole); });
         status |= each_band(pAd, [pAd](u8 band) { return set_filter(pAd, band, FALSE); });
         status |= close_opened(pAd);
     }

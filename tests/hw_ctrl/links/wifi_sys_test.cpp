@@ -2,9 +2,13 @@
 
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
+#include "ql_wifi/mcu/fw_ids.h"
 #include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/records/assoc_req.h"
+#include "tests/fixtures/house.h"
 #include "tests/fixtures/radio.h"
+
+#include "platform/chip/firmware.h"
 
 #include <gtest/gtest.h>
 
@@ -194,4 +198,18 @@ TEST(WifiSys, WhatARequestOwnsIsFreedWhateverBecomesOfIt)
     faults.allocation = 0;
     pAd->Flags |= fVSMP_ADAPTER_NIC_NOT_EXIST;
     EXPECT_NE(0, visit("the card is gone"));
+}
+
+// Its own-MAC carries that BSS still, and takes no other one. Meanwhile a place in front of it has become free.
+TEST(WifiSys, ANetworkWhoseEndWasRefusedOpensAgain)
+{
+    House house("BssidNum=3\nSSID1=a\nSSID2=b\nSSID3=c\n");
+    for (const char *device : {"vn0", "vn1", "vn2"})
+        ASSERT_EQ(0, house.open(device));
+    house.close("vn0");
+    house.qchip.firmware->treat(EXT_CMD_ID_BSSINFO_UPDATE, {.times = 1, .status = 1});
+    house.close("vn1");
+    EXPECT_EQ(0, house.open("vn1"));
+    EXPECT_TRUE(house.station("phone").join("b"));
+    house.qchip.firmware->refusals.clear();
 }

@@ -178,9 +178,14 @@ void wdev_if_up_down(VSMP_ADAPTER *pAd, NetDevice *net_dev, u8 up)
 // --- the BSS record --------------------------------------------------------------------------------------------
 static constexpr u8 BSS_IDX_NONE = 0xFF;
 
-static u8 GetBssIdx(VSMP_ADAPTER *pAd)
+// The firmware may have refused the end of the last one: under another index it would take no BSS on this own-MAC.
+static u8 GetBssIdx(VSMP_ADAPTER *pAd, u8 last)
 {
     BhLock guard{pAd->BssInfoIdxBitMapLock};
+    if (last != BSS_IDX_NONE && !OS_TEST_BIT(last, pAd->BssInfoIdxBitMap)) {
+        OS_SET_BIT(last, pAd->BssInfoIdxBitMap);
+        return last;
+    }
     constexpr u32 bits = 8 * sizeof pAd->BssInfoIdxBitMap;
     const u32 num = std::clamp(pAd->chipCap.max_rept_num + WDEV_NUM_MAX + 1, BSS_INFO_IDX_FIRST_MAP, bits);
     for (u32 idx = 0; idx < num; idx++) {
@@ -278,7 +283,8 @@ int BssInfoArgumentLinker(VSMP_ADAPTER *pAd, WDEV *wdev)
     const BSS_KIND &kind = bss_kind(wdev->wdev_type);
     BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
     bss.OwnMacIdx = wdev->OmacIdx;
-    bss.BssIndex = GetBssIdx(pAd);
+    bss.BssIndex = GetBssIdx(pAd, u8(wdev->NextBssIdx - 1));
+    wdev->NextBssIdx = u8(bss.BssIndex + 1);
     os_move_mem(bss.Bssid, wdev->bssid, ADDR_LEN);
     bss.CipherSuit = SecHWCipherSuitMapping(wdev->SecConfig.PairwiseCipher);
     bss.WmmIdx = HcGetWmmIdx(pAd, wdev);
