@@ -41,6 +41,7 @@ void Passphrase::associated(Station &station)
     counter.assign(8, 0);
     anonce.clear();
     ptk.clear();
+    fresh.clear();
     pmkid.clear();
     if (text.empty() || pmk_of == station.network())
         return;
@@ -55,7 +56,7 @@ void Passphrase::derive(const Station &station, std::span<const u8> its_nonce)
     add16(seed, ++nonces);
     snonce = hmac(Hash::Sha256, pmk, seed); // nobody else has had it
 
-    ptk = ptkOf(pmk, {station.accessPoint(), station.address(), anonce, snonce}, sha256);
+    fresh = ptkOf(pmk, {station.accessPoint(), station.address(), anonce, snonce}, sha256);
 }
 
 Bytes Passphrase::message(u8 number, u16 info, std::span<const u8> data) const
@@ -72,8 +73,9 @@ Bytes Passphrase::message(u8 number, u16 info, std::span<const u8> data) const
         std::copy(snonce.begin(), snonce.end(), &packet[NONCE]);
     put(DATA_LENGTH, u32(data.size()));
     add(packet, data);
-    if (info & WITH_MIC && ptk.size() >= 16) {
-        const Bytes mic = micOf(version, ptk, packet);
+    const Bytes &proof = number == 2 ? fresh : ptk;
+    if (info & WITH_MIC && proof.size() >= 16) {
+        const Bytes mic = micOf(version, proof, packet);
         std::copy(mic.begin(), mic.end(), &packet[MIC]);
         packet[MIC] ^= number && number == manners.wrong_mic_in;
     }
@@ -151,24 +153,27 @@ void Passphrase::eapol(Station &station, std::span<const u8> ethernet)
     if (data.size() != getNet16(packet, DATA_LENGTH))
         return refuse("its lengths differ");
 
-    if (number == 1) {
+    if (number == 1) { // anybody can say that: nothing counts before message 3
         version = info & 7;
-        counter = its_counter;
+        const Bytes proved = std::exchange(counter, its_counter);
         if (data.size() == 22)
             pmkid.assign(data.begin() + 6, data.end());
         derive(station, nonce);
-        return answer(station, 2, manners.element_later.empty() ? own_element : manners.element_later);
+        answer(station, 2, manners.element_later.empty() ? own_element : manners.element_later);
+        counter = proved;
+        return;
     }
 
     const Bytes mic(packet.begin() + MIC, packet.begin() + MIC + 16);
     std::fill_n(packet.begin() + MIC, 16, u8{0});
-    if (ptk.empty() || micOf(version, ptk, packet) != mic)
+    const Bytes &proof = number == 3 ? fresh : ptk;
+    if (proof.empty() || micOf(version, proof, packet) != mic)
         return refuse("its MIC is wrong");
     counter = its_counter;
 
     Bytes plain(data.begin(), data.end());
     if (rsn || number == 5) {
-        plain = openKeys(version, ptk, std::span(packet).subspan(IV, 16), data);
+        plain = openKeys(version, proof, std::span(packet).subspan(IV, 16), data);
         if (plain.empty())
             return refuse("its keys can't be read");
     }
@@ -185,6 +190,8 @@ void Passphrase::eapol(Station &station, std::span<const u8> ethernet)
     if ((rsn || number == 5) && !takeKeys(station, plain, info >> 4 & 3, newest_for_all))
         return refuse("there is no group key in it");
 
+    if (number == 3)
+        ptk = fresh;
     answer(station, number == 3 ? 4 : 6, {});
     if (number == 3)
         station.pairwise = {.cipher = pairwise, .id = 0, .bytes = {ptk.begin() + 32, ptk.end()}};

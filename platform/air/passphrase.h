@@ -58,7 +58,7 @@ class Passphrase final : public Supplicant {
     Cipher pairwise = Cipher::Ccmp, group = Cipher::Ccmp;
     Bytes own_element;
     u8 version = 2;
-    Bytes counter, snonce, anonce, ptk;
+    Bytes counter, snonce, anonce, ptk, fresh; // fresh: of message 1, until message 3 proves it
     u32 nonces = 0;
 };
 

@@ -166,7 +166,7 @@ bool has_no_key_yet(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
     const SEC_CONFIG &sec = entry->SecConfig;
     const bool logs_in = pAd->MacTab.tr_entry[entry->wcid].PortSecured != PORT_SECURED;
     if (sec.AuthMode & AKM_KIND_8021X || entry->wdev->SecConfig.IEEE8021X)
-        return logs_in && sec.Handshake.WpaState == WPA_STATE_REAUTH;
+        return logs_in && sec.Handshake.WpaState < WPA_STATE_EAP_SUCCESS;
     return sec.AuthMode & AKM_OPEN && !(sec.PairwiseCipher & CIPHER_WEP);
 }
 

@@ -184,6 +184,11 @@ TEST(LogIn, ThatSomebodyBeginsInAGuestsNameIsToldToHim)
     villain.follow(house.phone.channel());
     villain.raw(request);
     house.wait(500);
+    Bytes start = hex("08010000");
+    for (const Address &address : {house.lan.address(), house.phone.address(), house.lan.address()})
+        air::add(start, address);
+    villain.raw(start + hex("0000 AAAA03000000888E 01010000"));
+    house.wait(10);
     house.phone.say(house.lan.address(), "hello?");
     house.wait(50);
     EXPECT_FALSE(house.phone.joined());
