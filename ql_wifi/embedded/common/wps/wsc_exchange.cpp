@@ -25,12 +25,17 @@ static bool is_root(const MAC_TABLE_ENTRY *entry) { return entry && entry->Entry
 static bool is_station(const MAC_TABLE_ENTRY *entry) { return entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT; }
 static bool is_configured(const WSC_CTRL &wsc) { return wsc.WscConfStatus == WSC_CONF_STATUS_CONFIGURED; }
 
-// Nobody can use a run any more whose PIN was told: no guest needs to hear of it.
+// Its PIN was told, or the registrar who began it has gone: nobody can use the run any more.
+static bool runs_in_vain(const VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
+{
+    const bool is_told = wsc.WscMode == WSC_PIN_MODE && pin_was_told(pAd, wsc.WscPinCode);
+    return wps_runs(wsc) && !is_serving(wsc) && !wsc.bUPnPExchangeActive && (is_told || wsc.bConfWithoutTrigger);
+}
+
 static void end_runs_in_vain(VSMP_ADAPTER *pAd)
 {
     for (MBSS_ENTRY &bss : pAd->ApCfg.MBSSID)
-        if (WSC_CTRL &wsc = bss.WscControl;
-            wps_runs(wsc) && wsc.WscMode == WSC_PIN_MODE && !is_serving(wsc) && pin_was_told(pAd, wsc.WscPinCode)) {
+        if (WSC_CTRL &wsc = bss.WscControl; runs_in_vain(pAd, wsc)) {
             end_run(pAd, &wsc);
             wsc.WscStatus = WSC_STATUS_FAIL;
         }
@@ -43,7 +48,7 @@ void forget_exchange(WSC_CTRL *wsc)
     wsc->EapolTimerRunning = wsc->EapMsgRunning = wsc->EapolRetryCount = FALSE;
     wsc->WscRxBufLen = wsc->WscTxBufLen = 0;
     os_zero_mem(wsc->EntryAddr, ADDR_LEN);
-    if (wsc->WscPinFailed)
+    if (wsc->WscPinFailed || wsc->bConfWithoutTrigger)
         end_runs_in_vain(wsc->pAd);
 }
 

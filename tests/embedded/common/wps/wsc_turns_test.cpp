@@ -312,17 +312,30 @@ TEST(SetupTurns, AreAnnouncedAsLongAsTheRunLasts)
 }
 
 // The daemon's registrar waits for a guest by button. A stranger, who plays registrar and falls silent, changes
-// nothing.
+// nothing, also if he was there before.
 TEST(SetupTurns, AreAnnouncedAsTheDaemonSays)
 {
-    SetupHouse house;
-    const Bytes by_button = hex("10 41 00 01 01 10 12 00 02 00 04");
-    EXPECT_EQ(0, SetupDaemon(house, "vn0").set(SetupDaemon::SELECTED_REGISTRAR, hex("10 4A 00 01 10") + by_button));
-    auto stranger = std::make_unique<air::ProtectedSetup>("99999999", air::Credential{.ssid = "mine"});
-    stranger->partner.manners.silent_from = 4;
-    house.meet("stranger", std::move(stranger));
-    Station &ear = house.station("ear");
-    ear.follow(house.qchip.state.bands[0].control_channel);
-    house.wait(250);
-    EXPECT_TRUE(SetupHouse::contains(ear.beacons[house.stack("vn0").address()].bytes, by_button));
+    for (const bool stranger_first : {false, true}) {
+        SCOPED_TRACE(stranger_first);
+        SetupHouse house;
+        const Bytes by_button = hex("10 41 00 01 01 10 12 00 02 00 04");
+        const auto select = [&] {
+            const Bytes message = hex("10 4A 00 01 10") + by_button;
+            EXPECT_EQ(0, SetupDaemon(house, "vn0").set(SetupDaemon::SELECTED_REGISTRAR, message));
+        };
+        if (!stranger_first)
+            select();
+        auto stranger = std::make_unique<air::ProtectedSetup>("99999999", air::Credential{.ssid = "mine"});
+        stranger->partner.manners.silent_from = 4;
+        house.meet("stranger", std::move(stranger));
+        if (stranger_first) {
+            house.station("stranger").quit();
+            house.wait(20'000);
+            select();
+        }
+        Station &ear = house.station("ear");
+        ear.follow(house.qchip.state.bands[0].control_channel);
+        house.wait(250);
+        EXPECT_TRUE(SetupHouse::contains(ear.beacons[house.stack("vn0").address()].bytes, by_button));
+    }
 }
