@@ -236,7 +236,7 @@ void cut_through_tx_resume(CT_CTRL_BLOCK *pCtCtrl)
         return;
     const CT_TOKEN_LIST *list = list_of(pCtCtrl->TxTokenQue);
     for (u8 ring = 0; ring < TX_RING_NUM && list; ring++) // whatever the other one holds
-        if (pCtCtrl->tx_flow_state[ring] & CT_BLOCK_NO_TOKEN &&
+        if (pCtCtrl->tx_flow_state[ring] & CT_BLOCK_NO_TOKEN && fast_path_held(pCtCtrl->pAd, ring) <= MOST_HELD &&
             CT_TOKEN_NUM - held_by(*list, ring) > pCtCtrl->TxTokenHighMark && tx_tokens_left(pCtCtrl, ring))
             cut_through_tx_flow_block(pCtCtrl, nullptr, CT_BLOCK_NO_TOKEN, FALSE, ring);
 }

@@ -145,7 +145,7 @@ static bool refuse(CT_CTRL_BLOCK *pCtCtrl, const WDEV *wdev, u8 ring, u8 reason,
     return false;
 }
 
-// Each network of a full band: whoever went on would soon take all places, the other band's, too.
+// Each network of a full band.
 static void stop_with_ring(CT_CTRL_BLOCK *pCtCtrl, const WDEV *wdev, u8 ring)
 {
     if (const u8 reasons = pCtCtrl->tx_flow_state[ring]) // else slots or tokens came back meanwhile
@@ -610,6 +610,16 @@ static void send_all(VSMP_ADAPTER *pAd, Burst *burst)
         send_data(pAd, queue, burst);
 }
 
+static void resume_devices(VSMP_ADAPTER *pAd)
+{
+    CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
+    if (!(ctrl->tx_flow_state[0] | ctrl->tx_flow_state[1])) [[likely]]
+        return;
+    for (u8 ring = 0; ring < TX_RING_NUM; ring++)
+        tx_ring_unblock(pAd, ring);
+    cut_through_tx_resume(ctrl);
+}
+
 static void kick(VSMP_ADAPTER *pAd, u32 rings)
 {
     for (u32 r = 0; r < TX_RING_NUM; r++)
@@ -627,8 +637,10 @@ void FastPathDequeBh(uptr data)
     {
         BhLock guard{pAd->fp_ring_lock}; // once for the whole burst
         Burst burst = begin_burst();
-        if (pAd->fp_tasklet_ready && tx_tokens_ready(pAd->PktTokenCtrl))
+        if (pAd->fp_tasklet_ready && tx_tokens_ready(pAd->PktTokenCtrl)) {
             send_all(pAd, &burst);
+            resume_devices(pAd);
+        }
         kick(pAd, burst.rings_used);
     }
     // Nothing else tells when a slot of ring 0 comes free: a refused frame asks again, while there is a card to ask.
