@@ -112,3 +112,25 @@ TEST(Flood, OfTheHostLeavesTheOtherBandItsRoom)
     EXPECT_LT(5000u, tv.received().size());
     EXPECT_EQ(0u, house.pAd->FPTxElementFullNum);
 }
+
+// Those that are cut wait where there is little room: each network waits in the stack instead, not only the first one.
+TEST(Flood, OfLongFramesLosesNone)
+{
+    House house("BssidNum=2\nSSID1=a\nSSID2=b\nFragThreshold=600;600\n");
+    for (const char *device : {"vn0", "vn1"})
+        ASSERT_EQ(0, house.open(device));
+    Station &tv = house.station("tv"), &phone = house.station("phone");
+    ASSERT_TRUE(tv.join("a") && phone.join("b"));
+    tv.received(), phone.received();
+    CT_CTRL_BLOCK &ctrl = *house.pAd->PktTokenCtrl;
+    ctrl.TxTokenLowMark = CT_TOKEN_NUM - 20;
+    ctrl.TxTokenHighMark = CT_TOKEN_NUM - 10;
+    house.qchip.data->air_us = 1000;
+    for (u32 i = 0; i < 900; i++) {
+        house.kernel.send("vn0", ethernet(tv.address(), house.stack("vn0").address(), PLAIN_TEXT, Bytes(1400)));
+        house.kernel.send("vn1", ethernet(phone.address(), house.stack("vn1").address(), PLAIN_TEXT, Bytes(1400)));
+    }
+    house.wait(2000);
+    EXPECT_EQ(900u, tv.received().size());
+    EXPECT_EQ(900u, phone.received().size());
+}

@@ -219,6 +219,12 @@ int cut_through_tx_flow_block(CT_CTRL_BLOCK *pCtCtrl, NetDevice *dev, u8 bits, u
     return result;
 }
 
+void cut_through_tx_stop_with(CT_CTRL_BLOCK *pCtCtrl, NetDevice *dev, u8 ring)
+{
+    if (const u8 reasons = pCtCtrl->tx_flow_state[ring]) // else slots or tokens came back meanwhile
+        cut_through_tx_flow_block(pCtCtrl, dev, reasons, TRUE, ring);
+}
+
 void cut_through_forget_device(CT_CTRL_BLOCK *pCtCtrl, const NetDevice *dev)
 {
     BhOff guard;

@@ -68,6 +68,16 @@ static void forget(VSMP_ADAPTER *pAd, PacketList *queue, Leaves leaves)
 
 // --- the ways in ---------------------------------------------------------------------------------------------
 
+// The second half of the places is for whoever has few: the other band, and management.
+static inline bool has_place(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
+{
+    if (pAd->FPTxElementFreeNum > FP_TX_ELEMENT_NUM / 2) [[likely]]
+        return true;
+    const u8 idx = packet_marks(pkt).wdev_idx;
+    const WDEV *wdev = idx < WDEV_NUM_MAX ? pAd->wdev_list[idx] : nullptr;
+    return pAd->FPTxElementFreeNum && (!wdev || fast_path_held(pAd, HcGetTxRingIdx(pAd, wdev)) <= MOST_HELD);
+}
+
 int FullOffloadFrameTx(VSMP_ADAPTER *pAd, NDIS_PACKET *pPacket, u8, u8)
 {
     if (pPacket->len <= ETH_HEADER_LEN) {
@@ -77,7 +87,7 @@ int FullOffloadFrameTx(VSMP_ADAPTER *pAd, NDIS_PACKET *pPacket, u8, u8)
     }
 
     BhOff guard;
-    if (!pAd->FPTxElementFreeNum) {
+    if (!has_place(pAd, pPacket)) {
         LOG(LOG_HIF, LOG_INFO, "%s: Not available element in FastPathTxFreeQue", __func__);
         pAd->FPTxElementFullNum++;
         VSMPFreeNdisPacket(pAd, pPacket);
@@ -143,13 +153,6 @@ static bool refuse(CT_CTRL_BLOCK *pCtCtrl, const WDEV *wdev, u8 ring, u8 reason,
     cut_through_tx_flow_block(pCtCtrl, wdev->if_dev, reason, TRUE, ring);
     (*count)++;
     return false;
-}
-
-// Each network of a full band.
-static void stop_with_ring(CT_CTRL_BLOCK *pCtCtrl, const WDEV *wdev, u8 ring)
-{
-    if (const u8 reasons = pCtCtrl->tx_flow_state[ring]) // else slots or tokens came back meanwhile
-        cut_through_tx_flow_block(pCtCtrl, wdev->if_dev, reasons, TRUE, ring);
 }
 
 static bool slot_available(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 ring)
@@ -220,7 +223,7 @@ enum Fate : u8 { SENT, REFUSED, LOST }; // of a refused or lost frame the packet
     burst->ring_bit = u8(1u << burst->ring_idx);
     burst->ring = &pAd->TxRing[burst->ring_idx];
     if (burst->rings_full & burst->ring_bit) {
-        stop_with_ring(pAd->PktTokenCtrl, wdev, burst->ring_idx);
+        cut_through_tx_stop_with(pAd->PktTokenCtrl, wdev->if_dev, burst->ring_idx);
         return REFUSED;
     }
     if (!burst->is_mgmt && leaves_channel(pAd, wdev)) // nor would the stack's next one get here
