@@ -244,7 +244,6 @@ int set_filter(VSMP_ADAPTER *pAd, u8 band, u8 report)
     return insist([=] { return QlATESetRxFilter(pAd, {.FrameMask = frames, .Report = report, .Band = band}); });
 }
 
-// Else the firmware holds the band back for good. The access point's start begins another check.
 // The firmware has kept back what was to leave meanwhile. It goes where nobody has to listen first.
 void leave_silent_channel(VSMP_ADAPTER *pAd)
 {
@@ -253,6 +252,7 @@ void leave_silent_channel(VSMP_ADAPTER *pAd)
             return AsicSetChannel(pAd, entry.Channel, BW_20, entry.Channel, FALSE);
 }
 
+// Else the firmware holds the band back for good. The access point's start begins another check.
 void end_radar_check(VSMP_ADAPTER *pAd)
 {
     const bool is_silent = pAd->Dot11_H.RDMode == RD_SILENCE_MODE;

@@ -286,6 +286,14 @@ static bool is_leaving(const VSMP_ADAPTER *pAd, const WDEV &wdev)
     return is_5g_channel(wdev.channel) && is_announcing(pAd);
 }
 
+// Radar had left no channel, and now there is one. Whoever still believed the first would end the next restart in
+// silence.
+static void note_return(VSMP_ADAPTER *pAd, const WDEV &wdev)
+{
+    if (is_5g_channel(wdev.channel))
+        pAd->DfsParameter.DfsStopWifi = FALSE;
+}
+
 // Client links may have a radio for themselves: no BSS has started it.
 static void start_radios_of_links(VSMP_ADAPTER *pAd, u8 rf)
 {
@@ -297,6 +305,7 @@ static void start_radios_of_links(VSMP_ADAPTER *pAd, u8 rf)
         const u32 band = 1u << HcGetBandByWdev(&link.wdev);
         if (!is_on(link.wdev, rf) || !HcIsRadioAcq(&link.wdev) || started & band || waits_for_band(pAd, link.wdev))
             continue;
+        note_return(pAd, link.wdev);
         start_radio(pAd, &link.wdev);
         started |= band;
     }
@@ -317,6 +326,7 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
             mbss.wdev.bss_info_argument.State != BSS_INFO_STATE_NONE || waits_for_band(pAd, mbss.wdev) ||
             is_leaving(pAd, mbss.wdev))
             continue;
+        note_return(pAd, mbss.wdev);
         may_fail(WifiSysOpen(pAd, &mbss.wdev)); // it is open, or whoever watches the beacons starts it anew
         ApUpdateCapabilityAndErpIe(pAd, &mbss);
         mbss.mbss_idx = u32(&mbss - pAd->ApCfg.MBSSID);

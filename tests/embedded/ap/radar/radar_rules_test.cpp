@@ -75,17 +75,32 @@ TEST(Radar, KeepsAWideNetworkNarrowBesideAClosedChannel)
     EXPECT_EQ(1, house.qchip.state.bands[0].bandwidth);
 }
 
-// 160 MHz are left nowhere. What remains needs no check, but the band stayed mute for half an hour.
-TEST(Radar, LeavesTheWidestNetworkANarrowChannel)
+// 160 MHz are left nowhere. What remains needs no check, but the band stayed mute for half an hour, or did so behind
+// the next command, if somebody had started anything in the second before it came back.
+TEST(Radar, LeavesTheWidestNetworksANarrowChannel)
 {
-    RuledHouse house(kWide + "Channel=52\n");
-    house.type("VhtBw=2");
-    for (u32 i = 0; i < 2; i++) {
+    for (const char *meanwhile : {"nothing", "a factory test", "another network"}) {
+        SCOPED_TRACE(meanwhile);
+        RuledHouse house(kWide + "BssidNum=3\nSSID1=a\nSSID2=b\nSSID3=c\nChannel=52\n");
+        ASSERT_EQ(0, house.open("vn1"));
+        house.type("VhtBw=2");
+        for (u32 i = 0; i < 2; i++) {
+            house.pass(75);
+            house.radar();
+        }
+        house.wait(200);
+        if (meanwhile[2] == 'f') {
+            house.type("ATE=ATESTART");
+            house.type("ATE=ATESTOP");
+        } else if (*meanwhile == 'a') {
+            EXPECT_EQ(0, house.open("vn2"));
+        }
         house.pass(75);
-        house.radar();
+        EXPECT_TRUE(house.station("guest").join("b"));
+        house.type("SSID=a");
+        house.pass(75);
+        EXPECT_TRUE(house.serves());
     }
-    house.pass(75);
-    EXPECT_TRUE(house.serves());
 }
 
 // Also for a card that serves 2.4 GHz meanwhile, and opens anew.
