@@ -164,6 +164,8 @@ static void save_power(VSMP_ADAPTER *pAd)
 void start_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const bool is_5g = is_5g_channel(wdev->channel);
+    if (is_5g) // one that opens may have taken the others to a channel with more room, and all of it is judged
+        settle_widths_on_5g(pAd);
     if (!is_5g || !listens_already(pAd, wdev)) {
         if (is_5g)
             end_narrow_listening(pAd);

@@ -170,7 +170,8 @@ static int Set_VhtBw_Proc(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     const s32 wanted = number(value);
     const u8 bw = wanted >= 0 && wanted <= VHT_BW_80P80M ? u8(wanted) : u8(VHT_BW_20_40M);
-    if (bw == VHT_BW_80P80M && !pAd->CommonCfg.vht_cent_ch2)
+    const bool has_half_a_chip = pAd->CommonCfg.dbdc_mode; // as have the profile's widths
+    if ((bw == VHT_BW_80P80M && !pAd->CommonCfg.vht_cent_ch2) || (bw > VHT_BW_80M && has_half_a_chip))
         return FALSE;
     u8 &common = pAd->CommonCfg.vht_bw;
     const u8 before = std::exchange(common, bw);

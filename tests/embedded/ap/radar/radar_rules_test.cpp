@@ -193,6 +193,20 @@ TEST(RadarCheck, IsThatOfAllWhoServeThere)
     EXPECT_TRUE(house.serves());
 }
 
+// The region has changed, and there are 160 MHz where the channels are now: half of them may have radar.
+TEST(RadarCheck, IsForAllOfTheChannelWhereANetworkTakesTheOthers)
+{
+    RuledHouse house("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=149\n");
+    house.pass(3);
+    house.type("CountryRegionABand=1");
+    ASSERT_EQ(0, house.open("vn1"));
+    house.pass(3);
+    EXPECT_EQ(std::pair(u8{36}, u8{3}), std::pair(house.channel(), house.qchip.state.bands[0].bandwidth));
+    EXPECT_FALSE(house.serves());
+    house.pass(65);
+    EXPECT_TRUE(house.serves());
+}
+
 // The firmware refuses twice to let the band talk again.
 TEST(RadarCheck, ThatIsCutShortLeavesNoMuteBand)
 {
