@@ -36,11 +36,13 @@ static u8 widest_open(const VSMP_ADAPTER *pAd, const CHANNEL_ENTRY &entry)
     return bw;
 }
 
-// The second 80 MHz lie where their owner, or a root access point, put them: maybe where this region has no channels.
-static bool may_split(const VSMP_ADAPTER *pAd)
+// The second 80 MHz lie where their owner, or a root access point, put them: maybe where this region has no channels,
+// or where the first are.
+static bool may_split(const VSMP_ADAPTER *pAd, u8 channel)
 {
-    const u8 second = u8(pAd->CommonCfg.vht_cent_ch2 - 2);
-    return find_channel(pAd, second) && !(pAd->CommonCfg.IEEE80211H && is_block_closed(pAd, second, BW_80));
+    const u8 centre2 = pAd->CommonCfg.vht_cent_ch2, second = u8(centre2 - 2);
+    return centre2 != vht_cent_ch_freq(channel, VHT_BW_80M) && find_channel(pAd, second) &&
+           !(pAd->CommonCfg.IEEE80211H && is_block_closed(pAd, second, BW_80));
 }
 
 static u8 channel_bw_rule(const VSMP_ADAPTER *pAd, const WDEV *wdev, u8 limit)
@@ -51,7 +53,7 @@ static u8 channel_bw_rule(const VSMP_ADAPTER *pAd, const WDEV *wdev, u8 limit)
     const bool is_split = vht_bw == VHT_BW_80P80M;
     u8 wanted = std::min<u8>(ht_bw == HT_BW_40M ? BW_40 : BW_20, limit);
     if (is_split)
-        wanted = limit < BW_80 ? limit : may_split(pAd) ? u8(BW_8080) : u8(BW_80);
+        wanted = limit < BW_80 ? limit : may_split(pAd, wdev->channel) ? u8(BW_8080) : u8(BW_80);
     else if (vht_bw != VHT_BW_20_40M)
         wanted = std::min<u8>(vht_bw == VHT_BW_160M ? BW_160 : BW_80, limit);
     LOG(LOG_CFG, LOG_TRACE, is_split ? "%s: IN BW8080 wdev(%d)  %d [%d, %d] %d\n" : "%s: wdev(%d)  %d [%d, %d] %d\n",

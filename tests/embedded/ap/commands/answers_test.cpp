@@ -74,9 +74,12 @@ TEST(Widths, NoBeaconPromisesWhatTheRadioDoesNotHear)
                 "VHT_Sec80_Channel=149\nIEEE80211H=0\nSSID=one;two\n");
     ASSERT_EQ(0, house.open("vn0"));
     ASSERT_EQ(0, house.open("vn1"));
-    house.set("vn0", "VhtBw=2");
-    house.set("vn1", "VhtBw=3");
-    house.wait(300);
+    for (const char *command : {"VhtBw=3", "VhtBw=2", "VhtBw=3"}) { // the last one while it is closed
+        house.set("vn0", "VhtBw=2");
+        house.set("vn1", command);
+        house.wait(300);
+        house.close("vn1");
+    }
     EXPECT_EQ(std::vector<std::string>{}, std::exchange(house.air.watcher.complaints, {}));
 }
 

@@ -9,6 +9,8 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
 namespace {
 
 const std::string kNarrow = "HT_BW=0\nVHT_BW=0\n", kWide = "HT_BW=1\nVHT_BW=1\n";
@@ -101,6 +103,19 @@ TEST(Radar, LeavesTheWidestNetworksANarrowChannel)
         house.pass(75);
         EXPECT_TRUE(house.serves());
     }
+}
+
+// The network that used it is closed. The other one's channel was closed for it, and the band mute for half an hour.
+TEST(Radar, InTheSecondSegmentLeavesTheFirstOneOpen)
+{
+    RuledHouse house(kWide + "VHT_Sec80_Channel=106\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
+    ASSERT_EQ(0, house.open("vn1"));
+    ASSERT_EQ(0, house.set("vn1", "VhtBw=3"));
+    house.pass(70);
+    house.close("vn1");
+    house.radar(108);
+    house.pass(70);
+    EXPECT_TRUE(house.serves());
 }
 
 // Also for a card that serves 2.4 GHz meanwhile, and opens anew.
@@ -207,6 +222,20 @@ TEST(RadarCheck, IsForAllOfTheChannelWhereANetworkTakesTheOthers)
     EXPECT_TRUE(house.serves());
 }
 
+// The card chooses two quiet segments. Until it moves, its radio stays where it has listened.
+TEST(RadarCheck, IsForBothSegments)
+{
+    RuledHouse house("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=155\nChannel=36\n");
+    house.pass(3);
+    for (u8 channel = 36; channel <= 165; channel++)
+        house.air.busy[channel] = channel >= 52 && channel <= 112 ? 1 : 60;
+    house.type("AutoChannelSel=3");
+    const chip::Band &radio = house.qchip.state.bands[0];
+    for (u32 i = 0; i < 80; i++, house.wait(100))
+        EXPECT_FALSE(radio.control_channel == 36 && radio.central_channel2 == 106);
+    EXPECT_EQ((std::set<u8>{58, 106}), (std::set<u8>{radio.central_channel, radio.central_channel2}));
+}
+
 // The firmware refuses twice to let the band talk again.
 TEST(RadarCheck, ThatIsCutShortLeavesNoMuteBand)
 {
@@ -240,6 +269,7 @@ TEST(Detectors, LeaveNobodyDeafBehindATest)
             firmware.watcher = nullptr;
         } else {
             house.type("RadarDetectStart=2");
+            house.type("RadarDetectStop=0");
             house.type("RadarDetectStop=0");
         }
         house.pass(10);
