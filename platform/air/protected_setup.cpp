@@ -473,7 +473,7 @@ void SetupPartner::describe(Bytes &to, bool is_enrollee) const
     put(to, DEVICE_NAME, std::string("a partner"));
     put8(to, BANDS, 3);
     put16(to, ASSOCIATION_STATE, 0);
-    put16(to, PASSWORD_ID, pin.empty() ? 4 : 0);
+    put16(to, PASSWORD_ID, pin.empty() ? u16(4) : manners.kind_of_pin);
     put16(to, ERROR_CODE, 0);
     put(to, OS_VERSION, std::array<u8, 4>{0x80, 0, 0, 0});
 }

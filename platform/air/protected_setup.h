@@ -38,6 +38,7 @@ class SetupPartner {
         u8 wrong_in = 0;          // the message in which
         std::size_t wrong_at = 1; // this byte is wrong, counted from the end
         u32 fragment_above = 0;   // bytes of a message; 0: whole ones
+        u16 kind_of_pin = 0;      // 5: one that a registrar has shown
     } manners;
 
     Bytes start();                           // EAPOL-Start, with which a station begins

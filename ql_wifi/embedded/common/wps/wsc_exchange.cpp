@@ -25,6 +25,15 @@ static bool is_root(const MAC_TABLE_ENTRY *entry) { return entry && entry->Entry
 static bool is_station(const MAC_TABLE_ENTRY *entry) { return entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT; }
 static bool is_configured(const WSC_CTRL &wsc) { return wsc.WscConfStatus == WSC_CONF_STATUS_CONFIGURED; }
 
+// Nobody can use a run any more whose PIN was told: no guest needs to hear of it.
+static void end_runs_in_vain(VSMP_ADAPTER *pAd)
+{
+    for (MBSS_ENTRY &bss : pAd->ApCfg.MBSSID)
+        if (WSC_CTRL &wsc = bss.WscControl;
+            wps_runs(wsc) && wsc.WscMode == WSC_PIN_MODE && !is_serving(wsc) && pin_was_told(pAd, wsc.WscPinCode))
+            end_run(pAd, &wsc);
+}
+
 void forget_exchange(WSC_CTRL *wsc)
 {
     VSMPCancelTimer(&wsc->EapolTimer, nullptr);
@@ -32,6 +41,8 @@ void forget_exchange(WSC_CTRL *wsc)
     wsc->EapolTimerRunning = wsc->EapMsgRunning = wsc->EapolRetryCount = FALSE;
     wsc->WscRxBufLen = wsc->WscTxBufLen = 0;
     os_zero_mem(wsc->EntryAddr, ADDR_LEN);
+    if (wsc->WscPinFailed)
+        end_runs_in_vain(wsc->pAd);
 }
 
 // The last message has left, and its answer is still to come.
@@ -193,7 +204,8 @@ void WscDelWPARetryTimer(MAC_TABLE_ENTRY *peer)
 bool meet_registrar(VSMP_ADAPTER *pAd, const INCOMING &in)
 {
     const u32 roles = in.wsc->WscConfMode;
-    if (is_repeated(in) || !(roles & WSC_ENROLLEE || (roles & WSC_PROXY && in.from_daemon)))
+    if (is_repeated(in) || daemon_is_at_it(in, "UPnP Registrar is working now, ignore EAP Identity.\n") ||
+        !(roles & WSC_ENROLLEE || (roles & WSC_PROXY && in.from_daemon)))
         return true;
     if (is_station(in.entry))
         WscDelWPARetryTimer(in.entry);
@@ -393,9 +405,10 @@ bool judge_refusal(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
     constexpr u16 setup_locked = 15;
     const u32 state = wsc->WscState;
     const bool has_wep = !is_link(*wsc) && pAd->ApCfg.MBSSID[index_of(*wsc)].wdev.SecConfig.PairwiseCipher & CIPHER_WEP;
-    const bool by_button = wsc->WscMode == WSC_PBC_MODE && wsc->WscActionMode == WSC_REGISTRAR;
-    if (by_button && comes_with_pin(*wsc)) // he is not whom the button was pushed for
-        return false;
+    const bool is_owners_run = !is_link(*wsc) && wsc->bWscTrigger && !wsc->bConfWithoutTrigger;
+    const bool is_guest = wsc->WscActionMode == WSC_REGISTRAR;
+    if (is_owners_run && (!is_guest || (wsc->WscMode == WSC_PBC_MODE && comes_with_pin(*wsc))))
+        return false; // he is not whom it was begun for
     if (state >= WSC_STATE_SENT_M4 && error != setup_locked) {
         give_up_pin(wsc);
         if (state <= WSC_STATE_SENT_M6) {

@@ -498,7 +498,7 @@ u32 ProcessMessageM1(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<const u8> messa
     return make_key_pair(pAd, &data, data.Pkr) ? 0u : WSC_ERR_AUTHENTICATOR;
 }
 
-bool comes_with_pin(const WSC_CTRL &wsc) { return std::bit_cast<be16>(wsc.RegData.PeerInfo.DevPwdId) == WSC_DPID_PIN; }
+bool comes_with_pin(const WSC_CTRL &wsc) { return std::bit_cast<be16>(wsc.RegData.PeerInfo.DevPwdId) != WSC_DPID_PBC; }
 
 u32 BuildMessageM2(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 {

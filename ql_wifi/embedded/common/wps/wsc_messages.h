@@ -61,7 +61,7 @@ u32 BuildMessageNACK(VSMP_ADAPTER *, WSC_CTRL *, std::span<u8> room);
 // Each returns 0 or an error.
 using WSC_PARSER = u32 (*)(VSMP_ADAPTER *, WSC_CTRL *, std::span<const u8> message);
 u32 ProcessMessageM1(VSMP_ADAPTER *, WSC_CTRL *, std::span<const u8> message);
-bool comes_with_pin(const WSC_CTRL &); // message 1 said so, and not that a button was pushed
+bool comes_with_pin(const WSC_CTRL &); // of whatever kind: message 1 did not say that a button was pushed
 u32 ProcessMessageM2(VSMP_ADAPTER *, WSC_CTRL *, std::span<const u8> message);
 u32 ProcessMessageM2D(VSMP_ADAPTER *, WSC_CTRL *, std::span<const u8> message);
 u32 ProcessMessageM3(VSMP_ADAPTER *, WSC_CTRL *, std::span<const u8> message);

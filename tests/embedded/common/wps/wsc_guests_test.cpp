@@ -62,10 +62,26 @@ TEST(SetupGuests, GetNowhereInWithAPinThatWasToldSomewhere)
 // A printer that comes with a PIN has pushed no button: he is refused, and the next one is let in.
 TEST(SetupGuests, ByButtonDoNotPayForOneWithAPin)
 {
-    SetupHouse house;
-    house.pushButton();
-    house.meetGuest("printer", SetupHouse::PIN);
-    EXPECT_TRUE(house.meetGuest("guest", "").finished);
+    for (const u8 kind : {0, 5}) {
+        SetupHouse house;
+        house.pushButton();
+        auto setup = std::make_unique<air::ProtectedSetup>(SetupHouse::PIN);
+        setup->partner.manners.kind_of_pin = kind;
+        house.meet("printer", std::move(setup));
+        EXPECT_TRUE(house.meetGuest("guest", "").finished) << u32(kind);
+    }
+}
+
+// A neighbour would like to change the network, and guesses its PIN.
+TEST(SetupGuests, DoNotPayForARegistrarWhoGuesses)
+{
+    for (const std::string pin : {"", SetupHouse::PIN}) {
+        SCOPED_TRACE(pin);
+        SetupHouse house;
+        pin.empty() ? house.pushButton() : house.typePin();
+        EXPECT_EQ(18, house.meetRegistrar("99999999", {.ssid = "mine"}).error);
+        EXPECT_TRUE(house.meetGuest("guest", pin).finished);
+    }
 }
 
 // Whoever pushes the button opens the door for two minutes, whatever a registrar on the network says meanwhile.

@@ -123,18 +123,25 @@ TEST(SetupTurns, AreNotDisturbedFromTheNetwork)
     }
 }
 
-// Nor does a guest disturb the registrar on the network that has begun. He is sent away, and comes again.
+// Nor does a guest, or somebody who would set the network up himself, disturb the registrar on the network that has
+// begun. He is sent away, and comes again.
 TEST(SetupTurns, AreNotTakenFromTheDaemonsRegistrar)
 {
-    SetupHouse house;
-    SetupDaemon daemon(house, "vn0");
-    SetupPartner laptop(SetupPartner::Role::Registrar, SetupPartner::Place::Station, house.ownPin());
-    laptop.manners.silent_from = 4;
-    EXPECT_EQ(0, daemon.begin());
-    daemon.serve(laptop, 1);
-    house.meetGuest("guest", "", 99, 7000);
-    EXPECT_EQ(WSC_STATE_SENT_M3, house.wsc.WscState);
-    EXPECT_EQ(Station::State::Away, house.station("guest").state());
+    for (const bool is_guest : {true, false}) {
+        SCOPED_TRACE(is_guest);
+        SetupHouse house;
+        SetupDaemon daemon(house, "vn0");
+        SetupPartner laptop(SetupPartner::Role::Registrar, SetupPartner::Place::Station, house.ownPin());
+        laptop.manners.silent_from = 4;
+        EXPECT_EQ(0, daemon.begin());
+        daemon.serve(laptop, 1);
+        if (is_guest)
+            house.meetGuest("laptop", "", 99, 7000);
+        else
+            house.meetRegistrar("99999999", {.ssid = "mine"}, 7000);
+        EXPECT_EQ(WSC_STATE_SENT_M3, house.wsc.WscState);
+        EXPECT_EQ(Station::State::Away, house.station("laptop").state());
+    }
 }
 
 // A phone asked for a registrar and has gone. Who comes next has time enough to lose message 1.
@@ -226,6 +233,7 @@ TEST_P(SetupEnds, LeaveTheDoorAsItShouldBe)
         house.wait(5000);
         const bool is_pushed = house.wsc.bWscTrigger && house.wsc.WscMode == WSC_PBC_MODE;
         if (last == 6 && !is_pushed) {
+            EXPECT_FALSE(house.wsc.IsSelected) << "nobody can use it";
             EXPECT_FALSE(house.meetGuest("guest", SetupHouse::PIN).learned);
             guest.quit();
         }
