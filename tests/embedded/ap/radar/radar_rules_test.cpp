@@ -45,6 +45,18 @@ TEST(Radar, WinsOverANetworkThatOpens)
     }
 }
 
+// They count from their start when they are composed anew.
+TEST(Radar, IsLeftInTenSecondsThoughBeaconsAreRare)
+{
+    RuledHouse house(kWide + "BeaconPeriod=1000\nChannel=52\n");
+    house.pass(75);
+    house.radar();
+    house.pass(5);
+    house.type("DtimPeriod=2");
+    house.pass(15);
+    EXPECT_NE(52, house.channel());
+}
+
 TEST(Radar, ClosesAWideChannelThatReachesIt)
 {
     RuledHouse house(kNarrow + "Channel=60\n");
