@@ -130,12 +130,13 @@ TEST_F(Traffic, ADmaResetLosesOnlyWhatWasInTheRings)
     EXPECT_EQ(up, arrived);
 }
 
-// Only replies of the firmware come there: each one that goes back unread costs a command 3 s.
+// Only replies of the firmware come there: each one that goes back unread costs a command 3 s. Another one may tell of
+// radar, once.
 TEST_F(Traffic, AfterADmaResetOnAQuietChannelCommandsAreAnswered)
 {
     PDMAResetAndRecovery(pAd);
     u32 temperature, lost = 0;
     for (int i = 0; i < 12; i++)
         lost += QlCmdGetThermalSensorResult(pAd, 0, &temperature) != 0;
-    EXPECT_GE(1u, lost);
+    EXPECT_EQ(0u, lost);
 }

@@ -143,7 +143,10 @@ void Wire::takeDhcp(const Host &host, std::span<const u8> message)
     std::copy(ip.begin(), ip.end(), reply.begin() + 16);
     air::add(reply, std::array<u8, 5>{53, 1, u8(type == 1 ? 2 : 5), 54, 4});
     air::add(reply, host.ip);
-    air::add(reply, std::array<u8, 13>{51, 4, 0, 0, 14, 16, 1, 4, 255, 255, 255, 0, 255});
+    air::add(reply, std::array<u8, 12>{51, 4, 0, 0, 14, 16, 1, 4, 255, 255, 255, 0});
+    air::add(reply, std::array<u8, 2>{61, u8(who.size())}); // RFC 6842
+    air::add(reply, who);
+    reply.push_back(255);
     const bool to_all = message[flags] & 0x80;
     const Party client{.address = to_all ? EVERYONE : air::take<Address>(message, hardware),
                        .ip = to_all ? Ip{255, 255, 255, 255} : ip};

@@ -130,6 +130,7 @@ struct HostInterface {
     u8 bRegAccessBlocked; // reads give 0, writes are dropped
     u8 bDrvOwn;           // the driver owns the chip
     u8 LowPower;          // radios off, BSSs stopped, and the chip is the firmware's
+    u8 SilentBands;       // those that stay off when it ends; a bit for each
 
     u32 int_enable_reg;       // sources the driver wants
     u32 int_disable_mask;     // sources whose bottom half is pending
@@ -159,7 +160,8 @@ struct HostInterface {
 
     u16 mgmt_seq; // 0 to 4095
     u32 TxDoneCount[4];
-    TX_SWQ tx_swq[4];
-    SpinLock TxQueueLock; // bottom halves: tx_swq, and each station's queues with their counts
-    u32 DeqNoTxDesc;      // dequeue attempts that found too few free descriptors
+    TX_SWQ tx_swq[TX_RING_NUM][4]; // by band: what one holds back stops nobody on the other
+    u32 TxSwqPlaces;               // taken in all of them
+    SpinLock TxQueueLock;          // bottom halves: tx_swq, and each station's queues with their counts
+    u32 DeqNoTxDesc;               // dequeue attempts that found too few free descriptors
 };

@@ -19,8 +19,10 @@ struct REPT_CLI_ENTRY : CLIENT_CONN {
     u8 CliIdx, LinkIdx, BandIdx;
     u8 ConnectState;
     u8 Leaving;           // its removal is queued. A new client begins with 0
+    u8 IsRefused;         // the root access point does not take it: the link speaks for its station
     u8 FakeMac[ADDR_LEN]; // its address toward the root access point
     u8 RealMac[ADDR_LEN]; // and that of the station itself
+    u8 DhcpId[ADDR_LEN];  // what FakeMac stands for in the station's DHCP name
     WDEV *wdev;           // of its link
     VSMP_ADAPTER *pAd;
     REPT_CLI_ENTRY *pNext; // same bucket, by FakeMac

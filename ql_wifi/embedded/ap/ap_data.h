@@ -4,6 +4,7 @@
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
+struct MAC_TABLE_ENTRY;
 struct RX_BLK;
 struct TR_ENTRY;
 struct TX_BLK;
@@ -24,6 +25,8 @@ int VSMP_OffloadFillTxBlkInfo(VSMP_ADAPTER *, TX_BLK *); // 1: the block describ
 int APRxPktAllow(VSMP_ADAPTER *, RX_BLK *);                  // the 802.11 header's length, or 0 to drop
 int APRxPsHandle(VSMP_ADAPTER *, RX_BLK *);                  // TRUE
 int APRxFowardHandle(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *); // TRUE: the frame goes up as well
+bool is_elsewhere(const MAC_TABLE_ENTRY *, const u8 *bssid); // a station of another BSS than it speaks to
+bool is_stranger(VSMP_ADAPTER *, const RX_BLK *);            // to the BSS that he speaks to
 int APChkCls2Cls3Err(VSMP_ADAPTER *, RX_BLK *);              // TRUE: its sender may not send data yet, and was told so
 void APRxErrorHandle(VSMP_ADAPTER *, RX_BLK *);              // a frame that was not deciphered
 // Power save is the firmware's: these tell it nothing new.

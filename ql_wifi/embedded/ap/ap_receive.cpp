@@ -104,6 +104,18 @@ int APRxFowardHandle(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
 
 // --- who may send data ----------------------------------------------------------------------------------------------
 
+// It has moved on. Or somebody has joined the other one in its name, and it would never hear a word again.
+bool is_elsewhere(const MAC_TABLE_ENTRY *entry, const u8 *bssid)
+{
+    return entry->EntryType == ENTRY_TYPE_STA_CLIENT && entry->wdev && !same_address(entry->wdev->bssid, bssid);
+}
+
+bool is_stranger(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
+{
+    const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, pRxBlk->Addr2);
+    return !entry || is_elsewhere(entry, pRxBlk->Addr1);
+}
+
 int APChkCls2Cls3Err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     if (const MAC_TABLE_ENTRY *entry = pRxBlk->pEntry) {
@@ -116,7 +128,7 @@ int APChkCls2Cls3Err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         return TRUE;
     }
     const u8 *from = pRxBlk->Addr2;
-    if (MacTableLookup(pAd, from))
+    if (!is_stranger(pAd, pRxBlk))
         return FALSE;
     LOG(LOG_SEC, LOG_INFO, "%s():Rx a frame from %02x:%02x:%02x:%02x:%02x:%02x with WCID(%d) > %d\n", __func__, from[0],
         from[1], from[2], from[3], from[4], from[5], pRxBlk->wcid, HcGetMaxStaNum(pAd));

@@ -1,7 +1,6 @@
 // What the chip says about a frame, before anybody looks into it.
 #include "ql_wifi/embedded/ap/ap_data.h"
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
-#include "ql_wifi/embedded/ap/stations/ap_auth.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_header.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
@@ -149,31 +148,39 @@ void note_deciphered_htc(const RX_BLK *pRxBlk)
     entry->HTC_AAD_OM_Freeze = TRUE;
 }
 
+bool is_data_for_us(const RX_BLK *pRxBlk)
+{
+    constexpr u8 type = 0x0C, data = 0x08;
+    return pRxBlk->pRxInfo->U2M && (pRxBlk->pHeader[0] & type) == data;
+}
+
 // Who missed his farewell goes on under a key that nobody has any more. The data path tells him, and reads nothing.
 bool is_forgotten_station(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
-    constexpr u8 type = 0x0C, data = 0x08;
-    return pRxBlk->pRxInfo->U2M && pRxBlk->wcid == WCID_NONE && (pRxBlk->pHeader[0] & type) == data &&
-           !MacTableLookup(pAd, pRxBlk->Addr2);
+    return is_data_for_us(pRxBlk) && pRxBlk->wcid == WCID_NONE && is_stranger(pAd, pRxBlk);
 }
 
-// Anybody can associate in a station's name where no key is asked for: for a setup, or with the network for guests. It
-// goes on under its own, and would never hear a word again.
-void tell_whose_place_is_taken(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+// Nobody has proved yet that the station is who it says.
+bool has_no_key_yet(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
-    constexpr u8 type = 0x0C, data = 0x08;
+    const SEC_CONFIG &sec = entry->SecConfig;
+    const bool logs_in = pAd->MacTab.tr_entry[entry->wcid].PortSecured != PORT_SECURED;
+    if (sec.AuthMode & AKM_KIND_8021X || entry->wdev->SecConfig.IEEE8021X)
+        return logs_in && sec.Handshake.WpaState == WPA_STATE_REAUTH;
+    return sec.AuthMode & AKM_OPEN && !(sec.PairwiseCipher & CIPHER_WEP);
+}
+
+// Anybody can associate in a station's name, for a setup or a log-in. It goes on under its own key, and would never
+// hear a word again.
+void tell_whose_place_is_taken(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
+{
     constexpr u16 not_valid_any_more = 2;
-    if (!pRxBlk->pRxInfo->U2M || (pRxBlk->pHeader[0] & type) != data || !(pRxBlk->pHeader[1] & FC1_PROTECTED))
+    if (!is_data_for_us(pRxBlk) || !(pRxBlk->pHeader[1] & FC1_PROTECTED))
         return;
     MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, pRxBlk->Addr2);
-    if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || entry->Sst != SST_ASSOC || !entry->wdev ||
-        entry->wdev->SecConfig.IEEE8021X || !(entry->SecConfig.AuthMode & AKM_OPEN) ||
-        entry->SecConfig.PairwiseCipher & CIPHER_WEP)
-        return;
-    if (same_address(pRxBlk->Addr1, entry->wdev->bssid))
+    if (entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT && entry->Sst == SST_ASSOC && entry->wdev &&
+        same_address(pRxBlk->Addr1, entry->wdev->bssid) && has_no_key_yet(pAd, entry))
         MlmeDeAuthAction(pAd, entry, not_valid_any_more, FALSE);
-    else if (pRxBlk->wcid == WCID_NONE)
-        APCls2errAction(pAd, pRxBlk);
 }
 
 } // namespace

@@ -86,7 +86,8 @@ MAC_TABLE_ENTRY *look_up_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     const bool chip_knew = entry != nullptr;
     if (!entry || !same_address(entry->Addr, from)) {
         entry = MacTableLookup(pAd, from);
-        if (entry && has_key(*entry)) // which the chip did not try: anybody may use the name, say toward another BSS
+        // Its key is one that the chip did not try: anybody may use the name.
+        if (entry && (has_key(*entry) || is_elsewhere(entry, pRxBlk->Addr1)))
             entry = nullptr;
     }
     if (!entry) {

@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/tx_rx/rx_indicate.h"
 
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "ql_wifi/embedded/common/address_translation/cmm_mat.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/udp_checksum.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
@@ -72,17 +73,17 @@ bool may_name(VSMP_ADAPTER *pAd, u8 wcid, const u8 *source)
 constexpr u32 UDP_CHECKSUM_AT = 40;
 bool put_address_back(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
-    constexpr u32 client_addr_at = 70;
+    constexpr u32 udp_at = 34, client_addr_at = 70;
     constexpr u8 ip_without_options = 0x45, udp = 17, server_to_client[4] = {0, 67, 0, 68};
     u8 *frame = pkt->data;
     if (pAd->ApCfg.MACRepeaterOuiMode == 1 || pkt->len < client_addr_at + ADDR_LEN ||
         (frame[12] << 8 | frame[13]) != ETHER_IPV4 || frame[14] != ip_without_options || frame[23] != udp ||
-        !os_equal_mem(frame + 34, server_to_client, 4))
+        !os_equal_mem(frame + udp_at, server_to_client, 4))
         return false;
     const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(pAd, FALSE, frame + client_addr_at, TRUE);
     if (client) {
         ASSERT_TEXT(client->bValid, "pReptEntry->bValid");
-        os_move_mem(frame + client_addr_at, client->RealMac, ADDR_LEN);
+        name_host_in_dhcp({frame + udp_at, pkt->len - udp_at}, *client);
     }
     frame[UDP_CHECKSUM_AT] = frame[UDP_CHECKSUM_AT + 1] = 0;
     return true;

@@ -60,7 +60,10 @@ bool takes_from_root(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, APCLI_ENTRY *lin
     link->counters.ReceivedByteCount += pRxBlk->MPDUtotalByteCnt;
     link->counters.RxCount++;
     const bool to_group = pRxBlk->Addr1[0] & 1;
-    if (to_group && !ApCliHandleRxBroadcastFrame(pAd, pRxBlk, entry))
+    // A bridge sends to all ports for a host that was silent, and next door that one seems to be in reach: the frame
+    // comes back, and the bridge would look for its sender there.
+    const bool may_be_ours = to_group || clients_are_called_like_hosts(pAd);
+    if (may_be_ours && !ApCliHandleRxBroadcastFrame(pAd, pRxBlk, entry))
         return false;
     if (!same_address(pRxBlk->Addr3, link->wdev.if_addr)) {
         link->counters.mcPktsRx += to_group && !is_broadcast(pRxBlk->Addr1);

@@ -228,8 +228,8 @@ void announce_802_3_packet(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8)
     if (!pkt)
         return;
 
-    if (MATPktRxNeedConvert(pAd, pkt->dev))
-        MATEngineRxHandle(pAd, pkt);
+    if (MATPktRxNeedConvert(pAd, pkt->dev) && MATEngineRxHandle(pAd, pkt))
+        return VSMPFreeNdisPacket(pAd, pkt);
     VsmpOsPktProtocolAssign(pkt);
     VsmpOsPktRcvHandle(pkt);
 }

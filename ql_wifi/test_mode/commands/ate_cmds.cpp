@@ -282,8 +282,12 @@ bool ate_is_served(const VSMP_ADAPTER *pAd, u8 wcid)
 
 static bool take_address(const char *text, u8 *addr)
 {
-    const char *rest = text ? read_address(text, addr) : nullptr;
-    return rest && !*rest;
+    u8 read[ADDR_LEN];
+    const char *rest = text ? read_address(text, read) : nullptr;
+    if (!rest || *rest)
+        return false;
+    os_move_mem(addr, read, ADDR_LEN);
+    return true;
 }
 
 static void show_address(const char *line, const char *name, const u8 *a)

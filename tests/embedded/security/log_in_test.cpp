@@ -169,6 +169,26 @@ TEST(LogIn, TheBridgeLearnsAnAddressOnceItsStationHasTheKey)
         EXPECT_FALSE(std::equal(printer.begin(), printer.end(), &frame[6]));
 }
 
+// The server is asked again, and the guest, who has a key, neither answers nor hears a word any more.
+TEST(LogIn, ThatSomebodyBeginsInAGuestsNameIsToldToHim)
+{
+    Enterprise house;
+    Bytes request;
+    house.air.tap = [&](const air::Frame &frame) {
+        if (frame.kind() == air::ASSOCIATION_REQUEST)
+            request = frame.bytes;
+    };
+    ASSERT_TRUE(house.daemon.logIn(house.phone, "ci"));
+    house.air.tap = nullptr;
+    Station &villain = house.station("villain");
+    villain.follow(house.phone.channel());
+    villain.raw(request);
+    house.wait(500);
+    house.phone.say(house.lan.address(), "hello?");
+    house.wait(50);
+    EXPECT_FALSE(house.phone.joined());
+}
+
 // Servers ask for one every hour or so.
 TEST(LogIn, AnotherOneKeepsAWorkingLink)
 {

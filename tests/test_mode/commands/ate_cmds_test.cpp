@@ -95,6 +95,8 @@ TEST(AteCommands, AddressesOfATestLeaveTheStationsOfTheAccessPointAlone)
     EXPECT_EQ((Texts{"still here"}), house.stack("vn0").heard());
 
     ASSERT_TRUE(house.type(0, "ATE=ATESTART,ATEDA=00:11:22:33:44:55,ATESA=00:11:22:33:44:66"));
+    EXPECT_FALSE(house.type(0, "ATEDA=22:11:22:33:44:55-9"));
+    EXPECT_EQ(0, house.pAd->ATECtrl.Band[0].Addr1[0]) << "a refused one";
     EXPECT_EQ((chip::Address{0x00, 0x11, 0x22, 0x33, 0x44, 0x55}), house.qchip.state.stations[1].address);
     EXPECT_EQ((chip::Address{0x00, 0x11, 0x22, 0x33, 0x44, 0x66}), house.qchip.state.own_macs[0].address);
     ASSERT_TRUE(house.type(0, "ATE=ATESTOP"));

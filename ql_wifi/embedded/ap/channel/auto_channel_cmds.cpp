@@ -17,11 +17,25 @@
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"
 
+#include <utility>
+
 // A link's channel is that of its band's networks.
 static WDEV *who_chooses(VSMP_ADAPTER *pAd)
 {
     const APCLI_ENTRY *link = link_of_request(pAd);
     return link ? first_open_bss(pAd, HcGetBandByWdev(&link->wdev)) : wdev_of_request(pAd);
+}
+
+static int start_choice(VSMP_ADAPTER *pAd, WDEV *wdev, u32 algorithm)
+{
+    if (algorithm == CHOOSE_BY_BUSY_TIME) {
+        if (!wdev)
+            return TRUE;
+        end_announced_move(pAd, wdev); // or stations would hear of it until all channels are measured
+        return AutoChSelScanStart(pAd, wdev);
+    }
+    const SURVEY_SSID ssid{.Length = 1, .Ssid = {char('0' + algorithm)}}; // it asks for a network of that name
+    return ApSiteSurvey_by_wdev(pAd, &ssid, SCAN_ACTIVE, TRUE, wdev ? wdev : &pAd->ApCfg.MBSSID[0].wdev);
 }
 
 static int Set_AutoChannelSel_Proc(VSMP_ADAPTER *pAd, char *value)
@@ -33,16 +47,12 @@ static int Set_AutoChannelSel_Proc(VSMP_ADAPTER *pAd, char *value)
     WDEV *wdev = who_chooses(pAd);
     if (!wdev && link_of_request(pAd))
         return FALSE;
-    const u32 algorithm = pAd->ApCfg.AutoChannelAlg = u32(value[0] - '0');
+    const u32 algorithm = u32(value[0] - '0'), before = std::exchange(pAd->ApCfg.AutoChannelAlg, algorithm);
     LOG(LOG_CFG, LOG_OFF, "\33[42m%s: Alg = %d \33[m\n", __func__, algorithm);
-    if (algorithm == CHOOSE_BY_BUSY_TIME) {
-        if (!wdev)
-            return TRUE;
-        end_announced_move(pAd, wdev); // or stations would hear of it until all channels are measured
-        return AutoChSelScanStart(pAd, wdev);
-    }
-    const SURVEY_SSID ssid{.Length = 1, .Ssid = {value[0]}}; // it asks for a network of that name
-    return ApSiteSurvey_by_wdev(pAd, &ssid, SCAN_ACTIVE, TRUE, wdev ? wdev : &pAd->ApCfg.MBSSID[0].wdev);
+    if (start_choice(pAd, wdev, algorithm))
+        return TRUE;
+    pAd->ApCfg.AutoChannelAlg = before; // of the one that runs
+    return FALSE;
 }
 
 static int Set_AutoChannelSelCheckTime_Proc(VSMP_ADAPTER *pAd, char *value)

@@ -418,11 +418,22 @@ static const REPT_CLI_ENTRY *client_called(VSMP_ADAPTER *pAd, const u8 *addr)
     return pAd->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(pAd, FALSE, addr, TRUE) : nullptr;
 }
 
+bool is_echo(VSMP_ADAPTER *pAd, const NetDevice *dev, const u8 *source)
+{
+    const REPT_CLI_ENTRY *client = client_called(pAd, source);
+    return client && client->wdev->if_dev == dev && has_just_sent(pAd, *client);
+}
+
+bool clients_are_called_like_hosts(const VSMP_ADAPTER *pAd)
+{
+    constexpr u8 address_of_station = 1;
+    return pAd->ApCfg.RepeaterEnable && pAd->ApCfg.MACRepeaterOuiMode == address_of_station;
+}
+
 // With the address of a host that went next door the chip would acknowledge what that one misses.
 static void leave_address_to_host(VSMP_ADAPTER *pAd, const u8 *host)
 {
-    constexpr u8 address_of_station = 1;
-    if (pAd->ApCfg.MACRepeaterOuiMode == address_of_station)
+    if (clients_are_called_like_hosts(pAd))
         end_proxy_client(pAd, host, APCLI_DISCONNECT_SUB_REMOVE_STA);
 }
 

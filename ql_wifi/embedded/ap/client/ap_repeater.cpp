@@ -217,7 +217,7 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
     }
     const u8 *station = pkt->data + ADDR_LEN;
     if (const REPT_CLI_ENTRY *client = find(pAd, true, station)) {
-        if (client->wdev != link) // a bridge sends over both links, and the client is known in one network
+        if (client->IsRefused || client->wdev != link) // a bridge sends over both links, and the client is of one
             return REPT_TX_LINK;
         if (!client->bValid)
             return REPT_TX_DROP;                     // it is on its way
@@ -535,11 +535,12 @@ static bool is_secured(const VSMP_ADAPTER *pAd, const REPT_CLI_ENTRY &client)
 
 void RepeaterLinkMonitor(VSMP_ADAPTER *pAd)
 {
-    constexpr s32 patience = 5 * OS_HZ;
+    constexpr s32 patience = 5 * OS_HZ, pause = 1800 * OS_HZ; // before who was refused asks again
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);
     for (u32 i = 0; i < MAX_REPT_CLI_NUM && pAd->ApCfg.RepeaterEnable; i++) {
         REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i];
-        if (!client.CliInUse || is_secured(pAd, client) || s32(now - client.CliTriggerTime) <= patience)
+        if (!client.CliInUse || is_secured(pAd, client) ||
+            s32(now - client.CliTriggerTime) <= (client.IsRefused ? pause : patience))
             continue;
         if (client.CtrlState == APCLI_LINK_IDLE)
             remove_proxy_client(pAd, &client);

@@ -45,7 +45,7 @@ static bool is_candidate(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, const BSS_E
     const bool wep = own.AuthMode & AKM_WEPAUTO && bss.AKMMap & AKM_SHARED;
     return link.WantedSsidLen && bss.SsidLen == link.WantedSsidLen &&
            os_equal_mem(bss.Ssid, link.WantedSsid, bss.SsidLen) && (bss.AKMMap & own.AuthMode || wep) &&
-           bss.PairwiseCipher & own.PairwiseCipher;
+           bss.PairwiseCipher & own.PairwiseCipher && !has_another_link(link, bss.Bssid);
 }
 
 static void log_candidate(const APCLI_ENTRY &link, const BSS_ENTRY &bss, u32 place)

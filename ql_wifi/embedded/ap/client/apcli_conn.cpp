@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/netdev.h"
 
@@ -56,6 +57,18 @@ bool is_of_this_house(const u8 *bssid)
     while (dev && !os_equal_mem(dev->dev_addr, bssid, ADDR_LEN))
         dev = netdev_next(const_cast<NetDevice *>(dev));
     return dev;
+}
+
+bool has_another_link(const APCLI_ENTRY &link, const u8 *bssid)
+{
+    for (const APCLI_ENTRY &other : link.pAd->ApCfg.ApCliTab)
+        if (&other != &link && other.CtrlState != APCLI_LINK_IDLE &&
+            os_equal_mem(other.MlmeAux.Bssid, bssid, ADDR_LEN)) {
+            LOG(LOG_CLIENT, LOG_ERROR, "apcli%d does not join: its access point has apcli%d already\n", link.ifIndex,
+                other.ifIndex);
+            return true;
+        }
+    return false;
 }
 
 SSID_TEXT::SSID_TEXT(const char *ssid, u32 len)

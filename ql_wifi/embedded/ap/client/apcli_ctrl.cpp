@@ -47,10 +47,13 @@ void give_up(VSMP_ADAPTER *pAd, const Party &who)
         ApCliSwitchCandidateAP(pAd, &who.link->wdev);
 }
 
-// The access point refused, or left us without an answer. The next attempt begins with a search.
+// The access point refused, or left us without an answer. The next attempt begins with a search. A repeater client has
+// none: it may be one too many, or unknown there. Its station would stay without a connection.
 void was_turned_away(VSMP_ADAPTER *pAd, const Party &who)
 {
-    if (!who.client)
+    if (who.client)
+        who.client->IsRefused = TRUE;
+    else
         note_failure(*who.link);
     forget_choice(who);
     give_up(pAd, who);
@@ -123,28 +126,37 @@ void say_goodbye(VSMP_ADAPTER *pAd, const Party &who, FrameKind kind, u16 reason
     send_farewell(pAd, {kind, root, {who.own_addr(), root}, reason, 0});
 }
 
-// A repeater client goes, however far it had come.
-void end_client(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
+bool has_open_port(VSMP_ADAPTER *pAd, const CLIENT_CONN &conn)
+{
+    return conn.bValid && conn.RootWcid < MAX_LEN_OF_MAC_TABLE &&
+           pAd->MacTab.tr_entry[conn.RootWcid].PortSecured == PORT_SECURED;
+}
+
+// Its handshake never ended, perhaps because each client has a passphrase of its own there.
+bool is_left_out(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
+{
+    const bool is_sent_away = reason == APCLI_LINKDOWN_RECV_DEASSOC,
+               took_too_long = who.conn->DownSubReason == APCLI_DISCONNECT_SUB_REPT_CONNECT_TOO_LONG;
+    return who.conn->bValid && !has_open_port(pAd, *who.conn) && (is_sent_away || took_too_long);
+}
+
+// A repeater client goes, however far it had come. Only who is refused keeps his place.
+void end_client(VSMP_ADAPTER *pAd, const Party &who, u32 reason, bool is_refused = false)
 {
     CLIENT_CONN &conn = *who.conn;
     VSMPCancelTimer(&conn.AuthTimer, nullptr);
     VSMPCancelTimer(&conn.AssocTimer, nullptr);
     conn.DownReason = reason;
-    if (conn.bValid) {
+    who.client->IsRefused = is_refused;
+    if (conn.bValid)
         ApCliLinkDown(pAd, who.Priv);
-    } else {
+    else
         release_reserved_entry(pAd, who);
+    if (!is_refused)
         remove_proxy_client(pAd, who.client);
-    }
     conn.CtrlState = APCLI_LINK_IDLE;
     conn.AuthState = APCLI_AUTH_ST_IDLE;
     conn.AssocState = APCLI_ASSOC_ST_IDLE;
-}
-
-bool has_open_port(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
-{
-    const MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
-    return root && pAd->MacTab.tr_entry[root->wcid].PortSecured == PORT_SECURED;
 }
 
 // The link, after all who are connected over it.
@@ -170,7 +182,7 @@ void end_link(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
 void end(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
 {
     if (who.client)
-        end_client(pAd, who, reason);
+        end_client(pAd, who, reason, is_left_out(pAd, who, reason));
     else
         end_link(pAd, who, reason);
 }
@@ -354,7 +366,10 @@ void ApCliCtrlAssocRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     }
     who.conn->bValid = FALSE;
     release_reserved_entry(pAd, who);
-    was_turned_away(pAd, who);
+    if (who.client && result_of(Elem).Status == STATUS_TRY_LATER) // it still looks for the one before
+        give_up(pAd, who);
+    else
+        was_turned_away(pAd, who);
 }
 
 void ApCliCtrlAssocReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)

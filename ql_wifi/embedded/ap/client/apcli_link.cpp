@@ -432,7 +432,6 @@ void ApCliLinkDown(VSMP_ADAPTER *pAd, u32 Priv)
     conn.bValid = conn.pre_entry_alloc = FALSE;
     if (who.client) {
         conn.RootWcid = 255;
-        remove_proxy_client(pAd, who.client);
     } else {
         OS_SET_BIT(0, &wdev->ForbidTx);
         wdev->PortSecured = PORT_NOT_SECURED;

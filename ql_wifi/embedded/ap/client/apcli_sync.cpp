@@ -135,7 +135,7 @@ bool is_wanted(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
     const bool any = wps_runs(link.WscControl) && !wanted.bssid && !wanted.ssid_len;
     LOG(LOG_CLIENT, LOG_TRACE, "SYNC - bssidEqualFlag=%d, ssidEqualFlag=%d, matchFlag=%d\n", wanted.bssid != nullptr,
         same_ssid, same_ssid || any);
-    return (same_ssid || any) && (wanted.bssid || !is_of_this_house(list.Bssid));
+    return (same_ssid || any) && (wanted.bssid || !is_of_this_house(list.Bssid)) && !has_another_link(link, list.Bssid);
 }
 
 struct SUITES {

@@ -193,8 +193,8 @@ static int Set_DfsPulseInfoRead_Proc(VSMP_ADAPTER *pAd, char *)
     pAd->DfsParameter.PulseDbgMode = FALSE;
     const bool read = QlCmdFwLog2Host(pAd, n9, to_host) == STATUS_OK &&
                       qlRddControl(pAd, RDD_CTRL_PULSE_READ, detector_of_band(pAd), 0) == STATUS_OK;
-    may_fail(QlCmdFwLog2Host(pAd, n9, off)); // it goes on telling, and harms nobody
-    if (pAd->Dot11_H.RDMode == RD_NORMAL_MODE) {
+    may_fail(QlCmdFwLog2Host(pAd, n9, off));                                  // it goes on telling, and harms nobody
+    if (pAd->CommonCfg.IEEE80211H && pAd->Dot11_H.RDMode == RD_NORMAL_MODE) { // else nobody would end it
         pAd->Dot11_H.RDMode = RD_SILENCE_MODE;
         pAd->Dot11_H.ChMovingTime = short_check;
     }

@@ -319,7 +319,8 @@ bool outlast_frames(const Joining &j, const SuitesBefore &before)
     constexpr u16 not_valid_any_more = 2;
     const u8 wcid = j.pEntry->wcid;
     end_handshake(&j.pEntry->SecConfig);
-    if (j.tr->PortSecured != PORT_SECURED || !loses_key(j, before))
+    const bool is_sealed = loses_key(j, before) || before.PairwiseCipher & CIPHER_WEP; // whose key the chip gets anew
+    if (j.tr->PortSecured != PORT_SECURED || !is_sealed)
         return true;
     close_port(j);
     const auto waits = [&] { return cut_through_tx_receivers(j.pAd->PktTokenCtrl)[wcid]; };

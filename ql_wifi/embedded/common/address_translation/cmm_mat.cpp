@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/address_translation/cmm_mat.h"
 
+#include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
 #include "ql_wifi/embedded/common/address_translation/mat_proto.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/os/linux/lock.h"
@@ -131,6 +132,10 @@ int MATEngineRxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     const u8 *host = handle && handle->rx ? handle->rx(&pAd->MatCfg, pkt, ETH_HEADER_LEN) : nullptr;
     if (client)
         host = client->RealMac;
+    // Some access points send each station a copy of what is for all. A host that hears its own question from somebody
+    // else gives up its address.
+    if (host && host[0] & 1 && is_echo(pAd, pkt->dev, source_of(pkt)))
+        return TRUE;
     if (host)
         os_move_mem(pkt->data, host, ADDR_LEN);
     return 0;

@@ -1,5 +1,6 @@
 // IPv4 and ARP, which share a table.
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "ql_wifi/embedded/common/address_translation/cmm_mat.h"
 #include "ql_wifi/embedded/common/address_translation/mat_proto.h"
 #include "ql_wifi/embedded/common/address_translation/mat_table.h"
 #include "ql_wifi/embedded/common/frames/udp_checksum.h"
@@ -111,34 +112,47 @@ bool ask_for_broadcast(std::span<u8> udp)
     return true;
 }
 
-void name_proxy_in_client_id(std::span<u8> udp, const u8 *own)
+// The option that names the client, behind the magic. 0: there is none.
+u32 client_id_at(FrameView udp)
 {
-    const FrameView view{udp};
-    constexpr u32 header_len = 2, type_len = 1;
-    for (u32 at = MAGIC_AT + 4; at < udp.size() && udp[at] != OPTION_END;) {
-        if (udp[at] == OPTION_PAD) { // a byte alone
-            at++;
-            continue;
-        }
-        const u32 len = view.byte(at + 1), addr_at = at + header_len + type_len;
-        if (udp[at] == OPTION_CLIENT_ID) {
-            LOG(LOG_CLIENT, LOG_TRACE,
-                "Client Identifier found, change Hardware Address to %02x:%02x:%02x:%02x:%02x:%02x\n", own[0], own[1],
-                own[2], own[3], own[4], own[5]);
-            if (len >= type_len + ADDR_LEN && view.has(addr_at + ADDR_LEN))
-                os_move_mem(&udp[addr_at], own, ADDR_LEN);
-            return;
-        }
-        at += header_len + len;
+    if (udp.get_be32(MAGIC_AT) != MAGIC)
+        return 0;
+    for (u32 at = MAGIC_AT + 4; udp.has(at + 1) && udp.byte(at) != OPTION_END;) {
+        if (udp.byte(at) == OPTION_CLIENT_ID)
+            return at;
+        at += udp.byte(at) == OPTION_PAD ? 1 : 2u + udp.byte(at + 1);
     }
+    return 0;
+}
+
+// Where a client's name has room for an address: behind its type. Else empty.
+std::span<u8> address_in_client_id(std::span<u8> udp)
+{
+    constexpr u32 header_len = 2, type_len = 1;
+    const FrameView view{udp};
+    const u32 at = client_id_at(view), addr_at = at + header_len + type_len;
+    if (!at || view.byte(at + 1) < type_len + ADDR_LEN || !view.has(addr_at + ADDR_LEN))
+        return {};
+    return udp.subspan(addr_at, ADDR_LEN);
+}
+
+void name_proxy_in_client_id(std::span<u8> udp, const u8 *own, REPT_CLI_ENTRY *client)
+{
+    const std::span<u8> addr = address_in_client_id(udp);
+    if (addr.empty())
+        return;
+    LOG(LOG_CLIENT, LOG_TRACE, "Client Identifier found, change Hardware Address to %02x:%02x:%02x:%02x:%02x:%02x\n",
+        own[0], own[1], own[2], own[3], own[4], own[5]);
+    os_move_mem(client->DhcpId, addr.data(), ADDR_LEN);
+    os_move_mem(addr.data(), own, ADDR_LEN);
 }
 
 // The proxy client that uses this address, while the repeater is on.
-const REPT_CLI_ENTRY *proxy_of(const MAT_CFG *pMatCfg, const u8 *own)
+REPT_CLI_ENTRY *proxy_of(const MAT_CFG *pMatCfg, const u8 *own)
 {
     if (!pMatCfg->bMACRepeaterEn)
         return nullptr;
-    const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(pMatCfg->pPriv, FALSE, own, TRUE);
+    REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(pMatCfg->pPriv, FALSE, own, TRUE);
     ASSERT_TEXT(!client || client->bValid == TRUE, "pReptEntry->CliValid == TRUE");
     return client;
 }
@@ -158,15 +172,14 @@ NDIS_PACKET *MATProto_IP_Tx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 ip_at, const
 
     const std::span<u8> udp = dhcp_of(work, ip_at, CLIENT_PORT, SERVER_PORT);
     LOG(LOG_CLIENT, LOG_TRACE, "is bootp packet! bootpFlag=0x%x\n", FrameView{udp}.get_be16(FLAGS_AT));
-    const bool for_proxy = proxy_of(pMatCfg, own) != nullptr;
-    const bool answer_finds_it = for_proxy && pMatCfg->pPriv->CommonCfg.DhcpUcEnable == 1;
+    REPT_CLI_ENTRY *proxy = proxy_of(pMatCfg, own);
+    const bool answer_finds_it = proxy && pMatCfg->pPriv->CommonCfg.DhcpUcEnable == 1;
     const bool changed = !answer_finds_it && ask_for_broadcast(udp);
-    if (for_proxy) {
+    if (proxy) {
         os_move_mem(&udp[CLIENT_ADDR_AT], own, ADDR_LEN);
-        if (FrameView{udp}.get_be32(MAGIC_AT) == MAGIC)
-            name_proxy_in_client_id(udp, own);
+        name_proxy_in_client_id(udp, own, proxy);
     }
-    if (changed || for_proxy)
+    if (changed || proxy)
         renew_checksum(work, udp);
     return work == pkt ? nullptr : work;
 }
@@ -191,7 +204,7 @@ const u8 *MATProto_IP_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 ip_at)
         return client->RealMac;
     const std::span<u8> udp = dhcp_of(pkt, ip_at, SERVER_PORT, CLIENT_PORT);
     if (pAd->ApCfg.MACRepeaterOuiMode != 1 && !udp.empty()) {
-        os_move_mem(&udp[CLIENT_ADDR_AT], client->RealMac, ADDR_LEN);
+        name_host_in_dhcp(udp, *client);
         renew_checksum(pkt, udp);
     }
     return host;
@@ -245,6 +258,15 @@ const u8 *MATProto_ARP_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 arp_at)
 
 extern const MAT_PROTO_HANDLE MATProtoIPHandle{IPMacTable_init, MATProto_IP_Tx, MATProto_IP_Rx, IPMacTable_release};
 extern const MAT_PROTO_HANDLE MATProtoARPHandle{IPMacTable_init, MATProto_ARP_Tx, MATProto_ARP_Rx, IPMacTable_release};
+
+void name_host_in_dhcp(std::span<u8> udp, const REPT_CLI_ENTRY &client)
+{
+    os_move_mem(&udp[CLIENT_ADDR_AT], client.RealMac, ADDR_LEN);
+    const std::span<u8> addr =
+        address_in_client_id(udp); // servers repeat it, and clients insist on their own: RFC 6842
+    if (!addr.empty() && same_address(addr.data(), client.FakeMac) && !is_zero(client.DhcpId))
+        os_move_mem(addr.data(), client.DhcpId, ADDR_LEN);
+}
 
 void dumpIPMacTb(const MAT_CFG *pMatCfg, int bucket)
 {

@@ -68,6 +68,11 @@ NDIS_PACKET *cut_through_tx_deq(CT_CTRL_BLOCK *pCtCtrl, u32 token, u8 *type)
     return take_back(pCtCtrl->pAd, pCtCtrl->TxTokenQue, token, type, __func__);
 }
 
+static u32 held_by(const CT_TOKEN_LIST &list, u8 ring)
+{
+    return list.TotalTxUsedTokenNum[ring] - list.TotalTxBackTokenNum[ring];
+}
+
 u32 tx_tokens_left(const CT_CTRL_BLOCK *pCtCtrl, u8 ring)
 {
     const CT_TOKEN_LIST &list = *pCtCtrl->TxTokenQue.list;
@@ -75,7 +80,7 @@ u32 tx_tokens_left(const CT_CTRL_BLOCK *pCtCtrl, u8 ring)
     if (!pCtCtrl->pAd->CommonCfg.dbdc_mode)
         return left;
     const u32 share = (CT_TOKEN_NUM - std::min(low, CT_TOKEN_NUM) + 1) / 2;
-    const u32 held = list.TotalTxUsedTokenNum[ring] - list.TotalTxBackTokenNum[ring];
+    const u32 held = held_by(list, ring);
     return held < share ? std::min(left, share - held) : 0;
 }
 
@@ -227,10 +232,12 @@ void cut_through_forget_device(CT_CTRL_BLOCK *pCtCtrl, const NetDevice *dev)
 
 void cut_through_tx_resume(CT_CTRL_BLOCK *pCtCtrl)
 {
+    if (!((pCtCtrl->tx_flow_state[0] | pCtCtrl->tx_flow_state[1]) & CT_BLOCK_NO_TOKEN))
+        return;
     const CT_TOKEN_LIST *list = list_of(pCtCtrl->TxTokenQue);
-    for (u8 ring = 0; ring < TX_RING_NUM; ring++)
-        if (pCtCtrl->tx_flow_state[ring] & CT_BLOCK_NO_TOKEN && list && list->FreeTokenNum > pCtCtrl->TxTokenHighMark &&
-            tx_tokens_left(pCtCtrl, ring))
+    for (u8 ring = 0; ring < TX_RING_NUM && list; ring++) // whatever the other one holds
+        if (pCtCtrl->tx_flow_state[ring] & CT_BLOCK_NO_TOKEN &&
+            CT_TOKEN_NUM - held_by(*list, ring) > pCtCtrl->TxTokenHighMark && tx_tokens_left(pCtCtrl, ring))
             cut_through_tx_flow_block(pCtCtrl, nullptr, CT_BLOCK_NO_TOKEN, FALSE, ring);
 }
 

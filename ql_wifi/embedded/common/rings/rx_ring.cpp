@@ -373,7 +373,8 @@ template <Carries What>
         return pass_over<What>(pAd, frame, {}, bReschedule, pRxPending);
     RING_CELL &cell = reader.head();
     const Buffer fresh = reader.alloc();
-    if (!fresh.owner || pAd->bPdmaReset || !cell.DmaBuf.AllocPa)
+    const bool unread = pAd->bPdmaReset && reader.frames; // what the firmware says, say of radar, it says once
+    if (!fresh.owner || unread || !cell.DmaBuf.AllocPa)
         return pass_over<What>(pAd, frame, fresh, bReschedule, pRxPending);
 
     NDIS_PACKET *pkt = reader.take(cell, frame, fresh, pRxBlk);

@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/embedded/common/transmit/fast_path.h"
 #include "ql_wifi/embedded/common/transmit/tx_dequeue.h"
+#include "ql_wifi/embedded/common/transmit/tx_swq.h"
 #include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/os/linux/dma.h"
@@ -182,11 +183,10 @@ static void queue_station_again(VSMP_ADAPTER *pAd, u8 que_idx, s8 wcid)
         station.TokenCount[que_idx] = 0;
         return;
     }
-    TX_SWQ &order = pAd->tx_swq[que_idx];
+    TX_SWQ &order = tx_order(pAd, &station, que_idx);
     if (station.PsMode || !station.TokenCount[que_idx] || order.swq[order.EnqIdx] || !station.enq_cap)
         return;
-    order.swq[order.EnqIdx] = u8(wcid);
-    order.EnqIdx = (order.EnqIdx + 1) % TX_SWQ_SIZE;
+    take_place(pAd, order, u8(wcid));
     station.TokenCount[que_idx]--;
 }
 
@@ -264,7 +264,7 @@ int VSMPHandleTxRingDmaDoneInterrupt(VSMP_ADAPTER *pAd, u32 ring_set)
 
     constexpr u8 all_queues = 4;
     VSMPDeQueuePacket(pAd, FALSE, all_queues, WCID_NONE, 1024);
-    if (pAd->fp_tasklet_ready && fast_path_waits(pAd))
+    if (pAd->fp_tasklet_ready && fast_path_length(pAd))
         tasklet_schedule(pAd->fp_tasklet);
     return again;
 }

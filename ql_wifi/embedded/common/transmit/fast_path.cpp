@@ -482,11 +482,10 @@ static void count_group_frame(VSMP_ADAPTER *pAd, const WDEV *wdev, const u8 *des
     (is_broadcast(dest) ? cast.BroadcastTx : cast.MulticastTx)++;
 }
 
-static bool nobody(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
+static void nobody(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
     LOG(LOG_TX, LOG_INFO, "%s(): WCID is invalid", "FastPathDequeBh");
     VSMPFreeNdisPacket(pAd, pkt);
-    return false;
 }
 
 static inline Fate send_802_3(VSMP_ADAPTER *pAd, Burst *burst, MAC_TABLE_ENTRY *to, NDIS_PACKET *pkt, u8 peer_wcid)
@@ -501,43 +500,89 @@ static inline Fate send_802_3(VSMP_ADAPTER *pAd, Burst *burst, MAC_TABLE_ENTRY *
                        [len](TMAC_TXD *txd) { write_txd_802_3(txd, len); });
 }
 
-// One frame of data from "queue", with the rings locked. False: its ring takes no more now, and it is back in front.
-[[gnu::always_inline]] static inline bool send_data(VSMP_ADAPTER *pAd, PacketList *queue, Burst *burst)
+static bool is_urgent(const NDIS_PACKET *pkt) // a call or a film
+{
+    constexpr u8 video = 4;
+    const FrameView frame{{pkt->data, pkt->len - pkt->data_len}};
+    const u16 type = frame.get_be16(12);
+    const u8 at_14 = frame.byte(14);
+    return (type == ETHER_VLAN   ? at_14 >> 5
+            : type == ETHER_IPV4 ? frame.byte(15) >> 5
+            : type == ETHER_IPV6 ? at_14 >> 1 & 7
+                                 : 0) >= video;
+}
+
+// What its ring refuses waits apart, in order, and the other band's frames pass it.
+[[gnu::noinline]] static void hold(VSMP_ADAPTER *pAd, const PacketList *from, NDIS_PACKET *pkt, Burst *burst)
+{
+    burst->rings_full |= burst->ring_bit;
+    burst->room = 0;
+    pAd->FPTxElementFreeNum--;
+    PacketList *held = &(is_urgent(pkt) ? pAd->FastPathUrgent : pAd->FastPathHeld)[burst->ring_idx];
+    (from == held ? packet_list_add_head : packet_list_add_tail)(held, pkt);
+}
+
+// One frame of data from a queue that has one, with the rings locked.
+[[gnu::always_inline]] static inline void send_data(VSMP_ADAPTER *pAd, PacketList *queue, Burst *burst)
 {
     NDIS_PACKET *pkt = packet_list_take(queue);
     pAd->FPTxElementFreeNum++;
     MAC_TABLE_ENTRY *to = station_of(pAd, pkt);
     if (!to)
-        return !nobody(pAd, pkt);
+        return nobody(pAd, pkt);
     u8 peer_wcid = WCID_NONE;
     if (over_client_link(to)) {
         if (!packet_marks(pkt).translated) // a refused frame comes here again
             pkt = take_own_address(pAd, to, pkt);
         if (!pkt)
-            return true;
+            return;
         packet_marks(pkt).translated = 1;
         peer_wcid = packet_marks(pkt).wcid;
     }
 
     const u32 len = pkt->len;
     const Fate fate = send_802_3(pAd, burst, to, pkt, peer_wcid);
-    if (fate == REFUSED) {
-        put_back(pAd, queue, pkt);
-        return false;
-    }
+    if (fate == REFUSED)
+        return hold(pAd, queue, pkt, burst);
     if (fate == LOST)
         VSMPFreeNdisPacket(pAd, pkt);
     if (to->EntryType & ENTRY_CAT_MCAST && fate == SENT)
         count_group_frame(pAd, burst->wdev, pkt->data);
     count(to, counters_of(to, burst->wdev), len, fate == SENT);
-    return true;
 }
 
+// The chip sends what is urgent first, and so it goes there first. Once much of it waits, others have every second
+// turn: whoever has nothing else must not stop them. Null: all rings that frames are held for are full.
+[[gnu::noinline]] static PacketList *next_held(VSMP_ADAPTER *pAd, const Burst *burst)
+{
+    constexpr u32 much = 32;
+    for (u8 ring = 0; ring < TX_RING_NUM; ring++) {
+        if (!fast_path_held(pAd, ring) || burst->rings_full & 1u << ring)
+            continue;
+        PacketList *urgent = &pAd->FastPathUrgent[ring], *others = &pAd->FastPathHeld[ring];
+        const bool others_turn = urgent->Number > much && pAd->TxRing[ring].TxCpuIdx % 2 == 0;
+        return !urgent->head || (others->head && others_turn) ? others : urgent;
+    }
+    return nullptr;
+}
+
+static inline PacketList *next_data(VSMP_ADAPTER *pAd, const Burst *burst) // null: nothing more goes now
+{
+    PacketList *fresh = &pAd->FastPathTxQue;
+    if (fast_path_length(pAd) != fresh->Number) [[unlikely]]
+        if (PacketList *held = next_held(pAd, burst))
+            return held;
+    return fresh->head ? fresh : nullptr;
+}
+
+// False: there is no room for it now, and it is back in front.
 [[gnu::noinline]] static bool send_mgmt(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *burst)
 {
     MAC_TABLE_ENTRY *to = station_of(pAd, pkt);
-    if (!to)
-        return nobody(pAd, pkt);
+    if (!to) {
+        nobody(pAd, pkt);
+        return true;
+    }
     TX_BLK blk;
     os_zero_mem(&blk, sizeof blk);
     blk.TxFrameType = packet_marks(pkt).tx_type == TX_BMC_FRAME ? TX_BMC_FRAME : TX_UNICAST_FRAME;
@@ -558,56 +603,11 @@ static inline Fate send_802_3(VSMP_ADAPTER *pAd, Burst *burst, MAC_TABLE_ENTRY *
     return true;
 }
 
-static bool is_urgent(const NDIS_PACKET *pkt) // a call or a film
-{
-    constexpr u8 video = 4;
-    const FrameView frame{{pkt->data, pkt->len - pkt->data_len}};
-    const u16 type = frame.get_be16(12);
-    const u8 at_14 = frame.byte(14);
-    return (type == ETHER_VLAN   ? at_14 >> 5
-            : type == ETHER_IPV4 ? frame.byte(15) >> 5
-            : type == ETHER_IPV6 ? at_14 >> 1 & 7
-                                 : 0) >= video;
-}
-
-// The chip sends what is urgent first, and so it goes there first. Once much of it waits, others have every second
-// turn: whoever has nothing else must not stop them.
-static PacketList *next_held(VSMP_ADAPTER *pAd, u8 ring)
-{
-    constexpr u32 much = 32;
-    PacketList *urgent = &pAd->FastPathUrgent[ring], *others = &pAd->FastPathHeld[ring];
-    const bool their_turn = urgent->Number <= much || pAd->TxRing[ring].TxCpuIdx % 2;
-    return urgent->head && (their_turn || !others->head) ? urgent : others;
-}
-
-// What a ring refuses waits apart, and the other band's frames pass it.
-static inline void send_all_data(VSMP_ADAPTER *pAd, Burst *burst)
-{
-    PacketList *const fresh = &pAd->FastPathTxQue;
-    for (u8 turn = 0; turn <= TX_RING_NUM; turn++) { // the fresh ones come last
-        PacketList *queue = turn < TX_RING_NUM ? next_held(pAd, turn) : fresh;
-        while (queue->head) {
-            if (send_data(pAd, queue, burst)) [[likely]] {
-                if (queue != fresh) [[unlikely]]
-                    queue = next_held(pAd, turn);
-                continue;
-            }
-            burst->rings_full |= burst->ring_bit;
-            burst->room = 0;
-            if (queue != fresh)
-                break;
-            NDIS_PACKET *pkt = packet_list_take(fresh);
-            packet_list_add_tail(&(is_urgent(pkt) ? pAd->FastPathUrgent : pAd->FastPathHeld)[burst->ring_idx], pkt);
-        }
-    }
-}
-
 static void send_all(VSMP_ADAPTER *pAd, Burst *burst)
 {
-    while (pAd->FastPathTxMgmtQue.head) // goes first
-        if (!send_mgmt(pAd, take(pAd, &pAd->FastPathTxMgmtQue), burst))
-            return;
-    send_all_data(pAd, burst);
+    while (pAd->FastPathTxMgmtQue.head && send_mgmt(pAd, take(pAd, &pAd->FastPathTxMgmtQue), burst)) {} // goes first
+    while (PacketList *queue = next_data(pAd, burst))
+        send_data(pAd, queue, burst);
 }
 
 static void kick(VSMP_ADAPTER *pAd, u32 rings)
@@ -632,6 +632,6 @@ void FastPathDequeBh(uptr data)
         kick(pAd, burst.rings_used);
     }
     // Nothing else tells when a slot of ring 0 comes free: a refused frame asks again, while there is a card to ask.
-    if (fast_path_waits(pAd) && read_dma_idx(pAd, pAd->TxRing[0], TX_RING_SIZE) != DMA_IDX_NONE)
+    if (fast_path_length(pAd) && read_dma_idx(pAd, pAd->TxRing[0], TX_RING_SIZE) != DMA_IDX_NONE)
         schedule(pAd);
 }

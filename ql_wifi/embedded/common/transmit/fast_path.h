@@ -21,10 +21,6 @@ inline std::array<PacketList *, 5> fast_path_data(VSMP_ADAPTER *pAd)
     return {&pAd->FastPathTxQue, &pAd->FastPathHeld[0], &pAd->FastPathHeld[1], &pAd->FastPathUrgent[0],
             &pAd->FastPathUrgent[1]};
 }
-inline bool fast_path_waits(const VSMP_ADAPTER *pAd)
-{
-    return pAd->FastPathTxMgmtQue.head || pAd->FastPathTxQue.head || fast_path_held(pAd, 0) || fast_path_held(pAd, 1);
-}
 bool fast_path_holds(VSMP_ADAPTER *, u8 wcid);       // data for this station
 void fast_path_forget(VSMP_ADAPTER *, u8 wcid);      // a station's data: whoever gets its place must not get that, too
 void fast_path_forget_kind(VSMP_ADAPTER *, u8 kind); // management frames of one PKT_KIND_*

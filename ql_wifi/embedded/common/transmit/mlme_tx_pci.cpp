@@ -67,6 +67,16 @@ WDEV *interface_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const FrameH
     return asked || !entry ? asked : entry->wdev;
 }
 
+// Who has moved on, or in whose name somebody else has, may still speak to his last BSS. Its farewell is for a
+// stranger, and leaves where he listens.
+bool is_of_last_bss(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const FrameHeader &header)
+{
+    if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || (header.fc0 != FC_DEAUTH && header.fc0 != FC_DISASSOC))
+        return false;
+    const WDEV *sender = WdevSearchByAddress(pAd, header.addr2);
+    return sender && sender != entry->wdev;
+}
+
 bool slot_free(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const u8 ring = HcGetTxRingIdx(pAd, wdev);
@@ -177,6 +187,8 @@ int hard_transmit(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, const TxR
     const bool on_link = entry && over_client_link(entry);
     if (on_link)
         entry = entry_on_link(pAd, entry, packet_marks(pPacket).apcli_idx);
+    if (is_of_last_bss(pAd, entry, *header))
+        entry = nullptr;
     WDEV *wdev = interface_of(pAd, entry, *header);
     u8 wcid;
     if (!wdev || (road.among_data && !slot_free(pAd, wdev)) || radar_forbids(pAd, wdev, *header, entry, road) ||
@@ -209,7 +221,7 @@ int hard_transmit(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, const TxR
     info.tid = header->fc0 == FC_BAR ? header->bar_tid() : 0;
     info.preamble = 1;
     info.auto_rate = on_link && header->is_null();
-    if (header->type() == FRAME_TYPE_MGMT)
+    if (header->type() == FRAME_TYPE_MGMT && (entry || header->to_group())) // else there is no key for it
         PMF_PerformTxFrameAction(pAd, &header->fc0, pPacket->len, u8(descriptor_len), &info.prot);
     if (write_tmac_info(pAd, txd_at(pPacket->data), &info, wdev->MgmtTxRate))
         return 1;

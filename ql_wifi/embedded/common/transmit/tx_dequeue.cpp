@@ -21,18 +21,11 @@ constexpr u32 SLOTS_KEPT = 3; // of the ring, for others
 
 u8 oldest(const TX_SWQ &order) { return order.swq[order.DeqIdx]; }
 
-void retire(TX_SWQ &order)
+void retire(VSMP_ADAPTER *pAd, TX_SWQ &order)
 {
     order.swq[order.DeqIdx] = 0;
     order.DeqIdx = (order.DeqIdx + 1) % TX_SWQ_SIZE;
-}
-
-bool nothing_waits(const VSMP_ADAPTER *pAd)
-{
-    for (const TX_SWQ &order : pAd->tx_swq)
-        if (oldest(order))
-            return false;
-    return true;
+    pAd->TxSwqPlaces--;
 }
 
 bool must_stop(const VSMP_ADAPTER *pAd)
@@ -142,7 +135,7 @@ int vsmp_deq_req(VSMP_ADAPTER *pAd, u32 max, DEQ_INFO *deq)
             count = u16(max);
     }
     for (; deq->cur_qidx >= QID_BE; deq->cur_qidx--) {
-        const u8 wcid = oldest(pAd->tx_swq[deq->cur_qidx]);
+        const u8 wcid = oldest(pAd->tx_swq[deq->band][deq->cur_qidx]);
         if (!wcid || !deq->q_max_cnt[deq->cur_qidx])
             continue;
         deq->cur_wcid = wcid;
@@ -204,10 +197,10 @@ int vsmp_deq_report(VSMP_ADAPTER *pAd, DEQ_INFO *deq)
     if (deq->cur_qidx < QID_BE || !deq->deq_pkt_cnt)
         return TRUE;
     BhLock guard{pAd->TxQueueLock};
-    TX_SWQ &order = pAd->tx_swq[deq->cur_qidx];
+    TX_SWQ &order = pAd->tx_swq[deq->band][deq->cur_qidx];
     u16 &quota = deq->q_max_cnt[deq->cur_qidx];
     for (u32 i = 0; i < deq->deq_pkt_cnt && oldest(order) == deq->cur_wcid; i++)
-        retire(order);
+        retire(pAd, order);
     quota -= quota < deq->deq_pkt_cnt ? quota : deq->deq_pkt_cnt;
     LOG(LOG_TX, LOG_INFO, "%s():Success DeQ(QId=%d) for WCID(%d), PktCnt=%d, TxSWQDeQ/EnQ ID=%d/%d\n", __func__,
         deq->cur_qidx, deq->cur_wcid, deq->deq_pkt_cnt, order.DeqIdx, order.EnqIdx);
@@ -216,12 +209,10 @@ int vsmp_deq_report(VSMP_ADAPTER *pAd, DEQ_INFO *deq)
     return TRUE;
 }
 
-void VSMPDeQueuePacket(VSMP_ADAPTER *pAd, u8, u8, u8, u32 max)
+[[gnu::noinline]] static void dequeue(VSMP_ADAPTER *pAd, u8 band, u32 max)
 {
     constexpr u32 passes = 1024;
-    if (nothing_waits(pAd)) // after every reclaim, and almost always
-        return;
-    DEQ_INFO deq{};
+    DEQ_INFO deq{.band = band};
     u32 pass = 0, rings_used = 0;
     while (pass < passes && !must_stop(pAd) && send_next(pAd, max, &deq, &rings_used))
         pass++;
@@ -234,4 +225,12 @@ void VSMPDeQueuePacket(VSMP_ADAPTER *pAd, u8, u8, u8, u32 max)
     // Nobody tells when a slot or a token comes free: a queue that was closed asks again, while there is a card to ask.
     if (deq.closed && !must_stop(pAd) && read_dma_idx(pAd, pAd->TxRing[0], TX_RING_SIZE) != DMA_IDX_NONE)
         tasklet_schedule(pAd->OS_Handle->tasklets.dequeue_tasklet);
+}
+
+void VSMPDeQueuePacket(VSMP_ADAPTER *pAd, u8, u8, u8, u32 max)
+{
+    if (!pAd->TxSwqPlaces) // after every reclaim, and almost always
+        return;
+    for (u8 band = 0; band < TX_RING_NUM; band++)
+        dequeue(pAd, band, max);
 }

@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/common/transmit/fast_path.h"
 #include "ql_wifi/embedded/common/transmit/ip_gather.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -20,18 +21,23 @@ void vsmp_tx_swq_init(VSMP_ADAPTER *pAd)
 {
     BhLock guard{pAd->TxQueueLock};
     os_zero_mem(pAd->tx_swq, sizeof pAd->tx_swq);
+    pAd->TxSwqPlaces = 0;
+}
+
+TX_SWQ &tx_order(VSMP_ADAPTER *pAd, const TR_ENTRY *peer, u8 qidx)
+{
+    return pAd->tx_swq[peer->wdev ? HcGetTxRingIdx(pAd, peer->wdev) : 0][qidx];
 }
 
 // --- in -------------------------------------------------------------------------------------------------------------
 
 static bool has_place(const TX_SWQ &ring, const TR_ENTRY *peer) { return !ring.swq[ring.EnqIdx] && peer->enq_cap; }
 
-static void enqueue(TX_SWQ &ring, TR_ENTRY *peer, u8 qidx, NDIS_PACKET *pkt)
+static void enqueue(VSMP_ADAPTER *pAd, TX_SWQ &ring, TR_ENTRY *peer, u8 qidx, NDIS_PACKET *pkt)
 {
     packet_list_add_tail(&peer->tx_queue[qidx], pkt);
     peer->QueuedPktNum++;
-    ring.swq[ring.EnqIdx] = peer->wcid;
-    ring.EnqIdx = (ring.EnqIdx + 1) % TX_SWQ_SIZE;
+    take_place(pAd, ring, peer->wcid);
 }
 
 static bool has_too_many(const TR_ENTRY *peer, u8 qidx)
@@ -40,13 +46,13 @@ static bool has_too_many(const TR_ENTRY *peer, u8 qidx)
     return peer->QueuedPktNum > in_all && peer->tx_queue[qidx].Number > of_category;
 }
 
-static int enqueue_all(TX_SWQ &ring, TR_ENTRY *peer, u8 qidx, NDIS_PACKET *pkt, PacketList *list)
+static int enqueue_all(VSMP_ADAPTER *pAd, TX_SWQ &ring, TR_ENTRY *peer, u8 qidx, NDIS_PACKET *pkt, PacketList *list)
 {
     int taken = FALSE;
     if (has_too_many(peer, qidx))
         return FALSE;
     if (pkt && has_place(ring, peer)) {
-        enqueue(ring, peer, qidx, pkt);
+        enqueue(pAd, ring, peer, qidx, pkt);
         taken = TRUE;
     }
     if (!list || room(ring) < list->Number)
@@ -54,7 +60,7 @@ static int enqueue_all(TX_SWQ &ring, TR_ENTRY *peer, u8 qidx, NDIS_PACKET *pkt, 
     while (list->head) {
         if (!has_place(ring, peer))
             return FALSE;
-        enqueue(ring, peer, qidx, packet_list_take(list));
+        enqueue(pAd, ring, peer, qidx, packet_list_take(list));
         taken = TRUE;
     }
     return taken;
@@ -70,9 +76,9 @@ int vsmp_enq_req(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 qidx, TR_ENTRY *peer, u
     std::optional<BhLock> guard;
     if (!locked)
         guard.emplace(pAd->TxQueueLock);
-    TX_SWQ &ring = pAd->tx_swq[qidx];
+    TX_SWQ &ring = tx_order(pAd, peer, qidx);
     const u32 slot = ring.EnqIdx;
-    const int taken = enqueue_all(ring, peer, qidx, pkt, list);
+    const int taken = enqueue_all(pAd, ring, peer, qidx, pkt, list);
     LOG(LOG_TX, LOG_INFO, "%s():EnqPkt(%p) for WCID(%d) to tx_swq[%d].swq[%d] %s\n", __func__, pkt, peer->wcid, qidx,
         slot, taken ? "success" : "fail");
     if (!taken)
@@ -110,18 +116,23 @@ int vsmp_tx_swq_exit(VSMP_ADAPTER *pAd, u8 wcid)
 
 // --- seen -----------------------------------------------------------------------------------------------------------
 
-void vsmp_tx_swq_dump(VSMP_ADAPTER *pAd, u8 qidx)
+static void dump(const TX_SWQ &ring, u8 qidx)
 {
-    if (qidx >= WMM_QUE_NUM)
-        return;
-    BhLock guard{pAd->TxQueueLock};
-    const TX_SWQ &ring = pAd->tx_swq[qidx];
     LOG(LOG_TX, LOG_OFF, "\nDump TxSwQ[%d]: DeqIdx=%d, EnqIdx=%d, %s\n", qidx, ring.DeqIdx, ring.EnqIdx,
         ring.swq[ring.DeqIdx] ? "HasEntry" : "Empty");
     u32 at = ring.DeqIdx;
     for (u32 left = TX_SWQ_SIZE - room(ring); left; left--, at = (at + 1) % TX_SWQ_SIZE)
         LOG_PIECE(LOG_TX, LOG_OFF, " %d ", ring.swq[at]);
     LOG(LOG_TX, LOG_OFF, "\n");
+}
+
+void vsmp_tx_swq_dump(VSMP_ADAPTER *pAd, u8 qidx)
+{
+    if (qidx >= WMM_QUE_NUM)
+        return;
+    BhLock guard{pAd->TxQueueLock};
+    for (u32 band = 0; band <= (pAd->CommonCfg.dbdc_mode ? 1u : 0u); band++)
+        dump(pAd->tx_swq[band][qidx], qidx);
 }
 
 void vsmp_sta_txq_dump(VSMP_ADAPTER *pAd, TR_ENTRY *peer, u8 qidx)

@@ -30,8 +30,10 @@ static void end_runs_in_vain(VSMP_ADAPTER *pAd)
 {
     for (MBSS_ENTRY &bss : pAd->ApCfg.MBSSID)
         if (WSC_CTRL &wsc = bss.WscControl;
-            wps_runs(wsc) && wsc.WscMode == WSC_PIN_MODE && !is_serving(wsc) && pin_was_told(pAd, wsc.WscPinCode))
+            wps_runs(wsc) && wsc.WscMode == WSC_PIN_MODE && !is_serving(wsc) && pin_was_told(pAd, wsc.WscPinCode)) {
             end_run(pAd, &wsc);
+            wsc.WscStatus = WSC_STATUS_FAIL;
+        }
 }
 
 void forget_exchange(WSC_CTRL *wsc)
@@ -83,15 +85,15 @@ void end_run(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 
 void end_run_with_guest(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
-    const bool runs = wps_runs(*wsc), by_button = runs && wsc->WscMode == WSC_PBC_MODE;
-    if (runs) { // else the owner has ended it, and typed what the next one is for
+    const bool by_button = runs_by_button(*wsc);
+    if (wps_runs(*wsc)) { // else the owner has ended it, and typed what the next one is for
         wsc->WscPinCode = 0;
         wsc->WscMode = WSC_PIN_MODE;
     }
     end_run(pAd, wsc);
     WscClearPeerList(pAd, &pAd->WscPBCStations);
     for (MBSS_ENTRY &bss : pAd->ApCfg.MBSSID)
-        if (WSC_CTRL &other = bss.WscControl; by_button && wps_runs(other) && other.WscMode == WSC_PBC_MODE) {
+        if (WSC_CTRL &other = bss.WscControl; by_button && runs_by_button(other)) {
             WscStop(pAd, FALSE, &other);
             WscAnnounce(pAd, &other);
         }

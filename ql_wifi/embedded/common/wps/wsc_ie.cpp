@@ -55,6 +55,16 @@ void append_device_text(WSC_WRITER *w, u16 id, std::span<const char> text, u32 l
     AppendWSCTLV(w, id, text.data(), len ? len : u32(text.size())); // an empty one is zeros
 }
 
+// One push may begin a run on each band. Guests who hear two devices with a pushed button go to neither.
+void append_uuid(WSC_WRITER *w, const WSC_CTRL &wsc)
+{
+    const WSC_CTRL *first = &wsc;
+    for (const MBSS_ENTRY &bss : std::span(wsc.pAd->ApCfg.MBSSID).first(runs_by_button(wsc) ? index_of(wsc) : 0))
+        if (first == &wsc && runs_by_button(bss.WscControl))
+            first = &bss.WscControl;
+    AppendWSCTLV(w, WSC_ID_UUID_E, first->Wsc_Uuid_E, sizeof first->Wsc_Uuid_E);
+}
+
 void append_state(WSC_WRITER *w, const WSC_CTRL &wsc, u8 conf_status, const WSC_SELECTED *selected)
 {
     append_number(w, WSC_ID_VERSION, wsc.RegData.SelfInfo.Version);
@@ -82,7 +92,7 @@ void WscBuildBeaconIE(MBSS_ENTRY &bss, u8 conf_status, const WSC_SELECTED *selec
     WSC_CTRL &wsc = bss.WscControl;
     wsc.WscIEBeacon.ValueLen = u16(write_element(wsc.WscIEBeacon.Value, with_v2(wsc), [&](WSC_WRITER &w, u32) {
         append_state(&w, wsc, conf_status, selected);
-        AppendWSCTLV(&w, WSC_ID_UUID_E, wsc.Wsc_Uuid_E, sizeof wsc.Wsc_Uuid_E);
+        append_uuid(&w, wsc);
         append_bands_and_v2(&w, bss, selected);
     }));
 }
@@ -95,7 +105,7 @@ void WscBuildProbeRespIE(MBSS_ENTRY &bss, u8 conf_status, const WSC_SELECTED *se
     const auto fill = [&](WSC_WRITER &w, u32 longest) {
         append_state(&w, wsc, conf_status, selected);
         append_number(&w, WSC_ID_RESP_TYPE, RESPONSE_AP);
-        AppendWSCTLV(&w, WSC_ID_UUID_E, wsc.Wsc_Uuid_E, sizeof wsc.Wsc_Uuid_E);
+        append_uuid(&w, wsc);
         append_device_text(&w, WSC_ID_MANUFACTURER, own.Manufacturer, longest);
         append_device_text(&w, WSC_ID_MODEL_NAME, own.ModelName, longest);
         append_device_text(&w, WSC_ID_MODEL_NUMBER, own.ModelNumber, longest);

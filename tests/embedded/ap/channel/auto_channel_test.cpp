@@ -119,6 +119,8 @@ TEST(AutoChannel, MovesToTheQuietestByCommandAndByItself)
     makeQuiet(house, 9);
     EXPECT_NE(0, house.set("vn0", "AutoChannelSel=4"));
     EXPECT_EQ(0, house.set("vn0", "AutoChannelSel=3"));
+    EXPECT_NE(0, house.set("vn0", "AutoChannelSel=1")) << "one is on its way";
+    EXPECT_EQ(3u, house.pAd->ApCfg.AutoChannelAlg) << "and goes on by its own rules";
     house.wait(5000);
     EXPECT_EQ(9, channel);
     EXPECT_FALSE(house.pAd->ApScanRunning);

@@ -74,6 +74,32 @@ TEST(LinkOnItsBand, HasThePowerLimitOfItsOwnAccessPoint)
     EXPECT_EQ(100u, power[0]);
 }
 
+// Both look for the same name on one radio: each finds an access point of its own, and the last one is for one of them.
+TEST(LinkOnItsBand, SharesNoAccessPointWithTheOtherLink)
+{
+    House house(kTwoRadios);
+    const Network network{.ssid = "down", .passphrase = "open sesame"};
+    RootAp near(house.air, NextDoor::ROOT, 6, network);
+    auto far = std::make_unique<RootAp>(house.air, OTHER, 6, network, s8(-70));
+    openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
+    EXPECT_EQ(0, house.set("apcli1", "ApCliWirelessMode=9"));
+    for (const char *device : {"apcli0", "apcli1"})
+        for (const char *command :
+             {"ApCliAuthMode=WPA2PSK", "ApCliEncrypType=AES", "ApCliWPAPSK=open sesame", "ApCliSsid=down"})
+            EXPECT_EQ(0, house.set(device, command));
+    const auto talking = [&](const RootAp &root) {
+        return std::ranges::count_if(root.clients, [](const auto &client) { return client.second.talks; });
+    };
+    house.wait(10'000);
+    EXPECT_EQ((std::pair{1l, 1l}), (std::pair{talking(near), talking(*far)}));
+    far.reset();
+    house.wait(20'000);
+    EXPECT_EQ(1, talking(near));
+    const std::string first = near.client(house.stack("apcli0").address()) ? "apcli0" : "apcli1";
+    EXPECT_EQ(0, house.set(first, "ApCliEnable=0"));
+    EXPECT_TRUE(joins(house, first == "apcli0" ? "apcli1" : "apcli0", near));
+}
+
 // On 2.4 GHz beacons are heard on the next channel, too. They say where their access point is.
 TEST(LinkOnItsBand, LooksForAnAccessPointOnTheNextChannel)
 {

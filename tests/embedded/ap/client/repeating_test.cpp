@@ -3,6 +3,7 @@
 #include "tests/fixtures/bytes.h"
 
 #include "platform/chip/firmware.h"
+#include "ql_wifi/os/linux/time.h"
 
 using namespace air;
 
@@ -84,6 +85,53 @@ TEST(Repeating, ManyHostsWithoutAnAddressOfTheirOwnStillTalk)
     street.knock();
     street.talkToEach(street.hosts);
     EXPECT_EQ(2u, street.root.clients.size());
+}
+
+// Next door a host under its own address seems to be in reach, so what the bridge sends to all ports comes back. And
+// some access points send each station a copy of what is for all.
+TEST(Repeating, NoHostHearsItself)
+{
+    for (const char *mode : {"0", "1"}) {
+        Street street(std::string("MACRepeaterEn=1\nMACRepeaterOuiMode=") + mode + "\n");
+        ASSERT_TRUE(street.join());
+        street.moveIn(2);
+        street.knock();
+        street.talkToEach(street.hosts);
+        street.up.received();
+        street.up.send(ethernet(street.hosts[0].address, street.hosts[1].address, "where are you"));
+        const Party asks{.address = street.addressOf(street.hosts[0])};
+        Bytes is_address_free = arp(1, asks, street.hosts[0]);
+        std::ranges::copy(street.up.address(), is_address_free.begin());
+        street.root.send(is_address_free);
+        street.wait(5);
+        EXPECT_EQ(0u, street.up.received().size()) << mode;
+    }
+}
+
+// An access point may have room for a few stations, know only some, or give each a passphrase of its own.
+TEST(Repeating, WhoIsRefusedSpeaksOverTheLink)
+{
+    const struct {
+        u16 authentication, association;
+        u8 silent_from;
+    } cases[] = {{1, 0, 0xFF}, {0, 17, 0xFF}, {0, 0, 1}, {0, 0, 3}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(&c - cases);
+        Street street("MACRepeaterEn=1\n");
+        ASSERT_TRUE(street.join());
+        street.moveIn(3);
+        street.root.manners.refuses_authentication = c.authentication;
+        street.root.manners.refuses_association = c.association;
+        street.root.manners.silent_from = c.silent_from;
+        street.knock(8000);
+        street.talkToEach(street.hosts);
+        street.root.manners = {};
+        for (u32 i = 0; i < street.hosts.size(); i++)
+            street.pAd->pRepeaterCliPool[i].CliTriggerTime -= 1800 * OS_HZ; // half an hour later
+        street.wait(3000);
+        street.knock();
+        EXPECT_TRUE(street.allAreIn());
+    }
 }
 
 // The root access point forgets them all, one by one, or goes; the function is switched off and on under traffic; the

@@ -40,7 +40,7 @@ struct Street : NextDoor {
                 return false;
         return !answers.empty();
     }
-    // The host's DHCP message gets an answer of this type, under the host's own name.
+    // The host's DHCP message gets an answer of this type, to the host's own address and name.
     bool hears(const air::Party &host, const air::Bytes &question, u8 type)
     {
         constexpr std::size_t client_at = 14 + 20 + 8 + 28;
@@ -49,7 +49,8 @@ struct Street : NextDoor {
         wait(5);
         for (const air::Bytes &answer : up.received())
             if (air::dhcpType(answer) == type)
-                return std::equal(host.address.begin(), host.address.end(), answer.begin() + client_at);
+                return std::equal(host.address.begin(), host.address.end(), answer.begin() + client_at) &&
+                       !std::ranges::search(std::span(answer).subspan(client_at + 6), host.address).empty();
         return false;
     }
     // A host that was away, or whose client has to begin anew, asks every second.

@@ -171,11 +171,16 @@ TEST(Radar, SendsARepeaterWhereItsAccessPointGoes)
 
 TEST(RadarCheck, EndsAndBeginsWithTheRules)
 {
-    RuledHouse house(kWide + "Channel=52\n");
+    RuledHouse house(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
+    ASSERT_EQ(0, house.open("vn1"));
     house.pass(20);
     house.type("IEEE80211H=0");
     house.pass(3);
     EXPECT_TRUE(house.serves());
+    house.type("DfsPulseRead=1");
+    house.close("vn1");
+    ASSERT_EQ(0, house.open("vn1"));
+    EXPECT_TRUE(house.serves()) << "a check that nobody would end";
     house.wrong.clear(); // nobody asked for silence
     house.type("IEEE80211H=1");
     house.pass(3);

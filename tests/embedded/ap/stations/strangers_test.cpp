@@ -2,6 +2,7 @@
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "tests/fixtures/house.h"
 
+#include "platform/air/handshake.h"
 #include "platform/air/passphrase.h"
 
 #include <gtest/gtest.h>
@@ -80,29 +81,43 @@ TEST(Strangers, ARefusedRequestChangesNoStation)
 // It believes to be in, and nothing reaches it any more: it has to learn that.
 TEST(Strangers, WhoeverLosesHisPlaceToOneIsTold)
 {
-    const air::Bytes for_setup{0xDD, 14, 0, 0x50, 0xF2, 4, 0x10, 0x4A, 0, 1, 0x10, 0x10, 0x3A, 0, 1, 1};
-    for (const bool by_setup : {false, true}) {
-        House house("BssidNum=2\nSSID1=safe\nSSID2=open\nAuthMode=WPA2PSK;OPEN\nEncrypType=AES;NONE\n"
-                    "WPAPSK1=open sesame\nWscConfMode=7;0\nWscConfStatus=2;2\n");
+    const air::Bytes for_setup{0xDD, 14, 0, 0x50, 0xF2, 4, 0x10, 0x4A, 0, 1, 0x10, 0x10, 0x3A, 0, 1, 1},
+        to_log_in = air::elementOf({.group = air::Cipher::Ccmp, .ciphers = {4}, .logins = {1}}, true);
+    const struct {
+        const char *auth, *cipher; // of the other network
+        air::Bytes asks_for;
+        u8 channel = 6;
+        bool here = false, was_open = false;
+    } cases[] = {{"OPEN", "NONE", {}},
+                 {"OPEN", "WEP", {}, 36},
+                 {"WPA2", "AES", to_log_in, 36},
+                 {"OPEN", "NONE", for_setup, 6, true},
+                 {"OPEN", "NONE", {}, 36, false, true}};
+    for (const auto &c : cases) {
+        House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;" + std::string(c.channel == 6 ? "9" : "14") +
+                    "\nChannel=6;" + std::to_string(c.channel) +
+                    "\nSSID1=safe\nSSID2=other\nAuthMode=" + (c.was_open ? "OPEN;" : "WPA2PSK;") + c.auth +
+                    "\nEncrypType=" + (c.was_open ? "NONE;" : "AES;") + c.cipher +
+                    "\nWPAPSK1=open sesame\nKey1Type=0\nKey1Str2=abcde\nWscConfMode=7;0\nWscConfStatus=2;2\n");
         house.open("vn0");
         house.open("vn1");
         Station &phone = house.station("phone"), &stranger = house.station("stranger");
-        phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
+        if (!c.was_open)
+            phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
         ASSERT_TRUE(phone.join("safe"));
         house.wait(1000);
-        stranger.follow(phone.channel());
-        const air::Address bss = house.stack(by_setup ? "vn0" : "vn1").address();
+        stranger.follow(c.channel);
+        const air::Address bss = house.stack(c.here ? "vn0" : "vn1").address();
         for (u32 i = 0; i < 2; i++) { // the first one ends its stay in the other network
             stranger.raw(frame(AUTH, 0, bss, phone.address(), {0, 0, 1, 0, 0, 0}));
             house.wait(20);
         }
-        stranger.raw(
-            frame(ASSOC_REQ, 0, bss, phone.address(), by_setup ? request("safe", for_setup) : request("open")));
+        stranger.raw(frame(ASSOC_REQ, 0, bss, phone.address(), request(c.here ? "safe" : "other", c.asks_for)));
         house.wait(100);
         phone.say(house.stack("vn0").address(), "hello?");
         house.wait(100);
-        EXPECT_FALSE(phone.joined()) << by_setup;
-        EXPECT_TRUE(phone.join("safe")) << by_setup;
+        EXPECT_FALSE(phone.joined()) << c.auth << c.cipher << c.here;
+        EXPECT_TRUE(phone.join("safe")) << c.auth << c.cipher << c.here;
     }
 }
 

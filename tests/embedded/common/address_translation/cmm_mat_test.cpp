@@ -179,6 +179,7 @@ TEST_F(Translation, DhcpOfAProxyClient)
     }
     const Bytes heard = down(answer, wcid);
     EXPECT_EQ(host, Bytes(&heard[client_at], &heard[client_at + 6]));
+    EXPECT_EQ(host, Bytes(&heard[id_at + 3], &heard[id_at + 9])) << "a client refuses what is for another name";
     EXPECT_EQ(host, receiver(down(ipv4(fake, peer, peer_ip, {239, 1, 2, 3}, Bytes(8)), wcid)));
 
     pAd->ApCfg.MACRepeaterOuiMode = 1; // it speaks under the host's own address

@@ -4,6 +4,8 @@
 
 #include <linux/wireless.h>
 
+#include <set>
+
 using air::SetupPartner;
 
 static const Bytes COMES_FOR_SETUP = hex("DD 0E 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01");
@@ -27,6 +29,28 @@ TEST(SetupGuests, OnePushIsForOne)
     EXPECT_TRUE(air::setUp(house.station("guest"), "ci"));
     house.wait(60'000);
     EXPECT_FALSE(air::setUp(house.station("neighbour"), "five"));
+}
+
+// A laptop hears both, and would take two devices for somebody else's button.
+TEST(SetupGuests, MeetOneDeviceOnBothBands)
+{
+    for (const char *first : {"vn0", "vn1"}) {
+        OnBothBands house;
+        const std::string second = first == std::string("vn0") ? "vn1" : "vn0";
+        house.pushButton(first), house.pushButton(second.c_str());
+        std::set<Bytes> uuids;
+        for (const u32 band : {0, 1}) {
+            Station &ear = house.station("ear" + std::to_string(band));
+            ear.follow(house.qchip.state.bands[band].control_channel);
+            house.wait(250);
+            const Bytes &beacon = ear.beacons[house.stack("vn" + std::to_string(band)).address()].bytes;
+            const Bytes head = hex("10 47 00 10");
+            const auto at = std::search(beacon.begin(), beacon.end(), head.begin(), head.end());
+            ASSERT_GT(beacon.end() - at, 20);
+            uuids.insert(Bytes(at, at + 20));
+        }
+        EXPECT_EQ(1u, uuids.size());
+    }
 }
 
 // A PIN that was typed for both bands. Messages 4 and 6 tell it to a thief on one of them: on the other one it opens

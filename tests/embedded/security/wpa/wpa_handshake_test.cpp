@@ -562,29 +562,37 @@ TEST(WpaHandshake, WhatOthersSaidHelpsNobody)
 // Kept for somebody who dozes, frames outlast any patience: they go with the station.
 TEST(WpaHandshake, AnAssociationInASleepersNameShowsNobodyItsFrames)
 {
-    Home home(kWpa2);
-    Station &phone = home.station("phone");
-    home.with(phone);
-    Bytes request;
-    u32 in_clear = 0;
-    home.air.fate = [&](const air::Frame &frame) {
-        if (frame.kind() == air::ASSOCIATION_REQUEST)
-            request = frame.bytes;
-        in_clear += frame.carriesData() && !isEapol(frame) && !frame.key;
-        return air::Fate::Arrives;
-    };
-    home.join(phone);
-    phone.doze();
-    const u64 beacons = phone.counted.beacons; // the next one will tell it
-    home.kernel.runUntil([&] { return phone.counted.beacons > beacons; }, 200'000);
-    home.kernel.send("vn0", air::ethernet(phone.address(), home.stack("vn0").address(), air::PLAIN_TEXT, Bytes(90)));
-    request[1] |= air::DOZES;
-    phone.raw(request);
-    home.wait(500);
-    EXPECT_EQ(0u, in_clear);
-    home.join(phone);
-    EXPECT_EQ("one all up", home.talk(phone));
-    home.air.fate = nullptr;
+    for (const bool wep : {false, true}) {
+        Home home(wep ? "SSID=ci\nAuthMode=OPEN\nEncrypType=WEP\nDefaultKeyID=1\nKey1Type=1\nKey1Str=abcde\n" : kWpa2);
+        Station &phone = home.station("phone");
+        if (wep)
+            phone.habits.wep_key = {'a', 'b', 'c', 'd', 'e'};
+        else
+            home.with(phone);
+        Bytes request;
+        u32 in_clear = 0;
+        home.air.fate = [&](const air::Frame &frame) {
+            if (frame.kind() == air::ASSOCIATION_REQUEST)
+                request = frame.bytes;
+            in_clear += frame.carriesData() && !isEapol(frame) && !frame.key;
+            return air::Fate::Arrives;
+        };
+        home.join(phone);
+        phone.doze();
+        const u64 beacons = phone.counted.beacons; // the next one will tell it
+        home.kernel.runUntil([&] { return phone.counted.beacons > beacons; }, 200'000);
+        home.kernel.send("vn0",
+                         air::ethernet(phone.address(), home.stack("vn0").address(), air::PLAIN_TEXT, Bytes(90)));
+        request[1] |= wep ? 0 : air::DOZES;
+        phone.raw(request);
+        home.wait(500);
+        EXPECT_EQ(0u, in_clear) << wep;
+        home.join(phone);
+        EXPECT_EQ("one all up", home.talk(phone)) << wep;
+        home.air.fate = nullptr;
+        if (wep)
+            home.air.watcher.complaints.clear(); // its key counts from the start each time
+    }
 }
 
 // What a television sends uses the key up as well.
