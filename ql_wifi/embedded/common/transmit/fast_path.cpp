@@ -68,14 +68,20 @@ static void forget(VSMP_ADAPTER *pAd, PacketList *queue, Leaves leaves)
 
 // --- the ways in ---------------------------------------------------------------------------------------------
 
-// The second half of the places is for whoever has few: the other band, and management.
+static FrameView linear_part(const NDIS_PACKET *pkt) { return {{pkt->data, pkt->len - pkt->data_len}}; }
+
+// Whoever logs in, or gets a new key, has few seconds for it.
+static bool brings_key(const NDIS_PACKET *pkt) { return linear_part(pkt).get_be16(12) == ETHER_EAPOL; }
+
+// The second half of the places is for whoever has few: the other band, log-ins and management.
 static inline bool has_place(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
     if (pAd->FPTxElementFreeNum > FP_TX_ELEMENT_NUM / 2) [[likely]]
         return true;
     const u8 idx = packet_marks(pkt).wdev_idx;
     const WDEV *wdev = idx < WDEV_NUM_MAX ? pAd->wdev_list[idx] : nullptr;
-    return pAd->FPTxElementFreeNum && (!wdev || fast_path_held(pAd, HcGetTxRingIdx(pAd, wdev)) <= MOST_HELD);
+    return pAd->FPTxElementFreeNum &&
+           (!wdev || fast_path_held(pAd, HcGetTxRingIdx(pAd, wdev)) <= MOST_HELD || brings_key(pkt));
 }
 
 int FullOffloadFrameTx(VSMP_ADAPTER *pAd, NDIS_PACKET *pPacket, u8, u8)
@@ -506,7 +512,7 @@ static inline Fate send_802_3(VSMP_ADAPTER *pAd, Burst *burst, MAC_TABLE_ENTRY *
 static bool is_urgent(const NDIS_PACKET *pkt) // a call or a film
 {
     constexpr u8 video = 4;
-    const FrameView frame{{pkt->data, pkt->len - pkt->data_len}};
+    const FrameView frame = linear_part(pkt);
     const u16 type = frame.get_be16(12);
     const u8 at_14 = frame.byte(14);
     return (type == ETHER_VLAN   ? at_14 >> 5
@@ -515,14 +521,15 @@ static bool is_urgent(const NDIS_PACKET *pkt) // a call or a film
                                  : 0) >= video;
 }
 
-// What its ring refuses waits apart, in order, and the other band's frames pass it.
+// What its ring refuses waits apart, in order, and the other band's frames pass it. Keys pass all others.
 [[gnu::noinline]] static void hold(VSMP_ADAPTER *pAd, const PacketList *from, NDIS_PACKET *pkt, Burst *burst)
 {
     burst->rings_full |= burst->ring_bit;
     burst->room = 0;
     pAd->FPTxElementFreeNum--;
-    PacketList *held = &(is_urgent(pkt) ? pAd->FastPathUrgent : pAd->FastPathHeld)[burst->ring_idx];
-    (from == held ? packet_list_add_head : packet_list_add_tail)(held, pkt);
+    const bool key = brings_key(pkt);
+    PacketList *held = &(key || is_urgent(pkt) ? pAd->FastPathUrgent : pAd->FastPathHeld)[burst->ring_idx];
+    (key || from == held ? packet_list_add_head : packet_list_add_tail)(held, pkt);
 }
 
 // One frame of data from a queue that has one, with the rings locked.
