@@ -47,7 +47,7 @@ static NDIS_PACKET *take(VSMP_ADAPTER *pAd, PacketList *queue)
 static void put_back(VSMP_ADAPTER *pAd, PacketList *queue, NDIS_PACKET *pkt)
 {
     pAd->FPTxElementFreeNum--;
-    packet_list_add_head(queue, pkt);
+    packet_list_add_tail(queue, pkt);
 }
 
 template <class Leaves>
@@ -585,8 +585,8 @@ static inline PacketList *next_data(VSMP_ADAPTER *pAd, const Burst *burst) // nu
     return fresh->head ? fresh : nullptr;
 }
 
-// False: there is no room for it now, and it is back in front.
-[[gnu::noinline]] static bool send_mgmt(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *burst)
+// False: there is no room for it now, and it is still the caller's.
+static bool send_mgmt(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *burst)
 {
     MAC_TABLE_ENTRY *to = station_of(pAd, pkt);
     if (!to) {
@@ -602,10 +602,8 @@ static inline PacketList *next_data(VSMP_ADAPTER *pAd, const Burst *burst) // nu
     blk.cur_pkt = pkt;
     VSMP_OffloadFillTxBlkInfo(pAd, &blk);
     burst->room = 0; // it takes of the same slots and tokens
-    if (CutThroughPktTx(pAd, &blk) == CT_TX_REFUSED) {
-        put_back(pAd, &pAd->FastPathTxMgmtQue, pkt);
+    if (CutThroughPktTx(pAd, &blk) == CT_TX_REFUSED)
         return false;
-    }
     if (!(to->EntryType & ENTRY_CAT_MCAST))
         count(to, counters_of(to, nullptr), blk.TotalFrameBytes, blk.has_token);
     if (blk.has_token)
@@ -613,9 +611,27 @@ static inline PacketList *next_data(VSMP_ADAPTER *pAd, const Burst *burst) // nu
     return true;
 }
 
+// What a full ring refuses keeps its order, and the other band's passes it.
+[[gnu::noinline]] static void send_all_mgmt(VSMP_ADAPTER *pAd, Burst *burst)
+{
+    PacketList *queue = &pAd->FastPathTxMgmtQue;
+    u32 full = 0;
+    for (u32 left = queue->Number; left; left--) {
+        NDIS_PACKET *pkt = take(pAd, queue);
+        const u8 idx = packet_marks(pkt).wdev_idx;
+        const WDEV *wdev = idx < WDEV_NUM_MAX ? pAd->wdev_list[idx] : nullptr;
+        const u32 ring = 1u << (wdev ? HcGetTxRingIdx(pAd, wdev) : 0);
+        if (!(full & ring) && send_mgmt(pAd, pkt, burst))
+            continue;
+        full |= ring;
+        put_back(pAd, queue, pkt);
+    }
+}
+
 static void send_all(VSMP_ADAPTER *pAd, Burst *burst)
 {
-    while (pAd->FastPathTxMgmtQue.head && send_mgmt(pAd, take(pAd, &pAd->FastPathTxMgmtQue), burst)) {} // goes first
+    if (pAd->FastPathTxMgmtQue.head) // goes first
+        send_all_mgmt(pAd, burst);
     while (PacketList *queue = next_data(pAd, burst))
         send_data(pAd, queue, burst);
 }
