@@ -521,6 +521,18 @@ static bool is_urgent(const NDIS_PACKET *pkt) // a call or a film
                                  : 0) >= video;
 }
 
+static void add_behind_keys(PacketList *list, NDIS_PACKET *pkt) // which leave in order, too
+{
+    NDIS_PACKET **at = &list->head;
+    while (*at && brings_key(*at))
+        at = &(*at)->next;
+    if (!*at)
+        return packet_list_add_tail(list, pkt);
+    pkt->next = *at;
+    *at = pkt;
+    list->Number++;
+}
+
 // What its ring refuses waits apart, in order, and the other band's frames pass it. Keys pass all others.
 [[gnu::noinline]] static void hold(VSMP_ADAPTER *pAd, const PacketList *from, NDIS_PACKET *pkt, Burst *burst)
 {
@@ -529,7 +541,7 @@ static bool is_urgent(const NDIS_PACKET *pkt) // a call or a film
     pAd->FPTxElementFreeNum--;
     const bool key = brings_key(pkt);
     PacketList *held = &(key || is_urgent(pkt) ? pAd->FastPathUrgent : pAd->FastPathHeld)[burst->ring_idx];
-    (key || from == held ? packet_list_add_head : packet_list_add_tail)(held, pkt);
+    (from == held ? packet_list_add_head : key ? add_behind_keys : packet_list_add_tail)(held, pkt);
 }
 
 // One frame of data from a queue that has one, with the rings locked.

@@ -279,6 +279,24 @@ TEST_F(FastPathTx, ABandLeavesTheOtherItsPlaces)
     expectAllBack();
 }
 
+// A server's last word, and the first message of the handshake behind it.
+TEST_F(FastPathTx, KeysPassOthersInOrder)
+{
+    ctrl->TxTokenLowMark = CT_TOKEN_NUM + 1; // none leaves
+    send(100);
+    for (const u8 message : {1, 2}) {
+        NDIS_PACKET *pkt = board.packet(100);
+        pkt->data[12] = 0x88, pkt->data[13] = 0x8E, pkt->data[14] = message;
+        FullOffloadFrameTx(pAd, pkt, QID_BE, 0);
+    }
+    ctrl->TxTokenLowMark = 211;
+    board.served(100'000);
+    ASSERT_EQ(3u, onAir());
+    EXPECT_EQ(1, board.card.data->sent[0].frame[14]);
+    EXPECT_EQ(2, board.card.data->sent[1].frame[14]);
+    expectAllBack();
+}
+
 // The engine stands still with frames in the ring, and reports of returned tokens lie unread on either ring.
 TEST_F(FastPathTx, AResetOfTheDmaEngineLosesOnlyWhatItDrops)
 {
