@@ -36,9 +36,19 @@ static void end_runs_in_vain(VSMP_ADAPTER *pAd)
 {
     for (MBSS_ENTRY &bss : pAd->ApCfg.MBSSID)
         if (WSC_CTRL &wsc = bss.WscControl; runs_in_vain(pAd, wsc)) {
-            end_run(pAd, &wsc);
+            wsc.bWscTrigger = FALSE;
+            if (!wsc.WscSelReg) // else the daemon's registrar still waits for his guest
+                forget_run(&wsc);
+            WscAnnounce(pAd, &wsc);
             wsc.WscStatus = WSC_STATUS_FAIL;
         }
+}
+
+void end_with_daemon(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+{
+    stop_timer(wsc->UPnPMsgTimer, &wsc->bUPnPMsgTimerRunning);
+    wsc->bUPnPExchangeActive = FALSE;
+    end_runs_in_vain(pAd);
 }
 
 void forget_exchange(WSC_CTRL *wsc)
@@ -402,8 +412,7 @@ void refuse_daemon(VSMP_ADAPTER *pAd, const INCOMING &in)
         WscSendUPnPMessage(pAd, wsc.EntryIfIdx, answer_to_daemon(pAd, in.elem), {room, len});
         os_free_mem(room);
     }
-    stop_timer(wsc.UPnPMsgTimer, &wsc.bUPnPMsgTimerRunning);
-    wsc.bUPnPExchangeActive = FALSE;
+    end_with_daemon(pAd, &wsc);
 }
 
 // Whether the run is over with this exchange.
@@ -743,6 +752,7 @@ void WscTimeOutProcess(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 end, WSC_C
     }
     if (has_network && !is_configured(*wsc)) { // the peer may have it: so it is ours from now on
         wsc->WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
+        wsc->WscStatus = WSC_STATUS_CONFIGURED;
         end_run_with_guest(pAd, wsc);
         WscUpdatePortCfgTimeout(pAd, wsc);
     } else if (is_station(entry)) {
