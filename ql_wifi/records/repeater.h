@@ -45,6 +45,11 @@ struct CLI_LINK_MAP { // the link that takes a BSS's traffic up
     WDEV *pMbssWdev, *pCliWdev;
 };
 
+struct HEARD_NEXT_DOOR { // over a link
+    u8 Addr[ADDR_LEN];
+    u32 At; // ticks
+};
+
 struct Repeater {
     SpinLock ReptLock;                // bottom halves: all of this
     REPT_CLI_ENTRY *pRepeaterCliPool; // by client index; null while there is no repeater
@@ -57,6 +62,8 @@ struct Repeater {
     CLI_LINK_MAP CliLinkMap[MAX_MBSSID_NUM];
     u8 ReptExiting;                         // the function is being switched off: no new clients
     u32 ReptScanTime[MAX_APCLI_NUM];        // ticks: when a lost link was looked for
+    u32 LinksMetAt;                         // ticks: one link heard what the other had sent; 0: never
+    HEARD_NEXT_DOOR HeardNextDoor[64];      // then
     u8 BridgeAddr[ADDR_LEN];                // of the bridge that the links belong to
     u8 ClonedStaBfValid, ClonedStaBfCliIdx; // the client that sounds for its station
 };

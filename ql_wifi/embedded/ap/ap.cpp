@@ -40,6 +40,8 @@
 #include "ql_wifi/test_mode/ate.h"
 #include "ql_wifi/txbf/airtime/vow.h"
 
+#include <utility>
+
 u8 get_apidx_by_addr(const VSMP_ADAPTER *pAd, const u8 *bssid)
 {
     u8 apidx = 0;
@@ -164,6 +166,8 @@ static void save_power(VSMP_ADAPTER *pAd)
 void start_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const bool is_5g = is_5g_channel(wdev->channel);
+    if (is_5g) // one that opens may have taken the others to a channel with more room, and all of it is judged
+        settle_widths_on_5g(pAd);
     if (!is_5g || !listens_already(pAd, wdev)) {
         if (is_5g)
             end_narrow_listening(pAd);
@@ -286,6 +290,14 @@ static bool is_leaving(const VSMP_ADAPTER *pAd, const WDEV &wdev)
     return is_5g_channel(wdev.channel) && is_announcing(pAd);
 }
 
+// Radar had left no channel, and now there is one. Whoever still believed the first would end the next restart in
+// silence.
+static void note_return(VSMP_ADAPTER *pAd, const WDEV &wdev)
+{
+    if (is_5g_channel(wdev.channel))
+        pAd->DfsParameter.DfsStopWifi = FALSE;
+}
+
 // Client links may have a radio for themselves: no BSS has started it.
 static void start_radios_of_links(VSMP_ADAPTER *pAd, u8 rf)
 {
@@ -297,6 +309,7 @@ static void start_radios_of_links(VSMP_ADAPTER *pAd, u8 rf)
         const u32 band = 1u << HcGetBandByWdev(&link.wdev);
         if (!is_on(link.wdev, rf) || !HcIsRadioAcq(&link.wdev) || started & band || waits_for_band(pAd, link.wdev))
             continue;
+        note_return(pAd, link.wdev);
         start_radio(pAd, &link.wdev);
         started |= band;
     }
@@ -307,8 +320,11 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
     if (ate_running(pAd)) // its end starts them all
         return;
     LOG(LOG_SEC, LOG_TRACE, "===> %s() %d\n", __func__, rf);
-    if (rf & RF_CAP_5G)
+    if (rf & RF_CAP_5G) {
+        if (const u8 centre2 = std::exchange(pAd->AutoChCtrl.NextCentre2, 0))
+            pAd->CommonCfg.vht_cent_ch2 = centre2;
         judge_start(pAd);
+    }
     AsicDisableSync(pAd, 0);
     set_burst_and_preamble(pAd);
     for (MBSS_ENTRY &mbss : bss_list(pAd)) {
@@ -317,6 +333,7 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
             mbss.wdev.bss_info_argument.State != BSS_INFO_STATE_NONE || waits_for_band(pAd, mbss.wdev) ||
             is_leaving(pAd, mbss.wdev))
             continue;
+        note_return(pAd, mbss.wdev);
         may_fail(WifiSysOpen(pAd, &mbss.wdev)); // it is open, or whoever watches the beacons starts it anew
         ApUpdateCapabilityAndErpIe(pAd, &mbss);
         mbss.mbss_idx = u32(&mbss - pAd->ApCfg.MBSSID);

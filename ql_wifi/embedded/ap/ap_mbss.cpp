@@ -169,6 +169,10 @@ void start_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
     mbss->mbss_idx = idx;
     if (ate_running(pAd) || waits_for_band(pAd, *wdev)) // the test's end starts them all
         return;
+    if (pAd->DfsParameter.DfsStopWifi && is_5g_channel(wdev->channel)) { // radar had stopped all: nobody comes alone
+        APStartUpByRf(pAd, RF_CAP_5G);
+        return;
+    }
     const bool joins = HcServesOthers(pAd, wdev);
     pAd->DfsParameter.MbssOpening = joins;
     may_fail(WifiSysOpen(pAd, wdev)); // whoever opens it looks at what came up

@@ -36,7 +36,16 @@ static u8 widest_open(const VSMP_ADAPTER *pAd, const CHANNEL_ENTRY &entry)
     return bw;
 }
 
-static u8 channel_bw_rule(const WDEV *wdev, u8 limit)
+// The second 80 MHz lie where their owner, or a root access point, put them: maybe where this region has no channels,
+// or where the first are.
+static bool may_split(const VSMP_ADAPTER *pAd, u8 channel)
+{
+    const u8 centre2 = pAd->CommonCfg.vht_cent_ch2, second = u8(centre2 - 2);
+    return centre2 != vht_cent_ch_freq(channel, VHT_BW_80M) && find_channel(pAd, second) &&
+           !(pAd->CommonCfg.IEEE80211H && is_block_closed(pAd, second, BW_80));
+}
+
+static u8 channel_bw_rule(const VSMP_ADAPTER *pAd, const WDEV *wdev, u8 limit)
 {
     const u8 ht_bw = wlan_config_get_ht_bw(wdev);
     const bool has_vht = wdev->PhyMode & WMODE_AC && ht_bw == HT_BW_40M;
@@ -44,7 +53,7 @@ static u8 channel_bw_rule(const WDEV *wdev, u8 limit)
     const bool is_split = vht_bw == VHT_BW_80P80M;
     u8 wanted = std::min<u8>(ht_bw == HT_BW_40M ? BW_40 : BW_20, limit);
     if (is_split)
-        wanted = limit >= BW_80 ? u8(BW_8080) : limit;
+        wanted = limit < BW_80 ? limit : may_split(pAd, wdev->channel) ? u8(BW_8080) : u8(BW_80);
     else if (vht_bw != VHT_BW_20_40M)
         wanted = std::min<u8>(vht_bw == VHT_BW_160M ? BW_160 : BW_80, limit);
     LOG(LOG_CFG, LOG_TRACE, is_split ? "%s: IN BW8080 wdev(%d)  %d [%d, %d] %d\n" : "%s: wdev(%d)  %d [%d, %d] %d\n",
@@ -93,7 +102,7 @@ static void channel_adjust_bw_by_region(VSMP_ADAPTER *pAd, u8 rf, u8 channel)
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || !(wmode_2_rfic(wdev->PhyMode) & rf))
             continue;
-        const u8 old_bw = wlan_operate_get_bw(wdev), bw = channel_bw_rule(wdev, limit);
+        const u8 old_bw = wlan_operate_get_bw(wdev), bw = channel_bw_rule(pAd, wdev, limit);
         if (bw == old_bw)
             continue;
         LOG(LOG_CFG, LOG_OFF, "%s: channel(%d) wdev(%d) change bw from %d to %d\n", __func__, channel, wdev->wdev_idx,
@@ -115,6 +124,11 @@ static void settle_sides(VSMP_ADAPTER *pAd, u8 rf, u8 channel)
 }
 
 // --- the radio ------------------------------------------------------------------------------------------------------
+void settle_widths_on_5g(VSMP_ADAPTER *pAd)
+{
+    channel_adjust_bw_by_region(pAd, RF_CAP_5G, HcGetChannelByRf(pAd, RF_CAP_5G));
+}
+
 int ap_phy_rrm_init_byRf(VSMP_ADAPTER *pAd, u8 rf)
 {
     COMMON_CONFIG &cfg = pAd->CommonCfg;

@@ -37,9 +37,8 @@ void count_received(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BL
 // copies.
 void forward(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 wcid)
 {
-    constexpr u32 longest_queue = 1000; // of its band
-    if (leaves_channel(pAd, wdev) ||
-        (fast_path_length(pAd) > longest_queue && fast_path_held(pAd, HcGetTxRingIdx(pAd, wdev)) > longest_queue))
+    if (leaves_channel(pAd, wdev) || (fast_path_length(pAd) > MOST_HELD_OF_STATIONS &&
+                                      fast_path_held(pAd, HcGetTxRingIdx(pAd, wdev)) > MOST_HELD_OF_STATIONS))
         return;
     NDIS_PACKET *copy = DuplicatePacket(wdev->if_dev, pkt);
     if (!copy)

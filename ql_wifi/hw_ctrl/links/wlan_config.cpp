@@ -168,12 +168,14 @@ u8 wlan_config_get_ht_bw(const WDEV *wdev)
 void wlan_config_set_ht_bw(WDEV *wdev, u8 ht_bw)
 {
     set(wdev, HT, &HT_CFG::ht_bw, ht_bw);
-    wlan_config_narrow_for_link(wdev, FALSE);
+    set(wdev, HT, &HT_CFG::narrow_for_link, FALSE);
+    wlan_operate_set_ht_bw(wdev, wlan_config_get_ht_bw(wdev));
 }
 void wlan_config_narrow_for_link(WDEV *wdev, u8 narrow)
 {
     set(wdev, HT, &HT_CFG::narrow_for_link, narrow);
-    wlan_operate_set_ht_bw(wdev, wlan_config_get_ht_bw(wdev));
+    if (narrow) // who gets his width back has it when his band starts anew: until then the radio is narrow
+        wlan_operate_set_ht_bw(wdev, HT_BW_20M);
 }
 
 void wlan_config_set_ht_bw_all(WPF_CTRL *pool, u8 ht_bw)

@@ -85,3 +85,52 @@ TEST_F(Crowd, ACallPassesWhatWaits)
         EXPECT_EQ(1u, phone.received().size()) << "after 10 ms";
     }
 }
+
+// More than its band can carry, and for longer than there are places to wait.
+TEST(Flood, OfTheHostLeavesTheOtherBandItsRoom)
+{
+    House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=two\nSSID2=five\n");
+    for (const char *device : {"vn0", "vn1"})
+        ASSERT_EQ(0, house.open(device));
+    Station &tv = house.station("tv"), &phone = house.station("phone");
+    ASSERT_TRUE(tv.join("five") && phone.join("two"));
+    CT_CTRL_BLOCK &ctrl = *house.pAd->PktTokenCtrl;
+    ctrl.TxTokenLowMark = CT_TOKEN_NUM - 40;
+    ctrl.TxTokenHighMark = CT_TOKEN_NUM - 30;
+    house.qchip.data->air_us = 1000;
+    const Bytes film = ethernet(tv.address(), house.stack("vn1").address(), PLAIN_TEXT, Bytes(1400));
+    const Stack lan = house.stack("vn0");
+    for (u32 ms = 0; ms < 500; ms++) {
+        for (u32 i = 0; i < 50; i++)
+            house.kernel.send("vn1", film);
+        if (ms % 10 == 0)
+            house.kernel.send("vn0", ethernet(phone.address(), lan.address(), "hello"));
+        house.kernel.run(1000);
+    }
+    house.wait(100);
+    EXPECT_EQ(50u, phone.heard().size());
+    EXPECT_LT(5000u, tv.received().size());
+    EXPECT_EQ(0u, house.pAd->FPTxElementFullNum);
+}
+
+// Those that are cut wait where there is little room: each network waits in the stack instead, not only the first one.
+TEST(Flood, OfLongFramesLosesNone)
+{
+    House house("BssidNum=2\nSSID1=a\nSSID2=b\nFragThreshold=600;600\n");
+    for (const char *device : {"vn0", "vn1"})
+        ASSERT_EQ(0, house.open(device));
+    Station &tv = house.station("tv"), &phone = house.station("phone");
+    ASSERT_TRUE(tv.join("a") && phone.join("b"));
+    tv.received(), phone.received();
+    CT_CTRL_BLOCK &ctrl = *house.pAd->PktTokenCtrl;
+    ctrl.TxTokenLowMark = CT_TOKEN_NUM - 20;
+    ctrl.TxTokenHighMark = CT_TOKEN_NUM - 10;
+    house.qchip.data->air_us = 1000;
+    for (u32 i = 0; i < 900; i++) {
+        house.kernel.send("vn0", ethernet(tv.address(), house.stack("vn0").address(), PLAIN_TEXT, Bytes(1400)));
+        house.kernel.send("vn1", ethernet(phone.address(), house.stack("vn1").address(), PLAIN_TEXT, Bytes(1400)));
+    }
+    house.wait(2000);
+    EXPECT_EQ(900u, tv.received().size());
+    EXPECT_EQ(900u, phone.received().size());
+}

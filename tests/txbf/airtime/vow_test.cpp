@@ -107,6 +107,9 @@ TEST(VowStations, GetTheShareOfTheirLevelAndGroup)
     EXPECT_EQ(1u, house.shows("vow_watf_info", "Entry 0: "));
     EXPECT_EQ(0, house.set("vn0", "vow_watf_del_entry=2-" + air::name(phone.address())));
     EXPECT_EQ(0u, house.shows("vow_watf_info", "Entry 0: "));
+
+    EXPECT_EQ(0, house.set("vn0", "vow_watf_en=0"));
+    EXPECT_EQ(2u << 6 | 2u << 8 | 1u << 10, house.told(STATIONS, 0).word(12)) << "all share alike again";
 }
 
 // A number of the chip's table is lent: who is paused there is a station, not whoever has the place after it.

@@ -26,6 +26,7 @@
 #include "ql_wifi/os/linux/timer.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -381,11 +382,15 @@ static void finish(VSMP_ADAPTER *pAd)
         give_up(pAd);
         return;
     }
-    const u8 channel = SelectBestChannel(pAd, CHOOSE_BY_BUSY_TIME, wdev);
+    u8 &centre2 = pAd->CommonCfg.vht_cent_ch2;
+    const u8 before = centre2, channel = SelectBestChannel(pAd, CHOOSE_BY_BUSY_TIME, wdev);
+    const u8 chosen = std::exchange(centre2, before); // the radio returns to what it had: nobody has listened elsewhere
     LOG(LOG_SEC, LOG_OFF, "%s : Current channel = %d , selected new channel = %d\n", "AutoChSelScanNextChannel",
         wdev->channel, channel);
     give_up(pAd);
-    ctrl.NextChannel = channel == wdev->channel ? u8(0) : channel;
+    const bool moves = channel != wdev->channel;
+    ctrl.NextChannel = moves ? channel : u8(0);
+    ctrl.NextCentre2 = moves ? chosen : u8(0);
     move_to_choice(pAd);
 }
 
@@ -474,7 +479,7 @@ void AutoChSelRelease(VSMP_ADAPTER *pAd)
     if (AutoChSelScanRunning(pAd))
         pAd->ApScanRunning = FALSE;
     pAd->Mlme.AutoChSelMachine.CurrState = AUTO_CH_SEL_ST_IDLE;
-    ctrl.MeasuredCh = ctrl.NextChannel = ctrl.Interrupted = 0;
+    ctrl.MeasuredCh = ctrl.NextChannel = ctrl.NextCentre2 = ctrl.Interrupted = 0;
 }
 
 int AutoChSelScanStart(VSMP_ADAPTER *pAd, WDEV *wdev)

@@ -216,6 +216,15 @@ static void serve_elsewhere(VSMP_ADAPTER *pAd, u8 channel, u8 width)
     dfs->ZeroWaitState = CAC;
 }
 
+// The second path is too narrow for this band, which has to listen by itself: on the channel that its owner waits for.
+static void check_in_silence(VSMP_ADAPTER *pAd, u8 state)
+{
+    const u8 wanted = pAd->BgndScanCtrl.ZeroWaitCh;
+    if (wanted && (state == INIT_CAC || state == CAC) && HcUpdateChannel(pAd, wanted) == 0)
+        remember_channel(pAd, wanted);
+    forget_checked_channel(pAd);
+}
+
 void judge_start(VSMP_ADAPTER *pAd)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
@@ -229,6 +238,10 @@ void judge_start(VSMP_ADAPTER *pAd)
     }
     stop_listening_aside(pAd);
     const u8 channel = HcGetChannelByRf(pAd, RF_CAP_5G), width = widest_on_5g(pAd), state = dfs.ZeroWaitState;
+    if (width > BW_80) {
+        check_in_silence(pAd, state);
+        return;
+    }
     if (is_5g_channel(channel) && !RadarChannelCheck(pAd, channel) && scan.ZeroWaitCh && state >= INIT_CAC &&
         state <= DFS_OFF_CHNL_CAC_TIMEOUT) {
         dfs.ZeroWaitState = CAC; // the check begins anew
@@ -237,7 +250,7 @@ void judge_start(VSMP_ADAPTER *pAd)
     if (state == DFS_OFF_CHNL_CAC_TIMEOUT && scan.ZeroWaitCh == channel && width <= scan.ScanBW)
         return; // it has passed for this start
     forget_checked_channel(pAd);
-    if (RadarChannelCheck(pAd, channel) && width <= BW_80 && !serves_link(pAd))
+    if (RadarChannelCheck(pAd, channel) && !serves_link(pAd))
         serve_elsewhere(pAd, channel, width);
 }
 

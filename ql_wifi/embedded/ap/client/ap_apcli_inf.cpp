@@ -7,6 +7,7 @@
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
+#include "ql_wifi/embedded/ap/client/apcli_loop.h"
 #include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
@@ -396,6 +397,8 @@ u8 ApCliAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *w
     const MAC_TABLE_ENTRY *root = may_connect(link) ? root_ap_of(pAd, link) : nullptr;
     if (!root || link.RootWcid >= HcGetMaxStaNum(pAd) || root->EntryType != ENTRY_TYPE_APCLI_ROOT)
         return FALSE;
+    if (!is_for_link(pAd, wdev, pkt))
+        return FALSE;
     const int sender = pAd->ApCfg.RepeaterEnable ? ReptTxPktCheckHandler(pAd, wdev, pkt, wcid) : int(REPT_TX_LINK);
     if (sender == REPT_TX_DROP)
         return FALSE;
@@ -437,24 +440,39 @@ static void leave_address_to_host(VSMP_ADAPTER *pAd, const u8 *host)
         end_proxy_client(pAd, host, APCLI_DISCONNECT_SUB_REMOVE_STA);
 }
 
+// Null: none did.
+static const WDEV *link_that_sent_as(VSMP_ADAPTER *pAd, const u8 *source)
+{
+    for (const APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
+        if (link.DevCreated && os_equal_mem(source, link.wdev.if_addr, ADDR_LEN))
+            return &link.wdev;
+    const REPT_CLI_ENTRY *client = client_called(pAd, source);
+    return client && has_just_sent(pAd, *client) ? client->wdev : nullptr;
+}
+
 int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, MAC_TABLE_ENTRY *root)
 {
     const u8 *source = pRxBlk->Addr3;
     if (root->func_tb_idx >= MAX_APCLI_NUM)
         return FALSE;
-    const WDEV &link = pAd->ApCfg.ApCliTab[root->func_tb_idx].wdev;
-    if (os_equal_mem(source, link.if_addr, ADDR_LEN))
-        return FALSE;
-    const REPT_CLI_ENTRY *client = client_called(pAd, source);
-    if (client && has_just_sent(pAd, *client))
-        return client->wdev != &link; // over the other link: it may live here
-    if (client)
+    const WDEV *sender = link_that_sent_as(pAd, source);
+    if (!sender) {
         leave_address_to_host(pAd, source);
-    return TRUE;
+        return TRUE;
+    }
+    if (sender == &pAd->ApCfg.ApCliTab[root->func_tb_idx].wdev)
+        return FALSE;
+    // Over the other link: a host whose client has its address may live here.
+    const bool may_be_host =
+        clients_are_called_like_hosts(pAd) && !os_equal_mem(source, sender->if_addr, ADDR_LEN) && !links_meet(pAd);
+    if (!may_be_host)
+        notice_that_links_meet(pAd);
+    return may_be_host;
 }
 
 void notice_who_is_next_door(VSMP_ADAPTER *pAd, const u8 *source)
 {
+    hear_next_door(pAd, source);
     MAC_TABLE_ENTRY *station = MacTableLookup(pAd, source);
     if (!station || station->EntryType != ENTRY_TYPE_STA_CLIENT || station->IsNextDoor)
         return;

@@ -64,7 +64,8 @@ bool has_another_link(const APCLI_ENTRY &link, const u8 *bssid)
     for (const APCLI_ENTRY &other : link.pAd->ApCfg.ApCliTab)
         if (&other != &link && other.CtrlState != APCLI_LINK_IDLE &&
             os_equal_mem(other.MlmeAux.Bssid, bssid, ADDR_LEN)) {
-            LOG(LOG_CLIENT, LOG_ERROR, "apcli%d does not join: its access point has apcli%d already\n", link.ifIndex,
+            const u32 level = link.ProbeReqCnt ? LOG_TRACE : LOG_ERROR; // it asks again each second
+            LOG(LOG_CLIENT, level, "apcli%d does not join: its access point has apcli%d already\n", link.ifIndex,
                 other.ifIndex);
             return true;
         }

@@ -92,16 +92,18 @@ void ChannelSwitchingCountDownProc(VSMP_ADAPTER *pAd)
         end_move(pAd);
 }
 
-// The firmware reports the last beacon of each BSS once. Without a report the band would stay mute.
+// The firmware reports the last beacon of each BSS once. Without a report the band would stay mute. And whoever has
+// heard radar has ten seconds: rare beacons take longer, and one that is composed anew counts from its start.
 void watch_move(VSMP_ADAPTER *pAd)
 {
-    constexpr u32 time_units = 1000, grace = 2;
+    constexpr u32 time_units = 1000, grace = 2, behind_radar = 8;
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     const u32 announced = pAd->Dot11_H.CsaAnnounceNum;
     dfs.SinceMove = dfs.MovesSeen == announced ? u16(dfs.SinceMove + 1) : u16(0);
     dfs.MovesSeen = announced;
     const u32 beacons_take = pAd->Dot11_H.CSPeriod * pAd->CommonCfg.BeaconPeriod / time_units + 1;
-    if (is_announcing(pAd) && dfs.SinceMove >= beacons_take + grace)
+    const u32 most = dfs.TxStartRefused ? std::min(beacons_take + grace, behind_radar) : beacons_take + grace;
+    if (is_announcing(pAd) && dfs.SinceMove >= most)
         end_move(pAd);
 }
 

@@ -67,8 +67,11 @@ DFS_PARAMETERS *DfsGetHeardParameters(VSMP_ADAPTER *pAd)
     const BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     const bool aside = scan.PathAway && judges_checked_channel(*dfs);
     const s8 tuned = aside ? s8(scan.ScanBW) : HcGetBwByRf(pAd, RF_CAP_5G);
-    if (dfs->Bw < tuned && tuned <= BW_160)
-        dfs->Bw = u8(tuned);
+    if (dfs->Bw >= tuned)
+        return dfs;
+    dfs->Bw = u8(tuned);
+    if (tuned == BW_8080) // each segment has its detector, and its channel
+        take_channels(pAd, *dfs, HcGetChannelByRf(pAd, RF_CAP_5G));
     return dfs;
 }
 

@@ -124,13 +124,12 @@ static int Set_RadarDetectStart_Proc(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-// Real radar counts again as soon as no detector is tested any more.
+// Real radar counts again as soon as no detector is tested any more, also for who ends a test twice.
 static void end_test_of(VSMP_ADAPTER *pAd, u8 detectors)
 {
     u8 &tested = pAd->DfsParameter.DetRateMode;
-    const u8 before = tested;
     tested &= u8(~detectors);
-    if (before && !tested)
+    if (!tested)
         restart_detectors(pAd);
 }
 

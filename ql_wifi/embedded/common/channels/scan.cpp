@@ -108,11 +108,15 @@ bool is_away(const VSMP_ADAPTER *pAd, const WDEV *wdev, u8 centre)
     return pAd->TunedChannel[band] != centre || pAd->LastSwitch[band].bScan;
 }
 
-// Beacons announce that the band moves: its stations hear them where it was.
-bool stays_to_announce(VSMP_ADAPTER *pAd, const WDEV *wdev)
+// Beacons announce that the band moves: its stations hear them where it was. And a link may want more width than its
+// radio had: what that reaches is judged when it joins.
+bool returns_as_it_was(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const u8 rf = wmode_2_rfic(wdev->PhyMode), old_channel = channel_in_use(pAd, wdev->channel);
-    if (!is_announcing(pAd) || old_channel == wdev->channel)
+    const bool moves = is_announcing(pAd) && old_channel != wdev->channel;
+    const bool widens = is_5g_channel(wdev->channel) && HcIsTuned(pAd, wdev) &&
+                        decide_phy_bw_by_channel(pAd, wdev->channel) > HcGetBwByRf(pAd, rf);
+    if (!moves && !widens)
         return false;
     const CHANNELINFO old{
         .PrimChannel = old_channel, .CenChannel = HcGetCentralChByRf(pAd, rf), .BW = u8(HcGetBwByRf(pAd, rf))};
@@ -124,7 +128,7 @@ bool stays_to_announce(VSMP_ADAPTER *pAd, const WDEV *wdev)
 
 void tune_back(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    if (stays_to_announce(pAd, wdev))
+    if (returns_as_it_was(pAd, wdev))
         return;
     const u8 bw = decide_phy_bw_by_channel(pAd, wdev->channel);
     const u8 rf = wmode_2_rfic(wdev->PhyMode);

@@ -275,10 +275,20 @@ struct WIDE_BW_SWITCH {
     u8 Width, Centre0, Centre1;
 };
 
-static WIDE_BW_SWITCH next_blocks(const COMMON_CONFIG &cfg, u8 channel)
+// As wide as this network is set, where the new channel has room for it.
+static u8 next_vht_bw(const FrameContext &frame)
 {
-    const u8 centre = vht_cent_ch_freq(channel, cfg.vht_bw);
-    switch (cfg.vht_bw) {
+    const u8 wanted = wlan_config_get_vht_bw(frame.wdev);
+    if (!vht80_channel_group(frame.pAd, frame.channel))
+        return VHT_BW_20_40M;
+    return wanted == VHT_BW_160M && !vht160_channel_group(frame.pAd, frame.channel) ? u8(VHT_BW_80M) : wanted;
+}
+
+static WIDE_BW_SWITCH next_blocks(const FrameContext &frame)
+{
+    const COMMON_CONFIG &cfg = frame.pAd->CommonCfg;
+    const u8 channel = frame.channel, vht_bw = next_vht_bw(frame), centre = vht_cent_ch_freq(channel, vht_bw);
+    switch (vht_bw) {
     case VHT_BW_160M: // the half with the primary channel, then the whole
         return {1, u8(centre < channel ? centre + 8 : centre - 8), centre};
     case VHT_BW_80P80M:
@@ -295,8 +305,7 @@ u32 write_channel_switch_wrapper(const FrameContext &frame, std::span<u8> room)
     u8 body[2 + sizeof(WIDE_BW_SWITCH) + 2 + VHT_TXPWR_ENVELOPE_MAX];
     u32 length = 0;
     if (wlan_operate_get_ht_bw(frame.wdev) == HT_BW_40M)
-        length =
-            put_element(std::span(body), IE_WIDE_BW_CHANNEL_SWITCH, next_blocks(frame.pAd->CommonCfg, frame.channel));
+        length = put_element(std::span(body), IE_WIDE_BW_CHANNEL_SWITCH, next_blocks(frame));
     length += write_power_envelope(frame, std::span(body).subspan(length));
     return put_element(room, IE_CHANNEL_SWITCH_WRAPPER, std::span<const u8>{body, length});
 }

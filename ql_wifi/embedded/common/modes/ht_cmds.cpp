@@ -151,16 +151,32 @@ static void replace_width(VSMP_ADAPTER *pAd, const WDEV *but, u8 from, u8 to)
             wlan_config_set_vht_bw(wdev, to);
 }
 
+// The settings of a closed interface change the radio only by those that have to follow: the first of them takes it up.
+static WDEV *who_tunes(VSMP_ADAPTER *pAd, WDEV *wdev, u8 replaced)
+{
+    for (WDEV *other : pAd->wdev_list)
+        if (!HcIsRadioAcq(wdev) && other && is_5g_channel(other->channel) && HcIsRadioAcq(other) &&
+            wlan_config_get_vht_bw(other) == replaced)
+            return other;
+    return wdev;
+}
+
 static int take_up_vht_bw(VSMP_ADAPTER *pAd, WDEV *wdev, u8 bw)
 {
-    const bool is_exclusive = bw == VHT_BW_160M || bw == VHT_BW_80P80M;
-    const u8 other = bw == VHT_BW_160M ? VHT_BW_80P80M : VHT_BW_160M;
-    if (is_exclusive)
-        replace_width(pAd, wdev, other, bw);
-    const int taken = take_up<wlan_config_get_vht_bw, wlan_config_set_vht_bw>(pAd, wdev, bw);
-    if (is_exclusive && !taken)
-        replace_width(pAd, wdev, bw, other);
-    return taken;
+    constexpr auto take_up_width = take_up<wlan_config_get_vht_bw, wlan_config_set_vht_bw>;
+    if (bw != VHT_BW_160M && bw != VHT_BW_80P80M)
+        return take_up_width(pAd, wdev, bw);
+    const u8 other = bw == VHT_BW_160M ? VHT_BW_80P80M : VHT_BW_160M, before = wlan_config_get_vht_bw(wdev);
+    WDEV *first = who_tunes(pAd, wdev, other);
+    replace_width(pAd, first, other, bw);
+    if (first != wdev)
+        wlan_config_set_vht_bw(wdev, bw);
+    if (take_up_width(pAd, first, bw))
+        return TRUE;
+    replace_width(pAd, first, bw, other);
+    if (first != wdev)
+        wlan_config_set_vht_bw(wdev, before);
+    return FALSE;
 }
 
 static int Set_VhtBw_Proc(VSMP_ADAPTER *pAd, char *value)
@@ -170,7 +186,8 @@ static int Set_VhtBw_Proc(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     const s32 wanted = number(value);
     const u8 bw = wanted >= 0 && wanted <= VHT_BW_80P80M ? u8(wanted) : u8(VHT_BW_20_40M);
-    if (bw == VHT_BW_80P80M && !pAd->CommonCfg.vht_cent_ch2)
+    const bool has_half_a_chip = pAd->CommonCfg.dbdc_mode; // as have the profile's widths
+    if ((bw == VHT_BW_80P80M && !pAd->CommonCfg.vht_cent_ch2) || (bw > VHT_BW_80M && has_half_a_chip))
         return FALSE;
     u8 &common = pAd->CommonCfg.vht_bw;
     const u8 before = std::exchange(common, bw);

@@ -219,6 +219,12 @@ int cut_through_tx_flow_block(CT_CTRL_BLOCK *pCtCtrl, NetDevice *dev, u8 bits, u
     return result;
 }
 
+void cut_through_tx_stop_with(CT_CTRL_BLOCK *pCtCtrl, NetDevice *dev, u8 ring)
+{
+    if (const u8 reasons = pCtCtrl->tx_flow_state[ring]) // else slots or tokens came back meanwhile
+        cut_through_tx_flow_block(pCtCtrl, dev, reasons, TRUE, ring);
+}
+
 void cut_through_forget_device(CT_CTRL_BLOCK *pCtCtrl, const NetDevice *dev)
 {
     BhOff guard;
@@ -236,7 +242,7 @@ void cut_through_tx_resume(CT_CTRL_BLOCK *pCtCtrl)
         return;
     const CT_TOKEN_LIST *list = list_of(pCtCtrl->TxTokenQue);
     for (u8 ring = 0; ring < TX_RING_NUM && list; ring++) // whatever the other one holds
-        if (pCtCtrl->tx_flow_state[ring] & CT_BLOCK_NO_TOKEN &&
+        if (pCtCtrl->tx_flow_state[ring] & CT_BLOCK_NO_TOKEN && fast_path_held(pCtCtrl->pAd, ring) <= MOST_HELD &&
             CT_TOKEN_NUM - held_by(*list, ring) > pCtCtrl->TxTokenHighMark && tx_tokens_left(pCtCtrl, ring))
             cut_through_tx_flow_block(pCtCtrl, nullptr, CT_BLOCK_NO_TOKEN, FALSE, ring);
 }

@@ -35,8 +35,9 @@ NDIS_PACKET *cut_through_rx_deq(CT_CTRL_BLOCK *, u32 token, u8 *type);
 // Flow control of a TX ring, by CT_BLOCK_* bits. Devices that were stopped for it run again when the last bit goes.
 int cut_through_tx_state(const CT_CTRL_BLOCK *, u8 bits, u8 ring); // TRUE: all are set; CT_BOTH_RINGS: on either one
 int cut_through_tx_flow_block(CT_CTRL_BLOCK *, NetDevice *, u8 bits, u8 block, u8 ring); // -1: a block was not recorded
-void cut_through_tx_resume(CT_CTRL_BLOCK *);                                             // after tokens came back
-void cut_through_forget_device(CT_CTRL_BLOCK *, const NetDevice *); // which goes: nobody must wake it
+void cut_through_tx_stop_with(CT_CTRL_BLOCK *, NetDevice *, u8 ring); // each network of a full band, not only one
+void cut_through_tx_resume(CT_CTRL_BLOCK *);                          // after tokens came back
+void cut_through_forget_device(CT_CTRL_BLOCK *, const NetDevice *);   // which goes: nobody must wake it
 
 void dump_ct_token_list(CT_CTRL_BLOCK *, u32 type); // 1: TX, 2: RX
 

@@ -203,7 +203,8 @@ static void sent_from_slot(VSMP_ADAPTER *pAd, u8 que_idx, RING_CELL *cell)
 void tx_ring_unblock(VSMP_ADAPTER *pAd, u8 ring)
 {
     CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
-    if (ctrl && ctrl->tx_flow_state[ring] & CT_BLOCK_RING_FULL && tx_ring_free(pAd, ring) > ctrl->TxRingUnblockMark)
+    if (ctrl && ctrl->tx_flow_state[ring] & CT_BLOCK_RING_FULL && fast_path_held(pAd, ring) <= MOST_HELD &&
+        tx_ring_free(pAd, ring) > ctrl->TxRingUnblockMark)
         cut_through_tx_flow_block(ctrl, nullptr, CT_BLOCK_RING_FULL, FALSE, ring);
 }
 

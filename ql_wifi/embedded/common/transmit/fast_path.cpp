@@ -68,6 +68,16 @@ static void forget(VSMP_ADAPTER *pAd, PacketList *queue, Leaves leaves)
 
 // --- the ways in ---------------------------------------------------------------------------------------------
 
+// The second half of the places is for whoever has few: the other band, and management.
+static inline bool has_place(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
+{
+    if (pAd->FPTxElementFreeNum > FP_TX_ELEMENT_NUM / 2) [[likely]]
+        return true;
+    const u8 idx = packet_marks(pkt).wdev_idx;
+    const WDEV *wdev = idx < WDEV_NUM_MAX ? pAd->wdev_list[idx] : nullptr;
+    return pAd->FPTxElementFreeNum && (!wdev || fast_path_held(pAd, HcGetTxRingIdx(pAd, wdev)) <= MOST_HELD);
+}
+
 int FullOffloadFrameTx(VSMP_ADAPTER *pAd, NDIS_PACKET *pPacket, u8, u8)
 {
     if (pPacket->len <= ETH_HEADER_LEN) {
@@ -77,7 +87,7 @@ int FullOffloadFrameTx(VSMP_ADAPTER *pAd, NDIS_PACKET *pPacket, u8, u8)
     }
 
     BhOff guard;
-    if (!pAd->FPTxElementFreeNum) {
+    if (!has_place(pAd, pPacket)) {
         LOG(LOG_HIF, LOG_INFO, "%s: Not available element in FastPathTxFreeQue", __func__);
         pAd->FPTxElementFullNum++;
         VSMPFreeNdisPacket(pAd, pPacket);
@@ -143,13 +153,6 @@ static bool refuse(CT_CTRL_BLOCK *pCtCtrl, const WDEV *wdev, u8 ring, u8 reason,
     cut_through_tx_flow_block(pCtCtrl, wdev->if_dev, reason, TRUE, ring);
     (*count)++;
     return false;
-}
-
-// Each network of a full band: whoever went on would soon take all places, the other band's, too.
-static void stop_with_ring(CT_CTRL_BLOCK *pCtCtrl, const WDEV *wdev, u8 ring)
-{
-    if (const u8 reasons = pCtCtrl->tx_flow_state[ring]) // else slots or tokens came back meanwhile
-        cut_through_tx_flow_block(pCtCtrl, wdev->if_dev, reasons, TRUE, ring);
 }
 
 static bool slot_available(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 ring)
@@ -220,7 +223,7 @@ enum Fate : u8 { SENT, REFUSED, LOST }; // of a refused or lost frame the packet
     burst->ring_bit = u8(1u << burst->ring_idx);
     burst->ring = &pAd->TxRing[burst->ring_idx];
     if (burst->rings_full & burst->ring_bit) {
-        stop_with_ring(pAd->PktTokenCtrl, wdev, burst->ring_idx);
+        cut_through_tx_stop_with(pAd->PktTokenCtrl, wdev->if_dev, burst->ring_idx);
         return REFUSED;
     }
     if (!burst->is_mgmt && leaves_channel(pAd, wdev)) // nor would the stack's next one get here
@@ -610,6 +613,16 @@ static void send_all(VSMP_ADAPTER *pAd, Burst *burst)
         send_data(pAd, queue, burst);
 }
 
+static void resume_devices(VSMP_ADAPTER *pAd)
+{
+    CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
+    if (!(ctrl->tx_flow_state[0] | ctrl->tx_flow_state[1])) [[likely]]
+        return;
+    for (u8 ring = 0; ring < TX_RING_NUM; ring++)
+        tx_ring_unblock(pAd, ring);
+    cut_through_tx_resume(ctrl);
+}
+
 static void kick(VSMP_ADAPTER *pAd, u32 rings)
 {
     for (u32 r = 0; r < TX_RING_NUM; r++)
@@ -627,8 +640,10 @@ void FastPathDequeBh(uptr data)
     {
         BhLock guard{pAd->fp_ring_lock}; // once for the whole burst
         Burst burst = begin_burst();
-        if (pAd->fp_tasklet_ready && tx_tokens_ready(pAd->PktTokenCtrl))
+        if (pAd->fp_tasklet_ready && tx_tokens_ready(pAd->PktTokenCtrl)) {
             send_all(pAd, &burst);
+            resume_devices(pAd);
+        }
         kick(pAd, burst.rings_used);
     }
     // Nothing else tells when a slot of ring 0 comes free: a refused frame asks again, while there is a card to ask.

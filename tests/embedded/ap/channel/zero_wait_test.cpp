@@ -102,6 +102,17 @@ TEST(ZeroWait, ListensAsWideAsItWillSend)
     EXPECT_TRUE(house.serves() && house.channel() == 52 && house.qchip.state.bands[0].bandwidth == 2);
 }
 
+// It still serves on channel 36, and 160 MHz of that have radar, too.
+TEST(ZeroWait, EndsWhereTheRadioGetsWiderThanThePathThatListens)
+{
+    ZeroWaitHouse house(kWide + "Channel=52\n");
+    house.pass(20);
+    house.type("VhtBw=2");
+    EXPECT_FALSE(house.serves());
+    house.pass(70);
+    EXPECT_TRUE(house.serves() && house.channel() == 52);
+}
+
 TEST(ZeroWait, RadarInAnOrderedMoveLeadsToNoUncheckedChannel)
 {
     for (const u64 later_ms : {20, 400}) {

@@ -100,6 +100,46 @@ TEST(LinkOnItsBand, SharesNoAccessPointWithTheOtherLink)
     EXPECT_TRUE(joins(house, first == "apcli0" ? "apcli1" : "apcli0", near));
 }
 
+// Both links may join one router, and a bridge over them passes on what is for all. It circled for ever, and the router
+// heard that its own address lives with us.
+TEST(LinkOnItsBand, SendsNothingInCircles)
+{
+    const char *const devices[] = {"apcli0", "apcli1"};
+    const Address host{2, 0x0A, 0, 0, 0, 1}, neighbour{2, 0x0B, 0, 0, 0, 1};
+    for (const char *more : {"", "MACRepeaterEn=1\n", "MACRepeaterEn=1\nMACRepeaterOuiMode=1\n"}) {
+        SCOPED_TRACE(more);
+        House house(kTwoRadios + more);
+        RootAp down(house.air, NextDoor::ROOT, 6, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
+        openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
+        ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apcli1", up));
+        std::vector<std::pair<RootAp *, Bytes>> wire;
+        down.wired = [&](std::span<const u8> frame) { wire.push_back({&up, {frame.begin(), frame.end()}}); };
+        up.wired = [&](std::span<const u8> frame) { wire.push_back({&down, {frame.begin(), frame.end()}}); };
+        const auto heard_from_us = [&] {
+            u32 frames = 0;
+            for (u32 ms = 0; ms < 100; ms++, house.wait(1)) {
+                for (const auto &[other, frame] : std::exchange(wire, {}))
+                    frames++, other->send(frame);
+                for (u32 i = 0; i < 2; i++)
+                    for (const Bytes &frame : house.kernel.received(devices[i]))
+                        house.kernel.send(devices[1 - i], frame);
+            }
+            return frames;
+        };
+        const auto ask = [&] {
+            for (const char *device : devices)
+                house.kernel.send(device, ethernet(EVERYONE, host, "where is everybody"));
+            return heard_from_us();
+        };
+        ask(); // a client is on its way, and then the links learn of each other
+        EXPECT_GT(10u, ask());
+        EXPECT_EQ(1u, ask());
+        for (RootAp *radio : {&down, &up})
+            radio->send(ethernet(EVERYONE, neighbour, "here I am"));
+        EXPECT_EQ(0u, heard_from_us());
+    }
+}
+
 // On 2.4 GHz beacons are heard on the next channel, too. They say where their access point is.
 TEST(LinkOnItsBand, LooksForAnAccessPointOnTheNextChannel)
 {

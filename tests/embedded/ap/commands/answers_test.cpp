@@ -74,20 +74,28 @@ TEST(Widths, NoBeaconPromisesWhatTheRadioDoesNotHear)
                 "VHT_Sec80_Channel=149\nIEEE80211H=0\nSSID=one;two\n");
     ASSERT_EQ(0, house.open("vn0"));
     ASSERT_EQ(0, house.open("vn1"));
-    house.set("vn0", "VhtBw=2");
-    house.set("vn1", "VhtBw=3");
-    house.wait(300);
+    for (const char *command : {"VhtBw=3", "VhtBw=2", "VhtBw=3"}) { // the last one while it is closed
+        house.set("vn0", "VhtBw=2");
+        house.set("vn1", command);
+        house.wait(300);
+        house.close("vn1");
+    }
     EXPECT_EQ(std::vector<std::string>{}, std::exchange(house.air.watcher.complaints, {}));
 }
 
+// Of this region: 100 to 112 are none of its channels. With two bands each has half of the chip.
 TEST(Widths, TwoSegmentsNeedASecondChannel)
 {
-    House house("WirelessMode=14\nChannel=36\nCountryRegionABand=0\nHT_BW=1\nVHT_BW=1\nHT_EXTCHA=1\nIEEE80211H=0\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    house.set("vn0", "VhtBw=3");
-    house.wait(300);
-    const chip::Band &radio = house.qchip.state.bands[0];
-    EXPECT_FALSE(radio.bandwidth == BW_8080 && radio.central_channel2 == 0);
+    for (const char *more : {"", "VHT_Sec80_Channel=106\n", "VHT_Sec80_Channel=149\nDBDC_MODE=1\n"}) {
+        House house("WirelessMode=14\nChannel=36\nCountryRegionABand=0\nHT_BW=1\nVHT_BW=1\nHT_EXTCHA=1\n"
+                    "IEEE80211H=0\n" +
+                    std::string(more));
+        ASSERT_EQ(0, house.open("vn0"));
+        house.set("vn0", "VhtBw=3");
+        house.wait(300);
+        for (const chip::Band &radio : house.qchip.state.bands)
+            EXPECT_NE(BW_8080, radio.bandwidth) << more;
+    }
 }
 
 TEST(Answers, WhatTheFirmwareRefusedIsNoSuccess)

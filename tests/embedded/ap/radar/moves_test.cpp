@@ -10,7 +10,7 @@
 
 namespace {
 
-enum : u8 { ON_CHANNEL = 3, MOVES = 37, ERP = 42, HT = 61 }; // elements
+enum : u8 { ON_CHANNEL = 3, MOVES = 37, ERP = 42, HT = 61, WRAPPER = 196 }; // elements
 
 // Of the beacon that the firmware sends for a BSS.
 Bytes element(OneCard &card, u32 bss, u8 id)
@@ -57,6 +57,17 @@ TEST_F(SharedMove, ToARadarChannelIsCheckedThoughTheMainNetworkReopens)
     ASSERT_EQ(0, house.open("vn0"));
     house.pass(10);
     EXPECT_EQ("", house.wrong);
+}
+
+TEST_F(SharedMove, SaysHowWideEachNetworkWillBe)
+{
+    ASSERT_EQ(0, house.set("vn1", "VhtBw=0"));
+    ASSERT_EQ(0, house.set("vn0", "Channel=149"));
+    for (const u32 bss : {0u, 1u}) {
+        const Bytes wrapper = element(house, bss, WRAPPER);
+        ASSERT_LT(4u, wrapper.size());
+        EXPECT_EQ((Bytes{194, 3, u8(bss == 0), u8(bss == 0 ? 155 : 0)}), Bytes(wrapper.begin(), wrapper.begin() + 4));
+    }
 }
 
 TEST_F(SharedMove, IsNotOvertakenByARescan)

@@ -9,6 +9,8 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
 namespace {
 
 const std::string kNarrow = "HT_BW=0\nVHT_BW=0\n", kWide = "HT_BW=1\nVHT_BW=1\n";
@@ -43,6 +45,18 @@ TEST(Radar, WinsOverANetworkThatOpens)
     }
 }
 
+// They count from their start when they are composed anew.
+TEST(Radar, IsLeftInTenSecondsThoughBeaconsAreRare)
+{
+    RuledHouse house(kWide + "BeaconPeriod=1000\nChannel=52\n");
+    house.pass(75);
+    house.radar();
+    house.pass(5);
+    house.type("DtimPeriod=2");
+    house.pass(15);
+    EXPECT_NE(52, house.channel());
+}
+
 TEST(Radar, ClosesAWideChannelThatReachesIt)
 {
     RuledHouse house(kNarrow + "Channel=60\n");
@@ -75,16 +89,44 @@ TEST(Radar, KeepsAWideNetworkNarrowBesideAClosedChannel)
     EXPECT_EQ(1, house.qchip.state.bands[0].bandwidth);
 }
 
-// 160 MHz are left nowhere. What remains needs no check, but the band stayed mute for half an hour.
-TEST(Radar, LeavesTheWidestNetworkANarrowChannel)
+// 160 MHz are left nowhere. What remains needs no check, but the band stayed mute for half an hour, or did so behind
+// the next command, if somebody had started anything in the second before it came back.
+TEST(Radar, LeavesTheWidestNetworksANarrowChannel)
 {
-    RuledHouse house(kWide + "Channel=52\n");
-    house.type("VhtBw=2");
-    for (u32 i = 0; i < 2; i++) {
+    for (const char *meanwhile : {"nothing", "a factory test", "another network"}) {
+        SCOPED_TRACE(meanwhile);
+        RuledHouse house(kWide + "BssidNum=3\nSSID1=a\nSSID2=b\nSSID3=c\nChannel=52\n");
+        ASSERT_EQ(0, house.open("vn1"));
+        house.type("VhtBw=2");
+        for (u32 i = 0; i < 2; i++) {
+            house.pass(75);
+            house.radar();
+        }
+        house.wait(200);
+        if (meanwhile[2] == 'f') {
+            house.type("ATE=ATESTART");
+            house.type("ATE=ATESTOP");
+        } else if (*meanwhile == 'a') {
+            EXPECT_EQ(0, house.open("vn2"));
+        }
         house.pass(75);
-        house.radar();
+        EXPECT_TRUE(house.station("guest").join("b"));
+        house.type("SSID=a");
+        house.pass(75);
+        EXPECT_TRUE(house.serves());
     }
-    house.pass(75);
+}
+
+// The network that used it is closed. The other one's channel was closed for it, and the band mute for half an hour.
+TEST(Radar, InTheSecondSegmentLeavesTheFirstOneOpen)
+{
+    RuledHouse house(kWide + "VHT_Sec80_Channel=106\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
+    ASSERT_EQ(0, house.open("vn1"));
+    ASSERT_EQ(0, house.set("vn1", "VhtBw=3"));
+    house.pass(70);
+    house.close("vn1");
+    house.radar(108);
+    house.pass(70);
     EXPECT_TRUE(house.serves());
 }
 
@@ -183,6 +225,34 @@ TEST(RadarCheck, IsThatOfAllWhoServeThere)
     EXPECT_TRUE(house.serves());
 }
 
+// The region has changed, and there are 160 MHz where the channels are now: half of them may have radar.
+TEST(RadarCheck, IsForAllOfTheChannelWhereANetworkTakesTheOthers)
+{
+    RuledHouse house("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=149\n");
+    house.pass(3);
+    house.type("CountryRegionABand=1");
+    ASSERT_EQ(0, house.open("vn1"));
+    house.pass(3);
+    EXPECT_EQ(std::pair(u8{36}, u8{3}), std::pair(house.channel(), house.qchip.state.bands[0].bandwidth));
+    EXPECT_FALSE(house.serves());
+    house.pass(65);
+    EXPECT_TRUE(house.serves());
+}
+
+// The card chooses two quiet segments. Until it moves, its radio stays where it has listened.
+TEST(RadarCheck, IsForBothSegments)
+{
+    RuledHouse house("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=155\nChannel=36\n");
+    house.pass(3);
+    for (u8 channel = 36; channel <= 165; channel++)
+        house.air.busy[channel] = channel >= 52 && channel <= 112 ? 1 : 60;
+    house.type("AutoChannelSel=3");
+    const chip::Band &radio = house.qchip.state.bands[0];
+    for (u32 i = 0; i < 80; i++, house.wait(100))
+        EXPECT_FALSE(radio.control_channel == 36 && radio.central_channel2 == 106);
+    EXPECT_EQ((std::set<u8>{58, 106}), (std::set<u8>{radio.central_channel, radio.central_channel2}));
+}
+
 // The firmware refuses twice to let the band talk again.
 TEST(RadarCheck, ThatIsCutShortLeavesNoMuteBand)
 {
@@ -216,6 +286,7 @@ TEST(Detectors, LeaveNobodyDeafBehindATest)
             firmware.watcher = nullptr;
         } else {
             house.type("RadarDetectStart=2");
+            house.type("RadarDetectStop=0");
             house.type("RadarDetectStop=0");
         }
         house.pass(10);

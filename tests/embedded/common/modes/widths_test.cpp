@@ -162,9 +162,17 @@ TEST(Widths, ASearchGivesTheNetworksTheirWidthBack)
 {
     for (const u8 channel : {u8{36}, u8{6}}) {
         const u8 wide = channel > 14 ? 2 : 1;
-        NextDoor house({.ssid = "next door"}, channel, kWide);
+        NextDoor house({.ssid = "next door"}, channel, kWide + "IEEE80211H=1\n");
         ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
-        Station &phone = house.station("phone");
+        Station &phone = house.station("phone"), &neighbour = house.station("neighbour");
+        neighbour.follow(channel);
+        u32 too_soon = 0; // the band announces that it starts anew, and is narrow until then
+        neighbour.onFrame = [&, own = house.stack("vn0").address()](const Frame &frame) {
+            if (frame.kind() != BEACON || frame.address(2) != own)
+                return;
+            const auto elements = frame.body().subspan(12);
+            too_soon += hasElement(elements, 37) && element(elements, 61)[1] & 0x04; // HT operation
+        };
         for (const u8 next_door : {u8{0}, wide}) {
             house.root.become({.ssid = "next door", .bandwidth = next_door});
             ASSERT_EQ(0, house.set("apcli0", "ApCliAutoConnect=1"));
@@ -187,6 +195,7 @@ TEST(Widths, ASearchGivesTheNetworksTheirWidthBack)
             EXPECT_EQ(Widths{wide}, widths(house, house.stack("vn0"), phone.address())) << +channel << closes;
             ASSERT_EQ(0, closes ? house.open("apcli0") : 0);
         }
+        EXPECT_EQ(0u, too_soon);
     }
 }
 

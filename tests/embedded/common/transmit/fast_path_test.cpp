@@ -240,6 +240,22 @@ TEST_F(FastPathTx, WhoeverSharesAFullBandIsStopped)
     kern::netdev_free(second);
 }
 
+TEST_F(FastPathTx, ABandLeavesTheOtherItsPlaces)
+{
+    HDEV_OBJ on_band1 = {.pHdev = &pAd->pHdevCfg->Hdev[1]};
+    on_band1.pHdev->HdevIdx = 1;
+    ctrl->TxTokenLowMark = CT_TOKEN_NUM + 1; // none leaves
+    while (!pAd->FPTxElementFullNum)
+        send(100);
+    EXPECT_EQ(FP_TX_ELEMENT_NUM / 2, pAd->FPTxElementFreeNum);
+    board.bss.wdev.pHObj = &on_band1;
+    send(100);
+    EXPECT_EQ(1u, pAd->FPTxElementFullNum);
+    ctrl->TxTokenLowMark = 211;
+    board.served(100'000);
+    expectAllBack();
+}
+
 // The engine stands still with frames in the ring, and reports of returned tokens lie unread on either ring.
 TEST_F(FastPathTx, AResetOfTheDmaEngineLosesOnlyWhatItDrops)
 {

@@ -1,0 +1,14 @@
+// Both links may lead to one network, say to the two radios of one router. A bridge over both would send in circles,
+// and tell those next door that their own neighbours live with us.
+#pragma once
+
+#include "ql_wifi/os/linux/types.h"
+
+struct VSMP_ADAPTER;
+struct WDEV;
+
+void notice_that_links_meet(VSMP_ADAPTER *); // one has heard what the other sent
+bool links_meet(const VSMP_ADAPTER *);
+void hear_next_door(VSMP_ADAPTER *, const u8 *source); // somebody's frame came over a link
+// False: another link takes it, or it has come from there.
+bool is_for_link(VSMP_ADAPTER *, const WDEV *link, const NDIS_PACKET *);
