@@ -570,9 +570,9 @@ void VSMPRepeaterReconnectionCheck(VSMP_ADAPTER *pAd)
         LOG(LOG_CLIENT, LOG_TRACE, " %s(): i=%d,%d,%d,%d,%d,%d", __func__, i, ApScanRunning(pAd),
             link.ApCliAutoConnectRunning, link.AutoConnectMode, link.ScanPending,
             pAd->Mlme.OneSecPeriodicRound % pause_s);
-        const u32 now = VSMP_GetCurrentSystemTime(nullptr);
+        const u32 now = VSMP_GetCurrentSystemTime(nullptr), last = pAd->ReptScanTime[i]; // 0: never
         if (ApScanRunning(pAd) || link.ApCliAutoConnectRunning || !link.AutoConnectFlag || !link.WantedSsidLen ||
-            !lost_its_network(link) || s32(now - pAd->ReptScanTime[i]) <= s32(pause_s * OS_HZ))
+            !lost_its_network(link) || (last && now - last <= pause_s * OS_HZ))
             continue;
         pAd->ReptScanTime[i] = now;
         LOG(LOG_CLIENT, LOG_TRACE, " %s(): Scan channels for AP (%s)", __func__,
