@@ -21,6 +21,7 @@
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/security/sec_cmm.h"
 #include "ql_wifi/hw_ctrl/access/radio_power.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
@@ -175,8 +176,7 @@ static APCLI_ENTRY *link_of_device(VSMP_ADAPTER *pAd, const NetDevice *net_dev)
 
 static void fill_in_security(SEC_CONFIG &sec)
 {
-    if (!sec.AuthMode)
-        sec.AuthMode = AKM_OPEN;
+    sec.AuthMode = configured_auth_mode(sec);
     if (!sec.PairwiseCipher) {
         sec.PairwiseCipher = CIPHER_NONE;
         sec.GroupCipher |= CIPHER_NONE;
