@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/client/apcli_link.h"
+#include "ql_wifi/embedded/ap/client/apcli_loop.h"
 #include "ql_wifi/embedded/ap/client/apcli_move.h"
 #include "ql_wifi/embedded/ap/client/apcli_sync.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
@@ -61,6 +62,10 @@ static void look_after(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     const bool is_stuck =
         tr.PortSecured != PORT_SECURED && !wps_runs(link.WscControl) && s32(now - link.LinkUpTime) > handshake_ticks;
     const bool is_silent = s32(now - link.BeaconRxTime) > silence_ticks;
+    if (has_to_yield(pAd, &link.wdev, root->Addr)) {
+        LOG(LOG_CLIENT, LOG_ERROR, "apcli%d leaves: its access point has joined us\n", link.ifIndex);
+        return leave_root(pAd, link, APCLI_DISCONNECT_SUB_NONE);
+    }
     if (!is_stuck && !is_silent) {
         ApCliVSMPSendNullFrame(pAd, tr.CurrTxRate, (root->CapFlags & STA_CAP_WMM) != 0, root, FALSE);
         return;
