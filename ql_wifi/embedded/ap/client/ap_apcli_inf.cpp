@@ -399,9 +399,13 @@ u8 ApCliAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *w
         return FALSE;
     if (!is_for_link(pAd, wdev, pkt))
         return FALSE;
-    const int sender = pAd->ApCfg.RepeaterEnable ? ReptTxPktCheckHandler(pAd, wdev, pkt, wcid) : int(REPT_TX_LINK);
+    // Whoever came over the other link may be a station of the same network: a client would take his place there.
+    const bool may_have_client = pAd->ApCfg.RepeaterEnable && !lives_next_door(pAd, pkt->data + ADDR_LEN);
+    const int sender = may_have_client ? ReptTxPktCheckHandler(pAd, wdev, pkt, wcid) : int(REPT_TX_LINK);
     if (sender == REPT_TX_DROP)
         return FALSE;
+    if (pkt->data[0] & 1)
+        note_sent_to_all(pAd);
     if (sender == REPT_TX_LINK)
         *wcid = link.RootWcid;
     pAd->ApCfg.TxOverLinks++;

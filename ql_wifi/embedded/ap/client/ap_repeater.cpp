@@ -441,6 +441,14 @@ void end_proxy_client(VSMP_ADAPTER *pAd, const u8 *station, u32 sub_reason)
     may_fail(ask_to_disconnect(pAd, REPT_PRIV_BASE + client->CliIdx, sub_reason)); // it ends after a long silence
 }
 
+void end_namesake(VSMP_ADAPTER *pAd, const u8 *station)
+{
+    const REPT_CLI_ENTRY *client =
+        pAd->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(pAd, FALSE, station, TRUE) : nullptr;
+    if (client && !same_address(client->RealMac, station))
+        end_proxy_client(pAd, client->RealMac, APCLI_DISCONNECT_SUB_REMOVE_STA);
+}
+
 // --- the function itself -------------------------------------------------------------------------------------------
 static void make_pools(VSMP_ADAPTER *pAd)
 {

@@ -11,6 +11,7 @@
 #include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/vht_elements.h"
 #include "ql_wifi/embedded/common/transmit/wmm_tuning.h"
 #include "ql_wifi/embedded/common/wps/wsc_pbc.h"
@@ -106,7 +107,7 @@ void ApCliCheckPeerExistence(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (list.Channel == link.wdev.channel && is_looked_for(link, list) &&
-            width_in_beacon(list) >= HcGetBw(pAd, &link.wdev))
+            width_in_beacon(list) >= decide_phy_bw_by_channel(pAd, list.Channel))
             link.PeerExist = TRUE;
 }
 
