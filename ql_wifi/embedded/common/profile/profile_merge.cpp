@@ -74,11 +74,26 @@ void add(MERGE &m, const char *text)
     m.len += len;
 }
 
-// A longer line would lose its end when it is read.
-void write(MERGE &m, const char *key, int (*writer)(const char *, const char *, u32, char *) = VSMPSetKeyParameter)
+void remove_all(MERGE &m, const char *key)
 {
-    const bool fits = std::strlen(key) + 1 + m.len <= PROFILE_LINE_MAX;
-    if (!fits || !writer(key, m.line, sizeof m.line, m.out))
+    while (has(key, m.out))
+        profile_remove_key(key, m.out);
+}
+
+// A longer line would lose its end when it is read.
+bool fits_a_line(const MERGE &m, const char *key) { return std::strlen(key) + 1 + m.len <= PROFILE_LINE_MAX; }
+
+// The 5 GHz file may have the key twice: what is left of it would be read in place of the new line.
+void write(MERGE &m, const char *key)
+{
+    remove_all(m, key);
+    if (!fits_a_line(m, key) || !VSMPSetKeyParameter(key, m.line, sizeof m.line, m.out))
+        m.failed = true;
+}
+
+void add_line(MERGE &m, const char *key)
+{
+    if (!fits_a_line(m, key) || !VSMPAddKeyParameter(key, m.line, sizeof m.line, m.out))
         m.failed = true;
 }
 
@@ -95,13 +110,7 @@ void write_or_remove(MERGE &m, const char *key, bool found)
     if (found)
         write_value(m, key);
     else
-        profile_remove_key(key, m.out);
-}
-
-void remove_all(MERGE &m, const char *key)
-{
-    while (has(key, m.out))
-        profile_remove_key(key, m.out);
+        remove_all(m, key);
 }
 
 // --- one value for the card ------------------------------------------------------------------------------------
@@ -238,7 +247,7 @@ void radius_lines(MERGE &m, const MERGE_RULE &rule)
         begin(m);
         for (u32 file : kFiles)
             add_list(m, file, rule, m.from->bss_num[file], nth);
-        write(m, rule.key, VSMPAddKeyParameter);
+        add_line(m, rule.key);
     }
 }
 
@@ -296,7 +305,7 @@ void texts(MERGE &m, const MERGE_RULE &rule)
             for (u32 nth = 0; nth < lines; nth++) {
                 begin(m);
                 add(m, read_text(nth) ? m.value : "");
-                write(m, to, VSMPAddKeyParameter);
+                add_line(m, to);
             }
         }
     }
@@ -447,7 +456,7 @@ void bss_edca(MERGE &m, const MERGE_RULE &rule)
             if (begin_with_line(m, file, KEY_NAME(rule.key, i)) || begin_with_lists(m, file, kBssLists, ""))
                 write(m, to);
             else
-                profile_remove_key(to, m.out);
+                remove_all(m, to);
         }
     for (const char *list : kBssLists) // they would reach every BSS
         remove_all(m, list);

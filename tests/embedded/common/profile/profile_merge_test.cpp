@@ -280,6 +280,9 @@ TEST_F(EachKey, TwoFilesSayWhatEachSaysAlone)
             text += band == B5G ? "WirelessMode=14\n" : "WirelessMode=9\n";
         if (said.find("Channel") == std::string::npos)
             text += band == B5G ? "Channel=36\n" : "Channel=6\n";
+        lines = std::istringstream(said); // once more, and that doesn't count; servers have a line each
+        for (std::string line; std::getline(lines, line);)
+            text += line.starts_with("RADIUS") ? "" : line.substr(0, line.find('=')) + "=0\n";
         return text;
     };
     for (const KeyCase &c : cases)
