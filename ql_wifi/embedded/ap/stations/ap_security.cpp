@@ -28,6 +28,7 @@
 #include "ql_wifi/records/adapter.h"
 
 #include <cstring>
+#include <utility>
 
 // --- what a BSS starts with -----------------------------------------------------------------------------------------
 static void APPMFInit(const WDEV *wdev, SEC_CONFIG &sec)
@@ -344,7 +345,8 @@ static void start_handshake(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     sec.Handshake.MsgRetryCounter = 0;
     os_move_mem(sec.Handshake.AAddr, wdev->bssid, ADDR_LEN);
     os_move_mem(sec.Handshake.SAddr, entry->Addr, ADDR_LEN);
-    os_move_mem(sec.PMK, wdev->SecConfig.PMK, sizeof sec.PMK);
+    if (!std::exchange(sec.HasNewPMK, u8(FALSE)))
+        os_move_mem(sec.PMK, wdev->SecConfig.PMK, sizeof sec.PMK);
     WPABuildPairMsg1(pAd, &sec, entry);
 }
 
