@@ -147,7 +147,6 @@ struct SEC_CONFIG {
     u8 DefaultKeyId;    // 0 to 3; for a peer its pairwise key index
     char PSK[65];
     u8 PMK[32];
-    u8 HasNewPMK;        // of a log-in whose success is still to come
     u8 PTK[64];          // KCK, KEK, TK, MIC keys of authenticator and supplicant
     u8 CandidatePTK[64]; // of the nonces just received: becomes the PTK when a MIC has proved it
     u8 HasCandidatePTK;

@@ -211,7 +211,6 @@ void Dot1xIoctlAddWPAKey(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
             return;
         os_move_mem(sec.PMK, key.key, sizeof sec.PMK);
         os_move_mem(entry->SecConfig.PMK, key.key, sizeof sec.PMK); // the next one's may come before his success
-        entry->SecConfig.HasNewPMK = TRUE;
         return;
     }
     const u32 idx = key.index & KEY_INDEX;
