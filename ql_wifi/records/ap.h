@@ -44,7 +44,6 @@ struct MBSS_ENTRY { // the interface comes first: a pointer to one is a pointer 
     u16 VLAN_VID, VLAN_Priority;
     u16 StationKeepAliveTime;
     s8 RssiLowForStaKickOut, AssocReqRssiThres;
-    u8 AsksAgain[ADDR_LEN]; // a protected station that was told to: it need not authenticate once more
     u16 MaxStaNum, StaCount;
     u32 PMKCachePeriod; // ticks
     u8 VLAN_Tag;        // delivered frames carry the tag
@@ -62,6 +61,11 @@ struct GREENAP_CTRL { // fewer receive chains while no station needs more
 };
 
 constexpr u32 AUTO_CH_SKIP_NUM = 10;
+
+struct ASKS_AGAIN { // a protected station that was told to: it need not authenticate once more
+    u8 BssIndex;
+    u8 Addr[ADDR_LEN];
+};
 
 struct AP_CFG {
     u8 BssidNum;
@@ -81,6 +85,7 @@ struct AP_CFG {
     u32 NonHtBssSeenTime[HDEV_BAND_NUM]; // the same
 
     PMKID_CACHE_ENTRY PMKIDCache[MAX_PMKID_CACHE]; // of all BSSs
+    ASKS_AGAIN AsksAgain[MAX_LEN_OF_MAC_TABLE];    // by the WCID that it had
 
     // TKIP counter-measures.
     VSMP_TIMER CMTimer;

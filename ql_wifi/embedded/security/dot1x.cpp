@@ -207,8 +207,10 @@ void Dot1xIoctlAddWPAKey(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     SEC_CONFIG &sec = bss->wdev.SecConfig;
     MAC_TABLE_ENTRY *entry = station_of(pAd, key.station, &bss->wdev);
     if (sec.AuthMode & AKM_KIND_8021X) {
-        if ((key.length == shortest_pmk || key.length == longest_pmk) && entry)
-            os_move_mem(sec.PMK, key.key, sizeof sec.PMK);
+        if ((key.length != shortest_pmk && key.length != longest_pmk) || !entry)
+            return;
+        os_move_mem(sec.PMK, key.key, sizeof sec.PMK);
+        os_move_mem(entry->SecConfig.PMK, key.key, sizeof sec.PMK); // the next one's may come before his success
         return;
     }
     const u32 idx = key.index & KEY_INDEX;

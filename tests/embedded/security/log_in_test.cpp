@@ -322,6 +322,26 @@ TEST(LogIn, WhoSpeaksOfProtectedSetupJoinsLikeOthersWhereItIsOff)
     }
 }
 
+// In the morning a server's answers come together.
+TEST(LogIn, EachGetsInWithHisOwnKey)
+{
+    House house("SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    Daemon daemon{house, "vn0"};
+    Station &phone = house.station("phone"), &laptop = house.station("laptop");
+    const Bytes others_key(32, 0x33);
+    phone.supplicant = std::make_unique<Passphrase>(kMasterKey);
+    laptop.supplicant = std::make_unique<Passphrase>(others_key);
+    phone.seek("ci"), laptop.seek("ci");
+    house.wait(500);
+    daemon.giveKey(phone, kMasterKey);
+    daemon.giveKey(laptop, others_key);
+    daemon.succeed(phone), daemon.succeed(laptop);
+    house.wait(500);
+    EXPECT_TRUE(phone.joined());
+    EXPECT_TRUE(laptop.joined());
+}
+
 // Who changes networks during his log-in is in the new one when the server's late word reaches the daemon of the old.
 TEST(LogIn, ADaemonSpeaksForItsOwnNetworkAlone)
 {

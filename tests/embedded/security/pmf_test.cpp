@@ -149,3 +149,23 @@ TEST(PmfMove, EndsInANetworkWithASharedKey)
     house.wait(1000);
     EXPECT_TRUE(phone.join("old"));
 }
+
+// All of them walked out of reach without a word, and each is asked for first.
+TEST(PmfMove, BringsAFamilyHomeTogether)
+{
+    House house("SSID=ci\nWPAPSK=open sesame\nAuthMode=WPA2PSK\nEncrypType=AES\nPMFMFPC=1\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    const char *const family[] = {"mother", "father", "child"};
+    for (const char *name : family) {
+        house.station(name).supplicant = std::make_unique<Passphrase>("open sesame");
+        ASSERT_TRUE(house.station(name).join("ci"));
+    }
+    house.wait(500);
+    for (const char *name : family)
+        house.station(name).vanish();
+    for (const char *name : family)
+        house.station(name).seek("ci");
+    house.wait(3000);
+    for (const char *name : family)
+        EXPECT_TRUE(house.station(name).joined()) << name;
+}

@@ -55,6 +55,8 @@
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/os/linux/timer.h"
 
+#include <algorithm>
+
 namespace {
 
 enum : u16 {
@@ -668,7 +670,9 @@ void take_back(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
         return;
     MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[idx];
     const bool wants_proof = bss.wdev.SecConfig.AuthMode & AKM_SHARED; // that it has the key
-    if (!bss.wdev.bss_ready || wants_proof || !same_address(from, bss.AsksAgain) || MacTableLookup(pAd, from))
+    const auto was_told = [&](const ASKS_AGAIN &who) { return who.BssIndex == idx && same_address(from, who.Addr); };
+    if (!bss.wdev.bss_ready || wants_proof || MacTableLookup(pAd, from) ||
+        std::ranges::none_of(pAd->ApCfg.AsksAgain, was_told))
         return;
     if (MAC_TABLE_ENTRY *pEntry = MacTableInsertEntry(pAd, from, &bss.wdev, ENTRY_TYPE_STA_CLIENT))
         pEntry->Sst = SST_AUTH;
@@ -695,7 +699,9 @@ void ap_cmm_peer_assoc_req_action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, bool
     j.only_b = offers_only_b(j.info);
     if (is_protected(pAd, j.pEntry)) {
         answer(j, STATUS_TRY_LATER);
-        os_move_mem(j.mbss->AsksAgain, j.info.Addr2, ADDR_LEN);
+        ASKS_AGAIN &who = pAd->ApCfg.AsksAgain[j.pEntry->wcid]; // a family comes home together
+        who.BssIndex = j.wdev->func_idx;
+        os_move_mem(who.Addr, j.info.Addr2, ADDR_LEN);
         PMF_MlmeSAQueryReq(pAd, j.pEntry);
         return;
     }

@@ -335,6 +335,7 @@ void APReleaseRekeyTimer(VSMP_ADAPTER *, WDEV *wdev)
 // --- the daemon that logs stations in -------------------------------------------------------------------------------
 static void start_handshake(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
+    constexpr u8 none[sizeof SEC_CONFIG::PMK] = {};
     SEC_CONFIG &sec = entry->SecConfig;
     const WDEV *wdev = entry->wdev;
     entry->PMKIDCacheIdx = PMKID_CACHE_NONE; // this log-in's key counts
@@ -342,7 +343,8 @@ static void start_handshake(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     sec.Handshake.MsgRetryCounter = 0;
     os_move_mem(sec.Handshake.AAddr, wdev->bssid, ADDR_LEN);
     os_move_mem(sec.Handshake.SAddr, entry->Addr, ADDR_LEN);
-    os_move_mem(sec.PMK, wdev->SecConfig.PMK, sizeof sec.PMK);
+    if (os_equal_mem(sec.PMK, none, sizeof none)) // the daemon has not said whose the last one is
+        os_move_mem(sec.PMK, wdev->SecConfig.PMK, sizeof sec.PMK);
     WPABuildPairMsg1(pAd, &sec, entry);
 }
 
