@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
+#include "ql_wifi/embedded/ap/client/apcli_loop.h"
 #include "ql_wifi/embedded/ap/client/apcli_turns.h"
 #include "ql_wifi/embedded/ap/stations/ap_sync.h"
 #include "ql_wifi/embedded/common/channels/bss_table.h"
@@ -352,8 +353,15 @@ void delete_root(VSMP_ADAPTER *pAd, CLIENT_CONN &conn)
 void heed_power_limit(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 dbm)
 {
     const bool is_limited = dbm != TX_POWER_UNLIMITED;
+    const u8 band = HcGetBandByWdev(&link.wdev);
+    u32 &percentage = pAd->CommonCfg.TxPowerPercentage[band];
+    const u32 before = percentage;
     if (is_limited || link.HasPowerLimit)
-        ChangeToCellPowerLimit(pAd, HcGetBandByWdev(&link.wdev), dbm);
+        ChangeToCellPowerLimit(pAd, band, dbm);
+    if (percentage != before && !tell_power(pAd, &link.wdev)) {
+        percentage = before; // the next beacon tries again
+        return;
+    }
     link.HasPowerLimit = is_limited;
 }
 
@@ -433,7 +441,7 @@ void ApCliLinkDown(VSMP_ADAPTER *pAd, u32 Priv)
     if (who.client) {
         conn.RootWcid = 255;
     } else {
-        pAd->LinksMetAt = 0;
+        note_sent_to_all(pAd); // it may return to another network: what both know has to be heard again
         OS_SET_BIT(0, &wdev->ForbidTx);
         wdev->PortSecured = PORT_NOT_SECURED;
         take_up_wep_keys(&wdev->SecConfig);
