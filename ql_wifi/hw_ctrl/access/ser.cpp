@@ -55,10 +55,11 @@ static void stop_rings(VSMP_ADAPTER *pAd)
     ctl.SerTime[1] = tsf_us(pAd);
 }
 
-// A close ends the firmware, and frees the rings.
+// A close ends the firmware, and frees the rings. In low power it is only left alone.
 static bool is_closing(const VSMP_ADAPTER *pAd)
 {
-    return flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) || !flags_any(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD);
+    return flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) ||
+           !(pAd->LowPower || flags_any(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD));
 }
 
 // The buffers go back to the system here: the engine must be off and idle first.

@@ -3,6 +3,7 @@
 #include "ql_wifi/mcu/fw_ids.h"
 
 #include "platform/chip/firmware.h"
+#include "platform/chip/recovery.h"
 
 #include "tests/fixtures/house.h"
 
@@ -85,6 +86,17 @@ TEST(LowPowerOfTwo, HasNotEndedWhereTheFirmwareRefused)
     house.qchip.firmware->treat(EXT_CMD_ID_PM_STATE_CTRL, {.status = 1});
     EXPECT_NE(0, house.set("vn0", "Lp=0"));
     house.qchip.firmware->treat(EXT_CMD_ID_PM_STATE_CTRL, {});
+    EXPECT_EQ(0, house.set("vn0", "Lp=0"));
+    EXPECT_TRUE(house.station("phone").join("ci"));
+}
+
+TEST(LowPowerOfTwo, EndsThoughTheChipHadAnErrorInIt)
+{
+    House house;
+    ASSERT_EQ(0, house.open("vn0"));
+    ASSERT_EQ(0, house.set("vn0", "Lp=1"));
+    house.qchip.recovery->start();
+    house.wait(1000);
     EXPECT_EQ(0, house.set("vn0", "Lp=0"));
     EXPECT_TRUE(house.station("phone").join("ci"));
 }

@@ -58,20 +58,25 @@ MAC_TABLE_ENTRY *entry_on_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, u8 cl
     return wcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[wcid] : pEntry;
 }
 
+bool is_answer(const FrameHeader &header)
+{
+    return header.fc0 == FC_PROBE_RSP || header.fc0 == FC_ASSOC_RSP || header.fc0 == FC_REASSOC_RSP ||
+           header.fc0 == FC_AUTH;
+}
+
 // A station that one BSS knows may ask another one: the answer comes from whom it asked.
 WDEV *interface_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const FrameHeader &header)
 {
-    const bool answer = header.fc0 == FC_PROBE_RSP || header.fc0 == FC_ASSOC_RSP || header.fc0 == FC_REASSOC_RSP ||
-                        header.fc0 == FC_AUTH;
-    WDEV *asked = !entry || answer ? WdevSearchByAddress(pAd, header.addr2) : nullptr;
+    WDEV *asked = !entry || is_answer(header) ? WdevSearchByAddress(pAd, header.addr2) : nullptr;
     return asked || !entry ? asked : entry->wdev;
 }
 
-// Who has moved on, or in whose name somebody else has, may still speak to his last BSS. Its farewell is for a
-// stranger, and leaves where he listens.
-bool is_of_last_bss(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const FrameHeader &header)
+// Who has moved on, or in whose name somebody else has, may still speak to his last BSS, and who looks around asks
+// others. What such a BSS answers is for a stranger, and leaves where he listens: his own entry may doze elsewhere.
+bool is_of_another_bss(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const FrameHeader &header)
 {
-    if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || (header.fc0 != FC_DEAUTH && header.fc0 != FC_DISASSOC))
+    const bool farewell = header.fc0 == FC_DEAUTH || header.fc0 == FC_DISASSOC;
+    if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || !(farewell || is_answer(header)))
         return false;
     const WDEV *sender = WdevSearchByAddress(pAd, header.addr2);
     return sender && sender != entry->wdev;
@@ -187,7 +192,7 @@ int hard_transmit(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, const TxR
     const bool on_link = entry && over_client_link(entry);
     if (on_link)
         entry = entry_on_link(pAd, entry, packet_marks(pPacket).apcli_idx);
-    if (is_of_last_bss(pAd, entry, *header))
+    if (is_of_another_bss(pAd, entry, *header))
         entry = nullptr;
     WDEV *wdev = interface_of(pAd, entry, *header);
     u8 wcid;

@@ -4,6 +4,7 @@
 
 #include "platform/air/handshake.h"
 #include "platform/air/passphrase.h"
+#include "platform/chip/data_path.h"
 
 #include <gtest/gtest.h>
 
@@ -119,6 +120,30 @@ TEST(Strangers, WhoeverLosesHisPlaceToOneIsTold)
         EXPECT_FALSE(phone.joined()) << c.auth << c.cipher << c.here;
         EXPECT_TRUE(phone.join("safe")) << c.auth << c.cipher << c.here;
     }
+}
+
+// It dozes on 5 GHz while it looks around: what the chip has for its entry there would wait for it to wake.
+TEST(Strangers, WhoLooksAroundIsAnsweredAsAStranger)
+{
+    House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=two\nSSID2=five\n");
+    house.open("vn0");
+    house.open("vn1");
+    Station &phone = house.station("phone"), &stranger = house.station("stranger");
+    ASSERT_TRUE(phone.join("five"));
+    const MAC_TABLE_ENTRY *entry = MacTableLookup(house.pAd, phone.address().data());
+    ASSERT_TRUE(entry);
+    u32 answers = 0;
+    house.qchip.data->onAir = [&](const chip::Sent &how, std::span<const u8> bytes) {
+        if (bytes[0] != air::PROBE_RESPONSE)
+            return;
+        answers++;
+        EXPECT_EQ(house.pAd->ApCfg.MBSSID[0].wdev.OmacIdx, how.own_mac);
+        EXPECT_NE(entry->wcid, how.station);
+    };
+    stranger.follow(6);
+    stranger.raw(frame(air::PROBE_REQUEST, 0, air::EVERYONE, phone.address(), {0, 0, 1, 4, 0x82, 0x84, 0x8B, 0x96}));
+    house.wait(50);
+    EXPECT_LT(0u, answers);
 }
 
 // The chip looks for a sender's key only among the stations of the BSS that the frame is for.
