@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
+#include "ql_wifi/embedded/ap/client/apcli_loop.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
@@ -45,7 +46,8 @@ static bool is_candidate(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, const BSS_E
     const bool wep = own.AuthMode & AKM_WEPAUTO && bss.AKMMap & AKM_SHARED;
     return link.WantedSsidLen && bss.SsidLen == link.WantedSsidLen &&
            os_equal_mem(bss.Ssid, link.WantedSsid, bss.SsidLen) && (bss.AKMMap & own.AuthMode || wep) &&
-           bss.PairwiseCipher & own.PairwiseCipher && !has_another_link(link, bss.Bssid);
+           bss.PairwiseCipher & own.PairwiseCipher && !has_another_link(link, bss.Bssid) &&
+           !has_joined_us(pAd, bss.Bssid);
 }
 
 static void log_candidate(const APCLI_ENTRY &link, const BSS_ENTRY &bss, u32 place)

@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
+#include "ql_wifi/embedded/ap/client/apcli_loop.h"
 #include "ql_wifi/embedded/ap/client/apcli_turns.h"
 #include "ql_wifi/embedded/ap/stations/ap_sync.h"
 #include "ql_wifi/embedded/common/channels/bss_table.h"
@@ -440,7 +441,7 @@ void ApCliLinkDown(VSMP_ADAPTER *pAd, u32 Priv)
     if (who.client) {
         conn.RootWcid = 255;
     } else {
-        pAd->LinksMeet = FALSE;
+        note_sent_to_all(pAd); // it may return to another network: what both know has to be heard again
         OS_SET_BIT(0, &wdev->ForbidTx);
         wdev->PortSecured = PORT_NOT_SECURED;
         take_up_wep_keys(&wdev->SecConfig);

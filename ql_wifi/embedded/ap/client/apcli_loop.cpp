@@ -43,13 +43,32 @@ static HEARD_NEXT_DOOR &place_of(VSMP_ADAPTER *pAd, const u8 *addr)
     return pAd->HeardNextDoor[(addr[3] ^ addr[4] ^ addr[5]) % std::size(pAd->HeardNextDoor)];
 }
 
+static HEARD_NEXT_DOOR &place_for(VSMP_ADAPTER *pAd, const u8 *source)
+{
+    HEARD_NEXT_DOOR &heard = place_of(pAd, source);
+    if (!same_address(heard.Addr, source))
+        os_zero_mem(&heard, sizeof heard);
+    os_move_mem(heard.Addr, source, ADDR_LEN);
+    return heard;
+}
+
 void hear_next_door(VSMP_ADAPTER *pAd, const u8 *source)
 {
-    if (!are_two(pAd))
-        return;
-    HEARD_NEXT_DOOR &heard = place_of(pAd, source);
-    os_move_mem(heard.Addr, source, ADDR_LEN);
-    heard.At = VSMP_GetCurrentSystemTime(nullptr);
+    if (are_two(pAd))
+        place_for(pAd, source).At = VSMP_GetCurrentSystemTime(nullptr);
+}
+
+bool comes_twice(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *source)
+{
+    if (!links_meet(pAd))
+        return false;
+    HEARD_NEXT_DOOR &heard = place_for(pAd, source);
+    const u32 now = VSMP_GetCurrentSystemTime(nullptr);
+    if (heard.ToAllAt && heard.Link != link->func_idx && now - heard.ToAllAt < OS_HZ)
+        return true;
+    heard.Link = u8(link->func_idx);
+    heard.ToAllAt = now;
+    return false;
 }
 
 bool lives_next_door(VSMP_ADAPTER *pAd, const u8 *addr)
@@ -83,4 +102,28 @@ bool is_for_link(VSMP_ADAPTER *pAd, const WDEV *link, const NDIS_PACKET *pkt)
         return false;
     const bool to_group = pkt->data[0] & 1;
     return !to_group || link_of_host(pAd, source) == link;
+}
+
+// --- two repeaters of one name -----------------------------------------------------------------------------------------
+// 0: both addresses are of one card. Its networks and links differ in a few bits.
+static s32 compare_cards(const u8 *a, const u8 *b)
+{
+    constexpr u8 of_card[ADDR_LEN] = {0xF9, 0xEF, 0xFF, 0x0F, 0xFF, 0xFF};
+    s32 order = 0;
+    for (u32 i = 0; i < ADDR_LEN && !order; i++)
+        order = (a[i] & of_card[i]) - (b[i] & of_card[i]);
+    return order;
+}
+
+bool has_joined_us(VSMP_ADAPTER *pAd, const u8 *bssid)
+{
+    return std::ranges::any_of(pAd->MacTab.Content, [&](const MAC_TABLE_ENTRY &entry) {
+        return entry.EntryType == ENTRY_TYPE_STA_CLIENT && !same_address(entry.Addr, bssid) &&
+               !compare_cards(entry.Addr, bssid) && pAd->MacTab.tr_entry[entry.wcid].PortSecured == PORT_SECURED;
+    });
+}
+
+bool has_to_yield(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *bssid)
+{
+    return compare_cards(link->if_addr, bssid) < 0 && has_joined_us(pAd, bssid);
 }

@@ -5,12 +5,14 @@
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/client/apcli_link.h"
+#include "ql_wifi/embedded/ap/client/apcli_loop.h"
 #include "ql_wifi/embedded/ap/client/apcli_move.h"
 #include "ql_wifi/embedded/ap/client/apcli_sync.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/vht_elements.h"
 #include "ql_wifi/embedded/common/transmit/wmm_tuning.h"
 #include "ql_wifi/embedded/common/wps/wsc_pbc.h"
@@ -60,6 +62,10 @@ static void look_after(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     const bool is_stuck =
         tr.PortSecured != PORT_SECURED && !wps_runs(link.WscControl) && s32(now - link.LinkUpTime) > handshake_ticks;
     const bool is_silent = s32(now - link.BeaconRxTime) > silence_ticks;
+    if (has_to_yield(pAd, &link.wdev, root->Addr)) {
+        LOG(LOG_CLIENT, LOG_ERROR, "apcli%d leaves: its access point has joined us\n", link.ifIndex);
+        return leave_root(pAd, link, APCLI_DISCONNECT_SUB_NONE);
+    }
     if (!is_stuck && !is_silent) {
         ApCliVSMPSendNullFrame(pAd, tr.CurrTxRate, (root->CapFlags & STA_CAP_WMM) != 0, root, FALSE);
         return;
@@ -106,7 +112,7 @@ void ApCliCheckPeerExistence(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (list.Channel == link.wdev.channel && is_looked_for(link, list) &&
-            width_in_beacon(list) >= HcGetBw(pAd, &link.wdev))
+            width_in_beacon(list) >= decide_phy_bw_by_channel(pAd, list.Channel))
             link.PeerExist = TRUE;
 }
 

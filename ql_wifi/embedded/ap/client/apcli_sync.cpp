@@ -8,6 +8,7 @@
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/client/apcli_frame.h"
 #include "ql_wifi/embedded/ap/client/apcli_link.h"
+#include "ql_wifi/embedded/ap/client/apcli_loop.h"
 #include "ql_wifi/embedded/ap/client/apcli_turns.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
@@ -135,7 +136,8 @@ bool is_wanted(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
     const bool any = wps_runs(link.WscControl) && !wanted.bssid && !wanted.ssid_len;
     LOG(LOG_CLIENT, LOG_TRACE, "SYNC - bssidEqualFlag=%d, ssidEqualFlag=%d, matchFlag=%d\n", wanted.bssid != nullptr,
         same_ssid, same_ssid || any);
-    return (same_ssid || any) && (wanted.bssid || !is_of_this_house(list.Bssid)) && !has_another_link(link, list.Bssid);
+    return (same_ssid || any) && (wanted.bssid || !is_of_this_house(list.Bssid)) &&
+           !has_another_link(link, list.Bssid) && !has_joined_us(link.pAd, list.Bssid);
 }
 
 struct SUITES {

@@ -125,14 +125,15 @@ void go_back(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 centre, Go go)
 }
 
 // Beacons announce that the band moves: its stations hear them where it was. And a link may want more width than its
-// radio had: what that reaches is judged when it joins.
+// radio had: what that reaches is judged when it joins. Or who needed the width has closed: it goes with the next
+// start.
 bool returns_as_it_was(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const u8 rf = wmode_2_rfic(wdev->PhyMode), old_channel = channel_in_use(pAd, wdev->channel);
     const bool moves = is_announcing(pAd) && old_channel != wdev->channel;
-    const bool widens = is_5g_channel(wdev->channel) && HcIsTuned(pAd, wdev) &&
-                        decide_phy_bw_by_channel(pAd, wdev->channel) > HcGetBwByRf(pAd, rf);
-    if (!moves && !widens)
+    const bool has_another_width = is_5g_channel(wdev->channel) && HcIsTuned(pAd, wdev) &&
+                                   decide_phy_bw_by_channel(pAd, wdev->channel) != HcGetBwByRf(pAd, rf);
+    if (!moves && !has_another_width)
         return false;
     const CHANNELINFO old{
         .PrimChannel = old_channel, .CenChannel = HcGetCentralChByRf(pAd, rf), .BW = u8(HcGetBwByRf(pAd, rf))};

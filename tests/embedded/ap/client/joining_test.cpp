@@ -71,6 +71,31 @@ TEST(LinkSearch, JoinsNoHouseToItself)
     }
 }
 
+// Two repeaters of one name are alone, and each hears the other. They joined each other, and what was for all circled
+// between them for ever.
+TEST(LinkSearch, JoinsNobodyWhoHasJoinedUs)
+{
+    const char *const devices[] = {"apcli0", "apclii0"}, *const others[] = {"vni0", "vn0"};
+    for (const u64 later_ms : {0, 3000}) {
+        House house("SSID=home\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=home\n", {.cards = 2});
+        house.chip(1).listenTo(house.air);
+        openAll(house, {"vn0", "vni0"});
+        for (u32 i = 0; i < 2; i++)
+            house.set(devices[i], "ApCliBssid=" + name(house.stack(others[i]).address()));
+        for (const char *device : devices) {
+            openAll(house, {device});
+            house.wait(later_ms);
+        }
+        house.wait(5000);
+        for (u32 s = 0; s < 30; s++, house.wait(1000)) {
+            u32 joined = 0;
+            for (const char *device : devices)
+                joined += VsmpOsGetNetDevPriv(house.kernel.device(device))->ApCfg.ApCliTab[0].bValid;
+            ASSERT_EQ(1u, joined) << later_ms << ' ' << s;
+        }
+    }
+}
+
 // Its owner has named an address. Others of the same name are louder, and elsewhere.
 TEST(LinkSearch, IsForTheNamedAddressAlone)
 {
@@ -111,6 +136,19 @@ TEST(LinkSearch, GoesOnWhileTheOtherRadioIsBusy)
         house.wait(40'000);
         EXPECT_TRUE(low.client(house.stack("apcli0").address())) << c.device << " " << c.command;
     }
+}
+
+// Both begin after a power cut, and the network is the slower one. "Never looked for" was taken for "just now".
+TEST(LinkSearch, GoesOnSoonAfterTheCardHasBegun)
+{
+    NextDoor house({.ssid = "next door"}, 6, "MACRepeaterEn=1\nMACRepeaterOuiMode=2\n");
+    house.root.silent = true;
+    openAll(house, {"vn0", "apcli0"});
+    ASSERT_EQ(0, house.set("apcli0", "ApCliAutoConnect=1"));
+    house.wait(2000);
+    house.root.move(11, 0, false);
+    house.root.silent = false;
+    EXPECT_TRUE(house.isUp(10'000));
 }
 
 TEST(LinkSearch, EndsWithTheCard)

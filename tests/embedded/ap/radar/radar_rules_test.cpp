@@ -199,6 +199,20 @@ TEST(RadarCheck, IsNotCutShortByANarrowAccessPoint)
     EXPECT_TRUE(house.serves());
 }
 
+// It has left while the radio was off, maybe because of radar.
+TEST(RadarCheck, IsNotCutShortByAnAccessPointThatWasThereBefore)
+{
+    RuledHouse house(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
+    air::RootAp root(house.air, {2, 0, 0, 0, 0, 9}, 52, {.ssid = "up", .bandwidth = 2});
+    ASSERT_EQ(0, house.open("apcli0"));
+    house.wait(300);
+    house.type("RadioOn=0");
+    root.silent = true;
+    house.pass(15);
+    house.type("RadioOn=1");
+    house.pass(10);
+}
+
 // A link's width starts the detectors anew. While the radio was elsewhere they stayed off, and radar went unheard.
 TEST(RadarCheck, HearsRadarAfterACommandDuringASurvey)
 {
