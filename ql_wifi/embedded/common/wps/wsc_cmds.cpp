@@ -241,6 +241,9 @@ static int Set_AP_WscPinCode_Proc(VSMP_ADAPTER *pAd, char *text)
         LOG(LOG_CFG, LOG_TRACE, "Set_WscPinCode_Proc:: the registrar does not accept the same PIN again\n");
         return FALSE;
     }
+    if (wsc->WscPinFailed) // whoever was told the last one may try it where it was typed as well
+        for (MBSS_ENTRY &bss : pAd->ApCfg.MBSSID)
+            bss.WscControl.WscPinFailed |= bss.WscControl.WscLastPinCode == wsc->WscLastPinCode;
     wsc->WscPinCode = wsc->WscLastPinCode = pin;
     wsc->WscPinFailed = FALSE;
     wsc->WscPinCodeLen = len == short_len ? short_len : most;

@@ -80,6 +80,8 @@ TEST(SetupGuests, GetNowhereInWithAPinThatWasToldSomewhere)
         house.wait(15'000);
         EXPECT_FALSE(thief.learned);
         EXPECT_NE(0, house.set("vn1", std::string("WscPinCode=") + SetupHouse::PIN)) << "nor later";
+        house.run({"WscPinCode=22222220"}); // on the first one alone
+        EXPECT_FALSE(air::setUp(house.station("thief"), "five", SetupHouse::PIN));
     }
 }
 
