@@ -225,10 +225,14 @@ static FW_EVENT take_apart(std::span<const u8> event)
             .payload = event.subspan(header_len(eid))};
 }
 
+static bool is_text(const FW_EVENT &event)
+{
+    return event.ext_eid == EXT_EVENT_ID_FW_LOG_2_HOST || event.ext_eid == EXT_EVENT_ID_FW_TEXT_DUMP;
+}
+
 static bool is_reply(const FW_EVENT &event)
 {
-    return event.seq != 0 && event.ext_eid != EXT_EVENT_ID_FW_LOG_2_HOST &&
-           event.ext_eid != EXT_EVENT_ID_THERMAL_PROTECT && event.ext_eid != EXT_EVENT_ID_FW_TEXT_DUMP;
+    return event.seq != 0 && !is_text(event) && event.ext_eid != EXT_EVENT_ID_THERMAL_PROTECT;
 }
 
 void DuvozQLRxEventHandler(VSMP_ADAPTER *pAd, const u8 *data, NDIS_PACKET *pkt)
@@ -240,15 +244,15 @@ void DuvozQLRxEventHandler(VSMP_ADAPTER *pAd, const u8 *data, NDIS_PACKET *pkt)
         LOG(LOG_FW, LOG_ERROR, "%s: an event's length does not fit its buffer", "DuvozQLRxProcessEvent");
         return;
     }
-    // Handlers work on a copy: the receive buffer goes its own way. Behind it a zero ends texts.
+    // Handlers work on a copy, behind which a zero ends texts. Without memory all but texts are read where they lie.
     const u32 length = u32(received.size());
     CMD_MSG *copy = DuvozAllocCmdMsg(pAd, length + 1);
-    if (!copy)
-        return;
     DuvozAppendCmdMsg(copy, received.data(), length);
     DuvozAppendCmdMsg(copy, "", 1);
 
-    const FW_EVENT event = take_apart({copy->net_pkt->data, length});
+    const FW_EVENT event = take_apart(copy ? std::span<const u8>{copy->net_pkt->data, length} : received);
+    if (!copy && is_text(event))
+        return;
     LOG(LOG_FW, LOG_INFO, "%s: seq_num=%d, ext_eid=%x", "DuvozQLRxProcessEvent", event.seq, event.ext_eid);
     if (is_reply(event))
         HandleSeqNonZeroNormalEvents(pAd, event);

@@ -253,14 +253,14 @@ TEST_F(FwChannel, LackOfMemoryLeavesNothingBehind)
     board.kernel.faults.mapping = 1;
     EXPECT_EQ(1, board.read().status);
 
-    // The message with its packet; the receive buffer's successor; the event's copy with its packet.
+    // The message with its packet. Without the receive buffer's successor or a copy the reply is read where it lies.
     std::vector<int> statuses;
     for (u64 nth = 1; nth <= 6; nth++) {
         board.kernel.faults.allocation = nth;
         statuses.push_back(board.read(100).status);
         board.kernel.faults.allocation = 0;
     }
-    EXPECT_EQ((std::vector{3, 3, 1, 1, 1, 0}), statuses);
+    EXPECT_EQ((std::vector{3, 3, 0, 0, 0, 0}), statuses);
 }
 
 // 1 from the transport and 1 from the firmware ask for different things of the station's record.

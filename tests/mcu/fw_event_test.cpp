@@ -56,6 +56,20 @@ TEST_F(FwEvents, AreToldToTheLog)
     EXPECT_EQ(std::string(50, '*'), dump.front());
 }
 
+// Radar is told once.
+TEST_F(FwEvents, AreHeardAlsoWithoutMemory)
+{
+    pAd->MacTab.Content[3].EntryType = ENTRY_TYPE_STA_CLIENT;
+    board.kernel.faults.in_a_row = 100;
+    board.kernel.faults.allocation = 1;
+    firmware.log("idle");
+    report(EXT_EVENT_ID_G_BAND_256QAM_PROBE_RESULT, {3, 1});
+    EXPECT_EQ(1, pAd->MacTab.Content[3].Support256QamOn24G);
+
+    board.kernel.faults.allocation = 3; // the command still has its own
+    EXPECT_EQ(0, board.read().status);
+}
+
 // Numbers in an event index the driver's tables.
 TEST_F(FwEvents, NameNothingThatIsNotThere)
 {

@@ -73,10 +73,11 @@ static void renew_beacons_of_2g(VSMP_ADAPTER *pAd)
             UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
 }
 
-static u16 capability(u16 old, bool short_slot, bool short_preamble)
+static u16 capability(u16 old, bool short_slot, bool short_preamble, bool manages_spectrum)
 {
-    const u16 kept = u16(old & ~(CAP_SHORT_SLOT | CAP_SHORT_PREAMBLE));
-    return u16(kept | (short_slot ? CAP_SHORT_SLOT : 0) | (short_preamble ? CAP_SHORT_PREAMBLE : 0));
+    const u16 kept = u16(old & ~(CAP_SHORT_SLOT | CAP_SHORT_PREAMBLE | CAP_SPECTRUM_MGMT));
+    return u16(kept | (short_slot ? CAP_SHORT_SLOT : 0) | (short_preamble ? CAP_SHORT_PREAMBLE : 0) |
+               (manages_spectrum ? CAP_SPECTRUM_MGMT : 0));
 }
 
 void ApUpdateCapabilityAndErpIe(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
@@ -98,7 +99,8 @@ void ApUpdateCapabilityAndErpIe(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
     }
 
     const u16 old = mbss->CapabilityInfo;
-    mbss->CapabilityInfo = capability(old, is_2g && short_slot, pAd->CommonCfg.TxPreamble);
+    mbss->CapabilityInfo =
+        capability(old, is_2g && short_slot, pAd->CommonCfg.TxPreamble, !is_2g && pAd->CommonCfg.IEEE80211H);
     slot_in_use = short_slot;
     if (short_slot != has_short_slots(pAd, wdev->channel))
         may_fail(HW_SET_SLOTTIME(pAd, short_slot, wdev->channel, nullptr)); // the next second tries again

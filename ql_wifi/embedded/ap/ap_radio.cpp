@@ -41,7 +41,8 @@ static u8 widest_open(const VSMP_ADAPTER *pAd, const CHANNEL_ENTRY &entry)
 static bool may_split(const VSMP_ADAPTER *pAd, u8 channel)
 {
     const u8 centre2 = pAd->CommonCfg.vht_cent_ch2, second = u8(centre2 - 2);
-    return centre2 != vht_cent_ch_freq(channel, VHT_BW_80M) && find_channel(pAd, second) &&
+    const CHANNEL_ENTRY *entry = find_channel(pAd, second);
+    return centre2 != vht_cent_ch_freq(channel, VHT_BW_80M) && entry && entry->Flags & CHANNEL_80M_CAP &&
            !(pAd->CommonCfg.IEEE80211H && is_block_closed(pAd, second, BW_80));
 }
 

@@ -140,6 +140,17 @@ TEST(AccessPoint, SlowStationsAreProtectedByTheirBand)
     pAd->MacTab.Content[1].EntryType = pAd->MacTab.Content[2].EntryType = ENTRY_TYPE_FREE;
 }
 
+TEST(AccessPoint, SaysWhetherItManagesTheSpectrum)
+{
+    AccessPointCard card("WirelessMode=14\nChannel=36\nIEEE80211H=0\n");
+    ASSERT_EQ(0, card.open("vn0"));
+    for (const u32 on : {1, 0}) {
+        ASSERT_EQ(0, card.set("vn0", "IEEE80211H=" + std::to_string(on)));
+        card.kernel.run(2 * SECOND);
+        EXPECT_EQ(on << 8, card.bss(0).CapabilityInfo & 0x0100u);
+    }
+}
+
 TEST(AccessPoint, LegacyStationsAndNeighboursChangeTheOperationMode)
 {
     AccessPointCard card("WirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=0\n");

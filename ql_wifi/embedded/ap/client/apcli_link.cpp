@@ -440,7 +440,7 @@ void ApCliLinkDown(VSMP_ADAPTER *pAd, u32 Priv)
     if (who.client) {
         conn.RootWcid = 255;
     } else {
-        pAd->LinksMetAt = 0;
+        pAd->LinksMeet = FALSE;
         OS_SET_BIT(0, &wdev->ForbidTx);
         wdev->PortSecured = PORT_NOT_SECURED;
         take_up_wep_keys(&wdev->SecConfig);

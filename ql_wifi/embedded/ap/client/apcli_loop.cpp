@@ -11,15 +11,31 @@
 #include <algorithm>
 #include <iterator>
 
-void notice_that_links_meet(VSMP_ADAPTER *pAd) { pAd->LinksMetAt = VSMP_GetCurrentSystemTime(nullptr) | 1; }
+static bool are_two(const VSMP_ADAPTER *pAd)
+{
+    return std::ranges::all_of(pAd->ApCfg.ApCliTab, [](const APCLI_ENTRY &link) { return link.bValid; });
+}
 
-// Anybody can say so in a link's name: it has to be heard again and again.
+// Anybody can say so in a link's name, and networks may part: what is for all has to come back again and again.
 bool links_meet(const VSMP_ADAPTER *pAd)
 {
-    constexpr u32 lately = 60 * OS_HZ;
-    const auto &links = pAd->ApCfg.ApCliTab;
-    return pAd->LinksMetAt && VSMP_GetCurrentSystemTime(nullptr) - pAd->LinksMetAt < lately &&
-           std::ranges::all_of(links, [](const APCLI_ENTRY &link) { return link.bValid; });
+    constexpr s32 patience = 60 * OS_HZ;
+    const bool is_lost = pAd->UnheardSince && s32(VSMP_GetCurrentSystemTime(nullptr) - pAd->UnheardSince) > patience;
+    return pAd->LinksMeet && are_two(pAd) && !is_lost;
+}
+
+void notice_that_links_meet(VSMP_ADAPTER *pAd)
+{
+    if (!links_meet(pAd)) // what came over them until now may have been our own
+        os_zero_mem(pAd->HeardNextDoor, sizeof pAd->HeardNextDoor);
+    pAd->LinksMeet = TRUE;
+    pAd->UnheardSince = 0;
+}
+
+void note_sent_to_all(VSMP_ADAPTER *pAd)
+{
+    if (!pAd->UnheardSince)
+        pAd->UnheardSince = VSMP_GetCurrentSystemTime(nullptr) | 1;
 }
 
 static HEARD_NEXT_DOOR &place_of(VSMP_ADAPTER *pAd, const u8 *addr)
@@ -27,17 +43,38 @@ static HEARD_NEXT_DOOR &place_of(VSMP_ADAPTER *pAd, const u8 *addr)
     return pAd->HeardNextDoor[(addr[3] ^ addr[4] ^ addr[5]) % std::size(pAd->HeardNextDoor)];
 }
 
-void hear_next_door(VSMP_ADAPTER *pAd, const u8 *source)
+static HEARD_NEXT_DOOR &place_for(VSMP_ADAPTER *pAd, const u8 *source)
 {
-    if (!links_meet(pAd))
-        return;
     HEARD_NEXT_DOOR &heard = place_of(pAd, source);
+    if (!same_address(heard.Addr, source))
+        os_zero_mem(&heard, sizeof heard);
     os_move_mem(heard.Addr, source, ADDR_LEN);
-    heard.At = VSMP_GetCurrentSystemTime(nullptr);
+    return heard;
 }
 
-static bool lives_next_door(VSMP_ADAPTER *pAd, const u8 *addr)
+void hear_next_door(VSMP_ADAPTER *pAd, const u8 *source)
 {
+    if (are_two(pAd))
+        place_for(pAd, source).At = VSMP_GetCurrentSystemTime(nullptr);
+}
+
+bool comes_twice(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *source)
+{
+    if (!links_meet(pAd))
+        return false;
+    HEARD_NEXT_DOOR &heard = place_for(pAd, source);
+    const u32 now = VSMP_GetCurrentSystemTime(nullptr);
+    if (heard.ToAllAt && heard.Link != link->func_idx && now - heard.ToAllAt < OS_HZ)
+        return true;
+    heard.Link = u8(link->func_idx);
+    heard.ToAllAt = now;
+    return false;
+}
+
+bool lives_next_door(VSMP_ADAPTER *pAd, const u8 *addr)
+{
+    if (!are_two(pAd))
+        return false;
     const HEARD_NEXT_DOOR &heard = place_of(pAd, addr); // the bridge passes a frame on at once
     return same_address(heard.Addr, addr) && VSMP_GetCurrentSystemTime(nullptr) - heard.At < OS_HZ;
 }

@@ -11,6 +11,7 @@
 #include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/vht_elements.h"
 #include "ql_wifi/embedded/common/transmit/wmm_tuning.h"
 #include "ql_wifi/embedded/common/wps/wsc_pbc.h"
@@ -95,11 +96,18 @@ static bool is_looked_for(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
     return by_name || (wanted.bssid && os_equal_mem(wanted.bssid, list.Bssid, ADDR_LEN));
 }
 
-// Only who is looked for shows that its channel is free.
+static u8 width_in_beacon(const BCN_IE_LIST &list)
+{
+    return announced_bw(reinterpret_cast<const HT_OPERATION *>(list.AddHtInfo),
+                        list.vht_op_len ? reinterpret_cast<const VHT_OPERATION *>(list.vht_op_ie) : nullptr);
+}
+
+// Only who is looked for shows that its channel is free, and no more of it than it uses.
 void ApCliCheckPeerExistence(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
-        if (list.Channel == link.wdev.channel && is_looked_for(link, list))
+        if (list.Channel == link.wdev.channel && is_looked_for(link, list) &&
+            width_in_beacon(list) >= decide_phy_bw_by_channel(pAd, list.Channel))
             link.PeerExist = TRUE;
 }
 
@@ -109,12 +117,6 @@ static bool moves_again(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
     const bool is_open = HcIsRadioAcq(&link.wdev) && may_connect(link);
     return link.CsaChannel && !link.bValid && is_open && list.Channel == link.wdev.channel &&
            os_equal_mem(list.Bssid, link.Move.Root, ADDR_LEN) && is_looked_for(link, list);
-}
-
-static u8 width_in_beacon(const BCN_IE_LIST &list)
-{
-    return announced_bw(reinterpret_cast<const HT_OPERATION *>(list.AddHtInfo),
-                        list.vht_op_len ? reinterpret_cast<const VHT_OPERATION *>(list.vht_op_ie) : nullptr);
 }
 
 // Both told each other 20 MHz when the link joined a narrow access point. What is wider now both learn by a new join.

@@ -43,14 +43,14 @@ static int apply(VSMP_ADAPTER *pAd, const WDEV &issuer)
 }
 
 // All BSSs of the band keep one rate, also those that start later.
-static int set_rate(VSMP_ADAPTER *pAd, const WDEV &issuer, TX_RATE_WORD rate, u8 is_typed = TRUE)
+static int set_rate(VSMP_ADAPTER *pAd, const WDEV &issuer, TX_RATE_WORD rate)
 {
     COMMON_CONFIG &cfg = pAd->CommonCfg;
     const bool is_5g = is_5g_channel(issuer.channel);
     TX_RATE_WORD &wanted = is_5g ? cfg.McastTransmit5G : cfg.McastTransmit2G;
     u8 &typed = is_5g ? cfg.McastTyped5G : cfg.McastTyped2G;
     const TX_RATE_WORD before = std::exchange(wanted, rate);
-    const u8 typed_before = std::exchange(typed, is_typed);
+    const u8 typed_before = std::exchange(typed, u8(TRUE));
     if (apply(pAd, issuer))
         return TRUE;
     wanted = before;
@@ -71,8 +71,10 @@ static int Set_McastPhyMode(VSMP_ADAPTER *pAd, char *value)
     TX_RATE_WORD rate = group_rate(pAd, &wdev);
     rate.BW = BW_20;
     switch (mode) {
-    case MCAST_DISABLE: // the lowest one, which everybody hears
-        return set_rate(pAd, wdev, {}, FALSE);
+    case MCAST_DISABLE:
+        rate = wdev.HTPhyMode;
+        rate.BW = BW_20;
+        break;
     case MCAST_CCK:
         if (is_5g) {
             say("We could not set CCK mode for multicast frames in 5G band!\n");

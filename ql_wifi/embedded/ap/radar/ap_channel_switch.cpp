@@ -55,6 +55,8 @@ void RadarStateCheck(VSMP_ADAPTER *pAd, const WDEV *wdev)
     state.RDMode = RD_SILENCE_MODE;
     state.RDCount = 0;
     state.SecondsCount = 0;
+    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
+        link.PeerExist = FALSE; // whoever was heard before may have left because of radar
 }
 
 // --- a move is announced --------------------------------------------------------------------------------------------

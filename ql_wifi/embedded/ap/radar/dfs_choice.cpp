@@ -88,6 +88,15 @@ static bool is_skipped(const AP_CFG &ap, u8 channel)
     return std::find(ap.AutoChannelSkipList, end, channel) != end;
 }
 
+// The region may lack a part of its block.
+static bool carries(const VSMP_ADAPTER *pAd, u8 channel, u8 bw)
+{
+    constexpr u32 flags[] = {0, CHANNEL_40M_CAP, CHANNEL_80M_CAP, CHANNEL_160M_CAP};
+    const u32 needed = flags[std::min<u32>(bw == BW_8080 ? u32(BW_80) : bw, BW_160)];
+    const CHANNEL_ENTRY *entry = find_channel(pAd, channel);
+    return entry && (entry->Flags & needed) == needed;
+}
+
 static bool fits_band(const DFS_PARAMETERS &dfs, u8 channel)
 {
     if (!is_barred(FOR_CHOICE, dfs.Bw, dfs.RDRegion, channel))
@@ -103,7 +112,8 @@ static bool may_be_chosen(VSMP_ADAPTER *pAd, const DFS_PARAMETERS &dfs, const DF
     if (!dfs.IEEE80211H)
         return true;
     return !is_block_closed(pAd, entry.Channel, dfs.Bw) && !is_skipped(pAd->ApCfg, entry.Channel) &&
-           !(no_radar && RadarChannelCheck(pAd, entry.Channel)) && fits_band(dfs, entry.Channel);
+           !(no_radar && RadarChannelCheck(pAd, entry.Channel)) && carries(pAd, entry.Channel, dfs.Bw) &&
+           fits_band(dfs, entry.Channel);
 }
 
 // Channels of the other band never serve this one.

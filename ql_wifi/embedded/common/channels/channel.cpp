@@ -172,8 +172,31 @@ static void add_2g(VSMP_ADAPTER *pAd, NewList &list)
             add_channel(pAd, list, u8(desc->FirstChannel + i), desc->ChannelProp);
 }
 
+static bool has_all(ChannelSpan list, u8 centre, s32 reach)
+{
+    for (s32 channel = centre - reach; channel <= centre + reach; channel += 4)
+        if (!find_in(list, channel))
+            return false;
+    return true;
+}
+
+// A region may have a channel, and lack others of its block: nobody sends on those with his width either.
+static void drop_broken_blocks(std::span<CHANNEL_ENTRY> list)
+{
+    constexpr s32 reach_of_80 = 6, reach_of_160 = 14;
+    for (CHANNEL_ENTRY &entry : list) {
+        if (!has_side(list, entry.Channel, fixed_side(entry.Channel)))
+            entry.Flags &= ~u32(CHANNEL_40M_CAP);
+        if (!has_all(list, vht_cent_ch_freq(entry.Channel, VHT_BW_80M), reach_of_80))
+            entry.Flags &= ~u32(CHANNEL_80M_CAP);
+        if (!has_all(list, vht_cent_ch_freq(entry.Channel, VHT_BW_160M), reach_of_160))
+            entry.Flags &= ~u32(CHANNEL_160M_CAP);
+    }
+}
+
 static void add_5g(VSMP_ADAPTER *pAd, NewList &list)
 {
+    const u8 first = list.num;
     const CH_DESC *region = channels_of_region_5g(pAd->CommonCfg.CountryRegionABand & REGION_NUMBER);
     if (!region) {
         LOG(LOG_MGMT, LOG_ERROR, "CountryRegionABand=%d not support", pAd->CommonCfg.CountryRegionABand);
@@ -187,6 +210,7 @@ static void add_5g(VSMP_ADAPTER *pAd, NewList &list)
             if (!spare_weather_radar || channel < 120 || channel > 128)
                 add_channel(pAd, list, channel, desc->ChannelProp);
         }
+    drop_broken_blocks(std::span(list.entry).subspan(first, list.num - first));
 }
 
 static void put_in_force(VSMP_ADAPTER *pAd, const NewList &list, u8 num_2g)

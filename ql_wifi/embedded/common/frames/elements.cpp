@@ -279,9 +279,10 @@ struct WIDE_BW_SWITCH {
 static u8 next_vht_bw(const FrameContext &frame)
 {
     const u8 wanted = wlan_config_get_vht_bw(frame.wdev);
-    if (!vht80_channel_group(frame.pAd, frame.channel))
+    const CHANNEL_ENTRY *next = find_channel(frame.pAd, frame.channel);
+    if (!next || !(next->Flags & CHANNEL_80M_CAP))
         return VHT_BW_20_40M;
-    return wanted == VHT_BW_160M && !vht160_channel_group(frame.pAd, frame.channel) ? u8(VHT_BW_80M) : wanted;
+    return wanted == VHT_BW_160M && !(next->Flags & CHANNEL_160M_CAP) ? u8(VHT_BW_80M) : wanted;
 }
 
 static WIDE_BW_SWITCH next_blocks(const FrameContext &frame)

@@ -173,6 +173,8 @@ static int take_up_vht_bw(VSMP_ADAPTER *pAd, WDEV *wdev, u8 bw)
         wlan_config_set_vht_bw(wdev, bw);
     if (take_up_width(pAd, first, bw))
         return TRUE;
+    if (wlan_config_get_vht_bw(first) == bw) // the band has started with it, and one of its networks was refused
+        return FALSE;
     replace_width(pAd, first, bw, other);
     if (first != wdev)
         wlan_config_set_vht_bw(wdev, before);
@@ -194,8 +196,10 @@ static int Set_VhtBw_Proc(VSMP_ADAPTER *pAd, char *value)
     if (!(wdev->PhyMode & WMODE_AC)) { // for another mode
         wlan_config_set_vht_bw(wdev, bw);
     } else if (!take_up_vht_bw(pAd, wdev, bw)) {
-        common = before;
-        follow_up(pAd, wdev, THEN_HT_VHT);
+        if (wlan_config_get_vht_bw(wdev) != bw) {
+            common = before;
+            follow_up(pAd, wdev, THEN_HT_VHT);
+        }
         return FALSE;
     } else {
         tell_links(pAd, wdev);

@@ -11,6 +11,8 @@
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/os/linux/rx_buffer.h"
 
+#include <utility>
+
 namespace {
 
 constexpr u32 FRAME_LEN_MAX = 16383;
@@ -178,14 +180,31 @@ struct Reader {
 
     // --- one frame ---------------------------------------------------------------------------------------
 
-    // Unread, but for tokens that it returns. False while its buffer can't be mapped again: an address of 0 says that
-    // only this is still to be done.
+    // What the firmware says, say of radar, it says once: it is read where it lies. The handler may come back here;
+    // meanwhile the slot has no packet.
+    void read_in_place(RING_CELL &cell, u32 len)
+    {
+        auto *pkt = static_cast<NDIS_PACKET *>(std::exchange(cell.pNdisPacket, nullptr));
+        VsmpOsPktInit(pkt, nullptr, cell.DmaBuf.AllocVa, len);
+        RX_BLK block;
+        os_zero_mem(&block, sizeof block);
+        fill_hw_info(&block, *cell.AllocVa);
+        AsicFillRxBlkAndPktProcess(pAd, &block, pkt);
+        cell.pNdisPacket = pkt;
+    }
+    bool is_being_read() { return !frames && !head().pNdisPacket; }
+
+    // A frame goes unread, but for tokens that it returns. False while its buffer can't be mapped again: an address of
+    // 0 says that only this is still to be done.
     bool recycle(RING_CELL &cell, u32 len, Buffer fresh)
     {
         if (cell.DmaBuf.AllocPa) {
             unmap(cell);
             cell.DmaBuf.AllocPa = 0;
-            rx_take_notice(pAd, {cell.DmaBuf.AllocVa, len});
+            if (frames)
+                rx_take_notice(pAd, {cell.DmaBuf.AllocVa, len});
+            else
+                read_in_place(cell, len);
         }
         if (!fresh.owner)
             return map(cell);
@@ -367,7 +386,7 @@ template <Carries What>
                                                       u8 *bReschedule, u32 *pRxPending)
 {
     Reader<What> reader(pAd);
-    if (!frame.segments || reader.short_of_tokens())
+    if (!frame.segments || reader.short_of_tokens() || reader.is_being_read())
         return nothing_yet(bReschedule, pRxPending);
     if (!frame.sound)
         return pass_over<What>(pAd, frame, {}, bReschedule, pRxPending);

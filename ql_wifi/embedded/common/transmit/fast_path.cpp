@@ -47,7 +47,7 @@ static NDIS_PACKET *take(VSMP_ADAPTER *pAd, PacketList *queue)
 static void put_back(VSMP_ADAPTER *pAd, PacketList *queue, NDIS_PACKET *pkt)
 {
     pAd->FPTxElementFreeNum--;
-    packet_list_add_head(queue, pkt);
+    packet_list_add_tail(queue, pkt);
 }
 
 template <class Leaves>
@@ -68,14 +68,20 @@ static void forget(VSMP_ADAPTER *pAd, PacketList *queue, Leaves leaves)
 
 // --- the ways in ---------------------------------------------------------------------------------------------
 
-// The second half of the places is for whoever has few: the other band, and management.
+static FrameView linear_part(const NDIS_PACKET *pkt) { return {{pkt->data, pkt->len - pkt->data_len}}; }
+
+// Whoever logs in, or gets a new key, has few seconds for it.
+static bool brings_key(const NDIS_PACKET *pkt) { return linear_part(pkt).get_be16(12) == ETHER_EAPOL; }
+
+// The second half of the places is for whoever has few: the other band, log-ins and management.
 static inline bool has_place(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
     if (pAd->FPTxElementFreeNum > FP_TX_ELEMENT_NUM / 2) [[likely]]
         return true;
     const u8 idx = packet_marks(pkt).wdev_idx;
     const WDEV *wdev = idx < WDEV_NUM_MAX ? pAd->wdev_list[idx] : nullptr;
-    return pAd->FPTxElementFreeNum && (!wdev || fast_path_held(pAd, HcGetTxRingIdx(pAd, wdev)) <= MOST_HELD);
+    return pAd->FPTxElementFreeNum &&
+           (!wdev || fast_path_held(pAd, HcGetTxRingIdx(pAd, wdev)) <= MOST_HELD || brings_key(pkt));
 }
 
 int FullOffloadFrameTx(VSMP_ADAPTER *pAd, NDIS_PACKET *pPacket, u8, u8)
@@ -506,7 +512,7 @@ static inline Fate send_802_3(VSMP_ADAPTER *pAd, Burst *burst, MAC_TABLE_ENTRY *
 static bool is_urgent(const NDIS_PACKET *pkt) // a call or a film
 {
     constexpr u8 video = 4;
-    const FrameView frame{{pkt->data, pkt->len - pkt->data_len}};
+    const FrameView frame = linear_part(pkt);
     const u16 type = frame.get_be16(12);
     const u8 at_14 = frame.byte(14);
     return (type == ETHER_VLAN   ? at_14 >> 5
@@ -515,14 +521,27 @@ static bool is_urgent(const NDIS_PACKET *pkt) // a call or a film
                                  : 0) >= video;
 }
 
-// What its ring refuses waits apart, in order, and the other band's frames pass it.
+static void add_behind_keys(PacketList *list, NDIS_PACKET *pkt) // which leave in order, too
+{
+    NDIS_PACKET **at = &list->head;
+    while (*at && brings_key(*at))
+        at = &(*at)->next;
+    if (!*at)
+        return packet_list_add_tail(list, pkt);
+    pkt->next = *at;
+    *at = pkt;
+    list->Number++;
+}
+
+// What its ring refuses waits apart, in order, and the other band's frames pass it. Keys pass all others.
 [[gnu::noinline]] static void hold(VSMP_ADAPTER *pAd, const PacketList *from, NDIS_PACKET *pkt, Burst *burst)
 {
     burst->rings_full |= burst->ring_bit;
     burst->room = 0;
     pAd->FPTxElementFreeNum--;
-    PacketList *held = &(is_urgent(pkt) ? pAd->FastPathUrgent : pAd->FastPathHeld)[burst->ring_idx];
-    (from == held ? packet_list_add_head : packet_list_add_tail)(held, pkt);
+    const bool key = brings_key(pkt);
+    PacketList *held = &(key || is_urgent(pkt) ? pAd->FastPathUrgent : pAd->FastPathHeld)[burst->ring_idx];
+    (from == held ? packet_list_add_head : key ? add_behind_keys : packet_list_add_tail)(held, pkt);
 }
 
 // One frame of data from a queue that has one, with the rings locked.
@@ -578,8 +597,8 @@ static inline PacketList *next_data(VSMP_ADAPTER *pAd, const Burst *burst) // nu
     return fresh->head ? fresh : nullptr;
 }
 
-// False: there is no room for it now, and it is back in front.
-[[gnu::noinline]] static bool send_mgmt(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *burst)
+// False: there is no room for it now, and it is still the caller's.
+static bool send_mgmt(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *burst)
 {
     MAC_TABLE_ENTRY *to = station_of(pAd, pkt);
     if (!to) {
@@ -595,10 +614,8 @@ static inline PacketList *next_data(VSMP_ADAPTER *pAd, const Burst *burst) // nu
     blk.cur_pkt = pkt;
     VSMP_OffloadFillTxBlkInfo(pAd, &blk);
     burst->room = 0; // it takes of the same slots and tokens
-    if (CutThroughPktTx(pAd, &blk) == CT_TX_REFUSED) {
-        put_back(pAd, &pAd->FastPathTxMgmtQue, pkt);
+    if (CutThroughPktTx(pAd, &blk) == CT_TX_REFUSED)
         return false;
-    }
     if (!(to->EntryType & ENTRY_CAT_MCAST))
         count(to, counters_of(to, nullptr), blk.TotalFrameBytes, blk.has_token);
     if (blk.has_token)
@@ -606,9 +623,27 @@ static inline PacketList *next_data(VSMP_ADAPTER *pAd, const Burst *burst) // nu
     return true;
 }
 
+// What a full ring refuses keeps its order, and the other band's passes it.
+[[gnu::noinline]] static void send_all_mgmt(VSMP_ADAPTER *pAd, Burst *burst)
+{
+    PacketList *queue = &pAd->FastPathTxMgmtQue;
+    u32 full = 0;
+    for (u32 left = queue->Number; left; left--) {
+        NDIS_PACKET *pkt = take(pAd, queue);
+        const u8 idx = packet_marks(pkt).wdev_idx;
+        const WDEV *wdev = idx < WDEV_NUM_MAX ? pAd->wdev_list[idx] : nullptr;
+        const u32 ring = 1u << (wdev ? HcGetTxRingIdx(pAd, wdev) : 0);
+        if (!(full & ring) && send_mgmt(pAd, pkt, burst))
+            continue;
+        full |= ring;
+        put_back(pAd, queue, pkt);
+    }
+}
+
 static void send_all(VSMP_ADAPTER *pAd, Burst *burst)
 {
-    while (pAd->FastPathTxMgmtQue.head && send_mgmt(pAd, take(pAd, &pAd->FastPathTxMgmtQue), burst)) {} // goes first
+    if (pAd->FastPathTxMgmtQue.head) // goes first
+        send_all_mgmt(pAd, burst);
     while (PacketList *queue = next_data(pAd, burst))
         send_data(pAd, queue, burst);
 }

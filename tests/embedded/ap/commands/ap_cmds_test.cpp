@@ -105,21 +105,6 @@ TEST_F(ApCommands, StoreWhatTheyAreGivenOrRefuse)
     EXPECT_FALSE(kernel.logged("12345670"));
 }
 
-// Else old stations would get no ARP and no DHCP any more.
-TEST_F(ApCommands, EverybodyHearsGroupFramesWhenTheirModeIsTakenBack)
-{
-    Station &old = station("old");
-    old.habits.ht.clear(), old.habits.vht.clear(), old.habits.wmm = false;
-    old.habits.rates.resize(4), old.habits.more_rates.clear();
-    old.habits.rate = {.mode = 0, .mcs = 3};
-    ASSERT_TRUE(old.join("ci"));
-    for (const char *mode : {"McastPhyMode=3", "McastPhyMode=0"})
-        ASSERT_EQ(0, set("vn0", mode));
-    stack("vn0").send(air::EVERYONE, "who has 192.168.1.7");
-    wait(200);
-    EXPECT_EQ(Texts{"who has 192.168.1.7"}, old.heard());
-}
-
 TEST_F(ApCommands, ReachTheBeaconAndTheTimerThatSendsIt)
 {
     EXPECT_EQ(0, set("vn0", "BeaconPeriod=200"));

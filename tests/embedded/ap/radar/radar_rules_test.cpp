@@ -17,9 +17,8 @@ const std::string kNarrow = "HT_BW=0\nVHT_BW=0\n", kWide = "HT_BW=1\nVHT_BW=1\n"
 
 struct RuledHouse : RadarHouse {
     explicit RuledHouse(const std::string &profile)
-        : RadarHouse("SSID=a\nWirelessMode=14\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCountryRegion=1\n"
-                     "CountryRegionABand=7\n" +
-                     profile)
+        : RadarHouse(profile + "SSID=a\nWirelessMode=14\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCountryRegion=1\n"
+                               "CountryRegionABand=7\n")
     {
         EXPECT_EQ(0, open("vn0"));
     }
@@ -190,6 +189,30 @@ TEST(RadarCheck, EndsAndBeginsWithTheRules)
     EXPECT_TRUE(house.serves() && house.channel() != 52);
 }
 
+// It listened to 20 MHz there, and the rest had nobody's word.
+TEST(RadarCheck, IsNotCutShortByANarrowAccessPoint)
+{
+    RuledHouse house(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
+    air::RootAp root(house.air, {2, 0, 0, 0, 0, 9}, 52, {.ssid = "up"});
+    ASSERT_EQ(0, house.open("apcli0"));
+    house.pass(75);
+    EXPECT_TRUE(house.serves());
+}
+
+// It has left while the radio was off, maybe because of radar.
+TEST(RadarCheck, IsNotCutShortByAnAccessPointThatWasThereBefore)
+{
+    RuledHouse house(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
+    air::RootAp root(house.air, {2, 0, 0, 0, 0, 9}, 52, {.ssid = "up", .bandwidth = 2});
+    ASSERT_EQ(0, house.open("apcli0"));
+    house.wait(300);
+    house.type("RadioOn=0");
+    root.silent = true;
+    house.pass(15);
+    house.type("RadioOn=1");
+    house.pass(10);
+}
+
 // A link's width starts the detectors anew. While the radio was elsewhere they stayed off, and radar went unheard.
 TEST(RadarCheck, HearsRadarAfterACommandDuringASurvey)
 {
@@ -208,7 +231,7 @@ TEST(RadarCheck, HearsRadarAfterACommandDuringASurvey)
 // Who opens beside others needs no silence, unless the radio gets wider: then all of it is listened to.
 TEST(RadarCheck, IsThatOfAllWhoServeThere)
 {
-    RuledHouse house(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=100\n");
+    RuledHouse house(kWide + "RDRegion=JAP\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=100\n");
     ASSERT_EQ(0, house.open("vn1"));
     house.pass(70);
     for (const char *device : {"vn1", "vn0"}) {

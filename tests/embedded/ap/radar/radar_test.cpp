@@ -383,7 +383,7 @@ TEST_F(RadarRules, OnlyChannelsThatCarryTheWidthAreChosen)
     } cases[] = {
         {BW_20, RD_REGION_FCC, FALSE, "36 40 52 56 60 64 100 104 108 112 116 132 136 140 165 "},
         {BW_40, RD_REGION_FCC, FALSE, "36 40 52 56 60 64 100 104 108 112 132 136 "},
-        {BW_80, RD_REGION_CE, FALSE, "36 40 52 56 60 64 100 104 108 112 116 "},
+        {BW_80, RD_REGION_CE, FALSE, "36 40 52 56 60 64 100 104 108 112 "}, // there is no 120
         {BW_160, RD_REGION_FCC, FALSE, "36 40 52 56 60 64 "},
         {BW_80, RD_REGION_FCC, TRUE, "36 40 "},
     };

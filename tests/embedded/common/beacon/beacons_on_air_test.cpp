@@ -70,6 +70,11 @@ TEST(BeaconsOnAir, SayWhereTheirBssIs)
         {five + "Channel=36\nVHT_BW=1\n", {"vn0"}, "five 36/42/2", "VhtBw=0", "five 36/38/1"},
         {five + "Channel=36\nVHT_BW=1\nHideSSID=1\n", {"vn0"}, " 36/42/2", "HideSSID=0", "five 36/42/2"},
         {five + "Channel=36\nVHT_BW=2\n", {"vn0"}, "five 36/50/3", "Channel=40", "five 40/50/3"},
+        {"CountryRegionABand=9\n" + five + "Channel=100\nVHT_BW=2\n", // without 120 to 128
+         {"vn0"},
+         "five 100/106/2",
+         "Channel=36",
+         "five 36/50/3"},
         {five + "Channel=36\nVHT_BW=3\nVHT_Sec80_Channel=149\n",
          {"vn0"},
          "five 36/42+155/6",

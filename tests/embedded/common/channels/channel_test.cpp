@@ -72,6 +72,11 @@ TEST_F(ChannelTest, WideChannelsAreMarkedWhereTheCountryHasThem)
     EXPECT_EQ(0x1C0u, flags(36));
     EXPECT_EQ(0xC0u, flags(149));
     EXPECT_EQ(0u, flags(165));
+    EXPECT_EQ(0u, flags(140)) << "there is no 144";
+    pAd->CommonCfg.CountryRegionABand = 14; // nor 120 to 128
+    BuildChannelList(pAd);
+    EXPECT_EQ(0xC0u, flags(100));
+    EXPECT_EQ(0u, flags(116));
     EXPECT_EQ(0x40u, flags(140)) << "no country: its 80 MHz may reach too far";
     std::memcpy(pAd->CommonCfg.CountryCode, "US", 3);
     BuildChannelList(pAd);

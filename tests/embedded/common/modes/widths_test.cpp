@@ -351,6 +351,34 @@ TEST(Widths, ComeBackWhenNeighboursDontCountAnyMore)
 }
 
 // "b/g" is what an owner chooses for a device that can't stand 802.11n. The other network of the band starts last.
+// Its widest network has closed. It came back with 80 MHz around the centre of the 160 that it had.
+TEST(Widths, ARadioReturnsFromASurveyAsItWas)
+{
+    House house("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\nIEEE80211H=0\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    ASSERT_EQ(0, house.open("vn1"));
+    ASSERT_EQ(0, house.set("vn1", "VhtBw=2"));
+    house.close("vn1");
+    ASSERT_EQ(0, house.set("vn0", "SiteSurvey="));
+    house.wait(5000);
+    const chip::Band &radio = house.qchip.state.bands[0];
+    EXPECT_EQ(std::pair(u8{3}, u8{50}), std::pair(radio.bandwidth, radio.central_channel));
+}
+
+// The firmware refuses one of them as the band starts with its new width. The other went back to the old one.
+TEST(Widths, ARadioHasOneOfTheWidestForAllNetworks)
+{
+    House house("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=2\nIEEE80211H=1\n"
+                "DfsEnable=1\nRDRegion=FCC\nCountryRegionABand=7\nVHT_Sec80_Channel=106\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    ASSERT_EQ(0, house.open("vn1"));
+    house.wait(70'000);
+    house.qchip.firmware->treat(EXT_CMD_ID_DEVINFO_UPDATE, {.times = 3, .status = 1});
+    EXPECT_NE(0, house.set("vn0", "VhtBw=3"));
+    house.wait(90'000); // its beacons promise what the radio has, or the house complains
+    house.qchip.firmware->refusals.clear();
+}
+
 TEST(Widths, ANetworkWithoutHtSendsNone)
 {
     House house("BssidNum=2\nWirelessMode=0;9\nChannel=6\nSSID1=ci\nSSID2=b\n");

@@ -96,16 +96,39 @@ TEST(SetupGuests, ByButtonDoNotPayForOneWithAPin)
     }
 }
 
-// A neighbour would like to change the network, and guesses its PIN.
-TEST(SetupGuests, DoNotPayForARegistrarWhoGuesses)
+// A neighbour would like to change the network, and guesses its PIN, on the air or on the wire. Or somebody who knows
+// it reads the settings, and says no more.
+TEST(SetupGuests, DoNotPayForARegistrar)
 {
-    for (const std::string pin : {"", SetupHouse::PIN}) {
-        SCOPED_TRACE(pin);
-        SetupHouse house;
-        pin.empty() ? house.pushButton() : house.typePin();
-        EXPECT_EQ(18, house.meetRegistrar("99999999", {.ssid = "mine"}).error);
-        EXPECT_TRUE(house.meetGuest("guest", pin).finished);
-    }
+    for (const char *status : {"2", "1"})
+        for (const std::string pin : {"", SetupHouse::PIN})
+            for (const auto &[on_wire, guesses] :
+                 {std::pair{false, true}, {false, false}, {true, true}, {true, false}}) {
+                SCOPED_TRACE(pin + " " + status + (on_wire ? " wire" : " air") + (guesses ? " guess" : ""));
+                SetupHouse house(SetupHouse::home(std::string("WscConfMode=7\nWscConfStatus=") + status + "\n"));
+                pin.empty() ? house.pushButton() : house.typePin();
+                auto setup =
+                    std::make_unique<air::ProtectedSetup>(guesses ? "99999999" : house.ownPin(), air::Credential{});
+                if (on_wire) {
+                    SetupDaemon daemon(house, "vn0");
+                    EXPECT_EQ(0, daemon.begin());
+                    daemon.serve(setup->partner, 1);
+                } else {
+                    setup->partner.manners.silent_from = guesses ? 99 : 8;
+                    house.meet("laptop", std::move(setup), guesses ? 2000 : 20'000);
+                }
+                EXPECT_TRUE(!guesses || house.wsc.WscStatus == WSC_STATUS_TRIGGERED);
+                EXPECT_TRUE(house.meetGuest("guest", pin).finished);
+            }
+}
+
+// A PIN was typed. Its owner would rather push the button, but hasn't yet.
+TEST(SetupGuests, ByButtonWaitForThePush)
+{
+    SetupHouse house;
+    house.typePin();
+    house.run({"WscMode=2"});
+    EXPECT_FALSE(house.meetGuest("neighbour", "").learned);
 }
 
 // Whoever pushes the button opens the door for two minutes, whatever a registrar on the network says meanwhile.
