@@ -38,6 +38,7 @@ static void add_client(VSMP_ADAPTER *pAd)
     REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[0];
     client.CliInUse = client.bValid = TRUE;
     client.RootWcid = ROOT_OF_CLIENT;
+    client.wdev = &pAd->ApCfg.MBSSID[0].wdev; // any with a device
     client.FakeMac[0] = client.RealMac[0] = 2;
     client.FakeMac[5] = 0xFA;
     pAd->ReptCliHash[2 ^ 0xFA] = &client;
