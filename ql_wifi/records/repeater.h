@@ -45,7 +45,7 @@ struct CLI_LINK_MAP { // the link that takes a BSS's traffic up
     WDEV *pMbssWdev, *pCliWdev;
 };
 
-struct HEARD_NEXT_DOOR { // over a link
+struct HEARD_NEXT_DOOR { // over a link, while there are two
     u8 Addr[ADDR_LEN];
     u32 At; // ticks
 };
@@ -60,10 +60,11 @@ struct Repeater {
     REPT_IGNORE_ENTRY *ReptIgnoreHash[REPT_HASH_SIZE];
     u32 ReptIgnoreCount;
     CLI_LINK_MAP CliLinkMap[MAX_MBSSID_NUM];
-    u8 ReptExiting;                         // the function is being switched off: no new clients
-    u32 ReptScanTime[MAX_APCLI_NUM];        // ticks: when a lost link was looked for
-    u32 LinksMetAt;                         // ticks: one link heard what the other had sent; 0: never
-    HEARD_NEXT_DOOR HeardNextDoor[64];      // then
+    u8 ReptExiting;                  // the function is being switched off: no new clients
+    u32 ReptScanTime[MAX_APCLI_NUM]; // ticks: when a lost link was looked for
+    u8 LinksMeet;                    // one link heard what the other had sent
+    u32 UnheardSince;                // ticks: what is for all has not come back yet; 0: nothing is missing
+    HEARD_NEXT_DOOR HeardNextDoor[64];
     u8 BridgeAddr[ADDR_LEN];                // of the bridge that the links belong to
     u8 ClonedStaBfValid, ClonedStaBfCliIdx; // the client that sounds for its station
 };

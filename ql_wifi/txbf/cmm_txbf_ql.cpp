@@ -243,7 +243,8 @@ int ql_AsicBfStaRecUpdate(VSMP_ADAPTER *pAd, WDEV *, u8, u8 wcid)
     if (setting.MODE > MODE_VHT)
         return FALSE;
     TXBF_STAREC &record = entry.rStaRecBf;
-    const Shape shape{.most = u8(tx_paths_of(pAd, entry.wdev) - 1), .bw = u8(setting.BW)};
+    const u8 hears = entry.RaEntry.fgRaValid ? entry.RaEntry.OpModeChannelWidth : u8(setting.BW);
+    const Shape shape{.most = u8(tx_paths_of(pAd, entry.wdev) - 1), .bw = std::min(u8(setting.BW), hears)};
     if (setting.MODE == MODE_VHT)
         fill_vht(pAd, entry, shape, record);
     else if (setting.MODE >= MODE_HTMIX)

@@ -103,6 +103,27 @@ TEST(Beamforming, AnHtStationIsSoundedOnlyIfItsFeedbackIsTaken)
     }
 }
 
+TEST(Beamforming, AStationIsSoundedAtTheWidthThatItHears)
+{
+    Beams house;
+    ASSERT_EQ(0, house.open("vn0"));
+    Station &phone = house.station("phone");
+    phone.habits.vht = vht(BEAMFORMEE, 0xFFFA);
+    ASSERT_TRUE(phone.join("ci"));
+    const auto width = [&] {
+        house.wait(100);
+        const u8 wcid = u8(MacTableLookup(house.pAd, phone.address().data())->wcid);
+        return +house.qchip.firmware->asked.profiles[{0xFF, wcid}].at(11);
+    };
+    EXPECT_EQ(BW_80, width());
+    phone.action({21, 2, 0x10});
+    EXPECT_EQ(BW_20, width());
+    phone.action({21, 2, 0x12});
+    EXPECT_EQ(BW_80, width());
+    EXPECT_EQ(0, house.set("vn0", "VhtBw=0"));
+    EXPECT_EQ(BW_40, width());
+}
+
 TEST(Beamforming, AReleasedStationHasNoProfile)
 {
     Beams house;

@@ -255,6 +255,7 @@ static bool start_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid, cons
     os_move_mem(entry->Addr, addr, ADDR_LEN);
     entry->AssocTimeout = seconds_to_associate;
     entry->PMKIDCacheIdx = no_pmkid;
+    pAd->BgndScanCtrl.BfState[wcid] = 0; // the beam that rests there was another one's
     bool whole = true;
     for (const EntryTimer &row : timers_of(entry)) {
         VSMPInitTimer(pAd, row.timer, row.run, entry, FALSE);

@@ -110,8 +110,15 @@ bool SetWdevEncrypMode(SEC_CONFIG *sec, const char *text)
     return true;
 }
 
-u32 configured_auth_mode(const SEC_CONFIG &sec) { return sec.NextAuthMode ? sec.NextAuthMode : sec.AuthMode; }
 u32 configured_cipher(const SEC_CONFIG &sec) { return sec.NextCipher ? sec.NextCipher : sec.PairwiseCipher; }
+
+// Of a profile whose word for it is unknown there is only the cipher: whoever names one wants no open network.
+u32 configured_auth_mode(const SEC_CONFIG &sec)
+{
+    if (sec.NextAuthMode || sec.AuthMode)
+        return sec.NextAuthMode ? sec.NextAuthMode : sec.AuthMode;
+    return configured_cipher(sec) & ~(CIPHER_NONE | CIPHER_WEP) ? AKM_WPA2PSK : AKM_OPEN;
+}
 
 // --- names and old numbers -----------------------------------------------------------------------------------------
 constexpr u32 NO_OLD_NUMBER = ~0u;

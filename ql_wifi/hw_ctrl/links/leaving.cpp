@@ -37,7 +37,7 @@ static bool is_silent(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 
 static bool is_away(const VSMP_ADAPTER *pAd, const WDEV *wdev) // its radio, for a survey
 {
-    return pAd->LastSwitch[HcGetBandByWdev(wdev)].bScan;
+    return pAd->LastSwitch[HcGetBandByWdev(wdev)].bScan && !ate_running(pAd);
 }
 
 // --- who leaves ---------------------------------------------------------------------------------------------------
@@ -128,7 +128,7 @@ void see_off(VSMP_ADAPTER *pAd, u32 interfaces)
 {
     constexpr u32 longest_ms = 1000, step_ms = 5;
     const auto closes = [&](const WDEV *wdev) {
-        return wdev && interface_bit(wdev) & interfaces && !is_silent(pAd, wdev);
+        return wdev && interface_bit(wdev) & interfaces && !is_silent(pAd, wdev) && !is_away(pAd, wdev);
     };
     const auto somebody_waits = [&] {
         const WcidSet waited_for = receivers(pAd);

@@ -275,6 +275,16 @@ void WifiSysRaInit(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     may_fail(HW_WIFISYS_PEER_UPDATE(pAd, &req)); // whom the firmware refuses, its handler sends away
 }
 
+// Without waiting: the chip's own thread asks for it, too.
+void WifiSysRenewBeam(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+{
+    if (!entry->rStaRecBf.ucTxMode || !beamforms_to(pAd, entry->wdev))
+        return;
+    WIFISYS_REQ req{.pWdev = entry->wdev};
+    req.StaRec = station_values(entry, STA_REC_STATE_CONNECT, STA_REC_BF);
+    may_fail(HW_WIFISYS_RA_UPDATE(pAd, &req, false)); // the firmware sounds it as before, at worst in vain
+}
+
 int WifiSysUpdateRa(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RA_PARAM *param, bool waits)
 {
     RA_PARAM *copy;

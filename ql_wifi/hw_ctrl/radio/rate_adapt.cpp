@@ -186,6 +186,8 @@ void follow_peer(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     LOG(LOG_RA, LOG_INFO, "%s: wcid %d, width from %d to %d\n", __func__, entry->wcid, before, now);
     entry->HTPhyMode.BW = now & 3;
     tell_what_it_hears(pAd, entry);
+    if (now != before)
+        WifiSysRenewBeam(pAd, entry);
 }
 
 void follow_stations(VSMP_ADAPTER *pAd, const WDEV *bss)

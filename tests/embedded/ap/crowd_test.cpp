@@ -84,6 +84,10 @@ TEST_F(Crowd, ACallPassesWhatWaits)
         flood(10);
         EXPECT_EQ(1u, phone.received().size()) << "after 10 ms";
     }
+    packet[1] = 0;
+    house->kernel.send("vn0", ethernet(phone.address(), house->stack("vn0").address(), 0x0800, packet));
+    flood(50);
+    EXPECT_EQ(1u, phone.received().size()) << "and nobody else waits for long";
 }
 
 // More than its band can carry, and for longer than there are places to wait.

@@ -49,29 +49,34 @@ TEST(Meanwhile, ANetworkThatClosesTakesNobodysPlace)
     EXPECT_TRUE(house.serves("b", "vn1"));
 }
 
-// Memory is short when a survey ends: the radio doesn't come back, and its band starts anew.
+// Memory is short when a survey ends: the radio doesn't come back, and its band starts anew. Or it is short for a
+// moment when the network closes.
 TEST(Meanwhile, WhatWaitsWhileTheRadioIsAwayLeavesUnderItsKey)
 {
-    Busy house;
-    ASSERT_TRUE(house.serves("b", "vn1"));
-    u32 in_clear = 0;
-    house.air.tap = [&](const air::Frame &frame) {
-        const auto body = frame.body();
-        const std::string text(body.begin(), body.end());
-        in_clear += frame.carriesData() && !frame.key && text.find("a secret") != std::string::npos;
-    };
-    EXPECT_EQ(0, house.set("vn1", "SiteSurvey=1"));
-    const air::Address own = house.stack("vn1").address();
-    for (u32 ms = 0; ms < 200; ms++) { // it looks at its own channel first
-        house.kernel.send("vn1", air::ethernet(air::EVERYONE, own, "a secret"));
-        house.wait(1);
+    for (const bool closes : {false, true}) {
+        Busy house;
+        ASSERT_TRUE(house.serves("b", "vn1"));
+        const air::Address guest = house.station("guest of b").address();
+        u32 in_clear = 0;
+        house.air.tap = [&](const air::Frame &frame) {
+            const auto body = frame.body();
+            const std::string text(body.begin(), body.end());
+            in_clear += frame.carriesData() && !frame.key && text.find("a secret") != std::string::npos;
+        };
+        EXPECT_EQ(0, house.set("vn1", "SiteSurvey=1"));
+        const air::Address own = house.stack("vn1").address();
+        for (u32 ms = 0; ms < 200; ms++) { // it looks at its own channel first
+            house.kernel.send("vn1", air::ethernet(ms % 2 ? guest : air::EVERYONE, own, "a secret"));
+            house.wait(1);
+        }
+        house.wait(500);
+        house.kernel.faults.allocation = 1, house.kernel.faults.in_a_row = closes ? 8 : 1'000'000;
+        closes ? void(house.close("vn1")) : house.wait(4000);
+        house.kernel.faults = {};
+        EXPECT_EQ(0, house.open("vn1"));
+        house.wait(10'000);
+        house.air.tap = nullptr;
+        EXPECT_EQ(0u, in_clear) << closes;
+        house.air.watcher.complaints.clear();
     }
-    house.wait(500);
-    house.kernel.faults.allocation = 1, house.kernel.faults.in_a_row = 1'000'000;
-    house.wait(4000);
-    house.kernel.faults = {};
-    house.wait(10'000);
-    house.air.tap = nullptr;
-    EXPECT_EQ(0u, in_clear);
-    house.air.watcher.complaints.clear();
 }

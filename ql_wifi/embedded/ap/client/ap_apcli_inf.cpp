@@ -21,6 +21,7 @@
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/security/sec_cmm.h"
 #include "ql_wifi/hw_ctrl/access/radio_power.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
@@ -175,8 +176,7 @@ static APCLI_ENTRY *link_of_device(VSMP_ADAPTER *pAd, const NetDevice *net_dev)
 
 static void fill_in_security(SEC_CONFIG &sec)
 {
-    if (!sec.AuthMode)
-        sec.AuthMode = AKM_OPEN;
+    sec.AuthMode = configured_auth_mode(sec);
     if (!sec.PairwiseCipher) {
         sec.PairwiseCipher = CIPHER_NONE;
         sec.GroupCipher |= CIPHER_NONE;
@@ -399,9 +399,13 @@ u8 ApCliAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *w
         return FALSE;
     if (!is_for_link(pAd, wdev, pkt))
         return FALSE;
-    const int sender = pAd->ApCfg.RepeaterEnable ? ReptTxPktCheckHandler(pAd, wdev, pkt, wcid) : int(REPT_TX_LINK);
+    // Whoever came over the other link may be a station of the same network: a client would take his place there.
+    const bool may_have_client = pAd->ApCfg.RepeaterEnable && !lives_next_door(pAd, pkt->data + ADDR_LEN);
+    const int sender = may_have_client ? ReptTxPktCheckHandler(pAd, wdev, pkt, wcid) : int(REPT_TX_LINK);
     if (sender == REPT_TX_DROP)
         return FALSE;
+    if (pkt->data[0] & 1)
+        note_sent_to_all(pAd);
     if (sender == REPT_TX_LINK)
         *wcid = link.RootWcid;
     pAd->ApCfg.TxOverLinks++;

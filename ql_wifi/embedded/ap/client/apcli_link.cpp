@@ -352,8 +352,15 @@ void delete_root(VSMP_ADAPTER *pAd, CLIENT_CONN &conn)
 void heed_power_limit(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 dbm)
 {
     const bool is_limited = dbm != TX_POWER_UNLIMITED;
+    const u8 band = HcGetBandByWdev(&link.wdev);
+    u32 &percentage = pAd->CommonCfg.TxPowerPercentage[band];
+    const u32 before = percentage;
     if (is_limited || link.HasPowerLimit)
-        ChangeToCellPowerLimit(pAd, HcGetBandByWdev(&link.wdev), dbm);
+        ChangeToCellPowerLimit(pAd, band, dbm);
+    if (percentage != before && !tell_power(pAd, &link.wdev)) {
+        percentage = before; // the next beacon tries again
+        return;
+    }
     link.HasPowerLimit = is_limited;
 }
 
@@ -433,7 +440,7 @@ void ApCliLinkDown(VSMP_ADAPTER *pAd, u32 Priv)
     if (who.client) {
         conn.RootWcid = 255;
     } else {
-        pAd->LinksMetAt = 0;
+        pAd->LinksMeet = FALSE;
         OS_SET_BIT(0, &wdev->ForbidTx);
         wdev->PortSecured = PORT_NOT_SECURED;
         take_up_wep_keys(&wdev->SecConfig);

@@ -11,15 +11,31 @@
 #include <algorithm>
 #include <iterator>
 
-void notice_that_links_meet(VSMP_ADAPTER *pAd) { pAd->LinksMetAt = VSMP_GetCurrentSystemTime(nullptr) | 1; }
+static bool are_two(const VSMP_ADAPTER *pAd)
+{
+    return std::ranges::all_of(pAd->ApCfg.ApCliTab, [](const APCLI_ENTRY &link) { return link.bValid; });
+}
 
-// Anybody can say so in a link's name: it has to be heard again and again.
+// Anybody can say so in a link's name, and networks may part: what is for all has to come back again and again.
 bool links_meet(const VSMP_ADAPTER *pAd)
 {
-    constexpr u32 lately = 60 * OS_HZ;
-    const auto &links = pAd->ApCfg.ApCliTab;
-    return pAd->LinksMetAt && VSMP_GetCurrentSystemTime(nullptr) - pAd->LinksMetAt < lately &&
-           std::ranges::all_of(links, [](const APCLI_ENTRY &link) { return link.bValid; });
+    constexpr s32 patience = 60 * OS_HZ;
+    const bool is_lost = pAd->UnheardSince && s32(VSMP_GetCurrentSystemTime(nullptr) - pAd->UnheardSince) > patience;
+    return pAd->LinksMeet && are_two(pAd) && !is_lost;
+}
+
+void notice_that_links_meet(VSMP_ADAPTER *pAd)
+{
+    if (!links_meet(pAd)) // what came over them until now may have been our own
+        os_zero_mem(pAd->HeardNextDoor, sizeof pAd->HeardNextDoor);
+    pAd->LinksMeet = TRUE;
+    pAd->UnheardSince = 0;
+}
+
+void note_sent_to_all(VSMP_ADAPTER *pAd)
+{
+    if (!pAd->UnheardSince)
+        pAd->UnheardSince = VSMP_GetCurrentSystemTime(nullptr) | 1;
 }
 
 static HEARD_NEXT_DOOR &place_of(VSMP_ADAPTER *pAd, const u8 *addr)
@@ -29,15 +45,17 @@ static HEARD_NEXT_DOOR &place_of(VSMP_ADAPTER *pAd, const u8 *addr)
 
 void hear_next_door(VSMP_ADAPTER *pAd, const u8 *source)
 {
-    if (!links_meet(pAd))
+    if (!are_two(pAd))
         return;
     HEARD_NEXT_DOOR &heard = place_of(pAd, source);
     os_move_mem(heard.Addr, source, ADDR_LEN);
     heard.At = VSMP_GetCurrentSystemTime(nullptr);
 }
 
-static bool lives_next_door(VSMP_ADAPTER *pAd, const u8 *addr)
+bool lives_next_door(VSMP_ADAPTER *pAd, const u8 *addr)
 {
+    if (!are_two(pAd))
+        return false;
     const HEARD_NEXT_DOOR &heard = place_of(pAd, addr); // the bridge passes a frame on at once
     return same_address(heard.Addr, addr) && VSMP_GetCurrentSystemTime(nullptr) - heard.At < OS_HZ;
 }

@@ -9,6 +9,8 @@ struct WDEV;
 
 void notice_that_links_meet(VSMP_ADAPTER *); // one has heard what the other sent
 bool links_meet(const VSMP_ADAPTER *);
+void note_sent_to_all(VSMP_ADAPTER *);
 void hear_next_door(VSMP_ADAPTER *, const u8 *source); // somebody's frame came over a link
+bool lives_next_door(VSMP_ADAPTER *, const u8 *addr);  // and is on its way over the other one
 // False: another link takes it, or it has come from there.
 bool is_for_link(VSMP_ADAPTER *, const WDEV *link, const NDIS_PACKET *);

@@ -53,8 +53,6 @@ int APSecInit(VSMP_ADAPTER *, WDEV *wdev)
     sec.NextAuthMode = sec.NextCipher = 0;
     sec.NewForLogIns &= u8(~LOG_INS_NEW_NAME);
     take_up_wep_keys(&sec);
-    if (sec.AuthMode == 0)
-        sec.AuthMode = AKM_OPEN;
     if (sec.PairwiseCipher == 0)
         sec.PairwiseCipher = CIPHER_NONE;
 

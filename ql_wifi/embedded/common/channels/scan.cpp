@@ -21,6 +21,7 @@
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/test_mode/ate.h"
@@ -108,6 +109,21 @@ bool is_away(const VSMP_ADAPTER *pAd, const WDEV *wdev, u8 centre)
     return pAd->TunedChannel[band] != centre || pAd->LastSwitch[band].bScan;
 }
 
+// The answer may be lost, or memory short for a moment: what waits for the band must not wait for its restart.
+template <class Go>
+void go_back(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 centre, Go go)
+{
+    constexpr u32 patience = 20; // ticks
+    const u32 begin = VSMP_GetCurrentSystemTick(nullptr);
+    go();
+    if (is_away(pAd, wdev, centre))
+        go();
+    while (is_away(pAd, wdev, centre) && VSMP_GetCurrentSystemTick(nullptr) - begin < patience) {
+        msleep(10);
+        go();
+    }
+}
+
 // Beacons announce that the band moves: its stations hear them where it was. And a link may want more width than its
 // radio had: what that reaches is judged when it joins. Or who needed the width has closed: it goes with the next
 // start.
@@ -121,9 +137,7 @@ bool returns_as_it_was(VSMP_ADAPTER *pAd, const WDEV *wdev)
         return false;
     const CHANNELINFO old{
         .PrimChannel = old_channel, .CenChannel = HcGetCentralChByRf(pAd, rf), .BW = u8(HcGetBwByRf(pAd, rf))};
-    AutoChSelSwitchChannel(pAd, old, FALSE);
-    if (is_away(pAd, wdev, old.CenChannel))
-        AutoChSelSwitchChannel(pAd, old, FALSE);
+    go_back(pAd, wdev, old.CenChannel, [&] { AutoChSelSwitchChannel(pAd, old, FALSE); });
     return true;
 }
 
@@ -137,9 +151,7 @@ void tune_back(VSMP_ADAPTER *pAd, WDEV *wdev)
     HcBbpSetBwByChannel(pAd, bw, wdev->channel);
     LOG(LOG_SEC, LOG_TRACE, "%s,central ch=%d,bw=%d\n\r", "scan_ch_restore", ch, bw);
     ASSERT(ch != 0);
-    AsicSwitchChannel(pAd, ch, FALSE);
-    if (is_away(pAd, wdev, ch))
-        AsicSwitchChannel(pAd, ch, FALSE);
+    go_back(pAd, wdev, ch, [&] { AsicSwitchChannel(pAd, ch, FALSE); });
     AsicLockChannel(pAd, ch);
     LOG(LOG_SEC, LOG_TRACE, "SYNC - End of SCAN, restore to %dMHz channel %d, Total BSS[%02d]\n",
         bw == BW_40   ? 40

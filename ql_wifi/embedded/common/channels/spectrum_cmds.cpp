@@ -9,9 +9,11 @@
 #include "ql_wifi/embedded/common/power/tx_power.h"
 #include "ql_wifi/embedded/common/power/tx_power_cfg.h"
 #include "ql_wifi/embedded/security/random_byte.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 // --- requests -------------------------------------------------------------------------------------------------------
 static const MAC_TABLE_ENTRY *find_peer(const VSMP_ADAPTER *pAd, s32 wcid, const char *caller)
@@ -93,6 +95,15 @@ static int Set_TpcReqByAddr_Proc(VSMP_ADAPTER *pAd, char *value)
 }
 
 // --- our own power --------------------------------------------------------------------------------------------------
+// Only beacons of 5 GHz tell the constraint.
+static const WDEV *who_tells_constraint(const VSMP_ADAPTER *pAd)
+{
+    for (const WDEV *wdev : pAd->wdev_list)
+        if (wdev && wdev->wdev_type == WDEV_TYPE_AP && HcIsRadioAcq(wdev) && is_5g_channel(wdev->channel))
+            return wdev;
+    return pAd->MacTab.Content[0].wdev;
+}
+
 // What stations are told to stay below the limit by, we stay below it as well.
 static int Set_PwrConstraint(VSMP_ADAPTER *pAd, char *value)
 {
@@ -100,15 +111,15 @@ static int Set_PwrConstraint(VSMP_ADAPTER *pAd, char *value)
         s32 below;
         u8 percentage;
     } kSteps[] = {{0, 100}, {1, 70}, {4, 50}, {6, 20}, {10, 10}, {13, 5}};
-    const MAC_TABLE_ENTRY &everybody = pAd->MacTab.Content[0];
-    if (!everybody.wdev)
+    const WDEV *wdev = who_tells_constraint(pAd);
+    if (!wdev)
         return FALSE;
     constexpr s32 beyond_all = 127; // above it the difference would begin anew
     const s32 decibels = os_str_tol(value, nullptr, 10);
-    const u8 channel = everybody.wdev->channel;
-    u32 &percentage = pAd->CommonCfg.TxPowerPercentage[0];
+    const u8 channel = wdev->channel;
+    u32 &percentage = pAd->CommonCfg.TxPowerPercentage[HcGetBandByWdev(wdev)];
     const u8 most = GetRegulatoryMaxTxPwr(pAd, channel);
-    const s8 now = VSMP_GetTxPwr(pAd, everybody.HTPhyMode, channel);
+    const s8 now = VSMP_GetTxPwr(pAd, pAd->MacTab.Content[0].HTPhyMode, channel);
     const s32 excess = now - s8(most - decibels) + power_reduction(percentage);
     LOG(LOG_CFG, LOG_OFF, "MaxTxPwr=%d, CurTxPwr=%d, DaltaPwr=%d\n", most, now, excess);
     const auto *step = std::find_if(kSteps, std::end(kSteps), [excess](const auto &s) { return s.below > excess; });
@@ -116,7 +127,11 @@ static int Set_PwrConstraint(VSMP_ADAPTER *pAd, char *value)
         LOG(LOG_CFG, LOG_ERROR, "Power constraint value be in range from 0 to 13dB\n");
         return FALSE;
     }
-    percentage = step->percentage;
+    const u32 before = std::exchange(percentage, step->percentage);
+    if (!tell_power(pAd, wdev)) {
+        percentage = before;
+        return FALSE;
+    }
     pAd->CommonCfg.PwrConstraint = u8(decibels);
     follow_up(pAd, nullptr, THEN_ALL_BEACONS);
     return TRUE;

@@ -1,10 +1,10 @@
 // Private commands for what concerns the whole radio: thresholds, preamble, slots, power, counters.
 #include "ql_wifi/embedded/ap/ap_protection.h"
-#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
+#include "ql_wifi/embedded/common/power/tx_power.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
@@ -99,18 +99,6 @@ static int Set_TxBurst_Proc(VSMP_ADAPTER *pAd, char *value)
 }
 
 // --- power ----------------------------------------------------------------------------------------------------------
-// The radio learns its power with its channel: it is sent once more to where it is.
-static bool tell_power(VSMP_ADAPTER *pAd, const WDEV *wdev)
-{
-    const CHANNEL_SWITCH_CFG now = pAd->LastSwitch[HcGetBandByWdev(wdev)];
-    if (!HcIsRadioAcq(wdev) || HcIsBandOff(pAd, wdev) || !HcIsTuned(pAd, wdev) || now.bScan)
-        return true; // the next switch tells it
-    pAd->archOps.archSwitchChannel(pAd, now);
-    if (is_5g_channel(now.ControlChannel))
-        restart_detectors(pAd);
-    return HcIsTuned(pAd, wdev);
-}
-
 static int Set_TxPower_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     constexpr s32 most = 100; // a negative number counts as this one

@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/power/tx_power.h"
 
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/channels/regulatory.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/log.h"
@@ -77,11 +78,23 @@ s8 VSMP_GetTxPwr(VSMP_ADAPTER *pAd, TX_RATE_WORD rate, u8 channel)
     const bool is_5g = is_5g_channel(channel);
     const bool wide = HcGetBwByRf(pAd, is_5g ? RF_CAP_5G : RF_CAP_2G) == BW_40;
     const u32 *words = pAd->RatePower[wide][is_5g];
-    const s32 base = full - power_reduction(pAd->CommonCfg.TxPowerPercentage[0]);
+    const s32 base = full - power_reduction(pAd->CommonCfg.TxPowerPercentage[HcGetBandByChannel(pAd, channel)]);
     const s32 place = place_of(rate);
     if (place < 0)
         return s8(base);
     return s8(base - reference_power(words, rate, pAd->Antenna >> 4 & 0xF) + rate_power(words, place));
+}
+
+// The radio learns its power with its channel: it is sent once more to where it is.
+bool tell_power(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    const CHANNEL_SWITCH_CFG now = pAd->LastSwitch[HcGetBandByWdev(wdev)];
+    if (!HcIsRadioAcq(wdev) || HcIsBandOff(pAd, wdev) || !HcIsTuned(pAd, wdev) || now.bScan)
+        return true; // the next switch tells it
+    pAd->archOps.archSwitchChannel(pAd, now);
+    if (is_5g_channel(now.ControlChannel))
+        restart_detectors(pAd);
+    return HcIsTuned(pAd, wdev);
 }
 
 void ChangeToCellPowerLimit(VSMP_ADAPTER *pAd, u8 band, u8 most)

@@ -4,6 +4,7 @@
 #include "ql_wifi/records/rates.h"
 
 struct VSMP_ADAPTER;
+struct WDEV;
 
 u8 GetMaxTxPwr(const VSMP_ADAPTER *, u8 band); // half dBm: the highest limit of its channel, over all rates
 
@@ -11,5 +12,7 @@ constexpr u8 TX_POWER_UNLIMITED = 255;
 u8 GetRegulatoryMaxTxPwr(const VSMP_ADAPTER *, u8 channel); // dBm, by the country's operating classes
 s8 VSMP_GetTxPwr(VSMP_ADAPTER *, TX_RATE_WORD, u8 channel); // dBm, of frames at this rate
 u8 power_reduction(u32 percentage);                         // dB that a band's TxPowerPercentage takes off
+// A new percentage reaches the radio of the interface. False: it was refused.
+[[nodiscard]] bool tell_power(VSMP_ADAPTER *, const WDEV *);
 // As a client link's root access point wants it, in dBm; TX_POWER_UNLIMITED: as the owner does.
 void ChangeToCellPowerLimit(VSMP_ADAPTER *, u8 band, u8 most);

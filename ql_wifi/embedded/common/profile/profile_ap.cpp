@@ -279,7 +279,7 @@ static void fill_access_list(ACCESS_CONTROL_LIST &list, char *value)
     for (char *token = rstrtok(value, ";"); token; token = rstrtok(nullptr, ";")) {
         u8 addr[ADDR_LEN];
         trim_end(token);
-        if (!parse_mac(token, addr))
+        if (!parse_mac(skip_blanks(token), addr))
             continue;
         if (list.Num == MAX_NUM_OF_ACL_LIST) {
             LOG(LOG_CFG, LOG_WARN, "The AccessControlList is full, and no more entry can join the list!\n");

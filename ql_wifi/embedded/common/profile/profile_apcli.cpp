@@ -45,6 +45,7 @@ static s32 set_bssid(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
     APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[idx];
     trim_end(text);
+    text = skip_blanks(text);
     if (std::strcmp(text, "00:00:00:00:00:00") != 0 && parse_mac(text, link.WantedBssid))
         link.bValid = FALSE;
     return 0;

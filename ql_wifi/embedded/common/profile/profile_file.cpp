@@ -61,7 +61,9 @@ int write_profile(const char *path, const char *text)
     if (const int status = open_file(&file, path, T_O_WRONLY | T_O_CREAT | T_O_NOFOLLOW))
         return status;
 
-    const u32 len = u32(std::strlen(text));
+    u32 len = u32(std::strlen(text));
+    while (len > 1 && text[len - 1] == '\n' && text[len - 2] == '\n') // left by a longer one
+        len--;
     s32 failed = os_file_set_mode(&file, FILE_MODE_OWNER_ONLY); // it may have been there before
     if (!failed)
         failed = write_all(&file, text, len);

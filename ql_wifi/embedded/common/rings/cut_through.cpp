@@ -176,8 +176,10 @@ static int stop_device(CT_CTRL_BLOCK *pCtCtrl, NetDevice *dev, u8 bits, u8 ring)
 {
     pCtCtrl->tx_flow_state[ring] |= bits;
     for (const TX_BLOCK_DEV &stopped : ListEach<&TX_BLOCK_DEV::list>(&pCtCtrl->tx_block_list[ring]))
-        if (stopped.dev == dev)
+        if (stopped.dev == dev) {
+            queue_stop(dev); // an open, a radio or a test may have woken it
             return 0;
+        }
 
     if (!dev)
         return -1;

@@ -18,7 +18,7 @@ inline u32 fast_path_held(const VSMP_ADAPTER *pAd, u8 ring) // frames that wait 
 }
 // Held frames of a ring above which nobody brings more: else they would soon take all places, the other band's, too.
 // What stations send each other stops first, since the stack has no say in it.
-constexpr u32 MOST_HELD_OF_STATIONS = 1000, MOST_HELD = 2000;
+constexpr u32 MOST_HELD_OF_STATIONS = 128, MOST_HELD = 256;
 inline std::array<PacketList *, 5> fast_path_data(VSMP_ADAPTER *pAd)
 {
     return {&pAd->FastPathTxQue, &pAd->FastPathHeld[0], &pAd->FastPathHeld[1], &pAd->FastPathUrgent[0],

@@ -147,7 +147,8 @@ static void end_relay(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, WSC_CTRL &wsc)
 {
     WscSendEapFail(pAd, &wsc, FALSE);
     forget_exchange(&wsc);
-    end_run(pAd, &wsc);
+    end_run_with_guest(pAd, &wsc);
+    wsc.WscStatus = WSC_STATUS_CONFIGURED;
     wsc.RegistrarID = 0;
     entry->WscCapable = FALSE;
 }
@@ -226,7 +227,7 @@ void WscUPnPMsgTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
                            {room, len});
         os_free_mem(room);
     }
-    wsc->bUPnPExchangeActive = wsc->bUPnPMsgTimerRunning = FALSE;
+    end_with_daemon(pAd, wsc);
     wsc->WscState = WSC_STATE_OFF;
     wsc->WscStatus = WSC_STATUS_FAIL;
 }

@@ -66,7 +66,7 @@ VALUE auth_mode(const REWRITE &w, u32 i)
     const u32 mode = configured_auth_mode(sec(w, i));
     if (mode & AKM_WEPAUTO) // to whoever asks for its name it is open
         return shown("%s", "WEPAUTO");
-    return shown("%s", GetAuthModeStr(mode ? mode : AKM_OPEN)); // it was never asked for one
+    return shown("%s", GetAuthModeStr(mode));
 }
 VALUE cipher(const REWRITE &w, u32 i)
 {

@@ -36,9 +36,19 @@ static void end_runs_in_vain(VSMP_ADAPTER *pAd)
 {
     for (MBSS_ENTRY &bss : pAd->ApCfg.MBSSID)
         if (WSC_CTRL &wsc = bss.WscControl; runs_in_vain(pAd, wsc)) {
-            end_run(pAd, &wsc);
+            wsc.bWscTrigger = FALSE;
+            if (!wsc.WscSelReg) // else the daemon's registrar still waits for his guest
+                forget_run(&wsc);
+            WscAnnounce(pAd, &wsc);
             wsc.WscStatus = WSC_STATUS_FAIL;
         }
+}
+
+void end_with_daemon(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+{
+    stop_timer(wsc->UPnPMsgTimer, &wsc->bUPnPMsgTimerRunning);
+    wsc->bUPnPExchangeActive = FALSE;
+    end_runs_in_vain(pAd);
 }
 
 void forget_exchange(WSC_CTRL *wsc)
@@ -391,7 +401,7 @@ bool take_ack(VSMP_ADAPTER *pAd, const INCOMING &in)
 void refuse_daemon(VSMP_ADAPTER *pAd, const INCOMING &in)
 {
     WSC_CTRL &wsc = *in.wsc;
-    if (wsc.WscState == WSC_STATE_SENT_M7 && is_configured(wsc)) { // it only wanted to read our settings
+    if (wsc.WscState == WSC_STATE_SENT_M7 && is_configured(wsc) && !is_owners_run(wsc)) { // it only read our settings
         wsc.bWscTrigger = FALSE;
         wsc.WscStatus = WSC_STATUS_CONFIGURED;
         WscAnnounce(pAd, &wsc);
@@ -402,8 +412,7 @@ void refuse_daemon(VSMP_ADAPTER *pAd, const INCOMING &in)
         WscSendUPnPMessage(pAd, wsc.EntryIfIdx, answer_to_daemon(pAd, in.elem), {room, len});
         os_free_mem(room);
     }
-    stop_timer(wsc.UPnPMsgTimer, &wsc.bUPnPMsgTimerRunning);
-    wsc.bUPnPExchangeActive = FALSE;
+    end_with_daemon(pAd, &wsc);
 }
 
 // Whether the run is over with this exchange.
@@ -412,9 +421,8 @@ bool judge_refusal(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
     constexpr u16 setup_locked = 15;
     const u32 state = wsc->WscState;
     const bool has_wep = !is_link(*wsc) && pAd->ApCfg.MBSSID[index_of(*wsc)].wdev.SecConfig.PairwiseCipher & CIPHER_WEP;
-    const bool is_owners_run = !is_link(*wsc) && wsc->bWscTrigger && !wsc->bConfWithoutTrigger;
     const bool is_guest = wsc->WscActionMode == WSC_REGISTRAR;
-    if (is_owners_run && (!is_guest || (wsc->WscMode == WSC_PBC_MODE && comes_with_pin(*wsc))))
+    if (!is_link(*wsc) && is_owners_run(*wsc) && (!is_guest || (wsc->WscMode == WSC_PBC_MODE && comes_with_pin(*wsc))))
         return false; // he is not whom it was begun for
     if (state >= WSC_STATE_SENT_M4 && error != setup_locked) {
         give_up_pin(wsc);
@@ -743,6 +751,7 @@ void WscTimeOutProcess(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 end, WSC_C
     }
     if (has_network && !is_configured(*wsc)) { // the peer may have it: so it is ours from now on
         wsc->WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
+        wsc->WscStatus = WSC_STATUS_CONFIGURED;
         end_run_with_guest(pAd, wsc);
         WscUpdatePortCfgTimeout(pAd, wsc);
     } else if (is_station(entry)) {

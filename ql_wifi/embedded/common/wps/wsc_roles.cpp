@@ -97,7 +97,7 @@ constexpr STEP kRegistrar[] = {
 
 bool knows_password(const VSMP_ADAPTER *pAd, const WSC_CTRL &wsc) // or needs none
 {
-    return wsc.bWscTrigger && !wsc.bConfWithoutTrigger &&
+    return is_owners_run(wsc) &&
            (wsc.WscMode != WSC_PIN_MODE || (wsc.WscPinCode && !pin_was_told(pAd, wsc.WscPinCode)));
 }
 
@@ -313,13 +313,13 @@ void enrollee_fails(const EXCHANGE &x, u32 error)
         wsc.RegData.SelfInfo.ConfigError = u16(error);
     else if (error == WSC_ERR_EHASH || error == WSC_ERR_AUTHENTICATOR)
         wsc.RegData.SelfInfo.ConfigError = WSC_ERR_DECRYPTION;
-    wsc.WscStatus = error == WSC_ERR_RHASH ? WSC_STATUS_ERR_RHASH : WSC_STATUS_FAIL;
-    if (x.entry) {
+    if (x.entry)
         WscSendNACK(x.pAd, &wsc);
-    } else {
-        stop_timer(wsc.UPnPMsgTimer, &wsc.bUPnPMsgTimerRunning);
-        wsc.bUPnPExchangeActive = FALSE;
-    }
+    else
+        end_with_daemon(x.pAd, &wsc);
+    wsc.WscStatus = !is_link(wsc) && is_owners_run(wsc) ? WSC_STATUS_TRIGGERED // his guest may still come
+                    : error == WSC_ERR_RHASH            ? WSC_STATUS_ERR_RHASH
+                                                        : WSC_STATUS_FAIL;
     if (x.with_root()) // whose last word may get lost
         arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, ANSWER_TIME);
     wsc.WscState = WSC_STATE_OFF;

@@ -78,6 +78,40 @@ TEST(BackgroundScan, FindsTheQuietestChannelAndMovesThere)
     EXPECT_EQ(0, house.pAd->BgndScanCtrl.ScanType);
 }
 
+// A number of the chip's table is lent: who comes while the path is away never had the beam that rests.
+TEST(BackgroundScan, GivesABeamBackToWhoHadIt)
+{
+    constexpr u8 BEAMFORMING = 0x1E, APPLY = 2;
+    constexpr u32 third_word = 0x30108, explicit_beam = 1u << 26; // of the first station
+    ScanHouse house("WirelessMode=14\nChannel=36\nCountryRegionABand=7\nHT_BW=0\nVHT_BW=0\n");
+    Station &phone = house.station("phone"), &tablet = house.station("tablet");
+    ASSERT_EQ(0, house.open("vn0"));
+    house.pass(1);
+    ASSERT_TRUE(phone.join("ql5290"));
+    std::vector<int> beams; // that were switched on or off
+    house.qchip.firmware->watcher = [&](const chip::Command &command) {
+        if (command.ext == BEAMFORMING && command.byte(0) == APPLY)
+            beams.push_back(command.byte(2));
+    };
+    const auto scan = [&](auto meanwhile) {
+        beams.clear();
+        house.qchip.poke(third_word, explicit_beam);
+        house.set("vn0", "bgndscan=2");
+        house.wait(300);
+        house.qchip.poke(third_word, 0);
+        meanwhile();
+        house.pass(6);
+    };
+    scan([] {});
+    EXPECT_EQ((std::vector<int>{FALSE, TRUE}), beams);
+    scan([&] {
+        phone.quit();
+        house.wait(100);
+        ASSERT_TRUE(tablet.join("ql5290"));
+    });
+    EXPECT_EQ((std::vector<int>{FALSE}), beams);
+}
+
 TEST(BackgroundScan, JudgesBlocksByTheirBusiestChannel)
 {
     OneCard card{{.profile = "WirelessMode=14\nChannel=36\n"}};

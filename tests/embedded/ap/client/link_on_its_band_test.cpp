@@ -101,13 +101,16 @@ TEST(LinkOnItsBand, SharesNoAccessPointWithTheOtherLink)
 }
 
 // Both links may join one router, and a bridge over them passes on what is for all. It circled for ever, and the router
-// heard that its own address lives with us.
+// heard that its own address lives with us. One of its stations lost its place to a client in its name.
 TEST(LinkOnItsBand, SendsNothingInCircles)
 {
     const char *const devices[] = {"apcli0", "apcli1"};
     const Address host{2, 0x0A, 0, 0, 0, 1}, neighbour{2, 0x0B, 0, 0, 0, 1};
-    for (const char *more : {"", "MACRepeaterEn=1\n", "MACRepeaterEn=1\nMACRepeaterOuiMode=1\n"}) {
-        SCOPED_TRACE(more);
+    for (u32 i = 0; i < 6; i++) {
+        const char *const kinds[] = {"", "MACRepeaterEn=1\n", "MACRepeaterEn=1\nMACRepeaterOuiMode=1\n"},
+                          *more = kinds[i % 3];
+        const bool neighbour_begins = i > 2;
+        SCOPED_TRACE(i);
         House house(kTwoRadios + more);
         RootAp down(house.air, NextDoor::ROOT, 6, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
         openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
@@ -131,12 +134,22 @@ TEST(LinkOnItsBand, SendsNothingInCircles)
                 house.kernel.send(device, ethernet(EVERYONE, host, "where is everybody"));
             return heard_from_us();
         };
+        const auto neighbour_speaks = [&] {
+            for (RootAp *radio : {&down, &up})
+                radio->send(ethernet(EVERYONE, neighbour, "here I am"));
+            return heard_from_us();
+        };
+        if (neighbour_begins) {
+            EXPECT_GT(3u, neighbour_speaks());
+            house.wait(1000);
+        }
         ask(); // a client is on its way, and then the links learn of each other
         EXPECT_GT(10u, ask());
         EXPECT_EQ(1u, ask());
-        for (RootAp *radio : {&down, &up})
-            radio->send(ethernet(EVERYONE, neighbour, "here I am"));
-        EXPECT_EQ(0u, heard_from_us());
+        EXPECT_EQ(0u, neighbour_speaks());
+        house.wait(120'000);
+        EXPECT_EQ(0u, neighbour_speaks()) << "after a silence";
+        EXPECT_FALSE(down.client(neighbour) || up.client(neighbour));
     }
 }
 

@@ -83,6 +83,13 @@ TEST(Power, IsTheTypedOneAtOnce)
         ASSERT_EQ(0, house.set(band ? "vn1" : "vn0", "TxPower=50"));
         EXPECT_EQ(half, drop(band)) << band;
     }
+    // Beacons of 5 GHz tell stations of a constraint, and it is that radio which keeps it.
+    std::copy_n("US", 3, house.pAd->CommonCfg.CountryCode);
+    house.pAd->RegulatoryClass[0] = 1; // 16 dBm on channel 36
+    ASSERT_EQ(0, house.set("vn1", "PwrConstraint=3"));
+    EXPECT_EQ(half, drop(0));
+    EXPECT_LT(half, drop(1));
+
     house.qchip.firmware->treat(EXT_CMD_ID_CHANNEL_SWITCH, {.status = 1});
     EXPECT_NE(0, house.set("vn0", "TxPower=100"));
     house.qchip.firmware->treat(EXT_CMD_ID_CHANNEL_SWITCH, {});

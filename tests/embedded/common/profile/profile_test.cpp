@@ -197,7 +197,7 @@ TEST_F(Profile, ASingleFileIsReadAsItWasMeant)
     open("Default\r\nBssidNum=2\r\nSSID1=Home\r\nSSID2=Guests\r\n"
          "WirelessMode=9\r\nChannel=11;0\r\nAuthMode=WPA2PSK; WPAPSK\r\nEncrypType=AES;TKIP\r\n"
          "WPAPSK=first words;second words\r\nRekeyMethod=time\r\nRekeyInterval=5\r\nPMKCachePeriod=10\r\n"
-         "AccessPolicy1=2\r\nAccessControlList1=00:11:22:33:44:55;nonsense;00:11:22:33:44:56\r\n"
+         "AccessPolicy1=2\r\nAccessControlList1=00:11:22:33:44:55;nonsense; 00:11:22:33:44:56\r\n"
          "MacAddress=00:0c:43:28:80:33\r\nIEEE8021X=0;1\r\nPMFMFPC= ; 1\r\n"
          "Key2Type=0\r\nKey2Str1=12345\nKey2Str2=0102030405\n"
          "RADIUS_Server=10.0.0.1;10.0.0.2\nRADIUS_Server=10.0.0.3\nRADIUS_Port=1812;1813\nRADIUS_Port=1814\n"

@@ -58,7 +58,9 @@ TEST_F(CutThrough, ADeviceRunsAgainWhenTheLastReasonIsGone)
     const auto stopped = [&] { return kern::queue_stopped(board.dev); };
     kern::queue_start(board.dev);
     EXPECT_EQ(0, cut_through_tx_flow_block(ctrl, board.dev, CT_BLOCK_RING_FULL, TRUE, 0));
+    kern::queue_wake(board.dev); // its network has opened anew
     EXPECT_EQ(0, cut_through_tx_flow_block(ctrl, board.dev, CT_BLOCK_NO_TOKEN, TRUE, 0));
+    EXPECT_TRUE(stopped());
     EXPECT_EQ(&ctrl->tx_block_list[0], ctrl->tx_block_list[0].next->next) << "recorded once";
     EXPECT_TRUE(cut_through_tx_state(ctrl, CT_BLOCK_RING_FULL | CT_BLOCK_NO_TOKEN, CT_BOTH_RINGS));
     EXPECT_FALSE(cut_through_tx_state(ctrl, CT_BLOCK_RING_FULL, 1));

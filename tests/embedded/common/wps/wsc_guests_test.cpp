@@ -96,16 +96,38 @@ TEST(SetupGuests, ByButtonDoNotPayForOneWithAPin)
     }
 }
 
-// A neighbour would like to change the network, and guesses its PIN.
-TEST(SetupGuests, DoNotPayForARegistrarWhoGuesses)
+// A neighbour would like to change the network, and guesses its PIN, on the air or on the wire. Or somebody who knows
+// it reads the settings.
+TEST(SetupGuests, DoNotPayForARegistrar)
 {
-    for (const std::string pin : {"", SetupHouse::PIN}) {
-        SCOPED_TRACE(pin);
-        SetupHouse house;
-        pin.empty() ? house.pushButton() : house.typePin();
-        EXPECT_EQ(18, house.meetRegistrar("99999999", {.ssid = "mine"}).error);
-        EXPECT_TRUE(house.meetGuest("guest", pin).finished);
-    }
+    enum { GUESSES, GUESSES_ON_THE_WIRE, READS_ON_THE_WIRE };
+    for (const char *status : {"2", "1"})
+        for (const std::string pin : {"", SetupHouse::PIN})
+            for (const int deed : {GUESSES, GUESSES_ON_THE_WIRE, READS_ON_THE_WIRE}) {
+                SCOPED_TRACE(pin + " " + status + " " + std::to_string(deed));
+                SetupHouse house(SetupHouse::home(std::string("WscConfMode=7\nWscConfStatus=") + status + "\n"));
+                pin.empty() ? house.pushButton() : house.typePin();
+                SetupPartner laptop(SetupPartner::Role::Registrar, SetupPartner::Place::Station,
+                                    deed == READS_ON_THE_WIRE ? house.ownPin() : "99999999");
+                if (deed == GUESSES) {
+                    EXPECT_EQ(18, house.meetRegistrar("99999999", {.ssid = "mine"}).error);
+                } else {
+                    SetupDaemon daemon(house, "vn0");
+                    EXPECT_EQ(0, daemon.begin());
+                    daemon.serve(laptop, 1);
+                }
+                EXPECT_TRUE(deed == READS_ON_THE_WIRE || house.wsc.WscStatus == WSC_STATUS_TRIGGERED);
+                EXPECT_TRUE(house.meetGuest("guest", pin).finished);
+            }
+}
+
+// A PIN was typed. Its owner would rather push the button, but hasn't yet.
+TEST(SetupGuests, ByButtonWaitForThePush)
+{
+    SetupHouse house;
+    house.typePin();
+    house.run({"WscMode=2"});
+    EXPECT_FALSE(house.meetGuest("neighbour", "").learned);
 }
 
 // Whoever pushes the button opens the door for two minutes, whatever a registrar on the network says meanwhile.

@@ -176,6 +176,20 @@ TEST(SetupKeeping, AFullDiskLeavesTheOldProfile)
     }
 }
 
+// What is left of a longer one is blank, and would be read and written with the rest.
+TEST(SetupKeeping, AProfileDoesNotGrowWithEachRun)
+{
+    Keeping house("SSID=ci\n");
+    const auto size_with = [&house](const std::string &name) {
+        house.take(0, network(name, 0x20, 8, "new passphrase"));
+        return house.keep(0).size();
+    };
+    const std::string long_name = "a name as long as can be";
+    const std::size_t size = size_with(long_name);
+    EXPECT_EQ(size, size_with("short"));
+    EXPECT_EQ(size, size_with(long_name));
+}
+
 TEST(SetupKeeping, AWepNetworkKeepsItsKeyAndTheOthersTheirs)
 {
     Keeping house("BssidNum=2\nSSID=a;b\nAuthMode=OPEN;OPEN\nEncrypType=WEP;WEP\nDefaultKeyID=1;1\nKey1Type=1;1;1;1;1\n"

@@ -238,11 +238,12 @@ TEST_P(SetupEnds, LeaveTheDoorAsItShouldBe)
             EXPECT_FALSE(house.meetGuest("guest", SetupHouse::PIN).learned);
             guest.quit();
         }
+        const bool took_it = last == 8 && GetParam().happens != refuse;
+        EXPECT_FALSE(took_it && house.wsc.WscStatus == WSC_STATUS_SENT_M8) << "it is over";
         if (!is_pushed)
             house.pushButton();
         const auto next = air::setUp(house.station("tv"), "ci");
         ASSERT_TRUE(next);
-        const bool took_it = last == 8 && GetParam().happens != refuse;
         EXPECT_EQ(took_it, learned && learned->key == next->key);
     }
 }
@@ -311,31 +312,55 @@ TEST(SetupTurns, AreAnnouncedAsLongAsTheRunLasts)
     }
 }
 
-// The daemon's registrar waits for a guest by button. A stranger, who plays registrar and falls silent, changes
-// nothing, also if he was there before.
+// The daemon's registrar waits for a guest by button. Somebody else who plays registrar and falls silent changes
+// nothing: a stranger who comes later, is at it or has gone, or one on the network.
 TEST(SetupTurns, AreAnnouncedAsTheDaemonSays)
 {
-    for (const bool stranger_first : {false, true}) {
-        SCOPED_TRACE(stranger_first);
+    enum { BEFORE_HIM, MEANWHILE, AFTER_HIM, BESIDE_ANOTHER };
+    for (const int when : {BEFORE_HIM, MEANWHILE, AFTER_HIM, BESIDE_ANOTHER}) {
+        SCOPED_TRACE(when);
         SetupHouse house;
+        SetupDaemon daemon(house, "vn0");
         const Bytes by_button = hex("10 41 00 01 01 10 12 00 02 00 04");
         const auto select = [&] {
-            const Bytes message = hex("10 4A 00 01 10") + by_button;
-            EXPECT_EQ(0, SetupDaemon(house, "vn0").set(SetupDaemon::SELECTED_REGISTRAR, message));
+            EXPECT_EQ(0, daemon.set(SetupDaemon::SELECTED_REGISTRAR, hex("10 4A 00 01 10") + by_button));
         };
-        if (!stranger_first)
+        if (when == BEFORE_HIM)
             select();
         auto stranger = std::make_unique<air::ProtectedSetup>("99999999", air::Credential{.ssid = "mine"});
         stranger->partner.manners.silent_from = 4;
-        house.meet("stranger", std::move(stranger));
-        if (stranger_first) {
+        if (when == BESIDE_ANOTHER) {
+            EXPECT_EQ(0, daemon.begin());
+            daemon.serve(stranger->partner, 1);
+        } else {
+            house.meet("stranger", std::move(stranger));
+        }
+        if (when == AFTER_HIM) {
             house.station("stranger").quit();
             house.wait(20'000);
-            select();
         }
+        if (when != BEFORE_HIM)
+            select();
+        if (when == MEANWHILE || when == BESIDE_ANOTHER)
+            house.wait(20'000);
         Station &ear = house.station("ear");
         ear.follow(house.qchip.state.bands[0].control_channel);
         house.wait(250);
         EXPECT_TRUE(SetupHouse::contains(ear.beacons[house.stack("vn0").address()].bytes, by_button));
     }
+}
+
+// The daemon's registrar let somebody in by button. The next push is for the next one.
+TEST(SetupTurns, EndWithTheDaemonsGuest)
+{
+    SetupHouse house;
+    SetupDaemon daemon(house, "vn0");
+    SetupPartner laptop = registrar();
+    laptop.pin = "";
+    const SetupPartner &guest = house.meetGuest("guest", "", 99, 1000);
+    daemon.serve(laptop);
+    EXPECT_TRUE(guest.finished);
+    EXPECT_EQ(WSC_STATUS_CONFIGURED, house.wsc.WscStatus);
+    house.pushButton();
+    EXPECT_TRUE(house.meetGuest("next", "").finished);
 }
