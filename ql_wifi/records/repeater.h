@@ -47,7 +47,8 @@ struct CLI_LINK_MAP { // the link that takes a BSS's traffic up
 
 struct HEARD_NEXT_DOOR { // over a link, while there are two
     u8 Addr[ADDR_LEN];
-    u32 At; // ticks
+    u8 Link;         // that its frames for all come over
+    u32 At, ToAllAt; // ticks
 };
 
 struct Repeater {

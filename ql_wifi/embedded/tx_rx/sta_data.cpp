@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/tx_rx/sta_data.h"
 
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
+#include "ql_wifi/embedded/ap/client/apcli_loop.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_header.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
@@ -64,6 +65,8 @@ bool takes_from_root(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, APCLI_ENTRY *lin
     // comes back, and the bridge would look for its sender there.
     const bool may_be_ours = to_group || clients_are_called_like_hosts(pAd);
     if (may_be_ours && !ApCliHandleRxBroadcastFrame(pAd, pRxBlk, entry))
+        return false;
+    if (to_group && comes_twice(pAd, &link->wdev, pRxBlk->Addr3))
         return false;
     if (!same_address(pRxBlk->Addr3, link->wdev.if_addr)) {
         link->counters.mcPktsRx += to_group && !is_broadcast(pRxBlk->Addr1);

@@ -441,6 +441,14 @@ void end_proxy_client(VSMP_ADAPTER *pAd, const u8 *station, u32 sub_reason)
     may_fail(ask_to_disconnect(pAd, REPT_PRIV_BASE + client->CliIdx, sub_reason)); // it ends after a long silence
 }
 
+void end_namesake(VSMP_ADAPTER *pAd, const u8 *station)
+{
+    const REPT_CLI_ENTRY *client =
+        pAd->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(pAd, FALSE, station, TRUE) : nullptr;
+    if (client && !same_address(client->RealMac, station))
+        end_proxy_client(pAd, client->RealMac, APCLI_DISCONNECT_SUB_REMOVE_STA);
+}
+
 // --- the function itself -------------------------------------------------------------------------------------------
 static void make_pools(VSMP_ADAPTER *pAd)
 {
@@ -570,9 +578,9 @@ void VSMPRepeaterReconnectionCheck(VSMP_ADAPTER *pAd)
         LOG(LOG_CLIENT, LOG_TRACE, " %s(): i=%d,%d,%d,%d,%d,%d", __func__, i, ApScanRunning(pAd),
             link.ApCliAutoConnectRunning, link.AutoConnectMode, link.ScanPending,
             pAd->Mlme.OneSecPeriodicRound % pause_s);
-        const u32 now = VSMP_GetCurrentSystemTime(nullptr);
+        const u32 now = VSMP_GetCurrentSystemTime(nullptr), last = pAd->ReptScanTime[i]; // 0: never
         if (ApScanRunning(pAd) || link.ApCliAutoConnectRunning || !link.AutoConnectFlag || !link.WantedSsidLen ||
-            !lost_its_network(link) || s32(now - pAd->ReptScanTime[i]) <= s32(pause_s * OS_HZ))
+            !lost_its_network(link) || (last && now - last <= pause_s * OS_HZ))
             continue;
         pAd->ReptScanTime[i] = now;
         LOG(LOG_CLIENT, LOG_TRACE, " %s(): Scan channels for AP (%s)", __func__,

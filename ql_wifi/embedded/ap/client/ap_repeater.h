@@ -20,6 +20,8 @@ const REPT_CLI_ENTRY *client_with_entry(const VSMP_ADAPTER *, u8 wcid); // its e
 void VSMPRepeaterReconnectionCheck(VSMP_ADAPTER *);                     // once a second
 // The station left, sub_reason is an APCLI_DISCONNECT_SUB_*. Nothing without a client.
 void end_proxy_client(VSMP_ADAPTER *, const u8 *station, u32 sub_reason);
+// Another repeater calls its clients as we do: one of ours that a new station is called like has its host there now.
+void end_namesake(VSMP_ADAPTER *, const u8 *station);
 
 // --- for the links ---------------------------------------------------------------------------------------------------
 enum : int { REPT_TX_PROXY = 0, REPT_TX_DROP = 1, REPT_TX_LINK = 2 };

@@ -43,13 +43,32 @@ static HEARD_NEXT_DOOR &place_of(VSMP_ADAPTER *pAd, const u8 *addr)
     return pAd->HeardNextDoor[(addr[3] ^ addr[4] ^ addr[5]) % std::size(pAd->HeardNextDoor)];
 }
 
+static HEARD_NEXT_DOOR &place_for(VSMP_ADAPTER *pAd, const u8 *source)
+{
+    HEARD_NEXT_DOOR &heard = place_of(pAd, source);
+    if (!same_address(heard.Addr, source))
+        os_zero_mem(&heard, sizeof heard);
+    os_move_mem(heard.Addr, source, ADDR_LEN);
+    return heard;
+}
+
 void hear_next_door(VSMP_ADAPTER *pAd, const u8 *source)
 {
-    if (!are_two(pAd))
-        return;
-    HEARD_NEXT_DOOR &heard = place_of(pAd, source);
-    os_move_mem(heard.Addr, source, ADDR_LEN);
-    heard.At = VSMP_GetCurrentSystemTime(nullptr);
+    if (are_two(pAd))
+        place_for(pAd, source).At = VSMP_GetCurrentSystemTime(nullptr);
+}
+
+bool comes_twice(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *source)
+{
+    if (!links_meet(pAd))
+        return false;
+    HEARD_NEXT_DOOR &heard = place_for(pAd, source);
+    const u32 now = VSMP_GetCurrentSystemTime(nullptr);
+    if (heard.ToAllAt && heard.Link != link->func_idx && now - heard.ToAllAt < OS_HZ)
+        return true;
+    heard.Link = u8(link->func_idx);
+    heard.ToAllAt = now;
+    return false;
 }
 
 bool lives_next_door(VSMP_ADAPTER *pAd, const u8 *addr)

@@ -12,5 +12,7 @@ bool links_meet(const VSMP_ADAPTER *);
 void note_sent_to_all(VSMP_ADAPTER *);
 void hear_next_door(VSMP_ADAPTER *, const u8 *source); // somebody's frame came over a link
 bool lives_next_door(VSMP_ADAPTER *, const u8 *addr);  // and is on its way over the other one
+// A frame for all: the other link has brought it, or soon will. A host that is asked twice answers under two addresses.
+bool comes_twice(VSMP_ADAPTER *, const WDEV *link, const u8 *source);
 // False: another link takes it, or it has come from there.
 bool is_for_link(VSMP_ADAPTER *, const WDEV *link, const NDIS_PACKET *);

@@ -806,6 +806,7 @@ void welcome_to_house(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry)
 {
     pEntry->IsNextDoor = FALSE;
     end_proxy_client(pAd, pEntry->Addr, APCLI_DISCONNECT_SUB_REMOVE_STA);
+    end_namesake(pAd, pEntry->Addr);
     tell_the_bridge(pAd, pEntry);
 }
 

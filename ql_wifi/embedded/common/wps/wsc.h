@@ -51,7 +51,10 @@ constexpr u8 WSC_ENTRY_APCLI = 0x20; // in EntryIfIdx
 inline bool is_link(const WSC_CTRL &wsc) { return wsc.EntryIfIdx & WSC_ENTRY_APCLI; }
 inline u8 index_of(const WSC_CTRL &wsc) { return wsc.EntryIfIdx & 0xF; } // of its BSS or link
 
-inline bool is_owners_run(const WSC_CTRL &wsc) { return wsc.bWscTrigger && !wsc.bConfWithoutTrigger; }
+inline bool waits_for_guest(const WSC_CTRL &wsc)
+{
+    return !is_link(wsc) && wsc.bWscTrigger && !wsc.bConfWithoutTrigger;
+}
 inline bool runs_by_button(const WSC_CTRL &wsc) { return wps_runs(wsc) && wsc.WscMode == WSC_PBC_MODE; }
 inline bool speaks_for_daemon(const WSC_CTRL &wsc) { return wsc.WscSelReg && !wsc.bWscTrigger; }
 

@@ -401,7 +401,7 @@ bool take_ack(VSMP_ADAPTER *pAd, const INCOMING &in)
 void refuse_daemon(VSMP_ADAPTER *pAd, const INCOMING &in)
 {
     WSC_CTRL &wsc = *in.wsc;
-    if (wsc.WscState == WSC_STATE_SENT_M7 && is_configured(wsc) && !is_owners_run(wsc)) { // it only read our settings
+    if (wsc.WscState == WSC_STATE_SENT_M7 && is_configured(wsc) && !waits_for_guest(wsc)) { // it only read our settings
         wsc.bWscTrigger = FALSE;
         wsc.WscStatus = WSC_STATUS_CONFIGURED;
         WscAnnounce(pAd, &wsc);
@@ -422,7 +422,7 @@ bool judge_refusal(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
     const u32 state = wsc->WscState;
     const bool has_wep = !is_link(*wsc) && pAd->ApCfg.MBSSID[index_of(*wsc)].wdev.SecConfig.PairwiseCipher & CIPHER_WEP;
     const bool is_guest = wsc->WscActionMode == WSC_REGISTRAR;
-    if (!is_link(*wsc) && is_owners_run(*wsc) && (!is_guest || (wsc->WscMode == WSC_PBC_MODE && comes_with_pin(*wsc))))
+    if (waits_for_guest(*wsc) && (!is_guest || (wsc->WscMode == WSC_PBC_MODE && comes_with_pin(*wsc))))
         return false; // he is not whom it was begun for
     if (state >= WSC_STATE_SENT_M4 && error != setup_locked) {
         give_up_pin(wsc);
@@ -745,7 +745,7 @@ void WscTimeOutProcess(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 end, WSC_C
         wsc->WscStatus = WSC_STATUS_CONFIGURED;
         wsc->WscConfMode = 0;
     }
-    if (end == WSC_STATE_SENT_M7) {
+    if (end == WSC_STATE_SENT_M7 && !waits_for_guest(*wsc)) {
         wsc->bWscTrigger = FALSE;
         WscAnnounce(pAd, wsc);
     }

@@ -192,7 +192,7 @@ static void let_registrar_begin(const INFO_REQUEST &r, std::span<const u8> messa
         WscInit(r.pAd, FALSE, r.bss->wdev.func_idx);
         wsc.RegData.ReComputePke = TRUE;
     } else if (WscRxMsgTypeFromUpnp(r.pAd, message) == m2 && WscCheckEnrolleeNonceFromUpnp(r.pAd, message, &wsc) &&
-               (is_owners_run(wsc) || WscGetConfWithoutTrigger(r.pAd, &wsc, TRUE))) { // its guest may still come
+               (waits_for_guest(wsc) || WscGetConfWithoutTrigger(r.pAd, &wsc, TRUE))) { // its guest may still come
         wsc.WscState = WSC_STATE_SENT_M1;
     }
 }

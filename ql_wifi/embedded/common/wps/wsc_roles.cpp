@@ -97,7 +97,7 @@ constexpr STEP kRegistrar[] = {
 
 bool knows_password(const VSMP_ADAPTER *pAd, const WSC_CTRL &wsc) // or needs none
 {
-    return is_owners_run(wsc) &&
+    return waits_for_guest(wsc) &&
            (wsc.WscMode != WSC_PIN_MODE || (wsc.WscPinCode && !pin_was_told(pAd, wsc.WscPinCode)));
 }
 
@@ -190,9 +190,12 @@ void WscEapRegistrarAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, u8 msg_type
     LOG(LOG_CFG, LOG_TRACE, step->line);
     if (wsc->WscState != step->state)
         return;
+    const u32 status = wsc->WscStatus;
     wsc->WscStatus = step->reading;
     const u32 error = take_step(x, *step);
     LOG(LOG_CFG, LOG_TRACE, "WscEapRegistrarAction : rv = %d\n", error);
+    if (wsc->WscState == WSC_STATE_SENT_M2D) // he was put off: how the last run ended can still be read
+        wsc->WscStatus = status;
     if (error)
         registrar_fails(x, error);
     else if (wsc->WscState == WSC_STATE_CONFIGURED)
@@ -317,9 +320,9 @@ void enrollee_fails(const EXCHANGE &x, u32 error)
         WscSendNACK(x.pAd, &wsc);
     else
         end_with_daemon(x.pAd, &wsc);
-    wsc.WscStatus = !is_link(wsc) && is_owners_run(wsc) ? WSC_STATUS_TRIGGERED // his guest may still come
-                    : error == WSC_ERR_RHASH            ? WSC_STATUS_ERR_RHASH
-                                                        : WSC_STATUS_FAIL;
+    wsc.WscStatus = waits_for_guest(wsc)     ? WSC_STATUS_TRIGGERED // his guest may still come
+                    : error == WSC_ERR_RHASH ? WSC_STATUS_ERR_RHASH
+                                             : WSC_STATUS_FAIL;
     if (x.with_root()) // whose last word may get lost
         arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, ANSWER_TIME);
     wsc.WscState = WSC_STATE_OFF;

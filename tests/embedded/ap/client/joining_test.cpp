@@ -113,6 +113,19 @@ TEST(LinkSearch, GoesOnWhileTheOtherRadioIsBusy)
     }
 }
 
+// Both begin after a power cut, and the network is the slower one. "Never looked for" was taken for "just now".
+TEST(LinkSearch, GoesOnSoonAfterTheCardHasBegun)
+{
+    NextDoor house({.ssid = "next door"}, 6, "MACRepeaterEn=1\nMACRepeaterOuiMode=2\n");
+    house.root.silent = true;
+    openAll(house, {"vn0", "apcli0"});
+    ASSERT_EQ(0, house.set("apcli0", "ApCliAutoConnect=1"));
+    house.wait(2000);
+    house.root.move(11, 0, false);
+    house.root.silent = false;
+    EXPECT_TRUE(house.isUp(10'000));
+}
+
 TEST(LinkSearch, EndsWithTheCard)
 {
     NextDoor house({.ssid = "next door"}, 6);

@@ -118,14 +118,15 @@ TEST(LinkOnItsBand, SendsNothingInCircles)
         std::vector<std::pair<RootAp *, Bytes>> wire;
         down.wired = [&](std::span<const u8> frame) { wire.push_back({&up, {frame.begin(), frame.end()}}); };
         up.wired = [&](std::span<const u8> frame) { wire.push_back({&down, {frame.begin(), frame.end()}}); };
+        u32 copies = 0;
         const auto heard_from_us = [&] {
-            u32 frames = 0;
+            u32 frames = copies = 0;
             for (u32 ms = 0; ms < 100; ms++, house.wait(1)) {
                 for (const auto &[other, frame] : std::exchange(wire, {}))
                     frames++, other->send(frame);
                 for (u32 i = 0; i < 2; i++)
                     for (const Bytes &frame : house.kernel.received(devices[i]))
-                        house.kernel.send(devices[1 - i], frame);
+                        copies++, house.kernel.send(devices[1 - i], frame);
             }
             return frames;
         };
@@ -149,6 +150,7 @@ TEST(LinkOnItsBand, SendsNothingInCircles)
         EXPECT_EQ(0u, neighbour_speaks());
         house.wait(120'000);
         EXPECT_EQ(0u, neighbour_speaks()) << "after a silence";
+        EXPECT_EQ(1u, copies);
         EXPECT_FALSE(down.client(neighbour) || up.client(neighbour));
     }
 }

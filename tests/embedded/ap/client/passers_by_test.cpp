@@ -100,6 +100,21 @@ TEST(PassersBy, APhoneReturns)
     }
 }
 
+// Or it walks on to a repeater of this make behind us, where it is called like its client here. It had no connection
+// until its old place was forgotten, for eight minutes.
+TEST(PassersBy, APhoneWalksOnBehindUs)
+{
+    RepeatingStreet house;
+    Station &phone = house.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    ASSERT_GT(30u, house.secondsUntilAnswered(asParty(phone)));
+    const Address there = house.addressOf(asParty(phone));
+    phone.vanish();
+    phone.become(there);
+    ASSERT_TRUE(phone.join("ci"));
+    EXPECT_GT(30u, house.secondsUntilAnswered(asParty(phone)));
+}
+
 // So too a phone of another access point on our wire, or of another card. While it is next door the chip leaves it its
 // address; when it returns, that access point tells the bridge, and so the link.
 TEST(PassersBy, APhoneReturnsToAnAccessPointBehindUs)

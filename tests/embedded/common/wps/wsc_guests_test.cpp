@@ -97,26 +97,27 @@ TEST(SetupGuests, ByButtonDoNotPayForOneWithAPin)
 }
 
 // A neighbour would like to change the network, and guesses its PIN, on the air or on the wire. Or somebody who knows
-// it reads the settings.
+// it reads the settings, and says no more.
 TEST(SetupGuests, DoNotPayForARegistrar)
 {
-    enum { GUESSES, GUESSES_ON_THE_WIRE, READS_ON_THE_WIRE };
     for (const char *status : {"2", "1"})
         for (const std::string pin : {"", SetupHouse::PIN})
-            for (const int deed : {GUESSES, GUESSES_ON_THE_WIRE, READS_ON_THE_WIRE}) {
-                SCOPED_TRACE(pin + " " + status + " " + std::to_string(deed));
+            for (const auto &[on_wire, guesses] :
+                 {std::pair{false, true}, {false, false}, {true, true}, {true, false}}) {
+                SCOPED_TRACE(pin + " " + status + (on_wire ? " wire" : " air") + (guesses ? " guess" : ""));
                 SetupHouse house(SetupHouse::home(std::string("WscConfMode=7\nWscConfStatus=") + status + "\n"));
                 pin.empty() ? house.pushButton() : house.typePin();
-                SetupPartner laptop(SetupPartner::Role::Registrar, SetupPartner::Place::Station,
-                                    deed == READS_ON_THE_WIRE ? house.ownPin() : "99999999");
-                if (deed == GUESSES) {
-                    EXPECT_EQ(18, house.meetRegistrar("99999999", {.ssid = "mine"}).error);
-                } else {
+                auto setup =
+                    std::make_unique<air::ProtectedSetup>(guesses ? "99999999" : house.ownPin(), air::Credential{});
+                if (on_wire) {
                     SetupDaemon daemon(house, "vn0");
                     EXPECT_EQ(0, daemon.begin());
-                    daemon.serve(laptop, 1);
+                    daemon.serve(setup->partner, 1);
+                } else {
+                    setup->partner.manners.silent_from = guesses ? 99 : 8;
+                    house.meet("laptop", std::move(setup), guesses ? 2000 : 20'000);
                 }
-                EXPECT_TRUE(deed == READS_ON_THE_WIRE || house.wsc.WscStatus == WSC_STATUS_TRIGGERED);
+                EXPECT_TRUE(!guesses || house.wsc.WscStatus == WSC_STATUS_TRIGGERED);
                 EXPECT_TRUE(house.meetGuest("guest", pin).finished);
             }
 }
