@@ -195,6 +195,7 @@ static int Set_VhtBw_Proc(VSMP_ADAPTER *pAd, char *value)
     const u8 before = std::exchange(common, bw);
     if (!(wdev->PhyMode & WMODE_AC)) { // for another mode
         wlan_config_set_vht_bw(wdev, bw);
+        wlan_operate_set_vht_bw(wdev, VHT_BW_20_40M);
     } else if (!take_up_vht_bw(pAd, wdev, bw)) {
         if (wlan_config_get_vht_bw(wdev) != bw) {
             common = before;

@@ -71,6 +71,17 @@ TEST(Radar, ClosesAWideChannelThatReachesIt)
     EXPECT_TRUE(house.serves() && house.channel() == 149);
 }
 
+TEST(Radar, ClosesNoMoreThanTheModeCanUse)
+{
+    RuledHouse house(kWide + "WirelessMode=8\nChannel=52\n"); // 40 MHz at most
+    house.pass(75);
+    house.type("VhtBw=2");
+    house.radar();
+    house.pass(75);
+    EXPECT_EQ(0, house.set("vn0", "Channel=60"));
+    house.pass(75);
+}
+
 TEST(Radar, KeepsAWideNetworkNarrowBesideAClosedChannel)
 {
     RuledHouse house(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=60\n");
