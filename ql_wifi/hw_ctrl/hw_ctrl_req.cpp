@@ -7,6 +7,7 @@
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/rate_text.h"
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
@@ -321,14 +322,24 @@ int HW_BECON_UPDATE(VSMP_ADAPTER *pAd, WDEV *wdev, u8 reason)
     return queue_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_BECON_UPDATE, BEACON_UPDATE_REQ{wdev, reason});
 }
 
+// They have no beacon that a new width or centre of their radio would end in.
+static void follow_links(VSMP_ADAPTER *pAd, const WDEV *changed)
+{
+    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
+        if (HcGetBandByWdev(&link.wdev) == HcGetBandByWdev(changed))
+            may_fail(renew_bss_record(pAd, &link.wdev)); // it is told again
+}
+
 static void HwCtrlHandleUpdateBeacon(VSMP_ADAPTER *pAd, const BEACON_UPDATE_REQ &req)
 {
     switch (req.Reason) {
     case BCN_REASON_IE_CHANGE:
-        if (req.pWdev)
-            MakeBeacon(pAd, req.pWdev, FALSE);
-        else
+        if (!req.pWdev) {
             LOG(LOG_PROTO, LOG_ERROR, "%s, Reason is IE_CHANGE but no wdev!!!!", __func__);
+            break;
+        }
+        MakeBeacon(pAd, req.pWdev, FALSE);
+        follow_links(pAd, req.pWdev);
         break;
     case BCN_REASON_PERIODIC:
         QBSS_LoadUpdate(pAd, VSMP_GetCurrentSystemTick(nullptr));

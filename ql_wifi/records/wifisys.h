@@ -77,6 +77,13 @@ struct WIFISYS_DEV_INFO {
     ListLink list;
 };
 
+struct BSS_RADIO { // as the firmware was told last
+    u8 Channel;    // 0: it may have anything
+    u8 Centre;
+    u8 Width; // BW_*
+    bool operator==(const BSS_RADIO &) const = default;
+};
+
 struct BSS_INFO_ARGUMENT {
     u32 BssInfoDest; // 2 and 3: to the data-path processor
     u32 State;       // BSS_INFO_STATE_*; listed exactly while 2 or 3
@@ -94,6 +101,7 @@ struct BSS_INFO_ARGUMENT {
     u32 BssInfoFeature;
     TX_RATE_WORD BcTransmit;
     TX_RATE_WORD McTransmit;
+    BSS_RADIO Radio;
     WDEV *pWdev;
     ListLink list;
 };

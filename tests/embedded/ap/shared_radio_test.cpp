@@ -1,5 +1,6 @@
 // Radios that several networks share: on and off, their widths, their channels.
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/mcu/fw_ids.h"
 #include "tests/embedded/ap/client/next_door.h"
 #include "tests/fixtures/bytes.h"
 #include "tests/fixtures/radar_house.h"
@@ -244,6 +245,44 @@ TEST(OneRadio, IsAsWideAsALinkPromises)
         const bool hears_40 = air::element(link->elements, 45)[0] & 0x02;
         EXPECT_EQ(c.promises, hears_40);
         EXPECT_EQ(hears_40, house.qchip.state.bands[0].bandwidth > 0);
+    }
+}
+
+// The firmware went on with the centre and the width that each had when it came up.
+TEST(OneRadio, IsInTheRecordsOfAllWhoShareIt)
+{
+    using Places = std::vector<std::pair<int, int>>; // centre and width of two networks and a link
+    const struct {
+        u8 channel;
+        std::vector<std::pair<const char *, const char *>> commands;
+        Places before, after;
+    } cases[] = {
+        {6, {{"vn0", "HtExtcha=0"}}, {{8, 1}, {8, 1}, {8, 1}}, {{4, 1}, {4, 1}, {4, 1}}},
+        {36, {{"vn0", "VhtBw=0"}}, {{42, 2}, {42, 2}, {42, 2}}, {{42, 1}, {42, 2}, {42, 2}}},
+        {36, {{"vn0", "HtBw=0"}, {"vn1", "HtBw=0"}}, {{42, 2}, {42, 2}, {42, 2}}, {{42, 0}, {42, 0}, {42, 2}}},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.commands[0].second);
+        NextDoor house({.ssid = "next door", .bandwidth = 2}, c.channel,
+                       "BssidNum=2\nSSID2=guests\nHT_BW=1\nVHT_BW=1\nHT_EXTCHA=1\nHT_BSSCoexistence=0\n");
+        ASSERT_TRUE(house.join() && house.open("vn1") == 0);
+        const auto told = [&] {
+            Places all;
+            for (const WDEV *wdev :
+                 {&house.pAd->ApCfg.MBSSID[0].wdev, &house.pAd->ApCfg.MBSSID[1].wdev, &house.link.wdev}) {
+                const auto &bss = house.qchip.firmware->asked.bsses[wdev->bss_info_argument.BssIndex];
+                all.emplace_back(bss.centre, bss.width);
+            }
+            return all;
+        };
+        house.wait(2500);
+        EXPECT_EQ(c.before, told());
+        house.qchip.firmware->treat(EXT_CMD_ID_BSSINFO_UPDATE, {.times = 1, .status = 1});
+        for (const auto &[device, command] : c.commands)
+            ASSERT_EQ(0, house.set(device, command));
+        house.wait(2500);
+        EXPECT_EQ(c.after, told()) << "one was refused at first";
+        house.qchip.firmware->refusals.clear();
     }
 }
 

@@ -34,7 +34,7 @@ static int apply(VSMP_ADAPTER *pAd, const WDEV &issuer)
     int taken = TRUE;
     for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++) {
         WDEV &wdev = pAd->ApCfg.MBSSID[i].wdev;
-        if (is_5g_channel(wdev.channel) != is_5g_channel(issuer.channel) || renew_group_rates(pAd, &wdev) == STATUS_OK)
+        if (is_5g_channel(wdev.channel) != is_5g_channel(issuer.channel) || renew_bss_record(pAd, &wdev) == STATUS_OK)
             continue;
         say("Fail to apply the bssinfo, BSSID=%d!\n", i);
         taken = FALSE;

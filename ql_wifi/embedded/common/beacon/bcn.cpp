@@ -221,7 +221,7 @@ static bool waits_for_check(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 static void follow_width(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     follow_stations(pAd, wdev);
-    may_fail(renew_group_rates(pAd, wdev)); // it is told again
+    may_fail(renew_bss_record(pAd, wdev)); // it is told again
 }
 
 void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
@@ -272,8 +272,8 @@ void repeat_beacons(VSMP_ADAPTER *pAd, u8 band)
         if (!wdev || !wdev->bcn_buf.TellAgain || wdev->csa_count || HcGetBandByWdev(wdev) != band)
             continue;
         wdev->bcn_buf.TellAgain = FALSE;
-        if (wdev->bcn_buf.BeaconPkt)
-            MakeBeacon(pAd, wdev, FALSE);
+        if (wdev->bcn_buf.BeaconPkt || wdev->wdev_type == WDEV_TYPE_APCLI) // a timer can't wait for the firmware
+            wdev->bcn_buf.TellAgain |= HW_BECON_UPDATE(pAd, wdev, BCN_REASON_IE_CHANGE) != STATUS_OK;
         else if (wdev->allow_beacon && wdev->bss_info_argument.State != BSS_INFO_STATE_NONE) // it had no memory
             LeadTimeForBcn(pAd, wdev);
     }

@@ -255,26 +255,43 @@ static GROUP_RATES group_rates_in_force(const VSMP_ADAPTER *pAd, const WDEV *wde
     return {typed ? rate : TX_RATE_WORD{.MODE = cck ? MODE_CCK : MODE_OFDM}, rate};
 }
 
-int renew_group_rates(VSMP_ADAPTER *pAd, WDEV *wdev)
+static BSS_RADIO radio_of(const WDEV *wdev)
+{
+    return {.Channel = wdev->channel, .Centre = wdev->CentralChannel, .Width = wlan_operate_get_bw(wdev)};
+}
+
+// While a move is announced, and during a scan, the radio is somewhere else.
+static bool has_arrived(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    return !wdev->csa_count && pAd->LastSwitch[HcGetBandByWdev(wdev)].ControlChannel == wdev->channel;
+}
+
+int renew_bss_record(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     BSS_INFO_ARGUMENT &kept = wdev->bss_info_argument;
-    const auto [broadcast, multicast] = group_rates_in_force(pAd, wdev);
-    const bool known =
-        rate_bits(kept.BcTransmit) == rate_bits(broadcast) && rate_bits(kept.McTransmit) == rate_bits(multicast);
-    if (kept.State < BSS_INFO_STATE_ACTIVE || (known && !wdev->bcn_buf.RatesRefused))
+    if (kept.State != BSS_INFO_STATE_ACTIVE_ACKED) // an answer to this would pass for one to the whole record
         return STATUS_OK;
+    const auto [broadcast, multicast] = group_rates_in_force(pAd, wdev);
+    const BSS_RADIO radio = has_arrived(pAd, wdev) ? radio_of(wdev) : kept.Radio;
+    const bool same_rates =
+        rate_bits(kept.BcTransmit) == rate_bits(broadcast) && rate_bits(kept.McTransmit) == rate_bits(multicast);
     BSS_INFO_ARGUMENT info = kept;
     info.BcTransmit = broadcast;
     info.McTransmit = multicast;
-    info.BssInfoFeature = BSS_INFO_BROADCAST_INFO;
+    info.BssInfoFeature = (same_rates && !wdev->bcn_buf.RatesRefused ? 0u : BSS_INFO_BROADCAST_INFO) |
+                          (radio == kept.Radio ? 0u : BSS_INFO_RF_CH);
+    if (!info.BssInfoFeature)
+        return STATUS_OK;
     const int status = AsicBssInfoUpdate(pAd, info);
     wdev->bcn_buf.RatesRefused = status != STATUS_OK;
-    if (status != STATUS_OK) {
+    if (status != STATUS_OK) { // or its answer was lost
+        kept.Radio.Channel = 0;
         wdev->bcn_buf.TellAgain = TRUE;
         return status;
     }
     kept.BcTransmit = broadcast;
     kept.McTransmit = multicast;
+    kept.Radio = radio;
     return STATUS_OK;
 }
 
@@ -303,6 +320,7 @@ int BssInfoArgumentLinker(VSMP_ADAPTER *pAd, WDEV *wdev)
     const auto [broadcast, multicast] = group_rates_in_force(pAd, wdev);
     bss.BcTransmit = broadcast;
     bss.McTransmit = multicast;
+    bss.Radio = radio_of(wdev);
     bss.State = BSS_INFO_STATE_INACTIVE;
     return TRUE;
 }

@@ -21,7 +21,8 @@ int BssInfoArgumentLinker(VSMP_ADAPTER *, WDEV *);
 u8 BssInfoArgumentUnLink(VSMP_ADAPTER *, WDEV *);
 void ReleaseBssIdx(VSMP_ADAPTER *, u32 idx);
 TX_RATE_WORD group_rate(const VSMP_ADAPTER *, const WDEV *); // that its band was set to, as it can be sent there
-[[nodiscard]] int renew_group_rates(VSMP_ADAPTER *, WDEV *); // 0, or the firmware refused: it is told again soon
+// Rates of group frames, channel and width. 0, or the firmware refused: it is told again soon.
+[[nodiscard]] int renew_bss_record(VSMP_ADAPTER *, WDEV *);
 
 // Null when there is none.
 WDEV *WdevSearchByAddress(VSMP_ADAPTER *, const u8 *addr);
