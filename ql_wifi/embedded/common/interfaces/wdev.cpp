@@ -269,8 +269,6 @@ static bool has_arrived(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 int renew_bss_record(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     BSS_INFO_ARGUMENT &kept = wdev->bss_info_argument;
-    if (kept.State != BSS_INFO_STATE_ACTIVE_ACKED) // an answer to this would pass for one to the whole record
-        return STATUS_OK;
     const auto [broadcast, multicast] = group_rates_in_force(pAd, wdev);
     const BSS_RADIO radio = has_arrived(pAd, wdev) ? radio_of(wdev) : kept.Radio;
     const bool same_rates =
@@ -280,8 +278,12 @@ int renew_bss_record(VSMP_ADAPTER *pAd, WDEV *wdev)
     info.McTransmit = multicast;
     info.BssInfoFeature = (same_rates && !wdev->bcn_buf.RatesRefused ? 0u : BSS_INFO_BROADCAST_INFO) |
                           (radio == kept.Radio ? 0u : BSS_INFO_RF_CH);
-    if (!info.BssInfoFeature)
+    if (kept.State < BSS_INFO_STATE_ACTIVE || !info.BssInfoFeature)
         return STATUS_OK;
+    if (kept.State == BSS_INFO_STATE_ACTIVE) { // an answer to this would pass for one to the whole record
+        wdev->bcn_buf.TellAgain = TRUE;
+        return STATUS_OK;
+    }
     const int status = AsicBssInfoUpdate(pAd, info);
     wdev->bcn_buf.RatesRefused = status != STATUS_OK;
     if (status != STATUS_OK) { // or its answer was lost
