@@ -336,7 +336,7 @@ std::vector<Harm> harms(const Counts &visit)
                  chip::Chip &chip = e.chip();
                  chip.afterAccesses(n * kStride, [&chip, n] {
                      chip.later(0, [&chip] { chip.recovery->start(); });
-                     chip.later(1 + n * 37 % 5'000, [&chip] { chip.recovery->start(); });
+                     chip.later(1 + n * 3'701 % 116'000, [&chip] { chip.recovery->start(); });
                  });
              }},
             {visit.accesses / kStride, [](Evening &e, u64 n) { e.chip().vanishAfter(n * kStride); }}};

@@ -139,6 +139,10 @@ static constexpr SER_STEP kSteps[] = {
     {SER_STAT_STOP_PDMA_DONE, SER_EVENT_REINIT_PDMA, reinit_rings},
     {SER_STAT_REINIT_PDMA_DONE, SER_EVENT_RECOVER_DONE, mac_is_back},
     {SER_STAT_WAIT_RECOVER_DONE, SER_EVENT_RESUME, resume_traffic},
+    // Another error on the way: the firmware begins anew, and waits for this answer alone. A mere repetition of the
+    // last event doesn't come here.
+    {SER_STAT_STOP_PDMA_DONE, SER_EVENT_STOP_PDMA, start_again},
+    {SER_STAT_REINIT_PDMA_DONE, SER_EVENT_STOP_PDMA, start_again},
     {SER_STAT_WAIT_RECOVER_DONE, SER_EVENT_STOP_PDMA, start_again},
 };
 

@@ -98,6 +98,17 @@ TEST_F(Ser, RequestsWaitUntilTheChipIsBack)
     EXPECT_TRUE(recovers()); // and once more
 }
 
+// Its firmware begins anew then, and the rest of the first round never comes.
+TEST_F(Ser, AnotherErrorAtAnyMomentOfARecoveryIsMendedToo)
+{
+    for (const u64 us : {50'000, 109'900, 110'100, 112'900, 113'100, 114'100}) {
+        recovery.start();
+        board.kernel.run(us);
+        EXPECT_TRUE(recovers()) << us;
+        EXPECT_EQ(ALL, pass()) << us;
+    }
+}
+
 // Threads of their own that ask for the temperature, and one that only tells something.
 struct Senders {
     VSMP_ADAPTER *pAd;
@@ -216,17 +227,24 @@ TEST_F(Ser, AChipThatNeverComesBackHoldsRequestsForThreeSeconds)
 TEST_F(Ser, RingsThatDoNotComeBackAreNotAcknowledged)
 {
     const auto wait_idle = pAd->archOps.archWaitPDMAIdle;
-    pAd->archOps.archWaitPDMAIdle = [](VSMP_ADAPTER *, int, int) { return 0; };
-    EXPECT_FALSE(recovers());
-    EXPECT_EQ(SER_STAT_STOP_PDMA_DONE, pAd->SerCurStat);
-    EXPECT_EQ(Recovery::Reinit, recovery.last());
-    pass();
+    for (const bool reopened : {true, false}) { // the chip's next error is another chance
+        pAd->archOps.archWaitPDMAIdle = [](VSMP_ADAPTER *, int, int) { return 0; };
+        EXPECT_FALSE(recovers());
+        EXPECT_EQ(SER_STAT_STOP_PDMA_DONE, pAd->SerCurStat);
+        EXPECT_EQ(Recovery::Reinit, recovery.last());
+        pass();
 
-    EXPECT_EQ(0, board.close("vn0"));
-    pAd->archOps.archWaitPDMAIdle = wait_idle;
-    open();
-    EXPECT_EQ(ALL, pass());
-    EXPECT_TRUE(recovers());
+        if (reopened) {
+            EXPECT_EQ(0, board.close("vn0"));
+        }
+        pAd->archOps.archWaitPDMAIdle = wait_idle;
+        if (reopened) {
+            open();
+            EXPECT_EQ(ALL, pass());
+        }
+        EXPECT_TRUE(recovers()) << reopened;
+        EXPECT_EQ(ALL, pass()) << reopened;
+    }
 }
 
 TEST_F(Ser, MemoryThatIsShortForAMomentEndsNoTraffic)
@@ -241,19 +259,27 @@ TEST_F(Ser, MemoryThatIsShortForAMomentEndsNoTraffic)
 TEST_F(Ser, EachStateTakesItsOwnEventAlone)
 {
     const struct {
-        u32 event, state, answer;
+        u32 event, state, answer; // 0: it changes nothing
     } steps[] = {
         {0x08, SER_STAT_IDLE, 0},
         {0x04, SER_STAT_STOP_PDMA_DONE, 1},
-        {0x10, SER_STAT_STOP_PDMA_DONE, 1},
+        {0x04, SER_STAT_STOP_PDMA_DONE, 0},
+        {0x10, SER_STAT_STOP_PDMA_DONE, 0},
         {0x08, SER_STAT_REINIT_PDMA_DONE, 2},
-        {0x10, SER_STAT_WAIT_RECOVER_DONE, 8},
+        {0x08, SER_STAT_REINIT_PDMA_DONE, 0},
+        {0x20, SER_STAT_REINIT_PDMA_DONE, 0},
+        {0x08, SER_STAT_REINIT_PDMA_DONE, 0},
         {0x04, SER_STAT_STOP_PDMA_DONE, 1}, // the chip failed again while it recovered
         {0x08, SER_STAT_REINIT_PDMA_DONE, 2},
         {0x10, SER_STAT_WAIT_RECOVER_DONE, 8},
-        {0x20, SER_STAT_IDLE, 8},
+        {0x08, SER_STAT_WAIT_RECOVER_DONE, 0},
+        {0x04, SER_STAT_STOP_PDMA_DONE, 1},
+        {0x08, SER_STAT_REINIT_PDMA_DONE, 2},
+        {0x10, SER_STAT_WAIT_RECOVER_DONE, 8},
+        {0x20, SER_STAT_IDLE, 0},
     };
     for (const auto &step : steps) {
+        board.chip().write(0x41F8, 0);
         VSMP_MAC_RECOVERY(pAd, step.event);
         board.kernel.run(150'000);
         EXPECT_EQ(step.state, pAd->SerCurStat) << step.event;
