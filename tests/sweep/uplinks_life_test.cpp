@@ -114,7 +114,7 @@ class Uplinks : public House {
             ap.move(side.channels[here == side.channels[0]], 5);
             wait(250);
             ap.move(here, 0, false);
-            return 10; // until the house believes it
+            return 80; // the house believes it, and listens there for radar: a narrow neighbour spares it nothing
         }
         case 6:
             story += "is silent";
