@@ -17,7 +17,9 @@
 #include <cstdlib>
 #include <cstring>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 #include <utility>
 
@@ -44,7 +46,7 @@ class Lives {
         if (child == 0) {
             dup2(fileno(output), STDOUT_FILENO);
             dup2(fileno(output), STDERR_FILENO);
-            alarm(seconds);
+            limitTime(seconds);
             life(moment);
             std::fflush(nullptr);
             _exit(testing::Test::HasFailure());
@@ -80,6 +82,14 @@ class Lives {
     std::size_t size() const { return running.size(); }
 
   private:
+    // Of the processor's time, so that a busy machine fails no life; whoever sleeps for ever ends as well.
+    static void limitTime(unsigned seconds)
+    {
+        const rlimit limit{seconds, seconds + 1};
+        setrlimit(RLIMIT_CPU, &limit);
+        alarm(20 * seconds);
+    }
+
     static std::string told(std::FILE *output)
     {
         std::string text(kToldBytes, 0);
@@ -117,7 +127,7 @@ void sweep(u64 last, u64 some, const std::function<void(u64)> &life, unsigned se
     Lives lives;
     for (u64 i = 1; i <= count; i++) {
         lives.start(i * last / count, life, seconds);
-        if (lives.size() >= (whole ? 4 : 2))
+        if (lives.size() >= (whole ? std::max(4u, std::thread::hardware_concurrency()) : 2))
             lives.awaitOne();
     }
     lives.end();

@@ -6,7 +6,7 @@
 
 #include <functional>
 
-constexpr unsigned kSeconds = 50; // of real time that a life may take
+constexpr unsigned kSeconds = 50; // of the processor's time that a life may take
 
 // One life for each moment from 1 to `last`, each in a process of its own: the driver is freshly loaded, and a report
 // of the kernel's watch ends only that one. `some` of them, spread over all, unless the environment says SWEEP=whole;
