@@ -280,7 +280,9 @@ int PMF_PerformRxFrameAction(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     if (pRxBlk->DataSize <= HEADER_LEN)
         return TRUE;
-    const auto &header = *reinterpret_cast<const FrameHeader *>(pRxBlk->pHeader);
+    FrameHeader header = *reinterpret_cast<const FrameHeader *>(pRxBlk->pHeader);
+    if (pRxBlk->CipherMis) // whatever it says: anybody can set that bit, and the chip tried no key
+        header.fc1 &= u8(~FC1_PROTECTED);
     MAC_TABLE_ENTRY *peer = pRxBlk->wcid < HcGetMaxStaNum(pAd) ? &pAd->MacTab.Content[pRxBlk->wcid] : nullptr;
     MAC_TABLE_ENTRY *sender = header.to_group() ? MacTableLookup(pAd, header.addr2) : peer;
     if (header.to_group() && is_farewell(header) && (!sender || !sender->SecConfig.PmfCfg.PmfInUse))

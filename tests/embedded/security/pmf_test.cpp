@@ -88,19 +88,22 @@ TEST_F(Guarded, AStationAsksToo)
     EXPECT_EQ((Bytes{8, 1, 0x34, 0x12}), Bytes(body.begin(), body.end()));
 }
 
-// Anybody can send a farewell in somebody else's name, but not under his key.
+// Anybody can send a farewell in somebody else's name, but not under his key. One under another kind of cipher says to
+// be protected as well, and the chip tries no key.
 TEST_F(Guarded, AForgedFarewellIsDropped)
 {
-    Station &villain = house.station("villain");
-    villain.follow(phone.channel());
-    Bytes frame = {air::DEAUTHENTICATION, 0, 0, 0};
-    for (const air::Address &address : {phone.accessPoint(), phone.address(), phone.accessPoint()})
-        air::add(frame, address);
-    air::add(frame, std::array<u8, 4>{0x10, 0, 3, 0});
-    villain.raw(frame);
-    house.wait(10);
-    EXPECT_TRUE(house.kernel.logged("[PMF]PMF_PerformRxFrameAction: ERROR FRAME, FC->SubType=12"));
-    EXPECT_TRUE(isHere());
+    const Station &villain = house.station("villain");
+    for (const u8 flags : {u8(0), u8(air::PROTECTED)}) {
+        Bytes frame = {air::DEAUTHENTICATION, flags, 0, 0};
+        for (const air::Address &address : {phone.accessPoint(), phone.address(), phone.accessPoint()})
+            air::add(frame, address);
+        air::add(frame, std::array<u8, 4>{0x10, 0, 3, 0});
+        const air::Key key{.cipher = flags ? air::Cipher::Wep104 : air::Cipher::None, .bytes = Bytes(13)};
+        house.air.send(villain, {.bytes = frame, .channel = phone.channel(), .key = key});
+        house.wait(10);
+        EXPECT_TRUE(house.kernel.logged("[PMF]PMF_PerformRxFrameAction: ERROR FRAME, FC->SubType=12"));
+        EXPECT_TRUE(isHere()) << int(flags);
+    }
 }
 
 TEST_F(Guarded, OurOwnFarewellsAreBelieved)
