@@ -183,6 +183,20 @@ static void read_passphrases(const PROFILE &p)
         set_passphrase(ap.MBSSID[i], passphrases.at[i]);
 }
 
+// A list of modes may be too short, or a word unknown. Whoever gives a network a passphrase wants no open one.
+static void close_with_passphrases(const PROFILE &p)
+{
+    for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
+        SEC_CONFIG &sec = sec_of(p.pAd, i);
+        if (sec.AuthMode || sec.PairwiseCipher || !sec.PSK[0])
+            continue;
+        LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a passphrase, but neither AuthMode nor EncrypType: WPA2PSK, AES\n", VN,
+            i);
+        sec.AuthMode = AKM_WPA2PSK;
+        sec.PairwiseCipher = CIPHER_CCMP128;
+    }
+}
+
 void ReadWPAParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *text)
 {
     const PROFILE p{.pAd = pAd, .value = value, .text = text};
@@ -190,6 +204,7 @@ void ReadWPAParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *text)
     read_rekeying(p);
     read_pmk_cache_period(p);
     read_passphrases(p);
+    close_with_passphrases(p);
 }
 
 // --- 802.1X: all 16 BSSs, whether in use or not ---------------------------------------------------------------------
