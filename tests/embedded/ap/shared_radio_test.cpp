@@ -177,10 +177,18 @@ TEST(OneRadio, IsNarrowForAllBesideAClosedChannel)
 {
     TwoNetworks house("BssidNum=2\nSSID1=one\nSSID2=two\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\n"
                       "IEEE80211H=1\n");
-    house.type("vn0", "DfsNOPClean=40");
+    house.type("vn0", "DfsNOPClean=5");
     house.openAnew("vn1");
     house.wait(1000);
     EXPECT_EQ(0, house.qchip.state.bands[0].bandwidth);
+    EXPECT_EQ(Texts{}, std::exchange(house.air.watcher.complaints, {}));
+
+    house.qchip.firmware->treat(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 4, .status = 1}); // and nobody tuned it again
+    house.set("vn0", "SSID=one");
+    house.wait(15'000);
+    EXPECT_EQ(2, house.qchip.state.bands[0].bandwidth);
+    house.qchip.firmware->refusals.clear();
+    house.air.watcher.complaints.clear(); // of those seconds
 }
 
 TEST(OneRadio, IsAsWideAsALinkPromises)
