@@ -405,7 +405,10 @@ static void HwCtrlSetBcnOffload(VSMP_ADAPTER *pAd, const BCN_OFFLOAD_REQ &req)
         LOG(LOG_HW, LOG_ERROR, "%s(): no template of %d bytes in slot %d", __func__, req.Len, req.WdevIdx);
         return;
     }
-    if (QlCmdBcnOffloadSet(pAd, offload) != STATUS_OK)
+    int status = QlCmdBcnOffloadSet(pAd, offload);
+    if (status != STATUS_OK && !req.Enable) // its BSS ends next, and nobody would tell it again
+        status = QlCmdBcnOffloadSet(pAd, offload);
+    if (status != STATUS_OK)
         wdev->bcn_buf.TellAgain = TRUE;
 }
 
