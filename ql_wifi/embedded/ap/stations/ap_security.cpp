@@ -60,7 +60,7 @@ int APSecInit(VSMP_ADAPTER *, WDEV *wdev)
     if (sec.PairwiseCipher == 0)
         sec.PairwiseCipher = CIPHER_NONE;
     // Its beacons would ask for a key, and whoever doesn't care get in without one.
-    if (sec.AuthMode == AKM_OPEN && sec.PairwiseCipher & CIPHERS_WITH_HANDSHAKE)
+    if (sec.AuthMode & AKM_OPEN && sec.PairwiseCipher & CIPHERS_WITH_HANDSHAKE)
         sec.AuthMode = AKM_WPA2PSK;
 
     const bool is_wpa = sec.AuthMode & AKM_KIND_WPA;
