@@ -123,6 +123,8 @@ struct FRAG_FRAME { // the frame being put together from fragments
     u8 Header[16], Addr[3][6];   // of a translated frame: what stands for its 802.11 header, and its addresses
 };
 
+constexpr u32 FRAG_FRAME_NUM = 5; // a receiver has to put three together at a time, and here are two radios
+
 constexpr u32 PDMA_RESET_DROPS = 11;
 
 struct HostInterface {
@@ -147,7 +149,8 @@ struct HostInterface {
     DMA_BLOCK FwDwloDescRing;
     RX_RING RxRing[RX_RING_NUM];
     DMA_BLOCK RxDescRing[RX_RING_NUM];
-    FRAG_FRAME FragFrame, OutsidersFragFrame; // one at a time; another one for those who have not logged in
+    FRAG_FRAME FragFrame[FRAG_FRAME_NUM]; // the last one is for those who have not logged in
+    u8 NextFragFrame;                     // for whoever has none
 
     u8 bPdmaReset;   // received buffers go back unread
     u32 RxDropCount; // how many did; the reset is over with PDMA_RESET_DROPS

@@ -29,6 +29,7 @@ const std::set<std::string> kOfTheCard = {
     "ApCliWirelessMode",
     "PartialScan",   // goes on
     "CountryRegion", // of 2.4 GHz, whoever is asked
+    "DfsNOPClean",   // of 5 GHz
 };
 
 struct TwoRadios : House {

@@ -270,6 +270,7 @@ TEST(AteMode, NothingOfATestStaysInTheRadio)
     EXPECT_EQ(0, radio.tool.ask(0x1014, {0}).status);
     EXPECT_EQ(0, radio.tool.ask(0x1015, {0, 1, 2, 3}).status);
     ASSERT_TRUE(radio.type(0, "ATE=ATESTART,ATE=ATESTOP"));
+    radio.wait(1000); // the clock's work has begun to count airtime
     const Account before = radio.account();
     const auto test = [&](const std::string &what, const auto &on_band) {
         ASSERT_TRUE(radio.type(0, "ATE=ATESTART")) << what;

@@ -222,7 +222,6 @@ static void tell_that_it_is_up(VSMP_ADAPTER *pAd)
 {
     constexpr u16 seconds = 5;
     VSMPSetLED(pAd, LED_STATUS_LINK_UP);
-    pAd->Mlme.PeriodicRound = pAd->Mlme.OneSecPeriodicRound = 0;
     pAd->ApCfg.PsQueueLifeTime = seconds;
     VSMP_IndicateMediaState(pAd, TRUE);
 }
@@ -264,6 +263,7 @@ void APStartUpForMain(VSMP_ADAPTER *pAd)
     ApUpdateCapabilityAndErpIe(pAd, mbss);
     APUpdateOperationMode(pAd, &mbss->wdev);
     tell_that_it_is_up(pAd);
+    pAd->Mlme.PeriodicRound = pAd->Mlme.OneSecPeriodicRound = 0; // a band that restarts leaves the other one its second
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
     APStartRekeyTimer(pAd, &mbss->wdev);
     UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);

@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/ap/ap_radio.h"
 
 #include "ql_wifi/embedded/ap/radar/non_occupancy.h"
+#include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/ht.h"
@@ -10,6 +11,7 @@
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/lock.h"
@@ -130,6 +132,18 @@ void settle_widths_on_5g(VSMP_ADAPTER *pAd)
     channel_adjust_bw_by_region(pAd, RF_CAP_5G, HcGetChannelByRf(pAd, RF_CAP_5G));
 }
 
+// Whoever served already has a beacon and a record of the old width. A move that is announced ends with new ones.
+static void tell_new_widths(VSMP_ADAPTER *pAd, u8 rf)
+{
+    for (WDEV *wdev : pAd->wdev_list) {
+        if (!wdev || !(wmode_2_rfic(wdev->PhyMode) & rf) || wdev->csa_count || !HcIsTuned(pAd, wdev))
+            continue;
+        const BSS_INFO_ARGUMENT &told = wdev->bss_info_argument;
+        if (told.State >= BSS_INFO_STATE_ACTIVE && told.Radio.Width != wlan_operate_get_bw(wdev))
+            wdev->bcn_buf.TellAgain |= HW_BECON_UPDATE(pAd, wdev, BCN_REASON_IE_CHANGE) != STATUS_OK;
+    }
+}
+
 int ap_phy_rrm_init_byRf(VSMP_ADAPTER *pAd, u8 rf)
 {
     COMMON_CONFIG &cfg = pAd->CommonCfg;
@@ -154,6 +168,7 @@ int ap_phy_rrm_init_byRf(VSMP_ADAPTER *pAd, u8 rf)
     LOG(LOG_SEC, LOG_TRACE, "pAd->hw_cfg.cent_ch=%d,BW=%d\n", centre, bw);
     AsicSwitchChannel(pAd, centre, FALSE);
     AsicLockChannel(pAd, centre);
+    tell_new_widths(pAd, rf);
     LOG(LOG_SEC, LOG_OFF, "%s(): AP Set CentralFreq at %d(Prim=%d, HT-CentCh=%d, VHT-CentCh=%d, BBP_BW=%d)\n", __func__,
         centre, channel, cfg.CentralChannel, cfg.vht_cent_ch, bw);
     return TRUE;

@@ -20,15 +20,20 @@ static void reset(FRAG_FRAME &frame)
 
 FRAG_FRAME &fragments_of(VSMP_ADAPTER *pAd, u8 wcid)
 {
-    const bool is_in = wcid < MAX_LEN_OF_TR_TABLE && port_passes(pAd->MacTab.tr_entry[wcid], false);
-    return is_in ? pAd->FragFrame : pAd->OutsidersFragFrame;
+    constexpr u32 outsiders = FRAG_FRAME_NUM - 1;
+    if (wcid >= MAX_LEN_OF_TR_TABLE || !port_passes(pAd->MacTab.tr_entry[wcid], false))
+        return pAd->FragFrame[outsiders];
+    for (FRAG_FRAME &frame : std::span(pAd->FragFrame, outsiders))
+        if (frame.wcid == wcid)
+            return frame;
+    return pAd->FragFrame[pAd->NextFragFrame % outsiders];
 }
 
 void forget_fragments(VSMP_ADAPTER *pAd, u8 wcid)
 {
-    for (FRAG_FRAME *frame : {&pAd->FragFrame, &pAd->OutsidersFragFrame}) // its port may have changed since
-        if (frame->wcid == wcid)
-            reset(*frame);
+    for (FRAG_FRAME &frame : pAd->FragFrame) // two: its port may have changed since
+        if (frame.wcid == wcid)
+            reset(frame);
 }
 
 static void start(FRAG_FRAME &frame, const RX_BLK *pRxBlk)
@@ -117,10 +122,12 @@ void VSMPDeFragmentDataFrame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     constexpr u8 more_fragments = 0x04;
     FRAG_FRAME &frame = fragments_of(pAd, pRxBlk->wcid);
     bool complete = false;
-    if (pRxBlk->FN == 0)
+    if (pRxBlk->FN == 0) {
+        pAd->NextFragFrame += frame.wcid != pRxBlk->wcid;
         start(frame, pRxBlk);
-    else
+    } else {
         complete = append(frame, pRxBlk) && !(pRxBlk->pHeader[1] & more_fragments);
+    }
 
     NDIS_PACKET *received = pRxBlk->pRxPacket;
     pRxBlk->pRxPacket = nullptr;

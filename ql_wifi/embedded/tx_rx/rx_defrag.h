@@ -1,5 +1,5 @@
-// Fragments put together again: one frame at a time for all who are in, and one for all who are not. Anybody can begin
-// a frame, and would push out that of somebody else.
+// Fragments put together again: one frame at a time of a station, and one for all who are not in. Anybody can begin a
+// frame, and would push out that of somebody else.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

@@ -171,6 +171,26 @@ TEST(OneRadio, IsNoWiderThanItsOpenNetworks)
     EXPECT_EQ(1, house.qchip.state.bands[0].bandwidth);
 }
 
+// Whoever opens beside a closed channel narrows it, also for the network that serves already: its beacons went on
+// promising 80 MHz, and the house complains.
+TEST(OneRadio, IsNarrowForAllBesideAClosedChannel)
+{
+    TwoNetworks house("BssidNum=2\nSSID1=one\nSSID2=two\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\n"
+                      "IEEE80211H=1\n");
+    house.type("vn0", "DfsNOPClean=5");
+    house.openAnew("vn1");
+    house.wait(1000);
+    EXPECT_EQ(0, house.qchip.state.bands[0].bandwidth);
+    EXPECT_EQ(Texts{}, std::exchange(house.air.watcher.complaints, {}));
+
+    house.qchip.firmware->treat(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 4, .status = 1}); // and nobody tuned it again
+    house.set("vn0", "SSID=one");
+    house.wait(15'000);
+    EXPECT_EQ(2, house.qchip.state.bands[0].bandwidth);
+    house.qchip.firmware->refusals.clear();
+    house.air.watcher.complaints.clear(); // of those seconds
+}
+
 TEST(OneRadio, IsAsWideAsALinkPromises)
 {
     const std::string alone = "HT_BW=1\nHT_BSSCoexistence=0\n", considerate = "HT_BW=1\nHT_BSSCoexistence=1\n";

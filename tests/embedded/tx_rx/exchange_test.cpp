@@ -357,3 +357,31 @@ TEST(Exchange, TkipProvesWhatTravelsInParts)
     EXPECT_LT(0u, phone.counted.fragments);
     EXPECT_TRUE(phone.joined() && laptop.joined());
 }
+
+// On two bands their parts come at the same time, and on one they do when one has to be sent again.
+TEST(Exchange, WhoeverCutsHisFramesLosesNoneToOthersWhoDo)
+{
+    House house("SSID=ci\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    Stack lan = house.stack("vn0");
+    std::vector<Station *> old;
+    std::map<Address, std::vector<air::Frame>> parts;
+    house.air.fate = [&](const air::Frame &frame) {
+        if (frame.carriesData() && frame.address(1) == lan.address())
+            parts[frame.address(2)].push_back(frame);
+        return frame.carriesData() ? air::Fate::IsLost : air::Fate::Arrives;
+    };
+    for (const char *name : {"radio", "camera", "printer"}) {
+        old.push_back(&house.station(name));
+        old.back()->habits.fragment_above = 200;
+        ASSERT_TRUE(old.back()->join("ci"));
+        old.back()->say(lan.address(), std::string(500, name[0]));
+    }
+    house.air.fate = nullptr;
+    for (u32 part = 0; part < 3; part++)
+        for (Station *station : old) {
+            ASSERT_EQ(3u, parts[station->address()].size());
+            house.air.send(*station, parts[station->address()][part]);
+        }
+    EXPECT_EQ((Texts{std::string(500, 'r'), std::string(500, 'c'), std::string(500, 'p')}), lan.heard());
+}

@@ -55,10 +55,11 @@ static void report_miss(VSMP_ADAPTER *pAd, u8 band, const char *name, u32 misses
 
 // --- a BSS that nobody can join -------------------------------------------------------------------------------------
 // An open fails when the firmware refuses what it needs. A restart has nobody to tell, and is done again.
-static bool is_alive(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+static bool is_alive(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const CHANNEL_SWITCH_CFG &radio = pAd->LastSwitch[HcGetBandByWdev(wdev)];
-    const bool tuned = !radio.ControlChannel || radio.ControlChannel == channel_in_use(pAd, wdev->channel);
+    const bool tuned = !radio.ControlChannel || (radio.ControlChannel == channel_in_use(pAd, wdev->channel) &&
+                                                 radio.Bw == HcGetBw(pAd, wdev)); // as its beacons promise
     return wdev->DevInfo.Acked && wdev->bss_info_argument.State != BSS_INFO_STATE_ACTIVE && tuned;
 }
 

@@ -76,6 +76,7 @@ static int take_up(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
     COMMON_CONFIG &cfg = pAd->CommonCfg;
     const u8 before = Get(wdev), bw = HcGetBw(pAd, wdev), centre = wdev->CentralChannel;
     const u8 ht_centre = cfg.CentralChannel, vht_centre = cfg.vht_cent_ch;
+    const u8 ht_bw = wlan_operate_get_ht_bw(wdev), vht_bw = wlan_operate_get_vht_bw(wdev);
     Set(wdev, wanted);
     SetCommonHtVht(pAd, wdev);
     const RadarRule rule = rule_for_width(pAd, wdev, bw);
@@ -87,6 +88,8 @@ static int take_up(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
         return TRUE;
     }
     Set(wdev, before);
+    wlan_operate_set_ht_bw(wdev, ht_bw); // its channel may allow less than its owner wants
+    wlan_operate_set_vht_bw(wdev, vht_bw);
     follow_up(pAd, wdev, THEN_HT_VHT);
     HcUpdateRadio(pAd, bw, centre, cfg.vht_cent_ch2);
     cfg.CentralChannel = ht_centre;

@@ -201,10 +201,10 @@ int VSMPInitTxRxRingMemory(VSMP_ADAPTER *pAd)
     for (u32 r = 0; r < RX_RING_NUM; r++)
         whole &= init_rx_ring(pAd, r);
 
-    for (FRAG_FRAME *frame : {&pAd->FragFrame, &pAd->OutsidersFragFrame}) {
-        os_zero_mem(frame, sizeof *frame);
-        frame->pFragPacket = VSMP_AllocateFragPacketBuffer(pAd, FRAG_FRAME_SIZE);
-        whole &= frame->pFragPacket != nullptr;
+    for (FRAG_FRAME &frame : pAd->FragFrame) {
+        os_zero_mem(&frame, sizeof frame);
+        frame.pFragPacket = VSMP_AllocateFragPacketBuffer(pAd, FRAG_FRAME_SIZE);
+        whole &= frame.pFragPacket != nullptr;
     }
     vsmp_tx_swq_init(pAd);
     pAd->DeqNoTxDesc = 0;
@@ -305,9 +305,9 @@ void VSMPResetTxRxRingMemory(VSMP_ADAPTER *pAd)
         reset_rx_ring(pAd, r);
     if (pAd->PktTokenCtrl)
         cut_through_deinit(&pAd->PktTokenCtrl);
-    for (FRAG_FRAME *frame : {&pAd->FragFrame, &pAd->OutsidersFragFrame}) {
-        VSMPFreeNdisPacket(pAd, frame->pFragPacket);
-        frame->pFragPacket = nullptr;
+    for (FRAG_FRAME &frame : pAd->FragFrame) {
+        VSMPFreeNdisPacket(pAd, frame.pFragPacket);
+        frame.pFragPacket = nullptr;
     }
 }
 

@@ -96,6 +96,8 @@ TEST(Radar, KeepsAWideNetworkNarrowBesideAClosedChannel)
     ASSERT_EQ(0, house.open("vn1")); // 80 MHz would reach channel 60
     house.pass(75);
     EXPECT_TRUE(house.serves());
+    EXPECT_NE(0, house.set("vn1", "VhtBw=1"));
+    house.pass(1); // its beacons don't promise them either, or the house complains
     EXPECT_EQ(1, house.qchip.state.bands[0].bandwidth);
 }
 

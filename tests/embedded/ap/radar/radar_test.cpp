@@ -210,6 +210,19 @@ TEST(Radar, TheOtherBandGoesOnSending)
     EXPECT_EQ("", house.wrong);
 }
 
+// Its owner types one setting after the other. No second ever ended, and 5 GHz stayed mute.
+TEST(Radar, IsListenedForWhileTheOtherBandRestarts)
+{
+    TwoBands house;
+    for (u32 i = 0; i < 100; i++) {
+        house.set("vn0", "SSID=two");
+        house.wait(700);
+        house.look();
+    }
+    EXPECT_TRUE(house.serves());
+    EXPECT_EQ("", house.wrong);
+}
+
 // Each BSS reports its last beacon: one restart is enough for all.
 TEST(Radar, AllBsssMoveAtOnce)
 {
