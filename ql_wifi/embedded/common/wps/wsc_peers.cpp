@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/wps/wsc_peers.h"
 
+#include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/frames/frame_header.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
@@ -137,8 +138,8 @@ static void note_asker(VSMP_ADAPTER *pAd, const u8 *bssid, const u8 *mac)
 
 void WscCheckPeerDPID(VSMP_ADAPTER *pAd, const u8 *frame, std::span<const u8> element)
 {
-    constexpr u32 vendor = 4, to = 4, from = 10; // in the element, and in the frame
-    if (element.size() <= vendor)
+    constexpr u32 vendor = 4, to = 4, from = 10;                    // in the element, and in the frame
+    if (element.size() <= vendor || is_of_this_house(frame + from)) // a link of ours: its button was pushed with ours
         return;
     element = element.subspan(vendor);
     for (ATTRIBUTE attribute; next_attribute(element, &attribute);) {
