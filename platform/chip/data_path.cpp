@@ -771,7 +771,9 @@ struct DataPath::Inside {
         const Asked::Key &known = chip.firmware->asked.stations[station].key;
         const air::Key own{.cipher = air::Cipher{known.algorithm},
                            .bytes = {known.bytes.begin(), known.bytes.begin() + known.length}};
-        return key && known.length && key->opens(own) ? 0 : WRONG_KEY;
+        if (!known.length || (key && key->cipher != own.cipher)) // then none is tried
+            return WRONG_CIPHER;
+        return key && key->opens(own) ? 0 : WRONG_KEY;
     }
 
     // The 802.11 data frame's bodies as 802.3 frames. False: it has to stay as it is.

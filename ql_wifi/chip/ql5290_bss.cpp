@@ -30,6 +30,15 @@ static void derive_address(VSMP_ADAPTER *pAd, u8 idx, u8 *addr)
         addr[3] = own[3] & kept;
 }
 
+// The profile may give one address to two networks, say to one on each band: nobody would get into the second.
+static bool is_taken(const VSMP_ADAPTER *pAd, int idx, const u8 *addr)
+{
+    bool taken = os_equal_mem(addr, pAd->CurrentAddress, ADDR_LEN);
+    for (int i = 1; i < idx; i++)
+        taken |= os_equal_mem(addr, pAd->MbssAddress[i], ADDR_LEN);
+    return taken;
+}
+
 void QlAsicSetMbssWdevIfAddrGen2(VSMP_ADAPTER *pAd, int idx, u8 *if_addr, int)
 {
     constexpr u8 unset[ADDR_LEN] = {};
@@ -37,7 +46,7 @@ void QlAsicSetMbssWdevIfAddrGen2(VSMP_ADAPTER *pAd, int idx, u8 *if_addr, int)
         os_move_mem(if_addr, pAd->CurrentAddress, ADDR_LEN);
     } else {
         u8 *entry = pAd->MbssAddress[idx];
-        if (os_equal_mem(entry, unset, ADDR_LEN))
+        if (os_equal_mem(entry, unset, ADDR_LEN) || is_taken(pAd, idx, entry))
             derive_address(pAd, u8(idx), entry);
         os_move_mem(if_addr, entry, ADDR_LEN);
     }

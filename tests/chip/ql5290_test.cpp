@@ -100,6 +100,8 @@ TEST(Bss, HasAnAddressOfItsOwn)
         BareAdapter bare;
         ql5290_init(bare.pAd);
         std::copy(c.own.begin(), c.own.end(), bare.pAd->CurrentAddress);
+        if (c.idx) // the profile gives it to both
+            std::copy(c.own.begin(), c.own.end(), bare.pAd->MbssAddress[c.idx]);
         bare.pAd->ApCfg.BssidNum = c.bss_num;
         Address address{};
         for (const u8 last : {c.own[5], u8(0x77)}) { // stays, whatever becomes of the card's own

@@ -88,15 +88,12 @@ void MBSS_Init(VSMP_ADAPTER *pAd, const NET_DEV_HOOK *hook)
 {
     AP_CFG &ap = pAd->ApCfg;
     if (!ap.MbssIfInitDone) {
-        for (u8 idx = 1; idx < MAX_MBSSID_NUM; idx++) {
-            ap.MBSSID[idx].wdev.if_dev = nullptr;
-            ap.MBSSID[idx].wdev.bcn_buf.BeaconPkt = nullptr;
-        }
-        for (u8 idx = 1; idx < ap.BssidNum && idx < MAX_MBSSID_NUM; idx++)
-            if (!add_bss(pAd, idx, *hook))
-                break;
+        if (!ap.MBSSID[1].wdev.if_dev)
+            ap.MbssIfOf5G = multi_profile_get_pf1_num(pAd);
         ap.MbssIfInitDone = TRUE;
-        ap.MbssIfOf5G = multi_profile_get_pf1_num(pAd);
+        for (u8 idx = 1; ap.MbssIfInitDone && idx < ap.BssidNum && idx < MAX_MBSSID_NUM; idx++)
+            if (!ap.MBSSID[idx].wdev.if_dev && !add_bss(pAd, idx, *hook))
+                ap.MbssIfInitDone = FALSE; // the next open of the card tries again
     }
     limit_to_devices(ap);
 }

@@ -60,6 +60,7 @@ bool is_robust(const FrameHeader &header, std::span<const u8> body, bool receive
 {
     switch (FrameKind(header.subtype())) {
     case FrameKind::Action:
+    case FrameKind::ActionNoAck: // who hears one does the same
         return (received && header.fc1 & FC1_PROTECTED) || is_robust_category(body[0]);
     case FrameKind::Disassoc:
     case FrameKind::Deauth:
@@ -280,14 +281,15 @@ int PMF_PerformRxFrameAction(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     if (pRxBlk->DataSize <= HEADER_LEN)
         return TRUE;
-    const auto &header = *reinterpret_cast<const FrameHeader *>(pRxBlk->pHeader);
+    FrameHeader header = *reinterpret_cast<const FrameHeader *>(pRxBlk->pHeader);
+    if (pRxBlk->CipherMis) // whatever it says: anybody can set that bit, and the chip tried no key
+        header.fc1 &= u8(~FC1_PROTECTED);
     MAC_TABLE_ENTRY *peer = pRxBlk->wcid < HcGetMaxStaNum(pAd) ? &pAd->MacTab.Content[pRxBlk->wcid] : nullptr;
     MAC_TABLE_ENTRY *sender = header.to_group() ? MacTableLookup(pAd, header.addr2) : peer;
     if (header.to_group() && is_farewell(header) && (!sender || !sender->SecConfig.PmfCfg.PmfInUse))
         return TRUE;
-    const bool may_be_robust = is_farewell(header) || FrameKind(header.subtype()) == FrameKind::Action;
     const bool uses_pmf = peer && peer->SecConfig.PmfCfg.PmfInUse == 1;
-    if (!header.to_group() && may_be_robust && uses_pmf && !pRxBlk->CipherMis)
+    if (!header.to_group() && uses_pmf && !pRxBlk->CipherMis)
         return TRUE;
 
     const bool from_root = peer && over_client_link(peer);

@@ -169,6 +169,16 @@ static void set_passphrase(MBSS_ENTRY &bss, const char *text)
     hand_out_passphrase(&bss.WscControl, text);
 }
 
+// A list of modes may be too short, or a word unknown. Whoever gives a passphrase wants nothing open.
+static void close_with_passphrase(SEC_CONFIG &sec, const char *device, u32 i)
+{
+    if (sec.AuthMode || sec.PairwiseCipher || !sec.PSK[0])
+        return;
+    LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a passphrase, but no known mode or cipher: WPA2PSK and AES\n", device, i);
+    sec.AuthMode = AKM_WPA2PSK;
+    sec.PairwiseCipher = CIPHER_CCMP128;
+}
+
 // With one more than a passphrase has, one that is too long is seen to be so.
 static constexpr u32 PASSPHRASE_SIZE = PASSPHRASE_LEN_MAX + 2;
 
@@ -181,6 +191,8 @@ static void read_passphrases(const PROFILE &p)
     const VALUE_LIST passphrases = read_list(p, "WPAPSK");
     for (u32 i = 0; i < std::min<u32>(passphrases.num, ap.BssidNum); i++)
         set_passphrase(ap.MBSSID[i], passphrases.at[i]);
+    for (u32 i = 0; i < ap.BssidNum; i++)
+        close_with_passphrase(sec_of(p.pAd, i), VN, i);
 }
 
 void ReadWPAParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *text)
@@ -419,9 +431,11 @@ void ReadApcliSecParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *t
         SetWdevEncrypMode(sec(i), ciphers.at[i]);
     }
 
-    for (u32 link = 0; link < MAX_APCLI_NUM; link++) // the second one's keys have a 1 behind their name
+    for (u32 link = 0; link < MAX_APCLI_NUM; link++) { // the second one's keys have a 1 behind their name
         if (read_key(p, KEY_NAME(link ? "ApCliWPAPSK%d" : "ApCliWPAPSK", link), PASSPHRASE_SIZE, KEEP_SPACES))
             sec_set_passphrase(sec(link), value);
+        close_with_passphrase(*sec(link), "apcli", link);
+    }
 
     const VALUE_LIST ids = read_list(p, "ApCliDefaultKeyID");
     for (u32 i = 0; i < std::min(ids.num, MAX_APCLI_NUM); i++) {

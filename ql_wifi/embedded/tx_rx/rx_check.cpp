@@ -171,16 +171,18 @@ bool has_no_key_yet(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 }
 
 // Anybody can associate in a station's name, for a setup or a log-in. It goes on under its own key, and would never
-// hear a word again.
-void tell_whose_place_is_taken(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
+// hear a word again. True: it was told.
+bool tell_whose_place_is_taken(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
     constexpr u16 not_valid_any_more = 2;
     if (!is_data_for_us(pRxBlk) || !(pRxBlk->pHeader[1] & FC1_PROTECTED))
-        return;
+        return false;
     MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, pRxBlk->Addr2);
-    if (entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT && entry->Sst == SST_ASSOC && entry->wdev &&
-        same_address(pRxBlk->Addr1, entry->wdev->bssid) && has_no_key_yet(pAd, entry))
-        MlmeDeAuthAction(pAd, entry, not_valid_any_more, FALSE);
+    if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || entry->Sst != SST_ASSOC || !entry->wdev ||
+        !same_address(pRxBlk->Addr1, entry->wdev->bssid) || !has_no_key_yet(pAd, entry))
+        return false;
+    MlmeDeAuthAction(pAd, entry, not_valid_any_more, FALSE);
+    return true;
 }
 
 } // namespace
@@ -199,6 +201,8 @@ bool vsmp_chk_rx_err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         return false;
     }
     pRxBlk->CipherMis = (word & rxd::CipherMis.mask) != 0;
+    if (pRxBlk->CipherMis && tell_whose_place_is_taken(pAd, pRxBlk)) // where there is no key, the chip tries none
+        return false;
     if (info.HTC && !(word & troubles))
         note_deciphered_htc(pRxBlk);
 

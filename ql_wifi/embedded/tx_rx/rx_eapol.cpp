@@ -94,8 +94,12 @@ void rx_eapol_frm_handle(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxB
     }
     const bool in_clear = pRxBlk->CipherMis; // on a protected link: anybody's, under the station's name
     const bool has_been_in = port_passes(pAd->MacTab.tr_entry[entry->wcid], false);
+    if (in_clear && has_been_in && pRxBlk->pData[PACKET_TYPE_AT] != EAPOL_PACKET_KEY) { // which proves itself
+        VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
+        return;
+    }
     if (is_for_daemon(entry, pRxBlk, has_been_in)) {
-        if (has_been_in ? in_clear : !is_for_authenticator(pRxBlk, wdev))
+        if (!has_been_in && !is_for_authenticator(pRxBlk, wdev))
             VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
         else
             Indicate_Legacy_Packet(pAd, pRxBlk, wdev_idx);

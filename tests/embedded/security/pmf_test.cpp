@@ -88,19 +88,36 @@ TEST_F(Guarded, AStationAsksToo)
     EXPECT_EQ((Bytes{8, 1, 0x34, 0x12}), Bytes(body.begin(), body.end()));
 }
 
-// Anybody can send a farewell in somebody else's name, but not under his key.
-TEST_F(Guarded, AForgedFarewellIsDropped)
+// Anybody can speak in somebody else's name, but not under his key. What comes under another kind of cipher says to be
+// protected as well, and the chip tries no key.
+TEST_F(Guarded, WhatOthersSayInItsNameIsDropped)
 {
-    Station &villain = house.station("villain");
-    villain.follow(phone.channel());
-    Bytes frame = {air::DEAUTHENTICATION, 0, 0, 0};
-    for (const air::Address &address : {phone.accessPoint(), phone.address(), phone.accessPoint()})
-        air::add(frame, address);
-    air::add(frame, std::array<u8, 4>{0x10, 0, 3, 0});
-    villain.raw(frame);
-    house.wait(10);
-    EXPECT_TRUE(house.kernel.logged("[PMF]PMF_PerformRxFrameAction: ERROR FRAME, FC->SubType=12"));
-    EXPECT_TRUE(isHere());
+    constexpr u8 action_no_ack = 0xE0;
+    const Bytes farewell{3, 0}, end_of_agreement{3, 2, 0, 0x38, 1, 0};
+    const struct {
+        u8 kind;
+        Bytes body;
+        air::Cipher cipher = air::Cipher::None;
+    } cases[] = {{air::DEAUTHENTICATION, farewell},
+                 {air::DEAUTHENTICATION, farewell, air::Cipher::Wep104},
+                 {air::ACTION, end_of_agreement},
+                 {action_no_ack, end_of_agreement}};
+    const Station &villain = house.station("villain");
+    phone.proposeAgreement(3);
+    house.wait(500);
+    for (const auto &c : cases) {
+        const bool sealed = c.cipher != air::Cipher::None;
+        Bytes frame = {c.kind, u8(sealed ? air::PROTECTED : 0), 0, 0};
+        for (const air::Address &address : {phone.accessPoint(), phone.address(), phone.accessPoint()})
+            air::add(frame, address);
+        air::add16(frame, 0x10);
+        air::add(frame, c.body);
+        house.air.send(villain, {.bytes = frame, .channel = phone.channel(), .key = {c.cipher, 0, Bytes(13)}});
+        house.wait(10);
+        EXPECT_TRUE(house.kernel.logged("[PMF]PMF_PerformRxFrameAction: ERROR FRAME, FC->SubType=" +
+                                        std::to_string(c.kind >> 4)));
+        EXPECT_TRUE(isHere() && entry->BARecWcidArray[3]) << int(c.kind) << sealed;
+    }
 }
 
 TEST_F(Guarded, OurOwnFarewellsAreBelieved)

@@ -207,8 +207,10 @@ TEST(WifiSys, ANetworkWhoseEndWasRefusedOpensAgain)
     for (const char *device : {"vn0", "vn1", "vn2"})
         ASSERT_EQ(0, house.open(device));
     house.close("vn0");
-    house.qchip.firmware->treat(EXT_CMD_ID_BSSINFO_UPDATE, {.times = 1, .status = 1});
+    for (const u8 command : {EXT_CMD_ID_BSSINFO_UPDATE, EXT_CMD_ID_BCN_OFFLOAD})
+        house.qchip.firmware->treat(command, {.times = 1, .status = 1});
     house.close("vn1");
+    EXPECT_FALSE(house.qchip.firmware->asked.beacons[house.pAd->ApCfg.MBSSID[1].wdev.OmacIdx].enabled);
     EXPECT_EQ(0, house.open("vn1"));
     EXPECT_TRUE(house.station("phone").join("b"));
     house.qchip.firmware->refusals.clear();

@@ -115,15 +115,27 @@ static s32 compare_cards(const u8 *a, const u8 *b)
     return order;
 }
 
-bool has_joined_us(VSMP_ADAPTER *pAd, const u8 *bssid)
+static bool has_key(const SEC_CONFIG &sec) { return sec.AuthMode & AKM_KIND_WPA; }
+
+static bool has_joined(const VSMP_ADAPTER *pAd, const u8 *bssid, bool by_key)
 {
     return std::ranges::any_of(pAd->MacTab.Content, [&](const MAC_TABLE_ENTRY &entry) {
         return entry.EntryType == ENTRY_TYPE_STA_CLIENT && !same_address(entry.Addr, bssid) &&
-               !compare_cards(entry.Addr, bssid) && pAd->MacTab.tr_entry[entry.wcid].PortSecured == PORT_SECURED;
+               !compare_cards(entry.Addr, bssid) && has_key(entry.SecConfig) == by_key &&
+               pAd->MacTab.tr_entry[entry.wcid].PortSecured == PORT_SECURED;
     });
 }
 
-bool has_to_yield(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *bssid)
+// Without a key anybody may come in under such an address: he says nothing about a link that has one.
+bool has_joined_us(const VSMP_ADAPTER *pAd, const WDEV *link, const u8 *bssid)
 {
-    return compare_cards(link->if_addr, bssid) < 0 && has_joined_us(pAd, bssid);
+    return has_joined(pAd, bssid, true) || (!has_key(link->SecConfig) && has_joined(pAd, bssid, false));
+}
+
+// Both cards see how both links logged in, and come to one result: who has no key leaves, or else the smaller address.
+bool has_to_yield(const VSMP_ADAPTER *pAd, const WDEV *link, const MAC_TABLE_ENTRY *root)
+{
+    const bool by_key = has_key(root->SecConfig);
+    return (!by_key && has_joined(pAd, root->Addr, true)) ||
+           (compare_cards(link->if_addr, root->Addr) < 0 && has_joined(pAd, root->Addr, by_key));
 }

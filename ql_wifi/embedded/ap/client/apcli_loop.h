@@ -4,6 +4,7 @@
 
 #include "ql_wifi/os/linux/types.h"
 
+struct MAC_TABLE_ENTRY;
 struct VSMP_ADAPTER;
 struct WDEV;
 
@@ -18,6 +19,6 @@ bool comes_twice(VSMP_ADAPTER *, const WDEV *link, const u8 *source);
 bool is_for_link(VSMP_ADAPTER *, const WDEV *link, const NDIS_PACKET *);
 
 // The access point's own link is a station of ours.
-bool has_joined_us(VSMP_ADAPTER *, const u8 *bssid);
+bool has_joined_us(const VSMP_ADAPTER *, const WDEV *link, const u8 *bssid);
 // Both have joined each other at once, and it is this one that has to leave.
-bool has_to_yield(VSMP_ADAPTER *, const WDEV *link, const u8 *bssid);
+bool has_to_yield(const VSMP_ADAPTER *, const WDEV *link, const MAC_TABLE_ENTRY *root);

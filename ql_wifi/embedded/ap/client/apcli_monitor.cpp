@@ -62,7 +62,7 @@ static void look_after(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     const bool is_stuck =
         tr.PortSecured != PORT_SECURED && !wps_runs(link.WscControl) && s32(now - link.LinkUpTime) > handshake_ticks;
     const bool is_silent = s32(now - link.BeaconRxTime) > silence_ticks;
-    if (has_to_yield(pAd, &link.wdev, root->Addr)) {
+    if (has_to_yield(pAd, &link.wdev, root)) {
         LOG(LOG_CLIENT, LOG_ERROR, "apcli%d leaves: its access point has joined us\n", link.ifIndex);
         return leave_root(pAd, link, APCLI_DISCONNECT_SUB_NONE);
     }

@@ -30,6 +30,10 @@
 #include <cstring>
 
 // --- what a BSS starts with -----------------------------------------------------------------------------------------
+static constexpr u32 CIPHERS_WITH_HANDSHAKE =
+                         CIPHER_TKIP | CIPHER_CCMP128 | CIPHER_CCMP256 | CIPHER_GCMP128 | CIPHER_GCMP256,
+                     GROUP_CIPHERS = CIPHER_WEP | CIPHERS_WITH_HANDSHAKE;
+
 static void APPMFInit(const WDEV *wdev, SEC_CONFIG &sec)
 {
     PMF_CONFIG &pmf = sec.PmfCfg;
@@ -55,6 +59,9 @@ int APSecInit(VSMP_ADAPTER *, WDEV *wdev)
     take_up_wep_keys(&sec);
     if (sec.PairwiseCipher == 0)
         sec.PairwiseCipher = CIPHER_NONE;
+    // Its beacons would ask for a key, and whoever doesn't care get in without one.
+    if (sec.AuthMode == AKM_OPEN && sec.PairwiseCipher & CIPHERS_WITH_HANDSHAKE)
+        sec.AuthMode = AKM_WPA2PSK;
 
     const bool is_wpa = sec.AuthMode & AKM_KIND_WPA;
     if (sec.AuthMode & (AKM_OPEN | AKM_SHARED) && sec.PairwiseCipher & CIPHER_WEP) {
@@ -73,10 +80,6 @@ int APSecInit(VSMP_ADAPTER *, WDEV *wdev)
 }
 
 // --- its group frames -----------------------------------------------------------------------------------------------
-static constexpr u32 CIPHERS_WITH_HANDSHAKE =
-                         CIPHER_TKIP | CIPHER_CCMP128 | CIPHER_CCMP256 | CIPHER_GCMP128 | CIPHER_GCMP256,
-                     GROUP_CIPHERS = CIPHER_WEP | CIPHERS_WITH_HANDSHAKE;
-
 static bool has_secured_station(VSMP_ADAPTER *pAd, const WDEV *wdev, const MAC_TABLE_ENTRY *but)
 {
     for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++) {
@@ -151,6 +154,7 @@ static void install_group_keys(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_CONFIG &sec)
 {
     sec.GtkInstalled = FALSE;
     SEC_KEY_REQUEST request = group_key_request(wdev);
+    request.MayStand = sec.GtkMayStand;
     os_move_mem(request.Key, sec.GTK, sizeof sec.GTK);
     if (const PMF_CONFIG &pmf = sec.PmfCfg; pmf.MFPC) {
         request.IgtkLen = sizeof pmf.IGTK[0];
@@ -167,6 +171,7 @@ static void take_group_key(VSMP_ADAPTER *pAd, WDEV *wdev, const SEC_KEY_REQUEST 
         return; // there is a newer one
     sec.GtkInstalled = taken;
     if (!taken) {
+        sec.GtkMayStand = TRUE;
         sec.GtkInstallDelay = 1;
         VSMPModTimer(&sec.GroupRekeyTimer, tick_ms);
         return;
@@ -191,6 +196,7 @@ static void renew_gtk(VSMP_ADAPTER *pAd, const WDEV *wdev, SEC_CONFIG &sec)
 {
     GenRandom(pAd, wdev->bssid, sec.Handshake.GNonce);
     WpaDeriveGTK(sec.GMK, sec.Handshake.GNonce, wdev->bssid, sec.GTK, sizeof sec.GTK);
+    sec.GtkMayStand = FALSE;
 }
 
 static void make_keys(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_CONFIG &sec)

@@ -117,7 +117,8 @@ static int Set_PwrConstraint(VSMP_ADAPTER *pAd, char *value)
     constexpr s32 beyond_all = 127; // above it the difference would begin anew
     const s32 decibels = os_str_tol(value, nullptr, 10);
     const u8 channel = wdev->channel;
-    u32 &percentage = pAd->CommonCfg.TxPowerPercentage[HcGetBandByWdev(wdev)];
+    const u8 band = HcGetBandByWdev(wdev);
+    u32 &percentage = pAd->CommonCfg.TxPowerPercentage[band];
     const u8 most = GetRegulatoryMaxTxPwr(pAd, channel);
     const s8 now = VSMP_GetTxPwr(pAd, pAd->MacTab.Content[0].HTPhyMode, channel);
     const s32 excess = now - s8(most - decibels) + power_reduction(percentage);
@@ -127,7 +128,8 @@ static int Set_PwrConstraint(VSMP_ADAPTER *pAd, char *value)
         LOG(LOG_CFG, LOG_ERROR, "Power constraint value be in range from 0 to 13dB\n");
         return FALSE;
     }
-    const u32 before = std::exchange(percentage, step->percentage);
+    const u32 wanted = std::min<u32>(step->percentage, pAd->CommonCfg.TxPowerConfigured[band]);
+    const u32 before = std::exchange(percentage, wanted);
     if (!tell_power(pAd, wdev)) {
         percentage = before;
         return FALSE;

@@ -147,7 +147,7 @@ int VS_CfgSetMacAddress(VSMP_ADAPTER *pAd, const char *text, u32 bss)
         return FALSE;
     }
     u8 addr[ADDR_LEN];
-    if (std::strcmp(text, "00:00:00:00:00:00") == 0 || !parse_mac(text, addr)) {
+    if (std::strcmp(text, "00:00:00:00:00:00") == 0 || !parse_mac(text, addr) || addr[0] & 1) { // nobody joins a group
         LOG(LOG_CFG, LOG_ERROR, "%s : invalid mac setting \n", __func__);
         return FALSE;
     }

@@ -38,7 +38,7 @@ static bool shares_band(u8 mode, u8 other) { return wmode_2_rfic(mode) & wmode_2
 static int take_up(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 mode)
 {
     WDEV *wdev = &bss->wdev;
-    const u8 old_rf = wmode_2_rfic(wdev->PhyMode), both = old_rf | wmode_2_rfic(mode);
+    const u8 old_mode = wdev->PhyMode, old_rf = wmode_2_rfic(old_mode), both = old_rf | wmode_2_rfic(mode);
     if (is_open(*bss)) {
         end_announced_move(pAd, wdev);
         APStopByRf(pAd, old_rf);
@@ -56,7 +56,11 @@ static int take_up(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 mode)
                 other.wdev.PhyMode = mode;
     if (std::none_of(all.begin(), all.end(), is_open)) // the test mode has no BSSs
         VSMPSetPhyMode(pAd, wdev, mode);
-    return TRUE;
+    if (!wdev->if_up_down_state || shares_band(mode, old_mode))
+        return TRUE;
+    wdev->channel = HcGetChannelByRf(pAd, wmode_2_rfic(mode)); // the radio that it leaves rests, the other one may not
+    APStartUpByRf(pAd, wmode_2_rfic(mode));
+    return APConfirmByRf(pAd, wmode_2_rfic(mode));
 }
 
 static int Set_Cmm_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *value)

@@ -24,6 +24,10 @@ static int read_single_profile(VSMP_ADAPTER *pAd, char *text)
     const char *path = kPaths[std::min<u32>(get_dev_config_idx(pAd), std::size(kPaths) - 1)];
     if (const int status = read_profile(path, text))
         return status == PROFILE_MISSING ? STATUS_FAIL : status;
+    if (text[0] && !profile_has_marker(text)) { // no key would count, and the network come up open
+        LOG(LOG_CFG, LOG_ERROR, "\"%s\" lacks the line \"Default\" in front of its keys\n", path);
+        return STATUS_FAIL;
+    }
     pAd->ProfileSource[0] = {.path = path, .first_bss = 0, .bss_num = MAX_MBSSID_NUM};
     return STATUS_OK;
 }

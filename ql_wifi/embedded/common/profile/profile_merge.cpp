@@ -679,7 +679,7 @@ u8 profile_bss_num(const char *text)
 int merge_profiles(VSMP_ADAPTER *pAd, BAND_PROFILES *from, char *out)
 {
     for (const char *text : from->text)
-        if (!VSMPFindSection(text))
+        if (!profile_has_marker(text))
             return STATUS_FAIL;
 
     MERGE *m;

@@ -30,6 +30,17 @@ const char *VSMPFindSection(const char *text)
     return marker ? marker + 1 : nullptr;
 }
 
+bool profile_has_marker(const char *text)
+{
+    const char *section = VSMPFindSection(text);
+    if (!section)
+        return false;
+    const char *line = section;
+    while (line > text && line[-1] != '\n')
+        line--;
+    return *line == '#' || line[std::strcspn(line, "=\n")] != '=';
+}
+
 // The key's next line that begins behind "from"; null when there is none.
 static const char *find_line(const char *key, const char *from)
 {

@@ -62,7 +62,7 @@ static void WscScanExec(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
     LOG(LOG_CFG, LOG_TRACE, "!!! WscScanExec !!!\n");
     wsc.WscStatus = WSC_STATUS_PBC_SCAN;
     PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
-    if (wsc.WscApCliScanMode && !partial.bScanning) {
+    if (wsc.WscApCliScanMode && !partial.bScanning && !pAd->ApScanRunning) { // one that runs goes on as it began
         partial.bScanning = TRUE;
         partial.pwdev = &link->wdev;
     }

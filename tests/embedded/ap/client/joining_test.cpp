@@ -76,12 +76,21 @@ TEST(LinkSearch, JoinsNoHouseToItself)
 TEST(LinkSearch, JoinsNobodyWhoHasJoinedUs)
 {
     const char *const devices[] = {"apcli0", "apclii0"}, *const others[] = {"vni0", "vn0"};
-    for (const u64 later_ms : {0, 3000}) {
+    const struct {
+        u64 later_ms;
+        u32 locked; // one of them, with a passphrase; 2: none
+    } cases[] = {{0, 2}, {3000, 2}, {0, 0}, {3000, 0}, {0, 1}, {3000, 1}};
+    for (const auto &[later_ms, locked] : cases) {
+        SCOPED_TRACE(std::to_string(later_ms) + ' ' + std::to_string(locked));
         House house("SSID=home\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=home\n", {.cards = 2});
         house.chip(1).listenTo(house.air);
         openAll(house, {"vn0", "vni0"});
-        for (u32 i = 0; i < 2; i++)
+        for (u32 i = 0; i < 2; i++) {
             house.set(devices[i], "ApCliBssid=" + name(house.stack(others[i]).address()));
+            for (const char *setting : {"AuthMode=WPA2PSK", "EncrypType=AES", "WPAPSK=open sesame"})
+                if (i == locked)
+                    house.set(others[i], setting), house.set(devices[i], std::string("ApCli") + setting);
+        }
         for (const char *device : devices) {
             openAll(house, {device});
             house.wait(later_ms);
@@ -91,7 +100,7 @@ TEST(LinkSearch, JoinsNobodyWhoHasJoinedUs)
             u32 joined = 0;
             for (const char *device : devices)
                 joined += VsmpOsGetNetDevPriv(house.kernel.device(device))->ApCfg.ApCliTab[0].bValid;
-            ASSERT_EQ(1u, joined) << later_ms << ' ' << s;
+            ASSERT_EQ(1u, joined) << s;
         }
     }
 }
@@ -247,6 +256,23 @@ TEST(LinkJoin, GivesEachItsTurn)
 }
 
 // --- strangers --------------------------------------------------------------------------------------------------------
+// Our own network is open, and anybody may come in under an address like that of the router's card.
+TEST(LinkStranger, WhoLooksLikeItsRoutersCardEndsNothing)
+{
+    House house(NextDoor::profileFor(KNOWN, 36));
+    RootAp root(house.air, {2, 0x60, 0, 0, 0, 9}, 36, KNOWN);
+    Station villain(house.air, "villain", {6, 0x60, 0, 0, 0, 9});
+    openAll(house, {"vn0", "apcli0"});
+    house.wait(5000);
+    ASSERT_TRUE(villain.join("ci"));
+    house.wait(5000);
+    const Address own = house.stack("apcli0").address();
+    EXPECT_TRUE(root.client(own));
+    root.farewell(own);
+    house.wait(5000);
+    EXPECT_TRUE(root.client(own)) << "it returns";
+}
+
 // The owner forgot the passphrase, or it is too short. Whoever used a key of zeros got the house's traffic.
 TEST(LinkStranger, WithAKeyOfZerosIsNotBelieved)
 {
@@ -264,6 +290,18 @@ TEST(LinkStranger, WithAKeyOfZerosIsNotBelieved)
 }
 
 // A farewell to all ends with a proof. The link has the key for it.
+TEST(LinkStranger, WithoutAKeyGetsNoLinkThatHasOne)
+{
+    House house("SSID=ci\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=next door\nApCliAuthMode=WPA2-PSK\n"
+                "ApCliEncrypType=CCMP\nApCliWPAPSK=" + // misspelt
+                SECRET +
+                "\n");
+    RootAp stranger(house.air, OTHER, 36, {.ssid = "next door"});
+    openAll(house, {"vn0", "apcli0"});
+    house.wait(10'000);
+    EXPECT_FALSE(stranger.client(house.stack("apcli0").address()));
+}
+
 TEST(LinkStranger, SaysNoFarewellInTheAccessPointsName)
 {
     NextDoor house({.ssid = "next door", .passphrase = SECRET, .guard = Guard::Demanded});

@@ -204,3 +204,16 @@ TEST(SilentRadio, SpeaksAgainForEachOfItsNetworks)
         EXPECT_TRUE(house.station("tablet").join("guests"));
     }
 }
+
+// Its networks may have moved to the other radio meanwhile, and that one speaks.
+TEST(SilentRadio, IsLeftForTheOtherOne)
+{
+    for (const auto &[device, mode, ssid] :
+         {std::tuple{"vn0", "WirelessMode=14", "two"}, {"vn1", "WirelessMode=9", "five"}}) {
+        House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=two;five\nIEEE80211H=0\n");
+        ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
+        EXPECT_EQ(0, house.set(device, "RadioOn=0"));
+        EXPECT_EQ(0, house.set(device, mode));
+        EXPECT_TRUE(house.station("phone").join(ssid)) << device;
+    }
+}

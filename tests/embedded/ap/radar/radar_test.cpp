@@ -89,6 +89,19 @@ TEST(Radar, TheAccessPointLeavesAndListensBeforeItSendsElsewhere)
     EXPECT_EQ("", house.wrong);
 }
 
+TEST(Radar, OnEveryChannelLeavesThoseOf2GHz)
+{
+    RadarHouse house(k5G);
+    ASSERT_EQ(0, house.open("vn0"));
+    house.pass(75);
+    house.set("vn0", "DfsNOPClean=600");
+    house.radar();
+    house.pass(10);
+    ASSERT_FALSE(house.serves());
+    EXPECT_EQ(0, house.set("vn0", "WirelessMode=9"));
+    EXPECT_TRUE(house.station("phone").join("ql5290"));
+}
+
 // No data after 200 ms, and beacons that say where to go.
 TEST(Radar, StationsHearWhereItGoes)
 {

@@ -63,6 +63,8 @@ TEST(Joining, WhoFitsComesInWithWhatBothCanDo)
         {two + "9\nAccessPolicy0=1\nAccessControlList0=00:11:22:33:44:55\n", as_it_is, 1, "nobody"},
         {two + "9\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},
         {two + "9\nAuthMode=WPA2-PSK\nEncrypType=AES\nWPAPSK=12345678\n", as_it_is, 12, "nobody"}, // misspelt
+        {two + "9\nAuthMode=WPA2-PSK\nEncrypType=CCMP\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},
+        {two + "9\nAuthMode=OPEN\nEncrypType=AES\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},
         {two + "9\nNoForwarding=1\n", [](Station &s) { s.habits.dbm.fill(-95); }, 0, "HT20 15"},
     };
     for (const auto &c : cases) {

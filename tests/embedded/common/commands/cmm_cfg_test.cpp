@@ -76,7 +76,8 @@ TEST_F(CmmCfg, ARegionThatTheEepromProgrammedStaysWhileTheDriverRuns)
 TEST_F(CmmCfg, AddressesRatesAndPinsAreTakenWholeOrNotAtAll)
 {
     std::fill_n(pAd->CurrentAddress, ADDR_LEN, u8(0));
-    for (const char *text : {"00:00:00:00:00:00", "00:0c:43:28:80:3", "00:0c:43:28:80:33 ", "00:0c:43:28:80:3g", ""})
+    for (const char *text :
+         {"00:00:00:00:00:00", "00:0c:43:28:80:3", "00:0c:43:28:80:33 ", "00:0c:43:28:80:3g", "01:0c:43:28:80:33", ""})
         EXPECT_EQ(FALSE, VS_CfgSetMacAddress(pAd, text, 0)) << text;
     EXPECT_EQ(0, pAd->CurrentAddress[0] + pAd->CurrentAddress[5] + pAd->bLocalAdminMAC);
     EXPECT_EQ(TRUE, VS_CfgSetMacAddress(pAd, "00-0C-43-28-80-33", 0));

@@ -89,6 +89,10 @@ TEST(Power, IsTheTypedOneAtOnce)
     ASSERT_EQ(0, house.set("vn1", "PwrConstraint=3"));
     EXPECT_EQ(half, drop(0));
     EXPECT_LT(half, drop(1));
+    ASSERT_EQ(0, house.set("vn1", "TxPower=5"));
+    const u8 quiet = drop(1);
+    ASSERT_EQ(0, house.set("vn1", "PwrConstraint=0"));
+    EXPECT_EQ(quiet, drop(1)) << "no louder than was typed";
 
     house.qchip.firmware->treat(EXT_CMD_ID_CHANNEL_SWITCH, {.status = 1});
     EXPECT_NE(0, house.set("vn0", "TxPower=100"));

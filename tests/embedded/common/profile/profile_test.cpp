@@ -186,6 +186,11 @@ TEST_F(Profile, AMissingProfileFailsTheOpenAndAnEmptyOneDoesNot)
 {
     fs::remove(path(SINGLE));
     EXPECT_NE(0, board.open("vn0"));
+    for (const char *marker : {"", "default\n"}) { // it came up open, whatever the file says
+        write(SINGLE,
+              std::string(marker) + "SSID=home\nAuthMode=WPA2PSK\nEncrypType=AES\nDefaultKeyID=1\nWPAPSK=12345678\n");
+        EXPECT_NE(0, board.open("vn0")) << marker;
+    }
     write(SINGLE, "");
     EXPECT_EQ(0, board.open("vn0"));
     EXPECT_EQ(1, ap.BssidNum);

@@ -129,6 +129,17 @@ TEST(FreshStart, TimestampsHaveTheChipsVersionAgain)
     EXPECT_EQ(of_chip, card.pAd->chipCap.TmrVer);
 }
 
+TEST(FreshStart, ADeviceThatCouldNotBeMadeComesWithTheNextOpen)
+{
+    House house("BssidNum=3\nSSID=a;b;c\n");
+    house.kernel.faults.register_netdev = true;
+    ASSERT_EQ(0, house.open("vn0"));
+    house.kernel.faults.register_netdev = false;
+    house.close("vn0");
+    EXPECT_EQ(0, house.open("vn0") | house.open("vn1") | house.open("vn2"));
+    EXPECT_TRUE(house.station("phone").join("c"));
+}
+
 TEST(FreshStart, ALinkThatTheProfileNoLongerHasDoesNotOpen)
 {
     House house("DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID=a;b\nApCliEnable=1;1\n");

@@ -127,8 +127,8 @@ TEST(SetupKeeping, TheProfileGetsTheNewNetworkAndKeepsAllElse)
          "EncrypType=NONE\n",
          "BssidNum=3\nSSID1=a\nSSID2=new\nSSID3=c\nSSID4=d\nWPAPSK2=new passphrase\nWPAPSK2=new passphrase\n"
          "AuthMode=OPEN;WPAPSKWPA2PSK;OPEN\nEncrypType=NONE;TKIPAES;NONE\nWPAPSK1=\nWPAPSK3=\nWscConfStatus=2;2;0\n"},
-        {"an open one in front", "BssidNum=3\nSSID=a;b;c\nWPAPSK=;22222222\nBeaconPeriod=100",
-         "BssidNum=3\nSSID=a;new;c\nBeaconPeriod=100\nAuthMode=OPEN;WPAPSKWPA2PSK;OPEN\nEncrypType=NONE;TKIPAES;NONE\n"
+        {"an open one in front", "BssidNum=3\nSSID=a;b;c\nAuthMode=OPEN\nWPAPSK=;22222222\nBeaconPeriod=100",
+         "BssidNum=3\nSSID=a;new;c\nAuthMode=OPEN;WPAPSKWPA2PSK;OPEN\nBeaconPeriod=100\nEncrypType=NONE;TKIPAES;NONE\n"
          "WPAPSK1=22222222\nWPAPSK2=new passphrase\nWPAPSK3=\nWscConfStatus=2;2;0\n"},
     };
     for (const auto &c : cases) {
@@ -144,6 +144,18 @@ TEST(SetupKeeping, TheProfileGetsTheNewNetworkAndKeepsAllElse)
         EXPECT_EQ(AKM_WPAPSKWPA2PSK, house.sec(1).AuthMode) << c.what;
         EXPECT_STREQ("c", house.bss(2).Ssid) << c.what;
     }
+}
+
+// Its owner has added a network for guests, and has not loaded the driver anew. That one came up open.
+TEST(SetupKeeping, ANetworkThatWaitsForItsDeviceKeepsItsKey)
+{
+    Keeping house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n");
+    house.write(Keeping::PROFILE, "Default\nBssidNum=2\nSSID=ci;guests\nAuthMode=WPA2PSK;WPA2PSK\n"
+                                  "EncrypType=AES;AES\nWPAPSK=open sesame;for guests\n");
+    house.take(0, network("new", 0x20, 8, "new passphrase"));
+    EXPECT_EQ("Default\nBssidNum=2\nSSID=new;guests\nAuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\n"
+              "WPAPSK=new passphrase;for guests\nWscConfStatus=2\n",
+              house.keep(0));
 }
 
 TEST(SetupKeeping, ANetworkThatBecameOpenIsNotMixedAgainAtTheNextStart)

@@ -180,6 +180,25 @@ TEST(SetupOfALink, LeavesTheStationsOfItsBandAlone)
     }
 }
 
+// It looks for the button piece by piece while somebody surveys 5 GHz. That survey went on with the pieces, from
+// channel 1 on, and 2.4 GHz was never brought back.
+TEST(SetupOfALink, LeavesTheOtherRadioToItsStations)
+{
+    House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\nApCliEnable=1;1\n");
+    for (const char *device : {"vn0", "vn1", "apcli0", "apcli1"})
+        ASSERT_EQ(0, house.open(device));
+    Station &phone = house.station("phone");
+    ASSERT_TRUE(phone.join("a"));
+    EXPECT_EQ(0, house.set("vn1", "SiteSurvey=1"));
+    house.wait(200);
+    for (const char *command : {"ApCliWscScanMode=1", "WscMode=2", "WscConfMode=1", "WscGetConf=1"})
+        EXPECT_EQ(0, house.set("apcli1", command));
+    house.wait(10'000);
+    house.stack("vn0").send(phone.address(), "hello");
+    house.wait(10);
+    EXPECT_EQ(Texts{"hello"}, phone.heard());
+}
+
 // --- by somebody else than who serves it ------------------------------------------------------------------------------
 constexpr air::Address OTHER{2, 0, 0, 0, 0, 7};
 

@@ -388,6 +388,22 @@ TEST(WpaHandshake, ClearEapolOfASecuredStationGoesNoFurther)
     EXPECT_EQ(0u, send(air::EVERYONE));
 }
 
+// Phones say when they join that they know protected setup. Without their key nobody can begin one in their name, whose
+// end would send them away.
+TEST(WpaHandshake, NobodyBeginsASetupForASecuredStation)
+{
+    Home home(kGuarded + "WscConfMode=7\nWscConfStatus=2\n");
+    Station &phone = home.station("phone");
+    phone.habits.more_elements = {0xDD, 9, 0x00, 0x50, 0xF2, 0x04, 0x10, 0x4A, 0, 1, 0x10};
+    Passphrase &wpa = home.with(phone);
+    home.join(phone);
+    const air::Key key = std::exchange(phone.pairwise, {});
+    wpa.start(phone);
+    phone.pairwise = key;
+    home.wait(30'000);
+    EXPECT_EQ("one all up", home.talk(phone));
+}
+
 // Whatever there is no memory for during the handshake: nobody is let in without a key in the hardware.
 TEST(WpaHandshake, WithoutMemoryItTakesLongerButNothingLeavesInClear)
 {
