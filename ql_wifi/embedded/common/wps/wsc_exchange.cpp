@@ -424,7 +424,7 @@ bool judge_refusal(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
     const u32 state = wsc->WscState;
     const bool has_wep = !is_link(*wsc) && pAd->ApCfg.MBSSID[index_of(*wsc)].wdev.SecConfig.PairwiseCipher & CIPHER_WEP;
     const bool is_guest = wsc->WscActionMode == WSC_REGISTRAR;
-    if (waits_for_guest(*wsc) && (!is_guest || (wsc->WscMode == WSC_PBC_MODE && comes_with_pin(*wsc))))
+    if (waits_for_guest(*wsc) && (!is_guest || (wsc->WscMode == WSC_PBC_MODE) == comes_with_pin(*wsc)))
         return false; // he is not whom it was begun for
     if (state >= WSC_STATE_SENT_M4 && error != setup_locked) {
         give_up_pin(wsc);

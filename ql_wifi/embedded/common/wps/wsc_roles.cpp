@@ -129,6 +129,8 @@ u32 take_step(const EXCHANGE &x, const STEP &step)
             return put_off(x);
         if (wsc.WscMode == WSC_PBC_MODE && others_pushed(x.pAd, x.entry->Addr))
             return WSC_ERR_TWO_BUTTONS;
+        if (wsc.WscMode == WSC_PIN_MODE && !comes_with_pin(wsc)) // message 4 would tell him half of it
+            return WSC_ERR_RHASH;
         WscGetRegDataPIN(&wsc, wsc.WscPinCode, wsc.WscPinCodeLen);
     }
     if (const u32 error = step.answer ? answer(x, step.answer, step.op_code) : 0)

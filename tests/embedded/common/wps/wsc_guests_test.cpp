@@ -123,6 +123,15 @@ TEST(SetupGuests, ByButtonDoNotPayForOneWithAPin)
     }
 }
 
+// Nor has it the PIN who pushed a button, and message 4 would tell him half of it.
+TEST(SetupGuests, ByPinDoNotPayForOneWithAButton)
+{
+    SetupHouse house;
+    house.typePin();
+    EXPECT_EQ(0, std::ranges::count(house.meetGuest("tv", "", 99, 6000).heard, 4));
+    EXPECT_TRUE(house.meetGuest("printer", SetupHouse::PIN).finished);
+}
+
 // A neighbour would like to change the network, and guesses its PIN, on the air or on the wire. Or somebody who knows
 // it reads the settings, and says no more.
 TEST(SetupGuests, DoNotPayForARegistrar)
