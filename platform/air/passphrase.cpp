@@ -92,7 +92,7 @@ void Passphrase::answer(Station &station, u8 number, std::span<const u8> data)
 {
     const u16 info = number == 6   ? WITH_MIC | SECURE
                      : number == 4 ? u16(PAIRWISE | WITH_MIC | (rsn ? SECURE : 0))
-                                   : u16(PAIRWISE | WITH_MIC);
+                                   : u16(PAIRWISE | WITH_MIC | (rsn && has_keys && manners.secure_in_2 ? SECURE : 0));
     for (u8 i = 0; i < manners.repeats; i++)
         sendPacket(station, message(number, info, data));
 }

@@ -76,6 +76,7 @@ struct VSMP_TIMER {
     u8 State;        // 1: cancelled
     u8 PeriodicType; // fixed at init
     u8 Repeat;       // re-arm after the handler
+    u8 Unlisted;     // there was no memory for its node: it is listed when it is armed
     u32 TimerValue;  // ms of the last arm
     void *cookie;
     VSMP_ADAPTER *pAd;

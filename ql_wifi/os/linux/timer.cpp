@@ -87,13 +87,26 @@ static void VSMP_TimerListRelease(VSMP_ADAPTER *pAd, VSMP_TIMER *timer)
 
 // --- the driver's timer -------------------------------------------------------------------------------------
 
+// Unlisted it would outlive the adapter's close, so it can't be armed then.
+static void enlist(VSMP_ADAPTER *pAd, VSMP_TIMER *timer)
+{
+    timer->Valid = VSMP_TimerListAdd(pAd, timer);
+    timer->Unlisted = !timer->Valid;
+}
+
+static bool can_be_armed(VSMP_TIMER *timer)
+{
+    if (timer->Unlisted)
+        enlist(timer->pAd, timer);
+    return timer->Valid;
+}
+
 void VSMPInitTimer(VSMP_ADAPTER *pAd, VSMP_TIMER *timer, void (*trampoline)(uptr), void *cookie, u8 periodic)
 {
     timer->timer_lock = &pAd->TimerLock;
     BhLock guard{pAd->TimerLock};
 
-    // Unlisted it would outlive the adapter's close, so it can't be armed then.
-    timer->Valid = VSMP_TimerListAdd(pAd, timer);
+    enlist(pAd, timer);
     timer->State = 0;
     timer->PeriodicType = periodic;
     timer->cookie = cookie;
@@ -109,7 +122,7 @@ void VSMPSetTimer(VSMP_TIMER *timer, u32 ms)
         return;
     BhLock guard{*timer->timer_lock};
 
-    if (!timer->Valid) {
+    if (!can_be_armed(timer)) {
         LOG(LOG_OS, LOG_ERROR, "VSMPSetTimer failed, Timer hasn't been initialize!\n");
         return;
     }
@@ -163,7 +176,7 @@ void VSMPModTimer(VSMP_TIMER *timer, u32 ms)
         return;
     {
         BhLock guard{*timer->timer_lock};
-        if (!timer->Valid) {
+        if (!can_be_armed(timer)) {
             LOG(LOG_OS, LOG_ERROR, "VSMPModTimer failed, Timer hasn't been initialize!\n");
             return;
         }
@@ -186,6 +199,7 @@ void VSMPReleaseTimer(VSMP_TIMER *timer, u8 *cancelled)
         LOG(LOG_OS, LOG_INFO, "VSMPReleasefailed, Timer hasn't been initialize!\n");
         return;
     }
+    timer->Unlisted = FALSE;
     if (!stop(timer, cancelled))
         return;
 

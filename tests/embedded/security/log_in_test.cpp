@@ -197,14 +197,17 @@ TEST(LogIn, ThatSomebodyBeginsInAGuestsNameIsToldToHim)
 // Servers ask for one every hour or so.
 TEST(LogIn, AnotherOneKeepsAWorkingLink)
 {
-    Enterprise house;
-    EXPECT_EQ(Texts{"hello"}, house.hears(house.phone.address()));
-    house.ask();
-    house.let_in();
-    house.wait(4000);
-    EXPECT_EQ(0, house.phone.farewell);
-    EXPECT_TRUE(house.phone.joined());
-    EXPECT_EQ(Texts{"hello"}, house.hears(house.phone.address()));
+    for (const bool is_new : {false, true}) { // a phone that says more in its messages
+        Enterprise house;
+        static_cast<Passphrase &>(*house.phone.supplicant).manners.secure_in_2 = is_new;
+        EXPECT_EQ(Texts{"hello"}, house.hears(house.phone.address()));
+        house.ask();
+        house.let_in();
+        house.wait(4000);
+        EXPECT_EQ(0, house.phone.farewell) << is_new;
+        EXPECT_TRUE(house.phone.joined());
+        EXPECT_EQ(Texts{"hello"}, house.hears(house.phone.address()));
+    }
 }
 
 // The server may be away for long.

@@ -110,7 +110,7 @@ TEST_F(DriverTimer, OnlyAListedTimerCanBeArmedAndTheCloseStopsAll)
     VSMPCancelTimer(&timer, &cancelled);
     EXPECT_EQ(9, cancelled);
 
-    board.kernel.faults.allocation = 1; // no room in the list: it would fire on a closed adapter
+    board.kernel.faults = {.allocation = 1, .in_a_row = 3}; // no room in the list: it would fire on a closed adapter
     {
         const FwOpenWatch open(pAd);
         init(timer, FALSE);
@@ -119,6 +119,9 @@ TEST_F(DriverTimer, OnlyAListedTimerCanBeArmedAndTheCloseStopsAll)
     VSMPSetTimer(&timer, 10);
     VSMPModTimer(&timer, 10);
     EXPECT_EQ(std::vector<u32>{}, run(100));
+    VSMPSetTimer(&timer, 10); // there is memory again: a running network's keys would never be renewed
+    EXPECT_EQ(std::vector<u32>{1}, run(100));
+    VSMPReleaseTimer(&timer, &cancelled);
 
     VSMP_TIMER many[300] = {};
     for (VSMP_TIMER &one : many) {

@@ -137,17 +137,17 @@ PEER_ACTION message_of_authenticator(u16 info)
     return nullptr;
 }
 
-PEER_ACTION message_of_supplicant(const EapolKey &key)
+PEER_ACTION message_of_supplicant(const EapolKey &key, u8 answered)
 {
     const u16 info = key.KeyInfo;
-    const bool pairwise = info & KEY_INFO_PAIRWISE;
+    const bool is_secure = info & KEY_INFO_SECURE;
     if ((info & (KEY_INFO_MIC | KEY_INFO_ERROR | KEY_INFO_REQUEST)) != KEY_INFO_MIC)
         return nullptr;
-    if (info & KEY_INFO_SECURE)
-        return pairwise ? PeerPairMsg4Action : PeerGroupMsg2Action;
-    if (!pairwise)
-        return nullptr;
-    return key.DataLen ? PeerPairMsg2Action : PeerPairMsg4Action; // WPA's message 4 has no other mark
+    if (!(info & KEY_INFO_PAIRWISE))
+        return is_secure ? PeerGroupMsg2Action : nullptr;
+    // WPA's message 4 has no other mark than to bring nothing. Whoever logs in anew may say that he is secure already.
+    const bool is_second = key.DataLen && (!is_secure || answered == EAPOL_PAIR_MSG_1);
+    return is_second ? PeerPairMsg2Action : PeerPairMsg4Action;
 }
 
 void take_mic_failure(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, std::span<u8> packet)
@@ -202,7 +202,8 @@ MAC_TABLE_ENTRY *take_key_frame(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, std::s
         return nullptr;
     if (is_station && (info & mic_failure) == mic_failure)
         return take_mic_failure(pAd, entry, packet), nullptr;
-    const PEER_ACTION act = from_authenticator ? message_of_authenticator(info) : message_of_supplicant(key);
+    const PEER_ACTION act =
+        from_authenticator ? message_of_authenticator(info) : message_of_supplicant(key, sec.Handshake.MsgType);
     return act && act(pAd, entry, &sec, Elem) ? entry : nullptr;
 }
 
