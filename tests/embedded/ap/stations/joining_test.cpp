@@ -78,6 +78,19 @@ TEST(Joining, WhoFitsComesInWithWhatBothCanDo)
     }
 }
 
+// It was open to everybody, or closed to its owner.
+TEST(Joining, IsAsTheProfileWasMeant)
+{
+    for (const char *lines : {"AuthMode = WPA2PSK\n  EncrypType\t= AES\nWPAPSK = open sesame\n",
+                              "AuthMode=WPA2PSK\nEncryptType=AES\nWPAPSK=open sesame\n"}) { // misspelt
+        House house(std::string("SSID=ci\n") + lines);
+        ASSERT_EQ(0, house.open("vn0"));
+        EXPECT_FALSE(house.station("stranger").join("ci")) << lines;
+        house.station("phone").supplicant = std::make_unique<air::Passphrase>("open sesame");
+        EXPECT_TRUE(house.station("phone").join("ci")) << lines;
+    }
+}
+
 TEST(Joining, AMoveWithinTheCardFreesThePlaceInAFullBss)
 {
     House house("BssidNum=2\nSSID1=ci\nSSID2=ci\nMbssMaxStaNum=1;1\n");
