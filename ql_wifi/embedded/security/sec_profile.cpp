@@ -197,8 +197,12 @@ static void read_passphrases(const PROFILE &p)
     const VALUE_LIST passphrases = read_list(p, "WPAPSK");
     for (u32 i = 0; i < std::min<u32>(passphrases.num, ap.BssidNum); i++)
         set_passphrase(ap.MBSSID[i], passphrases.at[i]);
-    for (u32 i = 0; i < ap.BssidNum; i++)
+    for (u32 i = 0; i < ap.BssidNum; i++) {
+        const SEC_CONFIG &sec = sec_of(p.pAd, i);
         complete_modes(sec_of(p.pAd, i), VN, i);
+        if (!sec.AuthMode && !sec.PairwiseCipher)
+            LOG(LOG_CFG, LOG_WARN, "I/F(%s%d) has neither AuthMode nor EncrypType: it is open to everybody\n", VN, i);
+    }
 }
 
 void ReadWPAParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *text)

@@ -56,6 +56,7 @@ TEST(Joining, WhoFitsComesInWithWhatBothCanDo)
         {five + "1\n", as_it_is, 0, "VHT80 25"},
         {five + "0\n", as_it_is, 0, "VHT40 25"},
         {five + "1\n", without_vht, 0, "HT40 15"},
+        {"SSID=ci\nDBDC_MODE=1\nChannel=36\nWirelessMode=17\n", as_it_is, 0, "VHT20 24"}, // it didn't open
         {five + "1\nVHT_DisallowNonVHT=1\n", without_vht, 18, "nobody"},
         {two + "9\nAuthMode=SHARED\n" + wep, with_key, 0, "OFDM7"},
         {two + "9\nAuthMode=SHARED\n" + wep, [=](Station &s) { with_key(s), s.habits.wep_key[0]++; }, 0xFFFF, "nobody"},
