@@ -68,11 +68,14 @@ static bool set_up_rings(VSMP_ADAPTER *pAd)
 {
     if (is_closing(pAd))
         return false;
-    VS54XXDMADisable(pAd);
-    if (!AsicWaitPDMAIdle(pAd, 100, 1000))
-        return false;
     constexpr u32 between_attempts = 100; // ms
-    if (pAd->RxRing[1].RingSize)          // what the firmware said before this error, say of radar, it says once
+    VS54XXDMADisable(pAd);
+    while (!AsicWaitPDMAIdle(pAd, 100, 1000)) { // it may have stalled, and comes free with what the firmware resets
+        msleep(between_attempts);
+        if (is_closing(pAd))
+            return false;
+    }
+    if (pAd->RxRing[1].RingSize) // what the firmware said before this error, say of radar, it says once
         rx_ring_take_notices(pAd, 1);
     VSMPResetTxRxRingMemory(pAd);
     while (WfHifInit(pAd) != STATUS_OK) { // memory that is short for a while may not end all traffic
