@@ -124,16 +124,17 @@ void APCli_Init(VSMP_ADAPTER *pAd, const NET_DEV_HOOK *hook)
         LOG(LOG_CLIENT, LOG_ERROR, "ApCliNum(%d) exceeds MAX_APCLI_NUM(%d)!\n", ap.ApCliNum, MAX_APCLI_NUM);
         return;
     }
-    if (!ap.ApCliInfInit) {
-        for (u8 idx = 0; idx < ap.ApCliNum; idx++)
-            if (!ap.ApCliTab[idx].DevCreated)
-                add_link(pAd, idx, *hook);
-        CliLinkMapInit(pAd);
-        ap.ApCliInfInit = TRUE;
-    } else {
-        for (u32 idx = 0; idx < ap.ApCliNum; idx++)
-            follow_bss(pAd, &ap.ApCliTab[idx].wdev);
+    bool are_there = true;
+    for (u8 idx = 0; idx < ap.ApCliNum; idx++) {
+        APCLI_ENTRY &link = ap.ApCliTab[idx];
+        if (link.DevCreated)
+            follow_bss(pAd, &link.wdev);
+        else if (!ap.ApCliInfInit)
+            add_link(pAd, idx, *hook);
+        are_there &= link.DevCreated;
     }
+    ap.ApCliInfInit |= are_there; // else the next open of the card tries again
+    CliLinkMapInit(pAd);
     while (ap.ApCliNum && !ap.ApCliTab[ap.ApCliNum - 1].DevCreated) // a later profile may ask for more than there are
         ap.ApCliNum--;
 }
