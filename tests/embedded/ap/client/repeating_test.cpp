@@ -342,20 +342,27 @@ TEST(Repeating, TheTablesTellWhatDriverAndChipKnow)
     EXPECT_EQ("", table("rept_table") + table("reptinfo"));
 }
 
-// The card looks after a band by itself, while the chip recovers and its owner types a command.
-TEST(Repeating, TwoRestartsComeOneAfterTheOther)
+// The card restarts a band by itself, while the chip recovers and its owner types a command.
+TEST(Repeating, NobodyTakesDownWhatAnotherOneDoes)
 {
-    Street house("MACRepeaterEn=1\n");
-    ASSERT_TRUE(house.join());
-    house.moveIn(2);
-    house.knock();
-    house.qchip.recovery->start();
-    const u8 rf = RF_CAP_5G;
-    VSEnqueueInternalCmd(house.pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf);
-    house.wait(1);
-    EXPECT_EQ(0, house.set("vn0", "SSID=ci"));
-    EXPECT_TRUE(house.isUp());
-    EXPECT_TRUE(house.station("phone").join("ci"));
+    void (*const deeds[])(Street &) = {
+        [](Street &h) { EXPECT_EQ(0, h.set("vn0", "SSID=ci")); },
+        [](Street &h) { EXPECT_EQ(0, h.close("apcli0") | h.open("apcli0")); },
+        [](Street &h) { EXPECT_EQ(0, h.set("vn0", "MACRepeaterEn=0")); },
+    };
+    for (const auto deed : deeds) {
+        Street house("MACRepeaterEn=1\n");
+        ASSERT_TRUE(house.join());
+        house.moveIn(2);
+        house.knock();
+        house.qchip.recovery->start();
+        const u8 rf = RF_CAP_5G;
+        VSEnqueueInternalCmd(house.pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf);
+        house.wait(1);
+        deed(house);
+        EXPECT_TRUE(house.isUp());
+        EXPECT_TRUE(house.station("phone").join("ci"));
+    }
 }
 
 // A link has its port before the chip has heard everything about it.
