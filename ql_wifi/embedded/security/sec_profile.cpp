@@ -169,14 +169,18 @@ static void set_passphrase(MBSS_ENTRY &bss, const char *text)
     hand_out_passphrase(&bss.WscControl, text);
 }
 
-// A list of modes may be too short, or a word unknown. Whoever gives a passphrase wants nothing open.
+// A list of modes may be too short, a word unknown, or "OPEN" left from before. Whoever gives a passphrase, and doesn't
+// say that there is no cipher, wants nothing open.
 static void close_with_passphrase(SEC_CONFIG &sec, const char *device, u32 i)
 {
-    if (sec.AuthMode || sec.PairwiseCipher || !sec.PSK[0])
+    const bool silent = !sec.AuthMode && !sec.PairwiseCipher;
+    const bool is_torn = sec.AuthMode & AKM_OPEN && sec.PairwiseCipher & ~(CIPHER_NONE | CIPHER_WEP);
+    if (!sec.PSK[0] || !(silent || is_torn))
         return;
-    LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a passphrase, but no known mode or cipher: WPA2PSK and AES\n", device, i);
+    LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a passphrase, but no mode that takes one: it has WPA2PSK\n", device, i);
     sec.AuthMode = AKM_WPA2PSK;
-    sec.PairwiseCipher = CIPHER_CCMP128;
+    if (silent)
+        sec.PairwiseCipher = CIPHER_CCMP128;
 }
 
 // With one more than a passphrase has, one that is too long is seen to be so.

@@ -55,10 +55,10 @@ static s32 blank_rest(OS_FILE *file, u64 len)
 }
 
 // Over the old text: were that cut off first, a full disk would have neither.
-int write_profile(const char *path, const char *text)
+int write_profile(const char *path, const char *text, bool is_own)
 {
     OS_FILE file;
-    if (const int status = open_file(&file, path, T_O_WRONLY | T_O_CREAT | T_O_NOFOLLOW))
+    if (const int status = open_file(&file, path, T_O_WRONLY | (is_own ? T_O_CREAT | T_O_NOFOLLOW : 0)))
         return status;
 
     u32 len = u32(std::strlen(text));

@@ -264,6 +264,7 @@ TEST(EepromStore, TheAddressIsTheProfilesThenTheModulesThenTheCards)
         {"", "00:51:4c:00:00:02", 0x02},
         {"", "00-51-4C-00-00-02", 0x02},
         {"", "00:51:4c:00:00:0x", 0x10},
+        {"", "01:51:4c:00:00:02", 0x10}, // a group's
         {"", "00:51:4c:00:00:2", 0x10},
         {"", "00:00:00:00:00:00", 0x10},
     };
