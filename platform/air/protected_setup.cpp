@@ -549,19 +549,30 @@ Bytes ProtectedSetup::elements(const Station &)
 }
 
 // Whoever looks for a registrar with a PIN does not say so.
-Bytes ProtectedSetup::probeElements(const Station &)
+Bytes ProtectedSetup::probeElements(const Station &station)
 {
     if (!partner.pin.empty())
         return {};
+    nameAfter(station);
     Bytes body;
     put8(body, VERSION, 0x10);
     put8(body, REQUEST_TYPE, 1);
+    put(body, UUID_E, partner.uuid);
     put16(body, PASSWORD_ID, 4);
     return setupElement(body);
 }
 
+// It keeps the UUID when it becomes somebody else.
+void ProtectedSetup::nameAfter(const Station &station)
+{
+    constexpr std::size_t node = 10;
+    if (!partner.uuid.back())
+        std::copy(station.address().begin(), station.address().end(), partner.uuid.begin() + node);
+}
+
 void ProtectedSetup::associated(Station &station)
 {
+    nameAfter(station);
     partner.own = station.address();
     station.send(ethernet(station.accessPoint(), station.address(), EAPOL, partner.start()));
 }

@@ -103,6 +103,9 @@ class ProtectedSetup final : public Supplicant {
     void associated(Station &) override;
     bool finished() const override { return partner.finished; }
     void eapol(Station &, std::span<const u8> ethernet) override;
+
+  private:
+    void nameAfter(const Station &);
 };
 
 // The board runs until the station is in the network with what it was given, or has given up.

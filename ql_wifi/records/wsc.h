@@ -155,7 +155,8 @@ struct WSC_ELEMENT {
 
 struct WSC_PEER_ENTRY {
     u8 MacAddr[ADDR_LEN];
-    u32 Time; // jiffies, when it was heard last
+    u8 Uuid[16]; // of who pushed a button; zeros: it told none
+    u32 Time;    // jiffies, when it was heard last
 };
 struct WSC_PEER_LIST { // who asked first stands first
     u8 Num;

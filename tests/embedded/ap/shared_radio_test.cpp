@@ -70,6 +70,17 @@ TEST_F(SharedRadio, UsesTheSideThatAllBeaconsName)
     house.air.watcher.complaints.clear(); // of the same
 }
 
+TEST_F(SharedRadio, IsKnownToTheFirmwareWhoeverBringsAnotherSide)
+{
+    ASSERT_EQ(0, house.close("vn0"));
+    ASSERT_EQ(0, house.set("vn0", "HtExtcha=0"));
+    ASSERT_EQ(0, house.open("vn0"));
+    house.wait(3000);
+    ASSERT_EQ(4, house.qchip.state.bands[0].central_channel);
+    for (const MBSS_ENTRY &bss : std::span(house.pAd->ApCfg.MBSSID).first(2))
+        EXPECT_EQ(4, house.qchip.firmware->asked.bsses[bss.wdev.bss_info_argument.BssIndex].centre) << bss.Ssid;
+}
+
 // --- what one interface was told, or brings along, holds for all ------------------------------------------------------
 namespace {
 
@@ -189,6 +200,17 @@ TEST(OneRadio, IsNarrowForAllBesideAClosedChannel)
     EXPECT_EQ(2, house.qchip.state.bands[0].bandwidth);
     house.qchip.firmware->refusals.clear();
     house.air.watcher.complaints.clear(); // of those seconds
+}
+
+// The chip takes twice 80 MHz side by side for 160. The band started again and again, since nobody expected that.
+TEST(OneRadio, KeepsItsStationsOnTwoSegmentsSideBySide)
+{
+    House house("SSID=wide\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=58\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    ASSERT_TRUE(house.station("phone").join("wide"));
+    house.wait(10'000);
+    EXPECT_TRUE(house.station("phone").joined());
+    house.air.watcher.complaints.clear(); // it reckons with one centre
 }
 
 TEST(OneRadio, IsAsWideAsALinkPromises)

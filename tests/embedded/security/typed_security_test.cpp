@@ -64,3 +64,15 @@ TEST(TypedSecurity, IsWhatWasTypedLast)
     house.wait(500);
     EXPECT_FALSE(house.station("stranger").join("b"));
 }
+
+// Its owner opens a network in two steps, each with a restart.
+TEST(TypedSecurity, IsOpenOnceItsCipherIsGone)
+{
+    House house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    for (const char *command : {"AuthMode=OPEN", "SSID=ci", "EncrypType=NONE", "SSID=ci"}) {
+        EXPECT_EQ(0, house.set("vn0", command)) << command;
+        house.wait(1000);
+    }
+    EXPECT_TRUE(house.station("guest").join("ci"));
+}

@@ -88,9 +88,10 @@ TEST(ProtectedSetup, SaysWhatTravelsByTheLetter)
     air::Station phone(air, "phone", {2, 0x57, 0, 0, 0, 1});
     ProtectedSetup button, registrar("12345670", OTHER);
     EXPECT_EQ(hex("DD 0E 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01"), button.elements(phone));
-    EXPECT_EQ(hex("DD 14 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01 10 12 00 02 00 04"), button.probeElements(phone));
-    EXPECT_EQ(hex("DD 28 00 50 F2 04 10 4A 00 01 10 10 41 00 01 01 10 12 00 02 00 04 10 47 00 10"
-                  "5E 70 00 00 00 00 00 00 00 00 00 00 00 00 00 00"),
+    const Bytes uuid = hex("10 47 00 10 5E 70 00 00 00 00 00 00 00 00 02 57 00 00 00 01");
+    EXPECT_EQ(hex("DD 28 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01") + uuid + hex("10 12 00 02 00 04"),
+              button.probeElements(phone));
+    EXPECT_EQ(hex("DD 28 00 50 F2 04 10 4A 00 01 10 10 41 00 01 01 10 12 00 02 00 04") + uuid,
               setupAnnouncement(button.partner));
     const Bytes asks = hex("01 00 00 05 01 07 00 05 01");
     EXPECT_EQ(hex("01 01 00 00"), button.partner.start());

@@ -30,10 +30,6 @@
 #include <cstring>
 
 // --- what a BSS starts with -----------------------------------------------------------------------------------------
-static constexpr u32 CIPHERS_WITH_HANDSHAKE =
-                         CIPHER_TKIP | CIPHER_CCMP128 | CIPHER_CCMP256 | CIPHER_GCMP128 | CIPHER_GCMP256,
-                     GROUP_CIPHERS = CIPHER_WEP | CIPHERS_WITH_HANDSHAKE;
-
 static void APPMFInit(const WDEV *wdev, SEC_CONFIG &sec)
 {
     PMF_CONFIG &pmf = sec.PmfCfg;
@@ -59,9 +55,6 @@ int APSecInit(VSMP_ADAPTER *, WDEV *wdev)
     take_up_wep_keys(&sec);
     if (sec.PairwiseCipher == 0)
         sec.PairwiseCipher = CIPHER_NONE;
-    // Its beacons would ask for a key, and whoever doesn't care get in without one.
-    if (sec.AuthMode == AKM_OPEN && sec.PairwiseCipher & CIPHERS_WITH_HANDSHAKE)
-        sec.AuthMode = AKM_WPA2PSK;
 
     const bool is_wpa = sec.AuthMode & AKM_KIND_WPA;
     if (sec.AuthMode & (AKM_OPEN | AKM_SHARED) && sec.PairwiseCipher & CIPHER_WEP) {
@@ -80,6 +73,10 @@ int APSecInit(VSMP_ADAPTER *, WDEV *wdev)
 }
 
 // --- its group frames -----------------------------------------------------------------------------------------------
+static constexpr u32 CIPHERS_WITH_HANDSHAKE =
+                         CIPHER_TKIP | CIPHER_CCMP128 | CIPHER_CCMP256 | CIPHER_GCMP128 | CIPHER_GCMP256,
+                     GROUP_CIPHERS = CIPHER_WEP | CIPHERS_WITH_HANDSHAKE;
+
 static bool has_secured_station(VSMP_ADAPTER *pAd, const WDEV *wdev, const MAC_TABLE_ENTRY *but)
 {
     for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++) {

@@ -226,7 +226,7 @@ static void read_permanent_address(VSMP_ADAPTER *pAd)
 
 static bool is_given(const char *mac, u8 *addr)
 {
-    return mac && std::strcmp(mac, "00:00:00:00:00:00") != 0 && parse_mac(mac, addr);
+    return mac && std::strcmp(mac, "00:00:00:00:00:00") != 0 && parse_mac(mac, addr) && !(addr[0] & 1);
 }
 
 static void choose_address(VSMP_ADAPTER *pAd, const char *mac)

@@ -35,6 +35,15 @@ int read_profile(const char *path, char *text)
     if (bytes <= 0)
         LOG(LOG_CFG, LOG_ERROR, "Read file \"%s\" failed(errCode=%d)!\n", path, bytes);
     const int closed = close_file(&file, path);
+    if (bytes > 0 && !text[0]) {
+        LOG(LOG_CFG, LOG_ERROR, "\"%s\" holds zeros: it was lost while somebody wrote it\n", path);
+        return STATUS_FAIL;
+    }
+    if (std::strlen(text) < room) // one that was cut has to be seen to be so
+        profile_close_gaps(text);
+    else
+        LOG(LOG_CFG, LOG_ERROR, "\"%s\" is too long: what stands behind its first %d bytes doesn't count\n", path,
+            room);
     return bytes < 0 ? bytes : closed;
 }
 
@@ -55,10 +64,10 @@ static s32 blank_rest(OS_FILE *file, u64 len)
 }
 
 // Over the old text: were that cut off first, a full disk would have neither.
-int write_profile(const char *path, const char *text)
+int write_profile(const char *path, const char *text, bool is_own)
 {
     OS_FILE file;
-    if (const int status = open_file(&file, path, T_O_WRONLY | T_O_CREAT | T_O_NOFOLLOW))
+    if (const int status = open_file(&file, path, T_O_WRONLY | (is_own ? T_O_CREAT | T_O_NOFOLLOW : 0)))
         return status;
 
     u32 len = u32(std::strlen(text));

@@ -31,4 +31,5 @@ constexpr int PROFILE_MISSING = 2;
 
 // The first PROFILE_TEXT_SIZE - 1 bytes of a file, which may be empty. 0, or the status of what went wrong.
 int read_profile(const char *path, char *text);
-int write_profile(const char *path, const char *text); // readable for its owner only
+// Readable for its owner only. The driver's own file is made when it is missing; one of the card's owner may be a link.
+int write_profile(const char *path, const char *text, bool is_own = false);

@@ -231,6 +231,7 @@ bool meet_registrar(VSMP_ADAPTER *pAd, const INCOMING &in)
 }
 
 // Another pushed button: nobody knows whose guest this is. His own counts when message 1 says that he has pushed one.
+// So does whether he is who was heard under another address.
 bool buttons_overlap(VSMP_ADAPTER *pAd, const INCOMING &in)
 {
     WSC_CTRL &wsc = *in.wsc;
@@ -238,7 +239,8 @@ bool buttons_overlap(VSMP_ADAPTER *pAd, const INCOMING &in)
         return false;
     WscPBCSessionOverlapCheck(pAd);
     const WSC_PEER_LIST &pushed = pAd->WscPBCStations;
-    if (pushed.Num == 1 && !os_equal_mem(pushed.Entry[0].MacAddr, wsc.EntryAddr, ADDR_LEN))
+    if (pushed.Num == 1 && !has_uuid(pushed.Entry[0].Uuid) &&
+        !os_equal_mem(pushed.Entry[0].MacAddr, wsc.EntryAddr, ADDR_LEN))
         pAd->WscPBCOverlap = TRUE;
     if (!pAd->WscPBCOverlap)
         return false;
@@ -422,7 +424,7 @@ bool judge_refusal(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
     const u32 state = wsc->WscState;
     const bool has_wep = !is_link(*wsc) && pAd->ApCfg.MBSSID[index_of(*wsc)].wdev.SecConfig.PairwiseCipher & CIPHER_WEP;
     const bool is_guest = wsc->WscActionMode == WSC_REGISTRAR;
-    if (waits_for_guest(*wsc) && (!is_guest || (wsc->WscMode == WSC_PBC_MODE && comes_with_pin(*wsc))))
+    if (waits_for_guest(*wsc) && (!is_guest || (wsc->WscMode == WSC_PBC_MODE) == comes_with_pin(*wsc)))
         return false; // he is not whom it was begun for
     if (state >= WSC_STATE_SENT_M4 && error != setup_locked) {
         give_up_pin(wsc);
@@ -440,7 +442,8 @@ bool judge_refusal(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
         wsc->WscStatus = WSC_STATUS_FAIL;
         return true;
     }
-    return state == WSC_STATE_OFF && wsc->RegData.SelfInfo.ConfigError;
+    const u16 own_error = wsc->RegData.SelfInfo.ConfigError; // after two buttons the other one's time may be over soon
+    return state == WSC_STATE_OFF && own_error && own_error != WSC_ERR_TWO_BUTTONS;
 }
 
 bool take_nack(VSMP_ADAPTER *pAd, const INCOMING &in)

@@ -33,6 +33,7 @@ enum : u8 { // their types, and what else the exchange is fed with
 
 enum : u32 { // results of the parsers beside 0; those up to 18 are configuration errors of the standard
     WSC_ERR_DECRYPTION = 2,
+    WSC_ERR_TWO_BUTTONS = 12,
     WSC_ERR_NO_CREDENTIAL = 15,
     WSC_ERR_RHASH = 18,
     WSC_ERR_NO_MEMORY = 252,

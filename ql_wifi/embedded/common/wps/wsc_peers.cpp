@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/wps/wsc_peers.h"
 
+#include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/frames/frame_header.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
@@ -74,6 +75,7 @@ static void insert(WSC_PEER_LIST &list, const u8 *mac, u32 ticks, u32 most)
         if (list.Num >= most)
             return;
         list.Num++;
+        os_zero_mem(entry, sizeof *entry);
         os_move_mem(entry->MacAddr, mac, ADDR_LEN);
     }
     entry->Time = VSMP_GetCurrentSystemTime(nullptr);
@@ -107,10 +109,30 @@ void WscMaintainPeerList(VSMP_ADAPTER *, WSC_CTRL *wsc)
 }
 
 // --- who pushed a button ---------------------------------------------------------------------------------------------
-void WscPBC_DPID_FromSTA(VSMP_ADAPTER *pAd, const u8 *mac)
+bool has_uuid(const u8 *uuid)
+{
+    return std::any_of(uuid, uuid + sizeof(WSC_PEER_ENTRY::Uuid), [](u8 byte) { return byte != 0; });
+}
+
+void WscPBC_DPID_FromSTA(VSMP_ADAPTER *pAd, const u8 *mac, const u8 *uuid)
 {
     const BhOff off;
-    insert(pAd->WscPBCStations, mac, PUSHED_FOR, BUTTONS_MAX);
+    WSC_PEER_LIST &list = pAd->WscPBCStations;
+    if (!uuid || !has_uuid(uuid))
+        return insert(list, mac, PUSHED_FOR, BUTTONS_MAX);
+    remove_if(list, [uuid](const WSC_PEER_ENTRY &entry) { return os_equal_mem(entry.Uuid, uuid, sizeof entry.Uuid); });
+    insert(list, mac, PUSHED_FOR, BUTTONS_MAX);
+    if (WSC_PEER_ENTRY *entry = find(list, mac); entry != end_of(list))
+        os_move_mem(entry->Uuid, uuid, sizeof entry->Uuid);
+}
+
+bool others_pushed(VSMP_ADAPTER *pAd, const u8 *mac)
+{
+    const BhOff off;
+    WSC_PEER_LIST &list = pAd->WscPBCStations;
+    age(list, PUSHED_FOR);
+    return std::any_of(list.Entry, end_of(list),
+                       [mac](const WSC_PEER_ENTRY &entry) { return !os_equal_mem(entry.MacAddr, mac, ADDR_LEN); });
 }
 
 void WscPBCSessionOverlapCheck(VSMP_ADAPTER *pAd)
@@ -135,18 +157,27 @@ static void note_asker(VSMP_ADAPTER *pAd, const u8 *bssid, const u8 *mac)
     }
 }
 
+static const u8 *uuid_in(std::span<const u8> attributes) // or null
+{
+    for (ATTRIBUTE attribute; next_attribute(attributes, &attribute);)
+        if (attribute.type == WSC_ID_UUID_E && attribute.value.size() == sizeof(WSC_PEER_ENTRY::Uuid))
+            return attribute.value.data();
+    return nullptr;
+}
+
 void WscCheckPeerDPID(VSMP_ADAPTER *pAd, const u8 *frame, std::span<const u8> element)
 {
-    constexpr u32 vendor = 4, to = 4, from = 10; // in the element, and in the frame
-    if (element.size() <= vendor)
+    constexpr u32 vendor = 4, to = 4, from = 10;                    // in the element, and in the frame
+    if (element.size() <= vendor || is_of_this_house(frame + from)) // a link of ours: its button was pushed with ours
         return;
     element = element.subspan(vendor);
+    const u8 *const uuid = uuid_in(element);
     for (ATTRIBUTE attribute; next_attribute(element, &attribute);) {
         if (attribute.type != WSC_ID_DEVICE_PWD_ID || attribute.value.size() != sizeof(be16))
             continue;
         const u32 id = attribute.number();
         if (id == WSC_DPID_PBC) {
-            WscPBC_DPID_FromSTA(pAd, frame + from);
+            WscPBC_DPID_FromSTA(pAd, frame + from, uuid);
             hex_dump("PBC STA:", frame + from, ADDR_LEN);
         } else if (id == WSC_DPID_PIN) {
             note_asker(pAd, frame + to, frame + from);

@@ -20,5 +20,9 @@ void WscClearPeerList(VSMP_ADAPTER *, WSC_PEER_LIST *);
 void WscMaintainPeerList(VSMP_ADAPTER *, WSC_CTRL *); // who was silent for 30 s goes
 int WscApShowPeerList(VSMP_ADAPTER *, char *);
 
-void WscPBC_DPID_FromSTA(VSMP_ADAPTER *, const u8 *mac); // its button was pushed
-void WscPBCSessionOverlapCheck(VSMP_ADAPTER *);          // sets WscPBCOverlap
+// Its button was pushed. Devices look around under other addresses than they join with: the UUID tells that it is the
+// same one. Null or zeros: unknown.
+bool has_uuid(const u8 *uuid);
+void WscPBC_DPID_FromSTA(VSMP_ADAPTER *, const u8 *mac, const u8 *uuid = nullptr);
+bool others_pushed(VSMP_ADAPTER *, const u8 *mac);
+void WscPBCSessionOverlapCheck(VSMP_ADAPTER *); // sets WscPBCOverlap

@@ -124,9 +124,13 @@ u32 take_step(const EXCHANGE &x, const STEP &step)
         return WSC_ERR_RHASH;
     if (step.msg_type == WSC_MSG_M1) {
         if (wsc.WscMode == WSC_PBC_MODE && !comes_with_pin(wsc))
-            WscPBC_DPID_FromSTA(x.pAd, x.entry->Addr);
+            WscPBC_DPID_FromSTA(x.pAd, x.entry->Addr, wsc.RegData.PeerInfo.Uuid);
         if (!knows_password(x.pAd, wsc))
             return put_off(x);
+        if (wsc.WscMode == WSC_PBC_MODE && others_pushed(x.pAd, x.entry->Addr))
+            return WSC_ERR_TWO_BUTTONS;
+        if (wsc.WscMode == WSC_PIN_MODE && !comes_with_pin(wsc)) // message 4 would tell him half of it
+            return WSC_ERR_RHASH;
         WscGetRegDataPIN(&wsc, wsc.WscPinCode, wsc.WscPinCodeLen);
     }
     if (const u32 error = step.answer ? answer(x, step.answer, step.op_code) : 0)
@@ -153,6 +157,7 @@ void registrar_fails(const EXCHANGE &x, u32 error)
         wsc.RegData.SelfInfo.ConfigError = WSC_ERR_DECRYPTION;
     wsc.WscStatus = error == WSC_ERR_EHASH           ? WSC_STATUS_ERR_EHASH
                     : error == WSC_ERR_AUTHENTICATOR ? WSC_STATUS_ERR_AUTHENTICATOR
+                    : error == WSC_ERR_TWO_BUTTONS   ? WSC_STATUS_PBC_SESSION_OVERLAP
                                                      : WSC_STATUS_FAIL;
     WscSendNACK(x.pAd, &wsc);
     x.entry->WscCapable = FALSE;

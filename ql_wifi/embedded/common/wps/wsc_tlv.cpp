@@ -218,10 +218,12 @@ bool take_setting(const WSC_CTRL &wsc, const ATTRIBUTE &attribute, WSC_CREDENTIA
         credential->SsidLength = u32(std::find(value.begin(), value.end(), 0) - value.begin());
         return take_text(wsc, value.first(credential->SsidLength),
                          {reinterpret_cast<u8 *>(credential->Ssid), sizeof credential->Ssid});
-    case WSC_ID_NETWORK_KEY:
-        if (!value.empty())
-            credential->KeyLength = u16(value.size());
-        return take_text(wsc, value, credential->Key);
+    case WSC_ID_NETWORK_KEY: { // some count the 0 behind the text, too
+        const std::span<const u8> key = value.first(value.size() - (!value.empty() && value.back() == 0));
+        if (!key.empty())
+            credential->KeyLength = u16(key.size());
+        return take_text(wsc, key, credential->Key);
+    }
     case WSC_ID_NETWORK_KEY_INDEX:
         take_number(attribute, &credential->KeyIndex);
         return true;

@@ -141,7 +141,7 @@ TEST_F(ApCommands, StationsThatAreNotWantedGoAndStayOut)
 {
     Station &phone = station("phone"), &tablet = station("tablet");
     ASSERT_TRUE(phone.join("ci") && tablet.join("ci"));
-    EXPECT_EQ(0, set("vn0", "ACLAddEntry=02:57:A0:00:00:01;;02-57-A0-00-00-02;02:57:A0:00:00:01"));
+    EXPECT_EQ(0, set("vn0", "ACLAddEntry=02-57-A0-00-00-02;; 02:57:A0:00:00:01 ;02:57:A0:00:00:01"));
     EXPECT_EQ(1u, main.AccessControlList.Num);
     EXPECT_NE(0, set("vn0", "AccessPolicy=3"));
     EXPECT_EQ(0, set("vn0", "AccessPolicy=2"));
@@ -214,6 +214,9 @@ TEST(SilentRadio, IsLeftForTheOtherOne)
         ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
         EXPECT_EQ(0, house.set(device, "RadioOn=0"));
         EXPECT_EQ(0, house.set(device, mode));
-        EXPECT_TRUE(house.station("phone").join(ssid)) << device;
+        Station &phone = house.station("phone");
+        EXPECT_TRUE(phone.join(ssid)) << device;
+        house.stack(device).send(phone.address(), "hello");
+        EXPECT_EQ(Texts{"hello"}, phone.heard()) << device;
     }
 }

@@ -135,6 +135,9 @@ TEST(EepromStore, AMissingFileIsMadeFromTheEfuse)
         card.open("vn0");
         EXPECT_EQ(exists ? Bytes{} : chip::Efuse::defaultImage(0), card.stored(BIN));
     }
+    StoreCard card(4);
+    card.store(BIN, Bytes(EEPROM_SIZE)); // the power went while the file was written
+    EXPECT_EQ(0, card.open("vn0")) << "never again";
 }
 
 // What could not be read for a moment was written anew, without the calibration that the eFuse lacks.
@@ -264,6 +267,7 @@ TEST(EepromStore, TheAddressIsTheProfilesThenTheModulesThenTheCards)
         {"", "00:51:4c:00:00:02", 0x02},
         {"", "00-51-4C-00-00-02", 0x02},
         {"", "00:51:4c:00:00:0x", 0x10},
+        {"", "01:51:4c:00:00:02", 0x10}, // a group's
         {"", "00:51:4c:00:00:2", 0x10},
         {"", "00:00:00:00:00:00", 0x10},
     };

@@ -131,13 +131,26 @@ TEST(FreshStart, TimestampsHaveTheChipsVersionAgain)
 
 TEST(FreshStart, ADeviceThatCouldNotBeMadeComesWithTheNextOpen)
 {
-    House house("BssidNum=3\nSSID=a;b;c\n");
+    House house("BssidNum=3\nSSID=a;b;c\nApCliEnable=1\n");
     house.kernel.faults.register_netdev = true;
     ASSERT_EQ(0, house.open("vn0"));
     house.kernel.faults.register_netdev = false;
     house.close("vn0");
-    EXPECT_EQ(0, house.open("vn0") | house.open("vn1") | house.open("vn2"));
+    EXPECT_EQ(0, house.open("vn0") | house.open("vn1") | house.open("vn2") | house.open("apcli0"));
     EXPECT_TRUE(house.station("phone").join("c"));
+}
+
+TEST(FreshStart, ANetworkThatChangedItsBandHasTheLinkOfTheNewOne)
+{
+    const std::string two_bands = "Default\nDBDC_MODE=1\nBssidNum=3\nChannel=6;6;36\nSSID=a;b;c\nApCliEnable=1;1\n";
+    House house("");
+    for (const char *modes : {"9;9;14", "9;14;14"}) {
+        std::ofstream(std::filesystem::path(house.root) / "etc/wireless/VS5460/VS5460.dat")
+            << two_bands << "WirelessMode=" << modes << '\n';
+        ASSERT_EQ(0, house.open("vn0"));
+        house.close("vn0");
+    }
+    EXPECT_EQ(&house.pAd->ApCfg.ApCliTab[1].wdev, house.pAd->CliLinkMap[1].pCliWdev);
 }
 
 TEST(FreshStart, ALinkThatTheProfileNoLongerHasDoesNotOpen)

@@ -85,6 +85,31 @@ TEST(SetupGuests, GetNowhereInWithAPinThatWasToldSomewhere)
     }
 }
 
+// Phones look around under invented addresses. Somebody else who comes meanwhile is another one, and who says that he
+// comes with a PIN is no exception.
+TEST(SetupGuests, AreKnownUnderAnotherAddress)
+{
+    for (const std::string who : {"phone", "neighbour", "neighbour with a PIN"}) {
+        SetupHouse house;
+        house.pushButton();
+        Station &phone = house.station("phone"), &guest = house.station(who.substr(0, 9));
+        phone.supplicant = std::make_unique<air::ProtectedSetup>();
+        const air::Address own = phone.address();
+        phone.become({0x02, 0xAB, 0, 0, 0, 1});
+        phone.join("nowhere", 500);
+        phone.become(own);
+        auto setup = &guest == &phone ? std::move(phone.supplicant)
+                                      : std::make_unique<air::ProtectedSetup>(who.size() > 9 ? "00000000" : "");
+        const SetupPartner &partner = static_cast<air::ProtectedSetup &>(*setup).partner;
+        guest.seek("ci"); // and tells nobody what for
+        house.kernel.runUntil([&] { return guest.state() == Station::State::Authenticating; }, 1'000'000);
+        guest.supplicant = std::move(setup);
+        house.wait(2000);
+        EXPECT_EQ(who == "phone", partner.learned.has_value()) << who;
+        EXPECT_EQ(who != "phone", house.wsc.WscStatus == WSC_STATUS_PBC_SESSION_OVERLAP && house.wsc.IsSelected) << who;
+    }
+}
+
 // A printer that comes with a PIN has pushed no button: he is refused, and the next one is let in.
 TEST(SetupGuests, ByButtonDoNotPayForOneWithAPin)
 {
@@ -96,6 +121,15 @@ TEST(SetupGuests, ByButtonDoNotPayForOneWithAPin)
         house.meet("printer", std::move(setup));
         EXPECT_TRUE(house.meetGuest("guest", "").finished) << u32(kind);
     }
+}
+
+// Nor has it the PIN who pushed a button, and message 4 would tell him half of it.
+TEST(SetupGuests, ByPinDoNotPayForOneWithAButton)
+{
+    SetupHouse house;
+    house.typePin();
+    EXPECT_EQ(0, std::ranges::count(house.meetGuest("tv", "", 99, 6000).heard, 4));
+    EXPECT_TRUE(house.meetGuest("printer", SetupHouse::PIN).finished);
 }
 
 // A neighbour would like to change the network, and guesses its PIN, on the air or on the wire. Or somebody who knows

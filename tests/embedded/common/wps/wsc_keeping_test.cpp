@@ -199,7 +199,11 @@ TEST(SetupKeeping, AProfileDoesNotGrowWithEachRun)
     const std::string long_name = "a name as long as can be";
     const std::size_t size = size_with(long_name);
     EXPECT_EQ(size, size_with("short"));
+    const std::filesystem::path path = std::filesystem::path(house.root) / Keeping::PROFILE; // kept elsewhere
+    std::filesystem::rename(path, path.parent_path() / "kept.dat");
+    std::filesystem::create_symlink("kept.dat", path);
     EXPECT_EQ(size, size_with(long_name));
+    EXPECT_NE(std::string::npos, house.read().find(long_name));
 }
 
 TEST(SetupKeeping, AWepNetworkKeepsItsKeyAndTheOthersTheirs)

@@ -47,7 +47,8 @@ TEST(SetupOfALink, ByAButtonItFindsTheOneNetwork)
     EXPECT_EQ(0u, house.link.WscControl.WscConfMode);
 }
 
-// One button for the whole house: another card waits for guests meanwhile, and is none for our link.
+// One button for the whole house: another card waits for guests meanwhile, and is none for our link. Nor is the link
+// one of its guests, of whom only one may have pushed a button.
 TEST(SetupOfALink, ByTheHousesButtonItFindsTheOneNextDoor)
 {
     House house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open barley\nWscConfMode=7\nWscConfStatus=2\n",
@@ -62,12 +63,13 @@ TEST(SetupOfALink, ByTheHousesButtonItFindsTheOneNextDoor)
     root.answer = [&](auto eapol) { return partner.answer(eapol); };
     for (const char *device : {"vn0", "vni0", "apcli0"})
         ASSERT_EQ(0, house.open(device));
-    EXPECT_EQ(0, house.set("apcli0", "WscConfMode=1"));
+    EXPECT_EQ(0, house.set("apcli0", "WscConfMode=1") | house.set("vni0", "SSID=guests"));
     for (const char *device : {"vni0", "apcli0"})
         EXPECT_EQ(0, house.set(device, "WscMode=2") | house.set(device, "WscGetConf=1")) << device;
     for (u32 s = 0; s < 60 && !partner.finished; s++)
         house.wait(1000);
     EXPECT_TRUE(partner.finished);
+    EXPECT_TRUE(air::setUp(house.station("guest"), "guests"));
 }
 
 TEST(SetupOfALink, ByItsPinItJoinsTheNetworkThatItWasTold)

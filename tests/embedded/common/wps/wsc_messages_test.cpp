@@ -140,7 +140,8 @@ TEST_F(WscMessages, OneFollowsOnTheOther)
 TEST_F(WscMessages, OfACredentialWhatFitsIsTaken)
 {
     const Bytes index = attribute(WSC_ID_NETWORK_INDEX, {1}), home = attribute(WSC_ID_SSID, text("home")),
-                wep = attribute(WSC_ID_ENCR_TYPE, {0, 2}), aes = attribute(WSC_ID_ENCR_TYPE, {0, 8});
+                wep = attribute(WSC_ID_ENCR_TYPE, {0, 2}), aes = attribute(WSC_ID_ENCR_TYPE, {0, 8}),
+                psk = attribute(WSC_ID_AUTH_TYPE, {0, 0x20});
     Bytes nine;
     for (u32 i = 0; i < 9; i++)
         nine = nine + index + attribute(WSC_ID_SSID, {u8('a' + i)});
@@ -154,6 +155,8 @@ TEST_F(WscMessages, OfACredentialWhatFitsIsTaken)
         {"one in a credential", attribute(WSC_ID_CREDENTIAL, index + home) + aes, 1, "home", "home"},
         {"two", index + home + index + attribute(WSC_ID_SSID, text("new")), 2, "home", "new"},
         {"up to its first 0", attribute(WSC_ID_SSID, hex("68 6F 6D 65 00 78 79")), 0, "home", "home"},
+        {"a key that ends with a 0", home + psk + attribute(WSC_ID_NETWORK_KEY, text("12345678") + Bytes{0}), 0, "home",
+         "home"},
         {"nine", nine, 8, "a", "h"},
         {"one of WEP", index + home + wep + index + home + aes, ~0u, "", ""},
         {"a name of 33 letters", attribute(WSC_ID_SSID, Bytes(33, 'x')), ~0u, "", ""},
