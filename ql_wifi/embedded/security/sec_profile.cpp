@@ -165,6 +165,8 @@ static void read_pmk_cache_period(const PROFILE &p)
 
 static void set_passphrase(MBSS_ENTRY &bss, const char *text)
 {
+    if (!is_passphrase(text, std::strlen(text)))
+        LOG(LOG_CFG, LOG_ERROR, "WPAPSK: a passphrase has 8 to 63 characters, a key 64 hexadecimal digits\n");
     sec_set_passphrase(&bss.wdev.SecConfig, text);
     hand_out_passphrase(&bss.WscControl, text);
 }

@@ -106,6 +106,8 @@ static void read_ssid_list(const PROFILE &p)
 
     if (ap.BssidNum < 2) {
         const std::size_t len = std::strlen(p.value);
+        if (len > SSID_LEN_MAX)
+            LOG(LOG_CFG, LOG_ERROR, "\"%s\" is too long for a name\n", p.value);
         if (len == 0 || len > SSID_LEN_MAX)
             return;
         set_ssid(ap.MBSSID[0], p.value);

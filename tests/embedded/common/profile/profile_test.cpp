@@ -222,6 +222,7 @@ TEST_F(Profile, ASingleFileIsReadAsItWasMeant)
     EXPECT_EQ("3600 3600 ", each([](auto &bss) { return bss.wdev.SecConfig.RekeyInterval; }, 2));
     EXPECT_EQ("60000 60000 ", each([](auto &bss) { return bss.PMKCachePeriod; }, 2));
     EXPECT_EQ("0 2 ", each([](auto &bss) { return bss.AccessControlList.Num; }, 2));
+    EXPECT_TRUE(board.kernel.logged("\"nonsense\" is no address"));
     EXPECT_EQ(0x33, pAd->CurrentAddress[5]);
     EXPECT_EQ("0 1 ", each([](auto &bss) { return bss.wdev.SecConfig.IEEE8021X; }, 2));
     EXPECT_EQ("0 1 ", each([](auto &bss) { return bss.wdev.SecConfig.PmfCfg.Desired_MFPC; }, 2));
