@@ -8,6 +8,7 @@
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/client/apcli_loop.h"
+#include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 #include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
@@ -253,6 +254,7 @@ static void wait_for_link_down(APCLI_ENTRY &link)
 // Its repeater clients go first, one by one.
 static void take_down(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u32 sub_reason)
 {
+    const RestartTurn turn(pAd); // each is waited for by one alone
     each_client_over(pAd, link, [pAd, sub_reason](const Party &client) {
         completion_init(client.client->Done);
         if (ask_to_disconnect(pAd, client.Priv, sub_reason) == STATUS_OK)
