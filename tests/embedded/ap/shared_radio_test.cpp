@@ -70,6 +70,17 @@ TEST_F(SharedRadio, UsesTheSideThatAllBeaconsName)
     house.air.watcher.complaints.clear(); // of the same
 }
 
+TEST_F(SharedRadio, IsKnownToTheFirmwareWhoeverBringsAnotherSide)
+{
+    ASSERT_EQ(0, house.close("vn0"));
+    ASSERT_EQ(0, house.set("vn0", "HtExtcha=0"));
+    ASSERT_EQ(0, house.open("vn0"));
+    house.wait(3000);
+    ASSERT_EQ(4, house.qchip.state.bands[0].central_channel);
+    for (const MBSS_ENTRY &bss : std::span(house.pAd->ApCfg.MBSSID).first(2))
+        EXPECT_EQ(4, house.qchip.firmware->asked.bsses[bss.wdev.bss_info_argument.BssIndex].centre) << bss.Ssid;
+}
+
 // --- what one interface was told, or brings along, holds for all ------------------------------------------------------
 namespace {
 

@@ -141,6 +141,8 @@ static int Set_ApCli_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *text)
     if (model)
         update_att_from_wdev(wdev, const_cast<WDEV *>(&model->wdev));
     start_interface(pAd, link);
+    if (!HcIsBandOff(pAd, wdev) && !ate_running(pAd)) // the radio that it leaves may rest
+        queue_wake(wdev->if_dev);
     LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_WirelessMode_Proc = %d\n", link.ifIndex, wdev->PhyMode);
     LOG(LOG_CLIENT, LOG_OFF, "SupRate[0]=%x\n", wdev->SupRate[0]);
     return WifiSysConfirm(pAd, wdev) == STATUS_OK;

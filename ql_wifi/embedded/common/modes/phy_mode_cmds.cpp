@@ -9,6 +9,7 @@
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/text.h"
 
 #include <algorithm>
@@ -60,6 +61,8 @@ static int take_up(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 mode)
         return TRUE;
     wdev->channel = HcGetChannelByRf(pAd, wmode_2_rfic(mode)); // the radio that it leaves rests, the other one may not
     APStartUpByRf(pAd, wmode_2_rfic(mode));
+    if (!HcIsBandOff(pAd, wdev) && !ate_running(pAd))
+        queue_wake(wdev->if_dev);
     return APConfirmByRf(pAd, wmode_2_rfic(mode));
 }
 

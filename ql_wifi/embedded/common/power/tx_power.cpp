@@ -89,7 +89,8 @@ s8 VSMP_GetTxPwr(VSMP_ADAPTER *pAd, TX_RATE_WORD rate, u8 channel)
 bool tell_power(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const CHANNEL_SWITCH_CFG now = pAd->LastSwitch[HcGetBandByWdev(wdev)];
-    if (!HcIsRadioAcq(wdev) || HcIsBandOff(pAd, wdev) || !HcIsTuned(pAd, wdev) || now.bScan)
+    const bool in_use = HcIsRadioAcq(wdev) || HcServesOthers(pAd, wdev);
+    if (!in_use || HcIsBandOff(pAd, wdev) || !HcIsTuned(pAd, wdev) || now.bScan)
         return true; // the next switch tells it
     pAd->archOps.archSwitchChannel(pAd, now);
     if (is_5g_channel(now.ControlChannel))

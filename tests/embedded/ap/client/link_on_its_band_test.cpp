@@ -296,3 +296,16 @@ TEST(LinkOnItsBand, LooksAfterARadioThatItHasForItself)
         EXPECT_EQ(Texts{"here I am"}, up.heard()) << u32(c.command);
     }
 }
+
+TEST(LinkOnItsBand, LeavesASilentRadioForTheOtherOne)
+{
+    House house(kTwoRadios);
+    RootAp root(house.air, NextDoor::ROOT, 36, {.ssid = "down"});
+    openAll(house, {"vn0", "vn1", "apcli0"});
+    ASSERT_EQ(0, house.set("vn0", "RadioOn=0"));
+    ASSERT_EQ(0, house.set("apcli0", "ApCliWirelessMode=14"));
+    ASSERT_TRUE(joins(house, "apcli0", root, 60));
+    house.stack("apcli0").send(NextDoor::ROOT, "hello");
+    house.wait(50);
+    EXPECT_EQ(Texts{"hello"}, root.heard());
+}

@@ -214,6 +214,9 @@ TEST(SilentRadio, IsLeftForTheOtherOne)
         ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
         EXPECT_EQ(0, house.set(device, "RadioOn=0"));
         EXPECT_EQ(0, house.set(device, mode));
-        EXPECT_TRUE(house.station("phone").join(ssid)) << device;
+        Station &phone = house.station("phone");
+        EXPECT_TRUE(phone.join(ssid)) << device;
+        house.stack(device).send(phone.address(), "hello");
+        EXPECT_EQ(Texts{"hello"}, phone.heard()) << device;
     }
 }

@@ -75,7 +75,7 @@ TEST_F(RadioCommands, CountersBeginAnewAndRunningTotalsGoOn)
 TEST(Power, IsTheTypedOneAtOnce)
 {
     constexpr u8 half = 3; // dB less
-    House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=a;b\n");
+    House house("BssidNum=3\nDBDC_MODE=1\nWirelessMode=9;14;14\nChannel=6;36;36\nSSID=a;b;c\n");
     ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
     house.wait(1000);
     const auto drop = [&](u32 band) { return house.qchip.firmware->asked.bands[band].channel.power_drop; };
@@ -83,6 +83,13 @@ TEST(Power, IsTheTypedOneAtOnce)
         ASSERT_EQ(0, house.set(band ? "vn1" : "vn0", "TxPower=50"));
         EXPECT_EQ(half, drop(band)) << band;
     }
+    house.close("vn1");
+    ASSERT_EQ(0, house.open("vn2"));
+    ASSERT_EQ(0, house.set("vn1", "TxPower=5"));
+    EXPECT_LT(half, drop(1)) << "the radio has another network";
+    ASSERT_EQ(0, house.open("vn1"));
+    ASSERT_EQ(0, house.set("vn1", "TxPower=50"));
+
     // Beacons of 5 GHz tell stations of a constraint, and it is that radio which keeps it.
     std::copy_n("US", 3, house.pAd->CommonCfg.CountryCode);
     house.pAd->RegulatoryClass[0] = 1; // 16 dBm on channel 36
