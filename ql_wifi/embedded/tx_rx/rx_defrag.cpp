@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_header.h"
+#include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
@@ -31,6 +32,7 @@ FRAG_FRAME &fragments_of(VSMP_ADAPTER *pAd, u8 wcid)
 
 void forget_fragments(VSMP_ADAPTER *pAd, u8 wcid)
 {
+    BhOff guard;
     for (FRAG_FRAME &frame : pAd->FragFrame) // two: its port may have changed since
         if (frame.wcid == wcid)
             reset(frame);

@@ -21,4 +21,4 @@ u32 duplicate_slot(const RX_BLK *);
 // the fragment fitted nowhere.
 void VSMPDeFragmentDataFrame(VSMP_ADAPTER *, RX_BLK *);
 FRAG_FRAME &fragments_of(VSMP_ADAPTER *, u8 wcid); // the place where its frames are put together
-void forget_fragments(VSMP_ADAPTER *, u8 wcid);    // of a station that goes
+void forget_fragments(VSMP_ADAPTER *, u8 wcid);    // of a station that goes, or gets a new key

@@ -73,6 +73,9 @@ void log_line(u32 category, u32 level, const char *text, std::span<const kern::A
 
 void assertion_failed(const char *file, int line, const char *expression)
 {
+    const SparingLog sparing; // a stack takes long to print, and who caused one may go on and on
+    if (!SparingLog::wants(expression))
+        return;
     const char *place = std::strstr(file, "ql_wifi/"); // the same wherever the driver was built
     LOG(LOG_ANY, LOG_WARN, "%s:%d assert %s failed\n", place ? place : file, line, expression);
     kern::dump_stack();

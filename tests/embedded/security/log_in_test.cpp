@@ -210,6 +210,29 @@ TEST(LogIn, AnotherOneKeepsAWorkingLink)
     }
 }
 
+// Somebody may have kept a part from before, to put it in front of what follows.
+TEST(LogIn, PartsUnderTwoKeysAreNoFrame)
+{
+    Enterprise house;
+    const auto hear = [&](const char *control, u8 part, const Bytes &body) {
+        Bytes frame = hex(control) + hex("0000");
+        for (const Address &address : {house.phone.accessPoint(), house.phone.address(), house.lan.address()})
+            air::add(frame, address);
+        house.qchip.data->receive(1, frame + Bytes{part, 5} + body, {.key = &house.phone.pairwise});
+        house.wait(1);
+    };
+    house.lan.received();
+    for (const bool another_key : {false, true}) {
+        hear("0845", 0, hex("AAAA03000000 88B5") + Bytes(100, 'a'));
+        if (another_key) {
+            house.ask();
+            house.let_in();
+        }
+        hear("0841", 1, Bytes(100, 'b'));
+        EXPECT_EQ(another_key ? 0u : 1u, house.lan.heard().size());
+    }
+}
+
 // The server may be away for long.
 TEST(LogIn, WhoWasAskedForAnotherOneGetsTheNextGroupKey)
 {

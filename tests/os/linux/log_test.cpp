@@ -1,4 +1,5 @@
 // What anybody near can write into the kernel's log.
+#include "tests/fixtures/bytes.h"
 #include "tests/fixtures/house.h"
 
 #include "platform/air/passphrase.h"
@@ -30,4 +31,21 @@ TEST(Log, FramesThatComeOnAndOnDoNotFillIt)
     house.set("vn0", "Debug=2");
     EXPECT_LE(500u, lines_of_a_second()) << "somebody wants to see them all";
     EXPECT_TRUE(phone.joined());
+}
+
+// A guest's come by way of the bridge.
+TEST(Log, NorDoDatagramsWithNothingInThem)
+{
+    House house;
+    ASSERT_EQ(0, house.open("vn0"));
+    Station &phone = house.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    Stack lan = house.stack("vn0");
+    phone.received();
+    const std::size_t before = house.kernel.log.size();
+    const Bytes header = hex("45000014 00010000 403B0000 01010101 02020202");
+    for (u32 i = 0; i < 100; i++)
+        lan.send(air::ethernet(phone.address(), lan.address(), 0x0800, header));
+    EXPECT_EQ(100u, phone.received().size());
+    EXPECT_GT(1000u, house.kernel.log.size() - before);
 }

@@ -24,8 +24,8 @@ struct IP_GATHER_RECORD {
     ListLink list;
     PacketList packets;
     Datagram of;
-    u16 first_len; // payload of the first fragment
-    u32 created;   // ticks
+    u32 len;     // payload of them all
+    u32 created; // ticks
 };
 
 struct Fragment {
@@ -107,7 +107,6 @@ IP_GATHER_RECORD *begin(VSMP_ADAPTER *pAd, ListLink *head, const Fragment &first
     if (!record)
         return nullptr;
     record->of = first.of;
-    record->first_len = u16(first.len);
     record->created = VSMP_GetCurrentSystemTick(nullptr);
     list_add_head(head, &record->list);
     pAd->IpAssembleNum++;
@@ -148,14 +147,15 @@ int vsmp_IpAssembleHandle(VSMP_ADAPTER *pAd, TR_ENTRY *peer, NDIS_PACKET *pkt, u
         return IP_GATHER_DROPPED;
     }
     packet_list_add_tail(&record->packets, pkt);
+    record->len += fragment.len;
     if (fragment.more) {
         limit(pAd, head);
         return IP_GATHER_TAKEN;
     }
 
-    const u32 expected = fragment.offset / record->first_len + 1;
-    const bool queued =
-        record->packets.Number == expected && vsmp_enq_req(pAd, nullptr, que_idx, peer, FALSE, &record->packets);
+    // By length, not by number: a narrow way may have cut some of them once more.
+    const bool whole = record->len == fragment.offset + fragment.len;
+    const bool queued = whole && vsmp_enq_req(pAd, nullptr, que_idx, peer, FALSE, &record->packets);
     free_record(pAd, record); // and what was not queued
     return queued ? IP_GATHER_TAKEN : IP_GATHER_DROPPED;
 }

@@ -11,6 +11,7 @@
 #include "ql_wifi/embedded/security/wpa/wpa.h"
 #include "ql_wifi/embedded/security/wpa/wpa_install.h"
 #include "ql_wifi/embedded/security/wpa/wpa_keys.h"
+#include "ql_wifi/embedded/tx_rx/rx_defrag.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
@@ -85,6 +86,7 @@ bool install_pairwise_key(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, const MAC_TABLE_EN
     os_move_mem(request.Key, key, sizeof sec->InstalledTK);
     os_move_mem(request.PeerAddr, entry->Addr, ADDR_LEN);
     request.MayStand = was_sent;
+    forget_fragments(pAd, entry->wcid); // what came under the old one is no beginning for anything else
     sec->HasInstalledTK = WPAInstallKey(pAd, &request, is_authenticator);
     os_move_mem(sec->InstalledTK, key, sizeof sec->InstalledTK);
     return sec->HasInstalledTK;

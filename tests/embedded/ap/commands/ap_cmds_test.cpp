@@ -141,7 +141,7 @@ TEST_F(ApCommands, StationsThatAreNotWantedGoAndStayOut)
 {
     Station &phone = station("phone"), &tablet = station("tablet");
     ASSERT_TRUE(phone.join("ci") && tablet.join("ci"));
-    EXPECT_EQ(0, set("vn0", "ACLAddEntry=02:57:A0:00:00:01;;02-57-A0-00-00-02;02:57:A0:00:00:01"));
+    EXPECT_EQ(0, set("vn0", "ACLAddEntry=02-57-A0-00-00-02;; 02:57:A0:00:00:01 ;02:57:A0:00:00:01"));
     EXPECT_EQ(1u, main.AccessControlList.Num);
     EXPECT_NE(0, set("vn0", "AccessPolicy=3"));
     EXPECT_EQ(0, set("vn0", "AccessPolicy=2"));

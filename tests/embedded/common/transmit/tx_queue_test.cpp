@@ -250,6 +250,13 @@ TEST_F(TxQueue, DatagramsLeaveWholeOrNotAtAll)
     EXPECT_EQ(1, send(fragment(1, 2960, 100, false, 7))) << "one is missing: all go";
     EXPECT_EQ(0u, pAd->IpAssembleNum);
 
+    EXPECT_EQ(0, send(fragment(4, 0, 1376, true)));
+    EXPECT_EQ(0, send(fragment(4, 1376, 104, true))) << "a narrow way has cut the fragments once more";
+    EXPECT_EQ(0, send(fragment(4, 1480, 1376, true)));
+    EXPECT_EQ(0, send(fragment(4, 2856, 104, true)));
+    EXPECT_EQ(0, send(fragment(4, 2960, 100, false)));
+    EXPECT_EQ(5u, leave().size());
+
     EXPECT_EQ(1, send(fragment(2, 2400, 2400, false))) << "nobody waits for it";
     EXPECT_EQ(0, send(fragment(2, 1480, 100, false))) << "the first one may have left before any was held";
     EXPECT_EQ(1u, leave().size());
