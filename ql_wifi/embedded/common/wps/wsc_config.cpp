@@ -39,7 +39,8 @@ u32 ssid_len(const WSC_CREDENTIAL &network) { return std::min(network.SsidLength
 // Whoever gives a key and such a cipher wants nothing open, whatever else he says. So it is in a profile, too.
 u16 auth_type(const WSC_CREDENTIAL &network)
 {
-    return network.AuthType == AUTH_OPEN && network.EncrType & ENCR_BOTH ? u16(AUTH_WPA2PSK) : network.AuthType;
+    const bool has_key = network.KeyLength && network.EncrType & ENCR_BOTH;
+    return network.AuthType == AUTH_OPEN && has_key ? u16(AUTH_WPA2PSK) : network.AuthType;
 }
 
 void use_tkip(u16 *encr_type)
