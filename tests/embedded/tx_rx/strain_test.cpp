@@ -146,6 +146,34 @@ TEST(Strain, WithoutMemoryFramesAreLostAndNothingElse)
     }
 }
 
+// A hundred small frames in each big one, and the first big one never comes.
+TEST(Strain, AGuestWhoFillsEachPlaceBehindAGapCostsNobodyElseAFrame)
+{
+    Traffic house(1, "");
+    Station &phone = house.station("phone"), &guest = house.station("guest");
+    ASSERT_TRUE(phone.join("ci") && guest.join("ci"));
+    phone.proposeAgreement(0), guest.proposeAgreement(0);
+    house.wait(20);
+    Stack lan = house.stack("vn0");
+    lan.received();
+    guest.numbers[0]++;
+    const u32 &places = house.pAd->ReorderPool.freelist.count;
+    while (places) {
+        guest.sendTogether(Frames(std::min(places, 100u), air::ethernet(lan.address(), guest.address(), "")), 0);
+        house.kernel.run(500);
+    }
+    air::Frame late;
+    house.air.fate = [&late](const air::Frame &frame) { return late = frame, air::Fate::IsLost; };
+    phone.say(lan.address(), "first");
+    house.air.fate = nullptr;
+    phone.say(lan.address(), "second");
+    house.air.send(phone, late);
+    house.wait(500);
+    Texts heard = lan.heard();
+    std::erase(heard, "");
+    EXPECT_EQ((Texts{"first", "second"}), heard);
+}
+
 TEST(Strain, EachFrameCountsAsSentOrAsDropped)
 {
     Traffic house(1, "FragThreshold=600;600\n");
