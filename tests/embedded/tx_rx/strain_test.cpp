@@ -4,6 +4,7 @@
 
 #include "platform/air/passphrase.h"
 #include "platform/chip/data_path.h"
+#include "platform/chip/firmware.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 
@@ -172,6 +173,23 @@ TEST(Strain, AGuestWhoFillsEachPlaceBehindAGapCostsNobodyElseAFrame)
     Texts heard = lan.heard();
     std::erase(heard, "");
     EXPECT_EQ((Texts{"first", "second"}), heard);
+}
+
+// Each proposal costs an answer of the firmware, which takes its time.
+TEST(Strain, WhoeverProposesAgreementsOnAndOnKeepsNoNewcomerOut)
+{
+    Traffic house(1, "");
+    Station &phone = house.station("phone"), &guest = house.station("guest");
+    ASSERT_TRUE(guest.join("ci"));
+    for (u32 command = 0; command < 256; command++)
+        house.qchip.firmware->treat(u8(command), {.late_us = 1000});
+    for (u32 i = 0; i < 3000 && !phone.joined(); i++) {
+        guest.proposeAgreement(0);
+        house.kernel.run(500);
+        if (i == 1000)
+            phone.seek("ci");
+    }
+    EXPECT_TRUE(phone.joined());
 }
 
 TEST(Strain, EachFrameCountsAsSentOrAsDropped)
