@@ -69,7 +69,7 @@ struct ASKS_AGAIN { // a protected station that was told to: it need not authent
 
 struct AP_CFG {
     u8 BssidNum;
-    u8 IsRestarting; // by a command, on the thread of these
+    u8 IsRestarting; // and on whose behalf: RestartTurn
     MBSS_ENTRY MBSSID[MAX_MBSSID_NUM];
     APCLI_ENTRY ApCliTab[MAX_APCLI_NUM];
     u8 ApCliNum, ApCliInfInit;

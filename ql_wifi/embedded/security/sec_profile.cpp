@@ -165,22 +165,26 @@ static void read_pmk_cache_period(const PROFILE &p)
 
 static void set_passphrase(MBSS_ENTRY &bss, const char *text)
 {
+    if (!is_passphrase(text, std::strlen(text)))
+        LOG(LOG_CFG, LOG_ERROR, "WPAPSK: a passphrase has 8 to 63 characters, a key 64 hexadecimal digits\n");
     sec_set_passphrase(&bss.wdev.SecConfig, text);
     hand_out_passphrase(&bss.WscControl, text);
 }
 
 // A list of modes may be too short, a word unknown, or "OPEN" left from before. Whoever gives a passphrase, and doesn't
-// say that there is no cipher, wants nothing open.
-static void close_with_passphrase(SEC_CONFIG &sec, const char *device, u32 i)
+// say that there is no cipher, wants nothing open. And without a cipher nobody could log in.
+static void complete_modes(SEC_CONFIG &sec, const char *device, u32 i)
 {
     const bool silent = !sec.AuthMode && !sec.PairwiseCipher;
     const bool is_torn = sec.AuthMode & AKM_OPEN && sec.PairwiseCipher & ~(CIPHER_NONE | CIPHER_WEP);
-    if (!sec.PSK[0] || !(silent || is_torn))
-        return;
-    LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a passphrase, but no mode that takes one: it has WPA2PSK\n", device, i);
-    sec.AuthMode = AKM_WPA2PSK;
-    if (silent)
+    if (sec.PSK[0] && (silent || is_torn)) {
+        LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a passphrase, but no mode that takes one: it has WPA2PSK\n", device, i);
+        sec.AuthMode = AKM_WPA2PSK;
+    }
+    if (sec.AuthMode & AKM_KIND_WPA && !sec.PairwiseCipher) {
+        LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a log-in, but no known cipher: it has AES\n", device, i);
         sec.PairwiseCipher = CIPHER_CCMP128;
+    }
 }
 
 // With one more than a passphrase has, one that is too long is seen to be so.
@@ -195,8 +199,12 @@ static void read_passphrases(const PROFILE &p)
     const VALUE_LIST passphrases = read_list(p, "WPAPSK");
     for (u32 i = 0; i < std::min<u32>(passphrases.num, ap.BssidNum); i++)
         set_passphrase(ap.MBSSID[i], passphrases.at[i]);
-    for (u32 i = 0; i < ap.BssidNum; i++)
-        close_with_passphrase(sec_of(p.pAd, i), VN, i);
+    for (u32 i = 0; i < ap.BssidNum; i++) {
+        const SEC_CONFIG &sec = sec_of(p.pAd, i);
+        complete_modes(sec_of(p.pAd, i), VN, i);
+        if (!sec.AuthMode && !sec.PairwiseCipher)
+            LOG(LOG_CFG, LOG_WARN, "I/F(%s%d) has neither AuthMode nor EncrypType: it is open to everybody\n", VN, i);
+    }
 }
 
 void ReadWPAParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *text)
@@ -438,7 +446,7 @@ void ReadApcliSecParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *t
     for (u32 link = 0; link < MAX_APCLI_NUM; link++) { // the second one's keys have a 1 behind their name
         if (read_key(p, KEY_NAME(link ? "ApCliWPAPSK%d" : "ApCliWPAPSK", link), PASSPHRASE_SIZE, KEEP_SPACES))
             sec_set_passphrase(sec(link), value);
-        close_with_passphrase(*sec(link), "apcli", link);
+        complete_modes(*sec(link), "apcli", link);
     }
 
     const VALUE_LIST ids = read_list(p, "ApCliDefaultKeyID");

@@ -134,7 +134,8 @@ inline u32 ask_interface(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxB
         LOG(LOG_RX, LOG_TRACE, "%s()[%d]: drop this packet!\n", "dev_rx_data_frm", __LINE__);
         return 0;
     }
-    if (!pRxBlk->CipherMis) { // else it may be anybody's
+    // What comes in clear may be anybody's. A frame without data always does: quiet phones say with it that they stay.
+    if (!pRxBlk->CipherMis || pRxBlk->pHeader[0] & NO_DATA) {
         if (wdev->rx_ps_handle)
             wdev->rx_ps_handle(pAd, pRxBlk);
         entry->IdleSeconds = 0;

@@ -66,7 +66,7 @@ bool takes_from_root(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, APCLI_ENTRY *lin
     const bool may_be_ours = to_group || clients_are_called_like_hosts(pAd);
     if (may_be_ours && !ApCliHandleRxBroadcastFrame(pAd, pRxBlk, entry))
         return false;
-    if (to_group && comes_twice(pAd, &link->wdev, pRxBlk->Addr3))
+    if (to_group && comes_twice(pAd, &link->wdev, pRxBlk->Addr3, pRxBlk->Addr1))
         return false;
     if (!same_address(pRxBlk->Addr3, link->wdev.if_addr)) {
         link->counters.mcPktsRx += to_group && !is_broadcast(pRxBlk->Addr1);

@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/rings/ring_memory.h"
+#include "ql_wifi/embedded/common/rings/rx_ring.h"
 #include "ql_wifi/embedded/common/start_stop/wf_init.h"
 #include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
@@ -67,10 +68,15 @@ static bool set_up_rings(VSMP_ADAPTER *pAd)
 {
     if (is_closing(pAd))
         return false;
-    VS54XXDMADisable(pAd);
-    if (!AsicWaitPDMAIdle(pAd, 100, 1000))
-        return false;
     constexpr u32 between_attempts = 100; // ms
+    VS54XXDMADisable(pAd);
+    while (!AsicWaitPDMAIdle(pAd, 100, 1000)) { // it may have stalled, and comes free with what the firmware resets
+        msleep(between_attempts);
+        if (is_closing(pAd))
+            return false;
+    }
+    if (pAd->RxRing[1].RingSize) // what the firmware said before this error, say of radar, it says once
+        rx_ring_take_notices(pAd, 1);
     VSMPResetTxRxRingMemory(pAd);
     while (WfHifInit(pAd) != STATUS_OK) { // memory that is short for a while may not end all traffic
         msleep(between_attempts);
@@ -139,8 +145,7 @@ static constexpr SER_STEP kSteps[] = {
     {SER_STAT_STOP_PDMA_DONE, SER_EVENT_REINIT_PDMA, reinit_rings},
     {SER_STAT_REINIT_PDMA_DONE, SER_EVENT_RECOVER_DONE, mac_is_back},
     {SER_STAT_WAIT_RECOVER_DONE, SER_EVENT_RESUME, resume_traffic},
-    // Another error on the way: the firmware begins anew, and waits for this answer alone. A mere repetition of the
-    // last event doesn't come here.
+    // Another error on the way: the firmware begins anew, and waits for this answer alone.
     {SER_STAT_STOP_PDMA_DONE, SER_EVENT_STOP_PDMA, start_again},
     {SER_STAT_REINIT_PDMA_DONE, SER_EVENT_STOP_PDMA, start_again},
     {SER_STAT_WAIT_RECOVER_DONE, SER_EVENT_STOP_PDMA, start_again},
@@ -171,7 +176,7 @@ void VSMP_MAC_RECOVERY(VSMP_ADAPTER *pAd, u32 status)
         return;
     }
     const u32 event = status & SER_EVENT_MASK;
-    if (event == ctl.SerEvent) {
+    if (event == ctl.SerEvent && !(event & SER_EVENT_STOP_PDMA)) { // who stops again has failed again
         LOG(LOG_HW, LOG_ERROR, "%s::ERR! prev state=%x, new stat=%x", __func__, ctl.SerEvent, event);
         return;
     }

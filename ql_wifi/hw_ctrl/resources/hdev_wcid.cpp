@@ -66,10 +66,9 @@ u8 WtcAcquireUcastWcid(HDEV_CFG *cfg, const HDEV_OBJ *obj)
     return WCID_NONE;
 }
 
-// From the top. When there is none, the next one that the chip lets go of is announced.
+// From the top.
 static u8 take_group_entry(WTC_CTRL &ctrl, const HDEV_OBJ *obj)
 {
-    BhLock guard{ctrl.lock};
     for (u32 wcid = WTC_ENTRY_NUM; wcid-- > ctrl.MinMcastWcid;) {
         if (!take_if_free(ctrl, wcid, obj))
             continue;
@@ -78,9 +77,17 @@ static u8 take_group_entry(WTC_CTRL &ctrl, const HDEV_OBJ *obj)
             "wtc_acquire_groupkey_wcid", wcid, obj->Type, obj->OmacIdx, obj->Type);
         return u8(wcid);
     }
-    completion_init(ctrl.McastWaitDone);
-    ctrl.McastWaiting = TRUE;
     return WCID_NONE;
+}
+
+// When there is none, the next one that the chip lets go of is announced. Both bands may wait for theirs.
+static u8 take_or_await_group_entry(WTC_CTRL &ctrl, const HDEV_OBJ *obj)
+{
+    BhLock guard{ctrl.lock};
+    const u8 wcid = take_group_entry(ctrl, obj);
+    if (wcid == WCID_NONE && ctrl.McastWaiting++ == 0)
+        completion_init(ctrl.McastWaitDone);
+    return wcid;
 }
 
 u8 WtcAcquireGroupKeyWcid(HDEV_CFG *cfg, const HDEV_OBJ *obj)
@@ -88,12 +95,14 @@ u8 WtcAcquireGroupKeyWcid(HDEV_CFG *cfg, const HDEV_OBJ *obj)
     if (!obj)
         return no_band(__func__);
     WTC_CTRL &ctrl = cfg->WcidCtrl;
-    const u8 wcid = take_group_entry(ctrl, obj);
+    const u8 wcid = take_or_await_group_entry(ctrl, obj);
     if (wcid != WCID_NONE)
         return wcid;
     LOG(LOG_ANY, LOG_ERROR, "%s: no available wtbl_idx for WDEV_TYPE:%d", __func__, obj->Type);
     if (!wait_for_completion_timeout(ctrl.McastWaitDone, MCAST_WAIT_TICKS))
         LOG_SUB(LOG_CLIENT, LOG_SUB_REPEATER, LOG_ERROR, "(%s) mcast wait can't done.", "wtc_mcast_wait_complete");
+    BhLock guard{ctrl.lock};
+    ctrl.McastWaiting--;
     return take_group_entry(ctrl, obj);
 }
 

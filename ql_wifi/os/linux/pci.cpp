@@ -23,7 +23,6 @@ static constexpr u32 PCI_CONFIG_DEVICE_ID = 0x02, PCI_CONFIG_SUBVENDOR = 0x2C, P
 static constexpr u32 REG_HIF_SYS_REV = 0x4000;
 
 // --- the cards -------------------------------------------------------------------------------------------------
-static constexpr u32 CARD_MAX = 3;
 static const void *adapt_list[CARD_MAX]; // once a card has gone its slot holds the list's own address: no adapter's
 static s32 g_AdapCount;
 
@@ -53,6 +52,12 @@ u32 multi_inf_get_idx(const VSMP_ADAPTER *pAd)
             return idx;
     LOG(LOG_OS, LOG_ERROR, "%s(): failed to find the index in adapt_list!", __func__);
     return CARD_MAX;
+}
+
+VSMP_ADAPTER *multi_inf_adapt(u32 idx)
+{
+    const void *slot = adapt_list[idx];
+    return slot == adapt_list ? nullptr : static_cast<VSMP_ADAPTER *>(const_cast<void *>(slot));
 }
 
 kern::Device *vsmp_get_dev(VSMP_ADAPTER *pAd) { return pAd->OS_Handle->pDev; }

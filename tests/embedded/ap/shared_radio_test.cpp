@@ -202,6 +202,17 @@ TEST(OneRadio, IsNarrowForAllBesideAClosedChannel)
     house.air.watcher.complaints.clear(); // of those seconds
 }
 
+// The chip takes twice 80 MHz side by side for 160. The band started again and again, since nobody expected that.
+TEST(OneRadio, KeepsItsStationsOnTwoSegmentsSideBySide)
+{
+    House house("SSID=wide\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=58\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    ASSERT_TRUE(house.station("phone").join("wide"));
+    house.wait(10'000);
+    EXPECT_TRUE(house.station("phone").joined());
+    house.air.watcher.complaints.clear(); // it reckons with one centre
+}
+
 TEST(OneRadio, IsAsWideAsALinkPromises)
 {
     const std::string alone = "HT_BW=1\nHT_BSSCoexistence=0\n", considerate = "HT_BW=1\nHT_BSSCoexistence=1\n";

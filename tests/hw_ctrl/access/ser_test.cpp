@@ -101,9 +101,12 @@ TEST_F(Ser, RequestsWaitUntilTheChipIsBack)
 // Its firmware begins anew then, and the rest of the first round never comes.
 TEST_F(Ser, AnotherErrorAtAnyMomentOfARecoveryIsMendedToo)
 {
-    for (const u64 us : {50'000, 109'900, 110'100, 112'900, 113'100, 114'100}) {
+    for (const u64 us : {50'000, 109'900, 600'000, 110'100, 112'900, 113'100, 114'100}) {
+        const bool in_first_step = us < 110'000 || us > 120'000;
+        recovery.silent_after = in_first_step ? Recovery::Stop : Recovery::None;
         recovery.start();
         board.kernel.run(us);
+        recovery.silent_after = Recovery::None;
         EXPECT_TRUE(recovers()) << us;
         EXPECT_EQ(ALL, pass()) << us;
     }
@@ -263,13 +266,13 @@ TEST_F(Ser, EachStateTakesItsOwnEventAlone)
     } steps[] = {
         {0x08, SER_STAT_IDLE, 0},
         {0x04, SER_STAT_STOP_PDMA_DONE, 1},
-        {0x04, SER_STAT_STOP_PDMA_DONE, 0},
+        {0x04, SER_STAT_STOP_PDMA_DONE, 1}, // the chip failed again
         {0x10, SER_STAT_STOP_PDMA_DONE, 0},
         {0x08, SER_STAT_REINIT_PDMA_DONE, 2},
         {0x08, SER_STAT_REINIT_PDMA_DONE, 0},
         {0x20, SER_STAT_REINIT_PDMA_DONE, 0},
         {0x08, SER_STAT_REINIT_PDMA_DONE, 0},
-        {0x04, SER_STAT_STOP_PDMA_DONE, 1}, // the chip failed again while it recovered
+        {0x04, SER_STAT_STOP_PDMA_DONE, 1}, // and again while it recovered
         {0x08, SER_STAT_REINIT_PDMA_DONE, 2},
         {0x10, SER_STAT_WAIT_RECOVER_DONE, 8},
         {0x08, SER_STAT_WAIT_RECOVER_DONE, 0},

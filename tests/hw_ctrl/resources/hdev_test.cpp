@@ -188,6 +188,20 @@ TEST_F(Hdev, AWcidIsFreeWhenDriverAndChipHaveLetGo)
     may_fail(WifiSysApLinkDown(pAd, radio.wdev(1)));
     EXPECT_EQ(127, HcAcquireGroupKeyWcid(pAd, wdev));
     EXPECT_LT(kern::now_us() - began, 1000u);
+    // And so does whoever restarts the other band meanwhile.
+    struct Other {
+        VSMP_ADAPTER *pAd;
+        WDEV *wdev;
+        u8 wcid;
+    } other{pAd, radio.wdev(1), 0};
+    const auto asks = [](void *asker) {
+        auto *its = static_cast<Other *>(asker);
+        its->wcid = HcAcquireGroupKeyWcid(its->pAd, its->wdev);
+        return 0;
+    };
+    kern::thread_run(asks, &other, "other band");
     EXPECT_EQ(255, HcAcquireGroupKeyWcid(pAd, wdev));
     EXPECT_GE(kern::now_us() - began, 29'900'000u);
+    radio.run();
+    EXPECT_EQ(255, other.wcid);
 }

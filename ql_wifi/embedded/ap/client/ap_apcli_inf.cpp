@@ -8,6 +8,7 @@
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/client/apcli_loop.h"
+#include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 #include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
@@ -32,6 +33,7 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/os/linux/pci.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/records/rx_blk.h"
@@ -252,6 +254,7 @@ static void wait_for_link_down(APCLI_ENTRY &link)
 // Its repeater clients go first, one by one.
 static void take_down(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u32 sub_reason)
 {
+    const RestartTurn turn(pAd); // each is waited for by one alone
     each_client_over(pAd, link, [pAd, sub_reason](const Party &client) {
         completion_init(client.client->Done);
         if (ask_to_disconnect(pAd, client.Priv, sub_reason) == STATUS_OK)
@@ -442,17 +445,27 @@ bool clients_are_called_like_hosts(const VSMP_ADAPTER *pAd)
 static void leave_address_to_host(VSMP_ADAPTER *pAd, const u8 *host)
 {
     if (clients_are_called_like_hosts(pAd))
-        end_proxy_client(pAd, host, APCLI_DISCONNECT_SUB_REMOVE_STA);
+        each_card([host](VSMP_ADAPTER *card) { end_proxy_client(card, host, APCLI_DISCONNECT_SUB_REMOVE_STA); });
 }
 
-// Null: none did.
-static const WDEV *link_that_sent_as(VSMP_ADAPTER *pAd, const u8 *source)
+static const WDEV *link_of_card_that_sent_as(VSMP_ADAPTER *card, const u8 *source)
 {
-    for (const APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
+    for (const APCLI_ENTRY &link : card->ApCfg.ApCliTab)
         if (link.DevCreated && os_equal_mem(source, link.wdev.if_addr, ADDR_LEN))
             return &link.wdev;
-    const REPT_CLI_ENTRY *client = client_called(pAd, source);
-    return client && has_just_sent(pAd, *client) ? client->wdev : nullptr;
+    const REPT_CLI_ENTRY *client = client_called(card, source);
+    return client && has_just_sent(card, *client) ? client->wdev : nullptr;
+}
+
+// Null: none did. Clients of two cards may have one address: then it was this card's.
+static const WDEV *link_that_sent_as(VSMP_ADAPTER *pAd, const u8 *source)
+{
+    const WDEV *sender = link_of_card_that_sent_as(pAd, source);
+    each_card([&](VSMP_ADAPTER *card) {
+        if (!sender && card != pAd)
+            sender = link_of_card_that_sent_as(card, source);
+    });
+    return sender;
 }
 
 int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, MAC_TABLE_ENTRY *root)
@@ -475,15 +488,20 @@ int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, MAC_TABLE_ENT
     return may_be_host;
 }
 
+static void notice_station_next_door(VSMP_ADAPTER *card, const u8 *source)
+{
+    MAC_TABLE_ENTRY *station = MacTableLookup(card, source);
+    if (!station || station->EntryType != ENTRY_TYPE_STA_CLIENT || station->IsNextDoor)
+        return;
+    const REPT_CLI_ENTRY *client = client_called(card, source);
+    if (client && has_just_sent(card, *client)) // over one link, and heard over the other
+        return;
+    station->IsNextDoor = TRUE;
+    leave_address_to_host(card, source);
+}
+
 void notice_who_is_next_door(VSMP_ADAPTER *pAd, const u8 *source)
 {
     hear_next_door(pAd, source);
-    MAC_TABLE_ENTRY *station = MacTableLookup(pAd, source);
-    if (!station || station->EntryType != ENTRY_TYPE_STA_CLIENT || station->IsNextDoor)
-        return;
-    const REPT_CLI_ENTRY *client = client_called(pAd, source);
-    if (client && has_just_sent(pAd, *client)) // over one link, and heard over the other
-        return;
-    station->IsNextDoor = TRUE;
-    leave_address_to_host(pAd, source);
+    each_card([source](VSMP_ADAPTER *card) { notice_station_next_door(card, source); });
 }

@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
+#include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
@@ -494,6 +495,7 @@ void RepeaterCtrlInit(VSMP_ADAPTER *pAd)
 
 static void end_all_clients(VSMP_ADAPTER *pAd)
 {
+    const RestartTurn turn(pAd);
     for (u32 i = 0; i < MAX_REPT_CLI_NUM; i++) {
         REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i];
         if (!client.CliInUse)

@@ -5,103 +5,172 @@
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/os/linux/pci.h"
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>
 #include <iterator>
+#include <span>
 
-static bool are_two(const VSMP_ADAPTER *pAd)
+// A bridge joins the links of all cards. What they know together stands in the record of the first one.
+static Repeater &house_of(VSMP_ADAPTER *pAd)
 {
-    return std::ranges::all_of(pAd->ApCfg.ApCliTab, [](const APCLI_ENTRY &link) { return link.bValid; });
+    VSMP_ADAPTER *first = nullptr;
+    each_card([&](VSMP_ADAPTER *card) { first = first ? first : card; });
+    return first ? *first : *pAd;
+}
+
+static bool are_two()
+{
+    s64 links = 0;
+    each_card([&](const VSMP_ADAPTER *card) {
+        links += std::ranges::count_if(card->ApCfg.ApCliTab, [](const APCLI_ENTRY &link) { return link.bValid; });
+    });
+    return links > 1;
 }
 
 // Anybody can say so in a link's name, and networks may part: what is for all has to come back again and again.
-bool links_meet(const VSMP_ADAPTER *pAd)
+bool links_meet(VSMP_ADAPTER *pAd)
 {
     constexpr s32 patience = 60 * OS_HZ;
-    const bool is_lost = pAd->UnheardSince && s32(VSMP_GetCurrentSystemTime(nullptr) - pAd->UnheardSince) > patience;
-    return pAd->LinksMeet && are_two(pAd) && !is_lost;
+    const Repeater &house = house_of(pAd);
+    const bool is_lost = house.UnheardSince && s32(VSMP_GetCurrentSystemTime(nullptr) - house.UnheardSince) > patience;
+    return house.LinksMeet && !is_lost && are_two();
 }
 
 void notice_that_links_meet(VSMP_ADAPTER *pAd)
 {
+    Repeater &house = house_of(pAd);
     if (!links_meet(pAd)) // what came over them until now may have been our own
-        os_zero_mem(pAd->HeardNextDoor, sizeof pAd->HeardNextDoor);
-    pAd->LinksMeet = TRUE;
-    pAd->UnheardSince = 0;
+        os_zero_mem(house.HeardNextDoor, sizeof house.HeardNextDoor);
+    house.LinksMeet = TRUE;
+    house.UnheardSince = 0;
 }
 
 void note_sent_to_all(VSMP_ADAPTER *pAd)
 {
-    if (!pAd->UnheardSince)
-        pAd->UnheardSince = VSMP_GetCurrentSystemTime(nullptr) | 1;
+    u32 &since = house_of(pAd).UnheardSince;
+    if (!since)
+        since = VSMP_GetCurrentSystemTime(nullptr) | 1;
 }
 
-static HEARD_NEXT_DOOR &place_of(VSMP_ADAPTER *pAd, const u8 *addr)
+// --- who was heard ------------------------------------------------------------------------------------------------------
+constexpr u32 ALIKE = 4; // so many whose addresses fall together
+
+static std::span<HEARD_NEXT_DOOR> places_of(VSMP_ADAPTER *pAd, const u8 *addr)
 {
-    return pAd->HeardNextDoor[(addr[3] ^ addr[4] ^ addr[5]) % std::size(pAd->HeardNextDoor)];
+    const std::span<HEARD_NEXT_DOOR> all = house_of(pAd).HeardNextDoor;
+    return all.subspan((addr[3] ^ addr[4] ^ addr[5]) * ALIKE % all.size(), ALIKE);
 }
 
+// Whoever came last stands first.
 static HEARD_NEXT_DOOR &place_for(VSMP_ADAPTER *pAd, const u8 *source)
 {
-    HEARD_NEXT_DOOR &heard = place_of(pAd, source);
-    if (!same_address(heard.Addr, source))
-        os_zero_mem(&heard, sizeof heard);
-    os_move_mem(heard.Addr, source, ADDR_LEN);
-    return heard;
+    const std::span<HEARD_NEXT_DOOR> places = places_of(pAd, source);
+    for (HEARD_NEXT_DOOR &heard : places)
+        if (same_address(heard.Addr, source))
+            return heard;
+    std::ranges::move_backward(places.first(ALIKE - 1), places.end());
+    os_zero_mem(&places[0], sizeof places[0]);
+    os_move_mem(places[0].Addr, source, ADDR_LEN);
+    return places[0];
 }
 
 void hear_next_door(VSMP_ADAPTER *pAd, const u8 *source)
 {
-    if (are_two(pAd))
+    if (are_two())
         place_for(pAd, source).At = VSMP_GetCurrentSystemTime(nullptr);
-}
-
-bool comes_twice(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *source)
-{
-    if (!links_meet(pAd))
-        return false;
-    HEARD_NEXT_DOOR &heard = place_for(pAd, source);
-    const u32 now = VSMP_GetCurrentSystemTime(nullptr);
-    if (heard.ToAllAt && heard.Link != link->func_idx && now - heard.ToAllAt < OS_HZ)
-        return true;
-    heard.Link = u8(link->func_idx);
-    heard.ToAllAt = now;
-    return false;
 }
 
 bool lives_next_door(VSMP_ADAPTER *pAd, const u8 *addr)
 {
-    if (!are_two(pAd))
-        return false;
-    const HEARD_NEXT_DOOR &heard = place_of(pAd, addr); // the bridge passes a frame on at once
-    return same_address(heard.Addr, addr) && VSMP_GetCurrentSystemTime(nullptr) - heard.At < OS_HZ;
+    const u32 now = VSMP_GetCurrentSystemTime(nullptr);
+    const auto has_just_spoken = [&](const HEARD_NEXT_DOOR &heard) { // the bridge passes a frame on at once
+        return heard.At && same_address(heard.Addr, addr) && now - heard.At < OS_HZ;
+    };
+    return are_two() && std::ranges::any_of(places_of(pAd, addr), has_just_spoken);
 }
 
-static const WDEV *link_of_host(VSMP_ADAPTER *pAd, const u8 *host)
+// A frame for all: another link had one of this sender just now.
+static bool has_passed_another(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *source)
 {
-    const REPT_CLI_ENTRY *client =
-        pAd->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(pAd, TRUE, host, TRUE) : nullptr;
-    if (client)
-        return client->wdev;
-    const MAC_TABLE_ENTRY *station = MacTableLookup(pAd, host);
+    HEARD_NEXT_DOOR &heard = place_for(pAd, source);
+    const u32 now = VSMP_GetCurrentSystemTime(nullptr);
+    const u8 number = u8(MAX_APCLI_NUM * multi_inf_get_idx(pAd) + link->func_idx);
+    if (heard.ToAllAt && heard.Link != number && now - heard.ToAllAt < OS_HZ)
+        return true;
+    heard.Link = number;
+    heard.ToAllAt = now;
+    return false;
+}
+
+// --- whether a bridge joins them ----------------------------------------------------------------------------------------
+// Without one each link has an address or hosts of its own, and all that is for all is for them, too.
+static bool are_bridged(VSMP_ADAPTER *pAd)
+{
+    constexpr s32 patience = 300 * OS_HZ;
+    const u32 at = house_of(pAd).BridgedAt;
+    return at && s32(VSMP_GetCurrentSystemTime(nullptr) - at) < patience;
+}
+
+static void look_for_bridge(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *source)
+{
+    if (are_two() && (lives_next_door(pAd, source) || has_passed_another(pAd, link, source)))
+        house_of(pAd).BridgedAt = VSMP_GetCurrentSystemTime(nullptr) | 1;
+}
+
+// One sender's films may come over different links: an access point sends each where somebody watches it.
+bool comes_twice(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *source, const u8 *group)
+{
+    if (!links_meet(pAd) || !are_bridged(pAd))
+        return false;
+    u8 stream[ADDR_LEN]; // what is for everybody goes by the sender alone
+    for (u32 i = 0; i < ADDR_LEN; i++)
+        stream[i] = source[i] ^ u8(~group[i]);
+    return has_passed_another(pAd, link, stream);
+}
+
+// Null: it has none, or that link is down.
+static const WDEV *link_of_station(VSMP_ADAPTER *card, const u8 *host)
+{
+    const MAC_TABLE_ENTRY *station = MacTableLookup(card, host);
     const bool is_ours = station && station->EntryType == ENTRY_TYPE_STA_CLIENT;
-    const WDEV *of_bss = is_ours && station->func_tb_idx < std::size(pAd->CliLinkMap)
-                             ? pAd->CliLinkMap[station->func_tb_idx].pCliWdev
+    const WDEV *of_bss = is_ours && station->func_tb_idx < std::size(card->CliLinkMap)
+                             ? card->CliLinkMap[station->func_tb_idx].pCliWdev
                              : nullptr;
-    return of_bss ? of_bss : &pAd->ApCfg.ApCliTab[0].wdev;
+    return of_bss && card->ApCfg.ApCliTab[of_bss->func_idx % MAX_APCLI_NUM].bValid ? of_bss : nullptr;
+}
+
+// Whichever link asks, the answer is the same.
+static const WDEV *link_of_host(const u8 *host)
+{
+    const WDEV *of_client = nullptr, *of_bss = nullptr, *first = nullptr;
+    each_card([&](VSMP_ADAPTER *card) {
+        const REPT_CLI_ENTRY *client =
+            card->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(card, TRUE, host, TRUE) : nullptr;
+        if (client && !of_client)
+            of_client = client->wdev;
+        if (!of_bss)
+            of_bss = link_of_station(card, host);
+        for (const APCLI_ENTRY &link : card->ApCfg.ApCliTab)
+            if (link.bValid && !first)
+                first = &link.wdev;
+    });
+    return of_client ? of_client : of_bss ? of_bss : first;
 }
 
 bool is_for_link(VSMP_ADAPTER *pAd, const WDEV *link, const NDIS_PACKET *pkt)
 {
     const u8 *source = pkt->data + ADDR_LEN;
-    if (!links_meet(pAd) || same_address(source, link->if_addr)) // without a bridge each link speaks for itself
-        return true;
-    if (lives_next_door(pAd, source))
-        return false;
     const bool to_group = pkt->data[0] & 1;
-    return !to_group || link_of_host(pAd, source) == link;
+    if (same_address(source, link->if_addr))
+        return true;
+    if (to_group)
+        look_for_bridge(pAd, link, source);
+    if (!links_meet(pAd) || !are_bridged(pAd))
+        return true;
+    return !lives_next_door(pAd, source) && (!to_group || link_of_host(source) == link);
 }
 
 // --- two repeaters of one name -----------------------------------------------------------------------------------------

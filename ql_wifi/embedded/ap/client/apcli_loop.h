@@ -1,5 +1,6 @@
-// Both links may lead to one network, say to the two radios of one router. A bridge over both would send in circles,
-// and tell those next door that their own neighbours live with us. Two repeaters that join each other do so, too.
+// Two links, also of two cards, may lead to one network, say to the two radios of one router. A bridge over both would
+// send in circles, and tell those next door that their own neighbours live with us. Two repeaters that join each other
+// do so, too.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -9,12 +10,12 @@ struct VSMP_ADAPTER;
 struct WDEV;
 
 void notice_that_links_meet(VSMP_ADAPTER *); // one has heard what the other sent
-bool links_meet(const VSMP_ADAPTER *);
+bool links_meet(VSMP_ADAPTER *);
 void note_sent_to_all(VSMP_ADAPTER *);
 void hear_next_door(VSMP_ADAPTER *, const u8 *source); // somebody's frame came over a link
 bool lives_next_door(VSMP_ADAPTER *, const u8 *addr);  // and is on its way over the other one
 // A frame for all: the other link has brought it, or soon will. A host that is asked twice answers under two addresses.
-bool comes_twice(VSMP_ADAPTER *, const WDEV *link, const u8 *source);
+bool comes_twice(VSMP_ADAPTER *, const WDEV *link, const u8 *source, const u8 *group);
 // False: another link takes it, or it has come from there.
 bool is_for_link(VSMP_ADAPTER *, const WDEV *link, const NDIS_PACKET *);
 

@@ -21,6 +21,7 @@
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/task.h"
 #include "ql_wifi/os/linux/time.h"
 
 #include <cstring>
@@ -52,8 +53,29 @@ static bool will_start(const VSMP_ADAPTER *pAd, const WDEV *wdev)
     return moves || IsHcRadioCurStatOffByWdev(wdev);
 }
 
+// Commands that are asked for come one by one, and so do those of the queue's thread.
+enum : u8 { NOBODYS_TURN, TURN_OF_QUEUE, TURN_OF_COMMAND };
+
+RestartTurn::RestartTurn(VSMP_ADAPTER *pAd)
+    : whose(pAd->ApCfg.IsRestarting), mine(is_current(pAd->CmdQ.task) ? TURN_OF_QUEUE : TURN_OF_COMMAND)
+{
+    constexpr u32 step_ms = 10;
+    const u32 longest_ms = mine == TURN_OF_QUEUE ? 3000 : 10'000; // radar does not wait any longer
+    for (u32 ms = 0; whose != NOBODYS_TURN && whose != mine && ms < longest_ms; ms += step_ms)
+        msleep(step_ms);
+    outermost = whose != mine;
+    whose = mine;
+}
+
+RestartTurn::~RestartTurn()
+{
+    if (outermost && whose == mine)
+        whose = NOBODYS_TURN;
+}
+
 int restart_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
+    const RestartTurn turn(pAd);
     const u8 rf = wmode_2_rfic(wdev->PhyMode);
     if (will_start(pAd, wdev))
         return TRUE;
@@ -66,6 +88,7 @@ int restart_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
 
 int restart_bss(VSMP_ADAPTER *pAd, u32 idx)
 {
+    const RestartTurn turn(pAd);
     WDEV *wdev = &pAd->ApCfg.MBSSID[idx].wdev;
     if (will_start(pAd, wdev))
         return TRUE;

@@ -7,6 +7,19 @@ struct MBSS_ENTRY;
 struct VSMP_ADAPTER;
 struct WDEV;
 
+// A restart sleeps in the middle, where none of another thread may begin: it waits for its turn, but not for ever. One
+// within another is part of it.
+class RestartTurn {
+  public:
+    explicit RestartTurn(VSMP_ADAPTER *);
+    ~RestartTurn();
+
+  private:
+    u8 &whose;
+    const u8 mine;
+    bool outermost;
+};
+
 // All BSSs of its band take up their settings, or will by themselves soon. FALSE: the firmware did not take them all.
 // May sleep.
 int restart_band_of(VSMP_ADAPTER *, const WDEV *);

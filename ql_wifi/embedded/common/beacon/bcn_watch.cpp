@@ -58,8 +58,10 @@ static void report_miss(VSMP_ADAPTER *pAd, u8 band, const char *name, u32 misses
 static bool is_alive(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const CHANNEL_SWITCH_CFG &radio = pAd->LastSwitch[HcGetBandByWdev(wdev)];
-    const bool tuned = !radio.ControlChannel || (radio.ControlChannel == channel_in_use(pAd, wdev->channel) &&
-                                                 radio.Bw == HcGetBw(pAd, wdev)); // as its beacons promise
+    const auto width = [](u8 bw) { return std::min<u8>(bw, BW_160); }; // of which 80+80 MHz side by side are one
+    const bool tuned =
+        !radio.ControlChannel || (radio.ControlChannel == channel_in_use(pAd, wdev->channel) &&
+                                  width(radio.Bw) == width(HcGetBw(pAd, wdev))); // as its beacons promise
     return wdev->DevInfo.Acked && wdev->bss_info_argument.State != BSS_INFO_STATE_ACTIVE && tuned;
 }
 

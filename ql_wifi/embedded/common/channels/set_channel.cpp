@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
+#include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/radar/dfs_choice.h"
@@ -217,6 +218,7 @@ int vsmp_set_channel(VSMP_ADAPTER *pAd, WDEV *wdev, u8 channel)
         LOG(LOG_CFG, LOG_ERROR, "%s: wdev == NULL!\n", __func__);
         return FALSE;
     }
+    const RestartTurn turn(pAd);
     pAd->ChannelSetBusy = TRUE;
     const int moves = set_channel(pAd, wdev, channel);
     pAd->ChannelSetBusy = FALSE;

@@ -260,6 +260,7 @@ int dump_cr4_pdma_debug_probe(VSMP_ADAPTER *pAd, char *)
 
 int switch_radio_of(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
 {
+    const RestartTurn turn(pAd);
     constexpr const char *who = "Set_RadioOn_Proc";
     pAd->ATECtrl.Band[HcGetBandByWdev(wdev)].RadioWasOff = FALSE; // the end of a test leaves it as it is told here
     if (pAd->LowPower && !wanted)

@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
 
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/modes/ht.h"
@@ -33,10 +34,13 @@ int set_extcha_for_wdev(VSMP_ADAPTER *pAd, WDEV *wdev, u8 above)
     return TRUE;
 }
 
-// Who joins others takes them nowhere, and is as wide as their channel lets it be.
-static bool may_stay(VSMP_ADAPTER *pAd, WDEV *wdev, u8 channel)
+// Who joins others takes them nowhere, and is as wide as their channel lets it be. So is who would go where radar was.
+static bool may_stay(VSMP_ADAPTER *pAd, WDEV *wdev, u8 channel, u8 other)
 {
-    return IsChannelInList(pAd, channel) && (HcServesOthers(pAd, wdev) || !WrapDfsByPassChannel(pAd, wdev, channel));
+    const bool is_other_closed =
+        pAd->CommonCfg.IEEE80211H && is_block_closed(pAd, other, BW_20) && !is_block_closed(pAd, channel, BW_20);
+    return IsChannelInList(pAd, channel) &&
+           (HcServesOthers(pAd, wdev) || is_other_closed || !WrapDfsByPassChannel(pAd, wdev, channel));
 }
 
 void VSMPSetPhyMode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 phy_mode)
@@ -47,8 +51,9 @@ void VSMPSetPhyMode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 phy_mode)
         return;
     }
     BuildChannelList(pAd);
-    if (channel != 0 && !may_stay(pAd, wdev, channel)) { // 0: still to be chosen
-        channel = GetFirstChByPhyMode(pAd, phy_mode);
+    const u8 first = GetFirstChByPhyMode(pAd, phy_mode);
+    if (channel != 0 && !may_stay(pAd, wdev, channel, first)) { // 0: still to be chosen
+        channel = first;
         LOG(LOG_CFG, LOG_ERROR, "%s(): channel out of range, use first ch=%d\n", __func__, channel);
         if (HcUpdateChannel(pAd, channel) == 0)
             remember_channel(pAd, channel); // the others of the band come along

@@ -38,6 +38,7 @@ static bool shares_band(u8 mode, u8 other) { return wmode_2_rfic(mode) & wmode_2
 
 static int take_up(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 mode)
 {
+    const RestartTurn turn(pAd);
     WDEV *wdev = &bss->wdev;
     const u8 old_mode = wdev->PhyMode, old_rf = wmode_2_rfic(old_mode), both = old_rf | wmode_2_rfic(mode);
     if (is_open(*bss)) {

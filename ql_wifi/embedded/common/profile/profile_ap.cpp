@@ -279,8 +279,12 @@ static void fill_access_list(ACCESS_CONTROL_LIST &list, char *value)
     for (char *token = rstrtok(value, ";"); token; token = rstrtok(nullptr, ";")) {
         u8 addr[ADDR_LEN];
         trim_end(token);
-        if (!parse_mac(skip_blanks(token), addr))
+        token = skip_blanks(token);
+        if (!parse_mac(token, addr)) {
+            if (*token)
+                LOG(LOG_CFG, LOG_ERROR, "AccessControlList: \"%s\" is no address\n", token);
             continue;
+        }
         if (list.Num == MAX_NUM_OF_ACL_LIST) {
             LOG(LOG_CFG, LOG_WARN, "The AccessControlList is full, and no more entry can join the list!\n");
             LOG(LOG_CFG, LOG_WARN, "The last entry of ACL is %02x:%02x:%02x:%02x:%02x:%02x\n", addr[0], addr[1],

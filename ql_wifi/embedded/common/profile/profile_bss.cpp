@@ -106,6 +106,8 @@ static void read_ssid_list(const PROFILE &p)
 
     if (ap.BssidNum < 2) {
         const std::size_t len = std::strlen(p.value);
+        if (len > SSID_LEN_MAX)
+            LOG(LOG_CFG, LOG_ERROR, "\"%s\" is too long for a name\n", p.value);
         if (len == 0 || len > SSID_LEN_MAX)
             return;
         set_ssid(ap.MBSSID[0], p.value);
@@ -182,6 +184,13 @@ static s32 set_wireless_mode(VSMP_ADAPTER *pAd, u32 idx, char *text)
     return VS_CfgSetWirelessMode(pAd, text, &ap.MBSSID[0].wdev);
 }
 
+static void keep_band_of_channel(WDEV &wdev)
+{
+    const u8 modes = wdev.PhyMode & (is_5g_channel(wdev.channel) ? WMODE_5G : WMODE_2G);
+    if (modes)
+        wdev.PhyMode = modes;
+}
+
 static void wireless_modes(const PROFILE &p, const PROFILE_KEY &row)
 {
     each_bss(p, row);
@@ -190,6 +199,9 @@ static void wireless_modes(const PROFILE &p, const PROFILE_KEY &row)
     for (u32 i = 1; i < ap.BssidNum; i++)
         if (ap.MBSSID[i].wdev.PhyMode == 0)
             ap.MBSSID[i].wdev.PhyMode = ap.MBSSID[0].wdev.PhyMode;
+    if (p.pAd->CommonCfg.dbdc_mode) // a mode of both bands is that of the channel's: each band has a radio
+        for (u32 i = 0; i < ap.BssidNum; i++)
+            keep_band_of_channel(ap.MBSSID[i].wdev);
     LOG(LOG_CFG, LOG_TRACE, "PhyMode=%d\n", ap.MBSSID[ap.BssidNum - 1].wdev.PhyMode);
 }
 

@@ -35,6 +35,15 @@ int read_profile(const char *path, char *text)
     if (bytes <= 0)
         LOG(LOG_CFG, LOG_ERROR, "Read file \"%s\" failed(errCode=%d)!\n", path, bytes);
     const int closed = close_file(&file, path);
+    if (bytes > 0 && !text[0]) {
+        LOG(LOG_CFG, LOG_ERROR, "\"%s\" holds zeros: it was lost while somebody wrote it\n", path);
+        return STATUS_FAIL;
+    }
+    if (std::strlen(text) < room) // one that was cut has to be seen to be so
+        profile_close_gaps(text);
+    else
+        LOG(LOG_CFG, LOG_ERROR, "\"%s\" is too long: what stands behind its first %d bytes doesn't count\n", path,
+            room);
     return bytes < 0 ? bytes : closed;
 }
 

@@ -41,6 +41,26 @@ bool profile_has_marker(const char *text)
     return *line == '#' || line[std::strcspn(line, "=\n")] != '=';
 }
 
+void profile_close_gaps(char *text)
+{
+    char *to = text;
+    for (const char *line = text; *line;) {
+        const char *key = skip_blanks(line);
+        const char *key_end = key + std::strspn(key, "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_");
+        const char *sign = skip_blanks(key_end);
+        if (key_end > key && *sign == '=') {
+            to = std::copy(key, key_end, to);
+            *to++ = '=';
+            line = sign > key_end ? skip_blanks(sign + 1) : sign + 1;
+        }
+        const char *next = line + std::strcspn(line, "\n");
+        next += *next == '\n';
+        to = std::copy(line, next, to);
+        line = next;
+    }
+    *to = 0;
+}
+
 // The key's next line that begins behind "from"; null when there is none.
 static const char *find_line(const char *key, const char *from)
 {

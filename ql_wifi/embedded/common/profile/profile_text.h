@@ -21,6 +21,7 @@ enum : u8 { KEEP_SPACES = 0, TRIM = 1 }; // in front of a value; tabs are always
 
 const char *VSMPFindSection(const char *text); // where keys begin; null without a marker
 bool profile_has_marker(const char *text);     // that isn't a piece of a key: else those in front of it are lost
+void profile_close_gaps(char *text);           // "SSID = ci" becomes "SSID=ci"
 
 // 1: found. A longer value is cut to the buffer, and an absent key leaves it as it is.
 int VSMPGetKeyParameter(const char *key, char *dest, u32 size, const char *text, u8 trim);

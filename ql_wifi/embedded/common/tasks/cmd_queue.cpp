@@ -156,12 +156,11 @@ static int restart_after_radar(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
 template <int (*Handler)(VSMP_ADAPTER *, CMDQ_ELEM *)>
 static int while_up(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
-    if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED))
+    const auto is_up = [pAd] { return flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED); };
+    if (!is_up())
         return 0;
-    pAd->ApCfg.IsRestarting = TRUE;
-    const int status = Handler(pAd, cmd);
-    pAd->ApCfg.IsRestarting = FALSE;
-    return status;
+    const RestartTurn turn(pAd);
+    return is_up() ? Handler(pAd, cmd) : 0;
 }
 
 // Rows live beside their handlers: a file brings its own array, which ends with a row of CMDTHREAD_END.

@@ -15,6 +15,7 @@ namespace {
 
 const std::string kTwoRadios = "DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=low\nSSID2=high\n"
                                "ApCliEnable=1;1\nApCliSsid=down;up\nApCliWirelessMode=9;14\nHT_BSSCoexistence=0\n";
+const std::string kOneRadio = "WirelessMode=14\nChannel=36\nSSID=home\nApCliEnable=1\nApCliSsid=down\n";
 constexpr Address OTHER{2, 0, 0, 0, 0, 8};
 
 void openAll(House &house, std::initializer_list<const char *> devices)
@@ -101,20 +102,26 @@ TEST(LinkOnItsBand, SharesNoAccessPointWithTheOtherLink)
 }
 
 // Both links may join one router, and a bridge over them passes on what is for all. It circled for ever, and the router
-// heard that its own address lives with us. One of its stations lost its place to a client in its name.
+// heard that its own address lives with us. One of its stations lost its place to a client in its name. So did the
+// links of two cards.
 TEST(LinkOnItsBand, SendsNothingInCircles)
 {
-    const char *const devices[] = {"apcli0", "apcli1"};
     const Address host{2, 0x0A, 0, 0, 0, 1}, neighbour{2, 0x0B, 0, 0, 0, 1};
-    for (u32 i = 0; i < 6; i++) {
+    for (u32 i = 0; i < 9; i++) {
         const char *const kinds[] = {"", "MACRepeaterEn=1\n", "MACRepeaterEn=1\nMACRepeaterOuiMode=1\n"},
                           *more = kinds[i % 3];
-        const bool neighbour_begins = i > 2;
+        const bool neighbour_begins = i > 2, of_two_cards = i > 5;
         SCOPED_TRACE(i);
-        House house(kTwoRadios + more);
-        RootAp down(house.air, NextDoor::ROOT, 6, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
-        openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
-        ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apcli1", up));
+        House house((of_two_cards ? kOneRadio : kTwoRadios) + more, {.cards = 1 + of_two_cards});
+        RootAp down(house.air, NextDoor::ROOT, of_two_cards ? 36 : 6, {.ssid = "down"}),
+            up(house.air, OTHER, 36, {.ssid = "up"});
+        const char *const devices[] = {"apcli0", of_two_cards ? "apclii0" : "apcli1"};
+        openAll(house, {"vn0", of_two_cards ? "vni0" : "vn1", devices[0], devices[1]});
+        if (of_two_cards) {
+            house.chip(1).listenTo(house.air);
+            EXPECT_EQ(0, house.set("apclii0", "ApCliSsid=up"));
+        }
+        ASSERT_TRUE(joins(house, devices[0], down) && joins(house, devices[1], up));
         std::vector<std::pair<RootAp *, Bytes>> wire;
         down.wired = [&](std::span<const u8> frame) { wire.push_back({&up, {frame.begin(), frame.end()}}); };
         up.wired = [&](std::span<const u8> frame) { wire.push_back({&down, {frame.begin(), frame.end()}}); };
@@ -152,6 +159,41 @@ TEST(LinkOnItsBand, SendsNothingInCircles)
         EXPECT_EQ(0u, neighbour_speaks()) << "after a silence";
         EXPECT_EQ(1u, copies);
         EXPECT_FALSE(down.client(neighbour) || up.client(neighbour));
+        for (u32 scene = 0; scene < 3; scene++) { // two films of one sender, each where somebody watches it
+            down.send(ethernet({1, 0, 0x5E, 1, 1, 1}, neighbour, "a film"));
+            up.send(ethernet({1, 0, 0x5E, 1, 1, 2}, neighbour, "another film"));
+            house.wait(20);
+            EXPECT_EQ(Texts{"a film"}, house.stack(devices[0]).heard()) << scene;
+            EXPECT_EQ(Texts{"another film"}, house.stack(devices[1]).heard()) << scene;
+        }
+    }
+}
+
+// Or there is no bridge, and each link has an address or hosts of its own. The second one never got an address: it
+// heard nothing that was for all, as the first one had heard it.
+TEST(LinkOnItsBand, SharesWhatIsForAllWithoutABridge)
+{
+    House house(kTwoRadios);
+    RootAp down(house.air, NextDoor::ROOT, 6, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
+    const Address server{2, 0x0B, 0, 0, 0, 1}, host{2, 0x0A, 0, 0, 0, 1};
+    openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
+    ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apcli1", up));
+    u32 asked = 0;
+    down.wired = [&](std::span<const u8> frame) { asked++, up.send(frame); };
+    up.wired = [&](std::span<const u8> frame) { asked++, down.send(frame); };
+    Stack links[] = {house.stack("apcli0"), house.stack("apcli1")};
+    for (u32 i = 0; i < 3; i++, house.wait(500)) {
+        for (Stack &link : links)
+            link.send(ethernet(EVERYONE, link.address(), "who gives me an address"));
+        links[1].send(ethernet(EVERYONE, host, "and me"));
+        house.wait(5);
+        EXPECT_EQ(3u, std::exchange(asked, 0)) << i;
+        links[0].heard(), links[1].heard();
+        for (RootAp *radio : {&down, &up})
+            radio->send(ethernet(EVERYONE, server, "here is one"));
+        house.wait(5);
+        EXPECT_EQ(Texts{"here is one"}, links[0].heard()) << i;
+        EXPECT_EQ(Texts{"here is one"}, links[1].heard()) << i;
     }
 }
 

@@ -3,6 +3,8 @@
 #include "tests/fixtures/bytes.h"
 
 #include "platform/chip/firmware.h"
+#include "platform/chip/recovery.h"
+#include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/os/linux/time.h"
 
 using namespace air;
@@ -338,6 +340,29 @@ TEST(Repeating, TheTablesTellWhatDriverAndChipKnow)
     EXPECT_NE(std::string::npos, table("stacountinfo").find(capitals + " (0,"));
     street.set("vn0", "MACRepeaterEn=0");
     EXPECT_EQ("", table("rept_table") + table("reptinfo"));
+}
+
+// The card restarts a band by itself, while the chip recovers and its owner types a command.
+TEST(Repeating, NobodyTakesDownWhatAnotherOneDoes)
+{
+    void (*const deeds[])(Street &) = {
+        [](Street &h) { EXPECT_EQ(0, h.set("vn0", "SSID=ci")); },
+        [](Street &h) { EXPECT_EQ(0, h.close("apcli0") | h.open("apcli0")); },
+        [](Street &h) { EXPECT_EQ(0, h.set("vn0", "MACRepeaterEn=0")); },
+    };
+    for (const auto deed : deeds) {
+        Street house("MACRepeaterEn=1\n");
+        ASSERT_TRUE(house.join());
+        house.moveIn(2);
+        house.knock();
+        house.qchip.recovery->start();
+        const u8 rf = RF_CAP_5G;
+        VSEnqueueInternalCmd(house.pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf);
+        house.wait(1);
+        deed(house);
+        EXPECT_TRUE(house.isUp());
+        EXPECT_TRUE(house.station("phone").join("ci"));
+    }
 }
 
 // A link has its port before the chip has heard everything about it.

@@ -129,6 +129,23 @@ TEST(Radar, LeavesTheWidestNetworksANarrowChannel)
     }
 }
 
+// Where they have 160 MHz there was radar. They went back to the first channel: mute for half an hour, or with 20 MHz.
+TEST(Radar, LeavesTheWidestNetworksWhatIsOpen)
+{
+    for (const char *region : {"0", "3"}) { // the first channel is 36, or 52
+        RadarHouse house("HT_BW=1\nVHT_BW=2\nWirelessMode=14\nChannel=52\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\n"
+                         "CountryRegionABand=" +
+                         std::string(region) + '\n');
+        ASSERT_EQ(0, house.open("vn0"));
+        house.pass(75);
+        house.radar();
+        house.pass(10);
+        EXPECT_TRUE(house.serves()) << region;
+        EXPECT_EQ(2, house.qchip.state.bands[0].bandwidth) << region;
+        EXPECT_EQ("", house.wrong);
+    }
+}
+
 // The network that used it is closed. The other one's channel was closed for it, and the band mute for half an hour.
 TEST(Radar, InTheSecondSegmentLeavesTheFirstOneOpen)
 {

@@ -13,6 +13,7 @@
 #include "platform/air/passphrase.h"
 #include "platform/chip/data_path.h"
 #include "platform/chip/firmware.h"
+#include "platform/chip/recovery.h"
 
 #include <gtest/gtest.h>
 
@@ -86,6 +87,22 @@ TEST(Radar, TheAccessPointLeavesAndListensBeforeItSendsElsewhere)
     }
     house.pass(120);
     EXPECT_TRUE(house.serves());
+    EXPECT_EQ("", house.wrong);
+}
+
+// The firmware says it once, here into rings that the chip's next error takes down unread.
+TEST(Radar, IsHeardWhileTheChipFailsAgainAndAgain)
+{
+    RadarHouse house(k5G);
+    ASSERT_EQ(0, house.open("vn0"));
+    house.pass(75);
+    ASSERT_TRUE(house.serves());
+    house.qchip.recovery->start();
+    house.kernel.run(110 * MS + 50);
+    house.radar();
+    house.kernel.run(100);
+    house.qchip.recovery->start();
+    house.pass(15);
     EXPECT_EQ("", house.wrong);
 }
 

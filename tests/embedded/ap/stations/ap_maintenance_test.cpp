@@ -4,6 +4,8 @@
 #include "ql_wifi/embedded/ap/stations/ap_maintenance.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 
+#include "platform/air/passphrase.h"
+
 #include <gtest/gtest.h>
 
 namespace {
@@ -45,6 +47,20 @@ TEST(Maintenance, WhoFellSilentGoes)
     house.wait(5000);
     EXPECT_EQ(0, house.pAd->MacTab.Size);
     EXPECT_EQ(1, house.farewells);
+}
+
+// Phones with nothing to say send frames without data, which no cipher seals.
+TEST(Maintenance, WhoSaysNowAndThenThatItIsHereStays)
+{
+    KeptHouse house("AuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n");
+    house.phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
+    ASSERT_TRUE(house.phone.join("ci"));
+    house.entry().StaIdleTimeout = 20;
+    for (u32 i = 0; i < 3; i++) {
+        house.wait(15'000);
+        house.phone.wake();
+    }
+    EXPECT_EQ(1, house.stations());
 }
 
 // Frames that nobody acknowledges would fill the air, or wait in the chip for a sleeper, and count as a sign of life.

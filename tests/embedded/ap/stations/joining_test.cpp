@@ -56,6 +56,7 @@ TEST(Joining, WhoFitsComesInWithWhatBothCanDo)
         {five + "1\n", as_it_is, 0, "VHT80 25"},
         {five + "0\n", as_it_is, 0, "VHT40 25"},
         {five + "1\n", without_vht, 0, "HT40 15"},
+        {"SSID=ci\nDBDC_MODE=1\nChannel=36\nWirelessMode=17\n", as_it_is, 0, "VHT20 24"}, // it didn't open
         {five + "1\nVHT_DisallowNonVHT=1\n", without_vht, 18, "nobody"},
         {two + "9\nAuthMode=SHARED\n" + wep, with_key, 0, "OFDM7"},
         {two + "9\nAuthMode=SHARED\n" + wep, [=](Station &s) { with_key(s), s.habits.wep_key[0]++; }, 0xFFFF, "nobody"},
@@ -75,6 +76,19 @@ TEST(Joining, WhoFitsComesInWithWhatBothCanDo)
         EXPECT_EQ(c.status == 0, phone.join("ci")) << c.profile;
         EXPECT_EQ(c.status, phone.status) << c.profile;
         EXPECT_EQ(c.rate, rateTo(house.pAd, phone)) << c.profile;
+    }
+}
+
+// It was open to everybody, or closed to its owner.
+TEST(Joining, IsAsTheProfileWasMeant)
+{
+    for (const char *lines : {"AuthMode = WPA2PSK\n  EncrypType\t= AES\nWPAPSK = open sesame\n",
+                              "AuthMode=WPA2PSK\nEncryptType=AES\nWPAPSK=open sesame\n"}) { // misspelt
+        House house(std::string("SSID=ci\n") + lines);
+        ASSERT_EQ(0, house.open("vn0"));
+        EXPECT_FALSE(house.station("stranger").join("ci")) << lines;
+        house.station("phone").supplicant = std::make_unique<air::Passphrase>("open sesame");
+        EXPECT_TRUE(house.station("phone").join("ci")) << lines;
     }
 }
 

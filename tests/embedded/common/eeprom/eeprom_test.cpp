@@ -135,6 +135,9 @@ TEST(EepromStore, AMissingFileIsMadeFromTheEfuse)
         card.open("vn0");
         EXPECT_EQ(exists ? Bytes{} : chip::Efuse::defaultImage(0), card.stored(BIN));
     }
+    StoreCard card(4);
+    card.store(BIN, Bytes(EEPROM_SIZE)); // the power went while the file was written
+    EXPECT_EQ(0, card.open("vn0")) << "never again";
 }
 
 // What could not be read for a moment was written anew, without the calibration that the eFuse lacks.

@@ -191,6 +191,8 @@ TEST_F(Profile, AMissingProfileFailsTheOpenAndAnEmptyOneDoesNot)
               std::string(marker) + "SSID=home\nAuthMode=WPA2PSK\nEncrypType=AES\nDefaultKeyID=1\nWPAPSK=12345678\n");
         EXPECT_NE(0, board.open("vn0")) << marker;
     }
+    write(SINGLE, std::string(500, 0)); // the power went while somebody wrote it
+    EXPECT_NE(0, board.open("vn0"));
     write(SINGLE, "");
     EXPECT_EQ(0, board.open("vn0"));
     EXPECT_EQ(1, ap.BssidNum);
@@ -220,6 +222,7 @@ TEST_F(Profile, ASingleFileIsReadAsItWasMeant)
     EXPECT_EQ("3600 3600 ", each([](auto &bss) { return bss.wdev.SecConfig.RekeyInterval; }, 2));
     EXPECT_EQ("60000 60000 ", each([](auto &bss) { return bss.PMKCachePeriod; }, 2));
     EXPECT_EQ("0 2 ", each([](auto &bss) { return bss.AccessControlList.Num; }, 2));
+    EXPECT_TRUE(board.kernel.logged("\"nonsense\" is no address"));
     EXPECT_EQ(0x33, pAd->CurrentAddress[5]);
     EXPECT_EQ("0 1 ", each([](auto &bss) { return bss.wdev.SecConfig.IEEE8021X; }, 2));
     EXPECT_EQ("0 1 ", each([](auto &bss) { return bss.wdev.SecConfig.PmfCfg.Desired_MFPC; }, 2));
