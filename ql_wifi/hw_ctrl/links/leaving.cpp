@@ -1,6 +1,7 @@
 #include "ql_wifi/hw_ctrl/links/leaving.h"
 
 #include "ql_wifi/embedded/common/rings/cut_through.h"
+#include "ql_wifi/embedded/common/transmit/fast_path.h"
 #include "ql_wifi/embedded/common/transmit/wdev_tx.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys_req.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -91,8 +92,10 @@ template <class Is>
 static void end_leaving(VSMP_ADAPTER *pAd, Is is)
 {
     WIFISYS_REQ end;
-    while (take_leaving(pAd, is, &end))
+    while (take_leaving(pAd, is, &end)) {
+        fast_path_strip(pAd, u8(end.StaRec.WlanIdx));
         end_record(pAd, end);
+    }
 }
 
 // The chip may still have frames for whoever leaves: his record and his key stay until it has returned them.
@@ -143,6 +146,10 @@ void see_off(VSMP_ADAPTER *pAd, u32 interfaces)
     for (u32 ms = 0; ms < longest_ms && somebody_waits(); ms += step_ms)
         msleep(step_ms);
     end_leaving(pAd, [&](const LEAVING &peer) { return closes(peer.End.pWdev); });
+    if (somebody_waits()) // for a group, whose key goes next
+        for (const WDEV *wdev : pAd->wdev_list)
+            if (closes(wdev))
+                fast_path_strip(pAd, wdev->tr_tb_idx);
 }
 
 // --- room for others ----------------------------------------------------------------------------------------------

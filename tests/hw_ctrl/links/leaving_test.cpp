@@ -39,14 +39,15 @@ struct Home : House {
     }
 };
 
-// Counts what leaves in clear, of the texts that the card sends.
+// Counts what leaves in clear, of the texts that the card sends. A frame without one tells nothing.
 struct Eavesdropper {
     House &house;
     u32 in_clear = 0;
     explicit Eavesdropper(House &its) : house(its)
     {
         house.air.tap = [this](const Frame &frame) {
-            in_clear += frame.tuned && !frame.key && frame.carriesData() && getNet16(frame.body(), 6) == PLAIN_TEXT;
+            in_clear += frame.tuned && !frame.key && frame.carriesData() && frame.body().size() > 8 &&
+                        getNet16(frame.body(), 6) == PLAIN_TEXT;
         };
     }
     ~Eavesdropper()
@@ -102,6 +103,39 @@ TEST(Leaving, TakesTheKeyOnlyWhenNothingIsLeftToSend)
         c.happens(house);
         EXPECT_TRUE(c.closes || house.join(house.phone) || house.join(house.phone)) << "it may come back at once";
         house.wait(100);
+        EXPECT_EQ(0u, stranger.in_clear);
+    }
+}
+
+// Nobody waits for the DMA engine for ever: the key goes, and what lies in the ring comes later.
+TEST(Leaving, TellsNothingWhenTheDmaEngineComesFreeLate)
+{
+    const struct {
+        std::function<void(Home &)> happens;
+        bool to_all = false;
+    } cases[] = {
+        {[](Home &house) { house.set("vn1", "SSID=visitors"); }},
+        {[](Home &house) { house.set("vn1", "SSID=visitors"); }, true},
+        {[](Home &house) { house.sendAway(house.phone); }},
+        {[](Home &house) { house.close("vn0"); }, true},
+    };
+    for (const auto &c : cases) {
+        Home house;
+        ASSERT_TRUE(house.join(house.phone));
+        house.wait(500);
+        const Eavesdropper stranger(house);
+        chip::Settings &dma = house.qchip.settings;
+        dma.tx_stalled = dma.rx_stalled = true;
+        const Address own = house.stack("vn0").address();
+        for (u32 i = 0; i < 20; i++)
+            house.kernel.send("vn0", ethernet(c.to_all ? EVERYONE : house.phone.address(), own, "secret"));
+        house.qchip.later(30'000'000, [&house, &dma] {
+            dma.tx_stalled = dma.rx_stalled = false;
+            house.qchip.write(0x4208, house.qchip.peek(0x4208)); // and it looks again
+        });
+        c.happens(house);
+        house.wait(35'000);
+        EXPECT_EQ(0u, house.tokens());
         EXPECT_EQ(0u, stranger.in_clear);
     }
 }

@@ -159,7 +159,7 @@ void add_elements(VSMP_ADAPTER *pAd, const Party &who, const MAC_TABLE_ENTRY *ro
 void ApCliMlmeAssocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const Party who = party_of(pAd, Elem->Priv);
-    if (!who)
+    if (!who || who.conn->CtrlState != APCLI_LINK_ASSOCIATING) // it was ended since: nobody would free the entry
         return;
     MLME_ASSOC_REQ request;
     if (!MlmeAssocReqSanity(pAd, Elem->Msg, Elem->MsgLen, &request)) {

@@ -24,8 +24,10 @@ inline std::array<PacketList *, 5> fast_path_data(VSMP_ADAPTER *pAd)
     return {&pAd->FastPathTxQue, &pAd->FastPathHeld[0], &pAd->FastPathHeld[1], &pAd->FastPathUrgent[0],
             &pAd->FastPathUrgent[1]};
 }
-bool fast_path_holds(VSMP_ADAPTER *, u8 wcid);       // data for this station
-void fast_path_forget(VSMP_ADAPTER *, u8 wcid);      // a station's data: whoever gets its place must not get that, too
+bool fast_path_holds(VSMP_ADAPTER *, u8 wcid);  // data for this station
+void fast_path_forget(VSMP_ADAPTER *, u8 wcid); // a station's data: whoever gets its place must not get that, too
+// A record's key goes while the DMA engine stands still: data that it has yet to take leaves without its payload.
+void fast_path_strip(VSMP_ADAPTER *, u8 wcid);
 void fast_path_forget_kind(VSMP_ADAPTER *, u8 kind); // management frames of one PKT_KIND_*
 
 // One frame or fragment into its interface's ring, bottom halves off; the caller writes the ring's CPU index.

@@ -4,7 +4,9 @@
 
 #include "platform/chip/firmware.h"
 #include "platform/chip/recovery.h"
+#include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
+#include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/os/linux/time.h"
 
 using namespace air;
@@ -363,6 +365,26 @@ TEST(Repeating, NobodyTakesDownWhatAnotherOneDoes)
         EXPECT_TRUE(house.isUp());
         EXPECT_TRUE(house.station("phone").join("ci"));
     }
+}
+
+// Its request to associate waits in the queue behind its end. What it took then was nobody's, and the access point's
+// next answers to the link passed for his.
+TEST(Repeating, WhoIsEndedWhileHeJoinsTakesNoEntry)
+{
+    Street house("MACRepeaterEn=1\n");
+    ASSERT_TRUE(house.join());
+    house.moveIn(1);
+    house.knock();
+    MLME_ASSOC_REQ request;
+    AssocParmFill(house.pAd, &request, NextDoor::ROOT.data(), 1, 300, 3);
+    MlmeEnqueue(house.pAd, APCLI_CTRL_STATE_MACHINE, APCLI_CTRL_MSG_DISCONNECT_REQ, 0, nullptr, REPT_PRIV_BASE);
+    MlmeEnqueue(house.pAd, APCLI_ASSOC_STATE_MACHINE, APCLI_ASSOC_MSG_MLME_ASSOC_REQ, sizeof request, &request,
+                REPT_PRIV_BASE);
+    MlmeWakeUp(house.pAd);
+    house.wait(100);
+    EXPECT_EQ(0, house.set("vn0", "SSID=ci"));
+    house.wait(5000);
+    EXPECT_TRUE(house.isUp());
 }
 
 // A link has its port before the chip has heard everything about it.
