@@ -456,6 +456,16 @@ void end_proxy_client(VSMP_ADAPTER *pAd, const u8 *station, u32 sub_reason)
     may_fail(ask_to_disconnect(pAd, REPT_PRIV_BASE + client->CliIdx, sub_reason)); // it ends after a long silence
 }
 
+void end_clients_of_station(VSMP_ADAPTER *pAd, const u8 *station)
+{
+    each_card([&](VSMP_ADAPTER *card) {
+        const REPT_CLI_ENTRY *client =
+            card->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(card, TRUE, station, TRUE) : nullptr;
+        if (client && (card == pAd || client->bEth)) // else it has gone there
+            end_proxy_client(card, station, APCLI_DISCONNECT_SUB_REMOVE_STA);
+    });
+}
+
 void end_namesake(VSMP_ADAPTER *pAd, const u8 *station)
 {
     const REPT_CLI_ENTRY *client =
