@@ -230,13 +230,13 @@ static void become_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     LOG(LOG_MGMT, LOG_TRACE, "uapsd> MaxSPLength = 0!\n");
 }
 
-static void weigh(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry) // its share of the air
+void MacTableWeighEntry(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     const bool was_held = vow_begin_station(pAd, entry->Addr, entry->wcid);
-    if (!was_held && !pAd->vow_cfg.en_airtime_fairness && !pAd->vow_cfg.en_bw_ctrl)
-        return;
     if (vow_watf_is_enabled(pAd))
         set_vow_watf_sta_dwrr(pAd, entry->Addr, entry->wcid);
+    if (!was_held && !pAd->vow_cfg.en_airtime_fairness && !pAd->vow_cfg.en_bw_ctrl)
+        return;                              // it is told when shares are switched on
     may_fail(VSMP_SET_STA_DWRR(pAd, entry)); // it shares with all others
 }
 
@@ -321,7 +321,7 @@ MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wd
         make_room(pAd);
     if (!entry)
         return nullptr;
-    weigh(pAd, entry);
+    MacTableWeighEntry(pAd, entry);
     const SEC_KEY_REQUEST no_key{
         .Operation = SEC_KEY_OP_REMOVE_PAIRWISE, .Direction = SEC_KEY_DIR_BOTH, .Wcid = entry->wcid};
     if (HW_ADDREMOVE_KEYTABLE(pAd, &no_key) != STATUS_OK ||

@@ -19,7 +19,8 @@ void MacTableMoveEntry(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const u8 *addr); // th
 void MacTableReset(VSMP_ADAPTER *);                                        // everybody is told and goes
 void MacTableResetWdev(VSMP_ADAPTER *, WDEV *);
 
-void MacTableSetEntryPhyCfg(VSMP_ADAPTER *, MAC_TABLE_ENTRY *); // by its highest legacy rate
+void MacTableWeighEntry(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // its share of the air, when it joins
+void MacTableSetEntryPhyCfg(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);   // by its highest legacy rate
 void MacTableSetEntryVnCap(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const VENDOR_CAP *);
 void forget_4x4_peers(VSMP_ADAPTER *); // the radio's setting for them goes with the last one
 

@@ -163,9 +163,12 @@ static void read_pmk_cache_period(const PROFILE &p)
     }
 }
 
+// Another system's line end is no passphrase.
+static bool is_blank(const char *text) { return text[std::strspn(text, " \t\r")] == 0; }
+
 static void set_passphrase(MBSS_ENTRY &bss, const char *text)
 {
-    if (!is_passphrase(text, std::strlen(text)))
+    if (!is_blank(text) && !is_passphrase(text, std::strlen(text)))
         LOG(LOG_CFG, LOG_ERROR, "WPAPSK: a passphrase has 8 to 63 characters, a key 64 hexadecimal digits\n");
     sec_set_passphrase(&bss.wdev.SecConfig, text);
     hand_out_passphrase(&bss.WscControl, text);
@@ -177,7 +180,7 @@ static void complete_modes(SEC_CONFIG &sec, const char *device, u32 i)
 {
     const bool silent = !sec.AuthMode && !sec.PairwiseCipher;
     const bool is_torn = sec.AuthMode & AKM_OPEN && sec.PairwiseCipher & ~(CIPHER_NONE | CIPHER_WEP);
-    if (sec.PSK[0] && (silent || is_torn)) {
+    if (!is_blank(sec.PSK) && (silent || is_torn)) {
         LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a passphrase, but no mode that takes one: it has WPA2PSK\n", device, i);
         sec.AuthMode = AKM_WPA2PSK;
     }

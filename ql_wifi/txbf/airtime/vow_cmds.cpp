@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/mcu/cmd_airtime.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -93,9 +94,11 @@ void weighted(VSMP_ADAPTER *pAd, Numbers n) // the first four quanta are those o
     feature<&VOW_FEATURE_CFG::vow_watf_en>(pAd, n);
     if (changes)
         vow_restore_quanta(pAd);
-    for (VOW_STA_CFG &sta : pAd->vow_sta_cfg)
-        if (changes && !n[0]) // their levels end with it
-            os_move_mem(sta.dwrr_quantum, pAd->vow_new_sta.dwrr_quantum, sizeof sta.dwrr_quantum);
+    for (u8 wcid = 1; changes && wcid < HcGetMaxStaNum(pAd); wcid++) { // levels end with it, or begin
+        os_move_mem(pAd->vow_sta_cfg[wcid].dwrr_quantum, pAd->vow_new_sta.dwrr_quantum, WMM_QUE_NUM);
+        if (const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid]; entry.EntryType != ENTRY_TYPE_FREE)
+            set_vow_watf_sta_dwrr(pAd, entry.Addr, wcid);
+    }
 }
 void quantum(VSMP_ADAPTER *pAd, Numbers n) { pAd->vow_cfg.vow_sta_dwrr_quantum[n[0]] = u8(n[1]); }
 void quantum_id(VSMP_ADAPTER *pAd, Numbers n) { pAd->vow_sta_cfg[n[0]].dwrr_quantum[n[1]] = u8(n[2]); }
@@ -103,12 +106,12 @@ void wmm_backoff(VSMP_ADAPTER *pAd, Numbers n) { pAd->vow_rx_time_cfg.wmm_backof
 
 // --- who tells the firmware -----------------------------------------------------------------------------------------
 int features(VSMP_ADAPTER *pAd, Numbers) { return vow_set_switches(pAd); }
-int weights(VSMP_ADAPTER *pAd, Numbers n)
+int weights(VSMP_ADAPTER *pAd, Numbers)
 {
     int status = vow_set_sta(pAd, WCID_NONE, ENUM_VOW_DRR_QUANTUM_ALL_CFG_ITEM);
-    for (const MAC_TABLE_ENTRY &entry : pAd->MacTab.Content)
-        if (!n[0] && entry.EntryType != ENTRY_TYPE_FREE && status == STATUS_OK)
-            status = vow_set_sta(pAd, entry.wcid, ENUM_VOW_DRR_STA_ALL_CFG_ITEM);
+    for (u8 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++)
+        if (pAd->MacTab.Content[wcid].EntryType != ENTRY_TYPE_FREE && status == STATUS_OK)
+            status = vow_set_sta(pAd, wcid, ENUM_VOW_DRR_STA_ALL_CFG_ITEM);
     return vow_set_switches(pAd) | status;
 }
 template <u32 ITEM>

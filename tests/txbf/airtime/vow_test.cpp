@@ -100,16 +100,23 @@ TEST(VowStations, GetTheShareOfTheirLevelAndGroup)
     EXPECT_EQ(0x2A80u, house.told(STATIONS, 0).word(12)) << "quantum 2 for each category";
     ASSERT_TRUE(tablet.join("ci"));
     EXPECT_EQ(0u, house.told(STATIONS, 0).word(12));
+    EXPECT_EQ(0, house.set("vn0", "vow_watf_add_entry=1-" + air::name(tablet.address())));
+    tablet.vanish();
+    ASSERT_TRUE(tablet.join("ci"));
+    EXPECT_EQ(0x1540u, house.told(STATIONS, 0).word(12)) << "listed meanwhile";
 
     EXPECT_EQ(0, house.set("vn0", "vow_watf_q=2-50"));
     EXPECT_EQ(50u, house.told(STATIONS, 0x22).word(12));
     EXPECT_EQ(0, house.set("vn0", "Channel=11")); // lists outlive a change of channel
-    EXPECT_EQ(1u, house.shows("vow_watf_info", "Entry 0: "));
+    EXPECT_EQ(2u, house.shows("vow_watf_info", "Entry 0: "));
     EXPECT_EQ(0, house.set("vn0", "vow_watf_del_entry=2-" + air::name(phone.address())));
-    EXPECT_EQ(0u, house.shows("vow_watf_info", "Entry 0: "));
+    EXPECT_EQ(1u, house.shows("vow_watf_info", "Entry 0: "));
 
+    ASSERT_TRUE(tablet.join("ci"));
     EXPECT_EQ(0, house.set("vn0", "vow_watf_en=0"));
     EXPECT_EQ(2u << 6 | 2u << 8 | 1u << 10, house.told(STATIONS, 0).word(12)) << "all share alike again";
+    EXPECT_EQ(0, house.set("vn0", "vow_watf_en=1"));
+    EXPECT_EQ(0x1540u, house.told(STATIONS, 0).word(12)) << "whoever is there has his level";
 }
 
 // A number of the chip's table is lent: who is paused there is a station, not whoever has the place after it.

@@ -35,7 +35,7 @@ void end_announced_move(VSMP_ADAPTER *pAd, const WDEV *wdev)
 
 // A survey ends first. If its way back was lost, what waits in the chip would leave when the band starts anew: by then
 // its stations are forgotten, and their keys.
-static void bring_radio_back(VSMP_ADAPTER *pAd, const WDEV *wdev)
+void bring_radio_back(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     constexpr u32 time_to_send_ms = 10;
     ApEndSurvey(pAd, wdev);

@@ -24,6 +24,7 @@ class RestartTurn {
 // May sleep.
 int restart_band_of(VSMP_ADAPTER *, const WDEV *);
 int restart_bss(VSMP_ADAPTER *, u32 idx);              // this one alone, and no other notices
+void bring_radio_back(VSMP_ADAPTER *, const WDEV *);   // from a survey, before its stations are left. May sleep
 void end_announced_move(VSMP_ADAPTER *, const WDEV *); // at once, on its new channel. May sleep
 void name_bss(VSMP_ADAPTER *, MBSS_ENTRY *, const char *ssid, u32 len);
 int Set_AP_SSID_Proc(VSMP_ADAPTER *, char *ssid); // of the request's BSS. May sleep

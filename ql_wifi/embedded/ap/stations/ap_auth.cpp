@@ -124,6 +124,8 @@ MAC_TABLE_ENTRY *begin_anew(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const Au
 {
     if (os_equal_mem(auth.Addr1, pAd->ApCfg.MBSSID[pEntry->func_tb_idx].wdev.bssid, ADDR_LEN)) {
         BASessionTearDownALL(pAd, pEntry->wcid);
+        if (pAd->vow_cfg.vow_watf_en) // somebody may have listed it since
+            MacTableWeighEntry(pAd, pEntry);
         return pEntry;
     }
     MacTableDeleteEntry(pAd, pEntry->wcid, pEntry->Addr);

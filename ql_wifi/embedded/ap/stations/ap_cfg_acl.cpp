@@ -61,6 +61,8 @@ static bool each_address(char *text, Take take)
         next = std::strchr(item, ';');
         if (next)
             *next++ = 0;
+        trim_end(item);
+        item = skip_blanks(item);
         u8 addr[ADDR_LEN];
         if (!*item)
             LOG(LOG_CFG, LOG_WARN, "An unnecessary delimiter entered!\n");

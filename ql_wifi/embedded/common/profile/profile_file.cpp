@@ -39,6 +39,8 @@ int read_profile(const char *path, char *text)
         LOG(LOG_CFG, LOG_ERROR, "\"%s\" holds zeros: it was lost while somebody wrote it\n", path);
         return STATUS_FAIL;
     }
+    if (std::strchr(text, '\r'))
+        LOG(LOG_CFG, LOG_ERROR, "\"%s\" has another system's line ends: names and passphrases have them, too\n", path);
     if (std::strlen(text) < room) // one that was cut has to be seen to be so
         profile_close_gaps(text);
     else

@@ -61,6 +61,8 @@ static int rescan_channels(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
     if (channel == 0) // nothing was chosen
         channel = HcGetRadioChannel(pAd);
     LOG(LOG_CFG, LOG_TRACE, "cmd> Re-scan channel! \n");
+    if (const WDEV *wdev = first_open_bss(pAd, first_band))
+        bring_radio_back(pAd, wdev); // its stations hear there that they are left
 
     N_ChannelCheck(pAd, mode, channel);
     forget_checked_channel(pAd);

@@ -118,6 +118,17 @@ TEST(LoadAlarm, RestartsNobodyForAClosedNetwork)
     EXPECT_GT(1'000'000u, longest);
 }
 
+TEST(LoadAlarm, TellsItsStationsThatTheyAreLeft)
+{
+    House house(std::string(kBusy) + "HT_BW=0\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    Station &phone = house.station("phone");
+    ASSERT_TRUE(phone.join("a"));
+    raise_alarm(house, 20'000);
+    EXPECT_FALSE(phone.joined());
+    EXPECT_NE(6, house.qchip.state.bands[0].control_channel);
+}
+
 TEST(LoadAlarm, LeavesNoUplinkBehind)
 {
     House house(std::string(kBusy) + "HT_BW=0\nApCliEnable=1\nApCliSsid=up\n");

@@ -83,6 +83,7 @@ TEST_F(ApCommands, StoreWhatTheyAreGivenOrRefuse)
         {"PMKCachePeriod=357914", false, 60000, [&] { return main.PMKCachePeriod; }},
         {"EAPifname=br-lan", true, 6, [&] { return sec.EAPifname_len; }},
         {"EAPifname=seventeen-letters", false, 6, [&] { return sec.EAPifname_len; }},
+        {"RADIUS_Server=10.0.0.1; 10.0.0.2", true, 2, [&] { return sec.radius_srv_num; }},
         {"RADIUS_Server=bad;10.0.0.2", true, 1, [&] { return sec.radius_srv_num; }},
         {"RADIUS_Port=1812;1813", true, 0, [&] { return sec.radius_srv_info[1].radius_port; }},
         {"RADIUS_Key=" + std::string(65, 'x') + ";secret", true, 6,
@@ -141,7 +142,7 @@ TEST_F(ApCommands, StationsThatAreNotWantedGoAndStayOut)
 {
     Station &phone = station("phone"), &tablet = station("tablet");
     ASSERT_TRUE(phone.join("ci") && tablet.join("ci"));
-    EXPECT_EQ(0, set("vn0", "ACLAddEntry=02:57:A0:00:00:01;;02-57-A0-00-00-02;02:57:A0:00:00:01"));
+    EXPECT_EQ(0, set("vn0", "ACLAddEntry=02-57-A0-00-00-02;; 02:57:A0:00:00:01 ;02:57:A0:00:00:01"));
     EXPECT_EQ(1u, main.AccessControlList.Num);
     EXPECT_NE(0, set("vn0", "AccessPolicy=3"));
     EXPECT_EQ(0, set("vn0", "AccessPolicy=2"));
