@@ -430,13 +430,18 @@ struct DataPath::Inside {
     {
         const u32 born = life;
         std::size_t kept = 0;
+        u32 left = 0;
         for (std::size_t i = 0; i < held.size(); i++) {
-            if (!chip.dma->sending() || !leaves(held[i]))
+            if (left < out.at_once && chip.dma->sending() && leaves(held[i]))
+                left++;
+            else
                 held[kept++] = held[i];
             if (life != born) // who heard the frame has reset the chip
                 return;
         }
         held.resize(kept);
+        if (left == out.at_once)
+            out.wake();
         if (chip.dma->idle(Down::Tx0) && chip.dma->idle(Down::Tx1))
             tellHost();
     }

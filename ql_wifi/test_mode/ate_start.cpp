@@ -337,10 +337,20 @@ int leave_rf_test(VSMP_ADAPTER *pAd)
     return status;
 }
 
+// A client link stays open during a test, and gets its own-MAC back.
+int close_own_mac(VSMP_ADAPTER *pAd, u8 band, u8 omac)
+{
+    static constexpr u8 none[ADDR_LEN] = {};
+    for (const WDEV *wdev : pAd->wdev_list)
+        if (wdev && wdev->DevInfo.Active && wdev->DevInfo.OwnMacIdx == omac)
+            return AsicDevInfoUpdate(pAd, omac, wdev->DevInfo.OwnMacAddr, wdev->DevInfo.BandIdx, TRUE,
+                                     DEVINFO_ACTIVE_FEATURE);
+    return AsicDevInfoUpdate(pAd, omac, none, band, FALSE, DEVINFO_ACTIVE_FEATURE);
+}
+
 // The firmware refuses to close what others stand on: stations first, own-MACs last.
 int close_opened(VSMP_ADAPTER *pAd)
 {
-    static constexpr u8 none[ADDR_LEN] = {};
     ATE_CTRL &ate = pAd->ATECtrl;
     int status = 0;
     for (u32 wcid = 0; wcid < 32 * std::size(ate.Stations); wcid++)
@@ -356,7 +366,7 @@ int close_opened(VSMP_ADAPTER *pAd)
     for (u8 band = 0; band < HDEV_BAND_NUM; band++)
         for (u8 omac = 0; omac < 64; omac++)
             if (ate.Band[band].OwnMacs >> omac & 1)
-                status |= AsicDevInfoUpdate(pAd, omac, none, band, FALSE, DEVINFO_ACTIVE_FEATURE);
+                status |= close_own_mac(pAd, band, omac);
     os_zero_mem(ate.Stations, sizeof ate.Stations);
     ate.Bsss = ate.Band[0].OwnMacs = ate.Band[1].OwnMacs = 0;
     return status;

@@ -432,7 +432,7 @@ int MacTableDeleteEntry(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr)
             IgmpGroupDelMembers(pAd, entry->Addr, entry->wdev, entry->wcid);
             forget_setup_peer(bss->WscControl, entry->Addr);
             if (was_in) // else the address may be a host's on the wire
-                end_proxy_client(pAd, entry->Addr, APCLI_DISCONNECT_SUB_REMOVE_STA);
+                end_clients_of_station(pAd, entry->Addr);
         }
         entry->WscPeer = FALSE;
         drop_packets(pAd, entry);

@@ -72,14 +72,15 @@ void report_icv_error(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
         dump_rxblk(pAd, pRxBlk);
 }
 
+constexpr u8 AAD_OM_HOLD_OFF = 3; // seconds
+
 // Anybody can send bad frames in the station's name. So each time that many have come the other way is tried, and the
 // station's own decide.
 void count_aad_om(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid)
 {
-    constexpr u32 hold_off = 3;
     if (!detects_aad_om(entry) || entry->HTC_ICVErrCnt++ <= pAd->CommonCfg.HTC_ICV_Err_TH)
         return;
-    entry->HTC_AAD_OM_CountDown = hold_off;
+    entry->HTC_AAD_OM_CountDown = AAD_OM_HOLD_OFF;
     entry->HTC_ICVErrCnt = 0;
     entry->HTC_AAD_OM_Force = !entry->HTC_AAD_OM_Force;
     LOG(LOG_RX, LOG_ERROR, "@AAD_OM Trigger ! wcid=%u\n", wcid);
@@ -106,7 +107,10 @@ void icv_error(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
     if (!entry->HTC_AAD_OM_Freeze) {
         LOG(LOG_RX, LOG_WARN, "AAD_OM detection in progress!\n");
     } else if (entry->HTC_AAD_OM_Force) {
-        may_fail(HW_SET_ASIC_WCID_AAD_OM(pAd, wcid, TRUE)); // the next bad frame asks again
+        if (!entry->HTC_AAD_OM_CountDown) { // else whoever sends bad frames on and on would keep the chip busy
+            entry->HTC_AAD_OM_CountDown = AAD_OM_HOLD_OFF;
+            may_fail(HW_SET_ASIC_WCID_AAD_OM(pAd, wcid, TRUE)); // a later bad frame asks again
+        }
         LOG(LOG_RX, LOG_WARN, "@ICV Error, HTC_AAD_OM_Force already 1, wcid=%u", wcid);
     } else {
         report_icv_error(pAd, pRxBlk);

@@ -15,12 +15,12 @@
 #include <utility>
 
 // --- what the chip has --------------------------------------------------------------------------------------------
-static WcidSet receivers(VSMP_ADAPTER *pAd)
+static WcidCounts receivers(VSMP_ADAPTER *pAd)
 {
     BhOff guard;
-    WcidSet all = cut_through_tx_receivers(pAd->PktTokenCtrl);
+    WcidCounts all = cut_through_tx_receivers(pAd->PktTokenCtrl);
     for (NDIS_PACKET *farewell = pAd->FastPathTxMgmtQue.head; farewell; farewell = farewell->next)
-        all[packet_marks(farewell).wcid] = true;
+        all[packet_marks(farewell).wcid]++;
     return all;
 }
 
@@ -118,9 +118,14 @@ void look_after_leaving(VSMP_ADAPTER *pAd)
     constexpr u16 longest_ticks = 50;
     if (!pAd->WifiSysInfo.LeavingNum)
         return;
-    const WcidSet waited_for = receivers(pAd);
-    each_leaving(
-        pAd, [&](LEAVING &peer) { peer.Ticks += !is_silent(pAd, peer.End.pWdev) && !is_away(pAd, peer.End.pWdev); });
+    const WcidCounts waited_for = receivers(pAd);
+    each_leaving(pAd, [&](LEAVING &peer) {
+        const u16 before = std::exchange(peer.Frames, waited_for[peer.End.StaRec.WlanIdx]);
+        if (peer.Frames < before) // whoever hears slowly needs his time
+            peer.Ticks = 0;
+        else
+            peer.Ticks += !is_silent(pAd, peer.End.pWdev) && !is_away(pAd, peer.End.pWdev);
+    });
     end_leaving(pAd, [&](const LEAVING &peer) {
         return !waited_for[peer.End.StaRec.WlanIdx] || peer.Ticks >= longest_ticks || !can_be_told(pAd, peer.End.pWdev);
     });
@@ -129,24 +134,29 @@ void look_after_leaving(VSMP_ADAPTER *pAd)
 // --- all of a network ---------------------------------------------------------------------------------------------
 void see_off(VSMP_ADAPTER *pAd, u32 interfaces)
 {
-    constexpr u32 longest_ms = 1000, step_ms = 5;
+    constexpr u32 longest_ms = 3000, longest_pause_ms = 1000, step_ms = 5;
     const auto closes = [&](const WDEV *wdev) {
         return wdev && interface_bit(wdev) & interfaces && !is_silent(pAd, wdev) && !is_away(pAd, wdev);
     };
-    const auto somebody_waits = [&] {
-        const WcidSet waited_for = receivers(pAd);
-        const auto waits = [&](const WDEV *wdev, u8 wcid) {
-            return waited_for[wcid] && closes(wdev) && can_be_told(pAd, wdev);
+    const auto frames_left = [&] {
+        const WcidCounts waited_for = receivers(pAd);
+        const auto of = [&](const WDEV *wdev, u8 wcid) {
+            return closes(wdev) && can_be_told(pAd, wdev) ? u32(waited_for[wcid]) : 0;
         };
-        return anybody_leaving(pAd,
-                               [&](const LEAVING &peer) { return waits(peer.End.pWdev, peer.End.StaRec.WlanIdx); }) ||
-               std::any_of(std::begin(pAd->wdev_list), std::end(pAd->wdev_list),
-                           [&](const WDEV *wdev) { return wdev && waits(wdev, wdev->tr_tb_idx); });
+        u32 sum = 0;
+        each_leaving(pAd, [&](const LEAVING &peer) { sum += of(peer.End.pWdev, peer.End.StaRec.WlanIdx); });
+        for (const WDEV *wdev : pAd->wdev_list)
+            sum += wdev ? of(wdev, wdev->tr_tb_idx) : 0;
+        return sum;
     };
-    for (u32 ms = 0; ms < longest_ms && somebody_waits(); ms += step_ms)
+    u32 left = frames_left();
+    for (u32 ms = 0, pause_ms = 0; left && ms < longest_ms && pause_ms < longest_pause_ms; ms += step_ms) {
         msleep(step_ms);
+        const u32 before = std::exchange(left, frames_left());
+        pause_ms = left < before ? 0 : pause_ms + step_ms;
+    }
     end_leaving(pAd, [&](const LEAVING &peer) { return closes(peer.End.pWdev); });
-    if (somebody_waits()) // for a group, whose key goes next
+    if (left) // for a group, whose key goes next
         for (const WDEV *wdev : pAd->wdev_list)
             if (closes(wdev))
                 fast_path_strip(pAd, wdev->tr_tb_idx);
@@ -160,7 +170,7 @@ bool end_last_stay(VSMP_ADAPTER *pAd, const u8 *addr, const WDEV *wdev, u8 cli_i
         return peer.End.pWdev == wdev && peer.ReptCliIdx == cli_idx && os_equal_mem(peer.Addr, addr, ADDR_LEN);
     };
     const auto has_frames = [&] {
-        const WcidSet waited_for = receivers(pAd);
+        const WcidCounts waited_for = receivers(pAd);
         return anybody_leaving(pAd,
                                [&](const LEAVING &peer) { return is_he(peer) && waited_for[peer.End.StaRec.WlanIdx]; });
     };

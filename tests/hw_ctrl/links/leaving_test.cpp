@@ -107,6 +107,25 @@ TEST(Leaving, TakesTheKeyOnlyWhenNothingIsLeftToSend)
     }
 }
 
+// Far away, where each frame takes long.
+TEST(Leaving, OfWhoHearsSlowlyTakesAsLongAsHisFrames)
+{
+    for (const bool restarts : {false, true}) {
+        Home house;
+        ASSERT_TRUE(house.join(house.phone));
+        house.wait(500);
+        const Eavesdropper stranger(house);
+        house.qchip.data->air_us = 12'000;
+        house.qchip.data->at_once = 1;
+        for (u32 i = 0; i < (restarts ? 200 : 700); i++)
+            house.kernel.send("vn0", ethernet(house.phone.address(), house.stack("vn0").address(), "secret"));
+        restarts ? void(house.set("vn1", "SSID=visitors")) : house.phone.quit();
+        house.wait(12'000);
+        EXPECT_EQ(0u, stranger.in_clear) << restarts;
+        EXPECT_EQ(0u, house.pAd->WifiSysInfo.LeavingNum);
+    }
+}
+
 // Nobody waits for the DMA engine for ever: the key goes, and what lies in the ring comes later.
 TEST(Leaving, TellsNothingWhenTheDmaEngineComesFreeLate)
 {

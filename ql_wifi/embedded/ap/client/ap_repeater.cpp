@@ -19,6 +19,7 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/os/linux/pci.h"
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/records/adapter.h"
@@ -209,6 +210,18 @@ static int for_client_of_bss(VSMP_ADAPTER *pAd, WDEV *link, const MAC_TABLE_ENTR
     return make_client(pAd, link, station.Addr);
 }
 
+// Clients of two cards may have one address, and a router with two radios knows a station at one of them: they would
+// send each other away. As over the second link of one card, the link speaks for the host.
+static bool has_client_of_another_card(const VSMP_ADAPTER *pAd, const u8 *station)
+{
+    bool has = false;
+    each_card([&](VSMP_ADAPTER *card) {
+        const REPT_CLI_ENTRY *client = card != pAd && card->ApCfg.RepeaterEnable ? find(card, true, station) : nullptr;
+        has |= client && !client->IsRefused;
+    });
+    return has;
+}
+
 // Runs for every packet, with bottom halves off: nobody changes the chains meanwhile.
 int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *wcid)
 {
@@ -232,7 +245,8 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
 
     APCLI_ENTRY &entry = pAd->ApCfg.ApCliTab[link->func_idx % MAX_APCLI_NUM];
     if (!VSMPRepeaterVaildMacEntry(pAd, station) ||
-        pAd->MacTab.tr_entry[entry.RootWcid % MAX_LEN_OF_TR_TABLE].PortSecured != PORT_SECURED)
+        pAd->MacTab.tr_entry[entry.RootWcid % MAX_LEN_OF_TR_TABLE].PortSecured != PORT_SECURED ||
+        has_client_of_another_card(pAd, station))
         return REPT_TX_LINK;
     if (pAd->ReptInsertPending[link->func_idx % MAX_APCLI_NUM] > pAd->chipCap.max_rept_num) {
         entry.ReptInsertDrop++;
@@ -440,6 +454,16 @@ void end_proxy_client(VSMP_ADAPTER *pAd, const u8 *station, u32 sub_reason)
     LOG(LOG_CFG, LOG_TRACE, "Delete (%02x:%02x:%02x:%02x:%02x:%02x) mac repeater entry\n", station[0], station[1],
         station[2], station[3], station[4], station[5]);
     may_fail(ask_to_disconnect(pAd, REPT_PRIV_BASE + client->CliIdx, sub_reason)); // it ends after a long silence
+}
+
+void end_clients_of_station(VSMP_ADAPTER *pAd, const u8 *station)
+{
+    each_card([&](VSMP_ADAPTER *card) {
+        const REPT_CLI_ENTRY *client =
+            card->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(card, TRUE, station, TRUE) : nullptr;
+        if (client && (card == pAd || client->bEth)) // else it has gone there
+            end_proxy_client(card, station, APCLI_DISCONNECT_SUB_REMOVE_STA);
+    });
 }
 
 void end_namesake(VSMP_ADAPTER *pAd, const u8 *station)

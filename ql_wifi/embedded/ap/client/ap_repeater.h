@@ -20,6 +20,7 @@ const REPT_CLI_ENTRY *client_with_entry(const VSMP_ADAPTER *, u8 wcid); // its e
 void VSMPRepeaterReconnectionCheck(VSMP_ADAPTER *);                     // once a second
 // The station left, sub_reason is an APCLI_DISCONNECT_SUB_*. Nothing without a client.
 void end_proxy_client(VSMP_ADAPTER *, const u8 *station, u32 sub_reason);
+void end_clients_of_station(VSMP_ADAPTER *, const u8 *station); // of every card: the bridge had joined them
 // Another repeater calls its clients as we do: one of ours that a new station is called like has its host there now.
 void end_namesake(VSMP_ADAPTER *, const u8 *station);
 

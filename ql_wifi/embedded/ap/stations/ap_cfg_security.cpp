@@ -116,7 +116,7 @@ static int Set_RADIUS_Server_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     return each_server(pAd, text, [pAd](SEC_CONFIG &sec, u32 i, const char *item) {
         u32 addr;
-        if (!vsinet_aton(item, &addr))
+        if (!vsinet_aton(skip_blanks(item), &addr))
             return false;
         if (sec.radius_srv_info[i].radius_ip != addr) // which has to be asked about everybody
             expect_new_log_ins(pAd, &bss_numbered_like_request(pAd)->wdev, LOG_INS_NEW_SERVER);

@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/common/channels/spectrum.h"
 
 #include "ql_wifi/embedded/ap/client/apcli_move.h"
+#include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/frames/action.h"
@@ -292,12 +293,24 @@ bool is_in_use(VSMP_ADAPTER *pAd, u8 channel)
     return covers(HcGetCentralChByRf(pAd, RF_CAP_5G)) || (bw == BW_8080 && covers(pAd->CommonCfg.vht_cent_ch2));
 }
 
+// The one of ours that should have heard it. Of two segments each has its own.
+u8 detector_for(VSMP_ADAPTER *pAd, u8 channel)
+{
+    constexpr u8 half = 6;
+    if (HcGetBwByRf(pAd, RF_CAP_5G) != BW_8080)
+        return detector_of_band(pAd);
+    return channel > std::min(HcGetCentralChByRf(pAd, RF_CAP_5G), pAd->CommonCfg.vht_cent_ch2) + half;
+}
+
 // Elsewhere it only closes the channel, and only to who was asked: nobody is to close them all unbidden.
 void hear_of_radar(VSMP_ADAPTER *pAd, u8 channel, bool was_asked)
 {
     constexpr u16 half_an_hour = 1800;
-    if (is_in_use(pAd, channel))
-        return WrapDfsRddReportHandle(pAd, pAd->CommonCfg.dbdc_mode ? 1 : 0);
+    if (is_in_use(pAd, channel)) {
+        if (RadarChannelCheck(pAd, channel)) // else it would close another one, which is being checked
+            WrapDfsRddReportHandle(pAd, detector_for(pAd, channel));
+        return;
+    }
     if (!was_asked)
         return;
     for (CHANNEL_ENTRY &entry : std::span(pAd->ChannelList, pAd->ChannelListNum))

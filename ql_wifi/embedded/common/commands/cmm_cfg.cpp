@@ -200,7 +200,8 @@ int VS_CfgSetWscPinCode(VSMP_ADAPTER *, const char *text, WSC_CTRL *wsc)
     const u32 digits = os_str_spn(text, "0123456789");
     const u32 pin = u32(number(text));
     const u8 len = std::strlen(text) == 4 ? 4 : 8;
-    if (digits == 0 || digits > 8 || (len == 8 && !ValidateChecksum(pin))) {
+    const bool stands_for_button = pin == 0; // whoever comes by button would get in
+    if (digits == 0 || digits > 8 || stands_for_button || (len == 8 && !ValidateChecksum(pin))) {
         LOG(LOG_CFG, LOG_ERROR, "%s(): the PIN is invalid\n", __func__);
         return FALSE;
     }

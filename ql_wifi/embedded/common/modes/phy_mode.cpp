@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <span>
 
 void SetCommonHtVht(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
@@ -43,6 +44,17 @@ static bool may_stay(VSMP_ADAPTER *pAd, WDEV *wdev, u8 channel, u8 other)
            (HcServesOthers(pAd, wdev) || is_other_closed || !WrapDfsByPassChannel(pAd, wdev, channel));
 }
 
+// There the band would be mute, for half an hour. When radar has closed them all, the first one.
+static u8 first_open_channel(const VSMP_ADAPTER *pAd, u8 first)
+{
+    const std::span<const CHANNEL_ENTRY> list(pAd->ChannelList, pAd->ChannelListNum);
+    if (!is_5g_channel(first) || !pAd->CommonCfg.IEEE80211H)
+        return first;
+    const auto open = std::ranges::find_if(
+        list, [](const CHANNEL_ENTRY &entry) { return is_5g_channel(entry.Channel) && !entry.NonOccupancy; });
+    return open == list.end() ? first : open->Channel;
+}
+
 void VSMPSetPhyMode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 phy_mode)
 {
     u8 channel = wdev->channel ? wdev->channel : HcGetChannelByRf(pAd, wmode_2_rfic(phy_mode));
@@ -53,7 +65,7 @@ void VSMPSetPhyMode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 phy_mode)
     BuildChannelList(pAd);
     const u8 first = GetFirstChByPhyMode(pAd, phy_mode);
     if (channel != 0 && !may_stay(pAd, wdev, channel, first)) { // 0: still to be chosen
-        channel = first;
+        channel = first_open_channel(pAd, first);
         LOG(LOG_CFG, LOG_ERROR, "%s(): channel out of range, use first ch=%d\n", __func__, channel);
         if (HcUpdateChannel(pAd, channel) == 0)
             remember_channel(pAd, channel); // the others of the band come along

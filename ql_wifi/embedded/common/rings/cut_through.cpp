@@ -84,15 +84,15 @@ u32 tx_tokens_left(const CT_CTRL_BLOCK *pCtCtrl, u8 ring)
     return held < share ? std::min(left, share - held) : 0;
 }
 
-WcidSet cut_through_tx_receivers(const CT_CTRL_BLOCK *pCtCtrl)
+WcidCounts cut_through_tx_receivers(const CT_CTRL_BLOCK *pCtCtrl)
 {
-    WcidSet receivers{};
+    WcidCounts receivers{};
     if (!tx_tokens_ready(pCtCtrl))
         return receivers;
     BhOff guard;
     for (const CT_TOKEN &token : pCtCtrl->TxTokenQue.list->PktToken)
         if (token.pkt)
-            receivers[packet_marks(token.pkt).wcid] = true;
+            receivers[packet_marks(token.pkt).wcid]++;
     return receivers;
 }
 

@@ -21,8 +21,8 @@ u16 cut_through_tx_enq(CT_CTRL_BLOCK *, NDIS_PACKET *, u8 type, u32 pkt_pa, u32 
 // The packet, no longer mapped, and the kind of frame that it was. Null for a token that holds none.
 NDIS_PACKET *cut_through_tx_deq(CT_CTRL_BLOCK *, u32 token, u8 *type);
 
-using WcidSet = std::array<bool, 256>;
-WcidSet cut_through_tx_receivers(const CT_CTRL_BLOCK *); // for whom the chip has frames
+using WcidCounts = std::array<u16, 256>;
+WcidCounts cut_through_tx_receivers(const CT_CTRL_BLOCK *); // frames that the chip has for each
 
 // Received frames: a token is taken for a ring buffer, which stays the ring's, and owns the packet assigned later.
 u16 cut_through_rx_enq(CT_CTRL_BLOCK *, void *buffer, u8 type);

@@ -7,8 +7,8 @@
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_ie.h"
 #include "ql_wifi/embedded/common/wps/wsc_pin.h"
+#include "ql_wifi/embedded/common/wps/wsc_timers.h"
 #include "ql_wifi/os/linux/memory.h"
-#include "ql_wifi/os/linux/timer.h"
 
 #include <cstring>
 
@@ -289,13 +289,13 @@ int Set_WscSetupLock_Proc(VSMP_ADAPTER *pAd, char *value)
     if (!bss)
         return FALSE;
     WSC_CTRL &wsc = bss->WscControl;
-    if (number(value)) {
+    if (number(value)) { // for good, also if somebody's guesses had locked it for a while
+        stop_timer(wsc.WscSetupLockTimer, &wsc.WscSetupLockTimerRunning);
         wsc.bSetupLock = TRUE;
         WscAnnounce(pAd, &wsc);
     } else {
         wsc.PinAttackCount = 0;
-        if (wsc.WscSetupLockTimerRunning)
-            VSMPCancelTimer(&wsc.WscSetupLockTimer, nullptr);
+        stop_timer(wsc.WscSetupLockTimer, &wsc.WscSetupLockTimerRunning);
         WscSetupLockTimeout(pAd, bss->wdev.func_idx);
     }
     LOG(LOG_CFG, LOG_TRACE, "Set_WscSetupLock_Proc::(bSetupLock=%d)\n", wsc.bSetupLock);

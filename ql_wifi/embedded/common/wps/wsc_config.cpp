@@ -19,6 +19,7 @@
 namespace {
 
 enum : u16 { // as protected setup numbers them
+    AUTH_OPEN = 0x01,
     AUTH_WPAPSK = 0x02,
     AUTH_WPA2PSK = 0x20,
     AUTH_BOTH = AUTH_WPAPSK | AUTH_WPA2PSK,
@@ -34,6 +35,13 @@ MBSS_ENTRY &bss_of(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc) { return pAd->ApCfg.M
 
 // --- from a credential -----------------------------------------------------------------------------------------------
 u32 ssid_len(const WSC_CREDENTIAL &network) { return std::min(network.SsidLength, SSID_LEN_MAX); }
+
+// Whoever gives a key and such a cipher wants nothing open, whatever else he says. So it is in a profile, too.
+u16 auth_type(const WSC_CREDENTIAL &network)
+{
+    const bool has_key = network.KeyLength && network.EncrType & ENCR_BOTH;
+    return network.AuthType == AUTH_OPEN && has_key ? u16(AUTH_WPA2PSK) : network.AuthType;
+}
 
 void use_tkip(u16 *encr_type)
 {
@@ -57,9 +65,10 @@ bool has_good_key(const WSC_CREDENTIAL &network)
 {
     const bool is_good = network.KeyLength && network.KeyLength <= sizeof network.Key &&
                          is_passphrase(reinterpret_cast<const char *>(network.Key), network.KeyLength);
-    if (network.AuthType & AUTH_ANY_PSK && !is_good)
+    const bool needs_one = auth_type(network) & AUTH_ANY_PSK;
+    if (needs_one && !is_good)
         LOG(LOG_CFG, LOG_ERROR, "WPAPSK: Invalid Key Length (%d)\n", network.KeyLength);
-    return is_good || !(network.AuthType & AUTH_ANY_PSK);
+    return is_good || !needs_one;
 }
 
 namespace {
@@ -113,7 +122,7 @@ void WscWriteConfToPortCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTIA
     const u32 apidx = index_of(*wsc);
     name_bss(pAd, &bss, network->Ssid, ssid_len(*network));
 
-    u16 auth = network->AuthType, encr = network->EncrType;
+    u16 auth = auth_type(*network), encr = network->EncrType;
     LOG(LOG_CFG, LOG_TRACE, "vn%d - AuthType: %u, EncrType: %u\n", apidx, auth, encr);
     if (auth & AUTH_ANY_PSK) {
         if (!(encr & ENCR_BOTH))
@@ -153,13 +162,14 @@ void WscWriteConfToApCliCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTI
     take_ssid(link.WantedSsid, &link.WantedSsidLen, *network);
     os_zero_mem(link.WantedBssid, sizeof link.WantedBssid); // it was that of another network
 
+    const u16 auth = auth_type(*network);
     u16 encr = network->EncrType;
-    LOG(LOG_CLIENT, LOG_TRACE, "AuthType: %d, EncrType: %d\n", network->AuthType, encr);
-    const bool is_psk = network->AuthType == AUTH_WPAPSK || network->AuthType == AUTH_WPA2PSK;
+    LOG(LOG_CLIENT, LOG_TRACE, "AuthType: %d, EncrType: %d\n", auth, encr);
+    const bool is_psk = auth == AUTH_WPAPSK || auth == AUTH_WPA2PSK;
     if (is_psk && encr != ENCR_TKIP && encr != ENCR_AES)
         use_tkip(&encr);
     take_up_wep_keys(&sec);
-    SetWdevAuthMode(&sec, WscGetAuthTypeStr(network->AuthType));
+    SetWdevAuthMode(&sec, WscGetAuthTypeStr(auth));
     SetWdevEncrypMode(&sec, WscGetEncryTypeStr(encr));
     if (encr & ENCR_BOTH) {
         sec.DefaultKeyId = 0;

@@ -2,6 +2,7 @@
 #include "tests/embedded/ap/client/next_door.h"
 #include "tests/fixtures/bytes.h"
 
+#include "platform/air/passphrase.h"
 #include "platform/chip/firmware.h"
 #include "platform/chip/mac_tables.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -194,6 +195,67 @@ TEST(LinkOnItsBand, SharesWhatIsForAllWithoutABridge)
         house.wait(5);
         EXPECT_EQ(Texts{"here is one"}, links[0].heard()) << i;
         EXPECT_EQ(Texts{"here is one"}, links[1].heard()) << i;
+    }
+}
+
+// A router with two radios knows each station at one of them: where it came in last. A host had a client of each card
+// under one address, and they sent each other away for ever.
+TEST(LinkOnItsBand, LeavesAHostToTheCardThatHasItsClient)
+{
+    House house(kOneRadio + "MACRepeaterEn=1\n", {.cards = 2});
+    RootAp down(house.air, NextDoor::ROOT, 36, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
+    openAll(house, {"vn0", "vni0", "apcli0", "apclii0"});
+    house.chip(1).listenTo(house.air);
+    EXPECT_EQ(0, house.set("apclii0", "ApCliSsid=up"));
+    ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apclii0", up));
+    const Address host{2, 0x0A, 0, 0, 0, 1}, server{2, 0x0B, 0, 0, 0, 1}, link = house.stack("apcli0").address();
+    const Address client{link[0], link[1], link[2], host[3], host[4], host[5]};
+    std::vector<std::pair<RootAp *, Bytes>> wire;
+    down.wired = [&](std::span<const u8> frame) { wire.push_back({&up, {frame.begin(), frame.end()}}); };
+    up.wired = [&](std::span<const u8> frame) { wire.push_back({&down, {frame.begin(), frame.end()}}); };
+    RootAp *knows = nullptr;
+    u32 sent_away = 0;
+    for (u32 i = 0; i < 400; i++, house.wait(50)) {
+        for (const char *device : {"apcli0", "apclii0"})
+            house.kernel.send(device, ethernet(i % 10 ? server : EVERYONE, host, "hello"));
+        house.wait(5);
+        for (const auto &[other, frame] : std::exchange(wire, {}))
+            other->send(frame);
+        for (RootAp *radio : {&down, &up})
+            if (radio != knows && radio->client(client) && radio->client(client)->talks) {
+                sent_away += knows && knows->clients.erase(client);
+                knows = radio;
+            }
+    }
+    EXPECT_TRUE(knows);
+    EXPECT_GE(2u, sent_away);
+}
+
+// The access point next door asks whoever has the phone's address already. Its client said that it was still there, for
+// minutes: to the card with the link a station of the other one is a host on the wire.
+TEST(LinkOnItsBand, AnswersForNoPhoneThatLeftTheOtherCard)
+{
+    const std::string secret = "open sesame";
+    House house(kOneRadio + "MACRepeaterEn=1\nMACRepeaterOuiMode=1\nApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\n" +
+                    "ApCliWPAPSK=" + secret + "\nApCliPMFMFPC=1\n",
+                {.cards = 2});
+    RootAp down(house.air, NextDoor::ROOT, 36,
+                {.ssid = "down", .passphrase = secret, .guard = Network::Guard::Offered});
+    openAll(house, {"vn0", "vni0", "apcli0"});
+    house.chip(1).listenTo(house.air);
+    EXPECT_EQ(0, house.set("vni0", "SSID=garden"));
+    ASSERT_TRUE(joins(house, "apcli0", down));
+    for (const bool says_so : {true, false}) {
+        Station &phone = house.station(says_so ? "phone" : "tablet");
+        ASSERT_TRUE(phone.join("garden"));
+        for (u32 i = 0; i < 2; i++, house.wait(1000))
+            house.kernel.send("apcli0", ethernet(EVERYONE, phone.address(), "hello"));
+        ASSERT_TRUE(down.client(phone.address()));
+        says_so ? phone.leave() : phone.vanish();
+        phone.supplicant = std::make_unique<Passphrase>(secret);
+        for (u32 i = 0; i < 3 && !phone.join("down"); i++) // the questions take a second
+            house.wait(1500);
+        EXPECT_TRUE(phone.joined()) << says_so;
     }
 }
 

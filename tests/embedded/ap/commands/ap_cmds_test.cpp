@@ -83,6 +83,7 @@ TEST_F(ApCommands, StoreWhatTheyAreGivenOrRefuse)
         {"PMKCachePeriod=357914", false, 60000, [&] { return main.PMKCachePeriod; }},
         {"EAPifname=br-lan", true, 6, [&] { return sec.EAPifname_len; }},
         {"EAPifname=seventeen-letters", false, 6, [&] { return sec.EAPifname_len; }},
+        {"RADIUS_Server=10.0.0.1; 10.0.0.2", true, 2, [&] { return sec.radius_srv_num; }},
         {"RADIUS_Server=bad;10.0.0.2", true, 1, [&] { return sec.radius_srv_num; }},
         {"RADIUS_Port=1812;1813", true, 0, [&] { return sec.radius_srv_info[1].radius_port; }},
         {"RADIUS_Key=" + std::string(65, 'x') + ";secret", true, 6,

@@ -180,6 +180,20 @@ TEST(Radar, ClosesAChannelForHalfAnHour)
     house.pass(75);
 }
 
+// It was the region's first one. Who had tried 2.4 GHz came back there, and was mute for half an hour.
+TEST(Radar, LeavesWhoComesBackTo5GHzAnOpenChannel)
+{
+    RuledHouse house(kWide + "Channel=52\n");
+    house.type("CountryRegionABand=3");
+    house.pass(75);
+    house.radar();
+    house.pass(5);
+    house.type("WirelessMode=9");
+    house.type("WirelessMode=14");
+    house.pass(5);
+    EXPECT_TRUE(house.serves());
+}
+
 // Both hear the same radar, and it says where it goes a moment later than we do.
 TEST(Radar, SendsARepeaterWhereItsAccessPointGoes)
 {

@@ -128,18 +128,39 @@ TEST_F(Spectrum, RadarClosesAChannelThatWasAskedAbout)
     EXPECT_EQ(RD_NORMAL_MODE, pAd->Dot11_H.RDMode);
 }
 
+// Of two segments the wrong one was left, or none; and who reported a channel without radar closed the one in check.
 TEST(SpectrumOnARadarChannel, AStationHearsRadarForUs)
 {
-    RadarHouse house("SSID=ci\nWirelessMode=14\nChannel=52\nCountryRegionABand=7\nIEEE80211H=1\nDfsEnable=1\nHT_BW=1\n"
-                     "VHT_BW=1\nRDRegion=FCC\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    house.pass(75);
-    Station &phone = house.station("phone");
-    ASSERT_TRUE(phone.join("ci"));
-    const Bytes edge_of_our_width = {0, 1, 0, 39, 15, 1, 0, 0, 64, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 8};
-    phone.action(edge_of_our_width);
-    house.pass(3);
-    EXPECT_TRUE(house.channel() < 52 || house.channel() > 64) << u32(house.channel());
+    const struct {
+        const char *width;
+        u8 reported;
+        std::string closed;
+    } cases[] = {
+        {"VHT_BW=1\n", 64, "52 56 60 64 "},
+        {"VHT_BW=3\nVHT_Sec80_Channel=106\n", 108, "100 104 108 112 "},
+        {"VHT_BW=1\nDfsZeroWait=1\nAutoChannelSkipList=149;153;157;161;165\n", 40, ""},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.width);
+        RadarHouse house("SSID=ci\nWirelessMode=14\nChannel=52\nCountryRegionABand=7\nIEEE80211H=1\nDfsEnable=1\n"
+                         "HT_BW=1\nRDRegion=FCC\n" +
+                         std::string(c.width));
+        ASSERT_EQ(0, house.open("vn0"));
+        house.pass(c.closed.empty() ? 5 : 75);
+        Station &phone = house.station("phone");
+        ASSERT_TRUE(phone.join("ci"));
+        phone.action({0, 1, 0, 39, 15, 1, 0, 0, c.reported, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 8});
+        house.pass(3);
+        std::string closed;
+        for (const CHANNEL_ENTRY &entry : std::span(house.pAd->ChannelList, house.pAd->ChannelListNum))
+            if (entry.NonOccupancy)
+                closed += std::to_string(entry.Channel) + ' ';
+        EXPECT_EQ(c.closed, closed);
+        const auto &radio = house.qchip.state.bands[0];
+        for (const u8 centre : {radio.central_channel, radio.central_channel2})
+            EXPECT_TRUE(closed.empty() || std::abs(centre - c.reported) > 6) << u32(centre);
+        house.air.watcher.complaints.clear(); // beacons name the new segment while they count down
+    }
 }
 
 TEST_F(Spectrum, ALinkFollowsItsRootAndNobodyElse)

@@ -280,6 +280,12 @@ TEST_F(SetupExchange, WhoGuessesTheAccessPointsPinLocksIt)
     EXPECT_EQ(15, guess("99990000"));
     EXPECT_TRUE(wsc.bSetupLock);
     EXPECT_EQ(15, guess(ownPin())) << "nobody may now";
+    EXPECT_EQ(0, set("vn0", "WscSetupLock=1"));
+    wait(3'600'000);
+    EXPECT_EQ(15, guess(ownPin())) << "its owner has locked it for good";
+    EXPECT_EQ(0, set("vn0", "WscSetupLock=0"));
+    for (const u16 error : {18, 18, 15}) // the count begins anew
+        EXPECT_EQ(error, guess("99990000"));
     wait(3'600'000);
     EXPECT_TRUE(talk("laptop", std::make_unique<air::ProtectedSetup>(ownPin(), own)).learned);
 }

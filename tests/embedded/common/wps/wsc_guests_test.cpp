@@ -259,6 +259,8 @@ TEST(SetupGuests, WhoKnowTheKeyGetTheirHandshake)
 TEST(SetupRegistrars, AreNotProvedByAPushedButton)
 {
     SetupHouse house;
+    for (const char *zeros : {"00000000", "0000"}) // are its password
+        EXPECT_NE(0, house.set("vn0", std::string("WscVendorPinCode=") + zeros));
     house.pushButton();
     EXPECT_FALSE(house.meetRegistrar("", {.ssid = "mine", .key = "and mine alone"}).learned);
     house.wait(3000);

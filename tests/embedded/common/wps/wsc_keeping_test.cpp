@@ -90,6 +90,7 @@ TEST(SetupKeeping, ABssTakesACredentialUpWhenItStartsAnew)
     } cases[] = {
         {"WPA2 without cipher", network("n", 0x20, 1, "new passphrase"), 0, AKM_WPA2PSK, CIPHER_TKIP, 1,
          "new passphrase"},
+        {"open, with a key", network("n", 1, 8, "new passphrase"), 0, AKM_WPA2PSK, CIPHER_CCMP128, 1, "new passphrase"},
         {"version 2 widens", network("n", 2, 4, digits), 1, AKM_WPAPSKWPA2PSK, CIPHER_TKIPCCMP128, 1, digits},
         {"64 letters are no key", network("n", 0x20, 8, letters), 1, AKM_WPA2PSK, CIPHER_CCMP128, 1, old},
         {"7 are too few", network("n", 0x20, 8, "1234567"), 1, AKM_WPA2PSK, CIPHER_CCMP128, 1, old},
