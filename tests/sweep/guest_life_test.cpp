@@ -140,6 +140,12 @@ class Evening : public House {
         chip().firmware->watcher = nullptr;
         chip().afterAccesses(0, nullptr);
         chip().complaints.clear();
+        if (std::ranges::any_of(closed, [this](const char *device) { return !kernel.device(device); })) {
+            closed = {std::begin(kDevices), std::end(kDevices)}; // a device comes with the card's next open
+            closed.push_back(next_door.device.c_str());
+            for (const char *device : closed)
+                close(device);
+        }
         for (const char *device : std::exchange(closed, {})) {
             EXPECT_TRUE(open(device) == 0 || chip().gone()) << device;
         }

@@ -11,6 +11,7 @@
 #include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 #include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
+#include "ql_wifi/embedded/common/address_translation/cmm_mat.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
@@ -131,7 +132,7 @@ void APCli_Init(VSMP_ADAPTER *pAd, const NET_DEV_HOOK *hook)
         APCLI_ENTRY &link = ap.ApCliTab[idx];
         if (link.DevCreated)
             follow_bss(pAd, &link.wdev);
-        else if (!ap.ApCliInfInit)
+        else if (!ap.ApCliInfInit && are_there) // the next one's device would get its name
             add_link(pAd, idx, *hook);
         are_there &= link.DevCreated;
     }
@@ -240,6 +241,7 @@ int ApCli_Open(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     if (!wait_for_completion_timeout(link->IfDownDone, VSMPMsecsToJiffies(LINK_PATIENCE_MS)))
         LOG(LOG_CLIENT, LOG_ERROR, "%s: wait ApCli [%d] interface down faild!!\n", __func__, link->ifIndex);
     may_fail(end_low_power(pAd)); // whoever opens it looks at what came up
+    MATEngineInit(pAd);           // there may have been no memory for it when the card opened
     start_interface(pAd, *link);
     ApCliIfUp(pAd);
     return TRUE;

@@ -4,6 +4,7 @@
 
 #include "platform/chip/firmware.h"
 #include "platform/chip/recovery.h"
+#include "ql_wifi/embedded/common/address_translation/cmm_mat.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
@@ -39,6 +40,16 @@ TEST(Translating, EachHostBehindTheLinkGetsItsOwnAnswers)
 }
 
 // Under an address with the link's OUI, the host's own, or one with an OUI of ours.
+TEST(Translating, BeginsWithTheLinkWhereMemoryWasShortBefore)
+{
+    Street street;
+    ASSERT_EQ(0, street.open("vn0"));
+    MATEngineExit(street.pAd); // as if there had been none for it
+    ASSERT_TRUE(street.open("apcli0") == 0 && street.isUp());
+    street.moveIn(1);
+    street.talkToEach(street.hosts);
+}
+
 TEST(Repeating, EachHostIsAStationOfItsOwnWithEachKindOfAddress)
 {
     const std::string secret = "open sesame";
