@@ -96,7 +96,7 @@ static void enlist(VSMP_ADAPTER *pAd, VSMP_TIMER *timer)
 
 static bool can_be_armed(VSMP_TIMER *timer)
 {
-    if (timer->Unlisted)
+    if (timer->Unlisted && !flags_any(&timer->pAd->Flags, fVSMP_ADAPTER_GONE)) // a close may be through with the list
         enlist(timer->pAd, timer);
     return timer->Valid;
 }
