@@ -138,6 +138,9 @@ TEST(EepromStore, AMissingFileIsMadeFromTheEfuse)
     StoreCard card(4);
     card.store(BIN, Bytes(EEPROM_SIZE)); // the power went while the file was written
     EXPECT_EQ(0, card.open("vn0")) << "never again";
+    EXPECT_TRUE(vsmp_ee_raise_in_bin(card.pAd, E2P_CAL_FLAGS, E2P_CAL_PRECAL));
+    card.close("vn0");
+    EXPECT_EQ(0, card.open("vn0")) << "never again, once it was calibrated";
 }
 
 // What could not be read for a moment was written anew, without the calibration that the eFuse lacks.
