@@ -9,6 +9,7 @@
 
 #include <fstream>
 #include <gtest/gtest.h>
+#include <set>
 #include <sys/stat.h>
 
 namespace {
@@ -288,6 +289,18 @@ TEST(EepromStore, TheAddressIsTheProfilesThenTheModulesThenTheCards)
     card.store(BIN, unprogrammed);
     card.open("vn0");
     EXPECT_EQ(0, card.pAd->CurrentAddress[0] & 7) << "a station's own address, of no group";
+}
+
+// Of a copied profile. Side by side under one address neither card let anybody in.
+TEST(EepromStore, CardsAndTheirNetworksHaveAddressesOfTheirOwn)
+{
+    OneCard card({.profile = "BssidNum=2\nMacAddress=00:51:4c:00:00:01\nMacAddress1=00:51:4c:00:00:02\n", .cards = 2});
+    std::set<Bytes> addresses;
+    for (const char *device : {"vn0", "vn1", "vni0", "vni1"}) {
+        ASSERT_EQ(0, card.open(device));
+        const u8 *addr = card.kernel.device(device)->dev_addr;
+        EXPECT_TRUE(addresses.emplace(addr, addr + ADDR_LEN).second) << device;
+    }
 }
 
 // A factory test loads the image anew. Neighbours and hosts know the card by its address, also where part of it was
