@@ -191,8 +191,10 @@ TEST_F(Profile, AMissingProfileFailsTheOpenAndAnEmptyOneDoesNot)
               std::string(marker) + "SSID=home\nAuthMode=WPA2PSK\nEncrypType=AES\nDefaultKeyID=1\nWPAPSK=12345678\n");
         EXPECT_NE(0, board.open("vn0")) << marker;
     }
-    write(SINGLE, std::string(500, 0)); // the power went while somebody wrote it
-    EXPECT_NE(0, board.open("vn0"));
+    for (const char *rest : {"", "Default\nSSID=home\nAuthMo"}) {
+        write(SINGLE, rest + std::string(500, 0)); // the power went while somebody wrote it
+        EXPECT_NE(0, board.open("vn0")) << rest;
+    }
     write(SINGLE, "");
     EXPECT_EQ(0, board.open("vn0"));
     EXPECT_EQ(1, ap.BssidNum);
