@@ -175,7 +175,8 @@ static void restore_pre_calibration(VSMP_ADAPTER *pAd, u16 flags)
         return;
     }
     const u32 length = load_pre_calibration(pAd, buffer);
-    if (length && QlCmdPreCalReStoreProc(pAd, {buffer, length}) == STATUS_OK)
+    const bool has_results = std::any_of(buffer, buffer + length, [](u8 byte) { return byte != 0 && byte != 0xFF; });
+    if (has_results && QlCmdPreCalReStoreProc(pAd, {buffer, length}) == STATUS_OK)
         return;
     let_firmware_calibrate(pAd, flags);
     LOG(LOG_HW, LOG_OFF, "Reset EEPROM 0x52[2] bit, Let FW do On-line Calibration\n");

@@ -234,6 +234,12 @@ TEST(EepromStore, CalibrationCountsWhenAllOfItsResultsCame)
             }
         }
     }
+
+    StoreCard card(E2P_BIN_MODE);
+    card.store(BIN, cut(flash, EEPROM_SIZE));
+    card.store(CALIBRATION, cut(cut(flash, DPD), flash.size())); // zeros, since the power went
+    ASSERT_EQ(0, card.open("vn0"));
+    EXPECT_EQ(0, card.pAd->e2p_buffer[E2P_CAL_FLAGS]);
 }
 
 // Private commands hand on whatever number their caller wrote.
