@@ -177,15 +177,16 @@ static void set_passphrase(MBSS_ENTRY &bss, const char *text)
 }
 
 // A list of modes may be too short, a word unknown, "OPEN" left from before, or "SHARED" taken for a shared passphrase.
-// Whoever gives a key, and doesn't say that there is no cipher, wants nothing open. And without a cipher nobody could
-// log in.
+// Whoever names a cipher, or gives a key and doesn't say that there is none, wants nothing open. And without a cipher
+// nobody could log in.
 static void complete_modes(SEC_CONFIG &sec, const char *device, u32 i)
 {
     const auto has_key = [](const SEC_WEP_KEY &key) { return key.KeyLen != 0; };
-    const bool silent = !sec.AuthMode && !sec.PairwiseCipher,
-               takes_log_in = sec.PairwiseCipher & ~(CIPHER_NONE | CIPHER_WEP);
-    if (!is_blank(sec.PSK) && (silent || (sec.AuthMode & (AKM_OPEN | AKM_SHARED) && takes_log_in))) {
-        LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a passphrase, but no mode that takes one: it has WPA2PSK\n", device, i);
+    const bool takes_log_in = sec.PairwiseCipher & ~(CIPHER_NONE | CIPHER_WEP);
+    const bool is_torn = takes_log_in && sec.AuthMode & (AKM_OPEN | AKM_SHARED);
+    if (is_torn || (!sec.AuthMode && !sec.PairwiseCipher && !is_blank(sec.PSK))) {
+        LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a cipher or a passphrase, but no mode that takes one: it has WPA2PSK\n",
+            device, i);
         sec.AuthMode = AKM_WPA2PSK;
     }
     if (sec.AuthMode & AKM_KIND_WPA && !takes_log_in) {
