@@ -169,17 +169,18 @@ bool end_last_stay(VSMP_ADAPTER *pAd, const u8 *addr, const WDEV *wdev, u8 cli_i
     const auto is_he = [&](const LEAVING &peer) {
         return peer.End.pWdev == wdev && peer.ReptCliIdx == cli_idx && os_equal_mem(peer.Addr, addr, ADDR_LEN);
     };
-    const auto has_frames = [&] {
+    const auto has_frames = [&](bool under_key) {
         const WcidCounts waited_for = receivers(pAd);
-        return anybody_leaving(pAd,
-                               [&](const LEAVING &peer) { return is_he(peer) && waited_for[peer.End.StaRec.WlanIdx]; });
+        return anybody_leaving(pAd, [&](const LEAVING &peer) {
+            return is_he(peer) && (peer.HasKey || !under_key) && waited_for[peer.End.StaRec.WlanIdx];
+        });
     };
     // Once is enough: whoever asks on and on in a sleeper's name must not hold up everybody else.
     const bool waits =
         anybody_leaving(pAd, [&](LEAVING &peer) { return is_he(peer) && !std::exchange(peer.Awaited, u8(TRUE)); });
-    for (u32 ms = 0; waits && ms < longest_ms && has_frames(); ms++)
+    for (u32 ms = 0; waits && ms < longest_ms && has_frames(false); ms++)
         msleep(1);
-    if (has_frames() && can_be_told(pAd, wdev))
+    if (has_frames(true) && can_be_told(pAd, wdev)) // all others need not wait until a slow download is out
         return false;
     end_leaving(pAd, is_he);
     return true;

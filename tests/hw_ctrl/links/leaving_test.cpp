@@ -289,6 +289,17 @@ TEST(Leaving, AndComingBackWorksAsSoonAsTheLastFrameIsBack)
     EXPECT_EQ(Texts{"welcome"}, house.phone.heard());
 }
 
+// Far away a download takes long to leave, and without a key nothing of it is a secret.
+TEST(Leaving, AnOpenNetworkKeepsNobodyOut)
+{
+    Home house;
+    ASSERT_TRUE(house.phone.join("guests"));
+    house.qchip.data->hold_tokens = true;
+    house.stack("vn1").send(house.phone.address(), "the end of a film");
+    house.phone.quit();
+    EXPECT_TRUE(house.phone.join("guests", 500));
+}
+
 // Nobody waits for frames that a card took along, and the next one begins without them.
 TEST(Leaving, WhileTheCardGoesOrCloses)
 {
