@@ -365,7 +365,8 @@ void begin_handshake_state(Joining &j)
 bool begins_secured(const Joining &j)
 {
     const bool wpa = j.pEntry->SecConfig.AuthMode & AKM_KIND_WPA;
-    const bool wps = j.pEntry->WscCapable && j.wdev->SecConfig.AuthMode & AKM_KIND_WPA;
+    const SEC_CONFIG &bss = j.wdev->SecConfig;
+    const bool wps = j.pEntry->WscCapable && (bss.AuthMode & AKM_KIND_WPA || bss.PairwiseCipher & CIPHER_WEP);
     return !wpa && !wps && !j.wdev->SecConfig.IEEE8021X && !j.only_for_setup;
 }
 
