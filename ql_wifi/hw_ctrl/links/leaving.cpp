@@ -169,10 +169,11 @@ bool end_last_stay(VSMP_ADAPTER *pAd, const u8 *addr, const WDEV *wdev, u8 cli_i
     const auto is_he = [&](const LEAVING &peer) {
         return peer.End.pWdev == wdev && peer.ReptCliIdx == cli_idx && os_equal_mem(peer.Addr, addr, ADDR_LEN);
     };
-    const auto has_frames = [&] {
+    const auto has_frames = [&] { // under a key: without one they may as well reach him in his new stay
         const WcidCounts waited_for = receivers(pAd);
-        return anybody_leaving(pAd,
-                               [&](const LEAVING &peer) { return is_he(peer) && waited_for[peer.End.StaRec.WlanIdx]; });
+        return anybody_leaving(pAd, [&](const LEAVING &peer) {
+            return is_he(peer) && peer.HasKey && waited_for[peer.End.StaRec.WlanIdx];
+        });
     };
     // Once is enough: whoever asks on and on in a sleeper's name must not hold up everybody else.
     const bool waits =
