@@ -642,7 +642,7 @@ void welcome(Joining &j)
     start_keys(j);
     if (greenap_get_capability(&pAd->GreenAp) && pAd->GreenAp.greenap_allow)
         greenap_check_peer_connection_at_link_up_down(pAd, j.wdev, &pAd->GreenAp);
-    if (begins_secured(j) && !pEntry->WscCapable)
+    if (begins_secured(j))
         open_port(pAd, pEntry);
 }
 

@@ -254,6 +254,17 @@ TEST(SetupGuests, WhoKnowTheKeyGetTheirHandshake)
     EXPECT_TRUE(house.meetGuest("phone", "").learned) << "and one that comes for a setup still gets that";
 }
 
+// Printers always say that they know protected setup. Alone in an open network one would get no address by DHCP.
+TEST(SetupGuests, HearWhatIsForAllWhereThereIsNoKey)
+{
+    SetupHouse house("SSID=ci\nWscConfMode=7\nWscConfStatus=2\n");
+    Station &printer = house.station("printer");
+    printer.habits.more_elements = COMES_FOR_SETUP;
+    ASSERT_TRUE(printer.join("ci"));
+    house.stack("vn0").send(air::EVERYONE, "who is there?");
+    EXPECT_EQ(Texts{"who is there?"}, printer.heard());
+}
+
 // Older setups know WEP. Whoever says that he comes for one gets its messages, and nothing else without the key.
 TEST(SetupGuests, GetNothingInClearWhereTheKeyIsWep)
 {
