@@ -308,15 +308,17 @@ TEST(Leaving, AndComingBackWorksAsSoonAsTheLastFrameIsBack)
     EXPECT_EQ(Texts{"welcome"}, house.phone.heard());
 }
 
-// Far away a download takes long to leave, and without a key nothing of it is a secret.
-TEST(Leaving, AnOpenNetworkKeepsNobodyOut)
+// Wi-Fi off and on again, in the middle of a download over a long way.
+TEST(Leaving, HoldsNobodyUpWhoHadNoKey)
 {
     Home house;
     ASSERT_TRUE(house.phone.join("guests"));
     house.qchip.data->hold_tokens = true;
-    house.stack("vn1").send(house.phone.address(), "the end of a film");
+    house.stack("vn1").send(house.phone.address(), "film");
     house.phone.quit();
-    EXPECT_TRUE(house.phone.join("guests", 500));
+    EXPECT_TRUE(house.phone.join("guests"));
+    house.qchip.data->hold_tokens = false;
+    house.qchip.data->wake();
 }
 
 // Nobody waits for frames that a card took along, and the next one begins without them.
