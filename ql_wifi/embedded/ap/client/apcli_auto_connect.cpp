@@ -192,8 +192,9 @@ void give_width_back(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
         wlan_config_narrow_for_link(bss, FALSE);
         widens |= HcIsRadioAcq(bss) != 0;
     });
-    if (widens) // the band starts anew where it is: on a radar channel it has to listen beside it first
-        queue_channel(pAd, &link.wdev, link.wdev.channel);
+    constexpr u8 where_it_is = 0; // its owner may type another channel at once
+    if (widens)                   // on a radar channel the band has to listen beside it first
+        queue_channel(pAd, &link.wdev, where_it_is);
 }
 
 static bool follow_ht(VSMP_ADAPTER *pAd, WDEV *wdev, const CANDIDATE &root, bool same_channel)
