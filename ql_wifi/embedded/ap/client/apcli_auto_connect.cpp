@@ -115,6 +115,7 @@ int ApCliAutoConnectExec(VSMP_ADAPTER *pAd, WDEV *wdev)
     } else {
         LOG(LOG_CLIENT, LOG_TRACE, "No match entry.\n");
         link->ApCliAutoConnectRunning = FALSE;
+        link->SearchAgain = pAd->ScanCtrl.IsCancelled;
     }
     enable(*link);
     LOG(LOG_CLIENT, LOG_TRACE, "<--- ApCliAutoConnectExec()\n");
@@ -153,6 +154,7 @@ int start_automatic_connect(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
         return FALSE;
     }
     link.ScanPending = link.ApCliAutoConnectRunning = TRUE;
+    link.SearchAgain = FALSE;
     link.BwAdjustCnt = link.CandidateTab.Nr = 0;
     return TRUE;
 }
