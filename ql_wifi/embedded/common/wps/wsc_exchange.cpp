@@ -352,7 +352,7 @@ bool hear_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in) // M3, M5, M7 and DONE
         if (daemon_is_at_it(in, "UPnP Registrar is working now, ignore EAP Messages.\n"))
             return false;
         as_registrar(pAd, in);
-    } else if (wsc.WscConfMode & WSC_PROXY && !in.from_daemon) {
+    } else if (wsc.WscConfMode & WSC_PROXY && !in.from_daemon && wsc.WscState < WSC_STATE_SENT_M2) { // else it is ours
         as_proxy(pAd, in);
     }
     return true;
