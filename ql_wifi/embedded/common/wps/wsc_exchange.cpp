@@ -107,11 +107,13 @@ void end_run_with_guest(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     }
     end_run(pAd, wsc);
     WscClearPeerList(pAd, &pAd->WscPBCStations);
-    for (MBSS_ENTRY &bss : pAd->ApCfg.MBSSID)
-        if (WSC_CTRL &other = bss.WscControl; by_button && runs_by_button(other)) {
-            WscStop(pAd, FALSE, &other);
-            WscAnnounce(pAd, &other);
-        }
+    if (!by_button)
+        return;
+    each_card([](VSMP_ADAPTER *card) { WscClearPeerList(card, &card->WscPBCStations); });
+    each_run_by_button([](VSMP_ADAPTER *card, WSC_CTRL *other) {
+        WscStop(card, FALSE, other);
+        WscAnnounce(card, other);
+    });
 }
 
 void give_up_pin(WSC_CTRL *wsc)

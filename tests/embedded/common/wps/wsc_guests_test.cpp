@@ -20,37 +20,54 @@ struct OnBothBands : SetupHouse {
     }
 };
 
+struct OnTwoCards : SetupHouse {
+    OnTwoCards() : SetupHouse(home("WscConfMode=7\nWscConfStatus=2\n"), {"vn0"}, {.cards = 2})
+    {
+        chip(1).listenTo(air);
+        EXPECT_EQ(0, open("vni0") | set("vni0", "Channel=44") | set("vni0", "SSID=five"));
+    }
+};
+
 // --- guests ----------------------------------------------------------------------------------------------------------
-// The button of a router begins a run on each band.
-TEST(SetupGuests, OnePushIsForOne)
+// The button of a router begins a run on each band, or card. The next push is for the next one, wherever he comes.
+static void push_for_one(SetupHouse &&house, const char *second)
 {
-    OnBothBands house;
-    house.pushButton("vn0"), house.pushButton("vn1");
+    house.pushButton("vn0"), house.pushButton(second);
     EXPECT_TRUE(air::setUp(house.station("guest"), "ci"));
     house.wait(60'000);
     EXPECT_FALSE(air::setUp(house.station("neighbour"), "five"));
+    house.wait(121'000);
+    house.pushButton("vn0"), house.pushButton(second);
+    EXPECT_TRUE(air::setUp(house.station("guest"), "five"));
+    house.pushButton("vn0"), house.pushButton(second);
+    EXPECT_TRUE(air::setUp(house.station("tv"), "ci"));
+}
+TEST(SetupGuests, OnePushIsForOne)
+{
+    push_for_one(OnBothBands(), "vn1");
+    push_for_one(OnTwoCards(), "vni0");
 }
 
 // A laptop hears both, and would take two devices for somebody else's button.
-TEST(SetupGuests, MeetOneDeviceOnBothBands)
+static void meet_one_device(SetupHouse &&house, const char *first, const char *second)
 {
-    for (const char *first : {"vn0", "vn1"}) {
-        OnBothBands house;
-        const std::string second = first == std::string("vn0") ? "vn1" : "vn0";
-        house.pushButton(first), house.pushButton(second.c_str());
-        std::set<Bytes> uuids;
-        for (const u32 band : {0, 1}) {
-            Station &ear = house.station("ear" + std::to_string(band));
-            ear.follow(house.qchip.state.bands[band].control_channel);
-            house.wait(250);
-            const Bytes &beacon = ear.beacons[house.stack("vn" + std::to_string(band)).address()].bytes;
-            const Bytes head = hex("10 47 00 10");
-            const auto at = std::search(beacon.begin(), beacon.end(), head.begin(), head.end());
-            ASSERT_GT(beacon.end() - at, 20);
-            uuids.insert(Bytes(at, at + 20));
-        }
-        EXPECT_EQ(1u, uuids.size());
+    house.pushButton(first), house.pushButton(second);
+    std::set<Bytes> uuids;
+    for (const char *network : {"ci", "five"}) {
+        house.station("ear").join(network, 500);
+        const Bytes &offer = house.station("ear").offered(), head = hex("10 47 00 10");
+        const auto at = std::search(offer.begin(), offer.end(), head.begin(), head.end());
+        ASSERT_GT(offer.end() - at, 20);
+        uuids.insert(Bytes(at, at + 20));
     }
+    EXPECT_EQ(1u, uuids.size()) << first << " first";
+}
+TEST(SetupGuests, MeetOneDeviceOnBothRadios)
+{
+    meet_one_device(OnBothBands(), "vn0", "vn1");
+    meet_one_device(OnBothBands(), "vn1", "vn0");
+    meet_one_device(OnTwoCards(), "vn0", "vni0");
+    meet_one_device(OnTwoCards(), "vni0", "vn0");
 }
 
 // A PIN that was typed for both bands. Messages 4 and 6 tell it to a thief on one of them: on the other one it opens
