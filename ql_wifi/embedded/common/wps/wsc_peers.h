@@ -27,13 +27,20 @@ void WscPBC_DPID_FromSTA(VSMP_ADAPTER *, const u8 *mac, const u8 *uuid = nullptr
 bool others_pushed(VSMP_ADAPTER *, const u8 *mac);
 void WscPBCSessionOverlapCheck(VSMP_ADAPTER *); // sets WscPBCOverlap
 
-// --- our own button: one push begins a run on each band, and on each card ---
+// --- the house: its owner pushes one button, or types a PIN once, for the BSSs of all bands and cards ---
 template <class Action>
-void each_run_by_button(Action action)
+void each_setup(Action action)
 {
     each_card([&](VSMP_ADAPTER *card) {
         for (MBSS_ENTRY &bss : card->ApCfg.MBSSID)
-            if (runs_by_button(bss.WscControl))
-                action(card, &bss.WscControl);
+            action(card, &bss.WscControl);
+    });
+}
+template <class Action>
+void each_run_by_button(Action action)
+{
+    each_setup([&](VSMP_ADAPTER *card, WSC_CTRL *wsc) {
+        if (runs_by_button(*wsc))
+            action(card, wsc);
     });
 }

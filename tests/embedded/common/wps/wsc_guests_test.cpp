@@ -24,7 +24,7 @@ struct OnTwoCards : SetupHouse {
     OnTwoCards() : SetupHouse(home("WscConfMode=7\nWscConfStatus=2\n"), {"vn0"}, {.cards = 2})
     {
         chip(1).listenTo(air);
-        EXPECT_EQ(0, open("vni0") | set("vni0", "Channel=44") | set("vni0", "SSID=five"));
+        EXPECT_EQ(0, open("vni0") | set("vn0", "Channel=44") | set("vni0", "SSID=five"));
     }
 };
 
@@ -72,33 +72,37 @@ TEST(SetupGuests, MeetOneDeviceOnBothRadios)
 
 // A PIN that was typed for both bands. Messages 4 and 6 tell it to a thief on one of them: on the other one it opens
 // nothing either, also if he has begun there before, and has only to say message 3.
+static void get_nowhere(SetupHouse &&house, const char *second, bool has_begun)
+{
+    for (const char *device : {"vn0", second})
+        house.run({"WscMode=1", std::string("WscPinCode=") + SetupHouse::PIN, "WscGetConf=1"}, device);
+    bool waits = true;
+    house.air.fate = [&](const air::Frame &frame) {
+        const bool is_message_3 = SetupHouse::contains(frame.bytes, hex("10 22 00 01 07"));
+        return waits && frame.channel == 36 && is_message_3 ? air::Fate::IsLost : air::Fate::Arrives;
+    };
+    auto setup = std::make_unique<air::ProtectedSetup>(SetupHouse::PIN);
+    const SetupPartner &thief = setup->partner;
+    house.station("thief").supplicant = std::move(setup);
+    if (has_begun)
+        house.station("thief").seek("five");
+    house.wait(1000);
+    house.meetGuest("his friend", SetupHouse::PIN, 7, 1000);
+    waits = false;
+    if (!has_begun)
+        house.station("thief").seek("five");
+    house.wait(15'000);
+    EXPECT_FALSE(thief.learned);
+    EXPECT_NE(0, house.set(second, std::string("WscPinCode=") + SetupHouse::PIN)) << "nor later";
+    house.run({"WscPinCode=22222220"}); // on the first one alone
+    EXPECT_FALSE(air::setUp(house.station("thief"), "five", SetupHouse::PIN));
+}
 TEST(SetupGuests, GetNowhereInWithAPinThatWasToldSomewhere)
 {
     for (const bool has_begun : {false, true}) {
         SCOPED_TRACE(has_begun);
-        OnBothBands house;
-        for (const char *device : {"vn0", "vn1"})
-            house.run({"WscMode=1", std::string("WscPinCode=") + SetupHouse::PIN, "WscGetConf=1"}, device);
-        bool waits = true;
-        house.air.fate = [&](const air::Frame &frame) {
-            const bool is_message_3 = SetupHouse::contains(frame.bytes, hex("10 22 00 01 07"));
-            return waits && frame.channel == 36 && is_message_3 ? air::Fate::IsLost : air::Fate::Arrives;
-        };
-        auto setup = std::make_unique<air::ProtectedSetup>(SetupHouse::PIN);
-        const SetupPartner &thief = setup->partner;
-        house.station("thief").supplicant = std::move(setup);
-        if (has_begun)
-            house.station("thief").seek("five");
-        house.wait(1000);
-        house.meetGuest("his friend", SetupHouse::PIN, 7, 1000);
-        waits = false;
-        if (!has_begun)
-            house.station("thief").seek("five");
-        house.wait(15'000);
-        EXPECT_FALSE(thief.learned);
-        EXPECT_NE(0, house.set("vn1", std::string("WscPinCode=") + SetupHouse::PIN)) << "nor later";
-        house.run({"WscPinCode=22222220"}); // on the first one alone
-        EXPECT_FALSE(air::setUp(house.station("thief"), "five", SetupHouse::PIN));
+        get_nowhere(OnBothBands(), "vn1", has_begun);
+        get_nowhere(OnTwoCards(), "vni0", has_begun);
     }
 }
 
