@@ -219,6 +219,7 @@ int MBSS_Close(NetDevice *net_dev)
     close_in_low_power(pAd, net_dev);
     queue_stop(net_dev);
     wdev->allow_beacon = FALSE;
+    bring_radio_back(pAd, wdev);
     may_fail(WifiSysApLinkDown(pAd, wdev)); // closed is closed
     may_fail(WifiSysClose(pAd, wdev));
     return 0;
