@@ -275,6 +275,34 @@ TEST(SetupGuests, WhoKnowTheKeyGetTheirHandshake)
     EXPECT_TRUE(house.meetGuest("phone", "").learned) << "and one that comes for a setup still gets that";
 }
 
+// Printers always say that they know protected setup. Alone in an open network one would get no address by DHCP.
+TEST(SetupGuests, HearWhatIsForAllWhereThereIsNoKey)
+{
+    SetupHouse house("SSID=ci\nWscConfMode=7\nWscConfStatus=2\n");
+    Station &printer = house.station("printer");
+    printer.habits.more_elements = COMES_FOR_SETUP;
+    ASSERT_TRUE(printer.join("ci"));
+    house.stack("vn0").send(air::EVERYONE, "who is there?");
+    EXPECT_EQ(Texts{"who is there?"}, printer.heard());
+}
+
+// Older setups know WEP. Whoever says that he comes for one gets its messages, and nothing else without the key.
+TEST(SetupGuests, GetNothingInClearWhereTheKeyIsWep)
+{
+    SetupHouse house("SSID=ci\nAuthMode=OPEN\nEncrypType=WEP\nDefaultKeyID=1\nKey1Type=1\nKey1Str=abcde\n"
+                     "WscConfMode=7\nWscConfStatus=2\nWscV2Support=0\n");
+    house.pushButton();
+    EXPECT_TRUE(house.meetGuest("guest", "").finished);
+    Station &thief = house.station("thief");
+    thief.habits.more_elements = COMES_FOR_SETUP;
+    ASSERT_TRUE(thief.join("ci"));
+    Stack lan = house.stack("vn0");
+    thief.say(lan.address(), "let me in");
+    lan.send(thief.address(), "secret");
+    EXPECT_EQ(Texts{}, lan.heard());
+    EXPECT_EQ(Texts{}, thief.heard());
+}
+
 // --- registrars ------------------------------------------------------------------------------------------------------
 // A button is for guests. A registrar may read and change everything, and proves the access point's own PIN.
 TEST(SetupRegistrars, AreNotProvedByAPushedButton)
