@@ -133,6 +133,16 @@ static void begin_on_bss(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u32 apidx)
         WscClearPeerList(pAd, &wsc->WscPeerList);
 }
 
+// An access point that hears two devices with a pushed button lets neither in: the links of all cards are one.
+static void take_uuid_of_house(WSC_CTRL *wsc)
+{
+    each_card([wsc](const VSMP_ADAPTER *card) {
+        for (const APCLI_ENTRY &link : card->ApCfg.ApCliTab)
+            if (runs_by_button(link.WscControl))
+                os_move_mem(wsc->Wsc_Uuid_E, link.WscControl.Wsc_Uuid_E, sizeof wsc->Wsc_Uuid_E);
+    });
+}
+
 // It leaves the network that it is in. While it looks for a pushed button it joins none.
 static void begin_on_link(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, APCLI_ENTRY *link)
 {
@@ -153,6 +163,7 @@ static void begin_on_link(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, APCLI_ENTRY *link)
     os_zero_mem(wsc->WscBssid, sizeof wsc->WscBssid);
     wsc->WscProfile.ProfileCnt = 0;
     wsc->bConfWithoutTrigger = FALSE;
+    take_uuid_of_house(wsc);
     WscPushPBCAction(pAd, wsc);
 }
 
