@@ -169,18 +169,20 @@ bool end_last_stay(VSMP_ADAPTER *pAd, const u8 *addr, const WDEV *wdev, u8 cli_i
     const auto is_he = [&](const LEAVING &peer) {
         return peer.End.pWdev == wdev && peer.ReptCliIdx == cli_idx && os_equal_mem(peer.Addr, addr, ADDR_LEN);
     };
-    const auto has_frames = [&](bool under_key) {
+    // A station's without a key may as well reach it in its new stay. Those over a link name their WCID.
+    const bool is_station = wdev && wdev->wdev_type == WDEV_TYPE_AP;
+    const auto has_frames = [&] {
         const WcidCounts waited_for = receivers(pAd);
         return anybody_leaving(pAd, [&](const LEAVING &peer) {
-            return is_he(peer) && (peer.HasKey || !under_key) && waited_for[peer.End.StaRec.WlanIdx];
+            return is_he(peer) && (peer.HasKey || !is_station) && waited_for[peer.End.StaRec.WlanIdx];
         });
     };
     // Once is enough: whoever asks on and on in a sleeper's name must not hold up everybody else.
     const bool waits =
         anybody_leaving(pAd, [&](LEAVING &peer) { return is_he(peer) && !std::exchange(peer.Awaited, u8(TRUE)); });
-    for (u32 ms = 0; waits && ms < longest_ms && has_frames(false); ms++)
+    for (u32 ms = 0; waits && ms < longest_ms && has_frames(); ms++)
         msleep(1);
-    if (has_frames(true) && can_be_told(pAd, wdev)) // all others need not wait until a slow download is out
+    if (has_frames() && can_be_told(pAd, wdev))
         return false;
     end_leaving(pAd, is_he);
     return true;

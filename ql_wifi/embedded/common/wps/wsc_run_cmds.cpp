@@ -124,9 +124,9 @@ static void begin_walk_time(WSC_CTRL *wsc)
 static void begin_on_bss(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u32 apidx)
 {
     begin_walk_time(wsc);
-    for (MBSS_ENTRY &bss : pAd->ApCfg.MBSSID) // whoever waits by button has the same UUID
-        if (&bss.WscControl == wsc || runs_by_button(bss.WscControl))
-            WscAnnounce(pAd, &bss.WscControl);
+    if (!runs_by_button(*wsc))
+        WscAnnounce(pAd, wsc);
+    each_run_by_button(WscAnnounce); // they have the same UUID
     if (wsc->WscMode == WSC_PIN_MODE)
         WscSendUPnPConfReqMsg(pAd, apidx);
     else

@@ -16,12 +16,12 @@ struct WithPartner {
 };
 
 struct SetUpNextDoor : WithPartner, NextDoor {
-    explicit SetUpNextDoor(const std::string &pin)
+    explicit SetUpNextDoor(const std::string &pin, const std::string &name = "next door")
         : WithPartner{{SetupPartner::Role::Registrar,
                        SetupPartner::Place::AccessPoint,
                        pin,
-                       {.ssid = "next door", .key = "open sesame"}}},
-          NextDoor({.ssid = "next door", .passphrase = "open sesame", .more_elements = setupAnnouncement(partner)})
+                       {.ssid = name, .key = "open sesame"}}},
+          NextDoor({.ssid = name, .passphrase = "open sesame", .more_elements = setupAnnouncement(partner)})
     {
         root.answer = [this](auto eapol) { return partner.answer(eapol); };
         EXPECT_EQ(0, open("vn0"));
@@ -35,7 +35,7 @@ struct SetUpNextDoor : WithPartner, NextDoor {
 
 TEST(SetupOfALink, ByAButtonItFindsTheOneNetwork)
 {
-    SetUpNextDoor house("");
+    SetUpNextDoor house("", "caf\xC3\xA9");
     EXPECT_EQ(0, house.set("apcli0", "WscMode=2"));
     EXPECT_EQ(0, house.set("apcli0", "WscGetConf=1"));
     for (u32 s = 0; s < 60 && !house.partner.finished; s++)
