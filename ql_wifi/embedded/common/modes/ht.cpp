@@ -49,10 +49,11 @@ void SetCommonHT(VSMP_ADAPTER *pAd, u8 phy_mode, u8 channel, WDEV *wdev)
         VSMPDisableDesiredHtInfo(pAd, channel);
         return;
     }
+    const u8 side = wlan_operate_get_ext_cha(wdev); // a narrow one that widens has none yet
     const HT_PHY_MODE mode{.PhyMode = phy_mode,
                            .TransmitNo = tx_paths_of(pAd, wdev),
                            .HtMode = (pAd->CommonCfg.HtOperMode & HT_OPER_GREENFIELD) != 0,
-                           .ExtOffset = wlan_operate_get_ext_cha(wdev),
+                           .ExtOffset = side == EXT_CHA_NONE ? wlan_config_get_ext_cha(wdev) : side,
                            .MCS = MCS_AUTO,
                            .BW = wlan_operate_get_ht_bw(wdev),
                            .STBC = wlan_config_get_ht_stbc(wdev),
