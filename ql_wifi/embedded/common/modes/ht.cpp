@@ -6,6 +6,7 @@
 #include "ql_wifi/embedded/common/modes/ht_station.h"
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
+#include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
@@ -215,9 +216,11 @@ void VSMPSetIndividualHT(VSMP_ADAPTER *pAd, u32 apidx, u8 channel)
 int get_ht_cent_ch(VSMP_ADAPTER *pAd, u8 *bw, u8 *ext_cha, u8 channel)
 {
     u8 &centre = pAd->CommonCfg.CentralChannel;
+    const u8 rf = is_5g_channel(channel) ? RF_CAP_5G : RF_CAP_2G;
     for (const WDEV *wdev : pAd->wdev_list) {
         if (!wdev || wdev->channel != channel || wlan_operate_get_state(wdev) != WLAN_OPER_STATE_OPEN ||
-            wlan_operate_get_ht_bw(wdev) != HT_BW_40M)
+            wlan_operate_get_ht_bw(wdev) != HT_BW_40M ||
+            !(wmode_2_rfic(wdev->PhyMode) & rf)) // a link of the other band
             continue;
         const u8 side = wlan_operate_get_ext_cha(wdev);
         if (side == EXT_CHA_ABOVE)

@@ -36,6 +36,19 @@ static bool shares_silenced_radio(const VSMP_ADAPTER *pAd, const MBSS_ENTRY &bss
 
 static bool shares_band(u8 mode, u8 other) { return wmode_2_rfic(mode) & wmode_2_rfic(other); }
 
+// The links of the one radio go where it went. A restart there would leave out those that still have their old modes.
+static void take_links_along(VSMP_ADAPTER *pAd, u8 mode)
+{
+    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
+        WDEV *wdev = &link.wdev;
+        if (pAd->CommonCfg.dbdc_mode || !HcIsRadioAcq(wdev) || shares_band(wdev->PhyMode, mode))
+            continue;
+        wdev->PhyMode = mode;
+        VSMPUpdateRateInfo(mode & (is_5g_channel(wdev->channel) ? WMODE_5G : WMODE_2G), wdev);
+        SetCommonHtVht(pAd, wdev);
+    }
+}
+
 static int take_up(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 mode)
 {
     const RestartTurn turn(pAd);
@@ -47,6 +60,7 @@ static int take_up(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 mode)
         wdev->PhyMode = mode;
         forget_other_modes(pAd, old_rf);
         APStartUpByRf(pAd, both);
+        take_links_along(pAd, wdev->PhyMode);
         // One radio for both bands stays with the main BSS.
         return APConfirmByRf(pAd, both) && shares_band(wdev->PhyMode, mode);
     }

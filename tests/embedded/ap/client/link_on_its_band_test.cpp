@@ -401,6 +401,26 @@ TEST(LinkOnItsBand, LooksAfterARadioThatItHasForItself)
     }
 }
 
+// A neighbour there keeps the networks narrow. The radio was tuned to the middle of the link's 40 MHz, where no phone
+// looks.
+TEST(LinkOnItsBand, GoesToTheOtherOneWithTheOnlyRadio)
+{
+    House house(kOneRadio + "BssidNum=2\nSSID1=home\nSSID2=guests\nHT_BW=1\n");
+    const air::AccessPoint neighbour(house.air, 6, beaconOf(OTHER, "neighbour", 6));
+    RootAp root(house.air, NextDoor::ROOT, 1, {.ssid = "down"});
+    openAll(house, {"vn0", "vn1", "apcli0"});
+    ASSERT_EQ(0, house.set("vn0", "WirelessMode=9"));
+    house.wait(3000);
+    EXPECT_EQ(1, house.qchip.state.bands[0].control_channel);
+    EXPECT_TRUE(house.station("phone").join("home"));
+    EXPECT_TRUE(joins(house, "apcli0", root, 60));
+    ASSERT_EQ(0, house.set("vn0", "Channel=11"));
+    root.move(11, 1, false);
+    house.wait(1000);
+    root.forget();
+    EXPECT_TRUE(joins(house, "apcli0", root, 60)) << "after a restart there";
+}
+
 TEST(LinkOnItsBand, LeavesASilentRadioForTheOtherOne)
 {
     House house(kTwoRadios);
