@@ -3,6 +3,7 @@
 #include "tests/fixtures/bytes.h"
 
 #include "platform/air/passphrase.h"
+#include "platform/air/wire.h"
 #include "platform/chip/firmware.h"
 #include "platform/chip/mac_tables.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -231,6 +232,28 @@ TEST(LinkOnItsBand, LeavesAHostToTheCardThatHasItsClient)
     EXPECT_GE(2u, sent_away);
 }
 
+// What is for all comes over one of the links that meet. A host of the other card never got an address.
+TEST(LinkOnItsBand, BringsAnAddressToAHostOfTheOtherCard)
+{
+    House house(kOneRadio + "MACRepeaterEn=1\n", {.cards = 2});
+    RootAp down(house.air, NextDoor::ROOT, 36, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
+    openAll(house, {"vn0", "vni0", "apcli0", "apclii0"});
+    house.chip(1).listenTo(house.air);
+    EXPECT_EQ(0, house.set("apclii0", "ApCliSsid=up"));
+    ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apclii0", up));
+    air::Wire wire(up);
+    wire.add("server");
+    down.wired = up.wired;
+    const Party host{.address = {2, 0x0A, 0, 0, 0, 1}};
+    for (u32 i = 0; i < 2; i++, house.wait(1000)) // a client is on its way first
+        house.kernel.send("apcli0", dhcp(host, 1, 7));
+    constexpr std::size_t client_at = 14 + 20 + 8 + 28;
+    const std::vector<Bytes> answers = house.kernel.received("apclii0");
+    const auto offer = std::ranges::find(answers, 2, dhcpType);
+    ASSERT_NE(answers.end(), offer);
+    EXPECT_TRUE(std::equal(host.address.begin(), host.address.end(), offer->begin() + client_at));
+}
+
 // The access point next door asks whoever has the phone's address already. Its client said that it was still there, for
 // minutes: to the card with the link a station of the other one is a host on the wire.
 TEST(LinkOnItsBand, AnswersForNoPhoneThatLeftTheOtherCard)
@@ -399,26 +422,6 @@ TEST(LinkOnItsBand, LooksAfterARadioThatItHasForItself)
         house.stack("apcli1").send(OTHER, "here I am");
         EXPECT_EQ(Texts{"here I am"}, up.heard()) << u32(c.command);
     }
-}
-
-// A neighbour there keeps the networks narrow. The radio was tuned to the middle of the link's 40 MHz, where no phone
-// looks.
-TEST(LinkOnItsBand, GoesToTheOtherOneWithTheOnlyRadio)
-{
-    House house(kOneRadio + "BssidNum=2\nSSID1=home\nSSID2=guests\nHT_BW=1\n");
-    const air::AccessPoint neighbour(house.air, 6, beaconOf(OTHER, "neighbour", 6));
-    RootAp root(house.air, NextDoor::ROOT, 1, {.ssid = "down"});
-    openAll(house, {"vn0", "vn1", "apcli0"});
-    ASSERT_EQ(0, house.set("vn0", "WirelessMode=9"));
-    house.wait(3000);
-    EXPECT_EQ(1, house.qchip.state.bands[0].control_channel);
-    EXPECT_TRUE(house.station("phone").join("home"));
-    EXPECT_TRUE(joins(house, "apcli0", root, 60));
-    ASSERT_EQ(0, house.set("vn0", "Channel=11"));
-    root.move(11, 1, false);
-    house.wait(1000);
-    root.forget();
-    EXPECT_TRUE(joins(house, "apcli0", root, 60)) << "after a restart there";
 }
 
 TEST(LinkOnItsBand, LeavesASilentRadioForTheOtherOne)

@@ -16,12 +16,13 @@ struct WithPartner {
 };
 
 struct SetUpNextDoor : WithPartner, NextDoor {
-    explicit SetUpNextDoor(const std::string &pin, u8 channel = 36, const std::string &more = "")
+    explicit SetUpNextDoor(const std::string &pin, const std::string &name = "next door", u8 channel = 36,
+                           const std::string &more = "")
         : WithPartner{{SetupPartner::Role::Registrar,
                        SetupPartner::Place::AccessPoint,
                        pin,
-                       {.ssid = "next door", .key = "open sesame"}}},
-          NextDoor({.ssid = "next door",
+                       {.ssid = name, .key = "open sesame"}}},
+          NextDoor({.ssid = name,
                     .passphrase = "open sesame",
                     .bandwidth = channel > 14 ? u8(0) : u8(1),
                     .more_elements = setupAnnouncement(partner)},
@@ -39,7 +40,7 @@ struct SetUpNextDoor : WithPartner, NextDoor {
 
 TEST(SetupOfALink, ByAButtonItFindsTheOneNetwork)
 {
-    SetUpNextDoor house("");
+    SetUpNextDoor house("", "caf\xC3\xA9");
     EXPECT_EQ(0, house.set("apcli0", "WscMode=2"));
     EXPECT_EQ(0, house.set("apcli0", "WscGetConf=1"));
     for (u32 s = 0; s < 60 && !house.partner.finished; s++)
@@ -54,7 +55,7 @@ TEST(SetupOfALink, ByAButtonItFindsTheOneNetwork)
 // It has 40 MHz on the other side. All of the radio go there with the link, and their beacons say where the radio is.
 TEST(SetupOfALink, TakesTheRadioToTheOtherSide)
 {
-    SetUpNextDoor house("", 5, "HT_BW=1\nHT_EXTCHA=0\nHT_BSSCoexistence=0\n");
+    SetUpNextDoor house("", "next door", 5, "HT_BW=1\nHT_EXTCHA=0\nHT_BSSCoexistence=0\n");
     EXPECT_EQ(3, house.qchip.state.bands[0].central_channel);
     EXPECT_EQ(0, house.set("apcli0", "WscMode=2") | house.set("apcli0", "WscGetConf=1"));
     for (u32 s = 0; s < 60 && !house.partner.finished; s++)
@@ -87,6 +88,31 @@ TEST(SetupOfALink, ByTheHousesButtonItFindsTheOneNextDoor)
         house.wait(1000);
     EXPECT_TRUE(partner.finished);
     EXPECT_TRUE(air::setUp(house.station("guest"), "guests"));
+}
+
+// A repeater has a card for each band, and one button. A router that hears two devices lets neither in.
+TEST(SetupOfALink, IsOneDeviceWithThatOfAnotherCard)
+{
+    House house("SSID=ci\nApCliEnable=1\nApCliSsid=home\n", {.cards = 2});
+    house.chip(1).listenTo(house.air);
+    for (const char *device : {"vn0", "vni0", "apcli0", "apclii0"})
+        ASSERT_EQ(0, house.open(device));
+    std::set<air::Address> links;
+    std::set<Bytes> devices;
+    house.air.tap = [&](const air::Frame &frame) {
+        const Bytes button = hex("10 12 00 02 00 04"), uuid = hex("10 47 00 10"), &all = frame.bytes;
+        const auto at = std::search(all.begin(), all.end(), uuid.begin(), uuid.end());
+        if (frame.kind() != air::PROBE_REQUEST || all.end() - at < 20 ||
+            std::search(all.begin(), all.end(), button.begin(), button.end()) == all.end())
+            return;
+        links.insert(frame.address(2));
+        devices.insert(Bytes(at, at + 20));
+    };
+    for (const char *device : {"apcli0", "apclii0"})
+        for (const char *command : {"WscMode=2", "WscConfMode=1", "WscGetConf=1"})
+            EXPECT_EQ(0, house.set(device, command));
+    house.wait(10'000);
+    EXPECT_EQ((std::pair{2, 1}), (std::pair{int(links.size()), int(devices.size())}));
 }
 
 TEST(SetupOfALink, ByItsPinItJoinsTheNetworkThatItWasTold)
