@@ -25,6 +25,7 @@
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
 #include "ql_wifi/hw_ctrl/access/radio_power.h"
+#include "ql_wifi/hw_ctrl/links/leaving.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -298,6 +299,7 @@ int ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     OS_SET_BIT(0, &link->wdev.ForbidTx);
     link->Holds++; // it doesn't join anew while it is waited for
     give_up_search(pAd, *link);
+    bring_radio_back(pAd, &link->wdev);
     if (link->Enable || link->CtrlState != APCLI_LINK_IDLE) {
         take_down(pAd, *link, APCLI_DISCONNECT_SUB_NONE);
         wait_until_idle(*link);
@@ -305,6 +307,7 @@ int ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     }
     link->Holds--;
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) ApCli interface[%d] startdown.\n", __func__, link->ifIndex);
+    see_off(pAd, interface_bit(&link->wdev));
     may_fail(WifiSysClose(pAd, &link->wdev)); // closed is closed
     if (link->WscControl.WscConfMode) {
         WscStop(pAd, TRUE, &link->WscControl);

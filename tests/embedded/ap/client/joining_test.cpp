@@ -160,6 +160,20 @@ TEST(LinkSearch, GoesOnSoonAfterTheCardHasBegun)
     EXPECT_TRUE(house.isUp(10'000));
 }
 
+// A script saves the page of the network right behind that of the uplink.
+TEST(LinkSearch, BeginsAnewWhenItsBandHasRestarted)
+{
+    for (const char *kind : {"ApCliAutoConnect=1", "ApCliAutoConnect=2"}) {
+        NextDoor house({.ssid = "next door"}, 6);
+        house.root.move(11, 0, false);
+        openAll(house, {"vn0", "apcli0"});
+        ASSERT_EQ(0, house.set("apcli0", kind));
+        house.wait(500);
+        ASSERT_EQ(0, house.set("vn0", "SSID=ci"));
+        EXPECT_TRUE(house.isUp(30'000)) << kind;
+    }
+}
+
 // The band started anew for it, again and again: where there may be radar each start costs a check.
 TEST(LinkSearch, JoinsANarrowerAccessPointAfterOneCheck)
 {
