@@ -366,11 +366,20 @@ void heed_power_limit(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 dbm)
     link.HasPowerLimit = is_limited;
 }
 
+// A wide radio stays on its side, or the beacons of its networks would promise the other one.
+static u8 side_to_take(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    const s32 above = wdev->CentralChannel - wdev->channel;
+    if (HcGetBw(pAd, wdev) != BW_40 || (above != 2 && above != -2))
+        return wlan_config_get_ext_cha(wdev);
+    return above > 0 ? EXT_CHA_ABOVE : EXT_CHA_BELOW;
+}
+
 void restore_width(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     u8 side = EXT_CHA_NONE;
     if (wlan_config_get_ht_bw(wdev) == HT_BW_40M)
-        side = find_ext_cha(pAd, wdev->channel, wlan_config_get_ext_cha(wdev));
+        side = find_ext_cha(pAd, wdev->channel, side_to_take(pAd, wdev));
     wlan_operate_set_ht_bw(wdev, side == EXT_CHA_NONE ? HT_BW_20M : HT_BW_40M);
     if (side != wlan_operate_get_ext_cha(wdev)) // the others of the channel take it over
         wlan_operate_set_ext_cha(wdev, side);
