@@ -326,8 +326,10 @@ static bool outgrows_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
 
 void widen_on_2g(VSMP_ADAPTER *pAd)
 {
-    if (!ate_running(pAd) && !must_be_narrow(pAd, false))
-        take_40_mhz_back(pAd);
+    if (ate_running(pAd) || must_be_narrow(pAd, false))
+        return;
+    take_40_mhz_back(pAd);
+    pAd->CoexFlags |= COEX_WIDTH_SETTLED; // their stations are told
 }
 
 static void settle_widths(VSMP_ADAPTER *pAd, bool is_busy)

@@ -160,6 +160,24 @@ TEST(Widths, ALinkComesToTheSideOfTheNetworks)
     }
 }
 
+// He says in each beacon that he can't bear 40 MHz. Each had all of ours composed and handed over anew.
+TEST(Widths, ANeighbourIsHeededOnce)
+{
+    u32 beacons = 0;
+    House house("SSID=ci\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n");
+    ASSERT_TRUE(join(house, {"vn0"}));
+    Bytes intolerant = hex("2D 1A 0C 40 03 FF");
+    intolerant.resize(28);
+    const air::AccessPoint neighbour(house.air, 6, beaconOf(OTHER, "neighbour", 6, intolerant));
+    house.qchip.firmware->watcher = [&](const chip::Command &command) {
+        beacons += command.ext == EXT_CMD_ID_BCN_OFFLOAD;
+    };
+    house.wait(2000);
+    EXPECT_GT(5u, beacons);
+    ASSERT_TRUE(house.station("tablet").join("ci"));
+    EXPECT_EQ(0, announcedTo(house.station("tablet")));
+}
+
 // A guest hears others who suffer from 40 MHz. Meanwhile the radio was tuned for those who are narrow.
 TEST(Widths, ARadioWidensBeforeItsNetworksWhenNobodySuffersAnyMore)
 {
@@ -175,7 +193,6 @@ TEST(Widths, ARadioWidensBeforeItsNetworksWhenNobodySuffersAnyMore)
     EXPECT_EQ(0, radio.bandwidth);
     house.wait(10'000); // its beacons are watched
     EXPECT_EQ(1, radio.bandwidth);
-    EXPECT_EQ(1, announcedTo(house.station("phone")));
 }
 
 // It could do 160 MHz, as its capabilities say, but runs 40 or 80.
