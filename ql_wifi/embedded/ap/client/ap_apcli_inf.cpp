@@ -96,6 +96,15 @@ static bool attach_device(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, NetDevice *net_d
     return VsmpOSNetDevAttach(pAd->OpMode, net_dev, &hook) == STATUS_OK;
 }
 
+// The profile may have changed since the card was open. With its old address, which another card may have now, a link
+// would be refused.
+static void renew_device(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    follow_bss(pAd, wdev);
+    take_address(pAd, wdev);
+    VsmpOSNetDevAddrSet(pAd, wdev->if_dev, wdev->if_addr);
+}
+
 static void add_link(VSMP_ADAPTER *pAd, u8 idx, const NET_DEV_HOOK &hook)
 {
     APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[idx];
@@ -132,7 +141,7 @@ void APCli_Init(VSMP_ADAPTER *pAd, const NET_DEV_HOOK *hook)
     for (u8 idx = 0; idx < ap.ApCliNum; idx++) {
         APCLI_ENTRY &link = ap.ApCliTab[idx];
         if (link.DevCreated)
-            follow_bss(pAd, &link.wdev);
+            renew_device(pAd, &link.wdev);
         else if (!ap.ApCliInfInit && are_there) // the next one's device would get its name
             add_link(pAd, idx, *hook);
         are_there &= link.DevCreated;

@@ -167,6 +167,21 @@ TEST(FreshStart, ALinkThatTheProfileNoLongerHasDoesNotOpen)
     EXPECT_NE(0, house.open("apcli1"));
 }
 
+// An access point next door may know the link by it, and another card may have the old one now.
+TEST(FreshStart, ALinkGoesWithTheAddressOfItsCard)
+{
+    House house("");
+    ASSERT_EQ(0, house.open("vn0"));
+    house.close("vn0");
+    std::ofstream(std::filesystem::path(house.root) / "etc/wireless/VS5460/VS5460.dat")
+        << "Default\nMacAddress=00:01:22:33:44:55\n";
+    ASSERT_EQ(0, house.open("apcli0"));
+    const air::Address expected{0x06, 0x01, 0x22, 0x33, 0x44, 0x55};
+    EXPECT_EQ(expected, house.stack("apcli0").address());
+    EXPECT_TRUE(std::ranges::any_of(house.qchip.state.own_macs,
+                                    [&](const chip::OwnMac &own) { return own.active && own.address == expected; }));
+}
+
 TEST(FreshStart, WhoAddsANetworkIsToldThatItWaits)
 {
     House house("SSID=a\n");
