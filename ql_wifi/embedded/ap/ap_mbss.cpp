@@ -81,6 +81,9 @@ static void limit_to_devices(AP_CFG &ap)
     u8 idx = 1;
     while (idx < ap.BssidNum && idx < MAX_MBSSID_NUM && ap.MBSSID[idx].wdev.if_dev)
         idx++;
+    if (ap.BssidNum > idx)
+        LOG(LOG_OS, LOG_ERROR, "The profile has %d networks, and there are devices for %d: load the driver anew\n",
+            ap.BssidNum, idx);
     ap.BssidNum = std::min(ap.BssidNum, idx);
 }
 
@@ -216,6 +219,7 @@ int MBSS_Close(NetDevice *net_dev)
     close_in_low_power(pAd, net_dev);
     queue_stop(net_dev);
     wdev->allow_beacon = FALSE;
+    bring_radio_back(pAd, wdev);
     may_fail(WifiSysApLinkDown(pAd, wdev)); // closed is closed
     may_fail(WifiSysClose(pAd, wdev));
     return 0;

@@ -187,7 +187,7 @@ void VSMP_MAC_RECOVERY(VSMP_ADAPTER *pAd, u32 status)
 void resume_recovery(VSMP_ADAPTER *pAd)
 {
     HWCTRL_BLOCK &ctl = pAd->HwCtrl;
-    if (pAd->SerCurStat == SER_STAT_IDLE && ctl.SerEvent & SER_EVENT_STOP_PDMA)
+    if (pAd->SerCurStat != SER_STAT_IDLE || ctl.SerEvent & SER_EVENT_STOP_PDMA)
         VsmpOsTaskWakeUp(&ctl.SerTask);
 }
 

@@ -4,9 +4,11 @@
 #include "ql_wifi/hw_ctrl/hw_ctrl.h"
 #include "ql_wifi/mcu/cmd_radio.h"
 #include "ql_wifi/mcu/fw_hif.h"
+#include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/module.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/records/adapter.h"
+#include "ql_wifi/test_mode/ate_start.h"
 
 #include "platform/chip/data_path.h"
 #include "platform/chip/recovery.h"
@@ -303,4 +305,24 @@ TEST_F(Ser, AnErrorDuringATestIsMendedBehindIt)
     ASSERT_EQ(0, board.set("vn0", "ATE=ATESTOP"));
     board.kernel.run(3'000'000);
     EXPECT_FALSE(recovery.running());
+}
+
+// It began before the test, and the chip waits for the rest of the answers.
+TEST_F(Ser, ARecoveryThatATestCutsOffGoesOnBehindIt)
+{
+    for (const Recovery::Event last : {Recovery::Stop, Recovery::Done}) {
+        recovery.silent_after = last;
+        recovery.start();
+        board.kernel.run(105'000 + 10'000 * (last == Recovery::Done));
+        recovery.silent_after = Recovery::None;
+        flags_set(&pAd->Flags, fVSMP_ADAPTER_TEST_MODE);
+        recovery.start(); // it fails again
+        board.kernel.run(200'000);
+        EXPECT_TRUE(recovery.running());
+        leave_test_mode(pAd);
+        resume_recovery(pAd);
+        board.kernel.run(200'000);
+        EXPECT_EQ(SER_STAT_IDLE, pAd->SerCurStat) << last;
+        EXPECT_EQ(ALL, pass()) << last;
+    }
 }

@@ -2,8 +2,11 @@
 #include "tests/embedded/ap/client/next_door.h"
 #include "tests/fixtures/radar_house.h"
 
+#include "ql_wifi/mcu/fw_ids.h"
+
 #include "platform/air/passphrase.h"
 #include "platform/chip/data_path.h"
+#include "platform/chip/firmware.h"
 
 using namespace air;
 
@@ -89,6 +92,16 @@ TEST(Leaving, TakesTheKeyOnlyWhenNothingIsLeftToSend)
         {"its band restarts", [](Home &house) { house.set("vn1", "SSID=visitors"); }},
         {"its network closes", [](Home &house) { house.close("vn0"); }, true},
         {"its network closes, and the frames are for all", [](Home &house) { house.close("vn0"); }, true, true},
+        {"its network closes, and the radio is elsewhere: the answer to a survey was lost",
+         [](Home &house) {
+             house.set("vn1", "SiteSurvey=");
+             house.wait(60);
+             house.qchip.firmware->treat(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 1, .mute = true});
+             house.wait(200);
+             house.close("vn0");
+             house.wait(6000);
+         },
+         true},
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.what);
@@ -161,17 +174,23 @@ TEST(Leaving, TellsNothingWhenTheDmaEngineComesFreeLate)
 
 TEST(Leaving, ARootAccessPointsRecordStaysAsLong)
 {
-    NextDoor house({.ssid = "next door", .passphrase = kSecret});
-    ASSERT_TRUE(house.join());
-    house.wait(1000);
-    const Eavesdropper stranger(house);
-    house.qchip.data->air_us = 60'000;
-    for (u32 i = 0; i < 20; i++)
-        house.up.send(NextDoor::ROOT, "secret");
-    sayFarewell(house, house.up.address(), NextDoor::ROOT, NextDoor::ROOT, 36);
-    house.wait(300);
-    EXPECT_EQ(0u, stranger.in_clear);
-    EXPECT_TRUE(house.isUp()) << "and it joins again";
+    for (const bool link_closes : {false, true}) {
+        NextDoor house({.ssid = "next door", .passphrase = kSecret});
+        ASSERT_TRUE(house.join());
+        house.wait(1000);
+        const Eavesdropper stranger(house);
+        house.qchip.data->air_us = link_closes ? 10'000 : 60'000;
+        house.qchip.data->at_once = link_closes ? 1 : ~0u;
+        for (u32 i = 0; i < 20; i++)
+            house.kernel.send("apcli0", ethernet(NextDoor::ROOT, house.up.address(), "secret"));
+        if (link_closes)
+            house.close("apcli0");
+        else
+            sayFarewell(house, house.up.address(), NextDoor::ROOT, NextDoor::ROOT, 36);
+        house.wait(300);
+        EXPECT_EQ(0u, stranger.in_clear) << link_closes;
+        EXPECT_TRUE(link_closes || house.isUp()) << "and it joins again";
+    }
 }
 
 // After radar the chip keeps data back until the new channel is checked: a minute after its stations are forgotten. Or
@@ -287,6 +306,19 @@ TEST(Leaving, AndComingBackWorksAsSoonAsTheLastFrameIsBack)
     house.stack("vn0").send(house.phone.address(), "welcome");
     house.wait(10);
     EXPECT_EQ(Texts{"welcome"}, house.phone.heard());
+}
+
+// Wi-Fi off and on again, in the middle of a download over a long way.
+TEST(Leaving, HoldsNobodyUpWhoHadNoKey)
+{
+    Home house;
+    ASSERT_TRUE(house.phone.join("guests"));
+    house.qchip.data->hold_tokens = true;
+    house.stack("vn1").send(house.phone.address(), "film");
+    house.phone.quit();
+    EXPECT_TRUE(house.phone.join("guests"));
+    house.qchip.data->hold_tokens = false;
+    house.qchip.data->wake();
 }
 
 // Nobody waits for frames that a card took along, and the next one begins without them.

@@ -25,6 +25,7 @@
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
 #include "ql_wifi/hw_ctrl/access/radio_power.h"
+#include "ql_wifi/hw_ctrl/links/leaving.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -220,16 +221,28 @@ static void start_its_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
     start_radio(pAd, wdev);
 }
 
+static void take_modes(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    VSMPSetPhyMode(pAd, wdev, wdev->PhyMode);
+    VSMPUpdateRateInfo(wdev->PhyMode & (is_5g_channel(wdev->channel) ? WMODE_5G : WMODE_2G), wdev);
+    N_ChannelCheck(pAd, wdev->PhyMode, wdev->channel);
+}
+
+void renew_modes_of_links(VSMP_ADAPTER *pAd)
+{
+    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
+        if (link.DevCreated && HcIsRadioAcq(&link.wdev))
+            take_modes(pAd, &link.wdev);
+}
+
 void start_interface(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     WDEV *wdev = &link.wdev;
     fill_in_security(wdev->SecConfig);
     follow_radio(pAd, wdev);
     may_fail(WifiSysOpen(pAd, wdev)); // a link without an interface joins nobody, and ApCliIfUp says so each time
-    VSMPSetPhyMode(pAd, wdev, wdev->PhyMode);
-    VSMPUpdateRateInfo(wdev->PhyMode & (is_5g_channel(wdev->channel) ? WMODE_5G : WMODE_2G), wdev);
+    take_modes(pAd, wdev);
     WscUUIDInit(pAd, link.ifIndex, TRUE);
-    N_ChannelCheck(pAd, wdev->PhyMode, wdev->channel);
     start_its_radio(pAd, wdev);
 }
 
@@ -286,6 +299,7 @@ int ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     OS_SET_BIT(0, &link->wdev.ForbidTx);
     link->Holds++; // it doesn't join anew while it is waited for
     give_up_search(pAd, *link);
+    bring_radio_back(pAd, &link->wdev);
     if (link->Enable || link->CtrlState != APCLI_LINK_IDLE) {
         take_down(pAd, *link, APCLI_DISCONNECT_SUB_NONE);
         wait_until_idle(*link);
@@ -293,6 +307,7 @@ int ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     }
     link->Holds--;
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) ApCli interface[%d] startdown.\n", __func__, link->ifIndex);
+    see_off(pAd, interface_bit(&link->wdev));
     may_fail(WifiSysClose(pAd, &link->wdev)); // closed is closed
     if (link->WscControl.WscConfMode) {
         WscStop(pAd, TRUE, &link->WscControl);

@@ -256,7 +256,8 @@ static bool follow_vht(VSMP_ADAPTER *pAd, WDEV *wdev, const CANDIDATE &root, boo
         return false;
     const auto &op = reinterpret_cast<const VHT_OPERATION &>(root.VhtOp);
     const u8 wanted = check_vht_op_bw(&op), now = wlan_operate_get_vht_bw(wdev), most = wlan_config_get_vht_bw(wdev);
-    if ((rest_is_same && wanted == now) || !may_follow(most, wanted) || !channel_allows(pAd, root.Channel, wanted))
+    const bool fits = wanted <= now; // the link takes less as it joins
+    if ((rest_is_same && fits) || !may_follow(most, wanted) || !channel_allows(pAd, root.Channel, wanted))
         return false;
     if (wanted == VHT_BW_160M || wanted == VHT_BW_80P80M)
         pAd->CommonCfg.vht_cent_ch2 = op.Centre1;

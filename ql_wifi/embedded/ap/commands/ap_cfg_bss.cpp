@@ -33,24 +33,24 @@ void end_announced_move(VSMP_ADAPTER *pAd, const WDEV *wdev)
         Dot11HCntDownTimeoutAction(pAd);
 }
 
-// A survey ends first. If its way back was lost, what waits in the chip would leave when the band starts anew: by then
-// its stations are forgotten, and their keys.
-void bring_radio_back(VSMP_ADAPTER *pAd, const WDEV *wdev)
-{
-    constexpr u32 time_to_send_ms = 10;
-    ApEndSurvey(pAd, wdev);
-    if (!pAd->LastSwitch[HcGetBandByWdev(wdev)].bScan)
-        return;
-    ap_phy_rrm_init_byRf(pAd, wmode_2_rfic(wdev->PhyMode));
-    msleep(time_to_send_ms);
-}
-
 // While it is closed, silent, or on its way to another channel: the start that ends this takes everything up.
 static bool will_start(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const bool moves =
         is_5g_channel(wdev->channel) && pAd->CommonCfg.IEEE80211H && pAd->Dot11_H.RDMode == RD_SWITCHING_MODE;
     return moves || IsHcRadioCurStatOffByWdev(wdev);
+}
+
+// A survey ends first. If its way back was lost, what waits in the chip would leave when the band starts anew or
+// somebody else brings the radio back: by then its stations are forgotten, and their keys.
+void bring_radio_back(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    constexpr u32 time_to_send_ms = 10;
+    ApEndSurvey(pAd, wdev);
+    if (!pAd->LastSwitch[HcGetBandByWdev(wdev)].bScan || will_start(pAd, wdev))
+        return;
+    ap_phy_rrm_init_byRf(pAd, wmode_2_rfic(wdev->PhyMode));
+    msleep(time_to_send_ms);
 }
 
 // Commands that are asked for come one by one, and so do those of the queue's thread.
@@ -92,6 +92,7 @@ int restart_bss(VSMP_ADAPTER *pAd, u32 idx)
     WDEV *wdev = &pAd->ApCfg.MBSSID[idx].wdev;
     if (will_start(pAd, wdev))
         return TRUE;
+    bring_radio_back(pAd, wdev);
     may_fail(WifiSysApLinkDown(pAd, wdev)); // closed is closed
     may_fail(WifiSysClose(pAd, wdev));
     start_on_running_card(pAd, idx);

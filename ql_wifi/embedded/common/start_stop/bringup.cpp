@@ -7,6 +7,7 @@
 #include "ql_wifi/embedded/ap/channel/ap_bgndscan.h"
 #include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
+#include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 #include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/common/address_translation/cmm_mat.h"
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
@@ -431,6 +432,7 @@ void VSMPInfClose(VSMP_ADAPTER *pAd)
     WDEV *wdev = &pAd->ApCfg.MBSSID[0].wdev;
     wdev->allow_beacon = FALSE;
     close_in_low_power(pAd, wdev->if_dev);
+    bring_radio_back(pAd, wdev);
     may_fail(WifiSysApLinkDown(pAd, wdev)); // closed is closed
     may_fail(WifiSysClose(pAd, wdev));
 }
