@@ -185,6 +185,14 @@ static void leave_for_another(VSMP_ADAPTER *pAd)
     }
 }
 
+// A band that restarts has its new channel, but the command that tunes its radio may have to wait.
+static void close_left_channel(VSMP_ADAPTER *pAd)
+{
+    const CHANNEL_SWITCH_CFG &radio = pAd->LastSwitch[detector_of_band(pAd)]; // both count bands
+    if (is_5g_channel(radio.ControlChannel) && !radio.bScan && radio.ControlChannel != HcGetChannelByRf(pAd, RF_CAP_5G))
+        close_channels(pAd, radio.ControlChannel, radio.Bw);
+}
+
 void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
 {
     BhOff alone; // tests report from a thread
@@ -198,6 +206,7 @@ void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
         leave_for_another(pAd);
         return;
     }
+    close_left_channel(pAd);
     if (!DfsRddReportHandle(&dfs, detector) && dfs.ZeroWaitCacSecond != 1)
         return;
     for (u32 i = 0; i < 2; i++)
