@@ -115,7 +115,7 @@ void Station::visitNext()
 void Station::found(const Frame &frame)
 {
     const auto name = element(elementsOf(frame), SSID);
-    if (now != State::Seeking || !std::equal(name.begin(), name.end(), ssid.begin(), ssid.end()))
+    if (now != State::Seeking || std::string(name.begin(), name.end()) != ssid)
         return;
     ap = frame.address(2);
     const auto elements = elementsOf(frame);

@@ -1,5 +1,6 @@
 #include "ql_wifi/chip/ql5290_bss.h"
 
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 
@@ -30,10 +31,11 @@ static void derive_address(VSMP_ADAPTER *pAd, u8 idx, u8 *addr)
         addr[3] = own[3] & kept;
 }
 
-// The profile may give one address to two networks, say to one on each band: nobody would get into the second.
+// The profile may give one address to two networks, say to one on each band, or be a copy of another card's: nobody
+// would get into the second.
 static bool is_taken(const VSMP_ADAPTER *pAd, int idx, const u8 *addr)
 {
-    bool taken = os_equal_mem(addr, pAd->CurrentAddress, ADDR_LEN);
+    bool taken = os_equal_mem(addr, pAd->CurrentAddress, ADDR_LEN) || is_of_another_card(pAd, addr);
     for (int i = 1; i < idx; i++)
         taken |= os_equal_mem(addr, pAd->MbssAddress[i], ADDR_LEN);
     return taken;

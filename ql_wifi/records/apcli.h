@@ -129,6 +129,7 @@ struct APCLI_ENTRY : CLIENT_CONN {
     u8 AutoConnectFlag; // asked for
     u8 ApCliAutoConnectRunning;
     u8 ScanPending;      // a scan was started for this link and has not ended
+    u8 SearchAgain;      // it was cancelled: the next join that fails begins another
     u32 AutoConnectMode; // 1: it may start by itself when a join fails
     u8 BwAdjustCnt;      // bandwidths changed during this run
     CANDIDATE_TABLE CandidateTab;

@@ -74,7 +74,9 @@ constexpr u32 FP_TX_ELEMENT_NUM = 8192; // packets that may wait in all queues t
 struct FastPath {
     CT_CTRL_BLOCK *PktTokenCtrl; // null between close and the next open
     PacketList FastPathTxQue, FastPathTxMgmtQue;
-    PacketList FastPathHeld[2], FastPathUrgent[2]; // data that its ring refused: the other band's goes on
+    // Data that its ring refused: the other band's goes on. What stations send each other waits apart, unless it is
+    // urgent.
+    PacketList FastPathHeld[2], FastPathUrgent[2], FastPathOfStations[2];
     u32 FPTxElementFreeNum, MinFPTxElementFreeNum; // places left in all of them
     u32 FPTxElementFullNum;                        // data frames that found none
     u32 WrongWlanIdxNum;                           // frames refused because there is no such station

@@ -32,7 +32,8 @@ struct PARTIAL_SCAN { // a few channels at a time, beside the traffic
 
 struct SCAN_CTRL {
     u8 ScanType, BssType;
-    u8 Channel; // 0: none is left
+    u8 Channel;     // 0: none is left
+    u8 IsCancelled; // the newest one, by a restart of its band
     u8 SsidLen;
     char Ssid[SSID_LEN_MAX + 1];
     VSMP_TIMER ScanTimer;

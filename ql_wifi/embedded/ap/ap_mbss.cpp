@@ -81,6 +81,9 @@ static void limit_to_devices(AP_CFG &ap)
     u8 idx = 1;
     while (idx < ap.BssidNum && idx < MAX_MBSSID_NUM && ap.MBSSID[idx].wdev.if_dev)
         idx++;
+    if (ap.BssidNum > idx)
+        LOG(LOG_OS, LOG_ERROR, "The profile has %d networks, and there are devices for %d: load the driver anew\n",
+            ap.BssidNum, idx);
     ap.BssidNum = std::min(ap.BssidNum, idx);
 }
 

@@ -38,12 +38,12 @@ void count_received(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BL
 void forward(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 wcid)
 {
     if (leaves_channel(pAd, wdev) || (fast_path_length(pAd) > MOST_HELD_OF_STATIONS &&
-                                      fast_path_held(pAd, HcGetTxRingIdx(pAd, wdev)) > MOST_HELD_OF_STATIONS))
+                                      !fast_path_takes_of_station(pAd, HcGetTxRingIdx(pAd, wdev), pkt)))
         return;
     NDIS_PACKET *copy = DuplicatePacket(wdev->if_dev, pkt);
     if (!copy)
         return;
-    packet_marks(copy) = {.wcid = wcid, .wdev_idx = u8(wdev->wdev_idx)}; // not those of the received packet
+    packet_marks(copy) = {.wcid = wcid, .wdev_idx = u8(wdev->wdev_idx), .from_station = 1}; // not its own ones
     if (send_marked(pAd, wdev, copy, PacketFrom::Station))
         dequeue_all(pAd);
 }

@@ -92,6 +92,8 @@ bool read_cipher(const char *text, u32 *stored)
     return cipher != 0;
 }
 
+bool mixes_nothing(const char *text) { return is_keyword(text, "NONE"); }
+
 // What comes into force at once also replaces what waited for the next start.
 bool SetWdevAuthMode(SEC_CONFIG *sec, const char *text)
 {

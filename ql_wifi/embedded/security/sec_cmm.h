@@ -12,6 +12,7 @@ bool SetWdevAuthMode(SEC_CONFIG *, const char *text);
 bool SetWdevEncrypMode(SEC_CONFIG *, const char *text);
 bool read_auth_mode(const char *text, u32 *auth_mode); // into a field of the caller's choice, such as NextAuthMode
 bool read_cipher(const char *text, u32 *cipher);
+bool mixes_nothing(const char *text); // as "WpaMixPairCipher": it takes no cipher away
 
 // What an interface is to use; a BSS that runs, or a link that is up, may still use another.
 u32 configured_auth_mode(const SEC_CONFIG &);

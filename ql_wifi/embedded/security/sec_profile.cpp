@@ -103,6 +103,8 @@ static void read_mixed_ciphers(const PROFILE &p)
 {
     const VALUE_LIST values = read_list(p, "WpaMixPairCipher");
     for (u32 i = 0; i < std::min<u32>(values.num, p.pAd->ApCfg.BssidNum); i++) {
+        if (mixes_nothing(values.at[i]))
+            continue;
         SetWdevAuthMode(&sec_of(p.pAd, i), values.at[i]);
         SetWdevEncrypMode(&sec_of(p.pAd, i), values.at[i]);
     }
@@ -174,19 +176,26 @@ static void set_passphrase(MBSS_ENTRY &bss, const char *text)
     hand_out_passphrase(&bss.WscControl, text);
 }
 
-// A list of modes may be too short, a word unknown, or "OPEN" left from before. Whoever gives a passphrase, and doesn't
-// say that there is no cipher, wants nothing open. And without a cipher nobody could log in.
+// A list of modes may be too short, a word unknown, "OPEN" left from before, or "SHARED" taken for a shared passphrase.
+// Whoever names a cipher, or gives a key and doesn't say that there is none, wants nothing open. And without a cipher
+// nobody could log in.
 static void complete_modes(SEC_CONFIG &sec, const char *device, u32 i)
 {
-    const bool silent = !sec.AuthMode && !sec.PairwiseCipher;
-    const bool is_torn = sec.AuthMode & AKM_OPEN && sec.PairwiseCipher & ~(CIPHER_NONE | CIPHER_WEP);
-    if (!is_blank(sec.PSK) && (silent || is_torn)) {
-        LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a passphrase, but no mode that takes one: it has WPA2PSK\n", device, i);
+    const auto has_key = [](const SEC_WEP_KEY &key) { return key.KeyLen != 0; };
+    const bool takes_log_in = sec.PairwiseCipher & ~(CIPHER_NONE | CIPHER_WEP);
+    const bool is_torn = takes_log_in && sec.AuthMode & (AKM_OPEN | AKM_SHARED);
+    if (is_torn || (!sec.AuthMode && !sec.PairwiseCipher && !is_blank(sec.PSK))) {
+        LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a cipher or a passphrase, but no mode that takes one: it has WPA2PSK\n",
+            device, i);
         sec.AuthMode = AKM_WPA2PSK;
     }
-    if (sec.AuthMode & AKM_KIND_WPA && !sec.PairwiseCipher) {
-        LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a log-in, but no known cipher: it has AES\n", device, i);
+    if (sec.AuthMode & AKM_KIND_WPA && !takes_log_in) {
+        LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a log-in, but no cipher that goes with it: it has AES\n", device, i);
         sec.PairwiseCipher = CIPHER_CCMP128;
+    }
+    if (!sec.PairwiseCipher && std::ranges::any_of(sec.WepKey, has_key)) {
+        LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a WEP key, but no known cipher: it has WEP\n", device, i);
+        sec.PairwiseCipher = CIPHER_WEP;
     }
 }
 
@@ -446,11 +455,9 @@ void ReadApcliSecParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *t
         SetWdevEncrypMode(sec(i), ciphers.at[i]);
     }
 
-    for (u32 link = 0; link < MAX_APCLI_NUM; link++) { // the second one's keys have a 1 behind their name
+    for (u32 link = 0; link < MAX_APCLI_NUM; link++) // the second one's keys have a 1 behind their name
         if (read_key(p, KEY_NAME(link ? "ApCliWPAPSK%d" : "ApCliWPAPSK", link), PASSPHRASE_SIZE, KEEP_SPACES))
             sec_set_passphrase(sec(link), value);
-        complete_modes(*sec(link), "apcli", link);
-    }
 
     const VALUE_LIST ids = read_list(p, "ApCliDefaultKeyID");
     for (u32 i = 0; i < std::min(ids.num, MAX_APCLI_NUM); i++) {
@@ -459,4 +466,6 @@ void ReadApcliSecParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *t
     }
     for (u8 key = 0; key < 4; key++)
         read_link_wep_key(p, key);
+    for (u32 link = 0; link < MAX_APCLI_NUM; link++)
+        complete_modes(*sec(link), "apcli", link);
 }

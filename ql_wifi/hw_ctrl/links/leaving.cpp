@@ -169,10 +169,13 @@ bool end_last_stay(VSMP_ADAPTER *pAd, const u8 *addr, const WDEV *wdev, u8 cli_i
     const auto is_he = [&](const LEAVING &peer) {
         return peer.End.pWdev == wdev && peer.ReptCliIdx == cli_idx && os_equal_mem(peer.Addr, addr, ADDR_LEN);
     };
+    // A station's without a key may as well reach it in its new stay. Those over a link name their WCID.
+    const bool is_station = wdev && wdev->wdev_type == WDEV_TYPE_AP;
     const auto has_frames = [&] {
         const WcidCounts waited_for = receivers(pAd);
-        return anybody_leaving(pAd,
-                               [&](const LEAVING &peer) { return is_he(peer) && waited_for[peer.End.StaRec.WlanIdx]; });
+        return anybody_leaving(pAd, [&](const LEAVING &peer) {
+            return is_he(peer) && (peer.HasKey || !is_station) && waited_for[peer.End.StaRec.WlanIdx];
+        });
     };
     // Once is enough: whoever asks on and on in a sleeper's name must not hold up everybody else.
     const bool waits =

@@ -175,6 +175,25 @@ TEST(Strain, AGuestWhoFillsEachPlaceBehindAGapCostsNobodyElseAFrame)
     EXPECT_EQ((Texts{"first", "second"}), heard);
 }
 
+// It fills the card for as long as it lasts.
+TEST(Strain, ADownloadTakesNothingFromWhatStationsSendEachOther)
+{
+    Traffic house(1, "");
+    Station &phone = house.station("phone"), &laptop = house.station("laptop"), &tablet = house.station("tablet");
+    ASSERT_TRUE(phone.join("ci") && laptop.join("ci") && tablet.join("ci"));
+    house.pAd->PktTokenCtrl->TxTokenLowMark = house.freeTokens() - 8;
+    house.qchip.data->air_us = 1000;
+    Texts said;
+    for (u32 i = 0; i < 100; i++) {
+        for (u32 n = 20; n--;)
+            house.kernel.send("vn0", house.frame(tablet.address(), house.stack("vn0").address(), 1000));
+        phone.say(laptop.address(), said.emplace_back(std::to_string(i)));
+        house.kernel.run(1000);
+    }
+    house.wait(500);
+    EXPECT_EQ(said, laptop.heard());
+}
+
 // Each proposal costs an answer of the firmware, which takes its time.
 TEST(Strain, WhoeverProposesAgreementsOnAndOnKeepsNoNewcomerOut)
 {

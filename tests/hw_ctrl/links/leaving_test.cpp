@@ -308,6 +308,19 @@ TEST(Leaving, AndComingBackWorksAsSoonAsTheLastFrameIsBack)
     EXPECT_EQ(Texts{"welcome"}, house.phone.heard());
 }
 
+// Wi-Fi off and on again, in the middle of a download over a long way.
+TEST(Leaving, HoldsNobodyUpWhoHadNoKey)
+{
+    Home house;
+    ASSERT_TRUE(house.phone.join("guests"));
+    house.qchip.data->hold_tokens = true;
+    house.stack("vn1").send(house.phone.address(), "film");
+    house.phone.quit();
+    EXPECT_TRUE(house.phone.join("guests"));
+    house.qchip.data->hold_tokens = false;
+    house.qchip.data->wake();
+}
+
 // Nobody waits for frames that a card took along, and the next one begins without them.
 TEST(Leaving, WhileTheCardGoesOrCloses)
 {

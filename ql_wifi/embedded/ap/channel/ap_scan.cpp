@@ -115,8 +115,10 @@ int ApScanRunning(VSMP_ADAPTER *pAd)
 bool ApCancelSurvey(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const WDEV *by_parts = pAd->ScanCtrl.PartialScan.pwdev;
-    if (by_parts && HcGetBandByWdev(by_parts) == HcGetBandByWdev(wdev))
+    if (by_parts && HcGetBandByWdev(by_parts) == HcGetBandByWdev(wdev)) {
         PartialScanInit(pAd); // its next part would find another channel, or bring the radio back to the old one
+        pAd->ScanCtrl.IsCancelled = TRUE;
+    }
     if (!surveys_band_of(pAd, wdev))
         return false;
     pAd->AutoChCtrl.Interrupted = pAd->ApCfg.AutoChannelAtBootup == 1 || AutoChSelScanRunning(pAd);
@@ -149,6 +151,7 @@ void APMlmeScanReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     LOG(LOG_SEC, LOG_TRACE, "AP SYNC - MlmeScanReqAction\n");
     pAd->LastScanTime = VSMP_GetCurrentSystemTime(nullptr);
     VSMPCancelTimer(&scan.ScanTimer, nullptr);
+    scan.IsCancelled = FALSE;
     scan.BssType = request.BssType;
     scan.ScanType = request.ScanType;
     scan.SsidLen = request.SsidLen;
@@ -184,6 +187,7 @@ void APScanCnclAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     VSMPCancelTimer(&pAd->ScanCtrl.ScanTimer, nullptr);
     pAd->ScanCtrl.Channel = 0;
+    pAd->ScanCtrl.IsCancelled = TRUE;
     ScanNextChannel(pAd, OPMODE_AP, scanning_wdev(pAd));
 }
 

@@ -221,16 +221,28 @@ static void start_its_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
     start_radio(pAd, wdev);
 }
 
+static void take_modes(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    VSMPSetPhyMode(pAd, wdev, wdev->PhyMode);
+    VSMPUpdateRateInfo(wdev->PhyMode & (is_5g_channel(wdev->channel) ? WMODE_5G : WMODE_2G), wdev);
+    N_ChannelCheck(pAd, wdev->PhyMode, wdev->channel);
+}
+
+void renew_modes_of_links(VSMP_ADAPTER *pAd)
+{
+    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
+        if (link.DevCreated && HcIsRadioAcq(&link.wdev))
+            take_modes(pAd, &link.wdev);
+}
+
 void start_interface(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     WDEV *wdev = &link.wdev;
     fill_in_security(wdev->SecConfig);
     follow_radio(pAd, wdev);
     may_fail(WifiSysOpen(pAd, wdev)); // a link without an interface joins nobody, and ApCliIfUp says so each time
-    VSMPSetPhyMode(pAd, wdev, wdev->PhyMode);
-    VSMPUpdateRateInfo(wdev->PhyMode & (is_5g_channel(wdev->channel) ? WMODE_5G : WMODE_2G), wdev);
+    take_modes(pAd, wdev);
     WscUUIDInit(pAd, link.ifIndex, TRUE);
-    N_ChannelCheck(pAd, wdev->PhyMode, wdev->channel);
     start_its_radio(pAd, wdev);
 }
 

@@ -19,6 +19,7 @@ void ApCli_Remove(VSMP_ADAPTER *);
 int ApCli_Open(VSMP_ADAPTER *, NetDevice *);  // FALSE: no link of ours
 int ApCli_Close(VSMP_ADAPTER *, NetDevice *); // the same. Waits, 5 s at most
 void start_interface(VSMP_ADAPTER *, APCLI_ENTRY &);
+void renew_modes_of_links(VSMP_ADAPTER *); // of those that are open, once their band has started with others
 int ApCli_VirtualIF_Open(NetDevice *); // what the kernel calls
 int ApCli_VirtualIF_Close(NetDevice *);
 

@@ -29,6 +29,7 @@
 static void set_enable(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, bool enable)
 {
     link.Enable = enable;
+    link.SearchAgain = FALSE;
     ApCliIfDown(pAd);
     LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_Enable_Proc::(enable = %d)\n", link.ifIndex, link.Enable);
 }
@@ -151,7 +152,7 @@ static int Set_ApCli_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *text)
 // --- automatic connect ----------------------------------------------------------------------------------------------
 static int stop_automatic_connect(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
-    link.AutoConnectFlag = link.ApCliAutoConnectRunning = link.ScanPending = FALSE;
+    link.AutoConnectFlag = link.ApCliAutoConnectRunning = link.ScanPending = link.SearchAgain = FALSE;
     link.AutoConnectMode = 0;
     if (PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan; partial.pwdev == &link.wdev)
         partial.bScanning = FALSE;

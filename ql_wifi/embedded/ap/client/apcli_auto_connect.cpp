@@ -115,6 +115,7 @@ int ApCliAutoConnectExec(VSMP_ADAPTER *pAd, WDEV *wdev)
     } else {
         LOG(LOG_CLIENT, LOG_TRACE, "No match entry.\n");
         link->ApCliAutoConnectRunning = FALSE;
+        link->SearchAgain = pAd->ScanCtrl.IsCancelled;
     }
     enable(*link);
     LOG(LOG_CLIENT, LOG_TRACE, "<--- ApCliAutoConnectExec()\n");
@@ -153,6 +154,7 @@ int start_automatic_connect(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
         return FALSE;
     }
     link.ScanPending = link.ApCliAutoConnectRunning = TRUE;
+    link.SearchAgain = FALSE;
     link.BwAdjustCnt = link.CandidateTab.Nr = 0;
     return TRUE;
 }
@@ -192,8 +194,9 @@ void give_width_back(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
         wlan_config_narrow_for_link(bss, FALSE);
         widens |= HcIsRadioAcq(bss) != 0;
     });
-    if (widens) // the band starts anew where it is: on a radar channel it has to listen beside it first
-        queue_channel(pAd, &link.wdev, link.wdev.channel);
+    constexpr u8 where_it_is = 0; // its owner may type another channel at once
+    if (widens)                   // on a radar channel the band has to listen beside it first
+        queue_channel(pAd, &link.wdev, where_it_is);
 }
 
 static bool follow_ht(VSMP_ADAPTER *pAd, WDEV *wdev, const CANDIDATE &root, bool same_channel)
@@ -253,7 +256,8 @@ static bool follow_vht(VSMP_ADAPTER *pAd, WDEV *wdev, const CANDIDATE &root, boo
         return false;
     const auto &op = reinterpret_cast<const VHT_OPERATION &>(root.VhtOp);
     const u8 wanted = check_vht_op_bw(&op), now = wlan_operate_get_vht_bw(wdev), most = wlan_config_get_vht_bw(wdev);
-    if ((rest_is_same && wanted == now) || !may_follow(most, wanted) || !channel_allows(pAd, root.Channel, wanted))
+    const bool fits = wanted <= now; // the link takes less as it joins
+    if ((rest_is_same && fits) || !may_follow(most, wanted) || !channel_allows(pAd, root.Channel, wanted))
         return false;
     if (wanted == VHT_BW_160M || wanted == VHT_BW_80P80M)
         pAd->CommonCfg.vht_cent_ch2 = op.Centre1;

@@ -280,7 +280,7 @@ void ApCliCtrlJoinReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     link.CtrlState = APCLI_LINK_IDLE;
     link.ProbeReqCnt = 0;
     forget_choice(who);
-    if (link.AutoConnectMode == 1)
+    if (link.AutoConnectMode == 1 || link.SearchAgain)
         start_automatic_connect(pAd, link);
     else
         give_up(pAd, who);
@@ -561,6 +561,6 @@ void ApCliCtrlStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_
         link.DownReason = link.DownSubReason = 0;
         if (is_disabled_by_search(link))
             link.Enable = 1;
-        link.ApCliAutoConnectRunning = link.ScanPending = link.CsaChannel = link.PeerExist = 0;
+        link.ApCliAutoConnectRunning = link.ScanPending = link.SearchAgain = link.CsaChannel = link.PeerExist = 0;
     }
 }

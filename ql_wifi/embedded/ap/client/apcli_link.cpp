@@ -162,6 +162,7 @@ void open_or_close_port(const Joined &j)
         return;
     }
     link.LinkUpTime = VSMP_GetCurrentSystemTime(nullptr);
+    link.SearchAgain = FALSE;
     if (open)
         forget_failures(link);
     if (open && link.ApCliAutoConnectRunning) {

@@ -365,7 +365,8 @@ void begin_handshake_state(Joining &j)
 bool begins_secured(const Joining &j)
 {
     const bool wpa = j.pEntry->SecConfig.AuthMode & AKM_KIND_WPA;
-    const bool wps = j.pEntry->WscCapable && j.wdev->SecConfig.AuthMode & AKM_KIND_WPA;
+    const SEC_CONFIG &bss = j.wdev->SecConfig;
+    const bool wps = j.pEntry->WscCapable && (bss.AuthMode & AKM_KIND_WPA || bss.PairwiseCipher & CIPHER_WEP);
     return !wpa && !wps && !j.wdev->SecConfig.IEEE8021X && !j.only_for_setup;
 }
 
@@ -641,7 +642,7 @@ void welcome(Joining &j)
     start_keys(j);
     if (greenap_get_capability(&pAd->GreenAp) && pAd->GreenAp.greenap_allow)
         greenap_check_peer_connection_at_link_up_down(pAd, j.wdev, &pAd->GreenAp);
-    if (begins_secured(j) && !pEntry->WscCapable)
+    if (begins_secured(j))
         open_port(pAd, pEntry);
 }
 

@@ -19,7 +19,7 @@ static SEC_CONFIG *target(VSMP_ADAPTER *pAd) // null: there is no such BSS
 // A word may name both.
 static int Set_AP_WpaMixPairCipher_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    if (!target(pAd))
+    if (!target(pAd) || mixes_nothing(text))
         return FALSE;
     const int mode = Set_SecAuthMode_Proc(pAd, text), cipher = Set_SecEncrypType_Proc(pAd, text);
     return mode || cipher;

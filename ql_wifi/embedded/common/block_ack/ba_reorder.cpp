@@ -223,8 +223,8 @@ struct Arrival {
 // A frame that does not wait takes along what waits before it.
 void overtake(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
 {
-    if (frame.ends() || ba->AmsduBlock) { // the first parts of its A-MSDU may be among them
-        BhLock guard{pAd->ReorderListLock};
+    {
+        BhLock guard{pAd->ReorderListLock}; // the first parts of its A-MSDU may be among them
         ba_indicate_until(pAd, ba, frame.seq);
         ba->LastIndSeq = frame.seq;
         restart_clock(ba, frame.now);
@@ -258,6 +258,22 @@ REORDERING_MPDU *find_block(VSMP_ADAPTER *pAd, u8 wcid)
     return block || !free_blocks(pAd, wcid) ? block : take_block(pAd);
 }
 
+bool waits_already(const BARecEntry *ba, u16 seq)
+{
+    const REORDERING_MPDU *held = ba->list.next;
+    while (held && held->Sequence != seq)
+        held = held->next;
+    return held;
+}
+
+void refuse(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame, u16 why)
+{
+    ba->DropCount++;
+    ba->LastCheck = why;
+    pAd->FrameDuplicateCount += why == DUPLICATE;
+    drop(pAd, frame.pRxBlk);
+}
+
 void hold(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
 {
     ba->LastCheck = HELD;
@@ -267,6 +283,8 @@ void hold(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
         if (!is_eapol)
             LOG(LOG_MGMT, LOG_TRACE, "!!! (used:%d/free:%d) Can't allocate reordering mpdu blk", ba->list.qlen,
                 pAd->ReorderPool.freelist.count);
+        if (!ba->AmsduBlock && waits_already(ba, frame.seq))
+            return refuse(pAd, ba, frame, DUPLICATE);
         return overtake(pAd, ba, frame);
     }
 
@@ -295,14 +313,6 @@ void hold(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
     prepare(pAd, frame.pRxBlk, frame.wdev_idx);
     ba->AmsduBlock = block;
     ASSERT_TEXT(ba->list.qlen <= ba->BAWinSize, "(pBAEntry->list.qlen >= 0) && (pBAEntry->list.qlen <= BAWinSize)");
-}
-
-void refuse(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame, u16 why)
-{
-    ba->DropCount++;
-    ba->LastCheck = why;
-    pAd->FrameDuplicateCount += why == DUPLICATE;
-    drop(pAd, frame.pRxBlk);
 }
 
 // The parts of an A-MSDU share the fate of its first.

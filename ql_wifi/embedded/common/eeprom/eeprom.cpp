@@ -6,6 +6,7 @@
 #include "ql_wifi/embedded/common/eeprom/eeprom_flash.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_image.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_serial.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/power/power_limits.h"
 #include "ql_wifi/embedded/common/profile/profile_text.h"
 #include "ql_wifi/hw_ctrl/access/chip_glue.h"
@@ -174,7 +175,8 @@ static void restore_pre_calibration(VSMP_ADAPTER *pAd, u16 flags)
         return;
     }
     const u32 length = load_pre_calibration(pAd, buffer);
-    if (length && QlCmdPreCalReStoreProc(pAd, {buffer, length}) == STATUS_OK)
+    const bool has_results = std::any_of(buffer, buffer + length, [](u8 byte) { return byte != 0 && byte != 0xFF; });
+    if (has_results && QlCmdPreCalReStoreProc(pAd, {buffer, length}) == STATUS_OK)
         return;
     let_firmware_calibrate(pAd, flags);
     LOG(LOG_HW, LOG_OFF, "Reset EEPROM 0x52[2] bit, Let FW do On-line Calibration\n");
@@ -240,6 +242,10 @@ static void choose_address(VSMP_ADAPTER *pAd, const char *mac)
     } else {
         os_move_mem(pAd->CurrentAddress, pAd->PermanentAddress, ADDR_LEN);
         LOG(LOG_HW, LOG_TRACE, "Use the MAC address what is assigned from EEPROM. \n");
+    }
+    if (is_of_another_card(pAd, pAd->CurrentAddress)) { // of a copied profile, or the module's parameter for all
+        LOG(LOG_HW, LOG_ERROR, "Another card has this MAC address already: use the one that is assigned from EEPROM\n");
+        os_move_mem(pAd->CurrentAddress, pAd->PermanentAddress, ADDR_LEN);
     }
 }
 

@@ -157,13 +157,14 @@ int vsmp_ee_raise_in_bin(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
     OS_FILE file;
     if (const int error = open_file(&file, __func__, path, OS_FILE_RDONLY))
         return error == -T_ENOENT ? raise_in_new_image(pAd, offset, bits) : FALSE;
-    le16 word;
+    le16 id = {}, word;
+    os_file_read(&file, &id, sizeof id);
     os_file_seek(&file, offset);
     const s32 got = os_file_read(&file, &word, sizeof word);
     close_file(&file, __func__, path);
     if (got < 0) // what it holds may still be good
         return FALSE;
-    if (got < s32(sizeof word))
+    if (got < s32(sizeof word) || id == 0) // of zeros that a power cut left it would make an image that counts
         return raise_in_new_image(pAd, offset, bits);
     word = word | bits;
     return write_part(__func__, path, word.byte, offset, sizeof word);

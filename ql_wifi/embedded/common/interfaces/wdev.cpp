@@ -18,6 +18,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/os/linux/pci.h"
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>
@@ -353,6 +354,16 @@ static bool same_addr(const u8 *a, const u8 *b) { return std::memcmp(a, b, ADDR_
 WDEV *WdevSearchByAddress(VSMP_ADAPTER *pAd, const u8 *addr)
 {
     return search(pAd, __func__, LOG_INFO, [addr](const WDEV *wdev) { return same_addr(wdev->if_addr, addr); });
+}
+
+bool is_of_another_card(const VSMP_ADAPTER *pAd, const u8 *addr)
+{
+    bool found = false;
+    each_card([&](VSMP_ADAPTER *card) {
+        const bool is_up = card != pAd && flags_any(&card->Flags, fVSMP_ADAPTER_INITIALIZED);
+        found |= is_up && WdevSearchByAddress(card, addr);
+    });
+    return found;
 }
 
 WDEV *WdevSearchByBssid(VSMP_ADAPTER *pAd, const u8 *bssid)

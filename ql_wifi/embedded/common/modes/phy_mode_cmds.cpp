@@ -1,5 +1,6 @@
 // Private commands that give a BSS another wireless mode.
 #include "ql_wifi/embedded/ap/ap.h"
+#include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
 #include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
@@ -36,6 +37,21 @@ static bool shares_silenced_radio(const VSMP_ADAPTER *pAd, const MBSS_ENTRY &bss
 
 static bool shares_band(u8 mode, u8 other) { return wmode_2_rfic(mode) & wmode_2_rfic(other); }
 
+// With one radio the links go where the main BSS goes. With modes of the old band they would not count there: a wide
+// link beside narrow networks had the radio tuned between two channels. True: their band changes.
+static bool take_links_along(VSMP_ADAPTER *pAd)
+{
+    const u8 mode = pAd->ApCfg.MBSSID[0].wdev.PhyMode;
+    bool changes = false;
+    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
+        if (pAd->CommonCfg.dbdc_mode || shares_band(link.wdev.PhyMode, mode))
+            continue;
+        link.wdev.PhyMode = mode;
+        changes = true;
+    }
+    return changes;
+}
+
 static int take_up(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 mode)
 {
     const RestartTurn turn(pAd);
@@ -45,8 +61,11 @@ static int take_up(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 mode)
         end_announced_move(pAd, wdev);
         APStopByRf(pAd, old_rf);
         wdev->PhyMode = mode;
+        const bool links_move = take_links_along(pAd);
         forget_other_modes(pAd, old_rf);
         APStartUpByRf(pAd, both);
+        if (links_move)
+            renew_modes_of_links(pAd);
         // One radio for both bands stays with the main BSS.
         return APConfirmByRf(pAd, both) && shares_band(wdev->PhyMode, mode);
     }

@@ -58,6 +58,8 @@ void VSMPSetCountryCode(VSMP_ADAPTER *pAd, const char *text)
 {
     COMMON_CONFIG &cfg = pAd->CommonCfg;
     std::strncpy(cfg.CountryCode, text, 2);
+    for (char &letter : cfg.CountryCode) // no phone knows "de", and no table
+        letter = letter >= 'a' && letter <= 'z' ? char(letter - 'a' + 'A') : letter;
     cfg.CountryCode[2] = ' ';
     if (cfg.CountryCode[0])
         cfg.CountryCodeSet = TRUE;

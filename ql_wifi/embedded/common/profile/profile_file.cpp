@@ -24,6 +24,14 @@ static int close_file(OS_FILE *file, const char *path)
     return STATUS_FAIL;
 }
 
+// The power went while somebody wrote it: without its end, say the line of a passphrase, a network would come up open.
+// A text that is whole may have zeros behind its last line, or one behind its last word.
+static bool is_torn(const char *text, s32 bytes)
+{
+    const s32 len = s32(std::strlen(text));
+    return len < bytes && (len == 0 || (len + 1 < bytes && text[len - 1] != '\n'));
+}
+
 int read_profile(const char *path, char *text)
 {
     OS_FILE file;
@@ -35,7 +43,7 @@ int read_profile(const char *path, char *text)
     if (bytes <= 0)
         LOG(LOG_CFG, LOG_ERROR, "Read file \"%s\" failed(errCode=%d)!\n", path, bytes);
     const int closed = close_file(&file, path);
-    if (bytes > 0 && !text[0]) {
+    if (is_torn(text, bytes)) {
         LOG(LOG_CFG, LOG_ERROR, "\"%s\" holds zeros: it was lost while somebody wrote it\n", path);
         return STATUS_FAIL;
     }

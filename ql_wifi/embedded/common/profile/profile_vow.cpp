@@ -138,6 +138,7 @@ static void read_stations(const PROFILE &p, u32 level)
     for (char *token = rstrtok(p.value, ","); token; token = rstrtok(nullptr, ",")) {
         char entry[2 + MAC_TEXT_LEN + 1] = {char('0' + level), '-'};
         trim_end(token);
+        token = skip_blanks(token);
         if (std::strlen(token) != MAC_TEXT_LEN)
             continue;
         os_move_mem(entry + 2, token, MAC_TEXT_LEN);

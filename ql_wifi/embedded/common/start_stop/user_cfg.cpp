@@ -130,6 +130,7 @@ static void link_defaults(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     interface_defaults(link.wdev);
     setup_defaults(pAd, link.WscControl);
+    link.WscControl.bCheckMultiByte = FALSE; // other networks have the names that their owners like
     link.Enable = link.bValid = link.UapsdCapable = link.RootIsWider = FALSE;
     link.RejoinedAt = 0;
     link.CsaChannel = link.Move.To = 0;

@@ -113,7 +113,7 @@ static int pbc_timeout(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
     LOG(LOG_CFG, LOG_TRACE, "cmd> channel=%d CMDTHREAD_APCLI_PBC_TIMEOUT! \n", move->channel);
     if (!HcIsRadioAcq(wdev)) // closed since, or always: its band moves all the same
         wdev = first_open_bss(pAd, HcGetBandByWdev(wdev));
-    vsmp_set_channel(pAd, wdev, move->channel);
+    vsmp_set_channel(pAd, wdev, move->channel || !wdev ? move->channel : wdev->channel);
     return 0;
 }
 

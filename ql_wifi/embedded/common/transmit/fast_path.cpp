@@ -569,8 +569,15 @@ static void add_behind_keys(PacketList *list, NDIS_PACKET *pkt) // which leave i
     burst->room = 0;
     pAd->FPTxElementFreeNum--;
     const bool key = brings_key(pkt);
-    PacketList *held = &(key || is_urgent(pkt) ? pAd->FastPathUrgent : pAd->FastPathHeld)[burst->ring_idx];
+    PacketList *held = &(key || is_urgent(pkt)            ? pAd->FastPathUrgent
+                         : packet_marks(pkt).from_station ? pAd->FastPathOfStations
+                                                          : pAd->FastPathHeld)[burst->ring_idx];
     (from == held ? packet_list_add_head : key ? add_behind_keys : packet_list_add_tail)(held, pkt);
+}
+
+bool fast_path_takes_of_station(VSMP_ADAPTER *pAd, u8 ring, const NDIS_PACKET *pkt)
+{
+    return (is_urgent(pkt) ? pAd->FastPathUrgent : pAd->FastPathOfStations)[ring].Number <= MOST_HELD_OF_STATIONS;
 }
 
 // One frame of data from a queue that has one, with the rings locked.
@@ -608,10 +615,13 @@ static void add_behind_keys(PacketList *list, NDIS_PACKET *pkt) // which leave i
 {
     constexpr u32 much = 32;
     for (u8 ring = 0; ring < TX_RING_NUM; ring++) {
-        if (!fast_path_held(pAd, ring) || burst->rings_full & 1u << ring)
+        PacketList *urgent = &pAd->FastPathUrgent[ring], *stack = &pAd->FastPathHeld[ring],
+                   *stations = &pAd->FastPathOfStations[ring];
+        if (!(urgent->head || stack->head || stations->head) || burst->rings_full & 1u << ring)
             continue;
-        PacketList *urgent = &pAd->FastPathUrgent[ring], *others = &pAd->FastPathHeld[ring];
-        const bool others_turn = urgent->Number > much && pAd->TxRing[ring].TxCpuIdx % 2 == 0;
+        const u32 turn = pAd->TxRing[ring].TxCpuIdx;
+        PacketList *others = !stack->head || (stations->head && turn & 2) ? stations : stack;
+        const bool others_turn = urgent->Number > much && turn % 2 == 0;
         return !urgent->head || (others->head && others_turn) ? others : urgent;
     }
     return nullptr;

@@ -12,17 +12,19 @@ int VsmpPCIMgmtKickOut(VSMP_ADAPTER *, u8 que_idx, NDIS_PACKET *, u8 *data); // 
 
 void FastPathDequeBh(uptr pAd); // the tasklet
 inline u32 fast_path_length(const VSMP_ADAPTER *pAd) { return FP_TX_ELEMENT_NUM - pAd->FPTxElementFreeNum; }
-inline u32 fast_path_held(const VSMP_ADAPTER *pAd, u8 ring) // frames that wait for this ring alone
+inline u32 fast_path_held(const VSMP_ADAPTER *pAd, u8 ring) // frames that wait for this ring, and that the stack heeds
 {
     return pAd->FastPathHeld[ring].Number + pAd->FastPathUrgent[ring].Number;
 }
 // Held frames of a ring above which nobody brings more: else they would soon take all places, the other band's, too.
-// What stations send each other stops first, since the stack has no say in it.
+// Stations have places of their own for what they send each other: a download fills those of the stack for as long as
+// it lasts.
 constexpr u32 MOST_HELD_OF_STATIONS = 128, MOST_HELD = 256;
-inline std::array<PacketList *, 5> fast_path_data(VSMP_ADAPTER *pAd)
+bool fast_path_takes_of_station(VSMP_ADAPTER *, u8 ring, const NDIS_PACKET *);
+inline std::array<PacketList *, 7> fast_path_data(VSMP_ADAPTER *pAd)
 {
-    return {&pAd->FastPathTxQue, &pAd->FastPathHeld[0], &pAd->FastPathHeld[1], &pAd->FastPathUrgent[0],
-            &pAd->FastPathUrgent[1]};
+    return {&pAd->FastPathTxQue,         &pAd->FastPathHeld[0],   &pAd->FastPathHeld[1],  &pAd->FastPathOfStations[0],
+            &pAd->FastPathOfStations[1], &pAd->FastPathUrgent[0], &pAd->FastPathUrgent[1]};
 }
 bool fast_path_holds(VSMP_ADAPTER *, u8 wcid);  // data for this station
 void fast_path_forget(VSMP_ADAPTER *, u8 wcid); // a station's data: whoever gets its place must not get that, too

@@ -6,6 +6,7 @@
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_ie.h"
+#include "ql_wifi/embedded/common/wps/wsc_peers.h"
 #include "ql_wifi/embedded/common/wps/wsc_pin.h"
 #include "ql_wifi/embedded/common/wps/wsc_timers.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -237,13 +238,14 @@ static int Set_AP_WscPinCode_Proc(VSMP_ADAPTER *pAd, char *text)
         LOG(LOG_CFG, LOG_TRACE, "Set_WscPinCode_Proc:: the checksum of the PIN is invalid\n");
         return FALSE;
     }
-    if (pin_was_told(pAd, pin)) {
+    if (pin_was_told(pin)) {
         LOG(LOG_CFG, LOG_TRACE, "Set_WscPinCode_Proc:: the registrar does not accept the same PIN again\n");
         return FALSE;
     }
     if (wsc->WscPinFailed) // whoever was told the last one may try it where it was typed as well
-        for (MBSS_ENTRY &bss : pAd->ApCfg.MBSSID)
-            bss.WscControl.WscPinFailed |= bss.WscControl.WscLastPinCode == wsc->WscLastPinCode;
+        each_setup([told = wsc->WscLastPinCode](VSMP_ADAPTER *, WSC_CTRL *other) {
+            other->WscPinFailed |= other->WscLastPinCode == told;
+        });
     wsc->WscPinCode = wsc->WscLastPinCode = pin;
     wsc->WscPinFailed = FALSE;
     wsc->WscPinCodeLen = len == short_len ? short_len : most;

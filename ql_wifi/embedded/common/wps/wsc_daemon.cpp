@@ -227,7 +227,7 @@ void WscUPnPMsgTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
                            {room, len});
         os_free_mem(room);
     }
-    end_with_daemon(pAd, wsc);
+    end_with_daemon(wsc);
     wsc->WscState = WSC_STATE_OFF;
     wsc->WscStatus = WSC_STATUS_FAIL;
 }

@@ -26,29 +26,30 @@ static bool is_station(const MAC_TABLE_ENTRY *entry) { return entry && entry->En
 static bool is_configured(const WSC_CTRL &wsc) { return wsc.WscConfStatus == WSC_CONF_STATUS_CONFIGURED; }
 
 // Its PIN was told, or the registrar who began it has gone: nobody can use the run any more.
-static bool runs_in_vain(const VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
+static bool runs_in_vain(const WSC_CTRL &wsc)
 {
-    const bool is_told = wsc.WscMode == WSC_PIN_MODE && pin_was_told(pAd, wsc.WscPinCode);
+    const bool is_told = wsc.WscMode == WSC_PIN_MODE && pin_was_told(wsc.WscPinCode);
     return wps_runs(wsc) && !is_serving(wsc) && !wsc.bUPnPExchangeActive && (is_told || wsc.bConfWithoutTrigger);
 }
 
-static void end_runs_in_vain(VSMP_ADAPTER *pAd)
+static void end_runs_in_vain()
 {
-    for (MBSS_ENTRY &bss : pAd->ApCfg.MBSSID)
-        if (WSC_CTRL &wsc = bss.WscControl; runs_in_vain(pAd, wsc)) {
-            wsc.bWscTrigger = FALSE;
-            if (!wsc.WscSelReg) // else the daemon's registrar still waits for his guest
-                forget_run(&wsc);
-            WscAnnounce(pAd, &wsc);
-            wsc.WscStatus = WSC_STATUS_FAIL;
-        }
+    each_setup([](VSMP_ADAPTER *card, WSC_CTRL *wsc) {
+        if (!runs_in_vain(*wsc))
+            return;
+        wsc->bWscTrigger = FALSE;
+        if (!wsc->WscSelReg) // else the daemon's registrar still waits for his guest
+            forget_run(wsc);
+        WscAnnounce(card, wsc);
+        wsc->WscStatus = WSC_STATUS_FAIL;
+    });
 }
 
-void end_with_daemon(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+void end_with_daemon(WSC_CTRL *wsc)
 {
     stop_timer(wsc->UPnPMsgTimer, &wsc->bUPnPMsgTimerRunning);
     wsc->bUPnPExchangeActive = FALSE;
-    end_runs_in_vain(pAd);
+    end_runs_in_vain();
 }
 
 void forget_exchange(WSC_CTRL *wsc)
@@ -59,7 +60,7 @@ void forget_exchange(WSC_CTRL *wsc)
     wsc->WscRxBufLen = wsc->WscTxBufLen = 0;
     os_zero_mem(wsc->EntryAddr, ADDR_LEN);
     if (wsc->WscPinFailed || wsc->bConfWithoutTrigger)
-        end_runs_in_vain(wsc->pAd);
+        end_runs_in_vain();
 }
 
 // The last message has left, and its answer is still to come.
@@ -107,11 +108,13 @@ void end_run_with_guest(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     }
     end_run(pAd, wsc);
     WscClearPeerList(pAd, &pAd->WscPBCStations);
-    for (MBSS_ENTRY &bss : pAd->ApCfg.MBSSID)
-        if (WSC_CTRL &other = bss.WscControl; by_button && runs_by_button(other)) {
-            WscStop(pAd, FALSE, &other);
-            WscAnnounce(pAd, &other);
-        }
+    if (!by_button)
+        return;
+    each_card([](VSMP_ADAPTER *card) { WscClearPeerList(card, &card->WscPBCStations); });
+    each_run_by_button([](VSMP_ADAPTER *card, WSC_CTRL *other) {
+        WscStop(card, FALSE, other);
+        WscAnnounce(card, other);
+    });
 }
 
 void give_up_pin(WSC_CTRL *wsc)
@@ -352,7 +355,7 @@ bool hear_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in) // M3, M5, M7 and DONE
         if (daemon_is_at_it(in, "UPnP Registrar is working now, ignore EAP Messages.\n"))
             return false;
         as_registrar(pAd, in);
-    } else if (wsc.WscConfMode & WSC_PROXY && !in.from_daemon) {
+    } else if (wsc.WscConfMode & WSC_PROXY && !in.from_daemon && wsc.WscState < WSC_STATE_SENT_M2) { // else it is ours
         as_proxy(pAd, in);
     }
     return true;
@@ -414,7 +417,7 @@ void refuse_daemon(VSMP_ADAPTER *pAd, const INCOMING &in)
         WscSendUPnPMessage(pAd, wsc.EntryIfIdx, answer_to_daemon(pAd, in.elem), {room, len});
         os_free_mem(room);
     }
-    end_with_daemon(pAd, &wsc);
+    end_with_daemon(&wsc);
 }
 
 // Whether the run is over with this exchange.

@@ -55,14 +55,14 @@ void append_device_text(WSC_WRITER *w, u16 id, std::span<const char> text, u32 l
     AppendWSCTLV(w, id, text.data(), len ? len : u32(text.size())); // an empty one is zeros
 }
 
-// One push may begin a run on each band. Guests who hear two devices with a pushed button go to neither.
+// Guests who hear two devices with a pushed button go to neither.
 void append_uuid(WSC_WRITER *w, const WSC_CTRL &wsc)
 {
-    const WSC_CTRL *first = &wsc;
-    for (const MBSS_ENTRY &bss : std::span(wsc.pAd->ApCfg.MBSSID).first(runs_by_button(wsc) ? index_of(wsc) : 0))
-        if (first == &wsc && runs_by_button(bss.WscControl))
-            first = &bss.WscControl;
-    AppendWSCTLV(w, WSC_ID_UUID_E, first->Wsc_Uuid_E, sizeof first->Wsc_Uuid_E);
+    const WSC_CTRL *first = nullptr;
+    if (runs_by_button(wsc))
+        each_run_by_button([&](VSMP_ADAPTER *, const WSC_CTRL *run) { first = first ? first : run; });
+    const auto &uuid = (first ? *first : wsc).Wsc_Uuid_E;
+    AppendWSCTLV(w, WSC_ID_UUID_E, uuid, sizeof uuid);
 }
 
 void append_state(WSC_WRITER *w, const WSC_CTRL &wsc, u8 conf_status, const WSC_SELECTED *selected)

@@ -1,9 +1,9 @@
 // Stations that want to be set up: those that ask, and those with a pushed button.
 #pragma once
 
-#include "ql_wifi/records/wsc.h"
-
-struct VSMP_ADAPTER;
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/os/linux/pci.h"
+#include "ql_wifi/records/adapter.h"
 
 bool is_nobody(const u8 *addr); // zeros
 
@@ -26,3 +26,21 @@ bool has_uuid(const u8 *uuid);
 void WscPBC_DPID_FromSTA(VSMP_ADAPTER *, const u8 *mac, const u8 *uuid = nullptr);
 bool others_pushed(VSMP_ADAPTER *, const u8 *mac);
 void WscPBCSessionOverlapCheck(VSMP_ADAPTER *); // sets WscPBCOverlap
+
+// --- the house: its owner pushes one button, or types a PIN once, for the BSSs of all bands and cards ---
+template <class Action>
+void each_setup(Action action)
+{
+    each_card([&](VSMP_ADAPTER *card) {
+        for (MBSS_ENTRY &bss : card->ApCfg.MBSSID)
+            action(card, &bss.WscControl);
+    });
+}
+template <class Action>
+void each_run_by_button(Action action)
+{
+    each_setup([&](VSMP_ADAPTER *card, WSC_CTRL *wsc) {
+        if (runs_by_button(*wsc))
+            action(card, wsc);
+    });
+}

@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/common/wps/wsc_pin.h"
 
 #include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/common/wps/wsc_peers.h"
 #include "ql_wifi/embedded/security/random_byte.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/text.h"
@@ -80,11 +81,12 @@ void expect_own_password(WSC_CTRL *wsc)
     take_digits(wsc->RegData, trusts_button(*wsc) ? 0 : wsc->WscEnrolleePinCode, wsc->WscEnrolleePinCodeLen);
 }
 
-bool pin_was_told(const VSMP_ADAPTER *pAd, u32 pin)
+bool pin_was_told(u32 pin)
 {
-    return std::any_of(std::begin(pAd->ApCfg.MBSSID), std::end(pAd->ApCfg.MBSSID), [pin](const MBSS_ENTRY &bss) {
-        return bss.WscControl.WscPinFailed && bss.WscControl.WscLastPinCode == pin;
-    });
+    bool is_told = false;
+    each_setup(
+        [&](VSMP_ADAPTER *, const WSC_CTRL *wsc) { is_told |= wsc->WscPinFailed && wsc->WscLastPinCode == pin; });
+    return is_told;
 }
 
 // --- a new network's key ------------------------------------------------------------------------------------------------

@@ -22,7 +22,7 @@ void WscGetRegDataPIN(WSC_CTRL *, u32 pin, u8 len);
 bool trusts_button(const WSC_CTRL &);
 void expect_own_password(WSC_CTRL *); // the digits are those of a registrar
 
-// On any BSS of the card, by messages 4 and 6, to somebody who never proved to know it. It opens nothing any more.
-bool pin_was_told(const VSMP_ADAPTER *, u32 pin);
+// On any BSS of the house, by messages 4 and 6, to somebody who never proved to know it. It opens nothing any more.
+bool pin_was_told(u32 pin);
 
 void WscGenRandomKey(VSMP_ADAPTER *, const WSC_CTRL *, u8 (&key)[64], u16 *len); // of a new network

@@ -95,10 +95,9 @@ constexpr STEP kRegistrar[] = {
      nullptr, nullptr, 0, WSC_STATUS_CONFIGURED, WSC_STATE_CONFIGURED},
 };
 
-bool knows_password(const VSMP_ADAPTER *pAd, const WSC_CTRL &wsc) // or needs none
+bool knows_password(const WSC_CTRL &wsc) // or needs none
 {
-    return waits_for_guest(wsc) &&
-           (wsc.WscMode != WSC_PIN_MODE || (wsc.WscPinCode && !pin_was_told(pAd, wsc.WscPinCode)));
+    return waits_for_guest(wsc) && (wsc.WscMode != WSC_PIN_MODE || (wsc.WscPinCode && !pin_was_told(wsc.WscPinCode)));
 }
 
 // Another registrar may know the station.
@@ -120,12 +119,12 @@ u32 take_step(const EXCHANGE &x, const STEP &step)
     if (const u32 error = step.read ? step.read(x.pAd, &wsc, x.message()) : 0)
         return error;
     // Message 3 commits the station to a PIN, which another network may have told meanwhile.
-    if (step.msg_type == WSC_MSG_M3 && !knows_password(x.pAd, wsc))
+    if (step.msg_type == WSC_MSG_M3 && !knows_password(wsc))
         return WSC_ERR_RHASH;
     if (step.msg_type == WSC_MSG_M1) {
         if (wsc.WscMode == WSC_PBC_MODE && !comes_with_pin(wsc))
             WscPBC_DPID_FromSTA(x.pAd, x.entry->Addr, wsc.RegData.PeerInfo.Uuid);
-        if (!knows_password(x.pAd, wsc))
+        if (!knows_password(wsc))
             return put_off(x);
         if (wsc.WscMode == WSC_PBC_MODE && others_pushed(x.pAd, x.entry->Addr))
             return WSC_ERR_TWO_BUTTONS;
@@ -324,7 +323,7 @@ void enrollee_fails(const EXCHANGE &x, u32 error)
     if (x.entry)
         WscSendNACK(x.pAd, &wsc);
     else
-        end_with_daemon(x.pAd, &wsc);
+        end_with_daemon(&wsc);
     wsc.WscStatus = waits_for_guest(wsc)     ? WSC_STATUS_TRIGGERED // his guest may still come
                     : error == WSC_ERR_RHASH ? WSC_STATUS_ERR_RHASH
                                              : WSC_STATUS_FAIL;

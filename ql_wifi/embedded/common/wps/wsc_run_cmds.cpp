@@ -124,13 +124,23 @@ static void begin_walk_time(WSC_CTRL *wsc)
 static void begin_on_bss(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u32 apidx)
 {
     begin_walk_time(wsc);
-    for (MBSS_ENTRY &bss : pAd->ApCfg.MBSSID) // whoever waits by button has the same UUID
-        if (&bss.WscControl == wsc || runs_by_button(bss.WscControl))
-            WscAnnounce(pAd, &bss.WscControl);
+    if (!runs_by_button(*wsc))
+        WscAnnounce(pAd, wsc);
+    each_run_by_button(WscAnnounce); // they have the same UUID
     if (wsc->WscMode == WSC_PIN_MODE)
         WscSendUPnPConfReqMsg(pAd, apidx);
     else
         WscClearPeerList(pAd, &wsc->WscPeerList);
+}
+
+// An access point that hears two devices with a pushed button lets neither in: the links of all cards are one.
+static void take_uuid_of_house(WSC_CTRL *wsc)
+{
+    each_card([wsc](const VSMP_ADAPTER *card) {
+        for (const APCLI_ENTRY &link : card->ApCfg.ApCliTab)
+            if (runs_by_button(link.WscControl))
+                os_move_mem(wsc->Wsc_Uuid_E, link.WscControl.Wsc_Uuid_E, sizeof wsc->Wsc_Uuid_E);
+    });
 }
 
 // It leaves the network that it is in. While it looks for a pushed button it joins none.
@@ -153,6 +163,7 @@ static void begin_on_link(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, APCLI_ENTRY *link)
     os_zero_mem(wsc->WscBssid, sizeof wsc->WscBssid);
     wsc->WscProfile.ProfileCnt = 0;
     wsc->bConfWithoutTrigger = FALSE;
+    take_uuid_of_house(wsc);
     WscPushPBCAction(pAd, wsc);
 }
 

@@ -311,13 +311,13 @@ bool PeerPairMsg4Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
 {
     LOG(LOG_PMF, LOG_TRACE, "===> %s\n", __func__);
     SEC_HANDSHAKE &state = sec->Handshake;
-    if (state.WpaState <= WPA_STATE_MSG1_SENT || !sec->HasInstalledTK || entry->func_tb_idx >= MAX_MBSSID_NUM ||
+    // Once: it comes in clear, and anybody who sends it on and on would keep the firmware busy.
+    if (state.WpaState != WPA_STATE_PTK_NEGOTIATING || !sec->HasInstalledTK || entry->func_tb_idx >= MAX_MBSSID_NUM ||
         !entry->pMbss || !WpaMessageSanity(pAd, packet_of(Elem), EAPOL_PAIR_MSG_4, sec, entry) ||
         !install_pairwise_key(pAd, sec, entry, true)) // where message 3 has not done it
         return false;
-    // Only then a server was asked. Else whoever comes again in time, or says this twice, would never be asked for
-    // again.
-    const bool has_logged_in = state.WpaState == WPA_STATE_PTK_NEGOTIATING && entry->PMKIDCacheIdx == PMKID_CACHE_NONE;
+    // Only then a server was asked. Else whoever comes again in time would never be asked for again.
+    const bool has_logged_in = entry->PMKIDCacheIdx == PMKID_CACHE_NONE;
     stop_retrying(&state);
     state.WpaState = WPA_STATE_PTK_DONE;
     state.GroupKeyState = GROUP_KEY_STATE_DONE;

@@ -160,6 +160,32 @@ TEST(LinkSearch, GoesOnSoonAfterTheCardHasBegun)
     EXPECT_TRUE(house.isUp(10'000));
 }
 
+// A script saves the page of the network right behind that of the uplink.
+TEST(LinkSearch, BeginsAnewWhenItsBandHasRestarted)
+{
+    for (const char *kind : {"ApCliAutoConnect=1", "ApCliAutoConnect=2"}) {
+        NextDoor house({.ssid = "next door"}, 6);
+        house.root.move(11, 0, false);
+        openAll(house, {"vn0", "apcli0"});
+        ASSERT_EQ(0, house.set("apcli0", kind));
+        house.wait(500);
+        ASSERT_EQ(0, house.set("vn0", "SSID=ci"));
+        EXPECT_TRUE(house.isUp(30'000)) << kind;
+    }
+}
+
+// The band started anew for it, again and again: where there may be radar each start costs a check.
+TEST(LinkSearch, JoinsANarrowerAccessPointAfterOneCheck)
+{
+    NextDoor house({.ssid = "next door", .bandwidth = 1}, 36,
+                   "HT_BW=1\nVHT_BW=1\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCountryRegionABand=7\n");
+    house.root.move(52, 0, false);
+    openAll(house, {"vn0", "apcli0"});
+    house.wait(3000);
+    ASSERT_EQ(0, house.set("apcli0", "ApCliAutoConnect=1"));
+    EXPECT_TRUE(house.isUp(90'000));
+}
+
 TEST(LinkSearch, EndsWithTheCard)
 {
     NextDoor house({.ssid = "next door"}, 6);

@@ -81,6 +81,22 @@ TEST(Link, KeepsTheBandWhereItIs)
     EXPECT_EQ(6, house.link.wdev.channel);
 }
 
+// Its owner types another mode on a card with one radio. The link stayed behind with the old one, and as soon as it was
+// wider than its network, the radio stood between two channels, and nobody heard it any more.
+TEST(Link, GoesToTheOtherBandWithItsNetwork)
+{
+    NextDoor house({.ssid = "next door", .bandwidth = 1}, 36, "HT_BW=1\nHT_BSSCoexistence=0\n");
+    ASSERT_TRUE(house.join());
+    for (const char *command : {"WirelessMode=9", "Channel=6", "HtBw=0"})
+        ASSERT_EQ(0, house.set("vn0", command));
+    house.root.move(6, 0, false);
+    house.wait(10'000);
+    house.root.forget();
+    house.wait(10'000);
+    EXPECT_TRUE(house.root.client(house.up.address()));
+    EXPECT_TRUE(house.station("phone").join("ci"));
+}
+
 // --- its access point moves ------------------------------------------------------------------------------------------
 // In an action frame it says so. The house's own network follows as it does after a beacon: its stations are told, and
 // no channel is used that radar has closed.

@@ -3,6 +3,7 @@
 #include "tests/fixtures/bytes.h"
 
 #include "platform/air/passphrase.h"
+#include "platform/air/wire.h"
 #include "platform/chip/firmware.h"
 #include "platform/chip/mac_tables.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -229,6 +230,28 @@ TEST(LinkOnItsBand, LeavesAHostToTheCardThatHasItsClient)
     }
     EXPECT_TRUE(knows);
     EXPECT_GE(2u, sent_away);
+}
+
+// What is for all comes over one of the links that meet. A host of the other card never got an address.
+TEST(LinkOnItsBand, BringsAnAddressToAHostOfTheOtherCard)
+{
+    House house(kOneRadio + "MACRepeaterEn=1\n", {.cards = 2});
+    RootAp down(house.air, NextDoor::ROOT, 36, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
+    openAll(house, {"vn0", "vni0", "apcli0", "apclii0"});
+    house.chip(1).listenTo(house.air);
+    EXPECT_EQ(0, house.set("apclii0", "ApCliSsid=up"));
+    ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apclii0", up));
+    air::Wire wire(up);
+    wire.add("server");
+    down.wired = up.wired;
+    const Party host{.address = {2, 0x0A, 0, 0, 0, 1}};
+    for (u32 i = 0; i < 2; i++, house.wait(1000)) // a client is on its way first
+        house.kernel.send("apcli0", dhcp(host, 1, 7));
+    constexpr std::size_t client_at = 14 + 20 + 8 + 28;
+    const std::vector<Bytes> answers = house.kernel.received("apclii0");
+    const auto offer = std::ranges::find(answers, 2, dhcpType);
+    ASSERT_NE(answers.end(), offer);
+    EXPECT_TRUE(std::equal(host.address.begin(), host.address.end(), offer->begin() + client_at));
 }
 
 // The access point next door asks whoever has the phone's address already. Its client said that it was still there, for

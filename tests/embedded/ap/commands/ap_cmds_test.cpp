@@ -72,6 +72,7 @@ TEST_F(ApCommands, StoreWhatTheyAreGivenOrRefuse)
         {"CountryString=united states", true, 'U' << 16 | 'S' << 8 | ' ', code},
         {"CountryString=Debug", false, 0, region},
         {"CountryCode=DE", true, 'D' << 16 | 'E' << 8 | ' ', code},
+        {"CountryCode=at", true, 'A' << 16 | 'T' << 8 | ' ', code},
         {"CountryCode=abc", true, 0, code},
         {"McastPhyMode=2", true, MODE_OFDM, [&] { return cfg.McastTransmit2G.MODE; }},
         {"McastMcs=8", false, 0, [&] { return main.wdev.bss_info_argument.McTransmit.MCS; }},

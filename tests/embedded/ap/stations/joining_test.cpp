@@ -66,6 +66,7 @@ TEST(Joining, WhoFitsComesInWithWhatBothCanDo)
         {two + "9\nAuthMode=WPA2-PSK\nEncrypType=AES\nWPAPSK=12345678\n", as_it_is, 12, "nobody"}, // misspelt
         {two + "9\nAuthMode=WPA2-PSK\nEncrypType=CCMP\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},
         {two + "9\nAuthMode=OPEN\nEncrypType=AES\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},
+        {two + "9\nAuthMode=OPEN\nEncrypType=AES\n", as_it_is, 12, "nobody"},
         {two + "9\nAuthMode=\r\nEncrypType=\r\nWPAPSK=\r\n", as_it_is, 0, "HT20 15"}, // nothing is said there
         {two + "9\nNoForwarding=1\n", [](Station &s) { s.habits.dbm.fill(-95); }, 0, "HT20 15"},
     };
@@ -84,13 +85,24 @@ TEST(Joining, WhoFitsComesInWithWhatBothCanDo)
 TEST(Joining, IsAsTheProfileWasMeant)
 {
     for (const char *lines : {"AuthMode = WPA2PSK\n  EncrypType\t= AES\nWPAPSK = open sesame\n",
-                              "AuthMode=WPA2PSK\nEncryptType=AES\nWPAPSK=open sesame\n"}) { // misspelt
+                              "AuthMode=WPA2PSK\nEncryptType=AES\nWPAPSK=open sesame\n", // misspelt
+                              "AuthMode=WPA2PSK\nEncrypType=NONE\nWPAPSK=open sesame\n",
+                              "AuthMode=SHARED\nEncrypType=AES\nWPAPSK=open sesame\n",
+                              "AuthMode=OPEN\nEncrypType=AES\nWpaMixPairCipher=NONE\nWPAPSK=open sesame\n"}) {
         House house(std::string("SSID=ci\n") + lines);
         ASSERT_EQ(0, house.open("vn0"));
         EXPECT_FALSE(house.station("stranger").join("ci")) << lines;
         house.station("phone").supplicant = std::make_unique<air::Passphrase>("open sesame");
         EXPECT_TRUE(house.station("phone").join("ci")) << lines;
     }
+
+    House house("SSID=ci\nAuthMode=OPEN\nEncrypType=WEP128\nKey1Type=1\nKey1Str=12345\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    Station &stranger = house.station("stranger");
+    ASSERT_TRUE(stranger.join("ci")); // who has the key shows with the first frame
+    house.stack("vn0").send(stranger.address(), "secret");
+    house.wait(10);
+    EXPECT_EQ(Texts{}, stranger.heard());
 }
 
 TEST(Joining, AMoveWithinTheCardFreesThePlaceInAFullBss)

@@ -9,6 +9,7 @@
 
 #include <fstream>
 #include <gtest/gtest.h>
+#include <set>
 #include <sys/stat.h>
 
 namespace {
@@ -138,6 +139,9 @@ TEST(EepromStore, AMissingFileIsMadeFromTheEfuse)
     StoreCard card(4);
     card.store(BIN, Bytes(EEPROM_SIZE)); // the power went while the file was written
     EXPECT_EQ(0, card.open("vn0")) << "never again";
+    EXPECT_TRUE(vsmp_ee_raise_in_bin(card.pAd, E2P_CAL_FLAGS, E2P_CAL_PRECAL));
+    card.close("vn0");
+    EXPECT_EQ(0, card.open("vn0")) << "never again, once it was calibrated";
 }
 
 // What could not be read for a moment was written anew, without the calibration that the eFuse lacks.
@@ -230,6 +234,12 @@ TEST(EepromStore, CalibrationCountsWhenAllOfItsResultsCame)
             }
         }
     }
+
+    StoreCard card(E2P_BIN_MODE);
+    card.store(BIN, cut(flash, EEPROM_SIZE));
+    card.store(CALIBRATION, cut(cut(flash, DPD), flash.size())); // zeros, since the power went
+    ASSERT_EQ(0, card.open("vn0"));
+    EXPECT_EQ(0, card.pAd->e2p_buffer[E2P_CAL_FLAGS]);
 }
 
 // Private commands hand on whatever number their caller wrote.
@@ -285,6 +295,18 @@ TEST(EepromStore, TheAddressIsTheProfilesThenTheModulesThenTheCards)
     card.store(BIN, unprogrammed);
     card.open("vn0");
     EXPECT_EQ(0, card.pAd->CurrentAddress[0] & 7) << "a station's own address, of no group";
+}
+
+// Of a copied profile. Side by side under one address neither card let anybody in.
+TEST(EepromStore, CardsAndTheirNetworksHaveAddressesOfTheirOwn)
+{
+    OneCard card({.profile = "BssidNum=2\nMacAddress=00:51:4c:00:00:01\nMacAddress1=00:51:4c:00:00:02\n", .cards = 2});
+    std::set<Bytes> addresses;
+    for (const char *device : {"vn0", "vn1", "vni0", "vni1"}) {
+        ASSERT_EQ(0, card.open(device));
+        const u8 *addr = card.kernel.device(device)->dev_addr;
+        EXPECT_TRUE(addresses.emplace(addr, addr + ADDR_LEN).second) << device;
+    }
 }
 
 // A factory test loads the image anew. Neighbours and hosts know the card by its address, also where part of it was

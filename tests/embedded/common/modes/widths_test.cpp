@@ -189,9 +189,12 @@ TEST(Widths, ASearchGivesTheNetworksTheirWidthBack)
             house.wait(10'000);
             ASSERT_TRUE(house.isUp(20'000));
             ASSERT_EQ(0, closes ? house.close("apcli0") : house.set("apcli0", "ApCliEnable=0"));
+            const u8 next = closes ? channel : channel > 14 ? u8{40} : u8{11};
+            ASSERT_EQ(0, closes ? 0 : house.set("vn0", "Channel=" + std::to_string(next)));
             house.wait(2000);
             phone.vanish();
             ASSERT_TRUE(phone.join("ci"));
+            EXPECT_EQ(next, phone.channel()) << "typed right behind";
             EXPECT_EQ(Widths{wide}, widths(house, house.stack("vn0"), phone.address())) << +channel << closes;
             ASSERT_EQ(0, closes ? house.open("apcli0") : 0);
         }

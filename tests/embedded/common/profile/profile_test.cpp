@@ -191,8 +191,10 @@ TEST_F(Profile, AMissingProfileFailsTheOpenAndAnEmptyOneDoesNot)
               std::string(marker) + "SSID=home\nAuthMode=WPA2PSK\nEncrypType=AES\nDefaultKeyID=1\nWPAPSK=12345678\n");
         EXPECT_NE(0, board.open("vn0")) << marker;
     }
-    write(SINGLE, std::string(500, 0)); // the power went while somebody wrote it
-    EXPECT_NE(0, board.open("vn0"));
+    for (const char *rest : {"", "Default\nSSID=home\nAuthMo"}) {
+        write(SINGLE, rest + std::string(500, 0)); // the power went while somebody wrote it
+        EXPECT_NE(0, board.open("vn0")) << rest;
+    }
     write(SINGLE, "");
     EXPECT_EQ(0, board.open("vn0"));
     EXPECT_EQ(1, ap.BssidNum);
@@ -211,7 +213,7 @@ TEST_F(Profile, ASingleFileIsReadAsItWasMeant)
          "RADIUS_Key=a;b\nRADIUS_Key=c\nEAPifname=br0;br1\nown_ip_addr= 10.0.0.9\n"
          "WscVendorPinCode=12345670\r\nMcastPhyMode=3\r\nMcastMcs=7;8\r\nHT_AutoBA=1\r\nMACRepeaterEn=1\r\n"
          "VOW_Group_Min_Rate=100\r\nVOW_Refill_Period=3\r\nVOW_Sta_BE_DWRR_Quantum=3\r\nVOW_Sta_BK_DWRR_Quantum=9\r\n"
-         "VOW_WATF_Enable=1\r\nVOW_WATF_Q_LV2=40\r\nVOW_WATF_MAC_LV1=00:11:22:33:44:55,short,00:11:22:33:44:57\r\n");
+         "VOW_WATF_Enable=1\r\nVOW_WATF_Q_LV2=40\r\nVOW_WATF_MAC_LV1=00:11:22:33:44:55,short, 00:11:22:33:44:57\r\n");
 
     EXPECT_EQ("Home\r", ssid(0)) << "a name is taken as it stands";
     EXPECT_EQ(2u, ap.AutoChannelMask);

@@ -166,3 +166,14 @@ TEST(FreshStart, ALinkThatTheProfileNoLongerHasDoesNotOpen)
     ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
     EXPECT_NE(0, house.open("apcli1"));
 }
+
+TEST(FreshStart, WhoAddsANetworkIsToldThatItWaits)
+{
+    House house("SSID=a\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    house.close("vn0");
+    std::ofstream(std::filesystem::path(house.root) / "etc/wireless/VS5460/VS5460.dat")
+        << "Default\nBssidNum=2\nSSID=a;b\n";
+    ASSERT_EQ(0, house.open("vn0"));
+    EXPECT_TRUE(house.kernel.logged("load the driver anew"));
+}

@@ -20,68 +20,89 @@ struct OnBothBands : SetupHouse {
     }
 };
 
+struct OnTwoCards : SetupHouse {
+    OnTwoCards() : SetupHouse(home("WscConfMode=7\nWscConfStatus=2\n"), {"vn0"}, {.cards = 2})
+    {
+        chip(1).listenTo(air);
+        EXPECT_EQ(0, open("vni0") | set("vn0", "Channel=44") | set("vni0", "SSID=five"));
+    }
+};
+
 // --- guests ----------------------------------------------------------------------------------------------------------
-// The button of a router begins a run on each band.
-TEST(SetupGuests, OnePushIsForOne)
+// The button of a router begins a run on each band, or card. The next push is for the next one, wherever he comes.
+static void push_for_one(SetupHouse &&house, const char *second)
 {
-    OnBothBands house;
-    house.pushButton("vn0"), house.pushButton("vn1");
+    house.pushButton("vn0"), house.pushButton(second);
     EXPECT_TRUE(air::setUp(house.station("guest"), "ci"));
     house.wait(60'000);
     EXPECT_FALSE(air::setUp(house.station("neighbour"), "five"));
+    house.wait(121'000);
+    house.pushButton("vn0"), house.pushButton(second);
+    EXPECT_TRUE(air::setUp(house.station("guest"), "five"));
+    house.pushButton("vn0"), house.pushButton(second);
+    EXPECT_TRUE(air::setUp(house.station("tv"), "ci"));
+}
+TEST(SetupGuests, OnePushIsForOne)
+{
+    push_for_one(OnBothBands(), "vn1");
+    push_for_one(OnTwoCards(), "vni0");
 }
 
 // A laptop hears both, and would take two devices for somebody else's button.
-TEST(SetupGuests, MeetOneDeviceOnBothBands)
+static void meet_one_device(SetupHouse &&house, const char *first, const char *second)
 {
-    for (const char *first : {"vn0", "vn1"}) {
-        OnBothBands house;
-        const std::string second = first == std::string("vn0") ? "vn1" : "vn0";
-        house.pushButton(first), house.pushButton(second.c_str());
-        std::set<Bytes> uuids;
-        for (const u32 band : {0, 1}) {
-            Station &ear = house.station("ear" + std::to_string(band));
-            ear.follow(house.qchip.state.bands[band].control_channel);
-            house.wait(250);
-            const Bytes &beacon = ear.beacons[house.stack("vn" + std::to_string(band)).address()].bytes;
-            const Bytes head = hex("10 47 00 10");
-            const auto at = std::search(beacon.begin(), beacon.end(), head.begin(), head.end());
-            ASSERT_GT(beacon.end() - at, 20);
-            uuids.insert(Bytes(at, at + 20));
-        }
-        EXPECT_EQ(1u, uuids.size());
+    house.pushButton(first), house.pushButton(second);
+    std::set<Bytes> uuids;
+    for (const char *network : {"ci", "five"}) {
+        house.station("ear").join(network, 500);
+        const Bytes &offer = house.station("ear").offered(), head = hex("10 47 00 10");
+        const auto at = std::search(offer.begin(), offer.end(), head.begin(), head.end());
+        ASSERT_GT(offer.end() - at, 20);
+        uuids.insert(Bytes(at, at + 20));
     }
+    EXPECT_EQ(1u, uuids.size()) << first << " first";
+}
+TEST(SetupGuests, MeetOneDeviceOnBothRadios)
+{
+    meet_one_device(OnBothBands(), "vn0", "vn1");
+    meet_one_device(OnBothBands(), "vn1", "vn0");
+    meet_one_device(OnTwoCards(), "vn0", "vni0");
+    meet_one_device(OnTwoCards(), "vni0", "vn0");
 }
 
 // A PIN that was typed for both bands. Messages 4 and 6 tell it to a thief on one of them: on the other one it opens
 // nothing either, also if he has begun there before, and has only to say message 3.
+static void get_nowhere(SetupHouse &&house, const char *second, bool has_begun)
+{
+    for (const char *device : {"vn0", second})
+        house.run({"WscMode=1", std::string("WscPinCode=") + SetupHouse::PIN, "WscGetConf=1"}, device);
+    bool waits = true;
+    house.air.fate = [&](const air::Frame &frame) {
+        const bool is_message_3 = SetupHouse::contains(frame.bytes, hex("10 22 00 01 07"));
+        return waits && frame.channel == 36 && is_message_3 ? air::Fate::IsLost : air::Fate::Arrives;
+    };
+    auto setup = std::make_unique<air::ProtectedSetup>(SetupHouse::PIN);
+    const SetupPartner &thief = setup->partner;
+    house.station("thief").supplicant = std::move(setup);
+    if (has_begun)
+        house.station("thief").seek("five");
+    house.wait(1000);
+    house.meetGuest("his friend", SetupHouse::PIN, 7, 1000);
+    waits = false;
+    if (!has_begun)
+        house.station("thief").seek("five");
+    house.wait(15'000);
+    EXPECT_FALSE(thief.learned);
+    EXPECT_NE(0, house.set(second, std::string("WscPinCode=") + SetupHouse::PIN)) << "nor later";
+    house.run({"WscPinCode=22222220"}); // on the first one alone
+    EXPECT_FALSE(air::setUp(house.station("thief"), "five", SetupHouse::PIN));
+}
 TEST(SetupGuests, GetNowhereInWithAPinThatWasToldSomewhere)
 {
     for (const bool has_begun : {false, true}) {
         SCOPED_TRACE(has_begun);
-        OnBothBands house;
-        for (const char *device : {"vn0", "vn1"})
-            house.run({"WscMode=1", std::string("WscPinCode=") + SetupHouse::PIN, "WscGetConf=1"}, device);
-        bool waits = true;
-        house.air.fate = [&](const air::Frame &frame) {
-            const bool is_message_3 = SetupHouse::contains(frame.bytes, hex("10 22 00 01 07"));
-            return waits && frame.channel == 36 && is_message_3 ? air::Fate::IsLost : air::Fate::Arrives;
-        };
-        auto setup = std::make_unique<air::ProtectedSetup>(SetupHouse::PIN);
-        const SetupPartner &thief = setup->partner;
-        house.station("thief").supplicant = std::move(setup);
-        if (has_begun)
-            house.station("thief").seek("five");
-        house.wait(1000);
-        house.meetGuest("his friend", SetupHouse::PIN, 7, 1000);
-        waits = false;
-        if (!has_begun)
-            house.station("thief").seek("five");
-        house.wait(15'000);
-        EXPECT_FALSE(thief.learned);
-        EXPECT_NE(0, house.set("vn1", std::string("WscPinCode=") + SetupHouse::PIN)) << "nor later";
-        house.run({"WscPinCode=22222220"}); // on the first one alone
-        EXPECT_FALSE(air::setUp(house.station("thief"), "five", SetupHouse::PIN));
+        get_nowhere(OnBothBands(), "vn1", has_begun);
+        get_nowhere(OnTwoCards(), "vni0", has_begun);
     }
 }
 
@@ -252,6 +273,34 @@ TEST(SetupGuests, WhoKnowTheKeyGetTheirHandshake)
         hex("30 14 01 00 00 0F AC 04 01 00 00 0F AC 04 01 00 00 0F AC 02 00 00");
     house.pushButton();
     EXPECT_TRUE(house.meetGuest("phone", "").learned) << "and one that comes for a setup still gets that";
+}
+
+// Printers always say that they know protected setup. Alone in an open network one would get no address by DHCP.
+TEST(SetupGuests, HearWhatIsForAllWhereThereIsNoKey)
+{
+    SetupHouse house("SSID=ci\nWscConfMode=7\nWscConfStatus=2\n");
+    Station &printer = house.station("printer");
+    printer.habits.more_elements = COMES_FOR_SETUP;
+    ASSERT_TRUE(printer.join("ci"));
+    house.stack("vn0").send(air::EVERYONE, "who is there?");
+    EXPECT_EQ(Texts{"who is there?"}, printer.heard());
+}
+
+// Older setups know WEP. Whoever says that he comes for one gets its messages, and nothing else without the key.
+TEST(SetupGuests, GetNothingInClearWhereTheKeyIsWep)
+{
+    SetupHouse house("SSID=ci\nAuthMode=OPEN\nEncrypType=WEP\nDefaultKeyID=1\nKey1Type=1\nKey1Str=abcde\n"
+                     "WscConfMode=7\nWscConfStatus=2\nWscV2Support=0\n");
+    house.pushButton();
+    EXPECT_TRUE(house.meetGuest("guest", "").finished);
+    Station &thief = house.station("thief");
+    thief.habits.more_elements = COMES_FOR_SETUP;
+    ASSERT_TRUE(thief.join("ci"));
+    Stack lan = house.stack("vn0");
+    thief.say(lan.address(), "let me in");
+    lan.send(thief.address(), "secret");
+    EXPECT_EQ(Texts{}, lan.heard());
+    EXPECT_EQ(Texts{}, thief.heard());
 }
 
 // --- registrars ------------------------------------------------------------------------------------------------------

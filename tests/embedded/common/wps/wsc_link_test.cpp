@@ -16,12 +16,12 @@ struct WithPartner {
 };
 
 struct SetUpNextDoor : WithPartner, NextDoor {
-    explicit SetUpNextDoor(const std::string &pin)
+    explicit SetUpNextDoor(const std::string &pin, const std::string &name = "next door")
         : WithPartner{{SetupPartner::Role::Registrar,
                        SetupPartner::Place::AccessPoint,
                        pin,
-                       {.ssid = "next door", .key = "open sesame"}}},
-          NextDoor({.ssid = "next door", .passphrase = "open sesame", .more_elements = setupAnnouncement(partner)})
+                       {.ssid = name, .key = "open sesame"}}},
+          NextDoor({.ssid = name, .passphrase = "open sesame", .more_elements = setupAnnouncement(partner)})
     {
         root.answer = [this](auto eapol) { return partner.answer(eapol); };
         EXPECT_EQ(0, open("vn0"));
@@ -35,7 +35,7 @@ struct SetUpNextDoor : WithPartner, NextDoor {
 
 TEST(SetupOfALink, ByAButtonItFindsTheOneNetwork)
 {
-    SetUpNextDoor house("");
+    SetUpNextDoor house("", "caf\xC3\xA9");
     EXPECT_EQ(0, house.set("apcli0", "WscMode=2"));
     EXPECT_EQ(0, house.set("apcli0", "WscGetConf=1"));
     for (u32 s = 0; s < 60 && !house.partner.finished; s++)
@@ -70,6 +70,31 @@ TEST(SetupOfALink, ByTheHousesButtonItFindsTheOneNextDoor)
         house.wait(1000);
     EXPECT_TRUE(partner.finished);
     EXPECT_TRUE(air::setUp(house.station("guest"), "guests"));
+}
+
+// A repeater has a card for each band, and one button. A router that hears two devices lets neither in.
+TEST(SetupOfALink, IsOneDeviceWithThatOfAnotherCard)
+{
+    House house("SSID=ci\nApCliEnable=1\nApCliSsid=home\n", {.cards = 2});
+    house.chip(1).listenTo(house.air);
+    for (const char *device : {"vn0", "vni0", "apcli0", "apclii0"})
+        ASSERT_EQ(0, house.open(device));
+    std::set<air::Address> links;
+    std::set<Bytes> devices;
+    house.air.tap = [&](const air::Frame &frame) {
+        const Bytes button = hex("10 12 00 02 00 04"), uuid = hex("10 47 00 10"), &all = frame.bytes;
+        const auto at = std::search(all.begin(), all.end(), uuid.begin(), uuid.end());
+        if (frame.kind() != air::PROBE_REQUEST || all.end() - at < 20 ||
+            std::search(all.begin(), all.end(), button.begin(), button.end()) == all.end())
+            return;
+        links.insert(frame.address(2));
+        devices.insert(Bytes(at, at + 20));
+    };
+    for (const char *device : {"apcli0", "apclii0"})
+        for (const char *command : {"WscMode=2", "WscConfMode=1", "WscGetConf=1"})
+            EXPECT_EQ(0, house.set(device, command));
+    house.wait(10'000);
+    EXPECT_EQ((std::pair{2, 1}), (std::pair{int(links.size()), int(devices.size())}));
 }
 
 TEST(SetupOfALink, ByItsPinItJoinsTheNetworkThatItWasTold)

@@ -175,8 +175,18 @@ static void refuse(SetupHouse &, Station &guest) // "locked", with nonces of zer
     guest.send(air::ethernet(guest.accessPoint(), guest.address(), air::EAPOL, packet));
 }
 
+static void end_anothers(SetupHouse &house, Station &guest) // "done", with nonces of nobody
+{
+    const Bytes nonce(16, 0x77), packet = hex("01 00 00 40 02 05 00 40 FE 00 37 2A 00 00 00 01 05 00 10 4A 00 01 10"
+                                              "10 22 00 01 0F 10 1A 00 10") +
+                                          nonce + hex("10 39 00 10") + nonce;
+    guest.send(air::ethernet(guest.accessPoint(), guest.address(), air::EAPOL, packet));
+    house.wait(20'000);
+}
+
 static const End ends[] = {
     {"Silence", [](SetupHouse &house, Station &) { house.wait(20'000); }},
+    {"SilenceBehindAnothersEnd", end_anothers},
     {"Farewell", [](SetupHouse &, Station &guest) { guest.quit(); }},
     {"NewAssociation",
      [](SetupHouse &, Station &guest) {

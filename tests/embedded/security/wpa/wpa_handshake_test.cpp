@@ -5,6 +5,7 @@
 #include "tests/fixtures/house.h"
 
 #include "platform/air/passphrase.h"
+#include "platform/chip/firmware.h"
 
 #include <gtest/gtest.h>
 
@@ -519,6 +520,29 @@ TEST(WpaHandshake, FramesForAllGoWithTheirNetwork)
     home.kernel.ifDown("vn1");
     EXPECT_EQ(0u, home.pAd->FastPathHeld[0].Number);
     tokens = all;
+}
+
+// It comes in clear, and opens the port in the firmware, which has other work.
+TEST(WpaHandshake, TheLastMessageCountsOnce)
+{
+    Home home(kGuarded);
+    Station &phone = home.station("phone"), &villain = home.station("villain");
+    home.with(phone);
+    Bytes last;
+    home.air.fate = [&](const air::Frame &frame) {
+        if (frame.address(2) == phone.address() && isEapol(frame))
+            last = frame.bytes;
+        return air::Fate::Arrives;
+    };
+    home.join(phone);
+    home.air.fate = nullptr;
+    villain.follow(phone.channel());
+    const u64 before = home.qchip.firmware->waited;
+    for (u32 i = 0; i < 50; i++)
+        villain.raw(last);
+    home.wait(50);
+    EXPECT_GE(before + 5, home.qchip.firmware->waited);
+    EXPECT_EQ("one all up", home.talk(phone));
 }
 
 // A villain without the key says again what others said, as it was or changed. Nothing leaves in clear for that, no
