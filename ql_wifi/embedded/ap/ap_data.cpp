@@ -250,8 +250,8 @@ int APSendPacket(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
         TR_ENTRY *receiver = &pAd->MacTab.tr_entry[wcid];
         const bool gathers = !(pAd->CommonCfg.BACapability & BA_CAP_AUTO);
         const int gathered = gathers ? vsmp_IpAssembleHandle(pAd, receiver, pkt, que_idx) : int(IP_GATHER_NONE);
-        if (gathered == IP_GATHER_TAKEN ||
-            (gathered == IP_GATHER_NONE && vsmp_enq_req(pAd, pkt, que_idx, receiver, FALSE, nullptr)))
+        if (gathered == IP_GATHER_TAKEN || (gathered == IP_GATHER_NONE && leaves_places(pAd, receiver, que_idx) &&
+                                            vsmp_enq_req(pAd, pkt, que_idx, receiver, FALSE, nullptr)))
             return 0;
         freed = gathered == IP_GATHER_DROPPED;
         reason = freed ? DROP_INCOMPLETE_DATAGRAM : DROP_QUEUE_FULL;

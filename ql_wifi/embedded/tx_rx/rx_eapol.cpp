@@ -56,6 +56,12 @@ bool is_for_authenticator(const RX_BLK *pRxBlk, const WDEV *wdev)
     return same_address(pRxBlk->Addr3, wdev->bssid) || same_address(pRxBlk->Addr3, whoever_it_is);
 }
 
+// By protected setup. Whether it has the key already nobody can tell: with WEP there is no handshake.
+bool comes_for_wep_key(const MAC_TABLE_ENTRY *entry, const WDEV *wdev)
+{
+    return entry->WscCapable && entry->SecConfig.PairwiseCipher & CIPHER_WEP && !wdev->SecConfig.IEEE8021X;
+}
+
 bool is_own_interface(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const bool exists = wdev->func_idx < MAX_MBSSID_NUM;
@@ -93,7 +99,7 @@ void rx_eapol_frm_handle(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxB
         return;
     }
     const bool in_clear = pRxBlk->CipherMis; // on a protected link: anybody's, under the station's name
-    const bool has_been_in = port_passes(pAd->MacTab.tr_entry[entry->wcid], false);
+    const bool has_been_in = port_passes(pAd->MacTab.tr_entry[entry->wcid], false) && !comes_for_wep_key(entry, wdev);
     if (in_clear && has_been_in && pRxBlk->pData[PACKET_TYPE_AT] != EAPOL_PACKET_KEY) { // which proves itself
         VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
         return;

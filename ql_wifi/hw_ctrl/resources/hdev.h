@@ -45,6 +45,7 @@ u8 HcGetWmmIdx(VSMP_ADAPTER *, const WDEV *);
 
 u8 HcGetBandByChannel(VSMP_ADAPTER *, u8 channel);
 u8 HcGetExtCha(VSMP_ADAPTER *, u8 channel);
+u8 HcGetTunedSide(VSMP_ADAPTER *, u8 channel);
 u8 HcGetAmountOfBand(VSMP_ADAPTER *);
 
 // Only noted here: the chip is switched by who asks for it.

@@ -96,6 +96,15 @@ u8 HcGetExtCha(VSMP_ADAPTER *pAd, u8 channel)
     return 0;
 }
 
+// Where the other half of a 40 MHz channel is that the radio hears; EXT_CHA_NONE: it is narrow.
+u8 HcGetTunedSide(VSMP_ADAPTER *pAd, u8 channel)
+{
+    const HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel);
+    if (!band || band->pRadioCtrl->Bw == BW_20 || band->pRadioCtrl->CentralCh == channel)
+        return EXT_CHA_NONE;
+    return band->pRadioCtrl->CentralCh > channel ? EXT_CHA_ABOVE : EXT_CHA_BELOW;
+}
+
 // --- what an interface's band gives it ---------------------------------------------------------------------------
 u8 HcGetBandByWdev(const WDEV *wdev) { return u8(band_idx_of(wdev)); }
 

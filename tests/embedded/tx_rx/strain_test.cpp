@@ -194,6 +194,28 @@ TEST(Strain, ADownloadTakesNothingFromWhatStationsSendEachOther)
     EXPECT_EQ(said, laptop.heard());
 }
 
+// Frames that are cut wait in a queue of their own.
+TEST(Strain, AFilmForSomebodyFarAwayLeavesOthersTheirPlaces)
+{
+    Traffic house(1, "FragThreshold=600;600\n");
+    Station &phone = house.station("phone"), &laptop = house.station("laptop"), &tablet = house.station("tablet");
+    ASSERT_TRUE(phone.join("ci") && laptop.join("ci") && tablet.join("ci"));
+    laptop.received();
+    house.pAd->PktTokenCtrl->TxTokenLowMark = house.freeTokens() - 8;
+    house.qchip.data->air_us = 1000;
+    Frames said;
+    for (u32 i = 0; i < 300; i++) {
+        for (u32 n = 10; n--;)
+            phone.send(house.frame(tablet.address(), phone.address(), 1000));
+        if (i % 20 == 0)
+            house.kernel.send("vn0",
+                              said.emplace_back(house.frame(laptop.address(), house.stack("vn0").address(), 1000)));
+        house.kernel.run(1000);
+    }
+    house.wait(500);
+    EXPECT_EQ(0u, missing(said, laptop.received(), "stack to laptop"));
+}
+
 // Each proposal costs an answer of the firmware, which takes its time.
 TEST(Strain, WhoeverProposesAgreementsOnAndOnKeepsNoNewcomerOut)
 {

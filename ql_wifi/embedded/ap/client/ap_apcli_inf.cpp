@@ -203,7 +203,8 @@ static void follow_radio(VSMP_ADAPTER *pAd, WDEV *wdev)
     }
     if (!model)
         return;
-    wlan_config_note_ext_cha(wdev, wlan_config_get_ext_cha(model));
+    const u8 tuned = HcGetTunedSide(pAd, model->channel);
+    wlan_config_note_ext_cha(wdev, tuned == EXT_CHA_NONE ? wlan_config_get_ext_cha(model) : tuned);
     wlan_config_set_ht_bw(wdev, wlan_config_get_wanted_ht_bw(model));
     wlan_config_set_vht_bw(wdev, wlan_config_get_vht_bw(model));
     wlan_config_set_rts_pkt_thld(wdev, wlan_operate_get_rts_pkt_thld(model));

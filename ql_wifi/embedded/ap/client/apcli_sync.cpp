@@ -478,7 +478,10 @@ bool changes_side(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list)
     if (!wps_runs(link.WscControl) || wlan_config_get_ht_bw(&link.wdev) != HT_BW_40M ||
         !(op->Info1 & HT_OP_STA_WIDTH) || side == EXT_CHA_NONE || side == wlan_config_get_ext_cha(&link.wdev))
         return false;
+    wlan_operate_set_ht_bw(&link.wdev, HT_BW_40M); // a narrow one takes nobody along
     set_extcha_for_wdev(pAd, &link.wdev, side == EXT_CHA_ABOVE);
+    if (!is_5g_channel(link.wdev.channel)) // where both sides are possible
+        ap_phy_rrm_init_byRf(pAd, RF_CAP_2G);
     return true;
 }
 

@@ -150,13 +150,33 @@ static void leave_channel(VSMP_ADAPTER *pAd, u8 mode)
     check_elsewhere(pAd, target);
 }
 
+static bool is_of_band(const DFS_PARAMETERS &dfs, u8 detector)
+{
+    return detector < 2 && (dfs.DfsChBand[detector] || (dfs.dbdc_mode && detector == 1 && dfs.DfsChBand[0]));
+}
+
 // Its owner sends the band away at this instant. It may not go to what radar closes.
 static bool hears_while_leaving(VSMP_ADAPTER *pAd, u8 detector)
 {
     const DFS_PARAMETERS &dfs = pAd->DfsParameter;
-    const bool serves =
-        detector < 2 && (dfs.DfsChBand[detector] || (dfs.dbdc_mode && detector == 1 && dfs.DfsChBand[0]));
-    return serves && !dfs.DetRateMode && is_announcing(pAd);
+    return is_of_band(dfs, detector) && !dfs.DetRateMode && is_announcing(pAd);
+}
+
+// The announcement is over and the band restarts for its new channel, but the radio is still on the old one.
+static bool hears_old_channel(VSMP_ADAPTER *pAd, u8 detector, const CHANNEL_SWITCH_CFG &radio)
+{
+    const DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    return is_of_band(dfs, detector) && !dfs.DetRateMode && !radio.bScan && is_5g_channel(radio.ControlChannel) &&
+           radio.ControlChannel != HcGetChannelByRf(pAd, RF_CAP_5G) && RadarChannelCheck(pAd, radio.ControlChannel);
+}
+
+static void close_old_channel(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &radio)
+{
+    close_channels(pAd, radio.ControlChannel, radio.Bw);
+    if (!is_block_closed(pAd, HcGetChannelByRf(pAd, RF_CAP_5G), DfsGetSysParameters(pAd)->Bw))
+        return;
+    if (const u8 other = WrapDfsRandomSelectChannel(pAd, FALSE)) // the restart goes there instead
+        take_channel(pAd, other);
 }
 
 // Null: nobody is checked meanwhile.
@@ -185,14 +205,6 @@ static void leave_for_another(VSMP_ADAPTER *pAd)
     }
 }
 
-// A band that restarts has its new channel, but the command that tunes its radio may have to wait.
-static void close_left_channel(VSMP_ADAPTER *pAd)
-{
-    const CHANNEL_SWITCH_CFG &radio = pAd->LastSwitch[detector_of_band(pAd)]; // both count bands
-    if (is_5g_channel(radio.ControlChannel) && !radio.bScan && radio.ControlChannel != HcGetChannelByRf(pAd, RF_CAP_5G))
-        close_channels(pAd, radio.ControlChannel, radio.Bw);
-}
-
 void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
 {
     BhOff alone; // tests report from a thread
@@ -206,7 +218,11 @@ void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
         leave_for_another(pAd);
         return;
     }
-    close_left_channel(pAd);
+    const CHANNEL_SWITCH_CFG &radio = pAd->LastSwitch[pAd->CommonCfg.dbdc_mode ? 1 : 0];
+    if (hears_old_channel(pAd, detector, radio)) {
+        close_old_channel(pAd, radio);
+        return;
+    }
     if (!DfsRddReportHandle(&dfs, detector) && dfs.ZeroWaitCacSecond != 1)
         return;
     for (u32 i = 0; i < 2; i++)

@@ -274,8 +274,9 @@ u16 judge_security(Joining &j)
     }
     if (const u16 status = judge_element(j))
         return status;
-    // Also for a client of protected setup on a BSS with a key: with the BSS's mode it could open its port itself.
-    if (!sec.AuthMode || (j.pEntry->WscCapable && !j.info.RsnIeLen)) {
+    // Also for a client of protected setup on a BSS with a key: with the BSS's mode it could open its port itself. With
+    // WEP it may have the key, and hears nothing else without it.
+    if (!sec.AuthMode || (bss_is_wpa && j.pEntry->WscCapable && !j.info.RsnIeLen)) {
         sec.AuthMode = AKM_OPEN;
         sec.PairwiseCipher = sec.GroupCipher = CIPHER_NONE;
     }
@@ -365,8 +366,7 @@ void begin_handshake_state(Joining &j)
 bool begins_secured(const Joining &j)
 {
     const bool wpa = j.pEntry->SecConfig.AuthMode & AKM_KIND_WPA;
-    const SEC_CONFIG &bss = j.wdev->SecConfig;
-    const bool wps = j.pEntry->WscCapable && (bss.AuthMode & AKM_KIND_WPA || bss.PairwiseCipher & CIPHER_WEP);
+    const bool wps = j.pEntry->WscCapable && j.wdev->SecConfig.AuthMode & AKM_KIND_WPA;
     return !wpa && !wps && !j.wdev->SecConfig.IEEE8021X && !j.only_for_setup;
 }
 

@@ -172,7 +172,10 @@ NDIS_PACKET *MATProto_IP_Tx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 ip_at, const
 
     const std::span<u8> udp = dhcp_of(work, ip_at, CLIENT_PORT, SERVER_PORT);
     LOG(LOG_CLIENT, LOG_TRACE, "is bootp packet! bootpFlag=0x%x\n", FrameView{udp}.get_be16(FLAGS_AT));
+    // A virtual machine behind the host, or whoever has joined another repeater there, asks in its own name.
     REPT_CLI_ENTRY *proxy = proxy_of(pMatCfg, own);
+    if (proxy && !same_address(&udp[CLIENT_ADDR_AT], proxy->RealMac))
+        proxy = nullptr;
     const bool answer_finds_it = proxy && pMatCfg->pPriv->CommonCfg.DhcpUcEnable == 1;
     const bool changed = !answer_finds_it && ask_for_broadcast(udp);
     if (proxy) {
@@ -261,6 +264,8 @@ extern const MAT_PROTO_HANDLE MATProtoARPHandle{IPMacTable_init, MATProto_ARP_Tx
 
 void name_host_in_dhcp(std::span<u8> udp, const REPT_CLI_ENTRY &client)
 {
+    if (!same_address(&udp[CLIENT_ADDR_AT], client.FakeMac)) // of somebody behind the host
+        return;
     os_move_mem(&udp[CLIENT_ADDR_AT], client.RealMac, ADDR_LEN);
     const std::span<u8> addr =
         address_in_client_id(udp); // servers repeat it, and clients insist on their own: RFC 6842

@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/ap/channel/ap_qload.h"
 #include "ql_wifi/embedded/common/beacon/tim.h"
+#include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
@@ -10,6 +11,7 @@
 #include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/embedded/common/modes/vht_elements.h"
 #include "ql_wifi/embedded/common/rings/ring_monitor.h"
+#include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
@@ -21,6 +23,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/test_mode/ate.h"
 
 #include <algorithm>
 
@@ -314,20 +317,43 @@ static void settle_width(VSMP_ADAPTER *pAd, WDEV *wdev, bool narrow)
     UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
 }
 
+// A radio that was tuned meanwhile hears no more than narrow BSSs need, or another side.
+static bool outgrows_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    if (!wdev || wdev->wdev_type != WDEV_TYPE_AP || !HcIsRadioAcq(wdev) || is_5g_channel(wdev->channel) ||
+        wlan_config_get_ht_bw(wdev) != HT_BW_40M)
+        return false;
+    const u8 side = find_ext_cha(pAd, wdev->channel, wlan_config_get_ext_cha(wdev));
+    return side != EXT_CHA_NONE && side != HcGetTunedSide(pAd, wdev->channel);
+}
+
+void widen_on_2g(VSMP_ADAPTER *pAd)
+{
+    if (ate_running(pAd) || must_be_narrow(pAd, false))
+        return;
+    take_40_mhz_back(pAd);
+    pAd->CoexFlags |= COEX_WIDTH_SETTLED; // their stations are told
+}
+
 static void settle_widths(VSMP_ADAPTER *pAd, bool is_busy)
 {
+    const bool narrow = must_be_narrow(pAd, is_busy);
+    const bool tunes =
+        !narrow && std::ranges::any_of(pAd->wdev_list, [pAd](const WDEV *wdev) { return outgrows_radio(pAd, wdev); });
+    if (tunes && (pAd->ApScanRunning || VSEnqueueInternalCmd(pAd, CMDTHREAD_WIDEN, nullptr, 0) != STATUS_OK))
+        return; // the next DTIM tries again
     LOG(LOG_TX, LOG_TRACE, "DTIM Period reached, BSS20WidthReq=%d, Intolerant40=%d!\n",
         (pAd->BSSCoexist2040 & COEX_20M_REQUEST) != 0, (pAd->BSSCoexist2040 & COEX_40M_INTOLERANT) != 0);
     pAd->CoexFlags &= u8(~COEX_WIDTH_CHANGED);
-    const bool narrow = must_be_narrow(pAd, is_busy);
-    // A BSS on 5 GHz is narrow only because a station of its own asked for it, until nobody asks any more.
+    // A BSS on 5 GHz is narrow because a station of its own asked for it, until nobody asks any more; or with its
+    // radio, since radar has closed the other half.
     const bool is_asked_for = pAd->BSSCoexist2040 & (COEX_40M_INTOLERANT | COEX_20M_REQUEST);
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || wdev->wdev_type != WDEV_TYPE_AP)
             continue;
-        if (!is_5g_channel(wdev->channel))
+        if (!is_5g_channel(wdev->channel) && !tunes)
             settle_width(pAd, wdev, narrow);
-        else if (!is_asked_for && !is_busy)
+        else if (is_5g_channel(wdev->channel) && !is_asked_for && !is_busy && HcGetBwByRf(pAd, RF_CAP_5G) != BW_20)
             settle_width(pAd, wdev, false);
     }
     pAd->CoexFlags |= COEX_WIDTH_SETTLED;

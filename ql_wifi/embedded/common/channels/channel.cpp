@@ -111,6 +111,8 @@ void Handle_BSS_Width_Trigger_Events(VSMP_ADAPTER *pAd, u8 channel)
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || wdev->channel != channel || wdev->wdev_type == WDEV_TYPE_APCLI) // a link's network is next door
             continue;
+        if (wlan_operate_get_ht_bw(wdev) == HT_BW_20M && wlan_operate_get_ext_cha(wdev) == EXT_CHA_NONE)
+            continue; // the neighbour says so in each of his beacons
         wlan_operate_set_ht_bw(wdev, HT_BW_20M);
         wlan_operate_set_ext_cha(wdev, EXT_CHA_NONE);
         if (wdev->wdev_type == WDEV_TYPE_AP)

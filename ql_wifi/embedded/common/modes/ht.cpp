@@ -6,6 +6,7 @@
 #include "ql_wifi/embedded/common/modes/ht_station.h"
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
+#include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
@@ -49,10 +50,11 @@ void SetCommonHT(VSMP_ADAPTER *pAd, u8 phy_mode, u8 channel, WDEV *wdev)
         VSMPDisableDesiredHtInfo(pAd, channel);
         return;
     }
+    const u8 side = wlan_operate_get_ext_cha(wdev); // a narrow one that widens has none yet
     const HT_PHY_MODE mode{.PhyMode = phy_mode,
                            .TransmitNo = tx_paths_of(pAd, wdev),
                            .HtMode = (pAd->CommonCfg.HtOperMode & HT_OPER_GREENFIELD) != 0,
-                           .ExtOffset = wlan_operate_get_ext_cha(wdev),
+                           .ExtOffset = side == EXT_CHA_NONE ? wlan_config_get_ext_cha(wdev) : side,
                            .MCS = MCS_AUTO,
                            .BW = wlan_operate_get_ht_bw(wdev),
                            .STBC = wlan_config_get_ht_stbc(wdev),
@@ -214,9 +216,11 @@ void VSMPSetIndividualHT(VSMP_ADAPTER *pAd, u32 apidx, u8 channel)
 int get_ht_cent_ch(VSMP_ADAPTER *pAd, u8 *bw, u8 *ext_cha, u8 channel)
 {
     u8 &centre = pAd->CommonCfg.CentralChannel;
+    const u8 rf = is_5g_channel(channel) ? RF_CAP_5G : RF_CAP_2G;
     for (const WDEV *wdev : pAd->wdev_list) {
         if (!wdev || wdev->channel != channel || wlan_operate_get_state(wdev) != WLAN_OPER_STATE_OPEN ||
-            wlan_operate_get_ht_bw(wdev) != HT_BW_40M)
+            wlan_operate_get_ht_bw(wdev) != HT_BW_40M ||
+            !(wmode_2_rfic(wdev->PhyMode) & rf)) // a link of the other band
             continue;
         const u8 side = wlan_operate_get_ext_cha(wdev);
         if (side == EXT_CHA_ABOVE)

@@ -21,6 +21,8 @@ void VSMPSetHT(VSMP_ADAPTER *, const HT_PHY_MODE *, WDEV *);
 void VSMPSetIndividualHT(VSMP_ADAPTER *, u32 apidx, u8 channel); // a BSS, or a link from APCLI_IDX_BASE on
 void VSMPDisableDesiredHtInfo(VSMP_ADAPTER *, u8 channel);
 
+int take_40_mhz_back(VSMP_ADAPTER *); // on 2.4 GHz, for all networks; FALSE: the radio refused
+
 u8 tx_paths_of(const VSMP_ADAPTER *, const WDEV *); // antennas that its band has
 u8 rx_paths_of(const VSMP_ADAPTER *, const WDEV *);
 

@@ -121,6 +121,20 @@ static int Set_HtBw_Proc(VSMP_ADAPTER *pAd, char *value)
     return taken;
 }
 
+// A narrow or closed interface has no side: on 2.4 GHz a wide one of its radio takes it up.
+static WDEV *who_has_a_side(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    const auto has_one = [](const WDEV *other) {
+        return other && HcIsRadioAcq(other) && wlan_operate_get_ht_bw(other) == HT_BW_40M;
+    };
+    if (is_5g_channel(wdev->channel) || has_one(wdev))
+        return wdev;
+    for (WDEV *other : pAd->wdev_list)
+        if (has_one(other) && other->wdev_type == WDEV_TYPE_AP && HcGetBandByWdev(other) == HcGetBandByWdev(wdev))
+            return other;
+    return wdev;
+}
+
 static int Set_HtExtcha_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     WDEV *wdev = wdev_of_request(pAd);
@@ -128,10 +142,11 @@ static int Set_HtExtcha_Proc(VSMP_ADAPTER *pAd, char *value)
     if (!wdev || above < 0 || above > 1)
         return FALSE;
     const u8 side = above ? EXT_CHA_ABOVE : EXT_CHA_BELOW;
-    const int taken = take_up<wlan_config_get_ext_cha, wlan_config_set_ext_cha>(pAd, wdev, side);
+    WDEV *first = who_has_a_side(pAd, wdev);
+    const int taken = take_up<wlan_config_get_ext_cha, wlan_config_set_ext_cha>(pAd, first, side);
     if (taken) // whoever starts next brings it along
         for (WDEV *other : pAd->wdev_list)
-            if (other && other != wdev && HcGetBandByWdev(other) == HcGetBandByWdev(wdev))
+            if (other && other != first && HcGetBandByWdev(other) == HcGetBandByWdev(wdev))
                 wlan_config_note_ext_cha(other, side);
     LOG(LOG_CFG, LOG_TRACE, "Set_HtExtcha_Proc::(HtExtcha=%d)\n", wlan_config_get_ext_cha(wdev));
     return taken;
@@ -214,15 +229,16 @@ static int Set_VhtBw_Proc(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-// What the interfaces of 2.4 GHz gave up for another BSS's sake.
-static int take_40_mhz_back(VSMP_ADAPTER *pAd)
+// What the networks of 2.4 GHz gave up for another BSS's sake.
+int take_40_mhz_back(VSMP_ADAPTER *pAd)
 {
     int taken = TRUE;
     LOG(LOG_CFG, LOG_TRACE, "Set bBssCoexEnable:  Switch back 20/40. \n");
     pAd->CoexFallbackTo20 = FALSE;
     pAd->BSSCoexist2040 &= u8(~COEX_20M_REQUEST); // a beacon that is settled anew would heed it
     for (WDEV *wdev : pAd->wdev_list) {
-        if (!wdev || is_5g_channel(wdev->channel) || wlan_config_get_ht_bw(wdev) != HT_BW_40M)
+        if (!wdev || wdev->wdev_type != WDEV_TYPE_AP || is_5g_channel(wdev->channel) ||
+            wlan_config_get_ht_bw(wdev) != HT_BW_40M)
             continue;
         wlan_operate_set_ht_bw(wdev, HT_BW_40M);
         wlan_operate_set_ext_cha(wdev, wlan_config_get_ext_cha(wdev));

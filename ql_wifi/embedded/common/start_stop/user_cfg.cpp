@@ -201,7 +201,7 @@ static void forget_neighbours(VSMP_ADAPTER *pAd)
     os_zero_mem(&pAd->ScanTab, sizeof pAd->ScanTab);
     BssTableInit(&pAd->ScanTab);
     SCAN_CTRL &scan = pAd->ScanCtrl;
-    scan.ScanType = scan.BssType = scan.Channel = scan.SsidLen = 0;
+    scan.ScanType = scan.BssType = scan.Channel = scan.SsidLen = scan.IsCancelled = 0;
     os_zero_mem(scan.Ssid, sizeof scan.Ssid);
     pAd->ScanWdev = nullptr;
     pAd->CoexHeardChannel = pAd->CoexHeardSide = pAd->CoexSuffers = 0;

@@ -10,6 +10,7 @@
 #include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/stations/ap_counter_measure.h"
+#include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
@@ -154,6 +155,12 @@ static int restart_after_radar(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
     return 0;
 }
 
+static int widen(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
+{
+    widen_on_2g(pAd);
+    return 0;
+}
+
 // The access point's stop runs what is queued: nothing brings up again what it takes down.
 template <int (*Handler)(VSMP_ADAPTER *, CMDQ_ELEM *)>
 static int while_up(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
@@ -171,6 +178,7 @@ static constexpr CMD_HDLR_ROW kCommands[] = {
     {CMDTHREAD_COUNTER_MEASURE, counter_measure},
     {CMDTHREAD_AP_SOFT_RESTART, while_up<restart_ap>},
     {CMDTHREAD_BSS_RESTART, while_up<restart_one>},
+    {CMDTHREAD_WIDEN, while_up<widen>},
     {CMDTHREAD_APCLI_PBC_TIMEOUT, while_up<pbc_timeout>},
     {CMDTHREAD_APCLI_IF_DOWN, link_if_down},
     {CMDTHREAD_WSC_APCLI_LINK_DOWN, wsc_link_down},

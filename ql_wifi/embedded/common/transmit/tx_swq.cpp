@@ -29,6 +29,12 @@ TX_SWQ &tx_order(VSMP_ADAPTER *pAd, const TR_ENTRY *peer, u8 qidx)
     return pAd->tx_swq[peer->wdev ? HcGetTxRingIdx(pAd, peer->wdev) : 0][qidx];
 }
 
+bool leaves_places(VSMP_ADAPTER *pAd, const TR_ENTRY *peer, u8 qidx)
+{
+    BhLock guard{pAd->TxQueueLock};
+    return peer->tx_queue[qidx].Number < room(tx_order(pAd, peer, qidx));
+}
+
 // --- in -------------------------------------------------------------------------------------------------------------
 
 static bool has_place(const TX_SWQ &ring, const TR_ENTRY *peer) { return !ring.swq[ring.EnqIdx] && peer->enq_cap; }

@@ -97,6 +97,20 @@ TEST(Link, GoesToTheOtherBandWithItsNetwork)
     EXPECT_TRUE(house.station("phone").join("ci"));
 }
 
+// Its owner types the other side for the secondary channel, while another network keeps the radio where it is. As soon
+// as the link joined anew, all beacons promised a side that the radio didn't have.
+TEST(Link, StaysOnTheSideOfItsRadio)
+{
+    NextDoor house({.ssid = "next door", .bandwidth = 1}, 6, "HT_BW=1\nHT_BSSCoexistence=0\nBssidNum=2\nSSID2=b\n");
+    ASSERT_TRUE(house.join() && house.open("vn1") == 0);
+    for (const char *command : {"HtExtcha=0", "HtBw=0", "HtBw=1"})
+        ASSERT_EQ(0, house.set("vn0", command));
+    house.root.forget();
+    house.wait(10'000);
+    EXPECT_TRUE(house.root.client(house.up.address()));
+    EXPECT_EQ(std::vector<std::string>{}, house.air.watcher.complaints);
+}
+
 // --- its access point moves ------------------------------------------------------------------------------------------
 // In an action frame it says so. The house's own network follows as it does after a beacon: its stations are told, and
 // no channel is used that radar has closed.

@@ -39,7 +39,6 @@ TEST(Translating, EachHostBehindTheLinkGetsItsOwnAnswers)
     EXPECT_EQ(1u, street.root.clients.size());
 }
 
-// Under an address with the link's OUI, the host's own, or one with an OUI of ours.
 TEST(Translating, BeginsWithTheLinkWhereMemoryWasShortBefore)
 {
     Street street;
@@ -50,6 +49,7 @@ TEST(Translating, BeginsWithTheLinkWhereMemoryWasShortBefore)
     street.talkToEach(street.hosts);
 }
 
+// Under an address with the link's OUI, the host's own, or one with an OUI of ours.
 TEST(Repeating, EachHostIsAStationOfItsOwnWithEachKindOfAddress)
 {
     const std::string secret = "open sesame";
@@ -76,6 +76,29 @@ TEST(Repeating, EachHostIsAStationOfItsOwnWithEachKindOfAddress)
         street.talkToEach(street.hosts);
         EXPECT_EQ(Texts{}, street.root.refused);
     }
+}
+
+// A virtual machine asks in its own name, with the host as the sender. It was offered the host's address, under the
+// host's name.
+TEST(Repeating, AMachineBehindAHostGetsAnAddressOfItsOwn)
+{
+    Street street("MACRepeaterEn=1\n");
+    ASSERT_TRUE(street.join());
+    street.moveIn(1);
+    street.knock();
+    const Party machine{.address = {2, 0x0C, 0, 0, 0, 7}};
+    Bytes question = dhcp(machine, 1, 7);
+    std::ranges::copy(street.hosts[0].address, question.begin() + 6);
+    EXPECT_TRUE(street.hears(machine, question, 2));
+
+    constexpr std::size_t client_at = 28;
+    Bytes renewed(240);
+    std::ranges::copy(machine.address, renewed.begin() + client_at);
+    const Party client{.address = street.addressOf(street.hosts[0]), .ip = street.hosts[0].ip};
+    street.root.send(udp(street.server, client, 67, 68, renewed));
+    const std::vector<Bytes> answers = street.up.received();
+    ASSERT_EQ(1u, answers.size());
+    EXPECT_TRUE(std::equal(machine.address.begin(), machine.address.end(), answers[0].begin() + 42 + client_at));
 }
 
 TEST(Repeating, ThirtyTwoHostsAndTheNextOneStillTalks)

@@ -56,6 +56,22 @@ TEST(Radar, IsLeftInTenSecondsThoughBeaconsAreRare)
     EXPECT_NE(52, house.channel());
 }
 
+// The last beacon has announced the move, and its networks stop for it. The new channel was closed in its place.
+TEST(Radar, ClosesTheChannelWhereTheRadioStillIs)
+{
+    RuledHouse house(kWide + "Channel=52\n");
+    house.pass(75);
+    house.type("Channel=100");
+    house.qchip.firmware->watcher = [&, is_heard = false](const chip::Command &command) mutable {
+        if (command.ext == EXT_CMD_ID_DEVINFO_UPDATE && !std::exchange(is_heard, true))
+            house.radar(52);
+    };
+    house.pass(75);
+    EXPECT_EQ(100, house.channel());
+    EXPECT_TRUE(house.serves());
+    EXPECT_NE(0, house.set("vn0", "Channel=52"));
+}
+
 TEST(Radar, ClosesAWideChannelThatReachesIt)
 {
     RuledHouse house(kNarrow + "Channel=60\n");
@@ -99,6 +115,29 @@ TEST(Radar, KeepsAWideNetworkNarrowBesideAClosedChannel)
     EXPECT_NE(0, house.set("vn1", "VhtBw=1"));
     house.pass(1); // its beacons don't promise them either, or the house complains
     EXPECT_EQ(1, house.qchip.state.bands[0].bandwidth);
+}
+
+// A guest there had asked for 20 MHz. When that was over all networks promised 40 MHz again, and stations of 5 GHz
+// would have sent where radar was.
+TEST(Radar, KeepsAHalfClosedChannelNarrowWhateverTheOtherBandDoes)
+{
+    RadarHouse house(kWide + "BssidNum=3\nDBDC_MODE=1\nWirelessMode=9;14;14\nChannel=6;60;60\nSSID1=a\nSSID2=b\n"
+                             "SSID3=c\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCountryRegionABand=7\n",
+                     1);
+    ASSERT_EQ(0, house.open("vn0") | house.open("vn1") | house.set("vn1", "HtBw=0"));
+    house.pass(75);
+    house.radar();
+    house.pass(75);
+    ASSERT_EQ(0, house.set("vn1", "Channel=64"));
+    house.pass(75);
+    ASSERT_EQ(0, house.open("vn2")); // 40 MHz would reach channel 60
+    house.pAd->CommonCfg.Dot11BssWidthChanTranDelay = 1;
+    Station &guest = house.station("guest");
+    ASSERT_TRUE(guest.join("a"));
+    guest.action({4, 0, 72, 1, 4});
+    house.pass(10); // its beacons are watched
+    EXPECT_EQ(64, house.channel());
+    EXPECT_EQ("", house.wrong);
 }
 
 // 160 MHz are left nowhere. What remains needs no check, but the band stayed mute for half an hour, or did so behind

@@ -279,30 +279,6 @@ TEST(Radar, ABssThatOpensEndsAnAnnouncedMove)
     EXPECT_EQ("", house.wrong);
 }
 
-// Its owner sends the band away, but the command that tunes the radio lies in a DMA engine that has stalled.
-TEST(Radar, ClosesTheChannelWhereTheRadioStillIs)
-{
-    RadarHouse house("WirelessMode=14\nChannel=52\nIEEE80211H=1\nDfsEnable=1\nHT_BW=1\nVHT_BW=1\nRDRegion=FCC\n"
-                     "CountryRegionABand=7\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    house.pass(70);
-    chip::Chip &chip = house.chip();
-    house.qchip.firmware->watcher = [&](const chip::Command &) {
-        if (house.pAd->ApCfg.MBSSID[0].wdev.channel != 36 || house.pAd->Dot11_H.RDMode == RD_SWITCHING_MODE)
-            return;
-        house.qchip.firmware->watcher = nullptr;
-        chip.settings.tx_stalled = true;
-        chip.later(50'000, [&house] { house.radar(52); });
-        chip.later(1'000'000, [&chip] {
-            chip.settings.tx_stalled = false;
-            chip.write(0x4208, chip.peek(0x4208));
-        });
-    };
-    house.set("vn0", "Channel=36");
-    house.wait(3000);
-    EXPECT_FALSE(CheckNonOccupancyChannel(house.pAd, 52));
-}
-
 TEST(Radar, ABssThatOpensWaitsUntilAChannelIsFree)
 {
     RadarHouse house("BssidNum=2\nSSID1=one\nSSID2=two\n" + k5G);

@@ -136,6 +136,65 @@ TEST(Widths, ALinkIsAsWideAsTheAccessPointThatItJoins)
     }
 }
 
+// The other half of the channel is where the radio hears it. A link that widens or opens takes nobody elsewhere.
+TEST(Widths, ALinkComesToTheSideOfTheNetworks)
+{
+    const struct {
+        std::vector<std::pair<const char *, const char *>> life; // no command: it opens anew
+        u8 centre;
+    } cases[] = {
+        {{{"vn0", "HtExtcha=0"}, {"apcli0", "HtBw=0"}, {"apcli0", "HtBw=1"}}, 4},
+        {{{"vn0", "WirelessMode=0"}, {"vn0", "HtExtcha=0"}, {"apcli0", nullptr}}, 4},
+    };
+    for (const auto &c : cases) {
+        NextDoor house({.ssid = "next door", .bandwidth = 1}, 6, kWide + "BssidNum=2\nSSID2=guests\n");
+        ASSERT_TRUE(house.join());
+        ASSERT_EQ(0, house.open("vn1"));
+        for (const auto &[device, command] : c.life) {
+            if (!command)
+                house.close(device);
+            EXPECT_EQ(0, command ? house.set(device, command) : house.open(device)) << device;
+            house.wait(3000); // its beacons are watched
+        }
+        EXPECT_EQ(c.centre, house.qchip.state.bands[0].central_channel);
+    }
+}
+
+// He says in each beacon that he can't bear 40 MHz. Each had all of ours composed and handed over anew.
+TEST(Widths, ANeighbourIsHeededOnce)
+{
+    u32 beacons = 0;
+    House house("SSID=ci\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n");
+    ASSERT_TRUE(join(house, {"vn0"}));
+    Bytes intolerant = hex("2D 1A 0C 40 03 FF");
+    intolerant.resize(28);
+    const air::AccessPoint neighbour(house.air, 6, beaconOf(OTHER, "neighbour", 6, intolerant));
+    house.qchip.firmware->watcher = [&](const chip::Command &command) {
+        beacons += command.ext == EXT_CMD_ID_BCN_OFFLOAD;
+    };
+    house.wait(2000);
+    EXPECT_GT(5u, beacons);
+    ASSERT_TRUE(house.station("tablet").join("ci"));
+    EXPECT_EQ(0, announcedTo(house.station("tablet")));
+}
+
+// A guest hears others who suffer from 40 MHz. Meanwhile the radio was tuned for those who are narrow.
+TEST(Widths, ARadioWidensBeforeItsNetworksWhenNobodySuffersAnyMore)
+{
+    House house("BssidNum=2\nSSID1=ci\nSSID2=guests\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_EXTCHA=1\n"
+                "HT_BSSCoexistence=1\n");
+    ASSERT_TRUE(join(house, {"vn0", "vn1"}));
+    house.pAd->CommonCfg.Dot11BssWidthChanTranDelay = 1;
+    const chip::Band &radio = house.qchip.state.bands[0];
+    house.station("phone").action({4, 0, 72, 1, 4});
+    house.wait(500);
+    EXPECT_EQ(0, house.set("vn1", "HtBw=0"));
+    house.wait(500);
+    EXPECT_EQ(0, radio.bandwidth);
+    house.wait(10'000); // its beacons are watched
+    EXPECT_EQ(1, radio.bandwidth);
+}
+
 // It could do 160 MHz, as its capabilities say, but runs 40 or 80.
 TEST(Widths, ALinkLooksAtWhatItsAccessPointRuns)
 {

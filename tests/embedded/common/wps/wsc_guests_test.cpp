@@ -301,6 +301,13 @@ TEST(SetupGuests, GetNothingInClearWhereTheKeyIsWep)
     lan.send(thief.address(), "secret");
     EXPECT_EQ(Texts{}, lan.heard());
     EXPECT_EQ(Texts{}, thief.heard());
+
+    Station &printer = house.station("printer"); // says so always
+    printer.habits = {.more_elements = COMES_FOR_SETUP, .wep_key = {'a', 'b', 'c', 'd', 'e'}};
+    ASSERT_TRUE(printer.join("ci"));
+    lan.send(printer.address(), "a page");
+    EXPECT_EQ(Texts{"a page"}, printer.heard());
+    house.air.watcher.complaints.clear(); // of WEP: each receiver's packets are counted from the start
 }
 
 // --- registrars ------------------------------------------------------------------------------------------------------

@@ -16,12 +16,17 @@ struct WithPartner {
 };
 
 struct SetUpNextDoor : WithPartner, NextDoor {
-    explicit SetUpNextDoor(const std::string &pin, const std::string &name = "next door")
+    explicit SetUpNextDoor(const std::string &pin, const std::string &name = "next door", u8 channel = 36,
+                           const std::string &more = "")
         : WithPartner{{SetupPartner::Role::Registrar,
                        SetupPartner::Place::AccessPoint,
                        pin,
                        {.ssid = name, .key = "open sesame"}}},
-          NextDoor({.ssid = name, .passphrase = "open sesame", .more_elements = setupAnnouncement(partner)})
+          NextDoor({.ssid = name,
+                    .passphrase = "open sesame",
+                    .bandwidth = channel > 14 ? u8(0) : u8(1),
+                    .more_elements = setupAnnouncement(partner)},
+                   channel, more)
     {
         root.answer = [this](auto eapol) { return partner.answer(eapol); };
         EXPECT_EQ(0, open("vn0"));
@@ -45,6 +50,19 @@ TEST(SetupOfALink, ByAButtonItFindsTheOneNetwork)
     house.talk();
     EXPECT_EQ(0, house.link.Holds);
     EXPECT_EQ(0u, house.link.WscControl.WscConfMode);
+}
+
+// It has 40 MHz on the other side. All of the radio go there with the link, and their beacons say where the radio is.
+TEST(SetupOfALink, TakesTheRadioToTheOtherSide)
+{
+    SetUpNextDoor house("", "next door", 5, "HT_BW=1\nHT_EXTCHA=0\nHT_BSSCoexistence=0\n");
+    EXPECT_EQ(3, house.qchip.state.bands[0].central_channel);
+    EXPECT_EQ(0, house.set("apcli0", "WscMode=2") | house.set("apcli0", "WscGetConf=1"));
+    for (u32 s = 0; s < 60 && !house.partner.finished; s++)
+        house.wait(1000);
+    ASSERT_TRUE(house.isUp());
+    house.wait(1000);
+    EXPECT_EQ(7, house.qchip.state.bands[0].central_channel);
 }
 
 // One button for the whole house: another card waits for guests meanwhile, and is none for our link. Nor is the link
