@@ -274,8 +274,9 @@ void WPAStartFor2WayExec(void *, void *context, void *, void *)
     const bool logs_in = state.WpaState == WPA_STATE_PTK_NEGOTIATING; // message 3 may have brought the last key
     if (logs_in || entry->SecConfig.PortWaits)                        // the chip does not have its own key yet
         return VSMPModTimer(&entry->SecConfig.Start2WayTimer, until_asked_again_ms);
-    const u8 port = entry->pAd->MacTab.tr_entry[entry->wcid].PortSecured;
-    if (port != PORT_SECURED || state.GroupKeyState == GROUP_KEY_STATE_NONE)
+    // Message 3 of another log-in brings it. Who still owes the answer for the last one has to hear of this one, too.
+    const bool gets_it = state.GroupKeyState == GROUP_KEY_STATE_NONE && state.MsgType != EAPOL_GROUP_MSG_1;
+    if (gets_it || entry->pAd->MacTab.tr_entry[entry->wcid].PortSecured != PORT_SECURED)
         return;
     state.MsgRetryCounter = 0;
     state.GroupKeyState = GROUP_KEY_STATE_NONE;
