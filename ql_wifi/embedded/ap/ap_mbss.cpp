@@ -188,6 +188,7 @@ void start_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
 
 void open_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
 {
+    const RestartTurn turn(pAd); // the card may be starting the band anew by itself
     pAd->ApCfg.MBSSID[idx].wdev.IgmpSnoopTyped = IGMP_SNOOP_AS_PROFILE;
     start_on_running_card(pAd, idx);
 }
@@ -215,6 +216,7 @@ int MBSS_Close(NetDevice *net_dev)
         LOG(LOG_OS, LOG_ERROR, "%s - invalid Bssid %x\n", __func__, idx);
         return -1;
     }
+    const RestartTurn turn(pAd);
     WDEV *wdev = &pAd->ApCfg.MBSSID[idx].wdev;
     close_in_low_power(pAd, net_dev);
     queue_stop(net_dev);

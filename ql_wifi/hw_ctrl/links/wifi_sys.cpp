@@ -1,6 +1,7 @@
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
+#include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 #include "ql_wifi/embedded/ap/stations/ap_assoc.h"
 #include "ql_wifi/embedded/ap/stations/ap_security.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
@@ -68,6 +69,7 @@ int WifiSysClose(VSMP_ADAPTER *pAd, WDEV *wdev)
 
 int WifiSysConfirm(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
+    const RestartTurn turn(pAd); // in the middle of one it would look refused
     const bool settled = HW_SETTLE(pAd) == HWCTRL_STATUS_OK;
     const WIFISYS_DEV_INFO &dev = wdev->DevInfo;
     const BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;

@@ -3,6 +3,7 @@
 #include "tests/fixtures/radar_house.h"
 
 #include "platform/air/passphrase.h"
+#include "ql_wifi/embedded/common/channels/set_channel.h"
 
 #include <gtest/gtest.h>
 
@@ -79,4 +80,28 @@ TEST(Meanwhile, WhatWaitsWhileTheRadioIsAwayLeavesUnderItsKey)
         EXPECT_EQ(0u, in_clear) << closes;
         house.air.watcher.complaints.clear();
     }
+}
+
+// The card starts a band anew by itself: for its width, for radar, for a link. Its owner opens networks, or closes
+// them.
+TEST(Meanwhile, ANetworkOpensBesideARestartOfItsBand)
+{
+    House house("BssidNum=2\nSSID1=a\nSSID2=b\n");
+    ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
+    const auto restart = [&](u64 us) {
+        constexpr u8 where_it_is = 0;
+        ASSERT_EQ(0, queue_channel(house.pAd, &house.pAd->ApCfg.MBSSID[0].wdev, where_it_is));
+        house.kernel.run(us);
+    };
+    for (u64 us = 0; us < 8000; us += 1000) {
+        house.close("vn1");
+        restart(us);
+        EXPECT_EQ(0, house.open("vn1")) << us;
+        house.wait(50);
+        restart(us);
+        house.close("vn0");
+        EXPECT_EQ(0, house.open("vn0")) << us;
+        house.wait(50);
+    }
+    EXPECT_TRUE(house.station("phone").join("a") && house.station("tablet").join("b"));
 }

@@ -388,7 +388,7 @@ static void finish(VSMP_ADAPTER *pAd)
     LOG(LOG_SEC, LOG_OFF, "%s : Current channel = %d , selected new channel = %d\n", "AutoChSelScanNextChannel",
         wdev->channel, channel);
     give_up(pAd);
-    const bool moves = channel != wdev->channel;
+    const bool moves = channel != wdev->channel && !has_connected_link(pAd, HcGetBandByWdev(wdev));
     ctrl.NextChannel = moves ? channel : u8(0);
     ctrl.NextCentre2 = moves ? chosen : u8(0);
     move_to_choice(pAd);

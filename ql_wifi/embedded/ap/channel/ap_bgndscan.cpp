@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/ap/channel/ap_greenap.h"
 #include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
 #include "ql_wifi/embedded/ap/channel/receive_path.h"
+#include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
@@ -92,8 +93,9 @@ static void end_scan(VSMP_ADAPTER *pAd)
     LOG(LOG_SEC, LOG_TRACE, "Best Channel=%d, IsSwitchChannel=%d Noisy=%d\n", scan.BestChannel, scan.IsSwitchChannel,
         scan.Noisy);
     state_of(pAd) = BGND_SCAN_STATE_IDLE;
-    const bool is_better = scan.BestChannel && scan.BestChannel != scan.Operating.ControlChannel;
-    if (is_better && scan.IsSwitchChannel == 1)
+    const u8 own = scan.Operating.ControlChannel;
+    const bool is_better = scan.BestChannel && scan.BestChannel != own;
+    if (is_better && scan.IsSwitchChannel == 1 && !has_connected_link(pAd, HcGetBandByChannel(pAd, own)))
         post(pAd, BGND_SCAN_MSG_SWITCH_CHANNEL);
     scan.ScanType = scan.IsSwitchChannel = 0;
     greenap_resume(pAd, &pAd->GreenAp, GREENAP_REASON_BGND_SCAN);

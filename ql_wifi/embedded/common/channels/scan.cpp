@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
+#include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
@@ -161,11 +162,14 @@ void tune_back(VSMP_ADAPTER *pAd, WDEV *wdev)
         ch, pAd->ScanTab.BssNr);
 }
 
-// The survey at the start measured the channels: the access point moves to the best one. False: nobody will restart it.
+// A survey measured the channels: the access point moves to the best one, unless it is a repeater. False: nobody will
+// restart it.
 bool move_to_best(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const u8 best = SelectBestChannel(pAd, pAd->ApCfg.AutoChannelAlg, wdev);
     pAd->ApCfg.AutoChannelAtBootup = 0;
+    if (has_connected_link(pAd, HcGetBandByWdev(wdev)))
+        return false;
     forget_checked_channel(pAd);
     HcUpdateChannel(pAd, best);
     remember_channel(pAd, best);

@@ -429,6 +429,7 @@ int ql_wifi_close(NetDevice *main_dev)
 
 void VSMPInfClose(VSMP_ADAPTER *pAd)
 {
+    const RestartTurn turn(pAd);
     WDEV *wdev = &pAd->ApCfg.MBSSID[0].wdev;
     wdev->allow_beacon = FALSE;
     close_in_low_power(pAd, wdev->if_dev);

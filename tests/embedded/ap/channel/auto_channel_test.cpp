@@ -1,4 +1,5 @@
 // The access point looks for a channel by itself: at its start, by command, and now and then.
+#include "tests/embedded/ap/client/next_door.h"
 #include "tests/fixtures/house.h"
 
 #include "ql_wifi/embedded/ap/channel/auto_channel_rules.h"
@@ -145,6 +146,19 @@ TEST(AutoChannel, MovesToTheQuietestByCommandAndByItself)
     house.wait(10000);
     EXPECT_EQ(6, channel);
     EXPECT_TRUE(phone.join("ci"));
+}
+
+// Anywhere else there is no way to the internet.
+TEST(AutoChannel, ARepeaterStaysWhereItsAccessPointIs)
+{
+    for (const char *command : {"AutoChannelSel=1", "AutoChannelSel=3", "bgndscan=3"}) {
+        NextDoor house({.ssid = "next door"}, 149);
+        ASSERT_TRUE(house.join());
+        EXPECT_EQ(0, house.set("vn0", command));
+        house.wait(15'000);
+        EXPECT_TRUE(house.isUp()) << command;
+        EXPECT_TRUE(house.station("phone").join("ci")) << command;
+    }
 }
 
 TEST(AutoChannel, ScanParametersAreTakenOrBecomeTheUsualOnes)
