@@ -242,6 +242,12 @@ TEST(Leaving, WhoSleepsIsTold)
          }},
         {"eight silent minutes", [](Home &house) { house.wait(500'000); }},
         {"its band restarts", [](Home &house) { house.set("vn1", "SSID=visitors"); }},
+        {"its band restarts while the chip recovers from an error",
+         [](Home &house) {
+             house.chip().recovery->start();
+             house.wait(50);
+             house.set("vn1", "SSID=visitors");
+         }},
         {"its network closes", [](Home &house) { house.close("vn0"); }},
     };
     for (const auto &c : cases) {
