@@ -255,6 +255,31 @@ TEST(Strain, WhoeverProposesAgreementsOnAndOnKeepsNoNewcomerOut)
     EXPECT_TRUE(phone.joined());
 }
 
+// Each answer takes its time on the air, and goes first.
+TEST(Strain, NobodyWaitsLongBehindTheAnswersToAStranger)
+{
+    for (const u8 kind : {air::PROBE_REQUEST, air::QOS_DATA}) {
+        Traffic house(1, "");
+        Station &phone = house.station("phone"), &stranger = house.station("stranger");
+        ASSERT_TRUE(phone.join("ci"));
+        phone.heard();
+        stranger.follow(phone.channel());
+        house.qchip.data->air_us = 1000, house.qchip.data->at_once = 1;
+        for (u32 i = 0; i < 500; i++) {
+            const Address to = kind == air::QOS_DATA ? phone.accessPoint() : air::EVERYONE;
+            Bytes frame{kind, u8(kind == air::QOS_DATA ? air::TO_DS : 0), 0, 0};
+            for (const Address &address : {to, stranger.address(), to})
+                air::add(frame, address);
+            air::add(frame, Bytes{0, 0, 0, 0, 1, 4, 0x82, 0x84, 0x8B, 0x96});
+            stranger.raw(frame);
+            house.kernel.run(200);
+        }
+        house.kernel.send("vn0", air::ethernet(phone.address(), house.stack("vn0").address(), "still there?"));
+        house.wait(100);
+        EXPECT_EQ(Texts{"still there?"}, phone.heard()) << int(kind);
+    }
+}
+
 TEST(Strain, EachFrameCountsAsSentOrAsDropped)
 {
     Traffic house(1, "FragThreshold=600;600\n");

@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/common/frames/frame_header.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
+#include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/embedded/common/rings/tx_ring.h"
 #include "ql_wifi/embedded/common/transmit/air_time.h"
 #include "ql_wifi/embedded/common/transmit/fast_path.h"
@@ -107,6 +108,25 @@ bool radar_forbids(const VSMP_ADAPTER *pAd, const WDEV *wdev, const FrameHeader 
     return forbids;
 }
 
+// Frames without a known receiver that have not left yet: answers to strangers, nearly all.
+u32 answers_waiting(const VSMP_ADAPTER *pAd)
+{
+    u32 sum = pAd->FastPathTxMgmtQue.Number;
+    if (tx_tokens_ready(pAd->PktTokenCtrl))
+        for (const CT_TOKEN &token : pAd->PktTokenCtrl->TxTokenQue.list->PktToken)
+            sum += token.pkt && token.type == CT_TYPE_MGMT && !packet_marks(token.pkt).wcid;
+    return sum;
+}
+
+// Anybody may look for us, or send us data, on and on. Behind so many answers the next one comes too late for him, and
+// everybody else's frames, too.
+bool comes_too_late(const VSMP_ADAPTER *pAd, const FrameHeader &header, const MAC_TABLE_ENTRY *entry)
+{
+    constexpr u32 most = 64;
+    const bool sends_away = header.fc0 == FC_DEAUTH && !entry && !header.to_group();
+    return (header.fc0 == FC_PROBE_RSP || sends_away) && answers_waiting(pAd) > most;
+}
+
 // The receiver's entry in the chip's table. False: there is none to send with.
 bool find_wcid(const WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const FrameHeader &header, const TxRoad &road, u8 *wcid)
 {
@@ -197,7 +217,7 @@ int hard_transmit(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, const TxR
     WDEV *wdev = interface_of(pAd, entry, *header);
     u8 wcid;
     if (!wdev || (road.among_data && !slot_free(pAd, wdev)) || radar_forbids(pAd, wdev, *header, entry, road) ||
-        !find_wcid(wdev, entry, *header, road, &wcid))
+        comes_too_late(pAd, *header, entry) || !find_wcid(wdev, entry, *header, road, &wcid))
         return 1;
 
     if (entry && (header->fc0 == FC_DEAUTH || header->fc0 == FC_DISASSOC))
