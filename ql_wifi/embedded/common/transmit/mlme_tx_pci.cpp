@@ -108,23 +108,33 @@ bool radar_forbids(const VSMP_ADAPTER *pAd, const WDEV *wdev, const FrameHeader 
     return forbids;
 }
 
-// Frames without a known receiver that have not left yet: answers to strangers, nearly all.
-u32 answers_waiting(const VSMP_ADAPTER *pAd)
+// Anybody may look for us, or send us data, on and on.
+bool is_for_stranger(const FrameHeader &header, bool is_known)
 {
-    u32 sum = pAd->FastPathTxMgmtQue.Number;
+    return header.fc0 == FC_PROBE_RSP || (header.fc0 == FC_DEAUTH && !is_known && !header.to_group());
+}
+
+u32 waiting_for_strangers(const VSMP_ADAPTER *pAd)
+{
+    const u32 header_at = pAd->chipCap.tx_hw_hdr_len;
+    const auto is_one = [header_at](NDIS_PACKET *pkt) {
+        return pkt->len >= header_at + sizeof(FrameHeader) &&
+               is_for_stranger(*reinterpret_cast<const FrameHeader *>(pkt->data + header_at), packet_marks(pkt).wcid);
+    };
+    u32 sum = 0;
+    for (NDIS_PACKET *pkt = pAd->FastPathTxMgmtQue.head; pkt; pkt = pkt->next)
+        sum += is_one(pkt);
     if (tx_tokens_ready(pAd->PktTokenCtrl))
         for (const CT_TOKEN &token : pAd->PktTokenCtrl->TxTokenQue.list->PktToken)
-            sum += token.pkt && token.type == CT_TYPE_MGMT && !packet_marks(token.pkt).wcid;
+            sum += token.pkt && token.type == CT_TYPE_MGMT && is_one(token.pkt);
     return sum;
 }
 
-// Anybody may look for us, or send us data, on and on. Behind so many answers the next one comes too late for him, and
-// everybody else's frames, too.
+// Behind so many answers the next one comes too late for whoever asked, and everybody else's frames, too.
 bool comes_too_late(const VSMP_ADAPTER *pAd, const FrameHeader &header, const MAC_TABLE_ENTRY *entry)
 {
     constexpr u32 most = 64;
-    const bool sends_away = header.fc0 == FC_DEAUTH && !entry && !header.to_group();
-    return (header.fc0 == FC_PROBE_RSP || sends_away) && answers_waiting(pAd) > most;
+    return is_for_stranger(header, entry) && waiting_for_strangers(pAd) > most;
 }
 
 // The receiver's entry in the chip's table. False: there is none to send with.
