@@ -412,6 +412,7 @@ static void HwCtrlSetBcnOffload(VSMP_ADAPTER *pAd, const BCN_OFFLOAD_REQ &req)
         status = QlCmdBcnOffloadSet(pAd, offload);
     if (status != STATUS_OK)
         wdev->bcn_buf.TellAgain = TRUE;
+    wdev->bcn_buf.StaysOnAir = status != STATUS_OK && !req.Enable;
 }
 
 // --- TX burst ----------------------------------------------------------------------------------------------------

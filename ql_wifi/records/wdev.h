@@ -65,6 +65,7 @@ struct BCN_BUF {
     u8 CsaCount;        // that goes with the announcement; 0: the beacon has none
     u8 BcnUpdateMethod; // BCN_UPDATE_*
     u8 TellAgain;       // in the next second: the firmware did not take it, or what goes with it
+    u8 StaysOnAir;      // its end was what the firmware did not take
     u8 RatesRefused;    // its BSS record has older rates of group frames
     // Hands a rebuilt frame over; installed with the buffer.
     void (*archUpdateBeaconToAsic)(VSMP_ADAPTER *, WDEV *, u32 frame_len, u32 update_pos, u8 is_tim);

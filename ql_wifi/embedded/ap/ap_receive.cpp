@@ -37,7 +37,7 @@ void count_received(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BL
 // copies.
 void forward(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 wcid)
 {
-    if (leaves_channel(pAd, wdev) || (fast_path_length(pAd) > MOST_HELD_OF_STATIONS &&
+    if (leaves_channel(pAd, wdev) || (fast_path_length(pAd) > MOST_HELD_OF_STATIONS / 2 &&
                                       !fast_path_takes_of_station(pAd, HcGetTxRingIdx(pAd, wdev), pkt)))
         return;
     NDIS_PACKET *copy = DuplicatePacket(wdev->if_dev, pkt);

@@ -168,6 +168,32 @@ TEST(Exchange, ARenewedAgreementHoldsNobodyUp)
     }
 }
 
+// The acknowledgement of its last frame was lost.
+TEST(Exchange, AFrameThatComesAgainWhereAnAgreementBeginsOrEndsGoesUpOnce)
+{
+    for (const bool agreed : {false, true})
+        for (const bool ends : {false, true}) {
+            Air house(1);
+            Station &phone = house.station("phone");
+            ASSERT_TRUE(phone.join("ci"));
+            Stack lan = house.stack("vn0");
+            lan.heard();
+            if (agreed)
+                Air::agree(house, phone, 0);
+            phone.say(lan.address(), "one");
+            air::Frame last;
+            house.air.fate = [&last](const air::Frame &frame) { return last = frame, air::Fate::Arrives; };
+            phone.say(lan.address(), "two");
+            house.air.fate = nullptr;
+            last.bytes[1] |= air::RETRY;
+            ends ? phone.endAgreement(0) : phone.proposeAgreement(0);
+            house.wait(20);
+            house.air.send(phone, last);
+            phone.say(lan.address(), "three");
+            EXPECT_EQ((Texts{"one", "two", "three"}), lan.heard()) << agreed << ends;
+        }
+}
+
 // Two stations and the stack: translated frames and plain ones, fragments both ways, A-MSDUs, tagged frames, groups,
 // and a station that dozes now and then.
 TEST(Exchange, EveryFormArrivesOnceUnchangedAndInOrder)

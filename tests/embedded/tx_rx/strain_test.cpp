@@ -176,22 +176,41 @@ TEST(Strain, AGuestWhoFillsEachPlaceBehindAGapCostsNobodyElseAFrame)
 }
 
 // It fills the card for as long as it lasts.
-TEST(Strain, ADownloadTakesNothingFromWhatStationsSendEachOther)
+TEST(Strain, WhoeverGetsMoreThanLeavesTakesNothingFromWhatOthersSendEachOther)
 {
-    Traffic house(1, "");
-    Station &phone = house.station("phone"), &laptop = house.station("laptop"), &tablet = house.station("tablet");
-    ASSERT_TRUE(phone.join("ci") && laptop.join("ci") && tablet.join("ci"));
-    house.pAd->PktTokenCtrl->TxTokenLowMark = house.freeTokens() - 8;
-    house.qchip.data->air_us = 1000;
-    Texts said;
-    for (u32 i = 0; i < 100; i++) {
-        for (u32 n = 20; n--;)
-            house.kernel.send("vn0", house.frame(tablet.address(), house.stack("vn0").address(), 1000));
-        phone.say(laptop.address(), said.emplace_back(std::to_string(i)));
-        house.kernel.run(1000);
+    constexpr struct {
+        const char *what;
+        bool of_stack, urgent;
+    } cases[] = {{"a download", true, false},
+                 {"a film", true, true},
+                 {"somebody's backup", false, false},
+                 {"somebody's film", false, true}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.what);
+        Traffic house(1, "");
+        Station &phone = house.station("phone"), &laptop = house.station("laptop"), &camera = house.station("camera"),
+                &tablet = house.station("tablet");
+        ASSERT_TRUE(phone.join("ci") && laptop.join("ci") && camera.join("ci") && tablet.join("ci"));
+        laptop.received();
+        const auto datagram = [&](const Station &to, const Address &from) {
+            Bytes frame = house.frame(to.address(), from, 1000);
+            const u8 ip[] = {0x08, 0x00, 0x45, u8(c.urgent ? 0xA0 : 0)};
+            std::copy_n(ip, sizeof ip, &frame[12]);
+            return frame;
+        };
+        house.pAd->PktTokenCtrl->TxTokenLowMark = house.freeTokens() - 8;
+        house.qchip.data->air_us = 1000;
+        Frames said;
+        for (u32 i = 0; i < 100; i++) {
+            for (u32 n = 20; n--;)
+                c.of_stack ? house.kernel.send("vn0", datagram(tablet, house.stack("vn0").address()))
+                           : camera.send(datagram(tablet, camera.address()));
+            phone.send(said.emplace_back(datagram(laptop, phone.address())));
+            house.kernel.run(1000);
+        }
+        house.wait(500);
+        EXPECT_EQ(said, laptop.received());
     }
-    house.wait(500);
-    EXPECT_EQ(said, laptop.heard());
 }
 
 // Frames that are cut wait in a queue of their own.

@@ -9,6 +9,7 @@
 #include "tests/fixtures/radio.h"
 
 #include "platform/chip/firmware.h"
+#include "platform/chip/recovery.h"
 
 #include <gtest/gtest.h>
 
@@ -198,6 +199,24 @@ TEST(WifiSys, WhatARequestOwnsIsFreedWhateverBecomesOfIt)
     faults.allocation = 0;
     pAd->Flags |= fVSMP_ADAPTER_NIC_NOT_EXIST;
     EXPECT_NE(0, visit("the card is gone"));
+}
+
+// Its recovery takes longer than anybody waits.
+TEST(WifiSys, ANetworkThatClosesWhileTheChipIsAwayFallsSilentWhenItIsBack)
+{
+    House house("BssidNum=2\nSSID1=a\nSSID2=b\n");
+    ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
+    chip::Recovery &recovery = *house.chip().recovery;
+    recovery.silent_after = chip::Recovery::Stop;
+    recovery.start();
+    house.wait(500);
+    house.close("vn1");
+    house.wait(4000);
+    recovery.silent_after = chip::Recovery::None;
+    recovery.start();
+    house.wait(2000);
+    EXPECT_FALSE(house.qchip.firmware->asked.beacons[house.pAd->ApCfg.MBSSID[1].wdev.OmacIdx].enabled);
+    EXPECT_TRUE(house.station("phone").join("a"));
 }
 
 // Its own-MAC carries that BSS still, and takes no other one. Meanwhile a place in front of it has become free.

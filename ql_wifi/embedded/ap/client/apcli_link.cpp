@@ -368,9 +368,9 @@ void heed_power_limit(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 dbm)
 
 void restore_width(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    const u8 tuned = HcServesOthers(pAd, wdev) ? HcGetTunedSide(pAd, wdev->channel) : u8(EXT_CHA_NONE);
+    const u8 tuned = HcGetTunedSide(pAd, wdev->channel);
     u8 side = EXT_CHA_NONE;
-    if (wlan_config_get_ht_bw(wdev) == HT_BW_40M) // others keep theirs: the radio stays where it is
+    if (wlan_config_get_ht_bw(wdev) == HT_BW_40M) // the radio stays on its side, and so do its networks
         side = find_ext_cha(pAd, wdev->channel, tuned == EXT_CHA_NONE ? wlan_config_get_ext_cha(wdev) : tuned);
     wlan_operate_set_ht_bw(wdev, side == EXT_CHA_NONE ? HT_BW_20M : HT_BW_40M);
     if (side != wlan_operate_get_ext_cha(wdev)) // the others of the channel take it over

@@ -275,7 +275,10 @@ void repeat_beacons(VSMP_ADAPTER *pAd, u8 band)
         if (!wdev || !wdev->bcn_buf.TellAgain || wdev->csa_count || HcGetBandByWdev(wdev) != band)
             continue;
         wdev->bcn_buf.TellAgain = FALSE;
-        if (wdev->bcn_buf.BeaconPkt || wdev->wdev_type == WDEV_TYPE_APCLI) // a timer can't wait for the firmware
+        if (wdev->bcn_buf.StaysOnAir && !HcIsRadioAcq(wdev)) // it has closed while the chip was away
+            wdev->bcn_buf.TellAgain |=
+                HW_SET_BCN_OFFLOAD(pAd, u8(wdev->wdev_idx), 0, FALSE, FALSE, 0, 0) != HWCTRL_STATUS_OK;
+        else if (wdev->bcn_buf.BeaconPkt || wdev->wdev_type == WDEV_TYPE_APCLI) // a timer can't wait for the firmware
             wdev->bcn_buf.TellAgain |= HW_BECON_UPDATE(pAd, wdev, BCN_REASON_IE_CHANGE) != STATUS_OK;
         else if (wdev->allow_beacon && wdev->bss_info_argument.State != BSS_INFO_STATE_NONE) // it had no memory
             LeadTimeForBcn(pAd, wdev);

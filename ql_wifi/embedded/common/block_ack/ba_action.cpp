@@ -383,13 +383,14 @@ static bool BARecSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const Ad
             a[3], a[4], a[5], tid);
         return false;
     }
-    ba_begin(pAd, ba, wish.start >> 4);
+    ba_end(pAd, ba);
     ba->REC_BA_Status = REC_BA_ACCEPTED;
     // Anybody may ask in the peer's name for a smaller window, and each frame that comes late would be lost.
     ba->BAWinSize = std::max(wanted && wanted < most ? wanted : most, renews ? ba->BAWinSize : u8(0));
     ba->Wcid = pEntry->wcid;
     ba->TID = tid;
     ba->TimeOutValue = wish.timeout;
+    ba->PrevSN = number((wish.start >> 4) - 1u);
     ba->PrevAmsduState = 0;
     ba->MissCheck = TRUE;
     LOG(LOG_MGMT, LOG_TRACE, "Start Seq = %08x", wish.start >> 4);
@@ -503,7 +504,7 @@ void BARecSessionTearDown(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u8 passive)
         BARecEntry &ba = pAd->BATable.BARecEntry[idx];
         if (!idx || ba.TID != tid)
             return;
-        ba_indicate_all(pAd, &ba);
+        ba_end(pAd, &ba);
         entry->RXBAbitmap &= u16(~(1 << tid));
         may_fail(HW_SET_BA_REC(pAd, wcid, tid, 0, 0, FALSE, BA_SESSION_RECIPIENT)); // as above
         BATableFreeRecEntry(pAd, idx);

@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/common/block_ack/ba_reorder.h"
 
 #include "ql_wifi/embedded/common/frames/ethernet.h"
+#include "ql_wifi/embedded/common/frames/frame_header.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/tx_rx/rx_eapol.h"
@@ -386,6 +387,8 @@ void reorder(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
 u16 last_before(VSMP_ADAPTER *pAd, const BARecEntry *ba, const Arrival &frame)
 {
     const s32 heard = pAd->MacTab.tr_entry[ba->Wcid].cacheSn[ba->TID];
+    if (heard == frame.seq && frame.pRxBlk->pHeader[1] & FC1_RETRY) // its acknowledgement was lost
+        return frame.seq;
     const u16 last = heard >= 0 && precedes(ba->PrevSN, u32(heard)) ? number(u32(heard)) : ba->PrevSN;
     const bool fits = precedes(last, frame.seq) && precedes(frame.seq, last + ba->BAWinSize + 1u);
     return fits ? last : number(frame.seq - 1u);
@@ -434,13 +437,12 @@ void ba_indicate_all(VSMP_ADAPTER *pAd, BARecEntry *ba)
     }
 }
 
-// A renewed agreement goes on behind what came while the peer asked for it.
-void ba_begin(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 start)
+// What follows, under a new agreement or none, goes on behind what came.
+void ba_end(VSMP_ADAPTER *pAd, BARecEntry *ba)
 {
     ba_indicate_all(pAd, ba);
-    const u16 before = number(start - 1u);
-    const bool further = ba->REC_BA_Status == REC_BA_ACTIVE && precedes(before, ba->LastIndSeq);
-    ba->PrevSN = further ? ba->LastIndSeq : before;
+    if (ba->REC_BA_Status == REC_BA_ACTIVE)
+        pAd->MacTab.tr_entry[ba->Wcid].cacheSn[ba->TID] = ba->LastIndSeq;
 }
 
 void BAReorder(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)

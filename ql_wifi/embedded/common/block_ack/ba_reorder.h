@@ -45,7 +45,7 @@ void BAReorder(VSMP_ADAPTER *, RX_BLK *, u8 wdev_idx); // one that the chip has 
 
 int CntlEnqueueForRecv(VSMP_ADAPTER *, u8 wcid, u32 len, const u8 *frame); // a BlockAckReq; TRUE: it was heeded
 void ba_indicate_all(VSMP_ADAPTER *, BARecEntry *);                        // all that waits goes up
-void ba_begin(VSMP_ADAPTER *, BARecEntry *, u16 start);                    // the same, before it begins anew
+void ba_end(VSMP_ADAPTER *, BARecEntry *);                                 // the same, before it ends or begins anew
 
 void ba_timeout_monitor(VSMP_ADAPTER *); // every 100 ms: who waits too long?
 void ba_timeout_flush(VSMP_ADAPTER *);   // releases them, in the receive tasklet; clears ba_flush_pending

@@ -577,7 +577,16 @@ static void add_behind_keys(PacketList *list, NDIS_PACKET *pkt) // which leave i
 
 bool fast_path_takes_of_station(VSMP_ADAPTER *pAd, u8 ring, const NDIS_PACKET *pkt)
 {
-    return (is_urgent(pkt) ? pAd->FastPathUrgent : pAd->FastPathOfStations)[ring].Number <= MOST_HELD_OF_STATIONS;
+    BhOff guard;
+    const PacketList &held = (is_urgent(pkt) ? pAd->FastPathUrgent : pAd->FastPathOfStations)[ring];
+    u32 all = 0, own = 0;
+    for (NDIS_PACKET *other = held.head; other; other = other->next) {
+        if (!packet_marks(other).from_station) // a film from the stack
+            continue;
+        all++;
+        own += os_equal_mem(other->data + ADDR_LEN, pkt->data + ADDR_LEN, ADDR_LEN);
+    }
+    return own + all <= MOST_HELD_OF_STATIONS;
 }
 
 // One frame of data from a queue that has one, with the rings locked.

@@ -20,6 +20,7 @@ inline u32 fast_path_held(const VSMP_ADAPTER *pAd, u8 ring) // frames that wait 
 // Stations have places of their own for what they send each other: a download fills those of the stack for as long as
 // it lasts.
 constexpr u32 MOST_HELD_OF_STATIONS = 128, MOST_HELD = 256;
+// Whoever sends another one more than leaves fills half of these places, and others find theirs.
 bool fast_path_takes_of_station(VSMP_ADAPTER *, u8 ring, const NDIS_PACKET *);
 inline std::array<PacketList *, 7> fast_path_data(VSMP_ADAPTER *pAd)
 {
