@@ -126,8 +126,8 @@ struct PMF_CONFIG { // protected management frames: in use, and as configured
     u8 IGTK[2][16];
     u8 IPN[2][6];
     VSMP_TIMER SAQueryTimer, SAQueryConfirmTimer;
-    u8 SAQueryState; // PMF_SA_QUERY_*
-    u16 TransactionID;
+    u8 SAQueryState;                       // PMF_SA_QUERY_*
+    u16 TransactionID, FirstTransactionID; // of the last request, and of the first one with the same question
 };
 
 struct RADIUS_SRV_INFO {

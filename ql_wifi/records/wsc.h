@@ -265,6 +265,7 @@ struct ProtectedSetup {
     u32 WriteWscCfgToDatFile;     // BSSs whose settings its task writes to the profile: a bit for each
     u32 UnwrittenWscCfg;          // the same, where that failed: it tries again later
     WSC_PEER_LIST WscPBCStations; // who pushed a button, four at most
+    WSC_PEER_ENTRY WscLetIn;      // the last one of them who got what he came for, and when
     u8 WscPBCOverlap;             // more than one of them
     MLME_QUEUE_ELEM *pWscElem;    // the message that its task works on next; null: there is no task
 };

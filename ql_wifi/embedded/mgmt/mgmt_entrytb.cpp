@@ -120,6 +120,8 @@ static MBSS_ENTRY *bss_of(VSMP_ADAPTER *pAd, const WDEV *wdev) // null: no BSS i
     return exists ? &pAd->ApCfg.MBSSID[idx] : nullptr;
 }
 
+static bool is_full(const MBSS_ENTRY *bss) { return bss && bss->MaxStaNum && bss->StaCount >= bss->MaxStaNum; }
+
 static bool admits_station(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const u8 most = HcGetMaxStaNum(pAd);
@@ -132,7 +134,7 @@ static bool admits_station(VSMP_ADAPTER *pAd, const WDEV *wdev)
         LOG(LOG_MGMT, LOG_ERROR, "%s: func_tb_idx is incorrect (%d).\n", "MacTableInsertEntry", wdev->func_idx);
         return false;
     }
-    if (bss->MaxStaNum && bss->StaCount >= bss->MaxStaNum) {
+    if (is_full(bss)) {
         LOG(LOG_MGMT, LOG_WARN, "%s: The connection table is full in vn%d.\n", "MacTableInsertEntry", wdev->func_idx);
         return false;
     }
@@ -280,14 +282,14 @@ static MAC_TABLE_ENTRY *take_free_entry(VSMP_ADAPTER *pAd, WDEV *wdev)
     return entry;
 }
 
-static MAC_TABLE_ENTRY *insert(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev, u32 type, u8 cli_idx, bool *is_full)
+static MAC_TABLE_ENTRY *insert(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev, u32 type, u8 cli_idx, bool *no_wcid)
 {
     BhLock guard{pAd->MacTabLock};
     MAC_TABLE &table = pAd->MacTab;
     if (!admits(pAd, wdev, type))
         return nullptr;
     MAC_TABLE_ENTRY *entry = take_free_entry(pAd, wdev);
-    *is_full = !entry;
+    *no_wcid = !entry;
     if (!entry)
         return nullptr;
     const u8 wcid = entry->wcid;
@@ -315,12 +317,15 @@ MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wd
 {
     if (!end_last_stay(pAd, addr, wdev, cli_idx))
         return nullptr;
-    bool is_full = false;
-    MAC_TABLE_ENTRY *entry = insert(pAd, addr, wdev, type, cli_idx, &is_full);
-    if (is_full && !end_longest_leaving(pAd)) // the newcomer finds room when it asks again
-        make_room(pAd);
-    if (!entry)
+    bool no_wcid = false;
+    MAC_TABLE_ENTRY *entry = insert(pAd, addr, wdev, type, cli_idx, &no_wcid);
+    if (!entry) { // the newcomer finds room when it asks again
+        if (type == ENTRY_TYPE_STA_CLIENT && wdev && is_full(bss_of(pAd, wdev)))
+            make_room(pAd, wdev);
+        else if (no_wcid && !end_longest_leaving(pAd))
+            make_room(pAd, nullptr);
         return nullptr;
+    }
     MacTableWeighEntry(pAd, entry);
     const SEC_KEY_REQUEST no_key{
         .Operation = SEC_KEY_OP_REMOVE_PAIRWISE, .Direction = SEC_KEY_DIR_BOTH, .Wcid = entry->wcid};

@@ -244,7 +244,9 @@ void PMF_PeerSAQueryRspAction(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query)
         return;
     BhOff guard;
     PMF_CONFIG &pmf = entry->SecConfig.PmfCfg;
-    if (query.id != pmf.TransactionID || !(query.header.fc1 & FC1_PROTECTED)) {
+    const u16 id = query.id, first = pmf.FirstTransactionID; // who has to wake up first answers an earlier one
+    const bool was_asked = u16(id - first) <= u16(pmf.TransactionID - first);
+    if (!was_asked || !(query.header.fc1 & FC1_PROTECTED)) {
         log_peer(LOG_ERROR, "[PMF]%s - Compare TransactionID wrong, STA(%02x:%02x:%02x:%02x:%02x:%02x)\n", __func__,
                  entry->Addr);
         return;
@@ -380,6 +382,7 @@ void PMF_MlmeSAQueryReq(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
         return;
     const le16 id = ++pmf.TransactionID;
     if (pmf.SAQueryState == PMF_SA_QUERY_IDLE) {
+        pmf.FirstTransactionID = id;
         VSMPModTimer(&pmf.SAQueryTimer, QUERY_PATIENCE_MS);
         LOG(LOG_PMF, LOG_ERROR, "[PMF]%s -- SAQueryTimer\n", __func__);
     }

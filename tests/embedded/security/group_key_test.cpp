@@ -3,6 +3,7 @@
 
 #include "ql_wifi/mcu/fw_ids.h"
 
+#include "platform/air/handshake.h"
 #include "platform/air/passphrase.h"
 #include "platform/chip/firmware.h"
 
@@ -44,6 +45,23 @@ struct GroupKeys : House {
         EXPECT_TRUE(phone.join("ci"));
         phone.heard();
         return phone;
+    }
+};
+
+struct Sleepy final : air::Supplicant { // reads and answers what brings a group key a little later
+    air::Medium &air;
+    air::Passphrase awake{"open sesame"};
+
+    explicit Sleepy(air::Medium &its_air) : air(its_air) {}
+    ~Sleepy() override { air.forget(this); }
+    air::Bytes elements(const Station &station) override { return awake.elements(station); }
+    void associated(Station &station) override { awake.associated(station); }
+    bool finished() const override { return awake.finished(); }
+    void eapol(Station &station, std::span<const u8> frame) override
+    {
+        const bool for_all = !(frame[20] & air::PAIRWISE);
+        air.later(this, for_all ? 700'000 : 0,
+                  [this, &station, kept = air::Bytes(frame.begin(), frame.end())] { awake.eapol(station, kept); });
     }
 };
 
@@ -102,4 +120,23 @@ TEST(GroupKey, OfAWpaStationComesHoweverLateItsOwnIs)
     house.stack("vn0").send(air::EVERYONE, "all");
     house.wait(500);
     EXPECT_EQ(Texts{"all"}, phone.heard());
+}
+
+// Some have not answered for the last one yet.
+TEST(GroupKey, ThatIsRenewedReachesEachNewcomer)
+{
+    House house("SSID=ci\nAuthMode=WPAPSK\nEncrypType=AES\nWPAPSK=open sesame\nRekeyMethod=TIME\nRekeyInterval=10\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    house.wait(9500);
+    std::vector<Station *> phones;
+    for (char name = 'a'; name < 'k'; name++, house.wait(100)) {
+        phones.push_back(&house.station({name}));
+        phones.back()->supplicant = std::make_unique<Sleepy>(house.air);
+        phones.back()->seek("ci");
+    }
+    house.wait(4000);
+    house.stack("vn0").send(air::EVERYONE, "all");
+    house.wait(500);
+    for (Station *phone : phones)
+        EXPECT_EQ(Texts{"all"}, phone->heard()) << phone->name();
 }

@@ -474,6 +474,10 @@ TEST(LogIn, NothingLeavesInClearBetweenSuccessAndKey)
     };
     scanner.seek("ci");
     house.wait(500);
+    const std::vector<Bytes> for_daemon = house.stack("vn0").received();
+    ASSERT_FALSE(for_daemon.empty());
+    EXPECT_EQ(air::ethernet(scanner.accessPoint(), scanner.address(), air::EAPOL, hex("01010000")), for_daemon.back())
+        << "not every device asks for itself";
     u32 in_clear = 0;
     const auto count = [&](const air::Frame &frame) {
         in_clear += frame.carriesData() && frame.address(1) == scanner.address() && !frame.key &&

@@ -64,6 +64,19 @@ TEST_F(Guarded, WhoAnswersAQueryStaysAndWhoIsSilentGoes)
     EXPECT_FALSE(isHere());
 }
 
+// Somebody asks in its name to be let in, and the phone has to wake up first: two more queries are out by then.
+TEST_F(Guarded, WhoAnswersTheFirstQueryLateStays)
+{
+    static_cast<Passphrase &>(*phone.supplicant).answers_queries = false;
+    PMF_MlmeSAQueryReq(pAd, entry);
+    house.wait(500);
+    ASSERT_EQ(3u, queries());
+    const auto first = phone.managed[0].body();
+    phone.action({8, 1, first[2], first[3]});
+    house.wait(1000);
+    EXPECT_TRUE(isHere());
+}
+
 // A phone may sleep for longer than a query lasts. Else it would wait for calls, and nobody knew it.
 TEST_F(Guarded, WhoSleepsThroughAQueryIsTold)
 {

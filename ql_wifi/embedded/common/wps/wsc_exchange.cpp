@@ -110,7 +110,7 @@ void end_run_with_guest(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     WscClearPeerList(pAd, &pAd->WscPBCStations);
     if (!by_button)
         return;
-    each_card([](VSMP_ADAPTER *card) { WscClearPeerList(card, &card->WscPBCStations); });
+    each_card([wsc](VSMP_ADAPTER *card) { forget_pushes(card, wsc->RegData.PeerInfo); });
     each_run_by_button([](VSMP_ADAPTER *card, WSC_CTRL *other) {
         WscStop(card, FALSE, other);
         WscAnnounce(card, other);

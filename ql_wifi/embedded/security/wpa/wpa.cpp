@@ -256,7 +256,7 @@ void WPAStartFor4WayExec(void *, void *context, void *, void *)
             a[3], a[4], a[5]);
         MlmeEnqueue(entry->pAd, WPA_STATE_MACHINE, EAPOL_PACKET_START, ADDR_LEN, a, 0);
         MlmeWakeUp(entry->pAd);
-    } else if (mode & AKM_KIND_8021X) {
+    } else if (uses_dot1x(entry->pAd, entry)) { // also for a WEP key: not every device asks for itself
         LOG(LOG_PMF, LOG_TRACE, "Enqueue EAPoL-Start-1X for sta(%02x:%02x:%02x:%02x:%02x:%02x) \n", a[0], a[1], a[2],
             a[3], a[4], a[5]);
         DOT1X_EapTriggerAction(entry->pAd, entry);
@@ -274,8 +274,9 @@ void WPAStartFor2WayExec(void *, void *context, void *, void *)
     const bool logs_in = state.WpaState == WPA_STATE_PTK_NEGOTIATING; // message 3 may have brought the last key
     if (logs_in || entry->SecConfig.PortWaits)                        // the chip does not have its own key yet
         return VSMPModTimer(&entry->SecConfig.Start2WayTimer, until_asked_again_ms);
-    const u8 port = entry->pAd->MacTab.tr_entry[entry->wcid].PortSecured;
-    if (port != PORT_SECURED || state.GroupKeyState == GROUP_KEY_STATE_NONE)
+    // Message 3 of another log-in brings it. Who still owes the answer for the last one has to hear of this one, too.
+    const bool gets_it = state.GroupKeyState == GROUP_KEY_STATE_NONE && state.MsgType != EAPOL_GROUP_MSG_1;
+    if (gets_it || entry->pAd->MacTab.tr_entry[entry->wcid].PortSecured != PORT_SECURED)
         return;
     state.MsgRetryCounter = 0;
     state.GroupKeyState = GROUP_KEY_STATE_NONE;

@@ -53,13 +53,15 @@ struct FullHouse : House {
 
 } // namespace
 
-// A network for guests is enough, or protected setup, which lets anybody associate.
+// A network for guests is enough, or protected setup, which lets anybody associate. A network may have a limit of its
+// own.
 TEST(FullTable, OfInventedStationsMakesRoom)
 {
-    for (const bool by_setup : {false, true}) {
-        FullHouse house(by_setup ? kSetup : kGuests);
+    for (const std::string &profile : {kGuests, kSetup, kSetup + "MbssMaxStaNum=9\n"}) {
+        const bool by_setup = profile != kGuests;
+        FullHouse house(profile);
         house.fill(by_setup ? "vn0" : "vn1", by_setup ? kToSetup : kToGuests);
-        EXPECT_TRUE(house.getsIn("phone")) << by_setup;
+        EXPECT_TRUE(house.getsIn("phone")) << profile;
     }
 }
 

@@ -160,6 +160,15 @@ TEST(Widths, ALinkComesToTheSideOfTheNetworks)
     }
 }
 
+// Its channels end at 11 now. Beacons named the lower half at once, and the radio stayed with the upper one.
+TEST(Widths, ARadioGoesToTheHalfThatItsNewCountryHas)
+{
+    House house("WirelessMode=9\nCountryRegion=1\nChannel=9\nHT_BW=1\nHT_EXTCHA=1\n" + kQuick);
+    ASSERT_EQ((std::pair{0, 0}), (std::pair{house.open("vn0"), house.set("vn0", "CountryRegion=0")}));
+    house.wait(1000); // its beacons are watched
+    EXPECT_EQ(7, house.qchip.state.bands[0].central_channel);
+}
+
 // He says in each beacon that he can't bear 40 MHz. Each had all of ours composed and handed over anew.
 TEST(Widths, ANeighbourIsHeededOnce)
 {
