@@ -154,7 +154,7 @@ TEST(Tools, DoNotWaitLongForADeafFirmware)
 {
     constexpr u64 a_few_seconds = 8'000'000, a_moment = 100, until_all_is_over = 30'000;
     constexpr u64 five_answers = 16'000'000; // to tune the radio takes five settings
-    const std::set<std::string> tunes = {"HtBw", "HtExtcha", "TxPower", "VhtBw"};
+    const std::set<std::string> tunes = {"CountryRegion", "HtBw", "HtExtcha", "TxPower", "VhtBw"};
     const std::set<std::string> may_take_long = {
         "SSID",         "Channel",          "RadioOn",    "Lp",
         "WirelessMode", "MBSSWirelessMode", "HtTxStream", "HtRxStream", // restart
