@@ -189,6 +189,7 @@ Bytes SetupPartner::start()
     outgoing.clear();
     last_heard.clear();
     last_sent.clear();
+    is_asked = false;
     return {1, 1, 0, 0};
 }
 
@@ -236,6 +237,8 @@ Bytes SetupPartner::answer(std::span<const u8> eapol)
     }
     if (eap[0] != (asks ? ANSWERS : ASKS) || body.empty())
         return {};
+    if (!asks && std::exchange(is_asked, true) && eap[1] == id) // the same request again: our answer got lost
+        return last_packet;
     if (!asks)
         id = eap[1];
     if (body[0] == IDENTITY) {
@@ -247,13 +250,13 @@ Bytes SetupPartner::answer(std::span<const u8> eapol)
             role == Role::Enrollee ? "WFA-SimpleConfig-Enrollee-1-0" : "WFA-SimpleConfig-Registrar-1-0";
         Bytes identity = {IDENTITY};
         identity.insert(identity.end(), name.begin(), name.end());
-        return packet(ANSWERS, identity);
+        return last_packet = packet(ANSWERS, identity);
     }
     if (body.size() < 10 || body[0] != EXPANDED ||
         !std::equal(SIMPLE_SETUP.begin(), SIMPLE_SETUP.end(), body.begin() + 1))
         return {};
     const std::size_t head = body[9] & WITH_LENGTH ? 12 : 10;
-    return body.size() < head ? Bytes{} : frame(take(body[8], body[9], body.subspan(head)));
+    return last_packet = body.size() < head ? Bytes{} : frame(take(body[8], body[9], body.subspan(head)));
 }
 
 SetupPartner::Answer SetupPartner::take(u8 op, u8 flags, std::span<const u8> data)
@@ -270,8 +273,8 @@ SetupPartner::Answer SetupPartner::take(u8 op, u8 flags, std::span<const u8> dat
     sent_parts = 0;
     if (op == START)
         return role == Role::Enrollee ? say(M1) : Answer{};
-    if (!last_heard.empty() && whole == last_heard) // our answer got lost
-        return last_answer;
+    if (!last_heard.empty() && whole == last_heard)
+        return place == Place::AccessPoint ? last_answer : refuse(WRONG_CHECK, "a new request with an old message");
     return next(whole);
 }
 

@@ -79,6 +79,8 @@ class SetupPartner {
     std::array<Bytes, 2> own_nonces, its_proofs; // secret until the other end has committed itself
     Bytes last_sent, last_heard;
     Answer last_answer;
+    Bytes last_packet; // a station's answer to the request "id"
+    bool is_asked = false;
     Bytes incoming, outgoing; // parts
     std::size_t sent_parts = 0;
 };

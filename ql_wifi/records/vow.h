@@ -85,7 +85,9 @@ struct VOW_DISPLAY { // "vow_dvt_en": sums since the last average
 
 struct Airtime {
     VOW_STA_CFG vow_sta_cfg[MAX_LEN_OF_MAC_TABLE];
-    VOW_STA_CFG vow_new_sta; // what the profile has for each
+    VOW_STA_CFG vow_new_sta;    // what the profile has for each
+    VOW_STA_CFG vow_absent[16]; // paused, or with another priority, and somebody else has their place
+    u32 vow_absent_num;
     VOW_GROUP_CFG vow_bss_cfg[VOW_GROUP_NUM];
     VOW_FEATURE_CFG vow_cfg;
     VOW_RX_AT_CFG vow_rx_time_cfg;

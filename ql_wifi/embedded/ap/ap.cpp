@@ -166,6 +166,8 @@ static void save_power(VSMP_ADAPTER *pAd)
 void start_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const bool is_5g = is_5g_channel(wdev->channel);
+    if (is_5g && is_announcing(pAd)) // radar was heard meanwhile. The end of the move judges the new channel first
+        return;
     if (is_5g) // one that opens may have taken the others to a channel with more room, and all of it is judged
         settle_widths_on_5g(pAd);
     if (!is_5g || !listens_already(pAd, wdev)) {

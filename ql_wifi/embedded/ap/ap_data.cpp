@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/ap/ap_data.h"
 
+#include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/transmit/fast_path.h"
@@ -108,13 +109,22 @@ bool is_l2_update(const NDIS_PACKET *pkt)
 }
 
 // It left without a word, and is with another card or access point of the house.
-static void notice_who_left(VSMP_ADAPTER *pAd, const WDEV *wdev, const NDIS_PACKET *pkt)
+static void notice_who_left(VSMP_ADAPTER *pAd, const WDEV *wdev, const u8 *sender)
 {
-    if (!is_l2_update(pkt))
-        return;
-    MAC_TABLE_ENTRY *station = MacTableLookup(pAd, pkt->data + ADDR_LEN);
+    MAC_TABLE_ENTRY *station = MacTableLookup(pAd, sender);
     if (station && station->EntryType == ENTRY_TYPE_STA_CLIENT && station->wdev == wdev)
         station->IsNextDoor = TRUE;
+}
+
+void heed_l2_update(VSMP_ADAPTER *pAd, const WDEV *wdev, const NDIS_PACKET *pkt)
+{
+    if (!(pkt->data[0] & 1) || !is_l2_update(pkt))
+        return;
+    const u8 *sender = pkt->data + ADDR_LEN;
+    if (wdev->wdev_type == WDEV_TYPE_APCLI)
+        notice_who_returned(pAd, wdev, sender);
+    else
+        notice_who_left(pAd, wdev, sender);
 }
 
 u8 ApAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid)
@@ -130,7 +140,7 @@ u8 ApAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid
 
     const u8 *dest = pkt->data;
     if (dest[0] & 1) {
-        notice_who_left(pAd, wdev, pkt);
+        heed_l2_update(pAd, wdev, pkt);
         *wcid = wdev->tr_tb_idx;
         return wdev->PortSecured == PORT_SECURED;
     }

@@ -9,6 +9,7 @@
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/stations/ap_maintenance.h"
 #include "ql_wifi/embedded/ap/stations/ap_pmkid.h"
+#include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/frames/action.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
@@ -127,6 +128,8 @@ void APMlmePeriodicExec(VSMP_ADAPTER *pAd)
 void Bss2040CoexistTimeOut(void *, void *context, void *, void *)
 {
     VSMP_ADAPTER *pAd = static_cast<VSMP_ADAPTER *>(context);
+    if (pAd->CommonCfg.bBssCoexEnable && has_intolerant_station(pAd))
+        return run_fallback_timer(pAd);
     LOG(LOG_MGMT, LOG_TRACE, "%s(): Recovery to original setting!\n", __func__);
     pAd->BSSCoexist2040 = 0;
     pAd->CoexFlags = u8((pAd->CoexFlags & ~COEX_FALLBACK_RUNNING) | COEX_WIDTH_CHANGED);

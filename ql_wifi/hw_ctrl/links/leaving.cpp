@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/embedded/common/transmit/fast_path.h"
 #include "ql_wifi/embedded/common/transmit/wdev_tx.h"
+#include "ql_wifi/hw_ctrl/access/ser.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys_req.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/lock.h"
@@ -98,10 +99,11 @@ static void end_leaving(VSMP_ADAPTER *pAd, Is is)
     }
 }
 
-// The chip may still have frames for whoever leaves: his record and his key stay until it has returned them.
+// The chip may still have frames for whoever leaves: his record and his key stay until it has returned them. Or it
+// recovers from an error and hears nobody.
 void end_record_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const WIFISYS_REQ &end)
 {
-    if (!can_be_told(pAd, entry->wdev) || !receivers(pAd)[entry->wcid])
+    if (!can_be_told(pAd, entry->wdev) || (!receivers(pAd)[entry->wcid] && IsErrRecoveryInIdleStat(pAd)))
         return end_record(pAd, end);
     WIFISYS_INFO &info = pAd->WifiSysInfo;
     BhLock guard{info.lock};
@@ -116,7 +118,7 @@ void end_record_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const WIFISY
 void look_after_leaving(VSMP_ADAPTER *pAd)
 {
     constexpr u16 longest_ticks = 50;
-    if (!pAd->WifiSysInfo.LeavingNum)
+    if (!pAd->WifiSysInfo.LeavingNum || !IsErrRecoveryInIdleStat(pAd))
         return;
     const WcidCounts waited_for = receivers(pAd);
     each_leaving(pAd, [&](LEAVING &peer) {
@@ -155,7 +157,8 @@ void see_off(VSMP_ADAPTER *pAd, u32 interfaces)
         const u32 before = std::exchange(left, frames_left());
         pause_ms = left < before ? 0 : pause_ms + step_ms;
     }
-    end_leaving(pAd, [&](const LEAVING &peer) { return closes(peer.End.pWdev); });
+    outlast_recovery(pAd);
+    end_leaving(pAd, [&](const LEAVING &peer) { return closes(peer.End.pWdev) && IsErrRecoveryInIdleStat(pAd); });
     if (left) // for a group, whose key goes next
         for (const WDEV *wdev : pAd->wdev_list)
             if (closes(wdev))

@@ -449,16 +449,40 @@ u8 vow_group_of(const MAC_TABLE_ENTRY *entry)
     return over_client_link(entry) ? VOW_GROUP_OF_LINKS : entry->func_tb_idx;
 }
 
+static bool is_held(const VOW_STA_CFG &sta) { return sta.paused || sta.ac_change_rule; }
+
+// In his last place, or aside if that is another's by now. Null: he is new here.
+static VOW_STA_CFG *last_settings_of(VSMP_ADAPTER *pAd, const u8 *addr)
+{
+    const auto are_his = [addr](const VOW_STA_CFG &sta) { return os_equal_mem(sta.addr, addr, ADDR_LEN); };
+    for (u32 wcid = 0; wcid < MAX_LEN_OF_MAC_TABLE; wcid++) {
+        const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
+        if (are_his(pAd->vow_sta_cfg[wcid]) && (entry.EntryType == ENTRY_TYPE_FREE || entry.Leaving))
+            return &pAd->vow_sta_cfg[wcid];
+    }
+    const auto aside = std::ranges::find_if(pAd->vow_absent, are_his);
+    return aside == std::end(pAd->vow_absent) ? nullptr : &*aside;
+}
+
 bool vow_begin_station(VSMP_ADAPTER *pAd, const u8 *addr, u8 wcid)
 {
     constexpr u8 nobody[ADDR_LEN] = {};
     VOW_STA_CFG &sta = pAd->vow_sta_cfg[wcid];
-    const bool is_next = !os_equal_mem(sta.addr, addr, ADDR_LEN) && !os_equal_mem(sta.addr, nobody, ADDR_LEN);
-    const bool was_held = is_next && (sta.paused || sta.ac_change_rule);
+    if (os_equal_mem(sta.addr, addr, ADDR_LEN))
+        return false;
+    const bool is_next = !os_equal_mem(sta.addr, nobody, ADDR_LEN), was_held = is_next && is_held(sta);
+    const VOW_STA_CFG before = sta;
     if (is_next)
         sta = pAd->vow_new_sta;
+    if (VOW_STA_CFG *last = last_settings_of(pAd, addr)) { // whoever is held stays so, wherever he comes back
+        sta.paused = last->paused;
+        sta.ac_change_rule = last->ac_change_rule;
+        os_fill_mem(last->addr, ADDR_LEN, 0xFF);
+    }
     os_move_mem(sta.addr, addr, ADDR_LEN);
-    return was_held;
+    if (was_held && !(before.addr[0] & 1))
+        pAd->vow_absent[pAd->vow_absent_num++ % std::size(pAd->vow_absent)] = before;
+    return was_held || is_held(sta);
 }
 
 int vow_set_client(VSMP_ADAPTER *pAd, u8 group, u8 wcid)

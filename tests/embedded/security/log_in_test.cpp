@@ -445,6 +445,29 @@ TEST(LogIn, EndsWithTheServersWord)
     }
 }
 
+// The daemon forgot him when he left, and counts no hours for him.
+TEST(LogIn, OfWhoCameBackByARememberedKeyIsMadeUpFor)
+{
+    Enterprise house;
+    const auto asked = [&](u64 ms) {
+        house.lan.received();
+        for (u64 done = 0; done < ms; done += 60'000, house.wait(60'000))
+            house.phone.say(house.lan.address(), "busy");
+        u32 count = 0;
+        for (const Bytes &frame : house.lan.received())
+            count += air::getNet16(frame, 12) == air::EAPOL;
+        return count;
+    };
+    EXPECT_EQ(0u, asked(180'000));
+    house.phone.vanish();
+    ASSERT_TRUE(house.comes_back());
+    EXPECT_EQ(0u, asked(180'000));
+    EXPECT_EQ(1u, asked(1'200'000));
+    house.let_in();
+    EXPECT_EQ(Texts{"hello"}, house.hears(house.phone.address()));
+    EXPECT_EQ(0u, asked(1'200'000)) << "now it counts itself";
+}
+
 TEST(LogIn, LastsWhereTheServerSetsNoLimit)
 {
     Enterprise house;

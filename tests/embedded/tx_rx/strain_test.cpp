@@ -178,13 +178,17 @@ TEST(Strain, AGuestWhoFillsEachPlaceBehindAGapCostsNobodyElseAFrame)
 // It fills the card for as long as it lasts.
 TEST(Strain, WhoeverGetsMoreThanLeavesTakesNothingFromWhatOthersSendEachOther)
 {
-    constexpr struct {
+    using Kind = std::array<u8, 4>; // EtherType, and the first bytes behind it
+    constexpr Kind file{0x08, 0x00, 0x45, 0}, film{0x08, 0x00, 0x45, 0xA0}, log_in{0x88, 0x8E, 2, 2};
+    const struct {
         const char *what;
-        bool of_stack, urgent;
-    } cases[] = {{"a download", true, false},
-                 {"a film", true, true},
-                 {"somebody's backup", false, false},
-                 {"somebody's film", false, true}};
+        bool of_stack;
+        Kind much, little;
+    } cases[] = {{"a download", true, file, file},
+                 {"a film", true, film, film},
+                 {"somebody's backup", false, file, file},
+                 {"somebody's film", false, film, film},
+                 {"somebody who calls it a log-in", false, log_in, film}};
     for (const auto &c : cases) {
         SCOPED_TRACE(c.what);
         Traffic house(1, "");
@@ -192,20 +196,19 @@ TEST(Strain, WhoeverGetsMoreThanLeavesTakesNothingFromWhatOthersSendEachOther)
                 &tablet = house.station("tablet");
         ASSERT_TRUE(phone.join("ci") && laptop.join("ci") && camera.join("ci") && tablet.join("ci"));
         laptop.received();
-        const auto datagram = [&](const Station &to, const Address &from) {
-            Bytes frame = house.frame(to.address(), from, 1000);
-            const u8 ip[] = {0x08, 0x00, 0x45, u8(c.urgent ? 0xA0 : 0)};
-            std::copy_n(ip, sizeof ip, &frame[12]);
-            return frame;
+        const auto frame = [&](const Station &to, const Address &from, const Kind &kind) {
+            Bytes bytes = house.frame(to.address(), from, 1000);
+            std::ranges::copy(kind, &bytes[12]);
+            return bytes;
         };
         house.pAd->PktTokenCtrl->TxTokenLowMark = house.freeTokens() - 8;
         house.qchip.data->air_us = 1000;
         Frames said;
         for (u32 i = 0; i < 100; i++) {
             for (u32 n = 20; n--;)
-                c.of_stack ? house.kernel.send("vn0", datagram(tablet, house.stack("vn0").address()))
-                           : camera.send(datagram(tablet, camera.address()));
-            phone.send(said.emplace_back(datagram(laptop, phone.address())));
+                c.of_stack ? house.kernel.send("vn0", frame(tablet, house.stack("vn0").address(), c.much))
+                           : camera.send(frame(tablet, camera.address(), c.much));
+            phone.send(said.emplace_back(frame(laptop, phone.address(), c.little)));
             house.kernel.run(1000);
         }
         house.wait(500);
@@ -250,6 +253,31 @@ TEST(Strain, WhoeverProposesAgreementsOnAndOnKeepsNoNewcomerOut)
             phone.seek("ci");
     }
     EXPECT_TRUE(phone.joined());
+}
+
+// Each answer takes its time on the air, and goes first.
+TEST(Strain, NobodyWaitsLongBehindTheAnswersToAStranger)
+{
+    for (const u8 kind : {air::PROBE_REQUEST, air::QOS_DATA}) {
+        Traffic house(1, "");
+        Station &phone = house.station("phone"), &stranger = house.station("stranger");
+        ASSERT_TRUE(phone.join("ci"));
+        phone.heard();
+        stranger.follow(phone.channel());
+        house.qchip.data->air_us = 1000, house.qchip.data->at_once = 1;
+        for (u32 i = 0; i < 500; i++) {
+            const Address to = kind == air::QOS_DATA ? phone.accessPoint() : air::EVERYONE;
+            Bytes frame{kind, u8(kind == air::QOS_DATA ? air::TO_DS : 0), 0, 0};
+            for (const Address &address : {to, stranger.address(), to})
+                air::add(frame, address);
+            air::add(frame, Bytes{0, 0, 0, 0, 1, 4, 0x82, 0x84, 0x8B, 0x96});
+            stranger.raw(frame);
+            house.kernel.run(200);
+        }
+        house.kernel.send("vn0", air::ethernet(phone.address(), house.stack("vn0").address(), "still there?"));
+        house.wait(100);
+        EXPECT_EQ(Texts{"still there?"}, phone.heard()) << int(kind);
+    }
 }
 
 TEST(Strain, EachFrameCountsAsSentOrAsDropped)

@@ -7,6 +7,7 @@
 #include "platform/air/passphrase.h"
 #include "platform/chip/data_path.h"
 #include "platform/chip/firmware.h"
+#include "platform/chip/recovery.h"
 
 using namespace air;
 
@@ -241,6 +242,12 @@ TEST(Leaving, WhoSleepsIsTold)
          }},
         {"eight silent minutes", [](Home &house) { house.wait(500'000); }},
         {"its band restarts", [](Home &house) { house.set("vn1", "SSID=visitors"); }},
+        {"its band restarts while the chip recovers from an error",
+         [](Home &house) {
+             house.chip().recovery->start();
+             house.wait(50);
+             house.set("vn1", "SSID=visitors");
+         }},
         {"its network closes", [](Home &house) { house.close("vn0"); }},
     };
     for (const auto &c : cases) {
@@ -319,6 +326,33 @@ TEST(Leaving, HoldsNobodyUpWhoHadNoKey)
     EXPECT_TRUE(house.phone.join("guests"));
     house.qchip.data->hold_tokens = false;
     house.qchip.data->wake();
+}
+
+// Its recovery takes longer than anybody waits. Who returned to a record beside his old one heard nothing.
+TEST(Leaving, WhileTheChipIsAwayEndsWhenItIsBack)
+{
+    for (const bool restarts : {false, true}) {
+        Home house;
+        Station &tablet = house.station("tablet");
+        ASSERT_TRUE(house.join(house.phone) && house.join(tablet));
+        chip::Recovery &recovery = *house.chip().recovery;
+        recovery.silent_after = chip::Recovery::Stop;
+        recovery.start();
+        house.wait(500);
+        restarts ? void(house.set("vn1", "SSID=visitors"))
+                 : void(house.sendAway(house.phone) && house.sendAway(tablet));
+        house.wait(4000);
+        recovery.silent_after = chip::Recovery::None;
+        recovery.start();
+        house.wait(5000);
+        for (Station *who : {&tablet, &house.phone}) { // each gets the other one's place
+            who->vanish();
+            ASSERT_TRUE(house.join(*who));
+            house.stack("vn0").send(who->address(), "welcome");
+            house.wait(10);
+            EXPECT_EQ(Texts{"welcome"}, who->heard()) << restarts;
+        }
+    }
 }
 
 // Nobody waits for frames that a card took along, and the next one begins without them.

@@ -139,6 +139,20 @@ TEST(VowStations, KeepNothingOfWhoWasThereBefore)
     EXPECT_EQ(1, house.told(STATIONS, 0x30).byte(4)) << "the same place";
     EXPECT_EQ(0u, house.told(STATIONS, 0x30).word(12));
     EXPECT_EQ(0u, house.told(STATIONS, 0).word(12) & 0x30) << "nor its priority";
+
+    const auto pause = [&] {
+        const chip::View told = house.told(STATIONS, 0x30);
+        return std::pair{+told.byte(4), told.word(12)};
+    };
+    ASSERT_TRUE(phone.join("ci"));
+    EXPECT_EQ((std::pair{2, 1u}), pause()) << "it stays paused in another place";
+    EXPECT_EQ(2u << 4, house.told(STATIONS, 0).word(12) & 0x30);
+    tablet.leave(), phone.leave();
+    house.wait(100);
+    ASSERT_TRUE(phone.join("ci"));
+    EXPECT_EQ((std::pair{1, 1u}), pause()) << "or back in its first one";
+    ASSERT_TRUE(tablet.join("ci"));
+    EXPECT_EQ((std::pair{2, 0u}), pause());
 }
 
 TEST(VowCommands, ReachTheFirmwareOrFail)

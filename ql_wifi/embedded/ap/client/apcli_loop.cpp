@@ -58,6 +58,12 @@ void note_sent_to_all(VSMP_ADAPTER *pAd)
 // --- who was heard ------------------------------------------------------------------------------------------------------
 constexpr u32 ALIKE = 4; // so many whose addresses fall together
 
+static u32 this_moment() // of a HEARD_NEXT_DOOR, where 0 means never
+{
+    const u32 now = VSMP_GetCurrentSystemTime(nullptr);
+    return now ? now : u32(-1);
+}
+
 static std::span<HEARD_NEXT_DOOR> places_of(VSMP_ADAPTER *pAd, const u8 *addr)
 {
     const std::span<HEARD_NEXT_DOOR> all = house_of(pAd).HeardNextDoor;
@@ -80,7 +86,7 @@ static HEARD_NEXT_DOOR &place_for(VSMP_ADAPTER *pAd, const u8 *source)
 void hear_next_door(VSMP_ADAPTER *pAd, const u8 *source)
 {
     if (are_two())
-        place_for(pAd, source).At = VSMP_GetCurrentSystemTime(nullptr);
+        place_for(pAd, source).At = this_moment();
 }
 
 bool lives_next_door(VSMP_ADAPTER *pAd, const u8 *addr)
@@ -101,7 +107,7 @@ static bool has_passed_another(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *so
     if (heard.ToAllAt && heard.Link != number && now - heard.ToAllAt < OS_HZ)
         return true;
     heard.Link = number;
-    heard.ToAllAt = now;
+    heard.ToAllAt = this_moment();
     return false;
 }
 

@@ -368,7 +368,7 @@ void widen_radio(VSMP_ADAPTER *pAd, const WDEV &wdev)
 bool adjusts_band(VSMP_ADAPTER *pAd, const Party &who)
 {
     APCLI_ENTRY &link = *who.link;
-    if (!link.ApCliAutoConnectRunning || link.BwAdjustCnt >= MOST_BW_CHANGES)
+    if (!link.ApCliAutoConnectRunning || link.BwAdjustCnt >= MOST_BW_CHANGES || !link.MlmeAux.HtCapLen)
         return false;
     const s32 index = BssTableSearch(&pAd->ScanTab, link.MlmeAux.Bssid, link.wdev.channel);
     if (index == BSS_NOT_FOUND) {

@@ -16,6 +16,7 @@
 #include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/access/ser.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -46,6 +47,7 @@ static bool will_start(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 void bring_radio_back(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     constexpr u32 time_to_send_ms = 10;
+    outlast_recovery(pAd); // a chip that mends an error sends no farewells
     ApEndSurvey(pAd, wdev);
     if (!pAd->LastSwitch[HcGetBandByWdev(wdev)].bScan || will_start(pAd, wdev))
         return;

@@ -460,9 +460,7 @@ void forget_ht(Joining &j)
     j.pAd->MacTab.fAnyStationIsLegacy[HcGetBandByWdev(j.wdev)] = TRUE;
     pEntry->HtCapInfo = 0;
     os_zero_mem(pEntry->HtMcsSet, sizeof pEntry->HtMcsSet);
-    pEntry->HtTxBfCap = pEntry->VhtCapInfo = 0;
-    pEntry->VhtRxMcsMap = pEntry->VhtTxMcsMap = 0;
-    pEntry->CapFlags &= ~u32(STA_CAP_HT | STA_CAP_VHT);
+    pEntry->HtTxBfCap = 0;
     pEntry->OpModeNotifyValid = FALSE;
 }
 
@@ -473,7 +471,6 @@ void take_capabilities(Joining &j)
         j.info.HtCapLen = j.info.VhtCapLen = 0;
         LOG(LOG_SEC, LOG_TRACE, "%s : Force the STA as Non-HT mode\n", "update_associated_mac_entry");
     }
-    j.pEntry->HearsAtMost = 0; // what it said before is over
     if (j.info.HtCapLen && j.wdev->DesiredHtPhyInfo.HtEnable && j.wdev->PhyMode & (WMODE_GN | WMODE_AN))
         take_ht(j);
     else
@@ -497,6 +494,25 @@ void choose_tx_rate(Joining &j)
     take_fixed_rate(j.pAd, pEntry);
 }
 
+// Whoever comes again is taken as a newcomer: the same computer may be able to do less, or somebody else spoke in its
+// name.
+void forget_capabilities(Joining &j)
+{
+    MAC_TABLE_ENTRY &entry = *j.pEntry;
+    BhLock guard{j.pAd->MacTabLock};
+    nonerp_sta_num(&entry, TRUE);
+    entry.CapFlags = 0;
+    entry.HTPhyMode = entry.MaxHTPhyMode = entry.MinHTPhyMode = {};
+    entry.BssCoexistSupport = entry.FortyMhzIntolerant = entry.Is4x4Peer = entry.Support256QamOn24G = FALSE;
+    entry.MmpsMode = entry.MpduDensity = entry.MaxRAmpduFactor = entry.AMsduSize = entry.AmsduEnable = 0;
+    entry.MaxMpduLen = 0;
+    entry.VhtCapInfo = entry.VhtRxMcsMap = entry.VhtTxMcsMap = 0;
+    os_zero_mem(entry.ApsdTrigger, sizeof entry.ApsdTrigger);
+    os_zero_mem(entry.ApsdDelivery, sizeof entry.ApsdDelivery);
+    entry.MaxSPLength = entry.ApsdAllAC = 0;
+    entry.HearsAtMost = 0;
+}
+
 // The entry as the firmware, the rate adaptation and the data path are to see it. False: it went away meanwhile.
 bool associate(Joining &j)
 {
@@ -504,6 +520,7 @@ bool associate(Joining &j)
     MAC_TABLE_ENTRY *pEntry = j.pEntry;
     const bool keeps_link = j.is_reassoc && pEntry->Sst == SST_ASSOC;
     forget_received(j.tr);
+    forget_capabilities(j);
     os_move_mem(pEntry->RsnIe, j.info.RsnIe, j.info.RsnIeLen);
     pEntry->RsnIeLen = j.info.RsnIeLen;
 
@@ -520,8 +537,6 @@ bool associate(Joining &j)
         close_port(j);
     if (j.wdev->bWmmCapable && j.info.bWmmCapable)
         pEntry->CapFlags |= STA_CAP_WMM;
-    else
-        pEntry->CapFlags &= ~u32(STA_CAP_WMM);
 
     if (j.info.bWmmCapable)
         UAPSD_AssocParse(pAd, pEntry, &j.info.WmmQosInfo, j.mbss->UapsdCapable);

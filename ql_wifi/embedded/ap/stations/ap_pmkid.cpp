@@ -1,11 +1,14 @@
 #include "ql_wifi/embedded/ap/stations/ap_pmkid.h"
 
+#include "ql_wifi/embedded/ap/stations/ap_dot1x.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>
+#include <utility>
 
 s32 VSMPSearchPMKIDCache(VSMP_ADAPTER *pAd, u8 apidx, const u8 *addr)
 {
@@ -85,12 +88,22 @@ void expect_new_log_ins(VSMP_ADAPTER *pAd, WDEV *wdev, u8 why)
     forget_log_ins(pAd, wdev->func_idx);
 }
 
+// Its daemon knows nothing of who came back by a remembered key. Nobody would ever ask again whether he may stay.
+static void ask_server_again(VSMP_ADAPTER *pAd, const PMKID_CACHE_ENTRY &remembered)
+{
+    MAC_TABLE_ENTRY *station = MacTableLookup2(pAd, remembered.MAC, &pAd->ApCfg.MBSSID[remembered.BssIndex].wdev);
+    if (station && station->Sst == SST_ASSOC && std::exchange(station->CameByRemembered, u8(FALSE)))
+        DOT1X_EapTriggerAction(pAd, station);
+}
+
 void VSMPMaintainPMKIDCache(VSMP_ADAPTER *pAd)
 {
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);
     for (u32 i = 0; i < MAX_PMKID_CACHE; i++) {
         const PMKID_CACHE_ENTRY &entry = pAd->ApCfg.PMKIDCache[i];
-        if (entry.Valid && s32(entry.AddTime + pAd->ApCfg.MBSSID[entry.BssIndex].PMKCachePeriod - now) < 0)
-            VSMPDeletePMKIDCache(pAd, entry.BssIndex, s32(i));
+        if (!entry.Valid || s32(entry.AddTime + pAd->ApCfg.MBSSID[entry.BssIndex].PMKCachePeriod - now) >= 0)
+            continue;
+        ask_server_again(pAd, entry);
+        VSMPDeletePMKIDCache(pAd, entry.BssIndex, s32(i));
     }
 }

@@ -293,7 +293,7 @@ static void rebuild(VSMP_ADAPTER *pAd, WDEV *wdev)
     AsicEnableBeacon(pAd);
 }
 
-static bool has_intolerant_station(const VSMP_ADAPTER *pAd) // on the band where it matters
+bool has_intolerant_station(const VSMP_ADAPTER *pAd)
 {
     return pAd->MacTab.fAnyStaFortyIntolerant && std::ranges::any_of(pAd->MacTab.Content, [](const auto &entry) {
                return entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.FortyMhzIntolerant && entry.wdev &&

@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/channels/channel_tables.h"
+#include "ql_wifi/embedded/common/frames/action.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -108,6 +109,7 @@ void Handle_BSS_Width_Trigger_Events(VSMP_ADAPTER *pAd, u8 channel)
     pAd->CoexFallbackTo20 = TRUE;
     VSMP_GetCurrentSystemTime(&pAd->CoexFallbackTime);
     pAd->DetectOverlappingPeriodicRound = rounds;
+    run_fallback_timer(pAd); // who said so may leave
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || wdev->channel != channel || wdev->wdev_type == WDEV_TYPE_APCLI) // a link's network is next door
             continue;

@@ -23,6 +23,19 @@
 
 #include <algorithm>
 
+void run_fallback_timer(VSMP_ADAPTER *pAd)
+{
+    const u32 ms = 1000 * pAd->CommonCfg.Dot11BssWidthChanTranDelay + 5000;
+    if (pAd->CoexFlags & COEX_FALLBACK_RUNNING) {
+        LOG(LOG_MGMT, LOG_TRACE, "Already fallback to 20MHz, Extend the timeout of Bss2040CoexistTimer!");
+        VSMPModTimer(&pAd->Bss2040CoexistTimer, ms);
+        return;
+    }
+    LOG(LOG_MGMT, LOG_TRACE, "Fire the Bss2040CoexistTimer with timeout=%ld!", ms);
+    pAd->CoexFlags |= COEX_FALLBACK_RUNNING;
+    VSMPSetTimer(&pAd->Bss2040CoexistTimer, ms);
+}
+
 namespace {
 
 enum : u8 { HT_NOTIFY_WIDTH = 0, HT_SM_POWER_SAVE = 1, HT_PSMP = 2, HT_PCO_1 = 3, HT_PCO_2 = 4 };
@@ -144,19 +157,6 @@ u8 reason_to_fall_back(VSMP_ADAPTER *pAd, WDEV *wdev, FrameView frame)
     const bool hurts = would_hurt(pAd, wdev, reported_channels(frame));
     LOG(LOG_MGMT, LOG_TRACE, "After CoexChRange Check, bNeedFallBack=%d!", hurts);
     return hurts ? information | COEX_NARROW : 0;
-}
-
-void run_fallback_timer(VSMP_ADAPTER *pAd)
-{
-    const u32 ms = 1000 * pAd->CommonCfg.Dot11BssWidthChanTranDelay + 5000;
-    if (pAd->CoexFlags & COEX_FALLBACK_RUNNING) {
-        LOG(LOG_MGMT, LOG_TRACE, "Already fallback to 20MHz, Extend the timeout of Bss2040CoexistTimer!");
-        VSMPModTimer(&pAd->Bss2040CoexistTimer, ms);
-        return;
-    }
-    LOG(LOG_MGMT, LOG_TRACE, "Fire the Bss2040CoexistTimer with timeout=%ld!", ms);
-    pAd->CoexFlags |= COEX_FALLBACK_RUNNING;
-    VSMPSetTimer(&pAd->Bss2040CoexistTimer, ms);
 }
 
 void settle_width(VSMP_ADAPTER *pAd, WDEV *wdev)

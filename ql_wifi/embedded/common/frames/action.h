@@ -14,6 +14,8 @@ inline bool is_peer(const MAC_TABLE_ENTRY *entry)
 // Who sent the frame. Null: he has gone since, and his entry is free or another's.
 MAC_TABLE_ENTRY *action_sender(VSMP_ADAPTER *, const MLME_QUEUE_ELEM *);
 
+void run_fallback_timer(VSMP_ADAPTER *); // somebody suffers from 40 MHz: until its end the networks there are narrow
+
 // --- senders. WCID 0 is everybody -----------------------------------------------------------------------------------
 void SendNotifyBWActionFrame(VSMP_ADAPTER *, u8 wcid, u8 bss_idx); // the width of our channel
 void SendSMPSAction(VSMP_ADAPTER *, u8 wcid, u8 mode);             // how many of our receivers are awake: MmpsMode

@@ -70,8 +70,11 @@ static void forget(VSMP_ADAPTER *pAd, PacketList *queue, Leaves leaves)
 
 static FrameView linear_part(const NDIS_PACKET *pkt) { return {{pkt->data, pkt->len - pkt->data_len}}; }
 
-// Whoever logs in, or gets a new key, has few seconds for it.
-static bool brings_key(const NDIS_PACKET *pkt) { return linear_part(pkt).get_be16(12) == ETHER_EAPOL; }
+// Whoever logs in, or gets a new key, has few seconds for it. What stations call so is none.
+static bool brings_key(NDIS_PACKET *pkt)
+{
+    return linear_part(pkt).get_be16(12) == ETHER_EAPOL && !packet_marks(pkt).from_station;
+}
 
 // The second half of the places is for whoever has few: the other band, log-ins and management.
 static inline bool has_place(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)

@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/common/frames/frame_header.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
+#include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/embedded/common/rings/tx_ring.h"
 #include "ql_wifi/embedded/common/transmit/air_time.h"
 #include "ql_wifi/embedded/common/transmit/fast_path.h"
@@ -107,6 +108,35 @@ bool radar_forbids(const VSMP_ADAPTER *pAd, const WDEV *wdev, const FrameHeader 
     return forbids;
 }
 
+// Anybody may look for us, or send us data, on and on.
+bool is_for_stranger(const FrameHeader &header, bool is_known)
+{
+    return header.fc0 == FC_PROBE_RSP || (header.fc0 == FC_DEAUTH && !is_known && !header.to_group());
+}
+
+u32 waiting_for_strangers(const VSMP_ADAPTER *pAd)
+{
+    const u32 header_at = pAd->chipCap.tx_hw_hdr_len;
+    const auto is_one = [header_at](NDIS_PACKET *pkt) {
+        return pkt->len >= header_at + sizeof(FrameHeader) &&
+               is_for_stranger(*reinterpret_cast<const FrameHeader *>(pkt->data + header_at), packet_marks(pkt).wcid);
+    };
+    u32 sum = 0;
+    for (NDIS_PACKET *pkt = pAd->FastPathTxMgmtQue.head; pkt; pkt = pkt->next)
+        sum += is_one(pkt);
+    if (tx_tokens_ready(pAd->PktTokenCtrl))
+        for (const CT_TOKEN &token : pAd->PktTokenCtrl->TxTokenQue.list->PktToken)
+            sum += token.pkt && token.type == CT_TYPE_MGMT && is_one(token.pkt);
+    return sum;
+}
+
+// Behind so many answers the next one comes too late for whoever asked, and everybody else's frames, too.
+bool comes_too_late(const VSMP_ADAPTER *pAd, const FrameHeader &header, const MAC_TABLE_ENTRY *entry)
+{
+    constexpr u32 most = 64;
+    return is_for_stranger(header, entry) && waiting_for_strangers(pAd) > most;
+}
+
 // The receiver's entry in the chip's table. False: there is none to send with.
 bool find_wcid(const WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const FrameHeader &header, const TxRoad &road, u8 *wcid)
 {
@@ -197,7 +227,7 @@ int hard_transmit(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, const TxR
     WDEV *wdev = interface_of(pAd, entry, *header);
     u8 wcid;
     if (!wdev || (road.among_data && !slot_free(pAd, wdev)) || radar_forbids(pAd, wdev, *header, entry, road) ||
-        !find_wcid(wdev, entry, *header, road, &wcid))
+        comes_too_late(pAd, *header, entry) || !find_wcid(wdev, entry, *header, road, &wcid))
         return 1;
 
     if (entry && (header->fc0 == FC_DEAUTH || header->fc0 == FC_DISASSOC))

@@ -686,9 +686,9 @@ void repeat(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, WSC_CTRL *wsc, const SILE
     if (row.again == AGAIN::EAPOL_START)
         WscSendEapolStart(pAd, entry);
     else if (row.again == AGAIN::START)
-        WscSendMessage(pAd, wsc, WSC_OPCODE_START, {});
+        WscSendAgain(pAd, wsc, WSC_OPCODE_START, {});
     else if (row.again == AGAIN::MESSAGE && wsc->WscActionMode == row.as_role)
-        WscSendMessage(pAd, wsc, WSC_OPCODE_MSG, {last.Data, last.Length});
+        WscSendAgain(pAd, wsc, WSC_OPCODE_MSG, {last.Data, last.Length});
 }
 
 u32 state_after(const WSC_CTRL &wsc, u32 end)

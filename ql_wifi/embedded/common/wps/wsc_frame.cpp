@@ -132,6 +132,20 @@ void WscSendEapFragData(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 
 void WscSendEapFragAck(VSMP_ADAPTER *pAd, WSC_CTRL *wsc) { send_piece(pAd, wsc, WSC_OPCODE_FRAG_ACK, 0, {}, 0); }
 
+// Under its old number: then a peer whose answer got lost says that again. To him a new number is a new request, and an
+// old message in one ends the exchange.
+void WscSendAgain(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 op_code, std::span<const u8> message)
+{
+    if (!is_link(*wsc))
+        wsc->EapId--;
+    if (wsc->WscRxBufLen)
+        return WscSendEapFragAck(pAd, wsc);
+    if (!wsc->WscTxBufLen || !wsc->WscTxPos)
+        return WscSendMessage(pAd, wsc, op_code, message);
+    wsc->WscTxPos -= (wsc->WscTxPos - 1) % wsc->WscFragSize + 1;
+    WscSendEapFragData(pAd, wsc);
+}
+
 void WscSendEapolStart(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *root)
 {
     const u32 link = root->func_tb_idx;

@@ -22,6 +22,8 @@ enum : u8 {
 void WscSendMessage(VSMP_ADAPTER *, WSC_CTRL *, u8 op_code, std::span<const u8> message);
 void WscSendEapFragData(VSMP_ADAPTER *, WSC_CTRL *); // the peer has the last piece: the next one
 void WscSendEapFragAck(VSMP_ADAPTER *, WSC_CTRL *);
+// The peer is silent: the last frame again, which was this message, a piece of it, or the answer to a piece.
+void WscSendAgain(VSMP_ADAPTER *, WSC_CTRL *, u8 op_code, std::span<const u8> message);
 
 void WscSendEapReqId(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 void WscSendEapRspId(VSMP_ADAPTER *, MAC_TABLE_ENTRY *root, WSC_CTRL *);

@@ -177,13 +177,22 @@ TEST(LinkSearch, BeginsAnewWhenItsBandHasRestarted)
 // The band started anew for it, again and again: where there may be radar each start costs a check.
 TEST(LinkSearch, JoinsANarrowerAccessPointAfterOneCheck)
 {
-    NextDoor house({.ssid = "next door", .bandwidth = 1}, 36,
-                   "HT_BW=1\nVHT_BW=1\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCountryRegionABand=7\n");
-    house.root.move(52, 0, false);
-    openAll(house, {"vn0", "apcli0"});
-    house.wait(3000);
-    ASSERT_EQ(0, house.set("apcli0", "ApCliAutoConnect=1"));
-    EXPECT_TRUE(house.isUp(90'000));
+    const air::Network networks[] = {{.ssid = "next door", .bandwidth = 1},
+                                     {.ssid = "next door",
+                                      .passphrase = "open sesame",
+                                      .wpa = true,
+                                      .wpa2 = false,
+                                      .ciphers = {air::Cipher::Tkip},
+                                      .group = air::Cipher::Tkip}}; // a link to this one speaks no HT
+    for (const air::Network &network : networks) {
+        NextDoor house(network, 36,
+                       "HT_BW=1\nVHT_BW=1\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCountryRegionABand=7\n");
+        house.root.move(52, 0, false);
+        openAll(house, {"vn0", "apcli0"});
+        house.wait(3000);
+        ASSERT_EQ(0, house.set("apcli0", "ApCliAutoConnect=1"));
+        EXPECT_TRUE(house.isUp(90'000)) << network.passphrase;
+    }
 }
 
 TEST(LinkSearch, EndsWithTheCard)

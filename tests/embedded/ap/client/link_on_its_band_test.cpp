@@ -8,6 +8,7 @@
 #include "platform/chip/mac_tables.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mcu/fw_ids.h"
+#include "ql_wifi/os/linux/time.h"
 
 #include <map>
 
@@ -149,7 +150,8 @@ TEST(LinkOnItsBand, SendsNothingInCircles)
                 radio->send(ethernet(EVERYONE, neighbour, "here I am"));
             return heard_from_us();
         };
-        if (neighbour_begins) {
+        if (neighbour_begins) { // in the moment when the ticks begin anew
+            EXPECT_TRUE(house.kernel.runUntil([] { return !VSMP_GetCurrentSystemTime(nullptr); }, 4'000'000));
             EXPECT_GT(3u, neighbour_speaks());
             house.wait(1000);
         }

@@ -116,10 +116,10 @@ TEST(PassersBy, APhoneWalksOnBehindUs)
 }
 
 // So too a phone of another access point on our wire, or of another card. While it is next door the chip leaves it its
-// address; when it returns, that access point tells the bridge, and so the link.
+// address; when it returns, that access point tells the bridge, and so the link, though it may survey just now.
 TEST(PassersBy, APhoneReturnsToAnAccessPointBehindUs)
 {
-    for (const bool speaks_there : {true, false}) {
+    for (const auto &[speaks_there, surveys] : {std::pair{true, false}, {false, false}, {false, true}}) {
         RepeatingStreet house(Guard::Never, "MACRepeaterOuiMode=1\n");
         const Party &phone = house.hosts[0];
         ASSERT_GT(30u, house.secondsUntilAnswered(phone));
@@ -135,27 +135,34 @@ TEST(PassersBy, APhoneReturnsToAnAccessPointBehindUs)
         Bytes update;
         for (const Address &address : {EVERYONE, phone.address})
             add(update, address);
+        EXPECT_EQ(0, surveys ? house.set("vn0", "SiteSurvey=1") : 0);
+        house.wait(500);
         house.up.send(update + hex("0006 0001AF 810102"));
-        EXPECT_GT(30u, house.secondsUntilAnswered(phone)) << speaks_there;
+        EXPECT_GT(30u, house.secondsUntilAnswered(phone)) << speaks_there << surveys;
     }
 }
 
 // It went there without a word, and its old neighbours talk to it: over the bridge, too, as it is told.
 TEST(PassersBy, StationsFindAPhoneThatWentToAnotherCard)
 {
-    House house;
-    house.open("vn0");
-    Station &phone = house.station("phone"), &tablet = house.station("tablet");
-    ASSERT_TRUE(phone.join("ci") && tablet.join("ci"));
-    phone.vanish();
-    Bytes update;
-    for (const Address &address : {EVERYONE, phone.address()})
-        add(update, address);
-    house.stack("vn0").heard();
-    house.stack("vn0").send(update + hex("0006 0001AF 810102"));
-    tablet.say(phone.address(), "hello");
-    house.wait(5);
-    EXPECT_EQ(Texts{"hello"}, house.stack("vn0").heard());
+    for (const bool surveys : {false, true}) {
+        House house;
+        house.open("vn0");
+        Station &phone = house.station("phone"), &tablet = house.station("tablet");
+        ASSERT_TRUE(phone.join("ci") && tablet.join("ci"));
+        phone.vanish();
+        Bytes update;
+        for (const Address &address : {EVERYONE, phone.address()})
+            add(update, address);
+        EXPECT_EQ(0, surveys ? house.set("vn0", "SiteSurvey=1") : 0);
+        house.wait(500);
+        house.stack("vn0").heard();
+        house.stack("vn0").send(update + hex("0006 0001AF 810102"));
+        house.wait(surveys ? 10'000 : 0);
+        tablet.say(phone.address(), "hello");
+        house.wait(5);
+        EXPECT_EQ(Texts{"hello"}, house.stack("vn0").heard()) << surveys;
+    }
 }
 
 // One that leaves by itself takes its client along. One that was sent away left it there for good.

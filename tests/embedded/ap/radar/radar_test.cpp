@@ -279,6 +279,23 @@ TEST(Radar, ABssThatOpensEndsAnAnnouncedMove)
     EXPECT_EQ("", house.wrong);
 }
 
+// The firmware's answer to one of the commands is lost: for three seconds nobody checked the new channel.
+TEST(Radar, ABssThatOpensTakesNobodyToAChannelThatIsNotChecked)
+{
+    RadarHouse house("BssidNum=2\nSSID1=one\nSSID2=two\n" + k5G);
+    ASSERT_EQ(0, house.open("vn0"));
+    house.pass(75);
+    house.qchip.firmware->watcher = [&house, is_heard = false](const chip::Command &) mutable {
+        if (!std::exchange(is_heard, true))
+            house.radar();
+    };
+    house.qchip.firmware->muteNth(10);
+    EXPECT_EQ(0, house.open("vn1"));
+    house.pass(75);
+    EXPECT_TRUE(house.serves());
+    EXPECT_EQ("", house.wrong);
+}
+
 TEST(Radar, ABssThatOpensWaitsUntilAChannelIsFree)
 {
     RadarHouse house("BssidNum=2\nSSID1=one\nSSID2=two\n" + k5G);

@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/mcu/fw_ids.h"
+#include "tests/fixtures/bytes.h"
 #include "tests/fixtures/radar_house.h"
 
 #include "platform/air/passphrase.h"
@@ -250,4 +251,25 @@ TEST(Joining, ANewLifeIsNoRepetitionOfTheLast)
         sensor.vanish();
         house.wait(1000);
     }
+}
+
+// The same computer under its other system, which polls for each frame. It vanished without a word.
+TEST(Joining, WhoComesBackSimplerIsServedAsHeIsNow)
+{
+    constexpr u8 calls_in_periods = 0x03;
+    House house("SSID=ci\nAPSDCapable=1\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    Station &computer = house.station("computer");
+    computer.habits.uapsd = calls_in_periods;
+    ASSERT_TRUE(computer.join("ci"));
+    computer.vanish();
+    computer.habits = {.ht = {}, .vht = {}, .wmm = false};
+    ASSERT_TRUE(computer.join("ci"));
+    computer.doze();
+    house.wait(300);
+    air::Bytes call = hex("45C00040 00000000 40110000 0A000001 0A000002");
+    call.resize(64);
+    house.stack("vn0").send(air::ethernet(computer.address(), house.stack("vn0").address(), 0x0800, call));
+    house.wait(1000);
+    EXPECT_EQ(1u, computer.received().size());
 }

@@ -187,6 +187,23 @@ TEST(Widths, ANeighbourIsHeededOnce)
     EXPECT_EQ(0, announcedTo(house.station("tablet")));
 }
 
+// Many phones say so of themselves. After one had visited, 2.4 GHz had half its speed until the card was started anew.
+TEST(Widths, AGuestWhoCanNotBearItIsHeededUntilAWhileAfterHeLeft)
+{
+    House house("SSID=ci\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n");
+    ASSERT_TRUE(join(house, {"vn0"}));
+    house.pAd->CommonCfg.Dot11BssWidthChanTranDelay = 1;
+    Station &visitor = house.station("visitor"), &tablet = house.station("tablet");
+    visitor.habits.ht[1] |= 0x40;
+    for (const bool is_here : {true, false}) {
+        is_here ? void(visitor.join("ci")) : visitor.leave();
+        house.wait(20'000);
+        ASSERT_TRUE(tablet.join("ci"));
+        EXPECT_EQ(is_here ? 0 : 1, announcedTo(tablet));
+        tablet.leave();
+    }
+}
+
 // A guest hears others who suffer from 40 MHz. Meanwhile the radio was tuned for those who are narrow.
 TEST(Widths, ARadioWidensBeforeItsNetworksWhenNobodySuffersAnyMore)
 {

@@ -94,14 +94,20 @@ TEST_F(SetupExchange, AStationGetsTheKeyThoughEachMessageIsLostOnce)
 TEST_F(SetupExchange, LongMessagesTravelInPieces)
 {
     EXPECT_EQ(0, set("vn0", "WscFragment=1"));
-    pushButton();
-    auto setup = std::make_unique<air::ProtectedSetup>();
-    setup->partner.manners.fragment_above = 100;
-    air.fate = [](const air::Frame &) { return Fate::ComesTwice; };
-    const Result phone = talk("phone", std::move(setup));
-    EXPECT_TRUE(phone.finished);
-    ASSERT_TRUE(phone.learned);
-    EXPECT_EQ("open sesame", phone.learned->key);
+    for (const bool are_lost : {false, true}) { // each tenth one, or all come twice
+        pushButton();
+        auto setup = std::make_unique<air::ProtectedSetup>();
+        setup->partner.manners.fragment_above = 100;
+        air.fate = [are_lost, pieces = 0u](const air::Frame &frame) mutable {
+            const bool is_piece = contains(frame.bytes, hex("88 8E 01 00"));
+            pieces += is_piece;
+            return !are_lost ? Fate::ComesTwice : is_piece && pieces % 10 == 0 ? Fate::IsLost : Fate::Arrives;
+        };
+        const Result phone = talk("phone", std::move(setup));
+        EXPECT_TRUE(phone.finished);
+        ASSERT_TRUE(phone.learned);
+        EXPECT_EQ("open sesame", phone.learned->key);
+    }
 }
 
 // A registrar gives the network a new name and key. It is in the profile, and the others never notice.
