@@ -12,6 +12,7 @@
 #include "ql_wifi/embedded/security/pmf.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mac/ql_dmac.h"
+#include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
@@ -121,6 +122,7 @@ u32 waiting_for_strangers(const VSMP_ADAPTER *pAd)
         return pkt->len >= header_at + sizeof(FrameHeader) &&
                is_for_stranger(*reinterpret_cast<const FrameHeader *>(pkt->data + header_at), packet_marks(pkt).wcid);
     };
+    BhOff guard; // whatever has left is freed
     u32 sum = 0;
     for (NDIS_PACKET *pkt = pAd->FastPathTxMgmtQue.head; pkt; pkt = pkt->next)
         sum += is_one(pkt);
