@@ -218,7 +218,7 @@ void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
         leave_for_another(pAd);
         return;
     }
-    const CHANNEL_SWITCH_CFG &radio = pAd->LastSwitch[pAd->CommonCfg.dbdc_mode ? 1 : 0];
+    const CHANNEL_SWITCH_CFG &radio = pAd->LastSwitch[detector_of_band(pAd)]; // both count bands
     if (hears_old_channel(pAd, detector, radio)) {
         close_old_channel(pAd, radio);
         return;

@@ -22,14 +22,6 @@ static int Set_Channel_Proc(VSMP_ADAPTER *pAd, char *value)
     return FALSE;
 }
 
-static WDEV *first_on_2g(VSMP_ADAPTER *pAd)
-{
-    for (WDEV *wdev : pAd->wdev_list)
-        if (wdev && wdev->wdev_type == WDEV_TYPE_AP && HcIsRadioAcq(wdev) && !is_5g_channel(wdev->channel))
-            return wdev;
-    return nullptr;
-}
-
 // A channel in use that the new region lacks stays until the next "Channel". Beacons list the channels, and on 2.4 GHz
 // they may name another half of 40 MHz: the radio goes there first.
 static int set_region(VSMP_ADAPTER *pAd, const char *value, u8 band)
@@ -37,7 +29,8 @@ static int set_region(VSMP_ADAPTER *pAd, const char *value, u8 band)
     if (!VS_CfgSetCountryRegion(pAd, value, band))
         return FALSE;
     BuildChannelList(pAd);
-    return follow_up(pAd, band == REGION_2G ? first_on_2g(pAd) : nullptr, THEN_TUNE | THEN_ALL_BEACONS);
+    WDEV *bss = band == REGION_2G ? first_open_bss(pAd, 0) : nullptr; // the only radio may be on 5 GHz
+    return follow_up(pAd, bss && !is_5g_channel(bss->channel) ? bss : nullptr, THEN_TUNE | THEN_ALL_BEACONS);
 }
 
 static int Set_CountryRegion_Proc(VSMP_ADAPTER *pAd, char *value)

@@ -201,16 +201,27 @@ TEST(LinkOnItsBand, SharesWhatIsForAllWithoutABridge)
     }
 }
 
+// Each has a link to one of the router's radios, and repeats.
+struct TwoCards : House {
+    RootAp down{air, NextDoor::ROOT, 36, {.ssid = "down"}}, up{air, OTHER, 36, {.ssid = "up"}};
+
+    TwoCards() : House(kOneRadio + "MACRepeaterEn=1\n", {.cards = 2}) {}
+    bool join()
+    {
+        openAll(*this, {"vn0", "vni0", "apcli0", "apclii0"});
+        chip(1).listenTo(air);
+        EXPECT_EQ(0, set("apclii0", "ApCliSsid=up"));
+        return joins(*this, "apcli0", down) && joins(*this, "apclii0", up);
+    }
+};
+
 // A router with two radios knows each station at one of them: where it came in last. A host had a client of each card
 // under one address, and they sent each other away for ever.
 TEST(LinkOnItsBand, LeavesAHostToTheCardThatHasItsClient)
 {
-    House house(kOneRadio + "MACRepeaterEn=1\n", {.cards = 2});
-    RootAp down(house.air, NextDoor::ROOT, 36, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
-    openAll(house, {"vn0", "vni0", "apcli0", "apclii0"});
-    house.chip(1).listenTo(house.air);
-    EXPECT_EQ(0, house.set("apclii0", "ApCliSsid=up"));
-    ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apclii0", up));
+    TwoCards house;
+    RootAp &down = house.down, &up = house.up;
+    ASSERT_TRUE(house.join());
     const Address host{2, 0x0A, 0, 0, 0, 1}, server{2, 0x0B, 0, 0, 0, 1}, link = house.stack("apcli0").address();
     const Address client{link[0], link[1], link[2], host[3], host[4], host[5]};
     std::vector<std::pair<RootAp *, Bytes>> wire;
@@ -237,12 +248,9 @@ TEST(LinkOnItsBand, LeavesAHostToTheCardThatHasItsClient)
 // What is for all comes over one of the links that meet. A host of the other card never got an address.
 TEST(LinkOnItsBand, BringsAnAddressToAHostOfTheOtherCard)
 {
-    House house(kOneRadio + "MACRepeaterEn=1\n", {.cards = 2});
-    RootAp down(house.air, NextDoor::ROOT, 36, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
-    openAll(house, {"vn0", "vni0", "apcli0", "apclii0"});
-    house.chip(1).listenTo(house.air);
-    EXPECT_EQ(0, house.set("apclii0", "ApCliSsid=up"));
-    ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apclii0", up));
+    TwoCards house;
+    RootAp &down = house.down, &up = house.up;
+    ASSERT_TRUE(house.join());
     air::Wire wire(up);
     wire.add("server");
     down.wired = up.wired;

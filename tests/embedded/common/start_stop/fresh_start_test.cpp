@@ -43,6 +43,11 @@ struct Lives : House {
 
 } // namespace
 
+static void rewriteProfile(const House &house, const std::string &text)
+{
+    std::ofstream(std::filesystem::path(house.root) / "etc/wireless/VS5460/VS5460.dat") << text;
+}
+
 TEST(FreshStart, NothingThatACommandSetIsLeftWhenTheCardOpensAgain)
 {
     Lives card;
@@ -145,8 +150,7 @@ TEST(FreshStart, ANetworkThatChangedItsBandHasTheLinkOfTheNewOne)
     const std::string two_bands = "Default\nDBDC_MODE=1\nBssidNum=3\nChannel=6;6;36\nSSID=a;b;c\nApCliEnable=1;1\n";
     House house("");
     for (const char *modes : {"9;9;14", "9;14;14"}) {
-        std::ofstream(std::filesystem::path(house.root) / "etc/wireless/VS5460/VS5460.dat")
-            << two_bands << "WirelessMode=" << modes << '\n';
+        rewriteProfile(house, two_bands + "WirelessMode=" + modes + '\n');
         ASSERT_EQ(0, house.open("vn0"));
         house.close("vn0");
     }
@@ -161,8 +165,7 @@ TEST(FreshStart, ALinkThatTheProfileNoLongerHasDoesNotOpen)
         ASSERT_EQ(0, house.open(device));
     for (const char *device : devices)
         ASSERT_EQ(0, house.close(device));
-    std::ofstream(std::filesystem::path(house.root) / "etc/wireless/VS5460/VS5460.dat")
-        << "Default\nWirelessMode=9\nChannel=6\nSSID=a\nApCliEnable=1\n";
+    rewriteProfile(house, "Default\nWirelessMode=9\nChannel=6\nSSID=a\nApCliEnable=1\n");
     ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
     EXPECT_NE(0, house.open("apcli1"));
 }
@@ -173,8 +176,7 @@ TEST(FreshStart, ALinkGoesWithTheAddressOfItsCard)
     House house("");
     ASSERT_EQ(0, house.open("vn0"));
     house.close("vn0");
-    std::ofstream(std::filesystem::path(house.root) / "etc/wireless/VS5460/VS5460.dat")
-        << "Default\nMacAddress=00:01:22:33:44:55\n";
+    rewriteProfile(house, "Default\nMacAddress=00:01:22:33:44:55\n");
     ASSERT_EQ(0, house.open("apcli0"));
     const air::Address expected{0x06, 0x01, 0x22, 0x33, 0x44, 0x55};
     EXPECT_EQ(expected, house.stack("apcli0").address());
@@ -187,8 +189,7 @@ TEST(FreshStart, WhoAddsANetworkIsToldThatItWaits)
     House house("SSID=a\n");
     ASSERT_EQ(0, house.open("vn0"));
     house.close("vn0");
-    std::ofstream(std::filesystem::path(house.root) / "etc/wireless/VS5460/VS5460.dat")
-        << "Default\nBssidNum=2\nSSID=a;b\n";
+    rewriteProfile(house, "Default\nBssidNum=2\nSSID=a;b\n");
     ASSERT_EQ(0, house.open("vn0"));
     EXPECT_TRUE(house.kernel.logged("load the driver anew"));
 }
