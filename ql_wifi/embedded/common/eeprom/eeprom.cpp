@@ -221,6 +221,7 @@ static void read_permanent_address(VSMP_ADAPTER *pAd)
     }
     if (addr[0] == 0xFF) // never programmed
         addr[0] = e2p_draw_address_byte(pAd, addr, 0);
+    addr[0] &= 0xFE; // nobody joins a group
     os_move_mem(pAd->PermanentAddress, addr, ADDR_LEN);
     LOG(LOG_HW, LOG_TRACE, "E2PROM MAC: =%02x:%02x:%02x:%02x:%02x:%02x\n", addr[0], addr[1], addr[2], addr[3], addr[4],
         addr[5]);
@@ -246,6 +247,7 @@ static void choose_address(VSMP_ADAPTER *pAd, const char *mac)
     if (is_of_another_card(pAd, pAd->CurrentAddress)) { // of a copied profile, or the module's parameter for all
         LOG(LOG_HW, LOG_ERROR, "Another card has this MAC address already: use the one that is assigned from EEPROM\n");
         os_move_mem(pAd->CurrentAddress, pAd->PermanentAddress, ADDR_LEN);
+        keep_from_other_cards(pAd, pAd->CurrentAddress); // their images may be copies, too
     }
 }
 
