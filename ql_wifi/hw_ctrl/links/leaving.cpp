@@ -25,10 +25,10 @@ static WcidCounts receivers(VSMP_ADAPTER *pAd)
     return all;
 }
 
-// Without card or radio nothing leaves any more.
-static bool can_be_told(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+// Without card or radio nothing leaves any more. A closed network has none, but that of its channel goes on.
+static bool can_be_told(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    return !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) && !IsHcRadioCurStatOffByWdev(wdev);
+    return !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) && !IsHcRadioCurStatOffByChannel(pAd, wdev->channel);
 }
 
 // Radar has silenced the band: what is for them waits in the chip. A test in the factory ends that.
@@ -159,7 +159,11 @@ void see_off(VSMP_ADAPTER *pAd, u32 interfaces)
         pause_ms = left < before ? 0 : pause_ms + step_ms;
     }
     outlast_recovery(pAd);
-    end_leaving(pAd, [&](const LEAVING &peer) { return closes(peer.End.pWdev) && IsErrRecoveryInIdleStat(pAd); });
+    end_leaving(pAd, [&](const LEAVING &peer) {
+        constexpr u16 lately_ticks = 5;
+        const bool still_hears = peer.HasKey && peer.Frames && peer.Ticks < lately_ticks && !ate_running(pAd);
+        return closes(peer.End.pWdev) && !still_hears && IsErrRecoveryInIdleStat(pAd);
+    });
     if (left) // for a group, whose key goes next
         for (const WDEV *wdev : pAd->wdev_list)
             if (closes(wdev))
