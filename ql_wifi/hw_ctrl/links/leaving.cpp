@@ -85,6 +85,7 @@ static bool take_leaving(VSMP_ADAPTER *pAd, Is is, WIFISYS_REQ *end)
 
 static void end_record(VSMP_ADAPTER *pAd, const WIFISYS_REQ &end)
 {
+    cut_through_tx_disown(pAd->PktTokenCtrl, u8(end.StaRec.WlanIdx));
     may_fail(HW_WIFISYS_PEER_LINKDOWN(pAd, &end)); // whoever has its place next is told anew
 }
 

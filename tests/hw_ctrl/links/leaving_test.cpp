@@ -327,13 +327,18 @@ TEST(Leaving, AndComingBackWorksAsSoonAsTheLastFrameIsBack)
 // Wi-Fi off and on again, in the middle of a download over a long way.
 TEST(Leaving, HoldsNobodyUpWhoHadNoKey)
 {
-    Home house;
+    Home house(kTwo + "DBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nIEEE80211H=0\n");
     ASSERT_TRUE(house.phone.join("guests"));
-    house.qchip.data->hold_tokens = true;
+    bool &is_held = house.qchip.firmware->asked.bands[1].hushed;
+    is_held = true;
     house.stack("vn1").send(house.phone.address(), "film");
     house.phone.quit();
     EXPECT_TRUE(house.phone.join("guests"));
-    house.qchip.data->hold_tokens = false;
+    Station &tablet = house.station("tablet"); // has his place next
+    ASSERT_TRUE(house.join(tablet));
+    tablet.quit();
+    EXPECT_TRUE(tablet.join("ci", 1000));
+    is_held = false;
     house.qchip.data->wake();
 }
 
