@@ -1,6 +1,7 @@
 // A card's EEPROM image: its stores, what stands in where one fails, and the way back into them.
 #include "tests/fixtures/one_card.h"
 
+#include "board/iwpriv.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_bin.h"
 #include "ql_wifi/os/linux/module.h"
 
@@ -401,6 +402,7 @@ TEST(EepromWriteBack, ToASerialDeviceIsReadAgain)
     card.qchip.onRead(wires, [](u32 stored) { return stored | from_device; }); // nobody pulls the line down
     card.qchip.onWrite(wires, [](u32, u32 written) { return written; });
     EXPECT_NE(0, write(card.pAd, 0x60, 0x2211));
+    EXPECT_EQ(-T_EIO, iwpriv(card.kernel, "vn0", "e2p", "60=2211").result);
     EXPECT_EQ(-T_EINVAL, card.set("vn0", "bufferWriteBack=3"));
 }
 
