@@ -304,6 +304,27 @@ static void vsmp_read_txpwr_from_eeprom(VSMP_ADAPTER *pAd)
     InitSkuRateDiffTable(pAd);
 }
 
+static void take_calibration(VSMP_ADAPTER *pAd)
+{
+    restore_pre_calibration(pAd, read_calibration_flags(pAd));
+    restore_pa_trim(pAd, read_calibration_flags(pAd));
+    DfsSetCalibration(pAd, pAd->DfsParameter.DfsCalibration);
+    DFsSetFalseAlarmPrevent(pAd, pAd->DfsParameter.DfsFalseAlarmPrevent);
+}
+
+static void take_radio(VSMP_ADAPTER *pAd)
+{
+    read_antennas(pAd);
+    vsmp_read_led_setting_from_eeprom(pAd);
+    vsmp_read_txpwr_from_eeprom(pAd);
+}
+
+void take_eeprom_again(VSMP_ADAPTER *pAd)
+{
+    take_calibration(pAd);
+    take_radio(pAd);
+}
+
 int NICReadEEPROMParameters(VSMP_ADAPTER *pAd, const char *mac)
 {
     LOG(LOG_HW, LOG_TRACE, "%s()-->\n", __func__);
@@ -312,10 +333,7 @@ int NICReadEEPROMParameters(VSMP_ADAPTER *pAd, const char *mac)
         LOG(LOG_HW, LOG_OFF, "%s():Calling eeinit\n", __func__);
         pAd->chipOps.eeinit(pAd);
     }
-    restore_pre_calibration(pAd, read_calibration_flags(pAd));
-    restore_pa_trim(pAd, read_calibration_flags(pAd));
-    DfsSetCalibration(pAd, pAd->DfsParameter.DfsCalibration);
-    DFsSetFalseAlarmPrevent(pAd, pAd->DfsParameter.DfsFalseAlarmPrevent);
+    take_calibration(pAd);
 
     read_permanent_address(pAd);
     choose_address(pAd, mac);
@@ -323,9 +341,7 @@ int NICReadEEPROMParameters(VSMP_ADAPTER *pAd, const char *mac)
     pAd->EepromVersion = u16(version << 8 | version >> 8);
     LOG(LOG_HW, LOG_TRACE, "E2PROM: Version = %d, FAE release #%d\n", version >> 8, version & 0xFF);
 
-    read_antennas(pAd);
-    vsmp_read_led_setting_from_eeprom(pAd);
-    vsmp_read_txpwr_from_eeprom(pAd);
+    take_radio(pAd);
     LOG(LOG_HW, LOG_TRACE, "%s: board type = %d\n", __func__, read_word(pAd, E2P_ANTENNA) >> 12 & 3);
     LOG(LOG_HW, LOG_TRACE, "<--%s()\n", __func__);
     return pAd->e2p_is_stopgap ? STATUS_NO_RESOURCE : STATUS_OK;
