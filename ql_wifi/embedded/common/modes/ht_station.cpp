@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/common/modes/ht_station.h"
 
 #include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
@@ -50,7 +51,9 @@ static bool ht_support_bw_by_channel_boundary(const WDEV *wdev, std::span<const 
         first = supported[i];
         last = supported[i] + supported[i + 1] - 1;
     }
-    const u8 now = wlan_operate_get_ext_cha(wdev), side = now == EXT_CHA_NONE ? wlan_config_get_ext_cha(wdev) : now;
+    u8 side = wlan_operate_get_ext_cha(wdev);
+    if (side == EXT_CHA_NONE) // it will have one again
+        side = find_ext_cha(wdev->sys_handle, wdev->channel, wlan_config_get_ext_cha(wdev));
     if (side == EXT_CHA_ABOVE)
         return last >= wdev->channel + 4;
     return side != EXT_CHA_BELOW || wdev->channel - 4 >= first;
