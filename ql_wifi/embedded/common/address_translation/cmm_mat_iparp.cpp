@@ -171,7 +171,7 @@ REPT_CLI_ENTRY *client_of_host(VSMP_ADAPTER *pAd, const u8 *host)
 }
 
 // --- both ways -----------------------------------------------------------------------------------------------------
-NDIS_PACKET *MATProto_IP_Tx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 ip_at, const u8 *)
+NDIS_PACKET *MATProto_IP_Tx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 ip_at, const u8 *own)
 {
     const u32 source = address_at(view_of(pkt).from(ip_at), IP_SOURCE_AT);
     if (source && is_host(source_of(pkt)))
@@ -186,7 +186,8 @@ NDIS_PACKET *MATProto_IP_Tx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 ip_at, const
     const std::span<u8> udp = dhcp_of(work, ip_at, CLIENT_PORT, SERVER_PORT);
     LOG(LOG_CLIENT, LOG_TRACE, "is bootp packet! bootpFlag=0x%x\n", FrameView{udp}.get_be16(FLAGS_AT));
     REPT_CLI_ENTRY *proxy = client_of_host(pMatCfg->pPriv, &udp[CLIENT_ADDR_AT]);
-    const bool answer_finds_it = proxy && pMatCfg->pPriv->CommonCfg.DhcpUcEnable == 1;
+    const bool answer_finds_it =
+        proxy && same_address(own, proxy->FakeMac) && pMatCfg->pPriv->CommonCfg.DhcpUcEnable == 1;
     const bool changed = !answer_finds_it && ask_for_broadcast(udp);
     if (proxy) {
         os_move_mem(&udp[CLIENT_ADDR_AT], proxy->FakeMac, ADDR_LEN);

@@ -176,10 +176,10 @@ TEST_F(Translation, DhcpOfAProxyClient)
 
     const Bytes request = ipv4(all, host, Bytes(4), {255, 255, 255, 255}, dhcp("0044 0043", "0000", host, options)),
                 answer = ipv4(fake, peer, peer_ip, host_ip, dhcp("0043 0044", "0000", fake, options));
-    for (const auto &[unicast, over] : {std::pair{0, MAT_REPEATER_CLIENT}, {1, MAT_REPEATER_CLIENT}, {0, 0u}}) {
+    for (const auto &[unicast, over] : {std::pair{0, MAT_REPEATER_CLIENT}, {1, MAT_REPEATER_CLIENT}, {1, 0u}}) {
         pAd->CommonCfg.DhcpUcEnable = u8(unicast);
         const Bytes sent = up(request, over);
-        EXPECT_EQ(unicast ? 0x00 : 0x80, sent[flags_at]);
+        EXPECT_EQ(unicast && over ? 0x00 : 0x80, sent[flags_at]);
         EXPECT_EQ(fake, Bytes(&sent[client_at], &sent[client_at + 6]));
         EXPECT_EQ(fake, Bytes(&sent[id_at + 3], &sent[id_at + 9]));
     }
