@@ -68,8 +68,10 @@ void ht_mode_adjust(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, std::span<const u
         note_no_greenfield(pAd, wdev);
     }
 
+    // On 2.4 GHz a BSS is narrow for others' sake, and wide again while the station is still here.
+    const bool widens = wdev->wdev_type == WDEV_TYPE_AP && !is_5g_channel(wdev->channel);
     const bool wide = info & HT_CAP_WIDTH_40 && wlan_config_get_ht_bw(wdev) == HT_BW_40M &&
-                      wlan_operate_get_ht_bw(wdev) == HT_BW_40M &&
+                      (widens || wlan_operate_get_ht_bw(wdev) == HT_BW_40M) &&
                       ht_support_bw_by_channel_boundary(wdev, supported_channels);
     most.BW = wide ? BW_40 : BW_20;
     most.ShortGI = wide ? own->ShortGI40 && info & HT_CAP_SGI40 : own->ShortGI20 && info & HT_CAP_SGI20;
