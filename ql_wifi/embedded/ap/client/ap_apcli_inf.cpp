@@ -81,6 +81,7 @@ static void take_address(const VSMP_ADAPTER *pAd, WDEV *wdev)
     os_move_mem(addr, pAd->CurrentAddress, ADDR_LEN);
     addr[0] = u8((addr[0] | locally_administered) ^ not_of_a_bss);
     addr[1] = u8((addr[1] & ~by_link) | (wdev->func_idx ? by_link : 0));
+    keep_from_other_cards(pAd, addr);
 }
 
 static bool attach_device(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, NetDevice *net_dev, NET_DEV_HOOK hook)
@@ -233,8 +234,12 @@ static void start_its_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
 
 static void take_modes(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
+    const auto take_rates = [wdev] {
+        VSMPUpdateRateInfo(wdev->PhyMode & (is_5g_channel(wdev->channel) ? WMODE_5G : WMODE_2G), wdev);
+    };
+    take_rates(); // the highest one counts below; a link that opens for the first time has none yet
     VSMPSetPhyMode(pAd, wdev, wdev->PhyMode);
-    VSMPUpdateRateInfo(wdev->PhyMode & (is_5g_channel(wdev->channel) ? WMODE_5G : WMODE_2G), wdev);
+    take_rates(); // its channel may be another one
     N_ChannelCheck(pAd, wdev->PhyMode, wdev->channel);
 }
 

@@ -193,19 +193,21 @@ TEST(Widths, AGuestWhoCanNotBearItIsHeededUntilAWhileAfterHeLeft)
     House house("SSID=ci\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n");
     ASSERT_TRUE(join(house, {"vn0"}));
     house.pAd->CommonCfg.Dot11BssWidthChanTranDelay = 1;
-    Station &visitor = house.station("visitor"), &tablet = house.station("tablet"), &tv = house.station("television");
+    Station &visitor = house.station("visitor"), &tablet = house.station("tablet");
     visitor.habits.ht[1] |= 0x40;
+    Station &television = house.station("television"); // came with him, and stays
     for (const bool is_here : {true, false}) {
-        is_here ? void(visitor.join("ci")) : visitor.leave();
+        is_here ? void(visitor.join("ci") && television.join("ci")) : visitor.leave();
         house.wait(20'000);
-        ASSERT_TRUE(tablet.join("ci") && (tv.joined() || tv.join("ci")));
+        ASSERT_TRUE(tablet.join("ci"));
         EXPECT_EQ(is_here ? 0 : 1, announcedTo(tablet));
-        EXPECT_EQ(Widths{!is_here}, widths(house, house.stack("vn0"), tv.address())) << "it stays";
+        EXPECT_EQ(Widths{is_here ? 0u : 1u}, widths(house, house.stack("vn0"), television.address()));
         tablet.leave();
     }
 }
 
-// For his sake an owner gives up coexistence. Half an hour later the network was narrow again, and remained so.
+// An owner gives up coexistence while such a guest is there. Half an hour later the network was narrow again, and
+// remained so.
 TEST(Widths, AGuestWhoCanNotBearItIsNotHeededWithoutCoexistence)
 {
     House house("SSID=ci\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n");
