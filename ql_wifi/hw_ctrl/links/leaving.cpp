@@ -25,10 +25,10 @@ static WcidCounts receivers(VSMP_ADAPTER *pAd)
     return all;
 }
 
-// Without card or radio nothing leaves any more.
-static bool can_be_told(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+// Without card or radio nothing leaves any more. A closed network has none, but that of its channel goes on.
+static bool can_be_told(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    return !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) && !IsHcRadioCurStatOffByWdev(wdev);
+    return !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) && !IsHcRadioCurStatOffByChannel(pAd, wdev->channel);
 }
 
 // Radar has silenced the band: what is for them waits in the chip. A test in the factory ends that.
@@ -85,6 +85,7 @@ static bool take_leaving(VSMP_ADAPTER *pAd, Is is, WIFISYS_REQ *end)
 
 static void end_record(VSMP_ADAPTER *pAd, const WIFISYS_REQ &end)
 {
+    cut_through_tx_disown(pAd->PktTokenCtrl, u8(end.StaRec.WlanIdx));
     may_fail(HW_WIFISYS_PEER_LINKDOWN(pAd, &end)); // whoever has its place next is told anew
 }
 
@@ -158,7 +159,11 @@ void see_off(VSMP_ADAPTER *pAd, u32 interfaces)
         pause_ms = left < before ? 0 : pause_ms + step_ms;
     }
     outlast_recovery(pAd);
-    end_leaving(pAd, [&](const LEAVING &peer) { return closes(peer.End.pWdev) && IsErrRecoveryInIdleStat(pAd); });
+    end_leaving(pAd, [&](const LEAVING &peer) {
+        constexpr u16 lately_ticks = 5;
+        const bool still_hears = peer.HasKey && peer.Frames && peer.Ticks < lately_ticks && !ate_running(pAd);
+        return closes(peer.End.pWdev) && !still_hears && IsErrRecoveryInIdleStat(pAd);
+    });
     if (left) // for a group, whose key goes next
         for (const WDEV *wdev : pAd->wdev_list)
             if (closes(wdev))

@@ -15,8 +15,8 @@ inline u32 interface_bit(const WDEV *wdev) { return u32(wdev->wdev_idx) < WDEV_N
 
 // For threads: networks close, or restart. Waits until their stations have heard the farewell, and groups all that was
 // for them: three seconds at most for all together, and one in which nothing leaves, since some sleep for long. Who is
-// left then ends. After radar nobody waits: those records outlive the restart, and their frames leave on the new
-// channel.
+// left then ends, but for those with a key who hear slowly: their records outlive the network. So they do after radar,
+// when nobody waits and their frames leave on the new channel.
 void see_off(VSMP_ADAPTER *, u32 interfaces);
 
 // For threads: somebody comes back. The chip finds a record by its address, so the old one ends first. False: it still

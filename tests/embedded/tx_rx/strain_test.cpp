@@ -49,6 +49,16 @@ std::size_t missing(const Frames &given, Frames came, const std::string &way)
     return given.size() - next;
 }
 
+// What an access point answers to anybody: a search, or data of somebody whom it doesn't know.
+Bytes asking(u8 kind, const Address &to, const Address &from)
+{
+    Bytes frame{kind, u8(kind == air::QOS_DATA ? air::TO_DS : 0), 0, 0};
+    for (const Address &address : {to, from, to})
+        air::add(frame, address);
+    air::add(frame, Bytes{0, 0, 0, 0, 1, 4, 0x82, 0x84, 0x8B, 0x96});
+    return frame;
+}
+
 } // namespace
 
 TEST(Strain, LongAndShortFramesKeepTheirOrderWhileTheCardIsFull)
@@ -266,18 +276,35 @@ TEST(Strain, NobodyWaitsLongBehindTheAnswersToAStranger)
         stranger.follow(phone.channel());
         house.qchip.data->air_us = 1000, house.qchip.data->at_once = 1;
         for (u32 i = 0; i < 500; i++) {
-            const Address to = kind == air::QOS_DATA ? phone.accessPoint() : air::EVERYONE;
-            Bytes frame{kind, u8(kind == air::QOS_DATA ? air::TO_DS : 0), 0, 0};
-            for (const Address &address : {to, stranger.address(), to})
-                air::add(frame, address);
-            air::add(frame, Bytes{0, 0, 0, 0, 1, 4, 0x82, 0x84, 0x8B, 0x96});
-            stranger.raw(frame);
+            stranger.raw(asking(kind, kind == air::QOS_DATA ? phone.accessPoint() : air::EVERYONE, stranger.address()));
             house.kernel.run(200);
         }
         house.kernel.send("vn0", air::ethernet(phone.address(), house.stack("vn0").address(), "still there?"));
         house.wait(100);
         EXPECT_EQ(Texts{"still there?"}, phone.heard()) << int(kind);
     }
+}
+
+// Others fill the air of 2.4 GHz, where all who pass by look around.
+TEST(Strain, WhoeverSearchesAFreeBandIsAnsweredAlsoWhileTheOtherOneIsFull)
+{
+    House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nIEEE80211H=0\n");
+    ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
+    house.wait(500);
+    Station &passer_by = house.station("passer-by"), &guest = house.station("guest");
+    u32 answers = 0;
+    guest.onFrame = [&answers](const air::Frame &frame) { answers += frame.kind() == air::PROBE_RESPONSE; };
+    passer_by.follow(6), guest.follow(36);
+    bool &is_free = house.qchip.firmware->asked.bands[0].test.sends;
+    is_free = false;
+    for (u32 i = 0; i < 100; i++) {
+        passer_by.raw(asking(air::PROBE_REQUEST, air::EVERYONE, passer_by.address()));
+        house.wait(1);
+    }
+    guest.raw(asking(air::PROBE_REQUEST, air::EVERYONE, guest.address()));
+    house.wait(10);
+    EXPECT_LT(0u, answers);
+    is_free = true;
 }
 
 TEST(Strain, EachFrameCountsAsSentOrAsDropped)

@@ -124,18 +124,26 @@ TEST(Leaving, TakesTheKeyOnlyWhenNothingIsLeftToSend)
 // Far away, where each frame takes long.
 TEST(Leaving, OfWhoHearsSlowlyTakesAsLongAsHisFrames)
 {
-    for (const bool restarts : {false, true}) {
-        Home house;
-        ASSERT_TRUE(house.join(house.phone));
+    const std::function<void(Home &)> cases[] = {
+        [](Home &house) { house.phone.quit(); },
+        [](Home &house) { house.set("vn0", "SSID=visitors"); },
+        [](Home &house) { house.close("vn1"); },
+    };
+    for (const auto &ends : cases) {
+        Home house("BssidNum=2\nSSID1=ci\nSSID2=guests\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK1=open sesame\n"
+                   "WPAPSK2=open sesame\n");
+        house.phone.supplicant = std::make_unique<Passphrase>(kSecret);
+        ASSERT_TRUE(house.phone.join("guests"));
         house.wait(500);
         const Eavesdropper stranger(house);
         house.qchip.data->air_us = 12'000;
         house.qchip.data->at_once = 1;
-        for (u32 i = 0; i < (restarts ? 200 : 700); i++)
-            house.kernel.send("vn0", ethernet(house.phone.address(), house.stack("vn0").address(), "secret"));
-        restarts ? void(house.set("vn1", "SSID=visitors")) : house.phone.quit();
+        for (u32 i = 0; i < 700; i++)
+            house.kernel.send("vn1", ethernet(house.phone.address(), house.stack("vn1").address(), "secret"));
+        ends(house);
         house.wait(12'000);
-        EXPECT_EQ(0u, stranger.in_clear) << restarts;
+        SCOPED_TRACE(&ends - cases);
+        EXPECT_EQ(0u, stranger.in_clear);
         EXPECT_EQ(0u, house.pAd->WifiSysInfo.LeavingNum);
     }
 }
@@ -182,14 +190,15 @@ TEST(Leaving, ARootAccessPointsRecordStaysAsLong)
         const Eavesdropper stranger(house);
         house.qchip.data->air_us = link_closes ? 10'000 : 60'000;
         house.qchip.data->at_once = link_closes ? 1 : ~0u;
-        for (u32 i = 0; i < 20; i++)
+        for (u32 i = 0; i < (link_closes ? 500 : 20); i++)
             house.kernel.send("apcli0", ethernet(NextDoor::ROOT, house.up.address(), "secret"));
         if (link_closes)
             house.close("apcli0");
         else
             sayFarewell(house, house.up.address(), NextDoor::ROOT, NextDoor::ROOT, 36);
-        house.wait(300);
+        house.wait(link_closes ? 7000 : 300);
         EXPECT_EQ(0u, stranger.in_clear) << link_closes;
+        EXPECT_EQ(0u, house.pAd->WifiSysInfo.LeavingNum) << link_closes;
         EXPECT_TRUE(link_closes || house.isUp()) << "and it joins again";
     }
 }
@@ -318,13 +327,18 @@ TEST(Leaving, AndComingBackWorksAsSoonAsTheLastFrameIsBack)
 // Wi-Fi off and on again, in the middle of a download over a long way.
 TEST(Leaving, HoldsNobodyUpWhoHadNoKey)
 {
-    Home house;
+    Home house(kTwo + "DBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nIEEE80211H=0\n");
     ASSERT_TRUE(house.phone.join("guests"));
-    house.qchip.data->hold_tokens = true;
+    bool &is_held = house.qchip.firmware->asked.bands[1].hushed;
+    is_held = true;
     house.stack("vn1").send(house.phone.address(), "film");
     house.phone.quit();
     EXPECT_TRUE(house.phone.join("guests"));
-    house.qchip.data->hold_tokens = false;
+    Station &tablet = house.station("tablet"); // has his place next
+    ASSERT_TRUE(house.join(tablet));
+    tablet.quit();
+    EXPECT_TRUE(tablet.join("ci", 1000));
+    is_held = false;
     house.qchip.data->wake();
 }
 

@@ -48,6 +48,8 @@ TEST_F(IoctlTest, EachNumberAnswersOrSaysWhyNot)
         {SET, "Passphras=very secret", 21, true, -T_EINVAL},
         {SHOW, "timer_list", 10, false, 0},
         {SHOW, "timer_list", 5000, false, -T_EFAULT},
+        {SHOW, "WscPin", 6, false, -T_EINVAL},
+        {SHOW, "WscPin", 6, true, 0},
         {BBP, "", 0, true, 0},
         {MAC, "1000=1", 6, false, -T_EPERM},
         {MAC, "1000", 4, false, 0},

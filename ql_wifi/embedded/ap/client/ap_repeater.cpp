@@ -161,16 +161,18 @@ static bool VSMPRepeaterVaildMacEntry(VSMP_ADAPTER *pAd, const u8 *addr)
 }
 
 // --- addresses -----------------------------------------------------------------------------------------------------
+// The links of two cards often lead to one router: it would send a link away for the other card's client in its name.
 static bool is_taken(VSMP_ADAPTER *pAd, const u8 *addr)
 {
-    const AP_CFG &ap = pAd->ApCfg;
-    for (u32 i = 0; i < ap.BssidNum && i < MAX_MBSSID_NUM; i++)
-        if (same_address(ap.MBSSID[i].wdev.bssid, addr))
-            return true;
-    for (const APCLI_ENTRY &link : ap.ApCliTab)
-        if (link.DevCreated && same_address(link.wdev.if_addr, addr))
-            return true;
-    return find(pAd, false, addr) != nullptr;
+    bool taken = find(pAd, false, addr);
+    each_card([&](const VSMP_ADAPTER *card) {
+        const AP_CFG &ap = card->ApCfg;
+        for (u32 i = 0; i < ap.BssidNum && i < MAX_MBSSID_NUM; i++)
+            taken |= same_address(ap.MBSSID[i].wdev.bssid, addr);
+        for (const APCLI_ENTRY &link : ap.ApCliTab)
+            taken |= link.DevCreated && same_address(link.wdev.if_addr, addr);
+    });
+    return taken;
 }
 
 // What the client calls itself toward the root access point. False: each such address is somebody's already.

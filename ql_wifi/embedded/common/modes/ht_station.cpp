@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/common/modes/ht_station.h"
 
 #include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
@@ -41,7 +42,7 @@ static void set_cap_flags(MAC_TABLE_ENTRY *entry, std::span<const CAP_ROW> rows)
 // On 2.4 GHz a station may not be able to use the other half of the BSS's 40 MHz.
 static bool ht_support_bw_by_channel_boundary(const WDEV *wdev, std::span<const u8> supported)
 {
-    if (is_5g_channel(wdev->channel) || supported.size() < 2 || wlan_operate_get_ht_bw(wdev) != HT_BW_40M)
+    if (is_5g_channel(wdev->channel) || supported.size() < 2)
         return true;
     s32 first = 1, last = LAST_2G_CHANNEL;
     for (u32 i = 0; i + 1 < supported.size(); i += 2) {
@@ -50,7 +51,9 @@ static bool ht_support_bw_by_channel_boundary(const WDEV *wdev, std::span<const 
         first = supported[i];
         last = supported[i] + supported[i + 1] - 1;
     }
-    const u8 side = wlan_operate_get_ext_cha(wdev);
+    u8 side = wlan_operate_get_ext_cha(wdev);
+    if (side == EXT_CHA_NONE) // it will have one again
+        side = find_ext_cha(wdev->sys_handle, wdev->channel, wlan_config_get_ext_cha(wdev));
     if (side == EXT_CHA_ABOVE)
         return last >= wdev->channel + 4;
     return side != EXT_CHA_BELOW || wdev->channel - 4 >= first;
@@ -68,8 +71,10 @@ void ht_mode_adjust(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, std::span<const u
         note_no_greenfield(pAd, wdev);
     }
 
+    // A network on 2.4 GHz is narrow for others' sake, and widens with whoever has joined meanwhile.
+    const bool will_widen = wdev->wdev_type == WDEV_TYPE_AP && !is_5g_channel(wdev->channel);
     const bool wide = info & HT_CAP_WIDTH_40 && wlan_config_get_ht_bw(wdev) == HT_BW_40M &&
-                      wlan_operate_get_ht_bw(wdev) == HT_BW_40M &&
+                      (will_widen || wlan_operate_get_ht_bw(wdev) == HT_BW_40M) &&
                       ht_support_bw_by_channel_boundary(wdev, supported_channels);
     most.BW = wide ? BW_40 : BW_20;
     most.ShortGI = wide ? own->ShortGI40 && info & HT_CAP_SGI40 : own->ShortGI20 && info & HT_CAP_SGI20;

@@ -96,6 +96,16 @@ WcidCounts cut_through_tx_receivers(const CT_CTRL_BLOCK *pCtCtrl)
     return receivers;
 }
 
+void cut_through_tx_disown(const CT_CTRL_BLOCK *pCtCtrl, u8 wcid)
+{
+    if (!tx_tokens_ready(pCtCtrl))
+        return;
+    BhOff guard;
+    for (const CT_TOKEN &token : pCtCtrl->TxTokenQue.list->PktToken)
+        if (token.pkt && packet_marks(token.pkt).wcid == wcid)
+            packet_marks(token.pkt).wcid = 0;
+}
+
 u16 cut_through_rx_enq(CT_CTRL_BLOCK *pCtCtrl, void *buffer, u8 type)
 {
     CT_TOKEN_LIST *list = list_of(pCtCtrl->RxTokenQue);

@@ -23,6 +23,7 @@ NDIS_PACKET *cut_through_tx_deq(CT_CTRL_BLOCK *, u32 token, u8 *type);
 
 using WcidCounts = std::array<u16, 256>;
 WcidCounts cut_through_tx_receivers(const CT_CTRL_BLOCK *); // frames that the chip has for each
+void cut_through_tx_disown(const CT_CTRL_BLOCK *, u8 wcid); // what it still has is not for whoever gets the WCID next
 
 // Received frames: a token is taken for a ring buffer, which stays the ring's, and owns the packet assigned later.
 u16 cut_through_rx_enq(CT_CTRL_BLOCK *, void *buffer, u8 type);

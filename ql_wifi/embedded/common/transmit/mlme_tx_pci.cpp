@@ -115,11 +115,13 @@ bool is_for_stranger(const FrameHeader &header, bool is_known)
     return header.fc0 == FC_PROBE_RSP || (header.fc0 == FC_DEAUTH && !is_known && !header.to_group());
 }
 
-u32 waiting_for_strangers(const VSMP_ADAPTER *pAd)
+u32 waiting_for_strangers(VSMP_ADAPTER *pAd, u8 ring)
 {
     const u32 header_at = pAd->chipCap.tx_hw_hdr_len;
-    const auto is_one = [header_at](NDIS_PACKET *pkt) {
-        return pkt->len >= header_at + sizeof(FrameHeader) &&
+    const auto is_one = [=](NDIS_PACKET *pkt) {
+        const u8 idx = packet_marks(pkt).wdev_idx;
+        const WDEV *sender = idx < WDEV_NUM_MAX ? pAd->wdev_list[idx] : nullptr;
+        return sender && HcGetTxRingIdx(pAd, sender) == ring && pkt->len >= header_at + sizeof(FrameHeader) &&
                is_for_stranger(*reinterpret_cast<const FrameHeader *>(pkt->data + header_at), packet_marks(pkt).wcid);
     };
     BhOff guard; // whatever has left is freed
@@ -132,11 +134,11 @@ u32 waiting_for_strangers(const VSMP_ADAPTER *pAd)
     return sum;
 }
 
-// Behind so many answers the next one comes too late for whoever asked, and everybody else's frames, too.
-bool comes_too_late(const VSMP_ADAPTER *pAd, const FrameHeader &header, const MAC_TABLE_ENTRY *entry)
+// Behind so many answers of its band the next one comes too late for whoever asked, and everybody else's frames, too.
+bool comes_too_late(VSMP_ADAPTER *pAd, const WDEV *wdev, const FrameHeader &header, const MAC_TABLE_ENTRY *entry)
 {
     constexpr u32 most = 64;
-    return is_for_stranger(header, entry) && waiting_for_strangers(pAd) > most;
+    return is_for_stranger(header, entry) && waiting_for_strangers(pAd, HcGetTxRingIdx(pAd, wdev)) > most;
 }
 
 // The receiver's entry in the chip's table. False: there is none to send with.
@@ -229,7 +231,7 @@ int hard_transmit(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, const TxR
     WDEV *wdev = interface_of(pAd, entry, *header);
     u8 wcid;
     if (!wdev || (road.among_data && !slot_free(pAd, wdev)) || radar_forbids(pAd, wdev, *header, entry, road) ||
-        comes_too_late(pAd, *header, entry) || !find_wcid(wdev, entry, *header, road, &wcid))
+        comes_too_late(pAd, wdev, *header, entry) || !find_wcid(wdev, entry, *header, road, &wcid))
         return 1;
 
     if (entry && (header->fc0 == FC_DEAUTH || header->fc0 == FC_DISASSOC))

@@ -16,6 +16,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/os/linux/user.h"
 #include "ql_wifi/records/adapter.h"
 
 // --- on and off ------------------------------------------------------------------------------------------------------
@@ -224,7 +225,7 @@ static int WscApShowPin(VSMP_ADAPTER *pAd, char *)
 {
     const WSC_CTRL *wsc = wsc_of_request(pAd);
     const u32 idx = pAd->OS_Handle->ioctl_if;
-    if (!wsc)
+    if (!wsc || !capable_net_admin()) // whoever knows it gets the passphrase as well
         return FALSE;
     const bool is_short = wsc->WscEnrolleePinCodeLen == 4, of_link = link_of_request(pAd);
     show(of_link ? "IF(apcli%d) WPS Information:\n" : "IF(vn%d) WPS Information:\n", idx);

@@ -7,6 +7,7 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/os/linux/pci.h"
 #include "ql_wifi/records/rxd.h"
 #include "tests/fixtures/radio.h"
 
@@ -33,6 +34,7 @@ struct Repeaters : testing::Test {
         pAd->MacTab.tr_entry[ROOT].PortSecured = PORT_SECURED;
         pAd->archOps.archInsertRepeaterEntry = [](VSMP_ADAPTER *, u8, const u8 *) { return 0; };
         pAd->archOps.archRemoveRepeaterEntry = [](VSMP_ADAPTER *, u8) { return 0; };
+        multi_inf_adapt_reg(pAd);
         CliLinkMapInit(pAd);
         RepeaterCtrlInit(pAd);
     }

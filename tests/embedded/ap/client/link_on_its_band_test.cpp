@@ -216,33 +216,37 @@ struct TwoCards : House {
 };
 
 // A router with two radios knows each station at one of them: where it came in last. A host had a client of each card
-// under one address, and they sent each other away for ever.
+// under one address, and they sent each other away for ever. So did a link and the other card's client for the bridge,
+// which has the first card's address.
 TEST(LinkOnItsBand, LeavesAHostToTheCardThatHasItsClient)
 {
-    TwoCards house;
-    RootAp &down = house.down, &up = house.up;
-    ASSERT_TRUE(house.join());
-    const Address host{2, 0x0A, 0, 0, 0, 1}, server{2, 0x0B, 0, 0, 0, 1}, link = house.stack("apcli0").address();
-    const Address client{link[0], link[1], link[2], host[3], host[4], host[5]};
-    std::vector<std::pair<RootAp *, Bytes>> wire;
-    down.wired = [&](std::span<const u8> frame) { wire.push_back({&up, {frame.begin(), frame.end()}}); };
-    up.wired = [&](std::span<const u8> frame) { wire.push_back({&down, {frame.begin(), frame.end()}}); };
-    RootAp *knows = nullptr;
-    u32 sent_away = 0;
-    for (u32 i = 0; i < 400; i++, house.wait(50)) {
-        for (const char *device : {"apcli0", "apclii0"})
-            house.kernel.send(device, ethernet(i % 10 ? server : EVERYONE, host, "hello"));
-        house.wait(5);
-        for (const auto &[other, frame] : std::exchange(wire, {}))
-            other->send(frame);
-        for (RootAp *radio : {&down, &up})
-            if (radio != knows && radio->client(client) && radio->client(client)->talks) {
-                sent_away += knows && knows->clients.erase(client);
-                knows = radio;
-            }
+    for (const bool is_bridge : {false, true}) {
+        TwoCards house;
+        RootAp &down = house.down, &up = house.up;
+        ASSERT_TRUE(house.join());
+        const Address server{2, 0x0B, 0, 0, 0, 1}, link = house.stack("apcli0").address();
+        const Address host = is_bridge ? Address{2, 0x0A, 0, link[3], link[4], link[5]} : Address{2, 0x0A, 0, 0, 0, 1};
+        const Address client{link[0], link[1], link[2], host[3], host[4], host[5]};
+        std::vector<std::pair<RootAp *, Bytes>> wire;
+        down.wired = [&](std::span<const u8> frame) { wire.push_back({&up, {frame.begin(), frame.end()}}); };
+        up.wired = [&](std::span<const u8> frame) { wire.push_back({&down, {frame.begin(), frame.end()}}); };
+        RootAp *knows = nullptr;
+        u32 sent_away = 0;
+        for (u32 i = 0; i < 400; i++, house.wait(50)) {
+            for (const char *device : {"apcli0", "apclii0"})
+                house.kernel.send(device, ethernet(i % 10 ? server : EVERYONE, host, "hello"));
+            house.wait(5);
+            for (const auto &[other, frame] : std::exchange(wire, {}))
+                other->send(frame);
+            for (RootAp *radio : {&down, &up})
+                if (radio != knows && radio->client(client) && radio->client(client)->talks) {
+                    sent_away += knows && knows->clients.erase(client);
+                    knows = radio;
+                }
+        }
+        EXPECT_TRUE(knows);
+        EXPECT_GE(2u, sent_away) << is_bridge;
     }
-    EXPECT_TRUE(knows);
-    EXPECT_GE(2u, sent_away);
 }
 
 // What is for all comes over one of the links that meet. A host of the other card never got an address.

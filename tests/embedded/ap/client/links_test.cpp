@@ -95,7 +95,7 @@ TEST(Links, AreAsWideAsBothSides)
     }
 }
 
-// The link speaks both ciphers, or is set to the old one: there is no HT under it.
+// The link speaks both ciphers, or is set to the old one: there is no HT under it, but 54 Mbit/s.
 TEST(Links, AreNoHtStationsUnderTkip)
 {
     for (const char *ciphers : {"ApCliEncrypType=TKIPAES", "ApCliEncrypType=TKIP"}) {
@@ -112,7 +112,9 @@ TEST(Links, AreNoHtStationsUnderTkip)
             EXPECT_EQ(0, house.set("apcli0", command)) << command;
         ASSERT_TRUE(house.isUp()) << house.link.CtrlState;
         house.talk();
-        EXPECT_LT(house.pAd->MacTab.Content[house.link.RootWcid].HTPhyMode.MODE, MODE_HTMIX);
+        const chip::Block &told = house.qchip.firmware->asked.stations[house.link.RootWcid].rates;
+        ASSERT_EQ(52u, told.size());
+        EXPECT_EQ((std::array{int(MODE_OFDM), 7}), (std::array{int(told[44]), int(told[50])})) << "its highest rate";
     }
 }
 

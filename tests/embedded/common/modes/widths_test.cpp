@@ -195,11 +195,13 @@ TEST(Widths, AGuestWhoCanNotBearItIsHeededUntilAWhileAfterHeLeft)
     house.pAd->CommonCfg.Dot11BssWidthChanTranDelay = 1;
     Station &visitor = house.station("visitor"), &tablet = house.station("tablet");
     visitor.habits.ht[1] |= 0x40;
+    Station &television = house.station("television"); // came with him, and stays
     for (const bool is_here : {true, false}) {
-        is_here ? void(visitor.join("ci")) : visitor.leave();
+        is_here ? void(visitor.join("ci") && television.join("ci")) : visitor.leave();
         house.wait(20'000);
         ASSERT_TRUE(tablet.join("ci"));
         EXPECT_EQ(is_here ? 0 : 1, announcedTo(tablet));
+        EXPECT_EQ(Widths{is_here ? 0u : 1u}, widths(house, house.stack("vn0"), television.address()));
         tablet.leave();
     }
 }
