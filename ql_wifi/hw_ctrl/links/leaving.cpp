@@ -147,7 +147,8 @@ void see_off(VSMP_ADAPTER *pAd, u32 interfaces)
             return closes(wdev) && can_be_told(pAd, wdev) ? u32(waited_for[wcid]) : 0;
         };
         u32 sum = 0;
-        each_leaving(pAd, [&](const LEAVING &peer) { sum += of(peer.End.pWdev, peer.End.StaRec.WlanIdx); });
+        each_leaving(
+            pAd, [&](const LEAVING &peer) { sum += peer.Outlives ? 0 : of(peer.End.pWdev, peer.End.StaRec.WlanIdx); });
         for (const WDEV *wdev : pAd->wdev_list)
             sum += wdev ? of(wdev, wdev->tr_tb_idx) : 0;
         return sum;
@@ -159,10 +160,14 @@ void see_off(VSMP_ADAPTER *pAd, u32 interfaces)
         pause_ms = left < before ? 0 : pause_ms + step_ms;
     }
     outlast_recovery(pAd);
-    end_leaving(pAd, [&](const LEAVING &peer) {
+    each_leaving(pAd, [&](LEAVING &peer) {
         constexpr u16 lately_ticks = 5;
         const bool still_hears = peer.HasKey && peer.Frames && peer.Ticks < lately_ticks && !ate_running(pAd);
-        return closes(peer.End.pWdev) && !still_hears && IsErrRecoveryInIdleStat(pAd);
+        if (closes(peer.End.pWdev))
+            peer.Outlives = still_hears;
+    });
+    end_leaving(pAd, [&](const LEAVING &peer) {
+        return closes(peer.End.pWdev) && !peer.Outlives && IsErrRecoveryInIdleStat(pAd);
     });
     if (left) // for a group, whose key goes next
         for (const WDEV *wdev : pAd->wdev_list)
