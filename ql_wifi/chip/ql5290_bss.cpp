@@ -29,6 +29,7 @@ static void derive_address(VSMP_ADAPTER *pAd, u8 idx, u8 *addr)
     addr[3] = u8((own[3] & kept) | idx << 4);
     if (os_equal_mem(addr, own, ADDR_LEN)) // a local address that has the number already
         addr[3] = own[3] & kept;
+    keep_from_other_cards(pAd, addr); // whose own one may differ in the local bit alone
 }
 
 // The profile may give one address to two networks, say to one on each band, or be a copy of another card's: nobody

@@ -55,7 +55,8 @@ struct EepromState {
     u8 e2p_addr_width;     // bits of a word's address in the serial device: 6 or 8
     u32 flash_offset;      // of the card's part of the flash
     u8 e2p_buffer[EEPROM_SIZE];
-    u16 EepromVersion; // release, then version
+    u16 e2p_before[EEPROM_SIZE]; // a test's trials there, and 0x100 | what they replaced; 0: none
+    u16 EepromVersion;           // release, then version
     u16 EepromCountryRegion;
 
     // Stored calibration, in flash and bin mode; a flag is set once its buffers hold what the store had.

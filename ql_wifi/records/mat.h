@@ -57,7 +57,6 @@ struct MAT_CFG {
     MAT_TABLE<IPV6MAC_ENTRY> *IPv6MacTable;
     MAT_TABLE<SESMAC_ENTRY> *SesMacTable;
     MAT_TABLE<UIDMAC_ENTRY> *UidMacTable;
-    u8 bMACRepeaterEn; // as it was for the last frame of a proxy client
     VSMP_ADAPTER *pPriv;
 };
 

@@ -7,6 +7,7 @@
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom.h"
+#include "ql_wifi/embedded/common/eeprom/eeprom_image.h"
 #include "ql_wifi/embedded/common/start_stop/bringup.h"
 #include "ql_wifi/embedded/common/start_stop/wf_init.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
@@ -30,7 +31,6 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
-#include "ql_wifi/os/linux/module.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/os/linux/time.h"
@@ -372,14 +372,11 @@ int close_opened(VSMP_ADAPTER *pAd)
     return status;
 }
 
-// As at the card's open: a test may have changed the image, and the firmware has its powers.
-int reload_eeprom(VSMP_ADAPTER *pAd)
+// The firmware still has the test's powers. What a tool has written into the image stays there: it may yet be stored.
+int tell_eeprom(VSMP_ADAPTER *pAd)
 {
-    int status = insist([=] {
-        VsmpChipOpsEepromHook(pAd, pAd->infType, 0);
-        return NICReadEEPROMParameters(pAd, module_param_mac);
-    });
-    status |= insist([=] { return QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode)); });
+    take_eeprom_again(pAd);
+    const int status = insist([=] { return QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode)); });
     NICInitAsicFromEEPROM(pAd);
     return status;
 }
@@ -393,7 +390,7 @@ void let_data_flow(VSMP_ADAPTER *pAd)
 int start_access_point(VSMP_ADAPTER *pAd)
 {
     pAd->TunedBands = 0;
-    int status = reload_eeprom(pAd);
+    int status = tell_eeprom(pAd);
     status |= insist([=] { return NICInitializeAdapter(pAd); });
     status |= each_band(pAd, [pAd](u8 band) { // it listens for neighbours before it chooses its width
         return patiently(pAd, [=] { return QlATESetMacTxRx(pAd, ATE_MAC_TXRX, TRUE, band); }) |
@@ -407,6 +404,7 @@ int start_access_point(VSMP_ADAPTER *pAd)
     MlmeWakeUp(pAd);
     if (!APConfirmByRf(pAd, RF_CAP_2G | RF_CAP_5G))
         status = STATUS_FAIL;
+    pAd->ATECtrl.EndRefused = status != 0;
     return status;
 }
 
@@ -457,6 +455,7 @@ int end_test(VSMP_ADAPTER *pAd)
         status |= each_band(pAd, [pAd](u8 band) { return set_filter(pAd, band, FALSE); });
         status |= close_opened(pAd);
     }
+    e2p_end_trials(pAd);
     fast_path_forget_kind(pAd, PKT_KIND_TEST);
     QL_ATEReleaseLogDump(pAd);
     for (u8 band = 0; band < HDEV_BAND_NUM; band++) {
@@ -506,6 +505,9 @@ int QL_ATEStart(VSMP_ADAPTER *pAd)
 
 int QL_ATEStop(VSMP_ADAPTER *pAd)
 {
+    if (!ate_running(pAd) && pAd->ATECtrl.EndRefused) // a whole test says all of it again
+        if (const int status = QL_ATEStart(pAd))
+            return status;
     if (!ate_running(pAd)) {
         LOG(LOG_BF, LOG_TRACE, "%s ATE has already stopped ret:%d\n", __func__, 0);
         leave_test_mode(pAd);

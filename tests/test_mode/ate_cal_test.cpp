@@ -116,6 +116,21 @@ TEST_F(FactoryStore, HoldsResultsAndTheirMarksAloneFromTheNextOpenOn)
     EXPECT_LT(0u, restored);
 }
 
+// Some tools store the image when the test is over. It has what they wrote, and not what they tried.
+TEST_F(FactoryStore, TakesTheImageAlsoBehindTheTest)
+{
+    constexpr u32 first = 0x58, second = 0x5E; // powers of two antennas
+    const u8 before = pAd->e2p_buffer[second];
+    EXPECT_EQ(0, QL_ATESetTxPower0(pAd, {.Power = 0x21}) | QL_ATESetTxPower1(pAd, {.Power = 0x21}));
+    EXPECT_EQ(0, pAd->chipOps.eewrite(pAd, first, 0x2222));
+    ASSERT_EQ(0, QL_ATEStop(pAd));
+    EXPECT_EQ(0, set("vn0", "bufferWriteBack=4"));
+    std::ifstream file(root + "/etc/wlan/QL5290E_EEPROM1.bin", std::ios::binary);
+    const Bytes stored{std::istreambuf_iterator<char>(file), {}};
+    ASSERT_EQ(EEPROM_SIZE, stored.size());
+    EXPECT_EQ(std::pair(0x22, +before), std::pair(+stored[first], +stored[second]));
+}
+
 TEST(FactoryEfuse, TakesNoCalibration)
 {
     Factory house("SSID=ci\nE2pAccessMode=1\n");

@@ -336,6 +336,23 @@ TEST(FactoryTest, GoesOnWhileACarrierStays)
     EXPECT_TRUE(house.station("phone").join("ci"));
 }
 
+// The first command said that it failed, and the second one that all is well: nobody was heard.
+TEST(FactoryTest, EndsOnceTheFirmwareTakesIt)
+{
+    Factory house;
+    const auto treat_all = [&](const chip::Manner &manner) {
+        for (u32 ext = 0; ext <= 0xFF; ext++)
+            house.qchip.firmware->treat(u8(ext), manner);
+    };
+    ASSERT_EQ(0, QL_ATEStart(house.pAd));
+    treat_all({.status = 1});
+    EXPECT_NE(0, QL_ATEStop(house.pAd));
+    treat_all({});
+    EXPECT_EQ(0, QL_ATEStop(house.pAd));
+    EXPECT_TRUE(house.station("phone").join("ci"));
+    house.qchip.firmware->refusals.clear(); // what came without what was refused
+}
+
 TEST(FactoryTest, EndsACarrierWhoseStopGotLost)
 {
     Factory house;

@@ -128,7 +128,7 @@ void APMlmePeriodicExec(VSMP_ADAPTER *pAd)
 void Bss2040CoexistTimeOut(void *, void *context, void *, void *)
 {
     VSMP_ADAPTER *pAd = static_cast<VSMP_ADAPTER *>(context);
-    if (pAd->CommonCfg.bBssCoexEnable && has_intolerant_station(pAd))
+    if (has_intolerant_station(pAd))
         return run_fallback_timer(pAd);
     LOG(LOG_MGMT, LOG_TRACE, "%s(): Recovery to original setting!\n", __func__);
     pAd->BSSCoexist2040 = 0;

@@ -114,12 +114,25 @@ bool SetWdevEncrypMode(SEC_CONFIG *sec, const char *text)
 
 u32 configured_cipher(const SEC_CONFIG &sec) { return sec.NextCipher ? sec.NextCipher : sec.PairwiseCipher; }
 
-// Of a profile whose word for it is unknown there is only the cipher: whoever names one wants no open network.
+static u32 typed_auth_mode(const SEC_CONFIG &sec) { return sec.NextAuthMode ? sec.NextAuthMode : sec.AuthMode; }
+
+// A word may be unknown, or "OPEN" left from before. Whoever names a cipher that needs a log-in wants nothing open.
 u32 configured_auth_mode(const SEC_CONFIG &sec)
 {
-    if (sec.NextAuthMode || sec.AuthMode)
-        return sec.NextAuthMode ? sec.NextAuthMode : sec.AuthMode;
-    return configured_cipher(sec) & ~(CIPHER_NONE | CIPHER_WEP) ? AKM_WPA2PSK : AKM_OPEN;
+    const u32 typed = typed_auth_mode(sec);
+    if (typed & ~(AKM_OPEN | AKM_SHARED | AKM_WEPAUTO))
+        return typed;
+    if (configured_cipher(sec) & ~(CIPHER_NONE | CIPHER_WEP))
+        return AKM_WPA2PSK;
+    return typed ? typed : u32(AKM_OPEN);
+}
+
+// What was typed counts again once the cipher has gone.
+void take_up_auth_mode(SEC_CONFIG *sec)
+{
+    const u32 typed = typed_auth_mode(*sec);
+    sec->AuthMode = configured_auth_mode(*sec);
+    sec->NextAuthMode = sec->AuthMode == typed ? 0 : typed;
 }
 
 // --- names and old numbers -----------------------------------------------------------------------------------------

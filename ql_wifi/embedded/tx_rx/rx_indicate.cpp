@@ -69,21 +69,6 @@ bool may_name(VSMP_ADAPTER *pAd, u8 wcid, const u8 *source)
     return wcid >= MAX_LEN_OF_MAC_TABLE || speaks_for_itself(pAd->MacTab.Content[wcid], source);
 }
 
-bool renames_hosts(const AP_CFG &ap) { return ap.RepeaterEnable && ap.MACRepeaterOuiMode != 1; }
-
-// Of links that meet one passes on what is for all, and the client may be another card's.
-const REPT_CLI_ENTRY *client_called(VSMP_ADAPTER *pAd, const u8 *addr)
-{
-    const REPT_CLI_ENTRY *client = nullptr;
-    const auto look_at = [&](VSMP_ADAPTER *card) {
-        if (!client && renames_hosts(card->ApCfg))
-            client = VSMPLookupRepeaterCliEntry(card, FALSE, addr, TRUE);
-    };
-    look_at(pAd);
-    each_card(look_at);
-    return client;
-}
-
 // A DHCP answer that the root access point sent to all names the address that a client of the repeater has there: it
 // gets its real one back. True: the UDP checksum no longer holds and was cleared.
 constexpr u32 UDP_CHECKSUM_AT = 40;
@@ -95,13 +80,8 @@ bool put_address_back(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     if (pkt->len < client_addr_at + ADDR_LEN || (frame[12] << 8 | frame[13]) != ETHER_IPV4 ||
         frame[14] != ip_without_options || frame[23] != udp || !os_equal_mem(frame + udp_at, server_to_client, 4))
         return false;
-    const REPT_CLI_ENTRY *client = client_called(pAd, frame + client_addr_at);
-    if (!client && !renames_hosts(pAd->ApCfg))
+    if (!name_host_in_dhcp(pAd, {frame + udp_at, pkt->len - udp_at}) && !renames_hosts(pAd->ApCfg))
         return false;
-    if (client) {
-        ASSERT_TEXT(client->bValid, "pReptEntry->bValid");
-        name_host_in_dhcp({frame + udp_at, pkt->len - udp_at}, *client);
-    }
     frame[UDP_CHECKSUM_AT] = frame[UDP_CHECKSUM_AT + 1] = 0;
     return true;
 }

@@ -466,6 +466,12 @@ TEST(LogIn, OfWhoCameBackByARememberedKeyIsMadeUpFor)
     house.let_in();
     EXPECT_EQ(Texts{"hello"}, house.hears(house.phone.address()));
     EXPECT_EQ(0u, asked(1'200'000)) << "now it counts itself";
+
+    house.let_in();
+    house.phone.vanish();
+    ASSERT_TRUE(house.comes_back());
+    EXPECT_EQ(0, house.set("vn0", "DeletePMKID=0"));
+    EXPECT_EQ(1u, asked(60'000)) << "his owner wants everybody to be asked about";
 }
 
 TEST(LogIn, LastsWhereTheServerSetsNoLimit)

@@ -1,6 +1,8 @@
 // Security that is typed while a network runs, or a link is up, waits for the next start: all use one at a time.
 #include "tests/embedded/ap/client/next_door.h"
 
+#include "platform/air/passphrase.h"
+
 using namespace air;
 
 namespace {
@@ -75,4 +77,31 @@ TEST(TypedSecurity, IsOpenOnceItsCipherIsGone)
         house.wait(1000);
     }
     EXPECT_TRUE(house.station("guest").join("ci"));
+}
+
+// An open network gets a cipher and a passphrase, and nobody thinks of its mode.
+TEST(TypedSecurity, ACipherClosesANetwork)
+{
+    House house("SSID=ci\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    for (const char *command : {"EncrypType=AES", "WPAPSK=open sesame", "SSID=ci"})
+        EXPECT_EQ(0, house.set("vn0", command)) << command;
+    house.wait(1000);
+    EXPECT_FALSE(house.station("stranger").join("ci"));
+    house.station("phone").supplicant = std::make_unique<Passphrase>("open sesame");
+    EXPECT_TRUE(house.station("phone").join("ci"));
+}
+
+// Somebody may open one of the same name.
+TEST(TypedSecurity, ACipherKeepsALinkFromOpenNetworks)
+{
+    NextDoor house({.ssid = "next door"});
+    ASSERT_TRUE(house.join());
+    for (const char *command : {"ApCliEnable=0", "ApCliEncrypType=AES", "ApCliWPAPSK=open sesame", "ApCliEnable=1"}) {
+        EXPECT_EQ(0, house.set("apcli0", command)) << command;
+        house.wait(1000);
+    }
+    EXPECT_FALSE(house.isUp());
+    EXPECT_EQ(0, house.set("apcli0", "ApCliEncrypType=NONE"));
+    EXPECT_TRUE(house.isUp());
 }

@@ -81,6 +81,7 @@ static void take_address(const VSMP_ADAPTER *pAd, WDEV *wdev)
     os_move_mem(addr, pAd->CurrentAddress, ADDR_LEN);
     addr[0] = u8((addr[0] | locally_administered) ^ not_of_a_bss);
     addr[1] = u8((addr[1] & ~by_link) | (wdev->func_idx ? by_link : 0));
+    keep_from_other_cards(pAd, addr);
 }
 
 static bool attach_device(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, NetDevice *net_dev, NET_DEV_HOOK hook)
@@ -190,7 +191,7 @@ static APCLI_ENTRY *link_of_device(VSMP_ADAPTER *pAd, const NetDevice *net_dev)
 
 static void fill_in_security(SEC_CONFIG &sec)
 {
-    sec.AuthMode = configured_auth_mode(sec);
+    take_up_auth_mode(&sec);
     if (!sec.PairwiseCipher) {
         sec.PairwiseCipher = CIPHER_NONE;
         sec.GroupCipher |= CIPHER_NONE;

@@ -368,8 +368,8 @@ int VSMPAPIoctlE2PROM(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     for (u32 i = 0; i < num; i++) {
         E2P_ACCESS &access = accesses[i];
         if (access.writes) {
-            if (pAd->chipOps.eewrite)
-                pAd->chipOps.eewrite(pAd, access.address, access.value);
+            if (pAd->chipOps.eewrite && pAd->chipOps.eewrite(pAd, access.address, access.value) != 0)
+                return -T_EIO;
             text.add("[0x%02X]:%02X  ", access.address, access.value);
         } else {
             if (access.address == 0xFFFF)

@@ -1,26 +1,29 @@
 #include "ql_wifi/embedded/ap/stations/ap_pmkid.h"
 
 #include "ql_wifi/embedded/ap/stations/ap_dot1x.h"
-#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/records/adapter.h"
 
-#include <algorithm>
-#include <utility>
-
-s32 VSMPSearchPMKIDCache(VSMP_ADAPTER *pAd, u8 apidx, const u8 *addr)
+static s32 find_log_in(const VSMP_ADAPTER *pAd, u8 apidx, const u8 *addr) // -1: none
 {
     const std::span<const PMKID_CACHE_ENTRY> cache = pAd->ApCfg.PMKIDCache;
     for (u32 i = 0; i < cache.size(); i++)
-        if (cache[i].Valid && cache[i].BssIndex == apidx && os_equal_mem(cache[i].MAC, addr, ADDR_LEN)) {
-            LOG(LOG_SEC, LOG_TRACE, "%s():%02x:%02x:%02x:%02x:%02x:%02x cache(%d) from IF(vn%d)\n", __func__, addr[0],
-                addr[1], addr[2], addr[3], addr[4], addr[5], i, apidx);
+        if (cache[i].Valid && cache[i].BssIndex == apidx && os_equal_mem(cache[i].MAC, addr, ADDR_LEN))
             return s32(i);
-        }
-    LOG(LOG_SEC, LOG_TRACE, "%s(): - IF(%d) not found\n", __func__, apidx);
     return -1;
+}
+
+s32 VSMPSearchPMKIDCache(VSMP_ADAPTER *pAd, u8 apidx, const u8 *addr)
+{
+    const s32 idx = find_log_in(pAd, apidx, addr);
+    if (idx >= 0)
+        LOG(LOG_SEC, LOG_TRACE, "%s():%02x:%02x:%02x:%02x:%02x:%02x cache(%d) from IF(vn%d)\n", __func__, addr[0],
+            addr[1], addr[2], addr[3], addr[4], addr[5], idx, apidx);
+    else
+        LOG(LOG_SEC, LOG_TRACE, "%s(): - IF(%d) not found\n", __func__, apidx);
+    return idx;
 }
 
 s32 VSMPValidatePMKIDCache(VSMP_ADAPTER *pAd, u8 apidx, const u8 *addr, const u8 *pmkid)
@@ -88,12 +91,18 @@ void expect_new_log_ins(VSMP_ADAPTER *pAd, WDEV *wdev, u8 why)
     forget_log_ins(pAd, wdev->func_idx);
 }
 
-// Its daemon knows nothing of who came back by a remembered key. Nobody would ever ask again whether he may stay.
-static void ask_server_again(VSMP_ADAPTER *pAd, const PMKID_CACHE_ENTRY &remembered)
+// A daemon knows nothing of who came back by a remembered key. Once that is forgotten, for whatever reason, nobody else
+// would ever ask again whether he may stay.
+static void ask_servers_again(VSMP_ADAPTER *pAd)
 {
-    MAC_TABLE_ENTRY *station = MacTableLookup2(pAd, remembered.MAC, &pAd->ApCfg.MBSSID[remembered.BssIndex].wdev);
-    if (station && station->Sst == SST_ASSOC && std::exchange(station->CameByRemembered, u8(FALSE)))
-        DOT1X_EapTriggerAction(pAd, station);
+    for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
+        if (!entry.CameByRemembered || entry.EntryType != ENTRY_TYPE_STA_CLIENT || entry.Leaving ||
+            pAd->MacTab.tr_entry[entry.wcid].PortSecured != PORT_SECURED ||
+            find_log_in(pAd, entry.func_tb_idx, entry.Addr) >= 0)
+            continue;
+        entry.CameByRemembered = FALSE;
+        DOT1X_EapTriggerAction(pAd, &entry);
+    }
 }
 
 void VSMPMaintainPMKIDCache(VSMP_ADAPTER *pAd)
@@ -101,9 +110,8 @@ void VSMPMaintainPMKIDCache(VSMP_ADAPTER *pAd)
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);
     for (u32 i = 0; i < MAX_PMKID_CACHE; i++) {
         const PMKID_CACHE_ENTRY &entry = pAd->ApCfg.PMKIDCache[i];
-        if (!entry.Valid || s32(entry.AddTime + pAd->ApCfg.MBSSID[entry.BssIndex].PMKCachePeriod - now) >= 0)
-            continue;
-        ask_server_again(pAd, entry);
-        VSMPDeletePMKIDCache(pAd, entry.BssIndex, s32(i));
+        if (entry.Valid && s32(entry.AddTime + pAd->ApCfg.MBSSID[entry.BssIndex].PMKCachePeriod - now) < 0)
+            VSMPDeletePMKIDCache(pAd, entry.BssIndex, s32(i));
     }
+    ask_servers_again(pAd);
 }

@@ -48,9 +48,9 @@ static void APPMFInit(const WDEV *wdev, SEC_CONFIG &sec)
 int APSecInit(VSMP_ADAPTER *, WDEV *wdev)
 {
     SEC_CONFIG &sec = wdev->SecConfig;
-    sec.AuthMode = configured_auth_mode(sec);
+    take_up_auth_mode(&sec);
     sec.PairwiseCipher = configured_cipher(sec);
-    sec.NextAuthMode = sec.NextCipher = 0;
+    sec.NextCipher = 0;
     sec.NewForLogIns &= u8(~LOG_INS_NEW_NAME);
     take_up_wep_keys(&sec);
     if (sec.PairwiseCipher == 0)

@@ -55,7 +55,6 @@ void MATEngineInit(VSMP_ADAPTER *pAd)
         }
         LOG(LOG_CLIENT, LOG_TRACE, "MATEngine Init Protocol (0x%04x) success!\n", row.ether_type);
     }
-    pMatCfg->bMACRepeaterEn = FALSE;
     pMatCfg->pPriv = pAd;
     pMatCfg->status = MAT_ENGINE_STAT_INITED;
 }
@@ -79,7 +78,6 @@ static const u8 *own_address(VSMP_ADAPTER *pAd, u32 if_index)
     const u32 client = if_index - MAT_REPEATER_CLIENT;
     if (if_index < MAT_REPEATER_CLIENT || client >= MAX_REPT_CLI_NUM || !pAd->pRepeaterCliPool)
         return nullptr;
-    pAd->MatCfg.bMACRepeaterEn = pAd->ApCfg.RepeaterEnable;
     const bool has_its_own = pAd->ApCfg.MACRepeaterOuiMode == 1;
     return has_its_own ? nullptr : pAd->pRepeaterCliPool[client].FakeMac;
 }

@@ -5,7 +5,7 @@
 
 #include <span>
 
-struct REPT_CLI_ENTRY;
+struct AP_CFG;
 struct VSMP_ADAPTER;
 
 constexpr u32 MAT_REPEATER_CLIENT = 64; // interface index of the repeater's first client; below it are the links
@@ -17,5 +17,7 @@ void MATEngineExit(VSMP_ADAPTER *);
 NDIS_PACKET *MATEngineTxHandle(VSMP_ADAPTER *, NDIS_PACKET *, u32 if_index);
 void MATEngineInit(VSMP_ADAPTER *); // without memory no frame is translated
 
-// A whole DHCP answer to a client of the repeater, from its UDP header on: it names the host behind that one again.
-void name_host_in_dhcp(std::span<u8> udp, const REPT_CLI_ENTRY &);
+bool renames_hosts(const AP_CFG &); // its repeater's clients have names of their own
+// A whole DHCP answer, from its UDP header on, that names a client of the repeater: it names the host behind that one
+// again. False: it names nobody's.
+bool name_host_in_dhcp(VSMP_ADAPTER *, std::span<u8> udp);

@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/common/address_translation/mat_table.h"
 #include "ql_wifi/embedded/common/frames/udp_checksum.h"
 #include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/os/linux/pci.h"
 #include "ql_wifi/records/adapter.h"
 
 namespace {
@@ -136,8 +137,9 @@ std::span<u8> address_in_client_id(std::span<u8> udp)
     return udp.subspan(addr_at, ADDR_LEN);
 }
 
-void name_proxy_in_client_id(std::span<u8> udp, const u8 *own, REPT_CLI_ENTRY *client)
+void name_proxy_in_client_id(std::span<u8> udp, REPT_CLI_ENTRY *client)
 {
+    const u8 *own = client->FakeMac;
     const std::span<u8> addr = address_in_client_id(udp);
     if (addr.empty())
         return;
@@ -147,14 +149,25 @@ void name_proxy_in_client_id(std::span<u8> udp, const u8 *own, REPT_CLI_ENTRY *c
     os_move_mem(addr.data(), own, ADDR_LEN);
 }
 
-// The proxy client that uses this address, while the repeater is on.
-REPT_CLI_ENTRY *proxy_of(const MAT_CFG *pMatCfg, const u8 *own)
+// Of whichever card: a bridge sends what a host asks over any link that leads there, and the answer may come over
+// another one.
+REPT_CLI_ENTRY *client_in_dhcp(VSMP_ADAPTER *pAd, u8 by_host, const u8 *addr)
 {
-    if (!pMatCfg->bMACRepeaterEn)
-        return nullptr;
-    REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(pMatCfg->pPriv, FALSE, own, TRUE);
-    ASSERT_TEXT(!client || client->bValid == TRUE, "pReptEntry->CliValid == TRUE");
+    REPT_CLI_ENTRY *client = nullptr;
+    const auto look_at = [&](VSMP_ADAPTER *card) {
+        if (!client && renames_hosts(card->ApCfg))
+            client = VSMPLookupRepeaterCliEntry(card, by_host, addr, TRUE);
+    };
+    look_at(pAd);
+    each_card(look_at);
     return client;
+}
+
+// A server that knows a host by its client's name refuses to renew its address under another one. Null: it has none.
+REPT_CLI_ENTRY *client_of_host(VSMP_ADAPTER *pAd, const u8 *host)
+{
+    REPT_CLI_ENTRY *client = renames_hosts(pAd->ApCfg) ? client_in_dhcp(pAd, TRUE, host) : nullptr;
+    return client && client->bValid && !client->IsRefused ? client : nullptr;
 }
 
 // --- both ways -----------------------------------------------------------------------------------------------------
@@ -172,15 +185,13 @@ NDIS_PACKET *MATProto_IP_Tx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 ip_at, const
 
     const std::span<u8> udp = dhcp_of(work, ip_at, CLIENT_PORT, SERVER_PORT);
     LOG(LOG_CLIENT, LOG_TRACE, "is bootp packet! bootpFlag=0x%x\n", FrameView{udp}.get_be16(FLAGS_AT));
-    // A virtual machine behind the host, or whoever has joined another repeater there, asks in its own name.
-    REPT_CLI_ENTRY *proxy = proxy_of(pMatCfg, own);
-    if (proxy && !same_address(&udp[CLIENT_ADDR_AT], proxy->RealMac))
-        proxy = nullptr;
-    const bool answer_finds_it = proxy && pMatCfg->pPriv->CommonCfg.DhcpUcEnable == 1;
+    REPT_CLI_ENTRY *proxy = client_of_host(pMatCfg->pPriv, &udp[CLIENT_ADDR_AT]);
+    const bool answer_finds_it =
+        proxy && same_address(own, proxy->FakeMac) && pMatCfg->pPriv->CommonCfg.DhcpUcEnable == 1;
     const bool changed = !answer_finds_it && ask_for_broadcast(udp);
     if (proxy) {
-        os_move_mem(&udp[CLIENT_ADDR_AT], own, ADDR_LEN);
-        name_proxy_in_client_id(udp, own, proxy);
+        os_move_mem(&udp[CLIENT_ADDR_AT], proxy->FakeMac, ADDR_LEN);
+        name_proxy_in_client_id(udp, proxy);
     }
     if (changed || proxy)
         renew_checksum(work, udp);
@@ -200,16 +211,10 @@ const u8 *MATProto_IP_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 ip_at)
         return host;
     }
 
-    const REPT_CLI_ENTRY *client = client_reached_by(pAd, pkt);
-    if (!client)
-        return host;
-    if (is_multicast(dest))
-        return client->RealMac;
-    const std::span<u8> udp = dhcp_of(pkt, ip_at, SERVER_PORT, CLIENT_PORT);
-    if (pAd->ApCfg.MACRepeaterOuiMode != 1 && !udp.empty()) {
-        name_host_in_dhcp(udp, *client);
+    const std::span<u8> udp =
+        renames_hosts(pAd->ApCfg) ? dhcp_of(pkt, ip_at, SERVER_PORT, CLIENT_PORT) : std::span<u8>{};
+    if (!udp.empty() && name_host_in_dhcp(pAd, udp))
         renew_checksum(pkt, udp);
-    }
     return host;
 }
 
@@ -262,15 +267,20 @@ const u8 *MATProto_ARP_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 arp_at)
 extern const MAT_PROTO_HANDLE MATProtoIPHandle{IPMacTable_init, MATProto_IP_Tx, MATProto_IP_Rx, IPMacTable_release};
 extern const MAT_PROTO_HANDLE MATProtoARPHandle{IPMacTable_init, MATProto_ARP_Tx, MATProto_ARP_Rx, IPMacTable_release};
 
-void name_host_in_dhcp(std::span<u8> udp, const REPT_CLI_ENTRY &client)
+bool renames_hosts(const AP_CFG &ap) { return ap.RepeaterEnable && ap.MACRepeaterOuiMode != 1; }
+
+bool name_host_in_dhcp(VSMP_ADAPTER *pAd, std::span<u8> udp)
 {
-    if (!same_address(&udp[CLIENT_ADDR_AT], client.FakeMac)) // of somebody behind the host
-        return;
-    os_move_mem(&udp[CLIENT_ADDR_AT], client.RealMac, ADDR_LEN);
+    const REPT_CLI_ENTRY *client = client_in_dhcp(pAd, FALSE, &udp[CLIENT_ADDR_AT]);
+    if (!client)
+        return false;
+    ASSERT_TEXT(client->bValid, "pReptEntry->bValid");
+    os_move_mem(&udp[CLIENT_ADDR_AT], client->RealMac, ADDR_LEN);
     const std::span<u8> addr =
         address_in_client_id(udp); // servers repeat it, and clients insist on their own: RFC 6842
-    if (!addr.empty() && same_address(addr.data(), client.FakeMac) && !is_zero(client.DhcpId))
-        os_move_mem(addr.data(), client.DhcpId, ADDR_LEN);
+    if (!addr.empty() && same_address(addr.data(), client->FakeMac) && !is_zero(client->DhcpId))
+        os_move_mem(addr.data(), client->DhcpId, ADDR_LEN);
+    return true;
 }
 
 void dumpIPMacTb(const MAT_CFG *pMatCfg, int bucket)

@@ -295,10 +295,12 @@ static void rebuild(VSMP_ADAPTER *pAd, WDEV *wdev)
 
 bool has_intolerant_station(const VSMP_ADAPTER *pAd)
 {
-    return pAd->MacTab.fAnyStaFortyIntolerant && std::ranges::any_of(pAd->MacTab.Content, [](const auto &entry) {
-               return entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.FortyMhzIntolerant && entry.wdev &&
-                      !is_5g_channel(entry.wdev->channel);
-           });
+    const auto suffers = [](const MAC_TABLE_ENTRY &entry) {
+        return entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.FortyMhzIntolerant && entry.wdev &&
+               !is_5g_channel(entry.wdev->channel);
+    };
+    return pAd->CommonCfg.bBssCoexEnable && pAd->MacTab.fAnyStaFortyIntolerant &&
+           std::ranges::any_of(pAd->MacTab.Content, suffers);
 }
 
 // Other BSSs may suffer from 40 MHz, or the channel is too busy for it.

@@ -21,7 +21,7 @@ void UpdateBeaconHandler(VSMP_ADAPTER *, WDEV *, u32 reason);
 void MakeBeacon(VSMP_ADAPTER *, WDEV *, u8 is_periodic);
 void repeat_beacons(VSMP_ADAPTER *, u8 band);      // once a second: those that the firmware did not take
 void widen_on_2g(VSMP_ADAPTER *);                  // by the command thread, unless somebody suffers again
-bool has_intolerant_station(const VSMP_ADAPTER *); // of 40 MHz, on the band where it matters
+bool has_intolerant_station(const VSMP_ADAPTER *); // of 40 MHz, where it is heeded
 int BeaconTransmitRequired(VSMP_ADAPTER *, const WDEV *);
 
 void BcnCheck(VSMP_ADAPTER *, u8 band); // every 100 ms: do beacons leave?

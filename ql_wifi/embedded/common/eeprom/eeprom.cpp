@@ -221,6 +221,7 @@ static void read_permanent_address(VSMP_ADAPTER *pAd)
     }
     if (addr[0] == 0xFF) // never programmed
         addr[0] = e2p_draw_address_byte(pAd, addr, 0);
+    addr[0] &= 0xFE; // nobody joins a group
     os_move_mem(pAd->PermanentAddress, addr, ADDR_LEN);
     LOG(LOG_HW, LOG_TRACE, "E2PROM MAC: =%02x:%02x:%02x:%02x:%02x:%02x\n", addr[0], addr[1], addr[2], addr[3], addr[4],
         addr[5]);
@@ -246,6 +247,7 @@ static void choose_address(VSMP_ADAPTER *pAd, const char *mac)
     if (is_of_another_card(pAd, pAd->CurrentAddress)) { // of a copied profile, or the module's parameter for all
         LOG(LOG_HW, LOG_ERROR, "Another card has this MAC address already: use the one that is assigned from EEPROM\n");
         os_move_mem(pAd->CurrentAddress, pAd->PermanentAddress, ADDR_LEN);
+        keep_from_other_cards(pAd, pAd->CurrentAddress); // their images may be copies, too
     }
 }
 
@@ -302,6 +304,27 @@ static void vsmp_read_txpwr_from_eeprom(VSMP_ADAPTER *pAd)
     InitSkuRateDiffTable(pAd);
 }
 
+static void take_calibration(VSMP_ADAPTER *pAd)
+{
+    restore_pre_calibration(pAd, read_calibration_flags(pAd));
+    restore_pa_trim(pAd, read_calibration_flags(pAd));
+    DfsSetCalibration(pAd, pAd->DfsParameter.DfsCalibration);
+    DFsSetFalseAlarmPrevent(pAd, pAd->DfsParameter.DfsFalseAlarmPrevent);
+}
+
+static void take_radio(VSMP_ADAPTER *pAd)
+{
+    read_antennas(pAd);
+    vsmp_read_led_setting_from_eeprom(pAd);
+    vsmp_read_txpwr_from_eeprom(pAd);
+}
+
+void take_eeprom_again(VSMP_ADAPTER *pAd)
+{
+    take_calibration(pAd);
+    take_radio(pAd);
+}
+
 int NICReadEEPROMParameters(VSMP_ADAPTER *pAd, const char *mac)
 {
     LOG(LOG_HW, LOG_TRACE, "%s()-->\n", __func__);
@@ -310,10 +333,7 @@ int NICReadEEPROMParameters(VSMP_ADAPTER *pAd, const char *mac)
         LOG(LOG_HW, LOG_OFF, "%s():Calling eeinit\n", __func__);
         pAd->chipOps.eeinit(pAd);
     }
-    restore_pre_calibration(pAd, read_calibration_flags(pAd));
-    restore_pa_trim(pAd, read_calibration_flags(pAd));
-    DfsSetCalibration(pAd, pAd->DfsParameter.DfsCalibration);
-    DFsSetFalseAlarmPrevent(pAd, pAd->DfsParameter.DfsFalseAlarmPrevent);
+    take_calibration(pAd);
 
     read_permanent_address(pAd);
     choose_address(pAd, mac);
@@ -321,9 +341,7 @@ int NICReadEEPROMParameters(VSMP_ADAPTER *pAd, const char *mac)
     pAd->EepromVersion = u16(version << 8 | version >> 8);
     LOG(LOG_HW, LOG_TRACE, "E2PROM: Version = %d, FAE release #%d\n", version >> 8, version & 0xFF);
 
-    read_antennas(pAd);
-    vsmp_read_led_setting_from_eeprom(pAd);
-    vsmp_read_txpwr_from_eeprom(pAd);
+    take_radio(pAd);
     LOG(LOG_HW, LOG_TRACE, "%s: board type = %d\n", __func__, read_word(pAd, E2P_ANTENNA) >> 12 & 3);
     LOG(LOG_HW, LOG_TRACE, "<--%s()\n", __func__);
     return pAd->e2p_is_stopgap ? STATUS_NO_RESOURCE : STATUS_OK;

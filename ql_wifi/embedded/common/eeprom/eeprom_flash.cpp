@@ -74,6 +74,7 @@ int vsmp_ee_flash_write_with_range(VSMP_ADAPTER *pAd, u16 offset, u16 length, co
     if (!is_loaded(pAd) || !e2p_holds(offset, length))
         return 1;
     os_move_mem(pAd->e2p_buffer + offset, from, length);
+    e2p_keep(pAd, offset, length);
     announce_change(pAd);
     return 0;
 }

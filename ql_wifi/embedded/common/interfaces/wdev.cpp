@@ -366,6 +366,13 @@ bool is_of_another_card(const VSMP_ADAPTER *pAd, const u8 *addr)
     return found;
 }
 
+void keep_from_other_cards(const VSMP_ADAPTER *pAd, u8 *addr)
+{
+    constexpr u8 local = 0x02, next = 0x08;
+    for (u32 tries = 0; tries < 0x100 / next && is_of_another_card(pAd, addr); tries++)
+        addr[0] = u8((addr[0] | local) + next);
+}
+
 WDEV *WdevSearchByBssid(VSMP_ADAPTER *pAd, const u8 *bssid)
 {
     return search(pAd, __func__, LOG_INFO, [bssid](const WDEV *wdev) { return same_addr(wdev->bssid, bssid); });

@@ -9,6 +9,9 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
+#include <numeric>
+
 // "own" is the link, "host" one behind it, "peer" one beyond the root access point.
 static const Bytes own = hex("0E 00 00 00 00 01"), host = hex("02 00 00 00 00 0A"), peer = hex("02 00 00 00 00 0F"),
                    all = hex("FF FF FF FF FF FF"), other_host = hex("02 00 00 00 00 0B");
@@ -154,7 +157,8 @@ TEST_F(Translation, DhcpAsksForAnAnswerToAllAndNamesTheProxy)
         EXPECT_EQ(unchanged, up(unchanged));
 }
 
-// Each proxy client asks for an address of its own, and its host hears the answer as if it had asked itself.
+// Each proxy client asks for an address of its own, and its host hears the answer as if it had asked itself. A bridge
+// may renew the address over another link: under the host's own name the server refused.
 TEST_F(Translation, DhcpOfAProxyClient)
 {
     constexpr u8 wcid = 5;
@@ -165,21 +169,25 @@ TEST_F(Translation, DhcpOfAProxyClient)
     std::ranges::copy(host, proxies[0].RealMac);
     pAd->pRepeaterCliPool = proxies;
     pAd->ReptCliHash[0x0E ^ 0x0A] = &proxies[0];
+    REPT_MAP_ENTRY by_host{.pReptCliEntry = &proxies[0]};
+    pAd->ReptMapHash[std::accumulate(host.begin(), host.end(), u8(0), std::bit_xor<u8>())] = &by_host;
     pAd->ApCfg.RepeaterEnable = TRUE;
     static_cast<MAC_TABLE_ENTRY &>(pAd->MacTab.Content[wcid]) = {.EntryType = ENTRY_TYPE_REPEATER_CLI, .ReptCliIdx = 0};
 
     const Bytes request = ipv4(all, host, Bytes(4), {255, 255, 255, 255}, dhcp("0044 0043", "0000", host, options)),
                 answer = ipv4(fake, peer, peer_ip, host_ip, dhcp("0043 0044", "0000", fake, options));
-    for (const u32 unicast : {0, 1}) {
-        pAd->CommonCfg.DhcpUcEnable = unicast;
-        const Bytes sent = up(request, MAT_REPEATER_CLIENT);
-        EXPECT_EQ(unicast ? 0x00 : 0x80, sent[flags_at]);
+    for (const auto &[unicast, over] : {std::pair{0, MAT_REPEATER_CLIENT}, {1, MAT_REPEATER_CLIENT}, {1, 0u}}) {
+        pAd->CommonCfg.DhcpUcEnable = u8(unicast);
+        const Bytes sent = up(request, over);
+        EXPECT_EQ(unicast && over ? 0x00 : 0x80, sent[flags_at]);
         EXPECT_EQ(fake, Bytes(&sent[client_at], &sent[client_at + 6]));
         EXPECT_EQ(fake, Bytes(&sent[id_at + 3], &sent[id_at + 9]));
     }
-    const Bytes heard = down(answer, wcid);
-    EXPECT_EQ(host, Bytes(&heard[client_at], &heard[client_at + 6]));
-    EXPECT_EQ(host, Bytes(&heard[id_at + 3], &heard[id_at + 9])) << "a client refuses what is for another name";
+    for (const u8 from : {wcid, u8(0)}) {
+        const Bytes heard = down(answer, from);
+        EXPECT_EQ(host, Bytes(&heard[client_at], &heard[client_at + 6]));
+        EXPECT_EQ(host, Bytes(&heard[id_at + 3], &heard[id_at + 9])) << "a client refuses what is for another name";
+    }
     EXPECT_EQ(host, receiver(down(ipv4(fake, peer, peer_ip, {239, 1, 2, 3}, Bytes(8)), wcid)));
 
     pAd->ApCfg.MACRepeaterOuiMode = 1; // it speaks under the host's own address

@@ -1,6 +1,7 @@
 // A card's EEPROM image: its stores, what stands in where one fails, and the way back into them.
 #include "tests/fixtures/one_card.h"
 
+#include "board/iwpriv.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_bin.h"
 #include "ql_wifi/os/linux/module.h"
 
@@ -19,6 +20,12 @@ using Bytes = std::vector<u8>;
 constexpr char BIN[] = "/etc/wlan/QL5290E_EEPROM1.bin", REPLACEMENT[] = "/etc/wlan/QL5290_EEPROM.bin";
 constexpr char FLASH_1[] = "/lib/firmware/ql5290.1.eeprom.bin", FLASH_2[] = "/lib/firmware/ql5290.2.eeprom.bin";
 constexpr char CALIBRATION[] = "/etc/wireless/VS5460/CALDATA1.bin";
+
+void store_serially(chip::Chip &card, const Bytes &image)
+{
+    for (u32 i = 0; i < card.efuse->serial.size(); i++)
+        card.efuse->serial[i] = u16(image[2 * i] | image[2 * i + 1] << 8);
+}
 
 struct StoreCard : OneCard {
     explicit StoreCard(int mode, bool blank_efuse = false)
@@ -42,11 +49,7 @@ struct StoreCard : OneCard {
         std::ifstream file(root + path, std::ios::binary);
         return {std::istreambuf_iterator<char>(file), {}};
     }
-    void storeSerially(const Bytes &image)
-    {
-        for (u32 i = 0; i < qchip.efuse->serial.size(); i++)
-            qchip.efuse->serial[i] = u16(image[2 * i] | image[2 * i + 1] << 8);
-    }
+    void storeSerially(const Bytes &image) { store_serially(qchip, image); }
     Bytes image() { return {pAd->e2p_buffer, pAd->e2p_buffer + EEPROM_SIZE}; }
 
     std::function<void()> whenReading; // an open begins to read the image
@@ -289,23 +292,42 @@ TEST(EepromStore, TheAddressIsTheProfilesThenTheModulesThenTheCards)
         EXPECT_EQ(c.last, card.pAd->CurrentAddress[5]) << c.profile << c.parameter;
     }
 
-    Bytes unprogrammed = image_of(0xAA);
-    unprogrammed[4] = 0xFF;
-    StoreCard card(4);
-    card.store(BIN, unprogrammed);
-    card.open("vn0");
-    EXPECT_EQ(0, card.pAd->CurrentAddress[0] & 7) << "a station's own address, of no group";
+    for (const u8 first : {0xFF, 0x01}) { // unprogrammed, or a group's
+        Bytes image = image_of(0xAA);
+        image[4] = first;
+        StoreCard card(4);
+        card.store(BIN, image);
+        card.open("vn0");
+        EXPECT_EQ(0, card.pAd->CurrentAddress[0] & 7) << "a station's own address, of no group";
+    }
 }
 
-// Of a copied profile. Side by side under one address neither card let anybody in.
+// Side by side under one address neither card let anybody in.
 TEST(EepromStore, CardsAndTheirNetworksHaveAddressesOfTheirOwn)
 {
-    OneCard card({.profile = "BssidNum=2\nMacAddress=00:51:4c:00:00:01\nMacAddress1=00:51:4c:00:00:02\n", .cards = 2});
-    std::set<Bytes> addresses;
-    for (const char *device : {"vn0", "vn1", "vni0", "vni1"}) {
-        ASSERT_EQ(0, card.open(device));
-        const u8 *addr = card.kernel.device(device)->dev_addr;
-        EXPECT_TRUE(addresses.emplace(addr, addr + ADDR_LEN).second) << device;
+    const std::string own = "MacAddress=00:51:4c:00:00:01\n";
+    const struct {
+        const char *what;
+        std::string first, second; // profile
+    } cases[] = {
+        {"a copied profile", own + "MacAddress1=02:51:4c:00:00:02\n", own + "MacAddress1=02:51:4c:00:00:02\n"},
+        {"a copied image", "", ""},
+        {"the first one's, made local", own, "MacAddress=02:51:4c:00:00:01\n"},
+    };
+    for (const auto &c : cases) {
+        OneCard card({.cards = 2});
+        const char *const profiles[] = {"/etc/wireless/VS5460/VS5460.dat", "/etc/wireless/oVex/oVex_ap.dat"};
+        for (int i = 0; i < 2; i++) {
+            std::ofstream(card.root + profiles[i]) << "Default\nE2pAccessMode=3\nBssidNum=2\n"
+                                                   << (i ? c.second : c.first);
+            store_serially(card.chip(i), image_of(0xAA));
+        }
+        std::set<Bytes> addresses;
+        for (const char *device : {"vn0", "vn1", "apcli0", "vni0", "vni1", "apclii0"}) {
+            ASSERT_EQ(0, card.open(device));
+            const u8 *addr = card.kernel.device(device)->dev_addr;
+            EXPECT_TRUE(addresses.emplace(addr, addr + ADDR_LEN).second) << c.what << ": " << device;
+        }
     }
 }
 
@@ -380,6 +402,7 @@ TEST(EepromWriteBack, ToASerialDeviceIsReadAgain)
     card.qchip.onRead(wires, [](u32 stored) { return stored | from_device; }); // nobody pulls the line down
     card.qchip.onWrite(wires, [](u32, u32 written) { return written; });
     EXPECT_NE(0, write(card.pAd, 0x60, 0x2211));
+    EXPECT_EQ(-T_EIO, iwpriv(card.kernel, "vn0", "e2p", "60=2211").result);
     EXPECT_EQ(-T_EINVAL, card.set("vn0", "bufferWriteBack=3"));
 }
 

@@ -206,6 +206,22 @@ TEST(Widths, AGuestWhoCanNotBearItIsHeededUntilAWhileAfterHeLeft)
     }
 }
 
+// An owner gives up coexistence while such a guest is there. Half an hour later the network was narrow again, and
+// remained so.
+TEST(Widths, AGuestWhoCanNotBearItIsNotHeededWithoutCoexistence)
+{
+    House house("SSID=ci\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n");
+    ASSERT_TRUE(join(house, {"vn0"}));
+    house.pAd->CommonCfg.Dot11BssWidthChanTranDelay = 1;
+    Station &visitor = house.station("visitor"), &tablet = house.station("tablet");
+    visitor.habits.ht[1] |= 0x40;
+    ASSERT_TRUE(visitor.join("ci"));
+    ASSERT_EQ(0, house.set("vn0", "HtBssCoex=0"));
+    house.wait(20'000);
+    ASSERT_TRUE(tablet.join("ci"));
+    EXPECT_EQ(1, announcedTo(tablet));
+}
+
 // A guest hears others who suffer from 40 MHz. Meanwhile the radio was tuned for those who are narrow.
 TEST(Widths, ARadioWidensBeforeItsNetworksWhenNobodySuffersAnyMore)
 {

@@ -35,6 +35,7 @@ static void push_for_one(SetupHouse &&house, const char *second)
     house.pushButton("vn0"), house.pushButton(second);
     EXPECT_TRUE(air::setUp(house.station("guest"), "ci"));
     house.wait(60'000);
+    house.run({std::string("WscPinCode=") + SetupHouse::PIN, "WscGetConf=1"}, second); // is no push
     EXPECT_FALSE(air::setUp(house.station("neighbour"), "five"));
     house.wait(121'000);
     house.pushButton("vn0"), house.pushButton(second);
