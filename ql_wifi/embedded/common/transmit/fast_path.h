@@ -22,8 +22,8 @@ inline u32 fast_path_held(const VSMP_ADAPTER *pAd, u8 ring) // frames that wait 
 constexpr u32 MOST_HELD_OF_STATIONS = 128, MOST_HELD = 256;
 // Whoever sends another one more than leaves fills half of these places, and others find theirs.
 bool fast_path_takes_of_station(VSMP_ADAPTER *, u8 ring, const NDIS_PACKET *);
-// The chip keeps what is for somebody far away until it has left. Whoever has many frames there leaves the last tokens
-// to others, or they would wait for him; a call of his and a new key may take some of those.
+// The chip keeps what is for somebody far away until it has left. Others would wait for him: he gets twice as many
+// tokens as are left for them, and only a call or a new key more.
 bool has_his_share(VSMP_ADAPTER *, u8 ring, NDIS_PACKET *);
 inline std::array<PacketList *, 7> fast_path_data(VSMP_ADAPTER *pAd)
 {
