@@ -101,6 +101,8 @@ void cut_through_tx_disown(const CT_CTRL_BLOCK *pCtCtrl, u8 wcid)
         return;
     BhOff guard;
     CT_TOKEN_LIST &list = *pCtCtrl->TxTokenQue.list;
+    if (!list.TxFramesFor[wcid])
+        return;
     for (const CT_TOKEN &token : list.PktToken)
         if (token.pkt && packet_marks(token.pkt).wcid == wcid)
             packet_marks(token.pkt).wcid = 0;
