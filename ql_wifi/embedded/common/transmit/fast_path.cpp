@@ -545,7 +545,7 @@ bool has_his_share(VSMP_ADAPTER *pAd, u8 ring, NDIS_PACKET *pkt)
 {
     constexpr u32 few = 64, last = 128;
     const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
-    const u32 has = ctrl->TxTokenQue.list->TxFramesFor[packet_marks(pkt).wcid];
+    const u32 has = tx_tokens_ready(ctrl) ? ctrl->TxTokenQue.list->TxFramesFor[packet_marks(pkt).wcid] : 0;
     if (has <= few || pAd->MacTab.Size < 2) [[likely]]
         return false;
     const u32 left = tx_tokens_left(ctrl, ring);
