@@ -169,6 +169,21 @@ TEST(FactoryTest, NeedsAnInterface)
     EXPECT_TRUE(house.station("phone").joined());
 }
 
+// Its client link on 2.4 GHz can't be used there, and kept every test from its beginning.
+TEST(FactoryTest, ReachesBothBandsOfACardWithNetworksOn5GHzOnly)
+{
+    Factory house("SSID=ci\nDBDC_MODE=1\nWirelessMode=14\nChannel=36\n");
+    ASSERT_EQ(0, QL_ATEStart(house.pAd));
+    for (const u8 band : {0, 1}) {
+        house.band(band).TxCount = 10;
+        EXPECT_EQ(0, QL_ATEStartTx(house.pAd, band));
+        house.wait(100);
+        EXPECT_EQ(10u, std::exchange(house.sent, {}).size()) << int(band);
+    }
+    EXPECT_EQ(0, QL_ATEStop(house.pAd));
+    EXPECT_TRUE(house.station("phone").join("ci"));
+}
+
 // There is no thread for it: both networks go on, each on its band.
 TEST(FactoryTest, ThatCannotBeginLeavesTheAccessPointAsItIs)
 {
