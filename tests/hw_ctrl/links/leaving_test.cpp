@@ -251,6 +251,12 @@ TEST(Leaving, WhoSleepsIsTold)
          }},
         {"eight silent minutes", [](Home &house) { house.wait(500'000); }},
         {"its band restarts", [](Home &house) { house.set("vn1", "SSID=visitors"); }},
+        {"its band restarts, and somebody else is awake",
+         [](Home &house) {
+             house.join(house.station("tablet"));
+             house.wait(40);
+             house.set("vn1", "SSID=visitors");
+         }},
         {"its band restarts while the chip recovers from an error",
          [](Home &house) {
              house.chip().recovery->start();
