@@ -193,11 +193,12 @@ void clear_band(VSMP_ADAPTER *pAd, ATE_BAND_INFO *info)
     info->TestBuf = nullptr;
 }
 
-// A closed interface has neither band nor queues, and its frames would leave on the first one.
+// A closed interface has neither band nor queues, and its frames would leave on the first one. A link on a band without
+// networks has no mode, either, and gets none.
 int take_radio(VSMP_ADAPTER *pAd, u8 band)
 {
     WDEV *wdev = ate_interface(pAd, band);
-    if (!wdev || HcIsRadioAcq(wdev))
+    if (!wdev || !wdev->PhyMode || HcIsRadioAcq(wdev))
         return 0;
     if (const int status = HcAcquireRadioForWdev(pAd, wdev))
         return status;
