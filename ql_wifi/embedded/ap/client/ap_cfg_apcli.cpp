@@ -45,7 +45,8 @@ static bool is_set_otherwise(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
     const bool has_new_keys =
         own.NextDefaultKey || std::ranges::any_of(own.NextWepKey, [](const SEC_WEP_KEY &key) { return key.KeyLen; });
     return root && !link.MlmeAux.ForSetup &&
-           (has_new_keys || !(root->SecConfig.PairwiseCipher & configured_cipher(own)));
+           (has_new_keys || !(root->SecConfig.AuthMode & configured_auth_mode(own)) ||
+            !(root->SecConfig.PairwiseCipher & configured_cipher(own)));
 }
 
 static int Set_ApCli_Enable_Proc(VSMP_ADAPTER *pAd, char *text)
