@@ -1,6 +1,7 @@
 #include "ql_wifi/chip/ql5290_ops.h"
 
 #include "ql_wifi/chip/ql5290_images.h"
+#include "ql_wifi/chip/ql5290_scs.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_efuse.h"
 #include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
@@ -192,6 +193,7 @@ int ql5290_init_mac_cr(VSMP_ADAPTER *pAd)
         reg_write(pAd, RTS_THRESHOLD, 3 << 25 | 1000); // packets, bytes
         reg_update(pAd, 0x20AFC, 8, 8);
     }
+    ql5290_scs_begin(pAd);
     return 0;
 }
 

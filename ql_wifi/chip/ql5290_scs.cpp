@@ -106,6 +106,12 @@ void ql5290_scs_defaults(VSMP_ADAPTER *pAd)
     pAd->SCSCtrl[0].SCSEnable = 1;
 }
 
+void ql5290_scs_begin(VSMP_ADAPTER *pAd)
+{
+    write_cck(pAd, pAd->SCSCtrl[0].CckPdBlkTh);
+    write_ofdm(pAd, pAd->SCSCtrl[0].OfdmPdBlkTh);
+}
+
 void ql5290_SmartCarrierSense(VSMP_ADAPTER *pAd)
 {
     SMART_CARRIER_SENSE_CTRL &ctrl = pAd->SCSCtrl[0];

@@ -309,6 +309,7 @@ struct ATE_CTRL {
     u8 NetworksMoved; // by the tool, to the band that it tests
     u8 BkTmrRole;
     u8 ManualFreqSet; // the frequency registers hold what a test wrote
+    u8 EndRefused;    // the firmware still tests, or hears nobody
 
     // Who waits for the thread's start, a capture or a report.
     Completion CmdDone;

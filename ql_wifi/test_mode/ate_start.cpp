@@ -193,11 +193,12 @@ void clear_band(VSMP_ADAPTER *pAd, ATE_BAND_INFO *info)
     info->TestBuf = nullptr;
 }
 
-// A closed interface has neither band nor queues, and its frames would leave on the first one.
+// A closed interface has neither band nor queues, and its frames would leave on the first one. A link on a band without
+// networks has no mode, either, and gets none.
 int take_radio(VSMP_ADAPTER *pAd, u8 band)
 {
     WDEV *wdev = ate_interface(pAd, band);
-    if (!wdev || HcIsRadioAcq(wdev))
+    if (!wdev || !wdev->PhyMode || HcIsRadioAcq(wdev))
         return 0;
     if (const int status = HcAcquireRadioForWdev(pAd, wdev))
         return status;
@@ -404,6 +405,7 @@ int start_access_point(VSMP_ADAPTER *pAd)
     MlmeWakeUp(pAd);
     if (!APConfirmByRf(pAd, RF_CAP_2G | RF_CAP_5G))
         status = STATUS_FAIL;
+    pAd->ATECtrl.EndRefused = status != 0;
     return status;
 }
 
@@ -504,6 +506,9 @@ int QL_ATEStart(VSMP_ADAPTER *pAd)
 
 int QL_ATEStop(VSMP_ADAPTER *pAd)
 {
+    if (!ate_running(pAd) && pAd->ATECtrl.EndRefused) // a whole test says all of it again
+        if (const int status = QL_ATEStart(pAd))
+            return status;
     if (!ate_running(pAd)) {
         LOG(LOG_BF, LOG_TRACE, "%s ATE has already stopped ret:%d\n", __func__, 0);
         leave_test_mode(pAd);

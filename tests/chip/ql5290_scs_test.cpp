@@ -3,6 +3,7 @@
 #include "ql_wifi/chip/ql5290.h"
 
 #include "tests/fixtures/bare_adapter.h"
+#include "tests/fixtures/one_card.h"
 
 #include <gtest/gtest.h>
 
@@ -52,4 +53,16 @@ TEST(CarrierSense, ThresholdsFollowWhatDisturbsAndWhoIsHeard)
             EXPECT_EQ(u32(c.after.ofdm), bare.card.registers[0x1229C] >> 20 & 0x1FF) << c.what;
         }
     }
+}
+
+// Whoever was too weak for the last open's thresholds was not heard in this one either.
+TEST(CarrierSense, BeginsAnewWithEachOpen)
+{
+    OneCard card;
+    ASSERT_EQ(0, card.open("vn0"));
+    ASSERT_EQ(0, card.set("vn0", "SCSPd=40-40"));
+    card.close("vn0");
+    ASSERT_EQ(0, card.open("vn0"));
+    EXPECT_EQ(146u, card.qchip.peek(0x12310) >> 1 & 0xFF);
+    EXPECT_EQ(316u, card.qchip.peek(0x1229C) >> 20 & 0x1FF);
 }

@@ -169,6 +169,21 @@ TEST(FactoryTest, NeedsAnInterface)
     EXPECT_TRUE(house.station("phone").joined());
 }
 
+// Its client link on 2.4 GHz can't be used there, and kept every test from its beginning.
+TEST(FactoryTest, ReachesBothBandsOfACardWithNetworksOn5GHzOnly)
+{
+    Factory house("SSID=ci\nDBDC_MODE=1\nWirelessMode=14\nChannel=36\n");
+    ASSERT_EQ(0, QL_ATEStart(house.pAd));
+    for (const u8 band : {0, 1}) {
+        house.band(band).TxCount = 10;
+        EXPECT_EQ(0, QL_ATEStartTx(house.pAd, band));
+        house.wait(100);
+        EXPECT_EQ(10u, std::exchange(house.sent, {}).size()) << int(band);
+    }
+    EXPECT_EQ(0, QL_ATEStop(house.pAd));
+    EXPECT_TRUE(house.station("phone").join("ci"));
+}
+
 // There is no thread for it: both networks go on, each on its band.
 TEST(FactoryTest, ThatCannotBeginLeavesTheAccessPointAsItIs)
 {
@@ -334,6 +349,23 @@ TEST(FactoryTest, GoesOnWhileACarrierStays)
     EXPECT_EQ(0, QL_ATEStop(house.pAd));
     EXPECT_FALSE(house.air_of(0).test.carrier);
     EXPECT_TRUE(house.station("phone").join("ci"));
+}
+
+// The first command said that it failed, and the second one that all is well: nobody was heard.
+TEST(FactoryTest, EndsOnceTheFirmwareTakesIt)
+{
+    Factory house;
+    const auto treat_all = [&](const chip::Manner &manner) {
+        for (u32 ext = 0; ext <= 0xFF; ext++)
+            house.qchip.firmware->treat(u8(ext), manner);
+    };
+    ASSERT_EQ(0, QL_ATEStart(house.pAd));
+    treat_all({.status = 1});
+    EXPECT_NE(0, QL_ATEStop(house.pAd));
+    treat_all({});
+    EXPECT_EQ(0, QL_ATEStop(house.pAd));
+    EXPECT_TRUE(house.station("phone").join("ci"));
+    house.qchip.firmware->refusals.clear(); // what came without what was refused
 }
 
 TEST(FactoryTest, EndsACarrierWhoseStopGotLost)

@@ -7,6 +7,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/netdev.h"
+#include "ql_wifi/os/linux/time.h"
 
 #include <algorithm>
 #include <iterator>
@@ -33,11 +34,20 @@ MAC_TABLE_ENTRY *root_ap_of(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
     return link.bValid && link.RootWcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[link.RootWcid] : nullptr;
 }
 
+// A router that starts anew is back within minutes, and the link looks for it nowhere else.
+static bool comes_back(const APCLI_ENTRY &link)
+{
+    constexpr s32 a_while = 10 * 60 * OS_HZ;
+    return link.LinkUpTime && link.Enable && link.wdev.if_up_down_state &&
+           s32(VSMP_GetCurrentSystemTime(nullptr) - link.BeaconRxTime) < a_while;
+}
+
 bool has_connected_link(const VSMP_ADAPTER *pAd, u8 band)
 {
     const auto &links = pAd->ApCfg.ApCliTab;
-    return std::any_of(std::begin(links), std::end(links),
-                       [band](const APCLI_ENTRY &link) { return link.bValid && HcGetBandByWdev(&link.wdev) == band; });
+    return std::any_of(std::begin(links), std::end(links), [band](const APCLI_ENTRY &link) {
+        return (link.bValid || comes_back(link)) && HcGetBandByWdev(&link.wdev) == band;
+    });
 }
 
 WANTED_NETWORK wanted_network(const APCLI_ENTRY &link)

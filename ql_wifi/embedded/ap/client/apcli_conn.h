@@ -33,7 +33,8 @@ inline bool may_connect(const APCLI_ENTRY &link) { return link.Enable == 1 && !l
 // The station entry of the root access point that the link is connected to. Null: it is not.
 MAC_TABLE_ENTRY *root_ap_of(VSMP_ADAPTER *, const APCLI_ENTRY &);
 
-bool has_connected_link(const VSMP_ADAPTER *, u8 band); // it keeps the band on its root access point's channel
+// It keeps the band on its root access point's channel, also for a while after that one has fallen silent.
+bool has_connected_link(const VSMP_ADAPTER *, u8 band);
 
 // Whom a peer's entry belongs to, of those that over_client_link is true for.
 inline u32 priv_of(const MAC_TABLE_ENTRY *root)

@@ -21,6 +21,8 @@
 #include <algorithm>
 
 static constexpr u32 SURVEY_MS = 10000, SURVEY_BY_PARTS_MS = 60000, PAUSE_MS = 1000;
+// Between two surveys the band has time for its stations, and for a guest's whole setup.
+static constexpr u32 REST_MS = 8000;
 
 static APCLI_ENTRY *link_of(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
 {
@@ -224,7 +226,7 @@ void WscPBCExec(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
     if (list.num <= 1) {
         wsc.WscStatus = WSC_STATUS_PBC_NO_AP;
         LOG(LOG_CFG, LOG_TRACE, "WscPBCExec --> AP list is %d, wait for next time\n", list.num);
-        arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, PAUSE_MS);
+        arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, REST_MS);
         return;
     }
     wsc.WscStatus = WSC_STATUS_PBC_TOO_MANY_AP;

@@ -148,17 +148,22 @@ TEST(AutoChannel, MovesToTheQuietestByCommandAndByItself)
     EXPECT_TRUE(phone.join("ci"));
 }
 
-// Anywhere else there is no way to the internet.
+// Anywhere else there is no way to the internet, nor would it find him there when he has started anew.
 TEST(AutoChannel, ARepeaterStaysWhereItsAccessPointIs)
 {
-    for (const char *command : {"AutoChannelSel=1", "AutoChannelSel=3", "bgndscan=3"}) {
-        NextDoor house({.ssid = "next door"}, 149);
-        ASSERT_TRUE(house.join());
-        EXPECT_EQ(0, house.set("vn0", command));
-        house.wait(15'000);
-        EXPECT_TRUE(house.isUp()) << command;
-        EXPECT_TRUE(house.station("phone").join("ci")) << command;
-    }
+    for (const bool is_away : {false, true})
+        for (const char *command : {"AutoChannelSel=1", "AutoChannelSel=3", "bgndscan=3"}) {
+            NextDoor house({.ssid = "next door"}, 149);
+            ASSERT_TRUE(house.join());
+            house.root.silent = is_away;
+            house.wait(30'000);
+            EXPECT_EQ(0, house.set("vn0", command));
+            house.wait(15'000);
+            if (std::exchange(house.root.silent, false))
+                house.root.forget();
+            EXPECT_TRUE(house.isUp()) << command << (is_away ? " while it starts anew" : "");
+            EXPECT_TRUE(house.station("phone").join("ci")) << command;
+        }
 }
 
 TEST(AutoChannel, ScanParametersAreTakenOrBecomeTheUsualOnes)

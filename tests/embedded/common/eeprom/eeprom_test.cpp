@@ -1,5 +1,6 @@
 // A card's EEPROM image: its stores, what stands in where one fails, and the way back into them.
 #include "tests/fixtures/one_card.h"
+#include "tests/fixtures/qa_tool.h"
 
 #include "board/iwpriv.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_bin.h"
@@ -404,6 +405,18 @@ TEST(EepromWriteBack, ToASerialDeviceIsReadAgain)
     EXPECT_NE(0, write(card.pAd, 0x60, 0x2211));
     EXPECT_EQ(-T_EIO, iwpriv(card.kernel, "vn0", "e2p", "60=2211").result);
     EXPECT_EQ(-T_EINVAL, card.set("vn0", "bufferWriteBack=3"));
+}
+
+TEST(EepromWriteBack, ToTheStoreThatTheProfileHasNow)
+{
+    StoreCard card(2);
+    card.open("vn0");
+    card.close("vn0");
+    std::ofstream(card.root + "/etc/wireless/VS5460/VS5460.dat") << "Default\nE2pAccessMode=3\n";
+    card.open("vn0");
+    EXPECT_EQ(0, QaTool(card.kernel).send(0x1308, {0, 0x60, 0, 2, 0x22, 0x11}).status);
+    EXPECT_EQ(0x2211, card.qchip.efuse->serial[0x30]);
+    EXPECT_EQ(-T_EINVAL, card.set("vn0", "bufferWriteBack=2"));
 }
 
 TEST(EepromWriteBack, ToTheEfuseBurnsWhatChangedAndNothingUnseen)

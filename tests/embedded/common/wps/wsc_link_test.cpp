@@ -242,6 +242,21 @@ TEST(SetupOfALink, LeavesTheOtherRadioToItsStations)
     EXPECT_EQ(Texts{"hello"}, phone.heard());
 }
 
+// Nobody pushes the other button. A phone takes seconds for its own setup meanwhile, and others are at a call.
+TEST(SetupOfALink, LeavesMostOfTheTimeToItsBand)
+{
+    NextDoor house({.ssid = "home", .passphrase = "open sesame"});
+    ASSERT_TRUE(house.join());
+    for (const char *command : {"WscMode=2", "WscConfMode=1", "WscGetConf=1"})
+        EXPECT_EQ(0, house.set("apcli0", command));
+    u32 at_home = 0;
+    for (u32 i = 0; i < 300; i++) {
+        house.wait(100);
+        at_home += house.qchip.state.bands[0].control_channel == 36;
+    }
+    EXPECT_LT(150u, at_home);
+}
+
 // --- by somebody else than who serves it ------------------------------------------------------------------------------
 constexpr air::Address OTHER{2, 0, 0, 0, 0, 7};
 
