@@ -53,16 +53,17 @@ void Firmware::radar(u8 detector) { report(kRadar, Block{detector}); }
 // half of what band 0 receives from 160 MHz on.
 void Firmware::radarOn(u8 channel)
 {
-    constexpr u8 WIDTH_80 = 2, WIDTH_160 = 3, WIDTH_80_80 = 6;
+    constexpr u8 WIDTH_80 = 2, WIDTH_160 = 3;
     const auto covers = [channel](u8 centre, u8 width) {
         const int half = width == 1 ? 2 : width == WIDTH_80 ? 6 : width == WIDTH_160 ? 14 : 0;
         return centre && std::abs(channel - centre) <= half;
     };
     const Band &main = chip.state.bands[0], &second = chip.state.bands[1];
     bool hears[2]{};
-    if (main.bandwidth == WIDTH_160) {
+    const bool is_split = main.central_channel2 != 0; // also where its halves lie side by side, which is called 160 MHz
+    if (main.bandwidth == WIDTH_160 && !is_split) {
         hears[channel > main.central_channel] = covers(main.central_channel, WIDTH_160);
-    } else if (main.bandwidth == WIDTH_80_80) {
+    } else if (is_split) {
         const auto [lower, upper] = std::minmax(main.central_channel, main.central_channel2);
         hears[0] = covers(lower, WIDTH_80);
         hears[1] = covers(upper, WIDTH_80);

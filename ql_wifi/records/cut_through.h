@@ -30,6 +30,7 @@ struct CT_TOKEN_LIST {
     u32 FreeTokenNum;
     u32 TotalTxUsedTokenNum[2], TotalTxBackTokenNum[2]; // by ring
     u32 TotalTxTokenEventNum, TotalTxTokenNum;
+    u16 TxFramesFor[256]; // that the chip has, by WCID
 };
 
 struct CT_TOKEN_QUEUE {

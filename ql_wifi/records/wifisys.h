@@ -131,7 +131,7 @@ struct LEAVING { // a peer that has left its table: the chip keeps its record un
     u8 Addr[ADDR_LEN], ReptCliIdx;
     u16 Frames; // that the chip had for it at the last tick
     u16 Ticks;  // since it left, or got one of them, while its radio could send
-    u8 Awaited; // somebody of its address came back, and waited in vain
+    u8 Awaited; // somebody has waited for its end in vain
     u8 HasKey;  // without it the frames would leave in clear
 };
 

@@ -359,11 +359,11 @@ TEST(FactoryTest, EndsOnceTheFirmwareTakesIt)
         for (u32 ext = 0; ext <= 0xFF; ext++)
             house.qchip.firmware->treat(u8(ext), manner);
     };
-    ASSERT_EQ(0, QL_ATEStart(house.pAd));
+    ASSERT_EQ(0, house.set("vn0", "ATE=ATESTART"));
     treat_all({.status = 1});
-    EXPECT_NE(0, QL_ATEStop(house.pAd));
+    EXPECT_NE(0, house.set("vn0", "ATE=ATESTOP"));
     treat_all({});
-    EXPECT_EQ(0, QL_ATEStop(house.pAd));
+    EXPECT_EQ(0, house.set("vn0", "ATE=ATESTOP"));
     EXPECT_TRUE(house.station("phone").join("ci"));
     house.qchip.firmware->refusals.clear(); // what came without what was refused
 }

@@ -370,18 +370,19 @@ static void take_down_links(VSMP_ADAPTER *pAd, u8 rf)
     }
 }
 
-// The band may be on its way to another channel: a beacon that is rebuilt from here on would name that one.
-static void end_beacons(VSMP_ADAPTER *pAd, u8 rf)
+// From here on nobody joins, and beacons stay as they are.
+static void close_doors(VSMP_ADAPTER *pAd, u8 rf)
 {
-    for (MBSS_ENTRY &mbss : bss_list(pAd))
-        if (is_on(mbss.wdev, rf))
-            mbss.wdev.bcn_buf.bBcnSntReq = FALSE;
+    for (MBSS_ENTRY &mbss : bss_list(pAd)) {
+        if (!is_on(mbss.wdev, rf))
+            continue;
+        ApEndSurvey(pAd, &mbss.wdev);
+        mbss.wdev.bss_ready = FALSE;
+    }
 }
 
 static void part_from_stations(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    ApEndSurvey(pAd, wdev);
-    wdev->bss_ready = FALSE; // from the farewells on nobody joins
     MacTableResetWdev(pAd, wdev);
     if (pAd->GreenAp.greenap_cap && pAd->GreenAp.greenap_allow)
         greenap_exit(pAd, wdev, &pAd->GreenAp);
@@ -409,7 +410,7 @@ void APStopByRf(VSMP_ADAPTER *pAd, u8 rf)
 {
     LOG(LOG_SEC, LOG_TRACE, "!!! APStopByRf %d !!!\n", rf);
     VSMP_IndicateMediaState(pAd, FALSE);
-    end_beacons(pAd, rf);
+    close_doors(pAd, rf);
     take_down_links(pAd, rf);
     for (MBSS_ENTRY &mbss : bss_list(pAd))
         if (is_on(mbss.wdev, rf))

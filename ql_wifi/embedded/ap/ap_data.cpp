@@ -11,6 +11,7 @@
 #include "ql_wifi/embedded/common/transmit/wdev_tx.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
@@ -303,7 +304,7 @@ static void APLegacyFrameTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 int APHardTransmit(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     const WDEV *wdev = pTxBlk->wdev;
-    if (!wdev || leaves_channel(pAd, wdev))
+    if (!wdev || leaves_channel(pAd, wdev) || has_his_share(pAd, HcGetTxRingIdx(pAd, wdev), pTxBlk->cur_pkt))
         return drop_all(pAd, pTxBlk);
     // The tag travels with the frame where that is wanted, over a link, and with short ones, which the fast path leaves
     // alone as well.

@@ -147,7 +147,9 @@ void see_off(VSMP_ADAPTER *pAd, u32 interfaces)
             return closes(wdev) && can_be_told(pAd, wdev) ? u32(waited_for[wcid]) : 0;
         };
         u32 sum = 0;
-        each_leaving(pAd, [&](const LEAVING &peer) { sum += of(peer.End.pWdev, peer.End.StaRec.WlanIdx); });
+        each_leaving(pAd, [&](const LEAVING &peer) {
+            sum += peer.Awaited && !ate_running(pAd) ? 0 : of(peer.End.pWdev, peer.End.StaRec.WlanIdx);
+        });
         for (const WDEV *wdev : pAd->wdev_list)
             sum += wdev ? of(wdev, wdev->tr_tb_idx) : 0;
         return sum;
@@ -159,10 +161,13 @@ void see_off(VSMP_ADAPTER *pAd, u32 interfaces)
         pause_ms = left < before ? 0 : pause_ms + step_ms;
     }
     outlast_recovery(pAd);
-    end_leaving(pAd, [&](const LEAVING &peer) {
+    end_leaving(pAd, [&](LEAVING &peer) {
         constexpr u16 lately_ticks = 5;
+        if (!closes(peer.End.pWdev))
+            return false;
+        peer.Awaited = TRUE; // a restart looks several times
         const bool still_hears = peer.HasKey && peer.Frames && peer.Ticks < lately_ticks && !ate_running(pAd);
-        return closes(peer.End.pWdev) && !still_hears && IsErrRecoveryInIdleStat(pAd);
+        return !still_hears && IsErrRecoveryInIdleStat(pAd);
     });
     if (left) // for a group, whose key goes next
         for (const WDEV *wdev : pAd->wdev_list)

@@ -48,6 +48,11 @@ TEST(WepKey, ALinkHasOneAtATime)
     house.up.send(question);
     house.wait(50);
     EXPECT_EQ(Texts{"hello"}, house.root.heard());
+
+    house.root.become({.ssid = "next door", .wep_key = {'f', 'g', 'h', 'i', 'j'}});
+    ASSERT_EQ(0, house.set("apcli0", "ApCliEnable=1"));
+    house.wait(3000);
+    house.talk();
 }
 
 // A network was to be open, and is not yet. Its owner closes it and wants a key after all.
@@ -95,13 +100,15 @@ TEST(TypedSecurity, ACipherClosesANetwork)
 // Somebody may open one of the same name.
 TEST(TypedSecurity, ACipherKeepsALinkFromOpenNetworks)
 {
-    NextDoor house({.ssid = "next door"});
-    ASSERT_TRUE(house.join());
-    for (const char *command : {"ApCliEnable=0", "ApCliEncrypType=AES", "ApCliWPAPSK=open sesame", "ApCliEnable=1"}) {
-        EXPECT_EQ(0, house.set("apcli0", command)) << command;
-        house.wait(1000);
+    for (const char *first : {"ApCliEnable=0", "ApCliSsid=next door"}) { // which it may join before the rest is typed
+        NextDoor house({.ssid = "next door"});
+        ASSERT_TRUE(house.join());
+        for (const char *command : {first, "ApCliEncrypType=AES", "ApCliWPAPSK=open sesame", "ApCliEnable=1"}) {
+            EXPECT_EQ(0, house.set("apcli0", command)) << command;
+            house.wait(1000);
+        }
+        EXPECT_FALSE(house.isUp()) << first;
+        EXPECT_EQ(0, house.set("apcli0", "ApCliEncrypType=NONE"));
+        EXPECT_TRUE(house.isUp());
     }
-    EXPECT_FALSE(house.isUp());
-    EXPECT_EQ(0, house.set("apcli0", "ApCliEncrypType=NONE"));
-    EXPECT_TRUE(house.isUp());
 }

@@ -248,6 +248,28 @@ TEST(Strain, AFilmForSomebodyFarAwayLeavesOthersTheirPlaces)
     EXPECT_EQ(0u, missing(said, laptop.received(), "stack to laptop"));
 }
 
+// The chip keeps his frames until they have left, whole ones and those that are cut.
+TEST(Strain, ADownloadOfSomebodyFarAwayStopsNobodyElses)
+{
+    constexpr u32 gates = 0x20D00, background = 0xF;
+    for (const char *profile : {"", "WmmCapable=1\nFragThreshold=600;600\n"}) {
+        Traffic house(1, profile);
+        Station &tablet = house.station("tablet"), &phone = house.station("phone");
+        ASSERT_TRUE(tablet.join("ci") && phone.join("ci"));
+        house.pAd->PktTokenCtrl->TxTokenLowMark = house.freeTokens() - 1000;
+        house.qchip.word(gates) &= ~background;
+        Bytes packet(700);
+        packet[0] = 0x45, packet[1] = 0x20;
+        for (u32 i = 0; i < 1500; i++)
+            house.kernel.send("vn0", air::ethernet(tablet.address(), house.stack("vn0").address(), 0x0800, packet));
+        const std::string news(700, '!');
+        house.stack("vn0").send(phone.address(), news);
+        EXPECT_EQ(Texts{news}, phone.heard()) << profile;
+        house.qchip.word(gates) |= background;
+        house.qchip.data->wake();
+    }
+}
+
 // Each proposal costs an answer of the firmware, which takes its time.
 TEST(Strain, WhoeverProposesAgreementsOnAndOnKeepsNoNewcomerOut)
 {

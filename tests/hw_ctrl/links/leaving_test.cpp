@@ -140,9 +140,11 @@ TEST(Leaving, OfWhoHearsSlowlyTakesAsLongAsHisFrames)
         house.qchip.data->at_once = 1;
         for (u32 i = 0; i < 700; i++)
             house.kernel.send("vn1", ethernet(house.phone.address(), house.stack("vn1").address(), "secret"));
-        ends(house);
-        house.wait(12'000);
         SCOPED_TRACE(&ends - cases);
+        const u64 before = house.chip().now();
+        ends(house);
+        EXPECT_GT(3'100'000u, house.chip().now() - before) << "while nobody else is served";
+        house.wait(12'000);
         EXPECT_EQ(0u, stranger.in_clear);
         EXPECT_EQ(0u, house.pAd->WifiSysInfo.LeavingNum);
     }
@@ -251,6 +253,12 @@ TEST(Leaving, WhoSleepsIsTold)
          }},
         {"eight silent minutes", [](Home &house) { house.wait(500'000); }},
         {"its band restarts", [](Home &house) { house.set("vn1", "SSID=visitors"); }},
+        {"its band restarts, and somebody else is awake",
+         [](Home &house) {
+             house.join(house.station("tablet"));
+             house.wait(40);
+             house.set("vn1", "SSID=visitors");
+         }},
         {"its band restarts while the chip recovers from an error",
          [](Home &house) {
              house.chip().recovery->start();

@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
+#include "ql_wifi/embedded/ap/client/apcli_monitor.h"
 #include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/channels/scan.h"
@@ -16,6 +17,7 @@
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/common/wps/wsc_timers.h"
+#include "ql_wifi/embedded/security/sec_cmm.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/log.h"
@@ -23,6 +25,7 @@
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/text.h"
 
+#include <algorithm>
 #include <cstring>
 
 // --- whom to join ---------------------------------------------------------------------------------------------------
@@ -34,6 +37,18 @@ static void set_enable(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, bool enable)
     LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_Enable_Proc::(enable = %d)\n", link.ifIndex, link.Enable);
 }
 
+// A link goes on as it joined, in clear or with a wrong key. Whoever enables it has typed what it is to use now.
+static bool is_set_otherwise(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
+{
+    const MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
+    const SEC_CONFIG &own = link.wdev.SecConfig;
+    const bool has_new_keys =
+        own.NextDefaultKey || std::ranges::any_of(own.NextWepKey, [](const SEC_WEP_KEY &key) { return key.KeyLen; });
+    return root && !link.MlmeAux.ForSetup &&
+           (has_new_keys || !(root->SecConfig.AuthMode & configured_auth_mode(own)) ||
+            !(root->SecConfig.PairwiseCipher & configured_cipher(own)));
+}
+
 static int Set_ApCli_Enable_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     APCLI_ENTRY &link = *link_of_request(pAd);
@@ -43,6 +58,8 @@ static int Set_ApCli_Enable_Proc(VSMP_ADAPTER *pAd, char *text)
     set_enable(pAd, link, enable);
     if (!enable)
         give_width_back(pAd, link);
+    else if (is_set_otherwise(pAd, link))
+        leave_root(pAd, link, APCLI_DISCONNECT_SUB_APCLI_IF_DOWN);
     return TRUE;
 }
 

@@ -206,7 +206,8 @@ bool security_fits(const APCLI_ENTRY &link, const BSS_ENTRY &bss, SUITES *both)
     if (wps_runs(link.WscControl)) // it comes for the key
         return true;
     if (!bss.VarIELen) {
-        if (own.AuthMode & AKM_KIND_WPA) {
+        // Its cipher may have been typed since the window opened.
+        if ((own.AuthMode | configured_auth_mode(own)) & AKM_KIND_WPA) {
             LOG(LOG_CLIENT, LOG_ERROR, "ERROR: The received Probe-resp has empty RSN IE !!!!!!!!!! \n");
             return false;
         }

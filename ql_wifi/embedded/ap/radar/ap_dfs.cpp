@@ -201,7 +201,7 @@ void WrapDfsRadarDetectStart(VSMP_ADAPTER *pAd)
 {
     if (pAd->DfsParameter.PulseDbgMode)
         return;
-    DFS_PARAMETERS &dfs = *DfsGetSysParameters(pAd);
+    DFS_PARAMETERS &dfs = *DfsGetHeardParameters(pAd);
     LOG(LOG_SEC, LOG_OFF, "[WrapDfsRadarDetectStart]: Band0Ch is %d", dfs.Band0Ch);
     LOG(LOG_SEC, LOG_OFF, "[WrapDfsRadarDetectStart]: Band1Ch is %d", dfs.Band1Ch);
     LOG_PIECE(LOG_SEC, LOG_TRACE, "[WrapDfsRadarDetectStart]: ");

@@ -39,7 +39,9 @@ static bool reaches(u8 primary, u8 bw, u8 channel)
     };
     switch (bw) {
     case BW_160:
-        return shares_block(VHT_BW_160M);
+        if (vht_cent_ch_freq(primary, VHT_BW_160M) != primary)
+            return shares_block(VHT_BW_160M);
+        [[fallthrough]]; // a link that just opened wants more than there is
     case BW_80:
     case BW_8080:
         return shares_block(VHT_BW_80M);

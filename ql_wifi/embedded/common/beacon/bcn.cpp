@@ -247,7 +247,9 @@ void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
         return;
     }
 
-    if (required && waits_for_check(pAd, wdev))
+    // One that parts from its stations goes on as it was, and wakes those who sleep. Its band may be on its way to
+    // another channel, which a new beacon would name.
+    if (required && (waits_for_check(pAd, wdev) || !wdev->bss_ready))
         return;
 
     u32 length = 0;

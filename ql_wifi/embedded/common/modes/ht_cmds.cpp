@@ -61,8 +61,10 @@ enum class RadarRule : u8 { None, Check, Closed };
 static RadarRule rule_for_width(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 tuned)
 {
     const u8 bw = decide_phy_bw_by_channel(pAd, wdev->channel);
-    const bool obeys = is_5g_channel(wdev->channel) && pAd->CommonCfg.IEEE80211H && pAd->DfsParameter.DfsEnable;
-    const bool heard = bw <= tuned && !(bw == BW_160 && tuned == BW_8080);
+    const DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    const bool obeys = is_5g_channel(wdev->channel) && pAd->CommonCfg.IEEE80211H && dfs.DfsEnable;
+    const bool listens = dfs.RddStarted || dfs.RddTpState == 1; // who needed the width may have closed
+    const bool heard = listens && bw <= tuned && !(bw == BW_160 && tuned == BW_8080);
     if (!obeys || heard || IsHcRadioCurStatOffByWdev(wdev) || !DfsRadarChannelCheck(pAd))
         return RadarRule::None;
     return reaches_closed_channel(pAd) ? RadarRule::Closed : RadarRule::Check;

@@ -13,6 +13,7 @@
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>
+#include <utility>
 
 // --- tokens --------------------------------------------------------------------------------------------------
 
@@ -90,9 +91,7 @@ WcidCounts cut_through_tx_receivers(const CT_CTRL_BLOCK *pCtCtrl)
     if (!tx_tokens_ready(pCtCtrl))
         return receivers;
     BhOff guard;
-    for (const CT_TOKEN &token : pCtCtrl->TxTokenQue.list->PktToken)
-        if (token.pkt)
-            receivers[packet_marks(token.pkt).wcid]++;
+    os_move_mem(receivers.data(), pCtCtrl->TxTokenQue.list->TxFramesFor, sizeof receivers);
     return receivers;
 }
 
@@ -101,9 +100,13 @@ void cut_through_tx_disown(const CT_CTRL_BLOCK *pCtCtrl, u8 wcid)
     if (!tx_tokens_ready(pCtCtrl))
         return;
     BhOff guard;
-    for (const CT_TOKEN &token : pCtCtrl->TxTokenQue.list->PktToken)
+    CT_TOKEN_LIST &list = *pCtCtrl->TxTokenQue.list;
+    if (!list.TxFramesFor[wcid])
+        return;
+    for (const CT_TOKEN &token : list.PktToken)
         if (token.pkt && packet_marks(token.pkt).wcid == wcid)
             packet_marks(token.pkt).wcid = 0;
+    list.TxFramesFor[0] += std::exchange(list.TxFramesFor[wcid], u16(0));
 }
 
 u16 cut_through_rx_enq(CT_CTRL_BLOCK *pCtCtrl, void *buffer, u8 type)

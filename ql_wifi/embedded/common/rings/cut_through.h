@@ -96,6 +96,7 @@ inline u16 tx_token_take(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, u8 ring, NDIS_P
     token.pkt_pa = pa;
     token.pkt_len = len;
     token.mark_time = now;
+    list.TxFramesFor[packet_marks(pkt).wcid]++;
     return id;
 }
 
@@ -105,6 +106,8 @@ inline NDIS_PACKET *token_return(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, u16 id)
     CT_TOKEN &token = list.PktToken[id];
     NDIS_PACKET *pkt = token.pkt;
     const u32 pa = token.pkt_pa, len = token.pkt_len;
+    if (token.type != CT_TYPE_RX)
+        list.TxFramesFor[packet_marks(pkt).wcid]--;
     token.pkt = nullptr;
     token.type = 0;
     return_id(list, id, token.ring);

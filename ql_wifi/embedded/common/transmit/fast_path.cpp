@@ -529,18 +529,6 @@ static void nobody(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     VSMPFreeNdisPacket(pAd, pkt);
 }
 
-static inline Fate send_802_3(VSMP_ADAPTER *pAd, Burst *burst, MAC_TABLE_ENTRY *to, NDIS_PACKET *pkt, u8 peer_wcid)
-{
-    const PacketMarks &marks = packet_marks(pkt);
-    if (marks.wdev_idx != burst->wdev_idx || !burst->room)
-        if (const Fate fate = look_for_room(pAd, burst, marks.wdev_idx); fate != SENT)
-            return fate;
-    const u16 flags = marks.clear_frame ? TXP_F_CLEAR : 0;
-    const u32 len = pkt->len;
-    return put_on_ring(pAd, burst, {to, pkt, pkt->data, len, flags, peer_wcid},
-                       [len](TMAC_TXD *txd) { write_txd_802_3(txd, len); });
-}
-
 static bool is_urgent(const NDIS_PACKET *pkt) // a call or a film
 {
     constexpr u8 video = 4;
@@ -551,6 +539,31 @@ static bool is_urgent(const NDIS_PACKET *pkt) // a call or a film
             : type == ETHER_IPV4 ? frame.byte(15) >> 5
             : type == ETHER_IPV6 ? at_14 >> 1 & 7
                                  : 0) >= video;
+}
+
+bool has_his_share(VSMP_ADAPTER *pAd, u8 ring, NDIS_PACKET *pkt)
+{
+    constexpr u32 few = 64, last = 128;
+    const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
+    const u32 has = tx_tokens_ready(ctrl) ? ctrl->TxTokenQue.list->TxFramesFor[packet_marks(pkt).wcid] : 0;
+    if (has <= few || pAd->MacTab.Size < 2) [[likely]]
+        return false;
+    const u32 left = tx_tokens_left(ctrl, ring);
+    return has > 2 * left && (left < last || !(brings_key(pkt) || is_urgent(pkt)));
+}
+
+static inline Fate send_802_3(VSMP_ADAPTER *pAd, Burst *burst, MAC_TABLE_ENTRY *to, NDIS_PACKET *pkt, u8 peer_wcid)
+{
+    const PacketMarks &marks = packet_marks(pkt);
+    if (marks.wdev_idx != burst->wdev_idx || !burst->room)
+        if (const Fate fate = look_for_room(pAd, burst, marks.wdev_idx); fate != SENT)
+            return fate;
+    if (has_his_share(pAd, burst->ring_idx, pkt))
+        return LOST;
+    const u16 flags = marks.clear_frame ? TXP_F_CLEAR : 0;
+    const u32 len = pkt->len;
+    return put_on_ring(pAd, burst, {to, pkt, pkt->data, len, flags, peer_wcid},
+                       [len](TMAC_TXD *txd) { write_txd_802_3(txd, len); });
 }
 
 static void add_behind_keys(PacketList *list, NDIS_PACKET *pkt) // which leave in order, too

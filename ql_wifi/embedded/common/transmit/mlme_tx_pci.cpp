@@ -128,9 +128,8 @@ u32 waiting_for_strangers(VSMP_ADAPTER *pAd, u8 ring)
     u32 sum = 0;
     for (NDIS_PACKET *pkt = pAd->FastPathTxMgmtQue.head; pkt; pkt = pkt->next)
         sum += is_one(pkt);
-    if (tx_tokens_ready(pAd->PktTokenCtrl))
-        for (const CT_TOKEN &token : pAd->PktTokenCtrl->TxTokenQue.list->PktToken)
-            sum += token.pkt && token.type == CT_TYPE_MGMT && is_one(token.pkt);
+    for (const CT_TOKEN &token : pAd->PktTokenCtrl->TxTokenQue.list->PktToken)
+        sum += token.pkt && token.type == CT_TYPE_MGMT && is_one(token.pkt);
     return sum;
 }
 
@@ -138,7 +137,11 @@ u32 waiting_for_strangers(VSMP_ADAPTER *pAd, u8 ring)
 bool comes_too_late(VSMP_ADAPTER *pAd, const WDEV *wdev, const FrameHeader &header, const MAC_TABLE_ENTRY *entry)
 {
     constexpr u32 most = 64;
-    return is_for_stranger(header, entry) && waiting_for_strangers(pAd, HcGetTxRingIdx(pAd, wdev)) > most;
+    if (!is_for_stranger(header, entry) || !tx_tokens_ready(pAd->PktTokenCtrl))
+        return false;
+    const u32 to_nobody = pAd->PktTokenCtrl->TxTokenQue.list->TxFramesFor[0]; // strangers' among them
+    return to_nobody + pAd->FastPathTxMgmtQue.Number > most &&                // a look at each takes long
+           waiting_for_strangers(pAd, HcGetTxRingIdx(pAd, wdev)) > most;
 }
 
 // The receiver's entry in the chip's table. False: there is none to send with.

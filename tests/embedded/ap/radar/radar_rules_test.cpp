@@ -402,6 +402,35 @@ TEST(Detectors, LeaveNobodyDeafBehindATest)
     }
 }
 
+// The widest network has closed, and the radio stays as it was, with radar in its upper half. Detectors begin anew with
+// another power, and after each fast download.
+TEST(Detectors, ListenAsWideAsTheRadio)
+{
+    RuledHouse house("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
+    ASSERT_EQ(0, house.open("vn1"));
+    house.type("VhtBw=1");
+    house.pass(75);
+    house.close("vn1");
+    house.type("TxPower=50");
+    house.radar();
+    house.pass(15);
+    EXPECT_NE(52, house.channel());
+}
+
+// There is no radar for those who are left, and the radio is as wide as before. Whoever widens has to listen first.
+TEST(Detectors, HeardNothingWhileTheyWereOff)
+{
+    RuledHouse house("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=36\n");
+    ASSERT_EQ(0, house.open("vn1"));
+    house.type("VhtBw=1");
+    house.pass(75);
+    house.close("vn1");
+    house.type("TxPower=50");
+    EXPECT_TRUE(house.serves());
+    house.type("VhtBw=2");
+    EXPECT_FALSE(house.serves());
+}
+
 // The test took back the move that it found.
 TEST(Detectors, KeepNobodyOnAClosedChannelForTheirTest)
 {

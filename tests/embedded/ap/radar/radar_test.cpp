@@ -424,6 +424,7 @@ TEST_F(RadarRules, RadarClosesTheWholeWidthInUse)
         {56, BW_40, "52 56 "},
         {100, BW_80, "100 104 108 112 "},
         {60, BW_160, "36 40 44 48 52 56 60 64 "},
+        {140, BW_160, "132 136 140 "},
     };
     for (const auto &c : cases) {
         operate(c.channel, c.bw);
