@@ -543,7 +543,7 @@ static bool is_urgent(const NDIS_PACKET *pkt) // a call or a film
 
 bool has_his_share(VSMP_ADAPTER *pAd, u8 ring, NDIS_PACKET *pkt)
 {
-    constexpr u32 few = 64;
+    constexpr u32 few = 32;
     const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
     const u32 has = tx_tokens_ready(ctrl) ? ctrl->TxTokenQue.list->TxFramesFor[packet_marks(pkt).wcid] : 0;
     if (has <= few || pAd->MacTab.Size < 2) [[likely]]
