@@ -248,23 +248,39 @@ TEST(Strain, AFilmForSomebodyFarAwayLeavesOthersTheirPlaces)
     EXPECT_EQ(0u, missing(said, laptop.received(), "stack to laptop"));
 }
 
-// The chip keeps his frames until they have left, whole ones and those that are cut.
-TEST(Strain, ADownloadOfSomebodyFarAwayStopsNobodyElses)
+// The chip keeps their frames until they have left, whole ones and those that are cut.
+TEST(Strain, DownloadsOfThoseFarAwayStopNeitherOthersNorTheirOwnCallsAndKeys)
 {
     constexpr u32 gates = 0x20D00, background = 0xF;
-    for (const char *profile : {"", "WmmCapable=1\nFragThreshold=600;600\n"}) {
-        Traffic house(1, profile);
-        Station &tablet = house.station("tablet"), &phone = house.station("phone");
-        ASSERT_TRUE(tablet.join("ci") && phone.join("ci"));
+    const struct {
+        const char *profile;
+        u32 guests;
+    } cases[] = {
+        {"", 1}, {"", 5}, {"WmmCapable=1\nFragThreshold=600;600\n", 1}, {"WmmCapable=1\nFragThreshold=600;600\n", 5}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.profile + std::to_string(c.guests));
+        Traffic house(1, c.profile);
+        Station &phone = house.station("phone"), &tablet = house.station("0");
+        ASSERT_TRUE(phone.join("ci"));
+        for (u32 i = 0; i < c.guests; i++)
+            ASSERT_TRUE(house.station(std::to_string(i)).join("ci"));
+        phone.received(), tablet.received();
         house.pAd->PktTokenCtrl->TxTokenLowMark = house.freeTokens() - 1000;
         house.qchip.word(gates) &= ~background;
-        Bytes packet(700);
-        packet[0] = 0x45, packet[1] = 0x20;
+        const auto packet = [&](const Station &to, u16 type, u8 first, u8 second) {
+            Bytes payload(700, first);
+            payload[1] = second;
+            return air::ethernet(to.address(), house.stack("vn0").address(), type, payload);
+        };
         for (u32 i = 0; i < 1500; i++)
-            house.kernel.send("vn0", air::ethernet(tablet.address(), house.stack("vn0").address(), 0x0800, packet));
-        const std::string news(700, '!');
-        house.stack("vn0").send(phone.address(), news);
-        EXPECT_EQ(Texts{news}, phone.heard()) << profile;
+            house.kernel.send("vn0", packet(house.station(std::to_string(i % c.guests)), 0x0800, 0x45, 0x20));
+        const Frames news{packet(phone, 0x0800, 0x45, 0)},
+            own{packet(tablet, 0x0800, 0x45, 0xB8), packet(tablet, 0x888E, 2, 3)};
+        for (const Frames &frames : {news, own})
+            for (const Bytes &frame : frames)
+                house.stack("vn0").send(frame);
+        EXPECT_EQ(news, phone.received());
+        EXPECT_EQ(own, tablet.received());
         house.qchip.word(gates) |= background;
         house.qchip.data->wake();
     }

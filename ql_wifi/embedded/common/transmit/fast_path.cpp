@@ -543,13 +543,13 @@ static bool is_urgent(const NDIS_PACKET *pkt) // a call or a film
 
 bool has_his_share(VSMP_ADAPTER *pAd, u8 ring, NDIS_PACKET *pkt)
 {
-    constexpr u32 few = 64, last = 128;
+    constexpr u32 few = 32;
     const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
     const u32 has = tx_tokens_ready(ctrl) ? ctrl->TxTokenQue.list->TxFramesFor[packet_marks(pkt).wcid] : 0;
     if (has <= few || pAd->MacTab.Size < 2) [[likely]]
         return false;
-    const u32 left = tx_tokens_left(ctrl, ring);
-    return has > 2 * left && (left < last || !(brings_key(pkt) || is_urgent(pkt)));
+    const u32 share = std::max(few, 2 * tx_tokens_left(ctrl, ring));
+    return has > share && !brings_key(pkt) && (has > 2 * share || !is_urgent(pkt));
 }
 
 static inline Fate send_802_3(VSMP_ADAPTER *pAd, Burst *burst, MAC_TABLE_ENTRY *to, NDIS_PACKET *pkt, u8 peer_wcid)

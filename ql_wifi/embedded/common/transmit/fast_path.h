@@ -23,7 +23,7 @@ constexpr u32 MOST_HELD_OF_STATIONS = 128, MOST_HELD = 256;
 // Whoever sends another one more than leaves fills half of these places, and others find theirs.
 bool fast_path_takes_of_station(VSMP_ADAPTER *, u8 ring, const NDIS_PACKET *);
 // The chip keeps what is for somebody far away until it has left. Others would wait for him: he gets twice as many
-// tokens as are left for them, and only a call or a new key more.
+// tokens as are left for them, for a call as many again, and for a new key any.
 bool has_his_share(VSMP_ADAPTER *, u8 ring, NDIS_PACKET *);
 inline std::array<PacketList *, 7> fast_path_data(VSMP_ADAPTER *pAd)
 {
