@@ -472,6 +472,9 @@ TEST(LogIn, OfWhoCameBackByARememberedKeyIsMadeUpFor)
     house.phone.vanish();
     ASSERT_TRUE(house.comes_back());
     EXPECT_EQ(0, house.set("vn0", "DeletePMKID=0"));
+    house.kernel.faults = {.allocation = 1, .in_a_row = 1000};
+    house.wait(1500);
+    house.kernel.faults = {};
     EXPECT_EQ(1u, asked(60'000)) << "his owner wants everybody to be asked about";
 
     house.let_in();

@@ -106,8 +106,7 @@ static void ask_servers_again(VSMP_ADAPTER *pAd)
             pAd->MacTab.tr_entry[entry.wcid].PortSecured != PORT_SECURED ||
             find_log_in(pAd, entry.func_tb_idx, entry.Addr) >= 0)
             continue;
-        entry.UnknownToDaemon = FALSE;
-        DOT1X_EapTriggerAction(pAd, &entry);
+        entry.UnknownToDaemon = !DOT1X_EapTriggerAction(pAd, &entry); // without memory once more
     }
 }
 
