@@ -64,6 +64,7 @@ struct Repeater {
     u8 ReptExiting;                  // the function is being switched off: no new clients
     u32 ReptScanTime[MAX_APCLI_NUM]; // ticks: when a lost link was looked for
     u8 LinksMeet;                    // of all cards, from here on: one heard what another had sent
+    u32 MetAt;                       // ticks: when that was noticed; 0: never
     u32 UnheardSince;                // ticks: what is for all has not come back yet; 0: nothing is missing
     u32 BridgedAt;                   // ticks: when a frame for all last passed two links
     HEARD_NEXT_DOOR HeardNextDoor[64];

@@ -21,6 +21,12 @@ static Repeater &house_of(VSMP_ADAPTER *pAd)
     return first ? *first : *pAd;
 }
 
+static u32 this_moment() // where 0 means never
+{
+    const u32 now = VSMP_GetCurrentSystemTime(nullptr);
+    return now ? now : u32(-1);
+}
+
 static bool are_two()
 {
     s64 links = 0;
@@ -42,10 +48,18 @@ bool links_meet(VSMP_ADAPTER *pAd)
 void notice_that_links_meet(VSMP_ADAPTER *pAd)
 {
     Repeater &house = house_of(pAd);
-    if (!links_meet(pAd)) // what came over them until now may have been our own
+    if (!links_meet(pAd)) { // what came over them until now may have been our own
         os_zero_mem(house.HeardNextDoor, sizeof house.HeardNextDoor);
+        house.MetAt = this_moment();
+    }
     house.LinksMeet = TRUE;
     house.UnheardSince = 0;
+}
+
+bool links_have_just_met(VSMP_ADAPTER *pAd)
+{
+    const u32 at = house_of(pAd).MetAt;
+    return at && VSMP_GetCurrentSystemTime(nullptr) - at < OS_HZ;
 }
 
 void note_sent_to_all(VSMP_ADAPTER *pAd)
@@ -57,12 +71,6 @@ void note_sent_to_all(VSMP_ADAPTER *pAd)
 
 // --- who was heard ------------------------------------------------------------------------------------------------------
 constexpr u32 ALIKE = 4; // so many whose addresses fall together
-
-static u32 this_moment() // of a HEARD_NEXT_DOOR, where 0 means never
-{
-    const u32 now = VSMP_GetCurrentSystemTime(nullptr);
-    return now ? now : u32(-1);
-}
 
 static std::span<HEARD_NEXT_DOOR> places_of(VSMP_ADAPTER *pAd, const u8 *addr)
 {

@@ -11,6 +11,7 @@ struct WDEV;
 
 void notice_that_links_meet(VSMP_ADAPTER *); // one has heard what the other sent
 bool links_meet(VSMP_ADAPTER *);
+bool links_have_just_met(VSMP_ADAPTER *); // who was heard before is forgotten: anybody may live next door
 void note_sent_to_all(VSMP_ADAPTER *);
 void hear_next_door(VSMP_ADAPTER *, const u8 *source); // somebody's frame came over a link
 bool lives_next_door(VSMP_ADAPTER *, const u8 *addr);  // and is on its way over the other one

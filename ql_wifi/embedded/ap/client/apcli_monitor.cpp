@@ -81,8 +81,9 @@ void ApCliIfMonitor(VSMP_ADAPTER *pAd)
     if (!ScanRunning(pAd))
         RepeaterLinkMonitor(pAd);
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
-        if (surveys_band_of(pAd, &link.wdev)) { // nobody listens on the link's channel meanwhile
-            VSMP_GetCurrentSystemTime(&link.BeaconRxTime);
+        if (surveys_band_of(pAd, &link.wdev)) {
+            if (link.bValid) // nobody listens on its channel meanwhile
+                VSMP_GetCurrentSystemTime(&link.BeaconRxTime);
         } else if (link.DevCreated) {
             notice_end_of_search(pAd, link);
             look_after(pAd, link);

@@ -166,6 +166,19 @@ TEST(AutoChannel, ARepeaterStaysWhereItsAccessPointIs)
         }
 }
 
+// The search itself counted as a word from the access point, and the band never moved again.
+TEST(AutoChannel, ARepeaterWhoseAccessPointIsGoneMovesAgain)
+{
+    NextDoor house({.ssid = "next door"}, 36);
+    ASSERT_TRUE(house.join());
+    house.root.silent = true;
+    house.air.busy[36] = 90;
+    house.wait(11 * 60'000);
+    EXPECT_EQ(0, house.set("vn0", "AutoChannelSel=3"));
+    house.wait(15'000);
+    EXPECT_NE(36, house.pAd->ApCfg.MBSSID[0].wdev.channel);
+}
+
 TEST(AutoChannel, ScanParametersAreTakenOrBecomeTheUsualOnes)
 {
     House house;

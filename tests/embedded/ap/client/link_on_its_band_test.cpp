@@ -173,6 +173,26 @@ TEST(LinkOnItsBand, SendsNothingInCircles)
     }
 }
 
+// Whoever was heard before the links learned of each other is forgotten in that moment. The bridge still had a frame of
+// the router's neighbour, and a client took his place there for minutes.
+TEST(LinkOnItsBand, TakesNobodysPlaceWhenTheLinksMeet)
+{
+    House house(kTwoRadios + "MACRepeaterEn=1\nMACRepeaterOuiMode=1\n");
+    RootAp down(house.air, NextDoor::ROOT, 6, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
+    openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
+    ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apcli1", up));
+    const Address neighbour{2, 0x0B, 0, 0, 0, 1}, link = house.stack("apcli0").address();
+    down.wired = [&](std::span<const u8> frame) { up.send(frame); };
+    up.send(ethernet(EVERYONE, neighbour, "who is there"));
+    house.wait(5);
+    house.kernel.send("apcli0", ethernet(EVERYONE, link, "hello"));
+    house.wait(5);
+    for (const Bytes &frame : house.kernel.received("apcli1"))
+        house.kernel.send("apcli0", frame);
+    house.wait(1000);
+    EXPECT_FALSE(down.client(neighbour));
+}
+
 // Or there is no bridge, and each link has an address or hosts of its own. The second one never got an address: it
 // heard nothing that was for all, as the first one had heard it.
 TEST(LinkOnItsBand, SharesWhatIsForAllWithoutABridge)
