@@ -171,11 +171,13 @@ static void replace_width(VSMP_ADAPTER *pAd, const WDEV *but, u8 from, u8 to)
             wlan_config_set_vht_bw(wdev, to);
 }
 
-// The settings of a closed interface change the radio only by those that have to follow: the first of them takes it up.
+// The settings of a closed interface, or of a link that has not joined, change the radio only by those that have to
+// follow: the first of them takes it up.
 static WDEV *who_tunes(VSMP_ADAPTER *pAd, WDEV *wdev, u8 replaced)
 {
+    const bool tunes = HcIsRadioAcq(wdev) && wdev->wdev_type == WDEV_TYPE_AP;
     for (WDEV *other : pAd->wdev_list)
-        if (!HcIsRadioAcq(wdev) && other && is_5g_channel(other->channel) && HcIsRadioAcq(other) &&
+        if (!tunes && other && other != wdev && is_5g_channel(other->channel) && HcIsRadioAcq(other) &&
             wlan_config_get_vht_bw(other) == replaced)
             return other;
     return wdev;
