@@ -97,13 +97,6 @@ static void settle_edca(VSMP_ADAPTER *pAd, WDEV *wdev)
         set_default_sta_edca_param(stations);
 }
 
-static void settle_mode(VSMP_ADAPTER *pAd, WDEV *wdev)
-{
-    VSMPSetPhyMode(pAd, wdev, wdev->PhyMode);
-    // A mode of both bands has the rates of the one that it runs on.
-    VSMPUpdateRateInfo(wdev->PhyMode & (is_5g_channel(wdev->channel) ? WMODE_5G : WMODE_2G), wdev);
-}
-
 static void look_for_neighbours(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const COMMON_CONFIG &cfg = pAd->CommonCfg;
@@ -199,7 +192,7 @@ int APStartUpForMbss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
     mbss->CapabilityInfo = first_capability(pAd, mbss);
     settle_wps(pAd, mbss);
     settle_edca(pAd, wdev);
-    settle_mode(pAd, wdev);
+    VSMPSetPhyMode(pAd, wdev, wdev->PhyMode);
     look_for_neighbours(pAd, wdev); // from here on the radio is on another channel
     settle_rates(pAd, wdev);
     WifiSysApLinkUp(pAd, wdev);

@@ -183,12 +183,12 @@ static void complete_modes(SEC_CONFIG &sec, const char *device, u32 i)
 {
     const auto has_key = [](const SEC_WEP_KEY &key) { return key.KeyLen != 0; };
     const bool takes_log_in = sec.PairwiseCipher & ~(CIPHER_NONE | CIPHER_WEP);
-    const bool is_torn = takes_log_in && sec.AuthMode & (AKM_OPEN | AKM_SHARED);
-    if (is_torn || (!sec.AuthMode && !sec.PairwiseCipher && !is_blank(sec.PSK))) {
+    const bool has_key_alone = !sec.AuthMode && !sec.PairwiseCipher && !is_blank(sec.PSK);
+    if (has_key_alone || (takes_log_in && configured_auth_mode(sec) != sec.AuthMode))
         LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a cipher or a passphrase, but no mode that takes one: it has WPA2PSK\n",
             device, i);
+    if (has_key_alone)
         sec.AuthMode = AKM_WPA2PSK;
-    }
     if (sec.AuthMode & AKM_KIND_WPA && !takes_log_in) {
         LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a log-in, but no cipher that goes with it: it has AES\n", device, i);
         sec.PairwiseCipher = CIPHER_CCMP128;

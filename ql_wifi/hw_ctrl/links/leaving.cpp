@@ -25,10 +25,10 @@ static WcidCounts receivers(VSMP_ADAPTER *pAd)
     return all;
 }
 
-// Without card or radio nothing leaves any more. A closed network has none, but that of its channel goes on.
+// Without card or radio nothing leaves any more. A network has closed, and its band may go on.
 static bool can_be_told(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    return !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) && !IsHcRadioCurStatOffByChannel(pAd, wdev->channel);
+    return !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) && !HcIsBandOff(pAd, wdev);
 }
 
 // Radar has silenced the band: what is for them waits in the chip. A test in the factory ends that.

@@ -38,6 +38,7 @@ struct Daemon {
         request(0x8545, record + Bytes{seconds, 0, 0, 0});
     }
     void readSettings() { request(0x540, Bytes(3445)); }
+    void begin() { request(0x8405, {1, 2, 0, 0}); } // as another process
     void succeed(const Station &who) { say(who, "01000004 03070004"); }
     void giveKey(const Station &to, const Bytes &key)
     {
@@ -471,7 +472,14 @@ TEST(LogIn, OfWhoCameBackByARememberedKeyIsMadeUpFor)
     house.phone.vanish();
     ASSERT_TRUE(house.comes_back());
     EXPECT_EQ(0, house.set("vn0", "DeletePMKID=0"));
+    house.kernel.faults = {.allocation = 1, .in_a_row = 1000};
+    house.wait(1500);
+    house.kernel.faults = {};
     EXPECT_EQ(1u, asked(60'000)) << "his owner wants everybody to be asked about";
+
+    house.let_in();
+    house.daemon.begin();
+    EXPECT_EQ(1u, asked(1'200'000)) << "it knows nobody who is in";
 }
 
 TEST(LogIn, LastsWhereTheServerSetsNoLimit)

@@ -72,16 +72,26 @@ TEST(TypedSecurity, IsWhatWasTypedLast)
     EXPECT_FALSE(house.station("stranger").join("b"));
 }
 
-// Its owner opens a network in two steps, each with a restart.
+// Its owner opens a network in two steps, each with a restart. Or his profile had the first one, beside a cipher.
 TEST(TypedSecurity, IsOpenOnceItsCipherIsGone)
 {
-    House house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    for (const char *command : {"AuthMode=OPEN", "SSID=ci", "EncrypType=NONE", "SSID=ci"}) {
-        EXPECT_EQ(0, house.set("vn0", command)) << command;
-        house.wait(1000);
+    const struct {
+        std::string mode;
+        std::vector<const char *> commands;
+    } cases[] = {
+        {"WPA2PSK", {"AuthMode=OPEN", "SSID=ci", "EncrypType=NONE", "SSID=ci"}},
+        {"OPEN", {"EncrypType=NONE", "SSID=ci"}},
+    };
+    for (const auto &c : cases) {
+        House house("SSID=ci\nAuthMode=" + c.mode + "\nEncrypType=AES\nWPAPSK=open sesame\n");
+        ASSERT_EQ(0, house.open("vn0"));
+        for (const char *command : c.commands) {
+            EXPECT_FALSE(house.station("stranger").join("ci")) << command;
+            EXPECT_EQ(0, house.set("vn0", command)) << command;
+            house.wait(1000);
+        }
+        EXPECT_TRUE(house.station("guest").join("ci")) << c.mode;
     }
-    EXPECT_TRUE(house.station("guest").join("ci"));
 }
 
 // An open network gets a cipher and a passphrase, and nobody thinks of its mode.

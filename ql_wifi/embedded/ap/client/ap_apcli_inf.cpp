@@ -234,12 +234,7 @@ static void start_its_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
 
 static void take_modes(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    const auto take_rates = [wdev] {
-        VSMPUpdateRateInfo(wdev->PhyMode & (is_5g_channel(wdev->channel) ? WMODE_5G : WMODE_2G), wdev);
-    };
-    take_rates(); // the highest one counts below; a link that opens for the first time has none yet
     VSMPSetPhyMode(pAd, wdev, wdev->PhyMode);
-    take_rates(); // its channel may be another one
     N_ChannelCheck(pAd, wdev->PhyMode, wdev->channel);
 }
 

@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/ap/commands/ap_reports.h"
 #include "ql_wifi/embedded/ap/stations/ap_auth.h"
 #include "ql_wifi/embedded/ap/stations/ap_cfg_sta.h"
+#include "ql_wifi/embedded/ap/stations/ap_pmkid.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
@@ -44,6 +45,8 @@ int daemon_pid(const INFO_REQUEST &r)
     r.pAd->OS_Handle->*Pid = pid;
     constexpr bool is_iapp = Pid == &OS_HANDLE::IappPid;
     LOG(LOG_CFG, LOG_TRACE, is_iapp ? "VS_SET_APD_PID::(IappPid=%lu)\n" : "VS_SET_APD_PID::(ApdPid=%lu)\n", u32(pid));
+    if constexpr (!is_iapp)
+        meet_new_daemon(r.pAd);
     return 0;
 }
 

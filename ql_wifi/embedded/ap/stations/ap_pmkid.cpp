@@ -91,17 +91,22 @@ void expect_new_log_ins(VSMP_ADAPTER *pAd, WDEV *wdev, u8 why)
     forget_log_ins(pAd, wdev->func_idx);
 }
 
-// A daemon knows nothing of who came back by a remembered key. Once that is forgotten, for whatever reason, nobody else
-// would ever ask again whether he may stay.
+void meet_new_daemon(VSMP_ADAPTER *pAd)
+{
+    for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content)
+        entry.UnknownToDaemon |= pAd->MacTab.tr_entry[entry.wcid].PortSecured == PORT_SECURED;
+}
+
+// A daemon knows nothing of who came back by a remembered key, nor of who was in before it began. Once his key is
+// forgotten, for whatever reason, nobody else would ever ask again whether he may stay.
 static void ask_servers_again(VSMP_ADAPTER *pAd)
 {
     for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
-        if (!entry.CameByRemembered || entry.EntryType != ENTRY_TYPE_STA_CLIENT || entry.Leaving ||
+        if (!entry.UnknownToDaemon || entry.EntryType != ENTRY_TYPE_STA_CLIENT || entry.Leaving ||
             pAd->MacTab.tr_entry[entry.wcid].PortSecured != PORT_SECURED ||
             find_log_in(pAd, entry.func_tb_idx, entry.Addr) >= 0)
             continue;
-        entry.CameByRemembered = FALSE;
-        DOT1X_EapTriggerAction(pAd, &entry);
+        entry.UnknownToDaemon = !DOT1X_EapTriggerAction(pAd, &entry); // without memory once more
     }
 }
 

@@ -124,11 +124,7 @@ static int load_image(VSMP_ADAPTER *pAd)
     return 0;
 }
 
-int vsmp_ee_load_from_bin(VSMP_ADAPTER *pAd)
-{
-    e2p_keep(pAd, 0, EEPROM_SIZE);
-    return load_image(pAd) == 0 ? TRUE : FALSE;
-}
+int vsmp_ee_load_from_bin(VSMP_ADAPTER *pAd) { return load_image(pAd) == 0 ? TRUE : FALSE; }
 
 int vsmp_ee_write_to_bin(VSMP_ADAPTER *pAd)
 {

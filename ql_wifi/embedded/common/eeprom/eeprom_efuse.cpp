@@ -248,7 +248,6 @@ int vsmp_ee_load_from_efuse(VSMP_ADAPTER *pAd)
     LOG(LOG_BF, LOG_OFF, "Load EEPROM buffer from efuse, and change to BIN buffer mode\n");
     if (!efuse_holds_image(pAd) || !efuse_copy_image(pAd))
         return FALSE;
-    e2p_keep(pAd, 0, EEPROM_SIZE);
     e2p_came_from(pAd, E2P_SRC_EFUSE, "EFUSE");
     VsmpChipOpsEepromHook(pAd, pAd->infType, E2P_BIN_MODE);
     return TRUE;

@@ -47,6 +47,7 @@ void e2p_came_from(EepromState *store, u8 source, const char *name)
 {
     store->e2p_source = source;
     store->e2p_source_name = name;
+    e2p_keep(store, 0, EEPROM_SIZE);
 }
 
 bool use_default_image(VSMP_ADAPTER *pAd)

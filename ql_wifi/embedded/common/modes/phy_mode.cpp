@@ -70,6 +70,8 @@ void VSMPSetPhyMode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 phy_mode)
         if (HcUpdateChannel(pAd, channel) == 0)
             remember_channel(pAd, channel); // the others of the band come along
     }
+    // A mode of both bands has the rates of the one that it runs on.
+    VSMPUpdateRateInfo(phy_mode & (is_5g_channel(wdev->channel) ? WMODE_5G : WMODE_2G), wdev);
     MlmeUpdateTxRatesWdev(pAd, FALSE, wdev);
     SetCommonHtVht(pAd, wdev);
 }

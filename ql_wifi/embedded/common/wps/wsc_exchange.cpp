@@ -113,7 +113,7 @@ void end_run_with_guest(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     each_card([wsc](VSMP_ADAPTER *card) { forget_pushes(card, wsc->RegData.PeerInfo); });
     each_run_by_button([](VSMP_ADAPTER *card, WSC_CTRL *other) {
         WscStop(card, FALSE, other);
-        other->WscMode = WSC_PIN_MODE; // as where he came
+        other->WscMode = WSC_PIN_MODE; // else the next PIN there would count as a push
         WscAnnounce(card, other);
     });
 }

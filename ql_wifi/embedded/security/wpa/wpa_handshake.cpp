@@ -318,7 +318,7 @@ bool PeerPairMsg4Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
         return false;
     // Only then a server was asked. Else whoever comes again in time would never be asked for again.
     const bool has_logged_in = entry->PMKIDCacheIdx == PMKID_CACHE_NONE;
-    entry->CameByRemembered = !has_logged_in;
+    entry->UnknownToDaemon = !has_logged_in;
     stop_retrying(&state);
     state.WpaState = WPA_STATE_PTK_DONE;
     state.GroupKeyState = GROUP_KEY_STATE_DONE;

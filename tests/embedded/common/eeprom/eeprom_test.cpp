@@ -50,7 +50,6 @@ struct StoreCard : OneCard {
         std::ifstream file(root + path, std::ios::binary);
         return {std::istreambuf_iterator<char>(file), {}};
     }
-    void storeSerially(const Bytes &image) { store_serially(qchip, image); }
     Bytes image() { return {pAd->e2p_buffer, pAd->e2p_buffer + EEPROM_SIZE}; }
 
     std::function<void()> whenReading; // an open begins to read the image
@@ -96,7 +95,7 @@ TEST(EepromStore, EachOneBootsACardAndOneThatFailsIsReplaced)
         {"unusable eFuse", 1,
          [&](auto &card) {
              card.qchip.pokeAt(0x81070000, 1u << 30);
-             card.storeSerially(own);
+             store_serially(card.qchip, own);
          },
          0xAA, "Eeprom"},
 
@@ -111,7 +110,7 @@ TEST(EepromStore, EachOneBootsACardAndOneThatFailsIsReplaced)
         {"another chip's flash", 2, [&](auto &card) { card.store(FLASH_1, foreign); }, 0x9E, "Bin"},
         {"flash and an empty replacement", 2, [&](auto &card) { card.store(REPLACEMENT, {}); }, 0x9E, "Bin"},
 
-        {"serial device", 3, [&](auto &card) { card.storeSerially(own); }, 0xAA, "Eeprom"},
+        {"serial device", 3, [&](auto &card) { store_serially(card.qchip, own); }, 0xAA, "Eeprom"},
 
         {"file", 4, [&](auto &card) { card.store(BIN, own); }, 0xAA, "Bin"},
         {"short file", 4, [&](auto &card) { card.store(BIN, cut(own, 100)); }, 0xAA, "Bin"},
@@ -332,8 +331,7 @@ TEST(EepromStore, CardsAndTheirNetworksHaveAddressesOfTheirOwn)
     }
 }
 
-// A factory test loads the image anew. Neighbours and hosts know the card by its address, also where part of it was
-// drawn.
+// Each open loads the image anew. Neighbours and hosts know the card by its address, also where part of it was drawn.
 TEST(EepromStore, AnAddressIsDrawnOnce)
 {
     Bytes unprogrammed = image_of(0xAA);
@@ -343,8 +341,10 @@ TEST(EepromStore, AnAddressIsDrawnOnce)
         card.store(BIN, unprogrammed);
         card.open("vn0");
         const Bytes drawn(card.pAd->CurrentAddress, card.pAd->CurrentAddress + ADDR_LEN);
-        for (int i = 0; i < 3; i++)
-            EXPECT_EQ(0, card.set("vn0", "ATE=ATESTART") | card.set("vn0", "ATE=ATESTOP"));
+        for (int i = 0; i < 3; i++) {
+            card.close("vn0");
+            card.open("vn0");
+        }
         EXPECT_EQ(drawn, Bytes(card.pAd->CurrentAddress, card.pAd->CurrentAddress + ADDR_LEN)) << mode;
     }
 }
@@ -387,7 +387,7 @@ TEST(EepromWriteBack, ToASerialDeviceStopsAtItsEnd)
 TEST(EepromWriteBack, ToASerialDeviceIsReadAgain)
 {
     StoreCard card(3);
-    card.storeSerially(image_of(0xAA));
+    store_serially(card.qchip, image_of(0xAA));
     card.open("vn0");
     const auto write = card.pAd->chipOps.eewrite;
     const auto &words = card.qchip.efuse->serial;
