@@ -1,4 +1,5 @@
 // Private commands for HT and VHT: widths, streams, rates and what frames may carry.
+#include "ql_wifi/embedded/ap/ap_radio.h"
 #include "ql_wifi/embedded/ap/channel/ap_greenap.h"
 #include "ql_wifi/embedded/ap/client/apcli_monitor.h"
 #include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
@@ -200,6 +201,7 @@ static int take_up_vht_bw(VSMP_ADAPTER *pAd, WDEV *wdev, u8 bw)
     replace_width(pAd, first, bw, other);
     if (first != wdev)
         wlan_config_set_vht_bw(wdev, before);
+    settle_widths_on_5g(pAd); // their channel may allow less
     return FALSE;
 }
 

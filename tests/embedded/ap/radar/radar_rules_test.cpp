@@ -185,6 +185,19 @@ TEST(Radar, LeavesTheWidestNetworksWhatIsOpen)
     }
 }
 
+// Radar was in the second segment that somebody asks for. The other network promised 160 MHz, and its channel has 80.
+TEST(Radar, RefusesAWidthAndLeavesTheOthersTheirs)
+{
+    RuledHouse house("HT_BW=1\nVHT_BW=2\nVHT_Sec80_Channel=42\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
+    ASSERT_EQ(0, house.open("vn1"));
+    house.pass(75);
+    house.radar();
+    house.pass(75);
+    EXPECT_NE(0, house.set("vn0", "VhtBw=3"));
+    house.type("DtimPeriod=2"); // beacons are watched
+    house.pass(1);
+}
+
 // The network that used it is closed. The other one's channel was closed for it, and the band mute for half an hour.
 TEST(Radar, InTheSecondSegmentLeavesTheFirstOneOpen)
 {
