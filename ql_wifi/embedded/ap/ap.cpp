@@ -171,7 +171,10 @@ void start_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
     if (pAd->Dot11_H.RDMode == RD_SILENCE_MODE && is_5g)
         DfsCacNormalStart(pAd);
     limit_power(pAd, HcGetBandByWdev(wdev));
+    const s8 width = HcGetBwByRf(pAd, RF_CAP_5G);
     ap_phy_rrm_init_byRf(pAd, is_5g ? RF_CAP_5G : RF_CAP_2G);
+    if (HcGetBwByRf(pAd, RF_CAP_5G) != width) // each has its own detectors
+        restart_detectors(pAd);
     look_for_radar(pAd, wdev->channel);
 }
 

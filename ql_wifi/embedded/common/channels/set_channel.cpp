@@ -65,6 +65,8 @@ static int move_now(VSMP_ADAPTER *pAd, u8 channel, bool radar_rules)
     if (HcUpdateChannel(pAd, channel) != 0)
         return FALSE;
     take_along(pAd, channel);
+    if (is_5g_channel(channel)) // or the start would leave the rest to the end of a move that radar began
+        pAd->DfsParameter.MovesEnded = pAd->Dot11_H.CsaAnnounceNum;
     APStopByRf(pAd, rf);
     may_fail(HW_SETTLE(pAd));            // a beacon that has not ended yet would leave on the new channel
     channel = HcGetChannelByRf(pAd, rf); // radar may have chosen another one meanwhile

@@ -1,4 +1,5 @@
 // Private commands for HT and VHT: widths, streams, rates and what frames may carry.
+#include "ql_wifi/embedded/ap/ap_radio.h"
 #include "ql_wifi/embedded/ap/channel/ap_greenap.h"
 #include "ql_wifi/embedded/ap/client/apcli_monitor.h"
 #include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
@@ -171,11 +172,13 @@ static void replace_width(VSMP_ADAPTER *pAd, const WDEV *but, u8 from, u8 to)
             wlan_config_set_vht_bw(wdev, to);
 }
 
-// The settings of a closed interface change the radio only by those that have to follow: the first of them takes it up.
+// The settings of a closed interface, or of a link that has not joined, change the radio only by those that have to
+// follow: the first of them takes it up.
 static WDEV *who_tunes(VSMP_ADAPTER *pAd, WDEV *wdev, u8 replaced)
 {
+    const bool tunes = HcIsRadioAcq(wdev) && wdev->wdev_type == WDEV_TYPE_AP;
     for (WDEV *other : pAd->wdev_list)
-        if (!HcIsRadioAcq(wdev) && other && is_5g_channel(other->channel) && HcIsRadioAcq(other) &&
+        if (!tunes && other && other != wdev && is_5g_channel(other->channel) && HcIsRadioAcq(other) &&
             wlan_config_get_vht_bw(other) == replaced)
             return other;
     return wdev;
@@ -198,6 +201,7 @@ static int take_up_vht_bw(VSMP_ADAPTER *pAd, WDEV *wdev, u8 bw)
     replace_width(pAd, first, bw, other);
     if (first != wdev)
         wlan_config_set_vht_bw(wdev, before);
+    settle_widths_on_5g(pAd); // their channel may allow less
     return FALSE;
 }
 

@@ -185,6 +185,19 @@ TEST(Radar, LeavesTheWidestNetworksWhatIsOpen)
     }
 }
 
+// Radar was in the second segment that somebody asks for. The other network promised 160 MHz, and its channel has 80.
+TEST(Radar, RefusesAWidthAndLeavesTheOthersTheirs)
+{
+    RuledHouse house("HT_BW=1\nVHT_BW=2\nVHT_Sec80_Channel=42\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
+    ASSERT_EQ(0, house.open("vn1"));
+    house.pass(75);
+    house.radar();
+    house.pass(75);
+    EXPECT_NE(0, house.set("vn0", "VhtBw=3"));
+    house.type("DtimPeriod=2"); // beacons are watched
+    house.pass(1);
+}
+
 // The network that used it is closed. The other one's channel was closed for it, and the band mute for half an hour.
 TEST(Radar, InTheSecondSegmentLeavesTheFirstOneOpen)
 {
@@ -231,6 +244,20 @@ TEST(Radar, LeavesWhoComesBackTo5GHzAnOpenChannel)
     house.type("WirelessMode=14");
     house.pass(5);
     EXPECT_TRUE(house.serves());
+}
+
+// It has no beacons to announce the move, and its owner overtakes that: it searched where nobody had listened.
+TEST(Radar, DoesNotSpareALinkAloneTheNextCheck)
+{
+    RuledHouse house(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
+    ASSERT_EQ(0, house.open("apcli0"));
+    house.pass(75);
+    house.close("vn0");
+    house.radar();
+    house.pass(1);
+    EXPECT_EQ(0, house.set("apcli0", "Channel=100"));
+    house.pass(10);
+    EXPECT_TRUE(house.qchip.firmware->asked.detectors[0]);
 }
 
 // Both hear the same radar, and it says where it goes a moment later than we do.
@@ -415,6 +442,34 @@ TEST(Detectors, ListenAsWideAsTheRadio)
     house.radar();
     house.pass(15);
     EXPECT_NE(52, house.channel());
+}
+
+// Of 160 MHz there only the upper half is listened to, by a detector that 80 MHz don't have. Whoever opens behind the
+// widest network makes the radio narrow, and all served on beside radar.
+TEST(Detectors, AreThoseOfTheNewWidth)
+{
+    RuledHouse house("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
+    ASSERT_EQ(0, house.open("vn1"));
+    house.type("VhtBw=1");
+    house.pass(75);
+    house.close("vn1");
+    ASSERT_EQ(0, house.set("vn1", "VhtBw=1"));
+    ASSERT_EQ(0, house.open("vn1"));
+    house.radar();
+    house.pass(15);
+    EXPECT_NE(52, house.channel());
+}
+
+// A link that still searches does not tune the radio. The networks promised two segments, and nobody listened to the
+// 160 MHz that they had.
+TEST(Detectors, OutlastAWidthOfALinkThatSearches)
+{
+    RuledHouse house("HT_BW=1\nVHT_BW=2\nVHT_Sec80_Channel=122\nChannel=48\nApCliEnable=1\nApCliSsid=up\n");
+    ASSERT_EQ(0, house.open("apcli0"));
+    house.pass(75);
+    ASSERT_EQ(0, house.set("apcli0", "VhtBw=3"));
+    house.pass(1);
+    EXPECT_EQ(2, house.qchip.state.bands[0].bandwidth); // this region has no channel 122
 }
 
 // There is no radar for those who are left, and the radio is as wide as before. Whoever widens has to listen first.
