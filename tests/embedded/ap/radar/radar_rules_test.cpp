@@ -430,34 +430,24 @@ TEST(Detectors, LeaveNobodyDeafBehindATest)
 }
 
 // The widest network has closed, and the radio stays as it was, with radar in its upper half. Detectors begin anew with
-// another power, and after each fast download.
+// another power, and after each fast download. Or somebody opens, which makes the radio narrow: of 160 MHz there only
+// the upper half was listened to, by a detector that 80 MHz don't have.
 TEST(Detectors, ListenAsWideAsTheRadio)
 {
-    RuledHouse house("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
-    ASSERT_EQ(0, house.open("vn1"));
-    house.type("VhtBw=1");
-    house.pass(75);
-    house.close("vn1");
-    house.type("TxPower=50");
-    house.radar();
-    house.pass(15);
-    EXPECT_NE(52, house.channel());
-}
-
-// Of 160 MHz there only the upper half is listened to, by a detector that 80 MHz don't have. Whoever opens behind the
-// widest network makes the radio narrow, and all served on beside radar.
-TEST(Detectors, AreThoseOfTheNewWidth)
-{
-    RuledHouse house("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
-    ASSERT_EQ(0, house.open("vn1"));
-    house.type("VhtBw=1");
-    house.pass(75);
-    house.close("vn1");
-    ASSERT_EQ(0, house.set("vn1", "VhtBw=1"));
-    ASSERT_EQ(0, house.open("vn1"));
-    house.radar();
-    house.pass(15);
-    EXPECT_NE(52, house.channel());
+    for (const bool opens_again : {false, true}) {
+        RuledHouse house("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
+        ASSERT_EQ(0, house.open("vn1"));
+        house.type("VhtBw=1");
+        house.pass(75);
+        house.close("vn1");
+        if (opens_again)
+            EXPECT_EQ(0, house.set("vn1", "VhtBw=1") | house.open("vn1"));
+        else
+            house.type("TxPower=50");
+        house.radar();
+        house.pass(15);
+        EXPECT_NE(52, house.channel()) << opens_again;
+    }
 }
 
 // A link that still searches does not tune the radio. The networks promised two segments, and nobody listened to the
