@@ -187,14 +187,21 @@ TEST(Widths, ANeighbourIsHeededOnce)
     EXPECT_EQ(0, announcedTo(house.station("tablet")));
 }
 
+struct VisitedHouse : House { // on 2.4 GHz, by somebody who can't bear 40 MHz
+    Station &visitor = station("visitor");
+    VisitedHouse() : House("SSID=ci\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n")
+    {
+        EXPECT_TRUE(join(*this, {"vn0"}));
+        pAd->CommonCfg.Dot11BssWidthChanTranDelay = 1;
+        visitor.habits.ht[1] |= 0x40;
+    }
+};
+
 // Many phones say so of themselves. After one had visited, 2.4 GHz had half its speed until the card was started anew.
 TEST(Widths, AGuestWhoCanNotBearItIsHeededUntilAWhileAfterHeLeft)
 {
-    House house("SSID=ci\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n");
-    ASSERT_TRUE(join(house, {"vn0"}));
-    house.pAd->CommonCfg.Dot11BssWidthChanTranDelay = 1;
-    Station &visitor = house.station("visitor"), &tablet = house.station("tablet");
-    visitor.habits.ht[1] |= 0x40;
+    VisitedHouse house;
+    Station &visitor = house.visitor, &tablet = house.station("tablet");
     Station &television = house.station("television"); // came with him, and stays
     for (const bool is_here : {true, false}) {
         is_here ? void(visitor.join("ci") && television.join("ci")) : visitor.leave();
@@ -210,11 +217,8 @@ TEST(Widths, AGuestWhoCanNotBearItIsHeededUntilAWhileAfterHeLeft)
 // remained so.
 TEST(Widths, AGuestWhoCanNotBearItIsNotHeededWithoutCoexistence)
 {
-    House house("SSID=ci\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n");
-    ASSERT_TRUE(join(house, {"vn0"}));
-    house.pAd->CommonCfg.Dot11BssWidthChanTranDelay = 1;
-    Station &visitor = house.station("visitor"), &tablet = house.station("tablet");
-    visitor.habits.ht[1] |= 0x40;
+    VisitedHouse house;
+    Station &visitor = house.visitor, &tablet = house.station("tablet");
     ASSERT_TRUE(visitor.join("ci"));
     ASSERT_EQ(0, house.set("vn0", "HtBssCoex=0"));
     house.wait(20'000);
