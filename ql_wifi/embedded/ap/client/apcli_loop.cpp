@@ -188,10 +188,11 @@ bool is_for_link(VSMP_ADAPTER *pAd, const WDEV *link, const NDIS_PACKET *pkt)
 }
 
 // --- two repeaters of one name -----------------------------------------------------------------------------------------
-// 0: both addresses are of one card. Its networks and links differ in a few bits.
+// 0: both addresses are of one card. Its networks and links differ in a few bits, and in all of the first byte where
+// they keep clear of other cards.
 static s32 compare_cards(const u8 *a, const u8 *b)
 {
-    constexpr u8 of_card[ADDR_LEN] = {0xF9, 0xEF, 0xFF, 0x0F, 0xFF, 0xFF};
+    constexpr u8 of_card[ADDR_LEN] = {0, 0xEF, 0xFF, 0x0F, 0xFF, 0xFF};
     s32 order = 0;
     for (u32 i = 0; i < ADDR_LEN && !order; i++)
         order = (a[i] & of_card[i]) - (b[i] & of_card[i]);

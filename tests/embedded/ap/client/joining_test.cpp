@@ -5,6 +5,7 @@
 #include "platform/air/cipher.h"
 
 #include <algorithm>
+#include <fstream>
 
 using namespace air;
 using Guard = Network::Guard;
@@ -72,19 +73,22 @@ TEST(LinkSearch, JoinsNoHouseToItself)
 }
 
 // Two repeaters of one name are alone, and each hears the other. They joined each other, and what was for all circled
-// between them for ever.
+// between them for ever. One has another card, whose address made local is its own: its link's differs in more bits.
 TEST(LinkSearch, JoinsNobodyWhoHasJoinedUs)
 {
-    const char *const devices[] = {"apcli0", "apclii0"}, *const others[] = {"vni0", "vn0"};
+    const char *const devices[] = {"apclie0", "apclii0"}, *const others[] = {"vni0", "vne0"};
     const struct {
         u64 later_ms;
         u32 locked; // one of them, with a passphrase; 2: none
     } cases[] = {{0, 2}, {3000, 2}, {0, 0}, {3000, 0}, {0, 1}, {3000, 1}};
     for (const auto &[later_ms, locked] : cases) {
         SCOPED_TRACE(std::to_string(later_ms) + ' ' + std::to_string(locked));
-        House house("SSID=home\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=home\n", {.cards = 2});
-        house.chip(1).listenTo(house.air);
-        openAll(house, {"vn0", "vni0"});
+        House house("SSID=home\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=home\n", {.cards = 3});
+        std::ofstream(house.root + "/etc/wireless/VS5460/VS5460.dat", std::ios::app)
+            << "MacAddress=00:51:4c:00:00:31\n";
+        std::ofstream(house.root + "/etc/wireless/oVex/oVex_ap.dat", std::ios::app) << "MacAddress=02:51:4c:00:00:31\n";
+        house.chip(1).listenTo(house.air), house.chip(2).listenTo(house.air);
+        openAll(house, {"vn0", "vni0", "vne0"});
         for (u32 i = 0; i < 2; i++) {
             house.set(devices[i], "ApCliBssid=" + name(house.stack(others[i]).address()));
             for (const char *setting : {"AuthMode=WPA2PSK", "EncrypType=AES", "WPAPSK=open sesame"})
