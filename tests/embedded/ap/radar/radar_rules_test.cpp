@@ -386,6 +386,17 @@ TEST(RadarCheck, IsForBothSegments)
     EXPECT_EQ((std::set<u8>{58, 106}), (std::set<u8>{radio.central_channel, radio.central_channel2}));
 }
 
+// Another network has twice 80 MHz. Beacons that promise what the radio lacks are watched.
+TEST(RadarCheck, IsNotSparedByAWidthForAnotherMode)
+{
+    RuledHouse house("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=36\n");
+    ASSERT_EQ(0, house.open("vn1"));
+    for (const char *command : {"WirelessMode=8", "VhtBw=2", "WirelessMode=14"})
+        EXPECT_EQ(0, house.set("vn1", command));
+    house.pass(75);
+    EXPECT_TRUE(house.serves());
+}
+
 // The firmware refuses twice to let the band talk again.
 TEST(RadarCheck, ThatIsCutShortLeavesNoMuteBand)
 {
