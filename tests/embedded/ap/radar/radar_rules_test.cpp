@@ -115,6 +115,13 @@ TEST(Radar, KeepsAWideNetworkNarrowBesideAClosedChannel)
     EXPECT_NE(0, house.set("vn1", "VhtBw=1"));
     house.pass(1); // its beacons don't promise them either, or the house complains
     EXPECT_EQ(1, house.qchip.state.bands[0].bandwidth);
+
+    house.type("DfsNOPClean=0"); // half an hour later nobody has listened there yet
+    house.reopen();
+    house.type("AP2040Rescan=1");
+    EXPECT_EQ(1, house.qchip.state.bands[0].bandwidth);
+    house.type("HtExtcha=0");
+    EXPECT_FALSE(house.serves());
 }
 
 // A guest there had asked for 20 MHz. When that was over all networks promised 40 MHz again, and stations of 5 GHz
@@ -395,6 +402,21 @@ TEST(RadarCheck, IsNotSparedByAWidthForAnotherMode)
         EXPECT_EQ(0, house.set("vn1", command));
     house.pass(75);
     EXPECT_TRUE(house.serves());
+}
+
+// The survey's end brought the beacons back, with the new width.
+TEST(RadarCheck, ComesBeforeAWidthThatIsTypedDuringASurvey)
+{
+    RuledHouse house(kWide + "Channel=36\n");
+    house.pass(3);
+    house.type("AutoChannelSel=1");
+    house.pass(2);
+    u32 wide = 0;
+    house.air.tap = [&](const air::Frame &frame) { wide += frame.tuned.bandwidth == 3; };
+    house.type("VhtBw=2");
+    house.pass(10);
+    EXPECT_EQ(0u, wide);
+    EXPECT_EQ(3, house.qchip.state.bands[0].bandwidth);
 }
 
 // The firmware refuses twice to let the band talk again.
