@@ -495,6 +495,20 @@ TEST(Detectors, OutlastAWidthOfALinkThatSearches)
     EXPECT_EQ(2, house.qchip.state.bands[0].bandwidth); // this region has no channel 122
 }
 
+// The band stays on a channel that its new region lacks.
+TEST(Detectors, GoOnThoughTheRegionHasChanged)
+{
+    RuledHouse house(kWide + "Channel=52\n");
+    house.pass(75);
+    house.type("CountryRegionABand=4");
+    house.type("VhtBw=0");
+    house.radar();
+    house.pass(15);
+    EXPECT_NE(52, house.channel());
+    house.type("CountryRegionABand=7");
+    EXPECT_NE(0, house.set("vn0", "Channel=52"));
+}
+
 // There is no radar for those who are left, and the radio is as wide as before. Whoever widens has to listen first.
 TEST(Detectors, HeardNothingWhileTheyWereOff)
 {
