@@ -95,12 +95,23 @@ static void settle_centres(VSMP_ADAPTER *pAd, u8 channel)
     cfg.vht_cent_ch = vht_cent_ch_freq(channel, vht_width(bw));
 }
 
+// Where one interface needs twice 80 MHz, the others' 160 are not there: they keep the half that all share.
+static bool is_split(const VSMP_ADAPTER *pAd, u8 limit)
+{
+    return std::any_of(std::begin(pAd->wdev_list), std::end(pAd->wdev_list), [=](const WDEV *wdev) {
+        return wdev && wmode_2_rfic(wdev->PhyMode) & RF_CAP_5G && wlan_operate_get_state(wdev) &&
+               channel_bw_rule(pAd, wdev, limit) == BW_8080;
+    });
+}
+
 static void channel_adjust_bw_by_region(VSMP_ADAPTER *pAd, u8 rf, u8 channel)
 {
     const CHANNEL_ENTRY *entry = find_channel(pAd, channel);
     if (!entry || !is_5g_channel(channel))
         return;
-    const u8 limit = widest_open(pAd, *entry);
+    u8 limit = widest_open(pAd, *entry);
+    if (limit == BW_160 && is_split(pAd, limit))
+        limit = BW_80;
     bool changed = false;
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || !(wmode_2_rfic(wdev->PhyMode) & rf))

@@ -109,9 +109,8 @@ static int Set_AP2040ReScan_Proc(VSMP_ADAPTER *pAd, char *)
     pAd->CoexHeardChannel = 0;
     APOverlappingBSSScan(pAd, wdev);
     SetCommonHtVht(pAd, wdev);
-    for (const u8 rf : {RF_CAP_2G, RF_CAP_5G})
-        if (wmode_2_rfic(wdev->PhyMode) & rf && HcIsRfRun(pAd, rf))
-            ap_phy_rrm_init_byRf(pAd, rf);
+    if (wmode_2_rfic(wdev->PhyMode) & RF_CAP_2G && HcIsRfRun(pAd, RF_CAP_2G)) // 5 GHz would widen unchecked
+        ap_phy_rrm_init_byRf(pAd, RF_CAP_2G);
     LOG(LOG_CFG, LOG_TRACE, "Set_AP2040ReScan_Proc() Trigger AP ReScan !!!\n");
     if (IsHcRadioCurStatOffByWdev(wdev) || HcIsTuned(pAd, wdev))
         return TRUE;

@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
@@ -206,7 +207,8 @@ void WrapDfsRadarDetectStart(VSMP_ADAPTER *pAd)
     LOG(LOG_SEC, LOG_OFF, "[WrapDfsRadarDetectStart]: Band1Ch is %d", dfs.Band1Ch);
     LOG_PIECE(LOG_SEC, LOG_TRACE, "[WrapDfsRadarDetectStart]: ");
     LOG_PIECE(LOG_SEC, LOG_TRACE, "Bandwidth: %d, RDMode: %d\n", dfs.Bw, dfs.RDMode);
-    dfs.DfsChBand[0] = u8(RadarChannelCheck(pAd, dfs.Band0Ch));
+    const bool stays = dfs.DfsChBand[0] && !IsChannelInList(pAd, dfs.Band0Ch); // though its region has changed
+    dfs.DfsChBand[0] = u8(stays || RadarChannelCheck(pAd, dfs.Band0Ch));
     if (dfs.Bw == BW_8080)
         dfs.DfsChBand[1] = u8(RadarChannelCheck(pAd, dfs.Band1Ch));
     else if (dfs.Bw == BW_160)

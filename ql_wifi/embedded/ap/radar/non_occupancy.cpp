@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/radar/dfs_choice.h"
+#include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/time.h"
@@ -96,6 +97,8 @@ void DfsSetNonOccupancy(VSMP_ADAPTER *pAd, const DFS_PARAMETERS *dfs)
     for (u32 i = 0; i < pAd->ChannelListNum; i++)
         if (is_5g_channel(pAd->ChannelList[i].Channel) && is_hit(*dfs, pAd->ChannelList[i].Channel))
             pAd->ChannelList[i].NonOccupancy = half_an_hour;
+    if (!IsChannelInList(pAd, dfs->Band0Ch)) // its region has changed, and may change back
+        pAd->ClosedFor[dfs->Band0Ch] = half_an_hour;
 }
 
 void WrapDfsSetNonOccupancy(VSMP_ADAPTER *pAd) { DfsSetNonOccupancy(pAd, DfsGetHeardParameters(pAd)); }

@@ -82,9 +82,17 @@ static int take_up(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
     const u8 ht_bw = wlan_operate_get_ht_bw(wdev), vht_bw = wlan_operate_get_vht_bw(wdev);
     Set(wdev, wanted);
     SetCommonHtVht(pAd, wdev);
-    const RadarRule rule = rule_for_width(pAd, wdev, bw);
-    if (rule == RadarRule::Check)
+    RadarRule rule = rule_for_width(pAd, wdev, bw);
+    if (rule == RadarRule::None && is_5g_channel(wdev->channel) &&
+        wdev->bss_info_argument.State >= BSS_INFO_STATE_ACTIVE) {
+        settle_widths_on_5g(pAd); // the radio also takes up what radar had closed until now
+        rule = rule_for_width(pAd, wdev, bw);
+    }
+    if (rule == RadarRule::Check) {
+        wlan_operate_set_ht_bw(wdev, ht_bw); // until then: a survey that ends first brings the beacons back
+        wlan_operate_set_vht_bw(wdev, vht_bw);
         return restart_band_of(pAd, wdev);
+    }
     if (rule != RadarRule::Closed && follow_up(pAd, wdev, THEN_HT_VHT | THEN_TUNE)) {
         if (is_5g_channel(wdev->channel))
             restart_detectors(pAd);

@@ -115,6 +115,13 @@ TEST(Radar, KeepsAWideNetworkNarrowBesideAClosedChannel)
     EXPECT_NE(0, house.set("vn1", "VhtBw=1"));
     house.pass(1); // its beacons don't promise them either, or the house complains
     EXPECT_EQ(1, house.qchip.state.bands[0].bandwidth);
+
+    house.type("DfsNOPClean=0"); // half an hour later nobody has listened there yet
+    house.reopen();
+    house.type("AP2040Rescan=1");
+    EXPECT_EQ(1, house.qchip.state.bands[0].bandwidth);
+    house.type("HtExtcha=0");
+    EXPECT_FALSE(house.serves());
 }
 
 // A guest there had asked for 20 MHz. When that was over all networks promised 40 MHz again, and stations of 5 GHz
@@ -386,6 +393,32 @@ TEST(RadarCheck, IsForBothSegments)
     EXPECT_EQ((std::set<u8>{58, 106}), (std::set<u8>{radio.central_channel, radio.central_channel2}));
 }
 
+// Another network has twice 80 MHz. Beacons that promise what the radio lacks are watched.
+TEST(RadarCheck, IsNotSparedByAWidthForAnotherMode)
+{
+    RuledHouse house("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=36\n");
+    ASSERT_EQ(0, house.open("vn1"));
+    for (const char *command : {"WirelessMode=8", "VhtBw=2", "WirelessMode=14"})
+        EXPECT_EQ(0, house.set("vn1", command));
+    house.pass(75);
+    EXPECT_TRUE(house.serves());
+}
+
+// The survey's end brought the beacons back, with the new width.
+TEST(RadarCheck, ComesBeforeAWidthThatIsTypedDuringASurvey)
+{
+    RuledHouse house(kWide + "Channel=36\n");
+    house.pass(3);
+    house.type("AutoChannelSel=1");
+    house.pass(2);
+    u32 wide = 0;
+    house.air.tap = [&](const air::Frame &frame) { wide += frame.tuned.bandwidth == 3; };
+    house.type("VhtBw=2");
+    house.pass(10);
+    EXPECT_EQ(0u, wide);
+    EXPECT_EQ(3, house.qchip.state.bands[0].bandwidth);
+}
+
 // The firmware refuses twice to let the band talk again.
 TEST(RadarCheck, ThatIsCutShortLeavesNoMuteBand)
 {
@@ -460,6 +493,20 @@ TEST(Detectors, OutlastAWidthOfALinkThatSearches)
     ASSERT_EQ(0, house.set("apcli0", "VhtBw=3"));
     house.pass(1);
     EXPECT_EQ(2, house.qchip.state.bands[0].bandwidth); // this region has no channel 122
+}
+
+// The band stays on a channel that its new region lacks.
+TEST(Detectors, GoOnThoughTheRegionHasChanged)
+{
+    RuledHouse house(kWide + "Channel=52\n");
+    house.pass(75);
+    house.type("CountryRegionABand=4");
+    house.type("VhtBw=0");
+    house.radar();
+    house.pass(15);
+    EXPECT_NE(52, house.channel());
+    house.type("CountryRegionABand=7");
+    EXPECT_NE(0, house.set("vn0", "Channel=52"));
 }
 
 // There is no radar for those who are left, and the radio is as wide as before. Whoever widens has to listen first.
