@@ -112,9 +112,9 @@ bool SetWdevEncrypMode(SEC_CONFIG *sec, const char *text)
     return true;
 }
 
-u32 configured_cipher(const SEC_CONFIG &sec) { return sec.NextCipher ? sec.NextCipher : sec.PairwiseCipher; }
-
 static u32 typed_auth_mode(const SEC_CONFIG &sec) { return sec.NextAuthMode ? sec.NextAuthMode : sec.AuthMode; }
+static u32 typed_cipher(const SEC_CONFIG &sec) { return sec.NextCipher ? sec.NextCipher : sec.PairwiseCipher; }
+static bool takes_log_in(u32 cipher) { return cipher & ~(CIPHER_NONE | CIPHER_WEP); }
 
 // A word may be unknown, or "OPEN" left from before. Whoever names a cipher that needs a log-in wants nothing open.
 u32 configured_auth_mode(const SEC_CONFIG &sec)
@@ -122,17 +122,27 @@ u32 configured_auth_mode(const SEC_CONFIG &sec)
     const u32 typed = typed_auth_mode(sec);
     if (typed & ~(AKM_OPEN | AKM_SHARED | AKM_WEPAUTO))
         return typed;
-    if (configured_cipher(sec) & ~(CIPHER_NONE | CIPHER_WEP))
+    if (takes_log_in(typed_cipher(sec)))
         return AKM_WPA2PSK;
     return typed ? typed : u32(AKM_OPEN);
 }
 
-// What was typed counts again once the cipher has gone.
-void take_up_auth_mode(SEC_CONFIG *sec)
+// And without such a cipher nobody could log in.
+u32 configured_cipher(const SEC_CONFIG &sec)
 {
-    const u32 typed = typed_auth_mode(*sec);
-    sec->AuthMode = configured_auth_mode(*sec);
-    sec->NextAuthMode = sec->AuthMode == typed ? 0 : typed;
+    const u32 typed = typed_cipher(sec);
+    return typed_auth_mode(sec) & AKM_KIND_WPA && !takes_log_in(typed) ? u32(CIPHER_CCMP128) : typed;
+}
+
+// What was typed counts again once the other one has changed.
+void take_up_modes(SEC_CONFIG *sec)
+{
+    const u32 mode = typed_auth_mode(*sec), cipher = typed_cipher(*sec);
+    const u32 new_mode = configured_auth_mode(*sec), new_cipher = configured_cipher(*sec);
+    sec->AuthMode = new_mode;
+    sec->PairwiseCipher = new_cipher;
+    sec->NextAuthMode = new_mode == mode ? 0 : mode;
+    sec->NextCipher = new_cipher == cipher ? 0 : cipher;
 }
 
 // --- names and old numbers -----------------------------------------------------------------------------------------

@@ -94,17 +94,32 @@ TEST(TypedSecurity, IsOpenOnceItsCipherIsGone)
     }
 }
 
-// An open network gets a cipher and a passphrase, and nobody thinks of its mode.
-TEST(TypedSecurity, ACipherClosesANetwork)
+// An open network gets a passphrase and a cipher, or a mode, and nobody thinks of the other one.
+TEST(TypedSecurity, EitherWordClosesANetwork)
 {
-    House house("SSID=ci\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    for (const char *command : {"EncrypType=AES", "WPAPSK=open sesame", "SSID=ci"})
-        EXPECT_EQ(0, house.set("vn0", command)) << command;
-    house.wait(1000);
-    EXPECT_FALSE(house.station("stranger").join("ci"));
-    house.station("phone").supplicant = std::make_unique<Passphrase>("open sesame");
-    EXPECT_TRUE(house.station("phone").join("ci"));
+    for (const char *word : {"EncrypType=AES", "AuthMode=WPA2PSK"}) {
+        House house("SSID=ci\n");
+        ASSERT_EQ(0, house.open("vn0"));
+        for (const char *command : {word, "WPAPSK=open sesame", "SSID=ci"})
+            EXPECT_EQ(0, house.set("vn0", command)) << command;
+        house.wait(1000);
+        EXPECT_FALSE(house.station("stranger").join("ci")) << word;
+        house.station("phone").supplicant = std::make_unique<Passphrase>("open sesame");
+        EXPECT_TRUE(house.station("phone").join("ci")) << word;
+    }
+}
+
+TEST(TypedSecurity, EitherWordFindsALinkItsNetwork)
+{
+    for (const char *word : {"ApCliEncrypType=AES", "ApCliAuthMode=WPA2PSK"}) {
+        NextDoor house({.ssid = "next door"}, 6);
+        house.root.become({.ssid = "next door", .passphrase = "open sesame"});
+        house.root.move(11, 0, false);
+        ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
+        for (const char *command : {word, "ApCliWPAPSK=open sesame", "ApCliAutoConnect=1"})
+            EXPECT_EQ(0, house.set("apcli0", command)) << command;
+        EXPECT_TRUE(house.isUp()) << word;
+    }
 }
 
 // Somebody may open one of the same name.

@@ -42,11 +42,11 @@ static bool is_candidate(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, const BSS_E
     const bool is_named = os_equal_mem(link.WantedBssid, bss.Bssid, ADDR_LEN);
     if (!is_named && (!os_equal_mem(link.WantedBssid, any, ADDR_LEN) || is_of_this_house(bss.Bssid)))
         return false;
-    const SEC_CONFIG &own = link.wdev.SecConfig;
-    const bool wep = own.AuthMode & AKM_WEPAUTO && bss.AKMMap & AKM_SHARED;
+    const u32 mode = configured_auth_mode(link.wdev.SecConfig), cipher = configured_cipher(link.wdev.SecConfig);
+    const bool wep = mode & AKM_WEPAUTO && bss.AKMMap & AKM_SHARED;
     return link.WantedSsidLen && bss.SsidLen == link.WantedSsidLen &&
-           os_equal_mem(bss.Ssid, link.WantedSsid, bss.SsidLen) && (bss.AKMMap & own.AuthMode || wep) &&
-           bss.PairwiseCipher & own.PairwiseCipher && !has_another_link(link, bss.Bssid) &&
+           os_equal_mem(bss.Ssid, link.WantedSsid, bss.SsidLen) && (bss.AKMMap & mode || wep) &&
+           bss.PairwiseCipher & cipher && !has_another_link(link, bss.Bssid) &&
            !has_joined_us(pAd, &link.wdev, bss.Bssid);
 }
 
