@@ -115,12 +115,16 @@ void dynamic_amsdu_protect_adjust(VSMP_ADAPTER *pAd, const BAND_TRAFFIC &traffic
 }
 
 // --- fuller aggregates ----------------------------------------------------------------------------------------------
-void restore_aggregates(VSMP_ADAPTER *pAd, AP_TX_TUNING &tuning)
+// Whichever network asked for it may have closed, and others share its queues.
+void restore_aggregates(VSMP_ADAPTER *pAd, u32 band)
 {
-    WDEV *wdev = in_slot(pAd, tuning.AmpduWdev);
-    const EDCA_SET *edca = wdev ? HcGetEdca(pAd, wdev) : nullptr;
-    if (!edca || AsicAmpduEfficiencyAdjust(wdev, edca->Aifsn[0]) == STATUS_OK) // else the next second tries again
-        tuning.AmpduWdev = 0;
+    bool done = true;
+    for (WDEV *wdev : pAd->wdev_list) {
+        const EDCA_SET *edca = wdev && HcGetBandByWdev(wdev) == band ? HcGetEdca(pAd, wdev) : nullptr;
+        done &= !edca || AsicAmpduEfficiencyAdjust(wdev, edca->Aifsn[0]) == STATUS_OK;
+    }
+    if (done) // else the next second tries again
+        pAd->ApTxTuning[band].AmpduWdev = 0;
 }
 
 u16 wanted_txop(const VSMP_ADAPTER *pAd, const BAND_TRAFFIC &traffic)
@@ -156,7 +160,7 @@ void adjust_aggregates(VSMP_ADAPTER *pAd, u32 band, const BAND_TRAFFIC &traffic)
     tuning.SeenFail = pAd->Ampdu[band].Fail;
     if (per >= many) {
         if (tuning.AmpduWdev && query_tx_burst_prio(pAd, traffic.wdev) >= BURST_STRONGER)
-            restore_aggregates(pAd, tuning);
+            restore_aggregates(pAd, band);
         LOG(LOG_SEC, LOG_TRACE, "%s[%d]per=%lu\n", name, band, per);
         return;
     }
@@ -168,7 +172,7 @@ void adjust_aggregates(VSMP_ADAPTER *pAd, u32 band, const BAND_TRAFFIC &traffic)
         return;
     }
     if (tuning.AmpduWdev)
-        restore_aggregates(pAd, tuning);
+        restore_aggregates(pAd, band);
     set_burst(pAd, &tuning.TxopWdev, nullptr, BURST_AMPDU, 0);
     tuning.Txop = 0;
 }

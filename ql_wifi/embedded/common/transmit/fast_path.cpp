@@ -541,12 +541,28 @@ static bool is_urgent(const NDIS_PACKET *pkt) // a call or a film
                                  : 0) >= video;
 }
 
+// A group's frames leave slowly and in order: behind a film that the air can't carry, whatever is for all would be
+// lost.
+static bool is_film_too_many(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u32 has)
+{
+    constexpr u32 most = 256;
+    constexpr u8 ipv4_group[] = {0x01, 0x00, 0x5E};
+    const u8 *dest = pkt->data;
+    const bool is_local = !(dest[3] | dest[4]); // hosts and routers of the house speak to each other there
+    return has > most && os_equal_mem(dest, ipv4_group, sizeof ipv4_group) && !is_local &&
+           pAd->MacTab.tr_entry[packet_marks(pkt).wcid].EntryType == ENTRY_CAT_MCAST;
+}
+
 bool has_his_share(VSMP_ADAPTER *pAd, u8 ring, NDIS_PACKET *pkt)
 {
     constexpr u32 few = 32;
     const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
     const u32 has = tx_tokens_ready(ctrl) ? ctrl->TxTokenQue.list->TxFramesFor[packet_marks(pkt).wcid] : 0;
-    if (has <= few || pAd->MacTab.Size < 2) [[likely]]
+    if (has <= few) [[likely]]
+        return false;
+    if (is_film_too_many(pAd, pkt, has))
+        return true;
+    if (pAd->MacTab.Size < 2)
         return false;
     const u32 share = std::max(few, 2 * tx_tokens_left(ctrl, ring));
     return has > share && !brings_key(pkt) && (has > 2 * share || !is_urgent(pkt));

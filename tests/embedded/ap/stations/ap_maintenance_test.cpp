@@ -166,3 +166,20 @@ TEST(Maintenance, HeavyTrafficAsksForBurstsAndItsEndTakesThemBack)
     EXPECT_EQ(0, house.pAd->ApTxTuning[0].Txop);
     EXPECT_FALSE(entry.wdev->asked.TxBurstPrios >> 5 & 1);
 }
+
+// Its fuller aggregates wait longer for their turn. The home network, which shares the queues, did so from then on.
+TEST(Maintenance, AGuestNetworkThatClosesInADownloadLeavesOthersTheirTurn)
+{
+    constexpr u32 longest_wait = 15, waits_of_set_0 = 0x20DA4;
+    House house("BssidNum=2\nSSID1=ci\nSSID2=guests\n");
+    for (const char *device : {"vn0", "vn1"})
+        ASSERT_EQ(0, house.open(device));
+    Station &phone = house.station("phone"), &laptop = house.station("laptop");
+    ASSERT_TRUE(phone.join("ci") && laptop.join("guests"));
+    MacTableLookup(house.pAd, laptop.address().data())->AvgTxBytes = 200 << 17;
+    house.wait(1000);
+    ASSERT_EQ(longest_wait, house.qchip.peek(waits_of_set_0));
+    EXPECT_EQ(0, house.close("vn1"));
+    house.wait(2000);
+    EXPECT_EQ(3u, house.qchip.peek(waits_of_set_0));
+}
