@@ -112,9 +112,16 @@ bool SetWdevEncrypMode(SEC_CONFIG *sec, const char *text)
     return true;
 }
 
-u32 configured_cipher(const SEC_CONFIG &sec) { return sec.NextCipher ? sec.NextCipher : sec.PairwiseCipher; }
-
 static u32 typed_auth_mode(const SEC_CONFIG &sec) { return sec.NextAuthMode ? sec.NextAuthMode : sec.AuthMode; }
+static u32 typed_cipher(const SEC_CONFIG &sec) { return sec.NextCipher ? sec.NextCipher : sec.PairwiseCipher; }
+static bool takes_log_in(u32 cipher) { return cipher & ~(CIPHER_NONE | CIPHER_WEP); }
+
+// Without one that goes with it nobody could log in.
+u32 configured_cipher(const SEC_CONFIG &sec)
+{
+    const u32 typed = typed_cipher(sec);
+    return typed_auth_mode(sec) & AKM_KIND_WPA && !takes_log_in(typed) ? u32(CIPHER_CCMP128) : typed;
+}
 
 // A word may be unknown, or "OPEN" left from before. Whoever names a cipher that needs a log-in wants nothing open.
 u32 configured_auth_mode(const SEC_CONFIG &sec)
@@ -122,17 +129,20 @@ u32 configured_auth_mode(const SEC_CONFIG &sec)
     const u32 typed = typed_auth_mode(sec);
     if (typed & ~(AKM_OPEN | AKM_SHARED | AKM_WEPAUTO))
         return typed;
-    if (configured_cipher(sec) & ~(CIPHER_NONE | CIPHER_WEP))
+    if (takes_log_in(typed_cipher(sec)))
         return AKM_WPA2PSK;
     return typed ? typed : u32(AKM_OPEN);
 }
 
-// What was typed counts again once the cipher has gone.
-void take_up_auth_mode(SEC_CONFIG *sec)
+// What was typed counts again once the other one fits.
+void take_up_modes(SEC_CONFIG *sec)
 {
-    const u32 typed = typed_auth_mode(*sec);
-    sec->AuthMode = configured_auth_mode(*sec);
-    sec->NextAuthMode = sec->AuthMode == typed ? 0 : typed;
+    const u32 mode = typed_auth_mode(*sec), cipher = typed_cipher(*sec);
+    const u32 used_mode = configured_auth_mode(*sec), used_cipher = configured_cipher(*sec);
+    sec->AuthMode = used_mode;
+    sec->NextAuthMode = used_mode == mode ? 0 : mode;
+    sec->PairwiseCipher = used_cipher;
+    sec->NextCipher = used_cipher == cipher ? 0 : cipher;
 }
 
 // --- names and old numbers -----------------------------------------------------------------------------------------

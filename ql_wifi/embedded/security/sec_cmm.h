@@ -17,7 +17,7 @@ bool mixes_nothing(const char *text); // as "WpaMixPairCipher": it takes no ciph
 // What an interface is to use; a BSS that runs, or a link that is up, may still use another.
 u32 configured_auth_mode(const SEC_CONFIG &);
 u32 configured_cipher(const SEC_CONFIG &);
-void take_up_auth_mode(SEC_CONFIG *); // the configured one comes into force
+void take_up_modes(SEC_CONFIG *); // the configured ones come into force
 const SEC_WEP_KEY &configured_wep_key(const SEC_CONFIG &, u32 idx);
 u8 configured_key_id(const SEC_CONFIG &);
 void take_up_wep_keys(SEC_CONFIG *); // the configured ones come into force

@@ -94,17 +94,35 @@ TEST(TypedSecurity, IsOpenOnceItsCipherIsGone)
     }
 }
 
-// An open network gets a cipher and a passphrase, and nobody thinks of its mode.
-TEST(TypedSecurity, ACipherClosesANetwork)
+// An open network gets a passphrase and either a cipher or a mode, and nobody thinks of the other one.
+TEST(TypedSecurity, ACipherOrAModeClosesANetwork)
 {
-    House house("SSID=ci\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    for (const char *command : {"EncrypType=AES", "WPAPSK=open sesame", "SSID=ci"})
-        EXPECT_EQ(0, house.set("vn0", command)) << command;
-    house.wait(1000);
-    EXPECT_FALSE(house.station("stranger").join("ci"));
-    house.station("phone").supplicant = std::make_unique<Passphrase>("open sesame");
-    EXPECT_TRUE(house.station("phone").join("ci"));
+    for (const std::string first : {"EncrypType=AES", "AuthMode=WPA2PSK"}) {
+        House house("SSID=ci\n");
+        ASSERT_EQ(0, house.open("vn0"));
+        const auto type = [&](std::initializer_list<std::string> commands) {
+            for (const std::string &command : commands)
+                EXPECT_EQ(0, house.set("vn0", command)) << command;
+            house.wait(1000);
+        };
+        type({first, "WPAPSK=open sesame", "SSID=ci"});
+        EXPECT_FALSE(house.station("stranger").join("ci")) << first;
+        house.station("phone").supplicant = std::make_unique<Passphrase>("open sesame");
+        EXPECT_TRUE(house.station("phone").join("ci")) << first;
+        type({first == "EncrypType=AES" ? "EncrypType=NONE" : "AuthMode=OPEN", "SSID=ci"});
+        EXPECT_TRUE(house.station("guest").join("ci")) << first << " has gone again";
+    }
+}
+
+TEST(TypedSecurity, ALinkWithAModeHasACipher)
+{
+    NextDoor house({.ssid = "next door", .passphrase = "open sesame"});
+    ASSERT_TRUE(house.join());
+    for (const char *command : {"ApCliEnable=0", "ApCliEncrypType=NONE", "ApCliEnable=1"}) {
+        EXPECT_EQ(0, house.set("apcli0", command)) << command;
+        house.wait(1000);
+    }
+    EXPECT_TRUE(house.isUp());
 }
 
 // Somebody may open one of the same name.

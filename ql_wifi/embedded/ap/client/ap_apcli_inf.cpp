@@ -191,7 +191,7 @@ static APCLI_ENTRY *link_of_device(VSMP_ADAPTER *pAd, const NetDevice *net_dev)
 
 static void fill_in_security(SEC_CONFIG &sec)
 {
-    take_up_auth_mode(&sec);
+    take_up_modes(&sec);
     if (!sec.PairwiseCipher) {
         sec.PairwiseCipher = CIPHER_NONE;
         sec.GroupCipher |= CIPHER_NONE;

@@ -99,8 +99,8 @@ void ApCliMlmeProbeReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     const SSID_TEXT ssid(wanted.Ssid, wanted.SsidLen);
     LOG(LOG_CLIENT, LOG_TRACE, "ApCli SYNC - ApCliMlmeProbeReqAction(Ssid %s)\n", ssid.text);
     APCLI_ENTRY &link = *who.link;
-    take_up_auth_mode(&link.wdev.SecConfig); // the cipher may have changed since
-    apply_pmf_wishes(link.wdev.SecConfig);   // and the modes since they were typed
+    take_up_modes(&link.wdev.SecConfig);   // one may have changed since
+    apply_pmf_wishes(link.wdev.SecConfig); // and the modes since they were typed
     begin_record(link);
     VSMPSetIndividualHT(pAd, APCLI_IDX_BASE + link.ifIndex, link.wdev.channel); // its cipher may be another one now
     VSMPModTimer(&link.ProbeTimer, WINDOW_MS);

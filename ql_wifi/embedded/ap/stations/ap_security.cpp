@@ -48,9 +48,7 @@ static void APPMFInit(const WDEV *wdev, SEC_CONFIG &sec)
 int APSecInit(VSMP_ADAPTER *, WDEV *wdev)
 {
     SEC_CONFIG &sec = wdev->SecConfig;
-    take_up_auth_mode(&sec);
-    sec.PairwiseCipher = configured_cipher(sec);
-    sec.NextCipher = 0;
+    take_up_modes(&sec);
     sec.NewForLogIns &= u8(~LOG_INS_NEW_NAME);
     take_up_wep_keys(&sec);
     if (sec.PairwiseCipher == 0)
