@@ -104,8 +104,7 @@ static void end_leaving(VSMP_ADAPTER *pAd, Is is)
 // recovers from an error and hears nobody.
 void end_record_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const WIFISYS_REQ &end)
 {
-    const u16 frames = receivers(pAd)[entry->wcid];
-    if (!can_be_told(pAd, entry->wdev) || (!frames && IsErrRecoveryInIdleStat(pAd)))
+    if (!can_be_told(pAd, entry->wdev) || (!receivers(pAd)[entry->wcid] && IsErrRecoveryInIdleStat(pAd)))
         return end_record(pAd, end);
     WIFISYS_INFO &info = pAd->WifiSysInfo;
     BhLock guard{info.lock};
@@ -114,7 +113,6 @@ void end_record_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const WIFISY
     os_move_mem(peer.Addr, entry->Addr, ADDR_LEN);
     peer.ReptCliIdx = entry->ReptCliIdx;
     peer.HasKey = entry->SecConfig.KeysSent != 0;
-    peer.Frames = frames;
     info.LeavingNum++;
 }
 
@@ -163,12 +161,14 @@ void see_off(VSMP_ADAPTER *pAd, u32 interfaces)
         pause_ms = left < before ? 0 : pause_ms + step_ms;
     }
     outlast_recovery(pAd);
+    const WcidCounts waited_for = receivers(pAd);
     end_leaving(pAd, [&](LEAVING &peer) {
         constexpr u16 lately_ticks = 5;
         if (!closes(peer.End.pWdev))
             return false;
         peer.Awaited = TRUE; // a restart looks several times
-        const bool still_hears = peer.HasKey && peer.Frames && peer.Ticks < lately_ticks && !ate_running(pAd);
+        const bool still_hears =
+            peer.HasKey && waited_for[peer.End.StaRec.WlanIdx] && peer.Ticks < lately_ticks && !ate_running(pAd);
         return !still_hears && IsErrRecoveryInIdleStat(pAd);
     });
     if (left) // for a group, whose key goes next
