@@ -43,9 +43,10 @@ static bool is_candidate(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, const BSS_E
     if (!is_named && (!os_equal_mem(link.WantedBssid, any, ADDR_LEN) || is_of_this_house(bss.Bssid)))
         return false;
     const SEC_CONFIG &own = link.wdev.SecConfig;
-    const bool wep = own.AuthMode & AKM_WEPAUTO && bss.AKMMap & AKM_SHARED;
+    const u32 auth_mode = configured_auth_mode(own); // it comes into force with the join
+    const bool wep = auth_mode & AKM_WEPAUTO && bss.AKMMap & AKM_SHARED;
     return link.WantedSsidLen && bss.SsidLen == link.WantedSsidLen &&
-           os_equal_mem(bss.Ssid, link.WantedSsid, bss.SsidLen) && (bss.AKMMap & own.AuthMode || wep) &&
+           os_equal_mem(bss.Ssid, link.WantedSsid, bss.SsidLen) && (bss.AKMMap & auth_mode || wep) &&
            bss.PairwiseCipher & own.PairwiseCipher && !has_another_link(link, bss.Bssid) &&
            !has_joined_us(pAd, &link.wdev, bss.Bssid);
 }
