@@ -47,6 +47,7 @@ struct CLI_LINK_MAP { // the link that takes a BSS's traffic up
 
 struct HEARD_NEXT_DOOR { // over a link, while there are two, or sent to all
     u8 Addr[ADDR_LEN];
+    u8 From;         // the link that it was last heard over
     u8 Link;         // that its frames for all come over
     u32 At, ToAllAt; // ticks
 };
@@ -63,10 +64,10 @@ struct Repeater {
     CLI_LINK_MAP CliLinkMap[MAX_MBSSID_NUM];
     u8 ReptExiting;                  // the function is being switched off: no new clients
     u32 ReptScanTime[MAX_APCLI_NUM]; // ticks: when a lost link was looked for
-    u8 LinksMeet;                    // of all cards, from here on: one heard what another had sent
-    u32 MetAt;                       // ticks: when that was noticed; 0: never
-    u32 UnheardSince;                // ticks: what is for all has not come back yet; 0: nothing is missing
-    u32 BridgedAt;                   // ticks: when a frame for all last passed two links
+    u8 LinksMeet[8];  // of all cards, from here on. For each link, a bit for each that leads where it does
+    u32 MetAt;        // ticks: when that was noticed; 0: never
+    u32 UnheardSince; // ticks: what is for all has not come back yet; 0: nothing is missing
+    u32 BridgedAt;    // ticks: when a frame for all last passed two links
     HEARD_NEXT_DOOR HeardNextDoor[64];
     u8 BridgeAddr[ADDR_LEN];                // of the bridge that the links belong to
     u8 ClonedStaBfValid, ClonedStaBfCliIdx; // the client that sounds for its station

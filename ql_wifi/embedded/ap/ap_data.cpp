@@ -141,7 +141,7 @@ u8 ApAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid
 
     const u8 *dest = pkt->data;
     if (dest[0] & 1) {
-        heed_l2_update(pAd, wdev, pkt);
+        notice_who_left(pAd, wdev, pkt->data + ADDR_LEN); // whatever it says there: few access points say more
         *wcid = wdev->tr_tb_idx;
         return wdev->PortSecured == PORT_SECURED;
     }

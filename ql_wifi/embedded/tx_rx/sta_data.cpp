@@ -70,7 +70,7 @@ bool takes_from_root(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, APCLI_ENTRY *lin
         return false;
     if (!same_address(pRxBlk->Addr3, link->wdev.if_addr)) {
         link->counters.mcPktsRx += to_group && !is_broadcast(pRxBlk->Addr1);
-        notice_who_is_next_door(pAd, pRxBlk->Addr3);
+        notice_who_is_next_door(pAd, &link->wdev, pRxBlk->Addr3);
         return true;
     }
     LOG(LOG_RX, LOG_TRACE, "%s[%d]SA is from APCLI=%d\n\r", "sta_rx_pkt_allow", __LINE__, entry->func_tb_idx);

@@ -505,13 +505,14 @@ int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, MAC_TABLE_ENT
         leave_address_to_host(pAd, source);
         return TRUE;
     }
-    if (sender == &pAd->ApCfg.ApCliTab[root->func_tb_idx].wdev)
+    const WDEV *link = &pAd->ApCfg.ApCliTab[root->func_tb_idx].wdev;
+    if (sender == link)
         return FALSE;
     // Over the other link: a host whose client has its address may live here.
-    const bool may_be_host =
-        clients_are_called_like_hosts(pAd) && !os_equal_mem(source, sender->if_addr, ADDR_LEN) && !links_meet(pAd);
+    const bool may_be_host = clients_are_called_like_hosts(pAd) && !os_equal_mem(source, sender->if_addr, ADDR_LEN) &&
+                             !links_meet(pAd, link);
     if (!may_be_host)
-        notice_that_links_meet(pAd);
+        notice_that_links_meet(pAd, link, sender);
     return may_be_host;
 }
 
@@ -527,8 +528,8 @@ static void notice_station_next_door(VSMP_ADAPTER *card, const u8 *source)
     leave_address_to_host(card, source);
 }
 
-void notice_who_is_next_door(VSMP_ADAPTER *pAd, const u8 *source)
+void notice_who_is_next_door(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *source)
 {
-    hear_next_door(pAd, source);
+    hear_next_door(pAd, link, source);
     each_card([source](VSMP_ADAPTER *card) { notice_station_next_door(card, source); });
 }

@@ -47,4 +47,4 @@ int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *, RX_BLK *, MAC_TABLE_ENTRY *); //
 bool is_echo(VSMP_ADAPTER *, const NetDevice *, const u8 *source); // of what a repeater client has just sent over it
 bool clients_are_called_like_hosts(const VSMP_ADAPTER *);          // next door, with MACRepeaterOuiMode=1
 // Somebody's frame comes over a link. A station of ours with his address has gone there without a word.
-void notice_who_is_next_door(VSMP_ADAPTER *, const u8 *source);
+void notice_who_is_next_door(VSMP_ADAPTER *, const WDEV *link, const u8 *source);

@@ -36,24 +36,49 @@ static bool are_two()
     return links > 1;
 }
 
+static u32 number_of(const WDEV *link) // among those of all cards
+{
+    return MAX_APCLI_NUM * multi_inf_get_idx(link->sys_handle) + link->func_idx;
+}
+static bool lead_to_one(const Repeater &house, u32 link, u32 other) { return house.LinksMeet[link] >> other & 1; }
+
 // Anybody can say so in a link's name, and networks may part: what is for all has to come back again and again.
-bool links_meet(VSMP_ADAPTER *pAd)
+static bool is_lost(const Repeater &house)
 {
     constexpr s32 patience = 60 * OS_HZ;
-    const Repeater &house = house_of(pAd);
-    const bool is_lost = house.UnheardSince && s32(VSMP_GetCurrentSystemTime(nullptr) - house.UnheardSince) > patience;
-    return house.LinksMeet && !is_lost && are_two();
+    return house.UnheardSince && s32(VSMP_GetCurrentSystemTime(nullptr) - house.UnheardSince) > patience;
 }
 
-void notice_that_links_meet(VSMP_ADAPTER *pAd)
+bool links_meet(VSMP_ADAPTER *pAd, const WDEV *link)
+{
+    const Repeater &house = house_of(pAd);
+    const u32 number = number_of(link);
+    return house.LinksMeet[number] & ~(1u << number) && !is_lost(house) && are_two();
+}
+
+void notice_that_links_meet(VSMP_ADAPTER *pAd, const WDEV *one, const WDEV *other)
 {
     Repeater &house = house_of(pAd);
-    if (!links_meet(pAd)) { // what came over them until now may have been our own
+    const u32 a = number_of(one), b = number_of(other);
+    if (is_lost(house))
+        os_zero_mem(house.LinksMeet, sizeof house.LinksMeet);
+    if (!lead_to_one(house, a, b)) { // what came over them until now may have been our own
         os_zero_mem(house.HeardNextDoor, sizeof house.HeardNextDoor);
         house.MetAt = this_moment();
+        const u8 all = u8(house.LinksMeet[a] | house.LinksMeet[b] | 1u << a | 1u << b);
+        for (u32 i = 0; i < std::size(house.LinksMeet); i++)
+            if (all >> i & 1)
+                house.LinksMeet[i] = all;
     }
-    house.LinksMeet = TRUE;
     house.UnheardSince = 0;
+}
+
+void part_from_others(VSMP_ADAPTER *pAd, const WDEV *link)
+{
+    const u32 number = number_of(link);
+    for (u8 &met : house_of(pAd).LinksMeet)
+        met &= u8(~(1u << number));
+    house_of(pAd).LinksMeet[number] = 0;
 }
 
 bool links_have_just_met(VSMP_ADAPTER *pAd)
@@ -91,27 +116,33 @@ static HEARD_NEXT_DOOR &place_for(VSMP_ADAPTER *pAd, const u8 *source)
     return places[0];
 }
 
-void hear_next_door(VSMP_ADAPTER *pAd, const u8 *source)
+void hear_next_door(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *source)
 {
-    if (are_two())
-        place_for(pAd, source).At = this_moment();
+    if (!are_two())
+        return;
+    HEARD_NEXT_DOOR &heard = place_for(pAd, source);
+    heard.At = this_moment();
+    heard.From = u8(number_of(link));
 }
 
-bool lives_next_door(VSMP_ADAPTER *pAd, const u8 *addr)
+// Null: it has not just spoken there. The bridge passes a frame on at once.
+static const HEARD_NEXT_DOOR *who_has_spoken(VSMP_ADAPTER *pAd, const u8 *addr)
 {
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);
-    const auto has_just_spoken = [&](const HEARD_NEXT_DOOR &heard) { // the bridge passes a frame on at once
-        return heard.At && same_address(heard.Addr, addr) && now - heard.At < OS_HZ;
-    };
-    return are_two() && std::ranges::any_of(places_of(pAd, addr), has_just_spoken);
+    for (const HEARD_NEXT_DOOR &heard : places_of(pAd, addr))
+        if (heard.At && same_address(heard.Addr, addr) && now - heard.At < OS_HZ)
+            return &heard;
+    return nullptr;
 }
+
+bool lives_next_door(VSMP_ADAPTER *pAd, const u8 *addr) { return are_two() && who_has_spoken(pAd, addr); }
 
 // A frame for all: another link had one of this sender just now.
 static bool has_passed_another(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *source)
 {
     HEARD_NEXT_DOOR &heard = place_for(pAd, source);
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);
-    const u8 number = u8(MAX_APCLI_NUM * multi_inf_get_idx(pAd) + link->func_idx);
+    const u8 number = u8(number_of(link));
     if (heard.ToAllAt && heard.Link != number && now - heard.ToAllAt < OS_HZ)
         return true;
     heard.Link = number;
@@ -137,7 +168,7 @@ static void look_for_bridge(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *sourc
 // One sender's films may come over different links: an access point sends each where somebody watches it.
 bool comes_twice(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *source, const u8 *group)
 {
-    if (!links_meet(pAd) || !are_bridged(pAd))
+    if (!links_meet(pAd, link) || !are_bridged(pAd))
         return false;
     u8 stream[ADDR_LEN]; // what is for everybody goes by the sender alone
     for (u32 i = 0; i < ADDR_LEN; i++)
@@ -156,20 +187,23 @@ static const WDEV *link_of_station(VSMP_ADAPTER *card, const u8 *host)
     return of_bss && card->ApCfg.ApCliTab[of_bss->func_idx % MAX_APCLI_NUM].bValid ? of_bss : nullptr;
 }
 
-// Whichever link asks, the answer is the same.
-static const WDEV *link_of_host(const u8 *host)
+// Of the links that lead where this one does. Whichever of them asks, the answer is the same.
+static const WDEV *link_of_host(const Repeater &house, const WDEV *link, const u8 *host)
 {
+    const auto leads_there = [&, number = number_of(link)](const WDEV *other) {
+        return other && lead_to_one(house, number, number_of(other));
+    };
     const WDEV *of_client = nullptr, *of_bss = nullptr, *first = nullptr;
     each_card([&](VSMP_ADAPTER *card) {
         const REPT_CLI_ENTRY *client =
             card->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(card, TRUE, host, TRUE) : nullptr;
-        if (client && !of_client)
+        if (client && !of_client && leads_there(client->wdev))
             of_client = client->wdev;
-        if (!of_bss)
-            of_bss = link_of_station(card, host);
-        for (const APCLI_ENTRY &link : card->ApCfg.ApCliTab)
-            if (link.bValid && !first)
-                first = &link.wdev;
+        if (const WDEV *its_link = link_of_station(card, host); !of_bss && leads_there(its_link))
+            of_bss = its_link;
+        for (const APCLI_ENTRY &entry : card->ApCfg.ApCliTab)
+            if (entry.bValid && !first && leads_there(&entry.wdev))
+                first = &entry.wdev;
     });
     return of_client ? of_client : of_bss ? of_bss : first;
 }
@@ -182,9 +216,12 @@ bool is_for_link(VSMP_ADAPTER *pAd, const WDEV *link, const NDIS_PACKET *pkt)
         return true;
     if (to_group)
         look_for_bridge(pAd, link, source);
-    if (!links_meet(pAd) || !are_bridged(pAd))
+    if (!links_meet(pAd, link) || !are_bridged(pAd))
         return true;
-    return !lives_next_door(pAd, source) && (!to_group || link_of_host(source) == link);
+    const Repeater &house = house_of(pAd);
+    const HEARD_NEXT_DOOR *heard = who_has_spoken(pAd, source);
+    const bool has_come_from_there = heard && lead_to_one(house, number_of(link), heard->From);
+    return !has_come_from_there && (!to_group || link_of_host(house, link, source) == link);
 }
 
 // --- two repeaters of one name -----------------------------------------------------------------------------------------

@@ -9,12 +9,13 @@ struct MAC_TABLE_ENTRY;
 struct VSMP_ADAPTER;
 struct WDEV;
 
-void notice_that_links_meet(VSMP_ADAPTER *); // one has heard what the other sent
-bool links_meet(VSMP_ADAPTER *);
+void notice_that_links_meet(VSMP_ADAPTER *, const WDEV *one, const WDEV *other); // it has heard what the other sent
+bool links_meet(VSMP_ADAPTER *, const WDEV *link);                               // this one and another
+void part_from_others(VSMP_ADAPTER *, const WDEV *link);                         // it joins another network
 bool links_have_just_met(VSMP_ADAPTER *); // who was heard before is forgotten: anybody may live next door
 void note_sent_to_all(VSMP_ADAPTER *);
-void hear_next_door(VSMP_ADAPTER *, const u8 *source); // somebody's frame came over a link
-bool lives_next_door(VSMP_ADAPTER *, const u8 *addr);  // and is on its way over the other one
+void hear_next_door(VSMP_ADAPTER *, const WDEV *link, const u8 *source); // somebody's frame came over it
+bool lives_next_door(VSMP_ADAPTER *, const u8 *addr);                    // and is on its way over another one
 // A frame for all: the other link has brought it, or soon will. A host that is asked twice answers under two addresses.
 bool comes_twice(VSMP_ADAPTER *, const WDEV *link, const u8 *source, const u8 *group);
 // False: another link takes it, or it has come from there.

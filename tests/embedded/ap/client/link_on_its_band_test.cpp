@@ -221,6 +221,45 @@ TEST(LinkOnItsBand, SharesWhatIsForAllWithoutABridge)
     }
 }
 
+// Two links lead to the router, and a third one to the barn. Nobody found the cameras there any more, and they got no
+// address from the router: of all links one alone had what is for all. The third one may have been the router's before.
+TEST(LinkOnItsBand, BringsWhatIsForAllToAThirdNetwork)
+{
+    House house(kOneRadio, {.cards = 3});
+    RootAp down(house.air, NextDoor::ROOT, 36, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"}),
+        barn(house.air, {2, 0, 0, 0, 0, 7}, 36, {.ssid = "barn"});
+    openAll(house, {"vn0", "vni0", "vne0", "apcli0", "apclii0", "apclie0"});
+    house.chip(1).listenTo(house.air), house.chip(2).listenTo(house.air);
+    EXPECT_EQ(0, house.set("apclii0", "ApCliSsid=up"));
+    ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apclii0", up) && joins(house, "apclie0", down));
+    u32 router = 0, cameras = 0;
+    down.wired = [&](std::span<const u8> frame) { router++, up.send(frame); };
+    up.wired = [&](std::span<const u8> frame) { router++, down.send(frame); };
+    barn.wired = [&](std::span<const u8>) { cameras++; };
+    const Address host{2, 0x0A, 0, 0, 0, 1}, camera{2, 0x0C, 0, 0, 0, 1};
+    const auto ask = [&] {
+        for (const char *device : {"apcli0", "apclii0", "apclie0"})
+            house.kernel.send(device, ethernet(EVERYONE, host, "where are the cameras"));
+        house.wait(5);
+        return std::exchange(router, 0);
+    };
+    EXPECT_EQ(3u, ask()) << "the links learn of each other";
+    EXPECT_EQ(1u, ask());
+    EXPECT_EQ(0, house.set("apclie0", "ApCliSsid=barn"));
+    ASSERT_TRUE(joins(house, "apclie0", barn));
+    for (u32 i = 0; i < 3; i++, house.wait(2000)) {
+        EXPECT_EQ(1u, ask()) << i;
+        EXPECT_EQ(1u, std::exchange(cameras, 0)) << i;
+        barn.send(ethernet(EVERYONE, camera, "who gives me an address"));
+        house.wait(5);
+        for (const Bytes &frame : house.kernel.received("apclie0"))
+            for (const char *device : {"apcli0", "apclii0"})
+                house.kernel.send(device, frame);
+        house.wait(5);
+        EXPECT_EQ(1u, std::exchange(router, 0)) << i;
+    }
+}
+
 // Each has a link to one of the router's radios, and repeats.
 struct TwoCards : House {
     RootAp down{air, NextDoor::ROOT, 36, {.ssid = "down"}}, up{air, OTHER, 36, {.ssid = "up"}};

@@ -267,6 +267,7 @@ TEST(Links, FindTheirNetworkOnAnyChannel)
         ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
         house.wait(3000);
         EXPECT_FALSE(house.link.bValid);
+        ASSERT_EQ(0, house.set("apcli0", "ApCliAuthMode=OPEN")); // beside AES that means a log-in
         ASSERT_EQ(0, house.set("apcli0", std::string("ApCliAutoConnect=") + kind));
         ASSERT_TRUE(house.isUp(60'000)) << house.link.CtrlState;
         EXPECT_EQ(11, house.link.wdev.channel);

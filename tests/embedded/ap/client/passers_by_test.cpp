@@ -142,10 +142,11 @@ TEST(PassersBy, APhoneReturnsToAnAccessPointBehindUs)
     }
 }
 
-// It went there without a word, and its old neighbours talk to it: over the bridge, too, as it is told.
+// It went there without a word, and its old neighbours talk to it: over the bridge, too, as it is told. An access point
+// on our wire may tell nothing, but the phone is heard from there.
 TEST(PassersBy, StationsFindAPhoneThatWentToAnotherCard)
 {
-    for (const bool surveys : {false, true}) {
+    for (const auto &[surveys, is_told] : {std::pair{false, true}, {true, true}, {false, false}}) {
         House house;
         house.open("vn0");
         Station &phone = house.station("phone"), &tablet = house.station("tablet");
@@ -157,11 +158,12 @@ TEST(PassersBy, StationsFindAPhoneThatWentToAnotherCard)
         EXPECT_EQ(0, surveys ? house.set("vn0", "SiteSurvey=1") : 0);
         house.wait(500);
         house.stack("vn0").heard();
-        house.stack("vn0").send(update + hex("0006 0001AF 810102"));
+        house.stack("vn0").send(is_told ? update + hex("0006 0001AF 810102")
+                                        : ethernet(EVERYONE, phone.address(), "where is the printer"));
         house.wait(surveys ? 10'000 : 0);
         tablet.say(phone.address(), "hello");
         house.wait(5);
-        EXPECT_EQ(Texts{"hello"}, house.stack("vn0").heard()) << surveys;
+        EXPECT_EQ(Texts{"hello"}, house.stack("vn0").heard()) << surveys << is_told;
     }
 }
 
