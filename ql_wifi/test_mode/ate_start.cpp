@@ -160,6 +160,8 @@ int prepare_band(VSMP_ADAPTER *pAd, u8 band)
     } first[HDEV_BAND_NUM] = {{1, 16}, {36, 20}};
     ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
     info.Channel = info.ControlChannel = first[band].channel;
+    info.ChannelBand = 0; // after a test on 5 GHz a power would be for a channel that isn't there
+    info.OutbandFreq = 0;
     info.QueIdx = first[band].queue;
     info.TxLength = 1024;
     info.HdrLen = 24;

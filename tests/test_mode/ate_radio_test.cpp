@@ -87,6 +87,16 @@ TEST_F(TestRadio, ChangesOnePowerInTheImage)
     EXPECT_EQ(before, pAd->e2p_buffer[94]);
 }
 
+// The power would be nobody's, and frames leave as loud as the image says.
+TEST_F(TestRadio, TakesAPowerBeforeItsChannelAlsoBehindOneOn5GHz)
+{
+    band().Channel = 36;
+    ASSERT_EQ(0, QL_ATESetChannel(pAd, 0, 0, 1));
+    ASSERT_EQ(0, QL_ATEStop(pAd) | QL_ATEStart(pAd));
+    EXPECT_EQ(0, QL_ATESetTxPower1(pAd, {.Power = 0x21, .Band = 0}));
+    EXPECT_EQ(0x21, pAd->e2p_buffer[94]);
+}
+
 // CCK and OFDM leave by the chosen antennas: the paths of the others are off, until the next start.
 TEST_F(TestRadio, SwitchesPathsOff)
 {

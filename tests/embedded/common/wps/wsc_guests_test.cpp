@@ -378,7 +378,7 @@ TEST(SetupRegistrars, OnTheNetworkSetANewOneUpByButton)
     }
 }
 
-// The network has its settings from the box, and nobody has confirmed them yet.
+// The network has its settings from the box, and nobody has confirmed them yet. From now on they are for all who come.
 TEST(SetupRegistrars, OnTheNetworkLetAGuestIntoANewOne)
 {
     SetupHouse house(SetupHouse::home("WscConfMode=7\nWscConfStatus=1\n"));
@@ -388,4 +388,8 @@ TEST(SetupRegistrars, OnTheNetworkLetAGuestIntoANewOne)
     const SetupPartner &guest = house.meetGuest("guest", SetupHouse::PIN, 99, 1000);
     daemon.serve(laptop);
     EXPECT_TRUE(guest.finished);
+    house.pushButton();
+    EXPECT_TRUE(air::setUp(house.station("tv"), "ci"));
+    house.wait(3000);
+    EXPECT_TRUE(house.joins("guest", "ci", "open sesame"));
 }
