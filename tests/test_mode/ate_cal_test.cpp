@@ -123,6 +123,7 @@ TEST_F(FactoryStore, TakesTheImageAlsoBehindTheTest)
     const u8 before = pAd->e2p_buffer[second];
     EXPECT_EQ(0, QL_ATESetTxPower0(pAd, {.Power = 0x21}) | QL_ATESetTxPower1(pAd, {.Power = 0x21}));
     EXPECT_EQ(0, pAd->chipOps.eewrite(pAd, first, 0x2222));
+    EXPECT_EQ(0, QlATE_DCOC_Cal_Store_Proc(pAd, ATE_CAL_2G)); // makes the file
     ASSERT_EQ(0, QL_ATEStop(pAd));
     EXPECT_EQ(0, set("vn0", "bufferWriteBack=4"));
     std::ifstream file(root + "/etc/wlan/QL5290E_EEPROM1.bin", std::ios::binary);

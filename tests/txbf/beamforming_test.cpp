@@ -118,8 +118,14 @@ TEST(Beamforming, AStationIsSoundedAtTheWidthThatItHears)
     EXPECT_EQ(BW_80, width());
     phone.action({21, 2, 0x10});
     EXPECT_EQ(BW_20, width());
+    chip::Firmware &firmware = *house.qchip.firmware;
+    firmware.watcher = [&, beams = 0](const chip::Command &command) mutable {
+        constexpr u16 beam = 4;
+        if (command.ext == STATION_RECORD && command.half(8) == beam && !beams++)
+            firmware.treat(STATION_RECORD, {.times = 1, .status = 1});
+    };
     phone.action({21, 2, 0x12});
-    EXPECT_EQ(BW_80, width());
+    EXPECT_EQ(BW_80, width()) << "the firmware refused it once";
     EXPECT_EQ(0, house.set("vn0", "VhtBw=0"));
     EXPECT_EQ(BW_40, width());
 }

@@ -104,7 +104,8 @@ static void end_leaving(VSMP_ADAPTER *pAd, Is is)
 // recovers from an error and hears nobody.
 void end_record_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const WIFISYS_REQ &end)
 {
-    if (!can_be_told(pAd, entry->wdev) || (!receivers(pAd)[entry->wcid] && IsErrRecoveryInIdleStat(pAd)))
+    const u16 frames = receivers(pAd)[entry->wcid];
+    if (!can_be_told(pAd, entry->wdev) || (!frames && IsErrRecoveryInIdleStat(pAd)))
         return end_record(pAd, end);
     WIFISYS_INFO &info = pAd->WifiSysInfo;
     BhLock guard{info.lock};
@@ -113,6 +114,7 @@ void end_record_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const WIFISY
     os_move_mem(peer.Addr, entry->Addr, ADDR_LEN);
     peer.ReptCliIdx = entry->ReptCliIdx;
     peer.HasKey = entry->SecConfig.KeysSent != 0;
+    peer.Frames = frames;
     info.LeavingNum++;
 }
 

@@ -100,7 +100,8 @@ static void send_station(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req, u32 features
     };
     // Without rates of its own it would be sent to at those of whoever had its place before.
     const bool connects = features & (STA_REC_BASIC | STA_REC_RA) && sta.ConnectionState != STA_REC_STATE_DISCONNECT;
-    if (!send() && connects && !send()) // an answer may have been lost
+    const bool is_said_once = connects || features & STA_REC_BF;
+    if (!send() && is_said_once && !send() && connects) // an answer may have been lost
         refuse_station(pAd, sta.WlanIdx);
 }
 

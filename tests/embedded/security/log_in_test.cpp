@@ -482,6 +482,28 @@ TEST(LogIn, OfWhoCameBackByARememberedKeyIsMadeUpFor)
     EXPECT_EQ(1u, asked(1'200'000)) << "it knows nobody who is in";
 }
 
+// A router starts, and phones are faster than its daemon; or there was no memory for the question.
+TEST(LogIn, BeginsAlsoForWhomNobodyAskedAtFirst)
+{
+    for (const bool is_late : {true, false}) {
+        House house("SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n");
+        ASSERT_EQ(0, house.open("vn0"));
+        Daemon daemon{house, "vn0"};
+        Station &phone = house.station("phone");
+        phone.supplicant = std::make_unique<Passphrase>(kMasterKey);
+        phone.seek("ci");
+        house.kernel.runUntil([&] { return phone.state() == Station::State::Associated; }, 1'000'000);
+        house.kernel.faults = {.allocation = 1, .in_a_row = is_late ? 0u : 1000u};
+        house.wait(200);
+        house.kernel.faults = {};
+        house.stack("vn0").received();
+        if (is_late)
+            daemon.begin();
+        house.wait(1500);
+        EXPECT_EQ(1u, house.stack("vn0").received().size()) << is_late;
+    }
+}
+
 TEST(LogIn, LastsWhereTheServerSetsNoLimit)
 {
     Enterprise house;

@@ -103,6 +103,16 @@ TEST(Leaving, TakesTheKeyOnlyWhenNothingIsLeftToSend)
              house.wait(6000);
          },
          true},
+        {"it hears slowly, and its network closes as it comes back",
+         [](Home &house) {
+             house.qchip.data->at_once = 1;
+             house.phone.quit();
+             house.phone.seek("ci");
+             house.wait(40);
+             house.close("vn0");
+             house.wait(1500);
+         },
+         true},
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.what);

@@ -100,7 +100,9 @@ void path_return(VSMP_ADAPTER *pAd, const char *who)
         .record = "%s Stop Scan Bandidx=%d, BW=%d, CtrlCh=%d, CenCh=%d, Reason=%d, RxPath=%d\n",
     };
     const u8 tx_streams = scan.Operating.TxStream, notice = u8(tx_streams * 32 + 15);
-    log_and_send(pAd, lines, where_we_serve(scan.Operating, tx_streams, all_paths(scan.Operating), COME_BACK));
+    const PATH_RECORD back = where_we_serve(scan.Operating, tx_streams, all_paths(scan.Operating), COME_BACK);
+    if (log_and_send(pAd, lines, back) != 0) // nobody else calls it: the band would go on with half of its antennas
+        may_fail(send_path(pAd, back));
     LOG(LOG_SEC, LOG_TRACE, "Background scan Notify NotifyFunc=%x, Status=%d\n", notice, 0);
     may_fail(QlCmdBgndScanNotify(pAd, notice));
     BfSwitch(pAd, TRUE);

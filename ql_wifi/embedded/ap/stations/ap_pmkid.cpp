@@ -94,17 +94,25 @@ void expect_new_log_ins(VSMP_ADAPTER *pAd, WDEV *wdev, u8 why)
 void meet_new_daemon(VSMP_ADAPTER *pAd)
 {
     for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content)
-        entry.UnknownToDaemon |= pAd->MacTab.tr_entry[entry.wcid].PortSecured == PORT_SECURED;
+        entry.UnknownToDaemon |= entry.Sst == SST_ASSOC;
 }
 
-// A daemon knows nothing of who came back by a remembered key, nor of who was in before it began. Once his key is
-// forgotten, for whatever reason, nobody else would ever ask again whether he may stay.
+// Of who is in once his key is forgotten, for whatever reason: nobody else would ever ask again whether he may stay.
+// And of who still waits for a question.
+static bool needs_question(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
+{
+    if (pAd->MacTab.tr_entry[entry.wcid].PortSecured == PORT_SECURED)
+        return find_log_in(pAd, entry.func_tb_idx, entry.Addr) < 0;
+    const u8 state = entry.SecConfig.Handshake.WpaState;
+    return state == WPA_STATE_REAUTH || state == WPA_STATE_AUTHENTICATING;
+}
+
+// A daemon knows nothing of who came back by a remembered key, nor of who was there before it began.
 static void ask_servers_again(VSMP_ADAPTER *pAd)
 {
     for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
         if (!entry.UnknownToDaemon || entry.EntryType != ENTRY_TYPE_STA_CLIENT || entry.Leaving ||
-            pAd->MacTab.tr_entry[entry.wcid].PortSecured != PORT_SECURED ||
-            find_log_in(pAd, entry.func_tb_idx, entry.Addr) >= 0)
+            !needs_question(pAd, entry))
             continue;
         entry.UnknownToDaemon = !DOT1X_EapTriggerAction(pAd, &entry); // without memory once more
     }

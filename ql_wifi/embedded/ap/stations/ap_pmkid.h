@@ -14,5 +14,5 @@ s32 VSMPAddPMKIDCache(VSMP_ADAPTER *, u8 apidx, const u8 *addr, const u8 *pmkid,
 void VSMPDeletePMKIDCache(VSMP_ADAPTER *, u8 apidx, s32 idx); // if it is that BSS's
 void forget_log_ins(VSMP_ADAPTER *, u8 apidx);                // all of a BSS
 void expect_new_log_ins(VSMP_ADAPTER *, WDEV *, u8 why);      // LOG_INS_*: it becomes another network
-void meet_new_daemon(VSMP_ADAPTER *);                         // it is to ask about everybody who is in
+void meet_new_daemon(VSMP_ADAPTER *);                         // it is to ask about everybody who is there
 void VSMPMaintainPMKIDCache(VSMP_ADAPTER *);                  // once a second: old ones go

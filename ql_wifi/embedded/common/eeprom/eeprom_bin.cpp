@@ -134,19 +134,19 @@ int vsmp_ee_write_to_bin(VSMP_ADAPTER *pAd)
 }
 
 // A file without the word gets a whole image. The one in memory may be that of a test, whose power is nobody's for
-// good: it stands aside while the file's is made.
+// good: it stands aside with its trials while the file's is made.
 static int raise_in_new_image(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
 {
-    u8 *in_use;
-    if (os_alloc_mem_suspend(pAd, &in_use, EEPROM_SIZE) != STATUS_OK)
+    EepromState *in_use = os_alloc_zeroed<EepromState>(pAd), *store = pAd;
+    if (!in_use)
         return FALSE;
-    os_move_mem(in_use, pAd->e2p_buffer, EEPROM_SIZE);
+    os_move_mem(in_use, store, sizeof *store);
     const int error = load_image(pAd);
     u16 word;
     e2p_get_word(pAd, offset, &word);
     const int written =
         (error == 0 || error == -T_ENOENT) && e2p_set_word(pAd, offset, word | bits) == 0 && vsmp_ee_write_to_bin(pAd);
-    os_move_mem(pAd->e2p_buffer, in_use, EEPROM_SIZE);
+    os_move_mem(store, in_use, sizeof *store);
     os_free_mem(in_use);
     return written;
 }

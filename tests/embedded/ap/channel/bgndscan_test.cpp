@@ -78,6 +78,20 @@ TEST(BackgroundScan, FindsTheQuietestChannelAndMovesThere)
     EXPECT_EQ(0, house.pAd->BgndScanCtrl.ScanType);
 }
 
+TEST(BackgroundScan, ComesBackThoughTheFirmwareMissesTheCall)
+{
+    constexpr u8 come_back = 8;
+    ScanHouse house("WirelessMode=14\nChannel=36\nCountryRegionABand=7\nHT_BW=0\nVHT_BW=0\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    house.qchip.firmware->watcher = [&, calls = 0](const chip::Command &command) mutable {
+        if (command.ext == PATHS && command.byte(5) == come_back && !calls++)
+            house.qchip.firmware->treat(PATHS, {.times = 1, .mute = true, .status = 1});
+    };
+    house.set("vn0", "bgndscan=2");
+    house.pass(12);
+    EXPECT_TRUE(house.path_is_back());
+}
+
 // A number of the chip's table is lent: who comes while the path is away never had the beam that rests.
 TEST(BackgroundScan, GivesABeamBackToWhoHadIt)
 {
