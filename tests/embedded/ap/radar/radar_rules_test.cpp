@@ -306,14 +306,20 @@ TEST(RadarCheck, EndsAndBeginsWithTheRules)
     EXPECT_TRUE(house.serves() && house.channel() != 52);
 }
 
-// It listened to 20 MHz there, and the rest had nobody's word.
-TEST(RadarCheck, IsNotCutShortByANarrowAccessPoint)
+// It listened to 20 MHz there, or its second half is elsewhere: the rest had nobody's word.
+TEST(RadarCheck, IsNotCutShortByAnAccessPointThatUsesLess)
 {
-    RuledHouse house(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
-    air::RootAp root(house.air, {2, 0, 0, 0, 0, 9}, 52, {.ssid = "up"});
-    ASSERT_EQ(0, house.open("apcli0"));
-    house.pass(75);
-    EXPECT_TRUE(house.serves());
+    const std::pair<const char *, air::Network> cases[] = {
+        {"VHT_BW=1\n", {.ssid = "up"}},
+        {"VHT_BW=2\n", {.ssid = "up", .bandwidth = 1, .vht = false, .more_elements = {192, 5, 3, 58, 106, 0, 0}}},
+    };
+    for (const auto &[width, network] : cases) {
+        RuledHouse house("HT_BW=1\nChannel=52\nApCliEnable=1\nApCliSsid=up\n" + std::string(width));
+        const air::RootAp root(house.air, {2, 0, 0, 0, 0, 9}, 52, network);
+        ASSERT_EQ(0, house.open("apcli0"));
+        house.pass(75);
+        EXPECT_TRUE(house.serves()) << width;
+    }
 }
 
 // It has left while the radio was off, maybe because of radar.
