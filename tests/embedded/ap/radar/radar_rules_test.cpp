@@ -504,15 +504,22 @@ TEST(Detectors, OutlastAWidthOfALinkThatSearches)
 // The band stays on a channel that its new region lacks.
 TEST(Detectors, GoOnThoughTheRegionHasChanged)
 {
-    RuledHouse house(kWide + "Channel=52\n");
-    house.pass(75);
-    house.type("CountryRegionABand=4");
-    house.type("VhtBw=0");
-    house.radar();
-    house.pass(15);
-    EXPECT_NE(52, house.channel());
-    house.type("CountryRegionABand=7");
-    EXPECT_NE(0, house.set("vn0", "Channel=52"));
+    const std::tuple<std::string, u8, const char *, const char *> cases[] = {
+        {kWide, 52, "CountryRegionABand=4", "VhtBw=0"},
+        {"HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=36\n", 100, "CountryRegionABand=0", "VhtBw=3"},
+    };
+    for (const auto &[widths, channel, region, width] : cases) {
+        const std::string there = "Channel=" + std::to_string(channel);
+        RuledHouse house(widths + there + "\n");
+        house.pass(75);
+        house.type(region);
+        house.type(width);
+        house.radar();
+        house.pass(15);
+        EXPECT_NE(channel, house.channel());
+        house.type("CountryRegionABand=7");
+        EXPECT_NE(0, house.set("vn0", there));
+    }
 }
 
 // There is no radar for those who are left, and the radio is as wide as before. Whoever widens has to listen first.
