@@ -82,7 +82,8 @@ Firmware::Ears Firmware::earsOn(u8 channel) const
 bool Firmware::listensOn(u8 channel) const
 {
     const Ears ears = earsOn(channel);
-    return ears.detectors[0] || ears.detectors[1];
+    const bool is_on = chip.state.bands[asked.dual_band].on; // the radio of 5 GHz
+    return is_on && (ears.detectors[0] || ears.detectors[1]);
 }
 
 void Firmware::radarOn(u8 channel)
