@@ -109,6 +109,28 @@ TEST(TypedSecurity, EitherWordClosesANetwork)
     }
 }
 
+TEST(TypedSecurity, AModeOfWepClosesANetwork)
+{
+    for (const char *mode : {"AuthMode=SHARED", "AuthMode=WEPAUTO"}) {
+        House house("SSID=ci\n");
+        ASSERT_EQ(0, house.open("vn0"));
+        for (const char *command : {mode, "Key1=abcde", "SSID=ci"})
+            EXPECT_EQ(0, house.set("vn0", command)) << command;
+        house.wait(1000);
+        const auto served = [&](Station &guest) {
+            const bool joined = guest.join("ci");
+            house.wait(20);
+            return joined && hearsAll(house, guest);
+        };
+        EXPECT_FALSE(served(house.station("stranger"))) << mode;
+        Station &phone = house.station("phone");
+        phone.habits.wep_key = {'a', 'b', 'c', 'd', 'e'};
+        phone.habits.wep_shared = true;
+        EXPECT_TRUE(served(phone)) << mode;
+        house.air.watcher.complaints.clear(); // WEP counts from the start for each
+    }
+}
+
 TEST(TypedSecurity, EitherWordFindsALinkItsNetwork)
 {
     for (const char *word : {"ApCliEncrypType=AES", "ApCliAuthMode=WPA2PSK"}) {

@@ -109,6 +109,8 @@ TEST(EepromStore, EachOneBootsACardAndOneThatFailsIsReplaced)
          0xBB, "Bin"},
         {"another chip's flash", 2, [&](auto &card) { card.store(FLASH_1, foreign); }, 0x9E, "Bin"},
         {"flash and an empty replacement", 2, [&](auto &card) { card.store(REPLACEMENT, {}); }, 0x9E, "Bin"},
+        {"flash and a replacement that a power cut left as zeros", 2,
+         [](auto &card) { card.store(REPLACEMENT, Bytes(EEPROM_SIZE)); }, 0x9E, "Bin"},
 
         {"serial device", 3, [&](auto &card) { store_serially(card.qchip, own); }, 0xAA, "Eeprom"},
 
