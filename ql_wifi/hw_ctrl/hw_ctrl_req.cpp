@@ -559,7 +559,7 @@ static void HwCtrlUpdateProtect(VSMP_ADAPTER *pAd)
         add_protection(pAd, modes, &cfg[both_bands && HcGetBandByWdev(wdev) == 1]);
     }
 
-    int &refused = pAd->HwCtrl.ProtectRefused; // who does not look, says it again whenever a station comes or goes
+    int &refused = pAd->HwCtrl.ProtectRefused; // the next second tries again
     refused = update(pAd, &cfg[0]);
     if (both_bands)
         refused |= update(pAd, &cfg[1]);

@@ -271,8 +271,9 @@ int CmdExtStaRecUpdate(VSMP_ADAPTER *pAd, STA_REC_CFG cfg)
             continue;
         }
         // Without an answer nobody knows whether it holds: a station that was accepted must not be disconnected. Nor
-        // one whose connection was not what was refused.
-        const bool connects = cfg.EnableFeature & STA_REC_BASIC;
+        // one whose connection was not what was refused, or who is in: his other elements would go with it.
+        const bool opens_port = cfg.ConnectionState == STA_REC_STATE_PORT_SECURE && !cfg.IsNewSta;
+        const bool connects = cfg.EnableFeature & STA_REC_BASIC && !opens_port;
         if (sent.status == 0 || sent.unanswered || (whole && !sent.built) || retries == 0 || !connects) {
             LOG(LOG_FW, LOG_INFO, FW_RESULT_RET, __func__, sent.status);
             return sent.status;

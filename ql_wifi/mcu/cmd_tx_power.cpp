@@ -32,7 +32,8 @@ using LongPowerAction = std::array<u8, 8>;
 int QlCmdTxPowerSKUCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 band)
 {
     LOG(LOG_FW, LOG_TRACE, "%s: fgTxPowerSKUEn: %d, BandIdx: %d", __func__, enable, band);
-    return send_cmd(pAd, __func__, kFeature, PowerAction{TX_POWER_ACTION_SKU_CTRL, enable, band});
+    const FwOp op = enable ? needed(kFeature, band) : kFeature; // nobody sends beyond the limits of the law
+    return send_cmd(pAd, __func__, op, PowerAction{TX_POWER_ACTION_SKU_CTRL, enable, band});
 }
 
 int QlCmdTxPowerPercentCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 band)

@@ -65,6 +65,31 @@ TEST_F(FwOpen, NeedsAChannelAlsoWhereNobodyAskedForOne)
     EXPECT_TRUE(open(0, {}));
 }
 
+// Without memory for the command the card would send on as loud as it can.
+TEST(PowerLimits, AreOnWhereverAnOpenSucceeds)
+{
+    House house("SSID=ci\nSKUenable=1\n");
+    u64 &allocations = house.kernel.faults.allocations, limits_at = 0;
+    house.qchip.firmware->watcher = [&](const chip::Command &command) {
+        if (command.ext == EXT_CMD_ID_TX_POWER_FEATURE_CTRL && command.byte(0) == 0 && command.byte(1) == 1)
+            limits_at = allocations;
+    };
+    const auto opens = [&](u64 failing) {
+        limits_at = allocations = 0;
+        house.kernel.faults.allocation = failing;
+        const bool opened = house.open("vn0") == 0;
+        house.kernel.faults.allocation = 0;
+        if (opened)
+            house.close("vn0");
+        return opened;
+    };
+    ASSERT_TRUE(opens(0) && opens(0)); // the first one also makes the other devices
+    const u64 told_at = limits_at;
+    ASSERT_NE(0u, told_at);
+    for (u64 n = told_at - 8; n < told_at; n++)
+        EXPECT_FALSE(opens(n) && !limits_at) << n;
+}
+
 // Its user waits, and with him everybody who needs the network lock.
 TEST_F(FwOpen, EndsSoonWhenTheFirmwareFallsSilent)
 {

@@ -127,11 +127,20 @@ u32 configured_auth_mode(const SEC_CONFIG &sec)
     return typed ? typed : u32(AKM_OPEN);
 }
 
-// And without such a cipher nobody could log in.
+static bool has_wep_key(const SEC_CONFIG &sec)
+{
+    const auto has_key = [](const SEC_WEP_KEY &key) { return key.KeyLen != 0; };
+    return std::ranges::any_of(sec.WepKey, has_key) || std::ranges::any_of(sec.NextWepKey, has_key);
+}
+
+// And without such a cipher nobody could log in. "SHARED" and "WEPAUTO" speak of the WEP key.
 u32 configured_cipher(const SEC_CONFIG &sec)
 {
-    const u32 typed = typed_cipher(sec);
-    return typed_auth_mode(sec) & AKM_KIND_WPA && !takes_log_in(typed) ? u32(CIPHER_CCMP128) : typed;
+    const u32 typed = typed_cipher(sec), mode = typed_auth_mode(sec);
+    if (mode & AKM_KIND_WPA && !takes_log_in(typed))
+        return CIPHER_CCMP128;
+    const bool is_none = !(typed & ~u32(CIPHER_NONE));
+    return is_none && mode & (AKM_SHARED | AKM_WEPAUTO) && has_wep_key(sec) ? u32(CIPHER_WEP) : typed;
 }
 
 // What was typed counts again once the other one has changed.

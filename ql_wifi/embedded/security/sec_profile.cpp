@@ -189,10 +189,8 @@ static void complete_modes(SEC_CONFIG &sec, const char *device, u32 i)
             device, i);
     if (has_key_alone)
         sec.AuthMode = AKM_WPA2PSK;
-    if (sec.AuthMode & AKM_KIND_WPA && !takes_log_in) {
+    if (sec.AuthMode & AKM_KIND_WPA && !takes_log_in)
         LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a log-in, but no cipher that goes with it: it has AES\n", device, i);
-        sec.PairwiseCipher = CIPHER_CCMP128;
-    }
     if (!sec.PairwiseCipher && std::ranges::any_of(sec.WepKey, has_key)) {
         LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a WEP key, but no known cipher: it has WEP\n", device, i);
         sec.PairwiseCipher = CIPHER_WEP;

@@ -171,6 +171,7 @@ TEST(OneBand, SharesItsProtectionSlotsAndThresholds)
     const chip::Asked::Band &band = house.qchip.firmware->asked.bands[0];
     EXPECT_EQ(9, band.slot_time) << "as its beacons promise";
     const auto before = band.protection;
+    house.qchip.firmware->treat(EXT_CMD_ID_PROTECT_CTRL, {.times = 1, .status = 1});
     Station &old = old_station(house);
     ASSERT_TRUE(old.join("one"));
     house.wait(2500);

@@ -76,21 +76,22 @@ TEST(TypedSecurity, IsWhatWasTypedLast)
 TEST(TypedSecurity, IsOpenOnceItsCipherIsGone)
 {
     const struct {
-        std::string mode;
+        std::string mode, cipher;
         std::vector<const char *> commands;
     } cases[] = {
-        {"WPA2PSK", {"AuthMode=OPEN", "SSID=ci", "EncrypType=NONE", "SSID=ci"}},
-        {"OPEN", {"EncrypType=NONE", "SSID=ci"}},
+        {"WPA2PSK", "AES", {"AuthMode=OPEN", "SSID=ci", "EncrypType=NONE", "SSID=ci"}},
+        {"OPEN", "AES", {"EncrypType=NONE", "SSID=ci"}},
+        {"WPA2PSK", "NONE", {"AuthMode=OPEN", "SSID=ci"}},
     };
     for (const auto &c : cases) {
-        House house("SSID=ci\nAuthMode=" + c.mode + "\nEncrypType=AES\nWPAPSK=open sesame\n");
+        House house("SSID=ci\nAuthMode=" + c.mode + "\nEncrypType=" + c.cipher + "\nWPAPSK=open sesame\n");
         ASSERT_EQ(0, house.open("vn0"));
         for (const char *command : c.commands) {
             EXPECT_FALSE(house.station("stranger").join("ci")) << command;
             EXPECT_EQ(0, house.set("vn0", command)) << command;
             house.wait(1000);
         }
-        EXPECT_TRUE(house.station("guest").join("ci")) << c.mode;
+        EXPECT_TRUE(house.station("guest").join("ci")) << c.mode << c.cipher;
     }
 }
 
@@ -106,6 +107,28 @@ TEST(TypedSecurity, EitherWordClosesANetwork)
         EXPECT_FALSE(house.station("stranger").join("ci")) << word;
         house.station("phone").supplicant = std::make_unique<Passphrase>("open sesame");
         EXPECT_TRUE(house.station("phone").join("ci")) << word;
+    }
+}
+
+TEST(TypedSecurity, AModeOfWepClosesANetwork)
+{
+    for (const char *mode : {"AuthMode=SHARED", "AuthMode=WEPAUTO"}) {
+        House house("SSID=ci\n");
+        ASSERT_EQ(0, house.open("vn0"));
+        for (const char *command : {mode, "Key1=abcde", "SSID=ci"})
+            EXPECT_EQ(0, house.set("vn0", command)) << command;
+        house.wait(1000);
+        const auto served = [&](Station &guest) {
+            const bool joined = guest.join("ci");
+            house.wait(20);
+            return joined && hearsAll(house, guest);
+        };
+        EXPECT_FALSE(served(house.station("stranger"))) << mode;
+        Station &phone = house.station("phone");
+        phone.habits.wep_key = {'a', 'b', 'c', 'd', 'e'};
+        phone.habits.wep_shared = true;
+        EXPECT_TRUE(served(phone)) << mode;
+        house.air.watcher.complaints.clear(); // WEP counts from the start for each
     }
 }
 
@@ -136,4 +159,19 @@ TEST(TypedSecurity, ACipherKeepsALinkFromOpenNetworks)
         EXPECT_EQ(0, house.set("apcli0", "ApCliEncrypType=NONE"));
         EXPECT_TRUE(house.isUp());
     }
+}
+
+// It searches while its owner types.
+TEST(TypedSecurity, AWepKeyKeepsALinkFromSpeakingInClear)
+{
+    NextDoor house({.ssid = "next door"}, 36, "ApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\nApCliWPAPSK=open sesame\n");
+    ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
+    for (const char *command : {"ApCliKey1=abcde", "ApCliEncrypType=WEP", "ApCliAuthMode=SHARED"}) {
+        house.wait(1000);
+        EXPECT_EQ(0, house.set("apcli0", command)) << command;
+    }
+    house.wait(3000);
+    house.up.send(NextDoor::ROOT, "secret");
+    house.wait(100);
+    EXPECT_EQ(Texts{}, house.root.heard());
 }

@@ -67,6 +67,11 @@ static void end_listening(VSMP_ADAPTER *pAd, const char *who)
     path_return(pAd, who);
 }
 
+static void move_to_checked(VSMP_ADAPTER *pAd)
+{
+    queue_channel(pAd, &pAd->ApCfg.MBSSID[0].wdev, pAd->BgndScanCtrl.ZeroWaitCh);
+}
+
 void DfsZeroWaitStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     constexpr PATH_LINES lines{
@@ -83,8 +88,11 @@ void DfsZeroWaitStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
         WrapDfsRadarDetectStop(pAd);
     scan.RadarDetected = FALSE;
     BuildBgndScanChList(pAd);
-    if (path_leave(pAd, scan.ZeroWaitCh, centre_of_checked(scan), lines) != 0) {
-        forget_checked_channel(pAd);
+    const auto leave = [&] { return path_leave(pAd, scan.ZeroWaitCh, centre_of_checked(scan), lines) == 0; };
+    if (!leave() && !leave()) { // an answer may have been lost. Else the band listens there by itself
+        pAd->DfsParameter.DfsZeroWaitSupport = FALSE;
+        pAd->DfsParameter.ZeroWaitState = DFS_ZW_IDLE;
+        move_to_checked(pAd);
         return;
     }
     pAd->Mlme.BgndScanMachine.CurrState = BGND_SCAN_STATE_ZERO_WAIT;
@@ -116,11 +124,6 @@ static void leave_after_radar(VSMP_ADAPTER *pAd)
     WrapDfsRddReportHandle(pAd, 1);
     if (pAd->ApCfg.RepeaterEnable)
         dfs.DfsZeroWaitSupport = FALSE;
-}
-
-static void move_to_checked(VSMP_ADAPTER *pAd)
-{
-    queue_channel(pAd, &pAd->ApCfg.MBSSID[0].wdev, pAd->BgndScanCtrl.ZeroWaitCh);
 }
 
 static void announce_other(VSMP_ADAPTER *pAd, u8 channel)

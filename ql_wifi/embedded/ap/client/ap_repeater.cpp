@@ -255,8 +255,10 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
     APCLI_ENTRY &entry = pAd->ApCfg.ApCliTab[link->func_idx % MAX_APCLI_NUM];
     if (!VSMPRepeaterVaildMacEntry(pAd, station) ||
         pAd->MacTab.tr_entry[entry.RootWcid % MAX_LEN_OF_TR_TABLE].PortSecured != PORT_SECURED ||
-        has_client_of_another_card(pAd, station) || links_have_just_met(pAd))
+        has_client_of_another_card(pAd, station))
         return REPT_TX_LINK;
+    if (links_have_just_met(pAd)) // over the link DHCP would give him an address that his client doesn't get
+        return REPT_TX_DROP;
     if (pAd->ReptInsertPending[link->func_idx % MAX_APCLI_NUM] > pAd->chipCap.max_rept_num) {
         entry.ReptInsertDrop++;
         return REPT_TX_DROP;
@@ -377,7 +379,7 @@ static Slot take_slot(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station, REPT_CLI
         LOG(LOG_CLIENT, LOG_ERROR, " Repeater Client Full !!!");
         return Slot::None;
     }
-    *client = free_slot(pAd, station);
+    *client = has_client_of_another_card(pAd, station) ? nullptr : free_slot(pAd, station); // a bridge asks all at once
     if (!*client)
         return Slot::None;
     u8 addr[ADDR_LEN];

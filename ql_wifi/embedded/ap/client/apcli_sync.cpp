@@ -88,6 +88,12 @@ void begin_record(APCLI_ENTRY &link)
     os_move_mem(aux.ExtRate, wdev.ExtRate, sizeof aux.ExtRate);
 }
 
+void take_up_security(SEC_CONFIG &sec)
+{
+    take_up_modes(&sec);
+    apply_pmf_wishes(sec); // the modes may have changed since they were typed
+}
+
 void ApCliMlmeProbeReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const Party who = link_of(pAd, Elem);
@@ -99,8 +105,7 @@ void ApCliMlmeProbeReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     const SSID_TEXT ssid(wanted.Ssid, wanted.SsidLen);
     LOG(LOG_CLIENT, LOG_TRACE, "ApCli SYNC - ApCliMlmeProbeReqAction(Ssid %s)\n", ssid.text);
     APCLI_ENTRY &link = *who.link;
-    take_up_modes(&link.wdev.SecConfig);
-    apply_pmf_wishes(link.wdev.SecConfig); // the modes may have changed since they were typed
+    take_up_security(link.wdev.SecConfig);
     begin_record(link);
     VSMPSetIndividualHT(pAd, APCLI_IDX_BASE + link.ifIndex, link.wdev.channel); // its cipher may be another one now
     VSMPModTimer(&link.ProbeTimer, WINDOW_MS);
@@ -206,8 +211,7 @@ bool security_fits(const APCLI_ENTRY &link, const BSS_ENTRY &bss, SUITES *both)
     if (wps_runs(link.WscControl)) // it comes for the key
         return true;
     if (!bss.VarIELen) {
-        // Its cipher may have been typed since the window opened.
-        if ((own.AuthMode | configured_auth_mode(own)) & AKM_KIND_WPA) {
+        if (own.AuthMode & AKM_KIND_WPA) {
             LOG(LOG_CLIENT, LOG_ERROR, "ERROR: The received Probe-resp has empty RSN IE !!!!!!!!!! \n");
             return false;
         }
@@ -532,6 +536,7 @@ void join_by(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELEM *Elem, 
 {
     if (!is_wanted(link, list))
         return;
+    take_up_security(link.wdev.SecConfig); // it may have been typed since the window opened
     const BSS_ENTRY *entry = renew_scan_entry(pAd, Elem, list, elements);
     SUITES both;
     if (!entry || !security_fits(link, *entry, &both))

@@ -7,7 +7,7 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
 
-#include <algorithm>
+#include <iterator>
 
 // --- words -------------------------------------------------------------------------------------------------------
 int vsmp_ee_bin_read16(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
@@ -111,12 +111,10 @@ static int load_image(VSMP_ADAPTER *pAd)
         load_without_file(pAd, error == -T_ENOENT);
         return error;
     }
-    s32 got = read_and_close(&file, caller, path, pAd->e2p_buffer, 0, EEPROM_SIZE);
-    if (got > 0 && std::all_of(pAd->e2p_buffer, pAd->e2p_buffer + got, [](u8 byte) { return byte == 0; }))
-        got = 0; // the power went while it was written
-    if (got < 1) {
+    const s32 got = read_and_close(&file, caller, path, pAd->e2p_buffer, 0, EEPROM_SIZE);
+    if (e2p_is_lost(pAd->e2p_buffer, got)) {
         load_without_file(pAd, false);
-        return got ? got : -T_ENOENT;
+        return got < 0 ? got : -T_ENOENT;
     }
     os_zero_mem(pAd->e2p_buffer + got, u32(EEPROM_SIZE - got));
     LOG(LOG_HW, LOG_OFF, "Load EEPROM Buffer from %s\n", path);

@@ -13,14 +13,15 @@
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"
 
+// What stands in for a missing file is no success: whoever burns it next can't take it back.
 static int Set_LoadEepromBufferFromBin_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     if (number(value) < 0)
         return FALSE;
     LOG(LOG_HW, LOG_OFF, "Load EEPROM buffer from BIN, and change to BIN buffer mode\n");
-    vsmp_ee_load_from_bin(pAd);
+    const int loaded = vsmp_ee_load_from_bin(pAd);
     VsmpChipOpsEepromHook(pAd, pAd->infType, E2P_BIN_MODE);
-    return TRUE;
+    return loaded;
 }
 
 static int write_flash(VSMP_ADAPTER *pAd) { return vsmp_ee_flash_write_all(pAd, pAd->e2p_buffer); }

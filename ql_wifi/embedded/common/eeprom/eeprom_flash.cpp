@@ -111,17 +111,18 @@ static bool load_replacement(VSMP_ADAPTER *pAd)
     }
 
     const s32 got = os_file_read(&file, pAd->e2p_buffer, EEPROM_SIZE);
-    if (got > 0) {
+    const bool is_there = !e2p_is_lost(pAd->e2p_buffer, got);
+    if (is_there) {
         os_zero_mem(pAd->e2p_buffer + got, EEPROM_SIZE - u32(got));
         e2p_came_from(pAd, E2P_SRC_BIN, path);
         LOG(LOG_HW, LOG_TRACE, "--> vsmp_ee_flash_reset copy %s to eeprom buffer\n", path);
     } else {
-        LOG(LOG_HW, LOG_TRACE, "--> Read %s error %d\n", path, -got);
+        LOG(LOG_HW, LOG_TRACE, "--> Read %s error %d\n", path, got < 0 ? -got : 0);
     }
     const int error = os_file_close(&file);
     if (error)
         LOG(LOG_HW, LOG_TRACE, "--> Error %d closing %s\n", -error, path);
-    return got > 0;
+    return is_there;
 }
 
 // Boards that start from the same replacement must not share an address.

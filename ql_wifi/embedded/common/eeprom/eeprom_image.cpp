@@ -43,6 +43,11 @@ void e2p_end_trials(EepromState *store)
     e2p_keep(store, 0, EEPROM_SIZE);
 }
 
+bool e2p_is_lost(const u8 *image, s32 len)
+{
+    return len < 1 || std::all_of(image, image + len, [](u8 byte) { return byte == 0; });
+}
+
 void e2p_came_from(EepromState *store, u8 source, const char *name)
 {
     store->e2p_source = source;

@@ -15,6 +15,7 @@ void e2p_try(EepromState *, u32 offset, u8 value);
 void e2p_keep(EepromState *, u32 offset, u32 length);
 void e2p_end_trials(EepromState *);
 
+bool e2p_is_lost(const u8 *image, s32 len); // nothing, or the zeros that a power cut leaves of a file
 void e2p_came_from(EepromState *, u8 source, const char *name);
 bool use_default_image(VSMP_ADAPTER *); // the chip's, if it has one
 

@@ -205,11 +205,8 @@ void VSMPSetIndividualHT(VSMP_ADAPTER *pAd, u32 apidx, u8 channel)
     }
     if (wlan_operate_get_ht_bw(wdev) == HT_BW_40M && (mcs == 32 || mcs == MCS_AUTO))
         info.MCSSet[4] |= 0x01;
-    MlmeUpdateHtTxRates(pAd, u8(apidx));
-    if (wdev->PhyMode & WMODE_AC) {
-        info.VhtEnable = TRUE;
-        vsmp_set_vht(pAd, &info);
-    }
+    info.VhtEnable = (wdev->PhyMode & WMODE_AC) != 0;
+    MlmeUpdateHtTxRates(pAd, u8(apidx)); // and the width of VHT
 }
 
 // --- central channels -----------------------------------------------------------------------------------------------

@@ -64,10 +64,12 @@ const char *disturbance(const MIB_SECOND_BUCKET &second, u32 band)
     return nullptr;
 }
 
-WDEV *first_interface_on(VSMP_ADAPTER *pAd, u8 band)
+bool is_open_on(const WDEV *wdev, u32 band) { return HcIsRadioAcq(wdev) && HcGetBandByWdev(wdev) == band; }
+
+WDEV *first_interface_on(VSMP_ADAPTER *pAd, u32 band)
 {
     for (WDEV *wdev : pAd->wdev_list)
-        if (wdev && HcIsRadioAcq(wdev) && HcGetBandByWdev(wdev) == band)
+        if (wdev && is_open_on(wdev, band))
             return wdev;
     return nullptr;
 }
@@ -128,13 +130,14 @@ void CCI_ACI_scenario_maintain(VSMP_ADAPTER *pAd)
         const char *found = disturbance(pAd->OneSecMibBucket, band);
         u16 &filed = pAd->InterferenceTxop[band];
         WDEV *&whose = pAd->InterferenceWdev[band];
-        if (!found == !filed)
+        const bool asks = filed && is_registered(pAd, whose) && is_open_on(whose, band); // others share its queues
+        if (found ? asks : !filed)
             continue;
         LOG(LOG_SEC, LOG_TRACE, found ? found : "NO CCI /ACI detected !!!!! Apply TxOP=0 \n");
-        if (found)
-            whose = first_interface_on(pAd, u8(band));
-        if (is_registered(pAd, whose))
-            ask(pAd, whose, INTERFERENCE, found);
+        if (filed && is_registered(pAd, whose))
+            ask(pAd, whose, INTERFERENCE, false);
+        whose = found ? first_interface_on(pAd, band) : nullptr;
+        ask(pAd, whose, INTERFERENCE, true);
         filed = found ? INTERFERENCE.txop : u16(0);
     }
 }

@@ -113,6 +113,23 @@ TEST(ZeroWait, EndsWhereTheRadioGetsWiderThanThePathThatListens)
     EXPECT_TRUE(house.serves() && house.channel() == 52);
 }
 
+// Refused once, the second path listens all the same; refused for good, the band does so by itself.
+TEST(ZeroWait, LeadsToTheWantedChannelThoughThePathIsRefused)
+{
+    constexpr u8 paths = 0x4E;
+    for (const bool for_good : {false, true}) {
+        SCOPED_TRACE(for_good);
+        ZeroWaitHouse house(kWide + "Channel=36\n");
+        house.pass(3);
+        house.qchip.firmware->treat(paths, {.times = for_good ? 100u : 1u, .status = 1});
+        house.type("Channel=52");
+        house.pass(30);
+        EXPECT_NE(for_good, house.serves());
+        house.pass(60);
+        EXPECT_TRUE(house.serves() && house.channel() == 52);
+    }
+}
+
 TEST(ZeroWait, RadarInAnOrderedMoveLeadsToNoUncheckedChannel)
 {
     for (const u64 later_ms : {20, 400}) {

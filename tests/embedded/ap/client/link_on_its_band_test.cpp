@@ -308,6 +308,28 @@ TEST(LinkOnItsBand, LeavesAHostToTheCardThatHasItsClient)
     }
 }
 
+// A bridge sends what a new host asks over all links at once. Each card made a client for it, and a router that knows
+// both answered twice. Or, while the links learned of each other, it was asked in the host's own name, and gave its
+// client another address later.
+TEST(LinkOnItsBand, KnowsANewHostByOneName)
+{
+    for (const bool have_just_met : {false, true}) {
+        TwoCards house;
+        ASSERT_TRUE(house.join());
+        air::Wire wire(house.up);
+        wire.add("server");
+        house.down.wired = house.up.wired;
+        if (have_just_met)
+            house.up.send(ethernet(EVERYONE, house.stack("apcli0").address(), "hello"));
+        house.wait(5);
+        for (u32 i = 0; i < 4; i++, house.wait(500))
+            for (const char *device : {"apcli0", "apclii0"})
+                house.kernel.send(device, dhcp({.address = {2, 0x0A, 0, 0, 0, 1}}, 1, 7));
+        EXPECT_EQ(3u, house.down.clients.size() + house.up.clients.size()) << "two of them are the links";
+        EXPECT_EQ(1u, wire.leases.size()) << have_just_met;
+    }
+}
+
 // What is for all comes over one of the links that meet. A host of the other card never got an address.
 TEST(LinkOnItsBand, BringsAnAddressToAHostOfTheOtherCard)
 {

@@ -127,12 +127,18 @@ TEST(Answers, TheBitRateIsOneOfTheChannel)
         s32 most; // Mbit/s of four streams; 40 MHz are the least that it reckons with
     } cases[] = {{"HT_BW=0\n", 800}, {"HT_BW=1\nVHT_BW=0\n", 800}, {"HT_BW=1\nVHT_BW=1\n", 1734}};
     for (const auto &c : cases) {
-        OneCard card({.profile = std::string("WirelessMode=14\nChannel=36\nHT_EXTCHA=1\nIEEE80211H=0\n") + c.width});
+        OneCard card(
+            {.profile = std::string("BssidNum=2\nWirelessMode=14\nChannel=36\nHT_EXTCHA=1\nIEEE80211H=0\n") + c.width});
+        const auto mbps = [&] {
+            iwreq request{};
+            EXPECT_EQ(0, card.kernel.ioctl("vn0", SIOCGIWRATE, request));
+            return request.u.bitrate.value / 1'000'000;
+        };
         ASSERT_EQ(0, card.open("vn0"));
-        iwreq request{};
-        EXPECT_EQ(0, card.kernel.ioctl("vn0", SIOCGIWRATE, request));
-        const s32 mbps = request.u.bitrate.value / 1'000'000;
-        EXPECT_TRUE(mbps > 0 && mbps <= c.most) << c.width << mbps;
+        const s32 alone = mbps();
+        EXPECT_TRUE(alone > 0 && alone <= c.most) << c.width << alone;
+        ASSERT_EQ(0, card.open("vn1"));
+        EXPECT_EQ(alone, mbps()) << c.width << "beside another network";
     }
 }
 

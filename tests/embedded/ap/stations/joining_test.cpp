@@ -209,12 +209,15 @@ TEST(Joining, WhomTheFirmwareDoesNotTakeIsNotIn)
     }
 }
 
-// His record, his rates, his port. Without the second he would be sent to at a rate of whoever had his place before.
+// His record, his rates, his port. Without the second he would be sent to at a rate of whoever had his place before,
+// and a third that ended the first one would take from him what he gets while he dozes.
 TEST(Joining, ARecordThatFailsCostsNobodyHisRates)
 {
-    House house("SSID=ci\nWirelessMode=14\nChannel=36\nIEEE80211H=0\n");
+    constexpr u8 everything = 0x0F;
+    House house("SSID=ci\nWirelessMode=14\nChannel=36\nIEEE80211H=0\nAPSDCapable=1\n");
     ASSERT_EQ(0, house.open("vn0"));
     Station &phone = house.station("phone");
+    phone.habits.uapsd = everything;
     chip::Firmware &firmware = *house.qchip.firmware;
     for (const u32 times : {1, 2})
         for (u32 n = 1; n <= 3; n++) {
@@ -226,6 +229,8 @@ TEST(Joining, ARecordThatFailsCostsNobodyHisRates)
             house.stack("vn0").send(phone.address(), "hello");
             house.wait(10);
             EXPECT_TRUE(phone.joined() || phone.join("ci")) << "record " << n << " refused " << times << " times";
+            const u8 wcid = u8(MacTableLookup(house.pAd, phone.address().data())->wcid);
+            EXPECT_EQ(everything, firmware.asked.stations[wcid].delivers) << "record " << n;
             firmware.watcher = nullptr;
             phone.leave();
             house.wait(10);

@@ -109,6 +109,8 @@ TEST(EepromStore, EachOneBootsACardAndOneThatFailsIsReplaced)
          0xBB, "Bin"},
         {"another chip's flash", 2, [&](auto &card) { card.store(FLASH_1, foreign); }, 0x9E, "Bin"},
         {"flash and an empty replacement", 2, [&](auto &card) { card.store(REPLACEMENT, {}); }, 0x9E, "Bin"},
+        {"flash and a replacement that a power cut left as zeros", 2,
+         [](auto &card) { card.store(REPLACEMENT, Bytes(EEPROM_SIZE)); }, 0x9E, "Bin"},
 
         {"serial device", 3, [&](auto &card) { store_serially(card.qchip, own); }, 0xAA, "Eeprom"},
 
@@ -350,6 +352,17 @@ TEST(EepromStore, AnAddressIsDrawnOnce)
 }
 
 // --- writing it back -------------------------------------------------------------------------------------------
+// A factory's script went on to burn the built-in image, with the address that all cards are born with.
+TEST(EepromWriteBack, BeginsWithAFileThatIsThere)
+{
+    StoreCard card(1, true);
+    ASSERT_EQ(0, card.open("vn0"));
+    EXPECT_EQ(-T_EINVAL, card.set("vn0", "bufferLoadFromBin=1"));
+    card.store(BIN, image_of(0xAA));
+    EXPECT_EQ(0, card.set("vn0", "bufferLoadFromBin=1"));
+    EXPECT_EQ(image_of(0xAA), card.image());
+}
+
 TEST(EepromWriteBack, ToTheFileSucceedsWhenAllOfItIsThere)
 {
     StoreCard card(4);

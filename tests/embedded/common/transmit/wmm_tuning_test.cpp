@@ -78,3 +78,26 @@ TEST_F(Bursts, KeepOurShareBesideOthers)
         EXPECT_EQ(second.disturbed ? prio : 0u, asked() & prio) << second.others << ' ' << second.tx;
     }
 }
+
+// The neighbour goes on, and so does whoever shares the queues with a network that closes.
+TEST(BurstsOfTwoNetworks, KeepOurShareAlsoWhenTheFirstOneCloses)
+{
+    constexpr u32 best_effort = 1;
+    OneCard card{{.profile = "BssidNum=2\n"}};
+    for (const char *device : {"vn0", "vn1"})
+        ASSERT_EQ(0, card.open(device));
+    MIB_SECOND_BUCKET &seen = card.pAd->OneSecMibBucket;
+    const auto txop = [&](u32 others) {
+        seen.OBSSAirtime[0] = 10000 * others, seen.MyTxAirtime[0] = 10000 * 50;
+        CCI_ACI_scenario_maintain(card.pAd);
+        card.kernel.run(20'000);
+        return card.qchip.firmware->asked.queues[best_effort].txop;
+    };
+    const u32 usual = txop(0);
+    EXPECT_EQ(0xFEu, txop(41));
+    EXPECT_EQ(0, card.close("vn0"));
+    EXPECT_EQ(0xFEu, txop(41));
+    EXPECT_EQ(usual, txop(0));
+    EXPECT_EQ(0, card.open("vn0"));
+    EXPECT_EQ(usual, txop(0));
+}
