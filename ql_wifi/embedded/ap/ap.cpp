@@ -317,6 +317,11 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
 {
     if (ate_running(pAd)) // its end starts them all
         return;
+    if (pAd->CommonCfg.dbdc_mode && rf == (RF_CAP_2G | RF_CAP_5G)) {
+        // While 2.4 GHz looks for neighbours, the links of 5 GHz would search where nobody listens for radar.
+        APStartUpByRf(pAd, RF_CAP_5G);
+        return APStartUpByRf(pAd, RF_CAP_2G);
+    }
     LOG(LOG_SEC, LOG_TRACE, "===> %s() %d\n", __func__, rf);
     if (rf & RF_CAP_5G) {
         if (const u8 centre2 = std::exchange(pAd->AutoChCtrl.NextCentre2, 0))

@@ -468,6 +468,28 @@ TEST(Detectors, LeaveNobodyDeafBehindATest)
     }
 }
 
+// 2.4 GHz looks for neighbours for three seconds when it starts. A link of 5 GHz searched meanwhile.
+TEST(Detectors, ListenBeforeTheOtherBandLooksAround)
+{
+    for (const std::vector<const char *> &commands : {std::vector{"Lp=1", "Lp=0"}, {"WirelessMode=9"}}) {
+        RadarHouse house(kWide + "BssidNum=3\nDBDC_MODE=1\nWirelessMode=9;14;14\nChannel=6;52;52\nSSID1=a\nSSID2=b\n"
+                                 "SSID3=c\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCountryRegionABand=7\n"
+                                 "ApCliEnable=1;1\nApCliWirelessMode=9;14\nApCliSsid=down;up\n",
+                         1);
+        for (const char *device : {"vn0", "vn1", "vn2", "apcli1"})
+            ASSERT_EQ(0, house.open(device));
+        house.pass(75);
+        u32 unheard = 0;
+        house.air.tap = [&](const air::Frame &frame) {
+            unheard += frame.tuned && frame.channel == 52 && !house.qchip.firmware->listensOn(52);
+        };
+        for (const char *command : commands)
+            EXPECT_EQ(0, house.set("vn1", command));
+        house.pass(5);
+        EXPECT_EQ(0u, unheard) << commands[0];
+    }
+}
+
 // The widest network has closed, and the radio stays as it was, with radar in its upper half. Detectors begin anew with
 // another power, and after each fast download. Or somebody opens, which makes the radio narrow: of 160 MHz there only
 // the upper half was listened to, by a detector that 80 MHz don't have.
