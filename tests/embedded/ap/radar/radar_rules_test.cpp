@@ -495,18 +495,21 @@ TEST(Detectors, OutlastAWidthOfALinkThatSearches)
     EXPECT_EQ(2, house.qchip.state.bands[0].bandwidth); // this region has no channel 122
 }
 
-// The band stays on a channel that its new region lacks.
+// The band stays on a channel that its new region lacks, as wide as it is until somebody types a width.
 TEST(Detectors, GoOnThoughTheRegionHasChanged)
 {
-    RuledHouse house(kWide + "Channel=52\n");
-    house.pass(75);
-    house.type("CountryRegionABand=4");
-    house.type("VhtBw=0");
-    house.radar();
-    house.pass(15);
-    EXPECT_NE(52, house.channel());
-    house.type("CountryRegionABand=7");
-    EXPECT_NE(0, house.set("vn0", "Channel=52"));
+    for (const auto &[typed, heard] : {std::pair{"VhtBw=0", "Channel=52"}, {"DtimPeriod=2", "Channel=56"}}) {
+        RuledHouse house(kWide + "Channel=52\n");
+        house.pass(75);
+        house.type("CountryRegionABand=4");
+        house.type(typed);
+        house.radar();
+        house.pass(15);
+        EXPECT_NE(52, house.channel()) << typed;
+        house.type("CountryRegionABand=7");
+        house.type("HtBw=0");
+        EXPECT_NE(0, house.set("vn0", heard)) << typed;
+    }
 }
 
 // There is no radar for those who are left, and the radio is as wide as before. Whoever widens has to listen first.
