@@ -134,7 +134,7 @@ u32 configured_auth_mode(const SEC_CONFIG &sec)
     return takes_log_in(typed_cipher(sec)) ? u32(AKM_WPA2PSK) : typed;
 }
 
-static bool has_wep_key(const SEC_CONFIG &sec)
+bool has_wep_key(const SEC_CONFIG &sec)
 {
     const auto has_key = [](const SEC_WEP_KEY &key) { return key.KeyLen != 0; };
     return std::ranges::any_of(sec.WepKey, has_key) || std::ranges::any_of(sec.NextWepKey, has_key);
