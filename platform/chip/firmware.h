@@ -57,6 +57,7 @@ class Firmware {
     void burst(u8 state);
     void radar(u8 detector);
     void radarOn(u8 channel);                   // by the detectors that run and hear it
+    bool listensOn(u8 channel) const;           // one of them would
     void silenceOver(u8 detector);              // the channel is free of radar
     void dataFlows(u8 station, u8 tid);         // suggests an agreement now and then, if the host wants that
     void powerTable(std::span<const u8> bands); // compensation of both bands, 196 bytes each
@@ -79,6 +80,10 @@ class Firmware {
     Chip &chip;
 
   private:
+    struct Ears { // who is on a channel
+        std::array<bool, 2> detectors, bands;
+    };
+    Ears earsOn(u8 channel) const;
     Manner manner(const Command &);
     struct Reply perform(const Command &);
     void answer(const Command &, struct Reply, const Manner &);

@@ -51,7 +51,7 @@ void Firmware::radar(u8 detector) { report(kRadar, Block{detector}); }
 
 // The first one belongs to band 0, the second to band 1, to the path that listens beside the traffic, and to the upper
 // half of what band 0 receives from 160 MHz on.
-void Firmware::radarOn(u8 channel)
+Firmware::Ears Firmware::earsOn(u8 channel) const
 {
     constexpr u8 WIDTH_80 = 2, WIDTH_160 = 3;
     const auto covers = [channel](u8 centre, u8 width) {
@@ -59,7 +59,8 @@ void Firmware::radarOn(u8 channel)
         return centre && std::abs(channel - centre) <= half;
     };
     const Band &main = chip.state.bands[0], &second = chip.state.bands[1];
-    bool hears[2]{};
+    Ears ears{};
+    auto &hears = ears.detectors;
     const bool is_split = main.central_channel2 != 0; // also where its halves lie side by side, which is called 160 MHz
     if (main.bandwidth == WIDTH_160 && !is_split) {
         hears[channel > main.central_channel] = covers(main.central_channel, WIDTH_160);
@@ -70,13 +71,28 @@ void Firmware::radarOn(u8 channel)
     } else {
         hears[0] = covers(main.central_channel, main.bandwidth);
     }
-    const bool on_main = hears[0] || (main.bandwidth >= WIDTH_160 && hears[1]);
-    const bool on_second = covers(second.central_channel, second.bandwidth);
-    hears[1] = hears[1] || on_second || covers(asked.background.centre, asked.background.width);
+    ears.bands = {hears[0] || (main.bandwidth >= WIDTH_160 && hears[1]),
+                  covers(second.central_channel, second.bandwidth)};
+    hears[1] = hears[1] || ears.bands[1] || covers(asked.background.centre, asked.background.width);
     for (u8 detector = 0; detector < 2; detector++)
-        if (hears[detector] && asked.detectors[detector]) {
-            asked.bands[0].hushed |= on_main;
-            asked.bands[1].hushed |= on_second;
+        hears[detector] = hears[detector] && asked.detectors[detector];
+    return ears;
+}
+
+bool Firmware::listensOn(u8 channel) const
+{
+    const Ears ears = earsOn(channel);
+    const bool is_on = chip.state.bands[asked.dual_band].on; // the radio of 5 GHz
+    return is_on && (ears.detectors[0] || ears.detectors[1]);
+}
+
+void Firmware::radarOn(u8 channel)
+{
+    const Ears ears = earsOn(channel);
+    for (u8 detector = 0; detector < 2; detector++)
+        if (ears.detectors[detector]) {
+            for (u8 band = 0; band < 2; band++)
+                asked.bands[band].hushed |= ears.bands[band];
             radar(detector);
         }
 }

@@ -82,6 +82,7 @@ struct WTC_ENTRY {
     u8 LinkToOmacIdx;
     u8 LinkToWdevType; // as in HDEV_OBJ
     u8 Wcid;
+    u8 IsStale; // free, but the chip still knows who had it
 };
 
 struct WTC_CTRL {

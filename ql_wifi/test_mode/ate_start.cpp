@@ -248,12 +248,25 @@ int set_filter(VSMP_ADAPTER *pAd, u8 band, u8 report)
     return insist([=] { return QlATESetRxFilter(pAd, {.FrameMask = frames, .Report = report, .Band = band}); });
 }
 
+// Its networks may be wide, and a channel for them reaches further.
+void tune_narrow(VSMP_ADAPTER *pAd, u8 channel)
+{
+    if (IsHcRadioCurStatOffByChannel(pAd, channel))
+        return;
+    CHANNEL_SWITCH_CFG radio = pAd->LastSwitch[detector_of_band(pAd)]; // both count bands
+    radio.ControlChannel = radio.CentralChannel = channel;
+    radio.ControlChannel2 = 0;
+    radio.Bw = BW_20;
+    radio.bScan = FALSE;
+    pAd->archOps.archSwitchChannel(pAd, radio);
+}
+
 // The firmware has kept back what was to leave meanwhile. It goes where nobody has to listen first.
 void leave_silent_channel(VSMP_ADAPTER *pAd)
 {
     for (const CHANNEL_ENTRY &entry : std::span(pAd->ChannelList).first(pAd->ChannelListNum))
         if (is_5g_channel(entry.Channel) && !RadarChannelCheck(pAd, entry.Channel))
-            return AsicSetChannel(pAd, entry.Channel, BW_20, entry.Channel, FALSE);
+            return tune_narrow(pAd, entry.Channel);
 }
 
 // Else the firmware holds the band back for good. The access point's start begins another check.

@@ -1,8 +1,9 @@
-// An access point with "DfsZeroWait=1" whose owner can't make up his mind, and radar. Nobody sends where nobody
-// listened.
+// An access point whose owner can't make up his mind, a link that looks for its access point, and radar. Nobody sends
+// where nobody listened: not with 160 or twice 80 MHz, not with "DfsZeroWait=1", and not on the second band.
 #include "tests/fixtures/radar_house.h"
 #include "tests/sweep/sweep.h"
 
+#include "platform/air/root_ap.h"
 #include "platform/chip/firmware.h"
 
 #include <gtest/gtest.h>
@@ -11,15 +12,33 @@
 
 namespace {
 
+constexpr bool has_two_bands(u64 seed) { return seed % 4 == 3; }
+
+std::string profile(u64 seed)
+{
+    const std::string link = seed % 3 ? "next door\n" : "nowhere\n";
+    const std::string rules = "IEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCountryRegion=1\nCountryRegionABand=7\n"
+                              "WmmCapable=1\nHT_BW=1\n";
+    if (has_two_bands(seed))
+        return rules +
+               "DBDC_MODE=1\nBssidNum=3\nSSID1=low\nSSID2=a\nSSID3=b\nWirelessMode=9;14;14\n"
+               "Channel=6;52;52\nVHT_BW=1\nApCliEnable=1;1\nApCliWirelessMode=9;14\nApCliSsid=down;" +
+               link;
+    return rules +
+           "BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=14\nChannel=52\nVHT_BW=" + std::to_string(1 + seed / 2 % 3) +
+           "\nVHT_Sec80_Channel=" + (seed / 5 % 2 ? "106" : "42") + "\nDfsZeroWait=" + std::to_string(seed / 7 % 2) +
+           "\nApCliEnable=1\nApCliSsid=" + link;
+}
+
 class Undecided : public RadarHouse {
   public:
     explicit Undecided(u64 seed)
-        : RadarHouse("BssidNum=" + std::to_string(seed % 2 + 1) +
-                         "\nSSID1=a\nSSID2=b\nWirelessMode=14\nIEEE80211H=1\nDfsEnable=1\nDfsZeroWait=1\nRDRegion=FCC\n"
-                         "CountryRegion=1\nCountryRegionABand=7\nWmmCapable=1\nHT_BW=1\nVHT_BW=1\nChannel=52\n",
-                     0, {.seed = seed}),
-          devices{seed % 2 ? std::vector<std::string>{"vn0", "vn1"} : std::vector<std::string>{"vn0"}}, random(seed)
+        : RadarHouse(profile(seed), has_two_bands(seed), {.seed = seed}), band(has_two_bands(seed)),
+          devices(band ? std::vector<std::string>{"vn1", "vn2", "apcli1", "vn0"}
+                       : std::vector<std::string>{"vn0", "vn1", "apcli0"}),
+          random(seed)
     {
+        EXPECT_EQ(0, open("vn0")); // it brings the others
         openAll();
         pass(roll(100));
     }
@@ -35,10 +54,10 @@ class Undecided : public RadarHouse {
     void serveAll()
     {
         openAll();
-        for (std::size_t i = 0; i < devices.size(); i++) {
+        for (std::size_t i = 0; i < 2; i++) {
             u32 tries = 0;
-            while (!(serves() && station(devices[i]).join(i ? "b" : "a")) && ++tries < 150) {}
-            EXPECT_LT(tries, 150u) << devices[i] << " " << story;
+            while (!(serves() && station(devices[i]).join(i ? "b" : "a")) && ++tries < 200) {}
+            EXPECT_LT(tries, 200u) << devices[i] << " " << story;
         }
         EXPECT_EQ("", wrong.substr(0, 300)) << story;
         air.watcher.complaints.clear(); // they say the same
@@ -66,7 +85,7 @@ class Undecided : public RadarHouse {
         const auto &[off, on] = pauses[roll(std::size(pauses))];
         if (type(device, off) != 0) // it is closed
             return;
-        wait(roll(2) ? 1000 : 100'000); // nobody listens
+        pass(roll(2) ? 1 : 100);
         type(device, on);
     }
     u8 checked() // 0: none is, but a scan may visit some
@@ -74,12 +93,26 @@ class Undecided : public RadarHouse {
         const bool is_checked = pAd->Mlme.BgndScanMachine.CurrState == BGND_SCAN_STATE_ZERO_WAIT;
         return is_checked ? qchip.firmware->asked.background.channel : u8(0);
     }
+    u8 second_half() // of the widest radios; or where it is
+    {
+        const auto &radio = qchip.state.bands[band];
+        const int own = channel() - (channel() - 36) % 16 + 6;
+        const int other = radio.central_channel2 ? radio.central_channel2 : 2 * radio.central_channel - own;
+        return radio.bandwidth < 3 ? channel() : u8(other - 6 + 4 * int(roll(4)));
+    }
     void strike(u8 where)
     {
-        if (!where || pAd->ApScanRunning)
+        if (!where || pAd->ApScanRunning || qchip.state.bands[band].scanning)
             return;
         story += "radar:" + std::to_string(where) + " ";
         radar(where);
+    }
+    void changeNextDoor()
+    {
+        constexpr u8 channels[] = {36, 44, 149, 157}; // without radar: its beacon would end a check
+        if (roll(2))
+            return next_door.become({.ssid = "next door", .bandwidth = u8(roll(3))});
+        next_door.move(channels[roll(std::size(channels))]);
     }
     void openOrClose(const std::string &device)
     {
@@ -92,27 +125,38 @@ class Undecided : public RadarHouse {
     void happen()
     {
         constexpr const char *commands[] = {
-            "Channel=36",       "Channel=52",       "Channel=60",       "Channel=100", "Channel=116", "Channel=132",
-            "Channel=149",      "HtBw=0",           "HtBw=1",           "VhtBw=0",     "VhtBw=1",     "HtTxStream=1",
-            "AutoChannelSel=1", "AutoChannelSel=2", "AutoChannelSel=3", "SiteSurvey=", "bgndscan=1",  "bgndscan=3"};
+            "Channel=36",       "Channel=52",       "Channel=60",     "Channel=64",      "Channel=100", "Channel=112",
+            "Channel=116",      "Channel=132",      "Channel=149",    "HtBw=0",          "HtBw=1",      "VhtBw=0",
+            "VhtBw=1",          "VhtBw=2",          "VhtBw=3",        "HtExtcha=0",      "HtExtcha=1",  "HtTxStream=1",
+            "AutoChannelSel=1", "AutoChannelSel=2", "WirelessMode=8", "WirelessMode=14", "bgndscan=1",  "bgndscan=3",
+            "AutoChannelSel=3", "AP2040Rescan=1",   "SiteSurvey="};
         const std::string &device = devices[roll(u32(devices.size()))];
-        switch (roll(10)) {
+        switch (roll(13)) {
         case 0:
             return strike(channel());
         case 1:
             return strike(checked());
         case 2:
-            return pause(device);
+            return strike(second_half());
         case 3:
+            return pause(device);
+        case 4:
             return openOrClose(device);
+        case 5:
+            return changeNextDoor();
+        case 6:
+            type(device, roll(2) ? "CountryRegionABand=0" : "CountryRegionABand=7");
+            return;
         default:
-            type(device, commands[roll(std::size(commands))]);
+            type(devices[roll(3)], commands[roll(std::size(commands))]); // those of 5 GHz
         }
     }
 
+    const u32 band;
     const std::vector<std::string> devices;
     std::mt19937_64 random;
     std::string story;
+    air::RootAp next_door{air, {2, 0, 0, 0, 0, 9}, 36, {.ssid = "next door", .bandwidth = 2}};
 };
 
 } // namespace

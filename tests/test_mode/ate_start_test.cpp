@@ -257,6 +257,14 @@ TEST(FactoryTest, LetsNothingOutWhereNobodyHasListened)
         EXPECT_EQ("", house.wrong);
     }
     EXPECT_TRUE(is_silent);
+
+    // So does what a link asks for.
+    RadarHouse house("SSID=ci\nWirelessMode=14\nChannel=149\nCountryRegionABand=7\nIEEE80211H=1\nDfsEnable=1\n"
+                     "RDRegion=FCC\nHT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nApCliEnable=1\nApCliSsid=nowhere\n");
+    EXPECT_EQ((std::pair{0, 0}), (std::pair{house.open("vn0"), house.open("apcli0")}));
+    house.pass(2);
+    EXPECT_EQ(0, house.set("vn0", "ATE=ATESTART"));
+    EXPECT_EQ("", house.wrong.substr(0, 60));
 }
 
 // Beamforming tests open own-MACs, BSSs and stations that the access point needs itself, and write registers.

@@ -27,13 +27,26 @@ static const char *own_or_single(const VALUE_LIST &values, u32 i)
 static s32 trimmed_number(const char *text) { return profile_number(skip_blanks(text)); }
 
 // --- modes and WEP keys ------------------------------------------------------------------------------------------
+// "WPA2-PSK", "psk2": unknown words, but whoever writes them wants nothing open, though "NONE" is left as the cipher.
+static void set_mode(SEC_CONFIG *sec, const char *text)
+{
+    if (SetWdevAuthMode(sec, text))
+        return;
+    char kind[4] = {};
+    std::strncpy(kind, skip_blanks(text), 3);
+    if (!vsstrcasecmp(kind, "WPA") && !vsstrcasecmp(kind, "PSK"))
+        return;
+    LOG(LOG_CFG, LOG_ERROR, "AuthMode=%s is taken for WPA2PSK\n", text);
+    SetWdevAuthMode(sec, "WPA2PSK");
+}
+
 static void read_modes(const PROFILE &p)
 {
     AP_CFG &ap = p.pAd->ApCfg;
     const VALUE_LIST auth = read_list(p, "AuthMode");
     for (u32 i = 0; i < std::min<u32>(auth.num, ap.BssidNum); i++) {
         LOG_PIECE(LOG_CFG, LOG_TRACE, "I/F(%s%d) ==> ", VN, i);
-        SetWdevAuthMode(&sec_of(p.pAd, i), auth.at[i]);
+        set_mode(&sec_of(p.pAd, i), auth.at[i]);
         ap.MBSSID[i].wdev.PortSecured = PORT_NOT_SECURED;
     }
     const VALUE_LIST ciphers = read_list(p, "EncrypType");
@@ -443,7 +456,7 @@ void ReadApcliSecParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *t
     const VALUE_LIST auth = read_list(p, "ApCliAuthMode");
     for (u32 i = 0; i < std::min(auth.num, MAX_APCLI_NUM); i++) {
         LOG_PIECE(LOG_CFG, LOG_TRACE, "I/F(apcli%d) ==> ", i);
-        SetWdevAuthMode(sec(i), auth.at[i]);
+        set_mode(sec(i), auth.at[i]);
     }
     const VALUE_LIST ciphers = read_list(p, "ApCliEncrypType");
     for (u32 i = 0; i < std::min(ciphers.num, MAX_APCLI_NUM); i++) {

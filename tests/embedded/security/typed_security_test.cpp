@@ -163,17 +163,29 @@ TEST(TypedSecurity, ACipherKeepsALinkFromOpenNetworks)
     }
 }
 
-// It searches while its owner types.
-TEST(TypedSecurity, AWepKeyKeepsALinkFromSpeakingInClear)
+// It searches while its owner types, and has already heard an open network of that name.
+TEST(TypedSecurity, KeepsALinkThatSearchesFromSpeakingInClear)
 {
-    NextDoor house({.ssid = "next door"}, 36, "ApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\nApCliWPAPSK=open sesame\n");
-    ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
-    for (const char *command : {"ApCliKey1=abcde", "ApCliEncrypType=WEP", "ApCliAuthMode=SHARED"}) {
-        house.wait(1000);
-        EXPECT_EQ(0, house.set("apcli0", command)) << command;
+    const struct {
+        const char *profile;
+        u64 pause; // before each command
+        std::vector<const char *> commands;
+    } cases[] = {
+        {"", 450, {"ApCliWPAPSK=open sesame", "ApCliEncrypType=AES", "ApCliEnable=1"}},
+        {"ApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\nApCliWPAPSK=open sesame\n",
+         1000,
+         {"ApCliKey1=abcde", "ApCliEncrypType=WEP", "ApCliAuthMode=SHARED"}},
+    };
+    for (const auto &c : cases) {
+        NextDoor house({.ssid = "next door"}, 36, c.profile);
+        ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
+        for (const char *command : c.commands) {
+            house.wait(c.pause);
+            EXPECT_EQ(0, house.set("apcli0", command)) << command;
+        }
+        house.wait(3000);
+        house.up.send(NextDoor::ROOT, "secret");
+        house.wait(100);
+        EXPECT_EQ(Texts{}, house.root.heard()) << c.commands[0];
     }
-    house.wait(3000);
-    house.up.send(NextDoor::ROOT, "secret");
-    house.wait(100);
-    EXPECT_EQ(Texts{}, house.root.heard());
 }

@@ -291,23 +291,33 @@ TEST(Strain, DownloadsOfThoseFarAwayStopNeitherOthersNorTheirOwnCallsAndKeys)
 TEST(Strain, AFilmForAGroupLeavesThePhoneItsPages)
 {
     constexpr u32 gates = 0x20D00, background = 0xF;
-    Traffic house(1, "");
-    Station &phone = house.station("phone");
-    ASSERT_TRUE(phone.join("ci"));
-    phone.received();
-    house.pAd->PktTokenCtrl->TxTokenLowMark = house.freeTokens() - 1000;
-    house.qchip.word(gates) &= ~background;
-    const auto packet = [&](const Address &to, u16 type, u8 priority) {
-        return air::ethernet(to, house.stack("vn0").address(), type, Bytes{0x45, priority, 0, 0});
-    };
-    for (u32 i = 0; i < 1500; i++)
-        house.kernel.send("vn0", packet({1, 0, 0x5E, 1, 2, 3}, 0x0800, 0x20));
-    const Frames others{packet(air::EVERYONE, 0x0806, 0), packet(phone.address(), 0x0806, 0)};
-    for (const Bytes &frame : others)
-        house.stack("vn0").send(frame);
-    EXPECT_EQ(others, phone.received());
-    house.qchip.word(gates) |= background;
-    house.qchip.data->wake();
+    Bytes ipv6(60);
+    ipv6[0] = 0x62, ipv6[24] = 0xFF, ipv6[25] = 0x3E;
+    const struct {
+        Address group;
+        u16 type;
+        Bytes packet;
+    } films[] = {{{1, 0, 0x5E, 1, 2, 3}, 0x0800, {0x45, 0x20, 0, 0}}, {{0x33, 0x33, 0x80, 0, 0, 1}, 0x86DD, ipv6}};
+    for (const auto &film : films) {
+        SCOPED_TRACE(film.type);
+        Traffic house(1, "");
+        Station &phone = house.station("phone");
+        ASSERT_TRUE(phone.join("ci"));
+        phone.received();
+        house.pAd->PktTokenCtrl->TxTokenLowMark = house.freeTokens() - 1000;
+        house.qchip.word(gates) &= ~background;
+        const Address own = house.stack("vn0").address();
+        for (u32 i = 0; i < 1500; i++)
+            house.kernel.send("vn0", air::ethernet(film.group, own, film.type, film.packet));
+        const Bytes request{0x45, 0, 0, 0};
+        const Frames others{air::ethernet(air::EVERYONE, own, 0x0806, request),
+                            air::ethernet(phone.address(), own, 0x0806, request)};
+        for (const Bytes &frame : others)
+            house.stack("vn0").send(frame);
+        EXPECT_EQ(others, phone.received());
+        house.qchip.word(gates) |= background;
+        house.qchip.data->wake();
+    }
 }
 
 // Each proposal costs an answer of the firmware, which takes its time.

@@ -16,11 +16,13 @@
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
 #include "ql_wifi/embedded/common/wps/wsc_pbc.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/crypto/crypt_hash.h"
 #include "ql_wifi/embedded/security/pmf.h"
 #include "ql_wifi/embedded/security/wpa/wpa_handshake.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/pci.h"
 #include "ql_wifi/os/linux/timer.h"
 
 namespace {
@@ -108,12 +110,24 @@ void associate(VSMP_ADAPTER *pAd, const Party &who)
 }
 
 // --- ending ------------------------------------------------------------------------------------------------------
+// Also in another network or on another card than before.
+bool is_in_house(const u8 *host)
+{
+    bool is_here = false;
+    each_card([&](VSMP_ADAPTER *card) {
+        const MAC_TABLE_ENTRY *station = MacTableLookup(card, host);
+        is_here |= station && station->EntryType == ENTRY_TYPE_STA_CLIENT && !station->IsNextDoor;
+    });
+    return is_here;
+}
+
 // A client may have its host's own address, and that one may be next door himself by now: he would be sent away there.
 // Only under a key is it clear who says goodbye.
 bool speaks_for_its_host_alone(VSMP_ADAPTER *pAd, const Party &who)
 {
     const bool has_left = who.client && who.conn->DownSubReason == APCLI_DISCONNECT_SUB_REMOVE_STA;
     return !has_left || !os_equal_mem(who.client->FakeMac, who.client->RealMac, ADDR_LEN) ||
+           is_in_house(who.client->RealMac) ||
            (who.conn->RootWcid < MAX_LEN_OF_MAC_TABLE && is_protected(pAd, &pAd->MacTab.Content[who.conn->RootWcid]));
 }
 

@@ -248,15 +248,30 @@ static bool has_joined(const VSMP_ADAPTER *pAd, const u8 *bssid, bool by_key)
 }
 
 // Without a key anybody may come in under such an address: he says nothing about a link that has one.
+static bool counts_as_joined(const VSMP_ADAPTER *card, const u8 *bssid, bool by_key)
+{
+    return has_joined(card, bssid, true) || (!by_key && has_joined(card, bssid, false));
+}
+
+static bool has_joined_another_card(const VSMP_ADAPTER *pAd, const u8 *bssid, bool by_key)
+{
+    bool has = false;
+    each_card([&](const VSMP_ADAPTER *card) { has |= card != pAd && counts_as_joined(card, bssid, by_key); });
+    return has;
+}
+
 bool has_joined_us(const VSMP_ADAPTER *pAd, const WDEV *link, const u8 *bssid)
 {
-    return has_joined(pAd, bssid, true) || (!has_key(link->SecConfig) && has_joined(pAd, bssid, false));
+    const bool by_key = has_key(link->SecConfig);
+    return counts_as_joined(pAd, bssid, by_key) || has_joined_another_card(pAd, bssid, by_key);
 }
 
 // Both cards see how both links logged in, and come to one result: who has no key leaves, or else the smaller address.
+// Who has joined another card of ours sees only that one, and stays.
 bool has_to_yield(const VSMP_ADAPTER *pAd, const WDEV *link, const MAC_TABLE_ENTRY *root)
 {
     const bool by_key = has_key(root->SecConfig);
     return (!by_key && has_joined(pAd, root->Addr, true)) ||
-           (compare_cards(link->if_addr, root->Addr) < 0 && has_joined(pAd, root->Addr, by_key));
+           (compare_cards(link->if_addr, root->Addr) < 0 && has_joined(pAd, root->Addr, by_key)) ||
+           has_joined_another_card(pAd, root->Addr, by_key);
 }

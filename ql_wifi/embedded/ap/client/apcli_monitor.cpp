@@ -108,12 +108,20 @@ static u8 width_in_beacon(const BCN_IE_LIST &list)
                         list.vht_op_len ? reinterpret_cast<const VHT_OPERATION *>(list.vht_op_ie) : nullptr);
 }
 
+static bool uses_all_of_ours(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list)
+{
+    const u8 ours = decide_phy_bw_by_channel(pAd, list.Channel);
+    if (ours != BW_160)
+        return width_in_beacon(list) >= ours;
+    const auto *op = reinterpret_cast<const VHT_OPERATION *>(list.vht_op_ie);
+    return list.vht_op_len && check_vht_op_bw(op) == VHT_BW_160M; // the second of twice 80 MHz is elsewhere
+}
+
 // Only who is looked for shows that its channel is free, and no more of it than it uses.
 void ApCliCheckPeerExistence(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
-        if (list.Channel == link.wdev.channel && is_looked_for(link, list) &&
-            width_in_beacon(list) >= decide_phy_bw_by_channel(pAd, list.Channel))
+        if (list.Channel == link.wdev.channel && is_looked_for(link, list) && uses_all_of_ours(pAd, list))
             link.PeerExist = TRUE;
 }
 

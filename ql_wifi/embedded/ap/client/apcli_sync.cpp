@@ -150,6 +150,13 @@ struct SUITES {
     u32 AKMMap, PairwiseCipher, GroupCipher;
 };
 
+void take_suites(JOIN_RECORD &aux, const SUITES &both)
+{
+    aux.AKMMap = both.AKMMap;
+    aux.PairwiseCipher = both.PairwiseCipher;
+    aux.GroupCipher = both.GroupCipher;
+}
+
 bool is_open(const SEC_CONFIG &own) { return own.AuthMode & AKM_OPEN && own.PairwiseCipher & CIPHER_NONE; }
 
 // Without elements a network is open or has a WEP key. Empty: what the link is set to will show whether it works.
@@ -404,6 +411,19 @@ void end_window(VSMP_ADAPTER *pAd, const Party &who)
         report_to_ctrl(pAd, who, APCLI_CTRL_MSG_PROBE_RSP, 0);
 }
 
+// Another security may have been typed since the access point was heard.
+bool still_fits(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+{
+    JOIN_RECORD &aux = link.MlmeAux;
+    const s32 index = BssTableSearch(&pAd->ScanTab, aux.Bssid, aux.Channel);
+    SUITES both;
+    take_up_security(link.wdev.SecConfig);
+    if (index == BSS_NOT_FOUND || !security_fits(link, pAd->ScanTab.BssEntry[index], &both))
+        return false;
+    take_suites(aux, both);
+    return true;
+}
+
 void ApCliProbeTimeoutAtJoinAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     constexpr u8 nobody[ADDR_LEN] = {};
@@ -414,7 +434,7 @@ void ApCliProbeTimeoutAtJoinAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_SYNC - ProbeTimeoutAtJoinAction\n");
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_SYNC - MlmeAux.Bssid=%02x:%02x:%02x:%02x:%02x:%02x\n", b[0], b[1], b[2], b[3],
         b[4], b[5]);
-    if (!os_equal_mem(b, nobody, ADDR_LEN)) {
+    if (!os_equal_mem(b, nobody, ADDR_LEN) && still_fits(pAd, *who.link)) {
         end_window(pAd, who);
         return;
     }
@@ -444,9 +464,7 @@ bool is_best(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELEM *Elem, 
 void record(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list, const BSS_ENTRY &entry, const SUITES &both)
 {
     JOIN_RECORD &aux = link.MlmeAux;
-    aux.AKMMap = both.AKMMap;
-    aux.PairwiseCipher = both.PairwiseCipher;
-    aux.GroupCipher = both.GroupCipher;
+    take_suites(aux, both);
     aux.RsnCap = entry.RsnCapability;
     aux.OffersSha256 = entry.IsSupportSHA256KeyDerivation;
     aux.ForSetup = wps_runs(link.WscControl);

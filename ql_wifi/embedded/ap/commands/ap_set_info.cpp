@@ -137,7 +137,7 @@ int authentication(const INFO_REQUEST &r)
         return status;
     if (value >= modes)
         return -T_EINVAL;
-    const u32 mode = SecAuthModeOldToNew(value);
+    const u32 old = SecAuthModeOldToNew(value), mode = old & AKM_WEPAUTO ? old | AKM_OPEN : old; // as the word for it
     r.wdev->SecConfig.NextAuthMode = mode;
     r.wdev->PortSecured = PORT_NOT_SECURED;
     LOG(LOG_CFG, LOG_TRACE, "Set::OID_802_11_AUTHENTICATION_MODE (=0x%x) \n", mode);

@@ -207,10 +207,14 @@ void WrapDfsRadarDetectStart(VSMP_ADAPTER *pAd)
     LOG(LOG_SEC, LOG_OFF, "[WrapDfsRadarDetectStart]: Band1Ch is %d", dfs.Band1Ch);
     LOG_PIECE(LOG_SEC, LOG_TRACE, "[WrapDfsRadarDetectStart]: ");
     LOG_PIECE(LOG_SEC, LOG_TRACE, "Bandwidth: %d, RDMode: %d\n", dfs.Bw, dfs.RDMode);
-    const bool stays = dfs.DfsChBand[0] && !IsChannelInList(pAd, dfs.Band0Ch); // though its region has changed
-    dfs.DfsChBand[0] = u8(stays || RadarChannelCheck(pAd, dfs.Band0Ch));
+    const bool had_radar = dfs.DfsChBand[0] || dfs.DfsChBand[1];
+    const auto may_have_radar = [&](u8 channel) {
+        const bool stays = had_radar && !IsChannelInList(pAd, channel); // though its region has changed
+        return u8(stays || RadarChannelCheck(pAd, channel));
+    };
+    dfs.DfsChBand[0] = may_have_radar(dfs.Band0Ch);
     if (dfs.Bw == BW_8080)
-        dfs.DfsChBand[1] = u8(RadarChannelCheck(pAd, dfs.Band1Ch));
+        dfs.DfsChBand[1] = may_have_radar(dfs.Band1Ch);
     else if (dfs.Bw == BW_160)
         dfs.DfsChBand[1] = dfs.DfsChBand[0];
     DfsRadarDetectStart(pAd, dfs);

@@ -69,9 +69,8 @@ static int Set_DumpPMKID_Proc(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-// --- the 802.1X daemon
-// ------------------------------------------------------------------------------------------------ Names have no
-// terminator: their length tells where they end.
+// --- the 802.1X daemon ----------------------------------------------------------------------------------------------
+// Names have no terminator: their length tells where they end.
 template <u8 (SEC_CONFIG::*Name)[16], u8 SEC_CONFIG::*Length, VALUE_LINE LINE>
 static int set_interface_name(VSMP_ADAPTER *pAd, char *text)
 {

@@ -541,15 +541,25 @@ static bool is_urgent(const NDIS_PACKET *pkt) // a call or a film
                                  : 0) >= video;
 }
 
+// Hosts and routers of the house speak to each other in local groups, which no film uses.
+static bool is_for_wide_group(const NDIS_PACKET *pkt)
+{
+    constexpr u8 ipv4_group[] = {0x01, 0x00, 0x5E}, ipv6_group[] = {0x33, 0x33}, link_local = 2;
+    constexpr u32 ipv6_scope_at = 39;
+    const u8 *dest = pkt->data;
+    if (os_equal_mem(dest, ipv4_group, sizeof ipv4_group))
+        return dest[3] | dest[4];
+    const FrameView frame = linear_part(pkt);
+    return os_equal_mem(dest, ipv6_group, sizeof ipv6_group) && frame.get_be16(12) == ETHER_IPV6 &&
+           (frame.byte(ipv6_scope_at) & 0xF) > link_local;
+}
+
 // A group's frames leave slowly and in order: behind a film that the air can't carry, whatever is for all would be
 // lost.
 static bool is_film_too_many(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u32 has)
 {
     constexpr u32 most = 256;
-    constexpr u8 ipv4_group[] = {0x01, 0x00, 0x5E};
-    const u8 *dest = pkt->data;
-    const bool is_local = !(dest[3] | dest[4]); // hosts and routers of the house speak to each other there
-    return has > most && os_equal_mem(dest, ipv4_group, sizeof ipv4_group) && !is_local &&
+    return has > most && is_for_wide_group(pkt) &&
            pAd->MacTab.tr_entry[packet_marks(pkt).wcid].EntryType == ENTRY_CAT_MCAST;
 }
 

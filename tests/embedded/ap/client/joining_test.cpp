@@ -109,6 +109,24 @@ TEST(LinkSearch, JoinsNobodyWhoHasJoinedUs)
     }
 }
 
+// So they did where one of them has two cards, and the other one joined the second.
+TEST(LinkSearch, JoinsNobodyWhoHasJoinedOurOtherCard)
+{
+    for (const u64 later_ms : {0, 3000}) {
+        House house("SSID=home\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=home\n", {.cards = 3});
+        house.chip(1).listenTo(house.air), house.chip(2).listenTo(house.air);
+        openAll(house, {"vn0", "vni0", "vne0"});
+        house.set("apcli0", "ApCliBssid=" + name(house.stack("vne0").address()));
+        house.set("apclie0", "ApCliBssid=" + name(house.stack("vni0").address()));
+        openAll(house, {"apclie0"});
+        house.wait(later_ms);
+        openAll(house, {"apcli0"});
+        house.wait(10'000);
+        EXPECT_FALSE(house.pAd->ApCfg.ApCliTab[0].bValid) << later_ms;
+        EXPECT_TRUE(VsmpOsGetNetDevPriv(house.kernel.device("apclie0"))->ApCfg.ApCliTab[0].bValid) << later_ms;
+    }
+}
+
 // Its owner has named an address. Others of the same name are louder, and elsewhere.
 TEST(LinkSearch, IsForTheNamedAddressAlone)
 {

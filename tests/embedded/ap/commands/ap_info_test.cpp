@@ -105,6 +105,24 @@ TEST_F(Daemon, WhatItSetsIsWholeOrNothingChanges)
     EXPECT_EQ(5, tablet.farewell);
 }
 
+TEST_F(Daemon, TakesWepWithAndWithoutAProof)
+{
+    constexpr u8 automatic = 2;
+    EXPECT_EQ(0, set("vn0", "Key1=abcde"));
+    EXPECT_EQ(0, ask(OID, 0x8511, {automatic, 0, 0, 0}));
+    wait(1000);
+    for (const bool proves : {false, true}) {
+        Station &guest = station(proves ? "proves" : "does not");
+        guest.habits.wep_key = {'a', 'b', 'c', 'd', 'e'};
+        guest.habits.wep_shared = proves;
+        EXPECT_TRUE(guest.join("ci"));
+        wait(20);
+        guest.say(stack("vn0").address(), "hello");
+        wait(20);
+        EXPECT_EQ(Texts{"hello"}, stack("vn0").heard()) << proves;
+    }
+}
+
 TEST_F(Daemon, HearsHowManyFramesWereForOneForAGroupAndForAll)
 {
     constexpr air::Address group{1, 0, 0x5E, 1, 2, 3};

@@ -306,14 +306,20 @@ TEST(RadarCheck, EndsAndBeginsWithTheRules)
     EXPECT_TRUE(house.serves() && house.channel() != 52);
 }
 
-// It listened to 20 MHz there, and the rest had nobody's word.
-TEST(RadarCheck, IsNotCutShortByANarrowAccessPoint)
+// It listened to 20 MHz there, or its second half is elsewhere: the rest had nobody's word.
+TEST(RadarCheck, IsNotCutShortByAnAccessPointThatUsesLess)
 {
-    RuledHouse house(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
-    air::RootAp root(house.air, {2, 0, 0, 0, 0, 9}, 52, {.ssid = "up"});
-    ASSERT_EQ(0, house.open("apcli0"));
-    house.pass(75);
-    EXPECT_TRUE(house.serves());
+    const std::pair<const char *, air::Network> cases[] = {
+        {"VHT_BW=1\n", {.ssid = "up"}},
+        {"VHT_BW=2\n", {.ssid = "up", .bandwidth = 1, .vht = false, .more_elements = {192, 5, 3, 58, 106, 0, 0}}},
+    };
+    for (const auto &[width, network] : cases) {
+        RuledHouse house("HT_BW=1\nChannel=52\nApCliEnable=1\nApCliSsid=up\n" + std::string(width));
+        const air::RootAp root(house.air, {2, 0, 0, 0, 0, 9}, 52, network);
+        ASSERT_EQ(0, house.open("apcli0"));
+        house.pass(75);
+        EXPECT_TRUE(house.serves()) << width;
+    }
 }
 
 // It has left while the radio was off, maybe because of radar.
@@ -498,14 +504,19 @@ TEST(Detectors, OutlastAWidthOfALinkThatSearches)
 // The band stays on a channel that its new region lacks, as wide as it is until somebody types a width.
 TEST(Detectors, GoOnThoughTheRegionHasChanged)
 {
-    for (const auto &[typed, heard] : {std::pair{"VhtBw=0", "Channel=52"}, {"DtimPeriod=2", "Channel=56"}}) {
-        RuledHouse house(kWide + "Channel=52\n");
+    const std::tuple<std::string, u8, const char *, const char *, const char *> cases[] = {
+        {kWide, 52, "CountryRegionABand=4", "VhtBw=0", "Channel=52"},
+        {kWide, 52, "CountryRegionABand=4", "DtimPeriod=2", "Channel=56"},
+        {"HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=36\n", 100, "CountryRegionABand=0", "VhtBw=3", "Channel=100"},
+    };
+    for (const auto &[widths, channel, region, typed, heard] : cases) {
+        RuledHouse house(widths + "Channel=" + std::to_string(channel) + "\n");
         house.pass(75);
-        house.type("CountryRegionABand=4");
+        house.type(region);
         house.type(typed);
         house.radar();
         house.pass(15);
-        EXPECT_NE(52, house.channel()) << typed;
+        EXPECT_NE(channel, house.channel()) << typed;
         house.type("CountryRegionABand=7");
         house.type("HtBw=0");
         EXPECT_NE(0, house.set("vn0", heard)) << typed;

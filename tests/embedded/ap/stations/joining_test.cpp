@@ -88,6 +88,7 @@ TEST(Joining, IsAsTheProfileWasMeant)
     for (const char *lines : {"AuthMode = WPA2PSK\n  EncrypType\t= AES\nWPAPSK = open sesame\n",
                               "AuthMode=WPA2PSK\nEncryptType=AES\nWPAPSK=open sesame\n", // misspelt
                               "AuthMode=WPA2PSK\nEncrypType=NONE\nWPAPSK=open sesame\n",
+                              "AuthMode=WPA2-PSK\nEncrypType=NONE\nWPAPSK=open sesame\n",
                               "AuthMode=SHARED\nEncrypType=AES\nWPAPSK=open sesame\n",
                               "AuthMode=OPEN\nEncrypType=AES\nWpaMixPairCipher=NONE\nWPAPSK=open sesame\n"}) {
         House house(std::string("SSID=ci\n") + lines);
@@ -207,6 +208,33 @@ TEST(Joining, WhomTheFirmwareDoesNotTakeIsNotIn)
         phone.leave();
         house.wait(10);
     }
+}
+
+// The firmware was busy when he left. Somebody else has left, too, and his new record stands before the old one.
+TEST(Joining, WhoComesBackIsNotTakenForHisLastStay)
+{
+    House house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n");
+    house.open("vn0");
+    Station &lamp = house.station("lamp"), &phone = house.station("phone");
+    for (Station *guest : {&lamp, &phone}) {
+        guest->supplicant = std::make_unique<air::Passphrase>("open sesame");
+        ASSERT_TRUE(guest->join("ci"));
+    }
+    lamp.leave();
+    house.wait(10);
+    const auto treat = [&](const chip::Manner &manner) {
+        for (const u8 record : {EXT_CMD_ID_STAREC_UPDATE, EXT_CMD_ID_WTBL_UPDATE})
+            house.qchip.firmware->treat(record, manner);
+    };
+    treat({.status = 1});
+    phone.leave();
+    house.wait(10);
+    treat({});
+    ASSERT_TRUE(phone.join("ci"));
+    Stack lan = house.stack("vn0");
+    phone.say(lan.address(), "hello");
+    house.wait(10);
+    EXPECT_EQ(Texts{"hello"}, lan.heard());
 }
 
 // His record, his rates, his port. Without the second he would be sent to at a rate of whoever had his place before,

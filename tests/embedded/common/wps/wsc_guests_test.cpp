@@ -360,6 +360,21 @@ TEST(SetupRegistrars, AreToldWhenNothingChanges)
     }
 }
 
+// He gives no key, and names a cipher all the same: that would keep everybody out.
+TEST(SetupRegistrars, MayOpenTheNetwork)
+{
+    constexpr u16 open = 1, aes = 8;
+    SetupHouse house;
+    EXPECT_TRUE(
+        house.meetRegistrar(house.ownPin(), {.ssid = "new", .authentication = open, .encryption = aes}).finished);
+    house.wait(3000);
+    Station &tv = house.station("tv");
+    EXPECT_TRUE(tv.join("new"));
+    tv.say(house.stack("vn0").address(), "hello");
+    house.wait(10);
+    EXPECT_EQ(Texts{"hello"}, house.stack("vn0").heard());
+}
+
 // A new network has nothing to lose yet: there a button is enough, also for a registrar on the wire.
 TEST(SetupRegistrars, OnTheNetworkSetANewOneUpByButton)
 {
