@@ -112,8 +112,17 @@ bool SetWdevEncrypMode(SEC_CONFIG *sec, const char *text)
     return true;
 }
 
-static u32 typed_auth_mode(const SEC_CONFIG &sec) { return sec.NextAuthMode ? sec.NextAuthMode : sec.AuthMode; }
-static u32 typed_cipher(const SEC_CONFIG &sec) { return sec.NextCipher ? sec.NextCipher : sec.PairwiseCipher; }
+// Who never said anything is open.
+static u32 typed_auth_mode(const SEC_CONFIG &sec)
+{
+    const u32 typed = sec.NextAuthMode ? sec.NextAuthMode : sec.AuthMode;
+    return typed ? typed : u32(AKM_OPEN);
+}
+static u32 typed_cipher(const SEC_CONFIG &sec)
+{
+    const u32 typed = sec.NextCipher ? sec.NextCipher : sec.PairwiseCipher;
+    return typed ? typed : u32(CIPHER_NONE);
+}
 static bool takes_log_in(u32 cipher) { return cipher & ~(CIPHER_NONE | CIPHER_WEP); }
 
 // A word may be unknown, or "OPEN" left from before. Whoever names a cipher that needs a log-in wants nothing open.
@@ -122,12 +131,10 @@ u32 configured_auth_mode(const SEC_CONFIG &sec)
     const u32 typed = typed_auth_mode(sec);
     if (typed & ~(AKM_OPEN | AKM_SHARED | AKM_WEPAUTO))
         return typed;
-    if (takes_log_in(typed_cipher(sec)))
-        return AKM_WPA2PSK;
-    return typed ? typed : u32(AKM_OPEN);
+    return takes_log_in(typed_cipher(sec)) ? u32(AKM_WPA2PSK) : typed;
 }
 
-static bool has_wep_key(const SEC_CONFIG &sec)
+bool has_wep_key(const SEC_CONFIG &sec)
 {
     const auto has_key = [](const SEC_WEP_KEY &key) { return key.KeyLen != 0; };
     return std::ranges::any_of(sec.WepKey, has_key) || std::ranges::any_of(sec.NextWepKey, has_key);
@@ -139,8 +146,8 @@ u32 configured_cipher(const SEC_CONFIG &sec)
     const u32 typed = typed_cipher(sec), mode = typed_auth_mode(sec);
     if (mode & AKM_KIND_WPA && !takes_log_in(typed))
         return CIPHER_CCMP128;
-    const bool is_none = !(typed & ~u32(CIPHER_NONE));
-    return is_none && mode & (AKM_SHARED | AKM_WEPAUTO) && has_wep_key(sec) ? u32(CIPHER_WEP) : typed;
+    const bool is_wep = typed == CIPHER_NONE && mode & (AKM_SHARED | AKM_WEPAUTO) && has_wep_key(sec);
+    return is_wep ? u32(CIPHER_WEP) : typed;
 }
 
 // What was typed counts again once the other one has changed.

@@ -194,17 +194,15 @@ static void set_passphrase(MBSS_ENTRY &bss, const char *text)
 // nobody could log in.
 static void complete_modes(SEC_CONFIG &sec, const char *device, u32 i)
 {
-    const auto has_key = [](const SEC_WEP_KEY &key) { return key.KeyLen != 0; };
-    const bool takes_log_in = sec.PairwiseCipher & ~(CIPHER_NONE | CIPHER_WEP);
     const bool has_key_alone = !sec.AuthMode && !sec.PairwiseCipher && !is_blank(sec.PSK);
-    if (has_key_alone || (takes_log_in && configured_auth_mode(sec) != sec.AuthMode))
+    if (has_key_alone || configured_auth_mode(sec) & ~sec.AuthMode & AKM_KIND_WPA)
         LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a cipher or a passphrase, but no mode that takes one: it has WPA2PSK\n",
             device, i);
     if (has_key_alone)
         sec.AuthMode = AKM_WPA2PSK;
-    if (sec.AuthMode & AKM_KIND_WPA && !takes_log_in)
+    if (sec.AuthMode & AKM_KIND_WPA && configured_cipher(sec) != sec.PairwiseCipher)
         LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a log-in, but no cipher that goes with it: it has AES\n", device, i);
-    if (!sec.PairwiseCipher && std::ranges::any_of(sec.WepKey, has_key)) {
+    if (!sec.PairwiseCipher && has_wep_key(sec)) {
         LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a WEP key, but no known cipher: it has WEP\n", device, i);
         sec.PairwiseCipher = CIPHER_WEP;
     }

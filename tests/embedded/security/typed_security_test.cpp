@@ -82,6 +82,8 @@ TEST(TypedSecurity, IsOpenOnceItsCipherIsGone)
         {"WPA2PSK", "AES", {"AuthMode=OPEN", "SSID=ci", "EncrypType=NONE", "SSID=ci"}},
         {"OPEN", "AES", {"EncrypType=NONE", "SSID=ci"}},
         {"WPA2PSK", "NONE", {"AuthMode=OPEN", "SSID=ci"}},
+        {"WPA2PSK", "", {"AuthMode=OPEN", "SSID=ci"}},
+        {"", "AES", {"EncrypType=NONE", "SSID=ci"}},
     };
     for (const auto &c : cases) {
         House house("SSID=ci\nAuthMode=" + c.mode + "\nEncrypType=" + c.cipher + "\nWPAPSK=open sesame\n");

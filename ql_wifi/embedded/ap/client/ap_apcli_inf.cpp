@@ -191,11 +191,9 @@ static APCLI_ENTRY *link_of_device(VSMP_ADAPTER *pAd, const NetDevice *net_dev)
 
 static void fill_in_security(SEC_CONFIG &sec)
 {
-    take_up_modes(&sec);
-    if (!sec.PairwiseCipher) {
-        sec.PairwiseCipher = CIPHER_NONE;
+    if (!sec.PairwiseCipher)
         sec.GroupCipher |= CIPHER_NONE;
-    }
+    take_up_modes(&sec);
 }
 
 // What a link brings along holds for its radio. So it takes over what the networks there were given meanwhile.

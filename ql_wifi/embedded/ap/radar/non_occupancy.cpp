@@ -97,8 +97,8 @@ void DfsSetNonOccupancy(VSMP_ADAPTER *pAd, const DFS_PARAMETERS *dfs)
     for (u32 i = 0; i < pAd->ChannelListNum; i++)
         if (is_5g_channel(pAd->ChannelList[i].Channel) && is_hit(*dfs, pAd->ChannelList[i].Channel))
             pAd->ChannelList[i].NonOccupancy = half_an_hour;
-    for (const u8 channel : {dfs->Band0Ch, dfs->Band1Ch})
-        if (channel && !IsChannelInList(pAd, channel) && is_hit(*dfs, channel)) // its region may change back
+    for (u32 i = 0; i < std::size(pAd->ClosedFor); i++) // the region has changed, and may change back
+        if (const u8 channel = u8(i); is_5g_channel(channel) && is_hit(*dfs, channel) && !IsChannelInList(pAd, channel))
             pAd->ClosedFor[channel] = half_an_hour;
 }
 

@@ -51,8 +51,6 @@ int APSecInit(VSMP_ADAPTER *, WDEV *wdev)
     take_up_modes(&sec);
     sec.NewForLogIns &= u8(~LOG_INS_NEW_NAME);
     take_up_wep_keys(&sec);
-    if (sec.PairwiseCipher == 0)
-        sec.PairwiseCipher = CIPHER_NONE;
 
     const bool is_wpa = sec.AuthMode & AKM_KIND_WPA;
     if (sec.AuthMode & (AKM_OPEN | AKM_SHARED) && sec.PairwiseCipher & CIPHER_WEP) {
