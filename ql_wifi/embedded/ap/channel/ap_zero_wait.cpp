@@ -72,6 +72,16 @@ static void move_to_checked(VSMP_ADAPTER *pAd)
     queue_channel(pAd, &pAd->ApCfg.MBSSID[0].wdev, pAd->BgndScanCtrl.ZeroWaitCh);
 }
 
+// The band listens by itself on a channel that its owner wants. If radar drove it away, the present one will do.
+static void do_without_path(VSMP_ADAPTER *pAd)
+{
+    if (is_block_closed(pAd, pAd->Dot11_H.OrgCh, BW_20))
+        return forget_checked_channel(pAd);
+    pAd->DfsParameter.DfsZeroWaitSupport = FALSE;
+    pAd->DfsParameter.ZeroWaitState = DFS_ZW_IDLE;
+    move_to_checked(pAd);
+}
+
 void DfsZeroWaitStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     constexpr PATH_LINES lines{
@@ -89,12 +99,8 @@ void DfsZeroWaitStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     scan.RadarDetected = FALSE;
     BuildBgndScanChList(pAd);
     const auto leave = [&] { return path_leave(pAd, scan.ZeroWaitCh, centre_of_checked(scan), lines) == 0; };
-    if (!leave() && !leave()) { // an answer may have been lost. Else the band listens there by itself
-        pAd->DfsParameter.DfsZeroWaitSupport = FALSE;
-        pAd->DfsParameter.ZeroWaitState = DFS_ZW_IDLE;
-        move_to_checked(pAd);
-        return;
-    }
+    if (!leave() && !leave()) // an answer may have been lost
+        return do_without_path(pAd);
     pAd->Mlme.BgndScanMachine.CurrState = BGND_SCAN_STATE_ZERO_WAIT;
     RadarStateCheck(pAd, &pAd->ApCfg.MBSSID[0].wdev);
     DfsCacNormalStart(pAd);

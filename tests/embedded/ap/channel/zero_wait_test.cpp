@@ -130,6 +130,21 @@ TEST(ZeroWait, LeadsToTheWantedChannelThoughThePathIsRefused)
     }
 }
 
+// Nobody asked for the next channel with radar: its check would silence a band that has a free one.
+TEST(ZeroWait, StaysOnAFreeChannelBehindRadarIfThePathIsRefused)
+{
+    constexpr u8 paths = 0x4E;
+    ZeroWaitHouse house(kWide + "Channel=52\n");
+    house.pass(90);
+    house.qchip.firmware->treat(paths, {.times = 100, .status = 1});
+    house.radar();
+    house.pass(20);
+    EXPECT_TRUE(house.serves() && !may_have_radar(house.channel()));
+    house.type("Channel=100");
+    house.pass(90);
+    EXPECT_TRUE(house.serves() && house.channel() == 100);
+}
+
 TEST(ZeroWait, RadarInAnOrderedMoveLeadsToNoUncheckedChannel)
 {
     for (const u64 later_ms : {20, 400}) {
