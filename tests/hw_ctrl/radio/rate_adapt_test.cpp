@@ -128,6 +128,7 @@ TEST(FixedRates, AreThoseThatLeave)
     }
     const std::pair<const char *, std::array<Rate, 3>> networks[] = {
         {"FixedTxMode=OFDM\nHT_MCS=2\n", {{{MODE_OFDM, 2, 0}, {MODE_OFDM, 2, 0}, {MODE_OFDM, 2, 0}}}},
+        {"FixedTxMode=CCK\nHT_MCS=3\n", {{{MODE_VHT, 3, 2}, {MODE_VHT, 3, 0}, {MODE_VHT, 3, 2}}}},
         {"HT_MCS=9\n", {{{MODE_VHT, 9, 2}, {MODE_VHT, 8, 0}, {MODE_VHT, 9, 2}}}}}; // 20 MHz have no MCS 9
     for (const auto &[profile, rates] : networks) {
         House house(std::string("SSID=ci\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\n") + profile);

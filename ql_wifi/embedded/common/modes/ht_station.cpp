@@ -156,7 +156,8 @@ void take_fixed_rate(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     TX_RATE_WORD &rate = entry->HTPhyMode;
     const MCS_USE use = usable_mcs(pAd, entry->wdev, entry);
     rate.MCS = (rate.MODE == MODE_VHT ? use.mcs | (use.streams - 1) << 4 : use.mcs) & 0x3F;
-    VSMPUpdateLegacyTxSetting(setting.FixedTxMode, entry);
+    if (setting.FixedTxMode != FIXED_TXMODE_CCK || !is_5g_channel(entry->wdev->channel)) // nobody hears it there
+        VSMPUpdateLegacyTxSetting(setting.FixedTxMode, entry);
     fix_rate(entry);
 }
 
