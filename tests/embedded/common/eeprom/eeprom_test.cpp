@@ -315,6 +315,7 @@ TEST(EepromStore, CardsAndTheirNetworksHaveAddressesOfTheirOwn)
         {"a copied profile", own + "MacAddress1=02:51:4c:00:00:02\n", own + "MacAddress1=02:51:4c:00:00:02\n"},
         {"a copied image", "", ""},
         {"the first one's, made local", own, "MacAddress=02:51:4c:00:00:01\n"},
+        {"that of its own link", own + "MacAddress1=06:51:4c:00:00:01\n", ""}, // which joined nobody then
     };
     for (const auto &c : cases) {
         OneCard card({.cards = 2});
