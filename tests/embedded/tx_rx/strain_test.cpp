@@ -295,6 +295,8 @@ TEST(Strain, AFilmForAGroupLeavesThePhoneItsPages)
     ipv6[0] = 0x62, ipv6[24] = 0xFF, ipv6[25] = 0x3E;
     const Address ipv4_group{1, 0, 0x5E, 1, 2, 3};
     const Bytes ipv4{0x45, 0x20, 0, 0};
+    Bytes wide(40); // 239.0.0.1, which on the air looks like 224.0.0.1
+    wide[0] = 0x45, wide[1] = 0x20, wide[16] = 239, wide[19] = 1;
     const struct {
         const char *profile;
         Address group;
@@ -303,6 +305,7 @@ TEST(Strain, AFilmForAGroupLeavesThePhoneItsPages)
         u32 most;
     } films[] = {{"Channel=6\nWirelessMode=9\n", ipv4_group, 0x0800, ipv4, 64},
                  {"Channel=6\nWirelessMode=9\nIgmpSnEnable=1\n", ipv4_group, 0x0800, ipv4, 256},
+                 {"", {1, 0, 0x5E, 0, 0, 1}, 0x0800, wide, 256},
                  {"", {0x33, 0x33, 0x80, 0, 0, 1}, 0x86DD, ipv6, 256}};
     for (const auto &film : films) {
         SCOPED_TRACE(film.profile);

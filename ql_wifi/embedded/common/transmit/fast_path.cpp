@@ -541,16 +541,19 @@ static bool is_urgent(const NDIS_PACKET *pkt) // a call or a film
                                  : 0) >= video;
 }
 
-// Hosts and routers of the house speak to each other in local groups, which no film uses.
+// Hosts and routers of the house speak to each other in local groups, which no film uses. But one in 239.0.0.1 has the
+// Ethernet address of 224.0.0.1.
 static bool is_for_wide_group(const NDIS_PACKET *pkt)
 {
     constexpr u8 ipv4_group[] = {0x01, 0x00, 0x5E}, ipv6_group[] = {0x33, 0x33}, link_local = 2;
-    constexpr u32 ipv6_scope_at = 39;
+    constexpr u32 ipv4_group_at = 30, ipv6_scope_at = 39;
+    constexpr u16 local_ipv4 = 224 << 8;
     const u8 *dest = pkt->data;
-    if (os_equal_mem(dest, ipv4_group, sizeof ipv4_group))
-        return dest[3] | dest[4];
     const FrameView frame = linear_part(pkt);
-    return os_equal_mem(dest, ipv6_group, sizeof ipv6_group) && frame.get_be16(12) == ETHER_IPV6 &&
+    const u16 type = frame.get_be16(12);
+    if (os_equal_mem(dest, ipv4_group, sizeof ipv4_group))
+        return dest[3] | dest[4] || (type == ETHER_IPV4 && frame.get_be16(ipv4_group_at) != local_ipv4);
+    return os_equal_mem(dest, ipv6_group, sizeof ipv6_group) && type == ETHER_IPV6 &&
            (frame.byte(ipv6_scope_at) & 0xF) > link_local;
 }
 
