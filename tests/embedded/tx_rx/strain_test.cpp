@@ -291,22 +291,30 @@ TEST(Strain, DownloadsOfThoseFarAwayStopNeitherOthersNorTheirOwnCallsAndKeys)
 TEST(Strain, AFilmForAGroupLeavesThePhoneItsPages)
 {
     constexpr u32 gates = 0x20D00, background = 0xF;
-    Bytes ipv6(60);
+    const auto ipv4 = [](Bytes to, u8 priority = 0x20) {
+        Bytes packet(40);
+        packet[0] = 0x45, packet[1] = priority;
+        std::ranges::copy(to, packet.begin() + 16);
+        return packet;
+    };
+    Bytes tagged = ipv4({239, 0, 0, 1}), ipv6(60);
+    tagged.insert(tagged.begin(), {0x20, 7, 8, 0});
     ipv6[0] = 0x62, ipv6[24] = 0xFF, ipv6[25] = 0x3E;
-    const Address ipv4_group{1, 0, 0x5E, 1, 2, 3};
-    const Bytes ipv4{0x45, 0x20, 0, 0};
-    Bytes wide(40); // 239.0.0.1, which on the air looks like 224.0.0.1
-    wide[0] = 0x45, wide[1] = 0x20, wide[16] = 239, wide[19] = 1;
+    const Address group{1, 0, 0x5E, 1, 2, 3}, like_routers{1, 0, 0x5E, 0, 0, 1};
     const struct {
         const char *profile;
         Address group;
         u16 type;
         Bytes packet;
         u32 most;
-    } films[] = {{"Channel=6\nWirelessMode=9\n", ipv4_group, 0x0800, ipv4, 64},
-                 {"Channel=6\nWirelessMode=9\nIgmpSnEnable=1\n", ipv4_group, 0x0800, ipv4, 256},
-                 {"", {1, 0, 0x5E, 0, 0, 1}, 0x0800, wide, 256},
+    } films[] = {{"Channel=6\nWirelessMode=9\n", group, 0x0800, ipv4({239, 1, 2, 3}), 64},
+                 {"Channel=6\nWirelessMode=9\nIgmpSnEnable=1\n", group, 0x0800, ipv4({239, 1, 2, 3}), 256},
+                 {"", like_routers, 0x0800, ipv4({239, 0, 0, 1}), 256},
+                 {"", like_routers, 0x8100, tagged, 256},
+                 {"Channel=6\nWirelessMode=9\nIgmpSnEnable=1\n", air::EVERYONE, 0x0800, ipv4({255, 255, 255, 255}),
+                  64}, // lights on a stage
                  {"", {0x33, 0x33, 0x80, 0, 0, 1}, 0x86DD, ipv6, 256}};
+    const Bytes lease = ipv4({255, 255, 255, 255, 0, 67, 0, 68}, 0);
     for (const auto &film : films) {
         SCOPED_TRACE(film.profile);
         Traffic house(1, film.profile);
@@ -320,6 +328,8 @@ TEST(Strain, AFilmForAGroupLeavesThePhoneItsPages)
             house.kernel.send("vn0", air::ethernet(film.group, own, film.type, film.packet));
         const Bytes request{0x45, 0, 0, 0};
         const Frames others{air::ethernet(air::EVERYONE, own, 0x0806, request),
+                            air::ethernet(air::EVERYONE, own, 0x0800, lease),
+                            air::ethernet(like_routers, own, 0x0800, ipv4({224, 0, 0, 1}, 0)),
                             air::ethernet(phone.address(), own, 0x0806, request)};
         for (const Bytes &frame : others)
             house.stack("vn0").send(frame);
