@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
+#include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
@@ -389,13 +390,6 @@ void DfsRestartAction(VSMP_ADAPTER *pAd)
 // --- once a second --------------------------------------------------------------------------------------------------
 static void post(VSMP_ADAPTER *pAd, u32 message) { MlmeEnqueue(pAd, DFS_STATE_MACHINE, message, 0, nullptr, 0); }
 
-static bool is_free(const VSMP_ADAPTER *pAd, u8 channel)
-{
-    return std::any_of(pAd->ChannelList, pAd->ChannelList + pAd->ChannelListNum, [channel](const CHANNEL_ENTRY &entry) {
-        return entry.Channel == channel && entry.NonOccupancy == 0;
-    });
-}
-
 void DfsNonOccupancyCountDown(VSMP_ADAPTER *pAd)
 {
     DFS_PARAMETERS &dfs = *DfsGetSysParameters(pAd);
@@ -405,8 +399,8 @@ void DfsNonOccupancyCountDown(VSMP_ADAPTER *pAd)
     for (u16 &seconds : pAd->ClosedFor)
         if (seconds)
             seconds--;
-    // A move that is being announced ends by itself first.
-    if (dfs.DfsStopWifi != 1 || dfs.RDMode == RD_SWITCHING_MODE || !is_free(pAd, dfs.PrimCh))
+    // A move that is being announced ends by itself first. A channel that a new region lacks is left by the start.
+    if (dfs.DfsStopWifi != 1 || dfs.RDMode == RD_SWITCHING_MODE || is_block_closed(pAd, dfs.PrimCh, BW_20))
         return;
     dfs.DfsStopWifi = FALSE;
     post(pAd, DFS_MSG_CH_SWITCH_TIMEOUT);

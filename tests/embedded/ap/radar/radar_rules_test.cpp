@@ -218,6 +218,18 @@ TEST(Radar, InTheSecondSegmentLeavesTheFirstOneOpen)
     EXPECT_TRUE(house.serves());
 }
 
+// No channel was left for 160 MHz. The one that was to do instead went with the old region.
+TEST(Radar, LeavesTheWidestNetworksAChannelOfANewRegion)
+{
+    RuledHouse house("HT_BW=1\nVHT_BW=2\nChannel=52\n");
+    house.pass(75);
+    house.radar();
+    house.wait(1000);
+    house.type("CountryRegionABand=0");
+    house.pass(75);
+    EXPECT_TRUE(house.serves());
+}
+
 // Also for a card that serves 2.4 GHz meanwhile, and opens anew.
 TEST(Radar, ClosesAChannelForHalfAnHour)
 {
