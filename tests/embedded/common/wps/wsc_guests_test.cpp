@@ -393,6 +393,22 @@ TEST(SetupRegistrars, OnTheNetworkSetANewOneUpByButton)
     }
 }
 
+// He looks at the settings, and comes back to change them. Later a television asks in vain, and he looks again.
+TEST(SetupRegistrars, OnTheNetworkMayComeAgain)
+{
+    SetupHouse house;
+    SetupDaemon daemon(house, "vn0");
+    for (const char *after : {"nobody", "himself", "a television"}) {
+        if (*after == 'a')
+            house.meetGuest("tv", SetupHouse::PIN, 99, 20'000);
+        daemon.heard();
+        SetupPartner laptop(SetupPartner::Role::Registrar, SetupPartner::Place::Station, house.ownPin());
+        EXPECT_EQ(0, daemon.begin());
+        daemon.serve(laptop, 1);
+        EXPECT_TRUE(laptop.learned) << "after " << after;
+    }
+}
+
 // The network has its settings from the box, and nobody has confirmed them yet. From now on they are for all who come.
 TEST(SetupRegistrars, OnTheNetworkLetAGuestIntoANewOne)
 {
