@@ -491,6 +491,7 @@ u32 ProcessMessageM1(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<const u8> messa
 {
     WSC_REG_DATA &data = wsc->RegData;
     data.PeerInfo.Version2 = 0;
+    data.ReComputePke = TRUE; // the enrollee's key takes the place of our own
     if (read_message(wsc, M1, message).missing)
         return WSC_ERR_MISSING_ATTR;
     remember_peer(wsc);

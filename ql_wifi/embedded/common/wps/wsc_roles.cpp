@@ -244,6 +244,8 @@ void begin(const EXCHANGE &x, const char *line)
     LOG(LOG_CFG, LOG_TRACE, line, data.ReComputePke);
     if (!may_begin(x))
         return;
+    if (!x.entry && wsc.bUPnPExchangeActive) // he begins anew, and the old nonces go
+        end_with_daemon(&wsc);
     if (data.ReComputePke && !make_key_pair(x.pAd, &data, data.Pke))
         return; // whoever asked asks again
     data.ReComputePke = FALSE;
@@ -253,7 +255,8 @@ void begin(const EXCHANGE &x, const char *line)
         return;
     if (x.entry || !wsc.bWscTrigger) // a run waits for its guest all the same
         wsc.WscStatus = x.entry ? WSC_STATUS_SENT_M1 : WSC_STATUS_IDLE;
-    wsc.WscState = x.entry ? u32(WSC_STATE_SENT_M1) : std::max<u32>(wsc.WscState, WSC_STATE_SENT_M1);
+    const bool is_end_to_come = !x.entry && wsc.EapolTimerRunning; // of a guest who left with his key
+    wsc.WscState = is_end_to_come ? std::max<u32>(wsc.WscState, WSC_STATE_SENT_M1) : u32(WSC_STATE_SENT_M1);
 }
 
 // The daemon's registrar begins with M2, unless a station is at it.
