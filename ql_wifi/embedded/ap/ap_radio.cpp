@@ -187,8 +187,9 @@ int ap_phy_rrm_init_byRf(VSMP_ADAPTER *pAd, u8 rf)
 
 void ap_rf_channel_check(VSMP_ADAPTER *pAd, u8 rf)
 {
-    if (HcIsRfSupport(pAd, rf))
-        settle_sides(pAd, rf, HcGetChannelByRf(pAd, rf));
+    const u8 channel = HcGetChannelByRf(pAd, rf);
+    if (HcIsRfSupport(pAd, rf) && find_channel(pAd, channel)) // one that is not there is about to be left
+        settle_sides(pAd, rf, channel);
 }
 
 // They are on since the firmware started: to clear what waits would lose the notice of an answer.

@@ -287,20 +287,26 @@ TEST(Strain, DownloadsOfThoseFarAwayStopNeitherOthersNorTheirOwnCallsAndKeys)
 }
 
 // A television on the wire watches it, and the bridge sends it here, too. More than the air carries, it took every
-// place.
+// place. And a printer that is looked for must hear it in time: where group frames crawl, few may be in front.
 TEST(Strain, AFilmForAGroupLeavesThePhoneItsPages)
 {
     constexpr u32 gates = 0x20D00, background = 0xF;
     Bytes ipv6(60);
     ipv6[0] = 0x62, ipv6[24] = 0xFF, ipv6[25] = 0x3E;
+    const Address ipv4_group{1, 0, 0x5E, 1, 2, 3};
+    const Bytes ipv4{0x45, 0x20, 0, 0};
     const struct {
+        const char *profile;
         Address group;
         u16 type;
         Bytes packet;
-    } films[] = {{{1, 0, 0x5E, 1, 2, 3}, 0x0800, {0x45, 0x20, 0, 0}}, {{0x33, 0x33, 0x80, 0, 0, 1}, 0x86DD, ipv6}};
+        u32 most;
+    } films[] = {{"Channel=6\nWirelessMode=9\n", ipv4_group, 0x0800, ipv4, 64},
+                 {"Channel=6\nWirelessMode=9\nIgmpSnEnable=1\n", ipv4_group, 0x0800, ipv4, 256},
+                 {"", {0x33, 0x33, 0x80, 0, 0, 1}, 0x86DD, ipv6, 256}};
     for (const auto &film : films) {
-        SCOPED_TRACE(film.type);
-        Traffic house(1, "");
+        SCOPED_TRACE(film.profile);
+        Traffic house(1, film.profile);
         Station &phone = house.station("phone");
         ASSERT_TRUE(phone.join("ci"));
         phone.received();
@@ -315,6 +321,7 @@ TEST(Strain, AFilmForAGroupLeavesThePhoneItsPages)
         for (const Bytes &frame : others)
             house.stack("vn0").send(frame);
         EXPECT_EQ(others, phone.received());
+        EXPECT_EQ(film.most + 1, house.qchip.data->inside());
         house.qchip.word(gates) |= background;
         house.qchip.data->wake();
     }

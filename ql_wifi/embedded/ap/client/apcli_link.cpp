@@ -15,6 +15,7 @@
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
 #include "ql_wifi/embedded/security/wpa/rsn_ie.h"
+#include "ql_wifi/embedded/security/wpa/wpa_install.h"
 #include "ql_wifi/embedded/security/wpa/wpa_keys.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
@@ -125,6 +126,8 @@ void install_wep_keys(const Joined &j)
         install(SEC_KEY_OP_ADD_GROUP, SEC_KEY_DIR_RX, sec.GroupCipher, j.wdev->bss_info_argument.BcMcWlanIdx,
                 sec.GroupKeyId);
     install(SEC_KEY_OP_ADD_PAIRWISE, SEC_KEY_DIR_BOTH, sec.PairwiseCipher, j.root->wcid, sec.DefaultKeyId);
+    if (!j.aux->ForSetup)
+        open_port(j.pAd, j.root); // as soon as the chip has it
 }
 
 // --- identity ----------------------------------------------------------------------------------------------------
@@ -157,7 +160,8 @@ void open_or_close_port(const Joined &j)
     APCLI_ENTRY &link = *j.who.link;
     // Whoever sets the link up has proved nothing yet: he gets no more than the messages of that.
     const bool open = !(j.root->SecConfig.AuthMode & AKM_KIND_WPA) && !j.aux->ForSetup;
-    j.tr->PortSecured = open ? PORT_SECURED : PORT_NOT_SECURED;
+    const bool awaits_key = j.root->SecConfig.PairwiseCipher & CIPHER_WEP; // until then all would leave in clear
+    j.tr->PortSecured = open && !awaits_key ? PORT_SECURED : PORT_NOT_SECURED;
     if (j.who.client) {
         if (open)
             j.who.client->ConnectState = REPT_CONNECTED;

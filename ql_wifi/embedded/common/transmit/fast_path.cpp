@@ -555,12 +555,16 @@ static bool is_for_wide_group(const NDIS_PACKET *pkt)
 }
 
 // A group's frames leave slowly and in order: behind a film that the air can't carry, whatever is for all would be
-// lost.
+// lost, or so late that nobody waits for it any more: at 1 Mbit/s each frame takes 10 ms. Copies for members don't.
 static bool is_film_too_many(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u32 has)
 {
-    constexpr u32 most = 256;
-    return has > most && is_for_wide_group(pkt) &&
-           pAd->MacTab.tr_entry[packet_marks(pkt).wcid].EntryType == ENTRY_CAT_MCAST;
+    constexpr u32 most = 256, most_at_1_mbit = 64, cck_2_mbit = 1;
+    const TR_ENTRY &group = pAd->MacTab.tr_entry[packet_marks(pkt).wcid];
+    if (has <= most_at_1_mbit || group.EntryType != ENTRY_CAT_MCAST || !group.wdev || !is_for_wide_group(pkt))
+        return false;
+    const TX_RATE_WORD rate = group.wdev->bss_info_argument.McTransmit;
+    const bool crawls = rate.MODE == MODE_CCK && rate.MCS <= cck_2_mbit && !group.wdev->IgmpSnoopEnable;
+    return has > (crawls ? most_at_1_mbit << rate.MCS : most);
 }
 
 bool has_his_share(VSMP_ADAPTER *pAd, u8 ring, NDIS_PACKET *pkt)

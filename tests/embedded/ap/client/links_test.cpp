@@ -57,6 +57,19 @@ TEST(Links, TryBothWaysOfWep)
     }
 }
 
+// A bridge goes on sending while the link joins. What came before the chip had the key left in clear.
+TEST(Links, SendNothingBeforeTheChipHasTheirKey)
+{
+    NextDoor house({.ssid = "next door", .wep_key = {1, 2, 3, 4, 5}}, 6);
+    ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
+    for (u32 i = 0; i < 30'000 && house.root.heard().empty(); i++) {
+        house.kernel.send("apcli0", air::ethernet(NextDoor::ROOT, house.up.address(), "hello"));
+        house.kernel.run(100);
+    }
+    house.talk();
+    EXPECT_EQ(Texts{}, house.root.refused);
+}
+
 // No frame is wider than either side, and automatic connect makes the band's BSSs as narrow as the new access point.
 TEST(Links, AreAsWideAsBothSides)
 {

@@ -67,6 +67,11 @@ TEST(BeaconsOnAir, SayWhereTheirBssIs)
          "two 6/8/1 wmm",
          "HtBw=0",
          "two 6/6/0 wmm"},
+        {"SSID=two\nWirelessMode=9\nChannel=36\nHT_BW=1\n", // it was on 5 GHz before
+         {"vn0"},
+         "two 1/3/1",
+         "Channel=6",
+         "two 6/8/1"},
         {five + "Channel=36\nVHT_BW=1\n", {"vn0"}, "five 36/42/2", "VhtBw=0", "five 36/38/1"},
         {five + "Channel=36\nVHT_BW=1\nHideSSID=1\n", {"vn0"}, " 36/42/2", "HideSSID=0", "five 36/42/2"},
         {five + "Channel=36\nVHT_BW=2\n", {"vn0"}, "five 36/50/3", "Channel=40", "five 40/50/3"},

@@ -247,12 +247,12 @@ TEST_F(EachKey, TwoFilesSayWhatEachSaysAlone)
          "BSSEdca0=3,7,1,1;4,4,3,2;10,10,4,3;0,0,94,47;0,0,0,0"},
         {"AckPolicy=1;0;0;0", "APAckPolicy1=1;1;0;0"},
         {"VOW_Group_Min_Rate=11;12\nVOW_Group_Max_Rate=31;32\nVOW_Group_Min_Ratio=6;7\nVOW_Group_Max_Ratio=12;11\n"
-         "VOW_Airtime_Ctrl_En=0;0\nVOW_Rate_Ctrl_En=1;1",
+         "VOW_Airtime_Ctrl_En=0\nVOW_Rate_Ctrl_En=1",
          "VOW_Group_Min_Rate=13;14\nVOW_Group_Max_Rate=33;34\nVOW_Group_Min_Ratio=7;8\nVOW_Group_Max_Ratio=13;14\n"
          "VOW_Airtime_Ctrl_En=0;0\nVOW_Rate_Ctrl_En=1;1"},
         {"VOW_Group_Min_Rate_Bucket_Size=900;800\nVOW_Group_Max_Airtime_Bucket_Size=8;9\nVOW_Group_Backlog=70;80",
          "VOW_Group_Max_Rate_Bucket_Size=900;800\nVOW_Group_Min_Airtime_Bucket_Size=8;9\n"
-         "VOW_Group_Max_Wait_Time=7;8\nVOW_Group_DWRR_Quantum=5;6"},
+         "VOW_Group_Max_Wait_Time=7\nVOW_Group_DWRR_Quantum=5"},
         {"WscConfMode=7\nWscConfStatus=2;1\nWscV2Support=0;1", "WscConfMode=7;4\nWscConfStatus=1;2\nWscV2Support=1;0"},
         {"WscConfMethods=80;84\nWscKeyASCII=1;9\nWscSecurityMode=1;2\nWsc4digitPinCode=1",
          "WscConfMethods=8;4\nWscKeyASCII=10;11\nWscSecurityMode=0;1\nWsc4digitPinCode=0;1"},
