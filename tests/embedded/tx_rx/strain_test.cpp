@@ -340,6 +340,25 @@ TEST(Strain, AFilmForAGroupLeavesThePhoneItsPages)
     }
 }
 
+// A bridge brings it to each of them, and whoever is looked for in one waits behind all.
+TEST(Strain, AFilmInEachNetworkOfABandHoldsUpNoMore)
+{
+    Traffic house(1, "BssidNum=3\nSSID1=a\nSSID2=b\nSSID3=c\nChannel=6\nWirelessMode=9\n");
+    ASSERT_EQ(0, house.open("vn1") | house.open("vn2"));
+    for (const char *network : {"a", "b", "c"})
+        ASSERT_TRUE(house.station(network).join(network));
+    house.qchip.data->hold_tokens = true;
+    for (u32 i = 0; i < 900; i++) {
+        const std::string device = "vn" + std::to_string(i % 3);
+        const Address own = house.stack(device).address();
+        house.kernel.send(device, air::ethernet({1, 0, 0x5E, 1, 2, 3}, own, 0x0800, Bytes(40)));
+    }
+    house.wait(10);
+    EXPECT_GE(110u, CT_TOKEN_NUM - house.freeTokens());
+    house.qchip.data->hold_tokens = false;
+    house.qchip.data->wake();
+}
+
 // Each proposal costs an answer of the firmware, which takes its time.
 TEST(Strain, WhoeverProposesAgreementsOnAndOnKeepsNoNewcomerOut)
 {

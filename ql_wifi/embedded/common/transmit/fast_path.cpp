@@ -557,19 +557,30 @@ static bool may_be_film(const NDIS_PACKET *pkt)
     return type == ETHER_IPV6 && (typed.byte(ipv6_scope_at) & 0xF) > link_local;
 }
 
-// A group's frames leave slowly and in order: behind a film that the air can't carry, whatever is for all would be
-// lost, or so late that nobody waits for it any more: at 1 Mbit/s each frame takes 10 ms. Copies for members don't.
-static bool is_film_too_many(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u32 has)
+static u32 frames_for_groups(VSMP_ADAPTER *pAd, u8 ring) // of all networks there
+{
+    const CT_TOKEN_LIST &tokens = *pAd->PktTokenCtrl->TxTokenQue.list;
+    u32 sum = 0;
+    for (const WDEV *wdev : pAd->wdev_list)
+        if (wdev && HcGetTxRingIdx(pAd, wdev) == ring)
+            sum += tokens.TxFramesFor[wdev->tr_tb_idx];
+    return sum;
+}
+
+// A band's frames for groups leave slowly and in order: behind a film that the air can't carry, whatever is for all
+// would be lost, or so late that nobody waits for it any more: at 1 Mbit/s each frame takes 10 ms. Copies for members
+// don't.
+static bool is_film_too_many(VSMP_ADAPTER *pAd, u8 ring, NDIS_PACKET *pkt)
 {
     constexpr u32 most = 256, most_at_1_mbit = 64, cck_2_mbit = 1;
     const TR_ENTRY &group = pAd->MacTab.tr_entry[packet_marks(pkt).wcid];
-    if (has <= most_at_1_mbit || group.EntryType != ENTRY_CAT_MCAST || !group.wdev || !may_be_film(pkt))
+    if (group.EntryType != ENTRY_CAT_MCAST || !group.wdev || !may_be_film(pkt))
         return false;
     const BSS_INFO_ARGUMENT &bss = group.wdev->bss_info_argument;
     const bool to_all = is_broadcast(pkt->data), copied = !to_all && group.wdev->IgmpSnoopEnable;
     const TX_RATE_WORD rate = to_all ? bss.BcTransmit : bss.McTransmit;
     const bool crawls = rate.MODE == MODE_CCK && rate.MCS <= cck_2_mbit && !copied;
-    return has > (crawls ? most_at_1_mbit << rate.MCS : most);
+    return frames_for_groups(pAd, ring) > (crawls ? most_at_1_mbit << rate.MCS : most);
 }
 
 bool has_his_share(VSMP_ADAPTER *pAd, u8 ring, NDIS_PACKET *pkt)
@@ -579,7 +590,7 @@ bool has_his_share(VSMP_ADAPTER *pAd, u8 ring, NDIS_PACKET *pkt)
     const u32 has = tx_tokens_ready(ctrl) ? ctrl->TxTokenQue.list->TxFramesFor[packet_marks(pkt).wcid] : 0;
     if (has <= few) [[likely]]
         return false;
-    if (is_film_too_many(pAd, pkt, has))
+    if (is_film_too_many(pAd, ring, pkt))
         return true;
     if (pAd->MacTab.Size < 2)
         return false;
