@@ -311,10 +311,10 @@ TEST(Strain, AFilmForAGroupLeavesThePhoneItsPages)
                  {"Channel=6\nWirelessMode=9\nIgmpSnEnable=1\n", group, 0x0800, ipv4({239, 1, 2, 3}), 256},
                  {"", like_routers, 0x0800, ipv4({239, 0, 0, 1}), 256},
                  {"", like_routers, 0x8100, tagged, 256},
-                 {"Channel=6\nWirelessMode=9\nIgmpSnEnable=1\n", air::EVERYONE, 0x0800, ipv4({255, 255, 255, 255}),
-                  64}, // lights on a stage
+                 {"", air::EVERYONE, 0x0800, ipv4({255, 255, 255, 255}), 320}, // lights on a stage
                  {"", {0x33, 0x33, 0x80, 0, 0, 1}, 0x86DD, ipv6, 256}};
-    const Bytes lease = ipv4({255, 255, 255, 255, 0, 67, 0, 68}, 0);
+    const Bytes lease = ipv4({255, 255, 255, 255, 0, 67, 0, 68}, 0),
+                search = ipv4({255, 255, 255, 255, 0, 137, 0, 137}, 0);
     for (const auto &film : films) {
         SCOPED_TRACE(film.profile);
         Traffic house(1, film.profile);
@@ -327,10 +327,12 @@ TEST(Strain, AFilmForAGroupLeavesThePhoneItsPages)
         for (u32 i = 0; i < 1500; i++)
             house.kernel.send("vn0", air::ethernet(film.group, own, film.type, film.packet));
         const Bytes request{0x45, 0, 0, 0};
-        const Frames others{air::ethernet(air::EVERYONE, own, 0x0806, request),
-                            air::ethernet(air::EVERYONE, own, 0x0800, lease),
-                            air::ethernet(like_routers, own, 0x0800, ipv4({224, 0, 0, 1}, 0)),
-                            air::ethernet(phone.address(), own, 0x0806, request)};
+        Frames others{air::ethernet(air::EVERYONE, own, 0x0806, request),
+                      air::ethernet(air::EVERYONE, own, 0x0800, lease),
+                      air::ethernet(like_routers, own, 0x0800, ipv4({224, 0, 0, 1}, 0)),
+                      air::ethernet(phone.address(), own, 0x0806, request)};
+        if (film.group != air::EVERYONE)
+            others.push_back(air::ethernet(air::EVERYONE, own, 0x0800, search));
         for (const Bytes &frame : others)
             house.stack("vn0").send(frame);
         EXPECT_EQ(others, phone.received());

@@ -570,17 +570,18 @@ static u32 frames_for_groups(VSMP_ADAPTER *pAd, u8 ring) // of all networks ther
 // A band's frames for groups leave slowly and in order: behind a film that the air can't carry, whatever is for all
 // would be lost, or so late that nobody waits for it any more: at 1 Mbit/s each frame takes 10 ms. Copies for members
 // don't.
-static bool is_film_too_many(VSMP_ADAPTER *pAd, u8 ring, NDIS_PACKET *pkt)
+static bool is_film_too_many(VSMP_ADAPTER *pAd, u8 ring, NDIS_PACKET *pkt, u32 has)
 {
     constexpr u32 most = 256, most_at_1_mbit = 64, cck_2_mbit = 1;
     const TR_ENTRY &group = pAd->MacTab.tr_entry[packet_marks(pkt).wcid];
     if (group.EntryType != ENTRY_CAT_MCAST || !group.wdev || !may_be_film(pkt))
         return false;
-    const BSS_INFO_ARGUMENT &bss = group.wdev->bss_info_argument;
-    const bool to_all = is_broadcast(pkt->data), copied = !to_all && group.wdev->IgmpSnoopEnable;
-    const TX_RATE_WORD rate = to_all ? bss.BcTransmit : bss.McTransmit;
-    const bool crawls = rate.MODE == MODE_CCK && rate.MCS <= cck_2_mbit && !copied;
-    return frames_for_groups(pAd, ring) > (crawls ? most_at_1_mbit << rate.MCS : most);
+    const TX_RATE_WORD rate = group.wdev->bss_info_argument.McTransmit;
+    const bool crawls = rate.MODE == MODE_CCK && rate.MCS <= cck_2_mbit && !group.wdev->IgmpSnoopEnable;
+    const u32 limit = crawls ? most_at_1_mbit << rate.MCS : most;
+    if (is_broadcast(pkt->data)) // whoever searches for a printer finds room behind a film
+        return has > limit + most_at_1_mbit;
+    return frames_for_groups(pAd, ring) > limit;
 }
 
 bool has_his_share(VSMP_ADAPTER *pAd, u8 ring, NDIS_PACKET *pkt)
@@ -590,7 +591,7 @@ bool has_his_share(VSMP_ADAPTER *pAd, u8 ring, NDIS_PACKET *pkt)
     const u32 has = tx_tokens_ready(ctrl) ? ctrl->TxTokenQue.list->TxFramesFor[packet_marks(pkt).wcid] : 0;
     if (has <= few) [[likely]]
         return false;
-    if (is_film_too_many(pAd, ring, pkt))
+    if (is_film_too_many(pAd, ring, pkt, has))
         return true;
     if (pAd->MacTab.Size < 2)
         return false;
