@@ -100,12 +100,18 @@ air::Bytes Antenna::headerFor(const Sent &sent, std::span<const u8> ethernet) co
     return header;
 }
 
+static air::Width widthOf(const Band &band)
+{
+    constexpr u8 WIDTH_160 = 3;
+    if (band.bandwidth == WIDTH_160 && band.central_channel2) // two segments side by side
+        return {u8((band.central_channel + band.central_channel2) / 2), 0, WIDTH_160};
+    return {band.central_channel, band.central_channel2, band.bandwidth};
+}
+
 bool Antenna::send(const Sent &sent, std::span<const u8> frame)
 {
     const Band &band = chip.state.bands[sent.band];
-    air::Frame out{.channel = band.control_channel,
-                   .tuned = {band.central_channel, band.central_channel2, band.bandwidth},
-                   .rate = rateOf(sent.rate)};
+    air::Frame out{.channel = band.control_channel, .tuned = widthOf(band), .rate = rateOf(sent.rate)};
     if (sent.ethernet) {
         out.bytes = headerFor(sent, frame);
         air::add(out.bytes, air::bodyOf(frame));

@@ -210,7 +210,6 @@ TEST(OneRadio, KeepsItsStationsOnTwoSegmentsSideBySide)
     ASSERT_TRUE(house.station("phone").join("wide"));
     house.wait(10'000);
     EXPECT_TRUE(house.station("phone").joined());
-    house.air.watcher.complaints.clear(); // it reckons with one centre
 }
 
 TEST(OneRadio, IsAsWideAsALinkPromises)

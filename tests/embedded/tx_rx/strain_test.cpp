@@ -313,8 +313,7 @@ TEST(Strain, AFilmForAGroupLeavesThePhoneItsPages)
                  {"", like_routers, 0x8100, tagged, 256},
                  {"", air::EVERYONE, 0x0800, ipv4({255, 255, 255, 255}), 320}, // lights on a stage
                  {"", {0x33, 0x33, 0x80, 0, 0, 1}, 0x86DD, ipv6, 256}};
-    const Bytes lease = ipv4({255, 255, 255, 255, 0, 67, 0, 68}, 0),
-                search = ipv4({255, 255, 255, 255, 0, 137, 0, 137}, 0);
+    const Bytes search = ipv4({255, 255, 255, 255, 0, 137, 0, 137}, 0);
     for (const auto &film : films) {
         SCOPED_TRACE(film.profile);
         Traffic house(1, film.profile);
@@ -328,7 +327,6 @@ TEST(Strain, AFilmForAGroupLeavesThePhoneItsPages)
             house.kernel.send("vn0", air::ethernet(film.group, own, film.type, film.packet));
         const Bytes request{0x45, 0, 0, 0};
         Frames others{air::ethernet(air::EVERYONE, own, 0x0806, request),
-                      air::ethernet(air::EVERYONE, own, 0x0800, lease),
                       air::ethernet(like_routers, own, 0x0800, ipv4({224, 0, 0, 1}, 0)),
                       air::ethernet(phone.address(), own, 0x0806, request)};
         if (film.group != air::EVERYONE)

@@ -32,8 +32,7 @@ u16 CheckLargestNOP(const VSMP_ADAPTER *pAd)
 }
 
 // --- with its width -------------------------------------------------------------------------------------------------
-// Whoever serves "primary" that wide also sends on "channel". Of 80+80 MHz this is one segment.
-static bool reaches(u8 primary, u8 bw, u8 channel)
+bool reaches(u8 primary, u8 bw, u8 channel)
 {
     const auto shares_block = [=](u8 vht_bw) {
         return vht_cent_ch_freq(channel, vht_bw) == vht_cent_ch_freq(primary, vht_bw);

@@ -151,7 +151,7 @@ static void leave_channel(VSMP_ADAPTER *pAd, u8 mode)
     check_elsewhere(pAd, target);
 }
 
-// --- a band that leaves already -------------------------------------------------------------------------------------
+// --- what a detector hears ------------------------------------------------------------------------------------------
 struct HEARD {
     u8 Channel, Bw; // 0: nothing that may have radar
 };
@@ -171,6 +171,7 @@ static HEARD heard_by(VSMP_ADAPTER *pAd, u8 detector)
     return detector < 2 && is_5g_channel(heard.Channel) && may_be_radar ? heard : HEARD{};
 }
 
+// --- a band that leaves already -------------------------------------------------------------------------------------
 // Its move is announced, or it restarts for its new channel, and the radio is still on the old one.
 static bool is_leaving(VSMP_ADAPTER *pAd)
 {
@@ -207,6 +208,7 @@ static void leave_for_another(VSMP_ADAPTER *pAd, const HEARD &heard)
         take_channel(pAd, other); // the restart goes there instead
 }
 
+// --- a report -------------------------------------------------------------------------------------------------------
 void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
 {
     BhOff alone; // tests report from a thread
@@ -235,4 +237,16 @@ void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
     }
     dfs.ZeroWaitCacSecond = FALSE;
     leave_channel(pAd, mode);
+}
+
+bool heed_radar(VSMP_ADAPTER *pAd, u8 channel)
+{
+    for (u8 detector = 0; detector < 2; detector++) {
+        const HEARD heard = heard_by(pAd, detector);
+        if (!heard.Channel || !reaches(heard.Channel, heard.Bw, channel))
+            continue;
+        WrapDfsRddReportHandle(pAd, detector); // it should have heard it, too
+        return true;
+    }
+    return false;
 }

@@ -1,8 +1,8 @@
 #include "ql_wifi/embedded/common/channels/spectrum.h"
 
 #include "ql_wifi/embedded/ap/client/apcli_move.h"
-#include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/frames/action.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
@@ -282,40 +282,13 @@ void take_measure_request(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
                               request.body[2], {});
 }
 
-// Does the 5 GHz band send on this channel, be it with the edge of its width?
-bool is_in_use(VSMP_ADAPTER *pAd, u8 channel)
-{
-    constexpr u8 reach[] = {0, 2, 6, 14, 0, 0, 6}; // channel numbers from the centre, by BW_*
-    const s8 bw = HcGetBwByRf(pAd, RF_CAP_5G);
-    if (bw < 0 || u32(bw) >= std::size(reach))
-        return false;
-    const auto covers = [&](u8 centre) { return centre && std::abs(channel - centre) <= reach[bw]; };
-    return covers(HcGetCentralChByRf(pAd, RF_CAP_5G)) || (bw == BW_8080 && covers(radio_of_5g(pAd).ControlChannel2));
-}
-
-// The one of ours that should have heard it. Of two segments each has its own.
-u8 detector_for(VSMP_ADAPTER *pAd, u8 channel)
-{
-    constexpr u8 half = 6;
-    if (HcGetBwByRf(pAd, RF_CAP_5G) != BW_8080)
-        return detector_of_band(pAd);
-    return channel > std::min(HcGetCentralChByRf(pAd, RF_CAP_5G), radio_of_5g(pAd).ControlChannel2) + half;
-}
-
 // Elsewhere it only closes the channel, and only to who was asked: nobody is to close them all unbidden.
 void hear_of_radar(VSMP_ADAPTER *pAd, u8 channel, bool was_asked)
 {
-    constexpr u16 half_an_hour = 1800;
-    if (is_in_use(pAd, channel)) {
-        if (RadarChannelCheck(pAd, channel)) // else it would close another one, which is being checked
-            WrapDfsRddReportHandle(pAd, detector_for(pAd, channel));
+    if (heed_radar(pAd, channel) || !was_asked)
         return;
-    }
-    if (!was_asked)
-        return;
-    for (CHANNEL_ENTRY &entry : std::span(pAd->ChannelList, pAd->ChannelListNum))
-        if (entry.Channel == channel && entry.DfsReq)
-            entry.NonOccupancy = half_an_hour;
+    if (const CHANNEL_ENTRY *entry = find_channel(pAd, channel); entry && entry->DfsReq)
+        close_channels(pAd, channel, BW_20);
 }
 
 void take_measure_report(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)

@@ -6,6 +6,7 @@
 #include "ql_wifi/os/linux/user.h"
 
 #include <cstring>
+#include <ranges>
 #include <string_view>
 
 #define COMMANDS_OF(file) &file##_cmds,
@@ -69,15 +70,15 @@ static char *next_command(char **text)
 
 // A word behind a value that is no command belongs to it: somebody's passphrase has a comma. The first half of it would
 // close his network.
-static bool has_cut_value(COMMAND_FILES files, const char *text)
+static bool has_cut_value(COMMAND_FILES files, std::string_view text)
 {
-    for (bool follows_value = false; *text;) {
-        const std::string_view part(text, std::strcspn(text, ","));
-        text += part.size() + (text[part.size()] == ',');
-        if (part.find('=') != part.npos)
+    bool follows_value = false;
+    for (const auto part : std::views::split(text, ',')) {
+        const std::string_view word(part.begin(), part.end());
+        if (word.find('=') != word.npos)
             follows_value = true;
-        else if (follows_value && part.find_first_not_of(" \t\r\n") != part.npos &&
-                 !find_command(files, &COMMAND_FILE::set, part))
+        else if (follows_value && word.find_first_not_of(" \t\r\n") != word.npos &&
+                 !find_command(files, &COMMAND_FILE::set, word))
             return true;
     }
     return false;

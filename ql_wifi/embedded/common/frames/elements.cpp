@@ -271,10 +271,6 @@ u32 write_ext_channel_switch(const FrameContext &frame, std::span<u8> room)
     return put_element(room, IE_EXT_CHANNEL_SWITCH, body);
 }
 
-struct WIDE_BW_SWITCH {
-    u8 Width, Centre0, Centre1;
-};
-
 // As wide as this network is set, where the new channel has room for it.
 static u8 next_vht_bw(const FrameContext &frame)
 {
@@ -285,28 +281,13 @@ static u8 next_vht_bw(const FrameContext &frame)
     return wanted == VHT_BW_160M && !(next->Flags & CHANNEL_160M_CAP) ? u8(VHT_BW_80M) : wanted;
 }
 
-static WIDE_BW_SWITCH next_blocks(const FrameContext &frame)
-{
-    const COMMON_CONFIG &cfg = frame.pAd->CommonCfg;
-    const u8 channel = frame.channel, vht_bw = next_vht_bw(frame), centre = vht_cent_ch_freq(channel, vht_bw);
-    switch (vht_bw) {
-    case VHT_BW_160M: // the half with the primary channel, then the whole
-        return {1, u8(centre < channel ? centre + 8 : centre - 8), centre};
-    case VHT_BW_80P80M:
-        return {1, centre, vht_cent_ch_freq(cfg.vht_cent_ch2, VHT_BW_80M)};
-    case VHT_BW_80M:
-        return {1, centre, 0};
-    default:
-        return {};
-    }
-}
-
 u32 write_channel_switch_wrapper(const FrameContext &frame, std::span<u8> room)
 {
-    u8 body[2 + sizeof(WIDE_BW_SWITCH) + 2 + VHT_TXPWR_ENVELOPE_MAX];
+    u8 body[2 + sizeof(VHT_BLOCKS) + 2 + VHT_TXPWR_ENVELOPE_MAX];
     u32 length = 0;
     if (wlan_operate_get_ht_bw(frame.wdev) == HT_BW_40M)
-        length = put_element(std::span(body), IE_WIDE_BW_CHANNEL_SWITCH, next_blocks(frame));
+        length = put_element(std::span(body), IE_WIDE_BW_CHANNEL_SWITCH,
+                             vht_blocks(frame.channel, next_vht_bw(frame), frame.pAd->CommonCfg.vht_cent_ch2));
     length += write_power_envelope(frame, std::span(body).subspan(length));
     return put_element(room, IE_CHANNEL_SWITCH_WRAPPER, std::span<const u8>{body, length});
 }

@@ -46,6 +46,17 @@ u8 vht_cent_ch_freq(u8 channel, u8 vht_bw)
     return block ? block->centre : channel;
 }
 
+VHT_BLOCKS vht_blocks(u8 channel, u8 vht_bw, u8 centre2)
+{
+    if (vht_bw == VHT_BW_20_40M)
+        return {};
+    const u8 own = vht_cent_ch_freq(channel, VHT_BW_80M), whole = vht_cent_ch_freq(channel, VHT_BW_160M);
+    const bool split = vht_bw == VHT_BW_80P80M, side_by_side = own + centre2 == 2 * whole;
+    if (vht_bw == VHT_BW_160M || (split && side_by_side))
+        return {1, own, whole};
+    return {1, own, split ? centre2 : u8(0)};
+}
+
 int vht80_channel_group(const VSMP_ADAPTER *pAd, u8 channel)
 {
     constexpr u8 region_number = 0x7F, centre_of_last = 138; // channel 144 is not open everywhere

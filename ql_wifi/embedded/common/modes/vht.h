@@ -17,6 +17,11 @@ int vht80_channel_group(const VSMP_ADAPTER *, u8 channel);  // TRUE: a block hol
 int vht160_channel_group(const VSMP_ADAPTER *, u8 channel); // the same
 u8 vht_prim_ch_idx(u8 centre, u8 primary, u8 width);        // place of the primary channel within its block, 0 to 3
 
+struct VHT_BLOCKS { // as elements name them
+    u8 Width, Centre0, Centre1;
+};
+VHT_BLOCKS vht_blocks(u8 channel, u8 vht_bw, u8 centre2); // centre2: of the second 80 MHz. Side by side they are 160
+
 // --- settings -------------------------------------------------------------------------------------------------------
 int SetCommonVHT(VSMP_ADAPTER *, WDEV *, u8 phy_mode, u8 channel); // FALSE: not a VHT mode
 void vsmp_set_vht(VSMP_ADAPTER *, DESIRED_HT_PHY_INFO *);

@@ -102,21 +102,14 @@ static bool adjust_vht_cap_ie(const WDEV *wdev, VHT_CAPABILITY &own, const VHT_C
 // --- operation ------------------------------------------------------------------------------------------------------
 static VHT_OPERATION own_operation(const FrameContext &frame, u8 vht_bw)
 {
-    const u8 channel = channel_in_use(frame.pAd, frame.channel);
-    const u8 centre = vht_cent_ch_freq(channel, vht_bw);
-    VHT_OPERATION op{.BasicMcsMap = 0xFFFF};
-    if (vht_bw == VHT_BW_160M) // the half with the primary channel, then the whole
-        op = {.Width = 1, .Centre0 = u8(centre < channel ? centre + 8 : centre - 8), .Centre1 = centre};
-    else if (vht_bw == VHT_BW_80P80M)
-        op = {.Width = 1,
-              .Centre0 = centre,
-              .Centre1 = is_announcing(frame.pAd) ? radio_of_5g(frame.pAd).ControlChannel2 // the next one is chosen
-                                                  : frame.pAd->CommonCfg.vht_cent_ch2};
-    else if (vht_bw == VHT_BW_80M)
-        op = {.Width = 1, .Centre0 = centre};
+    const u8 centre2 = is_announcing(frame.pAd) ? radio_of_5g(frame.pAd).ControlChannel2 // the next one is chosen
+                                                : frame.pAd->CommonCfg.vht_cent_ch2;
+    const VHT_BLOCKS blocks = vht_blocks(channel_in_use(frame.pAd, frame.channel), vht_bw, centre2);
     const u8 streams = wlan_config_get_rx_stream(frame.wdev);
-    op.BasicMcsMap = mcs_map(streams <= 4 ? streams : 0, 2);
-    return op;
+    return {.Width = blocks.Width,
+            .Centre0 = blocks.Centre0,
+            .Centre1 = blocks.Centre1,
+            .BasicMcsMap = mcs_map(streams <= 4 ? streams : 0, 2)};
 }
 
 struct OPERATING_MODE {

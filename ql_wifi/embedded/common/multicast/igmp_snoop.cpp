@@ -29,9 +29,9 @@ struct GroupAddr {
 GroupAddr ipv4_group(const u8 *ip)
 {
     constexpr u8 queries = 1, names = 251, other_names = 252;
-    const bool looks_local = !(ip[1] & 0x7F || ip[2]), is_local = ip[0] == 224 && !ip[1];
-    const bool heard_by_all = ip[3] == queries || ip[3] == names || ip[3] == other_names;
-    return {{0x01, 0x00, 0x5E, u8(ip[1] & 0x7F), ip[2], ip[3]}, looks_local && (is_local || heard_by_all)};
+    const bool looks_local = !(ip[1] & 0x7F || ip[2]);
+    const bool is_heard_by_all = ip[0] == 224 || ip[3] == queries || ip[3] == names || ip[3] == other_names;
+    return {{0x01, 0x00, 0x5E, u8(ip[1] & 0x7F), ip[2], ip[3]}, looks_local && is_heard_by_all};
 }
 GroupAddr ipv6_group(const u8 *end) // the last four bytes
 {

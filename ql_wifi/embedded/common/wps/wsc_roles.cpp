@@ -255,8 +255,9 @@ void begin(const EXCHANGE &x, const char *line)
         return;
     if (x.entry || !wsc.bWscTrigger) // a run waits for its guest all the same
         wsc.WscStatus = x.entry ? WSC_STATUS_SENT_M1 : WSC_STATUS_IDLE;
-    const bool is_end_to_come = !x.entry && wsc.EapolTimerRunning; // of a guest who left with his key
-    wsc.WscState = is_end_to_come ? std::max<u32>(wsc.WscState, WSC_STATE_SENT_M1) : u32(WSC_STATE_SENT_M1);
+    const bool has_guest = wsc.EapolTimerRunning && wsc.WscState > WSC_STATE_SENT_M1; // or he has left with his key
+    if (x.entry || !has_guest)
+        wsc.WscState = WSC_STATE_SENT_M1;
 }
 
 // The daemon's registrar begins with M2, unless a station is at it.

@@ -159,7 +159,6 @@ TEST(SpectrumOnARadarChannel, AStationHearsRadarForUs)
         const auto &radio = house.qchip.state.bands[0];
         for (const u8 centre : {radio.central_channel, radio.central_channel2})
             EXPECT_TRUE(closed.empty() || std::abs(centre - c.reported) > 6) << u32(centre);
-        house.air.watcher.complaints.clear(); // beacons name the new segment while they count down
     }
 }
 
