@@ -167,7 +167,9 @@ static HEARD heard_by(VSMP_ADAPTER *pAd, u8 detector)
     } else if (radio.Bw != BW_160 && detector != detector_of_band(pAd)) { // the second path hears another channel
         return {};
     }
-    const bool may_be_radar = RadarChannelCheck(pAd, heard.Channel) || !IsChannelInList(pAd, heard.Channel);
+    // Each 160 MHz channel may have some, wherever its first half lies; so may one that a new region lacks.
+    const bool may_be_radar =
+        heard.Bw == BW_160 || RadarChannelCheck(pAd, heard.Channel) || !IsChannelInList(pAd, heard.Channel);
     return detector < 2 && is_5g_channel(heard.Channel) && may_be_radar ? heard : HEARD{};
 }
 

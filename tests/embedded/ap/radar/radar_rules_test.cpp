@@ -56,20 +56,23 @@ TEST(Radar, IsLeftInTenSecondsThoughBeaconsAreRare)
     EXPECT_NE(52, house.channel());
 }
 
-// The last beacon has announced the move, and its networks stop for it. The new channel was closed in its place.
+// The last beacon has announced the move, and its networks stop for it. The new channel was closed in its place, or
+// none where only the upper half of 160 MHz has radar.
 TEST(Radar, ClosesTheChannelWhereTheRadioStillIs)
 {
-    RuledHouse house(kWide + "Channel=52\n");
-    house.pass(75);
-    house.type("Channel=100");
-    house.qchip.firmware->watcher = [&, is_heard = false](const chip::Command &command) mutable {
-        if (command.ext == EXT_CMD_ID_DEVINFO_UPDATE && !std::exchange(is_heard, true))
-            house.radar(52);
-    };
-    house.pass(75);
-    EXPECT_EQ(100, house.channel());
-    EXPECT_TRUE(house.serves());
-    EXPECT_NE(0, house.set("vn0", "Channel=52"));
+    for (const char *where : {"VHT_BW=1\nChannel=52\n", "VHT_BW=2\nChannel=36\n"}) {
+        RuledHouse house("HT_BW=1\n" + std::string(where));
+        house.pass(75);
+        house.type("Channel=100");
+        house.qchip.firmware->watcher = [&, is_heard = false](const chip::Command &command) mutable {
+            if (command.ext == EXT_CMD_ID_DEVINFO_UPDATE && !std::exchange(is_heard, true))
+                house.radar(52);
+        };
+        house.pass(75);
+        EXPECT_EQ(100, house.channel());
+        EXPECT_TRUE(house.serves());
+        EXPECT_NE(0, house.set("vn0", "Channel=52")) << where;
+    }
 }
 
 TEST(Radar, ClosesAWideChannelThatReachesIt)
