@@ -20,16 +20,18 @@ static u8 kept_bits(u8 bss_num)
     return bss_num <= 8 ? 0x8F : 0x0F;
 }
 
-static void derive_address(VSMP_ADAPTER *pAd, u8 idx, u8 *addr)
+static void derive_address(VSMP_ADAPTER *pAd, u8 idx)
 {
     const u8 *own = pAd->CurrentAddress;
     const u8 kept = kept_bits(pAd->ApCfg.BssidNum);
+    u8 addr[ADDR_LEN];
     os_move_mem(addr, own, ADDR_LEN);
     addr[0] |= 0x02;
     addr[3] = u8((own[3] & kept) | idx << 4);
     if (os_equal_mem(addr, own, ADDR_LEN)) // a local address that has the number already
         addr[3] = own[3] & kept;
-    keep_from_other_cards(pAd, addr); // whose own one may differ in the local bit alone
+    keep_from_others(pAd, addr); // whose own one may differ in the local bit alone
+    os_move_mem(pAd->MbssAddress[idx], addr, ADDR_LEN);
 }
 
 // The profile may give one address to two networks, say to one on each band, or be a copy of another card's: nobody
@@ -50,7 +52,7 @@ void QlAsicSetMbssWdevIfAddrGen2(VSMP_ADAPTER *pAd, int idx, u8 *if_addr, int)
     } else {
         u8 *entry = pAd->MbssAddress[idx];
         if (os_equal_mem(entry, unset, ADDR_LEN) || is_taken(pAd, idx, entry))
-            derive_address(pAd, u8(idx), entry);
+            derive_address(pAd, u8(idx));
         os_move_mem(if_addr, entry, ADDR_LEN);
     }
     LOG(LOG_FW, LOG_INFO, "%s-%s mbss_idx = %d, if_addr = %x %x %x %x %x %x\n", "ql5290_bss", __func__, idx, if_addr[0],

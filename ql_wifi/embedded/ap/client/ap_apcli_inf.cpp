@@ -74,25 +74,14 @@ static void follow_bss(VSMP_ADAPTER *pAd, WDEV *wdev)
     }
 }
 
-// The profile may have named it: answers to the link would go to the network.
-static bool is_of_a_bss(const VSMP_ADAPTER *pAd, const u8 *addr)
-{
-    return std::ranges::any_of(pAd->MbssAddress,
-                               [addr](const u8(&bss)[ADDR_LEN]) { return os_equal_mem(bss, addr, ADDR_LEN); });
-}
-
 static void take_address(const VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    constexpr u8 locally_administered = 0x02, not_of_a_bss = 0x04, by_link = 0x10, next = 0x08;
+    constexpr u8 locally_administered = 0x02, not_of_a_bss = 0x04, by_link = 0x10;
     u8 *addr = wdev->if_addr;
     os_move_mem(addr, pAd->CurrentAddress, ADDR_LEN);
     addr[0] = u8((addr[0] | locally_administered) ^ not_of_a_bss);
     addr[1] = u8((addr[1] & ~by_link) | (wdev->func_idx ? by_link : 0));
-    keep_from_other_cards(pAd, addr);
-    for (u32 tries = 0; tries < MAX_MBSSID_NUM && is_of_a_bss(pAd, addr); tries++) {
-        addr[0] = u8(addr[0] + next);
-        keep_from_other_cards(pAd, addr);
-    }
+    keep_from_others(pAd, addr); // or the answers to it would go to a network
 }
 
 static bool attach_device(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, NetDevice *net_dev, NET_DEV_HOOK hook)

@@ -257,7 +257,7 @@ static void choose_address(VSMP_ADAPTER *pAd, const char *mac)
     if (is_of_another_card(pAd, pAd->CurrentAddress)) { // of a copied profile, or the module's parameter for all
         LOG(LOG_HW, LOG_ERROR, "Another card has this MAC address already: use the one that is assigned from EEPROM\n");
         os_move_mem(pAd->CurrentAddress, pAd->PermanentAddress, ADDR_LEN);
-        keep_from_other_cards(pAd, pAd->CurrentAddress); // their images may be copies, too
+        keep_from_others(pAd, pAd->CurrentAddress); // their images may be copies, too
     }
 }
 

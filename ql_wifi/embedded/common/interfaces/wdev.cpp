@@ -366,10 +366,16 @@ bool is_of_another_card(const VSMP_ADAPTER *pAd, const u8 *addr)
     return found;
 }
 
-void keep_from_other_cards(const VSMP_ADAPTER *pAd, u8 *addr)
+// The profile names some, and the others are made of the card's: the same ones, if its owner did it likewise.
+static bool is_of_a_bss(const VSMP_ADAPTER *pAd, const u8 *addr)
+{
+    return std::ranges::any_of(pAd->MbssAddress, [addr](const auto &bss) { return same_addr(bss, addr); });
+}
+
+void keep_from_others(const VSMP_ADAPTER *pAd, u8 *addr)
 {
     constexpr u8 local = 0x02, next = 0x08;
-    for (u32 tries = 0; tries < 0x100 / next && is_of_another_card(pAd, addr); tries++)
+    for (u32 tries = 0; tries < 0x100 / next && (is_of_another_card(pAd, addr) || is_of_a_bss(pAd, addr)); tries++)
         addr[0] = u8((addr[0] | local) + next);
 }
 

@@ -244,6 +244,8 @@ void begin(const EXCHANGE &x, const char *line)
     LOG(LOG_CFG, LOG_TRACE, line, data.ReComputePke);
     if (!may_begin(x))
         return;
+    if (!x.entry && wsc.bUPnPExchangeActive) // he begins anew, and the old nonces go
+        end_with_daemon(&wsc);
     if (data.ReComputePke && !make_key_pair(x.pAd, &data, data.Pke))
         return; // whoever asked asks again
     data.ReComputePke = FALSE;

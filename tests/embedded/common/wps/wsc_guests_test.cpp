@@ -393,19 +393,28 @@ TEST(SetupRegistrars, OnTheNetworkSetANewOneUpByButton)
     }
 }
 
-// He looks at the settings, and comes back to change them. Later a television asks in vain, and he looks again.
+// He looks at the settings, breaks off, and comes back to change them. Later a television asks in vain, and he looks
+// again.
 TEST(SetupRegistrars, OnTheNetworkMayComeAgain)
 {
     SetupHouse house;
     SetupDaemon daemon(house, "vn0");
-    for (const char *after : {"nobody", "himself", "a television"}) {
-        if (*after == 'a')
+    constexpr u8 never = 0xFF;
+    const struct {
+        const char *what;
+        bool after_tv;
+        u8 silent_from;
+    } visits[] = {
+        {"looks", false, never}, {"breaks off", false, 6}, {"comes back", false, never}, {"looks again", true, never}};
+    for (const auto &visit : visits) {
+        if (visit.after_tv)
             house.meetGuest("tv", SetupHouse::PIN, 99, 20'000);
         daemon.heard();
         SetupPartner laptop(SetupPartner::Role::Registrar, SetupPartner::Place::Station, house.ownPin());
+        laptop.manners.silent_from = visit.silent_from;
         EXPECT_EQ(0, daemon.begin());
         daemon.serve(laptop, 1);
-        EXPECT_TRUE(laptop.learned) << "after " << after;
+        EXPECT_EQ(visit.silent_from == never, laptop.learned.has_value()) << visit.what;
     }
 }
 
