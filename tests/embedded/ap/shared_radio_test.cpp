@@ -425,6 +425,18 @@ TEST(Neighbours, AreLookedForOnceForAllThatStartTogether)
     EXPECT_LT(start_ms(8), one + 2000);
 }
 
+// An owner opens his guests' network in the evening. Who was at home heard nothing for three seconds.
+TEST(Neighbours, AreNotLookedForWhileSomebodyIsServed)
+{
+    House house("BssidNum=2\nSSID1=home\nSSID2=guests\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_EXTCHA=1\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    Station &phone = house.station("phone");
+    ASSERT_TRUE(phone.join("home"));
+    house.wait(10'000);
+    ASSERT_EQ(0, house.open("vn1"));
+    EXPECT_GT(200'000u, house.qchip.now() - phone.beacon_at);
+}
+
 TEST(Survey, OfOneBandLeavesTheOtherItsVoice)
 {
     House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=two\nSSID2=five\nIEEE80211H=0\n");

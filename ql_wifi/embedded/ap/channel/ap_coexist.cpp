@@ -77,10 +77,11 @@ bool others_would_suffer(const VSMP_ADAPTER *pAd, const Range &range, s32 p)
     return suffer;
 }
 
-bool has_listened(const VSMP_ADAPTER *pAd, u8 channel, u8 side)
+// Whom the radio serves already would hear nothing for seconds, and its width was judged before.
+bool has_listened(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel, u8 side)
 {
     return pAd->CoexHeardChannel == channel && pAd->CoexHeardSide == side &&
-           VSMP_GetCurrentSystemTime(nullptr) - pAd->CoexHeardAt < FRESH;
+           (HcServesOthers(pAd, wdev) || VSMP_GetCurrentSystemTime(nullptr) - pAd->CoexHeardAt < FRESH);
 }
 
 void fall_back(VSMP_ADAPTER *pAd, WDEV *wdev)
@@ -135,7 +136,7 @@ void APOverlappingBSSScan(VSMP_ADAPTER *pAd, WDEV *wdev)
     }
     const u8 channel = wdev->channel, side = wlan_operate_get_ext_cha(wdev);
     const Range range = range_around(p, n, side == EXT_CHA_ABOVE);
-    if (!has_listened(pAd, channel, side)) {
+    if (!has_listened(pAd, wdev, channel, side)) {
         look_around(pAd, range);
         pAd->CoexSuffers = others_would_suffer(pAd, range, p) && pAd->BssCoexApCnt > pAd->CommonCfg.BssCoexApCntThr;
         pAd->CoexHeardChannel = channel;
