@@ -55,6 +55,22 @@ TEST(WepKey, ALinkHasOneAtATime)
     house.talk();
 }
 
+// A script looks after a link, and types all of it each minute.
+TEST(TypedSecurity, ALinkThatHasItAlreadyStays)
+{
+    for (const Network &network : {Network{.ssid = "next door", .wep_key = {1, 2, 3, 4, 5}},
+                                   Network{.ssid = "next door", .passphrase = "open sesame"}}) {
+        NextDoor house(network);
+        ASSERT_TRUE(house.join());
+        const std::size_t joined = house.root.managed.size();
+        for (const char *command : {"ApCliDefaultKeyID=1", "ApCliKey1=0102030405", "ApCliEnable=1"})
+            EXPECT_EQ(0, house.set("apcli0", command)) << command;
+        house.wait(3000);
+        EXPECT_EQ(joined, house.root.managed.size()) << "it left: " << network.passphrase;
+        house.talk();
+    }
+}
+
 // A network was to be open, and is not yet. Its owner closes it and wants a key after all.
 TEST(TypedSecurity, IsWhatWasTypedLast)
 {

@@ -37,15 +37,23 @@ static void set_enable(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, bool enable)
     LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_Enable_Proc::(enable = %d)\n", link.ifIndex, link.Enable);
 }
 
-// A link goes on as it joined, in clear or with a wrong key. Whoever enables it has typed what it is to use now.
+static bool has_new_wep_key(const SEC_CONFIG &own)
+{
+    for (u32 i = 0; i < std::size(own.WepKey); i++)
+        if (!os_equal_mem(&configured_wep_key(own, i), &own.WepKey[i], sizeof own.WepKey[i]))
+            return true;
+    return configured_key_id(own) != own.DefaultKeyId;
+}
+
+// A link goes on as it joined, in clear or with a wrong key. Whoever enables it has typed what it is to use now; and
+// scripts type all of it again and again.
 static bool is_set_otherwise(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 {
     const MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
     const SEC_CONFIG &own = link.wdev.SecConfig;
-    const bool has_new_keys =
-        own.NextDefaultKey || std::ranges::any_of(own.NextWepKey, [](const SEC_WEP_KEY &key) { return key.KeyLen; });
     return root && !link.MlmeAux.ForSetup &&
-           (has_new_keys || !(root->SecConfig.AuthMode & configured_auth_mode(own)) ||
+           ((root->SecConfig.PairwiseCipher & CIPHER_WEP && has_new_wep_key(own)) ||
+            !(root->SecConfig.AuthMode & configured_auth_mode(own)) ||
             !(root->SecConfig.PairwiseCipher & configured_cipher(own)));
 }
 
