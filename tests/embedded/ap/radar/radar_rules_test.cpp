@@ -306,6 +306,18 @@ TEST(Radar, DoesNotSpareALinkAloneTheNextCheck)
     EXPECT_TRUE(house.qchip.firmware->asked.detectors[0]);
 }
 
+// It stayed on a channel that the new region lacks, which counted as free of radar.
+TEST(Radar, DoesNotSpareALinkAloneTheCheckInANewRegion)
+{
+    RuledHouse house(kWide + "Channel=100\nApCliEnable=1\nApCliSsid=up\n");
+    ASSERT_EQ(0, house.open("apcli0"));
+    house.pass(75);
+    house.close("vn0");
+    for (const char *command : {"CountryRegionABand=0", "Lp=1", "Lp=0"})
+        EXPECT_EQ(0, house.set("apcli0", command));
+    house.pass(15);
+}
+
 // Both hear the same radar, and it says where it goes a moment later than we do.
 TEST(Radar, SendsARepeaterWhereItsAccessPointGoes)
 {
