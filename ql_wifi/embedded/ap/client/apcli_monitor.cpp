@@ -125,12 +125,14 @@ void ApCliCheckPeerExistence(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list)
             link.PeerExist = TRUE;
 }
 
-// The link followed it here, and has not joined it anew when it goes on.
+// The link followed it here, and has not joined it anew when it goes on. Its beacons need not name the network.
 static bool moves_again(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
 {
-    const bool is_open = HcIsRadioAcq(&link.wdev) && may_connect(link);
+    const WANTED_NETWORK wanted = wanted_network(link);
+    const bool is_open = HcIsRadioAcq(&link.wdev) && may_connect(link),
+               is_wanted = wanted.ssid_len == link.SsidLen && os_equal_mem(wanted.ssid, link.Ssid, link.SsidLen);
     return link.CsaChannel && !link.bValid && is_open && list.Channel == link.wdev.channel &&
-           os_equal_mem(list.Bssid, link.Move.Root, ADDR_LEN) && is_looked_for(link, list);
+           os_equal_mem(list.Bssid, link.Move.Root, ADDR_LEN) && is_wanted;
 }
 
 // Both told each other 20 MHz when the link joined a narrow access point. What is wider now both learn by a new join.

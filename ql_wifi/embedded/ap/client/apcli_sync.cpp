@@ -214,8 +214,8 @@ void log_suites(const char *who, const SUITES &s)
 bool security_fits(const APCLI_ENTRY &link, const BSS_ENTRY &bss, SUITES *both)
 {
     const SEC_CONFIG &own = link.wdev.SecConfig;
-    *both = {};
-    if (wps_runs(link.WscControl)) // it comes for the key
+    *both = {AKM_OPEN, CIPHER_NONE, CIPHER_NONE};
+    if (wps_runs(link.WscControl)) // it comes for the key: what it is set to is of another network
         return true;
     if (!bss.VarIELen) {
         if (own.AuthMode & AKM_KIND_WPA) {

@@ -198,17 +198,26 @@ TEST(LinkMoves, WhenItsAccessPointGoes)
     EXPECT_TRUE(house.isUp());
 }
 
-// It goes on before the link is back, and was lost for good.
+// It goes on before the link is back, and was lost for good; also one whose beacons hide its name.
 TEST(LinkMoves, TwiceInARow)
 {
-    NextDoor house({.ssid = "next door", .passphrase = "open sesame"}, 36, "IEEE80211H=1\n");
-    ASSERT_TRUE(house.join());
-    house.root.move(149);
-    house.wait(1500);
-    ASSERT_FALSE(house.link.bValid);
-    house.root.move(44);
-    house.wait(1000);
-    EXPECT_TRUE(house.isUp());
+    for (const bool hides : {false, true}) {
+        NextDoor house({.ssid = "next door", .passphrase = "open sesame"}, 36, "IEEE80211H=1\n");
+        house.air.fate = [hides](const air::Frame &frame) {
+            constexpr std::size_t length = 37, name = 38;
+            auto &bytes = const_cast<air::Frame &>(frame).bytes;
+            if (hides && frame.kind() == air::BEACON && frame.address(2) == NextDoor::ROOT)
+                std::fill_n(bytes.begin() + name, bytes[length], u8{0});
+            return air::Fate::Arrives;
+        };
+        ASSERT_TRUE(house.join());
+        house.root.move(149);
+        house.wait(1500);
+        ASSERT_FALSE(house.link.bValid);
+        house.root.move(44);
+        house.wait(1000);
+        EXPECT_TRUE(house.isUp()) << hides;
+    }
 }
 
 TEST(LinkMoves, WhileTheOtherRadioSurveys)

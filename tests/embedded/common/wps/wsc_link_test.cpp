@@ -38,18 +38,22 @@ struct SetUpNextDoor : WithPartner, NextDoor {
     }
 };
 
+// The access point before may have had a WEP key.
 TEST(SetupOfALink, ByAButtonItFindsTheOneNetwork)
 {
-    SetUpNextDoor house("", "caf\xC3\xA9");
-    EXPECT_EQ(0, house.set("apcli0", "WscMode=2"));
-    EXPECT_EQ(0, house.set("apcli0", "WscGetConf=1"));
-    for (u32 s = 0; s < 60 && !house.partner.finished; s++)
-        house.wait(1000);
-    EXPECT_TRUE(house.partner.finished);
-    ASSERT_TRUE(house.isUp());
-    house.talk();
-    EXPECT_EQ(0, house.link.Holds);
-    EXPECT_EQ(0u, house.link.WscControl.WscConfMode);
+    for (const char *before : {"ApCliEncrypType=NONE", "ApCliEncrypType=WEP"}) {
+        SCOPED_TRACE(before);
+        SetUpNextDoor house("", "caf\xC3\xA9");
+        for (const char *command : {before, "ApCliKey1=0102030405", "WscMode=2", "WscGetConf=1"})
+            EXPECT_EQ(0, house.set("apcli0", command));
+        for (u32 s = 0; s < 60 && !house.partner.finished; s++)
+            house.wait(1000);
+        EXPECT_TRUE(house.partner.finished);
+        ASSERT_TRUE(house.isUp());
+        house.talk();
+        EXPECT_EQ(0, house.link.Holds);
+        EXPECT_EQ(0u, house.link.WscControl.WscConfMode);
+    }
 }
 
 // It has 40 MHz on the other side. All of the radio go there with the link, and their beacons say where the radio is.
