@@ -132,8 +132,10 @@ static int set_aad_om(VSMP_ADAPTER *pAd, const AAD_OM_REQ &req) { return AsicSet
 int HW_ADDREMOVE_KEYTABLE(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *key)
 {
     SEC_KEY_REQUEST request = *key;
-    if (key->Operation == SEC_KEY_OP_ADD_PAIRWISE && key->Wcid < MAX_LEN_OF_MAC_TABLE)
-        request.Number = ++pAd->MacTab.Content[key->Wcid].SecConfig.KeysSent;
+    if (key->Operation == SEC_KEY_OP_ADD_PAIRWISE && key->Wcid < MAX_LEN_OF_MAC_TABLE) {
+        u8 &sent = pAd->MacTab.Content[key->Wcid].SecConfig.KeysSent;
+        request.Number = sent = u8(sent % 0xFF + 1); // 0 is nobody's: it has no key
+    }
     return queue_request(pAd, HWCMD_TYPE_KEY, HWCMD_ID_ADDREMOVE_KEYTABLE, request);
 }
 

@@ -225,7 +225,7 @@ int QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg, u8 *unanswered
     keep_limits(pAd, __func__, cmd);
     pAd->LastSwitch[band] = cfg;
     if (!cfg.bScan)
-        pAd->BgndScanCtrl.Operating = cfg;
+        pAd->Operating[band] = cfg;
     return STATUS_OK;
 }
 

@@ -56,9 +56,8 @@ struct BGND_SCAN_CTRL {
     BGND_SCAN_GROUP Group[BGND_SCAN_CHANNEL_NUM];
     u8 SkipChannelNum, SkipChannel[BGND_SCAN_SKIP_NUM];
 
-    CHANNEL_SWITCH_CFG Operating; // the last switch that was no visit: where the BSSs serve
-    u8 PathAway;                  // the second path listens elsewhere
-    Semaphore PathLock;           // whoever sends it away or takes it back
+    u8 PathAway;        // the second path listens elsewhere
+    Semaphore PathLock; // whoever sends it away or takes it back
     VSMP_TIMER DwellTimer, ZeroWaitTimer;
     STATE_MACHINE_FUNC Func[u32(BGND_SCAN_STATE_NUM) * u32(BGND_SCAN_MSG_NUM)];
 

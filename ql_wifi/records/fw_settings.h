@@ -6,6 +6,7 @@
 
 struct FirmwareSettings {
     CHANNEL_SWITCH_CFG LastSwitch[HDEV_BAND_NUM];    // where each radio was sent last
+    CHANNEL_SWITCH_CFG Operating[HDEV_BAND_NUM];     // and what was no visit: where it serves, and listens for radar
     u8 TxPowerSKU[HDEV_BAND_NUM][TX_POWER_COMP_NUM]; // the power limits that it went with, by rate
     u16 PbcUpBound[5];                               // "pbc_ubound": packets that a queue may hold
     u8 TssiEnable;                                   // its transmit power is measured

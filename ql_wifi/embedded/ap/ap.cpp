@@ -12,6 +12,7 @@
 #include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/ap/stations/ap_security.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/commands/feature_ctrl.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
@@ -303,10 +304,12 @@ static void start_radios_of_links(VSMP_ADAPTER *pAd, u8 rf)
     for (const MBSS_ENTRY &mbss : bss_list(pAd))
         if (mbss.wdev.bss_info_argument.State != BSS_INFO_STATE_NONE)
             started |= 1u << HcGetBandByWdev(&mbss.wdev);
-    for (const APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
+    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
         const u32 band = 1u << HcGetBandByWdev(&link.wdev);
         if (!is_on(link.wdev, rf) || !HcIsRadioAcq(&link.wdev) || started & band || waits_for_band(pAd, link.wdev))
             continue;
+        if (!IsChannelInList(pAd, link.wdev.channel)) // a new region lacks it, and knows nothing of radar there
+            VSMPSetPhyMode(pAd, &link.wdev, link.wdev.PhyMode);
         note_return(pAd, link.wdev);
         start_radio(pAd, &link.wdev);
         started |= band;

@@ -291,19 +291,30 @@ TEST(Strain, DownloadsOfThoseFarAwayStopNeitherOthersNorTheirOwnCallsAndKeys)
 TEST(Strain, AFilmForAGroupLeavesThePhoneItsPages)
 {
     constexpr u32 gates = 0x20D00, background = 0xF;
-    Bytes ipv6(60);
+    const auto ipv4 = [](Bytes to, u8 priority = 0x20) {
+        Bytes packet(40);
+        packet[0] = 0x45, packet[1] = priority;
+        std::ranges::copy(to, packet.begin() + 16);
+        return packet;
+    };
+    Bytes tagged = ipv4({239, 0, 0, 1}), ipv6(60);
+    tagged.insert(tagged.begin(), {0x20, 7, 8, 0});
     ipv6[0] = 0x62, ipv6[24] = 0xFF, ipv6[25] = 0x3E;
-    const Address ipv4_group{1, 0, 0x5E, 1, 2, 3};
-    const Bytes ipv4{0x45, 0x20, 0, 0};
+    const Address group{1, 0, 0x5E, 1, 2, 3}, like_routers{1, 0, 0x5E, 0, 0, 1};
     const struct {
         const char *profile;
         Address group;
         u16 type;
         Bytes packet;
         u32 most;
-    } films[] = {{"Channel=6\nWirelessMode=9\n", ipv4_group, 0x0800, ipv4, 64},
-                 {"Channel=6\nWirelessMode=9\nIgmpSnEnable=1\n", ipv4_group, 0x0800, ipv4, 256},
+    } films[] = {{"Channel=6\nWirelessMode=9\n", group, 0x0800, ipv4({239, 1, 2, 3}), 64},
+                 {"Channel=6\nWirelessMode=9\nIgmpSnEnable=1\n", group, 0x0800, ipv4({239, 1, 2, 3}), 256},
+                 {"", like_routers, 0x0800, ipv4({239, 0, 0, 1}), 256},
+                 {"", like_routers, 0x8100, tagged, 256},
+                 {"", air::EVERYONE, 0x0800, ipv4({255, 255, 255, 255}), 320}, // lights on a stage
                  {"", {0x33, 0x33, 0x80, 0, 0, 1}, 0x86DD, ipv6, 256}};
+    const Bytes lease = ipv4({255, 255, 255, 255, 0, 67, 0, 68}, 0),
+                search = ipv4({255, 255, 255, 255, 0, 137, 0, 137}, 0);
     for (const auto &film : films) {
         SCOPED_TRACE(film.profile);
         Traffic house(1, film.profile);
@@ -316,8 +327,12 @@ TEST(Strain, AFilmForAGroupLeavesThePhoneItsPages)
         for (u32 i = 0; i < 1500; i++)
             house.kernel.send("vn0", air::ethernet(film.group, own, film.type, film.packet));
         const Bytes request{0x45, 0, 0, 0};
-        const Frames others{air::ethernet(air::EVERYONE, own, 0x0806, request),
-                            air::ethernet(phone.address(), own, 0x0806, request)};
+        Frames others{air::ethernet(air::EVERYONE, own, 0x0806, request),
+                      air::ethernet(air::EVERYONE, own, 0x0800, lease),
+                      air::ethernet(like_routers, own, 0x0800, ipv4({224, 0, 0, 1}, 0)),
+                      air::ethernet(phone.address(), own, 0x0806, request)};
+        if (film.group != air::EVERYONE)
+            others.push_back(air::ethernet(air::EVERYONE, own, 0x0800, search));
         for (const Bytes &frame : others)
             house.stack("vn0").send(frame);
         EXPECT_EQ(others, phone.received());
@@ -325,6 +340,25 @@ TEST(Strain, AFilmForAGroupLeavesThePhoneItsPages)
         house.qchip.word(gates) |= background;
         house.qchip.data->wake();
     }
+}
+
+// A bridge brings it to each of them, and whoever is looked for in one waits behind all.
+TEST(Strain, AFilmInEachNetworkOfABandHoldsUpNoMore)
+{
+    Traffic house(1, "BssidNum=3\nSSID1=a\nSSID2=b\nSSID3=c\nChannel=6\nWirelessMode=9\n");
+    ASSERT_EQ(0, house.open("vn1") | house.open("vn2"));
+    for (const char *network : {"a", "b", "c"})
+        ASSERT_TRUE(house.station(network).join(network));
+    house.qchip.data->hold_tokens = true;
+    for (u32 i = 0; i < 900; i++) {
+        const std::string device = "vn" + std::to_string(i % 3);
+        const Address own = house.stack(device).address();
+        house.kernel.send(device, air::ethernet({1, 0, 0x5E, 1, 2, 3}, own, 0x0800, Bytes(40)));
+    }
+    house.wait(10);
+    EXPECT_GE(110u, CT_TOKEN_NUM - house.freeTokens());
+    house.qchip.data->hold_tokens = false;
+    house.qchip.data->wake();
 }
 
 // Each proposal costs an answer of the firmware, which takes its time.

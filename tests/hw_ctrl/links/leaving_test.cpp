@@ -2,6 +2,7 @@
 #include "tests/embedded/ap/client/next_door.h"
 #include "tests/fixtures/radar_house.h"
 
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/mcu/fw_ids.h"
 
 #include "platform/air/passphrase.h"
@@ -84,6 +85,26 @@ TEST(Leaving, TakesTheKeyOnlyWhenNothingIsLeftToSend)
         bool closes = false, to_all = false;
     } cases[] = {
         {"it says farewell", [](Home &house) { house.phone.quit(); }},
+        {"it hears slowly, and comes back after the 256th key of its stay",
+         [](Home &house) {
+             Station &phone = house.phone;
+             phone.quit();
+             house.wait(2000);
+             phone.seek("ci");
+             house.kernel.runUntil([&] { return phone.state() == Station::State::Associated; }, 1'000'000);
+             MacTableLookup(house.pAd, phone.address().data())->SecConfig.KeysSent = 255;
+             house.wait(500);
+             house.qchip.data->at_once = 1;
+             const Address own = house.stack("vn0").address();
+             for (u32 i = 0; i < 100; i++)
+                 house.kernel.send("vn0", ethernet(phone.address(), own, "secret"));
+             const Address ap = phone.accessPoint();
+             const u8 channel = phone.channel();
+             phone.quit();
+             phone.rejoin(ap, channel);
+             house.wait(1500);
+         },
+         true},
         {"a stranger says so in its name",
          [](Home &house) {
              const Station &phone = house.phone;

@@ -186,7 +186,7 @@ void AutoChSelSwitchChannel(VSMP_ADAPTER *pAd, const CHANNELINFO &info, u8 scan)
     cfg.ControlChannel = info.PrimChannel;
     cfg.CentralChannel = info.CenChannel;
     cfg.Bw = info.BW;
-    cfg.ControlChannel2 = info.BW == BW_8080 ? pAd->CommonCfg.vht_cent_ch2 : 0;
+    cfg.ControlChannel2 = info.BW == BW_8080 ? radio_of_5g(pAd).ControlChannel2 : 0; // it returns to where it was
     cfg.BandIdx = HcGetBandByChannel(pAd, info.PrimChannel);
     cfg.RxStream = common.dbdc_mode ? pAd->DbdcRxPath[cfg.BandIdx] : pAd->Antenna & 0xF;
     cfg.TxStream = common.dbdc_mode ? pAd->DbdcTxPath[cfg.BandIdx] : pAd->Antenna >> 4 & 0xF;

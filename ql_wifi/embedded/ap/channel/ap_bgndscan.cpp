@@ -93,7 +93,7 @@ static void end_scan(VSMP_ADAPTER *pAd)
     LOG(LOG_SEC, LOG_TRACE, "Best Channel=%d, IsSwitchChannel=%d Noisy=%d\n", scan.BestChannel, scan.IsSwitchChannel,
         scan.Noisy);
     state_of(pAd) = BGND_SCAN_STATE_IDLE;
-    const u8 own = scan.Operating.ControlChannel;
+    const u8 own = pAd->Operating[0].ControlChannel;
     const bool is_better = scan.BestChannel && scan.BestChannel != own;
     if (is_better && scan.IsSwitchChannel == 1 && !has_connected_link(pAd, HcGetBandByChannel(pAd, own)))
         post(pAd, BGND_SCAN_MSG_SWITCH_CHANNEL);

@@ -70,7 +70,7 @@ int path_leave(VSMP_ADAPTER *pAd, u8 channel, u8 centre, const PATH_LINES &lines
     let_serve_together(pAd, false);
     int status = log_and_send(pAd, lines, elsewhere(scan, channel, centre, GO_AWAY));
     if (status == 0)
-        status = log_and_send(pAd, lines, where_we_serve(scan.Operating, 2, FIRST_PATHS, GO_AWAY));
+        status = log_and_send(pAd, lines, where_we_serve(pAd->Operating[0], 2, FIRST_PATHS, GO_AWAY));
     if (status != 0)
         path_return(pAd, lines.who);
     return status;
@@ -99,8 +99,9 @@ void path_return(VSMP_ADAPTER *pAd, const char *who)
         .who = who,
         .record = "%s Stop Scan Bandidx=%d, BW=%d, CtrlCh=%d, CenCh=%d, Reason=%d, RxPath=%d\n",
     };
-    const u8 tx_streams = scan.Operating.TxStream, notice = u8(tx_streams * 32 + 15);
-    const PATH_RECORD back = where_we_serve(scan.Operating, tx_streams, all_paths(scan.Operating), COME_BACK);
+    const CHANNEL_SWITCH_CFG &radio = pAd->Operating[0];
+    const u8 notice = u8(radio.TxStream * 32 + 15);
+    const PATH_RECORD back = where_we_serve(radio, radio.TxStream, all_paths(radio), COME_BACK);
     if (log_and_send(pAd, lines, back) != 0) // nobody else calls it: the band would go on with half of its antennas
         may_fail(send_path(pAd, back));
     LOG(LOG_SEC, LOG_TRACE, "Background scan Notify NotifyFunc=%x, Status=%d\n", notice, 0);

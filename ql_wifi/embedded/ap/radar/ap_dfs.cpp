@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
+#include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
@@ -26,10 +27,10 @@ static bool judges_checked_channel(const DFS_PARAMETERS &dfs)
            (state == INIT_CAC || state == CAC || state == DFS_ZW_RDD_RESTART || state == DFS_ZW_NEW_CHANNEL);
 }
 
-static void take_channels(VSMP_ADAPTER *pAd, DFS_PARAMETERS &dfs, u8 channel)
+static void take_channels(VSMP_ADAPTER *pAd, DFS_PARAMETERS &dfs, u8 channel, u8 centre2)
 {
     if (dfs.Bw == BW_8080) {
-        const u8 other = u8(pAd->CommonCfg.vht_cent_ch2 - 2);
+        const u8 other = u8(centre2 - 2);
         dfs.PrimCh = channel;
         dfs.PrimBand = channel >= other;
         dfs.Band0Ch = dfs.PrimBand ? other : channel;
@@ -48,7 +49,7 @@ DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *pAd)
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     const u8 channel = HcGetChannelByRf(pAd, RF_CAP_5G);
     dfs.Bw = decide_phy_bw_by_channel(pAd, channel);
-    take_channels(pAd, dfs, channel);
+    take_channels(pAd, dfs, channel, pAd->CommonCfg.vht_cent_ch2);
     dfs.RDMode = pAd->Dot11_H.RDMode;
     dfs.IEEE80211H = pAd->CommonCfg.IEEE80211H;
     dfs.dbdc_mode = pAd->CommonCfg.dbdc_mode;
@@ -62,17 +63,19 @@ DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *pAd)
     return &dfs;
 }
 
+const CHANNEL_SWITCH_CFG &radio_of_5g(const VSMP_ADAPTER *pAd) { return pAd->Operating[detector_of_band(pAd)]; }
+
+// The firmware is told of two neighbouring segments as of 160 MHz.
+static u8 tuned_width(const CHANNEL_SWITCH_CFG &radio) { return radio.ControlChannel2 ? u8(BW_8080) : radio.Bw; }
+
 DFS_PARAMETERS *DfsGetHeardParameters(VSMP_ADAPTER *pAd)
 {
     DFS_PARAMETERS *dfs = DfsGetSysParameters(pAd);
     const BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    const CHANNEL_SWITCH_CFG &radio = radio_of_5g(pAd);
     const bool aside = scan.PathAway && judges_checked_channel(*dfs);
-    const s8 tuned = aside ? s8(scan.ScanBW) : HcGetBwByRf(pAd, RF_CAP_5G);
-    if (dfs->Bw >= tuned)
-        return dfs;
-    dfs->Bw = u8(tuned);
-    if (tuned == BW_8080) // each segment has its detector, and its channel
-        take_channels(pAd, *dfs, HcGetChannelByRf(pAd, RF_CAP_5G));
+    dfs->Bw = aside ? scan.ScanBW : tuned_width(radio);
+    take_channels(pAd, *dfs, HcGetChannelByRf(pAd, RF_CAP_5G), radio.ControlChannel2);
     return dfs;
 }
 
@@ -234,10 +237,11 @@ bool listens_already(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const DFS_PARAMETERS &dfs = pAd->DfsParameter;
     const CHANNEL_SWITCH_CFG &radio = pAd->LastSwitch[HcGetBandByWdev(wdev)];
-    const u8 width = decide_phy_bw_by_channel(pAd, wdev->channel);
+    const u8 width = decide_phy_bw_by_channel(pAd, wdev->channel), tuned = tuned_width(radio);
+    const bool same_half = width != BW_8080 || radio.ControlChannel2 == pAd->CommonCfg.vht_cent_ch2;
     return dfs.RddStarted && !dfs.DetRateMode && !dfs.PulseDbgMode && pAd->Dot11_H.RDMode != RD_SWITCHING_MODE &&
-           HcServesOthers(pAd, wdev) && radio.ControlChannel == wdev->channel && !radio.bScan &&
-           (width == radio.Bw || width < std::min<u8>(radio.Bw, BW_160));
+           HcServesOthers(pAd, wdev) && radio.ControlChannel == wdev->channel && !radio.bScan && same_half &&
+           (width == tuned || width < std::min<u8>(tuned, BW_160));
 }
 
 void end_narrow_listening(VSMP_ADAPTER *pAd)
@@ -389,13 +393,6 @@ void DfsRestartAction(VSMP_ADAPTER *pAd)
 // --- once a second --------------------------------------------------------------------------------------------------
 static void post(VSMP_ADAPTER *pAd, u32 message) { MlmeEnqueue(pAd, DFS_STATE_MACHINE, message, 0, nullptr, 0); }
 
-static bool is_free(const VSMP_ADAPTER *pAd, u8 channel)
-{
-    return std::any_of(pAd->ChannelList, pAd->ChannelList + pAd->ChannelListNum, [channel](const CHANNEL_ENTRY &entry) {
-        return entry.Channel == channel && entry.NonOccupancy == 0;
-    });
-}
-
 void DfsNonOccupancyCountDown(VSMP_ADAPTER *pAd)
 {
     DFS_PARAMETERS &dfs = *DfsGetSysParameters(pAd);
@@ -405,8 +402,8 @@ void DfsNonOccupancyCountDown(VSMP_ADAPTER *pAd)
     for (u16 &seconds : pAd->ClosedFor)
         if (seconds)
             seconds--;
-    // A move that is being announced ends by itself first.
-    if (dfs.DfsStopWifi != 1 || dfs.RDMode == RD_SWITCHING_MODE || !is_free(pAd, dfs.PrimCh))
+    // A move that is being announced ends by itself first. A channel that a new region lacks is left by the start.
+    if (dfs.DfsStopWifi != 1 || dfs.RDMode == RD_SWITCHING_MODE || is_block_closed(pAd, dfs.PrimCh, BW_20))
         return;
     dfs.DfsStopWifi = FALSE;
     post(pAd, DFS_MSG_CH_SWITCH_TIMEOUT);

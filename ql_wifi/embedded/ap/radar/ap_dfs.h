@@ -6,6 +6,7 @@
 struct VSMP_ADAPTER;
 struct WDEV;
 struct DFS_PARAMETERS;
+struct CHANNEL_SWITCH_CFG;
 
 void DfsParamInit(VSMP_ADAPTER *); // the state of the detectors; what is configured stays
 void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *);
@@ -43,11 +44,12 @@ void restart_5g(VSMP_ADAPTER *, const char *caller); // stays down while no chan
 
 // --- for the other files of this room -------------------------------------------------------------------------------
 DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *); // as the band is now
-// As wide as its detectors listen: a BSS that closes leaves the radio as it was.
+// As its detectors listen: who closes leaves the radio as it was, and so does a link that opens.
 DFS_PARAMETERS *DfsGetHeardParameters(VSMP_ADAPTER *);
 [[nodiscard]] int qlRddControl(VSMP_ADAPTER *, u8 control, u8 detector,
-                               u8 input);  // RDD_CTRL_*. 0, or why it did not go
-void DfsLetSend(VSMP_ADAPTER *, u8 band);  // after radar; said again until the firmware has heard it
-u8 detector_of_band(const VSMP_ADAPTER *); // that of the 5 GHz band
+                               u8 input);                    // RDD_CTRL_*. 0, or why it did not go
+void DfsLetSend(VSMP_ADAPTER *, u8 band);                    // after radar; said again until the firmware has heard it
+u8 detector_of_band(const VSMP_ADAPTER *);                   // that of the 5 GHz band
+const CHANNEL_SWITCH_CFG &radio_of_5g(const VSMP_ADAPTER *); // as it is tuned, whatever its BSSs are set to
 // Detector tests: TRUE when the end of a move belongs to one, and the band is back where it was.
 int DfsDetRateModeCheck(VSMP_ADAPTER *, u8 mode);

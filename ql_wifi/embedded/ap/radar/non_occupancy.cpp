@@ -68,25 +68,15 @@ bool reaches_closed_channel(VSMP_ADAPTER *pAd)
 }
 
 // --- radar ----------------------------------------------------------------------------------------------------------
-static bool is_hit(const DFS_PARAMETERS &dfs, u8 channel)
-{
-    const bool lower = dfs.DfsChBand[0], upper = dfs.DfsChBand[1];
-    if (dfs.Bw == BW_160)
-        return (lower || upper) && reaches(dfs.Band0Ch, BW_160, channel);
-    if (dfs.Bw != BW_8080)
-        return lower && reaches(dfs.Band0Ch, dfs.Bw, channel);
-    if (lower && dfs.RadarDetected[0]) // one segment for each report
-        return reaches(dfs.Band0Ch, BW_8080, channel);
-    return upper && dfs.RadarDetected[1] && reaches(dfs.Band1Ch, BW_8080, channel);
-}
-
-constexpr u16 half_an_hour = 1800;
-
 void close_channels(VSMP_ADAPTER *pAd, u8 primary, u8 bw)
 {
+    constexpr u16 half_an_hour = 1800;
     for (CHANNEL_ENTRY &entry : std::span(pAd->ChannelList, pAd->ChannelListNum))
         if (is_5g_channel(entry.Channel) && reaches(primary, bw, entry.Channel))
             entry.NonOccupancy = half_an_hour;
+    for (u32 i = LAST_2G_CHANNEL + 1; i < std::size(pAd->ClosedFor); i++) // the region has changed, and may change back
+        if (const u8 channel = u8(i); reaches(primary, bw, channel) && !IsChannelInList(pAd, channel))
+            pAd->ClosedFor[channel] = half_an_hour;
 }
 
 void DfsSetNonOccupancy(VSMP_ADAPTER *pAd, const DFS_PARAMETERS *dfs)
@@ -94,12 +84,12 @@ void DfsSetNonOccupancy(VSMP_ADAPTER *pAd, const DFS_PARAMETERS *dfs)
     if (dfs->RDMode == RD_SWITCHING_MODE)
         return;
     LOG(LOG_PROTO, LOG_TRACE, "\n[DfsSetNonOccupancy]: pDfsParam->Bw is %d\n", dfs->Bw);
-    for (u32 i = 0; i < pAd->ChannelListNum; i++)
-        if (is_5g_channel(pAd->ChannelList[i].Channel) && is_hit(*dfs, pAd->ChannelList[i].Channel))
-            pAd->ChannelList[i].NonOccupancy = half_an_hour;
-    for (u32 i = 0; i < std::size(pAd->ClosedFor); i++) // the region has changed, and may change back
-        if (const u8 channel = u8(i); is_5g_channel(channel) && is_hit(*dfs, channel) && !IsChannelInList(pAd, channel))
-            pAd->ClosedFor[channel] = half_an_hour;
+    const bool lower = dfs->DfsChBand[0], upper = dfs->DfsChBand[1];
+    const bool is_split = dfs->Bw == BW_8080; // one segment for each report
+    if (is_split ? lower && dfs->RadarDetected[0] : lower || (upper && dfs->Bw == BW_160))
+        close_channels(pAd, dfs->Band0Ch, dfs->Bw);
+    else if (is_split && upper && dfs->RadarDetected[1])
+        close_channels(pAd, dfs->Band1Ch, dfs->Bw);
 }
 
 void WrapDfsSetNonOccupancy(VSMP_ADAPTER *pAd) { DfsSetNonOccupancy(pAd, DfsGetHeardParameters(pAd)); }

@@ -12,6 +12,8 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/records/adapter.h"
 
+#include <algorithm>
+
 static constexpr const char *HANDLER = "WrapDfsRddReportHandle";
 
 // TRUE: it is new, and its segment is one that has to leave.
@@ -138,8 +140,7 @@ static void leave_channel(VSMP_ADAPTER *pAd, u8 mode)
     if (mode == RD_SWITCHING_MODE)
         return;
 
-    for (u32 i = 0; i < 2; i++)
-        dfs.DfsChBand[i] = dfs.RadarDetected[i] = FALSE;
+    dfs.RadarDetected[0] = dfs.RadarDetected[1] = FALSE;
     pAd->Dot11_H.OrgCh = old_channel;
     if (mode == RD_NORMAL_MODE) {
         announce_move(pAd, target);
@@ -150,33 +151,31 @@ static void leave_channel(VSMP_ADAPTER *pAd, u8 mode)
     check_elsewhere(pAd, target);
 }
 
-static bool is_of_band(const DFS_PARAMETERS &dfs, u8 detector)
+// --- a band that leaves already -------------------------------------------------------------------------------------
+struct HEARD {
+    u8 Channel, Bw; // 0: nothing that may have radar
+};
+
+// All that the radio covers, or one of its two segments.
+static HEARD heard_by(VSMP_ADAPTER *pAd, u8 detector)
 {
-    return detector < 2 && (dfs.DfsChBand[detector] || (dfs.dbdc_mode && detector == 1 && dfs.DfsChBand[0]));
+    const CHANNEL_SWITCH_CFG &radio = radio_of_5g(pAd);
+    HEARD heard{radio.ControlChannel, radio.Bw};
+    if (radio.ControlChannel2) {
+        const auto [lower, upper] = std::minmax(radio.CentralChannel, radio.ControlChannel2);
+        heard = {u8((detector ? upper : lower) - 2), BW_80};
+    } else if (radio.Bw != BW_160 && detector != detector_of_band(pAd)) { // the second path hears another channel
+        return {};
+    }
+    const bool may_be_radar = RadarChannelCheck(pAd, heard.Channel) || !IsChannelInList(pAd, heard.Channel);
+    return detector < 2 && is_5g_channel(heard.Channel) && may_be_radar ? heard : HEARD{};
 }
 
-// Its owner sends the band away at this instant. It may not go to what radar closes.
-static bool hears_while_leaving(VSMP_ADAPTER *pAd, u8 detector)
+// Its move is announced, or it restarts for its new channel, and the radio is still on the old one.
+static bool is_leaving(VSMP_ADAPTER *pAd)
 {
-    const DFS_PARAMETERS &dfs = pAd->DfsParameter;
-    return is_of_band(dfs, detector) && !dfs.DetRateMode && is_announcing(pAd);
-}
-
-// The announcement is over and the band restarts for its new channel, but the radio is still on the old one.
-static bool hears_old_channel(VSMP_ADAPTER *pAd, u8 detector, const CHANNEL_SWITCH_CFG &radio)
-{
-    const DFS_PARAMETERS &dfs = pAd->DfsParameter;
-    return is_of_band(dfs, detector) && !dfs.DetRateMode && !radio.bScan && is_5g_channel(radio.ControlChannel) &&
-           radio.ControlChannel != HcGetChannelByRf(pAd, RF_CAP_5G) && RadarChannelCheck(pAd, radio.ControlChannel);
-}
-
-static void close_old_channel(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &radio)
-{
-    close_channels(pAd, radio.ControlChannel, radio.Bw);
-    if (!is_block_closed(pAd, HcGetChannelByRf(pAd, RF_CAP_5G), DfsGetSysParameters(pAd)->Bw))
-        return;
-    if (const u8 other = WrapDfsRandomSelectChannel(pAd, FALSE)) // the restart goes there instead
-        take_channel(pAd, other);
+    return !pAd->DfsParameter.DetRateMode &&
+           (is_announcing(pAd) || radio_of_5g(pAd).ControlChannel != HcGetChannelByRf(pAd, RF_CAP_5G));
 }
 
 // Null: nobody is checked meanwhile.
@@ -186,23 +185,26 @@ static u8 *checked_channel(VSMP_ADAPTER *pAd)
     return checks && pAd->BgndScanCtrl.ZeroWaitCh ? &pAd->BgndScanCtrl.ZeroWaitCh : nullptr;
 }
 
-static void leave_for_another(VSMP_ADAPTER *pAd)
+// It may not go to what radar closes.
+static void leave_for_another(VSMP_ADAPTER *pAd, const HEARD &heard)
 {
-    const u8 target = HcGetChannelByRf(pAd, RF_CAP_5G);
-    close_channels(pAd, channel_in_use(pAd, target), u8(HcGetBwByRf(pAd, RF_CAP_5G)));
-    const u8 bw = DfsGetSysParameters(pAd)->Bw;
+    close_channels(pAd, heard.Channel, heard.Bw);
+    const u8 target = HcGetChannelByRf(pAd, RF_CAP_5G), bw = DfsGetSysParameters(pAd)->Bw;
     u8 *checked = checked_channel(pAd);
     if (checked && is_block_closed(pAd, *checked, bw))
         *checked = WrapDfsRandomSelectChannel(pAd, FALSE);
-    if (bw == BW_8080 ? !reaches_closed_channel(pAd) : !is_block_closed(pAd, target, bw))
+    if (!is_block_closed(pAd, target, bw))
         return;
     u8 other = checked ? WrapDfsRandomSelectChannel(pAd, TRUE) : u8(0);
     if (!other) // it listens there first
         other = WrapDfsRandomSelectChannel(pAd, FALSE);
-    if (other) {
-        N_ChannelCheck(pAd, HcGetPhyModeByRf(pAd, RF_CAP_5G), other);
+    if (!other || other == target) // all are closed
+        return;
+    N_ChannelCheck(pAd, HcGetPhyModeByRf(pAd, RF_CAP_5G), other);
+    if (is_announcing(pAd))
         announce_move(pAd, other);
-    }
+    else
+        take_channel(pAd, other); // the restart goes there instead
 }
 
 void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
@@ -214,13 +216,8 @@ void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
     const u8 mode = dfs.RDMode = pAd->Dot11_H.RDMode;
     dfs.TxStartRefused = u8(detector_of_band(pAd) + 1); // the firmware holds data back, whatever comes of this
     LOG(LOG_SEC, LOG_OFF, "[WrapDfsRddReportHandle]:  Radar detected !!!!!!!!!!!!!!!!!\n");
-    if (hears_while_leaving(pAd, detector)) {
-        leave_for_another(pAd);
-        return;
-    }
-    const CHANNEL_SWITCH_CFG &radio = pAd->LastSwitch[detector_of_band(pAd)]; // both count bands
-    if (hears_old_channel(pAd, detector, radio)) {
-        close_old_channel(pAd, radio);
+    if (const HEARD heard = heard_by(pAd, detector); heard.Channel && is_leaving(pAd)) {
+        leave_for_another(pAd, heard);
         return;
     }
     if (!DfsRddReportHandle(&dfs, detector) && dfs.ZeroWaitCacSecond != 1)

@@ -290,7 +290,7 @@ bool is_in_use(VSMP_ADAPTER *pAd, u8 channel)
     if (bw < 0 || u32(bw) >= std::size(reach))
         return false;
     const auto covers = [&](u8 centre) { return centre && std::abs(channel - centre) <= reach[bw]; };
-    return covers(HcGetCentralChByRf(pAd, RF_CAP_5G)) || (bw == BW_8080 && covers(pAd->CommonCfg.vht_cent_ch2));
+    return covers(HcGetCentralChByRf(pAd, RF_CAP_5G)) || (bw == BW_8080 && covers(radio_of_5g(pAd).ControlChannel2));
 }
 
 // The one of ours that should have heard it. Of two segments each has its own.
@@ -299,7 +299,7 @@ u8 detector_for(VSMP_ADAPTER *pAd, u8 channel)
     constexpr u8 half = 6;
     if (HcGetBwByRf(pAd, RF_CAP_5G) != BW_8080)
         return detector_of_band(pAd);
-    return channel > std::min(HcGetCentralChByRf(pAd, RF_CAP_5G), pAd->CommonCfg.vht_cent_ch2) + half;
+    return channel > std::min(HcGetCentralChByRf(pAd, RF_CAP_5G), radio_of_5g(pAd).ControlChannel2) + half;
 }
 
 // Elsewhere it only closes the channel, and only to who was asked: nobody is to close them all unbidden.

@@ -6,6 +6,7 @@
 #include "ql_wifi/os/linux/user.h"
 
 #include <cstring>
+#include <string_view>
 
 #define COMMANDS_OF(file) &file##_cmds,
 static constexpr const COMMAND_FILE *kFiles[] = {
@@ -17,11 +18,11 @@ COMMAND_FILES all_commands() { return kFiles; }
 
 using COMMAND_ROWS = std::span<const PRIV_CMD_ENTRY> COMMAND_FILE::*; // those of "set" or "show"
 
-static const PRIV_CMD_ENTRY *find_command(COMMAND_FILES files, COMMAND_ROWS rows, const char *keyword)
+static const PRIV_CMD_ENTRY *find_command(COMMAND_FILES files, COMMAND_ROWS rows, std::string_view keyword)
 {
     for (const COMMAND_FILE *file : files)
         for (const PRIV_CMD_ENTRY &row : file->*rows)
-            if (std::strcmp(row.keyword, keyword) == 0)
+            if (row.keyword == keyword)
                 return &row;
     return nullptr;
 }
@@ -66,8 +67,28 @@ static char *next_command(char **text)
     return command;
 }
 
+// A word behind a value that is no command belongs to it: somebody's passphrase has a comma. The first half of it would
+// close his network.
+static bool has_cut_value(COMMAND_FILES files, const char *text)
+{
+    for (bool follows_value = false; *text;) {
+        const std::string_view part(text, std::strcspn(text, ","));
+        text += part.size() + (text[part.size()] == ',');
+        if (part.find('=') != part.npos)
+            follows_value = true;
+        else if (follows_value && part.find_first_not_of(" \t\r\n") != part.npos &&
+                 !find_command(files, &COMMAND_FILE::set, part))
+            return true;
+    }
+    return false;
+}
+
 int run_set_commands(VSMP_ADAPTER *pAd, COMMAND_FILES files, char *text)
 {
+    if (has_cut_value(files, text)) {
+        LOG(LOG_CFG, LOG_ERROR, "IOCTL::(iwpriv) A value can't have a comma: nothing is set\n");
+        return -T_EINVAL;
+    }
     int result = 0;
     while (char *keyword = next_command(&text)) {
         char *value = std::strchr(keyword, '=');

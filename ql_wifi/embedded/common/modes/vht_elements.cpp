@@ -1,5 +1,7 @@
 #include "ql_wifi/embedded/common/modes/vht_elements.h"
 
+#include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/modes/ht.h"
@@ -106,7 +108,10 @@ static VHT_OPERATION own_operation(const FrameContext &frame, u8 vht_bw)
     if (vht_bw == VHT_BW_160M) // the half with the primary channel, then the whole
         op = {.Width = 1, .Centre0 = u8(centre < channel ? centre + 8 : centre - 8), .Centre1 = centre};
     else if (vht_bw == VHT_BW_80P80M)
-        op = {.Width = 1, .Centre0 = centre, .Centre1 = frame.pAd->CommonCfg.vht_cent_ch2};
+        op = {.Width = 1,
+              .Centre0 = centre,
+              .Centre1 = is_announcing(frame.pAd) ? radio_of_5g(frame.pAd).ControlChannel2 // the next one is chosen
+                                                  : frame.pAd->CommonCfg.vht_cent_ch2};
     else if (vht_bw == VHT_BW_80M)
         op = {.Width = 1, .Centre0 = centre};
     const u8 streams = wlan_config_get_rx_stream(frame.wdev);

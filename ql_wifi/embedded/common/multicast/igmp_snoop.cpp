@@ -20,20 +20,25 @@ enum : u8 { ENTRY_STATIC = 0, ENTRY_DYNAMIC = 1 };
 
 struct GroupAddr {
     u8 byte[ADDR_LEN];
+    bool is_for_all;
 };
-GroupAddr ipv4_group(const u8 *ip) { return {{0x01, 0x00, 0x5E, u8(ip[1] & 0x7F), ip[2], ip[3]}}; }
-GroupAddr ipv6_group(const u8 *end) { return {{0x33, 0x33, end[0], end[1], end[2], end[3]}}; } // the last four bytes
+
+// Hosts and routers of a link speak to all in 224.0.0.x, and not everybody reports these groups. In the table such a
+// group would have members, and all others miss queries and announcements. Films in 239.0.0.x have the same addresses:
+// they are copied, but for those where all hosts hear something.
+GroupAddr ipv4_group(const u8 *ip)
+{
+    constexpr u8 queries = 1, names = 251, other_names = 252;
+    const bool looks_local = !(ip[1] & 0x7F || ip[2]), is_local = ip[0] == 224 && !ip[1];
+    const bool heard_by_all = ip[3] == queries || ip[3] == names || ip[3] == other_names;
+    return {{0x01, 0x00, 0x5E, u8(ip[1] & 0x7F), ip[2], ip[3]}, looks_local && (is_local || heard_by_all)};
+}
+GroupAddr ipv6_group(const u8 *end) // the last four bytes
+{
+    return {{0x33, 0x33, end[0], end[1], end[2], end[3]}, !(end[0] | end[1] | end[2]) && end[3] == 1};
+}
 
 bool is_multicast(const u8 *addr) { return addr[0] & 1 && addr[0] != 0xFF; }
-
-// Hosts and routers of a link speak to all here, and nobody reports these groups. In the table such a group would have
-// members, and all others miss queries and announcements.
-bool is_for_all(const GroupAddr &group)
-{
-    constexpr u8 local_ipv4[] = {0x01, 0x00, 0x5E, 0, 0}, all_ipv6[] = {0x33, 0x33, 0, 0, 0, 1};
-    return os_equal_mem(group.byte, local_ipv4, sizeof local_ipv4) ||
-           os_equal_mem(group.byte, all_ipv6, sizeof all_ipv6);
-}
 
 // --- what stations say ----------------------------------------------------------------------------------------------
 
@@ -56,7 +61,7 @@ struct Report {
     {
         const u8 *g = group.byte, bss = wdev->bss_info_argument.BssIndex;
         LOG(LOG_RX, LOG_TRACE, group_text, g[0], g[1], g[2], g[3], g[4], g[5]);
-        if (is_for_all(group) || !may_name_another(pAd, wcid))
+        if (group.is_for_all || !may_name_another(pAd, wcid))
             return;
         if (joins)
             may_fail(AsicMcastEntryInsert(pAd, g, bss, ENTRY_DYNAMIC, member, wdev->if_dev, wcid)); // it says so again

@@ -541,30 +541,47 @@ static bool is_urgent(const NDIS_PACKET *pkt) // a call or a film
                                  : 0) >= video;
 }
 
-// Hosts and routers of the house speak to each other in local groups, which no film uses.
-static bool is_for_wide_group(const NDIS_PACKET *pkt)
+// Of frames for a group, or for all. Hosts and routers of the house speak to each other in local groups, which no film
+// uses; Ethernet takes 239.0.0.1 for one. Nor does whoever asks for an address.
+static bool may_be_film(const NDIS_PACKET *pkt)
 {
-    constexpr u8 ipv4_group[] = {0x01, 0x00, 0x5E}, ipv6_group[] = {0x33, 0x33}, link_local = 2;
-    constexpr u32 ipv6_scope_at = 39;
-    const u8 *dest = pkt->data;
-    if (os_equal_mem(dest, ipv4_group, sizeof ipv4_group))
-        return dest[3] | dest[4];
+    constexpr u32 ipv4_group_at = 18, udp_to_at = 24, ipv6_scope_at = 27; // behind the type's first byte
+    constexpr u32 local_ipv4 = 224 << 16;
+    constexpr u16 dhcp_server = 67, dhcp_client = 68;
+    constexpr u8 link_local = 2;
     const FrameView frame = linear_part(pkt);
-    return os_equal_mem(dest, ipv6_group, sizeof ipv6_group) && frame.get_be16(12) == ETHER_IPV6 &&
-           (frame.byte(ipv6_scope_at) & 0xF) > link_local;
+    const FrameView typed = frame.from(frame.get_be16(12) == ETHER_VLAN ? 12 + VLAN_TAG_LEN : 12);
+    const u16 type = typed.get_be16(0), udp_to = typed.get_be16(udp_to_at);
+    if (type == ETHER_IPV4)
+        return typed.get_be32(ipv4_group_at) >> 8 != local_ipv4 && udp_to != dhcp_server && udp_to != dhcp_client;
+    return type == ETHER_IPV6 && (typed.byte(ipv6_scope_at) & 0xF) > link_local;
 }
 
-// A group's frames leave slowly and in order: behind a film that the air can't carry, whatever is for all would be
-// lost, or so late that nobody waits for it any more: at 1 Mbit/s each frame takes 10 ms. Copies for members don't.
-static bool is_film_too_many(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u32 has)
+static u32 frames_for_groups(VSMP_ADAPTER *pAd, u8 ring) // of all networks there
+{
+    const CT_TOKEN_LIST &tokens = *pAd->PktTokenCtrl->TxTokenQue.list;
+    u32 sum = 0;
+    for (const WDEV *wdev : pAd->wdev_list)
+        if (wdev && HcGetTxRingIdx(pAd, wdev) == ring)
+            sum += tokens.TxFramesFor[wdev->tr_tb_idx];
+    return sum;
+}
+
+// A band's frames for groups leave slowly and in order: behind a film that the air can't carry, whatever is for all
+// would be lost, or so late that nobody waits for it any more: at 1 Mbit/s each frame takes 10 ms. Copies for members
+// don't.
+static bool is_film_too_many(VSMP_ADAPTER *pAd, u8 ring, NDIS_PACKET *pkt, u32 has)
 {
     constexpr u32 most = 256, most_at_1_mbit = 64, cck_2_mbit = 1;
     const TR_ENTRY &group = pAd->MacTab.tr_entry[packet_marks(pkt).wcid];
-    if (has <= most_at_1_mbit || group.EntryType != ENTRY_CAT_MCAST || !group.wdev || !is_for_wide_group(pkt))
+    if (group.EntryType != ENTRY_CAT_MCAST || !group.wdev || !may_be_film(pkt))
         return false;
     const TX_RATE_WORD rate = group.wdev->bss_info_argument.McTransmit;
     const bool crawls = rate.MODE == MODE_CCK && rate.MCS <= cck_2_mbit && !group.wdev->IgmpSnoopEnable;
-    return has > (crawls ? most_at_1_mbit << rate.MCS : most);
+    const u32 limit = crawls ? most_at_1_mbit << rate.MCS : most;
+    if (is_broadcast(pkt->data)) // whoever searches for a printer finds room behind a film
+        return has > limit + most_at_1_mbit;
+    return frames_for_groups(pAd, ring) > limit;
 }
 
 bool has_his_share(VSMP_ADAPTER *pAd, u8 ring, NDIS_PACKET *pkt)
@@ -574,7 +591,7 @@ bool has_his_share(VSMP_ADAPTER *pAd, u8 ring, NDIS_PACKET *pkt)
     const u32 has = tx_tokens_ready(ctrl) ? ctrl->TxTokenQue.list->TxFramesFor[packet_marks(pkt).wcid] : 0;
     if (has <= few) [[likely]]
         return false;
-    if (is_film_too_many(pAd, pkt, has))
+    if (is_film_too_many(pAd, ring, pkt, has))
         return true;
     if (pAd->MacTab.Size < 2)
         return false;

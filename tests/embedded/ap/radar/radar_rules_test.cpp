@@ -218,6 +218,45 @@ TEST(Radar, InTheSecondSegmentLeavesTheFirstOneOpen)
     EXPECT_TRUE(house.serves());
 }
 
+// The second half that somebody asks for lies in the first. A link that opened beside it claimed both, the wrong one
+// was closed, and the band stayed mute where radar was.
+TEST(Radar, ClosesWhatTheRadioHasWhateverALinkWants)
+{
+    RuledHouse house("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nChannel=112\nApCliEnable=1\nApCliSsid=up\n");
+    house.pass(75);
+    ASSERT_EQ(0, house.open("apcli0"));
+    house.radar();
+    house.pass(75);
+    EXPECT_TRUE(house.serves());
+    EXPECT_NE(0, house.set("vn0", "Channel=112"));
+}
+
+// The band was about to leave one half, and went on in the other.
+TEST(Radar, InBothSegmentsLeavesNeither)
+{
+    for (const u64 ms : {0, 500, 1000}) {
+        RuledHouse house("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nChannel=52\n");
+        house.pass(75);
+        house.radar(104);
+        house.wait(ms);
+        house.radar(52);
+        house.pass(75);
+        EXPECT_TRUE(house.serves()) << ms;
+    }
+}
+
+// No channel was left for 160 MHz. The one that was to do instead went with the old region.
+TEST(Radar, LeavesTheWidestNetworksAChannelOfANewRegion)
+{
+    RuledHouse house("HT_BW=1\nVHT_BW=2\nChannel=52\n");
+    house.pass(75);
+    house.radar();
+    house.wait(1000);
+    house.type("CountryRegionABand=0");
+    house.pass(75);
+    EXPECT_TRUE(house.serves());
+}
+
 // Also for a card that serves 2.4 GHz meanwhile, and opens anew.
 TEST(Radar, ClosesAChannelForHalfAnHour)
 {
@@ -265,6 +304,18 @@ TEST(Radar, DoesNotSpareALinkAloneTheNextCheck)
     EXPECT_EQ(0, house.set("apcli0", "Channel=100"));
     house.pass(10);
     EXPECT_TRUE(house.qchip.firmware->asked.detectors[0]);
+}
+
+// It stayed on a channel that the new region lacks, which counted as free of radar.
+TEST(Radar, DoesNotSpareALinkAloneTheCheckInANewRegion)
+{
+    RuledHouse house(kWide + "Channel=100\nApCliEnable=1\nApCliSsid=up\n");
+    ASSERT_EQ(0, house.open("apcli0"));
+    house.pass(75);
+    house.close("vn0");
+    for (const char *command : {"CountryRegionABand=0", "Lp=1", "Lp=0"})
+        EXPECT_EQ(0, house.set("apcli0", command));
+    house.pass(15);
 }
 
 // Both hear the same radar, and it says where it goes a moment later than we do.

@@ -400,7 +400,7 @@ struct RadarRules : OneCard, testing::Test {
         HcUpdateChannel(pAd, channel);
         wlan_config_set_ht_bw(wdev, bw == BW_20 ? HT_BW_20M : HT_BW_40M);
         wlan_config_set_vht_bw(wdev, bw == BW_80 ? VHT_BW_80M : bw == BW_160 ? VHT_BW_160M : VHT_BW_20_40M);
-        HcUpdateRadio(pAd, bw, channel, 0);
+        pAd->Operating[0] = {.ControlChannel = channel, .CentralChannel = channel, .Bw = bw};
     }
     std::string channels_that(const std::function<bool(u8)> &test)
     {

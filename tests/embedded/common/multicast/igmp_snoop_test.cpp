@@ -87,7 +87,9 @@ TEST_F(Multicast, ReportsOfStationsReachTheChipsTable)
     EXPECT_EQ("-1 " + group, igmp({0x17, 0, 0, 0, 239, 129, 1, 2}));
     EXPECT_EQ("", igmp({0x11, 0, 0, 0, 239, 129, 1, 2})) << "a query";
     EXPECT_EQ("", igmp({0x16, 0, 0, 0, 239})) << "cut off";
-    EXPECT_EQ("", igmp({0x16, 0, 0, 0, 224, 0, 0, 1})) << "everybody's: with a member, the others would miss it";
+    EXPECT_EQ("", igmp({0x16, 0, 0, 0, 224, 0, 0, 9})) << "everybody's: with a member, the others would miss it";
+    EXPECT_EQ("", igmp({0x16, 0, 0, 0, 239, 0, 0, 1})) << "has the address of queries";
+    EXPECT_EQ("+1,1 01005e000009 020202020202;", igmp({0x16, 0, 0, 0, 239, 0, 0, 9})) << "a film";
     // Two sources and a word of auxiliary data lie between the records; a third record is announced that isn't there.
     Bytes v3 = {0x22, 0, 0, 0, 0, 0, 0, 3, 1, 1, 0, 2, 239, 1, 1, 2};
     v3.resize(v3.size() + 12);
