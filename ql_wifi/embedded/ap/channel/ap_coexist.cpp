@@ -11,6 +11,8 @@
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/records/adapter.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr u32 LISTEN_MS = 300;   // on each channel
@@ -77,11 +79,20 @@ bool others_would_suffer(const VSMP_ADAPTER *pAd, const Range &range, s32 p)
     return suffer;
 }
 
-// Whom the radio serves already would hear nothing for seconds, and its width was judged before.
+bool is_beside_another(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    return std::ranges::any_of(bss_list(pAd), [=](const MBSS_ENTRY &mbss) {
+        return &mbss.wdev != wdev && mbss.wdev.if_up_down_state && HcIsRadioAcq(&mbss.wdev) &&
+               HcGetBandByWdev(&mbss.wdev) == HcGetBandByWdev(wdev);
+    });
+}
+
+// The stations of a network in use would hear nothing for seconds, and its width was judged before. A link alone is no
+// reason: it is there through all restarts, and its networks would stay narrow for a neighbour who has long left.
 bool has_listened(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel, u8 side)
 {
     return pAd->CoexHeardChannel == channel && pAd->CoexHeardSide == side &&
-           (HcServesOthers(pAd, wdev) || VSMP_GetCurrentSystemTime(nullptr) - pAd->CoexHeardAt < FRESH);
+           (is_beside_another(pAd, wdev) || VSMP_GetCurrentSystemTime(nullptr) - pAd->CoexHeardAt < FRESH);
 }
 
 void fall_back(VSMP_ADAPTER *pAd, WDEV *wdev)
