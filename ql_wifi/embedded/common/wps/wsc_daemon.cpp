@@ -243,7 +243,7 @@ void WscUPnPMsgTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     }
     end_with_daemon(wsc);
     wsc->WscState = WSC_STATE_OFF;
-    wsc->WscStatus = WSC_STATUS_FAIL;
+    wsc->WscStatus = waits_for_guest(*wsc) ? WSC_STATUS_TRIGGERED : WSC_STATUS_FAIL;
 }
 
 // No registrar wanted the station, or they are still at it.

@@ -123,6 +123,21 @@ TEST(SetupTurns, AreNotDisturbedFromTheNetwork)
     }
 }
 
+// A registrar there begins, and says no more. Whoever reads the status would push the button again, or end the run.
+TEST(SetupTurns, AreStillOpenWhenARegistrarOnTheNetworkBreaksOff)
+{
+    SetupHouse house;
+    SetupDaemon daemon(house, "vn0");
+    SetupPartner laptop(SetupPartner::Role::Registrar, SetupPartner::Place::Station, house.ownPin());
+    laptop.manners.silent_from = 4;
+    house.pushButton();
+    EXPECT_EQ(0, daemon.begin());
+    daemon.serve(laptop, 1);
+    house.wait(20'000);
+    EXPECT_EQ(WSC_STATUS_TRIGGERED, house.wsc.WscStatus);
+    EXPECT_TRUE(house.meetGuest("guest", "").finished);
+}
+
 // Nor does a guest, or somebody who would set the network up himself, disturb the registrar on the network that has
 // begun. He is sent away, and comes again.
 TEST(SetupTurns, AreNotTakenFromTheDaemonsRegistrar)
