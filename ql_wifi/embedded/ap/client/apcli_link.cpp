@@ -126,8 +126,7 @@ void install_wep_keys(const Joined &j)
         install(SEC_KEY_OP_ADD_GROUP, SEC_KEY_DIR_RX, sec.GroupCipher, j.wdev->bss_info_argument.BcMcWlanIdx,
                 sec.GroupKeyId);
     install(SEC_KEY_OP_ADD_PAIRWISE, SEC_KEY_DIR_BOTH, sec.PairwiseCipher, j.root->wcid, sec.DefaultKeyId);
-    if (!j.aux->ForSetup)
-        open_port(j.pAd, j.root); // as soon as the chip has it
+    open_port(j.pAd, j.root); // as soon as the chip has it
 }
 
 // --- identity ----------------------------------------------------------------------------------------------------
