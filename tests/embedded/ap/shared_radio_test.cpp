@@ -425,35 +425,6 @@ TEST(Neighbours, AreLookedForOnceForAllThatStartTogether)
     EXPECT_LT(start_ms(8), one + 2000);
 }
 
-// An owner opens his guests' network in the evening. Who was at home heard nothing for three seconds.
-TEST(Neighbours, AreNotLookedForWhileSomebodyIsServed)
-{
-    House house("BssidNum=2\nSSID1=home\nSSID2=guests\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_EXTCHA=1\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    Station &phone = house.station("phone");
-    ASSERT_TRUE(phone.join("home"));
-    house.wait(10'000);
-    ASSERT_EQ(0, house.open("vn1"));
-    EXPECT_GT(200'000u, house.qchip.now() - phone.beacon_at);
-}
-
-// The link is open through all restarts of its network.
-TEST(Neighbours, WhoHaveLeftKeepNoRepeaterNarrow)
-{
-    House house("SSID=home\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_EXTCHA=1\nApCliEnable=1\nApCliSsid=next door\n");
-    const air::RootAp next_door(house.air, {2, 0, 0, 0, 0, 9}, 6, {.ssid = "next door", .bandwidth = 1});
-    auto neighbour = std::make_unique<air::RootAp>(house.air, air::Address{2, 0, 0, 0, 0, 8}, 4, air::Network{});
-    ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
-    house.wait(10'000);
-    const auto width = [&] { return house.qchip.firmware->asked.bsses[0].width; };
-    EXPECT_EQ(0, width());
-    neighbour.reset();
-    ASSERT_EQ(0, house.set("vn0", "SSID=home"));
-    house.wait(10'000);
-    EXPECT_EQ(1, width());
-    EXPECT_TRUE(next_door.client(house.stack("apcli0").address()));
-}
-
 TEST(Survey, OfOneBandLeavesTheOtherItsVoice)
 {
     House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=two\nSSID2=five\nIEEE80211H=0\n");

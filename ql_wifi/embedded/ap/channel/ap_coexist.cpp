@@ -11,8 +11,6 @@
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/records/adapter.h"
 
-#include <algorithm>
-
 namespace {
 
 constexpr u32 LISTEN_MS = 300;   // on each channel
@@ -79,20 +77,10 @@ bool others_would_suffer(const VSMP_ADAPTER *pAd, const Range &range, s32 p)
     return suffer;
 }
 
-bool is_beside_another(VSMP_ADAPTER *pAd, const WDEV *wdev)
-{
-    return std::ranges::any_of(bss_list(pAd), [=](const MBSS_ENTRY &mbss) {
-        return &mbss.wdev != wdev && mbss.wdev.if_up_down_state && HcIsRadioAcq(&mbss.wdev) &&
-               HcGetBandByWdev(&mbss.wdev) == HcGetBandByWdev(wdev);
-    });
-}
-
-// The stations of a network in use would hear nothing for seconds, and its width was judged before. A link alone is no
-// reason: it is there through all restarts, and its networks would stay narrow for a neighbour who has long left.
-bool has_listened(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel, u8 side)
+bool has_listened(const VSMP_ADAPTER *pAd, u8 channel, u8 side)
 {
     return pAd->CoexHeardChannel == channel && pAd->CoexHeardSide == side &&
-           (is_beside_another(pAd, wdev) || VSMP_GetCurrentSystemTime(nullptr) - pAd->CoexHeardAt < FRESH);
+           VSMP_GetCurrentSystemTime(nullptr) - pAd->CoexHeardAt < FRESH;
 }
 
 void fall_back(VSMP_ADAPTER *pAd, WDEV *wdev)
@@ -147,7 +135,7 @@ void APOverlappingBSSScan(VSMP_ADAPTER *pAd, WDEV *wdev)
     }
     const u8 channel = wdev->channel, side = wlan_operate_get_ext_cha(wdev);
     const Range range = range_around(p, n, side == EXT_CHA_ABOVE);
-    if (!has_listened(pAd, wdev, channel, side)) {
+    if (!has_listened(pAd, channel, side)) {
         look_around(pAd, range);
         pAd->CoexSuffers = others_would_suffer(pAd, range, p) && pAd->BssCoexApCnt > pAd->CommonCfg.BssCoexApCntThr;
         pAd->CoexHeardChannel = channel;
