@@ -237,15 +237,16 @@ TEST(Radar, ClosesWhatTheRadioHasWhateverALinkWants)
 // The band was about to leave one half, and went on in the other.
 TEST(Radar, InBothSegmentsLeavesNeither)
 {
-    for (const u64 ms : {0, 500, 1000}) {
-        RuledHouse house("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nChannel=52\n");
-        house.pass(75);
-        house.radar(104);
-        house.wait(ms);
-        house.radar(52);
-        house.pass(75);
-        EXPECT_TRUE(house.serves()) << ms;
-    }
+    for (const u64 ms : {0, 500, 1000})
+        for (const bool own_first : {false, true}) {
+            RuledHouse house("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nChannel=52\n");
+            house.pass(75);
+            house.radar(own_first ? 52 : 104);
+            house.wait(ms);
+            house.radar(own_first ? 104 : 52);
+            house.pass(75);
+            EXPECT_TRUE(house.serves()) << ms << own_first;
+        }
 }
 
 // No channel was left for 160 MHz. The one that was to do instead went with the old region.
