@@ -213,7 +213,8 @@ void WrapDfsRadarDetectStart(VSMP_ADAPTER *pAd)
     const bool had_radar = dfs.DfsChBand[0] || dfs.DfsChBand[1];
     const auto may_have_radar = [&](u8 channel) {
         const bool stays = had_radar && !IsChannelInList(pAd, channel); // though its region has changed
-        return u8(stays || RadarChannelCheck(pAd, channel));
+        const bool reaches = dfs.Bw == BW_160 && channel <= 48;         // also when who needed the width has closed
+        return u8(stays || reaches || RadarChannelCheck(pAd, channel));
     };
     dfs.DfsChBand[0] = may_have_radar(dfs.Band0Ch);
     if (dfs.Bw == BW_8080)

@@ -322,6 +322,18 @@ TEST(Radar, DoesNotSpareALinkAloneTheCheckInANewRegion)
     house.pass(15);
 }
 
+// The closed network's mode took the band's channel away from the link: radar there went unheeded.
+TEST(Radar, SendsALinkAwayWhoseClosedNetworkGetsAnotherMode)
+{
+    RuledHouse house(kWide + "Channel=100\nApCliEnable=1\nApCliSsid=up\n");
+    ASSERT_EQ(0, house.open("apcli0"));
+    house.close("vn0");
+    for (const char *command : {"CountryRegionABand=0", "WirelessMode=8"})
+        house.type(command);
+    house.radar();
+    house.pass(75);
+}
+
 // Both hear the same radar, and it says where it goes a moment later than we do.
 TEST(Radar, SendsARepeaterWhereItsAccessPointGoes)
 {
@@ -404,6 +416,18 @@ TEST(RadarCheck, HearsRadarAfterACommandDuringASurvey)
     house.radar();
     house.pass(75);
     EXPECT_TRUE(house.serves() && house.channel() != 52);
+}
+
+// The network that wanted 160 MHz is closed, and the radio still has them. A command ended the listening.
+TEST(RadarCheck, GoesOnWhileTheRadioReachesIt)
+{
+    RuledHouse house("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=36\n");
+    ASSERT_EQ(0, house.open("vn1"));
+    house.pass(75);
+    EXPECT_EQ(0, house.set("vn1", "VhtBw=1"));
+    house.close("vn0");
+    house.type("VhtBw=1");
+    house.pass(15);
 }
 
 // Who opens beside others needs no silence, unless the radio gets wider: then all of it is listened to.
